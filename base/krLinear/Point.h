@@ -190,12 +190,8 @@ class BasicPoint {
   constexpr T operator[](int i) const { return i == 0 ? x : i == 1 ? y : z; }
   constexpr Vector asVector() const { return {x, y, z}; }
 
-  constexpr BasicPoint& operator+=(const Vector& v) {
-    return x += v.x, y += v.y, z += v.z, *this;
-  }
-  constexpr BasicPoint& operator-=(const Vector& v) {
-    return x -= v.x, y -= v.y, z -= v.z, *this;
-  }
+  constexpr BasicPoint& operator+=(const Vector& v) { return x += v.x, y += v.y, z += v.z, *this; }
+  constexpr BasicPoint& operator-=(const Vector& v) { return x -= v.x, y -= v.y, z -= v.z, *this; }
 
   friend constexpr bool operator==(const BasicPoint&, const BasicPoint&) = default;
   friend constexpr Vector operator-(const BasicPoint& p, const BasicPoint& q) {

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "krPicture/Picture.h"
+
+namespace krPicture {
+
+using Bytes = std::span<const std::uint8_t>;
+
+// Each reads a whole file from memory and returns false when it is damaged. Without `pixels` only
+// size and kind are set, for which the file's beginning may be enough.
+bool readPng(Bytes file, Picture& picture, bool pixels);
+bool readJpeg(Bytes file, Picture& picture, bool pixels);
+bool readTiff(Bytes file, Picture& picture, bool pixels);
+bool readBmp(Bytes file, Picture& picture, bool pixels);
+bool readHdr(Bytes file, Picture& picture, bool pixels);
+
+std::vector<std::uint8_t> writePng(const Picture& picture);  // empty when it fails
+std::vector<std::uint8_t> writeHdr(const Picture& picture);
+
+inline bool setSize(Picture& picture, std::int64_t width, std::int64_t height, bool isFloat) {
+  constexpr int kLargestSide = 32768;
+  if (width < 1 || height < 1 || width > kLargestSide || height > kLargestSide) return false;
+  picture.width = static_cast<int>(width);
+  picture.height = static_cast<int>(height);
+  picture.isFloat = isFloat;
+  return true;
+}
+
+inline void allocate(Picture& picture) {
+  const std::size_t samples = std::size_t(4) * picture.width * picture.height;
+  picture.isFloat ? picture.floats.resize(samples) : picture.bytes.resize(samples);
+}
+
+inline std::uint8_t* byteRow(Picture& picture, int y) {
+  return picture.bytes.data() + std::size_t(4) * picture.width * y;
+}
+inline float* floatRow(Picture& picture, int y) {
+  return picture.floats.data() + std::size_t(4) * picture.width * y;
+}
+
+// Whether so small a file can hold the picture: deflate packs up to 1032 bytes into one, and the
+// smallest pixels have one bit. Keeps a few bytes from taking gigabytes of memory.
+inline bool canHold(Bytes file, const Picture& picture) {
+  return std::int64_t(picture.width) * picture.height <= std::int64_t(file.size()) * 8 * 1032;
+}
+
+}  // namespace krPicture

@@ -1,0 +1,82 @@
+// clang-format off
+#include <cstdio>  // jpeglib.h needs it
+#include <csetjmp>
+
+#include <jpeglib.h>
+#include <jerror.h>
+// clang-format on
+
+#include "krPicture/Formats.h"
+
+namespace krPicture {
+namespace {
+
+struct Errors : jpeg_error_mgr {
+  std::jmp_buf back;
+};
+
+void fail(j_common_ptr jpeg) { std::longjmp(static_cast<Errors*>(jpeg->err)->back, 1); }
+
+// The library would fill a damaged picture with grey and only warn. What it can ignore without
+// loss stays a warning.
+void warn(j_common_ptr jpeg, int level) {
+  const int code = jpeg->err->msg_code;
+  if (level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER || code == JWRN_HUFF_BAD_CODE))
+    fail(jpeg);
+}
+
+// Four inks, as image editors write them: inverted.
+void inksToColors(std::uint8_t* row, int width) {
+  for (std::uint8_t* p = row; p != row + 4 * width; p += 4) {
+    for (int i = 0; i < 3; ++i) p[i] = static_cast<std::uint8_t>((p[i] * p[3] + 127) / 255);
+    p[3] = 255;
+  }
+}
+
+// Errors of the library jump back to the caller of setjmp, so what has a destructor lives here.
+struct Reader {
+  Reader() {
+    jpeg.err = jpeg_std_error(&errors);
+    errors.error_exit = fail;
+    errors.emit_message = warn;
+  }
+  ~Reader() { jpeg_destroy_decompress(&jpeg); }
+
+  bool header(Bytes file, Picture& picture) {
+    if (setjmp(errors.back)) return false;
+    jpeg_create_decompress(&jpeg);
+    jpeg_mem_src(&jpeg, file.data(), file.size());
+    jpeg_read_header(&jpeg, TRUE);
+    return setSize(picture, jpeg.image_width, jpeg.image_height, false);
+  }
+
+  bool pixels(Picture& picture) {
+    if (setjmp(errors.back)) return false;
+    const bool inks = jpeg.num_components == 4;
+    jpeg.out_color_space = inks ? JCS_CMYK : JCS_EXT_RGBA;
+    jpeg_start_decompress(&jpeg);
+    while (jpeg.output_scanline < jpeg.output_height) {
+      JSAMPROW row = byteRow(picture, static_cast<int>(jpeg.output_scanline));
+      jpeg_read_scanlines(&jpeg, &row, 1);
+      if (inks) inksToColors(row, picture.width);
+    }
+    jpeg_finish_decompress(&jpeg);
+    return true;
+  }
+
+  jpeg_decompress_struct jpeg{};
+  Errors errors;
+};
+
+}  // namespace
+
+bool readJpeg(Bytes file, Picture& picture, bool pixels) {
+  Reader reader;
+  if (!reader.header(file, picture)) return false;
+  if (!pixels) return true;
+  if (!canHold(file, picture)) return false;
+  allocate(picture);
+  return reader.pixels(picture);
+}
+
+}  // namespace krPicture

@@ -1,0 +1,108 @@
+#include "krPicture/Picture.h"
+
+#include <cstdio>
+#include <memory>
+#include <new>
+#include <string>
+
+#include "krPicture/Formats.h"
+
+namespace krPicture {
+namespace {
+
+// UTF-8 with "/". The code units 0xDC80 ... 0xDCFF stand for single bytes of file names that
+// aren't UTF-8.
+std::string systemPath(const char16_t* text) {
+  std::string path;
+  for (; *text; ++text) {
+    char32_t c = *text;
+    if (c >= 0xD800 && c < 0xDC00 && text[1] >= 0xDC00 && text[1] < 0xE000)
+      c = 0x10000 + ((c - 0xD800) << 10) + (*++text - 0xDC00);
+    if (c < 0x80)
+      path += c == '\\' ? '/' : static_cast<char>(c);
+    else if (c >= 0xDC80 && c <= 0xDCFF)
+      path += static_cast<char>(c & 0xFF);
+    else if (c < 0x800)
+      (path += static_cast<char>(0xC0 | c >> 6)) += static_cast<char>(0x80 | (c & 0x3F));
+    else {
+      if (c < 0x10000)
+        path += static_cast<char>(0xE0 | c >> 12);
+      else
+        (path += static_cast<char>(0xF0 | c >> 18)) += static_cast<char>(0x80 | (c >> 12 & 0x3F));
+      (path += static_cast<char>(0x80 | (c >> 6 & 0x3F))) += static_cast<char>(0x80 | (c & 0x3F));
+    }
+  }
+  return path;
+}
+
+struct Close {
+  void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<std::FILE, Close>;
+
+std::vector<std::uint8_t> readFile(const char16_t* name, std::size_t most) {
+  std::vector<std::uint8_t> content;
+  const File file(name ? std::fopen(systemPath(name).c_str(), "rb") : nullptr);
+  if (!file) return content;
+  for (std::size_t size = 0, step = 1 << 16; size < most; step *= 2) {
+    content.resize(std::min(size + step, most));
+    size += std::fread(content.data() + size, 1, content.size() - size, file.get());
+    if (size < content.size()) {
+      content.resize(size);
+      break;
+    }
+  }
+  return content;
+}
+
+bool read(Bytes file, Picture& picture, bool pixels) {
+  const auto begins = [&](std::initializer_list<std::uint8_t> mark) {
+    return file.size() > mark.size() && std::equal(mark.begin(), mark.end(), file.begin());
+  };
+  if (begins({0x89, 'P', 'N', 'G'})) return readPng(file, picture, pixels);
+  if (begins({0xFF, 0xD8, 0xFF})) return readJpeg(file, picture, pixels);
+  if (begins({'I', 'I', 42, 0}) || begins({'M', 'M', 0, 42}) || begins({'I', 'I', 43, 0}) ||
+      begins({'M', 'M', 0, 43}))
+    return readTiff(file, picture, pixels);
+  if (begins({'B', 'M'})) return readBmp(file, picture, pixels);
+  if (begins({'#', '?'})) return readHdr(file, picture, pixels);
+  return false;
+}
+
+bool readPicture(const char16_t* name, Picture& picture, bool pixels, std::size_t most) {
+  picture = {};
+  try {
+    if (read(readFile(name, most), picture, pixels)) return true;
+  } catch (const std::bad_alloc&) {  // the file asks for more than there is
+  }
+  picture = {};
+  return false;
+}
+
+constexpr std::size_t kWhole = SIZE_MAX;
+
+}  // namespace
+
+bool describe(const char16_t* file, Picture& picture) {
+  constexpr std::size_t kBeginning = 1 << 16;
+  return readPicture(file, picture, false, kBeginning) || readPicture(file, picture, false, kWhole);
+}
+
+bool load(const char16_t* file, Picture& picture) {
+  return readPicture(file, picture, true, kWhole);
+}
+
+bool save(const char16_t* name, const Picture& picture) {
+  const std::size_t samples = std::size_t(4) * picture.width * picture.height;
+  if (!name || !samples ||
+      samples != (picture.isFloat ? picture.floats.size() : picture.bytes.size()))
+    return false;
+  const auto content = picture.isFloat ? writeHdr(picture) : writePng(picture);
+  if (content.empty()) return false;
+  File file(std::fopen(systemPath(name).c_str(), "wb"));
+  if (!file) return false;
+  const bool written = std::fwrite(content.data(), 1, content.size(), file.get()) == content.size();
+  return std::fclose(file.release()) == 0 && written;
+}
+
+}  // namespace krPicture

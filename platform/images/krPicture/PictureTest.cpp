@@ -1,0 +1,260 @@
+// clang-format off
+#include <cstdio>  // jpeglib.h needs it
+#include <jpeglib.h>
+// clang-format on
+#include <gtest/gtest.h>
+#include <tiffio.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <random>
+
+#include "krPicture/Picture.h"
+
+namespace krPicture {
+namespace {
+
+constexpr int kWidth = 9, kHeight = 5;
+
+// A smooth picture, so that JPEG keeps it; lower right corner white, alpha rising downward.
+Picture sample(bool isFloat) {
+  Picture picture{kWidth, kHeight, isFloat, {}, {}};
+  for (int y = 0; y < kHeight; ++y)
+    for (int x = 0; x < kWidth; ++x) {
+      const int rgba[4] = {x * 255 / (kWidth - 1), y * 255 / (kHeight - 1), 255, 55 + 50 * y};
+      for (int value : rgba) {
+        if (isFloat)
+          picture.floats.push_back(value / 255.f);
+        else
+          picture.bytes.push_back(static_cast<std::uint8_t>(value));
+      }
+    }
+  return picture;
+}
+
+void writeJpeg(const char* name) {
+  const Picture picture = sample(false);
+  jpeg_compress_struct jpeg;
+  jpeg_error_mgr errors;
+  jpeg.err = jpeg_std_error(&errors);
+  jpeg_create_compress(&jpeg);
+  std::FILE* file = std::fopen(name, "wb");
+  jpeg_stdio_dest(&jpeg, file);
+  jpeg.image_width = kWidth;
+  jpeg.image_height = kHeight;
+  jpeg.input_components = 4;
+  jpeg.in_color_space = JCS_EXT_RGBX;
+  jpeg_set_defaults(&jpeg);
+  jpeg.comp_info[0].h_samp_factor = jpeg.comp_info[0].v_samp_factor = 1;
+  jpeg_set_quality(&jpeg, 100, TRUE);
+  jpeg_start_compress(&jpeg, TRUE);
+  for (int y = 0; y < kHeight; ++y) {
+    auto* row = const_cast<JSAMPROW>(&picture.bytes[4 * kWidth * y]);
+    jpeg_write_scanlines(&jpeg, &row, 1);
+  }
+  jpeg_finish_compress(&jpeg);
+  jpeg_destroy_compress(&jpeg);
+  std::fclose(file);
+}
+
+struct TiffKind {
+  int bits;
+  bool tiled = false, planes = false;
+};
+
+void writeTiff(const char* name, TiffKind kind) {
+  const Picture picture = sample(true);
+  TIFF* tiff = TIFFOpen(name, "w");
+  TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, kWidth);
+  TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, kHeight);
+  TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, kind.bits);
+  TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 4);
+  TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
+  TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
+  TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT,
+               kind.bits == 32 ? SAMPLEFORMAT_IEEEFP : SAMPLEFORMAT_UINT);
+  const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
+  TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &alpha);
+  TIFFSetField(tiff, TIFFTAG_PLANARCONFIG,
+               kind.planes ? PLANARCONFIG_SEPARATE : PLANARCONFIG_CONTIG);
+  const int width = kind.tiled ? 16 : kWidth, height = kind.tiled ? 16 : 2;
+  if (kind.tiled) {
+    TIFFSetField(tiff, TIFFTAG_TILEWIDTH, width);
+    TIFFSetField(tiff, TIFFTAG_TILELENGTH, height);
+  } else {
+    TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, height);
+  }
+  int index = 0;
+  for (int plane = 0; plane < (kind.planes ? 4 : 1); ++plane)
+    for (int top = 0; top < kHeight; top += height) {
+      std::vector<std::uint8_t> block;
+      for (int y = top; y < top + height; ++y)
+        for (int x = 0; x < width; ++x)
+          for (int c = kind.planes ? plane : 0; c < (kind.planes ? plane + 1 : 4); ++c) {
+            const bool inside = x < kWidth && y < kHeight;
+            const float value = inside ? picture.floats[4 * (kWidth * y + x) + c] : 0;
+            const auto whole =
+                static_cast<std::uint16_t>(std::lround(value * (kind.bits == 8 ? 255 : 65535)));
+            const auto* from = kind.bits == 32 ? reinterpret_cast<const std::uint8_t*>(&value)
+                                               : reinterpret_cast<const std::uint8_t*>(&whole);
+            block.insert(block.end(), from, from + kind.bits / 8);
+          }
+      if (kind.tiled)
+        TIFFWriteEncodedTile(tiff, index++, block.data(), block.size());
+      else
+        TIFFWriteEncodedStrip(tiff, index++, block.data(),
+                              block.size() / height * std::min(height, kHeight - top));
+    }
+  TIFFClose(tiff);
+}
+
+// 32 bits for each pixel with masks for all four channels, the bottom row first.
+void writeBmp(const char* name) {
+  const Picture picture = sample(false);
+  const std::uint32_t header[] = {122 + 4 * kWidth * kHeight,
+                                  0,
+                                  122,
+                                  108,
+                                  kWidth,
+                                  kHeight,
+                                  1 | 32 << 16,
+                                  3,
+                                  0,
+                                  0,
+                                  0,
+                                  0,
+                                  0,
+                                  0xFF,
+                                  0xFF00,
+                                  0xFF0000,
+                                  0xFF000000};
+  std::string file = "BM";
+  file.append(reinterpret_cast<const char*>(header), sizeof header);
+  file.resize(122);
+  for (int y = kHeight - 1; y >= 0; --y)
+    file.append(reinterpret_cast<const char*>(&picture.bytes[4 * kWidth * y]), 4 * kWidth);
+  std::ofstream(name, std::ios::binary) << file;
+}
+
+class PictureFiles : public testing::Test {
+ protected:
+  PictureFiles() {
+    char name[] = "/tmp/krPictureXXXXXX";
+    folder = mkdtemp(name);
+    file = folder / u"b\u00fcld";
+  }
+  ~PictureFiles() override { std::filesystem::remove_all(folder); }
+
+  std::filesystem::path folder, file;
+};
+
+struct Kind {
+  const char* name;
+  std::function<void(const char*)> write;
+  bool isFloat, hasAlpha;
+  float tolerance;
+};
+
+const Kind kinds[] = {
+    {"PNG", [](auto name) { save(std::filesystem::path(name).u16string().c_str(), sample(false)); },
+     false, true, 0},
+    {"HDR", [](auto name) { save(std::filesystem::path(name).u16string().c_str(), sample(true)); },
+     true, false, 1 / 128.f},
+    {"JPEG", writeJpeg, false, false, 3},
+    {"BMP", writeBmp, false, true, 0},
+    {"TIFF 8", [](auto name) { writeTiff(name, {8}); }, false, true, 0},
+    {"TIFF 16 tiled",
+     [](auto name) {
+       writeTiff(name, {16, true});
+     },
+     true, true, 1e-6f},
+    {"TIFF 32 in planes",
+     [](auto name) {
+       writeTiff(name, {32, false, true});
+     },
+     true, true, 0},
+};
+
+TEST_F(PictureFiles, EveryFormatGivesThePixelsBack) {
+  for (const Kind& kind : kinds) {
+    SCOPED_TRACE(kind.name);
+    kind.write(file.c_str());
+    Picture size, picture;
+    ASSERT_TRUE(describe(file.u16string().c_str(), size));
+    ASSERT_TRUE(load(file.u16string().c_str(), picture));
+    EXPECT_TRUE(size.width == kWidth && size.height == kHeight && size.isFloat == kind.isFloat);
+    EXPECT_TRUE(picture.width == kWidth && picture.height == kHeight);
+    ASSERT_EQ(picture.isFloat, kind.isFloat);
+    const Picture expected = sample(kind.isFloat);
+    ASSERT_EQ(picture.bytes.size(), expected.bytes.size());
+    ASSERT_EQ(picture.floats.size(), expected.floats.size());
+    for (std::size_t i = 0; i < 4 * kWidth * kHeight; ++i) {
+      const bool opaque = i % 4 == 3 && !kind.hasAlpha;
+      if (kind.isFloat)
+        ASSERT_NEAR(picture.floats[i], opaque ? 1 : expected.floats[i], kind.tolerance) << i;
+      else
+        ASSERT_NEAR(picture.bytes[i], opaque ? 255 : expected.bytes[i], kind.tolerance) << i;
+    }
+  }
+}
+
+TEST_F(PictureFiles, CutFilesAreRefused) {
+  for (const Kind& kind : kinds) {
+    kind.write(file.c_str());
+    Picture picture;
+    for (auto size = std::filesystem::file_size(file); size-- > 0;) {
+      std::filesystem::resize_file(file, size);
+      ASSERT_FALSE(load(file.u16string().c_str(), picture)) << kind.name << " cut at " << size;
+      ASSERT_EQ(picture.width, 0);
+    }
+  }
+}
+
+// Any answer will do, as long as nothing outside the file or the picture is touched.
+TEST_F(PictureFiles, DamagedFilesDoNoHarm) {
+  std::mt19937 random(1);
+  for (const Kind& kind : kinds) {
+    kind.write(file.c_str());
+    std::ifstream stream(file, std::ios::binary);
+    const std::string content(std::istreambuf_iterator<char>(stream), {});
+    for (int i = 0; i < 300; ++i) {
+      std::string damaged = content;
+      const std::size_t near = i % 2 ? damaged.size() : std::min<std::size_t>(damaged.size(), 64);
+      for (int k = 0; k < 3; ++k) damaged[random() % near] = static_cast<char>(random());
+      std::ofstream(file, std::ios::binary) << damaged;
+      Picture picture;
+      load(file.u16string().c_str(), picture);
+    }
+  }
+}
+
+TEST_F(PictureFiles, RunsInBmpFiles) {
+  // 3 x 2 pixels of a palette of two colours: bottom row three times entry 1, top row single
+  // entries 0, 1, 0.
+  const std::uint32_t header[] = {0, 0, 62, 40, 3, 2,        1 | 8 << 16, 1,
+                                  0, 0, 0,  2,  0, 0x102030, 0xFFFFFF};
+  std::string content = "BM";
+  content.append(reinterpret_cast<const char*>(header), sizeof header);
+  content.append("\x03\x01\x00\x00\x00\x03\x00\x01\x00\x00\x00\x01", 12);
+  std::ofstream(file, std::ios::binary) << content;
+  Picture picture;
+  ASSERT_TRUE(load(file.u16string().c_str(), picture));
+  const std::vector<std::uint8_t> expected = {16,  32,  48,  255, 255, 255, 255, 255,
+                                              16,  32,  48,  255, 255, 255, 255, 255,
+                                              255, 255, 255, 255, 255, 255, 255, 255};
+  EXPECT_EQ(picture.bytes, expected);
+}
+
+TEST_F(PictureFiles, MissingFilesAndEmptyPictures) {
+  Picture picture;
+  EXPECT_FALSE(load(u"/nowhere/picture.png", picture));
+  EXPECT_FALSE(load(nullptr, picture));
+  EXPECT_FALSE(save(file.u16string().c_str(), picture));
+  EXPECT_FALSE(save(u"/nowhere/picture.png", sample(false)));
+}
+
+}  // namespace
+}  // namespace krPicture

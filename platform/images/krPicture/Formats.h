@@ -22,12 +22,14 @@ bool readHdr(Bytes file, Picture& picture, bool pixels);
 std::vector<std::uint8_t> writePng(const Picture& picture);  // empty when it fails
 std::vector<std::uint8_t> writeHdr(const Picture& picture);
 
-inline bool setSize(Picture& picture, std::int64_t width, std::int64_t height, bool isFloat) {
+inline bool setSize(Picture& picture, std::int64_t width, std::int64_t height, bool isFloat,
+                    bool isLinear = false) {
   constexpr int kLargestSide = 32768;
   if (width < 1 || height < 1 || width > kLargestSide || height > kLargestSide) return false;
   picture.width = static_cast<int>(width);
   picture.height = static_cast<int>(height);
   picture.isFloat = isFloat;
+  picture.isLinear = isLinear;
   return true;
 }
 

@@ -75,7 +75,7 @@ bool readHdr(Bytes file, Picture& picture, bool pixels) {
   int width = 0, height = 0;
   if (!takeLine(file, line) ||
       std::sscanf(line.c_str(), "%cY %d +X %d", &sign, &height, &width) != 3 ||
-      (sign != '-' && sign != '+') || !setSize(picture, width, height, true))
+      (sign != '-' && sign != '+') || !setSize(picture, width, height, true, true))
     return false;
   if (!pixels) return true;
   if (!canHold(file, picture)) return false;

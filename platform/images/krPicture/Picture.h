@@ -10,6 +10,7 @@ namespace krPicture {
 struct Picture {
   int width = 0, height = 0;
   bool isFloat = false;
+  bool isLinear = false;  // light values, as HDR files hold them, instead of display values
   // R, G, B, A, top row first; the one that isFloat names. Alpha is not multiplied in.
   std::vector<std::uint8_t> bytes;
   std::vector<float> floats;

@@ -185,7 +185,9 @@ bool readTiff(Bytes file, Picture& picture, bool pixels) {
   if (!tiff) return false;
   const Layout layout(tiff.get());
   const bool plain = layout.isPlain();
-  if (!setSize(picture, layout.width, layout.height, plain && layout.bits > 8)) return false;
+  if (!setSize(picture, layout.width, layout.height, plain && layout.bits > 8,
+               plain && layout.bits == 32))
+    return false;
   if (!pixels) return true;
   return plain ? readPlain(tiff.get(), layout, picture) : readConverted(tiff.get(), picture);
 }

@@ -21,7 +21,7 @@ constexpr int kWidth = 9, kHeight = 5;
 
 // A smooth picture, so that JPEG keeps it; lower right corner white, alpha rising downward.
 Picture sample(bool isFloat) {
-  Picture picture{kWidth, kHeight, isFloat, {}, {}};
+  Picture picture{kWidth, kHeight, isFloat, isFloat, {}, {}};
   for (int y = 0; y < kHeight; ++y)
     for (int x = 0; x < kWidth; ++x) {
       const int rgba[4] = {x * 255 / (kWidth - 1), y * 255 / (kHeight - 1), 255, 55 + 50 * y};
@@ -154,28 +154,28 @@ class PictureFiles : public testing::Test {
 struct Kind {
   const char* name;
   std::function<void(const char*)> write;
-  bool isFloat, hasAlpha;
+  bool isFloat, isLinear, hasAlpha;
   float tolerance;
 };
 
 const Kind kinds[] = {
     {"PNG", [](auto name) { save(std::filesystem::path(name).u16string().c_str(), sample(false)); },
-     false, true, 0},
+     false, false, true, 0},
     {"HDR", [](auto name) { save(std::filesystem::path(name).u16string().c_str(), sample(true)); },
-     true, false, 1 / 128.f},
-    {"JPEG", writeJpeg, false, false, 3},
-    {"BMP", writeBmp, false, true, 0},
-    {"TIFF 8", [](auto name) { writeTiff(name, {8}); }, false, true, 0},
+     true, true, false, 1 / 128.f},
+    {"JPEG", writeJpeg, false, false, false, 3},
+    {"BMP", writeBmp, false, false, true, 0},
+    {"TIFF 8", [](auto name) { writeTiff(name, {8}); }, false, false, true, 0},
     {"TIFF 16 tiled",
      [](auto name) {
        writeTiff(name, {16, true});
      },
-     true, true, 1e-6f},
+     true, false, true, 1e-6f},
     {"TIFF 32 in planes",
      [](auto name) {
        writeTiff(name, {32, false, true});
      },
-     true, true, 0},
+     true, true, true, 0},
 };
 
 TEST_F(PictureFiles, EveryFormatGivesThePixelsBack) {
@@ -188,6 +188,7 @@ TEST_F(PictureFiles, EveryFormatGivesThePixelsBack) {
     EXPECT_TRUE(size.width == kWidth && size.height == kHeight && size.isFloat == kind.isFloat);
     EXPECT_TRUE(picture.width == kWidth && picture.height == kHeight);
     ASSERT_EQ(picture.isFloat, kind.isFloat);
+    EXPECT_EQ(picture.isLinear, kind.isLinear);
     const Picture expected = sample(kind.isFloat);
     ASSERT_EQ(picture.bytes.size(), expected.bytes.size());
     ASSERT_EQ(picture.floats.size(), expected.floats.size());

@@ -1,0 +1,137 @@
+#include "krString/utf8.h"
+
+#include <cstdint>
+#include <cstring>
+
+namespace krString {
+namespace {
+
+constexpr char16_t kReplacement = 0xFFFD;
+
+// Sixteen units at a time; the compiler makes vector instructions of these.
+constexpr std::size_t kLanes = 16;
+using Bytes = std::uint8_t __attribute__((vector_size(kLanes), aligned(1), may_alias));
+using Units = std::uint16_t __attribute__((vector_size(2 * kLanes), aligned(1), may_alias));
+
+template <class Vector>
+bool allZero(const Vector& lanes) {
+  std::uint64_t words[sizeof(Vector) / 8], any = 0;
+  std::memcpy(words, &lanes, sizeof(Vector));
+  for (std::uint64_t word : words) any |= word;
+  return !any;
+}
+
+bool isContinuation(unsigned char byte) { return (byte & 0xC0) == 0x80; }
+bool isSurrogate(char32_t unit) { return (unit & 0xF800) == 0xD800; }
+
+struct Character {
+  int bytes;       // 1 to 4
+  char32_t value;  // kBad for a sequence that no longer text could complete
+};
+constexpr char32_t kBad = 0xFFFFFFFF;
+
+// The character that begins with a byte above 0x7F. Overlong forms, surrogates and values past
+// U+10FFFF show in the second byte.
+Character decodeSequence(const unsigned char* p, std::size_t n) {
+  const unsigned char lead = p[0];
+  const int bytes = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : 2;
+  if (lead < 0xC2 || lead > 0xF4 || n < 2) return {1, kBad};
+  const unsigned char least = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
+  const unsigned char most = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
+  if (p[1] < least || p[1] > most) return {1, kBad};
+  char32_t value = (lead & (0x7F >> bytes)) << 6 | (p[1] & 0x3F);
+  for (int i = 2; i < bytes; ++i) {
+    if (static_cast<std::size_t>(i) >= n || !isContinuation(p[i])) return {i, kBad};
+    value = value << 6 | (p[i] & 0x3F);
+  }
+  return {bytes, value};
+}
+
+}  // namespace
+
+std::size_t asciiPrefix(const char16_t* text, std::size_t n) {
+  std::size_t i = 0;
+  for (; i + kLanes <= n; i += kLanes) {
+    if (!allZero(*reinterpret_cast<const Units*>(text + i) & 0xFF80)) break;
+  }
+  while (i < n && text[i] < 0x80) ++i;
+  return i;
+}
+
+std::size_t decode(const char* bytes, std::size_t n, char16_t* out, Encoding encoding, bool& ok) {
+  const auto* p = reinterpret_cast<const unsigned char*>(bytes);
+  const unsigned char* const end = p + n;
+  char16_t* const start = out;
+  while (p < end) {
+    while (end - p >= static_cast<std::ptrdiff_t>(kLanes)) {
+      const Bytes lanes = *reinterpret_cast<const Bytes*>(p);
+      if (!allZero(lanes & 0x80)) break;
+      *reinterpret_cast<Units*>(out) = __builtin_convertvector(lanes, Units);
+      p += kLanes;
+      out += kLanes;
+    }
+    while (p < end && *p < 0x80) *out++ = *p++;
+    while (p < end && *p >= 0x80) {
+      const Character c = decodeSequence(p, end - p);
+      if (c.value == kBad) {
+        ok = false;
+        if (encoding == kUTF8)
+          *out++ = kReplacement;
+        else
+          for (int i = 0; i < c.bytes; ++i) *out++ = 0xDC00 + p[i];
+      } else if (c.value < 0x10000) {
+        *out++ = c.value;
+      } else {
+        *out++ = 0xD7C0 + (c.value >> 10);
+        *out++ = 0xDC00 + (c.value & 0x3FF);
+      }
+      p += c.bytes;
+    }
+  }
+  return out - start;
+}
+
+std::size_t encode(const char16_t* text, std::size_t n, char* out, Encoding encoding, bool& ok) {
+  const char16_t* const end = text + n;
+  char* const start = out;
+  while (text < end) {
+    while (end - text >= static_cast<std::ptrdiff_t>(kLanes)) {
+      const Units lanes = *reinterpret_cast<const Units*>(text);
+      if (!allZero(lanes & 0xFF80)) break;
+      *reinterpret_cast<Bytes*>(out) = __builtin_convertvector(lanes, Bytes);
+      text += kLanes;
+      out += kLanes;
+    }
+    while (text < end && *text < 0x80) *out++ = *text++;
+    while (text < end && *text >= 0x80) {
+      char32_t c = *text++;
+      if (c < 0x800) {
+        *out++ = 0xC0 | c >> 6;
+        *out++ = 0x80 | (c & 0x3F);
+        continue;
+      }
+      if (isSurrogate(c)) {
+        if (c < 0xDC00 && text < end && (*text & 0xFC00) == 0xDC00) {
+          c = 0x10000 + ((c & 0x3FF) << 10 | (*text++ & 0x3FF));
+          *out++ = 0xF0 | c >> 18;
+          *out++ = 0x80 | (c >> 12 & 0x3F);
+          *out++ = 0x80 | (c >> 6 & 0x3F);
+          *out++ = 0x80 | (c & 0x3F);
+          continue;
+        }
+        if (encoding == kMultibyte && c >= 0xDC80 && c <= 0xDCFF) {
+          *out++ = c - 0xDC00;
+          continue;
+        }
+        ok = false;
+        c = kReplacement;
+      }
+      *out++ = 0xE0 | c >> 12;
+      *out++ = 0x80 | (c >> 6 & 0x3F);
+      *out++ = 0x80 | (c & 0x3F);
+    }
+  }
+  return out - start;
+}
+
+}  // namespace krString

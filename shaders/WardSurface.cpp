@@ -1,0 +1,310 @@
+#include "shaders/WardSurface.h"
+
+#include <cmath>
+
+#include "shaders/WardRelief.h"
+
+namespace zbq::shading {
+namespace {
+
+// Keeps a bumped normal from turning away from the viewer.
+Vec3f limitBumpNormal(const Vec3f& toViewer, const Vec3f& unbumped, const Vec3f& bumped) {
+  const float a = clamp(dot(toViewer, unbumped), -1, 1);  // rounding makes more than 1
+  const float b = clamp(dot(toViewer, bumped), -1, 1);
+  if (b >= a) return bumped;
+  const float fromBumped = std::acos(b), fromUnbumped = std::acos(a);
+  const float angle = clamp(lerp(fromUnbumped, fromBumped, a), 0, 1.553343f);  // 89 degrees
+  float alongBumped = a, alongViewer = 1 - a;
+  if (fromBumped >= 0.08f) {
+    alongBumped = std::sin(angle) / max(std::sin(fromBumped), 1e-4f);
+    alongViewer = std::cos(angle) - alongBumped * b;
+  }
+  return normalize(alongBumped * bumped + alongViewer * toViewer);
+}
+
+// Overlays the two colours and then multiplies them, both to the same degree.
+Vec3f imageFadeBlend(const Vec3f& base, const Vec3f& fade, float amount) {
+  const auto channel = [&](float d, float f) {
+    const float overlay = d < 0.5f ? 2 * d * f : 1 - 2 * (1 - d) * (1 - f);
+    d += (overlay - d) * amount;
+    return d + (d * f - d) * amount;
+  };
+  return {channel(base.x, fade.x), channel(base.y, fade.y), channel(base.z, fade.z)};
+}
+
+// Width of the lobe for a map value: a fit, not quite continuous at 0.5 and 0.9.
+float roughnessFromMap(float value) {
+  const float x = 1 - clampUnit(value);
+  if (x < 0.5f) return (1.11078f * x - 0.225494f) * x + 0.0505339f;
+  if (x < 0.9f) return ((24.1745f * x - 45.6128f) * x + 28.605f) * x - 5.72202f;
+  return 0.7f + 3 * (x - 0.9f);
+}
+
+float refractionGlossFromMap(float value) {
+  if (std::fabs(value) <= 0.01f) return 1;
+  if (std::fabs(value - 1) < 0.01f) return 0.0001f;
+  return clamp(0.8082f * std::exp(-4.956f * value), 0.0001f, 1);
+}
+
+}  // namespace
+
+WardSurface::Frames WardSurface::buildWardFrames(ShadingServices& services, const WardHit& hit,
+                                                 const WardInputs& inputs) const {
+  const ShadingContext& context = hit.context;
+  Frame frame = surfaceFrame(hit.tangent, context.objectTransform, context.shadingNormal);
+  if (u_normal0MapEnable) {
+    float amount = u_normal0Amount;
+    if (u_normal0AmountMapEnable)
+      amount *= sampleTextureUV(u_normal0AmountMap, hit.uv, u_normal0AmountTransform).x;
+    tiltFrame(frame, inputs.slope0, amount);
+  }
+  const Vec3f normal0 = frame.N;
+  if (u_normal1MapEnable) {
+    tiltFrame(frame, inputs.slope1, u_normal1Amount);
+  } else if (u_procedureMapEnable) {
+    const WardRelief relief{u_procedureMapEnable, u_procedureMapTiling, u_procedureMapAmount};
+    const Frame given{hit.tangent, hit.bitangent, context.shadingNormal};
+    tiltFrame(frame, relief(services, context.position, frame, given));
+  }
+  float rotation = u_anisoRotationValue;
+  if (u_anisoRotationMapEnable)
+    rotation = sampleTextureUV(u_anisoRotationMap, hit.uv, u_anisoRotationTransform).x *
+               u_anisoRotationAmount;
+  rotateFrame(frame, rotation);
+  return {frame, normal0};
+}
+
+Vec3f WardSurface::diffuseInput(Vec2f uv, const Vec4f& diffuse) const {
+  Vec3f color = u_diffuseColor;
+  if (u_diffuseMapEnable)
+    color = u_imageFadeEnable == kFadeByAlpha
+                ? lerp(u_diffuseColor, diffuse.rgb(), diffuse.w * u_imageFade)
+                : diffuse.rgb();
+  if (u_imageFadeEnable < kFadeToMap) return color;
+
+  Vec3f fade;
+  if (u_imageFadeEnable == kFadeToMap)
+    fade = sampleTextureUV(u_imageFadeMap, uv, u_imageFadeTransform).rgb() * u_imageFadeAmount;
+  if (u_imageFadeEnable == kFadeToColor) fade = u_imageFadeColor;
+  if (u_imageFadeEnable == kFadeToGrey) fade = Vec3f(0.5951250f);
+  return imageFadeBlend(color, fade, u_imageFade);
+}
+
+float WardSurface::reflectanceCurve(Vec2f uv, float cosine) const {
+  float facing = u_brdf00Reflectivity, grazing = u_brdf90Reflectivity;
+  if (u_brdf00ReflectMapEnable)
+    facing =
+        sampleTextureUV(u_brdf00ReflectMap, uv, u_brdf00ReflectTransform).x * u_brdf00ReflectAmount;
+  if (u_brdf90ReflectMapEnable)
+    grazing =
+        sampleTextureUV(u_brdf90ReflectMap, uv, u_brdf90ReflectTransform).x * u_brdf90ReflectAmount;
+  return clampUnit(schlickGeneral(cosine, u_brdfCurvePower, facing, grazing));
+}
+
+void WardSurface::wardRoughness(Vec2f uv, WardColors& colors) const {
+  colors.alphaX = u_roughValue;
+  if (u_roughMapEnable)
+    colors.alphaX =
+        roughnessFromMap(sampleTextureUV(u_roughMap, uv, u_roughTransform).x * u_roughAmount);
+  float anisotropy = u_anisotropyValue;
+  if (u_anisotropyMapEnable)
+    anisotropy = sampleTextureUV(u_anisotropyMap, uv, u_anisotropyTransform).x * u_anisotropyAmount;
+  colors.alphaY = anisotropy * colors.alphaX;
+}
+
+float WardSurface::transparencyFactor(Vec2f uv) const {
+  if (!u_transparencyMapEnable) return u_transparencyValue;
+  const float map =
+      sampleTextureUV(u_transparencyMap, uv, u_transparencyTransform).x * u_transparencyAmount;
+  return lerp(u_transparencyValue, map, u_transparencyFade);
+}
+
+float WardSurface::translucencyFactor(Vec2f uv) const {
+  if (!u_translucencyMapEnable) return u_translucencyValue;
+  return sampleTextureUV(u_translucencyMap, uv, u_translucencyTransform).x * u_translucencyAmount;
+}
+
+Vec3f WardSurface::transmissionTint(float transparency) const {
+  return lerp(u_diffuseColor, Vec3f(1), transparency);
+}
+
+WardSurface::Colors WardSurface::evaluateSurfaceColors(const WardHit& hit, const WardInputs& inputs,
+                                                       float cosine) const {
+  const Vec2f uv = hit.uv;
+  Vec3f specular = u_specularColor;
+  if (u_specularMapEnable)
+    specular = clamp(
+        sampleTextureUV(u_specularMap, uv, u_specularTransform).rgb() * u_specularAmount, 0, 1);
+  const Vec3f base = diffuseInput(uv, inputs.diffuse);
+
+  Colors colors;
+  wardRoughness(uv, colors.front);
+  const float reflectance = reflectanceCurve(uv, cosine) * u_reflectivity;
+  colors.reflectance = reflectance;
+  colors.front.specular = reflectance * specular;
+  colors.front.diffuse = (1 - reflectance) * base;
+  if (u_isMetal) {
+    colors.front.specular *= base;
+    colors.front.diffuse *= 1 - luminance(specular) * reflectance;
+  }
+  if (!u_transparency) return colors;
+
+  const float transparency = transparencyFactor(uv), translucency = translucencyFactor(uv);
+  const Vec3f tint = transmissionTint(transparency);
+  colors.front.diffuse *= 1 - transparency;
+  if (hit.context.frontSide) {
+    colors.transmitted = (1 - reflectance) * transparency * tint;
+  } else {  // nothing is reflected on the way out
+    colors.transmitted = (1 - translucency) * transparency * tint;
+    colors.translucent = transparency * translucency * base * tint;
+  }
+  return colors;
+}
+
+Vec3f WardSurface::shadowTransmission(const WardHit& hit, float coverage) const {
+  if (!u_transparency) return Vec3f(1 - coverage);
+  const ShadingContext& context = hit.context;
+  const float cosine = -dot(context.rayDirection, context.shadingNormal);
+  const float reflectance = reflectanceCurve(hit.uv, cosine) * u_reflectivity;
+  const float transparency = transparencyFactor(hit.uv);
+  const float direct = context.frontSide ? 1 : 1 - translucencyFactor(hit.uv);
+  return direct * (1 - reflectance) * transparency * transmissionTint(transparency);
+}
+
+SurfaceLight WardSurface::shadeWardSurface(ShadingServices& services, const WardHit& hit,
+                                           const WardInputs& inputs, Kind kind,
+                                           bool withoutOcclusion) const {
+  const ShadingContext& context = hit.context;
+  const Vec3f& D = context.rayDirection;
+  const Vec3f& P = context.position;
+  const float coverage = inputs.coverage;
+  Vec3f behind;
+  if (coverage != 1) behind = services.traceBehind(P, D, 1 - coverage).rgb();
+  if (coverage == 0) return {behind, {}, Vec3f(1)};
+
+  Frames frames = buildWardFrames(services, hit, inputs);
+  Frame& frame = frames.bumped;
+  if (frame.N != context.shadingNormal) {
+    frame.N = limitBumpNormal(-D, context.shadingNormal, frame.N);
+    orthonormalizeFrame(frame);
+  }
+  const Vec3f& N = u_normal1AsShadingNormal ? frame.N : frames.normal0;
+  const Vec3f ray = worldToFrame(frame, D);
+  const Colors colors = evaluateSurfaceColors(hit, inputs, -ray.z);
+  const bool hasSpecular = maxComponent(colors.front.specular) > 1e-5f;
+  WardColors lobe = colors.front;
+  lobe.diffuse = {};
+
+  Vec3f light;
+  for (auto* sample = services.lightSamples(0, P, N); sample; sample = sample->next) {
+    const float fade = grazingFade(sample->direction, N, sample->weight);
+    if (fade == 0 || sample->color == Vec3f()) continue;
+    Vec3f color = colors.front.diffuse;
+    if (hasSpecular && sample->kind != kHighlightFree)
+      color += wardBrdf(ray, worldToFrame(frame, sample->direction), lobe);
+    light += fade * color * sample->color;
+  }
+  if (colors.translucent != Vec3f())
+    for (auto* sample = services.lightSamples(0, P, -N); sample; sample = sample->next)
+      light += sample->weight * colors.translucent * sample->color;
+
+  if (context.frontSide && hasSpecular && !u_reflectionHighlightOnly)
+    light +=
+        colors.front.specular *
+        services.traceGlossyReflection(P, reflectAboveSurface(D, context.geometricNormal, frame.N),
+                                       u_reflectGlossyValue, maxComponent(colors.front.specular));
+  const Vec3f ambient = ambientLighting(services, colors.front.diffuse, P, N, withoutOcclusion) +
+                        ambientLighting(services, colors.translucent, P, -N, withoutOcclusion);
+  light += additionalColor(hit.uv);
+
+  light += refraction(services, hit, N, colors.transmitted);
+
+  Vec3f unoccluded = colors.transmitted;
+  if (kind == kPlain) unoccluded = context.frontSide ? colors.front.specular : Vec3f();
+  return {lerp(behind, light, coverage), coverage * ambient, unoccluded};
+}
+
+Vec3f WardSurface::refraction(ShadingServices& services, const WardHit& hit, const Vec3f& normal,
+                              const Vec3f& weight) const {
+  const ShadingContext& context = hit.context;
+  if (weight == Vec3f()) return {};
+  Vec3f direction = refractVector(context.rayDirection, normal, relativeIndex(context));
+  if (direction == Vec3f()) {
+    if (context.frontSide) return {};
+    direction = reflectAboveSurface(context.rayDirection, context.geometricNormal, normal);
+  }
+  float spread = u_refractGlossyValue;
+  if (u_refractGlossyMapEnable)
+    spread = refractionGlossFromMap(
+        sampleTextureUV(u_refractGlossyMap, hit.uv, u_refractGlossyTransform).x *
+        u_refractGlossyAmount);
+  return weight *
+         services.traceRefraction(context.position, direction, spread, maxComponent(weight)).rgb();
+}
+
+Vec3f WardSurface::additionalColor(Vec2f uv) const {
+  if (!u_additionalMapEnable) return u_additionalColor;
+  const Vec3f map = sampleTextureUV(u_additionalMap, uv, u_additionalMapTransform).rgb();
+  return u_additionalColor * clamp(map, 0, 1) * u_additionalAmount;
+}
+
+void WardSurface::evaluateScattering(ShadingServices& services, ShadingContext& context,
+                                     const WardHit& hit, const WardInputs& inputs) const {
+  const Frame frame = buildWardFrames(services, hit, inputs).bumped;
+  const Vec3f ray = worldToFrame(frame, context.rayDirection);
+  const Vec3f toLight = worldToFrame(frame, context.sampleDirection);
+  const float cosine =
+      u_cosineUsesBump ? toLight.z : dot(context.sampleDirection, context.shadingNormal);
+  context.sampleValue = {};
+  context.sampleCosine = 0;
+  if (!(toLight.z > 0 && ray.z < 0 && cosine > 0)) return;
+  context.sampleValue = wardBrdf(ray, toLight, evaluateSurfaceColors(hit, inputs, -ray.z).front);
+  context.sampleCosine = cosine;
+}
+
+void WardSurface::sampleScattering(ShadingServices& services, ShadingContext& context,
+                                   const WardHit& hit, const WardInputs& inputs, Kind kind) const {
+  const Frame frame = buildWardFrames(services, hit, inputs).bumped;
+  const Vec3f ray = worldToFrame(frame, context.rayDirection);
+  context.sampleKind = kNoLobe;
+  if (ray.z >= 0) return;
+  const Colors colors = evaluateSurfaceColors(hit, inputs, -ray.z);
+  if (kind == kPlain && u_transparency && sampleRefraction(services, context, hit, colors, -ray.z))
+    return;
+  const WardSampler sample{.cosineFromFrame = u_cosineUsesBump, .keepDiffuse = kind == kVariant};
+  sample(services, context, frame, ray, colors.front);
+}
+
+// False leaves the sample to the reflecting lobes.
+bool WardSurface::sampleRefraction(ShadingServices& services, ShadingContext& context,
+                                   const WardHit& hit, const Colors& colors, float cosine) const {
+  const float eta = relativeIndex(context);
+  if (context.frontSide) context.exitIor = u_ior;
+  const WantedLobes wanted(context);
+  if (!wanted.transmission) return false;
+  const float reflectance = reflectanceCurve(hit.uv, cosine);
+  if (wanted.reflection && services.randomFloat() <= reflectance) return false;
+  Vec3f weight(wanted.reflection ? 1 : 1 - reflectance);
+  const float transparency = transparencyFactor(hit.uv);
+  const Vec3f passing = transparency * transmissionTint(transparency);
+
+  const Vec3f& D = context.rayDirection;
+  const Vec3f& N = context.shadingNormal;
+  context.sampleDirection = refractVector(D, N, eta);
+  if (context.sampleDirection == Vec3f()) {
+    context.sampleDirection = reflectVector(D, N);
+    context.sampleCosine = dot(context.sampleDirection, N);
+    context.sampleKind = kMirror;
+    weight *= colors.front.diffuse;
+  } else {
+    context.sampleCosine = -dot(context.sampleDirection, N);
+    context.sampleKind = kStraight;
+    weight *= (1 - colors.reflectance) * passing;
+  }
+  context.sampleInversePdf = 1;
+  const float direct = context.frontSide ? 1 : 1 - translucencyFactor(hit.uv);
+  context.sampleValue = weight * passing * direct;
+  return true;
+}
+
+}  // namespace zbq::shading

@@ -10,7 +10,6 @@ namespace krString {
 class CString : public Text<CString, char> {
  public:
   using Text::Text;
-  using Text::operator=;
   CString() = default;
   CString(const CString&) = default;
   CString(CString&&) noexcept = default;
@@ -19,6 +18,8 @@ class CString : public Text<CString, char> {
     swap(other);
     return *this;
   }
+  CString& operator=(const char* text) { return assign(View<char>(text)); }
+  CString& operator=(char c) { return assign(c); }
   void swap(CString& other) noexcept { swapText(other); }
 
   const char* asChar() const { return data(); }

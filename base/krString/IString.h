@@ -9,7 +9,6 @@ namespace krString {
 class IString : public Text<IString, char16_t> {
  public:
   using Text::Text;
-  using Text::operator=;
   IString() = default;
   IString(const char* text, Encoding encoding, bool* ok = nullptr) { assign(text, encoding, ok); }
   IString(const CString& text, Encoding encoding, bool* ok = nullptr) {
@@ -23,6 +22,8 @@ class IString : public Text<IString, char16_t> {
     swap(other);
     return *this;
   }
+  IString& operator=(const char16_t* text) { return assign(View<char16_t>(text)); }
+  IString& operator=(char16_t c) { return assign(c); }
   void swap(IString& other) noexcept {
     swapText(other);
     std::swap(m_narrow, other.m_narrow);

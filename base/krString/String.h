@@ -48,7 +48,6 @@ class Text : public String {
     fill(count, c);
     return self();
   }
-  T& operator=(C c) { return assign(c); }
 
   operator View<C>() const { return {data(), m_length}; }
 

@@ -99,6 +99,10 @@ TYPED_TEST(TextOf, PositionsBeyondTheEndAreTheEnd) {
   EXPECT_EQ(text[9], 0);
   EXPECT_EQ(std::as_const(text)[4], 0);
   EXPECT_EQ(T(nullptr), T());
+  text = 'c';
+  EXPECT_EQ(text.length(), 1u);
+  text = nullptr;
+  EXPECT_TRUE(text.isEmpty());
 }
 
 TEST(CString, ReplacesEveryOccurrence) {

@@ -1,0 +1,63 @@
+#include "krUtil/IdleTask.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "kr/vector.h"
+
+namespace krUtil {
+namespace {
+
+class LockedList : public IdleTaskList {
+ public:
+  void add(kr::Reference<IdleTask> task) override {
+    if (!task) return;
+    {
+      const std::lock_guard lock(m_mutex);
+      if (std::find(m_tasks.begin(), m_tasks.end(), task) != m_tasks.end()) return;
+      m_tasks.append(std::move(task));
+      if (m_tasks.size() > 1) return;
+    }
+    activated().send();
+  }
+
+  void remove(IdleTask* task) override {
+    kr::Reference<IdleTask> kept(task);  // its end, outside the lock, may use the list
+    const std::lock_guard lock(m_mutex);
+    const auto found = std::find(m_tasks.begin(), m_tasks.end(), task);
+    if (found == m_tasks.end()) return;
+    if (found - m_tasks.begin() < m_next) --m_next;
+    m_tasks.erase(found);
+  }
+
+  void poll() override {
+    kr::Reference<IdleTask> task;
+    {
+      const std::lock_guard lock(m_mutex);
+      if (m_tasks.isEmpty()) return;
+      if (m_next >= m_tasks.size()) m_next = 0;
+      task = m_tasks[m_next++];
+    }
+    task->poll();
+    if (task->isFinished()) remove(task.get());
+  }
+
+  bool hasTasks() override {
+    const std::lock_guard lock(m_mutex);
+    return !m_tasks.isEmpty();
+  }
+
+ private:
+  std::mutex m_mutex;
+  kr::vector<kr::Reference<IdleTask>> m_tasks;
+  int m_next = 0;
+};
+
+}  // namespace
+
+IdleTaskList& getIdleTasks() {
+  static IdleTaskList* const list = new LockedList;
+  return *list;
+}
+
+}  // namespace krUtil

@@ -1,0 +1,678 @@
+#include "krGeom/TopoMesh.h"
+
+namespace krGeom {
+namespace {
+
+// New indices of the live records, in order.
+template <class Record>
+Array<int> packedIndices(const Array<Record>& records) {
+  Array<int> indices(records.size());
+  int n = 0;
+  for (int i = 0; i < records.size(); ++i) indices[i] = records[i].isLive() ? n++ : -1;
+  return indices;
+}
+
+int mapped(const Array<int>& indices, int i) { return i < 0 ? -1 : indices[i]; }
+
+}  // namespace
+
+int TopoMeshVertex::valence() const {
+  int n = 0;
+  for (TopoMeshEdgeVertexIterator it(*this); it.next();) ++n;
+  return n;
+}
+
+bool TopoMeshVertex::onBoundary() const { return m_mesh && m_mesh->isBoundary(m_index); }
+
+TopoMeshFace TopoMeshVertex::adjacent(TopoMeshVertex other) const {
+  for (TopoMeshEdgeVertexIterator it(*this); it.valid(); it.next()) {
+    if (it.edge().face().adjacent(other)) return it.edge().face();
+  }
+  return {};
+}
+
+int TopoMeshFace::numVertices() const { return edge() ? m_mesh->numSides(m_index) : 0; }
+
+bool TopoMeshFace::hasBoundaryEdge() const {
+  TopoMeshEdge e = edge();
+  if (!e) return false;
+  do {
+    if (!e.twin()) return true;
+    e = e.next();
+  } while (e != edge());
+  return false;
+}
+
+krLinear::Point TopoMeshFace::centroid() const {
+  krLinear::Vector sum;
+  const int n = numVertices();
+  TopoMeshEdge e = edge();
+  for (int i = 0; i < n; ++i, e = e.next()) sum += e.firstVertex().point().asVector();
+  return krLinear::Point() + (n ? sum / n : sum);
+}
+
+TopoMeshEdge TopoMeshFace::adjacent(TopoMeshVertex vertex) const {
+  if (!edge() || !vertex) return {};
+  return {m_mesh, m_mesh->findCorner(m_index, vertex.m_index, m_mesh->m_faces[m_index].edge)};
+}
+
+TopoMeshVertex TopoMeshEntity::vertex() const { return {m_mesh, m_type == 0 ? m_index : -1}; }
+TopoMeshEdge TopoMeshEntity::edge() const { return {m_mesh, m_type == 1 ? m_index : -1}; }
+TopoMeshFace TopoMeshEntity::face() const { return {m_mesh, m_type == 2 ? m_index : -1}; }
+
+// ---- Storage
+
+TopoMesh::TopoMesh(const TopoMesh& other) : Entity(other) { *this = other; }
+
+TopoMesh& TopoMesh::operator=(const TopoMesh& other) {
+  if (this == &other) return *this;
+  const Array<int> vertices = packedIndices(other.m_vertices);
+  const Array<int> edges = packedIndices(other.m_edges);
+  const Array<int> faces = packedIndices(other.m_faces);
+
+  m_vertices.resize(other.m_numVertices);
+  for (int i = 0; i < vertices.size(); ++i) {
+    if (vertices[i] < 0) continue;
+    const Vertex& v = other.m_vertices[i];
+    m_vertices[vertices[i]] = {v.point, mapped(edges, v.edge)};
+  }
+  m_edges.resize(other.m_numEdges);
+  for (int i = 0; i < edges.size(); ++i) {
+    if (edges[i] < 0) continue;
+    const Edge& e = other.m_edges[i];
+    m_edges[edges[i]] = {vertices[e.origin],      edges[e.next], edges[e.prev],
+                         mapped(edges, e.twin),   faces[e.face], mapped(edges, e.nextOut),
+                         mapped(edges, e.prevOut)};
+  }
+  m_faces.resize(other.m_numFaces);
+  for (int i = 0; i < faces.size(); ++i) {
+    if (faces[i] >= 0) m_faces[faces[i]] = {edges[other.m_faces[i].edge]};
+  }
+  m_numVertices = other.m_numVertices;
+  m_numEdges = other.m_numEdges;
+  m_numFaces = other.m_numFaces;
+  m_firstVertex = m_firstEdge = m_firstFace = m_mark = 0;
+  return *this;
+}
+
+int TopoMesh::newVertex(const krLinear::Point& point) {
+  m_vertices.append({point});
+  ++m_numVertices;
+  return m_vertices.size() - 1;
+}
+
+int TopoMesh::newEdge(int origin, int face) {
+  m_edges.append({.face = face});
+  ++m_numEdges;
+  enlist(m_edges.size() - 1, origin);
+  return m_edges.size() - 1;
+}
+
+int TopoMesh::newFace() {
+  m_faces.append({});
+  ++m_numFaces;
+  return m_faces.size() - 1;
+}
+
+void TopoMesh::removeVertex(int v) {
+  m_vertices[v].mark = -1;
+  --m_numVertices;
+  while (m_firstVertex < m_vertices.size() && !m_vertices[m_firstVertex].isLive()) ++m_firstVertex;
+}
+
+void TopoMesh::removeEdge(int e) {
+  unpair(e);
+  delist(e);
+  m_edges[e] = {};
+  --m_numEdges;
+  while (m_firstEdge < m_edges.size() && !m_edges[m_firstEdge].isLive()) ++m_firstEdge;
+}
+
+void TopoMesh::removeFace(int f) {
+  m_faces[f] = {};
+  --m_numFaces;
+  while (m_firstFace < m_faces.size() && !m_faces[m_firstFace].isLive()) ++m_firstFace;
+}
+
+// Second in the list, so that the vertex keeps its first half-edge.
+void TopoMesh::enlist(int e, int vertex) {
+  Edge& edge = m_edges[e];
+  edge.origin = vertex;
+  edge.prevOut = m_vertices[vertex].edge;
+  if (edge.prevOut < 0) {
+    m_vertices[vertex].edge = e;
+    edge.nextOut = -1;
+    return;
+  }
+  edge.nextOut = std::exchange(m_edges[edge.prevOut].nextOut, e);
+  if (edge.nextOut >= 0) m_edges[edge.nextOut].prevOut = e;
+}
+
+void TopoMesh::delist(int e) {
+  const Edge& edge = m_edges[e];
+  (edge.prevOut < 0 ? m_vertices[edge.origin].edge : m_edges[edge.prevOut].nextOut) = edge.nextOut;
+  if (edge.nextOut >= 0) m_edges[edge.nextOut].prevOut = edge.prevOut;
+}
+
+void TopoMesh::moveTo(int e, int vertex) {
+  delist(e);
+  enlist(e, vertex);
+}
+
+void TopoMesh::moveAll(int from, int to) {
+  while (m_vertices[from].edge >= 0) moveTo(m_vertices[from].edge, to);
+}
+
+void TopoMesh::link(int e, int next) {
+  m_edges[e].next = next;
+  m_edges[next].prev = e;
+}
+
+void TopoMesh::pair(int e, int f) {
+  if (e >= 0) m_edges[e].twin = f;
+  if (f >= 0) m_edges[f].twin = e;
+}
+
+void TopoMesh::unpair(int e) {
+  const int twin = std::exchange(m_edges[e].twin, -1);
+  if (twin >= 0) m_edges[twin].twin = -1;
+}
+
+// ---- Queries
+
+int TopoMesh::numSides(int f) const {
+  int n = 0, e = m_faces[f].edge;
+  do {
+    ++n;
+    e = m_edges[e].next;
+  } while (e != m_faces[f].edge);
+  return n;
+}
+
+// The half-edge of the face that starts at the vertex and is met first, or -1.
+int TopoMesh::findCorner([[maybe_unused]] int f, int vertex, int from) const {
+  KR_CHECK(m_edges[from].face == f);
+  int e = from;
+  do {
+    if (m_edges[e].origin == vertex) return e;
+    e = m_edges[e].next;
+  } while (e != from);
+  return -1;
+}
+
+int TopoMesh::findEdge(int a, int b) const {
+  int e = m_vertices[a].edge;
+  while (e >= 0 && end(e) != b) e = m_edges[e].nextOut;
+  return e;
+}
+
+bool TopoMesh::isBoundary(int vertex) const {
+  for (int e = m_vertices[vertex].edge; e >= 0; e = m_edges[e].nextOut) {
+    if (m_edges[e].twin < 0 || m_edges[m_edges[e].prev].twin < 0) return true;
+  }
+  return false;
+}
+
+bool TopoMesh::twinsRunOpposite(int e) const {
+  const int twin = m_edges[e].twin;
+  return twin >= 0 && m_edges[twin].origin == end(e) && end(twin) == m_edges[e].origin;
+}
+
+// The same edge as a side of the neighbouring face's corner; corner -1 on a boundary. Applied twice
+// it leads back, also where twins run the same way, so turning around a vertex always ends.
+TopoMesh::Side TopoMesh::across(Side side) const {
+  const int e = edgeOf(side), twin = m_edges[e].twin;
+  if (twin < 0) return {-1, false};
+  if (twinsRunOpposite(e)) {
+    if (side.arrives) return {twin, false};
+    return {m_edges[twin].next, true};
+  }
+  if (m_edges[twin].origin != m_edges[e].origin || end(twin) != end(e)) return {-1, false};
+  if (side.arrives) return {m_edges[twin].next, true};
+  return {twin, false};
+}
+
+// Turns around the vertex, over the side's corner and on, up to the boundary; corner -1 when that
+// leads back to the start.
+TopoMesh::Side TopoMesh::lastSide(Side start) const {
+  Side side = start;
+  for (;;) {
+    side.arrives = !side.arrives;
+    const Side next = across(side);
+    if (next.corner < 0) return side;
+    if (next == start) return {-1, false};
+    side = next;
+  }
+}
+
+// ---- Building
+
+TopoMeshVertex TopoMesh::allocVertex(const krLinear::Point& point) {
+  return {this, newVertex(point)};
+}
+
+void TopoMesh::setPoint(TopoMeshVertex vertex, const krLinear::Point& point) {
+  if (has(vertex)) m_vertices[vertex.m_index].point = point;
+}
+
+template <class Corner>
+TopoMeshFace TopoMesh::newLoop(int n, const Corner& corner) {
+  for (int i = 0; i < n; ++i) {
+    if (!has(corner(i))) return {};
+  }
+  const int face = newFace(), first = m_edges.size();
+  m_faces[face].edge = first;
+  for (int i = 0; i < n; ++i) {
+    const int e = newEdge(corner(i).m_index, face);
+    m_edges[e].next = i == n - 1 ? first : e + 1;
+    m_edges[e].prev = i == 0 ? first + n - 1 : e - 1;
+  }
+  return {this, face};
+}
+
+TopoMeshFace TopoMesh::allocTriangle(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
+  const TopoMeshVertex corners[] = {a, b, c};
+  return newLoop(3, [&](int i) { return corners[i]; });
+}
+
+TopoMeshFace TopoMesh::allocQuad(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c,
+                                 TopoMeshVertex d) {
+  const TopoMeshVertex corners[] = {a, b, c, d};
+  return newLoop(4, [&](int i) { return corners[i]; });
+}
+
+TopoMeshFace TopoMesh::allocFace(const kr::vector<TopoMeshVertex>& vertices) {
+  if (vertices.size() < 3) return {};
+  return newLoop(vertices.size(), [&](int i) { return vertices[i]; });
+}
+
+void TopoMesh::setTwins(TopoMeshEdge e, TopoMeshEdge f) {
+  if (!has(e) || !has(f) || e == f) return;
+  unpair(e.m_index);
+  unpair(f.m_index);
+  pair(e.m_index, f.m_index);
+}
+
+void TopoMesh::setFirstEdge(TopoMeshVertex vertex, TopoMeshEdge e) {
+  if (!has(vertex) || !has(e) || e.firstVertex() != vertex || vertex.edge() == e) return;
+  delist(e.m_index);
+  const int second = std::exchange(m_vertices[vertex.m_index].edge, e.m_index);
+  m_edges[e.m_index].prevOut = -1;
+  m_edges[e.m_index].nextOut = second;
+  m_edges[second].prevOut = e.m_index;
+}
+
+TopoMeshEdge TopoMesh::findEdge(TopoMeshVertex a, TopoMeshVertex b) {
+  if (!a || !b) return {};
+  return {a.m_mesh, a.m_mesh->findEdge(a.m_index, b.m_index)};
+}
+
+// ---- Subdividing
+
+// Puts a corner at the end of e; returns the half-edge that leaves it.
+int TopoMesh::insertCorner(int e, int vertex) {
+  const int rest = newEdge(vertex, m_edges[e].face);
+  link(rest, m_edges[e].next);
+  link(e, rest);
+  return rest;
+}
+
+TopoMeshVertex TopoMesh::subdivideEdge(TopoMeshEdge edge, const krLinear::Point& point) {
+  if (!has(edge)) return {};
+  const int e = edge.m_index, twin = m_edges[e].twin;
+  const bool opposite = twinsRunOpposite(e);
+  const int vertex = newVertex(point);
+  const int rest = insertCorner(e, vertex);
+  if (twin >= 0) {
+    const int twinRest = insertCorner(twin, vertex);
+    pair(e, opposite ? twinRest : twin);
+    pair(rest, opposite ? twin : twinRest);
+  }
+  return {this, vertex};
+}
+
+TopoMeshVertex TopoMesh::subdivideFace(TopoMeshFace f, const krLinear::Point& point) {
+  if (!has(f)) return {};
+  const int vertex = newVertex(point), first = m_faces[f.m_index].edge;
+  int e = first, firstOut = -1, lastIn = -1;
+  do {
+    const int next = m_edges[e].next;
+    const int face = e == first ? f.m_index : newFace();
+    const int in = newEdge(m_edges[next].origin, face), out = newEdge(vertex, face);
+    m_faces[face].edge = e;
+    m_edges[e].face = face;
+    link(e, in);
+    link(in, out);
+    link(out, e);
+    if (e == first)
+      firstOut = out;
+    else
+      pair(lastIn, out);
+    lastIn = in;
+    e = next;
+  } while (e != first);
+  pair(lastIn, firstOut);
+  return {this, vertex};
+}
+
+// Cuts the face between the corners a and b. The new half-edge a to b is returned and stays in f
+// with b and what follows; a and what follows go to a new face.
+int TopoMesh::cutFace(int f, int a, int b) {
+  const int g = newFace();
+  const int beforeA = m_edges[a].prev, beforeB = m_edges[b].prev;
+  const int cut = newEdge(m_edges[a].origin, f), twin = newEdge(m_edges[b].origin, g);
+  link(beforeA, cut);
+  link(cut, b);
+  link(beforeB, twin);
+  link(twin, a);
+  pair(cut, twin);
+  m_faces[g].edge = a;
+  for (int e = a; e != twin; e = m_edges[e].next) {
+    m_edges[e].face = g;
+    if (m_faces[f].edge == e) m_faces[f].edge = b;
+  }
+  return cut;
+}
+
+TopoMeshEdge TopoMesh::subdivideFace(TopoMeshFace f, TopoMeshVertex a, TopoMeshVertex b) {
+  const TopoMeshEdge from = f.adjacent(a);
+  if (!has(f) || !from || !b) return {};
+  const TopoMeshEdge to(this, findCorner(f.m_index, b.m_index, from.m_index));
+  if (!to || to == from || from.next() == to || to.next() == from) return {};
+  return {this, cutFace(f.m_index, from.m_index, to.m_index)};
+}
+
+void TopoMesh::subdivideFace(TopoMeshFace f, TopoMeshVertex a, TopoMeshVertex b,
+                             const kr::vector<krLinear::Point>& chain) {
+  if (chain.isEmpty()) {
+    subdivideFace(f, a, b);
+    return;
+  }
+  const TopoMeshEdge from = f.adjacent(a);
+  if (!has(f) || !from || !b) return;
+  const TopoMeshEdge to(this, findCorner(f.m_index, b.m_index, from.m_index));
+  if (!to || to == from) return;
+  TopoMeshEdge e = to.next() == from
+                       ? TopoMeshEdge(this, cutFace(f.m_index, to.m_index, from.m_index)).twin()
+                       : TopoMeshEdge(this, cutFace(f.m_index, from.m_index, to.m_index));
+  for (const krLinear::Point& point : chain) {
+    subdivideEdge(e, point);
+    e = e.next();
+  }
+}
+
+// ---- Turning and deleting
+
+bool TopoMesh::swapEdge(TopoMeshEdge edge) {
+  if (!has(edge) || !twinsRunOpposite(edge.m_index)) return false;
+  const TopoMeshFace left = edge.face(), right = edge.twin().face();
+  if (left == right || !left.isTriangle() || !right.isTriangle()) return false;
+  const int e = edge.m_index, twin = m_edges[e].twin;
+  const int bc = m_edges[e].next, ca = m_edges[e].prev;
+  const int ad = m_edges[twin].next, db = m_edges[twin].prev;
+  const int c = m_edges[ca].origin, d = m_edges[db].origin;
+  if (c == d || findEdge(c, d) >= 0 || findEdge(d, c) >= 0) return false;
+
+  const int f = left.m_index, g = right.m_index;
+  if (m_faces[f].edge == bc) m_faces[f].edge = ca;
+  if (m_faces[g].edge == ad) m_faces[g].edge = db;
+  m_edges[ad].face = f;
+  m_edges[bc].face = g;
+  link(e, ca);
+  link(ca, ad);
+  link(ad, e);
+  link(twin, db);
+  link(db, bc);
+  link(bc, twin);
+  moveTo(e, d);
+  moveTo(twin, c);
+  return true;
+}
+
+TopoMeshFace TopoMesh::deleteEdge(TopoMeshEdge edge) {
+  if (!has(edge) || !twinsRunOpposite(edge.m_index)) return {};
+  const int e = edge.m_index, twin = m_edges[e].twin;
+  const int f = m_edges[e].face, g = m_edges[twin].face;
+  const int before = m_edges[e].prev, after = m_edges[e].next;
+  const int twinBefore = m_edges[twin].prev, twinAfter = m_edges[twin].next;
+  if (after == e || twinAfter == twin) return {};  // a face of one side
+  if (f == g && (after == twin) == (twinAfter == e)) return {};
+
+  if (f != g) {
+    for (int i = twinAfter; i != twin; i = m_edges[i].next) m_edges[i].face = f;
+    removeFace(g);
+  }
+  if (m_faces[f].edge == e) m_faces[f].edge = after;
+  if (m_faces[f].edge == twin) m_faces[f].edge = twinAfter == e ? after : twinAfter;
+  if (after != twin) link(twinBefore, after);
+  if (twinAfter != e) link(before, twinAfter);
+  removeEdge(e);
+  removeEdge(twin);
+  return {this, f};
+}
+
+void TopoMesh::deleteFace(TopoMeshFace face) {
+  if (!has(face)) return;
+  const int f = face.m_index, first = m_faces[f].edge;
+  for (int e = m_edges[first].next; e != first;) {
+    const int next = m_edges[e].next;
+    removeEdge(e);
+    e = next;
+  }
+  removeEdge(first);
+  removeFace(f);
+}
+
+// Whether the vertex lies in one closed fan of faces that merge into one around it.
+bool TopoMesh::hasDisk(int v) const {
+  int numFaces = 0, numSidesLeft = 0;
+  int e = m_vertices[v].edge;
+  do {
+    if (!twinsRunOpposite(e)) return false;
+    if (findCorner(m_edges[e].face, v, m_edges[e].next) != e) return false;
+    numSidesLeft += numSides(m_edges[e].face) - 2;
+    ++numFaces;
+    e = m_edges[m_edges[e].twin].next;
+  } while (e != m_vertices[v].edge);
+  return numSidesLeft > 0 && numFaces == TopoMeshVertex(this, v).valence();
+}
+
+TopoMeshFace TopoMesh::deleteVertex(TopoMeshVertex vertex) {
+  if (!has(vertex)) return {};
+  const int v = vertex.m_index;
+  TopoMeshFace merged;
+  if (isBoundary(v)) {
+    while (m_vertices[v].edge >= 0) deleteFace(vertex.edge().face());
+  } else if (m_vertices[v].edge >= 0) {
+    if (!hasDisk(v)) return {};
+    // Each face in turn becomes part of the first one; the last edge then ends inside it.
+    for (TopoMeshEdge e = vertex.edge(); e;) {
+      const TopoMeshEdge next = e.twin().next();
+      merged = deleteEdge(e);
+      e = next == e ? TopoMeshEdge() : next;
+    }
+  }
+  removeVertex(v);
+  return merged;
+}
+
+// ---- Merging and splitting vertices
+
+// Whether a triangle beside e may go: it needs a neighbour besides the one across e.
+bool TopoMesh::canVanish(int e) const {
+  const int f = m_edges[e].face, twin = m_edges[e].twin;
+  const int across = twin < 0 ? -1 : m_edges[twin].face;
+  for (const int side : {m_edges[e].next, m_edges[e].prev}) {
+    const int t = m_edges[side].twin;
+    if (t >= 0 && m_edges[t].face != f && m_edges[t].face != across) return true;
+  }
+  return false;
+}
+
+bool TopoMesh::canContract(int e) {
+  const int a = m_edges[e].origin, b = end(e), twin = m_edges[e].twin;
+  if (a == b) return false;
+  if (twin >= 0 && (!twinsRunOpposite(e) || (isBoundary(a) && isBoundary(b)))) return false;
+
+  int third[2] = {-1, -1};  // corners of the triangles beside e
+  for (const int side : {e, twin}) {
+    if (side < 0) continue;
+    const bool both = twin >= 0 && m_edges[e].face == m_edges[twin].face;
+    const int sidesLeft = numSides(m_edges[side].face) - (both ? 2 : 1);
+    if (sidesLeft < 2 || (both && sidesLeft < 3)) return false;
+    if (sidesLeft > 2) continue;
+    if (!canVanish(side)) return false;
+    third[side != e] = m_edges[m_edges[side].prev].origin;
+  }
+
+  // Marks the neighbours of b, then looks for them around a.
+  if (++m_mark == INT_MAX) {
+    for (Vertex& v : m_vertices) v.mark = std::min(v.mark, 0);
+    m_mark = 1;
+  }
+  for (int i = m_vertices[b].edge; i >= 0; i = m_edges[i].nextOut) {
+    m_vertices[end(i)].mark = m_vertices[m_edges[m_edges[i].prev].origin].mark = m_mark;
+  }
+  for (int i = m_vertices[a].edge; i >= 0; i = m_edges[i].nextOut) {
+    const int before = m_edges[i].prev;
+    if (end(i) == b && i != e) return false;  // a second edge between a and b
+    if (m_edges[before].origin == b && before != twin) return false;
+    for (const int v : {end(i), m_edges[before].origin}) {
+      if (v != b && v != third[0] && v != third[1] && m_vertices[v].mark == m_mark) return false;
+    }
+  }
+  return true;
+}
+
+// Takes e out of its face. A triangle goes with it, and its neighbours become each other's.
+void TopoMesh::contractSide(int e) {
+  const int f = m_edges[e].face, next = m_edges[e].next, prev = m_edges[e].prev;
+  if (m_edges[next].next == prev) {
+    const int left = m_edges[next].twin, right = m_edges[prev].twin;
+    for (const int i : {e, next, prev}) removeEdge(i);
+    removeFace(f);
+    pair(left, right);
+  } else {
+    if (m_faces[f].edge == e) m_faces[f].edge = next;
+    link(prev, next);
+    removeEdge(e);
+  }
+}
+
+bool TopoMesh::contractEdge(TopoMeshEdge edge) {
+  if (!has(edge) || !canContract(edge.m_index)) return false;
+  const int a = edge.firstVertex().m_index, b = edge.secondVertex().m_index;
+  const int twin = m_edges[edge.m_index].twin;
+  contractSide(edge.m_index);
+  if (twin >= 0) contractSide(twin);
+  moveAll(a, b);
+  removeVertex(a);
+  return true;
+}
+
+bool TopoMesh::mergeVertices(TopoMeshEdge e, TopoMeshEdge f) {
+  if (!has(e) || !has(f) || e == f || e.twin() || f.twin()) return false;
+  const int x = e.firstVertex().m_index, x2 = f.secondVertex().m_index;
+  const int y = e.secondVertex().m_index, y2 = f.firstVertex().m_index;
+  const auto canMerge = [&](int v, int w) {
+    return v == w || (findEdge(v, w) < 0 && findEdge(w, v) < 0);
+  };
+  if (!canMerge(x, x2) || !canMerge(y, y2)) return false;
+  for (const auto& [to, from] : {std::pair(x, x2), std::pair(y, y2)}) {
+    if (from == to) continue;
+    moveAll(from, to);
+    removeVertex(from);
+  }
+  pair(e.m_index, f.m_index);
+  return true;
+}
+
+// After an edge was opened: the fan that begins at one of its sides gets a vertex of its own,
+// unless it still reaches the other side.
+void TopoMesh::openVertex(Side keeps, Side moves) {
+  if (lastSide(moves) == keeps) return;
+  const int vertex = newVertex(m_vertices[m_edges[moves.corner].origin].point);
+  while (moves.corner >= 0) {
+    const Side next = across({moves.corner, !moves.arrives});  // before the corner moves
+    moveTo(moves.corner, vertex);
+    moves = next;
+  }
+}
+
+void TopoMesh::splitEdge(TopoMeshEdge edge) {
+  if (!has(edge) || !edge.twin()) return;
+  const Side start = {edge.m_index, false}, end = {edge.next().m_index, true};
+  const Side startAcross = across(start), endAcross = across(end);
+  unpair(edge.m_index);
+  if (startAcross.corner >= 0) openVertex(start, startAcross);
+  if (endAcross.corner >= 0) openVertex(end, endAcross);
+}
+
+void TopoMesh::splitVertex(TopoMeshVertex v, TopoMeshEdge edge) {
+  if (!has(v) || !has(edge) || !edge.twin() || edge.firstVertex() != v) return;
+  const Side side = {edge.m_index, false}, sideAcross = across(side);
+  unpair(edge.m_index);
+  if (sideAcross.corner >= 0) openVertex(side, sideAcross);
+}
+
+void TopoMesh::splitVertex(TopoMeshEdge in, TopoMeshEdge out) {
+  if (!has(in) || !has(out) || !in.twin() || !out.twin()) return;
+  if (in.secondVertex() != out.firstVertex()) return;
+  const Side side = {out.m_index, false}, sideAcross = across(side);
+  unpair(in.m_index);
+  unpair(out.m_index);
+  if (sideAcross.corner >= 0) openVertex(side, sideAcross);
+}
+
+// ---- Iterators
+
+TopoMeshEdgeVertexIterator::TopoMeshEdgeVertexIterator(TopoMeshVertex v, bool all)
+    : m_mesh(v.m_mesh), m_current(v.edge().m_index), m_first(m_current), m_all(all) {}
+
+// Turns one way until the boundary or the first corner, then the other way from the first.
+void TopoMeshEdgeVertexIterator::stepInFan() {
+  TopoMesh::Side next = {-1, false};
+  if (m_mesh->m_edges[m_current].isLive()) next = m_mesh->across({m_current, m_arrives});
+  if (next.corner < 0 && !m_turned && m_mesh->m_edges[m_first].isLive()) {
+    m_turned = true;
+    next = m_mesh->across({m_first, true});
+  }
+  m_current = next.corner == m_first ? -1 : next.corner;
+  m_arrives = !next.arrives;
+}
+
+// The next boundary half-edge at the end of this one, or at its start when not forward. The
+// direction turns where that one runs the other way.
+TopoMeshEdge TopoMeshBoundaryIterator::follow(bool& forward) const {
+  const TopoMesh* mesh = m_edge.m_mesh;
+  if (!m_edge.next()) return {};
+  const TopoMesh::Side here = {forward ? m_edge.next().m_index : m_edge.m_index, forward};
+  const TopoMesh::Side last = mesh->lastSide(here);
+  if (last.corner < 0) return {};
+  forward = !last.arrives;
+  return {mesh, mesh->edgeOf(last)};
+}
+
+void TopoMeshBoundaryIterator::reset(TopoMeshVertex vertex, bool forward) {
+  m_forward = forward;
+  m_edge = {};
+  for (TopoMeshEdgeVertexIterator it(vertex); it.valid() && !m_edge; it.next()) {
+    if (!it.edge().twin()) m_edge = it.edge();
+  }
+}
+
+TopoMeshEdge TopoMeshBoundaryIterator::nextEdge() { return m_edge = follow(m_forward); }
+
+TopoMeshEdge TopoMeshBoundaryIterator::prevEdge() const {
+  bool forward = !m_forward;
+  return follow(forward);
+}
+
+bool TopoMeshBoundaryIterator::getPrevNextEdges(TopoMeshEdge& in, TopoMeshEdge& out) const {
+  bool forward = false;
+  in = follow(forward);
+  out = m_edge;
+  return in && out;
+}
+
+}  // namespace krGeom

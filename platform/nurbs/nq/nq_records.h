@@ -223,6 +223,8 @@ struct nq_ssxh : nq_ob {
 struct nq_osrf : nq_ob {
   nq_surface* base;
   double d;
+  nq_mmbox bx;
+  int boxed;
 };
 
 // Points for fitting: n times three coordinates in P, normals N (or null) and two parameters in uv.

@@ -113,7 +113,7 @@ int nq_q_3pt_colin(const double* P0, const double* P1, const double* P2, int n, 
 // 1 solved, 0 singular (both outputs 0).
 int nq_slv_2x2(double a11, double a12, double a21, double a22, double b1, double b2, double* x,
                double* y);
-// 1 solved, 0 singular; A (rows) and b are overwritten.
+// 1 solved, 0 singular (x is 0); A is an array of rows.
 int nq_slv_nxn(int n, double** A, double* b, double* x);
 // 0 solved, non-zero singular.
 int nq_slv_eqn3(const double A[3][3], const double b[3], double x[3]);

@@ -1,0 +1,176 @@
+#include <algorithm>
+
+#include "nq/nq_curve.h"
+#include "nqi/Bs.h"
+#include "nqi/basis.h"
+#include "nqi/memory.h"
+#include "nqi/ring.h"
+
+namespace {
+
+using nqi::Scratch;
+
+// Brings t into the domain and finds the node where its span begins; null when all spans are empty.
+// `status` becomes -1 for a t outside. Values are compared, not cells, since callers may look at a
+// spline whose knots they are still writing.
+const nq_cnd* findSpan(const nq_spline* s, double& t, int side, int& status) {
+  const double t0 = *s->first->kn, t1 = *s->end->kn;
+  if (!(t >= t0)) {
+    if (!(t >= t0 - NQ_tol_knot)) status = -1;
+    t = t0;
+  } else if (t > t1) {
+    if (t > t1 + NQ_tol_knot) status = -1;
+    t = t1;
+  }
+  // A parameter just below a knot counts as that knot.
+  const double reach = side < 0 ? t - NQ_tol_knot : t + NQ_tol_knot;
+  const nq_cnd* found = nullptr;
+  for (const nq_cnd* node = s->first; node != s->end; node = node->next) {
+    if (!(*node->next->kn > *node->kn)) continue;
+    if (found && (side < 0 ? *node->kn >= reach : *node->kn > reach)) break;
+    found = node;
+  }
+  if (found) t = std::clamp(t, *found->kn, *found->next->kn);
+  return found;
+}
+
+// Point and k derivatives, k + 1 rows of dim values. -1 outside the domain.
+int evaluate(const nq_spline* s, double t, int side, int k, double* out) {
+  const int dim = s->dim, m = s->deg, rat = s->rat ? 1 : 0, width = dim + rat;
+  std::fill_n(out, size_t(k + 1) * dim, 0.0);
+  if (!s->first || !s->end) return -1;
+  int status = 0;
+  const nq_cnd* node = findSpan(s, t, side, status);
+  if (!node) {
+    nq_V_copy(s->first->crd, out, dim);
+    return -1;
+  }
+
+  Scratch<32> knots(2 * m);
+  const nq_cnd* at = node;
+  for (int i = m - 1; i >= 0; --i) {
+    knots[i] = *at->kn;
+    if (at->prev) at = at->prev;
+  }
+  at = node;
+  for (int i = m; i < 2 * m; ++i) {
+    at = at->next;
+    knots[i] = *at->kn;
+  }
+  Scratch<64> N((k + 1) * (m + 1));
+  nqi::basis(m, knots, t, k, N);
+
+  if (!rat) {
+    for (int i = 0; i <= m; ++i, node = node->next)
+      for (int r = 0; r <= k; ++r) {
+        const double f = N[r * (m + 1) + i];
+        for (int c = 0; c < dim; ++c) out[r * dim + c] += f * node->crd[c];
+      }
+    return status;
+  }
+  Scratch<64> sum((k + 1) * width);
+  std::fill_n(static_cast<double*>(sum), (k + 1) * width, 0.0);
+  for (int i = 0; i <= m; ++i, node = node->next)
+    for (int r = 0; r <= k; ++r) {
+      const double f = N[r * (m + 1) + i] * node->crd[dim];
+      double* row = sum + r * width;
+      for (int c = 0; c < dim; ++c) row[c] += f * node->crd[c];
+      row[dim] += f;
+    }
+  nqi::dehomogenise(dim, k, sum, out);
+  return status;
+}
+
+// The piece that counts at t. `status` becomes -1 outside and in gaps, where the nearer end counts.
+const nq_spline* findPiece(const nq_curve* c, double& t, int side, int& status) {
+  const nq_spline* before = nullptr;
+  for (const nq_spline* s : nqi::Ring(c->first)) {
+    if (!s->first || !s->end) continue;
+    const double start = *s->first->kn, end = *s->end->kn;
+    const bool passed = side < 0 ? t > end + NQ_tol_knot : t >= end - NQ_tol_knot;
+    if (passed) {
+      before = s;
+      continue;
+    }
+    const bool reached = side < 0 ? t > start + NQ_tol_knot : t >= start - NQ_tol_knot;
+    if (reached || !before) return s;
+    // Behind the end of one piece and not yet in the next.
+    const double last = *before->end->kn;
+    if (t > last + NQ_tol_knot) status = -1;
+    return t - last <= start - t ? before : s;
+  }
+  return before;
+}
+
+int evaluate(const nq_ob* c, double t, int side, int k, double* out, int& dim) {
+  if (nq_id_object(c) == NQ_K_BS) {
+    dim = static_cast<const nq_spline*>(c)->dim;
+    return evaluate(static_cast<const nq_spline*>(c), t, side, k, out);
+  }
+  int status = 0;
+  const nq_spline* s = findPiece(static_cast<const nq_curve*>(c), t, side, status);
+  if (!s) return -1;
+  dim = s->dim;
+  return evaluate(s, t, side, k, out) | status;
+}
+
+int dimension(const nq_ob* c) {
+  switch (nq_id_object(c)) {
+    case NQ_K_BS:
+      return static_cast<const nq_spline*>(c)->dim;
+    case NQ_K_CRV: {
+      auto* curve = static_cast<const nq_curve*>(c);
+      return curve->first ? curve->first->dim : curve->dim;
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+int nq_eval1_n(double t, const nq_ob* c, int side, int k, double* P, double* const* D) {
+  int dim = dimension(c);
+  if (dim < 1 || k < 0) return -1;
+  Scratch<64> out((k + 1) * dim);
+  std::fill_n(static_cast<double*>(out), (k + 1) * dim, 0.0);
+  const int status = evaluate(c, t, side, k, out, dim);
+  if (P) nq_V_copy(out, P, dim);
+  for (int r = 1; r <= k; ++r)
+    if (D && D[r - 1]) nq_V_copy(out + r * dim, D[r - 1], dim);
+  return status;
+}
+
+int nq_eval1_0(double t, const nq_ob* c, double* P) { return nq_eval1_n(t, c, 1, 0, P, nullptr); }
+int nq_eval1_1(double t, const nq_ob* c, double* P, double* D1) {
+  return nq_eval1_n(t, c, 1, 1, P, &D1);
+}
+int nq_eval1_2(double t, const nq_ob* c, double* P, double* D1, double* D2) {
+  double* const D[] = {D1, D2};
+  return nq_eval1_n(t, c, 1, 2, P, D);
+}
+int nq_eval_crv_0(double t, const nq_curve* c, double* P) { return nq_eval1_0(t, c, P); }
+
+int nq_eval1_0tk(double t, const nq_ob* c, double* P, double* T, double* K) {
+  const int dim = dimension(c);
+  if (dim < 1) return -1;
+  Scratch<32> D(3 * dim);
+  double *D1 = D, *D2 = D1 + dim, *unit = D2 + dim;
+  int status = nq_eval1_2(t, c, P, D1, D2);
+  const double speed2 = nq_v_dot(D1, D1, dim);
+  if (!nq_V_unit(D1, unit, dim)) status = -1;
+  if (T) nq_V_copy(unit, T, dim);
+  if (K) {
+    const double along = nq_v_dot(D2, unit, dim);
+    for (int i = 0; i < dim; ++i)
+      K[i] = speed2 > 0 && status == 0 ? (D2[i] - along * unit[i]) / speed2 : 0;
+  }
+  return status;
+}
+
+void nq_set_pt_soe_bs(const nq_spline* s, int end, double* P) {
+  if (s && s->first) nq_eval1_0(end ? *s->end->kn : *s->first->kn, s, P);
+}
+void nq_set_pt_soe_crv(const nq_curve* c, int end, double* P) {
+  double d[2];
+  if (nq_domain(c, d) == 0) nq_eval1_0(d[end ? 1 : 0], c, P);
+}

@@ -1,0 +1,98 @@
+#include <algorithm>
+#include <cmath>
+
+#include "nq/nq_curve.h"
+#include "nqi/memory.h"
+#include "nqi/reduce.h"
+
+// Fewer knots, lower degrees.
+
+using nqi::Bs;
+using nqi::KnotRun;
+
+int nq_bs_rem_kn_red(nq_spline* s, double tol) {
+  if (!s || !s->first) return 0;
+  Bs b = nqi::load(s);
+  const int removed = nqi::removeKnots(b, tol);
+  if (removed) {
+    if (b.form == 2) b.form = -2;
+    nqi::store(s, b);
+  }
+  return removed;
+}
+
+namespace {
+
+// Halves the worst span until the approximation holds tol; false when it takes more spans than
+// allowed. Empty spans and double knots of the source do not count.
+bool refit(const Bs& source, int deg, double tol, int most, Bs& result) {
+  std::vector<KnotRun> runs = nqi::knotRuns(source);
+  if (runs.size() < 2) return false;
+  for (KnotRun& run : runs) run.mult = 1;
+  for (;;) {
+    std::vector<double> gaps;
+    result = nqi::approximate(source, deg, runs, &gaps);
+    const double worst = *std::max_element(gaps.begin(), gaps.end());
+    if (worst <= tol) return true;
+    if (int(gaps.size()) >= most) return false;
+    // All spans that are about as bad are halved at once, so few rounds are needed.
+    std::vector<KnotRun> next{runs[0]};
+    for (size_t i = 0; i < gaps.size(); ++i) {
+      if (gaps[i] > std::max(tol, 0.25 * worst) &&
+          next.size() + (runs.size() - i) <= size_t(most) + 1)
+        next.push_back({0.5 * (runs[i].t + runs[i + 1].t), 1});
+      next.push_back(runs[i + 1]);
+    }
+    if (next.size() == runs.size()) return false;
+    runs = std::move(next);
+  }
+}
+
+}  // namespace
+
+nq_spline* nq_bs_refit_simple_kn(const nq_spline* s, int deg, double tol, int* err) {
+  Bs fitted;
+  const bool done = s && s->first && deg >= 1 && refit(nqi::load(s), deg, tol, 200, fitted);
+  if (err) *err = done ? 0 : -1;
+  return done ? nqi::make(fitted) : nullptr;
+}
+
+int nq_set_deg_bs(nq_spline* s, int deg) {
+  if (!s || !s->first || deg < 1) return -1;
+  Bs b = nqi::load(s);
+  if (deg >= b.deg) {
+    nqi::elevate(b, deg);
+    nqi::store(s, b);
+    return 0;
+  }
+  Bs lower;
+  refit(b, deg, NQ_tol_dist, 64, lower);
+  if (lower.P.empty()) return -1;
+  lower.form = -2;
+  nqi::store(s, lower);
+  return 0;
+}
+
+int nq_mono_poly_multi_internal_knot(const nq_cnd* node, const nq_spline* s) {
+  if (!node || !s || !s->first) return 0;
+  const Bs b = nqi::load(s);
+  const double t = *node->kn;
+  if (!(t > b.start() + NQ_tol_knot && t < b.end() - NQ_tol_knot)) return 0;
+  // How far the polynomials of both sides, continued, part within the neighbouring spans.
+  const int m = b.deg, width = b.stride();
+  nqi::Scratch<128> left((m + 1) * width), right((m + 1) * width);
+  nqi::eval(b, t, -1, m, left);
+  nqi::eval(b, t, 1, m, right);
+  const int before = nqi::span(b, t, -1), behind = nqi::span(b, t, 1);
+  const double h = std::max(t - b.knot(before), b.knot(behind + 1) - t);
+  double size = 0;
+  for (int i = before; i <= behind + m; ++i)
+    for (int c = 0; c < width; ++c) size = std::max(size, std::abs(b.point(i)[c]));
+  double reach = 1;
+  for (int k = 1; k <= m; ++k) {
+    reach *= h / k;
+    for (int c = 0; c < width; ++c)
+      if (std::abs(left[k * width + c] - right[k * width + c]) * reach > 1e-9 * size) return 0;
+  }
+  return 1;
+}

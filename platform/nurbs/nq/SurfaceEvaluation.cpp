@@ -1,0 +1,402 @@
+#include <algorithm>
+#include <cmath>
+
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+#include "nqi/basis.h"
+#include "nqi/memory.h"
+
+namespace {
+
+using nqi::Scratch;
+
+// One direction of the net, so that both share their code.
+struct Direction {
+  nq_snd* nq_snd::*next;
+  nq_snd* nq_snd::*prev;
+  double* nq_snd::*kn;
+};
+constexpr Direction kU{&nq_snd::nu, &nq_snd::pu, &nq_snd::ku};
+constexpr Direction kV{&nq_snd::nv, &nq_snd::pv, &nq_snd::kv};
+
+// Goes from `node`, at the start of the domain, to the node where the span of t begins; null when
+// all n spans are empty. t is brought into the span, `status` becomes -1 outside the domain.
+template <Direction D>
+const nq_snd* findSpan(const nq_snd* node, int n, double& t, int side, int& status) {
+  const double t0 = *(node->*D.kn);
+  if (!(t >= t0)) {
+    if (!(t >= t0 - NQ_tol_knot)) status = -1;
+    t = t0;
+  }
+  const double reach = side < 0 ? t - NQ_tol_knot : t + NQ_tol_knot;
+  const nq_snd* found = nullptr;
+  double start = t0, end = t0;
+  double from = t0;
+  for (; n > 0; --n) {
+    const nq_snd* next = node->*D.next;
+    const double to = *(next->*D.kn);
+    if (to > from) {
+      if (found && (side < 0 ? from >= reach : from > reach)) break;
+      found = node;
+      start = from;
+      end = to;
+    }
+    node = next;
+    from = to;
+  }
+  if (t > end) {
+    if (t > end + NQ_tol_knot) status = -1;
+    t = end;
+  }
+  t = std::max(t, start);
+  return found;
+}
+
+template <Direction D>
+void gatherKnots(const nq_snd* node, int m, double* knots) {
+  const nq_snd* at = node;
+  for (int i = m - 1; i >= 0; --i) {
+    knots[i] = *(at->*D.kn);
+    if (at->*D.prev) at = at->*D.prev;
+  }
+  at = node;
+  for (int i = m; i < 2 * m; ++i) {
+    at = at->*D.next;
+    knots[i] = *(at->*D.kn);
+  }
+}
+
+// Sums the control points behind `corner` with the basis functions: out[p][q] receives the partial
+// of order p in u and q in v for p <= ku, q <= kv and p + q <= total. W is the number of values per
+// point, K the order in both directions; 0 and -1 leave them to the arguments.
+template <int W, int K>
+void contract(const nq_snd* corner, int mu, int mv, const double* Nu, const double* Nv, int ku,
+              int kv, int total, int dim, bool rational, double* out) {
+  const int width = W ? W : dim + rational, coordinates = W ? W - (W == 4) : dim;
+  if (W) rational = W == 4;
+  if (K >= 0) ku = kv = total = K;
+  std::fill_n(out, (ku + 1) * (kv + 1) * width, 0.0);
+  Scratch<W ? W*(K + 2) : 64> row((kv + 1) * width);
+  double* const sum = row;
+  for (int i = 0; i <= mu; ++i, corner = corner->nu) {
+    std::fill_n(sum, (kv + 1) * width, 0.0);
+    const nq_snd* node = corner;
+    for (int j = 0; j <= mv; ++j, node = node->nv) {
+      const double* P = node->crd;
+      const double w = rational ? P[coordinates] : 1;
+      for (int q = 0; q <= kv; ++q) {
+        const double f = rational ? Nv[q * (mv + 1) + j] * w : Nv[q * (mv + 1) + j];
+        for (int c = 0; c < coordinates; ++c) sum[q * width + c] += f * P[c];
+        if (rational) sum[q * width + coordinates] += f;
+      }
+    }
+    for (int p = 0; p <= ku; ++p) {
+      const double f = Nu[p * (mu + 1) + i];
+      for (int q = 0; q <= kv && p + q <= total; ++q)
+        for (int c = 0; c < width; ++c)
+          out[(p * (kv + 1) + q) * width + c] += f * sum[q * width + c];
+    }
+  }
+}
+
+// Quotient rule: from partials of (w x, w y, ..., w) to those of the point, in place with the
+// weights left behind.
+void dehomogenise(int dim, int ku, int kv, int total, double* out) {
+  const int width = dim + 1;
+  const auto at = [&](int p, int q) { return out + (p * (kv + 1) + q) * width; };
+  const double w = at(0, 0)[dim];
+  for (int p = 0; p <= ku; ++p)
+    for (int q = 0; q <= kv && p + q <= total; ++q) {
+      double* value = at(p, q);
+      double bp = 1;
+      for (int i = 0; i <= p; bp = bp * (p - i) / (i + 1), ++i) {
+        double bq = 1;
+        for (int j = 0; j <= q; bq = bq * (q - j) / (j + 1), ++j) {
+          if (i + j == 0) continue;
+          const double f = bp * bq * at(i, j)[dim];
+          for (int c = 0; c < dim; ++c) value[c] -= f * at(p - i, q - j)[c];
+        }
+      }
+      for (int c = 0; c < dim; ++c) value[c] /= w;
+    }
+}
+
+struct Sides {
+  int u = 1, v = 1;
+};
+
+// Partials at (u, v) as `contract` lays them out, but with dim + rational values per entry.
+int partials(const nq_surface* s, double u, double v, Sides side, int ku, int kv, int total,
+             double* out) {
+  const int mu = s->degu, mv = s->degv;
+  const bool rational = s->ratu || s->ratv;
+  int status = 0;
+  const nq_snd* node = findSpan<kU>(s->first, s->nsu, u, side.u, status);
+  if (node) node = findSpan<kV>(node, s->nsv, v, side.v, status);
+  if (!node) {
+    std::fill_n(out, (ku + 1) * (kv + 1) * (s->dim + rational), 0.0);
+    std::copy_n(s->first->crd, s->dim, out);
+    return -1;
+  }
+  Scratch<32> knots(2 * std::max(mu, mv));
+  Scratch<64> Nu((ku + 1) * (mu + 1)), Nv((kv + 1) * (mv + 1));
+  gatherKnots<kU>(node, mu, knots);
+  nqi::basis(mu, knots, u, ku, Nu);
+  gatherKnots<kV>(node, mv, knots);
+  nqi::basis(mv, knots, v, kv, Nv);
+
+  auto* sum = contract<0, -1>;
+  if (s->dim == 3 && ku == kv && kv == total && total <= 2) {
+    using Sum = decltype(sum);
+    static constexpr Sum kSums[2][3] = {{contract<3, 0>, contract<3, 1>, contract<3, 2>},
+                                        {contract<4, 0>, contract<4, 1>, contract<4, 2>}};
+    sum = kSums[rational][total];
+  }
+  sum(node, mu, mv, Nu, Nv, ku, kv, total, s->dim, rational, out);
+  if (rational) dehomogenise(s->dim, ku, kv, total, out);
+  return status;
+}
+
+const nq_surface* surfaceOf(const nq_ob* ob) {
+  switch (nq_id_object(ob)) {
+    case NQ_K_SRF:
+      return static_cast<const nq_surface*>(ob);
+    case NQ_K_FACE:
+      return static_cast<const nq_face*>(ob)->srf;
+    case NQ_K_OSRF:
+      return static_cast<const nq_osrf*>(ob)->base;
+  }
+  return nullptr;
+}
+
+// Partials up to the total order K into the given pointers, which may be null, in the order
+// P, Su, Sv, Suu, Suv, Svv, ...
+template <int K>
+int evaluate(double u, double v, const nq_surface* s, Sides side, double* const* R) {
+  if (!s || !s->first || !s->end) return -1;
+  const int width = s->dim + (s->ratu || s->ratv);
+  Scratch<4 * (K + 1) * (K + 1)> out((K + 1) * (K + 1) * width);
+  const int status = partials(s, u, v, side, K, K, K, out);
+  for (int order = 0, i = 0; order <= K; ++order)
+    for (int q = 0; q <= order; ++q, ++i)
+      if (R[i]) nq_V_copy(out + ((order - q) * (K + 1) + q) * width, R[i], s->dim);
+  return status;
+}
+
+// The unit normal from the partials, or its limit where an edge collapses to a point. False when
+// there is none; N is then the plain product.
+bool unitNormal(const nq_surface* s, double u, double v, Sides side, const double* Su,
+                const double* Sv, double* N) {
+  nq_V_AxB(Su, Sv, N);
+  // Parameters may be degrees or radians: compare what the partials amount to over the domain.
+  const double u0 = *s->first->ku, u1 = *s->end->ku, v0 = *s->first->kv, v1 = *s->end->kv;
+  const double lu = nq_v_len(Su, 3), lv = nq_v_len(Sv, 3), tol = NQ_tol_mach10;
+  const double wu = lu * (u1 - u0), wv = lv * (v1 - v0), size = tol * std::max(wu, wv);
+  if (wu > size && wv > size) {
+    const double length = nq_v_len(N, 3);
+    if (!(length > tol * lu * lv)) return false;
+    nq_V_aA(1 / length, N, N, 3);
+    return true;
+  }
+  if (wu <= size && wv <= size) return false;
+
+  // Next to the point the partial that vanishes grows along the mixed one, towards the inside.
+  double Suv[3], limit[3];
+  double* const R[] = {nullptr, nullptr, nullptr, nullptr, Suv, nullptr};
+  evaluate<2>(u, v, s, side, R);
+  const bool atMaximum = wv <= size ? 2 * u > u0 + u1 : 2 * v > v0 + v1;
+  if (wv <= size)
+    nq_V_AxB(Su, Suv, limit);
+  else
+    nq_V_AxB(Suv, Sv, limit);
+  const double length = nq_v_len(limit, 3);
+  if (!(length > tol * std::max(lu, lv) * nq_v_len(Suv, 3))) return false;
+  nq_V_aA((atMaximum ? -1 : 1) / length, limit, N, 3);
+  return true;
+}
+
+// Point, first partials and normal of base + d N.
+int evaluateOffset(double u, double v, const nq_osrf* offset, double* P, double* Su, double* Sv,
+                   double* N) {
+  const nq_surface* s = offset->base;
+  double S[6][3], unit[3], W[3], Wu[3], Wv[3], X[3];
+  double* const R[] = {S[0], S[1], S[2], S[3], S[4], S[5]};
+  int status = s && s->dim == 3 ? evaluate<2>(u, v, s, {}, R) : -1;
+  if (status != 0 && !(s && s->first && s->dim == 3)) return -1;
+  if (!unitNormal(s, u, v, {}, S[1], S[2], unit)) status = -1;
+  nq_V_AxB(S[1], S[2], W);
+  const double length = nq_v_len(W, 3);
+  // W = Su x Sv, N = W / |W|.
+  nq_V_AxB(S[3], S[2], Wu);
+  nq_V_AxB(S[1], S[4], X);
+  nq_V_ApB(Wu, X, Wu, 3);
+  nq_V_AxB(S[4], S[2], Wv);
+  nq_V_AxB(S[1], S[5], X);
+  nq_V_ApB(Wv, X, Wv, 3);
+  const auto move = [&](const double* partial, const double* change, double* out) {
+    if (!out) return;
+    const double along = nq_v_dot(change, unit, 3);
+    for (int i = 0; i < 3; ++i)
+      out[i] = partial[i] + (length > 0 ? offset->d * (change[i] - along * unit[i]) / length : 0);
+  };
+  if (P) nq_V_ApbB(S[0], offset->d, unit, P, 3);
+  move(S[1], Wu, Su);
+  move(S[2], Wv, Sv);
+  if (N) nq_V_copy(unit, N, 3);
+  return status;
+}
+
+}  // namespace
+
+int nq_eval2_0(double u, double v, const nq_ob* s, double* P) {
+  if (nq_id_object(s) == NQ_K_OSRF)
+    return evaluateOffset(u, v, static_cast<const nq_osrf*>(s), P, nullptr, nullptr, nullptr);
+  return evaluate<0>(u, v, surfaceOf(s), {}, &P);
+}
+
+int nq_eval2_1(double u, double v, const nq_ob* s, double* P, double* Su, double* Sv) {
+  if (nq_id_object(s) == NQ_K_OSRF)
+    return evaluateOffset(u, v, static_cast<const nq_osrf*>(s), P, Su, Sv, nullptr);
+  double* const R[] = {P, Su, Sv};
+  return evaluate<1>(u, v, surfaceOf(s), {}, R);
+}
+
+int nq_eval2_2(double u, double v, const nq_ob* s, double* P, double* Su, double* Sv, double* Suu,
+               double* Suv, double* Svv) {
+  if (nq_id_object(s) == NQ_K_OSRF) return -1;
+  double* const R[] = {P, Su, Sv, Suu, Suv, Svv};
+  return evaluate<2>(u, v, surfaceOf(s), {}, R);
+}
+
+int nq_eval2_3(double u, double v, const nq_ob* s, double* P, double* Su, double* Sv, double* Suu,
+               double* Suv, double* Svv, double* Suuu, double* Suuv, double* Suvv, double* Svvv) {
+  if (nq_id_object(s) == NQ_K_OSRF) return -1;
+  double* const R[] = {P, Su, Sv, Suu, Suv, Svv, Suuu, Suuv, Suvv, Svvv};
+  return evaluate<3>(u, v, surfaceOf(s), {}, R);
+}
+
+// ---- Normals
+
+int nq_eval2_1normal(double u, double v, const nq_ob* ob, int unit, double* P, double* Su,
+                     double* Sv, double* N) {
+  double D[2][3], normal[3];
+  const nq_surface* s = surfaceOf(ob);
+  if (!s || !s->first || s->dim != 3) return -1;
+  int status;
+  if (nq_id_object(ob) == NQ_K_OSRF) {
+    status = evaluateOffset(u, v, static_cast<const nq_osrf*>(ob), P, D[0], D[1], normal);
+    if (!unit) {
+      double W[3];
+      nq_V_AxB(D[0], D[1], W);
+      nq_V_aA(nq_v_len(W, 3), normal, normal, 3);
+    }
+  } else {
+    double* const R[] = {P, D[0], D[1]};
+    status = evaluate<1>(u, v, s, {}, R);
+    if (!unit)
+      nq_V_AxB(D[0], D[1], normal);
+    else if (!unitNormal(s, u, v, {}, D[0], D[1], normal))
+      status = -1;
+  }
+  if (ob->kind == NQ_K_FACE && static_cast<const nq_face*>(ob)->rev) nq_V_neg(normal, normal, 3);
+  if (Su) nq_V_copy(D[0], Su, 3);
+  if (Sv) nq_V_copy(D[1], Sv, 3);
+  if (N) nq_V_copy(normal, N, 3);
+  return status;
+}
+
+int nq_eval2_0normal(double u, double v, const nq_ob* s, int unit, double* P, double* N) {
+  return nq_eval2_1normal(u, v, s, unit, P, nullptr, nullptr, N);
+}
+int nq_eval_srf_0_n(double u, double v, const nq_surface* s, double* P, double* N) {
+  return nq_eval2_0normal(u, v, s, 1, P, N);
+}
+
+int nq_eval2_normal(double u, double v, const nq_surface* s, int quadrant, double* N) {
+  if (!s || !s->first || s->dim != 3) return -1;
+  const Sides side{quadrant == 2 || quadrant == 3 ? -1 : 1, quadrant >= 3 ? -1 : 1};
+  double Su[3], Sv[3];
+  double* const R[] = {nullptr, Su, Sv};
+  const int status = evaluate<1>(u, v, s, side, R);
+  return unitNormal(s, u, v, side, Su, Sv, N) ? status : -1;
+}
+
+// ---- Series of partials
+
+namespace {
+
+void initialise(nq_D2* D, int order) {
+  *D = {};
+  D->nu = D->nv = order;
+}
+
+}  // namespace
+
+void nq_init_spts1(nq_D2* D) { initialise(D, 1); }
+void nq_init_spts2(nq_D2* D) { initialise(D, 2); }
+void nq_init_spts3(nq_D2* D) { initialise(D, 3); }
+void nq_init_spts4(nq_D2* D) { initialise(D, 4); }
+void nq_init_spts5(nq_D2* D) { initialise(D, 5); }
+
+void nq_eval_bisp(double u, double v, int nu, int nv, const nq_surface* s, nq_D2* D) {
+  nu = std::clamp(nu, 0, 5);
+  nv = std::clamp(nv, 0, 5);
+  *D = {};
+  D->nu = nu;
+  D->nv = nv;
+  if (!s || !s->first || !s->end) return;
+  const int width = s->dim + (s->ratu || s->ratv);
+  Scratch<4 * 36> out((nu + 1) * (nv + 1) * width);
+  partials(s, u, v, {}, nu, nv, nu + nv, out);
+  for (int i = 0; i <= nu; ++i)
+    for (int j = 0; j <= nv; ++j)
+      nq_V_copy(out + (i * (nv + 1) + j) * width, D->d[i][j], std::min(s->dim, 3));
+}
+
+int nq_D2_unit(const nq_D2* A, nq_D2* R) {
+  // With U = A / L and L^2 = A.A, the partials of L follow from those of A.A, then those of U from
+  // A = L U, both by the product rule.
+  const int nu = A->nu, nv = A->nv;
+  double L[6][6] = {};
+  nq_D2 U{};
+  U.nu = nu;
+  U.nv = nv;
+  L[0][0] = nq_v_len(A->d[0][0], 3);
+  if (!(L[0][0] > NQ_tol_mach10)) {
+    *R = U;
+    return -1;
+  }
+  for (int p = 0; p <= nu; ++p)
+    for (int q = 0; q <= nv; ++q) {
+      double length = 0, vector[3];
+      nq_V_copy(A->d[p][q], vector, 3);
+      for (int i = 0; i <= p; ++i)
+        for (int j = 0; j <= q; ++j) {
+          const double b = nq_binom(p, i) * nq_binom(q, j);
+          length += b * nq_v_dot(A->d[i][j], A->d[p - i][q - j], 3);
+          if (i + j > 0 && i + j < p + q) length -= b * L[i][j] * L[p - i][q - j];
+        }
+      if (p + q > 0) L[p][q] = length / (2 * L[0][0]);
+      for (int i = 0; i <= p; ++i)
+        for (int j = 0; j <= q; ++j)
+          if (i + j > 0)
+            nq_V_peq(-nq_binom(p, i) * nq_binom(q, j) * L[i][j], U.d[p - i][q - j], vector, 3);
+      nq_V_aA(1 / L[0][0], vector, U.d[p][q], 3);
+    }
+  *R = U;
+  return 0;
+}
+
+void nq_D2_ApbB(const nq_D2* A, double b, const nq_D2* B, nq_D2* R) {
+  const int nu = std::min(A->nu, B->nu), nv = std::min(A->nv, B->nv);
+  for (int i = 0; i <= nu; ++i)
+    for (int j = 0; j <= nv; ++j) nq_V_ApbB(A->d[i][j], b, B->d[i][j], R->d[i][j], 3);
+  R->nu = nu;
+  R->nv = nv;
+}
+
+int nq_eval_te(double t, const nq_tedge* edge, double uv[2], int* status) {
+  const int result = edge && edge->pcrv ? nq_eval1_0(edge->rev ? -t : t, edge->pcrv, uv) : -1;
+  if (status && result != 0) *status = 1;
+  return result;
+}

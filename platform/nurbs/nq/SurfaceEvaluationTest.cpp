@@ -1,0 +1,139 @@
+#include <numbers>
+
+#include "nq/TestShapes.h"
+
+namespace {
+
+using namespace shapes;
+using std::numbers::pi;
+
+TEST(SurfaceEvaluation, PartialsAgreeWithDifferences) {
+  const struct {
+    Layout u, v;
+  } cases[] = {{{3, 4, 1, 0, 0}, {3, 3, 1, 0, 0}},
+               {{3, 4, 1, 1, 0}, {2, 3, 1, 0, 0}},
+               {{5, 2, 1, 0, 0}, {1, 3, 1, 0, 0}}};
+  for (const auto& c : cases) {
+    Surface s = surface(c.u, c.v);
+    const double u = 1.3, v = 1.2, h = 1e-4;
+    double D[10][3], low[2][10][3], high[2][10][3];
+    const auto eval = [&](double u, double v, double(*R)[3]) {
+      EXPECT_EQ(nq_eval2_3(u, v, s, R[0], R[1], R[2], R[3], R[4], R[5], R[6], R[7], R[8], R[9]), 0);
+    };
+    eval(u, v, D);
+    eval(u - h, v, low[0]);
+    eval(u + h, v, high[0]);
+    eval(u, v - h, low[1]);
+    eval(u, v + h, high[1]);
+    // Every partial but the first from the one before it, in u or in v.
+    const int from[10][2] = {{},     {0, 0}, {0, 1}, {1, 0}, {1, 1},
+                             {2, 1}, {3, 0}, {3, 1}, {5, 0}, {5, 1}};
+    for (int i = 1; i < 10; ++i)
+      for (int x = 0; x < 3; ++x) {
+        const auto [f, dir] = from[i];
+        EXPECT_NEAR(D[i][x], (high[dir][f][x] - low[dir][f][x]) / (2 * h),
+                    1e-4 * (1 + std::abs(D[i][x])))
+            << name(c.u) << ", partial " << i;
+      }
+    nq_D2 all;
+    nq_eval_bisp(u, v, 3, 3, s, &all);
+    for (int x = 0; x < 3; ++x)
+      EXPECT_NEAR(all.d[2][1][x], D[7][x], 1e-9 * (1 + std::abs(D[7][x])));
+  }
+}
+
+TEST(SurfaceEvaluation, UnitSeries) {
+  Surface s = surface({5, 1, 1, 0, 0}, {5, 1, 1, 0, 0});
+  nq_D2 A, U, shifted;
+  const double h = 1e-5;
+  nq_eval_bisp(1.3, 1.2, 3, 3, s, &A);
+  ASSERT_EQ(nq_D2_unit(&A, &U), 0);
+  nq_eval_bisp(1.3 + h, 1.2, 3, 3, s, &shifted);
+  nq_D2_unit(&shifted, &shifted);
+  for (int q = 0; q <= 3; ++q)
+    for (int x = 0; x < 3; ++x)
+      EXPECT_NEAR(U.d[1][q][x], (shifted.d[0][q][x] - U.d[0][q][x]) / h,
+                  1e-3 * (1 + std::abs(U.d[2][q][x])));
+}
+
+// A sphere with its poles at the ends of v, as a half circle turned about z.
+Surface sphere(double r) {
+  const double O[3] = {}, X[3] = {1, 0, 0}, Y[3] = {0, 1, 0}, down[3] = {0, 0, -1};
+  Spline circle(nq_bs_ell(O, X, Y, 0, 2 * pi, 3, nullptr));
+  Spline half(nq_bs_ell(O, X, down, -pi / 2, pi / 2, 3, nullptr));  // from the north pole
+  nq_surface* s = nq_bld_srf_uv_bs(3, circle, half);
+  nq_snd* row = s->first;
+  for (const nq_cnd* c = circle->first; c; c = c->next, row = row->nu) {
+    nq_snd* node = row;
+    for (const nq_cnd* h = half->first; h; h = h->next, node = node->nv) {
+      const double P[4] = {r * h->crd[0] * c->crd[0], r * h->crd[0] * c->crd[1], r * h->crd[2],
+                           h->crd[3] * c->crd[3]};
+      nq_V_copy(P, node->crd, 4);
+    }
+  }
+  return s;
+}
+
+TEST(SurfaceEvaluation, NormalOfASphereAlsoAtItsPoles) {
+  Surface s = sphere(2);
+  nq_set_poleuv(s);
+  nq_set_formuv(s);
+  EXPECT_EQ(s->poleu, 0);
+  EXPECT_EQ(s->polev, 3);
+  EXPECT_EQ(s->formu, 1);
+  EXPECT_EQ(s->formv, 0);
+  nq_srf_chv_lnu(s, 0, 360);  // degrees must not matter
+  double inward = 0;
+  for (double v : {-pi / 2, -pi / 2 + 1e-13, -1.0, 0.0, 0.3, pi / 2 - 1e-13, pi / 2})
+    for (double u : {0.0, 17.0, 90.0, 271.0, 360.0}) {
+      double P[3], N[3], Su[3], Sv[3];
+      ASSERT_EQ(nq_eval2_1normal(u, v, s, 1, P, Su, Sv, N), 0) << u << " " << v;
+      EXPECT_NEAR(nq_v_len(P, 3), 2, 1e-14);
+      const double out = nq_v_dot(P, N, 3) / 2;
+      if (inward == 0) inward = out;
+      EXPECT_NEAR(out, inward, 1e-9) << u << " " << v;
+    }
+  EXPECT_NEAR(std::abs(inward), 1, 1e-9);
+
+  // The other orientation, with the poles at the ends of u.
+  nq_srf_trns(s);
+  double P[3], N[3];
+  EXPECT_EQ(s->poleu, 3);
+  for (double u : {-pi / 2, 0.5, pi / 2}) {
+    EXPECT_EQ(nq_eval2_0normal(u, 33, s, 1, P, N), 0);
+    EXPECT_NEAR(nq_v_dot(P, N, 3) / 2, -inward, 1e-9) << u;
+  }
+}
+
+TEST(SurfaceEvaluation, OffsetOfASphereIsASphere) {
+  Surface s = sphere(2);
+  Owned<nq_osrf> offset(nq_srf_prc_off(s, 0.5));
+  double N[3], P[3], Su[3], Sv[3], low[3], high[3];
+  nq_eval2_0normal(1, 0.3, s, 1, P, N);
+  const double r = 2 + 0.5 * nq_v_dot(P, N, 3) / 2;
+  EXPECT_EQ(nq_eval2_1(1, 0.3, offset, P, Su, Sv), 0);
+  EXPECT_NEAR(nq_v_len(P, 3), r, 1e-14);
+  nq_eval2_0(1, 0.3 - 1e-5, offset, low);
+  nq_eval2_0(1, 0.3 + 1e-5, offset, high);
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(Sv[i], (high[i] - low[i]) / 2e-5, 1e-8);
+}
+
+TEST(SurfaceEvaluation, SidesOfAFold) {
+  // A ridge along v: up with u, then down.
+  Spline profile(nq_bld_bs(3, nullptr, nullptr, 0, 1, 2, 0));
+  const double P[3][3] = {{0, 0, 0}, {1, 0, 1}, {2, 0, 0}}, D[3] = {0, 1, 0};
+  int i = 0;
+  for (nq_cnd* node = profile->first; node; node = node->next) nq_V_copy(P[i++], node->crd, 3);
+  Surface s(nq_srf_extr_bs(profile, D, 3, 0, 1));
+  for (int quadrant = 1; quadrant <= 4; ++quadrant) {
+    double N[3];
+    EXPECT_EQ(nq_eval2_normal(1, 0.5, s, quadrant, N), 0);
+    EXPECT_NEAR(N[0], quadrant == 1 || quadrant == 4 ? std::sqrt(0.5) : -std::sqrt(0.5), 1e-15);
+    EXPECT_NEAR(N[2], std::sqrt(0.5), 1e-15);
+  }
+  double Q[3];
+  EXPECT_EQ(nq_eval2_0(5, 0.5, s, Q), -1);
+  EXPECT_EQ(Q[0], 2);
+}
+
+}  // namespace

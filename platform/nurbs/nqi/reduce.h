@@ -1,0 +1,16 @@
+#pragma once
+
+#include "nqi/Bs.h"
+
+namespace nqi {
+
+// Removes inner knot copies as long as the curve moves by no more than tol anywhere, the cheapest
+// first. Returns how many. The ends stay exactly.
+int removeKnots(Bs& b, double tol);
+
+// The polynomial spline over these knots with exact ends that comes nearest to `source` at equal
+// parameters (least squares); the distance it leaves in each of its spans goes to `gaps`.
+Bs approximate(const Bs& source, int deg, std::span<const KnotRun> runs,
+               std::vector<double>* gaps = nullptr);
+
+}  // namespace nqi

@@ -1,0 +1,184 @@
+#include "units/NumberStyle.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdint>
+
+namespace Mensura::Detail {
+namespace {
+
+// A decimal number that keeps as many digits as can matter.
+class Decimal {
+ public:
+  void addDigit(int digit, bool fraction) {
+    if (m_mantissa < std::uint64_t{100'000'000'000'000'000}) {
+      m_mantissa = m_mantissa * 10 + digit;
+      m_exponent -= fraction;
+    } else {
+      m_exponent += !fraction;
+    }
+  }
+
+  double value(int exponent) const {
+    exponent += m_exponent;
+    static constexpr double kPowers[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                         1e8,  1e9,  1e10, 1e11, 1e12, 1e13, 1e14, 1e15,
+                                         1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+    if (m_mantissa < 1ull << 53 && std::abs(exponent) < std::ssize(kPowers)) {  // both are exact
+      const double mantissa = static_cast<double>(m_mantissa);
+      return exponent < 0 ? mantissa / kPowers[-exponent] : mantissa * kPowers[exponent];
+    }
+    char text[40];
+    char* end = std::to_chars(text, text + 20, m_mantissa).ptr;
+    *end++ = 'e';
+    end = std::to_chars(end, std::end(text), exponent).ptr;
+    double result = exponent < 0 || !m_mantissa ? 0 : HUGE_VAL;  // what remains when out of range
+    std::from_chars(text, end, result);
+    return result;
+  }
+
+ private:
+  std::uint64_t m_mantissa = 0;
+  int m_exponent = 0;
+};
+
+}  // namespace
+
+void NumberStyle::setText(Token token, std::u16string_view text) {
+  m_texts[token] = text;
+  setLatest(token);
+}
+
+void NumberStyle::setDigits(const char16_t* digits) {
+  std::copy_n(digits, 10, m_digits.begin());
+  setLatest(Digit);
+}
+
+void NumberStyle::setLatest(Token token) {
+  const auto place = std::ranges::find(m_latest, token);
+  std::rotate(m_latest.begin(), place, place + 1);
+}
+
+NumberStyle::Found NumberStyle::match(Token token, const char16_t* text) const {
+  if (token == ExponentLetter) return {token, *text == u'e' || *text == u'E'};
+  if (token == Digit) {
+    const auto digit = std::ranges::find(m_digits, *text) - m_digits.begin();
+    return {token, digit < 10, static_cast<int>(digit)};
+  }
+  const std::u16string& own = m_texts[token];
+  for (std::size_t i = 0; i < own.size(); ++i)
+    if (text[i] != own[i]) return {};
+  return {token, static_cast<int>(own.size())};
+}
+
+NumberStyle::Found NumberStyle::tokenAt(const char16_t* text) const {
+  Found longest;
+  if (!*text) return longest;
+  for (const Token token : m_latest)
+    if (const Found found = match(token, text); found.length > longest.length) longest = found;
+  return longest;
+}
+
+NumberStyle::Number NumberStyle::readNumber(const char16_t* text) const {
+  const char16_t* at = text;
+  const char16_t* end = text;  // of what is surely part of the number
+  Found next = tokenAt(at);
+  const auto skip = [&] {
+    at += next.length;
+    next = tokenAt(at);
+  };
+  const auto skipSign = [&] {
+    const bool negative = next.token == NegativeSign;
+    if (negative || next.token == PositiveSign) skip();
+    return negative;
+  };
+
+  const bool negative = skipSign();
+  Decimal decimal;
+  while (next.token == Digit || (next.token == GroupSeparator && end != text)) {
+    if (next.token == Digit) decimal.addDigit(next.digit, false);
+    skip();
+    end = at;
+  }
+  const bool hasPoint = next.token == DecimalSeparator;
+  if (hasPoint) {
+    skip();
+    if (end != text) end = at;
+    for (; next.token == Digit; end = at) {
+      decimal.addDigit(next.digit, true);
+      skip();
+    }
+  }
+  if (end == text) return {};
+
+  int exponent = 0;
+  if (next.token == ExponentLetter) {
+    skip();
+    const bool small = skipSign();
+    for (; next.token == Digit; end = at) {
+      exponent = std::min(exponent * 10 + next.digit, 100'000);
+      skip();
+    }
+    if (small) exponent = -exponent;
+  }
+  const double value = decimal.value(exponent);
+  return {static_cast<int>(end - text), negative ? -value : value, hasPoint};
+}
+
+void NumberStyle::writeNumber(TextWriter& out, double value, int decimals) const {
+  writeSign(out, value < 0);
+  writeMagnitude(out, std::abs(value), decimals);
+}
+
+void NumberStyle::writeSign(TextWriter& out, bool negative) const {
+  out.put(m_texts[negative ? NegativeSign : PositiveSign]);
+}
+
+void NumberStyle::writeMagnitude(TextWriter& out, double magnitude, int decimals) const {
+  std::chars_format form = std::chars_format::fixed;
+  switch (format) {
+    case NumberFormat::ScientificUpper:
+    case NumberFormat::ScientificLower:
+      form = std::chars_format::scientific;
+      break;
+    case NumberFormat::GeneralUpper:
+    case NumberFormat::GeneralLower:
+      form = std::chars_format::general;
+      break;
+    case NumberFormat::FixedPoint:
+    case NumberFormat::Number:
+      break;
+    default:
+      return out.fail();
+  }
+  const bool isUpper =
+      format == NumberFormat::ScientificUpper || format == NumberFormat::GeneralUpper;
+  const bool isGrouped = format == NumberFormat::Number && groupSizes[0] != 0;
+
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  char text[512];  // the largest number has 309 digits before the point, and 99 may follow
+  const char* end = std::to_chars(text, std::end(text), magnitude, form, decimals).ptr;
+  const char* point = std::find_if_not<const char*>(text, end, isDigit);
+  for (const char* c = text; c != end; ++c) {
+    if (isDigit(*c)) {
+      out.put(m_digits[*c - '0']);
+      if (isGrouped && c + 1 < point && isGroupEnd(point - c - 1)) out.put(m_texts[GroupSeparator]);
+    } else if (*c == '.') {
+      out.put(m_texts[DecimalSeparator]);
+    } else if (*c == '+' || *c == '-') {
+      writeSign(out, *c == '-');
+    } else {
+      out.put(isUpper ? *c - 'a' + 'A' : *c);
+    }
+  }
+}
+
+bool NumberStyle::isGroupEnd(std::ptrdiff_t digitsBehind) const {
+  for (std::size_t i = 0; i + 1 < groupSizes.size() && digitsBehind > 0; ++i)
+    digitsBehind -= groupSizes[i];
+  if (digitsBehind <= 0) return digitsBehind == 0;
+  return groupSizes.back() != 0 && digitsBehind % groupSizes.back() == 0;
+}
+
+}  // namespace Mensura::Detail

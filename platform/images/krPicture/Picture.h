@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 // Pictures from files: PNG, JPEG, TIFF, BMP and Radiance HDR, told apart by their content. The
@@ -24,5 +25,9 @@ bool load(const char16_t* file, Picture& picture);
 
 // Writes a PNG file, or for floats a Radiance file, which has no alpha.
 bool save(const char16_t* file, const Picture& picture);
+
+// The name as the system takes it: UTF-8 with "/". The code units 0xDC80 ... 0xDCFF stand for single
+// bytes of names that aren't UTF-8.
+std::string systemPath(const char16_t* file);
 
 }  // namespace krPicture

@@ -262,6 +262,14 @@ class IShaderBase {
   virtual int getShaderKind() const = 0;
 };
 
+// Takes a member of a shader from such a block.
+template <class T>
+void updateFrom(const void* block, const IShaderBase& shader, T& member) {
+  const std::ptrdiff_t offset =
+      reinterpret_cast<const std::byte*>(&member) - reinterpret_cast<const std::byte*>(&shader);
+  std::memcpy(&member, static_cast<const std::byte*>(block) + offset, sizeof member);
+}
+
 class MaterialShader : public IShaderBase {
  public:
   int getClassRevision() const override { return 1; }

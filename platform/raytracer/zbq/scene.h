@@ -1,0 +1,93 @@
+#pragma once
+
+#include <embree3/rtcore.h>
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "zbq/device.h"
+#include "zbq/mesh.h"
+
+namespace zbq {
+
+// What a picture shows.
+struct SceneSource {
+  GroupHandle root;
+  ShaderHandle environment;  // an EnvironmentShader; without one the background is black, alpha 0
+  // Groups whose entities are lit by these lights in place of their own.
+  std::vector<std::pair<GroupHandle, std::shared_ptr<const LightGroups>>> lights;
+  bool operator==(const SceneSource&) const = default;
+};
+
+// A light as it stands in the world.
+struct PlacedLight {
+  const LightShader* shader;
+  bool directional, castsShadows;
+  Vec3f position;
+  Vec3f axis;  // of a directional light: toward it
+  float size;  // radius, or the tangent of half the angle
+  float range, cosCone;
+  std::int32_t tag;
+};
+
+// An entity as it stands in the world.
+struct Instance {
+  const Entity::Data* entity;
+  Mat4f toWorld, toObject;
+  std::size_t lights;  // which list of the scene
+};
+
+struct Hit {
+  const Instance* instance = nullptr;
+  unsigned triangle = 0;
+  float u = 0, v = 0;  // weights of the second and third corner
+};
+
+// The groups of a source taken apart and made ready for tracing. Reading is safe from any thread.
+class Scene {
+ public:
+  Scene() = default;
+  ~Scene();
+  Scene(const Scene&) = delete;
+  Scene& operator=(const Scene&) = delete;
+
+  // Catches up with the source and everything in it; cheap when nothing has changed.
+  void update(const SceneSource& source);
+
+  // The nearest hit of an entity that a ray with this Entity::Visibility bit sees.
+  std::optional<Hit> nearest(const Vec3f& origin, const Vec3f& direction, float distance,
+                             unsigned visibility) const;
+
+  std::span<const PlacedLight> lights(const Instance& instance) const {
+    return m_lights[instance.lights];
+  }
+  const EnvironmentShader* environment() const {
+    return m_source.environment.valid() ? m_source.environment->environment() : nullptr;
+  }
+  // What the surroundings send to a surface with this normal: the mean over its half sphere,
+  // weighted by the cosine.
+  Vec3f ambientLight(const Vec3f& normal) const;
+
+ private:
+  using Lists = std::map<const LightGroups*, std::size_t>;
+  void rebuild();
+  void addGroup(const Group& group, const Mat4f& toWorld,
+                const std::shared_ptr<const LightGroups>& lights, Lists& lists, int depth);
+  void placeLights();
+  void measureAmbientLight();
+
+  SceneSource m_source;
+  Revision m_revision;
+  RTCScene m_top = nullptr;
+  std::vector<Instance> m_instances;
+  std::vector<std::shared_ptr<const LightGroups>> m_lightGroups;
+  std::vector<std::vector<PlacedLight>> m_lights;  // for each of them
+  const Shader* m_measured = nullptr;              // whose light the coefficients describe
+  std::uint64_t m_measuredChanges = 0;
+  Vec3f m_ambient[9];
+};
+
+}  // namespace zbq

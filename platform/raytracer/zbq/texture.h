@@ -1,0 +1,58 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "krPicture/Picture.h"
+#include "zbq/shader.h"
+
+namespace zbq {
+
+enum Wrap { kRepeat = 0, kEdge = 1, kBorder = 2 };
+
+struct TextureSettings {
+  std::u16string file;
+  bool invert = false;     // the colours, not alpha
+  bool cube = false;       // looked up by direction
+  bool linearize = false;  // the picture holds display colours; those with light values stay
+  int wrapU = kRepeat, wrapV = kRepeat;
+  float border[4] = {0, 0, 0, 1};
+  auto operator<=>(const TextureSettings&) const = default;
+};
+
+// A picture that shaders can look up: bilinear, v = 0 at the bottom row; by one number the nearest
+// texel, since such textures hold numbers. Coordinates that aren't finite read the texel at (0, 0).
+class Texture final : public HostTexture, public std::enable_shared_from_this<Texture> {
+ public:
+  // Null when the file can't be read, or for a cube is neither an upright cross of six faces nor a
+  // latitude-longitude picture twice as wide as high. While anybody holds a texture, asking again
+  // for the same file and settings gives the same one, unless the file has changed.
+  static std::shared_ptr<const Texture> open(const TextureSettings& settings);
+
+  // The same from a picture in memory; `file` isn't read.
+  Texture(std::shared_ptr<const krPicture::Picture> picture, const TextureSettings& settings);
+  static bool isUsable(const krPicture::Picture& picture, bool cube);
+
+  bool isCube() const { return m_cube; }
+  TextureHandle handle() const { return {this, m_id}; }
+
+  void lookup(Vec4f& out, float u) const override;
+  void lookup(Vec4f& out, const Vec2f& uv) const override;
+  void lookup(Vec4f& out, const Vec3f& direction) const override;  // (x, z, -y) of the world's
+
+ private:
+  Vec4f texel(int x, int row) const;  // row 0 at the bottom
+  Vec4f blend(int x0, int x1, int row0, int row1, float fx, float fy) const;
+  Vec4f lookupCross(const Vec3f& direction) const;
+
+  std::shared_ptr<const krPicture::Picture> m_picture;
+  bool m_cube;
+  int m_wrap[2];
+  Vec4f m_border;
+  std::int32_t m_id;
+  float m_values[256];  // what the bytes of the picture stand for
+};
+
+}  // namespace zbq

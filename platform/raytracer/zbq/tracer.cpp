@@ -1,0 +1,489 @@
+#include "zbq/tracer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "zbq/noise.h"
+
+namespace zbq {
+namespace {
+
+constexpr float kPi = 3.1415927f;
+constexpr float kFaint = 1 / 256.f;  // what matters less isn't followed
+constexpr int kMostPassed = 64;      // surfaces that let a ray pass as if they weren't there
+constexpr int kMostScattered = 2;    // surfaces on the way of indirect light
+constexpr float kBrightest = 16;  // of indirect light, whose rare bright paths would leave specks
+
+// Two directions across a unit vector: after Duff and others, "Building an Orthonormal Basis,
+// Revisited" (2017).
+struct Frame {
+  Vec3f T, B;
+  explicit Frame(const Vec3f& n) {
+    const float s = std::copysign(1.f, n.z), a = -1 / (s + n.z), b = n.x * n.y * a;
+    T = {1 + s * n.x * n.x * a, s * b, -s * n.x};
+    B = {b, s + n.y * n.y * a, -n.y};
+  }
+};
+
+Vec2f onDisk(const Vec2f& random) {
+  const float r = std::sqrt(random.x), around = 2 * kPi * random.y;
+  return {r * std::cos(around), r * std::sin(around)};
+}
+
+Vec3f mirroredAbove(const Vec3f& direction, const Vec3f& normal, float side) {
+  const float cosine = dot(direction, normal);
+  return cosine * side < 0 ? direction - normal * (2 * cosine) : direction;
+}
+
+// The floats of one vertex attribute, weighted by the place in the triangle.
+Vec4f interpolate(const VertexData& data, int floats, const std::uint32_t* triangle, float u,
+                  float v) {
+  const float weights[3] = {1 - u - v, u, v};
+  float sum[4] = {};
+  for (int corner = 0; corner < 3; ++corner) {
+    float values[4];
+    std::memcpy(values, static_cast<const std::byte*>(data.first) + triangle[corner] * data.stride,
+                sizeof(float) * floats);
+    for (int i = 0; i < floats; ++i) sum[i] += weights[corner] * values[i];
+  }
+  return {sum[0], sum[1], sum[2], sum[3]};
+}
+
+// Where the first coordinate (or the second) grows along a triangle, in the mesh's own space.
+Vec3f tangent(const Mesh& mesh, const std::uint32_t* triangle, const Vec3f& normal, bool second) {
+  const VertexData& data = mesh.source().uv;
+  Vec3f along;
+  if (data.first) {
+    Vec2f uv[3];
+    for (int i = 0; i < 3; ++i)
+      std::memcpy(&uv[i], static_cast<const std::byte*>(data.first) + triangle[i] * data.stride,
+                  sizeof uv[i]);
+    const Vec3f e1 = mesh.position(triangle[1]) - mesh.position(triangle[0]);
+    const Vec3f e2 = mesh.position(triangle[2]) - mesh.position(triangle[0]);
+    const Vec2f d1 = uv[1] - uv[0], d2 = uv[2] - uv[0];
+    along = second ? e2 * d1.x - e1 * d2.x : e1 * d2.y - e2 * d1.y;
+    along = normalize(d1.x * d2.y - d2.x * d1.y < 0 ? -along : along);
+  }
+  if (dot(along, along) > 0.5f) return along;
+  const Frame frame(normal);
+  return second ? frame.B : frame.T;
+}
+
+Vec4f attribute(Shader::Attribute which, const Hit& hit, const Vec3f& objectNormal) {
+  const Mesh& mesh = *hit.instance->entity->mesh;
+  const std::uint32_t* triangle = mesh.triangle(hit.triangle);
+  const auto read = [&](const VertexData& data, int floats, const Vec4f& missing) {
+    return data.first ? interpolate(data, floats, triangle, hit.u, hit.v) : missing;
+  };
+  switch (which) {
+    case Shader::kUV:
+      return read(mesh.source().uv, 2, {});
+    case Shader::kUV1:
+      return read(mesh.source().uv1, 2, {});
+    case Shader::kColor:
+      return read(mesh.source().colors, 4, Vec4f(1));
+    default:
+      return {tangent(mesh, triangle, objectNormal, which == Shader::kBitangent), 0};
+  }
+}
+
+}  // namespace
+
+Tracer::Tracer(const Scene& scene, const TraceSettings& settings, int width, int height)
+    : m_scene(scene), m_settings(settings), m_width(width), m_height(height) {
+  m_nowhere.ray = &m_cameraRay;
+}
+
+Vec4f Tracer::look(const Vec3f& origin, const Vec3f& direction, const Vec2f& raster,
+                   const Random& random) {
+  m_raster = raster;
+  m_random = random;
+  Ray ray;
+  ray.origin = origin;
+  ray.direction = direction;
+  return follow(ray);
+}
+
+Vec3f Tracer::reflectedSurroundings(const Vec3f& direction) {
+  Ray ray;
+  ray.direction = direction;
+  ray.kind = kReflection;
+  ray.cameraPath = false;
+  return surroundings(ray).rgb();
+}
+
+Vec4f Tracer::follow(Ray ray) {
+  if (ray.importance < kFaint) return {0, 0, 0, 1};
+  if (ray.depth > m_settings.depth) return surroundings(ray);
+  for (int passed = 0; passed < kMostPassed; ++passed) {
+    const auto hit = m_scene.nearest(ray.origin, ray.direction, kEndless, ray.visibility);
+    if (!hit) return surroundings(ray);
+    Surface surface;
+    describe(surface, ray, *hit);
+    if (const auto color = shade(surface, 0)) return *color;
+    ray.origin = leave(surface, surface.context.position, ray.direction);
+  }
+  return {};
+}
+
+// The colour of the first layer from this one on that doesn't let the ray pass.
+std::optional<Vec4f> Tracer::shade(Surface& surface, std::size_t layer) {
+  const std::size_t count = surface.hit.instance->entity->materials.size();
+  for (; layer < count; ++layer) {
+    const MaterialShader* material = prepare(surface, layer).material();
+    if (!material) continue;
+    const Call call(*this, surface);
+    material->shade(*this, surface.context);
+    if (!surface.context.cutoutPassThrough) return surface.context.color;
+  }
+  return {};
+}
+
+Vec4f Tracer::surroundings(const Ray& ray) {
+  const EnvironmentShader* environment = m_scene.environment();
+  if (!environment) return {};
+  ShadingContext context;
+  context.rayOrigin = ray.origin;
+  context.rayDirection = ray.direction;
+  context.rayKind = ray.kind;
+  context.cameraPath = ray.cameraPath;
+  context.raster = m_raster;
+  context.imageSize[0] = m_width;
+  context.imageSize[1] = m_height;
+  const Call call(*this, m_nowhere);
+  environment->shade(*this, context);
+  return context.color;
+}
+
+void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit) const {
+  surface.hit = hit;
+  surface.ray = &ray;
+  ShadingContext& c = surface.context;
+  const Instance& instance = *hit.instance;
+  const Mesh& mesh = *instance.entity->mesh;
+  const std::uint32_t* triangle = mesh.triangle(hit.triangle);
+  const Vec3f& p0 = mesh.position(triangle[0]);
+  const Vec3f e1 = mesh.position(triangle[1]) - p0, e2 = mesh.position(triangle[2]) - p0;
+  c.objectPosition = p0 + e1 * hit.u + e2 * hit.v;
+  c.position = transformPoint(c.objectPosition, instance.toWorld);
+
+  // The vertex normals tell which side is the outer one.
+  Vec3f geometric = normalize(cross(e1, e2));
+  Vec3f smooth;
+  if (const VertexData& normals = mesh.source().normals; normals.first)
+    smooth = normalize(interpolate(normals, 3, triangle, hit.u, hit.v).rgb());
+  if (!(dot(smooth, smooth) > 0.5f)) smooth = geometric;  // none, or not a number
+  if (dot(geometric, smooth) < 0) geometric = -geometric;
+
+  const Mat3f toWorldNormal = upperLeft(instance.toObject);
+  c.geometricNormal = normalize(toWorldNormal * geometric);
+  c.frontSide = dot(c.geometricNormal, ray.direction) < 0;
+  const float turn = c.frontSide ? 1 : -1;
+  c.geometricNormal *= turn;
+  c.objectNormal = smooth * turn;
+
+  // On coarse meshes the smooth normal may look away from the ray, which would leave black rims.
+  constexpr float kLeast = 0.01f;
+  c.shadingNormal = normalize(toWorldNormal * c.objectNormal);
+  if (const float cosine = -dot(c.shadingNormal, ray.direction); cosine < kLeast) {
+    const Vec3f across = normalize(c.shadingNormal + ray.direction * cosine);
+    c.shadingNormal = across * std::sqrt(1 - kLeast * kLeast) - ray.direction * kLeast;
+  }
+
+  c.rayOrigin = ray.origin;
+  c.rayDirection = ray.direction;
+  c.rayKind = ray.kind;
+  c.cameraPath = ray.cameraPath;
+  c.raster = m_raster;
+  c.imageSize[0] = m_width;
+  c.imageSize[1] = m_height;
+  c.worldToObject = instance.toObject;
+  c.objectTransform = instance.toWorld;
+  c.mediumIor = c.frontSide ? 1 : ray.medium;
+  c.exitIor = 1;
+  surface.offset =
+      m_settings.precision * max(maxComponent(abs(c.position)), length(c.position - ray.origin));
+}
+
+// Clears the results and fills in what the layer's shader wants to know of the vertices.
+const Shader& Tracer::prepare(Surface& surface, std::size_t layer) {
+  surface.layer = layer;
+  ShadingContext& c = surface.context;
+  c.color = {0, 0, 0, 1};
+  c.transmission = {};
+  c.sampleValue = {};
+  c.sampleKind = kNoLobe;
+  c.cutoutPassThrough = false;
+  const Shader& shader = *surface.hit.instance->entity->materials[layer].get();
+  for (const Shader::Varying& varying : shader.varyings()) {
+    const Vec4f value = attribute(varying.attribute, surface.hit, c.objectNormal);
+    std::memcpy(c.varyings + varying.offset, &value, sizeof(float) * varying.floats);
+  }
+  return shader;
+}
+
+Vec3f Tracer::leave(const Surface& surface, const Vec3f& P, const Vec3f& direction) {
+  const Vec3f& normal = surface.context.geometricNormal;
+  return P + normal * (dot(direction, normal) < 0 ? -surface.offset : surface.offset);
+}
+
+Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const {
+  Ray ray = *m_surface->ray;
+  ray.direction = normalize(direction);
+  ray.origin = leave(*m_surface, P, ray.direction);
+  ray.kind = kind;
+  ++ray.depth;
+  ray.importance *= importance;
+  if (kind == kReflection) ray.visibility = Entity::kToReflection;
+  return ray;
+}
+
+// Turns a direction away by a random angle: by the widths along two others, which need not be
+// perpendicular to it.
+Vec3f Tracer::lean(const Vec3f& direction, const Vec3f& T, const Vec3f& B, float alongT,
+                   float alongB, float share) {
+  const Vec2f random = m_random.next2D();
+  const float around = 2 * kPi * random.x;
+  Vec3f aside =
+      T * (clampUnit(alongT) * std::cos(around)) + B * (clampUnit(alongB) * std::sin(around));
+  aside -= direction * dot(aside, direction);
+  const float width = length(aside);
+  if (!(width > 0)) return direction;
+  const float angle = share * 2 * std::atan(width * std::sqrt(random.y / (1 - random.y)));
+  const Vec3f leaned = direction * std::cos(angle) + aside * (std::sin(angle) / width);
+  const Vec3f& normal = m_surface->context.geometricNormal;
+  return mirroredAbove(leaned, normal, dot(direction, normal));
+}
+
+Vec3f Tracer::traceRay(int kind, const Vec3f& origin, const Vec3f& direction, float importance) {
+  return follow(next(kind, origin, direction, importance)).rgb();
+}
+
+Vec3f Tracer::traceReflection(const Vec3f& origin, const Vec3f& direction, float importance) {
+  Ray ray = next(kReflection, origin, direction, importance);
+  ray.cameraPath = false;
+  return follow(ray).rgb();
+}
+
+Vec3f Tracer::traceGlossyReflection(const Vec3f& origin, const Vec3f& direction, float roughness,
+                                    float importance) {
+  if (!(roughness > 0)) return traceReflection(origin, direction, importance);
+  const Frame frame(direction);
+  return traceAnisotropicReflection(origin, direction, frame.T, frame.B, roughness, roughness,
+                                    importance);
+}
+
+Vec3f Tracer::traceAnisotropicReflection(const Vec3f& origin, const Vec3f& direction,
+                                         const Vec3f& T, const Vec3f& B, float alongT, float alongB,
+                                         float importance) {
+  return traceReflection(origin, lean(direction, T, B, alongT, alongB, 1), importance);
+}
+
+Vec4f Tracer::traceRefraction(const Vec3f& origin, const Vec3f& direction, float roughness,
+                              float importance) {
+  if (!(roughness > 0)) return follow(next(kContinued, origin, direction, importance));
+  const Frame frame(direction);
+  return follow(next(kContinued, origin,
+                     lean(direction, frame.T, frame.B, roughness, roughness, 0.5f), importance));
+}
+
+Vec4f Tracer::traceBehind(const Vec3f& P, const Vec3f& direction, float importance) {
+  const Ray ray = next(kContinued, P, direction, importance);
+  if (m_surface->hit.instance && ray.importance >= kFaint && ray.depth <= m_settings.depth) {
+    Surface below = *m_surface;
+    below.ray = &ray;
+    below.context.rayKind = ray.kind;
+    if (const auto color = shade(below, m_surface->layer + 1)) return *color;
+  }
+  return follow(ray);
+}
+
+bool Tracer::ask(const PlacedLight& light, const Vec3f& P, const Vec3f& N, LightSample& sample) {
+  ShadingContext& c = m_surface->context;
+  const Vec3f toCentre = light.directional ? light.axis : light.position - P;
+  Vec3f toLight = toCentre;
+  if (light.size > 0) {
+    const Frame frame(normalize(toCentre));
+    const Vec2f at = onDisk(m_random.next2D()) * light.size;
+    toLight += frame.T * at.x + frame.B * at.y;
+  }
+  const float distance = length(toLight);
+  sample.direction = normalize(toLight);
+  if (!(dot(sample.direction, N) > 0)) return false;
+  if (!light.directional &&
+      (distance > light.range || -dot(sample.direction, light.axis) < light.cosCone))
+    return false;
+
+  constexpr float kFarAway = 1e6f;  // where a directional light is said to be
+  c.lightDistance = light.directional ? kFarAway : distance;
+  c.lightPosition = P + sample.direction * c.lightDistance;
+  c.lightDirection = -sample.direction;
+  c.spotAxis = light.directional ? -light.axis : light.axis;
+  c.lightColor = {};
+  c.lightTransmission = Vec3f(1);
+  m_asked = &light;
+  light.shader->shade(*this, c);
+  m_asked = nullptr;
+  if (c.lightColor == Vec3f()) return false;
+  sample.unshadowedColor = c.lightColor;
+  sample.transmission = c.lightTransmission;
+  sample.color = c.lightColor * c.lightTransmission;
+  sample.kind = light.tag;
+  return true;
+}
+
+const LightSample* Tracer::lightSamples(int, const Vec3f& P, const Vec3f& N) {
+  if (!m_surface->hit.instance) return nullptr;
+  const LightSample* first = nullptr;
+  const LightSample** link = &first;
+  for (const PlacedLight& light : m_scene.lights(*m_surface->hit.instance)) {
+    if (m_samplesUsed == m_samples.size()) m_samples.emplace_back();
+    LightSample& sample = m_samples[m_samplesUsed];
+    sample = {};
+    if (!ask(light, P, N, sample)) continue;
+    ++m_samplesUsed;
+    *link = &sample;
+    link = &sample.next;
+  }
+  return first;
+}
+
+Vec3f Tracer::ambientLight(const Vec3f&, const Vec3f& N) { return m_scene.ambientLight(N); }
+
+Vec3f Tracer::shadowTransmission(const Vec3f& P, const Vec3f& lightPosition) {
+  if (!m_settings.shadows || (m_asked && !m_asked->castsShadows)) return Vec3f(1);
+  const bool endless = m_asked && m_asked->directional;
+  const Vec3f toLight = endless ? -m_surface->context.lightDirection : lightPosition - P;
+  const Vec3f direction = normalize(toLight);
+  return transmissionAlong(leave(*m_surface, P, direction), direction,
+                           endless ? kEndless : length(toLight) - 2 * m_surface->offset,
+                           Entity::kToShadow);
+}
+
+// The share of light that arrives past everything on the way.
+Vec3f Tracer::transmissionAlong(const Vec3f& origin, const Vec3f& direction, float distance,
+                                unsigned visibility) {
+  Vec3f share(1);
+  Ray ray = *m_surface->ray;
+  ray.origin = origin;
+  ray.direction = direction;
+  ray.kind = kShadow;
+  ray.cameraPath = false;
+  for (int passed = 0; passed < kMostPassed; ++passed) {
+    const auto hit = m_scene.nearest(ray.origin, direction, distance, visibility);
+    if (!hit) return share;
+    Surface surface;
+    describe(surface, ray, *hit);
+    const Call call(*this, surface);
+    for (std::size_t i = 0; i < hit->instance->entity->materials.size(); ++i) {
+      const Shader& shader = prepare(surface, i);
+      if (!shader.material() || !shader.has(kTransmission)) return {};
+      shader.material()->transmission(*this, surface.context);
+      share *= surface.context.transmission;
+    }
+    if (!(maxComponent(share) >= kFaint)) return {};
+    const Vec3f from = leave(surface, surface.context.position, direction);
+    distance -= length(from - ray.origin);
+    if (!(distance > 0)) return share;
+    ray.origin = from;
+  }
+  return {};
+}
+
+Vec3f Tracer::aroundNormal(const Vec3f& N) {
+  const Vec2f at = onDisk(m_random.next2D());
+  const Frame frame(N);
+  const Vec3f direction =
+      frame.T * at.x + frame.B * at.y + N * std::sqrt(max(0, 1 - at.x * at.x - at.y * at.y));
+  const Vec3f& geometric = m_surface->context.geometricNormal;
+  return mirroredAbove(direction, geometric, dot(N, geometric));
+}
+
+Vec3f Tracer::ambientOcclusion(const Vec3f& P, const Vec3f& N, float importance) {
+  if (!m_surface->hit.instance || !(m_surface->ray->importance * importance >= kFaint))
+    return Vec3f(1);
+  const float own = m_surface->hit.instance->entity->occlusionDistance;
+  const Vec3f direction = aroundNormal(N);
+  return transmissionAlong(leave(*m_surface, P, direction), direction,
+                           own > 0 ? own : m_settings.occlusionDistance, Entity::kToOcclusion);
+}
+
+// Light from one of the surface's lights, chosen at random, that it scatters back along the ray.
+Vec3f Tracer::lightFromOne(Surface& surface, const Shader& shader) {
+  ShadingContext& c = surface.context;
+  const auto lights = m_scene.lights(*surface.hit.instance);
+  LightSample sample;
+  const bool lit =
+      !lights.empty() && ask(lights[static_cast<std::size_t>(m_random.next() * lights.size())],
+                             c.position, c.shadingNormal, sample);
+  c.sampleDirection = lit ? sample.direction : c.shadingNormal;
+  shader.material()->evaluateScattering(*this, c);
+  // Shaders leave out 1 / pi of diffuse light, and so of its scattering.
+  return lit && c.sampleCosine > 0
+             ? c.sampleValue * sample.color * (c.sampleCosine * kPi * lights.size())
+             : Vec3f();
+}
+
+Vec3f Tracer::indirectDiffuse(const Vec3f& P, const Vec3f& N, float importance) {
+  Ray ray = next(kIndirect, P, aroundNormal(N), importance);
+  if (!m_surface->hit.instance || !(ray.importance >= kFaint)) return {};
+  ray.cameraPath = false;
+  ray.visibility = Entity::kToIndirect;
+  Vec3f sum, share(1);
+  for (int passed = 0, scattered = 0; passed < kMostPassed && scattered < kMostScattered;) {
+    const auto hit = m_scene.nearest(ray.origin, ray.direction, kEndless, ray.visibility);
+    if (!hit) {
+      // The surroundings may count as light already, which their shader knows by the first kind.
+      if (scattered > 0) ray.kind = kReflection;
+      sum += share * surroundings(ray).rgb();
+      break;
+    }
+    Surface surface;
+    describe(surface, ray, *hit);
+    ShadingContext& c = surface.context;
+    const Shader& shader = prepare(surface, 0);
+    if (!shader.material()) break;
+    const Call call(*this, surface);
+    if (shader.has(kEvaluate)) sum += share * lightFromOne(surface, shader);
+
+    Vec3f direction = ray.direction;
+    bool straight = c.cutoutPassThrough;
+    if (!straight) {
+      if (!shader.has(kSample)) break;
+      c.sampleKind = kNoLobe;
+      c.allowDiffuseSample = c.allowGlossySample = c.allowMirrorSample = true;
+      std::ranges::fill(c.allowTransmission, true);
+      shader.material()->sampleScattering(*this, c);
+      straight = c.cutoutPassThrough;
+      if (!straight) {
+        // Some materials give a cosine below 0 and divide by it, so only the product counts.
+        const Vec3f scatter = c.sampleValue * (c.sampleCosine * c.sampleInversePdf);
+        if (c.sampleKind == kNoLobe || !(minComponent(scatter) >= 0) ||
+            !std::isfinite(maxComponent(scatter)))
+          break;
+        share *= scatter;
+        direction = normalize(c.sampleDirection);
+        straight = c.sampleKind == kStraight || c.sampleDirection == ray.direction;
+        ray.medium = c.frontSide && dot(direction, c.geometricNormal) < 0 ? c.exitIor : 1;
+      }
+    }
+    ++(straight ? passed : scattered);
+    ray.origin = leave(surface, c.position, direction);
+    ray.direction = direction;
+  }
+  return {min(sum.x, kBrightest), min(sum.y, kBrightest), min(sum.z, kBrightest)};
+}
+
+float Tracer::randomFloat() { return m_random.next(); }
+Vec2f Tracer::randomSample2D() { return m_random.next2D(); }
+float Tracer::noise(const Vec4f& point) { return gradientNoise(point); }
+float Tracer::noise3D(const Vec3f& point) { return gradientNoise(point); }
+float Tracer::noise2D(const Vec2f& point) { return gradientNoise(point); }
+float Tracer::latticeNoise3(const Vec3f& cell) { return cellValue(cell); }
+Vec3f Tracer::cellPoint(const Vec3f& cell) { return cellVector(cell); }
+float Tracer::noise4(const Vec4f& point) { return (gradientNoise(point) + 1) / 2; }
+float Tracer::noise2(const Vec2f& point) { return valueNoise(point); }
+float Tracer::noise1(float x) { return valueNoise(x); }
+
+}  // namespace zbq

@@ -1,0 +1,206 @@
+#include <gtest/gtest.h>
+
+#include "zbq/TestScene.h"
+#include "zbq/texture.h"
+
+namespace zbq {
+namespace {
+
+Vec3f mean(const std::vector<Vec4f>& picture) {
+  Vec3f sum;
+  for (const Vec4f& c : picture) sum += c.rgb();
+  return sum / static_cast<float>(picture.size());
+}
+
+constexpr unsigned kAllBut(unsigned bit) { return Entity::kToAll & ~bit; }
+
+TEST(Tracer, FloorUnderOneLamp) {
+  TestScene s;
+  s.add(square(5), {s.shader("Matte")});
+  s.addLamp({0, 0, 2}, {1, 2, 4});
+  // In the middle the light arrives upright, sideways by 1.5 it comes in under atan(1.5 / 2).
+  const auto picture = s.render(fromAbove(61, 1.525f), 1);
+  const Vec4f middle = picture[30 * 61 + 30], side = picture[30 * 61 + 60];
+  EXPECT_NEAR(middle.x, 0.5f, 1e-3f);
+  EXPECT_NEAR(middle.z, 2, 1e-3f);
+  EXPECT_NEAR(side.x, 0.5f * 2 / 2.5f, 0.01f);
+  EXPECT_EQ(middle.w, 1);
+}
+
+TEST(Tracer, WhatStandsBetweenFloorAndLamp) {
+  const struct {
+    const char* shader;
+    unsigned visibility;
+    float light;
+  } cases[] = {
+      {"Matte", Entity::kToAll, 0},
+      {"PerfectMirror", Entity::kToAll, 0},  // has no transmission
+      {"Veil", Entity::kToAll, 0.5f},
+      {"Invisible", Entity::kToAll, 1},
+      {"Matte", kAllBut(Entity::kToShadow), 1},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.shader);
+    TestScene s;
+    s.add(square(1), {s.shader("Matte")});
+    s.addLamp({0, 0, 2});
+    EntityHandle blocker = s.add(square(3), {s.shader(c.shader)}, moved(0, 0, 1));
+    Entity::Data data = blocker->data();
+    data.visibility = c.visibility & kAllBut(Entity::kToCamera);
+    Edit(blocker)->set(data);
+    EXPECT_NEAR(mean(s.render(fromAbove(1, 0.01f), 1)).x, 0.5f * c.light, 1e-3f);
+  }
+}
+
+TEST(Tracer, LampsThatAreOffOrElsewhere) {
+  const struct {
+    const char* name;
+    int type;
+    Light::Parameter parameter;
+    float value, light;
+  } cases[] = {
+      {"on", Light::kPoint, Light::kTag, 1, 1},
+      {"off", Light::kPoint, Light::kTag, 2, 0},
+      {"off, as the surroundings say it", Light::kPoint, Light::kTag, 0x400, 0},
+      {"out of range", Light::kPoint, Light::kRange, 1.9f, 0},
+      {"within range", Light::kPoint, Light::kRange, 2.1f, 1},
+      {"in the cone", Light::kPoint, Light::kConeAngle, 0.1f, 1},
+      {"wide", Light::kPoint, Light::kSize, 0.2f, 1},
+      {"directional from below", Light::kDirectional, Light::kSize, 0, 0},
+  };
+  for (const auto& c : cases) {
+    TestScene s;
+    s.add(square(1), {s.shader("Matte")});
+    LightHandle light = s.addLamp({0, 0, 2});
+    Edit edit(light);
+    edit->setType(c.type);
+    edit->setParameter(c.parameter, c.value);
+    edit.end();
+    EXPECT_NEAR(mean(s.render(fromAbove(1, 0.01f), 16)).x, 0.5f * c.light, 0.01f) << c.name;
+  }
+}
+
+TEST(Tracer, DirectionalLightComesFromWhereItsAxisPoints) {
+  TestScene s;
+  s.add(square(1), {s.shader("Matte")});
+  LightHandle light = s.device.createLight();
+  Edit edit(light);
+  edit->setShader(s.device.createShader("DirectionalLight", "QVRBrixtelShaders-3_0"));
+  edit->setType(Light::kDirectional);
+  edit.end();
+  // The local z axis points down and aside, so the light stands up there under 30 degrees.
+  const float sine = std::sqrt(0.75f);
+  Edit(s.lights)->setTransform({{0, 1, 0, 0, 0.5f, 0, -sine, 0, -sine, 0, -0.5f, 0, 9, 9, 9, 1}});
+  Edit(s.lights)->add(light);
+  EXPECT_NEAR(mean(s.render(fromAbove(1, 0.01f), 1)).x, 0.25f, 1e-3f);
+  // Something far above on the way to it.
+  s.add(square(100), {s.shader("Matte")}, moved(1732, 0, 1000));
+  EXPECT_EQ(mean(s.render(fromAbove(1, 0.01f), 1)).x, 0);
+}
+
+TEST(Tracer, ClosedGlassLetsLightThrough) {
+  TestScene s;
+  s.setSky({0, 0, 1}, {1, 0, 0});
+  s.add(sphere(1), {s.shader("ClearGlass")});
+  EntityHandle floor = s.add(square(5), {s.shader("Matte")}, moved(0, 0, -2));
+  s.addLamp({0, 0, 4});
+  Entity::Data unseen = floor->data();
+  // Straight through the middle the floor is seen, lit through the ball: four surfaces at 0.9.
+  const float through = 0.9f * 0.9f;
+  EXPECT_NEAR(mean(s.render(fromAbove(1, 0.001f), 1)).x, 0.5f * through * through, 0.01f);
+  unseen.visibility = 0;
+  Edit(floor)->set(unseen);
+  EXPECT_NEAR(mean(s.render(fromAbove(1, 0.001f), 1)).x, through, 0.01f);  // the sky below
+}
+
+TEST(Tracer, LayersShowThroughEachOther) {
+  TestScene s;
+  ShaderHandle white = s.shader("Veil");
+  Edit(white)->setUniform3f("color", Vec3f(1));
+  s.add(square(1), {s.shader("Veil"), s.shader("Invisible"), white});
+  s.setSky({0, 0, 0}, {0, 0, 4});
+  // Half red, a quarter white, a quarter of the sky below.
+  const Vec3f color = mean(s.render(fromAbove(1, 0.01f), 1));
+  EXPECT_NEAR(color.x, 0.75f, 1e-5f);
+  EXPECT_NEAR(color.y, 0.25f, 1e-5f);
+  EXPECT_NEAR(color.z, 1.25f, 1e-5f);
+}
+
+// A surface can't be brighter than what surrounds it, and a white one in the open is as bright.
+TEST(Tracer, WhiteFurnace) {
+  for (const char* light : {"ambient", "indirect"}) {
+    SCOPED_TRACE(light);
+    TestScene s;
+    s.setSky(Vec3f(1), Vec3f(1));
+    ShaderHandle white = s.shader("Matte");
+    Edit edit(white);
+    edit->setUniform3f("color", Vec3f(1));
+    edit->setUniform1f(light, 1);
+    edit.end();
+    s.add(sphere(1), {white});
+    EXPECT_NEAR(mean(s.render(fromAbove(8, 0.6f), 16)).x, 1, 0.01f);
+    // In a corner some paths end before they reach the sky.
+    s.add(square(9), {white}, moved(0, 0, -1));
+    const auto picture = s.render(fromAbove(8, 2), 64);
+    for (const Vec4f& c : picture) EXPECT_LT(c.x, 1.01f);
+    EXPECT_GT(mean(picture).x, 0.9f);
+  }
+}
+
+TEST(Tracer, AmbientLightIsThatOfTheNormalsSide) {
+  TestScene s;
+  s.setSky({3, 1, 1}, {1, 1, 1});
+  ShaderHandle white = s.shader("Matte");
+  Edit(white)->setUniform3f("color", Vec3f(1));
+  Edit(white)->setUniform1f("ambient", 1);
+  EntityHandle up = s.add(square(1), {white});
+  EXPECT_NEAR(mean(s.render(fromAbove(1, 0.01f), 1)).x, 3, 0.15f);
+  // Standing upright it gets half of each.
+  Entity::Data data = up->data();
+  data.transform = {{0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 1}};
+  Edit(up)->set(data);
+  const auto aside = fromEye({5, 0, 0}, {}, 0.01f, 1, 1);
+  EXPECT_NEAR(mean(s.render(aside, 1)).x, 2, 0.05f);
+}
+
+TEST(Tracer, OcclusionInsideACorner) {
+  TestScene s;
+  ShaderHandle floor = s.shader("Matte");
+  Edit(floor)->setUniform1f("occlusion", 1);
+  s.add(square(100), {floor});
+  s.addLamp({-0.01f, 0, 50}, Vec3f(2));
+  // A wall at the middle hides half of the sky from the floor beside it.
+  EntityHandle wall = s.add(square(100), {s.shader("Matte")},
+                            {{0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0.001f, 0, 0, 1}});
+  ViewSettings view = fromAbove(1, 0.0005f);
+  EXPECT_NEAR(mean(s.render(view, 256)).x, 0.5f, 0.02f);
+  Entity::Data data = wall->data();
+  data.visibility = kAllBut(Entity::kToOcclusion);
+  Edit(wall)->set(data);
+  EXPECT_NEAR(mean(s.render(view, 4)).x, 1, 1e-3f);
+}
+
+TEST(Tracer, MapsLieTheRightWayUp) {
+  TestScene s;
+  auto picture = std::make_shared<krPicture::Picture>();
+  picture->width = picture->height = 2;
+  picture->bytes = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};
+  const auto map = std::make_shared<const Texture>(picture, TextureSettings());
+  ShaderHandle floor = s.shader("Matte");
+  Edit edit(floor);
+  EXPECT_EQ(edit->setUniformTexture2D("map", map->handle()), 0);
+  edit.end();
+  s.add(square(1), {floor});
+  s.addLamp({0, 0, 1000}, Vec3f(2));
+  ViewSettings view = fromAbove(2, 1);
+  view.filter = {0, 0, 0};  // the middles of the pixels alone
+  const auto seen = s.render(view, 1);
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_NEAR(seen[i].x, i == 0 || i == 3, 1e-3f) << i;
+    EXPECT_NEAR(seen[i].y, i == 1 || i == 3, 1e-3f) << i;
+    EXPECT_NEAR(seen[i].z, i == 2 || i == 3, 1e-3f) << i;
+  }
+}
+
+}  // namespace
+}  // namespace zbq

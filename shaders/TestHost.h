@@ -227,6 +227,7 @@ struct TestServices final : ShadingServices {
   // Sums of waves serve as smooth noise, hashes as the values of cells.
   float noise(const Vec4f& p) override {
     ++asked["noise"];
+    if (!std::isfinite(p.x + p.y + p.z + p.w)) return 0;
     return std::sin(3 * p.x + std::sin(2 * p.y + p.w)) * std::cos(2.5f * p.z + p.y);
   }
   float noise3D(const Vec3f& p) override { return noise({p, 0}); }

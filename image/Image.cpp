@@ -1,0 +1,74 @@
+#include "image/Image.h"
+
+#include <atomic>
+#include <cstdlib>
+
+#include "krLinear/tolerances.h"
+
+namespace krImage {
+
+void Image::coordToPixel(float u, float v, int& x, int& y) const {
+  const float below1 = 1 - krLinear::epsilonTolFlt;
+  x = int(u * below1 * float(m_xSize)), y = int(v * below1 * float(m_ySize));
+}
+
+Image* imageCreateByType(PixelTypeId type) {
+  switch (type) {
+    case kPixelUChar:
+      return new TypedImage<unsigned char>;
+    case kPixelByte4:
+      return new TypedImage<Byte4>;
+    case kPixelUInt:
+      return new TypedImage<unsigned int>;
+    case kPixelInt4:
+      return new TypedImage<Int4>;
+    case kPixelHalf4:
+      return new TypedImage<FloatPixel4<half>>;
+    case kPixelFloat:
+      return new TypedImage<float>;
+    case kPixelFloat3:
+      return new TypedImage<FloatPixel3<float>>;
+    case kPixelFloat4:
+      return new TypedImage<FloatPixel4<float>>;
+    case kPixelDouble3:
+      return new TypedImage<FloatPixel3<double>>;
+    case kPixelSH10:
+      break;
+  }
+  return nullptr;
+}
+
+namespace {
+
+void fill(Image& image, bool white) {
+  visit(image, [&](auto& typed) {
+    using T = Pixel<decltype(typed)>;
+    T value;
+    if constexpr (kIsOneOf<T, Byte4, Int4>)
+      value = white ? T(255, 255, 255, 255) : T(0, 0, 0, 0);
+    else if constexpr (std::is_integral_v<T>)
+      value = white ? 255 : 0;
+    else
+      value = T(white ? 1.0f : 0.0f);
+    std::fill_n(typed.pixels(), typed.area(), value);
+  });
+}
+
+std::atomic<void (*)(const char*, const Image*)> sDebugImageFunction = nullptr;
+
+}  // namespace
+
+void fillWhite(Image& image) { fill(image, true); }
+void fillBlack(Image& image) { fill(image, false); }
+
+void setDebugImageFunction(void (*function)(const char* name, const Image* image)) {
+  sDebugImageFunction = function;
+}
+
+void dumpDebugImage(const char* name, const Image& image) {
+  static const bool sSwitchedOn = std::getenv("KR_DEBUG_IMAGES") != nullptr;
+  const auto function = sDebugImageFunction.load();
+  if (sSwitchedOn && function) function(name, &image);
+}
+
+}  // namespace krImage

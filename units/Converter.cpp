@@ -37,16 +37,7 @@ void Converter::GetUnit(int* from, int* to) const {
 }
 
 ErrorCode Converter::Convert(double value, int from, double& result, int to) {
-  if (isSameUnit(from, to)) {
-    result = value;
-    return ErrorCode::Success;
-  }
-  const UnitConverter* source = converterOf(from);
-  const UnitConverter* target = converterOf(to);
-  if (!source || !target || source->dimensions != target->dimensions)
-    return ErrorCode::IncompatibleUnits;
-  result = target->fromBase(source->toBase(value));
-  return ErrorCode::Success;
+  return Detail::UnitDatabase::convert(value, from, result, to);
 }
 
 double Converter::Factor(int from, int to) {

@@ -58,25 +58,35 @@ void NumberStyle::setDigits(const char16_t* digits) {
 void NumberStyle::setLatest(Token token) {
   const auto place = std::ranges::find(m_latest, token);
   std::rotate(m_latest.begin(), place, place + 1);
+  listStarts();
 }
 
-NumberStyle::Found NumberStyle::match(Token token, const char16_t* text) const {
-  if (token == ExponentLetter) return {token, *text == u'e' || *text == u'E'};
-  if (token == Digit) {
-    const auto digit = std::ranges::find(m_digits, *text) - m_digits.begin();
-    return {token, digit < 10, static_cast<int>(digit)};
+void NumberStyle::listStarts() {
+  Start* next = m_starts.data();
+  for (const Token token : m_latest) {
+    if (token == Digit) {
+      for (std::uint8_t digit = 0; digit < 10; ++digit) *next++ = {m_digits[digit], Digit, digit};
+    } else if (token == ExponentLetter) {
+      for (const char16_t letter : {u'e', u'E'}) *next++ = {letter, ExponentLetter, 0};
+    } else {
+      *next++ = {m_texts[token][0], static_cast<std::uint8_t>(token), 0};
+    }
   }
-  const std::u16string& own = m_texts[token];
-  for (std::size_t i = 0; i < own.size(); ++i)
-    if (text[i] != own[i]) return {};
-  return {token, static_cast<int>(own.size())};
 }
 
 NumberStyle::Found NumberStyle::tokenAt(const char16_t* text) const {
   Found longest;
   if (!*text) return longest;
-  for (const Token token : m_latest)
-    if (const Found found = match(token, text); found.length > longest.length) longest = found;
+  for (const Start& start : m_starts) {
+    if (start.first != *text) continue;
+    int length = 1;
+    if (start.token <= DecimalSeparator) {
+      const std::u16string& own = m_texts[start.token];
+      while (own[length] && text[length] == own[length]) ++length;
+      if (own[length]) continue;
+    }
+    if (length > longest.length) longest = {static_cast<Token>(start.token), length, start.digit};
+  }
   return longest;
 }
 

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,6 +25,8 @@ namespace Detail {
 // How a formatter writes and reads numbers.
 class NumberStyle {
  public:
+  NumberStyle() { listStarts(); }
+
   enum Token {
     PositiveSign,
     NegativeSign,
@@ -61,8 +64,8 @@ class NumberStyle {
     int digit = 0;
   };
   Found tokenAt(const char16_t* text) const;
-  Found match(Token token, const char16_t* text) const;
   void setLatest(Token token);
+  void listStarts();
   bool isGroupEnd(std::ptrdiff_t digitsBehind) const;
 
   std::array<char16_t, 10> m_digits{u'0', u'1', u'2', u'3', u'4', u'5', u'6', u'7', u'8', u'9'};
@@ -70,6 +73,14 @@ class NumberStyle {
   // Of settings that share a text the one set last is read.
   std::array<Token, 6> m_latest{DecimalSeparator, GroupSeparator, NegativeSign,
                                 PositiveSign,     ExponentLetter, Digit};
+
+  // The first characters of all tokens, in the order of m_latest; 0 for an empty text.
+  struct Start {
+    char16_t first;
+    std::uint8_t token;
+    std::uint8_t digit;
+  };
+  std::array<Start, 16> m_starts;
 };
 
 }  // namespace Detail

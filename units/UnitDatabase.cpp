@@ -14,15 +14,15 @@ using Tables::PackedSymbol;
 constexpr auto kPacked = Tables::pack<Tables::sizes()>();
 
 const PackedGroup* groupOf(int id) {
-  const std::size_t index = ((id >> 12) & 0xff) - 1;
+  const unsigned index = ((id >> 12) & 0xff) - 1;  // huge for 0
   return index < kPacked.groups.size() ? &kPacked.groups[index] : nullptr;
 }
 
 // The place of a unit in the packed lists, -1 when there is none.
 int unitIndex(int id) {
   const PackedGroup* group = groupOf(id);
-  const int index = (id & 0xfff) - 1;
-  return group && index >= 0 && index < group->unitCount ? group->firstUnit + index : -1;
+  const unsigned index = (id & 0xfff) - 1;
+  return group && index < group->unitCount ? static_cast<int>(group->firstUnit + index) : -1;
 }
 
 // Negative when the text comes before the spelling, 0 when it begins with it. The text ends with 0.
@@ -39,6 +39,19 @@ int compare(const char16_t* text, std::u16string_view spelling) {
 const UnitConverter* UnitDatabase::converterOf(int unit) {
   const int index = unitIndex(unit);
   return index < 0 ? nullptr : &kPacked.converters[index];
+}
+
+ErrorCode UnitDatabase::convert(double value, int from, double& result, int to) {
+  if (isSameUnit(from, to)) {
+    result = value;
+    return ErrorCode::Success;
+  }
+  const UnitConverter* source = converterOf(from);
+  const UnitConverter* target = converterOf(to);
+  if (!source || !target || source->dimensions != target->dimensions)
+    return ErrorCode::IncompatibleUnits;
+  result = target->fromBase(source->toBase(value));
+  return ErrorCode::Success;
 }
 
 std::optional<UnitSymbol> UnitDatabase::symbolOf(int symbol, int locale) {
@@ -63,8 +76,10 @@ int UnitDatabase::groupOfDimensions(const Dimensions& dimensions) {
 // The longest spelling that begins the text begins also the last one that is not after the text.
 Spelling UnitDatabase::longestSpelling(const char16_t* text) {
   const auto& spellings = kPacked.spellings;
-  const auto after = std::ranges::partition_point(
-      spellings, [text](const PackedSpelling& s) { return compare(text, kPacked[s.text]) >= 0; });
+  const std::uint64_t head = Tables::headOf(text);
+  const auto after = std::ranges::partition_point(spellings, [=](const PackedSpelling& s) {
+    return s.head == head ? compare(text, kPacked[s.text]) >= 0 : s.head < head;
+  });
   int i = static_cast<int>(after - spellings.begin()) - 1;
   while (i >= 0 && compare(text, kPacked[spellings[i].text]) != 0) i = spellings[i].shorter;
   if (i < 0) return {};
@@ -81,8 +96,8 @@ std::size_t UnitDatabase::unitGroups(int* out) {
 
 std::size_t UnitDatabase::unitTypes(int group, int* out) {
   const PackedGroup* found = groupOf(group);
-  const int count = found ? found->unitCount : 0;
-  for (int i = 0; out && i < count; ++i) out[i] = (i + 1) | group;
+  const unsigned count = found ? found->unitCount : 0;
+  for (unsigned i = 0; out && i < count; ++i) out[i] = static_cast<int>(i + 1) | group;
   return count;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -17,7 +18,9 @@ struct Dimensions {
       : exponents{narrow(l), narrow(m), narrow(t), narrow(i), narrow(k), narrow(n), narrow(j)} {}
   explicit Dimensions(const int (&d)[7]) : Dimensions(d[0], d[1], d[2], d[3], d[4], d[5], d[6]) {}
 
-  bool operator==(const Dimensions&) const = default;
+  constexpr bool operator==(const Dimensions& other) const {
+    return std::bit_cast<std::uint64_t>(exponents) == std::bit_cast<std::uint64_t>(other.exponents);
+  }
 
   // Exponents beyond this are no quantity that anybody means; no unit has them.
   static constexpr int kLimit = 100;
@@ -100,6 +103,7 @@ namespace UnitDatabase {
 constexpr bool isSameUnit(int a, int b) { return ((a ^ b) & 0xfffff) == 0; }
 
 const UnitConverter* converterOf(int unit);  // null when there is no such unit
+ErrorCode convert(double value, int from, double& result, int to);
 std::optional<UnitSymbol> symbolOf(int symbol, int locale);
 int groupOfDimensions(const Dimensions& dimensions);  // 0 when none or several groups have them
 Spelling longestSpelling(const char16_t* text);

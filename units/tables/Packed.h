@@ -16,8 +16,8 @@ struct Text {
 
 struct PackedGroup {
   std::array<Text, 2> name;
-  int firstUnit = 0;
-  int unitCount = 0;
+  unsigned firstUnit = 0;
+  unsigned unitCount = 0;
 };
 
 struct PackedUnit {
@@ -93,8 +93,8 @@ struct Draft {
 
   constexpr void add(const Group& group) {
     groups.push_back({{add(group.english), add(group.chinese)},
-                      static_cast<int>(units.size()),
-                      static_cast<int>(group.units.size())});
+                      static_cast<unsigned>(units.size()),
+                      static_cast<unsigned>(group.units.size())});
     int id = static_cast<int>(groups.size()) << 12;
     for (const Unit& unit : group.units) {
       if (unit.converter.dimensions != group.units[0].converter.dimensions)

@@ -97,7 +97,7 @@ TEST(Mirror, ReflectsWhatTheMaskLeaves) {
   services.behind = {0, 0, 1, 0.25f};
   mirror.set("u_tintColor", Vec3f(1, 0.5f, 0));
   EXPECT_EQ(shaded(mirror, services, hitAt(0.5f)), Vec4f(1, 0.5f, 0, 1));
-  EXPECT_EQ(services.asked["traceBehind"], 0);
+  EXPECT_EQ(services.asked.traceBehind, 0);
   mirror.set("maskingColor", Vec3f(0.5f));
   EXPECT_EQ(shaded(mirror, services, hitAt(0.5f)), Vec4f(0.5f, 0.25f, 0.5f, 0.25f));
   mirror.set("u_commonTintEnable", true).set("u_commonTintColor", Vec4f(0, 1, 1, 1));

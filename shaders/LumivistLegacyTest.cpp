@@ -84,9 +84,9 @@ TEST(LumivistLegacy, RefractsReflectsAndAbsorbs) {
   EXPECT_NEAR(out.y, std::exp(-1), 1e-6);
   EXPECT_EQ(out.z, 0);
   // Too flat to leave: all of it is mirrored.
-  services.asked.clear();
+  services.asked = {};
   EXPECT_EQ(shade(glass, services, hitAt(0.6f, false)).color.x, 0.5f);
-  EXPECT_EQ(services.asked["traceRefraction"], 0);
+  EXPECT_EQ(services.asked.traceRefraction, 0);
 
   glass.set("simulatedThickness", 1.f);
   const Vec4f slab = shade(glass, services, hitAt(0.6f)).color;
@@ -105,7 +105,7 @@ TEST(LumivistLegacy, ClearCoatLiesOnTop) {
   TestServices services;
   services.reflected = Vec3f(1);
   EXPECT_EQ(shade(shader, services, hitAt(0.5f)).color, Vec4f(0.75f, 0.25f, 0, 1));
-  EXPECT_EQ(services.asked["traceReflection"], 1) << "one ray serves both layers";
+  EXPECT_EQ(services.asked.traceReflection, 1) << "one ray serves both layers";
 }
 
 TEST(LumivistLegacy, MasksAndModes) {

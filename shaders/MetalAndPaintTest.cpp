@@ -117,7 +117,7 @@ TEST(MetallicPaint, FlecksAreFoundOnceForAllLights) {
   TestServices services;
   for (int i = 0; i < 5; ++i) services.addLight({0, 0.1f * i, 1});
   const Vec4f with = shaded(paint, services, hitAt(1));
-  EXPECT_EQ(services.asked["latticeNoise3"], 54);
+  EXPECT_EQ(services.asked.latticeNoise3, 54);
   paint.set("u_flecksEnable", false);
   EXPECT_GE(with.x, shaded(paint, services, hitAt(1)).x);
 }

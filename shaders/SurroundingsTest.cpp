@@ -35,10 +35,10 @@ TEST(Lights, FadeWithDistanceAndAngle) {
     EXPECT_NEAR(context.lightColor.x, c.brightness, 1e-5) << c.distance << ' ' << c.cosine;
     EXPECT_EQ(context.lightTransmission, c.brightness > 0 ? services.shadow : Vec3f(1));
   }
-  services.asked.clear();
+  services.asked = {};
   point.set("castShadows", false);
   EXPECT_EQ(lit(point, services, 5, 1).lightTransmission, Vec3f(1));
-  EXPECT_EQ(services.asked["shadowTransmission"], 0);
+  EXPECT_EQ(services.asked.shadowTransmission, 0);
 }
 
 Vec4f seen(TestShader& environment, int rayKind, bool cameraPath = true,

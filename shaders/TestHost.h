@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstring>
 #include <functional>
@@ -161,7 +162,10 @@ struct TestServices final : ShadingServices {
   std::mt19937 random{1};
 
   // What was asked, and how the last ray went.
-  std::map<std::string, int> asked;
+  struct {
+    int lightSamples, shadowTransmission, traceRay, traceReflection, traceBehind, traceRefraction;
+    int ambientOcclusion, noise, latticeNoise3;
+  } asked = {};
   int rayKind = 0;
   Vec3f direction;
   float importance = 0, spread = 0;
@@ -178,7 +182,7 @@ struct TestServices final : ShadingServices {
   }
 
   const LightSample* lightSamples(int, const Vec3f&, const Vec3f& N) override {
-    ++asked["lightSamples"];
+    ++asked.lightSamples;
     const LightSample* next = nullptr;
     for (LightSample& light : lights)
       if (dot(light.direction, N) > 0) {
@@ -189,32 +193,32 @@ struct TestServices final : ShadingServices {
   }
   Vec3f ambientLight(const Vec3f&, const Vec3f&) override { return ambient; }
   Vec3f shadowTransmission(const Vec3f&, const Vec3f&) override {
-    ++asked["shadowTransmission"];
+    ++asked.shadowTransmission;
     return shadow;
   }
   Vec3f traceRay(int kind, const Vec3f&, const Vec3f& toward, float weight) override {
     rayKind = kind;
-    return note("traceRay", toward, weight, 0), behind.rgb();
+    return note(asked.traceRay, toward, weight, 0), behind.rgb();
   }
   Vec3f traceReflection(const Vec3f&, const Vec3f& toward, float weight) override {
-    return note("traceReflection", toward, weight, 0), reflected;
+    return note(asked.traceReflection, toward, weight, 0), reflected;
   }
   Vec4f traceBehind(const Vec3f&, const Vec3f& toward, float weight) override {
-    return note("traceBehind", toward, weight, 0), behind;
+    return note(asked.traceBehind, toward, weight, 0), behind;
   }
   Vec3f traceAnisotropicReflection(const Vec3f&, const Vec3f& toward, const Vec3f&, const Vec3f&,
                                    float alongT, float, float weight) override {
-    return note("traceReflection", toward, weight, alongT), reflected;
+    return note(asked.traceReflection, toward, weight, alongT), reflected;
   }
   Vec3f traceGlossyReflection(const Vec3f&, const Vec3f& toward, float roughness,
                               float weight) override {
-    return note("traceReflection", toward, weight, roughness), reflected;
+    return note(asked.traceReflection, toward, weight, roughness), reflected;
   }
   Vec4f traceRefraction(const Vec3f&, const Vec3f& toward, float roughness, float weight) override {
-    return note("traceRefraction", toward, weight, roughness), refracted;
+    return note(asked.traceRefraction, toward, weight, roughness), refracted;
   }
   Vec3f ambientOcclusion(const Vec3f&, const Vec3f&, float) override {
-    ++asked["ambientOcclusion"];
+    ++asked.ambientOcclusion;
     return open;
   }
   Vec3f indirectDiffuse(const Vec3f&, const Vec3f&, float) override { return indirect; }
@@ -226,16 +230,18 @@ struct TestServices final : ShadingServices {
 
   // Sums of waves serve as smooth noise, hashes as the values of cells.
   float noise(const Vec4f& p) override {
-    ++asked["noise"];
+    ++asked.noise;
     if (!std::isfinite(p.x + p.y + p.z + p.w)) return 0;
     return std::sin(3 * p.x + std::sin(2 * p.y + p.w)) * std::cos(2.5f * p.z + p.y);
   }
   float noise3D(const Vec3f& p) override { return noise({p, 0}); }
   float noise2D(const Vec2f& p) override { return noise({p.x, p.y, 0, 0}); }
   float latticeNoise3(const Vec3f& cell) override {
-    ++asked["latticeNoise3"];
-    const float x = std::sin(12.9898f * cell.x + 78.233f * cell.y + 37.719f * cell.z) * 43758.5f;
-    return 2 * (x - std::floor(x)) - 1;
+    ++asked.latticeNoise3;
+    unsigned hash = 0;
+    for (const float x : {cell.x, cell.y, cell.z})
+      hash = (hash ^ std::bit_cast<unsigned>(x)) * 2654435769u, hash ^= hash >> 15;
+    return static_cast<float>(hash >> 8) * 0x1p-23f - 1;
   }
   Vec3f cellPoint(const Vec3f& cell) override {
     return {latticeNoise3(cell), latticeNoise3(cell + Vec3f(7)), latticeNoise3(cell + Vec3f(19))};
@@ -245,8 +251,8 @@ struct TestServices final : ShadingServices {
   float noise1(float x) override { return 0.5f + 0.5f * latticeNoise3({x, 0, 0}); }
 
  private:
-  void note(const char* name, const Vec3f& toward, float weight, float roughness) {
-    ++asked[name];
+  void note(int& count, const Vec3f& toward, float weight, float roughness) {
+    ++count;
     direction = toward;
     importance = weight;
     spread = roughness;

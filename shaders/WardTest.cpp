@@ -66,7 +66,7 @@ TEST(Ward, LightComesThroughFromTheOtherSide) {
   services.addLight({0, 0, -1});
   EXPECT_EQ(shaded(paper, services, hitAt(0.7f)), Vec4f(0, 0, 0, 1)) << "seen from outside";
   EXPECT_NEAR(shaded(paper, services, hitAt(0.7f, false)).x, 0.4f, 1e-6);
-  EXPECT_EQ(services.asked["traceReflection"], 0);
+  EXPECT_EQ(services.asked.traceReflection, 0);
 
   ShadingContext shadow = hitAt(1);
   paper->transmission(services, shadow);
@@ -208,9 +208,9 @@ TEST(NoiseNode, ThresholdsAndLevels) {
     for (const auto& c : cases) {
       node.type = type;
       node.levels = c.levels;
-      services.asked.clear();
+      services.asked = {};
       share();
-      EXPECT_EQ(services.asked["noise"], c.octaves) << c.levels;
+      EXPECT_EQ(services.asked.noise, c.octaves) << c.levels;
     }
 }
 

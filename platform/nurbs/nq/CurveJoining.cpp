@@ -56,6 +56,114 @@ void nq_bs_unlink(nq_spline* s) {
   if (s) nqi::unlink(s);
 }
 
+// ---- Merging
+
+namespace {
+
+bool meet(const nq_spline* a, const nq_spline* b) {
+  nqi::Scratch<16> points(2 * a->dim);
+  double *end = points, *start = end + a->dim;
+  nq_set_pt_soe_bs(a, 1, end);
+  nq_set_pt_soe_bs(b, 0, start);
+  return nq_v_dist(end, start, a->dim) <= NQ_tol_dist;
+}
+
+int merge(nq_spline* a, nq_spline** b) {
+  if (!a || !b || !*b || a == *b || !a->first || !(*b)->first || a->dim != (*b)->dim) return -1;
+  nqi::Bs joined = nqi::load(a);
+  nqi::join(joined, nqi::load(*b));
+  joined.form = -2;
+  nqi::store(a, joined);
+  nq_delete(b);
+  return 0;
+}
+
+// Merges each piece into the one before it where `joins` says so.
+template <class F>
+int mergeNeighbours(nq_curve* c, F joins) {
+  if (!c || !c->first) return -1;
+  nq_spline* a = c->first;
+  while (a->next && a->next != c->first) {
+    nq_spline* b = a->next;
+    if (joins(a, b)) {
+      if (merge(a, &b) != 0) return -1;
+      --c->n;
+    } else {
+      a = b;
+    }
+  }
+  c->cur = nullptr;
+  c->form = -2;
+  c->boxed = 0;
+  return 0;
+}
+
+}  // namespace
+
+int nq_bs_merge_no_form(nq_spline* a, nq_spline** b) { return merge(a, b); }
+int nq_bs_merge(nq_spline* a, nq_spline** b) {
+  if (merge(a, b) != 0) return -1;
+  nq_set_form_bs(a);
+  return 0;
+}
+int nq_bs_tmerge(nq_spline* a, nq_spline** b) { return nq_bs_merge(a, b); }
+
+nq_spline* nq_bs_from_bsl(nq_spline* ring) {
+  if (!ring || !ring->first) return nullptr;
+  if (!ring->next || ring->next == ring) return ring;
+  nqi::Bs all = nqi::load(ring);
+  while (ring->next && ring->next != ring) {
+    nq_spline* next = ring->next;
+    if (next->first && next->dim == ring->dim) nqi::join(all, nqi::load(next));
+    nq_delete(&next);
+  }
+  nqi::store(ring, all);
+  nq_set_form_bs(ring);
+  return ring;
+}
+
+nq_spline* nq_bs_crv(const nq_curve* c) {
+  if (!c || !c->first) return nullptr;
+  nq_spline *ring = nullptr, *group = nullptr;
+  const nq_spline* last = nullptr;
+  const auto finish = [&] {
+    if (group) nqi::append(ring, nq_bs_from_bsl(group));
+    group = nullptr;
+  };
+  for (const nq_spline* s : nqi::Ring(c->first)) {
+    if (!s->first) continue;
+    if (last && !meet(last, s)) finish();
+    nqi::append(group, nq_copy(s));
+    last = s;
+  }
+  finish();
+  return ring;
+}
+
+int nq_crv_bs_merge(nq_curve* c, double t0) {
+  if (mergeNeighbours(c, [](auto, auto) { return true; }) != 0) return -1;
+  nq_set_form_bs(c->first);
+  return nq_bs_re_par(c->first, t0);
+}
+
+int nq_crv_merge_bs_G1(nq_curve* c) {
+  return mergeNeighbours(c, [](const nq_spline* a, const nq_spline* b) {
+    return a->dim == b->dim && meet(a, b) && nq_q_bs2_G1(a, b);
+  });
+}
+
+nq_curve* nq_crv_combine(nq_curve* a, nq_curve* b) {
+  if (!a || !b) return nullptr;
+  nq_curve* c = nq_bld_crv(a->first ? a->dim : b->dim);
+  for (nq_curve* from : {a, b}) {
+    if (from->first) nq_crv_app_bs(c, from->first);
+    from->first = from->cur = nullptr;
+    from->n = from->boxed = 0;
+  }
+  nq_set_form_crv(c);
+  return c;
+}
+
 // ---- Copies
 
 nq_spline* nq_bs_copy(const nq_spline* s) { return nq_copy(s); }
@@ -108,4 +216,44 @@ int nq_crvl_app_crv(nq_crvl* list, nq_curve* c) {
   nqi::append(list->first, nq_bld_crvs(nullptr, nullptr, c));
   ++list->n;
   return 0;
+}
+
+nq_crvl* nq_crvl_crv(nq_curve* c, double, int) {
+  if (!c || !c->first) return nullptr;
+  auto* list = nqi::create<nq_crvl>(NQ_K_CRVL);
+  for (const nq_spline* s : nqi::Ring(c->first)) {
+    // A corner is an inner knot of full multiplicity where the tangent turns.
+    nq_spline* rest = nq_copy(s);
+    const nqi::Bs b = nqi::load(s);
+    nqi::Scratch<32> tangents(2 * b.dim);
+    double *before = tangents, *behind = before + b.dim;
+    for (const nqi::KnotRun& run : nqi::knotRuns(b)) {
+      if (run.mult < b.deg || run.t <= b.start() || run.t >= b.end()) continue;
+      nq_eval1_n(run.t, s, -1, 1, nullptr, &before);
+      nq_eval1_n(run.t, s, 1, 1, nullptr, &behind);
+      nq_V_unit(before, before, b.dim);
+      nq_V_unit(behind, behind, b.dim);
+      if (nq_v_dot(before, behind, b.dim) > NQ_tol_parall) continue;
+      nq_spline* part = nq_bs_div(run.t, rest);
+      nqi::unlink(part);
+      nq_crvl_app_crv(list, nq_crv_bs(part));
+    }
+    nq_crvl_app_crv(list, nq_crv_bs(rest));
+  }
+  return list;
+}
+
+nq_curve* nq_crv_crvl(const nq_crvl* list) {
+  if (!list) return nullptr;
+  nq_curve* all = nullptr;
+  for (const nq_crvs* member : nqi::Ring(list->first)) {
+    if (!member->crv) continue;
+    if (!all) all = nq_bld_crv(member->crv->dim);
+    for (const nq_spline* s : nqi::Ring(member->crv->first)) {
+      nqi::append(all->first, nq_copy(s));
+      ++all->n;
+    }
+  }
+  if (all) nq_set_form_crv(all);
+  return all;
 }

@@ -27,6 +27,7 @@ class Owned {
   ~Owned() { nq_delete(&m_ob); }
   operator T*() const { return m_ob; }
   T* operator->() const { return m_ob; }
+  T* operator+() const { return m_ob; }
   T** address() { return &m_ob; }
   T* release() { return std::exchange(m_ob, nullptr); }
 

@@ -17,8 +17,8 @@
 // spline whose points are whole rows.
 //
 // Beside it: ring.h for anything linked by next and prev, memory.h for records and scratch arrays,
-// basis.h for basis functions, nq/TestShapes.h for tests. A record that gets a kind of its own joins
-// the switches in nq/Objects.cpp (create, delete, copy) and nq/Boxes.cpp.
+// basis.h for basis functions, nq/TestShapes.h for tests. A record that gets a kind of its own
+// joins the switches in nq/Objects.cpp (create, delete, copy) and nq/Boxes.cpp.
 
 namespace nqi {
 

@@ -1,0 +1,401 @@
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+#include "nqi/Bs.h"
+#include "nqi/memory.h"
+#include "nqi/ring.h"
+
+// Places where two curves come nearer than eps.
+//
+// Both curves are halved as Bezier arcs as long as their boxes, grown by eps, overlap. When the
+// tangents of two arcs share no direction they can meet only once, and Newton finds the place. Arcs
+// that run along each other go on until they are straight within eps; where they do, the whole
+// stretch is followed to both ends at once, so that the arcs inside it need no further look.
+
+namespace {
+
+using nqi::Bs;
+
+struct Arc {  // Bezier points in space, not homogeneous
+  const nq_spline* s;
+  double a, b;
+  std::vector<double> P;
+  std::vector<double> w;
+  int dim;
+
+  int deg() const { return int(P.size()) / dim - 1; }
+  const double* point(int i) const { return &P[size_t(i) * dim]; }
+};
+
+std::vector<Arc> arcsOf(const nq_curve* c) {
+  std::vector<Arc> arcs;
+  for (const nq_spline* s : nqi::Ring(c->first)) {
+    if (!s->first) continue;
+    Bs b = nqi::load(s);
+    nqi::bezier(b);
+    for (int k = 0; k < b.n; k += b.deg) {
+      Arc arc{s, b.knot(k), b.knot(k + 1), {}, {}, b.dim};
+      if (!(arc.a < arc.b)) continue;
+      for (int i = k; i <= k + b.deg; ++i) {
+        const double w = b.rat ? b.point(i)[b.dim] : 1;
+        for (int x = 0; x < b.dim; ++x) arc.P.push_back(b.point(i)[x] / w);
+        arc.w.push_back(w);
+      }
+      arcs.push_back(std::move(arc));
+    }
+  }
+  return arcs;
+}
+
+void halve(const Arc& arc, Arc& left, Arc& right) {
+  left = right = arc;
+  left.b = right.a = 0.5 * (arc.a + arc.b);
+  const int n = arc.deg(), dim = arc.dim;
+  for (int r = 1; r <= n; ++r) {
+    for (int i = 0; i <= n - r; ++i) {
+      const double w0 = right.w[i], w1 = right.w[i + 1], w = 0.5 * (w0 + w1);
+      for (int c = 0; c < dim; ++c) {
+        double& x = right.P[size_t(i) * dim + c];
+        x = 0.5 * (w0 * x + w1 * right.P[size_t(i + 1) * dim + c]) / w;
+      }
+      right.w[i] = w;
+    }
+    std::copy_n(right.point(0), dim, &left.P[size_t(r) * dim]);
+    left.w[r] = right.w[0];
+  }
+}
+
+bool near(const Arc& A, const Arc& B, double eps) {
+  for (int c = 0; c < A.dim; ++c) {
+    double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+    const Arc* arcs[2] = {&A, &B};
+    for (int side : {0, 1})
+      for (size_t i = c; i < arcs[side]->P.size(); i += A.dim) {
+        low[side] = std::min(low[side], arcs[side]->P[i]);
+        high[side] = std::max(high[side], arcs[side]->P[i]);
+      }
+    if (low[0] > high[1] + eps || low[1] > high[0] + eps) return false;
+  }
+  return true;
+}
+
+double chord(const Arc& arc) { return nq_v_dist(arc.point(0), arc.point(arc.deg()), arc.dim); }
+
+// The chord's direction and the largest angle of a control leg with it; pi when it has none.
+double tangentCone(const Arc& arc, double* axis) {
+  const int n = arc.deg(), dim = arc.dim;
+  nq_V_AmB(arc.point(n), arc.point(0), axis, dim);
+  if (!nq_V_unit_eps(axis, axis, dim, 1e-300)) return M_PI;
+  double worst = 1;
+  nqi::Scratch<8> leg(dim);
+  for (int i = 0; i < n; ++i) {
+    nq_V_AmB(arc.point(i + 1), arc.point(i), leg, dim);
+    const double length = nq_v_len(leg, dim);
+    if (length > 0) worst = std::min(worst, nq_v_dot(leg, axis, dim) / length);
+  }
+  return std::acos(std::clamp(worst, -1.0, 1.0));
+}
+
+double flatness(const Arc& arc) {
+  const int n = arc.deg(), dim = arc.dim;
+  nqi::Scratch<8> on(dim);
+  double worst = 0;
+  for (int i = 1; i < n; ++i) {
+    const double f = double(i) / n;
+    for (int c = 0; c < dim; ++c) on[c] = (1 - f) * arc.point(0)[c] + f * arc.point(n)[c];
+    worst = std::max(worst, nq_v_dist(on, arc.point(i), dim));
+  }
+  return worst;
+}
+
+struct Hit {
+  double t1, t2, d;
+};
+struct Stretch {  // the curves run along each other
+  Hit from, to;   // rising t1
+};
+
+class Search {
+ public:
+  explicit Search(const nq_ccxh* h) : m_c1(h->c1), m_c2(h->c2), m_eps(h->eps) {
+    nq_domain(m_c1, m_d1);
+    nq_domain(m_c2, m_d2);
+  }
+
+  void pair(const Arc& A, const Arc& B, int depth) {
+    if (++m_pairs > 2000000 || !near(A, B, m_eps) || inside(A, B)) return;
+    double axes[2][8];
+    const double angle = tangentCone(A, axes[0]) + tangentCone(B, axes[1]);
+    const double between = std::acos(std::min(1.0, std::abs(nq_v_dot(axes[0], axes[1], A.dim))));
+    const double reach = flatness(A) + flatness(B);
+    if (angle < between || reach <= 0.25 * m_eps || depth == 0)
+      if (settle(A, B, between) || depth == 0) return;
+    Arc left, right;
+    if (chord(A) + flatness(A) >= chord(B) + flatness(B)) {
+      halve(A, left, right);
+      pair(left, B, depth - 1);
+      pair(right, B, depth - 1);
+    } else {
+      halve(B, left, right);
+      pair(A, left, depth - 1);
+      pair(A, right, depth - 1);
+    }
+  }
+
+  std::vector<Hit> hits() {
+    for (const Stretch& s : m_stretches) {
+      m_hits.push_back(s.from);
+      m_hits.push_back(s.to);
+    }
+    std::ranges::sort(m_hits, {}, &Hit::t1);
+    return m_hits;
+  }
+
+ private:
+  static constexpr double kSlack = 1e-7;
+
+  bool inside(const Arc& A, const Arc& B) const {
+    for (const Stretch& s : m_stretches) {
+      const double low = std::min(s.from.t2, s.to.t2), high = std::max(s.from.t2, s.to.t2);
+      const double slack1 = kSlack * (m_d1[1] - m_d1[0]), slack2 = kSlack * (m_d2[1] - m_d2[0]);
+      if (A.a >= s.from.t1 - slack1 && A.b <= s.to.t1 + slack1 && B.b >= low - slack2 &&
+          B.a <= high + slack2)
+        return true;
+    }
+    return false;
+  }
+
+  // Nearest approach of two arcs that are nearly straight or cross at most once. False when it was
+  // not found among them, so that they must be halved.
+  bool settle(const Arc& A, const Arc& B, double angle) {
+    double t1 = 0.5 * (A.a + A.b), t2 = 0.5 * (B.a + B.b);
+    startOn(A, B, t1, t2);
+    if (nq_extr_bs_bs_it(A.s, B.s, &t1, &t2) < 0) {
+      // No common perpendicular: the nearest point of one arc's middle will do.
+      double P[8];
+      nq_eval1_0(t1, A.s, P);
+      if (rma_clspt_crv(B.s, P, 0, &t2) != 0) return true;
+    }
+    const double w1 = 0.01 * (A.b - A.a), w2 = 0.01 * (B.b - B.a);
+    if ((t1 < A.a - w1 || t1 > A.b + w1 || t2 < B.a - w2 || t2 > B.b + w2) &&
+        std::max(chord(A), chord(B)) > m_eps)
+      return false;
+    const Hit hit = at(A.s, B.s, t1, t2);
+    if (!(hit.d < m_eps) || (angle < 0.05 && follow(hit))) return true;
+    for (const Hit& other : m_hits)
+      if (same(other, hit)) return true;
+    m_hits.push_back(hit);
+    return true;
+  }
+
+  // Closest points of the chords.
+  static void startOn(const Arc& A, const Arc& B, double& t1, double& t2) {
+    const int n = A.deg(), m = B.deg(), dim = A.dim;
+    double da[8], db[8], d[8];
+    nq_V_AmB(A.point(n), A.point(0), da, dim);
+    nq_V_AmB(B.point(m), B.point(0), db, dim);
+    nq_V_AmB(B.point(0), A.point(0), d, dim);
+    const double ab = nq_v_dot(da, db, dim);
+    double x, y;
+    if (nq_slv_2x2(nq_v_dot(da, da, dim), -ab, ab, -nq_v_dot(db, db, dim), nq_v_dot(d, da, dim),
+                   nq_v_dot(d, db, dim), &x, &y)) {
+      t1 = A.a + std::clamp(x, 0.0, 1.0) * (A.b - A.a);
+      t2 = B.a + std::clamp(y, 0.0, 1.0) * (B.b - B.a);
+    }
+  }
+
+  static Hit at(const nq_ob* a, const nq_ob* b, double t1, double t2) {
+    double P[8], Q[8];
+    nq_eval1_0(t1, a, P);
+    nq_eval1_0(t2, b, Q);
+    const int dim = a->kind == NQ_K_BS ? static_cast<const nq_spline*>(a)->dim
+                                       : static_cast<const nq_curve*>(a)->first->dim;
+    return {t1, t2, nq_v_dist(P, Q, dim)};
+  }
+
+  bool same(const Hit& x, const Hit& y) const {
+    double P[8], Q[8];
+    nq_eval1_0(x.t1, m_c1, P);
+    nq_eval1_0(y.t1, m_c1, Q);
+    return std::abs(x.t1 - y.t1) < 1e-3 * (m_d1[1] - m_d1[0]) &&
+           std::abs(x.t2 - y.t2) < 1e-3 * (m_d2[1] - m_d2[0]) &&
+           nq_v_dist(P, Q, m_c1->first->dim) < m_eps;
+  }
+
+  // The distance of the first curve at t1 from the second one near t2, which moves along.
+  Hit beside(double t1, double t2) const {
+    double P[8];
+    nq_eval1_0(t1, m_c1, P);
+    if (rma_clspt_crv(m_c2, P, 20, &t2) != 0) rma_clspt_crv(m_c2, P, 0, &t2);
+    return at(m_c1, m_c2, t1, t2);
+  }
+
+  // How far from `hit` the curves stay within `limit` of each other, in direction `way`.
+  Hit limitOf(const Hit& hit, int way, double limit) const {
+    const double end = way > 0 ? m_d1[1] : m_d1[0];
+    double step = 1e-4 * (m_d1[1] - m_d1[0]);
+    Hit in = hit, out = hit;
+    while (in.t1 != end) {
+      double next = in.t1 + way * step;
+      if (way > 0 ? next >= end : next <= end) next = end;
+      out = beside(next, in.t2);
+      if (!(out.d < limit)) break;
+      in = out;
+      step = std::min(2 * step, 0.02 * (m_d1[1] - m_d1[0]));
+    }
+    if (in.t1 == end) return in;
+    for (int i = 0; i < 50 && std::abs(out.t1 - in.t1) > NQ_tol_knot; ++i) {
+      const Hit middle = beside(0.5 * (in.t1 + out.t1), in.t2);
+      (middle.d < limit ? in : out) = middle;
+    }
+    return in;
+  }
+
+  // Records the stretch around a hit if the curves run along each other there. A mere touch parts
+  // gradually: most of its stretch is much farther apart than its middle.
+  bool follow(const Hit& hit) {
+    const Hit from = limitOf(hit, -1, m_eps), to = limitOf(hit, 1, m_eps);
+    const double limit = hit.d + 0.1 * (m_eps - hit.d);
+    const double tight = limitOf(hit, 1, limit).t1 - limitOf(hit, -1, limit).t1;
+    if (!(tight > 0.7 * (to.t1 - from.t1)) || to.t1 - from.t1 < 1e-3 * (m_d1[1] - m_d1[0]))
+      return false;
+    m_stretches.push_back({from, to});
+    return true;
+  }
+
+  const nq_curve *m_c1, *m_c2;
+  double m_eps, m_d1[2], m_d2[2];
+  std::vector<Hit> m_hits;
+  std::vector<Stretch> m_stretches;
+  int m_pairs = 0;
+};
+
+void freeHits(nq_ccxh* h) {
+  while (nq_ccx* hit = h->first) {
+    h->first = hit->next == hit ? nullptr : hit->next;
+    nqi::unlink(hit);
+    nqi::release(hit);
+  }
+  h->n = 0;
+}
+
+void fill(const nq_ccxh* h, nq_ccx* hit) {
+  double P[8] = {}, Q[8] = {};
+  const int dim = h->c1->first->dim;
+  hit->ok1 = nq_eval1_0(hit->t1, h->c1, P) == 0;
+  hit->ok2 = nq_eval1_0(hit->t2, h->c2, Q) == 0;
+  hit->d = nq_v_dist(P, Q, dim);
+  nq_V_copy(P, hit->P, std::min(dim, 3));
+}
+
+bool usable(const nq_ccxh* h) {
+  return h && h->c1 && h->c2 && h->c1->first && h->c2->first && h->c1->first->first &&
+         h->c2->first->first && h->c1->first->dim == h->c2->first->dim && h->c1->first->dim <= 8;
+}
+
+// Removes the hits for which `drop` is true of some hit before them.
+template <class F>
+int clean(nq_ccxh* h, F drop) {
+  if (!h) return -1;
+  std::vector<nq_ccx*> kept;
+  for (nq_ccx* hit : nqi::Ring(h->first)) {
+    if (std::ranges::any_of(kept, [&](const nq_ccx* other) { return drop(*other, *hit); })) {
+      nqi::unlink(hit);
+      nqi::release(hit);
+      --h->n;
+    } else {
+      kept.push_back(hit);
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+nq_ccxh* nq_bld_ccxh_eps(nq_curve* c1, nq_curve* c2, double eps, int opt) {
+  auto* h = nqi::create<nq_ccxh>(NQ_K_CCXH);
+  h->c1 = c1;
+  h->c2 = c2;
+  h->eps = eps > 0 ? eps : NQ_tol_dist;
+  h->opt = opt;
+  return h;
+}
+
+void nq_db_ccxh_eps(nq_ccxh* h) { nq_delete(&h); }
+
+int nq_x_crv_crv_eps(nq_ccxh* h) {
+  if (!h) return -1;
+  freeHits(h);
+  if (!usable(h)) return -1;
+  Search search(h);
+  const std::vector<Arc> first = arcsOf(h->c1), second = arcsOf(h->c2);
+  for (const Arc& A : first)
+    for (const Arc& B : second) search.pair(A, B, 60);
+  for (const Hit& found : search.hits()) {
+    auto* hit = nqi::allocate<nq_ccx>();
+    hit->t1 = found.t1;
+    hit->t2 = found.t2;
+    fill(h, hit);
+    nqi::append(h->first, hit);
+    ++h->n;
+  }
+  return 0;
+}
+
+int nq_clean_Hcc_eps1(nq_ccxh* h) {
+  if (!usable(h)) return -1;
+  // The same place in space and the same place on either curve: a closed curve that starts on the
+  // other one is met twice there.
+  return clean(h,
+               [h](const nq_ccx& a, const nq_ccx& b) { return nq_v_dist(a.P, b.P, 3) < h->eps; });
+}
+
+int nq_clean_Hcc_eps2(nq_ccxh* h) {
+  if (!usable(h)) return -1;
+  // Between two ends of an overlap the curves stay together; what lies between is dropped.
+  std::vector<nq_ccx*> hits;
+  for (nq_ccx* hit : nqi::Ring(h->first)) hits.push_back(hit);
+  for (size_t i = 1; i + 1 < hits.size(); ++i) {
+    const auto together = [&](const nq_ccx* a, const nq_ccx* b) {
+      for (double f : {0.25, 0.5, 0.75}) {
+        double P[8], Q[8], t2 = a->t2 + f * (b->t2 - a->t2);
+        nq_eval1_0(a->t1 + f * (b->t1 - a->t1), h->c1, P);
+        if (rma_clspt_crv(h->c2, P, 20, &t2) != 0) return false;
+        nq_eval1_0(t2, h->c2, Q);
+        if (!(nq_v_dist(P, Q, h->c1->first->dim) < h->eps)) return false;
+      }
+      return true;
+    };
+    if (!together(hits[i - 1], hits[i]) || !together(hits[i], hits[i + 1])) continue;
+    nqi::unlink(hits[i]);
+    nqi::release(hits[i]);
+    hits.erase(hits.begin() + i--);
+    --h->n;
+  }
+  return 0;
+}
+
+int nq_improve_Hcc(nq_ccxh* h) {
+  if (!usable(h)) return -1;
+  for (nq_ccx* hit : nqi::Ring(h->first)) {
+    // On the pieces that hold the hit.
+    const nq_spline* pieces[2] = {};
+    const nq_curve* curves[2] = {h->c1, h->c2};
+    const double t[2] = {hit->t1, hit->t2};
+    for (int i : {0, 1})
+      for (const nq_spline* s : nqi::Ring(curves[i]->first))
+        if (!pieces[i] || t[i] >= *s->first->kn) pieces[i] = s;
+    double t1 = t[0], t2 = t[1];
+    if (nq_extr_bs_bs_it(pieces[0], pieces[1], &t1, &t2) < 0) continue;
+    nq_ccx better = *hit;
+    better.t1 = t1;
+    better.t2 = t2;
+    fill(h, &better);
+    // An end of an overlap has no nearest approach and stays; so does what would run away.
+    if (better.d < hit->d && nq_v_dist(better.P, hit->P, 3) < h->eps) *hit = better;
+  }
+  return 0;
+}

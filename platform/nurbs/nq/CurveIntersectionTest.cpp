@@ -1,0 +1,111 @@
+#include <numbers>
+
+#include "nq/TestShapes.h"
+
+namespace {
+
+using namespace shapes;
+using std::numbers::pi;
+
+constexpr double Z[3] = {0, 0, 1}, X[3] = {100, 0, 0};
+
+Curve circle(double x, double y, double r, double from = 0, double to = 2 * pi, double z = 0) {
+  const double C[3] = {x, y, z};
+  const double S[3] = {x + 1, y, z};
+  return nq_crv_carc_ang(C, Z, r, S, from, to, 3);
+}
+Curve line(double x0, double y0, double x1, double y1, double z = 0) {
+  const double P[3] = {x0, y0, z}, Q[3] = {x1, y1, z};
+  return nq_crv_line_2pt(P, Q, 3);
+}
+
+TEST(CurveIntersection, ClosedForms) {
+  struct Case {
+    const char* name;
+    Curve a, b;
+    double eps;
+    std::vector<std::array<double, 2>> hits;  // x, y
+  };
+  const double h = std::sqrt(3);
+  Case cases[] = {
+      {"two circles", circle(0, 0, 2), circle(2, 0, 2), 1e-6, {{1, h}, {1, -h}}},
+      {"circle and line", circle(0, 0, 5), line(3, -9, 3, 9), 1e-6, {{3, 4}, {3, -4}}},
+      {"touching circles", circle(0, 0, 1), circle(3, 0, 2), 1e-6, {{1, 0}}},
+      {"touching line, coarse", circle(0, 0, 1, 0.1, 3), line(-2, 1, 2, 1), 1e-3, {{0, 1}}},
+      {"apart", circle(0, 0, 1), circle(3, 0, 1.99), 1e-6, {}},
+      {"ends meet", line(0, 0, 1, 1), line(1, 1, 3, 0), 1e-6, {{1, 1}}},
+      {"near miss within eps", line(-1, 0, 1, 0), line(0, -1, 0, 1, 5e-4), 1e-3, {{0, 0}}},
+      {"near miss beyond", line(-1, 0, 1, 0), line(0, -1, 0, 1, 2e-3), 1e-3, {}},
+      {"lines on each other", line(0, 0, 4, 0), line(6, 0, 1, 0), 1e-6, {{1, 0}, {4, 0}}},
+      {"arcs on each other",
+       circle(0, 0, 2, 0, 2),
+       circle(0, 0, 2, 1, 3),
+       1e-6,
+       {{2 * std::cos(1), 2 * std::sin(1)}, {2 * std::cos(2), 2 * std::sin(2)}}},
+      {"almost parallel", line(0, 0, 10, 0), line(0, -0.01, 10, 0.02), 1e-6, {{10 / 3.0, 0}}},
+  };
+  for (auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    nq_ccxh* h = nq_bld_ccxh_eps(c.a, c.b, c.eps, 0);
+    ASSERT_EQ(nq_x_crv_crv_eps(h), 0);
+    nq_clean_Hcc_eps1(h);
+    nq_clean_Hcc_eps2(h);
+    nq_improve_Hcc(h);
+    EXPECT_EQ(h->n, nq_count(h));
+    EXPECT_EQ(h->n, int(c.hits.size()));
+    for (const auto& expected : c.hits) {
+      double best = HUGE_VAL;
+      const nq_ccx* hit = h->first;
+      for (int i = 0; i < h->n; ++i, hit = hit->next) {
+        best = std::min(best, std::hypot(hit->P[0] - expected[0], hit->P[1] - expected[1]));
+        EXPECT_LE(hit->d, c.eps);
+        EXPECT_TRUE(hit->ok1 && hit->ok2);
+      }
+      EXPECT_LT(best, 2 * c.eps) << expected[0] << ", " << expected[1];
+    }
+    nq_db_ccxh_eps(h);
+  }
+}
+
+// Every crossing of two wavy curves, found by walking along both.
+TEST(CurveIntersection, WavyCurves) {
+  const auto wave = [](bool turned) {
+    nq_spline* s = nq_bld_bs(2, nullptr, nullptr, 0, 3, 30, 0);
+    int i = 0;
+    for (nq_cnd* node = s->first; node; node = node->next, ++i) {
+      const double x = i / 32.0 * 10, y = i % 2 ? 2 : -2;
+      node->crd[0] = turned ? y + 5 : x;
+      node->crd[1] = turned ? x - 5 : y;
+    }
+    return Curve(nq_crv_bs(s));
+  };
+  Curve a = wave(false), b = wave(true);
+  int expected = 0;
+  const int n = 3000;
+  std::vector<std::array<double, 2>> P(n + 1), Q(n + 1);
+  for (int i = 0; i <= n; ++i) {
+    nq_eval1_0(i * 30.0 / n, a, P[i].data());
+    nq_eval1_0(i * 30.0 / n, b, Q[i].data());
+  }
+  const auto side = [](auto& A, auto& B, auto& C) {
+    return (B[0] - A[0]) * (C[1] - A[1]) - (B[1] - A[1]) * (C[0] - A[0]) > 0;
+  };
+  for (int i = 0; i < n; ++i)
+    for (int j = 0; j < n; ++j)
+      expected += side(P[i], P[i + 1], Q[j]) != side(P[i], P[i + 1], Q[j + 1]) &&
+                  side(Q[j], Q[j + 1], P[i]) != side(Q[j], Q[j + 1], P[i + 1]);
+  nq_ccxh* h = nq_bld_ccxh_eps(a, b, 1e-6, 0);
+  EXPECT_EQ(nq_x_crv_crv_eps(h), 0);
+  EXPECT_GT(expected, 15);
+  EXPECT_EQ(h->n, expected);
+  double last = -1;
+  const nq_ccx* hit = h->first;
+  for (int i = 0; i < h->n; ++i, hit = hit->next) {
+    EXPECT_GT(hit->t1, last);
+    EXPECT_LT(hit->d, 1e-9);
+    last = hit->t1;
+  }
+  nq_db_ccxh_eps(h);
+}
+
+}  // namespace

@@ -6,7 +6,7 @@ namespace Mensura::Detail::Tables {
 
 constexpr auto kilogram = Mass{1};
 constexpr auto gram = 0.001 * kilogram;
-constexpr auto metricPound = 500 * gram;
+constexpr auto metricPound = 500 * gram;  // also the pound of density, mass flow and viscosity
 constexpr auto grain = 0.06479891 * gram;
 constexpr auto pound = 7000 * grain;
 constexpr auto troyPound = 5760 * grain;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <initializer_list>
 #include <string_view>
@@ -68,7 +67,7 @@ constexpr Symbol degreesMinutesSeconds = notation(u"x°x′x″", Notation::Degr
 constexpr Symbol bearing = notation(u"N x°x′x″ E", Notation::Bearing);
 
 // The place of a unit in its table and of a symbol in its unit make the ids that callers store:
-// add at the end only.
+// add at the end only. A symbol that was withdrawn repeats another one in its place.
 struct Unit {
   template <int... D>
   constexpr Unit(Quantity<D...> size, Symbol name, std::initializer_list<Symbol> more = {})

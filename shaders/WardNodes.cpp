@@ -23,7 +23,7 @@ float octaveNoiseSum(ShadingServices& services, const Vec3f& p, float phase, flo
 
 }  // namespace
 
-Vec4f BitmapNode::operator()(Vec2f uv) const {
+Vec4f UnifiedBitmapNode::operator()(Vec2f uv) const {
   const Vec4f texel = lookupTexture(texture, transformNode(uv, xform));
   return {texel.rgb() * amount, texel.w};
 }

@@ -6,7 +6,7 @@
 // expression that combines them.
 namespace zbq::shading {
 
-struct BitmapNode {
+struct UnifiedBitmapNode {
   Mat4f xform;
   Texture2D texture;
   float amount = 0;

@@ -9,7 +9,7 @@ namespace zbq {
 using namespace shading;
 
 template <Text path>
-using Bitmap = Prefixed<BitmapNode, path>;
+using Bitmap = Prefixed<UnifiedBitmapNode, path>;
 template <Text path>
 using Noise = Prefixed<NoiseNode, path>;
 template <Text path>

@@ -310,8 +310,8 @@ int NQI_numSpansNeededForArc(double tol, int deg, double r, double angle) {
   angle = std::abs(angle);
   const int least = std::max(1, int(std::ceil(angle / (pi / 2) - 1e-9)));
   if (!(tol > 0) || !(r > 0)) return least;
-  // Quadratics stray by r (c + 1 / c) / 2 - r, c the cosine of half the span's angle; cubics with the
-  // right end tangents by a sixth power.
+  // Quadratics stray by r (c + 1 / c) / 2 - r, c the cosine of half the span's angle; cubics with
+  // the right end tangents by a sixth power.
   const double e = 1 + tol / r;
   const double most = deg == 2 ? 2 * std::acos(e - std::sqrt(e * e - 1))
                                : pi / 2 * std::pow(tol / (2.7253e-4 * r), 1.0 / 6);

@@ -134,18 +134,10 @@ int nq_x_ebs_pln_it(const nq_spline* s, double t0, const double* P, const double
   }
 
   // Stuck at an extreme: take the crossing inside the domain that is nearest to t0.
-  double best = HUGE_VAL;
-  double offset = 0;
+  double best = HUGE_VAL, offset = 0;
   for (int c = 0; c < dim; ++c) offset += unit[c] * P[c];
-  for (int k = 0; k < b.n; ++k) {
-    if (!(b.knot(k) < b.knot(k + 1))) continue;
-    Component c(b, k, unit);
-    nqi::add(c.x, -offset, c.w);
-    for (double x : nqi::signChanges(c.x)) {
-      const double found = b.knot(k) + x * (b.knot(k + 1) - b.knot(k));
-      if (std::abs(found - t0) < std::abs(best - t0)) best = found;
-    }
-  }
+  for (double found : nqi::crossings(b, unit, offset))
+    if (std::abs(found - t0) < std::abs(best - t0)) best = found;
   if (best == HUGE_VAL) return -1;
   *t = best;
   return 0;

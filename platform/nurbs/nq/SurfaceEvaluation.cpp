@@ -5,66 +5,11 @@
 #include "nq/nq_surface.h"
 #include "nqi/basis.h"
 #include "nqi/memory.h"
+#include "nqi/net.h"
 
 namespace {
 
 using nqi::Scratch;
-
-// One direction of the net, so that both share their code.
-struct Direction {
-  nq_snd* nq_snd::*next;
-  nq_snd* nq_snd::*prev;
-  double* nq_snd::*kn;
-};
-constexpr Direction kU{&nq_snd::nu, &nq_snd::pu, &nq_snd::ku};
-constexpr Direction kV{&nq_snd::nv, &nq_snd::pv, &nq_snd::kv};
-
-// Goes from `node`, at the start of the domain, to the node where the span of t begins; null when
-// all n spans are empty. t is brought into the span, `status` becomes -1 outside the domain.
-template <Direction D>
-const nq_snd* findSpan(const nq_snd* node, int n, double& t, int side, int& status) {
-  const double t0 = *(node->*D.kn);
-  if (!(t >= t0)) {
-    if (!(t >= t0 - NQ_tol_knot)) status = -1;
-    t = t0;
-  }
-  const double reach = side < 0 ? t - NQ_tol_knot : t + NQ_tol_knot;
-  const nq_snd* found = nullptr;
-  double start = t0, end = t0;
-  double from = t0;
-  for (; n > 0; --n) {
-    const nq_snd* next = node->*D.next;
-    const double to = *(next->*D.kn);
-    if (to > from) {
-      if (found && (side < 0 ? from >= reach : from > reach)) break;
-      found = node;
-      start = from;
-      end = to;
-    }
-    node = next;
-    from = to;
-  }
-  if (t > end) {
-    if (t > end + NQ_tol_knot) status = -1;
-    t = end;
-  }
-  t = std::max(t, start);
-  return found;
-}
-
-template <Direction D>
-void gatherKnots(const nq_snd* node, int m, double* knots) {
-  const nq_snd* at = node;
-  for (int i = m - 1; i >= 0; --i) {
-    knots[i] = *(at->*D.kn);
-    if (at->*D.prev) at = at->*D.prev;
-  }
-  at = node;
-  for (int i = m; i < 2 * m; ++i) {
-    at = at->*D.next;
-    knots[i] = *(at->*D.kn);
-  }
-}
 
 // Sums the control points behind `corner` with the basis functions: out[p][q] receives the partial
 // of order p in u and q in v for p <= ku, q <= kv and p + q <= total. W is the number of values per
@@ -131,8 +76,8 @@ int partials(const nq_surface* s, double u, double v, Sides side, int ku, int kv
   const int mu = s->degu, mv = s->degv;
   const bool rational = s->ratu || s->ratv;
   int status = 0;
-  const nq_snd* node = findSpan<kU>(s->first, s->nsu, u, side.u, status);
-  if (node) node = findSpan<kV>(node, s->nsv, v, side.v, status);
+  const nq_snd* node = nqi::findSpan<nqi::kU>(s->first, s->nsu, u, side.u, status);
+  if (node) node = nqi::findSpan<nqi::kV>(node, s->nsv, v, side.v, status);
   if (!node) {
     std::fill_n(out, (ku + 1) * (kv + 1) * (s->dim + rational), 0.0);
     std::copy_n(s->first->crd, s->dim, out);
@@ -140,9 +85,9 @@ int partials(const nq_surface* s, double u, double v, Sides side, int ku, int kv
   }
   Scratch<32> knots(2 * std::max(mu, mv));
   Scratch<64> Nu((ku + 1) * (mu + 1)), Nv((kv + 1) * (mv + 1));
-  gatherKnots<kU>(node, mu, knots);
+  nqi::gatherKnots<nqi::kU>(node, mu, knots);
   nqi::basis(mu, knots, u, ku, Nu);
-  gatherKnots<kV>(node, mv, knots);
+  nqi::gatherKnots<nqi::kV>(node, mv, knots);
   nqi::basis(mv, knots, v, kv, Nv);
 
   auto* sum = contract<0, -1>;
@@ -247,6 +192,12 @@ int evaluateOffset(double u, double v, const nq_osrf* offset, double* P, double*
 }
 
 }  // namespace
+
+int nqi::evalSides(const nq_surface* s, double u, double v, int sideU, int sideV, double* P,
+                   double* Su, double* Sv) {
+  double* const R[] = {P, Su, Sv};
+  return evaluate<1>(u, v, s, {sideU, sideV}, R);
+}
 
 int nq_eval2_0(double u, double v, const nq_ob* s, double* P) {
   if (nq_id_object(s) == NQ_K_OSRF)

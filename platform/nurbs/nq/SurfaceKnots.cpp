@@ -3,18 +3,13 @@
 #include "nq/nq_surface.h"
 #include "nqi/Srf.h"
 #include "nqi/cells.h"
+#include "nqi/net.h"
 
 // Parameters, direction, knots and degree of surfaces.
 
 namespace {
 
-struct Direction {
-  nq_snd* nq_snd::*next;
-  nq_snd* nq_snd::*prev;
-  double* nq_snd::*kn;
-};
-constexpr Direction kDirections[] = {{&nq_snd::nu, &nq_snd::pu, &nq_snd::ku},
-                                     {&nq_snd::nv, &nq_snd::pv, &nq_snd::kv}};
+using nqi::kDirections;
 
 nq_snd* corner(const nq_surface* s) {
   nq_snd* node = s->first;

@@ -125,6 +125,33 @@ std::vector<double> signChanges(const Bernstein& c, double zero) {
   return roots;
 }
 
+std::vector<double> crossings(const Bs& b, const double* D, double value) {
+  std::vector<double> found;
+  std::vector<double> points(size_t(b.deg + 1) * b.stride());
+  int before = 0;  // the side on which the spans so far end
+  for (int k = 0; k < b.n; ++k) {
+    if (!(b.knot(k) < b.knot(k + 1))) continue;
+    bezierSpan(b, k, points.data());
+    Bernstein height(b.deg + 1);
+    for (int i = 0; i <= b.deg; ++i) {
+      const double* P = &points[size_t(i) * b.stride()];
+      height[i] = -value * (b.rat ? P[b.dim] : 1);
+      for (int c = 0; c < b.dim; ++c) height[i] += D[c] * P[c];
+    }
+    int first = 0, last = before;
+    for (double h : height)
+      if (const int s = sign(h, 0)) {
+        last = s;
+        if (!first) first = s;
+      }
+    if (first * before < 0) found.push_back(b.knot(k));
+    for (double x : signChanges(height))
+      found.push_back(b.knot(k) + x * (b.knot(k + 1) - b.knot(k)));
+    before = last;
+  }
+  return found;
+}
+
 void bezierSpan(const Bs& b, int k, double* out) {
   const int m = b.deg;
   const std::vector<double> t = [&] {

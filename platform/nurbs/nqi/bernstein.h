@@ -19,6 +19,10 @@ void add(Bernstein& a, double f, const Bernstein& b);  // a += f b, of one degre
 // count as signs. The number of steps is bounded for any input.
 std::vector<double> signChanges(const Bernstein& c, double zero = 0);
 
+// All parameters, rising, where the curve passes from one side of the plane D.x = value to the
+// other; D has the curve's dimension. Knots where it does so at a jump or an end do not count.
+std::vector<double> crossings(const Bs& b, const double* D, double value);
+
 // Control points of one non-empty span as a Bezier curve: deg + 1 homogeneous points.
 void bezierSpan(const Bs& b, int k, double* out);
 

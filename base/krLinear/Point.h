@@ -5,6 +5,8 @@
 
 #include "krLinear/tolerances.h"
 
+class ioReadContext;
+
 // Points, vectors and normals. All are trivially copyable and start at zero. The float twins widen
 // to doubles silently; narrowing has to be asked for.
 namespace krLinear {
@@ -274,6 +276,8 @@ class Normal : public Vector {
   friend constexpr Normal operator-(Normal n) { return n.reverse(), n; }
 
  private:
+  friend void readNormal(ioReadContext& context, Normal& normal);  // keeps every bit
+
   struct Unit {};  // for the constants, whose length needs no test
   constexpr Normal(Unit, double x, double y, double z) : Vector(x, y, z), m_valid(true) {}
 

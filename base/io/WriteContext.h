@@ -1,0 +1,138 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "io/BufferedStream.h"
+#include "io/Bytes.h"
+#include "io/PacketType.h"
+#include "kr/unordered_map.h"
+#include "kr/vector.h"
+
+// What writing and reading packet files have in common.
+class ioContext {
+ public:
+  enum Status {
+    kGood = 0,
+    kFailed = 1,
+    kUnreadable = 2,
+    kCorrupt = 4,  // cut short, a wrong count or tag, an unknown packet type
+    kDiskFull = 5,
+    kHalted = 6,
+    kBadChecksum = 7
+  };
+
+  virtual ~ioContext() = default;
+  ioContext(const ioContext&) = delete;
+  ioContext& operator=(const ioContext&) = delete;
+
+  bool good() const { return getStatus() == kGood; }
+  virtual int getStatus() const = 0;  // the first failure
+
+  void associateRegistry(ioPacketRegistry* registry) { m_registry = registry; }
+  void invalidPacket() { fail(kCorrupt); }  // the packet at hand makes no sense
+
+  // Whether this file defines the object already (writers only).
+  virtual bool isReferenceDefined(const void*) const { return false; }
+
+ protected:
+  explicit ioContext(ioPacketRegistry* registry) : m_registry(registry) {}
+  void fail(Status status) {
+    if (m_status == kGood) m_status = status;
+  }
+
+  ioPacketRegistry* m_registry;
+  int m_status = kGood;
+};
+
+// Writes packet files, several in a row if asked to. Objects are known by their addresses; readers
+// and writers must pass the same pointer type for an object.
+class ioWriteContext : public ioContext {
+ public:
+  ~ioWriteContext() override;
+
+  int getStatus() const override;
+
+  void startFile();
+  void endFile();
+
+  // With an object, the packet defines the object's reference number. A packet that is started
+  // inside another comes before it in the file. Packets of an unknown type are left out.
+  void startPacket(const ioPacketType* type, const void* object);
+  void startPacket(const char* typeName, const void* object);
+  void endPacket();
+
+  // Groups of values that readers can skip. A group consists of chunks, and a reader that expects
+  // fewer chunks leaves out the rest; the first one begins with the group.
+  void startSubPacket();
+  void endSubPacket();
+  void startChunk();
+
+  // The object's number, 0 for null, otherwise counted from 1 in order of first appearance.
+  virtual int writeReference(const void* object, bool define);
+  virtual int writeReference(int number, bool define);
+  bool isReferenceDefined(const void* object) const override;
+
+  virtual void writeBool(bool value) = 0;
+  virtual void writeInt(int value) = 0;
+  virtual void writeUInt(unsigned int value) = 0;
+  virtual void writeInt64(std::int64_t value) = 0;
+  virtual void writeFloat(float value) = 0;
+  virtual void writeDouble(double value) = 0;
+  virtual void writeString(const char* value) = 0;
+
+  virtual void writeChars(const char* values, int count) = 0;
+  virtual void writeUChars(const unsigned char* values, int count) = 0;
+  virtual void writeShorts(const short* values, int count) = 0;
+  virtual void writeInts(const int* values, int count) = 0;
+  virtual void writeUInts(const unsigned int* values, int count) = 0;
+  virtual void writeFloats(const float* values, int count) = 0;
+  virtual void writeDoubles(const double* values, int count) = 0;
+
+ protected:
+  using Bytes = io::Bytes;
+
+  ioWriteContext(ioBufferedStreamOutput& output, ioPacketRegistry* registry)
+      : ioContext(registry), m_output(output) {}
+
+  // The encodings fill in these.
+  virtual int readMethod() const = 0;
+  virtual void putNumber(Bytes& out, int number) = 0;
+  virtual void putName(Bytes& out, const char* name) = 0;
+  virtual void putPacketEnd(Bytes&) {}
+  virtual void putReference(int number) = 0;
+  virtual void openChunk(Bytes& out) = 0;
+  virtual void closeChunk(Bytes& out, std::size_t start, std::size_t count, bool more) = 0;
+
+  Bytes& out() {  // of the packet at hand
+    KR_CHECK(m_packet);
+    return *m_packet;
+  }
+
+ private:
+  struct Packet : Bytes {
+    int type = 0;
+    kr::vector<std::size_t> chunks;  // where the open ones begin, the innermost last
+  };
+
+  void startPacket(int type, const void* object);
+  void startGroup();
+  void endChunk(bool more);
+  void write(Bytes& bytes);
+  int numberOf(const void* object);
+  void define(int number);
+
+  ioBufferedStreamOutput& m_output;
+  kr::vector<Packet*> m_packets;  // kept for further packets at the same depth
+  int m_depth = 0;
+  Packet* m_packet = nullptr;  // the innermost open one
+
+  kr::unordered_map<const void*, int> m_numbers;
+  kr::vector<bool> m_defined;  // by number, less the first of this file
+  int m_firstNumber = 1;
+};
+
+// 0 ascii, 1 binary, 2 and 3 the same with a type tag before each value; null for others. The
+// caller owns the context; stream and registry must outlive it.
+ioWriteContext* ioWriteContextAlloc(ioBufferedStreamOutput& output, int method,
+                                    ioPacketRegistry* registry);

@@ -1,0 +1,337 @@
+#include "io/layers.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "krOS/bytes.h"
+
+namespace io {
+
+namespace {
+
+constexpr int kChecksumBlock = 64 * 1024;
+constexpr int kCompressionBlock = 256 * 1024;
+
+int level() { return Z_DEFAULT_COMPRESSION; }
+
+bool readNumber(InputLayer& from, std::uint32_t& number) {
+  int bytes;
+  if (from.read(reinterpret_cast<char*>(&bytes), 4) != 4) return false;
+  number = static_cast<std::uint32_t>(krOS::swapLittle(bytes));
+  return true;
+}
+
+void writeNumber(OutputLayer& to, std::uint32_t number) {
+  const int bytes = krOS::swapLittle(static_cast<int>(number));
+  to.write(reinterpret_cast<const char*>(&bytes), 4);
+}
+
+std::uint32_t checksum(const char* data, std::int64_t count) {
+  return static_cast<std::uint32_t>(crc32_z(0, reinterpret_cast<const Bytef*>(data), count));
+}
+
+Bytef* bytes(const char* data) { return reinterpret_cast<Bytef*>(const_cast<char*>(data)); }
+
+}  // namespace
+
+std::int64_t InputLayer::read(char* data, std::int64_t count) {
+  std::int64_t done = 0;
+  while (done < count) {
+    if (m_next == m_end) {
+      if (const std::int64_t n = readDirectly(data + done, count - done)) {
+        done += n;
+        continue;
+      }
+      if (!fill()) break;
+    }
+    const std::int64_t n = std::min<std::int64_t>(count - done, m_end - m_next);
+    std::memcpy(data + done, m_next, n);
+    m_next += n;
+    done += n;
+  }
+  return done;
+}
+
+const char* InputLayer::take(std::int64_t count) {
+  if (m_end - m_next < count) return nullptr;
+  m_next += count;
+  return m_next - count;
+}
+
+int InputLayer::readLine(char* buffer, int size) {
+  int length = 0;
+  while (length < size - 1 && (m_next != m_end || fill())) {
+    const std::int64_t room = std::min<std::int64_t>(size - 1 - length, m_end - m_next);
+    const void* const feed = std::memchr(m_next, '\n', room);
+    const std::int64_t n = feed ? static_cast<const char*>(feed) + 1 - m_next : room;
+    std::memcpy(buffer + length, m_next, n);
+    m_next += n;
+    length += static_cast<int>(n);
+    if (feed) break;
+  }
+  if (size > 0) buffer[length] = 0;
+  return length;
+}
+
+void InputLayer::skip(std::int64_t count) {
+  while (count > 0) {
+    if (m_next == m_end) {
+      if (const std::int64_t n = skipDirectly(count)) {
+        count -= n;
+        continue;
+      }
+      if (!fill()) return;
+    }
+    const std::int64_t n = std::min<std::int64_t>(count, m_end - m_next);
+    m_next += n;
+    count -= n;
+  }
+}
+
+FileInput::FileInput(int& status, krOS::Descriptor file, std::int64_t begin, std::int64_t size)
+    : InputLayer(status, nullptr),
+      m_file(std::move(file)),
+      m_begin(begin),
+      m_size(size),
+      m_buffer(new char[kBufferSize]) {}
+
+std::int64_t FileInput::readFile(char* data, std::int64_t count) {
+  if (m_size >= 0) count = std::min(count, m_size - m_position);
+  if (count <= 0) return 0;
+  const std::int64_t n = m_file.readAt(m_begin + m_position, data, count);
+  if (n < 0) fail(Status::kIOError);
+  if (n > 0) m_position += n;
+  return std::max<std::int64_t>(n, 0);
+}
+
+bool FileInput::fill() {
+  m_next = m_buffer.get();
+  m_end = m_next + readFile(m_buffer.get(), kBufferSize);
+  return m_next != m_end;
+}
+
+std::int64_t FileInput::readDirectly(char* data, std::int64_t count) {
+  if (count < kBufferSize) return 0;
+  m_next = m_end = nullptr;
+  return readFile(data, count);
+}
+
+std::int64_t FileInput::skipDirectly(std::int64_t count) {
+  if (count < kBufferSize) return 0;
+  m_next = m_end = nullptr;
+  m_position += count;  // reading finds out whether that is behind the end
+  return count;
+}
+
+bool FileInput::seek(std::int64_t position) {
+  if (position < 0) {
+    struct stat info;
+    position = m_size;
+    if (position < 0) position = fstat(m_file.get(), &info) == 0 ? info.st_size : 0;
+  }
+  const std::int64_t first = m_position - (m_end - m_buffer.get());
+  if (m_end && position >= first && position <= m_position) {
+    m_next = m_buffer.get() + (position - first);
+  } else {
+    m_next = m_end = nullptr;
+    m_position = position;
+  }
+  return true;
+}
+
+bool BlockInput::readHeader(Header& header) {
+  if (!m_headerRead) {
+    if (m_ended || !readNumber(*below, m_header.count)) return false;
+    m_ended = m_header.count == 0;
+    if (m_ended || !readNumber(*below, m_header.second)) return false;
+    if (!isValid(m_header)) {
+      m_ended = true;
+      fail(badStatus());
+      return false;
+    }
+  }
+  m_headerRead = true;
+  header = m_header;
+  return true;
+}
+
+bool BlockInput::fill() {
+  Header header;
+  if (!readHeader(header)) return false;
+  m_headerRead = false;
+  if (readBlock(header)) return true;
+  m_next = m_end = nullptr;
+  return false;
+}
+
+std::int64_t BlockInput::skipDirectly(std::int64_t count) {
+  Header header;
+  if (!readHeader(header) || header.count > count) return 0;
+  m_headerRead = false;
+  below->skip(storedSize(header));
+  return header.count;
+}
+
+void BlockInput::leave() {
+  m_next = m_end = nullptr;
+  while (skipDirectly(kBufferSize)) {
+  }
+  if (!m_ended) fail(Status::kEndOfData);
+}
+
+ChecksumInput::ChecksumInput(int& status, std::unique_ptr<InputLayer> below)
+    : BlockInput(status, std::move(below)), m_buffer(new char[kChecksumBlock]) {}
+
+bool ChecksumInput::isValid(Header header) const { return header.count <= kChecksumBlock; }
+
+bool ChecksumInput::readBlock(Header header) {
+  m_next = below->take(header.count);
+  if (!m_next) {
+    m_next = m_buffer.get();
+    if (below->read(m_buffer.get(), header.count) != header.count) return false;
+  }
+  m_end = m_next + header.count;
+  if (checksum(m_next, header.count) == header.second) return true;
+  fail(badStatus());
+  return false;
+}
+
+CompressionInput::CompressionInput(int& status, std::unique_ptr<InputLayer> below)
+    : BlockInput(status, std::move(below)),
+      m_buffer(new char[kCompressionBlock]),
+      m_packed(new char[kCompressionBlock]) {
+  if (inflateInit(&m_zlib) != Z_OK) throw std::bad_alloc();
+}
+
+bool CompressionInput::isValid(Header header) const {
+  return header.count <= kCompressionBlock && header.second >= 1 && header.second <= header.count;
+}
+
+bool CompressionInput::readBlock(Header header) {
+  const char* stored = below->take(header.second);
+  if (!stored) {
+    stored = m_packed.get();
+    if (below->read(m_packed.get(), header.second) != header.second) return false;
+  }
+  if (header.second == header.count) {
+    m_next = stored;
+  } else {
+    m_next = m_buffer.get();
+    inflateReset(&m_zlib);
+    m_zlib.next_in = bytes(stored);
+    m_zlib.avail_in = header.second;
+    m_zlib.next_out = bytes(m_next);
+    m_zlib.avail_out = header.count;
+    if (inflate(&m_zlib, Z_FINISH) != Z_STREAM_END || m_zlib.avail_in || m_zlib.avail_out) {
+      fail(badStatus());
+      return false;
+    }
+  }
+  m_end = m_next + header.count;
+  return true;
+}
+
+OutputLayer::OutputLayer(int& status, std::unique_ptr<OutputLayer> below, int blockSize)
+    : below(std::move(below)),
+      m_status(status),
+      m_blockSize(blockSize),
+      m_buffer(new char[blockSize]) {}
+
+void OutputLayer::write(const char* data, std::int64_t count) {
+  while (count > 0) {
+    std::int64_t n = std::min<std::int64_t>(count, m_blockSize - m_used);
+    if (n == m_blockSize) {  // the buffer is empty and not needed
+      if (takesLargeBlocks()) n = count;
+      writeBlock(data, n);
+    } else {
+      std::memcpy(m_buffer.get() + m_used, data, n);
+      m_used += static_cast<int>(n);
+      if (m_used == m_blockSize) writeBuffer();
+    }
+    data += n;
+    count -= n;
+  }
+}
+
+void OutputLayer::writeBuffer() {
+  if (m_used == 0) return;
+  writeBlock(m_buffer.get(), m_used);
+  m_used = 0;
+}
+
+void OutputLayer::flush() {
+  writeBuffer();
+  if (below) below->flush();
+}
+
+void OutputLayer::finish() { writeBuffer(); }
+
+void FileOutput::writeBlock(const char* data, std::int64_t count) {
+  m_position += count;
+  if (m_status != 0 || m_file.write(data, count) == static_cast<std::size_t>(count)) return;
+  fail(errno == ENOSPC || errno == EDQUOT ? Status::kDiskFull : Status::kIOError);
+}
+
+bool FileOutput::seek(std::int64_t position) {
+  writeBuffer();
+  const std::int64_t reached =
+      lseek(m_file.get(), std::max<std::int64_t>(position, 0), position < 0 ? SEEK_END : SEEK_SET);
+  if (reached < 0) return false;
+  m_position = reached;
+  return true;
+}
+
+bool FileOutput::truncate(std::int64_t size) {
+  m_used = 0;
+  return ftruncate(m_file.get(), size) == 0 && seek(size);
+}
+
+void FileOutput::finish() {
+  writeBuffer();
+  if (!m_file.close())
+    fail(errno == ENOSPC || errno == EDQUOT ? Status::kDiskFull : Status::kIOError);
+}
+
+ChecksumOutput::ChecksumOutput(int& status, std::unique_ptr<OutputLayer> below)
+    : OutputLayer(status, std::move(below), kChecksumBlock) {}
+
+void ChecksumOutput::writeBlock(const char* data, std::int64_t count) {
+  writeNumber(*below, static_cast<std::uint32_t>(count));
+  writeNumber(*below, checksum(data, count));
+  below->write(data, count);
+}
+
+void ChecksumOutput::finish() {
+  writeBuffer();
+  writeNumber(*below, 0);
+}
+
+CompressionOutput::CompressionOutput(int& status, std::unique_ptr<OutputLayer> below)
+    : OutputLayer(status, std::move(below), kCompressionBlock),
+      m_packed(new char[kCompressionBlock]) {
+  if (deflateInit(&m_zlib, level()) != Z_OK) throw std::bad_alloc();
+}
+
+void CompressionOutput::writeBlock(const char* data, std::int64_t count) {
+  deflateReset(&m_zlib);
+  m_zlib.next_in = bytes(data);
+  m_zlib.avail_in = static_cast<uInt>(count);
+  m_zlib.next_out = bytes(m_packed.get());
+  m_zlib.avail_out = static_cast<uInt>(count - 1);  // else the bytes are stored as they are
+  const bool smaller = deflate(&m_zlib, Z_FINISH) == Z_STREAM_END;
+  const std::int64_t stored = smaller ? count - 1 - m_zlib.avail_out : count;
+  writeNumber(*below, static_cast<std::uint32_t>(count));
+  writeNumber(*below, static_cast<std::uint32_t>(stored));
+  below->write(smaller ? m_packed.get() : data, stored);
+}
+
+void CompressionOutput::finish() {
+  writeBuffer();
+  writeNumber(*below, 0);
+}
+
+}  // namespace io

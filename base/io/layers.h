@@ -1,0 +1,201 @@
+#pragma once
+
+#include <zlib.h>
+
+#include <cstdint>
+#include <memory>
+
+#include "io/BufferedStream.h"
+#include "krOS/descriptor.h"
+
+// What buffered streams and package files are put together from: each layer reads from, or writes
+// to, the one below it. All layers of a stream share its status.
+namespace io {
+
+using Status = ioBufferedStream::Status;
+
+inline constexpr int kBufferSize = 256 * 1024;
+
+class InputLayer {
+ public:
+  InputLayer(int& status, std::unique_ptr<InputLayer> below)
+      : below(std::move(below)), m_status(status) {}
+  virtual ~InputLayer() = default;
+
+  std::int64_t read(char* data, std::int64_t count);  // fewer only at the end or after a failure
+  const char* take(std::int64_t count);               // null unless they lie in one piece
+  int readChar() { return m_next != m_end || fill() ? static_cast<unsigned char>(*m_next++) : -1; }
+  int readLine(char* buffer, int size);
+  void skip(std::int64_t count);
+
+  virtual std::int64_t tell() const { return below->tell(); }
+  virtual bool seek(std::int64_t) { return false; }
+  virtual void leave() {}  // goes to the end of what belongs to this layer
+
+  std::unique_ptr<InputLayer> below;
+
+ protected:
+  friend class EntryInput;
+
+  // Gets at least one more byte ready at m_next; false at the end or after a failure.
+  virtual bool fill() = 0;
+  // Reads past the layer's buffer if that pays, else returns 0.
+  virtual std::int64_t readDirectly(char*, std::int64_t) { return 0; }
+  // Leaves out up to `count` bytes behind m_end without reading them, returns how many.
+  virtual std::int64_t skipDirectly(std::int64_t) { return 0; }
+
+  void fail(Status status) {
+    if (m_status == 0) m_status = status;
+  }
+
+  int& m_status;
+  const char* m_next = nullptr;
+  const char* m_end = nullptr;
+};
+
+// The bytes of a file from `begin` on, `size` of them or all (-1).
+class FileInput : public InputLayer {
+ public:
+  FileInput(int& status, krOS::Descriptor file, std::int64_t begin = 0, std::int64_t size = -1);
+
+  std::int64_t tell() const override { return m_position - (m_end - m_next); }
+  bool seek(std::int64_t position) override;
+
+ private:
+  bool fill() override;
+  std::int64_t readDirectly(char* data, std::int64_t count) override;
+  std::int64_t skipDirectly(std::int64_t count) override;
+  std::int64_t readFile(char* data, std::int64_t count);
+
+  krOS::Descriptor m_file;
+  const std::int64_t m_begin, m_size;
+  std::int64_t m_position = 0;  // of m_end
+  std::unique_ptr<char[]> m_buffer;
+};
+
+// Runs of blocks. A block begins with its count of bytes, 0 at the end of the run, and a second
+// number that the kind of layer explains.
+class BlockInput : public InputLayer {
+ public:
+  using InputLayer::InputLayer;
+  void leave() override;
+
+ protected:
+  struct Header {
+    std::uint32_t count, second;
+  };
+  bool readHeader(Header& header);           // false at the end or after a failure
+  virtual bool isValid(Header) const = 0;    // whether counts are in range
+  virtual int storedSize(Header) const = 0;  // bytes that follow in the layer below
+  virtual Status badStatus() const = 0;
+  std::int64_t skipDirectly(std::int64_t count) override;
+  bool fill() override;
+  virtual bool readBlock(Header header) = 0;  // into m_next, m_end
+
+ private:
+  Header m_header{};
+  bool m_headerRead = false;
+  bool m_ended = false;
+};
+
+class ChecksumInput : public BlockInput {
+ public:
+  ChecksumInput(int& status, std::unique_ptr<InputLayer> below);
+
+ private:
+  bool isValid(Header header) const override;
+  int storedSize(Header header) const override { return static_cast<int>(header.count); }
+  Status badStatus() const override { return Status::kBadChecksum; }
+  bool readBlock(Header header) override;
+
+  std::unique_ptr<char[]> m_buffer;
+};
+
+class CompressionInput : public BlockInput {
+ public:
+  CompressionInput(int& status, std::unique_ptr<InputLayer> below);
+  ~CompressionInput() override { inflateEnd(&m_zlib); }
+
+ private:
+  bool isValid(Header header) const override;
+  int storedSize(Header header) const override { return static_cast<int>(header.second); }
+  Status badStatus() const override { return Status::kBadCompression; }
+  bool readBlock(Header header) override;
+
+  std::unique_ptr<char[]> m_buffer, m_packed;
+  z_stream m_zlib{};
+};
+
+class OutputLayer {
+ public:
+  OutputLayer(int& status, std::unique_ptr<OutputLayer> below, int blockSize);
+  virtual ~OutputLayer() = default;
+
+  void write(const char* data, std::int64_t count);
+  void flush();           // down to the file
+  virtual void finish();  // no more will come
+
+  virtual std::int64_t tell() const { return below->tell(); }
+  virtual bool seek(std::int64_t) { return false; }
+  virtual bool truncate(std::int64_t) { return false; }  // forgets what lies behind, and goes there
+
+  std::unique_ptr<OutputLayer> below;
+
+ protected:
+  virtual void writeBlock(const char* data, std::int64_t count) = 0;
+  virtual bool takesLargeBlocks() const { return false; }  // larger than the block size
+  void writeBuffer();
+
+  void fail(Status status) {
+    if (m_status == 0) m_status = status;
+  }
+
+  int& m_status;
+  int m_used = 0;  // of the buffer
+
+ private:
+  const int m_blockSize;
+  std::unique_ptr<char[]> m_buffer;
+};
+
+class FileOutput : public OutputLayer {
+ public:
+  FileOutput(int& status, krOS::Descriptor file)
+      : OutputLayer(status, nullptr, kBufferSize), m_file(std::move(file)) {}
+
+  std::int64_t tell() const override { return m_position + m_used; }
+  bool seek(std::int64_t position) override;
+  bool truncate(std::int64_t size) override;
+  void finish() override;
+
+ private:
+  void writeBlock(const char* data, std::int64_t count) override;
+  bool takesLargeBlocks() const override { return true; }
+
+  krOS::Descriptor m_file;
+  std::int64_t m_position = 0;
+};
+
+class ChecksumOutput : public OutputLayer {
+ public:
+  ChecksumOutput(int& status, std::unique_ptr<OutputLayer> below);
+  void finish() override;
+
+ private:
+  void writeBlock(const char* data, std::int64_t count) override;
+};
+
+class CompressionOutput : public OutputLayer {
+ public:
+  CompressionOutput(int& status, std::unique_ptr<OutputLayer> below);
+  ~CompressionOutput() override { deflateEnd(&m_zlib); }
+  void finish() override;
+
+ private:
+  void writeBlock(const char* data, std::int64_t count) override;
+
+  std::unique_ptr<char[]> m_packed;
+  z_stream m_zlib{};
+};
+
+}  // namespace io

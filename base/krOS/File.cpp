@@ -1,0 +1,170 @@
+#include "krOS/File.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+
+#include "krOS/errors.h"
+
+namespace krOS {
+
+using krString::CString;
+using krString::IString;
+using krUtil::Error;
+
+namespace {
+
+Error lastError() { return Error(errno, getLastWin32ErrorMessage()); }
+Error errorUnless(bool well) { return well ? Error() : lastError(); }
+
+bool isFolder(const char* path) {
+  struct stat info;
+  return lstat(path, &info) == 0 && S_ISDIR(info.st_mode);
+}
+
+Error deleteTree(const IString& path) {
+  kr::vector<IString> folders;
+  for (DirectoryIterator at(path); at.valid(); at.next()) {
+    if (at.onDirectory())
+      folders.append(at.getName());
+    else if (unlink(systemPath(at.getName()).asChar()) != 0)
+      return lastError();
+  }
+  while (!folders.isEmpty()) {
+    if (rmdir(systemPath(folders.back()).asChar()) != 0) return lastError();
+    folders.eraseBack();
+  }
+  return Error();
+}
+
+}  // namespace
+
+Error File::query(const IString& path, FileStatus& status) {
+  status.reset();
+  CString name = systemPath(path);
+  if (name.length() > 1 && name[name.length() - 1] == '/') name.erase(name.length() - 1);
+  if (name.isEmpty()) return Error(15, "Invalid Path");
+  struct stat info;
+  if (stat(name.asChar(), &info) != 0)
+    return errno == ENOENT || errno == ENOTDIR ? Error() : Error(4, getLastWin32ErrorMessage());
+  status.m_exists = true;
+  status.m_readable = access(name.asChar(), R_OK) == 0;
+  status.m_writable = access(name.asChar(), W_OK) == 0;
+  status.m_directory = S_ISDIR(info.st_mode);
+  status.m_file = S_ISREG(info.st_mode);
+  status.m_size = info.st_size;
+  status.m_created = info.st_ctime;
+  status.m_modified = info.st_mtime;
+  return Error();
+}
+
+Error File::open(int mode) {
+  int flags = mode & kRead ? O_RDONLY : O_WRONLY;
+  if (mode & (kWrite | kAppend)) flags = (mode & kRead ? O_RDWR : O_WRONLY) | O_CREAT;
+  if (mode & kWrite) flags |= O_TRUNC;
+  if (mode & kAppend) flags |= O_APPEND;
+  m_wasOpened = true;
+  m_file = Descriptor(m_path, flags);
+  return errorUnless(bool(m_file));
+}
+
+Error File::read(void* data, std::size_t size, std::size_t* got) {
+  const std::int64_t n = m_file.read(data, size);
+  if (got) *got = std::max<std::int64_t>(n, 0);
+  return errorUnless(n >= 0);
+}
+
+Error File::write(const void* data, std::size_t size, std::size_t* written) {
+  const std::size_t n = m_file.write(data, size);
+  if (written) *written = n;
+  return errorUnless(n == size);
+}
+
+Error File::close() { return errorUnless(m_file.close()); }
+
+bool File::isValid() const { return m_wasOpened ? bool(m_file) : doesFileExist(m_path); }
+
+bool File::isDirectory() const {
+  FileStatus status;
+  return query(status).num() == 0 && status.isDirectory();
+}
+
+Error File::deleteSelf(int flags) {
+  const CString path = systemPath(m_path);
+  if (!isFolder(path.asChar())) return fileDelete(m_path);
+  return flags & kOnlyIfEmpty ? errorUnless(rmdir(path.asChar()) == 0) : deleteTree(m_path);
+}
+
+Error fileDelete(const Filename& path) {
+  return errorUnless(unlink(systemPath(path.getPath()).asChar()) == 0);
+}
+
+Error fileCopy(const Filename& from, const Filename& to, bool overwrite) {
+  const Descriptor source(from.getPath(), O_RDONLY);
+  struct stat info, targetInfo;
+  if (!source || fstat(source.get(), &info) != 0) return lastError();
+  if (!S_ISREG(info.st_mode)) return Error(EISDIR, "not a file: %S", from.getPath());
+
+  // Emptied only when it is known to be another file.
+  Descriptor target(to.getPath(), O_WRONLY | O_CREAT | (overwrite ? 0 : O_EXCL));
+  if (!target || fstat(target.get(), &targetInfo) != 0) return lastError();
+  if (info.st_dev == targetInfo.st_dev && info.st_ino == targetInfo.st_ino)
+    return Error(EEXIST, "source and target are the same file: %S", to.getPath());
+
+  bool well = ftruncate(target.get(), 0) == 0 && source.copyTo(target);
+  well = well && fchmod(target.get(), info.st_mode & 0777) == 0;
+  well = target.close() && well;
+  if (well) return Error();
+  const Error error = lastError();
+  fileDelete(to);
+  return error;
+}
+
+Error fileRename(const Filename& from, const Filename& to) {
+  const CString source = systemPath(from.getPath()), target = systemPath(to.getPath());
+  int result = renameat2(AT_FDCWD, source.asChar(), AT_FDCWD, target.asChar(), RENAME_NOREPLACE);
+  if (result != 0 && errno == EINVAL) {  // a file system that can't do both in one step
+    if (access(target.asChar(), F_OK) == 0)
+      errno = EEXIST;
+    else
+      result = rename(source.asChar(), target.asChar());
+  }
+  return errorUnless(result == 0);
+}
+
+bool doesFileExist(const Filename& path) {
+  FileStatus status;
+  return File::query(path, status).num() == 0 && status.exists();
+}
+
+DirectoryIterator::DirectoryIterator(const IString& folder) {
+  if (isFolder(systemPath(folder).asChar())) m_waiting.append({folder, true});
+}
+
+void DirectoryIterator::next() {
+  if (!valid()) return;
+  const Entry current = m_waiting.back();
+  m_waiting.eraseBack();
+  if (std::exchange(m_pruned, false) || !current.isFolder) return;
+
+  DIR* const folder = opendir(systemPath(current.path).asChar());
+  if (!folder) return;
+  const int first = m_waiting.size();
+  while (const dirent* const entry = readdir(folder)) {
+    const krString::View<char> name = entry->d_name;
+    if (name == "." || name == "..") continue;
+    const IString path = Filename::join(current.path, IString(entry->d_name, krString::kMultibyte));
+    m_waiting.append({path, entry->d_type == DT_UNKNOWN ? isFolder(systemPath(path).asChar())
+                                                        : entry->d_type == DT_DIR});
+  }
+  closedir(folder);
+  std::sort(m_waiting.begin() + first, m_waiting.end(),
+            [](const Entry& a, const Entry& b) { return b.path < a.path; });
+}
+
+}  // namespace krOS

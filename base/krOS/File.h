@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "kr/vector.h"
+#include "krOS/Filename.h"
+#include "krOS/descriptor.h"
+#include "krUtil/Error.h"
+
+namespace krOS {
+
+// What a path leads to, links followed.
+class FileStatus {
+ public:
+  bool exists() const { return m_exists; }
+  bool readable() const { return m_readable; }  // by this process
+  bool writable() const { return m_writable; }
+  bool isDirectory() const { return m_directory; }
+  bool isFile() const { return m_file; }  // a regular one
+  bool isRemote() const { return false; }
+  bool isCheckedOut() const { return false; }
+
+  std::int64_t getSize() const { return m_size; }
+  std::int64_t getCreationDate() const { return m_created; }  // seconds since 1970
+  std::int64_t getLastModifiedDate() const { return m_modified; }
+
+  void reset() { *this = FileStatus(); }
+
+ private:
+  friend class File;
+
+  bool m_exists = false, m_readable = false, m_writable = false;
+  bool m_directory = false, m_file = false;
+  std::int64_t m_size = 0, m_created = 0, m_modified = 0;
+};
+
+// Errors of reading, writing and opening carry the system's error number and text.
+class File {
+ public:
+  enum Mode { kText = 1, kBinary = 2, kRead = 4, kWrite = 8, kAppend = 16 };
+  enum DeleteFlags { kOnlyIfEmpty = 64, kWithContents = 128 };
+
+  explicit File(const krString::IString& path) : m_path(path) {}
+  explicit File(const Filename& name) : m_path(name.getPath()) {}
+
+  // A missing file is no error. Code 15: an empty path; code 4: the system can't tell.
+  static krUtil::Error query(const krString::IString& path, FileStatus& status);
+  static krUtil::Error query(const Filename& name, FileStatus& status) {
+    return query(name.getPath(), status);
+  }
+  krUtil::Error query(FileStatus& status, bool = false) const { return query(m_path, status); }
+
+  krUtil::Error open(int mode);  // kWrite makes or empties the file
+  krUtil::Error read(void* data, std::size_t size, std::size_t* got);  // less only at the end
+  krUtil::Error write(const void* data, std::size_t size, std::size_t* written);
+  krUtil::Error close();
+
+  bool isValid() const;  // open or, before any open(), there
+  bool isDirectory() const;
+
+  // A folder goes with its contents unless it must be empty. Links go, not what they lead to.
+  krUtil::Error deleteSelf(int flags);
+
+ private:
+  krString::IString m_path;
+  Descriptor m_file;
+  bool m_wasOpened = false;
+};
+
+krUtil::Error fileDelete(const Filename& path);
+krUtil::Error fileCopy(const Filename& from, const Filename& to, bool overwrite);
+krUtil::Error fileRename(const Filename& from, const Filename& to);  // fails if `to` exists
+bool doesFileExist(const Filename& path);                            // or a folder
+
+// Visits a folder and then all below it, each folder before its contents, sorted by name. Links
+// count as files.
+class DirectoryIterator {
+ public:
+  explicit DirectoryIterator(const krString::IString& folder);
+
+  bool valid() const { return !m_waiting.isEmpty(); }
+  void next();
+  void prune() { m_pruned = true; }  // next() leaves out what the current folder holds
+
+  bool onFile() const { return valid() && !m_waiting.back().isFolder; }
+  bool onDirectory() const { return valid() && m_waiting.back().isFolder; }
+  const krString::IString& getName() const { return m_waiting.back().path; }  // the whole path
+
+ private:
+  struct Entry {
+    krString::IString path;
+    bool isFolder;
+  };
+
+  kr::vector<Entry> m_waiting;  // the current one is the last
+  bool m_pruned = false;
+};
+
+}  // namespace krOS

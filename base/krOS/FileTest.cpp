@@ -1,0 +1,176 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "krOS/File.h"
+#include "krOS/ProtectedWrite.h"
+#include "krOS/SearchPath.h"
+#include "krOS/TestFolder.h"
+
+namespace krOS {
+namespace {
+
+using krString::IString;
+
+void link(const IString& target, const IString& path) {
+  ASSERT_EQ(symlink(systemPath(target).asChar(), systemPath(path).asChar()), 0);
+}
+
+TEST(File, TellsWhatAPathLeadsTo) {
+  const TestFolder folder;
+  writeFile(folder.path(u"a"), "four");
+  FileStatus status;
+  EXPECT_EQ(File::query(folder.path(u"a"), status).num(), 0);
+  EXPECT_TRUE(status.exists() && status.isFile() && status.readable() && !status.isDirectory());
+  EXPECT_EQ(status.getSize(), 4);
+  EXPECT_EQ(File::query(folder.path() + u'/', status).num(), 0);
+  EXPECT_TRUE(status.isDirectory());
+  EXPECT_EQ(File::query(folder.path(u"missing"), status).num(), 0);
+  EXPECT_FALSE(status.exists());
+  EXPECT_STREQ(File::query(IString(), status).message(), "Invalid Path");
+}
+
+TEST(File, ReadsAndWrites) {
+  const TestFolder folder;
+  File file(folder.path(u"a"));
+  EXPECT_FALSE(file.isValid());
+  EXPECT_EQ(file.open(File::kRead).num(), ENOENT);
+  EXPECT_EQ(file.open(File::kWrite | File::kBinary).num(), 0);
+  std::size_t n;
+  EXPECT_EQ(file.write("hello", 5, &n).num(), 0);
+  EXPECT_EQ(n, 5u);
+  char buffer[10];
+  EXPECT_EQ(file.read(buffer, 10, &n).num(), EBADF);
+  file.close();
+  file.open(File::kAppend);
+  file.write("!", 1, nullptr);
+  file.open(File::kRead);
+  EXPECT_EQ(file.read(buffer, 10, &n).num(), 0);
+  EXPECT_EQ(std::string(buffer, n), "hello!");
+}
+
+TEST(File, CopiesAndRenamesWithoutLosingAnything) {
+  const TestFolder folder;
+  const IString a = folder.path(u"a"), b = folder.path(u"b"), alias = folder.path(u"alias");
+  writeFile(a, "new");
+  writeFile(b, "old");
+  link(a, alias);
+  chmod(systemPath(a).asChar(), 0640);
+  EXPECT_NE(fileCopy(a, b, false).num(), 0);
+  EXPECT_NE(fileRename(a, b).num(), 0);
+  EXPECT_EQ(readFile(b), "old");
+  EXPECT_NE(fileCopy(a, alias, true).num(), 0);
+  EXPECT_EQ(readFile(a), "new");
+  EXPECT_EQ(fileCopy(a, b, true).num(), 0);
+  EXPECT_EQ(readFile(b), "new");
+  struct stat info;
+  stat(systemPath(b).asChar(), &info);
+  EXPECT_EQ(info.st_mode & 0777, 0640u);
+  EXPECT_EQ(fileRename(a, folder.path(u"c")).num(), 0);
+  EXPECT_FALSE(doesFileExist(a));
+}
+
+// A folder with files, a subfolder and a link that leads out of it.
+struct Tree {
+  TestFolder folder;
+  IString top = folder.path(u"top"), outside = folder.path(u"outside");
+  Tree() {
+    for (const IString& path : {top, top + u"/m", outside}) Filename(path).makeDir();
+    for (const IString& path : {top + u"/z", top + u"/a", top + u"/m/x", outside + u"/kept"})
+      writeFile(path, "x");
+    link(outside, top + u"/n");
+  }
+};
+
+TEST(DirectoryIterator, VisitsAllInOrderAndFollowsNoLinks) {
+  const Tree tree;
+  std::string visited, pruned;
+  for (DirectoryIterator at(tree.top); at.valid(); at.next())
+    visited +=
+        std::string(at.onDirectory() ? "[" : "") + Filename(at.getName()).basename().asUTF8();
+  EXPECT_EQ(visited, "[topa[mxnz");
+  for (DirectoryIterator at(tree.top); at.valid(); at.next()) {
+    pruned += Filename(at.getName()).basename().asUTF8();
+    if (Filename(at.getName()).basename() == u"m") at.prune();
+  }
+  EXPECT_EQ(pruned, "topamnz");
+  EXPECT_FALSE(DirectoryIterator(tree.top + u"/a").valid());
+}
+
+TEST(File, DeletesFoldersButNotWhatLinksLeadTo) {
+  const Tree tree;
+  EXPECT_NE(File(tree.top).deleteSelf(File::kOnlyIfEmpty).num(), 0);
+  EXPECT_EQ(File(tree.top).deleteSelf(0).num(), 0);
+  EXPECT_FALSE(doesFileExist(tree.top));
+  EXPECT_EQ(readFile(tree.outside + u"/kept"), "x");
+}
+
+// Writes "new" over a file that holds "old".
+TEST(ProtectedWrite, ReplacesTheFileAtTheEndOnly) {
+  for (const bool copies : {false, true}) {
+    const TestFolder folder;
+    const IString main = folder.path(u"a.txt");
+    writeFile(main, "old text");
+    chmod(systemPath(main).asChar(), 0640);
+    {
+      ProtectedWrite broken(main);
+      ASSERT_TRUE(broken.init());
+      writeFile(broken.getTempFilename().getPath(), "half");
+      EXPECT_EQ(broken.getTempFilename().baseSuffix(), u"txt");
+    }
+    EXPECT_EQ(readFile(main), "old text");
+    ProtectedWrite write(main);
+    if (copies) write.useCopyStrategy();
+    EXPECT_TRUE(write.init());
+    EXPECT_FALSE(write.finalize());
+    EXPECT_EQ(write.getStatus(), ProtectedWrite::kNothingWritten);
+    writeFile(write.getTempFilename().getPath(), "new");
+    EXPECT_TRUE(write.finalize());
+    EXPECT_EQ(readFile(main), "new");
+    struct stat info;
+    stat(systemPath(main).asChar(), &info);
+    EXPECT_EQ(info.st_mode & 0777, 0640u);
+    int entries = -1;  // without the folder itself
+    for (DirectoryIterator at(folder.path()); at.valid(); at.next()) ++entries;
+    EXPECT_EQ(entries, 1);
+  }
+}
+
+TEST(ProtectedWrite, RefusesImpossiblePlaces) {
+  const TestFolder folder;
+  writeFile(folder.path(u"file"), "x");
+  ProtectedWrite missing(folder.path(u"none/a")), inFile(folder.path(u"file/a")),
+      onFolder(folder.path());
+  EXPECT_FALSE(missing.init() || inFile.init() || onFolder.init());
+  EXPECT_EQ(missing.getStatus(), ProtectedWrite::kFolderMissing);
+  EXPECT_EQ(inFile.getStatus(), ProtectedWrite::kNotAFolder);
+  EXPECT_EQ(onFolder.getStatus(), ProtectedWrite::kNotWritable);
+}
+
+TEST(SearchPath, TakesTheFirstFolderThatHasTheFile) {
+  const TestFolder folder;
+  const IString a = folder.path(u"a"), b = folder.path(u"b");
+  for (const IString& path : {a, b, b + u"/sub"}) Filename(path).makeDir();
+  writeFile(b + u"/x", "x");
+  writeFile(b + u"/sub/y", "y");
+  SearchPath path;
+  path.initialize();
+  EXPECT_TRUE(path.addDirectoryToPath(b));
+  EXPECT_TRUE(path.insertDirectoryInPath(a));
+  EXPECT_FALSE(path.addDirectoryToPath(folder.path(u"none")));
+  EXPECT_EQ(path.getDirectories(), a + u';' + b);
+
+  IString found;
+  EXPECT_TRUE(path.findFile(found, u"x"));
+  EXPECT_EQ(found, b + u"/x");
+  EXPECT_TRUE(path.findFile(found, found));
+  EXPECT_FALSE(path.findFile(found, u"sub/y"));
+  path.actLikeShell(false);
+  EXPECT_TRUE(path.findFile(found, u"sub/y"));
+  EXPECT_TRUE(path.removeDirectoryFromPath(b));
+  EXPECT_FALSE(path.findFile(found, u"x"));
+  EXPECT_TRUE(found.isEmpty());
+}
+
+}  // namespace
+}  // namespace krOS

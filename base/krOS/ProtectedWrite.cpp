@@ -1,0 +1,77 @@
+#include "krOS/ProtectedWrite.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "krOS/AppOutput.h"
+#include "krOS/Environment.h"
+#include "krOS/File.h"
+
+namespace krOS {
+
+ProtectedWrite::ProtectedWrite(const Filename& main)
+    : m_main(main), m_copies(GetEnvExists(u"VINDO_PROTECTED_WRITE_USE_COPY")) {}
+
+ProtectedWrite::~ProtectedWrite() {
+  if (!m_keeps && !m_temporary.isEmpty()) fileDelete(m_temporary);
+}
+
+bool ProtectedWrite::fail(Status status) {
+  m_status = status;
+  return false;
+}
+
+bool ProtectedWrite::init() {
+  m_status = kGood;
+  const Filename folder = m_main.dirname();
+  FileStatus info;
+  File::query(folder, info);
+  if (!info.exists()) return fail(kFolderMissing);
+  if (!info.isDirectory()) return fail(kNotAFolder);
+  File::query(m_main, info);
+  if (info.exists() && (!info.writable() || info.isDirectory())) return fail(kNotWritable);
+
+  krString::IString name;
+  name.format("%S.%d.tmp.%S", m_main.baseTrunk(), getpid(), m_main.baseSuffix());
+  const Filename temporary(folder.getPath(), name);
+  fileDelete(temporary);
+  if (doesFileExist(temporary)) return fail(kOldFileInTheWay);
+  m_temporary = temporary;
+  return true;
+}
+
+bool ProtectedWrite::finalize() {
+  if (m_temporary.isEmpty() || !doesFileExist(m_temporary)) return fail(kNothingWritten);
+  if (!(m_copies && doesFileExist(m_main) ? copyOver() : replace())) return fail(kNotReplaced);
+  m_temporary = Filename();
+  return true;
+}
+
+// Only what has reached the disk may take the place of the old file.
+bool ProtectedWrite::replace() {
+  const krString::CString main = systemPath(m_main.getPath());
+  const Descriptor file(m_temporary.getPath(), O_RDONLY);
+  struct stat info;
+  if (!file || (stat(main.asChar(), &info) == 0 && fchmod(file.get(), info.st_mode & 07777) != 0))
+    return false;
+  if (fsync(file.get()) != 0) return false;
+  return rename(systemPath(m_temporary.getPath()).asChar(), main.asChar()) == 0;
+}
+
+bool ProtectedWrite::copyOver() {
+  const Descriptor from(m_temporary.getPath(), O_RDONLY);
+  const Descriptor to(m_main.getPath(), O_WRONLY);
+  struct stat info;
+  if (!from || !to || fstat(from.get(), &info) != 0) return false;  // nothing has changed yet
+  if (from.copyTo(to) && ftruncate(to.get(), info.st_size) == 0 && fsync(to.get()) == 0) {
+    fileDelete(m_temporary);
+    return true;
+  }
+  m_keeps = true;
+  AppOutput::getInstance()("%S was only written in part. All of it is in %S\n", m_main.getPath(),
+                           m_temporary.getPath());
+  return false;
+}
+
+}  // namespace krOS

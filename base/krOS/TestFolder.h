@@ -1,0 +1,44 @@
+#pragma once
+
+#include <string>
+
+#include "krOS/File.h"
+#include "krOS/descriptor.h"
+
+namespace krOS {
+
+// For tests: a folder of their own, which goes with its contents.
+class TestFolder {
+ public:
+  TestFolder() : m_folder(createTmpFilename(u"folder", u"test")) { m_folder.makeDir(); }
+  ~TestFolder() { File(m_folder).deleteSelf(File::kWithContents); }
+  TestFolder(const TestFolder&) = delete;
+  TestFolder& operator=(const TestFolder&) = delete;
+
+  krString::IString path() const { return m_folder.getPath(); }
+  krString::IString path(const krString::IString& name) const {
+    return Filename::join(path(), name);
+  }
+
+ private:
+  const Filename m_folder;
+};
+
+inline void writeFile(const krString::IString& path, const std::string& text) {
+  fileDelete(path);  // overwriting a file makes some systems wait for the disk
+  File file(path);
+  file.open(File::kWrite);
+  file.write(text.data(), text.size(), nullptr);
+}
+
+inline std::string readFile(const krString::IString& path) {
+  FileStatus status;
+  File::query(path, status);
+  std::string text(status.getSize(), 0);
+  File file(path);
+  file.open(File::kRead);
+  file.read(text.data(), text.size(), nullptr);
+  return text;
+}
+
+}  // namespace krOS

@@ -1,0 +1,96 @@
+#include "krPlugin/Plugin.h"
+
+#include <dlfcn.h>
+#include <sys/stat.h>
+
+#include <cstdlib>
+
+#include "krOS/File.h"
+#include "krOS/errors.h"
+
+namespace krPlugin {
+
+using krOS::Filename;
+using krString::CString;
+using krString::IString;
+
+namespace {
+
+bool isOpenToAll(const IString& path) {
+  struct stat info;
+  return stat(krOS::systemPath(path).asChar(), &info) != 0 || info.st_mode & S_IWOTH;
+}
+
+template <class Function>
+Function* find(const Plugin& plugin, const char16_t* name) {
+  return reinterpret_cast<Function*>(plugin.getSymbol(name));
+}
+
+}  // namespace
+
+Plugin::Plugin(const IString& path) : m_path(path) {
+  if (!Filename(path).isAbsolute()) {
+    m_error.format("%S: a plug-in needs its full path", path);
+    return;
+  }
+  char* const real = realpath(krOS::systemPath(path).asChar(), nullptr);  // links followed
+  if (!real) {
+    m_error.format("%S: %S", path, krOS::getLastWin32ErrorMessage());
+    return;
+  }
+  const IString target(real, krString::kMultibyte);
+  if (isOpenToAll(target) || isOpenToAll(Filename(target).dirname().getPath()))
+    m_error.format("%S: not loaded, since everyone may change it", path);
+  else if (!(m_library = dlopen(real, RTLD_NOW | RTLD_LOCAL)))
+    m_error.assign(dlerror(), krString::kMultibyte);
+  std::free(real);
+}
+
+Plugin::~Plugin() {
+  m_destroySignal.send(this);
+  if (m_library) dlclose(m_library);
+}
+
+void* Plugin::getSymbol(const IString& name) const {
+  return m_library ? dlsym(m_library, name.asMultibyte()) : nullptr;
+}
+
+PluginProxy::PluginProxy(const IString& path) : Plugin(path) {
+  if (const auto name = find<const char*()>(*this, u"getPluginProxyName"))
+    m_proxyFor.assign(name(), krString::kMultibyte);
+}
+
+PluginProxy::~PluginProxy() {
+  if (!m_main) return;
+  if (const auto end = find<void()>(*m_main, u"uninitializePlugin")) end();
+}
+
+kr::Reference<Plugin> PluginProxy::getMainPlugin() {
+  if (m_main) return m_main;
+  if (m_proxyFor.isEmpty() || Filename(m_proxyFor).basename() != m_proxyFor ||
+      m_proxyFor == u"..") {
+    m_error.format("%S: not the name of a plug-in: %S", getName(), m_proxyFor);
+    return nullptr;
+  }
+  const IString folder = Filename(getName()).dirname().getPath();
+  IString path = Filename::join(folder, m_proxyFor);
+  for (const char16_t* pattern : {u"%S.so", u"lib%S.so"}) {
+    if (krOS::doesFileExist(path)) break;
+    IString file;
+    file.format(pattern, m_proxyFor);
+    path = Filename::join(folder, file);
+  }
+
+  kr::Reference<Plugin> plugin(new Plugin(path));
+  m_error = plugin->getError();
+  if (!plugin->isLoaded()) return nullptr;
+  const auto start = find<bool()>(*plugin, u"initializePlugin");
+  if (start && !start()) {
+    m_error.format("%S: the plug-in could not start", path);
+    return nullptr;
+  }
+  m_main = plugin;
+  return m_main;
+}
+
+}  // namespace krPlugin

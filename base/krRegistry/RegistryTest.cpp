@@ -1,0 +1,143 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <thread>
+#include <vector>
+
+#include "krOS/TestFolder.h"
+#include "krRegistry/Registry.h"
+#include "krUtil/Error.h"
+
+namespace {
+
+using krString::IString;
+
+class RegistryTest : public testing::Test {
+ protected:
+  RegistryTest() { setenv("XDG_CONFIG_HOME", folder.path().asMultibyte(), 1); }
+  ~RegistryTest() override { unsetenv("XDG_CONFIG_HOME"); }
+
+  IString store() const { return folder.path(u"qdBase/registry/HKEY_CURRENT_USER"); }
+
+  const krOS::TestFolder folder;
+};
+
+// The code and message of what it throws.
+template <class Work>
+std::string failure(const Work& work) {
+  try {
+    work();
+  } catch (const krUtil::Error& error) {
+    return std::to_string(error.num()) + ' ' + error.message();
+  }
+  return "";
+}
+
+TEST_F(RegistryTest, KeepsValuesOfEveryType) {
+  const IString text = u"tab\t\\ line\n \u00E4 ";
+  {
+    krRegistry key(u"HKEY_CURRENT_USER");
+    key.createKey(u"Soft\\Viewer", false, u"class");
+    krRegistryValue number(u"", krRegistryValue::kDWord, 4000000000u);
+    key.setValue(u"number", number);
+    EXPECT_EQ(number.getName(), u"number");
+    krRegistryValue string(u"", krRegistryValue::kString, text);
+    key.setValue(u"t\\ext", string);
+    krRegistryValue bytes(u"", krRegistryValue::kBinary,
+                          reinterpret_cast<const unsigned char*>("\0\xFF"), 2);
+    key.setValue(u"", bytes);
+    EXPECT_EQ(key.getValueCount(), 3u);
+  }
+  krRegistry key(u"\\HKEY_CURRENT_USER\\\\soft\\VIEWER\\", true);
+  EXPECT_EQ(key.getKeyPath(), u"\\HKEY_CURRENT_USER\\\\soft\\VIEWER\\");
+  EXPECT_EQ(key.getClassName(), u"class");
+  krRegistryValue value;
+  unsigned number;
+  key.getValue(u"NUMBER", value);
+  value.getData(number);
+  EXPECT_EQ(number, 4000000000u);
+  EXPECT_EQ(value.getType(), krRegistryValue::kDWordLittleEndian);
+  IString string;
+  key.getValue(u"t\\ext", value);
+  value.getData(string);
+  EXPECT_EQ(string, text);
+  kr::vector<krRegistryValue> values;
+  key.getValues(values);
+  ASSERT_EQ(values.size(), 3);
+  EXPECT_EQ(values[0].getDataSize(), 2u);
+  EXPECT_EQ(values[1].getType(), krRegistryValue::kDWord);
+
+  key.deleteValue(u"number");  // ignored, as it is read-only
+  key.getValue(u"number", value);
+}
+
+TEST_F(RegistryTest, MovesBetweenKeys) {
+  krRegistry key(u"HKEY_CURRENT_USER");
+  for (const char16_t* name : {u"a\\b", u"a-", u"a\\c\\d"})
+    krRegistry(key).createKey(name, false, IString());
+  kr::vector<IString> names;
+  key.openKey(u"a", false);
+  key.getSubkeys(names);
+  EXPECT_EQ(names, (kr::vector<IString>{u"b", u"c"}));
+  EXPECT_EQ(key.getSubkeyCount(), 2u);
+  EXPECT_EQ(failure([&] { key.deleteKey(u"c"); }),
+            "1 Error deleting subkey c of parent key HKEY_CURRENT_USER\\a due to Windows error 5");
+  key.deleteKey(u"b");
+  EXPECT_EQ(failure([&] { key.openKey(u"b", false); }),
+            "1 Error opening key path b relative to HKEY_CURRENT_USER\\a due to Windows error 2");
+  key.openParentKey();
+  EXPECT_EQ(key.getKeyPath(), u"HKEY_CURRENT_USER");
+  EXPECT_EQ(failure([&] { key.openParentKey(); }),
+            "3 Already at the hive level, cannot go up a level");
+  EXPECT_EQ(failure([] { krRegistry(u"\\"); }), "1 Key path is empty");
+  EXPECT_EQ(failure([] { krRegistry(u"hkey_users"); }), "1 Hive name in key path is invalid");
+}
+
+TEST_F(RegistryTest, ValuesRefuseWhatDoesNotFit) {
+  krRegistryValue text(u"", krRegistryValue::kString, u"x");
+  unsigned number;
+  EXPECT_EQ(failure([&] { text.getData(number); }),
+            "1 Data of type 9 cannot be converted to unsigned int");
+  EXPECT_EQ(failure([&] { text.setData(3u); }),
+            "1 Unsigned int cannot be converted to data of type 9");
+  text.setData(reinterpret_cast<const unsigned char*>("ab"), 2);  // no terminator
+  IString out;
+  text.getData(out);
+  EXPECT_EQ(out, u"ab");
+  text.setType(krRegistryValue::kDWord);
+  text.getData(number);
+  EXPECT_EQ(number, 0x6261u);
+}
+
+TEST_F(RegistryTest, LosesNothingBetweenWriters) {
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 4; ++t)
+    threads.emplace_back([t] {
+      krRegistry key(u"HKEY_CURRENT_USER");
+      for (int i = 0; i < 5; ++i) {
+        IString name;
+        name.format("%d.%d", t, i);
+        krRegistryValue value(name, krRegistryValue::kDWord, 1u);
+        key.setValue(name, value);
+      }
+    });
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(krRegistry(u"HKEY_CURRENT_USER").getValueCount(), 20u);
+}
+
+TEST_F(RegistryTest, LeavesADamagedStoreAlone) {
+  krRegistry key(u"HKEY_CURRENT_USER");
+  krRegistryValue value(u"", krRegistryValue::kString, u"text");
+  key.setValue(u"name", value);
+  const std::string whole = krOS::readFile(store());
+  for (std::size_t length = 0; length < whole.size(); ++length) {
+    const std::string cut = whole.substr(0, length);
+    krOS::writeFile(store(), cut);
+    EXPECT_NE(failure([&] { key.setValue(u"name", value); }).find("Windows error 13"),
+              std::string::npos)
+        << length;
+    EXPECT_EQ(krOS::readFile(store()), cut);
+  }
+}
+
+}  // namespace

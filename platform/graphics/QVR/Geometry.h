@@ -1,0 +1,246 @@
+#pragma once
+
+#include "QVR/Fragments.h"
+
+namespace QVR::Devices {
+
+class ADrawContext;
+class GlBuffer;
+class GlVertexArray;
+
+enum EVertexFieldUsage : int {
+  kUsagePosition = 0,
+  kUsageNormal = 3,
+  kUsageCoordinates = 5,
+  kUsageFourFloats = 6,
+  kUsageColor = 10,
+};
+
+// The fields of a vertex. The key tells usage and set apart: usage + 16 x set.
+class AVertexFormat : public ARefCounted {
+ public:
+  struct Field {
+    int key;
+    int type;    // 0 to 3: one to four floats
+    int offset;  // in floats
+    bool operator==(const Field&) const = default;
+  };
+  static int Key(EVertexFieldUsage usage, int set = 0) { return usage + 16 * set; }
+
+  int Count() const { return int(mFields.size()); }
+  const Field& At(int i) const { return mFields[i]; }
+  int Find(int key) const;           // index, -1: none
+  void Add(const Field& field);      // behind the others; its offset is set here
+  int FieldType(int i) const { return mFields[i].type; }
+  void FieldType(int i, int type);
+  int Stride() const;                // in bytes
+  AVertexFormat* Clone() const;
+  bool operator==(const AVertexFormat& other) const { return mFields == other.mFields; }
+
+ private:
+  void Arrange();
+  std::vector<Field> mFields;
+};
+
+class FormatCache {
+ public:
+  AVertexFormat* Acquire(unsigned bits);          // EVertexFormat
+  AVertexFormat* Acquire(AVertexFormat* format);  // the shared one of the same content
+
+ private:
+  std::vector<AutoPtr<AVertexFormat>> mFormats;
+};
+
+// Buffers live in memory; the device gets a copy at the first draw and after each write lock.
+class ABuffer : public ARefCounted {
+ public:
+  ~ABuffer() override;
+  void* Lock(int mode);
+  void Unlock() {}
+  std::size_t Size() const { return mBytes.size(); }
+  unsigned Flags() const { return mFlags; }
+  void Flags(unsigned flags) { mFlags = flags; }
+
+  const unsigned char* Data() const { return mBytes.data(); }
+  unsigned Version() const { return mVersion; }  // changes with each write lock
+  GlBuffer& Upload(AVirtualDevice& device);
+
+ protected:
+  explicit ABuffer(std::vector<unsigned char> bytes);
+
+ private:
+  std::vector<unsigned char> mBytes;
+  unsigned mFlags = 0, mVersion = 1, mUploaded = 0;
+  std::unique_ptr<GlBuffer> mBuffer;
+};
+
+class AVertexBuffer : public ABuffer {
+ public:
+  AVertexBuffer(AVertexFormat* format, std::vector<unsigned char> bytes);
+  AVertexFormat* Format() const { return mFormat; }
+  int VertexCount() const { return mCount; }
+  int Stride() const { return mStride; }  // in bytes
+
+ private:
+  AutoPtr<AVertexFormat> mFormat;
+  int mStride, mCount;
+};
+
+class AIndexBuffer : public ABuffer {
+ public:
+  AIndexBuffer(int indexSize, std::vector<unsigned char> bytes);
+  int IndexSize() const { return mIndexSize; }  // 2 or 4 bytes
+  int IndexCount() const { return int(Size()) / mIndexSize; }
+  unsigned Index(int i) const;
+
+ private:
+  int mIndexSize;
+};
+
+class BufferCache {};
+
+class VertexBufferBuilder {
+ public:
+  explicit VertexBufferBuilder(AVirtualDevice*) {}
+  AVertexFormat* VertexFormat() const { return mFormat; }
+  void VertexFormat(AVertexFormat* format) { mFormat = format; }
+  // Three floats for positions and normals, four for colours, two for coordinates. What the
+  // format doesn't have is ignored; a field of the format without values is 0.
+  void SetVertices(int n, const float* positions, const float* normals = nullptr,
+                   const float* colors = nullptr, const float* coordinates = nullptr,
+                   const float* coordinates2 = nullptr, const float* fourFloats = nullptr);
+  void Reset();
+  AVertexBuffer* ToVertexBuffer(int usage, int access, int state);  // null without a format
+
+ private:
+  AutoPtr<AVertexFormat> mFormat;
+  std::vector<unsigned char> mBytes;
+};
+
+class IndexBufferBuilder {
+ public:
+  explicit IndexBufferBuilder(int capacity) { Reserve(capacity); }
+  void Reserve(int n) { mIndices.reserve(std::max(n, 0)); }
+  void Add(unsigned index) { mIndices.push_back(index); }
+  int Count() const { return int(mIndices.size()); }
+  void Reset() { mIndices.clear(); }
+  // With `small`, 16 bits for each index when they fit.
+  AIndexBuffer* ToIndexBuffer(bool small, int usage, int access, int state);
+
+ private:
+  std::vector<unsigned> mIndices;
+};
+
+class IRenderGeom : public ARefCounted, public IBaseInterface {
+ public:
+  QVR_INTERFACE(IRenderGeom, IBaseInterface, u"QVR.Devices.IRenderGeom")
+  virtual EPrimitiveType PrimitiveType() const = 0;
+  virtual int PrimitiveCount() const = 0;
+  virtual SBox3 ModelBox() = 0;
+  virtual AVertexFormat* VertexFormat() const = 0;
+  virtual IRenderGeom* Clone() = 0;
+};
+
+class GeomList {
+ public:
+  virtual ~GeomList() = default;
+  int Count() const { return int(mItems.size()); }
+  IRenderGeom* At(int i) const { return mItems[i]; }
+  void Add(IRenderGeom* geometry) { mItems.emplace_back(geometry); }
+
+ private:
+  std::vector<AutoPtr<IRenderGeom>> mItems;
+};
+
+class SimpleMesh : public IRenderGeom {
+ public:
+  QVR_INTERFACE(SimpleMesh, IRenderGeom, u"QVR.Devices.SimpleMesh")
+
+  SimpleMesh();
+  // Without a box it is worked out from the vertices.
+  SimpleMesh(EPrimitiveType type, AVertexBuffer* vertices, AIndexBuffer* indices,
+             const SBox3* box);
+  ~SimpleMesh() override;
+
+  AVertexBuffer* VertexBuffer() const { return mVertices; }
+  void VertexBuffer(AVertexBuffer* buffer);
+  AIndexBuffer* IndexBuffer() const { return mIndices; }
+  void IndexBuffer(AIndexBuffer* buffer);
+  EPrimitiveType PrimitiveType() const override { return mType; }
+  void PrimitiveType(EPrimitiveType type) { mType = type; }
+  int PrimitiveCount() const override;
+  int ElementCount() const;  // indices, or vertices without them
+  SBox3 ModelBox() override;
+  AVertexFormat* VertexFormat() const override { return mVertices ? mVertices->Format() : nullptr; }
+  void RequiredFormat(AVertexFormat*) {}  // fields that a mesh lacks are read as constants
+  IRenderGeom* Clone() override;          // shares the buffers
+
+  // The vertices of a triangle, for lists and strips; false when an index points nowhere.
+  bool Triangle(int primitive, unsigned corners[3]) const;
+  const float* Position(unsigned vertex) const {
+    return reinterpret_cast<const float*>(mVertices->Data() +
+                                          std::size_t(vertex) * mVertices->Stride());
+  }
+  // Boxes over runs of 256 triangles, made at the first call: picking skips most of a mesh.
+  static constexpr int kRun = 256;
+  const std::vector<SBox3>& RunBoxes();
+
+  GlVertexArray& VertexArray(AVirtualDevice& device);
+
+ private:
+  EPrimitiveType mType = kTriangleList;
+  AutoPtr<AVertexBuffer> mVertices;
+  AutoPtr<AIndexBuffer> mIndices;
+  SBox3 mBox;
+  unsigned mBoxVersion = 0;  // of the vertices; 0: to be worked out
+  bool mOwnBox = true;
+  std::vector<SBox3> mRunBoxes;
+  unsigned mRunBoxesVersion = 0;
+  std::unique_ptr<GlVertexArray> mArray;
+};
+
+class MeshSupplement {
+ public:
+  // Vertices in the format asked for, with area-weighted normals where the old format had none.
+  static AVertexBuffer* ComputeMissingData(AVertexBuffer* vertices, AIndexBuffer* indices,
+                                           EPrimitiveType type, AVertexFormat* format);
+};
+
+// Gives a mesh texture coordinates by projection.
+class AMeshTexturer {
+ public:
+  virtual ~AMeshTexturer() = default;
+  void Initialize(AVertexBuffer* vertices, AIndexBuffer* indices, EPrimitiveType type);
+  void MappingTransform(const mat4<float>& transform) { mTransform = transform; }
+  void ApplyTexture();
+  AVertexBuffer* VertexOutput() const { return mVertexOutput; }
+  AIndexBuffer* IndexOutput() const { return mIndices; }
+
+ protected:
+  virtual vec2<float> Coordinates(const vec3<float>& position, const vec3<float>& normal) const = 0;
+
+ private:
+  AutoPtr<AVertexBuffer> mVertices, mVertexOutput;
+  AutoPtr<AIndexBuffer> mIndices;
+  mat4<float> mTransform;
+};
+class MeshTexturePlane : public AMeshTexturer {
+  vec2<float> Coordinates(const vec3<float>& position, const vec3<float>& normal) const override;
+};
+class MeshTextureBox : public AMeshTexturer {
+  vec2<float> Coordinates(const vec3<float>& position, const vec3<float>& normal) const override;
+};
+class MeshTextureSphere : public AMeshTexturer {
+  vec2<float> Coordinates(const vec3<float>& position, const vec3<float>& normal) const override;
+};
+class MeshTextureCylinder : public AMeshTexturer {
+ public:
+  bool Wrap() const { return mWrap; }  // whether u runs round once, from 0 to 1
+  void Wrap(bool on) { mWrap = on; }
+
+ private:
+  vec2<float> Coordinates(const vec3<float>& position, const vec3<float>& normal) const override;
+  bool mWrap = true;
+};
+
+}  // namespace QVR::Devices

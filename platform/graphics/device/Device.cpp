@@ -1,0 +1,230 @@
+#include <sys/sysinfo.h>
+
+#include <filesystem>
+
+#include "platform/graphics/device/DeviceData.h"
+
+namespace QVR::Devices {
+namespace {
+
+std::vector<AutoPtr<AVirtualDevice>>& devices() {
+  static auto* const all = new std::vector<AutoPtr<AVirtualDevice>>;
+  return *all;
+}
+
+std::atomic<int> sFrameStamp{0};
+
+}  // namespace
+
+AVirtualDevice::AVirtualDevice(const ACreationParameters& parameters)
+    : mParameters(parameters), mData(std::make_unique<DeviceData>(*this)), mCaches(*this) {
+  if (!mData->IsOpen()) mData.reset();
+}
+
+AVirtualDevice::~AVirtualDevice() { Close(); }
+
+void AVirtualDevice::Close() {
+  if (!mData) return;
+  mData->Use();
+  mCaches.Effects()->Clear();
+  mCaches.Textures()->Clear();
+  mCaches.Targets()->Clear();
+  mData.reset();
+}
+
+void AVirtualDevice::BeginFrame() {
+  if (!mData || mData->mFrameDepth++ > 0) return;
+  mData->Use();
+  ++mData->mFrames;
+  mData->NewPass();
+  mData->EmptyTrash();
+  mData->NextRingFrame();
+  Sys::NextFrameStamp();
+}
+
+void AVirtualDevice::EndFrame() {
+  if (!mData || mData->mFrameDepth == 0 || --mData->mFrameDepth > 0) return;
+  mData->Use();
+  glFlush();
+}
+
+void AVirtualDevice::ReleaseThread() {
+  if (mData) mData->ReleaseThread();
+}
+
+int AVirtualDevice::UpdateStamp() const { return mData ? mData->mFrames : 0; }
+int AVirtualDevice::StateGeneration() const { return mData ? mData->mGeneration : 0; }
+
+void AVirtualDevice::SetTargets(int n, ATarget* const* colors, ATarget* depth) {
+  if (!mData) return;
+  n = std::clamp(n, 0, DeviceData::kTargets);
+  for (int i = 0; i < DeviceData::kTargets; ++i) {
+    ATarget* color = i < n ? colors[i] : nullptr;
+    if (mData->mColors[i] == color) continue;
+    mData->mColors[i] = color;
+    mData->mTargetsChanged = true;
+  }
+  mData->mColorCount = n;
+  if (mData->mDepth != depth) mData->mDepth = depth, mData->mTargetsChanged = true;
+}
+
+ATarget* AVirtualDevice::Target(int i) const {
+  return mData && i >= 0 && i < mData->mColorCount ? mData->mColors[i].Get() : nullptr;
+}
+
+ATarget* AVirtualDevice::DepthTarget() const { return mData ? mData->mDepth.Get() : nullptr; }
+
+// Clears within the viewport, whatever the states are.
+void AVirtualDevice::Clear(int flags, const vec4<float>& color, float depth, int stencil) {
+  if (!mData) return;
+  mData->BindTargets();
+  mData->MarkDrawn();
+  RasterizerValues rasterizer = mData->mRasterizer.current->Values();
+  rasterizer.scissorEnable = true;
+  const vec4<float> scissor = std::exchange(mData->mScissor, mData->mViewport);
+  const AutoPtr<ARasterizerState> oldRasterizer = mData->mRasterizer.current;
+  const AutoPtr<ADepthStencilState> oldDepth = mData->mDepthStencil.current;
+  const AutoPtr<ABlendState> oldBlend = mData->mBlend.current;
+  RenderStateCache& states = *mCaches.RenderStates();
+  mData->mRasterizer.current = states.Acquire(rasterizer);
+  mData->mDepthStencil.current = states.Acquire(DepthStencilValues{});
+  mData->mBlend.current = states.Acquire(BlendValues{});
+  mData->ApplyStates();
+  if (flags & kClearColor)
+    for (int i = 0; i < mData->mColorCount; ++i)
+      if (mData->mColors[i]) glClearBufferfv(GL_COLOR, i, &color.x);
+  if (flags & kClearDepth) glClearBufferfi(GL_DEPTH_STENCIL, 0, depth, stencil);
+  mData->mScissor = scissor;
+  mData->mRasterizer.current = oldRasterizer;
+  mData->mDepthStencil.current = oldDepth;
+  mData->mBlend.current = oldBlend;
+}
+
+void AVirtualDevice::Viewport(const vec4<float>& area) { mData->mViewport = area; }
+vec4<float> AVirtualDevice::Viewport() const { return mData->mViewport; }
+void AVirtualDevice::ScissorRect(const vec4<float>& area) { mData->mScissor = area; }
+vec4<float> AVirtualDevice::ScissorRect() const { return mData->mScissor; }
+
+namespace {
+template <class States>
+void push(States& states) {
+  if (states.count < DeviceData::kStates) states.saved[states.count] = states.current;
+  ++states.count;
+}
+template <class States>
+void pop(States& states) {
+  if (states.count == 0) return;
+  if (--states.count >= DeviceData::kStates) return;
+  states.current = std::exchange(states.saved[states.count], nullptr);
+}
+}  // namespace
+
+#define QVR_DEVICE_STATE(Class, Name, member)                                    \
+  Class* AVirtualDevice::Name() const { return mData->member.current; }          \
+  void AVirtualDevice::Name(Class* state) {                                      \
+    if (state) mData->member.current = state;                                    \
+  }                                                                              \
+  void AVirtualDevice::Push##Name() { push(mData->member); }                     \
+  void AVirtualDevice::Pop##Name(int) { pop(mData->member); }
+QVR_DEVICE_STATE(ARasterizerState, RasterizerState, mRasterizer)
+QVR_DEVICE_STATE(ADepthStencilState, DepthStencilState, mDepthStencil)
+QVR_DEVICE_STATE(ABlendState, BlendState, mBlend)
+#undef QVR_DEVICE_STATE
+
+void AVirtualDevice::OpenStates() {}
+void AVirtualDevice::CloseStates() {}
+void AVirtualDevice::BeginDraw() {
+  if (mData) mData->Use();
+}
+void AVirtualDevice::EndDraw() {}
+
+bool AVirtualDevice::IsLinearizable(EFormat format) const {
+  return format == kFormatRGBA8 || format == kFormatBGRA8 || format == kFormatBGRX8 ||
+         format == kFormatRGBX8;
+}
+
+// There is no screen to wait for.
+bool AVirtualDevice::SynchronizedSwap(bool) { return true; }
+
+void AVirtualDevice::CopyTexture(ASimpleTexture* from, int fromLevel, ASimpleTexture* to,
+                                 int toLevel) {
+  if (!from || !to || from->Format() != to->Format()) return;
+  ISurface *source = from->Surface(fromLevel), *target = to->Surface(toLevel);
+  if (!source || !target) return;
+  const auto rows = [](const ASimpleTexture& texture, int level) {
+    return std::max(texture.Height() >> level, 1);
+  };
+  int sourcePitch, targetPitch;
+  const auto* read = static_cast<const unsigned char*>(source->Lock(kLockRead, &sourcePitch));
+  auto* write = static_cast<unsigned char*>(target->Lock(kLockWrite, &targetPitch));
+  for (int y = std::min(rows(*from, fromLevel), rows(*to, toLevel)); y-- > 0;)
+    std::copy_n(read + std::size_t(y) * sourcePitch, std::min(sourcePitch, targetPitch),
+                write + std::size_t(y) * targetPitch);
+  source->Unlock();
+  target->Unlock();
+}
+
+bool AVirtualDevice::CompileEffect(const char* text, int length, int, int) {
+  if (!mData || !text || length <= 0) return false;
+  const GLuint shader = mData->Compile(GL_FRAGMENT_SHADER, std::string(text, length));
+  if (shader) glDeleteShader(shader);
+  return shader;
+}
+
+AVirtualDevice* Sys::CreateVirtualDevice(const ACreationParameters& parameters) {
+  static UString* const known = Intern(u"VirtualDeviceGL");
+  if (parameters.mDeviceName != known) return nullptr;
+  AutoPtr<AVirtualDevice> device(new AVirtualDevice(parameters));
+  if (!device->IsOpen()) return nullptr;
+  devices().push_back(device);
+  return device;
+}
+
+void Sys::RemoveVirtualDevice(AVirtualDevice* device) {
+  if (!device) return;
+  if (mDrawManager && mDrawManager->VirtualDevice() == device)
+    mDrawManager->VirtualDevice(nullptr);
+  device->Close();
+  std::erase_if(devices(), [&](const auto& other) { return other.Get() == device; });
+}
+
+void removeAllDevices() {
+  while (!devices().empty()) Sys::RemoveVirtualDevice(devices().back());
+}
+
+int Sys::FrameStamp() { return sFrameStamp; }
+int Sys::NextFrameStamp() { return ++sFrameStamp; }
+
+std::map<UString*, SystemShaderParameter>& Sys::ShaderParameters() {
+  static auto* const parameters = new std::map<UString*, SystemShaderParameter>;
+  return *parameters;
+}
+
+namespace {
+IImageHandler* sImageHandler = nullptr;
+KString& temporaryFolder() {
+  static KString sFolder(std::filesystem::temp_directory_path().u16string());
+  return sFolder;
+}
+}  // namespace
+
+IImageHandler* Sys::ImageHandler() {
+  return sImageHandler ? sImageHandler : Singleton<XvimImageHandler>::Instance();
+}
+void Sys::ImageHandler(IImageHandler* handler) { sImageHandler = handler; }
+const KString& Sys::ApplicationTempDirectory() { return temporaryFolder(); }
+void Sys::ApplicationTempDirectory(const KString& folder) { temporaryFolder() = folder; }
+
+DrawManager* Sys::mDrawManager = Singleton<DrawManager>::Instance();
+Win32MemoryQuery* Sys::mMemoryQueryHandler = Singleton<Win32MemoryQuery>::Instance();
+
+std::uint64_t Win32MemoryQuery::TotalMemory() const {
+  struct sysinfo info;
+  return sysinfo(&info) == 0 ? std::uint64_t(info.totalram) * info.mem_unit : 0;
+}
+std::uint64_t Win32MemoryQuery::AvailableMemory() const {
+  struct sysinfo info;
+  return sysinfo(&info) == 0 ? std::uint64_t(info.freeram + info.bufferram) * info.mem_unit : 0;
+}
+
+}  // namespace QVR::Devices

@@ -1,0 +1,330 @@
+#include <cstring>
+#include <numbers>
+
+#include "platform/graphics/device/DeviceData.h"
+
+namespace QVR::Devices {
+
+int AVertexFormat::Find(int key) const {
+  for (int i = 0; i < Count(); ++i)
+    if (mFields[i].key == key) return i;
+  return -1;
+}
+
+void AVertexFormat::Arrange() {
+  int offset = 0;
+  for (Field& field : mFields) {
+    field.offset = offset;
+    offset += field.type + 1;
+  }
+}
+
+void AVertexFormat::Add(const Field& field) {
+  mFields.push_back(field);
+  Arrange();
+}
+
+void AVertexFormat::FieldType(int i, int type) {
+  mFields[i].type = std::clamp(type, 0, 3);
+  Arrange();
+}
+
+int AVertexFormat::Stride() const {
+  return mFields.empty() ? 0 : 4 * (mFields.back().offset + mFields.back().type + 1);
+}
+
+AVertexFormat* AVertexFormat::Clone() const {
+  auto* copy = new AVertexFormat;
+  copy->mFields = mFields;
+  return copy;
+}
+
+AVertexFormat* FormatCache::Acquire(unsigned bits) {
+  const AutoPtr<AVertexFormat> format(new AVertexFormat);
+  const struct {
+    unsigned bit;
+    int key, type;
+  } fields[] = {
+      {kVertexPosition, AVertexFormat::Key(kUsagePosition), 2},
+      {kVertexNormal, AVertexFormat::Key(kUsageNormal), 2},
+      {kVertexFourFloats, AVertexFormat::Key(kUsageFourFloats), 3},
+      {kVertexColor, AVertexFormat::Key(kUsageColor), 3},
+      {kVertexCoordinates, AVertexFormat::Key(kUsageCoordinates), 1},
+      {kVertexCoordinates2, AVertexFormat::Key(kUsageCoordinates, 1), 1},
+  };
+  for (const auto& field : fields)
+    if ((bits | kVertexPosition) & field.bit) format->Add({field.key, field.type, 0});
+  return Acquire(format);
+}
+
+AVertexFormat* FormatCache::Acquire(AVertexFormat* format) {
+  if (!format) return nullptr;
+  for (const auto& known : mFormats)
+    if (*known == *format) return known;
+  return mFormats.emplace_back(format->Clone());
+}
+
+ABuffer::ABuffer(std::vector<unsigned char> bytes) : mBytes(std::move(bytes)) {}
+ABuffer::~ABuffer() = default;
+
+void* ABuffer::Lock(int mode) {
+  if (mode & kLockWrite) ++mVersion;
+  return mBytes.data();
+}
+
+GlBuffer& ABuffer::Upload(AVirtualDevice& device) {
+  if (mBuffer && mUploaded == mVersion && mBuffer->BelongsTo(device)) return *mBuffer;
+  mBuffer = std::make_unique<GlBuffer>(device, mBytes.size(), mBytes.data(), false);
+  mUploaded = mVersion;
+  return *mBuffer;
+}
+
+AVertexBuffer::AVertexBuffer(AVertexFormat* format, std::vector<unsigned char> bytes)
+    : ABuffer(std::move(bytes)),
+      mFormat(format),
+      mStride(format->Stride()),
+      mCount(mStride ? int(Size() / mStride) : 0) {}
+
+AIndexBuffer::AIndexBuffer(int indexSize, std::vector<unsigned char> bytes)
+    : ABuffer(std::move(bytes)), mIndexSize(indexSize) {}
+
+unsigned AIndexBuffer::Index(int i) const {
+  if (mIndexSize == 4) {
+    std::uint32_t index;
+    std::memcpy(&index, Data() + 4 * std::size_t(i), 4);
+    return index;
+  }
+  std::uint16_t index;
+  std::memcpy(&index, Data() + 2 * std::size_t(i), 2);
+  return index;
+}
+
+void VertexBufferBuilder::SetVertices(int n, const float* positions, const float* normals,
+                                      const float* colors, const float* coordinates,
+                                      const float* coordinates2, const float* fourFloats) {
+  mBytes.clear();
+  if (!mFormat || n <= 0) return;
+  const std::size_t stride = mFormat->Stride();
+  mBytes.resize(stride * n);
+  const struct {
+    int key, width;
+    const float* values;
+  } sources[] = {
+      {AVertexFormat::Key(kUsagePosition), 3, positions},
+      {AVertexFormat::Key(kUsageNormal), 3, normals},
+      {AVertexFormat::Key(kUsageColor), 4, colors},
+      {AVertexFormat::Key(kUsageCoordinates), 2, coordinates},
+      {AVertexFormat::Key(kUsageCoordinates, 1), 2, coordinates2},
+      {AVertexFormat::Key(kUsageFourFloats), 4, fourFloats},
+  };
+  for (const auto& source : sources) {
+    const int field = mFormat->Find(source.key);
+    if (field < 0 || !source.values) continue;
+    const auto& [key, type, offset] = mFormat->At(field);
+    const std::size_t size = 4 * std::min(source.width, type + 1);
+    for (int i = 0; i < n; ++i)
+      std::memcpy(&mBytes[i * stride + 4 * offset], source.values + std::size_t(i) * source.width,
+                  size);
+  }
+}
+
+void VertexBufferBuilder::Reset() {
+  mFormat = nullptr;
+  mBytes.clear();
+}
+
+AVertexBuffer* VertexBufferBuilder::ToVertexBuffer(int, int, int) {
+  return mFormat ? new AVertexBuffer(mFormat, mBytes) : nullptr;
+}
+
+AIndexBuffer* IndexBufferBuilder::ToIndexBuffer(bool small, int, int, int) {
+  for (const unsigned index : mIndices) small &= index < 0x10000;
+  const int size = small ? 2 : 4;
+  std::vector<unsigned char> bytes(mIndices.size() * size);
+  for (std::size_t i = 0; i < mIndices.size(); ++i) {
+    const std::uint16_t narrow = std::uint16_t(mIndices[i]);
+    std::memcpy(&bytes[i * size], small ? static_cast<const void*>(&narrow) : &mIndices[i], size);
+  }
+  return new AIndexBuffer(size, std::move(bytes));
+}
+
+SimpleMesh::SimpleMesh() = default;
+
+SimpleMesh::SimpleMesh(EPrimitiveType type, AVertexBuffer* vertices, AIndexBuffer* indices,
+                       const SBox3* box)
+    : mType(type), mVertices(vertices), mIndices(indices), mOwnBox(!box) {
+  if (box) mBox = *box;
+}
+
+SimpleMesh::~SimpleMesh() = default;
+
+void SimpleMesh::VertexBuffer(AVertexBuffer* buffer) {
+  mVertices = buffer;
+  mOwnBox = true;
+  mBoxVersion = mRunBoxesVersion = 0;
+}
+
+void SimpleMesh::IndexBuffer(AIndexBuffer* buffer) {
+  mIndices = buffer;
+  mRunBoxesVersion = 0;
+}
+
+int SimpleMesh::ElementCount() const {
+  return mIndices ? mIndices->IndexCount() : mVertices ? mVertices->VertexCount() : 0;
+}
+
+int SimpleMesh::PrimitiveCount() const {
+  const int n = ElementCount();
+  switch (mType) {
+    case kLineList: return n / 2;
+    case kTriangleList: return n / 3;
+    case kTriangleStrip: return std::max(n - 2, 0);
+    default: return 0;
+  }
+}
+
+SBox3 SimpleMesh::ModelBox() {
+  if (!mOwnBox || !mVertices || mBoxVersion == mVertices->Version()) return mBox;
+  mBox = {};
+  for (int i = 0; i < mVertices->VertexCount(); ++i) {
+    const float* p = Position(i);
+    mBox.IncludePoint(p[0], p[1], p[2]);
+  }
+  mBoxVersion = mVertices->Version();
+  return mBox;
+}
+
+IRenderGeom* SimpleMesh::Clone() {
+  return new SimpleMesh(mType, mVertices, mIndices, mOwnBox ? nullptr : &mBox);
+}
+
+bool SimpleMesh::Triangle(int primitive, unsigned corners[3]) const {
+  const int odd = primitive & 1;
+  const int list[3] = {3 * primitive, 3 * primitive + 1, 3 * primitive + 2};
+  const int strip[3] = {primitive, primitive + 1 + odd, primitive + 2 - odd};
+  for (int k = 0; k < 3; ++k) {
+    const int element = mType == kTriangleStrip ? strip[k] : list[k];
+    corners[k] = mIndices ? mIndices->Index(element) : unsigned(element);
+    if (corners[k] >= unsigned(mVertices->VertexCount())) return false;
+  }
+  return true;
+}
+
+const std::vector<SBox3>& SimpleMesh::RunBoxes() {
+  if (!mVertices || mRunBoxesVersion == mVertices->Version()) return mRunBoxes;
+  mRunBoxesVersion = mVertices->Version();
+  mRunBoxes.clear();
+  for (int i = 0; i < PrimitiveCount(); ++i) {
+    if (i % kRun == 0) mRunBoxes.emplace_back();
+    unsigned corners[3];
+    if (!Triangle(i, corners)) continue;
+    for (const unsigned corner : corners) {
+      const float* p = Position(corner);
+      mRunBoxes.back().IncludePoint(p[0], p[1], p[2]);
+    }
+  }
+  return mRunBoxes;
+}
+
+GlVertexArray& SimpleMesh::VertexArray(AVirtualDevice& device) {
+  const GLuint vertices = mVertices->Upload(device).Id();
+  const GLuint indices = mIndices ? mIndices->Upload(device).Id() : 0;
+  if (!mArray || !mArray->BelongsTo(device)) mArray = std::make_unique<GlVertexArray>(device);
+  if (mArray->mVertices != vertices || mArray->mIndices != indices)
+    mArray->Set(*mVertices->Format(), vertices, indices);
+  return *mArray;
+}
+
+AVertexBuffer* MeshSupplement::ComputeMissingData(AVertexBuffer* vertices, AIndexBuffer* indices,
+                                                  EPrimitiveType type, AVertexFormat* format) {
+  if (!vertices || !format) return vertices;
+  const AVertexFormat& from = *vertices->Format();
+  const int n = vertices->VertexCount(), stride = format->Stride();
+  std::vector<unsigned char> bytes(std::size_t(n) * stride);
+  for (int i = 0; i < format->Count(); ++i) {
+    const auto& to = format->At(i);
+    const int source = from.Find(to.key);
+    if (source < 0) continue;
+    const std::size_t size = 4 * (std::min(to.type, from.At(source).type) + 1);
+    for (int v = 0; v < n; ++v)
+      std::memcpy(&bytes[std::size_t(v) * stride + 4 * to.offset],
+                  vertices->Data() + std::size_t(v) * vertices->Stride() +
+                      4 * from.At(source).offset,
+                  size);
+  }
+  const int normalKey = AVertexFormat::Key(kUsageNormal);
+  const int normalField = format->Find(normalKey);
+  if (normalField >= 0 && from.Find(normalKey) < 0) {
+    SimpleMesh mesh(type, vertices, indices, nullptr);
+    std::vector<vec3<float>> normals(n);
+    const bool hasTriangles = type == kTriangleList || type == kTriangleStrip;
+    for (int t = 0; t < mesh.PrimitiveCount() && hasTriangles; ++t) {
+      unsigned c[3];
+      if (!mesh.Triangle(t, c)) continue;
+      vec3<float> p[3];
+      for (int k = 0; k < 3; ++k) std::copy_n(mesh.Position(c[k]), 3, &p[k].x);
+      const vec3<float> area = cross(p[1] - p[0], p[2] - p[0]);
+      for (const unsigned corner : c) normals[corner] = normals[corner] + area;
+    }
+    for (int v = 0; v < n; ++v) {
+      const vec3<float> normal = normalize(normals[v]);
+      std::memcpy(&bytes[std::size_t(v) * stride + 4 * format->At(normalField).offset], &normal.x,
+                  12);
+    }
+  }
+  return new AVertexBuffer(format, std::move(bytes));
+}
+
+void AMeshTexturer::Initialize(AVertexBuffer* vertices, AIndexBuffer* indices, EPrimitiveType type) {
+  const AutoPtr<AVertexBuffer> given(vertices);
+  mIndices = indices;
+  mVertices = nullptr;
+  if (!vertices) return;
+  const AutoPtr<AVertexFormat> format(vertices->Format()->Clone());
+  for (const int key : {AVertexFormat::Key(kUsageNormal), AVertexFormat::Key(kUsageCoordinates)})
+    if (format->Find(key) < 0)
+      format->Add({key, key == AVertexFormat::Key(kUsageNormal) ? 2 : 1, 0});
+  mVertices = MeshSupplement::ComputeMissingData(vertices, indices, type, format);
+}
+
+void AMeshTexturer::ApplyTexture() {
+  if (!mVertices) return;
+  const AVertexFormat& format = *mVertices->Format();
+  auto* data = static_cast<unsigned char*>(mVertices->Lock(kLockWrite));
+  const int normal = format.At(format.Find(AVertexFormat::Key(kUsageNormal))).offset;
+  const int target = format.At(format.Find(AVertexFormat::Key(kUsageCoordinates))).offset;
+  for (int i = 0; i < mVertices->VertexCount(); ++i, data += mVertices->Stride()) {
+    vec3<float> p, n;
+    std::memcpy(&p.x, data, 12);
+    std::memcpy(&n.x, data + 4 * normal, 12);
+    const vec2<float> uv = Coordinates(transformPoint(p, mTransform), transformVector(n, mTransform));
+    std::memcpy(data + 4 * target, &uv.x, 8);
+  }
+  mVertices->Unlock();
+  mVertexOutput = mVertices;
+}
+
+vec2<float> MeshTexturePlane::Coordinates(const vec3<float>& p, const vec3<float>&) const {
+  return {p.x, p.y};
+}
+
+// From the side that the normal looks along most.
+vec2<float> MeshTextureBox::Coordinates(const vec3<float>& p, const vec3<float>& n) const {
+  const float x = std::abs(n.x), y = std::abs(n.y), z = std::abs(n.z);
+  if (z >= x && z >= y) return {p.x, p.y};
+  return x >= y ? vec2<float>{p.y, p.z} : vec2<float>{p.x, p.z};
+}
+
+vec2<float> MeshTextureSphere::Coordinates(const vec3<float>& p, const vec3<float>&) const {
+  constexpr float kPi = std::numbers::pi_v<float>;
+  const vec3<float> d = normalize(p - vec3<float>{0.5f, 0.5f, 0.5f});
+  return {std::atan2(-d.y, d.x) / (2 * kPi) + 0.25f, std::asin(d.z) / kPi + 0.5f};
+}
+
+vec2<float> MeshTextureCylinder::Coordinates(const vec3<float>& p, const vec3<float>&) const {
+  constexpr float kPi = std::numbers::pi_v<float>;
+  const float round = std::atan2(p.x - 0.5f, p.y - 0.5f);
+  return {mWrap ? round / (2 * kPi) + 0.5f : round, p.z};
+}
+
+}  // namespace QVR::Devices

@@ -1,0 +1,7 @@
+#pragma once
+
+namespace QVR::Devices {
+
+void countEdit();  // see graphEdits
+
+}  // namespace QVR::Devices

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "QVR/Fragments.h"
+
+namespace QVR::Devices {
+
+// Where the value of an open input comes from; the first that fits wins.
+enum class Origin {
+  kElement,         // a light of the scheme, in a selector
+  kVertex,          // a value of the vertices
+  kEnvironment,     // what the scheme's environment sends
+  kSystem,          // a system value, by the input's semantic
+  kVertexFragment,  // a registered fragment of that name that runs for each vertex
+  kParameter,
+};
+Origin originOf(const AParameter& input);
+
+struct VertexValue {
+  const char* name;
+  AParameter::EType type;
+  const char* pixelText;   // in the fragment shader
+  const char* vertexText;  // in the vertex shader
+};
+const VertexValue* vertexValue(UString* name);  // null: none of that name
+
+int environmentValue(const AParameter& input);  // 0 ambient, 1 sharp, 2 specular, -1 none
+
+struct SystemValue {
+  const char* semantic;
+  AParameter::EType type;
+  const char* text;
+};
+const SystemValue* systemValue(UString* semantic);  // null: not built in
+
+}  // namespace QVR::Devices

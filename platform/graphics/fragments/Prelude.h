@@ -1,0 +1,96 @@
+#pragma once
+
+// What stands before the functions in every shader, so that the callers' texts compile as they are.
+// Matrices hold rows: M[i] is the stored row i, and mul(M, v) transforms v as a row vector.
+namespace QVR::Devices {
+
+inline constexpr char kCommonPrelude[] = R"(#version 450 core
+#define float2 vec2
+#define float3 vec3
+#define float4 vec4
+#define float2x2 mat2
+#define float3x3 mat3
+#define float4x4 mat4
+#define texture1D int
+#define texture2D int
+#define texture3D int
+#define textureCUBE int
+#define sampler1D sampler2D
+#define samplerCUBE samplerCube
+#define lerp mix
+#define frac fract
+#define atan2 atan
+#define rsqrt inversesqrt
+struct irradiance { vec3 diffuseI, specularI, L; };
+float saturate(float x) { return clamp(x, 0.0, 1.0); }
+vec2 saturate(vec2 x) { return clamp(x, 0.0, 1.0); }
+vec3 saturate(vec3 x) { return clamp(x, 0.0, 1.0); }
+vec4 saturate(vec4 x) { return clamp(x, 0.0, 1.0); }
+vec2 mul(mat2 m, vec2 v) { return m * v; }
+vec2 mul(vec2 v, mat2 m) { return v * m; }
+vec3 mul(mat3 m, vec3 v) { return m * v; }
+vec3 mul(vec3 v, mat3 m) { return v * m; }
+vec4 mul(mat4 m, vec4 v) { return m * v; }
+vec4 mul(vec4 v, mat4 m) { return v * m; }
+mat3 mul(mat3 a, mat3 b) { return a * b; }
+mat4 mul(mat4 a, mat4 b) { return a * b; }
+vec3 unit(vec3 v) { return v * inversesqrt(max(dot(v, v), 1e-30)); }
+)";
+
+inline constexpr char kVertexPrelude[] = R"(
+layout(location = 0) in vec3 aPosition;
+layout(location = 1) in vec3 aNormal;
+layout(location = 2) in vec4 aColor;
+layout(location = 3) in vec2 aU0;
+layout(location = 4) in vec2 aU1;
+invariant gl_Position;
+)";
+
+inline constexpr char kPixelPrelude[] = R"(
+#define ddx dFdx
+#define ddy dFdy
+void clip(float x) { if (x < 0.0) discard; }
+void clip(vec2 x) { if (any(lessThan(x, vec2(0.0)))) discard; }
+void clip(vec3 x) { if (any(lessThan(x, vec3(0.0)))) discard; }
+void clip(vec4 x) { if (any(lessThan(x, vec4(0.0)))) discard; }
+vec4 tex1D(sampler2D s, float u) { return texture(s, vec2(u, 0.5)); }
+vec4 tex2D(sampler2D s, vec2 uv) { return texture(s, uv); }
+vec4 tex2D(sampler2D s, vec2 uv, vec2 dx, vec2 dy) { return textureGrad(s, uv, dx, dy); }
+vec4 tex3D(sampler3D s, vec3 uvw) { return texture(s, uvw); }
+vec4 texCUBE(samplerCube s, vec3 direction) { return texture(s, direction); }
+)";
+
+// `uEye.w` is 1 for a perspective camera and 0 for a parallel one.
+inline constexpr char kUniforms[] = R"(
+layout(std140, binding = 0) uniform Pass {
+  mat4 uView, uViewInverse, uProjection, uViewProjection;
+  vec4 uEye, uViewDirection;
+};
+layout(location = 0) uniform mat4 uWorld;
+layout(location = 4) uniform mat4 uWorldInverse;
+layout(location = 5) uniform vec4 uObjectID;
+vec3 toEye(vec3 p) { return uEye.w != 0.0 ? unit(uEye.xyz - p) : -uViewDirection.xyz; }
+)";
+
+inline constexpr char kVertexFunctions[] = R"(
+vec3 worldNormal() { return (vec4(aNormal, 0.0) * uWorldInverse).xyz; }
+)";
+
+// The directions in which the coordinates grow on the surface, from the pixel's neighbours.
+inline constexpr char kPixelFunctions[] = R"(
+vec3 along(vec3 p, vec2 uv, vec2 axis) {
+  vec3 px = dFdx(p), py = dFdy(p);
+  vec2 ux = dFdx(uv), uy = dFdy(uv);
+  vec3 d = axis.x * (px * uy.y - py * ux.y) + axis.y * (py * ux.x - px * uy.x);
+  return unit(d * sign(ux.x * uy.y - ux.y * uy.x));
+}
+vec3 alongU(vec3 p, vec2 uv) { return along(p, uv, vec2(1.0, 0.0)); }
+vec3 alongV(vec3 p, vec2 uv) { return along(p, uv, vec2(0.0, 1.0)); }
+)";
+
+// One expression everywhere: what is drawn again must meet its own depth.
+inline constexpr char kVertexPosition[] = R"(  vec4 world = uWorld * vec4(aPosition, 1.0);
+  gl_Position = uViewProjection * world;
+)";
+
+}  // namespace QVR::Devices

@@ -1,0 +1,173 @@
+#include "platform/graphics/library/Builder.h"
+#include "platform/graphics/library/Library.h"
+
+namespace QVR::Devices {
+namespace {
+
+// Names the fields of the structure that all light fragments give.
+void registerIrradiance() {
+  const AutoPtr<ShadeFragment> fragment(new ShadeFragment);
+  fragment->Name(Intern(u"irradiance"));
+  fragment->FragmentType(kStructureFragment);
+  auto* input = new InParameter(fragment, Intern(u"irradiance"), AParameter::kStruct, 0);
+  input->StructName("irradiance");
+  fragment->AddInput(input);
+  fragment->AddOutput(new AliasParameter(fragment, input));
+  for (const char16_t* field : {u"diffuseI", u"specularI", u"L"})
+    fragment->AddOutput(new OutParameter(fragment, Intern(field), AParameter::kFloat3, 0));
+  ObjModel::Factory().AddObject(fragment.Get());
+}
+
+// Writes its inputs to as many targets.
+void registerOutputs(const char16_t* name, int count) {
+  static const char16_t* const inputs[] = {u"value0", u"value1", u"value2"};
+  const AutoPtr<ShadeFragment> fragment(new ShadeFragment);
+  fragment->Name(Intern(name));
+  fragment->FragmentType(kOutputsFragment);
+  for (int i = 0; i < count; ++i)
+    fragment->AddInput(new InParameter(fragment, Intern(inputs[i]), AParameter::kFloat4, 0));
+  fragment->AddOutput(new OutParameter(fragment, fragment->Name(), AParameter::kFloat4, 0));
+  ObjModel::Factory().AddObject(fragment.Get());
+}
+
+void registerComponents() {
+  const struct {
+    const char16_t* name;
+    const char* text;
+  } components[] = {
+      {u"xOfFloat4", "float xOfFloat4(float4 value) { return value.x; }"},
+      {u"yOfFloat4", "float yOfFloat4(float4 value) { return value.y; }"},
+      {u"zOfFloat4", "float zOfFloat4(float4 value) { return value.z; }"},
+      {u"wOfFloat4", "float wOfFloat4(float4 value) { return value.w; }"},
+      {u"F3ToF4", "float4 F3ToF4(float3 f3) { return float4(f3, 1.0); }"},
+  };
+  for (const auto& [name, text] : components) FragmentBuilder(name, text).Register();
+}
+
+void registerLighting() {
+  FragmentBuilder(u"HVector", "float3 HVector(float3 Lw, float3 Vw) { return unit(Lw + Vw); }")
+      .Register();
+  FragmentBuilder(u"glossPassThrough", "float glossPassThrough(float gloss) { return gloss; }")
+      .Default("gloss", {1})
+      .Register();
+  FragmentBuilder(u"nullLight", R"(irradiance nullLight() {
+  return irradiance(float3(0.0), float3(0.0), float3(0.0, 0.0, 1.0));
+})")
+      .Register();
+  FragmentBuilder(u"standardDirectionalLight",
+                  R"(irradiance standardDirectionalLight(float3 color, float3 specularColor,
+                                    float3 direction) {
+  return irradiance(color, specularColor, unit(direction));
+})")
+      .Default("color", {1, 1, 1})
+      .Default("specularColor", {1, 1, 1})
+      .Default("direction", {0, 0, 1})
+      .NotSharable({"color", "specularColor", "direction"})
+      .Register();
+}
+
+void registerEnvironment() {
+  FragmentBuilder(u"adjustGain", "float3 adjustGain(float3 map, float3 gain) { return map * gain; }")
+      .Default("gain", {1, 1, 1})
+      .NotSharable({"gain"})
+      .Register();
+  FragmentBuilder sample(u"sampleLatLongNormal",
+                         R"(float3 sampleLatLongNormal(texture2D tex, sampler2D samp, float4x4 transform, float3 Nw) {
+  float3 n = unit(mul(transform, float4(Nw, 0.0)).xyz);
+  float latitude = 0.5 - asin(clamp(n.y, -1.0, 1.0)) / 3.141592654;
+  float longitude = 0.5 - atan2(n.z, n.x) / 6.283185307;
+  return tex2D(samp, float2(longitude + 0.25, latitude)).rgb;
+})",
+                         kTextureFunctionFragment);
+  sample.NotSharable({"tex", "samp", "transform"}).Register();
+  FragmentBuilder reflect(u"reflectSharp",
+                          R"(float3 reflectSharp(textureCUBE cube, samplerCUBE samp, float4x4 transform,
+                    float reflectionCoeff, float3 Vw, float3 Nw) {
+  float3 t = mul(transform, float4(2.0 * dot(Vw, Nw) * Nw - Vw, 0.0)).xyz;
+  return reflectionCoeff * texCUBE(samp, float3(-t.x, t.y, t.z)).rgb;
+})",
+                          kTextureFunctionFragment);
+  reflect.Default("reflectionCoeff", {1}).NotSharable({"cube", "samp", "transform"}).Register();
+}
+
+void registerShadows() {
+  FragmentBuilder(u"shadowColorCombine",
+                  R"(float3 shadowColorCombine(float shadowIn, float3 shadowColor, float shadowDensity) {
+  return 1.0 - shadowDensity * (1.0 - shadowIn) * (1.0 - shadowColor);
+})")
+      .Default("shadowIn", {1})
+      .Default("shadowColor", {0, 0, 0})
+      .Default("shadowDensity", {1})
+      .Register();
+  FragmentBuilder(u"lightSpacePosition",
+                  R"(float4 lightSpacePosition(float3 Pw, float4x4 shadowMapTransform) {
+  return mul(shadowMapTransform, float4(Pw, 1.0));
+})")
+      .Register();
+}
+
+void registerSelection() {
+  FragmentBuilder(u"SelectionStyle_Grid_for_Decal",
+                  R"(float4 selectionGrid(float3 Pw, float4 brightColor, float selectiongridoffset,
+                     float selectiongridscale, float gridWidth) {
+  float3 t = Pw * selectiongridscale + selectiongridoffset;
+  float3 b = abs(gridWidth - frac(t)) / gridWidth;
+  return float4(brightColor.rgb, max(1.0 - min(min(b.x, b.y), b.z), 0.0));
+})")
+      .Default("brightColor", {1, 1, 0, 1})
+      .Default("gridWidth", {0.03f})
+      .Semantic("selectiongridoffset")
+      .Semantic("selectiongridscale")
+      .Register();
+}
+
+// Effects that draw by one colour; SolidEffectInstance knows their inputs.
+void registerSolid() {
+  FragmentBuilder(u"solidColor", "float4 solidColor(float4 color) { return color; }")
+      .Default("color", {1, 1, 1, 1})
+      .Register();
+  FragmentBuilder(u"solidTexture",
+                  R"(float4 solidTexture(float4 color, texture2D map, sampler2D samp, bool useAlpha, float3 U0) {
+  float4 texel = tex2D(samp, U0.xy);
+  return float4(color.rgb * texel.rgb, color.a * (useAlpha ? texel.a : 1.0));
+})")
+      .Default("color", {1, 1, 1, 1})
+      .Register();
+}
+
+class SolidEffect : public AFragmentEffect {
+ public:
+  using AFragmentEffect::AFragmentEffect;
+  EffectInstance* NewInstance() override {
+    return new SolidEffectInstance(this, NextInstanceNumber());
+  }
+};
+
+}  // namespace
+
+void registerFragments() {
+  registerIrradiance();
+  registerOutputs(u"multiOut2", 2);
+  registerOutputs(u"multiOut3", 3);
+  registerComponents();
+  registerLighting();
+  registerEnvironment();
+  registerShadows();
+  registerSelection();
+  registerSolid();
+}
+
+ARenderEffect* makeEffect(AVirtualDevice& device, UString* name) {
+  static UString* const layered = Intern(u"Stock_Layered");
+  static UString* const solid = Intern(u"Stock_Solid");
+  static UString* const textured = Intern(u"Stock_SolidT");
+  if (name == layered) return new LayeredEffect(&device);
+  if (name != solid && name != textured) return nullptr;
+  auto* effect = new SolidEffect(&device);
+  effect->Initialize(ObjModel::Factory().CreateAs<AFragment>(
+                         Intern(name == solid ? u"solidColor" : u"solidTexture")),
+                     nullptr, nullptr, nullptr, nullptr);
+  return effect;
+}
+
+}  // namespace QVR::Devices

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "QVR/Devices.h"
+
+// What the layer itself registers by name.
+namespace QVR::Devices {
+
+void registerFragments();
+void registerAgents();
+void registerPasses();
+
+// The library's effect of that name, or null.
+ARenderEffect* makeEffect(AVirtualDevice& device, UString* name);
+
+}  // namespace QVR::Devices

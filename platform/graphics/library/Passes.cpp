@@ -1,0 +1,5 @@
+#include "platform/graphics/library/Library.h"
+
+namespace QVR::Devices {
+void registerPasses() {}
+}

@@ -1,0 +1,272 @@
+#include "platform/graphics/device/DeviceData.h"
+#include "platform/graphics/library/Library.h"
+#include "platform/graphics/scene/DrawQueue.h"
+#include "platform/graphics/scene/Pick.h"
+
+namespace QVR::Graphics {
+namespace {
+
+// An agent without inputs of its own is cloned as a new one.
+template <class Agent>
+class Simple : public AAgent {
+ public:
+  IClone* Clone() override { return new Agent; }
+};
+
+unsigned flags(const TraversalState& state) {
+  return state.RenderNode() ? state.RenderNode()->Flags() : 0;
+}
+
+class DrawFilterAgent : public Simple<DrawFilterAgent> {
+ public:
+  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
+    if (flags(*state) & kNodeHidden) return kSkipSubtree;
+    return flags(*state) & kNodeMerged ? kSkipNode : kNextAgent;
+  }
+};
+
+class ConsolidationFilterAgent : public Simple<ConsolidationFilterAgent> {
+ public:
+  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
+    if (flags(*state) & kNodeHidden) return kSkipSubtree;
+    return flags(*state) & kNodeConsolidated ? kSkipNode : kNextAgent;
+  }
+};
+
+class ShadowCastingFilterAgent : public Simple<ShadowCastingFilterAgent> {
+ public:
+  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
+    return flags(*state) & kNodeHidden ? kSkipSubtree : kNextAgent;
+  }
+};
+
+class RealizeBoxAgent : public Simple<RealizeBoxAgent> {
+ public:
+  EAgentControl Visit(ADrawContext& context, TraversalState* state, IWorldIterator**) override {
+    if (state->RenderNode() && !(flags(*state) & kNodeBoxValid))
+      state->RenderNode()->RealizeWorldBox(context, *state);
+    return kNextAgent;
+  }
+};
+
+class PassAgent : public Simple<PassAgent> {
+ public:
+  EAgentControl Visit(ADrawContext&, TraversalState*, IWorldIterator**) override {
+    return kNextAgent;
+  }
+};
+
+class FrustumAgent : public Simple<FrustumAgent> {
+ public:
+  bool BeginPass(ADrawContext& context, IWorld*, bool) override {
+    const bool hasView = context.ViewMatrix() && context.ProjMatrix();
+    mPlanes = ViewPlanes::of(hasView ? context.ViewMatrix()->mMatrix.mMatrix *
+                                           context.ProjMatrix()->mMatrix.mMatrix
+                                     : mat4<float>());
+    mActive = hasView;
+    return true;
+  }
+  // What a billboard shows may be larger than its box.
+  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
+    if (!mActive || (flags(*state) & kNodeHasBillboard)) return kNextAgent;
+    const SBox3 box = state->WorldBox();
+    return box.IsEmpty() || mPlanes.Meets(box) ? kNextAgent : kSkipSubtree;
+  }
+
+ private:
+  ViewPlanes mPlanes;
+  bool mActive = false;
+};
+
+// Measures how large a node is on the screen and lets the strategy choose its level.
+class LODAgent : public AAgent {
+ public:
+  LODAgent() {
+    Inputs().Add(new AParameter(Intern(u"LOD Strategy"), nullptr, AParameter::kPointer, false, 0));
+  }
+  IClone* Clone() override { return new LODAgent; }
+  void* GetInterface(UString* id) override {
+    return id == ClassName() ? this : AAgent::GetInterface(id);
+  }
+  UString* ClassName() override {
+    static UString* const name = Intern(u"LODAgent");
+    return name;
+  }
+
+  bool BeginPass(ADrawContext& context, IWorld*, bool) override {
+    static UString* const global = Intern(u"::gLODStrategy");
+    void* strategy = Inputs().At(0)->AsPointer();
+    if (!strategy) strategy = context.GetAttachmentVoidData(global);
+    mStrategy = static_cast<ALODStrategy*>(strategy);
+    return true;
+  }
+  EAgentControl Visit(ADrawContext& context, TraversalState* state, IWorldIterator**) override {
+    if (!mStrategy || !state->RenderNode()) return kNextAgent;
+    SBox3 box = state->WorldBox();
+    box.ValidateSphere();
+    const vec3<double> center = box.IsEmpty() ? vec3<double>() : box.Center();
+    const vec3<float> place{float(center.x), float(center.y), float(center.z)};
+    const float radius = float(std::max(box.mRadius, 0.0)) / pixelSize(context, place);
+    state->Measure(0, std::max(3.1415927f * radius * radius, 1.0f));
+    state->Measure(1, context.ViewMatrix()
+                          ? length(transformPoint(place, context.ViewMatrix()->mMatrix.mMatrix))
+                          : 0);
+    mStrategy->ComputeLOD(state, 0);
+    return kNextAgent;
+  }
+
+ private:
+  ALODStrategy* mStrategy = nullptr;
+};
+
+// A line as wide as its stroke.
+class StrokeItem : public RenderItem {
+ public:
+  void Draw(ADrawContext& context, bool flag) override {
+    glLineWidth(std::clamp(mWidth, 1.0f, 255.0f));
+    RenderItem::Draw(context, flag);
+    glLineWidth(1);
+  }
+  float mWidth = 1;
+};
+
+class SwapAgent : public AAgent {
+ public:
+  SwapAgent() {
+    Inputs().Add(new AParameter(Intern(u"StyleGraph"), nullptr, AParameter::kFragment, false, 0));
+  }
+  IClone* Clone() override { return new SwapAgent; }
+
+  EAgentControl Visit(ADrawContext& context, TraversalState* state,
+                      IWorldIterator** children) override {
+    ARenderNode* node = state->RenderNode();
+    if (!node) return kNextAgent;
+    if (!node->IsOriginal()) node->RealizeNode(context, *state, children);
+    if (!node->Attributes()) return kNextAgent;
+    LineStroke* stroke = node->Style() ? node->Style()->Stroke() : nullptr;
+    const CacheContainer* items =
+        stroke ? Stroked(context, *node, *stroke)
+               : node->Attributes()->GetCacheContainer(AttributeLODList::BaseDataID(),
+                                                       AttributeLODList::UnstylizedID(), 14);
+    for (int i = 0; items && i < items->Count(); ++i) state->AddItem(items->At(i));
+    return kNextAgent;
+  }
+
+ private:
+  // The node's items in the stroke's colour and width, made again when the node drops them.
+  static const CacheContainer* Stroked(ADrawContext& context, ARenderNode& node,
+                                       const LineStroke& stroke) {
+    static UString* const style = Intern(u"LineWeightFragment");
+    static UString* const solid = Intern(u"Stock_Solid");
+    UString* const data = AttributeLODList::BaseDataID();
+    AttributeCache& cache = *node.Attributes();
+    const CacheContainer* made = cache.GetCacheContainer(data, style, 14);
+    if (made && made->Count() > 0) return made;
+    const CacheContainer* items =
+        cache.GetCacheContainer(data, AttributeLODList::UnstylizedID(), 14);
+    ARenderEffect* effect = AcquireEffect(context.VirtualDevice(), solid);
+    if (!items || !effect) return items;
+    const AutoPtr<SolidEffectInstance> instance(
+        dynamic_cast<SolidEffectInstance*>(effect->NewInstance()));
+    const unsigned color = stroke.LineColor();
+    const auto channel = [&](int shift) { return float(color >> shift & 255) / 255; };
+    instance->Color(channel(16), channel(8), channel(0));
+    instance->Opacity(channel(24));
+    for (int i = 0; i < items->Count(); ++i) {
+      auto* item = new StrokeItem;
+      item->mWidth = stroke.LineWeight();
+      item->RenderGeometry(items->At(i)->RenderGeometry());
+      item->EffectInst(instance);
+      item->ObjectID(items->At(i)->ObjectID());
+      cache.AddCache(data, style, item, 14, 0);
+    }
+    return cache.GetCacheContainer(data, style, 14);
+  }
+};
+
+class TransparencyAgent : public AAgent {
+ public:
+  TransparencyAgent() {
+    Inputs().Add(
+        new AParameter(Intern(u"TransparencyList"), nullptr, AParameter::kPointer, false, 0));
+  }
+  IClone* Clone() override { return new TransparencyAgent; }
+
+  EAgentControl Visit(ADrawContext& context, TraversalState* state, IWorldIterator**) override {
+    auto* list = static_cast<TraversalStateList*>(Inputs().At(0)->AsPointer());
+    if (!list || !state->RenderNode() || state->ItemCount() == 0) return kNextAgent;
+    for (int i = 0; i < state->ItemCount();) {
+      EffectInstance* effect = state->Item(i)->EffectInst();
+      if (!effect || !effect->IsTransparent(context, context.PassData())) {
+        ++i;
+        continue;
+      }
+      const SBox3 box = state->WorldBox();
+      const vec3<double> center = box.IsEmpty() ? vec3<double>() : box.Center();
+      IRenderItem* item = state->ExtractItem(i);
+      list->Add({item, state->WorldMatrix(), state->RenderNode()->LocalGraphicScheme(),
+                 {float(center.x), float(center.y), float(center.z)}});
+    }
+    return state->ItemCount() > 0 ? kNextAgent : kSkipNode;
+  }
+};
+
+class FacesOnlyAgent : public Simple<FacesOnlyAgent> {
+ public:
+  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
+    for (int i = state->ItemCount(); i-- > 0;) {
+      const IRenderGeom* geometry = state->Item(i)->RenderGeometry();
+      if (geometry && geometry->PrimitiveType() == kLineList) state->ExtractItem(i);
+    }
+    return kNextAgent;
+  }
+};
+
+class DrawAgent : public Simple<DrawAgent> {
+ public:
+  bool BeginPass(ADrawContext& context, IWorld*, bool) override {
+    mQueue.Begin(context);
+    return true;
+  }
+  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
+    if (!state->RenderNode() || state->ItemCount() == 0) return kNextAgent;
+    const SBox3 box = state->WorldBox();
+    for (int i = 0; i < state->ItemCount(); ++i)
+      mQueue.Add(state->Item(i), state->WorldMatrix(), state->RenderNode()->LocalGraphicScheme(),
+                 box);
+    return kNextAgent;
+  }
+  void EndPass(ADrawContext&, IWorld*) override { mQueue.Draw(); }
+
+ private:
+  DrawQueue mQueue;
+};
+
+}  // namespace
+
+void registerAgent(const char16_t* name, AAgent* agent) {
+  ObjModel::Factory().AddObject(Intern(name), agent);
+}
+
+}  // namespace QVR::Graphics
+
+namespace QVR::Devices {
+
+void registerAgents() {
+  using namespace Graphics;
+  registerAgent(u"DrawFilterAgent", new DrawFilterAgent);
+  registerAgent(u"ConsolidationFilterAgent", new ConsolidationFilterAgent);
+  registerAgent(u"ShadowCastingFilterAgent", new ShadowCastingFilterAgent);
+  registerAgent(u"RealizeBoxAgent", new RealizeBoxAgent);
+  registerAgent(u"FrustumAgent", new FrustumAgent);
+  registerAgent(u"LODAgent", new LODAgent);
+  registerAgent(u"SwapAgent", new SwapAgent);
+  registerAgent(u"TextureAgent", new PassAgent);
+  registerAgent(u"EntityAgent", new PassAgent);
+  registerAgent(u"TransparencyAgent", new TransparencyAgent);
+  registerAgent(u"FacesOnlyAgent", new FacesOnlyAgent);
+  registerAgent(u"DrawAgent", new DrawAgent);
+  registerPickAgents();
+}
+
+}  // namespace QVR::Devices

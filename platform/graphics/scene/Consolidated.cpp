@@ -1,0 +1,215 @@
+#include <algorithm>
+
+#include "platform/graphics/scene/Pool.h"
+
+namespace QVR::Graphics {
+
+BaseBucketKey::BaseBucketKey(ARenderNode* node, IRenderItem* item)
+    : mEffect(item ? item->EffectInst() : nullptr),
+      mScheme(node ? node->LocalGraphicScheme() : nullptr),
+      mStyle(node ? node->Style() : nullptr) {
+  if (!item || !item->RenderGeometry()) return;
+  mFormat = item->RenderGeometry()->VertexFormat();
+  mType = item->RenderGeometry()->PrimitiveType();
+}
+
+bool BaseBucketKey::MatchKey(const BaseBucketKey* other) const {
+  return other && Compare(mEffect, other->mEffect) && mScheme == other->mScheme &&
+         mFormat == other->mFormat && mStyle == other->mStyle && mType == other->mType;
+}
+
+std::uint64_t BaseBucketKey::HashCode() const {
+  std::uint64_t hash = mEffect ? mEffect->InstanceValue() : 0;
+  for (const void* part : {static_cast<const void*>(mScheme.Get()),
+                           static_cast<const void*>(mFormat.Get()),
+                           static_cast<const void*>(mStyle.Get())})
+    hash = hash * 37 + reinterpret_cast<std::uintptr_t>(part);
+  return hash * 37 + mType;
+}
+
+float BSPCell::msMeanWidthMinCellCapacity = 96;
+
+namespace {
+
+// The nodes of a cell, then its parts.
+class CellIterator : public IWorldIterator {
+ public:
+  void MoveFirst(vec3<float>) override { mNext = 0; }
+  ISpatialNode* MoveNext() override {
+    while (mNext < mCell->Items().Size())
+      if (ARenderNode* node = mCell->Items().At(mNext++)) return node;
+    while (mNext < mCell->Items().Size() + 2)
+      if (BSPCell* child = mCell->Child(mNext++ - mCell->Items().Size())) return child;
+    return nullptr;
+  }
+  void Delete() override { Pool<CellIterator>::GiveBack(this); }
+
+  BSPCell* mCell = nullptr;
+  int mNext = 0;
+};
+
+// The static scene, then the two lists.
+class WorldIterator : public IWorldIterator {
+ public:
+  void MoveFirst(vec3<float>) override { mPart = mNext = 0; }
+  ISpatialNode* MoveNext() override {
+    if (mPart == 0 && mPart++ == 0 && mStatic->HasChildren()) return mStatic;
+    for (; mPart <= 2; ++mPart, mNext = 0)
+      while (mNext < mLists[mPart - 1]->Size())
+        if (ARenderNode* node = mLists[mPart - 1]->At(mNext++)) return node;
+    return nullptr;
+  }
+  void Delete() override { Pool<WorldIterator>::GiveBack(this); }
+
+  ISpatialNode* mStatic = nullptr;
+  const RenderNodeList* mLists[2] = {};
+  int mPart = 0, mNext = 0;
+};
+
+}  // namespace
+
+IWorldIterator* BSPCell::GetIterator(ESceneFilter) {
+  CellIterator* iterator = Pool<CellIterator>::Take();
+  iterator->mCell = this;
+  iterator->mNext = 0;
+  return iterator;
+}
+
+void BSPCell::BoxChanged() {
+  for (BSPCell* cell = this; cell; cell = cell->mParent) cell->mBoxValid = false;
+}
+
+SBox3 BSPCell::WorldBox() {
+  if (mBoxValid) return mBox;
+  mBox = {};
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (ARenderNode* node = mItems.At(i)) mBox.IncludeBox(node->WorldBox());
+  for (const auto& child : mChildren)
+    if (child) mBox.IncludeBox(child->WorldBox());
+  mBoxValid = true;
+  return mBox;
+}
+
+int BSPCell::Count() const {
+  int count = mItems.Count();
+  for (const auto& child : mChildren)
+    if (child) count += child->Count();
+  return count;
+}
+
+void BSPCell::Add(ARenderNode* node) {
+  BSPCell* cell = this;
+  while (cell->mChildren[0])
+    cell = cell->mChildren[node->WorldBox().Center()[cell->mAxis] > cell->mPlane].get();
+  if (!cell->mItems.Add(node)) return;
+  if (mPlaces) (*mPlaces)[node] = cell;
+  cell->BoxChanged();
+  if (cell->mItems.Count() > msMeanWidthMinCellCapacity) cell->Split();
+}
+
+// At the median of the box centres along the longest side; nodes in one place stay together.
+void BSPCell::Split() {
+  const SBox3 box = WorldBox();
+  mAxis = 0;
+  for (int i = 1; i < 3; ++i)
+    if (box.mMax[i] - box.mMin[i] > box.mMax[mAxis] - box.mMin[mAxis]) mAxis = i;
+  std::vector<double> centers;
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (ARenderNode* node = mItems.At(i)) centers.push_back(node->WorldBox().Center()[mAxis]);
+  const auto middle = centers.begin() + std::ptrdiff_t(centers.size() / 2);
+  std::nth_element(centers.begin(), middle, centers.end());
+  const auto below = std::max_element(centers.begin(), middle);
+  if (*below == *middle) return;
+  mPlane = (*below + *middle) / 2;
+  for (auto& child : mChildren) {
+    child = std::make_unique<BSPCell>();
+    child->mParent = this;
+    child->mPlaces = mPlaces;
+  }
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (ARenderNode* node = mItems.At(i))
+      mChildren[node->WorldBox().Center()[mAxis] > mPlane]->Add(node);
+  mItems.Clear();
+}
+
+bool BSPCell::Remove(ARenderNode* node) {
+  if (!mItems.Contains(node)) return false;
+  if (mPlaces) mPlaces->erase(node);
+  BoxChanged();
+  return mItems.SoftRemove(node);
+}
+
+void BSPCell::Clear() {
+  mItems.Clear();
+  for (auto& child : mChildren) child.reset();
+  if (mPlaces) mPlaces->clear();
+  mBoxValid = false;
+}
+
+LODConsolidatedWorld::LODConsolidatedWorld(BaseBucketKey* prototype) : mKey(prototype) {
+  mStatic.mPlaces = &mPlaces;
+  mAgents.AddAgent(Intern(u"LODAgent"));
+}
+LODConsolidatedWorld::~LODConsolidatedWorld() = default;
+
+int LODConsolidatedWorld::Count() {
+  return mNodes.Count() + mOccurrences.Count() + int(mPlaces.size());
+}
+
+IWorldIterator* LODConsolidatedWorld::GetIterator(ESceneFilter) {
+  WorldIterator* iterator = Pool<WorldIterator>::Take();
+  iterator->mStatic = &mStatic;
+  iterator->mLists[0] = &mNodes;
+  iterator->mLists[1] = &mOccurrences;
+  iterator->mPart = iterator->mNext = 0;
+  return iterator;
+}
+
+SBox3 LODConsolidatedWorld::WorldBox(double) {
+  SBox3 box = mStatic.WorldBox();
+  for (const RenderNodeList* list : {&mNodes, &mOccurrences})
+    for (int i = 0; i < list->Size(); ++i)
+      if (ARenderNode* node = list->At(i)) box.IncludeBox(node->WorldBox());
+  return box;
+}
+
+void LODConsolidatedWorld::Clear() {
+  mStatic.Clear();
+  mNodes.Clear();
+  mOccurrences.Clear();
+}
+
+// A node without a box can't be culled by a cell's box, so it stays out of the cells.
+bool LODConsolidatedWorld::Place(ARenderNode* node) {
+  if (node->Flags() & (kNodeNeverConsolidate | kNodeConsolidationOff)) return mNodes.Add(node);
+  if (node->Flags() & kNodeChanged) return mOccurrences.Add(node);
+  if (node->WorldBox().IsEmpty()) return mNodes.Add(node);
+  mStatic.Add(node);
+  return true;
+}
+
+bool LODConsolidatedWorld::AddNode(ARenderNode* node) {
+  const bool isHere = !node || mPlaces.contains(node) || mNodes.Contains(node) ||
+                      mOccurrences.Contains(node);
+  return !isHere && Place(node);
+}
+
+bool LODConsolidatedWorld::RemoveNode(ARenderNode* node) {
+  if (const auto place = mPlaces.find(node); place != mPlaces.end())
+    return place->second->Remove(node);
+  return mNodes.SoftRemove(node) || mOccurrences.SoftRemove(node);
+}
+
+void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) {
+  auto* node = dynamic_cast<ARenderNode*>(changed);
+  if (!node) return;
+  const AutoPtr<ARenderNode> hold(node);
+  const unsigned flags = node->Flags();
+  const bool stays = mPlaces.contains(node)
+                         ? !(flags & (kNodeNeverConsolidate | kNodeConsolidationOff | kNodeChanged)) &&
+                               !IChangePacket::AffectsWorldBox(changes)
+                         : false;
+  if (!stays && RemoveNode(node)) Place(node);
+}
+
+}  // namespace QVR::Graphics

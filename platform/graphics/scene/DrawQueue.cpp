@@ -1,0 +1,108 @@
+#include "platform/graphics/scene/DrawQueue.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace QVR::Graphics {
+
+void drawItem(ADrawContext& context, IRenderItem& item, SharedMatrix* matrix,
+              GraphicScheme* scheme) {
+  EffectInstance* effect =
+      context.OverrideEffectInstance() ? context.OverrideEffectInstance() : item.EffectInst();
+  if (!effect || !item.RenderGeometry()) return;
+  context.WorldMatrix(matrix);
+  context.LocalGraphicScheme(scheme);
+  context.ActiveItem(&item);
+  context.ActiveEffectInstance(effect);
+  item.Draw(context, true);
+}
+
+namespace {
+// Nothing of the last item stays in the context.
+void finish(ADrawContext& context) {
+  context.TerminateEffect();
+  context.ActiveItem(nullptr);
+  context.ActiveGeometry(nullptr);
+  context.ActiveEffectInstance(nullptr);
+  context.LocalGraphicScheme(nullptr);
+  context.WorldMatrix(nullptr);
+}
+}  // namespace
+
+void DrawQueue::Begin(ADrawContext& context) {
+  Clear();
+  mContext = &context;
+  AVirtualDevice* device = context.VirtualDevice();
+  mSorts = device && device->IsOpen() && device->DepthStencilState()->DepthEnable() &&
+           device->DepthStencilState()->DepthWriteEnable() && !device->BlendState()->BlendEnable(0);
+  const mat4<float> view =
+      context.ViewMatrix() ? context.ViewMatrix()->mMatrix.mMatrix : mat4<float>();
+  mDepthPlane = {view.m[2], view.m[6], view.m[10], view.m[14]};
+}
+
+void DrawQueue::Add(IRenderItem* item, SharedMatrix* matrix, GraphicScheme* scheme,
+                    const SBox3& box) {
+  EffectInstance* effect = mContext->OverrideEffectInstance() ? mContext->OverrideEffectInstance()
+                                                              : item->EffectInst();
+  if (!effect) return;
+  const vec3<double> center = box.IsEmpty() ? vec3<double>() : box.Center();
+  const float depth = float(center.x) * mDepthPlane.x + float(center.y) * mDepthPlane.y +
+                      float(center.z) * mDepthPlane.z + mDepthPlane.w;
+  effect->Values().Observer(this);
+  mEntries.push_back({item, effect, matrix, scheme, depth});
+}
+
+// Near bands first, since what is hidden costs little; within a band by effect, textures and
+// instance, since changing these costs most.
+void DrawQueue::Sort() {
+  float near = 1e30f, far = -1e30f;
+  for (const Entry& entry : mEntries) {
+    near = std::min(near, entry.depth);
+    far = std::max(far, entry.depth);
+  }
+  const float scale = far > near ? 1 / (far - near) : 0;
+  mOrder.clear();
+  for (std::size_t i = 0; i < mEntries.size(); ++i) {
+    const float depth = (mEntries[i].depth - near) * scale;
+    const std::uint64_t band = std::uint64_t(std::clamp(depth * 8, 0.0f, 7.0f));
+    const std::uint64_t fine = std::uint64_t(std::clamp(depth * 65535, 0.0f, 65535.0f));
+    mOrder.emplace_back(band << 61 | mEntries[i].effect->SortKey() << 16 | fine, int(i));
+  }
+  std::sort(mOrder.begin(), mOrder.end());
+}
+
+void DrawQueue::Draw() {
+  if (mEntries.empty()) return;
+  for (const Entry& entry : mEntries) entry.effect->Values().Observer(nullptr);
+  if (mSorts) Sort();
+  for (std::size_t i = 0; i < mEntries.size(); ++i) {
+    const Entry& entry = mEntries[mSorts ? mOrder[i].second : i];
+    drawItem(*mContext, *entry.item, entry.matrix, entry.scheme);
+  }
+  finish(*mContext);
+  mEntries.clear();
+}
+
+void DrawQueue::Clear() {
+  for (const Entry& entry : mEntries) entry.effect->Values().Observer(nullptr);
+  mEntries.clear();
+}
+
+void TraversalStateList::SortByDepth(const IRenderCamera& camera) {
+  const mat4<float>& view = camera.ViewMatrix()->mMatrix.mMatrix;
+  mOrder.clear();
+  for (int i = 0; i < Count(); ++i)
+    mOrder.emplace_back(-transformPoint(mEntries[i].center, view).z, i);
+  std::sort(mOrder.begin(), mOrder.end());  // the place decides between equal depths
+  mSorted.clear();
+  for (const auto& [depth, i] : mOrder) mSorted.push_back(std::move(mEntries[i]));
+  mEntries.swap(mSorted);
+  mSorted.clear();
+}
+
+void TraversalStateList::Draw(ADrawContext& context) {
+  for (const Entry& entry : mEntries) drawItem(context, *entry.item, entry.matrix, entry.scheme);
+  finish(context);
+}
+
+}  // namespace QVR::Graphics

@@ -1,0 +1,96 @@
+#include "platform/graphics/scene/Pool.h"
+
+namespace QVR::Graphics {
+
+bool AWorld::Add(ISpatialNode* node) {
+  auto* render = dynamic_cast<ARenderNode*>(node);
+  return render && AddNode(render);
+}
+
+bool AWorld::Remove(ISpatialNode* node) {
+  auto* render = dynamic_cast<ARenderNode*>(node);
+  return render && RemoveNode(render);
+}
+
+bool RenderNodeList::Add(ARenderNode* node) {
+  if (!node || !mPlaces.emplace(node, Size()).second) return false;
+  mNodes.emplace_back(node);
+  return true;
+}
+
+bool RenderNodeList::SoftRemove(ARenderNode* node) {
+  const auto place = mPlaces.find(node);
+  if (place == mPlaces.end()) return false;
+  const AutoPtr<ARenderNode> removed = std::move(mNodes[place->second]);
+  mPlaces.erase(place);
+  if (Size() > 64 && Count() < Size() / 2) Compress();
+  return true;
+}
+
+void RenderNodeList::Compress() {
+  if (Count() == Size()) return;
+  std::erase_if(mNodes, [](const auto& node) { return !node; });
+  for (int i = 0; i < Size(); ++i) mPlaces[mNodes[i]] = i;
+}
+
+void RenderNodeList::Clear() {
+  mPlaces.clear();
+  mNodes.clear();
+}
+
+namespace {
+
+class ListIterator : public IWorldIterator {
+ public:
+  void MoveFirst(vec3<float>) override { mNext = 0; }
+  ISpatialNode* MoveNext() override {
+    while (mNext < mList->Size())
+      if (ARenderNode* node = mList->At(mNext++)) return node;
+    return nullptr;
+  }
+  void Delete() override { Pool<ListIterator>::GiveBack(this); }
+
+  const RenderNodeList* mList = nullptr;
+  int mNext = 0;
+};
+
+}  // namespace
+
+IWorldIterator* newIterator(const RenderNodeList& list) {
+  ListIterator* iterator = Pool<ListIterator>::Take();
+  iterator->mList = &list;
+  iterator->mNext = 0;
+  return iterator;
+}
+
+IWorldIterator* ARenderList::GetIterator(ESceneFilter) { return newIterator(mNodes); }
+
+SBox3 ARenderList::WorldBox(double) {
+  if (mWorldBoxValid) return mWorldBox;
+  mWorldBox = {};
+  for (int i = 0; i < mNodes.Size(); ++i)
+    if (ARenderNode* node = mNodes.At(i)) mWorldBox.IncludeBox(node->WorldBox());
+  mWorldBoxValid = true;
+  return mWorldBox;
+}
+
+void ARenderList::Clear() {
+  mNodes.Clear();
+  mWorldBoxValid = false;
+}
+
+bool ARenderList::AddNode(ARenderNode* node) {
+  mWorldBoxValid = false;
+  return mNodes.Add(node);
+}
+
+bool ARenderList::RemoveNode(ARenderNode* node) {
+  mWorldBoxValid = false;
+  return mNodes.SoftRemove(node);
+}
+
+void ARenderList::NodeChanged(ISpatialNode*, unsigned changes) {
+  if (IChangePacket::AffectsWorldBox(changes)) mWorldBoxValid = false;
+}
+
+}  // namespace QVR::Graphics

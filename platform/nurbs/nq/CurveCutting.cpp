@@ -96,20 +96,12 @@ nq_curve* nq_crv_trim(double t0, double t1, const nq_curve* c) {
 
 namespace {
 
-// Moves one end knot with its copies and the knots behind it; the end polynomial goes on to there.
 int extend(nq_spline* s, double t, bool atEnd) {
-  if (!s || !s->first || !std::isfinite(t)) return -1;
-  const Bs b = nqi::load(s);
-  const double end = atEnd ? b.end() : b.start(), by = t - end;
-  const int at = nqi::span(b, end, atEnd ? -1 : 1);
-  if (at < 0 || (atEnd ? t <= b.knot(at) + NQ_tol_knot : t >= b.knot(at + 1) - NQ_tol_knot))
-    return -1;
-  std::vector<double> knots = b.t;
-  for (double& k : knots)
-    if (atEnd ? k >= end : k <= end) k = k == end ? t : k + by;
-  Bs longer = nqi::reknot(b, b.n, std::move(knots));
-  longer.form = -2;
-  nqi::write(s, longer);
+  if (!s || !s->first) return -1;
+  Bs b = nqi::load(s);
+  if (!nqi::moveEnd(b, t, atEnd)) return -1;
+  b.form = -2;
+  nqi::write(s, b);
   return 0;
 }
 

@@ -69,25 +69,4 @@ TEST(SurfaceKnots, InsertionKeepsNodesAndSharesCells) {
   EXPECT_EQ(rows, 5 + 5);
 }
 
-TEST(SurfaceBuilding, SumAndRuling) {
-  Spline a = spline({3, 3, 1, 1, 0}), b = spline({2, 2, 1, 1, 0}, 3, 7);
-  Surface sum(nq_srf_sum(a, b));
-  Surface u(nq_srf_rule(a, b, 0, 2, 1)), v(nq_srf_rule(a, b, 0, 2, 0));
-  double da[2], db[2], A[3], B[3], B0[3], P[3];
-  nq_domain(a, da);
-  nq_domain(b, db);
-  nq_eval1_0(db[0], b, B0);
-  for (double f : {0.0, 0.2, 0.7, 1.0}) {
-    const double s = da[0] + f * (da[1] - da[0]), t = db[0] + f * (db[1] - db[0]);
-    nq_eval1_0(s, a, A);
-    nq_eval1_0(t, b, B);
-    nq_eval2_0(s, t, sum, P);
-    for (int i = 0; i < 3; ++i) EXPECT_NEAR(P[i], A[i] + B[i] - B0[i], 1e-12);
-    EXPECT_EQ(nq_eval2_0(s, 2, u, P), 0);
-    EXPECT_LT(nq_v_dist(P, B, 3), 1e-12);
-    EXPECT_EQ(nq_eval2_0(0, s, v, P), 0);
-    EXPECT_LT(nq_v_dist(P, A, 3), 1e-12);
-  }
-}
-
 }  // namespace

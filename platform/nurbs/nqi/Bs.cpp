@@ -410,6 +410,19 @@ Bs part(const Bs& b, double t0, double t1) {
   return reknot(b, runs);
 }
 
+bool moveEnd(Bs& b, double t, bool atEnd) {
+  const double end = atEnd ? b.end() : b.start(), by = t - end;
+  const int at = span(b, end, atEnd ? -1 : 1);
+  if (at < 0 || !std::isfinite(t) ||
+      (atEnd ? t <= b.knot(at) + NQ_tol_knot : t >= b.knot(at + 1) - NQ_tol_knot))
+    return false;
+  std::vector<double> knots = b.t;
+  for (double& k : knots)
+    if (atEnd ? k >= end : k <= end) k = k == end ? t : k + by;
+  b = reknot(b, b.n, std::move(knots));
+  return true;
+}
+
 void bezier(Bs& b) {
   std::vector<KnotRun> runs = knotRuns(b);
   if (runs.size() < 2) return;

@@ -94,6 +94,9 @@ void clamp(Bs& b, bool start = true, bool end = true);
 void wrap(Bs& b, int seam);
 // The part [t0, t1], clamped, or a continuation of the end spans where it is longer than b.
 Bs part(const Bs& b, double t0, double t1);
+// Moves an end knot to t; the end polynomial goes on to there and the layout stays. False when t
+// passes the next knot.
+bool moveEnd(Bs& b, double t, bool atEnd);
 void bezier(Bs& b);  // clamped, every inner knot with multiplicity deg
 void elevate(Bs& b, int deg);
 void makeRational(Bs& b);

@@ -268,6 +268,7 @@ Light& Light::refusing() {
 void Light::commit() { countChange(); }
 
 void Entity::set(Data data) {
+  std::erase_if(data.materials, [](const ShaderHandle& m) { return !m.valid() || !m->material(); });
   if (this == &refusing() || data == m_data) return;
   m_data = std::move(data);
   changed();

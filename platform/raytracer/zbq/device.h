@@ -212,7 +212,7 @@ using LightHandle = Handle<Light>;
 
 using LightGroups = std::vector<GroupHandle>;
 
-// A mesh with its place and its look.
+// A mesh with its place and its look. Without a mesh or a material it isn't traced.
 class Entity final : public Object {
  public:
   // Which rays see it. Continued rays keep the bit of those that they continue.
@@ -227,7 +227,7 @@ class Entity final : public Object {
   struct Data {
     std::shared_ptr<const Mesh> mesh;
     Mat4f transform;                            // to the group that it is in
-    std::vector<ShaderHandle> materials;        // top layer first; without any it isn't traced
+    std::vector<ShaderHandle> materials;        // top layer first; others are left out
     std::shared_ptr<const LightGroups> lights;  // that light it; shared between entities
     unsigned visibility = kToAll;
     float occlusionDistance = 0;  // how far ambient occlusion looks, 0: the picture's default

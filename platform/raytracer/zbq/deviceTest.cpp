@@ -130,6 +130,17 @@ TEST(Scene, GroupsPlaceWhatTheyHold) {
   Edit(inner)->removeAll();
 }
 
+TEST(Scene, EntitiesWithoutMaterialAreNotTraced) {
+  TestScene s;
+  s.setSky(Vec3f(1), Vec3f(1));
+  const ShaderHandle none, lamp = s.shader("Lamp");
+  s.add(square(1), {none, lamp}, moved(0, 0, 2));
+  s.add(nullptr, {s.shader("Matte")}, moved(0, 0, 1));
+  EXPECT_EQ(s.render(fromAbove(1, 0.1f), 1)[0].x, 1);
+  s.add(square(1), {none, s.shader("Matte")});
+  EXPECT_EQ(s.render(fromAbove(1, 0.1f), 1)[0].x, 0);
+}
+
 TEST(Mesh, BadTrianglesAreNeverHit) {
   const float nan = std::numeric_limits<float>::quiet_NaN();
   TestScene s;

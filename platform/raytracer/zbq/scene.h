@@ -67,6 +67,7 @@ class Scene {
   const EnvironmentShader* environment() const {
     return m_source.environment.valid() ? m_source.environment->environment() : nullptr;
   }
+  RTCScene top() const { return m_top; }
   // What the surroundings send to a surface with this normal: the mean over its half sphere,
   // weighted by the cosine.
   Vec3f ambientLight(const Vec3f& normal) const;

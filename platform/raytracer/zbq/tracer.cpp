@@ -36,18 +36,17 @@ Vec3f mirroredAbove(const Vec3f& direction, const Vec3f& normal, float side) {
   return cosine * side < 0 ? direction - normal * (2 * cosine) : direction;
 }
 
-// The floats of one vertex attribute, weighted by the place in the triangle.
-Vec4f interpolate(const VertexData& data, int floats, const std::uint32_t* triangle, float u,
-                  float v) {
-  const float weights[3] = {1 - u - v, u, v};
-  float sum[4] = {};
-  for (int corner = 0; corner < 3; ++corner) {
-    float values[4];
-    std::memcpy(values, static_cast<const std::byte*>(data.first) + triangle[corner] * data.stride,
-                sizeof(float) * floats);
-    for (int i = 0; i < floats; ++i) sum[i] += weights[corner] * values[i];
-  }
-  return {sum[0], sum[1], sum[2], sum[3]};
+template <class T>
+T vertex(const VertexData& data, std::uint32_t i) {
+  T value;
+  std::memcpy(&value, static_cast<const std::byte*>(data.first) + i * data.stride, sizeof value);
+  return value;
+}
+
+template <class T>
+T interpolate(const VertexData& data, const std::uint32_t* triangle, float u, float v) {
+  return vertex<T>(data, triangle[0]) * (1 - u - v) + vertex<T>(data, triangle[1]) * u +
+         vertex<T>(data, triangle[2]) * v;
 }
 
 // Where the first coordinate (or the second) grows along a triangle, in the mesh's own space.
@@ -55,13 +54,11 @@ Vec3f tangent(const Mesh& mesh, const std::uint32_t* triangle, const Vec3f& norm
   const VertexData& data = mesh.source().uv;
   Vec3f along;
   if (data.first) {
-    Vec2f uv[3];
-    for (int i = 0; i < 3; ++i)
-      std::memcpy(&uv[i], static_cast<const std::byte*>(data.first) + triangle[i] * data.stride,
-                  sizeof uv[i]);
+    const Vec2f uv = vertex<Vec2f>(data, triangle[0]);
     const Vec3f e1 = mesh.position(triangle[1]) - mesh.position(triangle[0]);
     const Vec3f e2 = mesh.position(triangle[2]) - mesh.position(triangle[0]);
-    const Vec2f d1 = uv[1] - uv[0], d2 = uv[2] - uv[0];
+    const Vec2f d1 = vertex<Vec2f>(data, triangle[1]) - uv;
+    const Vec2f d2 = vertex<Vec2f>(data, triangle[2]) - uv;
     along = second ? e2 * d1.x - e1 * d2.x : e1 * d2.y - e2 * d1.y;
     along = normalize(d1.x * d2.y - d2.x * d1.y < 0 ? -along : along);
   }
@@ -73,16 +70,19 @@ Vec3f tangent(const Mesh& mesh, const std::uint32_t* triangle, const Vec3f& norm
 Vec4f attribute(Shader::Attribute which, const Hit& hit, const Vec3f& objectNormal) {
   const Mesh& mesh = *hit.instance->entity->mesh;
   const std::uint32_t* triangle = mesh.triangle(hit.triangle);
-  const auto read = [&](const VertexData& data, int floats, const Vec4f& missing) {
-    return data.first ? interpolate(data, floats, triangle, hit.u, hit.v) : missing;
+  const auto coordinates = [&](const VertexData& data) {
+    const Vec2f uv = data.first ? interpolate<Vec2f>(data, triangle, hit.u, hit.v) : Vec2f();
+    return Vec4f(uv.x, uv.y, 0, 0);
   };
   switch (which) {
     case Shader::kUV:
-      return read(mesh.source().uv, 2, {});
+      return coordinates(mesh.source().uv);
     case Shader::kUV1:
-      return read(mesh.source().uv1, 2, {});
+      return coordinates(mesh.source().uv1);
     case Shader::kColor:
-      return read(mesh.source().colors, 4, Vec4f(1));
+      return mesh.source().colors.first
+                 ? interpolate<Vec4f>(mesh.source().colors, triangle, hit.u, hit.v)
+                 : Vec4f(1);
     default:
       return {tangent(mesh, triangle, objectNormal, which == Shader::kBitangent), 0};
   }
@@ -131,10 +131,8 @@ Vec4f Tracer::follow(Ray ray) {
 std::optional<Vec4f> Tracer::shade(Surface& surface, std::size_t layer) {
   const std::size_t count = surface.hit.instance->entity->materials.size();
   for (; layer < count; ++layer) {
-    const MaterialShader* material = prepare(surface, layer).material();
-    if (!material) continue;
     const Call call(*this, surface);
-    material->shade(*this, surface.context);
+    prepare(surface, layer).material()->shade(*this, surface.context);
     if (!surface.context.cutoutPassThrough) return surface.context.color;
   }
   return {};
@@ -172,7 +170,7 @@ void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit) const {
   Vec3f geometric = normalize(cross(e1, e2));
   Vec3f smooth;
   if (const VertexData& normals = mesh.source().normals; normals.first)
-    smooth = normalize(interpolate(normals, 3, triangle, hit.u, hit.v).rgb());
+    smooth = normalize(interpolate<Vec3f>(normals, triangle, hit.u, hit.v));
   if (!(dot(smooth, smooth) > 0.5f)) smooth = geometric;  // none, or not a number
   if (dot(geometric, smooth) < 0) geometric = -geometric;
 
@@ -373,13 +371,14 @@ Vec3f Tracer::transmissionAlong(const Vec3f& origin, const Vec3f& direction, flo
   for (int passed = 0; passed < kMostPassed; ++passed) {
     const auto hit = m_scene.nearest(ray.origin, direction, distance, visibility);
     if (!hit) return share;
+    const auto& materials = hit->instance->entity->materials;
+    if (std::ranges::any_of(materials, [](const auto& m) { return !m->has(kTransmission); }))
+      return {};
     Surface surface;
     describe(surface, ray, *hit);
     const Call call(*this, surface);
-    for (std::size_t i = 0; i < hit->instance->entity->materials.size(); ++i) {
-      const Shader& shader = prepare(surface, i);
-      if (!shader.material() || !shader.has(kTransmission)) return {};
-      shader.material()->transmission(*this, surface.context);
+    for (std::size_t i = 0; i < materials.size(); ++i) {
+      prepare(surface, i).material()->transmission(*this, surface.context);
       share *= surface.context.transmission;
     }
     if (!(maxComponent(share) >= kFaint)) return {};
@@ -443,7 +442,6 @@ Vec3f Tracer::indirectDiffuse(const Vec3f& P, const Vec3f& N, float importance) 
     describe(surface, ray, *hit);
     ShadingContext& c = surface.context;
     const Shader& shader = prepare(surface, 0);
-    if (!shader.material()) break;
     const Call call(*this, surface);
     if (shader.has(kEvaluate)) sum += share * lightFromOne(surface, shader);
 

@@ -141,6 +141,7 @@ void View::trace(const Scene& scene, Tile& tile, float noise) {
   Tracer tracer(scene, m_settings.trace, m_settings.width, m_settings.height);
   const std::uint32_t pass = tile.passes++;
   const int count = tile.passes;
+  const bool judged = noise > 0 && count >= kLeastPasses;
   double errors = 0;
   for (int y = tile.top; y < bottom; ++y)
     for (int x = tile.left; x < right; ++x) {
@@ -157,11 +158,12 @@ void View::trace(const Scene& scene, Tile& tile, float noise) {
       Vec2f& sums = m_brightness[i];
       const float value = brightness(now);
       sums = sums + Vec2f(value, value * value);
+      if (!judged) continue;
       const float mean = sums.x / count;
       errors += std::sqrt(max(0, sums.y / count - mean * mean) / count);
     }
-  tile.finished = noise > 0 && count >= kLeastPasses &&
-                  errors < double(noise) / 255 * (right - tile.left) * (bottom - tile.top);
+  tile.finished =
+      judged && errors < double(noise) / 255 * (right - tile.left) * (bottom - tile.top);
 }
 
 int View::passes() const {

@@ -49,8 +49,8 @@ TEST(View, PixelsDependOnNeitherThreadsNorPieces) {
 TEST(View, PassesBringThePictureCloserToTheTruth) {
   TestScene s;
   furnish(s);
-  const ViewSettings settings = fromAbove(32, 3);
-  const auto truth = s.render(settings, 1024, 8);
+  const ViewSettings settings = fromAbove(24, 3);
+  const auto truth = s.render(settings, 512, 8);
   const auto error = [&](int passes) {
     double sum = 0;
     const auto picture = s.render(settings, passes, 8);

@@ -59,8 +59,8 @@ class Array {
     return m_data[i];
   }
 
-  // Keeps the first elements. Growing from nothing takes exactly n, growing on takes half as much
-  // again; falling below a quarter gives memory back.
+  // Keeps the first elements. Growing from nothing takes exactly n, growing on at least doubles the
+  // storage, falling below a quarter gives memory back.
   void resize(int n) {
     n = std::max(n, 0);
     if (!m_data && n > 0 && std::is_trivially_default_constructible_v<T>) {
@@ -70,7 +70,7 @@ class Array {
       return;
     }
     if (n > m_capacity) {
-      setCapacity(int(std::clamp<long>(m_capacity + m_capacity / 2L, n, INT_MAX)));
+      setCapacity(int(std::clamp<long>(2L * m_capacity, n, INT_MAX)));
     }
     if (n > m_size) std::uninitialized_value_construct(m_data + m_size, m_data + n);
     m_size = n;

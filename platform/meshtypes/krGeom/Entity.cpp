@@ -35,4 +35,9 @@ void MeshModification::vertexAttribsModified(const krString::CString& name) {
 TopoMeshModification::TopoMeshModification(const TopoMesh* mesh, Type type)
     : EntityModification(mesh), m_type(type) {}
 
+krOS::DebugChannel& debugChannel() {
+  static auto* channel = new krOS::DebugChannel;  // outlives everything that prints at exit
+  return *channel;
+}
+
 }  // namespace krGeom

@@ -5,6 +5,7 @@
 #include "kr/ReferenceCount.h"
 #include "kr/vector.h"
 #include "krGeom/Remap.h"
+#include "krOS/DebugChannel.h"
 #include "krRTB/Signal.h"
 #include "krString/CString.h"
 
@@ -128,5 +129,8 @@ class TopoMeshModification : public EntityModification {
  private:
   Type m_type;
 };
+
+// For the timing and count lines of mesh algorithms; off at first.
+krOS::DebugChannel& debugChannel();
 
 }  // namespace krGeom

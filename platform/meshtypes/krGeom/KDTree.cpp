@@ -24,16 +24,13 @@ KDTree::KDTree(int) { build(allocate(m_nodes, m_freeNodes, 1), nullptr, 0); }
 
 void KDTree::build(int node, Item* items, int n) {
   if (n <= kBucketSize) {
-    const int first = allocate(m_items, m_freeBuckets, kBucketSize);
-    std::copy_n(items, n, m_items.data() + first);
-    m_nodes[node] = {-1, 0, first, n};
+    const int child = allocate(m_buckets, m_freeBuckets, 1);
+    m_nodes[node] = {-1, 0, child, 0};
+    std::fill_n(m_buckets[child].p[0], 3 * kBucketSize, NAN);
+    for (int i = 0; i < n; ++i) add(node, items[i]);
     return;
   }
-  BoundingBox box;
-  for (int i = 0; i < n; ++i) box.extend(krLinear::PointFlt(items[i].p));
-  const krLinear::VectorFlt size = box.halfDiagonal();
-  const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-  const int half = n / 2;
+  const int axis = longestAxis(items, n), half = n / 2;
   std::nth_element(items, items + half, items + n,
                    [axis](const Item& a, const Item& b) { return a.p[axis] < b.p[axis]; });
   const int children = allocate(m_nodes, m_freeNodes, 2);
@@ -42,37 +39,90 @@ void KDTree::build(int node, Item* items, int n) {
   build(children + 1, items + half, n - half);
 }
 
-// Moves the node's points behind the items and gives back everything below it.
-void KDTree::dissolve(int node, Array<Item>& items) {
-  const Node old = m_nodes[node];
-  if (old.axis < 0) {
-    for (int i = 0; i < old.numPoints; ++i) items.append(m_items[old.first + i]);
-    m_freeBuckets.append(old.first);
-    return;
+int KDTree::longestAxis(const Item* items, int n) {
+  float low[3], high[3];
+  std::copy_n(items[0].p, 3, low);
+  std::copy_n(items[0].p, 3, high);
+  for (int i = 1; i < n; ++i) {
+    for (int axis = 0; axis < 3; ++axis) {
+      low[axis] = std::min(low[axis], items[i].p[axis]);
+      high[axis] = std::max(high[axis], items[i].p[axis]);
+    }
   }
-  dissolve(old.first, items);
-  dissolve(old.first + 1, items);
-  m_freeNodes.append(old.first);
+  int longest = 0;
+  for (int axis = 1; axis < 3; ++axis) {
+    if (high[axis] - low[axis] > high[longest] - low[longest]) longest = axis;
+  }
+  return longest;
 }
 
-// A subtree is built anew when one half outweighs the other by three to one, which makes an
-// insertion O(log^2 n) on average whatever the order of the points.
+void KDTree::add(int node, const Item& item) {
+  Bucket& bucket = m_buckets[m_nodes[node].child];
+  const int i = m_nodes[node].numPoints++;
+  for (int axis = 0; axis < 3; ++axis) bucket.p[axis][i] = item.p[axis];
+  bucket.index[i] = item.index;
+}
+
+// Moves the node's points behind the items and gives back everything below it.
+void KDTree::dissolve(int node, Array<Item>& items) {
+  const auto [axis, plane, child, numPoints] = m_nodes[node];
+  if (axis >= 0) {
+    dissolve(child, items);
+    dissolve(child + 1, items);
+    m_freeNodes.append(child);
+    return;
+  }
+  const Bucket& bucket = m_buckets[child];
+  for (int i = 0; i < numPoints; ++i) {
+    items.append({{bucket.p[0][i], bucket.p[1][i], bucket.p[2][i]}, bucket.index[i]});
+  }
+  m_freeBuckets.append(child);
+}
+
+// Whether one half outweighs the other by more than the ratio. Small subtrees may lean.
+bool KDTree::leans(int lower, int upper, int ratio) {
+  return std::max(lower, upper) > ratio * std::min(lower, upper) + kBucketSize;
+}
+
+// Hands the inner part of the heavier half to the lighter one, if both are cut along the same axis
+// and the halves are even then.
+bool KDTree::rotate(int node) {
+  const Node old = m_nodes[node];
+  const int pair = old.child;
+  const Node lower = m_nodes[pair], upper = m_nodes[pair + 1];
+  const bool up = upper.numPoints > lower.numPoints;
+  const Node heavy = up ? upper : lower, light = up ? lower : upper;
+  if (heavy.axis != old.axis) return false;
+  const Node inner = m_nodes[heavy.child + !up], outer = m_nodes[heavy.child + up];
+  const int sum = light.numPoints + inner.numPoints;
+  if (leans(sum, outer.numPoints, 2) || leans(light.numPoints, inner.numPoints, 2)) return false;
+
+  m_nodes[node].plane = heavy.plane;
+  m_nodes[pair + up] = outer;
+  m_nodes[pair + !up] = {old.axis, old.plane, heavy.child, sum};
+  m_nodes[heavy.child + !up] = light;
+  m_nodes[heavy.child + up] = inner;
+  return true;
+}
+
+// When one half outweighs the other by three to one, they are evened out, or else the subtree is
+// built anew. That makes an insertion O(log^2 n) on average whatever the order of the points, and
+// O(log n) for points in a row.
 void KDTree::insert(int index, const float* points) {
   const float* p = points + 3L * index;
   if (std::isnan(p[0]) || std::isnan(p[1]) || std::isnan(p[2])) return;
   const Item item = {{p[0], p[1], p[2]}, index};
   int node = 0;
   while (m_nodes[node].axis >= 0) {
-    const auto [axis, plane, first, numPoints] = m_nodes[node];
-    const int lower = m_nodes[first].numPoints, upper = m_nodes[first + 1].numPoints;
-    const bool up = p[axis] > plane || (p[axis] == plane && upper < lower);
-    if ((up ? upper : lower) > 3 * (up ? lower : upper) + kBucketSize) break;
+    const int child = m_nodes[node].child;
+    if (leans(m_nodes[child].numPoints, m_nodes[child + 1].numPoints, 3) && !rotate(node)) break;
+    const auto [axis, plane, children, numPoints] = m_nodes[node];
+    const bool lighter = m_nodes[children + 1].numPoints < m_nodes[children].numPoints;
     ++m_nodes[node].numPoints;
-    node = first + up;
+    node = children + (p[axis] > plane || (p[axis] == plane && lighter));
   }
-  Node& place = m_nodes[node];
-  if (place.axis < 0 && place.numPoints < kBucketSize) {
-    m_items[place.first + place.numPoints++] = item;
+  if (m_nodes[node].axis < 0 && m_nodes[node].numPoints < kBucketSize) {
+    add(node, item);
     return;
   }
   Array<Item> items;
@@ -87,21 +137,30 @@ void KDTree::visit(const BoundingBox& box, const Found& found) const {
   int waiting[128];  // halves that weigh no more than 3 to 1 nest far less deep
   int numWaiting = 0;
   for (int node = 0;;) {
-    const auto [axis, plane, first, numPoints] = m_nodes[node];
+    const auto [axis, plane, child, numPoints] = m_nodes[node];
     if (axis >= 0) {
       const bool lower = box.min[axis] <= plane, upper = box.max[axis] >= plane;
-      if (lower && upper) waiting[numWaiting++] = first + 1;
+      if (lower && upper) {
+        waiting[numWaiting++] = child + 1;
+        const Node& later = m_nodes[child + 1];  // fetched while the lower half is searched
+        if (later.axis < 0)
+          for (int i = 0; i < 3; ++i) __builtin_prefetch(m_buckets[later.child].p[i]);
+      }
       if (lower || upper) {
-        node = first + !lower;
+        node = child + !lower;
         continue;
       }
-    }
-    for (const Item *item = m_items.data() + first, *end = item + (axis < 0 ? numPoints : 0);
-         item != end; ++item) {
-      const float* p = item->p;
-      if (p[0] >= box.min[0] && p[0] <= box.max[0] && p[1] >= box.min[1] && p[1] <= box.max[1] &&
-          p[2] >= box.min[2] && p[2] <= box.max[2] && found(item->index)) {
-        return;
+    } else {
+      const Bucket& bucket = m_buckets[child];
+      int inside[kBucketSize], any = 0;
+      for (int i = 0; i < kBucketSize; ++i) {
+        inside[i] = (bucket.p[0][i] >= box.min[0]) & (bucket.p[0][i] <= box.max[0]) &
+                    (bucket.p[1][i] >= box.min[1]) & (bucket.p[1][i] <= box.max[1]) &
+                    (bucket.p[2][i] >= box.min[2]) & (bucket.p[2][i] <= box.max[2]);
+        any |= inside[i];
+      }
+      for (int i = 0; any && i < numPoints; ++i) {
+        if (inside[i] && found(bucket.index[i])) return;
       }
     }
     if (numWaiting == 0) return;

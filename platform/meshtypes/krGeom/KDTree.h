@@ -21,25 +21,35 @@ class KDTree {
  private:
   static constexpr int kBucketSize = 16;
 
-  struct Item {  // has its own copy of the point, so that a bucket is read in one go
+  struct Item {
     float p[3];
     int index;
+  };
+  // Has its own copies of the points, coordinate by coordinate, so that they can be compared side
+  // by side. Unused places hold no number.
+  struct Bucket {
+    float p[3][kBucketSize];
+    int index[kBucketSize];
   };
   // Points on the plane may lie in either half.
   struct Node {
     int axis = -1;  // -1 for a bucket
     float plane = 0;
-    int first = 0;  // lower half, the upper one follows; of a bucket its first item
+    int child = 0;  // lower half, the upper one follows; or the bucket
     int numPoints = 0;
   };
 
   void build(int node, Item* items, int n);
+  static bool leans(int lower, int upper, int ratio);
+  bool rotate(int node);
+  static int longestAxis(const Item* items, int n);
+  void add(int node, const Item& item);
   void dissolve(int node, Array<Item>& items);
   template <class Found>
   void visit(const BoundingBox& box, const Found& found) const;
 
   Array<Node> m_nodes;
-  Array<Item> m_items;
+  Array<Bucket> m_buckets;
   Array<int> m_freeNodes;  // pairs
   Array<int> m_freeBuckets;
 };

@@ -122,6 +122,11 @@ MeshAttributes* PointMesh::getAttributes(int i) {
   return i > 0 && i <= m_channels.size() ? m_channels[i - 1] : nullptr;
 }
 
+void PointMesh::getAttributeNames(kr::set<krString::CString>& out) const {
+  out.insert(VerticesName);
+  for (const MeshAttributes* channel : m_channels) out.insert(channel->getName());
+}
+
 void PointMesh::deleteAttributes(const krString::CString& name) {
   for (auto it = m_channels.begin(); it != m_channels.end(); ++it) {
     if ((*it)->getName() != name) continue;

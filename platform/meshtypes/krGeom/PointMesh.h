@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kr/map.h"
 #include "krGeom/Entity.h"
 #include "krGeom/records.h"
 #include "krLinear/Range.h"
@@ -121,7 +122,8 @@ class PointMesh : public Entity {
   const MeshAttributes* getAttributes(int i) const {
     return const_cast<PointMesh*>(this)->getAttributes(i);
   }
-  void deleteAttributes(const krString::CString& name);  // not the vertex channel
+  void getAttributeNames(kr::set<krString::CString>& out) const;  // adds all, vertices included
+  void deleteAttributes(const krString::CString& name);           // not the vertex channel
 
   // Computed at each call; unbounded without UVs or vertices.
   krLinear::Range2d getUVRange() const;

@@ -58,6 +58,11 @@ TEST(PointMesh, NamesItsChannels) {
   EXPECT_NE(mesh.getUVs(), nullptr);
   EXPECT_EQ(mesh.allocAttributes("vertices", 2), nullptr);
 
+  kr::set<krString::CString> names;
+  mesh.getAttributeNames(names);
+  EXPECT_EQ(names.size(), 3);
+  EXPECT_TRUE(names.contains("vertices") && names.contains("normals") && names.contains("uvs"));
+
   mesh.deleteAttributes(mesh.getAttributes(1)->getName());
   mesh.deleteAttributes("vertices");
   EXPECT_FALSE(mesh.getNormals());

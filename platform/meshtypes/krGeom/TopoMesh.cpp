@@ -22,7 +22,7 @@ int TopoMeshVertex::valence() const {
   return n;
 }
 
-bool TopoMeshVertex::onBoundary() const { return m_mesh && m_mesh->isBoundary(m_index); }
+bool TopoMeshVertex::onBoundary() const { return m_mesh && m_mesh->isBoundary(index()); }
 
 TopoMeshFace TopoMeshVertex::adjacent(TopoMeshVertex other) const {
   for (TopoMeshEdgeVertexIterator it(*this); it.valid(); it.next()) {
@@ -31,7 +31,7 @@ TopoMeshFace TopoMeshVertex::adjacent(TopoMeshVertex other) const {
   return {};
 }
 
-int TopoMeshFace::numVertices() const { return edge() ? m_mesh->numSides(m_index) : 0; }
+int TopoMeshFace::numVertices() const { return edge() ? m_mesh->numSides(index()) : 0; }
 
 bool TopoMeshFace::hasBoundaryEdge() const {
   TopoMeshEdge e = edge();
@@ -53,7 +53,7 @@ krLinear::Point TopoMeshFace::centroid() const {
 
 TopoMeshEdge TopoMeshFace::adjacent(TopoMeshVertex vertex) const {
   if (!edge() || !vertex) return {};
-  return {m_mesh, m_mesh->findCorner(m_index, vertex.m_index, m_mesh->m_faces[m_index].edge)};
+  return {m_mesh, m_mesh->findCorner(index(), vertex.index(), m_mesh->m_faces[index()].edge)};
 }
 
 TopoMeshVertex TopoMeshEntity::vertex() const { return {m_mesh, m_type == 0 ? m_index : -1}; }
@@ -67,7 +67,7 @@ TopoMesh::TopoMesh(const TopoMesh& other) : Entity(other) { *this = other; }
 TopoMesh& TopoMesh::operator=(const TopoMesh& other) {
   if (this == &other) return *this;
   const Array<int> vertices = packedIndices(other.m_vertices);
-  const Array<int> edges = packedIndices(other.m_edges);
+  const Array<int> edges = packedIndices(other.m_rest);
   const Array<int> faces = packedIndices(other.m_faces);
 
   m_vertices.resize(other.m_numVertices);
@@ -77,12 +77,14 @@ TopoMesh& TopoMesh::operator=(const TopoMesh& other) {
     m_vertices[vertices[i]] = {v.point, mapped(edges, v.edge)};
   }
   m_edges.resize(other.m_numEdges);
+  m_rest.resize(other.m_numEdges);
   for (int i = 0; i < edges.size(); ++i) {
     if (edges[i] < 0) continue;
     const Edge& e = other.m_edges[i];
-    m_edges[edges[i]] = {vertices[e.origin],      edges[e.next], edges[e.prev],
-                         mapped(edges, e.twin),   faces[e.face], mapped(edges, e.nextOut),
-                         mapped(edges, e.prevOut)};
+    const EdgeRest& rest = other.m_rest[i];
+    m_edges[edges[i]] = {vertices[e.origin], edges[e.next], mapped(edges, e.nextOut)};
+    m_rest[edges[i]] = {edges[rest.prev], mapped(edges, rest.twin), faces[rest.face],
+                        mapped(edges, rest.prevOut)};
   }
   m_faces.resize(other.m_numFaces);
   for (int i = 0; i < faces.size(); ++i) {
@@ -102,7 +104,8 @@ int TopoMesh::newVertex(const krLinear::Point& point) {
 }
 
 int TopoMesh::newEdge(int origin, int face) {
-  m_edges.append({.face = face});
+  m_edges.append({});
+  m_rest.append({.face = face});
   ++m_numEdges;
   enlist(m_edges.size() - 1, origin);
   return m_edges.size() - 1;
@@ -124,8 +127,9 @@ void TopoMesh::removeEdge(int e) {
   unpair(e);
   delist(e);
   m_edges[e] = {};
+  m_rest[e] = {};
   --m_numEdges;
-  while (m_firstEdge < m_edges.size() && !m_edges[m_firstEdge].isLive()) ++m_firstEdge;
+  while (m_firstEdge < m_edges.size() && !m_rest[m_firstEdge].isLive()) ++m_firstEdge;
 }
 
 void TopoMesh::removeFace(int f) {
@@ -136,22 +140,22 @@ void TopoMesh::removeFace(int f) {
 
 // Second in the list, so that the vertex keeps its first half-edge.
 void TopoMesh::enlist(int e, int vertex) {
-  Edge& edge = m_edges[e];
-  edge.origin = vertex;
-  edge.prevOut = m_vertices[vertex].edge;
-  if (edge.prevOut < 0) {
+  const int first = m_vertices[vertex].edge;
+  int second = -1;
+  if (first < 0)
     m_vertices[vertex].edge = e;
-    edge.nextOut = -1;
-    return;
-  }
-  edge.nextOut = std::exchange(m_edges[edge.prevOut].nextOut, e);
-  if (edge.nextOut >= 0) m_edges[edge.nextOut].prevOut = e;
+  else
+    second = std::exchange(m_edges[first].nextOut, e);
+  if (second >= 0) m_rest[second].prevOut = e;
+  m_edges[e].origin = vertex;
+  m_edges[e].nextOut = second;
+  m_rest[e].prevOut = first;
 }
 
 void TopoMesh::delist(int e) {
-  const Edge& edge = m_edges[e];
-  (edge.prevOut < 0 ? m_vertices[edge.origin].edge : m_edges[edge.prevOut].nextOut) = edge.nextOut;
-  if (edge.nextOut >= 0) m_edges[edge.nextOut].prevOut = edge.prevOut;
+  const int before = m_rest[e].prevOut, after = m_edges[e].nextOut;
+  (before < 0 ? m_vertices[m_edges[e].origin].edge : m_edges[before].nextOut) = after;
+  if (after >= 0) m_rest[after].prevOut = before;
 }
 
 void TopoMesh::moveTo(int e, int vertex) {
@@ -165,17 +169,17 @@ void TopoMesh::moveAll(int from, int to) {
 
 void TopoMesh::link(int e, int next) {
   m_edges[e].next = next;
-  m_edges[next].prev = e;
+  m_rest[next].prev = e;
 }
 
 void TopoMesh::pair(int e, int f) {
-  if (e >= 0) m_edges[e].twin = f;
-  if (f >= 0) m_edges[f].twin = e;
+  if (e >= 0) m_rest[e].twin = f;
+  if (f >= 0) m_rest[f].twin = e;
 }
 
 void TopoMesh::unpair(int e) {
-  const int twin = std::exchange(m_edges[e].twin, -1);
-  if (twin >= 0) m_edges[twin].twin = -1;
+  const int twin = std::exchange(m_rest[e].twin, -1);
+  if (twin >= 0) m_rest[twin].twin = -1;
 }
 
 // ---- Queries
@@ -191,7 +195,7 @@ int TopoMesh::numSides(int f) const {
 
 // The half-edge of the face that starts at the vertex and is met first, or -1.
 int TopoMesh::findCorner([[maybe_unused]] int f, int vertex, int from) const {
-  KR_CHECK(m_edges[from].face == f);
+  KR_CHECK(m_rest[from].face == f);
   int e = from;
   do {
     if (m_edges[e].origin == vertex) return e;
@@ -208,20 +212,20 @@ int TopoMesh::findEdge(int a, int b) const {
 
 bool TopoMesh::isBoundary(int vertex) const {
   for (int e = m_vertices[vertex].edge; e >= 0; e = m_edges[e].nextOut) {
-    if (m_edges[e].twin < 0 || m_edges[m_edges[e].prev].twin < 0) return true;
+    if (m_rest[e].twin < 0 || m_rest[m_rest[e].prev].twin < 0) return true;
   }
   return false;
 }
 
 bool TopoMesh::twinsRunOpposite(int e) const {
-  const int twin = m_edges[e].twin;
+  const int twin = m_rest[e].twin;
   return twin >= 0 && m_edges[twin].origin == end(e) && end(twin) == m_edges[e].origin;
 }
 
 // The same edge as a side of the neighbouring face's corner; corner -1 on a boundary. Applied twice
 // it leads back, also where twins run the same way, so turning around a vertex always ends.
 TopoMesh::Side TopoMesh::across(Side side) const {
-  const int e = edgeOf(side), twin = m_edges[e].twin;
+  const int e = edgeOf(side), twin = m_rest[e].twin;
   if (twin < 0) return {-1, false};
   if (twinsRunOpposite(e)) {
     if (side.arrives) return {twin, false};
@@ -252,7 +256,7 @@ TopoMeshVertex TopoMesh::allocVertex(const krLinear::Point& point) {
 }
 
 void TopoMesh::setPoint(TopoMeshVertex vertex, const krLinear::Point& point) {
-  if (has(vertex)) m_vertices[vertex.m_index].point = point;
+  if (has(vertex)) m_vertices[vertex.index()].point = point;
 }
 
 template <class Corner>
@@ -260,12 +264,16 @@ TopoMeshFace TopoMesh::newLoop(int n, const Corner& corner) {
   for (int i = 0; i < n; ++i) {
     if (!has(corner(i))) return {};
   }
-  const int face = newFace(), first = m_edges.size();
+  const int face = newFace(), first = m_edges.size(), last = first + n - 1;
   m_faces[face].edge = first;
-  for (int i = 0; i < n; ++i) {
-    const int e = newEdge(corner(i).m_index, face);
-    m_edges[e].next = i == n - 1 ? first : e + 1;
-    m_edges[e].prev = i == 0 ? first + n - 1 : e - 1;
+  m_edges.resize(first + n);
+  m_rest.resize(first + n);
+  m_numEdges += n;
+  for (int i = 0, e = first; i < n; ++i, ++e) {
+    m_edges[e].next = e == last ? first : e + 1;
+    m_rest[e].prev = e == first ? last : e - 1;
+    m_rest[e].face = face;
+    enlist(e, corner(i).index());
   }
   return {this, face};
 }
@@ -288,30 +296,30 @@ TopoMeshFace TopoMesh::allocFace(const kr::vector<TopoMeshVertex>& vertices) {
 
 void TopoMesh::setTwins(TopoMeshEdge e, TopoMeshEdge f) {
   if (!has(e) || !has(f) || e == f) return;
-  unpair(e.m_index);
-  unpair(f.m_index);
-  pair(e.m_index, f.m_index);
+  unpair(e.index());
+  unpair(f.index());
+  pair(e.index(), f.index());
 }
 
 void TopoMesh::setFirstEdge(TopoMeshVertex vertex, TopoMeshEdge e) {
   if (!has(vertex) || !has(e) || e.firstVertex() != vertex || vertex.edge() == e) return;
-  delist(e.m_index);
-  const int second = std::exchange(m_vertices[vertex.m_index].edge, e.m_index);
-  m_edges[e.m_index].prevOut = -1;
-  m_edges[e.m_index].nextOut = second;
-  m_edges[second].prevOut = e.m_index;
+  delist(e.index());
+  const int second = std::exchange(m_vertices[vertex.index()].edge, e.index());
+  m_rest[e.index()].prevOut = -1;
+  m_edges[e.index()].nextOut = second;
+  m_rest[second].prevOut = e.index();
 }
 
 TopoMeshEdge TopoMesh::findEdge(TopoMeshVertex a, TopoMeshVertex b) {
   if (!a || !b) return {};
-  return {a.m_mesh, a.m_mesh->findEdge(a.m_index, b.m_index)};
+  return {a.m_mesh, a.m_mesh->findEdge(a.index(), b.index())};
 }
 
 // ---- Subdividing
 
 // Puts a corner at the end of e; returns the half-edge that leaves it.
 int TopoMesh::insertCorner(int e, int vertex) {
-  const int rest = newEdge(vertex, m_edges[e].face);
+  const int rest = newEdge(vertex, m_rest[e].face);
   link(rest, m_edges[e].next);
   link(e, rest);
   return rest;
@@ -319,7 +327,7 @@ int TopoMesh::insertCorner(int e, int vertex) {
 
 TopoMeshVertex TopoMesh::subdivideEdge(TopoMeshEdge edge, const krLinear::Point& point) {
   if (!has(edge)) return {};
-  const int e = edge.m_index, twin = m_edges[e].twin;
+  const int e = edge.index(), twin = m_rest[e].twin;
   const bool opposite = twinsRunOpposite(e);
   const int vertex = newVertex(point);
   const int rest = insertCorner(e, vertex);
@@ -333,14 +341,14 @@ TopoMeshVertex TopoMesh::subdivideEdge(TopoMeshEdge edge, const krLinear::Point&
 
 TopoMeshVertex TopoMesh::subdivideFace(TopoMeshFace f, const krLinear::Point& point) {
   if (!has(f)) return {};
-  const int vertex = newVertex(point), first = m_faces[f.m_index].edge;
+  const int vertex = newVertex(point), first = m_faces[f.index()].edge;
   int e = first, firstOut = -1, lastIn = -1;
   do {
     const int next = m_edges[e].next;
-    const int face = e == first ? f.m_index : newFace();
+    const int face = e == first ? f.index() : newFace();
     const int in = newEdge(m_edges[next].origin, face), out = newEdge(vertex, face);
     m_faces[face].edge = e;
-    m_edges[e].face = face;
+    m_rest[e].face = face;
     link(e, in);
     link(in, out);
     link(out, e);
@@ -359,7 +367,7 @@ TopoMeshVertex TopoMesh::subdivideFace(TopoMeshFace f, const krLinear::Point& po
 // with b and what follows; a and what follows go to a new face.
 int TopoMesh::cutFace(int f, int a, int b) {
   const int g = newFace();
-  const int beforeA = m_edges[a].prev, beforeB = m_edges[b].prev;
+  const int beforeA = m_rest[a].prev, beforeB = m_rest[b].prev;
   const int cut = newEdge(m_edges[a].origin, f), twin = newEdge(m_edges[b].origin, g);
   link(beforeA, cut);
   link(cut, b);
@@ -368,7 +376,7 @@ int TopoMesh::cutFace(int f, int a, int b) {
   pair(cut, twin);
   m_faces[g].edge = a;
   for (int e = a; e != twin; e = m_edges[e].next) {
-    m_edges[e].face = g;
+    m_rest[e].face = g;
     if (m_faces[f].edge == e) m_faces[f].edge = b;
   }
   return cut;
@@ -377,9 +385,9 @@ int TopoMesh::cutFace(int f, int a, int b) {
 TopoMeshEdge TopoMesh::subdivideFace(TopoMeshFace f, TopoMeshVertex a, TopoMeshVertex b) {
   const TopoMeshEdge from = f.adjacent(a);
   if (!has(f) || !from || !b) return {};
-  const TopoMeshEdge to(this, findCorner(f.m_index, b.m_index, from.m_index));
+  const TopoMeshEdge to(this, findCorner(f.index(), b.index(), from.index()));
   if (!to || to == from || from.next() == to || to.next() == from) return {};
-  return {this, cutFace(f.m_index, from.m_index, to.m_index)};
+  return {this, cutFace(f.index(), from.index(), to.index())};
 }
 
 void TopoMesh::subdivideFace(TopoMeshFace f, TopoMeshVertex a, TopoMeshVertex b,
@@ -390,11 +398,11 @@ void TopoMesh::subdivideFace(TopoMeshFace f, TopoMeshVertex a, TopoMeshVertex b,
   }
   const TopoMeshEdge from = f.adjacent(a);
   if (!has(f) || !from || !b) return;
-  const TopoMeshEdge to(this, findCorner(f.m_index, b.m_index, from.m_index));
+  const TopoMeshEdge to(this, findCorner(f.index(), b.index(), from.index()));
   if (!to || to == from) return;
   TopoMeshEdge e = to.next() == from
-                       ? TopoMeshEdge(this, cutFace(f.m_index, to.m_index, from.m_index)).twin()
-                       : TopoMeshEdge(this, cutFace(f.m_index, from.m_index, to.m_index));
+                       ? TopoMeshEdge(this, cutFace(f.index(), to.index(), from.index())).twin()
+                       : TopoMeshEdge(this, cutFace(f.index(), from.index(), to.index()));
   for (const krLinear::Point& point : chain) {
     subdivideEdge(e, point);
     e = e.next();
@@ -404,20 +412,20 @@ void TopoMesh::subdivideFace(TopoMeshFace f, TopoMeshVertex a, TopoMeshVertex b,
 // ---- Turning and deleting
 
 bool TopoMesh::swapEdge(TopoMeshEdge edge) {
-  if (!has(edge) || !twinsRunOpposite(edge.m_index)) return false;
+  if (!has(edge) || !twinsRunOpposite(edge.index())) return false;
   const TopoMeshFace left = edge.face(), right = edge.twin().face();
   if (left == right || !left.isTriangle() || !right.isTriangle()) return false;
-  const int e = edge.m_index, twin = m_edges[e].twin;
-  const int bc = m_edges[e].next, ca = m_edges[e].prev;
-  const int ad = m_edges[twin].next, db = m_edges[twin].prev;
+  const int e = edge.index(), twin = m_rest[e].twin;
+  const int bc = m_edges[e].next, ca = m_rest[e].prev;
+  const int ad = m_edges[twin].next, db = m_rest[twin].prev;
   const int c = m_edges[ca].origin, d = m_edges[db].origin;
   if (c == d || findEdge(c, d) >= 0 || findEdge(d, c) >= 0) return false;
 
-  const int f = left.m_index, g = right.m_index;
+  const int f = left.index(), g = right.index();
   if (m_faces[f].edge == bc) m_faces[f].edge = ca;
   if (m_faces[g].edge == ad) m_faces[g].edge = db;
-  m_edges[ad].face = f;
-  m_edges[bc].face = g;
+  m_rest[ad].face = f;
+  m_rest[bc].face = g;
   link(e, ca);
   link(ca, ad);
   link(ad, e);
@@ -430,16 +438,16 @@ bool TopoMesh::swapEdge(TopoMeshEdge edge) {
 }
 
 TopoMeshFace TopoMesh::deleteEdge(TopoMeshEdge edge) {
-  if (!has(edge) || !twinsRunOpposite(edge.m_index)) return {};
-  const int e = edge.m_index, twin = m_edges[e].twin;
-  const int f = m_edges[e].face, g = m_edges[twin].face;
-  const int before = m_edges[e].prev, after = m_edges[e].next;
-  const int twinBefore = m_edges[twin].prev, twinAfter = m_edges[twin].next;
+  if (!has(edge) || !twinsRunOpposite(edge.index())) return {};
+  const int e = edge.index(), twin = m_rest[e].twin;
+  const int f = m_rest[e].face, g = m_rest[twin].face;
+  const int before = m_rest[e].prev, after = m_edges[e].next;
+  const int twinBefore = m_rest[twin].prev, twinAfter = m_edges[twin].next;
   if (after == e || twinAfter == twin) return {};  // a face of one side
   if (f == g && (after == twin) == (twinAfter == e)) return {};
 
   if (f != g) {
-    for (int i = twinAfter; i != twin; i = m_edges[i].next) m_edges[i].face = f;
+    for (int i = twinAfter; i != twin; i = m_edges[i].next) m_rest[i].face = f;
     removeFace(g);
   }
   if (m_faces[f].edge == e) m_faces[f].edge = after;
@@ -453,7 +461,7 @@ TopoMeshFace TopoMesh::deleteEdge(TopoMeshEdge edge) {
 
 void TopoMesh::deleteFace(TopoMeshFace face) {
   if (!has(face)) return;
-  const int f = face.m_index, first = m_faces[f].edge;
+  const int f = face.index(), first = m_faces[f].edge;
   for (int e = m_edges[first].next; e != first;) {
     const int next = m_edges[e].next;
     removeEdge(e);
@@ -469,17 +477,17 @@ bool TopoMesh::hasDisk(int v) const {
   int e = m_vertices[v].edge;
   do {
     if (!twinsRunOpposite(e)) return false;
-    if (findCorner(m_edges[e].face, v, m_edges[e].next) != e) return false;
-    numSidesLeft += numSides(m_edges[e].face) - 2;
+    if (findCorner(m_rest[e].face, v, m_edges[e].next) != e) return false;
+    numSidesLeft += numSides(m_rest[e].face) - 2;
     ++numFaces;
-    e = m_edges[m_edges[e].twin].next;
+    e = m_edges[m_rest[e].twin].next;
   } while (e != m_vertices[v].edge);
   return numSidesLeft > 0 && numFaces == TopoMeshVertex(this, v).valence();
 }
 
 TopoMeshFace TopoMesh::deleteVertex(TopoMeshVertex vertex) {
   if (!has(vertex)) return {};
-  const int v = vertex.m_index;
+  const int v = vertex.index();
   TopoMeshFace merged;
   if (isBoundary(v)) {
     while (m_vertices[v].edge >= 0) deleteFace(vertex.edge().face());
@@ -500,29 +508,29 @@ TopoMeshFace TopoMesh::deleteVertex(TopoMeshVertex vertex) {
 
 // Whether a triangle beside e may go: it needs a neighbour besides the one across e.
 bool TopoMesh::canVanish(int e) const {
-  const int f = m_edges[e].face, twin = m_edges[e].twin;
-  const int across = twin < 0 ? -1 : m_edges[twin].face;
-  for (const int side : {m_edges[e].next, m_edges[e].prev}) {
-    const int t = m_edges[side].twin;
-    if (t >= 0 && m_edges[t].face != f && m_edges[t].face != across) return true;
+  const int f = m_rest[e].face, twin = m_rest[e].twin;
+  const int across = twin < 0 ? -1 : m_rest[twin].face;
+  for (const int side : {m_edges[e].next, m_rest[e].prev}) {
+    const int t = m_rest[side].twin;
+    if (t >= 0 && m_rest[t].face != f && m_rest[t].face != across) return true;
   }
   return false;
 }
 
 bool TopoMesh::canContract(int e) {
-  const int a = m_edges[e].origin, b = end(e), twin = m_edges[e].twin;
+  const int a = m_edges[e].origin, b = end(e), twin = m_rest[e].twin;
   if (a == b) return false;
   if (twin >= 0 && (!twinsRunOpposite(e) || (isBoundary(a) && isBoundary(b)))) return false;
 
   int third[2] = {-1, -1};  // corners of the triangles beside e
   for (const int side : {e, twin}) {
     if (side < 0) continue;
-    const bool both = twin >= 0 && m_edges[e].face == m_edges[twin].face;
-    const int sidesLeft = numSides(m_edges[side].face) - (both ? 2 : 1);
+    const bool both = twin >= 0 && m_rest[e].face == m_rest[twin].face;
+    const int sidesLeft = numSides(m_rest[side].face) - (both ? 2 : 1);
     if (sidesLeft < 2 || (both && sidesLeft < 3)) return false;
     if (sidesLeft > 2) continue;
     if (!canVanish(side)) return false;
-    third[side != e] = m_edges[m_edges[side].prev].origin;
+    third[side != e] = m_edges[m_rest[side].prev].origin;
   }
 
   // Marks the neighbours of b, then looks for them around a.
@@ -531,10 +539,10 @@ bool TopoMesh::canContract(int e) {
     m_mark = 1;
   }
   for (int i = m_vertices[b].edge; i >= 0; i = m_edges[i].nextOut) {
-    m_vertices[end(i)].mark = m_vertices[m_edges[m_edges[i].prev].origin].mark = m_mark;
+    m_vertices[end(i)].mark = m_vertices[m_edges[m_rest[i].prev].origin].mark = m_mark;
   }
   for (int i = m_vertices[a].edge; i >= 0; i = m_edges[i].nextOut) {
-    const int before = m_edges[i].prev;
+    const int before = m_rest[i].prev;
     if (end(i) == b && i != e) return false;  // a second edge between a and b
     if (m_edges[before].origin == b && before != twin) return false;
     for (const int v : {end(i), m_edges[before].origin}) {
@@ -546,9 +554,9 @@ bool TopoMesh::canContract(int e) {
 
 // Takes e out of its face. A triangle goes with it, and its neighbours become each other's.
 void TopoMesh::contractSide(int e) {
-  const int f = m_edges[e].face, next = m_edges[e].next, prev = m_edges[e].prev;
+  const int f = m_rest[e].face, next = m_edges[e].next, prev = m_rest[e].prev;
   if (m_edges[next].next == prev) {
-    const int left = m_edges[next].twin, right = m_edges[prev].twin;
+    const int left = m_rest[next].twin, right = m_rest[prev].twin;
     for (const int i : {e, next, prev}) removeEdge(i);
     removeFace(f);
     pair(left, right);
@@ -560,10 +568,10 @@ void TopoMesh::contractSide(int e) {
 }
 
 bool TopoMesh::contractEdge(TopoMeshEdge edge) {
-  if (!has(edge) || !canContract(edge.m_index)) return false;
-  const int a = edge.firstVertex().m_index, b = edge.secondVertex().m_index;
-  const int twin = m_edges[edge.m_index].twin;
-  contractSide(edge.m_index);
+  if (!has(edge) || !canContract(edge.index())) return false;
+  const int a = edge.firstVertex().index(), b = edge.secondVertex().index();
+  const int twin = m_rest[edge.index()].twin;
+  contractSide(edge.index());
   if (twin >= 0) contractSide(twin);
   moveAll(a, b);
   removeVertex(a);
@@ -572,8 +580,8 @@ bool TopoMesh::contractEdge(TopoMeshEdge edge) {
 
 bool TopoMesh::mergeVertices(TopoMeshEdge e, TopoMeshEdge f) {
   if (!has(e) || !has(f) || e == f || e.twin() || f.twin()) return false;
-  const int x = e.firstVertex().m_index, x2 = f.secondVertex().m_index;
-  const int y = e.secondVertex().m_index, y2 = f.firstVertex().m_index;
+  const int x = e.firstVertex().index(), x2 = f.secondVertex().index();
+  const int y = e.secondVertex().index(), y2 = f.firstVertex().index();
   const auto canMerge = [&](int v, int w) {
     return v == w || (findEdge(v, w) < 0 && findEdge(w, v) < 0);
   };
@@ -583,7 +591,7 @@ bool TopoMesh::mergeVertices(TopoMeshEdge e, TopoMeshEdge f) {
     moveAll(from, to);
     removeVertex(from);
   }
-  pair(e.m_index, f.m_index);
+  pair(e.index(), f.index());
   return true;
 }
 
@@ -601,39 +609,36 @@ void TopoMesh::openVertex(Side keeps, Side moves) {
 
 void TopoMesh::splitEdge(TopoMeshEdge edge) {
   if (!has(edge) || !edge.twin()) return;
-  const Side start = {edge.m_index, false}, end = {edge.next().m_index, true};
+  const Side start = {edge.index(), false}, end = {edge.next().index(), true};
   const Side startAcross = across(start), endAcross = across(end);
-  unpair(edge.m_index);
+  unpair(edge.index());
   if (startAcross.corner >= 0) openVertex(start, startAcross);
   if (endAcross.corner >= 0) openVertex(end, endAcross);
 }
 
 void TopoMesh::splitVertex(TopoMeshVertex v, TopoMeshEdge edge) {
   if (!has(v) || !has(edge) || !edge.twin() || edge.firstVertex() != v) return;
-  const Side side = {edge.m_index, false}, sideAcross = across(side);
-  unpair(edge.m_index);
+  const Side side = {edge.index(), false}, sideAcross = across(side);
+  unpair(edge.index());
   if (sideAcross.corner >= 0) openVertex(side, sideAcross);
 }
 
 void TopoMesh::splitVertex(TopoMeshEdge in, TopoMeshEdge out) {
   if (!has(in) || !has(out) || !in.twin() || !out.twin()) return;
   if (in.secondVertex() != out.firstVertex()) return;
-  const Side side = {out.m_index, false}, sideAcross = across(side);
-  unpair(in.m_index);
-  unpair(out.m_index);
+  const Side side = {out.index(), false}, sideAcross = across(side);
+  unpair(in.index());
+  unpair(out.index());
   if (sideAcross.corner >= 0) openVertex(side, sideAcross);
 }
 
 // ---- Iterators
 
-TopoMeshEdgeVertexIterator::TopoMeshEdgeVertexIterator(TopoMeshVertex v, bool all)
-    : m_mesh(v.m_mesh), m_current(v.edge().m_index), m_first(m_current), m_all(all) {}
-
 // Turns one way until the boundary or the first corner, then the other way from the first.
 void TopoMeshEdgeVertexIterator::stepInFan() {
   TopoMesh::Side next = {-1, false};
-  if (m_mesh->m_edges[m_current].isLive()) next = m_mesh->across({m_current, m_arrives});
-  if (next.corner < 0 && !m_turned && m_mesh->m_edges[m_first].isLive()) {
+  if (m_mesh->m_rest[m_current].isLive()) next = m_mesh->across({m_current, m_arrives});
+  if (next.corner < 0 && !m_turned && m_mesh->m_rest[m_first].isLive()) {
     m_turned = true;
     next = m_mesh->across({m_first, true});
   }
@@ -646,7 +651,7 @@ void TopoMeshEdgeVertexIterator::stepInFan() {
 TopoMeshEdge TopoMeshBoundaryIterator::follow(bool& forward) const {
   const TopoMesh* mesh = m_edge.m_mesh;
   if (!m_edge.next()) return {};
-  const TopoMesh::Side here = {forward ? m_edge.next().m_index : m_edge.m_index, forward};
+  const TopoMesh::Side here = {forward ? m_edge.next().index() : m_edge.index(), forward};
   const TopoMesh::Side last = mesh->lastSide(here);
   if (last.corner < 0) return {};
   forward = !last.arrives;

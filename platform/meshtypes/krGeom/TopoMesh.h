@@ -19,7 +19,7 @@ template <class Handle>
 class TopoMeshHandle {
  public:
   TopoMeshHandle() = default;
-  TopoMeshHandle(const TopoMesh* mesh, int index)  // null for an index below 0
+  TopoMeshHandle(const TopoMesh* mesh, std::ptrdiff_t index)  // null for an index below 0
       : m_mesh(index < 0 ? nullptr : mesh), m_index(index) {}
 
   explicit operator bool() const { return m_mesh; }
@@ -36,8 +36,10 @@ class TopoMeshHandle {
   friend class TopoMeshEdgeVertexIterator;
   friend class TopoMeshBoundaryIterator;
 
+  int index() const { return int(m_index); }
+
   const TopoMesh* m_mesh = nullptr;
-  int m_index = -1;
+  std::ptrdiff_t m_index = -1;  // fills its register, so that handles need not pass through memory
 };
 
 class TopoMeshVertex : public TopoMeshHandle<TopoMeshVertex> {
@@ -86,9 +88,9 @@ class TopoMeshFace : public TopoMeshHandle<TopoMeshFace> {
 class TopoMeshEntity {
  public:
   TopoMeshEntity() = default;
-  TopoMeshEntity(TopoMeshVertex v) : m_mesh(v.m_mesh), m_index(v.m_index), m_type(0) {}
-  TopoMeshEntity(TopoMeshEdge e) : m_mesh(e.m_mesh), m_index(e.m_index), m_type(1) {}
-  TopoMeshEntity(TopoMeshFace f) : m_mesh(f.m_mesh), m_index(f.m_index), m_type(2) {}
+  TopoMeshEntity(TopoMeshVertex v) : m_mesh(v.m_mesh), m_index(v.index()), m_type(0) {}
+  TopoMeshEntity(TopoMeshEdge e) : m_mesh(e.m_mesh), m_index(e.index()), m_type(1) {}
+  TopoMeshEntity(TopoMeshFace f) : m_mesh(f.m_mesh), m_index(f.index()), m_type(2) {}
 
   int type() const { return m_type; }  // 0 vertex, 1 edge, 2 face
   TopoMeshVertex vertex() const;       // null when it is of another kind
@@ -120,7 +122,7 @@ class TopoMesh : public Entity {
   TopoMesh& operator=(const TopoMesh& other);
 
   TopoMeshVertex firstVertex() const { return {this, liveIndex(m_firstVertex, m_vertices)}; }
-  TopoMeshEdge firstEdge() const { return {this, liveIndex(m_firstEdge, m_edges)}; }
+  TopoMeshEdge firstEdge() const { return {this, liveIndex(m_firstEdge, m_rest)}; }
   TopoMeshFace firstFace() const { return {this, liveIndex(m_firstFace, m_faces)}; }
   int numVertices() const { return m_numVertices; }
   int numEdges() const { return m_numEdges; }  // half-edges
@@ -201,9 +203,14 @@ class TopoMesh : public Entity {
     int mark = 0;   // -1 when deleted
     bool isLive() const { return mark >= 0; }
   };
+  // Half-edges have two records, since most walks need the first alone.
   struct Edge {
-    int origin = -1, next = -1, prev = -1, twin = -1, face = -1;
-    int nextOut = -1, prevOut = -1;  // list of those that start at the same vertex
+    int origin = -1, next = -1;
+    int nextOut = -1;  // in the list of those that start at the same vertex
+  };
+  struct EdgeRest {
+    int prev = -1, twin = -1, face = -1;
+    int prevOut = -1;
     bool isLive() const { return face >= 0; }
   };
   struct Face {
@@ -226,10 +233,10 @@ class TopoMesh : public Entity {
   template <class Handle, class Record>
   bool has(const Handle& handle, const Array<Record>& records) const {
     KR_CHECK(!handle.m_mesh || handle.m_mesh == this);
-    return handle.m_mesh && records[handle.m_index].isLive();
+    return handle.m_mesh && records[handle.index()].isLive();
   }
   bool has(const TopoMeshVertex& v) const { return has(v, m_vertices); }
-  bool has(const TopoMeshEdge& e) const { return has(e, m_edges); }
+  bool has(const TopoMeshEdge& e) const { return has(e, m_rest); }
   bool has(const TopoMeshFace& f) const { return has(f, m_faces); }
 
   int end(int e) const { return m_edges[m_edges[e].next].origin; }
@@ -238,7 +245,7 @@ class TopoMesh : public Entity {
   int findEdge(int a, int b) const;
   bool isBoundary(int vertex) const;
   bool twinsRunOpposite(int e) const;
-  int edgeOf(Side side) const { return side.arrives ? m_edges[side.corner].prev : side.corner; }
+  int edgeOf(Side side) const { return side.arrives ? m_rest[side.corner].prev : side.corner; }
   Side across(Side side) const;
   Side lastSide(Side side) const;
 
@@ -269,6 +276,7 @@ class TopoMesh : public Entity {
 
   Array<Vertex> m_vertices;
   Array<Edge> m_edges;
+  Array<EdgeRest> m_rest;
   Array<Face> m_faces;
   int m_numVertices = 0, m_numEdges = 0, m_numFaces = 0;
   int m_firstVertex = 0, m_firstEdge = 0, m_firstFace = 0;  // everything before is deleted
@@ -279,7 +287,8 @@ class TopoMesh : public Entity {
 // from vertex.edge() over twins. The one returned last may be swapped or deleted.
 class TopoMeshEdgeVertexIterator {
  public:
-  explicit TopoMeshEdgeVertexIterator(TopoMeshVertex v, bool all = true);
+  explicit TopoMeshEdgeVertexIterator(TopoMeshVertex v, bool all = true)
+      : m_mesh(v.m_mesh), m_current(v.edge().index()), m_first(m_current), m_all(all) {}
 
   bool valid() const { return m_current >= 0; }
   TopoMeshEdge edge() const { return {m_mesh, m_current}; }
@@ -366,51 +375,51 @@ class TopoMeshPoint : public kr::ReferenceCount {
 };
 
 inline krLinear::Point TopoMeshVertex::point() const {
-  return m_mesh ? m_mesh->m_vertices[m_index].point : krLinear::Point();
+  return m_mesh ? m_mesh->m_vertices[index()].point : krLinear::Point();
 }
 inline krLinear::Point2 TopoMeshVertex::point2() const {
   const krLinear::Point p = point();
   return {p.x, p.y};
 }
 inline TopoMeshEdge TopoMeshVertex::edge() const {
-  return {m_mesh, m_mesh ? m_mesh->m_vertices[m_index].edge : -1};
+  return {m_mesh, m_mesh ? m_mesh->m_vertices[index()].edge : -1};
 }
 inline TopoMeshVertex TopoMeshVertex::next() const {
-  return {m_mesh, m_mesh ? TopoMesh::liveIndex(m_index + 1, m_mesh->m_vertices) : -1};
+  return {m_mesh, m_mesh ? TopoMesh::liveIndex(index() + 1, m_mesh->m_vertices) : -1};
 }
 
 inline TopoMeshVertex TopoMeshEdge::firstVertex() const {
-  return {m_mesh, m_mesh ? m_mesh->m_edges[m_index].origin : -1};
+  return {m_mesh, m_mesh ? m_mesh->m_edges[index()].origin : -1};
 }
 inline TopoMeshVertex TopoMeshEdge::secondVertex() const { return next().firstVertex(); }
 inline TopoMeshEdge TopoMeshEdge::next() const {
-  return {m_mesh, m_mesh ? m_mesh->m_edges[m_index].next : -1};
+  return {m_mesh, m_mesh ? m_mesh->m_edges[index()].next : -1};
 }
 inline TopoMeshEdge TopoMeshEdge::prev() const {
-  return {m_mesh, m_mesh ? m_mesh->m_edges[m_index].prev : -1};
+  return {m_mesh, m_mesh ? m_mesh->m_rest[index()].prev : -1};
 }
 inline TopoMeshEdge TopoMeshEdge::twin() const {
-  return {m_mesh, m_mesh ? m_mesh->m_edges[m_index].twin : -1};
+  return {m_mesh, m_mesh ? m_mesh->m_rest[index()].twin : -1};
 }
 inline TopoMeshFace TopoMeshEdge::face() const {
-  return {m_mesh, m_mesh ? m_mesh->m_edges[m_index].face : -1};
+  return {m_mesh, m_mesh ? m_mesh->m_rest[index()].face : -1};
 }
 inline krLinear::Vector TopoMeshEdge::vector() const {
   return secondVertex().point() - firstVertex().point();
 }
 inline TopoMeshEdge TopoMeshEdge::nextEdge() const {
-  return {m_mesh, m_mesh ? TopoMesh::liveIndex(m_index + 1, m_mesh->m_edges) : -1};
+  return {m_mesh, m_mesh ? TopoMesh::liveIndex(index() + 1, m_mesh->m_rest) : -1};
 }
 
 inline TopoMeshEdge TopoMeshFace::edge() const {
-  return {m_mesh, m_mesh ? m_mesh->m_faces[m_index].edge : -1};
+  return {m_mesh, m_mesh ? m_mesh->m_faces[index()].edge : -1};
 }
 inline bool TopoMeshFace::isTriangle() const {
   const TopoMeshEdge e = edge();
   return e && e.next() != e && e.next().next().next() == e;
 }
 inline TopoMeshFace TopoMeshFace::next() const {
-  return {m_mesh, m_mesh ? TopoMesh::liveIndex(m_index + 1, m_mesh->m_faces) : -1};
+  return {m_mesh, m_mesh ? TopoMesh::liveIndex(index() + 1, m_mesh->m_faces) : -1};
 }
 
 inline TopoMeshEdge TopoMeshEdgeVertexIterator::next() {

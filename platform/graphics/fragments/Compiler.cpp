@@ -351,7 +351,7 @@ Value Compiler::Parameter(InParameter* top, const Source& source) {
   }
   mProgram.usesScheme = true;
   if (const int slot = source.owner >= 3 ? lightSlotOf(*top) : -1; slot >= 0) {
-    const auto at = [&](int k) { return "L(" + source.light + ", " + number(k) + ")"; };
+    const auto at = [&](int k) { return "lightValue(" + source.light + ", " + number(k) + ")"; };
     if (slot == SchemeShape::kShadowMatrix)
       return {"mat4(" + at(6) + ", " + at(7) + ", " + at(8) + ", " + at(9) + ")",
               AParameter::kMatrix, {}};
@@ -580,7 +580,7 @@ void Stage::ForEachElement(AFragment& selector, Scope& home, Body body) {
     const std::string group = "g[" + number(k) + "]";
     const std::string index = "i" + number(home.depth);
     const std::string test =
-        last >= 31 ? "" : "if (L(" + index + ", 11).x > " + number(float(last)) + ") continue;";
+        last >= 31 ? "" : "if (lightValue(" + index + ", 11).x > " + number(float(last)) + ") continue;";
     block("for (int " + index + " = " + group + ".x; " + index + " < " + group + ".x + " + group +
               ".y; ++" + index + ") ",
           test, nullptr, k, index);
@@ -619,7 +619,7 @@ Value Stage::Element(AFragment& selector, OutParameter& output, const Source& so
       if (trailingNumber(inner.element->Name()) != index) return;
       inner.Line(name + " = " + convert(Input(inner.element, source, inner), output.Type()) + ";");
     } else if (isLight && (inner.light == "0") == (index == 0)) {
-      inner.Line("if (L(" + inner.light + ", 11).x == " + number(float(index)) + ") {");
+      inner.Line("if (lightValue(" + inner.light + ", 11).x == " + number(float(index)) + ") {");
       Scope chosen;
       chosen.parent = &inner;
       chosen.depth = inner.depth + 1;
@@ -713,7 +713,7 @@ std::string blocks(const EffectShape& effect, const SchemeShape& scheme, const P
     text += "layout(std140, binding = 1) uniform Scheme {\n  vec4 l[" +
             number(SchemeShape::kLights * SchemeShape::kLightSlots) + "];\n  ivec4 g[" +
             number(SchemeShape::kLights) + "];\n  vec4 s[" + number(std::max(scheme.slots, 1)) +
-            "];\n};\n#define L(i, k) l[" + number(SchemeShape::kLightSlots) + " * (i) + (k)]\n";
+            "];\n};\n#define lightValue(i, k) l[" + number(SchemeShape::kLightSlots) + " * (i) + (k)]\n";
   for (std::size_t i = 0; i < program.systemValues.size(); ++i)
     text += "layout(location = " + number(Program::kFirstSystemLocation + int(i)) + ") uniform " +
             typeName(program.systemValues[i]->Type()) + " y" + number(int(i)) + ";\n";

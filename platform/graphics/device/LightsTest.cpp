@@ -1,0 +1,156 @@
+#include <gtest/gtest.h>
+
+#include "platform/graphics/device/DeviceData.h"
+#include "platform/graphics/library/Builder.h"
+#include "platform/graphics/test/Pictures.h"
+
+namespace QVR::Devices {
+namespace {
+
+using namespace Test;
+
+AutoPtr<AFragment> fragment(const char16_t* name, const char* text) {
+  return AutoPtr<AFragment>(FragmentBuilder(name, text).Fragment());
+}
+
+void connect(AFragment* from, const char16_t* output, AFragment* to, const char16_t* input) {
+  OutParameter* source = output ? from->Output(Intern(output)) : from->Output(0);
+  ASSERT_TRUE(source && to->Input(Intern(input)));
+  FragmentGraph::Connect(source, to->Input(Intern(input)));
+}
+
+// A selector with inputs `prefix`0 to count - 1.
+AutoPtr<AFragment> selector(const char16_t* name, const char16_t* prefix, int count,
+                    AParameter::EType type) {
+  AutoPtr<AFragment> made(new ShadeFragment);
+  made->Name(Intern(name));
+  made->FragmentType(kSelectorFragment);
+  const auto typed = [&](AFragmentParameter* parameter) {
+    if (type == AParameter::kStruct) parameter->StructName("irradiance");
+  };
+  for (int i = 0; i < count; ++i) {
+    const KString number(Intern(std::to_string(i).c_str()));
+    auto* input = new InParameter(made, Intern((KString(prefix) + number).String()), type, 0);
+    typed(input);
+    made->AddInput(input);
+  }
+  made->AddInput(new InParameter(made, Intern(u"selectionIndex"), AParameter::kInt, 0));
+  auto* output = new OutParameter(made, Intern(u"selected"), type, 0);
+  typed(output);
+  made->AddOutput(output);
+  return made;
+}
+
+AutoPtr<AFragment> accumulator(const char16_t* selector, AParameter::EType type) {
+  AutoPtr<AFragment> made(new ShadeFragment);
+  made->Name(Intern(u"accumulator"));
+  made->FragmentType(kAccumulatorFragment);
+  auto* value = new InParameter(made, Intern(u"value"), type, 0);
+  made->AddInput(value);
+  auto* name = new InParameter(made, Intern(u"selector"), AParameter::kString, 0);
+  name->AsString(selector);
+  made->AddInput(name);
+  made->AddOutput(new AliasParameter(made, value));
+  return made;
+}
+
+// Diffuse light of all lights, cut where any clip plane says so.
+EffectInstance* litEffect() {
+  const AutoPtr<AFragment> lights = selector(u"lights", u"light", 33, AParameter::kStruct);
+  const AutoPtr<AFragment> fields(ObjModel::Factory().CreateAs<AFragment>(Intern(u"irradiance")));
+  const AutoPtr<AFragment> diffuse = fragment(u"diffuse", R"(float3 diffuse(float3 I, float3 L, float3 Nw) {
+  return I * saturate(dot(Nw, L));
+})");
+  const AutoPtr<AFragment> sum = accumulator(u"lights", AParameter::kFloat3);
+  connect(lights, nullptr, fields, u"irradiance");
+  connect(fields, u"diffuseI", diffuse, u"I");
+  connect(fields, u"L", diffuse, u"L");
+  connect(diffuse, nullptr, sum, u"value");
+
+  const AutoPtr<AFragment> planes = selector(u"clips", u"clip", 4, AParameter::kFloat);
+  const vec4<float> cuts[] = {{-1, 0, 0, 0.6f}, {0, 0, -1, 0.7f}};
+  AutoPtr<AFragment> cutters[2];
+  for (int i = 0; i < 2; ++i) {
+    cutters[i] = fragment(u"plane", R"(float plane(float3 Pw, float4 cut) {
+  return dot(Pw, cut.xyz) + cut.w < 0.0 ? 1.0 : 0.0;
+})");
+    cutters[i]->Name(Intern(i ? u"second" : u"first"));
+    cutters[i]->Input(Intern(u"cut"))->IsNotSharableParam(true);
+    cutters[i]->Input(Intern(u"cut"))->AsFloat4(cuts[i]);
+    connect(cutters[i], nullptr, planes, i ? u"clip1" : u"clip0");
+  }
+  const AutoPtr<AFragment> outside = accumulator(u"clips", AParameter::kFloat);
+  connect(planes, nullptr, outside, u"value");
+
+  const AutoPtr<AFragment> result = fragment(u"result", R"(float3 result(float3 light, float outside, float3 tint) {
+  clip(0.5 - outside);
+  return light * tint;
+})");
+  result->Input(Intern(u"tint"))->AsFloat3({0.9f, 0.8f, 0.7f});
+  connect(sum, nullptr, result, u"light");
+  connect(outside, nullptr, result, u"outside");
+  return effect(result);
+}
+
+LightInstance* light(const char16_t* name, const char* text, const vec3<float>& color,
+                     const vec3<float>& position) {
+  auto* made = new LightInstance(kOwnLightKind);
+  AutoPtr<ShadeFragment> shader(FragmentBuilder(name, text).Fragment());
+  made->ShaderFragment(shader);
+  made->LightProperties()->Color(color);
+  made->LightProperties()->Position(position);
+  made->LightProperties()->Direction(-normalize(position));
+  made->LightProperties()->SpotlightCone({0.3f, 0.35f});
+  return made;
+}
+
+LightInstance* pointLight(const vec3<float>& color, const vec3<float>& position) {
+  return light(u"pointLight", R"(irradiance pointLight(float3 color, float3 position, float3 Pw) {
+  return irradiance(color, color, unit(position - Pw));
+})",
+               color, position);
+}
+
+TEST(Lights, LightAndCutABall) {
+  const AutoPtr<GraphicScheme> scheme(new GraphicScheme);
+  scheme->AddInstance(light(u"sky", R"(irradiance sky(float3 color, float3 Nw) {
+  return irradiance(color * (0.6 + 0.4 * Nw.z), float3(0.0), Nw);
+})",
+                            {0.2f, 0.25f, 0.3f}, {0, 0, 1}));
+  scheme->AddInstance(pointLight({0.7f, 0, 0}, {4, 0, 2}));
+  scheme->AddInstance(pointLight({0, 0.7f, 0}, {0, -4, 2}));
+  scheme->AddInstance(light(u"spot", R"(irradiance spot(float3 color, float3 position, float3 direction,
+    float2 coneCosIO, float3 Pw) {
+  float3 L = unit(position - Pw);
+  return irradiance(color * smoothstep(coneCosIO.y, coneCosIO.x, dot(-L, direction)), color, L);
+})",
+                            {0.4f, 0.4f, 0.4f}, {3, -3, 0.5f}));
+  scheme->AddInstance(pointLight({0, 0, 0.9f}, {2, -2, -4}));
+
+  const AutoPtr<ADrawContext> context(new ADrawContext(device()));
+  const AutoPtr<ARenderCamera> view(camera({3, -2, 1.5f}));
+  const AutoPtr<RenderItem> item(new RenderItem);
+  item->RenderGeometry(ball());
+  item->EffectInst(litEffect());
+  context->ActiveEffectInstance(item->EffectInst());
+  context->GlobalGraphicScheme(scheme);
+  GlProgram* program;
+  {
+    Canvas canvas(kFormatBGRA8, 4);
+    view->Activate(*context);
+    item->Draw(*context, true);
+    program = device()->Data().mActiveProgram;
+    expectPicture(*canvas.color, "lights");
+  }
+  // A further point light makes the ball brighter, with the same program.
+  Canvas canvas(kFormatBGRA8, 4);
+  scheme->AddInstance(pointLight({0.2f, 0.2f, 0.2f}, {3, -2, 1.5f}));
+  const Pixel background = pixelAt(*canvas.color, 80, 60);
+  item->Draw(*context, true);
+  EXPECT_EQ(device()->Data().mActiveProgram, program);
+  EXPECT_NE(pixelAt(*canvas.color, 80, 60), background);
+  EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+}
+
+}  // namespace
+}  // namespace QVR::Devices

@@ -6,6 +6,8 @@ namespace QVR {
 
 namespace Graphics {
 
+class Script;
+
 // A fragment whose body is a list of commands. Every one has the standard parameters "camera",
 // "world", "drawAgents" and "multiThreaded".
 class ScriptFragment : public AFragment {
@@ -23,34 +25,20 @@ class ScriptFragment : public AFragment {
   void AddCommand(const char16_t* w1, const char16_t* w2 = nullptr, const char16_t* w3 = nullptr,
                   const char16_t* w4 = nullptr, const char16_t* w5 = nullptr,
                   const char16_t* w6 = nullptr, const char16_t* w7 = nullptr);
-  void InsertCommand(int place, const char16_t* w1, const char16_t* w2 = nullptr,
-                     const char16_t* w3 = nullptr, const char16_t* w4 = nullptr,
-                     const char16_t* w5 = nullptr, const char16_t* w6 = nullptr,
-                     const char16_t* w7 = nullptr);
-  void RemoveCommand(const char16_t* word);  // all that begin with it
-  int CommandCount() const { return int(mCommands.size()); }
-  void AddRenderParameter(InParameter* parameter);
-  AParameterSet& ParameterSet() { return mRenderParameters; }  // what AddRenderParameter added
-
-  class Command;  // its words, and what they mean once it has run
+  void AddRenderParameter(InParameter* parameter);  // an input that is in the parameter set too
+  AParameterSet& ParameterSet() { return mRenderParameters; }
 
  protected:
   friend class ScriptInterpreter;
+  friend class Devices::FragmentGraph;
   virtual bool Run(ScriptInterpreter& interpreter);
+  // Finds an output's plain value without drawing; false when it has none.
+  virtual bool Evaluate(OutParameter& output) { return output.IsSet(); }
+  void AddStandard(const char16_t* name, AParameter::EType type);
 
  private:
-  void AddStandard(const char16_t* name, AParameter::EType type);
-  std::vector<std::unique_ptr<Command>> mCommands;
+  std::unique_ptr<Script> mScript;
   AParameterSet mRenderParameters;
-};
-
-// A script fragment whose body is C++.
-class NativeScriptFragment : public ScriptFragment {
- public:
-  NativeScriptFragment() { AddStdPipelineParameters(); }
-
- protected:
-  bool Run(ScriptInterpreter& interpreter) override = 0;
 };
 
 // Runs script fragments and graphs of them.
@@ -62,38 +50,36 @@ class ScriptInterpreter {
   virtual ~ScriptInterpreter();
 
   ADrawContext* DrawContext() const { return mContext; }
-  // Values that scripts read as "::name"; the context's agents find the pointers.
+  // Values that scripts read as "::name". Agents find the pointers in the draw context.
   void SetArgument(UString* name, void* pointer);
   void SetArgument(UString* name, const KString& text);
   void SetArgument(UString* name, const char16_t* text) { SetArgument(name, KString(text)); }
-  AParameter* Argument(UString* name) const;
+  AParameter* Argument(UString* name) const { return mArguments.Get(name); }
 
-  // Open inputs "camera", "world" and "final" take the arguments where the fragment has no value
-  // of its own. Afterwards states and override effect are as before. False when it can't run.
+  // Runs a script fragment, or those of a graph, each after what feeds it. Open inputs "camera",
+  // "world" and "final" take the arguments where the fragment has no value of its own. Afterwards
+  // targets and states are as before. False when there is nothing to run.
   bool RenderFragment(AFragment* fragment, IRenderCamera* camera = nullptr, IWorld* world = nullptr,
                       IBaseRaster* target = nullptr);
 
-  // For fragments: what the call gives, or their own value.
-  IRenderCamera* CameraOf(AFragment& fragment) const;
-  IWorld* WorldOf(AFragment& fragment) const;
-  ATarget* TargetOf(AFragment& fragment) const;  // of "final"
-  // A target for this run, given back at its end unless "output" holds it.
+  // For fragments: the value of an input, also when another fragment or the call gives it.
+  ATarget* TargetOf(InParameter* input) const;
+  IRenderCamera* CameraOf(InParameter* input) const;
+  IWorld* WorldOf(InParameter* input) const;
+  // A target for this run like the described one, else like the call's; null without either.
+  ATarget* AcquireLike(const ATarget* description);
   ATarget* AcquireTarget(int width, int height, EFormat format, int samples);
+  ScriptPipeRenderer* Renderer(const KString& agents);  // without agents: the standard ones
   // Draws the viewport's rectangle. U0 runs over the whole target, from the top left.
   void DrawQuad(EffectInstance* effect);
 
-  class Script;  // the state of one running script
-
  protected:
-  AutoPtr<ATarget> mTarget;                // that the last fragment drew into
-  AParameter* mTargetParameter = nullptr;  // the input that named it
+  AutoPtr<ATarget> mTarget;              // acquired by the last run, and held by its output
+  AutoPtr<AParameter> mTargetParameter;  // the same as a value
 
  private:
-  friend class ScriptFragment;
-  friend class Devices::FragmentGraph;
-  bool RunGraph(AFragment& fragment, AParameter* until);
-  bool RunScript(ScriptFragment& fragment);
-  void GiveBackTargets();
+  void RunAfterSources(AFragment& fragment);
+  void GiveBackTargets(AFragment& fragment);
 
   AutoPtr<ADrawContext> mContext;
   AParameterSet mArguments;
@@ -103,8 +89,13 @@ class ScriptInterpreter {
     ATarget* target;
   } mCall{};
   std::vector<AutoPtr<ATarget>> mTargets;  // of this run
-  std::vector<AFragment*> mFinished;       // of the graph that runs
-  std::vector<std::unique_ptr<Script>> mScripts;  // kept for the fragments that ran
+  std::vector<AFragment*> mFinished;
+  int mScriptCount = 0;  // that ran
+  struct KnownRenderer {
+    KString agents;
+    AutoPtr<ScriptPipeRenderer> renderer;
+  };
+  std::vector<KnownRenderer> mRenderers;
 };
 
 }  // namespace Graphics
@@ -117,6 +108,7 @@ class ScriptFragmentHelper {
   // A graph of its own around the fragment.
   static Devices::FragmentGraph* FragmentToFragmentGraph(Devices::AFragment* fragment,
                                                          Objects::UString* name);
+  // The graph draws into a target of its own, whatever the call gives.
   static void SetFinalToNULL(Devices::FragmentGraph* graph);
 };
 

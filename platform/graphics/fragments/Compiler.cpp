@@ -204,8 +204,6 @@ class Compiler {
   }
   Program Run();
 
-  // The output that feeds an input, or null and the input that is open on the outside.
-  OutParameter* SourceOf(InParameter* input, InParameter*& top);
   bool DependsOn(AFragment& fragment, UString* selector);
   AFragment* SelectorOf(AFragment& accumulator);
   std::string NewName() { return "v" + number(mNames++); }
@@ -235,18 +233,6 @@ class Compiler {
   std::string mOutputs;
 };
 
-OutParameter* Compiler::SourceOf(InParameter* input, InParameter*& top) {
-  for (;;) {
-    if (input->Connection()) return innerOutput(input->Connection());
-    FragmentGraph* graph = input->ParentFragment() ? input->ParentFragment()->Graph() : nullptr;
-    InParameter* exposed = graph ? graph->ExposedInput(input) : nullptr;
-    if (!exposed) break;
-    input = exposed;
-  }
-  top = input;
-  return nullptr;
-}
-
 // An accumulator sums over its selector, so its results no longer depend on it.
 bool Compiler::DependsOn(AFragment& fragment, UString* selector) {
   if (fragment.FragmentType() == kSelectorFragment && fragment.Name() == selector) return true;
@@ -259,7 +245,7 @@ bool Compiler::DependsOn(AFragment& fragment, UString* selector) {
   bool depends = false;
   for (int i = 0; i < fragment.InputCount() && !depends; ++i) {
     InParameter* top;
-    OutParameter* source = SourceOf(fragment.Input(i), top);
+    OutParameter* source = sourceOf(fragment.Input(i), top);
     depends = source && source->ParentFragment() && DependsOn(*source->ParentFragment(), selector);
   }
   return mDependencies[{&fragment, selector}] = depends;
@@ -272,7 +258,7 @@ AFragment* Compiler::FindSelector(AFragment* fragment, UString* name,
     return fragment;
   for (int i = 0; i < fragment->InputCount(); ++i) {
     InParameter* top;
-    OutParameter* source = SourceOf(fragment->Input(i), top);
+    OutParameter* source = sourceOf(fragment->Input(i), top);
     if (!source) continue;
     if (AFragment* found = FindSelector(source->ParentFragment(), name, visited)) return found;
   }
@@ -293,7 +279,7 @@ AFragment* Compiler::SelectorOf(AFragment& accumulator) {
 int Compiler::TextureParameter(InParameter* input, const Source& source,
                                Program::Origin& origin) {
   InParameter* top = nullptr;
-  while (OutParameter* output = SourceOf(input, top)) {  // through aliases
+  while (OutParameter* output = sourceOf(input, top)) {  // through aliases
     auto* alias = dynamic_cast<AliasParameter*>(output);
     if (!alias) return -1;
     input = alias->Input();
@@ -365,7 +351,7 @@ Value Compiler::Parameter(InParameter* top, const Source& source) {
 
 Value Stage::Input(InParameter* input, const Source& source, Scope& scope) {
   InParameter* top = nullptr;
-  if (OutParameter* output = mCompiler.SourceOf(input, top)) return Output(output, source, scope);
+  if (OutParameter* output = sourceOf(input, top)) return Output(output, source, scope);
   return Open(top, input, source, scope);
 }
 
@@ -560,7 +546,7 @@ void Stage::ForEachElement(AFragment& selector, Scope& home, Body body) {
     InParameter* input = selector.Input(i);
     InParameter* top;
     if (input->Type() == AParameter::kInt) continue;  // the index
-    if (mCompiler.SourceOf(input, top)) {
+    if (sourceOf(input, top)) {
       block("", "", input, 0, "");
     } else if (input->Type() == AParameter::kStruct) {
       const int n = trailingNumber(input->Name());
@@ -659,7 +645,7 @@ void Stage::Accumulate(AFragment& accumulator, AFragment& selector, const Source
     if (!alias) continue;
     InParameter* top;
     const EType type = alias->Input()->Type();
-    if (!mCompiler.SourceOf(alias->Input(), top)) {
+    if (!sourceOf(alias->Input(), top)) {
       home.values[alias] = {zero(type), type, {}};
       continue;
     }

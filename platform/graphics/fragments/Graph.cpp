@@ -4,6 +4,7 @@
 
 #include "QVR/Fragments.h"
 #include "platform/graphics/fragments/Edits.h"
+#include "platform/graphics/fragments/Inputs.h"
 
 namespace QVR::Devices {
 
@@ -56,6 +57,7 @@ class FragmentGraph::Result : public OutParameter {
   Result(FragmentGraph* graph, OutParameter* inner)
       : OutParameter(graph, inner->Name(), inner->Type(), inner->Count()), mInner(inner) {
     StructName(inner->StructName());
+    ShareValue(inner->Value());
   }
   OutParameter* const mInner;
 };
@@ -63,6 +65,28 @@ class FragmentGraph::Result : public OutParameter {
 OutParameter* innerOutput(OutParameter* output) {
   while (auto* result = dynamic_cast<FragmentGraph::Result*>(output)) output = result->mInner;
   return output;
+}
+
+OutParameter* sourceOf(InParameter* input, InParameter*& top) {
+  for (;;) {
+    if (input->Connection()) return innerOutput(input->Connection());
+    FragmentGraph* graph = input->ParentFragment() ? input->ParentFragment()->Graph() : nullptr;
+    InParameter* exposed = graph ? graph->ExposedInput(input) : nullptr;
+    if (!exposed) break;
+    input = exposed;
+  }
+  top = input;
+  return nullptr;
+}
+
+AParameter& valueOf(InParameter& input) {
+  InParameter* top = &input;
+  while (OutParameter* output = sourceOf(top, top)) {
+    auto* alias = dynamic_cast<AliasParameter*>(output);
+    if (!alias) return *output;
+    top = alias->Input();
+  }
+  return *top;
 }
 
 bool isStructureInput(const AFragment& fragment, const InParameter& input) {

@@ -15,6 +15,13 @@ enum class Origin {
 };
 Origin originOf(const AParameter& input);
 
+// The output that feeds an input, also from outside of the graphs that it is in; else null, and
+// `top` is the outermost input that stands for it.
+OutParameter* sourceOf(InParameter* input, InParameter*& top);
+
+// The parameter that holds an input's value: an output, or the input that is open on the outside.
+AParameter& valueOf(InParameter& input);
+
 struct VertexValue {
   const char* name;
   AParameter::EType type;

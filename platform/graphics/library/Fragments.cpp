@@ -170,4 +170,16 @@ ARenderEffect* makeEffect(AVirtualDevice& device, UString* name) {
   return effect;
 }
 
+ARenderEffect* fragmentEffect(AVirtualDevice& device, UString* name) {
+  EffectCache& effects = *device.Caches()->Effects();
+  if (ARenderEffect* known = effects.Acquire(name)) return known;
+  const AutoPtr<AFragment> fragment(ObjModel::Factory().CreateAs<AFragment>(name));
+  if (!fragment) return nullptr;
+  auto* made = new AFragmentEffect(&device);
+  made->Initialize(fragment, nullptr, nullptr, nullptr, nullptr);
+  made->Name(name);
+  effects.Add(made, true);
+  return made;
+}
+
 }  // namespace QVR::Devices

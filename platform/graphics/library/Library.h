@@ -12,4 +12,7 @@ void registerPasses();
 // The library's effect of that name, or null.
 ARenderEffect* makeEffect(AVirtualDevice& device, UString* name);
 
+// The effect of that name, or one made of the registered fragment of that name, or null.
+ARenderEffect* fragmentEffect(AVirtualDevice& device, UString* name);
+
 }  // namespace QVR::Devices

@@ -1,5 +1,115 @@
+#include "platform/graphics/fragments/Inputs.h"
+#include "platform/graphics/library/Builder.h"
 #include "platform/graphics/library/Library.h"
+#include "platform/graphics/scripts/NativePass.h"
+
+namespace QVR::Graphics {
+namespace {
+
+class ClearPass : public NativePass {
+ public:
+  ClearPass() : NativePass(u"VE_ClearFragment") {
+    Add(u"clearColor", AParameter::kFloat4);
+    Add(u"clearFlag", AParameter::kInt).AsInt(kClearColor | kClearDepth);
+  }
+  IClone* Clone() override { return new ClearPass(*this); }
+
+ protected:
+  bool Run(ScriptInterpreter& interpreter) override {
+    static UString* const color = Intern(u"clearColor");
+    static UString* const flag = Intern(u"clearFlag");
+    if (!Bind(interpreter)) return false;
+    interpreter.DrawContext()->VirtualDevice()->Clear(valueOf(*Input(flag)).AsInt(),
+                                                      valueOf(*Input(color)).AsFloat4(), 1, 0);
+    return true;
+  }
+};
+
+// Turns light into display values as a camera with film would.
+void registerToneCurve() {
+  FragmentBuilder(u"photographicToneCurve", R"(float4 toneCurve(texture2D source, sampler2D samp,
+    bool isActive, float cm2_factor, float4 whitepoint, float film_iso, float camera_shutter,
+    float f_number, float vignetting, float crush_blacks, float burn_highlights, float saturation,
+    float phototone_gamma, float aspect_ratio, float3 U0) {
+  float4 texel = tex2D(samp, U0.xy);
+  if (!isActive) return texel;
+  float exposure = cm2_factor;
+  if (film_iso > 0.0)
+    exposure *= film_iso / camera_shutter * 0.16981132 / (15.4 * f_number * f_number);
+  float2 fromCenter = (U0.xy - 0.5) * float2(1.0, aspect_ratio);
+  float cosine = inversesqrt(1.0 + vignetting * dot(fromCenter, fromCenter));
+  exposure *= cosine * cosine * cosine * cosine;
+  float3 light = max(texel.rgb, 0.0) * exposure / max(whitepoint.rgb, 1e-6);
+  float3 v = light * (1.0 + light * burn_highlights) / (1.0 + light);
+  float3 dark = lerp(pow(v, float3(1.0 + 2.0 * crush_blacks)), sqrt(v), v);
+  v = lerp(dark, v, greaterThanEqual(v, float3(1.0)));
+  float grey = dot(v, float3(0.2126, 0.7152, 0.0722));
+  v = max(lerp(float3(grey), v, saturation), 0.0);
+  return float4(pow(v, float3(phototone_gamma)), texel.a);
+})",
+                  kTextureFunctionFragment)
+      .Register();
+}
+
+class ToneMappingPass : public NativePass {
+ public:
+  ToneMappingPass() : NativePass(u"VE_PhotographicToneMapping") {
+    Add(u"input", AParameter::kTarget);
+    Add(u"active", AParameter::kBool).AsBool(true);
+    Add(u"whitepoint", AParameter::kFloat4).AsFloat4({1, 1, 1, 1});
+    Add(u"image_x_resolution", AParameter::kInt);
+    Add(u"image_y_resolution", AParameter::kInt);
+    const std::pair<const char16_t*, float> settings[] = {
+        {u"cm2_factor", 1},      {u"film_iso", 0},   {u"camera_shutter", 1},  {u"f_number", 1},
+        {u"vignetting", 0},      {u"crush_blacks", 0}, {u"burn_highlights", 0}, {u"saturation", 1},
+        {u"phototone_gamma", 1}, {u"aspect_ratio", 1}};
+    for (const auto& [name, value] : settings) Add(name, AParameter::kFloat).AsFloat(value);
+  }
+  ToneMappingPass(const ToneMappingPass& other) : NativePass(other) {}
+  IClone* Clone() override { return new ToneMappingPass(*this); }
+
+ protected:
+  bool Run(ScriptInterpreter& interpreter) override {
+    static UString* const input = Intern(u"input");
+    static UString* const active = Intern(u"active");
+    static UString* const isActive = Intern(u"isActive");
+    ATarget* source = interpreter.TargetOf(Input(input));
+    AVirtualDevice& device = *interpreter.DrawContext()->VirtualDevice();
+    if (!source || !Bind(interpreter)) return false;
+    if (mGeneration != device.StateGeneration()) {
+      mGeneration = device.StateGeneration();
+      mEffect = fragmentEffect(device, Intern(u"photographicToneCurve"))->NewInstance();
+      mSource = new TextureInstance;
+      mSource->Sampler(AcquireSamplerState(&device, Intern(u"PointClamp")));
+      mEffect->Values().AsTexture(mEffect->Effect()->Parameters().Find(Intern(u"source")), mSource);
+    }
+    mSource->TheTexture(source);
+    const AParameterSet& parameters = mEffect->Effect()->Parameters();
+    for (int i = 0; i < parameters.Count(); ++i) {
+      UString* const name = parameters.At(i)->Name();
+      if (InParameter* setting = Input(name == isActive ? active : name))
+        mEffect->Values().Assign(i, valueOf(*setting));
+    }
+    DrawOver(interpreter, mEffect);
+    mSource->TheTexture(nullptr);
+    return true;
+  }
+
+ private:
+  int mGeneration = 0;  // of the device that the effect is for
+  AutoPtr<EffectInstance> mEffect;
+  AutoPtr<TextureInstance> mSource;
+};
+
+}  // namespace
+}  // namespace QVR::Graphics
 
 namespace QVR::Devices {
-void registerPasses() {}
+
+void registerPasses() {
+  ObjModel::Factory().AddObject(new Graphics::ClearPass);
+  Graphics::registerToneCurve();
+  ObjModel::Factory().AddObject(new Graphics::ToneMappingPass);
 }
+
+}  // namespace QVR::Devices

@@ -1,0 +1,42 @@
+#include "platform/graphics/scripts/NativePass.h"
+
+#include "platform/graphics/fragments/Inputs.h"
+
+namespace QVR::Graphics {
+
+NativePass::NativePass(const char16_t* name) {
+  Name(Intern(name));
+  AddStdPipelineParameters();
+  AddOutput(new OutParameter(this, Intern(u"output"), AParameter::kTarget, 0));
+}
+
+InParameter& NativePass::Add(const char16_t* name, AParameter::EType type) {
+  AddInput(new InParameter(this, Intern(name), type, 0));
+  return *Input(Intern(name));
+}
+
+ATarget* NativePass::Bind(ScriptInterpreter& interpreter) {
+  static UString* const final = Intern(u"final");
+  static UString* const description = Intern(u"finalDesc");
+  static UString* const depth = Intern(u"depthstencil");
+  static UString* const viewport = Intern(u"viewport");
+  ATarget* target = interpreter.TargetOf(Input(final));
+  if (!target) target = interpreter.AcquireLike(interpreter.TargetOf(Input(description)));
+  Output(0)->AsTarget(target);
+  if (!target) return nullptr;
+  AVirtualDevice& device = *interpreter.DrawContext()->VirtualDevice();
+  device.SetTargets(1, &target, interpreter.TargetOf(Input(depth)));
+  const AParameter& area = valueOf(*Input(viewport));
+  device.Viewport(area.IsSet() ? area.AsFloat4() : vec4<float>{0, 0, 1, 1});
+  return target;
+}
+
+void NativePass::DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect) {
+  StateSetter states(interpreter.DrawContext()->VirtualDevice());
+  for (const char16_t* name : {u"FillNoCull", u"ZOff", u"BlendOff"}) states.RenderState(Intern(name));
+  states.Commit();
+  interpreter.DrawQuad(effect);
+  states.Restore();
+}
+
+}  // namespace QVR::Graphics

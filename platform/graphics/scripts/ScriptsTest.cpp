@@ -1,0 +1,162 @@
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "platform/graphics/test/Pictures.h"
+
+namespace QVR::Graphics {
+namespace {
+
+using namespace Test;
+
+constexpr char kScene[] = R"(SetRenderer ScriptPipeRenderer @drawAgents
+Declare transpList TraversalStateList
+SetRenderParameter ScriptPipeRenderer TransparencyList transpList
+SetRenderParameter ScriptPipeRenderer MultiThreaded @multiThreaded
+AssignTarget localSceneTarget @final @finalDesc
+SetTarget 0 localSceneTarget
+SetDepthStencil @depthstencil
+SetCamera @camera
+SetViewport @viewport
+Declare scene_ss stateSetter
+SetStateCommand SetStateParameter scene_ss CullMode ECullNone
+SetStateCommand SetStateParameter scene_ss DepthFunction LessEqual
+SetStateCommand CommitNewState scene_ss
+If @isWireframe
+	Declare wire_ss stateSetter
+	SetStateCommand SetStateParameter wire_ss FillMode EFillWireFrame
+	SetStateCommand CommitNewState wire_ss
+EndIf
+If @disableColorWrite
+	Declare disableColorWrite_ss stateSetter
+	SetStateCommand SetRenderState disableColorWrite_ss ColorOff
+	SetStateCommand CommitNewState disableColorWrite_ss
+EndIf
+Render @world
+If @drawTransparency
+	Call VE_SortRenderListByZ transpList @camera
+	Declare transp_ss stateSetter
+	SetStateCommand SetRenderState transp_ss BlendMultOver
+	SetStateCommand SetRenderState transp_ss ZLessNoW
+	SetStateCommand CommitNewState transp_ss
+	Render transpList
+EndIf
+SetStateCommand RestorePreviousState scene_ss
+Declare transpList TraversalStateList
+SetRenderParameter ScriptPipeRenderer TransparencyList transpList
+SetParameter @output localSceneTarget
+)";
+
+constexpr char kOverlay[] = R"(SetRenderer ScriptPipeRenderer @drawAgents
+SetCamera @camera
+SetViewport @viewport
+SetTarget 0 @final
+Declare overlay_ss stateSetter
+SetStateCommand SetStateParameter overlay_ss CullMode ECullNone 
+SetStateCommand SetStateParameter overlay_ss DepthEnable false
+SetStateCommand SetRenderState overlay_ss BlendMultOver
+SetStateCommand CommitNewState overlay_ss
+Render @world
+SetStateCommand RestorePreviousState overlay_ss
+SetParameter @output @final
+)";
+
+constexpr char kSelection[] = R"(SetRenderer ScriptPipeRenderer @drawAgents
+SetRenderParameter ScriptPipeRenderer MultiThreaded @multiThreaded
+SetCamera @camera
+SetViewport @viewport
+SetTarget 0 @final
+SetDepthStencil @depthstencil
+Declare selection_ss stateSetter
+SetStateCommand SetStateParameter selection_ss DepthWriteEnable false
+SetStateCommand SetStateParameter selection_ss DepthFunction LessEqual
+SetStateCommand SetStateParameter selection_ss CullMode ECullNone
+SetStateCommand SetStateParameter selection_ss SetBlendEnable true 0
+SetStateCommand SetStateParameter selection_ss SourceBlend SourceAlpha 0
+SetStateCommand SetStateParameter selection_ss DestinationBlend InvSourceAlpha 0
+SetStateCommand SetStateParameter selection_ss AlphaDestinationBlend InvSourceAlpha 0
+SetStateCommand CommitNewState selection_ss
+If @isWireframe
+	Declare wire_ss stateSetter
+	SetStateCommand SetStateParameter wire_ss FillMode EFillWireFrame
+	SetStateCommand CommitNewState wire_ss
+EndIf
+Render @world
+SetStateCommand RestorePreviousState selection_ss
+SetParameter @output @final
+)";
+
+// A script fragment with that text and the inputs that the three scripts read.
+AutoPtr<ScriptFragment> script(const char16_t* name, const char* text) {
+  AutoPtr<ScriptFragment> made(new ScriptFragment);
+  made->Name(Intern(name));
+  made->AddStdPipelineParameters();
+  for (const char16_t* flag : {u"isWireframe", u"drawTransparency", u"disableColorWrite"})
+    made->AddInput(new InParameter(made, Intern(flag), AParameter::kBool, 0));
+  made->AddOutput(new OutParameter(made, Intern(u"output"), AParameter::kTarget, 0));
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream stream(line);
+    std::u16string words[7];
+    const char16_t* given[7] = {};
+    int count = 0;
+    for (std::string word; count < 7 && stream >> word; ++count) {
+      words[count].assign(word.begin(), word.end());
+      given[count] = words[count].c_str();
+    }
+    if (count)
+      made->AddCommand(given[0], given[1], given[2], given[3], given[4], given[5], given[6]);
+  }
+  return made;
+}
+
+struct Scripts : testing::Test {
+  Scripts() {
+    context = new ADrawContext(device());
+    view = camera({3, -4, 2.5f});
+    // Opaque boxes, two transparent balls that stand in the wrong order, and a selected box.
+    scene = new ARenderList;
+    selection = new ARenderList;
+    overlay = new ARenderList;
+    const AutoPtr<SimpleMesh> cube(box()), round(ball()), plate(square());
+    const AutoPtr<EffectInstance> green(solid(0, 0.6f, 0.2f)), grey(solid(0.6f, 0.6f, 0.6f));
+    const AutoPtr<EffectInstance> red(solid(1, 0, 0, 0.5f)), blue(solid(0, 0, 1, 0.5f));
+    const AutoPtr<EffectInstance> yellow(solid(1, 1, 0, 0.4f)), white(solid(1, 1, 1, 0.7f));
+    scene->AddNode(node(round, red, {0.5f, -1, 0}, 0.5f));
+    scene->AddNode(node(round, blue, {0.1f, -0.3f, 0.2f}, 0.6f));
+    scene->AddNode(node(cube, green, {-0.7f, 0.3f, 0}));
+    scene->AddNode(node(cube, grey, {0.8f, 0.5f, 0}));
+    selection->AddNode(node(cube, yellow, {0.8f, 0.5f, 0}));
+    overlay->AddNode(node(plate, white, {-0.5f, -0.5f, 0}, 0.3f));
+  }
+  AutoPtr<ADrawContext> context;
+  AutoPtr<ARenderCamera> view;
+  AutoPtr<ARenderList> scene, selection, overlay;
+};
+
+TEST_F(Scripts, DrawSceneSelectionAndOverlay) {
+  const AutoPtr<ScriptFragment> drawScene(script(u"scene", kScene));
+  const AutoPtr<ScriptFragment> drawSelection(script(u"selection", kSelection));
+  const AutoPtr<ScriptFragment> drawOverlay(script(u"overlay", kOverlay));
+  drawScene->Input(Intern(u"drawTransparency"))->AsBool(true);
+  drawSelection->Input(Intern(u"drawAgents"))
+      ->AsString(u"DrawFilterAgent,RealizeBoxAgent,FrustumAgent,SwapAgent,DrawAgent");
+  drawOverlay->Input(Intern(u"drawAgents"))
+      ->AsString(u"DrawFilterAgent,RealizeBoxAgent,SwapAgent,TextureAgent,DrawAgent");
+  const AutoPtr<ARenderCamera> flat(new ARenderCamera);
+  flat->ProjMatrix(new SharedMatrix(ADevMatrix::ComputeOrthoProjection(2, 2, -1, 1, true)));
+
+  Canvas canvas(kFormatBGRA8, 4);
+  for (const auto& fragment : {drawScene, drawSelection})
+    fragment->Input(Intern(u"depthstencil"))->AsTarget(canvas.depth);
+  ScriptInterpreter interpreter(context);
+  EXPECT_TRUE(interpreter.RenderFragment(drawScene, view, scene, canvas.color));
+  EXPECT_TRUE(interpreter.RenderFragment(drawSelection, view, selection, canvas.color));
+  EXPECT_TRUE(interpreter.RenderFragment(drawOverlay, flat, overlay, canvas.color));
+  EXPECT_EQ(drawOverlay->Output(0)->AsTarget(), canvas.color);
+  EXPECT_TRUE(device()->DepthStencilState()->DepthWriteEnable());  // as before
+  expectPicture(*canvas.color, "scripts");
+}
+
+}  // namespace
+}  // namespace QVR::Graphics

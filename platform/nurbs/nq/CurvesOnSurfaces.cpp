@@ -21,10 +21,10 @@ template <nqi::Direction Fixed, nqi::Direction Along>
 nq_spline* isoCurve(double t, const nq_surface* s, int fixedDeg, int fixedSpans, int deg, int n,
                     int form, nq_spline* reuse) {
   int status = 0;
-  const nq_snd* first = nqi::findSpan<Fixed>(s->first, fixedSpans, t, 1, status);
+  const nq_snd* first = nqi::findSpan<Fixed>(s->first, 0, fixedSpans, t, 1, status);
   if (!first) return nullptr;
   nqi::Scratch<32> knots(2 * fixedDeg), N(fixedDeg + 1);
-  nqi::gatherKnots<Fixed>(first, fixedDeg, knots);
+  nqi::gatherKnots<Fixed>(first, 0, fixedDeg, knots);
   nqi::basis(fixedDeg, knots, t, 0, N);
 
   const int dim = s->dim, rat = s->ratu || s->ratv, width = dim + rat;

@@ -7,24 +7,16 @@
 #include "nqi/ring.h"
 
 namespace nqi {
-namespace {
-
-struct Block {
-  void* next;
-  size_t bytes;
-};
-
-}  // namespace
 
 void* storeAllocate(void** store, size_t bytes) {
-  auto* block = reinterpret_cast<Block*>(allocate<char>(sizeof(Block) + bytes));
-  *block = {*store, sizeof(Block) + bytes};
+  auto* block = reinterpret_cast<StoreBlock*>(allocate<char>(sizeof(StoreBlock) + bytes));
+  *block = {static_cast<StoreBlock*>(*store), sizeof(StoreBlock) + bytes};
   *store = block;
   return block + 1;
 }
 void storeRelease(void** store) {
   while (*store) {
-    auto* block = static_cast<Block*>(*store);
+    auto* block = static_cast<StoreBlock*>(*store);
     *store = block->next;
     release(reinterpret_cast<char*>(block), block->bytes);
   }

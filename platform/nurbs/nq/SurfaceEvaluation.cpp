@@ -1,3 +1,5 @@
+#include <immintrin.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -15,18 +17,18 @@ using nqi::Scratch;
 // of order p in u and q in v for p <= ku, q <= kv and p + q <= total. W is the number of values per
 // point, K the order in both directions; 0 and -1 leave them to the arguments.
 template <int W, int K>
-void contract(const nq_snd* corner, int mu, int mv, const double* Nu, const double* Nv, int ku,
-              int kv, int total, int dim, bool rational, double* out) {
+void contract(const nq_snd* corner, nqi::Steps steps, int mu, int mv, const double* Nu,
+              const double* Nv, int ku, int kv, int total, int dim, bool rational, double* out) {
   const int width = W ? W : dim + rational, coordinates = W ? W - (W == 4) : dim;
   if (W) rational = W == 4;
   if (K >= 0) ku = kv = total = K;
   std::fill_n(out, (ku + 1) * (kv + 1) * width, 0.0);
   Scratch<W ? W*(K + 2) : 64> row((kv + 1) * width);
   double* const sum = row;
-  for (int i = 0; i <= mu; ++i, corner = corner->nu) {
+  for (int i = 0; i <= mu; ++i, corner = nqi::next<nqi::kU>(corner, steps.u)) {
     std::fill_n(sum, (kv + 1) * width, 0.0);
     const nq_snd* node = corner;
-    for (int j = 0; j <= mv; ++j, node = node->nv) {
+    for (int j = 0; j <= mv; ++j, node = nqi::next<nqi::kV>(node, steps.v)) {
       const double* P = node->crd;
       const double w = rational ? P[coordinates] : 1;
       for (int q = 0; q <= kv; ++q) {
@@ -76,8 +78,9 @@ int partials(const nq_surface* s, double u, double v, Sides side, int ku, int kv
   const int mu = s->degu, mv = s->degv;
   const bool rational = s->ratu || s->ratv;
   int status = 0;
-  const nq_snd* node = nqi::findSpan<nqi::kU>(s->first, s->nsu, u, side.u, status);
-  if (node) node = nqi::findSpan<nqi::kV>(node, s->nsv, v, side.v, status);
+  const nqi::Steps steps(s);
+  const nq_snd* node = nqi::findSpan<nqi::kU>(s->first, steps.u, s->nsu, u, side.u, status);
+  if (node) node = nqi::findSpan<nqi::kV>(node, steps.v, s->nsv, v, side.v, status);
   if (!node) {
     std::fill_n(out, (ku + 1) * (kv + 1) * (s->dim + rational), 0.0);
     std::copy_n(s->first->crd, s->dim, out);
@@ -85,9 +88,9 @@ int partials(const nq_surface* s, double u, double v, Sides side, int ku, int kv
   }
   Scratch<32> knots(2 * std::max(mu, mv));
   Scratch<64> Nu((ku + 1) * (mu + 1)), Nv((kv + 1) * (mv + 1));
-  nqi::gatherKnots<nqi::kU>(node, mu, knots);
+  nqi::gatherKnots<nqi::kU>(node, steps.u, mu, knots);
   nqi::basis(mu, knots, u, ku, Nu);
-  nqi::gatherKnots<nqi::kV>(node, mv, knots);
+  nqi::gatherKnots<nqi::kV>(node, steps.v, mv, knots);
   nqi::basis(mv, knots, v, kv, Nv);
 
   auto* sum = contract<0, -1>;
@@ -97,10 +100,109 @@ int partials(const nq_surface* s, double u, double v, Sides side, int ku, int kv
                                         {contract<4, 0>, contract<4, 1>, contract<4, 2>}};
     sum = kSums[rational][total];
   }
-  sum(node, mu, mv, Nu, Nv, ku, kv, total, s->dim, rational, out);
+  sum(node, steps, mu, mv, Nu, Nv, ku, kv, total, s->dim, rational, out);
   if (rational) dehomogenise(s->dim, ku, kv, total, out);
   return status;
 }
+
+// ---- Bicubic patches, the most frequent ones
+
+// Vectors of the compiler: two numbers for u and v, four for a point and what lies behind it.
+using Pair = double __attribute__((vector_size(16)));
+using Four = double __attribute__((vector_size(32)));
+
+Four load(const double* P) {
+  Four x;
+  __builtin_memcpy(&x, P, sizeof x);
+  return x;
+}
+Four addProduct(Four sum, double f, Four x) {
+  const Four all = {f, f, f, f};
+#ifdef __FMA__
+  return _mm256_fmadd_pd(all, x, sum);
+#else
+  return sum + all * x;
+#endif
+}
+
+// Cubic basis functions over the span [k[2], k[3]] and K rows of derivatives, in both directions at
+// once.
+template <int K>
+void cubicBasis(const Pair* k, Pair t, Pair (*N)[4]) {
+  const Pair r3 = k[3] - t, r4 = k[4] - t, r5 = k[5] - t;
+  const Pair v0 = k[3] - k[1], v1 = k[4] - k[2];
+  const Pair w0 = k[3] - k[0], w1 = k[4] - k[1], w2 = k[5] - k[2];
+  const Pair a = r3 / (k[3] - k[2]), b = 1 - a;  // linear functions
+  const Pair c0 = r3 / v0 * a, last = r4 / v1 * b;
+  const Pair c1 = a - c0 + last, c2 = b - last;  // quadratic ones
+  const Pair n0 = r3 / w0 * c0, n1 = r4 / w1 * c1, n2 = r5 / w2 * c2;
+  N[0][0] = n0, N[0][1] = c0 - n0 + n1, N[0][2] = c1 - n1 + n2, N[0][3] = c2 - n2;
+  const auto raise = [&](Pair d0, Pair d1, Pair d2, Pair* row) {
+    d0 = 3 * d0 / w0, d1 = 3 * d1 / w1, d2 = 3 * d2 / w2;
+    row[0] = -d0, row[1] = d0 - d1, row[2] = d1 - d2, row[3] = d2;
+  };
+  raise(c0, c1, c2, N[1]);
+  if constexpr (K == 2) {
+    const Pair e0 = 2 * a / v0, e1 = 2 * b / v1;
+    raise(-e0, e0 - e1, e1, N[2]);
+  }
+}
+
+bool isPlainBicubic(const nq_surface* s, nqi::Steps steps) {
+  return steps.u && s->degu == 3 && s->degv == 3 && s->dim == 3 && !s->ratu && !s->ratv;
+}
+
+// The node where the span of t begins. Counting the knots below t has no branch to mispredict; what
+// is not a plain case goes the general way.
+template <nqi::Direction D>
+const nq_snd* countToSpan(const nq_snd* first, ptrdiff_t step, int n, double& t, int& status) {
+  const double reach = t + NQ_tol_knot;
+  int k = 0;
+  if (n <= 32)
+    for (int i = 1; i < n; ++i) k += *(first[i * step].*D.kn) <= reach;
+  const nq_snd* node = first + k * step;
+  if (n <= 32 && t >= *(node->*D.kn) && t <= *(node[step].*D.kn) &&
+      *(node->*D.kn) < *(node[step].*D.kn))
+    return node;
+  return nqi::findSpan<D>(first, step, n, t, 1, status);
+}
+
+// Partials up to the total order K as `evaluate` below; -2 when there is no span.
+template <int K>
+int evaluateBicubic(const nq_surface* s, nqi::Steps steps, double u, double v, double* const* R) {
+  int status = 0;
+  const nq_snd* node = countToSpan<nqi::kU>(s->first, steps.u, s->nsu, u, status);
+  if (node) node = countToSpan<nqi::kV>(node, steps.v, s->nsv, v, status);
+  if (!node) return -2;
+  Pair knots[6], N[K + 1][4];
+#pragma GCC unroll 6
+  for (int i = 0; i < 6; ++i)
+    knots[i] = Pair{*node[(i - 2) * steps.u].ku, *node[(i - 2) * steps.v].kv};
+  cubicBasis<K>(knots, Pair{u, v}, N);
+
+  Four sum[K + 1][K + 1] = {};
+#pragma GCC unroll 4
+  for (int i = 0; i < 4; ++i) {
+    Four row[K + 1] = {};
+#pragma GCC unroll 4
+    for (int j = 0; j < 4; ++j) {
+      const Four Q = load(node[i * steps.u + j * steps.v].crd);
+#pragma GCC unroll 3
+      for (int q = 0; q <= K; ++q) row[q] = addProduct(row[q], N[q][j][1], Q);
+    }
+#pragma GCC unroll 3
+    for (int p = 0; p <= K; ++p)
+#pragma GCC unroll 3
+      for (int q = 0; q <= K - p; ++q) sum[p][q] = addProduct(sum[p][q], N[p][i][0], row[q]);
+  }
+  for (int order = 0, i = 0; order <= K; ++order)
+    for (int q = 0; q <= order; ++q, ++i)
+      if (R[i])
+        for (int c = 0; c < 3; ++c) R[i][c] = sum[order - q][q][c];
+  return status;
+}
+
+// ---- Any surface
 
 const nq_surface* surfaceOf(const nq_ob* ob) {
   switch (nq_id_object(ob)) {
@@ -119,6 +221,9 @@ const nq_surface* surfaceOf(const nq_ob* ob) {
 template <int K>
 int evaluate(double u, double v, const nq_surface* s, Sides side, double* const* R) {
   if (!s || !s->first || !s->end) return -1;
+  if constexpr (K == 1 || K == 2)
+    if (const nqi::Steps steps(s); isPlainBicubic(s, steps) && side.u == 1 && side.v == 1)
+      if (const int status = evaluateBicubic<K>(s, steps, u, v, R); status != -2) return status;
   const int width = s->dim + (s->ratu || s->ratv);
   Scratch<4 * (K + 1) * (K + 1)> out((K + 1) * (K + 1) * width);
   const int status = partials(s, u, v, side, K, K, K, out);

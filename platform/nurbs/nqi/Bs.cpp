@@ -144,9 +144,9 @@ Bs load(const nq_spline* s) {
 void store(nq_spline* s, const Bs& b) {
   const size_t nodes = b.t.size(), width = b.stride();
   void* block = nullptr;
-  auto* node = storeAllocate<nq_cnd>(&block, nodes);
-  auto* crd = storeAllocate<double>(&block, b.points() * width);
-  auto* cell = storeAllocate<double>(&block, nodes);
+  double* crd;
+  auto* node = storeAllocate<nq_cnd>(&block, nodes, b.points() * width + nodes, &crd);
+  double* cell = crd + b.points() * width;
   for (size_t i = 0; i < nodes; ++i) {
     node[i].prev = i ? node + i - 1 : nullptr;
     node[i].next = i + 1 < nodes ? node + i + 1 : nullptr;

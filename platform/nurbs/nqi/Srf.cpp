@@ -79,12 +79,13 @@ Srf load(const nq_surface* s) {
 void store(nq_surface* s, const Srf& b) {
   const int rows = int(b.t[0].size()), columns = int(b.t[1].size()), width = b.stride();
   void* block = nullptr;
-  auto* nodes = storeAllocate<nq_snd>(&block, size_t(rows) * columns);
-  auto* crd = storeAllocate<double>(&block, size_t(b.points(0)) * b.points(1) * width);
-  double* cells[2];
+  const size_t numbers = size_t(b.points(0)) * b.points(1) * width;
+  double* crd;
+  auto* nodes =
+      storeAllocate<nq_snd>(&block, size_t(rows) * columns, numbers + rows + columns, &crd);
+  double* cells[2] = {crd + numbers, crd + numbers + rows};
   std::vector<double*> knots[2];
   for (int dir : {0, 1}) {
-    cells[dir] = storeAllocate<double>(&block, b.t[dir].size());
     for (double t : b.t[dir]) {
       if (knots[dir].empty() || t - *knots[dir].back() > NQ_tol_knot) {
         *cells[dir] = t;

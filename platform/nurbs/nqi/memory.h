@@ -26,11 +26,25 @@ T* create(int kind) {
 }
 
 // The chain of blocks behind `store` of a spline or surface.
+struct StoreBlock {
+  StoreBlock* next;
+  size_t bytes;
+};
 void* storeAllocate(void** store, size_t bytes);
 void storeRelease(void** store);
 template <class T>
 T* storeAllocate(void** store, size_t n) {
   return static_cast<T*>(storeAllocate(store, sizeof(T) * n));
+}
+
+// Everything that building a spline or surface needs, in one block: nodes, then numbers. One number
+// more than asked for is there, so that points can be read four values at a time.
+template <class Node>
+Node* storeAllocate(void** store, size_t nodes, size_t numbers, double** first) {
+  auto* node = static_cast<Node*>(
+      storeAllocate(store, sizeof(Node) * nodes + sizeof(double) * (numbers + 1)));
+  *first = reinterpret_cast<double*>(node + nodes);
+  return node;
 }
 
 // Room for doubles on the stack, on the heap when more than N are needed.

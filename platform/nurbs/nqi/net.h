@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "nq/nq_records.h"
+#include "nqi/memory.h"
 
 // Walking the nodes of a surface.
 
@@ -19,10 +20,27 @@ inline constexpr Direction kV{&nq_snd::nv, &nq_snd::pv, &nq_snd::kv};
 
 inline constexpr Direction kDirections[] = {kU, kV};
 
+// A surface that has had no knots inserted since it was built has its nodes in one grid: neighbours
+// are `step` nodes apart. With a step of 0 the links are followed. Walking by steps lets the
+// processor read several nodes at once.
+struct Steps {
+  ptrdiff_t u = 0, v = 0;
+  explicit Steps(const nq_surface* s) {
+    if (!s->store || static_cast<const StoreBlock*>(s->store)->next) return;
+    u = s->first->nu - s->first;
+    v = s->first->nv - s->first;
+  }
+};
+template <Direction D>
+const nq_snd* next(const nq_snd* node, ptrdiff_t step) {
+  return step ? node + step : node->*D.next;
+}
+
 // Goes from `node`, at the start of the domain, to the node where the span of t begins; null when
 // all n spans are empty. t is brought into the span, `status` becomes -1 outside the domain.
 template <Direction D>
-const nq_snd* findSpan(const nq_snd* node, int n, double& t, int side, int& status) {
+const nq_snd* findSpan(const nq_snd* node, ptrdiff_t step, int n, double& t, int side,
+                       int& status) {
   const double t0 = *(node->*D.kn);
   if (!(t >= t0)) {
     if (!(t >= t0 - NQ_tol_knot)) status = -1;
@@ -30,18 +48,17 @@ const nq_snd* findSpan(const nq_snd* node, int n, double& t, int side, int& stat
   }
   const double reach = side < 0 ? t - NQ_tol_knot : t + NQ_tol_knot;
   const nq_snd* found = nullptr;
-  double start = t0, end = t0;
-  double from = t0;
+  double start = t0, end = t0, from = t0;
   for (; n > 0; --n) {
-    const nq_snd* next = node->*D.next;
-    const double to = *(next->*D.kn);
+    const nq_snd* behind = next<D>(node, step);
+    const double to = *(behind->*D.kn);
     if (to > from) {
       if (found && (side < 0 ? from >= reach : from > reach)) break;
       found = node;
       start = from;
       end = to;
     }
-    node = next;
+    node = behind;
     from = to;
   }
   if (t > end) {
@@ -52,16 +69,17 @@ const nq_snd* findSpan(const nq_snd* node, int n, double& t, int side, int& stat
   return found;
 }
 
+// The 2 m knots that the span at `node` depends on.
 template <Direction D>
-void gatherKnots(const nq_snd* node, int m, double* knots) {
+void gatherKnots(const nq_snd* node, ptrdiff_t step, int m, double* knots) {
   const nq_snd* at = node;
   for (int i = m - 1; i >= 0; --i) {
     knots[i] = *(at->*D.kn);
-    if (at->*D.prev) at = at->*D.prev;
+    if (i) at = step ? at - step : at->*D.prev;
   }
   at = node;
   for (int i = m; i < 2 * m; ++i) {
-    at = at->*D.next;
+    at = next<D>(at, step);
     knots[i] = *(at->*D.kn);
   }
 }

@@ -1,0 +1,72 @@
+#include <GeomAdaptor_Surface.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <random>
+
+#include "nq/TestShapes.h"
+#include "tools/Compare.h"
+
+// Point and first derivatives of one bicubic surface, ours and the peer's.
+
+namespace {
+
+Handle(Geom_BSplineSurface) peerOf(const nq_surface* s) {
+  TColgp_Array2OfPnt points(1, s->nsu + s->degu, 1, s->nsv + s->degv);
+  int i = 1;
+  for (const nq_snd* row = s->first; row; row = row->nu, ++i) {
+    int j = 1;
+    for (const nq_snd* node = row; node; node = node->nv, ++j)
+      points(i, j) = gp_Pnt(node->crd[0], node->crd[1], node->crd[2]);
+  }
+  TColStd_Array1OfReal u(1, s->nsu + 1), v(1, s->nsv + 1);
+  TColStd_Array1OfInteger mu(1, s->nsu + 1), mv(1, s->nsv + 1);
+  const nq_snd* node = s->first;
+  for (i = 1; i <= s->nsu + 1; ++i, node = node->nu) u(i) = *node->ku, mu(i) = 1;
+  node = s->first;
+  for (i = 1; i <= s->nsv + 1; ++i, node = node->nv) v(i) = *node->kv, mv(i) = 1;
+  mu(1) = mu(s->nsu + 1) = mv(1) = mv(s->nsv + 1) = 4;
+  return new Geom_BSplineSurface(points, u, v, mu, mv, 3, 3);
+}
+
+}  // namespace
+
+int main() {
+  const shapes::Layout layout{3, 10, 1, 0, 0};
+  shapes::Surface s = shapes::surface(layout, layout);
+  double d[4];
+  nq_domain(s, d);
+  const GeomAdaptor_Surface peer(peerOf(s));
+
+  const int n = 300;
+  std::vector<std::array<double, 2>> grid, scattered;
+  std::mt19937 random(1);
+  for (int i = 0; i < n; ++i)
+    for (int j = 0; j < n; ++j) {
+      grid.push_back({d[0] + i * (d[2] - d[0]) / n, d[1] + j * (d[3] - d[1]) / n});
+      scattered.push_back({d[0] + random() / 4294967296.0 * (d[2] - d[0]),
+                           d[1] + random() / 4294967296.0 * (d[3] - d[1])});
+    }
+  const auto compare = [&](const char* name, const auto& uv) {
+    bench::compare(
+        name, 0.7,
+        [&] {
+          double P[3], Su[3], Sv[3], sum = 0;
+          for (const auto& [u, v] : uv) {
+            nq_eval2_1(u, v, s, P, Su, Sv);
+            sum += P[0] + Su[1] + Sv[2];
+          }
+          bench::keep(sum);
+        },
+        [&] {
+          gp_Pnt P;
+          gp_Vec Su, Sv;
+          double sum = 0;
+          for (const auto& [u, v] : uv) {
+            peer.D1(u, v, P, Su, Sv);
+            sum += P.X() + Su.Y() + Sv.Z();
+          }
+          bench::keep(sum);
+        });
+  };
+  compare("90,000 points and partials, in grid order", grid);
+  compare("90,000 points and partials, at random", scattered);
+}

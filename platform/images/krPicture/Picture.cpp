@@ -1,10 +1,12 @@
 #include "krPicture/Picture.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <memory>
 #include <new>
 
 #include "krPicture/Formats.h"
+#include "krPicture/Text.h"
 
 namespace krPicture {
 namespace {
@@ -79,26 +81,9 @@ bool save(const char16_t* name, const Picture& picture) {
   return std::fclose(file.release()) == 0 && written;
 }
 
-std::string systemPath(const char16_t* text) {
-  std::string path;
-  for (; *text; ++text) {
-    char32_t c = *text;
-    if (c >= 0xD800 && c < 0xDC00 && text[1] >= 0xDC00 && text[1] < 0xE000)
-      c = 0x10000 + ((c - 0xD800) << 10) + (*++text - 0xDC00);
-    if (c < 0x80)
-      path += c == '\\' ? '/' : static_cast<char>(c);
-    else if (c >= 0xDC80 && c <= 0xDCFF)
-      path += static_cast<char>(c & 0xFF);
-    else if (c < 0x800)
-      (path += static_cast<char>(0xC0 | c >> 6)) += static_cast<char>(0x80 | (c & 0x3F));
-    else {
-      if (c < 0x10000)
-        path += static_cast<char>(0xE0 | c >> 12);
-      else
-        (path += static_cast<char>(0xF0 | c >> 18)) += static_cast<char>(0x80 | (c >> 12 & 0x3F));
-      (path += static_cast<char>(0x80 | (c >> 6 & 0x3F))) += static_cast<char>(0x80 | (c & 0x3F));
-    }
-  }
+std::string systemPath(const char16_t* file) {
+  std::string path = toUtf8(file);
+  std::ranges::replace(path, '\\', '/');
   return path;
 }
 

@@ -26,8 +26,7 @@ bool load(const char16_t* file, Picture& picture);
 // Writes a PNG file, or for floats a Radiance file, which has no alpha.
 bool save(const char16_t* file, const Picture& picture);
 
-// The name as the system takes it: UTF-8 with "/". The code units 0xDC80 ... 0xDCFF stand for single
-// bytes of names that aren't UTF-8.
+// The name as the system takes it: UTF-8 (see Text.h) with "/".
 std::string systemPath(const char16_t* file);
 
 }  // namespace krPicture

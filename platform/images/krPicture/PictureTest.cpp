@@ -225,6 +225,7 @@ TEST_F(PictureFiles, DamagedFilesDoNoHarm) {
       std::string damaged = content;
       const std::size_t near = i % 2 ? damaged.size() : std::min<std::size_t>(damaged.size(), 64);
       for (int k = 0; k < 3; ++k) damaged[random() % near] = static_cast<char>(random());
+      std::filesystem::remove(file);  // overwriting one would wait for the disk
       std::ofstream(file, std::ios::binary) << damaged;
       Picture picture;
       load(file.u16string().c_str(), picture);

@@ -184,11 +184,17 @@ bool readTiff(Bytes file, Picture& picture, bool pixels) {
   const Tiff tiff = open(source);
   if (!tiff) return false;
   const Layout layout(tiff.get());
+  std::uint16_t compression = COMPRESSION_NONE;
+  TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_COMPRESSION, &compression);
+  const bool packsMore = compression == COMPRESSION_CCITTFAX3 ||
+                         compression == COMPRESSION_CCITTFAX4 || compression == COMPRESSION_LZMA ||
+                         compression == COMPRESSION_ZSTD || compression == COMPRESSION_WEBP;
   const bool plain = layout.isPlain();
   if (!setSize(picture, layout.width, layout.height, plain && layout.bits > 8,
                plain && layout.bits == 32))
     return false;
   if (!pixels) return true;
+  if (!packsMore && !canHold(file, picture)) return false;
   return plain ? readPlain(tiff.get(), layout, picture) : readConverted(tiff.get(), picture);
 }
 

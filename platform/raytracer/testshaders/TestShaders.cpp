@@ -171,13 +171,16 @@ class Sky final : public Simple<EnvironmentShader, Sky> {
  public:
   struct Values {
     Vec3f above{1, 1, 1}, below{1, 1, 1};
+    bool isLight = false;  // indirect light must not find it again
   } values;
   int declareParameters(ParameterDeclarator& d) override {
     d.beginDeclarations(this, kEnvironment);
     d.declareFloat3(this, "above", &values.above);
-    return d.declareFloat3(this, "below", &values.below);
+    d.declareFloat3(this, "below", &values.below);
+    return d.declareBool(this, "u_hasLightRepresentation", &values.isLight);
   }
   void shade(ShadingServices&, ShadingContext& c) const override {
+    if (c.rayKind == kIndirect && values.isLight) return;
     c.color = {c.rayDirection.z > 0 ? values.above : values.below,
                c.rayKind == kCamera ? 0.f : 1.f};
   }

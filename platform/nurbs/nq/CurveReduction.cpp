@@ -26,8 +26,8 @@ namespace {
 // Halves the worst span until the approximation holds tol; false when it takes more spans than
 // allowed. Empty spans and double knots of the source do not count.
 bool refit(const Bs& source, int deg, double tol, int most, Bs& result) {
+  if (!(source.start() < source.end())) return false;
   std::vector<KnotRun> runs = nqi::knotRuns(source);
-  if (runs.size() < 2) return false;
   for (KnotRun& run : runs) run.mult = 1;
   for (;;) {
     std::vector<double> gaps;

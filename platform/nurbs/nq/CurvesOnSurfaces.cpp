@@ -151,10 +151,11 @@ int evalImage(double t, void* data, double* P, double* T) {
 
 // Where the surface's second derivatives may jump, a cubic needs an end of its own.
 void addBreaks(const Bs& uv, const nqi::Srf& s, int dir, std::vector<double>& breaks) {
-  const double D[2] = {dir == 0 ? 1.0 : 0.0, dir == 1 ? 1.0 : 0.0};
+  std::vector<double> D(uv.dim);
+  D[dir] = 1;
   for (const nqi::KnotRun& run : nqi::knotRuns(s.along(dir))) {
     if (run.mult + 1 < s.deg[dir]) continue;
-    const std::vector<double> found = nqi::crossings(uv, D, run.t);
+    const std::vector<double> found = nqi::crossings(uv, D.data(), run.t);
     breaks.insert(breaks.end(), found.begin(), found.end());
   }
 }

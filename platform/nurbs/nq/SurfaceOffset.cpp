@@ -71,7 +71,10 @@ bool refine(Axis& axis, const std::vector<double>& gaps, double tol) {
 
 nq_surface* nq_srf_offset(const nq_surface* s, double d, double tol, int, int* err) {
   if (err) *err = 1;
-  if (!s || !s->first || s->dim != 3 || !std::isfinite(d)) return nullptr;
+  double domain[4];
+  if (nq_domain(s, domain) != 0 || s->dim != 3 || !std::isfinite(d) ||
+      !(domain[0] < domain[2] && domain[1] < domain[3]))
+    return nullptr;
   if (!(tol > 0)) tol = NQ_tol_dist;
   const auto point = [&](double u, double v, double* P) {
     double N[3];

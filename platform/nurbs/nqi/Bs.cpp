@@ -261,6 +261,7 @@ std::vector<KnotRun> knotRuns(const Bs& b, double eps) {
     else
       runs.push_back({b.knot(i), 1});
   }
+  if (runs.size() < 2) runs.push_back(runs[0]);  // an interval without length still has two ends
   runs.front().t = b.start();
   runs.back().t = b.end();
   return runs;
@@ -425,7 +426,6 @@ bool moveEnd(Bs& b, double t, bool atEnd) {
 
 void bezier(Bs& b) {
   std::vector<KnotRun> runs = knotRuns(b);
-  if (runs.size() < 2) return;
   for (KnotRun& run : runs) run.mult = b.deg;
   b = reknot(b, runs);
 }

@@ -267,6 +267,7 @@ void registerAgents() {
   registerAgent(u"FacesOnlyAgent", new FacesOnlyAgent);
   registerAgent(u"DrawAgent", new DrawAgent);
   registerPickAgents();
+  ObjModel::Factory().AddObject(StyleGraphs::Symbolize(), new StyleGraph);
 }
 
 }  // namespace QVR::Devices

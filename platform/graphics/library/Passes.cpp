@@ -1,5 +1,9 @@
+#include <algorithm>
+#include <cstring>
+
 #include "platform/graphics/fragments/Inputs.h"
 #include "platform/graphics/library/Builder.h"
+#include "platform/graphics/library/ImageLight.h"
 #include "platform/graphics/library/Library.h"
 #include "platform/graphics/scripts/NativePass.h"
 
@@ -101,6 +105,75 @@ class ToneMappingPass : public NativePass {
   AutoPtr<TextureInstance> mSource;
 };
 
+// Filters an environment picture for matt and for more or less glossy surfaces.
+class ImageLightPass : public ScriptFragment {
+ public:
+  ImageLightPass() {
+    Name(Intern(u"IBLImageGeneratorFragment"));
+    const auto add = [&](const char16_t* name, AParameter::EType type) -> InParameter& {
+      AddInput(new InParameter(this, Intern(name), type, 0));
+      return *Input(Intern(name));
+    };
+    add(u"latLong", AParameter::kTexture2D);
+    add(u"Cube", AParameter::kTextureCube);
+    add(u"MinShininess", AParameter::kFloat).AsFloat(1);
+    add(u"MaxShininess", AParameter::kFloat).AsFloat(256);
+    add(u"ShininessCount", AParameter::kInt).AsInt(8);
+    add(u"Dimension", AParameter::kInt);
+    add(u"UseMRT", AParameter::kBool);
+    AddOutput(new OutParameter(this, Intern(u"GlossyVolumeMap"), AParameter::kTexture3D, 0));
+    AddOutput(new OutParameter(this, Intern(u"DiffuseMap"), AParameter::kTexture2D, 0));
+  }
+  ImageLightPass(const ImageLightPass& other) : ScriptFragment(other) {}
+  IClone* Clone() override { return new ImageLightPass(*this); }
+
+ protected:
+  bool Run(ScriptInterpreter& interpreter) override {
+    const auto value = [&](const char16_t* name) -> AParameter& {
+      return valueOf(*Input(Intern(name)));
+    };
+    const TextureInstance* given = value(u"latLong").AsTexture();
+    if (!given) given = value(u"Cube").AsTexture();
+    auto* environment = given ? dynamic_cast<ASimpleTexture*>(given->TheTexture()) : nullptr;
+    if (!environment || environment->Format() != kFormatRGBA32F) return false;
+    const LightPicture light = reducedLight(*environment);
+
+    constexpr int kGlossyWidth = 128, kGlossyHeight = 64, kDiffuseWidth = 64, kDiffuseHeight = 32;
+    const int count = std::clamp(value(u"ShininessCount").AsInt(), 1, 64);
+    const float least = std::max(value(u"MinShininess").AsFloat(), 0.01f);
+    const float most = std::max(value(u"MaxShininess").AsFloat(), least);
+    const AutoPtr<ASimpleTexture> glossy(new ASimpleTexture({.width = kGlossyWidth,
+                                                             .height = kGlossyHeight,
+                                                             .depth = count,
+                                                             .format = kFormatRGBA32F,
+                                                             .kind = ASimpleTexture::kVolume}));
+    unsigned char* out = glossy->Pixels(0);
+    for (int i = 0; i < count; ++i) {
+      const float power = least * std::pow(most / least, count > 1 ? float(i) / (count - 1) : 0);
+      out = Put(glossyLight(light, power, kGlossyWidth, kGlossyHeight), out);
+    }
+    const AutoPtr<ASimpleTexture> diffuse(new ASimpleTexture(
+        {.width = kDiffuseWidth, .height = kDiffuseHeight, .format = kFormatRGBA32F}));
+    Put(diffuseLight(light, kDiffuseWidth, kDiffuseHeight), diffuse->Pixels(0));
+
+    TextureCache& cache = *interpreter.DrawContext()->VirtualDevice()->Caches()->Textures();
+    for (int i = 0; i < 2; ++i) {
+      const AutoPtr<ASimpleTexture>& made = i ? diffuse : glossy;
+      made->Name(UniqueStringTable::CreateUniqueName(Output(i)->Name()->String()));
+      cache.Add(made);
+      Output(i)->AsTexture(new TextureInstance(made));
+    }
+    return true;
+  }
+
+ private:
+  static unsigned char* Put(const LightPicture& picture, unsigned char* out) {
+    const std::size_t size = picture.pixels.size() * sizeof(float);
+    std::memcpy(out, picture.pixels.data(), size);
+    return out + size;
+  }
+};
+
 }  // namespace
 }  // namespace QVR::Graphics
 
@@ -110,6 +183,7 @@ void registerPasses() {
   ObjModel::Factory().AddObject(new Graphics::ClearPass);
   Graphics::registerToneCurve();
   ObjModel::Factory().AddObject(new Graphics::ToneMappingPass);
+  ObjModel::Factory().AddObject(new Graphics::ImageLightPass);
 }
 
 }  // namespace QVR::Devices

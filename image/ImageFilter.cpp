@@ -1,7 +1,7 @@
 #include "image/ImageFilter.h"
 
 #include <cmath>
-#include <numeric>
+#include <memory>
 #include <vector>
 
 #include "krLinear/tolerances.h"
@@ -16,14 +16,14 @@ using Sum = std::conditional_t<std::is_same_v<C, unsigned char>, unsigned, doubl
 
 constexpr double kOrdinary = 1 << 30;
 
-// Larger and undefined samples would never leave a running sum again: they count as 0 here and are
-// added afterwards, by `addStrays`.
+// Larger and undefined samples, strays, would never leave a running sum again: they count as 0 at
+// first and are added afterwards, by `addStrays`.
 template <class C>
-Sum<C> ordinary(C c) {
-  if constexpr (std::is_same_v<C, unsigned char>)
-    return c;
-  else
-    return std::abs(double(c)) <= kOrdinary ? double(c) : 0;
+std::vector<C> withoutStrays(const C* in, std::int64_t n) {
+  std::vector<C> clean(in, in + n);
+  for (C& c : clean)
+    if (!(std::abs(double(c)) <= kOrdinary)) c = C(0);
+  return clean;
 }
 
 struct Boxes {
@@ -80,11 +80,20 @@ void addStrays(const C* in, C* out, int n, std::ptrdiff_t stride, const Boxes& b
 }
 
 template <class C>
-bool hasStrays(const C* in, std::int64_t n) {
+bool hasStrays(const C* in, int n) {
   if constexpr (std::is_same_v<C, unsigned char>) return false;
   bool found = false;
-  for (std::int64_t i = 0; i < n; ++i) found |= !(std::abs(float(in[i])) <= float(kOrdinary));
+  for (int i = 0; i < n; ++i) found |= !(std::abs(float(in[i])) <= float(kOrdinary));
   return found;
+}
+
+// upTo[i]: the sum of each channel before pixel i.
+template <int channels, class C>
+void sumUp(const C* in, Sum<C>* upTo, int n) {
+  Sum<C> sum[channels] = {};
+  for (int i = 0; i < n; ++i, in += channels, upTo += channels)
+    for (int c = 0; c < channels; ++c) upTo[c] = sum[c], sum[c] += Sum<C>(in[c]);
+  std::copy_n(sum, channels, upTo);
 }
 
 // A row of n pixels with the given number of channels. The sum of a box is the difference of two
@@ -94,10 +103,14 @@ void blurRow(const C* in, C* out, int n, int channels, const Boxes& boxes,
              std::vector<Sum<C>>& work) {
   const int length = n * channels;
   work.resize(2 * std::size_t(length) + channels);
-  Sum<C>* upTo = work.data();  // upTo[i]: of all before pixel i
+  Sum<C>* upTo = work.data();
   Sum<C>* sums = upTo + length + channels;
-  std::fill_n(upTo, channels, 0);
-  for (int i = 0; i < length; ++i) upTo[i + channels] = upTo[i] + ordinary(in[i]);
+  const bool strays = hasStrays(in, length);
+  std::vector<C> clean;
+  if (strays) clean = withoutStrays(in, length);
+  (channels == 1   ? sumUp<1, C>
+   : channels == 3 ? sumUp<3, C>
+                   : sumUp<4, C>)(strays ? clean.data() : in, upTo, n);
 
   const auto atEnd = [&](int begin, int end) {
     for (int x = begin; x < end; ++x) {
@@ -127,37 +140,36 @@ void blurRow(const C* in, C* out, int n, int channels, const Boxes& boxes,
                 ((from[2][i] - from[6][i]) + (from[3][i] - from[7][i]));
     divide(sums, out + first, count, boxes.count(widest, n));
   }
-  if (hasStrays(in, length))
+  if (strays)
     for (int c = 0; c < channels; ++c) addStrays(in + c, out + c, n, channels, boxes);
 }
 
-// All columns at once, one running sum for each component of a row.
-template <class C>
-void blurColumns(const C* in, C* out, int length, int n, const Boxes& boxes) {
+// All columns at once, one running sum for each component of a row. row(y) gives a row of the input
+// and is asked for each in order before it is asked for an earlier one again.
+template <class C, class Row>
+void blurColumns(Row row, C* out, int length, int n, const Boxes& boxes) {
   std::vector<Sum<C>> sums(length);
-  const auto row = [&](std::int64_t y) { return in + y * length; };
-  for (const int r : boxes.reach)
-    for (int y = 0; y < std::min(r, n); ++y)
-      for (int i = 0; i < length; ++i) sums[i] += ordinary(row(y)[i]);
-
-  for (int y = 0; y < n; ++y) {
-    for (const int r : boxes.reach) {
-      const std::int64_t enters = y + std::int64_t(r), leaves = y - std::int64_t(r) - 1;
-      if (enters < n && leaves >= 0) {
-        const C *a = row(enters), *b = row(leaves);
-        for (int i = 0; i < length; ++i) sums[i] += ordinary(a[i]) - ordinary(b[i]);
-      } else if (enters < n) {
-        const C* a = row(enters);
-        for (int i = 0; i < length; ++i) sums[i] += ordinary(a[i]);
-      } else if (leaves >= 0) {
-        const C* b = row(leaves);
-        for (int i = 0; i < length; ++i) sums[i] -= ordinary(b[i]);
-      }
-    }
-    divide(sums.data(), out + std::int64_t(y) * length, length, boxes.count(y, n));
+  const std::vector<C> none(length, C(0));
+  Sum<C>* sum = sums.data();
+  for (int y = 0; y < std::min(boxes.reach[3], n); ++y) {
+    const C* in = row(y);
+    const int times = boxes.boxesWith(y + 1);
+    for (int i = 0; i < length; ++i) sum[i] += Sum<C>(in[i]) * Sum<C>(times);
   }
-  if (hasStrays(in, std::int64_t(length) * n))
-    for (int i = 0; i < length; ++i) addStrays(in + i, out + i, n, length, boxes);
+  for (int y = 0; y < n; ++y) {
+    const C *enters[4], *leaves[4];
+    for (int k = 3; k >= 0; --k) {
+      const std::int64_t below = y + std::int64_t(boxes.reach[k]);
+      const std::int64_t above = y - std::int64_t(boxes.reach[k]) - 1;
+      enters[k] = below < n ? row(int(below)) : none.data();
+      leaves[k] = above >= 0 ? row(int(above)) : none.data();
+    }
+    for (int i = 0; i < length; ++i) {
+      const auto change = [&](int k) { return Sum<C>(enters[k][i]) - Sum<C>(leaves[k][i]); };
+      sum[i] += (change(0) + change(1)) + (change(2) + change(3));
+    }
+    divide(sum, out + std::int64_t(y) * length, length, boxes.count(y, n));
+  }
 }
 
 // On an axis that wraps: the mean of the samples at the ends of the four boxes.
@@ -205,18 +217,46 @@ void blurColumnsAround(const C* in, C* out, int length, int n, const Boxes& boxe
 }
 
 template <class C>
-void blur(const void* src, void* between, void* dst, int width, int height, int channels,
-          const Boxes& boxes, bool wrapX, bool wrapY) {
-  const C* in = static_cast<const C*>(src);
-  C* rows = static_cast<C*>(between);
-  std::vector<Sum<C>> work;
+void blur(const C* in, C* out, int width, int height, int channels, const Boxes& boxes, bool wrapX,
+          bool wrapY) {
   const int length = width * channels;
-  for (int y = 0; y < height; ++y)
-    (wrapX ? blurRowAround<C> : blurRow<C>)(in + std::int64_t(y) * length,
-                                            rows + std::int64_t(y) * length, width, channels, boxes,
-                                            work);
-  (wrapY ? blurColumnsAround<C> : blurColumns<C>)(rows, static_cast<C*>(dst), length, height,
-                                                  boxes);
+  std::vector<Sum<C>> work;
+  const auto blurRowInto = [&](int y, C* to) {
+    (wrapX ? blurRowAround<C> : blurRow<C>)(in + std::int64_t(y) * length, to, width, channels,
+                                            boxes, work);
+  };
+
+  // The columns' boxes reach over few rows as a rule: these are kept, each in the place of the one
+  // that no box needs any more.
+  const std::int64_t kept = 2 * std::int64_t(boxes.reach[3]) + 2;
+  bool strays = false;
+  if (!wrapY && kept < height) {
+    const auto rows = std::make_unique_for_overwrite<C[]>(kept * length);
+    int made = 0;
+    const auto row = [&](int y) {
+      C* at = rows.get() + y % kept * length;
+      if (y == made) {
+        blurRowInto(made++, at);
+        strays |= hasStrays(at, length);
+      }
+      return at;
+    };
+    blurColumns<C>(row, out, length, height, boxes);
+    if (!strays) return;
+  }
+
+  const std::int64_t total = std::int64_t(length) * height;
+  const auto rows = std::make_unique_for_overwrite<C[]>(total);
+  for (int y = 0; y < height; ++y) blurRowInto(y, rows.get() + std::int64_t(y) * length);
+  if (wrapY) return blurColumnsAround<C>(rows.get(), out, length, height, boxes);
+  std::vector<C> clean;
+  for (int y = 0; y < height; ++y) strays |= hasStrays(&rows[std::int64_t(y) * length], length);
+  if (strays) clean = withoutStrays(rows.get(), total);
+  const C* from = strays ? clean.data() : rows.get();
+  blurColumns<C>([&](int y) { return from + std::int64_t(y) * length; }, out, length, height,
+                 boxes);
+  if (strays)
+    for (int i = 0; i < length; ++i) addStrays(&rows[i], out + i, height, length, boxes);
 }
 
 }  // namespace
@@ -231,9 +271,9 @@ void imageBlur(const Image& src, Image& dst, int radius, bool wrapX, bool wrapY)
         std::conditional_t<kIsOneOf<T, unsigned char, Byte4>, unsigned char,
                            std::conditional_t<std::is_same_v<T, FloatPixel4<half>>, half, float>>;
     if constexpr (kIsOneOf<T, unsigned char, Byte4, FloatPixel4<half>, float, FloatPixel3<float>>) {
-      TypedImage<T> between(src.xSize(), src.ySize());
-      blur<C>(src.data(), between.data(), dst.data(), src.xSize(), src.ySize(),
-              int(sizeof(T) / sizeof(C)), Boxes(radius), wrapX, wrapY);
+      const kr::Reference<Image> copy(&src == &dst ? src.clone() : nullptr);
+      blur<C>(static_cast<const C*>(copy ? copy->data() : src.data()), static_cast<C*>(dst.data()),
+              src.xSize(), src.ySize(), int(sizeof(T) / sizeof(C)), Boxes(radius), wrapX, wrapY);
     }
   });
 }
@@ -261,22 +301,56 @@ struct Place {
   }
 };
 
-unsigned char blendBytes(int a, int b, int c, int d, float tx, float ty) {
-  const int top = int(float(a) * (1 - tx)) + int(float(b) * tx);
-  const int bottom = int(float(c) * (1 - tx)) + int(float(d) * tx);
-  return toByte(int(float(top) * (1 - ty)) + int(float(bottom) * ty));
+// Between two neighbours in a row, then between what two rows gave. Bytes are cut to whole numbers
+// at each step.
+template <class T>
+auto blendAcross(const T& a, const T& b, float share) {
+  if constexpr (std::is_same_v<T, Byte4>) {
+    const float rest = 1 - share;
+    const auto mix = [&](int x, int y) { return int(float(x) * rest) + int(float(y) * share); };
+    return Int4(mix(a.r, b.r), mix(a.g, b.g), mix(a.b, b.b), mix(a.a, b.a));
+  } else if constexpr (std::is_same_v<T, FloatPixel4<half>>) {
+    return b * float(half(share)) + a * float(half(1 - share));
+  } else {
+    return b * share + a * (1 - share);
+  }
+}
+template <class T, class Row>
+T blendDown(const Row& upper, const Row& lower, float share) {
+  if constexpr (std::is_same_v<T, Byte4>) {
+    const Int4 a = upper * (1 - share), b = lower * share;
+    return {std::min(a.r + b.r, 255), std::min(a.g + b.g, 255), std::min(a.b + b.b, 255),
+            std::min(a.a + b.a, 255)};
+  } else {
+    return upper * (1 - share) + lower * share;
+  }
 }
 
-// Between a, b in the upper and c, d in the lower row.
-template <class T>
-T blend(const T& a, const T& b, const T& c, const T& d, float tx, float ty) {
-  if constexpr (std::is_same_v<T, Byte4>) {
-    return {blendBytes(a.r, b.r, c.r, d.r, tx, ty), blendBytes(a.g, b.g, c.g, d.g, tx, ty),
-            blendBytes(a.b, b.b, c.b, d.b, tx, ty), blendBytes(a.a, b.a, c.a, d.a, tx, ty)};
+// Whole rows at once. Colours of three floats are read and written as four, which is faster; the
+// fourth belongs to the next pixel, so `from` must not be the last row and `to` has room for one
+// more.
+using Float4Vector [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
+
+void blendRowAcross(const FloatPixel3<float>* from, const std::vector<Place>& columns,
+                    FloatPixel3<float>* to) {
+  for (const Place& column : columns) {
+    const auto at = [&](int x) { return *reinterpret_cast<const Float4Vector*>(from + x); };
+    *reinterpret_cast<Float4Vector*>(to++) =
+        at(column.second) * column.share + at(column.first) * (1 - column.share);
+  }
+}
+
+template <class T, class Row>
+void blendRowDown(const Row* upper, const Row* lower, float share, T* to, int width) {
+  if constexpr (kIsOneOf<T, float, FloatPixel3<float>, FloatPixel4<float>>) {
+    const float *a = reinterpret_cast<const float*>(upper),
+                *b = reinterpret_cast<const float*>(lower);
+    float* out = reinterpret_cast<float*>(to);
+    const float rest = 1 - share;
+    for (std::int64_t i = 0, n = width * std::int64_t(sizeof(T) / sizeof(float)); i < n; ++i)
+      out[i] = a[i] * rest + b[i] * share;
   } else {
-    float left = 1 - tx, right = tx;
-    if constexpr (std::is_same_v<T, FloatPixel4<half>>) left = half(left), right = half(right);
-    return (b * right + a * left) * (1 - ty) + (d * right + c * left) * ty;
+    for (int x = 0; x < width; ++x) to[x] = blendDown<T>(upper[x], lower[x], share);
   }
 }
 
@@ -302,15 +376,41 @@ Image* resize(const Image& src, int width, int height, bool bilinear) {
         columns.emplace_back((float(i) + 0.5f) * xStep, src.xSize());
         src.frame(columns.back().second, unused);
       }
+
+      // The two source rows last blended: most serve more than one row of the result.
+      using Row = std::vector<decltype(blendAcross(T(), T(), 0))>;
+      Row rows[2] = {Row(width + 1), Row(width + 1)};
+      int sources[2] = {-1, -1};
+      const auto blended = [&](int y, int keep) -> const Row& {
+        for (int i = 0; i < 2; ++i)
+          if (sources[i] == y) return rows[i];
+        const int i = sources[0] == keep ? 1 : 0;
+        sources[i] = y;
+        const T* from = &typed.pixel(0, y);
+        if constexpr (std::is_same_v<T, FloatPixel3<float>>) {
+          if (y + 1 < src.ySize()) {
+            blendRowAcross(from, columns, rows[i].data());
+            return rows[i];
+          }
+        }
+        for (int x = 0; x < width; ++x)
+          rows[i][x] =
+              blendAcross(from[columns[x].first], from[columns[x].second], columns[x].share);
+        return rows[i];
+      };
+
       for (int j = 0; j < height; ++j) {
-        Place row((float(j) + 0.5f) * yStep, src.ySize());
-        src.frame(unused = 0, row.second);
-        const T *upper = &typed.pixel(0, row.first), *lower = &typed.pixel(0, row.second);
+        Place place((float(j) + 0.5f) * yStep, src.ySize());
+        src.frame(unused = 0, place.second);
         T* to = &out->pixel(0, j);
-        for (const Place& column : columns)
-          *to++ = bilinear ? blend(upper[column.first], upper[column.second], lower[column.first],
-                                   lower[column.second], column.share, row.share)
-                           : upper[column.first];
+        if (!bilinear) {
+          const T* from = &typed.pixel(0, place.first);
+          for (int x = 0; x < width; ++x) to[x] = from[columns[x].first];
+          continue;
+        }
+        const auto* upper = blended(place.first, place.second).data();
+        const auto* lower = blended(place.second, place.first).data();
+        blendRowDown(upper, lower, place.share, to, width);
       }
     }
   });
@@ -341,9 +441,11 @@ T sample(const TypedImage<T>& image, const CrossMap* cross, float u, float v) {
     }
     return image.pixel(x, y);
   };
-  return blend(image.pixel(column.first, row.first), neighbour(column.second, row.first),
-               neighbour(column.first, row.second), neighbour(column.second, row.second),
-               column.share, row.share);
+  return blendDown<T>(blendAcross(image.pixel(column.first, row.first),
+                                  neighbour(column.second, row.first), column.share),
+                      blendAcross(neighbour(column.first, row.second),
+                                  neighbour(column.second, row.second), column.share),
+                      row.share);
 }
 
 }  // namespace

@@ -585,7 +585,7 @@ bool TopoMesh::mergeVertices(TopoMeshEdge e, TopoMeshEdge f) {
   const auto canMerge = [&](int v, int w) {
     return v == w || (findEdge(v, w) < 0 && findEdge(w, v) < 0);
   };
-  if (!canMerge(x, x2) || !canMerge(y, y2)) return false;
+  if ((x == y) != (x2 == y2) || !canMerge(x, x2) || !canMerge(y, y2)) return false;
   for (const auto& [to, from] : {std::pair(x, x2), std::pair(y, y2)}) {
     if (from == to) continue;
     moveAll(from, to);

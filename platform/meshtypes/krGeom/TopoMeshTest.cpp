@@ -137,7 +137,9 @@ void addGrid(TopoMesh& mesh, int size, Kind kind) {
 
 class RandomEditor {
  public:
-  RandomEditor(TopoMesh& mesh, int seed) : m_mesh(mesh), m_random(seed) {}
+  // With `keepsShape` it only makes edits that neither open nor close the surface.
+  RandomEditor(TopoMesh& mesh, int seed, bool keepsShape = false)
+      : m_mesh(mesh), m_random(seed), m_numEdits(keepsShape ? 10 : 16) {}
 
   // Makes one edit and returns its name; `refused` when it says that it did nothing.
   const char* step(bool& refused) {
@@ -147,22 +149,35 @@ class RandomEditor {
     TopoMeshEdge across = e;  // some corner of the face
     for (int i = m_random() % f.numVertices(); i > 0; --i) across = across.next();
     refused = false;
-    // A large mesh only shrinks.
-    switch (m_random() % (m_mesh.numFaces() > 150 ? 7 : 16)) {
+    const int edit = m_random() % m_numEdits;
+    switch (m_mesh.numFaces() > 150 ? edit % 5 : edit) {  // a large mesh only shrinks
       case 0:
         return refused = !m_mesh.contractEdge(e), "contractEdge";
       case 1:
         return refused = !m_mesh.deleteEdge(e), "deleteEdge";
-      case 2:
-        return m_random() % 4 ? "nothing" : (m_mesh.deleteFace(f), "deleteFace");
-      case 3: {
+      case 2: {
         const int before = m_mesh.numVertices();
         m_mesh.deleteVertex(e.firstVertex());
         return refused = m_mesh.numVertices() == before, "deleteVertex";
       }
-      case 4:
+      case 3:
         return refused = !m_mesh.swapEdge(e), "swapEdge";
+      case 4:
+        return m_mesh = TopoMesh(m_mesh), "copy";
       case 5:
+        return m_mesh.subdivideEdge(e, p), "subdivideEdge";
+      case 6:
+      case 7:
+        return m_mesh.subdivideFace(f, p), "subdivideFace at a point";
+      case 8:
+        refused = !m_mesh.subdivideFace(f, e.firstVertex(), across.firstVertex());
+        return "subdivideFace";
+      case 9:
+        m_mesh.subdivideFace(f, e.firstVertex(), across.firstVertex(), {p, p, p});
+        return "subdivideFace with a chain";
+      case 10:
+        return m_random() % 4 ? "nothing" : (m_mesh.deleteFace(f), "deleteFace");
+      case 11:
         for (const TopoMeshEdge a : {e, e.next()}) {
           TopoMeshBoundaryIterator boundary(a);
           const TopoMeshEdge b = m_random() % 2 ? boundary.nextEdge() : other;
@@ -171,20 +186,6 @@ class RandomEditor {
           }
         }
         return "nothing";
-      case 6:
-        m_mesh = TopoMesh(m_mesh);
-        return "copy";
-      case 7:
-        return m_mesh.subdivideEdge(e, p), "subdivideEdge";
-      case 8:
-      case 9:
-        return m_mesh.subdivideFace(f, p), "subdivideFace at a point";
-      case 10:
-        refused = !m_mesh.subdivideFace(f, e.firstVertex(), across.firstVertex());
-        return "subdivideFace";
-      case 11:
-        m_mesh.subdivideFace(f, e.firstVertex(), across.firstVertex(), {p, p, p});
-        return "subdivideFace with a chain";
       case 12:
         return m_mesh.splitEdge(e), "splitEdge";
       case 13:
@@ -206,6 +207,7 @@ class RandomEditor {
 
   TopoMesh& m_mesh;
   std::mt19937 m_random;
+  const int m_numEdits;
 };
 
 TEST(TopoMesh, StaysSoundInLongRandomEditing) {
@@ -226,6 +228,43 @@ TEST(TopoMesh, StaysSoundInLongRandomEditing) {
           ASSERT_EQ(linksOf(mesh), before) << edit;
         }
       }
+    }
+  }
+}
+
+// Vertices - edges + faces, and how many edges lie on a boundary or run the way of their twins.
+std::pair<int, int> shapeOf(const TopoMesh& mesh) {
+  int euler = mesh.numFaces() - mesh.numEdges() / 2, faults = 0;
+  for (TopoMeshVertex v = mesh.firstVertex(); v; v = v.next()) euler += bool(v.edge());
+  for (TopoMeshEdge e = mesh.firstEdge(); e; e = e.nextEdge()) {
+    faults += e.twin().firstVertex() != e.secondVertex();
+  }
+  return {euler, faults};
+}
+
+void addTetrahedron(TopoMesh& mesh) {
+  const Vertices v = addVertices(mesh, 4);
+  for (int i = 0; i < 3; ++i) mesh.allocTriangle(v[0], v[1 + i], v[1 + (i + 1) % 3]);
+  mesh.allocTriangle(v[1], v[3], v[2]);
+  linkTwins(mesh);
+}
+
+TEST(TopoMesh, SpheresAndToriStayWhatTheyAre) {
+  for (int seed = 0; seed < 6; ++seed) {
+    TopoMesh mesh;
+    const bool isTorus = seed % 2;
+    if (isTorus)
+      addGrid(mesh, 6, kClosed);
+    else
+      addTetrahedron(mesh);
+    const std::pair expected(isTorus ? 0 : 2, 0);
+    ASSERT_EQ(shapeOf(mesh), expected);
+    RandomEditor editor(mesh, seed, true);
+    for (int step = 0; step < 700; ++step) {
+      bool refused;
+      const char* edit = editor.step(refused);
+      ASSERT_EQ(faultIn(mesh), "") << edit;
+      ASSERT_EQ(shapeOf(mesh), expected) << edit << ", seed " << seed << ", step " << step;
     }
   }
 }
@@ -424,6 +463,15 @@ TEST(TopoMesh, OpensAndClosesASeam) {
   EXPECT_EQ(in.secondVertex().point(), kept);
   EXPECT_EQ(in.twin(), inTwin);
   EXPECT_FALSE(mesh.mergeVertices(edge(1, 2), edge(2, 5))) << "1 and 5 are neighbours";
+  EXPECT_EQ(faultIn(mesh), "");
+}
+
+TEST(TopoMesh, ALoopEdgeClosesNoSeam) {
+  TopoMesh mesh;
+  const Vertices v = addVertices(mesh, 5);
+  const TopoMeshEdge e = mesh.allocTriangle(v[0], v[1], v[2]).edge();
+  const TopoMeshEdge loop = mesh.allocTriangle(v[3], v[3], v[4]).edge();
+  EXPECT_FALSE(mesh.mergeVertices(e, loop)) << "one vertex cannot go into two";
   EXPECT_EQ(faultIn(mesh), "");
 }
 

@@ -129,53 +129,57 @@ bool initializeReflectance(const char* path, krUtil::Progress* progress) {
 
 void finalizeReflectance() { sRotations.reset(); }
 
+namespace {
+
+// Sums of eight at a time, or each would wait for the last.
+double dot(const double* a, const double* b, int n) {
+  double sums[8] = {};
+  int i = 0;
+  for (; i + 8 <= n; i += 8)
+    for (int k = 0; k < 8; ++k) sums[k] += a[i + k] * b[i + k];
+  for (; i < n; ++i) sums[0] += a[i] * b[i];
+  return ((sums[0] + sums[1]) + (sums[2] + sums[3])) + ((sums[4] + sums[5]) + (sums[6] + sums[7]));
+}
+
+}  // namespace
+
 // First every row against cosines and sines, then those sums against the polar functions.
 void computeLightCoeffs(const TypedImage<FloatPixel3<float>>& image, LightCoefficients& light) {
   const int width = image.xSize();
   if (image.ySize() != kRows || width < 1 || light.order != kBands - 1) return;
   checkpoint(nullptr);
   const Tables& table = tables();
-  std::vector<double> cosine(std::size_t(kBands) * width), sine(cosine.size());
+  std::vector<double> waves(std::size_t(2) * kBands * width);  // cosine and sine of each order
   for (int k = 0; k < width; ++k) {
     const double phi = 2 * std::numbers::pi * k / width;
-    cosine[k] = std::cos(phi), sine[k] = std::sin(phi);
-  }
-  const std::vector<double> cos1(cosine.begin(), cosine.begin() + width),
-      sin1(sine.begin(), sine.begin() + width);
-  for (int m = 0; m < kBands; ++m)
-    for (int k = 0; k < width; ++k) {
-      const std::size_t turn = std::size_t(m) * k % width;
-      cosine[std::size_t(m) * width + k] = cos1[turn],
-                                      sine[std::size_t(m) * width + k] = sin1[turn];
+    const double cosine = std::cos(phi), sine = std::sin(phi);
+    double c = 1, s = 0;
+    for (int m = 0; m < kBands; ++m) {
+      waves[std::size_t(2 * m) * width + k] = c, waves[std::size_t(2 * m + 1) * width + k] = s;
+      const double next = c * cosine - s * sine;
+      s = s * cosine + c * sine, c = next;
     }
+  }
 
-  std::fill(light.coefficients.begin(), light.coefficients.end(), Double3(0));
+  double rows[3][2 * kBands][kRows];
   std::vector<double> row(width);
   for (int t = 0; t < kRows; ++t) {
     const double weight = kStep * (2 * std::numbers::pi / width) * table.sinTheta[t];
-    for (double Double3::*channel : {&Double3::r, &Double3::g, &Double3::b}) {
-      const int c = channel == &Double3::r ? 0 : channel == &Double3::g ? 1 : 2;
-      const float* from = &image.pixel(0, t).r + c;
-      for (int k = 0; k < width; ++k) row[k] = from[3 * k];
-      for (int m = 0; m < kBands; ++m) {
-        const double *cosM = &cosine[std::size_t(m) * width], *sinM = &sine[std::size_t(m) * width];
-        double cosSum[8] = {}, sinSum[8] = {};  // side by side, or each would wait for the last
-        int k = 0;
-        for (; k + 8 <= width; k += 8)
-          for (int i = 0; i < 8; ++i)
-            cosSum[i] += row[k + i] * cosM[k + i], sinSum[i] += row[k + i] * sinM[k + i];
-        for (; k < width; ++k) cosSum[0] += row[k] * cosM[k], sinSum[0] += row[k] * sinM[k];
-        double re = 0, im = 0;
-        for (int i = 0; i < 8; ++i) re += cosSum[i], im += sinSum[i];
-        re *= weight * (m ? kSqrt2 : 1), im *= weight * kSqrt2;
-        for (int l = m; l < kBands; ++l) {
-          const double polar = table.legendre[l][m][t];
-          light(l, m).*channel += polar * re;
-          if (m) light(l, -m).*channel += polar * im;
-        }
-      }
+    const float* from = &image.pixel(0, t).r;
+    for (int c = 0; c < 3; ++c) {
+      for (int k = 0; k < width; ++k) row[k] = from[3 * k + c] * weight;
+      for (int wave = 0; wave < 2 * kBands; ++wave)
+        rows[c][wave][t] = dot(row.data(), &waves[std::size_t(wave) * width], width);
     }
   }
+  for (int l = 0; l < kBands; ++l)
+    for (int m = -l; m <= l; ++m) {
+      const int order = std::abs(m), wave = 2 * order + (m < 0);
+      const double* polar = table.legendre[l][order];
+      light(l, m) = Double3(dot(polar, rows[0][wave], kRows), dot(polar, rows[1][wave], kRows),
+                            dot(polar, rows[2][wave], kRows)) *
+                    (m ? kSqrt2 : 1);
+    }
   checkpoint("lighting coeffs");
 }
 

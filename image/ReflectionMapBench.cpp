@@ -1,11 +1,10 @@
-#include "image/ReflectionMap.h"
-
 #include <libsharp/sharp_cxx.h>
 #include <omp.h>
 
 #include <complex>
 #include <vector>
 
+#include "image/ReflectionMap.h"
 #include "tools/Compare.h"
 
 using namespace krImage;

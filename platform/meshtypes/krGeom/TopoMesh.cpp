@@ -259,11 +259,9 @@ void TopoMesh::setPoint(TopoMeshVertex vertex, const krLinear::Point& point) {
   if (has(vertex)) m_vertices[vertex.index()].point = point;
 }
 
+// corner(i) is the index of a vertex.
 template <class Corner>
 TopoMeshFace TopoMesh::newLoop(int n, const Corner& corner) {
-  for (int i = 0; i < n; ++i) {
-    if (!has(corner(i))) return {};
-  }
   const int face = newFace(), first = m_edges.size(), last = first + n - 1;
   m_faces[face].edge = first;
   m_edges.resize(first + n);
@@ -273,25 +271,30 @@ TopoMeshFace TopoMesh::newLoop(int n, const Corner& corner) {
     m_edges[e].next = e == last ? first : e + 1;
     m_rest[e].prev = e == first ? last : e - 1;
     m_rest[e].face = face;
-    enlist(e, corner(i).index());
+    enlist(e, corner(i));
   }
   return {this, face};
 }
 
 TopoMeshFace TopoMesh::allocTriangle(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
-  const TopoMeshVertex corners[] = {a, b, c};
+  if (!has(a) || !has(b) || !has(c)) return {};
+  const int corners[] = {a.index(), b.index(), c.index()};
   return newLoop(3, [&](int i) { return corners[i]; });
 }
 
 TopoMeshFace TopoMesh::allocQuad(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c,
                                  TopoMeshVertex d) {
-  const TopoMeshVertex corners[] = {a, b, c, d};
+  if (!has(a) || !has(b) || !has(c) || !has(d)) return {};
+  const int corners[] = {a.index(), b.index(), c.index(), d.index()};
   return newLoop(4, [&](int i) { return corners[i]; });
 }
 
 TopoMeshFace TopoMesh::allocFace(const kr::vector<TopoMeshVertex>& vertices) {
   if (vertices.size() < 3) return {};
-  return newLoop(vertices.size(), [&](int i) { return vertices[i]; });
+  for (const TopoMeshVertex& v : vertices) {
+    if (!has(v)) return {};
+  }
+  return newLoop(vertices.size(), [&](int i) { return vertices[i].index(); });
 }
 
 void TopoMesh::setTwins(TopoMeshEdge e, TopoMeshEdge f) {

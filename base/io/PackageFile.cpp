@@ -309,7 +309,11 @@ Error ioPackageFile::addEntry(const krOS::Filename& file, const IString& name, b
   entry->m_compressed = compress;
   entry->m_offset = m_output->tell();
 
-  if (compress) m_output = std::make_unique<io::CompressionOutput>(m_status, std::move(m_output));
+  if (compress) {
+    if (!m_compressor) m_compressor = std::make_unique<io::CompressionOutput>(m_status, nullptr);
+    m_compressor->below = std::move(m_output);
+    m_output.swap(m_compressor);
+  }
   char buffer[1 << 16];
   std::int64_t n = sizeof buffer;
   while (n == sizeof buffer && m_status == 0) {
@@ -322,7 +326,8 @@ Error ioPackageFile::addEntry(const krOS::Filename& file, const IString& name, b
   const Error readError(1, "cannot read %S: %S", file.getPath(), krOS::getLastWin32ErrorMessage());
   if (compress) {
     m_output->finish();
-    m_output = std::move(m_output->below);
+    m_output.swap(m_compressor);
+    m_output = std::move(m_compressor->below);
   }
   if (n < 0) return readError;
   if (m_status != 0) return failure("cannot write the package file");

@@ -74,8 +74,9 @@ class ioPackageFile {
   kr::vector<std::unique_ptr<Entry>> m_entries;  // also replaced ones, to keep their addresses
   kr::unordered_map<krString::CString, const Entry*> m_byName;
 
-  int m_status = 0;                           // of the output
-  std::unique_ptr<io::OutputLayer> m_output;  // from the first addition on
+  int m_status = 0;                               // of the output
+  std::unique_ptr<io::OutputLayer> m_compressor;  // put above the output for compressed entries
+  std::unique_ptr<io::OutputLayer> m_output;      // from the first addition on
   kr::vector<std::unique_ptr<Entry>> m_added;
   std::int64_t m_soundSize = 0;  // of the file, without what was added
 };

@@ -16,7 +16,8 @@ namespace {
 constexpr int kChecksumBlock = 64 * 1024;
 constexpr int kCompressionBlock = 256 * 1024;
 
-int level() { return Z_DEFAULT_COMPRESSION; }
+constexpr int kGzip = 15 + 16;  // its checksum is tested faster than that of zlib's own format
+constexpr int kLevel = 4;  // meshes get as small as at the default level, in a third of the time
 
 bool readNumber(InputLayer& from, std::uint32_t& number) {
   int bytes;
@@ -97,7 +98,9 @@ FileInput::FileInput(int& status, krOS::Descriptor file, std::int64_t begin, std
       m_file(std::move(file)),
       m_begin(begin),
       m_size(size),
-      m_buffer(new char[kBufferSize]) {}
+      m_bufferSize(
+          static_cast<int>(size < 0 ? kBufferSize : std::min<std::int64_t>(size, kBufferSize))),
+      m_buffer(new char[m_bufferSize]) {}
 
 std::int64_t FileInput::readFile(char* data, std::int64_t count) {
   if (m_size >= 0) count = std::min(count, m_size - m_position);
@@ -110,7 +113,7 @@ std::int64_t FileInput::readFile(char* data, std::int64_t count) {
 
 bool FileInput::fill() {
   m_next = m_buffer.get();
-  m_end = m_next + readFile(m_buffer.get(), kBufferSize);
+  m_end = m_next + readFile(m_buffer.get(), m_bufferSize);
   return m_next != m_end;
 }
 
@@ -163,9 +166,18 @@ bool BlockInput::fill() {
   Header header;
   if (!readHeader(header)) return false;
   m_headerRead = false;
-  if (readBlock(header)) return true;
-  m_next = m_end = nullptr;
-  return false;
+  m_next = readBlock(header, nullptr);
+  m_end = m_next ? m_next + header.count : nullptr;
+  m_ended = !m_next;
+  return m_next;
+}
+
+std::int64_t BlockInput::readDirectly(char* data, std::int64_t count) {
+  Header header;
+  if (!readHeader(header) || header.count > count) return 0;
+  m_headerRead = false;
+  m_ended = !readBlock(header, data);
+  return m_ended ? 0 : header.count;
 }
 
 std::int64_t BlockInput::skipDirectly(std::int64_t count) {
@@ -183,56 +195,50 @@ void BlockInput::leave() {
   if (!m_ended) fail(Status::kEndOfData);
 }
 
-ChecksumInput::ChecksumInput(int& status, std::unique_ptr<InputLayer> below)
-    : BlockInput(status, std::move(below)), m_buffer(new char[kChecksumBlock]) {}
-
 bool ChecksumInput::isValid(Header header) const { return header.count <= kChecksumBlock; }
 
-bool ChecksumInput::readBlock(Header header) {
-  m_next = below->take(header.count);
-  if (!m_next) {
-    m_next = m_buffer.get();
-    if (below->read(m_buffer.get(), header.count) != header.count) return false;
+const char* ChecksumInput::readBlock(Header header, char* to) {
+  const char* data = to ? nullptr : below->take(header.count);
+  if (!data) {
+    if (!to) to = ownPlace(header.count);
+    if (below->read(to, header.count) != header.count) return nullptr;
+    data = to;
   }
-  m_end = m_next + header.count;
-  if (checksum(m_next, header.count) == header.second) return true;
+  if (checksum(data, header.count) == header.second) return data;
   fail(badStatus());
-  return false;
+  return nullptr;
 }
 
 CompressionInput::CompressionInput(int& status, std::unique_ptr<InputLayer> below)
-    : BlockInput(status, std::move(below)),
-      m_buffer(new char[kCompressionBlock]),
-      m_packed(new char[kCompressionBlock]) {
-  if (inflateInit(&m_zlib) != Z_OK) throw std::bad_alloc();
+    : BlockInput(status, std::move(below)) {
+  if (inflateInit2(&m_zlib, kGzip) != Z_OK) throw std::bad_alloc();
 }
 
 bool CompressionInput::isValid(Header header) const {
   return header.count <= kCompressionBlock && header.second >= 1 && header.second <= header.count;
 }
 
-bool CompressionInput::readBlock(Header header) {
+const char* CompressionInput::readBlock(Header header, char* to) {
   const char* stored = below->take(header.second);
   if (!stored) {
-    stored = m_packed.get();
-    if (below->read(m_packed.get(), header.second) != header.second) return false;
+    m_packed.clear();
+    stored = m_packed.extend(header.second);
+    if (below->read(m_packed.data(), header.second) != header.second) return nullptr;
   }
   if (header.second == header.count) {
-    m_next = stored;
-  } else {
-    m_next = m_buffer.get();
-    inflateReset(&m_zlib);
-    m_zlib.next_in = bytes(stored);
-    m_zlib.avail_in = header.second;
-    m_zlib.next_out = bytes(m_next);
-    m_zlib.avail_out = header.count;
-    if (inflate(&m_zlib, Z_FINISH) != Z_STREAM_END || m_zlib.avail_in || m_zlib.avail_out) {
-      fail(badStatus());
-      return false;
-    }
+    if (to) std::memcpy(to, stored, header.count);
+    return to ? to : stored;
   }
-  m_end = m_next + header.count;
-  return true;
+  if (!to) to = ownPlace(header.count);
+  inflateReset(&m_zlib);
+  m_zlib.next_in = bytes(stored);
+  m_zlib.avail_in = header.second;
+  m_zlib.next_out = bytes(to);
+  m_zlib.avail_out = header.count;
+  if (inflate(&m_zlib, Z_FINISH) == Z_STREAM_END && !m_zlib.avail_in && !m_zlib.avail_out)
+    return to;
+  fail(badStatus());
+  return nullptr;
 }
 
 OutputLayer::OutputLayer(int& status, std::unique_ptr<OutputLayer> below, int blockSize)
@@ -270,10 +276,15 @@ void OutputLayer::flush() {
 
 void OutputLayer::finish() { writeBuffer(); }
 
+void OutputLayer::failBySystem() {
+  const bool isFull = errno == ENOSPC || errno == EDQUOT || errno == EFBIG;
+  fail(isFull ? Status::kDiskFull : Status::kIOError);
+}
+
 void FileOutput::writeBlock(const char* data, std::int64_t count) {
   m_position += count;
   if (m_status != 0 || m_file.write(data, count) == static_cast<std::size_t>(count)) return;
-  fail(errno == ENOSPC || errno == EDQUOT ? Status::kDiskFull : Status::kIOError);
+  failBySystem();
 }
 
 bool FileOutput::seek(std::int64_t position) {
@@ -292,8 +303,7 @@ bool FileOutput::truncate(std::int64_t size) {
 
 void FileOutput::finish() {
   writeBuffer();
-  if (!m_file.close())
-    fail(errno == ENOSPC || errno == EDQUOT ? Status::kDiskFull : Status::kIOError);
+  if (!m_file.close()) failBySystem();
 }
 
 ChecksumOutput::ChecksumOutput(int& status, std::unique_ptr<OutputLayer> below)
@@ -313,7 +323,9 @@ void ChecksumOutput::finish() {
 CompressionOutput::CompressionOutput(int& status, std::unique_ptr<OutputLayer> below)
     : OutputLayer(status, std::move(below), kCompressionBlock),
       m_packed(new char[kCompressionBlock]) {
-  if (deflateInit(&m_zlib, level()) != Z_OK) throw std::bad_alloc();
+  constexpr int kMemoryLevel = 8;  // the usual one
+  if (deflateInit2(&m_zlib, kLevel, Z_DEFLATED, kGzip, kMemoryLevel, Z_DEFAULT_STRATEGY) != Z_OK)
+    throw std::bad_alloc();
 }
 
 void CompressionOutput::writeBlock(const char* data, std::int64_t count) {

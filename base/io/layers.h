@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "io/BufferedStream.h"
+#include "io/Bytes.h"
 #include "krOS/descriptor.h"
 
 // What buffered streams and package files are put together from: each layer reads from, or writes
@@ -69,6 +70,7 @@ class FileInput : public InputLayer {
 
   krOS::Descriptor m_file;
   const std::int64_t m_begin, m_size;
+  const int m_bufferSize;
   std::int64_t m_position = 0;  // of m_end
   std::unique_ptr<char[]> m_buffer;
 };
@@ -84,31 +86,39 @@ class BlockInput : public InputLayer {
   struct Header {
     std::uint32_t count, second;
   };
-  bool readHeader(Header& header);           // false at the end or after a failure
   virtual bool isValid(Header) const = 0;    // whether counts are in range
   virtual int storedSize(Header) const = 0;  // bytes that follow in the layer below
   virtual Status badStatus() const = 0;
-  std::int64_t skipDirectly(std::int64_t count) override;
-  bool fill() override;
-  virtual bool readBlock(Header header) = 0;  // into m_next, m_end
+  // Reads a block to the given place or, for null, to any place that is good until the next one.
+  // Null if it is damaged or cut short.
+  virtual const char* readBlock(Header header, char* to) = 0;
+
+  char* ownPlace(std::size_t count) {
+    m_block.clear();
+    return m_block.extend(count);
+  }
 
  private:
+  bool fill() override;
+  std::int64_t readDirectly(char* data, std::int64_t count) override;
+  std::int64_t skipDirectly(std::int64_t count) override;
+  bool readHeader(Header& header);  // false at the end or after a failure
+
   Header m_header{};
-  bool m_headerRead = false;
+  bool m_headerRead = false;  // but not yet its block
   bool m_ended = false;
+  Bytes m_block;
 };
 
 class ChecksumInput : public BlockInput {
  public:
-  ChecksumInput(int& status, std::unique_ptr<InputLayer> below);
+  using BlockInput::BlockInput;
 
  private:
   bool isValid(Header header) const override;
   int storedSize(Header header) const override { return static_cast<int>(header.count); }
   Status badStatus() const override { return Status::kBadChecksum; }
-  bool readBlock(Header header) override;
-
-  std::unique_ptr<char[]> m_buffer;
+  const char* readBlock(Header header, char* to) override;
 };
 
 class CompressionInput : public BlockInput {
@@ -120,9 +130,9 @@ class CompressionInput : public BlockInput {
   bool isValid(Header header) const override;
   int storedSize(Header header) const override { return static_cast<int>(header.second); }
   Status badStatus() const override { return Status::kBadCompression; }
-  bool readBlock(Header header) override;
+  const char* readBlock(Header header, char* to) override;
 
-  std::unique_ptr<char[]> m_buffer, m_packed;
+  Bytes m_packed;
   z_stream m_zlib{};
 };
 
@@ -149,6 +159,7 @@ class OutputLayer {
   void fail(Status status) {
     if (m_status == 0) m_status = status;
   }
+  void failBySystem();  // a write or close that failed with errno
 
   int& m_status;
   int m_used = 0;  // of the buffer

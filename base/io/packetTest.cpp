@@ -331,6 +331,18 @@ TEST_F(PacketTest, LeavesOutPacketsOfUnknownTypes) {
   EXPECT_EQ(read([](ioReadContext&) { FAIL(); }), 0);
 }
 
+TEST_F(PacketTest, UnknownTypesEndTheRead) {
+  write(1, [](ioWriteContext& to) {
+    onePacket(to);
+    to.startPacket("unused", nullptr);
+    to.endPacket();
+    onePacket(to);
+  });
+  int packets = 0;
+  EXPECT_EQ(read([&](ioReadContext&) { ++packets; }), ioContext::kCorrupt);
+  EXPECT_EQ(packets, 1);
+}
+
 // Two packets, read with every value tested that comes without a failure.
 void twoPackets(ioWriteContext& to) {
   onePacket(to);

@@ -2,21 +2,23 @@
 
 #include <algorithm>
 #include <memory>
-
-#include "krThread/Thread.h"
+#include <thread>
 
 namespace krThread {
 
 namespace {
 
-enum State { kIdle, kCalled, kWorking, kQuit };
+constexpr int kOnePlace = 1 << 16;
 
-// Looks for some microseconds before it sleeps, so that short jobs in a row need no system calls.
+// Looks for a while before it sleeps, so that short jobs in a row need no system calls.
 int waitWhile(const std::atomic<int>& state, int value) {
-  for (int i = 0; i < 500; ++i) {
+  for (int i = 0; i < 200; ++i) {
     const int now = state.load(std::memory_order_acquire);
     if (now != value) return now;
-    __builtin_ia32_pause();
+    if (i < 100)
+      for (int k = 0; k < 8; ++k) __builtin_ia32_pause();  // each look slows the writer down
+    else
+      std::this_thread::yield();
   }
   state.wait(value, std::memory_order_acquire);
   return state.load(std::memory_order_acquire);
@@ -24,73 +26,57 @@ int waitWhile(const std::atomic<int>& state, int value) {
 
 }  // namespace
 
-// Worker and caller pass the state to and fro: idle, called, working, idle.
-struct alignas(64) PoolImpl::Worker {
-  std::atomic<int> state = kIdle;
-  int index;
-  PoolImpl* crew;
-  std::unique_ptr<Thread> thread;
-
-  void set(State next) {
-    state.store(next, std::memory_order_release);
-    state.notify_one();
-  }
-};
-
-PoolImpl::PoolImpl(int numWorkers) : m_workers(new Worker[numWorkers]) {
+PoolImpl::PoolImpl(int numWorkers) {
   for (int i = 0; i < numWorkers; ++i) {
-    Worker& worker = m_workers[i];
-    worker.index = i + 1;
-    worker.crew = this;
-    worker.thread = std::make_unique<Thread>(work, &worker);
-    const krUtil::Error error = worker.thread->start();
+    auto thread =
+        std::make_unique<Thread>([](void* crew) { static_cast<PoolImpl*>(crew)->work(); }, this);
+    const krUtil::Error error = thread->start();
     if (error.num() != 0) {
       stop();
       throw error;
     }
-    ++m_numWorkers;
+    m_threads.append(thread.release());
   }
 }
 
 PoolImpl::~PoolImpl() { stop(); }
 
 void PoolImpl::stop() {
-  for (int i = 0; i < m_numWorkers; ++i) m_workers[i].set(kQuit);
-  for (int i = 0; i < m_numWorkers; ++i) m_workers[i].thread->wait();
-  delete[] m_workers;
+  m_quit = true;
+  ++m_jobNumber;
+  m_jobNumber.notify_all();
+  for (Thread* thread : m_threads) {
+    thread->wait();
+    delete thread;
+  }
 }
 
-void PoolImpl::work(void* argument) {
-  Worker& worker = *static_cast<Worker*>(argument);
-  for (;;) {
-    int state = waitWhile(worker.state, kIdle);
-    if (state == kQuit) return;
-    if (state != kCalled || !worker.state.compare_exchange_strong(state, kWorking)) continue;
-    const PoolImpl& crew = *worker.crew;
-    crew.m_job(crew.m_argument, worker.index, crew.m_numWorkers);
-    worker.set(kIdle);
+void PoolImpl::work() {
+  for (int seen = 0;;) {
+    seen = waitWhile(m_jobNumber, seen);
+    if (m_quit) return;
+    int gate = m_gate.load(std::memory_order_relaxed);
+    while (gate >= kOnePlace &&
+           !m_gate.compare_exchange_weak(gate, gate - kOnePlace + 1, std::memory_order_acquire)) {
+    }
+    if (gate < kOnePlace) continue;
+    m_job(m_argument, gate / kOnePlace);
+    if (m_gate.fetch_sub(1, std::memory_order_release) == 1) m_gate.notify_one();
   }
 }
 
 void PoolImpl::run(Job job, void* argument, int count) {
+  if (count == 0) return;
   m_job = job;
   m_argument = argument;
-  m_count = count;
-  for (int i = 0; i < count; ++i) m_workers[i].set(kCalled);
+  m_gate.store(count * kOnePlace, std::memory_order_release);
+  m_jobNumber.fetch_add(1, std::memory_order_release);
+  m_jobNumber.notify_all();
 }
 
-void PoolImpl::join() {
-  for (int i = 0; i < m_count; ++i)
-    for (int state; (state = m_workers[i].state.load(std::memory_order_acquire)) != kIdle;)
-      waitWhile(m_workers[i].state, state);
-}
-
-void PoolImpl::recall() {
-  for (int i = 0; i < m_count; ++i) {
-    int state = kCalled;
-    m_workers[i].state.compare_exchange_strong(state, kIdle);
-  }
-  join();
+void PoolImpl::finish() {
+  int gate = m_gate.fetch_and(kOnePlace - 1, std::memory_order_acquire) % kOnePlace;
+  while (gate != 0) gate = waitWhile(m_gate, gate);
 }
 
 namespace {
@@ -113,26 +99,18 @@ class Session {
   const bool m_taken;
 };
 
-// Calls `join` also when the caller's own share throws: the workers use its variables.
-template <class Work, class Join>
-void runThenJoin(Work work, Join join) {
-  struct Joiner {
-    Join& join;
-    ~Joiner() { join(); }
-  } joiner{join};
-  work();
+// Runs share(0) here and share(index) on other threads, until all have returned. They wait for
+// the others also when the caller's own share throws, since they use its variables.
+template <class Share>
+void runOnCrew(PoolImpl& crew, int others, const Share& share) {
+  struct Run {
+    PoolImpl& crew;
+    ~Run() { crew.finish(); }
+  } run{crew};
+  crew.run([](void* work, int index) { (*static_cast<const Share*>(work))(index); },
+           const_cast<Share*>(&share), others);
+  share(0);
 }
-
-struct ChunkRun {
-  krUtil::ThreadedChunkAlg& algorithm;
-  const int numChunks, numThreads;
-  std::atomic<int> next = 0;
-
-  void work(int thread) {
-    for (int chunk; (chunk = next.fetch_add(1, std::memory_order_relaxed)) < numChunks;)
-      algorithm.executeChunk(chunk, thread, numThreads);
-  }
-};
 
 }  // namespace
 
@@ -152,30 +130,32 @@ void Pool::release() {
   if (get() == getSingleThreadedPool()) install(this);
 }
 
-// The caller is thread 0, the workers up to the last but one are the others.
+// Whoever is free takes the next part, so that nobody waits for a thread that is slow to wake up.
 void Pool::execute(krUtil::ThreadedAlg& algorithm) {
   const Session session(*this);
   if (!session) return getSingleThreadedPool()->execute(algorithm);
-  algorithm.initialize(numThreads());
-  m_crew->run(
-      [](void* argument, int thread, int numThreads) {
-        static_cast<krUtil::ThreadedAlg*>(argument)->execute(thread, numThreads);
-      },
-      &algorithm, numThreads() - 1);
-  runThenJoin([&] { algorithm.execute(0, numThreads()); }, [&] { m_crew->join(); });
+  const int n = numThreads();
+  std::atomic<int> next = 1;
+  algorithm.initialize(n);
+  runOnCrew(*m_crew, n - 1, [&](int index) {
+    if (index == 0) algorithm.execute(0, n);
+    for (int part; (part = next.fetch_add(1, std::memory_order_relaxed)) < n;)
+      algorithm.execute(part, n);
+  });
   algorithm.finalize();
 }
 
-// Chunks go to whoever asks next. Workers that wake up too late are not waited for.
 void Pool::execute(krUtil::ThreadedChunkAlg& algorithm) {
   const Session session(*this);
   if (!session) return getSingleThreadedPool()->execute(algorithm);
-  algorithm.initialize(numThreads());
-  ChunkRun run{algorithm, algorithm.getNumChunks(), numThreads()};
-  m_crew->run(
-      [](void* argument, int thread, int) { static_cast<ChunkRun*>(argument)->work(thread); }, &run,
-      std::clamp(run.numChunks - 1, 0, run.numThreads - 1));
-  runThenJoin([&] { run.work(0); }, [&] { m_crew->recall(); });
+  const int n = numThreads();
+  std::atomic<int> next = 0;
+  algorithm.initialize(n);
+  const int numChunks = algorithm.getNumChunks();
+  runOnCrew(*m_crew, std::clamp(numChunks - 1, 0, n - 1), [&](int index) {
+    for (int chunk; (chunk = next.fetch_add(1, std::memory_order_relaxed)) < numChunks;)
+      algorithm.executeChunk(chunk, index, n);
+  });
   algorithm.finalize();
 }
 

@@ -148,8 +148,10 @@ void TaskQueue::Impl::process() {
     if (cancelled()) node->cancelled = true;
     if (expand(node) || node->state == kExecuted) continue;
     m_local.takeFront();
-    if (node->state == kReady) handOver(node);
-    if (node->state == kDone) finish(node);
+    if (node->state == kReady)
+      handOver(node);
+    else if (node->state == kDone)
+      finish(node);
   }
 }
 
@@ -248,7 +250,7 @@ void TaskQueue::Impl::acquire() {
   m_crewTaken = true;
   m_pool->acquire();
   m_pool->getPoolImpl()->run(
-      [](void* queue, int index, int) { static_cast<Impl*>(queue)->work(index - 1); }, this,
+      [](void* queue, int index) { static_cast<Impl*>(queue)->work(index - 1); }, this,
       m_numThreads);
 }
 
@@ -277,7 +279,7 @@ void TaskQueue::Impl::release() {
     m_stop = true;
     m_work.broadcast();
     lock.unlock();
-    m_pool->getPoolImpl()->join();
+    m_pool->getPoolImpl()->finish();
     m_pool->getPoolImpl()->giveBack();
     m_pool->release();
     m_stop = false;

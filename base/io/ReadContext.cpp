@@ -27,11 +27,14 @@ bool ioReadContext::reusePacketFile() {
 }
 
 void ioReadContext::readFile(ioClientReadContext& client) {
+  struct End {  // also after an exception
+    ioReadContext& context;
+    ~End() { context.dropPending(); }
+  } end{*this};
   if (!std::exchange(m_headerRead, false)) fail(kFailed);
   if (good() && readTypes())
     while (readPacket(client)) {
     }
-  dropPending();
 }
 
 bool ioReadContext::readTypes() {

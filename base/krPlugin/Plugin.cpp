@@ -48,6 +48,7 @@ Plugin::Plugin(const IString& path) : m_path(path) {
 
 Plugin::~Plugin() {
   m_destroySignal.send(this);
+  if (m_uninitialize) m_uninitialize();
   if (m_library) dlclose(m_library);
 }
 
@@ -58,11 +59,6 @@ void* Plugin::getSymbol(const IString& name) const {
 PluginProxy::PluginProxy(const IString& path) : Plugin(path) {
   if (const auto name = find<const char*()>(*this, u"getPluginProxyName"))
     m_proxyFor.assign(name(), krString::kMultibyte);
-}
-
-PluginProxy::~PluginProxy() {
-  if (!m_main) return;
-  if (const auto end = find<void()>(*m_main, u"uninitializePlugin")) end();
 }
 
 kr::Reference<Plugin> PluginProxy::getMainPlugin() {
@@ -89,6 +85,7 @@ kr::Reference<Plugin> PluginProxy::getMainPlugin() {
     m_error.format("%S: the plug-in could not start", path);
     return nullptr;
   }
+  plugin->m_uninitialize = find<void()>(*plugin, u"uninitializePlugin");
   m_main = plugin;
   return m_main;
 }

@@ -24,8 +24,11 @@ class Plugin : public kr::ReferenceCount {
   krString::IString m_error;
 
  private:
+  friend class PluginProxy;
+
   const krString::IString m_path;
   void* m_library = nullptr;
+  void (*m_uninitialize)() = nullptr;
   krRTB::SignalArg<Plugin*> m_destroySignal;
 };
 
@@ -39,7 +42,6 @@ class Plugin : public kr::ReferenceCount {
 class PluginProxy : public Plugin {
  public:
   explicit PluginProxy(const krString::IString& path);
-  ~PluginProxy() override;
 
   kr::Reference<Plugin> getMainPlugin();  // null on failure; the next call tries again
   const krString::IString& getProxyFor() const { return m_proxyFor; }

@@ -1,8 +1,10 @@
 #include "krRegistry/Hive.h"
 
 #include <fcntl.h>
+#include <pwd.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -107,7 +109,9 @@ char16_t lower(char16_t c) { return c >= u'A' && c <= u'Z' ? c + 32 : c; }
 IString folder() {
   IString base;
   if (!krOS::GetEnv(u"XDG_CONFIG_HOME", base) || !Filename(base).isAbsolute()) {
-    krOS::GetEnv(u"HOME", base);
+    if (!krOS::GetEnv(u"HOME", base) || base.isEmpty())
+      if (const passwd* const user = getpwuid(getuid()))
+        base.assign(user->pw_dir, krString::kMultibyte);
     base = Filename::join(base, u".config");
   }
   mkdir(krOS::systemPath(base).asChar(), 0700);

@@ -27,7 +27,8 @@ class ThreadedAlgBase {
   std::atomic<bool> m_cancelled = false;
 };
 
-// An algorithm that runs once on each thread of a pool.
+// An algorithm in as many parts as the pool has threads. They run at once, or one after the other
+// where threads are short, so they must not wait for each other.
 class ThreadedAlg : public ThreadedAlgBase {
  public:
   virtual ~ThreadedAlg() = default;

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "kr/vector.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+// Who touches whom in the triangles of a mesh. All indices of the triangles must be those of
+// vertices; triangles that name one twice are let pass.
+namespace krGeom {
+
+void meshAdjTris(const CompactMesh& mesh, MeshAdjTris& out);
+
+// In the order in which the vertex's triangles name them. A vertex of a manifold mesh lies on the
+// boundary just when it has more of them than triangles.
+void meshAdjVertices(const CompactMesh& mesh, const MeshAdjTris& adjacency, MeshAdjVertices& out);
+
+// Edge after edge from the first corner on, ascending at each: all triangles with the same edge,
+// whichever way it runs there. Two triangles that share two edges name each other twice.
+void meshTriAdjTris(const CompactMesh& mesh, MeshTriAdjTris& out);
+
+// Another triangle, the lowest, that holds both ends of an edge of `triangle`, and the corner at
+// which the second of them stands there. Without one the corner is -1 and adjTri keeps its value.
+bool getSharedEdgeAdjacentTriangle(const int& triangle, int edge, const MeshTriangle* triangles,
+                                   const MeshAdjTris& adjacency, int& adjTri, int& adjCorner);
+
+// Puts a vertex's triangles into the order in which they lie around it, against their winding,
+// from the first one on. An open fan comes out whole if that one is its end.
+void sortAdjTris(int vertex, int numTris, const int* tris, const MeshTriangle* triangles,
+                 kr::vector<int>& out);
+
+}  // namespace krGeom

@@ -1,0 +1,170 @@
+#include "geometry/mesh/MeshBoundary.h"
+
+#include "kr/unordered_map.h"
+
+namespace krGeom {
+namespace {
+
+// Follows boundary edges. A region is told by two functions: whether it holds a triangle, and
+// whether a vertex may lie on its boundary.
+template <class Holds, class MayBound>
+class LoopTracer {
+ public:
+  LoopTracer(const CompactMesh& mesh, const MeshAdjTris& adjacency, Holds holds, MayBound mayBound)
+      : m_triangles(mesh.getTriangles()),
+        m_adjacency(adjacency),
+        m_holds(holds),
+        m_mayBound(mayBound),
+        m_used(3 * mesh.getNumTriangles()),
+        m_place(mesh.getNumVertices()) {}
+
+  void traceFrom(int vertex) {
+    if (!m_mayBound(vertex)) return;
+    const int* tris = m_adjacency.triIndices(vertex);
+    for (int i = 0; i < m_adjacency.numTris(vertex); ++i) {
+      const Edge edge{tris[i], cornerOf(vertex, tris[i])};
+      if (m_holds(edge.triangle) && isBoundary(edge) && !isUsed(edge)) trace(edge);
+    }
+  }
+
+  void getLoops(MeshBoundaries& out) {
+    MeshSequence loops(m_loops);
+    out.getSequence().swap(loops);
+  }
+
+ private:
+  struct Edge {  // of a triangle, from a corner to the next one
+    int triangle, corner;
+  };
+
+  int cornerOf(int vertex, int triangle) const {
+    const MeshTriangle& t = m_triangles[triangle];
+    return t[0] == vertex ? 0 : t[1] == vertex ? 1 : 2;
+  }
+  int start(Edge e) const { return m_triangles[e.triangle][e.corner]; }
+  int end(Edge e) const { return m_triangles[e.triangle][(e.corner + 1) % 3]; }
+  bool isUsed(Edge e) const { return m_used.isBitSet(3 * e.triangle + e.corner); }
+
+  // The region's edge that runs back from the end of e to its start; its triangle is -1 if there
+  // is none.
+  Edge opposite(Edge e) const {
+    const int from = end(e), to = start(e);
+    const int* tris = m_adjacency.triIndices(from);
+    for (int i = 0; i < m_adjacency.numTris(from); ++i) {
+      const Edge other{tris[i], cornerOf(from, tris[i])};
+      if (end(other) == to && m_holds(other.triangle)) return other;
+    }
+    return {-1, 0};
+  }
+  bool isBoundary(Edge e) const { return m_mayBound(end(e)) && opposite(e).triangle < 0; }
+
+  // Turns around the end of e, through the triangles there, to the next boundary edge.
+  Edge next(Edge e) const {
+    const int pivot = end(e);
+    e.corner = (e.corner + 1) % 3;
+    for (int i = 0; i < m_adjacency.numTris(pivot); ++i) {
+      const Edge other = opposite(e);
+      if (other.triangle < 0) return e;
+      e = {other.triangle, (other.corner + 1) % 3};
+    }
+    return {-1, 0};  // a circle that the start is no part of; only where the mesh is no surface
+  }
+
+  void trace(Edge e) {
+    while (e.triangle >= 0 && !isUsed(e)) {
+      const int vertex = start(e);
+      if (m_place[vertex]) cutLoop(m_place[vertex] - 1);
+      m_path.append(vertex);
+      m_place[vertex] = m_path.size();
+      m_used.setBit(3 * e.triangle + e.corner);
+      e = next(e);
+    }
+    cutLoop(0);
+  }
+
+  void cutLoop(int from) {
+    m_loops.append(kr::vector<int>());
+    for (int i = from; i < m_path.size(); ++i) {
+      m_loops.back().append(m_path[i]);
+      m_place[m_path[i]] = 0;
+    }
+    m_path.setSize(from);
+  }
+
+  const MeshTriangle* m_triangles;
+  const MeshAdjTris& m_adjacency;
+  Holds m_holds;
+  MayBound m_mayBound;
+  BitVector m_used;
+  kr::vector<int> m_path;
+  Array<int> m_place;  // of each vertex on the path, counted from 1; 0 for the others
+  kr::vector<kr::vector<int>> m_loops;
+};
+
+bool onBoundary(int v, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours) {
+  return adjacency.numTris(v) != neighbours.numVertices(v);
+}
+
+}  // namespace
+
+int Boundary::findEdge(int v, const MeshTriangle& triangle) {
+  for (int i = 0; i < 3; ++i) {
+    if (triangle[i] == v) return triangle[(i + 1) % 3];
+  }
+  return -1;
+}
+
+bool Boundary::hasEdge(const CompactMesh& mesh, const MeshAdjTris& adjacency, int a, int b) {
+  const int* tris = adjacency.triIndices(a);
+  for (int i = 0; i < adjacency.numTris(a); ++i) {
+    if (findEdge(a, mesh.getTriangles()[tris[i]]) == b) return true;
+  }
+  return false;
+}
+
+bool Boundary::walkBoundary(int v, int& next, const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                            const MeshAdjVertices& neighbours) {
+  const int* tris = adjacency.triIndices(v);
+  for (int i = 0; i < adjacency.numTris(v); ++i) {
+    next = findEdge(v, mesh.getTriangles()[tris[i]]);
+    if (onBoundary(next, adjacency, neighbours) && !hasEdge(mesh, adjacency, next, v)) return true;
+  }
+  return false;
+}
+
+void meshComputeBoundary(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                         const MeshAdjVertices& neighbours, MeshBoundaries& out) {
+  LoopTracer tracer(
+      mesh, adjacency, [](int) { return true; },
+      [&](int v) { return onBoundary(v, adjacency, neighbours); });
+  for (int v = 0; v < mesh.getNumVertices(); ++v) tracer.traceFrom(v);
+  tracer.getLoops(out);
+}
+
+void meshComputeSubsetBoundary(const CompactMesh& mesh, const MeshSubset& subset, int region,
+                               const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
+                               const ArrayOfSets& regionsOfVertex, const Remap& regionOfTriangle,
+                               MeshBoundaries& out) {
+  LoopTracer tracer(
+      mesh, adjacency, [&](int t) { return regionOfTriangle(t) == region; },
+      [&](int v) {
+        return regionsOfVertex.getSetSize(v) >= 2 || onBoundary(v, adjacency, neighbours);
+      });
+  for (int i = 0; i < subset.getNumVertices(); ++i) tracer.traceFrom(subset.getVertices()[i]);
+  tracer.getLoops(out);
+}
+
+void meshComputeBoundary(const TopoMesh& mesh, kr::vector<kr::vector<TopoMeshEdge>>& out) {
+  out.clear();
+  kr::unordered_set<TopoMeshEdge> seen;
+  for (TopoMeshEdge first = mesh.firstEdge(); first; first = first.nextEdge()) {
+    if (first.twin() || seen.contains(first)) continue;
+    out.append(kr::vector<TopoMeshEdge>());
+    TopoMeshBoundaryIterator it(first);
+    for (TopoMeshEdge e = first; e && seen.insert(e).second; e = it.nextEdge()) {
+      out.back().append(e);
+    }
+  }
+}
+
+}  // namespace krGeom

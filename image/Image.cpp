@@ -1,5 +1,7 @@
 #include "image/Image.h"
 
+#include <sys/mman.h>
+
 #include <atomic>
 #include <cstdlib>
 
@@ -10,6 +12,14 @@ namespace krImage {
 void Image::coordToPixel(float u, float v, int& x, int& y) const {
   const float below1 = 1 - krLinear::epsilonTolFlt;
   x = int(u * below1 * float(m_xSize)), y = int(v * below1 * float(m_ySize));
+}
+
+void Image::preferLargePages(void* memory, std::int64_t bytes) {
+  constexpr std::int64_t kPage = 4096, kLarge = 4 << 20;
+  if (bytes < kLarge) return;
+  const auto begin = (reinterpret_cast<std::intptr_t>(memory) + kPage - 1) / kPage * kPage;
+  const auto end = (reinterpret_cast<std::intptr_t>(memory) + bytes) / kPage * kPage;
+  madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
 }
 
 Image* imageCreateByType(PixelTypeId type) {

@@ -55,6 +55,8 @@ class Image : public kr::ReferenceCount {
   }
 
  protected:
+  // The first use of large memory is several times faster in large pages.
+  static void preferLargePages(void* memory, std::int64_t bytes);
   static std::int64_t areaOf(int x, int y) { return x > 0 && y > 0 ? std::int64_t(x) * y : 0; }
   void storeSize(int x, int y) {
     m_xSize = x, m_ySize = y;
@@ -97,6 +99,7 @@ class TypedImage : public Image {
     if (areaOf(x, y) != area() || !m_ownsPixels) {
       bind(nullptr, 0, 0, true);  // stays empty when there is no memory for the new ones
       if (areaOf(x, y) > 0) m_pixels = new T[areaOf(x, y)];
+      preferLargePages(m_pixels, areaOf(x, y) * std::int64_t(sizeof(T)));
     }
     storeSize(x, y);
   }

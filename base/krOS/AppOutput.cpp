@@ -18,8 +18,7 @@ krUtil::Error AppOutputStream::open(const krString::IString& path) {
 }
 
 void AppOutputStream::close() {
-  krThread::MutexOp lock(m_mutex, true);
-  lock.lock();
+  const krThread::Lock lock(m_mutex);
   std::FILE* const file = m_file.exchange(nullptr);
   m_insideLine = false;
   if (file == stdout)
@@ -29,8 +28,7 @@ void AppOutputStream::close() {
 }
 
 void AppOutputStream::print(const krString::CString& text, bool indented) const {
-  krThread::MutexOp lock(m_mutex, true);
-  lock.lock();
+  const krThread::Lock lock(m_mutex);
   std::FILE* const file = m_file;
   if (!file || text.isEmpty()) return;
   krString::CString lines;

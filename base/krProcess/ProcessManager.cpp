@@ -21,16 +21,12 @@ extern "C" {  // the header forgets to say so
 
 namespace krProcess {
 
+using krThread::Lock;
 using krUtil::Error;
 
 namespace {
 
 class Manager;
-
-class Lock : public krThread::MutexOp {
- public:
-  explicit Lock(krThread::Mutex& mutex) : MutexOp(mutex, true) { lock(); }
-};
 
 class ProcessImpl : public Process {
  public:

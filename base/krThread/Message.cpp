@@ -13,11 +13,6 @@ Mutex& connections() {
   return mutex;
 }
 
-class Lock : public MutexOp {
- public:
-  explicit Lock(Mutex& mutex) : MutexOp(mutex, true) { lock(); }
-};
-
 int dispatchAll(const kr::vector<Message*>& messages) {
   for (Message* message : messages) {
     message->dispatch();

@@ -54,6 +54,12 @@ class MutexOp {
   bool m_releaseOnDestroy;
 };
 
+// Locks at once.
+class Lock : public MutexOp {
+ public:
+  explicit Lock(Mutex& mutex) : MutexOp(mutex, true) { lock(); }
+};
+
 // Waits may end without a signal, so callers wait in a loop that tests what they wait for.
 class Condition {
  public:

@@ -3,28 +3,24 @@
 namespace krThread {
 
 void RWLock::readLock() {
-  MutexOp lock(m_condition.getMutex(), true);
-  lock.lock();
+  const Lock lock(m_condition.getMutex());
   while (m_writer) m_condition.wait(krUtil::Interval());
   ++m_readers;
 }
 
 void RWLock::writeLock() {
-  MutexOp lock(m_condition.getMutex(), true);
-  lock.lock();
+  const Lock lock(m_condition.getMutex());
   while (m_writer || m_readers > 0) m_condition.wait(krUtil::Interval());
   m_writer = true;
 }
 
 void RWLock::readUnlock() {
-  MutexOp lock(m_condition.getMutex(), true);
-  lock.lock();
+  const Lock lock(m_condition.getMutex());
   if (--m_readers == 0) m_condition.signal();  // only writers wait for readers
 }
 
 void RWLock::writeUnlock() {
-  MutexOp lock(m_condition.getMutex(), true);
-  lock.lock();
+  const Lock lock(m_condition.getMutex());
   m_writer = false;
   m_condition.broadcast();
 }
@@ -65,8 +61,7 @@ class Barrier::Impl : public ReferenceCount {
 };
 
 void Barrier::Impl::wait() {
-  MutexOp lock(m_condition.getMutex(), true);
-  lock.lock();
+  const Lock lock(m_condition.getMutex());
   while (!m_open) m_condition.wait(krUtil::Interval());
   if (++m_arrived == m_count) {
     m_open = false;

@@ -70,16 +70,14 @@ class Queue {
   virtual ~Queue() = default;
 
   void push(const T& item) {
-    MutexOp lock(m_condition.getMutex(), true);
-    lock.lock();
+    const Lock lock(m_condition.getMutex());
     m_items.append(item);
     m_condition.signal();
   }
 
   // Waits while there is nothing. Consumers are stopped by pushing an agreed last item.
   T pop() {
-    MutexOp lock(m_condition.getMutex(), true);
-    lock.lock();
+    const Lock lock(m_condition.getMutex());
     while (m_items.isEmpty()) m_condition.wait(krUtil::Interval());
     T item = std::move(m_items.front());
     m_items.eraseFront();
@@ -88,8 +86,7 @@ class Queue {
 
   void clear() {
     kr::list<T> items;  // destroyed after the lock has gone
-    MutexOp lock(m_condition.getMutex(), true);
-    lock.lock();
+    const Lock lock(m_condition.getMutex());
     items.splice(items.end(), m_items);
   }
 

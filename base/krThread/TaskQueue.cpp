@@ -161,8 +161,7 @@ void TaskQueue::Impl::handOver(Node* node) {
     m_local.prepend(node);
     return;
   }
-  MutexOp lock(m_work.getMutex(), true);
-  lock.lock();
+  Lock lock(m_work.getMutex());
   ++m_inFlight;
   m_ready.append(node);
   m_work.signal();
@@ -196,8 +195,7 @@ void TaskQueue::Impl::freeNode(Node* node) {
 
 void TaskQueue::Impl::collect() {
   if (m_inFlight == 0) return;
-  MutexOp lock(m_work.getMutex(), true);
-  lock.lock();
+  Lock lock(m_work.getMutex());
   NodeList done = std::exchange(m_done, {});
   m_inFlight -= done.size();
   m_waitForWorkers = m_inFlight > 0;
@@ -228,8 +226,7 @@ void TaskQueue::Impl::step() {
 // Wakes the submitting thread when about half of the work under way is done, so that it neither
 // wakes for every task nor lets the workers run dry.
 void TaskQueue::Impl::work(int thread) {
-  MutexOp lock(m_work.getMutex(), true);
-  lock.lock();
+  Lock lock(m_work.getMutex());
   while (!m_stop) {
     if (!m_ready.front()) {
       m_work.wait(krUtil::Interval());
@@ -274,8 +271,7 @@ void TaskQueue::Impl::wait() {
 void TaskQueue::Impl::release() {
   wait();
   if (m_crewTaken) {
-    MutexOp lock(m_work.getMutex(), true);
-    lock.lock();
+    Lock lock(m_work.getMutex());
     m_stop = true;
     m_work.broadcast();
     lock.unlock();

@@ -270,7 +270,6 @@ Error ioPackageFile::readDirectory(std::int64_t fileSize) {
   std::uint32_t expected = 0;
   if (!sound || !directory.read(expected) || expected != actual)
     return failure("the directory of the package file is damaged");
-  m_soundSize = fileSize;
   return Error();
 }
 
@@ -289,7 +288,8 @@ Error ioPackageFile::startWriting() {
                    krOS::getLastWin32ErrorMessage());
     m_status = 0;
     m_output = std::make_unique<io::FileOutput>(m_status, std::move(file));
-    m_output->seek(m_soundSize);
+    m_output->seek(-1);  // another process may have added something meanwhile
+    m_soundSize = m_output->tell();
   }
   return m_status == 0 ? Error() : failure("cannot write the package file");
 }

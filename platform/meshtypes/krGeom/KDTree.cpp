@@ -8,13 +8,13 @@ namespace {
 
 // Takes what was given back, or else n new elements.
 template <class T>
-int allocate(Array<T>& elements, Array<int>& free, int n) {
-  if (free.size() == 0) {
-    elements.resize(elements.size() + n);
+int allocate(kr::vector<T>& elements, kr::vector<int>& free, int n) {
+  if (free.isEmpty()) {
+    elements.setSize(elements.size() + n);
     return elements.size() - n;
   }
-  const int first = free[free.size() - 1];
-  free.resize(free.size() - 1);
+  const int first = free.back();
+  free.eraseBack();
   return first;
 }
 
@@ -64,7 +64,7 @@ void KDTree::add(int node, const Item& item) {
 }
 
 // Moves the node's points behind the items and gives back everything below it.
-void KDTree::dissolve(int node, Array<Item>& items) {
+void KDTree::dissolve(int node, kr::vector<Item>& items) {
   const auto [axis, plane, child, numPoints] = m_nodes[node];
   if (axis >= 0) {
     dissolve(child, items);
@@ -125,7 +125,7 @@ void KDTree::insert(int index, const float* points) {
     add(node, item);
     return;
   }
-  Array<Item> items;
+  kr::vector<Item> items;
   dissolve(node, items);
   items.append(item);
   build(node, items.data(), items.size());

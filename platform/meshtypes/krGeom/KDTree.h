@@ -1,7 +1,6 @@
 #pragma once
 
 #include "kr/vector.h"
-#include "krGeom/Array.h"
 #include "krGeom/BoundingBox.h"
 
 namespace krGeom {
@@ -27,7 +26,7 @@ class KDTree {
   };
   // Has its own copies of the points, coordinate by coordinate, so that they can be compared side
   // by side. Unused places hold no number.
-  struct Bucket {
+  struct alignas(64) Bucket {
     float p[3][kBucketSize];
     int index[kBucketSize];
   };
@@ -44,14 +43,14 @@ class KDTree {
   bool rotate(int node);
   static int longestAxis(const Item* items, int n);
   void add(int node, const Item& item);
-  void dissolve(int node, Array<Item>& items);
+  void dissolve(int node, kr::vector<Item>& items);
   template <class Found>
   void visit(const BoundingBox& box, const Found& found) const;
 
-  Array<Node> m_nodes;
-  Array<Bucket> m_buckets;
-  Array<int> m_freeNodes;  // pairs
-  Array<int> m_freeBuckets;
+  kr::vector<Node> m_nodes;
+  kr::vector<Bucket> m_buckets;
+  kr::vector<int> m_freeNodes;  // pairs
+  kr::vector<int> m_freeBuckets;
 };
 
 }  // namespace krGeom

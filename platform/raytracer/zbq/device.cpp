@@ -209,8 +209,8 @@ void Group::add(const HandleBase& member) {
   changed();
 }
 
-// Members leave at the end of the edit in one go, so that emptying a large group one by one takes
-// linear time.
+// Removed members leave in one go when somebody looks, so that emptying a large group one by one
+// takes linear time.
 void Group::remove(const HandleBase& member) {
   const auto found = m_counts.find(member.object());
   if (found == m_counts.end()) return;
@@ -232,15 +232,17 @@ Group& Group::refusing() {
   return group;
 }
 
-void Group::commit() {
+const std::vector<HandleBase>& Group::members() const {
   if (!m_removed.empty())
     std::erase_if(m_members, [&](const HandleBase& member) {
       const auto found = m_removed.find(member.object());
       return found != m_removed.end() && found->second-- > 0;
     });
   m_removed.clear();
-  countGeometryChange();
+  return m_members;
 }
+
+void Group::commit() { countGeometryChange(); }
 
 void Light::setShader(const ShaderHandle& shader) {
   if (shader == m_shader) return;

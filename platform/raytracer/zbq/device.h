@@ -164,16 +164,16 @@ class Group final : public Object {
   void removeAll();
 
   const Mat4f& transform() const { return m_transform; }
-  const std::vector<HandleBase>& members() const { return m_members; }  // as of the last edit
+  const std::vector<HandleBase>& members() const;
   static Group& refusing();
 
  private:
   void commit() override;
 
   Mat4f m_transform;
-  std::vector<HandleBase> m_members;
-  std::unordered_map<const Object*, int> m_counts;   // how often each is a member
-  std::unordered_map<const Object*, int> m_removed;  // taken out at the end of the edit
+  mutable std::vector<HandleBase> m_members;
+  std::unordered_map<const Object*, int> m_counts;           // how often each is a member
+  mutable std::unordered_map<const Object*, int> m_removed;  // still to be taken out
 };
 using GroupHandle = Handle<Group>;
 

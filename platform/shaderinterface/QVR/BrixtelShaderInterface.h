@@ -11,8 +11,10 @@
 #include "zbq/device.h"
 
 namespace QVR::Objects {
-class UStringA;
-}
+template <class Char>
+class BasicUString;
+using UStringA = BasicUString<char>;
+}  // namespace QVR::Objects
 
 // Shaders as containers of named parameters, which bridges fill and upload into native shaders of
 // the ray tracer. Everything here belongs to one thread.

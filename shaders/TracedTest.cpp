@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+
+#include "zbq/TestScene.h"
+
+// The library as the ray tracer loads it, in whole pictures.
+namespace zbq {
+namespace {
+
+struct Material {
+  const char *name, *shader;
+  std::vector<std::pair<const char*, Vec3f>> colors;
+  std::vector<std::pair<const char*, float>> numbers;
+  std::vector<const char*> flags;
+};
+
+// By their parameters none of these gives back more than it gets.
+const std::vector<Material>& whiteMaterials() {
+  const Vec3f white(1);
+  static const std::vector<Material> materials = {
+      {"matt", "halcyon_Mtl_Ward", {{"u_diffuseColor", white}}, {{"u_brdf90Reflectivity", 0}}, {}},
+      {"glossy",
+       "halcyon_Mtl_Ward",
+       {{"u_diffuseColor", white}},
+       {{"u_brdf00Reflectivity", 0.3f}, {"u_brdfCurvePower", 5}, {"u_roughValue", 0.3f}},
+       {}},
+      {"node graph",
+       "halcyon_Mtl_Ward_ccb3a2e6",
+       {},
+       {{"u_brdf00Reflectivity", 0.3f}, {"u_brdfCurvePower", 5}, {"u_roughValue", 0.3f}},
+       {}},
+      {"clear",
+       "halcyon_Mtl_Ward",
+       {{"u_diffuseColor", white}},
+       {{"u_brdf90Reflectivity", 0.1f}, {"u_transparencyValue", 0.7f}},
+       {"u_transparency"}},
+      {"glass", "halcyon_Mtl_Dielectric", {}, {}, {}},
+      {"frosted glass", "halcyon_Mtl_Dielectric", {}, {{"u_glossyValue", 0.2f}}, {}},
+      {"pane", "halcyon_Mtl_Glazing", {}, {{"u_reflectance", 0.6f}}, {}},
+      {"mirror", "halcyon_Mtl_Mirror", {{"u_tintColor", white}}, {}, {}},
+      {"metal",
+       "halcyon_Mtl_Metal",
+       {{"u_diffuseColor", white}},
+       {{"u_roughValue", 0.2f}, {"u_brdf00Reflectivity", 0.8f}, {"u_brdfCurvePower", 5}},
+       {}},
+      {"paint",
+       "halcyon_Mtl_MetallicPaint",
+       {},
+       {{"u_baseCurvePower", 5}, {"u_baseRoughValue", 0.3f}},
+       {"u_topcoatEnable"}},
+      {"classic",
+       "LumivistLegacy",
+       {{"diffuseColor", white},
+        {"transparencyColor", Vec3f(0.2f)},
+        {"reflectivityColor", Vec3f(0.4f)},
+        {"specular2Color", Vec3f()}},
+       {{"reflectAbsorb", 0.1f}},
+       {}},
+  };
+  return materials;
+}
+
+ShaderHandle create(const Material& material) {
+  ShaderHandle shader = Device().createShader(material.shader, "brixShaders64");
+  Edit edit(shader);
+  for (const auto& [name, color] : material.colors) EXPECT_EQ(edit->setUniform3f(name, color), 0);
+  for (const auto& [name, value] : material.numbers) EXPECT_EQ(edit->setUniform1f(name, value), 0);
+  for (const char* name : material.flags) EXPECT_EQ(edit->setUniform1b(name, true), 0);
+  edit->setUniform1i("IBLDiffMode", 0);  // of the classic material: from the surroundings
+  return shader;
+}
+
+TEST(Traced, NothingShinesInWhiteSurroundings) {
+  for (const Material& material : whiteMaterials()) {
+    SCOPED_TRACE(material.name);
+    TestScene s;
+    s.setSky(Vec3f(1), Vec3f(1));
+    Edit(s.source.environment)->setUniform1b("u_hasLightRepresentation", true);
+    const ShaderHandle shader = create(material);
+    ASSERT_TRUE(shader.valid());
+    // Two balls on a floor light and mirror each other.
+    s.add(sphere(1), {shader});
+    s.add(sphere(1), {shader}, moved(2, 0, 0));
+    s.add(square(4), {shader}, moved(0, 0, -1));
+    for (const Vec4f& c : s.render(fromAbove(12, 3), 32)) {
+      EXPECT_LT(maxComponent(c.rgb()), 1.03f);
+      EXPECT_GT(minComponent(c.rgb()), 0.1f);
+    }
+  }
+}
+
+TEST(Traced, ClosedGlassLetsLightThrough) {
+  TestScene s;
+  s.setSky({}, {});
+  const ShaderHandle floor = create(whiteMaterials()[0]);
+  s.add(square(5), {floor}, moved(0, 0, -2));
+  s.add(sphere(1), {create({"", "halcyon_Mtl_Dielectric", {}, {}, {}})});
+  s.addLamp({3, 0, 5});  // aside, where the ball shows no highlight
+  // The floor below, lit and seen through the ball: light and view lose a tenth at each surface.
+  const float seen = s.render(fromAbove(1, 0.01f), 4)[0].x;
+  EXPECT_GT(seen, 0.5f);
+  EXPECT_LT(seen, 0.8f);
+}
+
+}  // namespace
+}  // namespace zbq

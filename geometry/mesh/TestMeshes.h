@@ -1,0 +1,55 @@
+#pragma once
+
+#include <random>
+#include <vector>
+
+#include "geometry/space/OctreeIterators.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+// What the tests of several mesh algorithms start from.
+namespace krGeom::test {
+
+// Triangles at random places in the box from -1 to 1, each with corners of its own.
+inline CompactMesh makeTriangleSoup(int n, float size, unsigned seed = 1) {
+  std::mt19937 random(seed);
+  std::uniform_real_distribution<float> place(-1 + size, 1 - size), offset(-size, size);
+  std::vector<MeshVertex> vertices;
+  std::vector<MeshTriangle> triangles;
+  for (int t = 0; t < n; ++t) {
+    const float x = place(random), y = place(random), z = place(random);
+    for (int i = 0; i < 3; ++i) {
+      vertices.push_back({x + offset(random), y + offset(random), z + offset(random)});
+    }
+    triangles.push_back({3 * t, 3 * t + 1, 3 * t + 2});
+  }
+  CompactMesh mesh(3 * n, vertices.data(), nullptr, nullptr, nullptr);
+  mesh.copyTriangles(n, triangles.data());
+  return mesh;
+}
+
+inline Octree makeOctree(const CompactMesh& mesh, int leafCapacity = 10) {
+  krLinear::Range3d range;
+  mesh.getBoundingBox(range);
+  return {mesh.getNumVertices(), mesh.getVerticesRaw(), BoundingBox(range), true, leafCapacity};
+}
+
+// The triangles in each leaf, found the slow way.
+inline OctreeTris findOctreeTris(const CompactMesh& mesh, const Octree& octree) {
+  const float* vertices = mesh.getVerticesRaw();
+  std::vector<int> pairs;
+  for (OctreeLeafIterator leaf(octree); leaf.valid(); leaf.next()) {
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      const MeshTriangle& corners = mesh.getTriangles()[t];
+      if (intersects(leaf.get(), vertices + 3 * corners[0], vertices + 3 * corners[1],
+                     vertices + 3 * corners[2])) {
+        pairs.insert(pairs.end(), {leaf.get().voxel(), t});
+      }
+    }
+  }
+  ArrayOfSets sets;
+  sets.assignFromPairs(octree.numVoxels(), int(pairs.size() / 2), pairs.data());
+  return OctreeTris(sets);
+}
+
+}  // namespace krGeom::test

@@ -1,0 +1,139 @@
+#include "geometry/plane/TriangulatePolygon.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <vector>
+
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Normal;
+using krLinear::Point;
+using krLinear::Vector;
+
+struct Weight {
+  double area, fold;  // the sum of the areas, and the least cosine between neighbours
+
+  bool isBetterThan(const Weight& other) const {
+    return fold > other.fold || (fold == other.fold && area < other.area);
+  }
+};
+constexpr Weight kSide{0, 1}, kForbidden{DBL_MAX, -1};
+
+// The best filling of every part of the ring from i to j, from short parts to long ones. The part's
+// last triangle (i, m, j) joins the best fillings from i to m and from m to j.
+class Parts {
+ public:
+  Parts(const kr::vector<Point>& points, const BitVector* forbidden)
+      : m_points(points),
+        m_forbidden(forbidden),
+        m_n(points.size()),
+        m_weights(m_n * m_n, kSide),
+        m_normals(m_n * (m_n - 1) / 2),
+        m_splits(m_normals.size()) {}
+
+  void fill(int i, int j) {
+    // Both rows are read from end to end: each weight is stored under (i, j) and (j, i).
+    const Weight* left = &m_weights[i * m_n];
+    const Weight* right = &m_weights[j * m_n];
+    Weight best = kForbidden;
+    Vector bestNormal;
+    int split = i + 1;
+    for (int m = i + 1; m < j; ++m) {
+      // The triangle itself can only make these worse.
+      const Weight sides{left[m].area + right[m].area, std::min(left[m].fold, right[m].fold)};
+      if (!sides.isBetterThan(best) || isForbidden(i, m, j)) continue;
+      Vector normal;
+      Weight weight = triangle(i, m, j, normal);
+      weight.area += left[m].area;
+      weight.area += right[m].area;
+      weight.fold = std::min(weight.fold, sides.fold);
+      if (!weight.isBetterThan(best)) continue;
+      best = weight;
+      bestNormal = normal;
+      split = m;
+    }
+    m_weights[i * m_n + j] = m_weights[j * m_n + i] = best;
+    m_normals[pair(i, j)] = bestNormal;
+    m_splits[pair(i, j)] = split;
+  }
+
+  void getTriangles(kr::vector<int>& out) const {
+    struct Part {
+      int i, j;
+      bool leftDone;
+    };
+    std::vector<Part> open{{0, int(m_n) - 1, false}};
+    while (!open.empty()) {
+      const auto [i, j, leftDone] = open.back();
+      open.pop_back();
+      if (j - i < 2) continue;
+      const int m = m_splits[pair(i, j)];
+      if (leftDone) {
+        for (const int corner : {i, m, j}) out.append(corner);
+        open.push_back({m, j, false});
+      } else {
+        open.push_back({i, j, true});
+        open.push_back({i, m, false});
+      }
+    }
+  }
+
+ private:
+  static long pair(long i, long j) { return j * (j - 1) / 2 + i; }
+
+  bool isForbidden(long i, long m, long j) const {
+    const auto isSet = [this](long edge) {
+      return edge < m_forbidden->size() && m_forbidden->isBitSet(int(edge));
+    };
+    return m_forbidden && (isSet(i * m_n + m) || isSet(m * m_n + j) || isSet(j * m_n + i));
+  }
+
+  Weight triangle(int i, int m, int j, Vector& normal) const {
+    const Point& p = m_points[i];
+    const Vector c = cross(p - m_points[m], p - m_points[j]) * 0.5;
+    const double area = c.length();
+    if (area < krLinear::epsilonTol) return {area, -1};
+    normal = c / area;
+    return {area, std::min(normal * m_normals[pair(i, m)], normal * m_normals[pair(m, j)])};
+  }
+
+  const kr::vector<Point>& m_points;
+  const BitVector* m_forbidden;
+  const long m_n;
+  std::vector<Weight> m_weights;
+  std::vector<Vector> m_normals;  // of the triangle on the part's open side; zero for a ring's side
+  std::vector<int> m_splits;
+};
+
+}  // namespace
+
+bool triangulatePolygon(const kr::vector<Point>& points, kr::vector<int>& triangles,
+                        const BitVector* forbidden, krUtil::Progress* progress) {
+  triangles.clear();
+  const long n = points.size();
+  if (n < 3) return true;
+  Parts parts(points, forbidden);
+  const double all = double(n) * (n - 1) * (n - 2) / 6;
+  long tried = 0;
+  for (int gap = 2; gap < n; ++gap) {
+    for (int i = 0; i + gap < n; ++i) {
+      parts.fill(i, i + gap);
+      const long before = std::exchange(tried, tried + gap - 1);
+      if (!progress || tried / 1000 == before / 1000) continue;
+      if (progress->cancelled()) return false;
+      progress->set(tried / all);
+    }
+  }
+  parts.getTriangles(triangles);
+  return true;
+}
+
+Normal triNormal(const Point& p0, const Point& p1, const Point& p2, bool defaultWhenDegenerate) {
+  const Normal normal(cross(p2 - p1, p0 - p1));
+  return defaultWhenDegenerate && !normal.isValid() ? Normal::zAxis : normal;
+}
+
+}  // namespace krGeom

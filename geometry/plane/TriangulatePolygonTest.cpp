@@ -1,0 +1,71 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "geometry/plane/TriangulatePolygon.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Normal;
+using krLinear::Point;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using Ring = kr::vector<Point>;
+
+kr::vector<int> triangulate(const Ring& ring, std::initializer_list<int> forbidden = {}) {
+  BitVector bits(ring.size() * ring.size());
+  for (const int bit : forbidden) bits.setBit(bit);
+  kr::vector<int> triangles;
+  EXPECT_TRUE(triangulatePolygon(ring, triangles, forbidden.size() ? &bits : nullptr, nullptr));
+  return triangles;
+}
+
+TEST(TriangulatePolygon, SmallRings) {
+  const Ring l{{0, 0, 0}, {2, 0, 0}, {2, 1, 0}, {1, 1, 0}, {1, 2, 0}, {0, 2, 0}};
+  const Ring reversed{{0, 2, 0}, {1, 2, 0}, {1, 1, 0}, {2, 1, 0}, {2, 0, 0}, {0, 0, 0}};
+  const Ring square{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+  EXPECT_THAT(triangulate({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}), ElementsAre(0, 1, 2));
+  EXPECT_THAT(triangulate({{0, 0, 0}, {1, 0, 0}}), ElementsAre());
+  EXPECT_THAT(triangulate(square), ElementsAre(0, 1, 3, 1, 2, 3));
+  EXPECT_THAT(triangulate(l), ElementsAre(0, 1, 3, 1, 2, 3, 0, 3, 5, 3, 4, 5));
+  EXPECT_THAT(triangulate(reversed), ElementsAre(0, 1, 5, 1, 2, 5, 2, 3, 5, 3, 4, 5));
+  EXPECT_THAT(triangulate(l, {3 * 6 + 0}), ElementsAre(0, 1, 5, 1, 2, 3, 1, 3, 5, 3, 4, 5));
+  EXPECT_THAT(triangulate(l, {4 * 6 + 3}), ElementsAreArray(triangulate(l)));
+  // With nothing allowed there are triangles all the same.
+  EXPECT_THAT(triangulate(square, {1, 6, 11, 12}), ElementsAre(0, 1, 3, 1, 2, 3));
+}
+
+TEST(TriangulatePolygon, CombsAreFilledWithoutFolds) {
+  Ring comb{{0, -1, 0}, {20, -1, 0}};
+  for (int i = 20; i >= 0; --i) comb.append({double(i), i % 2 ? 0. : 5., 0});
+  const kr::vector<int> triangles = triangulate(comb);
+  ASSERT_EQ(triangles.size(), 3 * (comb.size() - 2));
+  for (int i = 0; i < triangles.size(); i += 3) {
+    EXPECT_EQ(triNormal(comb[triangles[i]], comb[triangles[i + 1]], comb[triangles[i + 2]], false),
+              Normal::zAxis);
+  }
+}
+
+TEST(TriangulatePolygon, CanBeCancelled) {
+  Ring ring;
+  for (int i = 0; i < 40; ++i) ring.append({double(i), double(i) * i, 0});
+  krUtil::Progress progress;
+  kr::vector<int> triangles;
+  EXPECT_TRUE(triangulatePolygon(ring, triangles, nullptr, &progress));
+  EXPECT_GT(progress.get(), 0.8);
+  progress.cancel();
+  EXPECT_FALSE(triangulatePolygon(ring, triangles, nullptr, &progress));
+  EXPECT_TRUE(triangles.isEmpty());
+}
+
+TEST(TriangulatePolygon, NormalsOfDegenerateTriangles) {
+  const Point p(0, 0, 0), q(1, 1, 1), r(2, 2, 2);
+  EXPECT_FALSE(triNormal(p, q, r, false).isValid());
+  EXPECT_EQ(triNormal(p, q, r, true), Normal::zAxis);
+}
+
+}  // namespace
+}  // namespace krGeom

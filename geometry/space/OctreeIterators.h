@@ -74,19 +74,22 @@ class OctreeShapeIterator {
   OctreeShapeIterator(const Octree& octree, const Shape&& shape) = delete;
   OctreeShapeIterator(const OctreeShapeIterator&) = delete;
 
-  void reset(const Shape& shape) {
-    m_shape = &shape;
-    m_octree.getNodeOrdering(OctreeShape<Shape>::direction(shape), m_order);
-    m_size = 0;
-    push(m_octree.getRoot());
-    findLeaf();
-  }
+  void reset(const Shape& shape) { reset(shape, OctreeShape<Shape>::direction(shape)); }
   void reset(const Shape&& shape) = delete;
 
   bool valid() const { return m_size > 0; }
   const OctreeIterator& get() const { return m_stack[m_size - 1]; }
   void next() {
     --m_size;
+    findLeaf();
+  }
+
+ protected:
+  void reset(const Shape& shape, const krLinear::Vector& direction) {
+    m_shape = &shape;
+    m_octree.getNodeOrdering(direction, m_order);
+    m_size = 0;
+    push(m_octree.getRoot());
     findLeaf();
   }
 

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "geometry/mesh/VisitMarks.h"
+#include "geometry/space/OctreeIterators.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+// Rays through the triangles of a mesh, sorted into the leaves of an octree. Mesh, octree and lists
+// must stay as they are. A tracer serves one thread; any number may share the same data.
+namespace krGeom {
+
+template <>
+struct OctreeShape<QuadRay> {
+  static bool meets(const BoundingBox& box, const QuadRay& rays) { return rays.crossing(box); }
+  static krLinear::Vector direction(const QuadRay&) { return krLinear::Vector::xAxis; }
+};
+
+// The leaves that a ray of the packet crosses before its nearest hit. Boxes are tested when the
+// walk comes to their parent, against what the packet has hit by then.
+class OctreeQuadRayIntersectIt : public OctreeShapeIterator<QuadRay> {
+ public:
+  explicit OctreeQuadRayIntersectIt(const Octree& octree) : OctreeShapeIterator(octree) {}
+  OctreeQuadRayIntersectIt(const Octree& octree, QuadRay& rays) : OctreeShapeIterator(octree) {
+    reset(rays, false);
+  }
+  // From front to back by the mean direction, or always in the same order.
+  void reset(QuadRay& rays, bool byDirection) {
+    OctreeShapeIterator::reset(
+        rays, byDirection ? krLinear::Vector(rays.meanDirection()) : krLinear::Vector::xAxis);
+  }
+};
+
+class QuadRayTracer {
+ public:
+  QuadRayTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh);
+
+  void intersect(QuadRay& rays);  // which keep the results
+
+ private:
+  OctreeQuadRayIntersectIt m_leaf;
+  VisitMarks m_seen;
+  const OctreeTris& m_tris;
+  const MeshVertex* m_vertices;
+  const MeshTriangle* m_triangles;
+};
+
+class RayTracer {
+ public:
+  RayTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh);
+
+  // Otherwise any hit will do, which is faster.
+  void setFindNearestHit(bool nearest) { m_findNearestHit = nearest; }
+
+  // Whether the ray hits a triangle beyond krLinear::epsilonTolFlt.
+  bool intersect(const krLinear::PointFlt& origin, const krLinear::Vector& direction);
+  // Of the nearest hit, in units of the direction's length; the largest float when none was found
+  // or looked for.
+  double intersectionDist() const { return m_distance; }
+
+ private:
+  OctreeRayIntersectIt m_leaf;
+  VisitMarks m_seen;
+  const OctreeTris& m_tris;
+  const MeshVertex* m_vertices;
+  const MeshTriangle* m_triangles;
+  double m_distance = FLT_MAX;
+  bool m_findNearestHit = false;
+};
+
+}  // namespace krGeom

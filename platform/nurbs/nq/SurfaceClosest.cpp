@@ -1,0 +1,408 @@
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+#include "nqi/PatchTree.h"
+#include "nqi/search.h"
+
+// ---- From a start
+
+namespace {
+
+class Descent {
+ public:
+  Descent(const nq_surface* s, const double* P) : m_s(s), m_P(P) {
+    nq_domain(s, m_domain);
+    m_wraps[0] = s->formu == 1 || s->formu == 2;
+    m_wraps[1] = s->formv == 1 || s->formv == 2;
+  }
+
+  bool run(int steps, double* uv, double* d2) {
+    m_here = {std::clamp(uv[0], low(0), high(0)), std::clamp(uv[1], low(1), high(1))};
+    evaluate(m_here);
+    bool done = false;
+    if (!std::isnan(m_here.d2))
+      for (int i = 0; i < steps && !done; ++i) done = step();
+    uv[0] = m_here.x[0];
+    uv[1] = m_here.x[1];
+    *d2 = m_here.d2;
+    return done;
+  }
+
+ private:
+  struct Place {
+    double x[2];
+    double D[3] = {}, S[2][3] = {}, S2[3][3] = {};  // S - P, Su, Sv, Suu, Suv, Svv
+    double d2 = 0;
+  };
+
+  double low(int i) const { return m_domain[i]; }
+  double high(int i) const { return m_domain[2 + i]; }
+
+  void evaluate(Place& p) const {
+    nq_eval2_2(p.x[0], p.x[1], m_s, p.D, p.S[0], p.S[1], p.S2[0], p.S2[1], p.S2[2]);
+    nq_V_AmB(p.D, m_P, p.D, 3);
+    p.d2 = nq_v_dot(p.D, p.D, 3);
+  }
+
+  // On an edge that is one point, the neighbouring tangents tell which way P lies: takes the free
+  // parameter from them. False when the surface gets no nearer in any direction.
+  bool turnAtPole(int free) {
+    const int across = 1 - free, inward = m_here.x[across] == low(across) ? 1 : -1;
+    double best = -HUGE_VAL, at = m_here.x[free];
+    const int n = 64;
+    for (int i = 0; i <= n; ++i) {
+      Place p = m_here;
+      p.x[free] = low(free) + i * (high(free) - low(free)) / n;
+      evaluate(p);
+      const double length = nq_v_len(p.S[across], 3);
+      const double towards = length > 0 ? -inward * nq_v_dot(p.D, p.S[across], 3) / length : 0;
+      if (towards > best + 1e-12 * std::abs(best)) best = towards, at = p.x[free];
+    }
+    m_here.x[free] = at;
+    evaluate(m_here);
+    return best > 1e-12 * std::sqrt(m_here.d2);
+  }
+
+  // True when a minimum is reached.
+  bool step() {
+    Place& p = m_here;
+    double g[2], H[2][2], G[2][2];
+    for (int i : {0, 1}) {
+      g[i] = nq_v_dot(p.D, p.S[i], 3);
+      for (int j : {0, 1}) {
+        G[i][j] = nq_v_dot(p.S[i], p.S[j], 3);
+        H[i][j] = G[i][j] + nq_v_dot(p.D, p.S2[i + j], 3);
+      }
+    }
+    for (int free : {0, 1}) {
+      const int across = 1 - free;
+      const double range[2] = {high(free) - low(free), high(across) - low(across)};
+      if (p.x[across] != low(across) && p.x[across] != high(across)) continue;
+      if (G[free][free] * range[0] * range[0] > 1e-20 * G[across][across] * range[1] * range[1])
+        continue;
+      if (m_turned || !turnAtPole(free)) return true;
+      m_turned = true;
+      return false;
+    }
+
+    // Where the distance does not curve upwards enough, drop the second derivatives: that step
+    // still goes downhill.
+    const double det = H[0][0] * H[1][1] - H[0][1] * H[0][1];
+    if (!(H[0][0] > 1e-7 * G[0][0] && H[1][1] > 1e-7 * G[1][1] && det > 1e-7 * H[0][0] * H[1][1]))
+      std::copy_n(&G[0][0], 4, &H[0][0]);
+
+    bool held[2];
+    for (int i : {0, 1})
+      held[i] = !m_wraps[i] && ((p.x[i] == low(i) && g[i] > 0) || (p.x[i] == high(i) && g[i] < 0));
+    double d[2] = {};
+    solve(g, H, held, d);
+    if (!held[0] && !held[1])
+      for (int i : {0, 1}) {  // a bound in the way: go there and solve the rest along it
+        const double to = p.x[i] + d[i];
+        if (m_wraps[i] || (to >= low(i) && to <= high(i))) continue;
+        const int j = 1 - i;
+        d[i] = std::clamp(to, low(i), high(i)) - p.x[i];
+        d[j] = H[j][j] > 0 ? -(g[j] + H[0][1] * d[i]) / H[j][j] : 0;
+        break;
+      }
+    if (std::isnan(d[0] + d[1])) return false;
+
+    for (int half = 0; half < 30; ++half) {
+      Place next;
+      double moved = 0, change = 0;
+      for (int i : {0, 1}) {
+        // A step never leads around more than half of a closed surface.
+        const double range = high(i) - low(i);
+        double& x = next.x[i] = p.x[i] + std::clamp(d[i], -0.5 * range, 0.5 * range);
+        const double by = std::abs(x - p.x[i]);
+        if (m_wraps[i] && x < low(i)) x += range;
+        if (m_wraps[i] && x > high(i)) x -= range;
+        x = std::clamp(x, low(i), high(i));
+        moved = std::max(moved, std::min(by, m_wraps[i] ? by : std::abs(x - p.x[i])));
+        change += std::abs(d[i]) * std::sqrt(G[i][i]);
+      }
+      const bool end = moved <= 0.1 * NQ_tol_knot || change <= 0.01 * NQ_tol_dist;
+      evaluate(next);
+      if (next.d2 <= p.d2) {
+        p = next;
+        return end;
+      }
+      if (end) return true;
+      d[0] *= 0.5, d[1] *= 0.5;
+    }
+    return true;
+  }
+
+  static void solve(const double* g, const double (*H)[2], const bool* held, double* d) {
+    if (held[0] && held[1]) return;
+    for (int i : {0, 1})
+      if (held[i]) {
+        d[1 - i] = H[1 - i][1 - i] > 0 ? -g[1 - i] / H[1 - i][1 - i] : 0;
+        return;
+      }
+    const double det = H[0][0] * H[1][1] - H[0][1] * H[1][0];
+    if (det > 1e-14 * H[0][0] * H[1][1]) {
+      d[0] = (-g[0] * H[1][1] + g[1] * H[0][1]) / det;
+      d[1] = (-g[1] * H[0][0] + g[0] * H[1][0]) / det;
+    } else {  // parallel or missing partials: along the longer one
+      const int i = H[0][0] >= H[1][1] ? 0 : 1;
+      if (H[i][i] > 0) d[i] = -g[i] / H[i][i];
+    }
+  }
+
+  const nq_surface* m_s;
+  const double* m_P;
+  double m_domain[4];
+  bool m_wraps[2], m_turned = false;
+  Place m_here;
+};
+
+}  // namespace
+
+bool nqi::searchNear(const nq_surface* s, const double* P, int steps, double* uv, double* d2) {
+  return Descent(s, P).run(steps, uv, d2);
+}
+
+// ---- Everywhere
+
+namespace {
+
+using nqi::PatchTree;
+
+// The squared distance over a part of a patch in Bernstein form: numerator, then the denominator of
+// a rational one. Its coefficients bound it from below, ever closer as parts are halved.
+struct Part {
+  double lo[2], hi[2];
+  double bound;
+  int node;  // in the tree, or -1: `values` begin at `at`
+  size_t at;
+};
+
+class Search {
+ public:
+  Search(const PatchTree& tree, const nq_surface* s, const double* P, double* uv, double* d2)
+      : m_tree(tree), m_s(s), m_P(P), m_uv(uv), m_best(*d2), m_d2(d2) {
+    m_n[0] = 2 * tree.degree(0), m_n[1] = 2 * tree.degree(1);
+    m_size = (m_n[0] + 1) * (m_n[1] + 1);
+  }
+
+  bool run() {
+    push(0);
+    // The number of parts is bounded for any input; a few are the rule.
+    for (int i = 0; i < 20000 && !m_heap.empty(); ++i) {
+      std::ranges::pop_heap(m_heap, later);
+      const Part part = m_heap.back();
+      m_heap.pop_back();
+      if (!worthwhile(part.bound)) break;
+      if (part.node < 0) {
+        halve(part);
+      } else if (const PatchTree::Node& node = m_tree[part.node]; node.points < 0) {
+        push(node.child);
+        push(node.child + 1);
+      } else {
+        open(node);
+      }
+    }
+    return m_found;
+  }
+
+ private:
+  static bool later(const Part& a, const Part& b) {
+    if (a.bound != b.bound) return a.bound > b.bound;
+    return a.lo[0] != b.lo[0] ? a.lo[0] > b.lo[0] : a.lo[1] > b.lo[1];
+  }
+  bool worthwhile(double bound) const {
+    return bound < m_best * (1 - 1e-10) && m_best > 1e-8 * NQ_tol_dist2;
+  }
+
+  void push(int node) {
+    const PatchTree::Node& n = m_tree[node];
+    const double bound = nqi::distance2(n.box, m_P);
+    if (!worthwhile(bound)) return;
+    m_heap.push_back({{n.lo[0], n.lo[1]}, {n.hi[0], n.hi[1]}, bound, node, 0});
+    std::ranges::push_heap(m_heap, later);
+  }
+
+  void open(const PatchTree::Node& node) {
+    Part part{{node.lo[0], node.lo[1]}, {node.hi[0], node.hi[1]}, 0, -1, m_values.size()};
+    m_values.resize(m_values.size() + (m_tree.rational() ? 2 : 1) * m_size);
+    square(m_tree.points(node), &m_values[part.at]);
+    examine(part, true);
+  }
+
+  // Products of Bernstein polynomials: with the points scaled by binomials they are convolutions.
+  void square(const double* Q, double* out) {
+    const int wu = m_tree.degree(0) + 1, wv = m_tree.degree(1) + 1;
+    m_net.resize(4 * wu * wv);
+    double bu = 1;
+    for (int i = 0; i < wu; bu = bu * (wu - 1 - i) / (i + 1), ++i) {
+      double f = bu;
+      for (int j = 0; j < wv; f = f * (wv - 1 - j) / (j + 1), ++j, Q += 4) {
+        double* A = &m_net[4 * (i * wv + j)];
+        for (int c = 0; c < 3; ++c) A[c] = f * (Q[c] - Q[3] * m_P[c]);
+        A[3] = f * Q[3];
+      }
+    }
+    const int across = m_n[1] + 1;
+    double* W = m_tree.rational() ? out + m_size : nullptr;
+    for (int i = 0; i < wu; ++i)
+      for (int k = i; k < wu; ++k)
+        for (int j = 0; j < wv; ++j)
+          for (int l = 0; l < wv; ++l) {
+            const double *A = &m_net[4 * (i * wv + j)], *B = &m_net[4 * (k * wv + l)];
+            const double f = i == k ? 1 : 2;
+            out[(i + k) * across + j + l] += f * (A[0] * B[0] + A[1] * B[1] + A[2] * B[2]);
+            if (W) W[(i + k) * across + j + l] += f * A[3] * B[3];
+          }
+    bu = 1;
+    for (int i = 0; i <= m_n[0]; bu = bu * (m_n[0] - i) / (i + 1), ++i) {
+      double f = bu;
+      for (int j = 0; j < across; f = f * (m_n[1] - j) / (j + 1), ++j) {
+        out[i * across + j] /= f;
+        if (W) W[i * across + j] /= f;
+      }
+    }
+  }
+
+  double weight(const Part& part, int k) const {
+    return m_tree.rational() ? m_values[part.at + m_size + k] : 1;
+  }
+
+  // Looks for a better point in the part and keeps the part when there may be one left.
+  void examine(Part part, bool first) {
+    int lowest = 0;
+    part.bound = HUGE_VAL;
+    for (int k = 0; k < m_size; ++k) {
+      const double d2 = m_values[part.at + k] / weight(part, k);
+      if (d2 < part.bound) part.bound = d2, lowest = k;
+    }
+    if (!worthwhile(part.bound)) return;
+    const bool known = m_found && contains(part, m_uv);
+    const bool single = convex(part);
+    if (first || (single && !known) || corner(part) < m_best * (1 - 1e-9)) {
+      const int across = m_n[1] + 1;
+      const double f[2] = {double(lowest / across) / m_n[0], double(lowest % across) / m_n[1]};
+      double uv[2], d2;
+      for (int i : {0, 1}) uv[i] = part.lo[i] + f[i] * (part.hi[i] - part.lo[i]);
+      nqi::searchNear(m_s, m_P, 50, uv, &d2);
+      offer(uv, d2);
+      if (!worthwhile(part.bound)) return;
+    }
+    if (single || part.hi[0] - part.lo[0] <= NQ_tol_knot || part.hi[1] - part.lo[1] <= NQ_tol_knot)
+      return;
+    m_heap.push_back(part);
+    std::ranges::push_heap(m_heap, later);
+  }
+
+  void offer(const double* uv, double d2) {
+    const double slack = m_found ? 1e-12 * m_best : 0;
+    if (!(d2 < m_best - slack) && !(m_found && d2 <= m_best + slack &&
+                                    (uv[0] < m_uv[0] || (uv[0] == m_uv[0] && uv[1] < m_uv[1]))))
+      return;
+    m_found = true;
+    *m_d2 = m_best = d2;
+    m_uv[0] = uv[0], m_uv[1] = uv[1];
+  }
+
+  static bool contains(const Part& part, const double* uv) {
+    return uv[0] >= part.lo[0] && uv[0] <= part.hi[0] && uv[1] >= part.lo[1] && uv[1] <= part.hi[1];
+  }
+
+  // The distance at the nearest corner, where coefficients are values.
+  double corner(const Part& part) const {
+    double best = HUGE_VAL;
+    for (int i : {0, m_n[0]})
+      for (int j : {0, m_n[1]}) {
+        const int k = i * (m_n[1] + 1) + j;
+        best = std::min(best, m_values[part.at + k] / weight(part, k));
+      }
+    return best;
+  }
+
+  // True when the distance (less the best one, times the denominator) has one minimum in the part
+  // for certain: then a descent from inside finds it or leaves the part.
+  bool convex(const Part& part) const {
+    if (!std::isfinite(m_best)) return false;
+    const int across = m_n[1] + 1;
+    const auto f = [&](int i, int j) {
+      const int k = i * across + j;
+      return m_values[part.at + k] - m_best * weight(part, k);
+    };
+    double uu = HUGE_VAL, vv = HUGE_VAL, uv = 0;
+    for (int i = 0; i <= m_n[0]; ++i)
+      for (int j = 0; j <= m_n[1]; ++j) {
+        if (i > 1) uu = std::min(uu, f(i, j) - 2 * f(i - 1, j) + f(i - 2, j));
+        if (j > 1) vv = std::min(vv, f(i, j) - 2 * f(i, j - 1) + f(i, j - 2));
+        if (i && j)
+          uv = std::max(uv, std::abs(f(i, j) - f(i - 1, j) - f(i, j - 1) + f(i - 1, j - 1)));
+      }
+    return uu > 0 && vv > 0 && uu * vv * (m_n[0] - 1) * (m_n[1] - 1) > uv * uv * m_n[0] * m_n[1];
+  }
+
+  void halve(const Part& part) {
+    // Across the direction in which the distance changes most.
+    const int across = m_n[1] + 1;
+    double change[2] = {};
+    for (int i = 0; i <= m_n[0]; ++i)
+      for (int j = 0; j <= m_n[1]; ++j) {
+        const double* x = &m_values[part.at + i * across + j];
+        if (i) change[0] = std::max(change[0], std::abs(x[0] - x[-across]) * m_n[0]);
+        if (j) change[1] = std::max(change[1], std::abs(x[0] - x[-1]) * m_n[1]);
+      }
+    const int dir = change[0] >= change[1] ? 0 : 1;
+
+    const int tables = m_tree.rational() ? 2 : 1;
+    Part left = part, right = part;
+    left.at = m_values.size();
+    m_values.resize(m_values.size() + tables * m_size);
+    const int m = m_n[dir], step = dir == 0 ? across : 1;
+    for (int table = 0; table < tables; ++table)
+      for (int line = 0; line <= m_n[1 - dir]; ++line) {
+        const size_t offset = table * m_size + line * (dir == 0 ? 1 : across);
+        double *L = &m_values[left.at + offset], *R = &m_values[right.at + offset];
+        L[0] = R[0];
+        for (int r = 1; r <= m; ++r) {
+          for (int k = 0; k <= m - r; ++k) R[k * step] = 0.5 * (R[k * step] + R[(k + 1) * step]);
+          L[r * step] = R[0];
+        }
+      }
+    left.hi[dir] = right.lo[dir] = 0.5 * (part.lo[dir] + part.hi[dir]);
+    examine(left, false);
+    examine(right, false);
+  }
+
+  const PatchTree& m_tree;
+  const nq_surface* m_s;
+  const double* m_P;
+  double* m_uv;
+  double m_best;
+  double* m_d2;
+  int m_n[2], m_size;
+  bool m_found = false;
+  std::vector<Part> m_heap;
+  std::vector<double> m_values, m_net;
+};
+
+}  // namespace
+
+bool nqi::closestPoint(const PatchTree& tree, const nq_surface* s, const double* P, double* uv,
+                       double* d2) {
+  if (tree.empty() || std::isnan(P[0] + P[1] + P[2])) return false;
+  if (!Search(tree, s, P, uv, d2).run()) return false;
+  // Of the two sides of a seam the smaller parameter counts.
+  double d[4];
+  nq_domain(s, d);
+  for (int i : {0, 1})
+    if ((i ? s->formv : s->formu) > 0 && uv[i] >= d[2 + i] - NQ_tol_knot) uv[i] = d[i];
+  return true;
+}
+
+int rma_clspt_srf(const nq_surface* s, const double* P, int opt, double* uv) {
+  if (!s || !s->first || !s->end || s->dim != 3 || !P || !uv) return -1;
+  double d2 = HUGE_VAL;
+  if (opt > 0) return nqi::searchNear(s, P, opt, uv, &d2) ? 0 : -1;
+  return nqi::closestPoint(nqi::PatchTree(s), s, P, uv, &d2) ? 0 : -1;
+}

@@ -1,0 +1,236 @@
+#include "nqi/PatchTree.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nq/nq_vector.h"
+
+namespace nqi {
+namespace {
+
+// The non-empty spans of one direction, each with the matrix that turns its B-spline points into
+// Bezier points.
+struct Spans {
+  std::vector<int> at;
+  std::vector<double> matrices;
+
+  Spans(const Srf& s, int dir) {
+    const int m = s.deg[dir], width = m + 1;
+    std::vector<double> row(width);
+    for (int k = 0; k < s.n[dir]; ++k) {
+      if (!(s.knot(dir, k) < s.knot(dir, k + 1))) continue;
+      at.push_back(k);
+      const double* kn = &s.t[dir][k];  // 2 m knots around the span
+      const size_t begin = matrices.size();
+      matrices.resize(begin + width * width);
+      for (int unit = 0; unit < width; ++unit)
+        for (int j = 0; j < width; ++j) {  // the blossom of the span's start m - j times, its end j
+          std::fill(row.begin(), row.end(), 0.0);
+          row[unit] = 1;
+          for (int r = 1; r <= m; ++r) {
+            const double x = kn[r <= j ? m : m - 1];
+            for (int i = 0; i <= m - r; ++i) {
+              const double f = (x - kn[i + r - 1]) / (kn[i + m] - kn[i + r - 1]);
+              row[i] = (1 - f) * row[i] + f * row[i + 1];
+            }
+          }
+          matrices[begin + j * width + unit] = row[0];
+        }
+    }
+  }
+};
+
+// out (i, j) = sum of M (i, k) in (k, j) over points of four values; `step` lies between the k,
+// `across` between the j.
+void multiply(const double* M, int width, const double* in, int step, int across, int count,
+              double* out) {
+  for (int i = 0; i < width; ++i)
+    for (int j = 0; j < count; ++j) {
+      double sum[4] = {};
+      for (int k = 0; k < width; ++k)
+        for (int c = 0; c < 4; ++c)
+          sum[c] += M[i * width + k] * in[4 * (k * step + j * across) + c];
+      std::copy_n(sum, 4, out + 4 * (i * step + j * across));
+    }
+}
+
+}  // namespace
+
+double distance2(const nq_mmbox& box, const double* P) {
+  double d2 = 0;
+  for (int i = 0; i < 3; ++i) {
+    const double d = std::max({box.min[i] - P[i], P[i] - box.max[i], 0.0});
+    d2 += d * d;
+  }
+  return d2;
+}
+
+PatchTree::PatchTree(const nq_surface* surface, double grow) : m_grow(std::abs(grow)) {
+  if (!surface || !surface->first || surface->dim != 3) return;
+  const Srf s = load(surface);
+  m_rational = s.rat;
+  m_deg[0] = s.deg[0], m_deg[1] = s.deg[1];
+  const Spans u(s, 0), v(s, 1);
+  if (u.at.empty() || v.at.empty()) return;
+
+  const int wu = m_deg[0] + 1, wv = m_deg[1] + 1, size = 4 * wu * wv;
+  std::vector<Node> patches(u.at.size() * v.at.size());
+  m_points.resize(patches.size() * size);
+  m_nodes.reserve(2 * patches.size());
+  std::vector<double> net(size), half(size);
+  for (size_t i = 0; i < u.at.size(); ++i)
+    for (size_t j = 0; j < v.at.size(); ++j) {
+      Node& node = patches[i * v.at.size() + j];
+      for (int a = 0; a < wu; ++a)
+        for (int b = 0; b < wv; ++b) {
+          double* out = &net[4 * (a * wv + b)];
+          const double* P = s.point(u.at[i] + a, v.at[j] + b);
+          std::copy_n(P, 3, out);
+          out[3] = s.rat ? P[3] : 1;
+        }
+      multiply(&u.matrices[i * wu * wu], wu, net.data(), wv, 1, wv, half.data());
+      node.points = int(&node - patches.data()) * size;
+      multiply(&v.matrices[j * wv * wv], wv, half.data(), 1, wv, wu, &m_points[node.points]);
+      node.lo[0] = s.knot(0, u.at[i]), node.hi[0] = s.knot(0, u.at[i] + 1);
+      node.lo[1] = s.knot(1, v.at[j]), node.hi[1] = s.knot(1, v.at[j] + 1);
+      setBox(node);
+    }
+  m_nodes.emplace_back();
+  group(0, patches, int(v.at.size()), 0, int(u.at.size()), 0, int(v.at.size()));
+}
+
+void PatchTree::setBox(Node& node) const {
+  nq_mmbox& box = node.box;
+  std::fill_n(box.min, 3, HUGE_VAL);
+  std::fill_n(box.max, 3, -HUGE_VAL);
+  const double* P = points(node);
+  for (int i = 0; i < (m_deg[0] + 1) * (m_deg[1] + 1); ++i, P += 4)
+    for (int c = 0; c < 3; ++c) {
+      const double x = m_rational ? P[c] / P[3] : P[c];
+      box.min[c] = std::min(box.min[c], x);
+      box.max[c] = std::max(box.max[c], x);
+    }
+  for (int c = 0; c < 3; ++c) box.min[c] -= m_grow, box.max[c] += m_grow;
+}
+
+void PatchTree::group(int i, const std::vector<Node>& patches, int across, int u0, int u1, int v0,
+                      int v1) {
+  if (u1 - u0 == 1 && v1 - v0 == 1) {
+    m_nodes[i] = patches[u0 * across + v0];
+    return;
+  }
+  const int first = int(m_nodes.size());
+  m_nodes.resize(first + 2);
+  if (u1 - u0 >= v1 - v0) {
+    const int middle = (u0 + u1) / 2;
+    group(first, patches, across, u0, middle, v0, v1);
+    group(first + 1, patches, across, middle, u1, v0, v1);
+  } else {
+    const int middle = (v0 + v1) / 2;
+    group(first, patches, across, u0, u1, v0, middle);
+    group(first + 1, patches, across, u0, u1, middle, v1);
+  }
+  const Node &a = m_nodes[first], &b = m_nodes[first + 1];
+  Node& node = m_nodes[i];
+  node.child = first;
+  for (int c : {0, 1}) node.lo[c] = a.lo[c], node.hi[c] = b.hi[c];
+  for (int c = 0; c < 3; ++c) {
+    node.box.min[c] = std::min(a.box.min[c], b.box.min[c]);
+    node.box.max[c] = std::max(a.box.max[c], b.box.max[c]);
+  }
+}
+
+int PatchTree::children(int i) {
+  if (m_nodes[i].child >= 0) return m_nodes[i].child;
+  const int wu = m_deg[0] + 1, wv = m_deg[1] + 1, size = 4 * wu * wv;
+
+  // Halve across the longer sides of the control net.
+  const double* P = points(m_nodes[i]);
+  double longest[2] = {};
+  for (int a = 0; a < wu; ++a)
+    for (int b = 0; b < wv; ++b, P += 4) {
+      const double w = m_rational ? P[3] : 1;
+      const auto leg = [&](const double* Q) {
+        double d2 = 0;
+        for (int c = 0; c < 3; ++c) {
+          const double d = P[c] / w - Q[c] / (m_rational ? Q[3] : 1);
+          d2 += d * d;
+        }
+        return d2;
+      };
+      if (a + 1 < wu) longest[0] = std::max(longest[0], leg(P + 4 * wv) * m_deg[0] * m_deg[0]);
+      if (b + 1 < wv) longest[1] = std::max(longest[1], leg(P + 4) * m_deg[1] * m_deg[1]);
+    }
+  const int dir = longest[0] >= longest[1] ? 0 : 1;
+
+  const int child = int(m_nodes.size());
+  Node left = m_nodes[i];
+  left.angle = -1;
+  ++left.depth;
+  Node right = left;
+  left.points = int(m_points.size());
+  right.points = left.points + size;
+  m_points.resize(m_points.size() + 2 * size);
+  double *L = &m_points[left.points], *R = &m_points[right.points];
+  std::copy_n(points(m_nodes[i]), size, R);
+  const int m = m_deg[dir], step = 4 * (dir == 0 ? wv : 1);
+  const int lines = dir == 0 ? wv : wu, across = 4 * (dir == 0 ? 1 : wv);
+  for (int line = 0; line < lines; ++line, L += across, R += across) {
+    std::copy_n(R, 4, L);
+    for (int r = 1; r <= m; ++r) {
+      for (int k = 0; k <= m - r; ++k)
+        for (int c = 0; c < 4; ++c)
+          R[k * step + c] = 0.5 * (R[k * step + c] + R[(k + 1) * step + c]);
+      std::copy_n(R, 4, L + r * step);
+    }
+  }
+  left.hi[dir] = right.lo[dir] = 0.5 * (left.lo[dir] + left.hi[dir]);
+  setBox(left);
+  setBox(right);
+  m_nodes.push_back(left);
+  m_nodes.push_back(right);
+  m_nodes[i].child = child;
+  return child;
+}
+
+const PatchTree::Node& PatchTree::normals(int i) {
+  Node& node = m_nodes[i];
+  if (node.angle >= 0) return node;
+  node.angle = M_PI;
+  if (node.points < 0) return node;
+  const int wu = m_deg[0] + 1, wv = m_deg[1] + 1;
+  const double* P = points(node);
+  std::vector<double> space;
+  if (m_rational) {
+    space.assign(P, P + 4 * wu * wv);
+    for (size_t k = 0; k < space.size(); k += 4) nq_V_aA(1 / space[k + 3], &space[k], &space[k], 3);
+    P = space.data();
+  }
+
+  // Both triangles at opposite corners of each quad: every leg of the net takes part.
+  std::vector<double> N;
+  N.reserve(6 * wu * wv);
+  for (int a = 0; a + 1 < wu; ++a)
+    for (int b = 0; b + 1 < wv; ++b) {
+      const double* Q[4] = {P + 4 * (a * wv + b), P + 4 * ((a + 1) * wv + b),
+                            P + 4 * ((a + 1) * wv + b + 1), P + 4 * (a * wv + b + 1)};
+      for (int corner : {0, 1, 2, 3}) {
+        double next[3], last[3], normal[3];
+        nq_V_AmB(Q[(corner + 1) % 4], Q[corner], next, 3);
+        nq_V_AmB(Q[(corner + 3) % 4], Q[corner], last, 3);
+        nq_V_AxB(next, last, normal);
+        // Legs of no length, as at a pole, leave a normal that means nothing.
+        const double least = 1e-10 * std::max(nq_v_dot(next, next, 3), nq_v_dot(last, last, 3));
+        if (!nq_V_unit_eps(normal, normal, 3, std::max(least, 1e-300))) continue;
+        N.insert(N.end(), normal, normal + 3);
+        nq_V_ApB(node.axis, normal, node.axis, 3);
+      }
+    }
+  if (!nq_V_unit(node.axis, node.axis, 3)) return node;
+  double least = 1;
+  for (size_t k = 0; k < N.size(); k += 3) least = std::min(least, nq_v_dot(&N[k], node.axis, 3));
+  node.angle = std::acos(std::clamp(least, -1.0, 1.0));
+  return node;
+}
+
+}  // namespace nqi

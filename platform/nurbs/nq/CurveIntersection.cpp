@@ -4,7 +4,7 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/Bs.h"
+#include "nqi/Arc.h"
 #include "nqi/memory.h"
 #include "nqi/ring.h"
 
@@ -17,56 +17,7 @@
 
 namespace {
 
-using nqi::Bs;
-
-struct Arc {  // Bezier points in space, not homogeneous
-  const nq_spline* s;
-  double a, b;
-  std::vector<double> P;
-  std::vector<double> w;
-  int dim;
-
-  int deg() const { return int(P.size()) / dim - 1; }
-  const double* point(int i) const { return &P[size_t(i) * dim]; }
-};
-
-std::vector<Arc> arcsOf(const nq_curve* c) {
-  std::vector<Arc> arcs;
-  for (const nq_spline* s : nqi::Ring(c->first)) {
-    if (!s->first) continue;
-    Bs b = nqi::load(s);
-    nqi::bezier(b);
-    for (int k = 0; k < b.n; k += b.deg) {
-      Arc arc{s, b.knot(k), b.knot(k + 1), {}, {}, b.dim};
-      if (!(arc.a < arc.b)) continue;
-      for (int i = k; i <= k + b.deg; ++i) {
-        const double w = b.rat ? b.point(i)[b.dim] : 1;
-        for (int x = 0; x < b.dim; ++x) arc.P.push_back(b.point(i)[x] / w);
-        arc.w.push_back(w);
-      }
-      arcs.push_back(std::move(arc));
-    }
-  }
-  return arcs;
-}
-
-void halve(const Arc& arc, Arc& left, Arc& right) {
-  left = right = arc;
-  left.b = right.a = 0.5 * (arc.a + arc.b);
-  const int n = arc.deg(), dim = arc.dim;
-  for (int r = 1; r <= n; ++r) {
-    for (int i = 0; i <= n - r; ++i) {
-      const double w0 = right.w[i], w1 = right.w[i + 1], w = 0.5 * (w0 + w1);
-      for (int c = 0; c < dim; ++c) {
-        double& x = right.P[size_t(i) * dim + c];
-        x = 0.5 * (w0 * x + w1 * right.P[size_t(i + 1) * dim + c]) / w;
-      }
-      right.w[i] = w;
-    }
-    std::copy_n(right.point(0), dim, &left.P[size_t(r) * dim]);
-    left.w[r] = right.w[0];
-  }
-}
+using nqi::Arc;
 
 bool near(const Arc& A, const Arc& B, double eps) {
   for (int c = 0; c < A.dim; ++c) {
@@ -80,35 +31,6 @@ bool near(const Arc& A, const Arc& B, double eps) {
     if (low[0] > high[1] + eps || low[1] > high[0] + eps) return false;
   }
   return true;
-}
-
-double chord(const Arc& arc) { return nq_v_dist(arc.point(0), arc.point(arc.deg()), arc.dim); }
-
-// The chord's direction and the largest angle of a control leg with it; pi when it has none.
-double tangentCone(const Arc& arc, double* axis) {
-  const int n = arc.deg(), dim = arc.dim;
-  nq_V_AmB(arc.point(n), arc.point(0), axis, dim);
-  if (!nq_V_unit_eps(axis, axis, dim, 1e-300)) return M_PI;
-  double worst = 1;
-  nqi::Scratch<8> leg(dim);
-  for (int i = 0; i < n; ++i) {
-    nq_V_AmB(arc.point(i + 1), arc.point(i), leg, dim);
-    const double length = nq_v_len(leg, dim);
-    if (length > 0) worst = std::min(worst, nq_v_dot(leg, axis, dim) / length);
-  }
-  return std::acos(std::clamp(worst, -1.0, 1.0));
-}
-
-double flatness(const Arc& arc) {
-  const int n = arc.deg(), dim = arc.dim;
-  nqi::Scratch<8> on(dim);
-  double worst = 0;
-  for (int i = 1; i < n; ++i) {
-    const double f = double(i) / n;
-    for (int c = 0; c < dim; ++c) on[c] = (1 - f) * arc.point(0)[c] + f * arc.point(n)[c];
-    worst = std::max(worst, nq_v_dist(on, arc.point(i), dim));
-  }
-  return worst;
 }
 
 struct Hit {
@@ -331,7 +253,7 @@ int nq_x_crv_crv_eps(nq_ccxh* h) {
   freeHits(h);
   if (!usable(h)) return -1;
   Search search(h);
-  const std::vector<Arc> first = arcsOf(h->c1), second = arcsOf(h->c2);
+  const std::vector<Arc> first = nqi::arcsOf(h->c1), second = nqi::arcsOf(h->c2);
   for (const Arc& A : first)
     for (const Arc& B : second) search.pair(A, B, 60);
   for (const Hit& found : search.hits()) {

@@ -2,6 +2,7 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
+#include "nqi/SpatialTree.h"
 #include "nqi/Srf.h"
 #include "nqi/memory.h"
 #include "nqi/ring.h"
@@ -151,6 +152,11 @@ void destroy(nq_ob* ob) {
       auto* shell = static_cast<nq_shell*>(ob);
       destroyRing(shell->face);
       return remove(shell);
+    }
+    case NQ_K_SPATR: {
+      auto* tree = static_cast<nq_spa_tr*>(ob);
+      delete tree->patches;
+      return release(tree);
     }
     case NQ_K_OSRF: {
       auto* offset = static_cast<nq_osrf*>(ob);
@@ -341,6 +347,11 @@ nq_ob* clone(const nq_ob* ob) {
     case NQ_K_SH:
       copy = copyShell(static_cast<const nq_shell*>(ob), twins);
       break;
+    case NQ_K_SPATR: {
+      auto* to = copyRecord(static_cast<const nq_spa_tr*>(ob));
+      if (to->patches) to->patches = new PatchTree(*to->patches);
+      return to;
+    }
     case NQ_K_OSRF: {
       auto* to = copyRecord(static_cast<const nq_osrf*>(ob));
       to->base = nq_copy(to->base);
@@ -413,6 +424,8 @@ nq_ob* nq_create(int kind) {
       return record<nq_face>(kind);
     case NQ_K_SH:
       return record<nq_shell>(kind);
+    case NQ_K_SPATR:
+      return record<nq_spa_tr>(kind);
     case NQ_K_OSRF:
       return record<nq_osrf>(kind);
     case NQ_K_PSET:

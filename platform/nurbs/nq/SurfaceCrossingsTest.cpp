@@ -1,0 +1,192 @@
+#include <numbers>
+
+#include "nq/TestShapes.h"
+#include "nq/nq_intersect.h"
+
+namespace {
+
+using namespace shapes;
+using std::numbers::pi;
+
+constexpr double O[3] = {}, X[3] = {1, 0, 0}, Z[3] = {0, 0, 1};
+
+struct Hits {
+  nq_csx* first = nullptr;
+  ~Hits() { nq_db_csxdl_eps(&first); }
+  std::vector<double> t() const {
+    std::vector<double> all;
+    for (const nq_csx* hit = first; hit; hit = hit->next == first ? nullptr : hit->next)
+      all.push_back(hit->t);
+    return all;
+  }
+};
+
+TEST(SurfaceCrossings, Rays) {
+  int err = 0;
+  Surface torus(nq_srf_tor(O, Z, 5, 2, &err)), sphere(nq_srf_sph(O, 3, &err));
+  const double A[3] = {-1, -1, 2}, B[3] = {1, -1, 2}, C[3] = {-1, 1, 2};
+  Surface plane(nq_srf_pln(A, B, C));
+  const struct {
+    const char* name;
+    const nq_surface* s;
+    double O[3], D[3];
+    int line;
+    std::vector<double> t;
+  } cases[] = {
+      {"through all of a torus", torus, {-10, 0, 0}, {1, 0, 0}, 0, {3, 7, 13, 17}},
+      {"from its middle", torus, {0, 0, 0}, {1, 0, 0}, 0, {3, 7}},
+      {"the whole line", torus, {1, 0, 0}, {2, 0, 0}, 1, {1, -2, 3, -4}},
+      {"through the tube", torus, {5, 0, 9}, {0, 0, -1}, 0, {7, 11}},
+      {"past it", torus, {0, 0, 9}, {0, 0, -1}, 0, {}},
+      {"touching its top", torus, {5, 10, 2}, {0, -1, 0}, 0, {10}},
+      {"just above", torus, {5, 10, 2.01}, {0, -1, 0}, 0, {}},
+      {"touching a sphere", sphere, {-9, 0, 3}, {1, 0, 0}, 0, {9}},
+      {"through both poles", sphere, {0, 0, 9}, {0, 0, -1}, 0, {6, 12}},
+      {"from the surface", sphere, {3, 0, 0}, {-1, 0, 0}, 0, {0, 6}},
+      {"across a plane", plane, {0.5, 0.5, 0}, {0, 0, 1}, 0, {2}},
+      {"across its edge", plane, {1, 0, 0}, {0, 0, 1}, 0, {2}},
+      {"away from it", plane, {0.5, 0.5, 3}, {0, 0, 1}, 0, {}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    nq_spa_tr* tree = nullptr;
+    nq_ob* spare = nullptr;
+    for (int again : {0, 1}) {
+      Hits hits;
+      ASSERT_EQ(nq_x_ray_srf_eps(c.O, c.D, c.s, c.line, 1e-5, &tree, &spare, &hits.first), 0);
+      const std::vector<double> t = hits.t();
+      ASSERT_EQ(t.size(), c.t.size()) << again;
+      for (size_t i = 0; i < t.size(); ++i) EXPECT_NEAR(t[i], c.t[i], 1e-6);
+    }
+    ASSERT_NE(tree, nullptr);
+    nq_spa_tr_del(tree);
+  }
+}
+
+TEST(SurfaceCrossings, Curves) {
+  int err = 0;
+  const double Y[3] = {0, 1, 0}, top[3] = {0, 0, 1.99999}, S[3] = {3, 0, 0};
+  Surface sphere(nq_srf_sph(O, 2, &err));
+  Surface plane(nq_srf_pln(O, X, Y));
+  const double low[3] = {0.3, 0.4, -1}, high[3] = {0.3, 0.4, 1}, P[3] = {0.2, 0.5, 0},
+               Q[3] = {4, 0.5, 0}, C[3] = {0.5, 0.5, 0};
+  struct Case {
+    const char* name;
+    Curve c;
+    const nq_surface* s;
+    double eps;
+    std::vector<std::array<double, 3>> hits;
+    double d;
+  };
+  Case cases[] = {
+      {"circle through a sphere",
+       nq_crv_carc_ang(S, Z, 2, O, 0, 2 * pi, 3),
+       sphere,
+       1e-5,
+       {{1.5, std::sqrt(1.75), 0}, {1.5, -std::sqrt(1.75), 0}},
+       0},
+      {"line through a plane", nq_crv_line_2pt(low, high, 3), plane, 1e-5, {{0.3, 0.4, 0}}, 0},
+      {"end near the surface", nq_crv_line_2pt(O, top, 3), sphere, 1e-4, {{0, 0, 2}}, 1e-5},
+      {"end too far", nq_crv_line_2pt(O, top, 3), sphere, 1e-6, {}, 0},
+      {"lies in the plane and leaves it",
+       nq_crv_line_2pt(P, Q, 3),
+       plane,
+       1e-5,
+       {{0.2, 0.5, 0}, {1, 0.5, 0}},
+       1e-5},
+      {"circle touching a plane",
+       nq_crv_carc_ang(high, X, 1, low, 0, 2 * pi, 3),
+       plane,
+       1e-5,
+       {{0.3, 0.4, 0}},
+       0},
+      {"circle in the plane",
+       nq_crv_carc_ang(C, Z, 0.2, O, 0, 2 * pi, 3),
+       plane,
+       1e-5,
+       {{0.5 - std::sqrt(0.02), 0.5 - std::sqrt(0.02), 0}},
+       0},
+  };
+  for (auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    auto* h = static_cast<nq_csxh*>(nq_create(NQ_K_CSXH));
+    h->crv = +c.c;
+    h->srf = const_cast<nq_surface*>(c.s);
+    h->eps = c.eps;
+    ASSERT_EQ(nq_x_crv_srf_eps(h), 0);
+    EXPECT_EQ(h->n, nq_count(h));
+    for (const auto& expected : c.hits) {
+      double best = HUGE_VAL;
+      const nq_csx* hit = h->first;
+      for (int i = 0; i < h->n; ++i, hit = hit->next) {
+        best = std::min(best, nq_v_dist(hit->P, expected.data(), 3));
+        EXPECT_LE(hit->d, c.d * 1.0001);
+      }
+      EXPECT_LT(best, 2 * c.eps) << expected[0] << ", " << expected[1];
+    }
+    EXPECT_EQ(c.hits.empty(), h->n == 0);
+    nq_delete(&h);
+  }
+}
+
+// As many crossings as a fine net of triangles has.
+TEST(SurfaceCrossings, RaysThroughWaves) {
+  Surface s = surface({3, 8, 1, 0, 0}, {3, 8, 1, 0, 0}, 7);
+  int i = 0;
+  std::mt19937 random(3);
+  for (nq_snd* row = s->first; row; row = row->nu, ++i) {
+    int j = 0;
+    for (nq_snd* node = row; node; node = node->nv, ++j)
+      node->crd[0] = i, node->crd[1] = j, node->crd[2] = random() % 1000 * 0.004 - 2;
+  }
+  double d[4];
+  nq_domain(s, d);
+  const int n = 150;
+  std::vector<std::array<double, 3>> P((n + 1) * (n + 1));
+  for (int a = 0; a <= n; ++a)
+    for (int b = 0; b <= n; ++b)
+      nq_eval2_0(d[0] + a * (d[2] - d[0]) / n, d[1] + b * (d[3] - d[1]) / n, s,
+                 P[a * (n + 1) + b].data());
+  nq_spa_tr* tree = nullptr;
+  int rays = 0, different = 0, many = 0;
+  for (; rays < 60; ++rays) {
+    double A[3], D[3];
+    for (int c = 0; c < 3; ++c) {
+      A[c] = random() / 4294967296.0 * 10;
+      D[c] = random() / 4294967296.0 * 2 - 1;
+    }
+    A[2] = 0.1 * A[2] - 0.5, D[2] *= 0.05;
+    const auto crosses = [&](const auto& a, const auto& b, const auto& c) {
+      double N[3], E1[3], E2[3], R[3], S[3];
+      nq_V_AmB(b.data(), a.data(), E1, 3);
+      nq_V_AmB(c.data(), a.data(), E2, 3);
+      nq_V_AxB(D, E2, N);
+      const double det = nq_v_dot(N, E1, 3);
+      nq_V_AmB(A, a.data(), R, 3);
+      const double x = nq_v_dot(R, N, 3) / det;
+      nq_V_AxB(R, E1, S);
+      const double y = nq_v_dot(D, S, 3) / det;
+      return x >= 0 && y >= 0 && x + y <= 1;
+    };
+    int expected = 0;
+    for (int a = 0; a < n; ++a)
+      for (int b = 0; b < n; ++b) {
+        const auto *p = &P[a * (n + 1) + b], *q = p + n + 1;
+        expected += crosses(p[0], q[0], q[1]) + crosses(p[0], q[1], p[1]);
+      }
+    Hits hits;
+    ASSERT_EQ(nq_x_ray_srf_eps(A, D, s, 1, 1e-6, &tree, nullptr, &hits.first), 0);
+    different += int(hits.t().size()) != expected;
+    many += expected > 1;
+    for (const nq_csx* hit = hits.first; hit; hit = hit->next == hits.first ? nullptr : hit->next) {
+      double Q[3];
+      nq_eval2_0(hit->uv[0], hit->uv[1], s, Q);
+      EXPECT_LT(nq_v_dist(Q, hit->P, 3), 1e-6);
+    }
+  }
+  nq_spa_tr_del(tree);
+  EXPECT_GT(many, 15);
+  EXPECT_LE(different, 1);  // the net itself may miss a grazing ray
+}
+
+}  // namespace

@@ -1,0 +1,304 @@
+#include "nqi/CurveSurface.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+#include "nqi/Arc.h"
+#include "nqi/search.h"
+
+// Arcs of the curve and patches of the surface are halved as long as they may meet and until both
+// turn little. From then on the height of the curve above the surface is a function of t, of which
+// also the slope is known: its sign changes are crossings, its extremes near zero are touches. So
+// a tangential touch is found as exactly as a crossing.
+
+namespace nqi {
+namespace {
+
+struct Stroke {
+  Arc arc;
+  int depth = 0;
+  double reach = 0, length = 0, axis[3] = {}, angle = 0;
+  std::unique_ptr<Stroke> half[2];
+
+  explicit Stroke(Arc from, int depth) : arc(std::move(from)), depth(depth) {
+    reach = flatness(arc);
+    length = chord(arc) + reach;
+    angle = tangentCone(arc, axis);
+  }
+  void split() {
+    if (half[0]) return;
+    Arc left, right;
+    halve(arc, left, right);
+    half[0] = std::make_unique<Stroke>(std::move(left), depth + 1);
+    half[1] = std::make_unique<Stroke>(std::move(right), depth + 1);
+  }
+};
+
+// The surface below (or above) a point of the curve.
+struct Foot {
+  double t, uv[2];
+  double height, slope;  // along the normal; by t
+  double aside;          // how far the point lies beyond the surface's edge
+  double gap() const {
+    const double d = std::hypot(height, aside);
+    return d > 1e-4 * NQ_tol_dist ? d : 0;
+  }
+  bool within(double eps) const { return std::abs(height) <= eps && aside <= eps; }
+};
+
+class Meeting {
+ public:
+  Meeting(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ends,
+          double offset)
+      : m_c(c), m_s(s), m_tree(tree), m_eps(eps), m_ends(ends), m_offset(offset) {
+    nq_domain(c, m_d);
+  }
+
+  Crossings run() {
+    for (Arc& arc : arcsOf(m_c)) {
+      Stroke stroke(std::move(arc), 0);
+      pair(stroke, 0);
+    }
+    Crossings all;
+    std::ranges::sort(m_hits, {}, &Crossing::t);
+    for (const Crossing& hit : m_hits)
+      if (!stretchAt(hit.t)) all.single.push_back(hit);
+    all.along = std::move(m_along);
+    std::ranges::sort(all.along, {}, [](const Stretch& s) { return s.front().t; });
+    return all;
+  }
+
+ private:
+  static constexpr int kMostPairs = 300000, kPatchDepth = 40, kArcDepth = 48;
+
+  // The chord, as thick as the arc needs it, against the box.
+  bool reaches(const Stroke& stroke, const nq_mmbox& box) const {
+    const double *A = stroke.arc.point(0), *B = stroke.arc.point(stroke.arc.deg());
+    const double r = stroke.reach + m_eps;
+    double from = 0, to = 1;
+    for (int c = 0; c < 3; ++c) {
+      const double low = box.min[c] - r, high = box.max[c] + r, d = B[c] - A[c];
+      if (d == 0) {
+        if (A[c] < low || A[c] > high) return false;
+        continue;
+      }
+      const double x = (low - A[c]) / d, y = (high - A[c]) / d;
+      from = std::max(from, std::min(x, y));
+      to = std::min(to, std::max(x, y));
+      if (from > to) return false;
+    }
+    return true;
+  }
+
+  void pair(Stroke& stroke, int i) {
+    if (!reaches(stroke, m_tree[i].box) || ++m_pairs > kMostPairs) return;
+    const auto patches = [&] {
+      const int child = m_tree.children(i);
+      pair(stroke, child);
+      pair(stroke, child + 1);
+    };
+    const auto arcs = [&] {
+      stroke.split();
+      pair(*stroke.half[0], i);
+      pair(*stroke.half[1], i);
+    };
+    if (m_tree[i].points < 0) return patches();
+    const PatchTree::Node& node = m_tree.normals(i);
+    const double size = nq_v_dist(node.box.min, node.box.max, 3);
+    const bool arcMay = stroke.depth < kArcDepth, patchMay = node.depth < kPatchDepth;
+    if (stroke.length > 2 * size + m_eps && arcMay) return arcs();
+    if (stroke.angle + node.angle < 0.5 || std::max(stroke.length, size) <= m_eps)
+      return look(stroke.arc, node);
+    if (patchMay && (node.angle >= stroke.angle || !arcMay)) return patches();
+    if (arcMay) return arcs();
+    look(stroke.arc, node);
+  }
+
+  Foot footAt(double t, const double* start, int side = 1) const {
+    Foot foot{t, {start[0], start[1]}, 0, 0, 0};
+    double C[3], T[3], P[3], N[3], d2, *D = T;
+    nq_eval1_n(t, m_c, side, 1, C, &D);
+    searchNear(m_s, C, 40, foot.uv, &d2);
+    nq_eval2_0normal(foot.uv[0], foot.uv[1], m_s, 1, P, N);
+    nq_V_AmB(C, P, P, 3);
+    foot.height = nq_v_dot(P, N, 3);
+    nq_V_peq(-foot.height, N, P, 3);
+    foot.aside = nq_v_len(P, 3);
+    foot.height -= m_offset;
+    foot.slope = nq_v_dot(T, N, 3);
+    return foot;
+  }
+
+  // The part of the patch that seems to lie below the middle of the arc.
+  void startOn(const PatchTree::Node& node, double t, double* uv) const {
+    double C[3], P[3], Su[3], Sv[3], a, b;
+    for (int i : {0, 1}) uv[i] = 0.5 * (node.lo[i] + node.hi[i]);
+    nq_eval1_0(t, m_c, C);
+    nq_eval2_1(uv[0], uv[1], m_s, P, Su, Sv);
+    nq_V_AmB(C, P, C, 3);
+    if (nq_set_ssx_pdir(C, Su, Sv, &a, &b) != 0) return;
+    uv[0] = std::clamp(uv[0] + a, node.lo[0], node.hi[0]);
+    uv[1] = std::clamp(uv[1] + b, node.lo[1], node.hi[1]);
+  }
+
+  void look(const Arc& arc, const PatchTree::Node& node) {
+    double start[2];
+    const double t = 0.5 * (arc.a + arc.b);
+    startOn(node, t, start);
+    const Foot middle = footAt(t, start);
+    const Foot from = footAt(arc.a, middle.uv), to = footAt(arc.b, middle.uv, -1);
+    for (const Foot* foot : {&middle, &from, &to}) {
+      const Stretch* along = foot->within(m_eps) ? follow(*foot) : nullptr;
+      if (!along) continue;
+      const Crossing &first = along->front(), &last = along->back();
+      if (from.t < first.t) between(from, footAt(first.t, first.uv));
+      if (to.t > last.t) between(footAt(last.t, last.uv), to);
+      return;
+    }
+    between(from, middle);
+    between(middle, to);
+    if (!m_ends) return;
+    if (arc.a == m_d[0] && from.within(m_eps)) add(from);
+    if (arc.b == m_d[1] && to.within(m_eps)) add(to);
+  }
+
+  // Crossings and touches of a stretch on which the slope changes its sign at most once.
+  void between(const Foot& a, const Foot& b) {
+    if (std::isnan(a.height + b.height)) return;
+    if (a.height == 0) add(a);
+    if (b.height == 0) add(b);
+    if (a.height * b.height < 0) return cross(a, b);
+    if (!(a.height * a.slope < 0 && b.height * b.slope > 0)) return;
+    const double fall = 2 * std::max(std::abs(a.slope), std::abs(b.slope)) * (b.t - a.t);
+    if (std::min(std::abs(a.height), std::abs(b.height)) > fall + m_eps) return;
+    // The lowest point: where the slope passes zero.
+    Foot low = a, high = b, best = std::abs(a.height) < std::abs(b.height) ? a : b;
+    for (int i = 0; i < 60 && high.t - low.t > 1e-15 * std::abs(high.t); ++i) {
+      double f = i % 3 == 2 ? 0.5 : low.slope / (low.slope - high.slope);
+      f = std::clamp(f, 0.001, 0.999);
+      const Foot next = footAt(low.t + f * (high.t - low.t), low.uv);
+      if (next.height * a.height <= 0) {
+        cross(a, next);
+        cross(next, b);
+        return;
+      }
+      if (std::abs(next.height) < std::abs(best.height)) best = next;
+      if (std::abs(next.slope) * (b.t - a.t) < 1e-9 * m_eps) break;
+      (next.slope * a.slope > 0 ? low : high) = next;
+    }
+    if (best.within(m_eps)) add(best);
+  }
+
+  void cross(Foot a, Foot b) {
+    if (a.height == 0) return add(a);
+    if (b.height == 0) return add(b);
+    if (a.height * b.height > 0) return;
+    for (int i = 0; i < 80; ++i) {
+      // Newton from the nearer end where that stays inside, else the middle.
+      const Foot& near = std::abs(a.height) < std::abs(b.height) ? a : b;
+      double t = near.slope != 0 ? near.t - near.height / near.slope : a.t;
+      if (!(t > a.t && t < b.t) || i % 5 == 4) t = 0.5 * (a.t + b.t);
+      if (t <= a.t || t >= b.t) break;
+      const Foot next = footAt(t, near.uv);
+      const bool exact = std::abs(next.height) <= 1e-15 + 1e-7 * m_eps;
+      (next.height * a.height > 0 ? a : b) = next;
+      if (exact) break;
+    }
+    Foot hit = std::abs(a.height) < std::abs(b.height) ? a : b;
+    // A jump from one side to the other, as where the nearest sheet changes, is no crossing.
+    if (!hit.within(m_eps)) return;
+    hit.height = 0;
+    add(hit);
+  }
+
+  void add(const Foot& foot) {
+    if (foot.aside > m_eps) return;
+    const double d = foot.gap();
+    double P[3], Q[3], D[3];
+    nq_eval1_1(foot.t, m_c, P, D);
+    for (Crossing& hit : m_hits) {
+      nq_eval1_0(hit.t, m_c, Q);
+      if (nq_v_dist(P, Q, 3) > m_eps) continue;
+      const double path = std::abs(hit.t - foot.t) * nq_v_len(D, 3);
+      if (path > 4 * m_eps && std::abs(hit.t - foot.t) > 1e-6 * (m_d[1] - m_d[0])) continue;
+      if (d < hit.d) hit = {foot.t, {foot.uv[0], foot.uv[1]}, d};
+      return;
+    }
+    m_hits.push_back({foot.t, {foot.uv[0], foot.uv[1]}, d});
+  }
+
+  const Stretch* stretchAt(double t) const {
+    const double slack = 1e-7 * (m_d[1] - m_d[0]);
+    for (const Stretch& s : m_along)
+      if (t >= s.front().t - slack && t <= s.back().t + slack) return &s;
+    return nullptr;
+  }
+
+  // The way from a foot until the curve is farther than `limit` from the surface.
+  Stretch track(const Foot& foot, int way, double limit) const {
+    const double end = way > 0 ? m_d[1] : m_d[0], most = 0.02 * (m_d[1] - m_d[0]);
+    double step = 0.01 * most;
+    Foot in = foot, out = foot;
+    Stretch path;
+    const auto keep = [&] { path.push_back({in.t, {in.uv[0], in.uv[1]}, in.gap()}); };
+    while (in.t != end) {
+      double next = in.t + way * step;
+      if (way > 0 ? next >= end : next <= end) next = end;
+      out = footAt(next, in.uv, next == m_d[1] ? -1 : 1);
+      if (!out.within(limit)) break;
+      in = out;
+      keep();
+      step = std::min(2 * step, most);
+    }
+    if (in.t == end || path.empty()) return path;
+    for (int i = 0; i < 50 && std::abs(out.t - in.t) > 1e-12 * (m_d[1] - m_d[0]); ++i) {
+      const Foot middle = footAt(0.5 * (in.t + out.t), in.uv);
+      (middle.within(limit) ? in : out) = middle;
+    }
+    keep();
+    return path;
+  }
+
+  // The stretch around a foot if the curve runs along the surface there. A mere touch parts
+  // gradually: most of its stretch is much farther from the surface than its middle.
+  const Stretch* follow(const Foot& foot) {
+    if (const Stretch* known = stretchAt(foot.t)) return known;
+    Stretch back = track(foot, -1, m_eps), ahead = track(foot, 1, m_eps);
+    const double limit = std::abs(foot.height) + 0.1 * (m_eps - std::abs(foot.height));
+    const auto reach = [&foot](const Stretch& s) {
+      return s.empty() ? 0 : std::abs(s.back().t - foot.t);
+    };
+    const double wide = reach(back) + reach(ahead);
+    if (!(wide > 1e-3 * (m_d[1] - m_d[0]))) return nullptr;
+    if (!(reach(track(foot, -1, limit)) + reach(track(foot, 1, limit)) > 0.7 * wide))
+      return nullptr;
+    std::ranges::reverse(back);
+    back.push_back({foot.t, {foot.uv[0], foot.uv[1]}, foot.gap()});
+    back.insert(back.end(), ahead.begin(), ahead.end());
+    m_along.push_back(std::move(back));
+    return &m_along.back();
+  }
+
+  const nq_ob* m_c;
+  const nq_surface* m_s;
+  PatchTree& m_tree;
+  double m_eps, m_d[2];
+  bool m_ends;
+  double m_offset;
+  int m_pairs = 0;
+  std::vector<Crossing> m_hits;
+  std::vector<Stretch> m_along;
+};
+
+}  // namespace
+
+Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ends,
+               double offset) {
+  if (tree.empty()) return {};
+  return Meeting(c, s, tree, eps, ends, offset).run();
+}
+
+}  // namespace nqi

@@ -119,15 +119,13 @@ struct Declare {
   }
 };
 
-struct Copy {
+struct Update {
   const void* block;
   IShaderBase* shader;
 
   template <class T>
   void operator()(const char*, T& member) {
-    auto* to = reinterpret_cast<char*>(&member);
-    const auto distance = to - reinterpret_cast<char*>(shader);
-    std::memcpy(to, static_cast<const char*>(block) + distance, sizeof member);
+    updateFrom(block, *shader, member);
   }
   template <class T>
   void operator()(const char*, const Varying<T>&) {}
@@ -141,8 +139,8 @@ struct Declared : Kind {
     return declare.last;
   }
   void updateParameters(const void* block) final {
-    Copy copy{block, this};
-    forEachParameter(static_cast<Shader&>(*this), copy);
+    Update update{block, this};
+    forEachParameter(static_cast<Shader&>(*this), update);
   }
 };
 

@@ -1,7 +1,9 @@
 #include "zbq/texture.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <map>
 
@@ -104,17 +106,27 @@ Texture::Texture(std::shared_ptr<const Picture> picture, const TextureSettings& 
   }
 }
 
-Vec4f Texture::texel(int x, int row) const {
-  const Picture& p = *m_picture;
-  const std::size_t i = 4 * (std::size_t(p.height - 1 - row) * p.width + x);
-  if (p.isFloat) return {p.floats[i], p.floats[i + 1], p.floats[i + 2], p.floats[i + 3]};
-  return {m_values[p.bytes[i]], m_values[p.bytes[i + 1]], m_values[p.bytes[i + 2]],
-          p.bytes[i + 3] * (1 / 255.f)};
-}
+Vec4f Texture::texel(int x, int row) const { return blend(x, x, row, row, 0, 0); }
 
+// Shading spends much of its time here: all four channels go through one register.
 Vec4f Texture::blend(int x0, int x1, int row0, int row1, float fx, float fy) const {
-  const auto at = [&](int x, int row) { return x < 0 || row < 0 ? m_border : texel(x, row); };
-  return lerp(lerp(at(x0, row0), at(x1, row0), fx), lerp(at(x0, row1), at(x1, row1), fx), fy);
+  using Quad [[gnu::vector_size(16)]] = float;
+  const Picture& p = *m_picture;
+  const auto at = [&](int x, int row) {
+    Quad texel;
+    const std::size_t i = 4 * (std::size_t(p.height - 1 - row) * p.width + x);
+    if (x < 0 || row < 0)
+      std::memcpy(&texel, &m_border, sizeof texel);
+    else if (p.isFloat)
+      std::memcpy(&texel, &p.floats[i], sizeof texel);
+    else
+      texel = Quad{m_values[p.bytes[i]], m_values[p.bytes[i + 1]], m_values[p.bytes[i + 2]],
+                   p.bytes[i + 3] * (1 / 255.f)};
+    return texel;
+  };
+  const Quad lower = at(x0, row0) * (1 - fx) + at(x1, row0) * fx;
+  const Quad upper = at(x0, row1) * (1 - fx) + at(x1, row1) * fx;
+  return std::bit_cast<Vec4f>(lower * (1 - fy) + upper * fy);
 }
 
 void Texture::lookup(Vec4f& out, float u) const {

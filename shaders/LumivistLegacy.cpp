@@ -185,6 +185,7 @@ struct LumivistLegacy final
                        const Layers& layers) const;
   Vec3f diffuseLight(ShadingServices& services, const ShadingContext& context, const Layers& layers,
                      const LightSums& sums) const;
+  Vec3f shadeLayers(ShadingServices& services, const ShadingContext& context, Layers& layers) const;
   void refract(ShadingServices& services, const ShadingContext& context, Layers& layers) const;
   void reflect(ShadingServices& services, const ShadingContext& context, Layers& layers) const;
 };
@@ -197,7 +198,6 @@ struct LumivistLegacy::Layers {
   float opacity = 1;  // of the least opaque channel
 
   Vec3f absorbed{1, 1, 1};  // what the way through the material leaves
-  bool totallyReflected = false;
   bool refracts = false;
   Vec3f refraction;
   Vec3f mirrored;    // as traced
@@ -453,8 +453,7 @@ void LumivistLegacy::refract(ShadingServices& services, const ShadingContext& co
       const float eta = context.frontSide ? 1 / refractiveIndex : refractiveIndex;
       direction = normalize(refractVector(D, towardRay, eta));
     }
-    if (direction == Vec3f()) {
-      layers.totallyReflected = true;
+    if (direction == Vec3f()) {  // total reflection
       layers.reflectivity = lerp(layers.reflectivity, Vec3f(1), layers.transparency);
       layers.absorbed = absorbanceTransmission(inside);
       return;
@@ -521,6 +520,21 @@ void LumivistLegacy::shade(ShadingServices& services, ShadingContext& context) c
     context.color = {open, open, open, 1};
     return;
   }
+  Vec3f color = shadeLayers(services, context, layers);
+  const Vec3f& cut = layers.cut;
+  if (cut != Vec3f()) {
+    const float most = maxComponent(cut);
+    const Vec3f behind =
+        layers.refracts ? layers.refraction
+                        : services.traceBehind(context.position, context.rayDirection, most).rgb();
+    color = color * (Vec3f(1) - (transparencyBlocksHighlights ? Vec3f(most) : cut)) + cut * behind;
+    layers.alpha = lerp(layers.alpha, 1, most);
+  }
+  context.color = {color, clampUnit(layers.alpha)};
+}
+
+Vec3f LumivistLegacy::shadeLayers(ShadingServices& services, const ShadingContext& context,
+                                  Layers& layers) const {
   layers.diffuse = diffuse(context);
   layers.specular = specular(context, layers.diffuse);
   const float cosine = dot(context.rayDirection, layers.normal);
@@ -529,12 +543,10 @@ void LumivistLegacy::shade(ShadingServices& services, ShadingContext& context) c
 
   const LightSums sums = sumLights(services, context, layers.normal);
   const Vec3f diffused = diffuseLight(services, context, layers, sums);
-  const bool ownHighlights = IBLSpecMode == 0 || IBLSpecMode == 1;
-  const Vec3f highlights =
-      layers.specular *
-      (sums.specularB + (ownHighlights ? specularLightGainValue : 0) * sums.specularA);
-  const Vec3f coatHighlights =
-      specular2Color * (sums.coatB + (IBLSpecMode != 2 ? specular2LightGainValue : 0) * sums.coatA);
+  const float gain = IBLSpecMode == 0 || IBLSpecMode == 1 ? specularLightGainValue : 0;
+  const Vec3f highlights = layers.specular * (sums.specularB + gain * sums.specularA);
+  const float coatGain = IBLSpecMode != 2 ? specular2LightGainValue : 0;
+  const Vec3f coatHighlights = specular2Color * (sums.coatB + coatGain * sums.coatA);
 
   if (layers.transparency != Vec3f()) refract(services, context, layers);
   reflect(services, context, layers);
@@ -547,20 +559,8 @@ void LumivistLegacy::shade(ShadingServices& services, ShadingContext& context) c
     if (useAlpha) layers.alpha = lerp(layers.alpha, 1, maxComponent(bright));
   }
   const Vec3f below = lerp(diffused, layers.refraction, layers.transparency);
-  Vec3f color =
-      lerp(lerp(below, layers.reflection + highlights, R), coat + coatHighlights, layers.coat) *
-      layers.absorbed;
-
-  const Vec3f& cut = layers.cut;
-  if (cut != Vec3f()) {
-    const float most = maxComponent(cut);
-    const Vec3f behind =
-        layers.refracts ? layers.refraction
-                        : services.traceBehind(context.position, context.rayDirection, most).rgb();
-    color = color * (Vec3f(1) - (transparencyBlocksHighlights ? Vec3f(most) : cut)) + cut * behind;
-    layers.alpha = lerp(layers.alpha, 1, most);
-  }
-  context.color = {color, clampUnit(layers.alpha)};
+  const Vec3f reflecting = lerp(below, layers.reflection + highlights, R);
+  return lerp(reflecting, coat + coatHighlights, layers.coat) * layers.absorbed;
 }
 
 void LumivistLegacy::transmission(ShadingServices&, ShadingContext& context) const {

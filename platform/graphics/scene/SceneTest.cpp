@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "platform/graphics/test/Pictures.h"
 
 namespace QVR::Graphics {
@@ -39,6 +41,88 @@ TEST(Scene, DrawsChangedNodes) {
       new ScriptPipeRenderer(u"DrawFilterAgent,RealizeBoxAgent,FrustumAgent,SwapAgent,DrawAgent"));
   renderer->Render(*context, world);
   expectPicture(*canvas.color, "boxes");
+}
+
+// Counts what reaches it.
+class CountingAgent : public AAgent {
+ public:
+  IClone* Clone() override { return new CountingAgent; }
+  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
+    sSeen.push_back(state->RenderNode());
+    return kNextAgent;
+  }
+  static inline std::vector<ARenderNode*> sSeen;
+};
+
+std::vector<ARenderNode*> seen(const char16_t* agents, IWorld* world) {
+  ObjModel::Factory().AddObject(Intern(u"CountingAgent"), new CountingAgent);
+  CountingAgent::sSeen.clear();
+  APipeline pipeline;
+  pipeline.Agents(ListOfAgents(KString(agents) + u",CountingAgent"));
+  const AutoPtr<ADrawContext> context(new ADrawContext(device()));
+  pipeline.Run(*context, TraversalState::NewTraversalState(), world);
+  std::erase(CountingAgent::sSeen, nullptr);  // cells
+  return CountingAgent::sSeen;
+}
+
+TEST(Scene, FiltersDropNodesOrWholeGroups) {
+  device();
+  const AutoPtr<GeometryNode> child(new GeometryNode);
+  const AutoPtr<GroupNode> group(new GroupNode);
+  group->World(new ARenderList);
+  group->World()->Add(child);
+  const AutoPtr<ARenderList> world(new ARenderList);
+  world->AddNode(group);
+  using Nodes = std::vector<ARenderNode*>;
+  const Nodes both{group, child}, children{child}, none;
+  const struct {
+    unsigned flags;
+    const char16_t* agents;
+    const Nodes& reached;
+  } cases[] = {
+      {0, u"DrawFilterAgent", both},
+      {kNodeHidden, u"DrawFilterAgent", none},
+      {kNodeMerged, u"DrawFilterAgent", children},
+      {kNodeConsolidated, u"DrawFilterAgent", both},
+      {kNodeHidden, u"ConsolidationFilterAgent", none},
+      {kNodeMerged, u"ConsolidationFilterAgent", both},
+      {kNodeConsolidated, u"ConsolidationFilterAgent", children},
+      {kNodeMerged, u"ShadowCastingFilterAgent", both},
+      {kNodeHidden, u"ShadowCastingFilterAgent", none},
+      {0, u"NoSuchAgent", both},
+  };
+  for (const auto& [flags, agents, reached] : cases) {
+    group->Flags(flags);
+    EXPECT_EQ(seen(agents, world), reached) << flags << ' ' << OS::wcstombs(agents);
+  }
+}
+
+TEST(Scene, ChangedNodesLeaveTheStaticScene) {
+  const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+  const AutoPtr<SimpleMesh> shape(box());
+  const AutoPtr<EffectInstance> look(solid(1, 1, 1));
+  std::vector<AutoPtr<GeometryNode>> nodes;
+  for (int i = 0; i < 100; ++i) world->AddNode(nodes.emplace_back(node(shape, look, {float(i), 0, 0})));
+  auto& cells = static_cast<BSPCell&>(*world->StaticScene());
+  EXPECT_EQ(cells.Count(), 100);
+  StandardObjectManager manager(world);
+  for (const float x : {200.0f, 300.0f}) {
+    auto* packet = new ChangePacket(nodes[50], kChangeMatrix);
+    packet->NewMatrix(new SharedMatrix(ADevMatrix::Translation(x, 0, 0)));
+    manager.ChangeNode(packet);
+  }
+  EXPECT_EQ(manager.ChangePacketCount(), 1);
+  nodes[50]->SetFlag(kNodeChanged);
+  manager.SyncChanges();
+  EXPECT_EQ(cells.Count(), 99);
+  EXPECT_EQ(world->Count(), 100);
+  EXPECT_EQ(world->WorldBox(0).mMax[0], 300.5);
+  std::vector<ARenderNode*> reached = seen(u"DrawFilterAgent", world);
+  EXPECT_EQ(std::count(reached.begin(), reached.end(), nodes[50]), 1);
+  EXPECT_EQ(reached.size(), 100u);
+  EXPECT_TRUE(world->RemoveNode(nodes[50]));
+  EXPECT_FALSE(world->RemoveNode(nodes[50]));
+  EXPECT_EQ(world->Count(), 99);
 }
 
 }  // namespace

@@ -4,6 +4,18 @@
 
 #include "platform/graphics/test/Pictures.h"
 
+#ifndef __SANITIZE_ADDRESS__
+static thread_local int sAllocations = 0;
+
+void* operator new(std::size_t size) {
+  ++sAllocations;
+  if (void* block = std::malloc(size ? size : 1)) return block;
+  throw std::bad_alloc();
+}
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, std::size_t) noexcept { std::free(block); }
+#endif
+
 namespace QVR::Graphics {
 namespace {
 
@@ -157,6 +169,21 @@ TEST_F(Scripts, DrawSceneSelectionAndOverlay) {
   EXPECT_TRUE(device()->DepthStencilState()->DepthWriteEnable());  // as before
   expectPicture(*canvas.color, "scripts");
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(Scripts, SteadyFramesAllocateNothing) {
+  const AutoPtr<ScriptFragment> drawScene(script(u"scene", kScene));
+  drawScene->Input(Intern(u"drawTransparency"))->AsBool(true);
+  Canvas canvas;
+  drawScene->Input(Intern(u"depthstencil"))->AsTarget(canvas.depth);
+  ScriptInterpreter interpreter(context);
+  for (int frame = 0; frame < 3; ++frame) {
+    sAllocations = 0;
+    interpreter.RenderFragment(drawScene, view, scene, canvas.color);
+  }
+  EXPECT_EQ(sAllocations, 0);
+}
+#endif
 
 }  // namespace
 }  // namespace QVR::Graphics

@@ -105,7 +105,8 @@ void SchemeData::Rebuild() {
   mTextures.assign(mShape.values.size(), nullptr);
   mSamplers.assign(mShape.values.size(), nullptr);
   mBlock.assign(kLightFloats + kGroupFloats + 4 * std::max(mShape.slots, 1), 0);
-  std::memcpy(&mBlock[kLightFloats], mGroups.data(), mGroups.size() * sizeof mGroups[0]);
+  if (!mGroups.empty())
+    std::memcpy(&mBlock[kLightFloats], mGroups.data(), mGroups.size() * sizeof mGroups[0]);
   mEdits = graphEdits();
 }
 

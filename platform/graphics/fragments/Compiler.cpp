@@ -171,6 +171,7 @@ class Stage {
   Scope mMain;
 
  private:
+  Value Found(OutParameter* output, const Source& source, Scope& scope);
   Value Open(InParameter* top, InParameter* input, const Source& source, Scope& scope);
   Value Call(AFragment& fragment, OutParameter& output, const Source& source, Scope& scope,
              Scope& home);
@@ -189,6 +190,7 @@ class Stage {
   const bool mIsVertex;
   std::unordered_map<std::string, std::string> mFunctionNames;  // by text
   std::set<UString*> mDeclared;
+  std::vector<std::pair<OutParameter*, int>> mOpen;  // being written, by what owner
 };
 
 class Compiler {
@@ -406,7 +408,18 @@ Scope& Stage::Home(AFragment& fragment, const Source& source, Scope& scope) {
   return *home;
 }
 
+// An output that needs itself counts as 0.
 Value Stage::Output(OutParameter* output, const Source& source, Scope& scope) {
+  const std::pair<OutParameter*, int> entry(output, source.owner);
+  if (std::find(mOpen.begin(), mOpen.end(), entry) != mOpen.end())
+    return {zero(output->Type()), output->Type(), {}};
+  mOpen.push_back(entry);
+  Value value = Found(output, source, scope);
+  mOpen.pop_back();
+  return value;
+}
+
+Value Stage::Found(OutParameter* output, const Source& source, Scope& scope) {
   AFragment* fragment = output->ParentFragment();
   if (!fragment) return {zero(output->Type()), output->Type(), {}};
   if (auto* alias = dynamic_cast<AliasParameter*>(output))

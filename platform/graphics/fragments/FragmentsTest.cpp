@@ -197,6 +197,26 @@ TEST(Fragments, WriteSeveralTargets) {
   EXPECT_EQ(pixelAt(*second.color, 9, 9), (Pixel{0, 0, 255, 255}));
 }
 
+// Nothing is drawn, or a part of it, and the error handler hears of it.
+TEST(Fragments, BrokenGraphsDoNoHarm) {
+  const AutoPtr<AFragment> wrong(fragment(u"wrong", "float3 f() { return this is wrong; }"));
+  const Pixel background = colorOf(wrong);
+  EXPECT_EQ(colorOf(wrong), background);
+  EXPECT_EQ(background, (Pixel{51, 51, 64, 255}));
+
+  const AutoPtr<AFragment> a(fragment(u"a", "float f(float v) { return v + 0.2; }"));
+  const AutoPtr<AFragment> b(fragment(u"b", "float f(float v) { return v + 0.2; }"));
+  connect(a, b, u"v");
+  connect(b, a, u"v");  // round in a circle
+  EXPECT_EQ(colorOf(a), (Pixel{102, 102, 102, 255}));
+
+  const AutoPtr<ShadeFragment> empty(new ShadeFragment);
+  empty->AddOutput(new OutParameter(empty, Intern(u"nothing"), AParameter::kFloat3, 0));
+  EXPECT_EQ(colorOf(empty), (Pixel{0, 0, 0, 255}));
+  AFragmentEffect effect(device());
+  EXPECT_FALSE(effect.Initialize(nullptr, nullptr, nullptr, nullptr, nullptr));
+}
+
 TEST(Fragments, TheLibraryCompiles) {
   device();
   for (const char16_t* name :

@@ -149,12 +149,16 @@ void Script::Link() {
   std::vector<std::size_t> open;
   for (std::size_t i = 0; i < mCommands.size(); ++i) {
     const auto run = mCommands[i].run;
-    mCommands[i].next = mCommands.size();
-    if ((run == &Script::Else || run == &Script::EndIf) && !open.empty()) {
+    const bool ends = run == &Script::Else || run == &Script::EndIf;
+    mCommands[i].next = i + 1;
+    if (ends && open.empty()) continue;  // without an If
+    if (ends) {
       mCommands[open.back()].next = i + 1;
       open.pop_back();
     }
-    if (run == &Script::If || run == &Script::Else) open.push_back(i);
+    if (run != &Script::If && run != &Script::Else) continue;
+    mCommands[i].next = mCommands.size();
+    open.push_back(i);
   }
 }
 

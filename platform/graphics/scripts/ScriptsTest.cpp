@@ -170,6 +170,79 @@ TEST_F(Scripts, DrawSceneSelectionAndOverlay) {
   expectPicture(*canvas.color, "scripts");
 }
 
+TEST_F(Scripts, MistakesAreReportedOnceAndSkipped) {
+  class Counts : public IErrorHandler {
+    void LogError(KString*, KString*, KString*, KString*, const char16_t*, int) override { ++count; }
+
+   public:
+    int count = 0;
+  } counts;
+  IErrorHandler* const before = ObjModel::ErrorHandler();
+  ObjModel::ErrorHandler(&counts);
+  const AutoPtr<ScriptFragment> broken(script(u"broken", R"(EndIf
+Else
+NoSuchCommand 1 2
+If @noSuchParameter
+	Clear 1,0,0,1
+EndIf
+SetStateCommand SetStateParameter s NoSuchState 1
+SetStateCommand SetRenderState s NoSuchState
+SetStateCommand
+SetEffect process NoSuchEffect
+SetTexture process map PointClamp @final
+SetEffectParameter process value 1
+SetTarget 9 @final
+SetTarget
+AcquireTarget t EFORMAT_R16G16_FLOAT @finalDesc.size 0.5,0.5
+SetTarget 0 t
+Render Quad
+Render
+Render noSuchList
+Call VE_SortRenderListByZ noSuchList @camera
+SetCamera @camera
+Render @world
+SetTarget 0 @final
+Clear 0,1,0,1 1
+SetParameter @output @final
+If @isWireframe
+)"));
+  Canvas canvas;
+  ScriptInterpreter interpreter(context);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_TRUE(interpreter.RenderFragment(broken, nullptr, nullptr, canvas.color));
+    EXPECT_EQ(pixelAt(*canvas.color, 5, 5), (Pixel{0, 255, 0, 255}));
+    EXPECT_EQ(counts.count, 5);
+  }
+  ObjModel::ErrorHandler(before);
+  EXPECT_FALSE(interpreter.RenderFragment(nullptr));
+  const AutoPtr<ShadeFragment> shade(new ShadeFragment);
+  EXPECT_FALSE(interpreter.RenderFragment(shade));
+  EXPECT_FALSE(ScriptInterpreter(nullptr).RenderFragment(broken));
+}
+
+// Where nothing says what to draw into, a script makes a target and keeps it for the caller.
+TEST_F(Scripts, GraphsHandTargetsOn) {
+  const auto make = [&](const char16_t* name) {
+    return AutoPtr<AFragment>(Utilities::ScriptFragmentHelper::AcquireFragment(Intern(name)));
+  };
+  const AutoPtr<AFragment> clear(make(u"VE_ClearFragment")), tone(make(u"VE_PhotographicToneMapping"));
+  clear->Input(Intern(u"clearColor"))->AsFloat4({0.3f, 0.3f, 0.3f, 0.5f});
+  clear->Input(Intern(u"final"))->IsNotSharableParam(true);  // a target of its own
+  FragmentGraph::Connect(clear->Output(0), tone->Input(Intern(u"input")));
+  const AutoPtr<FragmentGraph> graph(
+      Utilities::ScriptFragmentHelper::FragmentToFragmentGraph(tone, Intern(u"graph")));
+  Canvas canvas;
+  graph->Input(Intern(u"finalDesc"))->AsTarget(canvas.color);
+  ScriptInterpreter interpreter(context);
+  ASSERT_TRUE(interpreter.RenderFragment(graph, nullptr, nullptr, canvas.color));
+  EXPECT_EQ(pixelAt(*canvas.color, 50, 50), (Pixel{73, 73, 73, 128}));
+  ASSERT_TRUE(interpreter.RenderFragment(graph));
+  ATarget* const made = graph->Output(0)->AsTarget();
+  ASSERT_TRUE(made);
+  EXPECT_NE(made, canvas.color);
+  EXPECT_EQ(pixelAt(*made, 50, 50), (Pixel{73, 73, 73, 128}));
+}
+
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(Scripts, SteadyFramesAllocateNothing) {
   const AutoPtr<ScriptFragment> drawScene(script(u"scene", kScene));

@@ -1020,6 +1020,81 @@ void drawFrame(ScriptsInterpreter& interpreter, AFragment* clear, AFragment* sce
   ScriptsInterpreter::releaseTarget(scene);
 }
 
+// A renderer that is driven pass by pass.
+class NativeRenderer : public FragmentRenderer {
+ public:
+  bool RenderFrame() override { return FragmentRenderer::RenderFrame(); }
+  void initialize(ADrawContext* context, AFragment* effect, ScriptInterpreter* interpreter);
+  void draw(IRenderCamera* camera, ATarget* target, const vec2<float>* offsets);
+
+ private:
+  AutoPtr<GeneralAccumulator> mAccumulator;
+  AutoPtr<MPAAIterator> mIterator;
+  AutoPtr<MPAARenderer> mPasses;
+};
+
+class FrameAccumulator : public GeneralAccumulator {
+ public:
+  using GeneralAccumulator::GeneralAccumulator;
+  void releaseTarget(AVirtualDevice* device) {
+    if (mTexture) mTexture->TheTexture(nullptr);
+    if (mTarget) device->Caches()->Targets()->ReleaseTarget(mTarget);
+    mTarget = nullptr;
+  }
+};
+
+class MultiPassAAIterator : public MPAAIterator {
+ public:
+  using MPAAIterator::MPAAIterator;
+  void releaseTarget(AVirtualDevice* device) {
+    if (mPassTarget) device->Caches()->Targets()->ReleaseTarget(mPassTarget);
+    mPassTarget = nullptr;
+  }
+};
+
+void NativeRenderer::initialize(ADrawContext* context, AFragment* effect,
+                                ScriptInterpreter* interpreter) {
+  mDevice = context->VirtualDevice();
+  mAccumulator = new FrameAccumulator(mDevice);
+  mAccumulator->Format(mDevice->Parameters().mFormat);
+  mIterator = new MultiPassAAIterator(mDevice, mAccumulator);
+  mPasses = new MPAARenderer(mDevice, mIterator, this);
+  mInterpreter = interpreter;
+  Effect(effect);
+}
+
+void NativeRenderer::draw(IRenderCamera* camera, ATarget* target, const vec2<float>* offsets) {
+  mPasses->SetJitterMode(3, 16, offsets);
+  Box2<float> area;
+  area.mMin = {0, 0};
+  area.mMax = {1, 1};
+  mAccumulator->TargetArea(area);
+  mAccumulator->TargetSize(target->Width(), target->Height());
+  mAccumulator->MultiSampleType(target->MultiSampleType());
+  mPasses->RenderPasses(camera, nullptr, target);
+  if (mIterator->IsFirstPass()) GetParameter(Intern(u"camera"))->AsCamera();
+}
+
+// A snapshot in tiles.
+bool snapTiles(AVirtualDevice* device, ARenderCamera* camera, ScriptInterpreter& interpreter) {
+  const vec2<float> most = TileIterator::RecommendedTileSize(device);
+  UniformTileIterator tiles(device);
+  tiles.Initialize(camera, {1500, 1000}, EFormat(52), EMultiSampleType(1), 0, 8, {512, 512});
+  const int count = tiles.GetTileNumber().x * tiles.GetTileNumber().y;
+  while (tiles.CurrentTile() < count) {
+    TileContext* tile = tiles.Next();
+    if (!tile->ColorTarget() || !tile->DepthTarget()) return false;
+    int x0, y0, x1, y1;
+    tile->Rect(x0, y0, x1, y1);
+    interpreter.DrawContext()->TileScale({512 / most.x, 512 / most.y});
+    interpreter.DrawContext()->TileOffset({float(x0 - 8) / 1500, float(y0 - 8) / 1000});
+    const AutoPtr<ARenderCamera> overlay(new ARenderCamera(*camera));
+    overlay->ProjMatrix()->M41(-(overlay->ProjMatrix()->M11() + float(x1 - y1)));
+    overlay->ProjMatrix(overlay->ProjMatrix());
+  }
+  return true;
+}
+
 // What a viewer picks.
 void pick(ARenderCamera* camera, IWorld* world, float x, float y) {
   const AutoPtr<SelectionStage> stage(new SelectionStage(nullptr));

@@ -112,6 +112,12 @@ mat4<T> inverse(const mat4<T>& a);
 template <class T>
 T determinant(const mat4<T>& a);
 
+// Empty until something widens it.
+template <class T>
+struct Box2 {
+  vec2<T> mMin{T(2e30), T(2e30)}, mMax{T(-2e30), T(-2e30)};
+};
+
 namespace Objects {
 
 // M11 to M44 as pairs of getter and setter over `matrix`.

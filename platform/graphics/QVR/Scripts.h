@@ -1,6 +1,6 @@
 #pragma once
 
-#include "QVR/Scene.h"
+#include "QVR/Frames.h"
 
 namespace QVR {
 

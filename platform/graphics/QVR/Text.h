@@ -40,9 +40,7 @@ class BlockStyle {
   int mAlignment = 1;
 };
 
-struct Box2 {
-  vec2<double> mMin{2e30, 2e30}, mMax{-2e30, -2e30};
-};
+using Box2 = QVR::Box2<double>;
 
 // The extents of a text, in the units of its character height. The first line hangs below y = 0.
 class TextMetrics {

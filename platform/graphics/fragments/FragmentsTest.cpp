@@ -224,7 +224,7 @@ TEST(Fragments, TheLibraryCompiles) {
         u"glossPassThrough", u"nullLight", u"standardDirectionalLight", u"adjustGain",
         u"sampleLatLongNormal", u"reflectSharp", u"SelectionStyle_Grid_for_Decal",
         u"shadowColorCombine", u"lightSpacePosition", u"solidColor", u"solidTexture",
-        u"photographicToneCurve"}) {
+        u"photographicToneCurve", u"weighedCopy", u"ZelvinBloomHotspot", u"ZelvinBloomConvolution"}) {
     const AutoPtr<AFragment> made(ObjModel::Factory().CreateAs<AFragment>(Intern(name)));
     ASSERT_TRUE(made) << OS::wcstombs(name);
     FragmentCompiler compiler(device());

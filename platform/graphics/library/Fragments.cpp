@@ -135,6 +135,32 @@ void registerSolid() {
       .Register();
 }
 
+// What passes over a whole picture draw with.
+void registerPictureEffects() {
+  FragmentBuilder(u"weighedCopy", R"(float4 weighedCopy(texture2D source, sampler2D samp, float weight, float3 U0) {
+  return tex2D(samp, U0.xy) * weight;
+})")
+      .Default("weight", {1})
+      .Register();
+  FragmentBuilder(u"ZelvinBloomHotspot", R"(float4 hotspot(texture2D gSceneMap, sampler2D gSceneSampler,
+    float gThreshold, float gIntensity, float3 U0) {
+  return float4(max(tex2D(gSceneSampler, U0.xy).rgb - gThreshold, 0.0) * gIntensity, 0.0);
+})")
+      .Register();
+  FragmentBuilder(u"ZelvinBloomConvolution",
+                  R"(float4 convolution(texture2D gSrcMap, sampler2D gSrcSampler, texture2D gHotspotMap,
+    sampler2D gHotspotSampler, float2 gSampleArray[15], float gTexelScale, float2 gTexelSize,
+    bool gHorizontal, float3 U0) {
+  float2 axis = gHorizontal ? float2(gTexelSize.x, 0.0) : float2(0.0, gTexelSize.y);
+  float4 color = tex2D(gSrcSampler, U0.xy);
+  for (int i = 0; i < 15; ++i)
+    color.rgb += gSampleArray[i].y *
+                 tex2D(gHotspotSampler, U0.xy + gSampleArray[i].x * gTexelScale * axis).rgb;
+  return color;
+})")
+      .Register();
+}
+
 class SolidEffect : public AFragmentEffect {
  public:
   using AFragmentEffect::AFragmentEffect;
@@ -155,6 +181,7 @@ void registerFragments() {
   registerShadows();
   registerSelection();
   registerSolid();
+  registerPictureEffects();
 }
 
 ARenderEffect* makeEffect(AVirtualDevice& device, UString* name) {

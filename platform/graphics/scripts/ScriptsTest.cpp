@@ -98,6 +98,69 @@ SetStateCommand RestorePreviousState selection_ss
 SetParameter @output @final
 )";
 
+constexpr char kBloom[] = R"(Declare posteffect stateSetter
+SetStateCommand SetStateParameter posteffect DepthEnable false
+SetStateCommand SetStateParameter posteffect DepthWriteEnable false
+SetStateCommand SetStateParameter posteffect CullMode ECullNone
+SetStateCommand CommitNewState posteffect
+SetViewport 0,0,1,1
+SetScissorRect @viewport
+Declare scissorState stateSetter
+SetStateCommand SetStateParameter scissorState ScissorEnable true
+SetStateCommand CommitNewState scissorState
+SetEffect HotspotProcess ZelvinBloomHotspot
+SetTexture HotspotProcess gSceneMap PointClamp @scenetexture
+SetEffectParameter HotspotProcess gThreshold @threshold
+SetEffectParameter HotspotProcess gIntensity @intensity
+AcquireTarget hotspotRegionsMap EFORMAT_R16G16B16A16_FLOAT @scenetexture.size 0.5,0.5
+SetTarget 0 hotspotRegionsMap
+Clear 0,0,0,0
+Render Quad
+SetTexture HotspotProcess gSceneMap '' ''
+SetStateCommand RestorePreviousState scissorState
+SetEffect ConvolutionProcess ZelvinBloomConvolution
+SetEffectParameter ConvolutionProcess gSampleArray @sampleArray
+SetEffectParameter ConvolutionProcess gTexelScale 2.0
+SetEffectParameter ConvolutionProcess gTexelSize @texelsize
+SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
+SetTexture ConvolutionProcess gHotspotMap '' hotspotRegionsMap
+SetEffectParameter ConvolutionProcess gHotspotSampler LinearClamp
+SetEffectParameter ConvolutionProcess gHorizontal true
+AcquireTarget tempQuarterSizeBuffer EFORMAT_R16G16B16A16_FLOAT @scenetexture.size 0.5,0.5
+SetTarget 0 tempQuarterSizeBuffer
+Clear 0,0,0,0
+Render Quad
+SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
+SetTexture ConvolutionProcess gHotspotMap '' tempQuarterSizeBuffer
+SetEffectParameter ConvolutionProcess gHotspotSampler LinearClamp
+SetEffectParameter ConvolutionProcess gHorizontal false
+SetTarget 0 hotspotRegionsMap
+Render Quad
+SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
+SetTexture ConvolutionProcess gHotspotMap '' hotspotRegionsMap
+SetEffectParameter ConvolutionProcess gHotspotSampler LinearClamp
+SetEffectParameter ConvolutionProcess gHorizontal true
+SetTarget 0 tempQuarterSizeBuffer
+Render Quad
+SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
+SetTexture ConvolutionProcess gHotspotMap '' tempQuarterSizeBuffer
+SetEffectParameter ConvolutionProcess gHotspotSampler LinearClamp
+SetEffectParameter ConvolutionProcess gHorizontal false
+SetTarget 0 hotspotRegionsMap
+Render Quad
+SetEffectParameter ConvolutionProcess gTexelScale 0.0
+SetStateCommand CommitNewState scissorState
+SetTexture ConvolutionProcess gSrcMap PointClamp @scenetexture
+SetTexture ConvolutionProcess gHotspotMap PointClamp hotspotRegionsMap
+SetTarget 0 @final
+Render Quad
+SetTexture ConvolutionProcess gSrcMap '' ''
+SetTexture ConvolutionProcess gHotspotMap '' ''
+SetStateCommand RestorePreviousState posteffect
+RestoreOverrideEffect
+SetParameter @output @final
+)";
+
 // A script fragment with that text and the inputs that the three scripts read.
 AutoPtr<ScriptFragment> script(const char16_t* name, const char* text) {
   AutoPtr<ScriptFragment> made(new ScriptFragment);
@@ -105,6 +168,11 @@ AutoPtr<ScriptFragment> script(const char16_t* name, const char* text) {
   made->AddStdPipelineParameters();
   for (const char16_t* flag : {u"isWireframe", u"drawTransparency", u"disableColorWrite"})
     made->AddInput(new InParameter(made, Intern(flag), AParameter::kBool, 0));
+  made->AddInput(new InParameter(made, Intern(u"scenetexture"), AParameter::kTarget, 0));
+  for (const char16_t* number : {u"threshold", u"intensity"})
+    made->AddInput(new InParameter(made, Intern(number), AParameter::kFloat, 0));
+  made->AddInput(new InParameter(made, Intern(u"texelsize"), AParameter::kFloat2, 0));
+  made->AddInput(new InParameter(made, Intern(u"sampleArray"), AParameter::kFloat2, 15));
   made->AddOutput(new OutParameter(made, Intern(u"output"), AParameter::kTarget, 0));
   std::istringstream lines(text);
   for (std::string line; std::getline(lines, line);) {
@@ -168,6 +236,33 @@ TEST_F(Scripts, DrawSceneSelectionAndOverlay) {
   EXPECT_EQ(drawOverlay->Output(0)->AsTarget(), canvas.color);
   EXPECT_TRUE(device()->DepthStencilState()->DepthWriteEnable());  // as before
   expectPicture(*canvas.color, "scripts");
+}
+
+// Bright spots glow; what is darker stays as it is.
+TEST_F(Scripts, Bloom) {
+  const AutoPtr<ScriptFragment> bloom(script(u"bloom", kBloom));
+  Canvas light(kFormatRGBA32F), canvas;
+  device()->Clear(kClearColor, {0.1f, 0.1f, 0.1f, 1}, 1, 0);
+  float spot[20 * 20 * 4];
+  for (int i = 0; i < 20 * 20 * 4; ++i) spot[i] = i % 4 == 2 ? 0.5f : 1.5f;
+  light.color->Write(spot, 30, 50, 20, 20);
+  for (float& value : spot) value = 0.6f;
+  light.color->Write(spot, 110, 50, 20, 20);
+  vec2<float> samples[15];
+  for (int i = 0; i < 15; ++i) {
+    const float place = float(i - 7) / 7;
+    samples[i] = {place * 6, 0.104f * std::exp(-2 * place * place)};
+  }
+  bloom->Input(Intern(u"final"))->AsTarget(canvas.color);
+  bloom->Input(Intern(u"scenetexture"))->AsTarget(light.color);
+  bloom->Input(Intern(u"viewport"))->AsFloat4({0, 0, 1, 1});
+  bloom->Input(Intern(u"threshold"))->AsFloat(0.8f);
+  bloom->Input(Intern(u"intensity"))->AsFloat(1);
+  bloom->Input(Intern(u"texelsize"))->AsFloat2({1.0f / kWidth, 1.0f / kHeight});
+  bloom->Input(Intern(u"sampleArray"))->SetArray(samples, 15);
+  ScriptInterpreter interpreter(context);
+  EXPECT_TRUE(interpreter.RenderFragment(bloom));
+  expectPicture(*canvas.color, "bloom");
 }
 
 TEST_F(Scripts, MistakesAreReportedOnceAndSkipped) {

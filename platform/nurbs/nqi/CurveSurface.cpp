@@ -134,14 +134,13 @@ class Meeting {
 
   // The part of the patch that seems to lie below the middle of the arc.
   void startOn(const PatchTree::Node& node, double t, double* uv) const {
-    double C[3], P[3], Su[3], Sv[3], a, b;
+    double C[3], P[3], Su[3], Sv[3], d[2];
     for (int i : {0, 1}) uv[i] = 0.5 * (node.lo[i] + node.hi[i]);
     nq_eval1_0(t, m_c, C);
     nq_eval2_1(uv[0], uv[1], m_s, P, Su, Sv);
     nq_V_AmB(C, P, C, 3);
-    if (nq_set_ssx_pdir(C, Su, Sv, &a, &b) != 0) return;
-    uv[0] = std::clamp(uv[0] + a, node.lo[0], node.hi[0]);
-    uv[1] = std::clamp(uv[1] + b, node.lo[1], node.hi[1]);
+    tangentStep(C, Su, Sv, d);
+    for (int i : {0, 1}) uv[i] = std::clamp(uv[i] + d[i], node.lo[i], node.hi[i]);
   }
 
   void look(const Arc& arc, const PatchTree::Node& node) {

@@ -25,6 +25,7 @@ class PatchTree {
   explicit PatchTree(const nq_surface* s, double grow = 0);
 
   bool empty() const { return m_nodes.empty(); }
+  int size() const { return int(m_nodes.size()); }
   // Node 0 holds everything. References last until the next call of children().
   const Node& operator[](int i) const { return m_nodes[i]; }
   int degree(int dir) const { return m_deg[dir]; }

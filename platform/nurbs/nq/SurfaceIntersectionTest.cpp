@@ -1,0 +1,108 @@
+#include <numbers>
+
+#include "nq/TestShapes.h"
+#include "nq/nq_intersect.h"
+
+namespace {
+
+using namespace shapes;
+using std::numbers::pi;
+
+constexpr double O[3] = {}, X[3] = {1, 0, 0}, Y[3] = {0, 1, 0}, Z[3] = {0, 0, 1};
+
+Surface cylinder(const double* C, const double* axis, double r, double half) {
+  double S[3], from[3];
+  nq_V_basis_3d(axis, S, from);
+  nq_V_ApbB(C, -half, axis, from, 3);
+  nq_V_ApB(from, S, S, 3);
+  Spline circle(nq_bs_carc_ang(from, axis, r, S, 0, 2 * pi, 3));
+  return nq_srf_extr_bs(circle, axis, 2 * half, 0, 2 * half);
+}
+Surface plane(const double* C, const double* N, double half) {
+  double U[3], V[3], P[3][3];
+  nq_V_basis_3d(N, U, V);
+  for (int i = 0; i < 3; ++i) {
+    nq_V_ApbBpcC(C, i == 1 ? half : -half, U, i == 2 ? half : -half, V, P[i], 3);
+  }
+  return nq_srf_pln(P[0], P[1], P[2]);
+}
+
+// All three curves agree, run in the right direction and have the same pieces.
+double checkedLength(const nq_Hsegs& h) {
+  double all = 0;
+  int count = 0;
+  const nq_xseg* segment = h.first;
+  for (int k = 0; k < h.n; ++k, segment = segment->next) {
+    EXPECT_EQ(segment->crv->n, segment->uv0->n);
+    EXPECT_EQ(segment->crv->n, segment->uv1->n);
+    double d[2], e[2];
+    EXPECT_EQ(nq_domain(segment->crv, d), 0);
+    EXPECT_EQ(nq_domain(segment->uv0, e), 0);
+    EXPECT_EQ(d[0], e[0]);
+    EXPECT_EQ(d[1], e[1]);
+    for (int i = 0; i <= 50; ++i) {
+      const double t = d[0] + (i + 0.01) / 50.1 * (d[1] - d[0]);
+      double P[3], T[3], Q[3], uv[2], N[2][3], W[3];
+      nq_eval1_1(t, segment->crv, P, T);
+      for (int s : {0, 1}) {
+        EXPECT_EQ(nq_eval1_0(t, s ? segment->uv1 : segment->uv0, uv), 0);
+        EXPECT_EQ(nq_eval2_0normal(uv[0], uv[1], s ? h.s1 : h.s0, 1, Q, N[s]), 0);
+        EXPECT_LT(nq_v_dist(P, Q, 3), h.tol) << "surface " << s << " at " << t;
+      }
+      nq_V_AxB(N[1], N[0], W);
+      EXPECT_GT(nq_v_dot(W, T, 3), -1e-3);
+    }
+    all += nq_len_crv(segment->crv, 1e-6);
+    count += segment->crv->n;
+  }
+  return all;
+}
+
+TEST(SurfaceIntersection, ClosedForms) {
+  int err = 0;
+  const double up[3] = {0, 0, 1}, beside[3] = {3, 0, 0}, half[3] = {1, 0, 0},
+               aslant[3] = {0.3, 0.2, 0.93}, high[3] = {0, 0, 5}, in[3] = {0, 1.5, 0},
+               at3[3] = {0, 3, 0}, out[3] = {0, 4, 0}, gone[3] = {0, 7.1, 0};
+  double A[3];
+  nq_V_unit(aslant, A, 3);
+  struct Case {
+    const char* name;
+    Surface a, b;
+    int curves;
+    double length;
+  };
+  Case cases[] = {
+      {"sphere and plane", nq_srf_sph(O, 2, &err), plane(up, Z, 5), 1, 2 * pi * std::sqrt(3)},
+      {"sphere and plane through the poles", nq_srf_sph(O, 2, &err), plane(O, X, 5), 1, 4 * pi},
+      {"sphere and slanting plane", nq_srf_sph(O, 2, &err), plane(O, A, 5), 1, 4 * pi},
+      {"two spheres", nq_srf_sph(O, 2, &err), nq_srf_sph(beside, 2, &err), 1,
+       2 * pi * std::sqrt(1.75)},
+      {"apart", nq_srf_sph(O, 2, &err), plane(high, Z, 5), 0, 0},
+      {"cylinders", cylinder(O, Z, 2, 5), cylinder(O, X, 1, 5), 2, 0},
+      {"equal cylinders", cylinder(O, Z, 2, 5), cylinder(O, X, 2, 5), 4, 0},
+      {"cylinder and plane across", cylinder(O, Z, 2, 5), plane(O, A, 9), 1, 0},
+      {"cylinder and plane along", cylinder(O, Z, 2, 5), plane(half, X, 9), 2, 20},
+      {"torus and plane, two ovals", nq_srf_tor(O, Z, 5, 2, &err), plane(in, Y, 9), 2, 0},
+      {"torus and plane, one oval", nq_srf_tor(O, Z, 5, 2, &err), plane(out, Y, 9), 1, 0},
+      {"torus and plane, none", nq_srf_tor(O, Z, 5, 2, &err), plane(gone, Y, 9), 0, 0},
+      {"torus cut in its middle", nq_srf_tor(O, Z, 5, 2, &err), plane(O, Z, 9), 2, 20 * pi},
+      {"figure of eight", nq_srf_sph(O, 2, &err), cylinder(half, Z, 1, 5), 2, 2 * 7.640396},
+      {"planes", plane(O, Z, 1), plane(O, X, 3), 1, 2},
+  };
+  (void)at3;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    for (double tol : {1e-5, 1e-3}) {
+      nq_Hsegs h{+c.a, +c.b, 0, tol, 0, nullptr};
+      ASSERT_EQ(nq_xss_3cvs(&h), 0);
+      EXPECT_EQ(h.n, c.curves);
+      const double length = checkedLength(h);
+      if (c.length > 0) {
+        EXPECT_NEAR(length, c.length, 10 * tol);
+      }
+      nq_db_Hsegs_contents(&h);
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,364 @@
+#include "nqi/SurfaceSurface.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nq/nq_curve.h"
+#include "nq/nq_fit.h"
+#include "nq/nq_surface.h"
+#include "nqi/CurveSurface.h"
+#include "nqi/search.h"
+
+namespace nqi {
+namespace {
+int gN, gO, gI, gT, gD[100];  // DBG
+
+constexpr int kMostLooks = 400000;
+
+double sizeOf(const nq_mmbox& box) { return nq_v_dist(box.min, box.max, 3); }
+
+// An edge of a procedural offset as a spline.
+struct OffsetEdge {
+  const nq_ob* s;
+  int dir;
+  double bound;
+};
+int evalOffsetEdge(double t, void* data, double* P, double* T) {
+  const OffsetEdge& edge = *static_cast<OffsetEdge*>(data);
+  double S[2][3];
+  const double u = edge.dir == 0 ? edge.bound : t, v = edge.dir == 0 ? t : edge.bound;
+  nq_eval2_1(u, v, edge.s, P, S[0], S[1]);
+  if (T) nq_V_copy(S[1 - edge.dir], T, 3);
+  return 0;
+}
+
+nq_spline* edgeOf(const Sheet& sheet, int dir, double bound, double tol) {
+  if (sheet.offset() == 0) return nq_bs_srf_u_v(dir, bound, sheet.base(), nullptr);
+  OffsetEdge edge{sheet.object(), dir, bound};
+  int status = 0;
+  return nq_bs_fit_pcrv(sheet.low(1 - dir), sheet.high(1 - dir), evalOffsetEdge, &edge, 0.1 * tol,
+                        &status);
+}
+
+}  // namespace
+
+SurfaceSurface::SurfaceSurface(const nq_ob* a, const nq_ob* b, double gap, double tol)
+    : m_sheets{Sheet(a), Sheet(b)},
+      m_gap(gap > 0 ? gap : 0),
+      m_tol(tol > 0 ? tol : NQ_tol_dist),
+      m_tracer(m_sheets[0], m_sheets[1], 0.25 * m_tol) {}
+
+// ---- Edges
+
+void SurfaceSurface::intersectEdges() {
+  for (int s : {0, 1})
+    for (int dir : {0, 1})
+      for (int end : {0, 1}) {
+        const int edge = dir == 0 ? (end ? 1 : 3) : (end ? 2 : 0);
+        if (nq_q_srf_sing(m_sheets[s].base(), edge)) continue;
+        intersectEdge(s, dir, end ? m_sheets[s].high(dir) : m_sheets[s].low(dir));
+      }
+}
+
+void SurfaceSurface::intersectEdge(int s, int dir, double bound) {
+  Sheet& other = m_sheets[1 - s];
+  nq_spline* edge = edgeOf(m_sheets[s], dir, bound, m_tol);
+  if (!edge) return;
+  const Crossings found = meet(edge, other.base(), other.tree, m_tol, true, other.offset());
+  for (const Crossing& hit : found.single) {
+    Start start;
+    Place& x = start.x;
+    x.uv[s][dir] = bound;
+    x.uv[s][1 - dir] = hit.t;
+    std::copy_n(hit.uv, 2, x.uv[1 - s]);
+    double P[3];
+    nq_eval1_0(hit.t, edge, P);
+    start.cells = m_tracer.cellsAt(x);
+    if (!m_tracer.settleOn(x, start.cells, s, dir)) continue;
+    if (nq_v_dist(x.P, P, 3) > 100 * m_tol) continue;
+    if (m_tracer.worstRim(x, start.cells).out <= m_tracer.slack()) m_starts.push_back(start);
+  }
+  for (const Stretch& along : found.along) addAlong(s, dir, bound, along);
+  nq_delete(&edge);
+}
+
+// A part of the edge lies on the other surface. The curve there may waver about the edge by the
+// tolerance; it goes first, so that what starts at its ends is known.
+void SurfaceSurface::addAlong(int s, int dir, double bound, const Stretch& along) {
+  const Crossing& middle = along[along.size() / 2];
+  Start start;
+  Place& x = start.x;
+  x.uv[s][dir] = bound;
+  x.uv[s][1 - dir] = middle.t;
+  std::copy_n(middle.uv, 2, x.uv[1 - s]);
+  start.cells = m_tracer.cellsAt(x);
+  if (!m_tracer.complete(x, start.cells) || x.sine < 1e-3) return;
+  if (!m_tracer.settle(x, start.cells, x.P, x.T)) return;
+  Sheet::Frame f;
+  m_sheets[s].frame(x.uv[s], start.cells.of[s], f);
+  start.cells.beyond[s][dir] = 2 * m_tol / std::max(nq_v_len(f.S[dir], 3), 1e-300);
+  m_starts.insert(m_starts.begin(), start);
+}
+
+void SurfaceSurface::dropDoubles() {
+  std::vector<Start> kept;
+  for (const Start& start : m_starts) {
+    const auto same = [&](const Start& other) {
+      if (nq_v_dist(start.x.P, other.x.P, 3) > 2 * m_tracer.slack()) return false;
+      for (int s : {0, 1})
+        for (int dir : {0, 1})
+          if (std::abs(start.x.uv[s][dir] - other.x.uv[s][dir]) > 1e-3 * m_sheets[s].span(dir))
+            return false;
+      return true;
+    };
+    if (std::ranges::none_of(kept, same)) kept.push_back(start);
+  }
+  m_starts = std::move(kept);
+}
+
+// ---- Patches
+
+void SurfaceSurface::findNormals() {
+  for (Sheet& sheet : m_sheets)
+    for (int i = 0; i < sheet.tree.size(); ++i) sheet.tree.normals(i);
+}
+
+bool SurfaceSurface::near(int i, int j) const {
+  return nq_box_Xover(&m_sheets[0].tree[i].box, &m_sheets[1].tree[j].box, 0.5 * m_gap, 3);
+}
+
+void SurfaceSurface::pairPatches() {
+  if (valid()) collect(0, 0);
+}
+
+void SurfaceSurface::collect(int i, int j) {
+  if (!near(i, j)) return;
+  const PatchTree::Node &a = m_sheets[0].tree[i], &b = m_sheets[1].tree[j];
+  if (a.points >= 0 && b.points >= 0) {
+    m_pairs.push_back({i, j});
+  } else if (b.points >= 0 || (a.points < 0 && sizeOf(a.box) >= sizeOf(b.box))) {
+    collect(a.child, j);
+    collect(a.child + 1, j);
+  } else {
+    collect(i, b.child);
+    collect(i, b.child + 1);
+  }
+}
+
+// True when a plane across one of the mean normals lies between the patches.
+bool SurfaceSurface::apart(const PatchTree::Node& a, const PatchTree::Node& b) const {
+  for (const double* N : {a.axis, b.axis}) {
+    double low[2], high[2];
+    for (int s : {0, 1}) {
+      const PatchTree& tree = m_sheets[s].tree;
+      const double* P = tree.points(s ? b : a);
+      const int n = (tree.degree(0) + 1) * (tree.degree(1) + 1);
+      low[s] = HUGE_VAL, high[s] = -HUGE_VAL;
+      for (int k = 0; k < n; ++k, P += 4) {
+        const double x = nq_v_dot(P, N, 3) / P[3];
+        low[s] = std::min(low[s], x);
+        high[s] = std::max(high[s], x);
+      }
+      const double grow = 0.5 * m_gap + std::abs(m_sheets[s].offset());
+      low[s] -= grow, high[s] += grow;
+    }
+    if (low[0] > high[1] || low[1] > high[0]) return true;
+  }
+  return false;
+}
+
+bool SurfaceSurface::visited(const PatchTree::Node& a, const PatchTree::Node& b) const {
+  const auto in = [](const PatchTree::Node& node, const double* uv) {
+    return uv[0] >= node.lo[0] && uv[0] <= node.hi[0] && uv[1] >= node.lo[1] && uv[1] <= node.hi[1];
+  };
+  for (const Tracer::Path& path : m_paths)
+    for (const Place& x : path.places)
+      if (in(a, x.uv[0]) && in(b, x.uv[1])) return true;
+  return false;
+}
+
+bool SurfaceSurface::known(const Place& x) const {
+  for (const Tracer::Path& path : m_paths)
+    for (size_t i = 1; i < path.places.size(); ++i)
+      if (m_tracer.between(path.places[i - 1], path.places[i], x)) return true;
+  return false;
+}
+
+// True when the smaller patch lies on the other surface, as far as samples tell.
+bool SurfaceSurface::coincide(const PatchTree::Node& a, const PatchTree::Node& b) const {
+  const int s = sizeOf(a.box) <= sizeOf(b.box) ? 0 : 1;
+  const PatchTree::Node &node = s ? b : a, &larger = s ? a : b;
+  double uv[2] = {0.5 * (larger.lo[0] + larger.hi[0]), 0.5 * (larger.lo[1] + larger.hi[1])};
+  const Sheet& other = m_sheets[1 - s];
+  for (int i = 0; i < 4; ++i)
+    for (int j = 0; j < 4; ++j) {
+      double P[3], Q[3], N[3], d2;
+      nq_eval2_0(node.lo[0] + i / 3.0 * (node.hi[0] - node.lo[0]),
+                 node.lo[1] + j / 3.0 * (node.hi[1] - node.lo[1]), m_sheets[s].object(), P);
+      searchNear(other.base(), P, 20, uv, &d2);
+      nq_eval2_0normal(uv[0], uv[1], other.base(), 1, Q, N);
+      nq_V_peq(other.offset(), N, Q, 3);
+      if (nq_v_dist(P, Q, 3) > m_tol) return false;
+    }
+  return true;
+}
+
+void SurfaceSurface::look(int i, int j) {
+  if (!near(i, j) || ++m_looks > kMostLooks) return;
+  // Copies: halving moves the nodes.
+  const PatchTree::Node a = m_sheets[0].tree.normals(i), b = m_sheets[1].tree.normals(j);
+  if (a.angle < 1.2 && b.angle < 1.2 && apart(a, b)) return;
+  const double sizes[2] = {sizeOf(a.box), sizeOf(b.box)};
+  const double between = std::acos(std::min(1.0, std::abs(nq_v_dot(a.axis, b.axis, 3))));
+  const double turn = a.angle + b.angle;
+  if (turn < 0.8 * between && turn < 1) {
+    if (visited(a, b)) return;
+    Place x;
+    for (int dir : {0, 1}) {
+      x.uv[0][dir] = 0.5 * (a.lo[dir] + a.hi[dir]);
+      x.uv[1][dir] = 0.5 * (b.lo[dir] + b.hi[dir]);
+    }
+    ++gN;
+    ++gD[a.depth + b.depth];  // DBG
+    const Tracer::Cells cells = m_tracer.cellsAt(x);
+    if (m_tracer.settleNear(x, cells) && m_tracer.worstRim(x, cells).out <= m_tracer.slack()) {
+      ++gO;                 // DBG
+      if (!known(x)) ++gT;  // DBG
+      if (!known(x) && !knownAcrossSeam(x)) trace(x, cells);
+      bool inside = true;
+      for (int dir : {0, 1}) {
+        const double wa = 0.1 * (a.hi[dir] - a.lo[dir]), wb = 0.1 * (b.hi[dir] - b.lo[dir]);
+        inside = inside && x.uv[0][dir] > a.lo[dir] - wa && x.uv[0][dir] < a.hi[dir] + wa &&
+                 x.uv[1][dir] > b.lo[dir] - wb && x.uv[1][dir] < b.hi[dir] + wb;
+      }
+      gI += inside;  // DBG
+      if (inside) return;
+    }
+  } else {
+    // Nearly parallel: both flat within the tolerance, or one lies on the other.
+    const double smaller = std::min(sizes[0], sizes[1]);
+    if (smaller * (turn + std::sin(between)) < m_tol) return;
+    if (between < turn && turn < 0.6 && coincide(a, b)) return;
+  }
+  if (std::max(sizes[0], sizes[1]) < 4 * m_tol || std::max(a.depth, b.depth) > 40) return;
+  if (sizes[0] >= sizes[1]) {
+    const int child = m_sheets[0].tree.children(i);
+    look(child, j);
+    look(child + 1, j);
+  } else {
+    const int child = m_sheets[1].tree.children(j);
+    look(i, child);
+    look(i, child + 1);
+  }
+}
+
+// ---- Curves
+
+// True when x lies on a seam and is known from its other side.
+bool SurfaceSurface::knownAcrossSeam(Place x) const {
+  for (int s : {0, 1})
+    for (int dir : {0, 1}) {
+      const Sheet& sheet = m_sheets[s];
+      const double low = sheet.low(dir), high = sheet.high(dir), close = 1e-6 * (high - low);
+      if (!sheet.closed(dir)) continue;
+      const double at = x.uv[s][dir];
+      if (at < low + close)
+        x.uv[s][dir] = high;
+      else if (at > high - close)
+        x.uv[s][dir] = low;
+      else
+        continue;
+      if (known(x)) return true;
+      x.uv[s][dir] = at;
+    }
+  return false;
+}
+
+void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
+  Tracer::Path path = m_tracer.follow(x, cells);
+  // A curve that runs along a seam was found from one side already.
+  if (path.places.empty() || knownAcrossSeam(path.places[path.places.size() / 2])) return;
+  m_paths.push_back(std::move(path));
+  if (m_paths.back().closed) return;
+  const Place ends[2] = {m_paths.back().places.front(), m_paths.back().places.back()};
+  for (const Place& end : ends) cross(end, cells);
+}
+
+// Goes on behind a crease.
+void SurfaceSurface::cross(const Place& end, const Tracer::Cells& cells) {
+  for (int s : {0, 1})
+    for (int dir : {0, 1})
+      for (int way : {-1, 1}) {
+        Tracer::Cells next = cells;
+        const double rim = way > 0 ? cells.of[s].hi[dir] : cells.of[s].lo[dir];
+        if (std::abs(end.uv[s][dir] - rim) > 1e-9 * m_sheets[s].span(dir)) continue;
+        if (!m_sheets[s].nextCell(next.of[s], dir, way)) continue;
+        Place x = end;
+        if (!m_tracer.complete(x, next) || known(x)) continue;
+        trace(x, next);
+      }
+}
+
+void SurfaceSurface::follow() {
+  struct Dbg {
+    SurfaceSurface* s;
+    ~Dbg() {
+      fprintf(stderr, "looks %d newton %d ok %d inside %d traces %d paths %zu\n", s->m_looks, gN,
+              gO, gI, gT, s->m_paths.size());
+      for (int i = 0; i < 50; ++i) fprintf(stderr, "%d ", gD[i]);
+      fprintf(stderr, "\n");
+    }
+  } dbg{this};
+  gN = gO = gI = gT = 0;  // DBG
+  if (!valid()) return;
+  for (const Start& start : m_starts)
+    if (!known(start.x)) trace(start.x, start.cells);
+  for (const auto& [i, j] : m_pairs) look(i, j);
+}
+
+// True when a path that ends at one place goes on at the other: on the far side of a seam, behind a
+// crease or across a pole.
+bool SurfaceSurface::adjoin(const Place& end, const Place& start) const {
+  if (end.sine == 0 || start.sine == 0 || nq_v_dist(end.P, start.P, 3) > 4 * m_tracer.slack())
+    return false;
+  for (int s : {0, 1}) {
+    const Sheet& sheet = m_sheets[s];
+    if (nq_q_srf_at_pole(end.uv[s], sheet.base())) continue;
+    for (int dir : {0, 1}) {
+      const double jump = std::abs(end.uv[s][dir] - start.uv[s][dir]);
+      const double range = sheet.high(dir) - sheet.low(dir), close = 1e-4 * range;
+      if (jump > close && !(sheet.closed(dir) && std::abs(jump - range) < close)) return false;
+    }
+  }
+  return true;
+}
+
+std::vector<SurfaceSurface::Branch> SurfaceSurface::branches() const {
+  const int n = int(m_paths.size());
+  std::vector<int> next(n, -1), previous(n, -1);
+  for (int i = 0; i < n; ++i)
+    for (int j = 0; j < n && !m_paths[i].closed; ++j) {
+      if (m_paths[j].closed || previous[j] >= 0) continue;
+      if (!adjoin(m_paths[i].places.back(), m_paths[j].places.front())) continue;
+      next[i] = j;
+      previous[j] = i;
+      break;
+    }
+  std::vector<Branch> all;
+  std::vector<bool> used(n);
+  const auto chain = [&](int i) {
+    Branch branch{{}, m_paths[i].closed || previous[i] >= 0};
+    for (; i >= 0 && !used[i]; i = next[i]) {
+      used[i] = true;
+      branch.pieces.push_back(&m_paths[i]);
+    }
+    all.push_back(std::move(branch));
+  };
+  for (int i = 0; i < n; ++i)
+    if (previous[i] < 0) chain(i);
+  for (int i = 0; i < n; ++i)
+    if (!used[i]) chain(i);
+  return all;
+}
+
+}  // namespace nqi

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <vector>
+
+#include "nqi/CurveSurface.h"
+#include "nqi/Trace.h"
+
+namespace nqi {
+
+// The intersection of two surfaces, step by step; each step needs the ones before it.
+//
+// Every curve that reaches an edge of a surface is found from there: the edges are curves, and
+// curves can be intersected with surfaces. For the others, pairs of patches are halved until the
+// angle between the surfaces exceeds what both turn. Then no more than one curve passes a pair, and
+// Newton leads to it from the middle.
+class SurfaceSurface {
+ public:
+  // Pieces that continue each other across seams, creases and poles, in order.
+  struct Branch {
+    std::vector<const Tracer::Path*> pieces;
+    bool closed;
+  };
+
+  // Boxes of patches that are nearer than `gap` + `tol` are looked at.
+  SurfaceSurface(const nq_ob* a, const nq_ob* b, double gap, double tol);
+
+  bool valid() const { return m_sheets[0].valid() && m_sheets[1].valid(); }
+  void intersectEdges();
+  void dropDoubles();
+  void findNormals();
+  void pairPatches();
+  void follow();
+  std::vector<Branch> branches() const;
+
+  const Sheet& sheet(int i) const { return m_sheets[i]; }
+  double tolerance() const { return m_tol; }
+
+ private:
+  struct Start {
+    Place x;
+    Tracer::Cells cells;
+  };
+
+  void intersectEdge(int s, int dir, double bound);
+  void addAlong(int s, int dir, double bound, const Stretch& along);
+  bool near(int i, int j) const;
+  void collect(int i, int j);
+  void look(int i, int j);
+  bool visited(const PatchTree::Node& a, const PatchTree::Node& b) const;
+  bool known(const Place& x) const;
+  bool knownAcrossSeam(Place x) const;
+  bool apart(const PatchTree::Node& a, const PatchTree::Node& b) const;
+  bool coincide(const PatchTree::Node& a, const PatchTree::Node& b) const;
+  void trace(const Place& x, Tracer::Cells cells);
+  void cross(const Place& end, const Tracer::Cells& cells);
+  bool adjoin(const Place& end, const Place& start) const;
+
+  Sheet m_sheets[2];
+  double m_gap, m_tol;
+  Tracer m_tracer;
+  std::vector<Start> m_starts;
+  std::vector<std::pair<int, int>> m_pairs;
+  std::vector<Tracer::Path> m_paths;
+  int m_looks = 0;
+};
+
+}  // namespace nqi

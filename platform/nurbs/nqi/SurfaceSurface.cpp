@@ -11,7 +11,6 @@
 
 namespace nqi {
 namespace {
-int gN, gO, gI, gT, gD[100];  // DBG
 
 constexpr int kMostLooks = 400000;
 
@@ -218,12 +217,8 @@ void SurfaceSurface::look(int i, int j) {
       x.uv[0][dir] = 0.5 * (a.lo[dir] + a.hi[dir]);
       x.uv[1][dir] = 0.5 * (b.lo[dir] + b.hi[dir]);
     }
-    ++gN;
-    ++gD[a.depth + b.depth];  // DBG
     const Tracer::Cells cells = m_tracer.cellsAt(x);
     if (m_tracer.settleNear(x, cells) && m_tracer.worstRim(x, cells).out <= m_tracer.slack()) {
-      ++gO;                 // DBG
-      if (!known(x)) ++gT;  // DBG
       if (!known(x) && !knownAcrossSeam(x)) trace(x, cells);
       bool inside = true;
       for (int dir : {0, 1}) {
@@ -231,7 +226,6 @@ void SurfaceSurface::look(int i, int j) {
         inside = inside && x.uv[0][dir] > a.lo[dir] - wa && x.uv[0][dir] < a.hi[dir] + wa &&
                  x.uv[1][dir] > b.lo[dir] - wb && x.uv[1][dir] < b.hi[dir] + wb;
       }
-      gI += inside;  // DBG
       if (inside) return;
     }
   } else {
@@ -300,16 +294,6 @@ void SurfaceSurface::cross(const Place& end, const Tracer::Cells& cells) {
 }
 
 void SurfaceSurface::follow() {
-  struct Dbg {
-    SurfaceSurface* s;
-    ~Dbg() {
-      fprintf(stderr, "looks %d newton %d ok %d inside %d traces %d paths %zu\n", s->m_looks, gN,
-              gO, gI, gT, s->m_paths.size());
-      for (int i = 0; i < 50; ++i) fprintf(stderr, "%d ", gD[i]);
-      fprintf(stderr, "\n");
-    }
-  } dbg{this};
-  gN = gO = gI = gT = 0;  // DBG
   if (!valid()) return;
   for (const Start& start : m_starts)
     if (!known(start.x)) trace(start.x, start.cells);

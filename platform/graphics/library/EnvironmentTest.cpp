@@ -16,6 +16,7 @@ using namespace Test;
 // A sky with a sun, over green ground: red towards +x, and darker towards +y.
 struct Sky {
   Sky() {
+    EXPECT_TRUE(device());  // it registers the fragments
     krPicture::Picture picture;
     picture.width = 128;
     picture.height = 64;

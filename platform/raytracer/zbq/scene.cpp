@@ -107,7 +107,7 @@ Scene::~Scene() {
 }
 
 void Scene::update(const SceneSource& source) {
-  const bool otherSource = !(source == m_source);
+  const bool otherSource = !m_top || !(source == m_source);
   if (!otherSource && revision() == m_revision) return;
   m_source = source;
   if (otherSource || revision().geometry != m_revision.geometry) rebuild();

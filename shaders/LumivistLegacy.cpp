@@ -143,6 +143,7 @@ struct LumivistLegacy final
 
   void shade(ShadingServices& services, ShadingContext& context) const override;
   void transmission(ShadingServices& services, ShadingContext& context) const override;
+  bool isOpaque() const override;
   void evaluateScattering(ShadingServices& services, ShadingContext& context) const override;
   void sampleScattering(ShadingServices& services, ShadingContext& context) const override;
 
@@ -582,6 +583,13 @@ void LumivistLegacy::transmission(ShadingServices&, ShadingContext& context) con
       clear *= absorbanceTransmission(length(context.rayOrigin - context.position));
   }
   context.transmission = lerp(surface.cut, Vec3f(1), (Vec3f(1) - reflected) * clear * (1 - coat));
+}
+
+// Without maps the mask is the same at every hit.
+bool LumivistLegacy::isOpaque() const {
+  if (masking.hasMap() || transparencyFromDiffuse || transparencyMode >= kUV) return false;
+  const Mask everywhere = mask(ShadingContext(), false);
+  return everywhere.cut == Vec3f() && everywhere.transparency == Vec3f();
 }
 
 void LumivistLegacy::evaluateScattering(ShadingServices&, ShadingContext& context) const {

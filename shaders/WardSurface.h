@@ -158,6 +158,7 @@ struct WardSurface {
   SurfaceLight shadeWardSurface(ShadingServices& services, const WardHit& hit,
                                 const WardInputs& inputs, Kind kind, bool withoutOcclusion) const;
   Vec3f shadowTransmission(const WardHit& hit, float coverage) const;
+  bool isOpaque() const { return !u_transparency && !u_cutoutMapEnable; }
   void evaluateScattering(ShadingServices& services, ShadingContext& context, const WardHit& hit,
                           const WardInputs& inputs) const;
   void sampleScattering(ShadingServices& services, ShadingContext& context, const WardHit& hit,

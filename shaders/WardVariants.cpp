@@ -50,6 +50,8 @@ struct WardVariant : Material<WardVariant<Nodes>, kShade | kTransmission | kEval
     context.transmission = surface.shadowTransmission(hit, coverage(hit.uv));
   }
 
+  bool isOpaque() const final { return surface.isOpaque(); }
+
   void evaluateScattering(ShadingServices& services, ShadingContext& context) const final {
     const WardHit hit(context, *this);
     surface.evaluateScattering(services, context, hit, inputs(services, hit));

@@ -101,6 +101,7 @@ struct halcyon_Mtl_Metal final
 
   void shade(ShadingServices& services, ShadingContext& context) const override;
   void transmission(ShadingServices& services, ShadingContext& context) const override;
+  bool isOpaque() const override { return u_cutoutsSwitcher < 1; }
   void evaluateScattering(ShadingServices& services, ShadingContext& context) const override;
   void sampleScattering(ShadingServices& services, ShadingContext& context) const override;
 

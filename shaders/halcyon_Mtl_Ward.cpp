@@ -33,6 +33,8 @@ struct halcyon_Mtl_Ward final
         outsideDecalSquare(hit.uv) ? Vec3f(1) : surface.shadowTransmission(hit, covered);
   }
 
+  bool isOpaque() const override { return !u_isDecal && surface.isOpaque(); }
+
   void evaluateScattering(ShadingServices& services, ShadingContext& context) const override {
     const WardHit hit(context, *this);
     if (clipping.clips(context.position) || outsideDecalSquare(hit.uv))

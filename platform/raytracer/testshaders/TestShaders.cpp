@@ -48,6 +48,7 @@ class Matte final : public Simple<MaterialShader, Matte> {
     if (values.map.texture) color *= lookupTexture(values.map, c.varying<Vec2f>(8)).rgb();
     c.color = {light * color, 1};
   }
+  bool isOpaque() const override { return true; }
   void evaluateScattering(ShadingServices&, ShadingContext& c) const override {
     c.sampleValue = values.color * (1 / 3.1415927f);
     c.sampleCosine = dot(c.sampleDirection, c.shadingNormal);
@@ -121,22 +122,26 @@ class Invisible final : public Simple<MaterialShader, Invisible> {
   }
 };
 
-// Half of what lies behind, half its colour; only where its pattern covers the surface.
+// A share of what lies behind, the rest in its colour.
 class Veil final : public Simple<MaterialShader, Veil> {
  public:
   struct Values {
     Vec3f color{1, 0, 0};
+    float clear = 0.5f;
   } values;
   int declareParameters(ParameterDeclarator& d) override {
     d.beginDeclarations(this, kShade | kTransmission);
+    d.declareFloat(this, "clear", &values.clear);
     return d.declareFloat3(this, "color", &values.color);
   }
   void shade(ShadingServices& s, ShadingContext& c) const override {
-    c.color = lerp(Vec4f(values.color, 1), s.traceBehind(c.position, c.rayDirection, 1), 0.5f);
+    c.color =
+        lerp(Vec4f(values.color, 1), s.traceBehind(c.position, c.rayDirection, 1), values.clear);
   }
   void transmission(ShadingServices&, ShadingContext& c) const override {
-    c.transmission = Vec3f(0.5f);
+    c.transmission = Vec3f(values.clear);
   }
+  bool isOpaque() const override { return values.clear == 0; }
 };
 
 class NotANumber final : public Simple<MaterialShader, NotANumber> {

@@ -67,14 +67,14 @@ struct BareLoop {
     for (const Vec3f& lamp : kLamps) {
       const Vec3f toLamp = normalize(lamp - P);
       if (dot(toLamp, n) <= 0) continue;
-      RTCRay shadow = ray(P, toLamp, length(lamp - P), Entity::kToShadow);
+      RTCRay shadow = ray(P, toLamp, length(lamp - P), Entity::kToCamera);
       rtcOccluded1(scene, &context, &shadow);
       if (shadow.tfar > 0) light += Vec3f(dot(toLamp, n));
     }
     const Vec2f r = random.next2D();
     const float z = 2 * r.x - 1, around = 6.2831853f * r.y, side = std::sqrt(1 - z * z);
     const Vec3f up = normalize(n + Vec3f(side * std::cos(around), side * std::sin(around), z));
-    RTCRay open = ray(P, up, 1000, Entity::kToOcclusion);
+    RTCRay open = ray(P, up, 1000, Entity::kToCamera);
     rtcOccluded1(scene, &context, &open);
     return open.tfar > 0 ? light * 0.5f : Vec3f();
   }

@@ -119,7 +119,6 @@ Shader::Shader(std::unique_ptr<IShaderBase> native)
   if (!m_native) return;
   Declarator declarator(*this);
   m_native->declareParameters(declarator);
-  m_native->updateParameters(m_block.data());
   switch (m_native->getShaderKind()) {
     case 0:
       m_material = static_cast<MaterialShader*>(m_native.get());
@@ -131,6 +130,12 @@ Shader::Shader(std::unique_ptr<IShaderBase> native)
       m_environment = static_cast<EnvironmentShader*>(m_native.get());
       break;
   }
+  update();
+}
+
+void Shader::update() {
+  m_native->updateParameters(m_block.data());
+  m_opaque = m_material && (!has(kTransmission) || m_material->isOpaque());
 }
 
 Shader& Shader::refusing() {
@@ -139,7 +144,7 @@ Shader& Shader::refusing() {
 }
 
 void Shader::commit() {
-  m_native->updateParameters(m_block.data());
+  update();
   ++m_changes;
   countChange();
 }

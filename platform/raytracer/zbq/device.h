@@ -114,6 +114,7 @@ class Shader final : public Object {
   const LightShader* light() const { return m_light; }
   const EnvironmentShader* environment() const { return m_environment; }
   bool has(EntryFlag flag) const { return m_entryFlags & flag; }
+  bool isOpaque() const { return m_opaque; }  // a material that no shadow ray gets through
   std::uint64_t changes() const { return m_changes; }
 
   enum Attribute { kUV, kUV1, kColor, kTangent, kBitangent, kAttributeCount };
@@ -139,6 +140,7 @@ class Shader final : public Object {
   };
 
   void commit() override;
+  void update();
   int set(const char* name, Kind kind, const void* value);
   int setTexture(const char* name, Kind kind, const TextureHandle& texture);
 
@@ -147,6 +149,7 @@ class Shader final : public Object {
   const LightShader* m_light = nullptr;
   const EnvironmentShader* m_environment = nullptr;
   int m_entryFlags = 0;
+  bool m_opaque = false;
   std::uint64_t m_changes = 0;
   std::unordered_map<std::string, Parameter, Hash, std::equal_to<>> m_parameters;
   std::vector<Varying> m_varyings;

@@ -98,6 +98,14 @@ void placeGroup(const Group& group, const Mat4f& toParent, std::vector<PlacedLig
   }
 }
 
+// Opaque entities have other bits for the rays that needn't know more of them.
+constexpr unsigned kPassable = Entity::kToShadow | Entity::kToOcclusion;
+constexpr unsigned opaqueBits(unsigned visibility) { return (visibility & kPassable) << 8; }
+
+bool isOpaque(const Entity::Data& entity) {
+  return std::ranges::any_of(entity.materials, [](const auto& m) { return m->isOpaque(); });
+}
+
 constexpr int kDeepestGroup = 100;  // a group that holds itself must end somewhere
 
 }  // namespace
@@ -110,14 +118,20 @@ void Scene::update(const SceneSource& source) {
   const bool otherSource = !m_top || !(source == m_source);
   if (!otherSource && revision() == m_revision) return;
   m_source = source;
-  if (otherSource || revision().geometry != m_revision.geometry) rebuild();
+  if (otherSource || revision().geometry != m_revision.geometry || hasOtherOpaqueOnes()) rebuild();
   m_revision = revision();
   placeLights();
   measureAmbientLight();
 }
 
+bool Scene::hasOtherOpaqueOnes() const {
+  return std::ranges::any_of(m_instances,
+                             [](const Instance& i) { return i.opaque != isOpaque(*i.entity); });
+}
+
 void Scene::rebuild() {
   m_instances.clear();
+  m_hasPassable = false;
   m_lightGroups.clear();
   if (m_top) rtcReleaseScene(m_top);
   m_top = rtcNewScene(embree());
@@ -149,11 +163,15 @@ void Scene::addGroup(const Group& group, const Mat4f& toParent,
     const RTCGeometry geometry = rtcNewGeometry(embree(), RTC_GEOMETRY_TYPE_INSTANCE);
     rtcSetGeometryInstancedScene(geometry, entity->data().mesh->scene());
     rtcSetGeometryTransform(geometry, 0, RTC_FORMAT_FLOAT4X4_COLUMN_MAJOR, toWorld.m);
-    rtcSetGeometryMask(geometry, entity->data().visibility);
+    const bool opaque = isOpaque(entity->data());
+    m_hasPassable = m_hasPassable || !opaque;
+    const unsigned visibility = entity->data().visibility & Entity::kToAll;
+    rtcSetGeometryMask(geometry,
+                       opaque ? (visibility & ~kPassable) | opaqueBits(visibility) : visibility);
     rtcCommitGeometry(geometry);
     rtcAttachGeometryByID(m_top, geometry, static_cast<unsigned>(m_instances.size()));
     rtcReleaseGeometry(geometry);
-    m_instances.push_back({&entity->data(), toWorld, *toObject, list->second});
+    m_instances.push_back({&entity->data(), toWorld, *toObject, list->second, opaque});
   }
 }
 
@@ -200,29 +218,50 @@ Vec3f Scene::ambientLight(const Vec3f& normal) const {
   return {max(sum.x, 0), max(sum.y, 0), max(sum.z, 0)};
 }
 
+namespace {
+
+// Nothing for rays that aren't finite: they would visit every triangle.
+std::optional<RTCRay> makeRay(const Vec3f& origin, const Vec3f& direction, float distance,
+                              unsigned visibility) {
+  if (!std::isfinite(dot(origin, origin) + dot(direction, direction))) return {};
+  return RTCRay{.org_x = origin.x,
+                .org_y = origin.y,
+                .org_z = origin.z,
+                .tnear = 0,
+                .dir_x = direction.x,
+                .dir_y = direction.y,
+                .dir_z = direction.z,
+                .time = 0,
+                .tfar = distance,
+                .mask = visibility,
+                .id = 0,
+                .flags = 0};
+}
+
+}  // namespace
+
 std::optional<Hit> Scene::nearest(const Vec3f& origin, const Vec3f& direction, float distance,
                                   unsigned visibility) const {
-  // Rays that aren't finite would visit every triangle.
-  if (!std::isfinite(dot(origin, origin) + dot(direction, direction))) return {};
+  const auto ray = makeRay(origin, direction, distance, visibility);
+  if (!ray) return {};
   RTCIntersectContext context;
   rtcInitIntersectContext(&context);
-  RTCRayHit ray;
-  ray.ray = {.org_x = origin.x,
-             .org_y = origin.y,
-             .org_z = origin.z,
-             .tnear = 0,
-             .dir_x = direction.x,
-             .dir_y = direction.y,
-             .dir_z = direction.z,
-             .time = 0,
-             .tfar = distance,
-             .mask = visibility,
-             .id = 0,
-             .flags = 0};
-  ray.hit.geomID = ray.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
-  rtcIntersect1(m_top, &context, &ray);
-  if (ray.hit.geomID == RTC_INVALID_GEOMETRY_ID) return {};
-  return Hit{&m_instances[ray.hit.instID[0]], ray.hit.primID, ray.hit.u, ray.hit.v};
+  RTCRayHit hit;
+  hit.ray = *ray;
+  hit.hit.geomID = hit.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
+  rtcIntersect1(m_top, &context, &hit);
+  if (hit.hit.geomID == RTC_INVALID_GEOMETRY_ID) return {};
+  return Hit{&m_instances[hit.hit.instID[0]], hit.hit.primID, hit.hit.u, hit.hit.v};
+}
+
+bool Scene::isBlocked(const Vec3f& origin, const Vec3f& direction, float distance,
+                      unsigned visibility) const {
+  auto ray = makeRay(origin, direction, distance, opaqueBits(visibility));
+  if (!ray) return false;
+  RTCIntersectContext context;
+  rtcInitIntersectContext(&context);
+  rtcOccluded1(m_top, &context, &*ray);
+  return ray->tfar < 0;
 }
 
 }  // namespace zbq

@@ -38,6 +38,7 @@ struct Instance {
   const Entity::Data* entity;
   Mat4f toWorld, toObject;
   std::size_t lights;  // which list of the scene
+  bool opaque;         // to shadow and occlusion rays
 };
 
 struct Hit {
@@ -61,6 +62,13 @@ class Scene {
   std::optional<Hit> nearest(const Vec3f& origin, const Vec3f& direction, float distance,
                              unsigned visibility) const;
 
+  // Whether an opaque entity that rays with this bit see stands in the way. The nearest hit for
+  // kToShadow and kToOcclusion leaves such entities out.
+  bool isBlocked(const Vec3f& origin, const Vec3f& direction, float distance,
+                 unsigned visibility) const;
+
+  bool hasPassable() const { return m_hasPassable; }  // entities that aren't opaque
+
   std::span<const PlacedLight> lights(const Instance& instance) const {
     return m_lights[instance.lights];
   }
@@ -73,6 +81,7 @@ class Scene {
   Vec3f ambientLight(const Vec3f& normal) const;
 
  private:
+  bool hasOtherOpaqueOnes() const;
   using Lists = std::map<const LightGroups*, std::size_t>;
   void rebuild();
   void addGroup(const Group& group, const Mat4f& toWorld,
@@ -84,6 +93,7 @@ class Scene {
   Revision m_revision;
   RTCScene m_top = nullptr;
   std::vector<Instance> m_instances;
+  bool m_hasPassable = false;
   std::vector<std::shared_ptr<const LightGroups>> m_lightGroups;
   std::vector<std::vector<PlacedLight>> m_lights;  // for each of them
   const Shader* m_measured = nullptr;              // whose light the coefficients describe

@@ -282,6 +282,9 @@ class MaterialShader : public IShaderBase {
   virtual void evaluateScattering(ShadingServices&, ShadingContext&) const {}
   virtual void sampleScattering(ShadingServices&, ShadingContext&) const {}
   virtual void reservedOperation() {}
+  // Whether transmission answers 0 wherever it is asked, as long as the parameters stay: shadow
+  // rays then needn't ask.
+  virtual bool isOpaque() const { return false; }
 };
 
 class LightShader : public IShaderBase {

@@ -363,6 +363,8 @@ Vec3f Tracer::shadowTransmission(const Vec3f& P, const Vec3f& lightPosition) {
 Vec3f Tracer::transmissionAlong(const Vec3f& origin, const Vec3f& direction, float distance,
                                 unsigned visibility) {
   Vec3f share(1);
+  if (m_scene.isBlocked(origin, direction, distance, visibility)) return {};
+  if (!m_scene.hasPassable()) return share;
   Ray ray = *m_surface->ray;
   ray.origin = origin;
   ray.direction = direction;
@@ -371,13 +373,10 @@ Vec3f Tracer::transmissionAlong(const Vec3f& origin, const Vec3f& direction, flo
   for (int passed = 0; passed < kMostPassed; ++passed) {
     const auto hit = m_scene.nearest(ray.origin, direction, distance, visibility);
     if (!hit) return share;
-    const auto& materials = hit->instance->entity->materials;
-    if (std::ranges::any_of(materials, [](const auto& m) { return !m->has(kTransmission); }))
-      return {};
     Surface surface;
     describe(surface, ray, *hit);
     const Call call(*this, surface);
-    for (std::size_t i = 0; i < materials.size(); ++i) {
+    for (std::size_t i = 0; i < hit->instance->entity->materials.size(); ++i) {
       prepare(surface, i).material()->transmission(*this, surface.context);
       share *= surface.context.transmission;
     }

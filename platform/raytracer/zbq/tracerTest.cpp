@@ -52,6 +52,21 @@ TEST(Tracer, WhatStandsBetweenFloorAndLamp) {
   }
 }
 
+TEST(Tracer, ShadowsFollowTheMaterial) {
+  TestScene s;
+  s.add(square(1), {s.shader("Matte")});
+  s.addLamp({0, 0, 2});
+  ShaderHandle veil = s.shader("Veil");
+  EntityHandle blocker = s.add(square(3), {veil}, moved(0, 0, 1));
+  Entity::Data data = blocker->data();
+  data.visibility = kAllBut(Entity::kToCamera);
+  Edit(blocker)->set(data);
+  for (float clear : {0.5f, 0.f, 0.25f}) {
+    Edit(veil)->setUniform1f("clear", clear);
+    EXPECT_NEAR(mean(s.render(fromAbove(1, 0.01f), 1)).x, 0.5f * clear, 1e-3f);
+  }
+}
+
 TEST(Tracer, LampsThatAreOffOrElsewhere) {
   const struct {
     const char* name;

@@ -25,6 +25,7 @@ constexpr char kMagic[] = "ioPackageFile\neliFegakcaPoi\n";
 constexpr int kPointerPosition = sizeof kMagic - 1;  // of the directory's position, 20 digits
 constexpr int kHeaderSize = kPointerPosition + 21;
 constexpr int kLongestName = 1 << 16;
+constexpr int kBestRatio = 1032;  // of deflate: larger sizes are false
 
 std::uint32_t addToChecksum(std::uint32_t checksum, const void* data, std::size_t count) {
   return static_cast<std::uint32_t>(crc32_z(checksum, static_cast<const Bytef*>(data), count));
@@ -260,7 +261,8 @@ Error ioPackageFile::readDirectory(std::int64_t fileSize) {
             directory.read(e.m_checksum);
     sound = sound && isSafe(e.m_name) && e.m_offset >= kHeaderSize && e.m_offset <= fileSize &&
             e.m_storedSize >= 0 && e.m_storedSize <= fileSize - e.m_offset && e.m_size >= 0 &&
-            (e.m_compressed == 1 || (e.m_compressed == 0 && e.m_size == e.m_storedSize));
+            (e.m_compressed == 1 ? e.m_size / kBestRatio <= e.m_storedSize
+                                 : e.m_compressed == 0 && e.m_size == e.m_storedSize);
     if (!sound) break;
     e.m_package = this;
     m_byName[e.m_name] = entry.get();
@@ -295,16 +297,21 @@ Error ioPackageFile::startWriting() {
 }
 
 Error ioPackageFile::addEntry(const krOS::Filename& file, const IString& name, bool compress) {
-  const Error error = startWriting();
-  if (error.num() != 0) return error;
+  const Error startError = startWriting();
+  if (startError.num() != 0) return startError;
   auto entry = std::make_unique<Entry>();
   entry->m_name = normalized(name);
   if (!isSafe(entry->m_name)) return Error(1, "not a name for a package entry: %S", name);
 
-  const krOS::Descriptor source(file.getPath(), O_RDONLY);
-  struct stat info;
-  if (!source || fstat(source.get(), &info) != 0)
+  const auto readError = [&] {
     return Error(1, "cannot read %S: %S", file.getPath(), krOS::getLastWin32ErrorMessage());
+  };
+  const krOS::Descriptor source(file.getPath(), O_RDONLY);
+  struct stat info, own;
+  if (!source || fstat(source.get(), &info) != 0 || fstat(m_file.get(), &own) != 0)
+    return readError();
+  if (info.st_dev == own.st_dev && info.st_ino == own.st_ino)
+    return failure("a package file can't hold itself");
   entry->m_timeStamp = info.st_mtime;
   entry->m_compressed = compress;
   entry->m_offset = m_output->tell();
@@ -323,13 +330,13 @@ Error ioPackageFile::addEntry(const krOS::Filename& file, const IString& name, b
     entry->m_checksum = addToChecksum(entry->m_checksum, buffer, n);
     entry->m_size += n;
   }
-  const Error readError(1, "cannot read %S: %S", file.getPath(), krOS::getLastWin32ErrorMessage());
+  const Error error = n < 0 ? readError() : Error();
   if (compress) {
     m_output->finish();
     m_output.swap(m_compressor);
     m_output = std::move(m_compressor->below);
   }
-  if (n < 0) return readError;
+  if (error.num() != 0) return error;
   if (m_status != 0) return failure("cannot write the package file");
   entry->m_storedSize = m_output->tell() - entry->m_offset;
   entry->m_package = this;

@@ -81,13 +81,14 @@ TEST_F(PackageFileTest, EntriesAreStreamsWithPositions) {
   }
 }
 
-TEST_F(PackageFileTest, RefusesNamesThatLeadOut) {
+TEST_F(PackageFileTest, RefusesNamesThatLeadOutAndFilesThatCannotBeAdded) {
   ioPackageFile package;
   package.open(path);
   for (const char16_t* name : {u"", u"/", u"..", u"a/../../b", u"..\\b", u"//etc/x", u"C:\\x"})
     EXPECT_EQ(add(package, name, "x", false).num(), 1) << IString(name).asUTF8();
   EXPECT_EQ(add(package, u"..a/b..", "x", false).num(), 0);
   EXPECT_EQ(package.addEntry(folder.path(u"none"), u"x", false).num(), 1);
+  EXPECT_EQ(package.addEntry(path, u"x", false).num(), 1);  // would never end
 }
 
 TEST_F(PackageFileTest, RefusesDamagedFilesAndLeavesThemAlone) {

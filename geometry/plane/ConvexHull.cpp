@@ -1,0 +1,241 @@
+#include "geometry/plane/ConvexHull.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <numeric>
+
+#include "geometry/plane/predicates.h"
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Point;
+using krLinear::Point2;
+using krLinear::Vector2;
+using Points = kr::vector<Point2>;
+
+double orient(const Point2& a, const Point2& b, const Point2& c) {
+  return krGeomOrient2d(&a.x, &b.x, &c.x);
+}
+
+// What may lie on the hull: everything but the points surely inside the quadrangle of the outermost
+// points in x and y.
+kr::vector<int> findCandidates(const Points& points) {
+  int ends[4] = {};  // bottom, right, top, left
+  for (int i = 1; i < points.size(); ++i) {
+    const Point2& p = points[i];
+    if (p.y < points[ends[0]].y) ends[0] = i;
+    if (p.x > points[ends[1]].x) ends[1] = i;
+    if (p.y > points[ends[2]].y) ends[2] = i;
+    if (p.x < points[ends[3]].x) ends[3] = i;
+  }
+  const auto isInside = [&](const Point2& p) {
+    for (int i = 0; i < 4; ++i) {
+      const Point2 &a = points[ends[i]], &b = points[ends[(i + 1) % 4]];
+      const double left = (b.x - a.x) * (p.y - a.y), right = (b.y - a.y) * (p.x - a.x);
+      if (!(left - right > 1e-15 * (std::abs(left) + std::abs(right)))) return false;
+    }
+    return true;
+  };
+  kr::vector<int> candidates;
+  for (int i = 0; i < points.size(); ++i) {
+    if (!isInside(points[i])) candidates.append(i);
+  }
+  return candidates;
+}
+
+template <class Line>
+Points collectVertices(const kr::vector<const Line*>& lines) {
+  Points points;
+  for (const Line* line : lines) {
+    for (int i = 0; i < line->getNumVertices(); ++i) {
+      const auto& p = line->getVertex(i).point;
+      points.append({p.x, p.y});
+    }
+  }
+  return points;
+}
+
+template <class Line>
+bool hullOf(const kr::vector<const Line*>& lines, kr::vector<Point>& hull) {
+  Points corners;
+  if (!convexHull2d(collectVertices(lines), corners)) return false;
+  hull.clear();
+  for (const Point2& p : corners) hull.append(Point(p));
+  return true;
+}
+
+// A rectangle with its lower side on an edge of the hull.
+struct Bound {
+  Point2 origin;
+  Vector2 along, up;  // the sides
+
+  double area() const { return std::abs(cross(along, up)); }
+};
+
+// Rotating calipers: while the edge turns once around, so do the points farthest along it, across
+// it and back.
+void findBounds(const Points& hull, Bound& smallest, Bound& largest) {
+  const int n = hull.size();
+  int ends[3] = {0, 0, 0};  // farthest along, across and against the edge
+  for (int i = 0; i < n; ++i) {
+    const Vector2 u = (hull[(i + 1) % n] - hull[i]) / distance(hull[(i + 1) % n], hull[i]);
+    const Vector2 directions[3] = {u, {-u.y, u.x}, -u};
+    double reach[3];
+    for (int k = 0; k < 3; ++k) {
+      // Each starts no sooner than the one before.
+      if (i == 0) ends[k] = k == 0 ? 1 : ends[k - 1];
+      for (int step = 0; step < n; ++step) {
+        const int next = (ends[k] + 1) % n;
+        if (!((hull[next] - hull[ends[k]]) * directions[k] > 0)) break;
+        ends[k] = next;
+      }
+      reach[k] = (hull[ends[k]] - hull[i]) * directions[k];
+    }
+    const Bound bound{hull[i] - u * reach[2], u * (reach[0] + reach[2]), directions[1] * reach[1]};
+    if (i == 0) smallest = largest = bound;
+    if (bound.area() > largest.area())
+      largest = bound;
+    else if (bound.area() < smallest.area())
+      smallest = bound;
+  }
+}
+
+// Begins with the side that runs most to the right; at 45 degrees with the lower one.
+Rect2 toRectangle(const Bound& b) {
+  const Point2 p[] = {b.origin, b.origin + b.along, b.origin + b.along + b.up, b.origin + b.up};
+  const auto slope = [&](int i) {
+    const Vector2 side = p[(i + 1) % 4] - p[i];
+    return side.x / side.length();
+  };
+  int k = 0;
+  for (int i = 1; i < 4; ++i) {
+    const double gain = slope(i) - slope(k);
+    if (gain > 1e-9 || (gain > -1e-9 && p[i].y < p[k].y)) k = i;
+  }
+  return {{p[k], p[(k + 1) % 4], p[(k + 3) % 4], p[(k + 2) % 4]}};
+}
+
+constexpr int kAround[] = {0, 1, 3, 2};  // the corners, counterclockwise
+constexpr int kSigns[][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
+
+void setSquareUpright(Rect2& rectangle) {
+  Point2(&corners)[4] = rectangle.corners;
+  double sides[4], mean = 0;
+  Vector2 centre;
+  for (int i = 0; i < 4; ++i) {
+    sides[i] = distance(corners[kAround[i]], corners[kAround[(i + 1) % 4]]);
+    mean += sides[i] / 4;
+    centre += corners[i].asVector() / 4;
+  }
+  for (const double side : sides) {
+    if (std::abs(side - mean) > 1e-6) return;
+  }
+  for (int i = 0; i < 4; ++i) {
+    corners[kAround[i]].set(centre.x + kSigns[i][0] * mean / 2, centre.y + kSigns[i][1] * mean / 2);
+  }
+}
+
+void grow(Rect2& rectangle, double margin) {
+  Point2(&corners)[4] = rectangle.corners;
+  const auto same = [&](int i, int k) {
+    return equivalent(corners[i], corners[k], krLinear::epsilonTol);
+  };
+  Vector2 x(1, 0);
+  if (!same(0, 1)) {
+    x = corners[1] - corners[0];
+  } else if (!same(0, 2)) {
+    const Vector2 y = corners[2] - corners[0];
+    x = {y.y, -y.x};
+  }
+  x /= x.length();
+  for (int i = 0; i < 4; ++i) {
+    corners[kAround[i]] += (x * kSigns[i][0] + x.orthogonalVector() * kSigns[i][1]) * margin;
+  }
+}
+
+template <class Line>
+void boundOf(const kr::vector<const Line*>& lines, double margin, Rect2& rectangle, float& ratio) {
+  Points hull;
+  ratio = 0;
+  if (!convexHull2d(collectVertices(lines), hull) || hull.isEmpty()) return;
+  if (hull.size() < 3) {
+    const Point2 &a = hull.front(), &b = hull.back();
+    rectangle = {{a, b, a, b}};
+    ratio = hull.size() == 1 ? 1 : FLT_MAX;
+  } else {
+    Bound smallest, largest;
+    findBounds(hull, smallest, largest);
+    rectangle = toRectangle(smallest);
+    ratio = float(largest.area()) / float(smallest.area());
+  }
+  setSquareUpright(rectangle);
+  if (margin != 0) grow(rectangle, margin);
+}
+
+}  // namespace
+
+// Graham's scan. The order around the pivot comes from exact signs, as the sort needs.
+bool convexHull2d(const Points& points, kr::vector<int>& hull) {
+  hull.clear();
+  if (points.size() < 3) {
+    hull.setSize(points.size());
+    std::iota(hull.begin(), hull.end(), 0);
+    return true;
+  }
+  kr::vector<int> order = findCandidates(points);
+  const auto lower = [&](int a, int b) {
+    const Point2 &p = points[a], &q = points[b];
+    return p.y != q.y ? p.y < q.y : p.x != q.x ? p.x > q.x : a < b;
+  };
+  std::iter_swap(order.begin(), std::min_element(order.begin(), order.end(), lower));
+  const Point2& pivot = points[order[0]];
+  std::sort(order.begin() + 1, order.end(), [&](int a, int b) {
+    const double turn = orient(pivot, points[a], points[b]);
+    if (turn != 0) return turn > 0;
+    const double da = distance2(pivot, points[a]), db = distance2(pivot, points[b]);
+    return da != db ? da < db : a < b;
+  });
+
+  hull.append(order[0]);
+  for (int i = 1; i < order.size(); ++i) {
+    const Point2& p = points[order[i]];
+    // Only the farthest point in a direction matters.
+    if (i + 1 < order.size() && orient(pivot, p, points[order[i + 1]]) == 0) continue;
+    while (hull.size() >= 2 &&
+           !(orient(points[hull[hull.size() - 2]], points[hull.back()], p) > 0)) {
+      hull.eraseBack();
+    }
+    hull.append(order[i]);
+  }
+  return hull.size() > 1;
+}
+
+bool convexHull2d(const Points& points, Points& hull) {
+  kr::vector<int> indices;
+  if (!convexHull2d(points, indices)) return false;
+  Points corners;
+  for (const int i : indices) corners.append(points[i]);
+  hull.swap(corners);
+  return true;
+}
+
+bool convexHull2d(const kr::vector<const Polyline*>& lines, kr::vector<Point>& hull) {
+  return hullOf(lines, hull);
+}
+bool convexHull2d(const kr::vector<const Polyline2d*>& lines, kr::vector<Point>& hull) {
+  return hullOf(lines, hull);
+}
+
+void minAreaBound(const kr::vector<const Polyline*>& lines, double margin, Rect2& rectangle,
+                  float& ratio) {
+  boundOf(lines, margin, rectangle, ratio);
+}
+void minAreaBound(const kr::vector<const Polyline2d*>& lines, double margin, Rect2& rectangle,
+                  float& ratio) {
+  boundOf(lines, margin, rectangle, ratio);
+}
+
+}  // namespace krGeom

@@ -775,5 +775,19 @@ class ViewHelper {
   static bool FitNearFarToBox(Devices::ARenderCamera& camera, const Objects::SBox3& viewBox, bool);
 };
 
+class ShadowHelper {
+ public:
+  // A square target, borrowed from the cache: one float for each texel, two for kind 2. Or null.
+  static Devices::ATarget* CreateShadowMap(Devices::AVirtualDevice* device, int kind, int light,
+                                           int size);
+  // Gives the cameras parallel views along the light, each for a part of what the scene's camera
+  // sees of the receivers, from near to far. `splits` gets the distances between them, one more
+  // than there are cameras. False when nothing can be fitted.
+  static bool FitLight(const Devices::IRenderCamera& lightView,
+                       const Devices::IRenderCamera& sceneCamera, const Objects::SBox3& casters,
+                       const Objects::SBox3& receivers, Devices::CameraList& cameras, float* splits,
+                       const vec2<float>&);
+};
+
 }  // namespace Utilities
 }  // namespace QVR

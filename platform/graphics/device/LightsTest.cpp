@@ -9,63 +9,9 @@ namespace {
 
 using namespace Test;
 
-AutoPtr<AFragment> fragment(const char16_t* name, const char* text) {
-  return AutoPtr<AFragment>(FragmentBuilder(name, text).Fragment());
-}
-
-void connect(AFragment* from, const char16_t* output, AFragment* to, const char16_t* input) {
-  OutParameter* source = output ? from->Output(Intern(output)) : from->Output(0);
-  ASSERT_TRUE(source && to->Input(Intern(input)));
-  FragmentGraph::Connect(source, to->Input(Intern(input)));
-}
-
-// A selector with inputs `prefix`0 to count - 1.
-AutoPtr<AFragment> selector(const char16_t* name, const char16_t* prefix, int count,
-                    AParameter::EType type) {
-  AutoPtr<AFragment> made(new ShadeFragment);
-  made->Name(Intern(name));
-  made->FragmentType(kSelectorFragment);
-  const auto typed = [&](AFragmentParameter* parameter) {
-    if (type == AParameter::kStruct) parameter->StructName("irradiance");
-  };
-  for (int i = 0; i < count; ++i) {
-    const KString number(Intern(std::to_string(i).c_str()));
-    auto* input = new InParameter(made, Intern((KString(prefix) + number).String()), type, 0);
-    typed(input);
-    made->AddInput(input);
-  }
-  made->AddInput(new InParameter(made, Intern(u"selectionIndex"), AParameter::kInt, 0));
-  auto* output = new OutParameter(made, Intern(u"selected"), type, 0);
-  typed(output);
-  made->AddOutput(output);
-  return made;
-}
-
-AutoPtr<AFragment> accumulator(const char16_t* selector, AParameter::EType type) {
-  AutoPtr<AFragment> made(new ShadeFragment);
-  made->Name(Intern(u"accumulator"));
-  made->FragmentType(kAccumulatorFragment);
-  auto* value = new InParameter(made, Intern(u"value"), type, 0);
-  made->AddInput(value);
-  auto* name = new InParameter(made, Intern(u"selector"), AParameter::kString, 0);
-  name->AsString(selector);
-  made->AddInput(name);
-  made->AddOutput(new AliasParameter(made, value));
-  return made;
-}
-
 // Diffuse light of all lights, cut where any clip plane says so.
 EffectInstance* litEffect() {
-  const AutoPtr<AFragment> lights = selector(u"lights", u"light", 33, AParameter::kStruct);
-  const AutoPtr<AFragment> fields(ObjModel::Factory().CreateAs<AFragment>(Intern(u"irradiance")));
-  const AutoPtr<AFragment> diffuse = fragment(u"diffuse", R"(float3 diffuse(float3 I, float3 L, float3 Nw) {
-  return I * saturate(dot(Nw, L));
-})");
-  const AutoPtr<AFragment> sum = accumulator(u"lights", AParameter::kFloat3);
-  connect(lights, nullptr, fields, u"irradiance");
-  connect(fields, u"diffuseI", diffuse, u"I");
-  connect(fields, u"L", diffuse, u"L");
-  connect(diffuse, nullptr, sum, u"value");
+  const AutoPtr<AFragment> sum = diffuseLight();
 
   const AutoPtr<AFragment> planes = selector(u"clips", u"clip", 4, AParameter::kFloat);
   const vec4<float> cuts[] = {{-1, 0, 0, 0.6f}, {0, 0, -1, 0.7f}};

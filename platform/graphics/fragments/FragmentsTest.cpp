@@ -9,10 +9,6 @@ namespace {
 
 using namespace Test;
 
-AutoPtr<AFragment> fragment(const char16_t* name, const char* text) {
-  return AutoPtr<AFragment>(FragmentBuilder(name, text).Fragment());
-}
-
 void connect(const AutoPtr<AFragment>& from, const AutoPtr<AFragment>& to, const char16_t* input) {
   FragmentGraph::Connect(from->Output(0), to->Input(Intern(input)));
 }
@@ -224,7 +220,9 @@ TEST(Fragments, TheLibraryCompiles) {
         u"glossPassThrough", u"nullLight", u"standardDirectionalLight", u"adjustGain",
         u"sampleLatLongNormal", u"reflectSharp", u"SelectionStyle_Grid_for_Decal",
         u"shadowColorCombine", u"lightSpacePosition", u"solidColor", u"solidTexture",
-        u"photographicToneCurve", u"weighedCopy", u"ZelvinBloomHotspot", u"ZelvinBloomConvolution"}) {
+        u"photographicToneCurve", u"weighedCopy", u"ZelvinBloomHotspot", u"ZelvinBloomConvolution",
+        u"shadowDepth", u"shadowBlur", u"CastersDepthMap", u"ComputeBlurRadius", u"BlurTheRadius",
+        u"BlurTheShadow", u"SmoothTheShadow", u"shadowerPCF4", u"shadowerCSM4", u"shadowerExpVar4"}) {
     const AutoPtr<AFragment> made(ObjModel::Factory().CreateAs<AFragment>(Intern(name)));
     ASSERT_TRUE(made) << OS::wcstombs(name);
     FragmentCompiler compiler(device());

@@ -90,22 +90,6 @@ void registerEnvironment() {
   reflect.Default("reflectionCoeff", {1}).NotSharable({"cube", "samp", "transform"}).Register();
 }
 
-void registerShadows() {
-  FragmentBuilder(u"shadowColorCombine",
-                  R"(float3 shadowColorCombine(float shadowIn, float3 shadowColor, float shadowDensity) {
-  return 1.0 - shadowDensity * (1.0 - shadowIn) * (1.0 - shadowColor);
-})")
-      .Default("shadowIn", {1})
-      .Default("shadowColor", {0, 0, 0})
-      .Default("shadowDensity", {1})
-      .Register();
-  FragmentBuilder(u"lightSpacePosition",
-                  R"(float4 lightSpacePosition(float3 Pw, float4x4 shadowMapTransform) {
-  return mul(shadowMapTransform, float4(Pw, 1.0));
-})")
-      .Register();
-}
-
 void registerSelection() {
   FragmentBuilder(u"SelectionStyle_Grid_for_Decal",
                   R"(float4 selectionGrid(float3 Pw, float4 brightColor, float selectiongridoffset,
@@ -178,7 +162,6 @@ void registerFragments() {
   registerComponents();
   registerLighting();
   registerEnvironment();
-  registerShadows();
   registerSelection();
   registerSolid();
   registerPictureEffects();

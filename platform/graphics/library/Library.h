@@ -8,6 +8,7 @@ namespace QVR::Devices {
 void registerFragments();
 void registerAgents();
 void registerPasses();
+void registerShadows();
 
 // The library's effect of that name, or null.
 ARenderEffect* makeEffect(AVirtualDevice& device, UString* name);

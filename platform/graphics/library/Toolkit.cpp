@@ -22,6 +22,7 @@ void Toolkit::Initialize() {
     Devices::registerFragments();
     Devices::registerAgents();
     Devices::registerPasses();
+    Devices::registerShadows();
     return true;
   }();
   (void)isRegistered;

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <sstream>
-
 #include "platform/graphics/test/Pictures.h"
 
 #ifndef __SANITIZE_ADDRESS__
@@ -161,33 +159,16 @@ RestoreOverrideEffect
 SetParameter @output @final
 )";
 
-// A script fragment with that text and the inputs that the three scripts read.
 AutoPtr<ScriptFragment> script(const char16_t* name, const char* text) {
-  AutoPtr<ScriptFragment> made(new ScriptFragment);
-  made->Name(Intern(name));
-  made->AddStdPipelineParameters();
-  for (const char16_t* flag : {u"isWireframe", u"drawTransparency", u"disableColorWrite"})
-    made->AddInput(new InParameter(made, Intern(flag), AParameter::kBool, 0));
-  made->AddInput(new InParameter(made, Intern(u"scenetexture"), AParameter::kTarget, 0));
-  for (const char16_t* number : {u"threshold", u"intensity"})
-    made->AddInput(new InParameter(made, Intern(number), AParameter::kFloat, 0));
-  made->AddInput(new InParameter(made, Intern(u"texelsize"), AParameter::kFloat2, 0));
-  made->AddInput(new InParameter(made, Intern(u"sampleArray"), AParameter::kFloat2, 15));
-  made->AddOutput(new OutParameter(made, Intern(u"output"), AParameter::kTarget, 0));
-  std::istringstream lines(text);
-  for (std::string line; std::getline(lines, line);) {
-    std::istringstream stream(line);
-    std::u16string words[7];
-    const char16_t* given[7] = {};
-    int count = 0;
-    for (std::string word; count < 7 && stream >> word; ++count) {
-      words[count].assign(word.begin(), word.end());
-      given[count] = words[count].c_str();
-    }
-    if (count)
-      made->AddCommand(given[0], given[1], given[2], given[3], given[4], given[5], given[6]);
-  }
-  return made;
+  return Test::script(name, text,
+                      {{u"isWireframe", AParameter::kBool},
+                       {u"drawTransparency", AParameter::kBool},
+                       {u"disableColorWrite", AParameter::kBool},
+                       {u"scenetexture", AParameter::kTarget},
+                       {u"threshold", AParameter::kFloat},
+                       {u"intensity", AParameter::kFloat},
+                       {u"texelsize", AParameter::kFloat2},
+                       {u"sampleArray", AParameter::kFloat2, 15}});
 }
 
 struct Scripts : testing::Test {

@@ -5,6 +5,8 @@
 // What the tests that draw share.
 namespace QVR::Test {
 
+using namespace Graphics;
+
 constexpr int kWidth = 160, kHeight = 120;
 
 // The process's device, with its toolkit started. Null, and a failed test, when there is none.
@@ -40,6 +42,27 @@ Devices::ARenderCamera* camera(const vec3<float>& eye, float fovDegrees = 40);
 Devices::SimpleMesh* ball(int segments = 32);
 Devices::SimpleMesh* box();
 Devices::SimpleMesh* square();
+
+// For graphs of fragments. The names are outputs and inputs; a null output is the first.
+AutoPtr<AFragment> fragment(const char16_t* name, const char* text);
+void connect(AFragment* from, const char16_t* output, AFragment* to, const char16_t* input);
+// Passes one of its inputs through, which are called `prefix`0 and so on.
+AutoPtr<AFragment> selector(const char16_t* name, const char16_t* prefix, int count,
+                            AParameter::EType type);
+// Sums its input "value" over all elements of that selector.
+AutoPtr<AFragment> accumulator(const char16_t* selector, AParameter::EType type);
+struct ScriptInput {
+  const char16_t* name;
+  AParameter::EType type;
+  unsigned count = 0;
+};
+// With the standard parameters, those inputs and the output "output".
+AutoPtr<ScriptFragment> script(const char16_t* name, const char* text,
+                               std::initializer_list<ScriptInput> inputs);
+// The light that a matt white surface gets from all lights.
+AutoPtr<AFragment> diffuseLight();
+// A matt surface.
+Devices::EffectInstance* matt(float red, float green, float blue);
 
 // An effect with the fragment as its colour.
 Devices::EffectInstance* effect(Devices::AFragment* fragment);

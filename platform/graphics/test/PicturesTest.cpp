@@ -5,12 +5,12 @@
 #include <cstring>
 #include <filesystem>
 #include <numbers>
+#include <sstream>
 
 #include "krPicture/Picture.h"
+#include "platform/graphics/library/Builder.h"
 
 namespace QVR::Test {
-
-using namespace Graphics;
 
 namespace {
 
@@ -196,6 +196,101 @@ SimpleMesh* box() {
 SimpleMesh* square() {
   return mesh({-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0}, {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1},
               {0, 1, 1, 1, 1, 0, 0, 0}, {0, 1, 2, 0, 2, 3});
+}
+
+AutoPtr<AFragment> fragment(const char16_t* name, const char* text) {
+  return AutoPtr<AFragment>(FragmentBuilder(name, text).Fragment());
+}
+
+void connect(AFragment* from, const char16_t* output, AFragment* to, const char16_t* input) {
+  OutParameter* source = output ? from->Output(Intern(output)) : from->Output(0);
+  ASSERT_TRUE(source && to->Input(Intern(input)));
+  FragmentGraph::Connect(source, to->Input(Intern(input)));
+}
+
+// A selector with inputs `prefix`0 to count - 1.
+AutoPtr<AFragment> selector(const char16_t* name, const char16_t* prefix, int count,
+                    AParameter::EType type) {
+  AutoPtr<AFragment> made(new ShadeFragment);
+  made->Name(Intern(name));
+  made->FragmentType(kSelectorFragment);
+  const auto typed = [&](AFragmentParameter* parameter) {
+    if (type == AParameter::kStruct) parameter->StructName("irradiance");
+  };
+  for (int i = 0; i < count; ++i) {
+    const KString number(Intern(std::to_string(i).c_str()));
+    auto* input = new InParameter(made, Intern((KString(prefix) + number).String()), type, 0);
+    typed(input);
+    made->AddInput(input);
+  }
+  made->AddInput(new InParameter(made, Intern(u"selectionIndex"), AParameter::kInt, 0));
+  auto* output = new OutParameter(made, Intern(u"selected"), type, 0);
+  typed(output);
+  made->AddOutput(output);
+  return made;
+}
+
+AutoPtr<AFragment> accumulator(const char16_t* selector, AParameter::EType type) {
+  AutoPtr<AFragment> made(new ShadeFragment);
+  made->Name(Intern(u"accumulator"));
+  made->FragmentType(kAccumulatorFragment);
+  auto* value = new InParameter(made, Intern(u"value"), type, 0);
+  made->AddInput(value);
+  auto* name = new InParameter(made, Intern(u"selector"), AParameter::kString, 0);
+  name->AsString(selector);
+  made->AddInput(name);
+  made->AddOutput(new AliasParameter(made, value));
+  return made;
+}
+
+AutoPtr<ScriptFragment> script(const char16_t* name, const char* text,
+                               std::initializer_list<ScriptInput> inputs) {
+  AutoPtr<ScriptFragment> made(new ScriptFragment);
+  made->Name(Intern(name));
+  made->AddStdPipelineParameters();
+  for (const auto& [input, type, count] : inputs)
+    made->AddInput(new InParameter(made, Intern(input), type, count));
+  made->AddOutput(new OutParameter(made, Intern(u"output"), AParameter::kTarget, 0));
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream stream(line);
+    std::u16string words[7];
+    const char16_t* given[7] = {};
+    int count = 0;
+    for (std::string word; count < 7 && stream >> word; ++count) {
+      words[count].assign(word.begin(), word.end());
+      given[count] = words[count].c_str();
+    }
+    if (count)
+      made->AddCommand(given[0], given[1], given[2], given[3], given[4], given[5], given[6]);
+  }
+  return made;
+}
+
+AutoPtr<AFragment> diffuseLight() {
+  const AutoPtr<AFragment> lights = selector(u"lights", u"light", 33, AParameter::kStruct);
+  const AutoPtr<AFragment> fields(ObjModel::Factory().CreateAs<AFragment>(Intern(u"irradiance")));
+  const AutoPtr<AFragment> diffuse =
+      fragment(u"diffuse", R"(float3 diffuse(float3 I, float3 L, float3 Nw) {
+  return I * saturate(dot(Nw, L));
+})");
+  const AutoPtr<AFragment> sum = accumulator(u"lights", AParameter::kFloat3);
+  connect(lights, nullptr, fields, u"irradiance");
+  connect(fields, u"diffuseI", diffuse, u"I");
+  connect(fields, u"L", diffuse, u"L");
+  connect(diffuse, nullptr, sum, u"value");
+  const AutoPtr<FragmentGraph> graph(new FragmentGraph);  // holds on to all of them
+  graph->AddGraph(sum->Output(0), false);
+  return AutoPtr<AFragment>(graph.Get());
+}
+
+EffectInstance* matt(float red, float green, float blue) {
+  const AutoPtr<AFragment> light = diffuseLight();
+  const AutoPtr<AFragment> surface =
+      fragment(u"surface", "float3 surface(float3 light, float3 tint) { return light * tint; }");
+  surface->Input(Intern(u"tint"))->AsFloat3({red, green, blue});
+  connect(light, nullptr, surface, u"light");
+  return effect(surface);
 }
 
 EffectInstance* effect(AFragment* fragment) {

@@ -120,8 +120,9 @@ void startLightUpdate() {
   ++sUpdate;
 }
 
-std::shared_ptr<const zbq::LightGroups> lightsOf(Devices::GraphicScheme* scheme) {
-  if (!scheme) return nullptr;
+const std::shared_ptr<const zbq::LightGroups>& lightsOf(Devices::GraphicScheme* scheme) {
+  static const std::shared_ptr<const zbq::LightGroups> none;
+  if (!scheme) return none;
   SchemeEntry& entry = sSchemes[scheme];
   if (entry.groups && entry.update == sUpdate) return entry.groups;
   entry.update = sUpdate;

@@ -102,12 +102,14 @@ std::shared_ptr<const zbq::Mesh> tracedOnce(Devices::IRenderGeom* geometry) {
   return made;
 }
 
-void addMaterial(Devices::EffectInstance* effect, std::vector<zbq::ShaderHandle>& materials) {
+// The shaders of an effect, the top layer's first.
+template <class Use>
+void forEachShader(Devices::EffectInstance* effect, const Use& use) {
   const auto* palette = Objects::Singleton<BrixtelPalette>::Instance();
   if (const auto* material = palette->MaterialInterface(effect)) {
-    if (material->hasValidHandle()) materials.push_back(material->getActiveShader());
+    if (material->hasValidHandle()) use(material->getActiveShader());
   } else if (const auto* layered = dynamic_cast<Devices::LayeredEffectInstance*>(effect)) {
-    for (int i = layered->LayerCount(); i-- > 0;) addMaterial(layered->Layer(i), materials);
+    for (int i = layered->LayerCount(); i-- > 0;) forEachShader(layered->Layer(i), use);
   }
 }
 
@@ -287,19 +289,24 @@ void BrixtelObjectManager::DropParts(std::vector<Part>& parts, std::size_t first
 
 // Materials get their shaders, and schemes their lights, without a word to the manager.
 void BrixtelObjectManager::UpdateLooks() {
-  std::vector<zbq::ShaderHandle> materials;
   for (auto& [node, record] : m_records)
     for (Part& part : record.parts) {
-      materials.clear();
-      addMaterial(part.item->EffectInst(), materials);
+      Devices::EffectInstance* effect = part.item->EffectInst();
       Devices::GraphicScheme* own = part.node->LocalGraphicScheme();
-      const auto lights = lightsOf(own ? own : part.scheme);
+      const auto& lights = lightsOf(own ? own : part.scheme);
       const zbq::Entity::Data& data = part.entity->data();
-      if (materials == data.materials && lights == data.lights) continue;
-      zbq::Entity::Data changed = data;
-      changed.materials = materials;
-      changed.lights = lights;
-      zbq::Edit(part.entity)->set(std::move(changed));
+      std::size_t known = 0;
+      bool changed = lights != data.lights;
+      forEachShader(effect, [&](const zbq::ShaderHandle& shader) {
+        changed = changed || known == data.materials.size() || shader != data.materials[known];
+        ++known;
+      });
+      if (!changed && known == data.materials.size()) continue;
+      zbq::Entity::Data look = data;
+      look.materials.clear();
+      forEachShader(effect, [&](const auto& shader) { look.materials.push_back(shader); });
+      look.lights = lights;
+      zbq::Edit(part.entity)->set(std::move(look));
     }
 }
 

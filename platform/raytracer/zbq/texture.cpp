@@ -8,11 +8,12 @@
 #include <map>
 
 namespace zbq {
-namespace {
 
 float displayToLight(float value) {
   return value <= 0.04045f ? value / 12.92f : std::pow((value + 0.055f) / 1.055f, 2.4f);
 }
+
+namespace {
 
 using krPicture::Picture;
 

@@ -10,6 +10,8 @@
 
 namespace zbq {
 
+float displayToLight(float value);  // the sRGB curve
+
 enum Wrap { kRepeat = 0, kEdge = 1, kBorder = 2 };
 
 struct TextureSettings {

@@ -138,10 +138,7 @@ std::optional<Vec4f> Tracer::shade(Surface& surface, std::size_t layer) {
   return {};
 }
 
-Vec4f Tracer::surroundings(const Ray& ray) {
-  const EnvironmentShader* environment = m_scene.environment();
-  if (!environment) return {};
-  ShadingContext context;
+void Tracer::describe(ShadingContext& context, const Ray& ray) const {
   context.rayOrigin = ray.origin;
   context.rayDirection = ray.direction;
   context.rayKind = ray.kind;
@@ -149,6 +146,13 @@ Vec4f Tracer::surroundings(const Ray& ray) {
   context.raster = m_raster;
   context.imageSize[0] = m_width;
   context.imageSize[1] = m_height;
+}
+
+Vec4f Tracer::surroundings(const Ray& ray) {
+  const EnvironmentShader* environment = m_scene.environment();
+  if (!environment) return {};
+  ShadingContext context;
+  describe(context, ray);
   const Call call(*this, m_nowhere);
   environment->shade(*this, context);
   return context.color;
@@ -186,16 +190,12 @@ void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit) const {
   c.shadingNormal = normalize(toWorldNormal * c.objectNormal);
   if (const float cosine = -dot(c.shadingNormal, ray.direction); cosine < kLeast) {
     const Vec3f across = normalize(c.shadingNormal + ray.direction * cosine);
-    c.shadingNormal = across * std::sqrt(1 - kLeast * kLeast) - ray.direction * kLeast;
+    c.shadingNormal = across == Vec3f()
+                          ? c.geometricNormal
+                          : across * std::sqrt(1 - kLeast * kLeast) - ray.direction * kLeast;
   }
 
-  c.rayOrigin = ray.origin;
-  c.rayDirection = ray.direction;
-  c.rayKind = ray.kind;
-  c.cameraPath = ray.cameraPath;
-  c.raster = m_raster;
-  c.imageSize[0] = m_width;
-  c.imageSize[1] = m_height;
+  describe(c, ray);
   c.worldToObject = instance.toObject;
   c.objectTransform = instance.toWorld;
   c.mediumIor = c.frontSide ? 1 : ray.medium;

@@ -104,6 +104,7 @@ class Tracer final : public ShadingServices {
   Vec3f transmissionAlong(const Vec3f& origin, const Vec3f& direction, float distance,
                           unsigned visibility);
 
+  void describe(ShadingContext& context, const Ray& ray) const;
   void describe(Surface& surface, const Ray& ray, const Hit& hit) const;
   static const Shader& prepare(Surface& surface, std::size_t layer);
   static Vec3f leave(const Surface& surface, const Vec3f& P, const Vec3f& direction);

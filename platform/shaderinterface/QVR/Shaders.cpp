@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "QVR/BrixtelShaderInterface.h"
 #include "zbq/texture.h"
@@ -10,16 +9,13 @@ namespace {
 bool sLinearize = false;
 std::unique_ptr<InterfaceFactory> sFactory;
 
-float toLight(float display) {
-  return display <= 0.04045f ? display / 12.92f : std::pow((display + 0.055f) / 1.055f, 2.4f);
-}
-
 }  // namespace
 
 void AShader::setLinearization(bool on) { sLinearize = on; }
 
 zbq::Vec3f AShader::linearizeColor(const zbq::Vec3f& c) {
-  return sLinearize ? zbq::Vec3f(toLight(c.x), toLight(c.y), toLight(c.z)) : c;
+  using zbq::displayToLight;
+  return sLinearize ? zbq::Vec3f(displayToLight(c.x), displayToLight(c.y), displayToLight(c.z)) : c;
 }
 
 bool AShader::createNewBrixShader(const UnicodeString& shader, const UnicodeString& module) {

@@ -106,6 +106,14 @@ double meshClosestPoint(const CompactMesh& mesh, const Octree& octree, const Mes
                           coord);
 }
 
+MeshCoord meshRayClosestPt(const CompactMesh& mesh, double tol, const Octree& octree,
+                           const MeshAdjTris& adjacency, const krLinear::Line& ray,
+                           const Point& p) {
+  MeshCoord coord;
+  meshClosestPoint(mesh, octree, adjacency, project(p, ray), tol, DBL_MAX, nullptr, &coord);
+  return coord;
+}
+
 double meshClosestVertex2(const CompactMesh& mesh, const Octree& octree, const Point& p) {
   krOS::StopWatch watch;
   watch.start();

@@ -38,6 +38,12 @@ double meshClosestPoint(const CompactMesh& mesh, const Octree& octree, const Mes
 double meshClosestPoint(const CompactMesh& mesh, const Octree& octree, const MeshAdjTris& adjacency,
                         const krLinear::Point& p, MeshCoord* coord);
 
+// The mesh point nearest to the foot of p on the ray's line, surely so when no edge is longer than
+// tol. Not valid when the mesh has no triangles.
+MeshCoord meshRayClosestPt(const CompactMesh& mesh, double tol, const Octree& octree,
+                           const MeshAdjTris& adjacency, const krLinear::Line& ray,
+                           const krLinear::Point& p);
+
 // The squared distance to the nearest vertex; the largest double without any.
 double meshClosestVertex2(const CompactMesh& mesh, const Octree& octree, const krLinear::Point& p);
 

@@ -59,6 +59,11 @@ TEST(MeshClosestPoint, LargeTriangles) {
   EXPECT_EQ(meshClosestPoint(mesh, octree, adjacency, Point(0, 0, 8), &coord), 8);
   EXPECT_EQ(coord.triangle, 0);
 
+  const krLinear::Line ray(Point(0, 0, 9), krLinear::Vector(1, 0, 0));
+  const MeshCoord near = meshRayClosestPt(mesh, 18.2, octree, adjacency, ray, Point(.25, 70, 80));
+  EXPECT_EQ(near.triangle, 1);
+  EXPECT_TRUE(equivalent(near.evaluate(vertices, triangles), Point(.25, 0, 17), 1e-12));
+
   coord.triangle = -7;
   EXPECT_EQ(meshClosestPoint(mesh, octree, adjacency, Point(0, 0, 8), meshLongestEdge(mesh), 9,
                              nullptr, &coord),

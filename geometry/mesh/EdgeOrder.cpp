@@ -4,6 +4,15 @@
 
 namespace krGeom {
 
+Array<MeshLine> triangleEdges(const CompactMesh& mesh) {
+  Array<MeshLine> edges(3 * mesh.getNumTriangles());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshTriangle& corners = mesh.getTriangles()[t];
+    for (int i = 0; i < 3; ++i) edges[3 * t + i] = {{corners[i], corners[(i + 1) % 3]}};
+  }
+  return edges;
+}
+
 // A counting sort by the smaller vertex leaves a few edges for each to be compared.
 Array<int> sortEdges(int numVertices, Array<MeshLine>& edges) {
   Array<int> ends(numVertices + 1);

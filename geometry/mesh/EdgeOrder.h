@@ -1,9 +1,11 @@
 #pragma once
 
-#include "krGeom/Array.h"
-#include "krGeom/records.h"
+#include "krGeom/CompactMesh.h"
 
 namespace krGeom {
+
+// The edges of all triangles: number 3 t + i runs from corner i of triangle t to the next one.
+Array<MeshLine> triangleEdges(const CompactMesh& mesh);
 
 // Brings together the edges that join the same two vertices: the edges' numbers, sorted by their
 // smaller vertex, then the larger one, then the number. In `edges` the smaller vertex comes to

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "geometry/mesh/EdgeOrder.h"
+#include "geometry/mesh/TriangleEdges.h"
 #include "geometry/mesh/VisitMarks.h"
 #include "krOS/StopWatch.h"
 
@@ -23,13 +24,6 @@ void forEachNeighbour(int vertex, const MeshTriangle* triangles, const MeshAdjTr
       if (marks.mark(neighbour)) take(neighbour);
     }
   }
-}
-
-bool hasDirectedEdge(const MeshTriangle& triangle, int from, int to) {
-  for (int i = 0; i < 3; ++i) {
-    if (triangle[i] == from && triangle[(i + 1) % 3] == to) return true;
-  }
-  return false;
 }
 
 }  // namespace
@@ -87,11 +81,7 @@ void meshTriAdjTris(const CompactMesh& mesh, MeshTriAdjTris& out) {
   krOS::StopWatch watch;
   watch.start();
   const int numTriangles = mesh.getNumTriangles();
-  const MeshTriangle* triangles = mesh.getTriangles();
-  Array<MeshLine> edges(3 * numTriangles);  // edge i of triangle t is number 3 t + i
-  for (int t = 0; t < numTriangles; ++t) {
-    for (int i = 0; i < 3; ++i) edges[3 * t + i] = {triangles[t][i], triangles[t][(i + 1) % 3]};
-  }
+  Array<MeshLine> edges = triangleEdges(mesh);
   const Array<int> order = sortEdges(mesh.getNumVertices(), edges);
 
   struct Run {
@@ -133,12 +123,10 @@ bool getSharedEdgeAdjacentTriangle(const int& triangle, int edge, const MeshTria
   adjCorner = -1;
   for (int k = 0; k < adjacency.numTris(from); ++k) {
     if (tris[k] == triangle) continue;
-    for (int i = 0; i < 3; ++i) {
-      if (triangles[tris[k]][i] != to) continue;
-      adjTri = tris[k];
-      adjCorner = i;
-      return true;
-    }
+    adjCorner = cornerOf(triangles[tris[k]], to);
+    if (adjCorner < 0) continue;
+    adjTri = tris[k];
+    return true;
   }
   return false;
 }
@@ -149,10 +137,9 @@ void sortAdjTris(int vertex, int numTris, const int* tris, const MeshTriangle* t
   std::copy_n(tris, numTris, fan.begin());
   for (int i = 1; i < numTris; ++i) {
     const MeshTriangle& last = triangles[fan[i - 1]];
-    const int corner = last[0] == vertex ? 0 : last[1] == vertex ? 1 : 2;
-    const int before = last[(corner + 2) % 3];
+    const int before = last[previousCorner(cornerOf(last, vertex))];
     const auto next = std::find_if(fan.begin() + i, fan.end(), [&](int t) {
-      return hasDirectedEdge(triangles[t], vertex, before);
+      return findDirectedEdge(triangles[t], vertex, before) >= 0;
     });
     if (next != fan.end()) std::swap(fan[i], *next);
   }

@@ -1,5 +1,6 @@
 #include "geometry/mesh/MeshBoundary.h"
 
+#include "geometry/mesh/TriangleEdges.h"
 #include "kr/unordered_map.h"
 
 namespace krGeom {
@@ -22,7 +23,7 @@ class LoopTracer {
     if (!m_mayBound(vertex)) return;
     const int* tris = m_adjacency.triIndices(vertex);
     for (int i = 0; i < m_adjacency.numTris(vertex); ++i) {
-      const Edge edge{tris[i], cornerOf(vertex, tris[i])};
+      const Edge edge{tris[i], cornerOf(m_triangles[tris[i]], vertex)};
       if (m_holds(edge.triangle) && isBoundary(edge) && !isUsed(edge)) trace(edge);
     }
   }
@@ -37,12 +38,8 @@ class LoopTracer {
     int triangle, corner;
   };
 
-  int cornerOf(int vertex, int triangle) const {
-    const MeshTriangle& t = m_triangles[triangle];
-    return t[0] == vertex ? 0 : t[1] == vertex ? 1 : 2;
-  }
   int start(Edge e) const { return m_triangles[e.triangle][e.corner]; }
-  int end(Edge e) const { return m_triangles[e.triangle][(e.corner + 1) % 3]; }
+  int end(Edge e) const { return m_triangles[e.triangle][nextCorner(e.corner)]; }
   bool isUsed(Edge e) const { return m_used.isBitSet(3 * e.triangle + e.corner); }
 
   // The region's edge that runs back from the end of e to its start; its triangle is -1 if there
@@ -51,7 +48,7 @@ class LoopTracer {
     const int from = end(e), to = start(e);
     const int* tris = m_adjacency.triIndices(from);
     for (int i = 0; i < m_adjacency.numTris(from); ++i) {
-      const Edge other{tris[i], cornerOf(from, tris[i])};
+      const Edge other{tris[i], cornerOf(m_triangles[tris[i]], from)};
       if (end(other) == to && m_holds(other.triangle)) return other;
     }
     return {-1, 0};
@@ -61,11 +58,11 @@ class LoopTracer {
   // Turns around the end of e, through the triangles there, to the next boundary edge.
   Edge next(Edge e) const {
     const int pivot = end(e);
-    e.corner = (e.corner + 1) % 3;
+    e.corner = nextCorner(e.corner);
     for (int i = 0; i < m_adjacency.numTris(pivot); ++i) {
       const Edge other = opposite(e);
       if (other.triangle < 0) return e;
-      e = {other.triangle, (other.corner + 1) % 3};
+      e = {other.triangle, nextCorner(other.corner)};
     }
     return {-1, 0};  // a circle that the start is no part of; only where the mesh is no surface
   }
@@ -108,10 +105,8 @@ bool onBoundary(int v, const MeshAdjTris& adjacency, const MeshAdjVertices& neig
 }  // namespace
 
 int Boundary::findEdge(int v, const MeshTriangle& triangle) {
-  for (int i = 0; i < 3; ++i) {
-    if (triangle[i] == v) return triangle[(i + 1) % 3];
-  }
-  return -1;
+  const int corner = cornerOf(triangle, v);
+  return corner < 0 ? -1 : triangle[nextCorner(corner)];
 }
 
 bool Boundary::hasEdge(const CompactMesh& mesh, const MeshAdjTris& adjacency, int a, int b) {

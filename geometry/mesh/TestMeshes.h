@@ -10,6 +10,26 @@
 // What the tests of several mesh algorithms start from.
 namespace krGeom::test {
 
+// Counts the notices that an entity sends, and keeps the last one's type.
+template <class Modification>
+class Listener : public krRTB::SignalClient {
+ public:
+  explicit Listener(const Entity& entity) {
+    entity.getModifiedSignal().addCallback(
+        new krRTB::FunctionArgMember<EntityModification&, Listener>(this, &Listener::hear), *this);
+  }
+  int count = 0;
+  int type = -1;
+
+ private:
+  void hear(EntityModification& modification) {
+    ++count;
+    type = static_cast<Modification&>(modification).getType();
+  }
+};
+using MeshListener = Listener<MeshModification>;
+using TopoMeshListener = Listener<TopoMeshModification>;
+
 // Triangles at random places in the box from -1 to 1, each with corners of its own.
 inline CompactMesh makeTriangleSoup(int n, float size, unsigned seed = 1) {
   std::mt19937 random(seed);

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "krGeom/CompactMesh.h"
+
+// What editors do to whole meshes without losing anything on the way. None of it sends a notice.
+namespace krGeom {
+
+// Vertex k of `out` becomes vertex from[k] of `mesh`, in every channel that this one has. Other
+// channels of `out` go, its selection too.
+void gatherVertices(PointMesh& out, const PointMesh& mesh, int n, const int* from);
+
+// Adds copies of the n vertices that `from` names, in every channel and the selection.
+void appendVertexCopies(PointMesh& mesh, int n, const int* from);
+
+// Brings the vertices to their new numbers, in every channel and the selection. Where several get
+// the same number, the last one's values stay, and they are selected if one of them was. The
+// primitives still have to be renumbered.
+void moveVertices(PointMesh& mesh, const Remap& vertices);
+
+// The same for triangles with their normals and selection.
+void moveTriangles(CompactMesh& mesh, const Remap& triangles);
+
+// Gives the vertices of all primitives their new numbers, from 0 on. Lines that lose an end go, and
+// line strips keep the stretches between the vertices they lose. Triangles, strips, fans and
+// polygons must not lose any.
+void renumberVertices(CompactMesh& mesh, const Remap& vertices);
+
+// Strips, fans and polygons, which show the triangles too and would bring back deleted ones.
+void deleteTriangleRuns(CompactMesh& mesh);
+
+}  // namespace krGeom

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "kr/list.h"
+#include "kr/map.h"
+#include "kr/vector.h"
+#include "krGeom/CompactMesh.h"
+
+namespace krGeom {
+
+// Makes `result` one mesh out of all placed ones, one after the other: their triangles, and their
+// strips and fans if each mesh has some. It carries the named channels, or those that all have.
+// The triangles and normals of a mesh with its flip set are turned over. An empty list changes
+// nothing. Placements without a mesh are passed over.
+void meshConcatenate(CompactMesh& result, const kr::list<MeshPlacement>& placements,
+                     const kr::set<krString::CString>* channels, const kr::vector<bool>* flips);
+
+// Which placements mirror their mesh.
+void testDeterminants(const kr::list<MeshPlacement>& placements, kr::vector<bool>& flips);
+
+}  // namespace krGeom

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "kr/unordered_map.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/TopoMesh.h"
+#include "krGeom/adjacency.h"
+
+namespace krGeom {
+
+// Deletes triangles of a mesh, which must outlive it. What stays keeps its order, all its channels
+// and its lines; strips, fans and polygons go, since they show the triangles too.
+class MeshDeleteSelected {
+ public:
+  explicit MeshDeleteSelected(CompactMesh& mesh) : m_mesh(mesh) {}
+
+  // Deletes the triangles that are selected in the mesh and those selected vertices that no other
+  // triangle uses; all vertices when no triangle and no line is left. Without a selected triangle
+  // nothing happens, else nothing stays selected.
+  void operator()();
+  // Deletes these triangles and the vertices that only they use.
+  void operator()(const MeshAdjTris& adjacency, const kr::vector<int>& triangles);
+
+  // Old vertices to new ones, of the last deletion that left a triangle; null before the first.
+  kr::Reference<Remap> getVertexMap() const { return m_vertexMap; }
+
+ private:
+  CompactMesh& m_mesh;
+  kr::Reference<Remap> m_vertexMap;
+};
+
+// Vertices stay.
+void deleteTopoMeshFaces(TopoMesh& mesh, const kr::unordered_set<TopoMeshFace>& faces);
+
+}  // namespace krGeom

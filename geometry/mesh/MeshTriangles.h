@@ -1,0 +1,43 @@
+#pragma once
+
+#include "geometry/plane/TriangulatePolygon.h"
+#include "krGeom/BoundingBox.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/MeshCoord.h"
+
+// Small questions about the triangles of a mesh. Indices are trusted.
+namespace krGeom {
+
+// Each edge once, its smaller vertex first, in ascending order. The caller frees `lines` with
+// delete[]; it is null without triangles.
+void meshTrianglesAsLines(const CompactMesh& mesh, int& numLines, int*& lines);
+
+// Fills an empty triangle list from the polygons, which stay.
+void meshTriangulate(CompactMesh& mesh);
+void meshTriangulate(CompactMesh& mesh, Remap& triangleToPolygon);
+
+void meshTriBoundingBox(const MeshVertex* vertices, const MeshTriangle& triangle, BoundingBox& box);
+void meshTriBoundingBoxes(const MeshVertex* vertices, const MeshTriangle* triangles, int count,
+                          BoundingBox* boxes);
+
+// The triangle of the result is -1 when this one has no area.
+MeshCoord meshTriClosestPt(const float* vertices, const int* triangles, int triangle,
+                           const krLinear::Point& p);
+
+inline krLinear::Point cornerPoint(const float* vertices, int vertex) {
+  return krLinear::Point(krLinear::PointFlt(vertices + 3L * vertex));
+}
+
+// (0, 0, 1) for a triangle without area, as triNormal gives it.
+inline krLinear::Normal meshTriNormal(const float* vertices, const int* triangle) {
+  return triNormal(cornerPoint(vertices, triangle[0]), cornerPoint(vertices, triangle[1]),
+                   cornerPoint(vertices, triangle[2]), true);
+}
+
+// Invalid for a triangle without area.
+inline krLinear::Normal trueTriNormal(const float* vertices, const MeshTriangle& triangle) {
+  return triNormal(cornerPoint(vertices, triangle[0]), cornerPoint(vertices, triangle[1]),
+                   cornerPoint(vertices, triangle[2]), false);
+}
+
+}  // namespace krGeom

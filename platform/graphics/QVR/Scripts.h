@@ -102,8 +102,20 @@ class ScriptInterpreter {
 
 namespace Utilities {
 
+// What the graphs of a picture's passes are built for.
+struct VisualEffectsBuildState {
+  bool mSSAO = false;  // ambient occlusion
+  int mMode = 1;       // 0: colours as they are drawn, without shading steps
+};
+struct GraphBuildState {
+  VisualEffectsBuildState mVisualEffects;
+};
+
 class ScriptFragmentHelper {
  public:
+  // A graph that darkens the corners of what the fragment drew, when the state asks for it.
+  static Devices::FragmentGraph* AppendSSAOGraph(const GraphBuildState& state,
+                                                 Devices::AFragment* scene);
   static Devices::AFragment* AcquireFragment(Objects::UString* name);  // a clone, or null
   // A graph of its own around the fragment.
   static Devices::FragmentGraph* FragmentToFragmentGraph(Devices::AFragment* fragment,

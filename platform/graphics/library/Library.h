@@ -9,6 +9,7 @@ void registerFragments();
 void registerAgents();
 void registerPasses();
 void registerShadows();
+void registerAmbientOcclusion();
 
 // The library's effect of that name, or null.
 ARenderEffect* makeEffect(AVirtualDevice& device, UString* name);

@@ -20,11 +20,9 @@ class ClearPass : public NativePass {
 
  protected:
   bool Run(ScriptInterpreter& interpreter) override {
-    static UString* const color = Intern(u"clearColor");
-    static UString* const flag = Intern(u"clearFlag");
     if (!Bind(interpreter)) return false;
-    interpreter.DrawContext()->VirtualDevice()->Clear(valueOf(*Input(flag)).AsInt(),
-                                                      valueOf(*Input(color)).AsFloat4(), 1, 0);
+    interpreter.DrawContext()->VirtualDevice()->Clear(Value(u"clearFlag").AsInt(),
+                                                      Value(u"clearColor").AsFloat4(), 1, 0);
     return true;
   }
 };

@@ -1,6 +1,5 @@
 #include <cmath>
 
-#include "platform/graphics/fragments/Inputs.h"
 #include "platform/graphics/library/Builder.h"
 #include "platform/graphics/library/Library.h"
 #include "platform/graphics/scripts/NativePass.h"
@@ -246,7 +245,6 @@ class ShadowMapPass : public NativePass {
 
  private:
   static constexpr int kCascades = 4;
-  AParameter& Value(const char16_t* name) { return valueOf(*Input(Intern(name))); }
 
   // The light's camera may begin behind some casters: they are drawn too, at its nearest depth.
   void Draw(ScriptInterpreter& interpreter, ARenderer& renderer, IWorld& world,
@@ -261,22 +259,19 @@ class ShadowMapPass : public NativePass {
       box.mMax[2] = std::max(box.mMax[2], double(camera.FarClip()));
       Utilities::ViewHelper::FitNearFarToBox(*all, box, false);
     }
-    const AutoPtr<EffectInstance> effect(
-        fragmentEffect(*context.VirtualDevice(), Intern(u"shadowDepth"))->NewInstance());
-    const AParameterSet& parameters = effect->Effect()->Parameters();
-    const auto place = [&](const char16_t* name) { return parameters.Find(Intern(name)); };
-    ParameterValues& values = effect->Values();
-    values.AsMatrix(place(u"lightMatrix"), ADevMatrix::Multiply(camera.ViewMatrix()->mMatrix,
-                                                                camera.ProjMatrix()->mMatrix)
-                                               .mMatrix);
-    values.AsFloat(place(u"bias"), Value(u"constantBias").AsFloat());
-    values.AsBool(place(u"useSlopeBias"), Value(u"useSlopeBias").AsBool());
-    values.AsFloat(place(u"exponent"), exponent);
+    PassEffect effect(*context.VirtualDevice(), u"shadowDepth");
+    effect.Values().AsMatrix(effect.At(u"lightMatrix"),
+                             ADevMatrix::Multiply(camera.ViewMatrix()->mMatrix,
+                                                  camera.ProjMatrix()->mMatrix)
+                                 .mMatrix);
+    effect.Values().AsFloat(effect.At(u"bias"), Value(u"constantBias").AsFloat());
+    effect.Values().AsBool(effect.At(u"useSlopeBias"), Value(u"useSlopeBias").AsBool());
+    effect.Values().AsFloat(effect.At(u"exponent"), exponent);
     StateSetter states(context.VirtualDevice());
     for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
       states.RenderState(Intern(name));
     states.Commit();
-    context.OverrideEffectInstance(effect);
+    context.OverrideEffectInstance(effect.Instance());
     all->Activate(context);
     renderer.Render(context, &world);
     context.OverrideEffectInstance(nullptr);
@@ -288,20 +283,16 @@ class ShadowMapPass : public NativePass {
     ATarget* between = interpreter.AcquireLike(target);
     const int softness = std::clamp(Value(u"Softness").AsInt(), 0, 64);
     if (!between || !softness) return;
-    const AutoPtr<EffectInstance> effect(
-        fragmentEffect(device, Intern(u"shadowBlur"))->NewInstance());
-    const AParameterSet& parameters = effect->Effect()->Parameters();
-    effect->Values().AsInt(parameters.Find(Intern(u"softness")), softness);
+    PassEffect blur(device, u"shadowBlur");
+    blur.Values().AsInt(blur.At(u"softness"), softness);
+    const float texel = 1.0f / float(target->Width());
     for (const bool isSecond : {false, true}) {
-      const AutoPtr<TextureInstance> source(new TextureInstance(isSecond ? between : target));
-      source->Sampler(AcquireSamplerState(&device, Intern(u"PointClamp")));
-      effect->Values().AsTexture(parameters.Find(Intern(u"source")), source);
-      const float texel = 1.0f / float(target->Width());
-      effect->Values().AsFloat2(parameters.Find(Intern(u"texel")),
-                                isSecond ? vec2<float>{0, texel} : vec2<float>{texel, 0});
+      blur.Texture(u"source", isSecond ? between : target);
+      blur.Values().AsFloat2(blur.At(u"texel"), isSecond ? vec2<float>{0, texel}
+                                                         : vec2<float>{texel, 0});
       ATarget* const into = isSecond ? target : between;
       device.SetTargets(1, &into, nullptr);
-      DrawOver(interpreter, effect);
+      DrawOver(interpreter, blur.Instance());
     }
   }
 };

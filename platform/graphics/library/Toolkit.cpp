@@ -23,6 +23,7 @@ void Toolkit::Initialize() {
     Devices::registerAgents();
     Devices::registerPasses();
     Devices::registerShadows();
+    Devices::registerAmbientOcclusion();
     return true;
   }();
   (void)isRegistered;

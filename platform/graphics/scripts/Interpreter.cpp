@@ -261,6 +261,20 @@ FragmentGraph* ScriptFragmentHelper::FragmentToFragmentGraph(AFragment* fragment
   return graph;
 }
 
+FragmentGraph* ScriptFragmentHelper::AppendSSAOGraph(const GraphBuildState& state,
+                                                     AFragment* scene) {
+  if (!scene || !scene->OutputCount()) return nullptr;
+  AutoPtr<AFragment> last(scene);
+  if (state.mVisualEffects.mSSAO) {
+    last = AcquireFragment(Intern(u"VE_ScreenSpaceAmbientOcclusion"));
+    FragmentGraph::Connect(scene->Output(0), last->Input(Intern(u"input")));
+  }
+  auto* graph = new FragmentGraph;
+  graph->AddGraph(last->Output(0), false);
+  graph->Name(Intern(u"QVR_SFH_SSAO"));
+  return graph;
+}
+
 void ScriptFragmentHelper::SetFinalToNULL(FragmentGraph* graph) {
   static UString* const final = Intern(u"final");
   InParameter* input = graph ? graph->Input(final) : nullptr;

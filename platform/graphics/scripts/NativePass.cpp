@@ -1,6 +1,7 @@
 #include "platform/graphics/scripts/NativePass.h"
 
 #include "platform/graphics/fragments/Inputs.h"
+#include "platform/graphics/library/Library.h"
 
 namespace QVR::Graphics {
 
@@ -14,6 +15,8 @@ InParameter& NativePass::Add(const char16_t* name, AParameter::EType type) {
   AddInput(new InParameter(this, Intern(name), type, 0));
   return *Input(Intern(name));
 }
+
+AParameter& NativePass::Value(const char16_t* name) { return valueOf(*Input(Intern(name))); }
 
 ATarget* NativePass::Bind(ScriptInterpreter& interpreter) {
   static UString* const final = Intern(u"final");
@@ -37,6 +40,15 @@ void NativePass::DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect
   states.Commit();
   interpreter.DrawQuad(effect);
   states.Restore();
+}
+
+PassEffect::PassEffect(AVirtualDevice& device, const char16_t* name)
+    : mDevice(device), mInstance(fragmentEffect(device, Intern(name))->NewInstance()) {}
+
+void PassEffect::Texture(const char16_t* parameter, IBaseRaster* raster) {
+  auto* texture = new TextureInstance(raster);
+  texture->Sampler(AcquireSamplerState(&mDevice, Intern(u"PointClamp")));
+  Values().AsTexture(At(parameter), texture);
 }
 
 }  // namespace QVR::Graphics

@@ -13,11 +13,28 @@ class NativePass : public ScriptFragment {
   bool Run(ScriptInterpreter& interpreter) override = 0;
 
   InParameter& Add(const char16_t* name, AParameter::EType type);
+  AParameter& Value(const char16_t* name);  // of an input, also when another fragment gives it
   // Binds "final", else a target like "finalDesc", with "depthstencil" and the viewport, and hands
   // it on as "output". Null when there is none.
   ATarget* Bind(ScriptInterpreter& interpreter);
   // Draws over the viewport, without depth test and blending.
   static void DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect);
+};
+
+// An effect for one pass, made of the registered fragment of that name.
+class PassEffect {
+ public:
+  PassEffect(AVirtualDevice& device, const char16_t* name);
+  int At(const char16_t* parameter) const {
+    return mInstance->Effect()->Parameters().Find(Intern(parameter));
+  }
+  ParameterValues& Values() { return mInstance->Values(); }
+  void Texture(const char16_t* parameter, IBaseRaster* raster);  // read texel by texel
+  EffectInstance* Instance() const { return mInstance; }
+
+ private:
+  AVirtualDevice& mDevice;
+  AutoPtr<EffectInstance> mInstance;
 };
 
 }  // namespace QVR::Graphics

@@ -1,0 +1,197 @@
+#include <algorithm>
+
+#include "platform/graphics/fragments/Inputs.h"
+#include "platform/graphics/library/Builder.h"
+#include "platform/graphics/library/Library.h"
+#include "platform/graphics/scripts/NativePass.h"
+
+namespace QVR::Devices {
+namespace {
+
+void registerOcclusionEffects() {
+  // How much of the half-space above a place is free, by the places about it on the screen. The
+  // normal's fourth component is the depth; 0 means that nothing is there.
+  FragmentBuilder(u"ambientOcclusion", R"(float4 ambientOcclusion(texture2D normalDepth, sampler2D samp,
+    float4x4 projection, float radius, int count, float2 origin, float3 U0) {
+  float2 size = float2(textureSize(samp, 0));
+  float4 here = tex2D(samp, U0.xy);
+  if (here.w <= 0.0) return float4(1.0);
+  #define placeAt(uv, z) float3((float2(2.0, -2.0) * (uv) + float2(-1.0, 1.0)) * \
+      ((z) * projection[2][3] + projection[3][3]) - (z) * projection[2].xy - projection[3].xy, z) / \
+      float3(projection[0][0], projection[1][1], 1.0)
+  float3 place = placeAt(U0.xy, here.w), normal = unit(here.xyz);
+  float reach = radius * 2.0 * (here.w * projection[2][3] + projection[3][3]) /
+                (abs(projection[1][1]) * size.y);
+  // Neighbours look into other directions; the blur that follows takes their mean.
+  float2 pixel = floor(U0.xy * size + origin);
+  float turn = 6.2831853 * frac(52.9829189 * frac(dot(pixel, float2(0.06711056, 0.00583715))));
+  float hidden = 0.0;
+  for (int i = 0; i < count; ++i) {
+    float part = (float(i) + 0.5) / float(count), round = turn + 2.3999632 * float(i);
+    float2 away = radius * part * float2(cos(round), sin(round));
+    float2 uv = (floor(U0.xy * size + away) + 0.5) / size;  // where the texel's depth holds
+    float4 there = tex2D(samp, uv);
+    if (there.w <= 0.0) continue;
+    float3 way = placeAt(uv, there.w) - place;
+    float far = dot(way, way), limit = reach * reach;
+    hidden += max(dot(way, normal) * inversesqrt(far + 1e-4 * limit) - 0.1, 0.0) * saturate(1.0 - far / limit);
+  }
+  #undef placeAt
+  return float4(saturate(1.0 - 2.0 * hidden / float(max(count, 1))));
+})")
+      .Register();
+  // A mean that stops where the depth jumps.
+  FragmentBuilder(u"occlusionBlur", R"(float4 occlusionBlur(texture2D source, sampler2D samp, texture2D normalDepth,
+    sampler2D depthSamp, float2 texel, int reach, float3 U0) {
+  float depth = tex2D(depthSamp, U0.xy).w, sum = 0.0, weights = 0.0;
+  for (int i = -reach; i <= reach; ++i) {
+    float2 uv = U0.xy + float(i) * texel;
+    float weight = abs(tex2D(depthSamp, uv).w - depth) < 0.02 * depth ? 1.0 : 0.0;
+    sum += weight * tex2D(samp, uv).r;
+    weights += weight;
+  }
+  return weights > 0.0 ? float4(sum / weights) : tex2D(samp, U0.xy);
+})")
+      .Register();
+  FragmentBuilder(u"occlusionComposite", R"(float4 occlusionComposite(texture2D source, sampler2D samp,
+    float3 CompositeColor, float CompositeFactor, float3 U0) {
+  return float4(lerp(CompositeColor, float3(1.0), pow(tex2D(samp, U0.xy).r, CompositeFactor)), 1.0);
+})")
+      .Register();
+}
+
+}  // namespace
+}  // namespace QVR::Devices
+
+namespace QVR::Graphics {
+namespace {
+
+// Darkens corners in a finished picture, in place.
+class AmbientOcclusionPass : public NativePass {
+ public:
+  AmbientOcclusionPass() : NativePass(u"VE_ScreenSpaceAmbientOcclusion") {
+    Add(u"input", AParameter::kTarget);
+    Add(u"SampleCount", AParameter::kInt).AsInt(16);
+    Add(u"SampleRadius", AParameter::kFloat).AsFloat(0.1f);
+    Add(u"BlurAmount", AParameter::kInt).AsInt(3);
+    Add(u"BlurDouble", AParameter::kBool);
+    Add(u"CompositeFactor", AParameter::kFloat).AsFloat(2);
+    Add(u"CompositeColor", AParameter::kFloat3);
+    AddOutput(new OutParameter(this, Intern(u"TileMargin"), AParameter::kFloat2, 0));
+  }
+  AmbientOcclusionPass(const AmbientOcclusionPass& other) : NativePass(other) {}
+  IClone* Clone() override { return new AmbientOcclusionPass(*this); }
+
+ protected:
+  bool Run(ScriptInterpreter& interpreter) override {
+    ADrawContext& context = *interpreter.DrawContext();
+    AVirtualDevice& device = *context.VirtualDevice();
+    ATarget* picture = interpreter.TargetOf(Input(Intern(u"input")));
+    if (!picture) picture = interpreter.TargetOf(Input(Intern(u"final")));
+    IRenderCamera* camera = interpreter.CameraOf(Input(Intern(u"camera")));
+    IWorld* world = interpreter.WorldOf(Input(Intern(u"world")));
+    const AutoPtr<ARenderer> renderer(Value(u"renderer").AsRenderer());
+    Output(0)->AsTarget(picture);
+    if (!picture || !camera) return false;
+    if (!world || !renderer) return true;  // nothing tells where the surfaces are
+
+    const int width = picture->Width(), height = picture->Height();
+    ATarget* const surfaces = interpreter.AcquireTarget(width, height, kFormatRGBA32F, 1);
+    ATarget* const free = interpreter.AcquireTarget(width, height, kFormatR32F, 1);
+    ATarget* const between = interpreter.AcquireTarget(width, height, kFormatR32F, 1);
+    if (!surfaces || !free || !between) return false;
+    device.SetTargets(1, &surfaces, nullptr);
+    device.Clear(kClearColor | kClearDepth, {}, 1, 0);
+    const AParameter& viewport = Value(u"viewport");
+    const vec4<float> area = viewport.IsSet() ? viewport.AsFloat4() : vec4<float>{0, 0, 1, 1};
+    device.Viewport(area);
+    StateSetter states(&device);
+    for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
+      states.RenderState(Intern(name));
+    states.Commit();
+    camera->Activate(context);
+    renderer->Render(context, world);
+    states.Restore();
+    device.Viewport({0, 0, 1, 1});
+
+    // The whole picture may be larger than this tile of it.
+    const vec2<float> scale = context.TileScale(), offset = context.TileOffset();
+    const float wholeWidth = width / scale.x, wholeHeight = height / scale.y;
+    PassEffect occlusion(device, u"ambientOcclusion");
+    occlusion.Texture(u"normalDepth", surfaces);
+    occlusion.Values().AsMatrix(occlusion.At(u"projection"), OverTarget(*camera, area));
+    occlusion.Values().AsFloat(
+        occlusion.At(u"radius"),
+        std::min(Value(u"SampleRadius").AsFloat() * wholeHeight / 2, kLargestRadius));
+    occlusion.Values().AsInt(occlusion.At(u"count"),
+                             std::clamp(Value(u"SampleCount").AsInt(), 1, 256));
+    occlusion.Values().AsFloat2(occlusion.At(u"origin"),
+                                {offset.x * wholeWidth, offset.y * wholeHeight});
+    device.SetTargets(1, &free, nullptr);
+    DrawOver(interpreter, occlusion.Instance());
+
+    const int reach = std::clamp(Value(u"BlurAmount").AsInt(), 0, kLargestBlur);
+    PassEffect blur(device, u"occlusionBlur");
+    blur.Texture(u"normalDepth", surfaces);
+    blur.Values().AsInt(blur.At(u"reach"), reach);
+    for (int i = 0; reach && i < (Value(u"BlurDouble").AsBool() ? 4 : 2); ++i) {
+      blur.Texture(u"source", i % 2 ? between : free);
+      blur.Values().AsFloat2(blur.At(u"texel"), i % 2 ? vec2<float>{0, 1.0f / height}
+                                                      : vec2<float>{1.0f / width, 0});
+      ATarget* const into = i % 2 ? free : between;
+      device.SetTargets(1, &into, nullptr);
+      DrawOver(interpreter, blur.Instance());
+    }
+
+    PassEffect composite(device, u"occlusionComposite");
+    composite.Texture(u"source", free);
+    composite.Values().Assign(composite.At(u"CompositeColor"), Value(u"CompositeColor"));
+    composite.Values().Assign(composite.At(u"CompositeFactor"), Value(u"CompositeFactor"));
+    device.SetTargets(1, &picture, nullptr);
+    device.Viewport(area);
+    StateSetter multiply(&device);
+    for (const char16_t* name : {u"FillNoCull", u"ZOff"}) multiply.RenderState(Intern(name));
+    multiply.BlendEnable(true, 0);
+    multiply.SourceBlend(kBlendZero, 0);
+    multiply.DestinationBlend(kBlendSourceColor, 0);
+    multiply.AlphaSourceBlend(kBlendZero, 0);
+    multiply.AlphaDestinationBlend(kBlendOne, 0);
+    multiply.Commit();
+    interpreter.DrawQuad(composite.Instance());
+    multiply.Restore();
+    return true;
+  }
+
+  // What a tile must show beyond its edges, whatever the size of the picture.
+  bool Evaluate(OutParameter& output) override {
+    if (&output != Output(1)) return false;
+    const float blur = float(std::clamp(Value(u"BlurAmount").AsInt(), 0, kLargestBlur));
+    const float margin = kLargestRadius + blur * (Value(u"BlurDouble").AsBool() ? 2 : 1);
+    output.AsFloat2({margin, margin});
+    return true;
+  }
+
+ private:
+  static constexpr float kLargestRadius = 64;  // pixels
+  static constexpr int kLargestBlur = 32;
+
+
+  // The camera's projection, as seen from the whole target instead of the viewport in it.
+  static mat4<float> OverTarget(const IRenderCamera& camera, const vec4<float>& area) {
+    const ADevMatrix place(mat4<float>{{area.z, 0, 0, 0, 0, area.w, 0, 0, 0, 0, 1, 0,
+                                        2 * area.x + area.z - 1, 2 * area.y + area.w - 1, 0, 1}});
+    return ADevMatrix::Multiply(camera.ProjMatrix()->mMatrix, place).mMatrix;
+  }
+};
+
+}  // namespace
+}  // namespace QVR::Graphics
+
+namespace QVR::Devices {
+
+void registerAmbientOcclusion() {
+  registerOcclusionEffects();
+  ObjModel::Factory().AddObject(new Graphics::AmbientOcclusionPass);
+}
+
+}  // namespace QVR::Devices

@@ -2,27 +2,12 @@
 #include <cmath>
 
 #include "nq/nq_curve.h"
+#include "nqi/Box.h"
 #include "nqi/ring.h"
 
 namespace {
 
-struct Box {
-  nq_mmbox b{{HUGE_VAL, HUGE_VAL, HUGE_VAL}, {-HUGE_VAL, -HUGE_VAL, -HUGE_VAL}};
-
-  bool empty() const { return !(b.min[0] <= b.max[0]); }
-  void add(const double* P, int dim) {
-    for (int i = 0; i < 3; ++i) {
-      const double x = i < dim ? P[i] : 0;
-      b.min[i] = std::min(b.min[i], x);
-      b.max[i] = std::max(b.max[i], x);
-    }
-  }
-  void add(const nq_mmbox* other) {
-    if (!other) return;
-    add(other->min, 3);
-    add(other->max, 3);
-  }
-};
+using nqi::Box;
 
 void addPoints(Box& box, const nq_spline* s) {
   const nq_cnd* node = s->first;

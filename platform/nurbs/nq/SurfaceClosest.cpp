@@ -13,11 +13,7 @@ namespace {
 
 class Descent {
  public:
-  Descent(const nq_surface* s, const double* P) : m_s(s), m_P(P) {
-    nq_domain(s, m_domain);
-    m_wraps[0] = s->formu == 1 || s->formu == 2;
-    m_wraps[1] = s->formv == 1 || s->formv == 2;
-  }
+  Descent(const nqi::Searched& s, const double* P) : m_s(s), m_wraps(s.wraps), m_P(P) {}
 
   bool run(int steps, double* uv, double* d2) {
     m_here = {std::clamp(uv[0], low(0), high(0)), std::clamp(uv[1], low(1), high(1))};
@@ -34,17 +30,17 @@ class Descent {
  private:
   struct Place {
     double x[2];
-    double D[3] = {}, S[2][3] = {}, S2[3][3] = {};  // S - P, Su, Sv, Suu, Suv, Svv
+    double S[6][3] = {};  // S - P, Su, Sv, Suu, Suv, Svv
     double d2 = 0;
   };
 
-  double low(int i) const { return m_domain[i]; }
-  double high(int i) const { return m_domain[2 + i]; }
+  double low(int i) const { return m_s.lo[i]; }
+  double high(int i) const { return m_s.hi[i]; }
 
   void evaluate(Place& p) const {
-    nq_eval2_2(p.x[0], p.x[1], m_s, p.D, p.S[0], p.S[1], p.S2[0], p.S2[1], p.S2[2]);
-    nq_V_AmB(p.D, m_P, p.D, 3);
-    p.d2 = nq_v_dot(p.D, p.D, 3);
+    m_s.evaluate(m_s.surface, p.x, p.S);
+    nq_V_AmB(p.S[0], m_P, p.S[0], 3);
+    p.d2 = nq_v_dot(p.S[0], p.S[0], 3);
   }
 
   // On an edge that is one point, the neighbouring tangents tell which way P lies: takes the free
@@ -57,8 +53,9 @@ class Descent {
       Place p = m_here;
       p.x[free] = low(free) + i * (high(free) - low(free)) / n;
       evaluate(p);
-      const double length = nq_v_len(p.S[across], 3);
-      const double towards = length > 0 ? -inward * nq_v_dot(p.D, p.S[across], 3) / length : 0;
+      const double length = nq_v_len(p.S[1 + across], 3);
+      const double along = nq_v_dot(p.S[0], p.S[1 + across], 3);
+      const double towards = length > 0 ? -inward * along / length : 0;
       if (towards > best + 1e-12 * std::abs(best)) best = towards, at = p.x[free];
     }
     m_here.x[free] = at;
@@ -71,10 +68,10 @@ class Descent {
     Place& p = m_here;
     double g[2], H[2][2], G[2][2];
     for (int i : {0, 1}) {
-      g[i] = nq_v_dot(p.D, p.S[i], 3);
+      g[i] = nq_v_dot(p.S[0], p.S[1 + i], 3);
       for (int j : {0, 1}) {
-        G[i][j] = nq_v_dot(p.S[i], p.S[j], 3);
-        H[i][j] = G[i][j] + nq_v_dot(p.D, p.S2[i + j], 3);
+        G[i][j] = nq_v_dot(p.S[1 + i], p.S[1 + j], 3);
+        H[i][j] = G[i][j] + nq_v_dot(p.S[0], p.S[3 + i + j], 3);
       }
     }
     for (int free : {0, 1}) {
@@ -153,17 +150,29 @@ class Descent {
     }
   }
 
-  const nq_surface* m_s;
+  const nqi::Searched& m_s;
+  const bool* m_wraps;
   const double* m_P;
-  double m_domain[4];
-  bool m_wraps[2], m_turned = false;
+  bool m_turned = false;
   Place m_here;
 };
 
 }  // namespace
 
-bool nqi::searchNear(const nq_surface* s, const double* P, int steps, double* uv, double* d2) {
+bool nqi::searchNear(const Searched& s, const double* P, int steps, double* uv, double* d2) {
   return Descent(s, P).run(steps, uv, d2);
+}
+bool nqi::searchNear(const nq_surface* s, const double* P, int steps, double* uv, double* d2) {
+  const auto evaluate = [](const void* surface, const double* x, double(*S)[3]) {
+    nq_eval2_2(x[0], x[1], static_cast<const nq_surface*>(surface), S[0], S[1], S[2], S[3], S[4],
+               S[5]);
+  };
+  const Searched searched{{*s->first->ku, *s->first->kv},
+                          {*s->end->ku, *s->end->kv},
+                          {s->formu > 0, s->formv > 0},
+                          evaluate,
+                          s};
+  return searchNear(searched, P, steps, uv, d2);
 }
 
 // ---- Everywhere

@@ -8,65 +8,21 @@
 #include "nqi/basis.h"
 #include "nqi/memory.h"
 #include "nqi/net.h"
+#include "nqi/partials.h"
 
 namespace {
 
 using nqi::Scratch;
 
-// Sums the control points behind `corner` with the basis functions: out[p][q] receives the partial
-// of order p in u and q in v for p <= ku, q <= kv and p + q <= total. W is the number of values per
-// point, K the order in both directions; 0 and -1 leave them to the arguments.
-template <int W, int K>
-void contract(const nq_snd* corner, nqi::Steps steps, int mu, int mv, const double* Nu,
-              const double* Nv, int ku, int kv, int total, int dim, bool rational, double* out) {
-  const int width = W ? W : dim + rational, coordinates = W ? W - (W == 4) : dim;
-  if (W) rational = W == 4;
-  if (K >= 0) ku = kv = total = K;
-  std::fill_n(out, (ku + 1) * (kv + 1) * width, 0.0);
-  Scratch<W ? W*(K + 2) : 64> row((kv + 1) * width);
-  double* const sum = row;
-  for (int i = 0; i <= mu; ++i, corner = nqi::next<nqi::kU>(corner, steps.u)) {
-    std::fill_n(sum, (kv + 1) * width, 0.0);
-    const nq_snd* node = corner;
-    for (int j = 0; j <= mv; ++j, node = nqi::next<nqi::kV>(node, steps.v)) {
-      const double* P = node->crd;
-      const double w = rational ? P[coordinates] : 1;
-      for (int q = 0; q <= kv; ++q) {
-        const double f = rational ? Nv[q * (mv + 1) + j] * w : Nv[q * (mv + 1) + j];
-        for (int c = 0; c < coordinates; ++c) sum[q * width + c] += f * P[c];
-        if (rational) sum[q * width + coordinates] += f;
-      }
-    }
-    for (int p = 0; p <= ku; ++p) {
-      const double f = Nu[p * (mu + 1) + i];
-      for (int q = 0; q <= kv && p + q <= total; ++q)
-        for (int c = 0; c < width; ++c)
-          out[(p * (kv + 1) + q) * width + c] += f * sum[q * width + c];
-    }
-  }
-}
+// Walks the nodes behind a corner.
+struct NodePoints {
+  const nq_snd *row, *node;
+  nqi::Steps steps;
 
-// Quotient rule: from partials of (w x, w y, ..., w) to those of the point, in place with the
-// weights left behind.
-void dehomogenise(int dim, int ku, int kv, int total, double* out) {
-  const int width = dim + 1;
-  const auto at = [&](int p, int q) { return out + (p * (kv + 1) + q) * width; };
-  const double w = at(0, 0)[dim];
-  for (int p = 0; p <= ku; ++p)
-    for (int q = 0; q <= kv && p + q <= total; ++q) {
-      double* value = at(p, q);
-      double bp = 1;
-      for (int i = 0; i <= p; bp = bp * (p - i) / (i + 1), ++i) {
-        double bq = 1;
-        for (int j = 0; j <= q; bq = bq * (q - j) / (j + 1), ++j) {
-          if (i + j == 0) continue;
-          const double f = bp * bq * at(i, j)[dim];
-          for (int c = 0; c < dim; ++c) value[c] -= f * at(p - i, q - j)[c];
-        }
-      }
-      for (int c = 0; c < dim; ++c) value[c] /= w;
-    }
-}
+  const double* point() const { return node->crd; }
+  void next() { node = nqi::next<nqi::kV>(node, steps.v); }
+  void nextRow() { node = row = nqi::next<nqi::kU>(row, steps.u); }
+};
 
 struct Sides {
   int u = 1, v = 1;
@@ -93,15 +49,13 @@ int partials(const nq_surface* s, double u, double v, Sides side, int ku, int kv
   nqi::gatherKnots<nqi::kV>(node, steps.v, mv, knots);
   nqi::basis(mv, knots, v, kv, Nv);
 
-  auto* sum = contract<0, -1>;
-  if (s->dim == 3 && ku == kv && kv == total && total <= 2) {
-    using Sum = decltype(sum);
-    static constexpr Sum kSums[2][3] = {{contract<3, 0>, contract<3, 1>, contract<3, 2>},
-                                        {contract<4, 0>, contract<4, 1>, contract<4, 2>}};
-    sum = kSums[rational][total];
+  const NodePoints points{node, node, steps};
+  if (ku == kv && kv == total) {
+    nqi::contractAll(points, mu, mv, Nu, Nv, total, s->dim, rational, out);
+  } else {
+    nqi::contract<0, -1>(points, mu, mv, Nu, Nv, ku, kv, total, s->dim, rational, out);
+    if (rational) nqi::dehomogenise(s->dim, ku, kv, total, out);
   }
-  sum(node, steps, mu, mv, Nu, Nv, ku, kv, total, s->dim, rational, out);
-  if (rational) dehomogenise(s->dim, ku, kv, total, out);
   return status;
 }
 
@@ -233,36 +187,16 @@ int evaluate(double u, double v, const nq_surface* s, Sides side, double* const*
   return status;
 }
 
-// The unit normal from the partials, or its limit where an edge collapses to a point. False when
-// there is none; N is then the plain product.
+// See nqi::unitNormal.
 bool unitNormal(const nq_surface* s, double u, double v, Sides side, const double* Su,
                 const double* Sv, double* N) {
-  nq_V_AxB(Su, Sv, N);
-  // Parameters may be degrees or radians: compare what the partials amount to over the domain.
-  const double u0 = *s->first->ku, u1 = *s->end->ku, v0 = *s->first->kv, v1 = *s->end->kv;
-  const double lu = nq_v_len(Su, 3), lv = nq_v_len(Sv, 3), tol = NQ_tol_mach10;
-  const double wu = lu * (u1 - u0), wv = lv * (v1 - v0), size = tol * std::max(wu, wv);
-  if (wu > size && wv > size) {
-    const double length = nq_v_len(N, 3);
-    if (!(length > tol * lu * lv)) return false;
-    nq_V_aA(1 / length, N, N, 3);
-    return true;
-  }
-  if (wu <= size && wv <= size) return false;
-
-  // Next to the point the partial that vanishes grows along the mixed one, towards the inside.
-  double Suv[3], limit[3];
-  double* const R[] = {nullptr, nullptr, nullptr, nullptr, Suv, nullptr};
-  evaluate<2>(u, v, s, side, R);
-  const bool atMaximum = wv <= size ? 2 * u > u0 + u1 : 2 * v > v0 + v1;
-  if (wv <= size)
-    nq_V_AxB(Su, Suv, limit);
-  else
-    nq_V_AxB(Suv, Sv, limit);
-  const double length = nq_v_len(limit, 3);
-  if (!(length > tol * std::max(lu, lv) * nq_v_len(Suv, 3))) return false;
-  nq_V_aA((atMaximum ? -1 : 1) / length, limit, N, 3);
-  return true;
+  const double lo[2] = {*s->first->ku, *s->first->kv}, hi[2] = {*s->end->ku, *s->end->kv};
+  const double uv[2] = {u, v};
+  const auto mixed = [&](double* Suv) {
+    double* const R[] = {nullptr, nullptr, nullptr, nullptr, Suv, nullptr};
+    evaluate<2>(u, v, s, side, R);
+  };
+  return nqi::unitNormal(lo, hi, uv, Su, Sv, mixed, N);
 }
 
 // Point, first partials and normal of base + d N.

@@ -5,9 +5,19 @@
 
 namespace nqi {
 
+// A surface as the search sees it.
+struct Searched {
+  double lo[2], hi[2];
+  bool wraps[2];
+  // Point and partials up to the second ones in the order P, Su, Sv, Suu, Suv, Svv.
+  void (*evaluate)(const void* surface, const double* uv, double (*S)[3]);
+  const void* surface;
+};
+
 // Newton on the squared distance of P, from uv in at most `steps` steps. Steps are shortened until
 // they get nearer, stop at the domain's bounds and wrap in closed directions. True when the search
 // ends in a minimum, which may lie on the boundary; uv and *d2 receive the best point either way.
+bool searchNear(const Searched& s, const double* P, int steps, double* uv, double* d2);
 bool searchNear(const nq_surface* s, const double* P, int steps, double* uv, double* d2);
 
 // d with d[0] Su + d[1] Sv = W's part in the tangent plane. Where the partials do not span a plane,

@@ -1,0 +1,50 @@
+#include "krNQ/nqCompactSurfacePointProjector.h"
+
+#include <cmath>
+
+#include "krNQ/NQShared.h"
+#include "nq/nq_curve.h"
+#include "nqi/PatchTree.h"
+#include "nqi/search.h"
+
+namespace krNQ {
+
+struct nqCompactSurfacePointProjector::Data {
+  explicit Data(const nqCompactSurface& s) : surface(s.toNQ()), tree(surface.get()) {}
+
+  NQSharedHandle<nq_surface> surface;
+  nqi::PatchTree tree;
+  double last[2];
+  bool used = false;
+};
+
+nqCompactSurfacePointProjector::nqCompactSurfacePointProjector(const nqCompactSurface& s)
+    : m_surface(s) {}
+nqCompactSurfacePointProjector::~nqCompactSurfacePointProjector() = default;
+
+bool nqCompactSurfacePointProjector::project(const krLinear::Point& point, double& u, double& v) {
+  if (!m_data) m_data = std::make_unique<Data>(m_surface);
+  Data& data = *m_data;
+  const nq_surface* s = data.surface.get();
+  const double P[3] = {point.x, point.y, point.z};
+  if (data.tree.empty() || std::isnan(P[0] + P[1] + P[2])) return false;
+
+  // What a descent from the last result finds leaves little for the search to look at.
+  double near[2], uv[2], bound = HUGE_VAL;
+  if (data.used) {
+    std::copy_n(data.last, 2, near);
+    nqi::searchNear(s, P, 20, near, &bound);
+  }
+  double d2 = bound;
+  if (!nqi::closestPoint(data.tree, s, P, uv, &d2)) {
+    if (!data.used) return false;
+    std::copy_n(near, 2, uv);
+    d2 = bound;
+  }
+  data.used = true;
+  std::copy_n(uv, 2, data.last);
+  u = uv[0], v = uv[1];
+  return m_maxDistance < 0 || d2 <= m_maxDistance * m_maxDistance;
+}
+
+}  // namespace krNQ

@@ -7,3 +7,4 @@
 #include "krNQ/nqCompactSpline.h"
 #include "krNQ/nqCompactSurface.h"
 #include "krNQ/nqCompactSurfacePointProjector.h"
+#include "krNQ/packets.h"

@@ -1,0 +1,259 @@
+#include "geometry/mesh/CutSurface.h"
+
+#include <algorithm>
+
+#include "geometry/mesh/MeshAdjacency.h"
+#include "geometry/mesh/MeshChannels.h"
+
+namespace krGeom {
+namespace {
+
+using Items = kr::list<itineraryItem>;
+using Partitions = kr::vector<kr::vector<int>>;
+
+// The corners after the vertex in a triangle: counterclockwise it is (vertex, x, y).
+struct Wedge {
+  int x = -1, y = -1;
+
+  Wedge(int vertex, const int* corners) {
+    for (int i = 0; i < 3; ++i) {
+      if (corners[i] != vertex) continue;
+      x = corners[(i + 1) % 3];
+      y = corners[(i + 2) % 3];
+      return;
+    }
+  }
+};
+
+// The triangle with the edge from a to b, other than t; -1 without one.
+int findTriangle(int a, int b, int t, const int* triangles, const MeshAdjTris& adjacency) {
+  const int* tris = adjacency.triIndices(a);
+  for (int i = 0; i < adjacency.numTris(a); ++i) {
+    if (tris[i] != t && Wedge(a, triangles + 3 * tris[i]).x == b) return tris[i];
+  }
+  return -1;
+}
+
+void replaceCorner(int* corners, int old, int vertex) {
+  int* end = corners + 3;
+  int* corner = std::find(corners, end, old);
+  if (corner != end) *corner = vertex;
+}
+
+void sortFan(int vertex, int n, int* fan, const int* triangles) {
+  const auto wedge = [&](int t) { return Wedge(vertex, triangles + 3 * t); };
+  int i = 1;
+  for (; i < n; ++i) {
+    const int edge = wedge(fan[i - 1]).y;
+    int* next = std::find_if(fan + i, fan + n, [&](int t) { return wedge(t).x == edge; });
+    if (next == fan + n) break;
+    std::swap(fan[i], *next);
+  }
+  if (i >= n) return;
+  // Open there: that triangle comes last, and the others are found from it backwards.
+  std::swap(fan[i - 1], fan[n - 1]);
+  for (int k = n - 1; k > 0; --k) {
+    const int edge = wedge(fan[k]).x;
+    for (int j = k - 1; j >= 0; --j) {
+      if (wedge(fan[j]).y != edge) continue;
+      std::swap(fan[j], fan[k - 1]);
+      break;
+    }
+  }
+}
+
+// Splits the triangles around a vertex where neighbours do not touch, as at the ends of an open
+// fan, and at the edges that isCut(other end) names.
+template <class IsCut>
+void splitFan(int vertex, const int* triangles, const MeshAdjTris& adjacency, IsCut isCut,
+              Partitions& partitions) {
+  const int n = adjacency.numTris(vertex);
+  kr::vector<int> fan(n);
+  std::copy_n(adjacency.triIndices(vertex), n, fan.begin());
+  sortFan(vertex, n, fan.data(), triangles);
+  const auto startsPartition = [&](int i) {
+    const int edge = Wedge(vertex, triangles + 3 * fan[i]).x;
+    const int before = fan[i > 0 ? i - 1 : n - 1];
+    return isCut(edge) || Wedge(vertex, triangles + 3 * before).y != edge;
+  };
+  int first = 0;
+  while (first < n && !startsPartition(first)) ++first;
+  partitions.clear();
+  for (int i = first; i < first + n && first < n; ++i) {
+    if (startsPartition(i % n)) partitions.append(kr::vector<int>());
+    partitions.back().append(fan[i % n]);
+  }
+}
+
+// The ends of the edges that start at each vertex.
+ArrayOfSets edgeEnds(int numVertices, const Items& items) {
+  Array<int> pairs;
+  for (const itineraryItem& item : items) {
+    pairs.append(item.first);
+    pairs.append(item.second);
+  }
+  ArrayOfSets sets;
+  sets.assignFromPairs(numVertices, pairs.size() / 2, pairs.data());
+  return sets;
+}
+
+}  // namespace
+
+void cutSurface::makeDisk(CompactMesh& mesh) {
+  MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  Items cut;
+  if (mesh.getNumVertices() > 0) {
+    findUnresolvedBoundary(cut, mesh.getTrianglesRaw(), mesh.getNumTriangles(), adjacency);
+    processCut(cut, mesh.getTrianglesRaw(), adjacency, mesh);
+  }
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  mesh.modified(modification);
+}
+
+// Goes from triangle to triangle, breadth first. An edge beyond which it finds a triangle that was
+// reached already is cut.
+void cutSurface::findUnresolvedBoundary(Items& cut, const int* triangles, int numTriangles,
+                                        const MeshAdjTris& adjacency) {
+  BitVector visited(numTriangles);
+  kr::vector<itineraryItem> queue;
+  const auto visitNeighbours = [&](int t) {
+    for (int i = 0; i < 3; ++i) {
+      const int a = triangles[3 * t + i], b = triangles[3 * t + (i + 1) % 3];
+      const int neighbour = findTriangle(b, a, t, triangles, adjacency);
+      if (neighbour < 0)
+        cut.append({-1, t, a, b});
+      else if (!visited.isBitSet(neighbour))
+        queue.append({neighbour, t, a, b});
+    }
+  };
+  const int* root = adjacency.triIndices(0);
+  const int numRoot = adjacency.numTris(0);
+  for (int i = 0; i < numRoot; ++i) visited.setBit(root[i]);
+  for (int i = 0; i < numRoot; ++i) visitNeighbours(root[i]);
+  for (int i = 0; i < queue.size(); ++i) {
+    const itineraryItem item = queue[i];
+    if (visited.isBitSet(item.tri)) {
+      cut.append(item);
+      cut.append({item.fromTri, item.tri, item.second, item.first});
+    } else {
+      visited.setBit(item.tri);
+      visitNeighbours(item.tri);
+    }
+  }
+}
+
+// Each part of a vertex's fan but the first gets a vertex of its own.
+void cutSurface::processCut(const Items& itinerary, int* triangles, const MeshAdjTris& adjacency,
+                            CompactMesh& mesh) {
+  const int numVertices = mesh.getNumVertices();
+  const ArrayOfSets ends = edgeEnds(numVertices, itinerary);
+  BitVector isOnCut(numVertices);
+  for (const itineraryItem& item : itinerary) {
+    isOnCut.setBit(item.first);
+    isOnCut.setBit(item.second);
+  }
+  struct Change {
+    int triangle, old, vertex;
+  };
+  kr::vector<Change> changes;
+  kr::vector<int> originals;
+  Partitions partitions;
+  for (int v = 0; v < numVertices; ++v) {
+    if (!isOnCut.isBitSet(v)) continue;
+    const int* begin = ends.getSet(v);
+    const int* end = begin + ends.getSetSize(v);
+    splitFan(
+        v, triangles, adjacency, [&](int edge) { return std::find(begin, end, edge) != end; },
+        partitions);
+    for (int i = 1; i < partitions.size(); ++i) {
+      for (const int t : partitions[i]) changes.append({t, v, numVertices + originals.size()});
+      originals.append(v);
+    }
+  }
+  if (originals.isEmpty()) return;
+  appendVertexCopies(mesh, originals.size(), originals.data());
+  for (const Change& c : changes) replaceCorner(triangles + 3 * c.triangle, c.old, c.vertex);
+}
+
+// After an edge comes the next one to cut that is met when turning around its end, through the
+// triangles on its side.
+void cutSurface::sequenceEdges(Items& cut, Items& itinerary, const int* triangles,
+                               const MeshAdjTris& adjacency) {
+  kr::vector<itineraryItem> items;
+  Array<int> pairs;
+  int numVertices = 0;
+  for (const itineraryItem& item : cut) {
+    pairs.append(item.first);
+    pairs.append(items.size());
+    numVertices = std::max(numVertices, item.first + 1);
+    items.append(item);
+  }
+  cut.clear();
+  ArrayOfSets starting;  // the items that start at each vertex
+  starting.assignFromPairs(numVertices, items.size(), pairs.data());
+  BitVector taken(items.size());
+  const auto find = [&](int from, int to) {
+    if (from >= numVertices) return -1;
+    const int* begin = starting.getSet(from);
+    const int* end = begin + starting.getSetSize(from);
+    const int* item = std::find_if(
+        begin, end, [&](int i) { return items[i].second == to && !taken.isBitSet(i); });
+    return item == end ? -1 : *item;
+  };
+  const auto findNext = [&](const itineraryItem& item) {
+    const int pivot = item.second;
+    int t = item.fromTri;
+    for (int turns = adjacency.numTris(pivot); turns > 0 && t >= 0; --turns) {
+      const int edge = Wedge(pivot, triangles + 3 * t).x;
+      const int next = find(pivot, edge);
+      if (next >= 0) return next;
+      t = findTriangle(edge, pivot, t, triangles, adjacency);
+    }
+    return -1;
+  };
+  for (int start = 0; start < items.size(); ++start) {
+    if (taken.isBitSet(start)) continue;
+    for (int i = start; i >= 0; i = findNext(items[i])) {
+      taken.setBit(i);
+      itinerary.append(items[i]);
+    }
+  }
+}
+
+void cutSurface::updateVertReferences(Items& itinerary, int* triangles, CompactMesh& mesh) {
+  BitVector seen(mesh.getNumVertices());
+  kr::vector<int> originals;
+  itineraryItem* previous = nullptr;
+  for (itineraryItem& item : itinerary) {
+    if (seen.isBitSet(item.first)) {
+      item.newFirst = mesh.getNumVertices() + originals.size();
+      if (previous) previous->newSecond = item.newFirst;
+      originals.append(item.first);
+    }
+    seen.setBit(item.first);
+    previous = &item;
+  }
+  appendVertexCopies(mesh, originals.size(), originals.data());
+  for (const itineraryItem& item : itinerary) {
+    int* corners = triangles + 3 * item.fromTri;
+    if (item.newFirst != item.first) replaceCorner(corners, item.first, item.newFirst);
+    if (item.newSecond != item.second) replaceCorner(corners, item.second, item.newSecond);
+  }
+}
+
+void cutSurface::sortFanTriangles(int vertex, int numTriangles, int* fan, const int* triangles) {
+  sortFan(vertex, numTriangles, fan, triangles);
+}
+
+void cutSurface::sortEdgePartitions(int vertex, const Items& itinerary, const int* triangles,
+                                    const MeshAdjTris& adjacency, Partitions& partitions) {
+  const auto isCut = [&](int edge) {
+    return std::any_of(itinerary.begin(), itinerary.end(), [&](const itineraryItem& item) {
+      return item.first == vertex && item.second == edge;
+    });
+  };
+  splitFan(vertex, triangles, adjacency, isCut, partitions);
+}
+
+}  // namespace krGeom

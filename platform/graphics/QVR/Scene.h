@@ -647,11 +647,14 @@ class BaseBucketKey : public IBaseInterface, public IDelete {
   EPrimitiveType mType = kNoPrimitives;
 };
 
-// A part of the static scene: nodes, or two parts.
+// A part of the static scene: nodes, or two parts. What it shows is merged when it is first drawn:
+// items of one key become one geometry. The merged nodes are met after the others, in drawing
+// order only.
 class BSPCell : public ISpatialNode {
  public:
   QVR_INTERFACE(BSPCell, ISpatialNode, u"QVR.Graphics.BSPCell")
   static float msMeanWidthMinCellCapacity;  // nodes in a cell before it is split
+  ~BSPCell() override;
 
   SBox3 WorldBox() override;
   bool IsCell() override { return true; }
@@ -661,9 +664,11 @@ class BSPCell : public ISpatialNode {
   using ISpatialNode::GetIterator;
 
   RenderNodeList& Items() { return mItems; }
+  const std::vector<AutoPtr<ARenderNode>>& MergedNodes() const { return mMerged; }
   BSPCell* Child(int i) const { return mChildren[i].get(); }  // null: not split
   void Add(ARenderNode* node);
-  bool Remove(ARenderNode* node);  // from this cell alone
+  bool Remove(ARenderNode* node);  // also from a part
+  void Changed();                  // something about its nodes
   void Clear();
   int Count() const;  // with the nodes of the parts
 
@@ -671,11 +676,14 @@ class BSPCell : public ISpatialNode {
   friend class LODConsolidatedWorld;
   using Places = std::unordered_map<const ARenderNode*, BSPCell*>;
   void Split();
-  void BoxChanged();
+  void Merge();
 
   BSPCell* mParent = nullptr;
-  Places* mPlaces = nullptr;  // the world's: which cell holds a node
+  Places* mPlaces = nullptr;       // the world's: which cell holds a node
+  BaseBucketKey* mKey = nullptr;   // the world's prototype
   RenderNodeList mItems;
+  std::vector<AutoPtr<ARenderNode>> mMerged;
+  bool mMergedValid = false;
   std::unique_ptr<BSPCell> mChildren[2];
   int mAxis = 0;
   double mPlane = 0;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/graphics/scene/Merged.h"
 #include "platform/graphics/scene/Pool.h"
 
 namespace QVR::Graphics {
@@ -14,37 +15,43 @@ BaseBucketKey::BaseBucketKey(ARenderNode* node, IRenderItem* item)
 }
 
 bool BaseBucketKey::MatchKey(const BaseBucketKey* other) const {
+  const auto sameFormat = [&] {
+    return mFormat == other->mFormat || (mFormat && other->mFormat && *mFormat == *other->mFormat);
+  };
   return other && Compare(mEffect, other->mEffect) && mScheme == other->mScheme &&
-         mFormat == other->mFormat && mStyle == other->mStyle && mType == other->mType;
+         mStyle == other->mStyle && mType == other->mType && sameFormat();
 }
 
 std::uint64_t BaseBucketKey::HashCode() const {
   std::uint64_t hash = mEffect ? mEffect->InstanceValue() : 0;
-  for (const void* part : {static_cast<const void*>(mScheme.Get()),
-                           static_cast<const void*>(mFormat.Get()),
-                           static_cast<const void*>(mStyle.Get())})
+  for (const void* part :
+       {static_cast<const void*>(mScheme.Get()), static_cast<const void*>(mStyle.Get())})
     hash = hash * 37 + reinterpret_cast<std::uintptr_t>(part);
-  return hash * 37 + mType;
+  return (hash * 37 + (mFormat ? mFormat->Count() : 0)) * 37 + mType;
 }
 
 float BSPCell::msMeanWidthMinCellCapacity = 96;
 
 namespace {
 
-// The nodes of a cell, then its parts.
+// The nodes of a cell, what they were merged to, then its parts.
 class CellIterator : public IWorldIterator {
  public:
   void MoveFirst(vec3<float>) override { mNext = 0; }
   ISpatialNode* MoveNext() override {
-    while (mNext < mCell->Items().Size())
+    const int items = mCell->Items().Size();
+    const int merged = mWithMerged ? int(mCell->MergedNodes().size()) : 0;
+    while (mNext < items)
       if (ARenderNode* node = mCell->Items().At(mNext++)) return node;
-    while (mNext < mCell->Items().Size() + 2)
-      if (BSPCell* child = mCell->Child(mNext++ - mCell->Items().Size())) return child;
+    if (mNext < items + merged) return mCell->MergedNodes()[mNext++ - items].Get();
+    while (mNext < items + merged + 2)
+      if (BSPCell* child = mCell->Child(mNext++ - items - merged)) return child;
     return nullptr;
   }
   void Delete() override { Pool<CellIterator>::GiveBack(this); }
 
   BSPCell* mCell = nullptr;
+  bool mWithMerged = false;
   int mNext = 0;
 };
 
@@ -68,15 +75,25 @@ class WorldIterator : public IWorldIterator {
 
 }  // namespace
 
-IWorldIterator* BSPCell::GetIterator(ESceneFilter) {
+BSPCell::~BSPCell() = default;
+
+IWorldIterator* BSPCell::GetIterator(ESceneFilter filter) {
+  if (filter == kDrawingOrder && !mMergedValid) Merge();
   CellIterator* iterator = Pool<CellIterator>::Take();
   iterator->mCell = this;
+  iterator->mWithMerged = filter == kDrawingOrder;
   iterator->mNext = 0;
   return iterator;
 }
 
-void BSPCell::BoxChanged() {
+void BSPCell::Changed() {
+  mMergedValid = false;
   for (BSPCell* cell = this; cell; cell = cell->mParent) cell->mBoxValid = false;
+}
+
+void BSPCell::Merge() {
+  mMergedValid = true;
+  mMerged = mergeNodes(mItems, mKey);
 }
 
 SBox3 BSPCell::WorldBox() {
@@ -103,7 +120,7 @@ void BSPCell::Add(ARenderNode* node) {
     cell = cell->mChildren[node->WorldBox().Center()[cell->mAxis] > cell->mPlane].get();
   if (!cell->mItems.Add(node)) return;
   if (mPlaces) (*mPlaces)[node] = cell;
-  cell->BoxChanged();
+  cell->Changed();
   if (cell->mItems.Count() > msMeanWidthMinCellCapacity) cell->Split();
 }
 
@@ -125,29 +142,41 @@ void BSPCell::Split() {
     child = std::make_unique<BSPCell>();
     child->mParent = this;
     child->mPlaces = mPlaces;
+    child->mKey = mKey;
   }
   for (int i = 0; i < mItems.Size(); ++i)
     if (ARenderNode* node = mItems.At(i))
       mChildren[node->WorldBox().Center()[mAxis] > mPlane]->Add(node);
   mItems.Clear();
+  mMerged.clear();
 }
 
 bool BSPCell::Remove(ARenderNode* node) {
-  if (!mItems.Contains(node)) return false;
+  if (!mItems.Contains(node))
+    return mChildren[0] && (mChildren[0]->Remove(node) || mChildren[1]->Remove(node));
   if (mPlaces) mPlaces->erase(node);
-  BoxChanged();
+  node->ClearFlag(kNodeMerged);
+  Changed();
   return mItems.SoftRemove(node);
 }
 
 void BSPCell::Clear() {
+  for (int i = 0; i < mItems.Size(); ++i)
+    if (ARenderNode* node = mItems.At(i)) node->ClearFlag(kNodeMerged);
+  mMerged.clear();
   mItems.Clear();
-  for (auto& child : mChildren) child.reset();
+  for (auto& child : mChildren) {
+    if (child) child->Clear();
+    child.reset();
+  }
   if (mPlaces) mPlaces->clear();
   mBoxValid = false;
 }
 
-LODConsolidatedWorld::LODConsolidatedWorld(BaseBucketKey* prototype) : mKey(prototype) {
+LODConsolidatedWorld::LODConsolidatedWorld(BaseBucketKey* prototype)
+    : mKey(prototype ? prototype : new BaseBucketKey) {
   mStatic.mPlaces = &mPlaces;
+  mStatic.mKey = mKey.get();
   mAgents.AddAgent(Intern(u"LODAgent"));
 }
 LODConsolidatedWorld::~LODConsolidatedWorld() = default;
@@ -209,7 +238,10 @@ void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) 
                          ? !(flags & (kNodeNeverConsolidate | kNodeConsolidationOff | kNodeChanged)) &&
                                !IChangePacket::AffectsWorldBox(changes)
                          : false;
-  if (!stays && RemoveNode(node)) Place(node);
+  if (stays)
+    mPlaces[node]->Changed();
+  else if (RemoveNode(node))
+    Place(node);
 }
 
 }  // namespace QVR::Graphics

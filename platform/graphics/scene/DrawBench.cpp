@@ -35,7 +35,8 @@ SimpleMesh* grid(int side) {
 }
 
 struct Scene {
-  Scene(int nodes, int side, int colors) {
+  Scene(int nodes, int side, int colors, bool merged) {
+    if (merged) world = new LODConsolidatedWorld;
     const AutoPtr<SimpleMesh> mesh(grid(side));
     std::vector<AutoPtr<EffectInstance>> looks;
     for (int i = 0; i < colors; ++i) {
@@ -59,7 +60,7 @@ struct Scene {
         new SharedMatrix(ADevMatrix(view)),
         new SharedMatrix(ADevMatrix::ComputeFOVProjection(1.2f, 1, 0.1f, 1000, true)));
   }
-  const AutoPtr<LODConsolidatedWorld> world{new LODConsolidatedWorld};
+  AutoPtr<AWorld> world{new ARenderList};
   AutoPtr<ARenderCamera> camera;
 };
 
@@ -83,8 +84,9 @@ void main() { color = vec4(0.2, 0.5, 1.0, 1.0); })"));
   return program;
 }
 
-void run(const char* name, double atMost, int nodes, int side, int colors, int size) {
-  Scene scene(nodes, side, colors);
+void run(const char* name, double atMost, int nodes, int side, int colors, int size,
+         bool merged = false) {
+  Scene scene(nodes, side, colors, merged);
   TargetCache& targets = *device()->Caches()->Targets();
   const auto target = [&](EFormat format) {
     return targets.AcquireTarget(size, size, format, kMultiSampleNone, 0, 1, false, 0, false, false,
@@ -168,4 +170,5 @@ int main() {
   run("500,000 triangles in 100 meshes", 1.2, 100, 50, 1, 800);
   run("1,000 small meshes of 10 colours", 2, 1000, 2, 10, 100);
   run("10,000 small meshes of 10 colours", 2, 10000, 2, 10, 100);
+  run("the same, merged", 1, 10000, 2, 10, 100, true);
 }

@@ -65,6 +65,71 @@ std::vector<ARenderNode*> seen(const char16_t* agents, IWorld* world) {
   return CountingAgent::sSeen;
 }
 
+// Merged nodes give the same picture, follow every change, and are left out when the scene is
+// picked.
+TEST(Scene, MergesWhatLooksTheSame) {
+  const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+  const AutoPtr<ARenderList> plain(new ARenderList);
+  const AutoPtr<SimpleMesh> shapes[] = {AutoPtr(box()), AutoPtr(ball(8))};
+  const AutoPtr<EffectInstance> colors[] = {AutoPtr(matt(1, 0.5f, 0.3f)), AutoPtr(matt(0.4f, 0.7f, 1)),
+                                            AutoPtr(solid(0.2f, 0.8f, 0.2f, 0.5f))};
+  std::vector<AutoPtr<GeometryNode>> nodes;
+  for (int i = 0; i < 60; ++i) {
+    const vec3<float> place{i % 5 * 0.5f - 1, i / 5 % 4 * 0.5f - 0.8f, i / 20 * 0.5f - 0.5f};
+    nodes.emplace_back(node(shapes[i % 2], colors[i % 3], place, i % 2 ? 0.2f : 0.35f));
+    if (i % 7 == 0) {  // a mirrored one
+      const float size = -0.3f;
+      nodes.back()->WorldMatrix(
+          new SharedMatrix(ADevMatrix(mat4<float>{{size, 0, 0, 0, 0, 0.3f, 0.1f, 0, 0, 0, 0.4f, 0,
+                                                   place.x, place.y, place.z, 1}})),
+          true);
+    }
+    world->AddNode(nodes.back());
+    plain->AddNode(nodes.back());
+  }
+  const AutoPtr<GraphicScheme> scheme(new GraphicScheme);
+  const AutoPtr<LightInstance> light(new LightInstance(kOwnLightKind));
+  light->ShaderFragment(LightInstance::CreateStandardLightFragment(3));
+  light->LightProperties()->Direction({0.6f, -0.5f, 0.7f});
+  scheme->AddInstance(light);
+  const auto draw = [&](IWorld* what, const char16_t* agents) {
+    Canvas canvas;
+    const AutoPtr<ADrawContext> context(new ADrawContext(device()));
+    const AutoPtr<ARenderCamera> view(camera({3, -4, 3}));
+    view->Activate(*context);
+    context->GlobalGraphicScheme(scheme);
+    const AutoPtr<ScriptPipeRenderer> renderer(new ScriptPipeRenderer(agents));
+    renderer->Render(*context, what);
+    return pixels(*canvas.color);
+  };
+  const auto expectSame = [&] {
+    const std::vector<Pixel> merged = draw(world, u"DrawFilterAgent,RealizeBoxAgent,SwapAgent,DrawAgent");
+    const std::vector<Pixel> single =
+        draw(plain, u"ShadowCastingFilterAgent,RealizeBoxAgent,SwapAgent,DrawAgent");
+    int different = 0;
+    for (std::size_t i = 0; i < merged.size(); ++i)
+      different += std::abs(merged[i].red - single[i].red) + std::abs(merged[i].blue - single[i].blue) > 6;
+    EXPECT_LT(different, 10);
+  };
+  expectSame();
+  // Two colours, of which each has one vertex format, and the transparent ones by themselves.
+  EXPECT_EQ(seen(u"DrawFilterAgent", world).size(), 2u + 20);
+  EXPECT_EQ(seen(u"ConsolidationFilterAgent", world).size(), 60u);
+  EXPECT_EQ(seen(u"RegionCullingAgent", world).size(), 60u);
+
+  StandardObjectManager manager(world);
+  manager.ChangeNode(new ChangePacket(nodes[0], kChangeHide));
+  auto* move = new ChangePacket(nodes[1], kChangeMatrix);
+  move->NewMatrix(new SharedMatrix(ADevMatrix::Translation(0, 0, 1)));
+  manager.ChangeNode(move);
+  manager.SyncChanges();
+  expectSame();
+  manager.RemoveNode(nodes[3]);
+  plain->RemoveNode(nodes[3]);
+  EXPECT_FALSE(nodes[3]->Flags() & kNodeMerged);
+  expectSame();
+}
+
 TEST(Scene, FiltersDropNodesOrWholeGroups) {
   device();
   const AutoPtr<GeometryNode> child(new GeometryNode);
@@ -117,7 +182,7 @@ TEST(Scene, ChangedNodesLeaveTheStaticScene) {
   EXPECT_EQ(cells.Count(), 99);
   EXPECT_EQ(world->Count(), 100);
   EXPECT_EQ(world->WorldBox(0).mMax[0], 300.5);
-  std::vector<ARenderNode*> reached = seen(u"DrawFilterAgent", world);
+  std::vector<ARenderNode*> reached = seen(u"ConsolidationFilterAgent", world);
   EXPECT_EQ(std::count(reached.begin(), reached.end(), nodes[50]), 1);
   EXPECT_EQ(reached.size(), 100u);
   EXPECT_TRUE(world->RemoveNode(nodes[50]));

@@ -114,8 +114,9 @@ class RegionCullingAgent : public AAgent {
   IClone* Clone() override { return new RegionCullingAgent; }
   EAgentControl Visit(ADrawContext& context, TraversalState* state, IWorldIterator**) override {
     const Pick* pick = pickOf(context);
-    const bool grows = state->RenderNode() && (state->RenderNode()->Flags() & kNodeHasBillboard);
-    if (!pick || grows) return kNextAgent;
+    const unsigned flags = state->RenderNode() ? state->RenderNode()->Flags() : 0;
+    if (flags & kNodeNeverPicked) return kSkipSubtree;
+    if (!pick || (flags & kNodeHasBillboard)) return kNextAgent;
     const SBox3 box = state->WorldBox();
     return box.IsEmpty() || pick->planes.Meets(box) ? kNextAgent : kSkipSubtree;
   }

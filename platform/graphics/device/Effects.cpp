@@ -166,10 +166,11 @@ void writeObjectValues(ADrawContext& context, DeviceData& data, GlProgram& progr
   static const mat4<float> identity;
   const mat4<float>& world =
       context.WorldMatrix() ? context.WorldMatrix()->mMatrix.mMatrix : identity;
-  const mat4<float> back = inverse(world);
   glUniformMatrix4fv(Program::kWorldLocation, 1, GL_FALSE, world.m);
-  if (program.usesInverse)
+  if (program.usesInverse) {
+    const mat4<float> back = inverse(world);
     glUniformMatrix4fv(Program::kWorldInverseLocation, 1, GL_FALSE, back.m);
+  }
   if (program.usesObjectID) {
     const unsigned id = context.ActiveItem() ? unsigned(context.ActiveItem()->ObjectID()) : 0;
     glUniform4f(Program::kObjectIDLocation, (id & 255) / 255.0f, (id >> 8 & 255) / 255.0f,

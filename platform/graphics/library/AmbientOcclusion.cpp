@@ -10,17 +10,18 @@ namespace {
 
 void registerOcclusionEffects() {
   // How much of the half-space above a place is free, by the places about it on the screen. The
-  // normal's fourth component is the depth; 0 means that nothing is there.
-  FragmentBuilder(u"ambientOcclusion", R"(float4 ambientOcclusion(texture2D normalDepth, sampler2D samp,
-    float4x4 projection, float radius, int count, float2 origin, float3 U0) {
+  // normals lie between 0 and 1; depth 0 means that nothing is there.
+  FragmentBuilder(u"ambientOcclusion", R"(float4 ambientOcclusion(texture2D normals, sampler2D normalSamp,
+    texture2D depths, sampler2D samp, float4x4 projection, float radius, int count, float2 origin,
+    float3 U0) {
   float2 size = float2(textureSize(samp, 0));
-  float4 here = tex2D(samp, U0.xy);
-  if (here.w <= 0.0) return float4(1.0);
+  float depth = tex2D(samp, U0.xy).r;
+  if (depth <= 0.0) return float4(1.0);
   #define placeAt(uv, z) float3((float2(2.0, -2.0) * (uv) + float2(-1.0, 1.0)) * \
       ((z) * projection[2][3] + projection[3][3]) - (z) * projection[2].xy - projection[3].xy, z) / \
       float3(projection[0][0], projection[1][1], 1.0)
-  float3 place = placeAt(U0.xy, here.w), normal = unit(here.xyz);
-  float reach = radius * 2.0 * (here.w * projection[2][3] + projection[3][3]) /
+  float3 place = placeAt(U0.xy, depth), normal = unit(2.0 * tex2D(normalSamp, U0.xy).xyz - 1.0);
+  float reach = radius * 2.0 * (depth * projection[2][3] + projection[3][3]) /
                 (abs(projection[1][1]) * size.y);
   // Neighbours look into other directions; the blur that follows takes their mean.
   float2 pixel = floor(U0.xy * size + origin);
@@ -30,9 +31,9 @@ void registerOcclusionEffects() {
     float part = (float(i) + 0.5) / float(count), round = turn + 2.3999632 * float(i);
     float2 away = radius * part * float2(cos(round), sin(round));
     float2 uv = (floor(U0.xy * size + away) + 0.5) / size;  // where the texel's depth holds
-    float4 there = tex2D(samp, uv);
-    if (there.w <= 0.0) continue;
-    float3 way = placeAt(uv, there.w) - place;
+    float there = tex2D(samp, uv).r;
+    if (there <= 0.0) continue;
+    float3 way = placeAt(uv, there) - place;
     float far = dot(way, way), limit = reach * reach;
     hidden += max(dot(way, normal) * inversesqrt(far + 1e-4 * limit) - 0.1, 0.0) * saturate(1.0 - far / limit);
   }
@@ -41,12 +42,12 @@ void registerOcclusionEffects() {
 })")
       .Register();
   // A mean that stops where the depth jumps.
-  FragmentBuilder(u"occlusionBlur", R"(float4 occlusionBlur(texture2D source, sampler2D samp, texture2D normalDepth,
+  FragmentBuilder(u"occlusionBlur", R"(float4 occlusionBlur(texture2D source, sampler2D samp, texture2D depths,
     sampler2D depthSamp, float2 texel, int reach, float3 U0) {
-  float depth = tex2D(depthSamp, U0.xy).w, sum = 0.0, weights = 0.0;
+  float depth = tex2D(depthSamp, U0.xy).r, sum = 0.0, weights = 0.0;
   for (int i = -reach; i <= reach; ++i) {
     float2 uv = U0.xy + float(i) * texel;
-    float weight = abs(tex2D(depthSamp, uv).w - depth) < 0.02 * depth ? 1.0 : 0.0;
+    float weight = abs(tex2D(depthSamp, uv).r - depth) < 0.02 * depth ? 1.0 : 0.0;
     sum += weight * tex2D(samp, uv).r;
     weights += weight;
   }
@@ -96,11 +97,12 @@ class AmbientOcclusionPass : public NativePass {
     if (!world || !renderer) return true;  // nothing tells where the surfaces are
 
     const int width = picture->Width(), height = picture->Height();
-    ATarget* const surfaces = interpreter.AcquireTarget(width, height, kFormatRGBA32F, 1);
+    ATarget* const surfaces[] = {interpreter.AcquireTarget(width, height, kFormatRGBA16F, 1),
+                                 interpreter.AcquireTarget(width, height, kFormatR32F, 1)};
     ATarget* const free = interpreter.AcquireTarget(width, height, kFormatR32F, 1);
     ATarget* const between = interpreter.AcquireTarget(width, height, kFormatR32F, 1);
-    if (!surfaces || !free || !between) return false;
-    device.SetTargets(1, &surfaces, nullptr);
+    if (!surfaces[0] || !surfaces[1] || !free || !between) return false;
+    device.SetTargets(2, surfaces, nullptr);
     device.Clear(kClearColor | kClearDepth, {}, 1, 0);
     const AParameter& viewport = Value(u"viewport");
     const vec4<float> area = viewport.IsSet() ? viewport.AsFloat4() : vec4<float>{0, 0, 1, 1};
@@ -118,7 +120,8 @@ class AmbientOcclusionPass : public NativePass {
     const vec2<float> scale = context.TileScale(), offset = context.TileOffset();
     const float wholeWidth = width / scale.x, wholeHeight = height / scale.y;
     PassEffect occlusion(device, u"ambientOcclusion");
-    occlusion.Texture(u"normalDepth", surfaces);
+    occlusion.Texture(u"normals", surfaces[0]);
+    occlusion.Texture(u"depths", surfaces[1]);
     occlusion.Values().AsMatrix(occlusion.At(u"projection"), OverTarget(*camera, area));
     occlusion.Values().AsFloat(
         occlusion.At(u"radius"),
@@ -132,7 +135,7 @@ class AmbientOcclusionPass : public NativePass {
 
     const int reach = std::clamp(Value(u"BlurAmount").AsInt(), 0, kLargestBlur);
     PassEffect blur(device, u"occlusionBlur");
-    blur.Texture(u"normalDepth", surfaces);
+    blur.Texture(u"depths", surfaces[1]);
     blur.Values().AsInt(blur.At(u"reach"), reach);
     for (int i = 0; reach && i < (Value(u"BlurDouble").AsBool() ? 4 : 2); ++i) {
       blur.Texture(u"source", i % 2 ? between : free);

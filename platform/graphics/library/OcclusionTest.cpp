@@ -11,13 +11,24 @@ using namespace Test;
 // Draws a world with one effect that tells its normals and depths.
 class SurfaceRenderer : public ARenderer {
  public:
-  SurfaceRenderer()
-      : mEffect(effect(FragmentBuilder(u"surface", R"(float4 surface(float3 Nw, float3 Pw,
-    float4x4 view) {
-  return float4(mul(view, float4(Nw, 0.0)).xyz, mul(view, float4(Pw, 1.0)).z);
+  SurfaceRenderer() {
+    const AutoPtr<AFragment> normal(
+        FragmentBuilder(u"normal", R"(float4 normal(float3 Nw, float4x4 view) {
+  return float4(0.5 + 0.5 * mul(view, float4(Nw, 0.0)).xyz, 0.0);
 })")
-                           .Semantic("view")
-                           .Fragment())) {}
+            .Semantic("view")
+            .Fragment());
+    const AutoPtr<AFragment> depth(
+        FragmentBuilder(u"depth", R"(float4 depth(float3 Pw, float4x4 view) {
+  return mul(view, float4(Pw, 1.0)).zzzz;
+})")
+            .Semantic("view")
+            .Fragment());
+    const AutoPtr<AFragment> both(ObjModel::Factory().CreateAs<AFragment>(Intern(u"multiOut2")));
+    connect(normal, nullptr, both, u"value0");
+    connect(depth, nullptr, both, u"value1");
+    mEffect = effect(both);
+  }
   void Render(ADrawContext& context, IWorld* world) override {
     context.OverrideEffectInstance(mEffect);
     mRenderer->Render(context, world);

@@ -42,10 +42,14 @@ void addPoints(Box& box, const nq_surface* s, const double* lo, const double* hi
 void addFace(Box& box, const nq_face* face) {
   const double all[2] = {-HUGE_VAL, -HUGE_VAL}, end[2] = {HUGE_VAL, HUGE_VAL};
   Box trim;
+  // Those of holes are computed as well, for threads that look at the face later.
   for (const nq_boundary* bnd : nqi::Ring(face->bnd)) {
-    if (bnd->hole) continue;
-    trim.add(nq_box(bnd));
-    for (const nq_tedge* edge : nqi::Ring(bnd->te)) box.add(nq_box(edge));
+    const nq_mmbox* uv = nq_box(bnd);
+    if (!bnd->hole) trim.add(uv);
+    for (const nq_tedge* edge : nqi::Ring(bnd->te)) {
+      const nq_mmbox* space = nq_box(edge);
+      if (!bnd->hole) box.add(space);
+    }
   }
   if (!face->srf || !face->srf->first) return;
   if (trim.empty())

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <new>
 
 #include "image/Image.h"
@@ -36,8 +37,10 @@ TEST(Image, SizeAndStorage) {
   const kr::Reference<Image> copy(image.clone());
   EXPECT_EQ(static_cast<TypedImage<Byte4>&>(*copy).pixel(1, 3), Byte4(1, 2, 3, 4));
 
-  EXPECT_THROW(image.setSize(1 << 30, 1 << 30), std::bad_alloc);
-  EXPECT_EQ(image.area(), 0);
+  TypedImage<FloatPixel4<float>> wide(2, 2);
+  constexpr int kMost = std::numeric_limits<int>::max();
+  EXPECT_THROW(wide.setSize(kMost, kMost), std::bad_alloc);
+  EXPECT_EQ(wide.area(), 0);
 }
 
 TEST(Image, OutsidePixelsStayWithTheirOwner) {

@@ -38,7 +38,25 @@ Sheet::Sheet(const nq_ob* ob)
   m_pole[0][0] = nq_q_srf_sing(m_base, 3) != 0, m_pole[0][1] = nq_q_srf_sing(m_base, 1) != 0;
   m_pole[1][0] = nq_q_srf_sing(m_base, 0) != 0, m_pole[1][1] = nq_q_srf_sing(m_base, 2) != 0;
   m_size = nq_v_dist(tree[0].box.min, tree[0].box.max, 3);
-  for (int dir : {0, 1}) findCreases(dir);
+  for (int dir : {0, 1}) {
+    findCreases(dir);
+    m_smooth[dir] = m_closed[dir] && m_cuts[dir].size() == 2 && !kinked(dir, high(dir), low(dir));
+  }
+}
+
+// True when the normal jumps between the lower side of one line and the upper side of another,
+// which may be the same.
+bool Sheet::kinked(int dir, double below, double above) const {
+  for (int k = 0; k <= 16; ++k) {
+    double uv[2], N[2][3];
+    uv[1 - dir] = low(1 - dir) + (k + 0.5) / 17 * (high(1 - dir) - low(1 - dir));
+    uv[dir] = above;
+    if (nq_eval2_normal(uv[0], uv[1], m_base, 1, N[0]) != 0) continue;
+    uv[dir] = below;
+    if (nq_eval2_normal(uv[0], uv[1], m_base, dir ? 4 : 2, N[1]) != 0) continue;
+    if (nq_v_dot(N[0], N[1], 3) < 1 - 1e-12) return true;
+  }
+  return false;
 }
 
 // Inner knots of full multiplicity at which the normals on both sides differ.
@@ -51,18 +69,7 @@ void Sheet::findCreases(int dir) {
     const double t = *(node->*D.kn);
     if (t <= low(dir) || t >= high(dir) || nq_mlt_kn_srf(node, dir) < deg) continue;
     if (!found.empty() && found.back() == t) continue;
-    for (int k = 0; k <= 16; ++k) {
-      double uv[2], N[2][3];
-      uv[dir] = t;
-      uv[1 - dir] = low(1 - dir) + (k + 0.5) / 17 * (high(1 - dir) - low(1 - dir));
-      const int below = dir ? 4 : 2;
-      if (nq_eval2_normal(uv[0], uv[1], m_base, 1, N[0]) != 0 ||
-          nq_eval2_normal(uv[0], uv[1], m_base, below, N[1]) != 0)
-        continue;
-      if (nq_v_dot(N[0], N[1], 3) > 1 - 1e-12) continue;
-      found.push_back(t);
-      break;
-    }
+    if (kinked(dir, t, t)) found.push_back(t);
   }
   m_cuts[dir].insert(m_cuts[dir].begin() + 1, found.begin(), found.end());
 }
@@ -90,8 +97,11 @@ bool Sheet::nextCell(Cell& cell, int dir, int way) const {
 void Sheet::frame(const double* uv, const Cell& cell, Frame& f) const {
   double in[2], beyond[2];
   for (int dir : {0, 1}) {
-    in[dir] = std::clamp(uv[dir], cell.lo[dir], cell.hi[dir]);
-    beyond[dir] = uv[dir] - in[dir];
+    double at = uv[dir];
+    if (m_smooth[dir] && at < low(dir)) at += high(dir) - low(dir);
+    if (m_smooth[dir] && at > high(dir)) at -= high(dir) - low(dir);
+    in[dir] = std::clamp(at, cell.lo[dir], cell.hi[dir]);
+    beyond[dir] = at - in[dir];
   }
   bool regular = false;
   if (creased() && m_ob->kind != NQ_K_OSRF) {

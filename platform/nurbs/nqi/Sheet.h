@@ -13,9 +13,10 @@ class Sheet {
     double P[3], S[2][3], N[3];  // point, partials, unit normal
   };
   // A part without creases, in which the surface is evaluated: at its rim from inside, and beyond
-  // it along the tangents.
+  // it on the other side of a smooth seam, else along the tangents.
   struct Cell {
     double lo[2], hi[2];
+    bool operator==(const Cell&) const = default;
   };
 
   explicit Sheet(const nq_ob* ob);
@@ -43,12 +44,14 @@ class Sheet {
 
  private:
   void findCreases(int dir);
+  bool kinked(int dir, double below, double above) const;
   bool creased() const { return m_cuts[0].size() + m_cuts[1].size() > 4; }
 
   const nq_ob* m_ob;
   const nq_surface* m_base;
   double m_offset = 0, m_sign = 1, m_size = 0, m_span[2];
   bool m_closed[2], m_pole[2][2];
+  bool m_smooth[2] = {};          // goes on without a kink across its seam
   std::vector<double> m_cuts[2];  // ends of the domain and creases, rising
 };
 

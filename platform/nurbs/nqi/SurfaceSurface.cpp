@@ -176,10 +176,13 @@ bool SurfaceSurface::visited(const PatchTree::Node& a, const PatchTree::Node& b)
   return false;
 }
 
-bool SurfaceSurface::known(const Place& x) const {
-  for (const Tracer::Path& path : m_paths)
+// A path that ends at a crease says nothing of what lies behind it.
+bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells) const {
+  for (const Tracer::Path& path : m_paths) {
+    if (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) continue;
     for (size_t i = 1; i < path.places.size(); ++i)
       if (m_tracer.between(path.places[i - 1], path.places[i], x)) return true;
+  }
   return false;
 }
 
@@ -219,7 +222,7 @@ void SurfaceSurface::look(int i, int j) {
     }
     const Tracer::Cells cells = m_tracer.cellsAt(x);
     if (m_tracer.settleNear(x, cells) && m_tracer.worstRim(x, cells).out <= m_tracer.slack()) {
-      if (!known(x) && !knownAcrossSeam(x)) trace(x, cells);
+      if (!known(x, cells) && !knownAcrossSeam(x, cells)) trace(x, cells);
       bool inside = true;
       for (int dir : {0, 1}) {
         const double wa = 0.1 * (a.hi[dir] - a.lo[dir]), wb = 0.1 * (b.hi[dir] - b.lo[dir]);
@@ -249,7 +252,7 @@ void SurfaceSurface::look(int i, int j) {
 // ---- Curves
 
 // True when x lies on a seam and is known from its other side.
-bool SurfaceSurface::knownAcrossSeam(Place x) const {
+bool SurfaceSurface::knownAcrossSeam(Place x, const Tracer::Cells& cells) const {
   for (int s : {0, 1})
     for (int dir : {0, 1}) {
       const Sheet& sheet = m_sheets[s];
@@ -262,16 +265,26 @@ bool SurfaceSurface::knownAcrossSeam(Place x) const {
         x.uv[s][dir] = low;
       else
         continue;
-      if (known(x)) return true;
+      if (known(x, cells)) return true;
       x.uv[s][dir] = at;
     }
   return false;
 }
 
+// True when the surfaces do not part along the path: they lie on each other there, and what seems
+// to be a curve is noise.
+bool SurfaceSurface::flat(const Tracer::Path& path) const {
+  double sine = 0;
+  for (const Place& x : path.places) sine = std::max(sine, x.sine);
+  return sine * std::min(m_sheets[0].size(), m_sheets[1].size()) < 10 * m_tol;
+}
+
 void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
   Tracer::Path path = m_tracer.follow(x, cells);
   // A curve that runs along a seam was found from one side already.
-  if (path.places.empty() || knownAcrossSeam(path.places[path.places.size() / 2])) return;
+  if (path.places.empty() || flat(path) ||
+      knownAcrossSeam(path.places[path.places.size() / 2], cells))
+    return;
   m_paths.push_back(std::move(path));
   if (m_paths.back().closed) return;
   const Place ends[2] = {m_paths.back().places.front(), m_paths.back().places.back()};
@@ -288,7 +301,7 @@ void SurfaceSurface::cross(const Place& end, const Tracer::Cells& cells) {
         if (std::abs(end.uv[s][dir] - rim) > 1e-9 * m_sheets[s].span(dir)) continue;
         if (!m_sheets[s].nextCell(next.of[s], dir, way)) continue;
         Place x = end;
-        if (!m_tracer.complete(x, next) || known(x)) continue;
+        if (!m_tracer.complete(x, next) || known(x, next)) continue;
         trace(x, next);
       }
 }
@@ -296,7 +309,7 @@ void SurfaceSurface::cross(const Place& end, const Tracer::Cells& cells) {
 void SurfaceSurface::follow() {
   if (!valid()) return;
   for (const Start& start : m_starts)
-    if (!known(start.x)) trace(start.x, start.cells);
+    if (!known(start.x, start.cells)) trace(start.x, start.cells);
   for (const auto& [i, j] : m_pairs) look(i, j);
 }
 

@@ -47,8 +47,9 @@ class SurfaceSurface {
   void collect(int i, int j);
   void look(int i, int j);
   bool visited(const PatchTree::Node& a, const PatchTree::Node& b) const;
-  bool known(const Place& x) const;
-  bool knownAcrossSeam(Place x) const;
+  bool known(const Place& x, const Tracer::Cells& cells) const;
+  bool knownAcrossSeam(Place x, const Tracer::Cells& cells) const;
+  bool flat(const Tracer::Path& path) const;
   bool apart(const PatchTree::Node& a, const PatchTree::Node& b) const;
   bool coincide(const PatchTree::Node& a, const PatchTree::Node& b) const;
   void trace(const Place& x, Tracer::Cells cells);

@@ -152,20 +152,24 @@ Tracer::Rim Tracer::worstRim(const Place& x, const Cells& cells) const {
   return worst;
 }
 
+// Chord times asin(x) / x for half the turn, as a series in x^2.
 double Tracer::length(const Place& a, const Place& b) {
-  const double half = 0.5 * std::acos(std::clamp(nq_v_dot(a.T, b.T, 3), -1.0, 1.0));
-  const double c = nq_v_dist(a.P, b.P, 3);
-  return half > 1e-4 ? c * half / std::sin(half) : c;
+  const double q = std::max(0.0, 0.5 - 0.5 * nq_v_dot(a.T, b.T, 3));
+  return nq_v_dist(a.P, b.P, 3) * (1 + q * (1 / 6.0 + q * (3 / 40.0 + q * 15 / 336)));
 }
 
-// How far the cubic between two neighbours leaves the surfaces.
+// How far the cubic between two neighbours leaves the surfaces. Their second derivatives may jump
+// on the way, so one sample in the middle would not do; the factor makes up for the missing peak.
 double Tracer::gap(const Place& a, const Place& b, const Cells& cells, int way) const {
-  const Place x = interpolate(a, b, 0.5, way * length(a, b));
+  const double len = way * length(a, b);
   double worst = 0;
-  for (int s : {0, 1}) {
-    double P[3];
-    m_sheets[s]->point(x.uv[s], cells.of[s], P);
-    worst = std::max(worst, nq_v_dist(P, x.P, 3));
+  for (double f : {0.3, 0.7}) {
+    const Place x = interpolate(a, b, f, len);
+    for (int s : {0, 1}) {
+      double P[3];
+      m_sheets[s]->point(x.uv[s], cells.of[s], P);
+      worst = std::max(worst, 1.42 * nq_v_dist(P, x.P, 3));
+    }
   }
   // Where the surfaces meet at a small angle the curve moves farther than the gap between them.
   return worst / std::max(0.1, std::min(a.sine, b.sine));
@@ -175,10 +179,14 @@ bool Tracer::between(const Place& a, const Place& b, const Place& x) const {
   double chord[3];
   nq_V_AmB(b.P, a.P, chord, 3);
   const double c2 = nq_v_dot(chord, chord, 3), along = nq_v_difdot(x.P, a.P, chord, 3);
+  if (nq_v_dist2(x.P, a.P, 3) > 2 * c2 + 1e4 * m_tol * m_tol) return false;
   const double len = length(a, b), close = 10 * m_tol + 1e-3 * len;
-  if (nq_v_dist2(x.P, a.P, 3) > 2 * c2 + close * close) return false;
-  const double f = c2 > 0 ? std::clamp(along / c2, 0.0, 1.0) : 0;
-  const Place on = interpolate(a, b, f, len);
+  double f = c2 > 0 ? std::clamp(along / c2, 0.0, 1.0) : 0;
+  Place on = interpolate(a, b, f, len);
+  for (int i = 0; i < 2 && c2 > 0; ++i) {  // its parameter is not quite the chord's
+    f = std::clamp(f + nq_v_difdot(x.P, on.P, chord, 3) / c2, 0.0, 1.0);
+    on = interpolate(a, b, f, len);
+  }
   if (nq_v_dist(on.P, x.P, 3) > close) return false;
   for (int s : {0, 1})
     for (int dir : {0, 1}) {
@@ -251,6 +259,21 @@ bool Tracer::enterPole(const Place& a, Place& b, const Cells& cells, const Rim& 
   return true;
 }
 
+// A place at a pole takes the free parameter with which the curve leaves it.
+void Tracer::turnAtPole(Place& x, const Cells& cells, int way) const {
+  for (int s : {0, 1}) {
+    const int at = nq_q_srf_at_pole(x.uv[s], m_sheets[s]->base());
+    if (!at) continue;
+    Sheet::Frame f;
+    m_sheets[s]->frame(x.uv[s], cells.of[s], f);
+    double Q[3], uv[2] = {x.uv[s][0], x.uv[s][1]}, d2;
+    nq_V_ApbBpcC(x.P, way * 1e-3 * m_size, x.T, -m_sheets[s]->offset(), f.N, Q, 3);
+    searchNear(m_sheets[s]->base(), Q, 20, uv, &d2);
+    const int free = at & 3 ? 1 : 0;
+    x.uv[s][free] = std::clamp(uv[free], cells.of[s].lo[free], cells.of[s].hi[free]);
+  }
+}
+
 // Next to a pole the parameters change too fast to go on; the last place becomes the pole.
 bool Tracer::endAtPole(std::vector<Place>& path, const Cells& cells) const {
   const Place& a = path.back();
@@ -268,35 +291,59 @@ bool Tracer::endAtPole(std::vector<Place>& path, const Cells& cells) const {
 }
 
 // Between a and b the surfaces touch, so that N1 x N0 passes zero: b becomes that point. Close to
-// it nothing can be solved, so it is interpolated from places on both sides.
+// it nothing can be solved, so it is interpolated from three places around it.
 bool Tracer::touch(const Place& a, Place& b, const Cells& cells, int way) const {
-  Place in = a, out = b;
+  Place in = a, out = b, third = b;
   turnAround(out);
-  const double close = std::max(1e-5 * m_size, 10 * m_slack);
+  const auto signedSine = [&a](const Place& x) {
+    return nq_v_dot(x.T, a.T, 3) > 0 ? x.sine : -x.sine;
+  };
+  const double close = std::max(1e-3 * m_size, 10 * m_slack);
   for (int i = 0; i < 40 && nq_v_dist(in.P, out.P, 3) > close; ++i) {
     double f = in.sine / (in.sine + out.sine);
-    f = i % 2 ? 0.5 : std::clamp(f + (f < 0.5 ? 0.05 : -0.05), 0.05, 0.95);
+    f = i % 2 ? 0.5 : std::clamp(f + (f < 0.5 ? 0.1 : -0.1), 0.1, 0.9);
     Place x = interpolate(in, out, f, way * length(in, out));
     if (!settle(x, cells, x.P, a.T)) break;
-    if (nq_v_dot(x.T, a.T, 3) > 0) {
+    if (signedSine(x) > 0) {
+      third = in;
       in = x;
     } else {
+      third = out;
+      turnAround(third);
       turnAround(x);
       out = x;
     }
   }
-  if (nq_v_dot(in.T, out.T, 3) < 0.9) return false;
-  const double f = in.sine / (in.sine + out.sine);
-  b = interpolate(in, out, f, way * length(in, out));
+  // A step onto another curve that runs the other way has no such point.
+  if (nq_v_dist(in.P, out.P, 3) > close || in.sine + out.sine > 0.2 ||
+      nq_v_dot(in.T, out.T, 3) < 0.9)
+    return false;
+
+  // The way as a quadratic function of the sine, at 0.
+  const double len = length(in, out);
+  double D[3], x1 = len, f0 = in.sine, f1 = -out.sine, f2 = signedSine(third);
+  nq_V_AmB(third.P, in.P, D, 3);
+  const double x2 = way * nq_v_dot(D, in.T, 3);
+  double at = len * f0 / (f0 - f1);
+  if (std::abs(x2) < 20 * len && f2 != f0 && f2 != f1)
+    at = x1 * f0 * f2 / ((f1 - f0) * (f1 - f2)) + x2 * f0 * f1 / ((f2 - f0) * (f2 - f1));
+  const double f = std::clamp(at / len, 0.0, 1.0);
+  b = interpolate(in, out, f, way * len);
   nq_V_aApbB(1 - f, in.T, f, out.T, b.T, 3);
   nq_V_unit(b.T, b.T, 3);
   nq_V_aApbB(1 - f, &in.d[0][0], f, &out.d[0][0], &b.d[0][0], 4);
   b.sine = 0;
+  for (int s : {0, 1}) {  // two curves that only come close leave a gap here
+    double P[3];
+    m_sheets[s]->point(b.uv[s], cells.of[s], P);
+    if (nq_v_dist(P, b.P, 3) > m_slack) return false;
+  }
   return true;
 }
 
 Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
-                          const Place* first) const {
+                          const Place& first) const {
+  turnAtPole(path.back(), cells, way);
   Place a = path.back();
   double step = 0.02 * m_size;
   const double least = 1e-8 * m_size;
@@ -342,8 +389,8 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       end = kRim;
     }
     if (b.sine < 1e-5) b.sine = 0;
-    if (first && path.size() > 2 && between(a, b, *first)) {
-      b = *first;
+    if (path.size() > 2 && (way > 0 ? between(a, b, first) : between(b, a, first))) {
+      b = first;
       end = kClosed;
     }
     const double error = gap(a, b, cells, way);
@@ -365,12 +412,10 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
 
 Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
   Path path{{x}, cells, false};
-  if (march(path.places, cells, 1, &x) == kClosed) {
-    path.closed = true;
-    return path;
-  }
+  path.closed = march(path.places, cells, 1, x) == kClosed;
+  if (path.closed) return path;
   std::vector<Place> back{x};
-  march(back, cells, -1, nullptr);
+  path.closed = march(back, cells, -1, path.places.back()) == kClosed;
   std::ranges::reverse(back);
   back.pop_back();
   path.places.insert(path.places.begin(), back.begin(), back.end());

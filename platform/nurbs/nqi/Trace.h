@@ -64,9 +64,10 @@ class Tracer {
  private:
   enum End { kRim, kClosed, kTouch, kStuck };
 
-  End march(std::vector<Place>& path, const Cells& cells, int way, const Place* first) const;
+  End march(std::vector<Place>& path, const Cells& cells, int way, const Place& first) const;
   bool cut(const Place& a, Place& b, const Cells& cells, int way) const;
   bool enterPole(const Place& a, Place& b, const Cells& cells, const Rim& rim) const;
+  void turnAtPole(Place& x, const Cells& cells, int way) const;
   bool endAtPole(std::vector<Place>& path, const Cells& cells) const;
   bool touch(const Place& a, Place& b, const Cells& cells, int way) const;
   double gap(const Place& a, const Place& b, const Cells& cells, int way) const;

@@ -12,7 +12,8 @@ using Devices::SimpleMesh;
 using Graphics::ARenderNode;
 using Objects::AutoPtr;
 
-std::vector<BrixtelObjectManager*> sManagers;
+// Never destroyed, since static objects may hold managers.
+std::vector<BrixtelObjectManager*>& sManagers = *new std::vector<BrixtelObjectManager*>;
 
 class AttachedNodeAttributes : public Objects::ARefCounted {
  public:

@@ -139,7 +139,7 @@ void Shader::update() {
 }
 
 Shader& Shader::refusing() {
-  static Shader shader(nullptr);
+  static Shader& shader = *new Shader(nullptr);
   return shader;
 }
 
@@ -233,7 +233,7 @@ void Group::removeAll() {
 }
 
 Group& Group::refusing() {
-  static Group group;
+  static Group& group = *new Group;
   return group;
 }
 
@@ -268,7 +268,7 @@ void Light::setParameter(int index, float value) {
 }
 
 Light& Light::refusing() {
-  static Light light;
+  static Light& light = *new Light;
   return light;
 }
 
@@ -282,7 +282,7 @@ void Entity::set(Data data) {
 }
 
 Entity& Entity::refusing() {
-  static Entity entity;
+  static Entity& entity = *new Entity;
   return entity;
 }
 

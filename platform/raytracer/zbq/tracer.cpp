@@ -226,6 +226,32 @@ Vec3f Tracer::leave(const Surface& surface, const Vec3f& P, const Vec3f& directi
   return P + normal * (dot(direction, normal) < 0 ? -surface.offset : surface.offset);
 }
 
+// How far the smooth surface that the vertex normals tell of stands out over the triangle. Shadow
+// rays start there, or the triangles would show as steps where the light begins to graze: after
+// Hanika, "Hacking the Shadow Terminator" (2021).
+Vec3f Tracer::bulge(const Surface& surface) {
+  constexpr float kSmoothest = 0.7f;  // normals that lean more belong to edges
+  const Instance& instance = *surface.hit.instance;
+  const Mesh& mesh = *instance.entity->mesh;
+  const VertexData& normals = mesh.source().normals;
+  if (!normals.first) return {};
+  const std::uint32_t* triangle = mesh.triangle(surface.hit.triangle);
+  const Vec3f& p = surface.context.objectPosition;
+  const Vec3f flat = normalize(cross(mesh.position(triangle[1]) - mesh.position(triangle[0]),
+                                     mesh.position(triangle[2]) - mesh.position(triangle[0])));
+  const float weights[3] = {1 - surface.hit.u - surface.hit.v, surface.hit.u, surface.hit.v};
+  const float side = dot(flat, surface.context.objectNormal) < 0 ? -1 : 1;
+  Vec3f sum;
+  for (int i = 0; i < 3; ++i) {
+    Vec3f normal = normalize(vertex<Vec3f>(normals, triangle[i]));
+    const float lean = dot(normal, flat);
+    if (!(std::fabs(lean) > kSmoothest)) return {};
+    normal *= lean * side < 0 ? -1.f : 1.f;
+    sum -= normal * (weights[i] * min(0, dot(p - mesh.position(triangle[i]), normal)));
+  }
+  return transformVector(sum, instance.toWorld);
+}
+
 Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const {
   Ray ray = *m_surface->ray;
   ray.direction = normalize(direction);
@@ -321,6 +347,7 @@ bool Tracer::ask(const PlacedLight& light, const Vec3f& P, const Vec3f& N, Light
   c.lightColor = {};
   c.lightTransmission = Vec3f(1);
   m_asked = &light;
+  m_askedNormal = N;
   light.shader->shade(*this, c);
   m_asked = nullptr;
   if (c.lightColor == Vec3f()) return false;
@@ -354,7 +381,11 @@ Vec3f Tracer::shadowTransmission(const Vec3f& P, const Vec3f& lightPosition) {
   const bool endless = m_asked && m_asked->directional;
   const Vec3f toLight = endless ? -m_surface->context.lightDirection : lightPosition - P;
   const Vec3f direction = normalize(toLight);
-  return transmissionAlong(leave(*m_surface, P, direction), direction,
+  // The side that is lit counts, even where the triangle itself looks away from the light.
+  const Vec3f side = m_asked ? m_askedNormal : direction;
+  const Vec3f lifted =
+      dot(side, m_surface->context.geometricNormal) > 0 ? P + bulge(*m_surface) : P;
+  return transmissionAlong(leave(*m_surface, lifted, side), direction,
                            endless ? kEndless : length(toLight) - 2 * m_surface->offset,
                            Entity::kToShadow);
 }

@@ -108,6 +108,7 @@ class Tracer final : public ShadingServices {
   void describe(Surface& surface, const Ray& ray, const Hit& hit) const;
   static const Shader& prepare(Surface& surface, std::size_t layer);
   static Vec3f leave(const Surface& surface, const Vec3f& P, const Vec3f& direction);
+  static Vec3f bulge(const Surface& surface);
   Ray next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const;
   Vec3f lean(const Vec3f& direction, const Vec3f& T, const Vec3f& B, float alongT, float alongB,
              float share);
@@ -125,6 +126,7 @@ class Tracer final : public ShadingServices {
   Surface m_nowhere;  // stands in while no surface is shaded
   Surface* m_surface = &m_nowhere;
   const PlacedLight* m_asked = nullptr;  // the light whose shader runs
+  Vec3f m_askedNormal;                   // and the side of the surface that it lights
   std::deque<LightSample> m_samples;     // a stack; elements never move
   std::size_t m_samplesUsed = 0;
 };

@@ -67,6 +67,18 @@ TEST(Tracer, ShadowsFollowTheMaterial) {
   }
 }
 
+// The triangles of a ball must not throw shadows on the ball itself.
+TEST(Tracer, SmoothSurfacesHaveNoSteps) {
+  TestScene s;
+  s.add(sphere(1, 8), {s.shader("Matte")});
+  s.addLamp({-20, 3, 4});
+  ViewSettings view = fromAbove(48, 1);
+  const auto shadowed = s.render(view, 1);
+  view.trace.shadows = false;
+  const auto plain = s.render(view, 1);
+  for (std::size_t i = 0; i < plain.size(); ++i) EXPECT_NEAR(shadowed[i].x, plain[i].x, 1e-6f);
+}
+
 TEST(Tracer, LampsThatAreOffOrElsewhere) {
   const struct {
     const char* name;

@@ -30,6 +30,23 @@ class Listener : public krRTB::SignalClient {
 using MeshListener = Listener<MeshModification>;
 using TopoMeshListener = Listener<TopoMeshModification>;
 
+// n by n vertices, one apart, in the plane z = 0, seen from above.
+inline CompactMesh makeSheet(int n) {
+  CompactMesh mesh;
+  mesh.resizeVertexArray(n * n);
+  mesh.allocNormalArray();
+  Array<MeshTriangle> triangles;
+  for (int v = 0; v < n * n; ++v) {
+    mesh.getVertices()[v] = {float(v % n), float(v / n), 0};
+    mesh.getNormals()[v] = {0, 0, 1};
+    if (v % n == n - 1 || v / n == n - 1) continue;
+    triangles.append({{v, v + 1, v + n + 1}});
+    triangles.append({{v, v + n + 1, v + n}});
+  }
+  mesh.copyTriangles(triangles.size(), triangles.data());
+  return mesh;
+}
+
 // Triangles at random places in the box from -1 to 1, each with corners of its own.
 inline CompactMesh makeTriangleSoup(int n, float size, unsigned seed = 1) {
   std::mt19937 random(seed);

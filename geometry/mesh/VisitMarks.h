@@ -16,6 +16,7 @@ class VisitMarks {
     std::fill(m_stamps.begin(), m_stamps.end(), 0);
     m_stamp = 1;
   }
+  int size() const { return m_stamps.size(); }
   bool isMarked(int i) const { return m_stamps[i] == m_stamp; }
   // False when it was marked already.
   bool mark(int i) { return std::exchange(m_stamps[i], m_stamp) != m_stamp; }

@@ -1,0 +1,131 @@
+#include "geometry/mesh/MeshCache.h"
+
+#include "geometry/mesh/MeshAdjacency.h"
+#include "geometry/mesh/MeshBoundary.h"
+#include "geometry/mesh/MeshMeasures.h"
+#include "geometry/mesh/OctreePartition.h"
+
+namespace krGeom {
+
+kr::Reference<MeshAdjTris> MeshCache::getAdjTris(const CompactMesh& mesh) {
+  kr::Reference<MeshAdjTris> tris = getAdjTrisImpl(mesh);
+  if (tris) return tris;
+  tris = new MeshAdjTris;
+  meshAdjTris(mesh, *tris);
+  setAdjTrisImpl(mesh, tris);
+  return tris;
+}
+
+kr::Reference<MeshAdjVertices> MeshCache::getAdjVertices(const CompactMesh& mesh) {
+  kr::Reference<MeshAdjVertices> vertices = getAdjVerticesImpl(mesh);
+  if (vertices) return vertices;
+  vertices = new MeshAdjVertices;
+  meshAdjVertices(mesh, *getAdjTris(mesh), *vertices);
+  setAdjVerticesImpl(mesh, vertices);
+  return vertices;
+}
+
+kr::Reference<Octree> MeshCache::getOctree(const CompactMesh& mesh, int size) {
+  kr::Reference<Octree> octree = getOctreeImpl(mesh);
+  if (octree) return octree;
+  BoundingBox box;
+  meshBoundingBox(mesh, box);
+  octree =
+      new Octree(mesh.getNumVertices(), mesh.getVerticesRaw(), box, true, size > 0 ? size : 16);
+  setOctreeImpl(mesh, octree);
+  return octree;
+}
+
+kr::Reference<OctreeTris> MeshCache::getOctreeTris(const CompactMesh& mesh) {
+  kr::Reference<OctreeTris> tris = getOctreeTrisImpl(mesh);
+  if (tris) return tris;
+  tris = new OctreeTris;
+  computeOctreeTris(mesh, *getOctree(mesh, -1), *tris);
+  setOctreeTrisImpl(mesh, tris);
+  return tris;
+}
+
+kr::Reference<OctreeLines> MeshCache::getOctreeLines(const CompactMesh& mesh) {
+  kr::Reference<OctreeLines> lines = getOctreeLinesImpl(mesh);
+  if (lines) return lines;
+  lines = new OctreeLines;
+  meshOctreeLines(mesh, *getOctree(mesh, -1), *lines);
+  setOctreeLinesImpl(mesh, lines);
+  return lines;
+}
+
+kr::Reference<MeshBoundaries> MeshCache::getBoundaries(const CompactMesh& mesh) {
+  kr::Reference<MeshBoundaries> boundaries = getBoundariesImpl(mesh);
+  if (boundaries) return boundaries;
+  boundaries = new MeshBoundaries;
+  meshComputeBoundary(mesh, *getAdjTris(mesh), *getAdjVertices(mesh), *boundaries);
+  setBoundariesImpl(mesh, boundaries);
+  return boundaries;
+}
+
+SimpleMeshCache::MeshCacheEntry& SimpleMeshCache::getEntry(const CompactMesh& mesh) {
+  const auto [it, isNew] = m_entries.insert(&mesh);
+  if (isNew) {
+    mesh.getDeletedSignal().addCallback(new krRTB::FunctionArgMember<Entity*, SimpleMeshCache>(
+                                            this, &SimpleMeshCache::entityDeleted),
+                                        m_client);
+    mesh.getModifiedSignal().addCallback(
+        new krRTB::FunctionArgMember<EntityModification&, SimpleMeshCache>(
+            this, &SimpleMeshCache::entityModified),
+        m_client);
+  }
+  return it.value();
+}
+
+void SimpleMeshCache::entityDeleted(Entity* entity) { m_entries.eraseMatching(entity); }
+
+void SimpleMeshCache::entityModified(EntityModification& modification) {
+  const auto it = m_entries.find(modification.getEntity());
+  if (it != m_entries.end()) it.value() = {};
+}
+
+void SimpleMeshCache::clear() {
+  for (auto& entry : m_entries) entry.second = {};
+}
+
+kr::Reference<MeshAdjTris> SimpleMeshCache::getAdjTrisImpl(const CompactMesh& mesh) {
+  return getEntry(mesh).adjTris;
+}
+kr::Reference<MeshAdjVertices> SimpleMeshCache::getAdjVerticesImpl(const CompactMesh& mesh) {
+  return getEntry(mesh).adjVertices;
+}
+kr::Reference<Octree> SimpleMeshCache::getOctreeImpl(const CompactMesh& mesh) {
+  return getEntry(mesh).octree;
+}
+kr::Reference<OctreeTris> SimpleMeshCache::getOctreeTrisImpl(const CompactMesh& mesh) {
+  return getEntry(mesh).octreeTris;
+}
+kr::Reference<OctreeLines> SimpleMeshCache::getOctreeLinesImpl(const CompactMesh& mesh) {
+  return getEntry(mesh).octreeLines;
+}
+kr::Reference<MeshBoundaries> SimpleMeshCache::getBoundariesImpl(const CompactMesh& mesh) {
+  return getEntry(mesh).boundaries;
+}
+void SimpleMeshCache::setAdjTrisImpl(const CompactMesh& mesh, kr::Reference<MeshAdjTris> tris) {
+  getEntry(mesh).adjTris = tris;
+}
+void SimpleMeshCache::setAdjVerticesImpl(const CompactMesh& mesh,
+                                         kr::Reference<MeshAdjVertices> vertices) {
+  getEntry(mesh).adjVertices = vertices;
+}
+void SimpleMeshCache::setOctreeImpl(const CompactMesh& mesh, kr::Reference<Octree> octree) {
+  getEntry(mesh).octree = octree;
+}
+void SimpleMeshCache::setOctreeTrisImpl(const CompactMesh& mesh, kr::Reference<OctreeTris> tris) {
+  getEntry(mesh).octreeTris = tris;
+}
+void SimpleMeshCache::setOctreeLinesImpl(const CompactMesh& mesh,
+                                         kr::Reference<OctreeLines> lines) {
+  getEntry(mesh).octreeLines = lines;
+}
+void SimpleMeshCache::setBoundariesImpl(const CompactMesh& mesh,
+                                        kr::Reference<MeshBoundaries> boundaries) {
+  getEntry(mesh).boundaries = boundaries;
+}
+
+}  // namespace krGeom

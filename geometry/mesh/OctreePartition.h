@@ -1,0 +1,14 @@
+#pragma once
+
+#include "krGeom/CompactMesh.h"
+#include "krGeom/Octree.h"
+#include "krGeom/adjacency.h"
+
+// Which triangles, or lines, meet each leaf of an octree over the mesh's vertices. One that fits
+// into a leaf may be missing in others that it only touches.
+namespace krGeom {
+
+void computeOctreeTris(const CompactMesh& mesh, const Octree& octree, OctreeTris& result);
+void meshOctreeLines(const CompactMesh& mesh, const Octree& octree, OctreeLines& lines);
+
+}  // namespace krGeom

@@ -8,3 +8,4 @@
 #include "krNQ/nqCompactSurface.h"
 #include "krNQ/nqCompactSurfacePointProjector.h"
 #include "krNQ/packets.h"
+#include "krNQ/shells.h"

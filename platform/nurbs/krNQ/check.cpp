@@ -198,36 +198,22 @@ class Checker {
   }
 
   void onSurface(const nq_face* f, const nq_tedge* e, const nqi::Periods& periods) {
-    double d[4], t[2], uvd[2];
+    double d[4], t[2];
     nq_domain(f->srf, d);
-    nq_domain(e->pcrv, uvd);
-    const nq_curve* c = nq_edge_of_te(e);
-    const bool inSpace = c && nq_domain(c, t) == 0;
-    const double allowed = 1.01 * std::max({e->tol, e->ptol, NQ_tol_dist});
+    nq_domain(e->pcrv, t);
     const int samples = 4 * std::clamp(nq_n_sp_in_crv(e->pcrv), 2, 500);
-    bool inside = true, near = true;
+    bool inside = true;
     for (int i = 0; i <= samples; ++i) {
-      const double x = double(i) / samples;
-      double uv[2], P[3], Q[3];
-      nq_eval1_0(uvd[0] + x * (uvd[1] - uvd[0]), e->pcrv, uv);
+      double uv[2];
+      nq_eval1_0(t[0] + i * (t[1] - t[0]) / samples, e->pcrv, uv);
       for (int k : {0, 1}) {
         const double slack = 1e-6 * (d[2 + k] - d[k]) + NQ_tol_knot + periods.of[k];
         inside &= uv[k] >= d[k] - slack && uv[k] <= d[2 + k] + slack;
       }
-      if (!inSpace) continue;
-      nq_eval1_0(e->rev ? t[1] - x * (t[1] - t[0]) : t[0] + x * (t[1] - t[0]), c, P);
-      intoDomain(d, periods, uv);
-      nq_eval2_0(uv[0], uv[1], f->srf, Q);
-      near &= nq_v_dist(P, Q, 3) <= allowed;
     }
     if (!inside) add(50, "a (u, v) curve leaves the surface");
-    if (!near) add(51, "an edge is farther from the surface than its tolerance");
-  }
-
-  static void intoDomain(const double* d, const nqi::Periods& periods, double* uv) {
-    for (int k : {0, 1})
-      if (periods.of[k] > 0 && (uv[k] < d[k] || uv[k] > d[2 + k]))
-        uv[k] -= std::floor((uv[k] - d[k]) / periods.of[k]) * periods.of[k];
+    if (!(nqi::edgeGap(e) <= 1.01 * std::max({e->tol, e->ptol, NQ_tol_dist})))
+      add(51, "an edge is farther from the surface than its tolerance");
   }
 
   // Every edge begins where the one before ends, a period away at most once.
@@ -250,8 +236,8 @@ class Checker {
         far |= !(std::abs(gap) <= 1e-3 * (d[2 + k] - d[k]));
       }
       jumps += jump;
-      intoDomain(d, periods, from);
-      intoDomain(d, periods, to);
+      periods.bringInside(from);
+      periods.bringInside(to);
       nq_eval2_0(from[0], from[1], f->srf, P);
       nq_eval2_0(to[0], to[1], f->srf, Q);
       const double allowed = 2 * std::max({e->tol, following->tol, e->ptol, NQ_tol_dist});

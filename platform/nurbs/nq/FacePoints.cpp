@@ -19,7 +19,9 @@ int nq_act_pt_face(const nq_face* face, const double* uv, double tol, nq_tedge**
   double P[3];
   if (!face || !face->srf || !uv || face->srf->dim != 3) return -3;
   const Side side = nqi::locate(face, uv);
-  nq_eval2_0(uv[0], uv[1], face->srf, P);
+  double x[2] = {uv[0], uv[1]};
+  nqi::Periods(face->srf).bringInside(x);
+  nq_eval2_0(x[0], x[1], face->srf, P);
   double best = tol * tol;
   bool near = false;
   for (const nq_boundary* bnd : nqi::Ring(face->bnd))

@@ -98,26 +98,31 @@ int nq_face_sub_trim_natural(nq_face* face, int uFree, int vFree) {
   return subTrim(face, uFree, vFree);
 }
 
-double nq_face_calc_tolerance(const nq_face* face, double least) {
-  if (!face || !face->srf) return least;
-  double worst = least;
-  forEdges(face, [&](const nq_tedge* edge) {
-    const nq_curve* c = nq_edge_of_te(edge);
-    double d[2], uvd[2];
-    if (!c || !edge->pcrv || c->dim != 3 || nq_domain(c, d) != 0 || nq_domain(edge->pcrv, uvd) != 0)
-      return;
-    const int samples =
-        8 * std::clamp(std::max(nq_n_sp_in_crv(c), nq_n_sp_in_crv(edge->pcrv)), 1, 1000);
-    for (int i = 0; i <= samples; ++i) {
-      const double f = double(i) / samples, g = edge->rev ? 1 - f : f;
-      double P[3], Q[3], uv[2];
-      nq_eval1_0(d[0] + f * (d[1] - d[0]), c, P);
-      nq_eval1_0(uvd[0] + g * (uvd[1] - uvd[0]), edge->pcrv, uv);
-      nq_eval2_0(uv[0], uv[1], face->srf, Q);
-      worst = std::max(worst, nq_v_dist(P, Q, 3));
-    }
-  });
+double nqi::edgeGap(const nq_tedge* edge) {
+  const nq_surface* s = nq_srf_of_face(nq_face_of_te(edge));
+  const nq_curve* c = nq_edge_of_te(edge);
+  double d[2], uvd[2], worst = 0;
+  if (!s || s->dim != 3 || !c || c->dim != 3 || nq_domain(c, d) != 0 ||
+      nq_domain(edge->pcrv, uvd) != 0)
+    return 0;
+  const nqi::Periods periods(s);
+  const int spans = std::max(nq_n_sp_in_crv(c), nq_n_sp_in_crv(edge->pcrv));
+  const int samples = 8 * std::clamp(spans, 1, 1000);
+  for (int i = 0; i <= samples; ++i) {
+    const double f = double(i) / samples, g = edge->rev ? 1 - f : f;
+    double P[3], Q[3], uv[2];
+    nq_eval1_0(d[0] + f * (d[1] - d[0]), c, P);
+    nq_eval1_0(uvd[0] + g * (uvd[1] - uvd[0]), edge->pcrv, uv);
+    periods.bringInside(uv);
+    nq_eval2_0(uv[0], uv[1], s, Q);
+    worst = std::max(worst, nq_v_dist(P, Q, 3));
+  }
   return worst;
+}
+
+double nq_face_calc_tolerance(const nq_face* face, double least) {
+  if (face) forEdges(face, [&](const nq_tedge* e) { least = std::max(least, nqi::edgeGap(e)); });
+  return least;
 }
 
 void nq_set_face_tol(nq_face* face, double tol, double ptol) {

@@ -289,6 +289,13 @@ Periods::Periods(const nq_surface* s) {
   if (nq_domain(s, d) != 0) return;
   if (s->formu > 0) of[0] = d[2] - d[0];
   if (s->formv > 0) of[1] = d[3] - d[1];
+  std::copy_n(d, 2, low);
+}
+
+void Periods::bringInside(double* uv) const {
+  for (int c : {0, 1})
+    if (of[c] > 0 && (uv[c] < low[c] || uv[c] > low[c] + of[c]))
+      uv[c] -= std::floor((uv[c] - low[c]) / of[c]) * of[c];
 }
 
 int wrapDirection(const nq_boundary* bnd, const Periods& periods) {

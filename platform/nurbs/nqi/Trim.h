@@ -27,7 +27,10 @@ enum class Side { kOutside, kInside, kOn };  // on: within NQ_tol_knot of a curv
 // The closed directions of the surface under a loop; without one all are open.
 struct Periods {
   explicit Periods(const nq_surface* s);
+  void bringInside(double* uv) const;  // into the domain where it is closed
+
   double of[2] = {};  // 0 in open directions
+  double low[2] = {};
 };
 // The direction in which a loop runs around the surface, -1 when it is closed in (u, v).
 int wrapDirection(const nq_boundary* bnd, const Periods& periods);
@@ -37,5 +40,9 @@ Side locate(const nq_face* face, const double* uv);
 
 // The exact box of the loops' (u, v) curves; false without any.
 bool trimBox(const nq_face* face, double* lo, double* hi);
+
+// The largest distance at equal parameters between an edge's curve in space and the image of its
+// (u, v) curve; 0 without one of them.
+double edgeGap(const nq_tedge* edge);
 
 }  // namespace nqi

@@ -62,13 +62,8 @@ class FaceIntegral {
   }
 
   double integrand(const double* uv) const {
-    double x[2], P[3], Su[3], Sv[3], N[3];
-    for (int c : {0, 1}) {
-      x[c] = uv[c];
-      const double period = m_periods.of[c], from = m_domain[c];
-      if (period > 0 && (x[c] < from || x[c] > from + period))
-        x[c] -= std::floor((x[c] - from) / period) * period;
-    }
+    double x[2] = {uv[0], uv[1]}, P[3], Su[3], Sv[3], N[3];
+    m_periods.bringInside(x);
     nq_eval2_1(x[0], x[1], m_s, P, Su, Sv);
     nq_V_AxB(Su, Sv, N);
     return m_area ? nq_v_len(N, 3) : nq_v_difdot(P, m_O, N, 3) / 3;

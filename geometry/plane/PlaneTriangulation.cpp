@@ -231,7 +231,9 @@ int PlaneTriangulation::connect(int from, int to, int& blocking) {
   if (findEdge(from, to) >= 0) return to;
   const auto isLeft = [&](int v) { return side(from, to, m_points[v]) > 0; };
   const auto isOnWay = [&](int v) {
-    return side(from, to, m_points[v]) == 0 || (m_tolerance2 > 0 && isNear(m_points[v], from, to));
+    const Point2 &p = m_points[v], &target = m_points[to];
+    return side(from, to, p) == 0 || (m_tolerance2 > 0 && isNear(p, from, to) &&
+                                      distance2(p, target) < distance2(m_points[from], target));
   };
 
   // The triangle that the way enters, with its right corner on the way or right of it.

@@ -17,6 +17,7 @@ class PlaneTriangulation {
   explicit PlaneTriangulation(const krLinear::Range2d& bounds, double tolerance = 0);
 
   void reserve(int numPoints);
+  void setTolerance(double tolerance) { m_tolerance2 = tolerance * tolerance; }
 
   // The vertex at p, which may have been there. The search starts at the vertex `near`. -1 for a
   // point out of bounds.
@@ -47,6 +48,7 @@ class PlaneTriangulation {
     int from, to, through;
   };
   const kr::vector<Split>& splits() const { return m_splits; }
+  void addSplit(int from, int to, int through) { m_splits.append({from, to, through}); }
   // Leads one through a vertex beside it. False when the triangles there leave no room for that.
   bool leadThrough(int from, int to, int vertex);
 

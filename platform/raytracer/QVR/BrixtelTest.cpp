@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <numbers>
+#include <random>
 
 #include "QVR/Brixtel.h"
 
@@ -228,6 +229,64 @@ TEST_F(BrixtelTest, GroupsPlaceTheirChildren) {
   EXPECT_EQ(seen(1.5f, 1.5f), kSky);
   manager->RemoveNode(group);
   EXPECT_EQ(seen(1.5f, -1.5f), kSky);
+}
+
+// After any changes the mirrored world looks as if it had been mirrored afresh.
+TEST_F(BrixtelTest, RandomChanges) {
+  std::mt19937 random(1);
+  float height = 0;  // no two in one plane, where either might be seen
+  const auto place = [&] { return moved(random() % 5 - 2.f, random() % 5 - 2.f, height += 0.01f); };
+  const AutoPtr<EffectInstance> effects[] = {effect("Matte"), effect("Veil")};
+  std::vector<AutoPtr<ARenderNode>> nodes;
+  const auto whole = [&] {
+    seen(0, 0);
+    std::vector<float> picture(4 * kSize * kSize);
+    int pitch = 0;
+    std::memcpy(picture.data(), target->Surface(0)->Lock(Devices::kLockRead, &pitch),
+                sizeof(float) * picture.size());
+    target->Surface(0)->Unlock();
+    return picture;
+  };
+  for (int round = 0; round < 40; ++round) {
+    for (int i = 0; i < 5; ++i) {
+      ARenderNode* some = nodes.empty() ? nullptr : nodes[random() % nodes.size()].Get();
+      switch (some ? random() % 5 : 0) {
+        case 0: {
+          ARenderNode* made = node(effects[random() % 2]);
+          made->WorldMatrix(place(), false);
+          if (random() % 3 == 0) {  // in a group
+            auto* group = new Graphics::GroupNode;
+            group->World(new Graphics::ARenderList);
+            static_cast<Graphics::ARenderList*>(group->World())->AddNode(made);
+            group->WorldMatrix(place(), false);
+            made = group;
+          }
+          nodes.emplace_back(made);
+          manager->AddNode(made);
+          break;
+        }
+        case 1:
+          manager->RemoveNode(some);
+          std::erase_if(nodes, [&](const auto& n) { return n.Get() == some; });
+          break;
+        case 2:
+        case 3:
+          manager->ChangeNode(new Graphics::ChangePacket(
+              some, random() % 2 ? Graphics::kChangeHide : Graphics::kChangeShow));
+          break;
+        case 4: {
+          auto* packet = new Graphics::ChangePacket(some, Graphics::kChangeMatrix);
+          packet->NewMatrix(place());
+          manager->ChangeNode(packet);
+        }
+      }
+    }
+    manager->SyncChanges();
+    const auto picture = whole();
+    manager->Delegation(false);
+    manager->Delegation(true);
+    ASSERT_EQ(whole(), picture) << "round " << round;
+  }
 }
 
 TEST_F(BrixtelTest, LightsOfTheScheme) {

@@ -2,6 +2,7 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
+#include "nqi/PointSystem.h"
 #include "nqi/SpatialTree.h"
 #include "nqi/Srf.h"
 #include "nqi/memory.h"
@@ -152,6 +153,16 @@ void destroy(nq_ob* ob) {
       auto* shell = static_cast<nq_shell*>(ob);
       destroyRing(shell->face);
       return remove(shell);
+    }
+    case NQ_K_MVLS: {
+      auto* system = static_cast<nq_mvls*>(ob);
+      delete system->system;
+      return release(system);
+    }
+    case NQ_K_MVLS_MOD: {
+      auto* mod = static_cast<nq_mvls_mod*>(ob);
+      delete mod->response;
+      return release(mod);
     }
     case NQ_K_SPATR: {
       auto* tree = static_cast<nq_spa_tr*>(ob);

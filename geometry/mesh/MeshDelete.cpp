@@ -7,12 +7,13 @@
 namespace krGeom {
 namespace {
 
-// The selected vertices that no triangle keeps.
-BitVector findUnused(const CompactMesh& mesh) {
-  BitVector unused = mesh.getSelectedVertices();
+// Those of the vertices that no triangle keeps.
+BitVector findUnused(const CompactMesh& mesh, const BitVector& triangles,
+                     const BitVector& vertices) {
+  BitVector unused = vertices;
   unused.resize(mesh.getNumVertices());
   for (int t = 0; t < mesh.getNumTriangles() && unused.numSet() > 0; ++t) {
-    if (mesh.getSelectedTriangles().isBitSet(t)) continue;
+    if (triangles.isBitSet(t)) continue;
     for (const int v : mesh.getTriangles()[t].vertices) unused.clearBit(v);
   }
   return unused;
@@ -21,33 +22,42 @@ BitVector findUnused(const CompactMesh& mesh) {
 }  // namespace
 
 void MeshDeleteSelected::operator()() {
+  if (m_mesh.getSelectedTriangles().numSet() == 0) return;
+  BitVector triangles, vertices;
+  triangles.swap(m_mesh.getSelectedTriangles());
+  vertices.swap(m_mesh.getSelectedVertices());
+  erase(triangles, vertices);
+}
+
+void MeshDeleteSelected::operator()(const MeshAdjTris& adjacency,
+                                    const kr::vector<int>& triangles) {
+  if (triangles.isEmpty()) return;
+  BitVector listed(m_mesh.getNumTriangles()), vertices;
+  for (const int t : triangles) listed.setBit(t);
+  MeshSelect(m_mesh, adjacency, listed, vertices).selectVerticesFromTriangles();
+  erase(listed, vertices);
+}
+
+void MeshDeleteSelected::erase(const BitVector& triangles, const BitVector& vertices) {
   const int numVertices = m_mesh.getNumVertices(), numTriangles = m_mesh.getNumTriangles();
-  BitVector &vertices = m_mesh.getSelectedVertices(), &triangles = m_mesh.getSelectedTriangles();
-  triangles.resize(numTriangles);
-  if (triangles.numSet() == 0) return;
   if (triangles.numSet() == numTriangles && !m_mesh.hasCurveData()) {
     debugChannel().print("meshDeleteSelected:  deleting all vertices(%d) and triangles(%d)\n",
                          numVertices, numTriangles);
     m_mesh.resizeTriangleArray(0);
     m_mesh.resizeVertexArray(0);
     deleteTriangleRuns(m_mesh);
-    BitVector().swap(vertices);
-    BitVector().swap(triangles);
     MeshModification modification(&m_mesh, MeshModification::kContentChanged, nullptr);
     return m_mesh.modified(modification);
   }
 
   krOS::StopWatch watch;
   watch.start();
-  const BitVector unused = findUnused(m_mesh);
   debugChannel().print("meshDeleteSelected:  vertices %d(%d)  triangles %d(%d)\n",
                        vertices.numSet(), numVertices, triangles.numSet(), numTriangles);
   m_vertexMap = new Remap;
-  m_vertexMap->setDeleteMap(unused);
-  Remap triangleMap;
+  m_vertexMap->setDeleteMap(findUnused(m_mesh, triangles, vertices));
+  Remap triangleMap(numTriangles, 0);
   triangleMap.setDeleteMap(triangles);
-  BitVector().swap(vertices);
-  BitVector().swap(triangles);
 
   moveVertices(m_mesh, *m_vertexMap);
   debugChannel().print("  delete vertices: %f s\n", watch.clear());
@@ -65,14 +75,6 @@ void MeshDeleteSelected::operator()() {
   modification.coloursValid();
   modification.triangleNormalsValid();
   m_mesh.modified(modification);
-}
-
-void MeshDeleteSelected::operator()(const MeshAdjTris& adjacency,
-                                    const kr::vector<int>& triangles) {
-  MeshSelect select(m_mesh, adjacency);
-  for (const int t : triangles) select.getSelectedTriangles().setBit(t);
-  select.selectVerticesFromTriangles();
-  (*this)();
 }
 
 void deleteTopoMeshFaces(TopoMesh& mesh, const kr::unordered_set<TopoMeshFace>& faces) {

@@ -17,13 +17,15 @@ class MeshDeleteSelected {
   // triangle uses; all vertices when no triangle and no line is left. Without a selected triangle
   // nothing happens, else nothing stays selected.
   void operator()();
-  // Deletes these triangles and the vertices that only they use.
+  // Deletes these triangles and the vertices that only they use. What is selected stays so.
   void operator()(const MeshAdjTris& adjacency, const kr::vector<int>& triangles);
 
   // Old vertices to new ones, of the last deletion that left a triangle; null before the first.
   kr::Reference<Remap> getVertexMap() const { return m_vertexMap; }
 
  private:
+  void erase(const BitVector& triangles, const BitVector& vertices);
+
   CompactMesh& m_mesh;
   kr::Reference<Remap> m_vertexMap;
 };

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "kr/vector.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+namespace krGeom {
+
+// Numbers of triangles that show nothing, or nothing new.
+struct MeshDuplicateTrisResult {
+  kr::vector<int> duplicates;         // same vertices as another one that is not listed
+  kr::vector<int> repeatedVertices;   // a vertex at two corners
+  kr::vector<int> coincidentCorners;  // two vertices at one place
+
+  explicit operator bool() const {
+    return !duplicates.isEmpty() || !repeatedVertices.isEmpty() || !coincidentCorners.isEmpty();
+  }
+  void getBadTriangles(const CompactMesh& mesh, kr::vector<int>& out) const;  // all, ascending
+};
+
+bool meshDuplicateTris(const CompactMesh& mesh, MeshDuplicateTrisResult& result);  // found any?
+
+// Also removes the vertices that only those triangles use.
+void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
+                             const MeshDuplicateTrisResult& result);
+void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency);
+
+}  // namespace krGeom

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "kr/vector.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+namespace krGeom {
+
+// Where a mesh is no surface.
+struct MeshManifoldResult {
+  BitVector badVertices;          // whose triangles fall into several fans
+  kr::vector<MeshLine> badEdges;  // of more than two triangles, ascending, smaller vertex first
+};
+
+// Looks for bad vertices only if there is no bad edge.
+void meshManifold(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                  MeshManifoldResult& result);
+
+// One step of repair, by the result for the mesh as it is. Of the triangles on a bad edge the two
+// stay that lead to the vertices with the most triangles. Without bad edges each bad vertex is
+// doubled, with all its channels, for each fan but the first.
+void meshMakeManifold(CompactMesh& mesh, const MeshAdjTris& adjacency,
+                      const MeshManifoldResult& result);
+void meshMakeManifold(CompactMesh& mesh);  // until the mesh is a surface
+
+}  // namespace krGeom

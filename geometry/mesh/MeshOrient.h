@@ -1,0 +1,38 @@
+#pragma once
+
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+namespace krGeom {
+
+// Whether neighbouring triangles are wound the same way, so that they pass their common edge in
+// opposite directions; and makes them so. The mesh and its adjacency are referred to.
+class MeshOrient {
+ public:
+  MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency);
+
+  // Every piece takes on the winding of its lowest triangle. When one cannot, like a Moebius band,
+  // the work stops there, and what was turned stays so.
+  void orient();
+
+  bool isOriented() const { return m_oriented; }
+  bool isOrientable() const { return m_orientable; }  // not known before orient()
+  // All triangles that orient() has seen, or after a failure those around it.
+  const BitVector& getAffectedTriangles() const { return m_visited; }
+
+ private:
+  bool search(int first, bool& reversed);
+
+  CompactMesh* m_mesh;
+  const MeshAdjTris* m_adjacency;
+  BitVector m_visited;
+  Array<int> m_queue;
+  int m_conflict = -1;
+  bool m_oriented;
+  bool m_orientable;
+};
+
+bool meshOriented(const CompactMesh& mesh, const MeshAdjTris& adjacency);
+bool meshMakeOriented(CompactMesh& mesh, const MeshAdjTris& adjacency);  // false when it cannot
+
+}  // namespace krGeom

@@ -220,6 +220,13 @@ void joinTwins(nq_tedge* a, nq_tedge* b) {
 
 int nq_te_div_at_pt(double t, nq_tedge* edge, const double* P) {
   double d[2];
+  if (edge && !nq_edge_of_te(edge) && nq_domain(edge->pcrv, d) == 0) {  // a pole
+    const double f = ((edge->rev ? -t : t) - d[0]) / (d[1] - d[0]);
+    if (edge->twin || !(f * (d[1] - d[0]) > NQ_tol_knot && (1 - f) * (d[1] - d[0]) > NQ_tol_knot))
+      return 1;
+    divideSide(edge, f);
+    return 0;
+  }
   nq_tedge* const twin = edge ? edge->twin : nullptr;
   nq_tedge* const owner = edge && !edge->crv && twin ? twin : edge;
   if (!owner || !owner->crv || !P || nq_domain(owner->crv, d) != 0) return -1;

@@ -87,12 +87,18 @@ class FaceIntegral {
       uv[1 - m_inner] = other;
       return integrand(uv);
     };
-    if (x < knots.front()) return -gauss(x, knots.front(), f);
-    double sum = 0;
+    // Beyond a seam the knots repeat.
+    const double period = m_periods.of[m_inner], low = knots.front();
+    const int turns = period > 0 ? int(std::clamp(std::floor((x - low) / period), -4.0, 4.0)) : 0;
+    double sum = 0, whole = 0;
+    if (turns != 0)
+      for (size_t i = 0; i + 1 < knots.size(); ++i) whole += gauss(knots[i], knots[i + 1], f);
+    x -= turns * period;
+    if (x < low) return -gauss(x, low, f);
     for (size_t i = 0; i + 1 < knots.size() && knots[i] < x; ++i)
       sum += gauss(knots[i], std::min(x, knots[i + 1]), f);
     if (x > knots.back()) sum += gauss(knots.back(), x, f);
-    return sum;
+    return sum + turns * whole;
   }
 
   // Over the line where the inner parameter is x, in the other's rising direction.

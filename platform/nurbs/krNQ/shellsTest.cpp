@@ -138,6 +138,7 @@ TEST(nqPtrLoopFix, LinksThatLeadNowhere) {
   Shell shell = threeFaces();
   nq_face *sphere = shell->face, *torus = sphere->next, *square = torus->next;
   nq_boundary* lost = torus->bnd;
+  nq_surface* lostSurface = torus->srf;
   torus->next = torus;       // never comes back to the first face
   torus->bnd = sphere->bnd;  // in two places
   torus->srf = reinterpret_cast<nq_surface*>(sphere);
@@ -149,6 +150,7 @@ TEST(nqPtrLoopFix, LinksThatLeadNowhere) {
   EXPECT_EQ(torus->next, sphere);
   EXPECT_EQ(square->srf, plane);
   nq_delete(&lost);
+  nq_delete(&lostSurface);
   square->next = square->prev = nullptr;
   nq_delete(&square);
 }

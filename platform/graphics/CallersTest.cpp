@@ -964,6 +964,78 @@ class TwoPassEffect : public LayeredEffect, public NetObjectCountImpl<TwoPassEff
   StateSetter mFirst;
 };
 
+// A caster's map and the camera that looks from the light.
+bool updateShadow(AVirtualDevice* device, ARenderCamera* lightView, IRenderCamera* sceneCamera,
+                  SBox3 casters, SBox3 receivers, AFragment* pass, ScriptInterpreter* interpreter) {
+  ATarget* target = Utilities::ShadowHelper::CreateShadowMap(device, 2, 3, 1024);
+  if (!target) return false;
+  target->Name(UniqueStringTable::CreateUniqueName(u"ShadowMap"));
+  const AutoPtr<ARenderCamera> camera(new ARenderCamera(*lightView));
+  CameraList cascades(4);
+  float splits[5];
+  Utilities::ShadowHelper::FitLight(*lightView, *sceneCamera, casters, receivers, cascades, splits,
+                                    vec2<float>{0, 0});
+  casters.TransformAndRebox(*camera->ViewMatrix());
+  receivers.TransformAndRebox(*camera->ViewMatrix());
+  Utilities::ViewHelper::FitToBox(*camera, casters, false);
+  Utilities::ViewHelper::FitNearFarToBox(*camera, receivers, false);
+  camera->TargetDistance(3);
+  for (int i = 0; i < cascades.Count(); ++i)
+    pass->Input(Intern(u"lightCameras"))->SetAt(i, cascades[i]);
+  const vec2<float> kernel[9] = {};
+  pass->Input(Intern(u"kernel9sArray"))->SetArray(kernel, 9);
+  pass->Input(Intern(u"depthRangeInfo"))
+      ->AsFloat4({camera->FarClip() - camera->NearClip(), 1, camera->NearClip(), 0});
+  return interpreter->RenderFragment(pass, camera, nullptr, target);
+}
+
+// The graph of a rendering style, and the strokes that some have.
+FragmentGraph* buildStyle(AFragment* scene, FragmentGraph* strokes) {
+  using Helper = Utilities::ScriptFragmentHelper;
+  Utilities::GraphBuildState state;
+  state.mVisualEffects.mSSAO = true;
+  state.mVisualEffects.mMode = 0;
+  state.mImage.mPencilBlur = 1;
+  state.mImage.mPencil = true;
+  state.mImage.mMode = 1;
+  state.mFill.mPastelBlur = 1;
+  state.mFill.mToon = true;
+  state.mEdges.mDilate = state.mEdges.mSilhouetteDilate = 1;
+  state.mEdges.mMLAA = true;
+  state.mEdges.mStrokeGraph = strokes;
+  state.mCurrent.mValue = 0;
+  FragmentGraph* graph = Helper::CreateBackgroundGraph(state);
+  if (state.mFill.mBeauty) graph = Helper::AppendBeautyGraph(state, graph);
+  if (graph) graph = Helper::FragmentToFragmentGraph(graph, Intern(u"QVR_SFH_Beauty"));
+  graph = Helper::AppendSSAOGraph(state, graph ? graph : scene);
+  graph = state.mVisualEffects.mSSAO ? Helper::MakeImageLineAndMergeGraph(state, graph)
+                                     : Helper::AppendNPRGraph(state, graph);
+  ListOfRawFragments passes;
+  collectFragments(graph, EFragmentType(16), passes);
+  auto* strokePass = static_cast<ScriptFragment*>(passes[0]);
+  strokePass->RemoveCommand(u"SetRenderer");
+  strokePass->InsertCommand(0, u"SetRenderer", u"ScriptPipeRenderer", u"DrawAgent", nullptr, nullptr,
+                            nullptr, nullptr);
+  return graph;
+}
+
+void prepareStrokes(AVirtualDevice* device, ScriptInterpreter* interpreter, IWorld* world,
+                    ATarget* color, ATarget* depth, IRenderCamera* camera) {
+  AFragment* buffer = FragmentManager::Default().LoadFragment(Intern(u"VE_ItemBufferRender"));
+  ObjModel::Factory().ReplaceObject(buffer->Name(), dynamic_cast<IClone*>(buffer->Clone()));
+  interpreter->SetArgument(Intern(u"::StdDrawAgents"), u"ConsolidationFilterAgent,DrawAgent");
+  const AutoPtr<ItemBufferStage> stage(new ItemBufferStage(device, interpreter));
+  stage->Initialize(true);
+  camera->Prepare(*interpreter->DrawContext(), color, depth);
+  stage->Arguments().Get(Intern(u"DepthStencil"))->AsTarget(depth);
+  stage->Arguments().Get(Intern(u"World"))->AsWorld(world);
+  stage->Run(0.0, nullptr);
+  KString file = ObjModel::FileHandler()->BaseFolder() + u"Textures/Scan03-512x256.tif";
+  ASimpleTexture* texture = nullptr;
+  if (ObjModel::FileHandler()->FindFile(file, 3))
+    device->Caches()->Textures()->Acquire(texture, Intern(file.String()), 1, -1, 0, 1);
+}
+
 // What starts the graphics of a viewer.
 AVirtualDevice* startDevice(void* window, int width, int height) {
   Toolkit::Initialize();

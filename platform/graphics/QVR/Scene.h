@@ -146,6 +146,8 @@ class StyleGraph : public AFragment {
   StyleGraph();  // with the inputs of StyleParameters
   IClone* Clone() override { return new StyleGraph(*this); }
   Graphics::LineStroke* Stroke();  // null: none
+  // Makes further data of the items of the node that a traversal visits.
+  virtual void Derive(ADrawContext&, TraversalState&) {}
 };
 struct StyleGraphs {
   static UString* Symbolize() { return Intern(u"Symbolize"); }

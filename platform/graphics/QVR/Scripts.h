@@ -25,6 +25,11 @@ class ScriptFragment : public AFragment {
   void AddCommand(const char16_t* w1, const char16_t* w2 = nullptr, const char16_t* w3 = nullptr,
                   const char16_t* w4 = nullptr, const char16_t* w5 = nullptr,
                   const char16_t* w6 = nullptr, const char16_t* w7 = nullptr);
+  void InsertCommand(int place, const char16_t* w1, const char16_t* w2 = nullptr,
+                     const char16_t* w3 = nullptr, const char16_t* w4 = nullptr,
+                     const char16_t* w5 = nullptr, const char16_t* w6 = nullptr,
+                     const char16_t* w7 = nullptr);
+  void RemoveCommand(const char16_t* word);  // all that begin with it
   void AddRenderParameter(InParameter* parameter);  // an input that is in the parameter set too
   AParameterSet& ParameterSet() { return mRenderParameters; }
 
@@ -98,6 +103,30 @@ class ScriptInterpreter {
   std::vector<KnownRenderer> mRenderers;
 };
 
+// A step of the graph that turns the lines of a node into strokes.
+class StyleFragment : public AFragment {
+ public:
+  QVR_INTERFACE(StyleFragment, AFragment, u"QVR.Graphics.StyleFragment")
+  StyleFragment();
+  IClone* Clone() override { return new StyleFragment(*this); }
+  static UString* InputCacheID() { return Intern(u"InputCache"); }
+  static UString* OutputCacheID() { return Intern(u"OutputCache"); }
+  static void BuildCacheDependency(FragmentGraph*) {}  // strokes are made anew for each picture
+};
+
+// Finds which of the lines of a world's nodes can be seen, and keeps them as their "ItemBuffer".
+class ItemBufferStage : public IStage {
+ public:
+  ItemBufferStage(AVirtualDevice* device, ScriptInterpreter* interpreter);
+  void Initialize(bool) override;
+  bool Run(double time, void* data) override;
+
+ private:
+  AVirtualDevice* mDevice;
+  ScriptInterpreter* mInterpreter;
+  AutoPtr<AFragment> mSurfaces;
+};
+
 }  // namespace Graphics
 
 namespace Utilities {
@@ -105,10 +134,32 @@ namespace Utilities {
 // What the graphs of a picture's passes are built for.
 struct VisualEffectsBuildState {
   bool mSSAO = false;  // ambient occlusion
-  int mMode = 1;       // 0: colours as they are drawn, without shading steps
+  int mMode = 1;       // only stored, as the other mode
+};
+struct FillBuildState {
+  bool mBeauty = true;    // the scene as it is drawn without a style
+  float mPastelBlur = 0;
+  bool mToon = false;     // light in a few steps
+};
+struct ImageBuildState {
+  float mPencilBlur = 0;
+  bool mPencil = false;   // hatching instead of colours
+  int mMode = 0;
+};
+struct EdgesBuildState {
+  float mDilate = 0, mSilhouetteDilate = 0;
+  bool mMLAA = false;  // smooth edges
+  Objects::AutoPtr<Devices::FragmentGraph> mStrokeGraph;  // strokes instead of edges
+};
+struct CurrentInternalState {
+  int mValue = 0;
 };
 struct GraphBuildState {
   VisualEffectsBuildState mVisualEffects;
+  FillBuildState mFill;
+  ImageBuildState mImage;
+  EdgesBuildState mEdges;
+  CurrentInternalState mCurrent;
 };
 
 class ScriptFragmentHelper {
@@ -116,6 +167,16 @@ class ScriptFragmentHelper {
   // A graph that darkens the corners of what the fragment drew, when the state asks for it.
   static Devices::FragmentGraph* AppendSSAOGraph(const GraphBuildState& state,
                                                  Devices::AFragment* scene);
+  static Devices::FragmentGraph* CreateBackgroundGraph(const GraphBuildState&) { return nullptr; }
+  // The scene by its script; there is no background to draw it over.
+  static Devices::FragmentGraph* AppendBeautyGraph(const GraphBuildState&,
+                                                   Devices::FragmentGraph* background = nullptr);
+  // Draws the picture in the style that the state asks for. The passes "QVR_SFH_Beauty" and
+  // "krSSAOSceneScript" in it get an input "<name>_final" for their target.
+  static Devices::FragmentGraph* AppendNPRGraph(const GraphBuildState& state,
+                                                Devices::FragmentGraph* picture);
+  static Devices::FragmentGraph* MakeImageLineAndMergeGraph(const GraphBuildState& state,
+                                                            Devices::FragmentGraph* picture);
   static Devices::AFragment* AcquireFragment(Objects::UString* name);  // a clone, or null
   // A graph of its own around the fragment.
   static Devices::FragmentGraph* FragmentToFragmentGraph(Devices::AFragment* fragment,

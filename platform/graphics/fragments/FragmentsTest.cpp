@@ -222,7 +222,9 @@ TEST(Fragments, TheLibraryCompiles) {
         u"shadowColorCombine", u"lightSpacePosition", u"solidColor", u"solidTexture",
         u"photographicToneCurve", u"weighedCopy", u"ZelvinBloomHotspot", u"ZelvinBloomConvolution",
         u"shadowDepth", u"shadowBlur", u"CastersDepthMap", u"ComputeBlurRadius", u"BlurTheRadius",
-        u"BlurTheShadow", u"SmoothTheShadow", u"shadowerPCF4", u"shadowerCSM4", u"shadowerExpVar4"}) {
+        u"BlurTheShadow", u"SmoothTheShadow", u"shadowerPCF4", u"shadowerCSM4", u"shadowerExpVar4",
+        u"ambientOcclusion", u"occlusionBlur", u"occlusionComposite", u"styleEdges", u"styleFill",
+        u"strokeInk"}) {
     const AutoPtr<AFragment> made(ObjModel::Factory().CreateAs<AFragment>(Intern(name)));
     ASSERT_TRUE(made) << OS::wcstombs(name);
     FragmentCompiler compiler(device());

@@ -10,6 +10,8 @@ void registerAgents();
 void registerPasses();
 void registerShadows();
 void registerAmbientOcclusion();
+void registerStyles();
+void registerStrokes();
 
 // The library's effect of that name, or null.
 ARenderEffect* makeEffect(AVirtualDevice& device, UString* name);

@@ -1,44 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "platform/graphics/library/Builder.h"
 #include "platform/graphics/test/Pictures.h"
 
 namespace QVR::Graphics {
 namespace {
 
 using namespace Test;
-
-// Draws a world with one effect that tells its normals and depths.
-class SurfaceRenderer : public ARenderer {
- public:
-  SurfaceRenderer() {
-    const AutoPtr<AFragment> normal(
-        FragmentBuilder(u"normal", R"(float4 normal(float3 Nw, float4x4 view) {
-  return float4(0.5 + 0.5 * mul(view, float4(Nw, 0.0)).xyz, 0.0);
-})")
-            .Semantic("view")
-            .Fragment());
-    const AutoPtr<AFragment> depth(
-        FragmentBuilder(u"depth", R"(float4 depth(float3 Pw, float4x4 view) {
-  return mul(view, float4(Pw, 1.0)).zzzz;
-})")
-            .Semantic("view")
-            .Fragment());
-    const AutoPtr<AFragment> both(ObjModel::Factory().CreateAs<AFragment>(Intern(u"multiOut2")));
-    connect(normal, nullptr, both, u"value0");
-    connect(depth, nullptr, both, u"value1");
-    mEffect = effect(both);
-  }
-  void Render(ADrawContext& context, IWorld* world) override {
-    context.OverrideEffectInstance(mEffect);
-    mRenderer->Render(context, world);
-    context.OverrideEffectInstance(nullptr);
-  }
-
- private:
-  AutoPtr<EffectInstance> mEffect;
-  AutoPtr<ScriptPipeRenderer> mRenderer{new ScriptPipeRenderer(u"SwapAgent,DrawAgent")};
-};
 
 TEST(Occlusion, DarkensCorners) {
   const AutoPtr<ARenderList> world(new ARenderList);
@@ -59,7 +26,7 @@ SetParameter @output target
   state.mVisualEffects.mSSAO = true;
   const AutoPtr<FragmentGraph> graph(
       Utilities::ScriptFragmentHelper::AppendSSAOGraph(state, scene));
-  graph->Input(Intern(u"renderer"))->AsRenderer(new SurfaceRenderer);
+  graph->Input(Intern(u"renderer"))->AsRenderer(surfaceRenderer(false));
   const AutoPtr<ADrawContext> context(new ADrawContext(device()));
   const AutoPtr<ARenderCamera> view(camera({2, -4, 3}));
   ScriptInterpreter interpreter(context);

@@ -24,6 +24,8 @@ void Toolkit::Initialize() {
     Devices::registerPasses();
     Devices::registerShadows();
     Devices::registerAmbientOcclusion();
+    Devices::registerStyles();
+    Devices::registerStrokes();
     return true;
   }();
   (void)isRegistered;

@@ -149,6 +149,8 @@ class SwapAgent : public AAgent {
                : node->Attributes()->GetCacheContainer(AttributeLODList::BaseDataID(),
                                                        AttributeLODList::UnstylizedID(), 14);
     for (int i = 0; items && i < items->Count(); ++i) state->AddItem(items->At(i));
+    if (auto* graph = dynamic_cast<StyleGraph*>(Inputs().At(0)->AsFragment()))
+      graph->Derive(context, *state);
     return kNextAgent;
   }
 

@@ -37,16 +37,30 @@ void ScriptFragment::AddStdPipelineParameters() {
   AddStandard(u"viewport", AParameter::kFloat4);
 }
 
-void ScriptFragment::AddCommand(const char16_t* w1, const char16_t* w2, const char16_t* w3,
-                                const char16_t* w4, const char16_t* w5, const char16_t* w6,
-                                const char16_t* w7) {
+namespace {
+std::vector<std::u16string> upToNull(std::initializer_list<const char16_t*> given) {
   std::vector<std::u16string> words;
-  for (const char16_t* word : {w1, w2, w3, w4, w5, w6, w7}) {
+  for (const char16_t* word : given) {
     if (!word) break;
     words.emplace_back(word);
   }
-  mScript->Add(words);
+  return words;
 }
+}  // namespace
+
+void ScriptFragment::AddCommand(const char16_t* w1, const char16_t* w2, const char16_t* w3,
+                                const char16_t* w4, const char16_t* w5, const char16_t* w6,
+                                const char16_t* w7) {
+  mScript->Add(upToNull({w1, w2, w3, w4, w5, w6, w7}));
+}
+
+void ScriptFragment::InsertCommand(int place, const char16_t* w1, const char16_t* w2,
+                                   const char16_t* w3, const char16_t* w4, const char16_t* w5,
+                                   const char16_t* w6, const char16_t* w7) {
+  mScript->Insert(place, upToNull({w1, w2, w3, w4, w5, w6, w7}));
+}
+
+void ScriptFragment::RemoveCommand(const char16_t* word) { mScript->Remove(word); }
 
 void ScriptFragment::AddRenderParameter(InParameter* parameter) {
   if (!parameter) return;

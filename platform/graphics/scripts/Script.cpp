@@ -100,7 +100,7 @@ Script::Word Script::Read(const std::u16string& text) {
   return word;
 }
 
-void Script::Add(const std::vector<std::u16string>& words) {
+void Script::Insert(int place, const std::vector<std::u16string>& words) {
   static const std::pair<UString*, void (Script::*)(const Command&)> commands[] = {
       {Intern(u"If"), &Script::If},
       {Intern(u"Else"), &Script::Else},
@@ -140,7 +140,16 @@ void Script::Add(const std::vector<std::u16string>& words) {
   const auto known = find(commands, Intern(words[first].c_str()));
   if (known != std::end(commands)) command.run = known->second;
   for (std::size_t i = first + 1; i < words.size(); ++i) command.words.push_back(Read(words[i]));
-  mCommands.push_back(std::move(command));
+  mCommands.insert(mCommands.begin() + std::clamp(place, 0, int(mCommands.size())),
+                   std::move(command));
+  mLinked = false;
+}
+
+void Script::Remove(const char16_t* word) {
+  const std::u16string begin = std::u16string(word) + u" ";
+  std::erase_if(mCommands, [&](const Command& command) {
+    return (std::u16string(command.line.String()) + u" ").starts_with(begin);
+  });
   mLinked = false;
 }
 

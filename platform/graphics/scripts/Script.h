@@ -13,7 +13,9 @@ class Script {
   Script() = default;
   Script(const Script& other) : mCommands(other.mCommands) {}
 
-  void Add(const std::vector<std::u16string>& words);
+  void Insert(int place, const std::vector<std::u16string>& words);
+  void Add(const std::vector<std::u16string>& words) { Insert(int(mCommands.size()), words); }
+  void Remove(const char16_t* word);  // all commands that begin with it
   void Run(ScriptFragment& fragment, ScriptInterpreter& interpreter);
 
  private:

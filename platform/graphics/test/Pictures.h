@@ -64,6 +64,10 @@ AutoPtr<AFragment> diffuseLight();
 // A matt surface.
 Devices::EffectInstance* matt(float red, float green, float blue);
 
+// Draws a world's normals, between 0 and 1, and depths into two targets; with objects, those come
+// first, told apart by their colour.
+ARenderer* surfaceRenderer(bool withObjects);
+
 // An effect with the fragment as its colour.
 Devices::EffectInstance* effect(Devices::AFragment* fragment);
 Devices::EffectInstance* solid(float red, float green, float blue, float opacity = 1);

@@ -268,6 +268,7 @@ AutoPtr<ScriptFragment> script(const char16_t* name, const char* text,
 }
 
 AutoPtr<AFragment> diffuseLight() {
+  device();  // registers the library
   const AutoPtr<AFragment> lights = selector(u"lights", u"light", 33, AParameter::kStruct);
   const AutoPtr<AFragment> fields(ObjModel::Factory().CreateAs<AFragment>(Intern(u"irradiance")));
   const AutoPtr<AFragment> diffuse =
@@ -292,6 +293,48 @@ EffectInstance* matt(float red, float green, float blue) {
   connect(light, nullptr, surface, u"light");
   return effect(surface);
 }
+
+namespace {
+
+class SurfaceRenderer : public ARenderer {
+ public:
+  explicit SurfaceRenderer(bool withObjects) {
+    const AutoPtr<AFragment> normal(
+        FragmentBuilder(u"normal", R"(float4 normal(float3 Nw, float4x4 view) {
+  return float4(0.5 + 0.5 * mul(view, float4(Nw, 0.0)).xyz, 0.0);
+})")
+            .Semantic("view")
+            .Fragment());
+    const AutoPtr<AFragment> depth(
+        withObjects ? fragment(u"depth", "float4 depth(float4 PosC) { return PosC.zzzz; }")
+                    : AutoPtr<AFragment>(FragmentBuilder(u"depth", R"(float4 depth(float3 Pw, float4x4 view) {
+  return mul(view, float4(Pw, 1.0)).zzzz;
+})")
+                                             .Semantic("view")
+                                             .Fragment()));
+    const AutoPtr<AFragment> object =
+        fragment(u"object", "float4 object(float4 objectID) { return objectID; }");
+    const AutoPtr<AFragment> all(ObjModel::Factory().CreateAs<AFragment>(
+        Intern(withObjects ? u"multiOut3" : u"multiOut2")));
+    if (withObjects) connect(object, nullptr, all, u"value0");
+    connect(normal, nullptr, all, withObjects ? u"value1" : u"value0");
+    connect(depth, nullptr, all, withObjects ? u"value2" : u"value1");
+    mEffect = effect(all);
+  }
+  void Render(ADrawContext& context, IWorld* world) override {
+    context.OverrideEffectInstance(mEffect);
+    mRenderer->Render(context, world);
+    context.OverrideEffectInstance(nullptr);
+  }
+
+ private:
+  AutoPtr<EffectInstance> mEffect;
+  AutoPtr<ScriptPipeRenderer> mRenderer{new ScriptPipeRenderer(u"SwapAgent,DrawAgent")};
+};
+
+}  // namespace
+
+ARenderer* surfaceRenderer(bool withObjects) { return new SurfaceRenderer(withObjects); }
 
 EffectInstance* effect(AFragment* fragment) {
   const AutoPtr<AFragmentEffect> made(new AFragmentEffect(device()));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "geometry/mesh/MeshAdjacency.h"
+#include "geometry/mesh/MeshCache.h"
 #include "geometry/mesh/MeshChannels.h"
 
 namespace krGeom {
@@ -34,10 +35,20 @@ int findTriangle(int a, int b, int t, const int* triangles, const MeshAdjTris& a
   return -1;
 }
 
+struct Change {
+  int triangle, old, vertex;
+};
+
 void replaceCorner(int* corners, int old, int vertex) {
   int* end = corners + 3;
   int* corner = std::find(corners, end, old);
   if (corner != end) *corner = vertex;
+}
+
+void apply(const kr::vector<Change>& changes, const kr::vector<int>& originals, int* triangles,
+           CompactMesh& mesh) {
+  appendVertexCopies(mesh, originals.size(), originals.data());
+  for (const Change& c : changes) replaceCorner(triangles + 3 * c.triangle, c.old, c.vertex);
 }
 
 void sortFan(int vertex, int n, int* fan, const int* triangles) {
@@ -153,9 +164,6 @@ void cutSurface::processCut(const Items& itinerary, int* triangles, const MeshAd
     isOnCut.setBit(item.first);
     isOnCut.setBit(item.second);
   }
-  struct Change {
-    int triangle, old, vertex;
-  };
   kr::vector<Change> changes;
   kr::vector<int> originals;
   Partitions partitions;
@@ -171,9 +179,7 @@ void cutSurface::processCut(const Items& itinerary, int* triangles, const MeshAd
       originals.append(v);
     }
   }
-  if (originals.isEmpty()) return;
-  appendVertexCopies(mesh, originals.size(), originals.data());
-  for (const Change& c : changes) replaceCorner(triangles + 3 * c.triangle, c.old, c.vertex);
+  apply(changes, originals, triangles, mesh);
 }
 
 // After an edge comes the next one to cut that is met when turning around its end, through the
@@ -254,6 +260,48 @@ void cutSurface::sortEdgePartitions(int vertex, const Items& itinerary, const in
     });
   };
   splitFan(vertex, triangles, adjacency, isCut, partitions);
+}
+
+void cutSurface::processSingleCurveCut(Items& curve, int* triangles, const MeshAdjTris& adjacency,
+                                       CompactMesh& mesh, MeshCache&) {
+  kr::vector<Change> changes;
+  kr::vector<int> originals;
+  // Returns the vertex on the right of the way that comes from one neighbour and goes to another.
+  const auto split = [&](int vertex, int before, int after) {
+    const auto isCut = [&](int edge) { return edge == before || edge == after; };
+    const int copy = mesh.getNumVertices() + originals.size();
+    Partitions partitions;
+    splitFan(vertex, triangles, adjacency, isCut, partitions);
+    if (partitions.size() < 2) return vertex;
+    bool used = false;
+    for (const kr::vector<int>& part : partitions) {
+      const int first = Wedge(vertex, triangles + 3 * part.front()).x;
+      const int last = Wedge(vertex, triangles + 3 * part.back()).y;
+      if (first != before && last != after) continue;
+      for (const int t : part) changes.append({t, vertex, copy});
+      used = true;
+    }
+    if (used) originals.append(vertex);
+    return used ? copy : vertex;
+  };
+  itineraryItem* previous = nullptr;
+  for (itineraryItem& item : curve) {
+    item.newFirst = split(item.first, previous ? previous->first : -1, item.second);
+    if (previous) previous->newSecond = item.newFirst;
+    previous = &item;
+  }
+  if (previous) previous->newSecond = split(previous->second, previous->first, -1);
+  apply(changes, originals, triangles, mesh);
+}
+
+void cutSurface::makeSingleCurveCut(Items& curve, const CompactMesh& mesh, MeshCache& cache) {
+  const kr::Reference<MeshAdjVertices> neighbours = cache.getAdjVertices(mesh);
+  for (int i = 0, vertex = 0; i < 4 && mesh.getNumVertices() > 0; ++i) {
+    if (neighbours->numVertices(vertex) < 2) return;
+    const int next = neighbours->vertexIndices(vertex)[1];
+    curve.append({0, 0, vertex, next});
+    vertex = next;
+  }
 }
 
 }  // namespace krGeom

@@ -7,6 +7,8 @@
 
 namespace krGeom {
 
+class MeshCache;
+
 // A directed edge to cut along, with the triangle on whose side it runs and the one beyond it, -1
 // at the mesh's boundary. An edge inside the mesh is cut in both directions. The new vertices are
 // those that take the place of its ends.
@@ -53,6 +55,14 @@ class cutSurface {
   void sortEdgePartitions(int vertex, const kr::list<itineraryItem>& itinerary,
                           const int* triangles, const MeshAdjTris& adjacency,
                           kr::vector<kr::vector<int>>& partitions);
+
+  // Slits the mesh along a curve, one edge after the other. The triangles on its right get new
+  // vertices. Where the curve ends inside the mesh, the slit closes.
+  void processSingleCurveCut(kr::list<itineraryItem>& curve, int* triangles,
+                             const MeshAdjTris& adjacency, CompactMesh& mesh, MeshCache&);
+  // Adds a curve of four edges from vertex 0 on, to try that with.
+  void makeSingleCurveCut(kr::list<itineraryItem>& curve, const CompactMesh& mesh,
+                          MeshCache& cache);
 };
 
 }  // namespace krGeom

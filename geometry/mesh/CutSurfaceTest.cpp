@@ -7,6 +7,7 @@
 #include "geometry/mesh/CutSurface.h"
 #include "geometry/mesh/MeshAdjacency.h"
 #include "geometry/mesh/MeshBoundary.h"
+#include "geometry/mesh/MeshCache.h"
 
 namespace krGeom {
 namespace {
@@ -101,6 +102,39 @@ TEST(CutSurface, WalksAlongBothSidesOfTheCut) {
     EXPECT_EQ(item.first, last);
     last = item.second;
   }
+}
+
+// A sheet of 4 by 2 squares, cut from its border to its middle, and from border to border.
+TEST(CutSurface, SlitsAlongCurves) {
+  for (const int length : {2, 4}) {
+    CompactMesh mesh;
+    mesh.resizeVertexArray(15);
+    std::vector<MeshTriangle> triangles;
+    for (int i = 0; i < 8; ++i) {
+      const int v = i % 4 + i / 4 * 5;
+      triangles.push_back({v, v + 1, v + 6});
+      triangles.push_back({v, v + 6, v + 5});
+    }
+    mesh.copyTriangles(16, triangles.data());
+    MeshAdjTris adjacency;
+    meshAdjTris(mesh, adjacency);
+    kr::list<itineraryItem> curve;
+    for (int i = 0; i < length; ++i) curve.append({0, 0, 5 + i, 6 + i});
+    SimpleMeshCache cache;
+    cutSurface().processSingleCurveCut(curve, mesh.getTrianglesRaw(), adjacency, mesh, cache);
+    EXPECT_EQ(mesh.getNumVertices(), length == 2 ? 17 : 20);
+    EXPECT_EQ(eulerNumber(mesh), length == 2 ? 1 : 2);  // two parts when cut through
+    EXPECT_EQ(curve.front().newFirst, 15);
+    // Below the curve, on its right, are the new vertices.
+    EXPECT_EQ(mesh.getTriangles()[1][2], 15);
+    EXPECT_EQ(mesh.getTriangles()[8][0], 5);
+  }
+  CompactMesh mesh = octahedron();
+  SimpleMeshCache cache;
+  kr::list<itineraryItem> curve;
+  cutSurface().makeSingleCurveCut(curve, mesh, cache);
+  ASSERT_EQ(curve.size(), 4);
+  EXPECT_EQ(curve.front().first, 0);
 }
 
 // The fan around the middle of a sheet, and around its corner.

@@ -201,6 +201,32 @@ bool Tracer::between(const Place& a, const Place& b, const Place& x) const {
   return true;
 }
 
+// Between two places inside, a curve may pass beyond a rim and come back: b becomes the farthest
+// place out there.
+bool Tracer::strays(const Place& a, Place& b, const Cells& cells, int way) const {
+  const double len = way * length(a, b);
+  for (int s : {0, 1})
+    for (int dir : {0, 1}) {
+      const double x0 = a.uv[s][dir], x3 = b.uv[s][dir];
+      const double x1 = x0 + len / 3 * a.d[s][dir], x2 = x3 - len / 3 * b.d[s][dir];
+      const double low = cells.of[s].lo[dir] - cells.beyond[s][dir];
+      const double high = cells.of[s].hi[dir] + cells.beyond[s][dir];
+      if (std::min(x1, x2) >= low && std::max(x1, x2) <= high) continue;
+      // Where the cubic turns back.
+      const double A = x3 - 3 * x2 + 3 * x1 - x0, B = x2 - 2 * x1 + x0, C = x1 - x0;
+      const double root = std::sqrt(std::max(0.0, B * B - A * C));
+      for (const double f : {C / (-B + root), C / (-B - root)}) {
+        if (!(f > 0 && f < 1)) continue;
+        Place x = interpolate(a, b, f, len);
+        if (x.uv[s][dir] >= low && x.uv[s][dir] <= high) continue;
+        if (!settle(x, cells, x.P, a.T) || worstRim(x, cells).out <= m_slack) continue;
+        b = x;
+        return true;
+      }
+    }
+  return false;
+}
+
 // Brings b back to the first rim on the way from a.
 bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
   Place out = b;
@@ -377,6 +403,7 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       step *= 0.5;
       continue;
     }
+    if (end == kStuck) strays(a, b, cells, way);
     if (const Rim rim = worstRim(b, cells); rim.out > m_slack) {
       if (m_sheets[rim.sheet]->pole(rim.dir, rim.way)) {
         if (!enterPole(a, b, cells, rim)) {

@@ -65,6 +65,7 @@ class Tracer {
   enum End { kRim, kClosed, kTouch, kStuck };
 
   End march(std::vector<Place>& path, const Cells& cells, int way, const Place& first) const;
+  bool strays(const Place& a, Place& b, const Cells& cells, int way) const;
   bool cut(const Place& a, Place& b, const Cells& cells, int way) const;
   bool enterPole(const Place& a, Place& b, const Cells& cells, const Rim& rim) const;
   void turnAtPole(Place& x, const Cells& cells, int way) const;

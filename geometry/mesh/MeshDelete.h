@@ -19,6 +19,10 @@ class MeshDeleteSelected {
   void operator()();
   // Deletes these triangles and the vertices that only they use. What is selected stays so.
   void operator()(const MeshAdjTris& adjacency, const kr::vector<int>& triangles);
+  // Deletes these triangles and those of the vertices that no other one uses.
+  void operator()(const BitVector& triangles, const BitVector& vertices) {
+    if (triangles.numSet() > 0) erase(triangles, vertices);
+  }
 
   // Old vertices to new ones, of the last deletion that left a triangle; null before the first.
   kr::Reference<Remap> getVertexMap() const { return m_vertexMap; }

@@ -805,3 +805,17 @@ int nq_f_split_t(nq_face* face, nq_ob*, const nq_curve* uv, int, double tol, int
   if (added) *added = int(groups.size()) - 1;
   return 0;
 }
+
+nq_tedge* nq_pcrv_or_crv_to_tedls(const nq_face* face, const nq_curve* c, int is3d, double tol,
+                                  int* status) {
+  if (status && *status > 0) return nullptr;
+  if (is3d || !canBeCut(face, c)) {
+    if (status) *status = 1;
+    return nullptr;
+  }
+  const Graph graph(face, c, tol);
+  nq_tedge* edges = nullptr;
+  for (const Run& run : runsOf(graph, graph.innerArcs(true), [](int) { return false; }))
+    if (nq_tedge* edge = edgeOf(graph, run, face->srf, tol)) nqi::append(edges, edge);
+  return edges;
+}

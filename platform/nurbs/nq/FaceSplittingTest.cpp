@@ -152,6 +152,33 @@ TEST(FaceSplitting, LoopsAroundATube) {
   expectSplit("a ring", tube(), lines({{u(0), 1, u(1), 1}}), 1);
 }
 
+TEST(FaceSplitting, PartsOfACurveInAFace) {
+  Owned<nq_face> face(square());
+  addHole(face, 0.5, 0.5, 0.2);
+  Curve uv(lines({{-1, 0.5, 1.5, 0.5}, {0, 0, 0.5, 0}, {2, 0, 3, 0}}));
+  int status = 0;
+  nq_tedge* parts = nq_pcrv_or_crv_to_tedls(face, uv, 0, 1e-5, &status);
+  const double ends[3][4] = {{0, 0.5, 0.3, 0.5}, {0.7, 0.5, 1, 0.5}, {0, 0, 0.5, 0}};
+  ASSERT_EQ(nqi::length(parts), 3);
+  int i = 0;
+  for (const nq_tedge* edge : Ring(parts)) {
+    for (int end : {0, 1}) {
+      double x[2], P[3];
+      nq_set_pt_soe_crv(edge->pcrv, end, x);
+      nq_set_pt_soe_crv(edge->crv, end, P);
+      EXPECT_NEAR(x[0], ends[i][2 * end], 1e-5);
+      EXPECT_NEAR(x[1], ends[i][2 * end + 1], 1e-5);
+      EXPECT_LE(nq_v_dist(x, P, 2), 1e-12);
+    }
+    ++i;
+  }
+  nq_db_tedl(&parts);
+  EXPECT_EQ(parts, nullptr);
+  Curve past(lines({{2, 0, 3, 0}}));
+  EXPECT_EQ(nq_pcrv_or_crv_to_tedls(face, past, 0, 1e-5, &status), nullptr);
+  EXPECT_EQ(status, 0);
+}
+
 TEST(FaceSplitting, BadInputLeavesTheFaceAlone) {
   Owned<nq_face> face(square());
   Curve good(lines({{0, 0.5, 1, 0.5}})), empty(nq_bld_crv(2)), nan(lines({{0, NAN, 1, 0.5}}));

@@ -41,7 +41,9 @@ void nqCompactSurface::initialize(int newNU, int newNV, int newDegU, int newDegV
   cvSize = strideV = dim + rational;
   strideU = getNumVCVs() * strideV;
   const size_t numKnots = size_t(getNumUKnots()) + getNumVKnots();
-  m_data.assign(numKnots + (empty ? 0 : size_t(getNumUCVs()) * getNumVCVs() * cvSize), 0.0);
+  // One number more, since points are read four values at a time.
+  const size_t numValues = empty ? 0 : size_t(getNumUCVs()) * getNumVCVs() * cvSize + 1;
+  m_data.assign(numKnots + numValues, 0.0);
   knotsU = empty ? nullptr : m_data.data() + degU;
   knotsV = empty ? nullptr : m_data.data() + getNumUKnots() + degV;
   cvs = empty ? nullptr : m_data.data() + numKnots;
@@ -115,11 +117,38 @@ struct ArrayPoints {
   void nextRow() { at = row += strideU; }
 };
 
+// False for what is not a plain case: another degree, a parameter outside or just below a knot.
+template <int K>
+bool evaluateBicubic(const nqCompactSurface& s, bool weighted, double u, double v,
+                     double* const* R) {
+  using nqi::Pair;
+  if (s.degU != 3 || s.degV != 3 || s.dim != 3 || !(u >= s.knotsU[0] && v >= s.knotsV[0]))
+    return false;
+  const int i = nqi::KnotBasis::findSpan(s.knotsU, s.nU, u, 1);
+  const int j = nqi::KnotBasis::findSpan(s.knotsV, s.nV, v, 1);
+  if (i < 0 || j < 0 ||
+      !(u >= s.knotsU[i] && u <= s.knotsU[i + 1] && v >= s.knotsV[j] && v <= s.knotsV[j + 1]))
+    return false;
+  Pair knots[6], N[K + 1][4];
+#pragma GCC unroll 6
+  for (int k = 0; k < 6; ++k) knots[k] = Pair{s.knotsU[i + k - 2], s.knotsV[j + k - 2]};
+  nqi::cubicBasis<K>(knots, Pair{u, v}, N);
+  const double* corner = s.cvs + ptrdiff_t(i) * s.strideU + ptrdiff_t(j) * s.strideV;
+  const ArrayPoints points{corner, corner, s.strideU, s.strideV};
+  if (weighted)
+    nqi::sumBicubic<K, true>(points, N, R);
+  else
+    nqi::sumBicubic<K, false>(points, N, R);
+  return true;
+}
+
 // Partials up to the order K into the given pointers, in the order P, Su, Sv, Suu, Suv, Svv.
 template <int K>
 int evaluate(const nqCompactSurface& s, bool weighted, nqCompactSurfaceEval* context, double u,
              double v, int sideU, int sideV, double* const* R) {
   if (!s.nU) return -1;
+  if constexpr (K > 0)
+    if (sideU > 0 && sideV > 0 && evaluateBicubic<K>(s, weighted, u, v, R)) return 0;
   if (!context) {
     nqCompactSurfaceEval own;
     return evaluate<K>(s, weighted, &own, u, v, sideU, sideV, R);
@@ -132,12 +161,18 @@ int evaluate(const nqCompactSurface& s, bool weighted, nqCompactSurfaceEval* con
       if (R[i]) i ? nq_V_zero(R[i], s.dim) : nq_V_copy(s.cvs, R[i], s.dim);
     return -1;
   }
-  const int width = s.dim + weighted;
-  nqi::Scratch<4 * (K + 1) * (K + 1)> out((K + 1) * (K + 1) * width);
   const double* corner =
       s.cvs + ptrdiff_t(context->u.span()) * s.strideU + ptrdiff_t(context->v.span()) * s.strideV;
-  nqi::contractAll(ArrayPoints{corner, corner, s.strideU, s.strideV}, s.degU, s.degV,
-                   context->u.functions(), context->v.functions(), K, s.dim, weighted, out);
+  const ArrayPoints points{corner, corner, s.strideU, s.strideV};
+  const double *Nu = context->u.functions(), *Nv = context->v.functions();
+  if (s.dim == 3) {
+    nqi::sumInSpace<K>(points, s.degU, s.degV, Nu, Nv, weighted, R);
+    return std::min(inU, inV);
+  }
+  const int width = s.dim + weighted;
+  nqi::Scratch<4 * (K + 1) * (K + 1)> out((K + 1) * (K + 1) * width);
+  nqi::contract(points, s.degU, s.degV, Nu, Nv, K, K, K, s.dim, weighted, out);
+  if (weighted) nqi::dehomogenise(s.dim, K, K, K, out);
   for (int order = 0, i = 0; order <= K; ++order)
     for (int q = 0; q <= order; ++q, ++i)
       if (R[i]) nq_V_copy(out + ((order - q) * (K + 1) + q) * width, R[i], s.dim);

@@ -1,5 +1,3 @@
-#include <immintrin.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -24,87 +22,58 @@ struct NodePoints {
   void nextRow() { node = row = nqi::next<nqi::kU>(row, steps.u); }
 };
 
+// The same for nodes in one grid.
+struct GridPoints {
+  const nq_snd *row, *node;
+  ptrdiff_t u, v;
+
+  const double* point() const { return node->crd; }
+  void next() { node += v; }
+  void nextRow() { node = row += u; }
+};
+
 struct Sides {
   int u = 1, v = 1;
 };
 
-// Partials at (u, v) as `contract` lays them out, but with dim + rational values per entry.
-int partials(const nq_surface* s, double u, double v, Sides side, int ku, int kv, int total,
-             double* out) {
+// Calls sum(corner, steps, Nu, Nv) with the first node that counts at (u, v) and the basis
+// functions there. -1 outside the domain, -2 when there is no span.
+template <class Sum>
+int withBasis(const nq_surface* s, double u, double v, Sides side, int ku, int kv, Sum sum) {
   const int mu = s->degu, mv = s->degv;
-  const bool rational = s->ratu || s->ratv;
   int status = 0;
   const nqi::Steps steps(s);
   const nq_snd* node = nqi::findSpan<nqi::kU>(s->first, steps.u, s->nsu, u, side.u, status);
   if (node) node = nqi::findSpan<nqi::kV>(node, steps.v, s->nsv, v, side.v, status);
-  if (!node) {
-    std::fill_n(out, (ku + 1) * (kv + 1) * (s->dim + rational), 0.0);
-    std::copy_n(s->first->crd, s->dim, out);
-    return -1;
-  }
+  if (!node) return -2;
   Scratch<32> knots(2 * std::max(mu, mv));
   Scratch<64> Nu((ku + 1) * (mu + 1)), Nv((kv + 1) * (mv + 1));
   nqi::gatherKnots<nqi::kU>(node, steps.u, mu, knots);
   nqi::basis(mu, knots, u, ku, Nu);
   nqi::gatherKnots<nqi::kV>(node, steps.v, mv, knots);
   nqi::basis(mv, knots, v, kv, Nv);
-
-  const NodePoints points{node, node, steps};
-  if (ku == kv && kv == total) {
-    nqi::contractAll(points, mu, mv, Nu, Nv, total, s->dim, rational, out);
-  } else {
-    nqi::contract<0, -1>(points, mu, mv, Nu, Nv, ku, kv, total, s->dim, rational, out);
-    if (rational) nqi::dehomogenise(s->dim, ku, kv, total, out);
-  }
+  sum(NodePoints{node, node, steps}, Nu, Nv);
   return status;
+}
+
+// Partials at (u, v) as `contract` lays them out, but with dim + rational values per entry.
+int partials(const nq_surface* s, double u, double v, Sides side, int ku, int kv, int total,
+             double* out) {
+  const bool rational = s->ratu || s->ratv;
+  const auto sum = [&](const NodePoints& points, const double* Nu, const double* Nv) {
+    nqi::contract(points, s->degu, s->degv, Nu, Nv, ku, kv, total, s->dim, rational, out);
+    if (rational) nqi::dehomogenise(s->dim, ku, kv, total, out);
+  };
+  const int status = withBasis(s, u, v, side, ku, kv, sum);
+  if (status != -2) return status;
+  std::fill_n(out, (ku + 1) * (kv + 1) * (s->dim + rational), 0.0);
+  std::copy_n(s->first->crd, s->dim, out);
+  return -1;
 }
 
 // ---- Bicubic patches, the most frequent ones
 
-// Vectors of the compiler: two numbers for u and v, four for a point and what lies behind it.
-using Pair = double __attribute__((vector_size(16)));
-using Four = double __attribute__((vector_size(32)));
-
-Four load(const double* P) {
-  Four x;
-  __builtin_memcpy(&x, P, sizeof x);
-  return x;
-}
-Four addProduct(Four sum, double f, Four x) {
-  const Four all = {f, f, f, f};
-#ifdef __FMA__
-  return _mm256_fmadd_pd(all, x, sum);
-#else
-  return sum + all * x;
-#endif
-}
-
-// Cubic basis functions over the span [k[2], k[3]] and K rows of derivatives, in both directions at
-// once.
-template <int K>
-void cubicBasis(const Pair* k, Pair t, Pair (*N)[4]) {
-  const Pair r3 = k[3] - t, r4 = k[4] - t, r5 = k[5] - t;
-  const Pair v0 = k[3] - k[1], v1 = k[4] - k[2];
-  const Pair w0 = k[3] - k[0], w1 = k[4] - k[1], w2 = k[5] - k[2];
-  const Pair a = r3 / (k[3] - k[2]), b = 1 - a;  // linear functions
-  const Pair c0 = r3 / v0 * a, last = r4 / v1 * b;
-  const Pair c1 = a - c0 + last, c2 = b - last;  // quadratic ones
-  const Pair n0 = r3 / w0 * c0, n1 = r4 / w1 * c1, n2 = r5 / w2 * c2;
-  N[0][0] = n0, N[0][1] = c0 - n0 + n1, N[0][2] = c1 - n1 + n2, N[0][3] = c2 - n2;
-  const auto raise = [&](Pair d0, Pair d1, Pair d2, Pair* row) {
-    d0 = 3 * d0 / w0, d1 = 3 * d1 / w1, d2 = 3 * d2 / w2;
-    row[0] = -d0, row[1] = d0 - d1, row[2] = d1 - d2, row[3] = d2;
-  };
-  raise(c0, c1, c2, N[1]);
-  if constexpr (K == 2) {
-    const Pair e0 = 2 * a / v0, e1 = 2 * b / v1;
-    raise(-e0, e0 - e1, e1, N[2]);
-  }
-}
-
-bool isPlainBicubic(const nq_surface* s, nqi::Steps steps) {
-  return steps.u && s->degu == 3 && s->degv == 3 && s->dim == 3 && !s->ratu && !s->ratv;
-}
+using nqi::Pair;
 
 // The node where the span of t begins. Counting the knots below t has no branch to mispredict; what
 // is not a plain case goes the general way.
@@ -132,27 +101,13 @@ int evaluateBicubic(const nq_surface* s, nqi::Steps steps, double u, double v, d
 #pragma GCC unroll 6
   for (int i = 0; i < 6; ++i)
     knots[i] = Pair{*node[(i - 2) * steps.u].ku, *node[(i - 2) * steps.v].kv};
-  cubicBasis<K>(knots, Pair{u, v}, N);
+  nqi::cubicBasis<K>(knots, Pair{u, v}, N);
 
-  Four sum[K + 1][K + 1] = {};
-#pragma GCC unroll 4
-  for (int i = 0; i < 4; ++i) {
-    Four row[K + 1] = {};
-#pragma GCC unroll 4
-    for (int j = 0; j < 4; ++j) {
-      const Four Q = load(node[i * steps.u + j * steps.v].crd);
-#pragma GCC unroll 3
-      for (int q = 0; q <= K; ++q) row[q] = addProduct(row[q], N[q][j][1], Q);
-    }
-#pragma GCC unroll 3
-    for (int p = 0; p <= K; ++p)
-#pragma GCC unroll 3
-      for (int q = 0; q <= K - p; ++q) sum[p][q] = addProduct(sum[p][q], N[p][i][0], row[q]);
-  }
-  for (int order = 0, i = 0; order <= K; ++order)
-    for (int q = 0; q <= order; ++q, ++i)
-      if (R[i])
-        for (int c = 0; c < 3; ++c) R[i][c] = sum[order - q][q][c];
+  const GridPoints points{node, node, steps.u, steps.v};
+  if (s->ratu || s->ratv)
+    nqi::sumBicubic<K, true>(points, N, R);
+  else
+    nqi::sumBicubic<K, false>(points, N, R);
   return status;
 }
 
@@ -175,9 +130,17 @@ const nq_surface* surfaceOf(const nq_ob* ob) {
 template <int K>
 int evaluate(double u, double v, const nq_surface* s, Sides side, double* const* R) {
   if (!s || !s->first || !s->end) return -1;
-  if constexpr (K == 1 || K == 2)
-    if (const nqi::Steps steps(s); isPlainBicubic(s, steps) && side.u == 1 && side.v == 1)
-      if (const int status = evaluateBicubic<K>(s, steps, u, v, R); status != -2) return status;
+  if constexpr (K <= 2)
+    if (const nqi::Steps steps(s); steps.u && s->dim == 3) {
+      if constexpr (K > 0)
+        if (s->degu == 3 && s->degv == 3 && side.u == 1 && side.v == 1)
+          if (const int status = evaluateBicubic<K>(s, steps, u, v, R); status != -2) return status;
+      const auto sum = [&](const NodePoints& points, const double* Nu, const double* Nv) {
+        nqi::sumInSpace<K>(GridPoints{points.row, points.node, steps.u, steps.v}, s->degu, s->degv,
+                           Nu, Nv, s->ratu || s->ratv, R);
+      };
+      if (const int status = withBasis(s, u, v, side, K, K, sum); status != -2) return status;
+    }
   const int width = s->dim + (s->ratu || s->ratv);
   Scratch<4 * (K + 1) * (K + 1)> out((K + 1) * (K + 1) * width);
   const int status = partials(s, u, v, side, K, K, K, out);

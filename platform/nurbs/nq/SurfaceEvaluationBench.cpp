@@ -1,10 +1,12 @@
 #include <GeomAdaptor_Surface.hxx>
 #include <random>
 
+#include "krNQ/nqCompactSurface.h"
 #include "nq/PeerShapes.h"
 #include "tools/Compare.h"
 
-// Point and first derivatives of one bicubic surface, ours and the peer's.
+// Point and first derivatives of one bicubic surface, ours (as a record and in compact form) and
+// the peer's.
 
 int main() {
   const shapes::Layout layout{3, 10, 1, 0, 0};
@@ -22,13 +24,18 @@ int main() {
       scattered.push_back({d[0] + random() / 4294967296.0 * (d[2] - d[0]),
                            d[1] + random() / 4294967296.0 * (d[3] - d[1])});
     }
-  const auto compare = [&](const char* name, const auto& uv) {
+  const krNQ::nqCompactSurface compact(s);
+  krNQ::nqCompactSurfaceEval* context = krNQ::getSurfaceEvalCtx(compact);
+  const auto compare = [&](const char* name, const auto& uv, bool asRecord) {
     bench::compare(
         name, 0.7,
         [&] {
           double P[3], Su[3], Sv[3], sum = 0;
           for (const auto& [u, v] : uv) {
-            nq_eval2_1(u, v, s, P, Su, Sv);
+            if (asRecord)
+              nq_eval2_1(u, v, s, P, Su, Sv);
+            else
+              compact.eval(context, u, v, P, Su, Sv);
             sum += P[0] + Su[1] + Sv[2];
           }
           bench::keep(sum);
@@ -44,6 +51,9 @@ int main() {
           bench::keep(sum);
         });
   };
-  compare("90,000 points and partials, in grid order", grid);
-  compare("90,000 points and partials, at random", scattered);
+  compare("90,000 points and partials, in grid order", grid, true);
+  compare("90,000 points and partials, at random", scattered, true);
+  compare("the same of a compact surface, in grid order", grid, false);
+  compare("the same of a compact surface, at random", scattered, false);
+  krNQ::returnSurfaceEvalCtx(context);
 }

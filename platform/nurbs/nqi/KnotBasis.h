@@ -31,15 +31,8 @@ class KnotBasis {
     }
     t = t > t0 ? std::min(t, t1) : t0;
 
-    // The last span that begins at or before t, but for empty ones.
-    int k = side > 0 ? int(std::upper_bound(knots, knots + n + 1, t + NQ_tol_knot) - knots) - 1
-                     : int(std::lower_bound(knots, knots + n + 1, t - NQ_tol_knot) - knots) - 1;
-    k = std::clamp(k, 0, n - 1);
-    const int found = k;
-    while (k > 0 && !(knots[k] < knots[k + 1])) --k;
-    if (!(knots[k] < knots[k + 1]))
-      for (k = found; k < n - 1 && !(knots[k] < knots[k + 1]);) ++k;
-    if (!(knots[k] < knots[k + 1])) return -2;
+    const int k = findSpan(knots, n, t, side);
+    if (k < 0) return -2;
     t = std::clamp(t, knots[k], knots[k + 1]);
 
     const size_t needed = 2 * size_t(deg) + size_t(order + 1) * (deg + 1);
@@ -54,6 +47,29 @@ class KnotBasis {
     m_span = k;
     if (status == 0) m_deg = deg, m_side = side, m_order = order, m_t = given;
     return status;
+  }
+
+  // The last span that begins at or before t (side 1) or before it, but for empty ones; -1 when all
+  // are.
+  static int findSpan(const double* knots, int n, double t, int side) {
+    int k = 0;
+    if (side > 0 && n <= 32) {  // counting has no branch to mispredict
+      const double reach = t + NQ_tol_knot;
+      for (int i = 1; i < n; ++i) k += knots[i] <= reach;
+    } else {
+      const double* end = knots + n + 1;
+      k = int((side > 0 ? std::upper_bound(knots, end, t + NQ_tol_knot)
+                        : std::lower_bound(knots, end, t - NQ_tol_knot)) -
+              knots) -
+          1;
+      k = std::clamp(k, 0, n - 1);
+    }
+    if (knots[k] < knots[k + 1]) return k;
+    for (int i = k - 1; i >= 0; --i)
+      if (knots[i] < knots[i + 1]) return i;
+    for (int i = k + 1; i < n; ++i)
+      if (knots[i] < knots[i + 1]) return i;
+    return -1;
   }
 
   int span() const { return m_span; }

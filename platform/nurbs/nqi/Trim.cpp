@@ -33,6 +33,21 @@ void toBezier(int m, const double* kn, int width, double* P) {
   }
 }
 
+// An end of a spline in the plane; of a clamped one it is a control point.
+void endPoint(const nq_spline* s, bool atEnd, double* P) {
+  const nq_cnd* node = atEnd ? s->end : s->first;
+  const double* kn = node->kn;
+  bool clamped = true;
+  for (int i = 1; i < s->deg && clamped; ++i) {
+    node = atEnd ? node->next : node->prev;
+    clamped = node && node->kn == kn;
+  }
+  if (clamped)
+    nq_V_copy(atEnd ? node->crd : s->first->crd, P, 2);
+  else
+    nq_set_pt_soe_bs(s, atEnd, P);
+}
+
 // Walks along a loop and looks at its curves in ever smaller pieces where they come near a line.
 class Walk {
  public:
@@ -53,8 +68,8 @@ class Walk {
       for (const nq_spline* s : Ring(edge->pcrv->first)) {
         if (!s->first || !s->end || s->dim != 2) continue;
         double ends[2][2];
-        nq_set_pt_soe_bs(s, 0, ends[0]);
-        nq_set_pt_soe_bs(s, 1, ends[1]);
+        endPoint(s, false, ends[0]);
+        endPoint(s, true, ends[1]);
         m_edge = nullptr;
         if (any)
           line(last, ends[0]);

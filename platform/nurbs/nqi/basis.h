@@ -7,7 +7,7 @@ namespace nqi {
 //
 // Each derivative row starts as the functions of a lower degree and is raised by differentiating
 // the recursion. At the ends of a clamped span the values are exactly 0 and 1.
-inline void basis(int m, const double* kn, double t, int k, double* N) {
+[[gnu::always_inline]] inline void basisLoops(int m, const double* kn, double t, int k, double* N) {
   const double* right = kn + m;
   const int width = m + 1;
   double* row = N;
@@ -41,6 +41,13 @@ inline void basis(int m, const double* kn, double t, int k, double* N) {
       D[j] = before;
     }
   }
+}
+
+inline void basis(int m, const double* kn, double t, int k, double* N) {
+  // With known numbers the loops are unrolled.
+  if (m == 3 && k == 1) return basisLoops(3, kn, t, 1, N);
+  if (m == 2 && k == 1) return basisLoops(2, kn, t, 1, N);
+  basisLoops(m, kn, t, k, N);
 }
 
 }  // namespace nqi

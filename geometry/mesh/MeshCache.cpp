@@ -7,60 +7,69 @@
 
 namespace krGeom {
 
+// What the cache keeps of a mesh or, if that is nothing, what `build` fills in, kept from now on.
+template <class Structure, class Get, class Set, class Build>
+static kr::Reference<Structure> getOrBuild(MeshCache& cache, const CompactMesh& mesh, Get get,
+                                           Set set, const Build& build) {
+  kr::Reference<Structure> structure = (cache.*get)(mesh);
+  if (structure) return structure;
+  structure = build();
+  (cache.*set)(mesh, structure);
+  return structure;
+}
+
 kr::Reference<MeshAdjTris> MeshCache::getAdjTris(const CompactMesh& mesh) {
-  kr::Reference<MeshAdjTris> tris = getAdjTrisImpl(mesh);
-  if (tris) return tris;
-  tris = new MeshAdjTris;
-  meshAdjTris(mesh, *tris);
-  setAdjTrisImpl(mesh, tris);
-  return tris;
+  return getOrBuild<MeshAdjTris>(*this, mesh, &MeshCache::getAdjTrisImpl,
+                                 &MeshCache::setAdjTrisImpl, [&] {
+                                   kr::Reference<MeshAdjTris> tris(new MeshAdjTris);
+                                   meshAdjTris(mesh, *tris);
+                                   return tris;
+                                 });
 }
 
 kr::Reference<MeshAdjVertices> MeshCache::getAdjVertices(const CompactMesh& mesh) {
-  kr::Reference<MeshAdjVertices> vertices = getAdjVerticesImpl(mesh);
-  if (vertices) return vertices;
-  vertices = new MeshAdjVertices;
-  meshAdjVertices(mesh, *getAdjTris(mesh), *vertices);
-  setAdjVerticesImpl(mesh, vertices);
-  return vertices;
+  return getOrBuild<MeshAdjVertices>(*this, mesh, &MeshCache::getAdjVerticesImpl,
+                                     &MeshCache::setAdjVerticesImpl, [&] {
+                                       kr::Reference<MeshAdjVertices> vertices(new MeshAdjVertices);
+                                       meshAdjVertices(mesh, *getAdjTris(mesh), *vertices);
+                                       return vertices;
+                                     });
 }
 
 kr::Reference<Octree> MeshCache::getOctree(const CompactMesh& mesh, int size) {
-  kr::Reference<Octree> octree = getOctreeImpl(mesh);
-  if (octree) return octree;
-  BoundingBox box;
-  meshBoundingBox(mesh, box);
-  octree =
-      new Octree(mesh.getNumVertices(), mesh.getVerticesRaw(), box, true, size > 0 ? size : 16);
-  setOctreeImpl(mesh, octree);
-  return octree;
+  return getOrBuild<Octree>(*this, mesh, &MeshCache::getOctreeImpl, &MeshCache::setOctreeImpl, [&] {
+    BoundingBox box;
+    meshBoundingBox(mesh, box);
+    return new Octree(mesh.getNumVertices(), mesh.getVerticesRaw(), box, true,
+                      size > 0 ? size : 16);
+  });
 }
 
 kr::Reference<OctreeTris> MeshCache::getOctreeTris(const CompactMesh& mesh) {
-  kr::Reference<OctreeTris> tris = getOctreeTrisImpl(mesh);
-  if (tris) return tris;
-  tris = new OctreeTris;
-  computeOctreeTris(mesh, *getOctree(mesh, -1), *tris);
-  setOctreeTrisImpl(mesh, tris);
-  return tris;
+  return getOrBuild<OctreeTris>(*this, mesh, &MeshCache::getOctreeTrisImpl,
+                                &MeshCache::setOctreeTrisImpl, [&] {
+                                  kr::Reference<OctreeTris> tris(new OctreeTris);
+                                  computeOctreeTris(mesh, *getOctree(mesh, -1), *tris);
+                                  return tris;
+                                });
 }
 
 kr::Reference<OctreeLines> MeshCache::getOctreeLines(const CompactMesh& mesh) {
-  kr::Reference<OctreeLines> lines = getOctreeLinesImpl(mesh);
-  if (lines) return lines;
-  lines = new OctreeLines;
-  meshOctreeLines(mesh, *getOctree(mesh, -1), *lines);
-  setOctreeLinesImpl(mesh, lines);
-  return lines;
+  return getOrBuild<OctreeLines>(*this, mesh, &MeshCache::getOctreeLinesImpl,
+                                 &MeshCache::setOctreeLinesImpl, [&] {
+                                   kr::Reference<OctreeLines> lines(new OctreeLines);
+                                   meshOctreeLines(mesh, *getOctree(mesh, -1), *lines);
+                                   return lines;
+                                 });
 }
 
 kr::Reference<MeshBoundaries> MeshCache::getBoundaries(const CompactMesh& mesh) {
-  kr::Reference<MeshBoundaries> boundaries = getBoundariesImpl(mesh);
-  if (boundaries) return boundaries;
-  boundaries = new MeshBoundaries;
-  meshComputeBoundary(mesh, *getAdjTris(mesh), *getAdjVertices(mesh), *boundaries);
-  setBoundariesImpl(mesh, boundaries);
-  return boundaries;
+  return getOrBuild<MeshBoundaries>(
+      *this, mesh, &MeshCache::getBoundariesImpl, &MeshCache::setBoundariesImpl, [&] {
+        kr::Reference<MeshBoundaries> boundaries(new MeshBoundaries);
+        meshComputeBoundary(mesh, *getAdjTris(mesh), *getAdjVertices(mesh), *boundaries);
+        return boundaries;
+      });
 }
 
 SimpleMeshCache::MeshCacheEntry& SimpleMeshCache::getEntry(const CompactMesh& mesh) {

@@ -57,6 +57,12 @@ void gather(MeshAttributes& out, int first, const MeshAttributes& channel, int n
   out.invalidateRange();
 }
 
+void copySelection(BitVector& out, int first, const BitVector& selection, int n, const int* from) {
+  for (int k = 0; k < n; ++k) {
+    if (selection.isBitSet(from[k])) out.setBit(first + k);
+  }
+}
+
 void renumberLines(CompactMesh& mesh, const Remap& vertices) {
   int kept = 0;
   for (int i = 0; i < mesh.getNumLines(); ++i) {
@@ -102,6 +108,8 @@ void gatherVertices(PointMesh& out, const PointMesh& mesh, int n, const int* fro
     gather(copy, 0, channel, n, from);
   });
   result.setNormalsComputed(mesh.getNormalsComputed());
+  if (mesh.getSelectedVertices().size()) result.getSelectedVertices().resize(n);
+  copySelection(result.getSelectedVertices(), 0, mesh.getSelectedVertices(), n, from);
   out.PointMesh::swap(result);
 }
 
@@ -109,10 +117,7 @@ void appendVertexCopies(PointMesh& mesh, int n, const int* from) {
   const int first = mesh.getNumVertices();
   mesh.resizeVertexArray(first + n);
   forEachChannel(mesh, [&](MeshAttributes& channel) { gather(channel, first, channel, n, from); });
-  BitVector& selected = mesh.getSelectedVertices();
-  for (int k = 0; k < n && selected.size(); ++k) {
-    if (selected.isBitSet(from[k])) selected.setBit(first + k);
-  }
+  copySelection(mesh.getSelectedVertices(), first, mesh.getSelectedVertices(), n, from);
 }
 
 void moveVertices(PointMesh& mesh, const Remap& vertices) {

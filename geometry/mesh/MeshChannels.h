@@ -5,8 +5,8 @@
 // What editors do to whole meshes without losing anything on the way. None of it sends a notice.
 namespace krGeom {
 
-// Vertex k of `out` becomes vertex from[k] of `mesh`, in every channel that this one has. Other
-// channels of `out` go, its selection too.
+// Vertex k of `out` becomes vertex from[k] of `mesh`, in every channel that this one has and in the
+// selection. Other channels of `out` go. Both may be the same mesh.
 void gatherVertices(PointMesh& out, const PointMesh& mesh, int n, const int* from);
 
 // Adds copies of the n vertices that `from` names, in every channel and the selection.

@@ -145,6 +145,27 @@ TEST(MeshDuplicates, AreFoundAndRemoved) {
   EXPECT_FALSE(meshDuplicateTris(mesh, result));
 }
 
+TEST(MeshDuplicates, VerticesFollowTheStrips) {
+  for (const auto& [window, numVertices] : {std::pair(0, 12), std::pair(3, 9), std::pair(99, 6)}) {
+    CompactMesh mesh = makeMesh(8, {{{0, 1, 7}}});
+    mesh.getTriStrips() = MeshSequence({{5, 4, 3, 2}, {3, 2, 1, 5}});
+    mesh.getTriFans() = MeshSequence({{0, 1, 2, 1}});
+    mesh.getLineStrips() = MeshSequence({{5, 1, 7}});
+    CompactMesh expected = mesh;
+    expected.deleteTriangles();
+    expected.fullyPopulateTriangleArray();
+    meshRemapStripsAndFans(mesh, window);
+    EXPECT_EQ(mesh.getNumVertices(), numVertices);
+    ASSERT_EQ(mesh.getNumTriangles(), 6);
+    for (int i = 0; i < 18; ++i) {
+      const int vertex = mesh.getTrianglesRaw()[i];
+      EXPECT_EQ(mesh.getColours()[vertex].r, expected.getTrianglesRaw()[i]);
+    }
+    ASSERT_EQ(mesh.getNumLineStripPoints(), 2);
+    EXPECT_EQ(mesh.getColours()[mesh.getLineStripPoints()[1]].r, 1);
+  }
+}
+
 TEST(MeshComponents, ByVerticesOrByEdges) {
   const CompactMesh mesh = makeMesh(9, {{{0, 1, 2}}, {{6, 7, 8}}, {{2, 3, 4}}});
   Array<int> labels;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/mesh/MeshChannels.h"
 #include "geometry/mesh/MeshDelete.h"
 #include "geometry/mesh/TriangleEdges.h"
 #include "krOS/StopWatch.h"
@@ -95,6 +96,45 @@ void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
 void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency) {
   MeshDuplicateTrisResult result;
   if (meshDuplicateTris(mesh, result)) meshRemoveDuplicateTris(mesh, adjacency, result);
+}
+
+void meshRemapStripsAndFans(CompactMesh& mesh, int n) {
+  krOS::StopWatch watch;
+  watch.start();
+  const int numOld = mesh.getNumVertices();
+  Array<int> used;        // old numbers of the new vertices
+  Remap last(numOld, 0);  // the newest copy of each old one
+  const auto renumber = [&](MeshSequence& runs) {
+    for (int i = 0; i < runs.numIndices(); ++i) {
+      int& vertex = runs.indices()[i];
+      if (last(vertex) < 0 || last(vertex) < used.size() - n) {
+        last.set(vertex, used.size());
+        used.append(vertex);
+      }
+      vertex = last(vertex);
+    }
+  };
+  renumber(mesh.getTriStrips());
+  renumber(mesh.getTriFans());
+  MeshSequence strips, fans;
+  strips.swap(mesh.getTriStrips());
+  fans.swap(mesh.getTriFans());
+  mesh.deleteTriangles();
+  mesh.deletePolys();
+  renumberVertices(mesh, last);
+  gatherVertices(mesh, mesh, used.size(), used.data());
+  strips.swap(mesh.getTriStrips());
+  fans.swap(mesh.getTriFans());
+  mesh.fullyPopulateTriangleArray();
+
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  modification.stripsAndFansModified();
+  for (int i = 1; const MeshAttributes* channel = mesh.getAttributes(i); ++i) {
+    modification.vertexAttribsModified(channel->getName());
+  }
+  mesh.modified(modification);
+  debugChannel().print("meshRemapStripsAndFans: vertex increased %f, %f s\n",
+                       double(mesh.getNumVertices()) / numOld, watch.stop());
 }
 
 }  // namespace krGeom

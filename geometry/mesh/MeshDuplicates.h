@@ -25,4 +25,9 @@ void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
                              const MeshDuplicateTrisResult& result);
 void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency);
 
+// Makes the vertices follow each other as the strips and fans use them. One that comes up again
+// within the last n vertices is used again, else doubled. What only lines or polygons use goes, and
+// the triangles become those of the strips and fans.
+void meshRemapStripsAndFans(CompactMesh& mesh, int n);
+
 }  // namespace krGeom

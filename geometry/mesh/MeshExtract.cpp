@@ -31,6 +31,7 @@ void meshExtract(CompactMesh& out, const CompactMesh& mesh, const MeshSubset& su
   watch.start();
   CompactMesh result;
   gatherVertices(result, mesh, subset.getNumVertices(), subset.getVertices());
+  BitVector().swap(result.getSelectedVertices());
   Remap vertices(mesh.getNumVertices(), subset.getNumVertices());
   for (int k = 0; k < subset.getNumVertices(); ++k) vertices.set(subset.getVertices()[k], k);
 

@@ -20,8 +20,10 @@ Array<int> weld(const CompactMesh& mesh, const kr::vector<int>& meshSizes, float
   Array<int> kept;
   Array<MeshVertex> points;
   KDTree tree(n);
+  krOS::StopWatch watch;
   int first = 0;
   for (const int size : meshSizes) {
+    watch.start();
     for (int pass = 0; pass < kPasses; ++pass) {
       for (int i = pass; i < size; i += kPasses) {
         const int v = first + i;
@@ -37,6 +39,7 @@ Array<int> weld(const CompactMesh& mesh, const kr::vector<int>& meshSizes, float
       }
       progress.set((first + double(size) * (pass + 1) / kPasses) / n);
     }
+    debugChannel().print("    mergeVertices:  insert a src: %g s\n", watch.clear());
     first += size;
   }
   remap.setRangeSize(kept.size());
@@ -68,15 +71,10 @@ void MeshMerge::merge(krUtil::Progress& progress) {
   watch.start();
 
   // What the destination had comes first in the joined mesh and so keeps its numbers until now.
-  BitVector selected = m_destination.getSelectedVertices();
+  BitVector& selected = all.getSelectedVertices();
+  selected = m_destination.getSelectedVertices();
+  if (selected.size() > 0) selected.resize(all.getNumVertices());
   gatherVertices(m_destination, all, kept.size(), kept.data());
-  if (selected.size() > 0) {
-    BitVector& moved = m_destination.getSelectedVertices();
-    moved.resize(kept.size());
-    for (int v = 0; v < selected.size(); ++v) {
-      if (selected.isBitSet(v)) moved.setBit(remap(v));
-    }
-  }
   m_destination.resizeTriangleArray(all.getNumTriangles());
   std::copy(all.getTriangles() + numOwnTriangles, all.getTriangles() + all.getNumTriangles(),
             m_destination.getTriangles() + numOwnTriangles);

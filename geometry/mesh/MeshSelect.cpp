@@ -64,6 +64,15 @@ void MeshSelect::selectVertices(const krLinear::ProjMatrix& matrix,
 
 void MeshSelect::selectTrianglesFromVertices(int minSelectedCorners) {
   debugChannel().print("MeshSelect::selectedTrianglesFromVertices()\n");
+  selectWithCorners(minSelectedCorners);
+}
+
+void MeshSelect::selectAllTrianglesFromVertices() {
+  debugChannel().print("MeshSelect::selectAllTrianglesFromVertices()\n");
+  selectWithCorners(1);
+}
+
+void MeshSelect::selectWithCorners(int minSelectedCorners) {
   krOS::StopWatch watch;
   watch.start();
   BitVector &vertices = getSelectedVertices(), &triangles = getSelectedTriangles();
@@ -75,8 +84,6 @@ void MeshSelect::selectTrianglesFromVertices(int minSelectedCorners) {
   }
   debugChannel().print("  selected triangles(%d): %f s\n", triangles.numSet(), watch.clear());
 }
-
-void MeshSelect::selectAllTrianglesFromVertices() { selectTrianglesFromVertices(1); }
 
 void MeshSelect::selectVerticesFromTriangles() {
   debugChannel().print("MeshSelect::selectVerticesFromTriangles()\n");

@@ -37,6 +37,7 @@ class MeshSelect {
   void selectAffectedTriangles(const std::deque<MeshCoord>& coords, double tolerance);
 
  private:
+  void selectWithCorners(int minSelectedCorners);
   void selectTrisAdjacentToVert(int vertex, BitVector& triangles);
 
   const CompactMesh& m_mesh;

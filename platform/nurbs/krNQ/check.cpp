@@ -267,13 +267,20 @@ class Checker {
         if (nq_box_Xover(nq_box(a), nq_box(b), 0, 2) && cross(a, b))
           return add(63, "boundaries cross");
   }
+  static bool atEnd(const nq_curve* c, double t) {
+    double d[2];
+    nq_domain(c, d);
+    return std::min(t - d[0], d[1] - t) <= 1e-6 * (d[1] - d[0]);
+  }
   static bool cross(const nq_boundary* a, const nq_boundary* b) {
     for (const nq_tedge* e : Ring(a->te))
       for (const nq_tedge* g : Ring(b->te)) {
         if (!nq_box_Xover(nq_box(e->pcrv), nq_box(g->pcrv), 0, 2)) continue;
         nq_ccxh* hits = nq_bld_ccxh_eps(e->pcrv, g->pcrv, NQ_tol_knot, 0);
         nq_x_crv_crv_eps(hits);
-        const bool met = hits->n > 0;
+        bool met = false;  // a common vertex is no crossing
+        for (const nq_ccx* hit : Ring(hits->first))
+          met |= !atEnd(e->pcrv, hit->t1) || !atEnd(g->pcrv, hit->t2);
         nq_db_ccxh_eps(hits);
         if (met) return true;
       }

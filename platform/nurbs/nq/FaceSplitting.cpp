@@ -7,6 +7,7 @@
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 #include "nqi/Trim.h"
+#include "nqi/bernstein.h"
 #include "nqi/ring.h"
 
 // Cutting a face along curves in its parameter plane.
@@ -55,11 +56,9 @@ class Graph {
       : m_face(face), m_tol(std::max(tol, 10 * NQ_tol_knot)), m_periods(face->srf) {
     measure();
     addEdges();
-    m_cutting.reset(nq_copy(cutting));
-    for (nq_spline* s : Ring(m_cutting->first)) {
-      bringNear(s);
-      addCutting(s);
-    }
+    m_cutting.reset(nq_bld_crv(2));
+    for (const nq_spline* s : Ring(cutting->first)) addWithinSeams(s);
+    for (const nq_spline* s : Ring(m_cutting->first)) addCutting(s);
     const int n = int(m_strands.size());
     for (int i = m_numEdges; i < n; ++i)
       for (int j = 0; j < i; ++j) meet(i, j);
@@ -173,15 +172,37 @@ class Graph {
     m_numEdges = int(m_strands.size());
   }
 
-  // On a closed surface a curve may lie periods away.
-  void bringNear(nq_spline* s) const {
-    double d[2], P[2], by[3] = {};
-    if (s->dim != 2 || nq_domain(s, d) != 0) return;
-    nq_eval1_0(0.5 * (d[0] + d[1]), s, P);
-    for (int c : {0, 1}) by[c] = -P[c];
-    m_periods.bringInside(P);
-    for (int c : {0, 1}) by[c] += P[c];
-    if (by[0] != 0 || by[1] != 0) nq_translate(s, by);
+  // On a closed surface a curve may pass its seams and lie periods away: each part moves into the
+  // domain.
+  void addWithinSeams(const nq_spline* s) {
+    double d[2];
+    const nq_mmbox* box = nq_box(s);
+    if (s->dim != 2 || nq_domain(s, d) != 0 || !box) return;
+    std::vector<double> cuts = {d[0], d[1]};
+    const nqi::Bs b = nqi::load(s);
+    for (int c : {0, 1}) {
+      const double period = m_periods.of[c], D[2] = {1.0 - c, double(c)};
+      if (!(period > 0)) continue;
+      const double first = std::ceil((box->min[c] - m_periods.low[c]) / period);
+      for (int k = 0; k < 10; ++k) {
+        const double value = m_periods.low[c] + (first + k) * period;
+        if (!(value <= box->max[c])) break;
+        for (const double t : nqi::crossings(b, D, value)) cuts.push_back(t);
+      }
+    }
+    std::ranges::sort(cuts);
+    for (size_t i = 0; i + 1 < cuts.size(); ++i) {
+      nq_spline* part = nq_bs_trim(cuts[i], cuts[i + 1], s);
+      if (!part) continue;
+      double P[2], by[3] = {};
+      nq_eval1_0(0.5 * (cuts[i] + cuts[i + 1]), part, P);
+      for (int c : {0, 1}) by[c] = -P[c];
+      m_periods.bringInside(P);
+      for (int c : {0, 1}) by[c] += P[c];
+      if (by[0] != 0 || by[1] != 0) nq_translate(part, by);
+      nqi::append(m_cutting->first, part);
+      ++m_cutting->n;
+    }
   }
 
   // In pieces that rise or fall in u, which can't cross themselves.
@@ -368,7 +389,7 @@ nq_tedge* edgeOf(const Graph& graph, const Run& run, const nq_surface* s, double
   }
   nq_boxdel(uv);
   int err = 0;
-  nq_curve* crv = nq_crv_fit_bs_uv(uv, s, tol, 0, &err);
+  nq_curve* crv = nq_crv_fit_bs_uv(uv, s, 0.5 * tol, 0, &err);
   return nq_bld_te(nullptr, nullptr, nullptr, crv, tol, 0, -1, crv == nullptr, nq_crv_bs(uv), tol,
                    nullptr);
 }

@@ -152,6 +152,37 @@ TEST(FaceSplitting, LoopsAroundATube) {
   expectSplit("a ring", tube(), lines({{u(0), 1, u(1), 1}}), 1);
 }
 
+TEST(FaceSplitting, AnyCurves) {
+  int err = 0, added = 0, e1, e2, faces = 0;
+  for (unsigned seed = 0; seed < 60; ++seed) {
+    Shell shell(nq_bld_sh(nullptr, nullptr, nullptr, 0,
+                          seed % 3 == 0   ? square()
+                          : seed % 3 == 1 ? nq_face_srf(nq_srf_sph(O, 2, &err))
+                                          : nq_face_srf(nq_srf_tor(O, Z, 3, 1, &err))));
+    nq_face* face = shell->face;
+    std::mt19937 random(seed);
+    double d[4];
+    nq_domain(face, d);
+    const auto place = [&](double* uv) {  // some lie beyond the edges or seams
+      for (int c : {0, 1}) uv[c] = d[c] + (random() / 4294967296.0 * 1.2 - 0.1) * (d[2 + c] - d[c]);
+    };
+    Curve cut(nq_bld_crv(2));
+    for (cut->n = 0; cut->n < int(1 + seed % 5); ++cut->n) {
+      nq_spline* s = spline({3, int(1 + random() % 4), 1, 0, 0}, 2, seed).release();
+      for (nq_cnd* node = s->first; node; node = node->next) place(node->crd);
+      nqi::append(cut->first, s);
+    }
+    const double area = nqi::faceIntegral(face, O, true);
+    ASSERT_EQ(nq_f_split_t(face, nullptr, cut, 0, 1e-4, 0, &added, &e1, &e2), 0) << seed;
+    double sum = 0;
+    for (const nq_face* part : Ring(shell->face)) sum += nqi::faceIntegral(part, O, true);
+    EXPECT_NEAR(sum, area, 1e-3 * area) << seed;
+    EXPECT_EQ(krNQ::nq_check(shell, nullptr), 0) << seed;
+    faces += added;
+  }
+  EXPECT_GT(faces, 300);
+}
+
 TEST(FaceSplitting, PartsOfACurveInAFace) {
   Owned<nq_face> face(square());
   addHole(face, 0.5, 0.5, 0.2);

@@ -246,7 +246,8 @@ void buildFragments(UString* name, const char* text, const char* function) {
   input->IsVaryingInput(true);
   input->AsMatrix(ADevMatrix::Identity());
   shade->AddInput(input);
-  auto* implementation = new SourceImplementation(Intern(u"QVRRenderer"), Intern(u"Cg"), 2.1f, 0.0f);
+  auto* implementation =
+      new SourceImplementation(Intern(u"QVRRenderer"), Intern(u"Cg"), 2.1f, 0.0f);
   implementation->FunctionName(function);
   implementation->Source(0, text);
   implementation->AlternateSource(0, text);
@@ -366,9 +367,11 @@ bool filterEnvironment(AVirtualDevice& device, UString* file, AutoPtr<TextureIns
   ScriptInterpreter interpreter(context);
   device.OpenStates();
   device.PushRasterizerState();
-  device.RasterizerState(static_cast<ARasterizerState*>(
-      device.Caches()->RenderStates()->Acquire(Intern(u"FillNoCull"))->GetInterface(
-          ARasterizerState::InterfaceID())));
+  device.RasterizerState(
+      static_cast<ARasterizerState*>(device.Caches()
+                                         ->RenderStates()
+                                         ->Acquire(Intern(u"FillNoCull"))
+                                         ->GetInterface(ARasterizerState::InterfaceID())));
   device.BeginDraw();
   if (!interpreter.RenderFragment(generator)) return false;
   device.EndDraw();
@@ -489,7 +492,8 @@ class ScriptsInterpreter : public ScriptInterpreter {
 
 bool setParameterIfChanged(AFragment* fragment, UString* name, KString* text, bool on) {
   AParameter* parameter = fragment->Input(name);
-  if (parameter->IsSet() && parameter->AsString() == text && parameter->AsBool() == on) return false;
+  if (parameter->IsSet() && parameter->AsString() == text && parameter->AsBool() == on)
+    return false;
   parameter->AsString(text);
   parameter->AsBool(on);
   return true;
@@ -556,7 +560,8 @@ class PooledRenderItem : public RenderItem {
 class NodeChangePacket : public ChangePacket {
  public:
   QVR_INTERFACE(NodeChangePacket, ChangePacket, u"krDrawBridge.NodeChangePacket")
-  explicit NodeChangePacket(ARenderNode* node, unsigned changes = 0) : ChangePacket(node, changes) {}
+  explicit NodeChangePacket(ARenderNode* node, unsigned changes = 0)
+      : ChangePacket(node, changes) {}
   bool UpdateNode() override {
     if (void* node = Node()->GetInterface(RenderNode::InterfaceID()); node && (Changes() & 4))
       static_cast<RenderNode*>(node)->EffectInst(mEffect);
@@ -634,7 +639,8 @@ class GroupNode : public Graphics::GroupNode {
     World(new SimpleRenderList);
   }
   IChangePacket* NewChangePacket() override { return new GroupChangePacket(this); }
-  void RealizeNode(ADrawContext& context, TraversalState& state, IWorldIterator** children) override {
+  void RealizeNode(ADrawContext& context, TraversalState& state,
+                   IWorldIterator** children) override {
     BaseGroupNode::RealizeNode(context, state, children);
   }
   void WorldBox(const SBox3& box) override { Graphics::GroupNode::WorldBox(box); }
@@ -666,8 +672,8 @@ class UpdateObjectManager : public StandardObjectManager {
 
 void postChanges(UpdateObjectManager& manager, ARenderNode* node, GraphicScheme* scheme,
                  ARenderNode* child) {
-  auto* packet =
-      static_cast<ChangePacket*>(node->NewChangePacket()->GetInterface(ChangePacket::InterfaceID()));
+  auto* packet = static_cast<ChangePacket*>(
+      node->NewChangePacket()->GetInterface(ChangePacket::InterfaceID()));
   packet->Changes(2 | 32 | 0x40000);
   packet->NewMatrix(new SharedMatrix);
   packet->NewLocalGraphicScheme(scheme);
@@ -683,8 +689,8 @@ void installStroke(ARenderNode* node) {
   style->Input(StyleParameters::LineStroke())->AsObject(new LineStroke(1.0f, 0xffffffff));
   style->Input(StyleParameters::GetEffectInstFromStroke())->AsBool(true);
   node->Style(style);
-  auto* stroke = static_cast<LineStroke*>(
-      node->Style()->Input(StyleParameters::LineStroke())->AsObject());
+  auto* stroke =
+      static_cast<LineStroke*>(node->Style()->Input(StyleParameters::LineStroke())->AsObject());
   stroke->LineWeight(2);
   stroke->LineColor(0xFF00FF00);
   node->Attributes()->InvalidateInputData(AttributeLODList::BaseDataID(),
@@ -731,12 +737,13 @@ class PointNode : public DiskNode<double> {
     AddRefCountedAttachment(Billboard::InterfaceID(), billboard);
     Flags(Flags() | 0x10000);
   }
-  void RealizeNode(ADrawContext& context, TraversalState& state, IWorldIterator** children) override {
+  void RealizeNode(ADrawContext& context, TraversalState& state,
+                   IWorldIterator** children) override {
     ARenderEffect* effect =
         context.VirtualDevice()->Caches()->Effects()->Acquire(Intern(u"Stock_Solid"));
     mEffectInst = effect->NewInstance();
-    static_cast<SolidEffectInstance*>(
-        mEffectInst->GetInterface(SolidEffectInstance::InterfaceID()))->Color(1, 1, 1);
+    static_cast<SolidEffectInstance*>(mEffectInst->GetInterface(SolidEffectInstance::InterfaceID()))
+        ->Color(1, 1, 1);
     ASurfaceNode::RealizeNode(context, state, children);
   }
 };
@@ -745,7 +752,8 @@ class CircleNode : public Graphics::CircleNode<double> {
  public:
   CircleNode(const vec3<double>& a, const vec3<double>& b, const vec3<double>& c)
       : Graphics::CircleNode<double>(Circle<double>(a, b, c)) {}
-  void RealizeNode(ADrawContext& context, TraversalState& state, IWorldIterator** children) override {
+  void RealizeNode(ADrawContext& context, TraversalState& state,
+                   IWorldIterator** children) override {
     ALineNode::RealizeNode(context, state, children);
   }
 };
@@ -815,9 +823,9 @@ SimpleMesh* convertMesh(AVirtualDevice& device, const float* positions, const fl
   if (format->Find(3) < 0) {
     AVertexFormat* withNormals = format->Clone();
     withNormals->Add({3, 2, 0});
-    vertexBuffer = MeshSupplement::ComputeMissingData(
-        vertexBuffer, indexBuffer, EPrimitiveType(4),
-        device.Caches()->Formats()->Acquire(withNormals));
+    vertexBuffer =
+        MeshSupplement::ComputeMissingData(vertexBuffer, indexBuffer, EPrimitiveType(4),
+                                           device.Caches()->Formats()->Acquire(withNormals));
   }
   MeshTextureCylinder texturer;
   texturer.Wrap(true);
@@ -863,16 +871,17 @@ EffectInstance* createEffect(AVirtualDevice* device, OutParameter* output, UStri
   if (sampler >= 0) base->Values().AsSampler(sampler, base->Texture(0)->Sampler());
   base->IsTransparent(true);
   for (int i = 0; i < base->TextureCount(); ++i)
-    if (void* simple = base->Texture(i)->TheTexture()->GetInterface(ASimpleTexture::InterfaceID())) {
+    if (void* simple =
+            base->Texture(i)->TheTexture()->GetInterface(ASimpleTexture::InterfaceID())) {
       struct ::stat status;
       char16_t time[26];
       if (OS::wstat(static_cast<ASimpleTexture*>(simple)->FilePath()->String(), &status) == 0)
         OS::wctime(time, 26, &status.st_mtime);
     }
-  auto* layered = static_cast<LayeredEffectInstance*>(
-      AcquireEffect(device, Intern(u"Stock_Layered"))
-          ->NewInstance()
-          ->GetInterface(LayeredEffectInstance::InterfaceID()));
+  auto* layered =
+      static_cast<LayeredEffectInstance*>(AcquireEffect(device, Intern(u"Stock_Layered"))
+                                              ->NewInstance()
+                                              ->GetInterface(LayeredEffectInstance::InterfaceID()));
   layered->AddLayer(base);
   layered->InsertLayer(0, base);
   return layered;
@@ -942,7 +951,9 @@ class TwoPassEffect : public LayeredEffect, public NetObjectCountImpl<TwoPassEff
     const auto& layers = instance.Values().Instances(1);
     if (layers.Count()) layers[0]->Apply(context);
   }
-  unsigned GetPassCount(ADrawContext& context) override { return LayeredEffect::GetPassCount(context); }
+  unsigned GetPassCount(ADrawContext& context) override {
+    return LayeredEffect::GetPassCount(context);
+  }
   void ActivatePass(ADrawContext& context, unsigned pass) override {
     LayeredEffect::ActivatePass(context, pass);
     if (mFirst.Reapply(false)) return;
@@ -1014,8 +1025,8 @@ FragmentGraph* buildStyle(AFragment* scene, FragmentGraph* strokes) {
   collectFragments(graph, EFragmentType(16), passes);
   auto* strokePass = static_cast<ScriptFragment*>(passes[0]);
   strokePass->RemoveCommand(u"SetRenderer");
-  strokePass->InsertCommand(0, u"SetRenderer", u"ScriptPipeRenderer", u"DrawAgent", nullptr, nullptr,
-                            nullptr, nullptr);
+  strokePass->InsertCommand(0, u"SetRenderer", u"ScriptPipeRenderer", u"DrawAgent", nullptr,
+                            nullptr, nullptr, nullptr);
   return graph;
 }
 
@@ -1054,8 +1065,8 @@ AVirtualDevice* startDevice(void* window, int width, int height) {
   Sys::mDrawManager->VirtualDevice(device);
   Sys::mDrawManager->AddDynamicBufferSet(4, 100, 8, false);
   device->Restored().Add([](void*, AVirtualDevice*) {}, nullptr);
-  ASwapChain* chain = device->Caches()->Targets()->AcquirePresentableTarget(
-      device->Parameters(), false, false, true);
+  ASwapChain* chain = device->Caches()->Targets()->AcquirePresentableTarget(device->Parameters(),
+                                                                            false, false, true);
   ATarget* depth = device->Caches()->Targets()->AcquireTarget(
       width, height, device->Description().mDepthFormat, chain->MultiSampleType(), 0, 1, false, 0,
       false, false, false);
@@ -1209,14 +1220,15 @@ class SelectionSwapAgent : public AAgent, public HeapOperators {
     context.OverrideEffectInstance(nullptr);
     return true;
   }
-  EAgentControl Visit(ADrawContext& context, TraversalState* state, IWorldIterator** children) override {
+  EAgentControl Visit(ADrawContext& context, TraversalState* state,
+                      IWorldIterator** children) override {
     ARenderNode* node = state->RenderNode();
     if (!node->IsOriginal()) node->RealizeNode(context, *state, children);
     if (node->Flags() & 32) node->GetAttachmentVoidData(BaseBucketKey::InterfaceID());
     CacheContainer items;
-    if (!AttributeLODList::GetClosestCacheContainer(node->Attributes(), items,
-                                                    AttributeLODList::BaseDataID(),
-                                                    AttributeLODList::UnstylizedID(), state->Level(1)))
+    if (!AttributeLODList::GetClosestCacheContainer(
+            node->Attributes(), items, AttributeLODList::BaseDataID(),
+            AttributeLODList::UnstylizedID(), state->Level(1)))
       return EAgentControl(4);
     for (int i = 0; i < items.Count(); ++i) {
       auto* item = new PooledRenderItem;
@@ -1249,7 +1261,8 @@ class LodAgent : public AAgent {
     mInner->Inputs().Get(Intern(u"LOD Strategy"))->AsPointer(nullptr);
     return mInner->BeginPass(context, world, flag);
   }
-  EAgentControl Visit(ADrawContext& context, TraversalState* state, IWorldIterator** children) override {
+  EAgentControl Visit(ADrawContext& context, TraversalState* state,
+                      IWorldIterator** children) override {
     return mInner->Visit(context, state, children);
   }
   void EndPass(ADrawContext& context, IWorld* world) override { mInner->EndPass(context, world); }
@@ -1276,8 +1289,10 @@ void drawWidget(ADrawContext* context, SimpleMesh* mesh, TextureInstance* textur
                            ADevMatrix::Translation(0.1f, 0, 0)),
       mirror);
   context->ProjMatrix(projection, nullptr);
-  if (void* state = device->Caches()->RenderStates()->Acquire(Intern(u"BlendOver"))->GetInterface(
-          ABlendState::InterfaceID()))
+  if (void* state = device->Caches()
+                        ->RenderStates()
+                        ->Acquire(Intern(u"BlendOver"))
+                        ->GetInterface(ABlendState::InterfaceID()))
     device->BlendState(static_cast<ABlendState*>(state));
   EffectInstance* effect =
       device->Caches()->Effects()->Acquire(Intern(u"Stock_SolidT"))->NewInstance();
@@ -1290,8 +1305,8 @@ void drawWidget(ADrawContext* context, SimpleMesh* mesh, TextureInstance* textur
   context->TextureLOD(ADrawContext::SizeToLOD(64));
   const unsigned indices[] = {0, 1, 2};
   const int width = 2;
-  manager->DrawIndexedPrimitive(*context, EPrimitiveType(4), 3, positions, effect, false, indices, 3,
-                                nullptr, nullptr, 1, &coordinates, &width);
+  manager->DrawIndexedPrimitive(*context, EPrimitiveType(4), 3, positions, effect, false, indices,
+                                3, nullptr, nullptr, 1, &coordinates, &width);
   context->WorldMatrix(new SharedMatrix);
   context->ActiveGeometry(mesh);
   context->ActiveEffectInstance(effect);

@@ -295,7 +295,7 @@ class ADrawContext : public ARefCounted, public AAttachable {
   void Perspective(bool on) { mPerspective = on; }
   int TextureLOD() const { return mTextureLOD; }  // only stored
   void TextureLOD(int level) { mTextureLOD = level; }
-  static int SizeToLOD(int size);  // the level that holds a picture of that many pixels
+  static int SizeToLOD(int size);            // the level that holds a picture of that many pixels
   unsigned Flags() const { return mFlags; }  // 0x2: the effect must be activated again
   void Flags(unsigned flags) { mFlags = flags; }
   bool UserActivity() const { return mUserActivity; }  // from any thread
@@ -336,7 +336,7 @@ class DrawManager {
  public:
   AVirtualDevice* VirtualDevice() const { return mDevice; }
   void VirtualDevice(AVirtualDevice* device) { mDevice = device; }
-  void AddDynamicBufferSet(int, int, int, bool) {}  // the buffers grow by themselves
+  void AddDynamicBufferSet(int, int, int, bool) {}    // the buffers grow by themselves
   vec4<float> Viewport() const { return mViewport; }  // left, top, right, bottom in pixels
   void Viewport(const vec4<float>& area) { mViewport = area; }
   bool ViewportSet() const { return mViewportSet; }

@@ -214,7 +214,10 @@ class EffectCache {
 ARenderEffect* AcquireEffect(AVirtualDevice* device, UString* name);
 
 // An effect with values.
-class EffectInstance : public ARefCounted, public IClone, public IBaseInterface, public AAttachable {
+class EffectInstance : public ARefCounted,
+                       public IClone,
+                       public IBaseInterface,
+                       public AAttachable {
  public:
   QVR_INTERFACE(EffectInstance, IBaseInterface, u"QVR.Devices.EffectInstance")
   EffectInstance(ARenderEffect* effect, int number);

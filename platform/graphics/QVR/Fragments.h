@@ -120,7 +120,7 @@ class AParameter : public ARefCounted, public AAttachable {
   void AsPointer(void* value);
   ARefCounted* AsObject() const;  // a pointer that is counted
   void AsObject(ARefCounted* value);
-  KString* AsString() const;  // null when never set
+  KString* AsString() const;      // null when never set
   void AsString(KString* value);  // keeps this very pointer; the caller's text must live on
   void AsString(const KString& value);
   void AsString(const char16_t* value) { AsString(KString(value)); }
@@ -257,7 +257,7 @@ class AFragment : public ARefCounted, public IClone, public IBaseInterface, publ
   UString* Keyword(int i) const { return mKeywords[i]; }
 
   int InputCount() { return Refresh(), int(mInputs.size()); }
-  InParameter* Input(int i);         // null when out of range, also below
+  InParameter* Input(int i);          // null when out of range, also below
   InParameter* Input(UString* name);  // by its name, else by the name it was created with
   void AddInput(InParameter* input);
   void RemoveInput(int i);

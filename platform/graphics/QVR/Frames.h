@@ -21,7 +21,9 @@ class FragmentRenderer : public AFrameRenderer {
   explicit FragmentRenderer(AVirtualDevice* device = nullptr) : mDevice(device) {}
   IClone* Clone() override { return new FragmentRenderer(*this); }
   bool RenderFrame() override;
-  AParameter* GetParameter(UString* name) override { return mEffect ? mEffect->Input(name) : nullptr; }
+  AParameter* GetParameter(UString* name) override {
+    return mEffect ? mEffect->Input(name) : nullptr;
+  }
   AFragment* Effect() const { return mEffect; }
   void Effect(AFragment* effect) { mEffect = effect; }
 

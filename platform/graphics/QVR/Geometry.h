@@ -29,11 +29,11 @@ class AVertexFormat : public ARefCounted {
 
   int Count() const { return int(mFields.size()); }
   const Field& At(int i) const { return mFields[i]; }
-  int Find(int key) const;           // index, -1: none
-  void Add(const Field& field);      // behind the others; its offset is set here
+  int Find(int key) const;       // index, -1: none
+  void Add(const Field& field);  // behind the others; its offset is set here
   int FieldType(int i) const { return mFields[i].type; }
   void FieldType(int i, int type);
-  int Stride() const;                // in bytes
+  int Stride() const;  // in bytes
   AVertexFormat* Clone() const;
   bool operator==(const AVertexFormat& other) const { return mFields == other.mFields; }
 
@@ -158,8 +158,7 @@ class SimpleMesh : public IRenderGeom {
 
   SimpleMesh();
   // Without a box it is worked out from the vertices.
-  SimpleMesh(EPrimitiveType type, AVertexBuffer* vertices, AIndexBuffer* indices,
-             const SBox3* box);
+  SimpleMesh(EPrimitiveType type, AVertexBuffer* vertices, AIndexBuffer* indices, const SBox3* box);
   ~SimpleMesh() override;
 
   AVertexBuffer* VertexBuffer() const { return mVertices; }

@@ -121,7 +121,7 @@ struct Box2 {
 namespace Objects {
 
 // M11 to M44 as pairs of getter and setter over `matrix`.
-#define QVR_MATRIX_ELEMENT(row, column, matrix)                          \
+#define QVR_MATRIX_ELEMENT(row, column, matrix)                           \
   float M##row##column() const { return matrix.m[4 * row + column - 5]; } \
   void M##row##column(float value) { matrix.m[4 * row + column - 5] = value; }
 #define QVR_MATRIX_ROW(row, matrix)  \

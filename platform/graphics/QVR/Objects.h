@@ -74,15 +74,15 @@ class IBaseInterface {
 };
 
 // What every class does that callers ask for: a static InterfaceID, GetInterface and ClassName.
-#define QVR_INTERFACE(Class, Base, text)                                                   \
-  static ::QVR::Objects::UString* InterfaceID() {                                          \
-    static ::QVR::Objects::UString* const id = ::QVR::Objects::Intern(text);               \
-    return id;                                                                             \
-  }                                                                                        \
-  void* GetInterface(::QVR::Objects::UString* id) override {                               \
-    return id == InterfaceID() ? static_cast<void*>(static_cast<Class*>(this))             \
-                               : Base::GetInterface(id);                                   \
-  }                                                                                        \
+#define QVR_INTERFACE(Class, Base, text)                                       \
+  static ::QVR::Objects::UString* InterfaceID() {                              \
+    static ::QVR::Objects::UString* const id = ::QVR::Objects::Intern(text);   \
+    return id;                                                                 \
+  }                                                                            \
+  void* GetInterface(::QVR::Objects::UString* id) override {                   \
+    return id == InterfaceID() ? static_cast<void*>(static_cast<Class*>(this)) \
+                               : Base::GetInterface(id);                       \
+  }                                                                            \
   ::QVR::Objects::UString* ClassName() override { return InterfaceID(); }
 
 class IClone {
@@ -183,7 +183,12 @@ enum EFormat : int {
   kFormatRG32F = 71,
 };
 
-enum EPrimitiveType : int { kNoPrimitives = 0, kLineList = 2, kTriangleList = 4, kTriangleStrip = 5 };
+enum EPrimitiveType : int {
+  kNoPrimitives = 0,
+  kLineList = 2,
+  kTriangleList = 4,
+  kTriangleStrip = 5
+};
 
 enum EVertexFormat : unsigned {
   kVertexPosition = 1,

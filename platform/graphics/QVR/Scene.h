@@ -420,7 +420,7 @@ class RenderNodeList {
   void Compress();
   bool Contains(const ARenderNode* node) const { return mPlaces.contains(node); }
   int Count() const { return int(mPlaces.size()); }
-  int Size() const { return int(mNodes.size()); }  // with holes
+  int Size() const { return int(mNodes.size()); }     // with holes
   ARenderNode* At(int i) const { return mNodes[i]; }  // null for a hole
   void Clear();
 
@@ -555,7 +555,7 @@ class ListOfAgents {
   ListOfAgents() = default;
   explicit ListOfAgents(const KString& commaSeparated);
   explicit ListOfAgents(const StringList& names);
-  AAgent* AddAgent(UString* name);  // null, and none added, for an unknown name
+  AAgent* AddAgent(UString* name);     // null, and none added, for an unknown name
   void Replace(int i, AAgent* agent);  // takes the agent over; null leaves an empty place
   int Count() const { return int(mAgents.size()); }
   AAgent* At(int i) const { return mAgents[i].get(); }
@@ -681,8 +681,8 @@ class BSPCell : public ISpatialNode {
   void Merge();
 
   BSPCell* mParent = nullptr;
-  Places* mPlaces = nullptr;       // the world's: which cell holds a node
-  BaseBucketKey* mKey = nullptr;   // the world's prototype
+  Places* mPlaces = nullptr;      // the world's: which cell holds a node
+  BaseBucketKey* mKey = nullptr;  // the world's prototype
   RenderNodeList mItems;
   std::vector<AutoPtr<ARenderNode>> mMerged;
   bool mMergedValid = false;

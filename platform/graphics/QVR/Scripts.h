@@ -29,7 +29,7 @@ class ScriptFragment : public AFragment {
                      const char16_t* w3 = nullptr, const char16_t* w4 = nullptr,
                      const char16_t* w5 = nullptr, const char16_t* w6 = nullptr,
                      const char16_t* w7 = nullptr);
-  void RemoveCommand(const char16_t* word);  // all that begin with it
+  void RemoveCommand(const char16_t* word);         // all that begin with it
   void AddRenderParameter(InParameter* parameter);  // an input that is in the parameter set too
   AParameterSet& ParameterSet() { return mRenderParameters; }
 
@@ -137,18 +137,18 @@ struct VisualEffectsBuildState {
   int mMode = 1;       // only stored, as the other mode
 };
 struct FillBuildState {
-  bool mBeauty = true;    // the scene as it is drawn without a style
+  bool mBeauty = true;  // the scene as it is drawn without a style
   float mPastelBlur = 0;
-  bool mToon = false;     // light in a few steps
+  bool mToon = false;  // light in a few steps
 };
 struct ImageBuildState {
   float mPencilBlur = 0;
-  bool mPencil = false;   // hatching instead of colours
+  bool mPencil = false;  // hatching instead of colours
   int mMode = 0;
 };
 struct EdgesBuildState {
   float mDilate = 0, mSilhouetteDilate = 0;
-  bool mMLAA = false;  // smooth edges
+  bool mMLAA = false;                                     // smooth edges
   Objects::AutoPtr<Devices::FragmentGraph> mStrokeGraph;  // strokes instead of edges
 };
 struct CurrentInternalState {

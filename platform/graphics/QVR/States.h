@@ -158,10 +158,10 @@ class StateSetter {
   void ColorWrite(EColorWriteEnable mask, int i);
   bool RenderState(UString* name);  // all of a named state; false for an unknown name
 
-  void Commit();                // remembers all current states and sets the changed ones
-  virtual bool Reapply(bool);   // the same again; false while nothing was committed
-  virtual void Restore();       // what Commit remembered, whatever was set since
-  void Clear();                 // as if new
+  void Commit();               // remembers all current states and sets the changed ones
+  virtual bool Reapply(bool);  // the same again; false while nothing was committed
+  virtual void Restore();      // what Commit remembered, whatever was set since
+  void Clear();                // as if new
 
  private:
   // What was set, as the values and the places of them that count.

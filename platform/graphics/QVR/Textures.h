@@ -256,7 +256,7 @@ class TextureCache {
   void Trim();
 
   struct Entry {
-    UString* key;  // the file and how it was loaded, or null for named textures
+    UString* key;       // the file and how it was loaded, or null for named textures
     std::int64_t time;  // of the file's last change
     AutoPtr<IBaseRaster> raster;
   };
@@ -294,8 +294,8 @@ class TargetCache {
 class SamplerStateCache {
  public:
   SamplerStateCache();
-  ASamplerState* Acquire(UString* name) const;      // null for an unknown name
-  ASamplerState* Acquire(ASamplerState* state);     // the shared state equal to it
+  ASamplerState* Acquire(UString* name) const;   // null for an unknown name
+  ASamplerState* Acquire(ASamplerState* state);  // the shared state equal to it
 
  private:
   std::vector<AutoPtr<ASamplerState>> mStates;

@@ -40,7 +40,9 @@ void ARenderCamera::WorldMatrix(SharedMatrix* matrix) {
   mView->mMatrix = inverse(matrix->mMatrix.mMatrix);
 }
 
-vec3<float> ARenderCamera::Position() const { return {mWorld->M41(), mWorld->M42(), mWorld->M43()}; }
+vec3<float> ARenderCamera::Position() const {
+  return {mWorld->M41(), mWorld->M42(), mWorld->M43()};
+}
 
 // Where the projection gives the depths 0 and 1.
 float ARenderCamera::NearClip() const {

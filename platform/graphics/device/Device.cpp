@@ -119,12 +119,12 @@ void pop(States& states) {
 }
 }  // namespace
 
-#define QVR_DEVICE_STATE(Class, Name, member)                                    \
-  Class* AVirtualDevice::Name() const { return mData->member.current; }          \
-  void AVirtualDevice::Name(Class* state) {                                      \
-    if (state) mData->member.current = state;                                    \
-  }                                                                              \
-  void AVirtualDevice::Push##Name() { push(mData->member); }                     \
+#define QVR_DEVICE_STATE(Class, Name, member)                           \
+  Class* AVirtualDevice::Name() const { return mData->member.current; } \
+  void AVirtualDevice::Name(Class* state) {                             \
+    if (state) mData->member.current = state;                           \
+  }                                                                     \
+  void AVirtualDevice::Push##Name() { push(mData->member); }            \
   void AVirtualDevice::Pop##Name(int) { pop(mData->member); }
 QVR_DEVICE_STATE(ARasterizerState, RasterizerState, mRasterizer)
 QVR_DEVICE_STATE(ADepthStencilState, DepthStencilState, mDepthStencil)
@@ -182,8 +182,7 @@ AVirtualDevice* Sys::CreateVirtualDevice(const ACreationParameters& parameters) 
 
 void Sys::RemoveVirtualDevice(AVirtualDevice* device) {
   if (!device) return;
-  if (mDrawManager && mDrawManager->VirtualDevice() == device)
-    mDrawManager->VirtualDevice(nullptr);
+  if (mDrawManager && mDrawManager->VirtualDevice() == device) mDrawManager->VirtualDevice(nullptr);
   device->Close();
   std::erase_if(devices(), [&](const auto& other) { return other.Get() == device; });
 }

@@ -97,8 +97,10 @@ void DeviceData::EmptyTrash() {
   for (const GLuint buffer : names[GlTrash::kBuffer])
     for (GLuint& bound : mBlocks)
       if (bound == buffer) bound = 0;
-  if (auto& all = names[GlTrash::kTexture]; !all.empty()) glDeleteTextures(int(all.size()), all.data());
-  if (auto& all = names[GlTrash::kBuffer]; !all.empty()) glDeleteBuffers(int(all.size()), all.data());
+  if (auto& all = names[GlTrash::kTexture]; !all.empty())
+    glDeleteTextures(int(all.size()), all.data());
+  if (auto& all = names[GlTrash::kBuffer]; !all.empty())
+    glDeleteBuffers(int(all.size()), all.data());
   if (auto& all = names[GlTrash::kVertexArray]; !all.empty())
     glDeleteVertexArrays(int(all.size()), all.data());
 }
@@ -136,9 +138,9 @@ void DeviceData::BindTargets() {
     textures[i] = mColors[i]->DrawingTexture().Id();
   }
   const auto fits = [&](const ATarget* depth) {
-    return depth && (!first || (depth->Width() == first->Width() &&
-                                depth->Height() == first->Height() &&
-                                depth->MultiSampleType() == first->MultiSampleType()));
+    return depth &&
+           (!first || (depth->Width() == first->Width() && depth->Height() == first->Height() &&
+                       depth->MultiSampleType() == first->MultiSampleType()));
   };
   ATarget* depth = mDepth;
   if (!fits(depth) && first) {
@@ -184,9 +186,12 @@ GLenum glCompare(ECompare function) {
 }
 
 GLenum glBlend(EBlend blend) {
-  static const GLenum table[] = {GL_ONE,       GL_ZERO,
-                                 GL_ONE,       GL_SRC_COLOR,
-                                 GL_ONE_MINUS_SRC_COLOR, GL_SRC_ALPHA,
+  static const GLenum table[] = {GL_ONE,
+                                 GL_ZERO,
+                                 GL_ONE,
+                                 GL_SRC_COLOR,
+                                 GL_ONE_MINUS_SRC_COLOR,
+                                 GL_SRC_ALPHA,
                                  GL_ONE_MINUS_SRC_ALPHA};
   return blend >= 1 && blend <= 6 ? table[blend] : GL_ONE;
 }
@@ -230,10 +235,9 @@ void DeviceData::ApplyStates() {
       target.enable ? glEnablei(GL_BLEND, i) : glDisablei(GL_BLEND, i);
       glBlendFuncSeparatei(i, glBlend(target.source), glBlend(target.destination),
                            glBlend(target.alphaSource), glBlend(target.alphaDestination));
-      glColorMaski(i, bool(target.colorWrite & kWriteChannel0),
-                   bool(target.colorWrite & kWriteChannel1),
-                   bool(target.colorWrite & kWriteChannel2),
-                   bool(target.colorWrite & kWriteChannel3));
+      glColorMaski(
+          i, bool(target.colorWrite & kWriteChannel0), bool(target.colorWrite & kWriteChannel1),
+          bool(target.colorWrite & kWriteChannel2), bool(target.colorWrite & kWriteChannel3));
     }
     mAppliedBlend = blend;
   }
@@ -340,7 +344,8 @@ GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool lineari
   for (int i = 0; i < 3; ++i)
     glSamplerParameteri(id, axes[i], wraps[std::clamp(settings.address[i], 0, 4)]);
   glSamplerParameterfv(id, GL_TEXTURE_BORDER_COLOR, &settings.borderColor.x);
-  glSamplerParameteri(id, GL_TEXTURE_SRGB_DECODE_EXT, linearize ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT);
+  glSamplerParameteri(id, GL_TEXTURE_SRGB_DECODE_EXT,
+                      linearize ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT);
   mSamplerObjects.push_back({settings, linearize, id});
   return id;
 }
@@ -381,7 +386,8 @@ void DeviceData::UpdatePass(const ADrawContext& context) {
     const float rest[8] = {world.m[12], world.m[13], world.m[14], projection.m[11] != 0 ? 1.0f : 0,
                            direction.x, direction.y, direction.z, 0};
     std::copy_n(rest, 8, mPassValues + 64);
-    if (!mPassBlock) mPassBlock = std::make_unique<GlBuffer>(mDevice, sizeof mPassValues, nullptr, true);
+    if (!mPassBlock)
+      mPassBlock = std::make_unique<GlBuffer>(mDevice, sizeof mPassValues, nullptr, true);
     mPassBlock->Write(mPassValues, sizeof mPassValues);
     ++mPass;
   }
@@ -400,8 +406,8 @@ void DeviceData::MakeRing(std::size_t part) {
   const GLbitfield flags = GL_MAP_WRITE_BIT | GL_MAP_PERSISTENT_BIT | GL_MAP_COHERENT_BIT;
   glCreateBuffers(1, &mRing);
   glNamedBufferStorage(mRing, GLsizeiptr(3 * part), nullptr, flags);
-  mRingData = static_cast<unsigned char*>(
-      glMapNamedBufferRange(mRing, 0, GLsizeiptr(3 * part), flags));
+  mRingData =
+      static_cast<unsigned char*>(glMapNamedBufferRange(mRing, 0, GLsizeiptr(3 * part), flags));
   mRingPart = part;
   mRingUsed = 0;
 }

@@ -26,8 +26,8 @@ TEST(Device, ClearsAPartOfATarget) {
 TEST(Device, DrawsATexturedBall) {
   Canvas canvas(kFormatBGRA8, 4);
   ASimpleTexture* checks = nullptr;
-  const unsigned char texels[] = {40, 90, 220, 255, 230, 230, 230, 255,
-                                  230, 230, 230, 255, 220, 90, 40, 255};  // blue first
+  const unsigned char texels[] = {40,  90,  220, 255, 230, 230, 230, 255,
+                                  230, 230, 230, 255, 220, 90,  40,  255};  // blue first
   const TextureAttribute attribute{2, 2, 1, 0, 0, kFormatBGRA8, 1, 1, 0, 3, 3, 0};
   ASSERT_EQ(device()->Caches()->Textures()->Acquire(checks, nullptr, attribute, texels, 0, nullptr),
             0);

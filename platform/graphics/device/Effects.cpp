@@ -69,10 +69,10 @@ AVertexFormat* AFragmentEffect::RequiredVertexFormat(const EffectInstance*) {
   static const struct {
     UString* name;
     unsigned bit;
-  } needs[] = {{Intern(u"Nm"), kVertexNormal},       {Intern(u"Nw"), kVertexNormal},
-               {Intern(u"U0"), kVertexCoordinates},  {Intern(u"Tw"), kVertexCoordinates},
-               {Intern(u"Bw"), kVertexCoordinates},  {Intern(u"Tm"), kVertexCoordinates},
-               {Intern(u"Bm"), kVertexCoordinates},  {Intern(u"U1"), kVertexCoordinates2},
+  } needs[] = {{Intern(u"Nm"), kVertexNormal},      {Intern(u"Nw"), kVertexNormal},
+               {Intern(u"U0"), kVertexCoordinates}, {Intern(u"Tw"), kVertexCoordinates},
+               {Intern(u"Bw"), kVertexCoordinates}, {Intern(u"Tm"), kVertexCoordinates},
+               {Intern(u"Bm"), kVertexCoordinates}, {Intern(u"U1"), kVertexCoordinates2},
                {Intern(u"C_4F"), kVertexColor}};
   unsigned bits = kVertexPosition;
   for (UString* name : mData->shape.vertexValues)
@@ -94,13 +94,24 @@ class UniformTarget : public IParameterActivationTarget {
     float all[16] = {};
     std::copy_n(values, std::min(n, 16), all);
     switch (parameter->Type()) {
-      case AParameter::kFloat: glUniform1fv(mLocation, 1, all); break;
-      case AParameter::kFloat2: glUniform2fv(mLocation, 1, all); break;
-      case AParameter::kFloat3: glUniform3fv(mLocation, 1, all); break;
-      case AParameter::kFloat4: glUniform4fv(mLocation, 1, all); break;
+      case AParameter::kFloat:
+        glUniform1fv(mLocation, 1, all);
+        break;
+      case AParameter::kFloat2:
+        glUniform2fv(mLocation, 1, all);
+        break;
+      case AParameter::kFloat3:
+        glUniform3fv(mLocation, 1, all);
+        break;
+      case AParameter::kFloat4:
+        glUniform4fv(mLocation, 1, all);
+        break;
       case AParameter::kMatrix:
-      case AParameter::kAffineMatrix: glUniformMatrix4fv(mLocation, 1, GL_FALSE, all); break;
-      default: break;
+      case AParameter::kAffineMatrix:
+        glUniformMatrix4fv(mLocation, 1, GL_FALSE, all);
+        break;
+      default:
+        break;
     }
   }
   void SetSampler(AParameter*, ASamplerState* sampler) override { mSampler = sampler; }

@@ -176,10 +176,14 @@ int SimpleMesh::ElementCount() const {
 int SimpleMesh::PrimitiveCount() const {
   const int n = ElementCount();
   switch (mType) {
-    case kLineList: return n / 2;
-    case kTriangleList: return n / 3;
-    case kTriangleStrip: return std::max(n - 2, 0);
-    default: return 0;
+    case kLineList:
+      return n / 2;
+    case kTriangleList:
+      return n / 3;
+    case kTriangleStrip:
+      return std::max(n - 2, 0);
+    default:
+      return 0;
   }
 }
 
@@ -247,10 +251,10 @@ AVertexBuffer* MeshSupplement::ComputeMissingData(AVertexBuffer* vertices, AInde
     if (source < 0) continue;
     const std::size_t size = 4 * (std::min(to.type, from.At(source).type) + 1);
     for (int v = 0; v < n; ++v)
-      std::memcpy(&bytes[std::size_t(v) * stride + 4 * to.offset],
-                  vertices->Data() + std::size_t(v) * vertices->Stride() +
-                      4 * from.At(source).offset,
-                  size);
+      std::memcpy(
+          &bytes[std::size_t(v) * stride + 4 * to.offset],
+          vertices->Data() + std::size_t(v) * vertices->Stride() + 4 * from.At(source).offset,
+          size);
   }
   const int normalKey = AVertexFormat::Key(kUsageNormal);
   const int normalField = format->Find(normalKey);
@@ -275,7 +279,8 @@ AVertexBuffer* MeshSupplement::ComputeMissingData(AVertexBuffer* vertices, AInde
   return new AVertexBuffer(format, std::move(bytes));
 }
 
-void AMeshTexturer::Initialize(AVertexBuffer* vertices, AIndexBuffer* indices, EPrimitiveType type) {
+void AMeshTexturer::Initialize(AVertexBuffer* vertices, AIndexBuffer* indices,
+                               EPrimitiveType type) {
   const AutoPtr<AVertexBuffer> given(vertices);
   mIndices = indices;
   mVertices = nullptr;
@@ -297,7 +302,8 @@ void AMeshTexturer::ApplyTexture() {
     vec3<float> p, n;
     std::memcpy(&p.x, data, 12);
     std::memcpy(&n.x, data + 4 * normal, 12);
-    const vec2<float> uv = Coordinates(transformPoint(p, mTransform), transformVector(n, mTransform));
+    const vec2<float> uv =
+        Coordinates(transformPoint(p, mTransform), transformVector(n, mTransform));
     std::memcpy(data + 4 * target, &uv.x, 8);
   }
   mVertices->Unlock();

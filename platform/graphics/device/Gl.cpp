@@ -8,15 +8,22 @@ GlFormat glFormat(EFormat format, bool forSurfaces) {
   const GLenum bytes = forSurfaces ? GL_SRGB8_ALPHA8 : GL_RGBA8;
   switch (format) {
     case kFormatRGBA8:
-    case kFormatRGBX8: return {bytes, GL_RGBA, GL_UNSIGNED_BYTE, 4};
-    case kFormatRGBA32F: return {GL_RGBA32F, GL_RGBA, GL_FLOAT, 16};
-    case kFormatRGBA16F: return {GL_RGBA16F, GL_RGBA, GL_HALF_FLOAT, 8};
-    case kFormatRG16F: return {GL_RG16F, GL_RG, GL_HALF_FLOAT, 4};
-    case kFormatR32F: return {GL_R32F, GL_RED, GL_FLOAT, 4};
-    case kFormatRG32F: return {GL_RG32F, GL_RG, GL_FLOAT, 8};
+    case kFormatRGBX8:
+      return {bytes, GL_RGBA, GL_UNSIGNED_BYTE, 4};
+    case kFormatRGBA32F:
+      return {GL_RGBA32F, GL_RGBA, GL_FLOAT, 16};
+    case kFormatRGBA16F:
+      return {GL_RGBA16F, GL_RGBA, GL_HALF_FLOAT, 8};
+    case kFormatRG16F:
+      return {GL_RG16F, GL_RG, GL_HALF_FLOAT, 4};
+    case kFormatR32F:
+      return {GL_R32F, GL_RED, GL_FLOAT, 4};
+    case kFormatRG32F:
+      return {GL_RG32F, GL_RG, GL_FLOAT, 8};
     case kFormatDepthStencil:
       return {GL_DEPTH24_STENCIL8, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8, 4};
-    default: return {bytes, GL_BGRA, GL_UNSIGNED_BYTE, 4};
+    default:
+      return {bytes, GL_BGRA, GL_UNSIGNED_BYTE, 4};
   }
 }
 
@@ -78,10 +85,9 @@ bool GlVertexArray::BelongsTo(AVirtualDevice& device) const {
 
 // Fields that a format lacks are read as constants, which the device sets once.
 void GlVertexArray::Set(const AVertexFormat& format, GLuint vertices, GLuint indices) {
-  static const int keys[] = {
-      AVertexFormat::Key(kUsagePosition), AVertexFormat::Key(kUsageNormal),
-      AVertexFormat::Key(kUsageColor), AVertexFormat::Key(kUsageCoordinates),
-      AVertexFormat::Key(kUsageCoordinates, 1)};
+  static const int keys[] = {AVertexFormat::Key(kUsagePosition), AVertexFormat::Key(kUsageNormal),
+                             AVertexFormat::Key(kUsageColor), AVertexFormat::Key(kUsageCoordinates),
+                             AVertexFormat::Key(kUsageCoordinates, 1)};
   for (int location = 0; location < 5; ++location) {
     const int field = format.Find(keys[location]);
     if (field < 0) {

@@ -28,7 +28,8 @@ EffectInstance* litEffect() {
   const AutoPtr<AFragment> outside = accumulator(u"clips", AParameter::kFloat);
   connect(planes, nullptr, outside, u"value");
 
-  const AutoPtr<AFragment> result = fragment(u"result", R"(float3 result(float3 light, float outside, float3 tint) {
+  const AutoPtr<AFragment> result =
+      fragment(u"result", R"(float3 result(float3 light, float outside, float3 tint) {
   clip(0.5 - outside);
   return light * tint;
 })");
@@ -65,7 +66,8 @@ TEST(Lights, LightAndCutABall) {
                             {0.2f, 0.25f, 0.3f}, {0, 0, 1}));
   scheme->AddInstance(pointLight({0.7f, 0, 0}, {4, 0, 2}));
   scheme->AddInstance(pointLight({0, 0.7f, 0}, {0, -4, 2}));
-  scheme->AddInstance(light(u"spot", R"(irradiance spot(float3 color, float3 position, float3 direction,
+  scheme->AddInstance(light(u"spot",
+                            R"(irradiance spot(float3 color, float3 position, float3 direction,
     float2 coneCosIO, float3 Pw) {
   float3 L = unit(position - Pw);
   return irradiance(color * smoothstep(coneCosIO.y, coneCosIO.x, dot(-L, direction)), color, L);

@@ -144,7 +144,8 @@ void SchemeData::WriteValues() {
   for (std::size_t i = 0; i < mShape.values.size(); ++i) {
     const SchemeShape::Value& value = mShape.values[i];
     if (value.input < 0) {
-      mTextures[i] = mLights[mGroups[(value.owner - 3) / 2].x].light->LightProperties()->ShadowMap();
+      mTextures[i] =
+          mLights[mGroups[(value.owner - 3) / 2].x].light->LightProperties()->ShadowMap();
       continue;
     }
     const AParameter* parameter = ValueOf(value);

@@ -37,8 +37,10 @@ RenderStateCache::RenderStateCache() {
     const char16_t* name;
     DepthStencilValues values;
   } depths[] = {
-      {u"ZOff", {false, false, kAlways}},       {u"ZLessEqual", {true, true, kLessEqual}},
-      {u"ZLessEqualNoW", {true, false, kLessEqual}}, {u"ZLessNoW", {true, false, kLess}},
+      {u"ZOff", {false, false, kAlways}},
+      {u"ZLessEqual", {true, true, kLessEqual}},
+      {u"ZLessEqualNoW", {true, false, kLessEqual}},
+      {u"ZLessNoW", {true, false, kLess}},
       {u"ZAlways", {true, true, kAlways}},
   };
   for (const auto& entry : depths) mNames[Intern(entry.name)] = Acquire(entry.values);
@@ -50,8 +52,7 @@ RenderStateCache::RenderStateCache() {
     BlendValues values;
   } blends[] = {
       {u"BlendOff", {}},
-      {u"BlendOver",
-       blending(kBlendOne, kBlendInvSourceAlpha, kBlendOne, kBlendInvSourceAlpha)},
+      {u"BlendOver", blending(kBlendOne, kBlendInvSourceAlpha, kBlendOne, kBlendInvSourceAlpha)},
       {u"BlendMultOver",
        blending(kBlendSourceAlpha, kBlendInvSourceAlpha, kBlendOne, kBlendInvSourceAlpha)},
       {u"ColorOff", noColor},
@@ -75,14 +76,13 @@ ABlendState* RenderStateCache::Acquire(const BlendValues& values) {
 
 // The setters: each keeps what it changes as a function and a value, so that a commit can change
 // the states that are current then.
-#define QVR_STATE_SETTER(Name, Type, assignment)                                          \
-  void StateSetter::Name(Type value) {                                                    \
-    Set({[](RasterizerValues& rasterizer, DepthStencilValues& depth, BlendValues&, int v, \
-            int) {                                                                        \
-           (void)rasterizer, (void)depth;                                                 \
-           assignment = Type(v);                                                          \
-         },                                                                               \
-         int(value), 0});                                                                 \
+#define QVR_STATE_SETTER(Name, Type, assignment)                                                 \
+  void StateSetter::Name(Type value) {                                                           \
+    Set({[](RasterizerValues& rasterizer, DepthStencilValues& depth, BlendValues&, int v, int) { \
+           (void)rasterizer, (void)depth;                                                        \
+           assignment = Type(v);                                                                 \
+         },                                                                                      \
+         int(value), 0});                                                                        \
   }
 QVR_STATE_SETTER(CullMode, ECullMode, rasterizer.cullMode)
 QVR_STATE_SETTER(FillMode, EFillMode, rasterizer.fillMode)

@@ -37,7 +37,7 @@ TEST(States, SettersBringBackWhatWasThere) {
 TEST(States, PushAndPop) {
   AVirtualDevice& device = *QVR::Test::device();
   const AutoPtr<ADepthStencilState> before(device.DepthStencilState());
-  device.PopDepthStencilState();  // without a push: nothing
+  device.PopDepthStencilState();                                // without a push: nothing
   for (int i = 0; i < 20; ++i) device.PushDepthStencilState();  // more than there is room for
   device.DepthStencilState(static_cast<ADepthStencilState*>(
       device.Caches()->RenderStates()->Acquire(Intern(u"ZAlways"))));

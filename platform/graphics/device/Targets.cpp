@@ -42,13 +42,13 @@ ATarget::ATarget(AVirtualDevice& device, int width, int height, EFormat format, 
       mQuality(quality) {
   const GlFormat gl = glFormat(format, false);
   mTexture = std::make_unique<GlTexture>(
-      device, GlTexture::Shape{.target = GLenum(mSamples > 1 ? GL_TEXTURE_2D_MULTISAMPLE
-                                                             : GL_TEXTURE_2D),
-                               .internal = gl.internal,
-                               .width = width,
-                               .height = height,
-                               .samples = mSamples,
-                               .bytesPerPixel = gl.bytes});
+      device,
+      GlTexture::Shape{.target = GLenum(mSamples > 1 ? GL_TEXTURE_2D_MULTISAMPLE : GL_TEXTURE_2D),
+                       .internal = gl.internal,
+                       .width = width,
+                       .height = height,
+                       .samples = mSamples,
+                       .bytesPerPixel = gl.bytes});
 }
 
 ATarget::~ATarget() = default;
@@ -88,11 +88,11 @@ GlTexture& ATarget::Resolved() {
   if (mSamples == 1) return *mTexture;
   if (!mResolvedTexture) {
     const GlFormat gl = glFormat(mFormat, false);
-    mResolvedTexture = std::make_unique<GlTexture>(
-        *mDevice, GlTexture::Shape{.internal = gl.internal,
-                                   .width = mWidth,
-                                   .height = mHeight,
-                                   .bytesPerPixel = gl.bytes});
+    mResolvedTexture =
+        std::make_unique<GlTexture>(*mDevice, GlTexture::Shape{.internal = gl.internal,
+                                                               .width = mWidth,
+                                                               .height = mHeight,
+                                                               .bytesPerPixel = gl.bytes});
     mDrawn = true;
   }
   if (std::exchange(mDrawn, false))
@@ -115,20 +115,18 @@ void ATarget::Put(const void* pixels, unsigned format, unsigned type, int x, int
 }
 
 void ATarget::Write(const float* rgba, int x, int y, int width, int height) {
-  const bool fits = x >= 0 && y >= 0 && width > 0 && height > 0 && width <= mWidth - x &&
-                    height <= mHeight - y;
+  const bool fits =
+      x >= 0 && y >= 0 && width > 0 && height > 0 && width <= mWidth - x && height <= mHeight - y;
   if (mDevice && rgba && fits && mFormat != kFormatDepthStencil)
     Put(rgba, GL_RGBA, GL_FLOAT, x, y, width, height);
 }
 
 void ASwapChain::Present() { ++mPresentCount; }
 
-ATarget* TargetCache::AcquireTarget(int width, int height, EFormat format,
-                                    EMultiSampleType samples, int quality, int, bool, int, bool,
-                                    bool, bool) {
+ATarget* TargetCache::AcquireTarget(int width, int height, EFormat format, EMultiSampleType samples,
+                                    int quality, int, bool, int, bool, bool, bool) {
   constexpr int kLargestSide = 16384;
-  if (!mDevice.IsOpen() || width < 1 || height < 1 || width > kLargestSide ||
-      height > kLargestSide)
+  if (!mDevice.IsOpen() || width < 1 || height < 1 || width > kLargestSide || height > kLargestSide)
     return nullptr;
   ++mStamp;
   std::erase_if(mTargets, [&](const auto& target) {
@@ -178,9 +176,8 @@ ATarget* TargetCache::Find(const KString& name) const {
 void TargetCache::Purge(int stamp) {
   if (ObjModel::mMemoryMonitor->GetUsedDeviceMemory() < ObjModel::mThresholdForGPUMemoryPaging)
     return;
-  std::erase_if(mTargets, [&](const auto& target) {
-    return !target->mInUse && target->mFreeSince <= stamp;
-  });
+  std::erase_if(mTargets,
+                [&](const auto& target) { return !target->mInUse && target->mFreeSince <= stamp; });
 }
 
 void TargetCache::Clear() {

@@ -160,10 +160,8 @@ void shrink(Loaded& loaded, int maxWidth, int maxHeight, int pixelSize) {
 
 AutoPtr<ASimpleTexture> toTexture(Loaded& loaded, bool bottomRowFirst, bool levels) {
   const int width = loaded.info.width, height = loaded.info.height;
-  AutoPtr<ASimpleTexture> texture(new ASimpleTexture({.width = width,
-                                                      .height = height,
-                                                      .format = loaded.info.format,
-                                                      .makeLevels = levels}));
+  AutoPtr<ASimpleTexture> texture(new ASimpleTexture(
+      {.width = width, .height = height, .format = loaded.info.format, .makeLevels = levels}));
   const std::size_t row = loaded.pixels.size() / height;
   for (int y = 0; y < height; ++y)
     std::memcpy(texture->Pixels(0) + y * row,
@@ -278,9 +276,9 @@ int TextureCache::AcquireEnvironmentMap(IBaseRaster*& raster, UString* file, int
   raster = Loaded(file, asCube ? u"cube" : u"latitude and longitude", [&](const KString& path) {
     ImageInfo info;
     if (Sys::ImageHandler()->Describe(path, info) && info.width > 0 && info.height > 0)
-      reportWarning(KString(u"LargeTextureSize(") +
-                    Intern(std::to_string(environmentSize(info.width, info.height, asCube)).c_str()) +
-                    u")");
+      reportWarning(
+          KString(u"LargeTextureSize(") +
+          Intern(std::to_string(environmentSize(info.width, info.height, asCube)).c_str()) + u")");
     Devices::Loaded loaded;
     if (!load(path, loaded)) return AutoPtr<IBaseRaster>();
     const LightPicture picture = toLight(loaded);

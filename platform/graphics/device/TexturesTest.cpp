@@ -58,7 +58,8 @@ TEST(Textures, FilesForSurfacesStandOnTheirHead) {
   EXPECT_EQ(again, nullptr);
   std::filesystem::resize_file(file.path, std::filesystem::file_size(file.path) / 2);
   ASimpleTexture* half = nullptr;
-  cache.Acquire(half, file.Name(), 2, 2, 0, kFormatBGRA8, 0, 1, kUsageDefault, 0);  // must not crash
+  cache.Acquire(half, file.Name(), 2, 2, 0, kFormatBGRA8, 0, 1, kUsageDefault,
+                0);  // must not crash
 }
 
 // The handler of the system stops the load of large environment pictures that way.
@@ -82,7 +83,8 @@ TEST(Textures, AHandlerMayStopALoad) {
   EXPECT_THROW(cache.AcquireEnvironmentMap(raster, file.Name(), kLatLong, 1, 0), int);
   ObjModel::ErrorHandler(before);
   ObjModel::WarningLogEnabled(false);
-  EXPECT_TRUE(KString(stops.text) == u"LargeTextureSize(2730)") << OS::wcstombs(stops.text.String());
+  EXPECT_TRUE(KString(stops.text) == u"LargeTextureSize(2730)")
+      << OS::wcstombs(stops.text.String());
   EXPECT_EQ(cache.Count(), count);
   EXPECT_EQ(cache.AcquireEnvironmentMap(raster, file.Name(), kLatLong, 1, 0), 0);
   EXPECT_TRUE(raster);

@@ -49,8 +49,8 @@ TileContext* UniformTileIterator::Next() {
   const float left = 2.0f * float(mContext.mX0 - mMargin) / float(mSize.x) - 1;
   const float top = 1 - 2.0f * float(mContext.mY0 - mMargin) / float(mSize.y);
   const float scaleX = float(mSize.x) / float(mTile.x), scaleY = float(mSize.y) / float(mTile.y);
-  const ADevMatrix part(mat4<float>{{scaleX, 0, 0, 0, 0, scaleY, 0, 0, 0, 0, 1, 0,
-                                     -1 - left * scaleX, 1 - top * scaleY, 0, 1}});
+  const ADevMatrix part(mat4<float>{
+      {scaleX, 0, 0, 0, 0, scaleY, 0, 0, 0, 0, 1, 0, -1 - left * scaleX, 1 - top * scaleY, 0, 1}});
   mContext.mCamera = new ARenderCamera(
       new SharedMatrix(mCamera->ViewMatrix()->mMatrix),
       new SharedMatrix(ADevMatrix::Multiply(mCamera->ProjMatrix()->mMatrix, part)));

@@ -17,12 +17,12 @@ ParameterValues::ParameterValues(const AParameterSet& parameters) {
   int slot = 0;
   for (int i = 0; i < parameters.Count(); ++i) {
     const AParameter& parameter = *parameters.At(i);
-    Entry& entry = mEntries.emplace_back(
-        Entry{.type = parameter.Type(),
-              .slot = slot,
-              .slots = slotCount(parameter),
-              .isObjectID = parameter.Name() == objectID});
-    if (entry.type == AParameter::kEffectInstances) entry.instances = std::make_unique<InstanceList>();
+    Entry& entry = mEntries.emplace_back(Entry{.type = parameter.Type(),
+                                               .slot = slot,
+                                               .slots = slotCount(parameter),
+                                               .isObjectID = parameter.Name() == objectID});
+    if (entry.type == AParameter::kEffectInstances)
+      entry.instances = std::make_unique<InstanceList>();
     slot += entry.slots;
   }
   mBlock.resize(4 * std::size_t(slot));

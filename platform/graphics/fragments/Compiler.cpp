@@ -32,16 +32,25 @@ struct Value {
 
 std::string typeName(EType type, const std::string& structName = {}) {
   switch (type) {
-    case AParameter::kBool: return "bool";
-    case AParameter::kInt: return "int";
-    case AParameter::kFloat: return "float";
-    case AParameter::kFloat2: return "vec2";
-    case AParameter::kFloat3: return "vec3";
-    case AParameter::kFloat4: return "vec4";
+    case AParameter::kBool:
+      return "bool";
+    case AParameter::kInt:
+      return "int";
+    case AParameter::kFloat:
+      return "float";
+    case AParameter::kFloat2:
+      return "vec2";
+    case AParameter::kFloat3:
+      return "vec3";
+    case AParameter::kFloat4:
+      return "vec4";
     case AParameter::kMatrix:
-    case AParameter::kAffineMatrix: return "mat4";
-    case AParameter::kStruct: return structName;
-    default: return "int";
+    case AParameter::kAffineMatrix:
+      return "mat4";
+    case AParameter::kStruct:
+      return structName;
+    default:
+      return "int";
   }
 }
 
@@ -78,19 +87,25 @@ std::string convert(const Value& value, EType to) {
     return "(" + text + ")" + parts[to - AParameter::kFloat];
   }
   return typeName(to) + "(" + text + (to == AParameter::kFloat4 ? "" : ", 0.0)") +
-         (to != AParameter::kFloat4 ? "" : from == AParameter::kFloat3 ? ", 1.0)" : ", 0.0, 1.0)");
+         (to != AParameter::kFloat4     ? ""
+          : from == AParameter::kFloat3 ? ", 1.0)"
+                                        : ", 0.0, 1.0)");
 }
 
 // A value as a constant, for inputs that nobody can reach from outside.
 std::string literal(const AParameter& parameter) {
   const float* n = parameter.Numbers();
   switch (parameter.Type()) {
-    case AParameter::kBool: return n[0] != 0 ? "true" : "false";
-    case AParameter::kInt: return number(int(n[0]));
-    case AParameter::kFloat: return number(n[0]);
-    default: break;
+    case AParameter::kBool:
+      return n[0] != 0 ? "true" : "false";
+    case AParameter::kInt:
+      return number(int(n[0]));
+    case AParameter::kFloat:
+      return number(n[0]);
+    default:
+      break;
   }
-  const int width = isFloat(parameter.Type()) ? parameter.Type() - AParameter::kFloat + 1
+  const int width = isFloat(parameter.Type())   ? parameter.Type() - AParameter::kFloat + 1
                     : slotCount(parameter) == 4 ? 16
                                                 : 0;
   if (!width) return zero(parameter.Type());
@@ -115,13 +130,20 @@ Value fromBlock(const char* block, int slot, const AParameter& parameter) {
   const auto element = [&](int i) -> std::string {
     const std::string at = std::string(block) + "[" + number(slot + i) + "]";
     switch (type) {
-      case AParameter::kBool: return "(" + at + ".x != 0.0)";
-      case AParameter::kInt: return "int(" + at + ".x)";
-      case AParameter::kFloat: return at + ".x";
-      case AParameter::kFloat2: return at + ".xy";
-      case AParameter::kFloat3: return at + ".xyz";
-      case AParameter::kFloat4: return at;
-      default: break;
+      case AParameter::kBool:
+        return "(" + at + ".x != 0.0)";
+      case AParameter::kInt:
+        return "int(" + at + ".x)";
+      case AParameter::kFloat:
+        return at + ".x";
+      case AParameter::kFloat2:
+        return at + ".xy";
+      case AParameter::kFloat3:
+        return at + ".xyz";
+      case AParameter::kFloat4:
+        return at;
+      default:
+        break;
     }
     std::string text = "mat4(";
     for (int k = 0; k < 4; ++k)
@@ -152,8 +174,8 @@ struct Scope {
 
 // What the open inputs of a tree of fragments mean.
 struct Source {
-  int owner = -1;     // as in SchemeShape::Value; -1: the effect
-  std::string light;  // the light's place in the scheme's block
+  int owner = -1;          // as in SchemeShape::Value; -1: the effect
+  std::string light;       // the light's place in the scheme's block
   Scope* scope = nullptr;  // where its code goes; for the effect as far out as it can
 };
 
@@ -278,8 +300,7 @@ AFragment* Compiler::SelectorOf(AFragment& accumulator) {
   return FindSelector(&accumulator, name, visited);
 }
 
-int Compiler::TextureParameter(InParameter* input, const Source& source,
-                               Program::Origin& origin) {
+int Compiler::TextureParameter(InParameter* input, const Source& source, Program::Origin& origin) {
   InParameter* top = nullptr;
   while (OutParameter* output = sourceOf(input, top)) {  // through aliases
     auto* alias = dynamic_cast<AliasParameter*>(output);
@@ -342,9 +363,11 @@ Value Compiler::Parameter(InParameter* top, const Source& source) {
     const auto at = [&](int k) { return "lightValue(" + source.light + ", " + number(k) + ")"; };
     if (slot == SchemeShape::kShadowMatrix)
       return {"mat4(" + at(6) + ", " + at(7) + ", " + at(8) + ", " + at(9) + ")",
-              AParameter::kMatrix, {}};
+              AParameter::kMatrix,
+              {}};
     return {slot == SchemeShape::kCone ? at(slot) + ".xy" : at(slot) + ".xyz",
-            slot == SchemeShape::kCone ? AParameter::kFloat2 : AParameter::kFloat3, {}};
+            slot == SchemeShape::kCone ? AParameter::kFloat2 : AParameter::kFloat3,
+            {}};
   }
   const auto found = mSchemeValues.find(top);
   if (found == mSchemeValues.end()) return {};
@@ -381,7 +404,8 @@ Value Stage::Open(InParameter* top, InParameter* input, const Source& source, Sc
         return {"vec3(0.0)", AParameter::kFloat3, {}};
       return Output(innerOutput(shader->Output(0)), {k, {}, &mMain}, mMain);
     }
-    case Origin::kSystem: return {mCompiler.SystemValue(*top), top->Type(), {}};
+    case Origin::kSystem:
+      return {mCompiler.SystemValue(*top), top->Type(), {}};
     case Origin::kVertexFragment: {
       auto* fragment = dynamic_cast<AFragment*>(ObjModel::Factory().Find(top->Name()));
       if (!mIsVertex && fragment->Output(0)) return Output(fragment->Output(0), source, scope);
@@ -433,8 +457,7 @@ Value Stage::Found(OutParameter* output, const Source& source, Scope& scope) {
     return {whole.text + "." + toUtf8(output->Name()->String()), output->Type(), {}};
   }
   Scope& home = Home(*fragment, source, scope);
-  if (const auto known = home.values.find(output); known != home.values.end())
-    return known->second;
+  if (const auto known = home.values.find(output); known != home.values.end()) return known->second;
   const Value value = fragment->FragmentType() == kVertexFragment && !mIsVertex
                           ? VertexFragment(*fragment, *output, source)
                           : Call(*fragment, *output, source, scope, home);
@@ -448,7 +471,8 @@ Value Stage::Call(AFragment& fragment, OutParameter& output, const Source& sourc
   const std::string arguments = Arguments(fragment, source, scope);
   const std::string name = mCompiler.NewName();
   home.Line(typeName(output.Type(), output.StructName()) + " " + name + " = " +
-            Function(*implementation, fragment.FragmentType() == kVertexFragment) + "(" + arguments + ");");
+            Function(*implementation, fragment.FragmentType() == kVertexFragment) + "(" +
+            arguments + ");");
   return {name, output.Type(), output.StructName()};
 }
 
@@ -474,8 +498,7 @@ std::string Stage::Arguments(AFragment& fragment, const Source& source, Scope& s
 std::string Stage::Function(const SourceImplementation& implementation, bool alternate) {
   for (const auto& [name, text] : implementation.Declarations())
     if (mDeclared.insert(name).second) mFunctions += text + "\n";
-  const std::string text =
-      alternate ? implementation.AlternateSource(0) : implementation.Source(0);
+  const std::string text = alternate ? implementation.AlternateSource(0) : implementation.Source(0);
   const std::string name = std::string(alternate ? "i" : "") + implementation.FunctionName();
   const auto [place, isNew] =
       mFunctionNames.emplace(text, name + "_" + number(int(mFunctionNames.size())));
@@ -490,7 +513,8 @@ Value Stage::VertexFragment(AFragment& fragment, OutParameter& output, const Sou
       known != mCompiler.mVertexOutputs.end())
     return known->second;
   auto& vertex = mCompiler.mVertex;
-  const Value value = vertex.Output(&output, {source.owner, source.light, &vertex.mMain}, vertex.mMain);
+  const Value value =
+      vertex.Output(&output, {source.owner, source.light, &vertex.mMain}, vertex.mMain);
   const std::string type = typeName(output.Type());
   const std::string varying = "w" + number(mCompiler.mVaryingCount++);
   mCompiler.mVaryings += "in " + type + " " + varying + ";\n";
@@ -529,7 +553,8 @@ int trailingNumber(UString* name) {
   std::size_t begin = text.size();
   while (begin > 0 && text[begin - 1] >= u'0' && text[begin - 1] <= u'9') --begin;
   int value = begin == text.size() || text.size() - begin > 6 ? -1 : 0;
-  for (std::size_t i = begin; value >= 0 && i < text.size(); ++i) value = value * 10 + text[i] - u'0';
+  for (std::size_t i = begin; value >= 0 && i < text.size(); ++i)
+    value = value * 10 + text[i] - u'0';
   return value;
 }
 
@@ -579,7 +604,8 @@ void Stage::ForEachElement(AFragment& selector, Scope& home, Body body) {
     const std::string group = "g[" + number(k) + "]";
     const std::string index = "i" + number(home.depth);
     const std::string test =
-        last >= 31 ? "" : "if (lightValue(" + index + ", 11).x > " + number(float(last)) + ") continue;";
+        last >= 31 ? ""
+                   : "if (lightValue(" + index + ", 11).x > " + number(float(last)) + ") continue;";
     block("for (int " + index + " = " + group + ".x; " + index + " < " + group + ".x + " + group +
               ".y; ++" + index + ") ",
           test, nullptr, k, index);
@@ -593,11 +619,10 @@ Value Stage::Element(AFragment& selector, OutParameter& output, const Source& so
   if (block) {
     if (const auto known = block->values.find(&output); known != block->values.end())
       return known->second;
-    const Value value =
-        block->element
-            ? Value{convert(Input(block->element, source, *block), output.Type()), output.Type(),
-                    output.StructName()}
-            : Light(block->kind, block->light, *block);
+    const Value value = block->element
+                            ? Value{convert(Input(block->element, source, *block), output.Type()),
+                                    output.Type(), output.StructName()}
+                            : Light(block->kind, block->light, *block);
     return block->values[&output] = value;
   }
   // Outside of an accumulator: the element of the index input, known when the text is written.
@@ -609,10 +634,10 @@ Value Stage::Element(AFragment& selector, OutParameter& output, const Source& so
   const std::string name = mCompiler.NewName();
   const std::string type = typeName(output.Type(), output.StructName());
   const bool isLight = output.Type() == AParameter::kStruct;
-  mMain.Line(type + " " + name + " = " +
-             (isLight ? "irradiance(vec3(0.0), vec3(0.0), vec3(0.0, 0.0, 1.0))"
-                      : zero(output.Type())) +
-             ";");
+  mMain.Line(
+      type + " " + name + " = " +
+      (isLight ? "irradiance(vec3(0.0), vec3(0.0), vec3(0.0, 0.0, 1.0))" : zero(output.Type())) +
+      ";");
   ForEachElement(selector, mMain, [&](Scope& inner) {
     if (inner.element) {
       if (trailingNumber(inner.element->Name()) != index) return;
@@ -695,9 +720,9 @@ struct Varying {
   const char *type, *name, *value;
 };
 constexpr Varying kVaryings[] = {
-    {"vec3", "vertex_Pm", "aPosition"},   {"vec3", "vertex_Nm", "aNormal"},
-    {"vec2", "vertex_U0", "aU0"},         {"vec2", "vertex_U1", "aU1"},
-    {"vec4", "vertex_C", "aColor"},       {"vec3", "vertex_Pw", "world.xyz"},
+    {"vec3", "vertex_Pm", "aPosition"},     {"vec3", "vertex_Nm", "aNormal"},
+    {"vec2", "vertex_U0", "aU0"},           {"vec2", "vertex_U1", "aU1"},
+    {"vec4", "vertex_C", "aColor"},         {"vec3", "vertex_Pw", "world.xyz"},
     {"vec3", "vertex_Nw", "worldNormal()"}, {"vec4", "vertex_PosC", "gl_Position"},
 };
 
@@ -712,7 +737,8 @@ std::string blocks(const EffectShape& effect, const SchemeShape& scheme, const P
     text += "layout(std140, binding = 1) uniform Scheme {\n  vec4 l[" +
             number(SchemeShape::kLights * SchemeShape::kLightSlots) + "];\n  ivec4 g[" +
             number(SchemeShape::kLights) + "];\n  vec4 s[" + number(std::max(scheme.slots, 1)) +
-            "];\n};\n#define lightValue(i, k) l[" + number(SchemeShape::kLightSlots) + " * (i) + (k)]\n";
+            "];\n};\n#define lightValue(i, k) l[" + number(SchemeShape::kLightSlots) +
+            " * (i) + (k)]\n";
   for (std::size_t i = 0; i < program.systemValues.size(); ++i)
     text += "layout(location = " + number(Program::kFirstSystemLocation + int(i)) + ") uniform " +
             typeName(program.systemValues[i]->Type()) + " y" + number(int(i)) + ";\n";
@@ -735,8 +761,8 @@ std::string Compiler::PixelText() {
   for (const Varying& varying : kVaryings)
     if (code.find(varying.name) != std::string::npos)
       text += std::string("in ") + varying.type + " " + varying.name + ";\n";
-  return std::string(kCommonPrelude) + kPixelPrelude + text + mVaryings + kPixelFunctions + mPixel.mFunctions + mOutputs +
-         "void main() {\n" + code + "}\n";
+  return std::string(kCommonPrelude) + kPixelPrelude + text + mVaryings + kPixelFunctions +
+         mPixel.mFunctions + mOutputs + "void main() {\n" + code + "}\n";
 }
 
 std::string Compiler::VertexText() const {
@@ -747,9 +773,9 @@ std::string Compiler::VertexText() const {
       out += std::string("out ") + varying.type + " " + varying.name + ";\n";
       assign += std::string("  ") + varying.name + " = " + varying.value + ";\n";
     }
-  return std::string(kCommonPrelude) + kVertexPrelude + blocks(mEffect, mScheme, mProgram) + kVertexFunctions + out +
-         mVaryingsOut + mVertex.mFunctions + "void main() {\n" + kVertexPosition + assign +
-         mVertex.mMain.text + "}\n";
+  return std::string(kCommonPrelude) + kVertexPrelude + blocks(mEffect, mScheme, mProgram) +
+         kVertexFunctions + out + mVaryingsOut + mVertex.mFunctions + "void main() {\n" +
+         kVertexPosition + assign + mVertex.mMain.text + "}\n";
 }
 
 Program Compiler::Run() {

@@ -38,7 +38,8 @@ Pixel colorOf(AFragment* fragment, GraphicScheme* scheme = nullptr) {
 
 TEST(Fragments, GraphsNameTheirInputs) {
   const auto reflection = [](const char16_t* name, const char16_t* rename, const char* text) {
-    const AutoPtr<AFragment> inner(FragmentBuilder(name, text).NotSharable({"tex", "samp"}).Fragment());
+    const AutoPtr<AFragment> inner(
+        FragmentBuilder(name, text).NotSharable({"tex", "samp"}).Fragment());
     const AutoPtr<FragmentGraph> graph(new FragmentGraph);
     graph->AddGraph(inner->Output(0), true);
     graph->Name(Intern(u"Plain"));
@@ -87,12 +88,15 @@ TEST(Fragments, ConnectionsConvert) {
     const char *from, *to;
     Pixel color;
   } cases[] = {
-      {"float4 a() { return float4(1.0, 0.2, 0.4, 0.6); }", "float3 b(float3 v) { return v; }",
+      {"float4 a() { return float4(1.0, 0.2, 0.4, 0.6); }",
+       "float3 b(float3 v) { return v; }",
        {255, 51, 102, 255}},
       {"float a() { return 0.2; }", "float3 b(float3 v) { return v; }", {51, 51, 51, 255}},
-      {"float3 a() { return float3(1.0, 0.2, 0.4); }", "float4 b(float4 v) { return v; }",
+      {"float3 a() { return float3(1.0, 0.2, 0.4); }",
+       "float4 b(float4 v) { return v; }",
        {255, 51, 102, 255}},
-      {"float2 a() { return float2(0.2, 0.4); }", "float b(float v) { return v; }",
+      {"float2 a() { return float2(0.2, 0.4); }",
+       "float b(float v) { return v; }",
        {51, 51, 51, 255}},
       {"int a() { return 1; }", "float4 b(float4 v) { return v * 0.2; }", {51, 51, 51, 51}},
       {"bool a() { return true; }", "float b(float v) { return v; }", {255, 255, 255, 255}},
@@ -132,9 +136,11 @@ TEST(Fragments, VertexValuesAndSystemValues) {
     for (const auto channel : {&Pixel::red, &Pixel::green, &Pixel::blue, &Pixel::alpha})
       EXPECT_NEAR(drawn.*channel, color.*channel, 2) << text;
   }
-  const AutoPtr<AFragment> eye(FragmentBuilder(u"eye", "float3 f(float3 worldcameraposition) { return worldcameraposition * 0.1; }")
-                                   .Semantic("worldcameraposition")
-                                   .Fragment());
+  const AutoPtr<AFragment> eye(
+      FragmentBuilder(u"eye",
+                      "float3 f(float3 worldcameraposition) { return worldcameraposition * 0.1; }")
+          .Semantic("worldcameraposition")
+          .Fragment());
   EXPECT_EQ(colorOf(eye), (Pixel{0, 0, 51, 255}));
 }
 
@@ -165,7 +171,8 @@ TEST(Fragments, SelectorsAloneAndWithoutLights) {
   selector->AddInput(index);
   selector->AddOutput(new OutParameter(selector, Intern(u"selected"), AParameter::kFloat3, 0));
   const AutoPtr<AFragment> red(fragment(u"red", "float3 f() { return float3(1.0, 0.0, 0.0); }"));
-  const AutoPtr<AFragment> green(fragment(u"green", "float3 f() { return float3(0.0, 1.0, 0.0); }"));
+  const AutoPtr<AFragment> green(
+      fragment(u"green", "float3 f() { return float3(0.0, 1.0, 0.0); }"));
   connect(red, AutoPtr<AFragment>(selector.Get()), u"value0");
   connect(green, AutoPtr<AFragment>(selector.Get()), u"value1");
   EXPECT_EQ(colorOf(selector), (Pixel{0, 255, 0, 255}));
@@ -183,7 +190,8 @@ TEST(Fragments, WriteSeveralTargets) {
   ATarget* targets[] = {canvas.color, second.color};
   device()->SetTargets(2, targets, canvas.depth);
   const AutoPtr<AFragment> outputs(ObjModel::Factory().CreateAs<AFragment>(Intern(u"multiOut2")));
-  const AutoPtr<AFragment> red(fragment(u"red", "float4 f() { return float4(1.0, 0.0, 0.0, 1.0); }"));
+  const AutoPtr<AFragment> red(
+      fragment(u"red", "float4 f() { return float4(1.0, 0.0, 0.0, 1.0); }"));
   const AutoPtr<AFragment> blue(fragment(u"blue", "float3 f() { return float3(0.0, 0.0, 1.0); }"));
   connect(red, outputs, u"value0");
   connect(blue, outputs, u"value1");
@@ -215,16 +223,43 @@ TEST(Fragments, BrokenGraphsDoNoHarm) {
 
 TEST(Fragments, TheLibraryCompiles) {
   device();
-  for (const char16_t* name :
-       {u"xOfFloat4", u"yOfFloat4", u"zOfFloat4", u"wOfFloat4", u"F3ToF4", u"HVector",
-        u"glossPassThrough", u"nullLight", u"standardDirectionalLight", u"adjustGain",
-        u"sampleLatLongNormal", u"reflectSharp", u"SelectionStyle_Grid_for_Decal",
-        u"shadowColorCombine", u"lightSpacePosition", u"solidColor", u"solidTexture",
-        u"photographicToneCurve", u"weighedCopy", u"ZelvinBloomHotspot", u"ZelvinBloomConvolution",
-        u"shadowDepth", u"shadowBlur", u"CastersDepthMap", u"ComputeBlurRadius", u"BlurTheRadius",
-        u"BlurTheShadow", u"SmoothTheShadow", u"shadowerPCF4", u"shadowerCSM4", u"shadowerExpVar4",
-        u"ambientOcclusion", u"occlusionBlur", u"occlusionComposite", u"styleEdges", u"styleFill",
-        u"strokeInk"}) {
+  for (const char16_t* name : {u"xOfFloat4",
+                               u"yOfFloat4",
+                               u"zOfFloat4",
+                               u"wOfFloat4",
+                               u"F3ToF4",
+                               u"HVector",
+                               u"glossPassThrough",
+                               u"nullLight",
+                               u"standardDirectionalLight",
+                               u"adjustGain",
+                               u"sampleLatLongNormal",
+                               u"reflectSharp",
+                               u"SelectionStyle_Grid_for_Decal",
+                               u"shadowColorCombine",
+                               u"lightSpacePosition",
+                               u"solidColor",
+                               u"solidTexture",
+                               u"photographicToneCurve",
+                               u"weighedCopy",
+                               u"ZelvinBloomHotspot",
+                               u"ZelvinBloomConvolution",
+                               u"shadowDepth",
+                               u"shadowBlur",
+                               u"CastersDepthMap",
+                               u"ComputeBlurRadius",
+                               u"BlurTheRadius",
+                               u"BlurTheShadow",
+                               u"SmoothTheShadow",
+                               u"shadowerPCF4",
+                               u"shadowerCSM4",
+                               u"shadowerExpVar4",
+                               u"ambientOcclusion",
+                               u"occlusionBlur",
+                               u"occlusionComposite",
+                               u"styleEdges",
+                               u"styleFill",
+                               u"strokeInk"}) {
     const AutoPtr<AFragment> made(ObjModel::Factory().CreateAs<AFragment>(Intern(name)));
     ASSERT_TRUE(made) << OS::wcstombs(name);
     FragmentCompiler compiler(device());

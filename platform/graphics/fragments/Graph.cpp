@@ -35,7 +35,8 @@ class FragmentGraph::Exposed : public InParameter {
     mSemantic = first.Semantic();
     mStructName = first.StructName();
     mVarying = first.IsVaryingInput();
-    const auto set = std::find_if(mInputs.begin(), mInputs.end(), [](auto* i) { return i->IsSet(); });
+    const auto set =
+        std::find_if(mInputs.begin(), mInputs.end(), [](auto* i) { return i->IsSet(); });
     ParameterValue* value = (set == mInputs.end() ? mInputs[0] : *set)->Value();
     for (InParameter* input : mInputs) input->ShareValue(value);
     ShareValue(value);

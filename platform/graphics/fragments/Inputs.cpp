@@ -65,8 +65,8 @@ const SystemValue* systemValue(UString* semantic) {
 }
 
 int environmentValue(const AParameter& input) {
-  static UString* const names[] = {Intern(u"AmbientEnv"), Intern(u"SharpEnv"),
-                                   Intern(u"GlossyEnv"), Intern(u"SpecularEnv")};
+  static UString* const names[] = {Intern(u"AmbientEnv"), Intern(u"SharpEnv"), Intern(u"GlossyEnv"),
+                                   Intern(u"SpecularEnv")};
   if (input.Type() != AParameter::kFloat3) return -1;
   for (int i = 0; i < 4; ++i)
     if (input.Name() == names[i]) return std::min(i, 2);

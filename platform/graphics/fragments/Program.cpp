@@ -15,10 +15,13 @@ int slotCount(const AParameter& parameter) {
     case AParameter::kFloat:
     case AParameter::kFloat2:
     case AParameter::kFloat3:
-    case AParameter::kFloat4: return elements;
+    case AParameter::kFloat4:
+      return elements;
     case AParameter::kMatrix:
-    case AParameter::kAffineMatrix: return 4 * elements;
-    default: return 0;
+    case AParameter::kAffineMatrix:
+      return 4 * elements;
+    default:
+      return 0;
   }
 }
 
@@ -145,9 +148,12 @@ class ShapeBuilder {
 }  // namespace
 
 int lightSlotOf(const AParameter& input) {
-  static UString* const names[] = {Intern(u"color"),       Intern(u"specularColor"),
-                                   Intern(u"position"),    Intern(u"direction"),
-                                   Intern(u"attenuation"), Intern(u"coneCosIO"),
+  static UString* const names[] = {Intern(u"color"),
+                                   Intern(u"specularColor"),
+                                   Intern(u"position"),
+                                   Intern(u"direction"),
+                                   Intern(u"attenuation"),
+                                   Intern(u"coneCosIO"),
                                    Intern(u"shadowMapTransform")};
   for (int i = 0; i < 7; ++i)
     if (input.FirstName() == names[i] || input.Name() == names[i]) return i;

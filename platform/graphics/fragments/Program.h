@@ -21,7 +21,7 @@ std::uint64_t structureKey(AFragment* fragment);
 // An effect's fragments and the parameters that they leave open.
 struct EffectShape {
   AFragment *pixel = nullptr, *normal = nullptr, *gloss = nullptr;  // not counted
-  OutParameter* root = nullptr;  // of the pixel fragment
+  OutParameter* root = nullptr;                                     // of the pixel fragment
   struct Parameter {
     AutoPtr<InParameter> input;  // its name, type and first value
     std::vector<InParameter*> sameAs;
@@ -53,8 +53,8 @@ struct SchemeShape {
     AutoPtr<AFragment> light, shadower;
     bool single;  // stands for one light, which has a shadow or values of its own
   };
-  bool hasFirst = false;    // the first kind is the environment light's alone
-  std::vector<Kind> kinds;  // group k of the block holds the lights of kind k
+  bool hasFirst = false;              // the first kind is the environment light's alone
+  std::vector<Kind> kinds;            // group k of the block holds the lights of kind k
   AutoPtr<AFragment> environment[3];  // ambient, sharp, specular
 
   // What the fragments need besides the light slots. Owner 0 to 2 is an environment shader,

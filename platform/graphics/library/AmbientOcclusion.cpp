@@ -11,7 +11,8 @@ namespace {
 void registerOcclusionEffects() {
   // How much of the half-space above a place is free, by the places about it on the screen. The
   // normals lie between 0 and 1; depth 0 means that nothing is there.
-  FragmentBuilder(u"ambientOcclusion", R"(float4 ambientOcclusion(texture2D normals, sampler2D normalSamp,
+  FragmentBuilder(u"ambientOcclusion",
+                  R"(float4 ambientOcclusion(texture2D normals, sampler2D normalSamp,
     texture2D depths, sampler2D samp, float4x4 projection, float radius, int count, float2 origin,
     float3 U0) {
   float2 size = float2(textureSize(samp, 0));
@@ -35,14 +36,16 @@ void registerOcclusionEffects() {
     if (there <= 0.0) continue;
     float3 way = placeAt(uv, there) - place;
     float far = dot(way, way), limit = reach * reach;
-    hidden += max(dot(way, normal) * inversesqrt(far + 1e-4 * limit) - 0.1, 0.0) * saturate(1.0 - far / limit);
+    float above = dot(way, normal) * inversesqrt(far + 1e-4 * limit);
+    hidden += max(above - 0.1, 0.0) * saturate(1.0 - far / limit);
   }
   #undef placeAt
   return float4(saturate(1.0 - 2.0 * hidden / float(max(count, 1))));
 })")
       .Register();
   // A mean that stops where the depth jumps.
-  FragmentBuilder(u"occlusionBlur", R"(float4 occlusionBlur(texture2D source, sampler2D samp, texture2D depths,
+  FragmentBuilder(u"occlusionBlur",
+                  R"(float4 occlusionBlur(texture2D source, sampler2D samp, texture2D depths,
     sampler2D depthSamp, float2 texel, int reach, float3 U0) {
   float depth = tex2D(depthSamp, U0.xy).r, sum = 0.0, weights = 0.0;
   for (int i = -reach; i <= reach; ++i) {
@@ -54,7 +57,8 @@ void registerOcclusionEffects() {
   return weights > 0.0 ? float4(sum / weights) : tex2D(samp, U0.xy);
 })")
       .Register();
-  FragmentBuilder(u"occlusionComposite", R"(float4 occlusionComposite(texture2D source, sampler2D samp,
+  FragmentBuilder(u"occlusionComposite",
+                  R"(float4 occlusionComposite(texture2D source, sampler2D samp,
     float3 CompositeColor, float CompositeFactor, float3 U0) {
   return float4(lerp(CompositeColor, float3(1.0), pow(tex2D(samp, U0.xy).r, CompositeFactor)), 1.0);
 })")
@@ -139,8 +143,8 @@ class AmbientOcclusionPass : public NativePass {
     blur.Values().AsInt(blur.At(u"reach"), reach);
     for (int i = 0; reach && i < (Value(u"BlurDouble").AsBool() ? 4 : 2); ++i) {
       blur.Texture(u"source", i % 2 ? between : free);
-      blur.Values().AsFloat2(blur.At(u"texel"), i % 2 ? vec2<float>{0, 1.0f / height}
-                                                      : vec2<float>{1.0f / width, 0});
+      blur.Values().AsFloat2(blur.At(u"texel"),
+                             i % 2 ? vec2<float>{0, 1.0f / height} : vec2<float>{1.0f / width, 0});
       ATarget* const into = i % 2 ? free : between;
       device.SetTargets(1, &into, nullptr);
       DrawOver(interpreter, blur.Instance());
@@ -177,7 +181,6 @@ class AmbientOcclusionPass : public NativePass {
  private:
   static constexpr float kLargestRadius = 64;  // pixels
   static constexpr int kLargestBlur = 32;
-
 
   // The camera's projection, as seen from the whole target instead of the viewport in it.
   static mat4<float> OverTarget(const IRenderCamera& camera, const vec4<float>& area) {

@@ -10,12 +10,12 @@ using EType = AParameter::EType;
 
 EType typeOf(std::string_view word) {
   static const std::pair<std::string_view, EType> types[] = {
-      {"bool", AParameter::kBool},          {"int", AParameter::kInt},
-      {"float", AParameter::kFloat},        {"float2", AParameter::kFloat2},
-      {"float3", AParameter::kFloat3},      {"float4", AParameter::kFloat4},
-      {"float4x4", AParameter::kMatrix},    {"texture2D", AParameter::kTexture2D},
+      {"bool", AParameter::kBool},           {"int", AParameter::kInt},
+      {"float", AParameter::kFloat},         {"float2", AParameter::kFloat2},
+      {"float3", AParameter::kFloat3},       {"float4", AParameter::kFloat4},
+      {"float4x4", AParameter::kMatrix},     {"texture2D", AParameter::kTexture2D},
       {"texture3D", AParameter::kTexture3D}, {"textureCUBE", AParameter::kTextureCube},
-      {"sampler2D", AParameter::kSampler},  {"sampler3D", AParameter::kSampler},
+      {"sampler2D", AParameter::kSampler},   {"sampler3D", AParameter::kSampler},
       {"samplerCUBE", AParameter::kSampler}};
   for (const auto& [name, type] : types)
     if (name == word) return type;
@@ -23,7 +23,9 @@ EType typeOf(std::string_view word) {
 }
 
 std::string_view nextWord(std::string_view& text) {
-  const auto isPart = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; };
+  const auto isPart = [](char c) {
+    return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
+  };
   const auto begin = std::find_if(text.begin(), text.end(), isPart);
   const auto end = std::find_if_not(begin, text.end(), isPart);
   const std::string_view word(begin, end);

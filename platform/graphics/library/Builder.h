@@ -11,8 +11,7 @@ namespace QVR::Devices {
 // own names; the output is named like the fragment.
 class FragmentBuilder {
  public:
-  FragmentBuilder(const char16_t* name, const char* text,
-                  EFragmentType type = kFunctionFragment);
+  FragmentBuilder(const char16_t* name, const char* text, EFragmentType type = kFunctionFragment);
   FragmentBuilder& Default(const char* input, std::initializer_list<float> value);
   FragmentBuilder& NotSharable(std::initializer_list<const char*> inputs);
   FragmentBuilder& Semantic(const char* input);  // named like the input

@@ -25,8 +25,14 @@ struct Sky {
         const float red = std::max(0.0f, std::cos((x / 128.0f - 0.25f) * 6.2832f));
         const float bright = 0.75f - 0.25f * std::cos(x / 128.0f * 6.2832f);
         const bool isSun = std::abs(x - 50) < 5 && std::abs(y - 12) < 4;
-        const float color[] = {isSun ? 1 : red * bright, isSun ? 1 : y > 32 ? 0.6f * bright : 0.4f,
-                               isSun ? 1 : y > 32 ? 0.1f : bright, 1};
+        const float color[] = {isSun ? 1 : red * bright,
+                               isSun    ? 1
+                               : y > 32 ? 0.6f * bright
+                                        : 0.4f,
+                               isSun    ? 1
+                               : y > 32 ? 0.1f
+                                        : bright,
+                               1};
         for (const float c : color) picture.bytes.push_back(std::uint8_t(255 * c));
       }
     path = std::filesystem::temp_directory_path() / ("sky" + std::to_string(getpid()) + ".png");
@@ -59,11 +65,13 @@ void draw(EffectInstance* look, GraphicScheme* scheme, const vec3<float>& place 
 TEST(Environment, IsTheSameAsCubeAndAsLatLong) {
   Sky sky;
   const AutoPtr<TextureInstance> flat(sky.Load(kLatLong)), cube(sky.Load(kUprightCross));
-  FragmentBuilder readFlat(u"readFlat", R"(float3 readFlat(texture2D map, sampler2D samp, float3 Nw) {
+  FragmentBuilder readFlat(u"readFlat",
+                           R"(float3 readFlat(texture2D map, sampler2D samp, float3 Nw) {
   float2 uv = float2(atan2(-Nw.x, -Nw.y) / 6.2831853 + 0.5, 0.5 - asin(Nw.z) / 3.1415927);
   return tex2D(samp, uv, float2(0.0), float2(0.0)).rgb;
 })");
-  FragmentBuilder readCube(u"readCube", R"(float3 readCube(textureCUBE map, samplerCUBE samp, float3 Nw) {
+  FragmentBuilder readCube(u"readCube",
+                           R"(float3 readCube(textureCUBE map, samplerCUBE samp, float3 Nw) {
   return texCUBE(samp, float3(Nw.x, Nw.z, -Nw.y)).rgb;
 })");
   std::vector<Pixel> drawn[2];
@@ -78,13 +86,17 @@ TEST(Environment, IsTheSameAsCubeAndAsLatLong) {
   for (std::size_t i = 0; i < drawn[0].size(); ++i)
     far += std::abs(drawn[0][i].red - drawn[1][i].red) +
                std::abs(drawn[0][i].green - drawn[1][i].green) +
-               std::abs(drawn[0][i].blue - drawn[1][i].blue) > 60;
+               std::abs(drawn[0][i].blue - drawn[1][i].blue) >
+           60;
   EXPECT_LT(far, 60);  // where the colour jumps
-  const LightPicture both[] = {
-      reducedLight(static_cast<ASimpleTexture&>(*flat->TheTexture())),
-      reducedLight(static_cast<ASimpleTexture&>(*cube->TheTexture()))};
-  for (const vec3<float>& d : {vec3<float>{1, 0.1f, 0.3f}, {-1, 0.1f, 0.3f}, {0.2f, 1, -0.3f},
-                               {0.2f, -1, -0.3f}, {0.1f, 0.1f, 1}, {0.1f, 0.1f, -1}})
+  const LightPicture both[] = {reducedLight(static_cast<ASimpleTexture&>(*flat->TheTexture())),
+                               reducedLight(static_cast<ASimpleTexture&>(*cube->TheTexture()))};
+  for (const vec3<float>& d : {vec3<float>{1, 0.1f, 0.3f},
+                               {-1, 0.1f, 0.3f},
+                               {0.2f, 1, -0.3f},
+                               {0.2f, -1, -0.3f},
+                               {0.1f, 0.1f, 1},
+                               {0.1f, 0.1f, -1}})
     for (int k = 0; k < 3; ++k)
       EXPECT_NEAR(lightFrom(both[0], normalize(d))[k], lightFrom(both[1], normalize(d))[k], 0.05f);
 }
@@ -108,14 +120,18 @@ TEST(Environment, LightsMattAndGlossyBalls) {
   };
   const AutoPtr<IBLInstance> light(new IBLInstance);
   light->AmbientShader(shader(u"matt", R"(float3 matt(texture2D map, sampler2D samp, float3 Nw) {
-  return tex2D(samp, float2(atan2(-Nw.x, -Nw.y) / 6.2831853 + 0.5, 0.5 - asin(Nw.z) / 3.1415927)).rgb;
+  float2 uv = float2(atan2(-Nw.x, -Nw.y) / 6.2831853, -asin(Nw.z) / 3.1415927) + 0.5;
+  return tex2D(samp, uv).rgb;
 })",
                               u"DiffuseMap"));
-  light->SpecularShader(shader(u"glossy", R"(float3 glossy(texture3D map, sampler3D samp, float3 Nw, float3 Vw, float gloss) {
+  light->SpecularShader(
+      shader(u"glossy",
+             R"(float3 glossy(texture3D map, sampler3D samp, float3 Nw, float3 Vw, float gloss) {
   float3 r = reflect(-Vw, Nw);
-  return tex3D(samp, float3(atan2(-r.x, -r.y) / 6.2831853 + 0.5, 0.5 - asin(r.z) / 3.1415927, gloss)).rgb;
+  float2 uv = float2(atan2(-r.x, -r.y) / 6.2831853, -asin(r.z) / 3.1415927) + 0.5;
+  return tex3D(samp, float3(uv, gloss)).rgb;
 })",
-                               u"GlossyVolumeMap"));
+             u"GlossyVolumeMap"));
   const AutoPtr<GraphicScheme> scheme(new GraphicScheme);
   scheme->AddInstance(light);
 

@@ -67,26 +67,29 @@ void registerLighting() {
 }
 
 void registerEnvironment() {
-  FragmentBuilder(u"adjustGain", "float3 adjustGain(float3 map, float3 gain) { return map * gain; }")
+  FragmentBuilder(u"adjustGain",
+                  "float3 adjustGain(float3 map, float3 gain) { return map * gain; }")
       .Default("gain", {1, 1, 1})
       .NotSharable({"gain"})
       .Register();
-  FragmentBuilder sample(u"sampleLatLongNormal",
-                         R"(float3 sampleLatLongNormal(texture2D tex, sampler2D samp, float4x4 transform, float3 Nw) {
+  FragmentBuilder sample(
+      u"sampleLatLongNormal",
+      R"(float3 sampleLatLongNormal(texture2D tex, sampler2D samp, float4x4 transform, float3 Nw) {
   float3 n = unit(mul(transform, float4(Nw, 0.0)).xyz);
   float latitude = 0.5 - asin(clamp(n.y, -1.0, 1.0)) / 3.141592654;
   float longitude = 0.5 - atan2(n.z, n.x) / 6.283185307;
   return tex2D(samp, float2(longitude + 0.25, latitude)).rgb;
 })",
-                         kTextureFunctionFragment);
+      kTextureFunctionFragment);
   sample.NotSharable({"tex", "samp", "transform"}).Register();
-  FragmentBuilder reflect(u"reflectSharp",
-                          R"(float3 reflectSharp(textureCUBE cube, samplerCUBE samp, float4x4 transform,
+  FragmentBuilder reflect(
+      u"reflectSharp",
+      R"(float3 reflectSharp(textureCUBE cube, samplerCUBE samp, float4x4 transform,
                     float reflectionCoeff, float3 Vw, float3 Nw) {
   float3 t = mul(transform, float4(2.0 * dot(Vw, Nw) * Nw - Vw, 0.0)).xyz;
   return reflectionCoeff * texCUBE(samp, float3(-t.x, t.y, t.z)).rgb;
 })",
-                          kTextureFunctionFragment);
+      kTextureFunctionFragment);
   reflect.Default("reflectionCoeff", {1}).NotSharable({"cube", "samp", "transform"}).Register();
 }
 
@@ -110,8 +113,10 @@ void registerSolid() {
   FragmentBuilder(u"solidColor", "float4 solidColor(float4 color) { return color; }")
       .Default("color", {1, 1, 1, 1})
       .Register();
-  FragmentBuilder(u"solidTexture",
-                  R"(float4 solidTexture(float4 color, texture2D map, sampler2D samp, bool useAlpha, float3 U0) {
+  FragmentBuilder(
+      u"solidTexture",
+      R"(float4 solidTexture(float4 color, texture2D map, sampler2D samp,
+    bool useAlpha, float3 U0) {
   float4 texel = tex2D(samp, U0.xy);
   return float4(color.rgb * texel.rgb, color.a * (useAlpha ? texel.a : 1.0));
 })")
@@ -121,18 +126,21 @@ void registerSolid() {
 
 // What passes over a whole picture draw with.
 void registerPictureEffects() {
-  FragmentBuilder(u"weighedCopy", R"(float4 weighedCopy(texture2D source, sampler2D samp, float weight, float3 U0) {
+  FragmentBuilder(u"weighedCopy",
+                  R"(float4 weighedCopy(texture2D source, sampler2D samp, float weight, float3 U0) {
   return tex2D(samp, U0.xy) * weight;
 })")
       .Default("weight", {1})
       .Register();
-  FragmentBuilder(u"ZelvinBloomHotspot", R"(float4 hotspot(texture2D gSceneMap, sampler2D gSceneSampler,
+  FragmentBuilder(u"ZelvinBloomHotspot",
+                  R"(float4 hotspot(texture2D gSceneMap, sampler2D gSceneSampler,
     float gThreshold, float gIntensity, float3 U0) {
   return float4(max(tex2D(gSceneSampler, U0.xy).rgb - gThreshold, 0.0) * gIntensity, 0.0);
 })")
       .Register();
-  FragmentBuilder(u"ZelvinBloomConvolution",
-                  R"(float4 convolution(texture2D gSrcMap, sampler2D gSrcSampler, texture2D gHotspotMap,
+  FragmentBuilder(
+      u"ZelvinBloomConvolution",
+      R"(float4 convolution(texture2D gSrcMap, sampler2D gSrcSampler, texture2D gHotspotMap,
     sampler2D gHotspotSampler, float2 gSampleArray[15], float gTexelScale, float2 gTexelSize,
     bool gHorizontal, float3 U0) {
   float2 axis = gHorizontal ? float2(gTexelSize.x, 0.0) : float2(0.0, gTexelSize.y);

@@ -111,7 +111,7 @@ LightPicture diffuseLight(const LightPicture& environment, int width, int height
     }
   }
   return latLong(width, height, [&](const vec3<float>& d) {
-    static constexpr double parts[9] = {1,        2 / 3.0,  2 / 3.0,  2 / 3.0, 1 / 4.0,
+    static constexpr double parts[9] = {1,       2 / 3.0, 2 / 3.0, 2 / 3.0, 1 / 4.0,
                                         1 / 4.0, 1 / 4.0, 1 / 4.0, 1 / 4.0};
     const auto values = basis(d);
     vec3<double> sum;
@@ -142,8 +142,8 @@ LightPicture glossyLight(const LightPicture& environment, float power, int width
                   &levels[std::clamp(int(level), 0, int(levels.size()) - 1)]};
   }
   return latLong(width, height, [&](const vec3<float>& d) {
-    const vec3<float> u = normalize(std::abs(d.z) < 0.9f ? vec3<float>{-d.y, d.x, 0}
-                                                         : vec3<float>{0, -d.z, d.y});
+    const vec3<float> u =
+        normalize(std::abs(d.z) < 0.9f ? vec3<float>{-d.y, d.x, 0} : vec3<float>{0, -d.z, d.y});
     const vec3<float> v = cross(d, u);
     vec4<float> sum;
     for (const Sample& s : samples) sum = sum + lightFrom(*s.level, u * s.x + v * s.y + d * s.z);

@@ -62,7 +62,7 @@ class ToneMappingPass : public NativePass {
     Add(u"image_x_resolution", AParameter::kInt);
     Add(u"image_y_resolution", AParameter::kInt);
     const std::pair<const char16_t*, float> settings[] = {
-        {u"cm2_factor", 1},      {u"film_iso", 0},   {u"camera_shutter", 1},  {u"f_number", 1},
+        {u"cm2_factor", 1},      {u"film_iso", 0},     {u"camera_shutter", 1},  {u"f_number", 1},
         {u"vignetting", 0},      {u"crush_blacks", 0}, {u"burn_highlights", 0}, {u"saturation", 1},
         {u"phototone_gamma", 1}, {u"aspect_ratio", 1}};
     for (const auto& [name, value] : settings) Add(name, AParameter::kFloat).AsFloat(value);

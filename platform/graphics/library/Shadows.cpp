@@ -25,8 +25,9 @@ void registerShadower(const char16_t* name, const AutoPtr<AFragment>& term) {
 }
 
 void registerShadowers() {
-  FragmentBuilder(u"shadowColorCombine",
-                  R"(float3 shadowColorCombine(float shadowIn, float3 shadowColor, float shadowDensity) {
+  FragmentBuilder(
+      u"shadowColorCombine",
+      R"(float3 shadowColorCombine(float shadowIn, float3 shadowColor, float shadowDensity) {
   return 1.0 - shadowDensity * (1.0 - shadowIn) * (1.0 - shadowColor);
 })")
       .Default("shadowIn", {1})
@@ -40,7 +41,8 @@ void registerShadowers() {
       .Register();
 
   // The mean of four comparisons, weighed by the place between the texels.
-  static const char* const compare = R"(float fourTexels(sampler2D map, float2 uv, float depth, float size) {
+  static const char* const compare =
+      R"(float fourTexels(sampler2D map, float2 uv, float depth, float size) {
   float2 place = uv * size - 0.5, part = frac(place);
   float2 corner = (floor(place) + 0.5) / size;
   float4 lit;
@@ -56,7 +58,8 @@ float insideBorder(float2 uv, float border) {
     builder.Fragment()->Implementation(0)->AddDeclaration(Intern(u"fourTexels"), compare);
     return AutoPtr<AFragment>(builder.Fragment());
   };
-  FragmentBuilder single(u"shadowTermPCF", R"(float shadowTermPCF(texture2D shadowMap, sampler2D shadowSamp,
+  FragmentBuilder single(u"shadowTermPCF",
+                         R"(float shadowTermPCF(texture2D shadowMap, sampler2D shadowSamp,
     int shadowMapSize, float border, float4 Pl) {
   float3 p = Pl.xyz / Pl.w;
   float2 uv = float2(0.5 + 0.5 * p.x, 0.5 - 0.5 * p.y);
@@ -68,7 +71,8 @@ float insideBorder(float2 uv, float border) {
 
   // Each quarter of the map shows a larger part of the scene than the one before: the first that
   // holds the place has the most detail.
-  FragmentBuilder cascades(u"shadowTermCSM", R"(float shadowTermCSM(texture2D shadowMap, sampler2D shadowSamp,
+  FragmentBuilder cascades(u"shadowTermCSM",
+                           R"(float shadowTermCSM(texture2D shadowMap, sampler2D shadowSamp,
     int shadowMapSize, float border, float4x4 lightViewProj[4], float3 Pw) {
   float size = float(max(shadowMapSize, 2));
   for (int i = 0; i < 4; ++i) {
@@ -85,7 +89,8 @@ float insideBorder(float2 uv, float border) {
 
   // From the mean and the variance of the depths about the place, after a steep exponential curve,
   // follows how much of them lies behind it at most.
-  FragmentBuilder soft(u"shadowTermExpVar", R"(float shadowTermExpVar(texture2D shadowMap, sampler2D shadowSamp,
+  FragmentBuilder soft(u"shadowTermExpVar",
+                       R"(float shadowTermExpVar(texture2D shadowMap, sampler2D shadowSamp,
     float border, float2 expFactor, float threshold, float4 Pl) {
   float3 p = Pl.xyz / Pl.w;
   float2 uv = float2(0.5 + 0.5 * p.x, 0.5 - 0.5 * p.y);
@@ -114,7 +119,8 @@ void registerMapEffects() {
   return float4(curved, curved * curved, 0.0, 1.0);
 })")
       .Register();
-  FragmentBuilder(u"shadowBlur", R"(float4 shadowBlur(texture2D source, sampler2D samp, float2 texel, int softness,
+  FragmentBuilder(u"shadowBlur",
+                  R"(float4 shadowBlur(texture2D source, sampler2D samp, float2 texel, int softness,
     float3 U0) {
   float4 sum = float4(0.0);
   float weights = 0.0;
@@ -135,7 +141,8 @@ void registerMapEffects() {
   return float4(saturate((z - gDepthRangeInfo.z) * gDepthRangeInfo.y), 0.0, 0.0, 1.0);
 })")
       .Register();
-  FragmentBuilder(u"ComputeBlurRadius", R"(float4 blurRadius(texture2D gCasterDepthMapTex, sampler2D samp,
+  FragmentBuilder(u"ComputeBlurRadius",
+                  R"(float4 blurRadius(texture2D gCasterDepthMapTex, sampler2D samp,
     float3 Pw, float4x4 gLightProjMatrix, float4x4 gLightViewMatrix, float4 gDepthRangeInfo,
     float4 gShadowParameters) {
   float4 view = mul(gLightViewMatrix, float4(Pw, 1.0)), p = mul(gLightProjMatrix, view);
@@ -154,11 +161,13 @@ void registerMapEffects() {
   float radius = gShadowParameters.z * gap / (mean + gDepthRangeInfo.z * gDepthRangeInfo.y);
   float caster = tex2D(samp, uv).r;
   float fall = 1.0 - saturate((depth - caster) / max(gShadowParameters.x, 1e-6));
-  float dark = caster > 0.0 && caster < depth ? gShadowParameters.w * pow(fall, gShadowParameters.y) : 0.0;
+  bool isHidden = caster > 0.0 && caster < depth;
+  float dark = isHidden ? gShadowParameters.w * pow(fall, gShadowParameters.y) : 0.0;
   return float4(radius, dark, 0.0, 1.0);
 })")
       .Register();
-  FragmentBuilder(u"BlurTheRadius", R"(float4 blurTheRadius(texture2D gBlurRadiusMapTex, sampler2D samp,
+  FragmentBuilder(u"BlurTheRadius",
+                  R"(float4 blurTheRadius(texture2D gBlurRadiusMapTex, sampler2D samp,
     float2 gKernel9sArray[9], float3 U0) {
   float4 here = tex2D(samp, U0.xy);
   float reach = max(here.r, 4.0 / float(textureSize(samp, 0).x)), sum = 0.0;
@@ -166,14 +175,16 @@ void registerMapEffects() {
   return float4(sum / 9.0, here.g, 0.0, 1.0);
 })")
       .Register();
-  FragmentBuilder(u"BlurTheShadow", R"(float4 blurTheShadow(texture2D gBlurShadowMapTex, sampler2D samp,
+  FragmentBuilder(u"BlurTheShadow",
+                  R"(float4 blurTheShadow(texture2D gBlurShadowMapTex, sampler2D samp,
     float2 gKernel25sArray[25], float3 U0) {
   float radius = tex2D(samp, U0.xy).r, sum = 0.0;
   for (int i = 0; i < 25; ++i) sum += tex2D(samp, U0.xy + gKernel25sArray[i] * radius).g;
   return float4(1.0 - sum / 25.0, 0.0, 0.0, 1.0);
 })")
       .Register();
-  FragmentBuilder(u"SmoothTheShadow", R"(float4 smoothTheShadow(texture2D gBlurShadowMapTex, sampler2D samp,
+  FragmentBuilder(u"SmoothTheShadow",
+                  R"(float4 smoothTheShadow(texture2D gBlurShadowMapTex, sampler2D samp,
     float2 gScaledKernel25sArray[25], float3 U0) {
   float sum = 0.0;
   for (int i = 0; i < 25; ++i) sum += tex2D(samp, U0.xy + gScaledKernel25sArray[i]).r;
@@ -250,8 +261,9 @@ class ShadowMapPass : public NativePass {
   void Draw(ScriptInterpreter& interpreter, ARenderer& renderer, IWorld& world,
             IRenderCamera& camera, float exponent) {
     ADrawContext& context = *interpreter.DrawContext();
-    const AutoPtr<ARenderCamera> all(new ARenderCamera(
-        new SharedMatrix(camera.ViewMatrix()->mMatrix), new SharedMatrix(camera.ProjMatrix()->mMatrix)));
+    const AutoPtr<ARenderCamera> all(
+        new ARenderCamera(new SharedMatrix(camera.ViewMatrix()->mMatrix),
+                          new SharedMatrix(camera.ProjMatrix()->mMatrix)));
     SBox3 box = world.WorldBox(0);
     if (!box.IsEmpty()) {
       box.TransformAndRebox(*camera.ViewMatrix());
@@ -260,10 +272,9 @@ class ShadowMapPass : public NativePass {
       Utilities::ViewHelper::FitNearFarToBox(*all, box, false);
     }
     PassEffect effect(*context.VirtualDevice(), u"shadowDepth");
-    effect.Values().AsMatrix(effect.At(u"lightMatrix"),
-                             ADevMatrix::Multiply(camera.ViewMatrix()->mMatrix,
-                                                  camera.ProjMatrix()->mMatrix)
-                                 .mMatrix);
+    effect.Values().AsMatrix(
+        effect.At(u"lightMatrix"),
+        ADevMatrix::Multiply(camera.ViewMatrix()->mMatrix, camera.ProjMatrix()->mMatrix).mMatrix);
     effect.Values().AsFloat(effect.At(u"bias"), Value(u"constantBias").AsFloat());
     effect.Values().AsBool(effect.At(u"useSlopeBias"), Value(u"useSlopeBias").AsBool());
     effect.Values().AsFloat(effect.At(u"exponent"), exponent);
@@ -288,8 +299,8 @@ class ShadowMapPass : public NativePass {
     const float texel = 1.0f / float(target->Width());
     for (const bool isSecond : {false, true}) {
       blur.Texture(u"source", isSecond ? between : target);
-      blur.Values().AsFloat2(blur.At(u"texel"), isSecond ? vec2<float>{0, texel}
-                                                         : vec2<float>{texel, 0});
+      blur.Values().AsFloat2(blur.At(u"texel"),
+                             isSecond ? vec2<float>{0, texel} : vec2<float>{texel, 0});
       ATarget* const into = isSecond ? target : between;
       device.SetTargets(1, &into, nullptr);
       DrawOver(interpreter, blur.Instance());

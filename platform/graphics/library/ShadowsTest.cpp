@@ -205,7 +205,8 @@ TEST_F(Shadows, InCascades) {
   mat4<float> matrices[4];
   for (int i = 0; i < 4; ++i) {
     pass->Input(Intern(u"lightCameras"))->SetAt(i, cameras[i]);
-    matrices[i] = cameras[i]->ViewMatrix()->mMatrix.mMatrix * cameras[i]->ProjMatrix()->mMatrix.mMatrix;
+    matrices[i] =
+        cameras[i]->ViewMatrix()->mMatrix.mMatrix * cameras[i]->ProjMatrix()->mMatrix.mMatrix;
   }
   ASSERT_TRUE(interpreter.RenderFragment(pass, lightView, casters, map));
   Install(u"shadowerCSM4", map, u"PointBorderWhite")
@@ -221,15 +222,16 @@ TEST_F(Shadows, OfTheEnvironment) {
   lightView->ProjMatrix(
       new SharedMatrix(ADevMatrix::ComputeFOVProjection(0.5f, 1, near, far, true)));
   ATarget* const map = Utilities::ShadowHelper::CreateShadowMap(device(), 0, 3, kSize);
-  const std::initializer_list<ScriptInput> inputs{{u"lightCamera", AParameter::kCamera},
-                                                  {u"inputTexture", AParameter::kTarget},
-                                                  {u"shadowMapTarget", AParameter::kTarget},
-                                                  {u"depthRangeInfo", AParameter::kFloat4},
-                                                  {u"shadowParameters", AParameter::kFloat4},
-                                                  {u"applyExtraSmoothing", AParameter::kBool},
-                                                  {u"kernel9sArray", AParameter::kFloat2, 9},
-                                                  {u"kernel25sArray", AParameter::kFloat2, 25},
-                                                  {u"scaledKernel25sArray", AParameter::kFloat2, 25}};
+  const std::initializer_list<ScriptInput> inputs{
+      {u"lightCamera", AParameter::kCamera},
+      {u"inputTexture", AParameter::kTarget},
+      {u"shadowMapTarget", AParameter::kTarget},
+      {u"depthRangeInfo", AParameter::kFloat4},
+      {u"shadowParameters", AParameter::kFloat4},
+      {u"applyExtraSmoothing", AParameter::kBool},
+      {u"kernel9sArray", AParameter::kFloat2, 9},
+      {u"kernel25sArray", AParameter::kFloat2, 25},
+      {u"scaledKernel25sArray", AParameter::kFloat2, 25}};
   const AutoPtr<ScriptFragment> passes[] = {script(u"depth", kCastersDepth, inputs),
                                             script(u"shadow", kShadowTexture, inputs)};
   vec2<float> kernel[25], scaled[25];  // a spiral over the unit circle

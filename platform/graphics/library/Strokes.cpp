@@ -27,16 +27,16 @@ void putLines(ARenderNode& node, UString* data, const std::vector<vec3<float>>& 
   vertices.VertexFormat(format);
   vertices.SetVertices(int(points.size()), &points[0].x);
   auto* item = new RenderItem;
-  item->RenderGeometry(new SimpleMesh(kLineList, vertices.ToVertexBuffer(0, 0, 0), nullptr, nullptr));
+  item->RenderGeometry(
+      new SimpleMesh(kLineList, vertices.ToVertexBuffer(0, 0, 0), nullptr, nullptr));
   node.Attributes()->AddCache(data, AttributeLODList::UnstylizedID(), item, 15, 0);
 }
 
 std::vector<vec3<float>> linesOf(ARenderNode& node, UString* data) {
   std::vector<vec3<float>> points;
-  const CacheContainer* items =
-      node.Attributes()
-          ? node.Attributes()->GetCacheContainer(data, AttributeLODList::UnstylizedID(), 15)
-          : nullptr;
+  const CacheContainer* items = node.Attributes() ? node.Attributes()->GetCacheContainer(
+                                                        data, AttributeLODList::UnstylizedID(), 15)
+                                                  : nullptr;
   for (int i = 0; items && i < items->Count(); ++i) {
     const auto& mesh = static_cast<const SimpleMesh&>(*items->At(i)->RenderGeometry());
     for (int k = 0; k < mesh.VertexBuffer()->VertexCount(); ++k) {
@@ -85,8 +85,9 @@ struct Edges {
       for (int k = 0; k < 3; ++k) {
         const float* p = mesh.Position(corners[k]);
         points[k] = {p[0], p[1], p[2]};
-        ids[k] = places.emplace(std::tuple(round(p[0]), round(p[1]), round(p[2])), int(places.size()))
-                     .first->second;
+        ids[k] =
+            places.emplace(std::tuple(round(p[0]), round(p[1]), round(p[2])), int(places.size()))
+                .first->second;
       }
       const vec3<float> normal = cross(points[1] - points[0], points[2] - points[0]);
       if (!(dot(normal, normal) > 0)) continue;
@@ -142,9 +143,10 @@ class EdgeGraph : public StyleGraph {
     const IRenderCamera& camera = *context.Camera();
     const SharedMatrix& place = *camera.WorldMatrix();
     const bool perspective = camera.IsPerspective();
-    const vec4<float> eye = (perspective ? vec4<float>{place.M41(), place.M42(), place.M43(), 1}
-                                         : vec4<float>{-place.M31(), -place.M32(), -place.M33(), 0}) *
-                            inverse(world);
+    const vec4<float> eye =
+        (perspective ? vec4<float>{place.M41(), place.M42(), place.M43(), 1}
+                     : vec4<float>{-place.M31(), -place.M32(), -place.M33(), 0}) *
+        inverse(world);
     const auto isTowardsEye = [&](const Edges::Edge& edge, int face) {
       const vec3<float> way{eye.x, eye.y, eye.z};
       return dot(edge.normals[face], perspective ? way - edge.onFace[face] : way) > 0;
@@ -156,11 +158,11 @@ class EdgeGraph : public StyleGraph {
       if (!mesh || !mesh->VertexBuffer() || mesh->PrimitiveType() == kLineList) continue;
       if (onlyOpaque && effect && effect->IsTransparent(context, nullptr)) continue;
       for (const Edges::Edge& edge : EdgesOf(*mesh).edges) {
-        const bool isDrawn =
-            edge.faces == 1 ? ends
-                            : edge.faces > 2 ||
-                                  (creases && dot(edge.normals[0], edge.normals[1]) < flat) ||
-                                  (contours && isTowardsEye(edge, 0) != isTowardsEye(edge, 1));
+        const bool isDrawn = edge.faces == 1
+                                 ? ends
+                                 : edge.faces > 2 ||
+                                       (creases && dot(edge.normals[0], edge.normals[1]) < flat) ||
+                                       (contours && isTowardsEye(edge, 0) != isTowardsEye(edge, 1));
         if (!isDrawn) continue;
         lines.push_back(transformPoint(edge.from, world));
         lines.push_back(transformPoint(edge.to, world));
@@ -199,7 +201,8 @@ AFragment* styleStep(const char16_t* name,
                      std::initializer_list<const char16_t*> own) {
   auto* step = new StyleFragment;
   step->Name(Intern(name));
-  for (const auto& [input, type] : inputs) step->AddInput(new InParameter(step, Intern(input), type, 0));
+  for (const auto& [input, type] : inputs)
+    step->AddInput(new InParameter(step, Intern(input), type, 0));
   for (const char16_t* input : own) step->Input(Intern(input))->IsNotSharableParam(true);
   return step;
 }
@@ -277,7 +280,8 @@ class StrokePass : public NativePass {
       const std::vector<vec3<float>> points = linesOf(node, dataID);
       for (std::size_t i = 0; i + 1 < points.size(); i += 2) {
         const vec4<float> a = vec4<float>{points[i].x, points[i].y, points[i].z, 1} * toClip;
-        const vec4<float> b = vec4<float>{points[i + 1].x, points[i + 1].y, points[i + 1].z, 1} * toClip;
+        const vec4<float> b =
+            vec4<float>{points[i + 1].x, points[i + 1].y, points[i + 1].z, 1} * toClip;
         if (!(a.w > 0 && b.w > 0)) continue;
         ends.push_back({a.x / a.w * half.x, a.y / a.w * half.y});
         ends.push_back({b.x / b.w * half.x, b.y / b.w * half.y});
@@ -308,7 +312,8 @@ class StrokePass : public NativePass {
       float length = 0;
       for (std::size_t i = 1; i < line.size(); ++i) length += distance(line[i - 1], line[i]);
       if (!(length > 0) || length < least) continue;
-      const float cover = whole > least ? std::clamp((length - least) / (whole - least), 0.0f, 1.0f) : 1;
+      const float cover =
+          whole > least ? std::clamp((length - least) / (whole - least), 0.0f, 1.0f) : 1;
       // The ends overshoot, as a hand does.
       const auto extend = [&](vec2<float>& end, const vec2<float>& before) {
         const float step = distance(end, before);
@@ -329,7 +334,8 @@ class StrokePass : public NativePass {
           colors.insert(colors.end(), {color.x, color.y, color.z, cover});
           coordinates.insert(coordinates.end(), {along / (length + 2 * longer), 0.5f - sign / 2});
         }
-        if (i) for (const unsigned k : {0u, 1u, 2u, 1u, 3u, 2u}) indices.push_back(first - 2 + k);
+        if (i)
+          for (const unsigned k : {0u, 1u, 2u, 1u, 3u, 2u}) indices.push_back(first - 2 + k);
       }
     }
     if (indices.empty()) return;
@@ -349,9 +355,9 @@ class StrokePass : public NativePass {
     context.WorldMatrix(identity);
     const float* const sets[] = {coordinates.data()};
     const int widths[] = {2};
-    DrawManager().DrawIndexedPrimitive(context, kTriangleList, int(positions.size() / 3),
-                                       positions.data(), effect.Instance(), true, indices.data(),
-                                       int(indices.size()), nullptr, colors.data(), 1, sets, widths);
+    DrawManager().DrawIndexedPrimitive(
+        context, kTriangleList, int(positions.size() / 3), positions.data(), effect.Instance(),
+        true, indices.data(), int(indices.size()), nullptr, colors.data(), 1, sets, widths);
     context.TerminateEffect();
     states.Restore();
   }
@@ -438,10 +444,13 @@ bool ItemBufferStage::Run(double, void*) {
       if (!(a.w > 0 && b.w > 0)) continue;
       const int steps = std::clamp(int(std::hypot(b.x - a.x, b.y - a.y) / 2), 1, 4096);
       int begin = -1;
-      const auto at = [&](int k) { return lines[i] + (lines[i + 1] - lines[i]) * (float(k) / steps); };
+      const auto at = [&](int k) {
+        return lines[i] + (lines[i + 1] - lines[i]) * (float(k) / steps);
+      };
       for (int k = 0; k <= steps; ++k) {
-        const bool shows = k < steps && isFree(toScreen(lines[i] + (lines[i + 1] - lines[i]) *
-                                                                       ((k + 0.5f) / steps)));
+        const bool shows =
+            k < steps &&
+            isFree(toScreen(lines[i] + (lines[i + 1] - lines[i]) * ((k + 0.5f) / steps)));
         if (shows && begin < 0) begin = k;
         if (shows || begin < 0) continue;
         left.push_back(at(begin));
@@ -462,7 +471,8 @@ namespace QVR::Devices {
 void registerStrokes() {
   using namespace Graphics;
   ClassFactory& factory = ObjModel::Factory();
-  FragmentBuilder(u"strokeInk", R"(float4 strokeInk(float4 C_4F, texture2D map, sampler2D samp, bool hasTexture,
+  FragmentBuilder(u"strokeInk",
+                  R"(float4 strokeInk(float4 C_4F, texture2D map, sampler2D samp, bool hasTexture,
     float3 U0) {
   // Without a picture of a stroke its sides are soft.
   float cover = hasTexture ? 1.0 - dot(tex2D(samp, U0.xy).rgb, float3(1.0 / 3.0))
@@ -478,13 +488,14 @@ void registerStrokes() {
                                {u"fullVisibleLength", AParameter::kFloat},
                                {u"extLength", AParameter::kFloat}},
                               {u"isScreenPoint"}));
-  factory.AddObject(styleStep(u"SausageFragment",
-                              {{u"isNDCPoint", AParameter::kBool},
-                               {u"lineWeight", AParameter::kFloat},
-                               {u"texture", AParameter::kTexture2D},
-                               {u"strokeColor", AParameter::kFloat3},
-                               {u"accIndex", AParameter::kInt}},
-                              {u"isNDCPoint", u"lineWeight", u"texture", u"strokeColor", u"accIndex"}));
+  factory.AddObject(
+      styleStep(u"SausageFragment",
+                {{u"isNDCPoint", AParameter::kBool},
+                 {u"lineWeight", AParameter::kFloat},
+                 {u"texture", AParameter::kTexture2D},
+                 {u"strokeColor", AParameter::kFloat3},
+                 {u"accIndex", AParameter::kInt}},
+                {u"isNDCPoint", u"lineWeight", u"texture", u"strokeColor", u"accIndex"}));
   factory.AddObject(new StrokePass);
 }
 

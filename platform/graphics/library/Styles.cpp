@@ -17,7 +17,8 @@ std::string numbered(const char* name, int i, bool twoDigits = false) {
 
 // Where normals, depths or objects jump, as a share of ink.
 void registerEdges() {
-  FragmentBuilder(u"styleEdges", R"(float4 styleEdges(texture2D ids, sampler2D idSamp, texture2D normals,
+  FragmentBuilder(u"styleEdges",
+                  R"(float4 styleEdges(texture2D ids, sampler2D idSamp, texture2D normals,
     sampler2D normalSamp, texture2D depths, sampler2D depthSamp, float normalEdgeMultiplier,
     float normalEdgeOffset, float depthEdgeMultiplier, float depthEdgeOffset, float3 U0) {
   float2 texel = 1.0 / float2(textureSize(depthSamp, 0));
@@ -45,16 +46,19 @@ void registerFill() {
                numbered("raster", i) + ", place).r;\n";
   }
   for (int i = 1; i <= kPencils; ++i) {
-    arguments += ", float " + numbered("primaryHue", i) + ", float3 " +
-                 numbered("pencilColor_", i, true);
+    arguments +=
+        ", float " + numbered("primaryHue", i) + ", float3 " + numbered("pencilColor_", i, true);
     pencils += "    away = abs(frac((hue - " + numbered("primaryHue", i) +
                ") / 360.0 + 0.5) - 0.5);\n    if (away < nearest) { nearest = away; ink = " +
                numbered("pencilColor_", i, true) + "; }\n";
   }
-  const std::string text = R"(float4 styleFill(texture2D source, sampler2D samp, texture2D edges, sampler2D edgeSamp,
-    float blur, float reach, bool soften, bool toon, bool pencil, bool hasRasters, float4 edgeCompMapColor,
+  const std::string text =
+      R"(float4 styleFill(texture2D source, sampler2D samp, texture2D edges, sampler2D edgeSamp,
+    float blur, float reach, bool soften, bool toon, bool pencil, bool hasRasters,
+    float4 edgeCompMapColor,
     float steps, float3 celLightColor, float3 celDarkColor, float2 textureScale, float postContrast,
-    float postBrightness, float postPower, float3 U0)" + arguments + R"() {
+    float postBrightness, float postPower, float3 U0)" +
+      arguments + R"() {
   float2 size = float2(textureSize(samp, 0)), texel = 1.0 / size;
   float4 texelHere = tex2D(samp, U0.xy);
   float3 color = texelHere.rgb;
@@ -80,21 +84,26 @@ void registerFill() {
     float3 ink = float3(0.25);
     if (most - least > 0.15 * most) {
       float nearest = 1.0, away;
-)" + pencils + R"(    }
+)" + pencils +
+      R"(    }
     float dark = saturate(1.0 - light);
-    int level = int(dark * )" + std::to_string(kRasters) + R"(.0 * 0.999);
+    int level = int(dark * )" +
+      std::to_string(kRasters) + R"(.0 * 0.999);
     float2 place = U0.xy * textureScale;
     // Strokes in one direction, and across where it is dark.
     float2 at = U0.xy * size;
     float wobble = sin(at.x * 0.13 + 1.7 * sin(at.y * 0.07));
     float along = 0.5 + 0.5 * sin((at.x + at.y) * 1.1 + wobble);
     float across = 0.5 + 0.5 * sin((at.x - at.y) * 1.1 + wobble);
-    float grain = 1.0 - smoothstep(0.0, 0.35, dark * 1.2 - along) - 0.6 * smoothstep(0.0, 0.35, dark * 1.2 - 0.6 - 0.4 * across);
+    float grain = 1.0 - smoothstep(0.0, 0.35, dark * 1.2 - along) -
+                  0.6 * smoothstep(0.0, 0.35, dark * 1.2 - 0.6 - 0.4 * across);
     if (hasRasters) {
-)" + rasters + R"(    }
+)" + rasters +
+      R"(    }
     color = lerp(ink, float3(1.0), saturate(grain));
   }
-  color = pow(max((color - 0.5) * (1.0 + postContrast) + 0.5 + postBrightness, 0.0), float3(postPower));
+  color = (color - 0.5) * (1.0 + postContrast) + 0.5 + postBrightness;
+  color = pow(max(color, 0.0), float3(postPower));
   float drawn = 0.0, sum = 0.0, count = 0.0;
   int limit = int(ceil(reach));
   for (int y = -limit; y <= limit; ++y)
@@ -179,8 +188,8 @@ class StylePass : public NativePass {
     for (const char16_t* name : {u"source", u"objectIDs", u"normals", u"depths"})
       Add(name, AParameter::kTarget);
     // The effects' own inputs, but for those that this pass works out.
-    UString* const own[] = {Intern(u"ids"),  Intern(u"edges"),  Intern(u"blur"),
-                            Intern(u"reach"), Intern(u"soften"), Intern(u"toon"),
+    UString* const own[] = {Intern(u"ids"),    Intern(u"edges"),     Intern(u"blur"),
+                            Intern(u"reach"),  Intern(u"soften"),    Intern(u"toon"),
                             Intern(u"pencil"), Intern(u"hasRasters")};
     for (const char16_t* name : {u"styleEdges", u"styleFill"}) {
       const AutoPtr<AFragment> fragment(ObjModel::Factory().CreateAs<AFragment>(Intern(name)));
@@ -191,12 +200,19 @@ class StylePass : public NativePass {
           AddInput(new InParameter(this, input.Name(), input.Type(), 0));
       }
     }
-    const std::pair<const char16_t*, float> numbers[] = {
-        {u"useMLAA", 1},           {u"edgeWidth", 2},        {u"EdgeDilateRadius", 1},
-        {u"blurWidth", 0},         {u"ImageBlurWidth", 0},   {u"normalEdgeMultiplier", 4},
-        {u"normalEdgeOffset", 0.65f}, {u"depthEdgeMultiplier", 3}, {u"depthEdgeOffset", 0.9f},
-        {u"steps", 6},             {u"postContrast", 0},     {u"postBrightness", 0},
-        {u"postPower", 1}};
+    const std::pair<const char16_t*, float> numbers[] = {{u"useMLAA", 1},
+                                                         {u"edgeWidth", 2},
+                                                         {u"EdgeDilateRadius", 1},
+                                                         {u"blurWidth", 0},
+                                                         {u"ImageBlurWidth", 0},
+                                                         {u"normalEdgeMultiplier", 4},
+                                                         {u"normalEdgeOffset", 0.65f},
+                                                         {u"depthEdgeMultiplier", 3},
+                                                         {u"depthEdgeOffset", 0.9f},
+                                                         {u"steps", 6},
+                                                         {u"postContrast", 0},
+                                                         {u"postBrightness", 0},
+                                                         {u"postPower", 1}};
     for (const auto& [name, value] : numbers) {
       if (!Input(Intern(name))) Add(name, AParameter::kFloat);
       Value(name).AsFloat(value);
@@ -235,8 +251,8 @@ class StylePass : public NativePass {
     TakeValues(fill);
     fill.Texture(u"source", targets[0]);
     fill.Texture(u"edges", edges);
-    const float blur = mState.mImage.mPencil ? Value(u"ImageBlurWidth").AsFloat()
-                                             : Value(u"blurWidth").AsFloat();
+    const float blur =
+        mState.mImage.mPencil ? Value(u"ImageBlurWidth").AsFloat() : Value(u"blurWidth").AsFloat();
     fill.Values().AsFloat(fill.At(u"blur"), std::clamp(blur, 0.0f, 64.0f));
     const float reach =
         Value(u"EdgeDilateRadius").AsFloat() - 1 + Value(u"edgeWidth").AsFloat() / 2 - 1;

@@ -25,7 +25,8 @@ struct Styles : testing::Test {
 
   AutoPtr<FragmentGraph> Graph(const Utilities::GraphBuildState& state) {
     using Helper = Utilities::ScriptFragmentHelper;
-    const AutoPtr<ScriptFragment> scene(script(u"scene", R"(SetRenderer ScriptPipeRenderer @drawAgents
+    const AutoPtr<ScriptFragment> scene(script(u"scene",
+                                               R"(SetRenderer ScriptPipeRenderer @drawAgents
 AssignTarget target @final @finalDesc
 SetTarget 0 target
 Clear 1,1,1,1 1

@@ -113,8 +113,7 @@ Circle<T>::Circle(const vec3<T>& p1, const vec3<T>& p2, const vec3<T>& p3) {
   const T size = dot(n, n);
   this->mCenter = p1;
   if (!(size > 0)) return;
-  const vec3<T> toCenter =
-      (cross(n, a) * dot(b, b) + cross(b, n) * dot(a, a)) * (1 / (2 * size));
+  const vec3<T> toCenter = (cross(n, a) * dot(b, b) + cross(b, n) * dot(a, a)) * (1 / (2 * size));
   this->mCenter = p1 + toCenter;
   this->mRadius = length(toCenter);
   this->mNormal = normalize(n);

@@ -206,7 +206,9 @@ class TransparencyAgent : public AAgent {
       const SBox3 box = state->WorldBox();
       const vec3<double> center = box.IsEmpty() ? vec3<double>() : box.Center();
       IRenderItem* item = state->ExtractItem(i);
-      list->Add({item, state->WorldMatrix(), state->RenderNode()->LocalGraphicScheme(),
+      list->Add({item,
+                 state->WorldMatrix(),
+                 state->RenderNode()->LocalGraphicScheme(),
                  {float(center.x), float(center.y), float(center.z)}});
     }
     return state->ItemCount() > 0 ? kNextAgent : kSkipNode;

@@ -1,5 +1,5 @@
-#include "platform/graphics/device/DeviceData.h"
 #include "QVR/Scene.h"
+#include "platform/graphics/device/DeviceData.h"
 
 namespace QVR::Graphics {
 
@@ -10,7 +10,9 @@ UString* Billboard::InterfaceID() {
 
 namespace {
 
-vec3<float> row(const mat4<float>& m, int i) { return {m.m[4 * i], m.m[4 * i + 1], m.m[4 * i + 2]}; }
+vec3<float> row(const mat4<float>& m, int i) {
+  return {m.m[4 * i], m.m[4 * i + 1], m.m[4 * i + 2]};
+}
 
 vec3<float> rotate(const vec3<float>& v, const vec3<float>& axis, float angle) {
   return v * std::cos(angle) + cross(axis, v) * std::sin(angle) +

@@ -2,7 +2,9 @@
 
 namespace QVR::Graphics {
 
-ChangePacket::ChangePacket(ARenderNode* node, unsigned changes) : mNode(node) { mChanges = changes; }
+ChangePacket::ChangePacket(ARenderNode* node, unsigned changes) : mNode(node) {
+  mChanges = changes;
+}
 ChangePacket::~ChangePacket() = default;
 
 bool ChangePacket::UpdateNode() {

@@ -218,8 +218,8 @@ bool LODConsolidatedWorld::Place(ARenderNode* node) {
 }
 
 bool LODConsolidatedWorld::AddNode(ARenderNode* node) {
-  const bool isHere = !node || mPlaces.contains(node) || mNodes.Contains(node) ||
-                      mOccurrences.Contains(node);
+  const bool isHere =
+      !node || mPlaces.contains(node) || mNodes.Contains(node) || mOccurrences.Contains(node);
   return !isHere && Place(node);
 }
 
@@ -234,10 +234,11 @@ void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) 
   if (!node) return;
   const AutoPtr<ARenderNode> hold(node);
   const unsigned flags = node->Flags();
-  const bool stays = mPlaces.contains(node)
-                         ? !(flags & (kNodeNeverConsolidate | kNodeConsolidationOff | kNodeChanged)) &&
-                               !IChangePacket::AffectsWorldBox(changes)
-                         : false;
+  const bool stays =
+      mPlaces.contains(node)
+          ? !(flags & (kNodeNeverConsolidate | kNodeConsolidationOff | kNodeChanged)) &&
+                !IChangePacket::AffectsWorldBox(changes)
+          : false;
   if (stays)
     mPlaces[node]->Changed();
   else if (RemoveNode(node))

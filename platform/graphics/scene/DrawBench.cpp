@@ -50,8 +50,8 @@ struct Scene {
       auto* node = new GeometryNode;
       node->RenderGeometry(mesh->Clone());
       node->RenderItem()->EffectInst(looks[i % colors]);
-      node->WorldMatrix(new SharedMatrix(ADevMatrix::Translation(
-                            float(i % row) - row / 2.0f, float(i / row) - row / 2.0f, 0)),
+      node->WorldMatrix(new SharedMatrix(ADevMatrix::Translation(float(i % row) - row / 2.0f,
+                                                                 float(i / row) - row / 2.0f, 0)),
                         true);
       world->AddNode(node);
     }

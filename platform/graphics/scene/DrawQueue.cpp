@@ -42,8 +42,8 @@ void DrawQueue::Begin(ADrawContext& context) {
 
 void DrawQueue::Add(IRenderItem* item, SharedMatrix* matrix, GraphicScheme* scheme,
                     const SBox3& box) {
-  EffectInstance* effect = mContext->OverrideEffectInstance() ? mContext->OverrideEffectInstance()
-                                                              : item->EffectInst();
+  EffectInstance* effect =
+      mContext->OverrideEffectInstance() ? mContext->OverrideEffectInstance() : item->EffectInst();
   if (!effect) return;
   const vec3<double> center = box.IsEmpty() ? vec3<double>() : box.Center();
   const float depth = float(center.x) * mDepthPlane.x + float(center.y) * mDepthPlane.y +

@@ -5,7 +5,8 @@
 namespace QVR::Graphics {
 
 // Sets the context up for one item and draws it.
-void drawItem(ADrawContext& context, IRenderItem& item, SharedMatrix* matrix, GraphicScheme* scheme);
+void drawItem(ADrawContext& context, IRenderItem& item, SharedMatrix* matrix,
+              GraphicScheme* scheme);
 
 // Items of a pass. Where their order doesn't show, the near ones go first and equal effects
 // together.

@@ -33,9 +33,10 @@ struct Bucket {
 };
 
 const CacheContainer* itemsOf(ARenderNode& node) {
-  return node.Attributes() ? node.Attributes()->GetCacheContainer(
-                                 AttributeLODList::BaseDataID(), AttributeLODList::UnstylizedID(), 15)
-                           : nullptr;
+  return node.Attributes()
+             ? node.Attributes()->GetCacheContainer(AttributeLODList::BaseDataID(),
+                                                    AttributeLODList::UnstylizedID(), 15)
+             : nullptr;
 }
 
 bool canMerge(const IRenderItem& item, const ADrawContext& context) {
@@ -49,7 +50,8 @@ bool canMerge(const IRenderItem& item, const ADrawContext& context) {
 // Geometries of one format, one behind the other, moved to where their nodes show them.
 class Merger {
  public:
-  explicit Merger(const SimpleMesh& first) : mFormat(first.VertexFormat()), mType(first.PrimitiveType()) {}
+  explicit Merger(const SimpleMesh& first)
+      : mFormat(first.VertexFormat()), mType(first.PrimitiveType()) {}
 
   bool HasRoomFor(const SimpleMesh& mesh) const {
     return mCount + mesh.VertexBuffer()->VertexCount() <= 65535;
@@ -107,9 +109,8 @@ void mergeBucket(const Bucket& bucket, BaseBucketKey& prototype,
       const Part& part = bucket.parts[i++];
       merger.Add(static_cast<const SimpleMesh&>(*part.item->RenderGeometry()),
                  part.node->WorldMatrix());
-    } while (i < bucket.parts.size() &&
-             merger.HasRoomFor(
-                 static_cast<const SimpleMesh&>(*bucket.parts[i].item->RenderGeometry())));
+    } while (i < bucket.parts.size() && merger.HasRoomFor(static_cast<const SimpleMesh&>(
+                                            *bucket.parts[i].item->RenderGeometry())));
     auto* node = new MergedNode(prototype.GenerateKey(first.node, first.item));
     node->RenderGeometry(merger.Mesh());
     node->RenderItem()->EffectInst(first.item->EffectInst());
@@ -122,7 +123,8 @@ void mergeBucket(const Bucket& bucket, BaseBucketKey& prototype,
 
 }  // namespace
 
-std::vector<AutoPtr<ARenderNode>> mergeNodes(const RenderNodeList& nodes, BaseBucketKey* prototype) {
+std::vector<AutoPtr<ARenderNode>> mergeNodes(const RenderNodeList& nodes,
+                                             BaseBucketKey* prototype) {
   std::vector<AutoPtr<ARenderNode>> merged;
   if (!prototype || nodes.Count() == 0) return merged;
   const AutoPtr<ADrawContext> context(new ADrawContext(Sys::mDrawManager->VirtualDevice()));
@@ -143,7 +145,8 @@ std::vector<AutoPtr<ARenderNode>> mergeNodes(const RenderNodeList& nodes, BaseBu
     for (int k = 0; isWhole && k < items->Count(); ++k) {
       BaseBucketKey* key = prototype->GenerateKey(node, items->At(k));
       const auto [begin, end] = buckets.equal_range(key->HashCode());
-      auto same = std::find_if(begin, end, [&](const auto& b) { return b.second.key->MatchKey(key); });
+      auto same =
+          std::find_if(begin, end, [&](const auto& b) { return b.second.key->MatchKey(key); });
       if (same == end) {
         same = buckets.insert({key->HashCode(), {key, {}}});
         order.push_back(&same->second);

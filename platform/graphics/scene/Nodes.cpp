@@ -1,7 +1,7 @@
 #include <numbers>
 
-#include "platform/graphics/scene/Pool.h"
 #include "QVR/Scene.h"
+#include "platform/graphics/scene/Pool.h"
 
 namespace QVR::Graphics {
 
@@ -60,7 +60,8 @@ bool AttributeLODList::GetClosestCacheContainer(AttributeCache* cache, CacheCont
                                                 UString* data, UString* style, int) {
   const CacheContainer* found = cache ? cache->GetCacheContainer(data, style, 0) : nullptr;
   container.mItems.clear();
-  if (found) container.mItems.insert(container.mItems.end(), found->mItems.begin(), found->mItems.end());
+  if (found)
+    container.mItems.insert(container.mItems.end(), found->mItems.begin(), found->mItems.end());
   return found;
 }
 
@@ -148,8 +149,7 @@ std::vector<vec3<float>> outline(const Disk<T>& disk) {
   std::vector<vec3<float>> points;
   for (int i = 0; i < kSegments; ++i) {
     const T angle = T(2 * std::numbers::pi * i / kSegments);
-    const vec3<T> p =
-        disk.mCenter + (x * std::cos(angle) + y * std::sin(angle)) * disk.mRadius;
+    const vec3<T> p = disk.mCenter + (x * std::cos(angle) + y * std::sin(angle)) * disk.mRadius;
     points.push_back({float(p.x), float(p.y), float(p.z)});
   }
   return points;
@@ -171,8 +171,8 @@ IRenderGeom* mesh(EPrimitiveType type, const std::vector<vec3<float>>& points,
   vertices.SetVertices(int(points.size()), &points[0].x);
   IndexBufferBuilder builder(int(indices.size()));
   for (const unsigned index : indices) builder.Add(index);
-  return new SimpleMesh(type, vertices.ToVertexBuffer(0, 0, 0), builder.ToIndexBuffer(true, 0, 0, 0),
-                        nullptr);
+  return new SimpleMesh(type, vertices.ToVertexBuffer(0, 0, 0),
+                        builder.ToIndexBuffer(true, 0, 0, 0), nullptr);
 }
 
 }  // namespace

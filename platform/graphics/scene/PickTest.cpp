@@ -44,8 +44,7 @@ class Picker {
 
 ARenderCamera* parallelCamera() {
   ARenderCamera* made = camera({3, -2, 1.5f});
-  made->ProjMatrix(
-      new SharedMatrix(ADevMatrix::ComputeOrthoProjection(4, 3, 0.1f, 100, true)));
+  made->ProjMatrix(new SharedMatrix(ADevMatrix::ComputeOrthoProjection(4, 3, 0.1f, 100, true)));
   return made;
 }
 

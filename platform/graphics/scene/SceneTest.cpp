@@ -19,14 +19,14 @@ TEST(Scene, DrawsChangedNodes) {
   std::vector<AutoPtr<GeometryNode>> nodes;
   for (int i = 0; i < 1000; ++i) {
     const vec3<float> place{float(i % 10), float(i / 10 % 10), float(i / 100)};
-    nodes.emplace_back(node(shape, colors[(i + i / 10 + i / 100) % 10], place * 0.3f - vec3<float>{1.35f, 1.35f, 1.35f}, 0.2f));
+    nodes.emplace_back(node(shape, colors[(i + i / 10 + i / 100) % 10],
+                            place * 0.3f - vec3<float>{1.35f, 1.35f, 1.35f}, 0.2f));
     manager.AddNode(nodes.back());
   }
   // The top corner that is nearest to the eye moves out, its neighbour disappears.
   auto* moved = nodes[909]->NewChangePacket();
-  static_cast<ChangePacket*>(moved)->NewMatrix(
-      new SharedMatrix(ADevMatrix(mat4<float>{{0.3f, 0, 0, 0, 0, 0.3f, 0, 0, 0, 0, 0.3f, 0, 1.8f,
-                                               -1.8f, 1.8f, 1}})));
+  static_cast<ChangePacket*>(moved)->NewMatrix(new SharedMatrix(ADevMatrix(
+      mat4<float>{{0.3f, 0, 0, 0, 0, 0.3f, 0, 0, 0, 0, 0.3f, 0, 1.8f, -1.8f, 1.8f, 1}})));
   moved->Changes(kChangeMatrix);
   manager.ChangeNode(moved);
   manager.ChangeNode(new ChangePacket(nodes[908], kChangeHide));
@@ -71,7 +71,8 @@ TEST(Scene, MergesWhatLooksTheSame) {
   const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
   const AutoPtr<ARenderList> plain(new ARenderList);
   const AutoPtr<SimpleMesh> shapes[] = {AutoPtr(box()), AutoPtr(ball(8))};
-  const AutoPtr<EffectInstance> colors[] = {AutoPtr(matt(1, 0.5f, 0.3f)), AutoPtr(matt(0.4f, 0.7f, 1)),
+  const AutoPtr<EffectInstance> colors[] = {AutoPtr(matt(1, 0.5f, 0.3f)),
+                                            AutoPtr(matt(0.4f, 0.7f, 1)),
                                             AutoPtr(solid(0.2f, 0.8f, 0.2f, 0.5f))};
   std::vector<AutoPtr<GeometryNode>> nodes;
   for (int i = 0; i < 60; ++i) {
@@ -80,8 +81,8 @@ TEST(Scene, MergesWhatLooksTheSame) {
     if (i % 7 == 0) {  // a mirrored one
       const float size = -0.3f;
       nodes.back()->WorldMatrix(
-          new SharedMatrix(ADevMatrix(mat4<float>{{size, 0, 0, 0, 0, 0.3f, 0.1f, 0, 0, 0, 0.4f, 0,
-                                                   place.x, place.y, place.z, 1}})),
+          new SharedMatrix(ADevMatrix(mat4<float>{
+              {size, 0, 0, 0, 0, 0.3f, 0.1f, 0, 0, 0, 0.4f, 0, place.x, place.y, place.z, 1}})),
           true);
     }
     world->AddNode(nodes.back());
@@ -103,12 +104,14 @@ TEST(Scene, MergesWhatLooksTheSame) {
     return pixels(*canvas.color);
   };
   const auto expectSame = [&] {
-    const std::vector<Pixel> merged = draw(world, u"DrawFilterAgent,RealizeBoxAgent,SwapAgent,DrawAgent");
+    const std::vector<Pixel> merged =
+        draw(world, u"DrawFilterAgent,RealizeBoxAgent,SwapAgent,DrawAgent");
     const std::vector<Pixel> single =
         draw(plain, u"ShadowCastingFilterAgent,RealizeBoxAgent,SwapAgent,DrawAgent");
     int different = 0;
     for (std::size_t i = 0; i < merged.size(); ++i)
-      different += std::abs(merged[i].red - single[i].red) + std::abs(merged[i].blue - single[i].blue) > 6;
+      different +=
+          std::abs(merged[i].red - single[i].red) + std::abs(merged[i].blue - single[i].blue) > 6;
     EXPECT_LT(different, 10);
   };
   expectSame();
@@ -167,7 +170,8 @@ TEST(Scene, ChangedNodesLeaveTheStaticScene) {
   const AutoPtr<SimpleMesh> shape(box());
   const AutoPtr<EffectInstance> look(solid(1, 1, 1));
   std::vector<AutoPtr<GeometryNode>> nodes;
-  for (int i = 0; i < 100; ++i) world->AddNode(nodes.emplace_back(node(shape, look, {float(i), 0, 0})));
+  for (int i = 0; i < 100; ++i)
+    world->AddNode(nodes.emplace_back(node(shape, look, {float(i), 0, 0})));
   auto& cells = static_cast<BSPCell&>(*world->StaticScene());
   EXPECT_EQ(cells.Count(), 100);
   StandardObjectManager manager(world);

@@ -37,8 +37,8 @@ struct Pick {
   }
   bool isPoint = false;
   bool oneForEachNode = false;
-  ViewPlanes planes;   // of the region, widened by a point's tolerance
-  Point3 near, far;    // a point's ray through the view volume
+  ViewPlanes planes;      // of the region, widened by a point's tolerance
+  Point3 near, far;       // a point's ray through the view volume
   mat4<double> toPixels;  // from the world, before the division
   vec2<float> pixel;
   float tolerance = 0;
@@ -83,8 +83,7 @@ std::optional<Pick> makePick(const IRenderCamera& camera, const SelectionContext
     pick.pixel = point->Point();
     pick.tolerance = std::max(point->Tolerance(), 0.0f);
     const vec2<float> reach{pick.tolerance + 0.5f, pick.tolerance + 0.5f};
-    pick.planes =
-        partOf(viewProjection, size, pick.pixel - reach, pick.pixel + reach, near, far);
+    pick.planes = partOf(viewProjection, size, pick.pixel - reach, pick.pixel + reach, near, far);
     const mat4<double> back = inverse(widen(viewProjection));
     const double x = 2 * pick.pixel.x / size.x - 1, y = 1 - 2 * pick.pixel.y / size.y;
     pick.near = project({x, y, near, 1}, back);
@@ -96,9 +95,9 @@ std::optional<Pick> makePick(const IRenderCamera& camera, const SelectionContext
   } else if (const auto* rectangle = dynamic_cast<const RectangleRegion*>(&region)) {
     const vec2<float> lower = rectangle->Minimum(), upper = rectangle->Maximum();
     // A rectangle without width or height still covers the pixels that it touches.
-    pick.planes = partOf(viewProjection, size, lower,
-                         {std::max(upper.x, lower.x + 1), std::max(upper.y, lower.y + 1)}, near,
-                         far);
+    pick.planes =
+        partOf(viewProjection, size, lower,
+               {std::max(upper.x, lower.x + 1), std::max(upper.y, lower.y + 1)}, near, far);
   } else {
     return {};
   }
@@ -216,7 +215,12 @@ class SWPickAgent : public AAgent {
  private:
   static void Add(const Pick& pick, const TraversalState& state, int item, int flags, int primitive,
                   double u, double v, const Point3& point) {
-    pick.found->Add({flags, state.RenderNode(), state.Item(item), primitive, float(u), float(v),
+    pick.found->Add({flags,
+                     state.RenderNode(),
+                     state.Item(item),
+                     primitive,
+                     float(u),
+                     float(v),
                      {float(point.x), float(point.y), float(point.z)}});
   }
 
@@ -327,10 +331,8 @@ bool SelectionStage::Run(double, void*) {
   if (mArguments.Count() == 0) return false;
   const auto argument = [&](const char16_t* name) { return mArguments.Get(Intern(name)); };
   IRenderCamera* camera = argument(u"Camera")->AsCamera();
-  const auto* context =
-      static_cast<SelectionContext*>(argument(u"Selection Context")->AsPointer());
-  const auto* region =
-      static_cast<ISelectionRegion2D*>(argument(u"Selection Region")->AsPointer());
+  const auto* context = static_cast<SelectionContext*>(argument(u"Selection Context")->AsPointer());
+  const auto* region = static_cast<ISelectionRegion2D*>(argument(u"Selection Region")->AsPointer());
   auto* found = static_cast<IIntersectionList*>(argument(u"Intersection List")->AsPointer());
   IWorld* world = argument(u"World")->AsWorld();
   if (!camera || !context || !region || !found || !world) return false;

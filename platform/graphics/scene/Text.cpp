@@ -120,7 +120,9 @@ TextMetrics* ATextNode::Metrics() const {
   }
   for (Box2& line : metrics->mLines) {
     const double rest = room - line.mMax.x;
-    const double left = mBlockStyle.Alignment() == 2 ? rest : mBlockStyle.Alignment() == 3 ? rest / 2 : 0;
+    const double left = mBlockStyle.Alignment() == 2   ? rest
+                        : mBlockStyle.Alignment() == 3 ? rest / 2
+                                                       : 0;
     line.mMin.x += left;
     line.mMax.x += left;
   }

@@ -135,8 +135,7 @@ void APipeline::VisitAll(ADrawContext& context, TraversalState& state, IWorldIte
 
 ScriptPipeRenderer::ScriptPipeRenderer(const KString& agents)
     : mState(TraversalState::NewTraversalState()) {
-  mParameters.Add(
-      new AParameter(Intern(u"MultiThreaded"), nullptr, AParameter::kBool, false, 0));
+  mParameters.Add(new AParameter(Intern(u"MultiThreaded"), nullptr, AParameter::kBool, false, 0));
   mParameters.Add(
       new AParameter(Intern(u"TransparencyList"), nullptr, AParameter::kPointer, false, 0));
   mPipeline.Agents(ListOfAgents(agents));

@@ -8,7 +8,8 @@ using namespace Devices;
 bool ViewHelper::FitToBox(ARenderCamera& camera, const SBox3& box, bool, bool perspective) {
   if (box.IsEmpty()) return false;
   const AutoPtr<SharedMatrix> projection(new SharedMatrix);
-  const double far = box.mMax[2], near = perspective ? std::max(box.mMin[2], 0.001 * far) : box.mMin[2];
+  const double far = box.mMax[2],
+               near = perspective ? std::max(box.mMin[2], 0.001 * far) : box.mMin[2];
   if (perspective && !(far > 0)) return false;
   double lower[2], upper[2];
   for (int i = 0; i < 2; ++i) {

@@ -6,7 +6,9 @@
 
 namespace QVR::Graphics {
 
-bool FragmentRenderer::RenderFrame() { return mInterpreter && mInterpreter->RenderFragment(mEffect); }
+bool FragmentRenderer::RenderFrame() {
+  return mInterpreter && mInterpreter->RenderFragment(mEffect);
+}
 
 namespace {
 ATarget* acquire(AVirtualDevice& device, int width, int height, EFormat format, int samples) {
@@ -30,10 +32,11 @@ bool GeneralAccumulator::Draw(ATarget* from, ATarget* into, float weight, bool a
   mEffect->Values().AsFloat(parameters.Find(Intern(u"weight")), weight);
   const Surroundings surroundings(*mContext);
   mDevice->SetTargets(1, &into, nullptr);
-  mDevice->Viewport({mArea.mMin.x, mArea.mMin.y, mArea.mMax.x - mArea.mMin.x,
-                     mArea.mMax.y - mArea.mMin.y});
+  mDevice->Viewport(
+      {mArea.mMin.x, mArea.mMin.y, mArea.mMax.x - mArea.mMin.x, mArea.mMax.y - mArea.mMin.y});
   StateSetter states(mDevice);
-  for (const char16_t* name : {u"FillNoCull", u"ZOff", u"BlendOff"}) states.RenderState(Intern(name));
+  for (const char16_t* name : {u"FillNoCull", u"ZOff", u"BlendOff"})
+    states.RenderState(Intern(name));
   states.BlendEnable(add, 0);
   states.SourceBlend(kBlendOne, 0);
   states.DestinationBlend(kBlendOne, 0);

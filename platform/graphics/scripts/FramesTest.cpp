@@ -68,18 +68,21 @@ TEST(Frames, PassesSmoothEdges) {
 TEST(Frames, TilesMakeTheWholePicture) {
   Renderer renderer;
   const vec2<int> size{200, 130};
-  const AutoPtr<ARenderCamera> cameras[] = {AutoPtr(camera({3, -4, 2})), AutoPtr(camera({3, -4, 2}))};
-  cameras[1]->ProjMatrix(new SharedMatrix(ADevMatrix::ComputeOrthoProjection(4, 2.6f, 0.1f, 9, true)));
+  const AutoPtr<ARenderCamera> cameras[] = {AutoPtr(camera({3, -4, 2})),
+                                            AutoPtr(camera({3, -4, 2}))};
+  cameras[1]->ProjMatrix(
+      new SharedMatrix(ADevMatrix::ComputeOrthoProjection(4, 2.6f, 0.1f, 9, true)));
   for (const auto& view : cameras)
     for (const int margin : {0, 5}) {
       TargetCache& targets = *device()->Caches()->Targets();
-      ATarget* const whole = targets.AcquireTarget(size.x, size.y, kFormatBGRA8, kMultiSampleNone, 0,
-                                                   1, false, 0, false, false, false);
+      ATarget* const whole = targets.AcquireTarget(size.x, size.y, kFormatBGRA8, kMultiSampleNone,
+                                                   0, 1, false, 0, false, false, false);
       renderer.Draw(view, whole, nullptr);
       const std::vector<Pixel> expected = pixels(*whole);
       std::vector<Pixel> tiled(expected.size());
       UniformTileIterator tiles(device());
-      ASSERT_TRUE(tiles.Initialize(view, size, kFormatBGRA8, kMultiSampleNone, 0, margin, {64, 50}));
+      ASSERT_TRUE(
+          tiles.Initialize(view, size, kFormatBGRA8, kMultiSampleNone, 0, margin, {64, 50}));
       EXPECT_EQ(tiles.GetTileNumber(), (margin ? vec2<int>{4, 4} : vec2<int>{4, 3}));
       while (TileContext* tile = tiles.Next()) {
         renderer.Draw(tile->Camera(), tile->ColorTarget(), tile->DepthTarget());

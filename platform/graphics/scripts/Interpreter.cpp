@@ -146,8 +146,9 @@ ATarget* ScriptInterpreter::AcquireTarget(int width, int height, EFormat format,
 
 ATarget* ScriptInterpreter::AcquireLike(const ATarget* description) {
   const ATarget* like = description ? description : mCall.target;
-  return like ? AcquireTarget(like->Width(), like->Height(), like->Format(), like->MultiSampleType())
-              : nullptr;
+  return like
+             ? AcquireTarget(like->Width(), like->Height(), like->Format(), like->MultiSampleType())
+             : nullptr;
 }
 
 // Agents are made once for each list of them. Nothing of the last use is left in the parameters.
@@ -187,13 +188,14 @@ void ScriptInterpreter::DrawQuad(EffectInstance* effect) {
   mContext->ProjMatrix(none);
   mContext->WorldMatrix(none);
   const vec4<float> area = mContext->VirtualDevice()->Viewport();
-  const float left = area.x, right = area.x + area.z, top = 1 - area.y - area.w, bottom = 1 - area.y;
+  const float left = area.x, right = area.x + area.z, top = 1 - area.y - area.w,
+              bottom = 1 - area.y;
   const float corners[] = {-1, -1, 0, 1, -1, 0, -1, 1, 0, 1, 1, 0};
   const float coordinates[] = {left, bottom, right, bottom, left, top, right, top};
   const float* const sets[] = {coordinates};
   const int width = 2;
-  DrawManager().DrawIndexedPrimitive(*mContext, kTriangleStrip, 4, corners, effect, true, nullptr, 0,
-                                     nullptr, nullptr, 1, sets, &width);
+  DrawManager().DrawIndexedPrimitive(*mContext, kTriangleStrip, 4, corners, effect, true, nullptr,
+                                     0, nullptr, nullptr, 1, sets, &width);
   mContext->TerminateEffect();
   mContext->ViewMatrix(view);
   mContext->ProjMatrix(projection);

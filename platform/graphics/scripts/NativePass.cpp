@@ -36,7 +36,8 @@ ATarget* NativePass::Bind(ScriptInterpreter& interpreter) {
 
 void NativePass::DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect) {
   StateSetter states(interpreter.DrawContext()->VirtualDevice());
-  for (const char16_t* name : {u"FillNoCull", u"ZOff", u"BlendOff"}) states.RenderState(Intern(name));
+  for (const char16_t* name : {u"FillNoCull", u"ZOff", u"BlendOff"})
+    states.RenderState(Intern(name));
   states.Commit();
   interpreter.DrawQuad(effect);
   states.Restore();

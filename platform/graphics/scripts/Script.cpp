@@ -228,14 +228,21 @@ bool Script::IsTrue(const Word& word) {
   const AParameter* parameter = Parameter(word);
   if (!parameter) return false;
   switch (parameter->Type()) {
-    case AParameter::kString: return parameter->AsString() && !parameter->AsString()->IsEmpty();
-    case AParameter::kTarget: return TargetOf(word);
-    case AParameter::kCamera: return CameraOf(word);
-    case AParameter::kWorld: return mInterpreter->WorldOf(Input(word));
-    case AParameter::kRenderer: return parameter->AsRenderer();
-    case AParameter::kPointer: return parameter->AsPointer();
-    default: return AParameter::IsTextureType(parameter->Type()) ? bool(parameter->AsTexture())
-                                                                 : parameter->AsBool();
+    case AParameter::kString:
+      return parameter->AsString() && !parameter->AsString()->IsEmpty();
+    case AParameter::kTarget:
+      return TargetOf(word);
+    case AParameter::kCamera:
+      return CameraOf(word);
+    case AParameter::kWorld:
+      return mInterpreter->WorldOf(Input(word));
+    case AParameter::kRenderer:
+      return parameter->AsRenderer();
+    case AParameter::kPointer:
+      return parameter->AsPointer();
+    default:
+      return AParameter::IsTextureType(parameter->Type()) ? bool(parameter->AsTexture())
+                                                          : parameter->AsBool();
   }
 }
 
@@ -502,10 +509,17 @@ void Script::SetEffectParameter(const Command& command) {
       values.AsMatrix(i, matrix);
       break;
     }
-    case AParameter::kFloat2: values.AsFloat2(i, {all[0], all[1]}); break;
-    case AParameter::kFloat3: values.AsFloat3(i, {all[0], all[1], all[2]}); break;
-    case AParameter::kFloat4: values.AsFloat4(i, {all[0], all[1], all[2], all[3]}); break;
-    default: values.AsFloat(i, all[0]);
+    case AParameter::kFloat2:
+      values.AsFloat2(i, {all[0], all[1]});
+      break;
+    case AParameter::kFloat3:
+      values.AsFloat3(i, {all[0], all[1], all[2]});
+      break;
+    case AParameter::kFloat4:
+      values.AsFloat4(i, {all[0], all[1], all[2], all[3]});
+      break;
+    default:
+      values.AsFloat(i, all[0]);
   }
 }
 

@@ -248,7 +248,9 @@ TEST_F(Scripts, Bloom) {
 
 TEST_F(Scripts, MistakesAreReportedOnceAndSkipped) {
   class Counts : public IErrorHandler {
-    void LogError(KString*, KString*, KString*, KString*, const char16_t*, int) override { ++count; }
+    void LogError(KString*, KString*, KString*, KString*, const char16_t*, int) override {
+      ++count;
+    }
 
    public:
     int count = 0;
@@ -301,7 +303,8 @@ TEST_F(Scripts, GraphsHandTargetsOn) {
   const auto make = [&](const char16_t* name) {
     return AutoPtr<AFragment>(Utilities::ScriptFragmentHelper::AcquireFragment(Intern(name)));
   };
-  const AutoPtr<AFragment> clear(make(u"VE_ClearFragment")), tone(make(u"VE_PhotographicToneMapping"));
+  const AutoPtr<AFragment> clear(make(u"VE_ClearFragment")),
+      tone(make(u"VE_PhotographicToneMapping"));
   clear->Input(Intern(u"clearColor"))->AsFloat4({0.3f, 0.3f, 0.3f, 0.5f});
   clear->Input(Intern(u"final"))->IsNotSharableParam(true);  // a target of its own
   FragmentGraph::Connect(clear->Output(0), tone->Input(Intern(u"input")));

@@ -7,7 +7,8 @@ namespace QVR::Graphics {
 // What a call changes in the device and the context, as it was before.
 class Surroundings {
  public:
-  explicit Surroundings(ADrawContext& context) : mContext(context), mDevice(*context.VirtualDevice()) {
+  explicit Surroundings(ADrawContext& context)
+      : mContext(context), mDevice(*context.VirtualDevice()) {
     mDevice.BeginFrame();
     for (int i = 0; i < 4; ++i) mColors[i] = mDevice.Target(i);
     mDepth = mDevice.DepthTarget();

@@ -1,5 +1,3 @@
-#include "platform/graphics/test/Pictures.h"
-
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -9,6 +7,7 @@
 
 #include "krPicture/Picture.h"
 #include "platform/graphics/library/Builder.h"
+#include "platform/graphics/test/Pictures.h"
 
 namespace QVR::Test {
 
@@ -79,9 +78,7 @@ std::vector<Pixel> pixels(ATarget& target) {
     if (target.Format() == kFormatRGBA32F) {
       float value[4];
       std::memcpy(value, data + 16 * std::size_t(i), 16);
-      const auto byte = [&](int k) {
-        return int(std::clamp(value[k], 0.0f, 1.0f) * 255 + 0.5f);
-      };
+      const auto byte = [&](int k) { return int(std::clamp(value[k], 0.0f, 1.0f) * 255 + 0.5f); };
       all.push_back({byte(0), byte(1), byte(2), byte(3)});
       continue;
     }
@@ -182,7 +179,8 @@ SimpleMesh* box() {
     u[(axis + 1) % 3] = sign;
     v[(axis + 2) % 3] = 1;
     const unsigned first = unsigned(positions.size() / 3);
-    for (const auto& [s, t] : {std::pair(-0.5f, -0.5f), {0.5f, -0.5f}, {0.5f, 0.5f}, {-0.5f, 0.5f}}) {
+    for (const auto& [s, t] :
+         {std::pair(-0.5f, -0.5f), {0.5f, -0.5f}, {0.5f, 0.5f}, {-0.5f, 0.5f}}) {
       const vec3<float> p = n * 0.5f + u * s + v * t;
       positions.insert(positions.end(), {p.x, p.y, p.z});
       normals.insert(normals.end(), {n.x, n.y, n.z});
@@ -210,7 +208,7 @@ void connect(AFragment* from, const char16_t* output, AFragment* to, const char1
 
 // A selector with inputs `prefix`0 to count - 1.
 AutoPtr<AFragment> selector(const char16_t* name, const char16_t* prefix, int count,
-                    AParameter::EType type) {
+                            AParameter::EType type) {
   AutoPtr<AFragment> made(new ShadeFragment);
   made->Name(Intern(name));
   made->FragmentType(kSelectorFragment);
@@ -307,15 +305,16 @@ class SurfaceRenderer : public ARenderer {
             .Fragment());
     const AutoPtr<AFragment> depth(
         withObjects ? fragment(u"depth", "float4 depth(float4 PosC) { return PosC.zzzz; }")
-                    : AutoPtr<AFragment>(FragmentBuilder(u"depth", R"(float4 depth(float3 Pw, float4x4 view) {
+                    : AutoPtr<AFragment>(
+                          FragmentBuilder(u"depth", R"(float4 depth(float3 Pw, float4x4 view) {
   return mul(view, float4(Pw, 1.0)).zzzz;
 })")
-                                             .Semantic("view")
-                                             .Fragment()));
+                              .Semantic("view")
+                              .Fragment()));
     const AutoPtr<AFragment> object =
         fragment(u"object", "float4 object(float4 objectID) { return objectID; }");
-    const AutoPtr<AFragment> all(ObjModel::Factory().CreateAs<AFragment>(
-        Intern(withObjects ? u"multiOut3" : u"multiOut2")));
+    const AutoPtr<AFragment> all(
+        ObjModel::Factory().CreateAs<AFragment>(Intern(withObjects ? u"multiOut3" : u"multiOut2")));
     if (withObjects) connect(object, nullptr, all, u"value0");
     connect(normal, nullptr, all, withObjects ? u"value1" : u"value0");
     connect(depth, nullptr, all, withObjects ? u"value2" : u"value1");
@@ -354,9 +353,10 @@ GeometryNode* node(SimpleMesh* mesh, EffectInstance* effect, const vec3<float>& 
   auto* made = new GeometryNode;
   made->RenderGeometry(mesh);
   made->RenderItem()->EffectInst(effect);
-  made->WorldMatrix(new SharedMatrix(ADevMatrix(mat4<float>{
-                        {size, 0, 0, 0, 0, size, 0, 0, 0, 0, size, 0, place.x, place.y, place.z, 1}})),
-                    true);
+  made->WorldMatrix(
+      new SharedMatrix(ADevMatrix(mat4<float>{
+          {size, 0, 0, 0, 0, size, 0, 0, 0, 0, size, 0, place.x, place.y, place.z, 1}})),
+      true);
   return made;
 }
 

@@ -1,0 +1,148 @@
+#include "geometry/topo/ConditionMesh.h"
+
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+constexpr double kSliverRatio = 0.15;
+constexpr double kStraightness = 1.1;  // times the tolerance
+constexpr int kMaxSweeps = 5;
+
+struct BoundaryNeighbours {
+  explicit BoundaryNeighbours(TopoMeshVertex v) {
+    TopoMeshBoundaryIterator it;
+    it.reset(v, true);
+    previous = it.prevEdge().firstVertex();
+    next = it.edge().secondVertex();
+  }
+  TopoMeshVertex previous, next;
+};
+
+// Whether one of the triangles that touch the boundary here is a needle or nearly flat.
+bool isSliverCorner(TopoMeshVertex v) {
+  for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+    const TopoMeshVertex b = it.edge().secondVertex();
+    if (!v.onBoundary() && !b.onBoundary()) continue;
+    const krLinear::Point pa = v.point(), pb = b.point();
+    const krLinear::Point pc = it.edge().prev().firstVertex().point();
+    const double ab = distance(pa, pb), bc = distance(pb, pc), ca = distance(pc, pa);
+    if (kSliverRatio * std::min(bc, ca) > ab || kSliverRatio * std::min(ab, bc) > ca) return true;
+    if (ab > bc && ab > ca) {
+      if (distance(pc, krLinear::Line(pa, pb)) < kSliverRatio * ab) return true;
+    } else if (ca > ab && ca > bc) {
+      if (distance(pb, krLinear::Line(pa, pc)) < kSliverRatio * ca) return true;
+    }
+  }
+  return false;
+}
+
+// The tip of a slit has both neighbours at one place and is not straight.
+bool isOnStraightBoundary(TopoMeshVertex v, double tolerance) {
+  if (!v.onBoundary()) return true;
+  const BoundaryNeighbours at(v);
+  const krLinear::Line line(at.previous.point(), at.next.point());
+  return line.direction.isValid() && distance(v.point(), line) < kStraightness * tolerance;
+}
+
+bool shouldRemove(TopoMeshVertex v, double tolerance) {
+  return isSliverCorner(v) && isOnStraightBoundary(v, tolerance);
+}
+
+}  // namespace
+
+ConditionMesh::ConditionMesh(TopoMesh& mesh, kr::set<TopoMeshVertex>& region,
+                             krRTB::SignalArg<TopoMeshVertex>* removal)
+    : m_mesh(mesh), m_region(region), m_removal(removal) {
+  setupSwappers();
+}
+
+void ConditionMesh::setupSwappers() {
+  for (MeshEdgeSwapper* swapper : {&m_smoothing, &m_reducing, &m_lastSwap}) {
+    swapper->getVetoSignal().addCallback(
+        new krRTB::Function2ArgsMember<TopoMeshEdge, bool&, ConditionMesh>(
+            this, &ConditionMesh::vetoOutsideRegion));
+  }
+  m_smoothing.addVeto(&MeshEdgeSwapper::preserveFeatures);
+  m_smoothing.addVeto(&MeshEdgeSwapper::minimizeOppositeAngleSum);
+  m_reducing.addVeto(&MeshEdgeSwapper::preserveFeatures);
+  m_reducing.addVeto(&MeshEdgeSwapper::preventFoldover);
+}
+
+// Both the old and the new edge must have an end in the region.
+void ConditionMesh::vetoOutsideRegion(TopoMeshEdge e, bool& veto) {
+  const auto hasEnd = [&](TopoMeshVertex a, TopoMeshVertex b) {
+    return m_region.contains(a) || m_region.contains(b);
+  };
+  if (!hasEnd(e.firstVertex(), e.secondVertex()) ||
+      !hasEnd(e.prev().firstVertex(), e.twin().prev().firstVertex())) {
+    veto = true;
+  }
+}
+
+void ConditionMesh::decimate(double tolerance) {
+  for (int i = 0; i < kMaxSweeps; ++i) {
+    meshSwapEdgesRepeatedly(m_mesh, m_smoothing);
+    if (!sweep(tolerance)) return;
+  }
+}
+
+// Whether any vertex went. Of two neighbours on a boundary only one does.
+bool ConditionMesh::sweep(double tolerance) {
+  kr::set<TopoMeshVertex> done;
+  bool changed = false;
+  for (auto it = m_region.begin(); it != m_region.end();) {
+    const TopoMeshVertex v = *it;
+    const bool isBoundary = v.onBoundary();
+    if (!shouldRemove(v, tolerance) || (isBoundary && done.contains(v))) {
+      ++it;
+      continue;
+    }
+    const BoundaryNeighbours neighbours(v);
+    if (!eliminateVertex(v)) {
+      ++it;
+      continue;
+    }
+    it = m_region.erase(it);
+    changed = true;
+    if (isBoundary) {
+      done.insert(neighbours.previous);
+      done.insert(neighbours.next);
+    }
+  }
+  return changed;
+}
+
+// Swaps one edge away from the vertex and returns it, or null.
+TopoMeshEdge ConditionMesh::swapAround(TopoMeshVertex v, MeshEdgeSwapper& swapper) {
+  for (TopoMeshEdgeVertexIterator it(v); it.valid();) {
+    const TopoMeshEdge e = it.next();
+    if (swapper.shouldSwap(e) && m_mesh.swapEdge(e)) return e;
+  }
+  return {};
+}
+
+// Deletes the vertex once so many edges are swapped away that its triangles leave one behind, or
+// none on a boundary. Otherwise all edges are turned back.
+bool ConditionMesh::eliminateVertex(TopoMeshVertex v) {
+  const bool isBoundary = v.onBoundary();
+  const int target = isBoundary ? 1 : 3;
+  kr::vector<TopoMeshEdge> swapped;
+  int valence = v.valence();
+  while (valence > target) {
+    const TopoMeshEdge e = swapAround(v, valence == 2 ? m_lastSwap : m_reducing);
+    if (!e) break;
+    swapped.append(e);
+    --valence;
+  }
+  // The last triangle must hang on others, or its other corners would be left alone.
+  if (valence != target || (isBoundary && !v.edge().next().twin())) {
+    for (int i = swapped.size(); i-- > 0;) m_mesh.swapEdge(swapped[i]);
+    return false;
+  }
+  if (m_removal) m_removal->send(v);
+  m_mesh.deleteVertex(v);
+  return true;
+}
+
+}  // namespace krGeom

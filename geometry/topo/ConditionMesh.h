@@ -1,0 +1,34 @@
+#pragma once
+
+#include "geometry/topo/MeshEdgeSwapper.h"
+
+namespace krGeom {
+
+// Tidies a mesh that has been cut: deletes vertices of thin triangles and swaps edges for better
+// ones, but only around the vertices of a region.
+class ConditionMesh {
+ public:
+  // Vertices leave the region as they are deleted. The signal, which may be null, tells of each one
+  // right before; it must not change the mesh.
+  ConditionMesh(TopoMesh& mesh, kr::set<TopoMeshVertex>& region,
+                krRTB::SignalArg<TopoMeshVertex>* removal);
+  ConditionMesh(const ConditionMesh&) = delete;
+  ConditionMesh& operator=(const ConditionMesh&) = delete;
+
+  // A boundary vertex goes only if the boundary hardly moves by it.
+  void decimate(double tolerance);
+
+ private:
+  void setupSwappers();
+  void vetoOutsideRegion(TopoMeshEdge e, bool& veto);
+  bool sweep(double tolerance);
+  bool eliminateVertex(TopoMeshVertex v);
+  TopoMeshEdge swapAround(TopoMeshVertex v, MeshEdgeSwapper& swapper);
+
+  TopoMesh& m_mesh;
+  kr::set<TopoMeshVertex>& m_region;
+  krRTB::SignalArg<TopoMeshVertex>* m_removal;
+  MeshEdgeSwapper m_smoothing, m_reducing, m_lastSwap;
+};
+
+}  // namespace krGeom

@@ -1,0 +1,398 @@
+#include "geometry/topo/MeshCurveTopology.h"
+
+#include <limits>
+#include <optional>
+
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+using Point = MeshCurveTopology::Point;
+using Curve = MeshCurveTopology::Curve;
+using Curves = MeshCurveTopology::Curves;
+
+bool isClose(const Point& a, const Point& b, double tolerance) {
+  return krLinear::equivalent(a->position(), b->position(), tolerance);
+}
+
+// Close to each other also on the mesh.
+bool equivalent(const Point& a, const Point& b, double tolerance) {
+  return isClose(a, b, tolerance) && (a->adjacent(*b) || a->equivalent(*b));
+}
+
+// Whether the curves begin or end with the same segment.
+bool curvesOverlap(const Curve& a, const Curve& b, double tolerance) {
+  if (a.size() < 2 || b.size() < 2) return false;
+  const Curve::const_iterator endsOfA[] = {a.begin(), --a.end()},
+                              endsOfB[] = {b.begin(), --b.end()};
+  const auto neighbour = [](const Curve& curve, Curve::const_iterator end) {
+    return end == curve.begin() ? ++end : --end;
+  };
+  for (const auto& i : endsOfA) {
+    for (const auto& j : endsOfB) {
+      if (isClose(*i, *j, tolerance) && isClose(*neighbour(a, i), *neighbour(b, j), tolerance)) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
+// The half-edge on which both points lie, or null.
+TopoMeshEdge boundaryEdge(const TopoMeshPoint& p, const TopoMeshPoint& q) {
+  if (p.type() == 0 && q.type() == 0) return TopoMesh::findEdge(p.vertex(), q.vertex());
+  if (p.type() == 1 && q.type() == 1) {
+    return p.edge() == q.edge() || p.edge() == q.edge().twin() ? p.edge() : TopoMeshEdge();
+  }
+  if (p.type() + q.type() != 1) return {};
+  const TopoMeshEdge e = p.type() == 1 ? p.edge() : q.edge();
+  const TopoMeshVertex v = p.type() == 1 ? q.vertex() : p.vertex();
+  return e.firstVertex() == v || e.secondVertex() == v ? e : TopoMeshEdge();
+}
+
+// Where two segments cross. They are made of unit size first and a hair longer at both ends.
+std::optional<krLinear::Point> crossing(const krLinear::Point& a0, const krLinear::Point& a1,
+                                        const krLinear::Point& b0, const krLinear::Point& b1) {
+  krLinear::Range3d range(a0);
+  for (const krLinear::Point& p : {a1, b0, b1}) range.include(p);
+  const krLinear::Point middle = range.mid();
+  const double size = distance(range.min, range.max) / 2;
+  if (!(size > 0)) return {};
+
+  const auto lengthened = [&](const krLinear::Point& from, const krLinear::Point& to) {
+    const krLinear::Vector d = (to - from) / size;
+    const krLinear::Vector hair = d.normalized() * krLinear::epsilonTol;
+    return krLinear::ParamLine(krLinear::Point() + (from - middle) / size - hair, d + 2 * hair);
+  };
+  const krLinear::ParamLine a = lengthened(a0, a1), b = lengthened(b0, b1);
+  bool ok;
+  const krLinear::Point p =
+      krLinear::intersect(krLinear::Line(a), krLinear::Line(b), ok, krLinear::perpendicular2Tol);
+  const auto isInside = [&](const krLinear::ParamLine& line) {
+    const double t = projectParam(p, line);
+    return 0 < t && t < 1;
+  };
+  if (!ok || !isInside(a) || !isInside(b)) return {};
+  return middle + p.asVector() * size;
+}
+
+Point pointOnFace(TopoMeshFace face, const krLinear::Point& position, double tolerance) {
+  TopoMeshCoord coord;
+  return coord.setFromPoint(face, position) ? new TopoMeshPoint(coord, tolerance) : nullptr;
+}
+
+bool hasEquivalentEndPoint(const Point& p, const Curves& curves, double tolerance) {
+  for (const Curve& curve : curves) {
+    if (curve.isEmpty()) continue;
+    for (const Point& end : {curve.front(), curve.back()}) {
+      if (end != p && equivalent(p, end, tolerance)) return true;
+    }
+  }
+  return false;
+}
+
+// Moves the free end b on in its direction to where that leaves the triangle.
+void extendSegment(const Point& a, const Point& b, double tolerance) {
+  const krLinear::ParamLine line(a->position(), b->position());
+  double best = std::numeric_limits<double>::max();
+  TopoMeshEdge e = b->face().edge();
+  for (int i = 0; i < 3; ++i, e = e.next()) {
+    const krLinear::Line side(e.firstVertex().point(), e.secondVertex().point());
+    bool ok;
+    const krLinear::Point p =
+        krLinear::intersect(krLinear::Line(line), side, ok, krLinear::perpendicular2Tol);
+    const double t = projectParam(p, line);
+    if (ok && t > 1 && t < best) best = t;
+  }
+  if (best == std::numeric_limits<double>::max()) return;
+  if (const Point end = pointOnFace(b->face(), line.eval(best), tolerance)) *b = *end;
+}
+
+// Whether p, which follows `last` in a chain, is the same place again.
+bool repeats(const TopoMeshPoint& last, const TopoMeshPoint& p, double tolerance) {
+  if (p.type() != last.type()) return false;
+  if (p.type() == 0) return p.vertex() == last.vertex();
+  if (!krLinear::equivalent(p.position(), last.position(), tolerance)) return false;
+  return p.type() == 1 ? p.edge() == last.edge() || p.edge().twin() == last.edge()
+                       : p.face() == last.face();
+}
+
+}  // namespace
+
+MeshCurveTopology::MeshCurveTopology(TopoMesh& mesh, Curves& curves, double tolerance)
+    : m_mesh(mesh), m_curves(curves), m_tolerance(tolerance) {
+  validateCurves();
+  createIPoints();
+  linkCurves();
+  intersect();
+}
+
+MeshCurveTopology::IPoint* MeshCurveTopology::getIPoint(const Point& point) {
+  const IPoints::iterator found = m_iPoints.find(point);
+  return found == m_iPoints.end() ? nullptr : &found.value();
+}
+
+MeshCurveTopology::IPoint& MeshCurveTopology::ensureIPoint(const Point& point) {
+  return m_iPoints.insert(point, IPoint(point)).first.value();
+}
+
+// ---- Linking the ends
+
+void MeshCurveTopology::validateCurves() {
+  for (Curves::iterator a = m_curves.begin(); a != m_curves.end();) {
+    bool isUseless = a->isEmpty();
+    for (Curves::iterator b = a; ++b != m_curves.end() && !isUseless;) {
+      isUseless = curvesOverlap(*a, *b, m_tolerance);
+    }
+    a = isUseless ? m_curves.erase(a) : ++a;
+  }
+}
+
+void MeshCurveTopology::createIPoints() {
+  for (Curve& curve : m_curves) {
+    ensureIPoint(curve.front()).addCurve(curve, true);
+    ensureIPoint(curve.back()).addCurve(curve, false);
+  }
+}
+
+void MeshCurveTopology::closeCurves() {
+  for (Curves::iterator curve = m_curves.begin(); curve != m_curves.end();) {
+    if (!equivalent(curve->front(), curve->back(), m_tolerance)) {
+      ++curve;
+    } else if (curve->size() > 2) {
+      mergeIPoints(curve->front(), curve->back());
+      ++curve;
+    } else {
+      m_iPoints.eraseMatching(curve->front());
+      m_iPoints.eraseMatching(curve->back());
+      curve = m_curves.erase(curve);
+    }
+  }
+}
+
+// Where several ends meet, each curve hands the shared point on to the next.
+void MeshCurveTopology::linkCurves() {
+  closeCurves();
+  for (Curves::iterator a = m_curves.begin(); a != m_curves.end(); ++a) {
+    if (a->front() == a->back()) continue;
+    Point endsOfA[] = {a->front(), a->back()};
+    for (Curves::iterator b = a; ++b != m_curves.end();) {
+      if (b->front() == b->back()) continue;
+      Point endsOfB[] = {b->front(), b->back()};
+      for (Point& i : endsOfA) {
+        for (Point& j : endsOfB) {
+          if (!i || !j || !equivalent(i, j, m_tolerance)) continue;
+          mergeIPoints(i, j);
+          i.reset();
+          j.reset();
+        }
+      }
+    }
+  }
+}
+
+// The places of the second point get the first one. It moves onto the vertex or edge of the other,
+// so that curves which pass there still join neighbouring faces.
+void MeshCurveTopology::mergeIPoints(const Point& keptPoint, const Point& mergedPoint) {
+  if (keptPoint == mergedPoint) return;
+  const Point kept = keptPoint, merged = mergedPoint;  // they may be references into the curves
+  const IPoints::iterator found = m_iPoints.find(merged);
+  if (found == m_iPoints.end()) return;
+  if (merged->type() < kept->type()) *kept = *merged;
+  for (const IPoint::Incidence& place : found.value().getIncidences()) *place.second = kept;
+  ensureIPoint(kept).append(found.value());
+  m_iPoints.erase(found);
+}
+
+// ---- Crossings
+
+void MeshCurveTopology::intersect() {
+  for (MeshCurveTopologyIterator it(m_curves); it.valid(); it.next()) {
+    const Segment segment = {&it.getCurve(), it.getIterator()};
+    if (++it.getIterator() == it.getCurve().end()) continue;
+    const TopoMeshPoint &p = *segment.start(), &q = *segment.end();
+    if (!boundaryEdge(p, q)) m_segmentsOfFace[p.adjacent(q)].append(segment);
+  }
+  for (auto& [face, segments] : m_segmentsOfFace) {
+    while (intersect(segments)) {
+    }
+  }
+  findEdgeIntersections();
+  findVertexIntersections();
+  m_segmentsOfFace.clear();
+}
+
+// Whether a segment was split. Its second part then stands at the end of the list.
+bool MeshCurveTopology::intersect(Segments& segments) {
+  bool changed = false;
+  for (Segments::iterator a = segments.begin(); a != segments.end(); ++a) {
+    for (Segments::iterator b = a; ++b != segments.end();) {
+      const Point point = intersect(*a, *b);
+      if (!point) continue;
+      ensureIPoint(point);
+      if (splitSegment(*a, &segments, point)) changed = true;
+      if (splitSegment(*b, &segments, point)) changed = true;
+    }
+  }
+  return changed;
+}
+
+MeshCurveTopology::Point MeshCurveTopology::intersect(const Segment& a, const Segment& b) const {
+  const Point &a0 = a.start(), &a1 = a.end(), &b0 = b.start(), &b1 = b.end();
+  if (a0 == b0 || a0 == b1 || a1 == b0 || a1 == b1) return {};
+  const std::optional<krLinear::Point> position =
+      crossing(a0->position(), a1->position(), b0->position(), b1->position());
+  return position ? pointOnFace(a0->adjacent(*a1), *position, m_tolerance) : Point();
+}
+
+// Of curves that run along a mesh edge with those in the faces beside it.
+void MeshCurveTopology::findEdgeIntersections() {
+  for (MeshCurveTopologyIterator it(m_curves); it.valid(); it.next()) {
+    const Segment segment = {&it.getCurve(), it.getIterator()};
+    if (++it.getIterator() == it.getCurve().end()) continue;
+    const TopoMeshEdge e = boundaryEdge(*segment.start(), *segment.end());
+    if (!e) continue;
+    findEdgeIsectsOnFace(segment, e.face());
+    if (e.twin()) findEdgeIsectsOnFace(segment, e.twin().face());
+  }
+}
+
+void MeshCurveTopology::findEdgeIsectsOnFace(const Segment& segment, TopoMeshFace face) {
+  const auto found = m_segmentsOfFace.find(face);
+  if (found == m_segmentsOfFace.end()) return;
+  for (const Segment& other : found.value()) {
+    const Point point = intersect(segment, other);
+    if (!point) continue;
+    ensureIPoint(point);
+    splitSegment(segment, nullptr, point);
+    splitSegment(other, &found.value(), point);
+  }
+}
+
+void MeshCurveTopology::findVertexIntersections() {
+  kr::map<TopoMeshVertex, Segment> first;
+  for (MeshCurveTopologyIterator it(m_curves); it.valid(); it.next()) {
+    const Segment here = {&it.getCurve(), it.getIterator()};
+    const TopoMeshVertex vertex = here.start()->vertex();
+    if (!vertex) continue;
+    const auto [found, isNew] = first.insert(vertex, here);
+    if (isNew || found.value().start() == here.start()) continue;
+    for (const Segment& place : {found.value(), here}) {
+      if (!getIPoint(place.start())) {
+        ensureIPoint(place.start()).addCurve(*place.curve, place.position);
+      }
+    }
+    mergeIPoints(found.value().start(), here.start());
+  }
+}
+
+// The place of the point in the segment: an end that is close to it, else a new one.
+MeshCurveTopology::Position MeshCurveTopology::splitSegment(const Segment& segment, bool& inserted,
+                                                            const Point& point) {
+  const Position next = ++Position(segment.position);
+  inserted = false;
+  if (isClose(*segment.position, point, m_tolerance)) return segment.position;
+  if (isClose(*next, point, m_tolerance)) return next;
+  inserted = true;
+  return segment.curve->insert(next, point);
+}
+
+bool MeshCurveTopology::splitSegment(const Segment& segment, Segments* segments,
+                                     const Point& point) {
+  bool inserted;
+  const Position position = splitSegment(segment, inserted, point);
+  makeIntersectionIPoint(*segment.curve, position, point);
+  if (inserted && segments) segments->append({segment.curve, position});
+  return inserted;
+}
+
+void MeshCurveTopology::makeIntersectionIPoint(Curve& curve, Position position,
+                                               const Point& point) {
+  IPoint& there = ensureIPoint(*position);
+  const IPoint::Incidence place(&curve, position);
+  if (there.getIncidences().find(place) == there.getIncidences().end()) {
+    there.addCurve(curve, position);
+  }
+  mergeIPoints(point, *position);
+}
+
+// ---- Trimming
+
+void MeshCurveTopology::deleteICurve(Curve& curve, Position position) {
+  const IPoints::iterator found = m_iPoints.find(*position);
+  if (found == m_iPoints.end()) return;
+  found.value().removeCurve(curve, position);
+  if (found.value().getDegree() == 0) m_iPoints.erase(found);
+}
+
+void MeshCurveTopology::deleteCurveIfDegenerate(Curves::iterator curve) {
+  if (curve->size() == 1) {
+    deleteICurve(*curve, curve->begin());
+    curve->eraseFront();
+  }
+  if (curve->isEmpty()) m_curves.erase(curve);
+}
+
+bool MeshCurveTopology::isFreeEnd(const Point& point) {
+  const IPoint* iPoint = getIPoint(point);
+  return iPoint && iPoint->getDegree() == 1 && !point->onBoundary();
+}
+
+void MeshCurveTopology::trimCurveForward(Curves::iterator curve) {
+  deleteICurve(*curve, curve->begin());
+  do curve->eraseFront();
+  while (!curve->isEmpty() && !getIPoint(curve->front()));
+  deleteCurveIfDegenerate(curve);
+}
+
+void MeshCurveTopology::trimCurveBackward(Curves::iterator curve) {
+  deleteICurve(*curve, --curve->end());
+  do curve->eraseBack();
+  while (!curve->isEmpty() && !getIPoint(curve->back()));
+  deleteCurveIfDegenerate(curve);
+}
+
+void MeshCurveTopology::trimInteriorEndPoints() {
+  for (Curves::iterator curve = m_curves.begin(); curve != m_curves.end();) {
+    if (isFreeEnd(curve->front())) {
+      trimCurveForward(curve);
+      curve = m_curves.begin();  // this may have freed the end of another
+    } else if (isFreeEnd(curve->back())) {
+      trimCurveBackward(curve);
+      curve = m_curves.begin();
+    } else {
+      ++curve;
+    }
+  }
+}
+
+// ---- Preparing curves
+
+void MeshCurveTopology::convert(Curves& curves, const std::deque<TopoMeshCoord>& chain,
+                                double tolerance) {
+  curves.append(Curve());
+  Point last;
+  for (const TopoMeshCoord& coord : chain) {
+    const Point p = new TopoMeshPoint(coord, tolerance);
+    const bool isApart = last && !p->adjacent(*last) && !p->equivalent(*last);
+    if (isApart) curves.append(Curve());
+    if (!last || isApart || !repeats(*last, *p, tolerance)) curves.back().append(p);
+    last = p;
+  }
+}
+
+void MeshCurveTopology::extend(Curves& curves, double tolerance) {
+  const auto extendEnd = [&](const Point& before, const Point& end) {
+    if (end->type() == 2 && !hasEquivalentEndPoint(end, curves, tolerance)) {
+      extendSegment(before, end, tolerance);
+    }
+  };
+  for (Curve& curve : curves) {
+    if (curve.size() < 2) continue;
+    extendEnd(*++curve.begin(), curve.front());
+    extendEnd(*-- --curve.end(), curve.back());
+  }
+}
+
+}  // namespace krGeom

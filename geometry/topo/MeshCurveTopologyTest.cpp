@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "geometry/topo/TestCurves.h"
+
+namespace krGeom {
+namespace {
+
+class MeshCurveTopologyTest : public test::SheetTest {
+ protected:
+  // How often each point with an entry is used, "x,y:degree", sorted by place.
+  static std::string describe(MeshCurveTopology& topology) {
+    std::set<std::string> points;
+    for (const auto& [point, iPoint] : topology.getIPoints()) {
+      char text[64];
+      std::snprintf(text, sizeof text, "%g,%g:%d", point->position().x, point->position().y,
+                    iPoint.getDegree());
+      points.insert(text);
+      for (const auto& [curve, position] : iPoint.getIncidences()) EXPECT_EQ(*position, point);
+    }
+    std::string all;
+    for (const std::string& text : points) all += (all.empty() ? "" : " ") + text;
+    return all;
+  }
+};
+
+TEST_F(MeshCurveTopologyTest, CurvesMeetInOnePoint) {
+  const struct {
+    const char* name;
+    std::vector<std::array<double, 4>> lines;
+    const char* points;
+  } cases[] = {
+      {"crossing inside a face",
+       {{0.7, 0.2, 0.7, 0.6}, {0.6, 0.4, 0.9, 0.4}},
+       "0.6,0.4:1 0.7,0.2:1 0.7,0.4:2 0.7,0.6:1 0.9,0.4:1"},
+      {"ends meet",
+       {{0.25, 0.5, 2.5, 0.5}, {2.5, 0.5, 2.5, 3.25}},
+       "0.25,0.5:1 2.5,0.5:2 2.5,3.25:1"},
+      {"a triangle",
+       {{0.5, 0.25, 2.5, 0.25}, {2.5, 0.25, 1.5, 3.5}, {0.5, 0.25, 1.5, 3.5}},
+       "0.5,0.25:2 1.5,3.5:2 2.5,0.25:2"},
+      {"one ends on a mesh edge along which the other runs",
+       {{0, 2, 4, 2}, {1.5, 2, 1.5, 3.25}},
+       "0,2:1 1.5,2:2 1.5,3.25:1 4,2:1"},
+      {"both through a vertex",
+       {{0.5, 1.5, 3.5, 2.5}, {2, 0.5, 2, 3.5}},
+       "0.5,1.5:1 2,0.5:1 2,2:2 2,3.5:1 3.5,2.5:1"},
+      {"the same first segment",
+       {{0.25, 0.5, 3.5, 0.5}, {0.25, 0.5, 2.25, 0.5}},
+       "0.25,0.5:1 2.25,0.5:1"},
+  };
+  for (const auto& c : cases) {
+    m_curves.clear();
+    for (const auto& [x0, y0, x1, y1] : c.lines) draw(x0, y0, x1, y1);
+    MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+    EXPECT_EQ(describe(topology), c.points) << c.name;
+  }
+}
+
+TEST_F(MeshCurveTopologyTest, ClosedCurve) {
+  std::deque<TopoMeshCoord> chain;
+  const double corners[][2] = {{0.5, 0.25}, {3.5, 0.25}, {3.5, 2.5}, {0.5, 0.25}};
+  for (int i = 0; i < 3; ++i) {
+    const auto line =
+        test::drawLine(*m_mesh, corners[i][0], corners[i][1], corners[i + 1][0], corners[i + 1][1]);
+    chain.insert(chain.end(), line.begin(), line.end());  // corners twice
+  }
+  MeshCurveTopology::convert(m_curves, chain, kTol);
+  ASSERT_EQ(m_curves.size(), 1);
+  MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+  EXPECT_EQ(m_curves.front().front(), m_curves.front().back());
+  EXPECT_EQ(describe(topology), "0.5,0.25:2");
+  topology.trimInteriorEndPoints();
+  EXPECT_EQ(m_curves.size(), 1);
+}
+
+TEST_F(MeshCurveTopologyTest, TrimsFreeEnds) {
+  draw(0, 1.5, 3.25, 1.5);    // from the boundary past the crossing
+  draw(1.5, 0, 1.5, 4);       // across
+  draw(2.5, 2.25, 3.5, 3.5);  // meets nothing
+  MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+  topology.trimInteriorEndPoints();
+  EXPECT_EQ(m_curves.size(), 2);
+  EXPECT_EQ(describe(topology), "0,1.5:1 1.5,0:1 1.5,1.5:2 1.5,4:1");
+  EXPECT_DOUBLE_EQ(m_curves.front().back()->position().x, 1.5);
+}
+
+TEST_F(MeshCurveTopologyTest, ConvertSplitsAndDropsRepeats) {
+  MeshCurveTopology::convert(m_curves, {}, kTol);
+  EXPECT_EQ(m_curves.size(), 1);
+  const TopoMeshCoord corner = test::coordAt(*m_mesh, 1, 1), far = test::coordAt(*m_mesh, 3.5, 3.2);
+  MeshCurveTopology::convert(m_curves, {corner, corner, far}, kTol);
+  ASSERT_EQ(m_curves.size(), 3);
+  EXPECT_EQ((++m_curves.begin())->size(), 1);
+  MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+  EXPECT_TRUE(m_curves.isEmpty());
+  EXPECT_TRUE(topology.getIPoints().isEmpty());
+}
+
+TEST_F(MeshCurveTopologyTest, ExtendsFreeEndsToTheEdge) {
+  draw(0.75, 0.25, 2.75, 0.25);
+  draw(2.75, 0.25, 2.75, 3);
+  MeshCurveTopology::extend(m_curves, kTol);
+  const auto& [first, second] = std::pair(m_curves.front(), m_curves.back());
+  EXPECT_NEAR(first.front()->position().x, 0.25, 1e-12);  // the diagonal
+  EXPECT_EQ(first.front()->type(), 1);
+  EXPECT_EQ(first.back()->position().x, 2.75);  // met by the other
+  EXPECT_EQ(second.back()->position().y, 3);
+}
+
+}  // namespace
+}  // namespace krGeom

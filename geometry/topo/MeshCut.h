@@ -1,0 +1,60 @@
+#pragma once
+
+#include <deque>
+
+#include "geometry/topo/MeshCurveTopology.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+// Lays a network of curves into a mesh, so that its edges run along them.
+namespace krGeom {
+
+template <class Place>
+class MeshCutResult {
+ public:
+  enum Status {
+    kSuccess = 0,
+    kFreeEndInFace = 1,      // a curve ends inside a face without meeting another; there
+    kInvalidCurves = 2,      // there are no curves, or one has fewer than two points
+    kSectionInsideFace = 3,  // a curve has all of a stretch between two meetings in one face; there
+    kNoCurves = 4,           // none was left of the curves for a CompactMesh
+  };
+
+  explicit operator bool() const { return m_status == kSuccess; }
+  Status getStatus() const { return m_status; }
+  const Place& getProblemPoint() const { return m_problemPoint; }
+
+  void setError(Status status) { m_status = status; }
+  void setError(Status status, const Place& problemPoint) {
+    m_status = status;
+    m_problemPoint = problemPoint;
+  }
+
+ private:
+  Status m_status = kSuccess;
+  Place m_problemPoint;
+};
+
+class TopoMeshCutResult : public MeshCutResult<TopoMeshCoord> {
+ public:
+  using MeshCutResult::setError;
+  void setError(Status status, TopoMeshFace face);  // at its centre
+};
+using CompactMeshCutResult = MeshCutResult<krLinear::Point>;
+
+// The topology must have been made for this mesh and is of no use afterwards, except that its
+// curves then hold only vertices. On failure the mesh is as it was.
+
+// The mesh stays connected. The signal is never sent.
+TopoMeshCutResult meshScore(TopoMesh& mesh, MeshCurveTopology& topology,
+                            krRTB::SignalArg<TopoMeshVertex>* removal);
+// Also opens the mesh along the curves and removes thin triangles there. The signal, which may be
+// null, tells of each vertex that is deleted right before; it must not change the mesh.
+TopoMeshCutResult meshCut(TopoMesh& mesh, MeshCurveTopology& topology,
+                          krRTB::SignalArg<TopoMeshVertex>* removal);
+// Curves are first made longer up to the edge of the triangle in which they end, then cut back to
+// where they meet others.
+CompactMeshCutResult meshCut(CompactMesh& mesh, const MeshAdjTris& adjacency,
+                             const std::deque<std::deque<MeshCoord>>& curves, double tolerance);
+
+}  // namespace krGeom

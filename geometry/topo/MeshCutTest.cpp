@@ -1,0 +1,188 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "geometry/mesh/MeshComponents.h"
+#include "geometry/topo/MeshCut.h"
+#include "geometry/topo/TestCurves.h"
+#include "krGeom/TopoMeshFaults.h"
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+class MeshCutTest : public test::SheetTest {
+ protected:
+  MeshCutTest() {
+    m_removal.addCallback(
+        new krRTB::FunctionArgMember<TopoMeshVertex, MeshCutTest>(this, &MeshCutTest::onRemoval));
+  }
+  void onRemoval(TopoMeshVertex v) {
+    EXPECT_TRUE(v.edge());
+    ++m_numRemoved;
+  }
+
+  // Triangles that cover the sheet once, though one may be flat.
+  void expectSound(const char* name) const {
+    EXPECT_EQ(test::faultIn(*m_mesh), "") << name;
+    double area = 0;
+    for (TopoMeshFace f = m_mesh->firstFace(); f; f = f.next()) {
+      ASSERT_TRUE(f.isTriangle()) << name;
+      const double z = cross(f.edge().vector(), f.edge().next().vector()).z / 2;
+      EXPECT_GT(z, 0) << name;
+      area += z;
+    }
+    EXPECT_NEAR(area, 16, 1e-5) << name;
+  }
+  void expectEdgesAlongCurves(const char* name) const {
+    for (const auto& curve : m_curves) {
+      for (auto p = curve.begin(), q = ++curve.begin(); q != curve.end(); ++p, ++q) {
+        ASSERT_EQ((*q)->type(), 0) << name;
+        const TopoMeshVertex a = (*p)->vertex(), b = (*q)->vertex();
+        EXPECT_TRUE(TopoMesh::findEdge(a, b) || TopoMesh::findEdge(b, a)) << name;
+      }
+    }
+  }
+
+  krRTB::SignalArg<TopoMeshVertex> m_removal;
+  int m_numRemoved = 0;
+};
+
+const struct {
+  const char* name;
+  std::vector<std::array<double, 4>> lines;
+  int numParts;  // after cutting
+} kCases[] = {
+    {"across", {{0, 1.3, 4, 1.3}}, 2},
+    {"close to edges", {{0, 1.02, 4, 1.02}}, 2},
+    {"crossing inside a face", {{0, 1.3, 4, 1.3}, {1.7, 0, 1.7, 4}}, 4},
+    {"crossing on a vertex", {{0, 2, 4, 2}, {2, 0, 2, 4}}, 4},
+    {"along the diagonal", {{0, 0, 4, 4}}, 2},
+    {"corner inside a face", {{0, 1.3, 1.7, 1.3}, {1.7, 1.3, 1.7, 4}}, 2},
+    {"three from one face point", {{0, 1.3, 1.7, 1.3}, {1.7, 1.3, 1.7, 4}, {1.7, 1.3, 4, 0.3}}, 3},
+    {"an island", {{1.2, 0.5, 3.1, 0.6}, {3.1, 0.6, 2.2, 3.3}, {2.2, 3.3, 1.2, 0.5}}, 2},
+    {"an island along edges", {{1, 1, 3, 1}, {3, 3, 3, 1}, {3, 3, 1, 1}}, 2},
+};
+
+TEST_F(MeshCutTest, ScoreLaysEdgesAlongCurves) {
+  for (const auto& c : kCases) {
+    reset();
+    for (const auto& [x0, y0, x1, y1] : c.lines) draw(x0, y0, x1, y1);
+    MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+    test::TopoMeshListener listener(*m_mesh);
+    EXPECT_TRUE(meshScore(*m_mesh, topology, &m_removal)) << c.name;
+    EXPECT_EQ(listener.count, 1);
+    expectSound(c.name);
+    expectEdgesAlongCurves(c.name);
+    EXPECT_EQ(meshComponents(*m_mesh), 1) << c.name;
+  }
+  EXPECT_EQ(m_numRemoved, 0);
+}
+
+TEST_F(MeshCutTest, CutSeparates) {
+  for (const auto& c : kCases) {
+    reset();
+    for (const auto& [x0, y0, x1, y1] : c.lines) draw(x0, y0, x1, y1);
+    MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+    EXPECT_TRUE(meshCut(*m_mesh, topology, &m_removal)) << c.name;
+    expectSound(c.name);
+    EXPECT_EQ(meshComponents(*m_mesh), c.numParts) << c.name;
+  }
+  EXPECT_GT(m_numRemoved, 3);
+}
+
+TEST_F(MeshCutTest, TidyingKeepsTheTipOfASlit) {
+  draw(0, 1.02, 2, 1.02);
+  MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+  EXPECT_TRUE(meshCut(*m_mesh, topology, &m_removal));
+  expectSound("slit");
+  EXPECT_GT(m_numRemoved, 0);
+  int numTips = 0;
+  for (TopoMeshVertex v = m_mesh->firstVertex(); v; v = v.next()) {
+    if (distance(v.point(), krLinear::Point(2, 1.02, 0)) < 1e-9) numTips += v.onBoundary();
+  }
+  EXPECT_EQ(numTips, 1);
+}
+
+TEST_F(MeshCutTest, RandomLines) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> place(0, 4);
+  int numDone = 0;
+  for (int round = 0; round < 150; ++round) {
+    const std::string name = "round " + std::to_string(round);
+    for (const bool cut : {false, true}) {
+      reset();
+      for (int i = 0; i < 3; ++i) {
+        const double from = place(random), to = place(random);
+        i % 2 ? draw(0, from, 4, to) : draw(from, 0, to, 4);
+      }
+      MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+      const auto result =
+          cut ? meshCut(*m_mesh, topology, nullptr) : meshScore(*m_mesh, topology, nullptr);
+      if (!result) {  // two crossings in one face
+        EXPECT_EQ(result.getStatus(), TopoMeshCutResult::kSectionInsideFace);
+        continue;
+      }
+      ++numDone;
+      expectSound(name.c_str());
+      if (!cut) expectEdgesAlongCurves(name.c_str());
+      EXPECT_EQ(meshComponents(*m_mesh) > 3, cut) << name;
+    }
+  }
+  EXPECT_GT(numDone, 200);  // the others cross twice in one face
+}
+
+TEST_F(MeshCutTest, Failures) {
+  const int numFaces = m_mesh->numFaces();
+  {
+    MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+    EXPECT_EQ(meshCut(*m_mesh, topology, nullptr).getStatus(), TopoMeshCutResult::kInvalidCurves);
+  }
+  draw(0, 1.3, 1.7, 1.3);
+  {
+    MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+    const TopoMeshCutResult result = meshCut(*m_mesh, topology, nullptr);
+    EXPECT_EQ(result.getStatus(), TopoMeshCutResult::kFreeEndInFace);
+    EXPECT_NEAR(result.getProblemPoint().evaluate().x, 1.7, 1e-12);
+  }
+  m_curves.clear();
+  draw(0.5, 0.1, 0.9, 0.1);
+  draw(0.9, 0.1, 0.9, 0.7);
+  draw(0.9, 0.7, 0.5, 0.1);
+  {
+    MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+    const TopoMeshCutResult result = meshCut(*m_mesh, topology, nullptr);
+    EXPECT_EQ(result.getStatus(), TopoMeshCutResult::kSectionInsideFace);
+    EXPECT_EQ(result.getProblemPoint().face, m_mesh->firstFace());
+  }
+  EXPECT_EQ(m_mesh->numFaces(), numFaces);
+}
+
+TEST_F(MeshCutTest, CompactMesh) {
+  const auto chain = [&](double x0, double y0, double x1, double y1) {
+    std::deque<MeshCoord> coords;
+    for (const TopoMeshCoord& there : test::drawLine(*m_mesh, x0, y0, x1, y1)) {
+      MeshCoord coord;
+      std::copy_n(there.w, 3, coord.w);
+      coord.triangle = m_convert->getCompactMeshIndex(there.face);
+      coords.push_back(coord);
+    }
+    return coords;
+  };
+  CompactMesh mesh = m_sheet;
+  EXPECT_EQ(meshCut(mesh, m_adjacency, {chain(1.2, 1.3, 2.7, 1.3)}, kTol).getStatus(),
+            CompactMeshCutResult::kNoCurves);
+  EXPECT_EQ(mesh.getNumTriangles(), 32);
+
+  // The first one ends short of the boundary and is made longer.
+  EXPECT_TRUE(meshCut(mesh, m_adjacency, {chain(0.1, 1.3, 4, 1.3), {MeshCoord()}}, kTol));
+  MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  EXPECT_EQ(meshComponents(mesh, adjacency, nullptr), 2);
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    EXPECT_GT(adjacency.numTris(v), 0);
+  }
+}
+
+}  // namespace
+}  // namespace krGeom

@@ -1,0 +1,128 @@
+#include "geometry/topo/MeshEdgeSwapper.h"
+
+#include <numbers>
+#include <optional>
+
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Normal;
+using krLinear::Point;
+
+// The corners of the two triangles beside an edge: it runs from a to b, c belongs to its own face
+// and d to the other one.
+struct Diamond {
+  explicit Diamond(TopoMeshEdge e)
+      : a(e.firstVertex()),
+        b(e.secondVertex()),
+        c(e.prev().firstVertex()),
+        d(e.twin().prev().firstVertex()) {}
+  TopoMeshVertex a, b, c, d;
+};
+
+double angleAt(const Point& p, const Point& q, const Point& r) {
+  return angle(Normal(q - p), Normal(r - p));
+}
+
+// Across the edge from p to q, between the triangle with r and the one with s.
+std::optional<double> dihedralAngle(const Point& p, const Point& q, const Point& r,
+                                    const Point& s) {
+  const Normal n1(cross(r - q, p - q)), n2(cross(s - p, q - p));
+  if (!n1.isValid() || !n2.isValid()) return {};
+  const double size = angle(n1, n2);
+  return isAbove(s, krLinear::Plane(p, n1), krLinear::epsilonTol) ? -size : size;
+}
+
+int swapOnce(TopoMesh& mesh, MeshEdgeSwapper& swapper) {
+  int numSwaps = 0;
+  for (TopoMeshEdge e = mesh.firstEdge(); e; e = e.nextEdge()) {
+    if (e.twin() && e < e.twin() && swapper.shouldSwap(e)) numSwaps += mesh.swapEdge(e);
+  }
+  return numSwaps;
+}
+
+int swapOnce(TopoMesh& mesh, const kr::set<TopoMeshEdge>& edges, MeshEdgeSwapper& swapper) {
+  int numSwaps = 0;
+  for (const TopoMeshEdge e : edges) {
+    if (e.twin() && swapper.shouldSwap(e)) numSwaps += mesh.swapEdge(e);
+  }
+  return numSwaps;
+}
+
+int notify(TopoMesh& mesh, int numSwaps) {
+  if (numSwaps > 0) {
+    TopoMeshModification modification(&mesh, TopoMeshModification::kContentChanged);
+    mesh.modified(modification);
+  }
+  return numSwaps;
+}
+
+}  // namespace
+
+bool MeshEdgeSwapper::shouldSwap(TopoMeshEdge e) {
+  if (!m_vetoSignal || !m_vetoSignal->isConnected() || !e.twin()) return false;
+  bool veto = false;
+  m_vetoSignal->send(e, veto);
+  return !veto;
+}
+
+MeshEdgeSwapper::VetoSignal& MeshEdgeSwapper::getVetoSignal() {
+  if (!m_vetoSignal) m_vetoSignal = std::make_unique<VetoSignal>();
+  return *m_vetoSignal;
+}
+
+void MeshEdgeSwapper::preserveBoundary(TopoMeshEdge e, bool& veto) {
+  const Diamond at(e);
+  if (at.a.onBoundary() && at.b.onBoundary()) veto = true;
+  if (at.c.onBoundary() && at.d.onBoundary()) veto = true;
+}
+
+void MeshEdgeSwapper::minimizeOppositeAngleSum(TopoMeshEdge e, bool& veto) {
+  const Diamond at(e);
+  const Point a = at.a.point(), b = at.b.point(), c = at.c.point(), d = at.d.point();
+  // The margin keeps a square from being swapped to and fro by rounding.
+  const double after = angleAt(a, c, d) + angleAt(b, c, d);
+  const double before = angleAt(c, a, b) + angleAt(d, a, b);
+  if (!(after < before - krLinear::epsilonTol)) veto = true;
+}
+
+void MeshEdgeSwapper::preventFoldover(TopoMeshEdge e, bool& veto) {
+  const Diamond at(e);
+  const Point a = at.a.point(), b = at.b.point(), c = at.c.point(), d = at.d.point();
+  const Normal n1(cross(b - d, c - d)), n2(cross(c - d, a - d));
+  if (!n1.isValid() || !n2.isValid() || angle(n1, n2) > std::numbers::pi / 2) veto = true;
+}
+
+void MeshEdgeSwapper::preserveFeatures(TopoMeshEdge e, bool& veto) {
+  constexpr double kMaxChange = 2.5 * std::numbers::pi / 180;
+  const Diamond at(e);
+  const Point a = at.a.point(), b = at.b.point(), c = at.c.point(), d = at.d.point();
+  const std::optional<double> now = dihedralAngle(a, b, c, d), then = dihedralAngle(d, c, a, b);
+  if (!now || !then || std::abs(*now - *then) >= kMaxChange) veto = true;
+}
+
+int meshSwapEdgesOnce(TopoMesh& mesh, MeshEdgeSwapper& swapper) {
+  return notify(mesh, swapOnce(mesh, swapper));
+}
+
+int meshSwapEdgesOnce(TopoMesh& mesh, const kr::set<TopoMeshEdge>& edges,
+                      MeshEdgeSwapper& swapper) {
+  return notify(mesh, swapOnce(mesh, edges, swapper));
+}
+
+int meshSwapEdgesRepeatedly(TopoMesh& mesh, MeshEdgeSwapper& swapper) {
+  int numSwaps = 0;
+  while (const int n = swapOnce(mesh, swapper)) numSwaps += n;
+  return notify(mesh, numSwaps);
+}
+
+int meshSwapEdgesRepeatedly(TopoMesh& mesh, const kr::set<TopoMeshEdge>& edges,
+                            MeshEdgeSwapper& swapper) {
+  int numSwaps = 0;
+  while (const int n = swapOnce(mesh, edges, swapper)) numSwaps += n;
+  return notify(mesh, numSwaps);
+}
+
+}  // namespace krGeom

@@ -6,7 +6,7 @@
 namespace kr {
 
 BlockAllocator::~BlockAllocator() {
-  while (m_blocks) std::free(std::exchange(m_blocks, m_blocks->former));
+  while (m_blocks) std::free(std::exchange(m_blocks, m_blocks->former)->start);
 }
 
 void BlockAllocator::swap(BlockAllocator& other) noexcept {
@@ -19,14 +19,17 @@ void BlockAllocator::swap(BlockAllocator& other) noexcept {
   std::swap(m_numAllocated, other.m_numAllocated);
 }
 
+// The link to the former block lies behind the nodes, so that these begin on a cache line in
+// large blocks: nodes of 32 or 64 bytes then never lie across two.
 void BlockAllocator::addBlock() {
   const int nodes = std::max(m_nodesPerBlock, 1);
   const std::size_t bytes = std::size_t{static_cast<unsigned>(nodes)} * m_nodeSize;
-  auto* block = static_cast<Block*>(reallocate(nullptr, sizeof(Block) + bytes));
-  block->former = m_blocks;
-  m_blocks = block;
-  m_unused = reinterpret_cast<char*>(block + 1);
-  m_end = m_unused + bytes;
+  const std::size_t whole = bytes + sizeof(Block);
+  char* start =
+      static_cast<char*>(bytes < 4096 ? reallocate(nullptr, whole) : allocateAligned(64, whole));
+  m_blocks = ::new (start + bytes) Block{m_blocks, start};
+  m_unused = start;
+  m_end = start + bytes;
   m_nodesPerBlock = std::max(nodes, std::min(2 * nodes, 65536 / m_nodeSize));
 }
 

@@ -43,8 +43,9 @@ class BlockAllocator {
   struct FreeNode {
     FreeNode* next;
   };
-  struct alignas(16) Block {
+  struct Block {
     Block* former;
+    char* start;
   };
 
   void addBlock();

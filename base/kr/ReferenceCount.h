@@ -67,7 +67,10 @@ class Reference {
     if (m_object) m_object->unref();
   }
 
-  Reference& operator=(const Reference& other) { return *this = Reference(other); }
+  Reference& operator=(const Reference& other) {
+    if (m_object != other.m_object) Reference(other).swap(*this);
+    return *this;
+  }
   Reference& operator=(Reference&& other) noexcept {
     Reference(std::move(other)).swap(*this);
     return *this;

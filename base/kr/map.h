@@ -15,6 +15,12 @@ class TreeLink {
  public:
   TreeLink* child[2] = {};
 
+  // Loads both children while the comparison that chooses one is still under way.
+  TreeLink* childAt(bool side) const {
+    TreeLink *left = child[0], *right = child[1];
+    return side ? right : left;
+  }
+
   TreeLink* parent() const { return reinterpret_cast<TreeLink*>(m_parentAndColor & ~kRed); }
   bool isRed() const { return m_parentAndColor & kRed; }
   void setParent(TreeLink* parent) {
@@ -139,14 +145,17 @@ class Tree {
 
   iterator erase(const_iterator position) {
     KR_CHECK(position != end());
-    Node* node = position.m_node;
-    const iterator next(TreeHeader::step(node, 1));
-    m_header.unlink(node);
-    std::destroy_at(node);
-    m_nodes.free(node);
+    const iterator next(TreeHeader::step(position.m_node, 1));
+    remove(position.m_node);
     return next;
   }
   int eraseMatching(const K& key) {
+    if constexpr (isUnique) {
+      const iterator found = find(key);
+      if (found == end()) return 0;
+      remove(found.m_node);
+      return 1;
+    }
     const auto range = equalRange(key);
     int count = 0;
     for (iterator i = range.first; i != range.second; ++count) i = erase(i);
@@ -186,17 +195,15 @@ class Tree {
 
   Place placeFor(const K& key) {
     TreeLink* parent = &m_header;
-    int side = 0;
-    for (TreeLink* link = m_header.child[0]; link; link = link->child[side]) {
+    bool side = false;
+    for (TreeLink* link = m_header.child[0]; link; link = link->childAt(side)) {
       parent = link;
       side = !m_less(key, keyOf(link));
     }
-    if (!isUnique) return {parent, side};
-    TreeLink* before = side                         ? parent
-                       : parent == m_header.ends[0] ? nullptr
-                                                    : TreeHeader::step(parent, 0);
-    if (before && before != &m_header && !m_less(keyOf(before), key)) return {parent, side, before};
-    return {parent, side};
+    if (!isUnique || parent == &m_header) return {parent, side};
+    TreeLink* before = side ? parent : TreeHeader::step(parent, 0);
+    if (before == &m_header || m_less(keyOf(before), key)) return {parent, side};
+    return {parent, side, before};
   }
 
   // The same when the key belongs right before the hint; elsewhere the tree is searched.
@@ -212,12 +219,18 @@ class Tree {
   }
 
  private:
+  void remove(Node* node) {
+    m_header.unlink(node);
+    std::destroy_at(node);
+    m_nodes.free(node);
+  }
+
   TreeLink* lower(const K& key) const {
     const TreeLink* result = &m_header;
     for (const TreeLink* link = m_header.child[0]; link;) {
       const bool isLess = m_less(keyOf(link), key);
       if (!isLess) result = link;
-      link = link->child[isLess];
+      link = link->childAt(isLess);
     }
     return const_cast<TreeLink*>(result);
   }
@@ -226,7 +239,7 @@ class Tree {
     for (const TreeLink* link = m_header.child[0]; link;) {
       const bool isLess = m_less(key, keyOf(link));
       if (isLess) result = link;
-      link = link->child[!isLess];
+      link = link->childAt(!isLess);
     }
     return const_cast<TreeLink*>(result);
   }

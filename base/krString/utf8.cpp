@@ -47,6 +47,13 @@ Character decodeSequence(const unsigned char* p, std::size_t n) {
   return {bytes, value};
 }
 
+// The sequences that most text consists of; all others, good or bad, take the general way. A
+// continuation byte becomes less than 0x40 when its highest bit is turned.
+bool isCommonPair(const unsigned char* p) { return p[0] - 0xC2u < 30 && (p[1] ^ 0x80u) < 0x40; }
+bool isCommonTriple(const unsigned char* p) {
+  return p[0] - 0xE1u < 12 && ((p[1] ^ 0x80u) | (p[2] ^ 0x80u)) < 0x40;
+}
+
 }  // namespace
 
 std::size_t asciiPrefix(const char16_t* text, std::size_t n) {
@@ -72,6 +79,10 @@ std::size_t decode(const char* bytes, std::size_t n, char16_t* out, Encoding enc
     }
     while (p < end && *p < 0x80) *out++ = *p++;
     while (p < end && *p >= 0x80) {
+      for (; end - p >= 3 && isCommonTriple(p); p += 3)
+        *out++ = p[0] << 12 | (p[1] & 0x3F) << 6 | (p[2] & 0x3F);
+      for (; end - p >= 2 && isCommonPair(p); p += 2) *out++ = (p[0] & 0x1F) << 6 | (p[1] & 0x3F);
+      if (p == end || *p < 0x80) break;
       const Character c = decodeSequence(p, end - p);
       if (c.value == kBad) {
         ok = false;

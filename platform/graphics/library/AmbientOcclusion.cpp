@@ -111,13 +111,7 @@ class AmbientOcclusionPass : public NativePass {
     const AParameter& viewport = Value(u"viewport");
     const vec4<float> area = viewport.IsSet() ? viewport.AsFloat4() : vec4<float>{0, 0, 1, 1};
     device.Viewport(area);
-    StateSetter states(&device);
-    for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
-      states.RenderState(Intern(name));
-    states.Commit();
-    camera->Activate(context);
-    renderer->Render(context, world);
-    states.Restore();
+    DrawWorld(context, *renderer, *world, *camera);
     device.Viewport({0, 0, 1, 1});
 
     // The whole picture may be larger than this tile of it.

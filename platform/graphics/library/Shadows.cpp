@@ -278,15 +278,9 @@ class ShadowMapPass : public NativePass {
     effect.Values().AsFloat(effect.At(u"bias"), Value(u"constantBias").AsFloat());
     effect.Values().AsBool(effect.At(u"useSlopeBias"), Value(u"useSlopeBias").AsBool());
     effect.Values().AsFloat(effect.At(u"exponent"), exponent);
-    StateSetter states(context.VirtualDevice());
-    for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
-      states.RenderState(Intern(name));
-    states.Commit();
     context.OverrideEffectInstance(effect.Instance());
-    all->Activate(context);
-    renderer.Render(context, &world);
+    DrawWorld(context, renderer, world, *all);
     context.OverrideEffectInstance(nullptr);
-    states.Restore();
   }
 
   void Blur(ScriptInterpreter& interpreter, ATarget* target) {

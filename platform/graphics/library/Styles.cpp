@@ -170,13 +170,7 @@ class SurfacesPass : public NativePass {
     device.SetTargets(3, targets, nullptr);
     device.Clear(kClearDepth, {}, 1, 0);
     if (const AParameter& area = Value(u"viewport"); area.IsSet()) device.Viewport(area.AsFloat4());
-    StateSetter states(&device);
-    for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
-      states.RenderState(Intern(name));
-    states.Commit();
-    camera->Activate(context);
-    renderer->Render(context, world);
-    states.Restore();
+    DrawWorld(context, *renderer, *world, *camera);
     return true;
   }
 };

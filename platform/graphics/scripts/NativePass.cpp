@@ -34,6 +34,17 @@ ATarget* NativePass::Bind(ScriptInterpreter& interpreter) {
   return target;
 }
 
+void NativePass::DrawWorld(ADrawContext& context, ARenderer& renderer, IWorld& world,
+                           IRenderCamera& camera) {
+  StateSetter states(context.VirtualDevice());
+  for (const char16_t* name : {u"FillNoCull", u"ZLessEqual", u"BlendOff"})
+    states.RenderState(Intern(name));
+  states.Commit();
+  camera.Activate(context);
+  renderer.Render(context, &world);
+  states.Restore();
+}
+
 void NativePass::DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect) {
   StateSetter states(interpreter.DrawContext()->VirtualDevice());
   for (const char16_t* name : {u"FillNoCull", u"ZOff", u"BlendOff"})

@@ -17,6 +17,9 @@ class NativePass : public ScriptFragment {
   // Binds "final", else a target like "finalDesc", with "depthstencil" and the viewport, and hands
   // it on as "output". Null when there is none.
   ATarget* Bind(ScriptInterpreter& interpreter);
+  // Draws a world with both sides of all faces, the nearest on top, without blending.
+  static void DrawWorld(ADrawContext& context, ARenderer& renderer, IWorld& world,
+                        IRenderCamera& camera);
   // Draws over the viewport, without depth test and blending.
   static void DrawOver(ScriptInterpreter& interpreter, EffectInstance* effect);
 };

@@ -1,30 +1,18 @@
 #include <gtest/gtest.h>
 
 #include <random>
-#include <thread>
 #include <vector>
 
+#include "krThread/Pool.h"
 #include "krUtil/Ordering.h"
 
 namespace krUtil {
 namespace {
 
-// Starts its threads anew for each algorithm.
-struct TestPool : ThreadPool {
-  using ThreadPool::ThreadPool;
-  void execute(ThreadedChunkAlg&) override { FAIL(); }
-  void execute(ThreadedAlg& algorithm) override {
-    std::vector<std::thread> threads;
-    for (int t = 0; t < numThreads(); ++t)
-      threads.emplace_back([&, t] { algorithm.execute(t, numThreads()); });
-    for (auto& thread : threads) thread.join();
-  }
-};
-
 TEST(Ordering, SortsIndicesOnAnyNumberOfThreads) {
   std::mt19937 random(1);
   for (int threads = 1; threads <= 9; ++threads) {
-    TestPool pool(threads);
+    krThread::Pool pool(threads);
     ThreadPool::install(&pool);
     const int n = 10000 + random() % 20000, distinct = threads % 2 ? 5 : 1000000;
     kr::vector<double> items;

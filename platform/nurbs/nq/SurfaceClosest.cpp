@@ -47,7 +47,7 @@ class Descent {
   // parameter from them. False when the surface gets no nearer in any direction.
   bool turnAtPole(int free) {
     const int across = 1 - free, inward = m_here.x[across] == low(across) ? 1 : -1;
-    double best = -HUGE_VAL, at = m_here.x[free];
+    double best = -1e300, at = m_here.x[free];
     const int n = 64;
     for (int i = 0; i <= n; ++i) {
       Place p = m_here;
@@ -61,6 +61,20 @@ class Descent {
     m_here.x[free] = at;
     evaluate(m_here);
     return best > 1e-12 * std::sqrt(m_here.d2);
+  }
+
+  // Away from the pole along the line on which the other parameter changes.
+  void leavePole(int across) {
+    const double* T = m_here.S[1 + across];
+    double d = -nq_v_dot(m_here.S[0], T, 3) / nq_v_dot(T, T, 3);
+    for (int half = 0; half < 30; ++half, d *= 0.5) {
+      Place next = m_here;
+      next.x[across] = std::clamp(next.x[across] + d, low(across), high(across));
+      evaluate(next);
+      if (!(next.d2 < m_here.d2)) continue;
+      m_here = next;
+      return;
+    }
   }
 
   // True when a minimum is reached.
@@ -80,8 +94,8 @@ class Descent {
       if (p.x[across] != low(across) && p.x[across] != high(across)) continue;
       if (G[free][free] * range[0] * range[0] > 1e-20 * G[across][across] * range[1] * range[1])
         continue;
-      if (m_turned || !turnAtPole(free)) return true;
-      m_turned = true;
+      if (m_turns++ > 3 || !turnAtPole(free)) return true;
+      leavePole(across);
       return false;
     }
 
@@ -153,7 +167,7 @@ class Descent {
   const nqi::Searched& m_s;
   const bool* m_wraps;
   const double* m_P;
-  bool m_turned = false;
+  int m_turns = 0;
   Place m_here;
 };
 

@@ -281,10 +281,12 @@ bool SurfaceSurface::flat(const Tracer::Path& path) const {
 
 void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
   Tracer::Path path = m_tracer.follow(x, cells);
-  // A curve that runs along a seam was found from one side already.
-  if (path.places.empty() || flat(path) ||
-      knownAcrossSeam(path.places[path.places.size() / 2], cells))
-    return;
+  if (path.places.empty() || flat(path)) return;
+  // From a pole, and along a seam, one may come to a curve that was found before.
+  const size_t i = path.places.size() / 2;
+  const Place &f = path.places[i - 1], &g = path.places[i];
+  const Place middle = Tracer::interpolate(f, g, 0.5, Tracer::length(f, g));
+  if (known(middle, cells) || knownAcrossSeam(middle, cells)) return;
   m_paths.push_back(std::move(path));
   if (m_paths.back().closed) return;
   const Place ends[2] = {m_paths.back().places.front(), m_paths.back().places.back()};

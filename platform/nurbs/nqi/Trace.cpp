@@ -441,6 +441,9 @@ Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
   Path path{{x}, cells, false};
   path.closed = march(path.places, cells, 1, x) == kClosed;
   if (path.closed) return path;
+  // Beyond a pole the curve goes on with other parameters, as a path of its own.
+  for (int s : {0, 1})
+    if (path.places.size() > 1 && nq_q_srf_at_pole(x.uv[s], m_sheets[s]->base())) return path;
   std::vector<Place> back{x};
   path.closed = march(back, cells, -1, path.places.back()) == kClosed;
   std::ranges::reverse(back);

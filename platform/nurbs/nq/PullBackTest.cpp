@@ -1,0 +1,122 @@
+#include <numbers>
+
+#include "nq/TestShapes.h"
+
+namespace {
+
+using namespace shapes;
+using std::numbers::pi;
+
+constexpr double O[3] = {}, X[3] = {1, 0, 0}, Z[3] = {0, 0, 1};
+
+// The largest distance between the curve's foot and the image of uv at equal parameters.
+double deviation(const nq_surface* s, const nq_ob* c, const nq_spline* uv) {
+  double d[2], box[4], worst = 0;
+  nq_domain(c, d);
+  nq_domain(s, box);
+  for (int i = 0; i <= 200; ++i) {
+    const double t = d[0] + i * (d[1] - d[0]) / 200;
+    double P[3], Q[3], R[3], at[2], foot[2];
+    nq_eval1_0(t, c, P);
+    nq_eval1_0(t, uv, at);
+    for (int dir : {0, 1}) {  // a curve through a seam runs beyond the domain
+      const double range = box[2 + dir] - box[dir];
+      if (at[dir] > box[2 + dir] + 1e-9) at[dir] -= range;
+      if (at[dir] < box[dir] - 1e-9) at[dir] += range;
+    }
+    nq_eval2_0(at[0], at[1], s, Q);
+    rma_clspt_srf(s, P, 0, foot);
+    nq_eval2_0(foot[0], foot[1], s, R);
+    worst = std::max(worst, nq_v_dist(Q, R, 3));
+  }
+  return worst;
+}
+
+TEST(PullBack, CurvesOnClosedForms) {
+  int err = 0;
+  const double P[3] = {0, 3, 0}, Q[3] = {0, 3, 4}, S[3] = {0, -1, 0}, high[3] = {0, 0, 2},
+               R[3] = {3, 0, 1}, E[3] = {2.5, 0, 0.5}, F[3] = {2.8, 1, 3}, M[3] = {0, 0, 1};
+  double slanting[3] = {0.2, 0.1, 1};
+  nq_V_unit(slanting, slanting, 3);
+  Spline circle(nq_bs_carc_ang(O, Z, 3, P, 0, 2 * pi, 3));
+  Surface cylinder(nq_srf_extr_bs(circle, Z, 4, 0, 4)), sphere(nq_srf_sph(O, 3, &err));
+  Surface torus(nq_srf_tor(O, Z, 5, 2, &err));
+  (void)R;
+  struct Case {
+    const char* name;
+    const nq_surface* s;
+    Spline c;
+    double tol;
+    int deg;  // of the result, 0 any
+  };
+  Case cases[] = {
+      {"ruling of a cylinder", cylinder, nq_bs_line_t2pt(2, 5, P, Q, 3), 1e-5, 1},
+      {"circle through the seam", cylinder, nq_bs_carc_ang(high, Z, 3, S, -pi / 2, pi, 3), 1e-5, 0},
+      {"beside the cylinder", cylinder, nq_bs_line_t2pt(0, 1, E, F, 3), 1e-5, 0},
+      {"great circle through a pole", sphere, nq_bs_carc_ang(O, X, 3, P, 0, pi, 3), 1e-5, 0},
+      {"circle beside the pole", sphere, nq_bs_carc_ang(O, slanting, 3, P, 0.3, 5, 3), 1e-4, 0},
+      {"curve on a torus", torus, nq_bs_carc_ang(M, Z, 5 + std::sqrt(3), X, 0.1, 6, 3), 1e-5, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    double d[2], e[2];
+    nq_domain(c.c, d);
+    nq_spline* uv = nullptr;
+    ASSERT_EQ(
+        rma_pullback(c.s, +c.c, d[0], nullptr, nullptr, d[1], nullptr, nullptr, c.tol, 10, &uv), 0);
+    nq_domain(uv, e);
+    EXPECT_EQ(d[0], e[0]);
+    EXPECT_EQ(d[1], e[1]);
+    if (c.deg) {
+      EXPECT_EQ(uv->deg, c.deg);
+    }
+    EXPECT_LT(deviation(c.s, c.c, uv), c.tol);
+    EXPECT_LT(uv->n, 200);
+    nq_delete(&uv);
+  }
+}
+
+// Given ends decide on which side of the seam a curve along it lies, and stay exactly.
+TEST(PullBack, GivenEnds) {
+  const double P[3] = {0, 3, 0};
+  Spline circle(nq_bs_carc_ang(O, Z, 3, P, 0, 2 * pi, 3));
+  Surface cylinder(nq_srf_extr_bs(circle, Z, 4, 0, 4));
+  double d[4];
+  nq_domain(cylinder, d);
+  const double from[3] = {0, 3, 1}, to[3] = {0, 3, 3};
+  Spline seam(nq_bs_line_t2pt(0, 1, from, to, 3));
+  for (double u : {d[0], d[2]}) {
+    const double uv0[2] = {u, 1}, uv1[2] = {u, 3};
+    nq_spline* uv = nullptr;
+    int status = 0;
+    nq_pullback data;
+    rma_pullback_record_init(&data, cylinder);
+    data.crv = +seam;
+    ASSERT_EQ(rma_pullback_guts(&data, 0, uv0, nullptr, 1, uv1, nullptr, 6, &uv, 0, &status), 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(uv->deg, 1);
+    double A[2], B[2];
+    nq_eval1_0(0, uv, A);
+    nq_eval1_0(1, uv, B);
+    for (int c : {0, 1}) {
+      EXPECT_EQ(A[c], uv0[c]);
+      EXPECT_EQ(B[c], uv1[c]);
+    }
+    nq_delete(&uv);
+  }
+  // A circle's end lies on the side from which the curve comes.
+  nq_pullback data;
+  rma_pullback_record_init(&data, cylinder);
+  data.crv = +circle;
+  double e[2], uv[2] = {d[0], 0}, T[3] = {-1, 0, 0}, duv[2];
+  nq_domain(circle, e);
+  EXPECT_EQ(cwm_ensure_uv_on_proper_seam(&data, 0, e[0], e[1], uv), 0);
+  EXPECT_EQ(uv[0], d[2]);
+  EXPECT_EQ(cwm_ensure_uv_on_proper_seam(&data, 1, e[0], e[1], uv), 0);
+  EXPECT_EQ(uv[0], d[0]);
+  EXPECT_EQ(cwm_pullback_P_and_T(&data, from, T, e[0], e[1], 0, 0, uv, duv), 0);
+  EXPECT_GT(duv[0], 0);
+  EXPECT_NEAR(duv[1], 0, 1e-12);
+}
+
+}  // namespace

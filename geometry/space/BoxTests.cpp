@@ -50,6 +50,12 @@ struct Offsets {
   }
 };
 
+// Without jumps, which nobody could predict.
+bool holds(const BoundingBox& box, const float* p) {
+  return (box.min[0] <= p[0]) & (p[0] <= box.max[0]) & (box.min[1] <= p[1]) &
+         (p[1] <= box.max[1]) & (box.min[2] <= p[2]) & (p[2] <= box.max[2]);
+}
+
 bool insideAll(const Frustum& frustum, const Point& p) {
   for (int i = 0; i < 6; ++i) {
     if (frustum.plane(i).eval(p) > 0) return false;
@@ -97,6 +103,7 @@ bool intersects(const BoundingBox& box, const Sphere& sphere) {
 
 // Separating axes: the products of edges and box axes, the box axes, the triangle's normal.
 bool intersects(const BoundingBox& box, const float* a, const float* b, const float* c) {
+  if (holds(box, a) || holds(box, b) || holds(box, c)) return true;
   const Offsets offsets(box, a);
   const VectorFlt ab = PointFlt(b) - PointFlt(a), ac = PointFlt(c) - PointFlt(a), zero;
   // Along such a product both ends of its edge fall on one place, so two corners stand for three.

@@ -1,5 +1,5 @@
-#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "nq/nq_curve.h"
 #include "nqi/memory.h"
@@ -23,29 +23,12 @@ int nq_bs_rem_kn_red(nq_spline* s, double tol) {
 
 namespace {
 
-// Halves the worst span until the approximation holds tol; false when it takes more spans than
-// allowed. Empty spans and double knots of the source do not count.
+// Simple knots where the source has any.
 bool refit(const Bs& source, int deg, double tol, int most, Bs& result) {
   if (!(source.start() < source.end())) return false;
   std::vector<KnotRun> runs = nqi::knotRuns(source);
   for (KnotRun& run : runs) run.mult = 1;
-  for (;;) {
-    std::vector<double> gaps;
-    result = nqi::approximate(source, deg, runs, &gaps);
-    const double worst = *std::max_element(gaps.begin(), gaps.end());
-    if (worst <= tol) return true;
-    if (int(gaps.size()) >= most) return false;
-    // All spans that are about as bad are halved at once, so few rounds are needed.
-    std::vector<KnotRun> next{runs[0]};
-    for (size_t i = 0; i < gaps.size(); ++i) {
-      if (gaps[i] > std::max(tol, 0.25 * worst) &&
-          next.size() + (runs.size() - i) <= size_t(most) + 1)
-        next.push_back({0.5 * (runs[i].t + runs[i + 1].t), 1});
-      next.push_back(runs[i + 1]);
-    }
-    if (next.size() == runs.size()) return false;
-    runs = std::move(next);
-  }
+  return nqi::approximate(source, deg, std::move(runs), tol, most, result);
 }
 
 }  // namespace

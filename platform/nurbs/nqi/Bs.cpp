@@ -478,8 +478,8 @@ void join(Bs& a, Bs b) {
   clamp(a, false, true);
   clamp(b, true, false);
   // The first distinct knots of both stay apart by what they were.
-  const double by = a.end() - b.start();
-  for (double& t : b.t) t = t == b.t.front() && t == b.start() ? a.end() : t + by;
+  const double start = b.start(), by = a.end() - start;
+  for (double& t : b.t) t = t == start ? a.end() : t + by;
 
   double* last = a.point(a.points() - 1);
   if (a.rat) {  // the same weight on both sides of the joint

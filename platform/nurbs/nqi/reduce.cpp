@@ -185,4 +185,25 @@ Bs approximate(const Bs& source, int deg, std::span<const KnotRun> runs,
   return r;
 }
 
+bool approximate(const Bs& source, int deg, std::vector<KnotRun> runs, double tol, int most,
+                 Bs& result) {
+  for (;;) {
+    std::vector<double> gaps;
+    result = approximate(source, deg, runs, &gaps);
+    const double worst = *std::max_element(gaps.begin(), gaps.end());
+    if (worst <= tol) return true;
+    if (int(gaps.size()) >= most) return false;
+    // All spans that are about as bad are halved at once, so few rounds are needed.
+    std::vector<KnotRun> next{runs[0]};
+    for (size_t i = 0; i < gaps.size(); ++i) {
+      if (gaps[i] > std::max(tol, 0.25 * worst) &&
+          next.size() + (runs.size() - i) <= size_t(most) + 1)
+        next.push_back({0.5 * (runs[i].t + runs[i + 1].t), 1});
+      next.push_back(runs[i + 1]);
+    }
+    if (next.size() == runs.size()) return false;
+    runs = std::move(next);
+  }
+}
+
 }  // namespace nqi

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "platform/graphics/library/Builder.h"
 #include "platform/graphics/test/Pictures.h"
 
@@ -49,6 +51,76 @@ TEST(Device, DrawsATexturedBall) {
   context->ActiveEffectInstance(look);
   item->Draw(*context, true);
   expectPicture(*canvas.color, "ball");
+}
+
+Pixel middleOf(AVirtualDevice& device, SimpleMesh* mesh, EffectInstance* look) {
+  ATarget* target = device.Caches()->Targets()->AcquireTarget(
+      kWidth, kHeight, kFormatBGRA8, kMultiSampleNone, 0, 1, false, 0, false, false, false);
+  device.BeginFrame();
+  device.SetTargets(1, &target, nullptr);
+  device.Clear(kClearColor | kClearDepth, {}, 1, 0);
+  const AutoPtr<ADrawContext> context(new ADrawContext(&device));
+  const AutoPtr<ARenderCamera> view(camera({3, -2, 1.5f}));
+  view->Activate(*context);
+  const AutoPtr<RenderItem> item(new RenderItem);
+  item->RenderGeometry(mesh);
+  context->ActiveEffectInstance(look);
+  item->Draw(*context, true);
+  device.SetTargets(0, nullptr, nullptr);
+  device.EndFrame();
+  const Pixel pixel = pixelAt(*target, kWidth / 2, kHeight / 2);
+  target->EndUse();
+  return pixel;
+}
+
+EffectInstance* red(AVirtualDevice* device) {
+  auto* look = static_cast<SolidEffectInstance*>(
+      AcquireEffect(device, Intern(u"Stock_Solid"))->NewInstance());
+  look->Color(1, 0, 0);
+  return look;
+}
+
+// Meshes, effects and targets may outlive their device, and a mesh may be drawn by another.
+TEST(Device, ObjectsOutliveIt) {
+  const Pixel drawn{255, 0, 0, 255};
+  const AutoPtr<SimpleMesh> mesh(ball());
+  AutoPtr<EffectInstance> other;
+  AutoPtr<ATarget> target;
+  {
+    ACreationParameters parameters;
+    parameters.mDeviceName = Intern(u"no such device");
+    EXPECT_FALSE(Sys::CreateVirtualDevice(parameters));
+    parameters.mDeviceName = Intern(u"VirtualDeviceGL");
+    const AutoPtr<AVirtualDevice> second(Sys::CreateVirtualDevice(parameters));
+    ASSERT_TRUE(second);
+    other = red(second);
+    EXPECT_EQ(middleOf(*second, mesh, other), drawn);
+    target = second->Caches()->Targets()->AcquireTarget(9, 9, kFormatRGBA8, kMultiSampleNone, 0, 1,
+                                                        false, 0, false, false, false);
+    Sys::RemoveVirtualDevice(second);
+    EXPECT_FALSE(second->IsReady());
+    second->BeginFrame();  // draws no more
+    second->Clear(kClearColor, {}, 1, 0);
+    second->EndFrame();
+  }
+  EXPECT_FALSE(target->Surface(0)->Lock(kLockRead, nullptr));
+  target->EndUse();
+  const AutoPtr<EffectInstance> look(red(device()));
+  EXPECT_EQ(middleOf(*device(), mesh, look), drawn);
+}
+
+TEST(Device, AnotherThreadMayTakeIt) {
+  const AutoPtr<SimpleMesh> mesh(ball());
+  const AutoPtr<EffectInstance> look(red(device()));
+  const Pixel here = middleOf(*device(), mesh, look);
+  device()->ReleaseThread();
+  Pixel there{};
+  std::thread([&] {
+    there = middleOf(*device(), mesh, look);
+    device()->ReleaseThread();
+  }).join();
+  EXPECT_EQ(there, here);
+  EXPECT_EQ(middleOf(*device(), mesh, look), here);
 }
 
 }  // namespace

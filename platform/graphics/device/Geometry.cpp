@@ -324,7 +324,7 @@ vec2<float> MeshTextureBox::Coordinates(const vec3<float>& p, const vec3<float>&
 vec2<float> MeshTextureSphere::Coordinates(const vec3<float>& p, const vec3<float>&) const {
   constexpr float kPi = std::numbers::pi_v<float>;
   const vec3<float> d = normalize(p - vec3<float>{0.5f, 0.5f, 0.5f});
-  return {std::atan2(-d.y, d.x) / (2 * kPi) + 0.25f, std::asin(d.z) / kPi + 0.5f};
+  return {std::atan2(-d.y, d.x) / (2 * kPi) + 0.25f, std::asin(std::clamp(d.z, -1.0f, 1.0f)) / kPi + 0.5f};
 }
 
 vec2<float> MeshTextureCylinder::Coordinates(const vec3<float>& p, const vec3<float>&) const {

@@ -42,7 +42,8 @@ TEST(Objects, AttachmentsAreReplacedAndCounted) {
 }
 
 TEST(Objects, BlocksGoBackToTheirPool) {
-  IFixedBlockAllocator* const pool = ObjModel::CreateFixedBlockAllocator(nullptr, 100, 32, ~0u);
+  static IFixedBlockAllocator* const pool =  // pools live as long as the process
+      ObjModel::CreateFixedBlockAllocator(nullptr, 100, 32, ~0u);
   std::vector<void*> blocks;
   for (int i = 0; i < 100; ++i) {
     blocks.push_back(pool->Allocate());

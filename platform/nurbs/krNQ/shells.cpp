@@ -17,9 +17,17 @@ using nqi::Ring;
 
 namespace {
 
+template <class F>
+void forEdges(const nq_shell* shell, F f) {
+  for (nq_face* face : Ring(shell->face))
+    for (nq_boundary* bnd : Ring(face->bnd))
+      for (nq_tedge* edge : Ring(bnd->te)) f(edge);
+}
+
 class LinkRepair {
  public:
-  explicit LinkRepair(nq_shell* shell) {
+  // A face of a sound shell may stand in another one for a while and keep its neighbours.
+  LinkRepair(nq_shell* shell, bool twinsElsewhere) {
     ring(shell->face, NQ_K_FACE, [&](nq_face* face) {
       face->sh = shell;
       take(face->srf, NQ_K_SRF);
@@ -32,13 +40,21 @@ class LinkRepair {
         });
       });
     });
-    for (nq_face* face : Ring(shell->face))
-      for (nq_boundary* bnd : Ring(face->bnd))
-        for (nq_tedge* edge : Ring(bnd->te))
-          if (edge->twin == edge || !m_seen.contains(edge->twin)) edge->twin = nullptr;
+    forEdges(shell, [&](nq_tedge* edge) {
+      const nq_tedge* twin = edge->twin;
+      if (twin && (twin == edge || twin->kind != NQ_K_TE || !(twinsElsewhere || isKnown(twin))))
+        edge->twin = nullptr;
+    });
+    // A link that leads one way only would dangle after the first deletion.
+    forEdges(shell, [](nq_tedge* edge) {
+      if (!edge->twin || edge->twin->twin == edge) return;
+      if (!edge->crv) edge->crv = nq_copy(nq_edge_of_te(edge->twin));
+      edge->twin = nullptr;
+    });
   }
 
  private:
+  bool isKnown(const nq_ob* ob) const { return m_seen.contains(ob); }
   // False for a record of another kind or one that has its place already.
   bool accept(const nq_ob* ob, int kind) {
     return nq_id_object(ob) == kind && m_seen.insert(ob).second;
@@ -82,7 +98,7 @@ class LinkRepair {
 }  // namespace
 
 void nqPtrLoopFix(nq_shell* shell) {
-  if (shell) LinkRepair repair(shell);
+  if (shell) LinkRepair repair(shell, false);
 }
 
 // ---- Cleaning up
@@ -123,24 +139,14 @@ void alignInterval(nq_tedge* edge) {
 
 void nqCleanupShell(nq_shell* shell) {
   if (!shell) return;
-  nqPtrLoopFix(shell);
-  const auto forEdges = [&](auto f) {
-    for (nq_face* face : Ring(shell->face))
-      for (nq_boundary* bnd : Ring(face->bnd))
-        for (nq_tedge* edge : Ring(bnd->te)) f(edge);
-  };
-  forEdges([](nq_tedge* edge) {
-    if (!edge->twin || edge->twin->twin == edge) return;
-    if (!edge->crv) edge->crv = nq_copy(nq_edge_of_te(edge->twin));
-    edge->twin = nullptr;
-  });
+  LinkRepair repair(shell, true);
   for (nq_face* face : Ring(shell->face)) {
     for (nq_boundary* bnd : Ring(face->bnd))
       dropFromRing(bnd->te, [](const nq_tedge* edge) { return !edge->pcrv; });
     dropFromRing(face->bnd, [](const nq_boundary* bnd) { return !bnd->te; });
     if (!face->bnd && face->srf) giveNaturalBoundary(face);
   }
-  forEdges(alignInterval);
+  forEdges(shell, alignInterval);
 }
 
 // ---- Normals

@@ -13,13 +13,13 @@ namespace krNQ {
 using ::nq_o_check_allow_bad_boundary_orientation;
 
 // Makes the links of a shell sound whose records were read from a file and filled in one by one:
-// whole rings, links back to the owners, no record in two places. What can't belong where it stands
-// is left out, but not freed, since others may know it.
+// whole rings, links back to the owners, mutual twins, no record in two places. What can't belong
+// where it stands is left out, but not freed, since others may know it.
 void nqPtrLoopFix(nq_shell* shell);
 
 // The same, then drops edges without (u, v) curve and boundaries without edges, gives faces without
-// boundary their natural one, ends twin links that are not mutual and fits the intervals of (u, v)
-// curves to those of their edges. Faces keep their order; a sound shell stays as it is.
+// boundary their natural one and fits the intervals of (u, v) curves to those of their edges. Faces
+// keep their order; a sound shell stays as it is.
 void nqCleanupShell(nq_shell* shell);
 
 // Turns the shell's normals over until it goes.

@@ -99,6 +99,23 @@ TEST(nqCleanupShell, LeavesASoundShellAlone) {
   EXPECT_EQ(nq_check(shell, nullptr), 0);
 }
 
+TEST(nqCleanupShell, KeepsTwinsInOtherShells) {
+  const double P[4][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}};
+  Shell shell(nq_sh_face(nq_face_srf(nq_srf_pln(P[0], P[1], P[2]))));
+  nq_face* other = nq_face_srf(nq_srf_pln(P[0], P[1], P[3]));
+  ASSERT_EQ(nq_sh_join_face_e(shell, other, 1e-5, 1e-5, 0, 10), 1);
+  nq_face* face = shell->face;
+  face->next = face->prev = face;
+  nq_shell* single = nq_sh_face(face);
+  nqCleanupShell(single);
+  single->face = nullptr;
+  nq_delete(&single);
+  face->next = face->prev = other;
+  face->sh = shell;
+  EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 6);
+  EXPECT_EQ(nq_check(shell, nullptr), 0);
+}
+
 // Links as a file leaves them.
 TEST(nqCleanupShell, RepairsLinks) {
   Shell shell = threeFaces();
@@ -142,12 +159,14 @@ TEST(nqPtrLoopFix, LinksThatLeadNowhere) {
   torus->next = torus;       // never comes back to the first face
   torus->bnd = sphere->bnd;  // in two places
   torus->srf = reinterpret_cast<nq_surface*>(sphere);
+  sphere->bnd->te->twin = reinterpret_cast<nq_tedge*>(sphere);
   nq_surface* plane = square->srf;
   nqPtrLoopFix(shell);
   EXPECT_EQ(nq_count(shell), 2);
   EXPECT_EQ(torus->bnd, nullptr);
   EXPECT_EQ(torus->srf, nullptr);
   EXPECT_EQ(torus->next, sphere);
+  EXPECT_EQ(sphere->bnd->te->twin, nullptr);
   EXPECT_EQ(square->srf, plane);
   nq_delete(&lost);
   nq_delete(&lostSurface);

@@ -286,7 +286,9 @@ TEST(PointFitting, SurfaceThroughPoints) {
     EXPECT_LT(nq_v_dist(&P[3 * i], Q, 3), 0.02) << i;
   }
   nq_ob* wrong[] = {like};
-  EXPECT_NE(nq_srf_from_psets_uv(1, wrong, like, opt, s.address()), 0);
+  Surface none;
+  EXPECT_NE(nq_srf_from_psets_uv(1, wrong, like, opt, none.address()), 0);
+  EXPECT_FALSE(none);
 }
 
 }  // namespace

@@ -92,7 +92,8 @@ struct Reduced {
   void forEach(F f) const {  // f(terms, their number, right, weight)
     const size_t columns = weight.empty() ? 0 : right.size() / weight.size();
     for (size_t e = 0; e < weight.size(); ++e)
-      f(&terms[begin[e]], int(begin[e + 1] - begin[e]), &right[e * columns], weight[e]);
+      f(terms.data() + begin[e], int(begin[e + 1] - begin[e]), right.data() + e * columns,
+        weight[e]);
   }
   void widen(std::vector<int>& first) const {
     forEach([&](const Term* t, int n, const double*, double) {

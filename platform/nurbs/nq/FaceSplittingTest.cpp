@@ -205,6 +205,15 @@ TEST(FaceSplitting, PartsOfACurveInAFace) {
   }
   nq_db_tedl(&parts);
   EXPECT_EQ(parts, nullptr);
+
+  const double P[2][3] = {{0.4, 0, 0}, {0.4, 0.9, 0}};
+  Curve space(nq_crv_line_2pt(P[0], P[1], 3));
+  parts = nq_pcrv_or_crv_to_tedls(face, space, 1, 1e-5, &status);
+  ASSERT_EQ(nqi::length(parts), 2);
+  double x[3];
+  nq_set_pt_soe_crv(parts->crv, 1, x);
+  EXPECT_NEAR(x[1], 0.5 - std::sqrt(0.03), 1e-5);
+  nq_db_tedl(&parts);
   Curve past(lines({{2, 0, 3, 0}}));
   EXPECT_EQ(nq_pcrv_or_crv_to_tedls(face, past, 0, 1e-5, &status), nullptr);
   EXPECT_EQ(status, 0);

@@ -1,0 +1,312 @@
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+#include "nq/nq_topo.h"
+#include "nqi/Srf.h"
+#include "nqi/fit.h"
+#include "nqi/ring.h"
+
+// Sweeping ribs along one rail or two.
+//
+// Sections at ever more stations are joined by cubics through their control points, until the
+// sections between them come out right.
+
+namespace {
+
+struct Delete {
+  void operator()(nq_spline* s) const { nq_delete(&s); }
+};
+using Spline = std::unique_ptr<nq_spline, Delete>;
+
+// One spline of a curve in space; null when it has gaps.
+Spline splineOf(const nq_curve* c) {
+  if (!c || !c->first || c->dim != 3) return nullptr;
+  Spline s(nq_bs_crv(c));
+  if (s && s->next != s.get() && s->next) {
+    nq_db_bs_loop(s.release());
+    return nullptr;
+  }
+  if (s) nq_bs_mek(s.get(), 0);
+  return s;
+}
+
+struct Frame {
+  double T[3], U[3], V[3];  // tangent and two directions across, right-handed
+
+  // From this frame's coordinates of P in `other` to space.
+  void turn(const Frame& from, const double* P, double* R) const {
+    const double t = nq_v_dot(P, from.T, 3), u = nq_v_dot(P, from.U, 3);
+    const double v = nq_v_dot(P, from.V, 3);
+    for (int c = 0; c < 3; ++c) R[c] = t * T[c] + u * U[c] + v * V[c];
+  }
+};
+
+// Frames along a curve that turn about its tangent as little as possible (by double reflection).
+class MovingFrame {
+ public:
+  MovingFrame(const nq_spline* c, int steps) : m_c(c) {
+    nq_domain(c, m_d);
+    Frame f;
+    double P[3];
+    place(m_d[0], P, f.T);
+    nq_V_basis_3d(f.T, f.U, f.V);
+    m_frames.push_back(f);
+    for (int i = 1; i <= steps; ++i) {
+      m_frames.push_back(next(m_frames.back(), P, m_d[0] + i * (m_d[1] - m_d[0]) / steps, P));
+    }
+    m_steps = steps;
+  }
+
+  Frame at(double t) const {
+    const double x = (t - m_d[0]) / (m_d[1] - m_d[0]) * m_steps;
+    const int i = std::clamp(int(x), 0, m_steps);
+    const double from = m_d[0] + i * (m_d[1] - m_d[0]) / m_steps;
+    double P[3], T[3], Q[3];
+    place(from, P, T);
+    return std::abs(t - from) > 0 ? next(m_frames[i], P, t, Q) : m_frames[i];
+  }
+
+ private:
+  void place(double t, double* P, double* T) const {
+    double D[3];
+    nq_eval1_1(t, m_c, P, D);
+    if (nq_V_unit(D, T, 3)) return;
+    // A curve that stands still: the direction shortly before or behind.
+    double Q[3];
+    const double by = 1e-4 * (m_d[1] - m_d[0]);
+    const bool back = t + by > m_d[1];
+    nq_eval1_0(back ? t - by : t + by, m_c, Q);
+    nq_V_AmB(back ? P : Q, back ? Q : P, D, 3);
+    if (!nq_V_unit(D, T, 3)) T[0] = 1, T[1] = T[2] = 0;
+  }
+
+  static void reflect(const double* N, double* V) {
+    const double nn = nq_v_dot(N, N, 3);
+    if (nn > 0) nq_V_peq(-2 * nq_v_dot(N, V, 3) / nn, N, V, 3);
+  }
+  Frame next(const Frame& f, const double* from, double t, double* P) const {
+    Frame r;
+    double Q[3], chord[3], U[3], T[3], change[3];
+    place(t, Q, r.T);
+    nq_V_AmB(Q, from, chord, 3);
+    nq_V_copy(f.U, U, 3);
+    nq_V_copy(f.T, T, 3);
+    reflect(chord, U);
+    reflect(chord, T);
+    nq_V_AmB(r.T, T, change, 3);
+    reflect(change, U);
+    nq_V_peq(-nq_v_dot(U, r.T, 3), r.T, U, 3);
+    nq_V_unit(U, r.U, 3);
+    nq_V_AxB(r.T, r.U, r.V);
+    nq_V_copy(Q, P, 3);
+    return r;
+  }
+
+  const nq_spline* m_c;
+  double m_d[2];
+  int m_steps;
+  std::vector<Frame> m_frames;
+};
+
+using Points = std::vector<double>;  // control points of a section, three coordinates each
+
+class Sweep {
+ public:
+  Sweep(const nq_spline* rail1, const nq_spline* rail2, std::vector<Spline> ribs)
+      : m_rail1(rail1), m_rail2(rail2), m_ribs(std::move(ribs)), m_frames(rail1, kSteps) {
+    nq_domain(rail1, m_d);
+    if (rail2) nq_domain(rail2, m_d2);
+    for (const Spline& rib : m_ribs) {
+      Points points;
+      const nq_cnd* node = rib->first;
+      for (int i = 0; i < rib->n + rib->deg; ++i, node = node->next)
+        points.insert(points.end(), node->crd, node->crd + 3);
+      double t = m_d[0];
+      if (m_ribs.size() > 1) rma_clspt_crv(rail1, points.data(), 0, &t);
+      m_places.push_back({t, std::move(points)});
+    }
+    std::ranges::sort(m_places, {}, &Place::t);
+  }
+
+  nq_surface* surface() const {
+    for (int n = 8;; n *= 2) {
+      std::vector<double> t;
+      for (int i = 0; i <= n; ++i) t.push_back(m_d[0] + i * (m_d[1] - m_d[0]) / n);
+      for (const Place& place : m_places) t.push_back(place.t);
+      std::ranges::sort(t);
+      const auto same = [&](double a, double b) { return b - a < 0.01 * (m_d[1] - m_d[0]) / n; };
+      t.erase(std::unique(t.begin(), t.end(), same), t.end());
+      t.back() = m_d[1];
+      nq_surface* s = through(t);
+      if (!s || n >= 1024 || isNear(s, t)) return s;
+      nq_delete(&s);
+    }
+  }
+
+ private:
+  static constexpr int kSteps = 2048;
+  struct Place {
+    double t;
+    Points points;
+  };
+
+  // The rib of one place moved to t.
+  Points moved(const Place& place, double t) const {
+    const Frame from = m_frames.at(place.t), to = m_frames.at(t);
+    double P[3], start[3], chord[3], scale = 1, turnAxis[3] = {}, cosine = 1, sine = 0;
+    nq_eval1_0(t, m_rail1, P);
+    nq_V_copy(place.points.data(), start, 3);
+    if (m_rail2) {  // the end goes to the second rail
+      double target[3], own[3];
+      nq_eval1_0(m_d2[0] + (t - m_d[0]) / (m_d[1] - m_d[0]) * (m_d2[1] - m_d2[0]), m_rail2, target);
+      nq_V_AmB(target, P, target, 3);
+      nq_V_AmB(&place.points[place.points.size() - 3], start, chord, 3);
+      to.turn(from, chord, own);
+      const double length = nq_v_len(own, 3);
+      if (length > NQ_tol_dist) {
+        scale = nq_v_len(target, 3) / length;
+        nq_V_AxB(own, target, turnAxis);
+        sine = nq_v_len(turnAxis, 3) / (length * length * scale);
+        cosine = nq_v_dot(own, target, 3) / (length * length * scale);
+        if (!(nq_V_unit_eps(turnAxis, turnAxis, 3, 1e-14 * length * length))) sine = 0, cosine = 1;
+      }
+    } else {  // a rib that does not begin on the rail keeps its distance
+      nq_eval1_0(place.t, m_rail1, start);
+    }
+    Points points(place.points.size());
+    for (size_t i = 0; i < points.size(); i += 3) {
+      double Q[3], R[3];
+      nq_V_AmB(&place.points[i], start, Q, 3);
+      to.turn(from, Q, R);
+      if (m_rail2) nq_V_rotate_3d(R, turnAxis, std::atan2(sine, cosine), R);
+      nq_V_ApbB(P, scale, R, &points[i], 3);
+    }
+    return points;
+  }
+
+  Points section(double t) const {
+    size_t i = 0;
+    while (i + 1 < m_places.size() && m_places[i + 1].t <= t) ++i;
+    Points points = moved(m_places[i], t);
+    if (i + 1 == m_places.size() || t <= m_places[i].t) return points;
+    const double f = (t - m_places[i].t) / (m_places[i + 1].t - m_places[i].t);
+    const Points other = moved(m_places[i + 1], t);
+    for (size_t k = 0; k < points.size(); ++k) points[k] += f * (other[k] - points[k]);
+    return points;
+  }
+
+  nq_surface* through(const std::vector<double>& t) const {
+    const nqi::Bs rib = nqi::load(m_ribs[0].get());
+    nqi::Srf net;
+    net.dim = 3;
+    net.rat = rib.rat;
+    net.deg[1] = rib.deg, net.n[1] = rib.n, net.form[1] = rib.form, net.t[1] = rib.t;
+
+    nqi::Samples rows;  // whole sections, homogeneous
+    rows.dim = rib.points() * rib.stride();
+    rows.t = t;
+    for (const double at : t) {
+      const Points points = section(at);
+      for (int i = 0; i < rib.points(); ++i) {
+        const double w = rib.rat ? rib.point(i)[3] : 1;
+        for (int c = 0; c < 3; ++c) rows.P.push_back(w * points[3 * i + c]);
+        if (rib.rat) rows.P.push_back(w);
+      }
+    }
+    const double* const free[2] = {};
+    if (!nqi::tidy(rows)) return nullptr;
+    net.setAlong(0, nqi::interpolate(rows, free));
+    return nqi::make(net);
+  }
+
+  // True when the sections in the middle between stations are right.
+  bool isNear(const nq_surface* s, const std::vector<double>& t) const {
+    for (size_t k = 0; k + 1 < t.size(); ++k) {
+      const double middle = 0.5 * (t[k] + t[k + 1]);
+      const Points exact = section(middle);
+      const Spline iso(nq_bs_srf_u(middle, s, nullptr));
+      const nq_cnd* node = iso ? iso->first : nullptr;
+      for (size_t i = 0; i < exact.size() && node; i += 3, node = node->next)
+        if (!(nq_v_dist(&exact[i], node->crd, 3) <= 10 * NQ_tol_dist)) return false;
+    }
+    return true;
+  }
+
+  const nq_spline *m_rail1, *m_rail2;
+  std::vector<Spline> m_ribs;
+  const MovingFrame m_frames;
+  double m_d[2], m_d2[2] = {};
+  std::vector<Place> m_places;  // by rising t
+};
+
+// Turns a rail round whose end lies at the point.
+void startAt(nq_spline* rail, const double* P) {
+  double d[2], start[3], end[3];
+  nq_domain(rail, d);
+  nq_set_pt_soe_bs(rail, 0, start);
+  nq_set_pt_soe_bs(rail, 1, end);
+  if (nq_v_dist(P, end, 3) >= nq_v_dist(P, start, 3)) return;
+  nq_bs_rev_dir(rail);
+  nq_bs_chv_ln(rail, d[0], d[1]);
+}
+
+bool isStraight(const nq_spline* c) {
+  double start[3], end[3], along[3];
+  nq_set_pt_soe_bs(c, 0, start);
+  nq_set_pt_soe_bs(c, 1, end);
+  nq_V_AmB(end, start, along, 3);
+  if (!nq_V_unit(along, along, 3)) return false;
+  const nq_cnd* node = c->first;
+  for (int i = 0; i < c->n + c->deg; ++i, node = node->next) {
+    double off[3];
+    nq_V_AmB(node->crd, start, off, 3);
+    nq_V_peq(-nq_v_dot(off, along, 3), along, off, 3);
+    if (!(nq_v_len(off, 3) <= 0.01 * NQ_tol_dist)) return false;
+  }
+  return true;
+}
+
+nq_surface* sweep(const nq_curve* r1, const nq_curve* r2, int n, nq_curve** curves) {
+  const Spline rail1 = splineOf(r1), rail2 = splineOf(r2);
+  if (!rail1 || (r2 && !rail2) || n < 1 || !curves) return nullptr;
+  std::vector<Spline> ribs;
+  for (int i = 0; i < n; ++i) {
+    ribs.push_back(splineOf(curves[i]));
+    if (!ribs.back()) return nullptr;
+  }
+  // Twice round, since a later rib may bring knots that earlier ones lack.
+  for (int round = 0; round < 2; ++round)
+    for (int i = 1; i < n; ++i)
+      if (nq_bs_compat(ribs[0].get(), ribs[i].get()) != 0) return nullptr;
+
+  double start[3], end[3], first[3];
+  nq_set_pt_soe_bs(ribs[0].get(), 0, start);
+  nq_set_pt_soe_bs(ribs[0].get(), 1, end);
+  startAt(rail1.get(), start);
+  if (rail2) startAt(rail2.get(), end);
+  if (rail2 || n > 1 || !isStraight(rail1.get()))
+    return Sweep(rail1.get(), rail2.get(), std::move(ribs)).surface();
+  nq_surface* s = nq_srf_sum(rail1.get(), ribs[0].get());
+  nq_set_pt_soe_bs(rail1.get(), 0, first);
+  nq_V_AmB(start, first, start, 3);
+  if (s && nq_v_len(start, 3) > 0) nq_translate(s, start);
+  return s;
+}
+
+}  // namespace
+
+nq_shell* nq_sh_ribs_2rail(const nq_curve* r1, const nq_curve* r2, int n, nq_curve** ribs,
+                           int* status) {
+  nq_surface* s = sweep(r1, r2, n, ribs);
+  if (!s) {
+    if (status) *status = 1;
+    return nullptr;
+  }
+  nq_set_formuv(s);
+  nq_set_poleuv(s);
+  return nq_bld_sh(nullptr, nullptr, nullptr, 0, nq_face_srf(s));
+}

@@ -1,0 +1,112 @@
+#include <numbers>
+
+#include "nq/TestShapes.h"
+#include "nq/nq_topo.h"
+
+namespace {
+
+using namespace shapes;
+constexpr double pi = std::numbers::pi;
+
+Surface sweep(const nq_curve* r1, const nq_curve* r2, std::vector<nq_curve*> ribs) {
+  int status = 0;
+  Owned<nq_shell> shell(nq_sh_ribs_2rail(r1, r2, int(ribs.size()), ribs.data(), &status));
+  EXPECT_EQ(shell == nullptr, status == 1);
+  return shell ? nq_copy(shell->face->srf) : nullptr;
+}
+Curve line(std::array<double, 3> a, std::array<double, 3> b) {
+  return nq_crv_line_2pt(a.data(), b.data(), 3);
+}
+Curve arc(std::array<double, 3> C, std::array<double, 3> N, double r, std::array<double, 3> S,
+          double a0, double a1) {
+  return nq_crv_carc_ang(C.data(), N.data(), r, S.data(), a0, a1, 3);
+}
+
+// The largest distance of the surface's points from where f says that they lie.
+template <class F>
+double deviation(const nq_surface* s, F f) {
+  double d[4], worst = 0;
+  nq_domain(s, d);
+  for (int i = 0; i <= 20; ++i)
+    for (int j = 0; j <= 20; ++j) {
+      double P[3];
+      nq_eval2_0(d[0] + i * (d[2] - d[0]) / 20, d[1] + j * (d[3] - d[1]) / 20, s, P);
+      worst = std::max(worst, std::abs(f(P)));
+    }
+  return worst;
+}
+// The edge that the curve belongs to.
+void expectEdge(const nq_surface* s, int dir, const nq_curve* c) {
+  double d[4], P[3], t;
+  nq_domain(s, d);
+  for (int i = 0; i <= 10; ++i) {
+    const double f = i / 10.0;
+    nq_eval2_0(dir ? d[0] + f * (d[2] - d[0]) : d[0], dir ? d[1] : d[1] + f * (d[3] - d[1]), s, P);
+    double Q[3];
+    rma_clspt_crv(c, P, 0, &t);
+    nq_eval1_0(t, c, Q);
+    EXPECT_LE(nq_v_dist(P, Q, 3), 1e-4);
+  }
+}
+
+TEST(RailSweep, StraightRailIsExact) {
+  Curve rib = arc({0, 0, 0}, {0, 1, 0}, 1, {1, 0, 0}, 0, pi);
+  const Curve rails[] = {line({1, 0, 0}, {1, 5, 0}), line({1, 5, 0}, {1, 0, 0})};
+  for (const Curve& rail : rails) {  // the second one is turned round
+    Surface s = sweep(rail, nullptr, {rib});
+    ASSERT_NE(s, nullptr);
+    EXPECT_EQ(s->degu, 1);
+    EXPECT_LE(deviation(s, [](const double* P) { return std::hypot(P[0], P[2]) - 1; }), 1e-14);
+    expectEdge(s, 0, rib);
+    expectEdge(s, 1, rail);
+  }
+}
+
+TEST(RailSweep, CircleAlongACircleIsATorus) {
+  Curve rail = arc({0, 0, 0}, {0, 0, 1}, 3, {1, 0, 0}, 0, 4);
+  Curve rib = arc({2, 0, 0}, {0, 1, 0}, 1, {5, 0, 0}, 0, 2 * pi);  // begins at (3, 0, 0)
+  Surface s = sweep(rail, nullptr, {rib});
+  ASSERT_NE(s, nullptr);
+  EXPECT_LE(
+      deviation(s,
+                [](const double* P) { return std::hypot(std::hypot(P[0], P[1]) - 2, P[2]) - 1; }),
+      3e-4);
+  expectEdge(s, 0, rib);
+  expectEdge(s, 1, rail);
+}
+
+TEST(RailSweep, TwoRailsMakeACone) {
+  // Half circles between two lines that move apart.
+  Curve a = line({1, 0, 0}, {3, 0, 4}), b = line({-1, 0, 0}, {-3, 0, 4});
+  Curve rib = arc({0, 0, 0}, {0, 0, 1}, 1, {1, 0, 0}, 0, pi);
+  Surface s = sweep(a, b, {rib});
+  ASSERT_NE(s, nullptr);
+  expectEdge(s, 0, rib);
+  expectEdge(s, 1, a);
+  double d[4];
+  nq_domain(s, d);
+  for (int i = 0; i <= 10; ++i) {
+    double P[3], t, Q[3];
+    nq_eval2_0(d[0] + i * (d[2] - d[0]) / 10, d[3], s, P);
+    rma_clspt_crv(b, P, 0, &t);
+    nq_eval1_0(t, b, Q);
+    EXPECT_LE(nq_v_dist(P, Q, 3), 1e-4);
+  }
+}
+
+TEST(RailSweep, SeveralRibsAndFailures) {
+  Curve rail = line({0, 0, 0}, {0, 0, 2});
+  Curve first = line({0, 0, 0}, {1, 0, 0}), last = line({0, 0, 2}, {3, 0, 2});
+  Surface s = sweep(rail, nullptr, {first, last});
+  ASSERT_NE(s, nullptr);
+  EXPECT_LE(deviation(s, [](const double* P) { return P[1]; }), 1e-12);
+  double d[4], P[3];
+  nq_domain(s, d);
+  nq_eval2_0(0.5 * (d[0] + d[2]), d[3], s, P);
+  EXPECT_NEAR(P[0], 2, 1e-4);
+  EXPECT_EQ(sweep(nullptr, nullptr, {first}), nullptr);
+  EXPECT_EQ(sweep(rail, nullptr, {}), nullptr);
+  EXPECT_EQ(sweep(rail, nullptr, {nullptr}), nullptr);
+}
+
+}  // namespace

@@ -1,5 +1,6 @@
 #include "geometry/files/TextFile.h"
 
+#include <cerrno>
 #include <cstring>
 
 namespace krGeom {
@@ -7,13 +8,14 @@ namespace krGeom {
 TextReader::TextReader(const krOS::Filename& name) {
   krOS::FileStatus status;
   krOS::File file(name);
-  m_isOpen = krOS::File::query(name, status).num() == 0 && !status.isDirectory() &&
-             file.open(krOS::File::kRead).num() == 0;
-  if (m_isOpen) {
+  m_error = krOS::File::query(name, status);
+  if (status.isDirectory()) m_error = krUtil::Error(EISDIR, "It is a folder");
+  if (isOpen()) m_error = file.open(krOS::File::kRead);
+  if (isOpen()) {
     std::size_t got = 0;
     m_text.resize(std::size_t(status.getSize()));
-    m_isOpen = file.read(m_text.data(), m_text.size(), &got).num() == 0;
-    m_text.resize(m_isOpen ? got : 0);
+    m_error = file.read(m_text.data(), m_text.size(), &got);
+    m_text.resize(isOpen() ? got : 0);
   }
   restart();
 }

@@ -14,11 +14,13 @@ class TextReader {
  public:
   // A file that cannot be read is an empty text, and isOpen() is false.
   explicit TextReader(const krOS::Filename& file);
-  explicit TextReader(std::string text) : m_text(std::move(text)), m_isOpen(true) { restart(); }
+  explicit TextReader(std::string text) : m_text(std::move(text)) { restart(); }
   TextReader(const TextReader&) = delete;
   TextReader& operator=(const TextReader&) = delete;
 
-  bool isOpen() const { return m_isOpen; }
+  bool isOpen() const { return m_error.num() == 0; }
+  const krUtil::Error& error() const { return m_error; }
+  const std::string& text() const { return m_text; }
   void restart() { m_next = m_text.data(), m_end = m_next + m_text.size(); }
 
   // These skip blanks before what they read, but stay on the line. They stand still when there is
@@ -32,6 +34,13 @@ class TextReader {
     if (m_next == m_end || *m_next != c) return false;
     return ++m_next, true;
   }
+  bool atDigits() const {  // of a number, without blanks before it
+    return m_next != m_end && (*m_next == '-' || (*m_next >= '0' && *m_next <= '9'));
+  }
+  bool atLineEnd() {  // skips blanks
+    skipBlanks();
+    return m_next == m_end || *m_next == '\n';
+  }
   std::string_view readLine();  // what is left of the line; goes on to the next one
   bool nextLine();              // false at the end of the text
   void skipSpace();             // blanks and line ends
@@ -42,13 +51,13 @@ class TextReader {
   void skipBlanks() {
     while (m_next != m_end && isBlank(*m_next)) ++m_next;
   }
-  static bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r'; }
+  static bool isBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r' && c != '\n'); }
   const char* skipPlus() const;
 
   std::string m_text;
   const char* m_next;
   const char* m_end;
-  bool m_isOpen;
+  krUtil::Error m_error;
 };
 
 // Writes a text file. What goes wrong on the way, close() tells.

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "kr/list.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/TopoMesh.h"
+#include "krGeom/adjacency.h"
+#include "krOS/Filename.h"
+#include "krUtil/Error.h"
+#include "krUtil/values.h"
+
+// Wavefront OBJ files. Numbers have six digits.
+namespace krGeom {
+
+// Positions, normals, texture coordinates and triangles. False when the file cannot be written
+// whole.
+bool meshWriteObj(const CompactMesh& mesh, const krOS::Filename& file);
+// Positions and faces. Also false when a face has a vertex of another mesh.
+bool meshWriteObj(const TopoMesh& mesh, const krOS::Filename& file);
+// Each subset's triangles with a material of the colour at the same place in the list. The
+// materials go into a file beside the other one, with the ending "mtl".
+bool meshWriteObj(const CompactMesh& mesh, const kr::list<kr::Reference<MeshSubset>>& subsets,
+                  const kr::list<krUtil::Color>& colors, const krOS::Filename& file);
+
+// Reads positions and faces; a face that names a missing position is left out. A file that cannot
+// be read, or is no such file, leaves the mesh as it was, and `reason` says what is wrong.
+//
+// Replaces the mesh by triangles or, if there is any larger face, by polygons only.
+bool meshReadObj(CompactMesh& mesh, const krOS::Filename& file, krUtil::Error* reason = nullptr);
+// Adds to the mesh.
+bool meshReadObj(TopoMesh& mesh, const krOS::Filename& file, krUtil::Error* reason = nullptr);
+
+}  // namespace krGeom

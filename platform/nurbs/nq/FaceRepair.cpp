@@ -48,8 +48,7 @@ int nq_sh_set_outer(nq_shell* shell) {
   if (!shell) return -1;
   shell->type = 0;
   if (!shell->face || nq_n_sh_null_twin(shell, 0) > 0) return 0;
-  const double volume = nqi::volume(shell);
-  shell->type = volume > 0 ? 1 : volume < 0 ? -1 : 0;
+  shell->type = nqi::volumeSign(shell);
   return 0;
 }
 

@@ -46,7 +46,7 @@ void expectSplit(const char* name, nq_face* face, nq_curve* cut, int expected) {
   Curve owner(cut);
   Shell shell(nq_bld_sh(nullptr, nullptr, nullptr, 0, face));
   ASSERT_EQ(krNQ::nq_check(shell, nullptr), 0) << name;
-  const double area = nqi::faceIntegral(face, O, true);
+  const double area = nqi::faceArea(face);
   const int open = nq_n_sh_null_twin(shell, 0);
   const nq_tedge* first = face->bnd->te;
   int added, e1, e2;
@@ -58,7 +58,7 @@ void expectSplit(const char* name, nq_face* face, nq_curve* cut, int expected) {
   double sum = 0;
   int bounds = 0;
   for (const nq_face* part : Ring(shell->face)) {
-    const double a = nqi::faceIntegral(part, O, true);
+    const double a = nqi::faceArea(part);
     EXPECT_GT(a, 0) << name;
     sum += a;
     EXPECT_EQ(part->sh, shell);
@@ -172,10 +172,10 @@ TEST(FaceSplitting, AnyCurves) {
       for (nq_cnd* node = s->first; node; node = node->next) place(node->crd);
       nqi::append(cut->first, s);
     }
-    const double area = nqi::faceIntegral(face, O, true);
+    const double area = nqi::faceArea(face);
     ASSERT_EQ(nq_f_split_t(face, nullptr, cut, 0, 1e-4, 0, &added, &e1, &e2), 0) << seed;
     double sum = 0;
-    for (const nq_face* part : Ring(shell->face)) sum += nqi::faceIntegral(part, O, true);
+    for (const nq_face* part : Ring(shell->face)) sum += nqi::faceArea(part);
     EXPECT_NEAR(sum, area, 1e-3 * area) << seed;
     EXPECT_EQ(krNQ::nq_check(shell, nullptr), 0) << seed;
     faces += added;

@@ -62,7 +62,7 @@ TEST(Topology, ClosedSurfacesAreClosedShells) {
     Shell shell(shellOf(c.face));
     EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 0) << c.name;
     EXPECT_NEAR(nqi::volume(shell), c.volume, 1e-6) << c.name;
-    EXPECT_NEAR(nqi::faceIntegral(c.face, O, true), c.area, 1e-5) << c.name;
+    EXPECT_NEAR(nqi::faceArea(c.face), c.area, 1e-5) << c.name;
     nq_sh_set_outer(shell);
     EXPECT_EQ(shell->type, 1) << c.name;
     nq_sh_flipnrm(shell);
@@ -130,7 +130,7 @@ TEST(Topology, PlanarFaces) {
   Face face;
   ASSERT_EQ(NQI_createPlanarTrimSurface(circle, face.address(), 0), 0);
   EXPECT_LE(nq_face_calc_tolerance(face, 0), 1e-12);
-  EXPECT_NEAR(nqi::faceIntegral(face, O, true), 4 * pi, 1e-9);
+  EXPECT_NEAR(nqi::faceArea(face), 4 * pi, 1e-9);
   EXPECT_EQ(nq_get_bnd_dir(face->bnd), 1);
   double uv[2], P[3], normal[3];
   EXPECT_EQ(nq_uv_f_act(face, 0.1, uv, nullptr), 1);
@@ -182,7 +182,8 @@ TEST(Topology, BoxFromFacesInAnyOrder) {
   std::vector<int> order = {0, 1, 2, 3, 4, 5};
   std::mt19937 random(1);
   for (int run = 0; run < 20; ++run) {
-    std::vector<nq_face*> faces = boxFaces(2, 3, 4);
+    const double height = run % 2 ? 4 : 0.001;
+    std::vector<nq_face*> faces = boxFaces(2, 3, height);
     std::ranges::shuffle(order, random);
     Shell shell(nq_sh_face(faces[order[0]]));
     std::vector<int> left(order.begin() + 1, order.end());
@@ -195,8 +196,10 @@ TEST(Topology, BoxFromFacesInAnyOrder) {
     shell->face->sh = shell;
     EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 0);
     EXPECT_EQ(euler(shell), 2);
-    EXPECT_NEAR(std::abs(nqi::volume(shell)), 24, 1e-12);
+    const double volume = nqi::volume(shell);
+    EXPECT_NEAR(std::abs(volume), 6 * height, 1e-12);
     nq_sh_set_outer(shell);
+    EXPECT_EQ(shell->type, volume > 0 ? 1 : -1);
     EXPECT_EQ(krNQ::nq_check(shell, nullptr), 0);
   }
 }
@@ -279,7 +282,7 @@ TEST(Topology, CornersAndHoles) {
   EXPECT_EQ(nq_q_bnd_type_x(hole, nullptr), 1);
   EXPECT_EQ(nq_q_bnd_ins_bnd(hole, outer), 1);
   EXPECT_EQ(nq_q_bnd_ins_bnd(outer, hole), 0);
-  EXPECT_NEAR(nqi::faceIntegral(face, O, true), 0.75 - 0.12, 1e-14);
+  EXPECT_NEAR(nqi::faceArea(face), 0.75 - 0.12, 1e-14);
   nq_bnd_dir_rev(hole);
   EXPECT_EQ(nq_get_bnd_dir(hole), 1);
   EXPECT_EQ(hole->te->rev, 1);
@@ -328,7 +331,7 @@ TEST(Topology, LoopsAroundAClosedSurface) {
   for (const auto& c : cases) {
     face->bnd = nullptr;
     for (nq_boundary* bnd : c.loops) nqi::append(face->bnd, bnd);
-    EXPECT_NEAR(nqi::faceIntegral(face, O, true), c.area, 1e-9) << c.name;
+    EXPECT_NEAR(nqi::faceArea(face), c.area, 1e-9) << c.name;
     for (int i = 0; i < 3; ++i)
       for (double f : {0.0, 0.4, 0.9}) {
         const double uv[2] = {d[0] + f * (d[2] - d[0]), 0.5 + 1.5 * i};

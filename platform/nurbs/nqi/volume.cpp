@@ -16,12 +16,14 @@ namespace {
 // the parameters, which is integrated in turn.
 class FaceIntegral {
  public:
-  FaceIntegral(const nq_face* face, const double* O, bool area)
-      : m_s(face->srf), m_O(O), m_area(area), m_periods(face->srf) {
+  // Without O the surface area. `points` per span and direction; 0 for as many as it takes.
+  FaceIntegral(const nq_face* face, const double* O, int points = 0)
+      : m_s(face->srf), m_O(O), m_periods(face->srf) {
     nq_domain(m_s, m_domain);
     addKnots(m_knots[0], m_s->first, &nq_snd::nu, &nq_snd::ku, m_s->nsu);
     addKnots(m_knots[1], m_s->first, &nq_snd::nv, &nq_snd::kv, m_s->nsv);
-    m_points = std::min(3 * std::max(m_s->degu, m_s->degv) / 2 + (m_s->ratu || area ? 5 : 1), 30);
+    const int enough = 3 * std::max(m_s->degu, m_s->degv) / 2 + (m_s->ratu || !O ? 5 : 1);
+    m_points = points ? points : std::min(enough, 30);
     m_inner = 0;
     for (const nq_boundary* bnd : Ring(face->bnd))
       if (const int wrap = wrapDirection(bnd, m_periods); wrap >= 0) m_inner = 1 - wrap;
@@ -66,7 +68,7 @@ class FaceIntegral {
     m_periods.bringInside(x);
     nq_eval2_1(x[0], x[1], m_s, P, Su, Sv);
     nq_V_AxB(Su, Sv, N);
-    return m_area ? nq_v_len(N, 3) : nq_v_difdot(P, m_O, N, 3) / 3;
+    return m_O ? nq_v_difdot(P, m_O, N, 3) / 3 : nq_v_len(N, 3);
   }
 
   // The sum of f over an interval that has no knot inside.
@@ -145,26 +147,50 @@ class FaceIntegral {
 
   const nq_surface* m_s;
   const double* m_O;
-  const bool m_area;
   const Periods m_periods;
   double m_domain[4];
   std::vector<double> m_knots[2];
   int m_points, m_inner;
 };
 
+bool hasArea(const nq_face* face) { return face->srf && face->srf->first && face->srf->dim == 3; }
+double flux(const nq_face* face, const double* O, int points) {
+  if (!hasArea(face)) return 0;
+  const double sum = FaceIntegral(face, O, points).run(face);
+  return face->rev ? -sum : sum;
+}
+
+// Far from the origin the faces' parts would cancel badly.
+void middleOf(const nq_shell* shell, double* O) {
+  const nq_mmbox* box = nq_box(shell);
+  nq_V_zero(O, 3);
+  if (box) nq_V_mid(box->min, box->max, O, 3);
+}
+
 }  // namespace
 
-double faceIntegral(const nq_face* face, const double* O, bool area) {
-  if (!face->srf || !face->srf->first || face->srf->dim != 3) return 0;
-  const double sum = FaceIntegral(face, O, area).run(face);
-  return !area && face->rev ? -sum : sum;
+double faceFlux(const nq_face* face, const double* O) { return flux(face, O, 0); }
+double faceArea(const nq_face* face) {
+  return hasArea(face) ? FaceIntegral(face, nullptr).run(face) : 0;
 }
 
 double volume(const nq_shell* shell) {
-  double O[3] = {}, sum = 0;  // far from the origin the parts would cancel badly
-  if (const nq_mmbox* box = nq_box(shell)) nq_V_mid(box->min, box->max, O, 3);
-  for (const nq_face* face : Ring(shell->face)) sum += faceIntegral(face, O);
+  double O[3], sum = 0;
+  middleOf(shell, O);
+  for (const nq_face* face : Ring(shell->face)) sum += faceFlux(face, O);
   return sum;
+}
+
+int volumeSign(const nq_shell* shell) {
+  double O[3], sum = 0, size = 0;
+  middleOf(shell, O);
+  for (const nq_face* face : Ring(shell->face)) {
+    const double part = flux(face, O, 2);
+    sum += part;
+    size += std::abs(part);
+  }
+  if (!(std::abs(sum) > 0.05 * size)) sum = volume(shell);  // a thin body
+  return sum > 0 ? 1 : sum < 0 ? -1 : 0;
 }
 
 }  // namespace nqi

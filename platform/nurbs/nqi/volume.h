@@ -7,9 +7,11 @@ namespace nqi {
 // What a shell encloses, by the divergence theorem: positive when its faces' normals point
 // outwards. Meaningless for an open shell.
 double volume(const nq_shell* shell);
+// 1 or -1, the sign of that, as quickly as it can be told; 0 for no volume.
+int volumeSign(const nq_shell* shell);
 
-// The part of that which belongs to one face: a third of the integral of (S - O).N over it. With
-// `area` its surface area instead.
-double faceIntegral(const nq_face* face, const double* O, bool area = false);
+// A third of the integral of (S - O).N over a face, its part of the volume.
+double faceFlux(const nq_face* face, const double* O);
+double faceArea(const nq_face* face);
 
 }  // namespace nqi

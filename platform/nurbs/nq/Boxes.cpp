@@ -3,6 +3,7 @@
 
 #include "nq/nq_curve.h"
 #include "nqi/Box.h"
+#include "nqi/Trim.h"
 #include "nqi/ring.h"
 
 namespace {
@@ -52,10 +53,9 @@ void addFace(Box& box, const nq_face* face) {
     }
   }
   if (!face->srf || !face->srf->first) return;
-  if (trim.empty())
-    addPoints(box, face->srf, all, end);
-  else
-    addPoints(box, face->srf, trim.b.min, trim.b.max);
+  if (trim.empty()) return addPoints(box, face->srf, all, end);
+  nqi::addOpenEnds(face, trim.b.min, trim.b.max);
+  addPoints(box, face->srf, trim.b.min, trim.b.max);
 }
 
 // Finds out whether `ob` has a box and fills `box`; gives back where it is cached.

@@ -81,8 +81,12 @@ int subTrim(nq_face* face, bool exactU, bool exactV) {
   double lo[2], hi[2];
   if (!face || !face->srf || !nqi::trimBox(face, lo, hi)) return -1;
   const bool exact[2] = {exactU, exactV};
+  const nqi::Periods periods(face->srf);
   for (int dir : {0, 1})
-    if (!exact[dir]) {
+    if (const double low = periods.low[dir], high = low + periods.of[dir];
+        high > low && (lo[dir] < low - NQ_tol_knot || hi[dir] > high + NQ_tol_knot)) {
+      lo[dir] = low, hi[dir] = high;  // the face passes the seam
+    } else if (!exact[dir]) {
       lo[dir] = nq_adjust_trim_srf_knot_down(lo[dir], dir, face->srf);
       hi[dir] = nq_adjust_trim_srf_knot_up(hi[dir], dir, face->srf);
     }

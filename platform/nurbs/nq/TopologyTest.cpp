@@ -337,8 +337,15 @@ TEST(Topology, LoopsAroundAClosedSurface) {
         const double uv[2] = {d[0] + f * (d[2] - d[0]), 0.5 + 1.5 * i};
         EXPECT_EQ(nq_q_f_uv_act(face, uv, nullptr), c.inside[i]) << c.name << " " << i << " " << f;
       }
-    double uv[2];
+    double uv[2], after[4];
     EXPECT_EQ(nq_uv_f_act(face, 0.1, uv, nullptr), 1);
+    Owned<nq_face> cut(nq_copy<nq_face>(face));
+    nq_face_sub_trim(cut);
+    nq_domain(cut, after);
+    EXPECT_EQ(after[2] - after[0], d[2] - d[0]) << c.name;
+    EXPECT_EQ(after[3] - after[1], c.loops.size() == 2 ? 2 : 4) << c.name;
+    nq_boxdel(face);
+    EXPECT_EQ(nq_box(face)->max[2], 4) << c.name << ", as the control points go";
     while (face->bnd) {
       nq_boundary* bnd = face->bnd;
       face->bnd = bnd->next == bnd ? nullptr : bnd->next;

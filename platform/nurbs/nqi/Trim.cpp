@@ -380,7 +380,22 @@ bool trimBox(const nq_face* face, double* lo, double* hi) {
         }
       }
     }
-  return lo[0] <= hi[0];
+  if (!(lo[0] <= hi[0])) return false;
+  addOpenEnds(face, lo, hi);
+  return true;
+}
+
+void addOpenEnds(const nq_face* face, double* lo, double* hi) {
+  const Periods periods(face->srf);
+  int loops = 0, across = 0;
+  for (const nq_boundary* bnd : Ring(face->bnd))
+    if (const int around = wrapDirection(bnd, periods); around >= 0) ++loops, across = 1 - around;
+  // Two loops bound a face on both sides; on a torus it may pass the seam between them.
+  double d[4];
+  if (loops % 2 == 0 && !(loops && periods.of[across] > 0)) return;
+  if (nq_domain(face->srf, d) != 0) return;
+  lo[across] = std::min(lo[across], d[across]);
+  hi[across] = std::max(hi[across], d[2 + across]);
 }
 
 }  // namespace nqi

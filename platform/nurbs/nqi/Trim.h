@@ -38,8 +38,11 @@ int wrapDirection(const nq_boundary* bnd, const Periods& periods);
 Side locate(const nq_boundary* bnd, const double* uv);  // its direction does not matter
 Side locate(const nq_face* face, const double* uv);
 
-// The exact box of the loops' (u, v) curves; false without any.
+// The parameters that a face covers, exactly; false without any loop.
 bool trimBox(const nq_face* face, double* lo, double* hi);
+// A single loop around a closed surface leaves one of its ends in the face: widens a box of the
+// loops to there.
+void addOpenEnds(const nq_face* face, double* lo, double* hi);
 
 // The largest distance at equal parameters between an edge's curve in space and the image of its
 // (u, v) curve; 0 without one of them.

@@ -242,11 +242,18 @@ void nq_mvls_parallel_s(nq_mvls* system, int ob, const double* t, const int* d, 
 }
 void nq_mvls_normal_h(nq_mvls* system, int ob, const double* t, const int* d, const double* N,
                       int* status) {
+  nq_mvls_dot_h(system, ob, t, d, N, 0, status);
+}
+void nq_mvls_dot_h(nq_mvls* system, int ob, const double* t, const int* d, const double* N,
+                   double value, int* status) {
   require(system, ob, status, [&](PointSystem& s) {
+    const int dim = s.dim();
     Condition condition;
-    if (!N || !finite(N, s.dim()) || !equals(s, 1, t, d, nullptr, condition)) return 1;
-    condition.along.resize(s.dim());
-    if (!nq_V_unit_eps(N, condition.along.data(), s.dim(), 0)) return -1;
+    if (!N || !finite(N, dim) || !std::isfinite(value) || !equals(s, 1, t, d, nullptr, condition))
+      return 1;
+    condition.along.resize(dim);
+    if (!nq_V_unit_eps(N, condition.along.data(), dim, 0)) return -1;
+    nq_V_aA(value / nq_v_len(N, dim), condition.along.data(), condition.value.data(), dim);
     return s.demand({condition});
   });
 }

@@ -101,15 +101,18 @@ TEST(Conditions, HardConditionsAreRefusedWithAReason) {
   const int free = nq_mvls_unused_hard_freedom(system, &system.status);
   nq_mvls_parallel_h(system, 0, &t, &kFirst, T, &system.status);
   nq_mvls_normal_h(system, 0, s->end->kn, &kFirst, T, &system.status);
-  EXPECT_EQ(nq_mvls_unused_hard_freedom(system, &system.status), free - 3);
+  const int second = 2;
+  nq_mvls_dot_h(system, 0, s->end->kn, &second, T, 5, &system.status);
+  EXPECT_EQ(nq_mvls_unused_hard_freedom(system, &system.status), free - 4);
   nq_mvls_solve(system, &system.status);
   EXPECT_EQ(system.status, 0);
   double R[3], D[3];
   nq_eval1_1(t, s, R, D);
   EXPECT_LT(nq_v_dist(P, R, 3), 1e-12);
   EXPECT_LT(std::hypot(D[0], D[1]), 1e-12);
-  nq_eval1_1(*s->end->kn, s, R, D);
+  nq_eval1_2(*s->end->kn, s, R, D, R);
   EXPECT_LT(std::abs(D[2]), 1e-12);
+  EXPECT_NEAR(R[2], 2.5, 1e-11);
 }
 
 // A few coordinates of a wider spline, solved in place, come out as those of a spline of their own.

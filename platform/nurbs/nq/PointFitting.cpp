@@ -137,20 +137,20 @@ void turnTangent(double* P0, double* P1, const double* P2, const double* T, int 
     nq_V_mid(P0, P2, P1, dim);
 }
 
+// The first derivative jumps at t.
 bool isCorner(const Bs& b, double t) {
-  Bs side[2];
-  double D[2][32], size = 0;
-  if (b.dim > 16) return false;
-  for (int k : {0, 1}) {
-    std::vector<double> homogeneous(2 * b.stride());
-    nqi::eval(b, t, k ? 1 : -1, 1, homogeneous.data());
+  const auto derivative = [&](int side) {
+    std::vector<double> homogeneous(2 * b.stride()), all(2 * b.dim);
+    nqi::eval(b, t, side, 1, homogeneous.data());
     if (b.rat)
-      nqi::dehomogenise(b.dim, 1, homogeneous.data(), D[k]);
+      nqi::dehomogenise(b.dim, 1, homogeneous.data(), all.data());
     else
-      std::copy(homogeneous.begin(), homogeneous.end(), D[k]);
-    size = std::max(size, nq_v_len(D[k] + b.dim, b.dim));
-  }
-  return nq_v_dist(D[0] + b.dim, D[1] + b.dim, b.dim) > 1e-6 * size;
+      all = homogeneous;
+    return std::vector<double>(all.begin() + b.dim, all.end());
+  };
+  const std::vector<double> left = derivative(-1), right = derivative(1);
+  const double size = nq_v_len(left.data(), b.dim) + nq_v_len(right.data(), b.dim);
+  return nq_v_dist(left.data(), right.data(), b.dim) > 1e-6 * size;
 }
 
 }  // namespace

@@ -66,7 +66,7 @@ class Fit {
   int before(double t) const {  // samples below t
     return int(std::lower_bound(m_t.begin(), m_t.end(), t) - m_t.begin());
   }
-  // Adds a break behind the others unless a span would keep fewer than two samples.
+  // Adds a break behind the others unless too few samples lie between.
   void add(std::vector<double>& breaks, double t) const {
     if (before(t) - before(breaks.back()) >= m_least) breaks.push_back(t);
   }

@@ -31,7 +31,7 @@ struct FitOptions {
 };
 
 // A spline with exact ends and few simple knots that passes every sample within tol, at its
-// parameter unless that is free; `held` tells whether it does. Each span keeps two samples or more.
+// parameter unless that is free; `held` tells whether it does. Every span keeps a sample.
 Bs fit(const Samples& s, const FitOptions& options, bool* held);
 
 // The cubic with two continuous derivatives through all samples, knots at their parameters. End

@@ -86,14 +86,6 @@ int parallel(const PointSystem& s, const double* t, const int* d, const double* 
   return 0;
 }
 
-int joinByForm(PointSystem& s, int dir) {
-  const int rows = s.points(dir), form = s.form(dir);
-  if (form != 1 && form != 2) return -1;
-  const int deg = form == 2 ? s.degree(dir) : 1;
-  s.joinRows(dir, rows - deg, deg);
-  return 0;
-}
-
 }  // namespace
 
 nq_mvls* nq_mvls_ob(nq_ob* geom, int, int* status) {
@@ -178,12 +170,16 @@ void nq_mvls_eq_wrap_bnd(nq_mvls* system, int ob, int dir, int rows, int* status
 
 void nq_mvls_eq_srf_form_pole(nq_mvls* system, int ob, int* status) {
   prepare(system, ob, status, [&](PointSystem& s) {
+    if (s.geometry()->kind != NQ_K_SRF) return -1;
+    auto* surface = static_cast<nq_surface*>(s.geometry());
+    if (surface->formu == -2 || surface->formv == -2) nq_set_formuv(surface);
     int result = -1;
-    for (int dir : {0, 1})
-      if (s.points(dir) > 1 && joinByForm(s, dir) == 0) result = 0;
-    if (s.geometry()->kind != NQ_K_SRF) return result;
-    auto* surface = static_cast<const nq_surface*>(s.geometry());
     for (int dir : {0, 1}) {
+      if (const int form = s.form(dir); form == 1 || form == 2) {
+        const int rows = form == 2 ? s.degree(dir) : 1;
+        s.joinRows(dir, s.points(dir) - rows, rows);
+        result = 0;
+      }
       const int poles = dir == 0 ? surface->poleu : surface->polev;
       if (poles & 1) s.joinEdge(dir, 0);
       if (poles & 2) s.joinEdge(dir, s.points(dir) - 1);

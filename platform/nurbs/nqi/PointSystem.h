@@ -13,7 +13,7 @@ class PointSystem {
  public:
   explicit PointSystem(nq_ob* geometry);  // a spline or surface with spans
 
-  const nq_ob* geometry() const { return m_geometry; }
+  nq_ob* geometry() const { return m_geometry; }
   int dim() const { return m_dim; }
   int points(int dir) const { return m_points[dir]; }    // 1 across a spline
   int degree(int dir) const { return m_axis[dir].deg; }  // 0 across a spline

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+#include <numbers>
 #include <random>
 #include <vector>
 
@@ -7,7 +9,7 @@
 #include "krGeom/CompactMesh.h"
 #include "krGeom/adjacency.h"
 
-// What the tests of several mesh algorithms start from.
+// What tests and benchmarks of mesh algorithms start from.
 namespace krGeom::test {
 
 // Counts the notices that an entity sends, and keeps the last one's type.
@@ -62,6 +64,29 @@ inline CompactMesh makeTriangleSoup(int n, float size, unsigned seed = 1) {
   }
   CompactMesh mesh(3 * n, vertices.data(), nullptr, nullptr, nullptr);
   mesh.copyTriangles(n, triangles.data());
+  return mesh;
+}
+
+// A sphere of about n triangles with waves on it, for measuring.
+inline CompactMesh makeWavySphere(int n) {
+  const int rows = int(std::sqrt(n / 4.0)), columns = 2 * rows;
+  std::vector<MeshVertex> vertices;
+  std::vector<MeshTriangle> triangles;
+  for (int i = 0; i <= rows; ++i) {
+    for (int k = 0; k < columns; ++k) {
+      const double theta = std::numbers::pi * (i + 0.5) / (rows + 1);
+      const double phi = 2 * std::numbers::pi * k / columns;
+      const double r = 1 + 0.1 * std::sin(9 * phi) * std::sin(theta) * std::cos(13 * theta);
+      vertices.push_back({float(r * std::sin(theta) * std::cos(phi)),
+                          float(r * std::sin(theta) * std::sin(phi)), float(r * std::cos(theta))});
+      if (i == rows) continue;
+      const int a = i * columns + k, b = i * columns + (k + 1) % columns;
+      triangles.push_back({a, a + columns, b});
+      triangles.push_back({b, a + columns, b + columns});
+    }
+  }
+  CompactMesh mesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
   return mesh;
 }
 

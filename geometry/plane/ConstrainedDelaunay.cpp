@@ -117,14 +117,13 @@ class ConstrainedDelaunayTriangulator {
 ConstrainedDelaunayTriangulator::ConstrainedDelaunayTriangulator(const kr::vector<Point2>& points,
                                                                  const Range2d& bounds,
                                                                  double tolerance)
-    : m_triangulation(bounds, tolerance) {
-  m_triangulation.reserve(points.size());
-  m_vertices.reserve(points.size());
-  const kr::vector<int> neighbours = findEarlierNeighbours(points, bounds);
-  for (int i = 0; i < points.size(); ++i) {
-    const int vertex = m_triangulation.insert(points[i], i ? m_vertices[neighbours[i]] : 0);
-    CDT_CHECK(vertex >= 0);
-    m_vertices.append(vertex);
+    : m_triangulation(bounds, tolerance, points.size()), m_vertices(points.size()) {
+  // With a tolerance it depends on the order which points remain.
+  const InsertionPlan plan(points, bounds, tolerance != 0);
+  for (const int i : plan.order) {
+    const int neighbour = plan.neighbours[i], near = neighbour < 0 ? 0 : m_vertices[neighbour];
+    m_vertices[i] = m_triangulation.insert(points[i], near, 3 + plan.places[i], plan.ages[i]);
+    CDT_CHECK(m_vertices[i] >= 0);
   }
   // Crossing points are rounded. Without some room for that, lines that nearly coincide would cross
   // again just beside each of them.

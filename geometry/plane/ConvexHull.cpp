@@ -16,10 +16,6 @@ using krLinear::Point2;
 using krLinear::Vector2;
 using Points = kr::vector<Point2>;
 
-double orient(const Point2& a, const Point2& b, const Point2& c) {
-  return krGeomOrient2d(&a.x, &b.x, &c.x);
-}
-
 // What may lie on the hull: everything but the points surely inside the quadrangle of the outermost
 // points in x and y.
 kr::vector<int> findCandidates(const Points& points) {
@@ -193,7 +189,7 @@ bool convexHull2d(const Points& points, kr::vector<int>& hull) {
   std::iter_swap(order.begin(), std::min_element(order.begin(), order.end(), lower));
   const Point2& pivot = points[order[0]];
   std::sort(order.begin() + 1, order.end(), [&](int a, int b) {
-    const double turn = orient(pivot, points[a], points[b]);
+    const double turn = orient2d(pivot, points[a], points[b]);
     if (turn != 0) return turn > 0;
     const double da = distance2(pivot, points[a]), db = distance2(pivot, points[b]);
     return da != db ? da < db : a < b;
@@ -203,9 +199,9 @@ bool convexHull2d(const Points& points, kr::vector<int>& hull) {
   for (int i = 1; i < order.size(); ++i) {
     const Point2& p = points[order[i]];
     // Only the farthest point in a direction matters.
-    if (i + 1 < order.size() && orient(pivot, p, points[order[i + 1]]) == 0) continue;
+    if (i + 1 < order.size() && orient2d(pivot, p, points[order[i + 1]]) == 0) continue;
     while (hull.size() >= 2 &&
-           !(orient(points[hull[hull.size() - 2]], points[hull.back()], p) > 0)) {
+           !(orient2d(points[hull[hull.size() - 2]], points[hull.back()], p) > 0)) {
       hull.eraseBack();
     }
     hull.append(order[i]);

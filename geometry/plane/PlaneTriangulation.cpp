@@ -1,7 +1,9 @@
 #include "geometry/plane/PlaneTriangulation.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <numeric>
 
 #include "geometry/plane/predicates.h"
 #include "krLinear/operations.h"
@@ -13,27 +15,34 @@ using krLinear::Vector2;
 
 constexpr double kSqrt3 = 1.732050807568;  // the corners have always been cut off there
 
-PlaneTriangulation::PlaneTriangulation(const krLinear::Range2d& bounds, double tolerance)
-    : m_tolerance2(tolerance * tolerance) {
+PlaneTriangulation::PlaneTriangulation(const krLinear::Range2d& bounds, double tolerance,
+                                       int numReserved)
+    : m_tolerance2(tolerance * tolerance),
+      m_points(numReserved + 3),
+      m_edgeFrom(numReserved + 3, -1),
+      m_ages(numReserved + 3, -1),
+      m_nextAge(numReserved),
+      m_edges(6 * numReserved + 3),
+      m_constrained(6 * numReserved + 3) {
   const Point2 middle = bounds.mid();
   const double s = 2 * std::max(1.0, distance(middle, bounds.max));
-  m_points.append({middle.x, middle.y + 2 * s});
-  m_points.append({middle.x - kSqrt3 * s, middle.y - s});
-  m_points.append({middle.x + kSqrt3 * s, middle.y - s});
-  m_edgeFrom.setSize(3);
-  addTriangle();
+  m_points[0] = {middle.x, middle.y + 2 * s};
+  m_points[1] = {middle.x - kSqrt3 * s, middle.y - s};
+  m_points[2] = {middle.x + kSqrt3 * s, middle.y - s};
   for (int i = 0; i < 3; ++i) set(i, i, -1, false);
 }
 
-void PlaneTriangulation::reserve(int numPoints) {
-  m_points.reserve(numPoints + 3);
-  m_edgeFrom.reserve(numPoints + 3);
-  m_edges.reserve(6 * numPoints + 3);
-  m_constrained.reserve(6 * numPoints + 3);
+// Every vertex brings two triangles, whose numbers follow from its own.
+void PlaneTriangulation::addVertex() {
+  m_points.append(Point2());
+  m_edgeFrom.append(-1);
+  m_ages.append(-1);
+  m_edges.setSize(m_edges.size() + 6);
+  m_constrained.setSize(m_edges.size());
 }
 
 double PlaneTriangulation::side(int a, int b, const Point2& p) const {
-  return krGeomOrient2d(&m_points[a].x, &m_points[b].x, &p.x);
+  return orient2d(m_points[a], m_points[b], p);
 }
 
 bool PlaneTriangulation::isNear(const Point2& p, int vertex) const {
@@ -48,10 +57,17 @@ bool PlaneTriangulation::isNear(const Point2& p, int a, int b) const {
   return distance2(p, from + edge * t) <= m_tolerance2;
 }
 
-// Whether p lies in the circle of the triangle that e belongs to.
-bool PlaneTriangulation::isInCircle(int e, const Point2& p) const {
-  return krGeomInCircle(&m_points[start(e)].x, &m_points[end(e)].x, &m_points[start(previous(e))].x,
-                        &p.x) > 0;
+// Whether the vertex lies in the circle of the triangle that e belongs to. If it lies on it, the
+// youngest of the four is taken to lie a little outside that of the others.
+bool PlaneTriangulation::isInCircle(int e, int vertex) const {
+  int a = start(e), b = end(e), c = start(previous(e));
+  const Point2& p = m_points[vertex];
+  const double inside = inCircle(m_points[a], m_points[b], m_points[c], p);
+  if (inside != 0) return inside > 0;
+  const int youngest = std::max({m_ages[a], m_ages[b], m_ages[c]});
+  if (m_ages[vertex] >= youngest) return false;
+  while (m_ages[a] != youngest) std::swap(a, b), std::swap(b, c);
+  return side(b, c, p) > 0;
 }
 
 int PlaneTriangulation::findEdge(int from, int to) const {
@@ -68,13 +84,6 @@ int PlaneTriangulation::findEdge(int from, int to) const {
     if (end(e) == to) return e;
   }
   return -1;
-}
-
-int PlaneTriangulation::addTriangle() {
-  const int e = m_edges.size();
-  m_edges.setSize(e + 3);
-  m_constrained.setSize(e + 3);
-  return e;
 }
 
 void PlaneTriangulation::set(int e, int start, int twin, bool constrained) {
@@ -117,23 +126,25 @@ bool PlaneTriangulation::flipThrough(int e, int vertex) {
 // Walks from triangle to triangle, always to a side beyond which p lies. Constrained edges could
 // make that go round in circles; then all triangles are tried.
 int PlaneTriangulation::locate(const Point2& p, int near, int& onEdge) const {
-  const auto contains = [&](int first, int& beyond) {
+  // Looks at some sides, from e on. -1 when p lies beyond none of them.
+  const auto findSide = [&](int e, int count) {
     onEdge = -1;
-    for (int i = 0, e = first; i < 3; ++i, e = next(e)) {
+    for (; count > 0; --count, e = next(e)) {
       const double s = side(start(e), end(e), p);
-      if (s < 0) return beyond = e, false;
+      if (s < 0) return e;
       if (s == 0) onEdge = e;
     }
-    return true;
+    return -1;
   };
-  int e = m_edgeFrom[near], beyond;
-  for (int steps = numTriangles(); steps >= 0; --steps) {
-    if (contains(next(e), beyond)) return e / 3;
+  int e = m_edgeFrom[near], beyond = findSide(e, 3);
+  for (int steps = numTriangles(); beyond >= 0 && steps > 0; --steps) {
     e = twin(beyond);
     if (e < 0) return -1;
+    beyond = findSide(next(e), 2);
   }
+  if (beyond < 0) return e / 3;
   for (int t = 0; t < numTriangles(); ++t) {
-    if (contains(3 * t, beyond)) return t;
+    if (isTriangle(t) && findSide(3 * t, 3) < 0) return t;
   }
   return -1;
 }
@@ -141,6 +152,9 @@ int PlaneTriangulation::locate(const Point2& p, int near, int& onEdge) const {
 // The nearest vertex within the tolerance. Inserting p would connect it to that one, so it belongs
 // to a triangle that would have to go.
 int PlaneTriangulation::findNear(const Point2& p, int triangle) const {
+  const auto isAround = [this](int e, const Point2& p) {
+    return inCircle(m_points[start(e)], m_points[end(e)], m_points[start(previous(e))], p) > 0;
+  };
   kr::vector<int> found{triangle};
   int nearest = -1;
   for (int i = 0; i < found.size(); ++i) {
@@ -151,13 +165,13 @@ int PlaneTriangulation::findNear(const Point2& p, int triangle) const {
         nearest = vertex;
       }
       if (t < 0 || std::find(found.begin(), found.end(), t / 3) != found.end()) continue;
-      if (isNear(p, vertex, end(e)) || (!m_constrained[e] && isInCircle(t, p))) found.append(t / 3);
+      if (isNear(p, vertex, end(e)) || (!m_constrained[e] && isAround(t, p))) found.append(t / 3);
     }
   }
   return nearest;
 }
 
-int PlaneTriangulation::insert(const Point2& p, int near) {
+int PlaneTriangulation::insert(const Point2& p, int near, int reserved, int age) {
   int onEdge;
   const int t = locate(p, near, onEdge);
   if (t < 0 || (onEdge >= 0 && twin(onEdge) < 0)) return -1;
@@ -169,10 +183,11 @@ int PlaneTriangulation::insert(const Point2& p, int near) {
     if (same >= 0) return same;
   }
 
-  const int vertex = m_points.size();
-  m_points.append(p);
-  m_edgeFrom.append(-1);
-  const int second = addTriangle(), third = addTriangle(), first = 3 * t;
+  const int vertex = reserved < 0 ? numVertices() : reserved;
+  if (reserved < 0) addVertex();
+  m_points[vertex] = p;
+  m_ages[vertex] = age < 0 ? m_nextAge++ : age;
+  const int first = 3 * t, second = 6 * (vertex - 3) + 3, third = second + 3;
   const int corners[] = {start(first), start(first + 1), start(first + 2)};
   const int triangles[] = {first, second, third};
   m_stack.clear();
@@ -205,7 +220,7 @@ void PlaneTriangulation::legalize(int vertex) {
     if (t < 0) continue;
     const bool through = m_tolerance2 > 0 && isNear(p, start(e), end(e)) && flipThrough(e, vertex);
     if (!through) {
-      if (m_constrained[e] || !isInCircle(t, p)) continue;
+      if (m_constrained[e] || !isInCircle(t, vertex)) continue;
       flip(e);
     }
     m_stack.append(e);
@@ -300,7 +315,7 @@ void PlaneTriangulation::restore(int from, int to) {
     const int e = findEdge(pair.from, pair.to);
     if (e < 0 || twin(e) < 0 || m_constrained[e]) continue;
     const int t = twin(e), a = start(previous(e)), b = start(previous(t));
-    if (!isInCircle(t, m_points[a])) continue;
+    if (!isInCircle(t, a)) continue;
     flip(e);
     for (const int v : {pair.from, pair.to}) {
       m_changed.append({a, v});
@@ -322,10 +337,13 @@ std::uint64_t spread(std::uint64_t x) {
 
 }  // namespace
 
-// Threads the points on a curve that fills the plane and takes them off again, the last first: what
-// is left on both sides of each came before it.
-kr::vector<int> findEarlierNeighbours(const kr::vector<Point2>& points,
-                                      const krLinear::Range2d& bounds) {
+// The points are threaded on a curve that fills the plane, which gives their places. They are
+// inserted in rounds along that curve, each round with about as many as all before it: pure order
+// along the curve could lead to very many flips. Taking them off the curve again, the last inserted
+// first, leaves on both sides of each what comes before it.
+InsertionPlan::InsertionPlan(const kr::vector<Point2>& points, const krLinear::Range2d& bounds,
+                             bool keepOrder)
+    : order(points.size()), neighbours(points.size()), places(points.size()), ages(points.size()) {
   struct Place {
     std::uint64_t key;
     int point;
@@ -338,19 +356,37 @@ kr::vector<int> findEarlierNeighbours(const kr::vector<Point2>& points,
     const Vector2 cell = (points[i] - bounds.min) * scale;
     curve[i] = {spread(std::uint64_t(cell.x)) | spread(std::uint64_t(cell.y)) << 1, i};
   }
-  std::sort(curve.begin(), curve.end(), [](const Place& a, const Place& b) {
-    return a.key != b.key ? a.key < b.key : a.point < b.point;
+  std::sort(curve.begin(), curve.end(), [&](const Place& a, const Place& b) {
+    if (a.key != b.key) return a.key < b.key;
+    const Point2 &p = points[a.point], &q = points[b.point];
+    return p.x != q.x ? p.x < q.x : p.y != q.y ? p.y < q.y : a.point < b.point;
   });
+
+  if (keepOrder) {
+    std::iota(order.begin(), order.end(), 0);
+  } else {
+    constexpr int kRounds = 16;
+    const auto roundOf = [](int i) {  // the last one for every other point, and so on
+      return kRounds - 1 - std::countr_zero((i * 0x9e3779b1u >> 16) | 1u << (kRounds - 1));
+    };
+    int ends[kRounds + 1] = {};
+    for (int i = 0; i < n; ++i) ++ends[roundOf(i) + 1];
+    std::partial_sum(ends, ends + kRounds + 1, ends);
+    for (const Place& place : curve) order[ends[roundOf(place.point)]++] = place.point;
+  }
 
   struct Link {
     int before, after;
   };
   kr::vector<Link> links(n);
   for (int k = 0; k < n; ++k) {
-    links[curve[k].point] = {k > 0 ? curve[k - 1].point : -1, k + 1 < n ? curve[k + 1].point : -1};
+    const int i = curve[k].point, last = k > 0 ? curve[k - 1].point : i;
+    places[i] = k;
+    ages[i] = k > 0 && points[i] == points[last] ? ages[last] : i;
+    links[i] = {k > 0 ? curve[k - 1].point : -1, k + 1 < n ? curve[k + 1].point : -1};
   }
-  kr::vector<int> neighbours(n);
-  for (int i = n - 1; i >= 0; --i) {
+  for (int k = n - 1; k >= 0; --k) {
+    const int i = order[k];
     const auto [before, after] = links[i];
     if (before >= 0) links[before].after = after;
     if (after >= 0) links[after].before = before;
@@ -358,7 +394,6 @@ kr::vector<int> findEarlierNeighbours(const kr::vector<Point2>& points,
                                                              distance2(points[i], points[before]));
     neighbours[i] = takesAfter ? after : before;
   }
-  return neighbours;
 }
 
 }  // namespace krGeom

@@ -13,15 +13,19 @@ namespace krGeom {
 class PlaneTriangulation {
  public:
   // All points must lie within the bounds. Those no farther apart than the tolerance become one
-  // vertex, and an edge that a vertex comes so near is led through it.
-  explicit PlaneTriangulation(const krLinear::Range2d& bounds, double tolerance = 0);
-
-  void reserve(int numPoints);
+  // vertex, and an edge that a vertex comes so near is led through it. The numbers 3 to
+  // 3 + numReserved - 1 are for vertices that are to have a given one.
+  explicit PlaneTriangulation(const krLinear::Range2d& bounds, double tolerance = 0,
+                              int numReserved = 0);
   void setTolerance(double tolerance) { m_tolerance2 = tolerance * tolerance; }
 
-  // The vertex at p, which may have been there. The search starts at the vertex `near`. -1 for a
-  // point out of bounds.
-  int insert(const krLinear::Point2& p, int near);
+  // The vertex at p, which may have been there. The search starts at the vertex `near`. A new one
+  // gets the reserved number, or the next that is free. -1 for a point out of bounds. What lies
+  // near in the plane should have near numbers: they tell where in memory things are.
+  //
+  // Of points on a common circle the oldest are joined, as if all came in order of age. By default
+  // every point is younger than those before it.
+  int insert(const krLinear::Point2& p, int near, int reserved = -1, int age = -1);
 
   // Makes an edge from a vertex towards another one, up to the first vertex on the way, which is
   // returned. -1 when a constrained edge is in between; `blocking` is its half-edge then. Deletes
@@ -29,12 +33,13 @@ class PlaneTriangulation {
   int connect(int from, int to, int& blocking);
   void constrain(int from, int to, bool on = true);  // an edge that is there
 
-  int numVertices() const { return m_points.size(); }
+  int numVertices() const { return m_points.size(); }  // with reserved ones
   const krLinear::Point2& point(int vertex) const { return m_points[vertex]; }
-  int edgeFrom(int vertex) const { return m_edgeFrom[vertex]; }  // one that starts there
+  int edgeFrom(int vertex) const { return m_edgeFrom[vertex]; }  // one that starts there, or -1
   int findEdge(int from, int to) const;                          // -1 without one
 
-  int numTriangles() const { return m_edges.size() / 3; }
+  int numTriangles() const { return m_edges.size() / 3; }  // with those of unused numbers
+  bool isTriangle(int t) const { return start(3 * t) >= 0; }
   static int next(int e) { return e % 3 == 2 ? e - 2 : e + 1; }
   static int previous(int e) { return e % 3 == 0 ? e + 2 : e - 1; }
   int start(int e) const { return m_edges[e].start; }
@@ -54,17 +59,17 @@ class PlaneTriangulation {
 
  private:
   struct Edge {
-    int start, twin;
+    int start = -1, twin = -1;
   };
 
   double side(int a, int b, const krLinear::Point2& p) const;  // positive to the left
   bool isNear(const krLinear::Point2& p, int vertex) const;
   bool isNear(const krLinear::Point2& p, int a, int b) const;
-  bool isInCircle(int e, const krLinear::Point2& p) const;
+  bool isInCircle(int e, int vertex) const;
 
   int locate(const krLinear::Point2& p, int near, int& onEdge) const;
   int findNear(const krLinear::Point2& p, int triangle) const;
-  int addTriangle();
+  void addVertex();
   void set(int e, int start, int twin, bool constrained);
   void flip(int e);
   bool flipThrough(int e, int vertex);
@@ -75,6 +80,8 @@ class PlaneTriangulation {
   double m_tolerance2;
   kr::vector<krLinear::Point2> m_points;
   kr::vector<int> m_edgeFrom;
+  kr::vector<int> m_ages;
+  int m_nextAge;
   kr::vector<Edge> m_edges;
   kr::vector<bool> m_constrained;
   kr::vector<Split> m_splits;
@@ -87,9 +94,16 @@ class PlaneTriangulation {
   kr::vector<Pair> m_changed;   // edges that may not be Delaunay
 };
 
-// For each point one that comes before it and lies near, as a start for inserting them in their
-// order; -1 for the first. O(n log n) whatever the order.
-kr::vector<int> findEarlierNeighbours(const kr::vector<krLinear::Point2>& points,
-                                      const krLinear::Range2d& bounds);
+// How to insert many points in a time of O(n log n), whatever their order.
+struct InsertionPlan {
+  kr::vector<int> order;       // the points, one after the other
+  kr::vector<int> neighbours;  // for each point one that comes earlier and lies near; -1 at first
+  kr::vector<int> places;      // numbers from 0 on, near ones for near points
+  kr::vector<int> ages;        // their own numbers; of equal points the first one's
+
+  // Keeping the order that they have takes several times longer for a million points.
+  InsertionPlan(const kr::vector<krLinear::Point2>& points, const krLinear::Range2d& bounds,
+                bool keepOrder);
+};
 
 }  // namespace krGeom

@@ -17,9 +17,16 @@ const Range2d kBounds(Point2(0, 0), Point2(100, 100));
 // All links fit, all triangles run counterclockwise, and no free edge could be flipped for the
 // better.
 void expectSound(const PlaneTriangulation& t, bool isDelaunay = true) {
-  EXPECT_EQ(t.numTriangles(), 2 * t.numVertices() - 5);
-  for (int v = 0; v < t.numVertices(); ++v) EXPECT_EQ(t.start(t.edgeFrom(v)), v);
+  int numVertices = 0, numTriangles = 0;
+  for (int v = 0; v < t.numVertices(); ++v) {
+    if (t.edgeFrom(v) < 0) continue;
+    EXPECT_EQ(t.start(t.edgeFrom(v)), v);
+    ++numVertices;
+  }
+  for (int i = 0; i < t.numTriangles(); ++i) numTriangles += t.isTriangle(i);
+  EXPECT_EQ(numTriangles, 2 * numVertices - 5);
   for (int e = 0; e < 3 * t.numTriangles(); ++e) {
+    if (!t.isTriangle(e / 3)) continue;
     const Point2 &a = t.point(t.start(e)), &b = t.point(t.end(e));
     const Point2& c = t.point(t.start(t.previous(e)));
     ASSERT_GT(krGeomOrient2d(&a.x, &b.x, &c.x), 0);
@@ -57,18 +64,33 @@ kr::vector<Point2> makePoints(int kind, int n) {
   return points;
 }
 
+kr::vector<int> insertAll(PlaneTriangulation& t, const kr::vector<Point2>& points, bool keepOrder) {
+  const InsertionPlan plan(points, kBounds, keepOrder);
+  kr::vector<int> vertices(points.size(), -1);
+  for (const int i : plan.order) {
+    const int near = plan.neighbours[i] < 0 ? 0 : vertices[plan.neighbours[i]];
+    EXPECT_GE(near, 0);
+    vertices[i] = t.insert(points[i], near, 3 + plan.places[i], plan.ages[i]);
+    EXPECT_EQ(t.point(vertices[i]), points[i]);
+  }
+  return vertices;
+}
+
+// Whatever the order, the result is the same, also where circles pass through many points.
 TEST(PlaneTriangulation, Points) {
   for (int kind = 0; kind < 4; ++kind) {
     const kr::vector<Point2> points = makePoints(kind, 1000);
-    const kr::vector<int> neighbours = findEarlierNeighbours(points, kBounds);
-    PlaneTriangulation t(kBounds);
-    kr::vector<int> vertices;
-    for (int i = 0; i < points.size(); ++i) {
-      EXPECT_LT(neighbours[i], i);
-      vertices.append(t.insert(points[i], i ? vertices[neighbours[i]] : 0));
-      ASSERT_EQ(t.point(vertices[i]), points[i]);
-    }
+    PlaneTriangulation t(kBounds, 0, points.size()), other(kBounds, 0, points.size());
+    const kr::vector<int> vertices = insertAll(t, points, true);
+    const kr::vector<int> otherVertices = insertAll(other, points, false);
     expectSound(t);
+    expectSound(other);
+    kr::vector<int> toOther(t.numVertices(), -1);
+    for (int i = 0; i < points.size(); ++i) toOther[vertices[i]] = otherVertices[i];
+    for (int e = 0; e < 3 * t.numTriangles(); ++e) {
+      if (!t.isTriangle(e / 3) || t.start(e) < 3 || t.end(e) < 3) continue;
+      EXPECT_GE(other.findEdge(toOther[t.start(e)], toOther[t.end(e)]), 0);
+    }
   }
   EXPECT_EQ(PlaneTriangulation(kBounds).insert({1e9, 0}, 0), -1);
 }

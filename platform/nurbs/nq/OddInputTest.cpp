@@ -1,4 +1,7 @@
+#include <array>
+
 #include "nq/TestShapes.h"
+#include "nq/nq_intersect.h"
 
 namespace {
 
@@ -57,6 +60,46 @@ TEST(OddInput, FailsWithoutHarm) {
       Surface ruled(nq_srf_rule(s, other, 0, 1, 1)), patch(nq_srf_4bs(s, s, s, s));
       Curve image(nq_crv_fit_bs_uv(s, f, 1e-3, 0, &err));
       nq_srf_mrg_u(f.address(), g.address());
+    }
+}
+
+// The same for searches and intersections, each odd object against itself and a sound one.
+TEST(OddInput, SearchesEnd) {
+  const double O[3] = {};
+  Surface sound(nq_srf_sph(O, 5, nullptr));
+  Spline line(nq_bs_line_t2pt(0, 1, std::array{-9.0, -9.0, -9.0}.data(),
+                              std::array{9.0, 9.0, 9.0}.data(), 3));
+  for (Odd odd : {kNothing, kEmpty, kNoLength, kNoNumbers})
+    for (double x : {0.5, std::nan(""), 1e300}) {
+      Spline s(oddSpline(odd));
+      Surface f(oddSurface(odd));
+      const double P[3] = {x, 1, 2}, D[3] = {1, x, 0};
+      double uv[2] = {x, x}, t = x;
+      for (const nq_surface* g : {+f, +sound}) {
+        rma_clspt_srf(g, P, 0, uv);
+        uv[0] = uv[1] = x;
+        rma_clspt_srf(g, P, 20, uv);
+        nq_csx* hits = nullptr;
+        nq_x_ray_srf_eps(P, D, g, 1, x, nullptr, nullptr, &hits);
+        nq_db_csxdl_eps(&hits);
+        for (nq_spline* c : {+s, +line}) {
+          nq_csxh h{{NQ_K_CSXH}, c, const_cast<nq_surface*>(g), x, 0, nullptr};
+          nq_x_crv_srf_eps(&h);
+          nq_db_csxdl_eps(&h.first);
+          nq_spline* back = nullptr;
+          rma_pullback(g, c, 0, nullptr, nullptr, 1, nullptr, nullptr, x, 6, &back);
+          nq_delete(&back);
+        }
+        nq_osrf* offset = nq_srf_prc_off(g, x);
+        nq_Hsegs segments[] = {{f, const_cast<nq_surface*>(g), 0, x, 0, nullptr},
+                               {sound, offset, 0, 1e-3, 0, nullptr}};
+        for (nq_Hsegs& h : segments) {
+          nq_xss_3cvs(&h);
+          nq_db_Hsegs_contents(&h);
+        }
+        nq_delete(&offset);
+      }
+      rma_clspt_crv(s, P, 0, &t);
     }
 }
 

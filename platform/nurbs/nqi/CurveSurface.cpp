@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <numeric>
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
@@ -55,10 +56,13 @@ class Meeting {
           double offset)
       : m_c(c), m_s(s), m_tree(tree), m_eps(eps), m_ends(ends), m_offset(offset) {
     nq_domain(c, m_d);
+    const nq_mmbox& box = tree[0].box;
+    m_eps = std::min(eps, nq_v_dist(box.min, box.max, 3));
   }
 
   Crossings run() {
     for (Arc& arc : arcsOf(m_c)) {
+      if (!std::isfinite(std::accumulate(arc.P.begin(), arc.P.end(), 0.0))) continue;
       Stroke stroke(std::move(arc), 0);
       pair(stroke, 0);
     }
@@ -72,7 +76,7 @@ class Meeting {
   }
 
  private:
-  static constexpr int kMostPairs = 300000, kPatchDepth = 40, kArcDepth = 48;
+  static constexpr int kMostPairs = 100000, kMostLooks = 20000, kPatchDepth = 40, kArcDepth = 48;
 
   // The chord, as thick as the arc needs it, against the box.
   bool reaches(const Stroke& stroke, const nq_mmbox& box) const {
@@ -144,6 +148,7 @@ class Meeting {
   }
 
   void look(const Arc& arc, const PatchTree::Node& node) {
+    if (++m_looks > kMostLooks) return;
     double start[2];
     const double t = 0.5 * (arc.a + arc.b);
     startOn(node, t, start);
@@ -287,7 +292,7 @@ class Meeting {
   double m_eps, m_d[2];
   bool m_ends;
   double m_offset;
-  int m_pairs = 0;
+  int m_pairs = 0, m_looks = 0;
   std::vector<Crossing> m_hits;
   std::vector<Stretch> m_along;
 };

@@ -65,9 +65,12 @@ double distance2(const nq_mmbox& box, const double* P) {
   return d2;
 }
 
-PatchTree::PatchTree(const nq_surface* surface, double grow) : m_grow(std::abs(grow)) {
+PatchTree::PatchTree(const nq_surface* surface, double offset) : m_offset(offset) {
   if (!surface || !surface->first || surface->dim != 3) return;
   const Srf s = load(surface);
+  double all = std::abs(offset);
+  for (double x : s.P) all += std::abs(x);
+  if (!(all < 1e100)) return;
   m_rational = s.rat;
   m_deg[0] = s.deg[0], m_deg[1] = s.deg[1];
   const Spans u(s, 0), v(s, 1);
@@ -100,17 +103,28 @@ PatchTree::PatchTree(const nq_surface* surface, double grow) : m_grow(std::abs(g
 }
 
 void PatchTree::setBox(Node& node) const {
-  nq_mmbox& box = node.box;
-  std::fill_n(box.min, 3, HUGE_VAL);
-  std::fill_n(box.max, 3, -HUGE_VAL);
+  static constexpr double kAxes[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+  if (m_offset != 0) findNormals(node);
+  for (int c = 0; c < 3; ++c) reach(node, kAxes[c], node.box.min[c], node.box.max[c]);
+}
+
+void PatchTree::reach(const Node& node, const double* D, double& low, double& high) const {
+  low = HUGE_VAL, high = -HUGE_VAL;
   const double* P = points(node);
-  for (int i = 0; i < (m_deg[0] + 1) * (m_deg[1] + 1); ++i, P += 4)
-    for (int c = 0; c < 3; ++c) {
-      const double x = m_rational ? P[c] / P[3] : P[c];
-      box.min[c] = std::min(box.min[c], x);
-      box.max[c] = std::max(box.max[c], x);
-    }
-  for (int c = 0; c < 3; ++c) box.min[c] -= m_grow, box.max[c] += m_grow;
+  for (int i = 0; i < (m_deg[0] + 1) * (m_deg[1] + 1); ++i, P += 4) {
+    const double x = nq_v_dot(P, D, 3) / P[3];
+    low = std::min(low, x);
+    high = std::max(high, x);
+  }
+  if (m_offset == 0) return;
+  // The normals' part along D, from the angles that their cone makes with it. A little more, as the
+  // cone is that of the control net.
+  const double to = std::acos(std::clamp(nq_v_dot(node.axis, D, 3), -1.0, 1.0));
+  const double turn = node.angle < 0 ? M_PI : 1.1 * node.angle + 1e-9;
+  const double most = std::cos(std::max(0.0, to - turn)),
+               least = std::cos(std::min(M_PI, to + turn));
+  low += std::min(m_offset * least, m_offset * most);
+  high += std::max(m_offset * least, m_offset * most);
 }
 
 void PatchTree::group(int i, const std::vector<Node>& patches, int across, int u0, int u1, int v0,
@@ -194,10 +208,14 @@ int PatchTree::children(int i) {
 }
 
 const PatchTree::Node& PatchTree::normals(int i) {
-  Node& node = m_nodes[i];
-  if (node.angle >= 0) return node;
+  if (m_nodes[i].angle < 0) findNormals(m_nodes[i]);
+  return m_nodes[i];
+}
+
+void PatchTree::findNormals(Node& node) const {
   node.angle = M_PI;
-  if (node.points < 0) return node;
+  std::fill_n(node.axis, 3, 0.0);
+  if (node.points < 0) return;
   const int wu = m_deg[0] + 1, wv = m_deg[1] + 1;
   const double* P = points(node);
   std::vector<double> space;
@@ -226,11 +244,10 @@ const PatchTree::Node& PatchTree::normals(int i) {
         nq_V_ApB(node.axis, normal, node.axis, 3);
       }
     }
-  if (!nq_V_unit(node.axis, node.axis, 3)) return node;
+  if (!nq_V_unit(node.axis, node.axis, 3)) return;
   double least = 1;
   for (size_t k = 0; k < N.size(); k += 3) least = std::min(least, nq_v_dot(&N[k], node.axis, 3));
   node.angle = std::acos(std::clamp(least, -1.0, 1.0));
-  return node;
 }
 
 }  // namespace nqi

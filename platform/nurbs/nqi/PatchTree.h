@@ -21,8 +21,9 @@ class PatchTree {
     double angle = -1;
   };
 
-  // `grow` widens all boxes, as for a surface at that distance.
-  explicit PatchTree(const nq_surface* s, double grow = 0);
+  // With an offset the boxes hold the surface at that distance along the normals, while the points
+  // stay those of s. Empty for a surface without spans or with points that are no numbers.
+  explicit PatchTree(const nq_surface* s, double offset = 0);
 
   bool empty() const { return m_nodes.empty(); }
   int size() const { return int(m_nodes.size()); }
@@ -38,14 +39,17 @@ class PatchTree {
   // A cone around the directions of the normals of the control net, an angle above pi / 2 when
   // they do not fit in a half space. It contains the patch's own normals as a rule.
   const Node& normals(int i);
+  // Range of the patch's points, offset included, along the unit vector D.
+  void reach(const Node& node, const double* D, double& low, double& high) const;
 
  private:
   void setBox(Node& node) const;
+  void findNormals(Node& node) const;
   void group(int i, const std::vector<Node>& patches, int across, int u0, int u1, int v0, int v1);
 
   int m_deg[2];
   bool m_rational;
-  double m_grow;
+  double m_offset;
   std::vector<Node> m_nodes;
   std::vector<double> m_points;
 };

@@ -12,7 +12,7 @@
 namespace nqi {
 namespace {
 
-constexpr int kMostLooks = 400000;
+constexpr int kMostLooks = 100000;
 
 double sizeOf(const nq_mmbox& box) { return nq_v_dist(box.min, box.max, 3); }
 
@@ -148,40 +148,42 @@ void SurfaceSurface::collect(int i, int j) {
 bool SurfaceSurface::apart(const PatchTree::Node& a, const PatchTree::Node& b) const {
   for (const double* N : {a.axis, b.axis}) {
     double low[2], high[2];
-    for (int s : {0, 1}) {
-      const PatchTree& tree = m_sheets[s].tree;
-      const double* P = tree.points(s ? b : a);
-      const int n = (tree.degree(0) + 1) * (tree.degree(1) + 1);
-      low[s] = HUGE_VAL, high[s] = -HUGE_VAL;
-      for (int k = 0; k < n; ++k, P += 4) {
-        const double x = nq_v_dot(P, N, 3) / P[3];
-        low[s] = std::min(low[s], x);
-        high[s] = std::max(high[s], x);
-      }
-      const double grow = 0.5 * m_gap + std::abs(m_sheets[s].offset());
-      low[s] -= grow, high[s] += grow;
-    }
-    if (low[0] > high[1] || low[1] > high[0]) return true;
+    for (int s : {0, 1}) m_sheets[s].tree.reach(s ? b : a, N, low[s], high[s]);
+    if (low[0] > high[1] + m_gap || low[1] > high[0] + m_gap) return true;
   }
   return false;
 }
 
 bool SurfaceSurface::visited(const PatchTree::Node& a, const PatchTree::Node& b) const {
-  const auto in = [](const PatchTree::Node& node, const double* uv) {
-    return uv[0] >= node.lo[0] && uv[0] <= node.hi[0] && uv[1] >= node.lo[1] && uv[1] <= node.hi[1];
-  };
-  for (const Tracer::Path& path : m_paths)
-    for (const Place& x : path.places)
-      if (in(a, x.uv[0]) && in(b, x.uv[1])) return true;
+  const double lo[4] = {a.lo[0], a.lo[1], b.lo[0], b.lo[1]};
+  const double hi[4] = {a.hi[0], a.hi[1], b.hi[0], b.hi[1]};
+  for (const Tracer::Path& path : m_paths) {
+    bool may = true;
+    for (int i = 0; i < 4; ++i) may = may && path.lo[3 + i] <= hi[i] && path.hi[3 + i] >= lo[i];
+    if (!may) continue;
+    for (const Place& x : path.places) {
+      const double* uv = x.uv[0];  // all four
+      if (uv[0] >= lo[0] && uv[0] <= hi[0] && uv[1] >= lo[1] && uv[1] <= hi[1] && uv[2] >= lo[2] &&
+          uv[2] <= hi[2] && uv[3] >= lo[3] && uv[3] <= hi[3])
+        return true;
+    }
+  }
   return false;
 }
 
 // A path that ends at a crease says nothing of what lies behind it.
 bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells) const {
+  // Curves bulge between their places, by much less than a step.
+  const double step = m_tracer.longestStep(), slack = 0.1 * step + 10 * m_tol;
   for (const Tracer::Path& path : m_paths) {
-    if (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) continue;
+    bool may = true;
+    for (int c = 0; c < 3; ++c)
+      may = may && x.P[c] >= path.lo[c] - slack && x.P[c] <= path.hi[c] + slack;
+    if (!may || path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) continue;
     for (size_t i = 1; i < path.places.size(); ++i)
-      if (m_tracer.between(path.places[i - 1], path.places[i], x)) return true;
+      if (nq_v_dist2(path.places[i].P, x.P, 3) < 1.5 * step * step &&
+          m_tracer.between(path.places[i - 1], path.places[i], x))
+        return true;
   }
   return false;
 }
@@ -287,6 +289,7 @@ void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
   const Place &f = path.places[i - 1], &g = path.places[i];
   const Place middle = Tracer::interpolate(f, g, 0.5, Tracer::length(f, g));
   if (known(middle, cells) || knownAcrossSeam(middle, cells)) return;
+  path.findRange();
   m_paths.push_back(std::move(path));
   if (m_paths.back().closed) return;
   const Place ends[2] = {m_paths.back().places.front(), m_paths.back().places.back()};

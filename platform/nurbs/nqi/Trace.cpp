@@ -27,6 +27,18 @@ void turnAround(Place& x) {
 
 }  // namespace
 
+void Tracer::Path::findRange() {
+  lo.fill(HUGE_VAL);
+  hi.fill(-HUGE_VAL);
+  for (const Place& x : places) {
+    const double all[7] = {x.P[0], x.P[1], x.P[2], x.uv[0][0], x.uv[0][1], x.uv[1][0], x.uv[1][1]};
+    for (int i = 0; i < 7; ++i) {
+      lo[i] = std::min(lo[i], all[i]);
+      hi[i] = std::max(hi[i], all[i]);
+    }
+  }
+}
+
 Tracer::Tracer(const Sheet& a, const Sheet& b, double tol)
     : m_sheets{&a, &b},
       m_tol(tol),
@@ -374,7 +386,7 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
   double step = 0.02 * m_size;
   const double least = 1e-8 * m_size;
   while (int(path.size()) < kMostPlaces) {
-    step = std::min(step, 0.1 * m_size);
+    step = std::min(step, longestStep());
     for (int s : {0, 1})
       for (int dir : {0, 1})
         if (const double speed = std::abs(a.d[s][dir]); speed * step > m_sheets[s]->span(dir))
@@ -438,7 +450,7 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
 }
 
 Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
-  Path path{{x}, cells, false};
+  Path path{{x}, cells, false, {}, {}};
   path.closed = march(path.places, cells, 1, x) == kClosed;
   if (path.closed) return path;
   // Beyond a pole the curve goes on with other parameters, as a path of its own.

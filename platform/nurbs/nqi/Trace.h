@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "nqi/Sheet.h"
@@ -29,6 +30,9 @@ class Tracer {
     std::vector<Place> places;  // along T
     Cells cells;
     bool closed = false;  // the last place is the first one again
+    // Range of the places' P, uv[0] and uv[1].
+    std::array<double, 7> lo, hi;
+    void findRange();
   };
 
   Tracer(const Sheet& a, const Sheet& b, double tol);
@@ -60,6 +64,7 @@ class Tracer {
 
   const Sheet& sheet(int i) const { return *m_sheets[i]; }
   double slack() const { return m_slack; }
+  double longestStep() const { return 0.1 * m_size; }
 
  private:
   enum End { kRim, kClosed, kTouch, kStuck };

@@ -62,7 +62,7 @@ TEST(SurfaceIntersection, ClosedForms) {
   int err = 0;
   const double up[3] = {0, 0, 1}, beside[3] = {3, 0, 0}, half[3] = {1, 0, 0},
                aslant[3] = {0.3, 0.2, 0.93}, high[3] = {0, 0, 5}, in[3] = {0, 1.5, 0},
-               at3[3] = {0, 3, 0}, out[3] = {0, 4, 0}, gone[3] = {0, 7.1, 0};
+               out[3] = {0, 4, 0}, gone[3] = {0, 7.1, 0};
   double A[3];
   nq_V_unit(aslant, A, 3);
   struct Case {
@@ -89,7 +89,6 @@ TEST(SurfaceIntersection, ClosedForms) {
       {"figure of eight", nq_srf_sph(O, 2, &err), cylinder(half, Z, 1, 5), 2, 2 * 7.640396},
       {"planes", plane(O, Z, 1), plane(O, X, 3), 1, 2},
   };
-  (void)at3;
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     for (double tol : {1e-5, 1e-3}) {
@@ -103,6 +102,91 @@ TEST(SurfaceIntersection, ClosedForms) {
       nq_db_Hsegs_contents(&h);
     }
   }
+}
+
+// Procedural offsets: where a ball of radius 1 rolls along a cylinder and a plane across it.
+TEST(SurfaceIntersection, Offsets) {
+  Surface a = cylinder(O, Z, 3, 5), b = plane(O, Z, 9);
+  for (double d : {1.0, -1.0})
+    for (double e : {1.0, -1.0}) {
+      nq_osrf *s = nq_srf_prc_off(a, d), *p = nq_srf_prc_off(b, e);
+      nq_Hsegs h{s, p, 0, 1e-5, 0, nullptr};
+      ASSERT_EQ(nq_xss_3cvs(&h), 0);
+      EXPECT_EQ(h.n, 1);
+      double N[3];
+      nq_eval2_0normal(0, 0, a, 1, nullptr, N);
+      double P[3], S[3];
+      nq_eval2_0(0, 0, a, S);
+      const double r = nq_v_dot(S, N, 2) > 0 ? 3 + d : 3 - d;
+      EXPECT_NEAR(checkedLength(h), 2 * pi * r, 1e-4);
+      nq_set_pt_soe_crv(h.first->crv, 0, P);
+      EXPECT_NEAR(std::abs(P[2]), 1, 1e-6);
+      nq_db_Hsegs_contents(&h);
+      nq_delete(&s);
+      nq_delete(&p);
+    }
+}
+
+// Surfaces that share an edge, a part or a point.
+TEST(SurfaceIntersection, Contacts) {
+  int err = 0;
+  Surface wave = surface({3, 5, 1, 0, 0}, {3, 5, 1, 0, 0});
+  std::mt19937 random(1);
+  int i = 0;
+  for (nq_snd* row = wave->first; row; row = row->nu, ++i) {
+    int j = 0;
+    for (nq_snd* node = row; node; node = node->nv, ++j)
+      node->crd[0] = i, node->crd[1] = j, node->crd[2] = random() % 1000 * 0.001;
+  }
+  Curve edge(nq_crv_srf_e(wave, 0));
+  const double length = nq_len_crv(edge, 1e-7), down[3] = {0, 0, -1}, beside[3] = {5, 0, 0},
+               moved[3] = {0.5, 0.3, 0}, higher[3] = {0, 0, 1};
+  // A strip that starts on the edge and one that has it in its middle.
+  Surface up(nq_srf_extr_bs(edge->first, Z, 1, 0, 1)),
+      both(nq_srf_extr_bs(edge->first, Z, 2, 0, 1));
+  nq_translate(both, down);
+  struct Case {
+    const char* name;
+    const nq_surface* a;
+    Surface b;
+    int curves;
+    double length;
+  };
+  Surface sphere(nq_srf_sph(O, 2, &err)), flat = plane(O, Z, 2), tube = cylinder(O, Z, 2, 3);
+  Case cases[] = {
+      {"strip from an edge", wave, std::move(up), 1, length},
+      {"strip about an edge", wave, std::move(both), 1, length},
+      {"touching spheres", sphere, nq_srf_sph(beside, 3, &err), 0, 0},
+      {"overlapping planes", flat, plane(moved, Z, 2), 0, 0},
+      {"overlapping cylinders", tube, cylinder(higher, Z, 2, 3), 0, 0},
+      {"the same sphere", sphere, nq_srf_sph(O, 2, &err), 0, 0},
+      {"the same surface", wave, nq_srf_copy(wave), 0, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    nq_Hsegs h{const_cast<nq_surface*>(c.a), +c.b, 0, 1e-5, 0, nullptr};
+    ASSERT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, c.curves);
+    EXPECT_NEAR(checkedLength(h), c.length, 1e-4);
+    nq_db_Hsegs_contents(&h);
+  }
+}
+
+// Across creases the curve has corners; in all three curves a piece ends there.
+TEST(SurfaceIntersection, Creases) {
+  nq_spline* zigzag = nq_bld_bs(3, nullptr, nullptr, 0, 1, 4, 0);
+  int i = 0;
+  for (nq_cnd* node = zigzag->first; node; node = node->next, ++i)
+    node->crd[0] = i, node->crd[1] = i % 2;
+  const double C[3] = {2, 0, 1};
+  Surface folded(nq_srf_extr_bs(zigzag, Z, 4, 0, 1)), level = plane(C, Z, 7);
+  nq_Hsegs h{+folded, +level, 0, 1e-5, 0, nullptr};
+  ASSERT_EQ(nq_xss_3cvs(&h), 0);
+  ASSERT_EQ(h.n, 1);
+  EXPECT_EQ(h.first->crv->n, 4);
+  EXPECT_NEAR(checkedLength(h), 4 * std::sqrt(2), 1e-6);
+  nq_db_Hsegs_contents(&h);
+  nq_delete(&zigzag);
 }
 
 }  // namespace

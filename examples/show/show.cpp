@@ -1,5 +1,5 @@
-// A small host. It makes a scene of four balls on a ground, draws it in real time and traces it,
-// and writes both pictures into the current folder.
+// A small host. It puts four balls on a ground, or the mesh of an OBJ file that it is called with,
+// draws them in real time and traces them, and writes both pictures into the current folder.
 
 #include <algorithm>
 #include <cmath>
@@ -11,6 +11,14 @@
 
 #include "QVR/Brixtel.h"
 #include "QVR/Scripts.h"
+#include "geometry/files/MeshObjFile.h"
+#include "geometry/mesh/MeshAdjacency.h"
+#include "geometry/mesh/MeshMass.h"
+#include "geometry/mesh/MeshNormals.h"
+#include "geometry/mesh/MeshOrient.h"
+#include "geometry/mesh/MeshTransform.h"
+#include "geometry/mesh/MeshTriangles.h"
+#include "geometry/mesh/MeshWinding.h"
 #include "krPicture/Picture.h"
 #include "platform/graphics/library/Builder.h"
 #include "zbq/texture.h"
@@ -103,6 +111,63 @@ SimpleMesh* makeGround(AVirtualDevice* device) {
                   {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1}, {0, 1, 2, 0, 2, 3});
 }
 
+// Reads the user's mesh, turns its surface outward and the whole a little, and makes it fill the
+// picture, standing on the ground.
+bool loadModel(const kr::Reference<krGeom::CompactMesh>& model, const char* file) {
+  krGeom::CompactMesh& mesh = *model;
+  krUtil::Error reason;
+  if (!krGeom::meshReadObj(mesh, krString::IString(file, krString::kMultibyte), &reason))
+    return std::fprintf(stderr, "%s: %s.\n", file, reason.message()), false;
+  krGeom::meshTriangulate(mesh);
+  if (!mesh.getNumTriangles()) return std::fprintf(stderr, "%s has no faces.\n", file), false;
+
+  krGeom::MeshAdjTris around;
+  krGeom::meshAdjTris(mesh, around);
+  krGeom::meshMakeOriented(mesh, around);
+  kr::list<kr::Reference<krGeom::CompactMesh>> solids;
+  solids.append(model);
+  if (krGeom::MeshMassCalculator(solids).calculateVolume() < 0)
+    krGeom::meshReverseWinding(mesh, false);
+
+  krLinear::AffineMatrixFlt turn, place;
+  turn.setFrame({}, {0.8f, 0.6f, 0}, {0, 0, 1}, {0.6f, -0.8f, 0});  // y is up in such files
+  krGeom::meshTransform(mesh, turn);
+  krLinear::Range3d box;
+  mesh.getBoundingBox(box);
+  const krLinear::Vector size = box.max - box.min;
+  const float scale = float(1 / std::max({size.x / 9, size.y / 6, size.z / 4, 1e-30}));
+  const krLinear::Vector foot = (box.min + size / 2).asVector() * scale;
+  place.setFrame({float(-foot.x), float(-foot.y), float(size.z / 2 * scale - foot.z - 1)},
+                 {scale, 0, 0}, {0, scale, 0}, {0, 0, scale});
+  krGeom::meshTransform(mesh, place);
+  return true;
+}
+
+// Each triangle gets corners of its own, which are smooth only towards triangles of nearly the same
+// direction.
+SimpleMesh* makeModel(AVirtualDevice* device, krGeom::CompactMesh& mesh) {
+  krGeom::MeshAdjTris around;
+  krGeom::meshAdjTris(mesh, around);
+  krGeom::meshComputeTriangleNormals(mesh);
+  std::vector<float> positions, normals;
+  std::vector<unsigned> triangles;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t)
+    for (const int v : mesh.getTriangles()[t].vertices) {
+      const krLinear::VectorFlt own = mesh.getTriangleNormals()[t];
+      krLinear::VectorFlt normal;
+      for (int i = 0; i < around.numTris(v); ++i) {
+        const krLinear::VectorFlt other = mesh.getTriangleNormals()[around.triIndices(v)[i]];
+        if (own * other > 0.8f) normal += other;
+      }
+      normal = normal / normal.length();
+      const krGeom::MeshVertex& p = mesh.getVertices()[v];
+      positions.insert(positions.end(), {p.x, p.y, p.z});
+      normals.insert(normals.end(), {normal.x, normal.y, normal.z});
+      triangles.push_back(unsigned(triangles.size()));
+    }
+  return makeMesh(device, positions, normals, triangles);
+}
+
 // How an object looks in real time: matt, with a highlight, under a lamp and the sky.
 AutoPtr<EffectInstance> makeEffect(AVirtualDevice* device, const vec3<float>& color, float gloss) {
   FragmentBuilder look(u"look", R"(float3 look(float3 Nw, float3 Vw, float3 color, float gloss) {
@@ -152,7 +217,10 @@ bool save(ATarget& target, const char16_t* file) {
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+  const kr::Reference model(new krGeom::CompactMesh);
+  const bool hasModel = argc > 1;
+  if (hasModel && !loadModel(model, argv[1])) return 1;
   Objects::Toolkit::Initialize();
   ACreationParameters parameters;
   parameters.mDeviceName = Intern(u"VirtualDeviceGL");
@@ -196,31 +264,39 @@ int main() {
         (new Material("halcyon_Mtl_Ward"))
             ->set("u_diffuseColor", Vec3f(0.45f))
             ->set("u_brdf90Reflectivity", 0.0f));
-    add(ball, -3.4f, 0.4f, {0.75f, 0.85f, 0.9f}, 1, new Material("halcyon_Mtl_Dielectric"));
-    add(ball, -1.1f, 0, {0.8f, 0.6f, 0.35f}, 0.6f,
-        (new Material("halcyon_Mtl_Metal"))
-            ->set("u_specularColor", Vec3f(0.95f, 0.62f, 0.38f))
-            ->set("u_roughValue", 0.2f)
-            ->set("u_glossyValueU", 0.04f)  // brushed: blurred across the lines
-            ->set("u_glossyValueV", 0.35f)
-            ->set("u_brdf00Reflectivity", 0.8f)
-            ->set("u_brdf90Reflectivity", 1.0f)
-            ->set("u_brdfCurvePower", 5.0f));
-    add(ball, 1.2f, 0, {0.65f, 0.04f, 0.05f}, 0.8f,
-        (new Material("halcyon_Mtl_MetallicPaint"))
-            ->set("u_baseColor", Vec4f(0.6f, 0.02f, 0.03f, 1))
-            ->set("u_baseCurvePower", 5.0f)
-            ->set("u_baseRoughValue", 0.3f)
-            ->set("u_topcoatEnable", true));
-    add(ball, 3.5f, 0.4f, {0.1f, 0.3f, 0.6f}, 0.1f,
-        (new Material("halcyon_Mtl_Ward"))
-            ->set("u_diffuseColor", Vec3f(0.08f, 0.25f, 0.55f))
-            ->set("u_brdf00Reflectivity", 0.05f)
-            ->set("u_brdfCurvePower", 5.0f)
-            ->set("u_roughValue", 0.25f));
+    const auto addPainted = [&](SimpleMesh* mesh, float x) {
+      add(mesh, x, 0, {0.65f, 0.04f, 0.05f}, 0.8f,
+          (new Material("halcyon_Mtl_MetallicPaint"))
+              ->set("u_baseColor", Vec4f(0.6f, 0.02f, 0.03f, 1))
+              ->set("u_baseCurvePower", 5.0f)
+              ->set("u_baseRoughValue", 0.3f)
+              ->set("u_topcoatEnable", true));
+    };
+    if (hasModel) {
+      addPainted(AutoPtr<SimpleMesh>(makeModel(device, *model)), 0);
+    } else {
+      add(ball, -3.4f, 0.4f, {0.75f, 0.85f, 0.9f}, 1, new Material("halcyon_Mtl_Dielectric"));
+      add(ball, -1.1f, 0, {0.8f, 0.6f, 0.35f}, 0.6f,
+          (new Material("halcyon_Mtl_Metal"))
+              ->set("u_specularColor", Vec3f(0.95f, 0.62f, 0.38f))
+              ->set("u_roughValue", 0.2f)
+              ->set("u_glossyValueU", 0.04f)  // brushed: blurred across the lines
+              ->set("u_glossyValueV", 0.35f)
+              ->set("u_brdf00Reflectivity", 0.8f)
+              ->set("u_brdf90Reflectivity", 1.0f)
+              ->set("u_brdfCurvePower", 5.0f));
+      addPainted(ball, 1.2f);
+      add(ball, 3.5f, 0.4f, {0.1f, 0.3f, 0.6f}, 0.1f,
+          (new Material("halcyon_Mtl_Ward"))
+              ->set("u_diffuseColor", Vec3f(0.08f, 0.25f, 0.55f))
+              ->set("u_brdf00Reflectivity", 0.05f)
+              ->set("u_brdfCurvePower", 5.0f)
+              ->set("u_roughValue", 0.25f));
+    }
     scene.SyncChanges();
 
-    const AutoPtr<ARenderCamera> camera(makeCamera({0, -12, 3.2f}, {0, 0, -0.2f}));
+    const AutoPtr<ARenderCamera> camera(
+        makeCamera({0, -12, 3.2f}, {0, 0, hasModel ? 0.8f : -0.2f}));
     TargetCache& targets = *device->Caches()->Targets();
     const auto acquire = [&](Objects::EFormat format) {
       return AutoPtr<ATarget>(targets.AcquireTarget(kWidth, kHeight, format, EMultiSampleType(1), 0,

@@ -29,7 +29,8 @@ void nq_db_te(nq_tedge* edge);
 void nq_db_bnd(nq_boundary* bnd);
 void nq_db_face(nq_face* face);
 void nq_db_tedl(nq_tedge** edges);
-// Divides an edge, its (u, v) curve and its twin at the point P of parameter t of the 3-D curve.
+// Divides an edge, its (u, v) curve and its twin at the point P of parameter t of the 3-D curve; a
+// pole, which has none, by its (u, v) curve. The new edge follows. Not 0 for a t at an end.
 int nq_te_div_at_pt(double t, nq_tedge* edge, const double* P);
 
 // ---- Orientation and repair

@@ -13,6 +13,10 @@ namespace nqi {
 // anew only when the parameter or the knots around it have changed.
 class KnotBasis {
  public:
+  KnotBasis() = default;
+  KnotBasis(const KnotBasis&) = delete;
+  KnotBasis& operator=(const KnotBasis&) = delete;
+
   // `knots` reaches from -deg to n + deg. At a knot side 1 takes the span above it, -1 the one
   // below. 0, -1 outside the domain (the end counts then), -2 when there is no span.
   int set(const double* knots, int n, int deg, bool wraps, double t, int side, int order) {

@@ -1,0 +1,103 @@
+#include <numbers>
+
+#include "krNQ/shells.h"
+#include "nq/TestShapes.h"
+#include "nq/nq_topo.h"
+#include "nqi/ring.h"
+#include "nqi/volume.h"
+
+namespace {
+
+using namespace shapes;
+using nqi::Ring;
+constexpr double pi = std::numbers::pi;
+constexpr double O[3] = {}, X[3] = {1, 0, 0}, Y[3] = {0, 1, 0}, Z[3] = {0, 0, 1};
+using Shell = Owned<nq_shell>;
+using Face = Owned<nq_face>;
+
+// The faces of a box, every second one seen from inside.
+std::vector<nq_face*> boxFaces(double a, double b, double c) {
+  std::vector<nq_face*> faces;
+  const double size[3] = {a, b, c};
+  for (int dir = 0; dir < 3; ++dir)
+    for (int end : {0, 1}) {
+      double P[3][3] = {};
+      for (int i = 0; i < 3; ++i) {
+        P[i][dir] = end * size[dir];
+        if (i > 0) P[i][(dir + i) % 3] = size[(dir + i) % 3];
+      }
+      faces.push_back(nq_face_srf(nq_srf_pln(P[0], P[1], P[2])));
+    }
+  return faces;
+}
+
+int euler(const nq_shell* shell) {
+  int faces = 0, halfEdges = 0;
+  std::vector<std::array<double, 3>> corners;
+  for (const nq_face* face : Ring(shell->face)) {
+    ++faces;
+    for (const nq_boundary* bnd : Ring(face->bnd))
+      for (const nq_tedge* edge : Ring(bnd->te)) {
+        if (edge->sing) continue;
+        ++halfEdges;
+        for (int end : {0, 1}) {
+          std::array<double, 3> P;
+          nq_set_pt_soe_crv(nq_edge_of_te(edge), end, P.data());
+          const auto same = [&](const auto& Q) { return nq_v_dist(P.data(), Q.data(), 3) < 1e-5; };
+          if (std::ranges::none_of(corners, same)) corners.push_back(P);
+        }
+      }
+  }
+  return int(corners.size()) - halfEdges / 2 + faces;
+}
+
+TEST(FaceJoining, BoxFromFacesInAnyOrder) {
+  std::vector<int> order = {0, 1, 2, 3, 4, 5};
+  std::mt19937 random(1);
+  for (int run = 0; run < 20; ++run) {
+    const double height = run % 2 ? 4 : 0.001;
+    std::vector<nq_face*> faces = boxFaces(2, 3, height);
+    std::ranges::shuffle(order, random);
+    Shell shell(nq_sh_face(faces[order[0]]));
+    std::vector<int> left(order.begin() + 1, order.end());
+    while (!left.empty()) {
+      const size_t before = left.size();
+      std::erase_if(
+          left, [&](int i) { return nq_sh_join_face_e(shell, faces[i], 1e-4, 1e-4, 0, 10) > 0; });
+      ASSERT_LT(left.size(), before);
+    }
+    shell->face->sh = shell;
+    EXPECT_EQ(nq_n_sh_null_twin(shell, 0), 0);
+    EXPECT_EQ(euler(shell), 2);
+    const double volume = nqi::volume(shell);
+    EXPECT_NEAR(std::abs(volume), 6 * height, 1e-12);
+    nq_sh_set_outer(shell);
+    EXPECT_EQ(shell->type, volume > 0 ? 1 : -1);
+    EXPECT_EQ(krNQ::nq_check(shell, nullptr), 0);
+  }
+}
+
+TEST(FaceJoining, JoinsPartsOfEdges) {
+  // A half disc on a longer straight edge, its arc against a full cylinder's rim.
+  const double P[4][3] = {{-3, 0, 0}, {3, 0, 0}, {-3, -1, 0}}, S[3] = {1, 0, 0};
+  Curve disc(nq_crv_carc_ang(O, Z, 1, S, 0, pi, 3));
+  const double ends[2][3] = {{-1, 0, 0}, {1, 0, 0}};
+  nq_crv_app_bs(disc, nq_bs_line_2pt(ends[0], ends[1], 3));
+  nq_face* half = nullptr;
+  ASSERT_EQ(NQI_createPlanarTrimSurface(disc, &half, 0), 0);
+  Shell shell(nq_bld_sh(nullptr, nullptr, nullptr, 0, nq_face_srf(nq_srf_pln(P[0], P[1], P[2]))));
+  EXPECT_EQ(nq_sh_join_face_e(shell, half, 1e-4, 1e-4, 0, 10), 1);
+  EXPECT_EQ(nq_count(shell->face->bnd), 6);
+  Spline circle(nq_bs_arclen_cir_3pt(S, Y, ends[0], 3, nullptr));  // another parameterisation
+  nq_face* tube = nq_face_srf(nq_srf_extr_bs(circle, Z, 2, 0, 2));
+  EXPECT_EQ(nq_sh_join_face_e(shell, tube, 1e-4, 1e-4, 0, 10), 1);
+  EXPECT_LE(nq_face_calc_tolerance(tube, 0), 2e-4);
+  EXPECT_LE(nq_face_calc_tolerance(half, 0), 2e-4);
+  EXPECT_EQ(krNQ::nq_check(shell, nullptr), 0);
+  const double far[3] = {0, 9, 9};
+  Face away(nq_face_srf(nq_srf_pln(far, X, Y)));
+  EXPECT_EQ(nq_sh_join_face_e(shell, away, 1e-4, 1e-4, 0, 10), 0);
+  EXPECT_EQ(nq_count(shell), 3);
+}
+
+}  // namespace

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "geometry/mesh/MeshMeasures.h"
-#include "geometry/mesh/VisitMarks.h"
 #include "geometry/space/OctreeIterators.h"
 #include "krLinear/operations.h"
 #include "krOS/StopWatch.h"
@@ -22,47 +21,46 @@ struct Nearest {
   double distance2;
   MeshCoord* coord;
 
-  bool tryTriangle(int t) {
-    const float* vertices = mesh.getVerticesRaw();
-    const int* triangles = mesh.getTrianglesRaw();
+  void tryTriangle(int t) {
+    const MeshTriangle& corners = mesh.getTriangles()[t];
+    const float* a = &mesh.getVertices()[corners[0]].x;
+    const float* b = &mesh.getVertices()[corners[1]].x;
+    const float* c = &mesh.getVertices()[corners[2]].x;
+    double gap2 = 0;  // to the triangle's box, which rules out most triangles
+    for (int i = 0; i < 3; ++i) {
+      const double low = std::min(std::min(a[i], b[i]), c[i]) - p[i];
+      const double high = p[i] - std::max(std::max(a[i], b[i]), c[i]);
+      const double gap = std::max(std::max(low, high), 0.0);
+      gap2 += gap * gap;
+    }
+    if (!(gap2 < distance2)) return;
+
+    const Point pa(a[0], a[1], a[2]), pb(b[0], b[1], b[2]), pc(c[0], c[1], c[2]);
     MeshCoord candidate;
-    if (!candidate.project(t, vertices, triangles, p)) return false;
-    const double d = krLinear::distance2(p, candidate.evaluate(vertices, triangles));
-    if (!(d < distance2)) return false;
+    if (!candidate.project(pa, pb, pc, p)) return;
+    const double d = krLinear::distance2(p, candidate.evaluate(pa, pb, pc));
+    if (!(d < distance2)) return;
     distance2 = d;
+    candidate.triangle = t;
     if (coord) *coord = candidate;
-    return true;
   }
 };
 
 }  // namespace
 
-struct MeshClosestPoint::Context {
-  explicit Context(int numTriangles) : seen(numTriangles) {}
-
-  VisitMarks seen;
-  OctreeClosestIt leaf;
-};
-
-MeshClosestPoint::MeshClosestPoint(const CompactMesh& mesh, const Octree& octree,
-                                   const OctreeTris& tris)
-    : m_mesh(&mesh),
-      m_octree(&octree),
-      m_tris(&tris),
-      m_context(std::make_shared<Context>(mesh.getNumTriangles())) {}
-
-double MeshClosestPoint::compute(const Point& p, MeshCoord* coord) {
+double MeshClosestPoint::compute(const Point& p, MeshCoord* coord) const {
   Nearest nearest{*m_mesh, p, DBL_MAX, coord};
-  OctreeClosestIt& leaf = m_context->leaf;
-  m_context->seen.clear();
-  for (leaf.reset(*m_octree, p); leaf.valid(); leaf.next()) {
-    if (leaf.getDistance2() >= nearest.distance2) break;
-    const int voxel = leaf.get().voxel();
-    const int* tris = m_tris->firstTri(voxel);
-    for (int i = 0; i < m_tris->numTris(voxel); ++i) {
-      if (m_context->seen.mark(tris[i])) nearest.tryTriangle(tris[i]);
+  visitNearLeaves(m_octree->getRoot(), p, nearest.distance2, [&](const OctreeIterator& leaf) {
+    const int* tris = m_tris->firstTri(leaf.voxel());
+    const int n = m_tris->numTris(leaf.voxel());
+    // Most of the time goes into waiting for memory, so all of it is asked for at once.
+    for (int i = 0; i < n; ++i) {
+      for (const int v : m_mesh->getTriangles()[tris[i]].vertices) {
+        __builtin_prefetch(m_mesh->getVertices() + v);
+      }
     }
-  }
+    for (int i = 0; i < n; ++i) nearest.tryTriangle(tris[i]);
+  });
   return std::sqrt(nearest.distance2);
 }
 
@@ -71,32 +69,20 @@ double MeshClosestPoint::compute(const Point& p, MeshCoord* coord) {
 double meshClosestPoint(const CompactMesh& mesh, const Octree& octree, const MeshAdjTris& adjacency,
                         const Point& p, double edgeLength, double maxDistance2,
                         const BoundingBox* vertexBoxes, MeshCoord* coord) {
-  const double reach2 = edgeLength * edgeLength / 2;
+  const double margin2 = edgeLength * edgeLength / 2;
   const PointFlt pFlt(p);
-  const MeshVertex* vertices = mesh.getVertices();
-  const MeshTriangle* triangles = mesh.getTriangles();
-  const auto boxAround = [&](int vertex) {
-    BoundingBox box;
-    const int* tris = adjacency.triIndices(vertex);
-    for (int i = 0; i < adjacency.numTris(vertex); ++i) {
-      for (const int corner : triangles[tris[i]].vertices) box.extend(PointFlt(vertices[corner]));
-    }
-    return box;
-  };
-
   Nearest nearest{mesh, p, maxDistance2, coord};
-  for (OctreeClosestIt leaf(octree, p); leaf.valid(); leaf.next()) {
-    if (leaf.getDistance2() >= nearest.distance2 + reach2) break;
-    const int* points = octree.pointIndices() + leaf.get().firstPoint();
-    for (int k = 0; k < leaf.get().numPoints(); ++k) {
+  double reach2 = maxDistance2 + margin2;
+  visitNearLeaves(octree.getRoot(), p, reach2, [&](const OctreeIterator& leaf) {
+    const int* points = octree.pointIndices() + leaf.firstPoint();
+    for (int k = 0; k < leaf.numPoints(); ++k) {
       const int v = points[k];
-      if (adjacency.numTris(v) == 0) continue;
-      const BoundingBox box = vertexBoxes ? vertexBoxes[v] : boxAround(v);
-      if (box.distance2(pFlt) >= nearest.distance2) continue;
+      if (vertexBoxes && vertexBoxes[v].distance2(pFlt) >= nearest.distance2) continue;
       const int* tris = adjacency.triIndices(v);
       for (int i = 0; i < adjacency.numTris(v); ++i) nearest.tryTriangle(tris[i]);
     }
-  }
+    reach2 = nearest.distance2 + margin2;
+  });
   return std::sqrt(nearest.distance2);
 }
 
@@ -118,13 +104,12 @@ double meshClosestVertex2(const CompactMesh& mesh, const Octree& octree, const P
   krOS::StopWatch watch;
   watch.start();
   double nearest2 = DBL_MAX;
-  for (OctreeClosestIt leaf(octree, p); leaf.valid(); leaf.next()) {
-    if (leaf.getDistance2() >= nearest2) break;
-    const int* points = octree.pointIndices() + leaf.get().firstPoint();
-    for (int k = 0; k < leaf.get().numPoints(); ++k) {
+  visitNearLeaves(octree.getRoot(), p, nearest2, [&](const OctreeIterator& leaf) {
+    const int* points = octree.pointIndices() + leaf.firstPoint();
+    for (int k = 0; k < leaf.numPoints(); ++k) {
       nearest2 = std::min(nearest2, distance2(p, mesh.getVertices()[points[k]].asPoint()));
     }
-  }
+  });
   debugChannel().print("   meshClosestVertex: %f s\n", watch.clear());
   return nearest2;
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory>
-
 #include "krGeom/CompactMesh.h"
 #include "krGeom/Octree.h"
 #include "krGeom/adjacency.h"
@@ -11,22 +9,20 @@
 namespace krGeom {
 
 // Many searches on one mesh. The mesh, the octree and the triangles of its leaves are referred to
-// and must not change. Copies share what a search needs, so each thread makes its own object.
+// and must not change.
 class MeshClosestPoint {
  public:
-  MeshClosestPoint(const CompactMesh& mesh, const Octree& octree, const OctreeTris& tris);
+  MeshClosestPoint(const CompactMesh& mesh, const Octree& octree, const OctreeTris& tris)
+      : m_mesh(&mesh), m_octree(&octree), m_tris(&tris) {}
 
   // The distance, and where the point lies if that is wanted. Without triangles the distance is
   // huge and coord stays.
-  double compute(const krLinear::Point& p, MeshCoord* coord);
+  double compute(const krLinear::Point& p, MeshCoord* coord) const;
 
  private:
-  struct Context;
-
   const CompactMesh* m_mesh;
   const Octree* m_octree;
   const OctreeTris* m_tris;
-  std::shared_ptr<Context> m_context;
 };
 
 // The same from the triangles of each vertex. Sure to be the nearest point when no edge is longer

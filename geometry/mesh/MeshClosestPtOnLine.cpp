@@ -64,9 +64,8 @@ MeshCoord MeshClosestPtOnLine::operator()(const krLinear::Point& p) const {
   const MeshVertex* vertices = m_impl->lines->getVertices();
   double nearest2 = DBL_MAX;
   MeshCoord nearest;
-  for (OctreeClosestIt leaf(*m_impl->octree, p); leaf.valid(); leaf.next()) {
-    if (leaf.getDistance2() >= nearest2) break;
-    const int voxel = leaf.get().voxel();
+  visitNearLeaves(m_impl->octree->getRoot(), p, nearest2, [&](const OctreeIterator& leaf) {
+    const int voxel = leaf.voxel();
     for (int i = 0; i < m_impl->octreeLines.numLines(voxel); ++i) {
       const int line = m_impl->octreeLines.firstLine(voxel)[i];
       const auto [a, b] = m_impl->lines->getLines()[line].vertices;
@@ -81,7 +80,7 @@ MeshCoord MeshClosestPtOnLine::operator()(const krLinear::Point& p) const {
       nearest.w[edge.from] = 1 - s;
       nearest.w[edge.to] = s;
     }
-  }
+  });
   return nearest;
 }
 

@@ -1,7 +1,10 @@
 #include "geometry/mesh/MeshIntersect.h"
 
+#include <algorithm>
+#include <array>
+#include <vector>
+
 #include "geometry/mesh/MeshTriangles.h"
-#include "geometry/mesh/TriangleEdges.h"
 #include "geometry/mesh/VisitMarks.h"
 #include "geometry/space/OctreeIterators.h"
 #include "geometry/space/TriangleTests.h"
@@ -59,8 +62,45 @@ MeshIntersectPair makePair(const CompactMesh& mesh, int triangle, const Point& s
   return pair;
 }
 
-// Looks for crossings of each of n triangles with others, which are numbered up to numOthers. The
-// results come in the order of the triangles, whichever thread has found them.
+struct Item {  // of a leaf
+  BoundingBox box;
+  MeshTriangle corners;
+  int triangle;
+};
+
+// Whether two triangles may cross: their boxes meet, and they have no vertex in common. Without
+// jumps, since both happen again and again in a leaf.
+bool mayCross(const Item& a, const Item& b) {
+  const BoundingBox &p = a.box, &q = b.box;
+  bool may = (p.min[0] <= q.max[0]) & (q.min[0] <= p.max[0]) & (p.min[1] <= q.max[1]) &
+             (q.min[1] <= p.max[1]) & (p.min[2] <= q.max[2]) & (q.min[2] <= p.max[2]);
+  for (const int v : a.corners.vertices) {
+    may &= (v != b.corners[0]) & (v != b.corners[1]) & (v != b.corners[2]);
+  }
+  return may;
+}
+
+// The lowest element that both sets hold; there must be one. They ascend.
+int firstCommon(const ArrayOfSets& sets, int a, int b) {
+  const int *p = sets.getSet(a), *q = sets.getSet(b);
+  while (*p != *q) ++(*p < *q ? p : q);
+  return *p;
+}
+
+// By the first triangle of each crossing, then by the second.
+void sortPairs(std::deque<MeshIntersectPair>& pairs) {
+  using Crossing = std::array<MeshIntersectPair, 2>;
+  std::vector<Crossing> crossings;
+  for (std::size_t k = 0; k < pairs.size(); k += 2) crossings.push_back({pairs[k], pairs[k + 1]});
+  std::sort(crossings.begin(), crossings.end(), [](const Crossing& a, const Crossing& b) {
+    const int difference = a[0].start.triangle - b[0].start.triangle;
+    return difference ? difference < 0 : a[1].start.triangle < b[1].start.triangle;
+  });
+  for (std::size_t k = 0; k < pairs.size(); ++k) pairs[k] = crossings[k / 2][k % 2];
+}
+
+// Calls search(i, seen, results) for n triangles or leaves. `seen` has marks for numOthers things,
+// none of them set. The results come in the order of the n, whichever thread has found them.
 template <class Search>
 class IntersectAlg : public krUtil::ThreadedChunkAlg {
  public:
@@ -71,7 +111,7 @@ class IntersectAlg : public krUtil::ThreadedChunkAlg {
   void executeChunk(int chunk, int thread, int) override {
     if (cancelled(thread)) return;
     VisitMarks& seen = m_seen[thread];
-    if (!seen.size()) seen = VisitMarks(m_numOthers);
+    if (seen.size() != m_numOthers) seen = VisitMarks(m_numOthers);
     const int end = getEndIndex(chunk, getNumChunks(), m_n);
     for (int i = getBeginIndex(chunk, getNumChunks(), m_n); i < end; ++i) {
       seen.clear();
@@ -124,24 +164,26 @@ ArrayOfSets findLeafPairs(const Octree& a, const Octree& b, const AffineMatrix& 
 MeshIntersect::MeshIntersect(const CompactMesh& mesh, const Octree& octree, const OctreeTris& tris)
     : m_impl(std::make_shared<MeshIntersectImpl>(mesh, octree, tris)) {}
 
+// Compares all triangles of each leaf. Those that lie in several leaves together are looked at in
+// the first one only.
 void MeshIntersect::selfIntersect(krUtil::Progress& progress,
                                   std::deque<MeshIntersectPair>& result) {
   krOS::StopWatch watch;
   watch.start();
   m_impl->findLeaves();
   const CompactMesh& mesh = m_impl->mesh;
-  const MeshTriangle* triangles = mesh.getTriangles();
-  const BoundingBox* boxes = m_impl->boxes.data();
-  const auto search = [&](int i, VisitMarks& seen, std::deque<MeshIntersectPair>& out) {
-    const int* leaves = m_impl->leavesOfTriangle.getSet(i);
-    for (int k = 0; k < m_impl->leavesOfTriangle.getSetSize(i); ++k) {
-      const int* tris = m_impl->tris.firstTri(leaves[k]);
-      for (int m = 0; m < m_impl->tris.numTris(leaves[k]); ++m) {
-        const int j = tris[m];
-        if (j >= i || !boxes[i].intersects(boxes[j]) || !seen.mark(j)) continue;
-        const bool touch = std::any_of(triangles[j].vertices, triangles[j].vertices + 3,
-                                       [&](int v) { return cornerOf(triangles[i], v) >= 0; });
-        if (touch) continue;
+  const auto search = [&](int leaf, VisitMarks&, std::deque<MeshIntersectPair>& out) {
+    const int* tris = m_impl->tris.firstTri(leaf);
+    const int n = m_impl->tris.numTris(leaf);
+    Array<Item> items(n);  // side by side, which makes up for the copying
+    for (int k = 0; k < n; ++k) {
+      items[k] = {m_impl->boxes[tris[k]], mesh.getTriangles()[tris[k]], tris[k]};
+    }
+    for (int k = 1; k < n; ++k) {
+      for (int l = 0; l < k; ++l) {
+        if (!mayCross(items[k], items[l])) continue;
+        const int i = items[k].triangle, j = items[l].triangle;
+        if (firstCommon(m_impl->leavesOfTriangle, i, j) != leaf) continue;
         const Corners a(mesh, i), b(mesh, j);
         Point start, end;
         if (!krGeom::intersect(a.p[0], a.p[1], a.p[2], b.p[0], b.p[1], b.p[2], start, end)) {
@@ -152,7 +194,9 @@ void MeshIntersect::selfIntersect(krUtil::Progress& progress,
       }
     }
   };
-  result = run(mesh.getNumTriangles(), mesh.getNumTriangles(), progress, search);
+  std::deque<MeshIntersectPair> found = run(m_impl->tris.numVoxels(), 0, progress, search);
+  sortPairs(found);
+  result.swap(found);
   debugChannel().print(
       "krGeom::meshSelfIntersect: %d triangles\n    %d tri/tri intersections\n    %f s\n",
       mesh.getNumTriangles(), int(result.size()), watch.stop());

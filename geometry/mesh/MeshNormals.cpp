@@ -13,13 +13,18 @@ void meshComputeNormals(CompactMesh& mesh) {
   debugChannel().print("meshComputeNormals:  vertices %d  triangles %d\n", numVertices,
                        mesh.getNumTriangles());
   mesh.allocNormalArray();
-  const float* vertices = mesh.getVerticesRaw();
+  const MeshVertex* vertices = mesh.getVertices();
   MeshNormal* normals = mesh.getNormals();
   std::fill_n(mesh.getNormalsRaw(), 3L * numVertices, 0.f);
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    const MeshTriangle& triangle = mesh.getTriangles()[t];
-    const krLinear::VectorFlt n(trueTriNormal(vertices, triangle));
-    for (const int v : triangle.vertices) {
+    const auto [a, b, c] = mesh.getTriangles()[t].vertices;
+    const krLinear::Point p = vertices[a].asPoint();
+    krLinear::Vector normal = cross(vertices[b].asPoint() - p, vertices[c].asPoint() - p);
+    const double size2 = normal.length2();
+    if (!(size2 > krLinear::epsilon2Tol) || !std::isfinite(size2)) continue;
+    normal *= 1 / std::sqrt(size2);
+    const krLinear::VectorFlt n(normal);
+    for (const int v : {a, b, c}) {
       normals[v].x += n.x, normals[v].y += n.y, normals[v].z += n.z;
     }
   }

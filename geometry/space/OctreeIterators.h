@@ -39,6 +39,34 @@ class OctreeClosestIt {
   kr::vector<Entry> m_queue;  // a heap
 };
 
+// Calls visit(leaf) for the leaves that come nearer to p than the root of reach2, which the calls may
+// make smaller. Roughly the nearest first: quicker than OctreeClosestIt, which sorts them.
+template <class Visit>
+void visitNearLeaves(const OctreeIterator& cell, const krLinear::Point& p, double& reach2,
+                     const Visit& visit) {
+  if (cell.isLeaf()) return visit(cell);
+  OctreeIterator lowest = cell;
+  lowest.descend(0);
+  double gap2[2][3];  // from p to the lower and to the upper half along each axis
+  int nearest = 0;
+  for (int axis = 0; axis < 3; ++axis) {
+    const double x = p[axis], plane = lowest.max[axis];
+    const double lower = std::max(std::max(cell.min[axis] - x, x - plane), 0.0);
+    const double upper = std::max(std::max(plane - x, x - cell.max[axis]), 0.0);
+    gap2[0][axis] = lower * lower;
+    gap2[1][axis] = upper * upper;
+    nearest |= (upper < lower) << axis;
+  }
+  for (const int k : {0, 1, 2, 4, 3, 5, 6, 7}) {
+    const int child = k ^ nearest;
+    OctreeIterator part = cell;
+    if (gap2[child & 1][0] + gap2[child >> 1 & 1][1] + gap2[child >> 2][2] < reach2 &&
+        part.descend(child)) {
+      visitNearLeaves(part, p, reach2, visit);
+    }
+  }
+}
+
 // What the walks below have to know of a shape: whether it meets a box, and along which direction
 // the cells are visited from front to back.
 template <class Shape>

@@ -39,8 +39,17 @@ static bool cutTriangle(const Plane& plane, const Line& line, const Point (&corn
   return true;
 }
 
+// Whether all of b lies on one side of a's plane.
+static bool isBeside(const Point& a0, const Point& a1, const Point& a2, const Point& b0,
+                     const Point& b1, const Point& b2) {
+  const krLinear::Vector normal = cross(a1 - a0, a2 - a0);
+  const double d0 = normal * (b0 - a0), d1 = normal * (b1 - a0), d2 = normal * (b2 - a0);
+  return (d0 > 0 && d1 > 0 && d2 > 0) || (d0 < 0 && d1 < 0 && d2 < 0);
+}
+
 bool intersect(const Point& a0, const Point& a1, const Point& a2, const Point& b0, const Point& b1,
                const Point& b2, Point& start, Point& end) {
+  if (isBeside(a0, a1, a2, b0, b1, b2) || isBeside(b0, b1, b2, a0, a1, a2)) return false;
   const Plane a(a0, triNormal(a0, a1, a2, false)), b(b0, triNormal(b0, b1, b2, false));
   if (!a.isValid() || !b.isValid() || equivalent(a.normal, b.normal, krLinear::epsilonTol)) {
     return false;

@@ -140,7 +140,7 @@ TEST(SurfaceIntersection, Contacts) {
   }
   Curve edge(nq_crv_srf_e(wave, 0));
   const double length = nq_len_crv(edge, 1e-7), down[3] = {0, 0, -1}, beside[3] = {5, 0, 0},
-               moved[3] = {0.5, 0.3, 0}, higher[3] = {0, 0, 1};
+               moved[3] = {0.5, 0.3, 0}, higher[3] = {0, 0, 1}, inside[3] = {0, 2, 0};
   // A strip that starts on the edge and one that has it in its middle.
   Surface up(nq_srf_extr_bs(edge->first, Z, 1, 0, 1)),
       both(nq_srf_extr_bs(edge->first, Z, 2, 0, 1));
@@ -157,6 +157,8 @@ TEST(SurfaceIntersection, Contacts) {
       {"strip from an edge", wave, std::move(up), 1, length},
       {"strip about an edge", wave, std::move(both), 1, length},
       {"touching spheres", sphere, nq_srf_sph(beside, 3, &err), 0, 0},
+      {"plane along a cylinder", tube, plane(inside, Y, 2.5), 1, 5},
+      {"cylinder around a sphere", sphere, cylinder(O, Z, 2, 3), 1, 4 * pi},
       {"overlapping planes", flat, plane(moved, Z, 2), 0, 0},
       {"overlapping cylinders", tube, cylinder(higher, Z, 2, 3), 0, 0},
       {"the same sphere", sphere, nq_srf_sph(O, 2, &err), 0, 0},

@@ -39,6 +39,8 @@ class Sheet {
   bool nextCell(Cell& cell, int dir, int way) const;
   void frame(const double* uv, const Cell& cell, Frame& f) const;
   void point(const double* uv, const Cell& cell, double* P) const;
+  bool shape(const double* uv, const Cell& cell, const double* E1, const double* E2,
+             double* S) const;
 
   PatchTree tree;
 

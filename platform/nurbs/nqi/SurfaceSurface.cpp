@@ -73,12 +73,26 @@ void SurfaceSurface::intersectEdge(int s, int dir, double bound) {
     double P[3];
     nq_eval1_0(hit.t, edge, P);
     start.cells = m_tracer.cellsAt(x);
-    if (!m_tracer.settleOn(x, start.cells, s, dir)) continue;
-    if (nq_v_dist(x.P, P, 3) > 100 * m_tol) continue;
+    const Place touch = x;
+    if (!m_tracer.settleOn(x, start.cells, s, dir) || x.sine < 1e-4 ||
+        nq_v_dist(x.P, P, 3) > 100 * m_tol) {
+      addContact(touch);
+      continue;
+    }
     if (m_tracer.worstRim(x, start.cells).out <= m_tracer.slack()) m_starts.push_back(start);
   }
   for (const Stretch& along : found.along) addAlong(s, dir, bound, along);
   nq_delete(&edge);
+}
+
+// Where an edge touches the other surface, a curve may start along which both touch.
+void SurfaceSurface::addContact(Place x) {
+  Start start{x, m_tracer.cellsAt(x)};
+  start.cells.contact = true;
+  std::fill_n(start.x.T, 3, 0.0);
+  if (m_tracer.complete(start.x, start.cells) &&
+      m_tracer.settle(start.x, start.cells, start.x.P, start.x.T))
+    m_starts.push_back(start);
 }
 
 // A part of the edge lies on the other surface. The curve there may waver about the edge by the
@@ -91,7 +105,8 @@ void SurfaceSurface::addAlong(int s, int dir, double bound, const Stretch& along
   x.uv[s][1 - dir] = middle.t;
   std::copy_n(middle.uv, 2, x.uv[1 - s]);
   start.cells = m_tracer.cellsAt(x);
-  if (!m_tracer.complete(x, start.cells) || x.sine < 1e-3) return;
+  const Place touch = x;
+  if (!m_tracer.complete(x, start.cells) || x.sine < 1e-3) return addContact(touch);
   if (!m_tracer.settle(x, start.cells, x.P, x.T)) return;
   Sheet::Frame f;
   m_sheets[s].frame(x.uv[s], start.cells.of[s], f);
@@ -188,6 +203,27 @@ bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells) const {
   return false;
 }
 
+// True when the surfaces touch along a curve nearby, from which they part: then they do not meet
+// again so close to it.
+bool SurfaceSurface::besideContact(const PatchTree::Node& a, const PatchTree::Node& b) const {
+  const nq_mmbox& box = sizeOf(a.box) <= sizeOf(b.box) ? a.box : b.box;
+  const double reach = sizeOf(box);
+  double C[3];
+  nq_V_mid(box.min, box.max, C, 3);
+  for (const Tracer::Path& path : m_paths) {
+    if (!path.cells.contact) continue;
+    for (size_t i = 1; i < path.places.size(); ++i) {
+      const double *P = path.places[i - 1].P, *Q = path.places[i].P;
+      double D[3];
+      nq_V_AmB(Q, P, D, 3);
+      const double f = std::clamp(nq_v_difdot(C, P, D, 3) / nq_v_dot(D, D, 3), 0.0, 1.0);
+      nq_V_ApbB(P, f, D, D, 3);
+      if (nq_v_dist(C, D, 3) < reach) return true;
+    }
+  }
+  return false;
+}
+
 // True when the smaller patch lies on the other surface, as far as samples tell.
 bool SurfaceSurface::coincide(const PatchTree::Node& a, const PatchTree::Node& b) const {
   const int s = sizeOf(a.box) <= sizeOf(b.box) ? 0 : 1;
@@ -237,7 +273,7 @@ void SurfaceSurface::look(int i, int j) {
     // Nearly parallel: both flat within the tolerance, or one lies on the other.
     const double smaller = std::min(sizes[0], sizes[1]);
     if (smaller * (turn + std::sin(between)) < m_tol) return;
-    if (between < turn && turn < 0.6 && coincide(a, b)) return;
+    if (turn < 0.6 && (besideContact(a, b) || (between < turn && coincide(a, b)))) return;
   }
   if (std::max(sizes[0], sizes[1]) < 4 * m_tol || std::max(a.depth, b.depth) > 40) return;
   if (sizes[0] >= sizes[1]) {

@@ -42,6 +42,7 @@ class SurfaceSurface {
   };
 
   void intersectEdge(int s, int dir, double bound);
+  void addContact(Place x);
   void addAlong(int s, int dir, double bound, const Stretch& along);
   bool near(int i, int j) const;
   void collect(int i, int j);
@@ -51,6 +52,7 @@ class SurfaceSurface {
   bool knownAcrossSeam(Place x, const Tracer::Cells& cells) const;
   bool flat(const Tracer::Path& path) const;
   bool apart(const PatchTree::Node& a, const PatchTree::Node& b) const;
+  bool besideContact(const PatchTree::Node& a, const PatchTree::Node& b) const;
   bool coincide(const PatchTree::Node& a, const PatchTree::Node& b) const;
   void trace(const Place& x, Tracer::Cells cells);
   void cross(const Place& end, const Tracer::Cells& cells);

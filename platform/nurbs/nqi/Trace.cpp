@@ -53,11 +53,12 @@ Place Tracer::interpolate(const Place& a, const Place& b, double f, double lengt
 }
 
 Tracer::Cells Tracer::cellsAt(const Place& x) const {
-  return {{m_sheets[0]->cellAt(x.uv[0]), m_sheets[1]->cellAt(x.uv[1])}, {}};
+  return {{m_sheets[0]->cellAt(x.uv[0]), m_sheets[1]->cellAt(x.uv[1])}};
 }
 
 // Point and direction from the parameters.
 bool Tracer::complete(Place& x, const Cells& cells) const {
+  if (cells.contact) return completeContact(x, cells);
   Sheet::Frame f[2];
   for (int s : {0, 1}) m_sheets[s]->frame(x.uv[s], cells.of[s], f[s]);
   nq_V_mid(f[0].P, f[1].P, x.P, 3);
@@ -71,6 +72,7 @@ bool Tracer::complete(Place& x, const Cells& cells) const {
 
 // Newton: the common point of both tangent planes and the given one.
 bool Tracer::settle(Place& x, const Cells& cells, const double* Q, const double* T) const {
+  if (cells.contact) return settleContact(x, cells, Q, T);
   const double enough = 1e-3 * m_slack;
   for (int i = 0; i < 20; ++i) {
     Sheet::Frame f[2];
@@ -244,7 +246,7 @@ bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
   Place out = b;
   for (int i = 0; i < 4; ++i) {
     const Rim rim = worstRim(out, cells);
-    if (rim.sheet < 0 || rim.out <= m_slack) break;
+    if (rim.sheet < 0 || rim.out <= m_slack || cells.contact) break;
     const Sheet::Cell& cell = cells.of[rim.sheet];
     const double bound = rim.way > 0 ? cell.hi[rim.dir] : cell.lo[rim.dir];
     const double from = a.uv[rim.sheet][rim.dir], to = out.uv[rim.sheet][rim.dir];
@@ -267,7 +269,7 @@ bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
   for (int i = 0; i < 60 && nq_v_dist(in.P, b.P, 3) > 0.1 * m_slack; ++i) {
     Place x = interpolate(in, b, 0.5, way * length(in, b));
     if (!settle(x, cells, x.P, a.T)) break;
-    (worstRim(x, cells).out > m_slack ? b : in) = x;
+    (worstRim(x, cells).out > 0.01 * m_slack ? b : in) = x;
   }
   b = in;
   return true;

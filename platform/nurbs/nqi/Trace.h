@@ -23,6 +23,7 @@ class Tracer {
     Sheet::Cell of[2];
     // How far a curve may leave them, in parameters: one that runs along an edge may lie beside it.
     double beyond[2][2] = {};
+    bool contact = false;  // the curve is one along which the surfaces touch
   };
   // Between two places the curve is the cubic that has their points and directions, in space and
   // in both parameter planes, within tol.
@@ -69,6 +70,9 @@ class Tracer {
  private:
   enum End { kRim, kClosed, kTouch, kStuck };
 
+  bool parting(const Place& x, const Cells& cells, double* E1, double* E2, double* K) const;
+  bool completeContact(Place& x, const Cells& cells) const;
+  bool settleContact(Place& x, const Cells& cells, const double* Q, const double* T) const;
   End march(std::vector<Place>& path, const Cells& cells, int way, const Place& first) const;
   bool strays(const Place& a, Place& b, const Cells& cells, int way) const;
   bool cut(const Place& a, Place& b, const Cells& cells, int way) const;

@@ -297,12 +297,73 @@ class Meeting {
   std::vector<Stretch> m_along;
 };
 
+// Puts what was found on neighbouring parts of a surface together: on the crease between them both
+// find the same.
+void join(const nq_ob* c, double eps, Crossings& all) {
+  std::ranges::sort(all.single, {}, &Crossing::t);
+  std::vector<Crossing> kept;
+  for (const Crossing& hit : all.single) {
+    double P[3], Q[3], D[3];
+    nq_eval1_1(hit.t, c, P, D);
+    if (!kept.empty()) nq_eval1_0(kept.back().t, c, Q);
+    if (kept.empty() || nq_v_dist(P, Q, 3) > eps ||
+        (hit.t - kept.back().t) * nq_v_len(D, 3) > 4 * eps)
+      kept.push_back(hit);
+    else if (hit.d < kept.back().d)
+      kept.back() = hit;
+  }
+  all.single = std::move(kept);
+
+  std::ranges::sort(all.along, {}, [](const Stretch& s) { return s.front().t; });
+  double d[2];
+  nq_domain(c, d);
+  std::vector<Stretch> whole;
+  for (Stretch& s : all.along)
+    if (!whole.empty() && s.front().t <= whole.back().back().t + 1e-5 * (d[1] - d[0]))
+      whole.back().insert(whole.back().end(), s.begin(), s.end());
+    else
+      whole.push_back(std::move(s));
+  all.along = std::move(whole);
+  std::erase_if(all.single, [&all](const Crossing& hit) {
+    return std::ranges::any_of(all.along, [&hit](const Stretch& s) {
+      return hit.t >= s.front().t && hit.t <= s.back().t;
+    });
+  });
+}
+
 }  // namespace
 
 Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ends,
                double offset) {
   if (tree.empty()) return {};
-  return Meeting(c, s, tree, eps, ends, offset).run();
+  const std::array<std::vector<double>, 2>& creases = tree.creases(s);
+  if (creases[0].empty() && creases[1].empty()) return Meeting(c, s, tree, eps, ends, offset).run();
+
+  // Heights are smooth functions only without creases: take the parts between them one by one.
+  std::vector<double> cuts[2];
+  double d[4];
+  nq_domain(s, d);
+  for (int dir : {0, 1}) {
+    cuts[dir] = creases[dir];
+    cuts[dir].insert(cuts[dir].begin(), d[dir]);
+    cuts[dir].push_back(d[2 + dir]);
+  }
+  Crossings all;
+  for (size_t i = 1; i < cuts[0].size(); ++i)
+    for (size_t j = 1; j < cuts[1].size(); ++j) {
+      const double lo[2] = {cuts[0][i - 1], cuts[1][j - 1]}, hi[2] = {cuts[0][i], cuts[1][j]};
+      nq_surface* part = nq_srf_sub_uvbox(lo, hi, s);
+      if (!part) continue;
+      PatchTree patches(part, offset);
+      if (!patches.empty()) {
+        Crossings found = Meeting(c, part, patches, eps, ends, offset).run();
+        all.single.insert(all.single.end(), found.single.begin(), found.single.end());
+        std::ranges::move(found.along, std::back_inserter(all.along));
+      }
+      nq_delete(&part);
+    }
+  join(c, eps, all);
+  return all;
 }
 
 }  // namespace nqi

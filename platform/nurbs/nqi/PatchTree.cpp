@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "nq/nq_vector.h"
+#include "nqi/creases.h"
 
 namespace nqi {
 namespace {
@@ -205,6 +206,11 @@ int PatchTree::children(int i) {
   m_nodes.push_back(right);
   m_nodes[i].child = child;
   return child;
+}
+
+const std::array<std::vector<double>, 2>& PatchTree::creases(const nq_surface* s) {
+  if (!m_creases) m_creases = {nqi::creases(s, 0), nqi::creases(s, 1)};
+  return *m_creases;
 }
 
 const PatchTree::Node& PatchTree::normals(int i) {

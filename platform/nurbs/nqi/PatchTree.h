@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <optional>
 #include <vector>
 
 #include "nqi/Srf.h"
@@ -39,6 +41,9 @@ class PatchTree {
   // A cone around the directions of the normals of the control net, an angle above pi / 2 when
   // they do not fit in a half space. It contains the patch's own normals as a rule.
   const Node& normals(int i);
+  // Inner lines of u and of v where s, the tree's surface, has a crease; found when first asked
+  // for.
+  const std::array<std::vector<double>, 2>& creases(const nq_surface* s);
   // Range of the patch's points, offset included, along the unit vector D.
   void reach(const Node& node, const double* D, double& low, double& high) const;
 
@@ -51,6 +56,7 @@ class PatchTree {
   bool m_rational;
   double m_offset;
   std::vector<Node> m_nodes;
+  std::optional<std::array<std::vector<double>, 2>> m_creases;
   std::vector<double> m_points;
 };
 

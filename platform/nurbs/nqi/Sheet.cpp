@@ -5,6 +5,7 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
+#include "nqi/creases.h"
 #include "nqi/net.h"
 
 namespace nqi {
@@ -39,39 +40,10 @@ Sheet::Sheet(const nq_ob* ob)
   m_pole[1][0] = nq_q_srf_sing(m_base, 0) != 0, m_pole[1][1] = nq_q_srf_sing(m_base, 2) != 0;
   m_size = nq_v_dist(tree[0].box.min, tree[0].box.max, 3);
   for (int dir : {0, 1}) {
-    findCreases(dir);
-    m_smooth[dir] = m_closed[dir] && m_cuts[dir].size() == 2 && !kinked(dir, high(dir), low(dir));
+    const std::vector<double> inner = creases(m_base, dir);
+    m_cuts[dir].insert(m_cuts[dir].begin() + 1, inner.begin(), inner.end());
+    m_smooth[dir] = m_closed[dir] && inner.empty() && !kinked(m_base, dir, high(dir), low(dir));
   }
-}
-
-// True when the normal jumps between the lower side of one line and the upper side of another,
-// which may be the same.
-bool Sheet::kinked(int dir, double below, double above) const {
-  for (int k = 0; k <= 16; ++k) {
-    double uv[2], N[2][3];
-    uv[1 - dir] = low(1 - dir) + (k + 0.5) / 17 * (high(1 - dir) - low(1 - dir));
-    uv[dir] = above;
-    if (nq_eval2_normal(uv[0], uv[1], m_base, 1, N[0]) != 0) continue;
-    uv[dir] = below;
-    if (nq_eval2_normal(uv[0], uv[1], m_base, dir ? 4 : 2, N[1]) != 0) continue;
-    if (nq_v_dot(N[0], N[1], 3) < 1 - 1e-12) return true;
-  }
-  return false;
-}
-
-// Inner knots of full multiplicity at which the normals on both sides differ.
-void Sheet::findCreases(int dir) {
-  const int deg = dir ? m_base->degv : m_base->degu, n = dir ? m_base->nsv : m_base->nsu;
-  const Direction& D = kDirections[dir];
-  const nq_snd* node = m_base->first;
-  std::vector<double> found;
-  for (int i = 0; i < n; ++i, node = node->*D.next) {
-    const double t = *(node->*D.kn);
-    if (t <= low(dir) || t >= high(dir) || nq_mlt_kn_srf(node, dir) < deg) continue;
-    if (!found.empty() && found.back() == t) continue;
-    if (kinked(dir, t, t)) found.push_back(t);
-  }
-  m_cuts[dir].insert(m_cuts[dir].begin() + 1, found.begin(), found.end());
 }
 
 Sheet::Cell Sheet::cellAt(const double* uv) const {

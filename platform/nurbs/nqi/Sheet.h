@@ -45,8 +45,6 @@ class Sheet {
   PatchTree tree;
 
  private:
-  void findCreases(int dir);
-  bool kinked(int dir, double below, double above) const;
   bool creased() const { return m_cuts[0].size() + m_cuts[1].size() > 4; }
 
   const nq_ob* m_ob;

@@ -193,9 +193,9 @@ bool meshWriteObj(const TopoMesh& mesh, const krOS::Filename& file) {
     writer.out() << "f ";
     TopoMeshEdge edge = face.edge();
     do {
-      const int* number = numbers.getValuePtr(edge.firstVertex());
-      if (!number) return false;
-      writer.out() << *number << ' ';
+      const auto number = numbers.find(edge.firstVertex());
+      if (number == numbers.end()) return false;
+      writer.out() << number.value() << ' ';
       edge = edge.next();
     } while (edge && edge != face.edge());
     writer.out() << '\n';

@@ -33,12 +33,26 @@ TopoMesh& MeshModifyRep::extract() {
 }
 
 void MeshModifyRep::removeVertex(TopoMeshVertex vertex) {
-  m_vertexOfIndex.erase(m_indexOfVertex.get(vertex));
+  m_vertexOfIndex.erase(convertedIndex(vertex));
+}
+
+void MeshModifyRep::replaceVertex(TopoMeshVertex vertex, TopoMeshVertex by) {
+  const int index = oldIndex(vertex);
+  if (index < 0) return;
+  m_vertexOfIndex.find(index)->value = by;
+  m_indexOfReplacement.insert(by, index);
+}
+
+int MeshModifyRep::convertedIndex(TopoMeshVertex vertex) const {
+  const int index = m_indexOfVertex.get(vertex);
+  if (index >= 0 || m_indexOfReplacement.isEmpty()) return index;
+  const auto replacement = m_indexOfReplacement.find(vertex);
+  return replacement != m_indexOfReplacement.end() ? replacement.value() : -1;
 }
 
 // -1 for a new vertex.
 int MeshModifyRep::oldIndex(TopoMeshVertex vertex) const {
-  const int index = m_indexOfVertex.get(vertex);
+  const int index = convertedIndex(vertex);
   return m_vertexOfIndex.get(index) == vertex ? index : -1;
 }
 

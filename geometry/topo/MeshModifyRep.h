@@ -18,6 +18,9 @@ class MeshModifyRep : public MeshConvertRep {
 
   TopoMesh& extract() override;
   void removeVertex(TopoMeshVertex vertex);
+  // Makes another vertex of the TopoMesh the one that the mesh had. To be called instead of
+  // removeVertex() for one that was deleted and made again.
+  void replaceVertex(TopoMeshVertex vertex, TopoMeshVertex by);
 
   // To be called once. What was not selected comes first, in its order, then the faces and the
   // vertices of the TopoMesh in theirs, except that vertices which other triangles use keep their
@@ -30,6 +33,7 @@ class MeshModifyRep : public MeshConvertRep {
   void merge(Array<int>& vertexMap, ArrayMap<TopoMeshVertex, int>* vertexIndex);
 
  private:
+  int convertedIndex(TopoMeshVertex vertex) const;
   int oldIndex(TopoMeshVertex vertex) const;
   bool isReleased(int index) const { return m_interiorVertices.isBitSet(index); }
   ArrayMap<TopoMeshVertex, int> writeVertices(Remap& moved);
@@ -37,6 +41,7 @@ class MeshModifyRep : public MeshConvertRep {
 
   CompactMesh& m_targetMesh;
   BitVector m_interiorVertices;  // used by selected triangles only
+  kr::unordered_map<TopoMeshVertex, int> m_indexOfReplacement;
   bool m_editsOwnSelection = false;
 };
 

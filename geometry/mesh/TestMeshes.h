@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <map>
 #include <numbers>
 #include <random>
 #include <vector>
@@ -46,6 +47,39 @@ inline CompactMesh makeSheet(int n) {
     triangles.append({{v, v + n + 1, v + n}});
   }
   mesh.copyTriangles(triangles.size(), triangles.data());
+  return mesh;
+}
+
+// The unit sphere with outward normals: an octahedron whose triangles are cut in four again and
+// again.
+inline CompactMesh makeSphere(int levels) {
+  std::vector<krLinear::Vector> points = {{1, 0, 0},  {0, 1, 0},  {0, 0, 1},
+                                          {-1, 0, 0}, {0, -1, 0}, {0, 0, -1}};
+  std::vector<MeshTriangle> triangles = {{0, 1, 2}, {1, 3, 2}, {3, 4, 2}, {4, 0, 2},
+                                         {1, 0, 5}, {3, 1, 5}, {4, 3, 5}, {0, 4, 5}};
+  for (int level = 0; level < levels; ++level) {
+    std::map<std::pair<int, int>, int> middles;
+    std::vector<MeshTriangle> parts;
+    const auto middle = [&](int a, int b) {
+      const auto [place, isNew] = middles.insert({std::minmax(a, b), int(points.size())});
+      if (isNew) points.push_back(krLinear::Normal(points[a] + points[b]));
+      return place->second;
+    };
+    for (const MeshTriangle& corners : triangles) {
+      const auto [a, b, c] = corners.vertices;
+      const int ab = middle(a, b), bc = middle(b, c), ca = middle(c, a);
+      parts.insert(parts.end(), {{a, ab, ca}, {ab, b, bc}, {ca, bc, c}, {ab, bc, ca}});
+    }
+    triangles.swap(parts);
+  }
+  CompactMesh mesh;
+  mesh.resizeVertexArray(int(points.size()));
+  mesh.allocNormalArray();
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    mesh.getVertices()[v].set(points[v].x, points[v].y, points[v].z);
+    mesh.getNormals()[v].set(points[v].x, points[v].y, points[v].z);
+  }
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
   return mesh;
 }
 

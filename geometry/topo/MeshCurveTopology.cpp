@@ -40,7 +40,7 @@ bool curvesOverlap(const Curve& a, const Curve& b, double tolerance) {
 }
 
 // The half-edge on which both points lie, or null.
-TopoMeshEdge boundaryEdge(const TopoMeshPoint& p, const TopoMeshPoint& q) {
+TopoMeshEdge isBoundarySegment(const TopoMeshPoint& p, const TopoMeshPoint& q) {
   if (p.type() == 0 && q.type() == 0) return TopoMesh::findEdge(p.vertex(), q.vertex());
   if (p.type() == 1 && q.type() == 1) {
     return p.edge() == q.edge() || p.edge() == q.edge().twin() ? p.edge() : TopoMeshEdge();
@@ -212,7 +212,7 @@ void MeshCurveTopology::intersect() {
     const Segment segment = {&it.getCurve(), it.getIterator()};
     if (++it.getIterator() == it.getCurve().end()) continue;
     const TopoMeshPoint &p = *segment.start(), &q = *segment.end();
-    if (!boundaryEdge(p, q)) m_segmentsOfFace[p.adjacent(q)].append(segment);
+    if (!isBoundarySegment(p, q)) m_segmentsOfFace[p.adjacent(q)].append(segment);
   }
   for (auto& [face, segments] : m_segmentsOfFace) {
     while (intersect(segments)) {
@@ -251,7 +251,7 @@ void MeshCurveTopology::findEdgeIntersections() {
   for (MeshCurveTopologyIterator it(m_curves); it.valid(); it.next()) {
     const Segment segment = {&it.getCurve(), it.getIterator()};
     if (++it.getIterator() == it.getCurve().end()) continue;
-    const TopoMeshEdge e = boundaryEdge(*segment.start(), *segment.end());
+    const TopoMeshEdge e = isBoundarySegment(*segment.start(), *segment.end());
     if (!e) continue;
     findEdgeIsectsOnFace(segment, e.face());
     if (e.twin()) findEdgeIsectsOnFace(segment, e.twin().face());

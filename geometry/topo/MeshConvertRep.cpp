@@ -1,9 +1,29 @@
 #include "geometry/topo/MeshConvertRep.h"
 
+#include <algorithm>
+#include <numeric>
+
 #include "geometry/topo/MeshTwin.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {
+namespace {
+
+Array<int> listBits(const BitVector& bits) {
+  Array<int> list(bits.numSet());
+  for (int i = 0, n = 0; n < list.size(); ++i) {
+    if (bits.isBitSet(i)) list[n++] = i;
+  }
+  return list;
+}
+
+// The place of the number in an ascending list; -1 when it is not there.
+int find(const Array<int>& list, int number) {
+  const int* found = std::lower_bound(list.begin(), list.end(), number);
+  return found != list.end() && *found == number ? int(found - list.begin()) : -1;
+}
+
+}  // namespace
 
 MeshConvertRep::MeshConvertRep(const CompactMesh& mesh, const MeshAdjTris& adjacency)
     : MeshConvertRep(mesh, mesh.getSelectedTriangles(), mesh.getSelectedVertices(), adjacency) {}
@@ -13,11 +33,7 @@ MeshConvertRep::MeshConvertRep(const CompactMesh& mesh, const BitVector& triangl
     : m_mesh(mesh),
       m_adjacency(adjacency),
       m_triangleSelection(triangles),
-      m_vertexSelection(vertices),
-      m_vertexOfIndex({}),
-      m_indexOfVertex(-1),
-      m_faceOfTriangle({}),
-      m_triangleOfFace(-1) {
+      m_vertexSelection(vertices) {
   m_triangleSelection.resize(mesh.getNumTriangles());
   m_vertexSelection.resize(mesh.getNumVertices());
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
@@ -29,50 +45,37 @@ MeshConvertRep::MeshConvertRep(const CompactMesh& mesh, const BitVector& triangl
 TopoMesh& MeshConvertRep::extract() {
   krOS::StopWatch watch;
   watch.start();
-  Array<TopoMeshVertex> vertexOf(m_mesh.getNumVertices());
-  extractVertices(vertexOf);
-  extractTriangles(vertexOf);
+  m_vertices = listBits(m_vertexSelection);
+  m_triangles = listBits(m_triangleSelection);
+  m_topoVertices.resize(m_vertices.size());
+  std::iota(m_topoVertices.begin(), m_topoVertices.end(), 0);
+  m_topoMesh.reserve(m_vertices.size(), m_triangles.size());
+  Array<int> places(m_mesh.getNumVertices());
+  for (int k = 0; k < m_vertices.size(); ++k) {
+    places[m_vertices[k]] = k;
+    m_topoMesh.allocVertex(m_mesh.getVertices()[m_vertices[k]].asPoint());
+  }
+  const auto vertex = [&](int v) { return TopoMeshVertex(&m_topoMesh, places[v]); };
+  for (const int t : m_triangles) {
+    const auto [a, b, c] = m_mesh.getTriangles()[t].vertices;
+    m_topoMesh.allocTriangle(vertex(a), vertex(b), vertex(c));
+  }
   meshTwin(m_topoMesh);
   debugChannel().print("MeshConvertRep::extract: %f s\n", watch.stop());
   return m_topoMesh;
 }
 
-void MeshConvertRep::extractVertices(Array<TopoMeshVertex>& vertexOf) {
-  m_vertexOfIndex.reserve(m_vertexSelection.numSet());
-  m_indexOfVertex.reserve(m_vertexSelection.numSet());
-  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
-    if (!m_vertexSelection.isBitSet(v)) continue;
-    vertexOf[v] = m_topoMesh.allocVertex(m_mesh.getVertices()[v].asPoint());
-    m_vertexOfIndex.append(v, vertexOf[v]);
-    m_indexOfVertex.append(vertexOf[v], v);
-  }
-  m_vertexOfIndex.sort();
-  m_indexOfVertex.sort();
-}
-
-void MeshConvertRep::extractTriangles(const Array<TopoMeshVertex>& vertexOf) {
-  m_faceOfTriangle.reserve(m_triangleSelection.numSet());
-  m_triangleOfFace.reserve(m_triangleSelection.numSet());
-  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
-    if (!m_triangleSelection.isBitSet(t)) continue;
-    const MeshTriangle& corners = m_mesh.getTriangles()[t];
-    const TopoMeshFace face =
-        m_topoMesh.allocTriangle(vertexOf[corners[0]], vertexOf[corners[1]], vertexOf[corners[2]]);
-    m_faceOfTriangle.append(t, face);
-    m_triangleOfFace.append(face, t);
-  }
-  m_faceOfTriangle.sort();
-  m_triangleOfFace.sort();
-}
-
 TopoMeshVertex MeshConvertRep::getTopoMeshVertex(int vertex) const {
-  return m_vertexOfIndex.get(vertex);
+  const int place = find(m_vertices, vertex);
+  return {&m_topoMesh, place < 0 ? -1 : m_topoVertices[place]};
 }
 int MeshConvertRep::getCompactMeshIndex(TopoMeshVertex vertex) const {
-  return m_indexOfVertex.get(vertex);
+  const std::size_t place = vertex.hash();
+  return place < std::size_t(m_vertices.size()) ? m_vertices[int(place)] : -1;
 }
 int MeshConvertRep::getCompactMeshIndex(TopoMeshFace face) const {
-  return m_triangleOfFace.get(face);
+  const std::size_t place = face.hash();
+  return place < std::size_t(m_triangles.size()) ? m_triangles[int(place)] : -1;
 }
 
 void MeshConvertRep::getCompactMeshIndices(const kr::vector<TopoMeshVertex>& vertices,
@@ -90,7 +93,7 @@ void MeshConvertRep::getCompactMeshIndices(const kr::unordered_set<TopoMeshFace>
 
 TopoMeshCoord MeshConvertRep::copy(const MeshCoord& in) const {
   TopoMeshCoord out;
-  out.face = m_faceOfTriangle.get(in.triangle);
+  out.face = {&m_topoMesh, find(m_triangles, in.triangle)};
   if (out.face) std::copy_n(in.w, 3, out.w);
   return out;
 }

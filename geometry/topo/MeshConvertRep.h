@@ -1,6 +1,5 @@
 #pragma once
 
-#include "geometry/topo/ArrayMap.h"
 #include "kr/unordered_map.h"
 #include "krGeom/CompactMesh.h"
 #include "krGeom/TopoMesh.h"
@@ -26,7 +25,7 @@ class MeshConvertRep {
   // converter.
   virtual TopoMesh& extract();
 
-  TopoMeshVertex getTopoMeshVertex(int vertex) const;    // null when it was not converted
+  TopoMeshVertex getTopoMeshVertex(int vertex) const;  // null when it was not converted, or removed
   int getCompactMeshIndex(TopoMeshVertex vertex) const;  // -1 when it was not there
   int getCompactMeshIndex(TopoMeshFace face) const;
   void getCompactMeshIndices(const kr::vector<TopoMeshVertex>& vertices, Array<int>& out) const;
@@ -44,16 +43,12 @@ class MeshConvertRep {
   const MeshAdjTris& m_adjacency;
   BitVector m_triangleSelection;
   BitVector m_vertexSelection;
-  ArrayMap<int, TopoMeshVertex> m_vertexOfIndex;
-  ArrayMap<TopoMeshVertex, int> m_indexOfVertex;
   TopoMesh m_topoMesh;
+  Array<int> m_vertices;      // ascending: number k became the k-th vertex,
+  Array<int> m_topoVertices;  // which may have been replaced by another, or removed: -1
 
  private:
-  void extractVertices(Array<TopoMeshVertex>& vertexOf);
-  void extractTriangles(const Array<TopoMeshVertex>& vertexOf);
-
-  ArrayMap<int, TopoMeshFace> m_faceOfTriangle;
-  ArrayMap<TopoMeshFace, int> m_triangleOfFace;
+  Array<int> m_triangles;  // number k became the k-th face
   krRTB::SignalClient m_signalClient;
 };
 

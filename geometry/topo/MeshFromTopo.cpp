@@ -1,5 +1,7 @@
 #include "geometry/topo/MeshFromTopo.h"
 
+#include <algorithm>
+
 #include "geometry/topo/FaceTriangles.h"
 
 namespace krGeom {
@@ -36,9 +38,17 @@ kr::Reference<CompactMesh> addVertices(const kr::unordered_set<TopoMeshVertex>& 
   return mesh;
 }
 
-void addTriangles(Array<MeshTriangle>& triangles, TopoMeshFace face, const VertexIndex& index) {
-  visitTriangles(face, [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
-    triangles.append({{index.get(a), index.get(b), index.get(c)}});
+// Gives the mesh the triangles of all faces that the walk visits.
+template <class Walk>
+void addTriangles(CompactMesh& mesh, const VertexIndex& index, const Walk& forEachFace) {
+  int numTriangles = 0;
+  forEachFace([&](TopoMeshFace face) { numTriangles += std::max(face.numVertices() - 2, 0); });
+  mesh.resizeTriangleArray(numTriangles);
+  MeshTriangle* next = mesh.getTriangles();
+  forEachFace([&](TopoMeshFace face) {
+    visitTriangles(face, [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
+      *next++ = {{index.get(a), index.get(b), index.get(c)}};
+    });
   });
 }
 
@@ -51,9 +61,9 @@ kr::Reference<CompactMesh> meshConvertRep(const TopoMesh& mesh) {
 
 kr::Reference<CompactMesh> meshConvertRep(const TopoMesh& topo, VertexIndex& vertexIndex) {
   const kr::Reference<CompactMesh> mesh = addAllVertices(topo, vertexIndex);
-  Array<MeshTriangle> triangles;
-  for (TopoMeshFace f = topo.firstFace(); f; f = f.next()) addTriangles(triangles, f, vertexIndex);
-  mesh->copyTriangles(triangles.size(), triangles.data());
+  addTriangles(*mesh, vertexIndex, [&](const auto& visit) {
+    for (TopoMeshFace f = topo.firstFace(); f; f = f.next()) visit(f);
+  });
   return mesh;
 }
 
@@ -83,9 +93,9 @@ kr::Reference<CompactMesh> meshConvertRep(const TopoMesh&,
       mesh->getNormals()[i].set(n.x, n.y, n.z);
     }
   }
-  Array<MeshTriangle> triangles;
-  for (const TopoMeshFace face : faces) addTriangles(triangles, face, index);
-  mesh->copyTriangles(triangles.size(), triangles.data());
+  addTriangles(*mesh, index, [&](const auto& visit) {
+    for (const TopoMeshFace face : faces) visit(face);
+  });
   return mesh;
 }
 

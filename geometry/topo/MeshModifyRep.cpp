@@ -32,28 +32,31 @@ TopoMesh& MeshModifyRep::extract() {
   return m_topoMesh;
 }
 
+// Among the vertices that were converted, -1 for others.
+int MeshModifyRep::placeOf(TopoMeshVertex vertex) const {
+  int place = int(vertex.hash());
+  if (place >= m_topoVertices.size()) {
+    const auto replacement = m_placeOfReplacement.find(vertex);
+    place = replacement == m_placeOfReplacement.end() ? -1 : replacement.value();
+  }
+  return place >= 0 && m_topoVertices[place] == int(vertex.hash()) ? place : -1;
+}
+
 void MeshModifyRep::removeVertex(TopoMeshVertex vertex) {
-  m_vertexOfIndex.erase(convertedIndex(vertex));
+  if (const int place = placeOf(vertex); place >= 0) m_topoVertices[place] = -1;
 }
 
 void MeshModifyRep::replaceVertex(TopoMeshVertex vertex, TopoMeshVertex by) {
-  const int index = oldIndex(vertex);
-  if (index < 0) return;
-  m_vertexOfIndex.find(index)->value = by;
-  m_indexOfReplacement.insert(by, index);
-}
-
-int MeshModifyRep::convertedIndex(TopoMeshVertex vertex) const {
-  const int index = m_indexOfVertex.get(vertex);
-  if (index >= 0 || m_indexOfReplacement.isEmpty()) return index;
-  const auto replacement = m_indexOfReplacement.find(vertex);
-  return replacement != m_indexOfReplacement.end() ? replacement.value() : -1;
+  const int place = placeOf(vertex);
+  if (place < 0) return;
+  m_topoVertices[place] = int(by.hash());
+  m_placeOfReplacement.insert(by, place);
 }
 
 // -1 for a new vertex.
 int MeshModifyRep::oldIndex(TopoMeshVertex vertex) const {
-  const int index = convertedIndex(vertex);
-  return m_vertexOfIndex.get(index) == vertex ? index : -1;
+  const int place = placeOf(vertex);
+  return place < 0 ? -1 : m_vertices[place];
 }
 
 void MeshModifyRep::merge() {

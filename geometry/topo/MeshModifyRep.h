@@ -1,5 +1,6 @@
 #pragma once
 
+#include "geometry/topo/ArrayMap.h"
 #include "geometry/topo/MeshConvertRep.h"
 
 namespace krGeom {
@@ -33,7 +34,7 @@ class MeshModifyRep : public MeshConvertRep {
   void merge(Array<int>& vertexMap, ArrayMap<TopoMeshVertex, int>* vertexIndex);
 
  private:
-  int convertedIndex(TopoMeshVertex vertex) const;
+  int placeOf(TopoMeshVertex vertex) const;
   int oldIndex(TopoMeshVertex vertex) const;
   bool isReleased(int index) const { return m_interiorVertices.isBitSet(index); }
   ArrayMap<TopoMeshVertex, int> writeVertices(Remap& moved);
@@ -41,7 +42,7 @@ class MeshModifyRep : public MeshConvertRep {
 
   CompactMesh& m_targetMesh;
   BitVector m_interiorVertices;  // used by selected triangles only
-  kr::unordered_map<TopoMeshVertex, int> m_indexOfReplacement;
+  kr::unordered_map<TopoMeshVertex, int> m_placeOfReplacement;
   bool m_editsOwnSelection = false;
 };
 

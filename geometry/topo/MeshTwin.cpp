@@ -1,42 +1,57 @@
 #include "geometry/topo/MeshTwin.h"
 
-#include <algorithm>
-
-#include "geometry/mesh/EdgeOrder.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {
+namespace {
+
+// At each vertex in turn, brings together the half-edges that join it to a later one.
+class Twinner {
+ public:
+  explicit Twinner(TopoMesh& mesh) : m_mesh(mesh) {}
+
+  bool run() {
+    for (TopoMeshVertex v = m_mesh.firstVertex(); v; v = v.next()) {
+      for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+        const TopoMeshEdge out = it.edge(), in = out.prev();
+        meet(v, out, out.secondVertex());
+        meet(v, in, in.firstVertex());
+      }
+    }
+    return m_linked;
+  }
+
+ private:
+  struct Waiting {
+    int vertex = -1;  // where it waits for another
+    int edge = -1;
+  };
+
+  void meet(TopoMeshVertex v, TopoMeshEdge e, TopoMeshVertex other) {
+    if (!(v < other) || e.twin()) return;
+    const int place = int(other.hash());
+    if (place >= m_waiting.size()) m_waiting.resize(place + 1);
+    Waiting& waiting = m_waiting[place];
+    if (waiting.vertex == int(v.hash())) {
+      m_mesh.setTwins(e, {&m_mesh, waiting.edge});
+      waiting.vertex = -1;
+      m_linked = true;
+    } else {
+      waiting = {int(v.hash()), int(e.hash())};
+    }
+  }
+
+  TopoMesh& m_mesh;
+  Array<Waiting> m_waiting;  // at the other vertex's place
+  bool m_linked = false;
+};
+
+}  // namespace
 
 void meshTwin(TopoMesh& mesh) {
   krOS::StopWatch watch;
   watch.start();
-  Array<TopoMeshEdge> halves(mesh.numEdges());
-  Array<MeshLine> ends(mesh.numEdges());
-  int n = 0, numVertices = 0;
-  for (TopoMeshFace face = mesh.firstFace(); face; face = face.next()) {
-    TopoMeshEdge e = face.edge();
-    do {
-      const TopoMeshEdge next = e.next();
-      if (!e.twin()) {
-        const int from = int(e.firstVertex().hash()), to = int(next.firstVertex().hash());
-        numVertices = std::max({numVertices, from + 1, to + 1});
-        halves[n] = e;
-        ends[n++] = {from, to};
-      }
-      e = next;
-    } while (e != face.edge());
-  }
-  ends.resize(n);
-
-  const Array<int> order = sortEdges(numVertices, ends);
-  bool linked = false;
-  for (int i = 0; i + 1 < n; ++i) {
-    if (!sameEnds(ends[order[i]], ends[order[i + 1]])) continue;
-    mesh.setTwins(halves[order[i]], halves[order[i + 1]]);
-    linked = true;
-    ++i;
-  }
-  if (linked) {
+  if (Twinner(mesh).run()) {
     TopoMeshModification modification(&mesh, TopoMeshModification::kContentChanged);
     mesh.modified(modification);
   }

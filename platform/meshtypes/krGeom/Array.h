@@ -72,11 +72,15 @@ class Array {
     if (n > m_capacity) {
       setCapacity(int(std::clamp<long>(2L * m_capacity, n, INT_MAX)));
     }
-    if (n > m_size) std::uninitialized_value_construct(m_data + m_size, m_data + n);
+    const bool grows = n > m_size;
+    if (grows) std::uninitialized_value_construct(m_data + m_size, m_data + n);
     m_size = n;
-    if (n < m_capacity / 4.0) setCapacity(n);
+    if (!grows && n < m_capacity / 4.0) setCapacity(n);
   }
   void clear() { resize(0); }
+  void reserve(int n) {  // room to grow without moving
+    if (n > m_capacity) setCapacity(n);
+  }
 
   // Replaces everything by n elements, which may lie in this array.
   void assign(const T* elements, int n) {

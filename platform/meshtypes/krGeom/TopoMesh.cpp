@@ -251,6 +251,13 @@ TopoMesh::Side TopoMesh::lastSide(Side start) const {
 
 // ---- Building
 
+void TopoMesh::reserve(int numVertices, int numTriangles) {
+  m_vertices.reserve(m_vertices.size() + numVertices);
+  m_edges.reserve(m_edges.size() + 3 * numTriangles);
+  m_rest.reserve(m_rest.size() + 3 * numTriangles);
+  m_faces.reserve(m_faces.size() + numTriangles);
+}
+
 TopoMeshVertex TopoMesh::allocVertex(const krLinear::Point& point) {
   return {this, newVertex(point)};
 }

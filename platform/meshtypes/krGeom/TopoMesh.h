@@ -128,6 +128,8 @@ class TopoMesh : public Entity {
   int numEdges() const { return m_numEdges; }  // half-edges
   int numFaces() const { return m_numFaces; }
 
+  // Saves time when so many are to come.
+  void reserve(int numVertices, int numTriangles);
   TopoMeshVertex allocVertex(const krLinear::Point& point);
   void setPoint(TopoMeshVertex vertex, const krLinear::Point& point);
 

@@ -119,6 +119,13 @@ void MeshSelect::selectTrianglesRecursive(bool oneRing) {
   debugChannel().print("   %f s\n", watch.clear());
 }
 
+void MeshSelect::selectRegionFromVertices() {
+  selectTrianglesFromVertices(2);
+  selectTrianglesRecursive(true);
+  selectTrianglesRecursive(true);
+  selectVerticesFromTriangles();
+}
+
 void MeshSelect::invertTriangleSelection() {
   BitVector& triangles = getSelectedTriangles();
   for (int t = 0; t < triangles.size(); ++t) triangles.flipBit(t);

@@ -1,0 +1,360 @@
+#include "geometry/topo/MeshHoleFill.h"
+
+#include <algorithm>
+#include <numbers>
+#include <numeric>
+#include <tuple>
+
+#include "geometry/mesh/MeshSelect.h"
+#include "geometry/plane/TriangulatePolygon.h"
+#include "geometry/solve/SparseFactor.h"
+#include "geometry/topo/MeshEdgeSwapper.h"
+#include "geometry/topo/MeshModifyRep.h"
+#include "krLinear/operations.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+constexpr int kMaxLength = 46340;  // of a loop: its square must be an int
+
+using Loop = kr::vector<TopoMeshVertex>;
+
+class HoleFiller {
+ public:
+  HoleFiller(TopoMesh& mesh, MeshModifyRep& region, const MeshAdjVertices& neighbours,
+             HoleQuality quality)
+      : m_mesh(mesh), m_region(region), m_neighbours(neighbours), m_quality(quality) {
+    m_swapper.addVeto(&MeshEdgeSwapper::minimizeOppositeAngleSum);
+  }
+
+  // False when the hole stays open, or the work was cancelled.
+  bool fill(Loop loop, krUtil::Progress& progress);
+
+ private:
+  bool prepareLoop(Loop& loop);
+  bool isThere(TopoMeshVertex a, TopoMeshVertex b, bool inside) const;
+  BitVector findForbidden(const Loop& loop) const;
+  bool addTriangles(const Loop& loop, const kr::vector<int>& corners);
+  void linkTwin(TopoMeshEdge e);
+
+  void refine(const Loop& loop);
+  bool subdivideFaces();
+  double scaleIfTooLarge(TopoMeshFace face) const;
+  double scaleAround(TopoMeshVertex v) const;
+  void fair();
+
+  TopoMesh& m_mesh;
+  MeshModifyRep& m_region;
+  const MeshAdjVertices& m_neighbours;
+  HoleQuality m_quality;
+  MeshEdgeSwapper m_swapper;
+
+  // Of the current hole:
+  kr::unordered_set<TopoMeshFace> m_dropped;  // faces that will go, with a corner of each
+  kr::vector<TopoMeshVertex> m_droppedCorners;
+  kr::vector<TopoMeshFace> m_faces;                   // of the patch
+  kr::set<TopoMeshEdge> m_inner;                      // one half of each edge inside the patch
+  kr::vector<TopoMeshVertex> m_newVertices;           // inside the patch
+  kr::unordered_map<TopoMeshVertex, double> m_scale;  // how long edges are around it
+};
+
+template <class Visit>
+void forEachInnerNeighbour(TopoMeshVertex v, const Visit& visit) {
+  for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+    if (!it.edge().secondVertex().onBoundary()) visit(it.edge().secondVertex());
+  }
+}
+
+bool HoleFiller::fill(Loop loop, krUtil::Progress& progress) {
+  const double triangulationShare = m_quality == kTriangulated ? 1
+                                    : m_quality == kRefined    ? 0.95
+                                                               : 0.85;
+  m_dropped.clear();
+  m_droppedCorners.clear();
+  m_faces.clear();
+  m_inner.clear();
+  m_newVertices.clear();
+  m_scale.clear();
+  if (loop.size() > kMaxLength || !prepareLoop(loop) || loop.size() < 3) return false;
+
+  kr::vector<krLinear::Point> ring;
+  for (const TopoMeshVertex v : loop) ring.append(v.point());
+  const BitVector forbidden = findForbidden(loop);
+  krUtil::Progress triangulation;
+  progress.subPhase(triangulationShare, triangulation);
+  kr::vector<int> corners;
+  if (!triangulatePolygon(ring, corners, &forbidden, &triangulation)) return false;
+  if (progress.cancelled() || !addTriangles(loop, corners)) return false;
+  triangulation.set(1);
+  if (m_quality == kTriangulated) return true;
+
+  krUtil::Progress refinement;
+  progress.subPhase(1 - triangulationShare, refinement);
+  refine(loop);
+  if (progress.cancelled()) return false;
+  if (m_quality != kRefined) fair();
+  refinement.set(1);
+  return !progress.cancelled();
+}
+
+// ---- Triangles from corner to corner
+
+// A loop may hold two vertices at one place. Of such, one that hangs on a single face is dropped
+// together with this face, unless that would leave another vertex without any. False when it
+// would. Nothing is deleted before the hole is sure to be filled.
+bool HoleFiller::prepareLoop(Loop& loop) {
+  Array<int> order(loop.size());
+  std::iota(order.begin(), order.end(), 0);
+  for (const TopoMeshVertex v : loop) {
+    const krLinear::Point p = v.point();
+    if (!v || !std::isfinite(p.x + p.y + p.z)) return false;
+  }
+  std::sort(order.begin(), order.end(), [&](int a, int b) {
+    const krLinear::Point p = loop[a].point(), q = loop[b].point();
+    return std::tie(p.x, p.y, p.z, a) < std::tie(q.x, q.y, q.z, b);
+  });
+
+  const auto onlyEdge = [&](TopoMeshVertex v) {
+    TopoMeshEdge only;
+    for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+      if (m_dropped.contains(it.edge().face())) continue;
+      if (only) return TopoMeshEdge();
+      only = it.edge();
+    }
+    return only;
+  };
+  bool failed = false;
+  const auto drop = [&](TopoMeshVertex v) {
+    const TopoMeshEdge e = onlyEdge(v);
+    if (!e || failed) return false;
+    failed = onlyEdge(e.secondVertex()) || onlyEdge(e.prev().firstVertex());
+    if (failed) return false;
+    m_dropped.insert(e.face());
+    m_droppedCorners.append(v);
+    return true;
+  };
+  for (int i = 1, reference = 0; i < order.size(); ++i) {
+    const TopoMeshVertex v = loop[order[i]], other = loop[order[reference]];
+    if (!krLinear::equivalent(v.point(), other.point(), krLinear::epsilonTol)) {
+      reference = i;
+      continue;
+    }
+    const bool isDropped = drop(v), isOtherDropped = drop(other);
+    if (isDropped && isOtherDropped)
+      reference = ++i;
+    else if (!isDropped)
+      reference = i;
+  }
+  Loop kept;
+  for (const TopoMeshVertex v : loop) {
+    if (std::find(m_droppedCorners.begin(), m_droppedCorners.end(), v) == m_droppedCorners.end()) {
+      kept.append(v);
+    }
+  }
+  loop.swap(kept);
+  return !failed;
+}
+
+// Whether a half-edge runs from a to b in a face that stays; if `inside`, between two such faces.
+bool HoleFiller::isThere(TopoMeshVertex a, TopoMeshVertex b, bool inside) const {
+  for (TopoMeshEdgeVertexIterator it(a); it.valid(); it.next()) {
+    const TopoMeshEdge e = it.edge();
+    if (e.secondVertex() != b || m_dropped.contains(e.face())) continue;
+    if (!inside || (e.twin() && !m_dropped.contains(e.twin().face()))) return true;
+  }
+  return false;
+}
+
+// Sides that triangles must not have because an edge with two faces joins these corners already.
+BitVector HoleFiller::findForbidden(const Loop& loop) const {
+  const int n = loop.size();
+  kr::unordered_map<TopoMeshVertex, int> places;
+  for (int i = 0; i < n; ++i) places[loop[i]] = i;
+  BitVector forbidden(n * n);
+  for (int i = 0; i < n; ++i) {
+    for (TopoMeshEdgeVertexIterator it(loop[i]); it.valid(); it.next()) {
+      const auto other = places.find(it.edge().secondVertex());
+      if (other != places.end() && isThere(loop[i], other.key(), true)) {
+        forbidden.setBit(i * n + other.value());
+      }
+    }
+  }
+  return forbidden;
+}
+
+// The loop runs with the faces around the hole, so the triangles run against it.
+bool HoleFiller::addTriangles(const Loop& loop, const kr::vector<int>& corners) {
+  for (int i = 0; i < corners.size(); i += 3) {
+    const TopoMeshVertex a = loop[corners[i]], b = loop[corners[i + 1]], c = loop[corners[i + 2]];
+    if (isThere(b, a, false) || isThere(a, c, false) || isThere(c, b, false)) return false;
+  }
+  for (const TopoMeshVertex v : m_droppedCorners) {
+    m_region.removeVertex(v);
+    m_mesh.deleteVertex(v);
+  }
+  for (int i = 0; i < corners.size(); i += 3) {
+    const TopoMeshFace face =
+        m_mesh.allocTriangle(loop[corners[i + 1]], loop[corners[i]], loop[corners[i + 2]]);
+    m_faces.append(face);
+  }
+  const TopoMeshEdge first = m_faces[0].edge();
+  for (const TopoMeshFace face : m_faces) {
+    TopoMeshEdge e = face.edge();
+    for (int i = 0; i < 3; ++i, e = e.next()) {
+      if (!e.twin()) linkTwin(e);
+      if (e.twin() && !(e.twin() < first) && !m_inner.contains(e.twin())) m_inner.insert(e);
+    }
+  }
+  return true;
+}
+
+void HoleFiller::linkTwin(TopoMeshEdge e) {
+  for (TopoMeshEdgeVertexIterator it(e.secondVertex()); it.valid(); it.next()) {
+    if (it.edge().secondVertex() != e.firstVertex() || it.edge().twin()) continue;
+    return m_mesh.setTwins(e, it.edge());
+  }
+}
+
+// ---- Refining, after Liepa: triangles are cut in three until they are as small as their corners'
+// scales ask, and their edges swapped for better ones
+
+double HoleFiller::scaleAround(TopoMeshVertex v) const {
+  const int index = m_region.getCompactMeshIndex(v), n = m_neighbours.numVertices(index);
+  double sum = 0;
+  for (int i = 0; i < n; ++i) {
+    const TopoMeshVertex other = m_region.getTopoMeshVertex(m_neighbours.vertexIndices(index)[i]);
+    if (other) sum += distance(v.point(), other.point());
+  }
+  return n ? sum / n : 0;
+}
+
+void HoleFiller::refine(const Loop& loop) {
+  for (const TopoMeshVertex v : loop) m_scale[v] = scaleAround(v);
+  while (subdivideFaces()) meshSwapEdgesRepeatedly(m_mesh, m_inner, m_swapper);
+}
+
+// The scale of a new vertex in the middle, or 0 when the face is small enough. Corners without a
+// scale say nothing about how small it should be.
+double HoleFiller::scaleIfTooLarge(TopoMeshFace face) const {
+  const krLinear::Point centre = face.centroid();
+  TopoMeshVertex corners[3];
+  double scales[3];
+  TopoMeshEdge e = face.edge();
+  for (int i = 0; i < 3; ++i, e = e.next()) {
+    corners[i] = e.firstVertex();
+    scales[i] = m_scale.find(corners[i]).value();
+  }
+  const double scale = (scales[0] + scales[1] + scales[2]) / 3;
+  for (int i = 0; i < 3; ++i) {
+    const double size = std::numbers::sqrt2 * distance(centre, corners[i].point());
+    if (!(scales[i] > 0 && size > scales[i] && size > scale)) return 0;
+  }
+  return scale;
+}
+
+// Whether there was one too large.
+bool HoleFiller::subdivideFaces() {
+  kr::vector<TopoMeshFace> kept, added;
+  for (const TopoMeshFace face : m_faces) {
+    const double scale = scaleIfTooLarge(face);
+    if (scale == 0) {
+      kept.append(face);
+      continue;
+    }
+    const TopoMeshEdge sides[] = {face.edge(), face.edge().next(), face.edge().prev()};
+    const TopoMeshVertex v = m_mesh.subdivideFace(face, face.centroid());
+    m_scale[v] = scale;
+    m_newVertices.append(v);
+    for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+      m_inner.insert(it.edge());
+      added.append(it.edge().face());
+    }
+    for (const TopoMeshEdge e : sides) {
+      const bool isInner = m_inner.contains(e) || m_inner.contains(e.twin());
+      if (isInner && m_swapper.shouldSwap(e)) m_mesh.swapEdge(e);
+    }
+  }
+  m_faces.swap(kept);
+  m_faces.append(added);
+  return !added.isEmpty();
+}
+
+// ---- Fairing
+
+// Moves the new vertices to where the umbrella, the sum of the vectors to a vertex's neighbours,
+// vanishes when it is taken twice. Vertices on a boundary have no part in it.
+void HoleFiller::fair() {
+  kr::unordered_map<TopoMeshVertex, int> rows;
+  for (const TopoMeshVertex v : m_newVertices) rows.insert(v, rows.size());
+  SparseMatrix system(m_newVertices.size());
+  Array<krLinear::Vector> positions(system.size());
+  // Adds the umbrella of v times a factor.
+  const auto addUmbrella = [&](int row, TopoMeshVertex v, double factor) {
+    const auto add = [&](TopoMeshVertex w, double weight) {
+      if (const auto column = rows.find(w); column != rows.end())
+        system.addToElement(row, column.value(), weight);
+      else
+        positions[row] -= w.point().asVector() * weight;
+    };
+    forEachInnerNeighbour(v, [&](TopoMeshVertex w) {
+      add(w, factor);
+      add(v, -factor);
+    });
+  };
+  for (int row = 0; row < system.size(); ++row) {
+    const TopoMeshVertex v = m_newVertices[row];
+    int numNeighbours = 0;
+    forEachInnerNeighbour(v, [&](TopoMeshVertex w) {
+      addUmbrella(row, w, 1);
+      ++numNeighbours;
+    });
+    addUmbrella(row, v, -numNeighbours);
+  }
+  SparseFactor factor;
+  if (!factor.factorize(system)) return;  // nothing around holds the patch
+  factor.solve(positions);
+  for (int row = 0; row < system.size(); ++row) {
+    m_mesh.setPoint(m_newVertices[row], krLinear::Point() + positions[row]);
+  }
+}
+
+}  // namespace
+
+int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
+                 const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
+                 krUtil::Progress& progress) {
+  BitVector vertices(mesh.getNumVertices()), triangles(mesh.getNumTriangles());
+  double totalLength = 0;
+  const auto isLoop = [&](int loop) { return loop >= 0 && loop < boundaries.size(); };
+  for (const int loop : loops) {
+    if (!isLoop(loop)) continue;
+    for (const int* v = boundaries.getStart(loop); v != boundaries.getEnd(loop); ++v) {
+      vertices.setBit(*v);
+    }
+    totalLength += boundaries.getLength(loop);
+  }
+  MeshSelect(mesh, adjacency, triangles, vertices).selectRegionFromVertices();
+  MeshModifyRep region(mesh, triangles, vertices, adjacency);
+  HoleFiller filler(region.extract(), region, neighbours, quality);
+
+  int numFilled = 0, number = 0;
+  for (const int loop : loops) {
+    krString::CString caption;
+    caption.format("Filling hole %d of %d", ++number, loops.size());
+    progress.setCaption(caption.asChar());
+    if (!isLoop(loop)) continue;
+    krUtil::Progress holeProgress;
+    progress.subPhase(boundaries.getLength(loop) / totalLength, holeProgress);
+    Loop hole;
+    for (const int* v = boundaries.getStart(loop); v != boundaries.getEnd(loop); ++v) {
+      hole.append(region.getTopoMeshVertex(*v));
+    }
+    if (filler.fill(hole, holeProgress)) ++numFilled;
+    if (progress.cancelled()) return 0;
+  }
+  if (numFilled > 0) region.merge();
+  return numFilled;
+}
+
+}  // namespace krGeom

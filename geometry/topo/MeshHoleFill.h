@@ -1,0 +1,27 @@
+#pragma once
+
+#include "kr/list.h"
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+namespace krUtil {
+class Progress;
+}
+
+namespace krGeom {
+
+enum HoleQuality {
+  kTriangulated = 0,  // no new vertices
+  kRefined = 1,       // triangles as large as those around the hole
+  kFaired = 2,        // and a smooth surface
+};
+
+// Closes holes, given as numbers of boundary loops, and returns how many. A hole that would need an
+// edge which the mesh has already is left open. When the progress is cancelled the mesh stays as it
+// was and the result is 0. Vertices that the loop passes twice may lose a triangle that hangs on
+// them alone.
+int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
+                 const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
+                 krUtil::Progress& progress);
+
+}  // namespace krGeom

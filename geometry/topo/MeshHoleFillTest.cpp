@@ -1,0 +1,146 @@
+#include <gtest/gtest.h>
+
+#include "geometry/mesh/MeshAdjacency.h"
+#include "geometry/mesh/MeshBoundary.h"
+#include "geometry/mesh/TestMeshes.h"
+#include "geometry/topo/MeshHoleFill.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+class MeshHoleFillTest : public testing::Test {
+ protected:
+  void compute() {
+    meshAdjTris(m_mesh, m_adjacency);
+    meshAdjVertices(m_mesh, m_adjacency, m_neighbours);
+    meshComputeBoundary(m_mesh, m_adjacency, m_neighbours, m_boundaries);
+  }
+  template <class Condition>
+  void deleteTriangles(const Condition& condition) {
+    Array<MeshTriangle> kept;
+    for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+      const MeshTriangle& corners = m_mesh.getTriangles()[t];
+      krLinear::Vector sum;
+      for (const int v : corners.vertices) sum += m_mesh.getVertices()[v].asPoint().asVector();
+      if (!condition(sum / 3)) kept.append(corners);
+    }
+    m_mesh.copyTriangles(kept.size(), kept.data());
+    compute();
+  }
+  int fill(HoleQuality quality, const kr::list<int>& loops) {
+    return meshHoleFill(m_mesh, m_adjacency, m_neighbours, m_boundaries, loops, quality,
+                        m_progress);
+  }
+
+  CompactMesh m_mesh;
+  MeshAdjTris m_adjacency;
+  MeshAdjVertices m_neighbours;
+  MeshBoundaries m_boundaries;
+  krUtil::Progress m_progress;
+};
+
+// The top of a sphere is missing.
+TEST_F(MeshHoleFillTest, Sphere) {
+  const CompactMesh sphere = test::makeSphere(4);
+  for (const HoleQuality quality : {kTriangulated, kRefined, kFaired}) {
+    m_mesh = sphere;
+    deleteTriangles([](const krLinear::Vector& at) { return at.z > 0.8; });
+    ASSERT_EQ(m_boundaries.size(), 1);
+    const int length = m_boundaries.getLength(0), numTriangles = m_mesh.getNumTriangles();
+    int numUsed = 0;
+    for (int v = 0; v < m_mesh.getNumVertices(); ++v) numUsed += m_adjacency.numTris(v) > 0;
+    EXPECT_EQ(fill(quality, {0}), 1);
+    EXPECT_DOUBLE_EQ(m_progress.get(), 1);
+    compute();
+    EXPECT_EQ(m_boundaries.size(), 0);
+    double top = 0, area = 0;
+    int numVertices = 0;
+    for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+      if (m_adjacency.numTris(v) == 0) continue;
+      ++numVertices;
+      top = std::max(top, double(m_mesh.getVertices()[v].z));
+    }
+    for (int t = numTriangles; t < m_mesh.getNumTriangles(); ++t) {
+      const auto [a, b, c] = m_mesh.getTriangles()[t].vertices;
+      const krLinear::Point p = m_mesh.getVertices()[a].asPoint();
+      area += cross(m_mesh.getVertices()[b].asPoint() - p, m_mesh.getVertices()[c].asPoint() - p).z;
+    }
+    EXPECT_GT(area, 0);  // looks up, as the sphere did
+    if (quality == kTriangulated) {
+      EXPECT_EQ(m_mesh.getNumTriangles(), numTriangles + length - 2);
+      EXPECT_EQ(numVertices, numUsed);
+    } else {
+      EXPECT_GT(numVertices, numUsed + 20);
+    }
+    if (quality == kFaired)
+      EXPECT_NEAR(top, 1, 0.08);
+    else
+      EXPECT_LT(top, 0.83);
+  }
+}
+
+TEST_F(MeshHoleFillTest, SeveralHolesAndWrongNumbers) {
+  m_mesh = test::makeSheet(12);
+  deleteTriangles([](const krLinear::Vector& at) {
+    return (at.x > 2 && at.x < 5 && at.y > 2 && at.y < 5) ||
+           (at.x > 7 && at.x < 9 && at.y > 7 && at.y < 9);
+  });
+  ASSERT_EQ(m_boundaries.size(), 3);
+  m_mesh.getSelectedVertices().resize(m_mesh.getNumVertices());
+  m_mesh.getSelectedVertices().setBit(0);
+  EXPECT_EQ(fill(kFaired, {1, 7, 2, 1, -1}), 2);
+  EXPECT_EQ(m_mesh.getSelectedVertices().numSet(), 1);
+  compute();
+  EXPECT_EQ(m_boundaries.size(), 1);
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+    EXPECT_NEAR(m_mesh.getVertices()[v].z, 0, 1e-6);
+  }
+  const CompactMesh before = m_mesh;
+  EXPECT_EQ(fill(kFaired, {}), 0);
+  m_progress.cancel();
+  EXPECT_EQ(fill(kFaired, {0}), 0);
+  EXPECT_EQ(m_mesh.getNumTriangles(), before.getNumTriangles());
+}
+
+// An open pyramid, both of whose diagonals at the top are edges of other triangles.
+TEST_F(MeshHoleFillTest, LeavesAHoleThatNeedsAnExistingEdge) {
+  m_mesh.resizeVertexArray(9);
+  const MeshVertex base[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {0.5, 0.5, -1}};
+  for (int v = 0; v < 9; ++v)
+    m_mesh.getVertices()[v] = v < 5 ? base[v] : MeshVertex{0, float(v), 5};
+  const MeshTriangle triangles[] = {{1, 0, 4}, {2, 1, 4}, {3, 2, 4}, {0, 3, 4},
+                                    {0, 2, 5}, {2, 0, 6}, {1, 3, 7}, {3, 1, 8}};
+  const int ring[] = {0, 3, 2, 1};
+  for (const int numTriangles : {8, 4}) {
+    m_mesh.copyTriangles(numTriangles, triangles);
+    compute();
+    int top = 0;
+    while (!std::equal(m_boundaries.getStart(top), m_boundaries.getEnd(top), std::begin(ring),
+                       std::end(ring))) {
+      ASSERT_LT(++top, m_boundaries.size());
+    }
+    EXPECT_EQ(fill(kTriangulated, {top}), numTriangles == 4);
+    EXPECT_EQ(m_mesh.getNumTriangles(), numTriangles == 4 ? 6 : 8);
+  }
+}
+
+TEST_F(MeshHoleFillTest, DropsDoubleVerticesThatHangOnOneFace) {
+  m_mesh = test::makeSheet(7);
+  deleteTriangles(
+      [](const krLinear::Vector& at) { return at.x > 2 && at.x < 4 && at.y > 2 && at.y < 4; });
+  // A triangle reaches into the hole up to a copy of a vertex on its edge.
+  const int n = m_mesh.getNumVertices(), t = m_mesh.getNumTriangles();
+  m_mesh.resizeVertexArray(n + 1);
+  m_mesh.getVertices()[n] = m_mesh.getVertices()[4 * 7 + 3];
+  m_mesh.resizeTriangleArray(t + 1);
+  m_mesh.getTriangles()[t] = {{2 * 7 + 2, 2 * 7 + 3, n}};
+  compute();
+  ASSERT_EQ(m_boundaries.size(), 2);
+  EXPECT_EQ(fill(kTriangulated, {1}), 1);
+  EXPECT_EQ(m_mesh.getNumTriangles(), t + 6);
+  EXPECT_EQ(m_mesh.getNumVertices(), n);
+}
+
+}  // namespace
+}  // namespace krGeom

@@ -5,6 +5,7 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
+#include "nqi/Arc.h"
 #include "nqi/bernstein.h"
 #include "nqi/memory.h"
 #include "nqi/ring.h"
@@ -199,14 +200,20 @@ int nq_md_pebs_pt_it(const double* P, const nq_tedge* edge, double* t) {
 int nq_extr_bs_bs_it(const nq_spline* a, const nq_spline* b, double* t1, double* t2) {
   double da[2], db[2];
   if (nq_domain(a, da) != 0 || nq_domain(b, db) != 0 || a->dim != b->dim) return -1;
+  return nqi::approach(a, da, b, db, t1, t2);
+}
+
+int nqi::approach(const nq_spline* a, const double* da, const nq_spline* b, const double* db,
+                  double* t1, double* t2) {
   const int dim = a->dim;
   nqi::Scratch<32> out(7 * dim);
   double *A = out, *A1 = A + dim, *A2 = A1 + dim, *B = A2 + dim, *B1 = B + dim, *B2 = B1 + dim;
   double* D = B2 + dim;
   double x = std::clamp(*t1, da[0], da[1]), y = std::clamp(*t2, db[0], db[1]);
   for (int step = 0; step < 50; ++step) {
-    nq_eval1_2(x, a, A, A1, A2);
-    nq_eval1_2(y, b, B, B1, B2);
+    double *const As[] = {A1, A2}, *const Bs[] = {B1, B2};
+    nq_eval1_n(x, a, x == da[1] ? -1 : 1, 2, A, As);
+    nq_eval1_n(y, b, y == db[1] ? -1 : 1, 2, B, Bs);
     nq_V_AmB(A, B, D, dim);
     const double fx = nq_v_dot(D, A1, dim), fy = -nq_v_dot(D, B1, dim);
     const double aa = nq_v_dot(A1, A1, dim), bb = nq_v_dot(B1, B1, dim);

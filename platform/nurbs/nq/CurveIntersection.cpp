@@ -91,21 +91,17 @@ class Search {
   }
 
   // Nearest approach of two arcs that are nearly straight or cross at most once. False when it was
-  // not found among them, so that they must be halved.
+  // not found, so that they must be halved.
   bool settle(const Arc& A, const Arc& B, double angle) {
     double t1 = 0.5 * (A.a + A.b), t2 = 0.5 * (B.a + B.b);
     startOn(A, B, t1, t2);
-    if (nq_extr_bs_bs_it(A.s, B.s, &t1, &t2) < 0) {
-      // No common perpendicular: the nearest point of one arc's middle will do.
-      double P[8];
-      nq_eval1_0(t1, A.s, P);
-      if (rma_clspt_crv(B.s, P, 0, &t2) != 0) return true;
-    }
-    const double w1 = 0.01 * (A.b - A.a), w2 = 0.01 * (B.b - B.a);
-    if ((t1 < A.a - w1 || t1 > A.b + w1 || t2 < B.a - w2 || t2 > B.b + w2) &&
-        std::max(chord(A), chord(B)) > m_eps)
-      return false;
-    const Hit hit = at(A.s, B.s, t1, t2);
+    const double da[2] = {A.a, A.b}, db[2] = {B.a, B.b};
+    const int found = nqi::approach(A.s, da, B.s, db, &t1, &t2);
+    if (found < 0 && std::max(chord(A), chord(B)) > m_eps) return false;
+    Hit hit = at(A.s, B.s, t1, t2);
+    // Near without meeting, and the curves get nearer in the next arcs.
+    if (found == 1 && hit.d > 1e-4 * NQ_tol_dist && nq_extr_bs_bs_it(A.s, B.s, &t1, &t2) >= 0)
+      if (const Hit nearer = at(A.s, B.s, t1, t2); nearer.d < hit.d) hit = nearer;
     if (!(hit.d < m_eps) || (angle < 0.05 && follow(hit))) return true;
     for (const Hit& other : m_hits)
       if (same(other, hit)) return true;

@@ -108,4 +108,22 @@ TEST(CurveIntersection, WavyCurves) {
   nq_db_ccxh_eps(h);
 }
 
+// A curve crosses both legs of a corner, ever closer to it.
+TEST(CurveIntersection, BesideACorner) {
+  nq_spline* legs = nq_bld_bs(3, nullptr, nullptr, 0, 1, 2, 0);
+  int i = 0;
+  for (nq_cnd* node = legs->first; node; node = node->next, ++i)
+    node->crd[0] = i, node->crd[1] = i % 2;
+  Curve corner(nq_crv_bs(legs));
+  for (double below : {0.1, 1e-2, 1e-3, 1e-4}) {
+    Curve arc = circle(1, -9, 10 - below, 1, 2);
+    nq_ccxh* h = nq_bld_ccxh_eps(corner, arc, 1e-6, 0);
+    ASSERT_EQ(nq_x_crv_crv_eps(h), 0);
+    ASSERT_EQ(h->n, 2) << below;
+    EXPECT_NEAR(h->first->t1, 1 - below, 0.1 * below);
+    EXPECT_NEAR(h->first->next->t1, 1 + below, 0.1 * below);
+    nq_db_ccxh_eps(h);
+  }
+}
+
 }  // namespace

@@ -27,4 +27,9 @@ double tangentCone(const Arc& arc, double* axis);
 // The arc is nowhere farther from its chord.
 double flatness(const Arc& arc);
 
+// Extreme of the distance between the parts da of a and db of b, from t1 and t2: 0 a common
+// perpendicular, 1 at an end of a part, -1 none found. Ends are evaluated from inside.
+int approach(const nq_spline* a, const double* da, const nq_spline* b, const double* db, double* t1,
+             double* t2);
+
 }  // namespace nqi

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
 
 #include "krOS/errors.h"
 
@@ -25,21 +26,6 @@ Error errorUnless(bool well) { return well ? Error() : lastError(); }
 bool isFolder(const char* path) {
   struct stat info;
   return lstat(path, &info) == 0 && S_ISDIR(info.st_mode);
-}
-
-Error deleteTree(const IString& path) {
-  kr::vector<IString> folders;
-  for (DirectoryIterator at(path); at.valid(); at.next()) {
-    if (at.onDirectory())
-      folders.append(at.getName());
-    else if (unlink(systemPath(at.getName()).asChar()) != 0)
-      return lastError();
-  }
-  while (!folders.isEmpty()) {
-    if (rmdir(systemPath(folders.back()).asChar()) != 0) return lastError();
-    folders.eraseBack();
-  }
-  return Error();
 }
 
 }  // namespace
@@ -95,9 +81,13 @@ bool File::isDirectory() const {
 }
 
 Error File::deleteSelf(int flags) {
-  const CString path = systemPath(m_path);
+  const CString path = systemPath(Filename(m_path).getPath());  // "link/" would be what it leads to
   if (!isFolder(path.asChar())) return fileDelete(m_path);
-  return flags & kOnlyIfEmpty ? errorUnless(rmdir(path.asChar()) == 0) : deleteTree(m_path);
+  if (flags & kOnlyIfEmpty) return errorUnless(rmdir(path.asChar()) == 0);
+  std::error_code error;
+  std::filesystem::remove_all(path.asChar(), error);
+  errno = error.value();
+  return errorUnless(!error);
 }
 
 Error fileDelete(const Filename& path) {
@@ -108,11 +98,12 @@ Error fileCopy(const Filename& from, const Filename& to, bool overwrite) {
   const Descriptor source(from.getPath(), O_RDONLY);
   struct stat info, targetInfo;
   if (!source || fstat(source.get(), &info) != 0) return lastError();
-  if (!S_ISREG(info.st_mode)) return Error(EISDIR, "not a file: %S", from.getPath());
+  if (!S_ISREG(info.st_mode)) return Error(EINVAL, "not a file: %S", from.getPath());
 
   // Emptied only when it is known to be another file.
   Descriptor target(to.getPath(), O_WRONLY | O_CREAT | (overwrite ? 0 : O_EXCL));
   if (!target || fstat(target.get(), &targetInfo) != 0) return lastError();
+  if (!S_ISREG(targetInfo.st_mode)) return Error(EINVAL, "not a file: %S", to.getPath());
   if (info.st_dev == targetInfo.st_dev && info.st_ino == targetInfo.st_ino)
     return Error(EEXIST, "source and target are the same file: %S", to.getPath());
 
@@ -157,7 +148,7 @@ void DirectoryIterator::next() {
   const int first = m_waiting.size();
   while (const dirent* const entry = readdir(folder)) {
     const krString::View<char> name = entry->d_name;
-    if (name == "." || name == "..") continue;
+    if (name == "." || name == ".." || name.find('\\') != name.npos) continue;
     const IString path = Filename::join(current.path, IString(entry->d_name, krString::kMultibyte));
     m_waiting.append({path, entry->d_type == DT_UNKNOWN ? isFolder(systemPath(path).asChar())
                                                         : entry->d_type == DT_DIR});

@@ -74,7 +74,7 @@ krUtil::Error fileRename(const Filename& from, const Filename& to);  // fails if
 bool doesFileExist(const Filename& path);                            // or a folder
 
 // Visits a folder and then all below it, each folder before its contents, sorted by name. Links
-// count as files.
+// count as files. Names with a backslash are left out: as paths they would lead elsewhere.
 class DirectoryIterator {
  public:
   explicit DirectoryIterator(const krString::IString& folder);

@@ -2,6 +2,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <fstream>
+
 #include "krOS/File.h"
 #include "krOS/ProtectedWrite.h"
 #include "krOS/SearchPath.h"
@@ -61,6 +63,9 @@ TEST(File, CopiesAndRenamesWithoutLosingAnything) {
   EXPECT_EQ(readFile(b), "old");
   EXPECT_NE(fileCopy(a, alias, true).num(), 0);
   EXPECT_EQ(readFile(a), "new");
+  link(u"/dev/null", folder.path(u"device"));
+  EXPECT_NE(fileCopy(a, folder.path(u"device"), true).num(), 0);
+  EXPECT_TRUE(doesFileExist(folder.path(u"device")));
   EXPECT_EQ(fileCopy(a, b, true).num(), 0);
   EXPECT_EQ(readFile(b), "new");
   struct stat info;
@@ -79,6 +84,8 @@ struct Tree {
     for (const IString& path : {top + u"/z", top + u"/a", top + u"/m/x", outside + u"/kept"})
       writeFile(path, "x");
     link(outside, top + u"/n");
+    // No path of ours: it would lead to the file outside.
+    std::ofstream(std::string(top.asUTF8()) + "/..\\outside\\kept") << "odd";
   }
 };
 
@@ -100,6 +107,7 @@ TEST(DirectoryIterator, VisitsAllInOrderAndFollowsNoLinks) {
 TEST(File, DeletesFoldersButNotWhatLinksLeadTo) {
   const Tree tree;
   EXPECT_NE(File(tree.top).deleteSelf(File::kOnlyIfEmpty).num(), 0);
+  EXPECT_EQ(File(tree.top + u"/n/").deleteSelf(0).num(), 0);
   EXPECT_EQ(File(tree.top).deleteSelf(0).num(), 0);
   EXPECT_FALSE(doesFileExist(tree.top));
   EXPECT_EQ(readFile(tree.outside + u"/kept"), "x");
@@ -134,6 +142,19 @@ TEST(ProtectedWrite, ReplacesTheFileAtTheEndOnly) {
     for (DirectoryIterator at(folder.path()); at.valid(); at.next()) ++entries;
     EXPECT_EQ(entries, 1);
   }
+}
+
+TEST(ProtectedWrite, ReplacesWhatALinkLeadsTo) {
+  const TestFolder folder;
+  Filename(folder.path(u"store")).makeDir();
+  writeFile(folder.path(u"store/file"), "old");
+  link(folder.path(u"store/file"), folder.path(u"a.txt"));
+  ProtectedWrite write(folder.path(u"a.txt"));
+  EXPECT_TRUE(write.init());
+  EXPECT_EQ(write.getTempFilename().baseSuffix(), u"txt");
+  writeFile(write.getTempFilename().getPath(), "new");
+  EXPECT_TRUE(write.finalize());
+  EXPECT_EQ(readFile(folder.path(u"store/file")), "new");
 }
 
 TEST(ProtectedWrite, RefusesImpossiblePlaces) {

@@ -4,11 +4,15 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdlib>
+
 #include "krOS/AppOutput.h"
 #include "krOS/Environment.h"
 #include "krOS/File.h"
 
 namespace krOS {
+
+using krString::IString;
 
 ProtectedWrite::ProtectedWrite(const Filename& main)
     : m_main(main), m_copies(GetEnvExists(u"VINDO_PROTECTED_WRITE_USE_COPY")) {}
@@ -24,15 +28,20 @@ bool ProtectedWrite::fail(Status status) {
 
 bool ProtectedWrite::init() {
   m_status = kGood;
-  const Filename folder = m_main.dirname();
+  m_target = m_main;
+  if (char* const real = realpath(systemPath(m_main.getPath()).asChar(), nullptr)) {
+    m_target = IString(real, krString::kMultibyte);
+    std::free(real);
+  }
+  const Filename folder = m_target.dirname();
   FileStatus info;
   File::query(folder, info);
   if (!info.exists()) return fail(kFolderMissing);
   if (!info.isDirectory()) return fail(kNotAFolder);
-  File::query(m_main, info);
+  File::query(m_target, info);
   if (info.exists() && (!info.writable() || info.isDirectory())) return fail(kNotWritable);
 
-  krString::IString name;
+  IString name;
   name.format("%S.%d.tmp.%S", m_main.baseTrunk(), getpid(), m_main.baseSuffix());
   const Filename temporary(folder.getPath(), name);
   fileDelete(temporary);
@@ -43,14 +52,14 @@ bool ProtectedWrite::init() {
 
 bool ProtectedWrite::finalize() {
   if (m_temporary.isEmpty() || !doesFileExist(m_temporary)) return fail(kNothingWritten);
-  if (!(m_copies && doesFileExist(m_main) ? copyOver() : replace())) return fail(kNotReplaced);
+  if (!(m_copies && doesFileExist(m_target) ? copyOver() : replace())) return fail(kNotReplaced);
   m_temporary = Filename();
   return true;
 }
 
 // Only what has reached the disk may take the place of the old file.
 bool ProtectedWrite::replace() {
-  const krString::CString main = systemPath(m_main.getPath());
+  const krString::CString main = systemPath(m_target.getPath());
   const Descriptor file(m_temporary.getPath(), O_RDONLY);
   struct stat info;
   if (!file || (stat(main.asChar(), &info) == 0 && fchmod(file.get(), info.st_mode & 07777) != 0))
@@ -61,7 +70,7 @@ bool ProtectedWrite::replace() {
 
 bool ProtectedWrite::copyOver() {
   const Descriptor from(m_temporary.getPath(), O_RDONLY);
-  const Descriptor to(m_main.getPath(), O_WRONLY);
+  const Descriptor to(m_target.getPath(), O_WRONLY);
   struct stat info;
   if (!from || !to || fstat(from.get(), &info) != 0) return false;  // nothing has changed yet
   if (from.copyTo(to) && ftruncate(to.get(), info.st_size) == 0 && fsync(to.get()) == 0) {
@@ -69,7 +78,7 @@ bool ProtectedWrite::copyOver() {
     return true;
   }
   m_keeps = true;
-  AppOutput::getInstance()("%S was only written in part. All of it is in %S\n", m_main.getPath(),
+  AppOutput::getInstance()("%S was only written in part. All of it is in %S\n", m_target.getPath(),
                            m_temporary.getPath());
   return false;
 }

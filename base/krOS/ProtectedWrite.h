@@ -5,7 +5,7 @@
 namespace krOS {
 
 // Replaces a file safely: write the temporary file, close it, then finalize(). Whatever breaks off
-// before leaves the main file as it was.
+// before leaves the main file as it was. A link stays, and the file that it leads to is replaced.
 class ProtectedWrite {
  public:
   enum Status {
@@ -41,6 +41,7 @@ class ProtectedWrite {
   bool copyOver();
 
   const Filename m_main;
+  Filename m_target;  // the main file, links followed
   Filename m_temporary;
   int m_status = kGood;
   bool m_copies;

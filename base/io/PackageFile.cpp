@@ -1,6 +1,7 @@
 #include "io/PackageFile.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <zlib.h>
@@ -31,11 +32,12 @@ std::uint32_t addToChecksum(std::uint32_t checksum, const void* data, std::size_
   return static_cast<std::uint32_t>(crc32_z(checksum, static_cast<const Bytef*>(data), count));
 }
 
-// Whether the name stays below the folder that it is joined to.
+// Whether the name stays below the folder that it is joined to. Names are stored with "/" only.
 bool isSafe(const CString& name) {
   if (name.isEmpty() || name.length() > kLongestName || name[0] == '/' || name[1] == ':')
     return false;
   const std::string_view text = krString::View<char>(name);
+  if (text.find('\\') != text.npos) return false;
   for (std::size_t start = 0; start <= text.size();) {
     const std::size_t end = std::min(text.find('/', start), text.size());
     if (text.substr(start, end - start) == "..") return false;
@@ -209,6 +211,7 @@ Error ioPackageFile::open(const IString& path) {
   if (!m_file || fstat(m_file.get(), &info) != 0)
     return Error(1, "cannot open the package file %S: %S", m_path,
                  krOS::getLastWin32ErrorMessage());
+  m_soundSize = info.st_size;
   const Error error = readDirectory(info.st_size);
   if (error.num() != 0) close();
   return error;
@@ -280,7 +283,8 @@ const ioPackageFileEntry* ioPackageFile::getEntry(const IString& name) const {
   return place == m_byName.end() ? nullptr : place.value();
 }
 
-// New contents go behind everything that exists.
+// New contents go behind everything that exists. One writer at a time, and only one that knows all
+// entries, or some would get lost.
 Error ioPackageFile::startWriting() {
   if (!m_file) return Error(1, "no package file is open");
   if (!m_output) {
@@ -288,10 +292,14 @@ Error ioPackageFile::startWriting() {
     if (!file)
       return Error(1, "cannot write the package file %S: %S", m_path,
                    krOS::getLastWin32ErrorMessage());
+    if (flock(file.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+      return failure("another program is writing the package file");
+    struct stat info;
+    if (fstat(file.get(), &info) != 0 || info.st_size != m_soundSize)
+      return failure("another program has changed the package file");
     m_status = 0;
     m_output = std::make_unique<io::FileOutput>(m_status, std::move(file));
-    m_output->seek(-1);  // another process may have added something meanwhile
-    m_soundSize = m_output->tell();
+    m_output->seek(-1);
   }
   return m_status == 0 ? Error() : failure("cannot write the package file");
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <zlib.h>
 
 #include <csignal>
 #include <string>
@@ -120,6 +121,38 @@ TEST_F(PackageFileTest, RefusesDamagedFilesAndLeavesThemAlone) {
     package.close();
     EXPECT_EQ(krOS::readFile(path), file);
   }
+}
+
+TEST_F(PackageFileTest, RefusesStoredNamesThatLeadOut) {
+  {
+    ioPackageFile package;
+    package.open(path);
+    add(package, u".._x", "content", false);
+    package.update();
+  }
+  std::string file = krOS::readFile(path);
+  file[file.find(".._x") + 2] = '\\';
+  const std::size_t directory = std::stoull(file.substr(28, 20)), end = file.size() - 4;
+  const auto* const bytes = reinterpret_cast<const unsigned char*>(file.data());
+  const std::uint32_t checksum = crc32_z(0, bytes + directory, end - directory);
+  for (int i = 0; i < 4; ++i) file[end + i] = static_cast<char>(checksum >> 8 * i);
+  krOS::writeFile(path, file);
+  EXPECT_EQ(ioPackageFile().open(path).num(), 1);
+}
+
+TEST_F(PackageFileTest, OneWriterAtATimeLosesNoEntries) {
+  ioPackageFile first, second;
+  first.open(path);
+  second.open(path);
+  EXPECT_EQ(add(first, u"a", "one", false).num(), 0);
+  EXPECT_EQ(add(second, u"b", "two", false).num(), 1);
+  first.update();
+  first.close();
+  EXPECT_EQ(add(second, u"b", "two", false).num(), 1);  // it doesn't know of the other's entry
+  second.open(path);
+  EXPECT_EQ(add(second, u"b", "two", false).num(), 0);
+  second.update();
+  EXPECT_EQ(get(second, u"a") + get(second, u"b"), "onetwo");
 }
 
 // The process may write files of that size only, as if the disk were full.

@@ -53,6 +53,30 @@ Error connectError() {
   return Error(unreachable ? 4 : 2, "connect() failed: %S", lastSocketErrorString());
 }
 
+// The number of bytes that went out; fewer than `size` after a failure.
+std::size_t sendAll(int handle, const char* data, std::size_t size) {
+  std::size_t done = 0;
+  while (done < size) {
+    const ssize_t n = send(handle, data + done, size - done, MSG_NOSIGNAL);
+    if (n < 0 && errno != EINTR) break;
+    done += std::max<ssize_t>(n, 0);
+  }
+  return done;
+}
+
+// The operations of a C stream on a socket, which is given by the place of its handle.
+ssize_t readStream(void* handle, char* buffer, std::size_t size) {
+  ssize_t n;
+  do {
+    n = recv(*static_cast<int*>(handle), buffer, size, 0);
+  } while (n < 0 && errno == EINTR);
+  return n;
+}
+ssize_t writeStream(void* handle, const char* data, std::size_t size) {
+  return sendAll(*static_cast<int*>(handle), data, size);
+}
+int closeStream(void* handle) { return close(*static_cast<int*>(handle)); }
+
 using NameFunction = int(int, sockaddr*, socklen_t*);
 
 // The address that getsockname or getpeername gives.
@@ -118,18 +142,9 @@ Error Socket::read(void* buffer, std::size_t size, std::size_t* got) {
 }
 
 Error Socket::write(const void* buffer, std::size_t size, std::size_t* sent) {
-  std::size_t done = 0;
-  Error error;
-  while (done < size) {
-    const ssize_t n =
-        send(m_impl->handle, static_cast<const char*>(buffer) + done, size - done, MSG_NOSIGNAL);
-    if (n < 0 && errno == EINTR) continue;
-    if (n < 0) {
-      error = Error(1, "send() failed: %S", lastSocketErrorString());
-      break;
-    }
-    done += n;
-  }
+  const std::size_t done = sendAll(m_impl->handle, static_cast<const char*>(buffer), size);
+  const Error error =
+      done < size ? Error(1, "send() failed: %S", lastSocketErrorString()) : Error();
   if (sent) *sent = done;
   return report(error);
 }
@@ -235,7 +250,9 @@ kr::pair<std::FILE*, Error> Socket::getCStream() {
   std::FILE*& stream = m_impl->stream;
   if (stream) return {stream, Error()};
   if (m_impl->handle < 0) return {nullptr, Error(2, "socket is not connected")};
-  stream = fdopen(m_impl->handle, "rb+");
+  // One of fdopen() would end the process when it writes to a peer that is gone.
+  const cookie_io_functions_t functions{readStream, writeStream, nullptr, closeStream};
+  stream = fopencookie(&m_impl->handle, "rb+", functions);
   if (!stream) return {nullptr, Error(1, "_fdopen() failed for socket file descriptor")};
   return {stream, Error()};
 }

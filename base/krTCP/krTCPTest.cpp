@@ -109,6 +109,9 @@ TEST(Socket, WritingToAClosedPeerIsAnError) {
   for (int i = 0; i < 100 && code == 0; ++i)
     code = c.client->write(data.data(), data.size(), nullptr).num();
   EXPECT_EQ(code, 1);
+  std::FILE* const stream = c.client->getCStream().first;
+  std::fputs("x", stream);
+  EXPECT_EQ(std::fflush(stream), EOF);
 }
 
 TEST(Socket, IsACStreamToo) {

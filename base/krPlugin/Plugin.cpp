@@ -16,9 +16,9 @@ using krString::IString;
 
 namespace {
 
-bool isOpenToAll(const IString& path) {
+bool isOpenToAll(const Filename& path) {
   struct stat info;
-  return stat(krOS::systemPath(path).asChar(), &info) != 0 || info.st_mode & S_IWOTH;
+  return stat(krOS::systemPath(path.getPath()).asChar(), &info) != 0 || info.st_mode & S_IWOTH;
 }
 
 template <class Function>
@@ -38,8 +38,8 @@ Plugin::Plugin(const IString& path) : m_path(path) {
     m_error.format("%S: %S", path, krOS::getLastWin32ErrorMessage());
     return;
   }
-  const IString target(real, krString::kMultibyte);
-  if (isOpenToAll(target) || isOpenToAll(Filename(target).dirname().getPath()))
+  const Filename target(IString(real, krString::kMultibyte));
+  if (isOpenToAll(target) || isOpenToAll(target.dirname()) || isOpenToAll(Filename(path).dirname()))
     m_error.format("%S: not loaded, since everyone may change it", path);
   else if (!(m_library = dlopen(real, RTLD_NOW | RTLD_LOCAL)))
     m_error.assign(dlerror(), krString::kMultibyte);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "krOS/TestFolder.h"
 #include "krPlugin/Service.h"
@@ -65,8 +66,12 @@ TEST(Plugin, RefusesLibrariesFromUnsafePlaces) {
   chmod(name, 0777);
   EXPECT_FALSE(Plugin(path).isLoaded());
   chmod(name, 0755);
-  chmod(folder.path().asMultibyte(), 0777);
-  const Plugin refused(path);
+  const krOS::TestFolder open;
+  const IString link = open.path(u"x.so");
+  ASSERT_EQ(symlink(name, link.asMultibyte()), 0);
+  EXPECT_TRUE(Plugin(link).isLoaded());
+  chmod(open.path().asMultibyte(), 0777);
+  const Plugin refused(link);
   EXPECT_FALSE(refused.isLoaded());
   EXPECT_FALSE(refused.getError().isEmpty());
 }

@@ -43,6 +43,10 @@ TEST(KrLinear, NormalsAreUnitOrInvalid) {
   EXPECT_GT(Vector(1, 0, 0).orthogonalVector().length2(), 0);
 }
 
+TEST(KrLinear, WeightedSumsOfNormalsAreVectors) {
+  EXPECT_EQ(combine(0.5, Normal::xAxis, 2, Normal::yAxis), Vector(0.5, 2, 0));
+}
+
 TEST(AffineMatrix, EditsWorkBeforeTheMatrix) {
   for (int i = 0; i < 50; ++i) {
     const AffineMatrix m = matrix(), other = matrix();

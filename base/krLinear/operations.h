@@ -122,8 +122,11 @@ constexpr P combine(double a, const P& p, double b, const P& q) {
   result += (q - P()) * b;
   return result;
 }
-template <LinearType P>
-constexpr P combine(int n, const double* weights, const P* p) {
+constexpr Vector combine(double a, const Normal& n, double b, const Normal& m) {
+  return n * a + m * b;
+}
+template <LinearType P, class Weight>
+constexpr P combine(int n, const Weight* weights, const P* p) {
   P sum;
   for (int i = 0; i < n; ++i) sum += (p[i] - P()) * weights[i];
   return sum;

@@ -11,6 +11,7 @@
 #include "krOS/TestFolder.h"
 #include "krOS/Uuid.h"
 #include "krOS/errors.h"
+#include "krOS/typeName.h"
 
 namespace krOS {
 namespace {
@@ -60,6 +61,9 @@ TEST(System, KnowsItself) {
   EXPECT_TRUE(doesFileExist(AppMain::getInstance().getAppLocation()));
   EXPECT_GT(sysInfo().totalPhysicalMemory(), 0);
   EXPECT_EQ(getWin32ErrorMessage(ENOENT), u"No such file or directory");
+  krString::CString name;
+  cleanupTypeIdName("class X", name);
+  EXPECT_EQ(name, "X");
   EXPECT_EQ(getWin32ErrorMessage(99999), u"An unknown WIN32 error occurred: 99999");
 }
 

@@ -3,6 +3,8 @@
 #include <pthread.h>
 #include <semaphore.h>
 
+#include <atomic>
+
 #include "kr/ReferenceCount.h"
 #include "krUtil/Interval.h"
 
@@ -98,9 +100,9 @@ class Semaphore {
   sem_t m_semaphore;
 };
 
-// Both return the new value.
-inline int atomicIncrement(int& value) { return kr::atomic_increment(&value); }
-inline int atomicDecrement(int& value) { return kr::atomic_decrement(&value); }
+// Both return the new value. What a thread did before is seen by those that see the change.
+inline int atomicIncrement(int& value) { return std::atomic_ref(value).fetch_add(1) + 1; }
+inline int atomicDecrement(int& value) { return std::atomic_ref(value).fetch_sub(1) - 1; }
 
 class ReferenceCount : public kr::ReferenceCount {
  protected:

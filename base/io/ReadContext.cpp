@@ -61,13 +61,13 @@ bool ioReadContext::readPacket(ioClientReadContext& client) {
     return false;
   }
   if (!readBody()) return false;
-  getPacketEnd();
-  if (type == 0 || !good()) return false;
-
-  client.prePacketRead();
-  m_type->read(client);
-  client.postPacketRead();
-  return good() && isPacketDefined();
+  if (type != 0) {
+    client.prePacketRead();
+    m_type->read(client);
+    client.postPacketRead();
+  }
+  getPacketEnd();  // not before, since the body may lie in the stream's buffer
+  return type != 0 && good() && isPacketDefined();
 }
 
 // Brings the whole packet into memory. It is read where it lies if the stream has it in one piece.

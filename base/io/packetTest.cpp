@@ -183,6 +183,30 @@ TEST_F(PacketTest, EveryEncodingKeepsEveryBit) {
   EXPECT_EQ(ioWriteContextAlloc(output, 4, nullptr), nullptr);
 }
 
+TEST_F(PacketTest, PacketsEndAnywhereInTheStreamsBuffer) {
+  constexpr int kBuffer = 256 * 1024;
+  for (const Method method : {0, 2})
+    for (int shift = 0; shift < 15; ++shift) {
+      write(method, [&](ioWriteContext& to) {
+        const auto fill = [&](int size) {
+          to.startPacket("b", nullptr);
+          to.writeString(std::string(size, 'x').c_str());
+          to.endPacket();
+        };
+        fill(kBuffer - 150 + shift);
+        for (int i = 0; i < 10; ++i) {
+          to.startPacket("a", nullptr);
+          to.writeInt(i);
+          to.endPacket();
+        }
+        fill(kBuffer);
+      });
+      std::string numbers;
+      read([&](ioReadContext& from) { numbers += std::to_string(from.readInt()); });
+      EXPECT_EQ(numbers, "0123456789") << method << ", " << shift;
+    }
+}
+
 TEST_F(PacketTest, ReadsTheOtherByteOrder) {
   const std::string head = "ioPacketFile 1\nmethod 3\n@\n";
   const char body[] =

@@ -48,14 +48,18 @@ class Twinner {
 
 }  // namespace
 
-void meshTwin(TopoMesh& mesh) {
+bool linkTwins(TopoMesh& mesh) {
   krOS::StopWatch watch;
   watch.start();
-  if (Twinner(mesh).run()) {
-    TopoMeshModification modification(&mesh, TopoMeshModification::kContentChanged);
-    mesh.modified(modification);
-  }
+  const bool linked = Twinner(mesh).run();
   debugChannel().print("meshTwin: %d vertices: %f s\n", mesh.numVertices(), watch.stop());
+  return linked;
+}
+
+void meshTwin(TopoMesh& mesh) {
+  if (!linkTwins(mesh)) return;
+  TopoMeshModification modification(&mesh, TopoMeshModification::kContentChanged);
+  mesh.modified(modification);
 }
 
 }  // namespace krGeom

@@ -57,6 +57,7 @@ MeshIntersectPair makePair(const CompactMesh& mesh, int triangle, const Point& s
   const float* vertices = mesh.getVerticesRaw();
   const int* triangles = mesh.getTrianglesRaw();
   MeshIntersectPair pair;
+  pair.start.triangle = pair.end.triangle = triangle;  // known even if the weights are not
   pair.start.setFromPoint(triangle, vertices, triangles, start);
   pair.end.setFromPoint(triangle, vertices, triangles, end);
   return pair;

@@ -23,6 +23,7 @@ Array<int> weld(const CompactMesh& mesh, const kr::vector<int>& meshSizes, float
   krOS::StopWatch watch;
   int first = 0;
   for (const int size : meshSizes) {
+    if (size == 0) continue;
     watch.start();
     for (int pass = 0; pass < kPasses; ++pass) {
       for (int i = pass; i < size; i += kPasses) {

@@ -45,11 +45,16 @@ struct Piece {
         for (int dir : {0, 1}) {
           const nqi::Sheet& sheet = work.sheet(s);
           const double low = sheet.low(dir), high = sheet.high(dir);
-          // What lies beside an edge by the tolerance is drawn onto it.
-          const double close = 3 * work.tolerance() / scale[2 * s + dir];
-          double at = x.uv[s][dir] + arm * x.d[s][dir];
-          if (at < low && at > low - close) at = low;
-          if (at > high && at < high + close) at = high;
+          // What wavers about an edge is drawn onto it.
+          const double close = std::max(path.cells.beyond[s][dir], 1e-6 * (high - low));
+          double at = x.uv[s][dir];
+          if (arm != 0 && path.cells.beyond[s][dir] == 0) {
+            at = std::clamp(at, low, high) + arm * x.d[s][dir];
+          } else {
+            at += arm * x.d[s][dir];
+            if (at < low && at > low - close) at = low;
+            if (at > high && at < high + close) at = high;
+          }
           b.P.push_back(at * scale[2 * s + dir]);
         }
     };

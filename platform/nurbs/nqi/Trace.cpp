@@ -451,6 +451,24 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
   return kStuck;
 }
 
+// A path that may waver about an edge ends at that edge all the same, when it comes from inside.
+void Tracer::trim(Path& path) const {
+  Cells strict = path.cells;
+  std::fill_n(&strict.beyond[0][0], 4, 0.0);
+  for (int way : {1, -1}) {
+    std::vector<Place>& places = path.places;
+    size_t n = places.size();
+    while (n > 0 && worstRim(places[n - 1], strict).out > m_slack) --n;
+    if (n > 0 && n < places.size()) {
+      Place end = places[n];
+      cut(places[n - 1], end, strict, way);
+      places.resize(n);
+      if (nq_v_dist(places.back().P, end.P, 3) > m_slack) places.push_back(end);
+    }
+    std::ranges::reverse(places);
+  }
+}
+
 Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
   Path path{{x}, cells, false, {}, {}};
   path.closed = march(path.places, cells, 1, x) == kClosed;
@@ -463,6 +481,7 @@ Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
   std::ranges::reverse(back);
   back.pop_back();
   path.places.insert(path.places.begin(), back.begin(), back.end());
+  if (*std::max_element(&cells.beyond[0][0], &cells.beyond[0][0] + 4) > 0) trim(path);
   if (path.places.size() < 2) path.places.clear();
   return path;
 }

@@ -74,6 +74,7 @@ class Tracer {
   bool completeContact(Place& x, const Cells& cells) const;
   bool settleContact(Place& x, const Cells& cells, const double* Q, const double* T) const;
   End march(std::vector<Place>& path, const Cells& cells, int way, const Place& first) const;
+  void trim(Path& path) const;
   bool strays(const Place& a, Place& b, const Cells& cells, int way) const;
   bool cut(const Place& a, Place& b, const Cells& cells, int way) const;
   bool enterPole(const Place& a, Place& b, const Cells& cells, const Rim& rim) const;

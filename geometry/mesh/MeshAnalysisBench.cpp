@@ -17,6 +17,7 @@
 #include "geometry/mesh/MeshCompact.h"
 #include "geometry/mesh/MeshIntersect.h"
 #include "geometry/mesh/MeshNormals.h"
+#include "geometry/mesh/TestMeshes.h"
 #include "krUtil/Progress.h"
 #include "tools/Compare.h"
 
@@ -31,27 +32,6 @@ using PeerTriangles = std::vector<Kernel::Triangle_3>;
 using PeerTree = CGAL::AABB_tree<
     CGAL::AABB_traits<Kernel, CGAL::AABB_triangle_primitive<Kernel, PeerTriangles::iterator>>>;
 using OpenMeshMesh = OpenMesh::TriMesh_ArrayKernelT<>;
-
-CompactMesh makeBall(int rings) {
-  const int around = 2 * rings;
-  CompactMesh mesh;
-  mesh.resizeVertexArray((rings + 1) * around);
-  Array<MeshTriangle> triangles;
-  for (int r = 0; r <= rings; ++r) {
-    for (int k = 0; k < around; ++k) {
-      const double a = (r + 0.5) * M_PI / (rings + 1), b = k * 2 * M_PI / around;
-      const double size = 100 + std::sin(20 * a) * std::sin(20 * b);
-      mesh.getVertices()[r * around + k].set(size * std::sin(a) * std::cos(b),
-                                             size * std::sin(a) * std::sin(b), size * std::cos(a));
-      if (r == rings) continue;
-      const int next = (k + 1) % around, v = r * around + k, w = r * around + next;
-      triangles.append({{v, v + around, w}});
-      triangles.append({{w, v + around, w + around}});
-    }
-  }
-  mesh.copyTriangles(triangles.size(), triangles.data());
-  return mesh;
-}
 
 PeerPoint peerPoint(const MeshVertex& v) { return {v.x, v.y, v.z}; }
 
@@ -172,7 +152,7 @@ void compareCompact(const CompactMesh& mesh) {
 }  // namespace
 
 int main() {
-  CompactMesh mesh = makeBall(707);
+  CompactMesh mesh = test::makeBall(707);
   std::vector<int> starts, data;
   bench::compare(
       "triangles of each vertex", 1,

@@ -134,15 +134,18 @@ Array<int> MeshReduceBase::findCandidates() const {
   const kr::Reference<MeshAdjVertices> neighbours = cache.getAdjVertices(m_mesh);
   const kr::Reference<MeshAdjTris> triangles = cache.getAdjTris(m_mesh);
   int numVertices = m_mesh.getNumVertices();
-  krUtil::Ordering order;
-  order.resize(numVertices);
-  krUtil::smpSort(order.data(), order.data() + numVertices, [&](int a, int b) {
-    return m_flatness[a] != m_flatness[b] ? m_flatness[a] < m_flatness[b] : a < b;
-  });
+  struct Place {
+    double flatness;
+    int vertex;
+    auto operator<=>(const Place&) const = default;
+  };
+  Array<Place> order(numVertices);
+  for (int v = 0; v < numVertices; ++v) order[v] = {m_flatness[v], v};
+  krUtil::smpSort(order.begin(), order.end(), std::less<>());
   Array<int> candidates;
   BitVector isBlocked(numVertices);
-  for (int i = 0; i < order.size(); ++i) {
-    const int v = order[i], k = neighbours->numVertices(v);
+  for (const auto& [flatness, v] : order) {
+    const int k = neighbours->numVertices(v);
     if (isBlocked.isBitSet(v) || k < 3 || triangles->numTris(v) != k || !isCandidate(v)) continue;
     candidates.append(v);
     for (int j = 0; j < k; ++j) isBlocked.setBit(neighbours->vertexIndices(v)[j]);

@@ -83,6 +83,28 @@ inline CompactMesh makeSphere(int levels) {
   return mesh;
 }
 
+// A bumpy ball without its poles: 4 rings^2 triangles.
+inline CompactMesh makeBall(int rings) {
+  const int around = 2 * rings;
+  CompactMesh mesh;
+  mesh.resizeVertexArray((rings + 1) * around);
+  Array<MeshTriangle> triangles;
+  for (int r = 0; r <= rings; ++r) {
+    for (int k = 0; k < around; ++k) {
+      const double a = (r + 0.5) * M_PI / (rings + 1), b = k * 2 * M_PI / around;
+      const double size = 100 + std::sin(20 * a) * std::sin(20 * b);
+      mesh.getVertices()[r * around + k].set(size * std::sin(a) * std::cos(b),
+                                             size * std::sin(a) * std::sin(b), size * std::cos(a));
+      if (r == rings) continue;
+      const int next = (k + 1) % around, v = r * around + k, w = r * around + next;
+      triangles.append({{v, v + around, w}});
+      triangles.append({{w, v + around, w + around}});
+    }
+  }
+  mesh.copyTriangles(triangles.size(), triangles.data());
+  return mesh;
+}
+
 // Triangles at random places in the box from -1 to 1, each with corners of its own.
 inline CompactMesh makeTriangleSoup(int n, float size, unsigned seed = 1) {
   std::mt19937 random(seed);

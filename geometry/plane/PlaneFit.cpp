@@ -40,13 +40,17 @@ int reduce(Matrix& m, bool (&hasPivot)[3]) {
 // The direction in which a symmetric matrix is smallest, by Jacobi's rotations.
 Vector smallestAxis(Matrix m) {
   Vector axes[3] = {Vector::xAxis, Vector::yAxis, Vector::zAxis};
-  for (int sweep = 0; sweep < 30; ++sweep) {
+  const double negligible = 1e-18 * (m[0][0] + m[1][1] + m[2][2]);
+  bool isTurned = true;
+  for (int sweep = 0; sweep < 30 && isTurned; ++sweep) {
+    isTurned = false;
     for (int p = 0; p < 2; ++p) {
       for (int q = p + 1; q < 3; ++q) {
-        if (m[p][q] == 0) continue;
+        if (std::abs(m[p][q]) <= negligible) continue;
+        isTurned = true;
         const double theta = (m[q][q] - m[p][p]) / (2 * m[p][q]);
-        const double t = std::copysign(1 / (std::abs(theta) + std::hypot(theta, 1)), theta);
-        const double c = 1 / std::hypot(t, 1), s = t * c;
+        const double t = std::copysign(1 / (std::abs(theta) + std::sqrt(theta * theta + 1)), theta);
+        const double c = 1 / std::sqrt(t * t + 1), s = t * c;
         const auto turn = [c, s](auto& a, auto& b) {
           const auto old = a;
           a = old * c - b * s;

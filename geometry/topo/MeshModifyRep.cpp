@@ -131,10 +131,15 @@ ArrayMap<TopoMeshVertex, int> MeshModifyRep::writeVertices(Remap& moved) {
 }
 
 void MeshModifyRep::writeTriangles(const ArrayMap<TopoMeshVertex, int>& indexOf) {
+  // The map is searched where vertices are missing; here each is asked for many times.
+  Array<int> indices;
+  if (indexOf.size()) indices.resize(int((indexOf.end() - 1)->key.hash()) + 1);
+  for (const auto& [vertex, index] : indexOf) indices[int(vertex.hash())] = index;
+  const auto at = [&](TopoMeshVertex v) { return indices[int(v.hash())]; };
   Array<MeshTriangle> triangles;
   for (TopoMeshFace f = m_topoMesh.firstFace(); f; f = f.next()) {
     visitTriangles(f, [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
-      triangles.append({{indexOf.get(a), indexOf.get(b), indexOf.get(c)}});
+      triangles.append({{at(a), at(b), at(c)}});
     });
   }
   const int first = m_mesh.getNumTriangles();

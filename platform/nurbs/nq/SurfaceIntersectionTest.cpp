@@ -153,12 +153,15 @@ TEST(SurfaceIntersection, Contacts) {
     double length;
   };
   Surface sphere(nq_srf_sph(O, 2, &err)), flat = plane(O, Z, 2), tube = cylinder(O, Z, 2, 3);
+  const double left[3] = {0, -1, 0};
+  Spline arc(nq_bs_carc_ang(higher, left, 1, O, 0, 1.5, 3));
   Case cases[] = {
       {"strip from an edge", wave, std::move(up), 1, length},
       {"strip about an edge", wave, std::move(both), 1, length},
       {"touching spheres", sphere, nq_srf_sph(beside, 3, &err), 0, 0},
       {"plane along a cylinder", tube, plane(inside, Y, 2.5), 1, 5},
       {"cylinder around a sphere", sphere, cylinder(O, Z, 2, 3), 1, 4 * pi},
+      {"fillet that starts on a plane", flat, nq_srf_extr_bs(arc, Y, 1, 0, 1), 1, 1},
       {"overlapping planes", flat, plane(moved, Z, 2), 0, 0},
       {"overlapping cylinders", tube, cylinder(higher, Z, 2, 3), 0, 0},
       {"the same sphere", sphere, nq_srf_sph(O, 2, &err), 0, 0},

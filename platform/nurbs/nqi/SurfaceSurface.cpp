@@ -86,13 +86,14 @@ void SurfaceSurface::intersectEdge(int s, int dir, double bound) {
 }
 
 // Where an edge touches the other surface, a curve may start along which both touch.
-void SurfaceSurface::addContact(Place x) {
+void SurfaceSurface::addContact(Place x, int s, int dir) {
   Start start{x, m_tracer.cellsAt(x)};
+  if (s >= 0) widen(start, s, dir);
   start.cells.contact = true;
   std::fill_n(start.x.T, 3, 0.0);
   if (m_tracer.complete(start.x, start.cells) &&
       m_tracer.settle(start.x, start.cells, start.x.P, start.x.T))
-    m_starts.push_back(start);
+    m_starts.insert(s >= 0 ? m_starts.begin() : m_starts.end(), start);
 }
 
 // A part of the edge lies on the other surface. The curve there may waver about the edge by the
@@ -106,12 +107,17 @@ void SurfaceSurface::addAlong(int s, int dir, double bound, const Stretch& along
   std::copy_n(middle.uv, 2, x.uv[1 - s]);
   start.cells = m_tracer.cellsAt(x);
   const Place touch = x;
-  if (!m_tracer.complete(x, start.cells) || x.sine < 1e-3) return addContact(touch);
+  if (!m_tracer.complete(x, start.cells) || x.sine < 1e-3) return addContact(touch, s, dir);
   if (!m_tracer.settle(x, start.cells, x.P, x.T)) return;
-  Sheet::Frame f;
-  m_sheets[s].frame(x.uv[s], start.cells.of[s], f);
-  start.cells.beyond[s][dir] = 2 * m_tol / std::max(nq_v_len(f.S[dir], 3), 1e-300);
+  widen(start, s, dir);
   m_starts.insert(m_starts.begin(), start);
+}
+
+// Lets a curve that runs along an edge waver about it.
+void SurfaceSurface::widen(Start& start, int s, int dir) const {
+  Sheet::Frame f;
+  m_sheets[s].frame(start.x.uv[s], start.cells.of[s], f);
+  start.cells.beyond[s][dir] = 2 * m_tol / std::max(nq_v_len(f.S[dir], 3), 1e-300);
 }
 
 void SurfaceSurface::dropDoubles() {
@@ -177,7 +183,7 @@ bool SurfaceSurface::visited(const PatchTree::Node& a, const PatchTree::Node& b)
     for (int i = 0; i < 4; ++i) may = may && path.lo[3 + i] <= hi[i] && path.hi[3 + i] >= lo[i];
     if (!may) continue;
     for (const Place& x : path.places) {
-      const double* uv = x.uv[0];  // all four
+      const double* uv = &x.uv[0][0];
       if (uv[0] >= lo[0] && uv[0] <= hi[0] && uv[1] >= lo[1] && uv[1] <= hi[1] && uv[2] >= lo[2] &&
           uv[2] <= hi[2] && uv[3] >= lo[3] && uv[3] <= hi[3])
         return true;

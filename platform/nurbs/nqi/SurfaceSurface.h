@@ -42,7 +42,8 @@ class SurfaceSurface {
   };
 
   void intersectEdge(int s, int dir, double bound);
-  void addContact(Place x);
+  void addContact(Place x, int s = -1, int dir = 0);
+  void widen(Start& start, int s, int dir) const;
   void addAlong(int s, int dir, double bound, const Stretch& along);
   bool near(int i, int j) const;
   void collect(int i, int j);

@@ -381,10 +381,40 @@ bool Tracer::touch(const Place& a, Place& b, const Cells& cells, int way) const 
   return true;
 }
 
+// A place `step` ahead of a, or where the curve ends before that. False when b does not continue a
+// smoothly, so that the step has to be shorter.
+bool Tracer::advance(const Place& a, Place& b, const Cells& cells, int way, double step,
+                     End& end) const {
+  b = a;
+  end = kNone;
+  double Q[3];
+  nq_V_ApbB(a.P, way * step, a.T, Q, 3);
+  for (int s : {0, 1}) nq_V_peq(way * step, a.d[s], b.uv[s], 2);
+  if (!settle(b, cells, Q, a.T)) return false;
+  if (nq_v_dot(a.T, b.T, 3) < -0.9) {
+    if (!touch(a, b, cells, way)) return false;
+    end = kTouch;
+  }
+  if (nq_v_dot(a.T, b.T, 3) < 0.94) return false;  // 20 degrees
+
+  if (end == kNone) strays(a, b, cells, way);
+  if (const Rim rim = worstRim(b, cells); rim.out > m_slack) {
+    if (!m_sheets[rim.sheet]->pole(rim.dir, rim.way))
+      cut(a, b, cells, way);
+    else if (!enterPole(a, b, cells, rim))
+      return false;
+    end = kRim;
+  }
+  if (b.sine < 1e-5) b.sine = 0;
+  return true;
+}
+
+// Adds places to the path until the curve ends or reaches `first`. Steps are as long as the cubic
+// between neighbours allows.
 Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
                           const Place& first) const {
   turnAtPole(path.back(), cells, way);
-  Place a = path.back();
+  Place a = path.back(), b;
   double step = 0.02 * m_size;
   const double least = 1e-8 * m_size;
   while (int(path.size()) < kMostPlaces) {
@@ -393,43 +423,13 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       for (int dir : {0, 1})
         if (const double speed = std::abs(a.d[s][dir]); speed * step > m_sheets[s]->span(dir))
           step = m_sheets[s]->span(dir) / speed;
-    if (!(step > least)) return endAtPole(path, cells) ? kRim : kStuck;
+    if (!(step > least)) return endAtPole(path, cells) ? kRim : kNone;
 
-    Place b = a;
-    double Q[3];
-    nq_V_ApbB(a.P, way * step, a.T, Q, 3);
-    for (int s : {0, 1}) nq_V_peq(way * step, a.d[s], b.uv[s], 2);
-    if (!settle(b, cells, Q, a.T)) {
+    End end;
+    if (!advance(a, b, cells, way, step, end)) {
       step *= 0.5;
       continue;
     }
-    End end = kStuck;  // stands for going on
-    double turn = nq_v_dot(a.T, b.T, 3);
-    if (turn < -0.9) {
-      if (!touch(a, b, cells, way)) {
-        step *= 0.5;
-        continue;
-      }
-      end = kTouch;
-      turn = nq_v_dot(a.T, b.T, 3);
-    }
-    if (turn < 0.94) {
-      step *= 0.5;
-      continue;
-    }
-    if (end == kStuck) strays(a, b, cells, way);
-    if (const Rim rim = worstRim(b, cells); rim.out > m_slack) {
-      if (m_sheets[rim.sheet]->pole(rim.dir, rim.way)) {
-        if (!enterPole(a, b, cells, rim)) {
-          step *= 0.5;
-          continue;
-        }
-      } else {
-        cut(a, b, cells, way);
-      }
-      end = kRim;
-    }
-    if (b.sine < 1e-5) b.sine = 0;
     if (path.size() > 2 && (way > 0 ? between(a, b, first) : between(b, a, first))) {
       b = first;
       end = kClosed;
@@ -444,11 +444,11 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       path.push_back(b);
     else if (path.size() > 1)
       path.back() = b;
-    if (end != kStuck) return end;
+    if (end != kNone) return end;
     a = b;
     step *= std::clamp(factor, 0.5, 2.0);
   }
-  return kStuck;
+  return kNone;
 }
 
 // A path that may waver about an edge ends at that edge all the same, when it comes from inside.

@@ -68,11 +68,12 @@ class Tracer {
   double longestStep() const { return 0.1 * m_size; }
 
  private:
-  enum End { kRim, kClosed, kTouch, kStuck };
+  enum End { kNone, kRim, kClosed, kTouch };
 
   bool parting(const Place& x, const Cells& cells, double* E1, double* E2, double* K) const;
   bool completeContact(Place& x, const Cells& cells) const;
   bool settleContact(Place& x, const Cells& cells, const double* Q, const double* T) const;
+  bool advance(const Place& a, Place& b, const Cells& cells, int way, double step, End& end) const;
   End march(std::vector<Place>& path, const Cells& cells, int way, const Place& first) const;
   void trim(Path& path) const;
   bool strays(const Place& a, Place& b, const Cells& cells, int way) const;

@@ -5,6 +5,7 @@
 
 #include "nq/nq_vector.h"
 #include "nqi/creases.h"
+#include "nqi/partials.h"
 
 namespace nqi {
 namespace {
@@ -17,42 +18,42 @@ struct Spans {
 
   Spans(const Srf& s, int dir) {
     const int m = s.deg[dir], width = m + 1;
-    std::vector<double> row(width);
+    std::vector<double> rows(width * width);
     for (int k = 0; k < s.n[dir]; ++k) {
       if (!(s.knot(dir, k) < s.knot(dir, k + 1))) continue;
       at.push_back(k);
-      const double* kn = &s.t[dir][k];  // 2 m knots around the span
-      const size_t begin = matrices.size();
-      matrices.resize(begin + width * width);
-      for (int unit = 0; unit < width; ++unit)
-        for (int j = 0; j < width; ++j) {  // the blossom of the span's start m - j times, its end j
-          std::fill(row.begin(), row.end(), 0.0);
-          row[unit] = 1;
-          for (int r = 1; r <= m; ++r) {
-            const double x = kn[r <= j ? m : m - 1];
-            for (int i = 0; i <= m - r; ++i) {
-              const double f = (x - kn[i + r - 1]) / (kn[i + m] - kn[i + r - 1]);
-              row[i] = (1 - f) * row[i] + f * row[i + 1];
-            }
+      const double* kn = &s.t[dir][k];   // 2 m knots around the span
+      for (int j = 0; j < width; ++j) {  // the blossom of the span's start m - j times, its end j
+        std::fill(rows.begin(), rows.end(), 0.0);
+        for (int i = 0; i < width; ++i) rows[i * width + i] = 1;
+        for (int r = 1; r <= m; ++r) {
+          const double x = kn[r <= j ? m : m - 1];
+          for (int i = 0; i <= m - r; ++i) {
+            const double f = (x - kn[i + r - 1]) / (kn[i + m] - kn[i + r - 1]);
+            double* row = &rows[i * width];
+            for (int c = 0; c < width; ++c) row[c] = (1 - f) * row[c] + f * row[width + c];
           }
-          matrices[begin + j * width + unit] = row[0];
         }
+        matrices.insert(matrices.end(), rows.begin(), rows.begin() + width);
+      }
     }
   }
 };
 
-// out (i, j) = sum of M (i, k) in (k, j) over points of four values; `step` lies between the k,
-// `across` between the j.
-void multiply(const double* M, int width, const double* in, int step, int across, int count,
-              double* out) {
-  for (int i = 0; i < width; ++i)
-    for (int j = 0; j < count; ++j) {
-      double sum[4] = {};
-      for (int k = 0; k < width; ++k)
-        for (int c = 0; c < 4; ++c)
-          sum[c] += M[i * width + k] * in[4 * (k * step + j * across) + c];
-      std::copy_n(sum, 4, out + 4 * (i * step + j * across));
-    }
+// A line of points of four values: every `step`-th one.
+struct Line {
+  double* first;
+  int step;
+};
+
+// to (i) = sum of M (i, k) from (k).
+void multiply(const double* M, int width, Line from, Line to) {
+  for (int i = 0; i < width; ++i, to.first += 4 * to.step) {
+    Four sum = {};
+    for (int k = 0; k < width; ++k)
+      sum = addProduct(sum, M[i * width + k], loadFour(from.first + 4 * k * from.step));
+    __builtin_memcpy(to.first, &sum, sizeof sum);
+  }
 }
 
 }  // namespace
@@ -77,35 +78,49 @@ PatchTree::PatchTree(const nq_surface* surface, double offset) : m_offset(offset
   const Spans u(s, 0), v(s, 1);
   if (u.at.empty() || v.at.empty()) return;
 
-  const int wu = m_deg[0] + 1, wv = m_deg[1] + 1, size = 4 * wu * wv;
+  const int wu = m_deg[0] + 1, wv = m_deg[1] + 1, size = 4 * wu * wv, columns = s.points(1);
+  std::vector<double> net(size_t(4) * s.points(0) * columns), strip(size_t(4) * wu * columns);
+  for (size_t k = 0; k < net.size() / 4; ++k) {
+    std::copy_n(&s.P[k * s.stride()], 3, &net[4 * k]);
+    net[4 * k + 3] = s.rat ? s.P[k * s.stride() + 3] : 1;
+  }
   std::vector<Node> patches(u.at.size() * v.at.size());
   m_points.resize(patches.size() * size);
   m_nodes.reserve(2 * patches.size());
-  std::vector<double> net(size), half(size);
-  for (size_t i = 0; i < u.at.size(); ++i)
+  for (size_t i = 0; i < u.at.size(); ++i) {
+    for (int c = 0; c < columns; ++c)
+      multiply(&u.matrices[i * wu * wu], wu, {&net[4 * (size_t(u.at[i]) * columns + c)], columns},
+               {&strip[4 * c], columns});
     for (size_t j = 0; j < v.at.size(); ++j) {
       Node& node = patches[i * v.at.size() + j];
-      for (int a = 0; a < wu; ++a)
-        for (int b = 0; b < wv; ++b) {
-          double* out = &net[4 * (a * wv + b)];
-          const double* P = s.point(u.at[i] + a, v.at[j] + b);
-          std::copy_n(P, 3, out);
-          out[3] = s.rat ? P[3] : 1;
-        }
-      multiply(&u.matrices[i * wu * wu], wu, net.data(), wv, 1, wv, half.data());
       node.points = int(&node - patches.data()) * size;
-      multiply(&v.matrices[j * wv * wv], wv, half.data(), 1, wv, wu, &m_points[node.points]);
+      for (int r = 0; r < wu; ++r)
+        multiply(&v.matrices[j * wv * wv], wv, {&strip[4 * (r * columns + v.at[j])], 1},
+                 {&m_points[node.points + 4 * r * wv], 1});
       node.lo[0] = s.knot(0, u.at[i]), node.hi[0] = s.knot(0, u.at[i] + 1);
       node.lo[1] = s.knot(1, v.at[j]), node.hi[1] = s.knot(1, v.at[j] + 1);
       setBox(node);
     }
+  }
   m_nodes.emplace_back();
   group(0, patches, int(v.at.size()), 0, int(u.at.size()), 0, int(v.at.size()));
 }
 
 void PatchTree::setBox(Node& node) const {
+  if (m_offset == 0) {
+    const double* P = points(node);
+    Four low = loadFour(P) / P[3], high = low;
+    for (int i = (m_deg[0] + 1) * (m_deg[1] + 1); --i > 0;) {
+      P += 4;
+      const Four x = m_rational ? loadFour(P) / P[3] : loadFour(P);
+      low = x < low ? x : low;
+      high = x > high ? x : high;
+    }
+    for (int c = 0; c < 3; ++c) node.box.min[c] = low[c], node.box.max[c] = high[c];
+    return;
+  }
   static constexpr double kAxes[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
-  if (m_offset != 0) findNormals(node);
+  findNormals(node);
   for (int c = 0; c < 3; ++c) reach(node, kAxes[c], node.box.min[c], node.box.max[c]);
 }
 

@@ -83,6 +83,7 @@ EffectInstance* red(AVirtualDevice* device) {
 // Meshes, effects and targets may outlive their device, and a mesh may be drawn by another.
 TEST(Device, ObjectsOutliveIt) {
   const Pixel drawn{255, 0, 0, 255};
+  ASSERT_TRUE(device());  // the toolkit has to run
   const AutoPtr<SimpleMesh> mesh(ball());
   AutoPtr<EffectInstance> other;
   AutoPtr<ATarget> target;

@@ -62,32 +62,4 @@ void QuadRay::intersect(const BoundingBox& box, krUtil::BitField32& crossing) co
   for (int i = 0; i < 4; ++i) crossing.setBit(i, rays >> i & 1);
 }
 
-// Moeller and Trumbore's test. With one origin, s, q and e2 * q are the same for all four rays.
-void QuadRay::intersect(const MeshTriangle& triangle, const MeshVertex* vertices) {
-  const PointFlt a = vertices[triangle[0]];
-  const VectorFlt e1 = PointFlt(vertices[triangle[1]]) - a,
-                  e2 = PointFlt(vertices[triangle[2]]) - a;
-  const VectorFlt s = m_origin - a, q = cross(s, e1);
-  const auto dot = [this](const VectorFlt& v) {
-    return _mm_set1_ps(v.x) * m_directionX + _mm_set1_ps(v.y) * m_directionY +
-           _mm_set1_ps(v.z) * m_directionZ;
-  };
-
-  // (D x e2) * e1 = D * (e2 x e1), and likewise for s.
-  const __m128 determinant = dot(cross(e2, e1));
-  const __m128 signBit = _mm_set1_ps(-0.0f), zero = _mm_setzero_ps();
-  const __m128 sign = _mm_and_ps(determinant, signBit), size = _mm_andnot_ps(signBit, determinant);
-  const __m128 u = _mm_xor_ps(dot(cross(e2, s)), sign);
-  const __m128 v = _mm_xor_ps(dot(q), sign);
-  __m128 hits = _mm_and_ps(_mm_cmpge_ps(size, eps), _mm_cmpge_ps(u, zero));
-  hits = _mm_and_ps(hits, _mm_and_ps(_mm_cmpge_ps(v, zero), _mm_cmple_ps(u + v, size)));
-  if (!_mm_movemask_ps(hits)) return;
-
-  const __m128 t = _mm_set1_ps(e2 * q) / determinant;
-  const __m128 seen = _mm_or_ps(_mm_cmpge_ps(determinant, eps), _mm_cmpge_ps(t, cullDistance));
-  hits = _mm_and_ps(hits, _mm_and_ps(_mm_cmpgt_ps(t, eps), seen));
-  m_hits |= _mm_movemask_ps(hits);
-  m_t = _mm_blendv_ps(m_t, _mm_min_ps(t, m_t), hits);
-}
-
 }  // namespace krGeom

@@ -44,6 +44,8 @@ class Ray {
 
  private:
   friend class QuadRay;
+  friend class QuadRayTracer;
+  friend class RayTracer;
 
   // Outweighs the rounding of both distances, so that no ray slips through between two boxes.
   static constexpr float kWiden = 1 + 3 * FLT_EPSILON;
@@ -88,6 +90,8 @@ class QuadRay {
   static void setBackfaceCullDistance(float distance) { cullDistance = _mm_set1_ps(distance); }
 
  private:
+  friend class QuadRayTracer;
+
   // Cuts the ranges down to what lies between two planes. A ray that runs within one of them gives
   // "not a number" there, and in this order of arguments the comparisons then change nothing.
   static void cut(float min, float max, __m128 origin, __m128 inverse, __m128& near, __m128& far) {
@@ -108,5 +112,33 @@ class QuadRay {
   __m128 m_inverseX, m_inverseY, m_inverseZ;  // plus infinity for no extent
   __m128 m_t;
 };
+
+// Moeller and Trumbore's test. With one origin, s, q and e2 * q are the same for all four rays.
+inline void QuadRay::intersect(const MeshTriangle& triangle, const MeshVertex* vertices) {
+  const krLinear::PointFlt a = vertices[triangle[0]];
+  const krLinear::VectorFlt e1 = krLinear::PointFlt(vertices[triangle[1]]) - a;
+  const krLinear::VectorFlt e2 = krLinear::PointFlt(vertices[triangle[2]]) - a;
+  const krLinear::VectorFlt s = m_origin - a, q = cross(s, e1);
+  const auto dot = [this](const krLinear::VectorFlt& v) {
+    return _mm_set1_ps(v.x) * m_directionX + _mm_set1_ps(v.y) * m_directionY +
+           _mm_set1_ps(v.z) * m_directionZ;
+  };
+
+  // (D x e2) * e1 = D * (e2 x e1), and likewise for s.
+  const __m128 determinant = dot(cross(e2, e1));
+  const __m128 signBit = _mm_set1_ps(-0.0f), zero = _mm_setzero_ps();
+  const __m128 sign = _mm_and_ps(determinant, signBit), size = _mm_andnot_ps(signBit, determinant);
+  const __m128 u = _mm_xor_ps(dot(cross(e2, s)), sign);
+  const __m128 v = _mm_xor_ps(dot(q), sign);
+  __m128 hits = _mm_and_ps(_mm_cmpge_ps(size, eps), _mm_cmpge_ps(u, zero));
+  hits = _mm_and_ps(hits, _mm_and_ps(_mm_cmpge_ps(v, zero), _mm_cmple_ps(u + v, size)));
+  if (!_mm_movemask_ps(hits)) return;
+
+  const __m128 t = _mm_set1_ps(e2 * q) / determinant;
+  const __m128 seen = _mm_or_ps(_mm_cmpge_ps(determinant, eps), _mm_cmpge_ps(t, cullDistance));
+  hits = _mm_and_ps(hits, _mm_and_ps(_mm_cmpgt_ps(t, eps), seen));
+  m_hits |= _mm_movemask_ps(hits);
+  m_t = _mm_blendv_ps(m_t, _mm_min_ps(t, m_t), hits);
+}
 
 }  // namespace krGeom

@@ -2,52 +2,169 @@
 
 namespace krGeom {
 
+// Both tracers go down the octree with the stretch of each ray that lies in a cell. The planes that
+// cut a cell also cut the stretch, so its eight parts cost three products together, and neighbours
+// share their borders exactly: no ray slips through between them. Cells are visited from front to
+// back and passed over when they begin beyond a hit.
+
+namespace {
+
+// The corner where the planes meet that cut the cell. Where it isn't cut, that is its upper side.
+const float* cutPlanes(const OctreeIterator& cell, OctreeIterator& lowest) {
+  lowest = cell;
+  lowest.descend(0);
+  return lowest.max;
+}
+
+int stackSize(const Octree& octree) { return 8 * octree.numLevels() + 1; }
+
+}  // namespace
+
 QuadRayTracer::QuadRayTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh)
-    : m_leaf(octree),
-      m_seen(mesh->getNumTriangles()),
+    : m_octree(octree),
       m_tris(tris),
       m_vertices(mesh->getVertices()),
-      m_triangles(mesh->getTriangles()) {}
+      m_triangles(mesh->getTriangles()),
+      m_seen(mesh->getNumTriangles()),
+      m_stack(stackSize(octree)) {}
 
 void QuadRayTracer::intersect(QuadRay& rays) {
   m_seen.clear();
-  for (m_leaf.reset(rays, false); m_leaf.valid(); m_leaf.next()) {
-    const int voxel = m_leaf.get().voxel();
-    const int* tris = m_tris.firstTri(voxel);
-    for (int i = 0; i < m_tris.numTris(voxel); ++i) {
-      if (!m_seen.mark(tris[i])) continue;
-      rays.intersect(m_triangles[tris[i]], m_vertices);
+  const krLinear::VectorFlt& d = rays.m_meanDirection;
+  const int nearest = (d.x < 0) | (d.y < 0) << 1 | (d.z < 0) << 2;
+  const OctreeIterator root = m_octree.getRoot();
+  Cell cell{_mm_setzero_ps(), _mm_set1_ps(FLT_MAX), root};
+  QuadRay::cut(root.min[0], root.max[0], rays.m_originX, rays.m_inverseX, cell.near, cell.far);
+  QuadRay::cut(root.min[1], root.max[1], rays.m_originY, rays.m_inverseY, cell.near, cell.far);
+  QuadRay::cut(root.min[2], root.max[2], rays.m_originZ, rays.m_inverseZ, cell.near, cell.far);
+  m_stack[0] = cell;
+  m_size = 1;
+  while (m_size > 0) {
+    const Cell current = m_stack[--m_size];
+    const __m128 in = _mm_and_ps(_mm_cmple_ps(current.near, current.far * _mm_set1_ps(Ray::kWiden)),
+                                 _mm_cmple_ps(current.near, rays.m_t));
+    if (!(_mm_movemask_ps(in) & ~(rays.m_findNearestHit ? 0 : rays.m_hits))) continue;
+    if (current.cell.isLeaf()) {
+      intersectLeaf(current.cell.voxel(), rays);
       if (rays.allRaysTerminated()) return;
+    } else {
+      pushChildren(current, rays, nearest);
     }
   }
 }
 
+void QuadRayTracer::intersectLeaf(int voxel, QuadRay& rays) {
+  const int* tris = m_tris.firstTri(voxel);
+  for (int i = 0; i < m_tris.numTris(voxel); ++i) {
+    if (m_seen.mark(tris[i])) rays.intersect(m_triangles[tris[i]], m_vertices);
+  }
+}
+
+void QuadRayTracer::pushChildren(const Cell& parent, const QuadRay& rays, int nearest) {
+  OctreeIterator lowest;
+  const float* planes = cutPlanes(parent.cell, lowest);
+  const __m128 infinite = _mm_set1_ps(HUGE_VALF);
+  const __m128 origins[] = {rays.m_originX, rays.m_originY, rays.m_originZ};
+  const __m128 inverses[] = {rays.m_inverseX, rays.m_inverseY, rays.m_inverseZ};
+  __m128 near[3][2], far[3][2];  // of the lower and the upper half along each axis
+  for (int i = 0; i < 3; ++i) {
+    const __m128 t = (_mm_set1_ps(planes[i]) - origins[i]) * inverses[i];
+    near[i][0] = _mm_blendv_ps(-infinite, t, inverses[i]);
+    far[i][0] = _mm_blendv_ps(t, infinite, inverses[i]);
+    near[i][1] = _mm_blendv_ps(t, -infinite, inverses[i]);
+    far[i][1] = _mm_blendv_ps(infinite, t, inverses[i]);
+  }
+  // What is not a number, as the first argument, lets the other pass.
+  for (int k = 7; k >= 0; --k) {
+    const int child = k ^ nearest, x = child & 1, y = child >> 1 & 1, z = child >> 2;
+    const __m128 enter =
+        _mm_max_ps(near[0][x], _mm_max_ps(near[1][y], _mm_max_ps(near[2][z], parent.near)));
+    const __m128 leave =
+        _mm_min_ps(far[0][x], _mm_min_ps(far[1][y], _mm_min_ps(far[2][z], parent.far)));
+    if (!_mm_movemask_ps(_mm_cmple_ps(enter, leave * _mm_set1_ps(Ray::kWiden)))) continue;
+    Cell& cell = m_stack[m_size];
+    cell = {enter, leave, parent.cell};
+    m_size += cell.cell.descend(child);
+  }
+}
+
 RayTracer::RayTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh)
-    : m_leaf(octree),
-      m_seen(mesh->getNumTriangles()),
+    : m_octree(octree),
       m_tris(tris),
       m_vertices(mesh->getVertices()),
-      m_triangles(mesh->getTriangles()) {}
+      m_triangles(mesh->getTriangles()),
+      m_seen(mesh->getNumTriangles()),
+      m_stack(stackSize(octree)) {}
 
 bool RayTracer::intersect(const krLinear::PointFlt& origin, const krLinear::Vector& direction) {
   const Ray ray(origin, direction);
   m_seen.clear();
   m_distance = FLT_MAX;
+  int nearest = 0;
+  const OctreeIterator root = m_octree.getRoot();
+  Cell cell{root, 0, FLT_MAX};
+  for (int i = 0; i < 3; ++i) {
+    const float enter = (root.min[ray.m_enter[i]] - origin[i]) * ray.m_inverse[i];
+    const float leave = (root.min[ray.m_leave[i]] - origin[i]) * ray.m_inverse[i];
+    cell.near = enter > cell.near ? enter : cell.near;
+    cell.far = leave < cell.far ? leave : cell.far;
+    nearest |= (ray.m_inverse[i] < 0) << i;
+  }
+  if (!(cell.near <= cell.far * Ray::kWiden)) return false;
+  m_stack[0] = cell;
+  m_size = 1;
   bool found = false;
-  for (m_leaf.reset(ray); m_leaf.valid(); m_leaf.next()) {
-    if (found && !ray.intersects(m_leaf.get(), 0, std::nextafter(float(m_distance), FLT_MAX))) {
-      continue;
-    }
-    const int voxel = m_leaf.get().voxel();
-    const int* tris = m_tris.firstTri(voxel);
-    for (int i = 0; i < m_tris.numTris(voxel); ++i) {
-      if (!m_seen.mark(tris[i]) || !ray.intersects(m_triangles[tris[i]], m_vertices)) continue;
-      if (!m_findNearestHit) return true;
-      m_distance = ray.triIntersectionRayParam();
+  while (m_size > 0) {
+    const Cell current = m_stack[--m_size];
+    if (current.near > ray.m_t) continue;
+    if (!current.cell.isLeaf()) {
+      pushChildren(current, ray, nearest);
+    } else if (intersectLeaf(current.cell.voxel(), ray)) {
       found = true;
+      if (!m_findNearestHit) return true;
     }
   }
+  if (found) m_distance = ray.m_t;
   return found;
+}
+
+bool RayTracer::intersectLeaf(int voxel, const Ray& ray) {
+  const int* tris = m_tris.firstTri(voxel);
+  bool found = false;
+  for (int i = 0; i < m_tris.numTris(voxel); ++i) {
+    if (!m_seen.mark(tris[i]) || !ray.intersects(m_triangles[tris[i]], m_vertices)) continue;
+    found = true;
+    if (!m_findNearestHit) break;
+  }
+  return found;
+}
+
+// All eight parts at once. Bit i of part k tells whether it lies behind the plane across axis i.
+void RayTracer::pushChildren(const Cell& parent, const Ray& ray, int nearest) {
+  OctreeIterator lowest;
+  const float* planes = cutPlanes(parent.cell, lowest);
+  const __m256 infinite = _mm256_set1_ps(HUGE_VALF);
+  __m256 near = _mm256_set1_ps(parent.near), far = _mm256_set1_ps(parent.far);
+  const auto cut = [&](int axis, __m256 isBehind) {
+    const __m256 t = _mm256_set1_ps((planes[axis] - ray.m_origin[axis]) * ray.m_inverse[axis]);
+    near = _mm256_max_ps(_mm256_blendv_ps(-infinite, t, isBehind), near);
+    far = _mm256_min_ps(_mm256_blendv_ps(t, infinite, isBehind), far);
+  };
+  cut(0, _mm256_setr_ps(0, -1, 0, -1, 0, -1, 0, -1));
+  cut(1, _mm256_setr_ps(0, 0, -1, -1, 0, 0, -1, -1));
+  cut(2, _mm256_setr_ps(0, 0, 0, 0, -1, -1, -1, -1));
+  unsigned crossed =
+      _mm256_movemask_ps(_mm256_cmp_ps(near, far * _mm256_set1_ps(Ray::kWiden), _CMP_LE_OQ));
+  alignas(32) float nears[8], fars[8];
+  _mm256_store_ps(nears, near);
+  _mm256_store_ps(fars, far);
+  while (crossed) {
+    const int k = 31 - __builtin_clz(crossed);
+    crossed ^= 1u << k;
+    Cell& cell = m_stack[m_size];
+    cell = {parent.cell, nears[k], fars[k]};
+    m_size += cell.cell.descend(k ^ nearest);
+  }
 }
 
 }  // namespace krGeom

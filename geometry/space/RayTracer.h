@@ -37,11 +37,20 @@ class QuadRayTracer {
   void intersect(QuadRay& rays);  // which keep the results
 
  private:
-  OctreeQuadRayIntersectIt m_leaf;
-  VisitMarks m_seen;
+  struct Cell {
+    __m128 near, far;  // between which each ray is in the cell
+    OctreeIterator cell;
+  };
+  void pushChildren(const Cell& parent, const QuadRay& rays, int nearest);
+  void intersectLeaf(int voxel, QuadRay& rays);
+
+  const Octree& m_octree;
   const OctreeTris& m_tris;
   const MeshVertex* m_vertices;
   const MeshTriangle* m_triangles;
+  VisitMarks m_seen;
+  kr::vector<Cell> m_stack;
+  int m_size = 0;
 };
 
 class RayTracer {
@@ -58,11 +67,20 @@ class RayTracer {
   double intersectionDist() const { return m_distance; }
 
  private:
-  OctreeRayIntersectIt m_leaf;
-  VisitMarks m_seen;
+  struct Cell {
+    OctreeIterator cell;
+    float near, far;  // between which the ray is in the cell
+  };
+  void pushChildren(const Cell& parent, const Ray& ray, int nearest);
+  bool intersectLeaf(int voxel, const Ray& ray);
+
+  const Octree& m_octree;
   const OctreeTris& m_tris;
   const MeshVertex* m_vertices;
   const MeshTriangle* m_triangles;
+  VisitMarks m_seen;
+  kr::vector<Cell> m_stack;
+  int m_size = 0;
   double m_distance = FLT_MAX;
   bool m_findNearestHit = false;
 };

@@ -48,12 +48,16 @@ int main() {
   const RTCDevice device = rtcNewDevice("threads=1");
   const RTCScene scene = makeScene(device, mesh);
 
-  // From just above the surface in all directions outside, as for ambient occlusion.
+  // From points just above the surface in all directions outside, 64 rays each, as for ambient
+  // occlusion.
   std::mt19937 random(1);
   std::uniform_real_distribution<float> number(-1, 1);
   std::vector<Packet> packets(100000);
+  krGeom::MeshVertex v{};
   for (Packet& packet : packets) {
-    const krGeom::MeshVertex& v = mesh.getVertices()[random() % mesh.getNumVertices()];
+    if ((&packet - packets.data()) % 16 == 0) {
+      v = mesh.getVertices()[random() % mesh.getNumVertices()];
+    }
     const VectorFlt out(v.x, v.y, v.z);
     packet.origin = PointFlt(v) + out * 0.001f;
     for (VectorFlt& d : packet.directions) {

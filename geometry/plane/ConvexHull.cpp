@@ -16,30 +16,77 @@ using krLinear::Point2;
 using krLinear::Vector2;
 using Points = kr::vector<Point2>;
 
-// What may lie on the hull: everything but the points surely inside the quadrangle of the outermost
-// points in x and y.
-kr::vector<int> findCandidates(const Points& points) {
-  int ends[4] = {};  // bottom, right, top, left
-  for (int i = 1; i < points.size(); ++i) {
-    const Point2& p = points[i];
-    if (p.y < points[ends[0]].y) ends[0] = i;
-    if (p.x > points[ends[1]].x) ends[1] = i;
-    if (p.y > points[ends[2]].y) ends[2] = i;
-    if (p.x < points[ends[3]].x) ends[3] = i;
+struct Item {
+  Point2 point;
+  int index;
+
+  // From the lowest point up, from right to left where they are level.
+  friend bool operator<(const Item& a, const Item& b) {
+    const Point2 &p = a.point, &q = b.point;
+    return p.y != q.y ? p.y < q.y : p.x != q.x ? p.x > q.x : a.index < b.index;
+  }
+};
+
+// What may lie on the hull: everything but the points surely inside the octagon of the outermost
+// points in eight directions.
+kr::vector<Item> findCandidates(const Points& points) {
+  constexpr int kCorners = 8;
+  constexpr int kDirections[kCorners][2] = {{0, -1}, {1, -1}, {1, 0},  {1, 1},
+                                            {0, 1},  {-1, 1}, {-1, 0}, {-1, -1}};
+  double reach[kCorners];
+  Point2 corners[kCorners + 1];
+  std::fill(reach, reach + kCorners, -HUGE_VAL);
+  for (const Point2& p : points) {
+    for (int k = 0; k < kCorners; ++k) {
+      const double value = p.x * kDirections[k][0] + p.y * kDirections[k][1];
+      if (value > reach[k]) reach[k] = value, corners[k] = p;
+    }
+  }
+  corners[kCorners] = corners[0];
+  Vector2 sides[kCorners];
+  int numSides = 0;
+  Point2 starts[kCorners];
+  for (int k = 0; k < kCorners; ++k) {
+    if (corners[k] == corners[k + 1]) continue;
+    starts[numSides] = corners[k];
+    sides[numSides++] = corners[k + 1] - corners[k];
   }
   const auto isInside = [&](const Point2& p) {
-    for (int i = 0; i < 4; ++i) {
-      const Point2 &a = points[ends[i]], &b = points[ends[(i + 1) % 4]];
-      const double left = (b.x - a.x) * (p.y - a.y), right = (b.y - a.y) * (p.x - a.x);
+    for (int k = 0; k < numSides; ++k) {
+      const double left = sides[k].x * (p.y - starts[k].y),
+                   right = sides[k].y * (p.x - starts[k].x);
       if (!(left - right > 1e-15 * (std::abs(left) + std::abs(right)))) return false;
     }
-    return true;
+    return numSides > 2;
   };
-  kr::vector<int> candidates;
+  kr::vector<Item> candidates;
   for (int i = 0; i < points.size(); ++i) {
-    if (!isInside(points[i])) candidates.append(i);
+    const Point2& p = points[i];
+    if (std::isfinite(p.x + p.y) && !isInside(p)) candidates.append({p, i});
   }
   return candidates;
+}
+
+// Deals the items out to as many levels first, which leaves little to sort for most sets.
+void sortItems(kr::vector<Item>& items) {
+  const int n = items.size();
+  double low = HUGE_VAL, high = -HUGE_VAL;
+  for (const Item& item : items) {
+    low = std::min(low, item.point.y);
+    high = std::max(high, item.point.y);
+  }
+  const double scale = (n - 1) / (high - low);
+  if (n < 1000 || !std::isfinite(scale)) return std::sort(items.begin(), items.end());
+  const auto levelOf = [&](const Item& item) { return int((item.point.y - low) * scale); };
+  kr::vector<int> ends(n + 1);
+  for (const Item& item : items) ++ends[levelOf(item) + 1];
+  std::partial_sum(ends.begin(), ends.end(), ends.begin());
+  kr::vector<Item> sorted(n);
+  for (const Item& item : items) sorted[ends[levelOf(item)]++] = item;
+  for (int level = 0, begin = 0; level < n; begin = ends[level++]) {
+    if (ends[level] - begin > 1) std::sort(sorted.begin() + begin, sorted.begin() + ends[level]);
+  }
+  items.swap(sorted);
 }
 
 template <class Line>
@@ -173,7 +220,7 @@ void boundOf(const kr::vector<const Line*>& lines, double margin, Rect2& rectang
 
 }  // namespace
 
-// Graham's scan. The order around the pivot comes from exact signs, as the sort needs.
+// Andrew's way: up along the right side of the sorted points and down along the left one.
 bool convexHull2d(const Points& points, kr::vector<int>& hull) {
   hull.clear();
   if (points.size() < 3) {
@@ -181,32 +228,29 @@ bool convexHull2d(const Points& points, kr::vector<int>& hull) {
     std::iota(hull.begin(), hull.end(), 0);
     return true;
   }
-  kr::vector<int> order = findCandidates(points);
-  const auto lower = [&](int a, int b) {
-    const Point2 &p = points[a], &q = points[b];
-    return p.y != q.y ? p.y < q.y : p.x != q.x ? p.x > q.x : a < b;
-  };
-  std::iter_swap(order.begin(), std::min_element(order.begin(), order.end(), lower));
-  const Point2& pivot = points[order[0]];
-  std::sort(order.begin() + 1, order.end(), [&](int a, int b) {
-    const double turn = orient2d(pivot, points[a], points[b]);
-    if (turn != 0) return turn > 0;
-    const double da = distance2(pivot, points[a]), db = distance2(pivot, points[b]);
-    return da != db ? da < db : a < b;
-  });
-
-  hull.append(order[0]);
-  for (int i = 1; i < order.size(); ++i) {
-    const Point2& p = points[order[i]];
-    // Only the farthest point in a direction matters.
-    if (i + 1 < order.size() && orient2d(pivot, p, points[order[i + 1]]) == 0) continue;
-    while (hull.size() >= 2 &&
-           !(orient2d(points[hull[hull.size() - 2]], points[hull.back()], p) > 0)) {
-      hull.eraseBack();
-    }
-    hull.append(order[i]);
+  kr::vector<Item> items = findCandidates(points);
+  sortItems(items);
+  const auto isSame = [](const Item& a, const Item& b) { return a.point == b.point; };
+  items.erase(std::unique(items.begin(), items.end(), isSame), items.end());
+  if (items.size() < 2) {  // all in one place
+    hull = {0, points.size() - 1};
+    return true;
   }
-  return hull.size() > 1;
+
+  kr::vector<Item> corners;
+  const auto add = [&](const Item& item, int keep) {
+    while (corners.size() > keep &&
+           !(orient2d(corners[corners.size() - 2].point, corners.back().point, item.point) > 0)) {
+      corners.eraseBack();
+    }
+    corners.append(item);
+  };
+  for (int i = 0; i < items.size(); ++i) add(items[i], 1);
+  const int top = corners.size();
+  for (int i = items.size() - 2; i >= 0; --i) add(items[i], top);
+  corners.eraseBack();  // the first again
+  for (const Item& corner : corners) hull.append(corner.index);
+  return true;
 }
 
 bool convexHull2d(const Points& points, Points& hull) {

@@ -7,7 +7,7 @@ namespace krGeom {
 
 // Convex hulls run counterclockwise from the lowest point, the rightmost of several. They leave out
 // points on their edges and points that coincide. Three or more points always give at least two.
-// False only when there is less. Coordinates must be finite.
+// Those that are not finite do not count. False only when there is less.
 bool convexHull2d(const kr::vector<krLinear::Point2>& points, kr::vector<int>& hull);
 bool convexHull2d(const kr::vector<krLinear::Point2>& points, kr::vector<krLinear::Point2>& hull);
 // Of all vertices, without their z.

@@ -17,71 +17,42 @@ using krLinear::Vector2;
 
 double longerSide(const Range2d& item) { return std::max(item.size().x, item.size().y); }
 
-// A region is free, holds an item or is cut in two. Each knows the greatest width and height of
-// the free regions in it, so that full parts are passed over at once.
-class PlacementTree {
+// What is free of the unit square. An item takes the lower left corner of the first region that can
+// hold it, and leaves up to two others in its place: the one above or beside it, then the rest.
+class FreeRegions {
  public:
-  PlacementTree() { m_nodes.append(Node(Range2d::unitSquare, 0)); }
-
-  // Takes the first free region that is large enough, and its lower left corner.
-  bool insert(Range2d& item) {
+  // Regions too small for what is still to come are forgotten.
+  bool take(Range2d& item, const Vector2& smallestToCome) {
     const Vector2 size = item.max - item.min;
-    int i = 0;
-    while (!m_nodes[i].canHold(size) || m_nodes[i].firstChild) {
-      if (m_nodes[i].canHold(size)) {
-        i = m_nodes[i].firstChild;
-        continue;
-      }
-      while (i && isSecond(i)) i = m_nodes[i].parent;
-      if (!i) return false;
-      ++i;
+    const auto canHold = [&](const Range2d& region) { return fits(size, region.max - region.min); };
+    Range2d* region = std::find_if(m_regions.begin(), m_regions.end(), canHold);
+    if (region == m_regions.end()) return false;
+    Range2d place = *region, rests[2];
+    int numRests = 0;
+    for (;;) {
+      const Vector2 slack = place.max - place.min - size;
+      if (equivalent(slack, Vector2::zero, krLinear::epsilonTol)) break;
+      const int axis = slack.x > slack.y ? 0 : 1;
+      Range2d rest = place;
+      place.max[axis] = rest.min[axis] = place.min[axis] + size[axis];
+      if (numRests < 2 && fits(smallestToCome, rest.max - rest.min)) rests[numRests++] = rest;
     }
-    item = place(i, size);
+    if (numRests == 0) {
+      m_regions.erase(region);
+    } else {
+      *region = rests[0];
+      if (numRests == 2) m_regions.insert(region, rests[1]);
+    }
+    item = place;
     return true;
   }
 
  private:
-  struct Node {
-    Range2d area;
-    Vector2 free;  // none: below 0
-    int parent;
-    int firstChild = 0;  // the second one follows it
-
-    Node(const Range2d& area, int parent) : area(area), free(area.max - area.min), parent(parent) {}
-    bool canHold(const Vector2& size) const {
-      return free.x - size.x >= -krLinear::epsilonTol && free.y - size.y >= -krLinear::epsilonTol;
-    }
-  };
-  static bool isSecond(int i) { return i % 2 == 0; }
-
-  Range2d place(int i, const Vector2& size) {
-    for (;;) {
-      const Range2d area = m_nodes[i].area;
-      const Vector2 slack = area.max - area.min - size;
-      if (equivalent(slack, Vector2::zero, krLinear::epsilonTol)) break;
-      const int axis = slack.x > slack.y ? 0 : 1;
-      Range2d first = area, second = area;
-      first.max[axis] = second.min[axis] = area.min[axis] + size[axis];
-      const int child = m_nodes.size();
-      m_nodes.append(Node(first, i));
-      m_nodes.append(Node(second, i));
-      m_nodes[i].firstChild = child;
-      i = child;
-    }
-    const Range2d place = m_nodes[i].area;
-    m_nodes[i].free = {-1, -1};
-    while (i) {
-      i = m_nodes[i].parent;
-      const Vector2& a = m_nodes[m_nodes[i].firstChild].free;
-      const Vector2& b = m_nodes[m_nodes[i].firstChild + 1].free;
-      const Vector2 free(std::max(a.x, b.x), std::max(a.y, b.y));
-      if (free == m_nodes[i].free) break;
-      m_nodes[i].free = free;
-    }
-    return place;
+  static bool fits(const Vector2& size, const Vector2& room) {
+    return room.x - size.x >= -krLinear::epsilonTol && room.y - size.y >= -krLinear::epsilonTol;
   }
 
-  kr::vector<Node> m_nodes;
+  kr::vector<Range2d> m_regions{Range2d::unitSquare};
 };
 
 void printPlace(const Range2d& from, const Range2d& to) {
@@ -94,9 +65,16 @@ void printPlace(const Range2d& from, const Range2d& to) {
 
 bool pack(kr::vector<Range2d>& items) {
   if (!items.isEmpty() && longerSide(items.back()) > 1) return false;
-  PlacementTree tree;
-  for (Range2d& item : items) {
-    if (!tree.insert(item)) return false;
+  kr::vector<Vector2> smallestToCome(items.size());
+  Vector2 smallest(HUGE_VAL, HUGE_VAL);
+  for (int i = items.size() - 1; i >= 0; --i) {
+    smallestToCome[i] = smallest;
+    const Vector2 size = items[i].max - items[i].min;
+    smallest = {std::min(smallest.x, size.x), std::min(smallest.y, size.y)};
+  }
+  FreeRegions regions;
+  for (int i = 0; i < items.size(); ++i) {
+    if (!regions.take(items[i], smallestToCome[i])) return false;
   }
   return true;
 }

@@ -56,7 +56,7 @@ Error lookUp(const IString& text, bool toName, IString& result) {
   for (const addrinfo* at = list; at; at = at->ai_next) {
     char host[NI_MAXHOST] = "";
     code = getnameinfo(at->ai_addr, at->ai_addrlen, host, sizeof host, nullptr, 0,
-                       toName ? NI_NAMEREQD : NI_NUMERICHOST);
+                       toName ? 0 : NI_NUMERICHOST);
     unknown = unknown || code != 0;
     if (code != 0) continue;
     result.assign(host, krString::kUTF8);

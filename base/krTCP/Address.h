@@ -30,7 +30,8 @@ class Address {
   // there is none, with the reason.
   addrinfo* getAddrInfo(bool passive, IString* reason = nullptr) const;
 
-  // Each asks the resolver for what isn't known yet. Code 3: no such host.
+  // Each asks the resolver for what isn't known yet. Code 3: no such host. A number that has no
+  // name is its own.
   kr::pair<IString, krUtil::Error> getNumbersAndDots();
   kr::pair<IString, krUtil::Error> getName();
   krUtil::Error resolve();  // for both

@@ -99,15 +99,19 @@ class Descent {
       return false;
     }
 
-    // Where the distance does not curve upwards enough, drop the second derivatives: that step
-    // still goes downhill.
-    const double det = H[0][0] * H[1][1] - H[0][1] * H[0][1];
-    if (!(H[0][0] > 1e-7 * G[0][0] && H[1][1] > 1e-7 * G[1][1] && det > 1e-7 * H[0][0] * H[1][1]))
-      std::copy_n(&G[0][0], 4, &H[0][0]);
-
     bool held[2];
     for (int i : {0, 1})
       held[i] = !m_wraps[i] && ((p.x[i] == low(i) && g[i] > 0) || (p.x[i] == high(i) && g[i] < 0));
+    // Where the distance does not curve upwards enough, drop the second derivatives: that step
+    // still goes downhill.
+    const double det = H[0][0] * H[1][1] - H[0][1] * H[0][1];
+    const bool up[2] = {H[0][0] > 1e-7 * G[0][0], H[1][1] > 1e-7 * G[1][1]};
+    if (held[0] || held[1]) {
+      for (int i : {0, 1})
+        if (!up[i]) H[i][i] = G[i][i];
+    } else if (!up[0] || !up[1] || !(det > 1e-7 * H[0][0] * H[1][1])) {
+      std::copy_n(&G[0][0], 4, &H[0][0]);
+    }
     double d[2] = {};
     solve(g, H, held, d);
     if (!held[0] && !held[1])
@@ -137,12 +141,33 @@ class Descent {
       }
       const bool end = moved <= 0.1 * NQ_tol_knot || change <= 0.01 * NQ_tol_dist;
       evaluate(next);
-      if (next.d2 <= p.d2) {
-        p = next;
-        return end;
-      }
-      if (end) return true;
+      const bool nearer = next.d2 <= p.d2;
+      if (nearer) p = next;
+      if (end) return settled();
+      if (nearer) return false;
       d[0] *= 0.5, d[1] *= 0.5;
+    }
+    return settled();
+  }
+
+  // At a crease, steps in both parameters lead over it and get no nearer. Since creases are lines
+  // of constant parameters, the way along one is open. False when that got nearer.
+  bool settled() {
+    for (int i : {0, 1}) {
+      Place& p = m_here;
+      const double* T = p.S[1 + i];
+      const double g = nq_v_dot(p.S[0], T, 3), G = nq_v_dot(T, T, 3);
+      if (!(g * g > 1e-12 * G * p.d2) || p.d2 <= 1e-6 * NQ_tol_dist2) continue;  // perpendicular
+      const double H = G + nq_v_dot(p.S[0], p.S[3 + 2 * i], 3);
+      double d = -g / (H > 0.1 * G ? H : G);
+      for (; std::abs(d) * std::sqrt(G) > 0.01 * NQ_tol_dist; d *= 0.5) {
+        Place next = p;
+        next.x[i] = std::clamp(p.x[i] + d, low(i), high(i));
+        evaluate(next);
+        if (!(next.d2 < p.d2 * (1 - 1e-14))) continue;
+        p = next;
+        return false;
+      }
     }
     return true;
   }
@@ -303,9 +328,7 @@ class Search {
       if (d2 < part.bound) part.bound = d2, lowest = k;
     }
     if (!worthwhile(part.bound)) return;
-    const bool known = m_found && contains(part, m_uv);
-    const bool single = convex(part);
-    if (first || (single && !known) || corner(part) < m_best * (1 - 1e-9)) {
+    if (first || corner(part) < m_best * (1 - 1e-9) || (!contains(part, m_uv) && convex(part))) {
       const int across = m_n[1] + 1;
       const double f[2] = {double(lowest / across) / m_n[0], double(lowest % across) / m_n[1]};
       double uv[2], d2;
@@ -314,8 +337,9 @@ class Search {
       offer(uv, d2);
       if (!worthwhile(part.bound)) return;
     }
-    if (single || part.hi[0] - part.lo[0] <= NQ_tol_knot || part.hi[1] - part.lo[1] <= NQ_tol_knot)
-      return;
+    // No other minimum beside the best point itself.
+    if (m_found && contains(part, m_uv) && convex(part)) return;
+    if (part.hi[0] - part.lo[0] <= NQ_tol_knot || part.hi[1] - part.lo[1] <= NQ_tol_knot) return;
     m_heap.push_back(part);
     std::ranges::push_heap(m_heap, later);
   }
@@ -346,7 +370,7 @@ class Search {
   }
 
   // True when the distance (less the best one, times the denominator) has one minimum in the part
-  // for certain: then a descent from inside finds it or leaves the part.
+  // for certain.
   bool convex(const Part& part) const {
     if (!std::isfinite(m_best)) return false;
     const int across = m_n[1] + 1;

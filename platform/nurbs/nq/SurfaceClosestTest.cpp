@@ -43,11 +43,11 @@ TEST(SurfaceClosest, ClosedForms) {
   EXPECT_NEAR(distanceAt(torus, uv, O), 3, 1e-9);
 }
 
-// No sample is nearer than the point found.
+// No sample is nearer than the point found, on surfaces with creases neither.
 TEST(SurfaceClosest, WildSurfaces) {
   std::mt19937 random(2);
-  const Layout layouts[] = {
-      {3, 5, 1, 0, 0}, {2, 4, 2, 1, 0}, {1, 5, 1, 0, 0}, {3, 6, 1, 0, 2}, {5, 2, 1, 1, 0}};
+  const Layout layouts[] = {{3, 5, 1, 0, 0}, {2, 4, 2, 1, 0}, {1, 5, 1, 0, 0},
+                            {3, 6, 1, 0, 2}, {5, 2, 1, 1, 0}, {2, 3, 2, 0, 0}};
   for (const Layout& u : layouts)
     for (const Layout& v : layouts) {
       Surface s = surface(u, {v.deg, v.spans, v.mult, u.rat, v.form}, random());
@@ -60,7 +60,7 @@ TEST(SurfaceClosest, WildSurfaces) {
         for (int j = 0; j <= n; ++j)
           nq_eval2_0(d[0] + i * (d[2] - d[0]) / n, d[1] + j * (d[3] - d[1]) / n, s,
                      samples.emplace_back().data());
-      for (int k = 0; k < 10; ++k) {
+      for (int k = 0; k < 40; ++k) {
         double P[3], uv[2], best = HUGE_VAL;
         for (double& x : P) x = random() / 4294967296.0 * 30 - 15;
         for (const auto& Q : samples) best = std::min(best, nq_v_dist(P, Q.data(), 3));

@@ -97,7 +97,9 @@ class Layout {
   Layout(std::u16string_view utf16, const Font& font, int wrap) {
     const std::u32string text = decode(utf16);
     cairo_matrix_t size, identity;
-    cairo_matrix_init_scale(&size, font.size, font.size);
+    // A size that the font can't have would spoil the face for all later texts.
+    const double pixels = font.size > 0 ? std::min(font.size, 10000.0f) : 0;
+    cairo_matrix_init_scale(&size, pixels, pixels);
     cairo_matrix_init_identity(&identity);
     const Owner<cairo_font_options_t, cairo_font_options_destroy> options(
         cairo_font_options_create());

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "krText/Text.h"
 
@@ -57,6 +58,14 @@ TEST(Text, MissingFamilyGivesADefault) {
   EXPECT_GT(measure(u"abc", {u"No Such Family", 16, false}).width, 10);
   EXPECT_GT(measure(u"abc", {nullptr, 16, true}).width, 10);
   EXPECT_GE(measure(u"\xD800 \x4E2D\x6587", kFont).width, 10);
+}
+
+TEST(Text, ImpossibleSizesSpoilNoOthers) {
+  const int width = measure(u"abc", kFont).width;
+  for (const float size : {0.0f, -5.0f, 1e6f, std::numeric_limits<float>::quiet_NaN()}) {
+    measure(u"abc", {kFont.family, size, false});
+    EXPECT_EQ(measure(u"abc", kFont).width, width) << size;
+  }
 }
 
 TEST(Text, ShortensAtWords) {

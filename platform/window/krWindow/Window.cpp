@@ -25,7 +25,7 @@ std::int64_t packed(int x, int y) {
 }
 
 std::mutex sFocusMutex;
-const Window* sFocused = nullptr;
+Window* sFocused = nullptr;
 
 }  // namespace
 
@@ -69,6 +69,10 @@ void Window::post(std::uint32_t message, std::uint64_t wParam, std::int64_t lPar
     else if (sFocused == this)
       sFocused = nullptr;
   }
+  append(message, wParam, lParam);
+}
+
+void Window::append(std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
   std::lock_guard lock(m_mutex);
   m_messages.push_back({this, message, wParam, lParam});
   m_posted.notify_one();
@@ -110,18 +114,14 @@ bool Window::focused() const {
   return sFocused == this;
 }
 
+// Both windows are told under the lock: so the other can't be deleted meanwhile, and of several
+// threads that take the keyboard one after the other each gets its pair of messages.
 void Window::takeFocus() {
-  {
-    // The one that loses it is told under the lock, so that it can't be deleted meanwhile.
-    std::lock_guard lock(sFocusMutex);
-    if (sFocused == this) return;
-    if (Window* other = const_cast<Window*>(sFocused)) {
-      std::lock_guard otherLock(other->m_mutex);
-      other->m_messages.push_back({other, kFocusLost, 0, 0});
-      other->m_posted.notify_one();
-    }
-  }
-  post(kFocusGained, 0, 0);
+  std::lock_guard lock(sFocusMutex);
+  if (sFocused == this) return;
+  if (sFocused) sFocused->append(kFocusLost, 0, 0);
+  sFocused = this;
+  append(kFocusGained, 0, 0);
 }
 
 bool Window::down(int virtualKey) const { return m_down[virtualKey & 255]; }

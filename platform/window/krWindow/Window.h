@@ -56,6 +56,7 @@ class Window {
  private:
   Window(int x, int y, int width, int height);
   void follow(const Message& message);
+  void append(std::uint32_t message, std::uint64_t wParam, std::int64_t lParam);
 
   mutable std::mutex m_mutex;
   std::condition_variable m_posted;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <thread>
+#include <vector>
 
 #include "krWindow/Window.h"
 
@@ -64,6 +65,24 @@ TEST(Window, OneWindowHasTheKeyboard) {
   EXPECT_EQ(take(*first).message, 0x08u);
   second->post(0x08, 0, 0);
   EXPECT_FALSE(second->focused());
+}
+
+TEST(Window, FocusMessagesComeInPairs) {
+  const std::unique_ptr<Window> windows[] = {makeWindow(), makeWindow(), makeWindow()};
+  {
+    std::vector<std::jthread> threads;
+    for (const auto& window : windows)
+      threads.emplace_back([&] {
+        for (int i = 0; i < 100000; ++i) window->takeFocus();
+      });
+  }
+  for (const auto& window : windows) {
+    window->post(0x12, 0, 0);
+    int gained = 0;
+    for (Message message = take(*window); message.message != 0x12; message = take(*window))
+      gained += message.message == 0x07 ? 1 : -1;
+    EXPECT_EQ(gained, window->focused());
+  }
 }
 
 TEST(Window, OtherThreadsWakeTheLoop) {

@@ -204,7 +204,12 @@ TEST(Intersect, Cylinder) {
   ASSERT_EQ(intersectCylinder(ParamLine(Point(0, 0, 1), Vector(2, 0, 1)), axis, 1, roots), 2);
   EXPECT_DOUBLE_EQ(roots[0], 2);
   EXPECT_DOUBLE_EQ(roots[1], 3);
-  EXPECT_EQ(intersectCylinder(ParamLine(Point(), Vector(0, 0, 1)), axis, 1, roots), 0);
+  EXPECT_EQ(intersectCylinder(ParamLine(Point(4, 3, 0), Vector(0, 1, 0)), axis, 1, roots), 1);
+  EXPECT_DOUBLE_EQ(roots[0], -3);
+  const Normal tilted(1, 2, 3);
+  EXPECT_EQ(
+      intersectCylinder(ParamLine(Point(), tilted * 7.0), Line(Point(1, 0, 0), tilted), 2, roots),
+      0);
   EXPECT_EQ(intersectCylinder(ParamLine(Point(), Vector(0, 1, 0)), axis, 1, roots), 0);
 }
 

@@ -14,7 +14,7 @@ bool areCollinear(const Point& a, const Point& b, const Point& c, double tol) {
 
 Point intersect(const Line& line, const Plane& plane, bool& ok, double tol) {
   const double slope = line.direction * plane.normal;
-  ok = std::abs(slope) >= tol;
+  ok = std::abs(slope) >= tol && slope != 0;
   return ok ? line.eval(-plane.eval(line.origin) / slope) : line.origin;
 }
 
@@ -45,13 +45,10 @@ Range1d intersect(const Range1d& a, const Range1d& b, double tol) {
 int intersectCylinder(const ParamLine& line, const Line& axis, double r, double* roots) {
   const Vector start = cross(line.origin - axis.origin, axis.direction);
   const Vector step = cross(line.vector, axis.direction);
-  double found[2];
-  if (solveQuadratic(step.length2(), 2 * (start * step), start.length2() - r * r, found) < 2)
-    return 0;
-  roots[0] = found[0];
-  if (found[1] - found[0] < epsilonTol) return 1;
-  roots[1] = found[1];
-  return 2;
+  if (step.length2() <= epsilon2Tol * line.vector.length2()) return 0;  // parallel
+  const int count =
+      solveQuadratic(step.length2(), 2 * (start * step), start.length2() - r * r, roots);
+  return count == 2 && roots[1] - roots[0] < epsilonTol ? 1 : count;
 }
 
 bool doLineSegmentsIntersect(const Point2& a0, const Point2& a1, const Point2& b0, const Point2& b1,

@@ -14,16 +14,17 @@ namespace {
 template <class C>
 using Sum = std::conditional_t<std::is_same_v<C, unsigned char>, unsigned, double>;
 
-constexpr double kOrdinary = 1 << 30;
-
-// Larger and undefined samples, strays, would never leave a running sum again: they count as 0 at
-// first and are added afterwards, by `addStrays`.
+// Larger and undefined samples, strays, would never leave a running sum again. Lines that hold one
+// are summed by `blurWithStrays`.
 template <class C>
-std::vector<C> withoutStrays(const C* in, std::int64_t n) {
-  std::vector<C> clean(in, in + n);
-  for (C& c : clean)
-    if (!(std::abs(double(c)) <= kOrdinary)) c = C(0);
-  return clean;
+bool isStray(C sample) {
+  return !std::is_same_v<C, unsigned char> && !(std::abs(float(sample)) <= float(1 << 30));
+}
+template <class C>
+bool hasStrays(const C* in, int n) {
+  bool found = false;
+  for (int i = 0; i < n; ++i) found |= isStray(in[i]);
+  return found;
 }
 
 struct Boxes {
@@ -63,28 +64,25 @@ void divide(const Sum<C>* sums, C* out, int n, std::int64_t count) {
   }
 }
 
-// Adds the samples of a line that `ordinary` left out; `stride` leads to the next sample.
+// One line; `stride` leads to the next sample. No sum is made by subtracting: a box is as long as a
+// block, so it is the end of one and the start of the next.
 template <class C>
-void addStrays(const C* in, C* out, int n, std::ptrdiff_t stride, const Boxes& boxes) {
-  if constexpr (!std::is_same_v<C, unsigned char>) {
-    for (int s = 0; s < n; ++s) {
-      const double stray = double(in[s * stride]);
-      if (std::abs(stray) <= kOrdinary) continue;
-      const int end = int(std::min<std::int64_t>(n - 1, s + std::int64_t(boxes.reach[3])));
-      for (int x = std::max(0, s - boxes.reach[3]); x <= end; ++x)
-        out[x * stride] =
-            C(float(double(out[x * stride]) +
-                    stray * boxes.boxesWith(std::abs(x - s)) / double(boxes.count(x, n))));
+void blurWithStrays(const C* in, C* out, int n, std::ptrdiff_t stride, const Boxes& boxes) {
+  std::vector<double> sums(n), toHere, fromHere;
+  for (const int reach : boxes.reach) {
+    const int r = std::min(reach, n - 1), block = 2 * r + 1, length = n + 2 * r;
+    toHere.assign(length, 0);
+    for (int i = 0; i < n; ++i) toHere[r + i] = double(in[i * stride]);
+    fromHere = toHere;
+    for (int begin = 0; begin < length; begin += block) {
+      const int end = std::min(begin + block, length);
+      for (int i = begin + 1; i < end; ++i) toHere[i] += toHere[i - 1];
+      for (int i = end - 1; --i > begin;) fromHere[i] += fromHere[i + 1];
+      fromHere[begin] = 0;  // the box that starts here is the block itself
     }
+    for (int x = 0; x < n; ++x) sums[x] += fromHere[x] + toHere[x + 2 * r];
   }
-}
-
-template <class C>
-bool hasStrays(const C* in, int n) {
-  if constexpr (std::is_same_v<C, unsigned char>) return false;
-  bool found = false;
-  for (int i = 0; i < n; ++i) found |= !(std::abs(float(in[i])) <= float(kOrdinary));
-  return found;
+  for (int x = 0; x < n; ++x) out[x * stride] = C(float(sums[x] / double(boxes.count(x, n))));
 }
 
 // upTo[i]: the sum of each channel before pixel i.
@@ -102,15 +100,14 @@ template <class C>
 void blurRow(const C* in, C* out, int n, int channels, const Boxes& boxes,
              std::vector<Sum<C>>& work) {
   const int length = n * channels;
+  if (hasStrays(in, length)) {
+    for (int c = 0; c < channels; ++c) blurWithStrays(in + c, out + c, n, channels, boxes);
+    return;
+  }
   work.resize(2 * std::size_t(length) + channels);
   Sum<C>* upTo = work.data();
   Sum<C>* sums = upTo + length + channels;
-  const bool strays = hasStrays(in, length);
-  std::vector<C> clean;
-  if (strays) clean = withoutStrays(in, length);
-  (channels == 1   ? sumUp<1, C>
-   : channels == 3 ? sumUp<3, C>
-                   : sumUp<4, C>)(strays ? clean.data() : in, upTo, n);
+  (channels == 1 ? sumUp<1, C> : channels == 3 ? sumUp<3, C> : sumUp<4, C>)(in, upTo, n);
 
   const auto atEnd = [&](int begin, int end) {
     for (int x = begin; x < end; ++x) {
@@ -140,8 +137,6 @@ void blurRow(const C* in, C* out, int n, int channels, const Boxes& boxes,
                 ((from[2][i] - from[6][i]) + (from[3][i] - from[7][i]));
     divide(sums, out + first, count, boxes.count(widest, n));
   }
-  if (strays)
-    for (int c = 0; c < channels; ++c) addStrays(in + c, out + c, n, channels, boxes);
 }
 
 // All columns at once, one running sum for each component of a row. row(y) gives a row of the input
@@ -249,14 +244,12 @@ void blur(const C* in, C* out, int width, int height, int channels, const Boxes&
   const auto rows = std::make_unique_for_overwrite<C[]>(total);
   for (int y = 0; y < height; ++y) blurRowInto(y, rows.get() + std::int64_t(y) * length);
   if (wrapY) return blurColumnsAround<C>(rows.get(), out, length, height, boxes);
-  std::vector<C> clean;
-  for (int y = 0; y < height; ++y) strays |= hasStrays(&rows[std::int64_t(y) * length], length);
-  if (strays) clean = withoutStrays(rows.get(), total);
-  const C* from = strays ? clean.data() : rows.get();
-  blurColumns<C>([&](int y) { return from + std::int64_t(y) * length; }, out, length, height,
+  blurColumns<C>([&](int y) { return &rows[std::int64_t(y) * length]; }, out, length, height,
                  boxes);
-  if (strays)
-    for (int i = 0; i < length; ++i) addStrays(&rows[i], out + i, height, length, boxes);
+  std::vector<char> strayColumns(length);
+  for (std::int64_t i = 0; i < total; ++i) strayColumns[i % length] |= isStray(rows[i]);
+  for (int i = 0; i < length; ++i)
+    if (strayColumns[i]) blurWithStrays(&rows[i], out + i, height, length, boxes);
 }
 
 }  // namespace
@@ -367,7 +360,8 @@ Image* resize(const Image& src, int width, int height, bool bilinear) {
     if constexpr (kBlends<T>) {
       auto* out = new TypedImage<T>(width, height);
       result = out;
-      if (out->area() == 0 || src.area() == 0) return;
+      if (src.area() == 0) return fillBlack(*out);
+      if (out->area() == 0) return;
       const float xStep = 1 / float(width), yStep = 1 / float(height);
       std::vector<Place> columns;
       columns.reserve(width);

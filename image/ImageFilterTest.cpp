@@ -72,6 +72,12 @@ TEST(ImageBlur, AgreesWithTheBoxes) {
   EXPECT_FALSE(std::isnan(blurLine(line, 10)[66]));
 }
 
+// The cost must not grow with the radius: this would take minutes.
+TEST(ImageBlur, ManyUndefinedSamples) {
+  const std::vector<float> line(300000, std::nanf(""));
+  EXPECT_TRUE(std::isnan(blurLine(line, 300000)[0]));
+}
+
 TEST(SuggestFilter, OnlyForShrinking) {
   TypedImage<unsigned char> image(1024, 512);
   EXPECT_EQ(suggestFilterDiamater(image, 256, 256), 5);

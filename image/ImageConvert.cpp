@@ -69,10 +69,9 @@ bool sameSize(const Image& a, const Image& b) {
 template <class... Accepted, class F>
 void combine(const Image& a, const Image& b, Image& out, F f) {
   if (a.pixelTypeId() != b.pixelTypeId() || a.pixelTypeId() != out.pixelTypeId()) return;
-  const bool fit = sameSize(a, b);
-  if (!fit && &out == &b) return;  // b's pixels would be lost
-  out.setSize(a.xSize(), a.ySize());
-  if (!fit) return;
+  // An input keeps its pixels, whatever its size and whoever owns them.
+  if (&out != &a && &out != &b) out.setSize(a.xSize(), a.ySize());
+  if (!sameSize(a, b)) return;
   visit(out, [&](auto& typed) {
     using T = Pixel<decltype(typed)>;
     if constexpr (kIsOneOf<T, Accepted...>) {
@@ -112,7 +111,7 @@ template <class F>
 void pick(const TypedImage<unsigned char>& a, const TypedImage<unsigned char>& b,
           TypedImage<unsigned char>& out, F f) {
   if (!sameSize(a, b)) return;
-  out.setSize(a.xSize(), a.ySize());
+  if (&out != &a && &out != &b) out.setSize(a.xSize(), a.ySize());
   std::transform(a.pixels(), a.pixels() + a.area(), b.pixels(), out.pixels(), f);
 }
 

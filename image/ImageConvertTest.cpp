@@ -53,6 +53,12 @@ TEST(ImageArithmetic, LeavesWhatDoesNotFit) {
   EXPECT_EQ(b->pixel(1, 0), Float3(3));
   imageMult(*b, *b, *b);
   EXPECT_EQ(b->pixel(1, 0), Float3(9));
+
+  Float3 pixel(2);
+  TypedImage<Float3> borrowed;
+  borrowed.bind(&pixel, 1, 1, false);
+  imageAdd(borrowed, *a, borrowed);
+  EXPECT_EQ(pixel, Float3(3));
 }
 
 TEST(ImageAverage, OfEachType) {

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <span>
 
 #include "krLinear/tolerances.h"
 
@@ -14,12 +15,22 @@ void Image::coordToPixel(float u, float v, int& x, int& y) const {
   x = int(u * below1 * float(m_xSize)), y = int(v * below1 * float(m_ySize));
 }
 
-void Image::preferLargePages(void* memory, std::int64_t bytes) {
+namespace {
+
+// The whole pages within a piece of memory; none when it isn't worth a call to the system.
+std::span<char> pagesOf(void* memory, std::int64_t bytes) {
   constexpr std::int64_t kPage = 4096, kLarge = 4 << 20;
-  if (bytes < kLarge) return;
-  const auto begin = (reinterpret_cast<std::intptr_t>(memory) + kPage - 1) / kPage * kPage;
-  const auto end = (reinterpret_cast<std::intptr_t>(memory) + bytes) / kPage * kPage;
-  madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+  if (bytes < kLarge) return {};
+  const auto address = reinterpret_cast<std::intptr_t>(memory);
+  const auto begin = (address + kPage - 1) / kPage * kPage, end = (address + bytes) / kPage * kPage;
+  return {reinterpret_cast<char*>(begin), std::size_t(end - begin)};
+}
+
+}  // namespace
+
+void Image::preferLargePages(void* memory, std::int64_t bytes) {
+  const std::span<char> pages = pagesOf(memory, bytes);
+  if (!pages.empty()) madvise(pages.data(), pages.size(), MADV_HUGEPAGE);
 }
 
 Image* imageCreateByType(PixelTypeId type) {
@@ -70,6 +81,17 @@ std::atomic<void (*)(const char*, const Image*)> sDebugImageFunction = nullptr;
 
 void fillWhite(Image& image) { fill(image, true); }
 void fillBlack(Image& image) { fill(image, false); }
+
+void fillBlackLater(Image& image) {
+  char* const begin = static_cast<char*>(image.data());
+  char* const end = begin + image.area() * image.sizeofPixel();
+  const std::span<char> pages = pagesOf(begin, end - begin);
+  // The system gives zeros for pages that it has taken back.
+  if (pages.empty() || madvise(pages.data(), pages.size(), MADV_DONTNEED) != 0)
+    return fillBlack(image);
+  std::fill(begin, pages.data(), 0);
+  std::fill(pages.data() + pages.size(), end, 0);
+}
 
 void setDebugImageFunction(void (*function)(const char* name, const Image* image)) {
   sDebugImageFunction = function;

@@ -173,6 +173,8 @@ using Pixel = typename PixelOf<std::remove_cvref_t<I>>::type;
 
 void fillWhite(Image& image);  // alpha included
 void fillBlack(Image& image);
+// The same, but large images take no memory for it until they are written.
+void fillBlackLater(Image& image);
 
 // A hook for looking at intermediate images. It gets them while debug images are switched on, by
 // the environment variable KR_DEBUG_IMAGES.

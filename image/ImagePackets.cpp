@@ -1,7 +1,6 @@
 #include "image/ImagePackets.h"
 
 #include <algorithm>
-#include <cstring>
 #include <limits>
 #include <mutex>
 #include <new>
@@ -35,9 +34,10 @@ Element elementOf(int type) {
 }
 int sizeOf(Element element) { return element == kChars ? 1 : element == kShorts ? 2 : 4; }
 
-std::int64_t countElements(const Image& image) {
-  return image.area() * (image.sizeofPixel() / sizeOf(elementOf(image.pixelTypeId())));
+int elementsPerPixel(const Image& image) {
+  return image.sizeofPixel() / sizeOf(elementOf(image.pixelTypeId()));
 }
+std::int64_t countElements(const Image& image) { return image.area() * elementsPerPixel(image); }
 
 class imagePacket : public ioPacketType {
  public:
@@ -138,15 +138,14 @@ Image* ReadInterface::find(void* object) const {
 // The pixels start at zero, since parcels may be missing.
 void ReadInterface::add(PixelTypeId type, int xSize, int ySize, bool wrapX, bool wrapY) {
   kr::Reference<Image> image(imageCreateByType(type));
-  const std::int64_t area = std::int64_t(xSize) * ySize;
-  if (xSize < 0 || ySize < 0 || area > std::numeric_limits<int>::max() / 4)
-    return m_context.invalidPacket();
+  const std::int64_t most = std::numeric_limits<int>::max() / elementsPerPixel(*image);
+  if (xSize > 0 && ySize > most / xSize) return m_context.invalidPacket();
   try {
     image->setSize(xSize, ySize);
   } catch (const std::bad_alloc&) {
     return m_context.invalidPacket();
   }
-  if (area > 0) std::memset(image->data(), 0, std::size_t(area) * image->sizeofPixel());
+  fillBlackLater(*image);  // a false size costs no memory
   image->setWrap(wrapX, wrapY);
   m_context.definePacketReference(image.get());
   m_known.insert(image.get());

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -33,49 +34,59 @@ class Memory : public krOS::IOStream {
 
 using Context = krImage::packetFile::ReadInterface;
 
-// A packet that refers to the image before it, as a model's bitmap does.
-struct Holder : ioPacketType {
-  explicit Holder(ioReadContext** context) : ioPacketType("test.holder"), context(context) {}
-  void read(ioClientReadContext&) override {
-    image = Context::imageAt(**context, (*context)->readReferenceUsage());
-  }
-  ioReadContext** context;
-  kr::Reference<Image> image;
-};
-
-std::string write(const Image& image, int method) {
+// One packet beside those of the images.
+std::string write(int method, std::function<void(ioWriteContext&)> body) {
   Memory file;
   ioBufferedStreamOutput out;
   out.openStream(file);
   ioSimplePacketRegistry registry(false);
   packetFile::registerTypes(&registry, nullptr);
-  registry.supportedType(new ioPacketType("test.holder"));
+  registry.supportedType(new ioPacketType("test"));
   const std::unique_ptr<ioWriteContext> context(ioWriteContextAlloc(out, method, &registry));
   context->startFile();
-  packetFile::writeImage(*context, &image);
-  context->startPacket("test.holder", nullptr);
-  context->writeReference(&image, false);
+  context->startPacket("test", nullptr);
+  body(*context);
   context->endPacket();
   context->endFile();
   out.close();
   return file.bytes;
 }
 
-kr::Reference<Image> read(const std::string& bytes) {
+void read(const std::string& bytes, std::function<void(ioReadContext&)> body) {
+  struct Type : ioPacketType {
+    using ioPacketType::ioPacketType;
+    void read(ioClientReadContext& client) override { body(client.getReadContext()); }
+    std::function<void(ioReadContext&)> body;
+  };
   Memory file;
   file.bytes = bytes;
   ioBufferedStreamInput in;
   in.openStream(file);
   ioSimplePacketRegistry registry(true);
   const std::unique_ptr<ioReadContext> context(ioReadContextAlloc(in, &registry));
-  if (!context) return nullptr;
-  ioReadContext* plain = context.get();
+  if (!context) return;
   Context reader(*context);
   packetFile::registerTypes(&registry, &reader);
-  auto* holder = new Holder(&plain);
-  registry.supportedType(holder);
+  auto* type = new Type("test");
+  type->body = std::move(body);
+  registry.supportedType(type);
   context->readFile(reader);
-  return holder->image;
+}
+
+// The packet refers to the image, as a model's bitmap does.
+std::string write(const Image& image, int method) {
+  return write(method, [&](ioWriteContext& context) {
+    packetFile::writeImage(context, &image);
+    context.writeReference(&image, false);
+  });
+}
+
+kr::Reference<Image> read(const std::string& bytes) {
+  kr::Reference<Image> image;
+  read(bytes, [&](ioReadContext& context) {
+    image = Context::imageAt(context, context.readReferenceUsage());
+  });
+  return image;
 }
 
 TEST(ImagePackets, EveryTypeComesBackBitForBit) {
@@ -111,6 +122,55 @@ TEST(ImagePackets, DamagedFilesDoNoHarm) {
     damaged[i] = static_cast<char>(~damaged[i]);
     read(damaged);
   }
+}
+
+TEST(ImagePackets, KeepLighting) {
+  const auto makeMap = [](float light) {
+    kr::Reference image(new TypedImage<FloatPixel3<float>>(40, 20));
+    std::fill_n(image->pixels(), image->area(), FloatPixel3<float>(light));
+    return image;
+  };
+  const auto probe = makeMap(1), specular = makeMap(2);
+  const Image* const maps[] = {specular.get(), nullptr};
+  std::string file = write(1, [&](ioWriteContext& context) {
+    context.startSubPacket();
+    context.writeBool(true);
+    Irradiance irradiance;
+    irradiance.green(3, 3) = 0.5;
+    packetFile::writeIrradiance(context, irradiance);
+    packetFile::writeImage(context, probe.get());
+    context.writeReference(probe.get(), false);
+    context.writeInt(2);
+    for (const Image* image : maps) {
+      packetFile::writeImage(context, image);
+      context.startSubPacket();
+      context.writeInt(image ? 7 : 8);
+      context.writeReference(image, false);
+      context.endSubPacket();
+    }
+    context.endSubPacket();
+  });
+
+  struct Unusable : ReflectanceFunction {
+    void sampleBrdf(ReflectanceArray&, FloatPixel3<double>&) const override {}
+  } function;
+  function.setKey(7);
+  for (int i = 0; i < 2; ++i) {
+    ImageBasedLighting lighting;
+    read(file, [&](ioReadContext& context) { lighting.readSubPacket(context); });
+    ASSERT_TRUE(lighting.haveUsableLightProbe());
+    EXPECT_EQ(imageAverage(*lighting.getReflectionMap()->image()).r, 1);
+    Irradiance irradiance;
+    lighting.getIrradiance(irradiance, nullptr);
+    EXPECT_EQ(irradiance.green(3, 3), 0.5);
+    const EnvironmentMap* map = lighting.getSpecularMap(function, nullptr);
+    ASSERT_TRUE(map);
+    EXPECT_EQ(imageAverage(*map->image()).r, 2);
+    file = write(0, [&](ioWriteContext& context) { lighting.writeSubPacket(context); });
+  }
+  for (std::size_t length = 0; length < file.size(); length += 97)
+    read(file.substr(0, length),
+         [](ioReadContext& context) { ImageBasedLighting().readSubPacket(context); });
 }
 
 }  // namespace

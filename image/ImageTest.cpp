@@ -89,6 +89,11 @@ TEST(Image, CreatesAndFillsEveryPlainType) {
     EXPECT_TRUE(std::all_of(bytes, bytes + image->sizeofPixel(), [](int b) { return b == 0; }));
   }
   EXPECT_EQ(imageCreateByType(kPixelSH10), nullptr);
+
+  TypedImage<unsigned char> large(3001, 2001);
+  fillWhite(large);
+  fillBlackLater(large);
+  EXPECT_EQ(std::count(large.pixels(), large.pixels() + large.area(), 0), large.area());
 }
 
 }  // namespace

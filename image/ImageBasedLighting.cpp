@@ -96,8 +96,8 @@ kr::Reference<EnvironmentMap> ImageBasedLighting::smallProbe() const {
 bool ImageBasedLighting::updateLightCoeffs(krUtil::Progress* progress) {
   if (m_light) return true;
   if (m_reflectionMap->image()->pixelTypeId() != kPixelFloat3) return false;
-  if (!initializeReflectance(
-          krOS::systemPath(rotationMatrixFilename().getPath()).asChar(), progress))
+  if (!initializeReflectance(krOS::systemPath(rotationMatrixFilename().getPath()).asChar(),
+                             progress))
     return false;
 
   checkpoint(nullptr);
@@ -127,8 +127,8 @@ EnvironmentMap* ImageBasedLighting::getSpecularMap(const ReflectanceFunction& fu
   // The matrices may have been freed since the light was computed. What fails for want of them may
   // succeed later, so it isn't remembered.
   if (!updateLightCoeffs(progress) ||
-      !initializeReflectance(
-          krOS::systemPath(rotationMatrixFilename().getPath()).asChar(), nullptr))
+      !initializeReflectance(krOS::systemPath(rotationMatrixFilename().getPath()).asChar(),
+                             nullptr))
     return nullptr;
 
   report(progress, 0.1);

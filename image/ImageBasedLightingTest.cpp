@@ -69,6 +69,15 @@ TEST(Irradiance, OfWhiteLightIsWhite) {
   EXPECT_GT(nine[6].r, 0);
 }
 
+TEST(Irradiance, LargeMapsKeepTheirSmallPixels) {
+  const auto probe = whiteProbe(2048, 1024);
+  IrradianceAlg alg;
+  alg.accumulate(*kr::Reference<EnvironmentMap>(newEnvironmentMap(*probe)));
+  Float3 nine[9];
+  alg.getCoefficients(nine);
+  EXPECT_NEAR(nine[0].r, 4 * 0.282095, 1e-5);
+}
+
 TEST(ReflectionMap, LightCoefficients) {
   LightCoefficients light(20);
   const auto probe = whiteProbe(200, 100);
@@ -135,6 +144,9 @@ TEST(ReflectionMap, LightTimesReflectanceOverTheSphere) {
   computeSpecularMap(map, kView, 10, 1, image);
   // The integral of (1 + cos) * (1 + cos).
   for (const int x : {0, 57}) EXPECT_NEAR(image.pixel(x, 30).g, 4 * M_PI * 4 / 3, 0.02);
+  const double undefined[3] = {std::nan(""), 0, 1};
+  computeSpecularMap(map, undefined, 10, 1, image);
+  EXPECT_TRUE(std::isfinite(image.pixel(0, 0).r));
 }
 
 TEST(ReflectionMap, BrokenRotationFiles) {

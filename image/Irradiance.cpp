@@ -7,6 +7,8 @@ namespace krImage {
 
 void IrradianceAlg::accumulate(const EnvironmentMap& map) {
   if (!map.image()) return;
+  FloatPixel3<double> sums[9] =
+      {};  // floats would take no more from the small pixels of large maps
   visit(*map.image(), [&](const auto& image) {
     using T = Pixel<decltype(image)>;
     if constexpr (kIsOneOf<T, FloatPixel3<float>, FloatPixel4<half>>) {
@@ -31,10 +33,13 @@ void IrradianceAlg::accumulate(const EnvironmentMap& map) {
                                   c3 * (3 * z * z - 1),
                                   c2 * x * z,
                                   c4 * (x * x - y * y)};
-          for (int k = 0; k < 9; ++k) m_coefficients[k] += light * basis[k];
+          for (int k = 0; k < 9; ++k)
+            sums[k] += FloatPixel3<double>(light.r, light.g, light.b) * basis[k];
         }
     }
   });
+  for (int k = 0; k < 9; ++k)
+    m_coefficients[k] += FloatPixel3<float>(float(sums[k].r), float(sums[k].g), float(sums[k].b));
 }
 
 void IrradianceAlg::getCoefficients(FloatPixel3<float>* nine) const {

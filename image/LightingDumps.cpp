@@ -167,7 +167,7 @@ void dumpimage(const ReflectionMapImage& map, double x, double y, double z, doub
       if (normal.dot(view) < 0) continue;
       const Direction r = reflected(normal, view);
       const GridPosition at = GridPosition::of(r.x, r.y, r.z, false);
-      const auto& pixel = map.pixel(std::min(int(at.azimuth), 199), std::min(int(at.polar), 99));
+      const auto& pixel = map.pixel(int(at.azimuth), int(at.polar));
       for (int i = 0; i < kCoefficients; ++i)
         pixels.back() += pixel.coefficients[i] * (basis[i] * scale);
     }

@@ -337,12 +337,9 @@ void computeReflectionCoeffs(const LightCoefficients& light, const ReflectanceAr
 GridPosition GridPosition::of(double x, double y, double z, bool interpolated) {
   double azimuth = std::atan2(y, x);
   if (azimuth < 0) azimuth += 2 * std::numbers::pi;
-  GridPosition position{std::acos(std::clamp(z, -1.0, 1.0)) / kStep, azimuth / kStep};
-  if (interpolated) {
-    position.polar = std::min(position.polar, kRows - 1.0001);
-    position.azimuth = std::min(position.azimuth, kColumns - 1.0001);
-  }
-  return position;
+  const double rest = interpolated ? 1.0001 : 0.0001;  // an undefined angle gives the last place
+  return {std::min(kRows - rest, std::acos(std::clamp(z, -1.0, 1.0)) / kStep),
+          std::min(kColumns - rest, azimuth / kStep)};
 }
 
 double basisValue(int l, int m, double polar, double azimuth) {

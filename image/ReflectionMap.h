@@ -59,8 +59,8 @@ void computeReflectionCoeffs(const LightCoefficients& light, const ReflectanceAr
 void computeSpecularMap(const TypedImage<SH10>& map, const double* view, int order, double scale,
                         TypedImage<FloatPixel3<float>>& image);
 
-// Grid positions of a direction: its angles in steps of the grid, with room for a neighbour when
-// they are to be interpolated.
+// Grid positions of a direction: its angles in steps of the grid, always on it, and with room for a
+// neighbour when they are to be interpolated.
 struct GridPosition {
   double polar, azimuth;
   static GridPosition of(double x, double y, double z, bool interpolated = true);

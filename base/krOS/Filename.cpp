@@ -9,8 +9,6 @@
 #include <string>
 
 #include "kr/vector.h"
-#include "krThread/Mutex.h"
-#include "krUtil/Error.h"
 
 namespace krOS {
 
@@ -61,11 +59,11 @@ IString normalized(const IString& path) {
 class PrivateFolder {
  public:
   PrivateFolder() {
-    const char* parent = std::getenv("TMPDIR");
-    m_path = parent && *parent ? parent : "/tmp";
-    m_path += "/qdBase-XXXXXX";
-    if (!mkdtemp(m_path.data()))
-      throw krUtil::Error(1, "Cannot create a temporary folder: %s", m_path.c_str());
+    const char* const wanted = std::getenv("TMPDIR");
+    for (const char* parent : {wanted && *wanted ? wanted : "/tmp", "/tmp"}) {
+      m_path = std::string(parent) + "/qdBase-XXXXXX";
+      if (mkdtemp(m_path.data())) break;  // without any folder no file in it can be opened
+    }
     std::atexit([] { rmdir(get().m_path.c_str()); });
   }
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "krOS/Filename.h"
 #include "krOS/TestFolder.h"
 
@@ -53,6 +55,16 @@ TEST(Filename, TemporaryNamesStayInTheirPrivateFolder) {
   writeFile(first.getPath(), "x");
   EXPECT_TRUE(doesFileExist(first));
   fileDelete(first);
+}
+
+TEST(Filename, AWrongTemporaryFolderIsReplaced) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // the folder is chosen once in a process
+  EXPECT_EXIT(
+      {
+        setenv("TMPDIR", "/none", 1);
+        std::exit(doesFileExist(createTmpFilename(u"x", u"t").dirname()) ? 7 : 1);
+      },
+      testing::ExitedWithCode(7), "");
 }
 
 TEST(Filename, NamesThatAreNoUTF8ReachTheirFile) {

@@ -105,6 +105,10 @@ bool setLinger(int handle) {
 }
 
 int waitFor(pollfd* handles, int count, const krUtil::Interval& limit) {
+  if (std::none_of(handles, handles + count, [](const pollfd& one) { return one.fd >= 0; })) {
+    errno = EBADF;
+    return -1;
+  }
   using Clock = std::chrono::steady_clock;
   const auto end = Clock::now() + std::chrono::microseconds(std::llround(limit.dseconds() * 1e6));
   for (;;) {

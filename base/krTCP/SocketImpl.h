@@ -26,7 +26,8 @@ class SocketImpl {
 
 bool setLinger(int handle);  // 2 seconds
 
-// Like poll(), but goes on after signals and takes a zero interval as "no limit".
+// Like poll(), but goes on after signals, takes a zero interval as "no limit", and fails without an
+// open handle, for which it would wait in vain.
 int waitFor(pollfd* handles, int count, const krUtil::Interval& limit);
 
 }  // namespace krTCP

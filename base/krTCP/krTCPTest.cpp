@@ -162,6 +162,12 @@ TEST(WaitReadable, FindsThoseWithInput) {
   EXPECT_TRUE(set.isReadable(*a.accepted));
   EXPECT_FALSE(set.isReadable(*b.accepted) || set.isReadable(a.server));
 
+  a.client->close(3);
+  EXPECT_EQ(a.client->wait().num(), 1);  // it would take for ever
+  set.reset();
+  set.add(*a.client);
+  EXPECT_EQ(set.wait(krUtil::Interval()).num(), 1);
+
   kr::vector<Socket*> readable;
   EXPECT_EQ(waitReadable({b.accepted.get(), a.accepted.get()}, readable, 1.0).num(), 0);
   EXPECT_EQ(readable, kr::vector<Socket*>{a.accepted.get()});

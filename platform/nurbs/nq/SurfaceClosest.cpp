@@ -144,6 +144,7 @@ class Descent {
       const bool nearer = next.d2 <= p.d2;
       if (nearer) p = next;
       if (end) return settled();
+      if (nearer && half > 1) settled();
       if (nearer) return false;
       d[0] *= 0.5, d[1] *= 0.5;
     }
@@ -153,6 +154,7 @@ class Descent {
   // At a crease, steps in both parameters lead over it and get no nearer. Since creases are lines
   // of constant parameters, the way along one is open. False when that got nearer.
   bool settled() {
+    bool still = true;
     for (int i : {0, 1}) {
       Place& p = m_here;
       const double* T = p.S[1 + i];
@@ -166,10 +168,11 @@ class Descent {
         evaluate(next);
         if (!(next.d2 < p.d2 * (1 - 1e-14))) continue;
         p = next;
-        return false;
+        still = false;
+        break;
       }
     }
-    return true;
+    return still;
   }
 
   static void solve(const double* g, const double (*H)[2], const bool* held, double* d) {

@@ -1,8 +1,15 @@
+#include <CGAL/Polygon_mesh_processing/measure.h>
+#include <CGAL/Simple_cartesian.h>
+#include <CGAL/Surface_mesh.h>
+#include <CGAL/Surface_mesh_parameterization/LSCM_parameterizer_3.h>
+#include <CGAL/Surface_mesh_parameterization/parameterize.h>
+
 #include <OpenMesh/Core/Mesh/TriMesh_ArrayKernelT.hh>
 #include <OpenMesh/Tools/Decimater/DecimaterT.hh>
 #include <OpenMesh/Tools/Decimater/ModQuadricT.hh>
 
 #include "geometry/mesh/MeshReduce.h"
+#include "geometry/mesh/MeshReparameterize.h"
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/topo/MeshTwin.h"
 #include "krUtil/Progress.h"
@@ -12,6 +19,9 @@
 namespace {
 
 using namespace krGeom;
+using Kernel = CGAL::Simple_cartesian<double>;
+using PeerPoint = Kernel::Point_3;
+using PeerSurface = CGAL::Surface_mesh<PeerPoint>;
 using PeerMesh = OpenMesh::TriMesh_ArrayKernelT<>;
 
 PeerMesh makePeer(const CompactMesh& mesh) {
@@ -73,9 +83,39 @@ void compareReduction(const CompactMesh& mesh) {
       1);
 }
 
+void compareFlattening() {
+  constexpr int kSide = 316;
+  CompactMesh mesh = test::makeSheet(kSide);
+  PeerSurface peer;
+  std::vector<PeerSurface::Vertex_index> vertices;
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    MeshVertex& p = mesh.getVertices()[v];
+    p.z = float(8 * std::sin(p.x / 20) * std::cos(p.y / 25));
+    vertices.push_back(peer.add_vertex({p.x, p.y, p.z}));
+  }
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const auto [a, b, c] = mesh.getTriangles()[t].vertices;
+    peer.add_face(vertices[a], vertices[b], vertices[c]);
+  }
+  const auto uvs = peer.add_property_map<PeerSurface::Vertex_index, Kernel::Point_2>("uv").first;
+  const auto border = CGAL::Polygon_mesh_processing::longest_border(peer).first;
+  bench::compare(
+      "flattening 100,000 vertices, CGAL LSCM", 0.7,
+      [&] {
+        if (!reparameterizeMesh(mesh).flatten()) std::puts("failed");
+      },
+      [&] {
+        namespace parameterization = CGAL::Surface_mesh_parameterization;
+        parameterization::parameterize(peer, parameterization::LSCM_parameterizer_3<PeerSurface>(),
+                                       border, uvs);
+      },
+      1);
+}
+
 }  // namespace
 
 int main() {
+  compareFlattening();
   const CompactMesh mesh = test::makeBall(500);
   compareTwins(mesh);
   compareReduction(mesh);

@@ -6,7 +6,7 @@
 #include "geometry/mesh/MeshCompact.h"
 #include "geometry/mesh/TriangleEdges.h"
 #include "geometry/plane/TriangulatePolygon.h"
-#include "geometry/solve/ConjugateGradient.h"
+#include "geometry/solve/CholeskyPreconditioner.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
@@ -340,7 +340,10 @@ int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2]
   if (progress.cancelled()) return -1;
 
   progress.subPhase(0.8, phase);
-  if (solver.A().isMMatrix())
+  auto factor = std::make_unique<CholeskyPreconditioner>(solver.A());
+  if (factor->isValid())
+    solver.setPreconditioner(std::move(factor));
+  else if (solver.A().isMMatrix())
     solver.initIncompleteCholeskyPreconditioner();
   else
     solver.initDiagonalPreconditioner();

@@ -69,6 +69,9 @@ class ConjugateGradient {
   // From A as it is now.
   void initDiagonalPreconditioner();
   void initIncompleteCholeskyPreconditioner();
+  void setPreconditioner(std::unique_ptr<Preconditioner> preconditioner) {
+    m_preconditioner = std::move(preconditioner);
+  }
 
   void initialize(const NVector& b, const NVector& x0);
   // Converged when the residual is at most the tolerance times b. That is seen one call later, and

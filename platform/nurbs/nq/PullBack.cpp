@@ -55,15 +55,9 @@ class PullBack {
     if (!complete(first, uv0)) return false;
     m_feet = {first};
     for (size_t i = 1; i < at.size(); ++i) {
-      // Walks on in small steps, so that the search never leaves its branch.
-      Foot foot = m_feet.back();
-      const int steps = 8;
-      for (int k = 1; k <= steps; ++k) {
-        Foot next = foot;
-        next.t = k == steps ? at[i] : at[i - 1] + k * (at[i] - at[i - 1]) / steps;
-        if (!follow(foot, next)) return false;
-        foot = next;
-      }
+      Foot foot{};
+      foot.t = at[i];
+      if (!walk(m_feet.back(), foot, 2 + halvings(at[i - 1], at[i]))) return false;
       if (i + 1 == at.size() && uv1) {
         for (int dir : {0, 1}) foot.uv[dir] = alike(uv1[dir], foot.uv[dir], dir);
         if (!complete(foot, uv1)) return false;
@@ -79,7 +73,10 @@ class PullBack {
       return true;
     }
     std::vector<Foot> all{m_feet[0]};
-    for (size_t i = 1; i < m_feet.size(); ++i) add(m_feet[i - 1], m_feet[i], depth, all);
+    for (size_t i = 1; i < m_feet.size(); ++i) {
+      const Foot &a = m_feet[i - 1], &b = m_feet[i];
+      add(a, b, depth + halvings(a.t, b.t), all);  // as many for each span of the curve
+    }
     m_feet = std::move(all);
     return true;
   }
@@ -115,7 +112,7 @@ class PullBack {
       nq_eval2_1(wrap(f.uv[0], 0), wrap(f.uv[1], 1), m_s, nullptr, Su, Sv);
       speed = std::max({speed, nq_v_len(Su, 3), nq_v_len(Sv, 3)});
     }
-    if (speed > 0) nqi::removeKnots(b, 0.25 * m_tol / speed);
+    if (speed > 0) nqi::removeKnots(b, 0.2 * m_tol / speed);
     return nqi::make(b);
   }
 
@@ -216,6 +213,33 @@ class PullBack {
     if (!refine(m_data, C, uv)) return false;
     for (int dir : {0, 1}) next.uv[dir] = alike(uv[dir], from.uv[dir], dir);
     return complete(next, nullptr);
+  }
+
+  // The same over a longer way, in 2^depth steps, and more where the feet move fast: a step must
+  // not lead so far around a closed surface that its direction becomes doubtful.
+  bool walk(const Foot& from, Foot& to, int depth) const {
+    if (depth <= 0) {
+      if (!follow(from, to)) return false;
+      bool far = false;
+      for (int dir : {0, 1})
+        far = far || (m_period[dir] > 0 &&
+                      std::abs(to.uv[dir] - from.uv[dir]) > 0.2 * m_period[dir]);
+      if (!far || depth < -12 || poleAt(from) || poleAt(to)) return true;
+    }
+    Foot middle{};
+    middle.t = 0.5 * (from.t + to.t);
+    return walk(from, middle, depth - 1) && walk(middle, to, depth - 1);
+  }
+
+  // How many lead to about one step per span of the curve.
+  int halvings(double t0, double t1) const {
+    double d[2];
+    nq_domain(m_data->crv, d);
+    const int n = m_data->crv->kind == NQ_K_BS
+                      ? nq_n_sp_in_bs(static_cast<const nq_spline*>(m_data->crv))
+                      : nq_n_sp_in_crv(static_cast<const nq_curve*>(m_data->crv));
+    const double share = n * (t1 - t0) / (d[1] - d[0]);
+    return std::clamp(int(std::ceil(std::log2(std::max(1.0, share)))), 0, 10);
   }
 
   int poleAt(const Foot& f) const {
@@ -324,7 +348,7 @@ class PullBack {
       double uv[2];
       for (int c : {0, 1})
         uv[c] = p0 * a.uv[c] + p1 * b.uv[c] + h * f * g * (g * a.d[1][c] - f * b.d[0][c]);
-      if (!(gap(a.t + f * h, uv) <= 0.7 * m_tol)) return false;
+      if (!(gap(a.t + f * h, uv) <= 0.6 * m_tol)) return false;
     }
     return true;
   }
@@ -333,7 +357,7 @@ class PullBack {
     if (!good(a, b)) {
       Foot middle = a;
       middle.t = 0.5 * (a.t + b.t);
-      if (depth > 0 && middle.t > a.t && middle.t < b.t && follow(a, middle)) {
+      if (depth > 0 && middle.t > a.t && middle.t < b.t && walk(a, middle, 0)) {
         add(a, middle, depth - 1, out);
         add(middle, b, depth - 1, out);
         return;

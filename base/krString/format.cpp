@@ -401,7 +401,8 @@ double parseReal(const char* first, const char* last, const char*& end) {
   if (p == last || *p == '-') return 0;
   double value = 0;
   std::from_chars_result result{first, std::errc::invalid_argument};
-  if (last - p > 2 && *p == '0' && (p[1] | 0x20) == 'x' && p[2] != '-')
+  if (last - p > 2 && *p == '0' && (p[1] | 0x20) == 'x' &&
+      std::strchr("0123456789abcdef.", p[2] | 0x20))
     result = std::from_chars(p + 2, last, value, std::chars_format::hex);
   if (result.ec == std::errc::invalid_argument) result = std::from_chars(p, last, value);
   if (result.ec == std::errc::invalid_argument) return 0;

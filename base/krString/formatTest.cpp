@@ -127,6 +127,7 @@ TEST(ToDouble, ReadsWhatStrtodReads) {
                          "abc",
                          "1,5",
                          "0x-1",
+                         "0xinf",
                          "--1",
                          "0e5",
                          "123456789012345678901234567890",

@@ -108,6 +108,15 @@ TEST(Formatter, WritesFeetInchesAnglesAndBearings) {
   }
 }
 
+TEST(Formatter, WritesPartsInFull) {
+  Formatter formatter;
+  for (const NumberFormat format : {NumberFormat::ScientificUpper, NumberFormat::GeneralLower}) {
+    formatter.SetNumber(format);
+    EXPECT_EQ(written(formatter, 178, kInch, 0x502016), u"14′10.00″");
+    EXPECT_EQ(written(formatter, 178, kDegree, 0x408002), u"178°0′");
+  }
+}
+
 TEST(Formatter, StaysInsideTheBuffer) {
   Formatter formatter;
   formatter.SetNumberDecimalDigits(3);

@@ -1,7 +1,6 @@
 #include "units/NumberStyle.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstdint>
 
@@ -137,31 +136,28 @@ NumberStyle::Number NumberStyle::readNumber(const char16_t* text) const {
 }
 
 void NumberStyle::writeNumber(TextWriter& out, double value, int decimals) const {
+  const bool isScientific =
+      format == NumberFormat::ScientificUpper || format == NumberFormat::ScientificLower;
+  const bool isGeneral =
+      format == NumberFormat::GeneralUpper || format == NumberFormat::GeneralLower;
   writeSign(out, value < 0);
-  writeMagnitude(out, std::abs(value), decimals);
+  writeDigits(out, std::abs(value), decimals,
+              isScientific ? std::chars_format::scientific
+              : isGeneral  ? std::chars_format::general
+                           : std::chars_format::fixed);
+}
+
+void NumberStyle::writeMagnitude(TextWriter& out, double magnitude, int decimals) const {
+  writeDigits(out, magnitude, decimals, std::chars_format::fixed);
 }
 
 void NumberStyle::writeSign(TextWriter& out, bool negative) const {
   out.put(m_texts[negative ? NegativeSign : PositiveSign]);
 }
 
-void NumberStyle::writeMagnitude(TextWriter& out, double magnitude, int decimals) const {
-  std::chars_format form = std::chars_format::fixed;
-  switch (format) {
-    case NumberFormat::ScientificUpper:
-    case NumberFormat::ScientificLower:
-      form = std::chars_format::scientific;
-      break;
-    case NumberFormat::GeneralUpper:
-    case NumberFormat::GeneralLower:
-      form = std::chars_format::general;
-      break;
-    case NumberFormat::FixedPoint:
-    case NumberFormat::Number:
-      break;
-    default:
-      return out.fail();
-  }
+void NumberStyle::writeDigits(TextWriter& out, double magnitude, int decimals,
+                              std::chars_format form) const {
+  if (format < NumberFormat::ScientificUpper || format > NumberFormat::Number) return out.fail();
   const bool isUpper =
       format == NumberFormat::ScientificUpper || format == NumberFormat::GeneralUpper;
   const bool isGrouped = format == NumberFormat::Number && groupSizes[0] != 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <charconv>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -51,6 +52,7 @@ class NumberStyle {
 
   void writeNumber(TextWriter& out, double value, int decimals) const;
   void writeSign(TextWriter& out, bool negative) const;
+  // For a part of "14′2.5″", which is always written in full: 1e1′ would be another length.
   void writeMagnitude(TextWriter& out, double magnitude, int decimals) const;
 
   NumberFormat format = NumberFormat::Number;
@@ -66,6 +68,7 @@ class NumberStyle {
   Found tokenAt(const char16_t* text) const;
   void setLatest(Token token);
   void listStarts();
+  void writeDigits(TextWriter& out, double magnitude, int decimals, std::chars_format form) const;
   bool isGroupEnd(std::ptrdiff_t digitsBehind) const;
 
   std::array<char16_t, 10> m_digits{u'0', u'1', u'2', u'3', u'4', u'5', u'6', u'7', u'8', u'9'};

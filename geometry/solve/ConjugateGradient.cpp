@@ -80,25 +80,72 @@ void ConjugateGradient::initialize(const NVector& b, const NVector& x0) {
   m_bNorm2 = m_b.dot(m_b);
   if (m_bNorm2 < krLinear::epsilonTol) m_bNorm2 = 1;
   m_iteration = 0;
+
+  m_rowEnds.resize(m_a.size());
+  m_columns.resize(m_a.nnz());
+  m_values.resize(m_a.nnz());
+  int end = 0;
+  for (int i = 0; i < m_a.size(); ++i) {
+    for (const SparseElement& e : m_a.row(i)) {
+      m_columns[end] = e.column;
+      m_values[end++] = e.value;
+    }
+    m_rowEnds[i] = end;
+  }
+}
+
+double ConjugateGradient::multiply() {
+  const double *p = m_p.data(), *values = m_values.data();
+  const int* columns = m_columns.data();
+  double product = 0;
+  for (int i = 0, k = 0; i < m_rowEnds.size(); ++i) {
+    double sum = 0;
+    for (const int end = m_rowEnds[i]; k < end; ++k) sum += values[k] * p[columns[k]];
+    m_q[i] = sum;
+    product += sum * p[i];
+  }
+  return product;
+}
+
+// All in one pass, with several sums, since each addition waits for the one before.
+void ConjugateGradient::advance(double alpha) {
+  constexpr int kSums = 8;
+  double* x = m_x.data();
+  double* r = m_r.data();
+  const double *p = m_p.data(), *q = m_q.data();
+  double sums[kSums] = {};
+  int i = 0;
+  for (; i + kSums <= m_x.size(); i += kSums) {
+    for (int k = i; k < i + kSums; ++k) {
+      x[k] += p[k] * alpha;
+      r[k] -= q[k] * alpha;
+      sums[k - i] += r[k] * r[k];
+    }
+  }
+  m_rNorm2 = 0;
+  for (const double sum : sums) m_rNorm2 += sum;
+  for (; i < m_x.size(); ++i) {
+    x[i] += p[i] * alpha;
+    r[i] -= q[i] * alpha;
+    m_rNorm2 += r[i] * r[i];
+  }
 }
 
 ConjugateGradient::Status ConjugateGradient::iterate(double tolerance, double breakdownTolerance) {
   if (++m_iteration > m_x.size()) return kMaxIterations;
   if (tolerance * tolerance * m_bNorm2 >= m_rNorm2) return kConverged;
-  m_a.getMatrixTimesVector(m_p, m_q);
-  const double pq = m_p.dot(m_q);
+  const double pq = multiply();
   if (!std::isfinite(pq)) return kMaxIterations;
   if (pq < 0 && m_iteration >= 2) return kNotPositiveDefinite;
   if (std::abs(pq) < breakdownTolerance) return kCurvatureBreakdown;
 
   const double alpha = m_rho / pq;
-  m_x.setToVectorPlusScalarTimesVector(m_x, alpha, m_p);
+  advance(alpha);
   if (pq < 0) return kNotPositiveDefinite;
-  if (m_iteration % 50 == 0)  // the short way drifts
+  if (m_iteration % 50 == 0) {  // the short way drifts
     m_a.getVectorMinusMatrixTimesVector(m_b, m_x, m_r);
-  else
-    m_r.setToVectorPlusScalarTimesVector(m_r, -alpha, m_q);
-  m_rNorm2 = m_r.dot(m_r);
+    m_rNorm2 = m_r.dot(m_r);
+  }
   if (std::abs(m_rho) < breakdownTolerance) return kRhoBreakdown;
 
   const NVector& z = m_preconditioner ? m_z : m_r;

@@ -66,7 +66,7 @@ class ConjugateGradient {
   const SparseMatrix& A() const { return m_a; }
   const NVector& x() const { return m_x; }
 
-  // From A as it is now.
+  // These and initialize take A as it is then.
   void initDiagonalPreconditioner();
   void initIncompleteCholeskyPreconditioner();
   void setPreconditioner(std::unique_ptr<Preconditioner> preconditioner) {
@@ -84,8 +84,14 @@ class ConjugateGradient {
   double getResidualInfinityNorm() const;  // computed afresh
 
  private:
+  double multiply();           // q = A p, and their product
+  void advance(double alpha);  // along p; x, r and its length
+
   int m_iteration = 0;
   SparseMatrix m_a;
+  Array<int> m_rowEnds;  // A row after row, as the steps read it
+  Array<int> m_columns;
+  Array<double> m_values;
   NVector m_b, m_x, m_p, m_r, m_q, m_z;
   double m_rho = 0, m_bNorm2 = 1, m_rNorm2 = 0;
   std::unique_ptr<Preconditioner> m_preconditioner;

@@ -85,11 +85,10 @@ void writeCoefficients(const std::string& name, int highestBand, double scale,
       }
 }
 
-// A mirroring ball seen from a direction, `border` pixels away from the picture's edge. Calls
-// done(band, pixels) after each band is added.
-template <class Done>
-void drawBall(const ReflectionMapImage& map, const Direction& view, int border, int highestBand,
-              double scale, Done done) {
+// A mirroring ball seen from a direction, `border` pixels away from the picture's edge: one picture
+// for each highest band from 0 on.
+std::vector<std::vector<Double3>> drawBall(const ReflectionMapImage& map, const Direction& view,
+                                           int border, int highestBand, double scale) {
   const GridPosition at = GridPosition::of(view.x, view.y, view.z);
   const std::vector<double> basis = viewBasis(at);
   const double theta = std::acos(std::clamp(view.z, -1.0, 1.0)), phi = std::atan2(view.y, view.x);
@@ -98,8 +97,8 @@ void drawBall(const ReflectionMapImage& map, const Direction& view, int border, 
   const Direction e2{-std::sin(phi), std::cos(phi), 0};
   const double centre = (kBall - 1) / 2.0, radius = centre - border;
 
-  std::vector<Double3> pixels(kBall * kBall, Double3(0));
-  std::vector<std::vector<Double3>> coefficients(kBall * kBall);
+  std::vector<std::vector<Double3>> pictures(std::clamp(highestBand, 0, kBands - 1) + 1);
+  for (auto& picture : pictures) picture.resize(kBall * kBall, Double3(0));
   for (int i = border; i < kBall - border; ++i)
     for (int j = border; j < kBall - border; ++j) {
       const double x = (j - centre) / radius, y = (centre - i) / radius, z2 = 1 - x * x - y * y;
@@ -108,17 +107,14 @@ void drawBall(const ReflectionMapImage& map, const Direction& view, int border, 
       const Direction normal{x * e1.x + y * e2.x + z * view.x, x * e1.y + y * e2.y + z * view.y,
                              x * e1.z + y * e2.z + z * view.z};
       const Direction r = reflected(normal, view);
-      auto& texel = coefficients[i * kBall + j];
-      texel.resize(kCoefficients, Double3(0));
-      interpolate(map, GridPosition::of(r.x, r.y, r.z), kCoefficients, texel.data());
+      Double3 coefficients[kCoefficients], sum(0);
+      interpolate(map, GridPosition::of(r.x, r.y, r.z), kCoefficients, coefficients);
+      for (int p = 0, k = 0; p < std::ssize(pictures); ++p) {
+        for (; k < (p + 1) * (p + 1); ++k) sum += coefficients[k] * (basis[k] * scale);
+        pictures[p][i * kBall + j] = sum;
+      }
     }
-  for (int p = 0; p <= std::clamp(highestBand, 0, kBands - 1); ++p) {
-    for (std::size_t i = 0; i < pixels.size(); ++i)
-      if (!coefficients[i].empty())
-        for (int k = p * p; k < (p + 1) * (p + 1); ++k)
-          pixels[i] += coefficients[i][k] * (basis[k] * scale);
-    done(p, pixels);
-  }
+  return pictures;
 }
 
 bool isComplete(const ReflectionMapImage& map) { return map.xSize() == 200 && map.ySize() == 100; }
@@ -192,29 +188,24 @@ void dumpimageref(const ReflectionMapImage& map, double x, double y, double z, d
 void dumpreflectionsphere(const ReflectionMapImage& map, double x, double y, double z,
                           int highestBand, double scale) {
   if (!isComplete(map)) return;
-  std::vector<Double3> picture;
-  drawBall(map, {x, y, z}, 0, highestBand, scale,
-           [&](int, const std::vector<Double3>& pixels) { picture = pixels; });
-  writePicture("tmpvexosphere.ppm", kBall, kBall, picture);
+  writePicture("tmpvexosphere.ppm", kBall, kBall,
+               drawBall(map, {x, y, z}, 0, highestBand, scale).back());
 }
 
 void dumpimagesphere(const void*, const void*, const void*, const ReflectionMapImage& map, double x,
                      double y, double z, bool flag, int, double scale) {
   if (!isComplete(map)) return;
-  std::vector<Double3> picture;
-  drawBall(map, {x, y, z}, 31, kBands - 1, scale,
-           [&](int, const std::vector<Double3>& pixels) { picture = pixels; });
-  writePicture(flag ? "tmp3D.ppm" : "tmpfreq.ppm", kBall, kBall, picture);
+  writePicture(flag ? "tmp3D.ppm" : "tmpfreq.ppm", kBall, kBall,
+               drawBall(map, {x, y, z}, 31, kBands - 1, scale).back());
 }
 
 void dumpimagesphereall(const void*, const void*, const void*, const ReflectionMapImage& map,
                         double x, double y, double z, bool flag, int, double scale) {
   if (!isComplete(map)) return;
-  drawBall(map, {x, y, z}, 31, kBands - 1, scale,
-           [&](int band, const std::vector<Double3>& pixels) {
-             writePicture((flag ? "tmp3D" : "tmpfreq") + std::to_string(band) + ".ppm", kBall,
-                          kBall, pixels);
-           });
+  int band = 0;
+  for (const auto& picture : drawBall(map, {x, y, z}, 31, kBands - 1, scale))
+    writePicture((flag ? "tmp3D" : "tmpfreq") + std::to_string(band++) + ".ppm", kBall, kBall,
+                 picture);
 }
 
 void dumpImage(const char* name, const krImage::TypedImage<krImage::FloatPixel3<float>>& image,

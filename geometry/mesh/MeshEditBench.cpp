@@ -3,13 +3,16 @@
 #include <CGAL/Surface_mesh.h>
 #include <CGAL/Surface_mesh_parameterization/LSCM_parameterizer_3.h>
 #include <CGAL/Surface_mesh_parameterization/parameterize.h>
+#include <meshoptimizer.h>
 
 #include <OpenMesh/Core/Mesh/TriMesh_ArrayKernelT.hh>
 #include <OpenMesh/Tools/Decimater/DecimaterT.hh>
 #include <OpenMesh/Tools/Decimater/ModQuadricT.hh>
 
+#include "geometry/mesh/MeshAdjacency.h"
 #include "geometry/mesh/MeshReduce.h"
 #include "geometry/mesh/MeshReparameterize.h"
+#include "geometry/mesh/MeshTriStrip.h"
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/topo/MeshTwin.h"
 #include "krUtil/Progress.h"
@@ -83,6 +86,18 @@ void compareReduction(const CompactMesh& mesh) {
       1);
 }
 
+void compareStrips(CompactMesh mesh) {
+  MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  const unsigned* indices = reinterpret_cast<const unsigned*>(mesh.getTrianglesRaw());
+  const std::size_t numIndices = 3UL * mesh.getNumTriangles(), numVertices = mesh.getNumVertices();
+  std::vector<unsigned> strip(meshopt_stripifyBound(numIndices));
+  bench::compare(
+      "strips, meshopt_stripify", 4,
+      [&] { MeshTriStrip(mesh, adjacency).computeStrips(256, false); },
+      [&] { meshopt_stripify(strip.data(), indices, numIndices, numVertices, ~0u); });
+}
+
 void compareFlattening() {
   constexpr int kSide = 316;
   CompactMesh mesh = test::makeSheet(kSide);
@@ -115,8 +130,9 @@ void compareFlattening() {
 }  // namespace
 
 int main() {
-  compareFlattening();
   const CompactMesh mesh = test::makeBall(500);
   compareTwins(mesh);
+  compareStrips(mesh);
+  compareFlattening();
   compareReduction(mesh);
 }

@@ -6,7 +6,8 @@
 #include "geometry/mesh/MeshCompact.h"
 #include "geometry/mesh/TriangleEdges.h"
 #include "geometry/plane/TriangulatePolygon.h"
-#include "geometry/solve/CholeskyPreconditioner.h"
+#include "geometry/solve/ConjugateGradient.h"
+#include "geometry/solve/SparseFactor.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
@@ -47,14 +48,33 @@ void setupTriangle(SparseMatrix& a, NVector& b, const int (&freeIndex)[3], const
   addNeighbour(freeIndex[2], p[2], cotJ, -1);
 }
 
-// The triangles on both sides of an edge cancel each other's exchange between u and v.
-void dropZeros(SparseMatrix& a) {
+// The triangles on both sides of an edge cancel each other's exchange between u and v. What no
+// triangle with an area holds stays where it is.
+void tidy(SparseMatrix& a, NVector& b, const NVector& start) {
   for (int i = 0; i < a.size(); ++i) {
     kr::vector<SparseElement>& row = a.row(i);
+    if (row.isEmpty()) {
+      row.append({i, 1});
+      b[i] = start[i];
+    }
     const auto isZero = [](const SparseElement& e) { return e.value == 0; };
     row.setSize(int(std::remove_if(row.begin(), row.end(), isZero) - row.begin()));
   }
 }
+
+// The solver needs thousands of steps for a large mesh, but one or two with the matrix's own
+// factor.
+class FactorPreconditioner : public Preconditioner {
+ public:
+  bool factorize(const SparseMatrix& a) { return m_factor.factorize(a); }
+  void applyInverse(const NVector& r, NVector& z) const override {
+    z = r;
+    m_factor.solve(z);
+  }
+
+ private:
+  SparseFactor m_factor;
+};
 
 // Triangulating takes time with the third power of the length: long rings are halved.
 void triangulateRing(const kr::vector<int>& ring, const MeshVertex* vertices,
@@ -330,18 +350,18 @@ int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2]
     addTriangle(m_copy.getTriangles()[t]);
   }
   for (const MeshTriangle& triangle : holes) addTriangle(triangle);
-  dropZeros(solver.A());
   for (int v = 0; v < freeIndex.size(); ++v) {
     if (freeIndex[v] < 0) continue;
     const Point2 p = mirrorAt(plane[fixed[0]], plane[fixed[1]], plane[v]);
     start[2 * freeIndex[v]] = p.x;
     start[2 * freeIndex[v] + 1] = p.y;
   }
+  tidy(solver.A(), b, start);
   if (progress.cancelled()) return -1;
 
   progress.subPhase(0.8, phase);
-  auto factor = std::make_unique<CholeskyPreconditioner>(solver.A());
-  if (factor->isValid())
+  auto factor = std::make_unique<FactorPreconditioner>();
+  if (factor->factorize(solver.A()))
     solver.setPreconditioner(std::move(factor));
   else if (solver.A().isMMatrix())
     solver.initIncompleteCholeskyPreconditioner();

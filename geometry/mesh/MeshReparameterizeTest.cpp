@@ -112,6 +112,18 @@ TEST(MeshReparameterize, MayKeepSeamsOpen) {
   EXPECT_FALSE(flattening.flatten());  // two pieces
 }
 
+TEST(MeshReparameterize, LivesWithTrianglesWithoutArea) {
+  CompactMesh mesh = test::makeSheet(5);
+  const MeshTriangle slivers[] = {{{1, 0, 25}}, {{25, 0, 26}}};  // along the edge from 0 to 1
+  mesh.resizeVertexArray(27);
+  mesh.getVertices()[25] = {0.3f, 0, 0};
+  mesh.getVertices()[26] = {0.2f, 0, 0};
+  const int n = mesh.getNumTriangles();
+  mesh.resizeTriangleArray(n + 2);
+  std::copy(slivers, slivers + 2, mesh.getTriangles() + n);
+  EXPECT_TRUE(reparameterizeMesh(mesh).flatten());
+}
+
 TEST(MeshReparameterize, RefusesWhatItCannotFlatten) {
   CompactMesh empty, degenerate = test::makeSheet(3), cancelled = test::makeSheet(3);
   degenerate.getTriangles()[2][0] = degenerate.getTriangles()[2][1];

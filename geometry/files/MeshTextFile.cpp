@@ -62,7 +62,7 @@ void writePoint(TextWriter& out, const Point& p) {
 
 }  // namespace
 
-void meshWrite(const CompactMesh& mesh, const krOS::Filename& file) {
+bool meshWrite(const CompactMesh& mesh, const krOS::Filename& file) {
   TextWriter out(file);
   out << mesh.getNumVertices() << ' ' << mesh.getNumTriangles() << '\n';
   for (int v = 0; v < mesh.getNumVertices(); ++v) writePoint(out, mesh.getVertices()[v].asPoint());
@@ -70,10 +70,10 @@ void meshWrite(const CompactMesh& mesh, const krOS::Filename& file) {
     const auto [a, b, c] = mesh.getTriangles()[t].vertices;
     out << "3 " << a << ' ' << b << ' ' << c << '\n';
   }
-  out.close();
+  return out.close();
 }
 
-void meshWrite(TopoMesh& mesh, const krOS::Filename& file) {
+bool meshWrite(TopoMesh& mesh, const krOS::Filename& file) {
   TextWriter out(file);
   out << mesh.numVertices() << ' ' << mesh.numFaces() << '\n';
   kr::unordered_map<TopoMeshVertex, int> numbers;
@@ -88,12 +88,12 @@ void meshWrite(TopoMesh& mesh, const krOS::Filename& file) {
     while ((edge = edge.next()) != face.edge());
     out << '\n';
   }
-  out.close();
+  return out.close();
 }
 
-void meshRead(CompactMesh& mesh, const krOS::Filename& file) {
+bool meshRead(CompactMesh& mesh, const krOS::Filename& file) {
   Content content;
-  if (!Parser(file).read(content)) return;
+  if (!Parser(file).read(content)) return false;
   CompactMesh result;
   result.resizeVertexArray(content.points.size());
   for (int v = 0; v < content.points.size(); ++v) result.getVertices()[v].set(&content.points[v].x);
@@ -101,11 +101,12 @@ void meshRead(CompactMesh& mesh, const krOS::Filename& file) {
   result.fullyPopulateTriangleArray();
   result.deletePolys();
   mesh = result;
+  return true;
 }
 
-void meshRead(TopoMesh& mesh, const krOS::Filename& file) {
+bool meshRead(TopoMesh& mesh, const krOS::Filename& file) {
   Content content;
-  if (!Parser(file).read(content)) return;
+  if (!Parser(file).read(content)) return false;
   kr::vector<TopoMeshVertex> vertices;
   for (const Point& p : content.points) vertices.append(mesh.allocVertex(p));
   for (const kr::vector<int>& polygon : content.polygons) {
@@ -116,6 +117,7 @@ void meshRead(TopoMesh& mesh, const krOS::Filename& file) {
   meshTwin(mesh);
   TopoMeshModification modification(&mesh, TopoMeshModification::kContentChanged);
   mesh.modified(modification);
+  return true;
 }
 
 }  // namespace krGeom

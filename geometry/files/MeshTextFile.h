@@ -6,13 +6,14 @@
 
 // A plain text format for points and polygons: the numbers of both, then three coordinates for each
 // point, then for each polygon the number of its corners and these, counted from 0. Writing keeps
-// nothing else of a mesh. A file that cannot be read, or is broken, leaves the mesh as it was.
+// nothing else of a mesh. All return false when the file cannot be written whole or not be read; a
+// broken file leaves the mesh as it was.
 namespace krGeom {
 
-void meshWrite(const CompactMesh& mesh, const krOS::Filename& file);
-void meshRead(CompactMesh& mesh, const krOS::Filename& file);  // polygons become triangles
+bool meshWrite(const CompactMesh& mesh, const krOS::Filename& file);
+bool meshRead(CompactMesh& mesh, const krOS::Filename& file);  // polygons become triangles
 
-void meshWrite(TopoMesh& mesh, const krOS::Filename& file);
-void meshRead(TopoMesh& mesh, const krOS::Filename& file);  // adds to the mesh
+bool meshWrite(TopoMesh& mesh, const krOS::Filename& file);
+bool meshRead(TopoMesh& mesh, const krOS::Filename& file);  // adds to the mesh
 
 }  // namespace krGeom

@@ -58,6 +58,15 @@ TEST(MeshTextFile, BrokenFilesChangeNothing) {
   }
 }
 
+TEST(MeshTextFile, FullDiskIsAFailure) {
+  CompactMesh mesh;
+  mesh.resizeVertexArray(3);
+  TopoMesh half;
+  EXPECT_FALSE(meshWrite(mesh, krOS::Filename(u"/dev/full")));
+  EXPECT_FALSE(meshWrite(half, krOS::Filename(u"/dev/full")));
+  EXPECT_FALSE(meshRead(mesh, krOS::Filename(u"/no/such/file")));
+}
+
 TEST(TextReader, Numbers) {
   TextReader reader(std::string("+1.5 -2e3 .5 1e-999 1e999 inf -nan 7/8x\r\n\nlast"));
   double x = 0;

@@ -52,6 +52,12 @@ CString normalized(const IString& name) {
   return result;
 }
 
+bool isSameFile(const krOS::Descriptor& a, const krOS::Descriptor& b) {
+  struct stat x, y;
+  return fstat(a.get(), &x) == 0 && fstat(b.get(), &y) == 0 && x.st_dev == y.st_dev &&
+         x.st_ino == y.st_ino;
+}
+
 void makePointer(char (&text)[22], std::int64_t position) {
   std::snprintf(text, sizeof text, "%020lld\n", static_cast<long long>(position));
 }
@@ -207,12 +213,10 @@ Error ioPackageFile::open(const IString& path) {
     if (error.num() != 0) return error;
     m_file = krOS::Descriptor(path, O_RDONLY);
   }
-  struct stat info;
-  if (!m_file || fstat(m_file.get(), &info) != 0)
+  if (!m_file)
     return Error(1, "cannot open the package file %S: %S", m_path,
                  krOS::getLastWin32ErrorMessage());
-  m_soundSize = info.st_size;
-  const Error error = readDirectory(info.st_size);
+  const Error error = readDirectory();
   if (error.num() != 0) close();
   return error;
 }
@@ -237,21 +241,32 @@ Error ioPackageFile::create() {
   return failure("cannot write the package file");
 }
 
-// Trusts nothing: every number is tested before it is used.
-Error ioPackageFile::readDirectory(std::int64_t fileSize) {
+// What the header says, 0 for nonsense; -1 without a header.
+std::int64_t ioPackageFile::directoryPosition() const {
   char header[kHeaderSize + 1] = "";
   if (m_file.readAt(0, header, kHeaderSize) != kHeaderSize ||
       std::memcmp(header, kMagic, kPointerPosition) != 0)
-    return failure("not a package file");
+    return -1;
   char* end;
   errno = 0;
-  const std::int64_t start = std::strtoll(header + kPointerPosition, &end, 10);
-  if (errno != 0 || end != header + kHeaderSize - 1 || *end != '\n' || start < kHeaderSize ||
-      start > fileSize)
+  const std::int64_t position = std::strtoll(header + kPointerPosition, &end, 10);
+  const bool sound = errno == 0 && end == header + kHeaderSize - 1 && *end == '\n';
+  return sound && position >= kHeaderSize ? position : 0;
+}
+
+// Trusts nothing: every number is tested before it is used. The size is asked for after the
+// position, since another program may be adding something.
+Error ioPackageFile::readDirectory() {
+  m_directory = directoryPosition();
+  if (m_directory < 0) return failure("not a package file");
+  struct stat info;
+  const std::int64_t fileSize = fstat(m_file.get(), &info) == 0 ? info.st_size : 0;
+  if (m_directory == 0 || m_directory > fileSize)
     return failure("the directory of the package file is missing");
 
   int status = 0;
-  io::FileInput input(status, krOS::Descriptor(fcntl(m_file.get(), F_DUPFD_CLOEXEC, 0)), start);
+  io::FileInput input(status, krOS::Descriptor(fcntl(m_file.get(), F_DUPFD_CLOEXEC, 0)),
+                      m_directory);
   DirectoryReader directory(input);
   int count = 0;
   bool sound = directory.read(count) && count >= 0;
@@ -294,12 +309,12 @@ Error ioPackageFile::startWriting() {
                    krOS::getLastWin32ErrorMessage());
     if (flock(file.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
       return failure("another program is writing the package file");
-    struct stat info;
-    if (fstat(file.get(), &info) != 0 || info.st_size != m_soundSize)
+    if (!isSameFile(file, m_file) || directoryPosition() != m_directory)
       return failure("another program has changed the package file");
     m_status = 0;
     m_output = std::make_unique<io::FileOutput>(m_status, std::move(file));
     m_output->seek(-1);
+    m_soundSize = m_output->tell();
   }
   return m_status == 0 ? Error() : failure("cannot write the package file");
 }
@@ -315,11 +330,9 @@ Error ioPackageFile::addEntry(const krOS::Filename& file, const IString& name, b
     return Error(1, "cannot read %S: %S", file.getPath(), krOS::getLastWin32ErrorMessage());
   };
   const krOS::Descriptor source(file.getPath(), O_RDONLY);
-  struct stat info, own;
-  if (!source || fstat(source.get(), &info) != 0 || fstat(m_file.get(), &own) != 0)
-    return readError();
-  if (info.st_dev == own.st_dev && info.st_ino == own.st_ino)
-    return failure("a package file can't hold itself");
+  struct stat info;
+  if (!source || fstat(source.get(), &info) != 0) return readError();
+  if (isSameFile(source, m_file)) return failure("a package file can't hold itself");
   entry->m_timeStamp = info.st_mtime;
   entry->m_compressed = compress;
   entry->m_offset = m_output->tell();
@@ -387,6 +400,7 @@ Error ioPackageFile::update() {
   m_output->seek(end);
   if (m_status != 0) return failure("cannot write the package file");
 
+  m_directory = start;
   m_soundSize = end;
   for (auto& entry : m_added) {
     m_byName[entry->m_name] = entry.get();

@@ -64,13 +64,15 @@ class ioPackageFile {
   using Entry = ioPackageFileEntry;
 
   krUtil::Error create();
-  krUtil::Error readDirectory(std::int64_t fileSize);
+  std::int64_t directoryPosition() const;
+  krUtil::Error readDirectory();
   krUtil::Error startWriting();
   bool writeDirectory();
   krUtil::Error failure(const char* what) const;
 
   krString::IString m_path;
   krOS::Descriptor m_file;                       // for reading
+  std::int64_t m_directory = 0;                  // position of the one that was read
   kr::vector<std::unique_ptr<Entry>> m_entries;  // also replaced ones, to keep their addresses
   kr::unordered_map<krString::CString, const Entry*> m_byName;
 

@@ -9,40 +9,45 @@ namespace {
 
 using Bytes = TypedImage<unsigned char>;
 
-// Calls set(i, value) for each uncovered place of a line of n that has covered ones: between two of
-// them the line from one value to the other, beyond the outer ones their value.
-template <class IsCovered, class Value, class Set>
-void fillLine(int n, IsCovered isCovered, Value value, Set set) {
-  int last = -1;
-  for (int i = 0; i < n; ++i) {
-    if (!isCovered(i)) continue;
-    const float to = value(i), from = last < 0 ? to : value(last);
-    for (int x = last + 1; x < i; ++x)
-      set(x, last < 0 ? to : from + (to - from) * float(x - last) / float(i - last) + 0.4999f);
-    last = i;
-  }
-  if (last >= 0)
-    for (int x = last + 1; x < n; ++x) set(x, value(last));
+// Calls set(i, value) for each place of a line of n between two covered ones: the line from one
+// value to the other, or the one value beyond the outer ones, where `before` is -1 or `after` is n.
+template <class Value, class Set>
+void fillGap(int before, int after, int n, Value value, Set set) {
+  if (before + 1 == after || (before < 0 && after == n)) return;
+  const float from = value(before < 0 ? after : before), to = value(after == n ? before : after);
+  const bool isBetween = before >= 0 && after < n;
+  for (int i = before + 1; i < after; ++i)
+    set(i, isBetween ? from + (to - from) * float(i - before) / float(after - before) + 0.4999f
+                     : from);
 }
 
 void fillPass(const Bytes& mask, Bytes& values, Bytes& marks) {
-  for (int y = 0; y < mask.ySize(); ++y)
-    fillLine(
-        mask.xSize(), [&](int x) { return mask.pixel(x, y) != 0; },
-        [&](int x) { return values.pixel(x, y); },
-        [&](int x, float value) { values.pixel(x, y) = toByte(value), marks.pixel(x, y) = 255; });
+  const int width = mask.xSize(), height = mask.ySize();
+  for (int y = 0; y < height; ++y)
+    for (int x = 0, last = -1; x <= width; ++x) {
+      if (x < width && mask.pixel(x, y) == 0) continue;
+      fillGap(
+          last, x, width, [&](int i) { return values.pixel(i, y); },
+          [&](int i, float value) { values.pixel(i, y) = toByte(value), marks.pixel(i, y) = 255; });
+      last = x;
+    }
 
-  // Where the row has set a value, row and column share.
-  for (int x = 0; x < mask.xSize(); ++x)
-    fillLine(
-        mask.ySize(), [&](int y) { return mask.pixel(x, y) != 0; },
-        [&](int y) { return values.pixel(x, y); },
-        [&](int y, float value) {
-          unsigned char &pixel = values.pixel(x, y), &mark = marks.pixel(x, y);
-          const unsigned char own = toByte(value);
-          pixel = mark ? toByte((float(own) + float(pixel)) * 0.5f + 0.4999f) : own;
-          mark = 255;
-        });
+  // Where the row has set a value, row and column share. All columns go down together, since each
+  // for itself would wait for memory at every step.
+  std::vector<int> last(width, -1);
+  for (int y = 0; y <= height; ++y)
+    for (int x = 0; x < width; ++x) {
+      if (y < height && mask.pixel(x, y) == 0) continue;
+      fillGap(
+          last[x], y, height, [&](int i) { return values.pixel(x, i); },
+          [&](int i, float value) {
+            unsigned char &pixel = values.pixel(x, i), &mark = marks.pixel(x, i);
+            const unsigned char own = toByte(value);
+            pixel = mark ? toByte((float(own) + float(pixel)) * 0.5f + 0.4999f) : own;
+            mark = 255;
+          });
+      last[x] = y;
+    }
 }
 
 }  // namespace

@@ -150,7 +150,9 @@ struct FixedOrderSphericalHarmonics {
 using SH10 = FixedOrderSphericalHarmonics<FloatPixel3<double>, 10>;
 
 template <class T>
-inline constexpr PixelTypeId kPixelTypeOf = kPixelUChar;
+inline constexpr PixelTypeId kPixelTypeOf = T::kIsNoPixel;  // other types don't compile
+template <>
+inline constexpr PixelTypeId kPixelTypeOf<unsigned char> = kPixelUChar;
 template <>
 inline constexpr PixelTypeId kPixelTypeOf<Byte4> = kPixelByte4;
 template <>

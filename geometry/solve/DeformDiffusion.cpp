@@ -11,27 +11,9 @@ DeformDiffusion::DeformDiffusion(CompactMesh& mesh, const MeshAdjTris& adjacency
   meshLaplacianMatrix(mesh, adjacency, neighbours, m_laplacian);
 }
 
-// The vertices that hang together with a fixed one. Only for them is there one solution.
-BitVector DeformDiffusion::findReached(const Array<int>& fixed) const {
-  BitVector reached(m_laplacian.size());
-  Array<int> open;
-  const auto reach = [&](int v) {
-    if (reached.isBitSet(v)) return;
-    reached.setBit(v);
-    open.append(v);
-  };
-  for (const int v : fixed) reach(v);
-  for (int i = 0; i < open.size(); ++i) {
-    for (const SparseElement& e : m_laplacian.row(open[i])) {
-      if (e.value != 0) reach(e.column);
-    }
-  }
-  return reached;
-}
-
 bool DeformDiffusion::initialize(const Array<int>& fixed) {
   m_fixed = fixed;
-  const BitVector reached = findReached(fixed);
+  const BitVector reached = findConnectedRows(m_laplacian, fixed);
   Array<int> removed = fixed;
   for (int v = 0; v < reached.size(); ++v) {
     if (!reached.isBitSet(v)) removed.append(v);

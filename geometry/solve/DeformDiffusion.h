@@ -31,7 +31,6 @@ class DeformDiffusion {
   unsigned long long estimateNumBytesUsed() const;
 
  private:
-  BitVector findReached(const Array<int>& fixed) const;
   bool solveIteratively(Array<krLinear::Vector>& displacements);
 
   CompactMesh& m_mesh;

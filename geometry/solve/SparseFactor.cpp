@@ -25,6 +25,23 @@ Array<int> orderFor(const SparseMatrix& a) {
 
 }  // namespace
 
+BitVector findConnectedRows(const SparseMatrix& a, const Array<int>& rows) {
+  BitVector found(a.size());
+  Array<int> open;
+  const auto reach = [&](int row) {
+    if (found.isBitSet(row)) return;
+    found.setBit(row);
+    open.append(row);
+  };
+  for (const int row : rows) reach(row);
+  for (int i = 0; i < open.size(); ++i) {
+    for (const SparseElement& e : a.row(open[i])) {
+      if (e.value != 0) reach(e.column);
+    }
+  }
+  return found;
+}
+
 // Row by row. The elements of row k stand in the columns that are reached from those of A over
 // parents, the first row in each column: where column i has an element, all below it in that column
 // get one in their own.

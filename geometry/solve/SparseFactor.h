@@ -5,6 +5,10 @@
 
 namespace krGeom {
 
+// The rows that hang together with the given ones through elements other than 0, with these. Of a
+// Laplacian, a part with no row where the values are given has no single solution.
+BitVector findConnectedRows(const SparseMatrix& a, const Array<int>& rows);
+
 // Solves A x = b again and again for one symmetric positive definite matrix with few elements in
 // most rows. For the matrix of a mesh with n vertices the first step takes some n^1.5 operations
 // and a solution n log n.

@@ -12,14 +12,21 @@ namespace {
 
 constexpr double kCutOnLoop = -0.1, kCutInside = -0.2;  // what earlier cuts hold in the field
 
-double cotangentOpposite(TopoMeshEdge e) {
-  const krLinear::Point corner = e.prev().firstVertex().point();
-  return cotangent(e.firstVertex().point() - corner, e.secondVertex().point() - corner);
-}
-
-// How strongly a value at one end of the edge draws that at the other.
-double weightOf(TopoMeshEdge e) {
-  return cotangentOpposite(e) + (e.twin() ? cotangentOpposite(e.twin()) : 0);
+// Each triangle draws the ends of an edge together by the cotangent of the angle opposite.
+SparseMatrix makeLaplacian(const TopoMesh& mesh, int size) {
+  SparseMatrix laplacian(size);
+  for (TopoMeshEdge e = mesh.firstEdge(); e; e = e.nextEdge()) {
+    const krLinear::Point a = e.firstVertex().point(), b = e.secondVertex().point();
+    const krLinear::Point corner = e.prev().firstVertex().point();
+    const double weight = cotangent(a - corner, b - corner);
+    const int i = int(e.firstVertex().hash()), j = int(e.secondVertex().hash());
+    if (i == j) continue;
+    laplacian.addToElement(i, j, -weight);
+    laplacian.addToElement(j, i, -weight);
+    laplacian.addToElement(i, i, weight);
+    laplacian.addToElement(j, j, weight);
+  }
+  return laplacian;
 }
 
 int indexOf(const kr::vector<TopoMeshVertex>& vertices, TopoMeshVertex v) {
@@ -59,7 +66,8 @@ bool CutRegion::cutIt(kr::vector<kr::unordered_set<TopoMeshFace>>& regions) {
     if (visited.numSet() == m_loops.size()) {  // start opposite to where the chain arrived
       const Loop& last = m_loops[current];
       const int n = last.vertices.size();
-      buildCutSpecificTarget(current, 0, (n / 2 + last.cutEnds.back().vertexIndex) % n);
+      const int opposite = (n / 2 + last.cutEnds.back().vertexIndex) % n;
+      buildCutSpecificTarget(current, 0, opposite, current);
     }
     if (!finishOff(0)) return false;
   }
@@ -73,37 +81,22 @@ bool CutRegion::preprocess() {
   int size = 0;
   for (TopoMeshVertex v = m_mesh.firstVertex(); v; v = v.next()) size = int(v.hash()) + 1;
   m_field.resize(size);
-  m_interiorIndex.resize(size);
-  std::fill(m_interiorIndex.begin(), m_interiorIndex.end(), -1);
   m_boundaryVertices.clear();
   m_cutVertices.clear();
-  m_interiorVertices.clear();
-
+  Array<int> given;
   for (const Loop& loop : m_loops) {
-    for (const TopoMeshVertex v : loop.vertices) m_boundaryVertices.insert(v);
-  }
-  const auto reachFrom = [&](TopoMeshVertex v) {
-    for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
-      const TopoMeshVertex other = it.edge().secondVertex();
-      int& index = m_interiorIndex[int(other.hash())];
-      if (index >= 0 || onBoundary(other) || weightOf(it.edge()) == 0) continue;
-      index = m_interiorVertices.size();
-      m_interiorVertices.append(other);
-    }
-  };
-  for (const TopoMeshVertex v : m_boundaryVertices) reachFrom(v);
-  for (int i = 0; i < m_interiorVertices.size(); ++i) reachFrom(m_interiorVertices[i]);
-
-  SparseMatrix matrix(m_interiorVertices.size());
-  for (int i = 0; i < matrix.size(); ++i) {
-    for (TopoMeshEdgeVertexIterator it(m_interiorVertices[i]); it.valid(); it.next()) {
-      const double weight = weightOf(it.edge());
-      const int other = m_interiorIndex[int(it.edge().secondVertex().hash())];
-      if (other >= 0) matrix.addToElement(i, other, -weight);
-      matrix.addToElement(i, i, weight);
+    for (const TopoMeshVertex v : loop.vertices) {
+      if (m_boundaryVertices.insert(v).second) given.append(int(v.hash()));
     }
   }
-  return m_laplacian.factorize(matrix);
+  m_laplacian = makeLaplacian(m_mesh, size);
+  const BitVector reached = findConnectedRows(m_laplacian, given);
+  for (int v = 0; v < size; ++v) {
+    if (!reached.isBitSet(v)) given.append(v);
+  }
+  SparseMatrix interior;
+  interior.copy(m_laplacian, given, m_interiorIndex);
+  return m_interior.factorize(interior);
 }
 
 // From 0 on the source to 1 on the goals.
@@ -114,17 +107,18 @@ void CutRegion::setupScalarField(int source, const BitVector& goals) {
       field(v) = isEnd && onCut(v) ? kCutOnLoop : goals.isBitSet(i) ? 1 : 0;
     }
   }
-  NVector values(m_interiorVertices.size());
-  for (int i = 0; i < values.size(); ++i) {
-    for (TopoMeshEdgeVertexIterator it(m_interiorVertices[i]); it.valid(); it.next()) {
-      const TopoMeshVertex other = it.edge().secondVertex();
-      if (onBoundary(other)) values[i] += weightOf(it.edge()) * field(other);
+  NVector values(m_interior.size());
+  for (const TopoMeshVertex v : m_boundaryVertices) {
+    for (const SparseElement& e : m_laplacian.row(int(v.hash()))) {
+      const int row = m_interiorIndex(e.column);
+      if (row >= 0) values[row] -= e.value * field(v);
     }
   }
-  m_laplacian.solve(values);
+  m_interior.solve(values);
   // Obtuse triangles may make values that only goals should have.
-  for (int i = 0; i < values.size(); ++i) {
-    field(m_interiorVertices[i]) = values[i] > 1 ? 1 - 3 * krLinear::epsilonTol : values[i];
+  for (int v = 0; v < m_field.size(); ++v) {
+    const int row = m_interiorIndex(v);
+    if (row >= 0) m_field[v] = std::min(values[row], 1 - 3 * krLinear::epsilonTol);
   }
 }
 
@@ -194,10 +188,10 @@ bool CutRegion::doGradientWalk(int source, const BitVector& goals, int index, in
   return false;
 }
 
-bool CutRegion::buildCutSpecificTarget(int from, int to, int index) {
+// The cut may end on another loop that lies in its way.
+bool CutRegion::buildCutSpecificTarget(int from, int to, int index, int& reached) {
   BitVector goals(m_loops.size());
   goals.setBit(to);
-  int reached;
   return doGradientWalk(from, goals, index, reached);
 }
 
@@ -228,10 +222,10 @@ bool CutRegion::buildCutUnvisitedTarget(int from, int& target, BitVector& visite
     const double distance = distanceBetween(from, i);
     if (distance < least) least = distance, nearest = i;
   }
-  if (nearest < 0 || !buildCutSpecificTarget(from, nearest, -1)) return false;
-  visited.setBit(nearest);
-  target = nearest;
-  return true;
+  if (nearest < 0 || !buildCutSpecificTarget(from, nearest, -1, target)) return false;
+  const bool isNew = !visited.isBitSet(target);
+  visited.setBit(target);
+  return isNew;
 }
 
 bool CutRegion::finishOff(int root) {

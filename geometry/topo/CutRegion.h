@@ -42,7 +42,7 @@ class CutRegion {
   TopoMeshVertex findStartVertexOnBoundary(int loop, int& index) const;
   TopoMeshVertex buildGradientLine(TopoMeshVertex start);
   bool doGradientWalk(int source, const BitVector& goals, int index, int& reached);
-  bool buildCutSpecificTarget(int from, int to, int index);
+  bool buildCutSpecificTarget(int from, int to, int index, int& reached);
   bool buildCutAnyTarget(int from, int& reached, bool skipConnected);
   bool buildCutUnvisitedTarget(int from, int& target, BitVector& visited);
   bool finishOff(int root);
@@ -52,10 +52,10 @@ class CutRegion {
   const TopoMesh& m_mesh;
   kr::vector<Loop> m_loops;
   kr::unordered_set<TopoMeshVertex> m_boundaryVertices;
-  kr::vector<TopoMeshVertex> m_interiorVertices;  // only those that hang together with a loop
-  Array<int> m_interiorIndex;                     // of each vertex, -1 for others
-  Array<double> m_field;                          // of each vertex
-  SparseFactor m_laplacian;                       // of the interior vertices
+  Array<double> m_field;     // of each vertex
+  SparseMatrix m_laplacian;  // of all vertices
+  SparseFactor m_interior;   // its part for those on no loop that hang together with one
+  Remap m_interiorIndex;     // their rows there, -1 for others
   kr::unordered_set<TopoMeshVertex> m_cutVertices;
   kr::unordered_set<TopoMeshEdge> m_cutEdges;  // both halves
 };

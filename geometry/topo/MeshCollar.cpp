@@ -20,21 +20,17 @@ using Samples = kr::vector<MeshCollar::Point>;
 // The part of the mesh around some vertices as a TopoMesh.
 class Region {
  public:
-  Region(const CompactMesh& mesh, const MeshAdjTris& adjacency, const BitVector& seeds)
-      : m_seeds(seeds) {
-    BitVector vertices = seeds, triangles(mesh.getNumTriangles());
+  Region(const CompactMesh& mesh, const MeshAdjTris& adjacency, BitVector vertices) {
+    BitVector triangles(mesh.getNumTriangles());
     MeshSelect(mesh, adjacency, triangles, vertices).selectRegionFromVertices();
     m_convert = std::make_unique<MeshConvertRep>(mesh, triangles, vertices, adjacency);
     m_convert->extract();
   }
-  bool isSeed(TopoMeshVertex v) const {
-    return m_seeds.isBitSet(m_convert->getCompactMeshIndex(v));
-  }
+  TopoMeshVertex vertex(int index) const { return m_convert->getTopoMeshVertex(index); }
   // Without a face when the coordinate lies outside.
   TopoMeshPoint point(const MeshCoord& coord) const { return {m_convert->copy(coord), 1e-6}; }
 
  private:
-  const BitVector& m_seeds;
   std::unique_ptr<MeshConvertRep> m_convert;
 };
 
@@ -60,28 +56,27 @@ bool follows(const TopoMeshPoint& p, const TopoMeshPoint& q) {
   return e && !e.twin();
 }
 
-TopoMeshVertex nextOnBoundary(TopoMeshVertex v, bool forward) {
-  TopoMeshBoundaryIterator it;
-  it.reset(v, forward);
-  return it.nextEdge().firstVertex();
-}
+using Loop = kr::vector<TopoMeshVertex>;
 
-Path findBoundaryPath(const Region& region, const TopoMeshPoint& a, const TopoMeshPoint& b,
+// Both points must lie on the loop.
+Path findBoundaryPath(const Loop& loop, const TopoMeshPoint& a, const TopoMeshPoint& b,
                       bool forward) {
-  const TopoMeshVertex start = vertexAfter(a, forward), end = vertexAfter(b, !forward);
+  const auto placeOf = [&](TopoMeshVertex v) {
+    const auto found = std::find(loop.begin(), loop.end(), v);
+    return found == loop.end() ? -1 : int(found - loop.begin());
+  };
   if (!a.onBoundary() || !b.onBoundary()) return {};
-  if (!region.isSeed(start) || !region.isSeed(end)) return {};
-  if (a.type() == 0 && b.type() == 0 && start == end) return {};
+  const int start = placeOf(vertexAfter(a, forward)), end = placeOf(vertexAfter(b, !forward));
+  if (start < 0 || end < 0 || (a.type() == 0 && b.type() == 0 && start == end)) return {};
   if (forward ? follows(a, b) : follows(b, a)) return {a, b};
 
   Path path;
   if (a.type() != 0) path.append(a);
-  for (TopoMeshVertex v = start; v != end;) {
-    path.append(TopoMeshPoint(v, v.edge().face()));
-    v = nextOnBoundary(v, forward);
-    if (!v || v == start) return {};  // the end lies on another loop
+  const int n = loop.size(), step = forward ? 1 : n - 1;
+  for (int i = start; i != end; i = (i + step) % n) {
+    path.append(TopoMeshPoint(loop[i], loop[i].edge().face()));
   }
-  path.append(TopoMeshPoint(end));
+  path.append(TopoMeshPoint(loop[end]));
   if (b.type() != 0) path.append(b);
   return path;
 }
@@ -328,29 +323,47 @@ Path pathOf(const Region& region, const MeshCurve& curve) {
   return path;
 }
 
-BitVector verticesOf(const CompactMesh& mesh, const MeshBoundaries& boundaries, int loop) {
-  BitVector seeds(mesh.getNumVertices());
-  if (loop < 0 || loop >= boundaries.size()) return seeds;
-  for (const int* v = boundaries.getStart(loop); v != boundaries.getEnd(loop); ++v) {
-    seeds.setBit(*v);
+// One boundary loop with the region around it.
+class BoundaryRegion {
+ public:
+  BoundaryRegion(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                 const MeshBoundaries& boundaries, int loop)
+      : m_region(mesh, adjacency, verticesOf(mesh, boundaries, loop)) {
+    if (loop < 0 || loop >= boundaries.size()) return;
+    for (const int* v = boundaries.getStart(loop); v != boundaries.getEnd(loop); ++v) {
+      m_loop.append(m_region.vertex(*v));
+    }
   }
-  return seeds;
-}
+  Path findPath(const MeshCoord& a, const MeshCoord& b, bool forward) const {
+    return findBoundaryPath(m_loop, m_region.point(a), m_region.point(b), forward);
+  }
+
+ private:
+  static BitVector verticesOf(const CompactMesh& mesh, const MeshBoundaries& boundaries, int loop) {
+    BitVector vertices(mesh.getNumVertices());
+    if (loop < 0 || loop >= boundaries.size()) return vertices;
+    for (const int* v = boundaries.getStart(loop); v != boundaries.getEnd(loop); ++v) {
+      vertices.setBit(*v);
+    }
+    return vertices;
+  }
+
+  Region m_region;
+  Loop m_loop;
+};
 
 }  // namespace
 
 double MeshCollar::getDistance(const MeshCoord& a, const MeshCoord& b, int boundary,
                                bool forward) const {
-  const BitVector seeds = verticesOf(m_mesh, m_boundaries, boundary);
-  const Region region(m_mesh, m_adjacency, seeds);
-  return lengthOf(findBoundaryPath(region, region.point(a), region.point(b), forward));
+  const BoundaryRegion region(m_mesh, m_adjacency, m_boundaries, boundary);
+  return lengthOf(region.findPath(a, b, forward));
 }
 
 void MeshCollar::getPoints(const MeshCoord& a, const MeshCoord& b, const Params& params,
                            int boundary, bool forward, kr::vector<Point>& out) const {
-  const BitVector seeds = verticesOf(m_mesh, m_boundaries, boundary);
-  const Region region(m_mesh, m_adjacency, seeds);
-  Path path = findBoundaryPath(region, region.point(a), region.point(b), forward);
+  const BoundaryRegion region(m_mesh, m_adjacency, m_boundaries, boundary);
+  Path path = region.findPath(a, b, forward);
   path = resample(path, params.intervalsFromPath ? path.size() : params.numIntervals);
 
   const BoundaryFrames frames(forward, params.cornerAngle);
@@ -364,15 +377,13 @@ void MeshCollar::getPoints(const MeshCoord& a, const MeshCoord& b, const Params&
 }
 
 void MeshCollar::getPoints(const Params&, const MeshCurve& curve, kr::vector<Point>& out) const {
-  const BitVector seeds = cornersOf(m_mesh, curve);
-  const Region region(m_mesh, m_adjacency, seeds);
+  const Region region(m_mesh, m_adjacency, cornersOf(m_mesh, curve));
   sampleCurve(pathOf(region, curve), out);
 }
 
 void MeshCollar::getPoints(const MeshCoord& a, const MeshCoord& b, const Params&,
                            const MeshCurve& curve, kr::vector<Point>& out) const {
-  const BitVector seeds = cornersOf(m_mesh, curve);
-  const Region region(m_mesh, m_adjacency, seeds);
+  const Region region(m_mesh, m_adjacency, cornersOf(m_mesh, curve));
   const TopoMeshPoint from = region.point(a), to = region.point(b);
   const Path path = pathOf(region, curve);
   if (path.isEmpty() || !from.face() || !to.face()) return;

@@ -178,33 +178,33 @@ bool SurfaceSurface::apart(const PatchTree::Node& a, const PatchTree::Node& b) c
 bool SurfaceSurface::visited(const PatchTree::Node& a, const PatchTree::Node& b) const {
   const double lo[4] = {a.lo[0], a.lo[1], b.lo[0], b.lo[1]};
   const double hi[4] = {a.hi[0], a.hi[1], b.hi[0], b.hi[1]};
-  for (const Tracer::Path& path : m_paths) {
-    bool may = true;
-    for (int i = 0; i < 4; ++i) may = may && path.lo[3 + i] <= hi[i] && path.hi[3 + i] >= lo[i];
-    if (!may) continue;
-    for (const Place& x : path.places) {
-      const double* uv = &x.uv[0][0];
-      if (uv[0] >= lo[0] && uv[0] <= hi[0] && uv[1] >= lo[1] && uv[1] <= hi[1] && uv[2] >= lo[2] &&
-          uv[2] <= hi[2] && uv[3] >= lo[3] && uv[3] <= hi[3])
-        return true;
+  for (const Tracer::Path& path : m_paths)
+    for (const Tracer::Path::Run& run : path.runs) {
+      bool may = true;
+      for (int i = 0; i < 4; ++i) may = may && run.lo[3 + i] <= hi[i] && run.hi[3 + i] >= lo[i];
+      for (size_t k = run.first; may && k <= run.last; ++k) {
+        const double* uv = &path.places[k].uv[0][0];
+        if (uv[0] >= lo[0] && uv[0] <= hi[0] && uv[1] >= lo[1] && uv[1] <= hi[1] &&
+            uv[2] >= lo[2] && uv[2] <= hi[2] && uv[3] >= lo[3] && uv[3] <= hi[3])
+          return true;
+      }
     }
-  }
   return false;
 }
 
 // A path that ends at a crease says nothing of what lies behind it.
 bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells) const {
   // Curves bulge between their places, by much less than a step.
-  const double step = m_tracer.longestStep(), slack = 0.1 * step + 10 * m_tol;
+  const double slack = 0.1 * m_tracer.longestStep() + 10 * m_tol;
   for (const Tracer::Path& path : m_paths) {
-    bool may = true;
-    for (int c = 0; c < 3; ++c)
-      may = may && x.P[c] >= path.lo[c] - slack && x.P[c] <= path.hi[c] + slack;
-    if (!may || path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) continue;
-    for (size_t i = 1; i < path.places.size(); ++i)
-      if (nq_v_dist2(path.places[i].P, x.P, 3) < 1.5 * step * step &&
-          m_tracer.between(path.places[i - 1], path.places[i], x))
-        return true;
+    if (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) continue;
+    for (const Tracer::Path::Run& run : path.runs) {
+      bool may = true;
+      for (int c = 0; c < 3; ++c)
+        may = may && x.P[c] >= run.lo[c] - slack && x.P[c] <= run.hi[c] + slack;
+      for (size_t k = run.first; may && k < run.last; ++k)
+        if (m_tracer.between(path.places[k], path.places[k + 1], x)) return true;
+    }
   }
   return false;
 }
@@ -331,7 +331,7 @@ void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
   const Place &f = path.places[i - 1], &g = path.places[i];
   const Place middle = Tracer::interpolate(f, g, 0.5, Tracer::length(f, g));
   if (known(middle, cells) || knownAcrossSeam(middle, cells)) return;
-  path.findRange();
+  path.findRuns();
   m_paths.push_back(std::move(path));
   if (m_paths.back().closed) return;
   const Place ends[2] = {m_paths.back().places.front(), m_paths.back().places.back()};

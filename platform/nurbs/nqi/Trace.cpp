@@ -27,15 +27,22 @@ void turnAround(Place& x) {
 
 }  // namespace
 
-void Tracer::Path::findRange() {
-  lo.fill(HUGE_VAL);
-  hi.fill(-HUGE_VAL);
-  for (const Place& x : places) {
-    const double all[7] = {x.P[0], x.P[1], x.P[2], x.uv[0][0], x.uv[0][1], x.uv[1][0], x.uv[1][1]};
-    for (int i = 0; i < 7; ++i) {
-      lo[i] = std::min(lo[i], all[i]);
-      hi[i] = std::max(hi[i], all[i]);
+void Tracer::Path::findRuns() {
+  constexpr size_t kLength = 16;
+  for (size_t first = 0; first + 1 < places.size(); first += kLength) {
+    Run run{first, std::min(first + kLength, places.size() - 1), {}, {}};
+    run.lo.fill(HUGE_VAL);
+    run.hi.fill(-HUGE_VAL);
+    for (size_t k = run.first; k <= run.last; ++k) {
+      const Place& x = places[k];
+      const double all[7] = {x.P[0],     x.P[1],     x.P[2],    x.uv[0][0],
+                             x.uv[0][1], x.uv[1][0], x.uv[1][1]};
+      for (int i = 0; i < 7; ++i) {
+        run.lo[i] = std::min(run.lo[i], all[i]);
+        run.hi[i] = std::max(run.hi[i], all[i]);
+      }
     }
+    runs.push_back(run);
   }
 }
 
@@ -470,7 +477,7 @@ void Tracer::trim(Path& path) const {
 }
 
 Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
-  Path path{{x}, cells, false, {}, {}};
+  Path path{{x}, cells, false, {}};
   path.closed = march(path.places, cells, 1, x) == kClosed;
   if (path.closed) return path;
   // Beyond a pole the curve goes on with other parameters, as a path of its own.

@@ -31,9 +31,14 @@ class Tracer {
     std::vector<Place> places;  // along T
     Cells cells;
     bool closed = false;  // the last place is the first one again
-    // Range of the places' P, uv[0] and uv[1].
-    std::array<double, 7> lo, hi;
-    void findRange();
+    // The places in runs of a few, each with the range of P, uv[0] and uv[1], for searches. The
+    // last place of a run is the first one of the next.
+    struct Run {
+      size_t first, last;
+      std::array<double, 7> lo, hi;
+    };
+    std::vector<Run> runs;
+    void findRuns();
   };
 
   Tracer(const Sheet& a, const Sheet& b, double tol);

@@ -12,7 +12,8 @@
 namespace nqi {
 namespace {
 
-constexpr int kMostLooks = 100000;
+// Pairs of patches that are looked at: a dozen for each pair of the whole patches is the rule.
+constexpr int kMostLooks = 100000, kMostLooksPerPair = 100;
 
 double sizeOf(const nq_mmbox& box) { return nq_v_dist(box.min, box.max, 3); }
 
@@ -45,7 +46,37 @@ SurfaceSurface::SurfaceSurface(const nq_ob* a, const nq_ob* b, double gap, doubl
     : m_sheets{Sheet(a), Sheet(b)},
       m_gap(gap > 0 ? gap : 0),
       m_tol(tol > 0 ? tol : NQ_tol_dist),
-      m_tracer(m_sheets[0], m_sheets[1], 0.25 * m_tol) {}
+      m_tracer(m_sheets[0], m_sheets[1], 0.25 * m_tol),
+      m_grid(m_sheets[0]) {}
+
+SurfaceSurface::Grid::Grid(const Sheet& sheet) {
+  if (!sheet.valid()) return;
+  for (int dir : {0, 1}) {
+    lo[dir] = sheet.low(dir);
+    n[dir] = std::clamp(int((sheet.high(dir) - lo[dir]) / sheet.span(dir)), 1, 500);
+    size[dir] = (sheet.high(dir) - lo[dir]) / n[dir];
+  }
+  cells.resize(size_t(n[0]) * n[1]);
+}
+
+int SurfaceSurface::Grid::cell(int dir, double x) const {
+  return int(std::clamp((x - lo[dir]) / size[dir], 0.0, n[dir] - 1.0));
+}
+
+void SurfaceSurface::Grid::add(int path, int run, const double* from, const double* to) {
+  for (int i = cell(0, from[0]); i <= cell(0, to[0]); ++i)
+    for (int j = cell(1, from[1]); j <= cell(1, to[1]); ++j)
+      cells[size_t(i) * n[1] + j].push_back({path, run});
+}
+
+template <class F>
+bool SurfaceSurface::Grid::any(const double* from, const double* to, F f) const {
+  for (int i = cell(0, from[0]); i <= cell(0, to[0]); ++i)
+    for (int j = cell(1, from[1]); j <= cell(1, to[1]); ++j)
+      for (const auto& [path, run] : cells[size_t(i) * n[1] + j])
+        if (f(path, run)) return true;
+  return false;
+}
 
 // ---- Edges
 
@@ -178,35 +209,52 @@ bool SurfaceSurface::apart(const PatchTree::Node& a, const PatchTree::Node& b) c
 bool SurfaceSurface::visited(const PatchTree::Node& a, const PatchTree::Node& b) const {
   const double lo[4] = {a.lo[0], a.lo[1], b.lo[0], b.lo[1]};
   const double hi[4] = {a.hi[0], a.hi[1], b.hi[0], b.hi[1]};
-  for (const Tracer::Path& path : m_paths)
-    for (const Tracer::Path::Run& run : path.runs) {
-      bool may = true;
-      for (int i = 0; i < 4; ++i) may = may && run.lo[3 + i] <= hi[i] && run.hi[3 + i] >= lo[i];
-      for (size_t k = run.first; may && k <= run.last; ++k) {
-        const double* uv = &path.places[k].uv[0][0];
-        if (uv[0] >= lo[0] && uv[0] <= hi[0] && uv[1] >= lo[1] && uv[1] <= hi[1] &&
-            uv[2] >= lo[2] && uv[2] <= hi[2] && uv[3] >= lo[3] && uv[3] <= hi[3])
-          return true;
-      }
+  return m_grid.any(a.lo, a.hi, [&](int i, int j) {
+    const Tracer::Path& path = m_paths[i];
+    const Tracer::Path::Run& run = path.runs[j];
+    for (int c = 0; c < 4; ++c)
+      if (run.lo[3 + c] > hi[c] || run.hi[3 + c] < lo[c]) return false;
+    for (size_t k = run.first; k <= run.last; ++k) {
+      const double* uv = &path.places[k].uv[0][0];
+      if (uv[0] >= lo[0] && uv[0] <= hi[0] && uv[1] >= lo[1] && uv[1] <= hi[1] && uv[2] >= lo[2] &&
+          uv[2] <= hi[2] && uv[3] >= lo[3] && uv[3] <= hi[3])
+        return true;
     }
-  return false;
+    return false;
+  });
 }
 
 // A path that ends at a crease says nothing of what lies behind it.
 bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells) const {
   // Curves bulge between their places, by much less than a step.
   const double slack = 0.1 * m_tracer.longestStep() + 10 * m_tol;
-  for (const Tracer::Path& path : m_paths) {
-    if (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) continue;
-    for (const Tracer::Path::Run& run : path.runs) {
-      bool may = true;
-      for (int c = 0; c < 3; ++c)
-        may = may && x.P[c] >= run.lo[c] - slack && x.P[c] <= run.hi[c] + slack;
-      for (size_t k = run.first; may && k < run.last; ++k)
-        if (m_tracer.between(path.places[k], path.places[k + 1], x)) return true;
+  return m_grid.any(x.uv[0], x.uv[0], [&](int i, int j) {
+    const Tracer::Path& path = m_paths[i];
+    const Tracer::Path::Run& run = path.runs[j];
+    for (int c = 0; c < 3; ++c)
+      if (x.P[c] < run.lo[c] - slack || x.P[c] > run.hi[c] + slack) return false;
+    if (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) return false;
+    for (size_t k = run.first; k < run.last; ++k)
+      if (m_tracer.between(path.places[k], path.places[k + 1], x)) return true;
+    return false;
+  });
+}
+
+// Adds a path for the searches above. Between its places, and within what counts as the same, a
+// curve may touch more cells of the grid than its places do.
+void SurfaceSurface::keep(Tracer::Path path) {
+  path.findRuns();
+  for (size_t j = 0; j < path.runs.size(); ++j) {
+    const Tracer::Path::Run& run = path.runs[j];
+    double from[2], to[2];
+    for (int dir : {0, 1}) {
+      const double more = 0.1 * (run.hi[3 + dir] - run.lo[3 + dir]) + 0.1 * m_grid.size[dir];
+      from[dir] = run.lo[3 + dir] - more;
+      to[dir] = run.hi[3 + dir] + more;
     }
+    m_grid.add(int(m_paths.size()), int(j), from, to);
   }
-  return false;
+  m_paths.push_back(std::move(path));
 }
 
 // True when the surfaces touch along a curve nearby, from which they part: then they do not meet
@@ -249,8 +297,18 @@ bool SurfaceSurface::coincide(const PatchTree::Node& a, const PatchTree::Node& b
   return true;
 }
 
+// True when the curve through x passes beside the box for certain, if it turns there by no more
+// than the angle with that sine.
+bool SurfaceSurface::misses(const Place& x, const nq_mmbox& box, double sine) {
+  const double size = sizeOf(box);
+  double C[3];
+  nq_V_mid(box.min, box.max, C, 3);
+  return std::abs(nq_v_difdot(x.P, C, x.T, 3)) < 0.5 * size &&
+         std::sqrt(distance2(box, x.P)) > size * sine / std::sqrt(1 - sine * sine);
+}
+
 void SurfaceSurface::look(int i, int j) {
-  if (!near(i, j) || ++m_looks > kMostLooks) return;
+  if (!near(i, j) || ++m_looks > kMostLooks + kMostLooksPerPair * int(m_pairs.size())) return;
   // Copies: halving moves the nodes.
   const PatchTree::Node a = m_sheets[0].tree.normals(i), b = m_sheets[1].tree.normals(j);
   if (a.angle < 1.2 && b.angle < 1.2 && apart(a, b)) return;
@@ -273,7 +331,7 @@ void SurfaceSurface::look(int i, int j) {
         inside = inside && x.uv[0][dir] > a.lo[dir] - wa && x.uv[0][dir] < a.hi[dir] + wa &&
                  x.uv[1][dir] > b.lo[dir] - wb && x.uv[1][dir] < b.hi[dir] + wb;
       }
-      if (inside) return;
+      if (inside || misses(x, sizes[0] <= sizes[1] ? a.box : b.box, turn / between)) return;
     }
   } else {
     // Nearly parallel: both flat within the tolerance, or one lies on the other.
@@ -331,8 +389,7 @@ void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
   const Place &f = path.places[i - 1], &g = path.places[i];
   const Place middle = Tracer::interpolate(f, g, 0.5, Tracer::length(f, g));
   if (known(middle, cells) || knownAcrossSeam(middle, cells)) return;
-  path.findRuns();
-  m_paths.push_back(std::move(path));
+  keep(std::move(path));
   if (m_paths.back().closed) return;
   const Place ends[2] = {m_paths.back().places.front(), m_paths.back().places.back()};
   for (const Place& end : ends) cross(end, cells);

@@ -40,6 +40,21 @@ class SurfaceSurface {
     Place x;
     Tracer::Cells cells;
   };
+  // Runs of places by their parameters on the first surface, in a grid of about one cell per span.
+  struct Grid {
+    int n[2] = {};
+    double lo[2], size[2];
+    std::vector<std::vector<std::pair<int, int>>> cells;  // path, run
+
+    explicit Grid(const Sheet& sheet);
+    void add(int path, int run, const double* from, const double* to);
+    // True when f(path, run) is for a run in the cells that the rectangle touches.
+    template <class F>
+    bool any(const double* from, const double* to, F f) const;
+
+   private:
+    int cell(int dir, double x) const;
+  };
 
   void intersectEdge(int s, int dir, double bound);
   void addContact(Place x, int s = -1, int dir = 0);
@@ -47,6 +62,7 @@ class SurfaceSurface {
   void addAlong(int s, int dir, double bound, const Stretch& along);
   bool near(int i, int j) const;
   void collect(int i, int j);
+  static bool misses(const Place& x, const nq_mmbox& box, double sine);
   void look(int i, int j);
   bool visited(const PatchTree::Node& a, const PatchTree::Node& b) const;
   bool known(const Place& x, const Tracer::Cells& cells) const;
@@ -55,6 +71,7 @@ class SurfaceSurface {
   bool apart(const PatchTree::Node& a, const PatchTree::Node& b) const;
   bool besideContact(const PatchTree::Node& a, const PatchTree::Node& b) const;
   bool coincide(const PatchTree::Node& a, const PatchTree::Node& b) const;
+  void keep(Tracer::Path path);
   void trace(const Place& x, Tracer::Cells cells);
   void cross(const Place& end, const Tracer::Cells& cells);
   bool adjoin(const Place& end, const Place& start) const;
@@ -65,6 +82,7 @@ class SurfaceSurface {
   std::vector<Start> m_starts;
   std::vector<std::pair<int, int>> m_pairs;
   std::vector<Tracer::Path> m_paths;
+  Grid m_grid;
   int m_looks = 0;
 };
 

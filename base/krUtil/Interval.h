@@ -14,6 +14,7 @@ class Interval {
     seconds = std::fmin(std::fabs(seconds), 2147483647.0);
     m_seconds = static_cast<int>(seconds);
     m_microseconds = static_cast<int>((seconds - m_seconds) * 1e6);
+    if (seconds > 0 && isZero()) m_microseconds = 1;  // a short wait must not become an endless one
   }
 
   bool isZero() const { return m_seconds == 0 && m_microseconds == 0; }

@@ -32,6 +32,7 @@ TEST(Interval, SplitsSeconds) {
   EXPECT_EQ(interval.dseconds(), 2.25);
   EXPECT_TRUE(Interval(0.0).isZero() && Interval().isZero() && Interval(NAN).isZero());
   EXPECT_EQ(Interval(1e300).seconds(), 2147483647);
+  EXPECT_FALSE(Interval(1e-9).isZero());  // which would mean "no limit"
 }
 
 TEST(IntRange2d, WrapsAndClamps) {

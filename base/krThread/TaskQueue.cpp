@@ -1,5 +1,7 @@
 #include "krThread/TaskQueue.h"
 
+#include <atomic>
+#include <thread>
 #include <utility>
 
 #include "kr/BlockAllocator.h"
@@ -61,6 +63,9 @@ class NodeList {
   int m_size = 0;
 };
 
+thread_local krUtil::Progress* sCancelObject = nullptr;  // may be set before the queue is taken
+thread_local const void* sWorksFor = nullptr;            // the queue, in its worker threads
+
 void execute(Node* node, int thread) {
   if (!node->cancelled) node->task->execute(thread);
   node->state = kExecuted;
@@ -68,20 +73,27 @@ void execute(Node* node, int thread) {
 
 }  // namespace
 
-class TaskQueue::Impl {
+// Serves the thread that has taken it.
+class TaskQueue::Impl : public krUtil::ThreadedTaskQueue {
  public:
   Impl() : m_pool(dynamic_cast<Pool*>(krUtil::ThreadPool::get())) {
     if (m_pool) m_numThreads = m_pool->numThreads();
   }
-  ~Impl() { release(); }
+  ~Impl() override { Impl::release(); }
 
-  void acquire();
-  void submit(krUtil::ThreadedTask* task);
-  void wait();
-  void release();
-  int numThreads() const { return m_numThreads; }
-  void setCancelObject(krUtil::Progress* progress) { m_progress = progress; }
-  bool cancelled();
+  bool isMine() const { return m_owner == std::this_thread::get_id(); }
+  bool take() {
+    std::thread::id nobody;
+    return m_owner.compare_exchange_strong(nobody, std::this_thread::get_id()) || isMine();
+  }
+
+  void acquire() override;
+  void submit(krUtil::ThreadedTask* task) override;
+  void wait() override;
+  void release() override;
+  int getNumThreads() override { return m_numThreads; }
+  void setCancelObject(krUtil::Progress* progress) override { m_progress = progress; }
+  bool cancelled() override;
 
  private:
   void createNode(krUtil::ThreadedTask* task, Node* parent);
@@ -96,11 +108,12 @@ class TaskQueue::Impl {
   void work(int thread);
 
   Pool* const m_pool;
+  std::atomic<std::thread::id> m_owner{};
   int m_numThreads = 1;
   bool m_crewTaken = false;
-  krUtil::Progress* m_progress = nullptr;
-  bool m_cancellable = true;
-  bool m_cancelDetected = false;
+  std::atomic<krUtil::Progress*> m_progress = nullptr;  // tasks may ask for a cancellation
+  std::atomic<bool> m_cancellable = true;
+  std::atomic<bool> m_cancelDetected = false;
 
   kr::BlockAllocator m_nodes{sizeof(Node), 20};
   int m_outstanding = 0;  // nodes not yet freed
@@ -226,6 +239,7 @@ void TaskQueue::Impl::step() {
 // Wakes the submitting thread when about half of the work under way is done, so that it neither
 // wakes for every task nor lets the workers run dry.
 void TaskQueue::Impl::work(int thread) {
+  sWorksFor = this;
   Lock lock(m_work.getMutex());
   while (!m_stop) {
     if (!m_ready.front()) {
@@ -240,6 +254,7 @@ void TaskQueue::Impl::work(int thread) {
     const int ahead = 2 * m_done.size() - m_inFlight;
     if (ahead == 0 || ahead == 1) m_wake.post();
   }
+  sWorksFor = nullptr;
 }
 
 void TaskQueue::Impl::acquire() {
@@ -284,11 +299,13 @@ void TaskQueue::Impl::release() {
   m_cancellable = true;
   m_cancelDetected = false;
   m_progress = nullptr;
+  m_owner = std::thread::id();
 }
 
 bool TaskQueue::Impl::cancelled() {
-  if (!m_progress || !m_cancellable) return false;
-  if (!m_cancelDetected) m_cancelDetected = m_progress->cancelled();
+  krUtil::Progress* const progress = m_progress;
+  if (!progress || !m_cancellable) return false;
+  if (!m_cancelDetected && progress->cancelled()) m_cancelDetected = true;
   return m_cancelDetected;
 }
 
@@ -301,12 +318,29 @@ TaskQueue::~TaskQueue() {
   if (m_ownsImpl) delete m_impl;
 }
 
-void TaskQueue::acquire() { m_impl->acquire(); }
-void TaskQueue::submit(krUtil::ThreadedTask* task) { m_impl->submit(task); }
-void TaskQueue::wait() { m_impl->wait(); }
-void TaskQueue::release() { m_impl->release(); }
-int TaskQueue::getNumThreads() { return m_impl->numThreads(); }
-void TaskQueue::setCancelObject(krUtil::Progress* progress) { m_impl->setCancelObject(progress); }
-bool TaskQueue::cancelled() { return m_impl->cancelled(); }
+krUtil::ThreadedTaskQueue& TaskQueue::ofThisThread() {
+  return m_impl->isMine() ? static_cast<ThreadedTaskQueue&>(*m_impl) : *getSingleThreaded();
+}
+
+void TaskQueue::acquire() {
+  if (!m_impl->take()) return;
+  m_impl->setCancelObject(sCancelObject);
+  m_impl->acquire();
+}
+void TaskQueue::release() {
+  if (m_impl->isMine()) m_impl->release();
+  getSingleThreaded()->release();
+  sCancelObject = nullptr;
+}
+void TaskQueue::setCancelObject(krUtil::Progress* progress) {
+  sCancelObject = progress;
+  ofThisThread().setCancelObject(progress);
+}
+void TaskQueue::submit(krUtil::ThreadedTask* task) { ofThisThread().submit(task); }
+void TaskQueue::wait() { ofThisThread().wait(); }
+int TaskQueue::getNumThreads() { return m_impl->getNumThreads(); }
+bool TaskQueue::cancelled() {
+  return sWorksFor == m_impl ? m_impl->cancelled() : ofThisThread().cancelled();
+}
 
 }  // namespace krThread

@@ -6,7 +6,8 @@ namespace krThread {
 
 // Runs trees of tasks on the threads of the pool that was installed when the queue was made. The
 // thread that submits them asks them for their sub-tasks and destroys them; the workers execute
-// them. Without a pool, or while another thread uses it, that thread does everything itself.
+// them. Without a pool, or while another thread uses the pool or has acquired the queue, that
+// thread does everything itself.
 class TaskQueue : public krUtil::ThreadedTaskQueue {
  public:
   TaskQueue();
@@ -24,6 +25,8 @@ class TaskQueue : public krUtil::ThreadedTaskQueue {
 
  private:
   class Impl;
+  krUtil::ThreadedTaskQueue& ofThisThread();
+
   Impl* m_impl;
   bool m_ownsImpl;
 };

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "krThread/Pool.h"
@@ -93,6 +94,23 @@ TEST_P(TaskQueueTest, RunsEveryTaskOnce) {
   EXPECT_EQ(destroyed, executed);
 }
 
+TEST_P(TaskQueueTest, ServesSeveralThreadsAtOnce) {
+  std::atomic<int> executed = 0, destroyed = 0;
+  TaskQueue queue;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i)
+    threads.emplace_back([&] {
+      for (int round = 0; round < 50; ++round) {
+        queue.acquire();
+        for (int k = 0; k < 5; ++k) queue.submit(new Counter(executed, destroyed, 2));
+        queue.release();
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(executed, 3 * 50 * 5 * 5);
+  EXPECT_EQ(destroyed, executed);
+}
+
 TEST_P(TaskQueueTest, DropsTasksAfterACancellation) {
   std::atomic<int> executed = 0, destroyed = 0;
   krUtil::Progress progress;
@@ -115,6 +133,26 @@ TEST_P(TaskQueueTest, DropsTasksAfterACancellation) {
   }
   queue.release();
   EXPECT_EQ(destroyed, 3);
+}
+
+TEST_P(TaskQueueTest, TasksSeeTheCancellation) {
+  struct Canceller : krUtil::ThreadedTask {
+    Canceller(TaskQueue& queue, krUtil::Progress& progress) : queue(queue), progress(progress) {}
+    void execute(int) override {
+      EXPECT_FALSE(queue.cancelled());
+      progress.cancel();
+      EXPECT_TRUE(queue.cancelled());
+    }
+    TaskQueue& queue;
+    krUtil::Progress& progress;
+  };
+  krUtil::Progress progress;
+  TaskQueue queue;
+  queue.setCancelObject(&progress);
+  queue.acquire();
+  queue.submit(new Canceller(queue, progress));
+  queue.release();
+  EXPECT_FALSE(queue.cancelled());
 }
 
 }  // namespace

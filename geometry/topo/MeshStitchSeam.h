@@ -1,0 +1,33 @@
+#pragma once
+
+#include "krGeom/TopoMesh.h"
+
+namespace krGeom {
+
+// Zips up two boundaries of a mesh of triangles. The vertices of one are moved onto the other, and
+// edges are cut where one has no partner. Before two vertices are merged, it sends the one that
+// goes as a signal.
+class MeshStitchSeam : public krRTB::SignalArg<TopoMeshVertex> {
+ public:
+  explicit MeshStitchSeam(TopoMesh& mesh) : m_mesh(mesh) {}
+
+  // Along the boundary from a0 forward to a1, and from b0 backward to b1. Without `merge` they only
+  // come to lie on each other. The tolerance is a part of an edge's length. Nothing happens where
+  // there is no such way.
+  void stitch(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0, TopoMeshVertex b1,
+              double tolerance, bool merge);
+  // The whole boundaries through the two vertices.
+  void stitchCircular(TopoMeshVertex a, TopoMeshVertex b, double tolerance, bool merge);
+
+  // Whether the first boundary kept its shape in the last call: the one with more edges does.
+  bool preservedA() const { return m_preservedA; }
+
+ private:
+  void mergeSeam(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0, TopoMeshVertex b1);
+  void notify();
+
+  TopoMesh& m_mesh;
+  bool m_preservedA = true;
+};
+
+}  // namespace krGeom

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "krGeom/CompactMesh.h"
+#include "krGeom/Octree.h"
+#include "krGeom/adjacency.h"
+
+namespace krGeom {
+
+// Thickens a surface: makes a copy at a distance against its normals, turned over, and walls along
+// the boundaries. Places of the copy that come too close to the surface are taken out. The mesh and
+// what was derived from it are referred to.
+class MeshOffset {
+ public:
+  // The octree is one over the vertices.
+  MeshOffset(const CompactMesh& mesh, const Octree& octree, const MeshBoundaries& boundaries,
+             const MeshAdjTris& adjacency, double distance)
+      : m_mesh(mesh),
+        m_octree(octree),
+        m_boundaries(boundaries),
+        m_adjacency(adjacency),
+        m_distance(distance) {}
+
+  // Everything together, or the copy alone. Vertices have normals, and their copies the same other
+  // channels. The caller deletes the result.
+  CompactMesh* calculate(bool closedShell);
+  // Everything. Tells where the vertices of the mesh are in it, and where their copies are, -1 for
+  // one that was taken out.
+  CompactMesh* calculate(Array<int>& vertexMap, Array<int>& offsetIndex);
+
+ private:
+  const CompactMesh& m_mesh;
+  const Octree& m_octree;
+  const MeshBoundaries& m_boundaries;
+  const MeshAdjTris& m_adjacency;
+  const double m_distance;
+};
+
+}  // namespace krGeom

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+namespace krUtil {
+class Progress;
+}
+
+// One pass over the selected vertices; call them again for more. All move at once. Cancelled, they
+// leave the mesh as it was.
+namespace krGeom {
+
+// To the middle of the neighbours.
+void meshSmoothLaplacian(CompactMesh& mesh, const MeshAdjVertices& neighbours,
+                         krUtil::Progress& progress);
+
+// Along the normal towards what lies around within the distance sigma. Takes out noise and leaves
+// edges. Without normals nothing moves.
+void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, double sigma,
+                         krUtil::Progress& progress);
+
+}  // namespace krGeom

@@ -80,12 +80,14 @@ using nqi::Pair;
 template <nqi::Direction D>
 const nq_snd* countToSpan(const nq_snd* first, ptrdiff_t step, int n, double& t, int& status) {
   const double reach = t + NQ_tol_knot;
+  const nq_snd* node = first;
+  int rest = n;  // long rows are halved first
+  for (; rest > 32; rest -= rest / 2)
+    if (*(node[rest / 2 * step].*D.kn) <= reach) node += rest / 2 * step;
   int k = 0;
-  if (n <= 32)
-    for (int i = 1; i < n; ++i) k += *(first[i * step].*D.kn) <= reach;
-  const nq_snd* node = first + k * step;
-  if (n <= 32 && t >= *(node->*D.kn) && t <= *(node[step].*D.kn) &&
-      *(node->*D.kn) < *(node[step].*D.kn))
+  for (int i = 1; i < rest; ++i) k += *(node[i * step].*D.kn) <= reach;
+  node += k * step;
+  if (t >= *(node->*D.kn) && t <= *(node[step].*D.kn) && *(node->*D.kn) < *(node[step].*D.kn))
     return node;
   return nqi::findSpan<D>(first, step, n, t, 1, status);
 }

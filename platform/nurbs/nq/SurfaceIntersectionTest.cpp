@@ -1,3 +1,5 @@
+#include <array>
+#include <map>
 #include <numbers>
 
 #include "nq/TestShapes.h"
@@ -192,6 +194,67 @@ TEST(SurfaceIntersection, Creases) {
   EXPECT_NEAR(checkedLength(h), 4 * std::sqrt(2), 1e-6);
   nq_db_Hsegs_contents(&h);
   nq_delete(&zigzag);
+}
+
+// Two surfaces over one pattern of (x, y) meet where the difference of their heights is zero: as
+// many curves as a fine grid has lines between its signs.
+TEST(SurfaceIntersection, AsManyCurvesAsAGridHas) {
+  for (int seed = 0; seed < 12; ++seed) {
+    const Layout layout{2 + seed % 3, 1 + seed % 4, 1, seed % 2, 0};
+    std::mt19937 random(seed);
+    Surface s[2] = {surface(layout, layout, seed), surface(layout, layout, seed)};
+    for (Surface& each : s) {
+      int i = 0;
+      for (nq_snd* row = each->first; row; row = row->nu, ++i) {
+        int j = 0;
+        for (nq_snd* node = row; node; node = node->nv, ++j)
+          node->crd[0] = i, node->crd[1] = j, node->crd[2] = random() % 1000 * 0.002;
+      }
+    }
+    double d[4];
+    nq_domain(s[0], d);
+    const int n = 250;
+    std::vector<bool> above((n + 1) * (n + 1));
+    for (int i = 0; i <= n; ++i)
+      for (int j = 0; j <= n; ++j) {
+        double P[2][3];
+        for (int k : {0, 1})
+          nq_eval2_0(d[0] + i * (d[2] - d[0]) / n, d[1] + j * (d[3] - d[1]) / n, s[k], P[k]);
+        above[i * (n + 1) + j] = P[0][2] > P[1][2];
+      }
+    // The places where a triangle's sides change their sign, joined inside each triangle.
+    std::map<std::pair<int, int>, int> sides;
+    std::vector<int> parent;
+    const auto root = [&parent](int i) {
+      while (parent[i] != i) i = parent[i];
+      return i;
+    };
+    const auto cross = [&](std::array<int, 3> corners) {
+      int found = -1;
+      for (int k = 0; k < 3; ++k) {
+        const int a = corners[k], b = corners[(k + 1) % 3];
+        if (above[a] == above[b]) continue;
+        const auto [at, fresh] = sides.try_emplace(std::minmax(a, b), int(parent.size()));
+        if (fresh) parent.push_back(at->second);
+        if (found >= 0) parent[root(found)] = root(at->second);
+        found = at->second;
+      }
+    };
+    for (int i = 0; i < n; ++i)
+      for (int j = 0; j < n; ++j) {
+        const int k = i * (n + 1) + j;
+        cross({k, k + n + 1, k + n + 2});
+        cross({k, k + n + 2, k + 1});
+      }
+    int expected = 0;
+    for (int i = 0; i < int(parent.size()); ++i) expected += parent[i] == i;
+
+    nq_Hsegs h{+s[0], +s[1], 0, 1e-5, 0, nullptr};
+    ASSERT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, expected) << "seed " << seed;
+    checkedLength(h);
+    nq_db_Hsegs_contents(&h);
+  }
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "nq/nq_vector.h"
 #include "nqi/creases.h"
+#include "nqi/memory.h"
 #include "nqi/partials.h"
 
 namespace nqi {
@@ -239,35 +240,36 @@ void PatchTree::findNormals(Node& node) const {
   if (node.points < 0) return;
   const int wu = m_deg[0] + 1, wv = m_deg[1] + 1;
   const double* P = points(node);
-  std::vector<double> space;
+  Scratch<256> space(m_rational ? 4 * wu * wv : 1), N(12 * m_deg[0] * m_deg[1]);
   if (m_rational) {
-    space.assign(P, P + 4 * wu * wv);
-    for (size_t k = 0; k < space.size(); k += 4) nq_V_aA(1 / space[k + 3], &space[k], &space[k], 3);
-    P = space.data();
+    for (int k = 0; k < 4 * wu * wv; k += 4) nq_V_aA(1 / P[k + 3], P + k, space + k, 3);
+    P = space;
   }
 
-  // Both triangles at opposite corners of each quad: every leg of the net takes part.
-  std::vector<double> N;
-  N.reserve(6 * wu * wv);
+  // Each quad of the net has two legs in u and two in v: four normals, at its corners.
+  int count = 0;
   for (int a = 0; a + 1 < wu; ++a)
     for (int b = 0; b + 1 < wv; ++b) {
-      const double* Q[4] = {P + 4 * (a * wv + b), P + 4 * ((a + 1) * wv + b),
-                            P + 4 * ((a + 1) * wv + b + 1), P + 4 * (a * wv + b + 1)};
+      const double* Q = P + 4 * (a * wv + b);
+      double U[2][3], V[2][3];
+      for (int c = 0; c < 3; ++c) {
+        U[0][c] = Q[4 * wv + c] - Q[c], U[1][c] = Q[4 * wv + 4 + c] - Q[4 + c];
+        V[0][c] = Q[4 + c] - Q[c], V[1][c] = Q[4 * wv + 4 + c] - Q[4 * wv + c];
+      }
       for (int corner : {0, 1, 2, 3}) {
-        double next[3], last[3], normal[3];
-        nq_V_AmB(Q[(corner + 1) % 4], Q[corner], next, 3);
-        nq_V_AmB(Q[(corner + 3) % 4], Q[corner], last, 3);
-        nq_V_AxB(next, last, normal);
+        const double *u = U[corner / 2], *v = V[corner % 2];
+        double* normal = N + 3 * count;
+        nq_V_AxB(u, v, normal);
         // Legs of no length, as at a pole, leave a normal that means nothing.
-        const double least = 1e-10 * std::max(nq_v_dot(next, next, 3), nq_v_dot(last, last, 3));
+        const double least = 1e-10 * std::max(nq_v_dot(u, u, 3), nq_v_dot(v, v, 3));
         if (!nq_V_unit_eps(normal, normal, 3, std::max(least, 1e-300))) continue;
-        N.insert(N.end(), normal, normal + 3);
         nq_V_ApB(node.axis, normal, node.axis, 3);
+        ++count;
       }
     }
   if (!nq_V_unit(node.axis, node.axis, 3)) return;
   double least = 1;
-  for (size_t k = 0; k < N.size(); k += 3) least = std::min(least, nq_v_dot(&N[k], node.axis, 3));
+  for (int k = 0; k < count; ++k) least = std::min(least, nq_v_dot(N + 3 * k, node.axis, 3));
   node.angle = std::acos(std::clamp(least, -1.0, 1.0));
 }
 

@@ -19,8 +19,12 @@ class Descent {
     m_here = {std::clamp(uv[0], low(0), high(0)), std::clamp(uv[1], low(1), high(1))};
     evaluate(m_here);
     bool done = false;
-    if (!std::isnan(m_here.d2))
+    if (!std::isnan(m_here.d2)) {
       for (int i = 0; i < steps && !done; ++i) done = step();
+      // The last step may have led there: then the next one would not move.
+      const Place last = m_here;
+      if (!done && !(done = step())) m_here = last;
+    }
     uv[0] = m_here.x[0];
     uv[1] = m_here.x[1];
     *d2 = m_here.d2;

@@ -63,8 +63,8 @@ double checkedLength(const nq_Hsegs& h) {
 TEST(SurfaceIntersection, ClosedForms) {
   int err = 0;
   const double up[3] = {0, 0, 1}, beside[3] = {3, 0, 0}, half[3] = {1, 0, 0},
-               aslant[3] = {0.3, 0.2, 0.93}, high[3] = {0, 0, 5}, in[3] = {0, 1.5, 0},
-               out[3] = {0, 4, 0}, gone[3] = {0, 7.1, 0};
+               almost[3] = {0, 1.999999, 0}, aslant[3] = {0.3, 0.2, 0.93}, high[3] = {0, 0, 5},
+               in[3] = {0, 1.5, 0}, out[3] = {0, 4, 0}, gone[3] = {0, 7.1, 0};
   double A[3];
   nq_V_unit(aslant, A, 3);
   struct Case {
@@ -84,6 +84,7 @@ TEST(SurfaceIntersection, ClosedForms) {
       {"equal cylinders", cylinder(O, Z, 2, 5), cylinder(O, X, 2, 5), 4, 0},
       {"cylinder and plane across", cylinder(O, Z, 2, 5), plane(O, A, 9), 1, 0},
       {"cylinder and plane along", cylinder(O, Z, 2, 5), plane(half, X, 9), 2, 20},
+      {"cylinder and plane, almost touching", cylinder(O, Z, 2, 5), plane(almost, Y, 9), 2, 20},
       {"torus and plane, two ovals", nq_srf_tor(O, Z, 5, 2, &err), plane(in, Y, 9), 2, 0},
       {"torus and plane, one oval", nq_srf_tor(O, Z, 5, 2, &err), plane(out, Y, 9), 1, 0},
       {"torus and plane, none", nq_srf_tor(O, Z, 5, 2, &err), plane(gone, Y, 9), 0, 0},

@@ -234,8 +234,11 @@ bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells) const {
     for (int c = 0; c < 3; ++c)
       if (x.P[c] < run.lo[c] - slack || x.P[c] > run.hi[c] + slack) return false;
     if (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) return false;
-    for (size_t k = run.first; k < run.last; ++k)
-      if (m_tracer.between(path.places[k], path.places[k + 1], x)) return true;
+    for (size_t k = run.first; k < run.last; ++k) {
+      // Next to a contact two curves run side by side in opposite directions.
+      const bool along = cells.contact || nq_v_dot(path.places[k].T, x.T, 3) > 0;
+      if (along && m_tracer.between(path.places[k], path.places[k + 1], x)) return true;
+    }
     return false;
   });
 }

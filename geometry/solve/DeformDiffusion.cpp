@@ -81,7 +81,7 @@ unsigned long long DeformDiffusion::estimateNumBytesUsed() const {
   const unsigned long long numElements = m_laplacian.nnz() + (m_solver ? m_solver->A().nnz() : 0);
   return sizeof *this + m_restPositions.size() * sizeof(MeshVertex) +
          (m_fixed.size() + m_freeIndex.getDomainSize()) * sizeof(int) +
-         numElements * sizeof(SparseElement) + m_factor.nnz() * (sizeof(int) + sizeof(double)) +
+         numElements * sizeof(SparseElement) + m_factor.numBytesUsed() +
          3 * m_solutions[0].size() * sizeof(double);
 }
 

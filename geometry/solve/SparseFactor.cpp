@@ -1,6 +1,7 @@
 #include "geometry/solve/SparseFactor.h"
 
-#include <climits>
+#include <algorithm>
+#include <cmath>
 
 #include "geometry/solve/EliminationOrder.h"
 
@@ -42,83 +43,293 @@ BitVector findConnectedRows(const SparseMatrix& a, const Array<int>& rows) {
   return found;
 }
 
-// Row by row. The elements of row k stand in the columns that are reached from those of A over
-// parents, the first row in each column: where column i has an element, all below it in that column
-// get one in their own.
-bool SparseFactor::factorize(const SparseMatrix& a) {
-  clear();
-  const int n = a.size();
-  const Array<int> order = orderFor(a);
-  Array<int> places(n), parents(n), reached(n), ends(n);
-  for (int k = 0; k < n; ++k) places[order[k]] = k, parents[k] = reached[k] = -1;
+// Multifrontal: a panel is factored in a dense matrix of all its rows, its front. What this leaves
+// for the rows below the panel goes into the front of its parent. Panels come so that each finds
+// what its children left on top of a stack.
+class SparseFactor::Factorization {
+ public:
+  Factorization(const SparseMatrix& a, SparseFactor& out)
+      : m_a(a), m_out(out), m_n(a.size()), m_places(m_n), m_local(m_n) {}
+  bool run();
 
-  long total = 0;
-  for (int k = 0; k < n; ++k) {
-    reached[k] = k;
-    for (const SparseElement& e : a.row(order[k])) {
-      for (int i = places[e.column]; i < k && reached[i] != k; i = parents[i]) {
-        if (parents[i] < 0) parents[i] = k;
-        reached[i] = k;
-        ++ends[i];
-        ++total;
+ private:
+  struct Update {
+    int panel;
+    std::size_t start;  // in m_updates
+  };
+
+  void findPlaces();
+  Array<int> findParents() const;
+  void sortTree();
+  Array<int> countColumns(const Array<int>& parents) const;
+  void findPanels();
+  void findRows();
+
+  void assemble(const Panel& panel);
+  void addUpdates(int panel);
+  bool factorFront(const Panel& panel);
+  void store(int panel);
+
+  template <class Visit>
+  void forEachBelow(int column, const Visit& visit) const {  // with the diagonal
+    for (const SparseElement& e : m_a.row(m_out.m_order[column])) {
+      if (m_places[e.column] >= column) visit(m_places[e.column], e.value);
+    }
+  }
+
+  const SparseMatrix& m_a;
+  SparseFactor& m_out;
+  int m_n;
+  Array<int> m_places;          // of the rows of A in the order
+  Array<int> m_local;           // of the rows of the current front in it
+  std::vector<double> m_front;  // the lower half counts
+  std::vector<double> m_updates;
+  std::vector<Update> m_pending;
+};
+
+void SparseFactor::Factorization::findPlaces() {
+  for (int i = 0; i < m_n; ++i) m_places[m_out.m_order[i]] = i;
+}
+
+// The first row below the diagonal in each column of L, -1 for none. Shortcuts over the tops found
+// so far make this nearly linear.
+Array<int> SparseFactor::Factorization::findParents() const {
+  Array<int> parents(m_n), tops(m_n);
+  for (int k = 0; k < m_n; ++k) {
+    parents[k] = tops[k] = -1;
+    for (const SparseElement& e : m_a.row(m_out.m_order[k])) {
+      for (int i = m_places[e.column]; i >= 0 && i < k;) {
+        const int next = std::exchange(tops[i], k);
+        if (next < 0) parents[i] = k;
+        i = next;
       }
     }
   }
-  if (total > INT_MAX) return false;
-  m_starts.resize(n + 1);
-  for (int i = 0; i < n; ++i) {
-    m_starts[i + 1] = m_starts[i] + ends[i];
-    ends[i] = m_starts[i];
-  }
-  m_rows.resize(int(total));
-  m_values.resize(int(total));
-  m_diagonal.resize(n);
+  return parents;
+}
 
-  Array<double> row(n);
-  Array<int> columns(n), path(n);
-  std::fill(reached.begin(), reached.end(), -1);
-  for (int k = 0; k < n; ++k) {
-    int first = n;  // of the columns with an element, each before its parent
-    reached[k] = k;
-    for (const SparseElement& e : a.row(order[k])) {
-      int i = places[e.column], length = 0;
-      if (i > k) continue;
-      row[i] = e.value;
-      for (; reached[i] != k; i = parents[i]) reached[i] = k, path[length++] = i;
-      while (length > 0) columns[--first] = path[--length];
-    }
-    const double diagonal = std::exchange(row[k], 0);
-    double pivot = diagonal;
-    for (; first < n; ++first) {
-      const int i = columns[first];
-      const double x = std::exchange(row[i], 0), value = x / m_diagonal[i];
-      for (int p = m_starts[i]; p < ends[i]; ++p) row[m_rows[p]] -= m_values[p] * x;
-      pivot -= value * x;
-      m_rows[ends[i]] = k;
-      m_values[ends[i]++] = value;
-    }
-    if (!(pivot > kLeastPivot * diagonal)) return clear(), false;
-    m_diagonal[k] = pivot;
+// Puts all below a column right before it, which changes nothing but the order.
+void SparseFactor::Factorization::sortTree() {
+  const Array<int> parents = findParents();
+  Array<int> firstChild(m_n + 1), nextChild(m_n), order(m_n);  // the root stands at m_n
+  std::fill(firstChild.begin(), firstChild.end(), -1);
+  for (int i = m_n; i-- > 0;) {
+    int& first = firstChild[parents[i] < 0 ? m_n : parents[i]];
+    nextChild[i] = std::exchange(first, i);
   }
-  m_order = order;
+  int n = 0;
+  for (int i = firstChild[m_n]; i >= 0;) {
+    while (firstChild[i] >= 0) i = std::exchange(firstChild[i], -1);
+    order[n++] = m_out.m_order[i];
+    i = nextChild[i] >= 0 ? nextChild[i] : parents[i];
+  }
+  m_out.m_order = order;
+  findPlaces();
+}
+
+// Elements below the diagonal. Row k of L reaches from the columns of A in it up to k.
+Array<int> SparseFactor::Factorization::countColumns(const Array<int>& parents) const {
+  Array<int> counts(m_n), reached(m_n);
+  for (int k = 0; k < m_n; ++k) {
+    reached[k] = k;
+    for (const SparseElement& e : m_a.row(m_out.m_order[k])) {
+      for (int i = m_places[e.column]; i < k && reached[i] != k; i = parents[i]) {
+        reached[i] = k;
+        ++counts[i];
+      }
+    }
+  }
+  return counts;
+}
+
+void SparseFactor::Factorization::findPanels() {
+  const Array<int> parents = findParents(), counts = countColumns(parents);
+  Array<int> panelOf(m_n);
+  for (int first = 0, last; first < m_n; first = last + 1) {
+    // A column joins while the block does not get too many zeros.
+    long zeros = 0;
+    for (last = first; last + 1 < m_n && parents[last] == last + 1; ++last) {
+      const long columns = last + 1 - first;
+      const long more = columns * (counts[last + 1] + 1 - counts[last]);
+      const long size = (columns + 1) * (columns + 1 + counts[last + 1]);
+      if ((zeros + more) * (columns < 12 ? 3 : 12) > size) break;
+      zeros += more;
+    }
+    const int numColumns = last + 1 - first;
+    for (int i = first; i <= last; ++i) panelOf[i] = int(m_out.m_panels.size());
+    m_out.m_panels.push_back({first, numColumns, 0, numColumns + counts[last], 0, parents[last]});
+  }
+  for (Panel& panel : m_out.m_panels) {
+    if (panel.parent >= 0) panel.parent = panelOf[panel.parent];
+  }
+}
+
+// Those of A and those that the children hand on.
+void SparseFactor::Factorization::findRows() {
+  std::vector<std::vector<int>> handedOn(m_out.m_panels.size());
+  Array<int> seen(m_n);
+  Array<int>& rows = m_out.m_rows;
+  std::size_t numValues = 0;
+  for (int p = 0; p < int(m_out.m_panels.size()); ++p) {
+    Panel& panel = m_out.m_panels[p];
+    panel.rows = rows.size();
+    panel.values = numValues;
+    numValues += std::size_t(panel.numRows) * panel.numColumns;
+    const int below = panel.first + panel.numColumns;
+    for (int i = panel.first; i < below; ++i) rows.append(i);
+    const auto add = [&](int row) {
+      if (row >= below && std::exchange(seen[row], p + 1) != p + 1) rows.append(row);
+    };
+    for (int i = panel.first; i < below; ++i) forEachBelow(i, [&](int row, double) { add(row); });
+    for (const int row : handedOn[p]) add(row);
+    std::vector<int>().swap(handedOn[p]);
+    std::sort(rows.begin() + panel.rows + panel.numColumns, rows.end());
+    panel.numRows = rows.size() - panel.rows;
+    if (panel.parent >= 0) {
+      std::vector<int>& up = handedOn[panel.parent];
+      up.insert(up.end(), rows.begin() + panel.rows + panel.numColumns, rows.end());
+    }
+  }
+  m_out.m_values.resize(numValues);
+}
+
+void SparseFactor::Factorization::assemble(const Panel& panel) {
+  const int m = panel.numRows;
+  m_front.assign(std::size_t(m) * m, 0);
+  for (int i = 0; i < m; ++i) m_local[m_out.m_rows[panel.rows + i]] = i;
+  for (int c = 0; c < panel.numColumns; ++c) {
+    forEachBelow(panel.first + c, [&](int row, double value) {
+      m_front[std::size_t(c) * m + m_local[row]] += value;
+    });
+  }
+}
+
+void SparseFactor::Factorization::addUpdates(int p) {
+  const std::size_t m = m_out.m_panels[p].numRows;
+  while (!m_pending.empty() && m_out.m_panels[m_pending.back().panel].parent == p) {
+    const Panel& child = m_out.m_panels[m_pending.back().panel];
+    const int n = child.numRows - child.numColumns;
+    const int* rows = m_out.m_rows.data() + child.rows + child.numColumns;
+    const double* update = &m_updates[m_pending.back().start];
+    for (int c = 0; c < n; ++c, update += n) {
+      double* column = &m_front[m_local[rows[c]] * m];
+      for (int r = c; r < n; ++r) column[m_local[rows[r]]] += update[r];
+    }
+    m_updates.resize(m_pending.back().start);
+    m_pending.pop_back();
+  }
+}
+
+// y -= the sum of four columns times a factor each.
+void subtractColumns(double* y, const double* x, std::size_t stride, const double factors[4],
+                     int n) {
+  using Four [[gnu::vector_size(32), gnu::aligned(8), gnu::may_alias]] = double;
+  const double *x1 = x + stride, *x2 = x1 + stride, *x3 = x2 + stride;
+  const double f0 = factors[0], f1 = factors[1], f2 = factors[2], f3 = factors[3];
+  int i = 0;
+  for (; i + 4 <= n; i += 4) {
+    const auto at = [i](const double* p) { return *reinterpret_cast<const Four*>(p + i); };
+    *reinterpret_cast<Four*>(y + i) =
+        at(y) - ((at(x) * f0 + at(x1) * f1) + (at(x2) * f2 + at(x3) * f3));
+  }
+  for (; i < n; ++i) y[i] -= (x[i] * f0 + x1[i] * f1) + (x2[i] * f2 + x3[i] * f3);
+}
+
+bool SparseFactor::Factorization::factorFront(const Panel& panel) {
+  const std::size_t m = panel.numRows;
+  const int k = panel.numColumns;
+  // Column c minus all earlier ones times their element in row c.
+  const auto subtractEarlier = [&](int c, int numEarlier) {
+    double* y = &m_front[c * m + c];
+    int p = 0;
+    for (; p + 4 <= numEarlier; p += 4) {
+      const double* x = &m_front[p * m + c];
+      const double factors[] = {x[0], x[m], x[2 * m], x[3 * m]};
+      subtractColumns(y, x, m, factors, int(m) - c);
+    }
+    for (; p < numEarlier; ++p) {
+      const double* x = &m_front[p * m + c];
+      const double factor = x[0];
+      for (int i = 0; i < int(m) - c; ++i) y[i] -= x[i] * factor;
+    }
+  };
+  for (int c = 0; c < k; ++c) {
+    double* column = &m_front[c * m];
+    const double diagonal =
+        m_a.getElement(m_out.m_order[panel.first + c], m_out.m_order[panel.first + c]);
+    subtractEarlier(c, c);
+    if (!(column[c] > kLeastPivot * diagonal)) return false;
+    const double scale = 1 / std::sqrt(column[c]);
+    for (std::size_t i = c; i < m; ++i) column[i] *= scale;
+  }
+  for (int c = k; c < int(m); ++c) subtractEarlier(c, k);
   return true;
+}
+
+void SparseFactor::Factorization::store(int p) {
+  const Panel& panel = m_out.m_panels[p];
+  const std::size_t m = panel.numRows, k = panel.numColumns, n = m - k;
+  std::copy_n(m_front.begin(), m * k, m_out.m_values.begin() + panel.values);
+  if (n == 0) return;
+  m_pending.push_back({p, m_updates.size()});
+  for (std::size_t c = k; c < m; ++c) {
+    m_updates.insert(m_updates.end(), m_front.begin() + c * m + k, m_front.begin() + c * m + m);
+  }
+}
+
+bool SparseFactor::Factorization::run() {
+  m_out.m_order = orderFor(m_a);
+  findPlaces();
+  sortTree();
+  findPanels();
+  findRows();
+  for (int p = 0; p < int(m_out.m_panels.size()); ++p) {
+    assemble(m_out.m_panels[p]);
+    addUpdates(p);
+    if (!factorFront(m_out.m_panels[p])) return false;
+    store(p);
+  }
+  return true;
+}
+
+bool SparseFactor::factorize(const SparseMatrix& a) {
+  clear();
+  const bool done = Factorization(a, *this).run();
+  if (!done) clear();
+  return done;
 }
 
 template <class Value>
 void SparseFactor::solveInPlace(Value* b) const {
   Array<Value> x(size());
   for (int i = 0; i < size(); ++i) x[i] = b[m_order[i]];
-  for (int i = 0; i < size(); ++i) {
-    for (int p = m_starts[i]; p < m_starts[i + 1]; ++p) x[m_rows[p]] -= x[i] * m_values[p];
+  for (const Panel& panel : m_panels) {
+    const int* rows = m_rows.data() + panel.rows;
+    const double* column = m_values.data() + panel.values;
+    for (int c = 0; c < panel.numColumns; ++c, column += panel.numRows) {
+      const Value value = x[rows[c]] / column[c];
+      x[rows[c]] = value;
+      for (int i = c + 1; i < panel.numRows; ++i) x[rows[i]] -= value * column[i];
+    }
   }
-  for (int i = size(); i-- > 0;) {
-    x[i] /= m_diagonal[i];
-    for (int p = m_starts[i]; p < m_starts[i + 1]; ++p) x[i] -= x[m_rows[p]] * m_values[p];
+  for (auto panel = m_panels.rbegin(); panel != m_panels.rend(); ++panel) {
+    const int* rows = m_rows.data() + panel->rows;
+    for (int c = panel->numColumns; c-- > 0;) {
+      const double* column = m_values.data() + panel->values + std::size_t(c) * panel->numRows;
+      Value value = x[rows[c]];
+      for (int i = c + 1; i < panel->numRows; ++i) value -= x[rows[i]] * column[i];
+      x[rows[c]] = value / column[c];
+    }
   }
   for (int i = 0; i < size(); ++i) b[m_order[i]] = x[i];
 }
 
 void SparseFactor::solve(NVector& b) const { solveInPlace(b.data()); }
 void SparseFactor::solve(Array<krLinear::Vector>& b) const { solveInPlace(b.data()); }
+
+unsigned long long SparseFactor::numBytesUsed() const {
+  return (m_order.size() + m_rows.size()) * sizeof(int) + m_panels.size() * sizeof(Panel) +
+         m_values.size() * sizeof(double);
+}
 
 }  // namespace krGeom

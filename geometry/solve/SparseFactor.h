@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "geometry/solve/SparseMatrix.h"
 #include "krLinear/Point.h"
 
@@ -20,24 +22,30 @@ class SparseFactor {
   void clear() { *this = {}; }
 
   int size() const { return m_order.size(); }  // 0 without a factor
-  int nnz() const { return m_rows.size() + size(); }
+  unsigned long long numBytesUsed() const;
 
   // Turn b into x. The second one solves for three right-hand sides at once.
   void solve(NVector& b) const;
   void solve(Array<krLinear::Vector>& b) const;
 
  private:
-  void findPattern(const SparseMatrix& a, const Array<int>& places);
-  bool computeRow(const SparseMatrix& a, int row);
+  // Neighbouring columns of L with nearly the same rows, kept as one dense block.
+  struct Panel {
+    int first, numColumns;
+    int rows, numRows;   // where they begin in m_rows; ascending, the columns' own ones first
+    std::size_t values;  // where they begin in m_values; column after column
+    int parent;          // the panel of the first row below, -1 for none
+  };
+  class Factorization;
+
   template <class Value>
   void solveInPlace(Value* b) const;
 
-  // P A P' = L D L'. Column j of L, without its 1, stands at m_starts[j] to m_starts[j + 1] - 1.
+  // P A P' = L L'.
   Array<int> m_order;  // row i of P A P' is row m_order[i] of A
-  Array<int> m_starts;
+  std::vector<Panel> m_panels;
   Array<int> m_rows;
-  Array<double> m_values;
-  Array<double> m_diagonal;
+  std::vector<double> m_values;
 };
 
 }  // namespace krGeom

@@ -82,7 +82,7 @@ TEST(EliminationOrder, KeepsGridsAndHubsSparse) {
   a.addToElement(n * n, n * n, 6 * n * n);
   SparseFactor factor;
   ASSERT_TRUE(factor.factorize(a));
-  EXPECT_LT(factor.nnz(), 25 * n * n);  // row by row it would be 60
+  EXPECT_LT(factor.numBytesUsed() / sizeof(double), 35 * n * n);  // row by row it would be 60
 }
 
 }  // namespace

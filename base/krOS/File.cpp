@@ -35,17 +35,17 @@ Error File::query(const IString& path, FileStatus& status) {
   CString name = systemPath(path);
   if (name.length() > 1 && name[name.length() - 1] == '/') name.erase(name.length() - 1);
   if (name.isEmpty()) return Error(15, "Invalid Path");
-  struct stat info;
-  if (stat(name.asChar(), &info) != 0)
+  struct statx info;
+  if (statx(AT_FDCWD, name.asChar(), 0, STATX_BASIC_STATS | STATX_BTIME, &info) != 0)
     return errno == ENOENT || errno == ENOTDIR ? Error() : Error(4, getLastWin32ErrorMessage());
   status.m_exists = true;
   status.m_readable = access(name.asChar(), R_OK) == 0;
   status.m_writable = access(name.asChar(), W_OK) == 0;
-  status.m_directory = S_ISDIR(info.st_mode);
-  status.m_file = S_ISREG(info.st_mode);
-  status.m_size = info.st_size;
-  status.m_created = info.st_ctime;
-  status.m_modified = info.st_mtime;
+  status.m_directory = S_ISDIR(info.stx_mode);
+  status.m_file = S_ISREG(info.stx_mode);
+  status.m_size = info.stx_size;
+  status.m_created = info.stx_btime.tv_sec;
+  status.m_modified = info.stx_mtime.tv_sec;
   return Error();
 }
 

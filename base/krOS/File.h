@@ -22,7 +22,7 @@ class FileStatus {
   bool isCheckedOut() const { return false; }
 
   std::int64_t getSize() const { return m_size; }
-  std::int64_t getCreationDate() const { return m_created; }  // seconds since 1970
+  std::int64_t getCreationDate() const { return m_created; }  // seconds since 1970, 0 if unknown
   std::int64_t getLastModifiedDate() const { return m_modified; }
 
   void reset() { *this = FileStatus(); }

@@ -130,6 +130,10 @@ bool RayTracer::intersect(const krLinear::PointFlt& origin, const krLinear::Vect
 
 bool RayTracer::intersectLeaf(int voxel, const Ray& ray) {
   const int* tris = m_tris.firstTri(voxel);
+  // Much of the time would go into waiting for memory, so all of it is asked for at once.
+  for (int i = 0; i < m_tris.numTris(voxel); ++i) {
+    for (const int v : m_triangles[tris[i]].vertices) __builtin_prefetch(m_vertices + v);
+  }
   bool found = false;
   for (int i = 0; i < m_tris.numTris(voxel); ++i) {
     if (!m_seen.mark(tris[i]) || !ray.intersects(m_triangles[tris[i]], m_vertices)) continue;

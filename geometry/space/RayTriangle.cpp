@@ -24,8 +24,8 @@ struct Terms {
 };
 
 // With the determinant's sign taken out, one side's conditions serve for both.
-bool hit(const Terms& terms, const Vector& dir, const float orig[3], const float a[3], double& t,
-         double& u, double& v) {
+inline bool hit(const Terms& terms, const Vector& dir, const float orig[3], const float a[3],
+                double& t, double& u, double& v) {
   const double sign = terms.determinant < 0 ? -1 : 1, size = sign * terms.determinant;
   const Vector s(PointFlt(orig) - PointFlt(a));
   u = s * terms.p;

@@ -18,6 +18,12 @@ void meshAdjVertices(const CompactMesh& mesh, const MeshAdjTris& adjacency, Mesh
 // whichever way it runs there. Two triangles that share two edges name each other twice.
 void meshTriAdjTris(const CompactMesh& mesh, MeshTriAdjTris& out);
 
+// The end of an edge that has fewer triangles. Looking for the edge's triangles there is quick even
+// if the other end is the hub of a large fan.
+inline int quietEnd(const MeshAdjTris& adjacency, int a, int b) {
+  return adjacency.numTris(b) < adjacency.numTris(a) ? b : a;
+}
+
 // Another triangle, the lowest, that holds both ends of an edge of `triangle`, and the corner at
 // which the second of them stands there. Without one the corner is -1 and adjTri keeps its value.
 bool getSharedEdgeAdjacentTriangle(const int& triangle, int edge, const MeshTriangle* triangles,

@@ -1,5 +1,6 @@
 #include "geometry/mesh/MeshBoundary.h"
 
+#include "geometry/mesh/MeshAdjacency.h"
 #include "geometry/mesh/TriangleEdges.h"
 #include "kr/unordered_map.h"
 
@@ -24,7 +25,7 @@ class LoopTracer {
     const int* tris = m_adjacency.triIndices(vertex);
     for (int i = 0; i < m_adjacency.numTris(vertex); ++i) {
       const Edge edge{tris[i], cornerOf(m_triangles[tris[i]], vertex)};
-      if (m_holds(edge.triangle) && isBoundary(edge) && !isUsed(edge)) trace(edge);
+      if (holds(edge.triangle) && isBoundary(edge) && !isUsed(edge)) trace(edge);
     }
   }
 
@@ -42,14 +43,20 @@ class LoopTracer {
   int end(Edge e) const { return m_triangles[e.triangle][nextCorner(e.corner)]; }
   bool isUsed(Edge e) const { return m_used.isBitSet(3 * e.triangle + e.corner); }
 
+  // A triangle that names a vertex twice has no sides, and so no part in the boundary.
+  bool holds(int triangle) const {
+    return m_holds(triangle) && !repeatsVertex(m_triangles[triangle]);
+  }
+
   // The region's edge that runs back from the end of e to its start; its triangle is -1 if there
   // is none.
   Edge opposite(Edge e) const {
     const int from = end(e), to = start(e);
-    const int* tris = m_adjacency.triIndices(from);
-    for (int i = 0; i < m_adjacency.numTris(from); ++i) {
-      const Edge other{tris[i], cornerOf(m_triangles[tris[i]], from)};
-      if (end(other) == to && m_holds(other.triangle)) return other;
+    const int pivot = quietEnd(m_adjacency, from, to);
+    const int* tris = m_adjacency.triIndices(pivot);
+    for (int i = 0; i < m_adjacency.numTris(pivot); ++i) {
+      const Edge other{tris[i], findDirectedEdge(m_triangles[tris[i]], from, to)};
+      if (other.corner >= 0 && holds(other.triangle)) return other;
     }
     return {-1, 0};
   }
@@ -102,6 +109,16 @@ bool onBoundary(int v, const MeshAdjTris& adjacency, const MeshAdjVertices& neig
   return adjacency.numTris(v) != neighbours.numVertices(v);
 }
 
+// The corners of triangles that name a vertex twice. Counting tells nothing there.
+BitVector findUncountable(const CompactMesh& mesh) {
+  BitVector found(mesh.getNumVertices());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    if (!repeatsVertex(mesh.getTriangles()[t])) continue;
+    for (const int v : mesh.getTriangles()[t].vertices) found.setBit(v);
+  }
+  return found;
+}
+
 }  // namespace
 
 int Boundary::findEdge(int v, const MeshTriangle& triangle) {
@@ -129,9 +146,10 @@ bool Boundary::walkBoundary(int v, int& next, const CompactMesh& mesh, const Mes
 
 void meshComputeBoundary(const CompactMesh& mesh, const MeshAdjTris& adjacency,
                          const MeshAdjVertices& neighbours, MeshBoundaries& out) {
+  const BitVector uncountable = findUncountable(mesh);
   LoopTracer tracer(
       mesh, adjacency, [](int) { return true; },
-      [&](int v) { return onBoundary(v, adjacency, neighbours); });
+      [&](int v) { return onBoundary(v, adjacency, neighbours) || uncountable.isBitSet(v); });
   for (int v = 0; v < mesh.getNumVertices(); ++v) tracer.traceFrom(v);
   tracer.getLoops(out);
 }
@@ -140,10 +158,12 @@ void meshComputeSubsetBoundary(const CompactMesh& mesh, const MeshSubset& subset
                                const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
                                const ArrayOfSets& regionsOfVertex, const Remap& regionOfTriangle,
                                MeshBoundaries& out) {
+  const BitVector uncountable = findUncountable(mesh);
   LoopTracer tracer(
       mesh, adjacency, [&](int t) { return regionOfTriangle(t) == region; },
       [&](int v) {
-        return regionsOfVertex.getSetSize(v) >= 2 || onBoundary(v, adjacency, neighbours);
+        return regionsOfVertex.getSetSize(v) >= 2 || onBoundary(v, adjacency, neighbours) ||
+               uncountable.isBitSet(v);
       });
   for (int i = 0; i < subset.getNumVertices(); ++i) tracer.traceFrom(subset.getVertices()[i]);
   tracer.getLoops(out);

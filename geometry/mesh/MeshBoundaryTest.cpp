@@ -74,6 +74,17 @@ TEST(MeshBoundary, ClosedSurface) {
   EXPECT_EQ(boundaryOf(mesh), Loops{});
 }
 
+TEST(MeshBoundary, TrianglesWithoutSidesChangeNothing) {
+  const MeshTriangle without[] = {{0, 1, 1}, {5, 5, 2}, {4, 8, 4}, {8, 8, 8}};
+  CompactMesh mesh = sheet(2, {});
+  const Loops expected = boundaryOf(mesh);
+  for (const MeshTriangle& triangle : without) {
+    mesh.resizeTriangleArray(mesh.getNumTriangles() + 1);
+    mesh.getTriangles()[mesh.getNumTriangles() - 1] = triangle;
+    EXPECT_EQ(boundaryOf(mesh), expected) << mesh.getNumTriangles();
+  }
+}
+
 TEST(MeshBoundary, SingleSteps) {
   const CompactMesh mesh = sheet(2, {});
   const Adjacency adjacency(mesh);

@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "geometry/mesh/MeshAdjacency.h"
 #include "geometry/mesh/MeshTriangles.h"
 #include "geometry/mesh/TriangleEdges.h"
 #include "krLinear/operations.h"
@@ -23,8 +24,9 @@ void forEachFold(const CompactMesh& mesh, const MeshAdjTris& adjacency, int t, b
   if (!normal.isValid()) return;
   for (int i = 0; i < 3; ++i) {
     const int v = triangles[t][i], w = triangles[t][nextCorner(i)];
-    for (int k = 0; k < adjacency.numTris(v); ++k) {
-      const int other = adjacency.triIndices(v)[k];
+    const int pivot = quietEnd(adjacency, v, w);
+    for (int k = 0; k < adjacency.numTris(pivot); ++k) {
+      const int other = adjacency.triIndices(pivot)[k];
       if (other <= t) continue;
       const bool shares = opposite ? findDirectedEdge(triangles[other], w, v) >= 0
                                    : findEdge(triangles[other], v, w) >= 0;

@@ -100,6 +100,15 @@ TEST(MeshOrient, TurnsNeighbours) {
   EXPECT_TRUE(meshMakeOriented(mesh, adjacency));
   EXPECT_EQ(listener.count, 1);
 
+  // One that names a vertex twice has no winding, whichever way it is written.
+  mesh = makeMesh(4, {{{0, 1, 0}}, {{0, 1, 2}}, {{0, 1, 3}}, {{2, 1, 1}}});
+  mesh.allocTriangleNormalArray();
+  std::fill_n(mesh.getTriangleNormals(), 4, MeshNormal{0, 0, 1});
+  EXPECT_TRUE(meshMakeOriented(mesh, adjacencyOf(mesh)));
+  EXPECT_THAT(mesh.getTriangles()[2].vertices, ElementsAre(0, 3, 1));
+  EXPECT_EQ(mesh.getTriangleNormals()[2].z, -1);
+  EXPECT_EQ(mesh.getTriangleNormals()[1].z, 1);
+
   // A band with a twist: the last triangle closes it the wrong way.
   CompactMesh band = makeMesh(5, {{{0, 1, 2}}, {{1, 3, 2}}, {{2, 3, 4}}, {{3, 0, 4}}, {{4, 0, 1}}});
   const MeshAdjTris ofBand = adjacencyOf(band);

@@ -1,8 +1,33 @@
 #include "geometry/mesh/MeshOrient.h"
 
+#include "geometry/mesh/MeshAdjacency.h"
 #include "geometry/mesh/TriangleEdges.h"
 
 namespace krGeom {
+namespace {
+
+// Calls visit(other, sameWay) for each edge of the triangle and each other triangle there, until it
+// returns false; sameWay: whether both pass the edge in the same direction. Triangles that name a
+// vertex twice pass theirs both ways, so they have no say.
+template <class Visit>
+bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacency, int t,
+                      const Visit& visit) {
+  if (repeatsVertex(triangles[t])) return true;
+  for (int i = 0; i < 3; ++i) {
+    const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
+    const int pivot = quietEnd(adjacency, a, b);
+    for (int k = 0; k < adjacency.numTris(pivot); ++k) {
+      const int other = adjacency.triIndices(pivot)[k];
+      if (other == t) continue;
+      const bool sameWay = findDirectedEdge(triangles[other], a, b) >= 0;
+      if (!sameWay && findDirectedEdge(triangles[other], b, a) < 0) continue;
+      if (!repeatsVertex(triangles[other]) && !visit(other, sameWay)) return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
 
 MeshOrient::MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency)
     : m_mesh(&mesh),
@@ -29,46 +54,42 @@ void MeshOrient::orient() {
   modification.uvsValid();
   modification.stsValid();
   modification.coloursValid();
+  modification.triangleNormalsValid();
   m_mesh->modified(modification);
 }
 
 // Breadth first over all triangles that are connected by edges.
 bool MeshOrient::search(int first, bool& reversed) {
   MeshTriangle* triangles = m_mesh->getTriangles();
+  MeshNormal* normals = m_mesh->getTriangleNormals();
   m_visited.setBit(first);
   m_queue[0] = first;
-  for (int head = 0, tail = 1; head < tail; ++head) {
-    const int t = m_queue[head];
-    for (int i = 0; i < 3; ++i) {
-      const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
-      for (int k = 0; k < m_adjacency->numTris(a); ++k) {
-        const int other = m_adjacency->triIndices(a)[k];
-        if (other == t || findEdge(triangles[other], a, b) < 0) continue;
-        const bool visited = m_visited.isBitSet(other);
-        if (findDirectedEdge(triangles[other], a, b) >= 0) {
-          if (visited) return m_conflict = other, false;
-          std::swap(triangles[other][1], triangles[other][2]);
-          reversed = true;
-        }
-        if (visited) continue;
-        m_visited.setBit(other);
-        m_queue[tail++] = other;
-      }
+  int numQueued = 1;
+  const auto visit = [&](int other, bool sameWay) {
+    const bool isNew = !m_visited.isBitSet(other);
+    if (sameWay) {
+      if (!isNew) return m_conflict = other, false;
+      std::swap(triangles[other][1], triangles[other][2]);
+      if (normals) normals[other].set(-normals[other].x, -normals[other].y, -normals[other].z);
+      reversed = true;
     }
+    if (isNew) {
+      m_visited.setBit(other);
+      m_queue[numQueued++] = other;
+    }
+    return true;
+  };
+  for (int head = 0; head < numQueued; ++head) {
+    if (!forEachNeighbour(triangles, *m_adjacency, m_queue[head], visit)) return false;
   }
   return true;
 }
 
 bool meshOriented(const CompactMesh& mesh, const MeshAdjTris& adjacency) {
   const MeshTriangle* triangles = mesh.getTriangles();
+  const auto agrees = [](int, bool sameWay) { return !sameWay; };
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    for (int i = 0; i < 3; ++i) {
-      const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
-      for (int k = 0; k < adjacency.numTris(a); ++k) {
-        const int other = adjacency.triIndices(a)[k];
-        if (other != t && findDirectedEdge(triangles[other], a, b) >= 0) return false;
-      }
-    }
+    if (!forEachNeighbour(triangles, adjacency, t, agrees)) return false;
   }
   return true;
 }

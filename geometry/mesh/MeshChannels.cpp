@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "geometry/mesh/MeshTriangles.h"
+
 namespace krGeom {
 namespace {
 
@@ -143,6 +145,21 @@ void renumberVertices(CompactMesh& mesh, const Remap& vertices) {
   vertices(mesh.getPolyPoints(), mesh.getNumPolyPoints());
   renumberLines(mesh, vertices);
   renumberLineStrips(mesh.getLineStrips(), vertices);
+}
+
+void appendTriangles(CompactMesh& mesh, int n, const MeshTriangle* triangles) {
+  if (n == 0) return;
+  const int first = mesh.getNumTriangles();
+  mesh.resizeTriangleArray(first + n);
+  std::copy_n(triangles, n, mesh.getTriangles() + first);
+  if (MeshNormal* normals = mesh.getTriangleNormals()) {
+    for (int t = first; t < first + n; ++t) {
+      const krLinear::Normal normal =
+          meshTriNormal(mesh.getVerticesRaw(), mesh.getTriangles()[t].vertices);
+      normals[t].set(normal.x, normal.y, normal.z);
+    }
+  }
+  deleteTriangleRuns(mesh);
 }
 
 void deleteTriangleRuns(CompactMesh& mesh) {

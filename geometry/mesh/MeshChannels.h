@@ -25,6 +25,10 @@ void moveTriangles(CompactMesh& mesh, const Remap& triangles);
 // polygons must not lose any.
 void renumberVertices(CompactMesh& mesh, const Remap& vertices);
 
+// Adds triangles, with normals if the others have some. Strips, fans and polygons go, since they do
+// not show the new ones.
+void appendTriangles(CompactMesh& mesh, int n, const MeshTriangle* triangles);
+
 // Strips, fans and polygons, which show the triangles too and would bring back deleted ones.
 void deleteTriangleRuns(CompactMesh& mesh);
 

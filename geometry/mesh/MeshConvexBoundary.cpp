@@ -1,6 +1,7 @@
 #include "geometry/mesh/MeshConvexBoundary.h"
 
 #include "geometry/mesh/MeshCache.h"
+#include "geometry/mesh/MeshChannels.h"
 #include "geometry/mesh/TriangleEdges.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "krLinear/operations.h"
@@ -107,9 +108,7 @@ int meshBoundaryMakeConvex(CompactMesh& mesh, kr::vector<int>& loop) {
             boundary.vertex(first + triangles[t])}});
     }
   }
-  const int numOld = mesh.getNumTriangles();
-  mesh.resizeTriangleArray(numOld + fill.size());
-  std::copy(fill.begin(), fill.end(), mesh.getTriangles() + numOld);
+  appendTriangles(mesh, fill.size(), fill.data());
   loop.swap(result);
   MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
   mesh.modified(modification);

@@ -2,7 +2,6 @@
 
 #include "geometry/mesh/MeshChannels.h"
 #include "geometry/mesh/MeshConcatenate.h"
-#include "geometry/mesh/MeshTriangles.h"
 #include "krGeom/KDTree.h"
 #include "krOS/StopWatch.h"
 #include "krUtil/Progress.h"
@@ -76,18 +75,11 @@ void MeshMerge::merge(krUtil::Progress& progress) {
   selected = m_destination.getSelectedVertices();
   if (selected.size() > 0) selected.resize(all.getNumVertices());
   gatherVertices(m_destination, all, kept.size(), kept.data());
-  m_destination.resizeTriangleArray(all.getNumTriangles());
-  std::copy(all.getTriangles() + numOwnTriangles, all.getTriangles() + all.getNumTriangles(),
-            m_destination.getTriangles() + numOwnTriangles);
-  if (all.getNumTriangles() > numOwnTriangles) deleteTriangleRuns(m_destination);
   renumberVertices(m_destination, remap);
-  if (MeshNormal* normals = m_destination.getTriangleNormals()) {
-    for (int t = numOwnTriangles; t < m_destination.getNumTriangles(); ++t) {
-      const krLinear::Normal n =
-          meshTriNormal(m_destination.getVerticesRaw(), m_destination.getTriangles()[t].vertices);
-      normals[t].set(n.x, n.y, n.z);
-    }
-  }
+  const int numNew = all.getNumTriangles() - numOwnTriangles;
+  MeshTriangle* added = all.getTriangles() + numOwnTriangles;
+  remap(all.getTrianglesRaw() + 3L * numOwnTriangles, 3 * numNew);
+  appendTriangles(m_destination, numNew, added);
   debugChannel().print("  mergeTriangles: %f s\n", watch.clear());
   MeshModification modification(&m_destination, MeshModification::kContentChanged, nullptr);
   m_destination.modified(modification);

@@ -50,10 +50,14 @@ TEST(MeshConvexBoundary, FillsNotches) {
       {{0, 1, 4}}, {{1, 3, 4}}, {{1, 2, 3}}, {{0, 4, 5}}, {{0, 5, 6}}};
   CompactMesh mesh(7, vertices, nullptr, nullptr, nullptr);
   mesh.copyTriangles(5, triangles);
+  mesh.allocTriangleNormalArray();
+  mesh.getPolys() = MeshSequence({{0, 1, 2, 3, 4, 5, 6}});
   kr::vector<int> loop;
   ASSERT_EQ(meshBoundaryMakeConvex(mesh, loop), 0);
   EXPECT_EQ(loop, (kr::vector<int>{0, 1, 2, 6}));
   ASSERT_EQ(mesh.getNumTriangles(), 8);
+  EXPECT_EQ(mesh.getTriangleNormals()[7].z, 1);
+  EXPECT_EQ(mesh.getNumPolys(), 0);  // they don't show the new triangles
   double area = 0;
   for (int t = 0; t < 8; ++t) {
     const auto [a, b, c] = mesh.getTriangles()[t].vertices;

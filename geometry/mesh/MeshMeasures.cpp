@@ -99,8 +99,14 @@ void meshBoundingBox(const PointMesh& mesh, const BitVector* selection, Bounding
   if (selection) {
     box.setInvalid();
     for (int v = 0; v < mesh.getNumVertices(); ++v) {
-      if (selection->isBitSet(v)) box.extend(krLinear::PointFlt(mesh.getVertices()[v]));
+      if (!selection->isBitSet(v)) continue;
+      const krLinear::PointFlt p(mesh.getVertices()[v]);
+      for (int i = 0; i < 3; ++i) {  // in this order, what is no number leaves the box alone
+        box.min[i] = std::min(box.min[i], p[i]);
+        box.max[i] = std::max(box.max[i], p[i]);
+      }
     }
+    if (!box.isValid()) box.setInvalid();
   } else {
     krLinear::Range3d range;
     mesh.getBoundingBox(range);

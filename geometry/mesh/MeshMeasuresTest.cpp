@@ -51,6 +51,13 @@ TEST(MeshMeasures, Boxes) {
   selection.setBit(1);
   meshBoundingBox(mesh, &selection, box);
   EXPECT_EQ(box.getPoint(0), krLinear::PointFlt(3, 0, 0));
+  mesh.getVertices()[1].y = NAN;  // its other coordinates count
+  for (const BitVector* all : {(const BitVector*)nullptr, (const BitVector*)&selection}) {
+    selection.setBit(0);
+    meshBoundingBox(mesh, all, box);
+    EXPECT_EQ(box.max[0], 3);
+  }
+  mesh.getVertices()[1].y = 0;
 
   krLinear::AffineMatrixFlt up;
   up.translate(0, 0, 10);

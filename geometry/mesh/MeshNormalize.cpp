@@ -44,10 +44,10 @@ void meshNormalizeVertices(CompactMesh& mesh) {
   BoundingBox box;
   meshBoundingBox(mesh, box);
   const krLinear::VectorFlt half = box.halfDiagonal();
-  const double extent = 2.0 * std::max({half.x, half.y, half.z});
-  if (!box.isValid() || !(extent > 0) || !std::isfinite(1 / extent)) return;
+  const double scale = 0.5 / std::max({half.x, half.y, half.z});
+  if (!box.isValid() || !(scale > 0) || !std::isfinite(float(scale))) return;
   krLinear::AffineMatrix matrix;
-  matrix.scale(1 / extent).translate(-krLinear::Point(box.center()).asVector());
+  matrix.scale(scale).translate(-krLinear::Point(box.center()).asVector());
   meshTransform(mesh, krLinear::AffineMatrixFlt(matrix));
 }
 

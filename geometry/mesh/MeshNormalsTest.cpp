@@ -53,6 +53,10 @@ TEST(MeshNormalize, VectorsAndVertices) {
   mesh.resizeVertexArray(1);
   meshNormalizeVertices(mesh);
   EXPECT_EQ(mesh.getVertices()[0], (MeshVertex{-0.5f, -0.25f, -0.125f}));
+  mesh.resizeVertexArray(2);
+  mesh.getVertices()[1].x = INFINITY;
+  meshNormalizeVertices(mesh);
+  EXPECT_EQ(mesh.getVertices()[0].x, -0.5f);
 }
 
 TEST(MeshNormalize, WindingOfStrips) {

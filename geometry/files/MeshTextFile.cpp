@@ -100,7 +100,9 @@ bool meshRead(CompactMesh& mesh, const krOS::Filename& file) {
   result.getPolys() = MeshSequence(content.polygons);
   result.fullyPopulateTriangleArray();
   result.deletePolys();
-  mesh = result;
+  mesh.swap(result);
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  mesh.modified(modification);
   return true;
 }
 

@@ -4,6 +4,7 @@
 
 #include "geometry/files/MeshTextFile.h"
 #include "geometry/files/TextFile.h"
+#include "geometry/mesh/TestMeshes.h"
 #include "krOS/TestFolder.h"
 
 namespace krGeom {
@@ -25,7 +26,9 @@ TEST(MeshTextFile, RoundTrips) {
   EXPECT_EQ(half.numFaces(), 2);
 
   CompactMesh mesh;
+  const test::MeshListener listener(mesh);
   meshRead(mesh, file);
+  EXPECT_EQ(listener.count, 1);
   ASSERT_EQ(mesh.getNumTriangles(), 2);
   EXPECT_EQ(mesh.getTriangles()[1][1], 2);
   EXPECT_EQ(mesh.getVertices()[3].z, 1 / 3.f);

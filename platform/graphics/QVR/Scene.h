@@ -717,7 +717,8 @@ class LODConsolidatedWorld : public AWorld {
   ListOfAgents mAgents;         // the one that chooses levels
 
  private:
-  bool Place(ARenderNode* node);
+  RenderNodeList* ListFor(ARenderNode& node);  // null: in the cells
+  void Place(ARenderNode* node);
   std::unique_ptr<BaseBucketKey> mKey;
   BSPCell::Places mPlaces;
   BSPCell mStatic;
@@ -742,7 +743,7 @@ class SelectionStage : public IStage {
   bool Run(double time, void* data) override;
 
  private:
-  AVirtualDevice* mDevice;
+  AutoPtr<AVirtualDevice> mDevice;
   APipeline mPipeline;
   StringList mAgentNames;  // of the pipeline
 };

@@ -209,18 +209,24 @@ void LODConsolidatedWorld::Clear() {
 }
 
 // A node without a box can't be culled by a cell's box, so it stays out of the cells.
-bool LODConsolidatedWorld::Place(ARenderNode* node) {
-  if (node->Flags() & (kNodeNeverConsolidate | kNodeConsolidationOff)) return mNodes.Add(node);
-  if (node->Flags() & kNodeChanged) return mOccurrences.Add(node);
-  if (node->WorldBox().IsEmpty()) return mNodes.Add(node);
-  mStatic.Add(node);
-  return true;
+RenderNodeList* LODConsolidatedWorld::ListFor(ARenderNode& node) {
+  if (node.Flags() & (kNodeNeverConsolidate | kNodeConsolidationOff)) return &mNodes;
+  if (node.Flags() & kNodeChanged) return &mOccurrences;
+  return node.WorldBox().IsEmpty() ? &mNodes : nullptr;
+}
+
+void LODConsolidatedWorld::Place(ARenderNode* node) {
+  if (RenderNodeList* list = ListFor(*node))
+    list->Add(node);
+  else
+    mStatic.Add(node);
 }
 
 bool LODConsolidatedWorld::AddNode(ARenderNode* node) {
   const bool isHere =
       !node || mPlaces.contains(node) || mNodes.Contains(node) || mOccurrences.Contains(node);
-  return !isHere && Place(node);
+  if (!isHere) Place(node);
+  return !isHere;
 }
 
 bool LODConsolidatedWorld::RemoveNode(ARenderNode* node) {
@@ -233,14 +239,11 @@ void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) 
   auto* node = dynamic_cast<ARenderNode*>(changed);
   if (!node) return;
   const AutoPtr<ARenderNode> hold(node);
-  const unsigned flags = node->Flags();
-  const bool stays =
-      mPlaces.contains(node)
-          ? !(flags & (kNodeNeverConsolidate | kNodeConsolidationOff | kNodeChanged)) &&
-                !IChangePacket::AffectsWorldBox(changes)
-          : false;
-  if (stays)
-    mPlaces[node]->Changed();
+  const RenderNodeList* list = ListFor(*node);
+  if (list && list->Contains(node)) return;
+  const auto cell = mPlaces.find(node);
+  if (!list && cell != mPlaces.end() && !IChangePacket::AffectsWorldBox(changes))
+    cell->second->Changed();
   else if (RemoveNode(node))
     Place(node);
 }

@@ -194,5 +194,31 @@ TEST(Scene, ChangedNodesLeaveTheStaticScene) {
   EXPECT_EQ(world->Count(), 99);
 }
 
+// A world is reset by walking it and removing its nodes.
+TEST(Scene, NodesMayChangeAndGoDuringAWalk) {
+  device();
+  for (const AutoPtr<AWorld>& world :
+       {AutoPtr<AWorld>(new ARenderList), AutoPtr<AWorld>(new LODConsolidatedWorld)}) {
+    for (int i = 0; i < 200; ++i) {
+      auto* node = new GeometryNode;
+      node->SetFlag(i % 2 ? kNodeChanged : kNodeNeverConsolidate);
+      world->AddNode(node);
+    }
+    const auto walk = [&](auto visit) {
+      int count = 0;
+      IWorldIterator* const nodes = world->GetIterator();
+      for (ISpatialNode* node = nodes->MoveNext(); node && count < 1000; node = nodes->MoveNext()) {
+        count += !node->IsCell();
+        visit(node);
+      }
+      nodes->Delete();
+      return count;
+    };
+    EXPECT_EQ(walk([&](ISpatialNode* node) { world->NodeChanged(node, kChangeMatrix); }), 200);
+    EXPECT_EQ(walk([&](ISpatialNode* node) { world->Remove(node); }), 200);
+    EXPECT_EQ(world->Count(), 0);
+  }
+}
+
 }  // namespace
 }  // namespace QVR::Graphics

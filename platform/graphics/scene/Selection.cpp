@@ -346,7 +346,7 @@ bool SelectionStage::Run(double, void*) {
   }
   // Nodes may need a device to build what they show.
   const AutoPtr<ADrawContext> draw(
-      new ADrawContext(mDevice ? mDevice : Sys::mDrawManager->VirtualDevice()));
+      new ADrawContext(mDevice ? mDevice.Get() : Sys::mDrawManager->VirtualDevice()));
   camera->Activate(*draw);
   draw->AddVoidAttachment(Pick::Name(), &*pick);
   mPipeline.Run(*draw, TraversalState::NewTraversalState(), world);

@@ -12,8 +12,11 @@ bool AWorld::Remove(ISpatialNode* node) {
   return render && RemoveNode(render);
 }
 
+// Holes are closed here and not where they arise: walking a list and removing its nodes is usual.
 bool RenderNodeList::Add(ARenderNode* node) {
-  if (!node || !mPlaces.emplace(node, Size()).second) return false;
+  if (!node || Contains(node)) return false;
+  if (Size() > 64 && Count() < Size() / 2) Compress();
+  mPlaces.emplace(node, Size());
   mNodes.emplace_back(node);
   return true;
 }
@@ -23,7 +26,6 @@ bool RenderNodeList::SoftRemove(ARenderNode* node) {
   if (place == mPlaces.end()) return false;
   const AutoPtr<ARenderNode> removed = std::move(mNodes[place->second]);
   mPlaces.erase(place);
-  if (Size() > 64 && Count() < Size() / 2) Compress();
   return true;
 }
 

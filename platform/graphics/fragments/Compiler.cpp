@@ -3,10 +3,10 @@
 #include <unordered_map>
 
 #include "QVR/Devices.h"
+#include "krPicture/Text.h"
 #include "platform/graphics/fragments/Inputs.h"
 #include "platform/graphics/fragments/Prelude.h"
 #include "platform/graphics/fragments/Program.h"
-#include "platform/graphics/objects/Text.h"
 
 namespace QVR::Devices {
 
@@ -454,7 +454,7 @@ Value Stage::Found(OutParameter* output, const Source& source, Scope& scope) {
     return Element(*fragment, *output, source, scope);
   if (fragment->FragmentType() == kStructureFragment) {  // a field of the structure
     const Value whole = Input(fragment->Input(0), source, scope);
-    return {whole.text + "." + toUtf8(output->Name()->String()), output->Type(), {}};
+    return {whole.text + "." + krPicture::toUtf8(output->Name()->String()), output->Type(), {}};
   }
   Scope& home = Home(*fragment, source, scope);
   if (const auto known = home.values.find(output); known != home.values.end()) return known->second;

@@ -68,6 +68,9 @@ TEST(Objects, FilesAreFoundBelowTheBaseFolder) {
   } handler;
   std::filesystem::create_directories(handler.folder / "Textures");
   std::ofstream(handler.folder / "Textures" / "wood.png") << "x";
+  std::ofstream(handler.folder / "Textures" / "\xE4.png") << "x";  // not UTF-8
+  KString odd(Intern("\xE4.png"));
+  EXPECT_TRUE(handler.FindFile(odd, 3));
   KString name(u"wood.png");
   EXPECT_TRUE(handler.FindFile(name, 3));
   EXPECT_TRUE(name == (handler.folder / "Textures" / "wood.png").u16string().c_str());

@@ -8,7 +8,7 @@
 #include <set>
 
 #include "QVR/Objects.h"
-#include "platform/graphics/objects/Text.h"
+#include "krPicture/Text.h"
 
 namespace QVR {
 namespace Objects {
@@ -145,7 +145,7 @@ std::uint64_t AMemoryMonitor::GetDeviceMemorySize() {
 KString IFileHandler::BaseFolder() {
   std::error_code error;
   const auto program = std::filesystem::read_symlink("/proc/self/exe", error);
-  return error ? KString(u"./") : KString(program.parent_path().u16string() + u"/");
+  return error ? KString(u"./") : KString(krPicture::toUtf16(program.parent_path().native() + "/"));
 }
 
 KString IFileHandler::ShaderBase() { return BaseFolder() + u"Shaders/"; }
@@ -168,7 +168,7 @@ bool IFileHandler::FindFile(KString& name, int) {
 }
 
 void* IPluginHandler::Attach(const KString& file) {
-  return dlopen(toUtf8(file.String()).c_str(), RTLD_NOW | RTLD_LOCAL);
+  return dlopen(krPicture::toUtf8(file.String()).c_str(), RTLD_NOW | RTLD_LOCAL);
 }
 
 void* IPluginHandler::Symbol(void* handle, const char* name) {
@@ -251,7 +251,7 @@ void reportErrorOnce(const KString& message) {
 namespace OS {
 
 int wstat(const char16_t* file, struct ::stat* status) {
-  return file ? ::stat(toUtf8(file).c_str(), status) : -1;
+  return file ? ::stat(krPicture::toUtf8(file).c_str(), status) : -1;
 }
 
 bool wctime(char16_t* buffer, std::size_t size, const std::time_t* time) {
@@ -261,7 +261,9 @@ bool wctime(char16_t* buffer, std::size_t size, const std::time_t* time) {
   return true;
 }
 
-std::string wcstombs(const char16_t* text) { return text ? toUtf8(text) : std::string(); }
+std::string wcstombs(const char16_t* text) {
+  return text ? krPicture::toUtf8(text) : std::string();
+}
 
 }  // namespace OS
 }  // namespace QVR

@@ -1,4 +1,4 @@
-#include "platform/graphics/objects/Text.h"
+#include "krPicture/Text.h"
 
 #include <atomic>
 #include <mutex>
@@ -7,47 +7,6 @@
 #include "QVR/Objects.h"
 
 namespace QVR {
-
-std::string toUtf8(std::u16string_view text) {
-  std::string out;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    char32_t c = text[i];
-    if (c >= 0xD800 && c < 0xE000) {
-      const bool pair = c < 0xDC00 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00;
-      c = pair ? 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF) : 0xFFFD;
-    }
-    if (c < 0x80) {
-      out += char(c);
-      continue;
-    }
-    const int more = c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
-    out += char((0xFF00 >> (more + 1) & 0xFF) | c >> 6 * more);
-    for (int k = more - 1; k >= 0; --k) out += char(0x80 | (c >> 6 * k & 0x3F));
-  }
-  return out;
-}
-
-std::u16string fromUtf8(std::string_view text) {
-  std::u16string out;
-  for (std::size_t i = 0; i < text.size();) {
-    const unsigned char first = text[i++];
-    const int more = first < 0x80 ? 0 : first < 0xC0 ? -1 : first < 0xE0 ? 1 : first < 0xF0 ? 2 : 3;
-    char32_t c = more <= 0 ? first : first & (0x3F >> more);
-    int read = 0;
-    for (; read < more && i < text.size() && (text[i] & 0xC0) == 0x80; ++read)
-      c = c << 6 | (text[i++] & 0x3F);
-    static constexpr char32_t kLeast[] = {0, 0x80, 0x800, 0x10000};
-    if (more < 0 || read < more || c < kLeast[more] || c > 0x10FFFF || (c >= 0xD800 && c < 0xE000))
-      c = 0xFFFD;
-    if (c < 0x10000) {
-      out += char16_t(c);
-    } else {
-      out += char16_t(0xD7C0 + (c >> 10));
-      out += char16_t(0xDC00 + (c & 0x3FF));
-    }
-  }
-  return out;
-}
 
 namespace Objects {
 
@@ -78,7 +37,9 @@ UString* Intern(const char16_t* text) {
   return text ? InternTable<char16_t>::instance().find(text) : nullptr;
 }
 
-UString* Intern(const char* text) { return text ? Intern(fromUtf8(text).c_str()) : nullptr; }
+UString* Intern(const char* text) {
+  return text ? Intern(krPicture::toUtf16(text).c_str()) : nullptr;
+}
 
 UStringA* InternA(const char* text) {
   return text ? InternTable<char>::instance().find(text) : nullptr;
@@ -93,7 +54,7 @@ bool KString::IsEnglishString() const {
 UString* UniqueStringTable::CreateUniqueName(const char16_t* base) {
   static std::atomic<unsigned> sNumber{0};
   for (;;) {
-    const std::u16string name = base + (u"_" + fromUtf8(std::to_string(++sNumber)));
+    const std::u16string name = base + (u"_" + krPicture::toUtf16(std::to_string(++sNumber)));
     bool isNew;
     UString* interned = InternTable<char16_t>::instance().find(name, &isNew);
     if (isNew) return interned;

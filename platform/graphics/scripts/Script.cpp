@@ -1,11 +1,12 @@
 #include "platform/graphics/scripts/Script.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
+#include "krPicture/Text.h"
 #include "platform/graphics/fragments/Inputs.h"
 #include "platform/graphics/library/Library.h"
-#include "platform/graphics/objects/Text.h"
 
 namespace QVR::Graphics {
 namespace {
@@ -48,15 +49,15 @@ auto find(const Table& table, UString* name) {
 
 // Up to four numbers with commas between them; 0 for any other text.
 int readNumbers(const std::u16string& text, float (&numbers)[4]) {
-  const std::string narrow = toUtf8(text);
-  const char* at = narrow.c_str();
+  const std::string narrow = krPicture::toUtf8(text);
+  const char *at = narrow.data(), *const end = at + narrow.size();
   for (int count = 0; count < 4; ++at) {
-    char* end;
-    numbers[count++] = std::strtof(at, &end);
-    if (end == at) return 0;
-    if (!*end) return count;
-    if (*end != ',') return 0;
-    at = end;
+    while (at < end && *at == ' ') ++at;
+    const auto [next, error] = std::from_chars(at, end, numbers[count++]);
+    if (error != std::errc()) return 0;
+    if (next == end) return count;
+    if (*next != ',') return 0;
+    at = next;
   }
   return 0;
 }

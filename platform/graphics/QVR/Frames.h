@@ -63,6 +63,7 @@ class AFrameAccumulator : public ARefCounted, public IClone {
 class GeneralAccumulator : public AFrameAccumulator {
  public:
   explicit GeneralAccumulator(AVirtualDevice* device) : mDevice(device) {}
+  ~GeneralAccumulator() override { GeneralAccumulator::ResetAccumBuffer(); }
   IClone* Clone() override { return new GeneralAccumulator(mDevice); }
   bool AccumulateTargets(ATarget* const* targets, int count, float weight) override;
   int MaxAccumTargetCount() const override { return 1; }
@@ -86,6 +87,9 @@ class MPAAIterator : public ARefCounted, public IClone {
  public:
   MPAAIterator(AVirtualDevice* device, AFrameAccumulator* accumulator)
       : mDevice(device), mAccumulator(accumulator) {}
+  ~MPAAIterator() override {
+    if (mPassTarget) mPassTarget->EndUse();
+  }
   IClone* Clone() override { return new MPAAIterator(mDevice, mAccumulator); }
 
   int PassCount() const { return mCount; }

@@ -103,5 +103,17 @@ TEST(Frames, TilesMakeTheWholePicture) {
   EXPECT_FALSE(none.Next());
 }
 
+TEST(Frames, AccumulatorsGiveTheirTargetsBack) {
+  Canvas canvas;
+  ATarget* const picture = canvas.color;
+  const auto memoryAfter = [&] {
+    const AutoPtr<GeneralAccumulator> sum(new GeneralAccumulator(device()));
+    EXPECT_TRUE(sum->AccumulateTargets(&picture, 1, 1));
+    return ObjModel::mMemoryMonitor->GetUsedDeviceMemory();
+  };
+  const auto first = memoryAfter();
+  EXPECT_EQ(memoryAfter(), first);
+}
+
 }  // namespace
 }  // namespace QVR::Graphics

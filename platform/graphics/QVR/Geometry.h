@@ -166,7 +166,7 @@ class SimpleMesh : public IRenderGeom {
   AIndexBuffer* IndexBuffer() const { return mIndices; }
   void IndexBuffer(AIndexBuffer* buffer);
   EPrimitiveType PrimitiveType() const override { return mType; }
-  void PrimitiveType(EPrimitiveType type) { mType = type; }
+  void PrimitiveType(EPrimitiveType type) { mType = type, mRunBoxesVersion = 0; }
   int PrimitiveCount() const override;
   int ElementCount() const;  // indices, or vertices without them
   SBox3 ModelBox() override;

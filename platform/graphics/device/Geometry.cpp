@@ -215,8 +215,10 @@ bool SimpleMesh::Triangle(int primitive, unsigned corners[3]) const {
 }
 
 const std::vector<SBox3>& SimpleMesh::RunBoxes() {
-  if (!mVertices || mRunBoxesVersion == mVertices->Version()) return mRunBoxes;
-  mRunBoxesVersion = mVertices->Version();
+  const unsigned version =
+      mVertices ? mVertices->Version() + (mIndices ? mIndices->Version() : 0) : 0;
+  if (version == mRunBoxesVersion) return mRunBoxes;
+  mRunBoxesVersion = version;
   mRunBoxes.clear();
   for (int i = 0; i < PrimitiveCount(); ++i) {
     if (i % kRun == 0) mRunBoxes.emplace_back();
@@ -324,7 +326,8 @@ vec2<float> MeshTextureBox::Coordinates(const vec3<float>& p, const vec3<float>&
 vec2<float> MeshTextureSphere::Coordinates(const vec3<float>& p, const vec3<float>&) const {
   constexpr float kPi = std::numbers::pi_v<float>;
   const vec3<float> d = normalize(p - vec3<float>{0.5f, 0.5f, 0.5f});
-  return {std::atan2(-d.y, d.x) / (2 * kPi) + 0.25f, std::asin(std::clamp(d.z, -1.0f, 1.0f)) / kPi + 0.5f};
+  return {std::atan2(-d.y, d.x) / (2 * kPi) + 0.25f,
+          std::asin(std::clamp(d.z, -1.0f, 1.0f)) / kPi + 0.5f};
 }
 
 vec2<float> MeshTextureCylinder::Coordinates(const vec3<float>& p, const vec3<float>&) const {

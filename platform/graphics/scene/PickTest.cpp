@@ -130,5 +130,20 @@ TEST(Pick, TellsWhatWasHit) {
   EXPECT_EQ(picker.Pick(view, corner).Count(), 0);
 }
 
+TEST(Pick, FollowsChangedIndices) {
+  const AutoPtr<ARenderList> world(new ARenderList);
+  const AutoPtr<SimpleMesh> mesh(strip(false));
+  const AutoPtr<EffectInstance> white(solid(1, 1, 1));
+  world->AddNode(node(mesh, white));
+  Picker picker(world);
+  const AutoPtr<ARenderCamera> view(camera({3, -2, 1.5f}));
+  auto* indices = static_cast<unsigned*>(mesh->IndexBuffer()->Lock(kLockWrite));
+  std::fill_n(indices, 6, 0);
+  EXPECT_EQ(picker.PickPoint(view, kWidth / 2, kHeight / 2).Count(), 0);
+  indices = static_cast<unsigned*>(mesh->IndexBuffer()->Lock(kLockWrite));
+  for (unsigned i = 0; i < 6; ++i) indices[i] = i;
+  EXPECT_EQ(picker.PickPoint(view, kWidth / 2, kHeight / 2).Count(), 1);
+}
+
 }  // namespace
 }  // namespace QVR::Graphics

@@ -315,7 +315,7 @@ class ADrawContext : public ARefCounted, public AAttachable {
   template <class Draw>
   void RunPasses(Draw draw);
 
-  AVirtualDevice* mDevice;  // not counted
+  AutoPtr<AVirtualDevice> mDevice;
   AutoPtr<SharedMatrix> mWorld, mView, mProjection;
   AutoPtr<IRenderCamera> mCamera;
   AutoPtr<GraphicScheme> mScheme, mLocalScheme;

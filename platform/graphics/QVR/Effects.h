@@ -102,6 +102,7 @@ class ARenderEffect : public IRenderEffect {
  public:
   QVR_INTERFACE(ARenderEffect, IRenderEffect, u"QVR.Devices.ARenderEffect")
   explicit ARenderEffect(AVirtualDevice* device);
+  ~ARenderEffect() override;
 
   UString* Name() const { return mName; }
   void Name(UString* name) { mName = name; }
@@ -121,7 +122,7 @@ class ARenderEffect : public IRenderEffect {
 
  protected:
   int NextInstanceNumber() { return mInstances++; }
-  AVirtualDevice* mDevice;
+  AutoPtr<AVirtualDevice> mDevice;
 
  private:
   UString* mName = nullptr;
@@ -176,15 +177,16 @@ class LayeredEffect : public ARenderEffect {
 
  private:
   struct Pass {
-    int layer;
+    EffectInstance* layer;
+    int place;  // of the layer, from below
     unsigned pass;
   };
+  void AddPasses(ADrawContext& context, const EffectInstance& instance);
   void Switch(ADrawContext& context, EffectInstance* layer);
   void RestoreStates(ADrawContext& context);
 
-  const EffectInstance* mInstance = nullptr;
   EffectInstance* mActive = nullptr;
-  int mActiveLayer = -1;
+  int mLayerCount = 0, mActiveLayer = -1;
   bool mStatesPushed = false;
   std::vector<Pass> mPasses;
 };
@@ -461,7 +463,7 @@ class GraphicScheme : public ARefCounted {
   void EnvironmentShadow(bool on) { mEnvironmentShadow = on; }
   EnvironmentInstance* AmbientShader() const { return nullptr; }  // none of its own
 
-  SchemeData& Data(AVirtualDevice& device);  // gathered once a frame
+  SchemeData& Data(AVirtualDevice& device);  // gathered for each world that is drawn
 
  private:
   std::vector<AutoPtr<EnvironmentInstance>> mInstances;

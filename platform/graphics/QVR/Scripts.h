@@ -122,7 +122,7 @@ class ItemBufferStage : public IStage {
   bool Run(double time, void* data) override;
 
  private:
-  AVirtualDevice* mDevice;
+  AutoPtr<AVirtualDevice> mDevice;
   ScriptInterpreter* mInterpreter;
   AutoPtr<AFragment> mSurfaces;
 };

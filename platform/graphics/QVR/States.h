@@ -139,8 +139,8 @@ class RenderStateCache {
 // Changes some of the device's states and brings back what was there before.
 class StateSetter {
  public:
-  explicit StateSetter(AVirtualDevice* device = nullptr) : mDevice(device) {}
-  virtual ~StateSetter() = default;
+  explicit StateSetter(AVirtualDevice* device = nullptr);
+  virtual ~StateSetter();
 
   void CullMode(ECullMode mode);
   void FillMode(EFillMode mode);
@@ -171,7 +171,7 @@ class StateSetter {
   };
   void Set(Change change);
 
-  AVirtualDevice* mDevice;
+  AutoPtr<AVirtualDevice> mDevice;
   std::vector<Change> mChanges;
   bool mCommitted = false;
   AutoPtr<ARasterizerState> mRasterizerBefore;

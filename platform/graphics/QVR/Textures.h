@@ -131,6 +131,7 @@ class ATarget : public IBaseRaster {
  private:
   class ReadBack;
   friend class TargetCache;
+  bool IsFree() const { return !mInUse && RefCount() == 1; }  // only the cache holds it
   GlTexture& Resolved();
   void Put(const void* pixels, unsigned format, unsigned type, int x, int y, int width, int height);
 
@@ -285,6 +286,8 @@ class TargetCache {
   void Clear();
 
  private:
+  ATarget* Keep(ATarget* made);  // null, and deleted, when there was no memory for it
+
   AVirtualDevice& mDevice;
   std::vector<AutoPtr<ATarget>> mTargets;
   int mStamp = 0;  // counts the takes

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "krPicture/Text.h"
 #include "platform/graphics/device/DeviceData.h"
 
 namespace QVR::Devices {
@@ -33,7 +34,9 @@ void AVirtualDevice::Close() {
 }
 
 void AVirtualDevice::BeginFrame() {
-  if (!mData || mData->mFrameDepth++ > 0) return;
+  if (!mData) return;
+  ++mData->mSchemeStamp;
+  if (mData->mFrameDepth++ > 0) return;
   mData->Use();
   ++mData->mFrames;
   mData->NewPass();
@@ -100,10 +103,18 @@ void AVirtualDevice::Clear(int flags, const vec4<float>& color, float depth, int
   mData->mBlend.current = oldBlend;
 }
 
-void AVirtualDevice::Viewport(const vec4<float>& area) { mData->mViewport = area; }
-vec4<float> AVirtualDevice::Viewport() const { return mData->mViewport; }
-void AVirtualDevice::ScissorRect(const vec4<float>& area) { mData->mScissor = area; }
-vec4<float> AVirtualDevice::ScissorRect() const { return mData->mScissor; }
+void AVirtualDevice::Viewport(const vec4<float>& area) {
+  if (mData) mData->mViewport = area;
+}
+vec4<float> AVirtualDevice::Viewport() const {
+  return mData ? mData->mViewport : vec4<float>{0, 0, 1, 1};
+}
+void AVirtualDevice::ScissorRect(const vec4<float>& area) {
+  if (mData) mData->mScissor = area;
+}
+vec4<float> AVirtualDevice::ScissorRect() const {
+  return mData ? mData->mScissor : vec4<float>{0, 0, 1, 1};
+}
 
 namespace {
 template <class States>
@@ -119,13 +130,17 @@ void pop(States& states) {
 }
 }  // namespace
 
-#define QVR_DEVICE_STATE(Class, Name, member)                           \
-  Class* AVirtualDevice::Name() const { return mData->member.current; } \
-  void AVirtualDevice::Name(Class* state) {                             \
-    if (state) mData->member.current = state;                           \
-  }                                                                     \
-  void AVirtualDevice::Push##Name() { push(mData->member); }            \
-  void AVirtualDevice::Pop##Name(int) { pop(mData->member); }
+#define QVR_DEVICE_STATE(Class, Name, member)                                                   \
+  Class* AVirtualDevice::Name() const { return mData ? mData->member.current.Get() : nullptr; } \
+  void AVirtualDevice::Name(Class* state) {                                                     \
+    if (mData && state) mData->member.current = state;                                          \
+  }                                                                                             \
+  void AVirtualDevice::Push##Name() {                                                           \
+    if (mData) push(mData->member);                                                             \
+  }                                                                                             \
+  void AVirtualDevice::Pop##Name(int) {                                                         \
+    if (mData) pop(mData->member);                                                              \
+  }
 QVR_DEVICE_STATE(ARasterizerState, RasterizerState, mRasterizer)
 QVR_DEVICE_STATE(ADepthStencilState, DepthStencilState, mDepthStencil)
 QVR_DEVICE_STATE(ABlendState, BlendState, mBlend)
@@ -202,7 +217,8 @@ std::map<UString*, SystemShaderParameter>& Sys::ShaderParameters() {
 namespace {
 IImageHandler* sImageHandler = nullptr;
 KString& temporaryFolder() {
-  static KString sFolder(std::filesystem::temp_directory_path().u16string());
+  std::error_code error;
+  static KString sFolder(krPicture::toUtf16(std::filesystem::temp_directory_path(error).native()));
   return sFolder;
 }
 }  // namespace

@@ -60,6 +60,7 @@ class DeviceData {
 
   AVirtualDevice& mDevice;
   int mFrameDepth = 0, mFrames = 0, mGeneration = 0, mPass = 0;
+  int mSchemeStamp = 0;  // changes when lights and environment are to be read anew
 
   AutoPtr<ATarget> mColors[kTargets];
   int mColorCount = 0;

@@ -86,7 +86,9 @@ TEST(Device, ObjectsOutliveIt) {
   ASSERT_TRUE(device());  // the toolkit has to run
   const AutoPtr<SimpleMesh> mesh(ball());
   AutoPtr<EffectInstance> other;
-  AutoPtr<ATarget> target;
+  AutoPtr<ATarget> target, window;
+  AutoPtr<ADrawContext> context;
+  StateSetter states;
   {
     ACreationParameters parameters;
     parameters.mDeviceName = Intern(u"no such device");
@@ -98,6 +100,12 @@ TEST(Device, ObjectsOutliveIt) {
     EXPECT_EQ(middleOf(*second, mesh, other), drawn);
     target = second->Caches()->Targets()->AcquireTarget(9, 9, kFormatRGBA8, kMultiSampleNone, 0, 1,
                                                         false, 0, false, false, false);
+    parameters.mWidth = parameters.mHeight = 9;
+    window = second->Caches()->Targets()->AcquirePresentableTarget(parameters, false, false, false);
+    window->EndUse();
+    context = new ADrawContext(second);
+    states = StateSetter(second);
+    states.Commit();
     Sys::RemoveVirtualDevice(second);
     EXPECT_FALSE(second->IsReady());
     second->BeginFrame();  // draws no more
@@ -105,7 +113,15 @@ TEST(Device, ObjectsOutliveIt) {
     second->EndFrame();
   }
   EXPECT_FALSE(target->Surface(0)->Lock(kLockRead, nullptr));
+  EXPECT_FALSE(window->Surface(0)->Lock(kLockRead, nullptr));
   target->EndUse();
+  states.Restore();
+  states.Commit();
+  EXPECT_FALSE(context->VirtualDevice()->BlendState());
+  EXPECT_TRUE(other->Effect()->RequiredVertexFormat(other));
+  context->ActiveEffectInstance(other);
+  context->ActiveGeometry(mesh);
+  context->DrawActive();
   const AutoPtr<EffectInstance> look(red(device()));
   EXPECT_EQ(middleOf(*device(), mesh, look), drawn);
 }

@@ -8,6 +8,7 @@ ARenderEffect::ARenderEffect(AVirtualDevice* device) : mDevice(device) {
   static std::atomic<unsigned> sCount{0};
   mOrdinal = sCount++;
 }
+ARenderEffect::~ARenderEffect() = default;
 
 int ARenderEffect::TextureCount() {
   int count = 0;
@@ -261,13 +262,22 @@ void LayeredEffect::Switch(ADrawContext& context, EffectInstance* layer) {
 }
 
 void LayeredEffect::Update(ADrawContext& context, const EffectInstance& instance) {
-  mInstance = &instance;
+  mLayerCount = 0;
   mPasses.clear();
-  const auto& layers = instance.Values().Instances(0);
-  for (int i = 0; i < layers.Count(); ++i) {
-    Switch(context, layers[i]);
-    const unsigned passes = layers[i]->Effect()->GetPassCount(context);
-    for (unsigned pass = 0; pass < passes; ++pass) mPasses.push_back({i, pass});
+  AddPasses(context, instance);
+}
+
+// The layers of a layer that has this effect too count as layers of the whole.
+void LayeredEffect::AddPasses(ADrawContext& context, const EffectInstance& instance) {
+  for (EffectInstance* layer : instance.Values().Instances(0)) {
+    if (layer->Effect() == this) {
+      AddPasses(context, *layer);
+      continue;
+    }
+    Switch(context, layer);
+    const unsigned passes = layer->Effect()->GetPassCount(context);
+    for (unsigned pass = 0; pass < passes; ++pass) mPasses.push_back({layer, mLayerCount, pass});
+    ++mLayerCount;
   }
 }
 
@@ -275,11 +285,11 @@ unsigned LayeredEffect::GetPassCount(ADrawContext&) { return unsigned(mPasses.si
 
 // The second layer and those above it lie over what is there already.
 void LayeredEffect::ActivatePass(ADrawContext& context, unsigned pass) {
-  if (!mInstance || pass >= mPasses.size()) return;
-  const auto [layer, layerPass] = mPasses[pass];
-  if (layer != mActiveLayer && mActiveLayer >= 0) mActive->Effect()->PassesFinished(context);
-  mActiveLayer = layer;
-  if (layer > 0 && !mStatesPushed) {
+  if (pass >= mPasses.size()) return;
+  const auto [layer, place, layerPass] = mPasses[pass];
+  if (place != mActiveLayer && mActiveLayer >= 0) mActive->Effect()->PassesFinished(context);
+  mActiveLayer = place;
+  if (place > 0 && !mStatesPushed) {
     static UString* const over = Intern(u"BlendMultOver");
     mStatesPushed = true;
     mDevice->PushBlendState();
@@ -290,7 +300,7 @@ void LayeredEffect::ActivatePass(ADrawContext& context, unsigned pass) {
     depth.depthWriteEnable = false;
     mDevice->DepthStencilState(states.Acquire(depth));
   }
-  Switch(context, mInstance->Values().Instances(0)[layer]);
+  Switch(context, layer);
   mActive->Effect()->ActivatePass(context, layerPass);
 }
 
@@ -309,24 +319,24 @@ void LayeredEffect::PassesFinished(ADrawContext& context) {
 void LayeredEffect::Terminate() {
   if (mActive) mActive->Effect()->Terminate();
   mActive = nullptr;
-  mInstance = nullptr;
+  mPasses.clear();
   mActiveLayer = -1;
 }
 
 ARenderEffect* EffectCache::Acquire(UString* name) {
   if (const auto found = mEffects.find(name); found != mEffects.end()) return found->second;
-  ARenderEffect* made = makeEffect(mDevice, name);
+  ARenderEffect* made = mDevice.IsOpen() ? makeEffect(mDevice, name) : nullptr;
   if (!made) return nullptr;
   made->Name(name);
   return mEffects[name] = made;
 }
 
 void EffectCache::Add(ARenderEffect* effect, bool) {
-  if (effect && effect->Name()) mEffects[effect->Name()] = effect;
+  if (effect) Add({effect->Name(), 0}, effect);
 }
 
 void EffectCache::Add(const EffectHashKey& key, ARenderEffect* effect) {
-  if (effect) mEffects[key.Name()] = effect;
+  if (effect && key.Name() && mDevice.IsOpen()) mEffects[key.Name()] = effect;
 }
 
 ARenderEffect* AcquireEffect(AVirtualDevice* device, UString* name) {

@@ -115,6 +115,14 @@ TEST(Effects, LayersLieOverEachOther) {
   EXPECT_FALSE(device()->BlendState()->BlendEnable(0));
   const AutoPtr<EffectInstance> clone(dynamic_cast<EffectInstance*>(layered->Clone()));
   EXPECT_EQ(static_cast<LayeredEffectInstance&>(*clone).LayerCount(), 2);
+
+  auto* outer = static_cast<LayeredEffectInstance*>(layered->Effect()->NewInstance());
+  outer->AddLayer(layered);
+  outer->AddLayer(solid(0, 1, 0, 0.2f));
+  context->ActiveEffectInstance(outer);
+  item->Draw(*context, true);
+  context->TerminateEffect();
+  EXPECT_EQ(pixelAt(*canvas.color, 80, 60), (Pixel{122, 51, 82, 255}));
 }
 
 }  // namespace

@@ -50,6 +50,13 @@ GlTexture::~GlTexture() {
   AMemoryMonitor::CountDeviceMemory(-mBytes);
 }
 
+bool GlTexture::IsMade() const {
+  GLint width = 0;
+  glGetTextureLevelParameteriv(mId, 0, GL_TEXTURE_WIDTH, &width);
+  if (width == 0) glGetError();  // told by the answer
+  return width > 0;
+}
+
 bool GlTexture::BelongsTo(AVirtualDevice& device) const { return mTrash == device.Data().Trash(); }
 
 GlBuffer::GlBuffer(AVirtualDevice& device, std::size_t size, const void* data, bool changes)

@@ -56,6 +56,7 @@ class GlTexture {
 
   GLuint Id() const { return mId; }
   GLenum Target() const { return mShape.target; }
+  bool IsMade() const;  // false when there was no memory for it
   bool BelongsTo(AVirtualDevice& device) const;
 
  private:

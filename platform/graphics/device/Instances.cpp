@@ -181,8 +181,8 @@ GraphicScheme::~GraphicScheme() = default;
 SchemeData& GraphicScheme::Data(AVirtualDevice& device) {
   if (!mData) mData = std::make_unique<SchemeData>();
   const DeviceData& state = device.Data();
-  if (state.mFrameDepth == 0 || mData->mFrame != state.mFrames) mData->Gather(*this, device);
-  mData->mFrame = state.mFrames;
+  if (state.mFrameDepth == 0 || mData->mStamp != state.mSchemeStamp) mData->Gather(*this, device);
+  mData->mStamp = state.mSchemeStamp;
   return *mData;
 }
 

@@ -100,5 +100,28 @@ TEST(Lights, LightAndCutABall) {
   EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+// Each drawing of a world takes the lights as they are then, also within one frame.
+TEST(Lights, ChangeBetweenTwoPictures) {
+  const AutoPtr<GraphicScheme> scheme(new GraphicScheme);
+  const AutoPtr<ARenderList> world(new ARenderList);
+  world->AddNode(node(square(), matt(1, 1, 1)));
+  const AutoPtr<ADrawContext> context(new ADrawContext(device()));
+  context->GlobalGraphicScheme(scheme);
+  const AutoPtr<ARenderCamera> view(camera({0.1f, 0, 4}));
+  view->Activate(*context);
+  const AutoPtr<ScriptPipeRenderer> renderer(new ScriptPipeRenderer(u"SwapAgent,DrawAgent"));
+  Canvas canvas;
+  const auto drawn = [&] {
+    renderer->Render(*context, world);
+    return pixelAt(*canvas.color, 80, 60);
+  };
+  scheme->AddInstance(pointLight({1, 0, 0}, {0, 0, 1000}));
+  EXPECT_EQ(drawn(), (Pixel{255, 0, 0, 255}));
+  static_cast<LightInstance*>(scheme->Instance(0))->LightProperties()->Color({0, 1, 0});
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 0, 255}));
+  scheme->RemoveAll();
+  EXPECT_EQ(drawn(), (Pixel{0, 0, 0, 255}));
+}
+
 }  // namespace
 }  // namespace QVR::Devices

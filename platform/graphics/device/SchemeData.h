@@ -13,7 +13,7 @@ class SchemeData {
   const GlBuffer& Block() const { return *mBuffer; }
   TextureInstance* Texture(int value) const { return mTextures[value]; }
   ASamplerState* Sampler(int value) const { return mSamplers[value]; }
-  int mFrame = -1;
+  int mStamp = -1;  // of the device when it was gathered
 
  private:
   struct Light {
@@ -34,8 +34,8 @@ class SchemeData {
   AFragment* mEnvironment[3] = {};
   std::vector<vec4<int>> mGroups;  // for each kind its first light and their number
   std::vector<float> mBlock;
-  std::vector<TextureInstance*> mTextures;
-  std::vector<ASamplerState*> mSamplers;
+  std::vector<AutoPtr<TextureInstance>> mTextures;
+  std::vector<AutoPtr<ASamplerState>> mSamplers;
   std::unique_ptr<GlBuffer> mBuffer;
 };
 

@@ -74,6 +74,9 @@ ABlendState* RenderStateCache::Acquire(const BlendValues& values) {
   return shared(mBlendStates, values);
 }
 
+StateSetter::StateSetter(AVirtualDevice* device) : mDevice(device) {}
+StateSetter::~StateSetter() = default;
+
 // The setters: each keeps what it changes as a function and a value, so that a commit can change
 // the states that are current then.
 #define QVR_STATE_SETTER(Name, Type, assignment)                                                 \
@@ -137,7 +140,7 @@ bool StateSetter::RenderState(UString* name) {
 }
 
 void StateSetter::Commit() {
-  if (!mDevice) return;
+  if (!mDevice || !mDevice->IsOpen()) return;
   mRasterizerBefore = mDevice->RasterizerState();
   mDepthStencilBefore = mDevice->DepthStencilState();
   mBlendBefore = mDevice->BlendState();

@@ -130,30 +130,32 @@ ATarget* TargetCache::AcquireTarget(int width, int height, EFormat format, EMult
     return nullptr;
   ++mStamp;
   std::erase_if(mTargets, [&](const auto& target) {
-    return !target->mInUse && mStamp - target->mFreeSince > mFrameUses;
+    return target->IsFree() && mStamp - target->mFreeSince > mFrameUses;
   });
   const int wanted = std::clamp(int(samples), 1, 4);
   for (const auto& target : mTargets)
-    if (!target->mInUse && target->RefCount() == 1 && target->Width() == width &&
-        target->Height() == height && target->Format() == format && target->mSamples == wanted &&
-        target->mQuality == quality) {
+    if (target->IsFree() && target->Width() == width && target->Height() == height &&
+        target->Format() == format && target->mSamples == wanted && target->mQuality == quality) {
       target->mInUse = true;
       target->Name(nullptr);
       return target;
     }
-  ATarget* made = new ATarget(mDevice, width, height, format, wanted, quality);
-  made->mInUse = true;
-  return mTargets.emplace_back(made);
+  return Keep(new ATarget(mDevice, width, height, format, wanted, quality));
+}
+
+ATarget* TargetCache::Keep(ATarget* made) {
+  const AutoPtr<ATarget> target(made);
+  if (!target->mTexture->IsMade()) return nullptr;
+  target->mInUse = true;
+  return mTargets.emplace_back(target);
 }
 
 ASwapChain* TargetCache::AcquirePresentableTarget(const ACreationParameters& parameters, bool, bool,
                                                   bool) {
   if (!mDevice.IsOpen() || parameters.mWidth < 1 || parameters.mHeight < 1) return nullptr;
-  auto* made = new ASwapChain(mDevice, parameters.mWidth, parameters.mHeight, parameters.mFormat,
-                              parameters.mMultiSampleType, parameters.mMultiSampleQuality);
-  made->mInUse = true;
-  mTargets.emplace_back(made);
-  return made;
+  return static_cast<ASwapChain*>(
+      Keep(new ASwapChain(mDevice, parameters.mWidth, parameters.mHeight, parameters.mFormat,
+                          parameters.mMultiSampleType, parameters.mMultiSampleQuality)));
 }
 
 // A window's target is not used again: the next one belongs to another window or size.
@@ -164,7 +166,9 @@ void TargetCache::ReleaseTarget(ATarget* target) {
   mDevice.Data().ForgetTarget(target);
   target->mInUse = false;
   target->mFreeSince = mStamp;
-  if (dynamic_cast<ASwapChain*>(target)) mTargets.erase(found);
+  if (!dynamic_cast<ASwapChain*>(target)) return;
+  target->mDevice = nullptr;
+  mTargets.erase(found);
 }
 
 ATarget* TargetCache::Find(const KString& name) const {
@@ -176,8 +180,9 @@ ATarget* TargetCache::Find(const KString& name) const {
 void TargetCache::Purge(int stamp) {
   if (ObjModel::mMemoryMonitor->GetUsedDeviceMemory() < ObjModel::mThresholdForGPUMemoryPaging)
     return;
-  std::erase_if(mTargets,
-                [&](const auto& target) { return !target->mInUse && target->mFreeSince <= stamp; });
+  std::erase_if(mTargets, [&](const auto& target) {
+    return target->IsFree() && target->mFreeSince <= stamp;
+  });
 }
 
 void TargetCache::Clear() {

@@ -254,7 +254,8 @@ int TextureCache::Acquire(ASimpleTexture*& texture, UString* name,
   constexpr int kLargestSide = 16384;
   texture = nullptr;
   if (attribute.width < 1 || attribute.height < 1 || attribute.width > kLargestSide ||
-      attribute.height > kLargestSide || attribute.levels < 1 || attribute.levels > 15)
+      attribute.height > kLargestSide || attribute.levels < 1 || attribute.levels > 15 ||
+      std::max(attribute.width, attribute.height) >> (attribute.levels - 1) == 0)
     return 1;
   auto* made = new ASimpleTexture({.width = attribute.width,
                                    .height = attribute.height,

@@ -104,6 +104,8 @@ TEST(Textures, TargetsAreUsedAgain) {
   EXPECT_EQ(take(33, 1), first);
   EXPECT_FALSE(take(0, 1));
   EXPECT_FALSE(take(1 << 20, 1));
+  EXPECT_FALSE(targets.AcquireTarget(16384, 16384, kFormatRGBA32F, EMultiSampleType(4), 0, 1, false,
+                                     0, false, false, false));  // 16 GB
 
   // What is written comes back, in any format.
   const float light[] = {0.25f, 0.5f, 1, 0.75f};

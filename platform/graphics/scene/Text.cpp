@@ -146,8 +146,8 @@ SBox3 ATextNode::WorldBox() {
 // One rectangle with a picture of the text, white on nothing.
 IRenderGeom* ATextNode::MakeGeometry(AVirtualDevice* device) {
   constexpr int kLargestSide = 8192;
-  TextMetrics* const metrics = Metrics();
-  if (!metrics || !device) return nullptr;
+  const std::unique_ptr<TextMetrics> metrics(device && device->IsOpen() ? Metrics() : nullptr);
+  if (!metrics) return nullptr;
   Box2 box;
   metrics->BlockBox(0, box);
   const double perUnit = kPixels / mTextStyle.CharacterHeight();
@@ -163,7 +163,6 @@ IRenderGeom* ATextNode::MakeGeometry(AVirtualDevice* device) {
     krText::draw(image, lines[i], fontOf(mTextStyle, float(kPixels * shrink)), 0xFFFFFFFF,
                  float(pixels(line.mMin.x - box.mMin.x)), float(pixels(box.mMax.y - line.mMax.y)));
   }
-  metrics->Release();
   if (image.pixels.empty()) return nullptr;
 
   const AutoPtr<ASimpleTexture> texture(new ASimpleTexture(

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "QVR/Scene.h"
+#include "platform/graphics/device/DeviceData.h"
 
 namespace QVR::Graphics {
 
@@ -148,6 +149,8 @@ void ScriptPipeRenderer::Render(ADrawContext& context, IWorld* world) {
   for (int i = 0; i < agents.Count(); ++i)
     if (AParameter* input = agents.At(i) ? agents.At(i)->Inputs().Get(listName) : nullptr)
       input->AsPointer(list);
+  if (context.VirtualDevice() && context.VirtualDevice()->IsOpen())
+    ++context.VirtualDevice()->Data().mSchemeStamp;
   mPipeline.Run(context, mState, world);
 }
 

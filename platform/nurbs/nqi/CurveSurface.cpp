@@ -22,12 +22,14 @@ struct Stroke {
   Arc arc;
   int depth = 0;
   double reach = 0, length = 0, axis[3] = {}, angle = 0;
+  bool even;  // all weights alike: then the parameter runs along the chord, up to `reach`
   std::unique_ptr<Stroke> half[2];
 
   explicit Stroke(Arc from, int depth) : arc(std::move(from)), depth(depth) {
     reach = flatness(arc);
     length = chord(arc) + reach;
     angle = tangentCone(arc, axis);
+    even = std::ranges::all_of(arc.w, [this](double w) { return w == arc.w[0]; });
   }
   void split() {
     if (half[0]) return;
@@ -68,6 +70,7 @@ class Meeting {
     }
     Crossings all;
     std::ranges::sort(m_hits, {}, &Crossing::t);
+    mergeTouches();
     for (const Crossing& hit : m_hits)
       if (!stretchAt(hit.t)) all.single.push_back(hit);
     all.along = std::move(m_along);
@@ -78,11 +81,31 @@ class Meeting {
  private:
   static constexpr int kMostPairs = 100000, kMostLooks = 20000, kPatchDepth = 40, kArcDepth = 48;
 
-  // The chord, as thick as the arc needs it, against the box.
-  bool reaches(const Stroke& stroke, const nq_mmbox& box) const {
+  // Where a curve clings to the surface, as at a touch of higher order, the sign of its height is
+  // noise: hits between which it does not part from the surface are one, in their middle.
+  void mergeTouches() {
+    std::vector<Crossing> kept;
+    for (size_t i = 0, j; i < m_hits.size(); i = j) {
+      Crossing hit = m_hits[i];
+      for (j = i + 1; j < m_hits.size(); ++j) {
+        const Foot foot = footAt(0.5 * (m_hits[j - 1].t + m_hits[j].t), hit.uv);
+        if (!(std::abs(foot.height) <= 1e-6 * m_eps && foot.aside <= m_eps)) break;
+      }
+      if (j > i + 1) {
+        const Foot middle = footAt(0.5 * (hit.t + m_hits[j - 1].t), hit.uv);
+        hit = {middle.t, {middle.uv[0], middle.uv[1]}, middle.gap()};
+      }
+      kept.push_back(hit);
+    }
+    m_hits = std::move(kept);
+  }
+
+  // The part of an arc, from 0 to 1, that comes nearer than r to the box; more than that, since the
+  // chord stands for the arc. False when none does.
+  static bool clip(const Stroke& stroke, const nq_mmbox& box, double r, double& from, double& to) {
     const double *A = stroke.arc.point(0), *B = stroke.arc.point(stroke.arc.deg());
-    const double r = stroke.reach + m_eps;
-    double from = 0, to = 1;
+    r += stroke.reach;
+    from = 0, to = 1;
     for (int c = 0; c < 3; ++c) {
       const double low = box.min[c] - r, high = box.max[c] + r, d = B[c] - A[c];
       if (d == 0) {
@@ -98,7 +121,8 @@ class Meeting {
   }
 
   void pair(Stroke& stroke, int i) {
-    if (!reaches(stroke, m_tree[i].box) || ++m_pairs > kMostPairs) return;
+    double from, to;
+    if (!clip(stroke, m_tree[i].box, m_eps, from, to) || ++m_pairs > kMostPairs) return;
     const auto patches = [&] {
       const int child = m_tree.children(i);
       pair(stroke, child);
@@ -113,12 +137,18 @@ class Meeting {
     const PatchTree::Node& node = m_tree.normals(i);
     const double size = nq_v_dist(node.box.min, node.box.max, 3);
     const bool arcMay = stroke.depth < kArcDepth, patchMay = node.depth < kPatchDepth;
-    if (stroke.length > 2 * size + m_eps && arcMay) return arcs();
-    if (stroke.angle + node.angle < 0.5 || std::max(stroke.length, size) <= m_eps)
-      return look(stroke.arc, node);
-    if (patchMay && (node.angle >= stroke.angle || !arcMay)) return patches();
-    if (arcMay) return arcs();
-    look(stroke.arc, node);
+    if ((stroke.even ? stroke.reach : stroke.length) > 0.1 * size + m_eps && arcMay) return arcs();
+    if (stroke.angle + node.angle > 0.5 && std::max(stroke.length, size) > m_eps) {
+      if (patchMay && (node.angle >= stroke.angle || !arcMay)) return patches();
+      if (arcMay) return arcs();
+    }
+    // With some room, so that an extreme at the rim of the patch lies inside.
+    if (stroke.even)
+      clip(stroke, node.box, 0.1 * size + m_eps, from, to);
+    else
+      from = 0, to = 1;
+    const double a = stroke.arc.a, b = stroke.arc.b;
+    look(from > 0 ? a + from * (b - a) : a, to < 1 ? a + to * (b - a) : b, node);
   }
 
   Foot footAt(double t, const double* start, int side = 1) const {
@@ -147,13 +177,14 @@ class Meeting {
     for (int i : {0, 1}) uv[i] = std::clamp(uv[i] + d[i], node.lo[i], node.hi[i]);
   }
 
-  void look(const Arc& arc, const PatchTree::Node& node) {
+  // The curve from a to b against one patch, above which it turns little.
+  void look(double a, double b, const PatchTree::Node& node) {
     if (++m_looks > kMostLooks) return;
     double start[2];
-    const double t = 0.5 * (arc.a + arc.b);
+    const double t = 0.5 * (a + b);
     startOn(node, t, start);
     const Foot middle = footAt(t, start);
-    const Foot from = footAt(arc.a, middle.uv), to = footAt(arc.b, middle.uv, -1);
+    const Foot from = footAt(a, middle.uv), to = footAt(b, middle.uv, -1);
     for (const Foot* foot : {&middle, &from, &to}) {
       const Stretch* along = foot->within(m_eps) ? follow(*foot) : nullptr;
       if (!along) continue;
@@ -165,8 +196,8 @@ class Meeting {
     between(from, middle);
     between(middle, to);
     if (!m_ends) return;
-    if (arc.a == m_d[0] && from.within(m_eps)) add(from);
-    if (arc.b == m_d[1] && to.within(m_eps)) add(to);
+    if (a == m_d[0] && from.within(m_eps)) add(from);
+    if (b == m_d[1] && to.within(m_eps)) add(to);
   }
 
   // Crossings and touches of a stretch on which the slope changes its sign at most once.

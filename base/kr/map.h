@@ -194,16 +194,11 @@ class Tree {
   }
 
   Place placeFor(const K& key) {
-    TreeLink* parent = &m_header;
-    bool side = false;
-    for (TreeLink* link = m_header.child[0]; link; link = link->childAt(side)) {
-      parent = link;
-      side = !m_less(key, keyOf(link));
-    }
-    if (!isUnique || parent == &m_header) return {parent, side};
-    TreeLink* before = side ? parent : TreeHeader::step(parent, 0);
-    if (before == &m_header || m_less(keyOf(before), key)) return {parent, side};
-    return {parent, side, before};
+    const Place place = descend([&](const K& other) { return !m_less(key, other); });
+    if (!isUnique || place.parent == &m_header) return place;
+    TreeLink* before = place.side ? place.parent : TreeHeader::step(place.parent, 0);
+    if (before == &m_header || m_less(keyOf(before), key)) return place;
+    return {place.parent, place.side, before};
   }
 
   // The same when the key belongs right before the hint; elsewhere the tree is searched.
@@ -225,23 +220,25 @@ class Tree {
     m_nodes.free(node);
   }
 
-  TreeLink* lower(const K& key) const {
-    const TreeLink* result = &m_header;
-    for (const TreeLink* link = m_header.child[0]; link;) {
-      const bool isLess = m_less(keyOf(link), key);
-      if (!isLess) result = link;
-      link = link->childAt(isLess);
+  // Where a leaf would go that comes right after all keys for which isBefore holds.
+  template <class IsBefore>
+  Place descend(IsBefore isBefore) const {
+    TreeLink* parent = const_cast<TreeHeader*>(&m_header);
+    bool side = false;
+    for (TreeLink* link = parent->child[0]; link; link = link->childAt(side)) {
+      parent = link;
+      side = isBefore(keyOf(link));
     }
-    return const_cast<TreeLink*>(result);
+    return {parent, side};
+  }
+  static TreeLink* nextTo(const Place& place) {
+    return place.side ? TreeHeader::step(place.parent, 1) : place.parent;
+  }
+  TreeLink* lower(const K& key) const {
+    return nextTo(descend([&](const K& other) { return m_less(other, key); }));
   }
   TreeLink* upper(const K& key) const {
-    const TreeLink* result = &m_header;
-    for (const TreeLink* link = m_header.child[0]; link;) {
-      const bool isLess = m_less(key, keyOf(link));
-      if (isLess) result = link;
-      link = link->childAt(!isLess);
-    }
-    return const_cast<TreeLink*>(result);
+    return nextTo(descend([&](const K& other) { return !m_less(key, other); }));
   }
   TreeLink* findLink(const K& key) const {
     TreeLink* link = lower(key);

@@ -268,10 +268,9 @@ class BrixtelObjectManager {
   };
   using Records = std::unordered_map<const Graphics::ARenderNode*, Record>;
 
-  void AddNodes(Objects::IWorldIterator* nodes);
   bool Read(Record& record);
   bool Collect(Graphics::ARenderNode& node, const mat4<float>& above,
-               Devices::GraphicScheme* scheme, Record& record);
+               Devices::GraphicScheme* scheme, bool shows, Record& record);
   void DropParts(std::vector<Part>& parts, std::size_t first);
   void UpdateLooks();
 

@@ -231,6 +231,34 @@ TEST_F(BrixtelTest, GroupsPlaceTheirChildren) {
   EXPECT_EQ(seen(1.5f, -1.5f), kSky);
 }
 
+// A change of a child never makes it a node of the world itself, in whatever state its group is.
+TEST_F(BrixtelTest, ChildrenStayInTheirGroup) {
+  const AutoPtr<Objects::IWorld> worlds[] = {new Graphics::ARenderList,
+                                             new Graphics::LODConsolidatedWorld};
+  for (const auto& inner : worlds) {
+    const AutoPtr<Graphics::GroupNode> group(new Graphics::GroupNode);
+    group->World(inner);
+    group->WorldMatrix(moved(1, 1, 0), false);
+    const AutoPtr<ARenderNode> child(node(effect("Matte")));
+    inner->Add(child);
+    const auto change = [&](ARenderNode* node, unsigned changes) {
+      manager->ChangeNode(new Graphics::ChangePacket(node, changes));
+    };
+    manager->AddNode(group);
+    change(child, Graphics::kChangeOther);
+    manager->SyncChanges();
+    EXPECT_EQ(seen(1.5f, 1.5f), kLit);
+    EXPECT_EQ(seen(-0.5f, -0.5f), kSky) << "where it would be without its group";
+    change(group, Graphics::kChangeHide);
+    manager->SyncChanges();
+    change(child, Graphics::kChangeOther);
+    manager->SyncChanges();
+    EXPECT_EQ(seen(1.5f, 1.5f), kSky);
+    EXPECT_EQ(seen(-0.5f, -0.5f), kSky);
+    manager->RemoveNode(group);
+  }
+}
+
 // After any changes the mirrored world looks as if it had been mirrored afresh.
 TEST_F(BrixtelTest, RandomChanges) {
   std::mt19937 random(1);

@@ -122,6 +122,18 @@ unsigned visibility(const NodeAttributes& attributes) {
          (attributes.GlobalIlluminationVisibility() ? zbq::Entity::kToIndirect : 0);
 }
 
+// Visits the nodes that an iterator gives, and those in cells, and gives it back.
+template <class Visit>
+void forEachNode(Objects::IWorldIterator* nodes, const Visit& visit) {
+  if (!nodes) return;
+  while (Objects::ISpatialNode* spatial = nodes->MoveNext())
+    if (spatial->IsCell())
+      forEachNode(spatial->GetIterator(), visit);
+    else
+      visit(static_cast<ARenderNode&>(*spatial));
+  nodes->Delete();
+}
+
 }  // namespace
 
 void RenderDevice::Update() {
@@ -165,23 +177,7 @@ void BrixtelObjectManager::World(Objects::IWorld* world) {
   m_noted.clear();
   const auto* tracedWorld = dynamic_cast<const BrixtelWorld*>(world);
   m_root = tracedWorld ? tracedWorld->Root() : zbq::GroupHandle();
-  if (!m_root.valid()) return;
-  if (Objects::IWorldIterator* nodes = world->GetIterator()) {
-    AddNodes(nodes);
-    nodes->Delete();
-  }
-}
-
-// The nodes of a world and of its cells.
-void BrixtelObjectManager::AddNodes(Objects::IWorldIterator* nodes) {
-  while (Objects::ISpatialNode* spatial = nodes->MoveNext()) {
-    if (!spatial->IsCell()) {
-      AddNode(static_cast<ARenderNode*>(spatial));
-    } else if (Objects::IWorldIterator* inner = spatial->GetIterator()) {
-      AddNodes(inner);
-      inner->Delete();
-    }
-  }
+  if (m_root.valid()) forEachNode(world->GetIterator(), [&](ARenderNode& node) { AddNode(&node); });
 }
 
 bool BrixtelObjectManager::AddNode(ARenderNode* node) {
@@ -232,7 +228,7 @@ bool BrixtelObjectManager::Read(Record& record) {
   for (const ARenderNode* below : record.below) m_above.erase(below);
   record.parts.clear();
   record.below.clear();
-  const bool ready = Collect(*record.node, {}, nullptr, record);
+  const bool ready = Collect(*record.node, {}, nullptr, true, record);
   for (std::size_t i = 0; i < record.parts.size(); ++i) {
     Part& part = record.parts[i];
     if (i < former.size()) {
@@ -254,33 +250,31 @@ bool BrixtelObjectManager::Read(Record& record) {
   return ready;
 }
 
+// What is below a hidden node is noted too, or a change there would make it a node of its own.
 bool BrixtelObjectManager::Collect(ARenderNode& node, const mat4<float>& above,
-                                   Devices::GraphicScheme* scheme, Record& record) {
-  if (node.Flags() & Graphics::kNodeHidden) return true;
+                                   Devices::GraphicScheme* scheme, bool shows, Record& record) {
+  shows = shows && !(node.Flags() & Graphics::kNodeHidden);
   const AutoPtr<Graphics::TraversalState> state(Graphics::TraversalState::NewTraversalState());
   Objects::IWorldIterator* children = nullptr;
-  node.RealizeNode(*m_context, *state, &children);
+  if (shows) node.RealizeNode(*m_context, *state, &children);
   const mat4<float> matrix =
       node.WorldMatrix() ? node.WorldMatrix()->mMatrix.mMatrix * above : above;
   const Graphics::CacheContainer* items =
-      node.Attributes()
+      shows && node.Attributes()
           ? node.Attributes()->GetCacheContainer(Graphics::AttributeLODList::BaseDataID(),
                                                  Graphics::AttributeLODList::UnstylizedID(), 14)
           : nullptr;
   const int count = items ? items->Count() : 0;
   for (int i = 0; i < count; ++i) record.parts.push_back({items->At(i), &node, matrix, scheme, {}});
 
-  bool ready = node.HasChildren() || node.Flags() & Graphics::kNodeItemsBuilt;
-  if (!children) children = node.GetIterator();
-  if (!children) return ready;
+  bool ready = !shows || node.HasChildren() || node.Flags() & Graphics::kNodeItemsBuilt;
   if (node.LocalGraphicScheme()) scheme = node.LocalGraphicScheme();
-  while (Objects::ISpatialNode* spatial = children->MoveNext()) {
-    auto& child = static_cast<ARenderNode&>(*spatial);
+  forEachNode(children ? children : node.GetIterator(), [&](ARenderNode& child) {
+    RemoveNode(&child);  // a change may have come before the group was read
     record.below.push_back(&child);
     m_above[&child] = record.node;
-    ready = Collect(child, matrix, scheme, record) && ready;
-  }
-  children->Delete();
+    ready = Collect(child, matrix, scheme, shows, record) && ready;
+  });
   return ready;
 }
 

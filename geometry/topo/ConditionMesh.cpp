@@ -80,9 +80,20 @@ void ConditionMesh::vetoOutsideRegion(TopoMeshEdge e, bool& veto) {
   }
 }
 
+// Only these can be swapped.
+kr::set<TopoMeshEdge> ConditionMesh::findInnerEdges() const {
+  kr::set<TopoMeshEdge> edges;
+  for (const TopoMeshVertex v : m_region) {
+    for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+      if (it.edge().twin()) edges.insert(std::min(it.edge(), it.edge().twin()));
+    }
+  }
+  return edges;
+}
+
 void ConditionMesh::decimate(double tolerance) {
   for (int i = 0; i < kMaxSweeps; ++i) {
-    meshSwapEdgesRepeatedly(m_mesh, m_smoothing);
+    meshSwapEdgesRepeatedly(m_mesh, findInnerEdges(), m_smoothing);
     if (!sweep(tolerance)) return;
   }
 }

@@ -21,6 +21,7 @@ class ConditionMesh {
  private:
   void setupSwappers();
   void vetoOutsideRegion(TopoMeshEdge e, bool& veto);
+  kr::set<TopoMeshEdge> findInnerEdges() const;
   bool sweep(double tolerance);
   bool eliminateVertex(TopoMeshVertex v);
   TopoMeshEdge swapAround(TopoMeshVertex v, MeshEdgeSwapper& swapper);

@@ -16,31 +16,21 @@ const float* cutPlanes(const OctreeIterator& cell, OctreeIterator& lowest) {
   return lowest.max;
 }
 
-int stackSize(const Octree& octree) { return 8 * octree.numLevels() + 1; }
-
 }  // namespace
-
-QuadRayTracer::QuadRayTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh)
-    : m_octree(octree),
-      m_tris(tris),
-      m_vertices(mesh->getVertices()),
-      m_triangles(mesh->getTriangles()),
-      m_seen(mesh->getNumTriangles()),
-      m_stack(stackSize(octree)) {}
 
 void QuadRayTracer::intersect(QuadRay& rays) {
   m_seen.clear();
   const krLinear::VectorFlt& d = rays.m_meanDirection;
   const int nearest = (d.x < 0) | (d.y < 0) << 1 | (d.z < 0) << 2;
   const OctreeIterator root = m_octree.getRoot();
-  Cell cell{_mm_setzero_ps(), _mm_set1_ps(FLT_MAX), root};
+  QuadRayCell cell{_mm_setzero_ps(), _mm_set1_ps(FLT_MAX), root};
   QuadRay::cut(root.min[0], root.max[0], rays.m_originX, rays.m_inverseX, cell.near, cell.far);
   QuadRay::cut(root.min[1], root.max[1], rays.m_originY, rays.m_inverseY, cell.near, cell.far);
   QuadRay::cut(root.min[2], root.max[2], rays.m_originZ, rays.m_inverseZ, cell.near, cell.far);
   m_stack[0] = cell;
   m_size = 1;
   while (m_size > 0) {
-    const Cell current = m_stack[--m_size];
+    const QuadRayCell current = m_stack[--m_size];
     const __m128 in = _mm_and_ps(_mm_cmple_ps(current.near, current.far * _mm_set1_ps(Ray::kWiden)),
                                  _mm_cmple_ps(current.near, rays.m_t));
     if (!(_mm_movemask_ps(in) & ~(rays.m_findNearestHit ? 0 : rays.m_hits))) continue;
@@ -60,7 +50,7 @@ void QuadRayTracer::intersectLeaf(int voxel, QuadRay& rays) {
   }
 }
 
-void QuadRayTracer::pushChildren(const Cell& parent, const QuadRay& rays, int nearest) {
+void QuadRayTracer::pushChildren(const QuadRayCell& parent, const QuadRay& rays, int nearest) {
   OctreeIterator lowest;
   const float* planes = cutPlanes(parent.cell, lowest);
   const __m128 infinite = _mm_set1_ps(HUGE_VALF);
@@ -82,19 +72,11 @@ void QuadRayTracer::pushChildren(const Cell& parent, const QuadRay& rays, int ne
     const __m128 leave =
         _mm_min_ps(far[0][x], _mm_min_ps(far[1][y], _mm_min_ps(far[2][z], parent.far)));
     if (!_mm_movemask_ps(_mm_cmple_ps(enter, leave * _mm_set1_ps(Ray::kWiden)))) continue;
-    Cell& cell = m_stack[m_size];
+    QuadRayCell& cell = m_stack[m_size];
     cell = {enter, leave, parent.cell};
     m_size += cell.cell.descend(child);
   }
 }
-
-RayTracer::RayTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh)
-    : m_octree(octree),
-      m_tris(tris),
-      m_vertices(mesh->getVertices()),
-      m_triangles(mesh->getTriangles()),
-      m_seen(mesh->getNumTriangles()),
-      m_stack(stackSize(octree)) {}
 
 bool RayTracer::intersect(const krLinear::PointFlt& origin, const krLinear::Vector& direction) {
   const Ray ray(origin, direction);
@@ -102,10 +84,11 @@ bool RayTracer::intersect(const krLinear::PointFlt& origin, const krLinear::Vect
   m_distance = FLT_MAX;
   int nearest = 0;
   const OctreeIterator root = m_octree.getRoot();
-  Cell cell{root, 0, FLT_MAX};
+  const float* planes = root.min;  // all six
+  RayCell cell{root, 0, FLT_MAX};
   for (int i = 0; i < 3; ++i) {
-    const float enter = (root.min[ray.m_enter[i]] - origin[i]) * ray.m_inverse[i];
-    const float leave = (root.min[ray.m_leave[i]] - origin[i]) * ray.m_inverse[i];
+    const float enter = (planes[ray.m_enter[i]] - origin[i]) * ray.m_inverse[i];
+    const float leave = (planes[ray.m_leave[i]] - origin[i]) * ray.m_inverse[i];
     cell.near = enter > cell.near ? enter : cell.near;
     cell.far = leave < cell.far ? leave : cell.far;
     nearest |= (ray.m_inverse[i] < 0) << i;
@@ -115,7 +98,7 @@ bool RayTracer::intersect(const krLinear::PointFlt& origin, const krLinear::Vect
   m_size = 1;
   bool found = false;
   while (m_size > 0) {
-    const Cell current = m_stack[--m_size];
+    const RayCell current = m_stack[--m_size];
     if (current.near > ray.m_t) continue;
     if (!current.cell.isLeaf()) {
       pushChildren(current, ray, nearest);
@@ -144,7 +127,7 @@ bool RayTracer::intersectLeaf(int voxel, const Ray& ray) {
 }
 
 // All eight parts at once. Bit i of part k tells whether it lies behind the plane across axis i.
-void RayTracer::pushChildren(const Cell& parent, const Ray& ray, int nearest) {
+void RayTracer::pushChildren(const RayCell& parent, const Ray& ray, int nearest) {
   OctreeIterator lowest;
   const float* planes = cutPlanes(parent.cell, lowest);
   const __m256 infinite = _mm256_set1_ps(HUGE_VALF);
@@ -165,7 +148,7 @@ void RayTracer::pushChildren(const Cell& parent, const Ray& ray, int nearest) {
   while (crossed) {
     const int k = 31 - __builtin_clz(crossed);
     crossed ^= 1u << k;
-    Cell& cell = m_stack[m_size];
+    RayCell& cell = m_stack[m_size];
     cell = {parent.cell, nears[k], fars[k]};
     m_size += cell.cell.descend(k ^ nearest);
   }

@@ -30,20 +30,19 @@ class OctreeQuadRayIntersectIt : public OctreeShapeIterator<QuadRay> {
   }
 };
 
-class QuadRayTracer {
+// What tracers have in common.
+template <class Cell>
+class OctreeTracer {
  public:
-  QuadRayTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh);
+  OctreeTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh)
+      : m_octree(octree),
+        m_tris(tris),
+        m_vertices(mesh->getVertices()),
+        m_triangles(mesh->getTriangles()),
+        m_seen(mesh->getNumTriangles()),
+        m_stack(8 * octree.numLevels() + 1) {}
 
-  void intersect(QuadRay& rays);  // which keep the results
-
- private:
-  struct Cell {
-    __m128 near, far;  // between which each ray is in the cell
-    OctreeIterator cell;
-  };
-  void pushChildren(const Cell& parent, const QuadRay& rays, int nearest);
-  void intersectLeaf(int voxel, QuadRay& rays);
-
+ protected:
   const Octree& m_octree;
   const OctreeTris& m_tris;
   const MeshVertex* m_vertices;
@@ -53,9 +52,30 @@ class QuadRayTracer {
   int m_size = 0;
 };
 
-class RayTracer {
+struct QuadRayCell {
+  __m128 near, far;  // between which each ray is in the cell
+  OctreeIterator cell;
+};
+
+class QuadRayTracer : private OctreeTracer<QuadRayCell> {
  public:
-  RayTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh);
+  using OctreeTracer::OctreeTracer;
+
+  void intersect(QuadRay& rays);  // which keep the results
+
+ private:
+  void intersectLeaf(int voxel, QuadRay& rays);
+  void pushChildren(const QuadRayCell& parent, const QuadRay& rays, int nearest);
+};
+
+struct RayCell {
+  OctreeIterator cell;
+  float near, far;  // between which the ray is in the cell
+};
+
+class RayTracer : private OctreeTracer<RayCell> {
+ public:
+  using OctreeTracer::OctreeTracer;
 
   // Otherwise any hit will do, which is faster.
   void setFindNearestHit(bool nearest) { m_findNearestHit = nearest; }
@@ -67,20 +87,9 @@ class RayTracer {
   double intersectionDist() const { return m_distance; }
 
  private:
-  struct Cell {
-    OctreeIterator cell;
-    float near, far;  // between which the ray is in the cell
-  };
-  void pushChildren(const Cell& parent, const Ray& ray, int nearest);
   bool intersectLeaf(int voxel, const Ray& ray);
+  void pushChildren(const RayCell& parent, const Ray& ray, int nearest);
 
-  const Octree& m_octree;
-  const OctreeTris& m_tris;
-  const MeshVertex* m_vertices;
-  const MeshTriangle* m_triangles;
-  VisitMarks m_seen;
-  kr::vector<Cell> m_stack;
-  int m_size = 0;
   double m_distance = FLT_MAX;
   bool m_findNearestHit = false;
 };

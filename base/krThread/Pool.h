@@ -19,6 +19,8 @@ class Pool : public krUtil::ThreadPool {
  public:
   explicit Pool(int numThreads);  // below 1 counts as 1; throws krUtil::Error without threads
   ~Pool() override;               // installs the built-in pool in its place
+  Pool(const Pool&) = delete;
+  Pool& operator=(const Pool&) = delete;
 
   void execute(krUtil::ThreadedChunkAlg& algorithm) override;
   void execute(krUtil::ThreadedAlg& algorithm) override;

@@ -35,13 +35,12 @@ double deviation(const nq_surface* s, const nq_ob* c, const nq_spline* uv) {
 TEST(PullBack, CurvesOnClosedForms) {
   int err = 0;
   const double P[3] = {0, 3, 0}, Q[3] = {0, 3, 4}, S[3] = {0, -1, 0}, high[3] = {0, 0, 2},
-               R[3] = {3, 0, 1}, E[3] = {2.5, 0, 0.5}, F[3] = {2.8, 1, 3}, M[3] = {0, 0, 1};
+               E[3] = {2.5, 0, 0.5}, F[3] = {2.8, 1, 3}, M[3] = {0, 0, 1};
   double slanting[3] = {0.2, 0.1, 1};
   nq_V_unit(slanting, slanting, 3);
   Spline circle(nq_bs_carc_ang(O, Z, 3, P, 0, 2 * pi, 3));
   Surface cylinder(nq_srf_extr_bs(circle, Z, 4, 0, 4)), sphere(nq_srf_sph(O, 3, &err));
   Surface torus(nq_srf_tor(O, Z, 5, 2, &err));
-  (void)R;
   struct Case {
     const char* name;
     const nq_surface* s;
@@ -117,6 +116,33 @@ TEST(PullBack, GivenEnds) {
   EXPECT_EQ(cwm_pullback_P_and_T(&data, from, T, e[0], e[1], 0, 0, uv, duv), 0);
   EXPECT_GT(duv[0], 0);
   EXPECT_NEAR(duv[1], 0, 1e-12);
+}
+
+// The callers' callbacks only propose: wrong answers change nothing.
+TEST(PullBack, WrongProposals) {
+  int err = 0;
+  Surface sphere(nq_srf_sph(O, 3, &err));
+  const double C[3] = {0, 0, 1}, S[3] = {0, 1, 1};
+  Spline circle(nq_bs_carc_ang(C, Z, std::sqrt(8), S, 0.5, 2, 3));
+  nq_pullback data;
+  rma_pullback_record_init(&data, sphere);
+  data.crv = +circle;
+  const auto lie = [](const double*, double* uv, nq_pullback*) {
+    uv[0] = 1e9, uv[1] = std::nan("");
+    return 1;
+  };
+  double d[2];
+  nq_domain(circle, d);
+  for (int which : {0, 1, 2, 3}) {
+    data.guess = which & 1 ? +lie : nullptr;
+    data.refine = which & 2 ? +lie : nullptr;
+    nq_spline* uv = nullptr;
+    ASSERT_EQ(rma_pullback_guts(&data, d[0], nullptr, nullptr, d[1], nullptr, nullptr, 10, &uv, 0,
+                                nullptr),
+              0);
+    EXPECT_LT(deviation(sphere, circle, uv), 1e-5) << which;
+    nq_delete(&uv);
+  }
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ class SurfaceSurface {
     bool closed;
   };
 
-  // Boxes of patches that are nearer than `gap` + `tol` are looked at.
+  // Patches whose boxes are nearer than `gap` are looked at; the curves are exact within `tol`.
   SurfaceSurface(const nq_ob* a, const nq_ob* b, double gap, double tol);
 
   bool valid() const { return m_sheets[0].valid() && m_sheets[1].valid(); }

@@ -20,12 +20,17 @@ struct MeshIntersect::MeshIntersectImpl {
   const CompactMesh& mesh;
   const Octree& octree;
   const OctreeTris& tris;
-  Array<BoundingBox> boxes;      // of the triangles
+  Array<BoundingBox> boxes;      // of the triangles; invalid for those without area
   ArrayOfSets leavesOfTriangle;  // made at the first search
 
   MeshIntersectImpl(const CompactMesh& mesh, const Octree& octree, const OctreeTris& tris)
       : mesh(mesh), octree(octree), tris(tris), boxes(mesh.getNumTriangles()) {
     meshTriBoundingBoxes(mesh.getVertices(), mesh.getTriangles(), boxes.size(), boxes.data());
+    for (int t = 0; t < boxes.size(); ++t) {  // thousands of them may lie in one leaf
+      if (!trueTriNormal(mesh.getVerticesRaw(), mesh.getTriangles()[t]).isValid()) {
+        boxes[t].setInvalid();
+      }
+    }
   }
   void findLeaves() {
     if (leavesOfTriangle.size() > 0) return;
@@ -175,12 +180,13 @@ void MeshIntersect::selfIntersect(krUtil::Progress& progress,
   const CompactMesh& mesh = m_impl->mesh;
   const auto search = [&](int leaf, VisitMarks&, std::deque<MeshIntersectPair>& out) {
     const int* tris = m_impl->tris.firstTri(leaf);
-    const int n = m_impl->tris.numTris(leaf);
-    Array<Item> items(n);  // side by side, which makes up for the copying
-    for (int k = 0; k < n; ++k) {
-      items[k] = {m_impl->boxes[tris[k]], mesh.getTriangles()[tris[k]], tris[k]};
+    Array<Item> items;  // side by side, which makes up for the copying
+    items.reserve(m_impl->tris.numTris(leaf));
+    for (int k = 0; k < m_impl->tris.numTris(leaf); ++k) {
+      const BoundingBox& box = m_impl->boxes[tris[k]];
+      if (box.isValid()) items.append({box, mesh.getTriangles()[tris[k]], tris[k]});
     }
-    for (int k = 1; k < n; ++k) {
+    for (int k = 1; k < items.size(); ++k) {
       for (int l = 0; l < k; ++l) {
         if (!mayCross(items[k], items[l])) continue;
         const int i = items[k].triangle, j = items[l].triangle;
@@ -224,6 +230,7 @@ void MeshIntersect::intersect(const CompactMesh& other, const Octree& otherOctre
                        otherBoxes.data());
 
   const auto search = [&](int i, VisitMarks& seen, std::deque<MeshIntersectPair>& out) {
+    if (!m_impl->boxes[i].isValid()) return;
     Corners a(mesh, i);
     for (Point& p : a.p) p = p * matrix;
     BoundingBox box(a.p[0]);

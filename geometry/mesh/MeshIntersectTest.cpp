@@ -72,6 +72,17 @@ TEST(MeshIntersect, SelfIntersectionsAgreeWithTryingAllPairs) {
   EXPECT_TRUE(result.empty());
 }
 
+// All of them lie in one leaf, where comparing each with each would take minutes.
+TEST(MeshIntersect, TrianglesWithoutAreaAreNotCompared) {
+  CompactMesh sheet = test::makeSheet(200);
+  std::fill_n(sheet.getVertices(), sheet.getNumVertices(), MeshVertex{1, 2, 3});
+  const Searchable point(sheet);
+  krUtil::Progress progress;
+  std::deque<MeshIntersectPair> result;
+  MeshIntersect(point.mesh, point.octree, point.tris).selfIntersect(progress, result);
+  EXPECT_TRUE(result.empty());
+}
+
 TEST(MeshIntersect, OtherMeshInItsOwnFrame) {
   const MeshVertex flat[] = {{-1, -1, 0}, {2, -1, 0}, {-1, 2, 0}};
   const MeshVertex upright[] = {{0, 0, -1}, {0, 0, 1}, {0, -5, 0}};

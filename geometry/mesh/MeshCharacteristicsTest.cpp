@@ -191,6 +191,20 @@ TEST(MeshComponents, ByVerticesOrByEdges) {
   EXPECT_EQ(meshComponents(half), 2);
 }
 
+// Nothing may look at all triangles of the hub again for each of them.
+TEST(MeshComponents, LargeFansAreQuick) {
+  constexpr int kSize = 50000;
+  std::vector<MeshTriangle> fan(kSize);
+  for (int i = 0; i < kSize; ++i) fan[i] = {{0, i + 1, i + 2}};
+  fan.push_back({{0, 1, 2}});  // the first three lie on one edge
+  fan.push_back({{0, 1, 2}});
+  CompactMesh mesh = makeMesh(kSize + 2, fan);
+  EXPECT_EQ(meshComponents(mesh, adjacencyOf(mesh), nullptr), 1);
+  meshMakeManifold(mesh);
+  EXPECT_EQ(mesh.getNumTriangles(), kSize);
+  EXPECT_TRUE(meshMakeOriented(mesh, adjacencyOf(mesh)));
+}
+
 TEST(MeshCharacteristics, RemembersAnswers) {
   const CompactMesh clean = makeMesh(4, {{{0, 1, 2}}, {{0, 3, 1}}, {{1, 3, 2}}, {{2, 3, 0}}});
   MeshCharacteristics good(clean);

@@ -31,7 +31,7 @@ int meshComponents(const CompactMesh& mesh, const MeshAdjTris& adjacency, Array<
     labels->resize(mesh.getNumVertices());
     std::fill(labels->begin(), labels->end(), -1);
   }
-  BitVector visited(mesh.getNumTriangles());
+  BitVector visited(mesh.getNumTriangles()), passed(mesh.getNumVertices());
   kr::vector<int> stack;
   int count = 0;
   const auto enter = [&](int t) {
@@ -41,6 +41,8 @@ int meshComponents(const CompactMesh& mesh, const MeshAdjTris& adjacency, Array<
   };
   const auto expand = [&](int t, const auto& visit) {
     for (const int v : mesh.getTriangles()[t].vertices) {
+      if (passed.isBitSet(v)) continue;
+      passed.setBit(v);
       if (labels) (*labels)[v] = count;
       for (int i = 0; i < adjacency.numTris(v); ++i) visit(adjacency.triIndices(v)[i]);
     }

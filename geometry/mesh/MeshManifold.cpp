@@ -94,10 +94,11 @@ void deleteSurplus(CompactMesh& mesh, const MeshAdjTris& adjacency,
   kr::vector<int> surplus;
   for (const MeshLine& edge : edges) {
     kr::vector<int> tris;
-    for (int i = 0; i < adjacency.numTris(edge[0]); ++i) {
-      const int t = adjacency.triIndices(edge[0])[i];
+    const int pivot = quietEnd(adjacency, edge[0], edge[1]);
+    for (int i = 0; i < adjacency.numTris(pivot); ++i) {
+      const int t = adjacency.triIndices(pivot)[i];
       const bool isNew = tris.isEmpty() || tris.back() != t;
-      if (isNew && cornerOf(mesh.getTriangles()[t], edge[1]) >= 0) tris.append(t);
+      if (isNew && findEdge(mesh.getTriangles()[t], edge[0], edge[1]) >= 0) tris.append(t);
     }
     std::stable_sort(tris.begin(), tris.end(),
                      [&](int a, int b) { return weight(a, edge) < weight(b, edge); });

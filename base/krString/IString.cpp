@@ -1,5 +1,7 @@
 #include "krString/IString.h"
 
+#include <sys/single_threaded.h>
+
 #include <algorithm>
 #include <atomic>
 #include <new>
@@ -51,6 +53,7 @@ const IString::Narrow& IString::narrow() const {
     return *kept;
   }
   made->former = kept;
+  if (__libc_single_threaded) return *(m_narrow = made);
   if (cache.compare_exchange_strong(kept, made, std::memory_order_acq_rel)) return *made;
   std::free(made);  // another thread was faster
   return *kept;
@@ -75,17 +78,14 @@ void IString::doubtNarrow() { m_narrow->stale.store(true, std::memory_order_rela
 
 IString& IString::decodeFrom(View<char> text, Encoding encoding, bool* ok) {
   bool good = true;
-  if (text.size() <= kLocalCapacity) {
-    char16_t units[kLocalCapacity];
-    const std::size_t n = decode(text.data(), text.size(), units, encoding, good);
-    assign(View<char16_t>(units, n));
-  } else if (m_narrow) {  // which the bytes may belong to
+  if (text.size() <= m_capacity) {
+    setLength(decode(text.data(), text.size(), data(), encoding, good));
+    changed();  // not before: the bytes may be this text's own
+  } else {
     IString decoded;
+    decoded.reserveNew(text.size());
     decoded.decodeFrom(text, encoding, &good);
     swap(decoded);
-  } else {
-    char16_t* units = reserveNew(text.size());
-    setLength(decode(text.data(), text.size(), units, encoding, good));
   }
   if (ok) *ok = good;
   return *this;

@@ -22,7 +22,7 @@ bool allZero(const Vector& lanes) {
 }
 
 bool isContinuation(unsigned char byte) { return (byte & 0xC0) == 0x80; }
-bool isSurrogate(char32_t unit) { return (unit & 0xF800) == 0xD800; }
+bool isSurrogate(char32_t c) { return c >> 11 == 0xD800 >> 11; }
 
 struct Character {
   int bytes;       // 1 to 4
@@ -52,6 +52,44 @@ Character decodeSequence(const unsigned char* p, std::size_t n) {
 bool isCommonPair(const unsigned char* p) { return p[0] - 0xC2u < 30 && (p[1] ^ 0x80u) < 0x40; }
 bool isCommonTriple(const unsigned char* p) {
   return p[0] - 0xE1u < 12 && ((p[1] ^ 0x80u) | (p[2] ^ 0x80u)) < 0x40;
+}
+
+// The code units of a character that was decoded from the bytes at p.
+char16_t* putUnits(char16_t* out, const Character& c, const unsigned char* p, Encoding encoding) {
+  if (c.value == kBad && encoding == kMultibyte) {
+    for (int i = 0; i < c.bytes; ++i) *out++ = 0xDC00 + p[i];
+  } else if (c.value == kBad) {
+    *out++ = kReplacement;
+  } else if (c.value < 0x10000) {
+    *out++ = c.value;
+  } else {
+    *out++ = 0xD7C0 + (c.value >> 10);
+    *out++ = 0xDC00 + (c.value & 0x3FF);
+  }
+  return out;
+}
+
+char32_t takeCharacter(const char16_t*& text, const char16_t* end) {
+  const char32_t c = *text++;
+  if ((c & 0xFC00) != 0xD800 || text == end || (*text & 0xFC00) != 0xDC00) return c;
+  return 0x10000 + ((c & 0x3FF) << 10 | (*text++ & 0x3FF));
+}
+
+// The two to four bytes of a character above 0x7F.
+char* putBytes(char* out, char32_t c) {
+  if (c < 0x800) {
+    *out++ = 0xC0 | c >> 6;
+  } else {
+    if (c < 0x10000) {
+      *out++ = 0xE0 | c >> 12;
+    } else {
+      *out++ = 0xF0 | c >> 18;
+      *out++ = 0x80 | (c >> 12 & 0x3F);
+    }
+    *out++ = 0x80 | (c >> 6 & 0x3F);
+  }
+  *out++ = 0x80 | (c & 0x3F);
+  return out;
 }
 
 }  // namespace
@@ -84,18 +122,8 @@ std::size_t decode(const char* bytes, std::size_t n, char16_t* out, Encoding enc
       for (; end - p >= 2 && isCommonPair(p); p += 2) *out++ = (p[0] & 0x1F) << 6 | (p[1] & 0x3F);
       if (p == end || *p < 0x80) break;
       const Character c = decodeSequence(p, end - p);
-      if (c.value == kBad) {
-        ok = false;
-        if (encoding == kUTF8)
-          *out++ = kReplacement;
-        else
-          for (int i = 0; i < c.bytes; ++i) *out++ = 0xDC00 + p[i];
-      } else if (c.value < 0x10000) {
-        *out++ = c.value;
-      } else {
-        *out++ = 0xD7C0 + (c.value >> 10);
-        *out++ = 0xDC00 + (c.value & 0x3FF);
-      }
+      ok &= c.value != kBad;
+      out = putUnits(out, c, p, encoding);
       p += c.bytes;
     }
   }
@@ -115,21 +143,8 @@ std::size_t encode(const char16_t* text, std::size_t n, char* out, Encoding enco
     }
     while (text < end && *text < 0x80) *out++ = *text++;
     while (text < end && *text >= 0x80) {
-      char32_t c = *text++;
-      if (c < 0x800) {
-        *out++ = 0xC0 | c >> 6;
-        *out++ = 0x80 | (c & 0x3F);
-        continue;
-      }
-      if (isSurrogate(c)) {
-        if (c < 0xDC00 && text < end && (*text & 0xFC00) == 0xDC00) {
-          c = 0x10000 + ((c & 0x3FF) << 10 | (*text++ & 0x3FF));
-          *out++ = 0xF0 | c >> 18;
-          *out++ = 0x80 | (c >> 12 & 0x3F);
-          *out++ = 0x80 | (c >> 6 & 0x3F);
-          *out++ = 0x80 | (c & 0x3F);
-          continue;
-        }
+      char32_t c = takeCharacter(text, end);
+      if (isSurrogate(c)) {  // without a partner
         if (encoding == kMultibyte && c >= 0xDC80 && c <= 0xDCFF) {
           *out++ = c - 0xDC00;
           continue;
@@ -137,9 +152,7 @@ std::size_t encode(const char16_t* text, std::size_t n, char* out, Encoding enco
         ok = false;
         c = kReplacement;
       }
-      *out++ = 0xE0 | c >> 12;
-      *out++ = 0x80 | (c >> 6 & 0x3F);
-      *out++ = 0x80 | (c & 0x3F);
+      out = putBytes(out, c);
     }
   }
   return out - start;

@@ -6,8 +6,6 @@
 #include <cstdint>
 #include <limits>
 
-#include "krUtil/Ordering.h"
-
 namespace krUtil {
 namespace {
 
@@ -52,61 +50,69 @@ class Skyline {
   kr::vector<Step> m_steps;
 };
 
+bool isEmpty(const IntRange2d& r) { return r.width <= 0 || r.height <= 0; }
+
+struct Extent {
+  std::int64_t width = 0, height = 0;
+
+  double area() const { return double(width) * height; }
+};
+
+// Sets the corners in the given order and returns how much room that takes.
+Extent placeAll(kr::vector<IntRange2d>& rectangles, const kr::vector<int>& order, int width,
+                bool powerOfTwo) {
+  Skyline skyline(width);
+  Extent extent;
+  for (int i : order) {
+    IntRange2d& r = rectangles[i];
+    extent.height = std::max(extent.height, skyline.place(r));
+    extent.width = std::max<std::int64_t>(extent.width, r.x + r.width);
+  }
+  if (!powerOfTwo) return extent;
+  auto raised = [](std::int64_t n) { return std::bit_ceil(static_cast<std::uint64_t>(n)); };
+  return {static_cast<std::int64_t>(raised(extent.width)),
+          static_cast<std::int64_t>(raised(extent.height))};
+}
+
 }  // namespace
 
 int ceilPowerOfTwo(int n) {
   return n < 2 ? 1 : n > 1 << 30 ? 1 << 30 : static_cast<int>(std::bit_ceil<unsigned>(n));
 }
 
-// Highest first along a skyline, in widths from the square root of the area upwards; the smallest
-// result counts, the squarer one among equals.
+// Highest first along a skyline, in several widths from the square root of the area upwards; the
+// width with the smallest result counts.
 IntRange2d pack(kr::vector<IntRange2d>& rectangles, bool powerOfTwo) {
-  Ordering order;
-  order.resize(rectangles.size());
-  auto higher = [](const IntRange2d& a, const IntRange2d& b) {
-    return a.height != b.height ? a.height > b.height : a.width > b.width;
-  };
-  std::stable_sort(
-      order.data(), order.data() + order.size(),
-      Ordering::IndexedBinaryPredicate<IntRange2d, decltype(higher)>(rectangles.data(), higher));
-
+  kr::vector<int> order;
   double area = 0;
   int widest = 0;
-  for (IntRange2d& r : rectangles) {
+  for (int i = 0; i < rectangles.size(); ++i) {
+    IntRange2d& r = rectangles[i];
     r.x = r.y = 0;
-    if (r.width <= 0 || r.height <= 0) continue;
+    if (isEmpty(r)) continue;
+    order.append(i);
     area += double(r.width) * r.height;
     widest = std::max(widest, r.width);
   }
-  if (!widest) return powerOfTwo ? IntRange2d{0, 0, 1, 1} : IntRange2d();
+  std::stable_sort(order.begin(), order.end(), [&](int i, int k) {
+    const IntRange2d &a = rectangles[i], &b = rectangles[k];
+    return a.height != b.height ? a.height > b.height : a.width > b.width;
+  });
 
   constexpr int kMost = std::numeric_limits<int>::max();
-  kr::vector<IntRange2d> best;
-  IntRange2d bestCover;
-  double bestScore = std::numeric_limits<double>::infinity();
   double width = std::max<double>(widest, std::ceil(std::sqrt(area)));
-  for (int attempt = 0; attempt < 8; ++attempt, width *= powerOfTwo ? 2 : 1.08) {
-    IntRange2d cover{0, 0, static_cast<int>(std::min<double>(width, kMost)), 0};
-    if (powerOfTwo) cover.width = ceilPowerOfTwo(cover.width);
-    kr::vector<IntRange2d> placed = rectangles;
-    Skyline skyline(std::max(cover.width, widest));
-    std::int64_t top = 0;
-    int right = 0;
-    for (int i = 0; i < order.size(); ++i) {
-      IntRange2d& r = placed[order[i]];
-      if (r.width <= 0 || r.height <= 0) continue;
-      top = std::max(top, skyline.place(r));
-      right = std::max(right, r.x + r.width);
-    }
-    cover = {0, 0, right, static_cast<int>(std::min<std::int64_t>(top, kMost))};
-    if (powerOfTwo) cover = {0, 0, ceilPowerOfTwo(cover.width), ceilPowerOfTwo(cover.height)};
-    const double score =
-        double(cover.width) * cover.height + std::abs(double(cover.width) - cover.height) / kMost;
-    if (top <= kMost && score < bestScore) bestScore = score, bestCover = cover, best.swap(placed);
+  if (powerOfTwo) width = std::bit_ceil(static_cast<std::uint64_t>(width));
+  int bestWidth = kMost;
+  Extent best{kMost, kMost};
+  for (int attempt = 0; attempt < 8 && width <= kMost; ++attempt) {
+    const int tried = static_cast<int>(width);
+    const Extent extent = placeAll(rectangles, order, tried, powerOfTwo);
+    if (extent.area() < best.area()) best = extent, bestWidth = tried;
+    width *= powerOfTwo ? 2 : 1.08;
   }
-  if (best.isEmpty()) throw std::bad_alloc();
-  rectangles.swap(best);
-  return bestCover;
+  best = placeAll(rectangles, order, bestWidth, powerOfTwo);
+  if (best.width > kMost || best.height > kMost) throw std::bad_alloc();
+  return {0, 0, static_cast<int>(best.width), static_cast<int>(best.height)};
 }
 
 }  // namespace krUtil

@@ -6,6 +6,11 @@ namespace {
 using krString::CString;
 using krString::IString;
 
+char16_t unitOf(char16_t c) { return c; }
+char16_t unitOf(char c) {  // the bytes of a longer character are no separators
+  return c < 0 ? 0xDC00 + static_cast<unsigned char>(c) : c;
+}
+
 template <class T, class IsSeparator>
 kr::vector<T> splitText(const T& text, IsSeparator isSeparator, bool skipEmpty,
                         bool keepSeparators) {
@@ -13,7 +18,7 @@ kr::vector<T> splitText(const T& text, IsSeparator isSeparator, bool skipEmpty,
   unsigned start = 0;
   for (unsigned i = 0; i < text.length(); ++i) {
     const auto c = text[i];
-    if (!isSeparator(static_cast<std::make_unsigned_t<decltype(+c)>>(c))) continue;
+    if (!isSeparator(unitOf(c))) continue;
     if (!skipEmpty || i > start) pieces.append(text.substr(start, i - start));
     if (keepSeparators) pieces.append(T(1, c));
     start = i + 1;

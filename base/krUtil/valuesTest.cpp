@@ -127,6 +127,8 @@ TEST(Split, FlagsChooseWhatIsKept) {
   }
   EXPECT_EQ(split(krString::IString(u" a \u2003b"), krString::isSpace, true, false),
             (kr::vector<krString::IString>{u"a", u"b"}));
+  EXPECT_EQ(split(krString::CString("\u00C5 b"), krString::isSpace, true, false),
+            (kr::vector<krString::CString>{"\u00C5", "b"}));
   EXPECT_EQ(escapeMarkupText(u"a{b}\\"), u"a\\{b\\}\\\\");
 }
 

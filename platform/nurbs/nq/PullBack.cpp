@@ -19,6 +19,31 @@ namespace {
 constexpr int kInner = 3;
 constexpr double kInnerAt[kInner] = {0.2, 0.5, 0.8};
 
+// The caller's proposal if it leads onto the surface, else the nearest point of all.
+bool closest(nq_pullback* data, const double* P, double* uv) {
+  double d2 = HUGE_VAL;
+  if (data->guess && data->guess(P, uv, data) == 1 && std::isfinite(uv[0] + uv[1]) &&
+      nqi::searchNear(data->srf, P, 40, uv, &d2) && d2 <= data->tol * data->tol)
+    return true;
+  return rma_clspt_srf(data->srf, P, 0, uv) == 0;
+}
+
+// The foot near uv from our own search, or from the caller's proposal where that one is nearer.
+bool refine(nq_pullback* data, const double* P, double* uv) {
+  double own[2] = {uv[0], uv[1]}, d2, best;
+  bool done = nqi::searchNear(data->srf, P, 40, own, &best);
+  if (data->refine) {
+    data->refine(P, uv, data);
+    if (std::isfinite(uv[0] + uv[1]) && nqi::searchNear(data->srf, P, 40, uv, &d2) &&
+        d2 < best * (1 - 1e-6)) {
+      std::copy_n(uv, 2, own);
+      done = true;
+    }
+  }
+  std::copy_n(own, 2, uv);
+  return done || std::isfinite(best);
+}
+
 struct Foot {
   double t, uv[2];
   double d[2][2];  // derivative by t before and behind t
@@ -151,32 +176,6 @@ class PullBack {
     return closest(m_data, C, uv);
   }
 
- public:
-  // The caller's proposal if it is as good as our own search from there, else the nearest of all.
-  static bool closest(nq_pullback* data, const double* P, double* uv) {
-    double d2 = HUGE_VAL;
-    if (data->guess && data->guess(P, uv, data) == 1 && std::isfinite(uv[0] + uv[1]) &&
-        nqi::searchNear(data->srf, P, 40, uv, &d2) && d2 <= data->tol * data->tol)
-      return true;
-    return rma_clspt_srf(data->srf, P, 0, uv) == 0;
-  }
-
-  static bool refine(nq_pullback* data, const double* P, double* uv) {
-    double own[2] = {uv[0], uv[1]}, d2, best;
-    bool done = nqi::searchNear(data->srf, P, 40, own, &best);
-    if (data->refine) {
-      data->refine(P, uv, data);
-      if (std::isfinite(uv[0] + uv[1]) && nqi::searchNear(data->srf, P, 40, uv, &d2) &&
-          d2 < best * (1 - 1e-6)) {
-        std::copy_n(uv, 2, own);
-        done = true;
-      }
-    }
-    std::copy_n(own, 2, uv);
-    return done || std::isfinite(best);
-  }
-
- private:
   // Point and derivatives of a foot with given uv. With `fixed` the uv are the caller's and stay.
   bool complete(Foot& foot, const double* fixed) const {
     double C[3], C1[3], P[3], S[5][3], *D = C1;
@@ -222,8 +221,8 @@ class PullBack {
       if (!follow(from, to)) return false;
       bool far = false;
       for (int dir : {0, 1})
-        far = far || (m_period[dir] > 0 &&
-                      std::abs(to.uv[dir] - from.uv[dir]) > 0.2 * m_period[dir]);
+        far =
+            far || (m_period[dir] > 0 && std::abs(to.uv[dir] - from.uv[dir]) > 0.2 * m_period[dir]);
       if (!far || depth < -12 || poleAt(from) || poleAt(to)) return true;
     }
     Foot middle{};
@@ -437,8 +436,8 @@ int cwm_pullback_P_and_T(nq_pullback* data, const double* P, const double* T, do
                          int hint, double* uv, double* duv) {
   if (!data || !data->srf || !data->srf->first || data->srf->dim != 3 || !P || !uv) return -1;
   if (!std::isfinite(P[0] + P[1] + P[2])) return -1;
-  const bool found = hint < 0 && std::isfinite(uv[0] + uv[1]) ? PullBack::refine(data, P, uv)
-                                                              : PullBack::closest(data, P, uv);
+  const bool found =
+      hint < 0 && std::isfinite(uv[0] + uv[1]) ? refine(data, P, uv) : closest(data, P, uv);
   if (!found) return -1;
   double Su[3], Sv[3];
   nq_eval2_1(uv[0], uv[1], data->srf, nullptr, Su, Sv);
@@ -455,7 +454,7 @@ int cwm_ensure_uv_on_proper_seam(nq_pullback* data, int atStart, double lo, doub
   if (!on[0] && !on[1]) return 0;
   double C[3], inner[2], d[4];
   nq_eval1_0(atStart ? lo + 0.01 * (hi - lo) : hi - 0.01 * (hi - lo), data->crv, C);
-  if (!PullBack::closest(data, C, inner)) return -1;
+  if (!closest(data, C, inner)) return -1;
   nq_domain(data->srf, d);
   int seam[2];
   nq_q_seam_P(data->srf, inner, &seam[0], &seam[1]);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/mesh/EdgeOrder.h"
 #include "geometry/mesh/MeshAdjacency.h"
 #include "geometry/mesh/MeshCache.h"
 #include "geometry/mesh/MeshChannels.h"
@@ -25,6 +26,32 @@ struct Wedge {
     }
   }
 };
+
+// For each edge of each triangle another triangle that has it the other way round; -1 without one.
+Array<int> findNeighbours(const int* triangles, int numTriangles) {
+  Array<MeshLine> edges(3 * numTriangles);
+  int numVertices = 0;
+  for (int e = 0; e < edges.size(); ++e) {
+    edges[e] = {triangles[e], triangles[e % 3 == 2 ? e - 2 : e + 1]};
+    numVertices = std::max(numVertices, triangles[e] + 1);
+  }
+  const Array<int> order = sortEdges(numVertices, edges);
+  Array<int> neighbours(edges.size());
+  std::fill(neighbours.begin(), neighbours.end(), -1);
+  for (int begin = 0, end; begin < order.size(); begin = end) {
+    for (end = begin + 1; end < order.size(); ++end) {
+      if (!sameEnds(edges[order[begin]], edges[order[end]])) break;
+    }
+    int first[2] = {-1, -1};  // of each direction
+    for (int i = end - 1; i >= begin; --i)
+      first[triangles[order[i]] == edges[order[i]][0]] = order[i];
+    for (int i = begin; i < end; ++i) {
+      const int opposite = first[triangles[order[i]] != edges[order[i]][0]];
+      if (opposite >= 0 && opposite / 3 != order[i] / 3) neighbours[order[i]] = opposite / 3;
+    }
+  }
+  return neighbours;
+}
 
 // The triangle with the edge from a to b, other than t; -1 without one.
 int findTriangle(int a, int b, int t, const int* triangles, const MeshAdjTris& adjacency) {
@@ -51,26 +78,38 @@ void apply(const kr::vector<Change>& changes, const kr::vector<int>& originals, 
   for (const Change& c : changes) replaceCorner(triangles + 3 * c.triangle, c.old, c.vertex);
 }
 
+// Follows the triangles from one to the next: first from the ends of open fans, then around closed
+// ones.
 void sortFan(int vertex, int n, int* fan, const int* triangles) {
-  const auto wedge = [&](int t) { return Wedge(vertex, triangles + 3 * t); };
-  int i = 1;
-  for (; i < n; ++i) {
-    const int edge = wedge(fan[i - 1]).y;
-    int* next = std::find_if(fan + i, fan + n, [&](int t) { return wedge(t).x == edge; });
-    if (next == fan + n) break;
-    std::swap(fan[i], *next);
+  struct Item {
+    int x, y, triangle;
+    bool used = false;
+  };
+  kr::vector<Item> items;
+  kr::vector<int> ends;
+  for (int i = 0; i < n; ++i) {
+    const Wedge wedge(vertex, triangles + 3 * fan[i]);
+    items.append({wedge.x, wedge.y, fan[i]});
+    ends.append(wedge.y);
   }
-  if (i >= n) return;
-  // Open there: that triangle comes last, and the others are found from it backwards.
-  std::swap(fan[i - 1], fan[n - 1]);
-  for (int k = n - 1; k > 0; --k) {
-    const int edge = wedge(fan[k]).x;
-    for (int j = k - 1; j >= 0; --j) {
-      if (wedge(fan[j]).y != edge) continue;
-      std::swap(fan[j], fan[k - 1]);
-      break;
+  const kr::vector<Item> inOrder = items;
+  const auto less = [](const Item& a, const Item& b) { return a.x < b.x; };
+  std::stable_sort(items.begin(), items.end(), less);
+  std::sort(ends.begin(), ends.end());
+  const auto follow = [&](int edge) {
+    for (;;) {
+      Item* item = std::lower_bound(items.begin(), items.end(), Item{edge, 0, 0}, less);
+      while (item != items.end() && item->x == edge && item->used) ++item;
+      if (item == items.end() || item->x != edge) return;
+      item->used = true;
+      *fan++ = item->triangle;
+      edge = item->y;
     }
+  };
+  for (const Item& item : inOrder) {
+    if (!std::binary_search(ends.begin(), ends.end(), item.x)) follow(item.x);
   }
+  for (const Item& item : inOrder) follow(item.x);
 }
 
 // Splits the triangles around a vertex where neighbours do not touch, as at the ends of an open
@@ -96,7 +135,7 @@ void splitFan(int vertex, const int* triangles, const MeshAdjTris& adjacency, Is
   }
 }
 
-// The ends of the edges that start at each vertex.
+// The ends of the edges that start at each vertex, ascending.
 ArrayOfSets edgeEnds(int numVertices, const Items& items) {
   Array<int> pairs;
   for (const itineraryItem& item : items) {
@@ -105,6 +144,9 @@ ArrayOfSets edgeEnds(int numVertices, const Items& items) {
   }
   ArrayOfSets sets;
   sets.assignFromPairs(numVertices, pairs.size() / 2, pairs.data());
+  for (int v = 0; v < numVertices; ++v) {
+    std::sort(sets.data() + sets.starts()[v], sets.data() + sets.starts()[v + 1]);
+  }
   return sets;
 }
 
@@ -126,12 +168,13 @@ void cutSurface::makeDisk(CompactMesh& mesh) {
 // reached already is cut.
 void cutSurface::findUnresolvedBoundary(Items& cut, const int* triangles, int numTriangles,
                                         const MeshAdjTris& adjacency) {
+  const Array<int> neighbours = findNeighbours(triangles, numTriangles);
   BitVector visited(numTriangles);
   kr::vector<itineraryItem> queue;
   const auto visitNeighbours = [&](int t) {
     for (int i = 0; i < 3; ++i) {
       const int a = triangles[3 * t + i], b = triangles[3 * t + (i + 1) % 3];
-      const int neighbour = findTriangle(b, a, t, triangles, adjacency);
+      const int neighbour = neighbours[3 * t + i];
       if (neighbour < 0)
         cut.append({-1, t, a, b});
       else if (!visited.isBitSet(neighbour))
@@ -172,7 +215,7 @@ void cutSurface::processCut(const Items& itinerary, int* triangles, const MeshAd
     const int* begin = ends.getSet(v);
     const int* end = begin + ends.getSetSize(v);
     splitFan(
-        v, triangles, adjacency, [&](int edge) { return std::find(begin, end, edge) != end; },
+        v, triangles, adjacency, [&](int edge) { return std::binary_search(begin, end, edge); },
         partitions);
     for (int i = 1; i < partitions.size(); ++i) {
       for (const int t : partitions[i]) changes.append({t, v, numVertices + originals.size()});

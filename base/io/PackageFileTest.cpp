@@ -38,10 +38,12 @@ class PackageFileTest : public testing::Test {
 };
 
 TEST_F(PackageFileTest, KeepsWhatWasUpdated) {
+  krOS::FileStatus added;
   {
     ioPackageFile package;
     ASSERT_EQ(package.open(path).num(), 0);
     EXPECT_EQ(add(package, u"\\a\\b", "one", false).num(), 0);
+    krOS::File::query(folder.path(u"source"), added);
     EXPECT_EQ(add(package, u"c", large, true).num(), 0);
     EXPECT_EQ(package.getEntry(u"c"), nullptr);
     EXPECT_EQ(package.update().num(), 0);
@@ -56,9 +58,7 @@ TEST_F(PackageFileTest, KeepsWhatWasUpdated) {
   EXPECT_EQ(get(package, u"c"), "two");
   EXPECT_EQ(get(package, u"lost"), "status 1");
   EXPECT_EQ(package.getEntry(u"a/b")->getPackage(), &package);
-  krOS::FileStatus status;
-  krOS::File::query(folder.path(u"source"), status);
-  EXPECT_EQ(package.getEntry(u"a/b")->getTimeStamp(), status.getLastModifiedDate());
+  EXPECT_EQ(package.getEntry(u"a/b")->getTimeStamp(), added.getLastModifiedDate());
 }
 
 TEST_F(PackageFileTest, EntriesAreStreamsWithPositions) {

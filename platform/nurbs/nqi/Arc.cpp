@@ -55,6 +55,25 @@ void halve(const Arc& arc, Arc& left, Arc& right) {
   }
 }
 
+void evaluate(const Arc& arc, double t, double* P, double* D) {
+  const int n = arc.deg(), dim = arc.dim;
+  const double f = (t - arc.a) / (arc.b - arc.a);
+  Scratch<64> H((n + 1) * (dim + 1));  // homogeneous
+  for (int i = 0; i <= n; ++i) {
+    double* Q = H + i * (dim + 1);
+    for (int c = 0; c < dim; ++c) Q[c] = arc.w[i] * arc.point(i)[c];
+    Q[dim] = arc.w[i];
+  }
+  for (int r = 1; r < n; ++r)
+    for (int i = 0; i < (n + 1 - r) * (dim + 1); ++i) H[i] = (1 - f) * H[i] + f * H[i + dim + 1];
+  const double *A = H, *B = H + dim + 1;  // the last two points
+  const double w = (1 - f) * A[dim] + f * B[dim], speed = n / (arc.b - arc.a);
+  for (int c = 0; c < dim; ++c) {
+    P[c] = ((1 - f) * A[c] + f * B[c]) / w;
+    D[c] = speed * (B[c] - A[c] - (B[dim] - A[dim]) * P[c]) / w;
+  }
+}
+
 double chord(const Arc& arc) { return nq_v_dist(arc.point(0), arc.point(arc.deg()), arc.dim); }
 
 double tangentCone(const Arc& arc, double* axis) {

@@ -20,6 +20,7 @@ struct Arc {
 
 std::vector<Arc> arcsOf(const nq_ob* c);  // of a spline or curve
 void halve(const Arc& arc, Arc& left, Arc& right);
+void evaluate(const Arc& arc, double t, double* P, double* D);  // point and derivative
 
 double chord(const Arc& arc);
 // The chord's direction and the largest angle of a control leg with it; pi when it has none.

@@ -63,12 +63,16 @@ class Meeting {
   }
 
   Crossings run() {
-    for (Arc& arc : arcsOf(m_c)) {
+    std::vector<Arc> arcs = arcsOf(m_c);
+    m_pairs = 100000 + 1000 * int(arcs.size());
+    m_looks = 20000 + 100 * int(arcs.size());
+    for (Arc& arc : arcs) {
       if (!std::isfinite(std::accumulate(arc.P.begin(), arc.P.end(), 0.0))) continue;
       Stroke stroke(std::move(arc), 0);
       pair(stroke, 0);
     }
     Crossings all;
+    m_arc = nullptr;
     std::ranges::sort(m_hits, {}, &Crossing::t);
     mergeTouches();
     for (const Crossing& hit : m_hits)
@@ -79,7 +83,7 @@ class Meeting {
   }
 
  private:
-  static constexpr int kMostPairs = 100000, kMostLooks = 20000, kPatchDepth = 40, kArcDepth = 48;
+  static constexpr int kPatchDepth = 40, kArcDepth = 48;
 
   // Where a curve clings to the surface, as at a touch of higher order, the sign of its height is
   // noise: hits between which it does not part from the surface are one, in their middle.
@@ -122,7 +126,7 @@ class Meeting {
 
   void pair(Stroke& stroke, int i) {
     double from, to;
-    if (!clip(stroke, m_tree[i].box, m_eps, from, to) || ++m_pairs > kMostPairs) return;
+    if (!clip(stroke, m_tree[i].box, m_eps, from, to) || --m_pairs < 0) return;
     const auto patches = [&] {
       const int child = m_tree.children(i);
       pair(stroke, child);
@@ -148,13 +152,22 @@ class Meeting {
     else
       from = 0, to = 1;
     const double a = stroke.arc.a, b = stroke.arc.b;
+    m_arc = &stroke.arc;
     look(from > 0 ? a + from * (b - a) : a, to < 1 ? a + to * (b - a) : b, node);
+  }
+
+  // From the arc at hand where it can be: a long curve takes a while to find its spans.
+  void pointAt(double t, int side, double* C, double* T) const {
+    if (m_arc && t >= m_arc->a && t <= m_arc->b)
+      evaluate(*m_arc, t, C, T);
+    else
+      nq_eval1_n(t, m_c, side, 1, C, &T);
   }
 
   Foot footAt(double t, const double* start, int side = 1) const {
     Foot foot{t, {start[0], start[1]}, 0, 0, 0};
-    double C[3], T[3], P[3], N[3], d2, *D = T;
-    nq_eval1_n(t, m_c, side, 1, C, &D);
+    double C[3], T[3], P[3], N[3], d2;
+    pointAt(t, side, C, T);
     searchNear(m_s, C, 40, foot.uv, &d2);
     nq_eval2_0normal(foot.uv[0], foot.uv[1], m_s, 1, P, N);
     nq_V_AmB(C, P, P, 3);
@@ -170,7 +183,7 @@ class Meeting {
   void startOn(const PatchTree::Node& node, double t, double* uv) const {
     double C[3], P[3], Su[3], Sv[3], d[2];
     for (int i : {0, 1}) uv[i] = 0.5 * (node.lo[i] + node.hi[i]);
-    nq_eval1_0(t, m_c, C);
+    pointAt(t, 1, C, P);
     nq_eval2_1(uv[0], uv[1], m_s, P, Su, Sv);
     nq_V_AmB(C, P, C, 3);
     tangentStep(C, Su, Sv, d);
@@ -179,7 +192,7 @@ class Meeting {
 
   // The curve from a to b against one patch, above which it turns little.
   void look(double a, double b, const PatchTree::Node& node) {
-    if (++m_looks > kMostLooks) return;
+    if (--m_looks < 0) return;
     double start[2];
     const double t = 0.5 * (a + b);
     startOn(node, t, start);
@@ -253,12 +266,13 @@ class Meeting {
     if (foot.aside > m_eps) return;
     const double d = foot.gap();
     double P[3], Q[3], D[3];
-    nq_eval1_1(foot.t, m_c, P, D);
+    pointAt(foot.t, 1, P, D);
+    const double speed = nq_v_len(D, 3);
     for (Crossing& hit : m_hits) {
+      const double way = std::abs(hit.t - foot.t);
+      if (way * speed > 4 * m_eps && way > 1e-6 * (m_d[1] - m_d[0])) continue;
       nq_eval1_0(hit.t, m_c, Q);
       if (nq_v_dist(P, Q, 3) > m_eps) continue;
-      const double path = std::abs(hit.t - foot.t) * nq_v_len(D, 3);
-      if (path > 4 * m_eps && std::abs(hit.t - foot.t) > 1e-6 * (m_d[1] - m_d[0])) continue;
       if (d < hit.d) hit = {foot.t, {foot.uv[0], foot.uv[1]}, d};
       return;
     }
@@ -323,7 +337,8 @@ class Meeting {
   double m_eps, m_d[2];
   bool m_ends;
   double m_offset;
-  int m_pairs = 0, m_looks = 0;
+  int m_pairs = 0, m_looks = 0;  // what is left; a small part of it is the rule
+  const Arc* m_arc = nullptr;
   std::vector<Crossing> m_hits;
   std::vector<Stretch> m_along;
 };

@@ -10,6 +10,17 @@ namespace {
 
 using nqi::Scratch;
 
+// A node at or before the span of t. A long spline that has had no knots inserted since it was built
+// has its nodes in a row, which can be halved.
+const nq_cnd* startNear(const nq_spline* s, double t) {
+  const nq_cnd* node = s->first;
+  if (s->n <= 16 || !s->store || static_cast<const nqi::StoreBlock*>(s->store)->next) return node;
+  for (int rest = s->n; rest > 8; rest -= rest / 2)
+    if (*node[rest / 2].kn < t) node += rest / 2;
+  while (node != s->first && !(*node->next->kn > *node->kn)) --node;  // into a span
+  return node;
+}
+
 // Brings t into the domain and finds the node where its span begins; null when all spans are empty.
 // `status` becomes -1 for a t outside. Values are compared, not cells, since callers may look at a
 // spline whose knots they are still writing.
@@ -25,7 +36,7 @@ const nq_cnd* findSpan(const nq_spline* s, double& t, int side, int& status) {
   // A parameter just below a knot counts as that knot.
   const double reach = side < 0 ? t - NQ_tol_knot : t + NQ_tol_knot;
   const nq_cnd* found = nullptr;
-  for (const nq_cnd* node = s->first; node != s->end; node = node->next) {
+  for (const nq_cnd* node = startNear(s, reach); node != s->end; node = node->next) {
     if (!(*node->next->kn > *node->kn)) continue;
     if (found && (side < 0 ? *node->kn >= reach : *node->kn > reach)) break;
     found = node;

@@ -47,8 +47,45 @@ class Search {
     nq_domain(m_c2, m_d2);
   }
 
+  void run(const std::vector<Arc>& first, const std::vector<Arc>& second) {
+    // The time is bounded for any input; a small part of this is the rule.
+    m_pairs = 2000000 + 2000 * int(first.size() + second.size());
+    const std::vector<Range> a = ranges(first), b = ranges(second);
+    for (size_t i = 0; i < a.size(); ++i)
+      for (size_t j = 0; j < b.size(); ++j)
+        if (a[i].lo <= b[j].hi + m_eps && b[j].lo <= a[i].hi + m_eps) pair(first[i], second[j], 60);
+  }
+
+  std::vector<Hit> hits() {
+    for (const Stretch& s : m_stretches) {
+      m_hits.push_back(s.from);
+      m_hits.push_back(s.to);
+    }
+    std::ranges::sort(m_hits, {}, &Hit::t1);
+    return m_hits;
+  }
+
+ private:
+  static constexpr double kSlack = 1e-7;
+
+  // Of the first coordinate: enough to pass over most pairs of two long curves.
+  struct Range {
+    double lo = HUGE_VAL, hi = -HUGE_VAL;
+  };
+  static std::vector<Range> ranges(const std::vector<Arc>& arcs) {
+    std::vector<Range> all;
+    for (const Arc& arc : arcs) {
+      Range& range = all.emplace_back();
+      for (int i = 0; i <= arc.deg(); ++i) {
+        range.lo = std::min(range.lo, arc.point(i)[0]);
+        range.hi = std::max(range.hi, arc.point(i)[0]);
+      }
+    }
+    return all;
+  }
+
   void pair(const Arc& A, const Arc& B, int depth) {
-    if (++m_pairs > 2000000 || !near(A, B, m_eps) || inside(A, B)) return;
+    if (--m_pairs < 0 || !near(A, B, m_eps) || inside(A, B)) return;
     double axes[2][8];
     const double angle = tangentCone(A, axes[0]) + tangentCone(B, axes[1]);
     const double between = std::acos(std::min(1.0, std::abs(nq_v_dot(axes[0], axes[1], A.dim))));
@@ -66,18 +103,6 @@ class Search {
       pair(A, right, depth - 1);
     }
   }
-
-  std::vector<Hit> hits() {
-    for (const Stretch& s : m_stretches) {
-      m_hits.push_back(s.from);
-      m_hits.push_back(s.to);
-    }
-    std::ranges::sort(m_hits, {}, &Hit::t1);
-    return m_hits;
-  }
-
- private:
-  static constexpr double kSlack = 1e-7;
 
   bool inside(const Arc& A, const Arc& B) const {
     for (const Stretch& s : m_stretches) {
@@ -135,12 +160,13 @@ class Search {
   }
 
   bool same(const Hit& x, const Hit& y) const {
+    if (!(std::abs(x.t1 - y.t1) < 1e-3 * (m_d1[1] - m_d1[0])) ||
+        !(std::abs(x.t2 - y.t2) < 1e-3 * (m_d2[1] - m_d2[0])))
+      return false;
     double P[8], Q[8];
     nq_eval1_0(x.t1, m_c1, P);
     nq_eval1_0(y.t1, m_c1, Q);
-    return std::abs(x.t1 - y.t1) < 1e-3 * (m_d1[1] - m_d1[0]) &&
-           std::abs(x.t2 - y.t2) < 1e-3 * (m_d2[1] - m_d2[0]) &&
-           nq_v_dist(P, Q, m_c1->first->dim) < m_eps;
+    return nq_v_dist(P, Q, m_c1->first->dim) < m_eps;
   }
 
   // The distance of the first curve at t1 from the second one near t2, which moves along.
@@ -250,8 +276,7 @@ int nq_x_crv_crv_eps(nq_ccxh* h) {
   if (!usable(h)) return -1;
   Search search(h);
   const std::vector<Arc> first = nqi::arcsOf(h->c1), second = nqi::arcsOf(h->c2);
-  for (const Arc& A : first)
-    for (const Arc& B : second) search.pair(A, B, 60);
+  search.run(first, second);
   for (const Hit& found : search.hits()) {
     auto* hit = nqi::allocate<nq_ccx>();
     hit->t1 = found.t1;

@@ -184,6 +184,13 @@ TEST(MeshExtract, Lines) {
   EXPECT_EQ(line->getVertices()[1], mesh.getVertices()[3]);
   EXPECT_EQ(line->getNumLines(), 3);
   EXPECT_EQ(meshExtractLine(mesh, MeshCurve())->getNumLines(), 0);
+
+  const MeshSequence wrong({{-1, 2, 6}, {99}, {4, 5}});
+  const kr::Reference<CompactMesh> rest = meshExtractLines(mesh, wrong, false);
+  ASSERT_EQ(rest->getNumVertices(), 3);
+  EXPECT_EQ(rest->getNumLines(), 1);
+  EXPECT_EQ(meshConvertLine(mesh, adjacency, wrong, 0)->size(), 1);
+  EXPECT_EQ(meshConvertLine(mesh, adjacency, wrong, 3)->size(), 0);
 }
 
 }  // namespace

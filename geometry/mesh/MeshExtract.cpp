@@ -21,6 +21,21 @@ void makeLines(CompactMesh& mesh, bool closed) {
   std::copy(lines.begin(), lines.end(), mesh.getLines());
 }
 
+// The strips without numbers that are no vertex's.
+MeshSequence dropUnknown(MeshSequence strips, int numVertices) {
+  const int* from = strips.indices();
+  int* to = strips.indices();
+  for (int i = 0; i < strips.size(); ++i) {
+    const int* end = from + strips.lengths()[i];
+    int* first = to;
+    to = std::copy_if(from, end, to, [=](int v) { return v >= 0 && v < numVertices; });
+    strips.lengths()[i] = int(to - first);
+    from = end;
+  }
+  strips.resize(int(to - strips.indices()), strips.size());
+  return strips;
+}
+
 }  // namespace
 
 void meshExtract(CompactMesh& out, const CompactMesh& mesh, const MeshSubset& subset) {
@@ -74,8 +89,9 @@ kr::Reference<CompactMesh> meshExtractLine(const CompactMesh& mesh, const MeshSe
 }
 
 // The vertices come in the order in which the strips name them.
-kr::Reference<CompactMesh> meshExtractLines(const CompactMesh& mesh, const MeshSequence& strips,
+kr::Reference<CompactMesh> meshExtractLines(const CompactMesh& mesh, const MeshSequence& allStrips,
                                             bool closed) {
+  const MeshSequence strips = dropUnknown(allStrips, mesh.getNumVertices());
   Remap vertices(mesh.getNumVertices(), 0);
   Array<MeshVertex> used;
   for (int i = 0; i < strips.numIndices(); ++i) {
@@ -111,9 +127,10 @@ kr::Reference<CompactMesh> meshExtractLine(const CompactMesh& mesh, const MeshCu
 kr::Reference<MeshCurve> meshConvertLine(const CompactMesh& mesh, const MeshAdjTris& adjacency,
                                          const MeshSequence& strips, int strip) {
   std::deque<MeshCoord> points;
-  for (int k = 0; k < strips.lengths()[strip]; ++k) {
+  const int length = strip >= 0 && strip < strips.size() ? strips.lengths()[strip] : 0;
+  for (int k = 0; k < length; ++k) {
     const int v = strips.start(strip)[k];
-    if (adjacency.numTris(v) == 0) continue;
+    if (v < 0 || v >= mesh.getNumVertices() || adjacency.numTris(v) == 0) continue;
     MeshCoord coord;
     coord.triangle = adjacency.triIndices(v)[0];
     coord.w[cornerOf(mesh.getTriangles()[coord.triangle], v)] = 1;

@@ -12,7 +12,7 @@ void meshExtract(CompactMesh& out, const CompactMesh& mesh, const MeshSubset& su
 void meshExtract(CompactMesh& out, const CompactMesh& mesh);  // the mesh's own selections
 
 // Line strips as a mesh of their own, as strips and as lines; a closed one gets a line from its
-// last vertex to the first.
+// last vertex to the first. Numbers of strips or vertices that do not exist are passed over.
 kr::Reference<CompactMesh> meshExtractLine(const CompactMesh& mesh, const MeshSequence& strips,
                                            int strip, bool closed);
 kr::Reference<CompactMesh> meshExtractLines(const CompactMesh& mesh, const MeshSequence& strips,

@@ -79,7 +79,9 @@ void MeshDeleteSelected::erase(const BitVector& triangles, const BitVector& vert
 
 void deleteTopoMeshFaces(TopoMesh& mesh, const kr::unordered_set<TopoMeshFace>& faces) {
   // Whoever walks around a vertex from its first half-edge must start in what stays.
+  kr::unordered_set<TopoMeshVertex> done;
   const auto startOutside = [&](TopoMeshVertex v) {
+    if (!done.insert(v).second) return;
     for (TopoMeshEdgeVertexIterator it(v, false); it.valid(); it.next()) {
       if (!faces.contains(it.edge().face())) return mesh.setFirstEdge(v, it.edge());
     }

@@ -95,6 +95,22 @@ TEST(MeshDelete, FacesOfHalfEdgeMeshes) {
   EXPECT_FALSE(v[0].edge());
 }
 
+// Walking around the hub for each of its faces would take minutes.
+TEST(MeshDelete, LargeFansAreQuick) {
+  TopoMesh mesh;
+  const TopoMeshVertex hub = mesh.allocVertex({0, 0, 0});
+  TopoMeshVertex last = mesh.allocVertex({1, 0, 0});
+  kr::unordered_set<TopoMeshFace> faces;
+  for (int i = 0; i < 50000; ++i) {
+    const TopoMeshVertex next = mesh.allocVertex({1, double(i), 0});
+    faces.insert(mesh.allocTriangle(hub, last, next));
+    last = next;
+  }
+  meshTwin(mesh);
+  deleteTopoMeshFaces(mesh, faces);
+  EXPECT_EQ(mesh.numFaces(), 0);
+}
+
 TEST(MeshSelect, Conversions) {
   CompactMesh mesh = makeBand(8);  // two pieces: 0 to 3 and 4 to 7
   mesh.getTriangles()[2] = {{4, 5, 6}};

@@ -46,7 +46,7 @@ SurfaceSurface::SurfaceSurface(const nq_ob* a, const nq_ob* b, double gap, doubl
     : m_sheets{Sheet(a), Sheet(b)},
       m_gap(gap > 0 ? gap : 0),
       m_tol(tol > 0 ? tol : NQ_tol_dist),
-      m_tracer(m_sheets[0], m_sheets[1], 0.25 * m_tol),
+      m_tracer(m_sheets[0], m_sheets[1], 0.6 * m_tol),
       m_grid(m_sheets[0]) {}
 
 SurfaceSurface::Grid::Grid(const Sheet& sheet) {

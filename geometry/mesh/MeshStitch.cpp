@@ -107,6 +107,24 @@ void reversePieces(CompactMesh& mesh, const MeshAdjTris& adjacency,
   triangles.swap(mesh.getSelectedTriangles());
 }
 
+BitVector verticesOf(const CompactMesh& mesh, const MeshBoundaries& boundaries,
+                     const Array<int>& selected) {
+  BitVector vertices(mesh.getNumVertices());
+  for (const int b : selected) {
+    std::for_each(boundaries.getStart(b), boundaries.getEnd(b), [&](int v) { vertices.setBit(v); });
+  }
+  return vertices;
+}
+
+Array<int> boundariesOf(const MeshBoundaries& boundaries, const BitVector& vertices) {
+  Array<int> selected;
+  for (int b = 0; b < boundaries.size(); ++b) {
+    const auto isSelected = [&](int v) { return vertices.isBitSet(v); };
+    if (std::all_of(boundaries.getStart(b), boundaries.getEnd(b), isSelected)) selected.append(b);
+  }
+  return selected;
+}
+
 // Stitches the edges of a line topology in a half-edge mesh of the surroundings.
 class Stitcher {
  public:
@@ -256,8 +274,11 @@ bool meshStitch(CompactMesh& mesh, kr::Reference<MeshAdjTris> adjacency,
     if (topology.getOrientation().numSet() == 0)
       return Stitcher(mesh, *adjacency, *boundaries, samples).stitch(topology, seamTolerance);
     reversePieces(mesh, *adjacency, *boundaries, samples, topology.getOrientation());
+    // Pieces that touch can have fewer boundaries now, or more.
+    const BitVector vertices = verticesOf(mesh, *boundaries, ordered);
     adjacency = cache.getAdjTris(mesh);
     boundaries = cache.getBoundaries(mesh);
+    ordered = boundariesOf(*boundaries, vertices);
   }
   return false;
 }

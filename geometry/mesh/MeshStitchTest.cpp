@@ -95,6 +95,24 @@ TEST_F(MeshStitchTest, ClosesHoles) {
   EXPECT_NEAR(area(), 1, 1e-5);
 }
 
+// Pieces that touch at vertices, edges of many triangles, mixed winding.
+TEST_F(MeshStitchTest, EndsForAnyTriangles) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 100; ++round) {
+    m_mesh = test::makeSheet(4 + round % 5);
+    const int numVertices = m_mesh.getNumVertices(), numTriangles = m_mesh.getNumTriangles();
+    for (int i = 0; i < 5; ++i) {
+      m_mesh.getTriangles()[random() % numTriangles][random() % 3] = random() % numVertices;
+      MeshTriangle& turned = m_mesh.getTriangles()[random() % numTriangles];
+      std::swap(turned[0], turned[1]);
+    }
+    stitch(0.4);
+    for (int i = 0; i < 3 * m_mesh.getNumTriangles(); ++i) {
+      ASSERT_LT(unsigned(m_mesh.getTrianglesRaw()[i]), unsigned(m_mesh.getNumVertices()));
+    }
+  }
+}
+
 TEST_F(MeshStitchTest, FindsNothingToDo) {
   EXPECT_FALSE(stitch());
   addSheet(m_mesh, 3, 0, 0);

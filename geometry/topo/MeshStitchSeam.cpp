@@ -1,7 +1,9 @@
 #include "geometry/topo/MeshStitchSeam.h"
 
+#include <algorithm>
 #include <numbers>
 
+#include "kr/unordered_map.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {
@@ -11,30 +13,33 @@ using krLinear::Normal;
 using krLinear::Point;
 using Edges = kr::vector<TopoMeshEdge>;
 
-// The boundary half-edges that leave and enter a vertex.
-TopoMeshEdge edgeFrom(TopoMeshVertex v) {
-  TopoMeshBoundaryIterator it;
-  it.reset(v, true);
-  return it.edge();
+// The boundary half-edge that goes on from the end of this one, or leads to its start. Null where
+// the winding changes.
+TopoMeshEdge nextOnBoundary(TopoMeshEdge e) {
+  const TopoMeshEdge next = TopoMeshBoundaryIterator(e).nextEdge();
+  return next.firstVertex() == e.secondVertex() ? next : TopoMeshEdge();
 }
-TopoMeshEdge edgeTo(TopoMeshVertex v) {
-  TopoMeshBoundaryIterator it;
-  it.reset(v, true);
-  return it.prevEdge();
+TopoMeshEdge previousOnBoundary(TopoMeshEdge e) {
+  const TopoMeshEdge previous = TopoMeshBoundaryIterator(e).prevEdge();
+  return previous.secondVertex() == e.firstVertex() ? previous : TopoMeshEdge();
 }
 
-// The boundary from one vertex to the other, all around if they are the same. Empty when it does
-// not lead there.
+// The boundary from one vertex to the other, all around if they are the same. Empty when none leads
+// there. Several boundaries can pass a vertex.
 Edges findRun(TopoMeshVertex from, TopoMeshVertex to, bool forward) {
-  Edges run;
-  TopoMeshVertex v = from;
-  do {
-    const TopoMeshEdge e = forward ? edgeFrom(v) : edgeTo(v);
-    if (!e || (v == from && !run.isEmpty())) return {};
-    run.append(e);
-    v = forward ? e.secondVertex() : e.firstVertex();
-  } while (v != to);
-  return run;
+  for (TopoMeshEdgeVertexIterator it(from); it.valid(); it.next()) {
+    if (it.edge().twin()) continue;
+    const TopoMeshEdge first = forward ? it.edge() : previousOnBoundary(it.edge());
+    Edges run;
+    TopoMeshEdge e = first;
+    do {
+      if (!e) break;
+      run.append(e);
+      if ((forward ? e.secondVertex() : e.firstVertex()) == to) return run;
+      e = forward ? nextOnBoundary(e) : previousOnBoundary(e);
+    } while (e != first);
+  }
+  return {};
 }
 
 void splitEdge(TopoMesh& mesh, TopoMeshEdge e, const Point& p) {
@@ -44,22 +49,29 @@ void splitEdge(TopoMesh& mesh, TopoMeshEdge e, const Point& p) {
 }
 
 // Walks along run a, which goes forward and keeps its shape, and run b, which goes backward and is
-// moved onto it.
+// moved onto it. Of each it knows the edge between the current vertex and the one before.
 class SeamCursor {
  public:
-  SeamCursor(TopoMesh& mesh, TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0,
-             TopoMeshVertex b1)
-      : m_mesh(mesh), m_a0(a0), m_a1(a1), m_b0(b0), m_b1(b1), m_a(a0), m_b(b0) {}
+  SeamCursor(TopoMesh& mesh, const Edges& a, const Edges& b)
+      : m_mesh(mesh),
+        m_edgeA(a[0]),
+        m_edgeB(b[0]),
+        m_a0(a[0].firstVertex()),
+        m_a1(a.back().secondVertex()),
+        m_b0(b[0].secondVertex()),
+        m_b1(b.back().firstVertex()),
+        m_maxSteps(a.size() + b.size()) {}
 
+  // Each step leaves an edge of one run behind.
   void match(double tolerance) {
     m_mesh.setPoint(m_b0, m_a0.point());
     m_mesh.setPoint(m_b1, m_a1.point());
-    advanceA();
-    advanceB();
-    while (m_a != m_a1 || m_b != m_b1) {
-      if (m_a == m_a1)
+    for (int step = 0; step < m_maxSteps && m_edgeA && m_edgeB; ++step) {
+      const bool isEndOfA = a() == m_a1, isEndOfB = b() == m_b1;
+      if (isEndOfA && isEndOfB) return;
+      if (isEndOfA)
         placeB(middleOfA());
-      else if (m_b == m_b1)
+      else if (isEndOfB)
         placeA();
       else if (!contract())
         project(tolerance);
@@ -67,24 +79,22 @@ class SeamCursor {
   }
 
  private:
-  TopoMeshEdge edgeA() const { return edgeTo(m_a); }    // from the vertex before
-  TopoMeshEdge edgeB() const { return edgeFrom(m_b); }  // to the vertex before
-  void advanceA() { m_a = edgeFrom(m_a).secondVertex(); }
-  void advanceB() { m_b = edgeTo(m_b).firstVertex(); }
-  Point middleOfA() const {
-    const TopoMeshEdge e = edgeA();
-    return e.firstVertex().point() + e.vector() / 2;
-  }
+  TopoMeshVertex a() const { return m_edgeA.secondVertex(); }
+  TopoMeshVertex b() const { return m_edgeB.firstVertex(); }
+  void advanceA() { m_edgeA = nextOnBoundary(m_edgeA); }
+  void advanceB() { m_edgeB = previousOnBoundary(m_edgeB); }
+  Point middleOfA() const { return m_edgeA.firstVertex().point() + m_edgeA.vector() / 2; }
 
   // Gives b's vertex a partner on a.
   void placeB(const Point& p) {
-    splitEdge(m_mesh, edgeA(), p);
-    m_mesh.setPoint(m_b, p);
+    splitEdge(m_mesh, m_edgeA, p);
+    advanceA();  // to the second half
+    m_mesh.setPoint(b(), p);
     advanceB();
   }
   // Gives a's vertex a partner on b.
   void placeA() {
-    splitEdge(m_mesh, edgeB(), m_a.point());
+    splitEdge(m_mesh, m_edgeB, a().point());
     advanceA();
   }
 
@@ -92,29 +102,27 @@ class SeamCursor {
   // stay.
   bool contract() {
     constexpr double kRightAngle = std::numbers::pi / 2, kMargin = 5 * std::numbers::pi / 180;
-    const TopoMeshEdge a = edgeA(), b = edgeB();
-    const krLinear::Vector alongA = a.vector(), alongB = -b.vector();
+    const krLinear::Vector alongA = m_edgeA.vector(), alongB = -m_edgeB.vector();
     if (!(angle(Normal(alongA), Normal(alongB)) + kMargin > kRightAngle)) return false;
     if (alongB.length2() > alongA.length2()) {
-      const Point start = a.firstVertex().point();
-      if (a.firstVertex() == m_a0 || !m_mesh.contractEdge(a)) return false;
-      m_mesh.setPoint(m_a, start);
-      advanceA();
+      const TopoMeshVertex start = m_edgeA.firstVertex(), merged = a();
+      const TopoMeshEdge previous = previousOnBoundary(m_edgeA);
+      if (start == m_a0 || !m_mesh.contractEdge(m_edgeA)) return false;
+      m_mesh.setPoint(merged, start.point());
+      m_edgeA = nextOnBoundary(previous);
     } else {
-      const TopoMeshVertex before = b.secondVertex();
-      if (before == m_b0 || !m_mesh.contractEdge(b)) return false;
-      m_b = before;
-      advanceB();
+      const TopoMeshEdge before = nextOnBoundary(m_edgeB);
+      if (m_edgeB.secondVertex() == m_b0 || !m_mesh.contractEdge(m_edgeB)) return false;
+      m_edgeB = previousOnBoundary(before);
     }
     return true;
   }
 
   void project(double tolerance) {
-    const TopoMeshEdge a = edgeA();
-    const krLinear::ParamLine line(a.firstVertex().point(), a.vector());
-    const double t = line.vector.length2() > 0 ? krLinear::projectParam(m_b.point(), line) : 0;
+    const krLinear::ParamLine line(m_edgeA.firstVertex().point(), m_edgeA.vector());
+    const double t = krLinear::projectParam(b().point(), line);
     if (std::abs(t - 1) < tolerance) {
-      m_mesh.setPoint(m_b, m_a.point());
+      m_mesh.setPoint(b(), a().point());
       advanceA();
       advanceB();
     } else if (t >= 1) {
@@ -125,8 +133,9 @@ class SeamCursor {
   }
 
   TopoMesh& m_mesh;
+  TopoMeshEdge m_edgeA, m_edgeB;
   const TopoMeshVertex m_a0, m_a1, m_b0, m_b1;
-  TopoMeshVertex m_a, m_b;
+  const int m_maxSteps;
 };
 
 TopoMeshVertex findClosest(const Edges& loop, int first, const Point& p) {
@@ -138,6 +147,12 @@ TopoMeshVertex findClosest(const Edges& loop, int first, const Point& p) {
   return closest;
 }
 
+bool haveCommonEdge(const Edges& a, const Edges& b) {
+  kr::unordered_set<TopoMeshEdge> edges;
+  for (const TopoMeshEdge e : a) edges.insert(e);
+  return std::any_of(b.begin(), b.end(), [&](TopoMeshEdge e) { return edges.contains(e); });
+}
+
 bool areJoined(TopoMeshVertex a, TopoMeshVertex b) {
   return a != b && (TopoMesh::findEdge(a, b) || TopoMesh::findEdge(b, a));
 }
@@ -146,14 +161,18 @@ bool areJoined(TopoMeshVertex a, TopoMeshVertex b) {
 
 void MeshStitchSeam::stitch(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0,
                             TopoMeshVertex b1, double tolerance, bool merge) {
-  const int numA = findRun(a0, a1, true).size(), numB = findRun(b0, b1, false).size();
-  if (a0 == a1 || b0 == b1 || numA == 0 || numB == 0) return;
-  m_preservedA = numB <= numA;
-  if (!m_preservedA) {
+  Edges runA = findRun(a0, a1, true), runB = findRun(b0, b1, false);
+  if (a0 == a1 || b0 == b1 || runA.isEmpty() || runB.isEmpty() || haveCommonEdge(runA, runB))
+    return;
+  m_preservedA = runB.size() <= runA.size();
+  if (!m_preservedA) {  // each the other way round
     std::swap(a0, b1);
     std::swap(a1, b0);
+    std::reverse(runA.begin(), runA.end());
+    std::reverse(runB.begin(), runB.end());
+    runA.swap(runB);
   }
-  SeamCursor(m_mesh, a0, a1, b0, b1).match(tolerance);
+  SeamCursor(m_mesh, runA, runB).match(tolerance);
   if (merge) mergeSeam(a0, a1, b0, b1);
   notify();
 }
@@ -161,10 +180,7 @@ void MeshStitchSeam::stitch(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex
 void MeshStitchSeam::stitchCircular(TopoMeshVertex a, TopoMeshVertex b, double tolerance,
                                     bool merge) {
   Edges loopA = findRun(a, a, true), loopB = findRun(b, b, true);
-  if (loopA.size() < 2 || loopB.size() < 2) return;
-  for (const TopoMeshEdge e : loopA) {
-    if (e.firstVertex() == b) return;  // one loop
-  }
+  if (loopA.size() < 2 || loopB.size() < 2 || haveCommonEdge(loopA, loopB)) return;
   m_preservedA = loopB.size() <= loopA.size();
   if (!m_preservedA) {
     std::swap(a, b);
@@ -172,9 +188,15 @@ void MeshStitchSeam::stitchCircular(TopoMeshVertex a, TopoMeshVertex b, double t
   }
   const TopoMeshVertex aMiddle = loopA[loopA.size() / 2].firstVertex();
   const TopoMeshVertex bStart = findClosest(loopB, 0, a.point());
-  const TopoMeshVertex bMiddle = findClosest(findRun(bStart, bStart, true), 1, aMiddle.point());
-  SeamCursor(m_mesh, a, aMiddle, bStart, bMiddle).match(tolerance);
-  SeamCursor(m_mesh, bStart, bMiddle, a, aMiddle).match(tolerance);
+  const Edges fromStart = findRun(bStart, bStart, true);
+  const TopoMeshVertex bMiddle = findClosest(fromStart, 1, aMiddle.point());
+  const auto match = [&](TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0,
+                         TopoMeshVertex b1) {
+    const Edges runA = findRun(a0, a1, true), runB = findRun(b0, b1, false);
+    if (!runA.isEmpty() && !runB.isEmpty()) SeamCursor(m_mesh, runA, runB).match(tolerance);
+  };
+  match(a, aMiddle, bStart, bMiddle);
+  match(bStart, bMiddle, a, aMiddle);
   if (merge) {
     mergeSeam(a, aMiddle, bStart, bMiddle);
     mergeSeam(aMiddle, a, aMiddle, a);

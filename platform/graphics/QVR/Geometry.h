@@ -63,7 +63,7 @@ class ABuffer : public ARefCounted {
 
   const unsigned char* Data() const { return mBytes.data(); }
   unsigned Version() const { return mVersion; }  // changes with each write lock
-  GlBuffer& Upload(AVirtualDevice& device);
+  const std::shared_ptr<GlBuffer>& Upload(AVirtualDevice& device);
 
  protected:
   explicit ABuffer(std::vector<unsigned char> bytes);
@@ -71,7 +71,7 @@ class ABuffer : public ARefCounted {
  private:
   std::vector<unsigned char> mBytes;
   unsigned mFlags = 0, mVersion = 1, mUploaded = 0;
-  std::unique_ptr<GlBuffer> mBuffer;
+  std::shared_ptr<GlBuffer> mBuffer;
 };
 
 class AVertexBuffer : public ABuffer {

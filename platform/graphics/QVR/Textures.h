@@ -231,7 +231,8 @@ class TextureCache {
   // From pixels, the top row first; null pixels leave it black. Without a name it is not kept.
   int Acquire(ASimpleTexture*& texture, UString* name, const TextureAttribute& attribute,
               const void* pixels, int resize, ASimpleTexture* lod);
-  // A picture file as it is, the top row first, no larger than asked.
+  // A picture file as it is, the top row first, no larger than asked. Of the formats those with
+  // blue first are followed; any other gives bytes with red first, or floats for light values.
   int Acquire(ASimpleTexture*& texture, UString* file, int maxWidth, int maxHeight, int, EFormat,
               int, int resize, EResourceUsage usage, int access);
   // A cube for layout 4, else a latitude-longitude picture of floats, whatever the file shows.

@@ -72,11 +72,11 @@ void* ABuffer::Lock(int mode) {
   return mBytes.data();
 }
 
-GlBuffer& ABuffer::Upload(AVirtualDevice& device) {
-  if (mBuffer && mUploaded == mVersion && mBuffer->BelongsTo(device)) return *mBuffer;
-  mBuffer = std::make_unique<GlBuffer>(device, mBytes.size(), mBytes.data(), false);
+const std::shared_ptr<GlBuffer>& ABuffer::Upload(AVirtualDevice& device) {
+  if (mBuffer && mUploaded == mVersion && mBuffer->BelongsTo(device)) return mBuffer;
+  mBuffer = std::make_shared<GlBuffer>(device, mBytes.size(), mBytes.data(), false);
   mUploaded = mVersion;
-  return *mBuffer;
+  return mBuffer;
 }
 
 AVertexBuffer::AVertexBuffer(AVertexFormat* format, std::vector<unsigned char> bytes)
@@ -233,8 +233,8 @@ const std::vector<SBox3>& SimpleMesh::RunBoxes() {
 }
 
 GlVertexArray& SimpleMesh::VertexArray(AVirtualDevice& device) {
-  const GLuint vertices = mVertices->Upload(device).Id();
-  const GLuint indices = mIndices ? mIndices->Upload(device).Id() : 0;
+  const std::shared_ptr<GlBuffer> vertices = mVertices->Upload(device);
+  const std::shared_ptr<GlBuffer> indices = mIndices ? mIndices->Upload(device) : nullptr;
   if (!mArray || !mArray->BelongsTo(device)) mArray = std::make_unique<GlVertexArray>(device);
   if (mArray->mVertices != vertices || mArray->mIndices != indices)
     mArray->Set(*mVertices->Format(), vertices, indices);

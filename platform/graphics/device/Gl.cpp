@@ -91,7 +91,8 @@ bool GlVertexArray::BelongsTo(AVirtualDevice& device) const {
 }
 
 // Fields that a format lacks are read as constants, which the device sets once.
-void GlVertexArray::Set(const AVertexFormat& format, GLuint vertices, GLuint indices) {
+void GlVertexArray::Set(const AVertexFormat& format, const std::shared_ptr<GlBuffer>& vertices,
+                        const std::shared_ptr<GlBuffer>& indices) {
   static const int keys[] = {AVertexFormat::Key(kUsagePosition), AVertexFormat::Key(kUsageNormal),
                              AVertexFormat::Key(kUsageColor), AVertexFormat::Key(kUsageCoordinates),
                              AVertexFormat::Key(kUsageCoordinates, 1)};
@@ -106,8 +107,8 @@ void GlVertexArray::Set(const AVertexFormat& format, GLuint vertices, GLuint ind
                               4 * format.At(field).offset);
     glVertexArrayAttribBinding(mId, location, 0);
   }
-  glVertexArrayVertexBuffer(mId, 0, vertices, 0, format.Stride());
-  glVertexArrayElementBuffer(mId, indices);
+  glVertexArrayVertexBuffer(mId, 0, vertices->Id(), 0, format.Stride());
+  glVertexArrayElementBuffer(mId, indices ? indices->Id() : 0);
   mVertices = vertices;
   mIndices = indices;
 }

@@ -91,8 +91,10 @@ class GlVertexArray {
 
   GLuint Id() const { return mId; }
   bool BelongsTo(AVirtualDevice& device) const;
-  void Set(const AVertexFormat& format, GLuint vertices, GLuint indices);
-  GLuint mVertices = 0, mIndices = 0;  // what it was set to
+  void Set(const AVertexFormat& format, const std::shared_ptr<GlBuffer>& vertices,
+           const std::shared_ptr<GlBuffer>& indices);
+  // What it was set to. Held, since names of deleted buffers may be given to others.
+  std::shared_ptr<GlBuffer> mVertices, mIndices;
 
  private:
   std::shared_ptr<GlTrash> mTrash;

@@ -232,8 +232,10 @@ int TextureCache::Acquire(ASimpleTexture*& texture, UString* file, int, int, int
 }
 
 int TextureCache::Acquire(ASimpleTexture*& texture, UString* file, int maxWidth, int maxHeight, int,
-                          EFormat, int, int, EResourceUsage, int) {
-  const KString way = KString(u"picture ") + Intern(std::to_string(maxWidth).c_str()) + u" x " +
+                          EFormat format, int, int, EResourceUsage, int) {
+  const bool blueFirst = format == kFormatBGRA8 || format == kFormatBGRX8;
+  const KString way = KString(blueFirst ? u"picture, blue first, " : u"picture ") +
+                      Intern(std::to_string(maxWidth).c_str()) + u" x " +
                       Intern(std::to_string(maxHeight).c_str());
   IBaseRaster* raster = Loaded(file, way.String(), [&](const KString& path) {
     Devices::Loaded loaded;
@@ -242,6 +244,11 @@ int TextureCache::Acquire(ASimpleTexture*& texture, UString* file, int maxWidth,
     shrink(loaded, maxWidth, maxHeight, loaded.info.format == kFormatRGBA32F ? 16 : 4);
     loaded.pixels.resize(std::size_t(loaded.info.width) * loaded.info.height *
                          (loaded.info.format == kFormatRGBA32F ? 16 : 4));
+    if (blueFirst && loaded.info.format == kFormatRGBA8) {
+      loaded.info.format = format;
+      for (std::size_t i = 0; i < loaded.pixels.size(); i += 4)
+        std::swap(loaded.pixels[i], loaded.pixels[i + 2]);
+    }
     return AutoPtr<IBaseRaster>(toTexture(loaded, false, false).Get());
   });
   texture = static_cast<ASimpleTexture*>(raster);

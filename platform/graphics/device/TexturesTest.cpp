@@ -50,6 +50,7 @@ TEST(Textures, FilesForSurfacesStandOnTheirHead) {
   EXPECT_EQ(firstPixel(*surface), (Pixel{0, 0, 255, 255}));
   EXPECT_EQ(firstPixel(*widget), (Pixel{255, 0, 0, 255}));
   EXPECT_EQ(widget->Width(), 4);
+  EXPECT_EQ(widget->Format(), kFormatBGRA8);  // callers read the bytes themselves
   ASimpleTexture* again = nullptr;
   EXPECT_EQ(cache.Acquire(again, file.Name(), 1, 0, 0, 0), 0);
   EXPECT_EQ(again, surface);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 
 #include "geometry/solve/EliminationOrder.h"
 
@@ -10,6 +11,21 @@ namespace {
 
 // What is left of a diagonal element must be more than this part of it.
 constexpr double kLeastPivot = 1e-14;
+
+// Whether each element has its counterpart across the diagonal: the sum of a number for each pair
+// of indices then stays the same when they are exchanged, and hardly ever else.
+bool hasSymmetricPattern(const SparseMatrix& a) {
+  std::uint64_t difference = 0;
+  const auto number = [](std::uint64_t i, std::uint64_t j) {
+    std::uint64_t x = (i << 32 | j) * 0x9E3779B97F4A7C15u;
+    x = (x ^ x >> 32) * 0xD6E8FEB86659FD93u;
+    return x ^ x >> 32;
+  };
+  for (int i = 0; i < a.size(); ++i) {
+    for (const SparseElement& e : a.row(i)) difference += number(i, e.column) - number(e.column, i);
+  }
+  return difference == 0;
+}
 
 Array<int> orderFor(const SparseMatrix& a) {
   Array<int> starts(a.size() + 1), adjacent(a.nnz());
@@ -294,7 +310,7 @@ bool SparseFactor::Factorization::run() {
 
 bool SparseFactor::factorize(const SparseMatrix& a) {
   clear();
-  const bool done = Factorization(a, *this).run();
+  const bool done = hasSymmetricPattern(a) && Factorization(a, *this).run();
   if (!done) clear();
   return done;
 }

@@ -16,8 +16,8 @@ BitVector findConnectedRows(const SparseMatrix& a, const Array<int>& rows);
 // and a solution n log n.
 class SparseFactor {
  public:
-  // All elements must be stored, above the diagonal and below it. False, and no factor, when the
-  // matrix is not positive definite, or so nearly not that rounding decides.
+  // False, and no factor, when the matrix is not positive definite, or so nearly not that rounding
+  // decides, and when elements are stored on one side of the diagonal only.
   bool factorize(const SparseMatrix& a);
   void clear() { *this = {}; }
 

@@ -62,6 +62,9 @@ TEST(SparseFactor, RefusesWhatIsNotPositiveDefinite) {
   a.addToElement(0, 0, 1);
   a.addToElement(1, 1, std::nan(""));
   EXPECT_FALSE(factor.factorize(a));
+  SparseMatrix oneSided = makeLaplacian(50, 200, 1, random);
+  oneSided.row(7).erase(oneSided.row(7).begin() + 1);
+  EXPECT_FALSE(factor.factorize(oneSided));
   EXPECT_TRUE(factor.factorize(SparseMatrix(0)));
 }
 

@@ -5,6 +5,7 @@
 
 #include "geometry/mesh/MeshBoundary.h"
 #include "geometry/mesh/MeshCurvature.h"
+#include "geometry/mesh/VisitMarks.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {
@@ -12,19 +13,39 @@ namespace {
 
 constexpr double kCutOnLoop = -0.1, kCutInside = -0.2;  // what earlier cuts hold in the field
 
-// Each triangle draws the ends of an edge together by the cotangent of the angle opposite.
+// How strongly the face of a half-edge draws its ends together.
+double weightOf(TopoMeshEdge e) {
+  const krLinear::Point corner = e.prev().firstVertex().point();
+  return cotangent(e.firstVertex().point() - corner, e.secondVertex().point() - corner);
+}
+
 SparseMatrix makeLaplacian(const TopoMesh& mesh, int size) {
   SparseMatrix laplacian(size);
-  for (TopoMeshEdge e = mesh.firstEdge(); e; e = e.nextEdge()) {
-    const krLinear::Point a = e.firstVertex().point(), b = e.secondVertex().point();
-    const krLinear::Point corner = e.prev().firstVertex().point();
-    const double weight = cotangent(a - corner, b - corner);
-    const int i = int(e.firstVertex().hash()), j = int(e.secondVertex().hash());
-    if (i == j) continue;
-    laplacian.addToElement(i, j, -weight);
-    laplacian.addToElement(j, i, -weight);
-    laplacian.addToElement(i, i, weight);
-    laplacian.addToElement(j, j, weight);
+  VisitMarks isListed(size);
+  Array<double> weights(size);  // of the current vertex's edges, by their other ends
+  kr::vector<int> others;
+  for (TopoMeshVertex v = mesh.firstVertex(); v; v = v.next()) {
+    isListed.clear();
+    others.clear();
+    const auto add = [&](TopoMeshVertex other, double weight) {
+      const int id = int(other.hash());
+      if (other == v) return;
+      if (isListed.mark(id)) others.append(id);
+      weights[id] += weight;
+    };
+    for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+      const TopoMeshEdge out = it.edge(), in = out.prev();
+      add(out.secondVertex(), weightOf(out));
+      add(in.firstVertex(), weightOf(in));
+    }
+    kr::vector<SparseElement>& row = laplacian.row(int(v.hash()));
+    double sum = 0;
+    for (const int other : others) {
+      const double weight = std::exchange(weights[other], 0);
+      row.append(SparseElement(other, -weight));
+      sum += weight;
+    }
+    row.append(SparseElement(int(v.hash()), sum));
   }
   return laplacian;
 }

@@ -33,7 +33,7 @@ class HoleFiller {
 
  private:
   bool prepareLoop(Loop& loop);
-  bool isThere(TopoMeshVertex a, TopoMeshVertex b, bool inside) const;
+  bool isThere(TopoMeshVertex a, TopoMeshVertex b) const;
   BitVector findForbidden(const Loop& loop) const;
   bool addTriangles(const Loop& loop, const kr::vector<int>& corners);
   void linkTwin(TopoMeshEdge e);
@@ -156,12 +156,10 @@ bool HoleFiller::prepareLoop(Loop& loop) {
   return !failed;
 }
 
-// Whether a half-edge runs from a to b in a face that stays; if `inside`, between two such faces.
-bool HoleFiller::isThere(TopoMeshVertex a, TopoMeshVertex b, bool inside) const {
+// Whether a half-edge runs from a to b in a face that stays.
+bool HoleFiller::isThere(TopoMeshVertex a, TopoMeshVertex b) const {
   for (TopoMeshEdgeVertexIterator it(a); it.valid(); it.next()) {
-    const TopoMeshEdge e = it.edge();
-    if (e.secondVertex() != b || m_dropped.contains(e.face())) continue;
-    if (!inside || (e.twin() && !m_dropped.contains(e.twin().face()))) return true;
+    if (it.edge().secondVertex() == b && !m_dropped.contains(it.edge().face())) return true;
   }
   return false;
 }
@@ -174,10 +172,11 @@ BitVector HoleFiller::findForbidden(const Loop& loop) const {
   BitVector forbidden(n * n);
   for (int i = 0; i < n; ++i) {
     for (TopoMeshEdgeVertexIterator it(loop[i]); it.valid(); it.next()) {
-      const auto other = places.find(it.edge().secondVertex());
-      if (other != places.end() && isThere(loop[i], other.key(), true)) {
-        forbidden.setBit(i * n + other.value());
-      }
+      const TopoMeshEdge e = it.edge();
+      if (!e.twin() || m_dropped.contains(e.face()) || m_dropped.contains(e.twin().face()))
+        continue;
+      const auto other = places.find(e.secondVertex());
+      if (other != places.end()) forbidden.setBit(i * n + other.value());
     }
   }
   return forbidden;
@@ -187,7 +186,7 @@ BitVector HoleFiller::findForbidden(const Loop& loop) const {
 bool HoleFiller::addTriangles(const Loop& loop, const kr::vector<int>& corners) {
   for (int i = 0; i < corners.size(); i += 3) {
     const TopoMeshVertex a = loop[corners[i]], b = loop[corners[i + 1]], c = loop[corners[i + 2]];
-    if (isThere(b, a, false) || isThere(a, c, false) || isThere(c, b, false)) return false;
+    if (isThere(b, a) || isThere(a, c) || isThere(c, b)) return false;
   }
   for (const TopoMeshVertex v : m_droppedCorners) {
     m_region.removeVertex(v);

@@ -4,6 +4,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "kr/core.h"
+
 namespace kr {
 
 // An element of a map; V is void in a set.
@@ -42,13 +44,17 @@ class EntryIterator {
   explicit EntryIterator(Node* node) : m_node(node) {}
 
   reference operator*() const {
+    KR_CHECK(m_node && m_node->isElement());
     if constexpr (std::is_void_v<V>)
       return m_node->entry.first;
     else
       return m_node->entry;
   }
   pointer operator->() const { return &**this; }
-  const K& key() const { return m_node->entry.first; }
+  const K& key() const {
+    KR_CHECK(m_node && m_node->isElement());
+    return m_node->entry.first;
+  }
   auto& value() const requires(!std::is_void_v<V>) { return (**this).second; }
 
  protected:

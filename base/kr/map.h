@@ -22,6 +22,7 @@ class TreeLink {
   }
 
   TreeLink* parent() const { return reinterpret_cast<TreeLink*>(m_parentAndColor & ~kRed); }
+  bool isElement() const { return parent(); }  // not the end
   bool isRed() const { return m_parentAndColor & kRed; }
   void setParent(TreeLink* parent) {
     m_parentAndColor = reinterpret_cast<std::uintptr_t>(parent) | (m_parentAndColor & kRed);

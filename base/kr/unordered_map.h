@@ -34,6 +34,8 @@ class HashedEntries {
     template <class... Values>
     Node(unsigned hash, const K& key, Values&&... value)
         : hash(hash), entry(key, std::forward<Values>(value)...) {}
+    static constexpr bool isElement() { return true; }
+
     Node* next = nullptr;
     unsigned hash;
     Entry<K, V> entry;

@@ -179,7 +179,7 @@ LODConsolidatedWorld::LODConsolidatedWorld(BaseBucketKey* prototype)
   mStatic.mKey = mKey.get();
   mAgents.AddAgent(Intern(u"LODAgent"));
 }
-LODConsolidatedWorld::~LODConsolidatedWorld() = default;
+LODConsolidatedWorld::~LODConsolidatedWorld() { LODConsolidatedWorld::Clear(); }
 
 int LODConsolidatedWorld::Count() {
   return mNodes.Count() + mOccurrences.Count() + int(mPlaces.size());

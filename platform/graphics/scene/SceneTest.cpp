@@ -68,7 +68,7 @@ std::vector<ARenderNode*> seen(const char16_t* agents, IWorld* world) {
 // Merged nodes give the same picture, follow every change, and are left out when the scene is
 // picked.
 TEST(Scene, MergesWhatLooksTheSame) {
-  const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+  AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
   const AutoPtr<ARenderList> plain(new ARenderList);
   const AutoPtr<SimpleMesh> shapes[] = {AutoPtr(box()), AutoPtr(ball(8))};
   const AutoPtr<EffectInstance> colors[] = {AutoPtr(matt(1, 0.5f, 0.3f)),
@@ -131,6 +131,9 @@ TEST(Scene, MergesWhatLooksTheSame) {
   plain->RemoveNode(nodes[3]);
   EXPECT_FALSE(nodes[3]->Flags() & kNodeMerged);
   expectSame();
+  manager.World(nullptr);
+  world = nullptr;
+  EXPECT_EQ(seen(u"DrawFilterAgent", plain).size(), 58u);  // all but the hidden one
 }
 
 TEST(Scene, FiltersDropNodesOrWholeGroups) {

@@ -273,7 +273,14 @@ InParameter* FragmentGraph::ExposedInput(const InParameter* ofMember) {
   return nullptr;
 }
 
+// Callers look both ends up by name, so a wrong name arrives here as null.
 void FragmentGraph::Connect(OutParameter* from, InParameter* to) {
+  if (!from != !to) {
+    const AFragmentParameter* end = from ? static_cast<AFragmentParameter*>(from) : to;
+    const AFragment* fragment = end->ParentFragment();
+    reportErrorOnce(KString(u"Nothing to connect with ") + (fragment ? fragment->Name() : nullptr) +
+                    u"." + end->Name());
+  }
   if (!from || !to || to->mConnection == from) return;
   Disconnect(to);
   to->mConnection = from;

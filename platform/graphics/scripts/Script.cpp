@@ -463,11 +463,18 @@ void Script::SetEffect(const Command& command) {
   context.OverrideEffectInstance(local.effect);
 }
 
+// Of the parameter that the second word names; -1, and a report, when there is none.
+int Script::Place(const AParameterSet& parameters, const Command& command) {
+  const int i = parameters.Find(command[1].name);
+  if (i < 0) reportErrorOnce(KString(u"There is no such effect parameter: ") + command.line);
+  return i;
+}
+
 void Script::SetTexture(const Command& command) {
   Local* local = Find(command[0]);
   if (!local || !local->effect) return;
   ParameterValues& values = local->effect->Values();
-  const int i = local->effect->Effect()->Parameters().Find(command[1].name);
+  const int i = Place(local->effect->Effect()->Parameters(), command);
   if (i < 0) return;
   bool linearize = false;
   IBaseRaster* raster = RasterOf(command[3], linearize);
@@ -488,7 +495,7 @@ void Script::SetEffectParameter(const Command& command) {
   if (!local || !local->effect) return;
   ParameterValues& values = local->effect->Values();
   const AParameterSet& parameters = local->effect->Effect()->Parameters();
-  const int i = parameters.Find(command[1].name);
+  const int i = Place(parameters, command);
   if (i < 0) return;
   const AParameter& parameter = *parameters.At(i);
   if (parameter.Type() == AParameter::kSampler) {

@@ -63,6 +63,7 @@ class Script {
   ATarget* TargetOf(const Word& word);
   IRenderCamera* CameraOf(const Word& word);
   IBaseRaster* RasterOf(const Word& word, bool& linearize);
+  static int Place(const AParameterSet& parameters, const Command& command);
   void BindTargets();
   void PrepareCamera();
 

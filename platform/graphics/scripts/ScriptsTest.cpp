@@ -269,6 +269,8 @@ SetStateCommand
 SetEffect process NoSuchEffect
 SetTexture process map PointClamp @final
 SetEffectParameter process value 1
+SetEffect process Stock_Solid
+SetEffectParameter process noSuchInput 1
 SetTarget 9 @final
 SetTarget
 AcquireTarget t EFORMAT_R16G16_FLOAT @finalDesc.size 0.5,0.5
@@ -289,8 +291,11 @@ If @isWireframe
   for (int i = 0; i < 2; ++i) {
     EXPECT_TRUE(interpreter.RenderFragment(broken, nullptr, nullptr, canvas.color));
     EXPECT_EQ(pixelAt(*canvas.color, 5, 5), (Pixel{0, 255, 0, 255}));
-    EXPECT_EQ(counts.count, 5);
+    EXPECT_EQ(counts.count, 6);
   }
+  for (int i = 0; i < 2; ++i)
+    FragmentGraph::Connect(broken->Output(0), broken->Input(Intern(u"noSuchInput")));
+  EXPECT_EQ(counts.count, 7);
   ObjModel::ErrorHandler(before);
   EXPECT_FALSE(interpreter.RenderFragment(nullptr));
   const AutoPtr<ShadeFragment> shade(new ShadeFragment);

@@ -70,7 +70,7 @@ void compareReduction(const CompactMesh& mesh) {
         krUtil::Progress progress;
         kr::vector<krLinear::Point> removed;
         meshReduceToFraction(copy, 0.1, progress, removed);
-        std::printf("%d\n", copy.getNumVertices());
+        bench::keep(copy);
       },
       [&] {
         PeerMesh copy = peer;

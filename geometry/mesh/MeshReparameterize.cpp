@@ -327,29 +327,55 @@ void reparameterizeMesh::fillHoles(const Boundaries& boundaries, int outer,
   }
 }
 
+// The equations of the free vertices, from the triangles of the mesh and those in its holes.
+void reparameterizeMesh::setupCG(SparseMatrix& a, NVector& b, const kr::vector<Point>& plane,
+                                 const Array<int>& freeIndex,
+                                 const kr::vector<MeshTriangle>& holes) const {
+  const auto addTriangle = [&](const MeshTriangle& corners) {
+    for (int i = 0; i < 3; ++i) {
+      const int v = corners[i], j = corners[nextCorner(i)], k = corners[previousCorner(i)];
+      if (freeIndex[v] < 0) continue;
+      setupTriangle(a, b, {freeIndex[v], freeIndex[j], freeIndex[k]},
+                    {plane[v], plane[j], plane[k]});
+    }
+  };
+  std::for_each_n(m_copy.getTriangles(), m_copy.getNumTriangles(), addTriangle);
+  std::for_each(holes.begin(), holes.end(), addTriangle);
+}
+
+// False when the equations have no solution.
+bool reparameterizeMesh::iterateCG(ConjugateGradient& solver, krUtil::Progress& progress) const {
+  const int n = solver.A().size();
+  for (int i = 0; i < n && !progress.cancelled(); ++i) {
+    if (i % 100 == 0) progress.set(double(i) / n);
+    if (n > 100 && i % (n / 10) == 0) {
+      m_output.info("Parameterization %5.1f%% complete\n", float(i) / float(n) * 90 + 5);
+    }
+    const ConjugateGradient::Status status =
+        solver.iterate(krLinear::epsilonTol, krLinear::epsilonTol);
+    if (!status.isDone()) continue;
+    progress.set(1);
+    if (status.code() == ConjugateGradient::kNotPositiveDefinite) {
+      m_output.info(
+          "Parameterization: CG FAILED - negative curvature detected in quadratic form\n");
+      return false;
+    }
+    m_output.info("Parameterization: CG finished, code = %d\n", int(status.code()));
+    break;
+  }
+  return true;
+}
+
 // 0 when it is solved, 1 when it has no solution, -1 when cancelled.
 int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2],
                              const kr::vector<Point>& plane, const Array<int>& freeIndex,
                              int numFree, const kr::vector<MeshTriangle>& holes,
                              krUtil::Progress& progress) {
-  const int n = 2 * numFree;
-  ConjugateGradient solver(n);
-  NVector b(n), start(n);
+  ConjugateGradient solver(2 * numFree);
+  NVector b(2 * numFree), start(2 * numFree);
   krUtil::Progress phase;
   progress.subPhase(0.1, phase);
-  const auto addTriangle = [&](const MeshTriangle& corners) {
-    for (int i = 0; i < 3; ++i) {
-      const int v = corners[i], j = corners[nextCorner(i)], k = corners[previousCorner(i)];
-      if (freeIndex[v] < 0) continue;
-      setupTriangle(solver.A(), b, {freeIndex[v], freeIndex[j], freeIndex[k]},
-                    {plane[v], plane[j], plane[k]});
-    }
-  };
-  for (int t = 0; t < m_copy.getNumTriangles(); ++t) {
-    if (t % 1000 == 0) phase.set(double(t) / m_copy.getNumTriangles());
-    addTriangle(m_copy.getTriangles()[t]);
-  }
-  for (const MeshTriangle& triangle : holes) addTriangle(triangle);
+  setupCG(solver.A(), b, plane, freeIndex, holes);
   for (int v = 0; v < freeIndex.size(); ++v) {
     if (freeIndex[v] < 0) continue;
     const Point2 p = mirrorAt(plane[fixed[0]], plane[fixed[1]], plane[v]);
@@ -359,7 +385,7 @@ int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2]
   tidy(solver.A(), b, start);
   if (progress.cancelled()) return -1;
 
-  progress.subPhase(0.8, phase);
+  progress.subPhase(0.9, phase);
   auto factor = std::make_unique<FactorPreconditioner>();
   if (factor->factorize(solver.A()))
     solver.setPreconditioner(std::move(factor));
@@ -368,23 +394,7 @@ int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2]
   else
     solver.initDiagonalPreconditioner();
   solver.initialize(b, start);
-  for (int i = 0; i < n && !progress.cancelled(); ++i) {
-    if (i % 100 == 0) phase.set(double(i) / n);
-    if (n > 100 && i % (n / 10) == 0) {
-      m_output.info("Parameterization %5.1f%% complete\n", float(i) / float(n) * 90 + 5);
-    }
-    const ConjugateGradient::Status status =
-        solver.iterate(krLinear::epsilonTol, krLinear::epsilonTol);
-    if (!status.isDone()) continue;
-    phase.set(1);
-    if (status.code() == ConjugateGradient::kNotPositiveDefinite) {
-      m_output.info(
-          "Parameterization: CG FAILED - negative curvature detected in quadratic form\n");
-      return 1;
-    }
-    m_output.info("Parameterization: CG finished, code = %d\n", int(status.code()));
-    break;
-  }
+  if (!iterateCG(solver, phase)) return 1;
   if (progress.cancelled()) return -1;
 
   // Vertices without triangles go where they disturb nobody.

@@ -12,6 +12,7 @@ namespace krGeom {
 
 class ConjugateGradient;
 class NVector;
+class SparseMatrix;
 
 struct boundaryEdge {
   int from = -1, to = -1;
@@ -51,6 +52,9 @@ class reparameterizeMesh {
                         const int (&fixed)[2]) const;
   int buildFreeIndex(Array<int>& freeIndex, const int (&fixed)[2]);
   void fillHoles(const Boundaries& boundaries, int outer, kr::vector<MeshTriangle>& holes) const;
+  void setupCG(SparseMatrix& a, NVector& b, const kr::vector<krLinear::Point>& plane,
+               const Array<int>& freeIndex, const kr::vector<MeshTriangle>& holes) const;
+  bool iterateCG(ConjugateGradient& solver, krUtil::Progress& progress) const;
   int doCG(kr::vector<krLinear::Point2>& solution, const int (&fixed)[2],
            const kr::vector<krLinear::Point>& plane, const Array<int>& freeIndex, int numFree,
            const kr::vector<MeshTriangle>& holes, krUtil::Progress& progress);

@@ -214,11 +214,7 @@ class Stitcher {
   TopoMeshVertex splitAfter(TopoMeshVertex from, TopoMeshVertex to, double weight) {
     const TopoMeshEdge e = TopoMesh::findEdge(from, to);
     if (!e) return from;
-    const TopoMeshVertex opposite = e.prev().firstVertex();
-    const TopoMeshVertex v =
-        m_topoMesh->subdivideEdge(e, to.point() + (from.point() - to.point()) * weight);
-    m_topoMesh->subdivideFace(e.face(), v, opposite);
-    return v;
+    return splitBoundaryEdge(*m_topoMesh, e, to.point() + (from.point() - to.point()) * weight);
   }
 
   // The vertex now, after merging.

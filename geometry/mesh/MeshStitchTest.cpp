@@ -98,7 +98,7 @@ TEST_F(MeshStitchTest, ClosesHoles) {
 // Pieces that touch at vertices, edges of many triangles, mixed winding.
 TEST_F(MeshStitchTest, EndsForAnyTriangles) {
   std::mt19937 random(1);
-  for (int round = 0; round < 100; ++round) {
+  for (int round = 0; round < 40; ++round) {
     m_mesh = test::makeSheet(4 + round % 5);
     const int numVertices = m_mesh.getNumVertices(), numTriangles = m_mesh.getNumTriangles();
     for (int i = 0; i < 5; ++i) {

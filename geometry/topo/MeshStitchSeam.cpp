@@ -42,12 +42,6 @@ Edges findRun(TopoMeshVertex from, TopoMeshVertex to, bool forward) {
   return {};
 }
 
-void splitEdge(TopoMesh& mesh, TopoMeshEdge e, const Point& p) {
-  const TopoMeshVertex opposite = e.prev().firstVertex();
-  const TopoMeshVertex v = mesh.subdivideEdge(e, p);
-  mesh.subdivideFace(e.face(), v, opposite);
-}
-
 // Walks along run a, which goes forward and keeps its shape, and run b, which goes backward and is
 // moved onto it. Of each it knows the edge between the current vertex and the one before.
 class SeamCursor {
@@ -87,14 +81,14 @@ class SeamCursor {
 
   // Gives b's vertex a partner on a.
   void placeB(const Point& p) {
-    splitEdge(m_mesh, m_edgeA, p);
+    splitBoundaryEdge(m_mesh, m_edgeA, p);
     advanceA();  // to the second half
     m_mesh.setPoint(b(), p);
     advanceB();
   }
   // Gives a's vertex a partner on b.
   void placeA() {
-    splitEdge(m_mesh, m_edgeB, a().point());
+    splitBoundaryEdge(m_mesh, m_edgeB, a().point());
     advanceA();
   }
 
@@ -158,6 +152,13 @@ bool areJoined(TopoMeshVertex a, TopoMeshVertex b) {
 }
 
 }  // namespace
+
+TopoMeshVertex splitBoundaryEdge(TopoMesh& mesh, TopoMeshEdge e, const Point& p) {
+  const TopoMeshVertex opposite = e.prev().firstVertex();
+  const TopoMeshVertex v = mesh.subdivideEdge(e, p);
+  mesh.subdivideFace(e.face(), v, opposite);
+  return v;
+}
 
 void MeshStitchSeam::stitch(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0,
                             TopoMeshVertex b1, double tolerance, bool merge) {

@@ -30,4 +30,7 @@ class MeshStitchSeam : public krRTB::SignalArg<TopoMeshVertex> {
   bool m_preservedA = true;
 };
 
+// Cuts the edge in two at a new vertex, and the triangle beside it too. The edge keeps its start.
+TopoMeshVertex splitBoundaryEdge(TopoMesh& mesh, TopoMeshEdge e, const krLinear::Point& p);
+
 }  // namespace krGeom

@@ -13,7 +13,6 @@
 #include "QVR/Scripts.h"
 #include "geometry/files/MeshObjFile.h"
 #include "geometry/mesh/MeshAdjacency.h"
-#include "geometry/mesh/MeshMass.h"
 #include "geometry/mesh/MeshNormals.h"
 #include "geometry/mesh/MeshOrient.h"
 #include "geometry/mesh/MeshTransform.h"
@@ -113,21 +112,12 @@ SimpleMesh* makeGround(AVirtualDevice* device) {
 
 // Reads the user's mesh, turns its surface outward and the whole a little, and makes it fill the
 // picture, standing on the ground.
-bool loadModel(const kr::Reference<krGeom::CompactMesh>& model, const char* file) {
-  krGeom::CompactMesh& mesh = *model;
+bool loadModel(krGeom::CompactMesh& mesh, const char* file) {
   krUtil::Error reason;
   if (!krGeom::meshReadObj(mesh, krString::IString(file, krString::kMultibyte), &reason))
     return std::fprintf(stderr, "%s: %s.\n", file, reason.message()), false;
   krGeom::meshTriangulate(mesh);
   if (!mesh.getNumTriangles()) return std::fprintf(stderr, "%s has no faces.\n", file), false;
-
-  krGeom::MeshAdjTris around;
-  krGeom::meshAdjTris(mesh, around);
-  krGeom::meshMakeOriented(mesh, around);
-  kr::list<kr::Reference<krGeom::CompactMesh>> solids;
-  solids.append(model);
-  if (krGeom::MeshMassCalculator(solids).calculateVolume() < 0)
-    krGeom::meshReverseWinding(mesh, false);
 
   krLinear::AffineMatrixFlt turn, place;
   turn.setFrame({}, {0.8f, 0.6f, 0}, {0, 0, 1}, {0.6f, -0.8f, 0});  // y is up in such files
@@ -140,6 +130,20 @@ bool loadModel(const kr::Reference<krGeom::CompactMesh>& model, const char* file
   place.setFrame({float(-foot.x), float(-foot.y), float(size.z / 2 * scale - foot.z - 1)},
                  {scale, 0, 0}, {0, scale, 0}, {0, 0, scale});
   krGeom::meshTransform(mesh, place);
+
+  // The volume, which is measured from a point behind the mesh: so open ones turn to the camera.
+  krGeom::MeshAdjTris around;
+  krGeom::meshAdjTris(mesh, around);
+  krGeom::meshMakeOriented(mesh, around);
+  double volume = 0;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    krLinear::Vector corners[3];
+    for (int i = 0; i < 3; ++i)
+      corners[i] =
+          mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint() - krLinear::Point(0, 12, -5);
+    volume += cross(corners[0], corners[1]) * corners[2];
+  }
+  if (volume < 0) krGeom::meshReverseWinding(mesh, false);
   return true;
 }
 
@@ -218,7 +222,7 @@ bool save(ATarget& target, const char16_t* file) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const kr::Reference model(new krGeom::CompactMesh);
+  krGeom::CompactMesh model;
   const bool hasModel = argc > 1;
   if (hasModel && !loadModel(model, argv[1])) return 1;
   Objects::Toolkit::Initialize();
@@ -273,7 +277,7 @@ int main(int argc, char** argv) {
               ->set("u_topcoatEnable", true));
     };
     if (hasModel) {
-      addPainted(AutoPtr<SimpleMesh>(makeModel(device, *model)), 0);
+      addPainted(AutoPtr<SimpleMesh>(makeModel(device, model)), 0);
     } else {
       add(ball, -3.4f, 0.4f, {0.75f, 0.85f, 0.9f}, 1, new Material("halcyon_Mtl_Dielectric"));
       add(ball, -1.1f, 0, {0.8f, 0.6f, 0.35f}, 0.6f,

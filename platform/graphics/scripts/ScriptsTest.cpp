@@ -269,8 +269,9 @@ SetStateCommand
 SetEffect process NoSuchEffect
 SetTexture process map PointClamp @final
 SetEffectParameter process value 1
-SetEffect process Stock_Solid
-SetEffectParameter process noSuchInput 1
+SetEffect solid Stock_Solid
+SetEffectParameter solid noSuchInput 1
+RestoreOverrideEffect
 SetTarget 9 @final
 SetTarget
 AcquireTarget t EFORMAT_R16G16_FLOAT @finalDesc.size 0.5,0.5

@@ -81,19 +81,18 @@ nq_spline* nq_bs_der(const nq_spline* a) {
   if (!polynomial(a)) return nullptr;
   Bs b = nqi::load(a);
   nqi::clamp(b);
+  const auto slope = [&b](int i, int c, double length) {  // from point i to the next
+    return length > 0 ? (b.point(i + 1)[c] - b.point(i)[c]) / length : 0;
+  };
   if (b.deg == 1) {
     // Steps: one value per span, as a line of degree 1 that jumps at the knots is not possible.
     // Each inner knot keeps the mean, unless there is a single span, where the result is exact.
     Bs d = b;
     for (int i = 0; i < b.points(); ++i)
       for (int c = 0; c < b.dim; ++c) {
-        const auto slope = [&](int k) {
-          return (b.point(k + 1)[c] - b.point(k)[c]) / (b.knot(k + 1) - b.knot(k));
-        };
+        const auto of = [&](int k) { return slope(k, c, b.knot(k + 1) - b.knot(k)); };
         const int last = b.points() - 1;
-        d.point(i)[c] = i == 0      ? slope(0)
-                        : i == last ? slope(last - 1)
-                                    : 0.5 * (slope(i - 1) + slope(i));
+        d.point(i)[c] = i == 0 ? of(0) : i == last ? of(last - 1) : 0.5 * (of(i - 1) + of(i));
       }
     d.form = -2;
     return nqi::make(d);
@@ -103,7 +102,7 @@ nq_spline* nq_bs_der(const nq_spline* a) {
   d.P.resize(size_t(d.points()) * d.dim);
   for (int i = 0; i < d.points(); ++i)
     for (int c = 0; c < b.dim; ++c)
-      d.point(i)[c] = m * (b.point(i + 1)[c] - b.point(i)[c]) / (b.knot(i + 1) - b.knot(i - m + 1));
+      d.point(i)[c] = m * slope(i, c, b.knot(i + 1) - b.knot(i - m + 1));
   // A corner would need a jump: both limits become their mean.
   for (int i = d.points() - 2; i > 0; --i) {
     if (!(d.t[i] == d.t[i + d.deg] && d.t[i] > d.start() && d.t[i] < d.end())) continue;

@@ -66,6 +66,10 @@ TEST(CurveArithmetic, Derivative) {
       EXPECT_LT(nq_v_dist(D, E, 3), 1e-10);
     }
   }
+  Spline point = spline({3, 2, 1, 0, 0});  // without length
+  for (nq_cnd* node = point->first; node; node = node->next) *node->kn = 1;
+  Spline d(nq_bs_der(point));
+  EXPECT_EQ(d->first->crd[0], 0);
 }
 
 TEST(CurveReduction, SuperfluousKnotsGo) {
@@ -126,6 +130,13 @@ TEST(CurveCompatibility, SameLayout) {
   EXPECT_LT(distance<nq_ob>(b, wasB), 1e-11);
   Spline flat = spline({3, 3, 1, 0, 0}, 2);
   EXPECT_NE(nq_bs_compat(a, flat), 0);
+
+  // An inner knot nearer to the end than a coarse tolerance does not become the end.
+  Spline x = spline({3, 1, 1, 0, 0}), y(nq_copy<nq_spline>(x));
+  nq_bs_add_kn(*y->end->kn - 1e-4, 1, y);
+  EXPECT_EQ(nq_bs_compat_eps(x, y, 1e-3, 1e-3), 0);
+  EXPECT_EQ(x->n, 2);
+  EXPECT_EQ(nq_n_sp_in_bs(x), 2);
 }
 
 TEST(CurveCompatibility, Dimensions) {

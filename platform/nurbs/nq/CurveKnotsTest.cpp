@@ -83,4 +83,15 @@ TEST(CurveKnots, PeriodicSplineTurns) {
   EXPECT_EQ(nq_bsp_loop_right(s), -1);
 }
 
+TEST(CurveKnots, PeriodicWithFewSpansStaysPeriodic) {
+  Spline s(nq_bld_bs_kn(1, nullptr, nullptr, 0, 4, 2, 0, 2, 0));  // to and fro
+  int i = 0;
+  for (nq_cnd* node = s->first; node; node = node->next) node->crd[0] = i++ % 2;
+  EXPECT_EQ(nq_set_form_bs(s), 2);
+  EXPECT_EQ(nq_bs_add_kn(0.5, 1, s), 1);
+  EXPECT_EQ(nq_set_form_bs(s), 2);
+  EXPECT_EQ(nq_set_deg_bs(s, 6), 0);
+  EXPECT_EQ(nq_set_form_bs(s), 2);
+}
+
 }  // namespace

@@ -98,11 +98,16 @@ bool periodic(const Bs& b) {
   if (b.form != 2) return false;
   const double period = b.end() - b.start();
   for (int i = 1; i < b.deg; ++i) {
-    if (i > b.n) return false;
     if (std::abs(b.knot(b.n - i) - period - b.knot(-i)) > NQ_tol_knot) return false;
     if (std::abs(b.knot(i) + period - b.knot(b.n + i)) > NQ_tol_knot) return false;
   }
   return true;
+}
+
+// The last deg points repeat the first ones; with fewer spans than that, more than once.
+void wrapPoints(Bs& b) {
+  for (size_t i = 0, step = size_t(b.n) * b.stride(); i + step < b.P.size(); ++i)
+    b.P[i + step] = b.P[i];
 }
 
 }  // namespace
@@ -289,7 +294,7 @@ int classify(const Bs& b, int dim, int rat, double epsk, double eps) {
 
   if (!clamped(b, false) && !clamped(b, true)) {
     const double period = b.end() - b.start();
-    bool wraps = b.n >= b.deg - 1;
+    bool wraps = true;
     for (int i = 1; i < b.deg && wraps; ++i)
       wraps = std::abs(b.knot(b.n - i) - period - b.knot(-i)) <= epsk &&
               std::abs(b.knot(i) + period - b.knot(b.n + i)) <= epsk;
@@ -360,7 +365,7 @@ int insert(Bs& b, double t, int mult, double eps, int* at) {
     }
   }
   b = reknot(b, n, std::move(knots));
-  if (wraps) std::copy_n(b.point(0), size_t(b.deg) * b.stride(), b.point(n));
+  if (wraps) wrapPoints(b);
   return add;
 }
 
@@ -398,7 +403,7 @@ void wrap(Bs& b, int seam) {
   }
   b = reknot(b, n, std::move(t));
   b.form = 2;
-  std::copy_n(b.point(0), size_t(b.deg) * b.stride(), b.point(n));
+  wrapPoints(b);
 }
 
 Bs part(const Bs& b, double t0, double t1) {
@@ -506,13 +511,14 @@ void makeCompatible(Bs& a, Bs& b, double eps) {
   clamp(a);
   clamp(b);
 
+  // The ends agree; inner knots are merged.
   const std::vector<KnotRun> ra = knotRuns(a), rb = knotRuns(b);
-  std::vector<KnotRun> both;
-  size_t i = 0, j = 0;
-  while (i < ra.size() || j < rb.size()) {
-    if (j == rb.size() || (i < ra.size() && ra[i].t < rb[j].t - eps)) {
+  std::vector<KnotRun> both{ra.front()};
+  const size_t endA = ra.size() - 1, endB = rb.size() - 1;
+  for (size_t i = 1, j = 1; i < endA || j < endB;) {
+    if (j == endB || (i < endA && ra[i].t < rb[j].t - eps)) {
       both.push_back(ra[i++]);
-    } else if (i == ra.size() || rb[j].t < ra[i].t - eps) {
+    } else if (i == endA || rb[j].t < ra[i].t - eps) {
       both.push_back(rb[j++]);
     } else {  // one knot: b takes a's value
       for (double& t : b.t)
@@ -521,6 +527,7 @@ void makeCompatible(Bs& a, Bs& b, double eps) {
       ++i, ++j;
     }
   }
+  both.push_back(ra.back());
   a = reknot(a, both);
   b = reknot(b, both);
 }

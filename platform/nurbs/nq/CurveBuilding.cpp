@@ -379,10 +379,20 @@ nq_cpl* nq_bld_cpl(nq_cpt* first, nq_cpt* last, int n, int dim) {
 }
 nq_cpll* nq_bld_cpl_l() { return nqi::create<nq_cpll>(NQ_K_CPLL); }
 
+namespace {
+
+// A point with its coordinates behind it.
+struct PointBlock : nq_cpt {
+  size_t bytes;
+};
+
+}  // namespace
+
 nq_cpt* nq_bld_cpt(nq_cpt* next, nq_cpt* prev, const double* P, int dim) {
   if (dim < 1) return nullptr;
-  auto* point =
-      reinterpret_cast<nq_cpt*>(nqi::allocate<char>(sizeof(nq_cpt) + sizeof(double) * dim));
+  const size_t bytes = sizeof(PointBlock) + sizeof(double) * dim;
+  auto* point = reinterpret_cast<PointBlock*>(nqi::allocate<char>(bytes));
+  point->bytes = bytes;
   point->crd = reinterpret_cast<double*>(point + 1);
   if (P) std::copy_n(P, dim, point->crd);
   // Point lists end in null: a new point goes between the two or takes the missing neighbour over.
@@ -409,7 +419,7 @@ void nq_db_cpt(nq_cpt* point) {
   if (!point) return;
   if (point->next) point->next->prev = point->prev;
   if (point->prev) point->prev->next = point->next;
-  nqi::release(point);
+  nqi::release(reinterpret_cast<char*>(point), static_cast<PointBlock*>(point)->bytes);
 }
 
 double*** nq_bld_sp_ary(int nvec, int n) {

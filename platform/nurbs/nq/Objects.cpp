@@ -75,11 +75,9 @@ void destroyEdge(nq_tedge* edge) {
 }
 
 void destroyPoints(nq_cpl* list) {
-  // The coordinates lie in the same block as their node, see nq_bld_cpt.
-  const int dim = list->dim;
   for (nq_cpt* p = list->first; p;) {
     nq_cpt* next = p->next == list->first ? nullptr : p->next;
-    release(reinterpret_cast<char*>(p), sizeof(nq_cpt) + sizeof(double) * dim);
+    nq_db_cpt(p);
     p = next;
   }
   release(list);

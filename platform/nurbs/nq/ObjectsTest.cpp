@@ -86,6 +86,41 @@ TEST(Objects, CreatedRecordsAreEmpty) {
   }
 }
 
+TEST(Objects, ComparedByContent) {
+  const double P[] = {1, 2, 3}, Q[] = {1, 2, 4};
+  const auto list = [](const double* point) {
+    Owned<nq_cpl> points(nq_bld_cpl(nullptr, nullptr, 0, 3));
+    nq_cpl_app_pt(points, point);
+    return points;
+  };
+  EXPECT_EQ(nq_compare(list(P), list(P)), 0);
+  EXPECT_EQ(nq_compare(list(P), list(Q)), 1);
+  Surface s = surface({3, 3, 2, 1, 0}, {1, 2, 1, 0, 0});
+  Owned<nq_osrf> near(nq_srf_prc_off(s, 0.1)), far(nq_srf_prc_off(s, 0.2));
+  EXPECT_EQ(nq_compare(near, far), 1);
+}
+
+// The host's memory functions are told the same size when a block is taken and given back.
+TEST(Objects, BlocksGoBackWithTheirSize) {
+  static size_t taken;
+  static void* (*const take)(size_t) = nq_al_mem;
+  static void (*const give)(void*, size_t) = nq_dal_mem;
+  nq_al_mem = [](size_t bytes) { return taken += bytes, take(bytes); };
+  nq_dal_mem = [](void* address, size_t bytes) { taken -= bytes, give(address, bytes); };
+  {
+    const double P[4] = {};
+    Owned<nq_cpl> points(nq_bld_cpl(nullptr, nullptr, 0, 4));
+    nq_cpl_app_pt(points, P);
+    nq_db_cpt(nq_bld_cpt(nullptr, nullptr, P, 4));
+    Spline s = spline({3, 3, 1, 1, 2});
+    nq_bs_add_kn(1.5, 2, s);
+    Owned<nq_shell> shell = twoFaces();
+  }
+  nq_al_mem = take;
+  nq_dal_mem = give;
+  EXPECT_EQ(taken, 0);
+}
+
 std::string text(const nq_ob* ob) {
   char* data = nullptr;
   size_t size = 0;

@@ -486,6 +486,15 @@ bool equal(const nq_surface* a, const nq_surface* b) {
   const nqi::Srf x = nqi::loadRaw(a), y = nqi::loadRaw(b);
   return near(x.t[0], y.t[0]) && near(x.t[1], y.t[1]) && nearPoints(x.P, y.P, x.dim);
 }
+bool equal(const nq_cpl* a, const nq_cpl* b) {
+  if (a->dim != b->dim || nq_count(a) != nq_count(b)) return false;
+  const nq_cpt* other = b->first;
+  for (const nq_cpt* p : nqi::Ring(a->first)) {
+    if (!(nq_v_dist2(p->crd, other->crd, a->dim) <= NQ_tol_dist2)) return false;
+    other = other->next;
+  }
+  return true;
+}
 
 }  // namespace
 
@@ -500,6 +509,12 @@ int nq_compare(const nq_ob* a, const nq_ob* b) {
     case NQ_K_TE: {
       auto *x = static_cast<const nq_tedge*>(a), *y = static_cast<const nq_tedge*>(b);
       return nq_compare(x->crv, y->crv) || nq_compare(x->pcrv, y->pcrv);
+    }
+    case NQ_K_CPL:
+      return !equal(static_cast<const nq_cpl*>(a), static_cast<const nq_cpl*>(b));
+    case NQ_K_OSRF: {
+      auto *x = static_cast<const nq_osrf*>(a), *y = static_cast<const nq_osrf*>(b);
+      return !(std::abs(x->d - y->d) <= NQ_tol_dist) || nq_compare(x->base, y->base);
     }
     case NQ_K_FACE:
       if (nq_compare(static_cast<const nq_face*>(a)->srf, static_cast<const nq_face*>(b)->srf))

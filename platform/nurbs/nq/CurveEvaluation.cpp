@@ -168,12 +168,12 @@ int nq_eval1_0tk(double t, const nq_ob* c, double* P, double* T, double* K) {
   double *D1 = D, *D2 = D1 + dim, *unit = D2 + dim;
   int status = nq_eval1_2(t, c, P, D1, D2);
   const double speed2 = nq_v_dot(D1, D1, dim);
-  if (!nq_V_unit(D1, unit, dim)) status = -1;
+  const bool moves = nq_V_unit(D1, unit, dim);
+  if (!moves) status = -1;
   if (T) nq_V_copy(unit, T, dim);
   if (K) {
     const double along = nq_v_dot(D2, unit, dim);
-    for (int i = 0; i < dim; ++i)
-      K[i] = speed2 > 0 && status == 0 ? (D2[i] - along * unit[i]) / speed2 : 0;
+    for (int i = 0; i < dim; ++i) K[i] = moves ? (D2[i] - along * unit[i]) / speed2 : 0;
   }
   return status;
 }

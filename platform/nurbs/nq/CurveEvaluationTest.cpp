@@ -74,6 +74,12 @@ TEST(CurveEvaluation, SidesOfACornerAndEnds) {
     EXPECT_EQ(D[1], c.dy) << c.t;
   }
   EXPECT_EQ(nq_eval1_0(0, nullptr, nullptr), -1);
+
+  const double O[3] = {}, X[3] = {1, 0, 0};
+  Spline circle(nq_bs_carc_ang(O, nullptr, 2, X, 0, 1, 2));
+  double K[2];
+  EXPECT_EQ(nq_eval1_0tk(-1, circle, nullptr, nullptr, K), -1);
+  EXPECT_NEAR(K[0], -0.5, 1e-12) << "that of the nearest end";
 }
 
 TEST(CurveEvaluation, PiecesAndGaps) {

@@ -253,10 +253,10 @@ double nearestKnot(double t, int dir, const nq_surface* s, bool down) {
   const nq_snd* node = s->first;
   double best = dir ? *node->kv : *node->ku;
   for (int i = 0; i < (dir ? s->nsv : s->nsu); ++i) {
-    if (!down && best >= t) return best;
+    if (!down && best >= t - NQ_tol_knot) return best;
     node = dir ? node->nv : node->nu;
     const double next = dir ? *node->kv : *node->ku;
-    if (down && next > t) return best;
+    if (down && next > t + NQ_tol_knot) return best;
     best = next;
   }
   return best;

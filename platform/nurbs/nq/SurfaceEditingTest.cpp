@@ -87,6 +87,9 @@ TEST(SurfaceEditing, Questions) {
   EXPECT_EQ(onV, 1);
   EXPECT_EQ(nq_adjust_trim_srf_knot_down(2, 1, sphere), 0.5 * 3.14159265358979323846);
   EXPECT_EQ(nq_adjust_trim_srf_knot_up(2, 1, sphere), 3.14159265358979323846);
+  const double knot = *sphere->first->nv->nv->kv;
+  EXPECT_EQ(nq_adjust_trim_srf_knot_down(knot - 1e-12, 1, sphere), knot) << "rounding";
+  EXPECT_EQ(nq_adjust_trim_srf_knot_up(knot + 1e-12, 1, sphere), knot) << "rounding";
   EXPECT_EQ(nq_adjust_trim_srf_knot_down(-2, 1, sphere), 0);
   EXPECT_EQ(nq_adjust_trim_srf_knot_up(99, 1, sphere), d[3]);
   EXPECT_EQ(nq_mlt_kn_srf(sphere->first->nv, 1), 2);

@@ -196,8 +196,8 @@ void ConstrainedDelaunayTriangulator::recordRun(int number, const Run& run,
                                                 const kr::vector<int>& constraints) {
   forEachSegment(run, constraints, [&](int from, int to) {
     kr::vector<Part> parts{{from, to}};
-    while (!parts.isEmpty()) {
-      CDT_CHECK(parts.size() <= m_triangulation.numTriangles());
+    for (long left = 10L * m_triangulation.numTriangles(); !parts.isEmpty(); --left) {
+      CDT_CHECK(left > 0);
       const Part part = parts.back();
       parts.eraseBack();
       if (part.from == part.to) continue;

@@ -26,16 +26,16 @@ class FreeRegions {
     const Vector2 size = item.max - item.min;
     const auto canHold = [&](const Range2d& region) { return fits(size, region.max - region.min); };
     Range2d* region = std::find_if(m_regions.begin(), m_regions.end(), canHold);
-    if (region == m_regions.end()) return false;
+    if (region == m_regions.end() || !(size.x >= 0 && size.y >= 0)) return false;
     Range2d place = *region, rests[2];
-    int numRests = 0;
-    for (;;) {
+    int numRests = 0, numCuts = 0;
+    while (numCuts++ < 2) {
       const Vector2 slack = place.max - place.min - size;
       if (equivalent(slack, Vector2::zero, krLinear::epsilonTol)) break;
       const int axis = slack.x > slack.y ? 0 : 1;
       Range2d rest = place;
       place.max[axis] = rest.min[axis] = place.min[axis] + size[axis];
-      if (numRests < 2 && fits(smallestToCome, rest.max - rest.min)) rests[numRests++] = rest;
+      if (fits(smallestToCome, rest.max - rest.min)) rests[numRests++] = rest;
     }
     if (numRests == 0) {
       m_regions.erase(region);

@@ -34,6 +34,8 @@ TEST(Packing, AtTheirSize) {
   EXPECT_EQ(tooLong[0], item(.1, .1));
   EXPECT_FALSE(pack(tooMany));
   EXPECT_EQ(tooMany[0].min, Point2(0, 0));
+  Items inverted{item(-INFINITY, .1)};
+  EXPECT_FALSE(pack(inverted));
 }
 
 TEST(Packing, ShrinksUntilAllFit) {

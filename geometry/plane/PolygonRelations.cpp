@@ -108,10 +108,8 @@ class IntersectionWalk {
     }
     if (relation == kSegmentInside) return false;
     if (!overlaps) return changeTo(int(params.back())), true;
-    const int edge = int(params[0] + (enters ? 0 : 1));
-    appendOther(edge);
-    if (!enters) return changeTo(edge), true;
-    const int end = std::min(edge + 1, m_other->getNumVertices() - 1);
+    const int start = int(params[0]), end = std::min(start + 1, m_other->getNumVertices() - 1);
+    if (enters) appendOther(start);
     appendOther(end);
     return changeTo(end), true;
   }
@@ -153,6 +151,7 @@ void intersectLineSegmentWithPolygon(const Point2& s0, const Point2& s1, const P
                                  tol)) {
       continue;
     }
+    t = t > 0 ? std::min(t, 1.0) : 0;  // it may lie beyond the ends by the tolerance
     if (!single) {
       points.clear();
       params.clear();

@@ -89,9 +89,10 @@ void Polyline2d::initialize(int n, const vertex* vertices) {
 void Polyline2d::appendVertex(const krLinear::Point2& point) {
   const int n = m_vertices.size();
   if (m_closed || (n > 0 && m_vertices[n - 1].point == point)) return;
-  m_vertices.append({point, double(n)});
-  if (n == 0) m_box.set(point);
-  m_box.include(point);
+  const krLinear::Point2 added = point;  // which may lie in the polyline itself
+  m_vertices.append({added, double(n)});
+  if (n == 0) m_box.set(added);
+  m_box.include(added);
   m_closed = isClosed(m_vertices);
 }
 

@@ -42,7 +42,7 @@ TEST(Polyline2d, ClosesWithItsFirstPoint) {
   }
   EXPECT_EQ(line.getNumVertices(), 3);
   EXPECT_FALSE(line.getClosed());
-  line.appendVertex({0, 0});
+  line.appendVertex(line.getVertex(0).point);
   EXPECT_TRUE(line.getClosed());
   line.appendVertex({9, 9});
   EXPECT_EQ(line.getNumVertices(), 4);

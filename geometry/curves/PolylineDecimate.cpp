@@ -9,11 +9,12 @@
 namespace krGeom {
 namespace {
 
-// The largest distance of the vertices between two others from the segment that joins these.
-double findError(const Polyline& polyline, int from, int to) {
+// The largest distance of the vertices from `first` to before `to` from the segment between two
+// others.
+double findError(const Polyline& polyline, int from, int first, int to) {
   const krLinear::ParamLine segment(polyline.getVertex(from).point, polyline.getVertex(to).point);
   double error2 = 0;
-  for (int i = from + 1; i < to; ++i) {
+  for (int i = first; i < to; ++i) {
     const krLinear::Point& p = polyline.getVertex(i).point;
     error2 = std::max(error2, distance2(p, segment.projectBounded(p, 0, 1)));
   }
@@ -30,13 +31,18 @@ void decimate(Polyline& polyline, double tol) {
   std::set<std::pair<double, int>> queue;  // inner vertices by the error that their loss leaves
   const auto enter = [&](int i) {
     if (i == 0 || i == n - 1) return;
-    errors[i] = findError(polyline, previous[i], next[i]);
+    errors[i] = findError(polyline, previous[i], previous[i] + 1, next[i]);
     queue.emplace(errors[i], i);
   };
-  for (int i = 0; i < n; ++i) {
-    previous[i] = i - 1, next[i] = i + 1;
-    enter(i);
+  // What lies on a straight line goes at once. Taken from the queue, always the first one, each
+  // would have all before it looked at again.
+  for (int i = 1, last = 0; i < n; ++i) {
+    if (i < n - 1 && tol > 0 && findError(polyline, last, i, i + 1) == 0) continue;
+    next[last] = i, previous[i] = last;
+    last = i;
   }
+  next[n - 1] = n;
+  for (int i = next[0]; i < n; i = next[i]) enter(i);
   while (!queue.empty() && queue.begin()->first < tol) {
     const int i = queue.begin()->second;
     queue.erase(queue.begin());

@@ -134,6 +134,11 @@ TEST(PolylineDecimate, KeepsTheShape) {
   decimate(straight, 1e-6);
   ASSERT_EQ(straight.getNumVertices(), 2);
   EXPECT_EQ(straight.getVertex(1).t, 30);
+  kr::vector<Polyline::vertex> many(50000);  // not to be looked at again for each that goes
+  for (int i = 0; i < many.size(); ++i) many[i] = {{double(i), 0, 0}, double(i)};
+  straight.initialize(many.size(), many.data());
+  decimate(straight, 1e-6);
+  EXPECT_EQ(straight.getNumVertices(), 2);
 
   Polyline hairpin = make({{0, 0, 0}, {9, 0, 0}, {1, 0, 0}});
   decimate(hairpin, 1);

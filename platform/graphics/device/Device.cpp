@@ -60,9 +60,14 @@ int AVirtualDevice::StateGeneration() const { return mData ? mData->mGeneration 
 
 void AVirtualDevice::SetTargets(int n, ATarget* const* colors, ATarget* depth) {
   if (!mData) return;
+  // Another device's target has a name that stands for something else here.
+  const auto own = [&](ATarget* target) {
+    return target && target->Device() == this ? target : nullptr;
+  };
   n = std::clamp(n, 0, DeviceData::kTargets);
+  depth = own(depth);
   for (int i = 0; i < DeviceData::kTargets; ++i) {
-    ATarget* color = i < n ? colors[i] : nullptr;
+    ATarget* color = i < n ? own(colors[i]) : nullptr;
     if (mData->mColors[i] == color) continue;
     mData->mColors[i] = color;
     mData->mTargetsChanged = true;

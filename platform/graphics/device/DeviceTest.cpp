@@ -114,6 +114,10 @@ TEST(Device, ObjectsOutliveIt) {
   }
   EXPECT_FALSE(target->Surface(0)->Lock(kLockRead, nullptr));
   EXPECT_FALSE(window->Surface(0)->Lock(kLockRead, nullptr));
+  ATarget* const gone = target;
+  device()->SetTargets(1, &gone, gone);
+  EXPECT_FALSE(device()->Target(0));
+  EXPECT_FALSE(device()->DepthTarget());
   target->EndUse();
   states.Restore();
   states.Commit();

@@ -301,12 +301,8 @@ AFragment* Compiler::SelectorOf(AFragment& accumulator) {
 }
 
 int Compiler::TextureParameter(InParameter* input, const Source& source, Program::Origin& origin) {
-  InParameter* top = nullptr;
-  while (OutParameter* output = sourceOf(input, top)) {  // through aliases
-    auto* alias = dynamic_cast<AliasParameter*>(output);
-    if (!alias) return -1;
-    input = alias->Input();
-  }
+  const auto* top = dynamic_cast<InParameter*>(&valueOf(*input));
+  if (!top) return -1;
   if (originOf(*top) == Origin::kSystem) {
     auto& all = mProgram.systemTextures;
     origin = Program::kOfSystem;

@@ -214,6 +214,15 @@ TEST(Fragments, BrokenGraphsDoNoHarm) {
   connect(b, a, u"v");  // round in a circle
   EXPECT_EQ(colorOf(a), (Pixel{102, 102, 102, 255}));
 
+  const AutoPtr<AFragment> ring(new ShadeFragment);  // hands on what it gets from itself
+  ring->AddInput(new InParameter(ring, Intern(u"in"), AParameter::kTexture2D, 0));
+  ring->AddOutput(new AliasParameter(ring, ring->Input(0)));
+  const AutoPtr<AFragment> reader(fragment(
+      u"reader", "float4 f(texture2D map, sampler2D samp) { return tex2D(samp, float2(0.5)); }"));
+  connect(ring, ring, u"in");
+  connect(ring, reader, u"map");
+  EXPECT_EQ(colorOf(reader), (Pixel{0, 0, 0, 255}));
+
   const AutoPtr<ShadeFragment> empty(new ShadeFragment);
   empty->AddOutput(new OutParameter(empty, Intern(u"nothing"), AParameter::kFloat3, 0));
   EXPECT_EQ(colorOf(empty), (Pixel{0, 0, 0, 255}));

@@ -81,8 +81,11 @@ OutParameter* sourceOf(InParameter* input, InParameter*& top) {
 }
 
 AParameter& valueOf(InParameter& input) {
+  constexpr int kMostAliases = 1000;  // they may feed one another in a circle
   InParameter* top = &input;
-  while (OutParameter* output = sourceOf(top, top)) {
+  for (int i = 0; i < kMostAliases; ++i) {
+    OutParameter* output = sourceOf(top, top);
+    if (!output) break;
     auto* alias = dynamic_cast<AliasParameter*>(output);
     if (!alias) return *output;
     top = alias->Input();

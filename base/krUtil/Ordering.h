@@ -45,15 +45,21 @@ class Ordering {
   kr::vector<int> m_indices;
 };
 
-// First phase of the parallel sort: every thread sorts its slice.
-template <class T, class Less>
-class SMPSortPiecewise : public ThreadedAlg {
- public:
-  SMPSortPiecewise(T* items, int count, Less less) : m_items(items), m_count(count), m_less(less) {}
+// The parallel sort cuts its items into this many slices, whatever the number of threads: so the
+// order of equal items does not depend on it.
+inline constexpr int kSortSlices = 32;
 
-  void execute(int thread, int numThreads) override {
-    std::sort(m_items + getBeginIndex(thread, numThreads, m_count),
-              m_items + getEndIndex(thread, numThreads, m_count), m_less);
+// First phase: sorts every slice.
+template <class T, class Less>
+class SMPSortPiecewise : public ThreadedChunkAlg {
+ public:
+  SMPSortPiecewise(T* items, int count, Less less) : m_items(items), m_count(count), m_less(less) {
+    setNumChunks(kSortSlices);
+  }
+
+  void executeChunk(int slice, int, int) override {
+    std::sort(m_items + getBeginIndex(slice, kSortSlices, m_count),
+              m_items + getEndIndex(slice, kSortSlices, m_count), m_less);
   }
 
  private:
@@ -62,34 +68,31 @@ class SMPSortPiecewise : public ThreadedAlg {
   Less m_less;
 };
 
-// Second phase, repeated with runs of 1, 2, 4 ... slices: merges the runs in pairs. Every thread
+// Second phase, repeated with runs of 1, 2, 4 ... slices: merges the runs in pairs. Each chunk
 // writes an equal part of the result, wherever its borders lie in the runs.
 template <class T, class Less>
-class SMPSortMerge : public ThreadedAlg {
+class SMPSortMerge : public ThreadedChunkAlg {
  public:
   SMPSortMerge(T* from, T* to, int count, int slicesPerRun, Less less)
-      : m_from(from), m_to(to), m_count(count), m_slicesPerRun(slicesPerRun), m_less(less) {}
+      : m_from(from), m_to(to), m_count(count), m_slicesPerRun(slicesPerRun), m_less(less) {
+    setNumChunks(kSortSlices);
+  }
 
-  void execute(int thread, int numThreads) override {
-    const int begin = getBeginIndex(thread, numThreads, m_count);
-    const int end = getEndIndex(thread, numThreads, m_count);
-    for (int slice = 0; slice < numThreads; slice += 2 * m_slicesPerRun) {
-      auto border = [&](int runs) {
-        const int at = std::min(slice + runs * m_slicesPerRun, numThreads);
-        return getBeginIndex(at, numThreads, m_count);
-      };
-      const int first = std::max(begin, border(0)), last = std::min(end, border(2));
-      if (first < last) merge(border(0), border(1), border(2), first, last);
-    }
+  void executeChunk(int chunk, int, int) override {
+    const int pair = chunk / (2 * m_slicesPerRun) * 2 * m_slicesPerRun;  // its first slice
+    merge(border(pair), border(pair + m_slicesPerRun), border(pair + 2 * m_slicesPerRun),
+          border(chunk), border(chunk + 1));
   }
 
  private:
+  int border(int slice) const { return getBeginIndex(slice, kSortSlices, m_count); }
+
   // Writes places first to last of the merged runs [a, b) and [b, c).
   void merge(int a, int b, int c, int first, int last) {
     const int left = split(a, b, c, first - a), leftEnd = split(a, b, c, last - a);
     const int right = b + (first - a) - (left - a), rightEnd = b + (last - a) - (leftEnd - a);
-    auto moved = [this](int i) { return std::make_move_iterator(m_from + i); };
-    std::merge(moved(left), moved(leftEnd), moved(right), moved(rightEnd), m_to + first,
+    const T* from = m_from;  // copied, since other threads still look for their borders there
+    std::merge(from + left, from + leftEnd, from + right, from + rightEnd, m_to + first,
                [this](const T& x, const T& y) { return m_less(x, y); });
   }
 
@@ -113,18 +116,19 @@ class SMPSortMerge : public ThreadedAlg {
   Less m_less;
 };
 
-// Sorts on all threads of the installed pool. Equal items come in any order.
+// Sorts on all threads of the installed pool. Equal items come in any order, but in the same one
+// for any number of threads.
 template <class T, class Less>
 void smpSort(T* first, T* last, Less less) {
-  ThreadPool& pool = *ThreadPool::get();
   const int count = static_cast<int>(last - first);
-  if (count < 10000 || pool.numThreads() < 2) return std::sort(first, last, less);
+  if (count < 10000) return std::sort(first, last, less);
 
+  ThreadPool& pool = *ThreadPool::get();
   SMPSortPiecewise<T, Less> pieces(first, count, less);
   pool.execute(pieces);
   kr::vector<T> scratch(count);
   T *from = first, *to = scratch.data();
-  for (int run = 1; run < pool.numThreads(); run *= 2, std::swap(from, to)) {
+  for (int run = 1; run < kSortSlices; run *= 2, std::swap(from, to)) {
     SMPSortMerge<T, Less> merge(from, to, count, run, less);
     pool.execute(merge);
   }

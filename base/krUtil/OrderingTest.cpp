@@ -9,23 +9,31 @@
 namespace krUtil {
 namespace {
 
-TEST(Ordering, SortsIndicesOnAnyNumberOfThreads) {
+Ordering sorted(const kr::vector<double>& items, int threads) {
+  krThread::Pool pool(threads);
+  ThreadPool::install(&pool);
+  Ordering order;
+  order.resize(items.size());
+  smpSort(order.data(), order.data() + order.size(),
+          Ordering::IndexedLessThan<double>(items.data()));
+  return order;
+}
+
+TEST(Ordering, IsTheSameForAnyNumberOfThreads) {
   std::mt19937 random(1);
-  for (int threads = 1; threads <= 9; ++threads) {
-    krThread::Pool pool(threads);
-    ThreadPool::install(&pool);
-    const int n = 10000 + random() % 20000, distinct = threads % 2 ? 5 : 1000000;
-    kr::vector<double> items;
-    for (int i = 0; i < n; ++i) items.append(random() % distinct);
-    Ordering order;
-    order.resize(n);
-    smpSort(order.data(), order.data() + n, Ordering::IndexedLessThan<double>(items.data()));
-    ThreadPool::install(nullptr);
-    std::vector<bool> seen(n);
-    for (int i = 0; i < n; ++i) {
+  for (const int distinct : {5, 1000000}) {
+    kr::vector<double> items(10007 + random() % 20000);
+    for (double& item : items) item = random() % distinct;
+    const Ordering order = sorted(items, 1);
+    std::vector<bool> seen(items.size());
+    for (int i = 0; i < items.size(); ++i) {
       ASSERT_LE(items[order[i ? i - 1 : 0]], items[order[i]]);
       ASSERT_FALSE(seen[order[i]]);
       seen[order[i]] = true;
+    }
+    for (int threads = 2; threads < 10; threads += 3) {
+      const Ordering same = sorted(items, threads);
+      EXPECT_TRUE(std::equal(order.data(), order.data() + order.size(), same.data()));
     }
   }
 }

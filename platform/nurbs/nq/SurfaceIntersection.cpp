@@ -171,7 +171,7 @@ int nq_xss3_fit_segs(nq_Hsegs* segments, nq_Hspsp* data) {
   if (!segments || !workOf(data)) return -1;
   for (const SurfaceSurface::Branch& branch : workOf(data)->branches())
     addBranch(segments, *workOf(data), branch);
-  return 0;
+  return workOf(data)->complete() ? 0 : -1;  // what was found stays
 }
 
 int nq_xss_3cvs(nq_Hsegs* segments) {

@@ -1,6 +1,7 @@
 #include <array>
 #include <map>
 #include <numbers>
+#include <random>
 
 #include "nq/TestShapes.h"
 #include "nq/nq_intersect.h"
@@ -256,6 +257,21 @@ TEST(SurfaceIntersection, AsManyCurvesAsAGridHas) {
     checkedLength(h);
     nq_db_Hsegs_contents(&h);
   }
+}
+
+// A wild sheet against itself with a little noise: thousands of curves that hardly leave each
+// other.
+TEST(SurfaceIntersection, GivingUpIsAFailure) {
+  const Layout layout{3, 3, 1, 0, 0};
+  const Surface a = surface(layout, layout), b = surface(layout, layout);
+  std::mt19937 random(1);
+  for (nq_snd* row = b->first; row; row = row->nu)
+    for (nq_snd* node = row; node; node = node->nv)
+      node->crd[2] += 1e-3 * (random() % 1000 / 500.0 - 1);
+  nq_Hsegs h{a, b, 0, 1e-4, 0, nullptr};
+  EXPECT_EQ(nq_xss_3cvs(&h), -1);
+  EXPECT_GT(h.n, 0);
+  nq_db_Hsegs_contents(&h);
 }
 
 }  // namespace

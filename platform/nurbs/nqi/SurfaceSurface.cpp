@@ -12,9 +12,6 @@
 namespace nqi {
 namespace {
 
-// Pairs of patches that are looked at: a dozen for each pair of the whole patches is the rule.
-constexpr int kMostLooks = 100000, kMostLooksPerPair = 100;
-
 double sizeOf(const nq_mmbox& box) { return nq_v_dist(box.min, box.max, 3); }
 
 // An edge of a procedural offset as a spline.
@@ -311,7 +308,8 @@ bool SurfaceSurface::misses(const Place& x, const nq_mmbox& box, double sine) {
 }
 
 void SurfaceSurface::look(int i, int j) {
-  if (!near(i, j) || ++m_looks > kMostLooks + kMostLooksPerPair * int(m_pairs.size())) return;
+  if (!complete() || !near(i, j)) return;
+  if (++m_looks > mostLooks()) return;
   // Copies: halving moves the nodes.
   const PatchTree::Node a = m_sheets[0].tree.normals(i), b = m_sheets[1].tree.normals(j);
   if (a.angle < 1.2 && b.angle < 1.2 && apart(a, b)) return;
@@ -384,14 +382,21 @@ bool SurfaceSurface::flat(const Tracer::Path& path) const {
   return sine * std::min(m_sheets[0].size(), m_sheets[1].size()) < 10 * m_tol;
 }
 
-void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
-  Tracer::Path path = m_tracer.follow(x, cells);
-  if (path.places.empty() || flat(path)) return;
+bool SurfaceSurface::isNew(const Tracer::Path& path) const {
+  if (path.places.empty() || flat(path)) return false;
   // From a pole, and along a seam, one may come to a curve that was found before.
   const size_t i = path.places.size() / 2;
   const Place &f = path.places[i - 1], &g = path.places[i];
   const Place middle = Tracer::interpolate(f, g, 0.5, Tracer::length(f, g));
-  if (known(middle, cells) || knownAcrossSeam(middle, cells)) return;
+  return !known(middle, path.cells) && !knownAcrossSeam(middle, path.cells);
+}
+
+void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
+  Tracer::Path path = m_tracer.follow(x, cells);
+  if (!isNew(path)) {
+    m_futile += path.tries;
+    return;
+  }
   keep(std::move(path));
   if (m_paths.back().closed) return;
   const Place ends[2] = {m_paths.back().places.front(), m_paths.back().places.back()};

@@ -31,6 +31,8 @@ class SurfaceSurface {
   void pairPatches();
   void follow();
   std::vector<Branch> branches() const;
+  // False when the search took so long that it was given up: curves may be missing.
+  bool complete() const { return m_looks <= mostLooks() && m_futile <= 1000000; }
 
   const Sheet& sheet(int i) const { return m_sheets[i]; }
   double tolerance() const { return m_tol; }
@@ -63,6 +65,9 @@ class SurfaceSurface {
   bool near(int i, int j) const;
   void collect(int i, int j);
   static bool misses(const Place& x, const nq_mmbox& box, double sine);
+  // Pairs of patches that are looked at: wild surfaces need up to 200 for each pair of whole
+  // patches.
+  int mostLooks() const { return 100000 + 300 * int(m_pairs.size()); }
   void look(int i, int j);
   bool visited(const PatchTree::Node& a, const PatchTree::Node& b) const;
   bool known(const Place& x, const Tracer::Cells& cells) const;
@@ -72,6 +77,7 @@ class SurfaceSurface {
   bool besideContact(const PatchTree::Node& a, const PatchTree::Node& b) const;
   bool coincide(const PatchTree::Node& a, const PatchTree::Node& b) const;
   void keep(Tracer::Path path);
+  bool isNew(const Tracer::Path& path) const;
   void trace(const Place& x, Tracer::Cells cells);
   void cross(const Place& end, const Tracer::Cells& cells);
   bool adjoin(const Place& end, const Place& start) const;
@@ -84,6 +90,7 @@ class SurfaceSurface {
   std::vector<Tracer::Path> m_paths;
   Grid m_grid;
   int m_looks = 0;
+  int m_futile = 0;  // steps that were tried along curves and led to nothing new
 };
 
 }  // namespace nqi

@@ -418,8 +418,8 @@ bool Tracer::advance(const Place& a, Place& b, const Cells& cells, int way, doub
 
 // Adds places to the path until the curve ends or reaches `first`. Steps are as long as the cubic
 // between neighbours allows.
-Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
-                          const Place& first) const {
+Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way, const Place& first,
+                          int& tries) const {
   turnAtPole(path.back(), cells, way);
   Place a = path.back(), b;
   double step = 0.02 * m_size;
@@ -433,6 +433,7 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
     if (!(step > least)) return endAtPole(path, cells) ? kRim : kNone;
 
     End end;
+    ++tries;
     if (!advance(a, b, cells, way, step, end)) {
       step *= 0.5;
       continue;
@@ -477,14 +478,14 @@ void Tracer::trim(Path& path) const {
 }
 
 Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
-  Path path{{x}, cells, false, {}};
-  path.closed = march(path.places, cells, 1, x) == kClosed;
+  Path path{{x}, cells, false, {}, 0};
+  path.closed = march(path.places, cells, 1, x, path.tries) == kClosed;
   if (path.closed) return path;
   // Beyond a pole the curve goes on with other parameters, as a path of its own.
   for (int s : {0, 1})
     if (path.places.size() > 1 && nq_q_srf_at_pole(x.uv[s], m_sheets[s]->base())) return path;
   std::vector<Place> back{x};
-  path.closed = march(back, cells, -1, path.places.back()) == kClosed;
+  path.closed = march(back, cells, -1, path.places.back(), path.tries) == kClosed;
   std::ranges::reverse(back);
   back.pop_back();
   path.places.insert(path.places.begin(), back.begin(), back.end());

@@ -38,6 +38,7 @@ class Tracer {
       std::array<double, 7> lo, hi;
     };
     std::vector<Run> runs;
+    int tries = 0;  // steps that were tried to find it
     void findRuns();
   };
 
@@ -79,7 +80,8 @@ class Tracer {
   bool completeContact(Place& x, const Cells& cells) const;
   bool settleContact(Place& x, const Cells& cells, const double* Q, const double* T) const;
   bool advance(const Place& a, Place& b, const Cells& cells, int way, double step, End& end) const;
-  End march(std::vector<Place>& path, const Cells& cells, int way, const Place& first) const;
+  End march(std::vector<Place>& path, const Cells& cells, int way, const Place& first,
+            int& tries) const;
   void trim(Path& path) const;
   bool strays(const Place& a, Place& b, const Cells& cells, int way) const;
   bool cut(const Place& a, Place& b, const Cells& cells, int way) const;

@@ -323,6 +323,8 @@ class EnvironmentInstance : public ARefCounted,
                             public AAttachable {
  public:
   QVR_INTERFACE(EnvironmentInstance, IBaseInterface, u"QVR.Devices.EnvironmentInstance")
+  EnvironmentInstance() = default;
+  EnvironmentInstance(const EnvironmentInstance& other);  // with values of its own
   IClone* Clone() override { return new EnvironmentInstance(*this); }
   UString* Name() const { return mName; }
   void Name(UString* name) { mName = name; }

@@ -122,6 +122,12 @@ void copyInputs(AFragment* fragment, AParameterSet& set) {
   for (int i = 0; fragment && i < fragment->InputCount(); ++i)
     set.Add(new AParameter(*fragment->Input(i)));
 }
+
+AParameterSet copyOf(const AParameterSet& set) {
+  AParameterSet copy;
+  for (int i = 0; i < set.Count(); ++i) copy.Add(new AParameter(*set.At(i)));
+  return copy;
+}
 }  // namespace
 
 void AShadower::ShaderFragment(AFragment* fragment) {
@@ -130,10 +136,20 @@ void AShadower::ShaderFragment(AFragment* fragment) {
 }
 
 AShadower::AShadower(const AShadower& other)
-    : ARefCounted(), IClone(), mFragment(other.mFragment), mStamp(other.mStamp) {
-  for (int i = 0; i < other.mParameters.Count(); ++i)
-    mParameters.Add(new AParameter(*other.mParameters.At(i)));
-}
+    : ARefCounted(),
+      IClone(),
+      mFragment(other.mFragment),
+      mParameters(copyOf(other.mParameters)),
+      mStamp(other.mStamp) {}
+
+EnvironmentInstance::EnvironmentInstance(const EnvironmentInstance& other)
+    : ARefCounted(),
+      IClone(),
+      IBaseInterface(),
+      AAttachable(other),
+      mParameters(copyOf(other.mParameters)),
+      mName(other.mName),
+      mStamp(other.mStamp) {}
 
 LightInstance::LightInstance(int kind, bool) {
   mProperties.Kind(kind);
@@ -141,9 +157,7 @@ LightInstance::LightInstance(int kind, bool) {
 }
 
 LightInstance::LightInstance(const LightInstance& other)
-    : EnvironmentInstance(other), mFragment(other.mFragment), mProperties(other.mProperties) {
-  copyInputs(mFragment, mParameters);
-}
+    : EnvironmentInstance(other), mFragment(other.mFragment), mProperties(other.mProperties) {}
 
 LightInstance::~LightInstance() {
   if (mShadower && mShadower->mParentLight == this) mShadower->mParentLight = nullptr;

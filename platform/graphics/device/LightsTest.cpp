@@ -123,5 +123,15 @@ TEST(Lights, ChangeBetweenTwoPictures) {
   EXPECT_EQ(drawn(), (Pixel{0, 0, 0, 255}));
 }
 
+TEST(Lights, ClonesKeepTheirValues) {
+  const AutoPtr<LightInstance> sun(light(
+      u"sun", "irradiance sun(float strength) { return irradiance(strength); }", {}, {0, 0, 1}));
+  sun->Parameters().At(0)->AsFloat(3);
+  const AutoPtr<LightInstance> clone(dynamic_cast<LightInstance*>(sun->Clone()));
+  EXPECT_EQ(clone->Parameters().At(0)->AsFloat(), 3);
+  clone->Parameters().At(0)->AsFloat(4);
+  EXPECT_EQ(sun->Parameters().At(0)->AsFloat(), 3);
+}
+
 }  // namespace
 }  // namespace QVR::Devices

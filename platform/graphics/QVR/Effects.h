@@ -388,7 +388,8 @@ class BasicLightProperties {
 class AShadower : public ARefCounted, public IClone {
  public:
   AFragment* ShaderFragment() const { return mFragment; }
-  void ShaderFragment(AFragment* fragment);  // the parameters start with the fragment's values
+  // The parameters start with the fragment's values; those of the same fragment stay.
+  void ShaderFragment(AFragment* fragment);
   AParameterSet& Parameters(int) { return mParameters; }
   LightInstance* ParentLight() const { return mParentLight; }
   int Stamp() const { return mStamp; }  // only stored

@@ -131,6 +131,7 @@ AParameterSet copyOf(const AParameterSet& set) {
 }  // namespace
 
 void AShadower::ShaderFragment(AFragment* fragment) {
+  if (fragment == mFragment) return;
   mFragment = fragment;
   copyInputs(fragment, mParameters);
 }
@@ -164,6 +165,7 @@ LightInstance::~LightInstance() {
 }
 
 void LightInstance::ShaderFragment(AFragment* fragment) {
+  if (fragment == mFragment) return;
   mFragment = fragment;
   copyInputs(fragment, mParameters);
 }

@@ -123,6 +123,7 @@ TEST(Lights, ChangeBetweenTwoPictures) {
   EXPECT_EQ(drawn(), (Pixel{0, 0, 0, 255}));
 }
 
+// Also when they get the fragment that they have, as callers do.
 TEST(Lights, ClonesKeepTheirValues) {
   const AutoPtr<LightInstance> sun(light(
       u"sun", "irradiance sun(float strength) { return irradiance(strength); }", {}, {0, 0, 1}));
@@ -131,6 +132,13 @@ TEST(Lights, ClonesKeepTheirValues) {
   EXPECT_EQ(clone->Parameters().At(0)->AsFloat(), 3);
   clone->Parameters().At(0)->AsFloat(4);
   EXPECT_EQ(sun->Parameters().At(0)->AsFloat(), 3);
+
+  const AutoPtr<ShadowMapShadower> shadower(new ShadowMapShadower);
+  shadower->ShaderFragment(sun->ShaderFragment());
+  shadower->Parameters(0).At(0)->AsFloat(5);
+  const AutoPtr<AShadower> other(dynamic_cast<AShadower*>(shadower->Clone()));
+  other->ShaderFragment(shadower->ShaderFragment());
+  EXPECT_EQ(other->Parameters(0).At(0)->AsFloat(), 5);
 }
 
 }  // namespace

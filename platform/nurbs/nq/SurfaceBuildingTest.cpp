@@ -178,19 +178,35 @@ TEST(SurfaceBuilding, BoundariesWithWeightsAndPoints) {
 TEST(SurfaceBuilding, OffsetsWithinTolerance) {
   const double C[3] = {1, 0, 0};
   Surface sphere(nq_srf_sph(C, 3, nullptr));
-  int err = 1;
-  Surface s(nq_srf_offset(sphere, 0.5, 1e-4, 0, &err));
-  EXPECT_EQ(err, 0);
-  double d[4], P[3], Q[3], N[3];
-  nq_domain(s, d);
-  for (int i = 0; i <= 50; ++i)
-    for (int j = 0; j <= 50; ++j) {
-      const double u = d[0] + i * (d[2] - d[0]) / 50, v = d[1] + j * (d[3] - d[1]) / 50;
-      nq_eval2_0(u, v, s, P);
-      nq_eval2_0normal(u, v, sphere, 1, Q, N);
-      nq_V_peq(0.5, N, Q, 3);
-      ASSERT_LT(nq_v_dist(P, Q, 3), 1e-4);
+  Surface bump(nq_get_bi_Bez(5, 5, 0, 0, 3));  // it strays most near a corner
+  int i = 0;
+  for (nq_snd* row = bump->first; row; row = row->nu, ++i) {
+    int j = 0;
+    for (nq_snd* node = row; node; node = node->nv, ++j) {
+      node->crd[0] = 3 * i;
+      node->crd[1] = 3 * j;
+      node->crd[2] = i == 4 && j == 4 ? 4 : 0;
     }
+  }
+  const struct {
+    const nq_surface* base;
+    double d, tol;
+  } cases[] = {{sphere, 0.5, 1e-4}, {bump, 0.1, 1e-3}};
+  for (const auto& c : cases) {
+    int err = 1;
+    Surface s(nq_srf_offset(c.base, c.d, c.tol, 0, &err));
+    EXPECT_EQ(err, 0);
+    double d[4], P[3], Q[3], N[3];
+    nq_domain(s, d);
+    for (int i = 0; i <= 50; ++i)
+      for (int j = 0; j <= 50; ++j) {
+        const double u = d[0] + i * (d[2] - d[0]) / 50, v = d[1] + j * (d[3] - d[1]) / 50;
+        nq_eval2_0(u, v, s, P);
+        nq_eval2_0normal(u, v, c.base, 1, Q, N);
+        nq_V_peq(c.d, N, Q, 3);
+        ASSERT_LT(nq_v_dist(P, Q, 3), c.tol);
+      }
+  }
 }
 
 TEST(SurfaceBuilding, StripBeyondAnEdge) {

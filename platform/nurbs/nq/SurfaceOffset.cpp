@@ -24,6 +24,12 @@ struct Axis {
   std::vector<KnotRun> runs;
   Bs b;  // only its knots matter
   std::vector<double> at;
+  // Half way between them, where the error is large.
+  struct Check {
+    double t;
+    int run;  // the span between this knot and the next
+  };
+  std::vector<Check> checks;
 
   void update() {
     b = Bs{1, deg, 0, 0, 0, nqi::clampedKnots(deg, runs), {}};
@@ -33,6 +39,12 @@ struct Axis {
       for (int k = 0; k < deg; ++k) at[i] += b.t[i + k] / deg;
     at.front() = b.start();
     at.back() = b.end();
+    checks.clear();
+    for (int i = 1, run = 0; i < b.points(); ++i) {
+      const double t = 0.5 * (at[i - 1] + at[i]);
+      while (run + 2 < int(runs.size()) && runs[run + 1].t < t) ++run;
+      checks.push_back({t, run});
+    }
   }
   Eigen::MatrixXd collocation() const {
     Eigen::MatrixXd A = Eigen::MatrixXd::Zero(b.points(), b.points());
@@ -48,7 +60,7 @@ struct Axis {
 
 Axis axisOf(const Bs& lines) {
   // The normal is once less smooth than the surface.
-  Axis axis{std::max(3, lines.deg), nqi::knotRuns(lines), {}, {}};
+  Axis axis{std::max(3, lines.deg), nqi::knotRuns(lines), {}, {}, {}};
   for (KnotRun& run : axis.runs)
     run.mult = std::min(axis.deg, axis.deg - (lines.deg - run.mult) + 1);
   axis.update();
@@ -111,7 +123,7 @@ nq_surface* nq_srf_offset(const nq_surface* s, double d, double tol, int, int* e
     result = nqi::make(fit);
 
     // Between the interpolated points of one direction, on those of the other: so each direction
-    // answers for itself.
+    // answers for itself. Where both are between, they answer together.
     const auto gap = [&](double a, double b) {
       double P[3], Q[3];
       point(a, b, P);
@@ -119,14 +131,16 @@ nq_surface* nq_srf_offset(const nq_surface* s, double d, double tol, int, int* e
       return nq_v_dist(P, Q, 3);
     };
     std::vector<double> gapsU(u.runs.size() - 1), gapsV(v.runs.size() - 1);
-    for (size_t i = 0; i < gapsU.size(); ++i)
-      for (double f : {0.3, 0.5, 0.8})
-        for (double b : v.at)
-          gapsU[i] = std::max(gapsU[i], gap(u.runs[i].t + f * (u.runs[i + 1].t - u.runs[i].t), b));
-    for (size_t j = 0; j < gapsV.size(); ++j)
-      for (double f : {0.3, 0.5, 0.8})
-        for (double a : u.at)
-          gapsV[j] = std::max(gapsV[j], gap(a, v.runs[j].t + f * (v.runs[j + 1].t - v.runs[j].t)));
+    for (const Axis::Check& a : u.checks)
+      for (double b : v.at) gapsU[a.run] = std::max(gapsU[a.run], gap(a.t, b));
+    for (const Axis::Check& b : v.checks)
+      for (double a : u.at) gapsV[b.run] = std::max(gapsV[b.run], gap(a, b.t));
+    for (const Axis::Check& a : u.checks)
+      for (const Axis::Check& b : v.checks)
+        if (const double both = gap(a.t, b.t); both > 0.9 * tol) {
+          gapsU[a.run] = std::max(gapsU[a.run], both);
+          gapsV[b.run] = std::max(gapsV[b.run], both);
+        }
     const bool more = refine(u, gapsU, 0.45 * tol);
     if (!refine(v, gapsV, 0.45 * tol) && !more) {
       const double worst =

@@ -48,7 +48,6 @@ int cubeSide(int width, int height) {
 }
 
 vec2<int> latLongSize(int width, int height) {
-  if (width == 2 * height) return {width, height};
   const int rows = isCross(width, height) ? std::max(width, height) / 2 : height;
   return {2 * std::clamp(rows, 1, 4096), std::clamp(rows, 1, 4096)};
 }

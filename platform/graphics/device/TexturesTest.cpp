@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "krPicture/Picture.h"
+#include "platform/graphics/device/EnvironmentMap.h"
 #include "platform/graphics/test/Pictures.h"
 
 namespace QVR::Devices {
@@ -89,6 +90,9 @@ TEST(Textures, AHandlerMayStopALoad) {
   EXPECT_EQ(cache.Count(), count);
   EXPECT_EQ(cache.AcquireEnvironmentMap(raster, file.Name(), kLatLong, 1, 0), 0);
   EXPECT_TRUE(raster);
+  // The handler reads 32 bits, whatever the picture's size.
+  for (const bool asCube : {false, true})
+    EXPECT_LE(environmentSize(32768, 16384, asCube), UINT32_MAX);
 }
 
 TEST(Textures, TargetsAreUsedAgain) {

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "nq/TestShapes.h"
+#include "nq/nq_topo.h"
 #include "nqi/memory.h"
 #include "nqi/ring.h"
 
@@ -195,6 +196,12 @@ TEST(Objects, AffineMaps) {
     EXPECT_NEAR(B[2], P[2] + 2 * (A[2] - P[2]), 1e-13);
     EXPECT_EQ(nq_box_pt_eps2(nq_box(moved), B, 0), 1) << "the box was computed anew";
   }
+
+  Owned<nq_shell> ball(nq_sh_face(nq_face_srf(nq_srf_sph(P, 1, nullptr))));
+  nq_sh_set_outer(ball);
+  EXPECT_EQ(ball->type, 1);
+  nq_scale(ball, P, -1);
+  EXPECT_EQ(ball->type, -1) << "a mirror turns it inside out";
 }
 
 }  // namespace

@@ -61,9 +61,12 @@ int transform(nq_ob* ob, const Map& map) {
       for (nq_boundary* bnd : nqi::Ring(face->bnd)) transform(bnd, map);
       return face->srf ? transform(face->srf, map) : 0;
     }
-    case NQ_K_SH:
-      for (nq_face* face : nqi::Ring(static_cast<nq_shell*>(ob)->face)) transform(face, map);
+    case NQ_K_SH: {
+      auto* shell = static_cast<nq_shell*>(ob);
+      for (nq_face* face : nqi::Ring(shell->face)) transform(face, map);
+      if (map.determinant() < 0) shell->type = -shell->type;  // a mirror turns it inside out
       return 0;
+    }
     case NQ_K_CRVL:
       for (nq_crvs* member : nqi::Ring(static_cast<nq_crvl*>(ob)->first))
         if (member->crv) transform(member->crv, map);

@@ -15,6 +15,11 @@ float arcCosine(float x) { return std::acos(std::clamp(x, -1.0f, 1.0f)); }
 
 }  // namespace
 
+bool EnvironmentMap::coordToDir(float u, float v, krLinear::VectorFlt& direction) const {
+  float omega;
+  return coordToDir(u, v, direction, omega, false);
+}
+
 SphereMap::SphereMap(int width, int height)
     : EnvironmentMap(kSphere),
       m_omegaFactor((2 * kPi / float(width)) * (2 * kPi / float(height))) {}
@@ -32,11 +37,6 @@ bool SphereMap::coordToDir(float u, float v, krLinear::VectorFlt& direction, flo
   direction = {std::cos(phi) * sine, -std::cos(theta), std::sin(phi) * sine};
   if (wantOmega) omega = m_omegaFactor * (theta < 0.0001f ? 1 : sine / theta);
   return true;
-}
-
-bool SphereMap::coordToDir(float u, float v, krLinear::VectorFlt& direction) const {
-  float omega;
-  return coordToDir(u, v, direction, omega, false);
 }
 
 void SphereMap::dirToCoord(const krLinear::VectorFlt& d, float& u, float& v) const {
@@ -62,11 +62,6 @@ bool LatLongMap::coordToDir(float u, float v, krLinear::VectorFlt& direction, fl
   direction = {-std::sin(longitude) * cosine, -std::cos(longitude) * cosine, std::sin(latitude)};
   omega = wantOmega ? m_omegaFactor * cosine : 0;
   return true;
-}
-
-bool LatLongMap::coordToDir(float u, float v, krLinear::VectorFlt& direction) const {
-  float omega;
-  return coordToDir(u, v, direction, omega, false);
 }
 
 void LatLongMap::dirToCoord(const krLinear::VectorFlt& d, float& u, float& v) const {
@@ -132,11 +127,6 @@ bool CrossMap::coordToDir(float u, float v, krLinear::VectorFlt& direction, floa
   direction.normalize();
   if (wantOmega) omega = m_omegaFactor / (1 + s * s + t * t);
   return true;
-}
-
-bool CrossMap::coordToDir(float u, float v, krLinear::VectorFlt& direction) const {
-  float omega;
-  return coordToDir(u, v, direction, omega, false);
 }
 
 void CrossMap::dirToCoord(const krLinear::VectorFlt& d, float& u, float& v) const {

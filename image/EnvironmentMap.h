@@ -15,7 +15,7 @@ class EnvironmentMap : public kr::ReferenceCount {
   // The direction and, when wanted, the solid angle of a pixel there; false off the map.
   virtual bool coordToDir(float u, float v, krLinear::VectorFlt& direction, float& omega,
                           bool wantOmega) const = 0;
-  virtual bool coordToDir(float u, float v, krLinear::VectorFlt& direction) const = 0;
+  virtual bool coordToDir(float u, float v, krLinear::VectorFlt& direction) const;
   virtual void dirToCoord(const krLinear::VectorFlt& direction, float& u, float& v) const = 0;
 
   Type type() const { return m_type; }
@@ -39,7 +39,7 @@ class SphereMap : public EnvironmentMap {
   bool isValidCoord(float u, float v) const override;
   bool coordToDir(float u, float v, krLinear::VectorFlt& direction, float& omega,
                   bool wantOmega) const override;
-  bool coordToDir(float u, float v, krLinear::VectorFlt& direction) const override;
+  using EnvironmentMap::coordToDir;
   void dirToCoord(const krLinear::VectorFlt& direction, float& u, float& v) const override;
 
  private:
@@ -54,7 +54,7 @@ class LatLongMap : public EnvironmentMap {
   bool isValidCoord(float u, float v) const override;
   bool coordToDir(float u, float v, krLinear::VectorFlt& direction, float& omega,
                   bool wantOmega) const override;
-  bool coordToDir(float u, float v, krLinear::VectorFlt& direction) const override;
+  using EnvironmentMap::coordToDir;
   void dirToCoord(const krLinear::VectorFlt& direction, float& u, float& v) const override;
 
  private:
@@ -71,7 +71,7 @@ class CrossMap : public EnvironmentMap {
   bool isValidCoord(float u, float v) const override;
   bool coordToDir(float u, float v, krLinear::VectorFlt& direction, float& omega,
                   bool wantOmega) const override;
-  bool coordToDir(float u, float v, krLinear::VectorFlt& direction) const override;
+  using EnvironmentMap::coordToDir;
   void dirToCoord(const krLinear::VectorFlt& direction, float& u, float& v) const override;
 
   int columns() const { return m_horizontal ? 4 : 3; }

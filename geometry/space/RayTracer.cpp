@@ -5,7 +5,8 @@ namespace krGeom {
 // Both tracers go down the octree with the stretch of each ray that lies in a cell. The planes that
 // cut a cell also cut the stretch, so its eight parts cost three products together, and neighbours
 // share their borders exactly: no ray slips through between them. Cells are visited from front to
-// back and passed over when they begin beyond a hit.
+// back and passed over when they begin beyond a hit. Triangles in several leaves are tried in each:
+// that costs less than to remember them.
 
 namespace {
 
@@ -16,10 +17,56 @@ const float* cutPlanes(const OctreeIterator& cell, OctreeIterator& lowest) {
   return lowest.max;
 }
 
+using Floats = LeafTriangles::Floats;
+using Doubles = double __attribute__((vector_size(32)));
+
+krLinear::BasicVector<Floats> spread(float x, float y, float z) {
+  return {_mm256_set1_ps(x), _mm256_set1_ps(y), _mm256_set1_ps(z)};
+}
+
+// The lower or the upper four.
+krLinear::BasicVector<Doubles> widen(const krLinear::BasicVector<Floats>& v, int half) {
+  const auto widen = [half](const Floats& x) {
+    return _mm256_cvtps_pd(_mm_load_ps(reinterpret_cast<const float*>(&x) + 4 * half));
+  };
+  return {widen(v.x), widen(v.y), widen(v.z)};
+}
+
+// For each lane whether the line passes the triangle, given Moeller and Trumbore's terms: all bits
+// or none. Also true for some that are seen edge-on.
+template <class T>
+auto passes(const T& determinant, const T& u, const T& v) {
+  const auto back = determinant < 0;
+  const T frontU = back ? -u : u, frontV = back ? -v : v;
+  return (frontU >= 0) & (frontV >= 0) & (frontU + frontV <= (back ? -determinant : determinant));
+}
+
 }  // namespace
 
+LeafTriangles::LeafTriangles(const OctreeTris& tris, const CompactMesh& mesh)
+    : m_starts(tris.numVoxels() + 1) {
+  for (int leaf = 0; leaf < tris.numVoxels(); ++leaf) {
+    m_starts[leaf + 1] = m_starts[leaf] + (tris.numTris(leaf) + 7) / 8;
+  }
+  const krLinear::BasicVector<Floats> nowhere = spread(NAN, NAN, NAN);
+  m_blocks.setSize(m_starts[tris.numVoxels()], Block{nowhere, nowhere, nowhere});
+  const MeshVertex* vertices = mesh.getVertices();
+  for (int leaf = 0; leaf < tris.numVoxels(); ++leaf) {
+    for (int i = 0; i < tris.numTris(leaf); ++i) {
+      const MeshTriangle& triangle = mesh.getTriangles()[tris.firstTri(leaf)[i]];
+      const krLinear::PointFlt a = vertices[triangle[0]];
+      Block& block = m_blocks[m_starts[leaf] + i / 8];
+      const auto put = [i](const krLinear::VectorFlt& v, krLinear::BasicVector<Floats>& to) {
+        to.x[i % 8] = v.x, to.y[i % 8] = v.y, to.z[i % 8] = v.z;
+      };
+      put(a.asVector(), block.a);
+      put(krLinear::PointFlt(vertices[triangle[1]]) - a, block.e1);
+      put(krLinear::PointFlt(vertices[triangle[2]]) - a, block.e2);
+    }
+  }
+}
+
 void QuadRayTracer::intersect(QuadRay& rays) {
-  m_seen.clear();
   const krLinear::VectorFlt& d = rays.m_meanDirection;
   const int nearest = (d.x < 0) | (d.y < 0) << 1 | (d.z < 0) << 2;
   const OctreeIterator root = m_octree.getRoot();
@@ -33,9 +80,10 @@ void QuadRayTracer::intersect(QuadRay& rays) {
     const QuadRayCell current = m_stack[--m_size];
     const __m128 in = _mm_and_ps(_mm_cmple_ps(current.near, current.far * _mm_set1_ps(Ray::kWiden)),
                                  _mm_cmple_ps(current.near, rays.m_t));
-    if (!(_mm_movemask_ps(in) & ~(rays.m_findNearestHit ? 0 : rays.m_hits))) continue;
+    const int crossing = _mm_movemask_ps(in) & ~(rays.m_findNearestHit ? 0 : rays.m_hits);
+    if (!crossing) continue;
     if (current.cell.isLeaf()) {
-      intersectLeaf(current.cell.voxel(), rays);
+      intersectLeaf(current.cell.voxel(), crossing, rays);
       if (rays.allRaysTerminated()) return;
     } else {
       pushChildren(current, rays, nearest);
@@ -43,10 +91,24 @@ void QuadRayTracer::intersect(QuadRay& rays) {
   }
 }
 
-void QuadRayTracer::intersectLeaf(int voxel, QuadRay& rays) {
+// Sorts out most triangles by the same terms as QuadRay::intersect, which then tries the others.
+void QuadRayTracer::intersectLeaf(int voxel, int crossing, QuadRay& rays) {
+  const auto origin = spread(rays.m_origin.x, rays.m_origin.y, rays.m_origin.z);
   const int* tris = m_tris.firstTri(voxel);
-  for (int i = 0; i < m_tris.numTris(voxel); ++i) {
-    if (m_seen.mark(tris[i])) rays.intersect(m_triangles[tris[i]], m_vertices);
+  for (const LeafTriangles::Block& block : m_leaves->blocks(voxel)) {
+    const auto s = origin - block.a;
+    const auto normal = crossOf(block.e2, block.e1);
+    const auto p = crossOf(block.e2, s), q = crossOf(s, block.e1);
+    decltype(Floats() < 0) hits{};
+    for (int left = crossing; left; left &= left - 1) {
+      const int ray = __builtin_ctz(left);
+      const auto d = spread(rays.m_directionX[ray], rays.m_directionY[ray], rays.m_directionZ[ray]);
+      hits |= passes(normal * d, p * d, q * d);
+    }
+    for (int left = _mm256_movemask_ps(__m256(hits)); left; left &= left - 1) {
+      rays.intersect(m_triangles[tris[__builtin_ctz(left)]], m_vertices);
+    }
+    tris += 8;
   }
 }
 
@@ -74,13 +136,12 @@ void QuadRayTracer::pushChildren(const QuadRayCell& parent, const QuadRay& rays,
     if (!_mm_movemask_ps(_mm_cmple_ps(enter, leave * _mm_set1_ps(Ray::kWiden)))) continue;
     QuadRayCell& cell = m_stack[m_size];
     cell = {enter, leave, parent.cell};
-    m_size += cell.cell.descend(child);
+    m_size += cell.cell.descend(child) && !isEmptyLeaf(cell.cell);
   }
 }
 
 bool RayTracer::intersect(const krLinear::PointFlt& origin, const krLinear::Vector& direction) {
   const Ray ray(origin, direction);
-  m_seen.clear();
   m_distance = FLT_MAX;
   int nearest = 0;
   const OctreeIterator root = m_octree.getRoot();
@@ -111,17 +172,28 @@ bool RayTracer::intersect(const krLinear::PointFlt& origin, const krLinear::Vect
   return found;
 }
 
+// Sorts out most triangles by the same terms as intersectRayTriangle, which then tries the others.
 bool RayTracer::intersectLeaf(int voxel, const Ray& ray) {
+  const auto origin = spread(ray.m_origin.x, ray.m_origin.y, ray.m_origin.z);
+  const krLinear::BasicVector<Doubles> d(_mm256_set1_pd(ray.m_direction.x),
+                                         _mm256_set1_pd(ray.m_direction.y),
+                                         _mm256_set1_pd(ray.m_direction.z));
   const int* tris = m_tris.firstTri(voxel);
-  // Much of the time would go into waiting for memory, so all of it is asked for at once.
-  for (int i = 0; i < m_tris.numTris(voxel); ++i) {
-    for (const int v : m_triangles[tris[i]].vertices) __builtin_prefetch(m_vertices + v);
-  }
   bool found = false;
-  for (int i = 0; i < m_tris.numTris(voxel); ++i) {
-    if (!m_seen.mark(tris[i]) || !ray.intersects(m_triangles[tris[i]], m_vertices)) continue;
-    found = true;
-    if (!m_findNearestHit) break;
+  for (const LeafTriangles::Block& block : m_leaves->blocks(voxel)) {
+    const auto fromCorner = origin - block.a;
+    for (int half = 0; half < 2; ++half) {
+      const auto e1 = widen(block.e1, half), s = widen(fromCorner, half);
+      const auto p = crossOf(d, widen(block.e2, half));
+      const auto hits = passes(e1 * p, s * p, d * crossOf(s, e1));
+      for (int left = _mm256_movemask_pd(__m256d(hits)); left; left &= left - 1) {
+        if (!ray.intersects(m_triangles[tris[4 * half + __builtin_ctz(left)]], m_vertices))
+          continue;
+        if (!m_findNearestHit) return true;
+        found = true;
+      }
+    }
+    tris += 8;
   }
   return found;
 }
@@ -150,7 +222,7 @@ void RayTracer::pushChildren(const RayCell& parent, const Ray& ray, int nearest)
     crossed ^= 1u << k;
     RayCell& cell = m_stack[m_size];
     cell = {parent.cell, nears[k], fars[k]};
-    m_size += cell.cell.descend(k ^ nearest);
+    m_size += cell.cell.descend(k ^ nearest) && !isEmptyLeaf(cell.cell);
   }
 }
 

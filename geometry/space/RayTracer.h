@@ -1,12 +1,15 @@
 #pragma once
 
-#include "geometry/mesh/VisitMarks.h"
+#include <memory>
+#include <span>
+
 #include "geometry/space/OctreeIterators.h"
 #include "krGeom/CompactMesh.h"
 #include "krGeom/adjacency.h"
 
 // Rays through the triangles of a mesh, sorted into the leaves of an octree. Mesh, octree and lists
-// must stay as they are. A tracer serves one thread; any number may share the same data.
+// must stay as they are. A tracer serves one thread. Making one copies the triangles, so make
+// copies of the first for other threads: they share what it holds.
 namespace krGeom {
 
 template <>
@@ -30,6 +33,26 @@ class OctreeQuadRayIntersectIt : public OctreeShapeIterator<QuadRay> {
   }
 };
 
+// Copies of the triangles in each leaf, side by side: tracers would otherwise mostly wait for
+// corners from all over the mesh. Some 40 bytes for each triangle in each leaf.
+class LeafTriangles {
+ public:
+  using Floats = float __attribute__((vector_size(32)));
+  struct Block {  // eight triangles; places left over are not a number, which nothing hits
+    krLinear::BasicVector<Floats> a, e1, e2;  // the first corner and the edges to the others
+  };
+
+  LeafTriangles(const OctreeTris& tris, const CompactMesh& mesh);
+
+  std::span<const Block> blocks(int leaf) const {
+    return {m_blocks.data() + m_starts[leaf], m_blocks.data() + m_starts[leaf + 1]};
+  }
+
+ private:
+  Array<int> m_starts;
+  kr::vector<Block> m_blocks;
+};
+
 // What tracers have in common.
 template <class Cell>
 class OctreeTracer {
@@ -39,15 +62,19 @@ class OctreeTracer {
         m_tris(tris),
         m_vertices(mesh->getVertices()),
         m_triangles(mesh->getTriangles()),
-        m_seen(mesh->getNumTriangles()),
+        m_leaves(std::make_shared<LeafTriangles>(tris, *mesh)),
         m_stack(8 * octree.numLevels() + 1) {}
 
  protected:
+  bool isEmptyLeaf(const OctreeIterator& cell) const {
+    return cell.isLeaf() && m_leaves->blocks(cell.voxel()).empty();
+  }
+
   const Octree& m_octree;
   const OctreeTris& m_tris;
   const MeshVertex* m_vertices;
   const MeshTriangle* m_triangles;
-  VisitMarks m_seen;
+  std::shared_ptr<const LeafTriangles> m_leaves;
   kr::vector<Cell> m_stack;
   int m_size = 0;
 };
@@ -64,7 +91,7 @@ class QuadRayTracer : private OctreeTracer<QuadRayCell> {
   void intersect(QuadRay& rays);  // which keep the results
 
  private:
-  void intersectLeaf(int voxel, QuadRay& rays);
+  void intersectLeaf(int voxel, int crossing, QuadRay& rays);
   void pushChildren(const QuadRayCell& parent, const QuadRay& rays, int nearest);
 };
 

@@ -1,5 +1,7 @@
 #include "geometry/mesh/MeshClosestPoint.h"
 
+#include <immintrin.h>
+
 #include <cfloat>
 #include <cmath>
 
@@ -20,20 +22,25 @@ struct Nearest {
   const Point& p;
   double distance2;
   MeshCoord* coord;
+  const __m256d pWide = _mm256_setr_pd(p.x, p.y, p.z, 0);
+
+  // From p to the triangle's box. Reads vertices as four floats and drops the last.
+  double boxDistance2(const float* a, const float* b, const float* c) const {
+    const __m128 va = _mm_loadu_ps(a), vb = _mm_loadu_ps(b), vc = _mm_loadu_ps(c);
+    const __m256d low = _mm256_cvtps_pd(_mm_min_ps(_mm_min_ps(va, vb), vc));
+    const __m256d high = _mm256_cvtps_pd(_mm_max_ps(_mm_max_ps(va, vb), vc));
+    const __m256d outside = _mm256_max_pd(low - pWide, pWide - high);
+    const __m256d gap = _mm256_max_pd(_mm256_setzero_pd(), outside);
+    const __m256d gap2 = gap * gap;
+    return gap2[0] + gap2[1] + gap2[2];
+  }
 
   void tryTriangle(int t) {
     const MeshTriangle& corners = mesh.getTriangles()[t];
     const float* a = &mesh.getVertices()[corners[0]].x;
     const float* b = &mesh.getVertices()[corners[1]].x;
     const float* c = &mesh.getVertices()[corners[2]].x;
-    double gap2 = 0;  // to the triangle's box, which rules out most triangles
-    for (int i = 0; i < 3; ++i) {
-      const double low = std::min(std::min(a[i], b[i]), c[i]) - p[i];
-      const double high = p[i] - std::max(std::max(a[i], b[i]), c[i]);
-      const double gap = std::max(std::max(low, high), 0.0);
-      gap2 += gap * gap;
-    }
-    if (!(gap2 < distance2)) return;
+    if (!(boxDistance2(a, b, c) < distance2)) return;  // rules out most triangles
 
     const Point pa(a[0], a[1], a[2]), pb(b[0], b[1], b[2]), pc(c[0], c[1], c[2]);
     MeshCoord candidate;
@@ -53,12 +60,12 @@ double MeshClosestPoint::compute(const Point& p, MeshCoord* coord) const {
   visitNearLeaves(m_octree->getRoot(), p, nearest.distance2, [&](const OctreeIterator& leaf) {
     const int* tris = m_tris->firstTri(leaf.voxel());
     const int n = m_tris->numTris(leaf.voxel());
-    // Most of the time goes into waiting for memory, so all of it is asked for at once.
-    for (int i = 0; i < n; ++i) {
-      for (const int v : m_mesh->getTriangles()[tris[i]].vertices) {
-        __builtin_prefetch(m_mesh->getVertices() + v);
-      }
-    }
+    // Most of the time goes into waiting for memory, so all of it is asked for at once: the
+    // vertices by the leaf's points, which are known before the triangles have arrived.
+    const MeshVertex* vertices = m_mesh->getVertices();
+    const int* points = m_octree->pointIndices() + leaf.firstPoint();
+    for (int i = 0; i < leaf.numPoints(); ++i) __builtin_prefetch(vertices + points[i]);
+    for (int i = 0; i < n; ++i) __builtin_prefetch(m_mesh->getTriangles() + tris[i]);
     for (int i = 0; i < n; ++i) nearest.tryTriangle(tris[i]);
   });
   return std::sqrt(nearest.distance2);

@@ -1,5 +1,7 @@
 #include "geometry/mesh/MeshIntersect.h"
 
+#include <immintrin.h>
+
 #include <algorithm>
 #include <array>
 #include <vector>
@@ -68,23 +70,42 @@ MeshIntersectPair makePair(const CompactMesh& mesh, int triangle, const Point& s
   return pair;
 }
 
-struct Item {  // of a leaf
-  BoundingBox box;
-  MeshTriangle corners;
-  int triangle;
+// A triangle of a leaf, laid out so that few instructions compare two of them.
+struct Item {
+  float box[8];    // the lowest corner, then the highest one negated, then zeros
+  int corners[4];  // and the triangle's own number
+
+  Item(const BoundingBox& b, const MeshTriangle& t, int triangle)
+      : box{b.min[0], b.min[1], b.min[2], -b.max[0], -b.max[1], -b.max[2]},
+        corners{t[0], t[1], t[2], triangle} {}
+  int triangle() const { return corners[3]; }
 };
 
-// Whether two triangles may cross: their boxes meet, and they have no vertex in common. Without
+// Tells which triangles one may cross: their boxes meet, and they have no vertex in common. Without
 // jumps, since both happen again and again in a leaf.
-bool mayCross(const Item& a, const Item& b) {
-  const BoundingBox &p = a.box, &q = b.box;
-  bool may = (p.min[0] <= q.max[0]) & (q.min[0] <= p.max[0]) & (p.min[1] <= q.max[1]) &
-             (q.min[1] <= p.max[1]) & (p.min[2] <= q.max[2]) & (q.min[2] <= p.max[2]);
-  for (const int v : a.corners.vertices) {
-    may &= (v != b.corners[0]) & (v != b.corners[1]) & (v != b.corners[2]);
+class MayCross {
+ public:
+  explicit MayCross(const Item& a)
+      : m_box(_mm256_setr_ps(-a.box[3], -a.box[4], -a.box[5], -a.box[0], -a.box[1], -a.box[2], 0,
+                             0)) {
+    for (int i = 0; i < 3; ++i) {
+      m_corners[i] = _mm_setr_epi32(a.corners[i], a.corners[(i + 1) % 3], a.corners[(i + 2) % 3],
+                                    a.triangle());
+    }
   }
-  return may;
-}
+  bool operator()(const Item& b) const {
+    const __m256 apart = _mm256_cmp_ps(_mm256_loadu_ps(b.box), m_box, _CMP_NLE_UQ);
+    const __m128i corners = _mm_loadu_si128(reinterpret_cast<const __m128i*>(b.corners));
+    const __m128i common = _mm_cmpeq_epi32(corners, m_corners[0]) |
+                           _mm_cmpeq_epi32(corners, m_corners[1]) |
+                           _mm_cmpeq_epi32(corners, m_corners[2]);
+    return (_mm256_movemask_ps(apart) | _mm_movemask_epi8(common)) == 0;
+  }
+
+ private:
+  __m256 m_box;
+  __m128i m_corners[3];  // turned, so that each corner meets each
+};
 
 // The lowest element that both sets hold; there must be one. They ascend.
 int firstCommon(const ArrayOfSets& sets, int a, int b) {
@@ -180,16 +201,17 @@ void MeshIntersect::selfIntersect(krUtil::Progress& progress,
   const CompactMesh& mesh = m_impl->mesh;
   const auto search = [&](int leaf, VisitMarks&, std::deque<MeshIntersectPair>& out) {
     const int* tris = m_impl->tris.firstTri(leaf);
-    Array<Item> items;  // side by side, which makes up for the copying
+    std::vector<Item> items;  // side by side, which makes up for the copying
     items.reserve(m_impl->tris.numTris(leaf));
     for (int k = 0; k < m_impl->tris.numTris(leaf); ++k) {
       const BoundingBox& box = m_impl->boxes[tris[k]];
-      if (box.isValid()) items.append({box, mesh.getTriangles()[tris[k]], tris[k]});
+      if (box.isValid()) items.push_back({box, mesh.getTriangles()[tris[k]], tris[k]});
     }
-    for (int k = 1; k < items.size(); ++k) {
-      for (int l = 0; l < k; ++l) {
-        if (!mayCross(items[k], items[l])) continue;
-        const int i = items[k].triangle, j = items[l].triangle;
+    for (std::size_t k = 1; k < items.size(); ++k) {
+      const MayCross mayCross(items[k]);
+      for (std::size_t l = 0; l < k; ++l) {
+        if (!mayCross(items[l])) continue;
+        const int i = items[k].triangle(), j = items[l].triangle();
         if (firstCommon(m_impl->leavesOfTriangle, i, j) != leaf) continue;
         const Corners a(mesh, i), b(mesh, j);
         Point start, end;

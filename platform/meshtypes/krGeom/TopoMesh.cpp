@@ -77,12 +77,15 @@ TopoMesh& TopoMesh::operator=(const TopoMesh& other) {
     m_vertices[vertices[i]] = {v.point, mapped(edges, v.edge)};
   }
   m_edges.resize(other.m_numEdges);
+  m_spokes.resize(other.m_numEdges);
   m_rest.resize(other.m_numEdges);
   for (int i = 0; i < edges.size(); ++i) {
     if (edges[i] < 0) continue;
     const Edge& e = other.m_edges[i];
+    const Spoke& spoke = other.m_spokes[i];
     const EdgeRest& rest = other.m_rest[i];
-    m_edges[edges[i]] = {vertices[e.origin], edges[e.next], mapped(edges, e.nextOut)};
+    m_edges[edges[i]] = {vertices[e.origin], edges[e.next]};
+    m_spokes[edges[i]] = {vertices[spoke.end], mapped(edges, spoke.nextOut)};
     m_rest[edges[i]] = {edges[rest.prev], mapped(edges, rest.twin), faces[rest.face],
                         mapped(edges, rest.prevOut)};
   }
@@ -105,6 +108,7 @@ int TopoMesh::newVertex(const krLinear::Point& point) {
 
 int TopoMesh::newEdge(int origin, int face) {
   m_edges.append({});
+  m_spokes.append({});
   m_rest.append({.face = face});
   ++m_numEdges;
   enlist(m_edges.size() - 1, origin);
@@ -127,6 +131,7 @@ void TopoMesh::removeEdge(int e) {
   unpair(e);
   delist(e);
   m_edges[e] = {};
+  m_spokes[e] = {};
   m_rest[e] = {};
   --m_numEdges;
   while (m_firstEdge < m_edges.size() && !m_rest[m_firstEdge].isLive()) ++m_firstEdge;
@@ -145,22 +150,23 @@ void TopoMesh::enlist(int e, int vertex) {
   if (first < 0)
     m_vertices[vertex].edge = e;
   else
-    second = std::exchange(m_edges[first].nextOut, e);
+    second = std::exchange(m_spokes[first].nextOut, e);
   if (second >= 0) m_rest[second].prevOut = e;
   m_edges[e].origin = vertex;
-  m_edges[e].nextOut = second;
+  m_spokes[e].nextOut = second;
   m_rest[e].prevOut = first;
 }
 
 void TopoMesh::delist(int e) {
-  const int before = m_rest[e].prevOut, after = m_edges[e].nextOut;
-  (before < 0 ? m_vertices[m_edges[e].origin].edge : m_edges[before].nextOut) = after;
+  const int before = m_rest[e].prevOut, after = m_spokes[e].nextOut;
+  (before < 0 ? m_vertices[m_edges[e].origin].edge : m_spokes[before].nextOut) = after;
   if (after >= 0) m_rest[after].prevOut = before;
 }
 
 void TopoMesh::moveTo(int e, int vertex) {
   delist(e);
   enlist(e, vertex);
+  m_spokes[m_rest[e].prev].end = vertex;
 }
 
 void TopoMesh::moveAll(int from, int to) {
@@ -169,6 +175,7 @@ void TopoMesh::moveAll(int from, int to) {
 
 void TopoMesh::link(int e, int next) {
   m_edges[e].next = next;
+  m_spokes[e].end = m_edges[next].origin;
   m_rest[next].prev = e;
 }
 
@@ -206,12 +213,12 @@ int TopoMesh::findCorner([[maybe_unused]] int f, int vertex, int from) const {
 
 int TopoMesh::findEdge(int a, int b) const {
   int e = m_vertices[a].edge;
-  while (e >= 0 && end(e) != b) e = m_edges[e].nextOut;
+  while (e >= 0 && end(e) != b) e = m_spokes[e].nextOut;
   return e;
 }
 
 bool TopoMesh::isBoundary(int vertex) const {
-  for (int e = m_vertices[vertex].edge; e >= 0; e = m_edges[e].nextOut) {
+  for (int e = m_vertices[vertex].edge; e >= 0; e = m_spokes[e].nextOut) {
     if (m_rest[e].twin < 0 || m_rest[m_rest[e].prev].twin < 0) return true;
   }
   return false;
@@ -254,6 +261,7 @@ TopoMesh::Side TopoMesh::lastSide(Side start) const {
 void TopoMesh::reserve(int numVertices, int numTriangles) {
   m_vertices.reserve(m_vertices.size() + numVertices);
   m_edges.reserve(m_edges.size() + 3 * numTriangles);
+  m_spokes.reserve(m_spokes.size() + 3 * numTriangles);
   m_rest.reserve(m_rest.size() + 3 * numTriangles);
   m_faces.reserve(m_faces.size() + numTriangles);
 }
@@ -272,10 +280,12 @@ TopoMeshFace TopoMesh::newLoop(int n, const Corner& corner) {
   const int face = newFace(), first = m_edges.size(), last = first + n - 1;
   m_faces[face].edge = first;
   m_edges.resize(first + n);
+  m_spokes.resize(first + n);
   m_rest.resize(first + n);
   m_numEdges += n;
   for (int i = 0, e = first; i < n; ++i, ++e) {
     m_edges[e].next = e == last ? first : e + 1;
+    m_spokes[e].end = corner(e == last ? 0 : i + 1);
     m_rest[e].prev = e == first ? last : e - 1;
     m_rest[e].face = face;
     enlist(e, corner(i));
@@ -316,7 +326,7 @@ void TopoMesh::setFirstEdge(TopoMeshVertex vertex, TopoMeshEdge e) {
   delist(e.index());
   const int second = std::exchange(m_vertices[vertex.index()].edge, e.index());
   m_rest[e.index()].prevOut = -1;
-  m_edges[e.index()].nextOut = second;
+  m_spokes[e.index()].nextOut = second;
   m_rest[second].prevOut = e.index();
 }
 
@@ -548,10 +558,10 @@ bool TopoMesh::canContract(int e) {
     for (Vertex& v : m_vertices) v.mark = std::min(v.mark, 0);
     m_mark = 1;
   }
-  for (int i = m_vertices[b].edge; i >= 0; i = m_edges[i].nextOut) {
+  for (int i = m_vertices[b].edge; i >= 0; i = m_spokes[i].nextOut) {
     m_vertices[end(i)].mark = m_vertices[m_edges[m_rest[i].prev].origin].mark = m_mark;
   }
-  for (int i = m_vertices[a].edge; i >= 0; i = m_edges[i].nextOut) {
+  for (int i = m_vertices[a].edge; i >= 0; i = m_spokes[i].nextOut) {
     const int before = m_rest[i].prev;
     if (end(i) == b && i != e) return false;  // a second edge between a and b
     if (m_edges[before].origin == b && before != twin) return false;
@@ -645,15 +655,17 @@ void TopoMesh::splitVertex(TopoMeshEdge in, TopoMeshEdge out) {
 // ---- Iterators
 
 // Turns one way until the boundary or the first corner, then the other way from the first.
-void TopoMeshEdgeVertexIterator::stepInFan() {
+TopoMeshEdgeVertexIterator TopoMeshEdgeVertexIterator::steppedInFan(TopoMeshEdgeVertexIterator it) {
+  const TopoMesh& mesh = *it.m_mesh;
   TopoMesh::Side next = {-1, false};
-  if (m_mesh->m_rest[m_current].isLive()) next = m_mesh->across({m_current, m_arrives});
-  if (next.corner < 0 && !m_turned && m_mesh->m_rest[m_first].isLive()) {
-    m_turned = true;
-    next = m_mesh->across({m_first, true});
+  if (mesh.m_rest[it.m_current].isLive()) next = mesh.across({it.m_current, it.m_arrives});
+  if (next.corner < 0 && !it.m_turned && mesh.m_rest[it.m_first].isLive()) {
+    it.m_turned = true;
+    next = mesh.across({it.m_first, true});
   }
-  m_current = next.corner == m_first ? -1 : next.corner;
-  m_arrives = !next.arrives;
+  it.m_current = next.corner == it.m_first ? -1 : next.corner;
+  it.m_arrives = !next.arrives;
+  return it;
 }
 
 // The next boundary half-edge at the end of this one, or at its start when not forward. The

@@ -205,9 +205,13 @@ class TopoMesh : public Entity {
     int mark = 0;   // -1 when deleted
     bool isLive() const { return mark >= 0; }
   };
-  // Half-edges have two records, since most walks need the first alone.
+  // Half-edges have three records, so that each kind of walk reads little else: the first serves
+  // those around a face, the second those around a vertex.
   struct Edge {
     int origin = -1, next = -1;
+  };
+  struct Spoke {
+    int end = -1;      // where the next half-edge of the face starts
     int nextOut = -1;  // in the list of those that start at the same vertex
   };
   struct EdgeRest {
@@ -241,7 +245,7 @@ class TopoMesh : public Entity {
   bool has(const TopoMeshEdge& e) const { return has(e, m_rest); }
   bool has(const TopoMeshFace& f) const { return has(f, m_faces); }
 
-  int end(int e) const { return m_edges[m_edges[e].next].origin; }
+  int end(int e) const { return m_spokes[e].end; }
   int numSides(int f) const;
   int findCorner(int f, int vertex, int from) const;
   int findEdge(int a, int b) const;
@@ -278,6 +282,7 @@ class TopoMesh : public Entity {
 
   Array<Vertex> m_vertices;
   Array<Edge> m_edges;
+  Array<Spoke> m_spokes;
   Array<EdgeRest> m_rest;
   Array<Face> m_faces;
   int m_numVertices = 0, m_numEdges = 0, m_numFaces = 0;
@@ -297,7 +302,8 @@ class TopoMeshEdgeVertexIterator {
   TopoMeshEdge next();  // returns the current one and steps on; null at the end
 
  private:
-  void stepInFan();
+  // Takes and returns a copy, so that callers' own iterators can stay in registers.
+  static TopoMeshEdgeVertexIterator steppedInFan(TopoMeshEdgeVertexIterator it);
 
   const TopoMesh* m_mesh;
   int m_current;
@@ -393,7 +399,9 @@ inline TopoMeshVertex TopoMeshVertex::next() const {
 inline TopoMeshVertex TopoMeshEdge::firstVertex() const {
   return {m_mesh, m_mesh ? m_mesh->m_edges[index()].origin : -1};
 }
-inline TopoMeshVertex TopoMeshEdge::secondVertex() const { return next().firstVertex(); }
+inline TopoMeshVertex TopoMeshEdge::secondVertex() const {
+  return {m_mesh, m_mesh ? m_mesh->m_spokes[index()].end : -1};
+}
 inline TopoMeshEdge TopoMeshEdge::next() const {
   return {m_mesh, m_mesh ? m_mesh->m_edges[index()].next : -1};
 }
@@ -428,9 +436,9 @@ inline TopoMeshEdge TopoMeshEdgeVertexIterator::next() {
   const TopoMeshEdge current = edge();
   if (m_current >= 0) {
     if (m_all)
-      m_current = m_mesh->m_edges[m_current].nextOut;
+      m_current = m_mesh->m_spokes[m_current].nextOut;
     else
-      stepInFan();
+      *this = steppedInFan(*this);
   }
   return current;
 }

@@ -39,6 +39,7 @@ inline std::string faultIn(const TopoMesh& mesh) {
       if (!inLoops.insert(e)) return "an edge is in two loops";
       if (e.face() != f) return "an edge names another face";
       if (e.next().prev() != e) return "next and prev disagree";
+      if (e.secondVertex() != e.next().firstVertex()) return "an edge ends elsewhere";
       e = e.next();
     } while (e != f.edge());
   }

@@ -22,6 +22,7 @@ struct Nearest {
   const Point& p;
   double distance2;
   MeshCoord* coord;
+  double limit2 = HUGE_VAL;  // the nearest point is not farther off
   const __m256d pWide = _mm256_setr_pd(p.x, p.y, p.z, 0);
 
   // From p to the triangle's box. Reads vertices as four floats and drops the last.
@@ -35,17 +36,45 @@ struct Nearest {
     return gap2[0] + gap2[1] + gap2[2];
   }
 
-  void tryTriangle(int t) {
-    const MeshTriangle& corners = mesh.getTriangles()[t];
-    const float* a = &mesh.getVertices()[corners[0]].x;
-    const float* b = &mesh.getVertices()[corners[1]].x;
-    const float* c = &mesh.getVertices()[corners[2]].x;
-    if (!(boxDistance2(a, b, c) < distance2)) return;  // rules out most triangles
+  const float* corner(int t, int i) const {
+    return &mesh.getVertices()[mesh.getTriangles()[t][i]].x;
+  }
 
+  // Infinite for a triangle without area.
+  double triangleDistance2(int t, MeshCoord& foot) const {
+    const float *a = corner(t, 0), *b = corner(t, 1), *c = corner(t, 2);
     const Point pa(a[0], a[1], a[2]), pb(b[0], b[1], b[2]), pc(c[0], c[1], c[2]);
+    if (!foot.project(pa, pb, pc, p)) return HUGE_VAL;
+    return krLinear::distance2(p, foot.evaluate(pa, pb, pc));
+  }
+
+  // By the triangle whose middle is nearest to p. Leaves room for rounding, so that it never
+  // changes which triangle is found, only how many are looked at closely. The box holds the mesh.
+  void setLimit(const int* tris, int n, const BoundingBox& box) {
+    const __m128 p3 = _mm256_cvtpd_ps(pWide * 3);
+    float least = HUGE_VALF;
+    int nearest = tris[0];
+    for (int i = 0; i < n; ++i) {
+      const __m128 offset = _mm_loadu_ps(corner(tris[i], 0)) + _mm_loadu_ps(corner(tris[i], 1)) +
+                            _mm_loadu_ps(corner(tris[i], 2)) - p3;
+      const __m128 square = offset * offset;
+      const float middle2 = square[0] + square[1] + square[2];
+      nearest = middle2 < least ? tris[i] : nearest;
+      least = std::min(least, middle2);
+    }
+    double size2 = 0;
+    for (int i = 0; i < 3; ++i) {
+      size2 += double(box.min[i]) * box.min[i] + double(box.max[i]) * box.max[i];
+    }
+    MeshCoord foot;
+    limit2 = 1.001 * triangleDistance2(nearest, foot) + 1e-20 * size2;
+  }
+
+  void tryTriangle(int t) {
+    const double gap2 = boxDistance2(corner(t, 0), corner(t, 1), corner(t, 2));
+    if (!(gap2 < distance2) || gap2 > limit2) return;  // rules out most triangles
     MeshCoord candidate;
-    if (!candidate.project(pa, pb, pc, p)) return;
-    const double d = krLinear::distance2(p, candidate.evaluate(pa, pb, pc));
+    const double d = triangleDistance2(t, candidate);
     if (!(d < distance2)) return;
     distance2 = d;
     candidate.triangle = t;
@@ -66,6 +95,7 @@ double MeshClosestPoint::compute(const Point& p, MeshCoord* coord) const {
     const int* points = m_octree->pointIndices() + leaf.firstPoint();
     for (int i = 0; i < leaf.numPoints(); ++i) __builtin_prefetch(vertices + points[i]);
     for (int i = 0; i < n; ++i) __builtin_prefetch(m_mesh->getTriangles() + tris[i]);
+    if (n > 0 && nearest.distance2 == DBL_MAX) nearest.setLimit(tris, n, m_octree->getRoot());
     for (int i = 0; i < n; ++i) nearest.tryTriangle(tris[i]);
   });
   return std::sqrt(nearest.distance2);

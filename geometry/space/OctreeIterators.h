@@ -1,5 +1,7 @@
 #pragma once
 
+#include <immintrin.h>
+
 #include <cfloat>
 
 #include "geometry/space/BoxTests.h"
@@ -39,32 +41,38 @@ class OctreeClosestIt {
   kr::vector<Entry> m_queue;  // a heap
 };
 
-// Calls visit(leaf) for the leaves that come nearer to p than the root of reach2, which the calls may
-// make smaller. Roughly the nearest first: quicker than OctreeClosestIt, which sorts them.
+// Calls visit(leaf) for the leaves that come nearer to p than the root of reach2, which the calls
+// may make smaller. Roughly the nearest first: quicker than OctreeClosestIt, which sorts them.
 template <class Visit>
 void visitNearLeaves(const OctreeIterator& cell, const krLinear::Point& p, double& reach2,
                      const Visit& visit) {
   if (cell.isLeaf()) return visit(cell);
   OctreeIterator lowest = cell;
   lowest.descend(0);
-  double gap2[2][3];  // from p to the lower and to the upper half along each axis
-  int nearest = 0;
-  for (int axis = 0; axis < 3; ++axis) {
-    const double x = p[axis], plane = lowest.max[axis];
-    const double lower = std::max(std::max(cell.min[axis] - x, x - plane), 0.0);
-    const double upper = std::max(std::max(plane - x, x - cell.max[axis]), 0.0);
-    gap2[0][axis] = lower * lower;
-    gap2[1][axis] = upper * upper;
-    nearest |= (upper < lower) << axis;
-  }
-  for (const int k : {0, 1, 2, 4, 3, 5, 6, 7}) {
-    const int child = k ^ nearest;
+  // From p to the lower and to the upper half along each axis, all axes at once: nobody could
+  // predict the jumps.
+  const auto wide = [](const auto& v) { return _mm256_setr_pd(v[0], v[1], v[2], 0); };
+  const __m256d x = wide(p), plane = wide(lowest.max), zero = _mm256_setzero_pd();
+  const __m256d lower = _mm256_max_pd(zero, _mm256_max_pd(wide(cell.min) - x, x - plane));
+  const __m256d upper = _mm256_max_pd(zero, _mm256_max_pd(plane - x, x - wide(cell.max)));
+  const int nearest = _mm256_movemask_pd(_mm256_cmp_pd(upper, lower, _CMP_LT_OQ));
+  const __m256d near = _mm256_min_pd(lower, upper), far = _mm256_max_pd(lower, upper);
+  const __m256d near2 = near * near, far2 = far * far;
+  const auto visitPart = [&](int k, double gap2) {
     OctreeIterator part = cell;
-    if (gap2[child & 1][0] + gap2[child >> 1 & 1][1] + gap2[child >> 2][2] < reach2 &&
-        part.descend(child)) {
-      visitNearLeaves(part, p, reach2, visit);
-    }
-  }
+    if (gap2 < reach2 && part.descend(k ^ nearest)) visitNearLeaves(part, p, reach2, visit);
+  };
+  visitPart(0, near2[0] + near2[1] + near2[2]);
+  const double beside[] = {far2[0] + near2[1] + near2[2], near2[0] + far2[1] + near2[2],
+                           near2[0] + near2[1] + far2[2]};
+  if (!(std::min(std::min(beside[0], beside[1]), beside[2]) < reach2)) return;  // as a rule
+  visitPart(1, beside[0]);
+  visitPart(2, beside[1]);
+  visitPart(4, beside[2]);
+  visitPart(3, far2[0] + far2[1] + near2[2]);
+  visitPart(5, far2[0] + near2[1] + far2[2]);
+  visitPart(6, near2[0] + far2[1] + far2[2]);
+  visitPart(7, far2[0] + far2[1] + far2[2]);
 }
 
 // What the walks below have to know of a shape: whether it meets a box, and along which direction

@@ -1,7 +1,9 @@
 #include "krGeom/KDTree.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <span>
 
 namespace krGeom {
 namespace {
@@ -19,6 +21,18 @@ int allocate(kr::vector<T>& elements, kr::vector<int>& free, int n) {
 }
 
 }  // namespace
+
+// One bit for each place.
+unsigned KDTree::Bucket::inside(const BoundingBox& box) const {
+  unsigned bits = 0;
+  for (int i = 0; i < kBucketSize; ++i) {
+    const bool isInside = (p[0][i] >= box.min[0]) & (p[0][i] <= box.max[0]) &
+                          (p[1][i] >= box.min[1]) & (p[1][i] <= box.max[1]) &
+                          (p[2][i] >= box.min[2]) & (p[2][i] <= box.max[2]);
+    bits |= unsigned(isInside) << i;
+  }
+  return bits;
+}
 
 KDTree::KDTree(int) { build(allocate(m_nodes, m_freeNodes, 1), nullptr, 0); }
 
@@ -131,39 +145,37 @@ void KDTree::insert(int index, const float* points) {
   build(node, items.data(), items.size());
 }
 
-// Calls found(index) for the points in the box until it returns true.
+// Calls found(index) for the points in the box until it returns true. Buckets are read a few at a
+// time, so that they come from memory while the walk goes on to the next ones.
 template <class Found>
 void KDTree::visit(const BoundingBox& box, const Found& found) const {
+  constexpr int kAtOnce = 8;
+  const Bucket* buckets[kAtOnce];
   int waiting[128];  // halves that weigh no more than 3 to 1 nest far less deep
-  int numWaiting = 0;
+  int numBuckets = 0, numWaiting = 0;
   for (int node = 0;;) {
     const auto [axis, plane, child, numPoints] = m_nodes[node];
     if (axis >= 0) {
       const bool lower = box.min[axis] <= plane, upper = box.max[axis] >= plane;
-      if (lower && upper) {
-        waiting[numWaiting++] = child + 1;
-        const Node& later = m_nodes[child + 1];  // fetched while the lower half is searched
-        if (later.axis < 0)
-          for (int i = 0; i < 3; ++i) __builtin_prefetch(m_buckets[later.child].p[i]);
-      }
+      if (lower && upper) waiting[numWaiting++] = child + 1;
       if (lower || upper) {
         node = child + !lower;
         continue;
       }
     } else {
       const Bucket& bucket = m_buckets[child];
-      int inside[kBucketSize], any = 0;
-      for (int i = 0; i < kBucketSize; ++i) {
-        inside[i] = (bucket.p[0][i] >= box.min[0]) & (bucket.p[0][i] <= box.max[0]) &
-                    (bucket.p[1][i] >= box.min[1]) & (bucket.p[1][i] <= box.max[1]) &
-                    (bucket.p[2][i] >= box.min[2]) & (bucket.p[2][i] <= box.max[2]);
-        any |= inside[i];
-      }
-      for (int i = 0; any && i < numPoints; ++i) {
-        if (inside[i] && found(bucket.index[i])) return;
-      }
+      for (const float* p : bucket.p) __builtin_prefetch(p);
+      buckets[numBuckets++] = &bucket;
     }
-    if (numWaiting == 0) return;
+    if (numWaiting == 0 || numBuckets == kAtOnce) {
+      for (const Bucket* bucket : std::span(buckets, numBuckets)) {
+        for (unsigned inside = bucket->inside(box); inside; inside &= inside - 1) {
+          if (found(bucket->index[std::countr_zero(inside)])) return;
+        }
+      }
+      if (numWaiting == 0) return;
+      numBuckets = 0;
+    }
     node = waiting[--numWaiting];
   }
 }

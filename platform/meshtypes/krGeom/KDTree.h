@@ -29,6 +29,7 @@ class KDTree {
   struct alignas(64) Bucket {
     float p[3][kBucketSize];
     int index[kBucketSize];
+    unsigned inside(const BoundingBox& box) const;
   };
   // Points on the plane may lie in either half.
   struct Node {

@@ -113,6 +113,12 @@ struct Clipping {
   bool clips(const Vec3f& point) const {
     return u_globalClippingMapEnable && !passesClippingMap(point, u_globalClippingMap);
   }
+  // The same at a hit, which then lets the ray pass.
+  bool cutsAway(ShadingContext& context) const {
+    if (!clips(context.position)) return false;
+    context.cutoutPassThrough = true;
+    return true;
+  }
 };
 
 // What sampleScattering is asked for.

@@ -175,10 +175,7 @@ void halcyon_Mtl_Dielectric::transmission(ShadingServices&, ShadingContext& cont
 
 void halcyon_Mtl_Dielectric::evaluateScattering(ShadingServices& services,
                                                 ShadingContext& context) const {
-  if (clipping.clips(context.position)) {
-    context.cutoutPassThrough = true;
-    return;
-  }
+  if (clipping.cutsAway(context)) return;
   const Frame frame = buildDielectricFrame(services, context);
   const Vec3f wo = -worldToFrame(frame, context.rayDirection);
   const Vec3f wi = worldToFrame(frame, context.sampleDirection);
@@ -191,10 +188,7 @@ void halcyon_Mtl_Dielectric::evaluateScattering(ShadingServices& services,
 
 void halcyon_Mtl_Dielectric::sampleScattering(ShadingServices& services,
                                               ShadingContext& context) const {
-  if (clipping.clips(context.position)) {
-    context.cutoutPassThrough = true;
-    return;
-  }
+  if (clipping.cutsAway(context)) return;
   context.sampleKind = kNoLobe;
   const WantedLobes wanted(context);
   if (!wanted.reflection && !wanted.transmission) return;

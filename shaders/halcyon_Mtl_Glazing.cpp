@@ -91,10 +91,7 @@ void halcyon_Mtl_Glazing::transmission(ShadingServices&, ShadingContext& context
 }
 
 void halcyon_Mtl_Glazing::evaluateScattering(ShadingServices&, ShadingContext& context) const {
-  if (clipping.clips(context.position)) {
-    context.cutoutPassThrough = true;
-    return;
-  }
+  if (clipping.cutsAway(context)) return;
   const Frame frame =
       surfaceFrame(tangent(context), context.objectTransform, context.shadingNormal);
   const Vec3f wi = worldToFrame(frame, context.sampleDirection);
@@ -104,10 +101,7 @@ void halcyon_Mtl_Glazing::evaluateScattering(ShadingServices&, ShadingContext& c
 
 void halcyon_Mtl_Glazing::sampleScattering(ShadingServices& services,
                                            ShadingContext& context) const {
-  if (clipping.clips(context.position)) {
-    context.cutoutPassThrough = true;
-    return;
-  }
+  if (clipping.cutsAway(context)) return;
   context.sampleKind = kNoLobe;
   const WantedLobes wanted(context);
   const float cosine = -dot(context.rayDirection, context.shadingNormal);

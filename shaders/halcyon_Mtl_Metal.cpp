@@ -297,10 +297,7 @@ void halcyon_Mtl_Metal::transmission(ShadingServices&, ShadingContext& context) 
 
 void halcyon_Mtl_Metal::evaluateScattering(ShadingServices& services,
                                            ShadingContext& context) const {
-  if (clipping.clips(context.position)) {
-    context.cutoutPassThrough = true;
-    return;
-  }
+  if (clipping.cutsAway(context)) return;
   const Vec2f at = uv(context);
   Frame frame = buildMetalFrame(context);
   rotateAnisotropy(frame, 0, at);
@@ -317,10 +314,7 @@ void halcyon_Mtl_Metal::evaluateScattering(ShadingServices& services,
 }
 
 void halcyon_Mtl_Metal::sampleScattering(ShadingServices& services, ShadingContext& context) const {
-  if (clipping.clips(context.position)) {
-    context.cutoutPassThrough = true;
-    return;
-  }
+  if (clipping.cutsAway(context)) return;
   const Vec2f at = uv(context);
   Frame frame = buildMetalFrame(context);
   rotateAnisotropy(frame, 0, at);

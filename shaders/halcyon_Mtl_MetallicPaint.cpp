@@ -168,10 +168,7 @@ SurfaceLight halcyon_Mtl_MetallicPaint::shadePaintSurface(ShadingServices& servi
 
 void halcyon_Mtl_MetallicPaint::evaluateScattering(ShadingServices& services,
                                                    ShadingContext& context) const {
-  if (clipping.clips(context.position)) {
-    context.cutoutPassThrough = true;
-    return;
-  }
+  if (clipping.cutsAway(context)) return;
   const Layers layers = buildPaintLayers(services, context, context.shadingNormal);
   const Vec3f toLight = worldToFrame(layers.base, context.sampleDirection);
   const bool above = toLight.z > 0 && layers.baseRay.z < 0;
@@ -181,10 +178,7 @@ void halcyon_Mtl_MetallicPaint::evaluateScattering(ShadingServices& services,
 
 void halcyon_Mtl_MetallicPaint::sampleScattering(ShadingServices& services,
                                                  ShadingContext& context) const {
-  if (clipping.clips(context.position)) {
-    context.cutoutPassThrough = true;
-    return;
-  }
+  if (clipping.cutsAway(context)) return;
   const Layers layers = buildPaintLayers(services, context, context.shadingNormal);
   const Vec3f& ray = layers.coatRay;
   context.sampleKind = kNoLobe;

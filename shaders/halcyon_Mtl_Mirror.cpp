@@ -28,14 +28,11 @@ struct halcyon_Mtl_Mirror final : Material<halcyon_Mtl_Mirror, kShade | kEvaluat
   }
 
   void evaluateScattering(ShadingServices&, ShadingContext& context) const override {
-    if (clipping.clips(context.position)) context.cutoutPassThrough = true;
+    clipping.cutsAway(context);
   }
 
   void sampleScattering(ShadingServices&, ShadingContext& context) const override {
-    if (clipping.clips(context.position)) {
-      context.cutoutPassThrough = true;
-      return;
-    }
+    if (clipping.cutsAway(context)) return;
     const float cosine = -dot(context.rayDirection, context.shadingNormal);
     context.sampleKind = kNoLobe;
     if (!context.allowMirrorSample || std::fabs(cosine) < 1e-6f) return;

@@ -472,7 +472,8 @@ void shift(Bs& b, double by) {
     for (double& t : b.t) t += by;
 }
 
-void join(Bs& a, Bs b) {
+// Gives both the higher degree, and weights when one has them.
+static void unifyKind(Bs& a, Bs& b) {
   const int deg = std::max(a.deg, b.deg);
   elevate(a, deg);
   elevate(b, deg);
@@ -480,6 +481,10 @@ void join(Bs& a, Bs b) {
     makeRational(a);
     makeRational(b);
   }
+}
+
+void join(Bs& a, Bs b) {
+  unifyKind(a, b);
   clamp(a, false, true);
   clamp(b, true, false);
   // The first distinct knots of both stay apart by what they were.
@@ -495,18 +500,12 @@ void join(Bs& a, Bs b) {
   for (int i = 0; i < a.dim; ++i)
     if (last[i] != b.point(0)[i]) last[i] = 0.5 * (last[i] + b.point(0)[i]);
   a.P.insert(a.P.end(), b.P.begin() + b.stride(), b.P.end());
-  a.t.insert(a.t.end(), b.t.begin() + deg, b.t.end());
-  a.n += b.n + deg - 1;
+  a.t.insert(a.t.end(), b.t.begin() + a.deg, b.t.end());
+  a.n += b.n + a.deg - 1;
 }
 
 void makeCompatible(Bs& a, Bs& b, double eps) {
-  const int deg = std::max(a.deg, b.deg);
-  elevate(a, deg);
-  elevate(b, deg);
-  if (a.rat || b.rat) {
-    makeRational(a);
-    makeRational(b);
-  }
+  unifyKind(a, b);
   mapTo(b, a.start(), a.end());
   clamp(a);
   clamp(b);

@@ -1,6 +1,6 @@
 #include "geometry/solve/DeformDiffusion.h"
 
-#include "geometry/mesh/MeshCurvature.h"
+#include "geometry/mesh/measuring/MeshCurvature.h"
 
 namespace krGeom {
 

@@ -1,7 +1,7 @@
 #include <Eigen/Sparse>
 
-#include "geometry/mesh/MeshAdjacency.h"
-#include "geometry/mesh/MeshCurvature.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/measuring/MeshCurvature.h"
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/solve/DeformDiffusion.h"
 #include "tools/Compare.h"

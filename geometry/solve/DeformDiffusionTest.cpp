@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "geometry/mesh/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/solve/DeformDiffusion.h"
 

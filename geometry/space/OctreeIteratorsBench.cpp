@@ -6,8 +6,8 @@
 #include <random>
 #include <vector>
 
-#include "geometry/mesh/MeshClosestPoint.h"
-#include "geometry/mesh/OctreePartition.h"
+#include "geometry/mesh/queries/MeshClosestPoint.h"
+#include "geometry/mesh/queries/OctreePartition.h"
 #include "geometry/mesh/TestMeshes.h"
 #include "tools/Compare.h"
 

@@ -3,7 +3,7 @@
 #include <random>
 #include <vector>
 
-#include "geometry/mesh/OctreePartition.h"
+#include "geometry/mesh/queries/OctreePartition.h"
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/space/RayTracer.h"
 #include "tools/Compare.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cfloat>
 
-#include "geometry/mesh/MeshBoundary.h"
-#include "geometry/mesh/MeshCurvature.h"
-#include "geometry/mesh/VisitMarks.h"
+#include "geometry/mesh/connectivity/MeshBoundary.h"
+#include "geometry/mesh/measuring/MeshCurvature.h"
+#include "geometry/mesh/elements/VisitMarks.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {

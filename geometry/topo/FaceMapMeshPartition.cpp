@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "geometry/mesh/InvertRemap.h"
+#include "geometry/mesh/elements/InvertRemap.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {

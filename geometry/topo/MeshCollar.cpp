@@ -4,7 +4,7 @@
 #include <cfloat>
 #include <cstdio>
 
-#include "geometry/mesh/MeshSelect.h"
+#include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/space/PlaneCut.h"
 #include "geometry/topo/MeshConvertRep.h"
 #include "krLinear/operations.h"

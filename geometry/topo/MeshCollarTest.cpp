@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "geometry/mesh/MeshBoundary.h"
+#include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/topo/MeshCollar.h"
 #include "geometry/topo/TestCurves.h"
 #include "krLinear/operations.h"

@@ -1,6 +1,6 @@
 #include <OpenMesh/Core/Mesh/TriMesh_ArrayKernelT.hh>
 
-#include "geometry/mesh/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/topo/MeshConvertRep.h"
 #include "tools/Compare.h"

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "geometry/mesh/MeshComponents.h"
+#include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/topo/MeshCut.h"
 #include "geometry/topo/TestCurves.h"
 #include "krGeom/TopoMeshFaults.h"

@@ -5,7 +5,7 @@
 #include <numeric>
 #include <tuple>
 
-#include "geometry/mesh/MeshSelect.h"
+#include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/solve/SparseFactor.h"
 #include "geometry/topo/MeshEdgeSwapper.h"

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "geometry/mesh/MeshAdjacency.h"
-#include "geometry/mesh/MeshBoundary.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/topo/MeshHoleFill.h"
 #include "krUtil/Progress.h"

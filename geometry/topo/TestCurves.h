@@ -6,7 +6,7 @@
 #include <memory>
 #include <set>
 
-#include "geometry/mesh/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/topo/MeshConvertRep.h"
 #include "geometry/topo/MeshCurveTopology.h"

@@ -1,0 +1,240 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <numbers>
+#include <random>
+#include <vector>
+
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshCharacteristics.h"
+#include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/repair/MeshOrient.h"
+#include "geometry/mesh/TestMeshes.h"
+#include "geometry/topo/MeshTwin.h"
+
+namespace krGeom {
+namespace {
+
+using testing::ElementsAre;
+
+// Vertices on a curve that no plane holds four of.
+CompactMesh makeMesh(int numVertices, const std::vector<MeshTriangle>& triangles) {
+  CompactMesh mesh;
+  mesh.resizeVertexArray(numVertices);
+  mesh.allocColourArray();
+  for (int v = 0; v < numVertices; ++v) {
+    const float x = float(v) / 4;
+    mesh.getVertices()[v] = {x, x * x, x * x * x};
+    mesh.getColours()[v].r = float(v);
+  }
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
+  return mesh;
+}
+
+MeshAdjTris adjacencyOf(const CompactMesh& mesh) {
+  MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  return adjacency;
+}
+
+MeshManifoldResult findFaults(const CompactMesh& mesh) {
+  MeshManifoldResult result;
+  meshManifold(mesh, adjacencyOf(mesh), result);
+  return result;
+}
+
+TEST(MeshManifold, SurplusTrianglesGo) {
+  // Three triangles on the edge 0-1; that to 4 leads to the least used vertex. One is selected.
+  CompactMesh mesh = makeMesh(7, {{{0, 1, 2}}, {{1, 0, 3}}, {{0, 1, 4}}, {{1, 5, 2}}, {{0, 6, 3}}});
+  mesh.getSelectedTriangles().resize(5);
+  mesh.getSelectedTriangles().setBit(3);
+  const MeshManifoldResult result = findFaults(mesh);
+  ASSERT_EQ(result.badEdges.size(), 1);
+  EXPECT_EQ(result.badEdges[0][1], 1);
+  EXPECT_EQ(result.badVertices.numSet(), 0);
+  meshMakeManifold(mesh);
+  EXPECT_EQ(mesh.getNumTriangles(), 4);
+  EXPECT_EQ(mesh.getNumVertices(), 6);
+  EXPECT_TRUE(mesh.getSelectedTriangles().isBitSet(2));
+  EXPECT_EQ(mesh.getColours()[mesh.getTriangles()[2][1]].r, 5);
+}
+
+TEST(MeshManifold, TouchingFansComeApart) {
+  CompactMesh mesh = makeMesh(7, {{{0, 1, 2}}, {{0, 3, 4}}, {{0, 4, 1}}, {{5, 0, 6}}});
+  ASSERT_EQ(findFaults(mesh).badVertices.numSet(), 1);
+  meshMakeManifold(mesh);
+  ASSERT_EQ(mesh.getNumVertices(), 8);
+  EXPECT_EQ(mesh.getTriangles()[3][1], 7);
+  EXPECT_EQ(mesh.getTriangles()[1][0], 0);
+  EXPECT_EQ(mesh.getVertices()[7], mesh.getVertices()[0]);
+  EXPECT_EQ(findFaults(mesh).badVertices.numSet(), 0);
+}
+
+TEST(MeshManifold, EndsForAnyTriangles) {
+  std::vector<std::vector<MeshTriangle>> cases = {{{{5, 3, 5}}, {{5, 3, 7}}},
+                                                  {{{1, 1, 1}}, {{1, 1, 1}}, {{1, 2, 3}}},
+                                                  {{{1, 1, 2}}, {{2, 1, 1}}}};
+  std::mt19937 random(1);
+  for (int i = 0; i < 200; ++i) {
+    cases.emplace_back(20);
+    for (MeshTriangle& t : cases.back()) {
+      for (int& v : t.vertices) v = int(random() % 8);
+    }
+  }
+  for (const auto& triangles : cases) {
+    CompactMesh mesh = makeMesh(8, triangles);
+    meshMakeManifold(mesh);
+    const MeshManifoldResult result = findFaults(mesh);
+    EXPECT_EQ(result.badVertices.numSet() + result.badEdges.size(), 0);
+  }
+}
+
+TEST(MeshOrient, TurnsNeighbours) {
+  CompactMesh mesh = makeMesh(6, {{{0, 1, 2}}, {{0, 3, 2}}, {{2, 3, 4}}, {{5, 1, 0}}});
+  const test::MeshListener listener(mesh);
+  const MeshAdjTris adjacency = adjacencyOf(mesh);
+  EXPECT_FALSE(meshOriented(mesh, adjacency));
+  EXPECT_TRUE(meshMakeOriented(mesh, adjacency));
+  EXPECT_THAT(mesh.getTriangles()[1].vertices, ElementsAre(0, 2, 3));
+  EXPECT_EQ(listener.count, 1);
+  EXPECT_TRUE(meshMakeOriented(mesh, adjacency));
+  EXPECT_EQ(listener.count, 1);
+
+  // One that names a vertex twice has no winding, whichever way it is written.
+  mesh = makeMesh(4, {{{0, 1, 0}}, {{0, 1, 2}}, {{0, 1, 3}}, {{2, 1, 1}}});
+  mesh.allocTriangleNormalArray();
+  std::fill_n(mesh.getTriangleNormals(), 4, MeshNormal{0, 0, 1});
+  EXPECT_TRUE(meshMakeOriented(mesh, adjacencyOf(mesh)));
+  EXPECT_THAT(mesh.getTriangles()[2].vertices, ElementsAre(0, 3, 1));
+  EXPECT_EQ(mesh.getTriangleNormals()[2].z, -1);
+  EXPECT_EQ(mesh.getTriangleNormals()[1].z, 1);
+
+  // A band with a twist: the last triangle closes it the wrong way.
+  CompactMesh band = makeMesh(5, {{{0, 1, 2}}, {{1, 3, 2}}, {{2, 3, 4}}, {{3, 0, 4}}, {{4, 0, 1}}});
+  const MeshAdjTris ofBand = adjacencyOf(band);
+  MeshOrient orient(band, ofBand);
+  orient.orient();
+  EXPECT_FALSE(orient.isOriented());
+  EXPECT_FALSE(orient.isOrientable());
+  EXPECT_GT(orient.getAffectedTriangles().numSet(), 0);
+}
+
+TEST(MeshDihedral, FoldsOfABox) {
+  // Two squares that meet at a right angle.
+  const MeshVertex vertices[] = {{0, 0, 0}, {1, 0, 0},  {1, 1, 0},
+                                 {0, 1, 0}, {1, 0, -1}, {1, 1, -1}};
+  CompactMesh mesh(6, vertices, nullptr, nullptr, nullptr);
+  const MeshTriangle triangles[] = {
+      {{0, 1, 2}}, {{0, 2, 3}}, {{1, 4, 5}}, {{1, 5, 2}}, {{0, 3, 0}}};
+  mesh.copyTriangles(5, triangles);
+  const MeshAdjTris adjacency = adjacencyOf(mesh);
+  EXPECT_NEAR(meshMaxDihedralAngle(mesh, adjacency), std::numbers::pi / 2, 1e-9);
+  MeshDihedralAnglesResult result;
+  for (const auto& [limit, found] : {std::pair(89.0, 0), std::pair(90.1, 1), std::pair(180.0, 3)}) {
+    meshFindAnglesLessThan(mesh, adjacency, limit, result);
+    EXPECT_EQ(result.edges.size(), found) << limit;
+  }
+  meshFindAnglesLessThan(mesh, adjacency, 90.1, result);
+  kr::vector<int> tris;
+  result.getAdjacentTriangles(mesh, adjacency, tris);
+  EXPECT_EQ(tris, (kr::vector<int>{0, 3}));
+}
+
+TEST(MeshDuplicates, AreFoundAndRemoved) {
+  CompactMesh mesh = makeMesh(7, {{{0, 1, 2}}, {{3, 3, 4}}, {{2, 0, 1}}, {{4, 5, 6}}, {{0, 2, 1}}});
+  mesh.getVertices()[6] = mesh.getVertices()[5];
+  MeshDuplicateTrisResult result;
+  EXPECT_TRUE(meshDuplicateTris(mesh, result));
+  EXPECT_THAT(result.duplicates, ElementsAre(2, 4));
+  EXPECT_THAT(result.repeatedVertices, ElementsAre(1));
+  EXPECT_THAT(result.coincidentCorners, ElementsAre(3));
+  meshRemoveDuplicateTris(mesh, adjacencyOf(mesh));
+  EXPECT_EQ(mesh.getNumTriangles(), 1);
+  EXPECT_EQ(mesh.getNumVertices(), 3);
+  EXPECT_FALSE(meshDuplicateTris(mesh, result));
+}
+
+TEST(MeshDuplicates, VerticesFollowTheStrips) {
+  for (const auto& [window, numVertices] : {std::pair(0, 12), std::pair(3, 9), std::pair(99, 6)}) {
+    CompactMesh mesh = makeMesh(8, {{{0, 1, 7}}});
+    mesh.getTriStrips() = MeshSequence({{5, 4, 3, 2}, {3, 2, 1, 5}});
+    mesh.getTriFans() = MeshSequence({{0, 1, 2, 1}});
+    mesh.getLineStrips() = MeshSequence({{5, 1, 7}});
+    CompactMesh expected = mesh;
+    expected.deleteTriangles();
+    expected.fullyPopulateTriangleArray();
+    meshRemapStripsAndFans(mesh, window);
+    EXPECT_EQ(mesh.getNumVertices(), numVertices);
+    ASSERT_EQ(mesh.getNumTriangles(), 6);
+    for (int i = 0; i < 18; ++i) {
+      const int vertex = mesh.getTrianglesRaw()[i];
+      EXPECT_EQ(mesh.getColours()[vertex].r, expected.getTrianglesRaw()[i]);
+    }
+    ASSERT_EQ(mesh.getNumLineStripPoints(), 2);
+    EXPECT_EQ(mesh.getColours()[mesh.getLineStripPoints()[1]].r, 1);
+  }
+}
+
+TEST(MeshComponents, ByVerticesOrByEdges) {
+  const CompactMesh mesh = makeMesh(9, {{{0, 1, 2}}, {{6, 7, 8}}, {{2, 3, 4}}});
+  Array<int> labels;
+  EXPECT_EQ(meshComponents(mesh, adjacencyOf(mesh), &labels), 2);
+  EXPECT_THAT(labels, ElementsAre(0, 0, 0, 0, 0, -1, 1, 1, 1));
+
+  TopoMesh half;
+  kr::vector<TopoMeshVertex> v;
+  for (int i = 0; i < 6; ++i) v.append(half.allocVertex({double(i), double(i * i), 0}));
+  half.allocTriangle(v[0], v[1], v[2]);
+  half.allocTriangle(v[2], v[1], v[3]);
+  half.allocTriangle(v[3], v[4], v[5]);
+  meshTwin(half);
+  EXPECT_EQ(meshComponents(half), 2);
+}
+
+// Nothing may look at all triangles of the hub again for each of them.
+TEST(MeshComponents, LargeFansAreQuick) {
+  constexpr int kSize = 50000;
+  std::vector<MeshTriangle> fan(kSize);
+  for (int i = 0; i < kSize; ++i) fan[i] = {{0, i + 1, i + 2}};
+  fan.push_back({{0, 1, 2}});  // the first three lie on one edge
+  fan.push_back({{0, 1, 2}});
+  CompactMesh mesh = makeMesh(kSize + 2, fan);
+  EXPECT_EQ(meshComponents(mesh, adjacencyOf(mesh), nullptr), 1);
+  meshMakeManifold(mesh);
+  EXPECT_EQ(mesh.getNumTriangles(), kSize);
+  EXPECT_TRUE(meshMakeOriented(mesh, adjacencyOf(mesh)));
+}
+
+TEST(MeshCharacteristics, RemembersAnswers) {
+  const CompactMesh clean = makeMesh(4, {{{0, 1, 2}}, {{0, 3, 1}}, {{1, 3, 2}}, {{2, 3, 0}}});
+  MeshCharacteristics good(clean);
+  EXPECT_TRUE(good.checkGoodTriangles() && good.checkManifold() && good.checkOriented());
+  EXPECT_TRUE(good.checkNonIntersecting() && good.checkGoodAngles(0.01));
+  EXPECT_EQ(good.getTestsPassed(), 63);
+  EXPECT_FALSE(good.checkGoodAngles(179));
+  EXPECT_GT(good.getNumFoldedTriangles(), 0);
+  good.reset(MeshCharacteristics::kGoodTriangles);
+  EXPECT_GT(good.getNumFoldedTriangles(), 0);
+  EXPECT_EQ(good.getTestsPerformed(), 30);
+
+  // Two corners at one place, and two triangles that cross.
+  const MeshVertex vertices[] = {{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {1, 1, -1}, {1, 1, 1},
+                                 {2, 0, 0}, {7, 7, 7}, {7, 7, 7}, {8, 8, 9}};
+  CompactMesh bad(9, vertices, nullptr, nullptr, nullptr);
+  const MeshTriangle triangles[] = {{{0, 1, 2}}, {{6, 7, 8}}, {{3, 4, 5}}};
+  bad.copyTriangles(3, triangles);
+  for (const bool goodFirst : {true, false}) {
+    MeshCharacteristics checks(bad);
+    EXPECT_EQ(checks.getNumBadTriangles(), 0);
+    EXPECT_TRUE(!goodFirst || !checks.checkGoodTriangles());
+    EXPECT_TRUE(checks.checkTopoGoodTriangles());
+    EXPECT_FALSE(checks.checkGoodTriangles());
+    EXPECT_EQ(checks.getNumBadTriangles(), 1);
+    EXPECT_FALSE(checks.checkNonIntersecting());
+    EXPECT_EQ(checks.getIntersectingTriangles().numSet(), 2);
+    EXPECT_TRUE(checks.getIntersectingTriangles().isBitSet(2));
+  }
+}
+
+}  // namespace
+}  // namespace krGeom

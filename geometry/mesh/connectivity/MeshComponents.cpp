@@ -1,0 +1,78 @@
+#include "geometry/mesh/connectivity/MeshComponents.h"
+
+#include "kr/unordered_map.h"
+#include "krOS/StopWatch.h"
+
+namespace krGeom {
+namespace {
+
+// Reaches all that hangs together with the start. `enter` marks an element and tells whether
+// that is new; `expand` calls visit for its neighbours.
+template <class Element, class Enter, class Expand>
+void flood(const Element& start, kr::vector<Element>& stack, const Enter& enter,
+           const Expand& expand) {
+  stack.append(start);
+  while (!stack.isEmpty()) {
+    const Element element = stack.back();
+    stack.eraseBack();
+    expand(element, [&](const Element& neighbour) {
+      if (enter(neighbour)) stack.append(neighbour);
+    });
+  }
+}
+
+}  // namespace
+
+int meshComponents(const CompactMesh& mesh, const MeshAdjTris& adjacency, Array<int>* labels) {
+  debugChannel().print("meshComponents(): %d triangles\n", mesh.getNumTriangles());
+  krOS::StopWatch watch;
+  watch.start();
+  if (labels) {
+    labels->resize(mesh.getNumVertices());
+    std::fill(labels->begin(), labels->end(), -1);
+  }
+  BitVector visited(mesh.getNumTriangles()), passed(mesh.getNumVertices());
+  kr::vector<int> stack;
+  int count = 0;
+  const auto enter = [&](int t) {
+    if (visited.isBitSet(t)) return false;
+    visited.setBit(t);
+    return true;
+  };
+  const auto expand = [&](int t, const auto& visit) {
+    for (const int v : mesh.getTriangles()[t].vertices) {
+      if (passed.isBitSet(v)) continue;
+      passed.setBit(v);
+      if (labels) (*labels)[v] = count;
+      for (int i = 0; i < adjacency.numTris(v); ++i) visit(adjacency.triIndices(v)[i]);
+    }
+  };
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    if (!enter(t)) continue;
+    flood(t, stack, enter, expand);
+    ++count;
+  }
+  debugChannel().print("   %d components: %f s\n", count, watch.clear());
+  return count;
+}
+
+int meshComponents(TopoMesh& mesh) {
+  kr::unordered_set<TopoMeshFace> visited;
+  kr::vector<TopoMeshFace> stack;
+  int count = 0;
+  const auto enter = [&](TopoMeshFace face) { return visited.insert(face).second; };
+  const auto expand = [](TopoMeshFace face, const auto& visit) {
+    TopoMeshEdge edge = face.edge();
+    do {
+      if (edge.twin()) visit(edge.twin().face());
+    } while ((edge = edge.next()) != face.edge());
+  };
+  for (TopoMeshFace face = mesh.firstFace(); face; face = face.next()) {
+    if (!enter(face)) continue;
+    flood(face, stack, enter, expand);
+    ++count;
+  }
+  return count;
+}
+
+}  // namespace krGeom

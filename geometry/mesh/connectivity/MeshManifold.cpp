@@ -1,0 +1,180 @@
+#include "geometry/mesh/connectivity/MeshManifold.h"
+
+#include <algorithm>
+
+#include "geometry/mesh/elements/EdgeOrder.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/elements/MeshChannels.h"
+#include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "krOS/StopWatch.h"
+
+namespace krGeom {
+namespace {
+
+// Puts the triangles around one vertex after the other into fans: those that share an edge there.
+class FanFinder {
+ public:
+  FanFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency)
+      : m_triangles(mesh.getTriangles()), m_adjacency(adjacency), m_places(mesh.getNumVertices()) {}
+
+  // The number of fans; 0 if an edge has more than two triangles. They are numbered by their first
+  // triangles.
+  int find(int vertex) {
+    const int* tris = m_adjacency.triIndices(vertex);
+    const int n = m_adjacency.numTris(vertex);
+    m_fans.resize(n);
+    bool overused = false;
+    for (int i = 0; i < n; ++i) {
+      m_fans[i] = i;  // leads to an earlier triangle of the fan, or to itself
+      if (i > 0 && tris[i] == tris[i - 1]) join(i, i - 1);  // one that names the vertex twice
+      for (const int neighbour : m_triangles[tris[i]].vertices) {
+        if (neighbour == vertex) continue;
+        Place& place = m_places[neighbour];
+        if (place.vertex != vertex + 1) place = {vertex + 1, 0, i, -1};
+        join(i, place.first);
+        if (std::exchange(place.last, tris[i]) != tris[i]) ++place.numTris;
+        overused = overused || place.numTris > 2;
+      }
+    }
+    int numFans = 0;
+    for (int i = 0; i < n; ++i) m_fans[i] = m_fans[i] == i ? numFans++ : m_fans[m_fans[i]];
+    return overused ? 0 : numFans;
+  }
+  int fanOf(int i) const { return m_fans[i]; }  // of the vertex's triangle i
+
+ private:
+  struct Place {  // of a neighbour
+    int vertex;   // whose neighbour it was last, counted from 1
+    int numTris;  // on the edge between them
+    int first;    // the first of them, as a number in the vertex's list
+    int last;     // the last one, by its own number
+  };
+
+  int root(int i) const {
+    while (m_fans[i] != i) i = m_fans[i];
+    return i;
+  }
+  void join(int i, int j) {
+    const int a = root(i), b = root(j);
+    m_fans[std::max(a, b)] = std::min(a, b);
+  }
+
+  const MeshTriangle* m_triangles;
+  const MeshAdjTris& m_adjacency;
+  Array<Place> m_places;
+  Array<int> m_fans;
+};
+
+// Edges of more than two triangles. One that has an edge twice counts once.
+kr::vector<MeshLine> findOverusedEdges(const CompactMesh& mesh) {
+  kr::vector<MeshLine> overused;
+  Array<MeshLine> edges = triangleEdges(mesh);
+  const Array<int> order = sortEdges(mesh.getNumVertices(), edges);
+  for (int begin = 0, end; begin < order.size(); begin = end) {
+    const MeshLine edge = edges[order[begin]];
+    int numTris = 0;
+    for (end = begin; end < order.size() && sameEnds(edge, edges[order[end]]); ++end) {
+      numTris += end == begin || order[end] / 3 != order[end - 1] / 3;
+    }
+    if (numTris > 2 && edge[0] != edge[1]) overused.append(edge);
+  }
+  return overused;
+}
+
+void deleteSurplus(CompactMesh& mesh, const MeshAdjTris& adjacency,
+                   const kr::vector<MeshLine>& edges) {
+  // How many triangles the vertex across the edge has; none if there is no such vertex.
+  const auto weight = [&](int t, const MeshLine& edge) {
+    for (const int v : mesh.getTriangles()[t].vertices) {
+      if (v != edge[0] && v != edge[1]) return adjacency.numTris(v);
+    }
+    return 0;
+  };
+  kr::vector<int> surplus;
+  for (const MeshLine& edge : edges) {
+    kr::vector<int> tris;
+    const int pivot = quietEnd(adjacency, edge[0], edge[1]);
+    for (int i = 0; i < adjacency.numTris(pivot); ++i) {
+      const int t = adjacency.triIndices(pivot)[i];
+      const bool isNew = tris.isEmpty() || tris.back() != t;
+      if (isNew && findEdge(mesh.getTriangles()[t], edge[0], edge[1]) >= 0) tris.append(t);
+    }
+    std::stable_sort(tris.begin(), tris.end(),
+                     [&](int a, int b) { return weight(a, edge) < weight(b, edge); });
+    for (int i = 0; i < tris.size() - 2; ++i) surplus.append(tris[i]);
+  }
+  MeshDeleteSelected{mesh}(adjacency, surplus);
+}
+
+void splitVertices(CompactMesh& mesh, const MeshAdjTris& adjacency, const BitVector& bad) {
+  struct Change {
+    int triangle, from, to;
+  };
+  Array<Change> changes;
+  Array<int> copies;  // the vertex of each new one
+  FanFinder fans(mesh, adjacency);
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    if (!bad.isBitSet(v)) continue;
+    const int numFans = fans.find(v), next = mesh.getNumVertices() + copies.size();
+    if (numFans < 2) continue;
+    for (int i = 0; i < adjacency.numTris(v); ++i) {
+      const int fan = fans.fanOf(i);
+      if (fan > 0) changes.append({adjacency.triIndices(v)[i], v, next + fan - 1});
+    }
+    for (int i = 1; i < numFans; ++i) copies.append(v);
+  }
+  if (copies.size() == 0) return;
+  appendVertexCopies(mesh, copies.size(), copies.data());
+  for (const Change& change : changes) {
+    for (int& corner : mesh.getTriangles()[change.triangle].vertices) {
+      if (corner == change.from) corner = change.to;
+    }
+  }
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  mesh.modified(modification);
+}
+
+}  // namespace
+
+void meshManifold(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                  MeshManifoldResult& result) {
+  krOS::StopWatch watch;
+  watch.start();
+  result = {};
+  result.badVertices.resize(mesh.getNumVertices());
+  result.badEdges = findOverusedEdges(mesh);
+  if (result.badEdges.isEmpty()) {
+    FanFinder fans(mesh, adjacency);
+    for (int v = 0; v < mesh.getNumVertices(); ++v) {
+      if (adjacency.numTris(v) > 1 && fans.find(v) > 1) result.badVertices.setBit(v);
+    }
+  }
+  debugChannel().print(
+      "meshManifold:  vertices %d  triangles %d: %f s\n"
+      "               badVertexAdj(%d) badEdgeAdj(%d)\n",
+      mesh.getNumVertices(), mesh.getNumTriangles(), watch.clear(), result.badVertices.numSet(),
+      result.badEdges.size());
+}
+
+void meshMakeManifold(CompactMesh& mesh, const MeshAdjTris& adjacency,
+                      const MeshManifoldResult& result) {
+  if (!result.badEdges.isEmpty())
+    deleteSurplus(mesh, adjacency, result.badEdges);
+  else if (result.badVertices.numSet() > 0)
+    splitVertices(mesh, adjacency, result.badVertices);
+}
+
+void meshMakeManifold(CompactMesh& mesh) {
+  int numTriangles, numVertices;
+  do {
+    numTriangles = mesh.getNumTriangles(), numVertices = mesh.getNumVertices();
+    MeshAdjTris adjacency;
+    meshAdjTris(mesh, adjacency);
+    MeshManifoldResult result;
+    meshManifold(mesh, adjacency, result);
+    meshMakeManifold(mesh, adjacency, result);
+  } while (numTriangles != mesh.getNumTriangles() || numVertices != mesh.getNumVertices());
+}
+
+}  // namespace krGeom

@@ -1,0 +1,88 @@
+#include "geometry/mesh/editing/MeshMerge.h"
+
+#include "geometry/mesh/elements/MeshChannels.h"
+#include "geometry/mesh/editing/MeshConcatenate.h"
+#include "krGeom/KDTree.h"
+#include "krOS/StopWatch.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+// Visits the vertices of each mesh in a hundred passes, so that the tree grows evenly. Returns
+// those that stay, in the order they are met; the remap leads from all to them.
+Array<int> weld(const CompactMesh& mesh, const kr::vector<int>& meshSizes, float tolerance,
+                krUtil::Progress& progress, Remap& remap) {
+  constexpr int kPasses = 100;
+  const int n = mesh.getNumVertices();
+  remap.resize(n, 0);
+  Array<int> kept;
+  Array<MeshVertex> points;
+  KDTree tree(n);
+  krOS::StopWatch watch;
+  int first = 0;
+  for (const int size : meshSizes) {
+    if (size == 0) continue;
+    watch.start();
+    for (int pass = 0; pass < kPasses; ++pass) {
+      for (int i = pass; i < size; i += kPasses) {
+        const int v = first + i;
+        const BoundingBox box(krLinear::PointFlt(mesh.getVertices()[v]), tolerance);
+        int found = points.size() ? tree.search(box, &points[0].x) : -1;
+        if (found < 0) {
+          found = kept.size();
+          kept.append(v);
+          points.append(mesh.getVertices()[v]);
+          tree.insert(found, &points[0].x);
+        }
+        remap.set(v, found);
+      }
+      progress.set((first + double(size) * (pass + 1) / kPasses) / n);
+    }
+    debugChannel().print("    mergeVertices:  insert a src: %g s\n", watch.clear());
+    first += size;
+  }
+  remap.setRangeSize(kept.size());
+  return kept;
+}
+
+}  // namespace
+
+void MeshMerge::merge(krUtil::Progress& progress) {
+  debugChannel().print("MeshMerge:  %d source meshes\n", m_sources.size());
+  krOS::StopWatch watch;
+  watch.start();
+  const int numOwnTriangles = m_destination.getNumTriangles();
+  const bool isEmpty = m_destination.getNumVertices() == 0;
+  kr::list<MeshPlacement> placements = m_sources;
+  if (!isEmpty) placements.insert(placements.begin(), MeshPlacement{{}, &m_destination});
+  kr::vector<int> sizes;
+  for (const MeshPlacement& placement : placements) {
+    if (placement.mesh) sizes.append(placement.mesh->getNumVertices());
+  }
+  kr::set<krString::CString> channels;
+  m_destination.getAttributeNames(channels);
+  CompactMesh all;
+  meshConcatenate(all, placements, isEmpty ? nullptr : &channels, nullptr);
+
+  Remap remap;
+  const Array<int> kept = weld(all, sizes, m_tolerance, progress, remap);
+  debugChannel().print("  mergeVertices: %f s\n", watch.clear());
+  watch.start();
+
+  // What the destination had comes first in the joined mesh and so keeps its numbers until now.
+  BitVector& selected = all.getSelectedVertices();
+  selected = m_destination.getSelectedVertices();
+  if (selected.size() > 0) selected.resize(all.getNumVertices());
+  gatherVertices(m_destination, all, kept.size(), kept.data());
+  renumberVertices(m_destination, remap);
+  const int numNew = all.getNumTriangles() - numOwnTriangles;
+  MeshTriangle* added = all.getTriangles() + numOwnTriangles;
+  remap(all.getTrianglesRaw() + 3L * numOwnTriangles, 3 * numNew);
+  appendTriangles(m_destination, numNew, added);
+  debugChannel().print("  mergeTriangles: %f s\n", watch.clear());
+  MeshModification modification(&m_destination, MeshModification::kContentChanged, nullptr);
+  m_destination.modified(modification);
+}
+
+}  // namespace krGeom

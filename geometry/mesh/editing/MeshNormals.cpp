@@ -1,0 +1,60 @@
+#include "geometry/mesh/editing/MeshNormals.h"
+
+#include "geometry/mesh/elements/MeshNormalize.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
+#include "krOS/StopWatch.h"
+#include "krUtil/blocks.h"
+
+namespace krGeom {
+
+void meshComputeNormals(CompactMesh& mesh) {
+  const int numVertices = mesh.getNumVertices();
+  if (numVertices == 0) return;
+  debugChannel().print("meshComputeNormals:  vertices %d  triangles %d\n", numVertices,
+                       mesh.getNumTriangles());
+  mesh.allocNormalArray();
+  const MeshVertex* vertices = mesh.getVertices();
+  MeshNormal* normals = mesh.getNormals();
+  std::fill_n(mesh.getNormalsRaw(), 3L * numVertices, 0.f);
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const auto [a, b, c] = mesh.getTriangles()[t].vertices;
+    const krLinear::Point p = vertices[a].asPoint();
+    krLinear::Vector normal = cross(vertices[b].asPoint() - p, vertices[c].asPoint() - p);
+    const double size2 = normal.length2();
+    if (!(size2 > krLinear::epsilon2Tol) || !std::isfinite(size2)) continue;
+    normal *= 1 / std::sqrt(size2);
+    const krLinear::VectorFlt n(normal);
+    for (const int v : {a, b, c}) {
+      normals[v].x += n.x, normals[v].y += n.y, normals[v].z += n.z;
+    }
+  }
+  meshNormalize(mesh.getNormalsRaw(), numVertices);
+  mesh.setNormalsComputed(true);
+  MeshModification modification(&mesh, MeshModification::kAttributesChanged, nullptr);
+  modification.normalsModified();
+  mesh.modified(modification);
+}
+
+void meshComputeTriangleNormals(CompactMesh& mesh) {
+  if (mesh.getNumTriangles() == 0) return;
+  debugChannel().print("meshComputeTriangleNormals:  vertices %d  triangles %d\n",
+                       mesh.getNumVertices(), mesh.getNumTriangles());
+  krOS::StopWatch watch;
+  watch.start();
+  mesh.allocTriangleNormalArray();
+  const float* vertices = mesh.getVerticesRaw();
+  const MeshTriangle* triangles = mesh.getTriangles();
+  MeshNormal* normals = mesh.getTriangleNormals();
+  krUtil::forEachBlock(mesh.getNumTriangles(), 10000, [=](int, int begin, int end) {
+    for (int t = begin; t < end; ++t) {
+      const krLinear::Normal n = meshTriNormal(vertices, triangles[t].vertices);
+      normals[t].set(n.x, n.y, n.z);
+    }
+  });
+  debugChannel().print("  normalized: %f s\n", watch.clear());
+  MeshModification modification(&mesh, MeshModification::kAttributesChanged, nullptr);
+  modification.triangleNormalsModified();
+  mesh.modified(modification);
+}
+
+}  // namespace krGeom

@@ -1,0 +1,203 @@
+#include "geometry/mesh/editing/MeshOffset.h"
+
+#include <cmath>
+#include <memory>
+
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/queries/MeshClosestPoint.h"
+#include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/editing/MeshNormals.h"
+#include "geometry/mesh/queries/MeshSelect.h"
+#include "geometry/plane/TriangulatePolygon.h"
+#include "geometry/topo/MeshEdgeSwapper.h"
+#include "geometry/topo/MeshModifyRep.h"
+#include "geometry/topo/MeshTwin.h"
+#include "krLinear/operations.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Normal;
+using krLinear::Point;
+using krLinear::Vector;
+
+BitVector allOf(int n) {
+  BitVector bits(n);
+  for (int i = 0; i < n; ++i) bits.setBit(i);
+  return bits;
+}
+
+Normal normalOf(TopoMeshEdge e) {
+  return triNormal(e.firstVertex().point(), e.secondVertex().point(),
+                   e.next().secondVertex().point(), true);
+}
+
+// The mean of the normals around a vertex, in which those at sharp edges weigh more.
+Normal offsetNormal(TopoMeshVertex v) {
+  Vector sum;
+  for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+    if (!it.edge().twin()) continue;
+    const Normal a = normalOf(it.edge()), b = normalOf(it.edge().twin());
+    sum += (a + b) * angle(a, b);
+  }
+  return sum.length() < krLinear::epsilonTol ? normalOf(v.edge()) : Normal(sum);
+}
+
+// The mesh with its copy as a half-edge mesh.
+class OffsetBuilder {
+ public:
+  OffsetBuilder(const CompactMesh& source, const MeshAdjTris& adjacency, CompactMesh& result)
+      : m_source(source),
+        m_editor(result, allOf(result.getNumTriangles()), allOf(result.getNumVertices()),
+                 adjacency),
+        m_mesh(m_editor.extract()) {}
+
+  void build(const MeshBoundaries& boundaries, double distance) {
+    const int n = m_source.getNumVertices();
+    m_normals.resize(n);
+    m_copies.resize(n);
+    for (int v = 0; v < n; ++v) {
+      if (base(v).edge()) m_normals[v] = offsetNormal(base(v));
+    }
+    for (int v = 0; v < n; ++v) {
+      if (base(v).edge()) {
+        m_copies[v] = m_mesh.allocVertex(base(v).point() - m_normals[v] * distance);
+      }
+    }
+    for (int t = 0; t < m_source.getNumTriangles(); ++t) {
+      const auto [a, b, c] = m_source.getTriangles()[t].vertices;
+      m_mesh.allocTriangle(m_copies[c], m_copies[b], m_copies[a]);
+    }
+    for (int i = 0; i < boundaries.size(); ++i) {
+      const int *loop = boundaries.getStart(i), length = boundaries.getLength(i);
+      for (int k = 0; k < length; ++k) {
+        const int v = loop[k], next = loop[(k + 1) % length];
+        m_isBoundary.insert(base(v));
+        m_mesh.allocTriangle(base(next), base(v), m_copies[v]);
+        m_mesh.allocTriangle(m_copies[v], m_copies[next], base(next));
+      }
+    }
+    meshTwin(m_mesh);
+  }
+
+  // Takes out copies that are too close to the surface, and then those that are left in folds.
+  void removeCollisions(const Octree& octree, double distance) {
+    const double least2 = distance * distance * (1 - 1e-6);
+    BitVector toCheck = allOf(m_copies.size());
+    const auto removeIf = [&](const auto& isBad) {
+      int numRemoved = 0;
+      for (int v = 0; v < m_copies.size(); ++v) {
+        if (!toCheck.isBitSet(v) || !m_copies[v] || !isBad(v)) continue;
+        if (remove(m_copies[v])) {
+          m_copies[v] = {};
+          ++numRemoved;
+        }
+        toCheck.clearBit(v);
+      }
+      return numRemoved;
+    };
+    const int numClose = removeIf(
+        [&](int v) { return meshClosestVertex2(m_source, octree, m_copies[v].point()) < least2; });
+    if (numClose == 0) return;
+    toCheck = allOf(m_copies.size());
+    while (removeIf([&](int v) { return isFolded(v); }) > 0) {
+    }
+  }
+
+  void merge(Array<int>& vertexMap, Array<int>& copyIndex) {
+    ArrayMap<TopoMeshVertex, int> indexOf(-1);
+    m_editor.merge(vertexMap, &indexOf);
+    copyIndex.resize(m_copies.size());
+    for (int v = 0; v < m_copies.size(); ++v) {
+      copyIndex[v] = m_copies[v] ? indexOf.get(m_copies[v]) : -1;
+    }
+  }
+
+ private:
+  TopoMeshVertex base(int v) const { return m_editor.getTopoMeshVertex(v); }
+
+  // Triangles of the copy face against the normal.
+  bool isFolded(int v) const {
+    for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
+      const TopoMeshEdge e = it.edge();
+      const bool isWall =
+          m_isBoundary.contains(e.secondVertex()) || m_isBoundary.contains(e.next().secondVertex());
+      if (!isWall && normalOf(e) * m_normals[v] > 0) return true;
+    }
+    return false;
+  }
+
+  // Swaps edges away until three are left, and afterwards those that make bad triangles.
+  bool remove(TopoMeshVertex vertex) {
+    int valence = vertex.valence();
+    kr::vector<TopoMeshEdge> queue;
+    kr::unordered_set<TopoMeshEdge> swapped;
+    for (TopoMeshEdgeVertexIterator it(vertex); it.valid() && valence > 3;) {
+      const TopoMeshEdge e = it.next();
+      if (!e.twin() || !m_mesh.swapEdge(e)) continue;
+      queue.append(e);
+      swapped.insert(e);
+      --valence;
+    }
+    if (valence != 3 || !m_mesh.deleteVertex(vertex)) return false;
+    for (int i = 0; i < queue.size(); ++i) {
+      const TopoMeshEdge e = queue[i];
+      bool veto = !e.twin();
+      if (!veto) MeshEdgeSwapper::minimizeOppositeAngleSum(e, veto);
+      if (veto || !m_mesh.swapEdge(e)) continue;
+      for (const TopoMeshEdge side : {e.next(), e.prev(), e.twin().next(), e.twin().prev()}) {
+        if (swapped.contains(side)) queue.append(side);
+      }
+    }
+    return true;
+  }
+
+  const CompactMesh& m_source;
+  MeshModifyRep m_editor;
+  TopoMesh& m_mesh;
+  Array<Normal> m_normals;
+  Array<TopoMeshVertex> m_copies;  // null without triangles, and when taken out
+  kr::unordered_set<TopoMeshVertex> m_isBoundary;
+};
+
+void copyChannels(CompactMesh& mesh, int from, int to) {
+  for (int i = 1; MeshAttributes* channel = mesh.getAttributes(i); ++i) {
+    const long n = channel->getNumComponents();
+    std::copy_n(channel->asFloat() + from * n, n, channel->asFloat() + to * n);
+  }
+}
+
+}  // namespace
+
+CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
+  auto result = std::make_unique<CompactMesh>(m_mesh);
+  OffsetBuilder builder(m_mesh, m_adjacency, *result);
+  builder.build(m_boundaries, m_distance);
+  builder.removeCollisions(m_octree, m_distance);
+  builder.merge(vertexMap, offsetIndex);
+  for (int v = 0; v < offsetIndex.size(); ++v) {
+    if (offsetIndex[v] >= 0) copyChannels(*result, vertexMap[v], offsetIndex[v]);
+  }
+  meshComputeNormals(*result);
+  return result.release();
+}
+
+CompactMesh* MeshOffset::calculate(bool closedShell) {
+  Array<int> vertexMap, offsetIndex;
+  std::unique_ptr<CompactMesh> result(calculate(vertexMap, offsetIndex));
+  if (closedShell) return result.release();
+  MeshAdjTris adjacency;
+  meshAdjTris(*result, adjacency);
+  BitVector triangles, vertices(result->getNumVertices());
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+    if (vertexMap[v] >= 0) vertices.setBit(vertexMap[v]);
+  }
+  MeshSelect select(*result, adjacency, triangles, vertices);
+  select.selectAllTrianglesFromVertices();
+  select.selectVerticesFromTriangles();
+  MeshDeleteSelected{*result}(triangles, vertices);
+  meshComputeNormals(*result);
+  return result.release();
+}
+
+}  // namespace krGeom

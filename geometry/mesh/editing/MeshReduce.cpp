@@ -1,0 +1,498 @@
+#include "geometry/mesh/editing/MeshReduce.h"
+
+#include <cfloat>
+#include <cmath>
+#include <memory>
+
+#include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/queries/MeshClosestPoint.h"
+#include "geometry/mesh/queries/MeshSelect.h"
+#include "geometry/plane/PlaneFit.h"
+#include "geometry/topo/MeshEdgeSwapper.h"
+#include "geometry/topo/MeshModifyRep.h"
+#include "krLinear/operations.h"
+#include "krOS/StopWatch.h"
+#include "krUtil/Ordering.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::Point;
+
+using Faces = kr::vector<TopoMeshFace>;
+
+// Each iteration takes out vertices that are no neighbours of each other, in batches. A batch is
+// edited as a half-edge mesh: edges are swapped away from a vertex until three are left, then it is
+// deleted, and the edges beside the gap are swapped until the triangles are good.
+class MeshReduceBase {
+ public:
+  explicit MeshReduceBase(CompactMesh& mesh) : m_mesh(mesh), m_initialSize(mesh.getNumVertices()) {}
+  MeshReduceBase(const MeshReduceBase&) = delete;
+  MeshReduceBase& operator=(const MeshReduceBase&) = delete;
+  virtual ~MeshReduceBase() = default;
+
+  void reduce(krUtil::Progress& progress);
+  void getRemoved(kr::vector<Point>& out) const {
+    out.reserve(out.size() + m_removed.size());
+    for (const Point& p : m_removed) out.append(p);
+  }
+  int getNumIterations() const { return m_iteration; }
+
+ protected:
+  virtual bool vertexRemoved() { return true; }  // false ends the batch
+  virtual void beginIteration(int /*iteration*/, int /*numCandidates*/, krUtil::Progress&) {}
+  virtual void endIteration() {}
+  virtual void beginBatch(int /*size*/, int /*numCandidates*/) {}
+  virtual void endBatch() {}
+  virtual bool keepReducing(int numVertices) const = 0;
+  // Whether the faces may take the vertex's place.
+  virtual bool acceptRemoval(int /*vertex*/, const Faces&) { return true; }
+  virtual bool isCandidate(int /*vertex*/) const { return true; }
+  virtual void beforeMerge() {}
+  virtual void afterMerge(const Array<int>& /*vertexMap*/) {}
+
+  CompactMesh& m_mesh;
+  SimpleMeshCache m_cache;
+  const int m_initialSize;
+  Array<double> m_flatness;
+  Array<Point> m_removed;
+
+ private:
+  void computeFlatness();
+  Array<int> findCandidates() const;
+  int removeVertices(BitVector vertices, Array<int>& vertexMap);
+  int tryToRemove(BitVector& vertices, MeshModifyRep& editor, TopoMesh& mesh, bool& isStopped);
+  bool removeVertex(int index, MeshModifyRep& editor, TopoMesh& mesh);
+  bool isolateVertex(TopoMeshVertex vertex, TopoMesh& mesh);
+
+  int m_iteration = 0;
+  // Of the vertex that is being removed.
+  kr::vector<TopoMeshEdge> m_spokes, m_freed, m_improved;
+  Faces m_faces;
+};
+
+void MeshReduceBase::reduce(krUtil::Progress& progress) {
+  constexpr int kBatch = 65536, kLastBatch = 98304;
+  krOS::StopWatch watch;
+  watch.start();
+  while (keepReducing(m_mesh.getNumVertices())) {
+    computeFlatness();
+    Array<int> candidates = findCandidates();
+    const int numCandidates = candidates.size();
+    if (numCandidates == 0) break;
+    beginIteration(m_iteration++, numCandidates, progress);
+    int numRemoved = 0;
+    for (int first = 0, size; first < numCandidates && !progress.cancelled(); first += size) {
+      size = numCandidates - first <= kLastBatch ? numCandidates - first : kBatch;
+      BitVector batch(m_mesh.getNumVertices());
+      for (int i = first; i < first + size; ++i) batch.setBit(candidates[i]);
+      beginBatch(size, numCandidates);
+      Array<int> vertexMap;
+      const int n = removeVertices(std::move(batch), vertexMap);
+      endBatch();
+      for (int i = first + size; n > 0 && i < numCandidates; ++i) {
+        candidates[i] = vertexMap[candidates[i]];
+      }
+      numRemoved += n;
+    }
+    endIteration();
+    if (progress.cancelled() || numRemoved < 0.01 * m_mesh.getNumVertices()) break;
+  }
+  debugChannel().print("MeshReduce: reduced from %d vertices to %d vertices: %f s\n", m_initialSize,
+                       m_mesh.getNumVertices(), watch.stop());
+}
+
+// How far a vertex and its neighbours lie from their common plane.
+void MeshReduceBase::computeFlatness() {
+  krOS::StopWatch watch;
+  watch.start();
+  const kr::Reference<MeshAdjVertices> neighbours = m_cache.getAdjVertices(m_mesh);
+  m_flatness.resize(m_mesh.getNumVertices());
+  kr::vector<Point> points;
+  for (int v = 0; v < m_flatness.size(); ++v) {
+    m_flatness[v] = DBL_MAX;
+    const int k = neighbours->numVertices(v);
+    if (k < 3) continue;
+    points.clear();
+    for (int i = 0; i < k; ++i) {
+      points.append(m_mesh.getVertices()[neighbours->vertexIndices(v)[i]].asPoint());
+    }
+    points.append(m_mesh.getVertices()[v].asPoint());
+    krLinear::Plane plane;
+    fit(points.size(), points.data(), plane);
+    double largest = 0;
+    for (const Point& p : points) largest = std::max(largest, std::abs(plane.eval(p)));
+    if (std::isfinite(largest)) m_flatness[v] = largest;
+  }
+  debugChannel().print("MeshReduce: flatness computed in %f s\n", watch.stop());
+}
+
+// Vertices inside the surface, none next to another, the flattest first.
+Array<int> MeshReduceBase::findCandidates() const {
+  auto& cache = const_cast<SimpleMeshCache&>(m_cache);
+  const kr::Reference<MeshAdjVertices> neighbours = cache.getAdjVertices(m_mesh);
+  const kr::Reference<MeshAdjTris> triangles = cache.getAdjTris(m_mesh);
+  int numVertices = m_mesh.getNumVertices();
+  struct Place {
+    double flatness;
+    int vertex;
+    auto operator<=>(const Place&) const = default;
+  };
+  Array<Place> order(numVertices);
+  for (int v = 0; v < numVertices; ++v) order[v] = {m_flatness[v], v};
+  krUtil::smpSort(order.begin(), order.end(), std::less<>());
+  Array<int> candidates;
+  BitVector isBlocked(numVertices);
+  for (const auto& [flatness, v] : order) {
+    const int k = neighbours->numVertices(v);
+    if (isBlocked.isBitSet(v) || k < 3 || triangles->numTris(v) != k || !isCandidate(v)) continue;
+    candidates.append(v);
+    for (int j = 0; j < k; ++j) isBlocked.setBit(neighbours->vertexIndices(v)[j]);
+    if (!keepReducing(--numVertices)) break;
+  }
+  return candidates;
+}
+
+// When many vertices turn out to stay, the work is done again without them: their surroundings were
+// edited in vain. Returns the number of those removed.
+int MeshReduceBase::removeVertices(BitVector vertices, Array<int>& vertexMap) {
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_mesh);
+  for (;;) {
+    BitVector regionVertices = vertices, regionTriangles;
+    MeshSelect select(m_mesh, *adjacency, regionTriangles, regionVertices);
+    for (int ring = 0; ring < 2; ++ring) {
+      select.selectAllTrianglesFromVertices();
+      select.selectVerticesFromTriangles();
+    }
+    MeshModifyRep editor(m_mesh, regionTriangles, regionVertices, *adjacency);
+    TopoMesh& topoMesh = editor.extract();
+    const int numBefore = m_removed.size(), numTried = vertices.numSet();
+    bool isStopped = false;
+    const int numRemoved = tryToRemove(vertices, editor, topoMesh, isStopped);
+    if (numRemoved > 0 && 3L * numRemoved / 2 < numTried && !isStopped) {
+      m_removed.resize(numBefore);
+      continue;
+    }
+    if (numRemoved > 0) {
+      beforeMerge();
+      editor.merge(vertexMap, nullptr);
+      afterMerge(vertexMap);
+    }
+    return numRemoved;
+  }
+}
+
+int MeshReduceBase::tryToRemove(BitVector& vertices, MeshModifyRep& editor, TopoMesh& mesh,
+                                bool& isStopped) {
+  int numRemoved = 0;
+  for (int v = 0; v < vertices.size() && !isStopped; ++v) {
+    if (!vertices.isBitSet(v)) continue;
+    if (removeVertex(v, editor, mesh)) {
+      ++numRemoved;
+      m_removed.append(m_mesh.getVertices()[v].asPoint());
+      isStopped = !vertexRemoved();
+    } else {
+      vertices.clearBit(v);
+    }
+  }
+  return numRemoved;
+}
+
+void swapBack(TopoMesh& mesh, kr::vector<TopoMeshEdge>& edges) {
+  for (int i = edges.size() - 1; i >= 0; --i) mesh.swapEdge(edges[i]);
+  edges.clear();
+}
+
+// Whether the edge of a vertex with four edges may be swapped to leave three. The triangle that
+// this makes at the vertex can be flat, since it goes with the vertex: what counts are the two that
+// fill the gap then.
+bool mayBeLastSwap(TopoMeshVertex vertex, TopoMeshEdge e) {
+  if (e.firstVertex() != vertex) e = e.twin();
+  const TopoMeshEdge opposite = e.prev().twin().next().next();
+  const Point b = e.secondVertex().point(), c = e.prev().firstVertex().point();
+  const Point d = e.twin().prev().firstVertex().point(), a = opposite.firstVertex().point();
+  const krLinear::Normal n1(cross(b - d, c - d)), n2(cross(c - d, a - d));
+  return n1.isValid() && n2.isValid() && n1 * n2 >= 0;
+}
+
+// Swaps edges away from the vertex until three are left. Whether that works can depend on the edge
+// to begin with, as on a regular grid.
+bool MeshReduceBase::isolateVertex(TopoMeshVertex vertex, TopoMesh& mesh) {
+  if (vertex.onBoundary()) return false;
+  m_spokes.clear();
+  for (TopoMeshEdgeVertexIterator it(vertex); it.valid();) m_spokes.append(it.next());
+  const int n = m_spokes.size();
+  for (int first = 0; first < n; ++first) {
+    for (int i = 0; i < n && n - m_freed.size() > 3; ++i) {
+      const TopoMeshEdge e = m_spokes[(first + i) % n];
+      bool veto = false;
+      MeshEdgeSwapper::preventFoldover(e, veto);
+      if (veto && n - m_freed.size() == 4) veto = !mayBeLastSwap(vertex, e);
+      if (!veto && mesh.swapEdge(e)) m_freed.append(e);
+    }
+    if (n - m_freed.size() == 3) return true;
+    swapBack(mesh, m_freed);
+  }
+  return false;
+}
+
+bool MeshReduceBase::removeVertex(int index, MeshModifyRep& editor, TopoMesh& mesh) {
+  const TopoMeshVertex vertex = editor.getTopoMeshVertex(index);
+  m_freed.clear();
+  m_improved.clear();
+  if (!isolateVertex(vertex, mesh)) return false;
+  const TopoMeshVertex corner = vertex.edge().secondVertex();
+  const TopoMeshFace face = mesh.deleteVertex(vertex);
+  if (!face) return swapBack(mesh, m_freed), false;
+  const TopoMeshVertex nextCorner = face.adjacent(corner).secondVertex();
+
+  for (int pass = 0; pass < 10; ++pass) {
+    const int numBefore = m_improved.size();
+    for (const TopoMeshEdge e : m_freed) {
+      bool veto = false;
+      MeshEdgeSwapper::minimizeOppositeAngleSum(e, veto);
+      if (!veto && mesh.swapEdge(e)) m_improved.append(e);
+    }
+    if (m_improved.size() == numBefore) break;
+  }
+
+  m_faces.clear();
+  m_faces.append(face);
+  for (const TopoMeshEdge e : m_freed) {
+    for (const TopoMeshFace f : {e.face(), e.twin().face()}) {
+      if (std::find(m_faces.begin(), m_faces.end(), f) == m_faces.end()) m_faces.append(f);
+    }
+  }
+  if (acceptRemoval(index, m_faces)) return editor.removeVertex(vertex), true;
+  swapBack(mesh, m_improved);
+  const TopoMeshFace gap = TopoMesh::findEdge(corner, nextCorner).face();
+  editor.replaceVertex(vertex, mesh.subdivideFace(gap, vertex.point()));
+  swapBack(mesh, m_freed);
+  return false;
+}
+
+class MeshReduceFraction : public MeshReduceBase {
+ public:
+  MeshReduceFraction(CompactMesh& mesh, double fraction)
+      : MeshReduceBase(mesh),
+        m_target(int(std::clamp(m_initialSize * fraction, 0.0, double(m_initialSize)))) {}
+
+ private:
+  bool keepReducing(int numVertices) const override { return numVertices > m_target; }
+  void beginIteration(int, int, krUtil::Progress& progress) override { m_progress = &progress; }
+  void endIteration() override { m_progress = nullptr; }
+  bool vertexRemoved() override {
+    if (m_removed.size() % 100) return true;
+    if (m_progress->cancelled()) return false;
+    const double done = m_removed.size() / double(m_initialSize - m_target);
+    if (done <= 1) m_progress->set(done);
+    return true;
+  }
+
+  const int m_target;
+  krUtil::Progress* m_progress = nullptr;
+};
+
+// Finds the triangle closest to each of some points: pairs of triangle and point.
+class TriangleToVertices : public krUtil::ThreadedAlg {
+ public:
+  TriangleToVertices(const CompactMesh& mesh, const Octree& octree, const OctreeTris& tris,
+                     const Array<Point>& points, const Array<int>& toPlace, int* pairs)
+      : m_mesh(mesh),
+        m_octree(octree),
+        m_tris(tris),
+        m_points(points),
+        m_toPlace(toPlace),
+        m_pairs(pairs) {}
+
+  double getLargestDistance() const {
+    return m_largest.size() ? *std::max_element(m_largest.begin(), m_largest.end()) : 0;
+  }
+
+  void initialize(int numThreads) override { m_largest.resize(numThreads); }
+  void execute(int thread, int numThreads) override {
+    MeshClosestPoint closest(m_mesh, m_octree, m_tris);
+    const int begin = getBeginIndex(thread, numThreads, m_toPlace.size());
+    const int end = getEndIndex(thread, numThreads, m_toPlace.size());
+    double largest = 0;
+    for (int i = begin; i < end; ++i) {
+      if ((i - begin) % 1000 == 0) {
+        if (cancelled(thread)) break;
+        updateProgress(thread, double(i - begin) / (end - begin));
+      }
+      MeshCoord coord;
+      const double distance = closest.compute(m_points[m_toPlace[i]], &coord);
+      m_pairs[2L * i] = coord.triangle;
+      m_pairs[2L * i + 1] = m_toPlace[i];
+      if (coord.triangle >= 0) largest = std::max(largest, distance);
+    }
+    m_largest[thread] = largest;
+  }
+
+ private:
+  const CompactMesh& m_mesh;
+  const Octree& m_octree;
+  const OctreeTris& m_tris;
+  const Array<Point>& m_points;
+  const Array<int>& m_toPlace;
+  int* m_pairs;
+  Array<double> m_largest;
+};
+
+// Every place that has been removed is attached to the triangle closest to it, so that the triangle
+// can go only if others come as close.
+class MeshReduceTolerance : public MeshReduceBase {
+ public:
+  MeshReduceTolerance(CompactMesh& mesh, double tolerance)
+      : MeshReduceBase(mesh), m_tolerance(tolerance) {}
+
+  double getDeviation() const { return m_deviation; }
+
+ private:
+  bool keepReducing(int) const override { return true; }
+  bool isCandidate(int vertex) const override { return m_tolerance > m_flatness[vertex]; }
+  void beginIteration(int iteration, int numCandidates, krUtil::Progress& progress) override;
+  void endIteration() override;
+  void beginBatch(int size, int numCandidates) override {
+    m_iterationProgress.subPhase(double(size) / numCandidates, m_batchProgress);
+  }
+  void endBatch() override { m_batchProgress.set(1); }
+  bool acceptRemoval(int vertex, const Faces& faces) override;
+  void beforeMerge() override;
+  void afterMerge(const Array<int>& vertexMap) override;
+
+  bool isNear(const Point& p, const Faces& faces) const;
+  int findTriangle(const MeshAdjTris& adjacency, const MeshTriangle& corners) const;
+
+  const double m_tolerance;
+  double m_deviation = 0;
+  ArrayOfSets m_attached;  // to each triangle, as indices of removed places
+  Array<MeshTriangle> m_oldTriangles;
+  int m_numCandidates = 0, m_expectedIterations = 1;
+  double m_usedShare = 0;
+  krUtil::Progress m_iterationProgress, m_batchProgress;
+};
+
+// Expects the number of candidates to go on falling as from the first iteration to the second,
+// until a hundredth is left.
+void MeshReduceTolerance::beginIteration(int iteration, int numCandidates,
+                                         krUtil::Progress& progress) {
+  if (iteration == 1) {
+    const double decay = std::log(double(numCandidates) / m_numCandidates);
+    const double estimate = decay < 0 ? std::ceil(std::log(0.01) / decay) : 1;
+    m_expectedIterations = int(std::clamp(estimate, 1.0, 1000.0));
+  }
+  double share = 0.1;
+  if (iteration > 0) {
+    share = iteration == 1 || iteration < m_expectedIterations ? 0.9 / m_expectedIterations
+                                                               : m_usedShare / 2;
+  }
+  progress.subPhase(share, m_iterationProgress);
+  m_usedShare += share;
+  m_numCandidates = numCandidates;
+}
+
+void MeshReduceTolerance::endIteration() {
+  m_iterationProgress.set(1);
+  krString::CString caption;
+  caption.format("Reducing (%d verts)", m_mesh.getNumVertices());
+  m_iterationProgress.setCaption(caption.asChar());
+}
+
+bool MeshReduceTolerance::isNear(const Point& p, const Faces& faces) const {
+  return std::any_of(faces.begin(), faces.end(), [&](TopoMeshFace face) {
+    const TopoMeshEdge e = face.edge();
+    const Point a = e.firstVertex().point(), b = e.secondVertex().point();
+    const Point c = e.prev().firstVertex().point();
+    MeshCoordBase coord;
+    return coord.project(a, b, c, p) &&
+           distance2(coord.evaluate(a, b, c), p) <= m_tolerance * m_tolerance;
+  });
+}
+
+bool MeshReduceTolerance::acceptRemoval(int vertex, const Faces& faces) {
+  if (!isNear(m_mesh.getVertices()[vertex].asPoint(), faces)) return false;
+  if (m_attached.size() == 0) return true;
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_mesh);
+  for (int i = 0; i < adjacency->numTris(vertex); ++i) {
+    const int t = adjacency->triIndices(vertex)[i];
+    const int* attached = m_attached.getSet(t);
+    for (int k = 0; k < m_attached.getSetSize(t); ++k) {
+      if (!isNear(m_removed[attached[k]], faces)) return false;
+    }
+  }
+  return true;
+}
+
+void MeshReduceTolerance::beforeMerge() {
+  if (m_attached.size()) m_oldTriangles.assign(m_mesh.getTriangles(), m_mesh.getNumTriangles());
+}
+
+int MeshReduceTolerance::findTriangle(const MeshAdjTris& adjacency,
+                                      const MeshTriangle& corners) const {
+  for (int i = 0; i < adjacency.numTris(corners[0]); ++i) {
+    const int t = adjacency.triIndices(corners[0])[i];
+    if (std::equal(corners.vertices, corners.vertices + 3, m_mesh.getTriangles()[t].vertices))
+      return t;
+  }
+  return -1;
+}
+
+void MeshReduceTolerance::afterMerge(const Array<int>& vertexMap) {
+  Array<int> pairs;
+  BitVector isPlaced(m_removed.size());
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_mesh);
+  for (int t = 0; t < m_oldTriangles.size(); ++t) {
+    if (m_attached.getSetSize(t) == 0) continue;
+    MeshTriangle corners;
+    for (int i = 0; i < 3; ++i) corners[i] = vertexMap[m_oldTriangles[t][i]];
+    if (std::find(corners.vertices, corners.vertices + 3, -1) != corners.vertices + 3) continue;
+    const int now = findTriangle(*adjacency, corners);
+    for (int k = 0; now >= 0 && k < m_attached.getSetSize(t); ++k) {
+      const int place = m_attached.getSet(t)[k];
+      pairs.append(now);
+      pairs.append(place);
+      isPlaced.setBit(place);
+    }
+  }
+
+  Array<int> toPlace;
+  for (int i = 0; i < m_removed.size(); ++i) {
+    if (!isPlaced.isBitSet(i)) toPlace.append(i);
+  }
+  const int numKept = pairs.size();
+  pairs.resize(numKept + 2 * toPlace.size());
+  const kr::Reference<Octree> octree = m_cache.getOctree(m_mesh, 64);
+  TriangleToVertices placing(m_mesh, *octree, *m_cache.getOctreeTris(m_mesh), m_removed, toPlace,
+                             pairs.data() + numKept);
+  placing.setProgress(&m_batchProgress);
+  krUtil::ThreadPool::get()->execute(placing);
+  m_deviation = std::max(m_deviation, placing.getLargestDistance());
+  if (m_batchProgress.cancelled()) return;
+  m_attached.assignFromPairs(m_mesh.getNumTriangles(), pairs.size() / 2, pairs.data());
+  m_oldTriangles.clear();
+}
+
+}  // namespace
+
+void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& progress,
+                          kr::vector<Point>& removed) {
+  MeshReduceFraction reduction(mesh, fraction);
+  reduction.reduce(progress);
+  reduction.getRemoved(removed);
+}
+
+double meshReduceWithTolerance(CompactMesh& mesh, double tolerance, krUtil::Progress& progress,
+                               kr::vector<Point>& removed) {
+  krOS::StopWatch watch;
+  watch.start();
+  MeshReduceTolerance reduction(mesh, tolerance);
+  reduction.reduce(progress);
+  reduction.getRemoved(removed);
+  debugChannel().print("meshReduce: iterations(%d): %f s\n", reduction.getNumIterations(),
+                       watch.stop());
+  return reduction.getDeviation();
+}
+
+}  // namespace krGeom

@@ -1,0 +1,63 @@
+#include <gtest/gtest.h>
+
+#include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/editing/MeshSmooth.h"
+#include "geometry/mesh/TestMeshes.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+constexpr int kPeak = 12;  // in the middle of a sheet of 5 by 5
+
+CompactMesh makePeak(bool selected) {
+  CompactMesh mesh = test::makeSheet(5);
+  mesh.resizeVertexArray(26);  // the last one has no neighbours
+  mesh.getVertices()[kPeak].z = 0.5f;
+  mesh.getSelectedVertices().resize(26);
+  for (int v = 0; v < 26 && selected; ++v) mesh.getSelectedVertices().setBit(v);
+  return mesh;
+}
+
+TEST(MeshSmooth, MovesSelectedVertices) {
+  for (const bool selected : {false, true}) {
+    for (const double sigma : {0.0, 0.5, 1.5}) {  // 0: by the middle of the neighbours
+      CompactMesh mesh = makePeak(selected);
+      SimpleMeshCache cache;
+      const auto neighbours = cache.getAdjVertices(mesh);
+      const test::MeshListener listener(mesh);
+      krUtil::Progress progress;
+      if (sigma > 0)
+        meshSmoothBilateral(mesh, *neighbours, sigma, progress);
+      else
+        meshSmoothLaplacian(mesh, *neighbours, progress);
+      EXPECT_EQ(listener.type, MeshModification::kVerticesMoved);
+      const float z = mesh.getVertices()[kPeak].z;
+      if (!selected || sigma == 0.5) {
+        EXPECT_EQ(z, 0.5f);  // no neighbour is that near
+      } else {
+        EXPECT_LT(z, 0.01f);
+      }
+      EXPECT_TRUE(mesh.getVertices()[25] == MeshVertex());
+    }
+  }
+}
+
+TEST(MeshSmooth, LeavesFlatAndCancelledMeshes) {
+  CompactMesh flat = test::makeSheet(5), cancelled = makePeak(true);
+  flat.getSelectedVertices() = cancelled.getSelectedVertices();
+  SimpleMeshCache cache;
+  krUtil::Progress progress;
+  meshSmoothBilateral(flat, *cache.getAdjVertices(flat), 2, progress);
+  for (int v = 0; v < 25; ++v) {
+    EXPECT_TRUE(flat.getVertices()[v] == test::makeSheet(5).getVertices()[v]);
+  }
+  const test::MeshListener listener(cancelled);
+  progress.cancel();
+  meshSmoothLaplacian(cancelled, *cache.getAdjVertices(cancelled), progress);
+  EXPECT_EQ(listener.count, 0);
+  EXPECT_EQ(cancelled.getVertices()[kPeak].z, 0.5f);
+}
+
+}  // namespace
+}  // namespace krGeom

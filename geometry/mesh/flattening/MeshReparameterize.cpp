@@ -1,0 +1,426 @@
+#include "geometry/mesh/flattening/MeshReparameterize.h"
+
+#include <cmath>
+
+#include "geometry/mesh/flattening/CutSurface.h"
+#include "geometry/mesh/repair/MeshCompact.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/plane/TriangulatePolygon.h"
+#include "geometry/solve/ConjugateGradient.h"
+#include "geometry/solve/SparseFactor.h"
+#include "krLinear/operations.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+
+using krLinear::Normal;
+using krLinear::Point;
+using krLinear::Point2;
+using krLinear::Vector;
+
+namespace {
+
+// The share that a triangle has in the two equations of its first corner, in which u and v of the
+// corners come with the cotangents of the opposite angles. What is known goes to the right side.
+void setupTriangle(SparseMatrix& a, NVector& b, const int (&freeIndex)[3], const Point (&p)[3]) {
+  const Vector atJ = cross(p[0] - p[1], p[2] - p[1]), atK = cross(p[0] - p[2], p[1] - p[2]);
+  if (atJ.length() < krLinear::epsilonTol || atK.length() < krLinear::epsilonTol) return;
+  const double cotJ = (p[0] - p[1]) * (p[2] - p[1]) / atJ.length();
+  const double cotK = (p[0] - p[2]) * (p[1] - p[2]) / atK.length();
+  const int r = 2 * freeIndex[0];
+  a.addToElement(r, r, cotJ + cotK);
+  a.addToElement(r + 1, r + 1, cotJ + cotK);
+  const auto addNeighbour = [&](int index, const Point& place, double cot, double sign) {
+    if (index < 0) {
+      b[r] += cot * place.x + sign * place.y;
+      b[r + 1] += cot * place.y - sign * place.x;
+      return;
+    }
+    const int c = 2 * index;
+    if (std::abs(cot) >= krLinear::epsilonTol) {
+      a.addToElement(r, c, -cot);
+      a.addToElement(r + 1, c + 1, -cot);
+    }
+    a.addToElement(r, c + 1, -sign);
+    a.addToElement(r + 1, c, sign);
+  };
+  addNeighbour(freeIndex[1], p[1], cotK, 1);
+  addNeighbour(freeIndex[2], p[2], cotJ, -1);
+}
+
+// The triangles on both sides of an edge cancel each other's exchange between u and v. What no
+// triangle with an area holds stays where it is.
+void tidy(SparseMatrix& a, NVector& b, const NVector& start) {
+  for (int i = 0; i < a.size(); ++i) {
+    kr::vector<SparseElement>& row = a.row(i);
+    if (row.isEmpty()) {
+      row.append({i, 1});
+      b[i] = start[i];
+    }
+    const auto isZero = [](const SparseElement& e) { return e.value == 0; };
+    row.setSize(int(std::remove_if(row.begin(), row.end(), isZero) - row.begin()));
+  }
+}
+
+// The solver needs thousands of steps for a large mesh, but one or two with the matrix's own
+// factor.
+class FactorPreconditioner : public Preconditioner {
+ public:
+  bool factorize(const SparseMatrix& a) { return m_factor.factorize(a); }
+  void applyInverse(const NVector& r, NVector& z) const override {
+    z = r;
+    m_factor.solve(z);
+  }
+
+ private:
+  SparseFactor m_factor;
+};
+
+// Triangulating takes time with the third power of the length: long rings are halved.
+void triangulateRing(const kr::vector<int>& ring, const MeshVertex* vertices,
+                     kr::vector<MeshTriangle>& triangles) {
+  constexpr int kLongest = 100;
+  const int n = ring.size(), half = n / 2;
+  if (n > kLongest) {
+    kr::vector<int> first, second;
+    for (int i = 0; i <= half; ++i) first.append(ring[i]);
+    for (int i = half; i <= n; ++i) second.append(ring[i % n]);
+    triangulateRing(first, vertices, triangles);
+    triangulateRing(second, vertices, triangles);
+    return;
+  }
+  kr::vector<Point> points;
+  for (const int v : ring) points.append(vertices[v].asPoint());
+  kr::vector<int> corners;
+  triangulatePolygon(points, corners);
+  for (int i = 0; i < corners.size(); i += 3) {
+    triangles.append(MeshTriangle{{ring[corners[i + 2]], ring[corners[i + 1]], ring[corners[i]]}});
+  }
+}
+
+// The plane points see the surface from below, so the solution is nearly their mirror image.
+Point2 mirrorAt(const Point& a, const Point& b, const Point& p) {
+  const krLinear::Vector2 along(b.x - a.x, b.y - a.y), v(p.x - a.x, p.y - a.y);
+  const krLinear::Vector2 foot = along * (v * along / along.length2());
+  return Point2(a.x, a.y) + (foot * 2 - v);
+}
+
+}  // namespace
+
+bool reparameterizeMesh::flatten() {
+  krUtil::Progress progress;
+  return flatten(progress);
+}
+
+bool reparameterizeMesh::flatten(krUtil::Progress& progress) {
+  krUtil::Progress phase;
+  const auto begin = [&](double share, const char* caption) {
+    progress.subPhase(share, phase);
+    if (caption) progress.setCaption(caption);
+  };
+  begin(0.025, "Copying Mesh");
+  Remap remap;
+  prepareMesh(phase, remap);
+  if (progress.cancelled()) return false;
+
+  begin(0.1, "Finding Mesh Boundaries");
+  Boundaries boundaries;
+  if (!makeDisk(boundaries) || progress.cancelled()) return false;
+
+  begin(0.025, "Getting Extreme Vertices");
+  int fixed[2];
+  const int outer = getExtremeVerts(boundaries, fixed);
+  if (outer < 0) {
+    m_output.error("There must be a boundary for the disk, none found. No changes made.\n");
+    m_output.info("- - - MeshReparameterize: outerBoundary = %d\n", outer);
+    return false;
+  }
+  begin(0.025, "Creating Plane");
+  kr::vector<Point> plane;
+  rotateAndProject(boundaries[outer], plane, fixed);
+  begin(0.025, nullptr);
+  Array<int> freeIndex;
+  const int numFree = buildFreeIndex(freeIndex, fixed);
+  begin(0.025, "Filling Mesh Holes");
+  kr::vector<MeshTriangle> holes;
+  fillHoles(boundaries, outer, holes);
+
+  begin(0.75, "Solving");
+  kr::vector<Point2> solution;
+  const int failure = doCG(solution, fixed, plane, freeIndex, numFree, holes, phase);
+  if (failure || progress.cancelled()) return false;
+  begin(0.025, "Applying to Mesh");
+  applyUvsToMesh(solution, remap);
+  return true;
+}
+
+// Leaves the copy without UVs and normals, so that these keep no vertices apart.
+void reparameterizeMesh::prepareMesh(krUtil::Progress& progress, Remap& remap) {
+  const auto announce = [&] {
+    MeshModification modification(&m_copy, MeshModification::kContentChanged, nullptr);
+    m_copy.modified(modification);
+  };
+  m_copy = m_mesh;
+  announce();
+  const int numBoundaries = m_keepsCompaction ? 0 : m_cache.getBoundaries(m_copy)->size();
+  m_copy.deleteUVs();
+  m_copy.deleteNormals();
+  meshCompact(m_copy, progress, remap);
+  if (m_keepsCompaction) return;
+  const int numCompacted = m_cache.getBoundaries(m_copy)->size();
+  m_output.info("prepareMesh: numBoundaries o = %d, c = %d\n", numBoundaries, numCompacted);
+  if (numBoundaries == numCompacted) return;
+  m_output.info("prepareMesh: compacting changed topology, reverting\n");
+  m_copy = m_mesh;
+  announce();
+  remap.resize(m_copy.getNumVertices(), m_copy.getNumVertices());
+  remap.setSequential();
+}
+
+// Cuts the copy open if it has to be and may be.
+bool reparameterizeMesh::makeDisk(Boundaries& boundaries) {
+  const int genus = getMeshGenus(boundaries);
+  m_output.info("- - - MeshReparameterize: genus = %d\n", genus);
+  if (genus < 0) return false;
+  if (genus == 0 && !boundaries.isEmpty()) return true;
+  if (!m_cutsSurface) return false;
+  cutSurface().makeDisk(m_copy);
+  boundaries.clear();
+  return getMeshGenus(boundaries) == 0;
+}
+
+bool reparameterizeMesh::testDegenerate(int triangle, int a, int b, int c) const {
+  if (a != b && b != c && c != a) return false;
+  m_output.error("Found degenerate triangle %d (%d,%d,%d), mesh not changed. \n", triangle, a, b,
+                 c);
+  return true;
+}
+
+// -1 for what is no surface in one piece. Vertices without triangles don't count.
+int reparameterizeMesh::getMeshGenus(Boundaries& boundaries) {
+  const int numTriangles = m_copy.getNumTriangles();
+  for (int t = 0; t < numTriangles; ++t) {
+    const auto [a, b, c] = m_copy.getTriangles()[t].vertices;
+    if (testDegenerate(t, a, b, c)) {
+      m_output.info("getMeshGenus: testDegenerate == true\n");
+      return -1;
+    }
+  }
+  const kr::Reference<MeshBoundaries> loops = m_cache.getBoundaries(m_copy);
+  m_output.info("getMeshGenus: numBoundaries %d \n", loops->size());
+  int numBoundaryEdges = 0;
+  for (int i = 0; i < loops->size(); ++i) {
+    if (loops->getLength(i) < 3) {
+      m_output.info("getMeshGenus: boundary length < 3 \n");
+      return -1;
+    }
+    numBoundaryEdges += loops->getLength(i);
+  }
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_copy);
+  int numVertices = 0;
+  for (int v = 0; v < m_copy.getNumVertices(); ++v) numVertices += adjacency->numTris(v) > 0;
+  const int numEdges = int((numBoundaryEdges + 3L * numTriangles) / 2);
+  const int chi = loops->size() + numVertices + numTriangles - numEdges;
+  const int genus = (2 - chi) / 2;
+  m_output.info("getMeshGenus: numBoundaryEdges %d \n", numBoundaryEdges);
+  m_output.info("getMeshGenus: numVertices %d \n", numVertices);
+  m_output.info("getMeshGenus: numTriangles %d \n", numTriangles);
+  m_output.info("getMeshGenus: numEdges %d \n", numEdges);
+  m_output.info("getMeshGenus: chi = %d + %d + %d - %d = %d \n", loops->size(), numVertices,
+                numTriangles, numEdges, chi);
+  m_output.info("getMeshGenus: genus = ( 2 - %d ) / 2 = %d \n", chi, genus);
+  if (genus < 0) {
+    m_output.info("getMeshGenus: genus = %d \n", genus);
+    return -1;
+  }
+  for (int i = 0; i < loops->size(); ++i) {
+    Boundary boundary;
+    for (const int* v = loops->getStart(i); v != loops->getEnd(i); ++v) {
+      boundary.append({*v, v + 1 != loops->getEnd(i) ? v[1] : *loops->getStart(i)});
+    }
+    boundaries.append(boundary);
+  }
+  return genus;
+}
+
+// The longest boundary, measured along an axis, and its ends there.
+int reparameterizeMesh::getExtremeVerts(const Boundaries& boundaries, int (&fixed)[2]) const {
+  int outer = -1;
+  double longest = 0;
+  for (int i = 0; i < boundaries.size(); ++i) {
+    for (int axis = 0; axis < 3; ++axis) {
+      const auto less = [&](const boundaryEdge& a, const boundaryEdge& b) {
+        return (&m_copy.getVertices()[a.from].x)[axis] < (&m_copy.getVertices()[b.from].x)[axis];
+      };
+      const int low = std::min_element(boundaries[i].begin(), boundaries[i].end(), less)->from;
+      const int high = std::max_element(boundaries[i].begin(), boundaries[i].end(), less)->from;
+      const double extent = double((&m_copy.getVertices()[high].x)[axis]) -
+                            double((&m_copy.getVertices()[low].x)[axis]);
+      if (!(extent > longest)) continue;
+      longest = extent;
+      outer = i;
+      fixed[0] = low;
+      fixed[1] = high;
+    }
+  }
+  return outer;
+}
+
+// Turns the plane of the boundary, or one close to it through the fixed vertices, to z = 0.
+krLinear::AffineMatrix reparameterizeMesh::determineRotMatrix(const Boundary& outer,
+                                                              const int (&fixed)[2]) const {
+  const auto at = [&](int v) { return m_copy.getVertices()[v].asPoint(); };
+  const Vector between = at(fixed[0]) - at(fixed[1]);
+  Vector sum;
+  for (int i = 0; i < outer.size(); ++i) {
+    const boundaryEdge& previous = outer[i ? i - 1 : outer.size() - 1];
+    sum += cross(at(outer[i].to) - at(outer[i].from), at(outer[i].from) - at(previous.from));
+  }
+  Normal normal(sum);
+  if (!normal.isValid()) {
+    m_output.info(
+        "Parameterization: failed to calculateD planeNormal.  Choosing Z-axis instead.\n");
+    normal = Normal::zAxis;
+  } else if (isParallel(normal, Normal(between))) {
+    m_output.info(
+        "Parameterization: calculated planeNormal is (anti-)parallel to the vector between the "
+        "fixed vertices of the 3D-boundary.  Choosing a random orthogonal vector instead.\n");
+    normal = Normal(between.orthogonalVector());
+  } else {
+    m_output.info(
+        "Parameterization: calculated planeNormal is good.  Using orthogonal component.\n");
+    normal = Normal(normal - project(Vector(normal), Normal(between)));
+  }
+  krLinear::AffineMatrix matrix;
+  matrix.rotate(normal, Normal::zAxis);
+  return matrix;
+}
+
+void reparameterizeMesh::rotateAndProject(const Boundary& outer, kr::vector<Point>& plane,
+                                          const int (&fixed)[2]) const {
+  const krLinear::AffineMatrix matrix = determineRotMatrix(outer, fixed);
+  plane.reserve(m_copy.getNumVertices());
+  for (int v = 0; v < m_copy.getNumVertices(); ++v) {
+    plane.append(m_copy.getVertices()[v].asPoint() * matrix);
+  }
+}
+
+// Numbers the vertices whose places are to be found; returns how many there are.
+int reparameterizeMesh::buildFreeIndex(Array<int>& freeIndex, const int (&fixed)[2]) {
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_copy);
+  freeIndex.resize(m_copy.getNumVertices());
+  int numFree = 0;
+  for (int v = 0; v < freeIndex.size(); ++v) {
+    const bool isFree = v != fixed[0] && v != fixed[1] && adjacency->numTris(v) > 0;
+    freeIndex[v] = isFree ? numFree++ : -1;
+  }
+  return numFree;
+}
+
+void reparameterizeMesh::fillHoles(const Boundaries& boundaries, int outer,
+                                   kr::vector<MeshTriangle>& holes) const {
+  for (int i = 0; i < boundaries.size(); ++i) {
+    if (i == outer) continue;
+    kr::vector<int> ring;
+    for (const boundaryEdge& edge : boundaries[i]) ring.append(edge.from);
+    triangulateRing(ring, m_copy.getVertices(), holes);
+  }
+}
+
+// The equations of the free vertices, from the triangles of the mesh and those in its holes.
+void reparameterizeMesh::setupCG(SparseMatrix& a, NVector& b, const kr::vector<Point>& plane,
+                                 const Array<int>& freeIndex,
+                                 const kr::vector<MeshTriangle>& holes) const {
+  const auto addTriangle = [&](const MeshTriangle& corners) {
+    for (int i = 0; i < 3; ++i) {
+      const int v = corners[i], j = corners[nextCorner(i)], k = corners[previousCorner(i)];
+      if (freeIndex[v] < 0) continue;
+      setupTriangle(a, b, {freeIndex[v], freeIndex[j], freeIndex[k]},
+                    {plane[v], plane[j], plane[k]});
+    }
+  };
+  std::for_each_n(m_copy.getTriangles(), m_copy.getNumTriangles(), addTriangle);
+  std::for_each(holes.begin(), holes.end(), addTriangle);
+}
+
+// False when the equations have no solution.
+bool reparameterizeMesh::iterateCG(ConjugateGradient& solver, krUtil::Progress& progress) const {
+  const int n = solver.A().size();
+  for (int i = 0; i < n && !progress.cancelled(); ++i) {
+    if (i % 100 == 0) progress.set(double(i) / n);
+    if (n > 100 && i % (n / 10) == 0) {
+      m_output.info("Parameterization %5.1f%% complete\n", float(i) / float(n) * 90 + 5);
+    }
+    const ConjugateGradient::Status status =
+        solver.iterate(krLinear::epsilonTol, krLinear::epsilonTol);
+    if (!status.isDone()) continue;
+    progress.set(1);
+    if (status.code() == ConjugateGradient::kNotPositiveDefinite) {
+      m_output.info(
+          "Parameterization: CG FAILED - negative curvature detected in quadratic form\n");
+      return false;
+    }
+    m_output.info("Parameterization: CG finished, code = %d\n", int(status.code()));
+    break;
+  }
+  return true;
+}
+
+// 0 when it is solved, 1 when it has no solution, -1 when cancelled.
+int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2],
+                             const kr::vector<Point>& plane, const Array<int>& freeIndex,
+                             int numFree, const kr::vector<MeshTriangle>& holes,
+                             krUtil::Progress& progress) {
+  ConjugateGradient solver(2 * numFree);
+  NVector b(2 * numFree), start(2 * numFree);
+  krUtil::Progress phase;
+  progress.subPhase(0.1, phase);
+  setupCG(solver.A(), b, plane, freeIndex, holes);
+  for (int v = 0; v < freeIndex.size(); ++v) {
+    if (freeIndex[v] < 0) continue;
+    const Point2 p = mirrorAt(plane[fixed[0]], plane[fixed[1]], plane[v]);
+    start[2 * freeIndex[v]] = p.x;
+    start[2 * freeIndex[v] + 1] = p.y;
+  }
+  tidy(solver.A(), b, start);
+  if (progress.cancelled()) return -1;
+
+  progress.subPhase(0.9, phase);
+  auto factor = std::make_unique<FactorPreconditioner>();
+  if (factor->factorize(solver.A()))
+    solver.setPreconditioner(std::move(factor));
+  else if (solver.A().isMMatrix())
+    solver.initIncompleteCholeskyPreconditioner();
+  else
+    solver.initDiagonalPreconditioner();
+  solver.initialize(b, start);
+  if (!iterateCG(solver, phase)) return 1;
+  if (progress.cancelled()) return -1;
+
+  // Vertices without triangles go where they disturb nobody.
+  solution.reserve(freeIndex.size());
+  for (int v = 0; v < freeIndex.size(); ++v) {
+    const int f = 2 * freeIndex[v];
+    const Point& p = plane[v == fixed[1] ? v : fixed[0]];
+    solution.append(f < 0 ? Point2(p.x, p.y) : Point2(solver.x()[f], solver.x()[f + 1]));
+    if (!std::isfinite(solution.back().x) || !std::isfinite(solution.back().y)) return 1;
+  }
+  return 0;
+}
+
+void reparameterizeMesh::applyUvsToMesh(const kr::vector<Point2>& solution, const Remap& remap) {
+  krLinear::Range2d range(solution[0]);
+  for (const Point2& p : solution) range.include(p);
+  const krLinear::Vector2 size = range.max - range.min;
+  const double scale = 1 / std::max(size.x, size.y);
+  m_mesh.allocUVArray();
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+    const krLinear::Vector2 uv = (solution[remap(v)] - range.min) * scale;
+    m_mesh.getUVs()[v].set(uv.x, uv.y);
+  }
+  MeshModification modification(&m_mesh, MeshModification::kAttributesChanged, nullptr);
+  modification.uvsModified();
+  m_mesh.modified(modification);
+}
+
+}  // namespace krGeom

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "geometry/mesh/elements/MeshCache.h"
+#include "kr/vector.h"
+#include "krOS/AppOutput.h"
+
+namespace krUtil {
+class Progress;
+}
+
+namespace krGeom {
+
+class ConjugateGradient;
+class NVector;
+class SparseMatrix;
+
+struct boundaryEdge {
+  int from = -1, to = -1;
+};
+
+// Unfolds a mesh into the plane with as little change of its angles as possible, and writes the
+// result into its UVs: the longer side goes from 0 to 1. What goes wrong is told on the application
+// output. The mesh must outlive this object.
+class reparameterizeMesh {
+ public:
+  explicit reparameterizeMesh(CompactMesh& mesh) : m_mesh(mesh) {}
+  reparameterizeMesh(const reparameterizeMesh&) = delete;
+  reparameterizeMesh& operator=(const reparameterizeMesh&) = delete;
+
+  // Vertices at the same place are merged for the computation. With false not if that would change
+  // the number of boundaries. At first true.
+  void enableMeshCompact(bool enable) { m_keepsCompaction = enable; }
+  // Allows meshes that are closed or have handles: they are cut open first, again only for the
+  // computation. At first true.
+  void enableMeshCutSurface(bool enable) { m_cutsSurface = enable; }
+
+  // False, and nothing changed, when it cannot be done or was cancelled.
+  bool flatten(krUtil::Progress& progress);
+  bool flatten();
+
+ private:
+  using Boundary = kr::vector<boundaryEdge>;
+  using Boundaries = kr::vector<Boundary>;
+
+  void prepareMesh(krUtil::Progress& progress, Remap& remap);
+  bool makeDisk(Boundaries& boundaries);
+  bool testDegenerate(int triangle, int a, int b, int c) const;
+  int getMeshGenus(Boundaries& boundaries);
+  int getExtremeVerts(const Boundaries& boundaries, int (&fixed)[2]) const;
+  krLinear::AffineMatrix determineRotMatrix(const Boundary& outer, const int (&fixed)[2]) const;
+  void rotateAndProject(const Boundary& outer, kr::vector<krLinear::Point>& plane,
+                        const int (&fixed)[2]) const;
+  int buildFreeIndex(Array<int>& freeIndex, const int (&fixed)[2]);
+  void fillHoles(const Boundaries& boundaries, int outer, kr::vector<MeshTriangle>& holes) const;
+  void setupCG(SparseMatrix& a, NVector& b, const kr::vector<krLinear::Point>& plane,
+               const Array<int>& freeIndex, const kr::vector<MeshTriangle>& holes) const;
+  bool iterateCG(ConjugateGradient& solver, krUtil::Progress& progress) const;
+  int doCG(kr::vector<krLinear::Point2>& solution, const int (&fixed)[2],
+           const kr::vector<krLinear::Point>& plane, const Array<int>& freeIndex, int numFree,
+           const kr::vector<MeshTriangle>& holes, krUtil::Progress& progress);
+  void applyUvsToMesh(const kr::vector<krLinear::Point2>& solution, const Remap& remap);
+
+  CompactMesh& m_mesh;
+  CompactMesh m_copy;
+  SimpleMeshCache m_cache;  // of the copy
+  const krOS::AppOutput& m_output = krOS::AppOutput::getInstance();
+  bool m_keepsCompaction = true;
+  bool m_cutsSurface = true;
+};
+
+}  // namespace krGeom

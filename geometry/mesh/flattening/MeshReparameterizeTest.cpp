@@ -1,0 +1,144 @@
+#include <gtest/gtest.h>
+
+#include <cfloat>
+#include <cmath>
+
+#include "geometry/mesh/flattening/MeshReparameterize.h"
+#include "geometry/mesh/TestMeshes.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+// Without the triangles whose middle lies in the box.
+void cutHole(CompactMesh& mesh, float low, float high) {
+  Array<MeshTriangle> kept;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshVertex& p = mesh.getVertices()[mesh.getTriangles()[t][0]];
+    if (!(p.x >= low && p.x < high && p.y >= low && p.y < high)) {
+      kept.append(mesh.getTriangles()[t]);
+    }
+  }
+  mesh.copyTriangles(kept.size(), kept.data());
+}
+
+// The sheet closed in x, and in y too: a torus.
+CompactMesh makeTorus(int n) {
+  CompactMesh mesh = test::makeSheet(n);
+  for (int v = 0; v < n * n; ++v) {
+    const double a = 2 * M_PI * (v % n) / n, b = 2 * M_PI * (v / n) / n;
+    mesh.getVertices()[v].set((3 + std::cos(b)) * std::cos(a), (3 + std::cos(b)) * std::sin(a),
+                              std::sin(b));
+  }
+  Array<MeshTriangle> triangles;
+  for (int v = 0; v < n * n; ++v) {
+    const int right = v / n * n + (v + 1) % n, up = (v + n) % (n * n), both = (right + n) % (n * n);
+    triangles.append({{v, right, both}});
+    triangles.append({{v, both, up}});
+  }
+  mesh.copyTriangles(triangles.size(), triangles.data());
+  return mesh;
+}
+
+// By how much the scales of the edges in the UVs differ.
+double findStretch(const CompactMesh& mesh) {
+  double smallest = DBL_MAX, largest = 0;
+  for (int i = 0; i < 3 * mesh.getNumTriangles(); ++i) {
+    const int a = mesh.getTrianglesRaw()[i], b = mesh.getTrianglesRaw()[i % 3 ? i - 1 : i + 2];
+    const double length =
+        (mesh.getVertices()[a].asPoint() - mesh.getVertices()[b].asPoint()).length();
+    const MeshUV p = mesh.getUVs()[a], q = mesh.getUVs()[b];
+    const double scale = std::hypot(p.u - q.u, p.v - q.v) / length;
+    smallest = std::min(smallest, scale);
+    largest = std::max(largest, scale);
+  }
+  return largest / smallest - 1;
+}
+
+TEST(MeshReparameterize, KeepsWhatIsFlat) {
+  for (const int n : {2, 3, 20}) {
+    CompactMesh mesh = test::makeSheet(n);
+    if (n == 20) cutHole(mesh, 4, 9);  // also leaves vertices without triangles
+    const int numTriangles = mesh.getNumTriangles();
+    const test::MeshListener listener(mesh);
+    reparameterizeMesh flattening(mesh);
+    for (int round = 0; round < 2; ++round) {
+      ASSERT_TRUE(flattening.flatten());
+      EXPECT_LT(findStretch(mesh), 1e-4) << n;
+      const krLinear::Range2d range = mesh.getUVRange();
+      EXPECT_NEAR(range.min.x + range.min.y, 0, 1e-6);
+      EXPECT_NEAR(range.max.x + range.max.y, 2, 1e-6);
+    }
+    EXPECT_EQ(mesh.getNumTriangles(), numTriangles);
+    EXPECT_EQ(listener.count, 2);
+    EXPECT_EQ(listener.type, MeshModification::kAttributesChanged);
+  }
+}
+
+TEST(MeshReparameterize, UnrollsHalfACylinder) {
+  CompactMesh mesh = test::makeSheet(30);
+  for (int v = 0; v < 900; ++v) {
+    const double angle = M_PI * (v % 30) / 29;
+    mesh.getVertices()[v].set(std::cos(angle), v / 30 * 0.1, std::sin(angle));
+  }
+  ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+  EXPECT_LT(findStretch(mesh), 0.01);
+}
+
+TEST(MeshReparameterize, CutsClosedSurfaces) {
+  for (CompactMesh mesh : {test::makeSphere(3), makeTorus(12)}) {
+    reparameterizeMesh flattening(mesh);
+    flattening.enableMeshCutSurface(false);
+    EXPECT_FALSE(flattening.flatten());
+    EXPECT_FALSE(mesh.getUVs());
+    flattening.enableMeshCutSurface(true);
+    EXPECT_TRUE(flattening.flatten());
+    EXPECT_TRUE(mesh.getUVs());
+  }
+}
+
+// Two sheets with an edge in common, whose vertices are doubled there.
+TEST(MeshReparameterize, MayKeepSeamsOpen) {
+  CompactMesh mesh = test::makeSheet(4);
+  const MeshVertex points[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0},
+                               {1, 0, 0}, {2, 0, 0}, {2, 1, 0}, {1, 1, 0}};
+  const int triangles[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7};
+  mesh.copyVertices(8, points);
+  mesh.copyTriangles(4, triangles);
+  reparameterizeMesh flattening(mesh);
+  ASSERT_TRUE(flattening.flatten());
+  EXPECT_LT(findStretch(mesh), 1e-5);
+  flattening.enableMeshCompact(false);
+  EXPECT_FALSE(flattening.flatten());  // two pieces
+}
+
+TEST(MeshReparameterize, LivesWithTrianglesWithoutArea) {
+  CompactMesh mesh = test::makeSheet(5);
+  const MeshTriangle slivers[] = {{{1, 0, 25}}, {{25, 0, 26}}};  // along the edge from 0 to 1
+  mesh.resizeVertexArray(27);
+  mesh.getVertices()[25] = {0.3f, 0, 0};
+  mesh.getVertices()[26] = {0.2f, 0, 0};
+  const int n = mesh.getNumTriangles();
+  mesh.resizeTriangleArray(n + 2);
+  std::copy(slivers, slivers + 2, mesh.getTriangles() + n);
+  EXPECT_TRUE(reparameterizeMesh(mesh).flatten());
+}
+
+TEST(MeshReparameterize, RefusesWhatItCannotFlatten) {
+  CompactMesh empty, degenerate = test::makeSheet(3), cancelled = test::makeSheet(3);
+  degenerate.getTriangles()[2][0] = degenerate.getTriangles()[2][1];
+  CompactMesh notFinite = test::makeSheet(3), flat = test::makeSheet(3);
+  notFinite.getVertices()[4].x = std::nanf("");
+  for (int v = 0; v < 9; ++v) flat.getVertices()[v] = {0, 0, 0};
+  for (CompactMesh* mesh : {&empty, &degenerate, &notFinite, &flat}) {
+    EXPECT_FALSE(reparameterizeMesh(*mesh).flatten());
+    EXPECT_FALSE(mesh->getUVs());
+  }
+  krUtil::Progress progress;
+  progress.cancel();
+  EXPECT_FALSE(reparameterizeMesh(cancelled).flatten(progress));
+  EXPECT_FALSE(cancelled.getUVs());
+}
+
+}  // namespace
+}  // namespace krGeom

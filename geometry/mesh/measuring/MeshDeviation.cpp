@@ -1,0 +1,104 @@
+#include "geometry/mesh/measuring/MeshDeviation.h"
+
+#include <cfloat>
+
+#include "geometry/mesh/queries/MeshClosestPoint.h"
+#include "krOS/StopWatch.h"
+#include "krUtil/ThreadPool.h"
+
+namespace krGeom {
+namespace {
+
+using krLinear::AffineMatrix;
+using krLinear::Point;
+using krLinear::Vector;
+
+struct Measurement {
+  const CompactMesh& reference;
+  const AffineMatrix& referenceMatrix;
+  const Octree& octree;
+  const OctreeTris& octreeTris;
+  const CompactMesh& target;
+  AffineMatrix toReference;   // from the target
+  AffineMatrix normalMatrix;  // of the target
+  bool negate;
+
+  // The distance is that of the nearest point in the reference's own frame.
+  float measure(MeshClosestPoint& closest, int vertex) const {
+    const Point p = target.getVertices()[vertex].asPoint() * toReference;
+    MeshCoord coord;
+    const double distance = closest.compute(p, &coord);
+    if (!coord.valid()) return float(distance);
+    const Point foot = coord.evaluate(reference.getVertices(), reference.getTriangles());
+    const Vector away = (p - foot) * referenceMatrix;
+    bool negative = false;
+    if (const MeshNormal* normals = target.getNormals()) {
+      const Vector normal = Vector(krLinear::VectorFlt(normals[vertex])) * normalMatrix;
+      negative = (normal * away < 0) != negate;
+    }
+    return float(negative ? -away.length() : away.length());
+  }
+};
+
+class MeshDeviationAlg : public krUtil::ThreadedAlg {
+ public:
+  MeshDeviationAlg(const Measurement& measurement, const BitVector* selection, float* out)
+      : m_measurement(measurement), m_selection(selection), m_out(out) {}
+
+  void execute(int thread, int numThreads) override {
+    krOS::StopWatch watch;
+    watch.start();
+    const int n = m_measurement.target.getNumVertices();
+    const int begin = getBeginIndex(thread, numThreads, n);
+    const int end = getEndIndex(thread, numThreads, n);
+    MeshClosestPoint closest(m_measurement.reference, m_measurement.octree,
+                             m_measurement.octreeTris);
+    for (int v = begin; v < end; ++v) {
+      if ((v - begin) % 200 == 0) {
+        if (cancelled(thread)) break;
+        updateProgress(thread, double(v - begin) / (end - begin));
+      }
+      const bool wanted = !m_selection || m_selection->isBitSet(v);
+      m_out[v] = wanted ? m_measurement.measure(closest, v) : FLT_MAX;
+    }
+    debugChannel().print("   meshDeviation thread time: %d %f \n", thread, watch.clear());
+  }
+
+ private:
+  const Measurement& m_measurement;
+  const BitVector* m_selection;
+  float* m_out;
+};
+
+}  // namespace
+
+MeshDeviation::MeshDeviation(const CompactMesh& reference, const AffineMatrix& referenceMatrix,
+                             const Octree& octree, const OctreeTris& octreeTris,
+                             krUtil::Progress* progress)
+    : m_reference(&reference),
+      m_referenceMatrix(referenceMatrix),
+      m_octree(&octree),
+      m_octreeTris(&octreeTris),
+      m_progress(progress) {}
+
+void MeshDeviation::calculate(const CompactMesh* target, AffineMatrix& targetMatrix, float* out,
+                              bool selectedOnly, bool negate) {
+  krOS::StopWatch watch;
+  watch.start();
+  bool ok;
+  const Measurement measurement{*m_reference,
+                                m_referenceMatrix,
+                                *m_octree,
+                                *m_octreeTris,
+                                *target,
+                                targetMatrix * m_referenceMatrix.inverse(),
+                                targetMatrix.normalMatrix(ok),
+                                negate};
+  const BitVector& selection = target->getSelectedVertices();
+  MeshDeviationAlg alg(measurement, selectedOnly && selection.size() ? &selection : nullptr, out);
+  alg.setProgress(m_progress);
+  krUtil::ThreadPool::get()->execute(alg);
+  debugChannel().print("   meshDeviation: %f s\n", watch.clear());
+}
+
+}  // namespace krGeom

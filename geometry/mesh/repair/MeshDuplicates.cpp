@@ -1,0 +1,140 @@
+#include "geometry/mesh/repair/MeshDuplicates.h"
+
+#include <algorithm>
+
+#include "geometry/mesh/elements/MeshChannels.h"
+#include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "krOS/StopWatch.h"
+
+namespace krGeom {
+namespace {
+
+bool hasCoincidentCorners(const CompactMesh& mesh, const MeshTriangle& t) {
+  const MeshVertex* v = mesh.getVertices();
+  return v[t[0]] == v[t[1]] || v[t[1]] == v[t[2]] || v[t[2]] == v[t[0]];
+}
+
+struct Key {
+  int corners[3];  // ascending
+  int triangle;
+
+  friend auto operator<=>(const Key&, const Key&) = default;
+};
+
+// Triangles with the same lowest vertex are few: only they have to be compared.
+kr::vector<int> findDuplicates(const CompactMesh& mesh) {
+  const int n = mesh.getNumTriangles();
+  Array<Key> keys(n), sorted(n);
+  Array<int> ends(mesh.getNumVertices() + 1);
+  for (int t = 0; t < n; ++t) {
+    Key& key = keys[t];
+    std::copy_n(mesh.getTriangles()[t].vertices, 3, key.corners);
+    std::sort(key.corners, key.corners + 3);
+    key.triangle = t;
+    ++ends[key.corners[0] + 1];
+  }
+  for (int v = 0; v + 1 < ends.size(); ++v) ends[v + 1] += ends[v];
+  for (const Key& key : keys) sorted[ends[key.corners[0]]++] = key;
+
+  kr::vector<int> duplicates;
+  for (int v = 0, begin = 0; v < mesh.getNumVertices(); begin = ends[v++]) {
+    std::sort(sorted.begin() + begin, sorted.begin() + ends[v]);
+    for (int i = begin + 1; i < ends[v]; ++i) {
+      if (std::equal(sorted[i].corners, sorted[i].corners + 3, sorted[i - 1].corners)) {
+        duplicates.append(sorted[i].triangle);
+      }
+    }
+  }
+  return duplicates;
+}
+
+}  // namespace
+
+void MeshDuplicateTrisResult::getBadTriangles(const CompactMesh&, kr::vector<int>& out) const {
+  out = duplicates;
+  out.append(repeatedVertices);
+  out.append(coincidentCorners);
+  std::sort(out.begin(), out.end());
+  out.erase(std::unique(out.begin(), out.end()), out.end());
+}
+
+bool meshDuplicateTris(const CompactMesh& mesh, MeshDuplicateTrisResult& result) {
+  krOS::StopWatch watch;
+  watch.start();
+  result = {};
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshTriangle& triangle = mesh.getTriangles()[t];
+    if (repeatsVertex(triangle))
+      result.repeatedVertices.append(t);
+    else if (hasCoincidentCorners(mesh, triangle))
+      result.coincidentCorners.append(t);
+  }
+  result.duplicates = findDuplicates(mesh);
+  debugChannel().print("meshDuplicateTris:  verts(%d) tris(%d) dup(%d) degenerate(%d) %f s\n",
+                       mesh.getNumVertices(), mesh.getNumTriangles(), result.duplicates.size(),
+                       result.repeatedVertices.size() + result.coincidentCorners.size(),
+                       watch.stop());
+  return bool(result);
+}
+
+void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
+                             const MeshDuplicateTrisResult& result) {
+  if (!result) return;
+  debugChannel().print("krGeom::meshRemoveDuplicateTris\n");
+  debugChannel().print("           vertices(%d) triangles(%d)\n", mesh.getNumVertices(),
+                       mesh.getNumTriangles());
+  krOS::StopWatch watch;
+  watch.start();
+  kr::vector<int> bad;
+  result.getBadTriangles(mesh, bad);
+  debugChannel().print("  selected %d duplicate/degenerate tris: %f s\n", bad.size(),
+                       watch.clear());
+  MeshDeleteSelected{mesh}(adjacency, bad);
+}
+
+void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency) {
+  MeshDuplicateTrisResult result;
+  if (meshDuplicateTris(mesh, result)) meshRemoveDuplicateTris(mesh, adjacency, result);
+}
+
+void meshRemapStripsAndFans(CompactMesh& mesh, int n) {
+  krOS::StopWatch watch;
+  watch.start();
+  const int numOld = mesh.getNumVertices();
+  Array<int> used;        // old numbers of the new vertices
+  Remap last(numOld, 0);  // the newest copy of each old one
+  const auto renumber = [&](MeshSequence& runs) {
+    for (int i = 0; i < runs.numIndices(); ++i) {
+      int& vertex = runs.indices()[i];
+      if (last(vertex) < 0 || last(vertex) < used.size() - n) {
+        last.set(vertex, used.size());
+        used.append(vertex);
+      }
+      vertex = last(vertex);
+    }
+  };
+  renumber(mesh.getTriStrips());
+  renumber(mesh.getTriFans());
+  MeshSequence strips, fans;
+  strips.swap(mesh.getTriStrips());
+  fans.swap(mesh.getTriFans());
+  mesh.deleteTriangles();
+  mesh.deletePolys();
+  renumberVertices(mesh, last);
+  gatherVertices(mesh, mesh, used.size(), used.data());
+  strips.swap(mesh.getTriStrips());
+  fans.swap(mesh.getTriFans());
+  mesh.fullyPopulateTriangleArray();
+
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  modification.stripsAndFansModified();
+  for (int i = 1; const MeshAttributes* channel = mesh.getAttributes(i); ++i) {
+    modification.vertexAttribsModified(channel->getName());
+  }
+  mesh.modified(modification);
+  debugChannel().print("meshRemapStripsAndFans: vertex increased %f, %f s\n",
+                       double(mesh.getNumVertices()) / numOld, watch.stop());
+}
+
+}  // namespace krGeom

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <numbers>
+
+#include "geometry/mesh/connectivity/MeshCharacteristics.h"
+
+namespace krGeom {
+
+// Makes a mesh, which it refers to, a sound surface, one kind of fault after the other: triangles
+// that are double or without area, edges of more than two triangles, mixed winding, and if wanted
+// triangles that cut each other and sharp folds. Copies share the characteristics.
+class MeshRepair {
+ public:
+  explicit MeshRepair(CompactMesh& mesh)
+      : m_mesh(&mesh), m_characteristics(new MeshCharacteristics(mesh)) {}
+
+  // What the faces at an edge must enclose. At first only faces that lie on each other fail.
+  void setMinGoodAngle(double angleDegrees) { m_minGoodAngle = angleDegrees; }
+  void checkGoodAngles(bool check);  // both are off at first
+  void checkSelfIntersection(bool check);
+
+  kr::Reference<MeshCharacteristics> getCharacteristics() const { return m_characteristics; }
+  void setCharacteristics(kr::Reference<MeshCharacteristics> characteristics) {
+    m_characteristics = characteristics;
+  }
+
+  bool needsRepair() const { return findFault() != 0; }
+  bool canRepair() const;
+  bool repairOnce() { return canRepair() && repair(); }  // whether the mesh changed
+  bool repairAll(bool* isRepaired = nullptr);            // also tells whether no fault is left
+
+  // A piece that has one side only cannot be wound consistently. It is deleted unless it is all.
+  bool hasMobiusStrip() const;
+  void selectMobiusStrip();  // in the mesh, and nothing else
+  bool isMobiusStripRemovable() const;
+
+ private:
+  int findFault() const;  // the first test of MeshCharacteristics that fails, 0 for none
+  bool repair();
+  void repairOrientation();
+  void deleteTriangles(const BitVector& triangles);
+  kr::Reference<MeshAdjTris> adjacency() const;
+
+  CompactMesh* m_mesh;
+  kr::Reference<MeshCharacteristics> m_characteristics;
+  bool m_checksGoodAngles = false;
+  double m_minGoodAngle = std::numbers::pi / 2;
+  bool m_checksSelfIntersection = false;
+  bool m_triedOrientation = false;
+  BitVector m_mobiusTriangles;  // which could not be wound consistently
+};
+
+}  // namespace krGeom

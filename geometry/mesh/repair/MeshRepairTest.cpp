@@ -1,0 +1,101 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "geometry/mesh/repair/MeshRepair.h"
+#include "geometry/mesh/TestMeshes.h"
+
+namespace krGeom {
+namespace {
+
+void addTriangles(CompactMesh& mesh, std::initializer_list<MeshTriangle> triangles) {
+  const int n = mesh.getNumTriangles();
+  mesh.resizeTriangleArray(n + int(triangles.size()));
+  std::copy(triangles.begin(), triangles.end(), mesh.getTriangles() + n);
+}
+
+// A band of n squares whose end is turned over, beside what the mesh has.
+void addMobiusStrip(CompactMesh& mesh, int n) {
+  const int first = mesh.getNumVertices();
+  mesh.resizeVertexArray(first + 2 * n);
+  for (int k = 0; k < n; ++k) {
+    const double around = 2 * M_PI * k / n;
+    for (const int side : {0, 1}) {
+      const double r = 20 + (side - 0.5) * std::cos(around / 2);
+      mesh.getVertices()[first + 2 * k + side].set(r * std::cos(around), r * std::sin(around),
+                                                   (side - 0.5) * std::sin(around / 2));
+    }
+    const int a = first + 2 * k, b = a + 1;
+    const int c = k + 1 < n ? a + 2 : first + 1, d = k + 1 < n ? a + 3 : first;
+    addTriangles(mesh, {{{a, c, b}}, {{b, c, d}}});
+  }
+}
+
+TEST(MeshRepair, MendsOneFaultAfterTheOther) {
+  const struct {
+    const char* name;
+    void (*spoil)(CompactMesh&);
+    int numSteps, numTriangles;
+  } cases[] = {
+      {"nothing", [](CompactMesh&) {}, 0, 18},
+      {"double",
+       [](CompactMesh& m) {
+         addTriangles(m, {{{1, 5, 0}}, {{2, 2, 3}}});
+       },
+       1, 18},
+      {"wound differently",
+       [](CompactMesh& m) { std::swap(m.getTriangles()[9][0], m.getTriangles()[9][1]); }, 1, 18},
+      {"crossing",
+       [](CompactMesh& m) {
+         m.resizeVertexArray(19);
+         m.getVertices()[16] = {1.3f, 1.2f, -1}, m.getVertices()[17] = {1.4f, 1.2f, 1};
+         m.getVertices()[18] = {1.3f, 1.3f, 1};
+         addTriangles(m, {{{16, 17, 18}}});
+       },
+       1, 17},
+      {"all over, then a strip", [](CompactMesh& m) { addMobiusStrip(m, 5); }, 2, 18},
+  };
+  for (const auto& c : cases) {
+    CompactMesh mesh = test::makeSheet(4);
+    mesh.getSelectedTriangles().resize(18);
+    mesh.getSelectedTriangles().setBit(0);
+    c.spoil(mesh);
+    MeshRepair repair(mesh);
+    repair.checkSelfIntersection(true);
+    EXPECT_EQ(repair.needsRepair(), c.numSteps > 0) << c.name;
+    int numSteps = 0;
+    while (repair.repairOnce()) ++numSteps;
+    EXPECT_EQ(numSteps, c.numSteps) << c.name;
+    EXPECT_EQ(mesh.getNumTriangles(), c.numTriangles) << c.name;
+    EXPECT_EQ(mesh.getSelectedTriangles().numSet(), 1) << c.name;
+    bool isRepaired = false;
+    EXPECT_FALSE(repair.repairAll(&isRepaired));
+    EXPECT_TRUE(isRepaired) << c.name;
+  }
+}
+
+TEST(MeshRepair, LeavesALoneMobiusStrip) {
+  CompactMesh mesh;
+  addMobiusStrip(mesh, 8);
+  MeshRepair repair(mesh);
+  bool isRepaired = true;
+  repair.repairAll(&isRepaired);
+  EXPECT_FALSE(isRepaired);
+  EXPECT_TRUE(repair.hasMobiusStrip());
+  EXPECT_FALSE(repair.isMobiusStripRemovable());
+  EXPECT_EQ(mesh.getNumTriangles(), 16);
+}
+
+TEST(MeshRepair, DeletesSharpFolds) {
+  CompactMesh mesh = test::makeSheet(3);
+  mesh.getVertices()[0] = {1.5f, 1.4f, 0.001f};  // folds the first corner over its neighbours
+  MeshRepair repair(mesh);
+  EXPECT_FALSE(repair.needsRepair());
+  repair.checkGoodAngles(true);
+  EXPECT_TRUE(repair.repairAll());
+  EXPECT_LT(mesh.getNumTriangles(), 8);
+  EXPECT_FALSE(repair.needsRepair());
+}
+
+}  // namespace
+}  // namespace krGeom

@@ -1,4 +1,4 @@
-#include "shaders/Frame.h"
+#include "shaders/shared/Frame.h"
 
 #include <cmath>
 

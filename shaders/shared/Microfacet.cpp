@@ -1,4 +1,4 @@
-#include "shaders/Microfacet.h"
+#include "shaders/shared/Microfacet.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shaders/Frame.h"
+#include "shaders/shared/Frame.h"
 
 // Reflection and refraction at smooth and rough surfaces. Directions point away from the surface
 // and lie in its frame (z along the normal) where nothing else is said.

@@ -1,4 +1,4 @@
-#include "shaders/Blocks.h"
+#include "shaders/shared/Blocks.h"
 
 // Surfaces that belong to the surroundings: they let rays pass or show a picture, and catch the
 // shadows of what stands on them.

@@ -1,4 +1,4 @@
-#include "shaders/Parameters.h"
+#include "shaders/shared/Parameters.h"
 
 namespace zbq {
 

@@ -1,4 +1,4 @@
-#include "shaders/Blocks.h"
+#include "shaders/shared/Blocks.h"
 
 namespace zbq {
 

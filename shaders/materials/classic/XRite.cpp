@@ -1,5 +1,5 @@
-#include "shaders/Blocks.h"
-#include "shaders/Microfacet.h"
+#include "shaders/shared/Blocks.h"
+#include "shaders/shared/Microfacet.h"
 
 namespace zbq {
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "shaders/MetalPatterns.h"
 #include "shaders/TestHost.h"
+#include "shaders/materials/physical/MetalPatterns.h"
 
 // Metal, MetallicPaint and XRite.
 namespace zbq {

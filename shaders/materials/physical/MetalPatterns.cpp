@@ -1,8 +1,8 @@
-#include "shaders/MetalPatterns.h"
+#include "shaders/materials/physical/MetalPatterns.h"
 
 #include <cmath>
 
-#include "shaders/Frame.h"
+#include "shaders/shared/Frame.h"
 
 namespace zbq::shading {
 namespace {

@@ -1,6 +1,6 @@
-#include "shaders/Blocks.h"
-#include "shaders/MetalPatterns.h"
-#include "shaders/WardLobe.h"
+#include "shaders/materials/physical/MetalPatterns.h"
+#include "shaders/materials/ward/WardLobe.h"
+#include "shaders/shared/Blocks.h"
 
 namespace zbq {
 

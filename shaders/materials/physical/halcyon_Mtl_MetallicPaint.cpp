@@ -1,5 +1,5 @@
-#include "shaders/Blocks.h"
-#include "shaders/WardLobe.h"
+#include "shaders/materials/ward/WardLobe.h"
+#include "shaders/shared/Blocks.h"
 
 namespace zbq {
 

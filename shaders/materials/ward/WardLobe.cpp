@@ -1,4 +1,4 @@
-#include "shaders/WardLobe.h"
+#include "shaders/materials/ward/WardLobe.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shaders/Microfacet.h"
+#include "shaders/shared/Microfacet.h"
 
 // The diffuse and anisotropic glossy reflectance of metals, paints and the Ward materials. Local
 // directions: the ray arrives, so that ray.z < 0 above the surface; all others leave it.

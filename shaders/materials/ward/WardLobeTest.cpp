@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "shaders/TestHost.h"
-#include "shaders/WardLobe.h"
+#include "shaders/materials/ward/WardLobe.h"
 
 namespace zbq::shading {
 namespace {

@@ -1,4 +1,4 @@
-#include "shaders/WardNodes.h"
+#include "shaders/materials/ward/WardNodes.h"
 
 #include <cmath>
 

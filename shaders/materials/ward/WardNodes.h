@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shaders/Parameters.h"
+#include "shaders/shared/Parameters.h"
 
 // Texture nodes of asset materials. Each is a parameter block; a material's graph is the
 // expression that combines them.

@@ -1,4 +1,4 @@
-#include "shaders/WardRelief.h"
+#include "shaders/materials/ward/WardRelief.h"
 
 #include <cmath>
 

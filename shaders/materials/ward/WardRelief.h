@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shaders/Frame.h"
+#include "shaders/shared/Frame.h"
 
 namespace zbq::shading {
 

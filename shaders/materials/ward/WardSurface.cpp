@@ -1,8 +1,8 @@
-#include "shaders/WardSurface.h"
+#include "shaders/materials/ward/WardSurface.h"
 
 #include <cmath>
 
-#include "shaders/WardRelief.h"
+#include "shaders/materials/ward/WardRelief.h"
 
 namespace zbq::shading {
 namespace {

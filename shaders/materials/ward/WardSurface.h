@@ -1,7 +1,7 @@
 #pragma once
 
-#include "shaders/Blocks.h"
-#include "shaders/WardLobe.h"
+#include "shaders/materials/ward/WardLobe.h"
+#include "shaders/shared/Blocks.h"
 
 // The core of the Ward material and its generated variants. Where a variant has a graph of nodes
 // in place of a map, it evaluates the graph first and hands its values in.

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "shaders/TestHost.h"
-#include "shaders/WardNodes.h"
+#include "shaders/materials/ward/WardNodes.h"
 
 // The Ward material, its variants and their nodes.
 namespace zbq {

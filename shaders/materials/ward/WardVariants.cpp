@@ -1,5 +1,5 @@
-#include "shaders/WardNodes.h"
-#include "shaders/WardSurface.h"
+#include "shaders/materials/ward/WardNodes.h"
+#include "shaders/materials/ward/WardSurface.h"
 
 // The Ward material with graphs of texture nodes in place of some of its maps. A variant is a
 // parameter block of its nodes, with functions for the maps that they replace: diffuse, coverage,

@@ -1,4 +1,4 @@
-#include "shaders/WardSurface.h"
+#include "shaders/materials/ward/WardSurface.h"
 
 namespace zbq {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shaders/Parameters.h"
+#include "shaders/shared/Parameters.h"
 
 // What the classic materials have in common: parameter blocks and the frame around their shading.
 namespace zbq::shading {

@@ -1,0 +1,28 @@
+#include "support/objects/ModelObject.h"
+
+#include <algorithm>
+
+namespace krSupport {
+
+bool ModelObjectList::addModelId(const Id& id) {
+  if (hasModelId(id)) return false;
+  m_modelIds.append(id);
+  return true;
+}
+
+bool ModelObjectList::removeModelId(const Id& id) {
+  const auto place = std::find(m_modelIds.begin(), m_modelIds.end(), id);
+  if (place == m_modelIds.end()) return false;
+  m_modelIds.erase(place);
+  return true;
+}
+
+bool ModelObjectList::hasModelId(const Id& id) const {
+  return std::find(m_modelIds.begin(), m_modelIds.end(), id) != m_modelIds.end();
+}
+
+Id ModelObjectList::getModelId(int index) const {
+  return index >= 0 && index < m_modelIds.size() ? m_modelIds[index] : Id();
+}
+
+}  // namespace krSupport

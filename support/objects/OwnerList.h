@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+
+#include "kr/vector.h"
+
+namespace krSupport {
+
+class Owner;
+
+// Distinct pointers in the order of adding. Adding, finding and removing take constant time on
+// average, also for a material that a whole scene shares. One thread at a time, even for reading.
+class OwnerList {
+ public:
+  OwnerList();
+  OwnerList(const OwnerList& other);
+  OwnerList& operator=(const OwnerList& other);
+  ~OwnerList();
+
+  int size() const;
+  bool contains(Owner* owner) const;
+  bool add(Owner* owner);     // false if it is there
+  bool remove(Owner* owner);  // false if it isn't
+  const kr::vector<Owner*>& inOrder() const;
+
+ private:
+  struct Index;
+
+  void closeGaps() const;
+
+  mutable kr::vector<Owner*> m_slots;
+  std::unique_ptr<Index> m_index;  // only for long lists
+};
+
+}  // namespace krSupport

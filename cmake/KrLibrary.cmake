@@ -1,5 +1,21 @@
 include(GoogleTest)
 
+# The standard and test headers are compiled once for all libraries. None of our own is among them,
+# so that they never change and the compiler cache serves every build folder.
+set(standard_headers <algorithm> <array> <atomic> <charconv> <chrono> <cmath> <cstring> <functional>
+    <map> <memory> <mutex> <numeric> <optional> <set> <span> <string> <string_view> <unordered_map>
+    <unordered_set> <variant> <vector>)
+file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/empty.cpp CONTENT "")
+add_library(libraryHeaders OBJECT ${PROJECT_BINARY_DIR}/empty.cpp)
+set_target_properties(libraryHeaders PROPERTIES POSITION_INDEPENDENT_CODE ON)
+target_precompile_headers(libraryHeaders PRIVATE ${standard_headers})
+add_library(testHeaders OBJECT ${PROJECT_BINARY_DIR}/empty.cpp)
+target_link_libraries(testHeaders GTest::gtest_main GTest::gmock)
+target_precompile_headers(testHeaders PRIVATE ${standard_headers} <random> <thread> <gtest/gtest.h>)
+
+# Each tested library and its folder, a line each, for ./test.
+file(WRITE ${PROJECT_BINARY_DIR}/libraries.txt "")
+
 # A shared library of all sources below this folder. Its *Test.cpp become one program with all
 # tests; with KR_BENCH each XBench.cpp becomes a program of its own, <library>.XBench.
 function(kr_library name)  # then the libraries it links
@@ -7,6 +23,7 @@ function(kr_library name)  # then the libraries it links
   set(sources ${files})
   list(FILTER sources EXCLUDE REGEX "(Test|Bench)\\.cpp$")
   add_library(${name} SHARED ${sources})
+  target_precompile_headers(${name} REUSE_FROM libraryHeaders)
   file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   string(REGEX MATCH "^(base|platform/[^/]+)" layer ${folder})  # an include folder of its own
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR})
@@ -23,8 +40,13 @@ function(kr_library name)  # then the libraries it links
   if(tests)
     add_executable(${name}Test ${tests})
     target_link_libraries(${name}Test ${name} GTest::gtest_main GTest::gmock)
+    target_precompile_headers(${name}Test REUSE_FROM testHeaders)
+    # GCC 12 raises false alarms inside std::string; the sanitizer run checks the real bounds.
+    target_compile_options(${name}Test PRIVATE -Wno-array-bounds -Wno-restrict
+                           -Wno-stringop-overflow -Wno-stringop-overread)
+    file(APPEND ${PROJECT_BINARY_DIR}/libraries.txt "${name} ${folder}\n")
     gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                         PROPERTIES TIMEOUT 300)
+                         PROPERTIES TIMEOUT 300 LABELS ${name})
   endif()
 
   if(KR_BENCH)

@@ -1,6 +1,7 @@
 #include "units/Formatter.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string_view>
 
 #include "units/FormatterImpl.h"
@@ -43,7 +44,9 @@ ErrorCode Formatter::Parse(const char16_t* text, double& result, int unit) const
   if (!converter ||
       m_impl->parse(text, base, converter->dimensions, unit & 0xff000) != ErrorCode::Success)
     return ErrorCode::ParseFailed;
-  result = converter->fromBase(base);
+  const double value = converter->fromBase(base);
+  if (!std::isfinite(value)) return ErrorCode::ParseFailed;
+  result = value;
   return ErrorCode::Success;
 }
 

@@ -179,6 +179,7 @@ TEST(Formatter, ReadsQuantities) {
       {u"5 m" + std::u16string(300, u'³'), kMeter, NAN},
       {std::u16string(100000, u'('), kMeter, NAN},
       {u"1e999 m", kMeter, NAN},
+      {u"1e308 m", 0x200e, NAN},  // too many millimetres
       {u"1e-999 m", kMeter, 0},
       {u"0." + std::u16string(400, u'3') + u" m", kMeter, 1 / 3.},
       {std::u16string(300, u'1') + u"e-299 m", kMeter, 10 / 9.},

@@ -116,6 +116,11 @@ bool ioBufferedStreamInput::seek(std::int64_t position) {
   return true;
 }
 
+void ioBufferedStreamInput::resetStatus() {
+  ioBufferedStream::resetStatus();
+  if (m_top) m_top->forgetReadAhead();
+}
+
 void ioBufferedStreamInput::checksum(bool on) {
   toggle<io::ChecksumInput>(m_top, m_status, on, &io::InputLayer::leave);
 }
@@ -182,6 +187,12 @@ void ioBufferedStreamOutput::close() {
 std::int64_t ioBufferedStreamOutput::tell() const { return m_top ? m_top->tell() : -1; }
 
 bool ioBufferedStreamOutput::seek(std::int64_t position) { return m_top && m_top->seek(position); }
+
+bool ioBufferedStreamOutput::truncate(std::int64_t size) {
+  if (!m_top) return false;
+  while (m_top->below) m_top = std::move(m_top->below);
+  return m_top->truncate(size);
+}
 
 void ioBufferedStreamOutput::checksum(bool on) {
   toggle<io::ChecksumOutput>(m_top, m_status, on, &io::OutputLayer::finish);

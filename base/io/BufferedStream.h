@@ -43,7 +43,7 @@ class ioBufferedStream {
 
   // The first failure stays; after it nothing more is read or written.
   int getStatus() const { return m_status; }
-  void resetStatus() { m_status = kGood; }
+  virtual void resetStatus() { m_status = kGood; }
 
   static std::int64_t fileSize(const krString::IString& path);  // 0 for none
 
@@ -69,6 +69,8 @@ class ioBufferedStreamInput : public ioBufferedStream {
 
   std::int64_t tell() const override;
   bool seek(std::int64_t position) override;  // also ends the status "end of data"
+  // Also forgets what was read ahead, so that what has been written to the file since is seen.
+  void resetStatus() override;
   void checksum(bool on) override;
   void compress(bool on) override;
   void close() override;
@@ -101,6 +103,10 @@ class ioBufferedStreamOutput : public ioBufferedStream {
   void checksum(bool on) override;
   void compress(bool on) override;
   void flush();
+  // Cuts the file back to `size` bytes and goes there. Open layers and what lies unwritten behind
+  // that place are dropped. The status stays: reset it to go on after a failure. False where the
+  // file cannot be cut, or never got as many bytes.
+  bool truncate(std::int64_t size);
   void close() override;  // ends open layers and flushes; the status tells whether all went well
 
   void writeChar(char c) { writeData(&c, 1); }

@@ -113,6 +113,29 @@ TEST_F(BufferedStreamTest, KeepsItsFirstFailure) {
   EXPECT_EQ(full.getStatus(), ioBufferedStream::kDiskFull);
 }
 
+TEST_F(BufferedStreamTest, OpenInputSeesWhatReplacedACutOffEnd) {
+  ioBufferedStreamOutput output;
+  output.openFile(path);
+  output.writeString("kept|lost");
+  output.flush();
+  ioBufferedStreamInput input;
+  input.openFile(path);
+  EXPECT_EQ(input.readChar(), 'k');
+
+  output.compress(true);
+  output.writeString("never written");
+  EXPECT_TRUE(output.truncate(5));
+  output.writeString("new|lost");
+  EXPECT_TRUE(output.truncate(8));  // within the buffer
+  EXPECT_FALSE(output.truncate(9));
+  output.close();
+
+  input.resetStatus();
+  char text[20];
+  input.readLine(text, sizeof text);
+  EXPECT_STREQ(text, "ept|new");
+}
+
 // Answers each request in full and remembers how much was asked for.
 struct Counting : krOS::IOStream {
   std::string data;

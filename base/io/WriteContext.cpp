@@ -279,13 +279,13 @@ class ContextWriter : public ioWriteContext {
 ioWriteContext* ioWriteContextAlloc(ioBufferedStreamOutput& output, int method,
                                     ioPacketRegistry* registry) {
   switch (method) {
-    case 0:
+    case ioWriteAscii:
       return new ContextWriter<Ascii, false>(output, registry);
-    case 1:
+    case ioWriteBinary:
       return new ContextWriter<Binary, false>(output, registry);
-    case 2:
+    case ioWriteTaggedAscii:
       return new ContextWriter<Ascii, true>(output, registry);
-    case 3:
+    case ioWriteTaggedBinary:
       return new ContextWriter<Binary, true>(output, registry);
   }
   return nullptr;

@@ -132,7 +132,15 @@ class ioWriteContext : public ioContext {
   int m_firstNumber = 1;
 };
 
-// 0 ascii, 1 binary, 2 and 3 the same with a type tag before each value; null for others. The
-// caller owns the context; stream and registry must outlive it.
+// The tagged methods write a type tag before each value.
+enum ioWriteMethod : int {
+  ioWriteAscii = 0,
+  ioWriteBinary = 1,
+  ioWriteTaggedAscii = 2,
+  ioWriteTaggedBinary = 3
+};
+
+// Null unless the method is an ioWriteMethod. The caller owns the context; stream and registry must
+// outlive it.
 ioWriteContext* ioWriteContextAlloc(ioBufferedStreamOutput& output, int method,
                                     ioPacketRegistry* registry);

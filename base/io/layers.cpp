@@ -146,6 +146,11 @@ bool FileInput::seek(std::int64_t position) {
   return true;
 }
 
+void FileInput::forgetReadAhead() {
+  m_position = tell();
+  m_next = m_end = nullptr;
+}
+
 bool BlockInput::readHeader(Header& header) {
   if (!m_headerRead) {
     if (m_ended || !readNumber(*below, m_header.count)) return false;
@@ -297,7 +302,10 @@ bool FileOutput::seek(std::int64_t position) {
 }
 
 bool FileOutput::truncate(std::int64_t size) {
-  m_used = 0;
+  m_used = static_cast<int>(std::clamp<std::int64_t>(size - m_position, 0, m_used));
+  writeBuffer();
+  struct stat info;
+  if (fstat(m_file.get(), &info) != 0 || info.st_size < size) return false;
   return ftruncate(m_file.get(), size) == 0 && seek(size);
 }
 

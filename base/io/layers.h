@@ -32,6 +32,7 @@ class InputLayer {
   virtual std::int64_t tell() const { return below->tell(); }
   virtual bool seek(std::int64_t) { return false; }
   virtual void leave() {}  // goes to the end of what belongs to this layer
+  virtual void forgetReadAhead() {}
 
   std::unique_ptr<InputLayer> below;
 
@@ -61,6 +62,7 @@ class FileInput : public InputLayer {
 
   std::int64_t tell() const override { return m_position - (m_end - m_next); }
   bool seek(std::int64_t position) override;
+  void forgetReadAhead() override;
 
  private:
   bool fill() override;

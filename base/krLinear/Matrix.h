@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <concepts>
 
 #include "krLinear/Point.h"
 
@@ -22,11 +23,18 @@ class BasicAffineMatrix {
 
   constexpr BasicAffineMatrix() : BasicAffineMatrix(T(1)) {}
   constexpr explicit BasicAffineMatrix(T s) : m_m{s, 0, 0, 0, s, 0, 0, 0, s, 0, 0, 0} {}
+  constexpr explicit BasicAffineMatrix(std::integral auto s) : BasicAffineMatrix(T(s)) {}
   constexpr explicit BasicAffineMatrix(const T* m) { set(m); }
   constexpr explicit(!kWidens<T>) BasicAffineMatrix(const BasicAffineMatrix<Twin<T>>& m) {
     for (int i = 0; i < 12; ++i) m_m[i] = T(m.data()[i]);
   }
   static const BasicAffineMatrix Identity;
+
+  // Assigning may narrow; constructing has to ask for it.
+  template <std::same_as<Twin<T>> U>
+  constexpr BasicAffineMatrix& operator=(const BasicAffineMatrix<U>& m) {
+    return *this = BasicAffineMatrix(m);
+  }
 
   constexpr void identity() { *this = {}; }
   constexpr void zero() { *this = BasicAffineMatrix(T(0)); }
@@ -63,6 +71,7 @@ class BasicAffineMatrix {
   void preMult(BasicAffineMatrix& out, const BasicAffineMatrix& in) const { out = in * *this; }
   void preMult(Point& out, const Point& in) const { out = apply(in); }
   void preMult(Vector& out, const Vector& in) const { out = apply(in); }
+  void preMult(Normal& out, const Vector& in) const = delete;  // see normalMatrix()
   void preMult(Plane& out, const Plane& in) const;
   void preMult(Range3d& out, const Range3d& in) const;
 
@@ -74,6 +83,8 @@ class BasicAffineMatrix {
   }
   void getTranslate(Point& p) const { p.set(m_m + 9); }
   void getTranslate(Vector& v) const { v.set(m_m + 9); }
+  void getTranslate(Normal&) const = delete;
+  void getFrame(Point&, auto& x, auto& y, auto& z) const = delete;  // the axes may have any length
 
   T det3x3() const { return crossOf(row(0), row(1)) * row(2); }
   // Compares the determinant with the axes' lengths, so that small models stay invertible.

@@ -188,6 +188,7 @@ class BasicPoint {
 
   constexpr void set(T newX, T newY, T newZ) { x = newX, y = newY, z = newZ; }
   constexpr void set(const T* p) { set(p[0], p[1], p[2]); }
+  constexpr void set(const BasicPoint<float>& p) { set(p.x, p.y, p.z); }
   constexpr T& operator[](int i) { return i == 0 ? x : i == 1 ? y : z; }
   constexpr T operator[](int i) const { return i == 0 ? x : i == 1 ? y : z; }
   constexpr Vector asVector() const { return {x, y, z}; }
@@ -248,7 +249,8 @@ constexpr BasicVector<T> BasicVector<T>::orthogonalVector() const {
 }
 
 // A direction: of unit length and valid, or all zeros and not valid. Every way to give it
-// components normalises them; x, y and z are for reading. In arithmetic it is a vector.
+// components normalises them; x, y and z are for reading. In arithmetic it is a vector. A function
+// that writes to a `Vector&` or steps through a `Vector*` must delete its overload for normals.
 class Normal : public Vector {
  public:
   static const Normal xAxis, yAxis, zAxis;
@@ -266,6 +268,7 @@ class Normal : public Vector {
     m_valid = Vector::normalize();
   }
   constexpr bool isValid() const { return m_valid; }
+  constexpr double operator[](int i) const { return Vector::operator[](i); }
 
   void operator+=(const Vector&) = delete;
   void operator-=(const Vector&) = delete;

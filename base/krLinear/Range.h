@@ -20,6 +20,7 @@ class Range1d {
   constexpr void setUnbounded() { *this = {}; }
   constexpr bool isUnbounded() const { return min > max; }
   constexpr void set(double value) { set(value, value); }
+  constexpr void set(int value) { set(value, value); }                    // a bare 0 is no pointer
   constexpr void set(double low, double high) { min = low, max = high; }  // never ordered
   constexpr void set(const double* range) { set(range[0], range[1]); }
   constexpr void get(double& low, double& high) const { low = min, high = max; }

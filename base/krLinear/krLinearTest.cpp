@@ -45,6 +45,26 @@ TEST(KrLinear, NormalsAreUnitOrInvalid) {
 
 TEST(KrLinear, WeightedSumsOfNormalsAreVectors) {
   EXPECT_EQ(combine(0.5, Normal::xAxis, 2, Normal::yAxis), Vector(0.5, 2, 0));
+  const Normal axes[] = {Normal::xAxis, Normal::yAxis, Normal::zAxis};
+  const double weights[] = {1, 2, 3};
+  EXPECT_EQ(combine(3, axes), Vector(1, 1, 1) / 3);
+  EXPECT_EQ(combine(3, weights, axes), Vector(1, 2, 3));
+}
+
+template <class V>
+constexpr bool kWritable = requires(V v, Point p, const AffineMatrix m) {
+  m.preMult(v, v);
+}
+|| requires(V v, Point p, const AffineMatrix m) { m.getFrame(p, v, v, v); }
+|| requires(V v) { v[0] = 1; };
+static_assert(kWritable<Vector> && !kWritable<Normal>);
+
+TEST(KrLinear, MidpointsAreTheSameInEitherOrder) {
+  for (int i = 0; i < 100; ++i) {
+    const Point p = point(), q = point();
+    EXPECT_EQ(combine(p, q), combine(q, p));
+    EXPECT_EQ(combine(p, q).x, (p.x + q.x) * 0.5);
+  }
 }
 
 TEST(AffineMatrix, EditsWorkBeforeTheMatrix) {

@@ -111,9 +111,10 @@ template <LinearType P>
 constexpr P interpolate(const P& a, const P& b, double t) {
   return a + (b - a) * t;
 }
+// The midpoint, to the last bit the same in either order.
 template <LinearType P>
 constexpr P combine(const P& p, const P& q) {
-  return interpolate(p, q, 0.5);
+  return P() + ((p - P()) + (q - P())) * 0.5;
 }
 template <LinearType P>
 constexpr P combine(double a, const P& p, double b, const P& q) {
@@ -131,8 +132,15 @@ constexpr P combine(int n, const Weight* weights, const P* p) {
   for (int i = 0; i < n; ++i) sum += (p[i] - P()) * weights[i];
   return sum;
 }
-// The mean; zero for no vectors.
-inline Vector combine(int n, const Vector* v) {
+template <class Weight>
+constexpr Vector combine(int n, const Weight* weights, const Normal* normals) {
+  Vector sum;
+  for (int i = 0; i < n; ++i) sum += normals[i] * weights[i];
+  return sum;
+}
+// The mean of vectors or normals; zero for none.
+template <std::derived_from<Vector> V>
+Vector combine(int n, const V* v) {
   Vector sum;
   for (int i = 0; i < n; ++i) sum += v[i];
   return n > 0 ? sum / n : sum;
@@ -228,5 +236,6 @@ bool triangleBoxOverlap(const Point2Flt& centre, const Point2Flt& halfSize, cons
 // singular matrix.
 bool kanvasDecompose(const AffineMatrix& m, Point& translation, Vector& scale, Vector& rotation,
                      Vector& shear);
+bool kanvasDecompose(const AffineMatrix&, Point&, auto&, auto&, auto&) = delete;  // no normals
 
 }  // namespace krLinear

@@ -24,6 +24,7 @@ void writePoint(ioWriteContext& context, const Point& point);
 void readPoint(ioReadContext& context, Point& point);
 void writeVector(ioWriteContext& context, const Vector& vector);
 void readVector(ioReadContext& context, Vector& vector);
+void readVector(ioReadContext& context, Normal&) = delete;  // see readNormal()
 void writeNormal(ioWriteContext& context, const Normal& normal);
 void readNormal(ioReadContext& context, Normal& normal);  // valid, whatever was written
 

@@ -71,7 +71,8 @@ TEST(packets, KeepBasicTypes) {
   EXPECT_EQ(test(Point2Flt(1, .1f), writePoint2Flt, readPoint2Flt), Point2Flt(1, .1f));
   EXPECT_EQ(test(Vector2Flt(1, 2), writeVector2Flt, readVector2Flt), Vector2Flt(1, 2));
   EXPECT_EQ(test(p, writePoint, readPoint), p);
-  EXPECT_EQ(test(v, writeVector, readVector), v);
+  EXPECT_EQ(test(v, writeVector, [](ioReadContext& context, Vector& v) { readVector(context, v); }),
+            v);
   EXPECT_EQ(test(n, writeNormal, readNormal), n);
   EXPECT_TRUE(test(Normal(), writeNormal, readNormal).isValid());
   EXPECT_EQ(test(Line(p, n), writeLine, readLine).direction, n);

@@ -134,7 +134,9 @@ bool doesFileExist(const Filename& path) {
 }
 
 DirectoryIterator::DirectoryIterator(const IString& folder) {
-  if (isFolder(systemPath(folder).asChar())) m_waiting.append({folder, true});
+  FileStatus status;
+  File::query(folder, status);
+  if (status.isDirectory()) m_waiting.append({folder, true});
 }
 
 void DirectoryIterator::next() {

@@ -73,8 +73,9 @@ krUtil::Error fileCopy(const Filename& from, const Filename& to, bool overwrite)
 krUtil::Error fileRename(const Filename& from, const Filename& to);  // fails if `to` exists
 bool doesFileExist(const Filename& path);                            // or a folder
 
-// Visits a folder and then all below it, each folder before its contents, sorted by name. Links
-// count as files. Names with a backslash are left out: as paths they would lead elsewhere.
+// Visits a folder and then all below it, each folder before its contents, sorted by name. The
+// folder may be reached by a link; links below it count as files. Names with a backslash are left
+// out: as paths they would lead elsewhere.
 class DirectoryIterator {
  public:
   explicit DirectoryIterator(const krString::IString& folder);

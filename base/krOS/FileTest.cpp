@@ -102,6 +102,9 @@ TEST(DirectoryIterator, VisitsAllInOrderAndFollowsNoLinks) {
   }
   EXPECT_EQ(pruned, "topamnz");
   EXPECT_FALSE(DirectoryIterator(tree.top + u"/a").valid());
+  DirectoryIterator throughLink(tree.top + u"/n");
+  throughLink.next();
+  EXPECT_EQ(throughLink.getName(), tree.top + u"/n/kept");
 }
 
 TEST(File, DeletesFoldersButNotWhatLinksLeadTo) {
@@ -157,6 +160,20 @@ TEST(ProtectedWrite, ReplacesWhatALinkLeadsTo) {
   EXPECT_EQ(readFile(folder.path(u"store/file")), "new");
 }
 
+TEST(ProtectedWrite, TwoOfOneFileKeepApart) {
+  const TestFolder folder;
+  for (const std::string& trunk : {std::string("a"), std::string(250, 'a')}) {
+    const IString main = folder.path(IString((trunk + ".txt").c_str(), krString::kUTF8));
+    ProtectedWrite first(main), second(main);
+    ASSERT_TRUE(first.init());
+    writeFile(first.getTempFilename().getPath(), "whole");
+    ASSERT_TRUE(second.init());
+    writeFile(second.getTempFilename().getPath(), "half");
+    EXPECT_TRUE(first.finalize());
+    EXPECT_EQ(readFile(main), "whole");
+  }
+}
+
 TEST(ProtectedWrite, RefusesImpossiblePlaces) {
   const TestFolder folder;
   writeFile(folder.path(u"file"), "x");
@@ -166,6 +183,8 @@ TEST(ProtectedWrite, RefusesImpossiblePlaces) {
   EXPECT_EQ(missing.getStatus(), ProtectedWrite::kFolderMissing);
   EXPECT_EQ(inFile.getStatus(), ProtectedWrite::kNotAFolder);
   EXPECT_EQ(onFolder.getStatus(), ProtectedWrite::kNotWritable);
+  mkfifo(systemPath(folder.path(u"pipe")).asChar(), 0600);
+  EXPECT_FALSE(ProtectedWrite(folder.path(u"pipe")).init());
 }
 
 TEST(SearchPath, TakesTheFirstFolderThatHasTheFile) {

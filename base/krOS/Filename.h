@@ -19,6 +19,7 @@ class Filename {
 
   const IString& getPath() const { return m_path; }
   bool isEmpty() const { return m_path.isEmpty(); }
+  bool operator==(const Filename& other) const { return m_path == other.m_path; }
 
   Filename dirname() const;                               // "." for a bare name, "/" for "/x"
   const IString& basename() const { return m_name; }      // the last step

@@ -24,7 +24,8 @@ IString GetOpt::getOptionUsage(const Option& option, bool line) {
 }
 
 krUtil::Error GetOpt::parse(const kr::vector<IString>& arguments) {
-  m_result = {-1, {}};
+  m_results.clear();
+  m_current = 0;
   for (int i = 0; i < arguments.size();) {
     const IString& word = arguments[i++];
     const auto option =
@@ -34,8 +35,9 @@ krUtil::Error GetOpt::parse(const kr::vector<IString>& arguments) {
     if (option == m_options.end()) return krUtil::Error(1, "unknown option: %S", word);
     if (option->arguments > arguments.size() - i)
       return krUtil::Error(1, "arguments are missing: %S", word);
-    m_result = {static_cast<int>(option - m_options.begin()), {}};
-    for (int k = 0; k < option->arguments; ++k) m_result.arguments.append(arguments[i++]);
+    Result result{static_cast<int>(option - m_options.begin()), {}};
+    for (int k = 0; k < option->arguments; ++k) result.arguments.append(arguments[i++]);
+    m_results.append(std::move(result));
   }
   return krUtil::Error();
 }

@@ -31,13 +31,17 @@ class GetOpt {
 
   // Code 1: an unknown option, or arguments are missing; the options before it are kept.
   krUtil::Error parse(const kr::vector<krString::IString>& arguments);
-  // The last option that parse() found, or null.
-  const Result* getCurrentResult() const { return m_result.option < 0 ? nullptr : &m_result; }
+  // Steps through the options that parse() found, from the first; null behind the last.
+  const Result* getCurrentResult() const {
+    return m_current < m_results.size() ? &m_results[m_current] : nullptr;
+  }
+  void nextResult() { m_current += m_current < m_results.size(); }
   static const krString::IString& getResultArg(const Result* result, int i);  // "" when absent
 
  private:
   kr::vector<Option> m_options;
-  Result m_result{-1, {}};
+  kr::vector<Result> m_results;
+  int m_current = 0;
 };
 
 }  // namespace krOS

@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <climits>
 #include <cstdlib>
 
 #include "krOS/AppOutput.h"
@@ -13,6 +15,21 @@
 namespace krOS {
 
 using krString::IString;
+
+namespace {
+
+// "trunk.process.count.tmp.suffix". Trunk, then suffix are left out of a name that gets too long.
+IString temporaryName(const Filename& main) {
+  static std::atomic<unsigned> sCount = 0;
+  const auto fits = [](const IString& name) { return systemPath(name).length() <= NAME_MAX; };
+  IString middle;
+  middle.format(".%d.%u.tmp.", getpid(), sCount++);
+  const IString whole = main.baseTrunk() + middle + main.baseSuffix();
+  const IString bare = u"long" + middle;
+  return fits(whole) ? whole : fits(bare + main.baseSuffix()) ? bare + main.baseSuffix() : bare;
+}
+
+}  // namespace
 
 ProtectedWrite::ProtectedWrite(const Filename& main)
     : m_main(main), m_copies(GetEnvExists(u"VINDO_PROTECTED_WRITE_USE_COPY")) {}
@@ -39,11 +56,10 @@ bool ProtectedWrite::init() {
   if (!info.exists()) return fail(kFolderMissing);
   if (!info.isDirectory()) return fail(kNotAFolder);
   File::query(m_target, info);
-  if (info.exists() && (!info.writable() || info.isDirectory())) return fail(kNotWritable);
+  if (info.exists() && (!info.writable() || !info.isFile())) return fail(kNotWritable);
 
-  IString name;
-  name.format("%S.%d.tmp.%S", m_main.baseTrunk(), getpid(), m_main.baseSuffix());
-  const Filename temporary(folder.getPath(), name);
+  if (!m_keeps && !m_temporary.isEmpty()) fileDelete(m_temporary);  // of an earlier attempt
+  const Filename temporary(folder.getPath(), temporaryName(m_main));
   fileDelete(temporary);
   if (doesFileExist(temporary)) return fail(kOldFileInTheWay);
   m_temporary = temporary;

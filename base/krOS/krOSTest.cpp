@@ -75,8 +75,12 @@ TEST(GetOpt, ParsesAndListsOptions) {
   options.getSortedOptions(order);
   EXPECT_EQ(order, (kr::vector<int>{1, 0}));
   EXPECT_EQ(options.parse({u"-all", u"-size", u"3", u"4"}).num(), 0);
+  EXPECT_EQ(options.getCurrentResult()->option, 1);
+  options.nextResult();
   EXPECT_EQ(GetOpt::getResultArg(options.getCurrentResult(), 1), u"4");
   EXPECT_EQ(GetOpt::getResultArg(options.getCurrentResult(), 2), u"");
+  options.nextResult();
+  EXPECT_EQ(options.getCurrentResult(), nullptr);
   EXPECT_EQ(options.parse({u"-size", u"3"}).num(), 1);
   EXPECT_EQ(options.parse({u"size"}).num(), 1);
 }

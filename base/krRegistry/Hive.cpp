@@ -105,7 +105,7 @@ std::string_view nextPart(std::string_view& text, char separator) {
 
 char16_t lower(char16_t c) { return c >= u'A' && c <= u'Z' ? c + 32 : c; }
 
-// "$XDG_CONFIG_HOME/qdBase/registry", made if missing.
+// "$XDG_CONFIG_HOME/qdBase/registry".
 IString folder() {
   IString base;
   if (!krOS::GetEnv(u"XDG_CONFIG_HOME", base) || !Filename(base).isAbsolute()) {
@@ -114,12 +114,20 @@ IString folder() {
         base.assign(user->pw_dir, krString::kMultibyte);
     base = Filename::join(base, u".config");
   }
-  mkdir(krOS::systemPath(base).asChar(), 0700);
-  for (const char16_t* step : {u"qdBase", u"registry"}) {
-    base = Filename::join(base, step);
-    mkdir(krOS::systemPath(base).asChar(), 0700);
-  }
-  return base;
+  return Filename::join(base, u"qdBase", u"registry");
+}
+
+// Whether the file gives this very text back: not with a NUL or half a surrogate pair in it.
+bool isStorable(const IString& text) {
+  bool whole;
+  text.asUTF8(&whole);
+  return whole && text.find(u'\0') == IString::npos;
+}
+
+bool hasStorableNames(const IString& path, const Key& key) {
+  return isStorable(path) && isStorable(key.className) &&
+         std::all_of(key.values.begin(), key.values.end(),
+                     [](const auto& named) { return isStorable(named.first); });
 }
 
 }  // namespace
@@ -133,6 +141,9 @@ bool NameLess::operator()(const IString& a, const IString& b) const {
 Hive::Hive(const IString& name) : m_file(Filename::join(folder(), name)) {}
 
 Descriptor Hive::lock() const {
+  const Filename registry = Filename(m_file).dirname(), product = registry.dirname();
+  for (const Filename& step : {product.dirname(), product, registry})
+    mkdir(krOS::systemPath(step.getPath()).asChar(), 0700);
   Descriptor file(m_file + u".lock", O_RDWR | O_CREAT);
   while (file && flock(file.get(), LOCK_EX) != 0)
     if (errno != EINTR) file.close();
@@ -181,6 +192,7 @@ Result Hive::store() const {
   CString text(kFirstLine);
   text += '\n';
   for (const auto& entry : m_keys) {
+    if (!hasStorableNames(entry.first, entry.second)) return kRefused;
     text += "K\t" + escaped(entry.first.asUTF8()) + '\n';
     if (!entry.second.className.isEmpty())
       text += "C\t" + escaped(entry.second.className.asUTF8()) + '\n';

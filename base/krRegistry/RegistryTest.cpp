@@ -125,6 +125,17 @@ TEST_F(RegistryTest, LosesNothingBetweenWriters) {
   EXPECT_EQ(krRegistry(u"HKEY_CURRENT_USER").getValueCount(), 20u);
 }
 
+TEST_F(RegistryTest, WritesNothingWhenReadingOrForNamesThatItWouldChange) {
+  krRegistry key(u"HKEY_CURRENT_USER");
+  EXPECT_FALSE(krOS::doesFileExist(folder.path(u"qdBase")));
+  for (const char16_t odd : {char16_t(0xdce9), char16_t(0)}) {
+    IString path = u"HKEY_CURRENT_USER\\a";
+    path += odd;
+    EXPECT_NE(failure([&] { key.createKey(path + u"b", true, u""); }), "");
+    EXPECT_FALSE(krOS::doesFileExist(store()));
+  }
+}
+
 TEST_F(RegistryTest, LeavesADamagedStoreAlone) {
   krRegistry key(u"HKEY_CURRENT_USER");
   krRegistryValue value(u"", krRegistryValue::kString, u"text");

@@ -13,6 +13,7 @@ class ThreadedAlgBase {
   ThreadedAlgBase() = default;
   ThreadedAlgBase(const ThreadedAlgBase& other) { *this = other; }
   ThreadedAlgBase& operator=(const ThreadedAlgBase& other);
+  virtual ~ThreadedAlgBase() = default;
 
   void setProgress(Progress* progress) { m_progress = progress; }
   bool cancelled(int thread);  // every thread sees it once thread 0 has
@@ -31,7 +32,6 @@ class ThreadedAlgBase {
 // where threads are short, so they must not wait for each other.
 class ThreadedAlg : public ThreadedAlgBase {
  public:
-  virtual ~ThreadedAlg() = default;
   virtual void initialize(int /*numThreads*/) {}
   virtual void execute(int thread, int numThreads) = 0;
   virtual void finalize() {}

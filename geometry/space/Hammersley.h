@@ -50,6 +50,7 @@ void mapSphericalCapToUniformCartesian(float u, float v, float h, krLinear::Vect
 
 // From drand48, so for one thread at a time.
 void randomUnitVector(krLinear::Vector& out);
+void randomUnitVector(krLinear::Normal&) = delete;
 // Fills `out`, as long as it is, with directions on the normal's side.
 void computeHemisphereVectors(const krLinear::Vector& normal, kr::vector<krLinear::Vector>& out);
 

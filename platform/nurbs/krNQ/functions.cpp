@@ -5,10 +5,10 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/KnotBasis.h"
-#include "nqi/memory.h"
-#include "nqi/search.h"
-#include "nqi/spread.h"
+#include "nqInternal/fitting/PrincipalAxes.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/search/NearestPoint.h"
+#include "nqInternal/splines/KnotBasis.h"
 
 namespace krNQ {
 
@@ -369,7 +369,7 @@ int isPlanar(const nq_spline* c, Plane& plane, double tol) {
   const nq_cnd* node = c->first;
   for (int i = 0; i < c->n + c->deg && node; ++i, node = node->next)
     addPoint(points, node->crd, c->dim);
-  const nqi::Spread s = nqi::spread(points);
+  const nqi::PrincipalAxes s = nqi::principalAxes(points);
   if (!(s.reach[0] > tol)) return 0;
   plane.point.set(s.middle);
   if (s.reach[1] <= tol) {
@@ -388,7 +388,7 @@ bool isPlanar(const nq_face* face, Plane& plane, double tol) {
   std::vector<double> points;
   for (const nq_snd* row = s->first; row; row = row->nu)
     for (const nq_snd* node = row; node; node = node->nv) addPoint(points, node->crd, 3);
-  const nqi::Spread spread = nqi::spread(points);
+  const nqi::PrincipalAxes spread = nqi::principalAxes(points);
   double d[4];
   nq_domain(s, d);
   evaluate(face, 0.5 * (d[0] + d[2]), 0.5 * (d[1] + d[3]), plane.point, plane.normal);

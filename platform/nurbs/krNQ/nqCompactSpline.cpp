@@ -3,10 +3,10 @@
 #include <cstdio>
 
 #include "nq/nq_vector.h"
-#include "nqi/Box.h"
-#include "nqi/KnotBasis.h"
-#include "nqi/compact.h"
-#include "nqi/memory.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Box.h"
+#include "nqInternal/records/CompactKnots.h"
+#include "nqInternal/splines/KnotBasis.h"
 
 namespace krNQ {
 
@@ -46,14 +46,14 @@ void nqCompactSpline::initialize(int newN, int newDeg, int newForm, int newDim, 
 
 void nqCompactSpline::fromNQ(const nq_spline* s) {
   if (!s || !s->first) return initialize(0, 0, 0, 0, false);
-  const nqi::Bs b = nqi::loadRaw(s);
+  const nqi::SplineArrays b = nqi::loadRaw(s);
   initialize(s->n, s->deg, s->form, s->dim, s->rat);
   nqi::toCompactKnots(b.t, n, deg, form, knots - deg);
   std::copy(b.P.begin(), b.P.end(), cvs);
 }
 
 nq_spline* nqCompactSpline::toNQ() const {
-  nqi::Bs b{cvSize, deg, n, 0, form, {}, {}};
+  nqi::SplineArrays b{cvSize, deg, n, 0, form, {}, {}};
   if (!n || !nqi::fromCompactKnots(knots, n, deg, b.t)) return nullptr;
   b.P.assign(cvs, cvs + size_t(getNumCVs()) * cvSize);
   nqi::dropSurplusKnots(b);

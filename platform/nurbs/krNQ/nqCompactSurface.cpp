@@ -2,11 +2,11 @@
 
 #include <cstdio>
 
-#include "nqi/Box.h"
-#include "nqi/KnotBasis.h"
-#include "nqi/Srf.h"
-#include "nqi/compact.h"
-#include "nqi/partials.h"
+#include "nqInternal/records/Box.h"
+#include "nqInternal/records/CompactKnots.h"
+#include "nqInternal/splines/KnotBasis.h"
+#include "nqInternal/splines/SurfaceArrays.h"
+#include "nqInternal/splines/SurfacePartials.h"
 
 namespace krNQ {
 
@@ -53,7 +53,7 @@ void nqCompactSurface::initialize(int newNU, int newNV, int newDegU, int newDegV
 
 void nqCompactSurface::fromNQ(const nq_surface* s) {
   if (!s || !s->first) return initialize(0, 0, 0, 0, 0, 0, 0, false);
-  const nqi::Srf b = nqi::loadRaw(s);
+  const nqi::SurfaceArrays b = nqi::loadRaw(s);
   initialize(s->nsu, s->nsv, s->degu, s->degv, s->formu, s->formv, s->dim, s->ratu || s->ratv);
   nqi::toCompactKnots(b.t[0], nU, degU, formU, knotsU - degU);
   nqi::toCompactKnots(b.t[1], nV, degV, formV, knotsV - degV);
@@ -63,7 +63,7 @@ void nqCompactSurface::fromNQ(const nq_surface* s) {
 }
 
 nq_surface* nqCompactSurface::toNQ() const {
-  nqi::Srf b;
+  nqi::SurfaceArrays b;
   b.dim = cvSize;
   b.deg[0] = degU, b.deg[1] = degV;
   b.n[0] = nU, b.n[1] = nV;
@@ -73,7 +73,7 @@ nq_surface* nqCompactSurface::toNQ() const {
     return nullptr;
   b.P.assign(cvs, cvs + size_t(getNumUCVs()) * getNumVCVs() * cvSize);
   for (int dir : {0, 1}) {
-    nqi::Bs rows = b.along(dir);
+    nqi::SplineArrays rows = b.along(dir);
     nqi::dropSurplusKnots(rows);
     if (rows.n != b.n[dir]) b.setAlong(dir, rows);
   }

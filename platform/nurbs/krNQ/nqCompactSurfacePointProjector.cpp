@@ -4,8 +4,8 @@
 
 #include "krNQ/NQShared.h"
 #include "nq/nq_curve.h"
-#include "nqi/PatchTree.h"
-#include "nqi/search.h"
+#include "nqInternal/search/NearestPoint.h"
+#include "nqInternal/search/PatchTree.h"
 
 namespace krNQ {
 

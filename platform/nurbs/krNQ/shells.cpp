@@ -7,7 +7,7 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_topo.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Ring.h"
 
 namespace krNQ {
 

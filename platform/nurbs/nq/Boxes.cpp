@@ -2,9 +2,9 @@
 #include <cmath>
 
 #include "nq/nq_curve.h"
-#include "nqi/Box.h"
-#include "nqi/Trim.h"
-#include "nqi/ring.h"
+#include "nqInternal/faces/TrimLoops.h"
+#include "nqInternal/records/Box.h"
+#include "nqInternal/records/Ring.h"
 
 namespace {
 

@@ -4,11 +4,11 @@
 
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
-#include "nqi/PointSystem.h"
-#include "nqi/Srf.h"
-#include "nqi/basis.h"
-#include "nqi/gauss.h"
-#include "nqi/memory.h"
+#include "nqInternal/fitting/GaussRule.h"
+#include "nqInternal/fitting/PointSystem.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/splines/BasisFunctions.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 // Least squares on control points as callers put them together, condition by condition.
 
@@ -398,7 +398,7 @@ int nq_mvs_of_srf(const nq_surface* s, nq_mvs* layout) {
   if (!layout) return -1;
   *layout = {};
   if (!s || !s->first) return -1;
-  const nqi::Srf net = nqi::load(s);
+  const nqi::SurfaceArrays net = nqi::load(s);
   for (int dir : {0, 1}) setAxis(layout, dir, net.deg[dir], net.n[dir], net.t[dir]);
   return 0;
 }
@@ -419,7 +419,8 @@ int nq_mvs_cv_rank(const nq_mvs* layout, const double* t, int ob, int count, int
   if (status && *status > 0) return -1;
   if (!layout || !t || !range || ob != 0 || dir < 0 || dir > 1 || !layout->kn[dir]) return fail();
   const int m = layout->deg[dir], n = layout->n[dir];
-  const nqi::Bs axis{0, m, n, 0, 0, {layout->kn[dir], layout->kn[dir] + n + 2 * m - 1}, {}};
+  const nqi::SplineArrays axis{0, m, n, 0, 0, {layout->kn[dir], layout->kn[dir] + n + 2 * m - 1},
+                               {}};
   if (!(*t >= axis.start() - NQ_tol_knot && *t <= axis.end() + NQ_tol_knot)) return fail();
   const int k = nqi::span(axis, *t + NQ_tol_knot);
   if (k < 0) return fail();

@@ -2,12 +2,12 @@
 #include <cmath>
 
 #include "nq/nq_curve.h"
-#include "nqi/Bs.h"
-#include "nqi/memory.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 // Sums, products and derivatives of polynomial splines.
 
-using nqi::Bs;
+using nqi::SplineArrays;
 
 namespace {
 
@@ -15,7 +15,7 @@ bool polynomial(const nq_spline* a) { return a && a->first && !a->rat; }
 
 nq_spline* sum(const nq_spline* a, double f, const nq_spline* b) {
   if (!polynomial(a) || !polynomial(b) || a->dim != b->dim) return nullptr;
-  Bs A = nqi::load(a), B = nqi::load(b);
+  SplineArrays A = nqi::load(a), B = nqi::load(b);
   if (!(A.start() < A.end()) || !(B.start() < B.end())) return nullptr;
   nqi::makeCompatible(A, B);
   for (size_t i = 0; i < A.P.size(); ++i) A.P[i] += f * B.P[i];
@@ -27,7 +27,7 @@ nq_spline* sum(const nq_spline* a, double f, const nq_spline* b) {
 // from one coefficient of each, weighted.
 template <class F>
 nq_spline* product(const nq_spline* a, const nq_spline* b, int dim, F multiply) {
-  Bs A = nqi::load(a), B = nqi::load(b);
+  SplineArrays A = nqi::load(a), B = nqi::load(b);
   if (!(A.start() < A.end()) || !(B.start() < B.end())) return nullptr;
   nqi::mapTo(B, A.start(), A.end());
   nqi::clamp(A);
@@ -54,7 +54,7 @@ nq_spline* product(const nq_spline* a, const nq_spline* b, int dim, F multiply) 
   for (auto& run : full) run.mult = q;
   B = nqi::reknot(B, full);
   for (auto& run : full) run.mult = p + q;
-  Bs R{dim, p + q, 0, 0, -2, nqi::clampedKnots(p + q, full), {}};
+  SplineArrays R{dim, p + q, 0, 0, -2, nqi::clampedKnots(p + q, full), {}};
   R.n = int(R.t.size()) - 2 * R.deg + 1;
   R.P.assign(size_t(R.points()) * dim, 0);
   for (int s = 0; s + 1 < int(full.size()); ++s)
@@ -72,14 +72,14 @@ nq_spline* nq_bs_minus_bs(const nq_spline* a, const nq_spline* b) { return sum(a
 
 nq_spline* nq_bs_times_c(const nq_spline* a, double c) {
   if (!polynomial(a)) return nullptr;
-  Bs b = nqi::load(a);
+  SplineArrays b = nqi::load(a);
   for (double& x : b.P) x *= c;
   return nqi::make(b);
 }
 
 nq_spline* nq_bs_der(const nq_spline* a) {
   if (!polynomial(a)) return nullptr;
-  Bs b = nqi::load(a);
+  SplineArrays b = nqi::load(a);
   nqi::clamp(b);
   const auto slope = [&b](int i, int c, double length) {  // from point i to the next
     return length > 0 ? (b.point(i + 1)[c] - b.point(i)[c]) / length : 0;
@@ -87,7 +87,7 @@ nq_spline* nq_bs_der(const nq_spline* a) {
   if (b.deg == 1) {
     // Steps: one value per span, as a line of degree 1 that jumps at the knots is not possible.
     // Each inner knot keeps the mean, unless there is a single span, where the result is exact.
-    Bs d = b;
+    SplineArrays d = b;
     for (int i = 0; i < b.points(); ++i)
       for (int c = 0; c < b.dim; ++c) {
         const auto of = [&](int k) { return slope(k, c, b.knot(k + 1) - b.knot(k)); };
@@ -98,7 +98,7 @@ nq_spline* nq_bs_der(const nq_spline* a) {
     return nqi::make(d);
   }
   const int m = b.deg;
-  Bs d{b.dim, m - 1, b.n, 0, -2, {b.t.begin() + 1, b.t.end() - 1}, {}};
+  SplineArrays d{b.dim, m - 1, b.n, 0, -2, {b.t.begin() + 1, b.t.end() - 1}, {}};
   d.P.resize(size_t(d.points()) * d.dim);
   for (int i = 0; i < d.points(); ++i)
     for (int c = 0; c < b.dim; ++c)
@@ -142,7 +142,7 @@ nq_spline* nq_bs_mult_bs(const nq_spline* a, const nq_spline* b, int mode, int, 
 int nq_q_bs_same(const nq_spline* a, const nq_spline* b, double eps) {
   if (!a || !b || !a->first || !b->first) return 0;
   if (a->dim != b->dim || a->deg != b->deg || a->n != b->n || a->rat != b->rat) return 0;
-  const Bs A = nqi::loadRaw(a), B = nqi::loadRaw(b);
+  const SplineArrays A = nqi::loadRaw(a), B = nqi::loadRaw(b);
   for (size_t i = 0; i < A.t.size(); ++i)
     if (!(std::abs(A.t[i] - B.t[i]) <= eps)) return 0;
   for (int i = 0; i < A.points(); ++i)

@@ -3,19 +3,19 @@
 #include <numbers>
 
 #include "nq/nq_curve.h"
-#include "nqi/conics.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/ConicArc.h"
 
-using nqi::Bs;
+using nqi::SplineArrays;
 using std::numbers::pi;
 
 // ---- Empty splines
 
 namespace {
 
-Bs blank(int dim, int deg, int n, int rat, int form) {
-  Bs b{dim, deg, n, rat ? 1 : 0, form, std::vector<double>(n + 2 * deg - 1), {}};
+SplineArrays blank(int dim, int deg, int n, int rat, int form) {
+  SplineArrays b{dim, deg, n, rat ? 1 : 0, form, std::vector<double>(n + 2 * deg - 1), {}};
   b.P.resize(size_t(b.points()) * b.stride());
   if (rat)
     for (int i = 0; i < b.points(); ++i) b.point(i)[dim] = 1;
@@ -40,7 +40,7 @@ nq_spline* nq_bld_bs(int dim, nq_spline* next, nq_spline* prev, int tag, int deg
 
 nq_spline* nq_bld_bskn(const nq_spline* like, int dim, double) {
   if (!like || !like->first || dim < 1) return nullptr;
-  Bs b = nqi::load(like);
+  SplineArrays b = nqi::load(like);
   b.dim = dim;
   b.rat = 0;
   b.P.assign(size_t(b.points()) * dim, 0);
@@ -49,7 +49,7 @@ nq_spline* nq_bld_bskn(const nq_spline* like, int dim, double) {
 
 nq_spline* nq_bs_array(int deg, int n, const double* knots, int dim) {
   if (dim < 1 || deg < 1 || n < 1 || !knots) return nullptr;
-  Bs b = blank(dim, deg, n, 0, -2);
+  SplineArrays b = blank(dim, deg, n, 0, -2);
   std::copy_n(knots, b.t.size(), b.t.begin());
   return nqi::make(b);
 }
@@ -83,7 +83,7 @@ int nq_set_bs_unif_kn(nq_spline* s, double t0, double t1) {
 
 nq_spline* nq_bs_line_t2pt(double t0, double t1, const double* P0, const double* P1, int dim) {
   if (dim < 1 || !(t0 < t1) || !P0 || !P1) return nullptr;
-  Bs b{dim, 1, 1, 0, 0, {t0, t1}, {}};
+  SplineArrays b{dim, 1, 1, 0, 0, {t0, t1}, {}};
   b.P.assign(P0, P0 + dim);
   b.P.insert(b.P.end(), P1, P1 + dim);
   return nqi::make(b);
@@ -106,12 +106,12 @@ nq_curve* nq_crv_line_2pt(const double* P0, const double* P1, int dim) {
 
 namespace nqi {
 
-Bs conicArc(const double* C, const double* X, const double* Y, int dim, double a0, double a1,
-            double t0, double t1, double most) {
+SplineArrays conicArc(const double* C, const double* X, const double* Y, int dim, double a0,
+                      double a1, double t0, double t1, double most) {
   const int spans = std::max(1, int(std::ceil(std::abs(a1 - a0) / most - 1e-9)));
   const bool full = std::abs(std::abs(a1 - a0) - 2 * pi) < 1e-12;
   const double half = 0.5 * (a1 - a0) / spans, w = std::cos(half);
-  Bs b{dim, 2, 2 * spans - 1, 1, full ? 1 : 0, {}, {}};
+  SplineArrays b{dim, 2, 2 * spans - 1, 1, full ? 1 : 0, {}, {}};
   for (int i = 0; i <= 2 * spans; ++i) {
     const double a = i == 2 * spans ? a1 : a0 + i * half;
     // Homogeneous: the crossing of the tangents lies at 1 / w times the radius and has weight w.
@@ -267,7 +267,7 @@ nq_spline* nq_bs_hyper(const double* C, const double* Y, double b, const double*
   const double x0 = std::asinh(nq_v_difdot(P0, C, Y, dim) / b);
   const double x1 = std::asinh(nq_v_difdot(P1, C, Y, dim) / b);
   const double middle = 0.5 * (x0 + x1), w = std::cosh(0.5 * (x1 - x0));
-  Bs s{dim, 2, 1, 1, 0, {0, 0, 1, 1}, {}};
+  SplineArrays s{dim, 2, 1, 1, 0, {0, 0, 1, 1}, {}};
   s.P.resize(3 * (dim + 1));
   for (int i = 0; i < dim; ++i) {
     s.point(0)[i] = P0[i];
@@ -283,7 +283,7 @@ nq_spline* nq_bs_parab(const double* C, const double* Y, const double* X, double
                        const double* P0, const double* P1, int dim) {
   if (dim < 2 || !C || !X || !Y || !P0 || !P1 || !(f != 0)) return nullptr;
   const double y0 = nq_v_difdot(P0, C, Y, dim), y1 = nq_v_difdot(P1, C, Y, dim);
-  Bs s{dim, 2, 1, 0, 0, {0, 0, 1, 1}, {}};
+  SplineArrays s{dim, 2, 1, 0, 0, {0, 0, 1, 1}, {}};
   s.P.resize(3 * dim);
   for (int i = 0; i < dim; ++i) {
     s.point(0)[i] = P0[i];
@@ -328,7 +328,7 @@ nq_spline* NQI_createArc(const nq_arc_place* place, const nq_arc_prec* precision
       precision->n > 0 ? precision->n : NQI_numSpansNeededForArc(precision->tol, deg, r, a1 - a0),
       mode == 2 ? 3 : 1);
   const double step = (a1 - a0) / spans;
-  const auto add = [&](Bs& b, double a, double radius, double tangent) {
+  const auto add = [&](SplineArrays& b, double a, double radius, double tangent) {
     const double c = std::cos(a), s = std::sin(a);
     for (int i = 0; i < dim; ++i)
       b.P.push_back(place->C[i] + place->X[i] * (radius * c - tangent * s) +
@@ -336,7 +336,7 @@ nq_spline* NQI_createArc(const nq_arc_place* place, const nq_arc_prec* precision
   };
   const auto at = [&](int i) { return i == spans ? a1 : a0 + i * step; };
 
-  Bs b;
+  SplineArrays b;
   if (deg == 2) {
     // Inner control points are the crossings of neighbouring end tangents.
     const double outer = r / std::cos(0.5 * step);
@@ -349,7 +349,7 @@ nq_spline* NQI_createArc(const nq_arc_place* place, const nq_arc_prec* precision
     for (int i = -1; i <= spans + 1; ++i) b.knot(i) = at(mode == 2 ? i : std::clamp(i, 0, spans));
   } else {
     const double arm = 4.0 / 3 * std::tan(0.25 * step) * r;
-    b = Bs{dim, 3, 3 * (spans - 1) + 1, 0, mode ? 1 : 0, {}, {}};
+    b = SplineArrays{dim, 3, 3 * (spans - 1) + 1, 0, mode ? 1 : 0, {}, {}};
     std::vector<nqi::KnotRun> runs;
     for (int i = 0; i <= spans; ++i) {
       if (i) add(b, at(i), r, -arm);

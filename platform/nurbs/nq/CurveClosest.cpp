@@ -5,15 +5,15 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/Arc.h"
-#include "nqi/bernstein.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/Bernstein.h"
+#include "nqInternal/splines/BezierArc.h"
 
 // Closest points of curves and the extremes of the distance between two curves.
 
 using nqi::Bernstein;
-using nqi::Bs;
+using nqi::SplineArrays;
 
 namespace {
 
@@ -25,7 +25,7 @@ struct Best {
 };
 
 // Squared distance of P from the box of the points that span k depends on.
-double boxDistance2(const Bs& b, int k, const double* P) {
+double boxDistance2(const SplineArrays& b, int k, const double* P) {
   double d2 = 0;
   for (int c = 0; c < b.dim; ++c) {
     double low = HUGE_VAL, high = -HUGE_VAL;
@@ -42,7 +42,7 @@ double boxDistance2(const Bs& b, int k, const double* P) {
 
 // All minima of the distance within one span, exactly: (C - P).C' is a polynomial (times a positive
 // factor when rational), whose sign changes are isolated.
-void searchSpan(const Bs& b, int k, const double* P, Best& best) {
+void searchSpan(const SplineArrays& b, int k, const double* P, Best& best) {
   const int m = b.deg, width = b.stride();
   nqi::Scratch<64> points((m + 1) * width);
   nqi::bezierSpan(b, k, points);
@@ -83,7 +83,7 @@ void searchSpan(const Bs& b, int k, const double* P, Best& best) {
 }
 
 void search(const nq_spline* s, const double* P, Best& best) {
-  const Bs b = nqi::load(s);
+  const SplineArrays b = nqi::load(s);
   struct Span {
     int k;
     double bound;

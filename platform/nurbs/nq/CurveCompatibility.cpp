@@ -2,12 +2,12 @@
 #include <cmath>
 
 #include "nq/nq_curve.h"
-#include "nqi/Bs.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 // Making two splines alike; dimensions and weights.
 
-using nqi::Bs;
+using nqi::SplineArrays;
 
 namespace {
 
@@ -25,7 +25,7 @@ nq_cnd* innerKnot(const nq_spline* s, double t, double eps) {
 
 // Gives `to` the inner knots of `from`, with their multiplicity or once.
 void addKnots(const nq_spline* from, nq_spline* to, double eps, bool multiplicities) {
-  const Bs b = nqi::load(from);
+  const SplineArrays b = nqi::load(from);
   const std::vector<nqi::KnotRun> runs = nqi::knotRuns(b);
   for (size_t i = 1; i + 1 < runs.size(); ++i)
     nq_bs_add_knot(runs[i].t, multiplicities ? runs[i].mult : 1, to, eps);
@@ -52,7 +52,7 @@ int nq_bs_knmlt_compat_eps(nq_spline* a, nq_spline* b, double eps) {
 
 int nq_bs_compat_eps(nq_spline* a, nq_spline* b, double epsk, double) {
   if (!alike(a, b)) return -1;
-  Bs A = nqi::load(a), B = nqi::load(b);
+  SplineArrays A = nqi::load(a), B = nqi::load(b);
   if (!(A.start() < A.end()) || !(B.start() < B.end())) return -1;
   nqi::makeCompatible(A, B, epsk);
   nqi::store(a, A);
@@ -70,8 +70,8 @@ namespace {
 // Builds every point anew; f writes `dim` coordinates and with `rat` the weight.
 template <class F>
 void changePoints(nq_spline* s, int dim, int rat, F f) {
-  const Bs raw = nqi::loadRaw(s);
-  Bs b = raw;
+  const SplineArrays raw = nqi::loadRaw(s);
+  SplineArrays b = raw;
   b.dim = dim + rat;
   b.P.resize(size_t(b.points()) * b.dim);
   for (int i = 0; i < b.points(); ++i) f(raw.point(i), b.point(i));

@@ -3,20 +3,20 @@
 #include <vector>
 
 #include "nq/nq_curve.h"
-#include "nqi/bernstein.h"
-#include "nqi/memory.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/splines/Bernstein.h"
 
 // Extremes in a direction, crossings with planes and lines.
 
 using nqi::Bernstein;
-using nqi::Bs;
+using nqi::SplineArrays;
 
 namespace {
 
 // Sum of D[c] times the coordinates over one span, homogeneous, and its weights.
 struct Component {
   Bernstein x, w;
-  Component(const Bs& b, int k, const double* D) : x(b.deg + 1), w(b.deg + 1, 1.0) {
+  Component(const SplineArrays& b, int k, const double* D) : x(b.deg + 1), w(b.deg + 1, 1.0) {
     nqi::Scratch<64> points((b.deg + 1) * b.stride());
     nqi::bezierSpan(b, k, points);
     for (int i = 0; i <= b.deg; ++i) {
@@ -42,7 +42,7 @@ int nq_ext_dir_bs(const double* D, const nq_spline* s, nq_bs_pt** list, int* err
     if (err) *err = 1;
     return -1;
   }
-  const Bs b = nqi::load(s);
+  const SplineArrays b = nqi::load(s);
   std::vector<std::pair<int, Bernstein>> slopes;
   double size = 0;
   for (int k = 0; k < b.n; ++k) {
@@ -102,7 +102,7 @@ int nq_x_ebs_pln_it(const nq_spline* s, double t0, const double* P, const double
   if (!s || !s->first || s->dim > 3 || !P || !N || !nq_V_unit(N, unit, s->dim) || std::isnan(t0))
     return -1;
   if (!(tol > 0)) tol = NQ_tol_dist;
-  const Bs b = nqi::load(s);
+  const SplineArrays b = nqi::load(s);
   const int dim = b.dim, width = b.stride();
   if (nqi::span(b, b.start()) < 0) return -1;
   const auto height = [&](double at, double& slope) {
@@ -145,7 +145,7 @@ int nq_x_ebs_pln_it(const nq_spline* s, double t0, const double* P, const double
 
 int nq_x_bs_rayu_v(double u, const nq_spline* uv, double* v, double* t) {
   if (!uv || !uv->first || uv->dim < 2 || std::isnan(u)) return 0;
-  const Bs b = nqi::load(uv);
+  const SplineArrays b = nqi::load(uv);
   const auto hit = [&](double at) {
     nqi::Scratch<8> P(b.dim);
     nq_eval1_0(at, uv, P);

@@ -1,15 +1,15 @@
 #include <cmath>
 
 #include "nq/nq_curve.h"
-#include "nqi/Bs.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/SplineArrays.h"
 
-using nqi::Bs;
+using nqi::SplineArrays;
 
 namespace {
 
 // The knot within the tolerance of t, so that cutting leaves no sliver, else t.
-double snap(const Bs& b, double t) {
+double snap(const SplineArrays& b, double t) {
   for (int i = 0; i <= b.n; ++i)
     if (std::abs(b.knot(i) - t) <= NQ_tol_knot) return b.knot(i);
   return t;
@@ -21,9 +21,9 @@ nq_spline* nq_bs_div(double t, nq_spline* s) {
   double d[2];
   if (nq_domain(s, d) != 0 || !(t > d[0] + NQ_tol_knot)) return nullptr;
   if (t >= d[1] - NQ_tol_knot) return s;
-  const Bs b = nqi::load(s);
+  const SplineArrays b = nqi::load(s);
   t = snap(b, t);
-  Bs before = nqi::part(b, d[0], t), after = nqi::part(b, t, d[1]);
+  SplineArrays before = nqi::part(b, d[0], t), after = nqi::part(b, t, d[1]);
   before.form = after.form = 0;
   nq_spline* first = nqi::make(before);
   first->tag = s->tag;
@@ -62,12 +62,12 @@ nq_curve* nq_crv_div(double t, nq_curve* c) {
 nq_spline* nq_bs_trim(double t0, double t1, const nq_spline* s) {
   double d[2];
   if (nq_domain(s, d) != 0) return nullptr;
-  const Bs b = nqi::load(s);
+  const SplineArrays b = nqi::load(s);
   t0 = std::max(snap(b, t0), d[0]);
   t1 = std::min(snap(b, t1), d[1]);
   if (!(t1 - t0 >= NQ_tol_knot)) return nullptr;
   if (t0 == d[0] && t1 == d[1]) return nq_copy(s);
-  Bs part = nqi::part(b, t0, t1);
+  SplineArrays part = nqi::part(b, t0, t1);
   part.form = 0;
   nq_spline* trimmed = nqi::make(part);
   trimmed->tag = s->tag;
@@ -98,7 +98,7 @@ namespace {
 
 int extend(nq_spline* s, double t, bool atEnd) {
   if (!s || !s->first) return -1;
-  Bs b = nqi::load(s);
+  SplineArrays b = nqi::load(s);
   if (!nqi::moveEnd(b, t, atEnd)) return -1;
   b.form = -2;
   nqi::write(s, b);

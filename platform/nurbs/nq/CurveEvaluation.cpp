@@ -1,17 +1,17 @@
 #include <algorithm>
 
 #include "nq/nq_curve.h"
-#include "nqi/Bs.h"
-#include "nqi/basis.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/BasisFunctions.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 namespace {
 
 using nqi::Scratch;
 
-// A node at or before the span of t. A long spline that has had no knots inserted since it was built
-// has its nodes in a row, which can be halved.
+// A node at or before the span of t. A long spline that has had no knots inserted since it was
+// built has its nodes in a row, which can be halved.
 const nq_cnd* startNear(const nq_spline* s, double t) {
   const nq_cnd* node = s->first;
   if (s->n <= 16 || !s->store || static_cast<const nqi::StoreBlock*>(s->store)->next) return node;

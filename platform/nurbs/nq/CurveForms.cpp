@@ -1,7 +1,7 @@
 #include "nq/nq_curve.h"
-#include "nqi/Bs.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 int nq_q_bsp(const nq_spline* s, double epsk, double eps) {
   if (!s || !s->first) return -1;

@@ -4,9 +4,9 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/Arc.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/BezierArc.h"
 
 // Places where two curves come nearer than eps.
 //
@@ -17,12 +17,12 @@
 
 namespace {
 
-using nqi::Arc;
+using nqi::BezierArc;
 
-bool near(const Arc& A, const Arc& B, double eps) {
+bool near(const BezierArc& A, const BezierArc& B, double eps) {
   for (int c = 0; c < A.dim; ++c) {
     double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
-    const Arc* arcs[2] = {&A, &B};
+    const BezierArc* arcs[2] = {&A, &B};
     for (int side : {0, 1})
       for (size_t i = c; i < arcs[side]->P.size(); i += A.dim) {
         low[side] = std::min(low[side], arcs[side]->P[i]);
@@ -47,7 +47,7 @@ class Search {
     nq_domain(m_c2, m_d2);
   }
 
-  void run(const std::vector<Arc>& first, const std::vector<Arc>& second) {
+  void run(const std::vector<BezierArc>& first, const std::vector<BezierArc>& second) {
     // The time is bounded for any input; a small part of this is the rule.
     m_pairs = 2000000 + 2000 * int(first.size() + second.size());
     const std::vector<Range> a = ranges(first), b = ranges(second);
@@ -72,9 +72,9 @@ class Search {
   struct Range {
     double lo = HUGE_VAL, hi = -HUGE_VAL;
   };
-  static std::vector<Range> ranges(const std::vector<Arc>& arcs) {
+  static std::vector<Range> ranges(const std::vector<BezierArc>& arcs) {
     std::vector<Range> all;
-    for (const Arc& arc : arcs) {
+    for (const BezierArc& arc : arcs) {
       Range& range = all.emplace_back();
       for (int i = 0; i <= arc.deg(); ++i) {
         range.lo = std::min(range.lo, arc.point(i)[0]);
@@ -84,7 +84,7 @@ class Search {
     return all;
   }
 
-  void pair(const Arc& A, const Arc& B, int depth) {
+  void pair(const BezierArc& A, const BezierArc& B, int depth) {
     if (--m_pairs < 0 || !near(A, B, m_eps) || inside(A, B)) return;
     double axes[2][8];
     const double angle = tangentCone(A, axes[0]) + tangentCone(B, axes[1]);
@@ -92,7 +92,7 @@ class Search {
     const double reach = flatness(A) + flatness(B);
     if (angle < between || reach <= 0.25 * m_eps || depth == 0)
       if (settle(A, B, between) || depth == 0) return;
-    Arc left, right;
+    BezierArc left, right;
     if (chord(A) + flatness(A) >= chord(B) + flatness(B)) {
       halve(A, left, right);
       pair(left, B, depth - 1);
@@ -104,7 +104,7 @@ class Search {
     }
   }
 
-  bool inside(const Arc& A, const Arc& B) const {
+  bool inside(const BezierArc& A, const BezierArc& B) const {
     for (const Stretch& s : m_stretches) {
       const double low = std::min(s.from.t2, s.to.t2), high = std::max(s.from.t2, s.to.t2);
       const double slack1 = kSlack * (m_d1[1] - m_d1[0]), slack2 = kSlack * (m_d2[1] - m_d2[0]);
@@ -117,7 +117,7 @@ class Search {
 
   // Nearest approach of two arcs that are nearly straight or cross at most once. False when it was
   // not found, so that they must be halved.
-  bool settle(const Arc& A, const Arc& B, double angle) {
+  bool settle(const BezierArc& A, const BezierArc& B, double angle) {
     double t1 = 0.5 * (A.a + A.b), t2 = 0.5 * (B.a + B.b);
     startOn(A, B, t1, t2);
     const double da[2] = {A.a, A.b}, db[2] = {B.a, B.b};
@@ -135,7 +135,7 @@ class Search {
   }
 
   // Closest points of the chords.
-  static void startOn(const Arc& A, const Arc& B, double& t1, double& t2) {
+  static void startOn(const BezierArc& A, const BezierArc& B, double& t1, double& t2) {
     const int n = A.deg(), m = B.deg(), dim = A.dim;
     double da[8], db[8], d[8];
     nq_V_AmB(A.point(n), A.point(0), da, dim);
@@ -275,7 +275,7 @@ int nq_x_crv_crv_eps(nq_ccxh* h) {
   freeHits(h);
   if (!usable(h)) return -1;
   Search search(h);
-  const std::vector<Arc> first = nqi::arcsOf(h->c1), second = nqi::arcsOf(h->c2);
+  const std::vector<BezierArc> first = nqi::arcsOf(h->c1), second = nqi::arcsOf(h->c2);
   search.run(first, second);
   for (const Hit& found : search.hits()) {
     auto* hit = nqi::allocate<nq_ccx>();

@@ -1,7 +1,7 @@
 #include "nq/nq_curve.h"
-#include "nqi/Bs.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 // ---- Curves of pieces
 
@@ -70,7 +70,7 @@ bool meet(const nq_spline* a, const nq_spline* b) {
 
 int merge(nq_spline* a, nq_spline** b) {
   if (!a || !b || !*b || a == *b || !a->first || !(*b)->first || a->dim != (*b)->dim) return -1;
-  nqi::Bs joined = nqi::load(a);
+  nqi::SplineArrays joined = nqi::load(a);
   nqi::join(joined, nqi::load(*b));
   joined.form = -2;
   nqi::store(a, joined);
@@ -111,7 +111,7 @@ int nq_bs_tmerge(nq_spline* a, nq_spline** b) { return nq_bs_merge(a, b); }
 nq_spline* nq_bs_from_bsl(nq_spline* ring) {
   if (!ring || !ring->first) return nullptr;
   if (!ring->next || ring->next == ring) return ring;
-  nqi::Bs all = nqi::load(ring);
+  nqi::SplineArrays all = nqi::load(ring);
   while (ring->next && ring->next != ring) {
     nq_spline* next = ring->next;
     if (next->first && next->dim == ring->dim) nqi::join(all, nqi::load(next));
@@ -224,7 +224,7 @@ nq_crvl* nq_crvl_crv(nq_curve* c, double, int) {
   for (const nq_spline* s : nqi::Ring(c->first)) {
     // A corner is an inner knot of full multiplicity where the tangent turns.
     nq_spline* rest = nq_copy(s);
-    const nqi::Bs b = nqi::load(s);
+    const nqi::SplineArrays b = nqi::load(s);
     nqi::Scratch<32> tangents(2 * b.dim);
     double *before = tangents, *behind = before + b.dim;
     for (const nqi::KnotRun& run : nqi::knotRuns(b)) {

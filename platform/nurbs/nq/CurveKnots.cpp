@@ -2,18 +2,18 @@
 #include <cmath>
 
 #include "nq/nq_curve.h"
-#include "nqi/Bs.h"
-#include "nqi/cells.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/KnotCells.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/SplineArrays.h"
 
-using nqi::Bs;
+using nqi::SplineArrays;
 
 // ---- Insertion through the nodes
 
 int nq_bs_add_knot(double t, int mult, nq_spline* s, double eps) {
   if (!s || !s->first || !s->end) return 0;
-  Bs b = nqi::load(s);
+  SplineArrays b = nqi::load(s);
   int at = 0;
   const int added = nqi::insert(b, t, mult, eps, &at);
   if (added) {
@@ -72,7 +72,7 @@ nq_cnd* NQI_getLastNode(const nq_spline* s) { return nq_cnd_bs_right(s); }
 
 int nq_bs_Bez_spans(nq_spline* s) {
   if (!s || !s->first) return -1;
-  Bs b = nqi::load(s);
+  SplineArrays b = nqi::load(s);
   nqi::bezier(b);
   if (b.form == 2) b.form = 1;
   nqi::store(s, b);
@@ -84,7 +84,7 @@ nq_spline* nq_bs_sp_to_Bez(const nq_spline* s, nq_spline* reuse) {
   const nq_cnd* node = s->cur;
   while (node != s->end && node->next && node->next->kn == node->kn) node = node->next;
   if (node == s->end || !node->next) return nullptr;
-  const Bs b = nqi::part(nqi::load(s), *node->kn, *node->next->kn);
+  const SplineArrays b = nqi::part(nqi::load(s), *node->kn, *node->next->kn);
   if (!reuse) reuse = nqi::make(b);
   nqi::store(reuse, b);
   reuse->form = 0;
@@ -96,7 +96,7 @@ namespace {
 // Keeps one side of a single span by de Casteljau's steps; the knots stay.
 int split(double at, nq_spline* s, bool left) {
   if (!s || !s->first || s->n != 1) return -1;
-  Bs b = nqi::load(s);
+  SplineArrays b = nqi::load(s);
   const int m = b.deg, width = b.stride();
   for (int r = 1; r <= m; ++r)
     for (int k = 0; k <= m - r; ++k) {
@@ -119,8 +119,8 @@ int nq_Bez01_spl_r(double s, nq_spline* b) { return split(s, b, false); }
 
 int nq_bs_pow_to_Bez(nq_spline* s) {
   if (!s || !s->first || s->n != 1) return -1;
-  Bs b = nqi::load(s);
-  const Bs power = b;
+  SplineArrays b = nqi::load(s);
+  const SplineArrays power = b;
   const int m = b.deg;
   for (int i = 0; i <= m; ++i)
     for (int c = 0; c < b.stride(); ++c) {
@@ -137,7 +137,7 @@ int nq_bs_pow_to_Bez(nq_spline* s) {
 
 nq_spline* nq_bs_deg_up(const nq_spline* s) {
   if (!s || !s->first) return nullptr;
-  Bs b = nqi::load(s);
+  SplineArrays b = nqi::load(s);
   nqi::elevate(b, b.deg + 1);
   nq_spline* raised = nqi::make(b);
   raised->tag = s->tag;
@@ -146,7 +146,7 @@ nq_spline* nq_bs_deg_up(const nq_spline* s) {
 
 nq_spline* nq_bs_Bez_up_deg(nq_spline* s) {
   if (!s || !s->first) return nullptr;
-  Bs b = nqi::load(s);
+  SplineArrays b = nqi::load(s);
   nqi::elevate(b, b.deg + 1);
   nqi::store(s, b);
   return s;
@@ -156,7 +156,7 @@ nq_spline* nq_bs_Bez_up_deg(nq_spline* s) {
 
 int nq_bs_mek(nq_spline* s, int end) {
   if (!s || !s->first) return -1;
-  Bs b = nqi::load(s);
+  SplineArrays b = nqi::load(s);
   const bool start = end != 2 && !nqi::clamped(b, false), stop = end != 1 && !nqi::clamped(b, true);
   if (!start && !stop) return 0;
   nqi::clamp(b, start, stop);

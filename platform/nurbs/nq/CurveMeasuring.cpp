@@ -3,15 +3,15 @@
 #include <vector>
 
 #include "nq/nq_curve.h"
-#include "nqi/Bs.h"
-#include "nqi/basis.h"
-#include "nqi/gauss.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/fitting/GaussRule.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/BasisFunctions.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 // Arc length, area, projection onto a plane.
 
-using nqi::Bs;
+using nqi::SplineArrays;
 
 namespace {
 
@@ -28,7 +28,7 @@ class Length {
     m_tol = (tol > 0 ? tol : 1e-9 * polygon) / std::max<size_t>(m_spans.size(), 1);
   }
 
-  const Bs& spline() const { return m_b; }
+  const SplineArrays& spline() const { return m_b; }
   const std::vector<int>& spans() const { return m_spans; }  // the non-empty ones
 
   double speed(int k, double t) const {
@@ -89,7 +89,7 @@ class Length {
            adapt(k, middle, b, right, 0.5 * tol, depth - 1);
   }
 
-  Bs m_b;
+  SplineArrays m_b;
   std::vector<int> m_spans;
   double m_tol;
 };
@@ -251,7 +251,7 @@ nq_spline* nq_sub_str_get(nq_spline* s, int) { return s; }
 int nq_bs_Bez_to_pc_al(nq_spline*, nq_spline* s, double* dev) {
   if (!s || !s->first) return -1;
   const Length length(s, 0);
-  const Bs& b = length.spline();
+  const SplineArrays& b = length.spline();
   std::vector<double> breaks{b.start()}, distances;
   double worst = 0;
   const auto divide = [&](auto& self, int k, double from, double to, int depth) -> void {
@@ -271,7 +271,7 @@ int nq_bs_Bez_to_pc_al(nq_spline*, nq_spline* s, double* dev) {
 
   std::vector<nqi::KnotRun> runs;
   for (double t : breaks) runs.push_back({t, b.deg});
-  Bs even = nqi::reknot(b, runs);
+  SplineArrays even = nqi::reknot(b, runs);
   double t = 0;
   for (size_t i = 0; i < breaks.size(); ++i) {
     std::fill_n(even.t.begin() + i * b.deg, b.deg, t);

@@ -1,7 +1,7 @@
 #include "nq/nq_curve.h"
-#include "nqi/Bs.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 namespace {
 
@@ -56,7 +56,7 @@ int nq_crv_re_par(nq_curve* c, double t0) {
 
 int nq_bs_rev_dir(nq_spline* s) {
   if (!s || !s->first) return -1;
-  nqi::Bs b = nqi::loadRaw(s);
+  nqi::SplineArrays b = nqi::loadRaw(s);
   nqi::reverse(b);
   nqi::storeRaw(s, b);
   return 0;

@@ -2,17 +2,17 @@
 #include <utility>
 
 #include "nq/nq_curve.h"
-#include "nqi/memory.h"
-#include "nqi/reduce.h"
+#include "nqInternal/fitting/KnotReduction.h"
+#include "nqInternal/records/Allocation.h"
 
 // Fewer knots, lower degrees.
 
-using nqi::Bs;
 using nqi::KnotRun;
+using nqi::SplineArrays;
 
 int nq_bs_rem_kn_red(nq_spline* s, double tol) {
   if (!s || !s->first) return 0;
-  Bs b = nqi::load(s);
+  SplineArrays b = nqi::load(s);
   const int removed = nqi::removeKnots(b, tol);
   if (removed) {
     if (b.form == 2) b.form = -2;
@@ -24,7 +24,7 @@ int nq_bs_rem_kn_red(nq_spline* s, double tol) {
 namespace {
 
 // Simple knots where the source has any.
-bool refit(const Bs& source, int deg, double tol, int most, Bs& result) {
+bool refit(const SplineArrays& source, int deg, double tol, int most, SplineArrays& result) {
   if (!(source.start() < source.end())) return false;
   std::vector<KnotRun> runs = nqi::knotRuns(source);
   for (KnotRun& run : runs) run.mult = 1;
@@ -34,7 +34,7 @@ bool refit(const Bs& source, int deg, double tol, int most, Bs& result) {
 }  // namespace
 
 nq_spline* nq_bs_refit_simple_kn(const nq_spline* s, int deg, double tol, int* err) {
-  Bs fitted;
+  SplineArrays fitted;
   const bool done = s && s->first && deg >= 1 && refit(nqi::load(s), deg, tol, 200, fitted);
   if (err) *err = done ? 0 : -1;
   return done ? nqi::make(fitted) : nullptr;
@@ -42,13 +42,13 @@ nq_spline* nq_bs_refit_simple_kn(const nq_spline* s, int deg, double tol, int* e
 
 int nq_set_deg_bs(nq_spline* s, int deg) {
   if (!s || !s->first || deg < 1) return -1;
-  Bs b = nqi::load(s);
+  SplineArrays b = nqi::load(s);
   if (deg >= b.deg) {
     nqi::elevate(b, deg);
     nqi::store(s, b);
     return 0;
   }
-  Bs lower;
+  SplineArrays lower;
   refit(b, deg, NQ_tol_dist, 64, lower);
   if (lower.P.empty()) return -1;
   lower.form = -2;
@@ -58,7 +58,7 @@ int nq_set_deg_bs(nq_spline* s, int deg) {
 
 int nq_mono_poly_multi_internal_knot(const nq_cnd* node, const nq_spline* s) {
   if (!node || !s || !s->first) return 0;
-  const Bs b = nqi::load(s);
+  const SplineArrays b = nqi::load(s);
   const double t = *node->kn;
   if (!(t > b.start() + NQ_tol_knot && t < b.end() - NQ_tol_knot)) return 0;
   // How far the polynomials of both sides, continued, part within the neighbouring spans.

@@ -3,14 +3,14 @@
 
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
-#include "nqi/Srf.h"
-#include "nqi/basis.h"
-#include "nqi/bernstein.h"
-#include "nqi/memory.h"
-#include "nqi/net.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/NetWalking.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/BasisFunctions.h"
+#include "nqInternal/splines/Bernstein.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
-using nqi::Bs;
+using nqi::SplineArrays;
 
 // ---- Iso-curves
 
@@ -28,7 +28,7 @@ nq_spline* isoCurve(double t, const nq_surface* s, int fixedDeg, int fixedSpans,
   nqi::basis(fixedDeg, knots, t, 0, N);
 
   const int dim = s->dim, rat = s->ratu || s->ratv, width = dim + rat;
-  Bs b{width, deg, n, 0, form, std::vector<double>(n + 2 * deg - 1), {}};
+  SplineArrays b{width, deg, n, 0, form, std::vector<double>(n + 2 * deg - 1), {}};
   b.P.resize(size_t(b.points()) * width);
   const nq_snd* node = s->first;
   for (int i = -1; i > -deg; --i) {
@@ -101,7 +101,7 @@ nq_curve* nq_crv_srf_uv_e(const nq_surface* s, int edge) {
 namespace {
 
 // A line of constant u or v that runs evenly is cut out of the surface; null for anything else.
-nq_spline* exactImage(const Bs& uv, const nq_surface* s) {
+nq_spline* exactImage(const SplineArrays& uv, const nq_surface* s) {
   double d[4];
   if (uv.rat || nq_domain(s, d) != 0) return nullptr;
   const double *first = uv.point(0), *last = uv.point(uv.points() - 1);
@@ -150,7 +150,8 @@ int evalImage(double t, void* data, double* P, double* T) {
 }
 
 // Where the surface's second derivatives may jump, a cubic needs an end of its own.
-void addBreaks(const Bs& uv, const nqi::Srf& s, int dir, std::vector<double>& breaks) {
+void addBreaks(const SplineArrays& uv, const nqi::SurfaceArrays& s, int dir,
+               std::vector<double>& breaks) {
   std::vector<double> D(uv.dim);
   D[dir] = 1;
   for (const nqi::KnotRun& run : nqi::knotRuns(s.along(dir))) {
@@ -176,19 +177,19 @@ double angleBetween(const Image& image, const nq_spline* c) {
 // One spline that follows S(uv(t)); null when even its ends cannot be evaluated.
 nq_spline* imageOf(const nq_surface* s, const nq_spline* uv, double tol, double ang, int* status) {
   if (!s || !uv || !s->first || !uv->first || s->dim != 3 || uv->dim < 2) return nullptr;
-  const Bs b = nqi::load(uv);
+  const SplineArrays b = nqi::load(uv);
   if (!(b.start() < b.end())) return nullptr;
   if (nq_spline* exact = exactImage(b, s)) return exact;
 
   std::vector<double> breaks;
   for (const nqi::KnotRun& run : nqi::knotRuns(b))
     if (run.mult + 1 >= b.deg || run.t == b.start() || run.t == b.end()) breaks.push_back(run.t);
-  const nqi::Srf net = nqi::load(s);
+  const nqi::SurfaceArrays net = nqi::load(s);
   addBreaks(b, net, 0, breaks);
   addBreaks(b, net, 1, breaks);
   std::ranges::sort(breaks);
 
-  Bs all;
+  SplineArrays all;
   double t0 = b.start();
   const double least = 1e-6 * (b.end() - b.start());
   for (double t1 : breaks) {

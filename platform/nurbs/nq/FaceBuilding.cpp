@@ -4,9 +4,9 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
-#include "nqi/spread.h"
+#include "nqInternal/fitting/PrincipalAxes.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
 
 // Building faces and shells, and taking them apart.
 
@@ -115,7 +115,7 @@ int NQI_createPlanarTrimSurface(const nq_curve* loop, nq_face** result, int) {
   }
   nq_set_pt_soe_crv(loop, 0, ends[0]);
   nq_set_pt_soe_crv(loop, 1, ends[1]);
-  const nqi::Spread plane = nqi::spread(points);
+  const nqi::PrincipalAxes plane = nqi::principalAxes(points);
   const double size = 2 * std::max(plane.reach[0], plane.reach[1]);
   if (!(nq_v_dist(ends[0], ends[1], 3) <= 10 * NQ_tol_dist) || !(plane.reach[1] > NQ_tol_dist) ||
       !(plane.reach[2] <= std::max(10 * NQ_tol_dist, 0.001 * size)))

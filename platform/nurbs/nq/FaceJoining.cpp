@@ -6,8 +6,8 @@
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
-#include "nqi/Trim.h"
-#include "nqi/ring.h"
+#include "nqInternal/faces/TrimLoops.h"
+#include "nqInternal/records/Ring.h"
 
 // Joining faces along edges that lie on each other.
 

@@ -6,9 +6,9 @@
 #include "nq/nq_intersect.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
-#include "nqi/Trim.h"
-#include "nqi/gauss.h"
-#include "nqi/ring.h"
+#include "nqInternal/faces/TrimLoops.h"
+#include "nqInternal/fitting/GaussRule.h"
+#include "nqInternal/records/Ring.h"
 
 // Points, lines, areas and containment in faces and boundaries.
 

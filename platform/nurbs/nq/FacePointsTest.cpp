@@ -3,8 +3,8 @@
 #include "nq/TestShapes.h"
 #include "nq/nq_intersect.h"
 #include "nq/nq_topo.h"
-#include "nqi/ring.h"
-#include "nqi/volume.h"
+#include "nqInternal/faces/AreaAndVolume.h"
+#include "nqInternal/records/Ring.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
-#include "nqi/Trim.h"
-#include "nqi/ring.h"
-#include "nqi/volume.h"
+#include "nqInternal/faces/AreaAndVolume.h"
+#include "nqInternal/faces/TrimLoops.h"
+#include "nqInternal/records/Ring.h"
 
 // Orientation, tolerances and size of faces and shells.
 

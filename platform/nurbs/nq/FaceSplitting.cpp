@@ -5,8 +5,8 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
-#include "nqi/TrimGraph.h"
-#include "nqi/ring.h"
+#include "nqInternal/faces/TrimGraph.h"
+#include "nqInternal/records/Ring.h"
 
 // Cutting a face along curves in its parameter plane.
 //

@@ -2,11 +2,11 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/PointSystem.h"
-#include "nqi/SpatialTree.h"
-#include "nqi/Srf.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/fitting/PointSystem.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/search/SpatialTree.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 namespace nqi {
 

@@ -3,8 +3,8 @@
 
 #include "nq/TestShapes.h"
 #include "nq/nq_topo.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
 
 namespace {
 

@@ -3,16 +3,16 @@
 
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
-#include "nqi/fit.h"
-#include "nqi/reduce.h"
-#include "nqi/ring.h"
+#include "nqInternal/fitting/KnotReduction.h"
+#include "nqInternal/fitting/SampleFitting.h"
+#include "nqInternal/records/Ring.h"
 
 // Splines through and near to points.
 
 namespace {
 
-using nqi::Bs;
 using nqi::Samples;
+using nqi::SplineArrays;
 
 constexpr int kOwnParameters = 3;
 constexpr int kGiven = 2;  // an end derivative
@@ -72,7 +72,7 @@ nq_curve* nq_crv_cub_fit_cpl(const nq_cpl* points, double tol, const double* T0,
   options.derivative[0] = c0 == kGiven ? T0 : nullptr;
   options.derivative[1] = c1 == kGiven ? T1 : nullptr;
   bool held;
-  Bs b = nqi::fit(s, options, &held);
+  SplineArrays b = nqi::fit(s, options, &held);
   if (!held) {  // corners or noise: only the interpolant is sure to hold
     b = nqi::interpolate(s, options.derivative);
     nqi::removeKnots(b, options.tol);
@@ -111,14 +111,14 @@ nq_spline* nq_bs_fit_lsq_pts_dir(int dim, int deg, int n, double** pts, const do
   const double t0 = s.t.front(), length = s.t.back() - t0;
   options.smooth = w > 0 ? w * 1e-4 * (n + 1) / (double(deg) * deg * length) : 0;
   if (like && like->first) {
-    Bs layout = nqi::load(like);
+    SplineArrays layout = nqi::load(like);
     nqi::mapTo(layout, t0, s.t.back());
     for (const nqi::KnotRun& run : nqi::knotRuns(layout)) options.breaks.push_back(run.t);
   } else {
     options.spans = std::clamp(spans, 1, n);
   }
   bool held;
-  Bs b = nqi::fit(s, options, &held);
+  SplineArrays b = nqi::fit(s, options, &held);
   if (!held && status) *status = 1;
   b.form = -2;
   return nqi::make(b);
@@ -138,7 +138,7 @@ void turnTangent(double* P0, double* P1, const double* P2, const double* T, int 
 }
 
 // The first derivative jumps at t.
-bool isCorner(const Bs& b, double t) {
+bool isCorner(const SplineArrays& b, double t) {
   const auto derivative = [&](int side) {
     std::vector<double> homogeneous(2 * b.stride()), all(2 * b.dim);
     nqi::eval(b, t, side, 1, homogeneous.data());
@@ -207,7 +207,7 @@ int nq_bs_cmp_lsq_fit_cmp_bs(int n, nq_spline** src, double tol, nq_spline** tar
   if (n < 1 || !src || !target || nq_domain(*target, d) != 0 || !(d[0] < d[1])) return -1;
   for (int i = 0; i < n; ++i)
     if (!src[i] || !src[i]->first || src[i]->dim != (*target)->dim) return -1;
-  Bs source = nqi::load(src[0]);
+  SplineArrays source = nqi::load(src[0]);
   for (int i = 1; i < n; ++i) nqi::join(source, nqi::load(src[i]));
   nqi::mapTo(source, d[0], d[1]);
 
@@ -223,7 +223,7 @@ int nq_bs_cmp_lsq_fit_cmp_bs(int n, nq_spline** src, double tol, nq_spline** tar
     at->mult = std::max(at->mult, mult);
   }
   if (!(tol > 0)) tol = NQ_tol_dist;
-  Bs result;
+  SplineArrays result;
   const int most = int(runs.size()) + 2000;
   const bool held = nqi::approximate(source, deg, std::move(runs), tol, most, result);
   result.form = -2;
@@ -236,7 +236,7 @@ nq_spline* nq_bs_hrm_intp(int n, int k, int dim, const double* t, double*** a) {
   if (n < 2 || k < 0 || deg > kMostDegree || dim < 1 || !t || !a) return nullptr;
   for (int i = 0; i < n; ++i)
     if (!a[i] || !std::isfinite(t[i]) || (i && !(t[i] - t[i - 1] > NQ_tol_knot))) return nullptr;
-  Bs b{dim, deg, (n - 2) * (k + 1) + 1, 0, -2, {}, {}};
+  SplineArrays b{dim, deg, (n - 2) * (k + 1) + 1, 0, -2, {}, {}};
   b.t.assign(k, t[0]);
   for (int i = 0; i < n; ++i) b.t.insert(b.t.end(), k + 1, t[i]);
   b.t.insert(b.t.end(), k, t[n - 1]);

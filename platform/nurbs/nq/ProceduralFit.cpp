@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "nq/nq_fit.h"
-#include "nqi/Bs.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 // Cubics through a procedural curve. Every joint has the curve's point and tangent direction; how
 // fast the spline passes it follows for all joints at once from a least-squares fit to samples
@@ -82,7 +82,7 @@ class Fit {
 
   nq_spline* spline() const {
     const int spans = int(m_spans.size());
-    nqi::Bs b{3, 3, 2 * spans - 1, 0, -2, {}, {}};
+    nqi::SplineArrays b{3, 3, 2 * spans - 1, 0, -2, {}, {}};
     b.t.assign(3, m_joints[0].t);
     for (int i = 1; i < spans; ++i) b.t.insert(b.t.end(), 2, m_joints[i].t);
     b.t.insert(b.t.end(), 3, m_joints[spans].t);

@@ -4,9 +4,9 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/PatchTree.h"
-#include "nqi/reduce.h"
-#include "nqi/search.h"
+#include "nqInternal/fitting/KnotReduction.h"
+#include "nqInternal/search/NearestPoint.h"
+#include "nqInternal/search/PatchTree.h"
 
 // Curves in space as curves in the parameter plane of a surface.
 //
@@ -111,7 +111,7 @@ class PullBack {
   nq_spline* spline() const {
     if (m_line)
       return nq_bs_line_t2pt(m_feet[0].t, m_feet.back().t, m_feet[0].uv, m_feet.back().uv, 2);
-    nqi::Bs b{2, 3, 0, 0, -2, {}, {}};
+    nqi::SplineArrays b{2, 3, 0, 0, -2, {}, {}};
     const auto push = [&b](const Foot& f, const double* d, double arm) {
       for (int c : {0, 1}) b.P.push_back(f.uv[c] + arm * d[c]);
     };
@@ -146,7 +146,7 @@ class PullBack {
   static std::vector<double> breaksOf(const nq_ob* c) {
     std::vector<double> all;
     const auto add = [&all](const nq_spline* s) {
-      const nqi::Bs b = nqi::load(s);
+      const nqi::SplineArrays b = nqi::load(s);
       for (const nqi::KnotRun& run : nqi::knotRuns(b))
         if (run.mult + 1 >= b.deg) all.push_back(run.t);
     };
@@ -427,7 +427,7 @@ int rma_pullback(const nq_ob* srf_or_face, const nq_ob* crv, double t0, const do
 
 int rma_improve_bs(nq_spline* uv, int, int, int, double tol) {
   if (!uv || !uv->first || !(tol >= 0)) return -1;
-  nqi::Bs b = nqi::load(uv);
+  nqi::SplineArrays b = nqi::load(uv);
   if (nqi::removeKnots(b, tol) > 0) nqi::store(uv, b);
   return 0;
 }

@@ -6,9 +6,9 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
-#include "nqi/Srf.h"
-#include "nqi/fit.h"
-#include "nqi/ring.h"
+#include "nqInternal/fitting/SampleFitting.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 // Sweeping ribs along one rail or two.
 //
@@ -200,8 +200,8 @@ class Sweep {
   }
 
   nq_surface* through(const std::vector<double>& t) const {
-    const nqi::Bs rib = nqi::load(m_ribs[0].get());
-    nqi::Srf net;
+    const nqi::SplineArrays rib = nqi::load(m_ribs[0].get());
+    nqi::SurfaceArrays net;
     net.dim = 3;
     net.rat = rib.rat;
     net.deg[1] = rib.deg, net.n[1] = rib.n, net.form[1] = rib.form, net.t[1] = rib.t;

@@ -6,9 +6,9 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/Srf.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 // A record is text: words parted by single blanks, a kind word first, "end" and a line end last.
 // Numbers are written so that they read back exactly, whatever the locale.
@@ -150,7 +150,7 @@ class Writer {
     word("spline");
     numbers(s->tag, s->form, s->dim, s->deg, s->n, s->rat);
     if (!s->first) return;
-    const nqi::Bs b = nqi::loadRaw(s);
+    const nqi::SplineArrays b = nqi::loadRaw(s);
     array(b.t.data(), b.t.size());
     array(b.P.data(), b.P.size());
   }
@@ -159,7 +159,7 @@ class Writer {
     numbers(s->tag, s->dim, s->degu, s->degv, s->nsu, s->nsv, int(s->ratu || s->ratv), s->formu,
             s->formv, s->poleu, s->polev);
     if (!s->first) return;
-    const nqi::Srf b = nqi::loadRaw(s);
+    const nqi::SurfaceArrays b = nqi::loadRaw(s);
     for (const auto& t : b.t) array(t.data(), t.size());
     array(b.P.data(), b.P.size());
   }
@@ -337,7 +337,7 @@ class Reader {
   }
 
   nq_ob* spline() {
-    nqi::Bs b;
+    nqi::SplineArrays b;
     int tag, rat;
     if (!numbers(tag, b.form, b.dim, b.deg, b.n, rat) || b.dim < 1 || rat < 0 || rat > 1 ||
         !knots(b.t, b.n, b.deg))
@@ -352,7 +352,7 @@ class Reader {
   }
 
   nq_ob* surface() {
-    nqi::Srf b;
+    nqi::SurfaceArrays b;
     int tag, rat, poleu, polev;
     if (!numbers(tag, b.dim, b.deg[0], b.deg[1], b.n[0], b.n[1], rat, b.form[0], b.form[1], poleu,
                  polev) ||
@@ -475,7 +475,7 @@ bool nearPoints(const std::vector<double>& a, const std::vector<double>& b, int 
 bool equal(const nq_spline* a, const nq_spline* b) {
   if (a->dim != b->dim || a->deg != b->deg || a->n != b->n || a->rat != b->rat) return false;
   if (!a->first || !b->first) return a->first == b->first;
-  const nqi::Bs x = nqi::loadRaw(a), y = nqi::loadRaw(b);
+  const nqi::SplineArrays x = nqi::loadRaw(a), y = nqi::loadRaw(b);
   return near(x.t, y.t) && nearPoints(x.P, y.P, x.dim);
 }
 bool equal(const nq_surface* a, const nq_surface* b) {
@@ -483,7 +483,7 @@ bool equal(const nq_surface* a, const nq_surface* b) {
       a->nsv != b->nsv || a->ratu != b->ratu || a->ratv != b->ratv)
     return false;
   if (!a->first || !b->first) return a->first == b->first;
-  const nqi::Srf x = nqi::loadRaw(a), y = nqi::loadRaw(b);
+  const nqi::SurfaceArrays x = nqi::loadRaw(a), y = nqi::loadRaw(b);
   return near(x.t[0], y.t[0]) && near(x.t[1], y.t[1]) && nearPoints(x.P, y.P, x.dim);
 }
 bool equal(const nq_cpl* a, const nq_cpl* b) {

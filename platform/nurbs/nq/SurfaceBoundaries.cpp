@@ -5,17 +5,17 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/Srf.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 // Surfaces through their boundary curves (bilinearly blended Coons surfaces).
 
-using nqi::Bs;
+using nqi::SplineArrays;
 
 namespace {
 
 // Curves with four coordinates (w x, w y, w z, w), treated as polynomial.
-Bs homogeneous(const nq_spline* c) {
-  Bs b = nqi::load(c);
+SplineArrays homogeneous(const nq_spline* c) {
+  SplineArrays b = nqi::load(c);
   nqi::clamp(b);
   nqi::makeRational(b);
   b.dim += 1;
@@ -25,7 +25,7 @@ Bs homogeneous(const nq_spline* c) {
 }
 
 // A side that is one point, over the interval of the curve opposite.
-Bs pointCurve(const double* P, const Bs& opposite) {
+SplineArrays pointCurve(const double* P, const SplineArrays& opposite) {
   return {4,
           1,
           1,
@@ -35,25 +35,25 @@ Bs pointCurve(const double* P, const Bs& opposite) {
           {P[0], P[1], P[2], 1, P[0], P[1], P[2], 1}};
 }
 
-Bs coordinate(const Bs& b, int c) {
-  Bs r{1, b.deg, b.n, 0, 0, b.t, {}};
+SplineArrays coordinate(const SplineArrays& b, int c) {
+  SplineArrays r{1, b.deg, b.n, 0, 0, b.t, {}};
   for (int i = 0; i < b.points(); ++i) r.P.push_back(b.point(i)[c]);
   return r;
 }
 
-Bs multiply(const Bs& scalar, const Bs& b) {
+SplineArrays multiply(const SplineArrays& scalar, const SplineArrays& b) {
   nq_spline *x = nqi::make(scalar), *y = nqi::make(b), *xy = nq_bs_mult_bs(x, y, 1);
-  Bs r = nqi::load(xy);
+  SplineArrays r = nqi::load(xy);
   nq_delete(&x);
   nq_delete(&y);
   nq_delete(&xy);
   return r;
 }
 
-double* endPoint(Bs& b, bool atEnd) { return b.point(atEnd ? b.points() - 1 : 0); }
+double* endPoint(SplineArrays& b, bool atEnd) { return b.point(atEnd ? b.points() - 1 : 0); }
 
 // Moves the ends of two curves to the middle between them.
-void closeCorner(Bs& a, bool aEnd, Bs& b, bool bEnd) {
+void closeCorner(SplineArrays& a, bool aEnd, SplineArrays& b, bool bEnd) {
   double *P = endPoint(a, aEnd), *Q = endPoint(b, bEnd);
   for (int c = 0; c < 3; ++c) {
     const double middle = 0.5 * (P[c] / P[3] + Q[c] / Q[3]);
@@ -65,9 +65,9 @@ void closeCorner(Bs& a, bool aEnd, Bs& b, bool bEnd) {
 // Everything that a direction contributes, over one knot vector: both boundary curves, which share
 // the weight function w, and the blending functions (1 - s) w and s w.
 struct Side {
-  Bs low, high, blend0, blend1, w;
+  SplineArrays low, high, blend0, blend1, w;
 
-  Side(Bs a, Bs b) : low(std::move(a)), high(std::move(b)) {
+  Side(SplineArrays a, SplineArrays b) : low(std::move(a)), high(std::move(b)) {
     nqi::makeCompatible(low, high);
     bool same = true, constant = true;
     const double f = high.point(0)[3] / low.point(0)[3];
@@ -79,34 +79,34 @@ struct Side {
     if (same) {
       for (double& x : high.P) x /= f;
     } else {  // over the product of both weights
-      const Bs wl = coordinate(low, 3), wh = coordinate(high, 3);
+      const SplineArrays wl = coordinate(low, 3), wh = coordinate(high, 3);
       low = multiply(wh, low);
       high = multiply(wl, high);
       constant = false;
     }
     if (constant) {
       const double scale = low.point(0)[3];
-      for (Bs* b : {&low, &high})
+      for (SplineArrays* b : {&low, &high})
         for (double& x : b->P) x /= scale;
-      w = Bs{1, 1, 1, 0, 0, {low.start(), low.end()}, {1, 1}};
+      w = SplineArrays{1, 1, 1, 0, 0, {low.start(), low.end()}, {1, 1}};
     } else {
       w = coordinate(low, 3);
     }
     const std::vector<double> domain{low.start(), low.end()};
-    blend0 = Bs{1, 1, 1, 0, 0, domain, {1, 0}};
-    blend1 = Bs{1, 1, 1, 0, 0, domain, {0, 1}};
+    blend0 = SplineArrays{1, 1, 1, 0, 0, domain, {1, 0}};
+    blend1 = SplineArrays{1, 1, 1, 0, 0, domain, {0, 1}};
     if (!constant) {
       blend0 = multiply(blend0, w);
       blend1 = multiply(blend1, w);
     }
     // Twice, so that all get every knot.
     for (int round = 0; round < 2; ++round)
-      for (Bs* b : {&high, &blend0, &blend1, &w}) nqi::makeCompatible(low, *b);
+      for (SplineArrays* b : {&high, &blend0, &blend1, &w}) nqi::makeCompatible(low, *b);
   }
 };
 
 // v = vmin, u = umax, v = vmax, u = umin, all with rising parameter.
-nq_surface* coons(std::array<Bs, 4> c) {
+nq_surface* coons(std::array<SplineArrays, 4> c) {
   closeCorner(c[0], false, c[3], false);
   closeCorner(c[0], true, c[1], false);
   closeCorner(c[2], false, c[3], true);
@@ -120,7 +120,7 @@ nq_surface* coons(std::array<Bs, 4> c) {
   nqi::mapTo(c[3], c[1].start(), c[1].end());
   const Side u(std::move(c[0]), std::move(c[2])), v(std::move(c[3]), std::move(c[1]));
 
-  nqi::Srf s;
+  nqi::SurfaceArrays s;
   s.dim = 3;
   s.rat = 1;
   s.deg[0] = u.low.deg, s.deg[1] = v.low.deg;
@@ -172,7 +172,7 @@ int NQI_createBoundarySurface(const nq_spline* a, const nq_spline* b, const nq_s
   nq_set_pt_soe_bs(a, 1, A);
   nq_set_pt_soe_bs(b, 1, B);
   nq_V_mid(A, B, A, 3);
-  const Bs left = homogeneous(c);
+  const SplineArrays left = homogeneous(c);
   *s = coons({homogeneous(a), pointCurve(A, left), homogeneous(b), left});
   return 0;
 }
@@ -220,12 +220,12 @@ nq_surface* nq_srf_4bs(const nq_spline* a, const nq_spline* b, const nq_spline* 
 
   const auto placed = [&](int place) {
     const int i = best.place[place];
-    Bs b = homogeneous(curves[i]);
+    SplineArrays b = homogeneous(curves[i]);
     if (best.reversed >> (i - 1) & 1) nqi::reverse(b);
     return b;
   };
-  Bs right = placed(1), left = placed(3);
-  Bs top;
+  SplineArrays right = placed(1), left = placed(3);
+  SplineArrays top;
   if (d) {
     top = placed(2);
   } else {  // the sides meet in a point

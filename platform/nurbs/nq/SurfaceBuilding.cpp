@@ -2,24 +2,24 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/Srf.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
-using nqi::Bs;
-using nqi::Srf;
+using nqi::SplineArrays;
+using nqi::SurfaceArrays;
 
 namespace {
 
-nq_surface* finish(const Srf& b) {
+nq_surface* finish(const SurfaceArrays& b) {
   nq_surface* s = nqi::make(b);
   nq_set_formuv(s);
   nq_set_poleuv(s);
   return s;
 }
 
-Srf blank(int dim, int nsu, int nsv, int degu, int degv, int rat) {
-  Srf b;
+SurfaceArrays blank(int dim, int nsu, int nsv, int degu, int degv, int rat) {
+  SurfaceArrays b;
   b.dim = dim;
   b.rat = rat ? 1 : 0;
   b.n[0] = nsu, b.n[1] = nsv;
@@ -34,7 +34,7 @@ Srf blank(int dim, int nsu, int nsv, int degu, int degv, int rat) {
 }
 
 // Two curves of space with common knots on the first one's interval.
-bool compatible(const nq_spline* a, const nq_spline* b, Bs& A, Bs& B) {
+bool compatible(const nq_spline* a, const nq_spline* b, SplineArrays& A, SplineArrays& B) {
   if (!a || !b || !a->first || !b->first || a->dim != b->dim) return false;
   A = nqi::load(a);
   B = nqi::load(b);
@@ -56,7 +56,7 @@ nq_surface* nq_get_bi_Bez(int degu, int degv, int ratu, int ratv, int dim) {
 
 nq_surface* nq_bld_srf_uv_bs(int dim, const nq_spline* a, const nq_spline* b) {
   if (dim < 1 || !a || !b || !a->first || !b->first) return nullptr;
-  Srf s = blank(dim, a->n, b->n, a->deg, b->deg, a->rat || b->rat);
+  SurfaceArrays s = blank(dim, a->n, b->n, a->deg, b->deg, a->rat || b->rat);
   s.t[0] = nqi::load(a).t;
   s.t[1] = nqi::load(b).t;
   s.form[0] = a->form;
@@ -91,7 +91,7 @@ void NQI_joinKnotPointersInV(nq_surface* s) {
 
 nq_surface* nq_srf_pln(const double* P0, const double* P1, const double* P2) {
   if (!P0 || !P1 || !P2) return nullptr;
-  Srf b = blank(3, 1, 1, 1, 1, 0);
+  SurfaceArrays b = blank(3, 1, 1, 1, 1, 0);
   for (int i = 0; i < 3; ++i) {
     b.point(0, 0)[i] = P0[i];
     b.point(1, 0)[i] = P1[i];
@@ -130,9 +130,9 @@ nq_surface* nq_srf_ipl(const double* P, const double* N, const nq_mmbox* box) {
 }
 
 nq_surface* nq_srf_rule(const nq_spline* a, const nq_spline* b, double s0, double s1, int dir) {
-  Bs A, B;
+  SplineArrays A, B;
   if (!(s0 < s1) || !compatible(a, b, A, B)) return nullptr;
-  Srf s;
+  SurfaceArrays s;
   s.dim = A.dim;
   s.rat = A.rat;
   s.deg[0] = A.deg, s.deg[1] = 1;
@@ -140,7 +140,7 @@ nq_surface* nq_srf_rule(const nq_spline* a, const nq_spline* b, double s0, doubl
   s.t[0] = A.t;
   s.t[1] = {s0, s1};
   for (int i = 0; i < A.points(); ++i)
-    for (const Bs* side : {&A, &B})
+    for (const SplineArrays* side : {&A, &B})
       s.P.insert(s.P.end(), side->point(i), side->point(i) + side->stride());
   nq_surface* ruled = finish(s);
   if (dir == 0) nq_srf_trns(ruled);
@@ -159,7 +159,7 @@ nq_surface* nq_srf_extr_bs(const nq_spline* c, const double* D, double len, doub
 
 nq_surface* nq_srf_sum(const nq_spline* a, const nq_spline* b) {
   if (!a || !b || !a->first || !b->first || a->dim != b->dim) return nullptr;
-  Bs A = nqi::load(a), B = nqi::load(b);
+  SplineArrays A = nqi::load(a), B = nqi::load(b);
   const int dim = A.dim, rat = A.rat || B.rat;
   if (rat) {
     nqi::makeRational(A);
@@ -167,7 +167,7 @@ nq_surface* nq_srf_sum(const nq_spline* a, const nq_spline* b) {
   }
   std::vector<double> start(dim);
   nq_set_pt_soe_bs(b, 0, start.data());
-  Srf s = blank(dim, A.n, B.n, A.deg, B.deg, rat);
+  SurfaceArrays s = blank(dim, A.n, B.n, A.deg, B.deg, rat);
   s.t[0] = A.t;
   s.t[1] = B.t;
   for (int i = 0; i < A.points(); ++i)

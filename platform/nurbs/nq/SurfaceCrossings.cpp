@@ -4,10 +4,10 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_intersect.h"
 #include "nq/nq_surface.h"
-#include "nqi/CurveSurface.h"
-#include "nqi/SpatialTree.h"
-#include "nqi/memory.h"
-#include "nqi/ring.h"
+#include "nqInternal/intersection/CurveSurface.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
+#include "nqInternal/search/SpatialTree.h"
 
 // Rays and curves against a surface.
 

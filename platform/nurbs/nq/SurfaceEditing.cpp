@@ -3,34 +3,34 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/Srf.h"
-#include "nqi/memory.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 // Cutting, extending and joining surfaces.
 
-using nqi::Bs;
-using nqi::Srf;
+using nqi::SplineArrays;
+using nqi::SurfaceArrays;
 
 namespace {
 
 bool filled(const nq_surface* s) { return s && s->first && s->end; }
 
-double snap(const Bs& b, double t) {
+double snap(const SplineArrays& b, double t) {
   for (int i = 0; i <= b.n; ++i)
     if (std::abs(b.knot(i) - t) <= NQ_tol_knot) return b.knot(i);
   return t;
 }
 
 // Writes a surface whose shape has changed.
-void storeNew(nq_surface* s, const Srf& b) {
+void storeNew(nq_surface* s, const SurfaceArrays& b) {
   nqi::store(s, b);
   nq_set_formuv(s);
   nq_set_poleuv(s);
 }
 
 // Cuts to [t0, t1], which is inside the domain; false when nothing is left.
-bool cut(Srf& b, int dir, double t0, double t1) {
-  const Bs lines = b.along(dir);
+bool cut(SurfaceArrays& b, int dir, double t0, double t1) {
+  const SplineArrays lines = b.along(dir);
   t0 = std::max(snap(lines, t0), lines.start());
   t1 = std::min(snap(lines, t1), lines.end());
   if (!(t1 - t0 >= NQ_tol_knot)) return false;
@@ -40,8 +40,8 @@ bool cut(Srf& b, int dir, double t0, double t1) {
 
 int moveEnd(nq_surface* s, int dir, double t, bool atEnd) {
   if (!filled(s)) return -1;
-  Srf b = nqi::load(s);
-  Bs lines = b.along(dir);
+  SurfaceArrays b = nqi::load(s);
+  SplineArrays lines = b.along(dir);
   if (!nqi::moveEnd(lines, t, atEnd)) return -1;
   b.setAlong(dir, lines);
   nqi::write(s, b);
@@ -69,13 +69,13 @@ int nq_srf_compat(nq_surface** a, nq_surface** b, int* status) {
     if (status) *status = 1;
     return -1;
   }
-  Srf A = nqi::load(*a), B = nqi::load(*b);
+  SurfaceArrays A = nqi::load(*a), B = nqi::load(*b);
   if (A.rat || B.rat) {
     nqi::makeRational(A);
     nqi::makeRational(B);
   }
   for (int dir : {0, 1}) {
-    Bs x = A.along(dir), y = B.along(dir);
+    SplineArrays x = A.along(dir), y = B.along(dir);
     nqi::makeCompatible(x, y);
     A.setAlong(dir, x);
     B.setAlong(dir, y);
@@ -88,7 +88,7 @@ int nq_srf_compat(nq_surface** a, nq_surface** b, int* status) {
 int nq_srf_crv_knots(nq_surface* s, const nq_spline* c, int dir) {
   if (!filled(s) || !c || !c->first || dir < 0 || dir > 1) return -1;
   if (c->deg == (dir ? s->degv : s->degu) && c->n == (dir ? s->nsv : s->nsu)) return 0;
-  Bs b = nqi::load(c);
+  SplineArrays b = nqi::load(c);
   const double t0 = dir ? *s->first->kv : *s->first->ku, t1 = dir ? *s->end->kv : *s->end->ku;
   if (!(b.start() < b.end()) || !(t0 < t1)) return -1;
   nqi::mapTo(b, t0, t1);
@@ -100,8 +100,8 @@ int nq_srf_crv_knots(nq_surface* s, const nq_spline* c, int dir) {
 
 int nq_srf_knmeu(double u0, double u1, nq_surface* s) {
   if (!filled(s)) return -1;
-  Srf b = nqi::load(s);
-  Bs lines = b.along(0);
+  SurfaceArrays b = nqi::load(s);
+  SplineArrays lines = b.along(0);
   const bool whole =
       std::abs(u0 - lines.start()) <= NQ_tol_knot && std::abs(u1 - lines.end()) <= NQ_tol_knot;
   if (!whole && !(u1 - u0 >= NQ_tol_knot)) return -1;
@@ -121,14 +121,14 @@ int nq_srf_div(double t, int dir, nq_surface** s, nq_surface** rest) {
   *rest = nullptr;
   if (!s || !filled(*s) || std::isnan(t)) return -1;
   const int along = dir == 1 ? 0 : 1;
-  const Srf b = nqi::load(*s);
-  const Bs lines = b.along(along);
+  const SurfaceArrays b = nqi::load(*s);
+  const SplineArrays lines = b.along(along);
   if (t <= lines.start() + NQ_tol_knot) {
     std::swap(*s, *rest);
     return 0;
   }
   if (t >= lines.end() - NQ_tol_knot) return 0;
-  Srf below = b, above = b;
+  SurfaceArrays below = b, above = b;
   if (!cut(below, along, lines.start(), t) || !cut(above, along, t, lines.end())) return -1;
   *rest = nqi::create<nq_surface>(NQ_K_SRF);
   (*rest)->tag = (*s)->tag;
@@ -139,12 +139,12 @@ int nq_srf_div(double t, int dir, nq_surface** s, nq_surface** rest) {
 
 int nq_srf_mrg_u(nq_surface** a, nq_surface** b) {
   if (!a || !b || !filled(*a) || !filled(*b) || *a == *b || (*a)->dim != (*b)->dim) return -1;
-  Srf A = nqi::load(*a), B = nqi::load(*b);
+  SurfaceArrays A = nqi::load(*a), B = nqi::load(*b);
   if (A.rat || B.rat) {
     nqi::makeRational(A);
     nqi::makeRational(B);
   }
-  Bs x = A.along(1), y = B.along(1);
+  SplineArrays x = A.along(1), y = B.along(1);
   nqi::makeCompatible(x, y);
   A.setAlong(1, x);
   B.setAlong(1, y);
@@ -165,7 +165,7 @@ int nq_srf_mrg_u(nq_surface** a, nq_surface** b) {
 
 int nq_srf_sub_trim(const double* lo, const double* hi, nq_surface* s) {
   if (!filled(s) || !lo || !hi) return -1;
-  Srf b = nqi::load(s);
+  SurfaceArrays b = nqi::load(s);
   for (int dir : {0, 1})
     if (!cut(b, dir, std::min(lo[dir], hi[dir]), std::max(lo[dir], hi[dir]))) return -1;
   storeNew(s, b);

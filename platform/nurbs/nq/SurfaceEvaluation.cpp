@@ -3,10 +3,10 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/basis.h"
-#include "nqi/memory.h"
-#include "nqi/net.h"
-#include "nqi/partials.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/NetWalking.h"
+#include "nqInternal/splines/BasisFunctions.h"
+#include "nqInternal/splines/SurfacePartials.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
-#include "nqi/PointSystem.h"
-#include "nqi/Srf.h"
+#include "nqInternal/fitting/PointSystem.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 namespace {
 
@@ -14,7 +14,7 @@ constexpr double kSmooth = 1e-3;  // of a set's weight for smoothness
 
 // Neighbours in a row lean towards a straight line, measured over the places where the control
 // points of a plane lie.
-void smooth(PointSystem& system, const nqi::Srf& net, int dir, double w) {
+void smooth(PointSystem& system, const nqi::SurfaceArrays& net, int dir, double w) {
   const int m = net.deg[dir], across = net.points(1 - dir);
   std::vector<double> place;
   for (int i = 0; i < net.points(dir); ++i) {
@@ -40,7 +40,7 @@ int nq_srf_from_psets_uv(int n, nq_ob** sets, const nq_surface* like, const int*
   if (!out) return -1;
   *out = nullptr;
   if (n < 1 || !sets || !like || !like->first || like->dim != 3) return -1;
-  nqi::Srf net = nqi::load(like);
+  nqi::SurfaceArrays net = nqi::load(like);
   std::fill(net.P.begin(), net.P.end(), 0.0);
   net.rat = 0;
   net.P.resize(size_t(net.points(0)) * net.points(1) * net.dim);

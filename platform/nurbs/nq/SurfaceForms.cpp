@@ -2,7 +2,7 @@
 
 #include "nq/nq_surface.h"
 #include "nq/nq_vector.h"
-#include "nqi/Srf.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 // What a surface's edges look like: clamped, closed, collapsed.
 
@@ -10,13 +10,13 @@ namespace {
 
 int classify(const nq_surface* s, int dir, double epsk, double eps) {
   if (!s || !s->first) return -1;
-  const nqi::Srf b = nqi::load(s);
+  const nqi::SurfaceArrays b = nqi::load(s);
   return nqi::classify(b.along(dir), b.dim, b.rat, epsk, eps);
 }
 
 bool clamped(const nq_surface* s, int dir) {
   if (!s || !s->first) return false;
-  const nqi::Srf b = nqi::load(s);
+  const nqi::SurfaceArrays b = nqi::load(s);
   return b.knot(dir, 0) - b.t[dir].front() <= NQ_tol_knot &&
          b.t[dir].back() - b.knot(dir, b.n[dir]) <= NQ_tol_knot;
 }
@@ -52,9 +52,9 @@ int nq_q_srf_clsd_v(const nq_surface* s) { return closed(s, 1, NQ_tol_dist); }
 int nq_q_srf_sing(const nq_surface* s, int edge) {
   if (!s || !s->first || edge < 0 || edge > 3) return 0;
   const bool alongU = edge == 0 || edge == 2;
-  const nqi::Srf b = nqi::load(s);
+  const nqi::SurfaceArrays b = nqi::load(s);
   // The edge's control points; an open end without full multiplicity has its own row at the edge.
-  nqi::Bs across = b.along(alongU ? 1 : 0);
+  nqi::SplineArrays across = b.along(alongU ? 1 : 0);
   std::vector<double> row(across.stride());
   const bool atEnd = edge == 1 || edge == 2;
   nqi::eval(across, atEnd ? across.end() : across.start(), atEnd ? -1 : 1, 0, row.data());

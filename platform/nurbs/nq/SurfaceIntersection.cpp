@@ -4,17 +4,17 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_intersect.h"
-#include "nqi/SurfaceSurface.h"
-#include "nqi/memory.h"
-#include "nqi/reduce.h"
-#include "nqi/ring.h"
+#include "nqInternal/fitting/KnotReduction.h"
+#include "nqInternal/intersection/SurfaceSurface.h"
+#include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Ring.h"
 
 // Surface against surface: the phases and the curves that callers get.
 
 namespace {
 
-using nqi::Bs;
 using nqi::Place;
+using nqi::SplineArrays;
 using nqi::SurfaceSurface;
 
 SurfaceSurface* workOf(nq_Hspsp* data) {
@@ -24,7 +24,7 @@ SurfaceSurface* workOf(nq_Hspsp* data) {
 // One piece as a cubic in seven coordinates: the point and both pairs of parameters, these scaled
 // to lengths in space, so that one tolerance serves all.
 struct Piece {
-  Bs b{7, 3, 0, 0, -2, {}, {}};
+  SplineArrays b{7, 3, 0, 0, -2, {}, {}};
   double scale[4];
 
   Piece(const nqi::Tracer::Path& path, const SurfaceSurface& work, double& start) {
@@ -74,7 +74,7 @@ struct Piece {
 
   // Some of the coordinates as a spline of their own.
   nq_spline* part(int first, int dim) const {
-    Bs p{dim, 3, b.n, 0, -2, b.t, {}};
+    SplineArrays p{dim, 3, b.n, 0, -2, b.t, {}};
     for (int i = 0; i < b.points(); ++i)
       for (int c = first; c < first + dim; ++c)
         p.P.push_back(c < 3 ? b.point(i)[c] : b.point(i)[c] / scale[c - 3]);

@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "nq/nq_surface.h"
-#include "nqi/Srf.h"
-#include "nqi/cells.h"
-#include "nqi/net.h"
+#include "nqInternal/records/KnotCells.h"
+#include "nqInternal/records/NetWalking.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 // Parameters, direction, knots and degree of surfaces.
 
@@ -59,8 +59,8 @@ void addLine(nq_surface* s, int dir, nq_snd* left) {
 
 int addKnot(nq_surface* s, int dir, double t, int mult, double eps) {
   if (!s || !s->first || !s->end) return 0;
-  nqi::Srf b = nqi::load(s);
-  nqi::Bs lines = b.along(dir);
+  nqi::SurfaceArrays b = nqi::load(s);
+  nqi::SplineArrays lines = b.along(dir);
   int at = 0;
   const int added = nqi::insert(lines, t, mult, eps, &at);
   if (!added) return 0;
@@ -84,8 +84,8 @@ int addKnot(nq_surface* s, int dir, double t, int mult, double eps) {
 
 int reverse(nq_surface* s, int dir) {
   if (!s || !s->first) return -1;
-  nqi::Srf b = nqi::loadRaw(s);
-  nqi::Bs lines = b.along(dir);
+  nqi::SurfaceArrays b = nqi::loadRaw(s);
+  nqi::SplineArrays lines = b.along(dir);
   nqi::reverse(lines);
   b.setAlong(dir, lines);
   nqi::storeRaw(s, b);
@@ -124,8 +124,8 @@ int nq_srf_rev_dir_v(nq_surface* s) { return reverse(s, 1); }
 
 int nq_srf_deg_up(nq_surface* s, int dir) {
   if (!s || !s->first || dir < 0 || dir > 1) return -1;
-  nqi::Srf b = nqi::load(s);
-  nqi::Bs lines = b.along(dir);
+  nqi::SurfaceArrays b = nqi::load(s);
+  nqi::SplineArrays lines = b.along(dir);
   nqi::elevate(lines, lines.deg + 1);
   b.setAlong(dir, lines);
   nqi::store(s, b);

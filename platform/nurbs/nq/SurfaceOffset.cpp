@@ -5,14 +5,14 @@
 
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
-#include "nqi/Srf.h"
-#include "nqi/basis.h"
+#include "nqInternal/splines/BasisFunctions.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 // Offsets and strips beside edges and curves.
 
-using nqi::Bs;
 using nqi::KnotRun;
-using nqi::Srf;
+using nqi::SplineArrays;
+using nqi::SurfaceArrays;
 
 // ---- Offset surface
 
@@ -22,7 +22,7 @@ namespace {
 struct Axis {
   int deg;
   std::vector<KnotRun> runs;
-  Bs b;  // only its knots matter
+  SplineArrays b;  // only its knots matter
   std::vector<double> at;
   // Half way between them, where the error is large.
   struct Check {
@@ -32,7 +32,7 @@ struct Axis {
   std::vector<Check> checks;
 
   void update() {
-    b = Bs{1, deg, 0, 0, 0, nqi::clampedKnots(deg, runs), {}};
+    b = SplineArrays{1, deg, 0, 0, 0, nqi::clampedKnots(deg, runs), {}};
     b.n = int(b.t.size()) - 2 * deg + 1;
     at.assign(b.points(), 0);
     for (int i = 0; i < b.points(); ++i)
@@ -58,7 +58,7 @@ struct Axis {
   }
 };
 
-Axis axisOf(const Bs& lines) {
+Axis axisOf(const SplineArrays& lines) {
   // The normal is once less smooth than the surface.
   Axis axis{std::max(3, lines.deg), nqi::knotRuns(lines), {}, {}, {}};
   for (KnotRun& run : axis.runs)
@@ -93,12 +93,12 @@ nq_surface* nq_srf_offset(const nq_surface* s, double d, double tol, int, int* e
     nq_eval2_0normal(u, v, s, 1, P, N);
     nq_V_peq(d, N, P, 3);
   };
-  const Srf net = nqi::load(s);
+  const SurfaceArrays net = nqi::load(s);
   Axis u = axisOf(net.along(0)), v = axisOf(net.along(1));
   nq_surface* result = nullptr;
   for (int round = 0; round < 8; ++round) {
     const int nu = u.b.points(), nv = v.b.points();
-    Srf fit;
+    SurfaceArrays fit;
     fit.dim = 3;
     fit.deg[0] = u.deg, fit.deg[1] = v.deg;
     fit.n[0] = u.b.n, fit.n[1] = v.b.n;
@@ -158,8 +158,8 @@ nq_surface* nq_srf_offset(const nq_surface* s, double d, double tol, int, int* e
 
 nq_surface* nq_srf_edge_dir(const nq_surface* s, int edge, double len) {
   if (!s || !s->first || s->dim != 3 || (edge != 1 && edge != 3) || !(len > 0)) return nullptr;
-  const Srf net = nqi::load(s);
-  const Bs lines = net.along(0);
+  const SurfaceArrays net = nqi::load(s);
+  const SplineArrays lines = net.along(0);
   const bool atEnd = edge == 1;
   const int width = net.stride(), count = net.points(1);
   std::vector<double> rows(2 * size_t(lines.stride()));
@@ -180,7 +180,8 @@ nq_surface* nq_srf_edge_dir(const nq_surface* s, int edge, double len) {
   std::vector<double> at(samples * size_t(2 * width));
   for (int side : {0, 1}) {
     const double* row = side ? slope : edgeRow;
-    const Bs across{width, net.deg[1], net.n[1], 0, 0, net.t[1], {row, row + lines.stride()}};
+    const SplineArrays across{
+        width, net.deg[1], net.n[1], 0, 0, net.t[1], {row, row + lines.stride()}};
     for (int i = 0; i < samples; ++i)
       nqi::eval(across, across.start() + i * (across.end() - across.start()) / (samples - 1), 1, 0,
                 &at[(2 * i + side) * size_t(width)]);
@@ -205,7 +206,7 @@ nq_surface* nq_srf_edge_dir(const nq_surface* s, int edge, double len) {
   for (int j = 0; net.rat && j < count; ++j)
     if (!(outer[j * width + 3] > 0)) return nullptr;
 
-  Srf strip = net;
+  SurfaceArrays strip = net;
   strip.deg[0] = strip.n[0] = 1;
   strip.form[0] = 0;
   strip.t[0] = atEnd ? std::vector{u, u + len} : std::vector{u - len, u};

@@ -4,13 +4,13 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqi/Srf.h"
-#include "nqi/conics.h"
+#include "nqInternal/splines/ConicArc.h"
+#include "nqInternal/splines/SurfaceArrays.h"
 
 // Surfaces of revolution, spheres and tori.
 
-using nqi::Bs;
-using nqi::Srf;
+using nqi::SplineArrays;
+using nqi::SurfaceArrays;
 using std::numbers::pi;
 
 namespace {
@@ -24,7 +24,7 @@ struct Turn {
 };
 
 // The unit circle from a0 to a1 over [0, |a1 - a0|]; `radius` is what it will be scaled by.
-Bs unitArc(const Turn& turn, double radius) {
+SplineArrays unitArc(const Turn& turn, double radius) {
   const double angle = std::abs(turn.a1 - turn.a0);
   if (!(turn.tol > 0))
     return nqi::conicArc(kOrigin, kX, kY, 2, turn.a0, turn.a1, 0, angle, turn.most);
@@ -36,14 +36,15 @@ Bs unitArc(const Turn& turn, double radius) {
   NQI_setArcPrecisionByTolerance(&precision, turn.tol / std::max(radius, 1e-300));
   const double from = back ? -turn.a0 : turn.a0;
   nq_spline* arc = NQI_createArc(&place, &precision, 1, from, from + angle, 3, full ? 1 : 0);
-  Bs b = nqi::load(arc);
+  SplineArrays b = nqi::load(arc);
   nq_delete(&arc);
   nqi::mapTo(b, 0, angle);
   return b;
 }
 
 // u along the profile, v the angle.
-nq_surface* revolve(const Bs& profile, const double* O, const double* D, const Turn& turn) {
+nq_surface* revolve(const SplineArrays& profile, const double* O, const double* D,
+                    const Turn& turn) {
   double axis[3];
   if (profile.dim != 3 || !O || !D || !nq_V_unit(D, axis, 3) || !std::isfinite(turn.a0) ||
       !(std::abs(turn.a1 - turn.a0) > NQ_tol_knot) || std::abs(turn.a1 - turn.a0) > 2 * pi + 1e-9)
@@ -64,9 +65,9 @@ nq_surface* revolve(const Bs& profile, const double* O, const double* D, const T
     nq_V_AxB(axis, arm.X, arm.Y);
     radius = std::max(radius, nq_v_len(arm.X, 3));
   }
-  const Bs arc = unitArc(turn, radius);
+  const SplineArrays arc = unitArc(turn, radius);
 
-  Srf s;
+  SurfaceArrays s;
   s.dim = 3;
   s.rat = profile.rat || arc.rat;
   s.deg[0] = profile.deg, s.deg[1] = arc.deg;
@@ -94,9 +95,9 @@ nq_surface* finish(nq_surface* s, int* err) {
   return s;
 }
 
-Bs profileOf(const nq_spline* c) {
+SplineArrays profileOf(const nq_spline* c) {
   if (!c || !c->first) return {};
-  Bs b = nqi::load(c);
+  SplineArrays b = nqi::load(c);
   nqi::clamp(b);
   return b;
 }
@@ -129,7 +130,7 @@ nq_surface* nq_srf_tor(const double* C, const double* axis, double R, double r, 
   nq_V_ApbB(C, R, X, centre, 3);
   nq_V_aA(r, X, armX, 3);
   nq_V_aA(r, Z, armZ, 3);
-  const Bs tube = nqi::conicArc(centre, armX, armZ, 3, 0, 2 * pi, 0, 2 * pi, pi / 2);
+  const SplineArrays tube = nqi::conicArc(centre, armX, armZ, 3, 0, 2 * pi, 0, 2 * pi, pi / 2);
   nq_surface* s = revolve(tube, C, Z, {0, 2 * pi});
   if (s) nq_srf_trns(s);
   return finish(s, err);
@@ -138,7 +139,7 @@ nq_surface* nq_srf_tor(const double* C, const double* axis, double R, double r, 
 nq_surface* nq_srf_sph(const double* C, double R, int* err) {
   if (!C || !(R > 0)) return finish(nullptr, err);
   const double up[3] = {0, 0, R}, X[3] = {R, 0, 0}, Z[3] = {0, 0, 1};
-  const Bs meridian = nqi::conicArc(C, up, X, 3, 0, pi, 0, pi, pi / 2);
+  const SplineArrays meridian = nqi::conicArc(C, up, X, 3, 0, pi, 0, pi, pi / 2);
   return finish(revolve(meridian, C, Z, {0, 2 * pi}), err);
 }
 
@@ -151,8 +152,8 @@ nq_surface* nq_srf_sph_seg_fit(const double* C, double R, const double* N, const
   nq_V_AmB(E, C, X, 3);
   nq_V_peq(-nq_v_dot(X, pole, 3), pole, X, 3);
   if (!nq_V_unit(X, X, 3)) return finish(nullptr, status);
-  const Bs arc = unitArc({p0, p1, tol}, R);
-  Bs meridian{3, arc.deg, arc.n, arc.rat, 0, arc.t, {}};
+  const SplineArrays arc = unitArc({p0, p1, tol}, R);
+  SplineArrays meridian{3, arc.deg, arc.n, arc.rat, 0, arc.t, {}};
   for (int i = 0; i < arc.points(); ++i) {
     const double* A = arc.point(i);
     const double w = arc.rat ? A[2] : 1;

@@ -3,7 +3,7 @@
 #include <numbers>
 
 #include "nq/nq_curve.h"
-#include "nqi/ring.h"
+#include "nqInternal/records/Ring.h"
 
 namespace {
 

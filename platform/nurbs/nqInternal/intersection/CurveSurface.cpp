@@ -1,0 +1,415 @@
+#include "nqInternal/intersection/CurveSurface.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <numeric>
+
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+#include "nqInternal/search/NearestPoint.h"
+#include "nqInternal/splines/BezierArc.h"
+
+// Arcs of the curve and patches of the surface are halved as long as they may meet and until both
+// turn little. From then on the height of the curve above the surface is a function of t, of which
+// also the slope is known: its sign changes are crossings, its extremes near zero are touches. So
+// a tangential touch is found as exactly as a crossing.
+
+namespace nqi {
+namespace {
+
+struct Stroke {
+  BezierArc arc;
+  int depth = 0;
+  double reach = 0, length = 0, axis[3] = {}, angle = 0;
+  bool even;  // all weights alike: then the parameter runs along the chord, up to `reach`
+  std::unique_ptr<Stroke> half[2];
+
+  explicit Stroke(BezierArc from, int depth) : arc(std::move(from)), depth(depth) {
+    reach = flatness(arc);
+    length = chord(arc) + reach;
+    angle = tangentCone(arc, axis);
+    even = std::ranges::all_of(arc.w, [this](double w) { return w == arc.w[0]; });
+  }
+  void split() {
+    if (half[0]) return;
+    BezierArc left, right;
+    halve(arc, left, right);
+    half[0] = std::make_unique<Stroke>(std::move(left), depth + 1);
+    half[1] = std::make_unique<Stroke>(std::move(right), depth + 1);
+  }
+};
+
+// The surface below (or above) a point of the curve.
+struct Foot {
+  double t, uv[2];
+  double height, slope;  // along the normal; by t
+  double aside;          // how far the point lies beyond the surface's edge
+  double gap() const {
+    const double d = std::hypot(height, aside);
+    return d > 1e-4 * NQ_tol_dist ? d : 0;
+  }
+  bool within(double eps) const { return std::abs(height) <= eps && aside <= eps; }
+};
+
+class Meeting {
+ public:
+  Meeting(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ends,
+          double offset)
+      : m_c(c), m_s(s), m_tree(tree), m_eps(eps), m_ends(ends), m_offset(offset) {
+    nq_domain(c, m_d);
+    const nq_mmbox& box = tree[0].box;
+    m_eps = std::min(eps, nq_v_dist(box.min, box.max, 3));
+  }
+
+  Crossings run() {
+    std::vector<BezierArc> arcs = arcsOf(m_c);
+    m_pairs = 100000 + 1000 * int(arcs.size());
+    m_looks = 20000 + 100 * int(arcs.size());
+    for (BezierArc& arc : arcs) {
+      if (!std::isfinite(std::accumulate(arc.P.begin(), arc.P.end(), 0.0))) continue;
+      Stroke stroke(std::move(arc), 0);
+      pair(stroke, 0);
+    }
+    Crossings all;
+    m_arc = nullptr;
+    std::ranges::sort(m_hits, {}, &Crossing::t);
+    mergeTouches();
+    for (const Crossing& hit : m_hits)
+      if (!stretchAt(hit.t)) all.single.push_back(hit);
+    all.along = std::move(m_along);
+    std::ranges::sort(all.along, {}, [](const Stretch& s) { return s.front().t; });
+    return all;
+  }
+
+ private:
+  static constexpr int kPatchDepth = 40, kArcDepth = 48;
+
+  // Where a curve clings to the surface, as at a touch of higher order, the sign of its height is
+  // noise: hits between which it does not part from the surface are one, in their middle.
+  void mergeTouches() {
+    std::vector<Crossing> kept;
+    for (size_t i = 0, j; i < m_hits.size(); i = j) {
+      Crossing hit = m_hits[i];
+      for (j = i + 1; j < m_hits.size(); ++j) {
+        const Foot foot = footAt(0.5 * (m_hits[j - 1].t + m_hits[j].t), hit.uv);
+        if (!(std::abs(foot.height) <= 1e-6 * m_eps && foot.aside <= m_eps)) break;
+      }
+      if (j > i + 1) {
+        const Foot middle = footAt(0.5 * (hit.t + m_hits[j - 1].t), hit.uv);
+        hit = {middle.t, {middle.uv[0], middle.uv[1]}, middle.gap()};
+      }
+      kept.push_back(hit);
+    }
+    m_hits = std::move(kept);
+  }
+
+  // The part of an arc, from 0 to 1, that comes nearer than r to the box; more than that, since the
+  // chord stands for the arc. False when none does.
+  static bool clip(const Stroke& stroke, const nq_mmbox& box, double r, double& from, double& to) {
+    const double *A = stroke.arc.point(0), *B = stroke.arc.point(stroke.arc.deg());
+    r += stroke.reach;
+    from = 0, to = 1;
+    for (int c = 0; c < 3; ++c) {
+      const double low = box.min[c] - r, high = box.max[c] + r, d = B[c] - A[c];
+      if (d == 0) {
+        if (A[c] < low || A[c] > high) return false;
+        continue;
+      }
+      const double x = (low - A[c]) / d, y = (high - A[c]) / d;
+      from = std::max(from, std::min(x, y));
+      to = std::min(to, std::max(x, y));
+      if (from > to) return false;
+    }
+    return true;
+  }
+
+  void pair(Stroke& stroke, int i) {
+    double from, to;
+    if (!clip(stroke, m_tree[i].box, m_eps, from, to) || --m_pairs < 0) return;
+    const auto patches = [&] {
+      const int child = m_tree.children(i);
+      pair(stroke, child);
+      pair(stroke, child + 1);
+    };
+    const auto arcs = [&] {
+      stroke.split();
+      pair(*stroke.half[0], i);
+      pair(*stroke.half[1], i);
+    };
+    if (m_tree[i].points < 0) return patches();
+    const PatchTree::Node& node = m_tree.normals(i);
+    const double size = nq_v_dist(node.box.min, node.box.max, 3);
+    const bool arcMay = stroke.depth < kArcDepth, patchMay = node.depth < kPatchDepth;
+    if ((stroke.even ? stroke.reach : stroke.length) > 0.1 * size + m_eps && arcMay) return arcs();
+    if (stroke.angle + node.angle > 0.5 && std::max(stroke.length, size) > m_eps) {
+      if (patchMay && (node.angle >= stroke.angle || !arcMay)) return patches();
+      if (arcMay) return arcs();
+    }
+    // With some room, so that an extreme at the rim of the patch lies inside.
+    if (stroke.even)
+      clip(stroke, node.box, 0.1 * size + m_eps, from, to);
+    else
+      from = 0, to = 1;
+    const double a = stroke.arc.a, b = stroke.arc.b;
+    m_arc = &stroke.arc;
+    look(from > 0 ? a + from * (b - a) : a, to < 1 ? a + to * (b - a) : b, node);
+  }
+
+  // From the arc at hand where it can be: a long curve takes a while to find its spans.
+  void pointAt(double t, int side, double* C, double* T) const {
+    if (m_arc && t >= m_arc->a && t <= m_arc->b)
+      evaluate(*m_arc, t, C, T);
+    else
+      nq_eval1_n(t, m_c, side, 1, C, &T);
+  }
+
+  Foot footAt(double t, const double* start, int side = 1) const {
+    Foot foot{t, {start[0], start[1]}, 0, 0, 0};
+    double C[3], T[3], P[3], N[3], d2;
+    pointAt(t, side, C, T);
+    searchNear(m_s, C, 40, foot.uv, &d2);
+    nq_eval2_0normal(foot.uv[0], foot.uv[1], m_s, 1, P, N);
+    nq_V_AmB(C, P, P, 3);
+    foot.height = nq_v_dot(P, N, 3);
+    nq_V_peq(-foot.height, N, P, 3);
+    foot.aside = nq_v_len(P, 3);
+    foot.height -= m_offset;
+    foot.slope = nq_v_dot(T, N, 3);
+    return foot;
+  }
+
+  // The part of the patch that seems to lie below the middle of the arc.
+  void startOn(const PatchTree::Node& node, double t, double* uv) const {
+    double C[3], P[3], Su[3], Sv[3], d[2];
+    for (int i : {0, 1}) uv[i] = 0.5 * (node.lo[i] + node.hi[i]);
+    pointAt(t, 1, C, P);
+    nq_eval2_1(uv[0], uv[1], m_s, P, Su, Sv);
+    nq_V_AmB(C, P, C, 3);
+    tangentStep(C, Su, Sv, d);
+    for (int i : {0, 1}) uv[i] = std::clamp(uv[i] + d[i], node.lo[i], node.hi[i]);
+  }
+
+  // The curve from a to b against one patch, above which it turns little.
+  void look(double a, double b, const PatchTree::Node& node) {
+    if (--m_looks < 0) return;
+    double start[2];
+    const double t = 0.5 * (a + b);
+    startOn(node, t, start);
+    const Foot middle = footAt(t, start);
+    const Foot from = footAt(a, middle.uv), to = footAt(b, middle.uv, -1);
+    for (const Foot* foot : {&middle, &from, &to}) {
+      const Stretch* along = foot->within(m_eps) ? follow(*foot) : nullptr;
+      if (!along) continue;
+      const Crossing &first = along->front(), &last = along->back();
+      if (from.t < first.t) between(from, footAt(first.t, first.uv));
+      if (to.t > last.t) between(footAt(last.t, last.uv), to);
+      return;
+    }
+    between(from, middle);
+    between(middle, to);
+    if (!m_ends) return;
+    if (a == m_d[0] && from.within(m_eps)) add(from);
+    if (b == m_d[1] && to.within(m_eps)) add(to);
+  }
+
+  // Crossings and touches of a stretch on which the slope changes its sign at most once.
+  void between(const Foot& a, const Foot& b) {
+    if (std::isnan(a.height + b.height)) return;
+    if (a.height == 0) add(a);
+    if (b.height == 0) add(b);
+    if (a.height * b.height < 0) return cross(a, b);
+    if (!(a.height * a.slope < 0 && b.height * b.slope > 0)) return;
+    const double fall = 2 * std::max(std::abs(a.slope), std::abs(b.slope)) * (b.t - a.t);
+    if (std::min(std::abs(a.height), std::abs(b.height)) > fall + m_eps) return;
+    // The lowest point: where the slope passes zero.
+    Foot low = a, high = b, best = std::abs(a.height) < std::abs(b.height) ? a : b;
+    for (int i = 0; i < 60 && high.t - low.t > 1e-15 * std::abs(high.t); ++i) {
+      double f = i % 3 == 2 ? 0.5 : low.slope / (low.slope - high.slope);
+      f = std::clamp(f, 0.001, 0.999);
+      const Foot next = footAt(low.t + f * (high.t - low.t), low.uv);
+      if (next.height * a.height <= 0) {
+        cross(a, next);
+        cross(next, b);
+        return;
+      }
+      if (std::abs(next.height) < std::abs(best.height)) best = next;
+      if (std::abs(next.slope) * (b.t - a.t) < 1e-9 * m_eps) break;
+      (next.slope * a.slope > 0 ? low : high) = next;
+    }
+    if (best.within(m_eps)) add(best);
+  }
+
+  void cross(Foot a, Foot b) {
+    if (a.height == 0) return add(a);
+    if (b.height == 0) return add(b);
+    if (a.height * b.height > 0) return;
+    for (int i = 0; i < 80; ++i) {
+      // Newton from the nearer end where that stays inside, else the middle.
+      const Foot& near = std::abs(a.height) < std::abs(b.height) ? a : b;
+      double t = near.slope != 0 ? near.t - near.height / near.slope : a.t;
+      if (!(t > a.t && t < b.t) || i % 5 == 4) t = 0.5 * (a.t + b.t);
+      if (t <= a.t || t >= b.t) break;
+      const Foot next = footAt(t, near.uv);
+      const bool exact = std::abs(next.height) <= 1e-15 + 1e-7 * m_eps;
+      (next.height * a.height > 0 ? a : b) = next;
+      if (exact) break;
+    }
+    Foot hit = std::abs(a.height) < std::abs(b.height) ? a : b;
+    // A jump from one side to the other, as where the nearest sheet changes, is no crossing.
+    if (!hit.within(m_eps)) return;
+    hit.height = 0;
+    add(hit);
+  }
+
+  void add(const Foot& foot) {
+    if (foot.aside > m_eps) return;
+    const double d = foot.gap();
+    double P[3], Q[3], D[3];
+    pointAt(foot.t, 1, P, D);
+    const double speed = nq_v_len(D, 3);
+    for (Crossing& hit : m_hits) {
+      const double way = std::abs(hit.t - foot.t);
+      if (way * speed > 4 * m_eps && way > 1e-6 * (m_d[1] - m_d[0])) continue;
+      nq_eval1_0(hit.t, m_c, Q);
+      if (nq_v_dist(P, Q, 3) > m_eps) continue;
+      if (d < hit.d) hit = {foot.t, {foot.uv[0], foot.uv[1]}, d};
+      return;
+    }
+    m_hits.push_back({foot.t, {foot.uv[0], foot.uv[1]}, d});
+  }
+
+  const Stretch* stretchAt(double t) const {
+    const double slack = 1e-7 * (m_d[1] - m_d[0]);
+    for (const Stretch& s : m_along)
+      if (t >= s.front().t - slack && t <= s.back().t + slack) return &s;
+    return nullptr;
+  }
+
+  // The way from a foot until the curve is farther than `limit` from the surface.
+  Stretch track(const Foot& foot, int way, double limit) const {
+    const double end = way > 0 ? m_d[1] : m_d[0], most = 0.02 * (m_d[1] - m_d[0]);
+    double step = 0.01 * most;
+    Foot in = foot, out = foot;
+    Stretch path;
+    const auto keep = [&] { path.push_back({in.t, {in.uv[0], in.uv[1]}, in.gap()}); };
+    while (in.t != end) {
+      double next = in.t + way * step;
+      if (way > 0 ? next >= end : next <= end) next = end;
+      out = footAt(next, in.uv, next == m_d[1] ? -1 : 1);
+      if (!out.within(limit)) break;
+      in = out;
+      keep();
+      step = std::min(2 * step, most);
+    }
+    if (in.t == end || path.empty()) return path;
+    for (int i = 0; i < 50 && std::abs(out.t - in.t) > 1e-12 * (m_d[1] - m_d[0]); ++i) {
+      const Foot middle = footAt(0.5 * (in.t + out.t), in.uv);
+      (middle.within(limit) ? in : out) = middle;
+    }
+    keep();
+    return path;
+  }
+
+  // The stretch around a foot if the curve runs along the surface there. A mere touch parts
+  // gradually: most of its stretch is much farther from the surface than its middle.
+  const Stretch* follow(const Foot& foot) {
+    if (const Stretch* known = stretchAt(foot.t)) return known;
+    Stretch back = track(foot, -1, m_eps), ahead = track(foot, 1, m_eps);
+    const double limit = std::abs(foot.height) + 0.1 * (m_eps - std::abs(foot.height));
+    const auto reach = [&foot](const Stretch& s) {
+      return s.empty() ? 0 : std::abs(s.back().t - foot.t);
+    };
+    const double wide = reach(back) + reach(ahead);
+    if (!(wide > 1e-3 * (m_d[1] - m_d[0]))) return nullptr;
+    if (!(reach(track(foot, -1, limit)) + reach(track(foot, 1, limit)) > 0.7 * wide))
+      return nullptr;
+    std::ranges::reverse(back);
+    back.push_back({foot.t, {foot.uv[0], foot.uv[1]}, foot.gap()});
+    back.insert(back.end(), ahead.begin(), ahead.end());
+    m_along.push_back(std::move(back));
+    return &m_along.back();
+  }
+
+  const nq_ob* m_c;
+  const nq_surface* m_s;
+  PatchTree& m_tree;
+  double m_eps, m_d[2];
+  bool m_ends;
+  double m_offset;
+  int m_pairs = 0, m_looks = 0;  // what is left; a small part of it is the rule
+  const BezierArc* m_arc = nullptr;
+  std::vector<Crossing> m_hits;
+  std::vector<Stretch> m_along;
+};
+
+// Puts what was found on neighbouring parts of a surface together: on the crease between them both
+// find the same.
+void join(const nq_ob* c, double eps, Crossings& all) {
+  std::ranges::sort(all.single, {}, &Crossing::t);
+  std::vector<Crossing> kept;
+  for (const Crossing& hit : all.single) {
+    double P[3], Q[3], D[3];
+    nq_eval1_1(hit.t, c, P, D);
+    if (!kept.empty()) nq_eval1_0(kept.back().t, c, Q);
+    if (kept.empty() || nq_v_dist(P, Q, 3) > eps ||
+        (hit.t - kept.back().t) * nq_v_len(D, 3) > 4 * eps)
+      kept.push_back(hit);
+    else if (hit.d < kept.back().d)
+      kept.back() = hit;
+  }
+  all.single = std::move(kept);
+
+  std::ranges::sort(all.along, {}, [](const Stretch& s) { return s.front().t; });
+  double d[2];
+  nq_domain(c, d);
+  std::vector<Stretch> whole;
+  for (Stretch& s : all.along)
+    if (!whole.empty() && s.front().t <= whole.back().back().t + 1e-5 * (d[1] - d[0]))
+      whole.back().insert(whole.back().end(), s.begin(), s.end());
+    else
+      whole.push_back(std::move(s));
+  all.along = std::move(whole);
+  std::erase_if(all.single, [&all](const Crossing& hit) {
+    return std::ranges::any_of(all.along, [&hit](const Stretch& s) {
+      return hit.t >= s.front().t && hit.t <= s.back().t;
+    });
+  });
+}
+
+}  // namespace
+
+Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ends,
+               double offset) {
+  if (tree.empty()) return {};
+  const std::array<std::vector<double>, 2>& creases = tree.creases(s);
+  if (creases[0].empty() && creases[1].empty()) return Meeting(c, s, tree, eps, ends, offset).run();
+
+  // Heights are smooth functions only without creases: take the parts between them one by one.
+  std::vector<double> cuts[2];
+  double d[4];
+  nq_domain(s, d);
+  for (int dir : {0, 1}) {
+    cuts[dir] = creases[dir];
+    cuts[dir].insert(cuts[dir].begin(), d[dir]);
+    cuts[dir].push_back(d[2 + dir]);
+  }
+  Crossings all;
+  for (size_t i = 1; i < cuts[0].size(); ++i)
+    for (size_t j = 1; j < cuts[1].size(); ++j) {
+      const double lo[2] = {cuts[0][i - 1], cuts[1][j - 1]}, hi[2] = {cuts[0][i], cuts[1][j]};
+      nq_surface* part = nq_srf_sub_uvbox(lo, hi, s);
+      if (!part) continue;
+      PatchTree patches(part, offset);
+      if (!patches.empty()) {
+        Crossings found = Meeting(c, part, patches, eps, ends, offset).run();
+        all.single.insert(all.single.end(), found.single.begin(), found.single.end());
+        std::ranges::move(found.along, std::back_inserter(all.along));
+      }
+      nq_delete(&part);
+    }
+  join(c, eps, all);
+  return all;
+}
+
+}  // namespace nqi

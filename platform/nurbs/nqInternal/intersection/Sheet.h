@@ -1,0 +1,58 @@
+#pragma once
+
+#include <vector>
+
+#include "nqInternal/search/PatchTree.h"
+
+namespace nqi {
+
+// One of two surfaces that are intersected: a surface, a face's surface or a procedural offset.
+class Sheet {
+ public:
+  struct Frame {
+    double P[3], S[2][3], N[3];  // point, partials, unit normal
+  };
+  // A part without creases, in which the surface is evaluated: at its rim from inside, and beyond
+  // it on the other side of a smooth seam, else along the tangents.
+  struct Cell {
+    double lo[2], hi[2];
+    bool operator==(const Cell&) const = default;
+  };
+
+  explicit Sheet(const nq_ob* ob);
+
+  bool valid() const { return m_base && !tree.empty(); }
+  const nq_surface* base() const { return m_base; }
+  const nq_ob* object() const { return m_ob; }
+  double offset() const { return m_offset; }
+  bool closed(int dir) const { return m_closed[dir]; }
+  // True when the edge at the end of a direction is one point.
+  bool pole(int dir, int way) const { return m_pole[dir][way > 0]; }
+  double low(int dir) const { return m_cuts[dir].front(); }
+  double high(int dir) const { return m_cuts[dir].back(); }
+  double size() const { return m_size; }
+  // About the length of a span at uv: details may be that small.
+  double span(int dir) const { return m_span[dir]; }
+
+  Cell cellAt(const double* uv) const;
+  // The cell across the rim of a cell at uv, in a direction and way; false at the surface's edge.
+  bool nextCell(Cell& cell, int dir, int way) const;
+  void frame(const double* uv, const Cell& cell, Frame& f) const;
+  void point(const double* uv, const Cell& cell, double* P) const;
+  bool shape(const double* uv, const Cell& cell, const double* E1, const double* E2,
+             double* S) const;
+
+  PatchTree tree;
+
+ private:
+  bool creased() const { return m_cuts[0].size() + m_cuts[1].size() > 4; }
+
+  const nq_ob* m_ob;
+  const nq_surface* m_base;
+  double m_offset = 0, m_sign = 1, m_size = 0, m_span[2];
+  bool m_closed[2], m_pole[2][2];
+  bool m_smooth[2] = {};          // goes on without a kink across its seam
+  std::vector<double> m_cuts[2];  // ends of the domain and creases, rising
+};
+
+}  // namespace nqi

@@ -1,0 +1,473 @@
+#include "nqInternal/intersection/SurfaceSurface.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nq/nq_curve.h"
+#include "nq/nq_fit.h"
+#include "nq/nq_surface.h"
+#include "nqInternal/intersection/CurveSurface.h"
+#include "nqInternal/search/NearestPoint.h"
+
+namespace nqi {
+namespace {
+
+double sizeOf(const nq_mmbox& box) { return nq_v_dist(box.min, box.max, 3); }
+
+// An edge of a procedural offset as a spline.
+struct OffsetEdge {
+  const nq_ob* s;
+  int dir;
+  double bound;
+};
+int evalOffsetEdge(double t, void* data, double* P, double* T) {
+  const OffsetEdge& edge = *static_cast<OffsetEdge*>(data);
+  double S[2][3];
+  const double u = edge.dir == 0 ? edge.bound : t, v = edge.dir == 0 ? t : edge.bound;
+  nq_eval2_1(u, v, edge.s, P, S[0], S[1]);
+  if (T) nq_V_copy(S[1 - edge.dir], T, 3);
+  return 0;
+}
+
+nq_spline* edgeOf(const Sheet& sheet, int dir, double bound, double tol) {
+  if (sheet.offset() == 0) return nq_bs_srf_u_v(dir, bound, sheet.base(), nullptr);
+  OffsetEdge edge{sheet.object(), dir, bound};
+  int status = 0;
+  return nq_bs_fit_pcrv(sheet.low(1 - dir), sheet.high(1 - dir), evalOffsetEdge, &edge, 0.1 * tol,
+                        &status);
+}
+
+}  // namespace
+
+SurfaceSurface::SurfaceSurface(const nq_ob* a, const nq_ob* b, double gap, double tol)
+    : m_sheets{Sheet(a), Sheet(b)},
+      m_gap(gap > 0 ? gap : 0),
+      m_tol(tol > 0 ? tol : NQ_tol_dist),
+      m_tracer(m_sheets[0], m_sheets[1], 0.6 * m_tol),
+      m_grid(m_sheets[0]) {}
+
+SurfaceSurface::Grid::Grid(const Sheet& sheet) {
+  if (!sheet.valid()) return;
+  for (int dir : {0, 1}) {
+    lo[dir] = sheet.low(dir);
+    n[dir] = std::clamp(int((sheet.high(dir) - lo[dir]) / sheet.span(dir)), 1, 500);
+    size[dir] = (sheet.high(dir) - lo[dir]) / n[dir];
+  }
+  cells.resize(size_t(n[0]) * n[1]);
+}
+
+int SurfaceSurface::Grid::cell(int dir, double x) const {
+  return int(std::clamp((x - lo[dir]) / size[dir], 0.0, n[dir] - 1.0));
+}
+
+void SurfaceSurface::Grid::add(int path, int run, const double* from, const double* to) {
+  for (int i = cell(0, from[0]); i <= cell(0, to[0]); ++i)
+    for (int j = cell(1, from[1]); j <= cell(1, to[1]); ++j)
+      cells[size_t(i) * n[1] + j].push_back({path, run});
+}
+
+template <class F>
+bool SurfaceSurface::Grid::any(const double* from, const double* to, F f) const {
+  for (int i = cell(0, from[0]); i <= cell(0, to[0]); ++i)
+    for (int j = cell(1, from[1]); j <= cell(1, to[1]); ++j)
+      for (const auto& [path, run] : cells[size_t(i) * n[1] + j])
+        if (f(path, run)) return true;
+  return false;
+}
+
+// ---- Edges
+
+void SurfaceSurface::intersectEdges() {
+  for (int s : {0, 1})
+    for (int dir : {0, 1})
+      for (int end : {0, 1}) {
+        const int edge = dir == 0 ? (end ? 1 : 3) : (end ? 2 : 0);
+        if (nq_q_srf_sing(m_sheets[s].base(), edge)) continue;
+        intersectEdge(s, dir, end ? m_sheets[s].high(dir) : m_sheets[s].low(dir));
+      }
+}
+
+void SurfaceSurface::intersectEdge(int s, int dir, double bound) {
+  Sheet& other = m_sheets[1 - s];
+  nq_spline* edge = edgeOf(m_sheets[s], dir, bound, m_tol);
+  if (!edge) return;
+  const Crossings found = meet(edge, other.base(), other.tree, m_tol, true, other.offset());
+  for (const Crossing& hit : found.single) {
+    Start start;
+    Place& x = start.x;
+    x.uv[s][dir] = bound;
+    x.uv[s][1 - dir] = hit.t;
+    std::copy_n(hit.uv, 2, x.uv[1 - s]);
+    double P[3];
+    nq_eval1_0(hit.t, edge, P);
+    start.cells = m_tracer.cellsAt(x);
+    const Place touch = x;
+    if (!m_tracer.settleOn(x, start.cells, s, dir) || x.sine < 1e-4 ||
+        nq_v_dist(x.P, P, 3) > 100 * m_tol) {
+      addContact(touch);
+      continue;
+    }
+    if (m_tracer.worstRim(x, start.cells).out <= m_tracer.slack()) m_starts.push_back(start);
+  }
+  for (const Stretch& along : found.along) addAlong(s, dir, bound, along);
+  nq_delete(&edge);
+}
+
+// Where an edge touches the other surface, a curve may start along which both touch.
+void SurfaceSurface::addContact(Place x, int s, int dir) {
+  Start start{x, m_tracer.cellsAt(x)};
+  if (s >= 0) widen(start, s, dir);
+  start.cells.contact = true;
+  std::fill_n(start.x.T, 3, 0.0);
+  if (m_tracer.complete(start.x, start.cells) &&
+      m_tracer.settle(start.x, start.cells, start.x.P, start.x.T))
+    m_starts.insert(s >= 0 ? m_starts.begin() : m_starts.end(), start);
+}
+
+// A part of the edge lies on the other surface. The curve there may waver about the edge by the
+// tolerance; it goes first, so that what starts at its ends is known.
+void SurfaceSurface::addAlong(int s, int dir, double bound, const Stretch& along) {
+  const Crossing& middle = along[along.size() / 2];
+  Start start;
+  Place& x = start.x;
+  x.uv[s][dir] = bound;
+  x.uv[s][1 - dir] = middle.t;
+  std::copy_n(middle.uv, 2, x.uv[1 - s]);
+  start.cells = m_tracer.cellsAt(x);
+  const Place touch = x;
+  if (!m_tracer.complete(x, start.cells) || x.sine < 1e-3) return addContact(touch, s, dir);
+  if (!m_tracer.settle(x, start.cells, x.P, x.T)) return;
+  widen(start, s, dir);
+  m_starts.insert(m_starts.begin(), start);
+}
+
+// Lets a curve that runs along an edge waver about it.
+void SurfaceSurface::widen(Start& start, int s, int dir) const {
+  Sheet::Frame f;
+  m_sheets[s].frame(start.x.uv[s], start.cells.of[s], f);
+  start.cells.beyond[s][dir] = 2 * m_tol / std::max(nq_v_len(f.S[dir], 3), 1e-300);
+}
+
+void SurfaceSurface::dropDoubles() {
+  std::vector<Start> kept;
+  for (const Start& start : m_starts) {
+    const auto same = [&](const Start& other) {
+      if (nq_v_dist(start.x.P, other.x.P, 3) > 2 * m_tracer.slack()) return false;
+      for (int s : {0, 1})
+        for (int dir : {0, 1})
+          if (std::abs(start.x.uv[s][dir] - other.x.uv[s][dir]) > 1e-3 * m_sheets[s].span(dir))
+            return false;
+      return true;
+    };
+    if (std::ranges::none_of(kept, same)) kept.push_back(start);
+  }
+  m_starts = std::move(kept);
+}
+
+// ---- Patches
+
+void SurfaceSurface::findNormals() {
+  for (Sheet& sheet : m_sheets)
+    for (int i = 0; i < sheet.tree.size(); ++i) sheet.tree.normals(i);
+}
+
+bool SurfaceSurface::near(int i, int j) const {
+  return nq_box_Xover(&m_sheets[0].tree[i].box, &m_sheets[1].tree[j].box, 0.5 * m_gap, 3);
+}
+
+void SurfaceSurface::pairPatches() {
+  if (valid()) collect(0, 0);
+}
+
+void SurfaceSurface::collect(int i, int j) {
+  if (!near(i, j)) return;
+  const PatchTree::Node &a = m_sheets[0].tree[i], &b = m_sheets[1].tree[j];
+  if (a.points >= 0 && b.points >= 0) {
+    m_pairs.push_back({i, j});
+  } else if (b.points >= 0 || (a.points < 0 && sizeOf(a.box) >= sizeOf(b.box))) {
+    collect(a.child, j);
+    collect(a.child + 1, j);
+  } else {
+    collect(i, b.child);
+    collect(i, b.child + 1);
+  }
+}
+
+// True when a plane across one of the mean normals lies between the patches.
+bool SurfaceSurface::apart(const PatchTree::Node& a, const PatchTree::Node& b) const {
+  for (const double* N : {a.axis, b.axis}) {
+    double low[2], high[2];
+    for (int s : {0, 1}) m_sheets[s].tree.reach(s ? b : a, N, low[s], high[s]);
+    if (low[0] > high[1] + m_gap || low[1] > high[0] + m_gap) return true;
+  }
+  return false;
+}
+
+bool SurfaceSurface::visited(const PatchTree::Node& a, const PatchTree::Node& b) const {
+  const double lo[4] = {a.lo[0], a.lo[1], b.lo[0], b.lo[1]};
+  const double hi[4] = {a.hi[0], a.hi[1], b.hi[0], b.hi[1]};
+  return m_grid.any(a.lo, a.hi, [&](int i, int j) {
+    const Tracer::Path& path = m_paths[i];
+    const Tracer::Path::Run& run = path.runs[j];
+    for (int c = 0; c < 4; ++c)
+      if (run.lo[3 + c] > hi[c] || run.hi[3 + c] < lo[c]) return false;
+    for (size_t k = run.first; k <= run.last; ++k) {
+      const double* uv = &path.places[k].uv[0][0];
+      if (uv[0] >= lo[0] && uv[0] <= hi[0] && uv[1] >= lo[1] && uv[1] <= hi[1] && uv[2] >= lo[2] &&
+          uv[2] <= hi[2] && uv[3] >= lo[3] && uv[3] <= hi[3])
+        return true;
+    }
+    return false;
+  });
+}
+
+// A path that ends at a crease says nothing of what lies behind it.
+bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells) const {
+  // Curves bulge between their places, by much less than a step.
+  const double slack = 0.1 * m_tracer.longestStep() + 10 * m_tol;
+  return m_grid.any(x.uv[0], x.uv[0], [&](int i, int j) {
+    const Tracer::Path& path = m_paths[i];
+    const Tracer::Path::Run& run = path.runs[j];
+    for (int c = 0; c < 3; ++c)
+      if (x.P[c] < run.lo[c] - slack || x.P[c] > run.hi[c] + slack) return false;
+    if (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) return false;
+    for (size_t k = run.first; k < run.last; ++k) {
+      // Next to a contact two curves run side by side in opposite directions.
+      const bool along = cells.contact || nq_v_dot(path.places[k].T, x.T, 3) > 0;
+      if (along && m_tracer.between(path.places[k], path.places[k + 1], x)) return true;
+    }
+    return false;
+  });
+}
+
+// Adds a path for the searches above. Between its places, and within what counts as the same, a
+// curve may touch more cells of the grid than its places do.
+void SurfaceSurface::keep(Tracer::Path path) {
+  path.findRuns();
+  for (size_t j = 0; j < path.runs.size(); ++j) {
+    const Tracer::Path::Run& run = path.runs[j];
+    double from[2], to[2];
+    for (int dir : {0, 1}) {
+      const double more = 0.1 * (run.hi[3 + dir] - run.lo[3 + dir]) + 0.1 * m_grid.size[dir];
+      from[dir] = run.lo[3 + dir] - more;
+      to[dir] = run.hi[3 + dir] + more;
+    }
+    m_grid.add(int(m_paths.size()), int(j), from, to);
+  }
+  m_paths.push_back(std::move(path));
+}
+
+// True when the surfaces touch along a curve nearby, from which they part: then they do not meet
+// again so close to it.
+bool SurfaceSurface::besideContact(const PatchTree::Node& a, const PatchTree::Node& b) const {
+  const nq_mmbox& box = sizeOf(a.box) <= sizeOf(b.box) ? a.box : b.box;
+  const double reach = sizeOf(box);
+  double C[3];
+  nq_V_mid(box.min, box.max, C, 3);
+  for (const Tracer::Path& path : m_paths) {
+    if (!path.cells.contact) continue;
+    for (size_t i = 1; i < path.places.size(); ++i) {
+      const double *P = path.places[i - 1].P, *Q = path.places[i].P;
+      double D[3];
+      nq_V_AmB(Q, P, D, 3);
+      const double f = std::clamp(nq_v_difdot(C, P, D, 3) / nq_v_dot(D, D, 3), 0.0, 1.0);
+      nq_V_ApbB(P, f, D, D, 3);
+      if (nq_v_dist(C, D, 3) < reach) return true;
+    }
+  }
+  return false;
+}
+
+// True when the smaller patch lies on the other surface, as far as samples tell.
+bool SurfaceSurface::coincide(const PatchTree::Node& a, const PatchTree::Node& b) const {
+  const int s = sizeOf(a.box) <= sizeOf(b.box) ? 0 : 1;
+  const PatchTree::Node &node = s ? b : a, &larger = s ? a : b;
+  double uv[2] = {0.5 * (larger.lo[0] + larger.hi[0]), 0.5 * (larger.lo[1] + larger.hi[1])};
+  const Sheet& other = m_sheets[1 - s];
+  for (int i = 0; i < 4; ++i)
+    for (int j = 0; j < 4; ++j) {
+      double P[3], Q[3], N[3], d2;
+      nq_eval2_0(node.lo[0] + i / 3.0 * (node.hi[0] - node.lo[0]),
+                 node.lo[1] + j / 3.0 * (node.hi[1] - node.lo[1]), m_sheets[s].object(), P);
+      searchNear(other.base(), P, 20, uv, &d2);
+      nq_eval2_0normal(uv[0], uv[1], other.base(), 1, Q, N);
+      nq_V_peq(other.offset(), N, Q, 3);
+      if (nq_v_dist(P, Q, 3) > m_tol) return false;
+    }
+  return true;
+}
+
+// True when the curve through x passes beside the box for certain, if it turns there by no more
+// than the angle with that sine.
+bool SurfaceSurface::misses(const Place& x, const nq_mmbox& box, double sine) {
+  const double size = sizeOf(box);
+  double C[3];
+  nq_V_mid(box.min, box.max, C, 3);
+  return std::abs(nq_v_difdot(x.P, C, x.T, 3)) < 0.5 * size &&
+         std::sqrt(distance2(box, x.P)) > size * sine / std::sqrt(1 - sine * sine);
+}
+
+void SurfaceSurface::look(int i, int j) {
+  if (!complete() || !near(i, j)) return;
+  if (++m_looks > mostLooks()) return;
+  // Copies: halving moves the nodes.
+  const PatchTree::Node a = m_sheets[0].tree.normals(i), b = m_sheets[1].tree.normals(j);
+  if (a.angle < 1.2 && b.angle < 1.2 && apart(a, b)) return;
+  const double sizes[2] = {sizeOf(a.box), sizeOf(b.box)};
+  const double between = std::acos(std::min(1.0, std::abs(nq_v_dot(a.axis, b.axis, 3))));
+  const double turn = a.angle + b.angle;
+  if (turn < 0.8 * between && turn < 1) {
+    if (visited(a, b)) return;
+    Place x;
+    for (int dir : {0, 1}) {
+      x.uv[0][dir] = 0.5 * (a.lo[dir] + a.hi[dir]);
+      x.uv[1][dir] = 0.5 * (b.lo[dir] + b.hi[dir]);
+    }
+    const Tracer::Cells cells = m_tracer.cellsAt(x);
+    if (m_tracer.settleNear(x, cells) && m_tracer.worstRim(x, cells).out <= m_tracer.slack()) {
+      if (!known(x, cells) && !knownAcrossSeam(x, cells)) trace(x, cells);
+      bool inside = true;
+      for (int dir : {0, 1}) {
+        const double wa = 0.1 * (a.hi[dir] - a.lo[dir]), wb = 0.1 * (b.hi[dir] - b.lo[dir]);
+        inside = inside && x.uv[0][dir] > a.lo[dir] - wa && x.uv[0][dir] < a.hi[dir] + wa &&
+                 x.uv[1][dir] > b.lo[dir] - wb && x.uv[1][dir] < b.hi[dir] + wb;
+      }
+      if (inside || misses(x, sizes[0] <= sizes[1] ? a.box : b.box, turn / between)) return;
+    }
+  } else {
+    // Nearly parallel: both flat within the tolerance, or one lies on the other.
+    const double smaller = std::min(sizes[0], sizes[1]);
+    if (smaller * (turn + std::sin(between)) < m_tol) return;
+    if (turn < 0.6 && (besideContact(a, b) || (between < turn && coincide(a, b)))) return;
+  }
+  if (std::max(sizes[0], sizes[1]) < 4 * m_tol || std::max(a.depth, b.depth) > 40) return;
+  if (sizes[0] >= sizes[1]) {
+    const int child = m_sheets[0].tree.children(i);
+    look(child, j);
+    look(child + 1, j);
+  } else {
+    const int child = m_sheets[1].tree.children(j);
+    look(i, child);
+    look(i, child + 1);
+  }
+}
+
+// ---- Curves
+
+// True when x lies on a seam and is known from its other side.
+bool SurfaceSurface::knownAcrossSeam(Place x, const Tracer::Cells& cells) const {
+  for (int s : {0, 1})
+    for (int dir : {0, 1}) {
+      const Sheet& sheet = m_sheets[s];
+      const double low = sheet.low(dir), high = sheet.high(dir), close = 1e-6 * (high - low);
+      if (!sheet.closed(dir)) continue;
+      const double at = x.uv[s][dir];
+      if (at < low + close)
+        x.uv[s][dir] = high;
+      else if (at > high - close)
+        x.uv[s][dir] = low;
+      else
+        continue;
+      if (known(x, cells)) return true;
+      x.uv[s][dir] = at;
+    }
+  return false;
+}
+
+// True when the surfaces do not part along the path: they lie on each other there, and what seems
+// to be a curve is noise.
+bool SurfaceSurface::flat(const Tracer::Path& path) const {
+  double sine = 0;
+  for (const Place& x : path.places) sine = std::max(sine, x.sine);
+  return sine * std::min(m_sheets[0].size(), m_sheets[1].size()) < 10 * m_tol;
+}
+
+bool SurfaceSurface::isNew(const Tracer::Path& path) const {
+  if (path.places.empty() || flat(path)) return false;
+  // From a pole, and along a seam, one may come to a curve that was found before.
+  const size_t i = path.places.size() / 2;
+  const Place &f = path.places[i - 1], &g = path.places[i];
+  const Place middle = Tracer::interpolate(f, g, 0.5, Tracer::length(f, g));
+  return !known(middle, path.cells) && !knownAcrossSeam(middle, path.cells);
+}
+
+void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
+  Tracer::Path path = m_tracer.follow(x, cells);
+  if (!isNew(path)) {
+    m_futile += path.tries;
+    return;
+  }
+  keep(std::move(path));
+  if (m_paths.back().closed) return;
+  const Place ends[2] = {m_paths.back().places.front(), m_paths.back().places.back()};
+  for (const Place& end : ends) cross(end, cells);
+}
+
+// Goes on behind a crease.
+void SurfaceSurface::cross(const Place& end, const Tracer::Cells& cells) {
+  for (int s : {0, 1})
+    for (int dir : {0, 1})
+      for (int way : {-1, 1}) {
+        Tracer::Cells next = cells;
+        const double rim = way > 0 ? cells.of[s].hi[dir] : cells.of[s].lo[dir];
+        if (std::abs(end.uv[s][dir] - rim) > 1e-9 * m_sheets[s].span(dir)) continue;
+        if (!m_sheets[s].nextCell(next.of[s], dir, way)) continue;
+        Place x = end;
+        if (!m_tracer.complete(x, next) || known(x, next)) continue;
+        trace(x, next);
+      }
+}
+
+void SurfaceSurface::follow() {
+  if (!valid()) return;
+  for (const Start& start : m_starts)
+    if (!known(start.x, start.cells)) trace(start.x, start.cells);
+  for (const auto& [i, j] : m_pairs) look(i, j);
+}
+
+// True when a path that ends at one place goes on at the other: on the far side of a seam, behind a
+// crease or across a pole.
+bool SurfaceSurface::adjoin(const Place& end, const Place& start) const {
+  if (end.sine == 0 || start.sine == 0 || nq_v_dist(end.P, start.P, 3) > 4 * m_tracer.slack())
+    return false;
+  for (int s : {0, 1}) {
+    const Sheet& sheet = m_sheets[s];
+    if (nq_q_srf_at_pole(end.uv[s], sheet.base())) continue;
+    for (int dir : {0, 1}) {
+      const double jump = std::abs(end.uv[s][dir] - start.uv[s][dir]);
+      const double range = sheet.high(dir) - sheet.low(dir), close = 1e-4 * range;
+      if (jump > close && !(sheet.closed(dir) && std::abs(jump - range) < close)) return false;
+    }
+  }
+  return true;
+}
+
+std::vector<SurfaceSurface::Branch> SurfaceSurface::branches() const {
+  const int n = int(m_paths.size());
+  std::vector<int> next(n, -1), previous(n, -1);
+  for (int i = 0; i < n; ++i)
+    for (int j = 0; j < n && !m_paths[i].closed; ++j) {
+      if (m_paths[j].closed || previous[j] >= 0) continue;
+      if (!adjoin(m_paths[i].places.back(), m_paths[j].places.front())) continue;
+      next[i] = j;
+      previous[j] = i;
+      break;
+    }
+  std::vector<Branch> all;
+  std::vector<bool> used(n);
+  const auto chain = [&](int i) {
+    Branch branch{{}, m_paths[i].closed || previous[i] >= 0};
+    for (; i >= 0 && !used[i]; i = next[i]) {
+      used[i] = true;
+      branch.pieces.push_back(&m_paths[i]);
+    }
+    all.push_back(std::move(branch));
+  };
+  for (int i = 0; i < n; ++i)
+    if (previous[i] < 0) chain(i);
+  for (int i = 0; i < n; ++i)
+    if (!used[i]) chain(i);
+  return all;
+}
+
+}  // namespace nqi

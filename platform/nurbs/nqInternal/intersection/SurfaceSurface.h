@@ -1,0 +1,96 @@
+#pragma once
+
+#include <vector>
+
+#include "nqInternal/intersection/CurveSurface.h"
+#include "nqInternal/intersection/Tracer.h"
+
+namespace nqi {
+
+// The intersection of two surfaces, step by step; each step needs the ones before it.
+//
+// Every curve that reaches an edge of a surface is found from there: the edges are curves, and
+// curves can be intersected with surfaces. For the others, pairs of patches are halved until the
+// angle between the surfaces exceeds what both turn. Then no more than one curve passes a pair, and
+// Newton leads to it from the middle.
+class SurfaceSurface {
+ public:
+  // Pieces that continue each other across seams, creases and poles, in order.
+  struct Branch {
+    std::vector<const Tracer::Path*> pieces;
+    bool closed;
+  };
+
+  // Patches whose boxes are nearer than `gap` are looked at; the curves are exact within `tol`.
+  SurfaceSurface(const nq_ob* a, const nq_ob* b, double gap, double tol);
+
+  bool valid() const { return m_sheets[0].valid() && m_sheets[1].valid(); }
+  void intersectEdges();
+  void dropDoubles();
+  void findNormals();
+  void pairPatches();
+  void follow();
+  std::vector<Branch> branches() const;
+  // False when the search took so long that it was given up: curves may be missing.
+  bool complete() const { return m_looks <= mostLooks() && m_futile <= 1000000; }
+
+  const Sheet& sheet(int i) const { return m_sheets[i]; }
+  double tolerance() const { return m_tol; }
+
+ private:
+  struct Start {
+    Place x;
+    Tracer::Cells cells;
+  };
+  // Runs of places by their parameters on the first surface, in a grid of about one cell per span.
+  struct Grid {
+    int n[2] = {};
+    double lo[2], size[2];
+    std::vector<std::vector<std::pair<int, int>>> cells;  // path, run
+
+    explicit Grid(const Sheet& sheet);
+    void add(int path, int run, const double* from, const double* to);
+    // True when f(path, run) is for a run in the cells that the rectangle touches.
+    template <class F>
+    bool any(const double* from, const double* to, F f) const;
+
+   private:
+    int cell(int dir, double x) const;
+  };
+
+  void intersectEdge(int s, int dir, double bound);
+  void addContact(Place x, int s = -1, int dir = 0);
+  void widen(Start& start, int s, int dir) const;
+  void addAlong(int s, int dir, double bound, const Stretch& along);
+  bool near(int i, int j) const;
+  void collect(int i, int j);
+  static bool misses(const Place& x, const nq_mmbox& box, double sine);
+  // Pairs of patches that are looked at: wild surfaces need up to 200 for each pair of whole
+  // patches.
+  int mostLooks() const { return 100000 + 300 * int(m_pairs.size()); }
+  void look(int i, int j);
+  bool visited(const PatchTree::Node& a, const PatchTree::Node& b) const;
+  bool known(const Place& x, const Tracer::Cells& cells) const;
+  bool knownAcrossSeam(Place x, const Tracer::Cells& cells) const;
+  bool flat(const Tracer::Path& path) const;
+  bool apart(const PatchTree::Node& a, const PatchTree::Node& b) const;
+  bool besideContact(const PatchTree::Node& a, const PatchTree::Node& b) const;
+  bool coincide(const PatchTree::Node& a, const PatchTree::Node& b) const;
+  void keep(Tracer::Path path);
+  bool isNew(const Tracer::Path& path) const;
+  void trace(const Place& x, Tracer::Cells cells);
+  void cross(const Place& end, const Tracer::Cells& cells);
+  bool adjoin(const Place& end, const Place& start) const;
+
+  Sheet m_sheets[2];
+  double m_gap, m_tol;
+  Tracer m_tracer;
+  std::vector<Start> m_starts;
+  std::vector<std::pair<int, int>> m_pairs;
+  std::vector<Tracer::Path> m_paths;
+  Grid m_grid;
+  int m_looks = 0;
+  int m_futile = 0;  // steps that were tried along curves and led to nothing new
+};
+
+}  // namespace nqi

@@ -1,0 +1,223 @@
+#pragma once
+
+#include <immintrin.h>
+
+#include <algorithm>
+
+#include "nq/nq_vector.h"
+#include "nqInternal/records/Allocation.h"
+
+// Partials of surfaces from basis functions and control points.
+
+namespace nqi {
+
+// Sums control points with the basis functions: out[p][q] receives the partial of order p in u and
+// q in v for p <= ku, q <= kv and p + q <= total. `points` stands on the first point; its nextRow()
+// goes on in u, its next() in v.
+template <class Points>
+void contract(Points points, int mu, int mv, const double* Nu, const double* Nv, int ku, int kv,
+              int total, int dim, bool rational, double* out) {
+  const int width = dim + rational;
+  std::fill_n(out, (ku + 1) * (kv + 1) * width, 0.0);
+  Scratch<64> row((kv + 1) * width);
+  double* const sum = row;
+  for (int i = 0; i <= mu; ++i, points.nextRow()) {
+    std::fill_n(sum, (kv + 1) * width, 0.0);
+    for (int j = 0; j <= mv; ++j, points.next()) {
+      const double* P = points.point();
+      const double w = rational ? P[dim] : 1;
+      for (int q = 0; q <= kv; ++q) {
+        const double f = rational ? Nv[q * (mv + 1) + j] * w : Nv[q * (mv + 1) + j];
+        for (int c = 0; c < dim; ++c) sum[q * width + c] += f * P[c];
+        if (rational) sum[q * width + dim] += f;
+      }
+    }
+    for (int p = 0; p <= ku; ++p) {
+      const double f = Nu[p * (mu + 1) + i];
+      for (int q = 0; q <= kv && p + q <= total; ++q)
+        for (int c = 0; c < width; ++c)
+          out[(p * (kv + 1) + q) * width + c] += f * sum[q * width + c];
+    }
+  }
+}
+
+// Quotient rule: from partials of (w x, w y, ..., w) to those of the point, in place with the
+// weights left behind.
+inline void dehomogenise(int dim, int ku, int kv, int total, double* out) {
+  const int width = dim + 1;
+  const auto at = [&](int p, int q) { return out + (p * (kv + 1) + q) * width; };
+  const double w = at(0, 0)[dim];
+  for (int p = 0; p <= ku; ++p)
+    for (int q = 0; q <= kv && p + q <= total; ++q) {
+      double* value = at(p, q);
+      double bp = 1;
+      for (int i = 0; i <= p; bp = bp * (p - i) / (i + 1), ++i) {
+        double bq = 1;
+        for (int j = 0; j <= q; bq = bq * (q - j) / (j + 1), ++j) {
+          if (i + j == 0) continue;
+          const double f = bp * bq * at(i, j)[dim];
+          for (int c = 0; c < dim; ++c) value[c] -= f * at(p - i, q - j)[c];
+        }
+      }
+      for (int c = 0; c < dim; ++c) value[c] /= w;
+    }
+}
+
+// ---- Points in space, up to second partials
+
+// A vector of the compiler: a point and what lies behind it.
+using Four = double __attribute__((vector_size(32)));
+
+inline Four loadFour(const double* P) {
+  Four x;
+  __builtin_memcpy(&x, P, sizeof x);
+  return x;
+}
+inline Four addProduct(Four sum, double f, Four x) {
+  const Four all = {f, f, f, f};
+#ifdef __FMA__
+  return _mm256_fmadd_pd(all, x, sum);
+#else
+  return sum + all * x;
+#endif
+}
+
+// Writes sums to the given pointers, which may be null, in the order P, Su, Sv, Suu, Suv, Svv; by
+// the quotient rule when the sums are weighted.
+template <int K, bool kRational>
+void writePartials(const Four (*sum)[K + 1], double* const* R) {
+  Four S[6];
+  if constexpr (kRational) {
+    const double w = sum[0][0][3], f = 1 / w;
+    S[0] = sum[0][0] * f;
+    if constexpr (K > 0) {
+      const double wu = sum[1][0][3], wv = sum[0][1][3];
+      S[1] = (sum[1][0] - wu * S[0]) * f;
+      S[2] = (sum[0][1] - wv * S[0]) * f;
+      if constexpr (K > 1) {
+        S[3] = (sum[2][0] - 2 * wu * S[1] - sum[2][0][3] * S[0]) * f;
+        S[4] = (sum[1][1] - wu * S[2] - wv * S[1] - sum[1][1][3] * S[0]) * f;
+        S[5] = (sum[0][2] - 2 * wv * S[2] - sum[0][2][3] * S[0]) * f;
+      }
+    }
+  } else {
+    for (int order = 0, i = 0; order <= K; ++order)
+      for (int q = 0; q <= order; ++q, ++i) S[i] = sum[order - q][q];
+  }
+  for (int i = 0; i < (K + 1) * (K + 2) / 2; ++i)
+    if (R[i])
+      for (int c = 0; c < 3; ++c) R[i][c] = S[i][c];
+}
+
+// All partials up to the order K <= 2 of a surface in space. Four values are read at each point.
+template <int K, bool kRational, class Points>
+[[gnu::always_inline]] inline void sumInSpace(Points points, int mu, int mv, const double* Nu,
+                                              const double* Nv, double* const* R) {
+  Four sum[K + 1][K + 1] = {};
+  for (int i = 0; i <= mu; ++i, points.nextRow()) {
+    Four row[K + 1] = {};
+    for (int j = 0; j <= mv; ++j, points.next()) {
+      Four Q = loadFour(points.point());
+      if constexpr (kRational) Q *= Four{Q[3], Q[3], Q[3], 1};
+      for (int q = 0; q <= K; ++q) row[q] = addProduct(row[q], Nv[q * (mv + 1) + j], Q);
+    }
+    for (int p = 0; p <= K; ++p)
+      for (int q = 0; q <= K - p; ++q)
+        sum[p][q] = addProduct(sum[p][q], Nu[p * (mu + 1) + i], row[q]);
+  }
+  writePartials<K, kRational>(sum, R);
+}
+template <int K, class Points>
+void sumInSpace(const Points& points, int mu, int mv, const double* Nu, const double* Nv,
+                bool rational, double* const* R) {
+  if (mu == 3 && mv == 3)  // with known counts the loops are unrolled
+    return rational ? sumInSpace<K, true>(points, 3, 3, Nu, Nv, R)
+                    : sumInSpace<K, false>(points, 3, 3, Nu, Nv, R);
+  return rational ? sumInSpace<K, true>(points, mu, mv, Nu, Nv, R)
+                  : sumInSpace<K, false>(points, mu, mv, Nu, Nv, R);
+}
+
+// ---- Bicubic surfaces, the most frequent ones
+
+using Pair = double __attribute__((vector_size(16)));  // for u and v
+
+// Cubic basis functions over the span [k[2], k[3]] and K rows of derivatives, in both directions at
+// once.
+template <int K>
+void cubicBasis(const Pair* k, Pair t, Pair (*N)[4]) {
+  const Pair r3 = k[3] - t, r4 = k[4] - t, r5 = k[5] - t;
+  const Pair v0 = k[3] - k[1], v1 = k[4] - k[2];
+  const Pair w0 = k[3] - k[0], w1 = k[4] - k[1], w2 = k[5] - k[2];
+  const Pair a = r3 / (k[3] - k[2]), b = 1 - a;  // linear functions
+  const Pair c0 = r3 / v0 * a, last = r4 / v1 * b;
+  const Pair c1 = a - c0 + last, c2 = b - last;  // quadratic ones
+  const Pair n0 = r3 / w0 * c0, n1 = r4 / w1 * c1, n2 = r5 / w2 * c2;
+  N[0][0] = n0, N[0][1] = c0 - n0 + n1, N[0][2] = c1 - n1 + n2, N[0][3] = c2 - n2;
+  const auto raise = [&](Pair d0, Pair d1, Pair d2, Pair* row) {
+    d0 = 3 * d0 / w0, d1 = 3 * d1 / w1, d2 = 3 * d2 / w2;
+    row[0] = -d0, row[1] = d0 - d1, row[2] = d1 - d2, row[3] = d2;
+  };
+  raise(c0, c1, c2, N[1]);
+  if constexpr (K == 2) {
+    const Pair e0 = 2 * a / v0, e1 = 2 * b / v1;
+    raise(-e0, e0 - e1, e1, N[2]);
+  }
+}
+
+// As sumInSpace, from cubic basis functions.
+template <int K, bool kRational, class Points>
+void sumBicubic(Points points, const Pair (*N)[4], double* const* R) {
+  Four sum[K + 1][K + 1] = {};
+#pragma GCC unroll 4
+  for (int i = 0; i < 4; ++i, points.nextRow()) {
+    Four row[K + 1] = {};
+#pragma GCC unroll 4
+    for (int j = 0; j < 4; ++j, points.next()) {
+      Four Q = loadFour(points.point());
+      if constexpr (kRational) Q *= Four{Q[3], Q[3], Q[3], 1};
+#pragma GCC unroll 3
+      for (int q = 0; q <= K; ++q) row[q] = addProduct(row[q], N[q][j][1], Q);
+    }
+#pragma GCC unroll 3
+    for (int p = 0; p <= K; ++p)
+#pragma GCC unroll 3
+      for (int q = 0; q <= K - p; ++q) sum[p][q] = addProduct(sum[p][q], N[p][i][0], row[q]);
+  }
+  writePartials<K, kRational>(sum, R);
+}
+
+// The unit normal from the partials at uv, or its limit where an edge collapses to a point; then
+// `mixed` is called for the second partial by u and v. False when there is none; N is then the
+// plain product. lo and hi are the ends of the domain.
+template <class Mixed>
+bool unitNormal(const double* lo, const double* hi, const double* uv, const double* Su,
+                const double* Sv, Mixed mixed, double* N) {
+  nq_V_AxB(Su, Sv, N);
+  // Parameters may be degrees or radians: compare what the partials amount to over the domain.
+  const double lu = nq_v_len(Su, 3), lv = nq_v_len(Sv, 3), tol = NQ_tol_mach10;
+  const double wu = lu * (hi[0] - lo[0]), wv = lv * (hi[1] - lo[1]);
+  const double size = tol * std::max(wu, wv);
+  if (wu > size && wv > size) {
+    const double length = nq_v_len(N, 3);
+    if (!(length > tol * lu * lv)) return false;
+    nq_V_aA(1 / length, N, N, 3);
+    return true;
+  }
+  if (wu <= size && wv <= size) return false;
+
+  // Next to the point the partial that vanishes grows along the mixed one, towards the inside.
+  double Suv[3], limit[3];
+  mixed(Suv);
+  const int dir = wv <= size ? 0 : 1;
+  const bool atMaximum = 2 * uv[dir] > lo[dir] + hi[dir];
+  if (dir == 0)
+    nq_V_AxB(Su, Suv, limit);
+  else
+    nq_V_AxB(Suv, Sv, limit);
+  const double length = nq_v_len(limit, 3);
+  if (!(length > tol * std::max(lu, lv) * nq_v_len(Suv, 3))) return false;
+  nq_V_aA((atMaximum ? -1 : 1) / length, limit, N, 3);
+  return true;
+}
+
+}  // namespace nqi

@@ -1,8 +1,0 @@
-#pragma once
-
-#include "nqi/PatchTree.h"
-
-// What callers keep between searches on one surface.
-struct nq_spa_tr : nq_ob {
-  nqi::PatchTree* patches;
-};

@@ -391,7 +391,8 @@ class ShellBuilder {
   Edge addEdge(nq_boundary* bnd, const Side& side) {
     const bool pole = BRep_Tool::Degenerated(side.edge);
     const size_t index = m_known.Add(side.edge) - 1;
-    if (index == m_first.size()) m_first.push_back({nullptr, pole ? nullptr : curveOf(side.edge)});
+    if (index == m_first.size())
+      m_first.push_back({nullptr, pole ? nullptr : curveOf(side.edge), nullptr});
     Edge& first = m_first[index];
     nq_tedge* twin = pole ? nullptr : first.te;
     nq_curve* crv = pole || twin ? nullptr : nq_crv_bs(splineOf(*first.curve, 3));

@@ -1,0 +1,100 @@
+#include "tremvale/assets/Picture.h"
+
+#include <fcntl.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <string_view>
+
+#include "krOS/File.h"
+
+namespace tremvale::platform::assets {
+namespace {
+
+using namespace std::string_view_literals;
+using core::string::toIString;
+using core::string::toWide;
+using krString::IString;
+
+constexpr std::size_t kSignatureSize = 10;  // the longest one below
+constexpr int kMostNamesakes = 10000;
+
+bool beginsLikePicture(std::string_view bytes) {
+  // PNG, JPEG, TIFF in both byte orders, Radiance HDR in both spellings, GIF, OpenEXR, DDS
+  constexpr std::string_view kSignatures[] = {"\x89PNG\r\n"sv, "\xFF\xD8\xFF"sv, "II*\0"sv,
+                                              "MM\0*"sv,       "#?RADIANCE"sv,   "#?RGBE"sv,
+                                              "GIF8"sv,        "v/1\x01"sv,      "DDS |\0\0\0"sv};
+  // Any text may begin with "BM", so the reserved bytes of that header count too.
+  if (bytes.starts_with("BM") && bytes.size() >= 10) return bytes.substr(6, 4) == "\0\0\0\0"sv;
+  return std::ranges::any_of(kSignatures, [&](auto start) { return bytes.starts_with(start); });
+}
+
+// -1 for anything but a regular file: opening a pipe would wait for ever.
+std::int64_t sizeOf(const IString& path) {
+  krOS::FileStatus status;
+  krOS::File::query(path, status);
+  return status.isFile() ? status.getSize() : -1;
+}
+
+std::string readStart(const IString& path, std::size_t count) {
+  std::string bytes(count, 0);
+  const std::int64_t got = krOS::Descriptor(path, O_RDONLY).read(bytes.data(), count);
+  bytes.resize(std::max<std::int64_t>(got, 0));
+  return bytes;
+}
+
+// The address comes from a file, so only its last step counts.
+IString fileNameOf(const WideString& address) {
+  WideString name = address.substr(address.find_last_of(u"/\\") + 1);
+  std::ranges::replace_if(
+      name, [](char16_t c) { return c < u' ' || c == u':'; }, u'_');
+  return name.find_first_not_of(u'.') == WideString::npos ? IString(u"picture") : toIString(name);
+}
+
+IString numbered(IString name, int number) {
+  if (number == 0) return name;
+  IString suffix;
+  suffix.format(u"_%d", number);
+  return name.insert(name.rfind(u'.'), suffix);
+}
+
+}  // namespace
+
+std::shared_ptr<Picture> Picture::load(const WideString& path) {
+  const krOS::Filename file(toIString(path));
+  const std::int64_t size = file.isAbsolute() ? sizeOf(file.getPath()) : -1;
+  if (size < 0 || !beginsLikePicture(readStart(file.getPath(), kSignatureSize))) return nullptr;
+
+  auto picture = std::make_shared<Picture>();
+  picture->bytes = readStart(file.getPath(), size);
+  if (std::ssize(picture->bytes) != size) return nullptr;
+  IString folder;
+  folder.format(u"vqc:?asset=/%08x/", picture->checksum());
+  picture->address = toWide(folder + file.basename());
+  return picture;
+}
+
+std::uint32_t Picture::checksum() const {
+  return crc32_z(0, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
+}
+
+std::optional<WideString> Picture::extractInto(const WideString& folder) const {
+  if (folder.empty() || !beginsLikePicture(bytes)) return std::nullopt;
+  const IString name = fileNameOf(address);
+  for (int number = 0; number < kMostNamesakes; ++number) {
+    const IString path = krOS::Filename::join(toIString(folder), numbered(name, number));
+    if (krOS::Descriptor file{path, O_WRONLY | O_CREAT | O_EXCL}) {
+      if (file.write(bytes.data(), bytes.size()) == bytes.size() && file.close())
+        return toWide(path);
+      krOS::fileDelete(path);
+      return std::nullopt;
+    }
+    if (errno != EEXIST) return std::nullopt;
+    if (sizeOf(path) == std::ssize(bytes) && readStart(path, bytes.size()) == bytes)
+      return toWide(path);
+  }
+  return std::nullopt;
+}
+
+}  // namespace tremvale::platform::assets

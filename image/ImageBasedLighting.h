@@ -47,7 +47,7 @@ class ImageBasedLighting {
   ImageBasedLighting& operator=(const ImageBasedLighting& other);
   virtual ~ImageBasedLighting() = default;
 
-  // The text file of rotation matrices; without it there is no light.
+  // The text file of rotation matrices (see initializeReflectance); without it there is no light.
   static void setRotationMatrixFilename(const krOS::Filename& filename);
 
   // A latitude-longitude map or a vertical cross. Anything else gives an error and no probe; null

@@ -22,16 +22,33 @@ kr::Reference<TypedImage<Float3>> whiteProbe(int width, int height) {
   return image;
 }
 
-// Rotations that turn nothing.
+// An entry of a true rotation matrix, by projecting the turned basis function on a coarse grid.
+double rotationEntry(int l, int i, int j, int a) {
+  const double step = M_PI / 100, c = std::cos(a * step), s = std::sin(a * step);
+  double sum = 0;
+  for (int t = 2; t < 100; t += 4)
+    for (int k = 0; k < 200; k += 20) {
+      const double r = std::sin(t * step), x = r * std::cos(k * step), z = std::cos(t * step);
+      const GridPosition to =
+          GridPosition::of(x * c + z * s, r * std::sin(k * step), z * c - x * s);
+      sum += basisValue(l, i, to.polar, to.azimuth) * basisValue(l, j, t, k) * r;
+    }
+  return sum * 4 * step * 20 * step;
+}
+
+// Rotations that turn the bands below `trueBands` and leave the others.
 class RotationFile {
  public:
-  RotationFile() {
+  explicit RotationFile(int trueBands = 0) {
     std::string text;
     for (int l = 0; l <= 20; ++l)
       for (int a = 0; a < 100; ++a) {
         text += std::to_string(l) + " " + std::to_string(a) + "\n";
         for (int i = -l; i <= l; ++i)
-          for (int j = -l; j <= l; ++j) text += i == j ? "1.0 " : "0 ";
+          for (int j = -l; j <= l; ++j)
+            text += l < trueBands ? std::to_string(rotationEntry(l, i, j, a)) + " "
+                    : i == j      ? "1.0 "
+                                  : "0 ";
       }
     write(text);
   }
@@ -147,6 +164,40 @@ TEST(ReflectionMap, LightTimesReflectanceOverTheSphere) {
   const double undefined[3] = {std::nan(""), 0, 1};
   computeSpecularMap(map, undefined, 10, 1, image);
   EXPECT_TRUE(std::isfinite(image.pixel(0, 0).r));
+}
+
+// Light and reflectance are both (1 + cos)^2 = 4/3 + 2 P1 + 2/3 P2, about a slanted direction and
+// about the normal. Their convolution is known band by band (Funk and Hecke).
+TEST(ReflectionMap, TurnsWithTheNormal) {
+  const RotationFile file(3);
+  ASSERT_TRUE(initializeReflectance(file.path.c_str(), nullptr));
+  const auto cosineTo = [](int k, int t) {
+    const double polar = t * M_PI / 100, azimuth = k * M_PI / 100;
+    return std::sin(polar) * (0.48 * std::cos(azimuth) - 0.64 * std::sin(azimuth)) +
+           0.6 * std::cos(polar);
+  };
+  const auto probe = whiteProbe(200, 100);
+  ReflectanceArray samples(100, 100, 200), coefficients(21, 21, 21);
+  for (int t = 0; t < 100; ++t)
+    for (int k = 0; k < 200; ++k) {
+      probe->pixel(k, t) = Float3(float(std::pow(1 + cosineTo(k, t), 2)));
+      const Double3 reflectance(std::pow(1 + std::cos(t * M_PI / 100), 2));
+      for (int j = 0; j < 100; ++j) samples(t, j, k) = reflectance;
+    }
+  LightCoefficients light(20);
+  computeLightCoeffs(*probe, light);
+  computeBrdfCoeffs(samples, coefficients, 10);
+  TypedImage<SH10> map;
+  computeReflectionCoeffs(light, coefficients, 20, 10, map, nullptr);
+  TypedImage<Float3> image;
+  constexpr double kView[3] = {0.6, 0, 0.8};
+  computeSpecularMap(map, kView, 10, 1, image);
+  for (int t = 3; t < 100; t += 13)
+    for (int k = 0; k < 200; k += 23) {
+      const double c = cosineTo(k, t), second = (3 * c * c - 1) / 2;
+      EXPECT_NEAR(image.pixel(k, t).r, 4 * M_PI * (16. / 9 + 4. / 3 * c + 4. / 45 * second), 0.15)
+          << t << ' ' << k;
+    }
 }
 
 TEST(ReflectionMap, BrokenRotationFiles) {

@@ -34,7 +34,10 @@ using LightCoefficients = SphericalHarmonics<FloatPixel3<double>>;
 using ReflectanceArray = krUtil::ArrayN<3, FloatPixel3<double>>;
 
 // Loads the rotation matrices from a text file, once; false, with a message, when it is missing or
-// doesn't hold every number.
+// doesn't hold every number. The host supplies the file. For each band l = 0..20, and within it for
+// each polar angle a = 0..99, it holds two whole numbers that are passed over, then (2 l + 1)^2
+// numbers R[i][j], row after row, i and j from -l to l. They turn the basis of basisValue():
+// Y(l, i)(T w) = sum over j of R[i][j] Y(l, j)(w), where T turns z towards x by a * pi / 100.
 bool initializeReflectance(const char* path, krUtil::Progress* progress);
 void finalizeReflectance();
 

@@ -1,12 +1,13 @@
 #include "geometry/plane/ConstrainedDelaunay.h"
 
 #include <algorithm>
-#include <climits>
 #include <cmath>
+#include <queue>
 
 #include "geometry/plane/PlaneTriangulation.h"
 #include "geometry/plane/predicates.h"
 #include "kr/unordered_map.h"
+#include "krLinear/operations.h"
 
 // Ends the work, with the condition as the diagnostic.
 #define CDT_CHECK(condition) \
@@ -42,8 +43,12 @@ kr::vector<Run> makeRuns(const kr::vector<int>& constraints, const kr::vector<in
   long n = 0;
   for (const RunKind kind : {kOuter, kHole, kNeutral}) {
     for (const int count : *counts[kind]) {
-      runs.append({kind, int(n), int(n + count)});
-      n += count < 0 ? LONG_MIN / 2 : count;
+      if (count < 0 || n < 0) {
+        n = -1;  // no length at all
+      } else {
+        runs.append({kind, int(n), int(n + count)});
+        n += count;
+      }
     }
   }
   CDT_CHECK(n == constraints.size());
@@ -60,6 +65,47 @@ Range2d boundsOf(const kr::vector<Point2>& points) {
   // The predicates multiply four lengths.
   CDT_CHECK(std::isfinite(std::pow(8 * (bounds.size().x + bounds.size().y), 4)));
   return bounds;
+}
+
+// Each point in turn moves onto the nearest earlier one within the tolerance that stayed in its
+// place. Those are kept in a hashed grid, whose cells are so wide that a point mostly needs only
+// its own, and so narrow that few can stay in one.
+kr::vector<Point2> snapTogether(kr::vector<Point2> points, const Range2d& bounds,
+                                double tolerance) {
+  const double extent = std::max(bounds.size().x, bounds.size().y);
+  if (!(tolerance > 0) || extent == 0) return points;
+  tolerance = std::min(tolerance, 2 * extent);
+  const double width = std::max(8 * tolerance, 0x1p-52 * extent);
+  using Cell = kr::pair<long, long>;
+  const auto cellOf = [&](const Point2& p, double shift) {
+    return Cell(std::lround((p.x - bounds.min.x + shift) / width),
+                std::lround((p.y - bounds.min.y + shift) / width));
+  };
+  kr::unordered_map<Cell, int> lastInCell;
+  kr::vector<int> earlierInCell(points.size(), -1);
+  for (int i = 0; i < points.size(); ++i) {
+    const Cell low = cellOf(points[i], -tolerance), high = cellOf(points[i], tolerance);
+    int nearest = -1;
+    double least2 = tolerance * tolerance;
+    for (long x = low.first; x <= high.first; ++x) {
+      for (long y = low.second; y <= high.second; ++y) {
+        const auto cell = lastInCell.find(Cell(x, y));
+        for (int k = cell == lastInCell.end() ? -1 : cell.value(); k >= 0; k = earlierInCell[k]) {
+          const double gap2 = distance2(points[i], points[k]);
+          if (gap2 <= least2) nearest = k, least2 = gap2;
+        }
+      }
+    }
+    if (nearest >= 0) {
+      points[i] = points[nearest];
+    } else {
+      const Cell own = cellOf(points[i], 0);
+      const auto cell = lastInCell.find(own);
+      if (cell != lastInCell.end()) earlierInCell[i] = cell.value();
+      lastInCell[own] = i;
+    }
+  }
+  return points;
 }
 
 class ConstrainedDelaunayTriangulator {
@@ -104,6 +150,8 @@ class ConstrainedDelaunayTriangulator {
 
   void insertSegment(int from, int to);
   void cross(const Part& part, int blocking, kr::vector<Part>& parts);
+  bool followSplits(int from, int to, kr::vector<int>& edges) const;
+  kr::vector<int> shortestWay(int from, int to) const;
   Windings beyond(int e, Windings windings) const;
   kr::vector<int> runsAlong(int e) const;
 
@@ -117,12 +165,13 @@ class ConstrainedDelaunayTriangulator {
 ConstrainedDelaunayTriangulator::ConstrainedDelaunayTriangulator(const kr::vector<Point2>& points,
                                                                  const Range2d& bounds,
                                                                  double tolerance)
-    : m_triangulation(bounds, tolerance, points.size()), m_vertices(points.size()) {
-  // With a tolerance it depends on the order which points remain.
-  const InsertionPlan plan(points, bounds, tolerance != 0);
+    : m_triangulation(bounds, 0, points.size()), m_vertices(points.size()) {
+  // It depends on their order which points remain. Once that is settled any order will do.
+  const kr::vector<Point2> snapped = snapTogether(points, bounds, std::abs(tolerance));
+  const InsertionPlan plan(snapped, bounds);
   for (const int i : plan.order) {
     const int neighbour = plan.neighbours[i], near = neighbour < 0 ? 0 : m_vertices[neighbour];
-    m_vertices[i] = m_triangulation.insert(points[i], near, 3 + plan.places[i], plan.ages[i]);
+    m_vertices[i] = m_triangulation.insert(snapped[i], near, 3 + plan.places[i], plan.ages[i]);
     CDT_CHECK(m_vertices[i] >= 0);
   }
   // Crossing points are rounded. Without some room for that, lines that nearly coincide would cross
@@ -194,26 +243,61 @@ void ConstrainedDelaunayTriangulator::startRecording() {
 
 void ConstrainedDelaunayTriangulator::recordRun(int number, const Run& run,
                                                 const kr::vector<int>& constraints) {
+  kr::vector<int> edges;
   forEachSegment(run, constraints, [&](int from, int to) {
-    kr::vector<Part> parts{{from, to}};
-    for (long left = 10L * m_triangulation.numTriangles(); !parts.isEmpty(); --left) {
-      CDT_CHECK(left > 0);
-      const Part part = parts.back();
-      parts.eraseBack();
-      if (part.from == part.to) continue;
-      const auto split = m_through.find(key(part.from, part.to));
-      if (split != m_through.end()) {
-        parts.append({split.value(), part.to});
-        parts.append({part.from, split.value()});
-        continue;
-      }
-      const int e = m_triangulation.findEdge(part.from, part.to);
-      const bool ok = e >= 0;
-      CDT_CHECK(ok);
+    edges.clear();
+    if (!followSplits(from, to, edges)) edges = shortestWay(from, to);
+    for (const int e : edges) {
       m_passageList.append({number, m_passages[e]});
       m_passages[e] = m_passageList.size() - 1;
     }
   });
+}
+
+// The half-edges that a segment has become. False where corners that differ only by rounding have
+// led segments through one another in a circle.
+bool ConstrainedDelaunayTriangulator::followSplits(int from, int to, kr::vector<int>& edges) const {
+  kr::vector<Part> parts{{from, to}};
+  for (int splitsLeft = m_through.size(); !parts.isEmpty();) {
+    const Part part = parts.back();
+    parts.eraseBack();
+    if (part.from == part.to) continue;
+    const auto split = m_through.find(key(part.from, part.to));
+    if (split == m_through.end()) {
+      edges.append(m_triangulation.findEdge(part.from, part.to));
+      if (edges.back() < 0) return false;
+    } else {
+      if (--splitsLeft < 0) return false;
+      parts.append({split.value(), part.to});
+      parts.append({part.from, split.value()});
+    }
+  }
+  return true;
+}
+
+// The half-edges of the shortest way along constrained edges, last first, by Dijkstra's method.
+kr::vector<int> ConstrainedDelaunayTriangulator::shortestWay(int from, int to) const {
+  const PlaneTriangulation& mesh = m_triangulation;
+  using Step = std::tuple<double, int, int>;  // length so far, vertex, half-edge to it
+  std::priority_queue<Step, std::vector<Step>, std::greater<>> steps;
+  kr::unordered_map<int, int> reachedBy;
+  for (steps.emplace(0, from, -1); reachedBy.find(to) == reachedBy.end();) {
+    const bool ok = !steps.empty();
+    CDT_CHECK(ok);
+    const auto [length, vertex, by] = steps.top();
+    steps.pop();
+    if (reachedBy.find(vertex) != reachedBy.end()) continue;
+    reachedBy[vertex] = by;
+    int e = mesh.edgeFrom(vertex);
+    do {
+      const double step = distance(mesh.point(vertex), mesh.point(mesh.end(e)));
+      if (mesh.isConstrained(e)) steps.emplace(length + step, mesh.end(e), e);
+      e = mesh.twin(mesh.previous(e));
+    } while (e >= 0 && e != mesh.edgeFrom(vertex));
+  }
+  kr::vector<int> edges;
+  for (int e = reachedBy[to]; e >= 0; e = reachedBy[mesh.start(e)]) edges.append(e);
+  return edges;
 }
 
 ConstrainedDelaunayTriangulator::Windings ConstrainedDelaunayTriangulator::beyond(

@@ -63,6 +63,13 @@ TEST(ConstrainedDelaunay, Regions) {
       {"a hole across the border", overlapping, loops, {4}, {4}, {}, 75},
       {"a neutral line", two, loops, {4}, {}, {4}, 100},
       {"crossing itself", {{0, 0}, {2, 2}, {2, 0}, {0, 2}}, {0, 1, 2, 3}, {4}, {}, {}, 2},
+      {"corners that differ by rounding",
+       {{3, 4}, {4, 2 - 0x1p-50}, {4, 3}, {3, 4}, {4 + 0x1p-49, 2 + 0x1p-49}, {1, 4}},
+       {0, 1, 2, 3, 4, 5},
+       {3, 3},
+       {},
+       {},
+       2.5},
       {"nothing", {}, {}, {}, {}, {}, 0},
       {"only points", two, {}, {}, {}, {}, 0},
   };
@@ -145,6 +152,23 @@ TEST(ConstrainedDelaunay, RandomLoops) {
   }
 }
 
+// Inserted in their own order, these take minutes.
+TEST(ConstrainedDelaunay, ALongOutlineWithATolerance) {
+  constexpr int kCount = 40000;
+  Points points;
+  Ints loop;
+  for (int i = 0; i < 2 * kCount; ++i) {  // each comes twice, within the tolerance
+    const double angle = 2 * M_PI * (i / 2) / kCount;
+    points.append({3 * std::cos(angle) + i % 2 * 5e-10, std::sin(angle)});
+    loop.append(i);
+  }
+  CDTReport report;
+  report.setTolerance(1e-9);
+  ASSERT_TRUE(triangulateConstrainedDelaunay(points, loop, {loop.size()}, {}, {}, report));
+  EXPECT_EQ(report.getMesh()->numVertices(), kCount);
+  EXPECT_NEAR(area(*report.getMesh()), 3 * M_PI, 1e-6);
+}
+
 TEST(ConstrainedDelaunay, BadInput) {
   const Points points = squares({{0, 1}});
   const struct {
@@ -156,6 +180,7 @@ TEST(ConstrainedDelaunay, BadInput) {
       {points, {0, 4}, {2}, "failed assertion index < points.size()"},
       {points, {0, 1}, {3}, "failed assertion n == constraints.size()"},
       {points, {0, 1}, {3, -1}, "failed assertion n == constraints.size()"},
+      {points, {0, 1, 2}, {3, -1, -1, -1, -1}, "failed assertion n == constraints.size()"},
       {{{0, 0}, {NAN, 1}}, {}, {}, "failed assertion std::isfinite(p.x) && std::isfinite(p.y)"},
   };
   for (const auto& c : cases) {

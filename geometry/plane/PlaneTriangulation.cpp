@@ -151,10 +151,12 @@ int PlaneTriangulation::locate(const Point2& p, int near, int& onEdge) const {
 
 // The nearest vertex within the tolerance. Inserting p would connect it to that one, so it belongs
 // to a triangle that would have to go.
-int PlaneTriangulation::findNear(const Point2& p, int triangle) const {
+int PlaneTriangulation::findNear(const Point2& p, int triangle) {
   const auto isAround = [this](int e, const Point2& p) {
     return inCircle(m_points[start(e)], m_points[end(e)], m_points[start(previous(e))], p) > 0;
   };
+  m_isFound.setSize(numTriangles(), false);
+  m_isFound[triangle] = true;
   kr::vector<int> found{triangle};
   int nearest = -1;
   for (int i = 0; i < found.size(); ++i) {
@@ -164,10 +166,14 @@ int PlaneTriangulation::findNear(const Point2& p, int triangle) const {
           (nearest < 0 || distance2(p, m_points[vertex]) < distance2(p, m_points[nearest]))) {
         nearest = vertex;
       }
-      if (t < 0 || std::find(found.begin(), found.end(), t / 3) != found.end()) continue;
-      if (isNear(p, vertex, end(e)) || (!m_constrained[e] && isAround(t, p))) found.append(t / 3);
+      if (t < 0 || m_isFound[t / 3]) continue;
+      if (isNear(p, vertex, end(e)) || (!m_constrained[e] && isAround(t, p))) {
+        m_isFound[t / 3] = true;
+        found.append(t / 3);
+      }
     }
   }
+  for (const int t : found) m_isFound[t] = false;
   return nearest;
 }
 
@@ -341,8 +347,7 @@ std::uint64_t spread(std::uint64_t x) {
 // inserted in rounds along that curve, each round with about as many as all before it: pure order
 // along the curve could lead to very many flips. Taking them off the curve again, the last inserted
 // first, leaves on both sides of each what comes before it.
-InsertionPlan::InsertionPlan(const kr::vector<Point2>& points, const krLinear::Range2d& bounds,
-                             bool keepOrder)
+InsertionPlan::InsertionPlan(const kr::vector<Point2>& points, const krLinear::Range2d& bounds)
     : order(points.size()), neighbours(points.size()), places(points.size()), ages(points.size()) {
   struct Place {
     std::uint64_t key;
@@ -362,18 +367,14 @@ InsertionPlan::InsertionPlan(const kr::vector<Point2>& points, const krLinear::R
     return p.x != q.x ? p.x < q.x : p.y != q.y ? p.y < q.y : a.point < b.point;
   });
 
-  if (keepOrder) {
-    std::iota(order.begin(), order.end(), 0);
-  } else {
-    constexpr int kRounds = 16;
-    const auto roundOf = [](int i) {  // the last one for every other point, and so on
-      return kRounds - 1 - std::countr_zero((i * 0x9e3779b1u >> 16) | 1u << (kRounds - 1));
-    };
-    int ends[kRounds + 1] = {};
-    for (int i = 0; i < n; ++i) ++ends[roundOf(i) + 1];
-    std::partial_sum(ends, ends + kRounds + 1, ends);
-    for (const Place& place : curve) order[ends[roundOf(place.point)]++] = place.point;
-  }
+  constexpr int kRounds = 16;
+  const auto roundOf = [](int i) {  // the last one for every other point, and so on
+    return kRounds - 1 - std::countr_zero((i * 0x9e3779b1u >> 16) | 1u << (kRounds - 1));
+  };
+  int ends[kRounds + 1] = {};
+  for (int i = 0; i < n; ++i) ++ends[roundOf(i) + 1];
+  std::partial_sum(ends, ends + kRounds + 1, ends);
+  for (const Place& place : curve) order[ends[roundOf(place.point)]++] = place.point;
 
   struct Link {
     int before, after;

@@ -68,7 +68,7 @@ class PlaneTriangulation {
   bool isInCircle(int e, int vertex) const;
 
   int locate(const krLinear::Point2& p, int near, int& onEdge) const;
-  int findNear(const krLinear::Point2& p, int triangle) const;
+  int findNear(const krLinear::Point2& p, int triangle);
   void addVertex();
   void set(int e, int start, int twin, bool constrained);
   void flip(int e);
@@ -92,6 +92,7 @@ class PlaneTriangulation {
   kr::vector<int> m_stack;      // half-edges opposite the vertex that is being inserted
   kr::vector<Pair> m_crossing;  // edges in the way of a new one
   kr::vector<Pair> m_changed;   // edges that may not be Delaunay
+  kr::vector<bool> m_isFound;   // for each triangle; all false outside findNear()
 };
 
 // How to insert many points in a time of O(n log n), whatever their order.
@@ -101,9 +102,7 @@ struct InsertionPlan {
   kr::vector<int> places;      // numbers from 0 on, near ones for near points
   kr::vector<int> ages;        // their own numbers; of equal points the first one's
 
-  // Keeping the order that they have takes several times longer for a million points.
-  InsertionPlan(const kr::vector<krLinear::Point2>& points, const krLinear::Range2d& bounds,
-                bool keepOrder);
+  InsertionPlan(const kr::vector<krLinear::Point2>& points, const krLinear::Range2d& bounds);
 };
 
 }  // namespace krGeom

@@ -65,7 +65,9 @@ kr::vector<Point2> makePoints(int kind, int n) {
 }
 
 kr::vector<int> insertAll(PlaneTriangulation& t, const kr::vector<Point2>& points, bool keepOrder) {
-  const InsertionPlan plan(points, kBounds, keepOrder);
+  InsertionPlan plan(points, kBounds);
+  for (int i = 0; keepOrder && i < points.size(); ++i)
+    plan.order[i] = i, plan.neighbours[i] = i - 1;
   kr::vector<int> vertices(points.size(), -1);
   for (const int i : plan.order) {
     const int near = plan.neighbours[i] < 0 ? 0 : vertices[plan.neighbours[i]];

@@ -39,6 +39,27 @@ ELineSegmentPolygonIntersection classify(int numCrossings, pointPolygonRelation 
   }
 }
 
+// Whether a segment goes outside somewhere on its way. Between two
+// places where it meets the boundary it stays on one side.
+bool goesOutside(const Point2& from, const Point2& to, const Polyline2d& polygon) {
+  kr::vector<double> meetings{0.0, 1.0};
+  for (int i = 0; i + 1 < polygon.getNumVertices(); ++i) {
+    double t;
+    Point2 p;
+    bool single;
+    if (doLineSegmentsIntersect(from, to, corner(polygon, i), corner(polygon, i + 1), t, p, single,
+                                kWalkTolerance)) {
+      meetings.append(std::clamp(t, 0.0, 1.0));
+    }
+  }
+  std::sort(meetings.begin(), meetings.end());
+  for (int i = 0; i + 1 < meetings.size(); ++i) {
+    const Point2 between = interpolate(from, to, (meetings[i] + meetings[i + 1]) / 2);
+    if (relationTo(polygon, between, kWalkTolerance) == kOutsidePolygon) return true;
+  }
+  return false;
+}
+
 // Follows the boundary of one polygon inside the other and changes over where it leaves.
 class IntersectionWalk {
  public:
@@ -81,6 +102,7 @@ class IntersectionWalk {
     const pointPolygonRelation toRelation = relationTo(*m_other, to, m_tolerance);
     const bool leaves = toRelation == kOutsidePolygon, enters = m_fromRelation == kOutsidePolygon;
     if (!leaves && !enters) {
+      if (goesOutside(m_from, to, *m_other)) return false;
       m_outline.appendVertex(to);
       return advance(toRelation), true;
     }
@@ -131,6 +153,7 @@ bool isValid(const Polyline2d& polygon) {
 bool isInside(const Polyline2d& a, const Polyline2d& b) {
   for (int i = 0; i < a.getNumVertices() - 1; ++i) {
     if (relationTo(b, corner(a, i), kWalkTolerance) == kOutsidePolygon) return false;
+    if (goesOutside(corner(a, i), corner(a, i + 1), b)) return false;
   }
   return true;
 }

@@ -75,6 +75,7 @@ TEST(PolygonRelations, Polygons) {
       {"a cross", rectangle(-1, .25, 2, .75), rectangle(.25, -1, .75, 2), kPolygonsOverlap, .25},
       {"apart", square, rectangle(5, 5, 6, 6), kPolygonsDisjoint, 0},
       {"an edge crosses four times", rectangle(-1, 1.5, 6, 3), comb, kPolygonsInvalid, -1},
+      {"only the corners are inside", rectangle(.5, 1.25, 4.5, 1.5), comb, kPolygonsInvalid, -1},
       {"open", square, Polyline2d(), kPolygonsInvalid, -1},
   };
   for (const auto& c : cases) {

@@ -17,7 +17,7 @@ int intersect(const double plane[4], const Point& a, const Point& b, const Point
   for (int i = 0; i < 3; ++i) {
     const Point& p = corners[i];
     heights[i] = plane[0] * p.x + plane[1] * p.y + plane[2] * p.z + plane[3];
-    signs[i] = std::abs(heights[i]) < tol ? 0 : heights[i] > 0 ? 1 : -1;
+    signs[i] = heights[i] == 0 || std::abs(heights[i]) < tol ? 0 : heights[i] > 0 ? 1 : -1;
     sum += signs[i];
     numOff += signs[i] != 0;
   }

@@ -22,6 +22,7 @@ TEST(PlaneCut, Triangles) {
     Point p0, p1;
     int e0[2], e1[2];
     double t0, t1;
+    double tol = 0;
   } cases[] = {
       {"first alone", {-1, 1, 3}, 2, {0, .25, 0}, {.5, 0, 0}, {0, 2}, {1, 0}, .75, .5},
       {"second alone", {1, -1, 1}, 2, {.5, 0, 0}, {.5, .5, 0}, {1, 0}, {2, 1}, .5, .5},
@@ -30,15 +31,16 @@ TEST(PlaneCut, Triangles) {
       {"an edge in it", {0, 2, 0}, 2, {0, 0, 0}, {0, 1, 0}, {0, 0}, {2, 2}, 1, 1},
       {"a corner on it", {1, 2, 0}, 1, {0, 1, 0}, {}, {2, 2}, {}, 1, 0},
       {"above", {1, 2, 1}, 0, {}, {}, {}, {}, 0, 0},
-      {"in it", {0, 1e-9, 0}, 3, {}, {}, {}, {}, 0, 0},
+      {"in it", {0, 1e-9, 0}, 3, {}, {}, {}, {}, 0, 0, 1e-6},
+      {"exactly in it", {0, 0, 0}, 3, {}, {}, {}, {}, 0, 0},
   };
   const double plane[] = {0, 0, 1, 0};
   for (const auto& c : cases) {
     Point p0, p1;
     double t0 = 0, t1 = 0;
     int e0[2] = {}, e1[2] = {};
-    EXPECT_EQ(intersect(plane, {0, 0, c.z[0]}, {1, 0, c.z[1]}, {0, 1, c.z[2]}, 1e-6, p0, t0, e0, p1,
-                        t1, e1),
+    EXPECT_EQ(intersect(plane, {0, 0, c.z[0]}, {1, 0, c.z[1]}, {0, 1, c.z[2]}, c.tol, p0, t0, e0,
+                        p1, t1, e1),
               c.result)
         << c.name;
     EXPECT_EQ(p0, c.p0) << c.name;

@@ -130,12 +130,18 @@ inline void QuadRay::intersect(const MeshTriangle& triangle, const MeshVertex* v
   const __m128 sign = _mm_and_ps(determinant, signBit), size = _mm_andnot_ps(signBit, determinant);
   const __m128 u = _mm_xor_ps(dot(cross(e2, s)), sign);
   const __m128 v = _mm_xor_ps(dot(q), sign);
-  __m128 hits = _mm_and_ps(_mm_cmpge_ps(size, eps), _mm_cmpge_ps(u, zero));
-  hits = _mm_and_ps(hits, _mm_and_ps(_mm_cmpge_ps(v, zero), _mm_cmple_ps(u + v, size)));
+  __m128 hits = _mm_and_ps(_mm_cmpge_ps(u, zero), _mm_cmpge_ps(v, zero));
+  hits = _mm_and_ps(hits, _mm_cmple_ps(u + v, size));
   if (!_mm_movemask_ps(hits)) return;
 
+  // Edge-on is what has a small determinant also beside its factors: small triangles are hit too.
+  const __m128 lengths = _mm_sqrt_ps(m_directionX * m_directionX + m_directionY * m_directionY +
+                                     m_directionZ * m_directionZ);
+  const __m128 factors = lengths * _mm_set1_ps(e1.length() * e2.length());
+  hits = _mm_and_ps(hits, _mm_cmpgt_ps(size, eps * _mm_min_ps(factors, _mm_set1_ps(1))));
+
   const __m128 t = _mm_set1_ps(e2 * q) / determinant;
-  const __m128 seen = _mm_or_ps(_mm_cmpge_ps(determinant, eps), _mm_cmpge_ps(t, cullDistance));
+  const __m128 seen = _mm_or_ps(_mm_cmpgt_ps(determinant, zero), _mm_cmpge_ps(t, cullDistance));
   hits = _mm_and_ps(hits, _mm_and_ps(_mm_cmpgt_ps(t, eps), seen));
   m_hits |= _mm_movemask_ps(hits);
   m_t = _mm_blendv_ps(m_t, _mm_min_ps(t, m_t), hits);

@@ -75,6 +75,20 @@ TEST(Ray, KeepsTheNearestHit) {
   EXPECT_EQ(ray.triIntersectionRayParam(), 2);
 }
 
+TEST(Ray, HitsTrianglesOfAnySizeUnlessEdgeOn) {
+  for (const float size : {1e-5f, 9e-4f, 1.f}) {
+    for (const float side : {-1.f, 1.f}) {
+      const MeshVertex corners[] = {{0, 0, 0}, {size, 0, 0}, {0, size, 0}};
+      const PointFlt origin(size / 4, size / 4, side);
+      const VectorFlt onto(0, 0, -side), along(1, 0, 0);
+      EXPECT_TRUE(Ray(origin, Vector(onto)).intersects(kTriangle, corners)) << size;
+      QuadRay rays(origin, onto, along, along, along, true);
+      rays.intersect(kTriangle, corners);
+      EXPECT_TRUE(rays.triHit(0) && !rays.triHit(1)) << size;
+    }
+  }
+}
+
 TEST(QuadRay, NearestAndFirstHits) {
   const VectorFlt up(0, 0, 1), steep(0, .5f, 1), flat(9, 0, 1), down(0, 0, -1);
   for (const bool nearest : {false, true}) {

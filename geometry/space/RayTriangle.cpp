@@ -7,7 +7,7 @@ using krLinear::Point;
 using krLinear::PointFlt;
 using krLinear::Vector;
 
-constexpr double kParallel = 1e-6;  // of the determinant
+constexpr double kParallel = 1e-6;  // about what rounding the corners to floats does to an angle
 
 double sCullDistance = 1e-6;
 
@@ -21,6 +21,13 @@ struct Terms {
         e2(PointFlt(c) - PointFlt(a)),
         p(cross(dir, e2)),
         determinant(e1 * p) {}
+
+  // The determinant is small also beside its factors, so that small triangles are hit too.
+  bool isEdgeOn(const Vector& dir) const {
+    if (std::abs(determinant) > kParallel) return false;
+    const double factors2 = e1.length2() * e2.length2() * dir.length2();
+    return !(determinant * determinant > kParallel * kParallel * factors2);
+  }
 };
 
 // With the determinant's sign taken out, one side's conditions serve for both.
@@ -62,7 +69,7 @@ bool intersectRayTriangle(const double dir[3], const float orig[3], const float 
                           const float b[3], const float c[3], double& t, double& u, double& v) {
   const Vector d(dir);
   const Terms terms(d, a, b, c);
-  if (!(terms.determinant > kParallel || terms.determinant < -kParallel)) return false;
+  if (terms.isEdgeOn(d)) return false;
   return hit(terms, d, orig, a, t, u, v) && (terms.determinant >= 0 || t >= sCullDistance);
 }
 
@@ -70,7 +77,7 @@ bool intersectRayTriangleCull(const double dir[3], const float orig[3], const fl
                               const float b[3], const float c[3], double& t, double& u, double& v) {
   const Vector d(dir);
   const Terms terms(d, a, b, c);
-  return terms.determinant >= kParallel && hit(terms, d, orig, a, t, u, v);
+  return terms.determinant > 0 && !terms.isEdgeOn(d) && hit(terms, d, orig, a, t, u, v);
 }
 
 bool intersectRayTriangle(const Vector& dir, const PointFlt& orig, const PointFlt& a,

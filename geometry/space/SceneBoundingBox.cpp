@@ -17,17 +17,8 @@ void SceneBoundingBox::addItemBox(const BoundingBox& box) {
 
 void SceneBoundingBox::removeItemBox(const BoundingBox& box) {
   for (int i = 0; i < 3; ++i) {
-    float &min = m_check.min[i], &max = m_check.max[i];
-    if (!(min <= max && min <= box.max[i] && box.min[i] <= max)) continue;
-    const bool low = box.min[i] == min, high = box.max[i] == max;
-    if (low && high) {
-      min = FLT_MAX;
-      max = -FLT_MAX;
-    } else if (low) {
-      min = max;
-    } else if (high) {
-      max = min;
-    }
+    if (box.min[i] == m_check.min[i]) m_check.min[i] = FLT_MAX;
+    if (box.max[i] == m_check.max[i]) m_check.max[i] = -FLT_MAX;
   }
 }
 

@@ -27,6 +27,13 @@ TEST(SceneBoundingBox, KnowsWhenItIsExact) {
   EXPECT_FALSE(scene.known());
   scene.addItemBox(a);
   EXPECT_TRUE(scene.known());
+
+  const BoundingBox far(Point(5, 5, 5), Point(9, 9, 9));
+  scene.addItemBox(far);
+  scene.removeItemBox(a);
+  scene.removeItemBox(far);
+  scene.addItemBox(a);
+  EXPECT_FALSE(scene.known());
 }
 
 }  // namespace

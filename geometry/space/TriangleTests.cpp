@@ -33,7 +33,7 @@ static bool cutTriangle(const Plane& plane, const Line& line, const Point (&corn
                         Range1d& range) {
   const double equation[] = {plane.normal.x, plane.normal.y, plane.normal.z, plane.calculateD()};
   Point p0, p1;
-  if (intersect(equation, corners[0], corners[1], corners[2], DBL_MIN, p0, p1) != 2) return false;
+  if (intersect(equation, corners[0], corners[1], corners[2], 0, p0, p1) != 2) return false;
   range.set(projectParam(p0, line));
   range.include(projectParam(p1, line));
   return true;

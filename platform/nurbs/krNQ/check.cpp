@@ -197,6 +197,20 @@ class Checker {
     crossings(f);
   }
 
+  static double toleranceOf(const nq_tedge* e) { return std::max({e->tol, e->ptol, NQ_tol_dist}); }
+
+  // True when a change of parameter k at uv is a matter of rounding, or no longer than `allowed` in
+  // space. Along a pole any change is short, but a twentieth of the domain is a fault there too.
+  static bool slight(const nq_surface* s, const double* uv, int k, double change, double rounding,
+                     double allowed) {
+    double d[4], S[2][3];
+    nq_domain(s, d);
+    const double range = d[2 + k] - d[k];
+    if (change <= rounding * range + NQ_tol_knot) return true;
+    nq_eval2_1(uv[0], uv[1], s, nullptr, S[0], S[1]);
+    return change <= 0.05 * range && change * nq_v_len(S[k], 3) <= allowed;
+  }
+
   void onSurface(const nq_face* f, const nq_tedge* e, const nqi::Periods& periods) {
     double d[4], t[2];
     nq_domain(f->srf, d);
@@ -207,12 +221,13 @@ class Checker {
       double uv[2];
       nq_eval1_0(t[0] + i * (t[1] - t[0]) / samples, e->pcrv, uv);
       for (int k : {0, 1}) {
-        const double slack = 1e-6 * (d[2 + k] - d[k]) + NQ_tol_knot + periods.of[k];
-        inside &= uv[k] >= d[k] - slack && uv[k] <= d[2 + k] + slack;
+        const double out = std::max(d[k] - uv[k], uv[k] - d[2 + k]) - periods.of[k];
+        inside &= slight(f->srf, uv, k, out, 1e-6, 2 * toleranceOf(e));
       }
     }
     if (!inside) add(50, "a (u, v) curve leaves the surface");
-    if (!(nqi::edgeGap(e) <= 1.01 * std::max({e->tol, e->ptol, NQ_tol_dist})))
+    // Tolerances come from samples, and other samples find a little more.
+    if (!(nqi::edgeGap(e) <= 1.5 * toleranceOf(e)))
       add(51, "an edge is farther from the surface than its tolerance");
   }
 
@@ -226,6 +241,8 @@ class Checker {
       double from[2], to[2], P[3], Q[3];
       nq_set_pt_soe_crv(e->pcrv, 1, from);
       nq_set_pt_soe_crv(following->pcrv, 0, to);
+      // Either end may be off by its edge's tolerance.
+      const double allowed = 2 * std::max(toleranceOf(e), toleranceOf(following));
       bool jump = false, far = false;
       for (int k : {0, 1}) {
         double gap = to[k] - from[k];
@@ -233,14 +250,13 @@ class Checker {
           gap -= std::copysign(periods.of[k], gap);
           jump = true;
         }
-        far |= !(std::abs(gap) <= 1e-3 * (d[2 + k] - d[k]));
+        far |= !slight(f->srf, from, k, std::abs(gap), 1e-3, 2 * allowed);
       }
       jumps += jump;
       periods.bringInside(from);
       periods.bringInside(to);
       nq_eval2_0(from[0], from[1], f->srf, P);
       nq_eval2_0(to[0], to[1], f->srf, Q);
-      const double allowed = 2 * std::max({e->tol, following->tol, e->ptol, NQ_tol_dist});
       if (far || !(nq_v_dist(P, Q, 3) <= allowed)) return add(52, "a boundary has a gap");
     }
     if (jumps > 1) add(53, "a boundary jumps over the seam");

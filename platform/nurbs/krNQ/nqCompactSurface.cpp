@@ -216,10 +216,18 @@ int nqCompactSurface::evalNormal(nqCompactSurfaceEval* context, double u, double
   double D[2][3], normal[3];
   const int status = eval(context, u, v, P, D[0], D[1]);
   const double lo[2] = {knotsU[0], knotsV[0]}, hi[2] = {knotsU[nU], knotsV[nV]}, uv[2] = {u, v};
-  const auto mixed = [&](double* Suv) {
-    eval(context, u, v, nullptr, nullptr, nullptr, nullptr, Suv, nullptr);
-  };
-  const bool found = nqi::unitNormal(lo, hi, uv, D[0], D[1], mixed, normal);
+  const struct {
+    const nqCompactSurface& s;
+    nqCompactSurfaceEval* context;
+    void partials(const double* at, double* Su, double* Sv, double* Suv) const {
+      s.eval(context, at[0], at[1], nullptr, Su, Sv, nullptr, Suv, nullptr);
+    }
+    bool isPole(int dir, bool atMaximum) const {
+      if (!s.m_polesKnown) s.determineSingularities();
+      return __atomic_load_n(dir == 0 ? &s.poleU : &s.poleV, __ATOMIC_RELAXED) & (1 << atMaximum);
+    }
+  } surface{*this, context};
+  const bool found = nqi::unitNormal(surface, lo, hi, uv, D[0], D[1], normal);
   if (Su) nq_V_copy(D[0], Su, 3);
   if (Sv) nq_V_copy(D[1], Sv, 3);
   if (N) nq_V_copy(normal, N, 3);

@@ -14,7 +14,7 @@ struct nqCompactSurfacePointProjector::Data {
 
   NQSharedHandle<nq_surface> surface;
   nqi::PatchTree tree;
-  double last[2];
+  double last[2] = {};
   bool used = false;
 };
 
@@ -30,17 +30,9 @@ bool nqCompactSurfacePointProjector::project(const krLinear::Point& point, doubl
   if (data.tree.empty() || std::isnan(P[0] + P[1] + P[2])) return false;
 
   // What a descent from the last result finds leaves little for the search to look at.
-  double near[2], uv[2], bound = HUGE_VAL;
-  if (data.used) {
-    std::copy_n(data.last, 2, near);
-    nqi::searchNear(s, P, 20, near, &bound);
-  }
-  double d2 = bound;
-  if (!nqi::closestPoint(data.tree, s, P, uv, &d2)) {
-    if (!data.used) return false;
-    std::copy_n(near, 2, uv);
-    d2 = bound;
-  }
+  double uv[2] = {data.last[0], data.last[1]}, d2 = HUGE_VAL;
+  if (data.used && !nqi::searchNear(s, P, 20, uv, &d2)) d2 = HUGE_VAL;
+  if (!nqi::closestPoint(data.tree, s, P, uv, &d2)) return false;
   data.used = true;
   std::copy_n(uv, 2, data.last);
   u = uv[0], v = uv[1];

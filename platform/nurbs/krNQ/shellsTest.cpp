@@ -42,6 +42,15 @@ TEST(nqCheck, SoundObjects) {
   EXPECT_EQ(nq_check(nullptr, nullptr), 1);
 }
 
+TEST(nqCheck, GapsWithinTheEdgesTolerances) {
+  const double P[3][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+  const Owned<nq_face> face(nq_face_srf(nq_srf_pln(P[0], P[1], P[2])));
+  face->bnd->te->pcrv->first->first->crd[1] = -0.002;  // outside, and away from the edge before
+  EXPECT_EQ(nq_check(face, nullptr), 2);
+  nq_set_face_tol(face, 0.002, 0.002);
+  EXPECT_EQ(nq_check(face, nullptr), 0);
+}
+
 TEST(nqCheck, Faults) {
   const struct {
     const char* name;

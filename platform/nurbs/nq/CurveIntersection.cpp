@@ -90,8 +90,9 @@ class Search {
     const double angle = tangentCone(A, axes[0]) + tangentCone(B, axes[1]);
     const double between = std::acos(std::min(1.0, std::abs(nq_v_dot(axes[0], axes[1], A.dim))));
     const double reach = flatness(A) + flatness(B);
-    if (angle < between || reach <= 0.25 * m_eps || depth == 0)
-      if (settle(A, B, between) || depth == 0) return;
+    const bool straight = reach <= 0.25 * m_eps;
+    if (angle < between || straight || depth == 0)
+      if (settle(A, B, between, straight) || depth == 0) return;
     BezierArc left, right;
     if (chord(A) + flatness(A) >= chord(B) + flatness(B)) {
       halve(A, left, right);
@@ -117,13 +118,16 @@ class Search {
 
   // Nearest approach of two arcs that are nearly straight or cross at most once. False when it was
   // not found, so that they must be halved.
-  bool settle(const BezierArc& A, const BezierArc& B, double angle) {
+  bool settle(const BezierArc& A, const BezierArc& B, double angle, bool straight) {
     double t1 = 0.5 * (A.a + A.b), t2 = 0.5 * (B.a + B.b);
     startOn(A, B, t1, t2);
     const double da[2] = {A.a, A.b}, db[2] = {B.a, B.b};
     const int found = nqi::approach(A.s, da, B.s, db, &t1, &t2);
     if (found < 0 && std::max(chord(A), chord(B)) > m_eps) return false;
     Hit hit = at(A.s, B.s, t1, t2);
+    // Newton may stop anywhere on a bent arc, as at an end where it stands still. Only boxes and
+    // straight arcs can tell that there is no hit.
+    if (!(hit.d < m_eps) && !straight) return false;
     // Near without meeting, and the curves get nearer in the next arcs.
     if (found == 1 && hit.d > 1e-4 * NQ_tol_dist && nq_extr_bs_bs_it(A.s, B.s, &t1, &t2) >= 0)
       if (const Hit nearer = at(A.s, B.s, t1, t2); nearer.d < hit.d) hit = nearer;

@@ -42,6 +42,17 @@ TEST(CurveIntersection, ClosedForms) {
        circle(0, 0, 2, 1, 3),
        1e-6,
        {{2 * std::cos(1), 2 * std::sin(1)}, {2 * std::cos(2), 2 * std::sin(2)}}},
+      {"an end that stands still",
+       nq_crv_bs(bezier(3, {{0, 0, 0}, {1, 3, 0}, {6, 4, 0}, {6, 4, 0}}).release()),
+       line(5, -1, 5, 7),
+       1e-3,
+       {{5, 3.7363}}},
+      {"a wide arc",
+       nq_crv_bs(
+           bezier(3, {{6, 0, 0, 1}, {5.999999, -10.392, 0, 0.5}, {-3, -5.196, 0, 1}}).release()),
+       line(2.5, -11, 2.5, 11),
+       1e-3,
+       {{2.5, -5.4542}}},
       {"almost parallel", line(0, 0, 10, 0), line(0, -0.01, 10, 0.02), 1e-6, {{10 / 3.0, 0}}},
   };
   for (auto& c : cases) {

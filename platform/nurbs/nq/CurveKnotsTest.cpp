@@ -94,4 +94,26 @@ TEST(CurveKnots, PeriodicWithFewSpansStaysPeriodic) {
   EXPECT_EQ(nq_set_form_bs(s), 2);
 }
 
+TEST(CurveKnots, InsertionBesideAShortSpan) {
+  for (int deg : {5, 7, 11}) {
+    std::vector<std::vector<double>> points;
+    for (int i = 0; i <= deg; ++i) points.push_back({100 + double(i) / deg, 0});
+    const Spline before = bezier(2, points), after = bezier(2, points);
+    for (double t : {1e-6, 0.9, 0.5, 1 - 1e-5, 0.2}) nq_bs_add_kn(t, 1, after);
+    EXPECT_LT(distance<nq_ob>(before, after), 1e-12) << deg;
+    nq_bs_Bez_spans(after);
+    nq_set_deg_bs(after, deg + 1);
+    EXPECT_LT(distance<nq_ob>(before, after), 1e-12) << deg;
+  }
+}
+
+// The first span is too short to have a say in least squares.
+TEST(CurveKnots, RefitBesideAShortSpan) {
+  const Spline s = spline({5, 1, 1, 1, 0}), reference = spline({5, 1, 1, 1, 0});
+  nq_bs_add_kn(1 + 4e-8, 5, s);
+  const Spline fit(nq_bs_refit_simple_kn(s, 3, 1e-4, nullptr));
+  ASSERT_TRUE(fit);
+  EXPECT_LT(distance<nq_ob>(reference, fit), 1.1e-4);
+}
+
 }  // namespace

@@ -152,4 +152,22 @@ TEST(CurvesOnSurfaces, ImagesKeepTheParameter) {
   }
 }
 
+// A line whose speed wavers so that it is on time at every multiple of 1/16.
+TEST(ProceduralFit, EvenlySpacedZerosOfTheError) {
+  const auto f = [](double t, void*, double* P, double* T) {
+    P[0] = t + 5e-4 * std::sin(16 * std::numbers::pi * t), P[1] = P[2] = 0;
+    if (T) T[0] = 1, T[1] = T[2] = 0;
+    return 0;
+  };
+  int status = 0;
+  const Spline fit(nq_bs_fit_pcrv(0, 1, f, nullptr, 1e-5, &status));
+  EXPECT_EQ(status, 0);
+  for (double t = 0; t < 1; t += 0.013) {
+    double P[3], Q[3];
+    f(t, nullptr, P, nullptr);
+    nq_eval1_0(t, fit, Q);
+    ASSERT_LT(nq_v_dist(P, Q, 3), 1.2e-5) << t;
+  }
+}
+
 }  // namespace

@@ -122,4 +122,17 @@ TEST(FaceBuilding, PlanarFaces) {
   EXPECT_NE(NQI_createPlanarTrimSurface(wave, none.address(), 0), 0) << "not planar";
 }
 
+// The edge passes a knot at which the surface's speed jumps.
+TEST(FaceBuilding, AreaInsideACurvedEdge) {
+  const double P[3][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+  nq_surface* s = nq_srf_pln(P[0], P[1], P[2]);
+  nq_srf_add_knu(0.5, 1, s, NQ_tol_knot);
+  for (nq_snd* node = s->first->nu->nu; node; node = node->nv) node->crd[0] = 5.5;
+  const Owned<nq_face> face(nq_face_srf(s));
+  nq_tedge* lower = face->bnd->te;
+  nq_delete(&lower->pcrv);
+  lower->pcrv = nq_crv_bs(bezier(2, {{0, 0}, {0.5, 1}, {1, 0}}).release());
+  EXPECT_NEAR(nqi::faceArea(face), 5.5 * 2 / 3, 1e-9);
+}
+
 }  // namespace

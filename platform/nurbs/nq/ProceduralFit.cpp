@@ -12,10 +12,12 @@
 
 namespace {
 
-constexpr int kInner = 7;   // samples at 1/8 ... 7/8
-constexpr int kChecks = 4;  // looked at once a span seems good
-constexpr double kCheckAt[] = {1 / 16.0, 5 / 16.0, 11 / 16.0, 15 / 16.0};
-constexpr int kLevels = 12;
+constexpr int kInner = 7;  // samples at 1/8 ... 7/8
+// Looked at once a span seems good. A curve with evenly spaced knots can meet the fit at all
+// multiples of 1/16 and leave it in between, so these are no simple fractions.
+constexpr double kCheckAt[] = {0.0443, 0.1731, 0.3379, 0.5377, 0.7093, 0.9419};
+constexpr int kChecks = std::size(kCheckAt);
+constexpr int kLevels = 12;  // of halving: 4096 spans are beyond any use
 
 struct Point {
   double x[3];

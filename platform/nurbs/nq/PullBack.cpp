@@ -89,7 +89,7 @@ class PullBack {
       }
       m_feet.push_back(foot);
     }
-    leavePoles();
+    leavePoles(uv0, uv1);
     crossPoles();
     if (!uv0) intoDomain(uv1);
 
@@ -241,24 +241,38 @@ class PullBack {
     return std::clamp(int(std::ceil(std::log2(std::max(1.0, share)))), 0, 10);
   }
 
-  int poleAt(const Foot& f) const {
+  // The parameter that does not matter at a foot, since all its range moves the point by less than
+  // half the tolerance, as at a pole and next to it; -1 when both matter.
+  int freeAt(const Foot& f) const {
+    double S[2][3];
+    nq_eval2_1(wrap(f.uv[0], 0), wrap(f.uv[1], 1), m_s, nullptr, S[0], S[1]);
+    bool idle[2];
+    for (int dir : {0, 1})
+      idle[dir] = nq_v_len(S[dir], 3) * (m_domain[2 + dir] - m_domain[dir]) <= 0.5 * m_tol;
+    return idle[0] == idle[1] ? -1 : idle[1];
+  }
+  bool poleAt(const Foot& f) const {
     const double uv[2] = {wrap(f.uv[0], 0), wrap(f.uv[1], 1)};
     return nq_q_srf_at_pole(uv, m_s);
   }
 
-  // At a pole the free parameter is the one with which the curve arrives or leaves.
-  void leavePoles() {
+  // At a pole the free parameter is the one with which the curve arrives or leaves. Ends that the
+  // caller gave stay, unless they are the pole itself.
+  void leavePoles(bool startGiven, bool endGiven) {
     for (size_t i = 0; i < m_feet.size(); ++i) {
-      const int at = poleAt(m_feet[i]);
-      if (!at) continue;
+      const int free = freeAt(m_feet[i]);
+      const bool mayMove = i == 0 ? !startGiven : i + 1 == m_feet.size() && !endGiven;
+      if (free < 0 || !(mayMove || poleAt(m_feet[i]))) continue;
       const size_t j = i ? i - 1 : i + 1;
       if (j >= m_feet.size()) continue;
-      Foot near = m_feet[i], side = m_feet[j];
-      near.t += 1e-3 * (side.t - near.t);
-      if (!follow(side, near)) continue;
-      const int free = at & 3 ? 1 : 0;
+      Foot near = m_feet[i];
+      near.t += 1e-3 * (m_feet[j].t - near.t);
+      if (!follow(m_feet[j], near)) continue;
       m_feet[i].uv[free] = alike(near.uv[free], m_feet[j].uv[free], free);
-      m_feet[i].d[0][free] = m_feet[i].d[1][free] = 0;
+      for (int side : {0, 1}) {  // they were found with another value of it
+        m_feet[i].d[side][free] = 0;
+        m_feet[i].d[side][1 - free] = near.d[side][1 - free];
+      }
     }
   }
 

@@ -145,4 +145,22 @@ TEST(PullBack, WrongProposals) {
   }
 }
 
+TEST(PullBack, MeridianFromAPole) {
+  int err = 0;
+  const double axis[3] = {0.6, 0.8, 0};
+  const Spline meridian(nq_bs_carc_ang(O, axis, 1, Z, 0, 1.3, 3));
+  for (const Surface& s : {Surface(nq_srf_sph(O, 1, &err)), sphereWithNoisyPole()}) {
+    nq_pullback data;
+    rma_pullback_record_init(&data, s);
+    data.crv = meridian;
+    Spline uv;
+    int status = 0;
+    ASSERT_EQ(rma_pullback_guts(&data, *meridian->first->kn, nullptr, nullptr, *meridian->end->kn,
+                                nullptr, nullptr, 10, uv.address(), 0, &status),
+              0);
+    EXPECT_EQ(status, 0);
+    EXPECT_LT(deviation(s, meridian, uv), data.tol);
+  }
+}
+
 }  // namespace

@@ -240,6 +240,7 @@ class Search {
  public:
   Search(const PatchTree& tree, const nq_surface* s, const double* P, double* uv, double* d2)
       : m_tree(tree), m_s(s), m_P(P), m_uv(uv), m_best(*d2), m_d2(d2) {
+    m_found = m_best < HUGE_VAL;
     m_n[0] = 2 * tree.degree(0), m_n[1] = 2 * tree.degree(1);
     m_size = (m_n[0] + 1) * (m_n[1] + 1);
   }
@@ -335,7 +336,8 @@ class Search {
       if (d2 < part.bound) part.bound = d2, lowest = k;
     }
     if (!worthwhile(part.bound)) return;
-    if (first || corner(part) < m_best * (1 - 1e-9) || (!contains(part, m_uv) && convex(part))) {
+    const bool holdsBest = m_found && contains(part, m_uv);
+    if (corner(part) < m_best * (1 - 1e-9) || (!holdsBest && (first || convex(part)))) {
       const int across = m_n[1] + 1;
       const double f[2] = {double(lowest / across) / m_n[0], double(lowest % across) / m_n[1]};
       double uv[2], d2;
@@ -435,7 +437,7 @@ class Search {
   double m_best;
   double* m_d2;
   int m_n[2], m_size;
-  bool m_found = false;
+  bool m_found;
   std::vector<Part> m_heap;
   std::vector<double> m_values, m_net;
 };

@@ -157,11 +157,19 @@ bool unitNormal(const nq_surface* s, double u, double v, Sides side, const doubl
                 const double* Sv, double* N) {
   const double lo[2] = {*s->first->ku, *s->first->kv}, hi[2] = {*s->end->ku, *s->end->kv};
   const double uv[2] = {u, v};
-  const auto mixed = [&](double* Suv) {
-    double* const R[] = {nullptr, nullptr, nullptr, nullptr, Suv, nullptr};
-    evaluate<2>(u, v, s, side, R);
-  };
-  return nqi::unitNormal(lo, hi, uv, Su, Sv, mixed, N);
+  const struct {
+    const nq_surface* s;
+    Sides side;
+    void partials(const double* at, double* Su, double* Sv, double* Suv) const {
+      double* const R[] = {nullptr, Su, Sv, nullptr, Suv, nullptr};
+      evaluate<2>(at[0], at[1], s, side, R);
+    }
+    // From the points: whoever moves them need not have set the pole words anew.
+    bool isPole(int dir, bool atMaximum) const {
+      return nq_q_srf_sing(s, dir == 0 ? (atMaximum ? 1 : 3) : (atMaximum ? 2 : 0));
+    }
+  } surface{s, side};
+  return nqi::unitNormal(surface, lo, hi, uv, Su, Sv, N);
 }
 
 // Point, first partials and normal of base + d N.

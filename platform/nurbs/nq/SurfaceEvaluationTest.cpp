@@ -1,5 +1,6 @@
 #include <numbers>
 
+#include "krNQ/nqCompactSurface.h"
 #include "nq/TestShapes.h"
 
 namespace {
@@ -134,6 +135,19 @@ TEST(SurfaceEvaluation, SidesOfAFold) {
   double Q[3];
   EXPECT_EQ(nq_eval2_0(5, 0.5, s, Q), -1);
   EXPECT_EQ(Q[0], 2);
+}
+
+TEST(SurfaceEvaluation, NormalAtANoisyPole) {
+  const Surface s = sphereWithNoisyPole();
+  const krNQ::nqCompactSurface compact(s);
+  for (double u : {0.0, 1e-10, 1e-7, 1e-5})
+    for (double v : {0.0, 0.4, 2.0}) {
+      double P[3], N[3];
+      EXPECT_EQ(nq_eval2_0normal(u, v, s, 1, P, N), 0);
+      EXPECT_LT(nq_v_dist(P, N, 3), 1e-5) << u << ", " << v;
+      EXPECT_EQ(compact.evalNormal(u, v, P, N), 0);
+      EXPECT_LT(nq_v_dist(P, N, 3), 1e-5) << u << ", " << v;
+    }
 }
 
 }  // namespace

@@ -95,6 +95,26 @@ inline Spline spline(const Layout& k, int dim = 3, unsigned seed = 1) {
   return s;
 }
 
+// One span over [0, 1]. The points have `dim` coordinates, and a weight when they have one more.
+inline Spline bezier(int dim, const std::vector<std::vector<double>>& points) {
+  const int rat = int(points[0].size()) > dim;
+  Spline s(nq_bld_bs(dim, nullptr, nullptr, 0, int(points.size()) - 1, 1, rat));
+  nq_cnd* node = s->first;
+  for (const std::vector<double>& P : points) {
+    nq_V_copy(P.data(), node->crd, dim + rat);
+    node = node->next;
+  }
+  return s;
+}
+
+// A sphere of radius 1 whose north pole is one point only within the tolerance, as in CAD files.
+inline Surface sphereWithNoisyPole() {
+  const double O[3] = {};
+  Surface s(nq_srf_sph(O, 1, nullptr));
+  for (nq_snd* node = s->first->nv; node && node->nv; node = node->nv->nv) node->crd[2] += 1e-7;
+  return s;
+}
+
 inline Surface surface(const Layout& u, const Layout& v, unsigned seed = 1) {
   Spline a = spline(u, 3, seed), b = spline(v, 3, seed + 1);
   Surface s(nq_bld_srf_uv_bs(3, a, b));

@@ -8,6 +8,7 @@
 #include "nqInternal/faces/TrimLoops.h"
 #include "nqInternal/fitting/GaussRule.h"
 #include "nqInternal/records/Ring.h"
+#include "nqInternal/splines/Bernstein.h"
 
 namespace nqi {
 namespace {
@@ -22,7 +23,10 @@ class FaceIntegral {
     nq_domain(m_s, m_domain);
     addKnots(m_knots[0], m_s->first, &nq_snd::nu, &nq_snd::ku, m_s->nsu);
     addKnots(m_knots[1], m_s->first, &nq_snd::nv, &nq_snd::kv, m_s->nsv);
-    const int enough = 3 * std::max(m_s->degu, m_s->degv) / 2 + (m_s->ratu || !O ? 5 : 1);
+    // The flux of a polynomial surface is integrated exactly. Roots and quotients take more points,
+    // unless there are so many patches that each is nearly flat.
+    const bool harder = (m_s->ratu || !O) && m_knots[0].size() * m_knots[1].size() < 10000;
+    const int enough = 3 * std::max(m_s->degu, m_s->degv) / 2 + (harder ? 5 : 1);
     m_points = points ? points : std::min(enough, 30);
     m_inner = 0;
     for (const nq_boundary* bnd : Ring(face->bnd))
@@ -112,36 +116,40 @@ class FaceIntegral {
     return sum;
   }
 
-  double along(const nq_spline* s) const {
-    double sum = 0;
-    const int outer = 1 - m_inner;
-    for (const nq_cnd* node = s->first; node != s->end; node = node->next) {
-      const double a = *node->kn, b = *node->next->kn;
-      if (!(a < b)) continue;
-      // The curve is cut where it passes from one patch to the next.
-      std::vector<double> cuts = {a, b};
-      double from[2], to[2];
-      nq_eval1_0(a, s, from);
-      nq_eval1_0(b, s, to);
-      if (from[outer] == to[outer] && s->deg == 1) continue;
-      if (s->deg == 1)
-        for (int c : {0, 1})
-          for (double knot : m_knots[c])
-            for (int k = -1; k <= 1; ++k) {  // a loop may run beyond a seam
-              const double f = (knot + k * m_periods.of[c] - from[c]) / (to[c] - from[c]);
-              if (f > 0 && f < 1) cuts.push_back(a + f * (b - a));
-            }
-      std::ranges::sort(cuts);
-      for (size_t i = 0; i + 1 < cuts.size(); ++i)
-        sum += gauss(
-            cuts[i], cuts[i + 1],
-            [&](double t) {
-              double uv[2], d[2];
-              nq_eval1_1(t, s, uv, d);
-              return d[outer] == 0 ? 0 : antiderivative(uv[m_inner], uv[outer]) * d[outer];
-            },
-            s->rat ? 10 : std::min(s->deg, 10) - 1);
+  // The curve's own knots and where it passes from one patch to the next, rising.
+  std::vector<double> cutsOf(const SplineArrays& b) const {
+    std::vector<double> cuts;
+    for (const KnotRun& run : knotRuns(b)) cuts.push_back(run.t);
+    for (int c : {0, 1}) {
+      double low = HUGE_VAL, high = -HUGE_VAL;
+      for (int i = 0; i < b.points(); ++i) {
+        const double x = b.point(i)[c] / (b.rat ? b.point(i)[2] : 1);
+        low = std::min(low, x), high = std::max(high, x);
+      }
+      const double D[2] = {1.0 - c, double(c)};
+      const int turns = m_periods.of[c] > 0;  // a loop may run beyond a seam
+      for (int k = -turns; k <= turns; ++k)
+        for (double knot : m_knots[c])
+          if (const double at = knot + k * m_periods.of[c];
+              at > low + NQ_tol_knot && at < high - NQ_tol_knot)
+            std::ranges::copy(crossings(b, D, at), std::back_inserter(cuts));
     }
+    std::ranges::sort(cuts);
+    return cuts;
+  }
+
+  double along(const nq_spline* s) const {
+    const int outer = 1 - m_inner;
+    const auto f = [&](double t) {
+      double uv[2], d[2];
+      nq_eval1_1(t, s, uv, d);
+      return d[outer] == 0 ? 0 : antiderivative(uv[m_inner], uv[outer]) * d[outer];
+    };
+    const int more = s->rat ? 10 : std::min(s->deg, 10) - 1;  // points, for the curve's own degree
+    const std::vector<double> cuts = cutsOf(load(s));
+    double sum = 0;
+    for (size_t i = 1; i < cuts.size(); ++i)
+      if (cuts[i - 1] < cuts[i]) sum += gauss(cuts[i - 1], cuts[i], f, more);
     return sum;
   }
 

@@ -194,10 +194,21 @@ bool approximate(const SplineArrays& source, int deg, std::vector<KnotRun> runs,
     if (worst <= tol) return true;
     if (int(gaps.size()) >= most) return false;
     // All spans that are about as bad are halved at once, so few rounds are needed.
+    const auto length = [&runs](int i) { return runs[i + 1].t - runs[i].t; };
+    const int spans = int(gaps.size());
+    std::vector<bool> halve(spans);
+    for (int i = 0; i < spans; ++i) {
+      if (!(gaps[i] > std::max(tol, 0.25 * worst))) continue;
+      // A short span beside a long one has no say in the fit: its gap is the long one's.
+      int longest = i;
+      for (int j : {i - 1, i + 1})
+        if (j >= 0 && j < spans && length(j) > std::max(2 * length(i), length(longest)))
+          longest = j;
+      halve[longest] = true;
+    }
     std::vector<KnotRun> next{runs[0]};
     for (size_t i = 0; i < gaps.size(); ++i) {
-      if (gaps[i] > std::max(tol, 0.25 * worst) &&
-          next.size() + (runs.size() - i) <= size_t(most) + 1)
+      if (halve[i] && next.size() + (runs.size() - i) <= size_t(most) + 1)
         next.push_back({0.5 * (runs[i].t + runs[i + 1].t), 1});
       next.push_back(runs[i + 1]);
     }

@@ -63,8 +63,8 @@ class PatchTree {
 // Squared distance of P from a box.
 double distance2(const nq_mmbox& box, const double* P);
 
-// The closest point of the surface of which `tree` was made, if it is nearer than sqrt(*d2), which
-// then receives its squared distance.
+// The closest point of the surface of which `tree` was made, and its squared distance. *d2 comes in
+// infinite, or uv and *d2 are a local minimum, which saves most of the search when it is the best.
 bool closestPoint(const PatchTree& tree, const nq_surface* s, const double* P, double* uv,
                   double* d2);
 

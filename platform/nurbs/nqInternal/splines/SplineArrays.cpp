@@ -7,35 +7,45 @@
 #include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/BasisFunctions.h"
 
+// Every change of layout goes through the polar form (blossom) of the curve: a control point is its
+// value at deg consecutive knots, whatever the other knots are. For inserted knots this is the Oslo
+// algorithm. A new point costs deg^2 / 2 steps, one whose knots stay is copied.
+
 namespace nqi {
 namespace {
 
-// The polar form of the polynomial over span k at deg arguments. For equal arguments it is the
-// curve point, for deg consecutive knots the control point that belongs to them.
+// The polar form of the polynomial over span k at deg rising arguments, by de Boor's scheme.
+//
+// The last levels divide by the shortest intervals, so they get the arguments next to the span.
+// When the arguments hold all old knots between them, whatever lies outside an interval then has
+// the weight 0 exactly: the result is a convex combination, however short the span is.
 void blossom(const SplineArrays& b, int k, const double* args, double* work, double* out) {
   const int m = b.deg, width = b.stride();
   std::copy_n(b.point(k), size_t(m + 1) * width, work);
-  for (int r = 1; r <= m; ++r)
+  const double *lowest = args, *highest = args + m - 1;
+  for (int r = 1; r <= m; ++r) {
+    const double x = *lowest < b.knot(k) ? *lowest++ : *highest--;
     for (int i = m; i >= r; --i) {
       const double left = b.knot(k - m + i), right = b.knot(k + i - r + 1);
-      const double a = (args[r - 1] - left) / (right - left);
+      const double a = (x - left) / (right - left);
       double* to = work + size_t(i) * width;
       const double* from = to - width;
       for (int c = 0; c < width; ++c) to[c] = (1 - a) * from[c] + a * to[c];
     }
+  }
   std::copy_n(work + size_t(m) * width, width, out);
 }
 
-// A span of `b` whose polynomial gives control point j of `r`, -1 when there is none: any non-empty
-// span that the point influences will do, a middle one keeps the arithmetic convex.
+// A span of `b` whose polynomial gives control point j of `r`, -1 when there is none. Any non-empty
+// span that the point influences will do. Where knots are dropped or moved the polynomial has to be
+// continued, which the longest one bears best.
 int sourceSpan(const SplineArrays& b, const SplineArrays& r, int j) {
-  const int middle = j - (r.deg + 1) / 2;
-  for (int step = 0; step <= r.deg + 1; ++step)
-    for (int k : {middle + step, middle - step}) {
-      if (k < std::max(0, j - r.deg) || k > std::min(r.n - 1, j)) continue;
-      if (r.knot(k) < r.knot(k + 1)) return span(b, 0.5 * (r.knot(k) + r.knot(k + 1)));
-    }
-  return -1;
+  double longest = 0, middle = 0;
+  for (int k = std::max(0, j - r.deg); k <= std::min(r.n - 1, j); ++k) {
+    const double length = r.knot(k + 1) - r.knot(k);
+    if (length > longest) longest = length, middle = r.knot(k) + 0.5 * length;
+  }
+  return longest > 0 ? span(b, middle) : -1;
 }
 
 // The point of `b` that belongs to these knots, if there is one among those of span k.

@@ -186,36 +186,74 @@ void sumBicubic(Points points, const Pair (*N)[4], double* const* R) {
   writePartials<K, kRational>(sum, R);
 }
 
-// The unit normal from the partials at uv, or its limit where an edge collapses to a point; then
-// `mixed` is called for the second partial by u and v. False when there is none; N is then the
-// plain product. lo and hi are the ends of the domain.
-template <class Mixed>
-bool unitNormal(const double* lo, const double* hi, const double* uv, const double* Su,
-                const double* Sv, Mixed mixed, double* N) {
-  nq_V_AxB(Su, Sv, N);
+// ---- Normals
+
+// The normal on or next to an edge that is one point, from what `surface` tells (see unitNormal).
+// `dir` is the direction that leads to the edge. False when the edge is no such point.
+//
+// The control points of such an edge agree within NQ_tol_dist only, so the partial along it is
+// noise there and not 0. What counts is how that partial grows with the way from the edge.
+template <class Surface>
+[[gnu::noinline]] bool normalAtPole(const Surface& surface, const double* lo, const double* hi,
+                                    const double* uv, int dir, const double* const* S, double* N) {
+  // Farther inside, noise turns the normal of a surface of size 1 by less than a degree.
+  constexpr double kNear = 1e-3;
+  // Nearer than this the growth is lost in rounding, and the mixed partial gives it well enough.
+  constexpr double kOn = 1e-8;
+  const double range = hi[dir] - lo[dir];
+  const bool atMaximum = 2 * uv[dir] > lo[dir] + hi[dir];
+  double on[2] = {uv[0], uv[1]}, edge[2][3], mixed[3], growth[3];
+  on[dir] = atMaximum ? hi[dir] : lo[dir];
+  const double way = atMaximum ? hi[dir] - uv[dir] : uv[dir] - lo[dir];
+  if (way > kNear * range) return false;
+  surface.partials(on, edge[0], edge[1], mixed);
+  const double* noise = edge[1 - dir];
+  if (way > kOn * range)
+    nq_V_AmB(S[1 - dir], noise, growth, 3);
+  else
+    nq_V_aA(atMaximum ? -1 : 1, mixed, growth, 3);
+  // A thin strip has a short edge too, but does not widen from there.
+  if (!(nq_v_len(mixed, 3) * range > 10 * nq_v_len(noise, 3))) return false;
+  const bool exact = nq_v_len(noise, 3) * (hi[1 - dir] - lo[1 - dir]) <=
+                     NQ_tol_mach10 * nq_v_len(edge[dir], 3) * range;
+  if (!exact && !surface.isPole(dir, atMaximum)) return false;
+  double limit[3];
+  dir == 0 ? nq_V_AxB(S[0], growth, limit) : nq_V_AxB(growth, S[1], limit);
+  const double length = nq_v_len(limit, 3);
+  if (!(length > NQ_tol_mach10 * nq_v_len(S[dir], 3) * nq_v_len(growth, 3))) return false;
+  nq_V_aA(1 / length, limit, N, 3);
+  return true;
+}
+
+// The unit normal from the partials at uv, or its limit where one of them vanishes. False when
+// there is none; N is then the plain product. lo and hi are the ends of the domain. `surface` is
+// asked only next to such places: partials(uv, Su, Sv, Suv) and isPole(dir, atMaximum).
+template <class Surface>
+bool unitNormal(const Surface& surface, const double* lo, const double* hi, const double* uv,
+                const double* Su, const double* Sv, double* N) {
   // Parameters may be degrees or radians: compare what the partials amount to over the domain.
   const double lu = nq_v_len(Su, 3), lv = nq_v_len(Sv, 3), tol = NQ_tol_mach10;
   const double wu = lu * (hi[0] - lo[0]), wv = lv * (hi[1] - lo[1]);
-  const double size = tol * std::max(wu, wv);
-  if (wu > size && wv > size) {
+  const int dir = wv <= wu ? 0 : 1;
+  const double shorter = std::min(wu, wv), longer = std::max(wu, wv);
+  const double* const S[] = {Su, Sv};
+  // A full turn about a pole is 2 pi times as long as the way from it: this holds within kNear.
+  if (shorter < 1e-2 * longer && normalAtPole(surface, lo, hi, uv, dir, S, N)) return true;
+
+  nq_V_AxB(Su, Sv, N);
+  if (shorter > tol * longer) {
     const double length = nq_v_len(N, 3);
     if (!(length > tol * lu * lv)) return false;
     nq_V_aA(1 / length, N, N, 3);
     return true;
   }
-  if (wu <= size && wv <= size) return false;
-
-  // Next to the point the partial that vanishes grows along the mixed one, towards the inside.
+  // A partial vanishes in one place only. It grows along the mixed one, towards the inside.
   double Suv[3], limit[3];
-  mixed(Suv);
-  const int dir = wv <= size ? 0 : 1;
-  const bool atMaximum = 2 * uv[dir] > lo[dir] + hi[dir];
-  if (dir == 0)
-    nq_V_AxB(Su, Suv, limit);
-  else
-    nq_V_AxB(Suv, Sv, limit);
+  surface.partials(uv, nullptr, nullptr, Suv);
+  dir == 0 ? nq_V_AxB(Su, Suv, limit) : nq_V_AxB(Suv, Sv, limit);
   const double length = nq_v_len(limit, 3);
   if (!(length > tol * std::max(lu, lv) * nq_v_len(Suv, 3))) return false;
+  const bool atMaximum = 2 * uv[dir] > lo[dir] + hi[dir];
   nq_V_aA((atMaximum ? -1 : 1) / length, limit, N, 3);
   return true;
 }

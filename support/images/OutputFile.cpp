@@ -1,0 +1,37 @@
+#include "support/images/OutputFile.h"
+
+#include <cerrno>
+
+#include "krOS/Filename.h"
+#include "krOS/errors.h"
+
+namespace krSupport {
+
+bool OutputFile::open(const krString::IString& path) {
+  close();
+  m_error = 0;
+  m_file = std::fopen(krOS::systemPath(path).asChar(), "wbe");
+  return check(m_file);
+}
+
+bool OutputFile::write(const void* data, std::size_t size) {
+  if (!m_file || m_error != 0) return false;
+  return check(size == 0 || std::fwrite(data, 1, size, m_file) == size);
+}
+
+bool OutputFile::close() {
+  if (m_file) {
+    check(!std::ferror(m_file));
+    check(std::fclose(std::exchange(m_file, nullptr)) == 0);
+  }
+  return m_error == 0;
+}
+
+krString::IString OutputFile::errorText() const { return krOS::getWin32ErrorMessage(m_error); }
+
+bool OutputFile::check(bool succeeded) {
+  if (!succeeded && m_error == 0) m_error = errno != 0 ? errno : EIO;
+  return succeeded;
+}
+
+}  // namespace krSupport

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdio>
+
+#include "krString/IString.h"
+
+namespace krSupport {
+
+// A buffered file that remembers its first failure and writes nothing after it. A writer may thus
+// write on without looking, and learns from `close` whether all of it has reached the system.
+class OutputFile {
+ public:
+  OutputFile() = default;
+  ~OutputFile() { close(); }
+  OutputFile(const OutputFile&) = delete;
+  OutputFile& operator=(const OutputFile&) = delete;
+
+  bool open(const krString::IString& path);  // makes or empties the file; forgets earlier failures
+  bool write(const void* data, std::size_t size);
+  bool close();  // false if anything failed since `open`
+
+  bool isOpen() const { return m_file; }
+  std::FILE* stream() const { return m_file; }  // for libraries; `close` sees their failures too
+  krString::IString errorText() const;          // the system's, for the first failure
+
+ private:
+  bool check(bool succeeded);
+
+  std::FILE* m_file = nullptr;
+  int m_error = 0;
+};
+
+}  // namespace krSupport

@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "geometry/files/TextFile.h"
-#include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
+#include "geometry/mesh/repair/MeshCompact.h"
 #include "krOS/StopWatch.h"
 #include "krUtil/Progress.h"
 

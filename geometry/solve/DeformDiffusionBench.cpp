@@ -1,8 +1,8 @@
 #include <Eigen/Sparse>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/measuring/MeshCurvature.h"
-#include "geometry/mesh/TestMeshes.h"
 #include "geometry/solve/DeformDiffusion.h"
 #include "tools/Compare.h"
 

@@ -52,8 +52,8 @@ struct Offsets {
 
 // Without jumps, which nobody could predict.
 bool holds(const BoundingBox& box, const float* p) {
-  return (box.min[0] <= p[0]) & (p[0] <= box.max[0]) & (box.min[1] <= p[1]) &
-         (p[1] <= box.max[1]) & (box.min[2] <= p[2]) & (p[2] <= box.max[2]);
+  return (box.min[0] <= p[0]) & (p[0] <= box.max[0]) & (box.min[1] <= p[1]) & (p[1] <= box.max[1]) &
+         (box.min[2] <= p[2]) & (p[2] <= box.max[2]);
 }
 
 bool insideAll(const Frustum& frustum, const Point& p) {

@@ -6,9 +6,9 @@
 #include <random>
 #include <vector>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/queries/OctreePartition.h"
-#include "geometry/mesh/TestMeshes.h"
 #include "tools/Compare.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <random>
 #include <vector>
 
-#include "geometry/mesh/queries/OctreePartition.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/queries/OctreePartition.h"
 #include "geometry/space/RayTracer.h"
 #include "tools/Compare.h"
 

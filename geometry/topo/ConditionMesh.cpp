@@ -1,5 +1,6 @@
 #include "geometry/topo/ConditionMesh.h"
 
+#include "geometry/space/TriangleTests.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {
@@ -47,6 +48,23 @@ bool isOnStraightBoundary(TopoMeshVertex v, double tolerance) {
 
 bool shouldRemove(TopoMeshVertex v, double tolerance) {
   return isSliverCorner(v) && isOnStraightBoundary(v, tolerance);
+}
+
+// Whether an inner vertex with three edges left lies on what would take its place: the triangle of
+// its neighbours, or one of those beside the edges that were swapped away.
+bool staysOnSurface(TopoMeshVertex v, const kr::vector<TopoMeshEdge>& swapped, double tolerance) {
+  const Sphere around(v.point(), tolerance);
+  const auto meets = [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
+    return a != v && b != v && c != v &&
+           sphereTriIntersect(around, a.point(), b.point(), c.point());
+  };
+  const auto meetsFaceOf = [&](TopoMeshEdge e) {
+    return meets(e.firstVertex(), e.secondVertex(), e.prev().firstVertex());
+  };
+  const TopoMeshEdge e = v.edge();
+  return meets(e.secondVertex(), e.prev().firstVertex(), e.twin().prev().firstVertex()) ||
+         std::any_of(swapped.begin(), swapped.end(),
+                     [&](TopoMeshEdge e) { return meetsFaceOf(e) || meetsFaceOf(e.twin()); });
 }
 
 }  // namespace
@@ -110,7 +128,7 @@ bool ConditionMesh::sweep(double tolerance) {
       continue;
     }
     const BoundaryNeighbours neighbours(v);
-    if (!eliminateVertex(v)) {
+    if (!eliminateVertex(v, tolerance)) {
       ++it;
       continue;
     }
@@ -135,7 +153,7 @@ TopoMeshEdge ConditionMesh::swapAround(TopoMeshVertex v, MeshEdgeSwapper& swappe
 
 // Deletes the vertex once so many edges are swapped away that its triangles leave one behind, or
 // none on a boundary. Otherwise all edges are turned back.
-bool ConditionMesh::eliminateVertex(TopoMeshVertex v) {
+bool ConditionMesh::eliminateVertex(TopoMeshVertex v, double tolerance) {
   const bool isBoundary = v.onBoundary();
   const int target = isBoundary ? 1 : 3;
   kr::vector<TopoMeshEdge> swapped;
@@ -147,7 +165,8 @@ bool ConditionMesh::eliminateVertex(TopoMeshVertex v) {
     --valence;
   }
   // The last triangle must hang on others, or its other corners would be left alone.
-  if (valence != target || (isBoundary && !v.edge().next().twin())) {
+  if (valence != target ||
+      (isBoundary ? !v.edge().next().twin() : !staysOnSurface(v, swapped, tolerance))) {
     for (int i = swapped.size(); i-- > 0;) m_mesh.swapEdge(swapped[i]);
     return false;
   }

@@ -15,7 +15,8 @@ class ConditionMesh {
   ConditionMesh(const ConditionMesh&) = delete;
   ConditionMesh& operator=(const ConditionMesh&) = delete;
 
-  // A boundary vertex goes only if the boundary hardly moves by it.
+  // A vertex goes only if neither the surface nor its boundary moves by more than about the
+  // tolerance there.
   void decimate(double tolerance);
 
  private:
@@ -23,7 +24,7 @@ class ConditionMesh {
   void vetoOutsideRegion(TopoMeshEdge e, bool& veto);
   kr::set<TopoMeshEdge> findInnerEdges() const;
   bool sweep(double tolerance);
-  bool eliminateVertex(TopoMeshVertex v);
+  bool eliminateVertex(TopoMeshVertex v, double tolerance);
   TopoMeshEdge swapAround(TopoMeshVertex v, MeshEdgeSwapper& swapper);
 
   TopoMesh& m_mesh;

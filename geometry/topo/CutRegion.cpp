@@ -4,8 +4,8 @@
 #include <cfloat>
 
 #include "geometry/mesh/connectivity/MeshBoundary.h"
-#include "geometry/mesh/measuring/MeshCurvature.h"
 #include "geometry/mesh/elements/VisitMarks.h"
+#include "geometry/mesh/measuring/MeshCurvature.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {

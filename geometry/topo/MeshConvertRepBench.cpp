@@ -1,7 +1,7 @@
 #include <OpenMesh/Core/Mesh/TriMesh_ArrayKernelT.hh>
 
-#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/topo/MeshConvertRep.h"
 #include "tools/Compare.h"
 

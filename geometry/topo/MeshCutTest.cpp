@@ -3,6 +3,7 @@
 #include <random>
 
 #include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/topo/MeshCut.h"
 #include "geometry/topo/TestCurves.h"
 #include "krGeom/TopoMeshFaults.h"
@@ -102,6 +103,28 @@ TEST_F(MeshCutTest, TidyingKeepsTheTipOfASlit) {
     if (distance(v.point(), krLinear::Point(2, 1.02, 0)) < 1e-9) numTips += v.onBoundary();
   }
   EXPECT_EQ(numTips, 1);
+}
+
+TEST(MeshCut, KeepsTheCornersOfASolid) {
+  const MeshVertex vertices[] = {{0, 0, 0},  {1, 0, 0},  {1, 1, 0},  {0, 1, 0},
+                                 {0, 0, 10}, {1, 0, 10}, {1, 1, 10}, {0, 1, 10}};
+  std::vector<MeshTriangle> triangles;
+  std::deque<MeshCoord> ring;  // at half height
+  for (int i = 0; i < 4; ++i) {
+    const int k = (i + 1) % 4;
+    triangles.insert(triangles.end(), {{i, k + 4, i + 4}, {i, k, k + 4}});
+    ring.insert(ring.end(), {MeshCoord{{{.5, 0, .5}}, 2 * i}, MeshCoord{{{.5, .5, 0}}, 2 * i}});
+  }
+  ring.push_back(ring.front());
+  triangles.insert(triangles.end(), {{0, 2, 1}, {0, 3, 2}, {4, 5, 6}, {4, 6, 7}});
+  CompactMesh box(8, vertices, nullptr, nullptr, nullptr);
+  box.copyTriangles(12, triangles.data());
+  MeshAdjTris adjacency;
+  meshAdjTris(box, adjacency);
+  EXPECT_TRUE(meshCut(box, adjacency, {ring}, 1e-6));
+  EXPECT_NEAR(meshArea(box, MeshChannel::kVertices), 42, 1e-4);
+  meshAdjTris(box, adjacency);
+  EXPECT_EQ(meshComponents(box, adjacency, nullptr), 2);
 }
 
 TEST_F(MeshCutTest, RandomLines) {

@@ -82,10 +82,11 @@ void MeshEdgeSwapper::preserveBoundary(TopoMeshEdge e, bool& veto) {
 void MeshEdgeSwapper::minimizeOppositeAngleSum(TopoMeshEdge e, bool& veto) {
   const Diamond at(e);
   const Point a = at.a.point(), b = at.b.point(), c = at.c.point(), d = at.d.point();
-  // The margin keeps a square from being swapped to and fro by rounding.
+  // Keeps corners on one circle from being swapped round and round by the rounding of flat angles.
+  constexpr double kMargin = 1e-9;
   const double after = angleAt(a, c, d) + angleAt(b, c, d);
   const double before = angleAt(c, a, b) + angleAt(d, a, b);
-  if (!(after < before - krLinear::epsilonTol)) veto = true;
+  if (!(after < before - kMargin)) veto = true;
 }
 
 void MeshEdgeSwapper::preventFoldover(TopoMeshEdge e, bool& veto) {

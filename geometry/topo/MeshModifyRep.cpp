@@ -1,7 +1,7 @@
 #include "geometry/topo/MeshModifyRep.h"
 
-#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/topo/FaceTriangles.h"
 #include "krOS/StopWatch.h"

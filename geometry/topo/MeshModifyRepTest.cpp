@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "krGeom/TopoMeshFaults.h"
 

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cmath>
+
+#include "kr/unordered_map.h"
 #include "krGeom/TopoMesh.h"
 
 namespace krGeom {
@@ -9,11 +12,14 @@ namespace krGeom {
 // goes as a signal.
 class MeshStitchSeam : public krRTB::SignalArg<TopoMeshVertex> {
  public:
-  explicit MeshStitchSeam(TopoMesh& mesh) : m_mesh(mesh) {}
+  // Boundaries that part by more than the largest gap are left alone, and no vertex moves much
+  // farther.
+  explicit MeshStitchSeam(TopoMesh& mesh, double largestGap = HUGE_VAL)
+      : m_mesh(mesh), m_largestGap(largestGap) {}
 
   // Along the boundary from a0 forward to a1, and from b0 backward to b1. Without `merge` they only
   // come to lie on each other. The tolerance is a part of an edge's length. Nothing happens where
-  // there is no such way.
+  // there is no such way. Where there are several, the two nearest to each other are taken.
   void stitch(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0, TopoMeshVertex b1,
               double tolerance, bool merge);
   // The whole boundaries through the two vertices.
@@ -21,12 +27,17 @@ class MeshStitchSeam : public krRTB::SignalArg<TopoMeshVertex> {
 
   // Whether the first boundary kept its shape in the last call: the one with more edges does.
   bool preservedA() const { return m_preservedA; }
+  int getNumMergedEdges() const { return m_numMergedEdges; }  // in all calls
+  TopoMeshVertex survivorOf(TopoMeshVertex v) const;          // itself, or what it was merged into
 
  private:
   void mergeSeam(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0, TopoMeshVertex b1);
   void notify();
 
   TopoMesh& m_mesh;
+  double m_largestGap;
+  int m_numMergedEdges = 0;
+  kr::unordered_map<TopoMeshVertex, TopoMeshVertex> m_mergedInto;
   bool m_preservedA = true;
 };
 

@@ -6,8 +6,8 @@
 #include <memory>
 #include <set>
 
-#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/topo/MeshConvertRep.h"
 #include "geometry/topo/MeshCurveTopology.h"
 

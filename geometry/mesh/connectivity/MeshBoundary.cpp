@@ -1,5 +1,8 @@
 #include "geometry/mesh/connectivity/MeshBoundary.h"
 
+#include <algorithm>
+#include <span>
+
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "kr/unordered_map.h"
@@ -27,6 +30,15 @@ class LoopTracer {
       const Edge edge{tris[i], cornerOf(m_triangles[tris[i]], vertex)};
       if (holds(edge.triangle) && isBoundary(edge) && !isUsed(edge)) trace(edge);
     }
+  }
+
+  // Loops that were cut off a longer path began anywhere, and came before it.
+  void orderByLowestVertex() {
+    for (kr::vector<int>& loop : m_loops) {
+      std::rotate(loop.begin(), std::min_element(loop.begin(), loop.end()), loop.end());
+    }
+    std::stable_sort(m_loops.begin(), m_loops.end(),
+                     [](const auto& a, const auto& b) { return a[0] < b[0]; });
   }
 
   void getLoops(MeshBoundaries& out) {
@@ -74,14 +86,36 @@ class LoopTracer {
     return {-1, 0};  // a circle that the start is no part of; only where the mesh is no surface
   }
 
+  // Where an edge has three triangles or more, turning may lead nowhere. As many edges leave a
+  // vertex as arrive, so then one is left that runs more often in its direction than back.
+  Edge findSurplus(int from) const {
+    const std::span tris(m_adjacency.triIndices(from), m_adjacency.numTris(from));
+    for (const int t : tris) {
+      const Edge edge{t, cornerOf(m_triangles[t], from)};
+      if (!holds(t) || isUsed(edge)) continue;
+      int surplus = 0;
+      for (const int other : tris) {
+        if (!holds(other)) continue;
+        const Edge along{other, findDirectedEdge(m_triangles[other], from, end(edge))};
+        surplus += along.corner >= 0 && !isUsed(along);
+        surplus -= findDirectedEdge(m_triangles[other], end(edge), from) >= 0;
+      }
+      if (surplus > 0) return edge;
+    }
+    return {-1, 0};
+  }
+
   void trace(Edge e) {
-    while (e.triangle >= 0 && !isUsed(e)) {
-      const int vertex = start(e);
+    while (e.triangle >= 0) {
+      const int vertex = start(e), reached = end(e);
       if (m_place[vertex]) cutLoop(m_place[vertex] - 1);
       m_path.append(vertex);
       m_place[vertex] = m_path.size();
       m_used.setBit(3 * e.triangle + e.corner);
       e = next(e);
+      if (e.triangle >= 0 && !isUsed(e)) continue;
+      if (reached == m_path[0]) break;
+      e = findSurplus(reached);
     }
     cutLoop(0);
   }
@@ -151,6 +185,7 @@ void meshComputeBoundary(const CompactMesh& mesh, const MeshAdjTris& adjacency,
       mesh, adjacency, [](int) { return true; },
       [&](int v) { return onBoundary(v, adjacency, neighbours) || uncountable.isBitSet(v); });
   for (int v = 0; v < mesh.getNumVertices(); ++v) tracer.traceFrom(v);
+  tracer.orderByLowestVertex();
   tracer.getLoops(out);
 }
 

@@ -63,7 +63,16 @@ TEST(MeshBoundary, Sheets) {
   EXPECT_THAT(touching, testing::Contains(testing::UnorderedElementsAre(6, 7, 12, 11)));
   EXPECT_THAT(touching, testing::Contains(testing::UnorderedElementsAre(12, 13, 18, 17)));
   EXPECT_EQ(touching.size(), 3u);
+  EXPECT_TRUE(std::ranges::is_sorted(touching));
   EXPECT_EQ(boundaryOf(sheet(2, {1, 2})), (Loops{{0, 1, 4, 3}, {4, 5, 8, 7}}));
+}
+
+TEST(MeshBoundary, LoopsCloseAlongAnEdgeOfThreeTriangles) {
+  CompactMesh mesh;
+  mesh.resizeVertexArray(5);
+  const MeshTriangle triangles[] = {{0, 2, 3}, {2, 0, 4}, {0, 2, 1}};
+  mesh.copyTriangles(3, triangles);
+  EXPECT_EQ(boundaryOf(mesh), (Loops{{0, 4, 2, 3}, {0, 2, 1}}));
 }
 
 TEST(MeshBoundary, ClosedSurface) {

@@ -2,10 +2,10 @@
 
 #include <memory>
 
+#include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/measuring/MeshDihedral.h"
 #include "geometry/mesh/repair/MeshDuplicates.h"
-#include "geometry/mesh/connectivity/MeshManifold.h"
 
 namespace krGeom {
 

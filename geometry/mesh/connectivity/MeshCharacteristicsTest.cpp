@@ -5,11 +5,11 @@
 #include <random>
 #include <vector>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshCharacteristics.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/repair/MeshOrient.h"
-#include "geometry/mesh/TestMeshes.h"
 #include "geometry/topo/MeshTwin.h"
 
 namespace krGeom {
@@ -155,13 +155,17 @@ TEST(MeshDuplicates, AreFoundAndRemoved) {
 }
 
 TEST(MeshDuplicates, VerticesFollowTheStrips) {
-  for (const auto& [window, numVertices] : {std::pair(0, 12), std::pair(3, 9), std::pair(99, 6)}) {
+  for (const auto& [window, numVertices] : {std::pair(0, 14), std::pair(3, 11), std::pair(99, 8)}) {
     CompactMesh mesh = makeMesh(8, {{{0, 1, 7}}});
+    meshRemapStripsAndFans(mesh, window);
+    ASSERT_EQ(mesh.getNumTriangles(), 1);
+    mesh.getPolys() = MeshSequence({{0, 6, 7}});
     mesh.getTriStrips() = MeshSequence({{5, 4, 3, 2}, {3, 2, 1, 5}});
     mesh.getTriFans() = MeshSequence({{0, 1, 2, 1}});
     mesh.getLineStrips() = MeshSequence({{5, 1, 7}});
     CompactMesh expected = mesh;
     expected.deleteTriangles();
+    expected.deletePolys();
     expected.fullyPopulateTriangleArray();
     meshRemapStripsAndFans(mesh, window);
     EXPECT_EQ(mesh.getNumVertices(), numVertices);
@@ -170,8 +174,11 @@ TEST(MeshDuplicates, VerticesFollowTheStrips) {
       const int vertex = mesh.getTrianglesRaw()[i];
       EXPECT_EQ(mesh.getColours()[vertex].r, expected.getTrianglesRaw()[i]);
     }
-    ASSERT_EQ(mesh.getNumLineStripPoints(), 2);
+    ASSERT_EQ(mesh.getNumLineStripPoints(), 3);
     EXPECT_EQ(mesh.getColours()[mesh.getLineStripPoints()[1]].r, 1);
+    EXPECT_EQ(mesh.getColours()[mesh.getLineStripPoints()[2]].r, 7);
+    ASSERT_EQ(mesh.getNumPolyPoints(), 3);
+    EXPECT_EQ(mesh.getColours()[mesh.getPolyPoints()[1]].r, 6);
   }
 }
 

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/elements/EdgeOrder.h"
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "krOS/StopWatch.h"
 

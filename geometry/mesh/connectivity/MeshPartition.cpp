@@ -1,7 +1,7 @@
 #include "geometry/mesh/connectivity/MeshPartition.h"
 
-#include "geometry/mesh/elements/InvertRemap.h"
 #include "geometry/mesh/editing/MeshSplit.h"
+#include "geometry/mesh/elements/InvertRemap.h"
 #include "geometry/mesh/elements/VisitMarks.h"
 #include "kr/unordered_map.h"
 #include "krOS/StopWatch.h"

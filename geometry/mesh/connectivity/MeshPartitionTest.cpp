@@ -3,11 +3,11 @@
 #include <memory>
 #include <numeric>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPartition.h"
 #include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
-#include "geometry/mesh/TestMeshes.h"
 
 namespace krGeom {
 namespace {

@@ -3,9 +3,9 @@
 
 #include <cfloat>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshShortestPath.h"
-#include "geometry/mesh/TestMeshes.h"
 
 namespace krGeom {
 namespace {

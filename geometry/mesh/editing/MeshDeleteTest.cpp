@@ -137,6 +137,10 @@ TEST(MeshSelect, Conversions) {
   select.selectTrianglesRecursive(false);
   EXPECT_EQ(triangles.numSet(), 2);
 
+  const int numBefore = vertices.numSet();  // with W = -1 all lie behind the eye
+  select.selectVertices(krLinear::ProjMatrix(-1.0),
+                        {{-9, -9, 0}, {9, -9, 0}, {9, 9, 0}, {-9, 9, 0}});
+  EXPECT_EQ(vertices.numSet(), numBefore);
   select.selectVertices(krLinear::ProjMatrix(),
                         {{-0.5, -0.5, 0}, {1.5, -0.5, 0}, {1.5, 2, 0}, {-0.5, 2, 0}});
   EXPECT_TRUE(vertices.isBitSet(0) && vertices.isBitSet(1) && vertices.isBitSet(4));

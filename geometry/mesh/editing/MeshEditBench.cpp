@@ -9,11 +9,11 @@
 #include <OpenMesh/Tools/Decimater/DecimaterT.hh>
 #include <OpenMesh/Tools/Decimater/ModQuadricT.hh>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshTriStrip.h"
 #include "geometry/mesh/editing/MeshReduce.h"
 #include "geometry/mesh/flattening/MeshReparameterize.h"
-#include "geometry/mesh/connectivity/MeshTriStrip.h"
-#include "geometry/mesh/TestMeshes.h"
 #include "geometry/topo/MeshTwin.h"
 #include "krUtil/Progress.h"
 #include "tools/Compare.h"

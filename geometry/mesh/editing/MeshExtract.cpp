@@ -1,8 +1,8 @@
 #include "geometry/mesh/editing/MeshExtract.h"
 
 #include "geometry/mesh/elements/MeshChannels.h"
-#include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/queries/MeshSelect.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {

@@ -1,7 +1,7 @@
 #include "geometry/mesh/editing/MeshMerge.h"
 
-#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/editing/MeshConcatenate.h"
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "krGeom/KDTree.h"
 #include "krOS/StopWatch.h"
 #include "krUtil/Progress.h"

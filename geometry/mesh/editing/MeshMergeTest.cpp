@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "geometry/mesh/repair/MeshConvexBoundary.h"
-#include "geometry/mesh/measuring/MeshMass.h"
-#include "geometry/mesh/editing/MeshMerge.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/editing/MeshMerge.h"
+#include "geometry/mesh/measuring/MeshMass.h"
+#include "geometry/mesh/repair/MeshConvexBoundary.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "geometry/mesh/elements/MeshNormalize.h"
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/MeshTransform.h"
-#include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/elements/MeshNormalize.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {

@@ -4,9 +4,9 @@
 #include <memory>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshNormals.h"
+#include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/topo/MeshEdgeSwapper.h"

@@ -2,10 +2,10 @@
 
 #include <memory>
 
+#include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/editing/MeshOffset.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/measuring/MeshMass.h"
-#include "geometry/mesh/editing/MeshOffset.h"
-#include "geometry/mesh/TestMeshes.h"
 
 namespace krGeom {
 namespace {

@@ -2,13 +2,13 @@
 
 #include <cmath>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshManifold.h"
+#include "geometry/mesh/editing/MeshReduce.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
-#include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/repair/MeshOrient.h"
-#include "geometry/mesh/editing/MeshReduce.h"
-#include "geometry/mesh/TestMeshes.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {

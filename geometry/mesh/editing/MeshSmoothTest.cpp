@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "geometry/mesh/elements/MeshCache.h"
-#include "geometry/mesh/editing/MeshSmooth.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/editing/MeshSmooth.h"
+#include "geometry/mesh/elements/MeshCache.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {

@@ -1,8 +1,8 @@
 #include "geometry/mesh/editing/MeshSplit.h"
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/editing/MeshExtract.h"
 #include "geometry/mesh/connectivity/MeshPartition.h"
+#include "geometry/mesh/editing/MeshExtract.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {

@@ -1,7 +1,7 @@
 #include "geometry/mesh/editing/MeshWinding.h"
 
-#include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/mesh/elements/TriangleStrips.h"
+#include "geometry/mesh/queries/MeshSelect.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/editing/MeshWinding.h"
-#include "geometry/mesh/TestMeshes.h"
 
 namespace krGeom {
 namespace {

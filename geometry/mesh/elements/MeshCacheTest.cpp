@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <memory>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/queries/OctreePartition.h"
-#include "geometry/mesh/TestMeshes.h"
 #include "krThread/Pool.h"
 
 namespace krGeom {

@@ -1,9 +1,9 @@
 #include "geometry/mesh/elements/MeshNormalize.h"
 
-#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/mesh/editing/MeshTransform.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/elements/TriangleStrips.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "krUtil/blocks.h"
 
 namespace krGeom {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "geometry/mesh/flattening/ChordLength.h"
 #include "geometry/mesh/elements/MeshInterpolate.h"
+#include "geometry/mesh/flattening/ChordLength.h"
 
 namespace krGeom {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 

@@ -4,10 +4,10 @@
 #include <set>
 #include <vector>
 
-#include "geometry/mesh/flattening/CutSurface.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/flattening/CutSurface.h"
 
 namespace krGeom {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <memory>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/flattening/GridParameterization.h"
 #include "geometry/mesh/queries/MeshOrthoProj.h"
-#include "geometry/mesh/TestMeshes.h"
 
 namespace krGeom {
 namespace {

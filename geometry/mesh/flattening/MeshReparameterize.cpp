@@ -2,9 +2,10 @@
 
 #include <cmath>
 
+#include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/flattening/CutSurface.h"
 #include "geometry/mesh/repair/MeshCompact.h"
-#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/solve/ConjugateGradient.h"
 #include "geometry/solve/SparseFactor.h"
@@ -217,6 +218,7 @@ int reparameterizeMesh::getMeshGenus(Boundaries& boundaries) {
     numBoundaryEdges += loops->getLength(i);
   }
   const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_copy);
+  if (meshComponents(m_copy, *adjacency, nullptr) > 1) return -1;
   int numVertices = 0;
   for (int v = 0; v < m_copy.getNumVertices(); ++v) numVertices += adjacency->numTris(v) > 0;
   const int numEdges = int((numBoundaryEdges + 3L * numTriangles) / 2);

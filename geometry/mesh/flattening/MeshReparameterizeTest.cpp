@@ -3,8 +3,9 @@
 #include <cfloat>
 #include <cmath>
 
-#include "geometry/mesh/flattening/MeshReparameterize.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/elements/MeshChannels.h"
+#include "geometry/mesh/flattening/MeshReparameterize.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {
@@ -110,6 +111,17 @@ TEST(MeshReparameterize, MayKeepSeamsOpen) {
   EXPECT_LT(findStretch(mesh), 1e-5);
   flattening.enableMeshCompact(false);
   EXPECT_FALSE(flattening.flatten());  // two pieces
+}
+
+// Together they have the Euler characteristic of a disk.
+TEST(MeshReparameterize, RefusesATorusBesideATriangle) {
+  CompactMesh mesh = test::makeSheet(5);
+  for (int& v : std::span(mesh.getTrianglesRaw(), 3 * mesh.getNumTriangles())) {
+    v = v % 5 % 4 + v / 5 % 4 * 5;  // opposite sides become one
+  }
+  const MeshTriangle loose{{4, 24, 20}};
+  appendTriangles(mesh, 1, &loose);
+  EXPECT_FALSE(reparameterizeMesh(mesh).flatten());
 }
 
 TEST(MeshReparameterize, LivesWithTrianglesWithoutArea) {

@@ -3,10 +3,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "geometry/mesh/measuring/MeshMass.h"
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/making/MeshPrimitives.h"
 #include "geometry/mesh/making/MeshRoundSolids.h"
-#include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/measuring/MeshMass.h"
 
 namespace krGeom {
 namespace {

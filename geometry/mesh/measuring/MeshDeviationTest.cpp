@@ -2,12 +2,12 @@
 
 #include <cfloat>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/queries/MeshClosestPtOnLine.h"
 #include "geometry/mesh/measuring/MeshDeviation.h"
+#include "geometry/mesh/queries/MeshClosestPtOnLine.h"
 #include "geometry/mesh/queries/MeshNeighbourBoxes.h"
 #include "geometry/mesh/queries/OctreePartition.h"
-#include "geometry/mesh/TestMeshes.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 

@@ -11,13 +11,13 @@
 #include <random>
 #include <vector>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
-#include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/queries/MeshIntersect.h"
-#include "geometry/mesh/editing/MeshNormals.h"
-#include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/repair/MeshCompact.h"
 #include "krUtil/Progress.h"
 #include "tools/Compare.h"
 

@@ -3,10 +3,10 @@
 #include <cfloat>
 #include <cmath>
 
-#include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/queries/MeshClosestPoint.h"
-#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
+#include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {

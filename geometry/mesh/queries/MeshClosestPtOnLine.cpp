@@ -3,9 +3,9 @@
 #include <cfloat>
 
 #include "geometry/mesh/editing/MeshExtract.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/mesh/queries/OctreePartition.h"
-#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/space/OctreeIterators.h"
 #include "krLinear/operations.h"
 

@@ -2,10 +2,10 @@
 
 #include <vector>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/queries/MeshCircleIntersect.h"
 #include "geometry/mesh/queries/MeshIntersect.h"
 #include "geometry/mesh/queries/OctreePartition.h"
-#include "geometry/mesh/TestMeshes.h"
 #include "geometry/space/PlaneCut.h"
 #include "geometry/space/TriangleTests.h"
 #include "krLinear/operations.h"

@@ -4,9 +4,9 @@
 #include <random>
 #include <vector>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/queries/MeshLineProximity.h"
 #include "geometry/mesh/queries/OctreePartition.h"
-#include "geometry/mesh/TestMeshes.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {

@@ -16,11 +16,16 @@ class MeshPtInside {
   MeshPtInside(const CompactMesh& mesh, const Octree& octree, const OctreeTris& tris,
                double tolerance);
 
-  // By the vertex normals, or else by the winding of the triangles.
+  // By the winding of the triangles, unless a triangle's vertex normals all point clearly the other
+  // way.
   Result evaluate(const krLinear::Point& p);
 
  private:
+  krLinear::Vector outwardAt(const krLinear::Point& p, int triangle) const;
+
   const CompactMesh* m_mesh;
+  const Octree* m_octree;
+  const OctreeTris* m_tris;
   MeshClosestPoint m_closestPoint;
   BoundingBox m_box;
   double m_tolerance;

@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/making/MeshPrimitives.h"
 #include "geometry/mesh/queries/MeshPtInside.h"
-#include "geometry/mesh/TestMeshes.h"
 
 namespace krGeom {
 namespace {
@@ -34,6 +35,24 @@ TEST(MeshPtInside, KnowsTheSides) {
     SimpleMeshCache cache;
     MeshPtInside test(c.mesh, *cache.getOctree(c.mesh, 0), *cache.getOctreeTris(c.mesh), 0.01);
     EXPECT_EQ(MeshPtInside(test).evaluate(c.p), c.result) << c.p.x << " " << c.p.z;
+  }
+}
+
+TEST(MeshPtInside, SharpSolids) {
+  const MeshVertex corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+  const MeshTriangle triangles[] = {{0, 2, 1}, {0, 1, 3}, {0, 3, 2}, {1, 2, 3}};
+  CompactMesh mesh(4, corners, nullptr, nullptr, nullptr);
+  mesh.copyTriangles(4, triangles);
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> number(0, 1);
+  for (const bool withNormals : {false, true}) {
+    if (withNormals) meshComputeNormals(mesh);
+    SimpleMeshCache cache;
+    MeshPtInside test(mesh, *cache.getOctree(mesh, 0), *cache.getOctreeTris(mesh), 1e-9);
+    for (int i = 0; i < 300; ++i) {
+      const krLinear::Point p(number(random), number(random), number(random));
+      ASSERT_EQ(test.evaluate(p) == MeshPtInside::kInside, p.x + p.y + p.z < 1) << i;
+    }
   }
 }
 

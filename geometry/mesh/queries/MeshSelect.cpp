@@ -53,7 +53,9 @@ void MeshSelect::selectVertices(const krLinear::ProjMatrix& matrix,
     ring.push_back({float(polygon[i % n].x), float(polygon[i % n].y)});
   }
   for (int v = 0; v < m_mesh.getNumVertices() && n > 0; ++v) {
-    const krLinear::Point onScreen(krLinear::HPoint(m_mesh.getVertices()[v].asPoint()) * matrix);
+    const krLinear::HPoint seen = krLinear::HPoint(m_mesh.getVertices()[v].asPoint()) * matrix;
+    if (!(seen.w > 0)) continue;  // behind the eye
+    const krLinear::Point onScreen(seen);
     const float p[] = {float(onScreen.x), float(onScreen.y)};
     if (pointPolygonIntersect2D(p, reinterpret_cast<const float(*)[2]>(ring.data()), n)) {
       vertices.setBit(v);

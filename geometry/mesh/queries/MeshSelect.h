@@ -28,8 +28,8 @@ class MeshSelect {
   void selectAllTrianglesFromVertices();
   void selectVerticesFromTriangles();
 
-  // Makes the selected vertices a region: triangles with two of them, two more rings around, and all
-  // their corners.
+  // Makes the selected vertices a region: triangles with two of them, two more rings around, and
+  // all their corners.
   void selectRegionFromVertices();
 
   // Adds the triangles that share a vertex with a selected one; unless it is to be one ring only,

@@ -2,9 +2,9 @@
 
 #include <cmath>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/queries/MeshSilhouette.h"
-#include "geometry/mesh/TestMeshes.h"
 
 namespace krGeom {
 namespace {

@@ -1,8 +1,8 @@
 #include <Eigen/Dense>
 #include <vector>
 
-#include "geometry/mesh/queries/ScreenPicking.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/queries/ScreenPicking.h"
 #include "tools/Compare.h"
 
 // A click on a mesh of 1,000,000 triangles against projecting its vertices and nothing else.

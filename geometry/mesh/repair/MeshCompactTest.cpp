@@ -4,8 +4,8 @@
 #include <random>
 #include <set>
 
-#include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/repair/MeshCompact.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {

@@ -1,9 +1,10 @@
 #include "geometry/mesh/repair/MeshDuplicates.h"
 
 #include <algorithm>
+#include <span>
 
-#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/editing/MeshDelete.h"
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "krOS/StopWatch.h"
 
@@ -99,6 +100,7 @@ void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency) {
 }
 
 void meshRemapStripsAndFans(CompactMesh& mesh, int n) {
+  if (mesh.getNumTriStripPoints() == 0 && mesh.getNumTriFanPoints() == 0) return;
   krOS::StopWatch watch;
   watch.start();
   const int numOld = mesh.getNumVertices();
@@ -116,16 +118,28 @@ void meshRemapStripsAndFans(CompactMesh& mesh, int n) {
   };
   renumber(mesh.getTriStrips());
   renumber(mesh.getTriFans());
+  const auto keep = [&](const int* vertices, int count) {
+    for (const int vertex : std::span(vertices, count)) {
+      if (last(vertex) >= 0) continue;
+      last.set(vertex, used.size());
+      used.append(vertex);
+    }
+  };
+  keep(mesh.getLinesRaw(), 2 * mesh.getNumLines());
+  keep(mesh.getLineStripPoints(), mesh.getNumLineStripPoints());
+  keep(mesh.getPolyPoints(), mesh.getNumPolyPoints());
   MeshSequence strips, fans;
   strips.swap(mesh.getTriStrips());
   fans.swap(mesh.getTriFans());
   mesh.deleteTriangles();
-  mesh.deletePolys();
   renumberVertices(mesh, last);
   gatherVertices(mesh, mesh, used.size(), used.data());
   strips.swap(mesh.getTriStrips());
   fans.swap(mesh.getTriFans());
+  MeshSequence polygons;  // which show the same surface once more
+  polygons.swap(mesh.getPolys());
   mesh.fullyPopulateTriangleArray();
+  polygons.swap(mesh.getPolys());
 
   MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
   modification.stripsAndFansModified();

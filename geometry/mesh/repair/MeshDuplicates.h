@@ -26,8 +26,8 @@ void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency,
 void meshRemoveDuplicateTris(CompactMesh& mesh, const MeshAdjTris& adjacency);
 
 // Makes the vertices follow each other as the strips and fans use them. One that comes up again
-// within the last n vertices is used again, else doubled. What only lines or polygons use goes, and
-// the triangles become those of the strips and fans.
+// within the last n vertices is used again, else doubled. What only lines or polygons use comes
+// last, and the triangles become those of the strips and fans. A mesh without any stays as it is.
 void meshRemapStripsAndFans(CompactMesh& mesh, int n);
 
 }  // namespace krGeom

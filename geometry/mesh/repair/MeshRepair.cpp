@@ -1,8 +1,8 @@
 #include "geometry/mesh/repair/MeshRepair.h"
 
 #include "geometry/mesh/editing/MeshDelete.h"
-#include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/queries/MeshSelect.h"
+#include "geometry/mesh/repair/MeshOrient.h"
 
 namespace krGeom {
 

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "geometry/mesh/repair/MeshRepair.h"
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/repair/MeshRepair.h"
 
 namespace krGeom {
 namespace {

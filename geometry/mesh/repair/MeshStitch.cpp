@@ -2,10 +2,11 @@
 
 #include <cmath>
 
-#include "geometry/mesh/elements/MeshCache.h"
-#include "geometry/mesh/repair/MeshLineTopology.h"
-#include "geometry/mesh/queries/MeshSelect.h"
+#include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/editing/MeshWinding.h"
+#include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/queries/MeshSelect.h"
+#include "geometry/mesh/repair/MeshLineTopology.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "geometry/topo/MeshStitchSeam.h"
 
@@ -73,6 +74,7 @@ class SampledBoundaries {
   const Sample& at(const MeshLineTopology::Point& p) const {
     return m_samples[m_starts[p.boundary] + p.index];
   }
+  int numLines() const { return m_starts.size(); }
   int boundaryOf(int line) const { return m_samples[m_starts[line]].boundary; }
 
  private:
@@ -89,6 +91,20 @@ class SampledBoundaries {
   Array<Sample> m_samples;
   Array<int> m_starts;  // of each line
 };
+
+void tieLinesOfEachPiece(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                         const MeshBoundaries& boundaries, const SampledBoundaries& samples,
+                         MeshLineTopology::TopologyAlg& topology) {
+  Array<int> pieceOfVertex;
+  kr::vector<int> firstLines(meshComponents(mesh, adjacency, &pieceOfVertex), -1);
+  for (int line = 0; line < samples.numLines(); ++line) {
+    int& first = firstLines[pieceOfVertex[vertexAt(boundaries, samples.boundaryOf(line), 0)]];
+    if (first < 0)
+      first = line;
+    else
+      topology.tieTogether(first, line);
+  }
+}
 
 // Turns the pieces with these boundaries. The mesh's selections stay.
 void reversePieces(CompactMesh& mesh, const MeshAdjTris& adjacency,
@@ -146,14 +162,16 @@ class Stitcher {
     m_topoMesh = &m_editor->extract();
   }
 
-  bool stitch(MeshLineTopology::TopologyAlg& topology, double tolerance) {
+  bool stitch(MeshLineTopology::TopologyAlg& topology, double matchTolerance,
+              double seamTolerance) {
     kr::vector<Edge> edges;
     for (MeshLineTopology::EdgeIterator it(topology); it.valid(); it.next()) {
       edges.append(it.getEdge());
     }
     if (edges.isEmpty()) return false;
     placeEnds(edges);
-    MeshStitchSeam seam(*m_topoMesh);
+    // Where several seams meet, their ends lie up to a tolerance beyond what was matched.
+    MeshStitchSeam seam(*m_topoMesh, 2 * matchTolerance);
     seam.addCallback(new krRTB::FunctionArgMember<TopoMeshVertex, MeshModifyRep>(
                          m_editor.get(), &MeshModifyRep::removeVertex),
                      m_editor->signalClient());
@@ -161,8 +179,9 @@ class Stitcher {
     for (const Edge& edge : edges) {
       if (isDone.contains(edge.get())) continue;
       isDone.insert(edge->getTwin().get());
-      join(*edge, *edge->getTwin(), seam, tolerance);
+      join(*edge, *edge->getTwin(), seam, seamTolerance);
     }
+    if (seam.getNumMergedEdges() == 0) return false;
     m_editor->merge();
     return true;
   }
@@ -217,29 +236,16 @@ class Stitcher {
     return splitBoundaryEdge(*m_topoMesh, e, to.point() + (from.point() - to.point()) * weight);
   }
 
-  // The vertex now, after merging.
-  TopoMeshVertex vertexOf(const kr::Reference<MeshLineTopology::Point>& place) const {
-    TopoMeshVertex v = m_vertexOf.find(place.get()).value();
-    for (auto it = m_mergedInto.find(v); it != m_mergedInto.end(); it = m_mergedInto.find(v)) {
-      v = it.value();
-    }
-    return v;
-  }
-  void noteMerged(TopoMeshVertex a, TopoMeshVertex b) {
-    if (a == b) return;
-    if (!b.edge()) m_mergedInto.insert(b, a);
-    if (!a.edge()) m_mergedInto.insert(a, b);
-  }
-
   void join(const MeshLineTopology::Edge& edge, const MeshLineTopology::Edge& twin,
             MeshStitchSeam& seam, double tolerance) {
     if (edge.isLinear() && edge.isTwinReversed()) return;
+    const auto vertexOf = [&](const kr::Reference<MeshLineTopology::Point>& place) {
+      return seam.survivorOf(m_vertexOf.find(place.get()).value());
+    };
     const TopoMeshVertex a0 = vertexOf(edge.getFirstPoint()), a1 = vertexOf(edge.getSecondPoint());
     const TopoMeshVertex b0 = vertexOf(twin.getSecondPoint()), b1 = vertexOf(twin.getFirstPoint());
     if (edge.isCircular()) return seam.stitchCircular(a0, b0, tolerance, true);
     seam.stitch(a0, a1, b0, b1, tolerance, true);
-    noteMerged(a0, b0);
-    noteMerged(a1, b1);
   }
 
   CompactMesh& m_mesh;
@@ -248,7 +254,6 @@ class Stitcher {
   std::unique_ptr<MeshModifyRep> m_editor;
   TopoMesh* m_topoMesh;
   kr::unordered_map<Place, TopoMeshVertex> m_vertexOf;
-  kr::unordered_map<TopoMeshVertex, TopoMeshVertex> m_mergedInto;
 };
 
 }  // namespace
@@ -266,9 +271,11 @@ bool meshStitch(CompactMesh& mesh, kr::Reference<MeshAdjTris> adjacency,
     if (!samples.sample(ordered, matchTolerance)) return false;
     const CompactMesh lines = samples.makeLines();
     MeshLineTopology::TopologyAlg topology(lines);
+    tieLinesOfEachPiece(mesh, *adjacency, *boundaries, samples, topology);
     if (!topology.compute(matchTolerance)) return false;
     if (topology.getOrientation().numSet() == 0)
-      return Stitcher(mesh, *adjacency, *boundaries, samples).stitch(topology, seamTolerance);
+      return Stitcher(mesh, *adjacency, *boundaries, samples)
+          .stitch(topology, matchTolerance, seamTolerance);
     reversePieces(mesh, *adjacency, *boundaries, samples, topology.getOrientation());
     // Pieces that touch can have fewer boundaries now, or more.
     const BitVector vertices = verticesOf(mesh, *boundaries, ordered);

@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <set>
+#include <span>
 
+#include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshStitch.h"
-#include "geometry/mesh/TestMeshes.h"
 
 namespace krGeom {
 namespace {
@@ -93,6 +96,85 @@ TEST_F(MeshStitchTest, ClosesHoles) {
   ASSERT_TRUE(stitch());
   EXPECT_EQ(numBoundaries(), 1);
   EXPECT_NEAR(area(), 1, 1e-5);
+}
+
+TEST_F(MeshStitchTest, ClosesHolesThatTouch) {
+  addSheet(m_mesh, 5, 0, 0);
+  Array<MeshTriangle> rest;
+  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+    if (t / 2 != 5 && t / 2 != 10) rest.append(m_mesh.getTriangles()[t]);
+  }
+  m_mesh.copyTriangles(rest.size(), rest.data());
+  addSheet(m_mesh, 3, 1, 1);
+  addSheet(m_mesh, 3, 2, 2);
+  for (MeshVertex& p : std::span(m_mesh.getVertices() + 25, 18)) p = {p.x / 4, p.y / 4, 0};
+  ASSERT_TRUE(stitch());
+  EXPECT_EQ(numBoundaries(), 1);
+  EXPECT_NEAR(area(), 1, 1e-5);
+}
+
+TEST_F(MeshStitchTest, KeepsTheShape) {
+  const struct {
+    const char* name;
+    std::vector<MeshVertex> vertices;
+    std::vector<MeshTriangle> triangles;
+    int numBoundaries;
+  } cases[] = {
+      {"a crack whose ends are shared",
+       {{0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {1, 0, 0}, {1, -1, 0}},
+       {{0, 1, 2}, {0, 4, 3}, {3, 4, 1}},
+       1},
+      {"a lid without a vertex to spare for the corner",
+       {{0, 0, 0},
+        {1, 0, 0},
+        {0, 1, 0},
+        {0, 0, 1},
+        {.5, 0, 0},
+        {1, 0, 0},
+        {.5, .5, 0},
+        {0, 1, 0},
+        {0, .5, 0},
+        {0, 0, 0}},
+       {{0, 1, 3}, {1, 2, 3}, {2, 0, 3}, {4, 6, 5}, {6, 8, 7}, {8, 4, 9}, {4, 8, 6}},
+       0},
+      {"a tube after a lid that looks into it",
+       {{0, 0, 0},
+        {1, 0, 0},
+        {0, 1, 0},
+        {0, 0, 0},
+        {1, 0, 0},
+        {0, 1, 0},
+        {0, 0, 1},
+        {1, 0, 1},
+        {0, 1, 1},
+        {0, 0, 1},
+        {1, 0, 1},
+        {0, 1, 1}},
+       {{0, 1, 2}, {3, 4, 7}, {3, 7, 6}, {4, 5, 8}, {4, 8, 7}, {5, 3, 6}, {5, 6, 8}, {9, 10, 11}},
+       0},
+  };
+  for (const auto& c : cases) {
+    m_mesh = CompactMesh(int(c.vertices.size()), c.vertices.data(), nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(int(c.triangles.size()), c.triangles.data());
+    const float before = meshArea(m_mesh, MeshChannel::kVertices);
+    EXPECT_TRUE(stitch(0.01)) << c.name;
+    EXPECT_NEAR(meshArea(m_mesh, MeshChannel::kVertices), before, 1e-5) << c.name;
+    EXPECT_EQ(numBoundaries(), c.numBoundaries) << c.name;
+  }
+}
+
+TEST_F(MeshStitchTest, ThinOverlapsStayASurface) {
+  const MeshVertex vertices[] = {{0.025428f, 1.29752f, 1.44286f}, {0.018443f, 1.27664f, 1.34935f},
+                                 {0.028576f, 1.29752f, 1.34935f}, {0.027913f, 1.29779f, 1.34994f},
+                                 {0.043483f, 1.29809f, 1.4548f},  {0.020142f, 1.27668f, 1.34972f}};
+  const MeshTriangle triangles[] = {{0, 1, 2}, {3, 4, 5}};
+  m_mesh = CompactMesh(6, vertices, nullptr, nullptr, nullptr);
+  m_mesh.copyTriangles(2, triangles);
+  stitch(0.006);
+  std::set<std::pair<int, int>> edges;
+  for (const MeshTriangle& t : std::span(m_mesh.getTriangles(), m_mesh.getNumTriangles())) {
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(edges.emplace(t[i], t[(i + 1) % 3]).second);
+  }
 }
 
 // Pieces that touch at vertices, edges of many triangles, mixed winding.

@@ -27,6 +27,7 @@ class ProtectedWrite {
   // temporary file is the only good copy: it stays and is named on output channel 0. Also chosen
   // by the environment variable VINDO_PROTECTED_WRITE_USE_COPY.
   void useCopyStrategy() { m_copies = true; }
+  bool usesCopyStrategy() const { return m_copies; }
 
   bool init();
   bool finalize();

@@ -1,0 +1,468 @@
+// A file may have an input and an output stream at once. Changing between reading and unloading
+// changes only the mode, so that loading and unloading in turn cost no more than their bytes.
+
+#include "modelbase/tpf/tpf.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "io/PackageFile.h"
+#include "krOS/AppOutput.h"
+#include "krOS/Environment.h"
+#include "krOS/File.h"
+#include "krOS/ProtectedWrite.h"
+#include "krUtil/build.h"
+#include "modelbase/tpf/tpf_delegate.h"
+#include "modelbase/tpf/tpf_interface.h"
+#include "modelbase/tpf/tpf_registry.h"
+
+namespace krModelDefn {
+namespace {
+
+bool isGood(const ioBufferedStream& stream) {
+  return stream.getStatus() == ioBufferedStream::kGood;
+}
+
+tpf_status statusOf(const ioContext& context) {
+  switch (context.getStatus()) {
+    case ioContext::kGood:
+      return tpfOk;
+    case ioContext::kUnreadable:
+      return tpfOpenError;
+    case ioContext::kCorrupt:
+      return tpfCorrupt;
+    case ioContext::kDiskFull:
+      return tpfDiskFull;
+    case ioContext::kHalted:
+      return tpfHalted;
+    case ioContext::kBadChecksum:
+      return tpfBadChecksum;
+    default:
+      return tpfFailed;
+  }
+}
+
+tpf_status failureOf(const ioBufferedStreamInput& input) {
+  return input.getStatus() == ioBufferedStream::kBadChecksum ? tpfBadChecksum : tpfCorrupt;
+}
+
+tpf_status failureOf(const ioBufferedStreamOutput& output) {
+  return output.getStatus() == ioBufferedStream::kDiskFull ? tpfDiskFull : tpfWriteError;
+}
+
+ioWriteMethod methodOf(const tpf_file_header& header) {
+  if (header.isWriteTyped())
+    return header.isWriteBinary() ? ioWriteTaggedBinary : ioWriteTaggedAscii;
+  return header.isWriteBinary() ? ioWriteBinary : ioWriteAscii;
+}
+
+// What reports call a partition that can be read; null for others.
+const char* descriptionOf(tpf_file_type type) {
+  switch (type) {
+    case tpfModelPartition:
+      return "model";
+    case tpfLevelOfDetailPartition:
+      return "level of detail";
+    case tpfSplineFitPartition:
+      return "spline fit";
+    case tpfFileTexturePartition:
+      return "file texture";
+    case tpfBitmapTexturePartition:
+      return "bitmap texture";
+    case tpfDynamicHeaderPartition:
+      return "dynamic header";
+    default:
+      return nullptr;
+  }
+}
+
+// Checksum and compression for the body of one partition; the checksum covers the packed bytes.
+class body_layers {
+ public:
+  body_layers(ioBufferedStream& stream, const tpf_file_header& header) : m_stream(stream) {
+    stream.checksum(header.isChecksummed());
+    stream.compress(header.isCompressed());
+  }
+  ~body_layers() {
+    m_stream.compress(false);
+    m_stream.checksum(false);
+  }
+
+ private:
+  ioBufferedStream& m_stream;
+};
+
+bool copyBytes(ioBufferedStreamInput& from, std::int64_t offset, std::int64_t size,
+               ioBufferedStreamOutput& to) {
+  constexpr std::int64_t kBlockSize = 1
+                                      << 18;  // passes the streams' buffers by, yet stays in cache
+  if (!isGood(from)) from.resetStatus();
+  if (!from.seek(offset)) return false;
+  const auto block = std::make_unique_for_overwrite<char[]>(std::min(size, kBlockSize));
+  while (size > 0 && isGood(to)) {
+    const int count = static_cast<int>(std::min(size, kBlockSize));
+    if (from.readData(block.get(), count) != count) return false;
+    to.writeData(block.get(), count);
+    size -= count;
+  }
+  return isGood(to);
+}
+
+}  // namespace
+
+tpf::tpf(const IString& filename, tpf_file_mode mode)
+    : m_filename(filename), m_path(filename), m_mode(mode), m_isUnloadFile(mode == tpfUnloadMode) {
+  m_unload.setOwner(this);
+  tpf_registry::getInstance().registerTPF(this);
+}
+
+// Never an unload file, since that would delete the package.
+tpf::tpf(const ioPackageFileEntry& entry, tpf_file_mode mode)
+    : tpf(entry.getPackage()->getPackageFileName(), tpfReadMode) {
+  m_entry = &entry;
+  m_mode = mode;
+}
+
+tpf::~tpf() {
+  destroyedSignal.send(this);
+  if (std::uncaught_exceptions() > 0)
+    m_hasFailed = true;  // the writer may not have come to its end
+  close();
+  tpf_registry::getInstance().deregisterTPF(this);
+  if (!m_isUnloadFile) return;
+  const krUtil::Error error = krOS::fileDelete(m_filename);
+  if (error.num() == 0) return;
+  const krOS::AppOutputStream& out = krOS::AppOutput::getInstance().channel(1);
+  out("Error closing TPF file: %s\n", m_filename.asMultibyte());
+  out("   %s\n", error.message());
+}
+
+bool tpf::fail(tpf_status status) {
+  if (m_status == tpfOk) m_status = status;
+  m_hasFailed = true;
+  return false;
+}
+
+void tpf::resetStatus() {
+  m_status = tpfOk;
+  if (m_input && !isGood(*m_input)) m_input->resetStatus();
+}
+
+void tpf::reportError() const {
+  if (m_status == tpfOk) return;
+  krString::CString what = m_mode == tpfReadMode ? "reading" : "writing";
+  if (const char* const partition = descriptionOf(partitionType()))
+    what.append(' ').append(partition).append(" partition");
+  for (const int channel : {0, 1})
+    reportTPFError(m_status, krOS::AppOutput::getInstance().channel(channel), what, &m_filename);
+}
+
+bool tpf::open() {
+  resetStatus();
+  m_hasFailed = false;
+  bool opened = false;
+  if (m_mode == tpfReadMode) {
+    opened = openReader();
+  } else if (m_mode == tpfWriteMode) {
+    opened = openProtectedWriter();
+  } else if (m_mode == tpfUnloadMode) {
+    // Opened a second time, it keeps what has been unloaded.
+    opened = (m_output || openWriter(true)) && writeUnloadHeaderPartition();
+  }
+  openedSignal.send(this);
+  return opened;
+}
+
+bool tpf::close() {
+  if (m_mode == tpfClosedMode) return false;
+  const bool wasWriting = m_mode != tpfReadMode || m_protection;
+  closeWriter();
+  closeReader();
+  if (m_protection && m_hasFailed) {
+    m_protection.reset();
+    fail(tpfWriteError);
+  }
+  if (m_protection && !m_heldBack) putInPlace();
+  setClosed();
+  return !wasWriting || m_status == tpfOk;
+}
+
+bool tpf::putInPlace() {
+  if (!m_protection || m_output) return false;
+  const std::unique_ptr<krOS::ProtectedWrite> protection = std::move(m_protection);
+  const IString& target = protection->getMainFilename().getPath();
+  if (protection->usesCopyStrategy() && !tpf_registry::getInstance().preserveUnloadedData(target))
+    return fail(tpfWriteError);
+  if (!protection->finalize()) return fail(tpfRenameFailed);
+  m_path = target;
+  return true;
+}
+
+void tpf::discard() {
+  m_heldBack = true;
+  close();
+  m_protection.reset();
+}
+
+bool tpf::reopenForRead() {
+  if (m_mode == tpfUnloadMode) {
+    if (!m_output) return false;
+    setClosed();
+  }
+  if (m_output) m_output->flush();
+  if (!openReader()) return false;
+  m_mode = tpfReadMode;
+  reopenedSignal.send(this);
+  return true;
+}
+
+bool tpf::reopenForUnload() {
+  if (m_entry || m_protection) return false;
+  if (m_mode == tpfReadMode) {
+    if (!m_input) return false;
+    setClosed();
+  }
+  m_mode = tpfUnloadMode;
+  if (!m_output && !openWriter(false)) return false;
+  if (!m_output->seek(-1) || !writeUnloadHeaderPartition()) return false;
+  reopenedSignal.send(this);
+  return true;
+}
+
+void tpf::setClosed() {
+  m_mode = tpfClosedMode;
+  closedSignal.send(this);
+}
+
+bool tpf::openReader() {
+  if (m_input) return isGood(*m_input);
+  auto input = std::make_unique<ioBufferedStreamInput>();
+  if (m_entry)
+    input->openPackageFileEntry(m_entry);
+  else
+    input->openFile(m_path);
+  if (!isGood(*input)) return fail(tpfOpenError);
+  m_input = std::move(input);
+  return true;
+}
+
+bool tpf::openWriter(bool truncate) {
+  if (m_entry) return fail(tpfOpenError);
+  auto output = std::make_unique<ioBufferedStreamOutput>();
+  output->truncateOnOpen(truncate);
+  output->openFile(m_path);
+  if (!isGood(*output)) return fail(tpfOpenError);
+  m_output = std::move(output);
+  return true;
+}
+
+bool tpf::openProtectedWriter() {
+  m_output.reset();
+  m_copies.clear();
+  m_protection = std::make_unique<krOS::ProtectedWrite>(krOS::Filename(m_filename));
+  if (!m_protection->init()) return fail(tpfOpenError);
+  m_path = m_protection->getTempFilename().getPath();
+  return openWriter(true);
+}
+
+void tpf::closeReader() {
+  if (m_numDelegates == 0) m_input.reset();
+}
+
+void tpf::closeWriter() {
+  if (!m_output) return;
+  m_output->close();
+  if (!isGood(*m_output)) fail(failureOf(*m_output));
+  m_output.reset();
+  m_copies.clear();
+  if (m_numDelegates > 0) openReader();  // while the bytes still have this name
+}
+
+void tpf::removeDelegate() {
+  --m_numDelegates;
+  if (m_mode == tpfClosedMode) closeReader();
+}
+
+// The copy has no name, and so goes with the stream.
+bool tpf::moveToPrivateCopy() {
+  if (!m_input || m_numDelegates == 0) return true;
+  if (!m_input->seek(-1)) return false;
+  const std::int64_t size = m_input->tell();
+  const krOS::Filename name = krOS::createTmpFilename(u"preserved", u"tovratmp");
+  ioBufferedStreamOutput output;
+  output.openFile(name.getPath());
+  const bool copied = copyBytes(*m_input, 0, size, output);
+  output.close();
+  auto input = std::make_unique<ioBufferedStreamInput>();
+  input->openFile(name.getPath());
+  krOS::fileDelete(name);
+  if (!copied || !isGood(output) || !isGood(*input)) return false;
+  m_input = std::move(input);
+  return true;
+}
+
+void tpf::writeHeader(tpf_file_type type, bool compress, bool forceBinary) {
+  const bool binary = forceBinary || !krOS::GetEnvExists(u"TOVRA_TPF_ASCII");
+  m_header = new tpf_file_header;
+  m_header->setType(type);
+  m_header->setProductName(gTovraProductName);
+  m_header->setReleaseVersion(gApplicationVersion);
+  m_header->setCutIdentifier(gCutIdentifier);
+  m_header->setWriteBinary(binary);
+  m_header->setWriteTyped(false);
+  m_header->setChecksummed(binary);
+  m_header->setCompressed(compress && binary);
+  m_header->write(*m_output);
+}
+
+bool tpf::writePartition(tpf_file_type type, bool compress, bool forceBinary,
+                         const std::function<void(tpf_write_interface&)>& writePackets) {
+  if (!m_output || !get_tpf_file_type_name(type)) return fail(tpfInternalError);
+  const std::int64_t start = m_output->tell();
+  const bool hadFailed = std::exchange(m_hasFailed, true);  // stays so if an exception passes
+  writeHeader(type, compress, forceBinary);
+  tpf_write_interface out(this, ioWriteContextAlloc(*m_output, methodOf(*m_header), nullptr));
+  out.useRegistry(out.createRegistry(type));
+  {
+    const body_layers layers(*m_output, *m_header);
+    out.context().startFile();
+    writePackets(out);
+    out.context().endFile();
+  }
+  m_output->flush();
+  if (!out.context().good()) fail(statusOf(out.context()));
+  if (m_status == tpfOk)
+    m_hasFailed = hadFailed;
+  else if (!m_protection)
+    cutBack(start);
+  return m_status == tpfOk;
+}
+
+// Where the file can't be cut, what follows is written over the remains or behind them.
+void tpf::cutBack(std::int64_t size) {
+  if (!m_output->truncate(size)) m_output->seek(size);
+  m_output->resetStatus();
+  if (m_input) m_input->resetStatus();
+}
+
+bool tpf::writeEntityToPartition(tpf_file_type type, entity* written) {
+  if (!written) return fail(tpfInternalError);
+  const bool isWholeFile = type == tpfModelPartition && m_unload.tell() == 0;
+  return writePartition(type, isWholeFile, false,
+                        [&](tpf_write_interface& out) { written->writeTPF(out, false); });
+}
+
+bool tpf::writeUnloadHeaderPartition() {
+  if (!m_unloadHeaderWritten)
+    m_unloadHeaderWritten =
+        writePartition(tpfUnloadFilePartition, true, false, [](tpf_write_interface&) {});
+  return m_unloadHeaderWritten;
+}
+
+bool tpf::writeDynamicHeaderPartition(std::int64_t modelOffset, std::int64_t modelSize) {
+  tpf_dynamic_header header;
+  header.modelBaseOffset = modelOffset;
+  header.modelBaseSize = modelSize;
+  return writePartition(tpfDynamicHeaderPartition, false, true,
+                        [&](tpf_write_interface& out) { header.writeTPF(out); });
+}
+
+bool tpf::copyPartition(const tpf_delegate& delegate) {
+  if (!m_output) return fail(tpfInternalError);
+  if (!delegate.valid()) return fail(tpfCorrupt);
+  if (offsetOfCopy(delegate) >= 0) return true;
+  tpf& source = *delegate.getTPF();
+  source.resetStatus();
+  if (!source.openReader()) return fail(tpfOpenError);
+  const std::int64_t offset = m_output->tell();
+  if (!copyBytes(*source.m_input, delegate.getOffset(), delegate.getSize(), *m_output))
+    return fail(isGood(*m_output) ? tpfCorrupt : failureOf(*m_output));
+  m_copies[&delegate] = {&delegate, offset};
+  return true;
+}
+
+// -1 if this file doesn't hold the delegate's data.
+std::int64_t tpf::offsetOfCopy(const tpf_delegate& delegate) const {
+  if (delegate.getTPF() == this) return delegate.getOffset();
+  const auto found = m_copies.find(&delegate);
+  return found == m_copies.end() ? -1 : found->second.offset;
+}
+
+bool tpf::readCurrentPartitionHeader() {
+  m_header = new tpf_file_header;
+  const bool valid = m_header->read(*m_input);
+  if (!valid) {
+    fail(m_header->incompatibleVersion() ? tpfNewerVersion : tpfNotTPFFile);
+    reportError();
+  }
+  activitySignal.send(this);
+  return valid;
+}
+
+// Every partition has a context of its own, so one file may mix encodings. The result is taken
+// only when the checksum has been tested to its end.
+bool tpf::readCurrentPartition(const std::function<void(tpf_read_interface&)>& takeResult) {
+  if (m_status != tpfOk || !descriptionOf(partitionType())) return false;
+  std::unique_ptr<tpf_read_interface> in;
+  {
+    const body_layers layers(*m_input, *m_header);
+    if (ioReadContext* const context = ioReadContextAlloc(*m_input, nullptr)) {
+      in = std::make_unique<tpf_read_interface>(this, context);
+      readPackets(*in);
+    }
+  }
+  if (!in || !isGood(*m_input)) fail(failureOf(*m_input));
+  if (m_status == tpfOk) takeResult(*in);
+  m_unload.clearMeshArray();
+  m_unload.setPartitionEntity(nullptr);
+  reportError();
+  return m_status == tpfOk;
+}
+
+void tpf::readPackets(tpf_read_interface& in) {
+  struct end_of_reading {  // also after an exception
+    tpf& file;
+    ~end_of_reading() { file.m_reading = nullptr; }
+  } const end{*this};
+  m_reading = &in;
+  m_unload.clearMeshArray();
+  m_unload.setPartitionEntity(nullptr);
+  in.useRegistry(in.createRegistry(partitionType()));
+  in.readFile();
+  if (!in.context().good()) fail(statusOf(in.context()));
+}
+
+bool tpf::readPartitionAt(std::int64_t offset, tpf_file_type type,
+                          const std::function<void(tpf_read_interface&)>& takeResult) {
+  const bool isThere = offset >= 0 && m_input->seek(offset);
+  if (isThere && !readCurrentPartitionHeader()) return false;
+  if (isThere && partitionType() == type) return readCurrentPartition(takeResult);
+  fail(tpfCorrupt);
+  reportError();
+  return false;
+}
+
+bool tpf::readModelPartition(const std::function<void(tpf_read_interface&)>& takeResult) {
+  if (!m_input) return fail(tpfOpenError);
+  if (!readCurrentPartitionHeader()) return false;
+  if (isModelPartition()) return readCurrentPartition(takeResult);
+  if (partitionType() != tpfDynamicHeaderPartition) return fail(tpfCorrupt);
+  std::int64_t offset = -1;
+  const auto takeOffset = [&](tpf_read_interface& in) {
+    if (in.getTPFDynamicHeader()) offset = in.getTPFDynamicHeader()->modelBaseOffset;
+  };
+  return readCurrentPartition(takeOffset) && readPartitionAt(offset, tpfModelPartition, takeResult);
+}
+
+kr::Reference<entity> tpf::readEntityFromPartition(const tpf_delegate* delegate,
+                                                   tpf_file_type type) {
+  if (m_status != tpfOk || m_reading) return nullptr;
+  if (!(m_mode == tpfReadMode ? openReader() : reopenForRead())) return nullptr;
+  kr::Reference<entity> read;
+  readPartitionAt(delegate->getOffset(), type,
+                  [&](tpf_read_interface&) { read = m_unload.getPartitionEntity(); });
+  if (!read) fail(tpfCorrupt);
+  return read;
+}
+
+}  // namespace krModelDefn

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstdint>
+
+#include "scene/geometry/Geometry.h"
+
+namespace krScene {
+
+// A picture on a plane. It makes its own material when it first needs one, and keeps path,
+// blending, filters, wrapping and colour in that.
+class ImageGeometry : public Geometry {
+ public:
+  using IString = krString::IString;
+
+  enum _State { kDepthTestOff, kDepthTestOn, kDepthTestUnchanged };
+  enum OrientationConstraint { kUnconstrained, kFaceViewer, kTurnAboutZ, kTurnAboutX, kTurnAboutY };
+
+  ImageGeometry() : ImageGeometry(true, u"Images") {}
+  ImageGeometry(bool usesXYPlane, const IString& materialType);
+  ImageGeometry(const ImageGeometry& other);
+  ImageGeometry& operator=(const ImageGeometry& other);
+
+  const IString& getImagePath() const { return m_settings.path; }
+  void setImagePath(const IString& path);  // the same path again reloads a file that has changed
+
+  const IString& getBlendSourceFunction() const { return m_settings.blendSource; }
+  void setBlendSourceFunction(const IString& function);
+  const IString& getBlendDestinationFunction() const { return m_settings.blendDestination; }
+  void setBlendDestinationFunction(const IString& function);
+  const IString& getMinFilterMode() const { return m_settings.minFilter; }
+  void setMinFilterMode(const IString& mode);
+  const IString& getMagFilterMode() const { return m_settings.magFilter; }
+  void setMagFilterMode(const IString& mode);
+  const IString& getWrapMode() const { return m_settings.wrapMode; }
+  void setWrapMode(const IString& mode);
+
+  void setColor(float r, float g, float b, float a);
+  void useColor(bool on);  // black, unless one is set
+
+  bool usesXYPlane() const { return m_settings.usesXYPlane; }
+  float getExplicitWidth() const { return m_settings.explicitWidth; }
+  void setExplicitWidth(float width) { change(m_settings.explicitWidth, width); }
+  float getExplicitHeight() const { return m_settings.explicitHeight; }
+  void setExplicitHeight(float height) { change(m_settings.explicitHeight, height); }
+  bool getIsFixedPixelSize() const { return m_settings.fixedPixelSize; }
+  void setIsFixedPixelSize(bool on) { change(m_settings.fixedPixelSize, on); }
+  float getFixedPixelWidth() const { return m_settings.fixedPixelWidth; }
+  void setFixedPixelWidth(float width) { change(m_settings.fixedPixelWidth, width); }
+  float getFixedPixelHeight() const { return m_settings.fixedPixelHeight; }
+  void setFixedPixelHeight(float height) { change(m_settings.fixedPixelHeight, height); }
+  int getOrientationConstraint() const { return m_settings.orientationConstraint; }
+  void setOrientationConstraint(int constraint);  // unknown ones count as kUnconstrained
+
+  _State getDepthState() const { return m_settings.depthState; }
+  bool setDepthState(_State state);  // sets no flag; always true
+
+  void accept(NodeVisitor& visitor) override { visitor.apply(*this); }
+  void setAllDirty(bool on) override { setFlagsUpTo(kDirtyImage, on); }
+
+ protected:
+  void createMaterial();
+
+ private:
+  struct Settings {
+    IString materialType;
+    IString path;
+    std::int64_t fileTime = 0;  // when the path was set; 0 if unknown
+    IString blendSource = u"One";
+    IString blendDestination = u"OneMinusSrcAlpha";
+    IString minFilter = u"Nearest";
+    IString magFilter = u"Nearest";
+    IString wrapMode = u"Repeat";
+    _State depthState = kDepthTestUnchanged;
+    bool usesXYPlane = true;
+    float explicitWidth = 1, explicitHeight = 1;
+    bool fixedPixelSize = false;
+    float fixedPixelWidth = -1, fixedPixelHeight = -1;
+    int orientationConstraint = kUnconstrained;
+  };
+
+  template <class T>
+  void change(T& field, T value) {
+    if (std::exchange(field, value) != value) setDirty(kDirtyImage);
+  }
+  void setMaterialText(IString& field, const char16_t* parameter, const IString& text);
+  kr::Reference<krSupport::ParameterGroup> ensureMaterial();
+
+  Settings m_settings;
+};
+
+}  // namespace krScene

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "scene/geometry/MeshGeometry.h"
+
+namespace krScene {
+
+// Draws the line strips of its meshes.
+class LineGeometry : public MeshGeometry {
+ public:
+  LineGeometry() = default;
+  LineGeometry(const LineGeometry&) = default;
+  LineGeometry& operator=(const LineGeometry&) = default;
+  ~LineGeometry() override { leaveGeometryData(); }
+
+  void accept(NodeVisitor& visitor) override { visitor.apply(*this); }
+  const krString::IString& getGuardType() const override {
+    static const krString::IString kType = u"LineGeometry";
+    return kType;
+  }
+};
+
+}  // namespace krScene

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <tuple>
+
+#include "scene/geometry/Geometry.h"
+
+namespace krScene {
+
+// A marker. It has a box only through its bridge.
+class PointGeometry : public Geometry {
+ public:
+  enum { kDirtyPosition = 10, kDirtySize, kDirtyColor };
+
+  PointGeometry() { setFlagsUpTo(kDirtyColor, true); }
+  PointGeometry(const PointGeometry& other) : Geometry(other), m_marker(other.m_marker) {
+    setFlagsUpTo(kDirtyColor, true);
+  }
+  PointGeometry& operator=(const PointGeometry&) = default;
+
+  krLinear::Point getPosition() const { return m_marker.position; }
+  void setPosition(const krLinear::Point& position) {
+    m_marker.position = position;
+    setDirty(kDirtyPosition);
+  }
+
+  double getSize() const { return m_marker.size; }
+  void setSize(double size) {
+    m_marker.size = size;
+    setDirty(kDirtySize);
+  }
+
+  void getColor(float& r, float& g, float& b) const { std::tie(r, g, b) = m_marker.color; }
+  void setColor(float r, float g, float b) {
+    m_marker.color = {r, g, b};
+    setDirty(kDirtyColor);
+  }
+
+  void accept(NodeVisitor& visitor) override { visitor.apply(*this); }
+  void setAllDirty(bool on) override { setFlagsUpTo(kDirtyColor, on); }
+
+ private:
+  struct Marker {
+    krLinear::Point position;
+    double size = 1;
+    std::tuple<float, float, float> color{1, 1, 1};
+  };
+
+  Marker m_marker;
+};
+
+}  // namespace krScene

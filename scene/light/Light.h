@@ -1,0 +1,117 @@
+#pragma once
+
+#include "kr/list.h"
+#include "scene/geometry/Locator.h"
+#include "scene/light/ShadowCaster.h"
+
+namespace krScene {
+
+// A light, a clip plane or a clip box. It shines along its z axis.
+//
+// What the renderer needs stands in its attributes. The light keeps "explicitLightType",
+// "lightPosition", "lightDirection", "lightVisible" and the axes of a clip box in step with the
+// node, in world space; the rest is the host's. Changes reach the linked nodes only from one that
+// clips, but for showing and hiding.
+class Light : public Locator {
+ public:
+  using IString = krString::IString;
+  using Values = kr::Reference<krSupport::ValueParameterGroup>;
+  using ShadowCasters = kr::unordered_set<kr::Reference<ShadowCaster>>;
+
+  enum LightType : int {
+    kPointLight,
+    kDirectionalLight,
+    kSpotLight,
+    kLinearLight,
+    kClipPlaneLight,
+    kClipBoxLight,
+  };
+
+  // Copying and assigning copy attributes and overrides, and leave casters and defaults out.
+  Light();
+  Light(const Light& other);
+  Light& operator=(const Light& other);
+  ~Light() override;
+
+  LightType getLightType() const { return m_type; }
+  IString getLightTypeName() const;
+  bool isIllumination() const { return m_type >= kPointLight && m_type <= kLinearLight; }
+  bool isClipping() const { return m_type == kClipPlaneLight || m_type == kClipBoxLight; }
+  void setLightType(LightType type);  // also takes the material of that type's template node
+  // In any case of letters; also sets the type's world. "none" does nothing, and an unknown name
+  // makes a point light.
+  void setLightTypeByName(const IString& name);
+
+  static const IString& getGripId(LightType type);
+  IString getTemplateGeomId() const override { return getGripId(m_type); }
+
+  Values attributes() const { return m_attributes; }
+  // Takes the group itself, for the linked nodes too, and moves the light to where it says. False
+  // if it lacks type, position or direction.
+  bool setAttributes(Values group);
+  Values overriddenAttributes() const { return m_overriddenAttributes; }
+  Values effectiveAttributes() const;  // with the overrides in place; only for reading
+
+  void setDefaultAttributes(const Values& defaults) { m_defaultAttributes = defaults; }
+  // Null when there are none, or none from which the attributes differ.
+  Values getDefaultAttributes(bool onlyChanged) const;
+
+  // Of the attributes. Setting position, direction or type acts on the node; it tells whether a
+  // parameter was created.
+  kr::Reference<krSupport::Parameter> getParameterByName(const IString& name) const;
+  IString getValueAsString(const IString& name) const;
+  bool setValueAsString(const IString& name, krSupport::Parameter::Type type, const IString& value);
+
+  krLinear::Point getLightPosition() const;
+  void setLightPosition(const krLinear::Point& position);
+  krLinear::Normal getLightDirection() const;
+  void setLightDirection(const krLinear::Normal& direction);
+  void updateMatrixFromAttributes();
+
+  bool isLightOn() const { return m_on; }
+  void setIsLightOn(bool on) { m_on = on; }  // tells nobody
+
+  void addShadowCaster(const kr::Reference<ShadowCaster>& caster) { m_casters.insert(caster); }
+  void removeShadowCaster(kr::Reference<ShadowCaster> caster) { m_casters.eraseMatching(caster); }
+  void resetShadowCasters() { ShadowCasters().swap(m_casters); }
+  const ShadowCasters& getShadowCasters() const { return m_casters; }
+
+  void accept(NodeVisitor& visitor) override;
+  void setIsVisible(bool on) override;
+  void setIsAlternateVisible(bool on) override;
+  void setDirty(int flag, bool on = true, bool propagate = true, Node* source = nullptr) override;
+
+ protected:
+  static const IString& thePointGripId;
+  static const IString& theDirectGripId;
+  static const IString& theSpotGripId;
+  static const IString& theLinearGripId;
+  static const IString& theClipPlaneGridId;
+  static const IString& theClipBoxGridId;
+
+  void parentTransformDirty() override;
+
+ private:
+  static bool areAttributesValid(const Values& group);
+  void replaceAttributes(const Values& group);
+  void updateAttributesFromMatrix();
+  void updateVisibility();
+  void tellLinkedNodes();
+  krLinear::Vector readVector(const IString& name) const;
+  void writeVector(const IString& name, const krLinear::Vector& vector);
+
+  LightType m_type = kPointLight;
+  Values m_attributes;
+  Values m_overriddenAttributes;
+  Values m_defaultAttributes;
+  ShadowCasters m_casters;
+  bool m_settingMatrixFromAttributes = false;
+  bool m_on = true;
+};
+
+// Lets the light shine on the node, or clip it, under the light's present id. False if it does
+// already.
+bool linkLightToNode(Light& light, Node& node);
+void getLinkedNodes(const Light& light, kr::list<kr::Reference<Node>>& nodes);
+
+}  // namespace krScene

@@ -1,0 +1,129 @@
+// Every edit first brings lists, links and boxes in order and only then marks nodes, with no mutex
+// held: the signal handlers that run then find a sound graph and may edit it again.
+#include "scene/node/Group.h"
+
+#include <vector>
+
+#include "scene/node/NodeVisitor.h"
+#include "scene/node/keepAlive.h"
+
+namespace krScene {
+
+using krSupport::BoundingBox;
+
+Group::~Group() { releaseChildren(false); }
+
+int Group::insertChildAtIndex(kr::Reference<Node> child, int index) {
+  if (!child || child == this || (child->hasChildren() && isAtOrBelow(child.get()))) return -1;
+  if (!child->isChildOf(this)) link(*child);
+  {
+    const krThread::Lock lock(getMutex());
+    kr::vector<kr::Reference<Node>>& children = editChildren();
+    if (index < 0 || index > children.size()) index = children.size();
+    children.insert(children.begin() + index, child);
+  }
+  dirtyBoundingBox(true, false);
+  if (Group* root = nearestCollapseRoot()) child->setCollapseRoot(root);
+
+  const auto self = keepAlive(this);
+  child->setLastDirtySource(nullptr);
+  child->setLastDirtyFlag(kDirtyChildren);
+  setDirty(kDirtyChildren, true, true, child.get());
+  child->setDirty(kDirtyMatrix);
+  return index;
+}
+
+int Group::removeChild(kr::Reference<Node> child) {
+  const int index = getChildIndex(child);
+  if (index < 0) return -1;
+  {
+    const krThread::Lock lock(getMutex());
+    kr::vector<kr::Reference<Node>>& children = editChildren();
+    children.erase(children.begin() + index);
+  }
+  const bool moved = !hasChild(child) && unlink(*child);
+  dirtyBoundingBox(true, false);
+
+  const auto self = keepAlive(this);
+  child->setLastDirtySource(nullptr);
+  child->setLastDirtyFlag(kDirtyChildren);
+  setDirty(kDirtyChildren, true, true, child.get());
+  if (child == m_lastDirtySource) setLastDirtySource(nullptr);
+  if (moved) child->setDirty(kDirtyMatrix);
+  return index;
+}
+
+int Group::removeAllChildren() {
+  const auto self = keepAlive(this);
+  return releaseChildren(true);
+}
+
+int Group::releaseChildren(bool announce) {
+  kr::Reference<ChildList> children;
+  {
+    const krThread::Lock lock(getMutex());
+    children.swap(m_children);
+  }
+  if (!children || children->nodes.isEmpty()) return 0;
+  setLastDirtySource(nullptr);
+  std::vector<Node*> moved;
+  for (const kr::Reference<Node>& child : children->nodes) {
+    const bool endsNow = children->refs() == 1 && child->refs() == 1;
+    if (endsNow)
+      child->removeParent(this);  // spares the walk through a subgraph that nobody will see
+    else if (unlink(*child))
+      moved.push_back(child.get());
+  }
+  if (announce) {
+    dirtyBoundingBox(true, false);
+    setDirty(kDirtyChildren);
+  }
+  for (Node* child : moved) child->setDirty(kDirtyMatrix);
+  return children->nodes.size();
+}
+
+void Group::link(Node& child) {
+  if (!child.hasParents()) child.dirtyBoxesAfterMove();
+  child.insertParent(this);
+  if (child.m_followsParentTransform) followParentTransform();
+}
+
+// Whether the child now takes its place from another parent.
+bool Group::unlink(Node& child) {
+  const bool placedHere = child.m_firstParent == this;
+  child.removeParent(this);
+  if (nearestCollapseRoot()) child.setCollapseRoot(nullptr);
+  if (placedHere) child.dirtyBoxesAfterMove();
+  return placedHere && child.hasParents();
+}
+
+void Group::accept(NodeVisitor& visitor) { visitor.apply(*this); }
+
+void Group::setCollapseRoot(Group* root) {
+  if (root == nearestCollapseRoot()) return;
+  Node::setCollapseRoot(root);
+  forEachChild([&](Node& child) { child.setCollapseRoot(root); });
+}
+
+void Group::setDirty(int flag, bool on, bool propagate, Node* source) {
+  if (!on || flag != kDirtyMatrix || isLeafNode())
+    return Node::setDirty(flag, on, propagate, source);
+  const auto self = keepAlive(this);
+  Node::setDirty(flag, on, propagate, source);
+  forEachChild([](Node& child) {
+    if (!child.isDirty(kDirtyMatrix)) child.setDirty(kDirtyMatrix, true, false);
+  });
+}
+
+BoundingBox Group::calculateBoundingBox(bool useBridge) const {
+  const BoundingBox origin({}, {});
+  BoundingBox box;
+  forEachChild([&](Node& child) {
+    if (child.hasProperty(kCollapsed) || child.getIsDeleted()) return;
+    const BoundingBox& childBox = child.updateBoundingBox(useBridge);
+    if (childBox != origin || child.isLeafNode()) box.unite(childBox);
+  });
+  return box.isUnbounded() ? origin : box;
+}
+
+}  // namespace krScene

@@ -1,0 +1,224 @@
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <numbers>
+#include <random>
+
+#include "Navo/NavMesh.h"
+#include "Navo/TestScene.h"
+#include "krOS/TestFolder.h"
+
+namespace Navo {
+namespace {
+
+using krLinear::Point;
+using krLinear::PointFlt;
+using krLinear::Vector;
+
+constexpr double kRadius = 0.2f, kTolerance = 0.85;
+
+struct AreaMeter : IVisualGeometry {
+  void begin() override { area = 0; }
+  void pushTriangle(const PointFlt& a, const PointFlt& b, const PointFlt& c) override {
+    area += cross(b - a, c - a).z / 2;
+  }
+  void end() override {}
+  double area = -1;
+};
+
+class NavMeshTest : public testing::Test {
+ protected:
+  // A floor of 24 m a side, in four tiles and wound downwards.
+  void addFloor(const PointFlt& middle = {}) {
+    m_scene.addRectangle(middle + krLinear::VectorFlt(-12, -12, 0), {0, 24, 0}, {24, 0, 0});
+  }
+
+  Status build() {
+    const Status status = generate(m_scene, {}, {}, m_data);
+    return status == kSuccess ? m_mesh.build(m_data) : status;
+  }
+
+  Point move(const Point& from, const Point& to, double radius = kRadius) const {
+    return m_mesh.moveStraight(from, to, radius, kTolerance);
+  }
+
+  TestScene m_scene;
+  PathData m_data;
+  NavMesh m_mesh{{}};
+};
+
+TEST_F(NavMeshTest, OnlyWhatCanBeClimbedOrPassedBelowLetsThrough) {
+  const auto ramp = [](float degrees) {
+    return [=](TestScene& s) {
+      const float top = 2 * std::tan(degrees * std::numbers::pi_v<float> / 180);
+      s.addRectangle({2, -12, 0}, {2, 0, top}, {0, 24, 0});
+      s.addBox({4, -12, 0}, {8, 24, top});
+    };
+  };
+  const struct {
+    const char* name;
+    std::function<void(TestScene&)> add;
+    bool passes;
+  } cases[] = {
+      {"sheet",
+       [](auto& s) {
+         s.addRectangle({2, -12, 0}, {0, 24, 0}, {0, 0, 3});
+       },
+       false},
+      {"kerb",
+       [](auto& s) {
+         s.addBox({2, -12, 0}, {10, 24, 0.35});
+       },
+       true},
+      {"ledge",
+       [](auto& s) {
+         s.addBox({2, -12, 0}, {10, 24, 0.6});
+       },
+       false},
+      {"high beam",
+       [](auto& s) {
+         s.addBox({2, -12, 1.9}, {1, 24, 1});
+       },
+       true},
+      {"low beam",
+       [](auto& s) {
+         s.addBox({2, -12, 1.5}, {1, 24, 1});
+       },
+       false},
+      {"ramp", ramp(40), true},
+      {"steep ramp", ramp(55), false},
+  };
+  for (const auto& c : cases) {
+    m_scene = {};
+    addFloor();
+    c.add(m_scene);
+    ASSERT_EQ(build(), kSuccess) << c.name;
+    const Point reached = move({-5, 1, 0}, {8, 1, 0});
+    EXPECT_NEAR(reached.x, c.passes ? 8 : 1.85, c.passes ? 0 : 0.4) << c.name;
+    EXPECT_TRUE(reached.y == 1 && reached.z == 0) << c.name;
+  }
+}
+
+// Many moves begin where an edge ended the last one, at every angle to it.
+TEST_F(NavMeshTest, ARandomWalkerNeverLeavesASlantingRoomAndCrossesItFreely) {
+  for (const float away : {0, 7000}) {
+    m_scene = {};
+    const PointFlt middle(away, -away, 0);
+    addFloor(middle);
+    const krLinear::VectorFlt u(0.8, 0.6, 0), v(-0.6, 0.8, 0), up(0, 0, 3);
+    for (const float side : {-5, 5}) {
+      m_scene.addRectangle(middle + u * side - v * 5, v * 10, up);
+      m_scene.addRectangle(middle + v * side - u * 5, u * 10, up);
+    }
+    ASSERT_EQ(build(), kSuccess);
+    const auto toWall = [&](const Point& p) {
+      return 5 - std::max(std::abs((p - Point(middle)) * Vector(u)),
+                          std::abs((p - Point(middle)) * Vector(v)));
+    };
+
+    std::mt19937 random(1);
+    Point at = middle;
+    for (int i = 0; i < 20000; ++i) {
+      const double angle = random() % 720 * std::numbers::pi / 360;
+      const double length = 4 * std::pow(0.2, random() % 6);
+      const Vector step = Vector(std::cos(angle), std::sin(angle), 0) * length;
+      for (int again = 0; again < 3; ++again) {
+        const Point reached = move(at, at + step);
+        ASSERT_GT(toWall(reached), 0.05) << away << ", move " << i;
+        ASSERT_TRUE(reached == at + step || toWall(reached) < 0.65) << away << ", move " << i;
+        at = reached;
+      }
+    }
+  }
+}
+
+TEST_F(NavMeshTest, RaysThroughCornersAndAlongEdgesGetOn) {
+  addFloor();
+  ASSERT_EQ(build(), kSuccess);
+  for (int i = 0; i < 81 * 81; ++i) {
+    const Point from(i % 9 - 4, i / 9 % 9 - 4, 0), to(i / 81 % 9 - 4, i / 729 - 4, 0);
+    ASSERT_EQ(move(from, to), to) << i;
+  }
+}
+
+TEST_F(NavMeshTest, AWiderWalkerStopsEarlierButCanBackAway) {
+  addFloor();
+  m_scene.addBox({2, -12, 0}, {1, 24, 3});
+  ASSERT_EQ(build(), kSuccess);
+  const Point narrow = move({-5, 1, 0}, {8, 1, 0});
+  EXPECT_NEAR(move({-5, 1, 0}, {8, 1, 0}, 1.2).x, narrow.x - 1, 0.03);
+  EXPECT_EQ(move(narrow, {-5, 1, 0}, 1.2), Point(-5, 1, 0));
+  EXPECT_EQ(move({1, 1, 0}, {1, -5, 0}, 1.2), Point(1, -5, 0));
+  EXPECT_EQ(move({1, 1, 0}, {2, 1, 0}, 1.2), Point(1, 1, 0));
+
+  Point at(0, 1, 0);
+  for (int i = 0; i < 40000; ++i) at = move(at, at + Vector(5e-5, 0, 0), 1.2);
+  EXPECT_NEAR(at.x, narrow.x - 1, 0.03);
+}
+
+TEST_F(NavMeshTest, IslandsCountAcrossTilesAndHeightsWithinTheTolerance) {
+  m_scene.addRectangle({-2.5, -2.5, 0}, {5, 0, 0}, {0, 5, 0});  // under 10 m² in each tile
+  m_scene.addRectangle({18.5, -1.5, 0}, {3, 0, 0}, {0, 3, 0});
+  ASSERT_EQ(build(), kSuccess);
+  EXPECT_TRUE(m_mesh.distanceToSurface({1, 1, 0.8}, kTolerance));
+  EXPECT_FALSE(m_mesh.distanceToSurface({1, 1, 1.2}, kTolerance));
+  EXPECT_FALSE(m_mesh.distanceToSurface({20, 0, 0}, kTolerance));
+  EXPECT_EQ(move({1, 1, -1}, {9, 9, 9}), Point(9, 9, 9));
+
+  AreaMeter meter;
+  m_mesh.showSurface(meter);
+  EXPECT_NEAR(meter.area, 4.4 * 4.4, 0.5);
+  m_mesh.showGraph(meter);
+  EXPECT_GT(meter.area, 0.1);
+}
+
+TEST_F(NavMeshTest, WhatCantBeDoneIsTold) {
+  EXPECT_EQ(build(), kNothingWalkable);
+  m_scene.addRectangle({0, 0, 0}, {3, 0, 0}, {0, 3, 0});
+  m_scene.addRectangle({0, 0, NAN}, {9, 0, 0}, {0, 9, 0});
+  m_scene.addRectangle({0, 0, 0}, {1e30, 0, 0}, {0, 9, 0});
+  EXPECT_EQ(build(), kNothingWalkable);
+  EXPECT_EQ(generate(m_scene, {.EntityHeight = NAN}, {}, m_data), kBadConfig);
+  m_scene.addRectangle({0, 0, 0}, {7000, 0, 0}, {0, 7000, 0});
+  EXPECT_EQ(build(), kTooLarge);
+}
+
+TEST_F(NavMeshTest, DamagedFilesAreRefusedOrHarmless) {
+  addFloor();
+  m_scene.addBox({2, 2, 0}, {1, 1, 3});
+  ASSERT_EQ(build(), kSuccess);
+  const krOS::TestFolder folder;
+  const krString::IString path = folder.path(u"a");
+  EXPECT_EQ(m_data.write(folder.path(u"missing/a")), kCannotWrite);
+  EXPECT_EQ(m_data.read(path), kCannotRead);
+  ASSERT_EQ(m_data.write(path), kSuccess);
+  const std::string bytes = krOS::readFile(path);
+  for (std::size_t size = 0; size < bytes.size(); size += 7) {
+    krOS::writeFile(path, bytes.substr(0, size));
+    EXPECT_EQ(m_data.read(path), kDamaged);
+  }
+
+  constexpr std::size_t kBody = 19;  // after the first line and the checksum
+  std::mt19937 random(1);
+  for (int i = 0; i < 3000; ++i) {
+    std::string changed = bytes;
+    for (int k = 0; k <= i % 3; ++k)
+      changed[kBody + random() % (bytes.size() - kBody)] = random() % (i % 2 ? 8 : 256);
+    const std::uint32_t sum =
+        crc32(0, reinterpret_cast<const Bytef*>(&changed[kBody]), bytes.size() - kBody);
+    std::memcpy(&changed[kBody - sizeof sum], &sum, sizeof sum);
+    krOS::writeFile(path, changed);
+    if (m_data.read(path) != kSuccess || m_mesh.build(m_data) != kSuccess) continue;
+    for (const Point& from : {Point(-9, -8, 0), Point(9, 8, 0), Point(-9, 8, 0), Point(1, -1, 0)})
+      EXPECT_LE(std::abs(move(from, {-from.x, -from.y, 0}, i % 2).x), 9);
+    AreaMeter meter;
+    m_mesh.showSurface(meter);
+    m_mesh.showGraph(meter);
+  }
+}
+
+}  // namespace
+}  // namespace Navo

@@ -1,5 +1,8 @@
 #include "kr/core.h"
 
+#include <sys/mman.h>
+
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <new>
@@ -11,16 +14,30 @@ void checkFailed(const char* file, int line, const char* condition) {
   std::abort();
 }
 
+namespace {
+
+// Touching fresh memory page by page costs more than most work on large arrays: asks for large
+// pages.
+void* withLargePages(void* storage, std::size_t bytes) {
+  constexpr std::size_t kPage = 4096, kLeast = 8 << 20;  // four large pages
+  if (bytes < kLeast) return storage;
+  const std::size_t before = reinterpret_cast<std::uintptr_t>(storage) % kPage;
+  madvise(static_cast<char*>(storage) - before, before + bytes, MADV_HUGEPAGE);
+  return storage;
+}
+
+}  // namespace
+
 void* reallocate(void* storage, std::size_t bytes) {
   void* moved = std::realloc(storage, bytes);
   if (!moved) throw std::bad_alloc();
-  return moved;
+  return withLargePages(moved, bytes);
 }
 
 void* allocateAligned(std::size_t alignment, std::size_t bytes) {
   void* storage = std::aligned_alloc(alignment, (bytes + alignment - 1) / alignment * alignment);
   if (!storage) throw std::bad_alloc();
-  return storage;
+  return withLargePages(storage, bytes);
 }
 
 }  // namespace kr

@@ -379,6 +379,7 @@ kr::vector<int> ConstrainedDelaunayTriangulator::runsAlong(int e) const {
 void ConstrainedDelaunayTriangulator::buildResult(const kr::vector<int>& inside,
                                                   CDTReport& report) const {
   auto mesh = std::make_unique<TopoMesh>();
+  mesh->reserve(std::min(m_triangulation.numVertices(), 3 * inside.size()), inside.size());
   kr::vector<TopoMeshVertex> vertices(m_triangulation.numVertices());
   kr::vector<TopoMeshEdge> firstEdges(m_triangulation.numTriangles());
   const auto halfEdge = [&](int e) {

@@ -61,6 +61,6 @@ void compareOn(const char* name, int n, int length, double aim) {
 }  // namespace
 
 int main() {
-  compareOn("1,000,000 points", 1000000, 1, 1.5);
-  compareOn("300,000 points, joined in threes", 300000, 3, 1.5);
+  compareOn("1,000,000 points", 1000000, 1, 1.0);
+  compareOn("300,000 points, joined in threes", 300000, 3, 1.0);
 }

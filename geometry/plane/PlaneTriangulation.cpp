@@ -41,7 +41,7 @@ void PlaneTriangulation::addVertex() {
   m_constrained.setSize(m_edges.size());
 }
 
-double PlaneTriangulation::side(int a, int b, const Point2& p) const {
+inline double PlaneTriangulation::side(int a, int b, const Point2& p) const {
   return orient2d(m_points[a], m_points[b], p);
 }
 
@@ -59,7 +59,7 @@ bool PlaneTriangulation::isNear(const Point2& p, int a, int b) const {
 
 // Whether the vertex lies in the circle of the triangle that e belongs to. If it lies on it, the
 // youngest of the four is taken to lie a little outside that of the others.
-bool PlaneTriangulation::isInCircle(int e, int vertex) const {
+inline bool PlaneTriangulation::isInCircle(int e, int vertex) const {
   int a = start(e), b = end(e), c = start(previous(e));
   const Point2& p = m_points[vertex];
   const double inside = inCircle(m_points[a], m_points[b], m_points[c], p);
@@ -86,7 +86,7 @@ int PlaneTriangulation::findEdge(int from, int to) const {
   return -1;
 }
 
-void PlaneTriangulation::set(int e, int start, int twin, bool constrained) {
+inline void PlaneTriangulation::set(int e, int start, int twin, bool constrained) {
   m_edges[e] = {start, twin};
   m_constrained[e] = constrained;
   m_edgeFrom[start] = e;
@@ -344,9 +344,9 @@ std::uint64_t spread(std::uint64_t x) {
 }  // namespace
 
 // The points are threaded on a curve that fills the plane, which gives their places. They are
-// inserted in rounds along that curve, each round with about as many as all before it: pure order
-// along the curve could lead to very many flips. Taking them off the curve again, the last inserted
-// first, leaves on both sides of each what comes before it.
+// inserted in rounds along that curve, each round with three times as many as all before it: pure
+// order along the curve could lead to very many flips. Taking them off the curve again, the last
+// inserted first, leaves on both sides of each what comes before it.
 InsertionPlan::InsertionPlan(const kr::vector<Point2>& points, const krLinear::Range2d& bounds)
     : order(points.size()), neighbours(points.size()), places(points.size()), ages(points.size()) {
   struct Place {
@@ -367,9 +367,9 @@ InsertionPlan::InsertionPlan(const kr::vector<Point2>& points, const krLinear::R
     return p.x != q.x ? p.x < q.x : p.y != q.y ? p.y < q.y : a.point < b.point;
   });
 
-  constexpr int kRounds = 16;
-  const auto roundOf = [](int i) {  // the last one for every other point, and so on
-    return kRounds - 1 - std::countr_zero((i * 0x9e3779b1u >> 16) | 1u << (kRounds - 1));
+  constexpr int kRounds = 8;
+  const auto roundOf = [](int i) {  // the last one for three of four points, and so on
+    return kRounds - 1 - std::countr_zero((i * 0x9e3779b1u >> 16) | 1u << 2 * (kRounds - 1)) / 2;
   };
   int ends[kRounds + 1] = {};
   for (int i = 0; i < n; ++i) ++ends[roundOf(i) + 1];

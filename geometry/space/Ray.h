@@ -46,6 +46,7 @@ class Ray {
   friend class QuadRay;
   friend class QuadRayTracer;
   friend class RayTracer;
+  friend class TriangleCells;
 
   // Outweighs the rounding of both distances, so that no ray slips through between two boxes.
   static constexpr float kWiden = 1 + 3 * FLT_EPSILON;

@@ -1,23 +1,18 @@
 #include "geometry/space/RayTracer.h"
 
+#include <bit>
+
+#include "geometry/mesh/elements/MeshTriangles.h"
+
 namespace krGeom {
 
-// Both tracers go down the octree with the stretch of each ray that lies in a cell. The planes that
-// cut a cell also cut the stretch, so its eight parts cost three products together, and neighbours
-// share their borders exactly: no ray slips through between them. Cells are visited from front to
-// back and passed over when they begin beyond a hit. Triangles in several leaves are tried in each:
-// that costs less than to remember them.
+// Each ray goes down the octree by itself and tries the boxes of eight cells at once (the slab test
+// of Kay and Kajiya). The boxes are tight, so a ray that leaves a surface is soon clear of them.
+// Triangles in several leaves are tried in each: that costs less than to remember them.
 
 namespace {
 
-// The corner where the planes meet that cut the cell. Where it isn't cut, that is its upper side.
-const float* cutPlanes(const OctreeIterator& cell, OctreeIterator& lowest) {
-  lowest = cell;
-  lowest.descend(0);
-  return lowest.max;
-}
-
-using Floats = LeafTriangles::Floats;
+using Floats = TriangleCells::Floats;
 using Doubles = double __attribute__((vector_size(32)));
 
 krLinear::BasicVector<Floats> spread(float x, float y, float z) {
@@ -41,10 +36,94 @@ auto passes(const T& determinant, const T& u, const T& v) {
   return (frontU >= 0) & (frontV >= 0) & (frontU + frontV <= (back ? -determinant : determinant));
 }
 
+// Around what the triangles have in the leaf, with room for the rounding of a hit near its sides.
+BoundingBox boxOfLeaf(const OctreeIterator& leaf, const OctreeTris& tris, const CompactMesh& mesh) {
+  BoundingBox sum, box;
+  for (const int t : std::span(tris.firstTri(leaf.voxel()), tris.numTris(leaf.voxel()))) {
+    meshTriBoundingBox(mesh.getVertices(), mesh.getTriangles()[t], box);
+    sum.extend(box);
+  }
+  if (!sum.isValid()) return sum;
+  for (int i = 0; i < 3; ++i) {
+    const float room = 4 * FLT_EPSILON * std::max(std::abs(leaf.min[i]), std::abs(leaf.max[i]));
+    sum.min[i] = std::max(sum.min[i], leaf.min[i]) - room;
+    sum.max[i] = std::min(sum.max[i], leaf.max[i]) + room;
+  }
+  return sum;
+}
+
 }  // namespace
 
-LeafTriangles::LeafTriangles(const OctreeTris& tris, const CompactMesh& mesh)
+TriangleCells::TriangleCells(const Octree& octree, const OctreeTris& tris, const CompactMesh& mesh)
     : m_starts(tris.numVoxels() + 1) {
+  copyTriangles(tris, mesh);
+  m_root = addCell(octree.getRoot(), tris, mesh);
+}
+
+// A cell with triangles in just one of its parts is that part.
+TriangleCells::Cell TriangleCells::addCell(const OctreeIterator& cell, const OctreeTris& tris,
+                                           const CompactMesh& mesh) {
+  if (cell.isLeaf()) return {~cell.voxel(), boxOfLeaf(cell, tris, mesh)};
+  Node node;
+  Cell whole{};
+  int numFilled = 0;
+  for (int k = 0; k < 8; ++k) {
+    OctreeIterator child = cell;
+    const Cell part = child.descend(k) ? addCell(child, tris, mesh) : Cell();
+    for (int i = 0; i < 3; ++i) {
+      node.planes[i][k] = part.box.min[i];
+      node.planes[i + 3][k] = part.box.max[i];
+    }
+    node.cells[k] = part.number;
+    if (!part.box.isValid()) continue;
+    ++numFilled;
+    whole.number = part.number;
+    whole.box.extend(part.box);
+  }
+  if (numFilled < 2) return whole;
+  m_nodes.append(node);
+  return {m_nodes.size() - 1, whole.box};
+}
+
+template <class Visit>
+void TriangleCells::walk(const krLinear::PointFlt& origin, const krLinear::VectorFlt& inverse,
+                         float reach, Pending* stack, const Visit& visit) const {
+  if (!m_root.box.isValid() ||
+      std::isnan(origin.asVector() * origin.asVector() + inverse * inverse))
+    return;
+  const auto from = spread(origin.x, origin.y, origin.z),
+             by = spread(inverse.x, inverse.y, inverse.z);
+  const int backX = inverse.x < 0, backY = inverse.y < 0, backZ = inverse.z < 0;
+  // Lane k is to hold the part that the ray comes to in k-th place.
+  const int nearest = backX | backY << 1 | backZ << 2;
+  const __m256i order = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7) ^ _mm256_set1_epi32(nearest);
+  Pending* top = stack;
+  for (*top++ = {m_root.number, 0}; top != stack;) {
+    const auto [cell, cellNear] = *--top;
+    if (cellNear > reach) continue;
+    if (cell < 0) {
+      reach = visit(~cell);
+      if (reach < 0) return;
+      continue;
+    }
+    const Node& node = m_nodes[cell];
+    Floats near{}, far = _mm256_set1_ps(reach);
+    // Within a plane the product is not a number, which as the first argument lets the other pass.
+    const auto cut = [&](int axis, int back, Floats start, Floats factor) {
+      near = _mm256_max_ps((node.planes[axis + 3 * back] - start) * factor, near);
+      far = _mm256_min_ps((node.planes[axis + 3 - 3 * back] - start) * factor, far);
+    };
+    cut(0, backX, from.x, by.x), cut(1, backY, from.y, by.y), cut(2, backZ, from.z, by.z);
+    const __m256 meets = _mm256_cmp_ps(near, far * Ray::kWiden, _CMP_LE_OQ);
+    for (unsigned left = _mm256_movemask_ps(_mm256_permutevar8x32_ps(meets, order)); left;) {
+      const int last = std::bit_width(left) - 1, k = last ^ nearest;
+      left ^= 1u << last;
+      *top++ = {node.cells[k], near[k]};
+    }
+  }
+}
+
+void TriangleCells::copyTriangles(const OctreeTris& tris, const CompactMesh& mesh) {
   for (int leaf = 0; leaf < tris.numVoxels(); ++leaf) {
     m_starts[leaf + 1] = m_starts[leaf] + (tris.numTris(leaf) + 7) / 8;
   }
@@ -67,108 +146,43 @@ LeafTriangles::LeafTriangles(const OctreeTris& tris, const CompactMesh& mesh)
 }
 
 void QuadRayTracer::intersect(QuadRay& rays) {
-  const krLinear::VectorFlt& d = rays.m_meanDirection;
-  const int nearest = (d.x < 0) | (d.y < 0) << 1 | (d.z < 0) << 2;
-  const OctreeIterator root = m_octree.getRoot();
-  QuadRayCell cell{_mm_setzero_ps(), _mm_set1_ps(FLT_MAX), root};
-  QuadRay::cut(root.min[0], root.max[0], rays.m_originX, rays.m_inverseX, cell.near, cell.far);
-  QuadRay::cut(root.min[1], root.max[1], rays.m_originY, rays.m_inverseY, cell.near, cell.far);
-  QuadRay::cut(root.min[2], root.max[2], rays.m_originZ, rays.m_inverseZ, cell.near, cell.far);
-  m_stack[0] = cell;
-  m_size = 1;
-  while (m_size > 0) {
-    const QuadRayCell current = m_stack[--m_size];
-    const __m128 in = _mm_and_ps(_mm_cmple_ps(current.near, current.far * _mm_set1_ps(Ray::kWiden)),
-                                 _mm_cmple_ps(current.near, rays.m_t));
-    const int crossing = _mm_movemask_ps(in) & ~(rays.m_findNearestHit ? 0 : rays.m_hits);
-    if (!crossing) continue;
-    if (current.cell.isLeaf()) {
-      intersectLeaf(current.cell.voxel(), crossing, rays);
-      if (rays.allRaysTerminated()) return;
-    } else {
-      pushChildren(current, rays, nearest);
-    }
+  for (int ray = 0; ray < 4; ++ray) {
+    const auto reach = [&] {
+      return !rays.m_findNearestHit && rays.triHit(ray) ? -1 : rays.m_t[ray];
+    };
+    const krLinear::VectorFlt inverse(rays.m_inverseX[ray], rays.m_inverseY[ray],
+                                      rays.m_inverseZ[ray]);
+    m_cells->walk(rays.m_origin, inverse, reach(), m_stack.data(), [&](int leaf) {
+      intersectLeaf(leaf, ray, rays);
+      return reach();
+    });
   }
 }
 
 // Sorts out most triangles by the same terms as QuadRay::intersect, which then tries the others.
-void QuadRayTracer::intersectLeaf(int voxel, int crossing, QuadRay& rays) {
+void QuadRayTracer::intersectLeaf(int voxel, int ray, QuadRay& rays) {
   const auto origin = spread(rays.m_origin.x, rays.m_origin.y, rays.m_origin.z);
-  const int* tris = m_tris.firstTri(voxel);
-  for (const LeafTriangles::Block& block : m_leaves->blocks(voxel)) {
+  const auto d = spread(rays.m_directionX[ray], rays.m_directionY[ray], rays.m_directionZ[ray]);
+  int first = 0;
+  for (const TriangleCells::Block& block : m_cells->blocks(voxel)) {
     const auto s = origin - block.a;
-    const auto normal = crossOf(block.e2, block.e1);
-    const auto p = crossOf(block.e2, s), q = crossOf(s, block.e1);
-    decltype(Floats() < 0) hits{};
-    for (int left = crossing; left; left &= left - 1) {
-      const int ray = __builtin_ctz(left);
-      const auto d = spread(rays.m_directionX[ray], rays.m_directionY[ray], rays.m_directionZ[ray]);
-      hits |= passes(normal * d, p * d, q * d);
-    }
+    const auto hits =
+        passes(crossOf(block.e2, block.e1) * d, crossOf(block.e2, s) * d, crossOf(s, block.e1) * d);
     for (int left = _mm256_movemask_ps(__m256(hits)); left; left &= left - 1) {
-      rays.intersect(m_triangles[tris[__builtin_ctz(left)]], m_vertices);
+      rays.intersect(m_triangles[m_tris.firstTri(voxel)[first + __builtin_ctz(left)]], m_vertices);
     }
-    tris += 8;
-  }
-}
-
-void QuadRayTracer::pushChildren(const QuadRayCell& parent, const QuadRay& rays, int nearest) {
-  OctreeIterator lowest;
-  const float* planes = cutPlanes(parent.cell, lowest);
-  const __m128 infinite = _mm_set1_ps(HUGE_VALF);
-  const __m128 origins[] = {rays.m_originX, rays.m_originY, rays.m_originZ};
-  const __m128 inverses[] = {rays.m_inverseX, rays.m_inverseY, rays.m_inverseZ};
-  __m128 near[3][2], far[3][2];  // of the lower and the upper half along each axis
-  for (int i = 0; i < 3; ++i) {
-    const __m128 t = (_mm_set1_ps(planes[i]) - origins[i]) * inverses[i];
-    near[i][0] = _mm_blendv_ps(-infinite, t, inverses[i]);
-    far[i][0] = _mm_blendv_ps(t, infinite, inverses[i]);
-    near[i][1] = _mm_blendv_ps(t, -infinite, inverses[i]);
-    far[i][1] = _mm_blendv_ps(infinite, t, inverses[i]);
-  }
-  // What is not a number, as the first argument, lets the other pass.
-  for (int k = 7; k >= 0; --k) {
-    const int child = k ^ nearest, x = child & 1, y = child >> 1 & 1, z = child >> 2;
-    const __m128 enter =
-        _mm_max_ps(near[0][x], _mm_max_ps(near[1][y], _mm_max_ps(near[2][z], parent.near)));
-    const __m128 leave =
-        _mm_min_ps(far[0][x], _mm_min_ps(far[1][y], _mm_min_ps(far[2][z], parent.far)));
-    if (!_mm_movemask_ps(_mm_cmple_ps(enter, leave * _mm_set1_ps(Ray::kWiden)))) continue;
-    QuadRayCell& cell = m_stack[m_size];
-    cell = {enter, leave, parent.cell};
-    m_size += cell.cell.descend(child) && !isEmptyLeaf(cell.cell);
+    first += 8;
   }
 }
 
 bool RayTracer::intersect(const krLinear::PointFlt& origin, const krLinear::Vector& direction) {
   const Ray ray(origin, direction);
-  m_distance = FLT_MAX;
-  int nearest = 0;
-  const OctreeIterator root = m_octree.getRoot();
-  const float* planes = root.min;  // all six
-  RayCell cell{root, 0, FLT_MAX};
-  for (int i = 0; i < 3; ++i) {
-    const float enter = (planes[ray.m_enter[i]] - origin[i]) * ray.m_inverse[i];
-    const float leave = (planes[ray.m_leave[i]] - origin[i]) * ray.m_inverse[i];
-    cell.near = enter > cell.near ? enter : cell.near;
-    cell.far = leave < cell.far ? leave : cell.far;
-    nearest |= (ray.m_inverse[i] < 0) << i;
-  }
-  if (!(cell.near <= cell.far * Ray::kWiden)) return false;
-  m_stack[0] = cell;
-  m_size = 1;
   bool found = false;
-  while (m_size > 0) {
-    const RayCell current = m_stack[--m_size];
-    if (current.near > ray.m_t) continue;
-    if (!current.cell.isLeaf()) {
-      pushChildren(current, ray, nearest);
-    } else if (intersectLeaf(current.cell.voxel(), ray)) {
-      found = true;
-      if (!m_findNearestHit) return true;
-    }
-  }
-  if (found) m_distance = ray.m_t;
+  m_cells->walk(origin, ray.m_inverse, FLT_MAX, m_stack.data(), [&](int leaf) {
+    found |= intersectLeaf(leaf, ray);
+    return found && !m_findNearestHit ? -1 : float(ray.m_t);
+  });
+  m_distance = m_findNearestHit ? ray.m_t : FLT_MAX;
   return found;
 }
 
@@ -180,7 +194,7 @@ bool RayTracer::intersectLeaf(int voxel, const Ray& ray) {
                                          _mm256_set1_pd(ray.m_direction.z));
   const int* tris = m_tris.firstTri(voxel);
   bool found = false;
-  for (const LeafTriangles::Block& block : m_leaves->blocks(voxel)) {
+  for (const TriangleCells::Block& block : m_cells->blocks(voxel)) {
     const auto fromCorner = origin - block.a;
     for (int half = 0; half < 2; ++half) {
       const auto e1 = widen(block.e1, half), s = widen(fromCorner, half);
@@ -196,34 +210,6 @@ bool RayTracer::intersectLeaf(int voxel, const Ray& ray) {
     tris += 8;
   }
   return found;
-}
-
-// All eight parts at once. Bit i of part k tells whether it lies behind the plane across axis i.
-void RayTracer::pushChildren(const RayCell& parent, const Ray& ray, int nearest) {
-  OctreeIterator lowest;
-  const float* planes = cutPlanes(parent.cell, lowest);
-  const __m256 infinite = _mm256_set1_ps(HUGE_VALF);
-  __m256 near = _mm256_set1_ps(parent.near), far = _mm256_set1_ps(parent.far);
-  const auto cut = [&](int axis, __m256 isBehind) {
-    const __m256 t = _mm256_set1_ps((planes[axis] - ray.m_origin[axis]) * ray.m_inverse[axis]);
-    near = _mm256_max_ps(_mm256_blendv_ps(-infinite, t, isBehind), near);
-    far = _mm256_min_ps(_mm256_blendv_ps(t, infinite, isBehind), far);
-  };
-  cut(0, _mm256_setr_ps(0, -1, 0, -1, 0, -1, 0, -1));
-  cut(1, _mm256_setr_ps(0, 0, -1, -1, 0, 0, -1, -1));
-  cut(2, _mm256_setr_ps(0, 0, 0, 0, -1, -1, -1, -1));
-  unsigned crossed =
-      _mm256_movemask_ps(_mm256_cmp_ps(near, far * _mm256_set1_ps(Ray::kWiden), _CMP_LE_OQ));
-  alignas(32) float nears[8], fars[8];
-  _mm256_store_ps(nears, near);
-  _mm256_store_ps(fars, far);
-  while (crossed) {
-    const int k = 31 - __builtin_clz(crossed);
-    crossed ^= 1u << k;
-    RayCell& cell = m_stack[m_size];
-    cell = {parent.cell, nears[k], fars[k]};
-    m_size += cell.cell.descend(k ^ nearest) && !isEmptyLeaf(cell.cell);
-  }
 }
 
 }  // namespace krGeom

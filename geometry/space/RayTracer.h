@@ -33,74 +33,81 @@ class OctreeQuadRayIntersectIt : public OctreeShapeIterator<QuadRay> {
   }
 };
 
-// Copies of the triangles in each leaf, side by side: tracers would otherwise mostly wait for
-// corners from all over the mesh. Some 40 bytes for each triangle in each leaf.
-class LeafTriangles {
+// The octree as tracers want it. Of each cell only the box around its share of the triangles is
+// kept, the eight of one parent side by side. Leaves hold copies of their triangles, eight side by
+// side: tracers would otherwise mostly wait for corners from all over the mesh. Some 50 bytes for
+// each triangle in each leaf.
+class TriangleCells {
  public:
   using Floats = float __attribute__((vector_size(32)));
-  struct Block {  // eight triangles; places left over are not a number, which nothing hits
+  struct Block {  // places left over are not a number, which nothing hits
     krLinear::BasicVector<Floats> a, e1, e2;  // the first corner and the edges to the others
   };
+  struct Pending {  // a cell that a walk has still to visit
+    int cell;
+    float near;
+  };
 
-  LeafTriangles(const OctreeTris& tris, const CompactMesh& mesh);
+  TriangleCells(const Octree& octree, const OctreeTris& tris, const CompactMesh& mesh);
 
   std::span<const Block> blocks(int leaf) const {
     return {m_blocks.data() + m_starts[leaf], m_blocks.data() + m_starts[leaf + 1]};
   }
 
+  // Calls visit(leaf) for those that the ray meets within its reach, about from front to back. It
+  // returns the reach from then on, a negative one to end the walk.
+  template <class Visit>
+  void walk(const krLinear::PointFlt& origin, const krLinear::VectorFlt& inverse, float reach,
+            Pending* stack, const Visit& visit) const;
+
  private:
+  struct Node {
+    Floats planes[6];  // the three lower ones first
+    int cells[8];      // the number of a node, or the complement of that of a leaf
+  };
+  struct Cell {
+    int number;
+    BoundingBox box;  // invalid without triangles
+  };
+
+  void copyTriangles(const OctreeTris& tris, const CompactMesh& mesh);
+  Cell addCell(const OctreeIterator& cell, const OctreeTris& tris, const CompactMesh& mesh);
+
   Array<int> m_starts;
   kr::vector<Block> m_blocks;
+  kr::vector<Node> m_nodes;
+  Cell m_root;
 };
 
 // What tracers have in common.
-template <class Cell>
 class OctreeTracer {
  public:
   OctreeTracer(const Octree& octree, const OctreeTris& tris, const CompactMesh* mesh)
-      : m_octree(octree),
-        m_tris(tris),
+      : m_tris(tris),
         m_vertices(mesh->getVertices()),
         m_triangles(mesh->getTriangles()),
-        m_leaves(std::make_shared<LeafTriangles>(tris, *mesh)),
+        m_cells(std::make_shared<TriangleCells>(octree, tris, *mesh)),
         m_stack(8 * octree.numLevels() + 1) {}
 
  protected:
-  bool isEmptyLeaf(const OctreeIterator& cell) const {
-    return cell.isLeaf() && m_leaves->blocks(cell.voxel()).empty();
-  }
-
-  const Octree& m_octree;
   const OctreeTris& m_tris;
   const MeshVertex* m_vertices;
   const MeshTriangle* m_triangles;
-  std::shared_ptr<const LeafTriangles> m_leaves;
-  kr::vector<Cell> m_stack;
-  int m_size = 0;
+  std::shared_ptr<const TriangleCells> m_cells;
+  kr::vector<TriangleCells::Pending> m_stack;
 };
 
-struct QuadRayCell {
-  __m128 near, far;  // between which each ray is in the cell
-  OctreeIterator cell;
-};
-
-class QuadRayTracer : private OctreeTracer<QuadRayCell> {
+class QuadRayTracer : private OctreeTracer {
  public:
   using OctreeTracer::OctreeTracer;
 
   void intersect(QuadRay& rays);  // which keep the results
 
  private:
-  void intersectLeaf(int voxel, int crossing, QuadRay& rays);
-  void pushChildren(const QuadRayCell& parent, const QuadRay& rays, int nearest);
+  void intersectLeaf(int voxel, int ray, QuadRay& rays);
 };
 
-struct RayCell {
-  OctreeIterator cell;
-  float near, far;  // between which the ray is in the cell
-};
-
-class RayTracer : private OctreeTracer<RayCell> {
+class RayTracer : private OctreeTracer {
  public:
   using OctreeTracer::OctreeTracer;
 
@@ -115,7 +122,6 @@ class RayTracer : private OctreeTracer<RayCell> {
 
  private:
   bool intersectLeaf(int voxel, const Ray& ray);
-  void pushChildren(const RayCell& parent, const Ray& ray, int nearest);
 
   double m_distance = FLT_MAX;
   bool m_findNearestHit = false;

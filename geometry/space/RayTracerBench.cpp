@@ -69,7 +69,7 @@ int main() {
   long hits = 0, peerHits = 0;
   krGeom::QuadRayTracer quadTracer(octree, tris, &mesh);
   bench::compare(
-      "100,000 packets of four rays, any hit", 4,
+      "100,000 packets of four rays, any hit", 2.5,
       [&] {
         hits = 0;
         for (const auto& [origin, d] : packets) {

@@ -1,0 +1,63 @@
+#include "scene/walk/NavoraVisitor.h"
+
+#include <algorithm>
+
+#include "scene/geometry/MeshGeometry.h"
+#include "scene/lod/LodGroup.h"
+
+namespace krScene {
+namespace {
+
+bool isInTheWay(const Node& node) { return node.isDisplayed() && !node.getIsDeleted(); }
+
+}  // namespace
+
+void NavoraVisitor::apply(Node& node) {
+  if (isInTheWay(node)) processChildren(node, node.childCount());
+}
+
+void NavoraVisitor::apply(LodGroup& group) {
+  if (isInTheWay(group)) processChildren(group, 1);
+}
+
+void NavoraVisitor::apply(MeshGeometry& mesh) {
+  const kr::Reference<krSupport::GeometryData> data =
+      isInTheWay(mesh) ? mesh.getGeometryData() : nullptr;
+  if (!data) return;
+  requestLoad(data, nullptr, true);
+  for (const auto& compactMesh : data->compactMeshes()) feed(*compactMesh);
+  requestUnload(data, nullptr, true);
+  mesh.traverse(*this);
+}
+
+void NavoraVisitor::processChildren(Node& node, int count) {
+  const kr::vector<kr::Reference<Node>> children = node.getChildren();
+  const krLinear::AffineMatrix outer = m_matrix;
+  node.getMatrix(m_matrix);
+  m_matrix *= outer;
+  for (int i = 0; i < std::min(count, children.size()); ++i) children[i]->accept(*this);
+  m_matrix = outer;
+}
+
+void NavoraVisitor::feed(const krGeom::CompactMesh& mesh) {
+  if (mesh.getNumTriangles() == 0 && mesh.hasSurfaceData()) {  // strips, fans or polygons only
+    krGeom::CompactMesh triangles = mesh;
+    triangles.fullyPopulateTriangleArray();
+    if (triangles.getNumTriangles() > 0) feed(triangles);
+    return;
+  }
+  const auto placed = [&](int vertex) {
+    const krLinear::Point point = krLinear::PointFlt(mesh.getVerticesRaw() + 3 * vertex);
+    return krLinear::PointFlt(point * m_matrix);
+  };
+  for (int i = 0; i < mesh.getNumTriangles(); ++i) {
+    const int* corners = mesh.getTrianglesRaw() + 3 * i;
+    const krLinear::PointFlt a = placed(corners[0]), b = placed(corners[1]), c = placed(corners[2]);
+    const krLinear::VectorFlt normal = cross(b - a, c - b);
+    const float length = normal.length();
+    m_consumer.pushTriangle(a, b, c, length == 0 ? normal : normal / length);
+  }
+  m_counter += mesh.getNumTriangles();
+}
+
+}  // namespace krScene

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Navo/Generator.h"
+#include "krLinear/Matrix.h"
+#include "scene/node/NodeVisitor.h"
+#include "support/paging/GeometryDataRequester.h"
+
+namespace krScene {
+
+// Hands the triangles of all displayed meshes to the generator of navigation meshes, of a
+// level-of-detail group those of the first level. They are placed by the matrices of the groups
+// from their parent up to the node where the walk began. Paged meshes are loaded one at a time.
+class NavoraVisitor : public NodeVisitor, public krSupport::GeometryDataRequester {
+ public:
+  explicit NavoraVisitor(Navo::ClientInputConsumer& consumer) : m_consumer(consumer) {}
+
+  using NodeVisitor::apply;
+  void apply(Node& node) override;
+  void apply(LodGroup& group) override;
+  void apply(MeshGeometry& mesh) override;
+
+  int counter() const { return m_counter; }  // of triangles
+  void resetCounter() { m_counter = 0; }
+
+ protected:
+  void processChildren(Node& node, int count);  // the first ones
+
+ private:
+  void feed(const krGeom::CompactMesh& mesh);
+
+  Navo::ClientInputConsumer& m_consumer;
+  krLinear::AffineMatrix m_matrix;
+  int m_counter = 0;
+};
+
+}  // namespace krScene

@@ -179,6 +179,10 @@ void* ioReadContext::readReferenceUsage() {
 
 void* ioReadContext::readReferenceUsage(int& number) {
   number = readReference();
+  return findReference(number);
+}
+
+void* ioReadContext::findReference(int number) const {
   const auto place = m_references.find(number);
   return place == m_references.end() ? nullptr : place.value().object;
 }

@@ -41,6 +41,7 @@ class ioReadContext : public ioContext {
   // The object, or null as long as its packet has not been read.
   void* readReferenceUsage();
   void* readReferenceUsage(int& number);
+  void* findReference(int number) const;
   // Fills the pointer at `slot` now or when the object's packet is read, which may be never. The
   // slot must exist until the end of the file.
   void readReferenceUsage(void* slot, int = 0);

@@ -125,9 +125,9 @@ void tpf_read_interface::bind(int number, binding bound) {
 
 void* tpf_read_interface::find(int number, const std::type_info& root) {
   const auto found = m_bindings.find(number);
-  if (found == m_bindings.end() || !found.value().object) return nullptr;
-  if (*found.value().root == root) return found.value().object;
-  m_context->invalidPacket();
+  if (found != m_bindings.end() && *found.value().root == root) return found.value().object;
+  // The context also knows what was defined past this class, such as images.
+  if (m_context->findReference(number)) m_context->invalidPacket();
   return nullptr;
 }
 

@@ -1,0 +1,218 @@
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "io/PackageFile.h"
+#include "modelbase/tpf/TestPackets.h"
+#include "modelbase/tpf/TestUnloadable.h"
+#include "modelbase/tpf/tpf.h"
+#include "modelbase/tpf/tpf_registry.h"
+
+namespace krModelDefn {
+namespace {
+
+using kr::Reference;
+using krString::CString;
+using krString::IString;
+
+// No file can grow beyond the size while this lives.
+class FullDisk {
+ public:
+  explicit FullDisk(std::int64_t size) : m_handler(std::signal(SIGXFSZ, SIG_IGN)) {
+    getrlimit(RLIMIT_FSIZE, &m_before);
+    const rlimit limit{static_cast<rlim_t>(size), m_before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() {
+    setrlimit(RLIMIT_FSIZE, &m_before);
+    std::signal(SIGXFSZ, m_handler);
+  }
+
+ private:
+  void (*m_handler)(int);
+  rlimit m_before;
+};
+
+class TPF : public testing::Test {
+ protected:
+  TPF() { unloadFile->open(); }
+
+  std::int64_t unloadSize() const { return ioBufferedStream::fileSize(unloadFile->getFilename()); }
+  int numFiles() const {
+    const std::filesystem::directory_iterator files(folder.path().asUTF8());
+    return static_cast<int>(std::distance(begin(files), end(files)));
+  }
+
+  // The blob's partition, if it is unloaded, and then the blob in place of a model.
+  Reference<tpf> written(test_blob& blob) {
+    const Reference<tpf> file = new tpf(path, tpfWriteMode);
+    file->open();
+    file->writeDynamicHeaderPartition(-1, 0);
+    blob.copyUnloadedData(*file);
+    modelOffset = file->getUnload().tell();
+    file->writeEntityToPartition(tpfModelPartition, newHolder(blob).get());
+    return file;
+  }
+  Reference<test_blob> read(const Reference<tpf>& file) {
+    struct place : tpf_delegate {
+      explicit place(std::int64_t offset) : tpf_delegate(nullptr) { unloaded(offset, 0); }
+      bool load() override { return false; }
+      bool unload() override { return false; }
+    } const model(modelOffset);
+    file->open();
+    const Reference<entity> found = file->readEntityFromPartition(&model, tpfModelPartition);
+    file->close();
+    return dynamic_cast<test_blob*>(found.get());
+  }
+  Reference<test_blob> read() { return read(new tpf(path, tpfReadMode)); }
+
+  // Like a model, it writes its parts with references.
+  static Reference<entity> newHolder(const entity& held) {
+    struct holder : entity {
+      explicit holder(const entity& held) : held(held) {}
+      void writeTPF(tpf_write_interface& out, bool) const override { held.writeTPF(out, true); }
+      const entity& held;
+    };
+    return new holder(held);
+  }
+
+  const krOS::TestFolder folder;
+  const IString path = folder.path(u"model.tpf");
+  test_blob::types types;
+  Reference<tpf> unloadFile = new tpf(folder.path(u"unload"), tpfUnloadMode);
+  std::int64_t modelOffset = 0;
+};
+
+TEST_F(TPF, UnloadingWritesOnlyWhatHasChanged) {
+  test_blob a("first"), b("second");
+  EXPECT_FALSE(a.unloadToUnloadFile(nullptr));
+  EXPECT_TRUE(a.unloadToUnloadFile(unloadFile.get()));
+  EXPECT_FALSE(a.isLoaded());
+  EXPECT_EQ(a.loaded(), "first");
+  {
+    const TestVariable otherEncoding("TOVRA_TPF_ASCII");
+    EXPECT_TRUE(b.unloadToUnloadFile(unloadFile.get()));
+  }
+  const std::int64_t size = unloadSize();
+  EXPECT_EQ(b.getDelegate()->getOffset() + b.getDelegate()->getSize(), size);
+  EXPECT_TRUE(a.unloadToUnloadFile(unloadFile.get()));
+  EXPECT_EQ(unloadSize(), size);
+
+  a.set("changed");
+  EXPECT_TRUE(a.unloadToUnloadFile(unloadFile.get()));
+  EXPECT_EQ(b.loaded(), "second");
+  EXPECT_EQ(a.loaded(), "changed");
+}
+
+TEST_F(TPF, AFullDiskCostsNoUnloadedData) {
+  test_blob earlier("earlier"), fresh(CString(5000, 'f')), changed("old");
+  earlier.unloadToUnloadFile(unloadFile.get());
+  changed.unloadToUnloadFile(unloadFile.get());
+  changed.set(CString(5000, 'c'));
+  const std::int64_t size = unloadSize();
+  for (const int room : {0, 100, 3000, 3000}) {
+    const FullDisk full(size + room);
+    EXPECT_FALSE(fresh.unloadToUnloadFile(unloadFile.get()));
+    EXPECT_FALSE(changed.unloadToUnloadFile(unloadFile.get()));
+    EXPECT_EQ(unloadSize(), size);
+    EXPECT_EQ(earlier.loaded(), "earlier");
+    EXPECT_TRUE(earlier.unloadToUnloadFile(unloadFile.get()));
+  }
+  EXPECT_TRUE(fresh.unloadToUnloadFile(unloadFile.get()));
+  EXPECT_TRUE(changed.unloadToUnloadFile(unloadFile.get()));
+  EXPECT_EQ(fresh.loaded(), CString(5000, 'f'));
+  EXPECT_EQ(changed.loaded(), CString(5000, 'c'));
+}
+
+TEST_F(TPF, UnloadedDataOutlivesSavingOverItsFile) {
+  for (const bool inPlace : {false, true}) {
+    const TestVariable strategy("VINDO_PROTECTED_WRITE_USE_COPY", inPlace);
+    test_blob original("mesh"), other(CString(9000, 'o'));
+    original.unloadToUnloadFile(unloadFile.get());
+    ASSERT_TRUE(written(original)->close());
+    const Reference<test_blob> first = read();
+    ASSERT_TRUE(first && !first->isLoaded());
+    ASSERT_TRUE(written(*first)->close());
+    const Reference<test_blob> second = read();
+    ASSERT_TRUE(written(other)->close());
+
+    for (test_blob* blob : {&original, first.get(), second.get()})
+      EXPECT_EQ(blob->loaded(), "mesh");
+    EXPECT_EQ(read()->loaded(), other.loaded());
+  }
+}
+
+TEST_F(TPF, ASaveThatFailsAnywhereLeavesTheOldFile) {
+  test_blob old("old"), blob(CString(2000, 'n'));
+  blob.unloadToUnloadFile(unloadFile.get());
+  written(blob)->close();
+  const std::int64_t size = ioBufferedStream::fileSize(path);
+  written(old)->close();
+  const std::string before = krOS::readFile(path);
+  for (std::int64_t room = size - 1; room >= 0; room -= 211) {
+    const FullDisk full(room);
+    const Reference<tpf> file = written(blob);
+    file->resetStatus();
+    EXPECT_FALSE(file->close()) << room;
+  }
+  written(blob)->discard();
+  EXPECT_EQ(krOS::readFile(path), before);
+  EXPECT_EQ(numFiles(), 2);
+
+  const Reference<tpf> held = written(blob);
+  held->holdBack();
+  EXPECT_TRUE(held->close());
+  EXPECT_EQ(krOS::readFile(path), before);
+  EXPECT_TRUE(held->putInPlace());
+  EXPECT_EQ(read()->loaded(), blob.loaded());
+}
+
+TEST_F(TPF, ADelegateIsNotWrittenWithoutItsData) {
+  test_blob blob("data");
+  blob.unloadToUnloadFile(unloadFile.get());
+  EXPECT_EQ(TestPackets().write([&](auto& out) { out.writePart(&blob); }), tpfInternalError);
+}
+
+TEST_F(TPF, UnloadedDataIsLoadedFromAPackage) {
+  for (const bool compressed : {false, true}) {
+    test_blob blob("packed");
+    blob.unloadToUnloadFile(unloadFile.get());
+    written(blob)->close();
+    ioPackageFile package;
+    package.open(folder.path(u"package"));
+    package.addEntry(path, u"master", compressed);
+    package.update();
+    const ioPackageFileEntry& entry = *package.getEntry(u"master");
+    EXPECT_TRUE(isFileTPF(&entry));
+    EXPECT_FALSE(Reference(new tpf(entry, tpfWriteMode))->open());
+    const Reference<test_blob> found = read(new tpf(entry, tpfReadMode));
+    package.close();
+    EXPECT_EQ(found->loaded(), "packed");
+  }
+}
+
+TEST_F(TPF, ModesSignalsAndTheRegistry) {
+  struct log {
+    void closed(tpf*) { text += 'c'; }
+    void reopened(tpf* file) { text += file->getFileMode() == tpfReadMode ? 'r' : 'u'; }
+    std::string text;
+  } log;
+  unloadFile->closedSignal.addCallback(new krRTB::MemberFunction(&log, &log::closed));
+  unloadFile->reopenedSignal.addCallback(new krRTB::MemberFunction(&log, &log::reopened));
+  const tpf_registry& registry = tpf_registry::getInstance();
+  const int numListed = registry.getNumFiles(), numOpen = registry.getNumOpenFiles();
+
+  EXPECT_TRUE(unloadFile->reopenForRead() && unloadFile->reopenForUnload() && unloadFile->close());
+  EXPECT_FALSE(unloadFile->close());
+  EXPECT_EQ(registry.getNumOpenFiles(), numOpen - 1);
+  EXPECT_TRUE(unloadFile->reopenForUnload());
+  unloadFile.reset();
+  EXPECT_EQ(log.text, "crcucuc");
+  EXPECT_EQ(registry.getNumFiles(), numListed - 1);
+  EXPECT_EQ(numFiles(), 0);
+}
+
+}  // namespace
+}  // namespace krModelDefn

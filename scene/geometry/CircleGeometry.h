@@ -14,6 +14,11 @@ class CircleGeometry : public Geometry {
   enum { kDirtyControlPoints = 10, kDirtyColor };
 
   CircleGeometry() { setFlagsUpTo(kDirtyColor, true); }
+  CircleGeometry(const CircleGeometry& other)
+      : Geometry(other), m_points(other.m_points), m_color(other.m_color) {
+    setFlagsUpTo(kDirtyColor, true);
+  }
+  CircleGeometry& operator=(const CircleGeometry&) = default;
 
   void getControlPoints(Point& p0, Point& p1, Point& p2) const { std::tie(p0, p1, p2) = m_points; }
   void setControlPoints(const Point& p0, const Point& p1, const Point& p2) {

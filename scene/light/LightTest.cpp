@@ -1,0 +1,86 @@
+#include "scene/TestScene.h"
+#include "scene/light/Light.h"
+
+namespace krScene::test {
+namespace {
+
+using krLinear::AffineMatrix;
+using krLinear::equivalent;
+using krLinear::Normal;
+using krLinear::Point;
+using krSupport::Parameter;
+
+TEST(Light, FollowsItsAncestorsAlsoIntoAMirror) {
+  const auto light = make<Light>();
+  const auto inner = groupOf({}), root = groupOf({inner});
+  inner->insertChild(light);
+  light->setLightType(Light::kClipBoxLight);
+  root->setMatrix(shift(1, 2, 3).scale(-2, 1, 1));
+  EXPECT_EQ(light->getValueAsString(u"lightPosition"), u"1 2 3 1.0");
+  EXPECT_EQ(light->getLightDirection(), Normal::zAxis);
+  EXPECT_EQ(light->getParameterByName(u"lightAxisMajor")->getValueAsDoubleWithDefault(0, 0), -0.5);
+
+  light->setValueAsString(u"lightDirection", Parameter::kDouble4, u"0 3 0");
+  root->preMultMatrixBy(shift(1));
+  EXPECT_TRUE(equivalent(light->getLightDirection(), Normal::yAxis, 1e-12));
+  EXPECT_TRUE(equivalent(light->getLightPosition(), Point(-1, 2, 3), 1e-12));
+}
+
+TEST(Light, NewAttributesPlaceItAndReachTheLinkedNodes) {
+  const auto light = make<Light>(u"light"), model = make<Light>();
+  const auto lit = make();
+  linkLightToNode(*light, *lit);
+  EXPECT_FALSE(light->setAttributes(makeValues(u"lightPosition", u"")));
+
+  light->updateMatrixFromAttributes();  // changes nothing, and must not swallow the next move
+  light->setMatrix(shift(9));
+  EXPECT_EQ(light->getLightPosition(), Point(9, 0, 0));
+
+  model->setLightTypeByName(u"Spot");
+  model->setLightPosition({1, 2, 3});
+  model->setLightDirection(Normal::xAxis);
+  EXPECT_TRUE(light->setAttributes(model->attributes()));
+  EXPECT_TRUE(equivalent(Point(0, 0, 1) * worldOf(*light), Point(2, 2, 3), 1e-12));
+  EXPECT_EQ(light->getLightType(), Light::kSpotLight);
+  EXPECT_EQ(light->getWorldInfo(), Node::kLocator);
+  EXPECT_EQ(lit->getAppearance()->getLight(u"light"), light->attributes());
+}
+
+TEST(Light, LinkedNodesHearOfMovesOnlyWhenItClipsButAlwaysOfHiding) {
+  for (const auto type : {Light::kSpotLight, Light::kClipPlaneLight}) {
+    const auto light = make<Light>(u"light");
+    const auto linked = make();
+    const Ref<ShadowCaster> caster = new ShadowCaster;
+    caster->setLight(u"light");
+    light->setLightType(type);
+    linkLightToNode(*light, *linked);
+    clean(*linked);
+    light->setMatrix(shift(1));
+    EXPECT_EQ(linked->isDirty(), light->isClipping());
+    clean(*linked);
+    light->setIsAlternateVisible(false);
+    EXPECT_TRUE(linked->isDirty());
+    EXPECT_EQ(light->getValueAsString(u"lightVisible"), u"0");
+    EXPECT_EQ(caster->isEnabled(), light->isClipping());
+  }
+}
+
+TEST(Light, TakesTheMaterialOfItsGripAndLaysOverridesOverItsAttributes) {
+  const auto light = make<Light>();
+  const auto grip = make(Light::getGripId(Light::kLinearLight));
+  grip->setMaterial(makeValues(u"a", u"b"));
+  light->setLightTypeByName(u"linear");
+  EXPECT_EQ(light->getBaseMaterial(), grip->getBaseMaterial());
+
+  EXPECT_TRUE(light->setValueAsString(u"colour", Parameter::kString, u"white"));
+  EXPECT_EQ(light->effectiveAttributes(), light->attributes());
+  light->overriddenAttributes()->createParameter(u"colour", Parameter::kString, u"red");
+  EXPECT_EQ(valueOf(light->effectiveAttributes(), u"colour"), "red");
+  light->setDefaultAttributes(makeValues(u"colour", u"white"));
+  EXPECT_FALSE(light->getDefaultAttributes(true));
+  light->setValueAsString(u"colour", Parameter::kString, u"blue");
+  EXPECT_EQ(valueOf(light->getDefaultAttributes(true), u"colour"), "white");
+}
+
+}  // namespace
+}  // namespace krScene::test

@@ -113,12 +113,13 @@ std::int64_t FileInput::readFile(char* data, std::int64_t count) {
 
 bool FileInput::fill() {
   m_next = m_buffer.get();
-  m_end = m_next + readFile(m_buffer.get(), m_bufferSize);
+  m_end = m_next + readFile(m_buffer.get(), std::min(m_readAhead, m_bufferSize));
+  m_readAhead = std::min(2 * m_readAhead, kBufferSize);
   return m_next != m_end;
 }
 
 std::int64_t FileInput::readDirectly(char* data, std::int64_t count) {
-  if (count < kBufferSize) return 0;
+  if (count < m_readAhead) return 0;
   m_next = m_end = nullptr;
   return readFile(data, count);
 }
@@ -140,6 +141,8 @@ bool FileInput::seek(std::int64_t position) {
   if (m_end && position >= first && position <= m_position) {
     m_next = m_buffer.get() + (position - first);
   } else {
+    constexpr int kPageSize = 4096;
+    if (position != m_position) m_readAhead = kPageSize;
     m_next = m_end = nullptr;
     m_position = position;
   }

@@ -74,6 +74,8 @@ class FileInput : public InputLayer {
   const std::int64_t m_begin, m_size;
   const int m_bufferSize;
   std::int64_t m_position = 0;  // of m_end
+  // Small after a jump, since little may be wanted there; it doubles as the reading goes on.
+  int m_readAhead = kBufferSize;
   std::unique_ptr<char[]> m_buffer;
 };
 

@@ -36,8 +36,8 @@ constexpr const char16_t* kShown = u"lightVisible";
 constexpr const char16_t* kTypeNames[] = {u"point",  u"directional", u"spot",
                                           u"linear", u"clipplane",   u"clipbox"};
 
-// A parameter property that tells the host which values the light has derived by itself.
-constexpr int kDerivedValue = 1;
+// The parameter property that hosts find set on "lightVisible".
+constexpr int kShownProperty = 1;
 
 // Manipulators send a direction again and again; a turn below this (a third of a minute of arc)
 // is rounding and marks nothing.
@@ -338,7 +338,7 @@ void Light::setIsAlternateVisible(bool on) {
 void Light::updateVisibility() {
   const Values group = m_attributes;
   if (const auto created = group->createParameter(kShown, Parameter::kDouble, u"0"))
-    created->setProperty(kDerivedValue, true);
+    created->setProperty(kShownProperty, true);
   group->forceParameterDouble(kShown, Node::isDisplayed());
   group->setDirtyOwners(true);
   group->dirtyOwners();

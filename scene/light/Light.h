@@ -11,7 +11,7 @@ namespace krScene {
 // What the renderer needs stands in its attributes. The light keeps "explicitLightType",
 // "lightPosition", "lightDirection", "lightVisible" and the axes of a clip box in step with the
 // node, in world space; the rest is the host's. Changes reach the linked nodes only from one that
-// clips, but for showing and hiding.
+// clips, but for showing and hiding. Taken out of the graph, it keeps its last place in them.
 class Light : public Locator {
  public:
   using IString = krString::IString;

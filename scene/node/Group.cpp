@@ -120,8 +120,8 @@ BoundingBox Group::calculateBoundingBox(bool useBridge) const {
   BoundingBox box;
   forEachChild([&](Node& child) {
     if (child.hasProperty(kCollapsed) || child.getIsDeleted()) return;
-    const BoundingBox& childBox = child.updateBoundingBox(useBridge);
-    if (childBox != origin || child.isLeafNode()) box.unite(childBox);
+    if (child.m_box.isUnbounded()) child.updateBoundingBox(useBridge);
+    if (child.m_box != origin || child.isLeafNode()) box.unite(child.m_box);
   });
   return box.isUnbounded() ? origin : box;
 }

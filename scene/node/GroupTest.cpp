@@ -163,7 +163,7 @@ class RandomEdits {
   }
 
   void insert(const Ref<Group>& group, const Ref<Node>& node) {
-    if (group) group->insertChildAtIndex(node, pick(4));
+    if (group && node != m_root) group->insertChildAtIndex(node, pick(4));
   }
 
   void takeOut(const Ref<Node>& node) {

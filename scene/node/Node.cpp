@@ -378,12 +378,15 @@ void Node::setDirty(int flag, bool on, bool propagate, Node* source) {
   m_lastDirtySource = source;
   m_lastDirtyFlag = flag;
 
-  const auto self = keepAlive(this);
+  // Once, from where the move began: groups pass the flag down without propagation.
+  const bool tellsSubgraph = flag == kDirtyMatrix && m_followsParentTransform;
+  // Counting would be most of the cost, and a plain node is done once it has called its parent.
+  const bool goesOnAfterHandlers = m_extras || tellsSubgraph || parentCount() > 1;
+  const auto self = keepAlive(goesOnAfterHandlers ? this : nullptr);
   if (m_extras && !isDirty(kDirtyQuietSomething)) send(m_extras->dirtySignal);
   if (!propagate) return;
   setDirtyParents(flagForParents(flag, m_quietDirtyPropagation));
-  // Once, from where the move began: groups pass the flag down without propagation.
-  if (flag == kDirtyMatrix) Node::parentTransformDirty();
+  if (tellsSubgraph) Node::parentTransformDirty();
 }
 
 void Node::setDirtyParents(int flag) {
@@ -412,7 +415,6 @@ Node* Node::getLastDirtySource(bool deep) const {
 }
 
 void Node::parentTransformDirty() {
-  if (!m_followsParentTransform) return;
   forEachChild([](Node& child) {
     if (child.m_followsParentTransform) child.parentTransformDirty();
   });

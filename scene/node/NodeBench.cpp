@@ -137,15 +137,8 @@ void shareMaterial(int count) {
 }  // namespace
 
 int main() {
-  std::thread([] {}).join();  // counts are atomic only in a process that has had threads
-
-  bench::compare(
-      "build and delete", 1, [] { Ours(); }, [] { Peer(); }, 3);
-  Ours ours;
-  Peer peer;
-  std::printf("memory of a node: %.0f bytes, peer %.0f bytes, ratio %.2f, at most 1\n",
-              ours.bytesPerNode, peer.bytesPerNode, ours.bytesPerNode / peer.bytesPerNode);
-  compareUse(ours, peer);
+  std::thread([] {}).join();      // counts are atomic only in a process that has had threads
+  mallopt(M_TRIM_THRESHOLD, -1);  // else the time goes into getting fresh pages, again and again
 
   // Linear time, with room for the caches; searching a list would take ten times as long.
   bench::compare(
@@ -153,4 +146,14 @@ int main() {
       [] {
         for (int i = 0; i < 10; ++i) shareMaterial(10'000);
       });
+
+  Ours ours;
+  Peer peer;
+  std::printf("memory of a node: %.0f bytes, peer %.0f bytes, ratio %.2f, at most 1\n",
+              ours.bytesPerNode, peer.bytesPerNode, ours.bytesPerNode / peer.bytesPerNode);
+  compareUse(ours, peer);
+
+  // Last, because it leaves the heap in pieces.
+  bench::compare(
+      "build and delete", 1, [] { Ours(); }, [] { Peer(); }, 3);
 }

@@ -39,8 +39,9 @@ TEST(NodeSignals, ADyingNodeHasItsIdButCannotBeFound) {
 
 TEST(NodeSignals, AHandlerMayEndTheNodeWhoseMaterialIsChanging) {
   const auto material = makeValues(u"a", u"b");
-  const auto root = groupOf({make(), make()});
-  for (const auto& child : root->getChildren()) child->setMaterial(material);
+  const auto root = groupOf({groupOf({make()}), make()});
+  root->getChild(0)->getChild(0)->setMaterial(material);
+  root->getChild(1)->setMaterial(material);
   clean(*root);
   OnDirty listener([&](Node*) { root->removeAllChildren(); });
   listener.monitorDirty(*root);

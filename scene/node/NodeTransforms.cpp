@@ -35,7 +35,8 @@ void Node::setMatrix(const AffineMatrix& matrix) {
   markMoved();
 }
 
-void Node::getWorldTransformNoNamed(AffineMatrix& matrix, bool inclusive) const {
+// Flattened, so that the product stays in registers.
+[[gnu::flatten]] void Node::getWorldTransformNoNamed(AffineMatrix& matrix, bool inclusive) const {
   const Node* node = inclusive ? this : m_firstParent;
   if (!node) return matrix.identity();
   AffineMatrix world = node->m_matrix;

@@ -2,6 +2,7 @@
 
 #include "Components/NacreneExt/NacreneAssetLibrary.h"
 #include "krOS/TestFolder.h"
+#include "scene/appearance/Appearance.h"
 #include "scene/assets/NacreneParameterGroup.h"
 #include "support/application/ApplicationSettings.h"
 
@@ -38,6 +39,15 @@ class NacreneParameterGroupTest : public testing::Test {
   NacreneExt::NacreneAssetLibrary m_library;
   krSupport::ApplicationSettings& m_settings = krSupport::ApplicationSettings::instance();
 };
+
+TEST_F(NacreneParameterGroupTest, ItsValuesAreInAnAppearancesKeyButNotInItsView) {
+  Appearance appearance;
+  appearance.setMaterial(make(u"Generic"));
+  set(*appearance.getMaterial(), u"material_Metallic", u"1");
+  EXPECT_EQ(appearance.getParameters()->getParameterCount(), 0);
+  EXPECT_THAT(appearance.getEffectKey(false).asUTF8(),
+              testing::HasSubstr("_material_Metallic_1.0"));
+}
 
 TEST_F(NacreneParameterGroupTest, TextsBecomeValuesOfThePropertysKind) {
   const struct {

@@ -289,6 +289,12 @@ class ADrawContext : public ARefCounted, public AAttachable {
   void TileScale(const vec2<float>& scale) { mTileScale = scale; }
   vec2<float> TileOffset() const { return mTileOffset; }
   void TileOffset(const vec2<float>& offset) { mTileOffset = offset; }
+  // What "DrawAgent" leaves out.
+  struct Omissions {
+    bool text = false, transparent = false;
+  };
+  Omissions Omitted() const { return mOmitted; }
+  void Omitted(Omissions omitted) { mOmitted = omitted; }
   vec4<float> BackgroundColor() const { return mBackgroundColor; }
   void BackgroundColor(const vec4<float>& color) { mBackgroundColor = color; }
   bool Perspective() const { return mPerspective; }
@@ -324,6 +330,7 @@ class ADrawContext : public ARefCounted, public AAttachable {
   AutoPtr<IRenderGeom> mActiveGeometry;
   AutoPtr<IRenderItem> mActiveItem;
   vec2<float> mTileScale{1, 1}, mTileOffset;
+  Omissions mOmitted;
   vec4<float> mBackgroundColor;
   bool mPerspective = true;
   int mTextureLOD = 15;

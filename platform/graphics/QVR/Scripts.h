@@ -148,18 +148,18 @@ struct ImageBuildState {
 };
 struct EdgesBuildState {
   float mDilate = 0, mSilhouetteDilate = 0;
-  bool mMLAA = false;                                     // smooth edges
-  Objects::AutoPtr<Devices::FragmentGraph> mStrokeGraph;  // strokes instead of edges
+  bool mMLAA = false;                                       // smooth edges
+  Objects::AutoPtr<Devices::FragmentGraph> mStrokeGraph{};  // strokes instead of edges
 };
 struct CurrentInternalState {
   int mValue = 0;
 };
 struct GraphBuildState {
-  VisualEffectsBuildState mVisualEffects;
-  FillBuildState mFill;
-  ImageBuildState mImage;
-  EdgesBuildState mEdges;
-  CurrentInternalState mCurrent;
+  VisualEffectsBuildState mVisualEffects{};
+  FillBuildState mFill{};
+  ImageBuildState mImage{};
+  EdgesBuildState mEdges{};
+  CurrentInternalState mCurrent{};
 };
 
 class ScriptFragmentHelper {

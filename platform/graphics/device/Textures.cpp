@@ -144,9 +144,13 @@ void reduce(Loaded& loaded) {
   loaded.info.format = kFormatRGBA8;
 }
 
+constexpr int kLargestSide = 16384;  // what OpenGL 4.5 promises
+
 // Every second row and column, until the picture is no larger than asked.
-void shrink(Loaded& loaded, int maxWidth, int maxHeight, int pixelSize) {
-  while (loaded.info.width > std::max(maxWidth, 1) || loaded.info.height > std::max(maxHeight, 1)) {
+void shrink(Loaded& loaded, int maxWidth, int maxHeight) {
+  const int pixelSize = loaded.info.format == kFormatRGBA32F ? 16 : 4;
+  while (loaded.info.width > std::clamp(maxWidth, 1, kLargestSide) ||
+         loaded.info.height > std::clamp(maxHeight, 1, kLargestSide)) {
     const int width = loaded.info.width, half = (width + 1) / 2;
     const int rows = (loaded.info.height + 1) / 2;
     for (int y = 0; y < rows; ++y)
@@ -156,6 +160,7 @@ void shrink(Loaded& loaded, int maxWidth, int maxHeight, int pixelSize) {
     loaded.info.width = half;
     loaded.info.height = rows;
   }
+  loaded.pixels.resize(std::size_t(loaded.info.width) * loaded.info.height * pixelSize);
 }
 
 AutoPtr<ASimpleTexture> toTexture(Loaded& loaded, bool bottomRowFirst, bool levels) {
@@ -225,6 +230,7 @@ int TextureCache::Acquire(ASimpleTexture*& texture, UString* file, int, int, int
         Devices::Loaded loaded;
         if (!load(path, loaded)) return AutoPtr<IBaseRaster>();
         reduce(loaded);
+        shrink(loaded, kLargestSide, kLargestSide);
         return AutoPtr<IBaseRaster>(toTexture(loaded, true, !noLevels).Get());
       });
   texture = static_cast<ASimpleTexture*>(raster);
@@ -241,9 +247,7 @@ int TextureCache::Acquire(ASimpleTexture*& texture, UString* file, int maxWidth,
     Devices::Loaded loaded;
     if (!load(path, loaded)) return AutoPtr<IBaseRaster>();
     reduce(loaded);
-    shrink(loaded, maxWidth, maxHeight, loaded.info.format == kFormatRGBA32F ? 16 : 4);
-    loaded.pixels.resize(std::size_t(loaded.info.width) * loaded.info.height *
-                         (loaded.info.format == kFormatRGBA32F ? 16 : 4));
+    shrink(loaded, maxWidth, maxHeight);
     if (blueFirst && loaded.info.format == kFormatRGBA8) {
       loaded.info.format = format;
       for (std::size_t i = 0; i < loaded.pixels.size(); i += 4)
@@ -258,7 +262,6 @@ int TextureCache::Acquire(ASimpleTexture*& texture, UString* file, int maxWidth,
 int TextureCache::Acquire(ASimpleTexture*& texture, UString* name,
                           const TextureAttribute& attribute, const void* pixels, int,
                           ASimpleTexture*) {
-  constexpr int kLargestSide = 16384;
   texture = nullptr;
   if (attribute.width < 1 || attribute.height < 1 || attribute.width > kLargestSide ||
       attribute.height > kLargestSide || attribute.levels < 1 || attribute.levels > 15 ||

@@ -65,6 +65,13 @@ TEST(Textures, FilesForSurfacesStandOnTheirHead) {
 }
 
 // The handler of the system stops the load of large environment pictures that way.
+TEST(Textures, FilesTooWideForTheDeviceShrink) {
+  const PictureFile file(16385, 2);
+  ASimpleTexture* texture = nullptr;
+  ASSERT_EQ(device()->Caches()->Textures()->Acquire(texture, file.Name(), 1, 0, 0, 0), 0);
+  EXPECT_EQ(texture->Width(), 8193);
+}
+
 TEST(Textures, AHandlerMayStopALoad) {
   class Stops : public IErrorHandler {
     void LogError(KString*, KString*, KString* message, KString*, const char16_t*, int) override {

@@ -21,6 +21,7 @@ bool UniformTileIterator::Initialize(IRenderCamera* camera, const vec2<int>& siz
   Release();
   if (!mDevice || !camera || size.x < 1 || size.y < 1 || tile.x < 1 || tile.y < 1 || margin < 0)
     return false;
+  if (2 * margin >= std::min(tile.x, tile.y)) return false;  // nothing of a tile would be left
   const auto acquire = [&](EFormat targetFormat) {
     return mDevice->Caches()->Targets()->AcquireTarget(tile.x, tile.y, targetFormat, samples,
                                                        quality, 1, false, 0, false, false, false);
@@ -32,7 +33,7 @@ bool UniformTileIterator::Initialize(IRenderCamera* camera, const vec2<int>& siz
   mSize = size;
   mTile = tile;
   mMargin = margin;
-  mShown = {std::max(tile.x - 2 * margin, 1), std::max(tile.y - 2 * margin, 1)};
+  mShown = {tile.x - 2 * margin, tile.y - 2 * margin};
   mTiles = {(size.x + mShown.x - 1) / mShown.x, (size.y + mShown.y - 1) / mShown.y};
   return true;
 }

@@ -25,15 +25,15 @@ void registerOcclusionEffects() {
   float reach = radius * 2.0 * (depth * projection[2][3] + projection[3][3]) /
                 (abs(projection[1][1]) * size.y);
   // Neighbours look into other directions; the blur that follows takes their mean.
-  float2 pixel = floor(U0.xy * size + origin);
+  float2 pixel = floor(U0.xy * size) + origin;
   float turn = 6.2831853 * frac(52.9829189 * frac(dot(pixel, float2(0.06711056, 0.00583715))));
   float hidden = 0.0;
   for (int i = 0; i < count; ++i) {
     float part = (float(i) + 0.5) / float(count), round = turn + 2.3999632 * float(i);
     float2 away = radius * part * float2(cos(round), sin(round));
-    float2 uv = (floor(U0.xy * size + away) + 0.5) / size;  // where the texel's depth holds
+    float2 uv = (floor(U0.xy * size) + floor(away + 0.5) + 0.5) / size;  // a texel's middle
     float there = tex2D(samp, uv).r;
-    if (there <= 0.0) continue;
+    if (there <= 0.0 || uv != saturate(uv)) continue;
     float3 way = placeAt(uv, there) - place;
     float far = dot(way, way), limit = reach * reach;
     float above = dot(way, normal) * inversesqrt(far + 1e-4 * limit);
@@ -59,8 +59,9 @@ void registerOcclusionEffects() {
       .Register();
   FragmentBuilder(u"occlusionComposite",
                   R"(float4 occlusionComposite(texture2D source, sampler2D samp,
-    float3 CompositeColor, float CompositeFactor, float3 U0) {
-  return float4(lerp(CompositeColor, float3(1.0), pow(tex2D(samp, U0.xy).r, CompositeFactor)), 1.0);
+    float3 CompositeColor, float CompositeFactor, float4 toSource, float3 U0) {
+  float free = tex2D(samp, U0.xy * toSource.zw + toSource.xy).r;
+  return float4(lerp(CompositeColor, float3(1.0), pow(free, CompositeFactor)), 1.0);
 })")
       .Register();
 }
@@ -71,7 +72,8 @@ void registerOcclusionEffects() {
 namespace QVR::Graphics {
 namespace {
 
-// Darkens corners in a finished picture, in place.
+// Darkens corners in a finished picture, in place. For a tile it draws as much of the view around
+// it as its samples reach, so tiles need no margin however large the radius is.
 class AmbientOcclusionPass : public NativePass {
  public:
   AmbientOcclusionPass() : NativePass(u"VE_ScreenSpaceAmbientOcclusion") {
@@ -100,56 +102,90 @@ class AmbientOcclusionPass : public NativePass {
     if (!picture || !camera) return false;
     if (!world || !renderer) return true;  // nothing tells where the surfaces are
 
-    const int width = picture->Width(), height = picture->Height();
+    const ViewArea view(context, *picture, Viewport());
+    const float radius = std::clamp(Value(u"SampleRadius").AsFloat() * float(view.whole.height) / 2,
+                                    0.0f, kLargestRadius);
+    const PixelRect blurred = view.Shown().Grown(BlurReach() * BlurRounds()).Within(view.whole);
+    const PixelRect sampled = blurred.Grown(int(radius) + 1).Within(view.whole);
+    if (view.Shown().IsEmpty() || !(radius > 0)) return true;
+
+    const int width = sampled.width, height = sampled.height;
     ATarget* const surfaces[] = {interpreter.AcquireTarget(width, height, kFormatRGBA16F, 1),
                                  interpreter.AcquireTarget(width, height, kFormatR32F, 1)};
     ATarget* const free = interpreter.AcquireTarget(width, height, kFormatR32F, 1);
-    ATarget* const between = interpreter.AcquireTarget(width, height, kFormatR32F, 1);
-    if (!surfaces[0] || !surfaces[1] || !free || !between) return false;
+    if (!surfaces[0] || !surfaces[1] || !free) return false;
     device.SetTargets(2, surfaces, nullptr);
-    device.Clear(kClearColor | kClearDepth, {}, 1, 0);
-    const AParameter& viewport = Value(u"viewport");
-    const vec4<float> area = viewport.IsSet() ? viewport.AsFloat4() : vec4<float>{0, 0, 1, 1};
-    device.Viewport(area);
-    DrawWorld(context, *renderer, *world, *camera);
     device.Viewport({0, 0, 1, 1});
+    device.Clear(kClearColor | kClearDepth, {}, 1, 0);
+    const AutoPtr<ARenderCamera> wider = view.CameraFor(sampled, *camera);
+    DrawWorld(context, *renderer, *world, *wider);
 
-    // The whole picture may be larger than this tile of it.
-    const vec2<float> scale = context.TileScale(), offset = context.TileOffset();
-    const float wholeWidth = width / scale.x, wholeHeight = height / scale.y;
     PassEffect occlusion(device, u"ambientOcclusion");
     occlusion.Texture(u"normals", surfaces[0]);
     occlusion.Texture(u"depths", surfaces[1]);
-    occlusion.Values().AsMatrix(occlusion.At(u"projection"), OverTarget(*camera, area));
-    occlusion.Values().AsFloat(
-        occlusion.At(u"radius"),
-        std::min(Value(u"SampleRadius").AsFloat() * wholeHeight / 2, kLargestRadius));
+    occlusion.Values().AsMatrix(occlusion.At(u"projection"), wider->ProjMatrix()->mMatrix.mMatrix);
+    occlusion.Values().AsFloat(occlusion.At(u"radius"), radius);
     occlusion.Values().AsInt(occlusion.At(u"count"),
                              std::clamp(Value(u"SampleCount").AsInt(), 1, 256));
-    occlusion.Values().AsFloat2(occlusion.At(u"origin"),
-                                {offset.x * wholeWidth, offset.y * wholeHeight});
+    const vec4<float> inView = sampled.From(view.whole).AsFloat4();
+    occlusion.Values().AsFloat2(occlusion.At(u"origin"), {inView.x, inView.y});
     device.SetTargets(1, &free, nullptr);
+    const vec4<float> area = blurred.From(sampled).AsViewport(width, height);
+    device.Viewport(area);
     DrawOver(interpreter, occlusion.Instance());
+    if (!Blur(interpreter, free, surfaces[1], area)) return false;
 
-    const int reach = std::clamp(Value(u"BlurAmount").AsInt(), 0, kLargestBlur);
+    device.SetTargets(1, &picture, nullptr);
+    device.Viewport(view.Shown().AsViewport(picture->Width(), picture->Height()));
+    const vec4<float> from = sampled.AsFloat4();
+    Darken(interpreter, free,
+           {-from.x / from.z, -from.y / from.w, float(picture->Width()) / from.z,
+            float(picture->Height()) / from.w});
+    return true;
+  }
+
+  bool Evaluate(OutParameter& output) override {
+    if (&output != Output(1)) return false;
+    output.AsFloat2({0, 0});
+    return true;
+  }
+
+ private:
+  static constexpr float kLargestRadius = 4096;  // pixels; the targets grow by it on each side
+  static constexpr int kLargestBlur = 32;
+
+  int BlurReach() { return std::clamp(Value(u"BlurAmount").AsInt(), 0, kLargestBlur); }
+  int BlurRounds() { return BlurReach() == 0 ? 0 : Value(u"BlurDouble").AsBool() ? 2 : 1; }
+
+  // Along the rows, then along the columns.
+  bool Blur(ScriptInterpreter& interpreter, ATarget* free, ATarget* depths,
+            const vec4<float>& area) {
+    AVirtualDevice& device = *interpreter.DrawContext()->VirtualDevice();
+    ATarget* const between = interpreter.AcquireLike(free);
+    if (!between) return false;
     PassEffect blur(device, u"occlusionBlur");
-    blur.Texture(u"depths", surfaces[1]);
-    blur.Values().AsInt(blur.At(u"reach"), reach);
-    for (int i = 0; reach && i < (Value(u"BlurDouble").AsBool() ? 4 : 2); ++i) {
+    blur.Texture(u"depths", depths);
+    blur.Values().AsInt(blur.At(u"reach"), BlurReach());
+    for (int i = 0; i < 2 * BlurRounds(); ++i) {
       blur.Texture(u"source", i % 2 ? between : free);
-      blur.Values().AsFloat2(blur.At(u"texel"),
-                             i % 2 ? vec2<float>{0, 1.0f / height} : vec2<float>{1.0f / width, 0});
+      blur.Values().AsFloat2(blur.At(u"texel"), i % 2 ? vec2<float>{0, 1.0f / free->Height()}
+                                                      : vec2<float>{1.0f / free->Width(), 0});
       ATarget* const into = i % 2 ? free : between;
       device.SetTargets(1, &into, nullptr);
+      device.Viewport(area);
       DrawOver(interpreter, blur.Instance());
     }
+    return true;
+  }
 
+  // `toSource`: offset and scale from the coordinates of the bound target to those of `free`.
+  void Darken(ScriptInterpreter& interpreter, ATarget* free, const vec4<float>& toSource) {
+    AVirtualDevice& device = *interpreter.DrawContext()->VirtualDevice();
     PassEffect composite(device, u"occlusionComposite");
     composite.Texture(u"source", free);
     composite.Values().Assign(composite.At(u"CompositeColor"), Value(u"CompositeColor"));
     composite.Values().Assign(composite.At(u"CompositeFactor"), Value(u"CompositeFactor"));
-    device.SetTargets(1, &picture, nullptr);
-    device.Viewport(area);
+    composite.Values().AsFloat4(composite.At(u"toSource"), toSource);
     StateSetter multiply(&device);
     for (const char16_t* name : {u"FillNoCull", u"ZOff"}) multiply.RenderState(Intern(name));
     multiply.BlendEnable(true, 0);
@@ -160,27 +196,6 @@ class AmbientOcclusionPass : public NativePass {
     multiply.Commit();
     interpreter.DrawQuad(composite.Instance());
     multiply.Restore();
-    return true;
-  }
-
-  // What a tile must show beyond its edges, whatever the size of the picture.
-  bool Evaluate(OutParameter& output) override {
-    if (&output != Output(1)) return false;
-    const float blur = float(std::clamp(Value(u"BlurAmount").AsInt(), 0, kLargestBlur));
-    const float margin = kLargestRadius + blur * (Value(u"BlurDouble").AsBool() ? 2 : 1);
-    output.AsFloat2({margin, margin});
-    return true;
-  }
-
- private:
-  static constexpr float kLargestRadius = 64;  // pixels
-  static constexpr int kLargestBlur = 32;
-
-  // The camera's projection, as seen from the whole target instead of the viewport in it.
-  static mat4<float> OverTarget(const IRenderCamera& camera, const vec4<float>& area) {
-    const ADevMatrix place(mat4<float>{{area.z, 0, 0, 0, 0, area.w, 0, 0, 0, 0, 1, 0,
-                                        2 * area.x + area.z - 1, 2 * area.y + area.w - 1, 0, 1}});
-    return ADevMatrix::Multiply(camera.ProjMatrix()->mMatrix, place).mMatrix;
   }
 };
 

@@ -37,7 +37,7 @@ SetParameter @output target
   AFragment* const pass = graph->Fragment(0);
   OutParameter* const margin = pass->Output(Intern(u"TileMargin"));
   ASSERT_TRUE(margin && graph->Interpret(interpreter, margin));
-  EXPECT_EQ(margin->AsFloat2(), (vec2<float>{67, 67}));
+  EXPECT_EQ(margin->AsFloat2(), (vec2<float>{0, 0}));
   EXPECT_FALSE(graph->Interpret(interpreter, scene->Output(Intern(u"nothing"))));
 }
 

@@ -32,13 +32,13 @@ void registerToneCurve() {
   FragmentBuilder(u"photographicToneCurve", R"(float4 toneCurve(texture2D source, sampler2D samp,
     bool isActive, float cm2_factor, float4 whitepoint, float film_iso, float camera_shutter,
     float f_number, float vignetting, float crush_blacks, float burn_highlights, float saturation,
-    float phototone_gamma, float aspect_ratio, float3 U0) {
+    float phototone_gamma, float aspect_ratio, float4 wholeView, float3 U0) {
   float4 texel = tex2D(samp, U0.xy);
   if (!isActive) return texel;
   float exposure = cm2_factor;
   if (film_iso > 0.0)
     exposure *= film_iso / camera_shutter * 0.16981132 / (15.4 * f_number * f_number);
-  float2 fromCenter = (U0.xy - 0.5) * float2(1.0, aspect_ratio);
+  float2 fromCenter = ((U0.xy - wholeView.xy) / wholeView.zw - 0.5) * float2(1.0, aspect_ratio);
   float cosine = inversesqrt(1.0 + vignetting * dot(fromCenter, fromCenter));
   exposure *= cosine * cosine * cosine * cosine;
   float3 light = max(texel.rgb, 0.0) * exposure / max(whitepoint.rgb, 1e-6);
@@ -75,9 +75,11 @@ class ToneMappingPass : public NativePass {
     static UString* const input = Intern(u"input");
     static UString* const active = Intern(u"active");
     static UString* const isActive = Intern(u"isActive");
+    static UString* const wholeView = Intern(u"wholeView");
     ATarget* source = interpreter.TargetOf(Input(input));
     AVirtualDevice& device = *interpreter.DrawContext()->VirtualDevice();
-    if (!source || !Bind(interpreter)) return false;
+    ATarget* const target = source ? Bind(interpreter) : nullptr;
+    if (!target) return false;
     if (mGeneration != device.StateGeneration()) {
       mGeneration = device.StateGeneration();
       mEffect = fragmentEffect(device, Intern(u"photographicToneCurve"))->NewInstance();
@@ -92,6 +94,11 @@ class ToneMappingPass : public NativePass {
       if (InParameter* setting = Input(name == isActive ? active : name))
         mEffect->Values().Assign(i, valueOf(*setting));
     }
+    const vec4<float> view =
+        ViewArea(*interpreter.DrawContext(), *target, Viewport()).whole.AsFloat4();
+    const float width = float(target->Width()), height = float(target->Height());
+    mEffect->Values().AsFloat4(parameters.Find(wholeView),
+                               {view.x / width, view.y / height, view.z / width, view.w / height});
     DrawOver(interpreter, mEffect);
     mSource->TheTexture(nullptr);
     return true;

@@ -136,9 +136,11 @@ void registerMapEffects() {
   // The shadows of an environment's light: the casters' depth, then how far the shadow of each
   // receiving place is blurred and how dark it is, then the shadow itself.
   FragmentBuilder(u"CastersDepthMap", R"(float4 castersDepth(float3 Pw, float4x4 gLightViewMatrix,
-    float4 gDepthRangeInfo) {
+    float4 gDepthRangeInfo, float facingFactor) {
   float z = mul(gLightViewMatrix, float4(Pw, 1.0)).z;
-  return float4(saturate((z - gDepthRangeInfo.z) * gDepthRangeInfo.y), 0.0, 0.0, 1.0);
+  // An underside that rests on a receiver hides it: by twice the margin that receivers keep.
+  float lift = facingFactor < 0.0 ? 0.004 : 0.0;
+  return float4(saturate((z - gDepthRangeInfo.z) * gDepthRangeInfo.y - lift), 0.0, 0.0, 1.0);
 })")
       .Register();
   FragmentBuilder(u"ComputeBlurRadius",

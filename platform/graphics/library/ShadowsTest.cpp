@@ -262,6 +262,15 @@ TEST_F(Shadows, OfTheEnvironment) {
   ObjModel::Factory().AddObject(Intern(u"shadowTerm"), term);
   Install(u"shadowTerm", map, u"LinearBorderWhite");
   ExpectPicture("shadow-environment");
+
+  // Below a box that stands on the ground it is darkest.
+  const AutoPtr<ARenderList> standing(new ARenderList);
+  standing->AddNode(node(box(), AutoPtr<EffectInstance>(solid(1, 1, 1)), {0, 0, 0.5f}));
+  ASSERT_TRUE(interpreter.RenderFragment(passes[0], lightView, standing, map));
+  ASSERT_TRUE(interpreter.RenderFragment(passes[1], lightView, receivers, map));
+  const auto* lit = static_cast<const float*>(map->Surface(0)->Lock(kLockRead, nullptr));
+  EXPECT_LT(lit[kSize / 2 * kSize + kSize / 2], 0.15f);
+  map->Surface(0)->Unlock();
 }
 
 }  // namespace

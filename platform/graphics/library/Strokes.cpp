@@ -2,6 +2,7 @@
 #include <cmath>
 #include <map>
 #include <numbers>
+#include <optional>
 
 #include "platform/graphics/fragments/Inputs.h"
 #include "platform/graphics/library/Builder.h"
@@ -59,20 +60,34 @@ void forEachNode(IWorldIterator* nodes, const Visit& visit) {
   nodes->Delete();
 }
 
+vec3<float> normalOf(const SimpleMesh& mesh, unsigned vertex) {
+  const AVertexFormat& format = *mesh.VertexFormat();
+  const int field = format.Find(AVertexFormat::Key(kUsageNormal));
+  if (field < 0) return {};
+  const float* normal = mesh.Position(vertex) + format.At(field).offset;
+  return {normal[0], normal[1], normal[2]};
+}
+
+// Whether two directions differ by more than the angle with that cosine; false for zero vectors.
+bool differ(const vec3<float> (&ways)[2], float cosine) {
+  return dot(ways[0], ways[1]) < cosine * std::sqrt(dot(ways[0], ways[0]) * dot(ways[1], ways[1]));
+}
+
 // The edges of a mesh with the faces beside them. Vertices in one place count as one.
 struct Edges {
   struct Edge {
     vec3<float> from, to;
     vec3<float> normals[2];
     vec3<float> onFace[2];
+    vec3<float> shadingNormals[2];  // half-way along; zero without vertex normals
     int faces = 0;
   };
   std::vector<Edge> edges;
   unsigned version = 0;  // of the vertices
+  double size = 0;       // the longest side of the box
 
   explicit Edges(SimpleMesh& mesh) : version(mesh.VertexBuffer()->Version()) {
     const SBox3 box = mesh.ModelBox();
-    double size = 0;
     for (int i = 0; i < 3; ++i) size = std::max(size, box.mMax[i] - box.mMin[i]);
     const auto round = [&](float c) { return std::llround(c / (1e-5 * std::max(size, 1e-30))); };
     std::map<std::tuple<long long, long long, long long>, int> places;
@@ -94,11 +109,13 @@ struct Edges {
       for (int k = 0; k < 3; ++k) {
         const int next = (k + 1) % 3;
         const auto [place, isNew] = known.emplace(std::minmax(ids[k], ids[next]), edges.size());
-        if (isNew) edges.push_back({points[k], points[next], {}, {}, 0});
+        if (isNew) edges.push_back({points[k], points[next], {}, {}, {}, 0});
         Edge& edge = edges[place->second];
         if (edge.faces < 2) {
           edge.normals[edge.faces] = normalize(normal);
           edge.onFace[edge.faces] = points[k];
+          edge.shadingNormals[edge.faces] =
+              normalOf(mesh, corners[k]) + normalOf(mesh, corners[next]);
         }
         ++edge.faces;
       }
@@ -107,7 +124,8 @@ struct Edges {
 };
 
 // Finds the lines by which one would draw a node: where it turns away from the eye, where faces
-// meet at an angle, and where they end.
+// or their shading meet at an angle, and where they end. Contours of a coarse mesh may lie a little
+// behind its rim, so they come towards the eye by a share of its size.
 class EdgeGraph : public StyleGraph {
  public:
   EdgeGraph() {
@@ -137,6 +155,9 @@ class EdgeGraph : public StyleGraph {
     const bool ends = value(u"GetEdgeFragment_includeHangingEdges").AsBool();
     const bool onlyOpaque = value(u"GetEdgeFragment_onlyCareOpaque").AsBool();
     const float flat = std::cos(value(u"GetEdgeFragment_creaseAngle").AsFloat() * kPi / 180);
+    const float smooth =
+        std::cos(value(u"GetEdgeFragment_shadingNormalAngle").AsFloat() * kPi / 180);
+    const float bias = value(u"GetEdgeFragment_contourDepthBias").AsFloat();
     const mat4<float> world =
         state.WorldMatrix() ? state.WorldMatrix()->mMatrix.mMatrix : mat4<float>();
     // The eye, or for a parallel view the way to it, as the mesh sees it.
@@ -147,9 +168,12 @@ class EdgeGraph : public StyleGraph {
         (perspective ? vec4<float>{place.M41(), place.M42(), place.M43(), 1}
                      : vec4<float>{-place.M31(), -place.M32(), -place.M33(), 0}) *
         inverse(world);
-    const auto isTowardsEye = [&](const Edges::Edge& edge, int face) {
+    const auto toEye = [&](const vec3<float>& from) {
       const vec3<float> way{eye.x, eye.y, eye.z};
-      return dot(edge.normals[face], perspective ? way - edge.onFace[face] : way) > 0;
+      return perspective ? way - from : way;
+    };
+    const auto isTowardsEye = [&](const Edges::Edge& edge, int face) {
+      return dot(edge.normals[face], toEye(edge.onFace[face])) > 0;
     };
     std::vector<vec3<float>> lines;
     for (int i = 0; i < state.ItemCount(); ++i) {
@@ -157,15 +181,16 @@ class EdgeGraph : public StyleGraph {
       const EffectInstance* effect = state.Item(i)->EffectInst();
       if (!mesh || !mesh->VertexBuffer() || mesh->PrimitiveType() == kLineList) continue;
       if (onlyOpaque && effect && effect->IsTransparent(context, nullptr)) continue;
-      for (const Edges::Edge& edge : EdgesOf(*mesh).edges) {
-        const bool isDrawn = edge.faces == 1
-                                 ? ends
-                                 : edge.faces > 2 ||
-                                       (creases && dot(edge.normals[0], edge.normals[1]) < flat) ||
-                                       (contours && isTowardsEye(edge, 0) != isTowardsEye(edge, 1));
-        if (!isDrawn) continue;
-        lines.push_back(transformPoint(edge.from, world));
-        lines.push_back(transformPoint(edge.to, world));
+      const Edges& edges = EdgesOf(*mesh);
+      for (const Edges::Edge& edge : edges.edges) {
+        const bool isCrease = differ(edge.normals, flat) || differ(edge.shadingNormals, smooth);
+        const bool isFeature = edge.faces == 1 ? ends : edge.faces > 2 || (creases && isCrease);
+        const bool isContour =
+            contours && edge.faces == 2 && isTowardsEye(edge, 0) != isTowardsEye(edge, 1);
+        if (!isFeature && !isContour) continue;
+        const float lift = isFeature ? 0 : bias * float(edges.size);
+        for (const vec3<float>& p : {edge.from, edge.to})
+          lines.push_back(transformPoint(p + normalize(toEye(p)) * lift, world));
       }
     }
     const KString* data = value(u"outputDataType").AsString();
@@ -205,6 +230,17 @@ AFragment* styleStep(const char16_t* name,
     step->AddInput(new InParameter(step, Intern(input), type, 0));
   for (const char16_t* input : own) step->Input(Intern(input))->IsNotSharableParam(true);
   return step;
+}
+
+constexpr float kLineWeight = 2.5f;  // pixels, unless the style tells
+
+float setting(AFragment& style, const char16_t* name, float otherwise) {
+  const InParameter* input = style.Input(Intern(name));
+  return input && input->IsSet() ? input->AsFloat() : otherwise;
+}
+
+mat4<float> toClipOf(const IRenderCamera& camera) {
+  return camera.ViewMatrix()->mMatrix.mMatrix * camera.ProjMatrix()->mMatrix.mMatrix;
 }
 
 // Joins lines that go on from one to the next, so that a stroke runs on.
@@ -254,6 +290,7 @@ class StrokePass : public NativePass {
     Add(u"input", AParameter::kTarget);
     Add(u"lineInputType", AParameter::kString).AsString(u"ItemBuffer");
     Add(u"overrideStyleGraph", AParameter::kFragment);
+    AddOutput(new OutParameter(this, Intern(u"TileMargin"), AParameter::kFloat2, 0));
   }
   IClone* Clone() override { return new StrokePass(*this); }
 
@@ -272,9 +309,10 @@ class StrokePass : public NativePass {
 
     const KString* data = Value(u"lineInputType").AsString();
     UString* const dataID = data ? Intern(data->String()) : extractedLines();
-    const mat4<float> toClip =
-        camera->ViewMatrix()->mMatrix.mMatrix * camera->ProjMatrix()->mMatrix.mMatrix;
-    const vec2<float> half{target->Width() / 2.0f, target->Height() / 2.0f};
+    // Strokes are laid out in the whole view, so that they are the same in each tile of it.
+    const ViewArea view(context, *target, Viewport());
+    const mat4<float> toClip = toClipOf(*view.CameraFor(view.whole, *camera));
+    const vec2<float> half{view.whole.width / 2.0f, view.whole.height / 2.0f};
     std::vector<vec2<float>> ends;  // in pixels from the middle, y upwards
     forEachNode(world->GetIterator(kStoredOrder), [&](ARenderNode& node) {
       const std::vector<vec3<float>> points = linesOf(node, dataID);
@@ -289,19 +327,37 @@ class StrokePass : public NativePass {
     });
     AVirtualDevice& device = *context.VirtualDevice();
     device.SetTargets(1, &target, nullptr);
-    device.Viewport({0, 0, 1, 1});
-    Draw(context, join(ends), *style, half);
+    device.Viewport(Viewport());
+    Draw(context, join(ends), *style, view);
+    return true;
+  }
+
+  // Nodes beside a tile may reach into it with their strokes; the fill has a margin too.
+  bool Evaluate(OutParameter& output) override {
+    if (&output != Output(1)) return false;
+    float margin = 0;
+    if (AFragment* style = Value(u"overrideStyleGraph").AsFragment())
+      margin = setting(*style, u"SausageFragment_lineWeight", kLineWeight) / 2 +
+               setting(*style, u"extLength", 0);
+    InParameter* top;
+    OutParameter* const source = sourceOf(Input(Intern(u"input")), top);
+    auto* fill = source ? dynamic_cast<NativePass*>(source->ParentFragment()) : nullptr;
+    margin = std::max(std::ceil(margin) + 1, fill ? fill->TileMargin() : 0);
+    output.AsFloat2({margin, margin});
     return true;
   }
 
  private:
   void Draw(ADrawContext& context, const std::vector<Polyline>& lines, AFragment& style,
-            const vec2<float>& half) {
+            const ViewArea& view) {
     const auto value = [&](const char16_t* name, float otherwise) {
-      const InParameter* input = style.Input(Intern(name));
-      return input && input->IsSet() ? input->AsFloat() : otherwise;
+      return setting(style, name, otherwise);
     };
-    const float width = std::max(value(u"SausageFragment_lineWeight", 2.5f), 0.5f) / 2;
+    const vec4<float> all = view.whole.AsFloat4(), drawn = view.drawn.AsFloat4();
+    const vec2<float> half{drawn.z / 2, drawn.w / 2};
+    const vec2<float> middle{all.x + all.z / 2 - drawn.x - half.x,
+                             drawn.y + half.y - all.y - all.w / 2};
+    const float width = std::max(value(u"SausageFragment_lineWeight", kLineWeight), 0.5f) / 2;
     const float longer = value(u"extLength", 0);
     const float least = value(u"minVisibleLength", 0), whole = value(u"fullVisibleLength", 0);
     std::vector<float> positions, colors, coordinates;
@@ -329,7 +385,7 @@ class StrokePass : public NativePass {
         if (i) along += distance(line[i - 1], line[i]);
         const unsigned first = unsigned(positions.size() / 3);
         for (const float sign : {1.0f, -1.0f}) {
-          const vec2<float> p = line[i] + side * sign;
+          const vec2<float> p = middle + line[i] + side * sign;
           positions.insert(positions.end(), {p.x / half.x, p.y / half.y, 0});
           colors.insert(colors.end(), {color.x, color.y, color.z, cover});
           coordinates.insert(coordinates.end(), {along / (length + 2 * longer), 0.5f - sign / 2});
@@ -367,6 +423,80 @@ class StrokePass : public NativePass {
   }
 };
 
+// The depths in a part of a target, read back: z of the clip space as the pass of the surfaces
+// writes it, or z / w from a depth buffer.
+class DepthPicture {
+ public:
+  DepthPicture(ATarget& target, const PixelRect& area, const IRenderCamera& camera)
+      : mTarget(target),
+        mArea(area),
+        mToClip(toClipOf(camera)),
+        mPixels(target.Surface(0)->Lock(kLockRead, nullptr)) {
+    const mat4<float>& projection = camera.ProjMatrix()->mMatrix.mMatrix;
+    const vec4<float> up = vec4<float>{0, 1, 0, 0} * projection;
+    const vec4<float> ahead = vec4<float>{0, 0, 1, 0} * projection;
+    const float pixelSize = 2 / (std::abs(up.y) * float(area.height));  // in the view, where w is 1
+    mPixelDeeper = ahead * (ahead.z < 0 ? -pixelSize : pixelSize);
+  }
+  ~DepthPicture() { mTarget.Surface(0)->Unlock(); }
+  DepthPicture(const DepthPicture&) = delete;
+
+  vec4<float> ToScreen(const vec3<float>& p) const {  // pixels of the area, z and w
+    const vec4<float> clip = vec4<float>{p.x, p.y, p.z, 1} * mToClip;
+    return {(0.5f + 0.5f * clip.x / clip.w) * float(mArea.width),
+            (0.5f - 0.5f * clip.y / clip.w) * float(mArea.height), clip.z, clip.w};
+  }
+
+  // A line lies on the border of its own faces: it is hidden when all pixels about it are nearer,
+  // by more than two pixels are wide there.
+  bool Hides(const vec3<float>& point) const {
+    const vec4<float> p = ToScreen(point);
+    if (!mPixels || !(p.x >= 0 && p.y >= 0 && p.x < mArea.width && p.y < mArea.height))
+      return false;
+    const bool isBuffer = mTarget.Format() == kFormatDepthStencil;
+    const float z = p.z - 2 * p.w * mPixelDeeper.z, w = p.w - 2 * p.w * mPixelDeeper.w;
+    for (int dy = -1; dy <= 1; ++dy)
+      for (int dx = -1; dx <= 1; ++dx) {
+        const int x = std::clamp(mArea.x + int(p.x) + dx, 0, mTarget.Width() - 1);
+        const int y = std::clamp(mArea.y + int(p.y) + dy, 0, mTarget.Height() - 1);
+        const std::size_t i = std::size_t(y) * mTarget.Width() + x;
+        const bool isNearer =
+            isBuffer ? float(static_cast<const std::uint32_t*>(mPixels)[i] >> 8) / 0xffffff < z / w
+                     : static_cast<const float*>(mPixels)[i] < z;
+        if (!isNearer) return false;
+      }
+    return true;
+  }
+
+ private:
+  ATarget& mTarget;
+  PixelRect mArea;
+  mat4<float> mToClip;
+  const void* mPixels;
+  vec4<float> mPixelDeeper;  // what the width of a pixel, along the view, adds in clip space
+};
+
+// The stretches of lines that show, tried at every second pixel.
+template <class Shows>
+std::vector<vec3<float>> visibleParts(const std::vector<vec3<float>>& lines,
+                                      const DepthPicture& picture, const Shows& shows) {
+  std::vector<vec3<float>> left;
+  for (std::size_t i = 0; i + 1 < lines.size(); i += 2) {
+    const vec4<float> a = picture.ToScreen(lines[i]), b = picture.ToScreen(lines[i + 1]);
+    if (!(a.w > 0 && b.w > 0)) continue;
+    const int steps = int(std::clamp(std::hypot(b.x - a.x, b.y - a.y) / 2, 1.0f, 4096.0f));
+    const auto at = [&](float k) { return lines[i] + (lines[i + 1] - lines[i]) * (k / steps); };
+    for (int k = 0, begin = -1; k <= steps; ++k) {
+      const bool isFree = k < steps && shows(at(k + 0.5f));
+      if (isFree && begin < 0) begin = k;
+      if (isFree || begin < 0) continue;
+      left.insert(left.end(), {at(begin), at(k)});
+      begin = -1;
+    }
+  }
+  return left;
+}
+
 }  // namespace
 
 StyleFragment::StyleFragment() {
@@ -379,11 +509,9 @@ ItemBufferStage::ItemBufferStage(AVirtualDevice* device, ScriptInterpreter* inte
 
 void ItemBufferStage::Initialize(bool) {
   const std::pair<const char16_t*, AParameter::EType> arguments[] = {
-      {u"World", AParameter::kWorld},
-      {u"Target", AParameter::kTarget},
-      {u"DepthStencil", AParameter::kTarget},
-      {u"Camera", AParameter::kCamera},
-      {u"lineInputType", AParameter::kString}};
+      {u"World", AParameter::kWorld},         {u"Target", AParameter::kTarget},
+      {u"DepthStencil", AParameter::kTarget}, {u"Camera", AParameter::kCamera},
+      {u"viewport", AParameter::kFloat4},     {u"lineInputType", AParameter::kString}};
   for (const auto& [name, type] : arguments)
     if (!mArguments.Get(Intern(name)))
       mArguments.Add(new AParameter(Intern(name), nullptr, type, false, 0));
@@ -399,7 +527,9 @@ AFragment* find(AFragment* fragment, UString* name) {
 }
 }  // namespace
 
-// Leaves of each line what no surface covers.
+// Leaves of each line what neither a surface of the world covers nor what "DepthStencil" holds in
+// "viewport", else in the device's. The surfaces are drawn for the whole view, so that lines are
+// the same in each tile of it.
 bool ItemBufferStage::Run(double, void*) {
   const auto argument = [&](const char16_t* name) { return mArguments.Get(Intern(name)); };
   if (!mSurfaces || !mInterpreter || !mDevice) return false;
@@ -407,60 +537,38 @@ bool ItemBufferStage::Run(double, void*) {
   IWorld* const world = argument(u"World")->AsWorld();
   ATarget* const target = argument(u"Target")->AsTarget();
   AFragment* const pass = find(mSurfaces, Intern(u"VE_ItemBufferRender_Imp"));
-  if (!camera || !world || !target || !pass ||
-      !mInterpreter->RenderFragment(mSurfaces, camera, world, target))
-    return false;
+  if (!camera || !world || !target || !pass) return false;
+  const AParameter& viewport = *argument(u"viewport");
+  const ViewArea view(*mInterpreter->DrawContext(), *target,
+                      viewport.IsSet() ? viewport.AsFloat4() : mDevice->Viewport());
+  if (view.whole.IsEmpty()) return true;
+  constexpr int kLargestSide = 2048;  // bounds the work for each tile of a large picture
+  const int coarse = 1 + (std::max(view.whole.width, view.whole.height) - 1) / kLargestSide;
+  const PixelRect all{0, 0, std::max(view.whole.width / coarse, 1),
+                      std::max(view.whole.height / coarse, 1)};
+  const AutoPtr<ATarget> likeView(mDevice->Caches()->Targets()->AcquireTarget(
+      all.width, all.height, kFormatBGRA8, kMultiSampleNone, 0, 1, false, 0, false, false, false));
+  if (!likeView) return false;
+  const AutoPtr<ARenderCamera> wholeCamera = view.CameraFor(view.whole, *camera);
+  const bool isDrawn = mInterpreter->RenderFragment(mSurfaces, wholeCamera, world, likeView);
+  likeView->EndUse();
   ATarget* const depths = pass->Output(Intern(u"depths"))->AsTarget();
-  if (!depths) return false;
-  const int width = depths->Width(), height = depths->Height();
-  const auto* pixels = static_cast<const float*>(depths->Surface(0)->Lock(kLockRead, nullptr));
-  const mat4<float> toClip =
-      camera->ViewMatrix()->mMatrix.mMatrix * camera->ProjMatrix()->mMatrix.mMatrix;
-  const auto toScreen = [&](const vec3<float>& p) {
-    const vec4<float> clip = vec4<float>{p.x, p.y, p.z, 1} * toClip;
-    return vec4<float>{(0.5f + 0.5f * clip.x / clip.w) * width,
-                       (0.5f - 0.5f * clip.y / clip.w) * height, clip.z, clip.w};
-  };
-  const auto isFree = [&](const vec4<float>& p) {
-    if (!(p.w > 0) || !(p.x >= 0 && p.y >= 0 && p.x < width && p.y < height)) return false;
-    // A line lies on the border of its own faces: one of the pixels about it must not be nearer.
-    for (int dy = -1; dy <= 1; ++dy)
-      for (int dx = -1; dx <= 1; ++dx) {
-        const int x = std::clamp(int(p.x) + dx, 0, width - 1);
-        const int y = std::clamp(int(p.y) + dy, 0, height - 1);
-        const float depth = pixels[std::size_t(y) * width + x];
-        if (p.z <= depth + 0.005f * std::abs(depth)) return true;
-      }
-    return false;
+  if (!isDrawn || !depths) return false;
+
+  const DepthPicture own(*depths, all, *wholeCamera);
+  std::optional<DepthPicture> given;
+  if (ATarget* buffer = argument(u"DepthStencil")->AsTarget();
+      buffer && buffer->Format() == kFormatDepthStencil)
+    given.emplace(*buffer, view.drawn, *camera);
+  const auto shows = [&](const vec3<float>& p) {
+    return !own.Hides(p) && !(given && given->Hides(p));
   };
   const KString* data = argument(u"lineInputType")->AsString();
   UString* const source = data ? Intern(data->String()) : extractedLines();
   forEachNode(world->GetIterator(kStoredOrder), [&](ARenderNode& node) {
-    const std::vector<vec3<float>> lines = linesOf(node, source);
-    if (!node.Attributes()) return;
-    std::vector<vec3<float>> left;
-    for (std::size_t i = 0; i + 1 < lines.size(); i += 2) {
-      const vec4<float> a = toScreen(lines[i]), b = toScreen(lines[i + 1]);
-      if (!(a.w > 0 && b.w > 0)) continue;
-      const int steps = std::clamp(int(std::hypot(b.x - a.x, b.y - a.y) / 2), 1, 4096);
-      int begin = -1;
-      const auto at = [&](int k) {
-        return lines[i] + (lines[i + 1] - lines[i]) * (float(k) / steps);
-      };
-      for (int k = 0; k <= steps; ++k) {
-        const bool shows =
-            k < steps &&
-            isFree(toScreen(lines[i] + (lines[i + 1] - lines[i]) * ((k + 0.5f) / steps)));
-        if (shows && begin < 0) begin = k;
-        if (shows || begin < 0) continue;
-        left.push_back(at(begin));
-        left.push_back(at(k));
-        begin = -1;
-      }
-    }
-    putLines(node, Intern(u"ItemBuffer"), left);
+    if (node.Attributes())
+      putLines(node, Intern(u"ItemBuffer"), visibleParts(linesOf(node, source), own, shows));
   });
-  depths->Surface(0)->Unlock();
   return true;
 }
 

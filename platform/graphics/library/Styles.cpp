@@ -2,140 +2,22 @@
 #include <string>
 
 #include "platform/graphics/fragments/Inputs.h"
-#include "platform/graphics/library/Builder.h"
 #include "platform/graphics/library/Library.h"
+#include "platform/graphics/library/StyleEffects.h"
 #include "platform/graphics/scripts/NativePass.h"
-
-namespace QVR::Devices {
-namespace {
-
-constexpr int kRasters = 8, kPencils = 12;
-
-std::string numbered(const char* name, int i, bool twoDigits = false) {
-  return name + std::string(twoDigits && i < 10 ? "0" : "") + std::to_string(i);
-}
-
-// Where normals, depths or objects jump, as a share of ink.
-void registerEdges() {
-  FragmentBuilder(u"styleEdges",
-                  R"(float4 styleEdges(texture2D ids, sampler2D idSamp, texture2D normals,
-    sampler2D normalSamp, texture2D depths, sampler2D depthSamp, float normalEdgeMultiplier,
-    float normalEdgeOffset, float depthEdgeMultiplier, float depthEdgeOffset, float3 U0) {
-  float2 texel = 1.0 / float2(textureSize(depthSamp, 0));
-  float depth = tex2D(depthSamp, U0.xy).r, bend = 0.0, turn = 0.0, other = 0.0;
-  for (int i = 0; i < 2; ++i) {
-    float2 way = i == 0 ? float2(texel.x, 0.0) : float2(0.0, texel.y);
-    float before = tex2D(depthSamp, U0.xy - way).r, after = tex2D(depthSamp, U0.xy + way).r;
-    bend = max(bend, abs(before + after - 2.0 * depth) / max(min(depth, min(before, after)), 1e-6));
-    turn = max(turn, length(tex2D(normalSamp, U0.xy + way).xyz - tex2D(normalSamp, U0.xy).xyz));
-    other = max(other, length(tex2D(idSamp, U0.xy + way) - tex2D(idSamp, U0.xy)));
-  }
-  float ink = max(saturate(normalEdgeMultiplier * turn - normalEdgeOffset),
-                  saturate(20.0 * depthEdgeMultiplier * bend - depthEdgeOffset));
-  return float4(max(ink, other > 0.001 ? 1.0 : 0.0));
-})")
-      .Register();
-}
-
-// The picture in flat steps of light or in pencil, with the edges over it.
-void registerFill() {
-  std::string arguments, rasters, pencils;
-  for (int i = 1; i <= kRasters; ++i) {
-    arguments += ", texture2D " + numbered("Graphite", i) + ", sampler2D " + numbered("raster", i);
-    rasters += "  if (level == " + std::to_string(i - 1) + ") grain = tex2D(" +
-               numbered("raster", i) + ", place).r;\n";
-  }
-  for (int i = 1; i <= kPencils; ++i) {
-    arguments +=
-        ", float " + numbered("primaryHue", i) + ", float3 " + numbered("pencilColor_", i, true);
-    pencils += "    away = abs(frac((hue - " + numbered("primaryHue", i) +
-               ") / 360.0 + 0.5) - 0.5);\n    if (away < nearest) { nearest = away; ink = " +
-               numbered("pencilColor_", i, true) + "; }\n";
-  }
-  const std::string text =
-      R"(float4 styleFill(texture2D source, sampler2D samp, texture2D edges, sampler2D edgeSamp,
-    float blur, float reach, bool soften, bool toon, bool pencil, bool hasRasters,
-    float4 edgeCompMapColor,
-    float steps, float3 celLightColor, float3 celDarkColor, float2 textureScale, float postContrast,
-    float postBrightness, float postPower, float3 U0)" +
-      arguments + R"() {
-  float2 size = float2(textureSize(samp, 0)), texel = 1.0 / size;
-  float4 texelHere = tex2D(samp, U0.xy);
-  float3 color = texelHere.rgb;
-  if (blur > 0.0) {
-    for (int i = 0; i < 16; ++i) {
-      float round = 2.4 * float(i), away = blur * sqrt((float(i) + 0.5) / 16.0);
-      color += tex2D(samp, U0.xy + away * texel * float2(cos(round), sin(round))).rgb;
-    }
-    color /= 17.0;
-  }
-  float light = dot(color, float3(0.2126, 0.7152, 0.0722));
-  if (toon) {
-    float stair = floor(saturate(light) * 0.999 * steps) / max(steps - 1.0, 1.0);
-    color = color / max(light, 1e-4) * lerp(celDarkColor, celLightColor, stair);
-  }
-  if (pencil) {
-    float most = max(color.r, max(color.g, color.b)), least = min(color.r, min(color.g, color.b));
-    float span = max(most - least, 1e-4);
-    float hue = most == color.r ? (color.g - color.b) / span
-                                : most == color.g ? 2.0 + (color.b - color.r) / span
-                                                  : 4.0 + (color.r - color.g) / span;
-    hue = 60.0 * (hue < 0.0 ? hue + 6.0 : hue);
-    float3 ink = float3(0.25);
-    if (most - least > 0.15 * most) {
-      float nearest = 1.0, away;
-)" + pencils +
-      R"(    }
-    float dark = saturate(1.0 - light);
-    int level = int(dark * )" +
-      std::to_string(kRasters) + R"(.0 * 0.999);
-    float2 place = U0.xy * textureScale;
-    // Strokes in one direction, and across where it is dark.
-    float2 at = U0.xy * size;
-    float wobble = sin(at.x * 0.13 + 1.7 * sin(at.y * 0.07));
-    float along = 0.5 + 0.5 * sin((at.x + at.y) * 1.1 + wobble);
-    float across = 0.5 + 0.5 * sin((at.x - at.y) * 1.1 + wobble);
-    float grain = 1.0 - smoothstep(0.0, 0.35, dark * 1.2 - along) -
-                  0.6 * smoothstep(0.0, 0.35, dark * 1.2 - 0.6 - 0.4 * across);
-    if (hasRasters) {
-)" + rasters +
-      R"(    }
-    color = lerp(ink, float3(1.0), saturate(grain));
-  }
-  color = (color - 0.5) * (1.0 + postContrast) + 0.5 + postBrightness;
-  color = pow(max(color, 0.0), float3(postPower));
-  float drawn = 0.0, sum = 0.0, count = 0.0;
-  int limit = int(ceil(reach));
-  for (int y = -limit; y <= limit; ++y)
-    for (int x = -limit; x <= limit; ++x) {
-      float cover = saturate(reach + 0.5 - length(float2(x, y)));
-      drawn = max(drawn, cover * tex2D(edgeSamp, U0.xy + texel * float2(x, y)).r);
-    }
-  if (soften) {  // half-way to the mean, where an edge has steps
-    for (int i = 0; i < 4; ++i) {
-      float2 way = float2(i < 2 ? 2 * i - 1 : 0, i < 2 ? 0 : 2 * i - 5);
-      sum += tex2D(edgeSamp, U0.xy + texel * way).r;
-    }
-    drawn = 0.5 * drawn + 0.125 * sum;
-  }
-  return float4(lerp(color, edgeCompMapColor.rgb, drawn * edgeCompMapColor.a), texelHere.a);
-})";
-  FragmentBuilder(u"styleFill", text.c_str()).Register();
-}
-
-}  // namespace
-}  // namespace QVR::Devices
 
 namespace QVR::Graphics {
 namespace {
 
 // What the surfaces of a picture are like: objects, normals and depths, each a target. Drawn by
-// "renderer", else by "drawAgents".
+// "renderer", else by "drawAgents". Texts count with "EnableTextNPR", transparent surfaces with
+// "noculltransparency".
 class SurfacesPass : public NativePass {
  public:
   explicit SurfacesPass(const char16_t* name) : NativePass(name) {
     Add(u"input", AParameter::kTarget);  // the picture
     Add(u"EnableTextNPR", AParameter::kBool);
+    Add(u"noculltransparency", AParameter::kBool).AsBool(true);
     for (const char16_t* name : {u"objectIDs", u"normals", u"depths"})
       AddOutput(new OutParameter(this, Intern(name), AParameter::kTarget, 0));
   }
@@ -169,105 +51,218 @@ class SurfacesPass : public NativePass {
     if (!world || !renderer) return true;
     device.SetTargets(3, targets, nullptr);
     device.Clear(kClearDepth, {}, 1, 0);
-    if (const AParameter& area = Value(u"viewport"); area.IsSet()) device.Viewport(area.AsFloat4());
+    device.Viewport(Viewport());
+    context.Omitted({.text = !Value(u"EnableTextNPR").AsBool(),
+                     .transparent = !Value(u"noculltransparency").AsBool()});
     DrawWorld(context, *renderer, *world, *camera);
+    context.Omitted({});
     return true;
   }
 };
 
+// Runs the effects of StyleEffects.h. Widths are in pixels until "invScreen", the share of the view
+// that counts as one, covers more: lines then grow with the picture.
 class StylePass : public NativePass {
  public:
   explicit StylePass(const Utilities::GraphBuildState& state)
       : NativePass(u"NPR_Compose"), mState(state) {
     for (const char16_t* name : {u"source", u"objectIDs", u"normals", u"depths"})
       Add(name, AParameter::kTarget);
-    // The effects' own inputs, but for those that this pass works out.
-    UString* const own[] = {Intern(u"ids"),    Intern(u"edges"),     Intern(u"blur"),
-                            Intern(u"reach"),  Intern(u"soften"),    Intern(u"toon"),
-                            Intern(u"pencil"), Intern(u"hasRasters")};
-    for (const char16_t* name : {u"styleEdges", u"styleFill"}) {
-      const AutoPtr<AFragment> fragment(ObjModel::Factory().CreateAs<AFragment>(Intern(name)));
-      for (int i = 0; i < fragment->InputCount(); ++i) {
-        const InParameter& input = *fragment->Input(i);
-        if (input.Type() != AParameter::kSampler && originOf(input) == Origin::kParameter &&
-            !Input(input.Name()) && std::find(own, std::end(own), input.Name()) == std::end(own))
-          AddInput(new InParameter(this, input.Name(), input.Type(), 0));
-      }
+    const auto orOne = [](float radius) { return radius > 0 ? radius : 1; };
+    const std::pair<const char16_t*, float> numbers[] = {
+        {u"useMLAA", 1},
+        {u"edgeWidth", 2},
+        {u"silhouetteWidth", 2},
+        {u"haloWidth", 5},
+        {u"EdgeDilateRadius", orOne(state.mEdges.mDilate)},
+        {u"SilhouetteDilateRadius", orOne(state.mEdges.mSilhouetteDilate)},
+        {u"blurWidth", state.mFill.mPastelBlur},
+        {u"ImageBlurWidth", state.mImage.mPencilBlur},
+        {u"normalEdgeMultiplier", 4},
+        {u"normalEdgeOffset", 0.65f},
+        {u"normalWhiteLevel", 1},
+        {u"depthEdgeMultiplier", 3},
+        {u"depthEdgeOffset", 0.9f},
+        {u"steps", 6},
+        {u"posterizeSteps", 6},
+        {u"posterizeOffset", 0},
+        {u"gamma", 1},
+        {u"multiply", 2},
+        {u"ncolors", 3},
+        {u"complement", 0.2f},
+        {u"postContrast", 0},
+        {u"postBrightness", 0},
+        {u"postPower", 1}};
+    for (const auto& [name, value] : numbers) Add(name, AParameter::kFloat).AsFloat(value);
+    Add(u"invScreen", AParameter::kFloat2).AsFloat2({0.001f, 0.001f});
+    Add(u"textureScale", AParameter::kFloat2).AsFloat2({2, 2});
+    Add(u"edgeCompMapColor", AParameter::kFloat4).AsFloat4({0, 0, 0, 1});
+    Add(u"celLightColor", AParameter::kFloat3).AsFloat3({1, 1, 1});
+    Add(u"celDarkColor", AParameter::kFloat3);
+    Add(u"useAnalyticPosterization", AParameter::kBool);
+    Add(u"posterizeTexture", AParameter::kTexture2D);
+    Add(u"ColorPencil_raster", AParameter::kTexture2D);
+    for (int i = 1; i <= kNumRasters; ++i)
+      for (const char* name : {"Graphite", "Grayscale"})
+        Add(Numbered(name, i), AParameter::kTexture2D);
+    for (int i = 1; i <= kNumPencils; ++i) {
+      for (const char* name : {"primaryHue", "complementHue"})
+        Add(Numbered(name, i), AParameter::kFloat);
+      Add(Numbered("pencilColor_", i, true), AParameter::kFloat3);
     }
-    const std::pair<const char16_t*, float> numbers[] = {{u"useMLAA", 1},
-                                                         {u"edgeWidth", 2},
-                                                         {u"EdgeDilateRadius", 1},
-                                                         {u"blurWidth", 0},
-                                                         {u"ImageBlurWidth", 0},
-                                                         {u"normalEdgeMultiplier", 4},
-                                                         {u"normalEdgeOffset", 0.65f},
-                                                         {u"depthEdgeMultiplier", 3},
-                                                         {u"depthEdgeOffset", 0.9f},
-                                                         {u"steps", 6},
-                                                         {u"postContrast", 0},
-                                                         {u"postBrightness", 0},
-                                                         {u"postPower", 1}};
-    for (const auto& [name, value] : numbers) {
-      if (!Input(Intern(name))) Add(name, AParameter::kFloat);
-      Value(name).AsFloat(value);
-    }
-    Value(u"edgeCompMapColor").AsFloat4({0, 0, 0, 1});
-    Value(u"celLightColor").AsFloat3({1, 1, 1});
-    Value(u"textureScale").AsFloat2({2, 2});
+    AddOutput(new OutParameter(this, Intern(u"TileMargin"), AParameter::kFloat2, 0));
   }
   IClone* Clone() override { return new StylePass(*this); }
 
  protected:
   bool Run(ScriptInterpreter& interpreter) override {
-    AVirtualDevice& device = *interpreter.DrawContext()->VirtualDevice();
-    ATarget* targets[4];
-    const char16_t* const names[] = {u"source", u"objectIDs", u"normals", u"depths"};
-    for (int i = 0; i < 4; ++i) {
-      targets[i] = interpreter.TargetOf(Input(Intern(names[i])));
-      if (!targets[i]) return false;
-    }
-    ATarget* const edges =
-        interpreter.AcquireTarget(targets[0]->Width(), targets[0]->Height(), kFormatR32F, 1);
-    if (!edges) return false;
-    PassEffect find(device, u"styleEdges");
-    TakeValues(find);
-    find.Texture(u"ids", targets[1]);
-    find.Texture(u"normals", targets[2]);
-    find.Texture(u"depths", targets[3]);
-    device.SetTargets(1, &edges, nullptr);
-    device.Viewport({0, 0, 1, 1});
-    if (mState.mEdges.mStrokeGraph)
-      device.Clear(kClearColor, {}, 1, 0);  // the strokes stand for them
-    else
-      DrawOver(interpreter, find.Instance());
+    ATarget* const source = interpreter.TargetOf(Input(Intern(u"source")));
+    if (!source) return false;
+    const ViewArea view(*interpreter.DrawContext(), *source, Viewport());
+    const vec2<float> share = Value(u"invScreen").AsFloat2();
+    const float scale =
+        std::clamp(std::min(share.x * float(view.whole.width), share.y * float(view.whole.height)),
+                   1.0f, kLargestScale);
+    Steps steps{*this, interpreter, *source, view.whole};
 
-    PassEffect fill(device, u"styleFill");
-    TakeValues(fill);
-    fill.Texture(u"source", targets[0]);
-    fill.Texture(u"edges", edges);
-    const float blur =
-        mState.mImage.mPencil ? Value(u"ImageBlurWidth").AsFloat() : Value(u"blurWidth").AsFloat();
-    fill.Values().AsFloat(fill.At(u"blur"), std::clamp(blur, 0.0f, 64.0f));
-    const float reach =
-        Value(u"EdgeDilateRadius").AsFloat() - 1 + Value(u"edgeWidth").AsFloat() / 2 - 1;
-    fill.Values().AsFloat(fill.At(u"reach"), std::clamp(reach, 0.0f, 8.0f));
-    fill.Values().AsBool(fill.At(u"soften"), mState.mEdges.mMLAA && Value(u"useMLAA").AsBool());
-    fill.Values().AsBool(fill.At(u"toon"), mState.mFill.mToon);
-    fill.Values().AsBool(fill.At(u"pencil"), mState.mImage.mPencil);
-    fill.Values().AsBool(fill.At(u"hasRasters"), Value(u"Graphite1").AsTexture());
+    ATarget* const lines = DrawLines(steps, scale);
+    ATarget* fill = DrawFill(steps);
+    if (fill && mState.mImage.mPencil) fill = DrawPencil(steps, fill);
+    if (!lines || !fill) return false;
+    PassEffect ink = steps.Effect(u"styleInk");
+    ink.Texture(u"source", fill);
+    ink.Texture(u"edges", lines);
+    ink.Values().AsFloat2(ink.At(u"widths"), Widths(scale));
     if (!Bind(interpreter)) return false;
-    DrawOver(interpreter, fill.Instance());
+    DrawOver(interpreter, ink.Instance());
+    return true;
+  }
+
+  // The size of the picture isn't known yet, so this is for the widest lines.
+  bool Evaluate(OutParameter& output) override {
+    if (&output != Output(1)) return false;
+    constexpr float kSearch = 3;  // pixels that finding and softening an edge look at
+    const vec2<float> widths = Widths(kLargestScale);
+    const float lines = std::max(widths.x, widths.y) / 2 + Halo(kLargestScale) + kSearch;
+    const float margin = std::ceil(std::max(lines, Blur())) + 1;
+    output.AsFloat2({margin, margin});
     return true;
   }
 
  private:
-  void TakeValues(PassEffect& effect) {
-    const AParameterSet& parameters = effect.Instance()->Effect()->Parameters();
-    for (int i = 0; i < parameters.Count(); ++i)
-      if (InParameter* input = Input(parameters.At(i)->Name());
-          input && input->Type() == parameters.At(i)->Type())
-        effect.Values().Assign(i, valueOf(*input));
+  // In pixels; the cost of a width grows with its square.
+  static constexpr float kLargestScale = 4, kLargestWidth = 17, kLargestBlur = 64;
+
+  // What the steps of one run share.
+  struct Steps {
+    StylePass& pass;
+    ScriptInterpreter& interpreter;
+    ATarget& source;
+    PixelRect view;
+
+    AVirtualDevice& Device() const { return *interpreter.DrawContext()->VirtualDevice(); }
+    // With the values of the pass's inputs of the same names.
+    PassEffect Effect(const char16_t* name) const {
+      PassEffect effect(Device(), name);
+      const AParameterSet& parameters = effect.Instance()->Effect()->Parameters();
+      for (int i = 0; i < parameters.Count(); ++i)
+        if (InParameter* input = pass.Input(parameters.At(i)->Name());
+            input && input->Type() == parameters.At(i)->Type())
+          effect.Values().Assign(i, valueOf(*input));
+      effect.Values().AsFloat4(effect.At(u"view"), view.AsFloat4());
+      return effect;
+    }
+    ATarget* BindNew(EFormat format) const {  // null without memory
+      ATarget* const target = interpreter.AcquireTarget(source.Width(), source.Height(), format, 1);
+      if (!target) return nullptr;
+      Device().SetTargets(1, &target, nullptr);
+      Device().Viewport(pass.Viewport());
+      return target;
+    }
+    ATarget* Draw(const PassEffect& effect, EFormat format) const {
+      ATarget* const target = BindNew(format);
+      if (target) DrawOver(interpreter, effect.Instance());
+      return target;
+    }
+  };
+
+  static const char16_t* Numbered(const char* name, int i, bool twoDigits = false) {
+    return Intern(numbered(name, i, twoDigits).c_str())->String();
   }
+  float Number(const char16_t* name) { return Value(name).AsFloat(); }
+  float Blur() {
+    return std::clamp(Number(mState.mImage.mPencil ? u"ImageBlurWidth" : u"blurWidth"), 0.0f,
+                      kLargestBlur);
+  }
+  float Halo(float scale) {
+    return std::clamp(scale * Number(u"haloWidth"), 0.0f, kLargestWidth) / 2;
+  }
+  vec2<float> Widths(float scale) {  // a radius of 1 is the pixel itself
+    const auto width = [&](const char16_t* own, const char16_t* radius) {
+      const float dilated =
+          Number(own) > 0 ? Number(own) + 2 * std::max(Number(radius) - 1, 0.0f) : 0;
+      return std::min(scale * dilated, kLargestWidth);
+    };
+    return {width(u"edgeWidth", u"EdgeDilateRadius"),
+            width(u"silhouetteWidth", u"SilhouetteDilateRadius")};
+  }
+
+  ATarget* DrawLines(const Steps& steps, float scale) {
+    if (mState.mEdges.mStrokeGraph) {  // the strokes stand for them
+      ATarget* const none = steps.BindNew(kFormatRGBA16F);
+      if (none) steps.Device().Clear(kClearColor, {}, 1, 0);
+      return none;
+    }
+    PassEffect find = steps.Effect(u"styleEdges");
+    for (const auto& [name, input] :
+         {std::pair(u"ids", u"objectIDs"), std::pair(u"normals", u"normals"),
+          std::pair(u"depths", u"depths")}) {
+      ATarget* const target = steps.interpreter.TargetOf(Input(Intern(input)));
+      if (!target) return nullptr;
+      find.Texture(name, target);
+    }
+    ATarget* const edges = steps.Draw(find, kFormatRGBA32F);
+    if (!edges) return nullptr;
+    PassEffect lines = steps.Effect(u"styleLines");
+    lines.Texture(u"edges", edges);
+    lines.Values().AsFloat(lines.At(u"halo"), Halo(scale));
+    lines.Values().AsBool(lines.At(u"soften"), mState.mEdges.mMLAA && Value(u"useMLAA").AsBool());
+    return steps.Draw(lines, kFormatRGBA16F);
+  }
+
+  ATarget* DrawFill(const Steps& steps) {
+    const bool posterize = mState.mImage.mMode == 1;
+    if (Blur() == 0 && !mState.mFill.mToon && !posterize) return &steps.source;
+    PassEffect fill = steps.Effect(u"styleFill");
+    fill.Texture(u"source", &steps.source);
+    fill.Values().AsFloat(fill.At(u"blur"), Blur());
+    fill.Values().AsBool(fill.At(u"toon"), mState.mFill.mToon);
+    fill.Values().AsBool(fill.At(u"posterize"), posterize);
+    fill.Values().AsBool(fill.At(u"hasRamp"), Value(u"posterizeTexture").AsTexture() &&
+                                                  !Value(u"useAnalyticPosterization").AsBool());
+    return steps.Draw(fill, kFormatRGBA16F);
+  }
+
+  ATarget* DrawPencil(const Steps& steps, ATarget* fill) {
+    ATarget* const target = steps.BindNew(kFormatRGBA16F);
+    if (!target) return nullptr;
+    for (const bool forGrey : {false, true}) {
+      PassEffect pencil = steps.Effect(u"stylePencil");
+      pencil.Texture(u"source", fill);
+      bool hasRasters = true;
+      for (int i = 1; i <= kNumRasters; ++i) {
+        const AParameter& raster = Value(Numbered(forGrey ? "Grayscale" : "Graphite", i));
+        hasRasters = hasRasters && raster.AsTexture();
+        pencil.Values().Assign(pencil.At(Numbered("raster", i)), raster);
+      }
+      pencil.Values().AsBool(pencil.At(u"forGrey"), forGrey);
+      pencil.Values().AsBool(pencil.At(u"hasRasters"), hasRasters);
+      pencil.Values().AsBool(pencil.At(u"hasPaper"), Value(u"ColorPencil_raster").AsTexture());
+      DrawOver(steps.interpreter, pencil.Instance());
+    }
+    return target;
+  }
+
   Utilities::GraphBuildState mState;
 };
 
@@ -277,8 +272,7 @@ class StylePass : public NativePass {
 namespace QVR::Devices {
 
 void registerStyles() {
-  registerEdges();
-  registerFill();
+  registerStyleEffects();
   ObjModel::Factory().AddObject(new Graphics::SurfacesPass(u"NPR_NormalDepthIDPassFragment_Imp"));
   const AutoPtr<AFragment> buffer(new Graphics::SurfacesPass(u"VE_ItemBufferRender_Imp"));
   ObjModel::Factory().AddObject(Utilities::ScriptFragmentHelper::FragmentToFragmentGraph(
@@ -329,6 +323,7 @@ FragmentGraph* ScriptFragmentHelper::AppendNPRGraph(const GraphBuildState& state
     last = strokes;
   }
   FragmentGraph* graph = FragmentToFragmentGraph(last, Intern(u"NPR"));
+  graph->AddGraph(last->Output(Intern(u"TileMargin")), false);
   for (const char16_t* name : {u"QVR_SFH_Beauty", u"krSSAOSceneScript"})
     giveOwnTarget(*graph, Intern(name));
   return graph;

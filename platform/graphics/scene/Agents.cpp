@@ -1,3 +1,4 @@
+#include "QVR/Text.h"
 #include "platform/graphics/device/DeviceData.h"
 #include "platform/graphics/library/Library.h"
 #include "platform/graphics/scene/DrawQueue.h"
@@ -232,12 +233,17 @@ class DrawAgent : public Simple<DrawAgent> {
     mQueue.Begin(context);
     return true;
   }
-  EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
+  EAgentControl Visit(ADrawContext& context, TraversalState* state, IWorldIterator**) override {
     if (!state->RenderNode() || state->ItemCount() == 0) return kNextAgent;
+    const ADrawContext::Omissions omitted = context.Omitted();
+    if (omitted.text && dynamic_cast<Text::ATextNode*>(state->RenderNode())) return kNextAgent;
     const SBox3 box = state->WorldBox();
-    for (int i = 0; i < state->ItemCount(); ++i)
+    for (int i = 0; i < state->ItemCount(); ++i) {
+      const EffectInstance* effect = omitted.transparent ? state->Item(i)->EffectInst() : nullptr;
+      if (effect && effect->IsTransparent(context, nullptr)) continue;
       mQueue.Add(state->Item(i), state->WorldMatrix(), state->RenderNode()->LocalGraphicScheme(),
                  box);
+    }
     return kNextAgent;
   }
   void EndPass(ADrawContext&, IWorld*) override { mQueue.Draw(); }

@@ -100,6 +100,8 @@ TEST(Frames, TilesMakeTheWholePicture) {
     }
   UniformTileIterator none(device());
   EXPECT_FALSE(none.Initialize(cameras[0], {0, 5}, kFormatBGRA8, kMultiSampleNone, 0, 0, {64, 64}));
+  EXPECT_FALSE(
+      none.Initialize(cameras[0], {600, 60}, kFormatBGRA8, kMultiSampleNone, 0, 67, {512, 60}));
   EXPECT_FALSE(none.Next());
 }
 

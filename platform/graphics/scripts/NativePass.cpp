@@ -11,6 +11,11 @@ NativePass::NativePass(const char16_t* name) {
   AddOutput(new OutParameter(this, Intern(u"output"), AParameter::kTarget, 0));
 }
 
+float NativePass::TileMargin() {
+  OutParameter* const margin = Output(Intern(u"TileMargin"));
+  return margin && Evaluate(*margin) ? margin->AsFloat2().x : 0;
+}
+
 InParameter& NativePass::Add(const char16_t* name, AParameter::EType type) {
   AddInput(new InParameter(this, Intern(name), type, 0));
   return *Input(Intern(name));
@@ -18,19 +23,23 @@ InParameter& NativePass::Add(const char16_t* name, AParameter::EType type) {
 
 AParameter& NativePass::Value(const char16_t* name) { return valueOf(*Input(Intern(name))); }
 
+vec4<float> NativePass::Viewport() {
+  static UString* const viewport = Intern(u"viewport");
+  const AParameter& area = valueOf(*Input(viewport));
+  return area.IsSet() ? area.AsFloat4() : vec4<float>{0, 0, 1, 1};
+}
+
 ATarget* NativePass::Bind(ScriptInterpreter& interpreter) {
   static UString* const final = Intern(u"final");
   static UString* const description = Intern(u"finalDesc");
   static UString* const depth = Intern(u"depthstencil");
-  static UString* const viewport = Intern(u"viewport");
   ATarget* target = interpreter.TargetOf(Input(final));
   if (!target) target = interpreter.AcquireLike(interpreter.TargetOf(Input(description)));
   Output(0)->AsTarget(target);
   if (!target) return nullptr;
   AVirtualDevice& device = *interpreter.DrawContext()->VirtualDevice();
   device.SetTargets(1, &target, interpreter.TargetOf(Input(depth)));
-  const AParameter& area = valueOf(*Input(viewport));
-  device.Viewport(area.IsSet() ? area.AsFloat4() : vec4<float>{0, 0, 1, 1});
+  device.Viewport(Viewport());
   return target;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QVR/Scripts.h"
+#include "platform/graphics/scripts/ViewArea.h"
 
 namespace QVR::Graphics {
 
@@ -9,11 +10,14 @@ class NativePass : public ScriptFragment {
  public:
   explicit NativePass(const char16_t* name);
 
+  float TileMargin();  // its output of that name; 0 without one
+
  protected:
   bool Run(ScriptInterpreter& interpreter) override = 0;
 
   InParameter& Add(const char16_t* name, AParameter::EType type);
   AParameter& Value(const char16_t* name);  // of an input, also when another fragment gives it
+  vec4<float> Viewport();                   // "viewport", else the whole target
   // Binds "final", else a target like "finalDesc", with "depthstencil" and the viewport, and hands
   // it on as "output". Null when there is none.
   ATarget* Bind(ScriptInterpreter& interpreter);

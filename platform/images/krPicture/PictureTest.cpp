@@ -3,9 +3,11 @@
 #include <jpeglib.h>
 // clang-format on
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <tiffio.h>
 #include <unistd.h>
 
+#include <bit>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -62,7 +64,7 @@ void writeJpeg(const char* name) {
 
 struct TiffKind {
   int bits;
-  bool tiled = false, planes = false;
+  bool tiled = false, planes = false, half = false;
 };
 
 void writeTiff(const char* name, TiffKind kind) {
@@ -75,7 +77,7 @@ void writeTiff(const char* name, TiffKind kind) {
   TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
   TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
   TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT,
-               kind.bits == 32 ? SAMPLEFORMAT_IEEEFP : SAMPLEFORMAT_UINT);
+               kind.bits == 32 || kind.half ? SAMPLEFORMAT_IEEEFP : SAMPLEFORMAT_UINT);
   const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
   TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &alpha);
   TIFFSetField(tiff, TIFFTAG_PLANARCONFIG,
@@ -96,8 +98,10 @@ void writeTiff(const char* name, TiffKind kind) {
           for (int c = kind.planes ? plane : 0; c < (kind.planes ? plane + 1 : 4); ++c) {
             const bool inside = x < kWidth && y < kHeight;
             const float value = inside ? picture.floats[4 * (kWidth * y + x) + c] : 0;
-            const auto whole =
-                static_cast<std::uint16_t>(std::lround(value * (kind.bits == 8 ? 255 : 65535)));
+            // Scaled so, a float has the exponent of a half, and 13 more bits of fraction.
+            const auto whole = static_cast<std::uint16_t>(
+                kind.half ? std::bit_cast<std::uint32_t>(value * 0x1p-112f) >> 13
+                          : std::lround(value * (kind.bits == 8 ? 255 : 65535)));
             const auto* from = kind.bits == 32 ? reinterpret_cast<const std::uint8_t*>(&value)
                                                : reinterpret_cast<const std::uint8_t*>(&whole);
             block.insert(block.end(), from, from + kind.bits / 8);
@@ -171,6 +175,8 @@ const Kind kinds[] = {
        writeTiff(name, {16, true});
      },
      true, false, true, 1e-6f},
+    {"TIFF of halves", [](auto name) { writeTiff(name, {.bits = 16, .half = true}); }, true, true,
+     true, 1e-3f},
     {"TIFF 32 in planes",
      [](auto name) {
        writeTiff(name, {32, false, true});
@@ -231,6 +237,34 @@ TEST_F(PictureFiles, DamagedFilesDoNoHarm) {
       load(file.u16string().c_str(), picture);
     }
   }
+}
+
+TEST_F(PictureFiles, ClaimsTakeNoMemory) {
+  const auto peakKilobytes = [] {
+    rusage usage;
+    return getrusage(RUSAGE_SELF, &usage), usage.ru_maxrss;
+  };
+  const long before = peakKilobytes();
+  Picture picture;
+  for (const bool tiled : {false, true}) {
+    TIFF* tiff = TIFFOpen(file.c_str(), "w");
+    for (const int tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_IMAGELENGTH})
+      TIFFSetField(tiff, tag, tiled ? 1 : 8192);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 16);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+    TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_ZSTD);
+    for (const int tag : {TIFFTAG_TILEWIDTH, TIFFTAG_TILELENGTH})
+      if (tiled) TIFFSetField(tiff, tag, 16384);
+    char junk[8] = {};
+    (tiled ? TIFFWriteRawTile : TIFFWriteRawStrip)(tiff, 0, junk, sizeof junk);
+    TIFFClose(tiff);
+    EXPECT_FALSE(load(file.u16string().c_str(), picture));
+  }
+  save(file.u16string().c_str(), sample(false));
+  constexpr int kSecondChunk = 33;
+  std::fstream(file).seekp(kSecondChunk).write("\x40\0\0\x19tEXt", 8);
+  EXPECT_FALSE(load(file.u16string().c_str(), picture));
+  EXPECT_LT(peakKilobytes() - before, 100'000);
 }
 
 TEST_F(PictureFiles, RunsInBmpFiles) {

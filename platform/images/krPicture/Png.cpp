@@ -33,6 +33,8 @@ struct Reader {
     if (!png || !info || setjmp(png_jmpbuf(png))) return false;
     png_set_read_fn(png, &rest, take);
     png_set_user_limits(png, 32768, 32768);
+    // Texts and the like are skipped: libpng would take the memory that their length claims.
+    png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
     png_read_info(png, info);
     return setSize(picture, png_get_image_width(png, info), png_get_image_height(png, info),
                    png_get_bit_depth(png, info) == 16);

@@ -1,6 +1,7 @@
 #include <tiffio.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <memory>
 
@@ -69,25 +70,33 @@ struct Layout {
 
   int colors() const { return color == PHOTOMETRIC_RGB ? 3 : 1; }
   bool hasAlpha() const { return samples > colors(); }
+  bool isLinear() const { return format == SAMPLEFORMAT_IEEEFP; }
   // Plain grey or colour samples; the library's own conversion does the rest, in 8 bits and with
   // the alpha multiplied in.
   bool isPlain() const {
     return (color == PHOTOMETRIC_RGB || color == PHOTOMETRIC_MINISBLACK) && samples >= colors() &&
            samples <= 16 &&
-           (bits == 32 ? format == SAMPLEFORMAT_IEEEFP
+           (isLinear() ? bits == 16 || bits == 32
                        : (bits == 8 || bits == 16) && format == SAMPLEFORMAT_UINT);
   }
 };
 
-float toFloat(const std::uint8_t* sample, int bits) {
-  if (bits == 32) {
+float fromHalf(std::uint16_t half) {
+  const int exponent = half >> 10 & 31, fraction = half & 1023;
+  float size = std::ldexp(float(exponent ? fraction + 1024 : fraction), std::max(exponent, 1) - 25);
+  if (exponent == 31) size = fraction ? NAN : HUGE_VALF;
+  return half >> 15 ? -size : size;
+}
+
+float toFloat(const std::uint8_t* sample, const Layout& layout) {
+  if (layout.bits == 32) {
     float value;
     std::memcpy(&value, sample, sizeof value);
     return value;
   }
   std::uint16_t value;
   std::memcpy(&value, sample, sizeof value);
-  return value / 65535.f;
+  return layout.isLinear() ? fromHalf(value) : value / 65535.f;
 }
 
 // Copies one strip or tile, which holds all samples of a pixel or (separate planes) one of them.
@@ -112,7 +121,7 @@ void place(const std::vector<std::uint8_t>& block, int blockWidth, int left, int
         const int last = layout.colors() == 1 && channel == 0 ? 2 : first;  // grey fills three
         for (int c = first; c <= last; ++c)
           if (picture.isFloat)
-            floatRow(picture, y)[4 * x + c] = toFloat(from + s * size, layout.bits);
+            floatRow(picture, y)[4 * x + c] = toFloat(from + s * size, layout);
           else
             byteRow(picture, y)[4 * x + c] = from[s];
       }
@@ -177,6 +186,19 @@ bool readConverted(TIFF* tiff, Picture& picture) {
                                    ORIENTATION_TOPLEFT, 1);
 }
 
+// Whether the samples, and one tile of them, can come out of so few bytes.
+bool isLongEnough(Bytes file, TIFF* tiff, const Layout& layout) {
+  std::uint16_t compression = COMPRESSION_NONE;
+  TIFFGetFieldDefaulted(tiff, TIFFTAG_COMPRESSION, &compression);
+  const bool packsMore = compression == COMPRESSION_CCITTFAX3 ||
+                         compression == COMPRESSION_CCITTFAX4 || compression == COMPRESSION_LZMA ||
+                         compression == COMPRESSION_ZSTD || compression == COMPRESSION_WEBP;
+  // The best of these takes four bytes for a block of 128 KB; LZW's longest code stands for 4 KB.
+  const double most = double(file.size()) * (packsMore ? 32768 : 4096);
+  return double(layout.width) * layout.height * layout.samples * layout.bits / 8 <= most &&
+         (!TIFFIsTiled(tiff) || double(TIFFTileSize64(tiff)) <= most);
+}
+
 }  // namespace
 
 bool readTiff(Bytes file, Picture& picture, bool pixels) {
@@ -184,17 +206,12 @@ bool readTiff(Bytes file, Picture& picture, bool pixels) {
   const Tiff tiff = open(source);
   if (!tiff) return false;
   const Layout layout(tiff.get());
-  std::uint16_t compression = COMPRESSION_NONE;
-  TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_COMPRESSION, &compression);
-  const bool packsMore = compression == COMPRESSION_CCITTFAX3 ||
-                         compression == COMPRESSION_CCITTFAX4 || compression == COMPRESSION_LZMA ||
-                         compression == COMPRESSION_ZSTD || compression == COMPRESSION_WEBP;
   const bool plain = layout.isPlain();
   if (!setSize(picture, layout.width, layout.height, plain && layout.bits > 8,
-               plain && layout.bits == 32))
+               plain && layout.isLinear()))
     return false;
   if (!pixels) return true;
-  if (!packsMore && !canHold(file, picture)) return false;
+  if (!isLongEnough(file, tiff.get(), layout)) return false;
   return plain ? readPlain(tiff.get(), layout, picture) : readConverted(tiff.get(), picture);
 }
 

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <sys/resource.h>
+
+#include <csignal>
 #include <cstdlib>
 #include <functional>
 
@@ -20,6 +23,24 @@ class TestVariable {
 
  private:
   const char* m_name;
+};
+
+// For tests: within its scope no file can grow beyond a size.
+class FullDisk {
+ public:
+  explicit FullDisk(std::int64_t size) : m_handler(std::signal(SIGXFSZ, SIG_IGN)) {
+    getrlimit(RLIMIT_FSIZE, &m_before);
+    const rlimit limit{static_cast<rlim_t>(size), m_before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() {
+    setrlimit(RLIMIT_FSIZE, &m_before);
+    std::signal(SIGXFSZ, m_handler);
+  }
+
+ private:
+  void (*m_handler)(int);
+  rlimit m_before;
 };
 
 // For tests: a model partition whose last packet is written and read by the test itself.

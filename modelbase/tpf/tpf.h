@@ -54,6 +54,7 @@ class tpf : public kr::ReferenceCount {
   // Appends the bytes of a delegate's partition as they are, once. The delegate stays as it is, but
   // is written into this file with the copy's offset.
   bool copyPartition(const tpf_delegate& delegate);
+  bool holdsDataOf(const tpf_delegate& delegate) const { return offsetOfCopy(delegate) >= 0; }
 
   kr::Reference<model> readModel();
   kr::Reference<entity> readEntityFromPartition(const tpf_delegate* delegate, tpf_file_type type);

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <csignal>
 #include <filesystem>
 
 #include "io/PackageFile.h"
@@ -16,24 +14,6 @@ namespace {
 using kr::Reference;
 using krString::CString;
 using krString::IString;
-
-// No file can grow beyond the size while this lives.
-class FullDisk {
- public:
-  explicit FullDisk(std::int64_t size) : m_handler(std::signal(SIGXFSZ, SIG_IGN)) {
-    getrlimit(RLIMIT_FSIZE, &m_before);
-    const rlimit limit{static_cast<rlim_t>(size), m_before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &m_before);
-    std::signal(SIGXFSZ, m_handler);
-  }
-
- private:
-  void (*m_handler)(int);
-  rlimit m_before;
-};
 
 class TPF : public testing::Test {
  protected:
@@ -172,7 +152,10 @@ TEST_F(TPF, ASaveThatFailsAnywhereLeavesTheOldFile) {
 TEST_F(TPF, ADelegateIsNotWrittenWithoutItsData) {
   test_blob blob("data");
   blob.unloadToUnloadFile(unloadFile.get());
-  EXPECT_EQ(TestPackets().write([&](auto& out) { out.writePart(&blob); }), tpfInternalError);
+  EXPECT_EQ(TestPackets().write([&](auto& out) { out.writePart(blob.getDelegate()); }),
+            tpfInternalError);
+  EXPECT_EQ(TestPackets().copyOf(blob)->loaded(), "data");  // in its own packet
+  EXPECT_FALSE(blob.isLoaded());
 }
 
 TEST_F(TPF, UnloadedDataIsLoadedFromAPackage) {

@@ -68,6 +68,14 @@ bool unloadable_entity::dump(dump_file& file, int level, const char* name) const
   return true;
 }
 
+void unloadable_entity::writeTPF(tpf_write_interface& out, bool withReference) const {
+  if (withReference && out.context().isReferenceDefined(static_cast<const entity*>(this))) return;
+  auto& self = const_cast<unloadable_entity&>(*this);
+  const bool borrowed = !isLoaded() && !out.getTPF()->holdsDataOf(*m_delegate) && self.load();
+  entity::writeTPF(out, withReference);
+  if (borrowed) self.throwAway();
+}
+
 void unloadable_entity::writeDataToTPF(tpf_write_interface& out) const {
   entity::writeDataToTPF(out);
   const sub_packet group(out);

@@ -35,6 +35,8 @@ class unloadable_entity : public entity {
   virtual bool isDataPresent() const = 0;
 
   bool dump(dump_file& file, int level, const char* name) const override;
+  // Unloaded data that was not copied into the file is loaded for the moment and written in place.
+  void writeTPF(tpf_write_interface& out, bool withReference) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;
   bool readDataFromTPF(tpf_read_interface& in) override;
 

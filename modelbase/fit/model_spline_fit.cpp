@@ -1,0 +1,133 @@
+#include "modelbase/fit/model_spline_fit.h"
+
+#include "krOS/AppMain.h"
+#include "krOS/AppOutput.h"
+#include "krOS/Environment.h"
+#include "krOS/File.h"
+#include "modelbase/entity/dump_file.h"
+#include "modelbase/fit/entity_spline_fit.h"
+#include "modelbase/model/model.h"
+#include "modelbase/product/external_shape.h"
+
+namespace krModelDefn {
+
+using krString::IString;
+
+namespace {
+
+bool isFitterLibraryPresent() {
+  const IString& installation = krOS::AppMain::getInstance().getBaseLocation();
+  for (krOS::DirectoryIterator at(installation); at.valid(); at.next()) {
+    if (!at.onFile()) continue;
+    IString name = krOS::Filename(at.getName()).basename();
+    name.toLowerCase();
+    if (name.find(u"qlk") != IString::npos && name.find(u"a.dll") != IString::npos) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+model_spline_fit::model_spline_fit() = default;
+model_spline_fit::~model_spline_fit() = default;
+
+void model_spline_fit::create(bool allowRational, bool allowPeriodic, bool shrinkSurface,
+                              bool useTovraFitter) {
+  const bool ownFitter =
+      (useTovraFitter && !krOS::GetEnvExists(u"USE_QLK_FITTER")) || !isFitterLibraryPresent();
+  const Options options{allowRational, allowPeriodic, shrinkSurface, ownFitter};
+  if (options != m_options) clear();
+  m_options = options;
+  if (!m_builder) return;
+
+  krOS::AppOutputStream& log = krOS::AppOutput::getInstance().channel(1);
+  log.increaseIndentLevel();
+  m_builder(m_owner, allowRational, allowPeriodic, shrinkSurface, ownFitter);
+  log.decreaseIndentLevel();
+  m_hasBeenCreated = true;
+}
+
+bool model_spline_fit::required() {
+  if (m_records.size() == 0) {
+    create(m_options.allowRational, m_options.allowPeriodic, m_options.shrinkSurface,
+           m_options.useTovraFitter);
+  }
+  return true;
+}
+
+void model_spline_fit::clear() { m_records.clear(); }
+
+int model_spline_fit::getNumFitEntities() const {
+  if (!m_owner->sceneGraph.getGraph()) return 0;
+  int count = getNumLocalFitEntities();
+  kr::unordered_set<const model*> counted;
+  for (const kr::Reference<external_shape>& shape : m_owner->sceneGraph.getExternalShapes()) {
+    const model* const external = shape->getModel();
+    if (!external || counted.contains(external)) continue;
+    counted.insert(external);
+    count += external->splineFit.getNumLocalFitEntities();
+  }
+  return count;
+}
+
+entity_spline_fit* model_spline_fit::createEntitySplineFit(const entity* e) {
+  persistent_entity* const handle = m_owner->persistent.createPersistent(e);
+  if (entity_spline_fit* const known = getEntitySplineFit(handle)) return known;
+  const kr::Reference<entity_spline_fit> record = new entity_spline_fit(handle);
+  m_records.put(handle, record);
+  m_owner->announceValueChange();
+  return record.get();
+}
+
+void model_spline_fit::newTPFEntitySplineFit(entity_spline_fit* record) {
+  if (record->getEntity()) m_records.put(record->getEntity(), record);
+}
+
+void model_spline_fit::fastDestruction() {
+  for (const auto& entry : m_records) entry.record->fastDestruction();
+}
+
+void model_spline_fit::dump(dump_file& out, int level) const {
+  out.printf("%s  number of splineFit records = %d\n", out.spaces(level + 1), m_records.size());
+  const char* const indent = out.spaces(level + 2);
+  out.printf("%s  allowRational = %s\n", indent, out.dump_bool(m_options.allowRational));
+  out.printf("%s  allowPeriodic = %s\n", indent, out.dump_bool(m_options.allowPeriodic));
+  out.printf("%s  shrinkSurface = %s\n", indent, out.dump_bool(m_options.shrinkSurface));
+  out.printf("%s  hasBeenCreated = %s\n", indent, out.dump_bool(m_hasBeenCreated));
+  for (const auto& [handle, record] : m_records) {
+    out.printf("%s  Spline fit detail for item 0x%p\n", out.spaces(level + 1), handle);
+    record->dump(out, level + 1, nullptr);
+  }
+}
+
+void model_spline_fit::writeTPF(tpf_write_interface& writer) const {
+  for (const auto& entry : m_records) entry.record->writeTPF(writer, true);
+}
+
+void model_spline_fit::writeDataToTPF(tpf_write_interface& writer) const {
+  ioWriteContext& context = writer.context();
+  const sub_packet group(writer);
+  context.startChunk();
+  context.writeBool(m_options.allowRational);
+  context.writeBool(m_options.allowPeriodic);
+  context.writeBool(m_hasBeenCreated);
+  context.startChunk();
+  context.writeBool(m_options.shrinkSurface);
+  context.startChunk();
+  context.writeBool(m_options.useTovraFitter);
+}
+
+bool model_spline_fit::readDataFromTPF(tpf_read_interface& reader) {
+  ioReadContext& context = reader.context();
+  const sub_packet group(reader);
+  if (enterChunk(reader)) {
+    m_options.allowRational = context.readBool();
+    m_options.allowPeriodic = context.readBool();
+    m_hasBeenCreated = context.readBool();
+  }
+  if (enterChunk(reader)) m_options.shrinkSurface = context.readBool();
+  if (enterChunk(reader)) m_options.useTovraFitter = context.readBool();
+  return true;
+}
+
+}  // namespace krModelDefn

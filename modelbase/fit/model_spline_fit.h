@@ -1,0 +1,56 @@
+#pragma once
+
+#include "modelbase/model/model_aspect.h"
+#include "modelbase/model/record_table.h"
+
+namespace krModelDefn {
+
+class entity_spline_fit;
+
+// The NURBS approximations of the model's entities. A builder, which the model definition installs,
+// makes them; this aspect keeps them and the options that they were made with.
+class model_spline_fit : public model_aspect {
+ public:
+  using Records = record_table<const persistent_entity*, entity_spline_fit>;
+  using builder = void (*)(model*, bool allowRational, bool allowPeriodic, bool shrinkSurface,
+                           bool useTovraFitter);
+
+  model_spline_fit();
+  ~model_spline_fit();
+
+  void setBuilder(builder function) { m_builder = function; }
+  // Runs the builder. Fits that were made with other options are dropped first.
+  void create(bool allowRational, bool allowPeriodic, bool shrinkSurface, bool useTovraFitter);
+  bool required();  // creates them with the last options if there are none; always true
+  bool hasBeenCreated() const { return m_hasBeenCreated; }
+  void clear();
+
+  int getNumLocalFitEntities() const { return m_records.size(); }
+  int getNumFitEntities() const;  // with the loaded external models; 0 without a scene graph
+  const Records& getRecords() const { return m_records; }
+  entity_spline_fit* getEntitySplineFit(const persistent_entity* handle) const {
+    return m_records.find(handle);
+  }
+  entity_spline_fit* createEntitySplineFit(const entity* e);  // unless there is one
+  void newTPFEntitySplineFit(entity_spline_fit* record);      // one without an entity is dropped
+
+  void fastDestruction();
+  void dump(dump_file& out, int level) const;
+
+  void writeTPF(tpf_write_interface& writer) const;
+  void writeDataToTPF(tpf_write_interface& writer) const;
+  bool readDataFromTPF(tpf_read_interface& reader);
+
+ private:
+  struct Options {
+    bool allowRational = true, allowPeriodic = true, shrinkSurface = true, useTovraFitter = true;
+    bool operator==(const Options&) const = default;
+  };
+
+  builder m_builder = nullptr;
+  Records m_records;
+  Options m_options;
+  bool m_hasBeenCreated = false;
+};
+
+}  // namespace krModelDefn

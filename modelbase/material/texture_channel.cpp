@@ -1,0 +1,67 @@
+#include "modelbase/material/texture_channel.h"
+
+#include "modelbase/entity/dump_file.h"
+#include "modelbase/material/assignment.h"
+#include "modelbase/tpf/tpf_interface.h"
+
+namespace krModelDefn {
+
+texture_colour_channel::texture_colour_channel() = default;
+texture_colour_channel::~texture_colour_channel() = default;
+
+void texture_colour_channel::setTransform(const texture_transform& transform) {
+  m_transform = transform;
+  sendChange(appearance_changed);
+}
+
+void texture_colour_channel::setColourBalance(const kr::Reference<colour_balance>& balance) {
+  assignAppearance(*this, m_balance, balance);
+}
+
+bool texture_colour_channel::dump(dump_file& file, int level, const char* role) const {
+  if (!colour_channel::dump(file, level, role)) return false;
+  m_transform.dump(file, level + 1);
+  file.dumpPart(m_balance.get(), level + 1);
+  return true;
+}
+
+void texture_colour_channel::writeDataToTPF(tpf_write_interface& out) const {
+  colour_channel::writeDataToTPF(out);
+  const sub_packet group(out);
+  m_transform.writeDataToTPF(out);
+  out.context().startChunk();
+  out.writePart(m_balance.get());
+}
+
+bool texture_colour_channel::readDataFromTPF(tpf_read_interface& in) {
+  if (!colour_channel::readDataFromTPF(in)) return false;
+  const sub_packet group(in);
+  m_transform.readDataFromTPF(in);
+  if (enterChunk(in)) m_balance.hold(in.readReference<colour_balance>());
+  return true;
+}
+
+void texture_value_channel::setTransform(const texture_transform& transform) {
+  m_transform = transform;
+  sendChange(appearance_changed);
+}
+
+bool texture_value_channel::dump(dump_file& file, int level, const char* role) const {
+  if (!value_channel::dump(file, level, role)) return false;
+  m_transform.dump(file, level + 1);
+  return true;
+}
+
+void texture_value_channel::writeDataToTPF(tpf_write_interface& out) const {
+  value_channel::writeDataToTPF(out);
+  const sub_packet group(out);
+  m_transform.writeDataToTPF(out);
+}
+
+bool texture_value_channel::readDataFromTPF(tpf_read_interface& in) {
+  if (!value_channel::readDataFromTPF(in)) return false;
+  const sub_packet group(in);
+  return m_transform.readDataFromTPF(in);
+}
+
+}  // namespace krModelDefn

@@ -1,0 +1,70 @@
+#include "modelbase/model/model_lod.h"
+
+#include "modelbase/entity/dump_file.h"
+#include "modelbase/lod/mesh_levels.h"
+#include "modelbase/model/model.h"
+#include "modelbase/model/persistent_entity.h"
+
+namespace krModelDefn {
+
+model_lod::model_lod() = default;
+model_lod::~model_lod() = default;
+
+entity_lod* model_lod::createEntityLOD(const persistent_entity* handle) {
+  if (entity_lod* const known = getEntityLOD(handle)) return known;
+  const kr::Reference<entity_lod> record = new entity_lod(const_cast<persistent_entity*>(handle));
+  newTPFEntityLod(record.get());
+  m_owner->announceValueChange();
+  return record.get();
+}
+
+void model_lod::newTPFEntityLod(entity_lod* record) {
+  if (!record->getEntity()) return;
+  m_records.put(record->getEntity(), record);
+  m_owner->listenToValueModifications(record);
+}
+
+int model_lod::deleteLevel(const tessellation_settings* settings) {
+  int numRemoved = 0;
+  for (int i = m_records.size() - 1; i >= 0; --i) {  // backwards, as erasing moves the last one
+    const kr::Reference<entity_lod> record = m_records[i].record;
+    mesh_levels* const levels = record->getMeshLevels();
+    const int position = levels ? levels->findDetail(settings) : -1;
+    if (position < 0) continue;
+    levels->removeDetail(position);
+    ++numRemoved;
+    if (levels->getNumDetails() > 0) continue;
+    m_owner->stopListening(record.get());
+    m_records.erase(record->getEntity());
+  }
+  return numRemoved;
+}
+
+kr::vector<mesh_detail*> model_lod::getAllDetails() const {
+  kr::vector<mesh_detail*> details;
+  for (const auto& entry : m_records) {
+    mesh_levels* const levels = entry.record->getMeshLevels();
+    for (int i = 0; levels && i < levels->getNumDetails(); ++i)
+      details.append(levels->getDetail(i));
+  }
+  return details;
+}
+
+void model_lod::fastDestruction() {
+  for (const mesh_detail* const detail : getAllDetails())
+    if (detail->getMeshData()) detail->getMeshData()->ref();
+}
+
+void model_lod::dump(dump_file& out, int level) const {
+  out.printf("%s  number of LODs = %d\n", out.spaces(level + 1), m_records.size());
+  for (const auto& [handle, record] : m_records) {
+    out.printf("%s  Levels of detail for item 0x%p\n", out.spaces(level + 1), handle);
+    record->dump(out, level + 1, nullptr);
+  }
+}
+
+void model_lod::writeTPF(tpf_write_interface& writer) const {
+  for (const auto& entry : m_records) entry.record->writeTPF(writer, true);
+}
+
+}  // namespace krModelDefn

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "modelbase/model/model_aspect.h"
+#include "modelbase/model/record_table.h"
+
+namespace krModelDefn {
+
+class entity_lod;
+class mesh_detail;
+class tessellation_settings;
+
+// The levels of detail of the model's entities: one record for each that has some.
+class model_lod : public model_aspect {
+ public:
+  using Records = record_table<const persistent_entity*, entity_lod>;
+
+  model_lod();
+  ~model_lod();
+
+  int getNumLODEntities() const { return m_records.size(); }
+  const Records& getRecords() const { return m_records; }
+  kr::vector<mesh_detail*> getAllDetails() const;
+  entity_lod* getEntityLOD(const persistent_entity* handle) const { return m_records.find(handle); }
+  entity_lod* createEntityLOD(const persistent_entity* handle);  // unless there is one
+  void newTPFEntityLod(entity_lod* record);                      // one without an entity is dropped
+
+  // Removes the details made with these settings, and records that are then empty. Returns the
+  // number of details.
+  int deleteLevel(const tessellation_settings* settings);
+
+  void fastDestruction();
+  void dump(dump_file& out, int level) const;
+  void writeTPF(tpf_write_interface& writer) const;
+
+ private:
+  Records m_records;
+};
+
+}  // namespace krModelDefn

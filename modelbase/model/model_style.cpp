@@ -1,0 +1,281 @@
+#include "modelbase/model/model_style.h"
+
+#include <algorithm>
+
+#include "krOS/AppOutput.h"
+#include "modelbase/entity/dump_file.h"
+#include "modelbase/material/layered_shader.h"
+#include "modelbase/material/surface_material_iterator.h"
+#include "modelbase/model/material_assets.h"
+#include "modelbase/model/model.h"
+#include "modelbase/scene/scene_node_kinds.h"
+#include "modelbase/style/substitution.h"
+#include "modelbase/style/surface_side_style.h"
+#include "modelbase/texture/file_texture_externalize.h"
+#include "modelbase/texture/file_texture_internalize.h"
+#include "modelbase/tpf/tpf_interface.h"
+
+namespace krModelDefn {
+
+using krString::IString;
+
+namespace {
+
+using Substitutions = kr::vector<kr::Reference<appearance_substitution>>;
+using MaterialSet = kr::unordered_set<const surface_material*>;
+
+IString nameOf(const surface_material& material) {
+  return material.getName() ? material.getName()->asIString() : IString();
+}
+
+unsigned addToHash(unsigned hash, const surface_material* material) {
+  return kr::combineHashes(hash, kr::hash<const surface_material*>()(material));
+}
+
+unsigned hashOf(const layered_shader& shader) {
+  unsigned hash = 0;
+  for (int i = 0; i < shader.getNumShaders(); ++i) hash = addToHash(hash, shader.getShader(i));
+  return hash;
+}
+
+void substitute(const Substitutions& substitutions, scene_node& node) {
+  node.setLayeredShader(true, nullptr);
+  node.setLayeredShader(false, nullptr);
+  node.setLayerOverrideIndex(-1);
+  bool materialDone = false, layerDone = false;
+  for (const kr::Reference<appearance_substitution>& rule : substitutions) {
+    if (dynamic_cast<const surface_material_substitution*>(rule.get()))
+      materialDone = materialDone || rule->perform(&node);
+    else if (dynamic_cast<const layer_substitute_all*>(rule.get()))
+      layerDone |= rule->perform(&node);
+    else if (dynamic_cast<const layer_substitution*>(rule.get()))
+      layerDone = layerDone || rule->perform(&node);
+  }
+}
+
+MaterialSet materialsShownBy(const scene_graph* graph) {
+  MaterialSet used;
+  const auto addShader = [&](const layered_shader* shader) {
+    for (int i = 0; shader && i < shader->getNumShaders(); ++i) used.insert(shader->getShader(i));
+  };
+  const auto addStyle = [&](const surface_side_style* style) {
+    if (style) addShader(style->getLayeredShader());
+  };
+  forEachNode(graph, node_range::kWithExternalModels, [&](scene_node& node) {
+    auto* const shell = dynamic_cast<scene_shell*>(&node);
+    for (const bool front : {true, false}) {
+      addStyle(node.getSurfaceStyle(front));
+      addShader(node.getLayeredShader(front));
+      for (int face = 0; shell && face < shell->numFaceStyles(front); ++face)
+        addStyle(shell->getFaceStyle(face, front));
+    }
+  });
+  return used;
+}
+
+template <class T>
+void writeParts(tpf_write_interface& writer, const kr::vector<kr::Reference<T>>& parts) {
+  writer.context().writeInt(parts.size());
+  for (const kr::Reference<T>& part : parts) writer.writePart(part.get());
+}
+
+template <class T>
+kr::vector<kr::Reference<T>> readParts(tpf_read_interface& reader) {
+  kr::vector<kr::Reference<T>> parts;
+  for (int n = reader.readCount(); n > 0; --n)
+    if (T* const part = reader.readReference<T>()) parts.append(part);
+  return parts;
+}
+
+}  // namespace
+
+model_style::model_style() = default;
+model_style::~model_style() = default;
+
+surface_material* model_style::getSurfaceMaterial(const IString& name) const {
+  return m_materials.find(name);
+}
+
+surface_material* model_style::getSurfaceMaterial(const label* name) const {
+  return name ? getSurfaceMaterial(name->asIString()) : nullptr;
+}
+
+void model_style::addMaterial(surface_material* material) {
+  m_materials.put(nameOf(*material), material);
+}
+
+surface_material* model_style::createSurfaceMaterial(const kr::Reference<label>& name) {
+  if (!name) return nullptr;
+  if (!getSurfaceMaterial(name.get())) addMaterial(new surface_material(name));
+  return getSurfaceMaterial(name.get());
+}
+
+bool model_style::importMaterial(const surface_material* material, bool replace) {
+  if (!material) return false;
+  surface_material* const own = getSurfaceMaterial(nameOf(*material));
+  if (!own)
+    addMaterial(const_cast<surface_material*>(material));
+  else if (replace && own != material)
+    own->copyContentFrom(material);
+  return !own || replace;
+}
+
+int model_style::importMaterials(model* other, bool replace) {
+  int count = 0;
+  for (int i = 0; other && i < other->style.getNumMaterials(); ++i)
+    count += importMaterial(other->style.getSurfaceMaterial(i), replace);
+  return count;
+}
+
+template <class Wanted>
+layered_shader* model_style::findShader(unsigned hash, const Wanted& wanted) const {
+  for (int i = static_cast<int>(m_shaderIndex.size()); i < m_shaders.size(); ++i)
+    m_shaderIndex.emplace(hashOf(*m_shaders[i]), i);
+  int first = m_shaders.size();
+  for (auto [at, end] = m_shaderIndex.equal_range(hash); at != end; ++at)
+    if (at->second < first && m_shaders[at->second]->isEqual(wanted)) first = at->second;
+  return first < m_shaders.size() ? m_shaders[first].get() : nullptr;
+}
+
+// A change that starts at the shader is one of its list of materials.
+template <class Change>
+void model_style::shaderModified(Change& change) {
+  if (change.isRoot()) m_shaderIndex.clear();
+}
+
+layered_shader* model_style::addShader(const kr::Reference<layered_shader>& shader) {
+  using krRTB::MemberFunction;
+  m_shaders.append(shader);
+  shader->valueSignal.addCallback(
+      new MemberFunction(this, &model_style::shaderModified<value_modification>), m_client);
+  shader->appearanceSignal.addCallback(
+      new MemberFunction(this, &model_style::shaderModified<appearance_modification>), m_client);
+  return shader.get();
+}
+
+layered_shader* model_style::getLayeredShader(const layered_shader* equal) const {
+  return equal ? findShader(hashOf(*equal), equal) : nullptr;
+}
+
+layered_shader* model_style::createLayeredShader(const Materials& materials) {
+  unsigned hash = 0;
+  for (const auto& material : materials) hash = addToHash(hash, material.get());
+  layered_shader* const known = findShader(hash, materials);
+  return known ? known : addShader(new layered_shader(materials));
+}
+
+layered_shader* model_style::createLayeredShader(kr::Reference<surface_material> material) {
+  return createLayeredShader(Materials{material});
+}
+
+layered_shader* model_style::getUniqueShader(kr::Reference<layered_shader> shader) {
+  layered_shader* const known = getLayeredShader(shader.get());
+  return known || !shader ? known : addShader(shader);
+}
+
+// Equal shaders have the very same materials, so replacing has nothing to copy.
+bool model_style::importShader(const layered_shader* shader, bool replace) {
+  if (!shader) return false;
+  if (getLayeredShader(shader)) return replace;
+  addShader(const_cast<layered_shader*>(shader));
+  return true;
+}
+
+int model_style::importShaders(model* other, bool replace) {
+  int count = 0;
+  for (int i = 0; other && i < other->style.getNumLayeredShaders(); ++i)
+    count += importShader(other->style.getLayeredShader(i), replace);
+  return count;
+}
+
+void model_style::addSubstitution(kr::Reference<appearance_substitution> substitution) {
+  if (!substitution) return;
+  m_substitutions.append(std::move(substitution));
+  m_owner->announceAppearanceChange();
+}
+
+void model_style::deleteSubstitutions() {
+  m_substitutions.clear();
+  m_owner->announceAppearanceChange();
+}
+
+void model_style::setGraphAppearance(scene_graph* graph) {
+  if (!graph) return;
+  for (const auto& rule : m_substitutions) rule->initialize(m_owner);
+  forEachNode(graph, node_range::kWithExternalModels,
+              [&](scene_node& node) { substitute(m_substitutions, node); });
+}
+
+int model_style::removeUnusedMaterials() {
+  if (m_materials.size() == 0) return 0;
+  surface_materials_unused unused(m_owner);
+  const MaterialSet shown = materialsShownBy(m_owner->sceneGraph.getGraph());
+  const auto used =
+      std::ranges::remove_if(unused.materials, [&](const auto* m) { return shown.contains(m); });
+  unused.materials.erase(used.begin(), used.end());
+  for (const auto& rule : m_substitutions) {
+    auto* const materialRule = dynamic_cast<surface_material_substitution*>(rule.get());
+    if (!materialRule) continue;
+    materialRule->initialize(m_owner);
+    materialRule->removeUsedSurfaceMaterials(unused);
+  }
+  if (unused.materials.isEmpty()) return 0;
+
+  removingUnusedMaterials.send(unused);
+  for (const surface_material* const material : unused.materials) {
+    const IString name = nameOf(*material);
+    krOS::AppOutput::getInstance().info("Removing surface material %S\n", name);
+    m_materials.erase(name);
+  }
+  return unused.materials.size();
+}
+
+bool model_style::internalizeFileTextures(int& missingCount, int& differentCount) {
+  missingCount = differentCount = 0;
+  forEachLoadedModel(*m_owner, [&](model& m) {
+    int missing, different;
+    file_texture_internalize(&m, missing, different).internalizeAllFileTextures();
+    missingCount += missing;
+    differentCount += different;
+  });
+  return true;
+}
+
+bool model_style::externalizeFileTextures(const IString& folder, int& reusedCount,
+                                          int& dupNameCount) {
+  return file_texture_externalize(m_owner, folder, reusedCount, dupNameCount)
+      .externalizeAllFileTextures();
+}
+
+void model_style::dump(dump_file& out, int level) const {
+  out.printf("%s  number of surface_materials = %d\n", out.spaces(level + 1), m_materials.size());
+  for (const auto& entry : m_materials) entry.record->dump(out, level + 1, nullptr);
+  if (m_substitutions.isEmpty()) return;
+  out.printf("%s  number of surface_material_substitutions = %d\n", out.spaces(level + 1),
+             m_substitutions.size());
+  for (const auto& rule : m_substitutions) rule->dump(out, level + 1, nullptr);
+}
+
+void model_style::writeDataToTPF(tpf_write_interface& writer) const {
+  const sub_packet group(writer);
+  writer.context().writeInt(m_materials.size());
+  for (const auto& entry : m_materials) writer.writePart(entry.record.get());
+  writeParts(writer, m_substitutions);
+  writer.context().startChunk();
+  writeParts(writer, m_shaders);
+  writer.context().startChunk();
+  writeMaterialAssets(writer, *this);
+}
+
+bool model_style::readDataFromTPF(tpf_read_interface& reader) {
+  const sub_packet group(reader);
+  for (const auto& material : readParts<surface_material>(reader)) addMaterial(material.get());
+  m_substitutions = readParts<appearance_substitution>(reader);
+  if (enterChunk(reader)) {
+    for (const auto& shader : readParts<layered_shader>(reader)) addShader(shader);
+  }
+  if (enterChunk(reader)) readMaterialAssets(reader, *this);
+  return true;
+}
+
+}  // namespace krModelDefn

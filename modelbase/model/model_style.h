@@ -1,0 +1,86 @@
+#pragma once
+
+#include <unordered_map>
+
+#include "krRTB/Signal.h"
+#include "krString/IString.h"
+#include "modelbase/model/model_aspect.h"
+#include "modelbase/model/record_table.h"
+
+namespace krModelDefn {
+
+class appearance_substitution;
+class label;
+class layered_shader;
+class scene_graph;
+class surface_material;
+class surface_materials_unused;
+
+// The model's surface materials, which have unique names, its layered shaders, and the rules that
+// override the appearance of scene nodes. What is imported is shared with the other model.
+class model_style : public model_aspect {
+ public:
+  model_style();
+  ~model_style();
+
+  // Positions hold until a material is removed, with or without `refresh`.
+  int getNumMaterials(bool /*refresh*/ = true) const { return m_materials.size(); }
+  surface_material* getSurfaceMaterial(int i) const { return m_materials[i].record.get(); }
+  surface_material* getSurfaceMaterial(const krString::IString& name) const;  // null for none
+  surface_material* getSurfaceMaterial(const label* name) const;
+  surface_material* createSurfaceMaterial(const kr::Reference<label>& name);  // unless there is one
+  // With `replace`, a material of the same name takes the other's content; without, it is false.
+  bool importMaterial(const surface_material* material, bool replace);
+  int importMaterials(model* other, bool replace);
+
+  int getNumLayeredShaders() const { return m_shaders.size(); }
+  layered_shader* getLayeredShader(int i) const { return m_shaders[i].get(); }
+  layered_shader* getLayeredShader(const layered_shader* equal) const;  // null for none
+  // These three answer an equal shader if the model has one, and add one otherwise.
+  layered_shader* createLayeredShader(const kr::vector<kr::Reference<surface_material>>& materials);
+  layered_shader* createLayeredShader(kr::Reference<surface_material> material);
+  layered_shader* getUniqueShader(kr::Reference<layered_shader> shader);
+  bool importShader(const layered_shader* shader, bool replace);
+  int importShaders(model* other, bool replace);
+
+  void addSubstitution(kr::Reference<appearance_substitution> substitution);
+  void deleteSubstitutions();
+  int getNumSubstitutions() const { return m_substitutions.size(); }
+  appearance_substitution* getSubstitution(int i) const { return m_substitutions[i].get(); }
+  // Applies them. At a node the first rule for materials that fits wins, and so does the first for
+  // layers, but for later rules that take all layers.
+  void setGraphAppearance(scene_graph* graph);
+
+  int removeUnusedMaterials();  // returns their number
+  // Sent before that: listeners take out of the list what they still use.
+  krRTB::SignalArg<surface_materials_unused&> removingUnusedMaterials;
+
+  // Reads the materials' picture files into the model; loaded external models do the same.
+  bool internalizeFileTextures(int& missingCount, int& differentCount);
+  // Writes the pictures that the model holds into a folder, and lets the materials name them there.
+  bool externalizeFileTextures(const krString::IString& folder, int& reusedCount,
+                               int& dupNameCount);
+
+  void dump(dump_file& out, int level) const;
+  void writeDataToTPF(tpf_write_interface& writer) const;
+  bool readDataFromTPF(tpf_read_interface& reader);
+
+ private:
+  using Materials = kr::vector<kr::Reference<surface_material>>;
+
+  void addMaterial(surface_material* material);
+  layered_shader* addShader(const kr::Reference<layered_shader>& shader);
+  template <class Wanted>
+  layered_shader* findShader(unsigned hash, const Wanted& wanted) const;
+  template <class Change>
+  void shaderModified(Change& change);
+
+  record_table<krString::IString, surface_material> m_materials;
+  kr::vector<kr::Reference<appearance_substitution>> m_substitutions;
+  kr::vector<kr::Reference<layered_shader>> m_shaders;
+  // Positions of the first shaders by the hash of their materials; lookups add the rest.
+  mutable std::unordered_multimap<unsigned, int> m_shaderIndex;
+  krRTB::SignalClient m_client;
+};
+
+}  // namespace krModelDefn

@@ -1,0 +1,46 @@
+#include "modelbase/model/model_tessellation_settings.h"
+
+#include "modelbase/entity/dump_file.h"
+#include "modelbase/entity/shared_string.h"
+#include "modelbase/lod/tessellation_settings.h"
+
+namespace krModelDefn {
+
+model_tessellation_settings::model_tessellation_settings() = default;
+model_tessellation_settings::~model_tessellation_settings() = default;
+
+tessellation_settings* model_tessellation_settings::getTessellationSettings(
+    const krString::IString& name) const {
+  for (const kr::Reference<tessellation_settings>& settings : m_settings)
+    if (settings->getName() && settings->getName()->asIString() == name) return settings.get();
+  return nullptr;
+}
+
+tessellation_settings* model_tessellation_settings::getTessellationSettings(
+    const label* name) const {
+  return name ? getTessellationSettings(name->asIString()) : nullptr;
+}
+
+tessellation_settings* model_tessellation_settings::createTessellationSettings(const label* name) {
+  const kr::Reference<label> held = const_cast<label*>(name);
+  if (tessellation_settings* const known = getTessellationSettings(name)) return known;
+  m_settings.append(new tessellation_settings(held));
+  return m_settings.back().get();
+}
+
+void model_tessellation_settings::newTessellationSettings(tpf_read_interface&,
+                                                          tessellation_settings* settings) {
+  m_settings.append(settings);
+}
+
+void model_tessellation_settings::dump(dump_file& out, int level) const {
+  out.printf("%s  number of tessellation settings = %d\n", out.spaces(level + 1),
+             m_settings.size());
+  for (const auto& settings : m_settings) settings->dump(out, level + 1, nullptr);
+}
+
+void model_tessellation_settings::writeTPF(tpf_write_interface& writer) const {
+  for (const auto& settings : m_settings) settings->writeTPF(writer, true);
+}
+
+}  // namespace krModelDefn

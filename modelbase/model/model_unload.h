@@ -1,0 +1,61 @@
+#pragma once
+
+#include "kr/ReferenceCount.h"
+#include "kr/vector.h"
+#include "krRTB/Signal.h"
+#include "modelbase/model/model_aspect.h"
+
+namespace krModelDefn {
+
+class tpf;
+class unloadable_entity;
+
+// Moves the model's bulky data (meshes, fits, pictures) out of memory into a temporary file, and
+// back. It sees all records of its own model, whether the scene graph shows them or not. What
+// works on many records goes on after a failure, and answers false in the end.
+class model_unload : public model_aspect {
+ public:
+  model_unload();
+  ~model_unload();
+
+  void open();   // unless it is
+  void close();  // the file stays until no record needs it
+  bool opened() const { return bool(m_file); }
+  tpf* getUnloadFile();  // ready for writing; null unless opened
+
+  // True when the record's data is out of memory afterwards. The first needs the unload file.
+  bool unload(unloadable_entity* record);
+  bool unload(unloadable_entity* record, tpf* file);
+
+  bool loadEverything();    // also the external models, and all of theirs
+  bool unloadEverything();  // loaded external models do the same, each into its own file
+
+  bool areAnyLevelsOfDetailUnloaded() const;
+  bool areAnySplineFitEntitiesUnloaded() const;
+  bool areAnyFileTexturesUnloaded() const;
+  bool areAnyBitmapTexturesUnloaded() const;
+  bool areAnyEntitiesUnloaded() const;
+
+  // For a model file that is being written: copy the bytes as they are. The records don't change.
+  bool copyUnloadedLevelsOfDetail(tpf* target) const;
+  bool copyUnloadedSplineFitData(tpf* target) const;
+  bool copyUnloadedFileTextureData(tpf* target) const;
+  bool copyUnloadedBitmapTextureData(tpf* target) const;
+
+  void dump(dump_file& out, int level) const;
+
+ private:
+  using Records = kr::vector<unloadable_entity*>;
+
+  Records meshDetails() const;
+  Records splineFits() const;
+  Records fileTextures() const;
+  Records bitmapTextures() const;
+  Records allRecords() const;
+  void fileReopened(tpf* file);
+
+  kr::Reference<tpf> m_file;
+  krRTB::SignalClient m_client;
+};
+
+}  // namespace krModelDefn

@@ -1,0 +1,70 @@
+#include <gtest/gtest.h>
+
+#include "modelbase/model/TestModels.h"
+
+namespace krModelDefn {
+namespace {
+
+kr::Reference<model> squareModel() {
+  const kr::Reference<model> m = new model;
+  FixedTree::giveTo(*m, [](FixedTree& tree) {
+    scene_node* const node = tree->newMesh(tree.thing());
+    addSquare(node, "coarse", 1);
+    addSquare(node, "fine", 2);
+    return node;
+  });
+  return m;
+}
+
+krGeom::CompactMesh* meshOf(model& m, int level) {
+  mesh_detail* const detail = m.lod.getAllDetails()[level];
+  return detail->load() ? detail->getMeshData()->getMesh(0)->getMesh() : nullptr;
+}
+
+TEST(model_unload, DataStaysInMemoryUnlessItWasWritten) {
+  const kr::Reference<model> m = squareModel();
+  EXPECT_FALSE(m->unload.unload(m->lod.getAllDetails()[0]));  // there is no file yet
+  m->unload.open();
+  {
+    const FullDisk fullDisk(0);
+    EXPECT_FALSE(m->unload.unloadEverything() || m->unload.unloadEverything());
+  }
+  EXPECT_FALSE(m->unload.areAnyEntitiesUnloaded());
+  EXPECT_TRUE(m->unload.unloadEverything() && m->unload.areAnyLevelsOfDetailUnloaded());
+  m->unload.close();
+  EXPECT_EQ(meshOf(*m, 1)->getVerticesRaw()[3], 2);
+}
+
+TEST(model_parameterize, ItsResultSurvivesUnloadingInAModelFromAFile) {
+  const krOS::TestFolder folder;
+  for (const bool savedUnloaded : {false, true}) {
+    kr::Reference<model> m = squareModel();
+    if (savedUnloaded) m->unload.unloadEverything();
+    ASSERT_TRUE(save(*m, folder.path(u"m.tpf")));
+    m = readModel(folder.path(u"m.tpf"));
+    ASSERT_TRUE(m->unload.unloadEverything() && m->unload.loadEverything());
+    if (savedUnloaded) m->unload.unloadEverything();
+
+    m->parameterize.do_it();
+    ASSERT_TRUE(m->unload.unloadEverything());
+    EXPECT_FALSE(meshOf(*m, 0)->getUVs());
+    EXPECT_TRUE(meshOf(*m, 1)->getUVs());
+  }
+}
+
+TEST(model_lod, RecordGoesWithItsLastLevel) {
+  const kr::Reference<model> m = squareModel();
+  const auto deleteLevel = [&](const char* name) {
+    return m->lod.deleteLevel(m->tessellationSettings.createTessellationSettings(new label(name)));
+  };
+  EXPECT_EQ(deleteLevel("other"), 0);
+  EXPECT_EQ(deleteLevel("fine"), 1);
+  EXPECT_EQ(m->lod.getNumLODEntities(), 1);
+  EXPECT_EQ(deleteLevel("coarse"), 1);
+  EXPECT_EQ(m->lod.getNumLODEntities(), 0);
+  m->sceneGraph.required(false);
+  EXPECT_FALSE(m->sceneGraph.getGraph()->getRootNode()->getEntityLOD());
+}
+
+}  // namespace
+}  // namespace krModelDefn

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+
+#include "modelbase/entity/entity.h"
+#include "modelbase/entity/shared_string.h"
+#include "modelbase/entity/transformation_matrix.h"
+
+namespace krModelDefn {
+
+class model;
+
+// The shape that another model file holds, loaded when asked for. The file's name may be relative
+// to the owner's file or lie in its package; the owner must outlive any loading.
+class external_shape : public entity {
+ public:
+  external_shape(const model* owner, const kr::Reference<label>& filename);
+  explicit external_shape(const kr::Reference<label>& filename);
+  ~external_shape() override;
+
+  void belongsToModel(const model* owner) { m_owner = owner; }
+  const label* getFilename() const { return m_filename.get(); }
+  krString::IString name() const;                               // its text; empty without one
+  void setFilename(label* filename) { m_filename = filename; }  // loads and sends nothing
+
+  bool fileInPackage() const;
+  bool fileExists() const;
+  bool fileIsReadable() const;
+  bool isOutOfDate() const;  // the file has changed since the model was loaded
+
+  model* getModel() { return m_model.get(); }  // null unless loaded
+  const model* getModel() const { return m_model.get(); }
+  // A missing file is looked for in the root model's search folders, and then named where it is.
+  bool loadExternalModel();
+  bool refreshModel();  // loads it anew if it is out of date; on failure the old one stays
+  // Returns the model held before, which may be gone: only for comparing.
+  model* associateNewModel(model* external);
+  void releaseExternalModel();
+
+  bool dump(dump_file& out, int level, const char* name) const override;
+  void traverse_assembly(traversal_base& traversal) override;
+  void writeDataToTPF(tpf_write_interface& writer) const override;
+  bool readDataFromTPF(tpf_read_interface& reader) override;
+  static void readTPF(tpf_read_interface& reader);
+
+  mutable krRTB::SignalArg<bool> loadUnloadSignal;    // always with true
+  mutable krRTB::SignalArg<bool> graphUpdatedSignal;  // what the loaded model's graph sends
+
+ private:
+  friend class tpf_write_model;
+
+  krString::IString path() const;
+  std::int64_t modifiedDate() const;
+  bool findFile();
+  kr::Reference<model> readModel();
+  void adopt(const kr::Reference<model>& external);
+  void disconnectModel();
+  void recordTimeStamp() { m_timeStamp = modifiedDate(); }
+  void graphModified(bool kept) { graphUpdatedSignal.send(kept); }
+
+  kr::Reference<label> m_filename;
+  const model* m_owner;
+  std::int64_t m_timeStamp = -1;  // of the file when it was loaded
+  kr::Reference<model> m_model;
+};
+
+// An external shape, placed in the frame of the representation that holds it.
+class external_shape_with_transform : public entity {
+ public:
+  explicit external_shape_with_transform(const kr::Reference<external_shape>& shape);
+
+  external_shape* getExternalShape() { return m_shape.get(); }
+  const external_shape* getExternalShape() const { return m_shape.get(); }
+  const transformation_matrix& getTransform() const { return m_transform; }
+  void setTransform(const transformation_matrix& transform);
+
+  bool dump(dump_file& out, int level, const char* name) const override;
+  void traverse_assembly(traversal_base& traversal) override;
+  bool traverse_xform(traversal_base& traversal, bool entering) override;
+
+ private:
+  kr::Reference<external_shape> m_shape;
+  transformation_matrix m_transform;
+};
+
+}  // namespace krModelDefn

@@ -1,0 +1,67 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "modelbase/model/TestModels.h"
+#include "modelbase/model/TestOutput.h"
+
+namespace krModelDefn {
+namespace {
+
+using krString::IString;
+
+void setTime(const IString& path, int seconds) {
+  const timespec times[] = {{seconds, 0}, {seconds, 0}};
+  utimensat(AT_FDCWD, path.asMultibyte(), times, 0);
+}
+
+TEST(external_shape, FollowsItsFile) {
+  const krOS::TestFolder folder;
+  const IString path = folder.path(u"part.tpf");
+  ASSERT_TRUE(save(*modelShowing({}), path));
+  const kr::Reference<model> owner = modelShowing({u"part.tpf"});
+  owner->file.setFilename(folder.path(u"top.tpf"));
+  const kr::Reference<external_shape> shape = owner->sceneGraph.getExternalShapes()[0];
+  ASSERT_TRUE(shape->loadExternalModel());
+  const kr::Reference<model> first = shape->getModel();
+  EXPECT_EQ(first->getRootModel(), owner.get());
+  EXPECT_FALSE(shape->isOutOfDate());
+
+  setTime(path, 1000);
+  ASSERT_TRUE(shape->isOutOfDate() && shape->refreshModel());
+  EXPECT_NE(shape->getModel(), first.get());
+  EXPECT_FALSE(first->sceneGraph.getGraph()->graphModified.isConnected());
+
+  model* const second = shape->getModel();
+  krOS::writeFile(path, "broken");
+  EXPECT_FALSE(shape->refreshModel());
+  EXPECT_EQ(shape->associateNewModel(second), second);
+  EXPECT_TRUE(shape->getModel()->sceneGraph.required(false));
+}
+
+TEST(external_shape, SearchesForAMissingFile) {
+  const krOS::TestFolder folder;
+  ASSERT_TRUE(save(*modelShowing({}), folder.path(u"part.tpf")));
+  const kr::Reference<model> owner = modelShowing({u"C:\\former\\part.tpf"});
+  const kr::Reference<external_shape> shape = owner->sceneGraph.getExternalShapes()[0];
+  EXPECT_FALSE(shape->loadExternalModel());
+  owner->file.addSearchPath(folder.path());
+  EXPECT_TRUE(shape->loadExternalModel());
+  EXPECT_EQ(shape->name(), folder.path(u"part.tpf"));
+}
+
+TEST(external_shape, ModelsThatShowEachOtherAreLoadedOnce) {
+  const krOS::TestFolder folder;
+  ASSERT_TRUE(save(*modelShowing({u"b.tpf"}), folder.path(u"a.tpf")));
+  ASSERT_TRUE(save(*modelShowing({u"a.tpf", u"b.tpf"}), folder.path(u"b.tpf")));
+  const kr::Reference<model> a = readModel(folder.path(u"a.tpf"));
+  const TestOutput output;
+  EXPECT_TRUE(a->product.modelReferencesExternalModels());
+  EXPECT_FALSE(a->unload.loadEverything());
+  EXPECT_TRUE(output.has("Loaded external model: b.tpf\n") && output.has("Failed to load model"));
+  EXPECT_TRUE(save(*a, folder.path(u"package"), kPackage));
+  EXPECT_FALSE(readModel(folder.path(u"package"))->unload.loadEverything());
+}
+
+}  // namespace
+}  // namespace krModelDefn

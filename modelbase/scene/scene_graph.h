@@ -1,0 +1,112 @@
+#pragma once
+
+#include <memory>
+
+#include "kr/ReferenceCount.h"
+#include "kr/unordered_map.h"
+#include "kr/vector.h"
+#include "krRTB/Signal.h"
+#include "modelbase/scene/scene_graph_layer.h"
+
+namespace krModelDefn {
+
+class external_shape;
+class model;
+class scene_graph_builder;
+class scene_node;
+class scene_node_allocator;
+
+// What a model shows, as a tree of scene nodes with tables of layers and categories. It is saved
+// with the model. The graph notes changes of the model and of the external models that it shows,
+// and catches up with them in refresh(). Walk it with a scene_graph_traversal.
+//
+// The model's scene-graph aspect owns the graph. One thread at a time may use it.
+class scene_graph : public kr::ReferenceCount {
+ public:
+  // Owns builder and allocator. For null ones it asks the model, which may have no builder.
+  scene_graph(model* owner, scene_graph_builder* builder, scene_node_allocator* allocator);
+  ~scene_graph() override;
+
+  // Sent after refresh(): true when the tree was kept, false when all nodes are new.
+  krRTB::SignalArg<bool> graphModified;
+
+  model* getModel() { return m_model; }
+  const model* getModel() const { return m_model; }
+  scene_node* getRootNode() { return m_root; }  // null while the graph is empty
+  const scene_node* getRootNode() const { return m_root; }
+  scene_graph_builder* getGraphBuilder() { return m_builder.get(); }
+  const scene_graph_builder* getGraphBuilder() const { return m_builder.get(); }
+  scene_node_allocator* getNodeAllocator() { return m_allocator.get(); }
+  const scene_node_allocator* getNodeAllocator() const { return m_allocator.get(); }
+
+  double getUnitMagnitude() const;  // of the root when that is a part, else -1
+
+  // Rebuilds the tree, its boxes and its substitutions as far as they are out of date. Does nothing
+  // without a builder.
+  void refresh();
+
+  // Pointers into the two tables hold until their sizes change.
+  int getNumLayers() const { return m_layers.size(); }
+  const scene_graph_layer* getLayer(int i) const;          // null outside the table
+  int getLayerIndex(const krString::IString& name) const;  // -1 for none
+  scene_graph_layer* createLayers(int count);              // sizes the table; its first entry
+  // The index of the layer of that name. One that exists stays as it is.
+  int createLayer(const kr::Reference<label>& name, const kr::Reference<text>& description,
+                  bool visible, int number);
+  void deleteLayers() { m_layers.clear(); }
+
+  int getNumCategories() const { return m_categories.size(); }
+  const scene_graph_category* getCategory(int i) const;
+  int getCategoryIndex(const krString::IString& name) const;
+  scene_graph_category* createCategories(int count);
+  void deleteCategories() { m_categories.clear(); }
+
+  // Searching the external models loads them.
+  bool hasLayerSymmetry(bool searchExternal) const;
+
+  // Has changes of the shape and its model noted, until the tree is rebuilt.
+  void externalModel(external_shape* shape);
+  bool hasExternalModels() const { return !m_externalShapes.isEmpty(); }
+
+  void dump(dump_file& file, int level) const;
+  virtual void writeTPF(tpf_write_interface& out) const;
+  virtual void writeDataToTPF(tpf_write_interface& out) const;
+  virtual bool readDataFromTPF(tpf_read_interface& in);
+  static void readTPF(tpf_read_interface& in);
+
+ private:
+  friend scene_graph_category;
+  friend scene_graph_layer;
+  friend class scene_graph_traversal;
+
+  // A file's numbers of layers and categories can't be checked when they are read, so the tables
+  // grow as the packets arrive. Null for an entry that is out of turn or was not announced.
+  scene_graph_layer* layerBeingRead(int index);
+  scene_graph_category* categoryBeingRead(int index);
+
+  void gatherExternalModels();
+  void valueModified(value_modification& change);
+  void appearanceModified(appearance_modification& change);
+  void externalValueModified(value_modification& change);
+  void externalLoadUnload(bool) { m_externalModified = true; }
+  void externalGraphUpdated(bool) { m_externalModified = true; }
+  void externalDestroyed(entity* shape);
+
+  model* m_model;
+  scene_node* m_root = nullptr;
+  std::unique_ptr<scene_node_allocator> m_allocator;
+  std::unique_ptr<scene_graph_builder> m_builder;
+  bool m_valueModified = false;
+  bool m_appearanceModified = false;
+  bool m_externalModified = false;
+  kr::vector<scene_graph_layer> m_layers;
+  kr::vector<scene_graph_category> m_categories;
+  int m_layersAnnounced = 0;
+  int m_categoriesAnnounced = 0;
+
+  kr::unordered_set<const entity*> m_externalShapes;
+  std::unique_ptr<krRTB::SignalClient> m_externalConnections;
+  krRTB::SignalClient m_modelConnections;
+};
+
+}  // namespace krModelDefn

@@ -1,0 +1,144 @@
+#pragma once
+
+#include "kr/ReferenceCount.h"
+#include "krString/CString.h"
+#include "modelbase/entity/bounding_box.h"
+
+namespace krModelDefn {
+
+class curve_style;
+class dump_file;
+class entity_lod;
+class label;
+class layered_shader;
+class persistent_entity;
+class point_style;
+class scene_graph;
+class scene_graph_traversal;
+class scene_node_allocator;
+class scene_node_initializer;
+class surface_side_style;
+class tpf_read_interface;
+class tpf_write_interface;
+
+// What every node of a scene graph has: the entity that it shows, a box, a layer and its looks.
+//
+// A node belongs to the allocator that made it. Parents hold plain pointers, and a node may have
+// several parents. Nodes have no locks: one thread at a time works on a graph.
+class scene_node {
+ public:
+  scene_node(const scene_node&);
+  scene_node& operator=(const scene_node&);
+  virtual ~scene_node();
+
+  virtual bool dump(dump_file& file, int level) const;
+  virtual void traverse(scene_graph_traversal& traversal) = 0;
+  // Brings the links to the levels of detail and the boxes up to date, here and below.
+  virtual void initialize();
+  // True for the node itself and its children. References pass the question on to their item.
+  virtual bool refersTo(const scene_node* node) = 0;
+  // Writes the node and those below it, each once in a file.
+  virtual void writeTPF(const scene_graph* graph, tpf_write_interface& out) const;
+
+  // Only a damaged file leaves a node without an entity.
+  persistent_entity* getEntity() { return m_entity.get(); }
+  const persistent_entity* getEntity() const { return m_entity.get(); }
+  entity_lod* getEntityLOD() { return m_lod.get(); }
+  const entity_lod* getEntityLOD() const { return m_lod.get(); }
+  void setLODPtr();  // to the entity's present record
+
+  const label* getName() const { return m_name.get(); }
+  void getTypeName(krString::CString& name) const;
+  krString::CString getTypeName() const;
+
+  // In the space of the node's parent; unbounded when the node shows nothing.
+  bounding_box& getBoundingBox() { return m_box; }
+  const bounding_box& getBoundingBox() const { return m_box; }
+
+  // An index into the graph's layers, negative for none. An override of 0 or more wins.
+  int getLayerIndex() const { return m_layerOverride >= 0 ? m_layerOverride : m_layer; }
+  void setLayerIndex(int index) { m_layer = index; }
+  void setLayerOverrideIndex(int index) { m_layerOverride = index; }
+
+  bool getVisible() const { return m_visible; }
+  void setVisible(bool visible) { m_visible = visible; }
+
+  const point_style* getPointStyle() const { return m_pointStyle.get(); }
+  const curve_style* getCurveStyle() const { return m_curveStyle.get(); }
+  const surface_side_style* getSurfaceStyle(bool front) const { return side(front).style.get(); }
+  // The node's own shader, else that of the side's style.
+  const layered_shader* getLayeredShader(bool front) const;
+  void setPointStyle(const point_style* style);
+  void setCurveStyle(const curve_style* style);
+  void setSurfaceStyle(bool front, const surface_side_style* style);
+  void setLayeredShader(bool front, const layered_shader* shader);
+
+ protected:
+  scene_node();
+
+  virtual void writeDataToTPF(const scene_graph* graph, tpf_write_interface& out) const;
+  virtual bool readDataFromTPF(tpf_read_interface& in);
+  // The node's own share of initialize(). Children are reached through `run`.
+  virtual void update(scene_node_initializer& run) = 0;
+
+  void setBoundingBox();  // from the levels of detail, else from the spline fit
+  void clearLODPtr();
+  void setName(const label* name);
+
+  // Reads a reference to a child. Null also for a child that would close a ring or make the tree
+  // too deep for the call stack.
+  scene_node* readChild(tpf_read_interface& in);
+  // The body of each kind's readTPF: has the packet's graph make the node, and reads it.
+  template <class Kind>
+  static void readNode(tpf_read_interface& in, Kind* (scene_node_allocator::*make)()) {
+    if (scene_node_allocator* allocator = readAllocator(in)) (allocator->*make)()->readPacket(in);
+  }
+  static void writeChild(const scene_graph* graph, tpf_write_interface& out, const scene_node* child);
+
+ private:
+  friend scene_node_allocator;
+  friend scene_node_initializer;
+
+  struct Side {
+    kr::Reference<const surface_side_style> style;
+    kr::Reference<const layered_shader> shader;
+  };
+
+  Side& side(bool front) { return front ? m_front : m_back; }
+  const Side& side(bool front) const { return front ? m_front : m_back; }
+  void setEntity(persistent_entity* record);
+  static scene_node_allocator* readAllocator(tpf_read_interface& in);
+  void readPacket(tpf_read_interface& in);
+  void writeStyles(tpf_write_interface& out) const;
+  void readStyles(tpf_read_interface& in);
+
+  // What every walk reads comes first, into one cache line.
+  int m_layer = -1;
+  int m_layerOverride = -1;
+  bool m_visible = true;
+  short m_height = 0;   // levels below a node that was read
+  int m_reserved = -1;  // only carried from file to file
+  kr::Reference<persistent_entity> m_entity;
+  kr::Reference<entity_lod> m_lod;
+  kr::Reference<const label> m_name;
+  kr::Reference<const point_style> m_pointStyle;
+  kr::Reference<const curve_style> m_curveStyle;
+  Side m_front, m_back;
+  bounding_box m_box;
+};
+
+// Base of the kinds that show something themselves.
+class scene_leaf : public scene_node {
+ public:
+  bool refersTo(const scene_node* node) override { return node == this; }
+
+ protected:
+  scene_leaf() = default;
+  ~scene_leaf() override = default;
+
+  void writeDataToTPF(const scene_graph* graph, tpf_write_interface& out) const override;
+  bool readDataFromTPF(tpf_read_interface& in) override;
+  void update(scene_node_initializer& run) override;
+};
+
+}  // namespace krModelDefn

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "kr/unordered_map.h"
+#include "krString/IString.h"
+
+namespace krModelDefn {
+
+class model;
+
+enum tpf_location { kInPlace = 1, kSingleDirectory = 2, kPackage = 3 };
+enum class tpf_file_kind { kTexture = 1, kExternalModel = 2 };
+
+// A file that a model names.
+struct tpf_original_file {
+  tpf_original_file(tpf_file_kind kind, const model& owner, const krString::IString& name);
+
+  krString::IString sourcePath() const;  // the same however the file is named
+
+  tpf_file_kind kind;
+  const model& owner;
+  krString::IString name;  // expanded
+};
+
+// Where a file goes.
+struct tpf_logical_file {
+  krString::IString newName;  // as the written models name it
+  krString::IString path;     // where its bytes are to be written
+};
+
+// Gives out the names for the files of one saving. No two files get the same name, and but for
+// models that are saved in place, all lie in the base folder.
+class tpf_file_locator {
+ public:
+  // The base folder is that of the output file, or the one in which a package is put together.
+  tpf_file_locator(tpf_location strategy, const krString::IString& baseFolder)
+      : m_strategy(strategy), m_baseFolder(baseFolder) {}
+
+  tpf_logical_file placeMaster(const krString::IString& fileName);  // a bare name; comes first
+  tpf_logical_file place(const tpf_original_file& file);
+
+  const krString::IString& getBaseFolder() const { return m_baseFolder; }
+
+ private:
+  tpf_logical_file claim(const krString::IString& folder, const krString::IString& fileName);
+
+  const tpf_location m_strategy;
+  const krString::IString m_baseFolder;
+  kr::unordered_set<krString::IString> m_takenPaths;
+};
+
+}  // namespace krModelDefn

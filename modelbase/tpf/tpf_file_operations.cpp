@@ -1,0 +1,168 @@
+#include "modelbase/tpf/tpf_file_operations.h"
+
+#include <filesystem>
+
+#include "io/BufferedStream.h"
+#include "io/PackageFile.h"
+
+namespace krModelDefn {
+
+using krOS::Filename;
+using krString::IString;
+
+namespace {
+
+std::filesystem::path systemPathOf(const IString& path) {
+  return krOS::systemPath(Filename(path).getPath()).asChar();
+}
+
+bool isLink(const IString& path) {
+  std::error_code error;
+  return std::filesystem::is_symlink(systemPathOf(path), error);
+}
+
+struct FolderEntry {
+  IString path;
+  bool isFolder;
+};
+
+kr::vector<FolderEntry> contentsOf(const IString& folder) {
+  kr::vector<FolderEntry> entries;
+  krOS::DirectoryIterator at(folder);
+  for (at.next(); at.valid(); at.next()) {
+    entries.append({at.getName(), at.onDirectory()});
+    at.prune();
+  }
+  return entries;
+}
+
+}  // namespace
+
+copy_result copyStreamToFile(ioBufferedStreamInput& input, const IString& to) {
+  ioBufferedStreamOutput output;
+  output.openFile(to);
+  if (output.getStatus() != ioBufferedStream::kGood) return copy_result::kCannotOpenTarget;
+  char block[1 << 16];
+  while (output.getStatus() == ioBufferedStream::kGood) {
+    const int count = input.readData(block, sizeof block);
+    if (count <= 0) break;
+    output.writeData(block, count);
+  }
+  output.close();
+  const bool written = output.getStatus() == ioBufferedStream::kGood;
+  if (written && input.getStatus() == ioBufferedStream::kEndOfData) return copy_result::kCopied;
+  if (tpf_file_operations().getStatus(to).isFile()) krOS::fileDelete(to);
+  return written ? copy_result::kReadFailed : copy_result::kWriteFailed;
+}
+
+IString absolutePath(const IString& path) {
+  const Filename name(path);
+  if (name.isAbsolute()) return name.getPath();
+  Filename current;
+  current.getCwd();
+  return Filename(current.getPath(), path).getPath();
+}
+
+bool isSameFile(const IString& a, const IString& b) {
+  std::error_code error;
+  return std::filesystem::equivalent(systemPathOf(a), systemPathOf(b), error);
+}
+
+krOS::FileStatus tpf_file_operations::getStatus(const IString& path) const {
+  krOS::FileStatus status;
+  krOS::File::query(path, status);
+  return status;
+}
+
+bool tpf_file_operations::deleteFile(const IString& path) const {
+  if (krOS::fileDelete(path).num() == 0) return true;
+  m_output.error("Error: failed to delete file: %S\n", path);
+  return false;
+}
+
+bool tpf_file_operations::deleteDirectory(const IString& path) const {
+  if (isLink(path)) return deleteFile(path);
+  bool well = true;
+  for (const FolderEntry& entry : contentsOf(path))
+    well &= entry.isFolder ? deleteDirectory(entry.path) : deleteFile(entry.path);
+  const krUtil::Error error = krOS::File(path).deleteSelf(krOS::File::kOnlyIfEmpty);
+  if (error.num() == 0) return well;
+  m_output.error("Error: failed to delete directory: %s\n", error.message());
+  return false;
+}
+
+bool tpf_file_operations::deleteTarget(const IString& path) const {
+  const krOS::FileStatus status = getStatus(path);
+  if (!status.exists() && !isLink(path)) return true;
+  return status.isDirectory() ? deleteDirectory(path) : deleteFile(path);
+}
+
+bool tpf_file_operations::createDirectory(const IString& path) const {
+  const krOS::FileStatus status = getStatus(path);
+  if (status.isDirectory()) return true;
+  if (status.exists()) {
+    m_output.error("  Attempt to create directory failed as it is a file: %S\n", path);
+    return false;
+  }
+  if (Filename(path).makeDir()) return true;
+  m_output.error("  Error creating directory: %S\n", path);
+  return false;
+}
+
+bool tpf_file_operations::copyFile(const IString& from, const IString& to) const {
+  if (from == to || isSameFile(from, to)) {
+    m_output.error("  Error: can't copy file to itself: %S\n", from);
+    return false;
+  }
+  const krUtil::Error error = krOS::fileCopy(from, to, true);
+  if (error.num() == 0) return true;
+  m_output.error("  Error copying file: %S -> %S\n    Reason: %s\n", from, to, error.message());
+  return false;
+}
+
+bool tpf_file_operations::copyPackageEntry(const ioPackageFile* package, const IString& entry,
+                                           const IString& to) const {
+  if (!package) {
+    m_output.error("  Error: In file copy, the package provided is NULL.\n");
+    return false;
+  }
+  const ioPackageFileEntry* const source = package->getEntry(entry);
+  if (!source) {
+    m_output.error("  Error: the entry name does not exist in package: %S\n", entry);
+    return false;
+  }
+  ioBufferedStreamInput input;
+  input.openPackageFileEntry(source);
+  const copy_result result = copyStreamToFile(input, to);
+  if (result == copy_result::kCannotOpenTarget)
+    m_output.error("  Error: could not open output file during copy: %S\n", to);
+  if (result == copy_result::kReadFailed)
+    m_output.error("  Error while reading input in copy to: %S\n", to);
+  else if (result != copy_result::kCopied)
+    m_output.error("  Error during file copy: %S\n", to);
+  return result == copy_result::kCopied;
+}
+
+bool tpf_file_operations::copyDirectory(const IString& from, const IString& to) const {
+  if (!getStatus(from).isDirectory()) {
+    m_output.error("  Error: in copy directory, original directory missing:\n     %S\n", from);
+    return false;
+  }
+  if (getStatus(to).exists()) {
+    m_output.error("  Error: in copy directory, target directory exists:\n     %S\n", to);
+    return false;
+  }
+  if (absolutePath(to).find(absolutePath(from) + u'/') == 0) {  // it would go on without end
+    m_output.error("  Error: can't copy file to itself: %S\n", from);
+    return false;
+  }
+  if (!createDirectory(to)) return false;
+  bool well = true;
+  for (const FolderEntry& entry : contentsOf(from)) {
+    const IString target = Filename::join(to, Filename(entry.path).basename());
+    well &= entry.isFolder ? copyDirectory(entry.path, target) : copyFile(entry.path, target);
+  }
+  return well;
+}
+
+}  // namespace krModelDefn

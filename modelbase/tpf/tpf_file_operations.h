@@ -1,0 +1,47 @@
+#pragma once
+
+#include "krOS/AppOutput.h"
+#include "krOS/File.h"
+
+class ioBufferedStreamInput;
+class ioPackageFile;
+
+namespace krModelDefn {
+
+enum class copy_result { kCopied, kCannotOpenTarget, kReadFailed, kWriteFailed };
+
+// Writes the rest of an open stream to a file. A partial file is removed; nothing is reported.
+copy_result copyStreamToFile(ioBufferedStreamInput& input, const krString::IString& to);
+
+// The path from the root, in normal form.
+krString::IString absolutePath(const krString::IString& path);
+
+// Whether both lead to one file that exists, also by way of links.
+bool isSameFile(const krString::IString& a, const krString::IString& b);
+
+// Steps on the file system that saving needs. Each reports its own failure on the application
+// output; what works on a whole folder goes on after one.
+class tpf_file_operations {
+ public:
+  using IString = krString::IString;
+
+  virtual ~tpf_file_operations() = default;
+
+  krOS::FileStatus getStatus(const IString& path) const;
+
+  // Links are deleted, not what they lead to.
+  bool deleteFile(const IString& path) const;
+  bool deleteDirectory(const IString& path) const;
+  bool deleteTarget(const IString& path) const;  // whichever it is; true for nothing
+
+  bool createDirectory(const IString& path) const;  // true if it exists
+  bool copyFile(const IString& from, const IString& to) const;
+  bool copyPackageEntry(const ioPackageFile* package, const IString& entry,
+                        const IString& to) const;
+  bool copyDirectory(const IString& from, const IString& to) const;  // `to` must be new
+
+ private:
+  const krOS::AppOutput& m_output = krOS::AppOutput::getInstance();
+};
+
+}  // namespace krModelDefn

@@ -1,0 +1,380 @@
+#include "modelbase/tpf/tpf_write_model.h"
+
+#include <algorithm>
+
+#include "io/BufferedStream.h"
+#include "io/PackageFile.h"
+#include "modelbase/model/model.h"
+#include "modelbase/product/external_shape.h"
+#include "modelbase/texture/file_channels.h"
+#include "modelbase/tpf/tpf.h"
+#include "modelbase/tpf/tpf_read_model.h"
+#include "modelbase/tpf/tpf_registry.h"
+
+// A written model must hold the new names of its textures and external models, so these are placed
+// first, depth first, and renamed in memory as they are; a failure gives the old names back. The
+// models' own file names, against which the old names are read, change only after success.
+namespace krModelDefn {
+
+using krOS::Filename;
+using krString::CString;
+using krString::IString;
+
+namespace {
+
+IString nameOfModel(const model& source, const IString& otherwise) {
+  IString name;
+  if (!source.file.getTPFPackageMasterFileName(name)) name = source.file.getModelLocation();
+  return name.isEmpty() ? otherwise : Filename(name).baseTrunk();
+}
+
+IString nameForMessages(const model& source) {
+  return source.file.isFilenameSet() ? source.file.getModelLocation() : u"model";
+}
+
+bool isUnpackedPackage(const IString& folder) {
+  return krOS::doesFileExist(Filename(folder, kPackageMarkEntry)) &&
+         krOS::doesFileExist(Filename(folder, kPackageMasterEntry));
+}
+
+}  // namespace
+
+tpf_write_model::tpf_write_model(model* source, const IString& filename)
+    : m_model(source), m_filename(filename) {
+  model_file::nativeSlashes(m_filename);
+}
+
+tpf_write_model::~tpf_write_model() = default;
+
+void tpf_write_model::setCopyTextures(bool copy) {
+  if (copy && m_strategy == kInPlace) {
+    m_output(
+        "You can not use the 'copy textures' TPF output option if you aren't writing\n"
+        "  the file to a package or a single directory.\n");
+    return;
+  }
+  m_copyTextures = copy;
+}
+
+void tpf_write_model::finalFilename(const IString& name) {
+  if (m_masterFile) m_masterFile->setFilename(name);
+}
+
+bool tpf_write_model::perform() {
+  if (m_filename.isEmpty() || !m_model || !initializeOutput()) return false;
+  m_masterFile = new tpf(m_master.path, tpfWriteMode);
+  m_movedModels.append({m_model, nullptr, m_master});
+  const bool succeeded = writeModel(m_master, *m_masterFile, *m_model) && finalizeOutput();
+  if (succeeded) {
+    adoptNewFiles();
+  } else {
+    for (const auto& undo : m_undos) undo();
+    for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
+  }
+
+  m_heldBackTextures.clear();
+  m_heldBackModels.clear();
+  m_movedModels.clear();
+  m_undos.clear();
+  m_renamed.clear();
+  m_copiedTextures.clear();
+  m_savedModels.clear();
+  m_index = {};
+  if (m_strategy == kPackage) m_operations.deleteDirectory(m_locator->getBaseFolder());
+  return succeeded;
+}
+
+bool tpf_write_model::initializeOutput() {
+  if (m_strategy != kPackage) {
+    const Filename output(absolutePath(m_filename));
+    m_locator.emplace(m_strategy, output.dirname().getPath());
+    m_master = m_locator->placeMaster(output.basename());
+    return true;
+  }
+  const IString folder = krOS::createTmpFilename(u"package", u"tovratmp").getPath();
+  if (!m_operations.createDirectory(folder)) return false;
+  m_locator.emplace(m_strategy, folder);
+  m_master = m_locator->placeMaster(nameOfModel(*m_model, u"master") + u".tpf");
+  return true;
+}
+
+bool tpf_write_model::writeModel(const tpf_logical_file& target, tpf& file, model& source) {
+  if (!placeFilesOf(source, target)) return false;
+  file.holdBack();
+  m_heldBackModels.append(&file);
+  if (!file.open() || !source.writeFile(&file) || !file.close()) {
+    file.reportError();
+    return false;
+  }
+  m_numFitEntities += source.splineFit.getNumFitEntities();
+  m_numLODEntities += source.lod.getNumLODEntities();
+  if (&source != m_model)
+    m_output("  Saved external model: %S\n", nameForMessages(source));
+  else if (m_saveExternalModels)
+    m_output("  Saved master model.\n");
+  return true;
+}
+
+bool tpf_write_model::placeFilesOf(model& source, const tpf_logical_file& target) {
+  m_openModels.append(&source);
+  const bool placed =
+      copyExternalFileTextures(target, source) && saveExternalModels(target, source);
+  m_openModels.eraseBack();
+  return placed;
+}
+
+// What lies in a package would be lost when the output takes that package's place, for the model or
+// on the disk.
+bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) const {
+  if (requested) return true;
+  const ioPackageFileEntry* const entry = file.owner.file.getPackageEntry(file.name);
+  return entry && (m_strategy == kPackage ||
+                   isSameFile(entry->getPackage()->getPackageFileName(), m_filename));
+}
+
+bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {
+  if (!m_saveExternalModels && !source.file.getPackageFile()) return true;
+  source.sceneGraph.required(true);
+  auto shapes = source.sceneGraph.getExternalShapes();
+  // Of several shapes with one file, a loaded one may hold changes.
+  std::ranges::stable_partition(shapes, [](const auto& shape) { return shape->getModel(); });
+
+  for (const kr::Reference<external_shape>& shape : shapes) {
+    if (m_renamed.contains(shape)) continue;
+    const tpf_original_file original(tpf_file_kind::kExternalModel, source, shape->name());
+    if (!goesAlong(original, m_saveExternalModels)) continue;
+    tpf_logical_file saved;
+    if (!saveExternalModel(*shape, original, saved)) return false;
+    if (saved.newName.isEmpty()) continue;
+    rename(*shape, saved.newName);
+    m_index.addModel(target.newName, saved.newName);
+  }
+  return true;
+}
+
+// False when writing fails. `saved` stays empty for a model that can't be loaded.
+bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_original_file& original,
+                                        tpf_logical_file& saved) {
+  if (std::ranges::find(m_openModels, shape.getModel()) != m_openModels.end()) return true;
+  const IString sourcePath = original.sourcePath();
+  const bool wasLoaded = shape.getModel();
+  if (m_savedModels.contains(sourcePath)) {
+    saved = m_savedModels[sourcePath];
+    if (!wasLoaded) return true;
+    // Each shape loads a model of its own. This one isn't written, but must follow to the new
+    // files.
+    m_movedModels.append({shape.getModel(), &shape, saved});
+    return placeFilesOf(*shape.getModel(), saved);
+  }
+
+  if (!wasLoaded && !shape.loadExternalModel()) {
+    m_output("  Failure to load external model: %S\n", shape.name());
+    return true;
+  }
+  const kr::Reference<model> external = shape.getModel();
+  // Loading may have found the file elsewhere.
+  saved = m_savedModels[sourcePath] =
+      m_locator->place({original.kind, original.owner, shape.name()});
+  if (wasLoaded) {
+    m_movedModels.append({external, &shape, saved});
+  } else {
+    external->unload.open();
+    external->splineFit.required();
+  }
+  const bool written =
+      writeModel(saved, *kr::Reference(new tpf(saved.path, tpfWriteMode)), *external);
+  if (!wasLoaded) shape.releaseExternalModel();
+  return written;
+}
+
+void tpf_write_model::rename(external_shape& shape, const IString& name) {
+  m_renamed.insert(&shape);
+  m_undos.append([&shape, old = shape.m_filename] { shape.setFilename(old.get()); });
+  shape.setFilename(new label(name));
+}
+
+bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, model& source) {
+  const bool requested = m_copyTextures && m_strategy != kInPlace;
+  bool well = true;
+  int numCopied = 0;
+  forEachFileChannel(source, [&](auto& channel) {
+    if (!well || channel.getFileTexture() || m_renamed.contains(&channel)) return;
+    const tpf_original_file original(tpf_file_kind::kTexture, source, channel.getFilename());
+    if (!goesAlong(original, requested)) return;
+    tpf_logical_file copy;
+    well = copyFile(original, copy);
+    if (copy.newName.isEmpty()) {
+      ++m_copyErrors;
+      return;
+    }
+    m_renamed.insert(&channel);
+    m_undos.append([&channel, old = channel.getFilename()] { channel.setFilename(old); });
+    channel.setFilename(copy.newName);
+    m_index.addTexture(target.newName, copy.newName);
+    ++numCopied;
+  });
+  if (!requested) return well;
+
+  const IString name = nameForMessages(source);
+  if (m_copyErrors > 0)
+    m_output("  %S: There were %d errors in copying file textures.\n", name, m_copyErrors);
+  if (numCopied > 0) m_output("  %S: Found %d file textures to copy.\n", name, numCopied);
+  if (m_copyErrors == 0 && numCopied == 0)
+    m_output(1, "  %S: There are no textures to copy.\n", name);
+  return well;
+}
+
+// False when copying fails. `copy` stays empty then, and also for a file that isn't there.
+bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_file& copy) {
+  const IString sourcePath = original.sourcePath();
+  if (m_copiedTextures.contains(sourcePath)) {
+    copy = m_copiedTextures[sourcePath];
+    return true;
+  }
+  const IString from = searchForFile(original);
+  if (from.isEmpty()) return true;
+
+  const tpf_logical_file target = m_locator->place(original);
+  if (!isSameFile(from, target.path)) {
+    auto file = std::make_unique<krOS::ProtectedWrite>(target.path);
+    if (!file->init()) {
+      m_output.error("Attempt to overwrite the final file failed: %S\n", target.path);
+      return false;
+    }
+    if (!original.owner.file.copyFile(from, file->getTempFilename().getPath())) return false;
+    m_heldBackTextures.append(std::move(file));
+  }
+  copy = m_copiedTextures[sourcePath] = target;
+  return true;
+}
+
+// A name under which the file can be read. Empty, with a message, for none.
+IString tpf_write_model::searchForFile(const tpf_original_file& original) const {
+  if (model_file::isFilenameInPackage(original.name)) {
+    if (original.owner.file.getPackageEntry(original.name)) return original.name;
+    m_output.error("  Error: the entry name does not exist in package: %S\n",
+                   model_file::entryName(original.name));
+    return {};
+  }
+  IString path = original.name;
+  if (!m_operations.getStatus(path).exists()) {
+    path = original.owner.getRootModel()->file.searchForFile(path);
+    if (path.isEmpty()) return {};
+    m_output.error(
+        "Fixed: an external texture was not found where it was expected, but searching\n"
+        "  for it found a file by the same name: %S\n  Using the found file.\n",
+        path);
+  }
+  const krOS::FileStatus status = m_operations.getStatus(path);
+  if (status.isFile() && status.readable()) return absolutePath(path);
+  m_output.error("Error: the model could not open the file: %S\n", path);
+  return {};
+}
+
+bool tpf_write_model::finalizeOutput() {
+  if (!putFilesInPlace()) return false;
+  if (m_strategy != kPackage) return true;
+  if (!writePackageFile(kPackageMasterEntry, CString(m_master.newName.asUTF8()) + '\n') ||
+      !writePackageFile(kPackageMarkEntry, "") ||
+      !writePackageFile(u"index.txt", m_index.asText(m_master.newName)))
+    return false;
+  return m_operations.getStatus(m_filename).isDirectory() ? replaceFolderByPackage()
+                                                          : writePackage(m_filename);
+}
+
+bool tpf_write_model::putFilesInPlace() {
+  const auto fail = [&](const IString& path) {
+    m_output.error("Attempt to overwrite the final file failed: %S\n", path);
+    return false;
+  };
+  for (const std::unique_ptr<krOS::ProtectedWrite>& file : m_heldBackTextures)
+    if (!file->finalize()) return fail(file->getMainFilename().getPath());
+  for (const kr::Reference<tpf>& file : m_heldBackModels)
+    if (!file->putInPlace()) return fail(file->getFilename());
+  return true;
+}
+
+bool tpf_write_model::writePackageFile(const IString& name, const CString& content) const {
+  const IString path = Filename::join(m_locator->getBaseFolder(), name);
+  ioBufferedStreamOutput file;
+  file.openFile(path);
+  file.writeData(content.asChar(), content.length());
+  file.close();
+  if (file.getStatus() == ioBufferedStream::kGood) return true;
+  m_output.error("Error writing to package master file: %S\n", path);
+  return false;
+}
+
+bool tpf_write_model::writePackage(const IString& path) const {
+  krOS::ProtectedWrite file(path);
+  if (!file.init()) {
+    m_output.error("Attempt to overwrite the final file failed: %S\n", path);
+    return false;
+  }
+  if (!copyDirToPackage(file.getTempFilename().getPath())) return false;
+  // Unloaded data outlives the renaming of its file, which stays open, but not an overwriting.
+  const bool isSafe =
+      !file.usesCopyStrategy() || tpf_registry::getInstance().preserveUnloadedData(path);
+  if (isSafe && file.finalize()) return true;
+  m_output.error("Error finishing the write to the package: %S\n", path);
+  return false;
+}
+
+// The folder goes only if it is a package that was unpacked, and only when the new one is whole.
+bool tpf_write_model::replaceFolderByPackage() const {
+  const Filename beside(Filename(absolutePath(m_filename)).dirname().getPath(),
+                        krOS::createTmpFilename(u"package", u"tovratmp").basename());
+  const bool mayGo = isUnpackedPackage(m_filename);
+  if (mayGo && !writePackage(beside.getPath())) return false;
+  if (!mayGo || !m_operations.deleteTarget(m_filename)) {
+    m_output.error("Error deleting the target, which is a directory: %S\n", m_filename);
+  } else if (krOS::fileRename(beside, m_filename).num() == 0) {
+    return true;
+  }
+  if (mayGo) m_output.error("The package was written to: %S\n", beside.getPath());
+  return false;
+}
+
+bool tpf_write_model::copyDirToPackage(const IString& path) const {
+  ioPackageFile package;
+  if (package.open(path).num() != 0) {
+    m_output.error("Error writing to final package: %S\n", path);
+    return false;
+  }
+  const IString& folder = m_locator->getBaseFolder();
+  for (krOS::DirectoryIterator at(folder); at.valid(); at.next()) {
+    if (!at.onFile()) continue;
+    const krUtil::Error error =
+        package.addEntry(at.getName(), at.getName().substr(folder.length() + 1), false);
+    if (error.num() == 0) continue;
+    m_output.error("Error adding entry to package: %s\n", error.message());
+    return false;
+  }
+  krUtil::Error error = package.update();
+  if (error.num() == 0) error = package.close();
+  if (error.num() != 0) m_output.error("Error writing the package: %s\n", error.message());
+  return error.num() == 0;
+}
+
+// Afterwards all is as if the models had been read from the new files.
+void tpf_write_model::adoptNewFiles() {
+  for (const MovedModel& moved : m_movedModels) {
+    model_file& file = moved.source->file;
+    const IString& path = moved.shape ? moved.file.path : m_filename;
+    if (m_strategy != kPackage) {
+      if (tpf_read_model* const reader = file.getOwnTPFReader()) reader->reset(path);
+      file.setFilename(path);
+    } else if (moved.shape) {
+      file.setTPFReader(nullptr);
+      file.setFilename(moved.file.newName);
+    } else {
+      file.setTPFReader(new tpf_read_model(path));
+      file.setFilename(path);
+      file.getPackageFile();  // opens it now, before anything can take its place
+    }
+  }
+  for (const MovedModel& moved : m_movedModels)
+    if (moved.shape) moved.shape->recordTimeStamp();
+}
+
+}  // namespace krModelDefn

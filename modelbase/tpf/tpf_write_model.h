@@ -1,0 +1,104 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "kr/ReferenceCount.h"
+#include "kr/unordered_map.h"
+#include "kr/vector.h"
+#include "krOS/ProtectedWrite.h"
+#include "modelbase/tpf/tpf_file_locator.h"
+#include "modelbase/tpf/tpf_file_operations.h"
+#include "modelbase/tpf/tpf_reference_index.h"
+
+namespace krModelDefn {
+
+class entity;
+class external_shape;
+class model;
+class tpf;
+
+// Saves a model, on request with its external models and the picture files of its materials. Set
+// the strategy, then the options, then call perform() once.
+//
+// All files are written under temporary names and put in place last, the master as the very last.
+// A saving that fails or is killed before that leaves the old files as they were, and one that
+// fails leaves the model so too. After success the model names the new files.
+class tpf_write_model {
+ public:
+  using IString = krString::IString;
+  // kInPlace: external models beside their originals. kSingleDirectory: all beside the output file.
+  // kPackage: all in one archive. What lies in the model's old package goes along unasked, if the
+  // output is a package or replaces the old one.
+  using location = tpf_location;
+
+  tpf_write_model(model* source, const IString& filename);
+  virtual ~tpf_write_model();
+  tpf_write_model(const tpf_write_model&) = delete;
+  tpf_write_model& operator=(const tpf_write_model&) = delete;
+
+  void setLocationStrategy(location strategy) { m_strategy = strategy; }
+  void setSaveExternalModels(bool save) { m_saveExternalModels = save; }
+  void setCopyTextures(bool copy);  // refused, with a message, in place
+
+  // Textures and external models that can't be found keep their names, and are no failure.
+  bool perform();
+  void finalFilename(const IString& name);  // for the messages about the master's file
+
+  // Of all models that were written.
+  int getNumFitEntities() const { return m_numFitEntities; }
+  int getNumLODEntities() const { return m_numLODEntities; }
+
+ private:
+  struct MovedModel {
+    kr::Reference<model> source;
+    kr::Reference<external_shape> shape;  // null for the master
+    tpf_logical_file file;
+  };
+
+  bool initializeOutput();
+  bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
+  bool placeFilesOf(model& source, const tpf_logical_file& target);
+  bool goesAlong(const tpf_original_file& file, bool requested) const;
+
+  bool saveExternalModels(const tpf_logical_file& target, model& source);
+  bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
+                         tpf_logical_file& saved);
+  void rename(external_shape& shape, const IString& name);
+
+  bool copyExternalFileTextures(const tpf_logical_file& target, model& source);
+  bool copyFile(const tpf_original_file& original, tpf_logical_file& copy);
+  IString searchForFile(const tpf_original_file& original) const;
+
+  bool finalizeOutput();
+  bool putFilesInPlace();
+  bool writePackageFile(const IString& name, const krString::CString& content) const;
+  bool writePackage(const IString& path) const;
+  bool replaceFolderByPackage() const;
+  bool copyDirToPackage(const IString& path) const;
+  void adoptNewFiles();
+
+  const krOS::AppOutput& m_output = krOS::AppOutput::getInstance();
+  tpf_file_operations m_operations;
+  model* const m_model;
+  IString m_filename;
+  location m_strategy = kInPlace;
+  bool m_saveExternalModels = false, m_copyTextures = false;
+
+  std::optional<tpf_file_locator> m_locator;
+  tpf_reference_index m_index;
+  tpf_logical_file m_master;
+  kr::Reference<tpf> m_masterFile;
+  kr::unordered_map<IString, tpf_logical_file> m_copiedTextures, m_savedModels;  // by source path
+  kr::unordered_set<kr::Reference<const entity>> m_renamed;  // shared ones are met again
+  kr::vector<const model*> m_openModels;                     // whose files are being placed
+
+  kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
+  kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last
+  kr::vector<MovedModel> m_movedModels;             // those that stay in memory
+  kr::vector<std::function<void()>> m_undos;        // each gives something its old name back
+  int m_copyErrors = 0, m_numFitEntities = 0, m_numLODEntities = 0;
+};
+
+}  // namespace krModelDefn

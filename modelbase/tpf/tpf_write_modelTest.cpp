@@ -1,0 +1,219 @@
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <map>
+#include <optional>
+
+#include "modelbase/model/SampleModel.h"
+#include "modelbase/model/TestOutput.h"
+
+namespace krModelDefn {
+namespace {
+
+using krOS::TestFolder;
+using krString::IString;
+
+std::map<IString, std::string> filesIn(const TestFolder& folder) {
+  std::map<IString, std::string> files;
+  for (krOS::DirectoryIterator at(folder.path()); at.valid(); at.next())
+    if (at.onFile()) files[at.getName()] = krOS::readFile(at.getName());
+  return files;
+}
+
+std::string contentOf(const model& m, const IString& name) {
+  kr::vector<char> bytes;
+  return m.file.readFile(name, bytes) ? std::string(bytes.begin(), bytes.end()) : "missing";
+}
+
+struct Way {
+  tpf_location strategy;
+  bool unloaded;
+  const char* setting;  // an environment variable, if any
+};
+
+void PrintTo(const Way& way, std::ostream* out) {
+  const char* const strategies[] = {"", "inPlace", "folder", "package"};
+  *out << strategies[way.strategy] << (way.unloaded ? "_unloaded" : "");
+  if (way.setting) *out << '_' << way.setting;
+}
+
+class RoundTrip : public testing::TestWithParam<Way> {};
+
+TEST_P(RoundTrip, NothingIsLost) {
+  const Way way = GetParam();
+  const TestVariable setting(way.setting ? way.setting : "NONE", way.setting);
+  std::optional<TestFolder> source(std::in_place);
+  const TestFolder target;
+  const IString path = (way.strategy == kInPlace ? *source : target).path(u"top.tpf");
+  kr::Reference<model> m = sampleModel(*source);
+  const std::string expected = describe(*m);
+
+  for (const char* const step : {"first saving", "over itself", "over itself again"}) {
+    SCOPED_TRACE(step);
+    if (way.unloaded) {
+      ASSERT_TRUE(m->unload.unloadEverything());
+    }
+    ASSERT_TRUE(save(*m, path, way.strategy));
+    EXPECT_EQ(m->unload.areAnyEntitiesUnloaded(), way.unloaded);
+    if (way.strategy != kInPlace) source.reset();  // all has come along
+    ASSERT_EQ(describe(*m), expected);
+
+    m = readModel(path);
+    ASSERT_TRUE(m);
+    EXPECT_EQ(m->unload.areAnyEntitiesUnloaded(), way.unloaded);
+    ASSERT_EQ(describe(*readModel(path)), expected);  // a second one, so that `m` stays unloaded
+  }
+}
+
+const Way kWays[] = {
+    {kInPlace, false, nullptr},
+    {kInPlace, true, "TOVRA_TPF_ASCII"},
+    {kSingleDirectory, false, "TOVRA_TPF_ASCII"},
+    {kSingleDirectory, true, nullptr},
+    {kSingleDirectory, true, "VINDO_PROTECTED_WRITE_USE_COPY"},
+    {kPackage, false, nullptr},
+    {kPackage, true, nullptr},
+    {kPackage, true, "TOVRA_TPF_ASCII"},
+    {kPackage, true, "VINDO_PROTECTED_WRITE_USE_COPY"},
+};
+
+INSTANTIATE_TEST_SUITE_P(tpf_write_model, RoundTrip, testing::ValuesIn(kWays));
+
+TEST(tpf_write_model, FullDiskLeavesFilesAndModelAsTheyWere) {
+  for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage}) {
+    const TestFolder source, target;
+    const IString path = (strategy == kInPlace ? source : target).path(u"top.tpf");
+    const kr::Reference<model> m = sampleModel(source);
+    const std::string expected = describe(*m);
+    krOS::writeFile(path, "old");
+    krOS::writeFile(target.path(u"wood.png"), "old");
+    ASSERT_TRUE(m->unload.unloadEverything());
+    const auto sources = filesIn(source), targets = filesIn(target);
+
+    int room = 0;
+    for (;; room += 7 + room / 2) {
+      if (const FullDisk limit(room); save(*m, path, strategy)) break;
+      ASSERT_EQ(filesIn(source), sources) << room;
+      ASSERT_EQ(filesIn(target), targets) << room;
+      ASSERT_LT(room, 1 << 20);
+    }
+    EXPECT_GT(room, 5000);
+    EXPECT_EQ(describe(*m), expected);
+    EXPECT_EQ(describe(*readModel(path)), expected);
+  }
+}
+
+TEST(tpf_write_modelDeathTest, KilledSavingLeavesTheOldFilesWhole) {
+  const TestFolder source, target;
+  const IString path = target.path(u"top.tpf");
+  const kr::Reference<model> m = sampleModel(source);
+  const std::string expected = describe(*m);
+  ASSERT_TRUE(save(*m, path, kSingleDirectory));
+  const int room = static_cast<int>(krOS::readFile(path).size() / 2);
+  const auto saveUntilKilled = [&] {
+    const FullDisk limit(room);
+    std::signal(SIGXFSZ, [](int) { std::raise(SIGKILL); });
+    save(*m, path, kSingleDirectory);
+  };
+  EXPECT_EXIT(saveUntilKilled(), testing::KilledBySignal(SIGKILL), "");
+  EXPECT_EQ(describe(*readModel(path)), expected);
+}
+
+TEST(tpf_write_model, TexturesOfOneNameStayApartAndInTheFolder) {
+  const TestFolder folder;
+  for (const char16_t* name : {u"a", u"b", u"out"}) krOS::Filename(folder.path(name)).makeDir();
+  const struct {
+    const char16_t *name, *newName;
+    const char* content;
+  } cases[] = {
+      {u"a/wood.png", u"wood.png", "1"},
+      {u"out/wood.png", u"wood,dup_2.png", "2"},  // lies where the first one goes
+      {u"b/wood,dup_2.png", u"wood,dup_3.png", "3"},
+      {u"b\\..\\a\\wood.png", u"wood.png", "1"},
+      {u"a/top.tpf", u"top,dup_2.tpf", "4"},
+      {u"a/none.png", u"a/none.png", "missing"},
+      {u"package://../../x", u"package://../../x", "missing"},
+  };
+  const kr::Reference<model> m = new model;
+  m->file.setFilename(folder.path(u"old.tpf"));
+  kr::vector<file_texture_colour_channel*> channels;
+  for (const auto& c : cases) {
+    if (c.content[0] != 'm') krOS::writeFile(folder.path(c.name), c.content);
+    channels.append(addTexturedMaterial(*m, c.name));
+  }
+  const TestOutput output;
+  ASSERT_TRUE(save(*m, folder.path(u"out/top.tpf"), kSingleDirectory));
+  EXPECT_TRUE(output.has("There were 2 errors in copying file textures.\n"));
+  for (int i = 0; i < channels.size(); ++i) {
+    EXPECT_EQ(channels[i]->getFilename(), cases[i].newName) << i;
+    EXPECT_EQ(contentOf(*m, channels[i]->getFilename()), cases[i].content) << i;
+  }
+}
+
+TEST(tpf_write_model, PackageListsItsContentAndKeepsItWithoutBeingAsked) {
+  const TestFolder source, target;
+  const IString path = target.path(u"car.zip");
+  const kr::Reference<model> original = sampleModel(source);
+  const std::string expected = describe(*original);
+  ASSERT_TRUE(save(*original, path, kPackage));
+
+  const kr::Reference<model> m = readModel(path);
+  tpf_write_model writer(m.get(), path);
+  writer.setLocationStrategy(kPackage);
+  ASSERT_TRUE(writer.perform());
+  EXPECT_EQ(describe(*readModel(path)), expected);
+  EXPECT_EQ(contentOf(*m, u"package://master"), "package://sample.tpf\n");
+  EXPECT_EQ(
+      contentOf(*m, u"package://index.txt"),
+      "master \"package://sample.tpf\"\n"
+      "model \"package://sample.tpf\" references texture \"package://textures/wood.png\"\n"
+      "model \"package://sample.tpf\" references model \"package://models/wheel.tpf\"\n"
+      "  model \"package://models/wheel.tpf\" references texture "
+      "\"package://textures/wood,dup_2.png\"\n"
+      "  model \"package://models/wheel.tpf\" references model \"package://models/nut.tpf\"\n");
+
+  ASSERT_TRUE(save(*readModel(path), path, kInPlace));  // a plain file in the package's place
+  EXPECT_EQ(describe(*readModel(path)), expected);
+}
+
+TEST(tpf_write_model, ReplacesAFolderOnlyIfItIsAnUnpackedPackage) {
+  const TestFolder folder;
+  const IString path = folder.path(u"out");
+  krOS::Filename(path).makeDir();
+  krOS::writeFile(folder.path(u"out/master"), "work");
+  const kr::Reference<model> m = new model;
+  EXPECT_FALSE(save(*m, path, kPackage));
+  EXPECT_EQ(filesIn(folder).size(), 1u);
+  EXPECT_EQ(krOS::readFile(folder.path(u"out/master")), "work");
+
+  krOS::writeFile(folder.path(u"out/TovraPacketFile"), "");
+  EXPECT_TRUE(save(*m, path, kPackage));
+  EXPECT_EQ(filesIn(folder).size(), 1u);
+  EXPECT_EQ(contentOf(*readModel(path), u"package://master"), "package://master.tpf\n");
+}
+
+TEST(tpf_write_model, ExternalModelThatIsMissingKeepsItsName) {
+  const TestFolder folder;
+  const kr::Reference<model> m = modelShowing({u"away/part.step"});
+  ASSERT_TRUE(save(*m, folder.path(u"top.tpf"), kSingleDirectory));
+  EXPECT_EQ(m->sceneGraph.getExternalShapes()[0]->name(), u"away/part.step");
+  EXPECT_EQ(filesIn(folder).size(), 1u);
+}
+
+TEST(tpf_write_model, UnloadedPictureOfARemovedMaterialIsSavedToo) {
+  const TestFolder folder;
+  const kr::Reference<model> m = new model;
+  addTexturedMaterial(*m, u"a.png")->setFileTexture(newFileTexture("picture"));
+  m->style.createLayeredShader(m->style.getSurfaceMaterial(0));
+  ASSERT_TRUE(m->unload.unloadEverything());
+  ASSERT_EQ(m->style.removeUnusedMaterials(), 1);  // the shader still holds it
+  ASSERT_TRUE(save(*m, folder.path(u"top.tpf")));
+
+  const kr::Reference<model> read = readModel(folder.path(u"top.tpf"));
+  surface_material* const material = read->style.getLayeredShader(0)->getFirstShader();
+  EXPECT_EQ(pictureOf(*read, *static_cast<file_texture_colour_channel*>(material->getBumpMap())),
+            "picture");
+}
+
+}  // namespace
+}  // namespace krModelDefn

@@ -1,0 +1,158 @@
+#include "modelbase/translate/translator_service.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include "krOS/File.h"
+#include "krOS/ProtectedWrite.h"
+#include "krOS/StopWatch.h"
+#include "krUtil/text.h"
+#include "modelbase/model/model.h"
+
+namespace krModelDefn {
+
+using krString::CString;
+using krString::IString;
+
+namespace {
+
+CString rule() { return CString(68, '-'); }
+
+CString now() {  // with its line end
+  const std::time_t seconds = std::time(nullptr);
+  char text[26];
+  return ctime_r(&seconds, text);
+}
+
+}  // namespace
+
+bool translator_service::supportsExtension(const IString& extension) const {
+  const auto supported = krUtil::split(m_supportedExtensions, u' ', true, false);
+  return std::ranges::find(supported, extension) != supported.end();
+}
+
+void translator_service::startTranslation(IString formatName, const IString& fileName,
+                                          bool isExport) {
+  const krOS::AppOutputStream& log = m_output.channel(1);
+  if (!formatName.isNull()) log("Beginning %S %s\n", formatName, isExport ? "export" : "import");
+  if (!fileName.isEmpty()) log(1, "File: %S\n", fileName);
+  log("\n%s\nTranslation started at: %s\n", rule(), now());
+}
+
+void translator_service::endTranslation(bool succeeded) {
+  const krOS::AppOutputStream& log = m_output.channel(1);
+  log(succeeded ? "Translation succeeded.\n" : "Translation failed.\n");
+  log("Translation ended at: %s\n%s\n\n", now(), rule());
+}
+
+void* translator_service::findEntryPoint(const char16_t* symbol, const char* purpose) {
+  krPlugin::PluginProxy& proxy = *getPluginProxy();
+  const kr::Reference<krPlugin::Plugin> library = proxy.getMainPlugin();  // the proxy keeps it
+  if (!library) {
+    m_output.error("Installation error: error in loading the plugin: %S\n  error: %S\n",
+                   proxy.getProxyFor(), proxy.getError());
+    return nullptr;
+  }
+  void* const entry = library->getSymbol(symbol);
+  if (!entry) {
+    m_output.error(
+        "Implementation error: the plugin does not have the correct %s symbol.\n"
+        "  plugin: %S missing: %S\n",
+        purpose, proxy.getProxyFor(), symbol);
+  }
+  return entry;
+}
+
+input_service::input_service(const IString& name, bool overridePermission)
+    : translator_service(name, overridePermission) {}
+
+input_service::input_service(const IString& name, krPlugin::PluginProxy* proxy)
+    : translator_service(name, proxy) {}
+
+input_service::~input_service() = default;
+
+void input_service::setModel(kr::Reference<model> result) { m_model = std::move(result); }
+
+kr::Reference<model> input_service::localReadModel(const IString&) { return nullptr; }
+
+kr::Reference<model> input_service::readFile(const IString& fileName) {
+  krOS::StopWatch watch;
+  watch.start();
+  m_output.channel(1)("  Reading tovra model from file: %S\n", fileName);
+  kr::Reference<model> result = isPlugin() ? readWithPlugin(fileName) : localReadModel(fileName);
+  if (result && !result->file.isFilenameSet()) result->file.setFilename(fileName);
+  m_output.channel(1)("  Finished: %f seconds.\n", watch.stop());
+  return result;
+}
+
+kr::Reference<model> input_service::readWithPlugin(const IString& fileName) {
+  const auto read = reinterpret_cast<bool (*)(const IString&, input_service*)>(
+      findEntryPoint(u"readTovraModelFromFile", "read"));
+  if (!read) return nullptr;
+  const bool succeeded = read(fileName, this);
+  kr::Reference<model> result = std::move(m_model);
+  if (succeeded && result) return result;
+  m_output.error("The input translation failed.\n");
+  return nullptr;
+}
+
+bool output_service::writeFile(const IString& fileName, const model* source) {
+  m_finalName = fileName;
+  if (m_avoidTemporary) return translate(fileName, fileName, source);
+
+  krOS::ProtectedWrite file(fileName);
+  if (file.init()) {
+    if (!translate(fileName, file.getTempFilename().getPath(), source)) return false;
+    if (file.finalize()) return moveToFinalName(fileName);
+  }
+  reportStatus(file);
+  return false;
+}
+
+bool output_service::translate(const IString& fileName, const IString& target,
+                               const model* source) {
+  krOS::StopWatch watch;
+  watch.start();
+  m_output.channel(1)("  Writing tovra model to file: %S\n", fileName);
+  using Entry = bool (*)(const IString&, const model*, output_service*);
+  const Entry write =
+      isPlugin() ? reinterpret_cast<Entry>(findEntryPoint(u"writeTovraModelToFile", "write"))
+                 : nullptr;
+  bool succeeded = false;
+  if (write || !isPlugin()) {
+    succeeded =
+        write ? write(target, source, this) : localWriteFile(target, const_cast<model*>(source));
+    if (!succeeded) m_output.error("Error: Output translation failed.\n");
+  }
+  m_output.channel(1)("  Finished: %f seconds.\n", watch.stop());
+  return succeeded;
+}
+
+bool output_service::moveToFinalName(const IString& written) {
+  const krOS::Filename from(written), to(m_finalName);
+  if (!m_renameFinal || from.getPath() == to.getPath()) return true;
+  const krUtil::Error error = krOS::fileRename(from, to);
+  if (error.num() != 0) {
+    m_output.error("Error: The file %S could not be renamed to %S\n  Error: %s\n", written,
+                   m_finalName, error.message());
+    return false;
+  }
+  m_output.channel(1)("  Tovra model was written to file: %S\n", m_finalName);
+  return true;
+}
+
+void output_service::reportStatus(const krOS::ProtectedWrite& file) const {
+  switch (file.getStatus()) {
+    case krOS::ProtectedWrite::kNotWritable:
+      return m_output.error("Error: The output file was not writable.\n");
+    case krOS::ProtectedWrite::kOldFileInTheWay:
+      return m_output.error("Error: The temporary file exists and can not be deleted\n  File: %S\n",
+                            file.getTempFilename().getPath());
+    case krOS::ProtectedWrite::kNotReplaced:
+      return m_output.error("Error: The rename from the temporary file to the real file failed!\n");
+    default:  // nothing was written, or there is no such folder
+      return m_output.error("Error: The output file was not created.\n");
+  }
+}
+
+}  // namespace krModelDefn

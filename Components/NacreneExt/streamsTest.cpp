@@ -28,10 +28,11 @@ TEST(VQCMemStream, MovesWithinTenBytesFromTheFourth) {
                {-20, 2, {0, 3, 0, 3}}, {6, 7, {6, 3, 3, 3}}};
   for (const auto& c : cases)
     for (int i = 0; i < 4; ++i) {
+      const Move move = moves[i];
       VQCMemStream stream;
       stream.write("0123456789", 10);
       stream.rseek(3, fromStart);
-      EXPECT_EQ((stream.*moves[i])(c.offset, teStreamPosition(c.whence)), c.positions[i])
+      EXPECT_EQ((stream.*move)(c.offset, teStreamPosition(c.whence)), c.positions[i])
           << c.offset << " from " << c.whence << ", operation " << i;
       EXPECT_EQ(stream.dataSize(), 10u);
     }

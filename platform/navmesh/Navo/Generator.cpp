@@ -13,9 +13,10 @@
 #include "Navo/NavMesh.h"
 #include "krUtil/ThreadPool.h"
 
-// Triangles are sorted into square tiles as they arrive. Each tile then goes through Recast on its
-// own: voxels, floors with head room, erosion by the walker's radius, watershed regions, outlines,
-// convex polygons. The time is linear in the triangles and in the area that they cover.
+// Triangles are sorted into square tiles and turned into voxels as they arrive. Each tile then goes
+// through Recast on its own: floors with head room, erosion by the walker's radius, watershed
+// regions, outlines, convex polygons. The time is linear in the triangles and in the area that they
+// cover.
 namespace Navo {
 namespace {
 
@@ -43,69 +44,135 @@ struct Raster {
   int border;  // around a tile, so that it sees what lies just beyond
 };
 
-struct TileInput {
-  std::vector<PointFlt> corners;  // three for each triangle
-  std::vector<unsigned char> areas;
-  float bottom = kFarthest, top = -kFarthest;
+class LoggingContext : public rcContext {
+  void doLog(rcLogCategory category, const char* text, int) override {
+    if (category == RC_LOG_ERROR) logError(text);
+    if (category == RC_LOG_WARNING) logWarning(text);
+  }
+};
+
+struct Triangle {
+  PointFlt corners[3];
+  PointFlt low, high;
+  bool walkable;
+};
+
+// The solid cells of one tile and its border. Triangles wait until there is a batch of them, so
+// the scene is never held as a whole, and a tile with few takes little memory until it is built.
+class Voxels {
+ public:
+  Voxels(const PathData::Header& header, int x, int z) : m_header(header), m_x(x), m_z(z) {}
+
+  void add(const Triangle& triangle) {
+    m_waiting.push_back({triangle.corners[0], triangle.corners[1], triangle.corners[2]});
+    m_areas.push_back(triangle.walkable ? RC_WALKABLE_AREA : RC_NULL_AREA);
+    m_bottom = std::min(m_bottom, triangle.low.y);
+    m_top = std::max(m_top, triangle.high.y);
+    if (m_areas.size() == kBatch) rasterize();
+  }
+
+  // Null if the heights don't fit.
+  std::unique_ptr<rcHeightfield> finish() {
+    rasterize();
+    if (m_failed || m_bottom < m_solid->bmin[1] || m_top > m_solid->bmax[1]) m_solid.reset();
+    return std::move(m_solid);
+  }
+
+ private:
+  static constexpr std::size_t kBatch = 1024;  // stays in the processor's cache
+
+  void rasterize() {
+    if (!m_solid) makeGrid();
+    if (!m_failed && !m_areas.empty())
+      m_failed =
+          !rcRasterizeTriangles(&m_log, &m_waiting[0][0].x, m_areas.data(),
+                                static_cast<int>(m_areas.size()), *m_solid, Raster(m_header).climb);
+    m_waiting.clear();
+    m_areas.clear();
+  }
+
+  // As high as Recast can count, around the first batch. All tiles count from the same levels, or
+  // they would differ along their borders.
+  void makeGrid() {
+    const int border = Raster(m_header).border, cells = m_header.cellsPerTile + 2 * border;
+    const float step = m_header.cellHeight, size = m_header.tileSize();
+    const float margin = border * m_header.cellSize;
+    const float level = std::floor((m_bottom + m_top) / 2 / step);
+    const float low[] = {m_x * size - margin, (level - RC_SPAN_MAX_HEIGHT / 2) * step,
+                         m_z * size - margin};
+    const float high[] = {(m_x + 1) * size + margin, (level + RC_SPAN_MAX_HEIGHT / 2) * step,
+                          (m_z + 1) * size + margin};
+    m_solid = std::make_unique<rcHeightfield>();
+    m_failed =
+        !rcCreateHeightfield(&m_log, *m_solid, cells, cells, low, high, m_header.cellSize, step);
+  }
+
+  const PathData::Header& m_header;
+  const int m_x, m_z;
+  std::vector<std::array<PointFlt, 3>> m_waiting;
+  std::vector<unsigned char> m_areas;
+  float m_bottom = kFarthest, m_top = -kFarthest;
+  std::unique_ptr<rcHeightfield> m_solid;
+  bool m_failed = false;
+  LoggingContext m_log;
 };
 
 class TileSorter : public ClientInputConsumer {
  public:
   TileSorter(const GeneratorConfig& config, const PathData::Header& header, CoordSystem coordinates)
-      : m_coordinates(coordinates),
-        m_tileSize(header.tileSize()),
+      : m_header(header),
+        m_coordinates(coordinates),
+        m_tilesPerMeter(1 / header.tileSize()),
         m_margin(Raster(header).border * header.cellSize),
         m_leastUp(std::cos(config.SlopeMax * std::numbers::pi_v<float> / 180)),
         m_backFaces(config.BackFaceTriangleWalkable) {}
 
   void pushTriangle(const PointFlt& a, const PointFlt& b, const PointFlt& c,
                     const krLinear::VectorFlt& normal) override {
-    const PointFlt p[] = {toMesh(a), toMesh(b), toMesh(c)};
-    if (!std::ranges::all_of(p, isNear)) {
+    const PointFlt p = m_coordinates.toMesh(a), q = m_coordinates.toMesh(b),
+                   r = m_coordinates.toMesh(c);
+    if (!isNear(p) || !isNear(q) || !isNear(r)) {
       leftOut = true;
       return;
     }
-    const float up = m_backFaces ? std::abs(normal.z) : normal.z;
-    const auto [left, right] = tilesTouched(p[0].x, p[1].x, p[2].x);
-    const auto [front, back] = tilesTouched(p[0].z, p[1].z, p[2].z);
+    const Triangle triangle{{p, q, r},
+                            {least(p.x, q.x, r.x), least(p.y, q.y, r.y), least(p.z, q.z, r.z)},
+                            {most(p.x, q.x, r.x), most(p.y, q.y, r.y), most(p.z, q.z, r.z)},
+                            (m_backFaces ? std::abs(normal.z) : normal.z) >= m_leastUp};
+    const int left = tileAt(triangle.low.x - m_margin), right = tileAt(triangle.high.x + m_margin);
+    const int front = tileAt(triangle.low.z - m_margin), back = tileAt(triangle.high.z + m_margin);
     for (int z = front; z <= back && !isFull(); ++z)
-      for (int x = left; x <= right; ++x) add(p, up >= m_leastUp, tiles[{x, z}]);
+      for (int x = left; x <= right; ++x) voxelsOf(x, z).add(triangle);
   }
 
   bool isFull() const { return tiles.size() > kMostTiles; }
 
-  std::map<std::pair<int, int>, TileInput> tiles;
+  std::map<std::pair<int, int>, Voxels> tiles;
   bool leftOut = false;
 
  private:
-  PointFlt toMesh(const PointFlt& p) const { return PointFlt(m_coordinates.toMesh(p)); }
+  static float least(float a, float b, float c) { return std::min(std::min(a, b), c); }
+  static float most(float a, float b, float c) { return std::max(std::max(a, b), c); }
 
   static bool isNear(const PointFlt& p) {
     return std::abs(p.x) <= kFarthest && std::abs(p.y) <= kFarthest && std::abs(p.z) <= kFarthest;
   }
 
-  std::pair<int, int> tilesTouched(float a, float b, float c) const {
-    return {static_cast<int>(std::floor((std::min({a, b, c}) - m_margin) / m_tileSize)),
-            static_cast<int>(std::floor((std::max({a, b, c}) + m_margin) / m_tileSize))};
+  int tileAt(float coordinate) const {
+    return static_cast<int>(std::floor(coordinate * m_tilesPerMeter));
   }
 
-  static void add(const PointFlt (&p)[3], bool walkable, TileInput& tile) {
-    tile.corners.insert(tile.corners.end(), p, p + 3);
-    tile.areas.push_back(walkable ? RC_WALKABLE_AREA : RC_NULL_AREA);
-    tile.bottom = std::min({tile.bottom, p[0].y, p[1].y, p[2].y});
-    tile.top = std::max({tile.top, p[0].y, p[1].y, p[2].y});
+  Voxels& voxelsOf(int x, int z) {  // mostly the same as for the triangle before
+    if (m_last == tiles.end() || m_last->first != std::pair(x, z))
+      m_last = tiles.try_emplace({x, z}, m_header, x, z).first;
+    return m_last->second;
   }
 
+  const PathData::Header& m_header;
   const CoordSystem m_coordinates;
-  const float m_tileSize, m_margin, m_leastUp;
+  const float m_tilesPerMeter, m_margin, m_leastUp;
   const bool m_backFaces;
-};
-
-class LoggingContext : public rcContext {
-  void doLog(rcLogCategory category, const char* text, int) override {
-    if (category == RC_LOG_ERROR) logError(text);
-    if (category == RC_LOG_WARNING) logWarning(text);
-  }
+  decltype(tiles)::iterator m_last = tiles.end();
 };
 
 template <class T, class Source>
@@ -119,28 +186,17 @@ std::vector<T> copyOf(const Source* source, int count) {
 class TileBuilder {
  public:
   TileBuilder(const GeneratorConfig& config, const PathData::Header& header, Tile& tile)
-      : m_config(config), m_header(header), m_raster(header), m_tile(tile) {}
+      : m_config(config), m_raster(header), m_tile(tile) {}
 
-  bool build(const TileInput& input) { return findFloors(input) && makePolygons() && addHeights(); }
+  bool build(Voxels& voxels) {
+    const std::unique_ptr<rcHeightfield> solid = voxels.finish();
+    return solid && findFloors(*solid) && makePolygons() && addHeights();
+  }
 
  private:
-  bool findFloors(const TileInput& input) {
-    // All tiles count heights from the same levels, or they would differ along their borders.
-    const float step = m_header.cellHeight, size = m_header.tileSize();
-    m_tile.bottom = (std::floor(input.bottom / step) - 1) * step;
-    m_tile.top = input.top + step;
-    if ((m_tile.top - m_tile.bottom) / step > RC_SPAN_MAX_HEIGHT) return false;
-    const float margin = m_raster.border * m_header.cellSize;
-    const float low[] = {m_tile.x * size - margin, m_tile.bottom, m_tile.z * size - margin};
-    const float high[] = {(m_tile.x + 1) * size + margin, m_tile.top,
-                          (m_tile.z + 1) * size + margin};
-    const int cells = m_header.cellsPerTile + 2 * m_raster.border;
-
-    rcHeightfield solid;
-    if (!rcCreateHeightfield(&m_log, solid, cells, cells, low, high, m_header.cellSize, step) ||
-        !rcRasterizeTriangles(&m_log, &input.corners[0].x, input.areas.data(),
-                              static_cast<int>(input.areas.size()), solid, m_raster.climb))
-      return false;
+  bool findFloors(rcHeightfield& solid) {
+    m_tile.bottom = solid.bmin[1];
+    m_tile.top = solid.bmax[1];
     rcFilterLowHangingWalkableObstacles(&m_log, m_raster.climb, solid);
     rcFilterLedgeSpans(&m_log, m_raster.height, m_raster.climb, solid);
     rcFilterWalkableLowHeightSpans(&m_log, m_raster.height, solid);
@@ -175,7 +231,6 @@ class TileBuilder {
   }
 
   const GeneratorConfig& m_config;
-  const PathData::Header& m_header;
   const Raster m_raster;
   Tile& m_tile;
   LoggingContext m_log;
@@ -187,17 +242,17 @@ class BuildTiles : public krUtil::ThreadedChunkAlg {
  public:
   BuildTiles(const GeneratorConfig& config, TileSorter& sorter, PathData& data)
       : m_config(config), m_data(data) {
-    for (auto& [place, input] : sorter.tiles) {
+    for (auto& [place, voxels] : sorter.tiles) {
       Tile& tile = data.tiles.emplace_back();
       std::tie(tile.x, tile.z) = place;
-      m_inputs.push_back(std::move(input));
+      m_voxels.push_back(&voxels);
     }
-    setNumChunks(static_cast<int>(m_inputs.size()));
+    setNumChunks(static_cast<int>(m_voxels.size()));
   }
 
   void executeChunk(int chunk, int, int) override {
-    const TileInput input = std::move(m_inputs[chunk]);
-    if (!TileBuilder(m_config, m_data.header, m_data.tiles[chunk]).build(input)) failed = true;
+    if (!TileBuilder(m_config, m_data.header, m_data.tiles[chunk]).build(*m_voxels[chunk]))
+      failed = true;
   }
 
   std::atomic<bool> failed = false;
@@ -205,7 +260,7 @@ class BuildTiles : public krUtil::ThreadedChunkAlg {
  private:
   const GeneratorConfig& m_config;
   PathData& m_data;
-  std::vector<TileInput> m_inputs;
+  std::vector<Voxels*> m_voxels;
 };
 
 PathData::Header headerOf(const GeneratorConfig& config) {

@@ -33,9 +33,9 @@ struct PdgInputProducer {
   virtual int produce(ClientInputConsumer& consumer) = 0;  // 0 for success
 };
 
-// Finds the walkable surface of the producer's triangles. The producer runs on the calling thread,
-// the rest on the installed thread pool. kTooLarge: the triangles cover over 16,384 tiles, or lie
-// over 8,000 cells high in one.
+// Finds the walkable surface of the producer's triangles. The producer and most of the rasterizing
+// run on the calling thread, the rest on the installed thread pool. kTooLarge: the triangles cover
+// over 16,384 tiles, or their heights in one are over 2,000 times the raster precision apart.
 Status generate(PdgInputProducer& producer, const GeneratorConfig& config, CoordSystem coordinates,
                 PathData& result);
 

@@ -44,7 +44,7 @@ class Painter {
   }
 
  private:
-  PointFlt toScene(const PointFlt& p) const { return PointFlt(m_coordinates.toScene(p)); }
+  PointFlt toScene(const PointFlt& p) const { return m_coordinates.toScene(p); }
 
   IVisualGeometry& m_picture;
   const CoordSystem m_coordinates;

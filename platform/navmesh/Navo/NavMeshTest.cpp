@@ -68,6 +68,11 @@ TEST_F(NavMeshTest, OnlyWhatCanBeClimbedOrPassedBelowLetsThrough) {
          s.addRectangle({2, -12, 0}, {0, 24, 0}, {0, 0, 3});
        },
        false},
+      {"fence of many triangles",
+       [](auto& s) {
+         for (int i = 0; i < 600; ++i) s.addBox({2, i / 25.f - 12, 0}, {0.01, 0.01, 1});
+       },
+       false},
       {"kerb",
        [](auto& s) {
          s.addBox({2, -12, 0}, {10, 24, 0.35});
@@ -182,8 +187,11 @@ TEST_F(NavMeshTest, WhatCantBeDoneIsTold) {
   m_scene.addRectangle({0, 0, 0}, {1e30, 0, 0}, {0, 9, 0});
   EXPECT_EQ(build(), kNothingWalkable);
   EXPECT_EQ(generate(m_scene, {.EntityHeight = NAN}, {}, m_data), kBadConfig);
-  m_scene.addRectangle({0, 0, 0}, {7000, 0, 0}, {0, 7000, 0});
-  EXPECT_EQ(build(), kTooLarge);
+  for (const krLinear::VectorFlt& side : {krLinear::VectorFlt(0, 7000, 0), {0, 0, 900}}) {
+    m_scene = {};
+    m_scene.addRectangle({0, 0, 0}, {side.y + 1, 0, 0}, side);
+    EXPECT_EQ(build(), kTooLarge);
+  }
 }
 
 TEST_F(NavMeshTest, DamagedFilesAreRefusedOrHarmless) {

@@ -24,11 +24,15 @@ enum Status {
 struct CoordSystem {
   double unitsPerMeter = 1;
 
-  krLinear::Point toMesh(const krLinear::Point& p) const {
-    return {p.x / unitsPerMeter, p.z / unitsPerMeter, -p.y / unitsPerMeter};
+  template <class T>
+  krLinear::BasicPoint<T> toMesh(const krLinear::BasicPoint<T>& p) const {
+    const T scale = 1 / static_cast<T>(unitsPerMeter);
+    return {p.x * scale, p.z * scale, -p.y * scale};
   }
-  krLinear::Point toScene(const krLinear::Point& p) const {
-    return {p.x * unitsPerMeter, -p.z * unitsPerMeter, p.y * unitsPerMeter};
+  template <class T>
+  krLinear::BasicPoint<T> toScene(const krLinear::BasicPoint<T>& p) const {
+    const T scale = static_cast<T>(unitsPerMeter);
+    return {p.x * scale, -p.z * scale, p.y * scale};
   }
 };
 

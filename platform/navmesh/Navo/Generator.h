@@ -4,7 +4,8 @@
 
 namespace Navo {
 
-// Lengths in metres.
+// Lengths in metres. The edge of the surface is right to about one cell: at the end of a wall it
+// may come nearer than the radius.
 struct GeneratorConfig {
   float EntityHeight = 1.7f;
   float EntityRadius = 0.2f;  // rounded up to whole cells of the raster, at least one

@@ -14,6 +14,7 @@ using Units = UnitsConverter::Units;
 
 // Mensura's ids of the symbols mm, cm, m, in and ft.
 constexpr int kUnitIds[] = {0x20200E, 0x20200D, 0x202001, 0x202016, 0x202017};
+constexpr int kUnitOfSymbol = 0xFFFFF;  // the bits that name the unit
 
 struct DisplayFormat {
   int symbolId;
@@ -50,6 +51,7 @@ bool UnitsConverter::parse(const IString& text, Units unit, double& value) const
   if (!isIndexOf(unit, kUnitIds)) return false;
   Mensura::Formatter formatter;
   formatter.SetNumberDecimalDigits(5);
+  formatter.SetDefaultUnit(kUnitIds[unit] & kUnitOfSymbol);  // else a bare number means metres
   double result = 0;
   if (formatter.Parse(text.asWChar(), result, kUnitIds[unit]) != ErrorCode::Success) return false;
   value = result;

@@ -60,6 +60,7 @@ inline void addLights(FixedTree& tree, scene_node_group* group) {
   };
   light* const spot = new spot_light;
   light* const lights[] = {spot,
+                           new light_replica(spot, new Unmoved),
                            new ambient_light,
                            new area_light,
                            new point_light,
@@ -169,17 +170,16 @@ inline scene_node* newTree(FixedTree& tree) {
 }
 
 // Without what differs between equal models: numbers of lines and references, addresses, names of
-// files, and where data has been unloaded to.
+// files, where data has been unloaded to, and the class that gave a light its matrix.
 inline std::string lastingPartOf(const std::string& dump) {
+  constexpr const char* kPassing[] = {
+      "delegate",  " tpf = ", " offset = ",  "  size = ", " modified = ",      "filename = ",
+      "timestamp", "UUID: ",  "  version: ", "owned by",  "\"transformation\""};
   std::istringstream lines(dump);
   std::string text;
   for (std::string line; std::getline(lines, line);) {
-    const auto has = [&](const char* part) { return line.find(part) != line.npos; };
-    if (std::ranges::any_of(
-            std::initializer_list<const char*>{"delegate", " tpf = ", " offset = ", "  size = ",
-                                               " modified = ", "filename = ", "timestamp",
-                                               "UUID: ", "  version: ", "owned by"},
-            has))
+    if (std::ranges::any_of(kPassing,
+                            [&](const char* part) { return line.find(part) != line.npos; }))
       continue;
     const std::size_t end = std::min(line.find("(refs"), line.find("0x"));
     text += line.substr(0, end).substr(line.find(':') + 1) + '\n';

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -29,34 +30,33 @@ struct Piece {
 
   Piece(const nqi::Tracer::Path& path, const SurfaceSurface& work, double& start) {
     const std::vector<Place>& places = path.places;
-    for (int s : {0, 1})
-      for (int dir : {0, 1}) {
-        double widest = 0;
-        for (const Place& x : places) {
-          nqi::Sheet::Frame f;
-          work.sheet(s).frame(x.uv[s], path.cells.of[s], f);
-          widest = std::max(widest, nq_v_len(f.S[dir], 3));
-        }
-        scale[2 * s + dir] = widest > 0 ? widest : 1;
+    std::vector<std::array<double, 4>> speeds(places.size());
+    for (size_t i = 0; i < places.size(); ++i)
+      for (int s : {0, 1}) {
+        nqi::Sheet::Frame f;
+        work.sheet(s).frame(places[i].uv[s], path.cells.of[s], f);
+        for (int dir : {0, 1}) speeds[i][2 * s + dir] = nq_v_len(f.S[dir], 3);
       }
+    for (int c = 0; c < 4; ++c) {
+      scale[c] = 0;
+      for (const auto& speed : speeds) scale[c] = std::max(scale[c], speed[c]);
+      if (!(scale[c] > 0)) scale[c] = 1;
+    }
+    const bool wavers = path.cells.beyond > 0;
+    // The control point that lies `arm` along the tangent from a place.
     const auto add = [&](const Place& x, double arm) {
       for (int c = 0; c < 3; ++c) b.P.push_back(x.P[c] + arm * x.T[c]);
-      for (int s : {0, 1})
-        for (int dir : {0, 1}) {
-          const nqi::Sheet& sheet = work.sheet(s);
-          const double low = sheet.low(dir), high = sheet.high(dir);
-          // What wavers about an edge is drawn onto it.
-          const double close = std::max(path.cells.beyond[s][dir], 1e-6 * (high - low));
-          double at = x.uv[s][dir];
-          if (arm != 0 && path.cells.beyond[s][dir] == 0) {
-            at = std::clamp(at, low, high) + arm * x.d[s][dir];
-          } else {
-            at += arm * x.d[s][dir];
-            if (at < low && at > low - close) at = low;
-            if (at > high && at < high + close) at = high;
-          }
-          b.P.push_back(at * scale[2 * s + dir]);
-        }
+      for (int c = 0; c < 4; ++c) {
+        const int s = c / 2, dir = c % 2;
+        const double low = work.sheet(s).low(dir), high = work.sheet(s).high(dir);
+        const double from = wavers ? x.uv[s][dir] : std::clamp(x.uv[s][dir], low, high);
+        double at = from + arm * x.d[s][dir];
+        // What wavers about an edge is drawn onto it.
+        const double inside = std::clamp(at, low, high);
+        const double out = std::abs(at - inside) * speeds[&x - places.data()][c];
+        if (wavers && out <= 2 * path.cells.beyond) at = inside;
+        b.P.push_back(at * scale[c]);
+      }
     };
     b.t.assign(3, start);
     add(places[0], 0);
@@ -69,7 +69,21 @@ struct Piece {
     }
     add(places.back(), 0);
     b.n = int(b.t.size()) - 5;
-    nqi::removeKnots(b, 0.25 * work.tolerance());
+    const double spare = 0.25 * work.tolerance();
+    nqi::removeKnots(b, spare);
+    if (wavers) drawInside(work, spare);
+  }
+
+  // Removing knots moves parameters that lay on an edge to either side of it.
+  void drawInside(const SurfaceSurface& work, double most) {
+    for (int i = 0; i < b.points(); ++i)
+      for (int c = 0; c < 4; ++c) {
+        const nqi::Sheet& sheet = work.sheet(c / 2);
+        double& at = b.point(i)[3 + c];
+        const double inside =
+            std::clamp(at, sheet.low(c % 2) * scale[c], sheet.high(c % 2) * scale[c]);
+        if (std::abs(at - inside) <= most) at = inside;
+      }
   }
 
   // Some of the coordinates as a spline of their own.
@@ -86,8 +100,11 @@ void addBranch(nq_Hsegs* segments, const SurfaceSurface& work,
                const SurfaceSurface::Branch& branch) {
   nq_curve* curves[3] = {nq_bld_crv(3), nq_bld_crv(2), nq_bld_crv(2)};
   double start = 0;
+  const Place* before = branch.closed ? &branch.pieces.back()->places.back() : nullptr;
   for (const nqi::Tracer::Path* path : branch.pieces) {
-    const Piece piece(*path, work, start);
+    Piece piece(*path, work, start);
+    if (before) nq_V_copy(before->P, piece.b.point(0), 3);  // no gap in space, however small
+    before = &path->places.back();
     nq_spline* parts[3] = {piece.part(0, 3), piece.part(3, 2), piece.part(5, 2)};
     for (int i = 0; i < 3; ++i) {
       nqi::append(curves[i]->first, parts[i]);

@@ -274,4 +274,75 @@ TEST(SurfaceIntersection, GivingUpIsAFailure) {
   nq_db_Hsegs_contents(&h);
 }
 
+Surface rectangle(std::array<double, 3> P, std::array<double, 3> U, std::array<double, 3> V) {
+  return nq_srf_pln(P.data(), U.data(), V.data());
+}
+// The part between shares of the domain.
+Surface part(const Surface& whole, std::array<double, 2> u, std::array<double, 2> v) {
+  double d[4];
+  nq_domain(whole, d);
+  const double lo[2] = {std::lerp(d[0], d[2], u[0]), std::lerp(d[1], d[3], v[0])};
+  const double hi[2] = {std::lerp(d[0], d[2], u[1]), std::lerp(d[1], d[3], v[1])};
+  return nq_srf_sub_uvbox(lo, hi, whole);
+}
+// Moves the control points up and down in turn along the first direction, as fitting does.
+Surface rippled(Surface s, double height) {
+  double d[4];
+  nq_domain(s, d);
+  for (int i = 1; i < 8; ++i) nq_srf_add_knu(std::lerp(d[0], d[2], i / 8.0), 1, s, NQ_tol_knot);
+  for (nq_snd* row = s->first; row; row = row->nu, height = -height)
+    for (nq_snd* node = row; node; node = node->nv) node->crd[2] += height;
+  return s;
+}
+
+// Surfaces that meet within the tolerance only, as the faces of real parts do.
+TEST(SurfaceIntersection, Neighbours) {
+  constexpr double kTol = 1e-3, g = 1e-5;
+  int err = 0;
+  const auto floor = [] { return rectangle({-5, -5, 0}, {15, -5, 0}, {-5, 5, 0}); };
+  const auto level = [](double z) { return rectangle({-12, -12, z}, {12, -12, z}, {-12, 12, z}); };
+  const auto upright = [](double y) { return rectangle({-5, y, -5}, {5, y, -5}, {-5, y, 5}); };
+  const auto rod = [] { return cylinder(O, Z, 5, 100); };
+  const auto torus = [&] { return Surface(nq_srf_tor(O, Z, 8, 1, &err)); };
+  const auto ball = [&] { return Surface(nq_srf_sph(O, 2, &err)); };
+  struct Case {
+    const char* name;
+    Surface a, b;
+    int curves;
+    double length;
+  };
+  const Case cases[] = {
+      {"wall that lifts off", floor(), rectangle({0, 0, 0}, {10, 0, g}, {0, 0, 10}), 1, 10},
+      {"wall that hovers", floor(), rectangle({0, 0, 8e-4}, {10, 0, 8e-4}, {0, 0, 10}), 1, 10},
+      {"wall that leans", floor(), rectangle({0, 0, -3e-4}, {10, 0, 3e-4}, {0, 4, 0.4}), 1, 10},
+      {"both end in the edge", rectangle({0, 0, 0}, {10, 0, 0}, {0, 10, 0}),
+       rectangle({0, -g, g}, {10, -g, g}, {0, -g, 10}), 1, 10},
+      {"side by side", floor(), rectangle({0, 5 + g, g}, {20, 5, 0}, {0, 9, g}), 1, 15},
+      {"halves of a rod", part(rod(), {0, 0.5}, {0, 1}), part(rod(), {0.5, 1}, {0, 1}), 2, 400},
+      {"parts of a rod that overlap", part(rod(), {0, 0.5}, {0, 1}),
+       part(rod(), {0.3, 0.8}, {0, 1}), 0, 0},
+      {"round that ends on a plane", part(torus(), {0, 1}, {0, 0.25}), level(1), 1, 16 * pi},
+      {"rippled round that ends on a plane", rippled(part(torus(), {0, 1}, {0, 0.25}), 2e-4),
+       level(1), 1, 16 * pi},
+      {"rippled round that goes on", rippled(part(torus(), {0, 0.5}, {0.1, 0.4}), 2e-4), level(1),
+       1, 8 * pi},
+      {"just beside a seam", ball(), upright(1e-6), 1, 4 * pi},
+      {"beside a seam", ball(), upright(-3e-4), 1, 4 * pi},
+      {"a tolerance beside a seam", ball(), upright(9e-4), 1, 4 * pi},
+      {"through a noisy pole", sphereWithNoisyPole(), plane(O, X, 3), 1, 2 * pi},
+      {"tangent through a noisy pole", part(sphereWithNoisyPole(), {0, 0.5}, {0, 0.25}),
+       cylinder(O, Y, 1, 2), 1, pi / 2},
+      {"a few tolerances long", floor(), rectangle({0, 0, -1}, {0.02, 0, -1}, {0, 0, 1}), 1, 0.02},
+  };
+  for (const auto& c : cases)
+    for (bool exchanged : {false, true}) {
+      SCOPED_TRACE(std::string(c.name) + (exchanged ? ", exchanged" : ""));
+      nq_Hsegs h{exchanged ? +c.b : +c.a, exchanged ? +c.a : +c.b, 0, kTol, 0, nullptr};
+      EXPECT_EQ(nq_xss_3cvs(&h), 0);
+      EXPECT_EQ(h.n, c.curves);
+      EXPECT_NEAR(checkedLength(h), c.length, 5 * kTol);
+      nq_db_Hsegs_contents(&h);
+    }
+}
+
 }  // namespace

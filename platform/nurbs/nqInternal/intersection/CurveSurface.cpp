@@ -13,7 +13,8 @@
 // Arcs of the curve and patches of the surface are halved as long as they may meet and until both
 // turn little. From then on the height of the curve above the surface is a function of t, of which
 // also the slope is known: its sign changes are crossings, its extremes near zero are touches. So
-// a tangential touch is found as exactly as a crossing.
+// a tangential touch is found as exactly as a crossing. Each such pair costs three local searches,
+// a hit some ten more, and a stretch along the surface about a hundred.
 
 namespace nqi {
 namespace {
@@ -45,6 +46,8 @@ struct Foot {
   double t, uv[2];
   double height, slope;  // along the normal; by t
   double aside;          // how far the point lies beyond the surface's edge
+  double speed;          // of the curve
+  Crossing crossing() const { return {t, {uv[0], uv[1]}, gap()}; }
   double gap() const {
     const double d = std::hypot(height, aside);
     return d > 1e-4 * NQ_tol_dist ? d : 0;
@@ -83,7 +86,11 @@ class Meeting {
   }
 
  private:
+  // Halvings after which parameters have no digits left to tell the halves apart.
   static constexpr int kPatchDepth = 40, kArcDepth = 48;
+  // A curve that rises more steeply (2 degrees) crosses, also a surface so small that it never gets
+  // farther than eps from it.
+  static constexpr double kSteep = 0.03;
 
   // Where a curve clings to the surface, as at a touch of higher order, the sign of its height is
   // noise: hits between which it does not part from the surface are one, in their middle.
@@ -97,7 +104,7 @@ class Meeting {
       }
       if (j > i + 1) {
         const Foot middle = footAt(0.5 * (hit.t + m_hits[j - 1].t), hit.uv);
-        hit = {middle.t, {middle.uv[0], middle.uv[1]}, middle.gap()};
+        hit = middle.crossing();
       }
       kept.push_back(hit);
     }
@@ -127,6 +134,7 @@ class Meeting {
   void pair(Stroke& stroke, int i) {
     double from, to;
     if (!clip(stroke, m_tree[i].box, m_eps, from, to) || --m_pairs < 0) return;
+    if (inStretch(stroke.arc.a, stroke.arc.b)) return;
     const auto patches = [&] {
       const int child = m_tree.children(i);
       pair(stroke, child);
@@ -165,7 +173,7 @@ class Meeting {
   }
 
   Foot footAt(double t, const double* start, int side = 1) const {
-    Foot foot{t, {start[0], start[1]}, 0, 0, 0};
+    Foot foot{t, {start[0], start[1]}, 0, 0, 0, 0};
     double C[3], T[3], P[3], N[3], d2;
     pointAt(t, side, C, T);
     searchNear(m_s, C, 40, foot.uv, &d2);
@@ -176,6 +184,7 @@ class Meeting {
     foot.aside = nq_v_len(P, 3);
     foot.height -= m_offset;
     foot.slope = nq_v_dot(T, N, 3);
+    foot.speed = nq_v_len(T, 3);
     return foot;
   }
 
@@ -192,7 +201,7 @@ class Meeting {
 
   // The curve from a to b against one patch, above which it turns little.
   void look(double a, double b, const PatchTree::Node& node) {
-    if (--m_looks < 0) return;
+    if (inStretch(a, b) || --m_looks < 0) return;
     double start[2];
     const double t = 0.5 * (a + b);
     startOn(node, t, start);
@@ -256,10 +265,28 @@ class Meeting {
       if (exact) break;
     }
     Foot hit = std::abs(a.height) < std::abs(b.height) ? a : b;
+    if (hit.aside > 1e-4 * m_eps) return passRim(hit);
     // A jump from one side to the other, as where the nearest sheet changes, is no crossing.
     if (!hit.within(m_eps)) return;
     hit.height = 0;
     add(hit);
+  }
+
+  // The curve crosses the tangent plane beyond the surface's edge. At a flat angle it comes nearest
+  // well before that, above the edge: golden-section search for that place.
+  void passRim(const Foot& beyond) {
+    if (beyond.aside * std::abs(beyond.slope) > 2 * m_eps * beyond.speed) return;
+    constexpr double kGolden = 0.381966;
+    const double reach = 3 * beyond.aside / beyond.speed;
+    double low = std::max(beyond.t - reach, m_d[0]), high = std::min(beyond.t + reach, m_d[1]);
+    Foot best = beyond;
+    for (int i = 0; i < 50 && (high - low) * beyond.speed > 1e-3 * m_eps; ++i) {
+      const bool up = high - best.t > best.t - low;
+      Foot next = footAt(best.t + kGolden * ((up ? high : low) - best.t), best.uv);
+      if (next.gap() < best.gap()) std::swap(best, next);
+      (next.t < best.t ? low : high) = next.t;
+    }
+    if (best.within(m_eps)) add(best);
   }
 
   void add(const Foot& foot) {
@@ -273,10 +300,10 @@ class Meeting {
       if (way * speed > 4 * m_eps && way > 1e-6 * (m_d[1] - m_d[0])) continue;
       nq_eval1_0(hit.t, m_c, Q);
       if (nq_v_dist(P, Q, 3) > m_eps) continue;
-      if (d < hit.d) hit = {foot.t, {foot.uv[0], foot.uv[1]}, d};
+      if (d < hit.d) hit = foot.crossing();
       return;
     }
-    m_hits.push_back({foot.t, {foot.uv[0], foot.uv[1]}, d});
+    m_hits.push_back(foot.crossing());
   }
 
   const Stretch* stretchAt(double t) const {
@@ -286,49 +313,88 @@ class Meeting {
     return nullptr;
   }
 
-  // The way from a foot until the curve is farther than `limit` from the surface.
-  Stretch track(const Foot& foot, int way, double limit) const {
+  bool inStretch(double a, double b) const {
+    const Stretch* s = stretchAt(a);
+    return s && s == stretchAt(b);
+  }
+
+  // The way from a foot until the curve is farther than eps from the surface, in steps of up to a
+  // fiftieth of the curve.
+  Stretch track(const Foot& foot, int way) const {
     const double end = way > 0 ? m_d[1] : m_d[0], most = 0.02 * (m_d[1] - m_d[0]);
     double step = 0.01 * most;
     Foot in = foot, out = foot;
     Stretch path;
-    const auto keep = [&] { path.push_back({in.t, {in.uv[0], in.uv[1]}, in.gap()}); };
     while (in.t != end) {
       double next = in.t + way * step;
       if (way > 0 ? next >= end : next <= end) next = end;
       out = footAt(next, in.uv, next == m_d[1] ? -1 : 1);
-      if (!out.within(limit)) break;
+      if (!out.within(m_eps)) break;
       in = out;
-      keep();
+      path.push_back(in.crossing());
       step = std::min(2 * step, most);
     }
-    if (in.t == end || path.empty()) return path;
-    for (int i = 0; i < 50 && std::abs(out.t - in.t) > 1e-12 * (m_d[1] - m_d[0]); ++i) {
+    if (in.t == end) return path;
+    for (int i = 0; i < 50 && std::abs(out.t - in.t) > 1e-9 * (m_d[1] - m_d[0]); ++i) {
       const Foot middle = footAt(0.5 * (in.t + out.t), in.uv);
-      (middle.within(limit) ? in : out) = middle;
+      (middle.within(m_eps) ? in : out) = middle;
     }
-    keep();
+    path.push_back(in.crossing());
     return path;
   }
 
-  // The stretch around a foot if the curve runs along the surface there. A mere touch parts
-  // gradually: most of its stretch is much farther from the surface than its middle.
+  // The stretch around a foot if the curve runs along the surface there.
   const Stretch* follow(const Foot& foot) {
     if (const Stretch* known = stretchAt(foot.t)) return known;
-    Stretch back = track(foot, -1, m_eps), ahead = track(foot, 1, m_eps);
-    const double limit = std::abs(foot.height) + 0.1 * (m_eps - std::abs(foot.height));
-    const auto reach = [&foot](const Stretch& s) {
-      return s.empty() ? 0 : std::abs(s.back().t - foot.t);
-    };
-    const double wide = reach(back) + reach(ahead);
-    if (!(wide > 1e-3 * (m_d[1] - m_d[0]))) return nullptr;
-    if (!(reach(track(foot, -1, limit)) + reach(track(foot, 1, limit)) > 0.7 * wide))
+    if (std::abs(foot.slope) > 3 * kSteep * foot.speed) return nullptr;
+    for (const auto& [from, to] : m_passed)
+      if (foot.t >= from && foot.t <= to) return nullptr;
+    Stretch near = track(foot, -1);
+    std::ranges::reverse(near);
+    near.push_back(foot.crossing());
+    std::ranges::copy(track(foot, 1), std::back_inserter(near));
+    if (!runsAlong(near)) {
+      m_passed.push_back({near.front().t, near.back().t});
       return nullptr;
-    std::ranges::reverse(back);
-    back.push_back({foot.t, {foot.uv[0], foot.uv[1]}, foot.gap()});
-    back.insert(back.end(), ahead.begin(), ahead.end());
-    m_along.push_back(std::move(back));
+    }
+    m_along.push_back(std::move(near));
     return &m_along.back();
+  }
+
+  // Every crossing and touch has a way around it that is within eps. A stretch differs by the shape
+  // of its distance, which is no ramp or parabola up to eps.
+  bool runsAlong(const Stretch& near) const {
+    constexpr int kSamples = 20;
+    const double from = near.front().t, to = near.back().t;
+    std::vector<Foot> feet;
+    double length = 0;
+    for (int i = 0; i < kSamples; ++i) {
+      const double t = std::lerp(from, to, (i + 0.5) / kSamples);
+      const auto way = [t](const Crossing& x) { return std::abs(x.t - t); };
+      feet.push_back(footAt(t, std::ranges::min_element(near, {}, way)->uv));
+      length += feet.back().speed * (to - from) / kSamples;
+    }
+    const double rise = std::abs(feet.back().height - feet.front().height);
+    if (!(length > 4 * m_eps) || rise > kSteep * length) return false;
+
+    // It stays for as long as the curve and the surface last.
+    const auto cutOff = [&](const Crossing& end, const Foot& inner) {
+      if (end.t == m_d[0] || end.t == m_d[1]) return true;
+      return footAt(end.t, end.uv).aside > 0.9 * m_eps && inner.aside < 0.4 * m_eps;
+    };
+    if (cutOff(near.front(), feet[3]) && cutOff(near.back(), feet[kSamples - 4])) return true;
+
+    // It is level for the most part: a power below the sixth is not.
+    const double least = std::ranges::min(feet, {}, &Foot::gap).gap();
+    const auto level = [&](const Foot& x) { return x.gap() <= std::lerp(least, m_eps, 0.1); };
+    if (std::ranges::count_if(feet, level) >= 0.7 * kSamples) return true;
+
+    // It wavers, more often than a cubic does.
+    int turns = 0;
+    for (int i = 2; i < kSamples; ++i)
+      turns += (feet[i].height - feet[i - 1].height) * (feet[i - 1].height - feet[i - 2].height) <
+               -nq_pow(1e-3 * m_eps, 2);
+    return turns >= 3;
   }
 
   const nq_ob* m_c;
@@ -341,6 +407,7 @@ class Meeting {
   const BezierArc* m_arc = nullptr;
   std::vector<Crossing> m_hits;
   std::vector<Stretch> m_along;
+  std::vector<std::pair<double, double>> m_passed;  // within eps, but no stretches
 };
 
 // Puts what was found on neighbouring parts of a surface together: on the crease between them both

@@ -6,6 +6,7 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/records/NetWalking.h"
+#include "nqInternal/search/NearestPoint.h"
 #include "nqInternal/splines/Creases.h"
 
 namespace nqi {
@@ -86,8 +87,18 @@ void Sheet::frame(const double* uv, const Cell& cell, Frame& f) const {
     nq_eval2_1normal(in[0], in[1], m_ob, 1, f.P, f.S[0], f.S[1], f.N);
   else if (m_sign < 0)
     nq_V_neg(f.N, f.N, 3);
+  for (int dir : {0, 1})  // along a pole the partial is noise
+    if ((pole(dir, -1) && in[dir] == low(dir)) || (pole(dir, 1) && in[dir] == high(dir)))
+      nq_V_zero(f.S[1 - dir], 3);
   for (int dir : {0, 1})
     if (beyond[dir] != 0) nq_V_peq(beyond[dir], f.S[dir], f.P, 3);
+}
+
+// An offset has the feet of its base.
+void Sheet::foot(const double* P, double* uv, Frame& f) const {
+  double d2;
+  searchNear(m_base, P, 40, uv, &d2);
+  frame(uv, whole(), f);
 }
 
 void Sheet::point(const double* uv, const Cell& cell, double* P) const {

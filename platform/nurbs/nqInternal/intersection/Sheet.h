@@ -6,7 +6,8 @@
 
 namespace nqi {
 
-// One of two surfaces that are intersected: a surface, a face's surface or a procedural offset.
+// One of two surfaces that are intersected: a surface, a face's surface or a procedural offset. It
+// borrows that object. For one thread at a time, since searches halve the patches of its tree.
 class Sheet {
  public:
   struct Frame {
@@ -34,11 +35,20 @@ class Sheet {
   // About the length of a span at uv: details may be that small.
   double span(int dir) const { return m_span[dir]; }
 
+  // True when uv lies on an edge across a direction that is no seam.
+  bool onRim(const double* uv, int dir) const {
+    return !closed(dir) && (uv[dir] <= low(dir) || uv[dir] >= high(dir));
+  }
+
+  Cell whole() const { return {{low(0), low(1)}, {high(0), high(1)}}; }  // creases and all
   Cell cellAt(const double* uv) const;
   // The cell across the rim of a cell at uv, in a direction and way; false at the surface's edge.
   bool nextCell(Cell& cell, int dir, int way) const;
   void frame(const double* uv, const Cell& cell, Frame& f) const;
   void point(const double* uv, const Cell& cell, double* P) const;
+  // Moves uv to the nearest point of P in its neighbourhood, whose frame f becomes.
+  void foot(const double* P, double* uv, Frame& f) const;
+  // The shape operator in the orthonormal tangent vectors E1, E2: s11, s12, s22.
   bool shape(const double* uv, const Cell& cell, const double* E1, const double* E2,
              double* S) const;
 

@@ -14,6 +14,38 @@ namespace {
 
 double sizeOf(const nq_mmbox& box) { return nq_v_dist(box.min, box.max, 3); }
 
+double distanceFromChord(const double* A, const double* B, const double* P) {
+  double D[3];
+  nq_V_AmB(B, A, D, 3);
+  const double length2 = nq_v_dot(D, D, 3);
+  const double f = length2 > 0 ? std::clamp(nq_v_difdot(P, A, D, 3) / length2, 0.0, 1.0) : 0;
+  nq_V_ApbB(A, f, D, D, 3);
+  return nq_v_dist(P, D, 3);
+}
+
+template <class Places>
+bool passesWithin(const Places& places, const double* P, double reach) {
+  for (size_t i = 1; i < places.size(); ++i)
+    if (distanceFromChord(places[i - 1].P, places[i].P, P) < reach) return true;
+  return false;
+}
+
+// The place of a path, which is not empty, that is nearest to P.
+Place nearestOf(const Tracer::Path& path, const double* P) {
+  const std::vector<Place>& places = path.places;
+  Place best =
+      *std::ranges::min_element(places, {}, [P](const Place& x) { return nq_v_dist2(x.P, P, 3); });
+  double least = nq_v_dist(best.P, P, 3);
+  for (size_t i = 1; i < places.size(); ++i) {
+    const Place &a = places[i - 1], &b = places[i];
+    // The cubic lies within a quarter of its length from its chord.
+    if (distanceFromChord(a.P, b.P, P) - 0.25 * nq_v_dist(a.P, b.P, 3) > least) continue;
+    const Place on = Tracer::nearest(a, b, P);
+    if (const double far = nq_v_dist(on.P, P, 3); far < least) best = on, least = far;
+  }
+  return best;
+}
+
 // An edge of a procedural offset as a spline.
 struct OffsetEdge {
   const nq_ob* s;
@@ -43,7 +75,7 @@ SurfaceSurface::SurfaceSurface(const nq_ob* a, const nq_ob* b, double gap, doubl
     : m_sheets{Sheet(a), Sheet(b)},
       m_gap(gap > 0 ? gap : 0),
       m_tol(tol > 0 ? tol : NQ_tol_dist),
-      m_tracer(m_sheets[0], m_sheets[1], 0.6 * m_tol),
+      m_tracer(m_sheets[0], m_sheets[1], m_tol),
       m_grid(m_sheets[0]) {}
 
 SurfaceSurface::Grid::Grid(const Sheet& sheet) {
@@ -81,19 +113,19 @@ void SurfaceSurface::intersectEdges() {
   for (int s : {0, 1})
     for (int dir : {0, 1})
       for (int end : {0, 1}) {
-        const int edge = dir == 0 ? (end ? 1 : 3) : (end ? 2 : 0);
-        if (nq_q_srf_sing(m_sheets[s].base(), edge)) continue;
-        intersectEdge(s, dir, end ? m_sheets[s].high(dir) : m_sheets[s].low(dir));
+        if (m_sheets[s].pole(dir, end ? 1 : -1)) continue;
+        intersectEdge({s, dir, end ? m_sheets[s].high(dir) : m_sheets[s].low(dir)});
       }
 }
 
-void SurfaceSurface::intersectEdge(int s, int dir, double bound) {
+void SurfaceSurface::intersectEdge(const EdgeRun::Edge& line) {
+  const auto [s, dir, bound] = line;
   Sheet& other = m_sheets[1 - s];
   nq_spline* edge = edgeOf(m_sheets[s], dir, bound, m_tol);
   if (!edge) return;
   const Crossings found = meet(edge, other.base(), other.tree, m_tol, true, other.offset());
   for (const Crossing& hit : found.single) {
-    Start start;
+    Start start{};
     Place& x = start.x;
     x.uv[s][dir] = bound;
     x.uv[s][1 - dir] = hit.t;
@@ -101,51 +133,96 @@ void SurfaceSurface::intersectEdge(int s, int dir, double bound) {
     double P[3];
     nq_eval1_0(hit.t, edge, P);
     start.cells = m_tracer.cellsAt(x);
+    nq_V_copy(P, x.P, 3);
     const Place touch = x;
+    // Where it only touches, Newton fails, or finds no angle, or runs away to another crossing.
     if (!m_tracer.settleOn(x, start.cells, s, dir) || x.sine < 1e-4 ||
         nq_v_dist(x.P, P, 3) > 100 * m_tol) {
-      addContact(touch);
+      m_touches.push_back(touch);
       continue;
     }
-    if (m_tracer.worstRim(x, start.cells).out <= m_tracer.slack()) m_starts.push_back(start);
+    if (x.sine < Tracer::kSharp) m_touches.push_back(touch);
+    // At a pole the parameters tell nothing; the curve is found from elsewhere.
+    if (m_tracer.worstRim(x, start.cells).out <= m_tracer.slack() && !m_tracer.atPole(x))
+      m_starts.push_back(start);
   }
-  for (const Stretch& along : found.along) addAlong(s, dir, bound, along);
+  for (const Stretch& along : found.along) m_runs.emplace_back(m_tracer, line, along);
   nq_delete(&edge);
 }
 
 // Where an edge touches the other surface, a curve may start along which both touch.
-void SurfaceSurface::addContact(Place x, int s, int dir) {
-  Start start{x, m_tracer.cellsAt(x)};
-  if (s >= 0) widen(start, s, dir);
-  start.cells.contact = true;
-  std::fill_n(start.x.T, 3, 0.0);
-  if (m_tracer.complete(start.x, start.cells) &&
-      m_tracer.settle(start.x, start.cells, start.x.P, start.x.T))
-    m_starts.insert(s >= 0 ? m_starts.begin() : m_starts.end(), start);
+void SurfaceSurface::traceContact(const Place& x) {
+  if (shadowed(x)) return;
+  const Tracer::Path path = m_tracer.followContact(x);
+  if (keepUnshadowed({path}))
+    crossEnds(path);
+  else
+    m_futile += path.tries;
 }
 
-// A part of the edge lies on the other surface. The curve there may waver about the edge by the
-// tolerance; it goes first, so that what starts at its ends is known.
-void SurfaceSurface::addAlong(int s, int dir, double bound, const Stretch& along) {
-  const Crossing& middle = along[along.size() / 2];
-  Start start;
-  Place& x = start.x;
-  x.uv[s][dir] = bound;
-  x.uv[s][1 - dir] = middle.t;
-  std::copy_n(middle.uv, 2, x.uv[1 - s]);
-  start.cells = m_tracer.cellsAt(x);
-  const Place touch = x;
-  if (!m_tracer.complete(x, start.cells) || x.sine < 1e-3) return addContact(touch, s, dir);
-  if (!m_tracer.settle(x, start.cells, x.P, x.T)) return;
-  widen(start, s, dir);
-  m_starts.insert(m_starts.begin(), start);
+// The exact intersection where that is certain and stays with the edge, else the edge itself.
+void SurfaceSurface::addRun(const EdgeRun& run) {
+  if (std::ranges::all_of(run.samples(), [this](const Place& x) { return shadowed(x); })) return;
+  if (run.touches() ? run.overlaps() : traceAlong(run)) return;
+  // An edge that is only just within the tolerance may lie beside the true line of contact.
+  if (run.touches() && run.meanGap() > 0.25 * m_tol)
+    traceContact(run.samples()[run.samples().size() / 2]);
+  keepUnshadowed(run.paths());
 }
 
-// Lets a curve that runs along an edge waver about it.
-void SurfaceSurface::widen(Start& start, int s, int dir) const {
-  Sheet::Frame f;
-  m_sheets[s].frame(start.x.uv[s], start.cells.of[s], f);
-  start.cells.beyond[s][dir] = 2 * m_tol / std::max(nq_v_len(f.S[dir], 3), 1e-300);
+// Follows the exact intersection beside an edge, also outside the surfaces by half the tolerance.
+// It counts only when it accompanies all of the run.
+bool SurfaceSurface::traceAlong(const EdgeRun& run) {
+  Place x = run.samples()[run.samples().size() / 2];
+  Tracer::Cells cells = m_tracer.cellsAt(x);
+  cells.beyond = 0.5 * m_tol;
+  if (!m_tracer.complete(x, cells) || !m_tracer.settle(x, cells, x.P, x.T) ||
+      m_tracer.worstRim(x, cells).out > m_tracer.slack())
+    return false;
+  const Tracer::Path path = m_tracer.follow(x, cells);
+  if (path.givenUp || path.places.empty()) return false;
+  for (const EdgeRun::Sample& sample : run.samples()) {
+    const Place on = nearestOf(path, sample.P);
+    if (nq_v_dist(on.P, sample.P, 3) > m_tol + 2 * sample.gap / sample.sine) return false;
+  }
+  if (keepUnshadowed({path})) crossEnds(path);
+  return true;
+}
+
+// True when x belongs to a known curve along an edge or of contact: it lies next to it, or beside
+// it with both surfaces staying together on the way.
+bool SurfaceSurface::shadowed(const Place& x) const {
+  return std::ranges::any_of(m_paths, [&](const Tracer::Path& path) {
+    if (path.cells.beyond == 0 && !path.cells.contact) return false;
+    const Place on = nearestOf(path, x.P);
+    const double far = nq_v_dist(on.P, x.P, 3);
+    if (far <= 2 * m_tol) return true;
+    // Neither ahead of the path's end nor on a curve that leads straight away from it.
+    return std::abs(nq_v_difdot(x.P, on.P, on.T, 3)) < 0.5 * far &&
+           std::abs(nq_v_difdot(x.P, on.P, x.T, 3)) < 0.9 * far && joined(on, x);
+  });
+}
+
+// True when the surfaces stay within the tolerance of each other between two common points.
+bool SurfaceSurface::joined(const Place& x, const Place& y) const {
+  for (double f : {0.5, 0.25, 0.75}) {
+    double uv[2], foot[2], P[3];
+    for (int dir : {0, 1}) {
+      const double range = m_sheets[0].high(dir) - m_sheets[0].low(dir);
+      double way = y.uv[0][dir] - x.uv[0][dir];
+      if (m_sheets[0].closed(dir)) way = std::remainder(way, range);
+      uv[dir] = x.uv[0][dir] + f * way;
+      foot[dir] = (f < 0.5 ? x : y).uv[1][dir];
+    }
+    Sheet::Frame below;
+    m_sheets[0].point(uv, m_sheets[0].whole(), P);
+    // A way round leads along a curve, not across it.
+    if (distanceFromChord(x.P, y.P, P) > 0.1 * nq_v_dist(x.P, y.P, 3) + m_tol) return false;
+    m_sheets[1].foot(P, foot, below);
+    // Both ends may be as far apart as the tolerance, and a little more lies between them.
+    if (!(nq_v_dist(P, below.P, 3) <= 1.5 * m_tol)) return false;
+  }
+  return true;
 }
 
 void SurfaceSurface::dropDoubles() {
@@ -222,7 +299,7 @@ bool SurfaceSurface::visited(const PatchTree::Node& a, const PatchTree::Node& b)
 }
 
 // A path that ends at a crease says nothing of what lies behind it.
-bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells) const {
+bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells, bool inAnyCell) const {
   // Curves bulge between their places, by much less than a step.
   const double slack = 0.1 * m_tracer.longestStep() + 10 * m_tol;
   return m_grid.any(x.uv[0], x.uv[0], [&](int i, int j) {
@@ -230,7 +307,8 @@ bool SurfaceSurface::known(const Place& x, const Tracer::Cells& cells) const {
     const Tracer::Path::Run& run = path.runs[j];
     for (int c = 0; c < 3; ++c)
       if (x.P[c] < run.lo[c] - slack || x.P[c] > run.hi[c] + slack) return false;
-    if (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]) return false;
+    if (!inAnyCell && (path.cells.of[0] != cells.of[0] || path.cells.of[1] != cells.of[1]))
+      return false;
     for (size_t k = run.first; k < run.last; ++k) {
       // Next to a contact two curves run side by side in opposite directions.
       const bool along = cells.contact || nq_v_dot(path.places[k].T, x.T, 3) > 0;
@@ -264,17 +342,10 @@ bool SurfaceSurface::besideContact(const PatchTree::Node& a, const PatchTree::No
   const double reach = sizeOf(box);
   double C[3];
   nq_V_mid(box.min, box.max, C, 3);
-  for (const Tracer::Path& path : m_paths) {
-    if (!path.cells.contact) continue;
-    for (size_t i = 1; i < path.places.size(); ++i) {
-      const double *P = path.places[i - 1].P, *Q = path.places[i].P;
-      double D[3];
-      nq_V_AmB(Q, P, D, 3);
-      const double f = std::clamp(nq_v_difdot(C, P, D, 3) / nq_v_dot(D, D, 3), 0.0, 1.0);
-      nq_V_ApbB(P, f, D, D, 3);
-      if (nq_v_dist(C, D, 3) < reach) return true;
-    }
-  }
+  for (const Tracer::Path& path : m_paths)
+    if (path.cells.contact && passesWithin(path.places, C, reach)) return true;
+  for (const EdgeRun& run : m_runs)
+    if (run.touches() && passesWithin(run.samples(), C, reach)) return true;
   return false;
 }
 
@@ -324,8 +395,10 @@ void SurfaceSurface::look(int i, int j) {
       x.uv[1][dir] = 0.5 * (b.lo[dir] + b.hi[dir]);
     }
     const Tracer::Cells cells = m_tracer.cellsAt(x);
-    if (m_tracer.settleNear(x, cells) && m_tracer.worstRim(x, cells).out <= m_tracer.slack()) {
-      if (!known(x, cells) && !knownAcrossSeam(x, cells)) trace(x, cells);
+    const bool settled = m_tracer.settleNear(x, cells);
+    const bool alongEdge = settled && shadowed(x);  // then also outside the surfaces
+    if (alongEdge || (settled && m_tracer.worstRim(x, cells).out <= m_tracer.slack())) {
+      if (!alongEdge && !known(x, cells) && !knownAcrossSeam(x, cells)) trace(x, cells);
       bool inside = true;
       for (int dir : {0, 1}) {
         const double wa = 0.1 * (a.hi[dir] - a.lo[dir]), wb = 0.1 * (b.hi[dir] - b.lo[dir]);
@@ -384,59 +457,119 @@ bool SurfaceSurface::flat(const Tracer::Path& path) const {
 
 bool SurfaceSurface::isNew(const Tracer::Path& path) const {
   if (path.places.empty() || flat(path)) return false;
-  // From a pole, and along a seam, one may come to a curve that was found before.
+  // From a pole, and along a seam or a crease, one may come to a curve that was found before.
   const size_t i = path.places.size() / 2;
   const Place &f = path.places[i - 1], &g = path.places[i];
   const Place middle = Tracer::interpolate(f, g, 0.5, Tracer::length(f, g));
-  return !known(middle, path.cells) && !knownAcrossSeam(middle, path.cells);
+  return !known(middle, path.cells, true) && !knownAcrossSeam(middle, path.cells);
+}
+
+// The parts of a path that are no known curves again. One that goes on from the end of such a curve
+// begins in its shadow, so a few tolerances of that do not count.
+std::vector<Tracer::Path> SurfaceSurface::unshadowed(const Tracer::Path& path) const {
+  const std::vector<Place>& places = path.places;
+  if (places.size() < 2) return {};
+  const auto hidden = [&](size_t i) {
+    const Place &a = places[i], &b = places[i + 1];
+    return std::ranges::all_of(std::array{0.5, 0.1, 0.9}, [&](double f) {
+      return shadowed(Tracer::interpolate(a, b, f, Tracer::length(a, b)));
+    });
+  };
+  std::vector<Tracer::Path> parts;
+  size_t first = 0;  // of the part at hand
+  const auto close = [&](size_t last) {
+    if (last > first) parts.push_back({{&places[first], &places[last] + 1}, path.cells});
+  };
+  for (size_t i = 0, end = places.size() - 1; i < end; ++i) {
+    const size_t from = i;
+    double length = 0;
+    for (; i < end && hidden(i); ++i) length += nq_v_dist(places[i].P, places[i + 1].P, 3);
+    if (length <= 4 * m_tol && i - from < end) continue;
+    close(from);
+    first = i;
+  }
+  close(places.size() - 1);
+  if (parts.size() == 1 && parts[0].places.size() == places.size()) parts[0].closed = path.closed;
+  return parts;
+}
+
+// The paths are pieces of one curve. False when nothing of them is new.
+bool SurfaceSurface::keepUnshadowed(const std::vector<Tracer::Path>& paths) {
+  std::vector<Tracer::Path> parts;
+  for (const Tracer::Path& path : paths) {
+    m_givenUp |= path.givenUp;
+    std::ranges::move(unshadowed(path), std::back_inserter(parts));
+  }
+  for (Tracer::Path& part : parts) keep(std::move(part));
+  return !parts.empty();
 }
 
 void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
-  Tracer::Path path = m_tracer.follow(x, cells);
-  if (!isNew(path)) {
+  const Tracer::Path path = m_tracer.follow(x, cells);
+  const bool fresh = isNew(path);
+  // Where fitted surfaces are meant to touch they dip into each other here and there.
+  const auto shallow = [](const Place& on) { return on.sine < Tracer::kSharp; };
+  if (fresh && !cells.contact && std::ranges::all_of(path.places, shallow))
+    traceContact(path.places[path.places.size() / 2]);
+  if (fresh && keepUnshadowed({path}))
+    crossEnds(path);
+  else
     m_futile += path.tries;
-    return;
-  }
-  keep(std::move(path));
-  if (m_paths.back().closed) return;
-  const Place ends[2] = {m_paths.back().places.front(), m_paths.back().places.back()};
-  for (const Place& end : ends) cross(end, cells);
 }
 
-// Goes on behind a crease.
+void SurfaceSurface::crossEnds(const Tracer::Path& path) {
+  if (path.closed) return;
+  cross(path.places.front(), path.cells);
+  cross(path.places.back(), path.cells);
+}
+
+// Goes on behind a crease. A curve of contact also goes on behind a seam, where its start would lie
+// in its own shadow.
 void SurfaceSurface::cross(const Place& end, const Tracer::Cells& cells) {
   for (int s : {0, 1})
     for (int dir : {0, 1})
       for (int way : {-1, 1}) {
+        const Sheet& sheet = m_sheets[s];
         Tracer::Cells next = cells;
-        const double rim = way > 0 ? cells.of[s].hi[dir] : cells.of[s].lo[dir];
-        if (std::abs(end.uv[s][dir] - rim) > 1e-9 * m_sheets[s].span(dir)) continue;
-        if (!m_sheets[s].nextCell(next.of[s], dir, way)) continue;
         Place x = end;
-        if (!m_tracer.complete(x, next) || known(x, next)) continue;
-        trace(x, next);
+        double& at = x.uv[s][dir] = way > 0 ? cells.of[s].hi[dir] : cells.of[s].lo[dir];
+        const double close = cells.contact ? m_tracer.slack() * std::abs(end.d[s][dir]) : 0;
+        if (std::abs(end.uv[s][dir] - at) > close + 1e-9 * sheet.span(dir)) continue;
+        if (!sheet.nextCell(next.of[s], dir, way)) {
+          if (!cells.contact || !sheet.closed(dir)) continue;
+          at = way > 0 ? sheet.low(dir) : sheet.high(dir);
+          next.of[s] = sheet.cellAt(x.uv[s]);
+        }
+        if (m_tracer.complete(x, next) && !known(x, next)) trace(x, next);
       }
 }
 
 void SurfaceSurface::follow() {
   if (!valid()) return;
+  // Of two edges that run side by side the nearer one is the curve.
+  std::ranges::stable_sort(m_runs, {}, &EdgeRun::meanGap);
+  for (const EdgeRun& run : m_runs) addRun(run);
+  for (const Place& x : m_touches) traceContact(x);
   for (const Start& start : m_starts)
-    if (!known(start.x, start.cells)) trace(start.x, start.cells);
+    if (!known(start.x, start.cells) && !shadowed(start.x)) trace(start.x, start.cells);
   for (const auto& [i, j] : m_pairs) look(i, j);
 }
 
 // True when a path that ends at one place goes on at the other: on the far side of a seam, behind a
 // crease or across a pole.
-bool SurfaceSurface::adjoin(const Place& end, const Place& start) const {
-  if (end.sine == 0 || start.sine == 0 || nq_v_dist(end.P, start.P, 3) > 4 * m_tracer.slack())
-    return false;
+bool SurfaceSurface::adjoin(const Tracer::Path& first, const Tracer::Path& second) const {
+  const Place &end = first.places.back(), &start = second.places.front();
+  // A curve of contact is no more exact than the tolerance.
+  const double reach = first.cells.contact && second.cells.contact ? m_tol : 4 * m_tracer.slack();
+  if (end.sine == 0 || start.sine == 0 || nq_v_dist(end.P, start.P, 3) > reach) return false;
   for (int s : {0, 1}) {
     const Sheet& sheet = m_sheets[s];
-    if (nq_q_srf_at_pole(end.uv[s], sheet.base())) continue;
+    Sheet::Frame f;
+    sheet.frame(end.uv[s], sheet.whole(), f);
     for (int dir : {0, 1}) {
-      const double jump = std::abs(end.uv[s][dir] - start.uv[s][dir]);
-      const double range = sheet.high(dir) - sheet.low(dir), close = 1e-4 * range;
-      if (jump > close && !(sheet.closed(dir) && std::abs(jump - range) < close)) return false;
+      double jump = end.uv[s][dir] - start.uv[s][dir];
+      if (sheet.closed(dir)) jump = std::remainder(jump, sheet.high(dir) - sheet.low(dir));
+      if (std::abs(jump) * nq_v_len(f.S[dir], 3) > m_tol + 4 * m_tracer.slack()) return false;
     }
   }
   return true;
@@ -448,7 +581,7 @@ std::vector<SurfaceSurface::Branch> SurfaceSurface::branches() const {
   for (int i = 0; i < n; ++i)
     for (int j = 0; j < n && !m_paths[i].closed; ++j) {
       if (m_paths[j].closed || previous[j] >= 0) continue;
-      if (!adjoin(m_paths[i].places.back(), m_paths[j].places.front())) continue;
+      if (!adjoin(m_paths[i], m_paths[j])) continue;
       next[i] = j;
       previous[j] = i;
       break;

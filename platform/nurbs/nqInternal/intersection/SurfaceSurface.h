@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "nqInternal/intersection/CurveSurface.h"
+#include "nqInternal/intersection/EdgeRun.h"
 #include "nqInternal/intersection/Tracer.h"
 
 namespace nqi {
@@ -12,7 +12,10 @@ namespace nqi {
 // Every curve that reaches an edge of a surface is found from there: the edges are curves, and
 // curves can be intersected with surfaces. For the others, pairs of patches are halved until the
 // angle between the surfaces exceeds what both turn. Then no more than one curve passes a pair, and
-// Newton leads to it from the middle.
+// Newton leads to it from the middle (the loop detection of Sederberg and Meyers).
+//
+// Edges that lie on the other surface come first, see EdgeRun; whatever else is found within the
+// same zone of tolerance is that curve again. Borrows both objects; for one thread.
 class SurfaceSurface {
  public:
   // Pieces that continue each other across seams, creases and poles, in order.
@@ -32,12 +35,14 @@ class SurfaceSurface {
   void follow();
   std::vector<Branch> branches() const;
   // False when the search took so long that it was given up: curves may be missing.
-  bool complete() const { return m_looks <= mostLooks() && m_futile <= 1000000; }
+  bool complete() const { return m_looks <= mostLooks() && m_futile <= kMostFutile && !m_givenUp; }
 
   const Sheet& sheet(int i) const { return m_sheets[i]; }
   double tolerance() const { return m_tol; }
 
  private:
+  static constexpr int kMostFutile = 100000;  // about a second
+
   struct Start {
     Place x;
     Tracer::Cells cells;
@@ -58,10 +63,12 @@ class SurfaceSurface {
     int cell(int dir, double x) const;
   };
 
-  void intersectEdge(int s, int dir, double bound);
-  void addContact(Place x, int s = -1, int dir = 0);
-  void widen(Start& start, int s, int dir) const;
-  void addAlong(int s, int dir, double bound, const Stretch& along);
+  void intersectEdge(const EdgeRun::Edge& edge);
+  void traceContact(const Place& x);
+  void addRun(const EdgeRun& run);
+  bool traceAlong(const EdgeRun& run);
+  bool shadowed(const Place& x) const;
+  bool joined(const Place& x, const Place& y) const;
   bool near(int i, int j) const;
   void collect(int i, int j);
   static bool misses(const Place& x, const nq_mmbox& box, double sine);
@@ -70,25 +77,31 @@ class SurfaceSurface {
   int mostLooks() const { return 100000 + 300 * int(m_pairs.size()); }
   void look(int i, int j);
   bool visited(const PatchTree::Node& a, const PatchTree::Node& b) const;
-  bool known(const Place& x, const Tracer::Cells& cells) const;
+  bool known(const Place& x, const Tracer::Cells& cells, bool inAnyCell = false) const;
   bool knownAcrossSeam(Place x, const Tracer::Cells& cells) const;
   bool flat(const Tracer::Path& path) const;
   bool apart(const PatchTree::Node& a, const PatchTree::Node& b) const;
   bool besideContact(const PatchTree::Node& a, const PatchTree::Node& b) const;
   bool coincide(const PatchTree::Node& a, const PatchTree::Node& b) const;
   void keep(Tracer::Path path);
+  std::vector<Tracer::Path> unshadowed(const Tracer::Path& path) const;
+  bool keepUnshadowed(const std::vector<Tracer::Path>& paths);
   bool isNew(const Tracer::Path& path) const;
   void trace(const Place& x, Tracer::Cells cells);
+  void crossEnds(const Tracer::Path& path);
   void cross(const Place& end, const Tracer::Cells& cells);
-  bool adjoin(const Place& end, const Place& start) const;
+  bool adjoin(const Tracer::Path& first, const Tracer::Path& second) const;
 
   Sheet m_sheets[2];
   double m_gap, m_tol;
   Tracer m_tracer;
+  std::vector<EdgeRun> m_runs;
+  std::vector<Place> m_touches;  // where an edge meets the other surface at hardly any angle
   std::vector<Start> m_starts;
   std::vector<std::pair<int, int>> m_pairs;
   std::vector<Tracer::Path> m_paths;
   Grid m_grid;
+  bool m_givenUp = false;
   int m_looks = 0;
   int m_futile = 0;  // steps that were tried along curves and led to nothing new
 };

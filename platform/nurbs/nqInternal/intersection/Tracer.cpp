@@ -6,10 +6,33 @@
 #include "nq/nq_vector.h"
 #include "nqInternal/search/NearestPoint.h"
 
+// Marching with a predictor and a corrector. A step goes along the tangent N1 x N0; Newton brings
+// it back to both surfaces in the plane across the step; its length follows from how far the
+// Hermite cubic between the two places leaves them, as in an adaptive solver of fourth order. A
+// step costs about ten evaluations of each surface, and their number grows with the fourth root of
+// 1 / tol.
+//
+// A curve ends at a rim of its cells, at a pole, where the surfaces touch, or at its own start.
+// Curves along which the surfaces touch have a corrector of their own, see TracerContact.cpp.
+
 namespace nqi {
 namespace {
 
+constexpr double kPathShare = 0.6;  // of the tolerance
+
+// A curve over a surface of 1000 x 1000 spans has fewer. Places of contact cost ten times as much.
 constexpr int kMostPlaces = 20000;
+// Halving the longest step down to the shortest takes 24. Who needs this many for one place does
+// not get on, as next to a pole or where the surfaces lie on each other.
+constexpr int kMostTriesForAPlace = 100;
+
+// Newton converges quadratically, so it has the place exactly after a step this much shorter than
+// the slack. It takes 3 or 4 steps, and up to 20 next to a touching point.
+constexpr double kNewtonEnd = 1e-3;
+constexpr int kNewtonSteps = 20;
+
+// Tangents at both ends of a step: 20 degrees, so that the step cannot pass to another curve.
+constexpr double kLeastCosine = 0.94;
 
 // The middle, or another fraction, of the cubic between a and b in n coordinates.
 void hermite(double f, double length, const double* a, const double* da, const double* b,
@@ -46,11 +69,20 @@ void Tracer::Path::findRuns() {
   }
 }
 
+void Tracer::Path::reverse() {
+  std::ranges::reverse(places);
+  for (Place& x : places) turnAround(x);
+}
+
 Tracer::Tracer(const Sheet& a, const Sheet& b, double tol)
     : m_sheets{&a, &b},
       m_tol(tol),
       m_slack(0.1 * NQ_tol_dist),
-      m_size(std::min(a.size(), b.size())) {}
+      m_size(std::min(a.size(), b.size())) {
+  if (a.valid() && b.valid()) findPoles();
+}
+
+// ---- Places
 
 Place Tracer::interpolate(const Place& a, const Place& b, double f, double length) {
   Place x = a;
@@ -63,7 +95,6 @@ Tracer::Cells Tracer::cellsAt(const Place& x) const {
   return {{m_sheets[0]->cellAt(x.uv[0]), m_sheets[1]->cellAt(x.uv[1])}};
 }
 
-// Point and direction from the parameters.
 bool Tracer::complete(Place& x, const Cells& cells) const {
   if (cells.contact) return completeContact(x, cells);
   Sheet::Frame f[2];
@@ -71,7 +102,7 @@ bool Tracer::complete(Place& x, const Cells& cells) const {
   nq_V_mid(f[0].P, f[1].P, x.P, 3);
   nq_V_AxB(f[1].N, f[0].N, x.T);
   x.sine = nq_v_len(x.T, 3);
-  if (!(x.sine > 1e-9)) return false;
+  if (!(x.sine > 1e-9)) return false;  // T would have fewer than 7 digits
   nq_V_aA(1 / x.sine, x.T, x.T, 3);
   for (int s : {0, 1}) tangentStep(x.T, f[s].S[0], f[s].S[1], x.d[s]);
   return true;
@@ -80,8 +111,8 @@ bool Tracer::complete(Place& x, const Cells& cells) const {
 // Newton: the common point of both tangent planes and the given one.
 bool Tracer::settle(Place& x, const Cells& cells, const double* Q, const double* T) const {
   if (cells.contact) return settleContact(x, cells, Q, T);
-  const double enough = 1e-3 * m_slack;
-  for (int i = 0; i < 20; ++i) {
+  const double enough = kNewtonEnd * m_slack;
+  for (int i = 0; i < kNewtonSteps; ++i) {
     Sheet::Frame f[2];
     double W[3], X[3], A[3], B[3], moved = 0;
     for (int s : {0, 1}) m_sheets[s]->frame(x.uv[s], cells.of[s], f[s]);
@@ -99,6 +130,8 @@ bool Tracer::settle(Place& x, const Cells& cells, const double* Q, const double*
       moved = std::max(moved, nq_v_len(D, 3));
       if (!tangentStep(D, f[s].S[0], f[s].S[1], d)) return false;
       for (int dir : {0, 1}) {
+        // A step takes half of the cell at most, so one from its rim stays within 0.6 of it.
+        // Farther out the continuation of a surface means nothing.
         const double range = cells.of[s].hi[dir] - cells.of[s].lo[dir];
         x.uv[s][dir] += std::clamp(d[dir], -0.5 * range, 0.5 * range);
         if (!(x.uv[s][dir] > cells.of[s].lo[dir] - 0.6 * range &&
@@ -112,9 +145,10 @@ bool Tracer::settle(Place& x, const Cells& cells, const double* Q, const double*
   return false;
 }
 
+// Newton: where the tangent of the line of constant uv[sheet][dir] meets the other tangent plane.
 bool Tracer::settleOn(Place& x, const Cells& cells, int sheet, int dir) const {
-  const double enough = 1e-3 * m_slack;
-  for (int i = 0; i < 20; ++i) {
+  const double enough = kNewtonEnd * m_slack;
+  for (int i = 0; i < kNewtonSteps; ++i) {
     Sheet::Frame f[2];
     for (int s : {0, 1}) m_sheets[s]->frame(x.uv[s], cells.of[s], f[s]);
     const Sheet::Frame &on = f[sheet], &other = f[1 - sheet];
@@ -162,13 +196,15 @@ Tracer::Rim Tracer::worstRim(const Place& x, const Cells& cells) const {
   for (int s : {0, 1})
     for (int dir : {0, 1}) {
       const Sheet::Cell& cell = cells.of[s];
-      const double over = x.uv[s][dir] - cell.hi[dir] - cells.beyond[s][dir];
-      const double under = cell.lo[dir] - cells.beyond[s][dir] - x.uv[s][dir];
+      const double over = x.uv[s][dir] - cell.hi[dir];
+      const double under = cell.lo[dir] - x.uv[s][dir];
       if (over <= 0 && under <= 0) continue;
       Sheet::Frame f;
       m_sheets[s]->frame(x.uv[s], cell, f);
-      const double out = std::max(over, under) * nq_v_len(f.S[dir], 3);
-      if (out > worst.out) worst = {s, dir, over > 0 ? 1 : -1, out};
+      const int way = over > 0 ? 1 : -1;
+      const double allowed = m_sheets[s]->pole(dir, way) ? 0 : cells.beyond;
+      const double out = std::max(over, under) * nq_v_len(f.S[dir], 3) - allowed;
+      if (out > worst.out) worst = {s, dir, way, out};
     }
   return worst;
 }
@@ -186,28 +222,39 @@ double Tracer::gap(const Place& a, const Place& b, const Cells& cells, int way) 
   double worst = 0;
   for (double f : {0.3, 0.7}) {
     const Place x = interpolate(a, b, f, len);
-    for (int s : {0, 1}) {
-      double P[3];
-      m_sheets[s]->point(x.uv[s], cells.of[s], P);
-      worst = std::max(worst, 1.42 * nq_v_dist(P, x.P, 3));
+    double P[2][3];
+    for (int s : {0, 1}) m_sheets[s]->point(x.uv[s], cells.of[s], P[s]);
+    if (cells.contact) {  // the gap across it is no fault of the cubic's
+      Sheet::Frame frame;
+      m_sheets[0]->frame(x.uv[0], cells.of[0], frame);
+      const double height = std::clamp(nq_v_difdot(P[1], P[0], frame.N, 3), -m_tol, m_tol);
+      for (int s : {0, 1}) nq_V_peq((s ? -0.5 : 0.5) * height, frame.N, P[s], 3);
     }
+    for (int s : {0, 1}) worst = std::max(worst, 1.42 * nq_v_dist(P[s], x.P, 3));
   }
   // Where the surfaces meet at a small angle the curve moves farther than the gap between them.
   return worst / std::max(0.1, std::min(a.sine, b.sine));
 }
 
-bool Tracer::between(const Place& a, const Place& b, const Place& x) const {
-  double chord[3];
+Place Tracer::nearest(const Place& a, const Place& b, const double* P) {
+  double chord[3], f = 0;
   nq_V_AmB(b.P, a.P, chord, 3);
-  const double c2 = nq_v_dot(chord, chord, 3), along = nq_v_difdot(x.P, a.P, chord, 3);
-  if (nq_v_dist2(x.P, a.P, 3) > 2 * c2 + 1e4 * m_tol * m_tol) return false;
-  const double len = length(a, b), close = 10 * m_tol + 1e-3 * len;
-  double f = c2 > 0 ? std::clamp(along / c2, 0.0, 1.0) : 0;
-  Place on = interpolate(a, b, f, len);
-  for (int i = 0; i < 2 && c2 > 0; ++i) {  // its parameter is not quite the chord's
-    f = std::clamp(f + nq_v_difdot(x.P, on.P, chord, 3) / c2, 0.0, 1.0);
+  const double c2 = nq_v_dot(chord, chord, 3), len = length(a, b);
+  Place on = a;
+  for (int i = 0; i < 3 && c2 > 0; ++i) {  // its parameter is not quite the chord's
+    f = std::clamp(f + nq_v_difdot(P, on.P, chord, 3) / c2, 0.0, 1.0);
     on = interpolate(a, b, f, len);
   }
+  return on;
+}
+
+bool Tracer::between(const Place& a, const Place& b, const Place& x) const {
+  // At small angles a path lies up to ten of its tolerances beside the curve, see gap(); and three
+  // rounds find the nearest point to a thousandth of the step.
+  const double near = 10 * kPathShare * m_tol;
+  if (nq_v_dist2(x.P, a.P, 3) > 2 * nq_v_dist2(a.P, b.P, 3) + 100 * near * near) return false;
+  const double close = near + 1e-3 * length(a, b);
+  const Place on = nearest(a, b, x.P);
   if (nq_v_dist(on.P, x.P, 3) > close) return false;
   for (int s : {0, 1})
     for (int dir : {0, 1}) {
@@ -222,6 +269,8 @@ bool Tracer::between(const Place& a, const Place& b, const Place& x) const {
   return true;
 }
 
+// ---- Rims
+
 // Between two places inside, a curve may pass beyond a rim and come back: b becomes the farthest
 // place out there.
 bool Tracer::strays(const Place& a, Place& b, const Cells& cells, int way) const {
@@ -230,8 +279,7 @@ bool Tracer::strays(const Place& a, Place& b, const Cells& cells, int way) const
     for (int dir : {0, 1}) {
       const double x0 = a.uv[s][dir], x3 = b.uv[s][dir];
       const double x1 = x0 + len / 3 * a.d[s][dir], x2 = x3 - len / 3 * b.d[s][dir];
-      const double low = cells.of[s].lo[dir] - cells.beyond[s][dir];
-      const double high = cells.of[s].hi[dir] + cells.beyond[s][dir];
+      const double low = cells.of[s].lo[dir], high = cells.of[s].hi[dir];
       if (std::min(x1, x2) >= low && std::max(x1, x2) <= high) continue;
       // Where the cubic turns back.
       const double A = x3 - 3 * x2 + 3 * x1 - x0, B = x2 - 2 * x1 + x0, C = x1 - x0;
@@ -239,7 +287,7 @@ bool Tracer::strays(const Place& a, Place& b, const Cells& cells, int way) const
       for (const double f : {C / (-B + root), C / (-B - root)}) {
         if (!(f > 0 && f < 1)) continue;
         Place x = interpolate(a, b, f, len);
-        if (x.uv[s][dir] >= low && x.uv[s][dir] <= high) continue;
+        if (worstRim(x, cells).out <= 0.5 * m_slack) continue;
         if (!settle(x, cells, x.P, a.T) || worstRim(x, cells).out <= m_slack) continue;
         b = x;
         return true;
@@ -249,9 +297,9 @@ bool Tracer::strays(const Place& a, Place& b, const Cells& cells, int way) const
 }
 
 // Brings b back to the first rim on the way from a.
-bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
+void Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
   Place out = b;
-  for (int i = 0; i < 4; ++i) {
+  for (int i = 0; i < 4; ++i) {  // it may lie beyond a rim in each parameter
     const Rim rim = worstRim(out, cells);
     if (rim.sheet < 0 || rim.out <= m_slack || cells.contact) break;
     const Sheet::Cell& cell = cells.of[rim.sheet];
@@ -269,7 +317,7 @@ bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
   }
   if (worstRim(out, cells).out <= m_slack) {
     b = out;
-    return true;
+    return;
   }
   // Along the rim, or into a pole: halve the way.
   Place in = a;
@@ -279,31 +327,86 @@ bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
     (worstRim(x, cells).out > 0.01 * m_slack ? b : in) = x;
   }
   b = in;
-  return true;
 }
 
-// Beyond a rim that is one point the surface goes on elsewhere. A curve through that point ends
-// there; one that passes beside it has to be followed around it.
-bool Tracer::enterPole(const Place& a, Place& b, const Cells& cells, const Rim& rim) const {
-  const Sheet::Cell& cell = cells.of[rim.sheet];
-  const int other = 1 - rim.sheet;
-  Place x = b;
-  x.uv[rim.sheet][rim.dir] = rim.way > 0 ? cell.hi[rim.dir] : cell.lo[rim.dir];
-  x.uv[rim.sheet][1 - rim.dir] = a.uv[rim.sheet][1 - rim.dir];
-  double P[3], D[3], d[2];
-  m_sheets[rim.sheet]->point(x.uv[rim.sheet], cell, P);
-  Sheet::Frame f;
-  for (int i = 0; i < 10; ++i) {
-    m_sheets[other]->frame(x.uv[other], cells.of[other], f);
-    nq_V_AmB(P, f.P, D, 3);
-    if (!tangentStep(D, f.S[0], f.S[1], d)) break;
-    nq_V_ApB(x.uv[other], d, x.uv[other], 2);
+// A path that may waver about the rims that it runs along ends at one that it crosses all the same.
+void Tracer::pullIn(Path& path) const {
+  constexpr double kCrossing = 0.01;  // sine against the rim; noise is flatter
+  std::vector<Place>& places = path.places;
+  for (int s : {0, 1})
+    for (int dir : {0, 1}) {
+      Place end = places.back();
+      const Sheet::Cell& cell = path.cells.of[s];
+      const double bound = std::clamp(end.uv[s][dir], cell.lo[dir], cell.hi[dir]);
+      if (bound == end.uv[s][dir]) continue;
+      Sheet::Frame f;
+      m_sheets[s]->frame(end.uv[s], cell, f);
+      const double back = (end.uv[s][dir] - bound) / end.d[s][dir];
+      if (!(back > 0) || std::abs(end.d[s][dir]) * nq_v_len(f.S[dir], 3) < kCrossing) continue;
+      end.uv[s][dir] = bound;
+      if (path.cells.contact || !settleOn(end, path.cells, s, dir) ||
+          nq_v_dist(end.P, places.back().P, 3) > 2 * back + m_slack)
+        continue;
+      const Place last = places.back();
+      if (nq_v_dot(end.T, last.T, 3) < 0) turnAround(end);
+      const double gone = nq_v_dist(end.P, last.P, 3) + m_slack;
+      while (!places.empty() && nq_v_dist(places.back().P, last.P, 3) <= gone) places.pop_back();
+      places.push_back(end);
+    }
+}
+
+// ---- Poles
+
+void Tracer::findPoles() {
+  for (int s : {0, 1})
+    for (int dir : {0, 1})
+      for (int way : {-1, 1}) {
+        const Sheet &sheet = *m_sheets[s], &other = *m_sheets[1 - s];
+        if (!sheet.pole(dir, way)) continue;
+        Pole pole{{s, dir, way, 0}, {}, {}, 0};
+        double uv[2] = {sheet.low(0), sheet.low(1)}, Q[3], d2 = HUGE_VAL;
+        if (way > 0) uv[dir] = sheet.high(dir);
+        sheet.point(uv, sheet.whole(), pole.P);
+        if (!closestPoint(other.tree, other.base(), pole.P, pole.foot, &d2)) continue;
+        other.point(pole.foot, other.whole(), Q);
+        pole.gap = nq_v_dist(pole.P, Q, 3);
+        if (pole.gap <= m_tol) m_poles.push_back(pole);
+      }
+}
+
+bool Tracer::atPole(const Place& x) const {
+  return std::ranges::any_of(m_poles,
+                             [&](const Pole& pole) { return nq_v_dist(x.P, pole.P, 3) <= m_tol; });
+}
+
+// Next to a pole the parameters change too fast to be followed. A curve that passes one within the
+// tolerance ends there, and what lies beyond is a path of its own. True, with the pole in b, when
+// one lies ahead within the step or just behind it.
+bool Tracer::enterPole(const Place& a, Place& b, const Cells& cells, int way, double step) const {
+  for (const Pole& pole : m_poles) {
+    const double far = nq_v_dist(pole.P, a.P, 3);
+    if (far > 1.2 * step || !(way * nq_v_difdot(pole.P, a.P, a.T, 3) > kLeastCosine * far))
+      continue;
+    const auto [s, dir, side, out] = pole.rim;
+    Place x = a;
+    x.uv[s][dir] = side > 0 ? m_sheets[s]->high(dir) : m_sheets[s]->low(dir);
+    // The foot from a's side of a seam; at a pole of the other surface with a's free parameter.
+    const Sheet& other = *m_sheets[1 - s];
+    Sheet::Frame f;
+    other.frame(pole.foot, other.whole(), f);
+    for (int k : {0, 1}) {
+      const double range = other.high(k) - other.low(k);
+      const double turns =
+          other.closed(k) ? std::round((a.uv[1 - s][k] - pole.foot[k]) / range) : 0;
+      if (nq_v_len(f.S[k], 3) * range > m_tol) x.uv[1 - s][k] = pole.foot[k] + turns * range;
+    }
+    if (!complete(x, cells) || pole.gap > std::max(m_slack, m_tol * x.sine) ||
+        nq_v_dot(x.T, a.T, 3) < kLeastCosine || worstRim(x, cells).out > m_slack)
+      continue;
+    b = x;
+    return true;
   }
-  if (!(std::abs(nq_v_dot(D, f.N, 3)) <= m_slack) || !complete(x, cells)) return false;
-  nq_V_copy(P, x.P, 3);
-  if (nq_v_dot(x.T, a.T, 3) < 0.9) return false;
-  b = x;
-  return true;
+  return false;
 }
 
 // A place at a pole takes the free parameter with which the curve leaves it.
@@ -321,21 +424,7 @@ void Tracer::turnAtPole(Place& x, const Cells& cells, int way) const {
   }
 }
 
-// Next to a pole the parameters change too fast to go on; the last place becomes the pole.
-bool Tracer::endAtPole(std::vector<Place>& path, const Cells& cells) const {
-  const Place& a = path.back();
-  for (int s : {0, 1})
-    for (int dir : {0, 1})
-      for (int way : {-1, 1}) {
-        Place b = a;
-        if (!m_sheets[s]->pole(dir, way) || !enterPole(a, b, cells, {s, dir, way, 0}) ||
-            nq_v_dist(a.P, b.P, 3) > 10 * m_slack)
-          continue;
-        path.back() = b;
-        return true;
-      }
-  return false;
-}
+// ---- Marching
 
 // Between a and b the surfaces touch, so that N1 x N0 passes zero: b becomes that point. Close to
 // it nothing can be solved, so it is interpolated from three places around it.
@@ -345,6 +434,7 @@ bool Tracer::touch(const Place& a, Place& b, const Cells& cells, int way) const 
   const auto signedSine = [&a](const Place& x) {
     return nq_v_dot(x.T, a.T, 3) > 0 ? x.sine : -x.sine;
   };
+  // Near enough for the interpolation, whose error falls with the third power.
   const double close = std::max(1e-3 * m_size, 10 * m_slack);
   for (int i = 0; i < 40 && nq_v_dist(in.P, out.P, 3) > close; ++i) {
     double f = in.sine / (in.sine + out.sine);
@@ -392,27 +482,28 @@ bool Tracer::touch(const Place& a, Place& b, const Cells& cells, int way) const 
 // smoothly, so that the step has to be shorter.
 bool Tracer::advance(const Place& a, Place& b, const Cells& cells, int way, double step,
                      End& end) const {
-  b = a;
-  end = kNone;
-  double Q[3];
-  nq_V_ApbB(a.P, way * step, a.T, Q, 3);
-  for (int s : {0, 1}) nq_V_peq(way * step, a.d[s], b.uv[s], 2);
-  if (!settle(b, cells, Q, a.T)) return false;
-  if (nq_v_dot(a.T, b.T, 3) < -0.9) {
-    if (!touch(a, b, cells, way)) return false;
-    end = kTouch;
+  end = kRim;
+  if (!enterPole(a, b, cells, way, step)) {
+    end = kNone;
+    b = a;
+    double Q[3];
+    nq_V_ApbB(a.P, way * step, a.T, Q, 3);
+    for (int s : {0, 1}) nq_V_peq(way * step, a.d[s], b.uv[s], 2);
+    if (!settle(b, cells, Q, a.T)) return false;
+    if (nq_v_dot(a.T, b.T, 3) < -0.9) {
+      if (!touch(a, b, cells, way)) return false;
+      end = kTouch;
+    }
+    if (nq_v_dot(a.T, b.T, 3) < kLeastCosine) return false;
   }
-  if (nq_v_dot(a.T, b.T, 3) < 0.94) return false;  // 20 degrees
 
-  if (end == kNone) strays(a, b, cells, way);
+  if (end != kTouch) strays(a, b, cells, way);
   if (const Rim rim = worstRim(b, cells); rim.out > m_slack) {
-    if (!m_sheets[rim.sheet]->pole(rim.dir, rim.way))
-      cut(a, b, cells, way);
-    else if (!enterPole(a, b, cells, rim))
-      return false;
+    if (m_sheets[rim.sheet]->pole(rim.dir, rim.way)) return false;  // the curve goes around it
+    cut(a, b, cells, way);
     end = kRim;
   }
-  if (b.sine < 1e-5) b.sine = 0;
+  if (b.sine < 1e-5) b.sine = 0;  // it has come upon a touching point by chance
   return true;
 }
 
@@ -423,14 +514,18 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
   turnAtPole(path.back(), cells, way);
   Place a = path.back(), b;
   double step = 0.02 * m_size;
-  const double least = 1e-8 * m_size;
-  while (int(path.size()) < kMostPlaces) {
+  // The square root of what numbers resolve. A contact is no more exact than the tolerance.
+  const double least = std::max(1e-8 * m_size, cells.contact ? 0.1 * m_tol : 0);
+  const size_t most = cells.contact ? kMostPlaces / 10 : kMostPlaces;
+  const double allowed = kPathShare * m_tol;
+  for (int idle = 0; idle < kMostTriesForAPlace; ++idle) {
+    if (path.size() >= most) return kGivenUp;
     step = std::min(step, longestStep());
-    for (int s : {0, 1})
+    for (int s : {0, 1})  // details may be as small as a span
       for (int dir : {0, 1})
         if (const double speed = std::abs(a.d[s][dir]); speed * step > m_sheets[s]->span(dir))
           step = m_sheets[s]->span(dir) / speed;
-    if (!(step > least)) return endAtPole(path, cells) ? kRim : kNone;
+    if (!(step > least)) break;
 
     End end;
     ++tries;
@@ -438,20 +533,24 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       step *= 0.5;
       continue;
     }
-    if (path.size() > 2 && (way > 0 ? between(a, b, first) : between(b, a, first))) {
+    const bool firstAhead = way * nq_v_difdot(first.P, a.P, a.T, 3) > 0;
+    if (path.size() > 2 && firstAhead && (way > 0 ? between(a, b, first) : between(b, a, first))) {
       b = first;
       end = kClosed;
     }
     const double error = gap(a, b, cells, way);
-    const double factor = 0.9 * std::pow(m_tol / std::max(error, 1e-3 * m_tol), 0.25);
-    if (error > m_tol && step > 4 * least) {
+    // The error grows with the fourth power of the step; 0.9 makes the next one pass as a rule.
+    const double factor = 0.9 * std::pow(allowed / std::max(error, 1e-3 * allowed), 0.25);
+    if (error > allowed) {
       step = std::min(step, nq_v_dist(a.P, b.P, 3)) * std::clamp(factor, 0.1, 0.7);
       continue;
     }
-    if (nq_v_dist(a.P, b.P, 3) > m_slack)
+    if (nq_v_dist(a.P, b.P, 3) > m_slack) {
       path.push_back(b);
-    else if (path.size() > 1)
+      idle = 0;
+    } else if (path.size() > 1) {
       path.back() = b;
+    }
     if (end != kNone) return end;
     a = b;
     step *= std::clamp(factor, 0.5, 2.0);
@@ -459,37 +558,22 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
   return kNone;
 }
 
-// A path that may waver about an edge ends at that edge all the same, when it comes from inside.
-void Tracer::trim(Path& path) const {
-  Cells strict = path.cells;
-  std::fill_n(&strict.beyond[0][0], 4, 0.0);
-  for (int way : {1, -1}) {
-    std::vector<Place>& places = path.places;
-    size_t n = places.size();
-    while (n > 0 && worstRim(places[n - 1], strict).out > m_slack) --n;
-    if (n > 0 && n < places.size()) {
-      Place end = places[n];
-      cut(places[n - 1], end, strict, way);
-      places.resize(n);
-      if (nq_v_dist(places.back().P, end.P, 3) > m_slack) places.push_back(end);
-    }
-    std::ranges::reverse(places);
-  }
-}
-
 Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
-  Path path{{x}, cells, false, {}, 0};
-  path.closed = march(path.places, cells, 1, x, path.tries) == kClosed;
-  if (path.closed) return path;
+  Path path{{x}, cells};
+  End end = march(path.places, cells, 1, x, path.tries);
   // Beyond a pole the curve goes on with other parameters, as a path of its own.
-  for (int s : {0, 1})
-    if (path.places.size() > 1 && nq_q_srf_at_pole(x.uv[s], m_sheets[s]->base())) return path;
-  std::vector<Place> back{x};
-  path.closed = march(back, cells, -1, path.places.back(), path.tries) == kClosed;
-  std::ranges::reverse(back);
-  back.pop_back();
-  path.places.insert(path.places.begin(), back.begin(), back.end());
-  if (*std::max_element(&cells.beyond[0][0], &cells.beyond[0][0] + 4) > 0) trim(path);
+  const bool fromPole = path.places.size() > 1 && atPole(x);
+  if (end != kClosed && end != kGivenUp && !fromPole) {
+    std::vector<Place> back{x};
+    end = march(back, cells, -1, path.places.back(), path.tries);
+    path.places.insert(path.places.begin(), back.rbegin(), back.rend() - 1);
+  }
+  path.closed = end == kClosed;
+  path.givenUp = end == kGivenUp;
+  for (int i = 0; i < 2 && cells.beyond > 0 && !path.closed; ++i) {
+    pullIn(path);
+    path.reverse();
+  }
   if (path.places.size() < 2) path.places.clear();
   return path;
 }

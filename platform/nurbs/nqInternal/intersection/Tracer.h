@@ -13,35 +13,49 @@ struct Place {
   double P[3];
   double T[3];     // N1 x N0, unit
   double d[2][2];  // changes of uv along T
-  double sine;     // of the angle between the surfaces
+  double sine;     // of the angle between the surfaces; 0 where a curve ends since they touch
 };
 
-// Follows intersection curves of two surfaces.
+// Follows intersection curves of two surfaces, which it borrows. It changes nothing after it is
+// made, so threads may share it.
 class Tracer {
  public:
+  // Below this sine (3 degrees) a gap between the surfaces moves their intersection by more than 20
+  // times as much: they count as touching.
+  static constexpr double kSharp = 0.05;
+
+  // Where a curve is followed.
   struct Cells {
     Sheet::Cell of[2];
-    // How far a curve may leave them, in parameters: one that runs along an edge may lie beside it.
-    double beyond[2][2] = {};
+    double beyond = 0;     // how far, in space, one that runs along a rim may lie outside
     bool contact = false;  // the curve is one along which the surfaces touch
   };
   // Between two places the curve is the cubic that has their points and directions, in space and
-  // in both parameter planes, within tol.
+  // in both parameter planes.
   struct Path {
     std::vector<Place> places;  // along T
     Cells cells;
-    bool closed = false;  // the last place is the first one again
+    bool closed = false;   // the last place is the first one again
+    bool givenUp = false;  // it took too many steps, and the curve goes on
+    int tries = 0;         // steps that were tried to find it
     // The places in runs of a few, each with the range of P, uv[0] and uv[1], for searches. The
     // last place of a run is the first one of the next.
     struct Run {
       size_t first, last;
       std::array<double, 7> lo, hi;
     };
-    std::vector<Run> runs;
-    int tries = 0;  // steps that were tried to find it
+    std::vector<Run> runs = {};
+
     void findRuns();
+    void reverse();
+  };
+  // A side of a cell, and how far a place lies beyond what is allowed there, in space.
+  struct Rim {
+    int sheet = -1, dir = 0, way = 0;
+    double out = 0;
   };
 
+  // Paths take 0.6 of the tolerance and leave the rest to whoever makes splines of them.
   Tracer(const Sheet& a, const Sheet& b, double tol);
 
   // Moves x to the point of the intersection in the plane through Q with normal T.
@@ -50,49 +64,69 @@ class Tracer {
   bool settleOn(Place& x, const Cells& cells, int sheet, int dir) const;
   // Moves x to a point of the intersection nearby.
   bool settleNear(Place& x, const Cells& cells) const;
+  // Point and direction from the parameters; false where there is no direction.
+  bool complete(Place& x, const Cells& cells) const;
+
+  // All of the curve through x within its cells: forwards and backwards up to a rim, a pole or a
+  // point where the surfaces touch. Empty when it leaves at once.
+  Path follow(const Place& x, const Cells& cells) const;
+
+  // The curve of contact through x or close beside it: the floor of the valley between the
+  // surfaces, as far as they are within the tolerance there. Empty when they only touch in a point,
+  // and when they pass through each other all along, so that exact curves run on either side.
+  Path followContact(Place x) const;
 
   Cells cellsAt(const Place& x) const;
-  static Place interpolate(const Place& a, const Place& b, double f, double length);
-  // All of the curve through x within its cells: forwards and backwards up to a rim or a point
-  // where the surfaces touch. Empty when it leaves at once.
-  Path follow(const Place& x, const Cells& cells) const;
-  bool complete(Place& x, const Cells& cells) const;  // from uv
-  // How far uv lies outside the cells, in space; the worst rim.
-  struct Rim {
-    int sheet = -1, dir = 0, way = 0;
-    double out = 0;
-  };
   Rim worstRim(const Place& x, const Cells& cells) const;
+  // True when x is a pole of one surface that lies on the other, within the tolerance.
+  bool atPole(const Place& x) const;
+  // True when the surfaces, going on as they slope and bend at x, would part by far more than the
+  // tolerance within their size.
+  bool part(const Place& x, const Cells& cells) const;
 
-  // True when the curve between two neighbours passes x.
-  bool between(const Place& a, const Place& b, const Place& x) const;
-  // The length of the curve between two neighbours.
+  // On the cubic between two neighbours.
+  static Place interpolate(const Place& a, const Place& b, double f, double length);
+  static Place nearest(const Place& a, const Place& b, const double* P);
   static double length(const Place& a, const Place& b);
+  bool between(const Place& a, const Place& b, const Place& x) const;  // it passes x
 
   const Sheet& sheet(int i) const { return *m_sheets[i]; }
+  double tolerance() const { return m_tol; }
+  // Ends of curves are this exact whatever the tolerance is.
   double slack() const { return m_slack; }
+  // So that the smaller surface is not passed in a few steps that happen to fit.
   double longestStep() const { return 0.1 * m_size; }
 
  private:
-  enum End { kNone, kRim, kClosed, kTouch };
+  enum End { kNone, kRim, kClosed, kTouch, kGivenUp };
+  // An edge that is one point and lies on the other surface.
+  struct Pole {
+    Rim rim;
+    double P[3], foot[2], gap;
+  };
+
+  void findPoles();
+  bool enterPole(const Place& a, Place& b, const Cells& cells, int way, double step) const;
+  void turnAtPole(Place& x, const Cells& cells, int way) const;
 
   bool parting(const Place& x, const Cells& cells, double* E1, double* E2, double* K) const;
+  bool startContact(Place& x, const Cells& cells) const;
+  bool isContactCurve(const Path& path) const;
   bool completeContact(Place& x, const Cells& cells) const;
   bool settleContact(Place& x, const Cells& cells, const double* Q, const double* T) const;
-  bool advance(const Place& a, Place& b, const Cells& cells, int way, double step, End& end) const;
+
   End march(std::vector<Place>& path, const Cells& cells, int way, const Place& first,
             int& tries) const;
-  void trim(Path& path) const;
+  bool advance(const Place& a, Place& b, const Cells& cells, int way, double step, End& end) const;
   bool strays(const Place& a, Place& b, const Cells& cells, int way) const;
-  bool cut(const Place& a, Place& b, const Cells& cells, int way) const;
-  bool enterPole(const Place& a, Place& b, const Cells& cells, const Rim& rim) const;
-  void turnAtPole(Place& x, const Cells& cells, int way) const;
-  bool endAtPole(std::vector<Place>& path, const Cells& cells) const;
+  void cut(const Place& a, Place& b, const Cells& cells, int way) const;
   bool touch(const Place& a, Place& b, const Cells& cells, int way) const;
   double gap(const Place& a, const Place& b, const Cells& cells, int way) const;
+  void pullIn(Path& path) const;
 
   const Sheet* m_sheets[2];
-  double m_tol, m_slack, m_size;
+  double m_tol, m_slack, m_size;  // the size of the smaller surface
+  std::vector<Pole> m_poles;
 };
 
 }  // namespace nqi

@@ -11,8 +11,14 @@
 // fixes its place, and along it they bend alike, which gives its direction.
 
 namespace nqi {
+namespace {
 
-// Shape operator in the orthonormal tangent vectors E1, E2: s11, s12, s22.
+// Curvature times the square of the size, in tolerances, from which surfaces count as parting: they
+// are then one tolerance apart within a fifth of their size.
+constexpr double kParting = 60;
+
+}  // namespace
+
 bool Sheet::shape(const double* uv, const Cell& cell, const double* E1, const double* E2,
                   double* S) const {
   double in[2], P[3], D[2][3], D2[3][3], N[3], a[2][2];
@@ -50,6 +56,14 @@ bool Tracer::parting(const Place& x, const Cells& cells, double* E1, double* E2,
   return true;
 }
 
+bool Tracer::part(const Place& x, const Cells& cells) const {
+  if (x.sine * m_size > 10 * m_tol) return true;
+  double E1[3], E2[3], K[3];
+  if (!parting(x, cells, E1, E2, K)) return false;
+  const double steep = 0.5 * std::abs(K[0] + K[2]) + std::hypot(0.5 * (K[0] - K[2]), K[1]);
+  return steep * m_size * m_size > kParting * m_tol;
+}
+
 // Point and direction at a place of contact; x.T tells which way. False where the surfaces touch in
 // a point only or lie on each other.
 bool Tracer::completeContact(Place& x, const Cells& cells) const {
@@ -58,8 +72,9 @@ bool Tracer::completeContact(Place& x, const Cells& cells) const {
   const double mean = 0.5 * (K[0] + K[2]), half = std::hypot(0.5 * (K[0] - K[2]), K[1]);
   const double steep = mean > 0 ? mean + half : mean - half,
                even = mean > 0 ? mean - half : mean + half;
-  // Over the size of the surfaces they must part by more than the tolerance.
-  if (!(std::abs(steep) * m_size * m_size > 100 * m_tol) || std::abs(even) > 1e-3 * std::abs(steep))
+  // They part across the curve, and much less along it: fitted surfaces ripple.
+  if (!(std::abs(steep) * m_size * m_size > kParting * m_tol) ||
+      std::abs(even) > 0.6 * std::abs(steep))
     return false;
   // Eigenvector of the even one.
   double a = K[1], b = even - K[0];
@@ -75,10 +90,13 @@ bool Tracer::completeContact(Place& x, const Cells& cells) const {
   }
   nq_V_mid(f[0].P, f[1].P, x.P, 3);
   x.sine = 1;  // the place is as certain as at a right angle
-  return nq_v_dist(f[0].P, f[1].P, 3) <= 4 * m_tol;
+  double W[3];
+  nq_V_AxB(f[0].N, f[1].N, W);
+  return nq_v_len(W, 3) < kSharp && nq_v_dist(f[0].P, f[1].P, 3) <= m_tol;
 }
 
-// The same as settle() for a curve of contact.
+// The same as settle() for a curve of contact: the secant method on the angle between the surfaces,
+// along the line B across the curve.
 bool Tracer::settleContact(Place& x, const Cells& cells, const double* Q, const double* T) const {
   double E1[3], E2[3], K[3], B[3], at = 0, before = 0, last = 0;
   if (!parting(x, cells, E1, E2, K)) return false;
@@ -115,6 +133,55 @@ bool Tracer::settleContact(Place& x, const Cells& cells, const double* Q, const 
     at += step;
   }
   return false;
+}
+
+// Moves x to the curve of contact, and along that into the cells.
+bool Tracer::startContact(Place& x, const Cells& cells) const {
+  std::fill_n(x.T, 3, 0.0);
+  if (!completeContact(x, cells)) return false;
+  const Place given = x;
+  for (double share : {0.0, 0.01, -0.01, 0.05, -0.05}) {
+    double Q[3];
+    x = given;
+    nq_V_ApbB(given.P, share * m_size, given.T, Q, 3);
+    if (settleContact(x, cells, Q, given.T) && worstRim(x, cells).out <= m_slack) return true;
+  }
+  return false;
+}
+
+bool Tracer::isContactCurve(const Path& path) const {
+  double length = 0, width = 0;  // of the zone in which the surfaces are within the tolerance
+  bool apart = false;
+  for (size_t i = 0; i < path.places.size(); ++i) {
+    const Place& x = path.places[i];
+    double E1[3], E2[3], K[3], N[3], P[2][3];
+    if (!parting(x, path.cells, E1, E2, K)) continue;
+    for (int s : {0, 1}) m_sheets[s]->point(x.uv[s], path.cells.of[s], P[s]);
+    nq_V_AxB(E1, E2, N);
+    const double steep = K[0] + K[2], height = nq_v_difdot(P[0], P[1], N, 3);
+    apart |= (steep > 0 ? height : -height) > -0.1 * m_slack;
+    width = std::max(width, 2 * std::sqrt(2 * m_tol / std::abs(steep)));
+    if (i > 0) length += nq_v_dist(path.places[i - 1].P, x.P, 3);
+  }
+  const auto atRim = [&](const Place& x) {
+    Place ahead = x, behind = x;
+    nq_V_peq(m_tol, &x.d[0][0], &ahead.uv[0][0], 4);
+    nq_V_peq(-m_tol, &x.d[0][0], &behind.uv[0][0], 4);
+    return worstRim(ahead, path.cells).sheet >= 0 || worstRim(behind, path.cells).sheet >= 0;
+  };
+  // The zone around a touching point is an ellipse, which may be cut off by rims.
+  const bool whole = path.closed || (atRim(path.places.front()) && atRim(path.places.back()));
+  return apart && length > (whole ? 4 * m_tol : 5 * width);
+}
+
+Tracer::Path Tracer::followContact(Place x) const {
+  Cells cells = cellsAt(x);
+  cells.contact = true;
+  if (!startContact(x, cells)) return {};
+  Path path = follow(x, cells);
+  if (path.givenUp || (!path.places.empty() && !isContactCurve(path))) path.places.clear();
+  path.givenUp = false;  // exact curves are still looked for
+  return path;
 }
 
 }  // namespace nqi

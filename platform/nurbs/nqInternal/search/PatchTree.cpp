@@ -246,6 +246,11 @@ void PatchTree::findNormals(Node& node) const {
     P = space;
   }
 
+  // At a pole the points of the outermost row may lie NQ_tol_dist beside their first one.
+  const auto noise = [](const double* leg, const double* other, bool outermost) {
+    return outermost &&
+           nq_v_dot(leg, leg, 3) < std::min(4 * NQ_tol_dist2, 1e-4 * nq_v_dot(other, other, 3));
+  };
   // Each quad of the net has two legs in u and two in v: four normals, at its corners.
   int count = 0;
   for (int a = 0; a + 1 < wu; ++a)
@@ -262,6 +267,9 @@ void PatchTree::findNormals(Node& node) const {
         nq_V_AxB(u, v, normal);
         // Legs of no length, as at a pole, leave a normal that means nothing.
         const double least = 1e-10 * std::max(nq_v_dot(u, u, 3), nq_v_dot(v, v, 3));
+        if (noise(u, v, corner / 2 ? b + 2 == wv : b == 0) ||
+            noise(v, u, corner % 2 ? a + 2 == wu : a == 0))
+          continue;
         if (!nq_V_unit_eps(normal, normal, 3, std::max(least, 1e-300))) continue;
         nq_V_ApB(node.axis, normal, node.axis, 3);
         ++count;

@@ -78,7 +78,8 @@ void tessellation_settings::assign(const tessellation_settings& other) {
   sendModified();
 }
 
-bool tessellation_settings::equivalent(const tessellation_settings& other, bool compareNames) const {
+bool tessellation_settings::equivalent(const tessellation_settings& other,
+                                       bool compareNames) const {
   if (compareNames && nameOf(*this) != nameOf(other)) return false;
   if (m_values != other.m_values) return false;
   if (!m_unit) return true;

@@ -42,7 +42,8 @@ class tessellation_settings : public entity {
   sampleType getSampleType() const { return m_values.sampling; }
   int getNumSamples() const { return m_values.numSamples; }
   bool getGenerateStrips() const { return m_values.generateStrips; }
-  // Limits that are not above 0 are unset. Lengths are in the linear unit; without one, the model's.
+  // Limits that are not above 0 are unset. Lengths are in the linear unit; without one, the
+  // model's.
   double getChordalDeviation() const { return m_values.chordalDeviation; }
   double getMaxChordLength() const { return m_values.maxChordLength; }
   double getMinChordLength() const { return m_values.minChordLength; }

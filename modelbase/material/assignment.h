@@ -33,9 +33,13 @@ class colour_assignment : public appearance_pair<rgb_channel, texture_colour_cha
   const texture_colour_channel* getTexture() const { return m_second.get(); }
   texture_colour_channel* getTexture() { return m_second.get(); }
 
-  void setColour(const kr::Reference<rgb_channel>& constant) { assignAppearance(*this, m_first, constant); }
+  void setColour(const kr::Reference<rgb_channel>& constant) {
+    assignAppearance(*this, m_first, constant);
+  }
   void setColour(rgb_channel* constant) { setColour(kr::Reference(constant)); }
-  void setTexture(const kr::Reference<texture_colour_channel>& texture) { assignAppearance(*this, m_second, texture); }
+  void setTexture(const kr::Reference<texture_colour_channel>& texture) {
+    assignAppearance(*this, m_second, texture);
+  }
   // Sets the constant or the texture, whichever it is. Anything else, and null, changes nothing.
   void setColour(const kr::Reference<colour_channel>& source);
 
@@ -55,9 +59,13 @@ class value_assignment : public appearance_pair<constant_value_channel, texture_
   const texture_value_channel* getTexture() const { return m_second.get(); }
   texture_value_channel* getTexture() { return m_second.get(); }
 
-  void setValue(const kr::Reference<constant_value_channel>& constant) { assignAppearance(*this, m_first, constant); }
+  void setValue(const kr::Reference<constant_value_channel>& constant) {
+    assignAppearance(*this, m_first, constant);
+  }
   void setValue(constant_value_channel* constant) { setValue(kr::Reference(constant)); }
-  void setTexture(const kr::Reference<texture_value_channel>& texture) { assignAppearance(*this, m_second, texture); }
+  void setTexture(const kr::Reference<texture_value_channel>& texture) {
+    assignAppearance(*this, m_second, texture);
+  }
   // Sets the constant or the texture, whichever it is. Anything else, and null, changes nothing.
   void setValue(const kr::Reference<value_channel>& source);
 
@@ -77,8 +85,12 @@ class colour_balance : public appearance_pair<colour_assignment, colour_assignme
   const colour_assignment* getRGBAoffset() const { return m_second.get(); }
   colour_assignment* getRGBAoffset() { return m_second.get(); }
 
-  void setRGBAmult(const kr::Reference<colour_assignment>& factor) { assignAppearance(*this, m_first, factor); }
-  void setRGBAoffset(const kr::Reference<colour_assignment>& offset) { assignAppearance(*this, m_second, offset); }
+  void setRGBAmult(const kr::Reference<colour_assignment>& factor) {
+    assignAppearance(*this, m_first, factor);
+  }
+  void setRGBAoffset(const kr::Reference<colour_assignment>& offset) {
+    assignAppearance(*this, m_second, offset);
+  }
 
   bool dump(dump_file& file, int level, const char* role) const override {
     return dumpPair(file, level, role, "rgbaMult", "rgbaOffset");

@@ -41,7 +41,9 @@ class colour_channel : public channel {
 
   const value_channel* getAlpha() const { return m_alpha.get(); }
   value_channel* getAlpha() { return m_alpha.get(); }
-  void setAlpha(const kr::Reference<value_channel>& alpha) { assignAppearance(*this, m_alpha, alpha); }
+  void setAlpha(const kr::Reference<value_channel>& alpha) {
+    assignAppearance(*this, m_alpha, alpha);
+  }
 
   bool dump(dump_file& file, int level, const char* role) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;

@@ -26,7 +26,8 @@ class IncomingBytes {
 
   // Room for a slice; null unless it follows the last one and stays within the whole.
   char* append(int offset, int length) {
-    if (offset != m_size || length < 1 || length > std::int64_t(m_announced) - m_size) return nullptr;
+    if (offset != m_size || length < 1 || length > std::int64_t(m_announced) - m_size)
+      return nullptr;
     if (m_size + length > m_capacity) grow(m_size + length);
     m_size += length;
     return m_bytes.get() + offset;

@@ -58,7 +58,8 @@ bool file_texture_channel<Texture>::dump(dump_file& file, int level, const char*
   if (!Texture::dump(file, level, role)) return false;
   const char* indent = file.spaces(level + 1);
   file.printf("%s  filename = %s\n", indent, m_filename.asMultibyte());
-  if (!m_extension.isEmpty()) file.printf("%s  file extension = %s\n", indent, m_extension.asChar());
+  if (!m_extension.isEmpty())
+    file.printf("%s  file extension = %s\n", indent, m_extension.asChar());
   file.dumpPart(m_texture.get(), level + 1);
   return true;
 }

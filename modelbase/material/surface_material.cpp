@@ -105,6 +105,8 @@ bool surface_material::readDataFromTPF(tpf_read_interface& in) {
   return true;
 }
 
-void surface_material::readTPF(tpf_read_interface& in) { in.defineAndRead(new surface_material(in)); }
+void surface_material::readTPF(tpf_read_interface& in) {
+  in.defineAndRead(new surface_material(in));
+}
 
 }  // namespace krModelDefn

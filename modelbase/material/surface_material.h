@@ -19,7 +19,8 @@ class surface_material : public entity {
       : m_name(name), m_shaderType("unknown") {}
 
   const label* getName() const override { return m_name.get(); }  // null only from a file
-  bool getRGB(double& red, double& green, double& blue) const;  // the constant diffuse colour, if any
+  bool getRGB(double& red, double& green,
+              double& blue) const;  // the constant diffuse colour, if any
   // Takes all but name and asset. The two materials then share their assignments.
   void copyContentFrom(const surface_material* other);
 

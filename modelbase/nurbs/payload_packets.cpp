@@ -259,7 +259,8 @@ class ShellAssembly {
   template <class Record>
   Record* take(int number, int kind) {
     LooseRecord* record = find(number);
-    if (record && nq_id_object(record->get()) == kind) return static_cast<Record*>(record->release());
+    if (record && nq_id_object(record->get()) == kind)
+      return static_cast<Record*>(record->release());
     if (number != 0) m_in.context().invalidPacket();
     return nullptr;
   }
@@ -276,10 +277,11 @@ class ShellAssembly {
 
   void assembleFace(nq_face* face, const LooseRecord& record) {
     face->srf = take<nq_surface>(record.geometry, NQ_K_SRF);
-    takeRing(face->bnd, record.parts, NQ_K_BND, [&](nq_boundary* boundary, const LooseRecord& ring) {
-      takeRing(boundary->te, ring.parts, NQ_K_TE,
-               [&](nq_tedge* edge, const LooseRecord& links) { assembleEdge(edge, links); });
-    });
+    takeRing(
+        face->bnd, record.parts, NQ_K_BND, [&](nq_boundary* boundary, const LooseRecord& ring) {
+          takeRing(boundary->te, ring.parts, NQ_K_TE,
+                   [&](nq_tedge* edge, const LooseRecord& links) { assembleEdge(edge, links); });
+        });
   }
 
   void assembleEdge(nq_tedge* edge, const LooseRecord& record) {

@@ -48,8 +48,8 @@ void testNode(const nq_surface& surface, const Domain& domain, const nq_snd* nod
     const krLinear::Normal first = normal(a), second = normal(b);
     return first.isValid() && second.isValid() && krLinear::angle(first, second) > angleRadians;
   };
-  const bool aboveU = u < domain.uMax, belowU = u > domain.uMin;
-  const bool aboveV = v < domain.vMax, belowV = v > domain.vMin;
+  const bool aboveU = u<domain.uMax, belowU = u> domain.uMin;
+  const bool aboveV = v<domain.vMax, belowV = v> domain.vMin;
 
   if (aboveU && belowU && nq_mlt_kn_srf(node, 0) >= surface.degu &&
       ((aboveV && jumps(kAboveUAboveV, kBelowUAboveV)) ||

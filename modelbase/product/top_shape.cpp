@@ -17,8 +17,8 @@ class topShape : public traversal_base {
   topShape() {
     container.enable();
     assembly.enable();
-    callback.every().addCallback(new krRTB::FunctionArgMember<entity*, topShape>(this, &topShape::visit),
-                                 signalClient);
+    callback.every().addCallback(
+        new krRTB::FunctionArgMember<entity*, topShape>(this, &topShape::visit), signalClient);
   }
 
   bool isUsed(const representation* shape) const { return m_used.contains(shape); }
@@ -27,9 +27,11 @@ class topShape : public traversal_base {
   void visit(entity* visited) {
     if (auto* relationship = dynamic_cast<representation_relationship*>(visited))
       m_used.insert(relationship->getRepresentation1());
-    else if (auto* instance = dynamic_cast<mapped_item*>(visited); instance && instance->getMappingSource())
+    else if (auto* instance = dynamic_cast<mapped_item*>(visited);
+             instance && instance->getMappingSource())
       m_used.insert(instance->getMappingSource()->getMappedRepresentation());
-    else if (auto* shape = dynamic_cast<representation*>(visited); shape && !m_entered.insert(shape).second)
+    else if (auto* shape = dynamic_cast<representation*>(visited);
+             shape && !m_entered.insert(shape).second)
       prune();
   }
 
@@ -42,8 +44,9 @@ void assemble(shape_representation* part, shape_representation* assembly) {
   const kr::Reference name(new label(relatedName));
   const kr::Reference description(new text("added to TOP product by tovra"));
   const kr::Reference inPlace(new item_defined_transformation(name, description, nullptr, nullptr));
-  assembly->relateShapeRepresentation(kr::Reference(
-      new shape_representation_relationship_with_transform(name, description, part, assembly, inPlace)));
+  assembly->relateShapeRepresentation(
+      kr::Reference(new shape_representation_relationship_with_transform(name, description, part,
+                                                                         assembly, inPlace)));
 }
 
 }  // namespace

@@ -171,7 +171,8 @@ void scene_node_reference::dumpReferenceContent(dump_file& file, int level) cons
   if (m_item) m_item->dump(file, level);
 }
 
-void scene_node_reference::writeDataToTPF(const scene_graph* graph, tpf_write_interface& out) const {
+void scene_node_reference::writeDataToTPF(const scene_graph* graph,
+                                          tpf_write_interface& out) const {
   scene_node::writeDataToTPF(graph, out);
   const sub_packet group(out);
   writeChild(graph, out, m_item);
@@ -209,7 +210,8 @@ bool scene_node_transform::dump(dump_file& file, int level) const {
   return true;
 }
 
-void scene_node_transform::writeDataToTPF(const scene_graph* graph, tpf_write_interface& out) const {
+void scene_node_transform::writeDataToTPF(const scene_graph* graph,
+                                          tpf_write_interface& out) const {
   scene_node_reference::writeDataToTPF(graph, out);
   const sub_packet group(out);
   m_transform.writeDataToTPF(out);

@@ -17,8 +17,8 @@ void dumpHeading(dump_file& file, int level, const char* kind, const char* role)
 }
 
 // The packet of a table's entry says where it belongs, and defines no reference.
-void startEntryPacket(tpf_write_interface& out, const std::type_info& type, const scene_graph* graph,
-                      int index) {
+void startEntryPacket(tpf_write_interface& out, const std::type_info& type,
+                      const scene_graph* graph, int index) {
   out.startPacket(type, nullptr);
   out.context().writeReference(graph, false);
   out.context().writeInt(index);

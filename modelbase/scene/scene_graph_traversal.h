@@ -123,7 +123,8 @@ class scene_graph_traversal {
     double targetUnit = 0;
   };
 
-  // What all kinds of node begin with. Calls `inside` with the path step unless the node is skipped.
+  // What all kinds of node begin with. Calls `inside` with the path step unless the node is
+  // skipped.
   template <class Inside>
   void enter(scene_node* node, Inside inside);
   bool isFirstVisit(const scene_node* node);

@@ -279,8 +279,8 @@ const scene_graph* scene_external_model::getExternalGraph() {
 void scene_external_model::update(scene_node_initializer& run) {
   const scene_graph* graph = getExternalGraph();
   const scene_node* root = graph ? graph->getRootNode() : nullptr;
-  getBoundingBox() =
-      root ? run.toEnclosingUnit(root->getBoundingBox(), graph->getUnitMagnitude()) : bounding_box();
+  getBoundingBox() = root ? run.toEnclosingUnit(root->getBoundingBox(), graph->getUnitMagnitude())
+                          : bounding_box();
 }
 
 bool scene_external_model::dump(dump_file& file, int level) const {
@@ -289,7 +289,8 @@ bool scene_external_model::dump(dump_file& file, int level) const {
   return true;
 }
 
-void scene_external_model::writeDataToTPF(const scene_graph* graph, tpf_write_interface& out) const {
+void scene_external_model::writeDataToTPF(const scene_graph* graph,
+                                          tpf_write_interface& out) const {
   scene_leaf::writeDataToTPF(graph, out);
   const sub_packet group(out);
   out.writePart(m_shape.get());

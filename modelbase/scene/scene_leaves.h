@@ -100,7 +100,7 @@ class scene_shell : public scene_leaf {
   bool getOuter() const { return m_isOuter; }  // false: a void in a solid
   void setOuter(bool outer) { m_isOuter = outer; }
 
-  int numFaces();             // asks the entity's fit or meshes as long as the number is 0
+  int numFaces();               // asks the entity's fit or meshes as long as the number is 0
   void setNumFaces(int count);  // drops all face styles
 
   const surface_side_style* getFaceStyle(int face, bool front) const;  // null for none

@@ -93,7 +93,8 @@ class scene_node {
   static void readNode(tpf_read_interface& in, Kind* (scene_node_allocator::*make)()) {
     if (scene_node_allocator* allocator = readAllocator(in)) (allocator->*make)()->readPacket(in);
   }
-  static void writeChild(const scene_graph* graph, tpf_write_interface& out, const scene_node* child);
+  static void writeChild(const scene_graph* graph, tpf_write_interface& out,
+                         const scene_node* child);
 
  private:
   friend scene_node_allocator;

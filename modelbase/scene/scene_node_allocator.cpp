@@ -103,7 +103,10 @@ class PoolsOf {
 
 }  // namespace
 
-struct scene_node_simple_allocator::Pools : PoolsOf<scene_light, scene_point, scene_curve, scene_mesh, scene_surface, scene_shell, scene_brep, scene_null, scene_external_model, scene_node_group, scene_node_reference, scene_node_switch, scene_node_transform, scene_node_part> {};
+struct scene_node_simple_allocator::Pools
+    : PoolsOf<scene_light, scene_point, scene_curve, scene_mesh, scene_surface, scene_shell,
+              scene_brep, scene_null, scene_external_model, scene_node_group, scene_node_reference,
+              scene_node_switch, scene_node_transform, scene_node_part> {};
 
 scene_node_simple_allocator::scene_node_simple_allocator(model* owner)
     : scene_node_allocator(owner), m_pools(std::make_unique<Pools>()) {}
@@ -122,11 +125,23 @@ scene_surface* scene_node_simple_allocator::newSurface() { return m_pools->make<
 scene_shell* scene_node_simple_allocator::newShell() { return m_pools->make<scene_shell>(); }
 scene_brep* scene_node_simple_allocator::newBrep() { return m_pools->make<scene_brep>(); }
 scene_null* scene_node_simple_allocator::newNull() { return m_pools->make<scene_null>(); }
-scene_external_model* scene_node_simple_allocator::newExternalModel() { return m_pools->make<scene_external_model>(); }
-scene_node_group* scene_node_simple_allocator::newNodeGroup() { return m_pools->make<scene_node_group>(); }
-scene_node_reference* scene_node_simple_allocator::newNodeReference() { return m_pools->make<scene_node_reference>(); }
-scene_node_switch* scene_node_simple_allocator::newNodeSwitch() { return m_pools->make<scene_node_switch>(); }
-scene_node_transform* scene_node_simple_allocator::newNodeTransform() { return m_pools->make<scene_node_transform>(); }
-scene_node_part* scene_node_simple_allocator::newNodePart() { return m_pools->make<scene_node_part>(); }
+scene_external_model* scene_node_simple_allocator::newExternalModel() {
+  return m_pools->make<scene_external_model>();
+}
+scene_node_group* scene_node_simple_allocator::newNodeGroup() {
+  return m_pools->make<scene_node_group>();
+}
+scene_node_reference* scene_node_simple_allocator::newNodeReference() {
+  return m_pools->make<scene_node_reference>();
+}
+scene_node_switch* scene_node_simple_allocator::newNodeSwitch() {
+  return m_pools->make<scene_node_switch>();
+}
+scene_node_transform* scene_node_simple_allocator::newNodeTransform() {
+  return m_pools->make<scene_node_transform>();
+}
+scene_node_part* scene_node_simple_allocator::newNodePart() {
+  return m_pools->make<scene_node_part>();
+}
 
 }  // namespace krModelDefn

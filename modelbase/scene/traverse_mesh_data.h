@@ -13,7 +13,11 @@ class model;
 // accumulated.
 class traverse_mesh_data : public scene_graph_traversal {
  public:
-  enum detail_selection : int { first_detail = 0, last_detail = 1, all_details = 2 };  // coarse to fine
+  enum detail_selection : int {
+    first_detail = 0,
+    last_detail = 1,
+    all_details = 2
+  };  // coarse to fine
 
   // Unloaded details are passed by unless `loadUnloaded` is set. With `unloadAfter`, what had to be
   // loaded is unloaded again.

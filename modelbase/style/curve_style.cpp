@@ -29,7 +29,8 @@ limited_curve_font createLimitedCurveFontFromPattern(double dashLength, double g
 }
 
 void dump_limited_curve_font(dump_file& file, int level, limited_curve_font font) {
-  file.printf("%s  limited_curve_font = %s\n", file.spaces(level), enumeratorName(font, kFontNames));
+  file.printf("%s  limited_curve_font = %s\n", file.spaces(level),
+              enumeratorName(font, kFontNames));
 }
 
 void writeToTPF(tpf_write_interface& out, const limited_curve_font& font) {

@@ -25,7 +25,9 @@ class curve_style : public named_style {
   const colour* getCurveColour() const { return m_colour.get(); }
   void setCurveFont(limited_curve_font font);
   void setCurveWidth(double width);
-  void setCurveColour(const kr::Reference<colour>& value) { assignAppearance(*this, m_colour, value); }
+  void setCurveColour(const kr::Reference<colour>& value) {
+    assignAppearance(*this, m_colour, value);
+  }
 
   bool dump(dump_file& file, int level, const char* role) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;

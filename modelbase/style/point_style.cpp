@@ -6,7 +6,8 @@
 namespace krModelDefn {
 namespace {
 
-constexpr const char* kMarkerNames[] = {"dot", "x", "plus", "asterisk", "ring", "square", "triangle"};
+constexpr const char* kMarkerNames[] = {"dot",  "x",      "plus",    "asterisk",
+                                        "ring", "square", "triangle"};
 
 }  // namespace
 

@@ -20,7 +20,9 @@ class point_style : public named_style {
   const colour* getMarkerColour() const { return m_colour.get(); }
   void setMarkerType(marker_type type);
   void setMarkerSize(double size);
-  void setMarkerColour(const kr::Reference<colour>& value) { assignAppearance(*this, m_colour, value); }
+  void setMarkerColour(const kr::Reference<colour>& value) {
+    assignAppearance(*this, m_colour, value);
+  }
 
   bool dump(dump_file& file, int level, const char* role) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;

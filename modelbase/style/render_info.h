@@ -65,7 +65,9 @@ class extract_renderInfo {
 
   bool isSpecularExponentDefined() const { return m_specularExponent.defined; }
   bool getSpecularExponent(float& value) const { return m_specularExponent.get(value); }
-  const texture_value_channel* getSpecularExponentTexture() const { return m_specularExponent.texture; }
+  const texture_value_channel* getSpecularExponentTexture() const {
+    return m_specularExponent.texture;
+  }
 
   bool isReflectivityDefined() const { return m_reflectivity.defined; }
   bool getReflectivity(float& value) const { return m_reflectivity.get(value); }
@@ -77,7 +79,9 @@ class extract_renderInfo {
 
   bool isSpecularRolloffDefined() const { return m_specularRolloff.defined; }
   bool getSpecularRolloff(float& value) const { return m_specularRolloff.get(value); }
-  const texture_value_channel* getSpecularRolloffTexture() const { return m_specularRolloff.texture; }
+  const texture_value_channel* getSpecularRolloffTexture() const {
+    return m_specularRolloff.texture;
+  }
 
  protected:
   explicit extract_renderInfo(bool front) : m_front(front) {}

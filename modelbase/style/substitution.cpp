@@ -188,7 +188,8 @@ bool surface_material_substitute_by_layer::perform(scene_node* node) const {
          overrideSides(node, [](const surface_side_style*) { return true; });
 }
 
-bool surface_material_substitute_by_layer::dump(dump_file& file, int level, const char* role) const {
+bool surface_material_substitute_by_layer::dump(dump_file& file, int level,
+                                                const char* role) const {
   if (!surface_material_substitution::dump(file, level, role)) return false;
   file.printf("%s  layer name = \"%s\"\n", file.spaces(level + 1), m_layerName.asMultibyte());
   return true;

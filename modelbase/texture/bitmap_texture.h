@@ -33,7 +33,9 @@ class bitmap_texture : public entity {
  public:
   const bitmap_texture_data* getBitmapData() const { return m_data.get(); }  // may be null
   bitmap_texture_data* getBitmapData() { return m_data.get(); }
-  void setBitmapData(const kr::Reference<bitmap_texture_data>& data) { m_data.replace(*this, data); }
+  void setBitmapData(const kr::Reference<bitmap_texture_data>& data) {
+    m_data.replace(*this, data);
+  }
 
   bool dump(dump_file& file, int level, const char* role) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;
@@ -76,7 +78,9 @@ class entity_bitmap_texture : public unloadable_entity {
   friend class entity_bitmap_texture_tpf_delegate;
 
   void setEntity(persistent_entity* owner);
-  void loadedBitmapData(const kr::Reference<bitmap_texture>& texture) { m_texture.set(*this, texture); }
+  void loadedBitmapData(const kr::Reference<bitmap_texture>& texture) {
+    m_texture.set(*this, texture);
+  }
   void updateIsModified(value_modification& change);
 
   kr::Reference<persistent_entity> m_entity;
@@ -87,8 +91,12 @@ class entity_bitmap_texture : public unloadable_entity {
 // Base of the delegates that keep a bitmap_texture in a partition.
 class bitmap_texture_tpf_delegate : public tpf_delegate {
  public:
-  bool unloadData(bitmap_texture* texture) { return writePartition(tpfBitmapTexturePartition, texture); }
-  kr::Reference<bitmap_texture> loadData() { return readPartition<bitmap_texture>(tpfBitmapTexturePartition); }
+  bool unloadData(bitmap_texture* texture) {
+    return writePartition(tpfBitmapTexturePartition, texture);
+  }
+  kr::Reference<bitmap_texture> loadData() {
+    return readPartition<bitmap_texture>(tpfBitmapTexturePartition);
+  }
 
  protected:
   explicit bitmap_texture_tpf_delegate(tpf* file) : tpf_delegate(file) {}

@@ -7,6 +7,11 @@
 #include "nqInternal/search/NearestPoint.h"
 #include "nqInternal/search/PatchTree.h"
 
+// Closest points of surfaces. From a start: Newton on the squared distance with halved steps and
+// active bounds, some four evaluations. Everywhere: best-first branch and bound over the patch
+// tree, then over the Bernstein form of the squared distance, until a part is convex or too far
+// away.
+
 // ---- From a start
 
 namespace {

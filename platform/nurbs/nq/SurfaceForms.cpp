@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <cmath>
 
+#include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_vector.h"
 #include "nqInternal/splines/SurfaceArrays.h"
@@ -24,6 +26,18 @@ bool clamped(const nq_surface* s, int dir) {
 int closed(const nq_surface* s, int dir, double eps) {
   const int form = classify(s, dir, NQ_tol_knot, eps);
   return form < 1 ? 0 : clamped(s, dir) ? 1 : -2;
+}
+
+// Two points of an edge tell this for nearly all, without a copy of the net.
+bool plainlyLong(const nq_surface* s, int edge) {
+  double d[4], P[2][3];
+  if (nq_domain(s, d) != 0) return false;
+  for (int i : {0, 1}) {
+    const double along = i * 0.4, across = edge == 1 || edge == 2;
+    nq_eval2_0(std::lerp(d[0], d[2], edge % 2 ? across : along),
+               std::lerp(d[1], d[3], edge % 2 ? along : across), s, P[i]);
+  }
+  return nq_v_dist(P[0], P[1], 3) > 2 * NQ_tol_dist;
 }
 
 }  // namespace
@@ -52,6 +66,7 @@ int nq_q_srf_clsd_v(const nq_surface* s) { return closed(s, 1, NQ_tol_dist); }
 int nq_q_srf_sing(const nq_surface* s, int edge) {
   if (!s || !s->first || edge < 0 || edge > 3) return 0;
   const bool alongU = edge == 0 || edge == 2;
+  if (s->dim == 3 && plainlyLong(s, edge)) return 0;
   const nqi::SurfaceArrays b = nqi::load(s);
   // The edge's control points; an open end without full multiplicity has its own row at the edge.
   nqi::SplineArrays across = b.along(alongU ? 1 : 0);

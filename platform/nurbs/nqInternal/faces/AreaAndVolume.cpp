@@ -10,6 +10,9 @@
 #include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/Bernstein.h"
 
+// Gauss quadrature between all knots, nested by Green's theorem. Every point on a boundary costs a
+// pass over the patches beside it, so a face takes at most its patches times the points in each.
+
 namespace nqi {
 namespace {
 
@@ -197,6 +200,7 @@ int volumeSign(const nq_shell* shell) {
     sum += part;
     size += std::abs(part);
   }
+  // Two points for a span are good to a few percent of the parts.
   if (!(std::abs(sum) > 0.05 * size)) sum = volume(shell);  // a thin body
   return sum > 0 ? 1 : sum < 0 ? -1 : 0;
 }

@@ -8,6 +8,10 @@
 #include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/Bernstein.h"
 
+// A planar arrangement: each cutting curve is intersected with the edges and with the other cutting
+// curves, hits within the tolerance become one node, and the stretches between nodes are the arcs.
+// It takes one curve intersection for each such pair.
+
 namespace nqi {
 
 TrimGraph::TrimGraph(const nq_face* face, const nq_curve* cutting, double tol)
@@ -79,7 +83,7 @@ double TrimGraph::reach(const Arc& arc, int end) const {
 void TrimGraph::measure() {
   double lo[2], hi[2], sum[2] = {};
   trimBox(m_face, lo, hi);
-  for (int i = 0; i < 25; ++i) {
+  for (int i = 0; i < 25; ++i) {  // the mean speeds over a grid of 5 x 5
     double uv[2] = {lo[0] + (i % 5 + 0.5) / 5 * (hi[0] - lo[0]),
                     lo[1] + (i / 5 + 0.5) / 5 * (hi[1] - lo[1])};
     double P[3], S[2][3];
@@ -131,7 +135,8 @@ void TrimGraph::addWithinSeams(const nq_spline* s) {
     const double period = m_periods.of[c], D[2] = {1.0 - c, double(c)};
     if (!(period > 0)) continue;
     const double first = std::ceil((box->min[c] - m_periods.low[c]) / period);
-    for (int k = 0; k < 10; ++k) {
+    for (int k = 0; k < 10;
+         ++k) {  // turns about the surface; a bound for input that makes no sense
       const double value = m_periods.low[c] + (first + k) * period;
       if (!(value <= box->max[c])) break;
       for (const double t : crossings(b, D, value)) cuts.push_back(t);
@@ -259,7 +264,7 @@ bool TrimGraph::near(int strand, const double* P) const {
 
 bool TrimGraph::liesInside(const Arc& arc, bool alongEdges) const {
   int along = 0;
-  for (const double f : {0.5, 0.27, 0.71}) {
+  for (const double f : {0.5, 0.27, 0.71}) {  // uneven, so that not all fall on touching points
     double P[2];
     m_strands[arc.strand].eval(arc.t[0] + f * (arc.t[1] - arc.t[0]), P);
     bool nearEdge = false;

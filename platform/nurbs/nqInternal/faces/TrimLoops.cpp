@@ -7,6 +7,10 @@
 #include "nqInternal/records/Allocation.h"
 #include "nqInternal/records/Ring.h"
 
+// The even-odd rule along a line of one constant parameter. A piece of a curve whose box lies to
+// one side counts by its ends alone; the others are halved in Bezier form (de Casteljau). A test is
+// linear in the number of edges, and only the spans that the line meets are looked into.
+
 namespace nqi {
 namespace {
 
@@ -204,7 +208,7 @@ class Walk {
     piece(R, m, width, middle, t1, depth + 1);
   }
 
-  static constexpr double kTiny = 1e-10;
+  static constexpr double kTiny = 1e-10;  // a tenth of NQ_tol_knot: such a piece is a point
   const int m_dir, m_across;
   double m_P[2] = {};
   std::vector<LineHit>* m_hits = nullptr;

@@ -7,6 +7,11 @@
 #include "nqInternal/records/Allocation.h"
 #include "nqInternal/splines/BasisFunctions.h"
 
+// Knots are removed by Tiller's algorithm, greedily, with a running bound of how far each span has
+// moved; finding the cheapest is linear, so all removals take quadratic time. Approximation is
+// least squares over samples by a sparse Cholesky factorisation, linear in the spans for each
+// round.
+
 namespace nqi {
 namespace {
 

@@ -6,6 +6,10 @@
 
 #include "nq/nq_records.h"
 
+// The null-space method: Gaussian elimination expresses the unknowns that hard equations decide by
+// the others, and the normal equations of the wishes are solved for those by an envelope (skyline)
+// factorisation. Its cost is the number of unknowns times the square of the band's width.
+
 namespace nqi {
 namespace {
 

@@ -8,6 +8,11 @@
 #include "nqInternal/splines/SurfaceArrays.h"
 #include "nqInternal/splines/SurfacePartials.h"
 
+// A point or derivative of a spline is linear in its control points, with the basis functions as
+// factors (the weights stay as they are). So every condition is a sparse equation, and
+// LeastSquares.h does the solving. All coordinates share one matrix until a condition counts in one
+// direction only.
+
 namespace nqi {
 namespace {
 

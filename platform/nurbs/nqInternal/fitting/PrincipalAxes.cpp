@@ -4,6 +4,8 @@
 
 #include "nq/nq_vector.h"
 
+// Principal component analysis: the eigenvectors of the second moments, in linear time.
+
 namespace nqi {
 
 PrincipalAxes principalAxes(const std::vector<double>& points) {

@@ -9,6 +9,12 @@
 #include "nqInternal/records/Allocation.h"
 #include "nqInternal/splines/BasisFunctions.h"
 
+// Fits are least squares by normal equations, which are banded: one solution is linear in the
+// number of samples. Spans that miss the tolerance are halved, free parameters move to their feet
+// (Hoschek's correction), and at last the knots are spread anew to do with fewer (de Boor's
+// equidistribution). Interpolation solves the tridiagonal system for the slopes of a cubic spline,
+// in linear time too.
+
 namespace nqi {
 
 bool tidy(Samples& s) {

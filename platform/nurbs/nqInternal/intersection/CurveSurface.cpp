@@ -49,7 +49,7 @@ struct Foot {
   double speed;          // of the curve
   Crossing crossing() const { return {t, {uv[0], uv[1]}, gap()}; }
   double gap() const {
-    const double d = std::hypot(height, aside);
+    const double d = std::hypot(height, aside);  // below this it is what the search leaves
     return d > 1e-4 * NQ_tol_dist ? d : 0;
   }
   bool within(double eps) const { return std::abs(height) <= eps && aside <= eps; }
@@ -67,6 +67,7 @@ class Meeting {
 
   Crossings run() {
     std::vector<BezierArc> arcs = arcsOf(m_c);
+    // Far more than curves take as a rule: only to end on input that makes no sense.
     m_pairs = 100000 + 1000 * int(arcs.size());
     m_looks = 20000 + 100 * int(arcs.size());
     for (BezierArc& arc : arcs) {
@@ -148,8 +149,12 @@ class Meeting {
     if (m_tree[i].points < 0) return patches();
     const PatchTree::Node& node = m_tree.normals(i);
     const double size = nq_v_dist(node.box.min, node.box.max, 3);
-    const bool arcMay = stroke.depth < kArcDepth, patchMay = node.depth < kPatchDepth;
+    // At a fold the normals never agree, but what is smaller than eps has no details that count.
+    const bool arcMay = stroke.depth < kArcDepth,
+               patchMay = node.depth < kPatchDepth && size > m_eps;
+    // The chord stands for the arc when that is finer than a tenth of the patch.
     if ((stroke.even ? stroke.reach : stroke.length) > 0.1 * size + m_eps && arcMay) return arcs();
+    // Below half a radian together, the height has one extreme at most as a rule.
     if (stroke.angle + node.angle > 0.5 && std::max(stroke.length, size) > m_eps) {
       if (patchMay && (node.angle >= stroke.angle || !arcMay)) return patches();
       if (arcMay) return arcs();

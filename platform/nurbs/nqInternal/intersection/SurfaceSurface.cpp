@@ -9,6 +9,10 @@
 #include "nqInternal/intersection/CurveSurface.h"
 #include "nqInternal/search/NearestPoint.h"
 
+// The method is told in the header. Edges cost one curve-surface intersection each; the search for
+// loops a few looks for each pair of patches whose boxes meet, and more where the surfaces are
+// nearly parallel; a curve a few steps for each span.
+
 namespace nqi {
 namespace {
 
@@ -225,6 +229,7 @@ bool SurfaceSurface::joined(const Place& x, const Place& y) const {
   return true;
 }
 
+// A curve through a corner starts on both edges. The two sides of a seam are two starts.
 void SurfaceSurface::dropDoubles() {
   std::vector<Start> kept;
   for (const Start& start : m_starts) {
@@ -383,10 +388,12 @@ void SurfaceSurface::look(int i, int j) {
   if (++m_looks > mostLooks()) return;
   // Copies: halving moves the nodes.
   const PatchTree::Node a = m_sheets[0].tree.normals(i), b = m_sheets[1].tree.normals(j);
+  // Cones near a right angle have an axis that tells nothing.
   if (a.angle < 1.2 && b.angle < 1.2 && apart(a, b)) return;
   const double sizes[2] = {sizeOf(a.box), sizeOf(b.box)};
   const double between = std::acos(std::min(1.0, std::abs(nq_v_dot(a.axis, b.axis, 3))));
   const double turn = a.angle + b.angle;
+  // With a fifth to spare, since the cones are those of the control nets.
   if (turn < 0.8 * between && turn < 1) {
     if (visited(a, b)) return;
     Place x;
@@ -399,7 +406,7 @@ void SurfaceSurface::look(int i, int j) {
     const bool alongEdge = settled && shadowed(x);  // then also outside the surfaces
     if (alongEdge || (settled && m_tracer.worstRim(x, cells).out <= m_tracer.slack())) {
       if (!alongEdge && !known(x, cells) && !knownAcrossSeam(x, cells)) trace(x, cells);
-      bool inside = true;
+      bool inside = true;  // or nearly: then it is the one curve that can pass this pair
       for (int dir : {0, 1}) {
         const double wa = 0.1 * (a.hi[dir] - a.lo[dir]), wb = 0.1 * (b.hi[dir] - b.lo[dir]);
         inside = inside && x.uv[0][dir] > a.lo[dir] - wa && x.uv[0][dir] < a.hi[dir] + wa &&
@@ -411,8 +418,10 @@ void SurfaceSurface::look(int i, int j) {
     // Nearly parallel: both flat within the tolerance, or one lies on the other.
     const double smaller = std::min(sizes[0], sizes[1]);
     if (smaller * (turn + std::sin(between)) < m_tol) return;
+    // Patches that turn less (35 degrees) cannot part and come back.
     if (turn < 0.6 && (besideContact(a, b) || (between < turn && coincide(a, b)))) return;
   }
+  // A smaller loop is a touching point.
   if (std::max(sizes[0], sizes[1]) < 4 * m_tol || std::max(a.depth, b.depth) > 40) return;
   if (sizes[0] >= sizes[1]) {
     const int child = m_sheets[0].tree.children(i);
@@ -447,12 +456,13 @@ bool SurfaceSurface::knownAcrossSeam(Place x, const Tracer::Cells& cells) const 
   return false;
 }
 
-// True when the surfaces do not part along the path: they lie on each other there, and what seems
-// to be a curve is noise.
+// True when the surfaces part from the path by less than ten tolerances over their size: they lie
+// on each other there, and what seems to be a curve is noise.
 bool SurfaceSurface::flat(const Tracer::Path& path) const {
   double sine = 0;
   for (const Place& x : path.places) sine = std::max(sine, x.sine);
-  return sine * std::min(m_sheets[0].size(), m_sheets[1].size()) < 10 * m_tol;
+  return sine < Tracer::kSharp &&
+         sine * std::min(m_sheets[0].size(), m_sheets[1].size()) < 10 * m_tol;
 }
 
 bool SurfaceSurface::isNew(const Tracer::Path& path) const {

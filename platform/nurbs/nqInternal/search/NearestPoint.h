@@ -26,7 +26,7 @@ inline bool tangentStep(const double* W, const double* Su, const double* Sv, dou
   const double uu = nq_v_dot(Su, Su, 3), uv = nq_v_dot(Su, Sv, 3), vv = nq_v_dot(Sv, Sv, 3);
   const double wu = nq_v_dot(W, Su, 3), wv = nq_v_dot(W, Sv, 3), det = uu * vv - uv * uv;
   d[0] = d[1] = 0;
-  if (det > 1e-14 * uu * vv) {
+  if (det > 1e-14 * uu * vv) {  // the square of their sine, a hundred times its rounding
     d[0] = (wu * vv - wv * uv) / det;
     d[1] = (wv * uu - wu * uv) / det;
     return true;

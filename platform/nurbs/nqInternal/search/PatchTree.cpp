@@ -8,6 +8,10 @@
 #include "nqInternal/splines/Creases.h"
 #include "nqInternal/splines/SurfacePartials.h"
 
+// A bounding volume hierarchy over the grid of spans, halved by index. Each span becomes a Bezier
+// patch by one matrix per direction, so building is linear in the patches. Boxes hold their patches
+// by the convex hull property, and get close with the square of the size as patches are halved.
+
 namespace nqi {
 namespace {
 

@@ -5,6 +5,10 @@
 
 #include "nqInternal/records/Allocation.h"
 
+// Roots are isolated by halving (de Casteljau) until the coefficients change their sign once, by
+// Descartes' rule of signs, and then found by regula falsi in its Illinois form. A halving costs
+// n^2 / 2 steps for degree n.
+
 namespace nqi {
 
 double evaluate(const Bernstein& c, double x) {
@@ -59,6 +63,7 @@ double singleRoot(const Bernstein& c) {
   if (fa == 0) return 0;
   if (fb == 0) return 1;
   int side = 0;
+  // Every fourth step halves, so 200 reach the last digit.
   for (int i = 0; i < 200 && b - a > 1e-16; ++i) {
     double x = i % 4 == 3 ? 0.5 * (a + b) : a + (b - a) * fa / (fa - fb);
     x = std::clamp(x, a, b);
@@ -121,7 +126,7 @@ void search(const Bernstein& c, double from, double to, double zero, int depth,
 
 std::vector<double> signChanges(const Bernstein& c, double zero) {
   std::vector<double> roots;
-  search(c, 0, 1, zero, 40, roots);
+  search(c, 0, 1, zero, 40, roots);  // roots nearer than 2^-40 to each other are one
   return roots;
 }
 

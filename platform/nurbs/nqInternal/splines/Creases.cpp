@@ -4,6 +4,9 @@
 #include "nq/nq_surface.h"
 #include "nqInternal/records/NetWalking.h"
 
+// Only a knot with the multiplicity of the degree can carry a crease. Along such a line the normals
+// of both sides are compared at 17 places, an odd number that keeps clear of even knots.
+
 namespace nqi {
 
 bool kinked(const nq_surface* s, int dir, double below, double above) {
@@ -16,7 +19,7 @@ bool kinked(const nq_surface* s, int dir, double below, double above) {
     if (nq_eval2_normal(uv[0], uv[1], s, 1, N[0]) != 0) continue;
     uv[dir] = below;
     if (nq_eval2_normal(uv[0], uv[1], s, dir ? 4 : 2, N[1]) != 0) continue;
-    if (nq_v_dot(N[0], N[1], 3) < 1 - 1e-12) return true;
+    if (nq_v_dot(N[0], N[1], 3) < 1 - 1e-12) return true;  // 1.4e-6 radians: well above rounding
   }
   return false;
 }

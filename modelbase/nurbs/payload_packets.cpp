@@ -151,8 +151,9 @@ void readCompact(tpf_read_interface& in) {
 
 // A record that no shell has taken yet, and the reference numbers that came with it.
 struct LooseRecord : krNQ::NQShared {
-  using NQShared::NQShared;
+  explicit LooseRecord(nq_ob* object) : NQShared(object), unsound(!object) {}
 
+  const bool unsound;  // a spline or surface that made no sense
   int next = 0;
   int parts = 0;     // the first of its ring of splines, edges or boundaries
   int geometry = 0;  // a face's surface, an edge's curve in space
@@ -237,7 +238,8 @@ void readFace(tpf_read_interface& in) {
   record.parts = context.readReference();
 }
 
-// Links the records of one shell. A part that is named but can't be had makes the file corrupt.
+// Links the records of one shell. A link to nothing, to another kind or to what has an owner makes
+// the file corrupt. Unsound geometry is only left out: one bad curve must not cost the whole model.
 class ShellAssembly {
  public:
   explicit ShellAssembly(tpf_read_interface& in) : m_in(in) {}
@@ -255,24 +257,27 @@ class ShellAssembly {
  private:
   LooseRecord* find(int number) { return m_in.getObject<LooseRecord>(number); }
 
-  // Null for the null reference, and for a record that is missing, taken or of another kind.
+  // Null unless the record is there, free and of that kind.
   template <class Record>
   Record* take(int number, int kind) {
     LooseRecord* record = find(number);
     if (record && nq_id_object(record->get()) == kind)
       return static_cast<Record*>(record->release());
-    if (number != 0) m_in.context().invalidPacket();
+    if (number != 0 && !(record && record->unsound)) m_in.context().invalidPacket();
     return nullptr;
   }
 
+  // False when the ring breaks off.
   template <class Record, class Assemble>
-  void takeRing(Record*& ring, int first, int kind, Assemble assembleOne) {
-    for (int number = first; Record* part = take<Record>(number, kind);) {
+  bool takeRing(Record*& ring, int first, int kind, Assemble assembleOne) {
+    int number = first;
+    while (Record* part = take<Record>(number, kind)) {
       nqi::append(ring, part);
       const LooseRecord& record = *find(number);
       assembleOne(part, record);
       number = record.next == first ? 0 : record.next;
     }
+    return number == 0;
   }
 
   void assembleFace(nq_face* face, const LooseRecord& record) {
@@ -294,10 +299,10 @@ class ShellAssembly {
     nq_curve* curve = take<nq_curve>(number, NQ_K_CRV);
     if (!curve) return nullptr;
     bool fits = curve->dim == dimension;
-    takeRing(curve->first, find(number)->parts, NQ_K_BS,
-             [&](nq_spline* spline, const LooseRecord&) { fits &= spline->dim == dimension; });
-    if (!fits) m_in.context().invalidPacket();
-    if (!fits || !curve->first) nq_delete(&curve);
+    const bool whole =
+        takeRing(curve->first, find(number)->parts, NQ_K_BS,
+                 [&](nq_spline* spline, const LooseRecord&) { fits &= spline->dim == dimension; });
+    if (!whole || !fits || !curve->first) nq_delete(&curve);
     return curve;
   }
 

@@ -8,6 +8,17 @@
 #include "platform/graphics/fragments/Prelude.h"
 #include "platform/graphics/fragments/Program.h"
 
+// Turns a graph of fragments into the text of a pixel and a vertex shader, by a depth-first walk
+// from the effect's output: each fragment becomes a function, each output that is needed a call of
+// it and a variable. Outputs are remembered by block, so the walk is linear in the connections for
+// each kind of light. An accumulator opens a loop over its selector's elements; what doesn't depend
+// on the element is written outside that loop (loop-invariant code motion).
+//
+// No value of a parameter enters the text, so that one program serves all materials of a structure.
+// Names in the text: m[] holds the effect's parameters, s[] the scheme's, l[] the lights' and g[]
+// where each kind of light begins and how many there are; tN are textures, yN values of the system,
+// wN what vertices hand to pixels, oN the results and vN everything in between.
+
 namespace QVR::Devices {
 
 namespace {
@@ -174,7 +185,7 @@ struct Scope {
 
 // What the open inputs of a tree of fragments mean.
 struct Source {
-  int owner = -1;          // as in SchemeShape::Value; -1: the effect
+  int owner = -1;  // -1: the effect; 0 to 2: the environment; then light and shadower of each kind
   std::string light;       // the light's place in the scheme's block
   Scope* scope = nullptr;  // where its code goes; for the effect as far out as it can
 };
@@ -548,6 +559,7 @@ int trailingNumber(UString* name) {
   const std::u16string_view text = name ? name->String() : u"";
   std::size_t begin = text.size();
   while (begin > 0 && text[begin - 1] >= u'0' && text[begin - 1] <= u'9') --begin;
+  // Six digits can't overflow.
   int value = begin == text.size() || text.size() - begin > 6 ? -1 : 0;
   for (std::size_t i = begin; value >= 0 && i < text.size(); ++i)
     value = value * 10 + text[i] - u'0';
@@ -591,7 +603,7 @@ void Stage::ForEachElement(AFragment& selector, Scope& home, Body body) {
   }
   const SchemeShape& scheme = mCompiler.mScheme;
   for (int k = 0; k < int(scheme.kinds.size()) && last >= 0; ++k) {
-    if (scheme.hasFirst && k == 0) {
+    if (scheme.hasFirst && k == 0) {  // light 0, the environment's, stands by itself
       if (first == 0) block("", "", nullptr, k, "0");
       continue;
     }
@@ -599,6 +611,7 @@ void Stage::ForEachElement(AFragment& selector, Scope& home, Body body) {
     mCompiler.mProgram.usesScheme = true;
     const std::string group = "g[" + number(k) + "]";
     const std::string index = "i" + number(home.depth);
+    // Slot 11 holds a light's number. A selector that takes all 32 needs no test.
     const std::string test =
         last >= 31 ? ""
                    : "if (lightValue(" + index + ", 11).x > " + number(float(last)) + ") continue;";

@@ -1,0 +1,50 @@
+#include "tessellation/boundary/EdgeFaceSide.h"
+
+#include "krLinear/operations.h"
+
+namespace krTess {
+
+using krLinear::Point;
+using krLinear::Point2;
+using krLinear::Vector;
+
+FacePoint evaluateFace(const FaceSurface& face, const Point2& uv, Vector* su, Vector* sv) {
+  FacePoint p;
+  p.uv = clampedTo(face.domain, uv);
+  if (face.surface->evalNormal(face.context, p.uv.x, p.uv.y, &p.point.x, su ? &su->x : nullptr,
+                               sv ? &sv->x : nullptr, &p.normal.x) != 0)
+    p.normal.normalize();
+  if (face.flipNormal) p.normal.reverse();
+  return p;
+}
+
+EdgeFaceSide::EdgeFaceSide(std::unique_ptr<krNQ::nqCompactSpline> uvCurve, const FaceSurface& face,
+                           bool reversed)
+    : m_uvCurve(std::move(uvCurve)),
+      m_context(borrowContext(*m_uvCurve)),
+      m_face(face),
+      m_sense(reversed ? -1 : 1) {}
+
+FacePoint EdgeFaceSide::evaluate(double t, Vector* derivative) const {
+  double uv[3], step[3];
+  m_uvCurve->eval(m_context.get(), m_sense * t, uv, derivative ? step : nullptr);
+  Vector su, sv;
+  const FacePoint p = evaluateFace(m_face, Point2(uv), &su, &sv);
+  if (derivative) *derivative = (su * step[0] + sv * step[1]) * m_sense;
+  return p;
+}
+
+krLinear::Range2d EdgeFaceSide::getUVBoundingBox() const {
+  double low[3], high[3];
+  m_uvCurve->getBoundingBox(low, high);
+  return {Point2(low), Point2(high)};
+}
+
+double EdgeFaceSide::midpointDeviation(const FacePoint& a, const FacePoint& b) const {
+  const Point2 uv = combine(a.uv, b.uv);
+  Point onSurface;
+  m_face.surface->eval(m_face.context, uv.x, uv.y, &onSurface.x);
+  return distance(onSurface, combine(a.point, b.point));
+}
+
+}  // namespace krTess

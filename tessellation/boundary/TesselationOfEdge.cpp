@@ -1,0 +1,49 @@
+#include "tessellation/boundary/TesselationOfEdge.h"
+
+#include "tessellation/boundary/ShellTesselation.h"
+#include "tessellation/curve/SplineSampling.h"
+
+namespace krTess {
+
+TesselationOfEdge::TesselationOfEdge(ShellEdgeTesselation& target)
+    : m_target(target),
+      m_samples(target.getFace().getShell().getEdgeSamples(true)),
+      m_properties(target.getFace().getShell()) {}
+
+void TesselationOfEdge::visitPoleEdge(const ShellEdgePoleEdge& edge) {
+  m_samples.parameters.setSize(2);
+  edge.getDomain(m_samples.parameters[0], m_samples.parameters[1]);
+  m_samples.points.setSize(2, edge.getStart().point);
+  m_samples.normals[0].setSize(2, edge.getStart().normal);
+  m_samples.uvs[0] = {edge.getStart().uv, edge.getEndUV()};
+  m_target.fillSamples(m_samples, 0);
+}
+
+void TesselationOfEdge::visitExternalEdge(const ShellEdgeExternalEdge& edge) {
+  visitNonPoleEdge(edge);
+  m_target.fillSamples(m_samples, 0);
+}
+
+void TesselationOfEdge::visitInternalEdge(const ShellEdgeInternalEdge& edge) {
+  visitNonPoleEdge(edge);
+  m_target.fillSamples(m_samples, 0);
+  m_target.getTwin()->fillSamples(m_samples, 1);
+}
+
+void TesselationOfEdge::visitNonPoleEdge(const ShellEdgeNonPoleEdge& edge) {
+  using P = TessellationProperties;
+  const ShellEdgeSplineWrapper curve(edge);
+  EdgeSamples& s = m_samples;
+  const P::sampleType type = m_properties.getSampleType();
+  const int count = m_properties.getNumSamples();
+  if (m_properties.isAdaptive() || type == P::kSampleAdaptiveMidPoints)
+    tesselate_spline_adaptive(curve, m_properties, s.points, s.parameters, s.knots,
+                              s.multiplicities);
+  else if (type == P::kSampleEntireDomain)
+    sample_spline_fixed_domain(curve, count, s.points, s.parameters);
+  else
+    sample_spline_fixed_span(curve, type == P::kSamplePerSpan ? count : 2, s.points, s.parameters);
+  edge.collectFaceData(s);
+}
+
+}  // namespace krTess

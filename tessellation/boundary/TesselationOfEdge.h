@@ -1,0 +1,26 @@
+#pragma once
+
+#include "tessellation/boundary/ShellEdge.h"
+
+namespace krTess {
+
+class ShellEdgeTesselation;
+
+// Samples an edge as the properties of its shell say, for the target and for its twin.
+class TesselationOfEdge : public ShellEdgeVisitor {
+ public:
+  explicit TesselationOfEdge(ShellEdgeTesselation& target);
+
+  void visitPoleEdge(const ShellEdgePoleEdge& edge) override;
+  void visitExternalEdge(const ShellEdgeExternalEdge& edge) override;
+  void visitInternalEdge(const ShellEdgeInternalEdge& edge) override;
+
+ private:
+  void visitNonPoleEdge(const ShellEdgeNonPoleEdge& edge);
+
+  ShellEdgeTesselation& m_target;
+  EdgeSamples& m_samples;
+  const TessellationProperties& m_properties;
+};
+
+}  // namespace krTess

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+
+#include "kr/ReferenceCount.h"
+#include "krLinear/Point.h"
+#include "tessellation/mesh/Pooled.h"
+
+// A vertex has one position, but a (u, v) and a normal for each face or each side of a seam that
+// uses it. So these are three records, shared by reference.
+namespace krTess {
+
+// Where a vertex comes from. It is only carried along.
+enum tessMeshVertexType : std::int32_t { kEdgeVertex = 2, kImprintVertex = 3 };
+
+class tessMeshVertex final : public kr::ReferenceCount, public Pooled<tessMeshVertex> {
+ public:
+  tessMeshVertex(int id, const krLinear::Point& point, tessMeshVertexType type)
+      : m_id(id), m_point(point), m_type(type) {}
+
+  int id() const { return m_id; }
+  void setID(int id) const { m_id = id; }
+  const krLinear::Point& point() const { return m_point; }
+  void setPoint(const krLinear::Point& point) { m_point = point; }
+  tessMeshVertexType vertexType() const { return m_type; }
+  void setVertexType(tessMeshVertexType type) { m_type = type; }
+
+ private:
+  mutable int m_id;
+  krLinear::Point m_point;
+  tessMeshVertexType m_type;
+};
+
+class tessMeshVertexUV final : public kr::ReferenceCount, public Pooled<tessMeshVertexUV> {
+ public:
+  tessMeshVertexUV() = default;
+  explicit tessMeshVertexUV(const krLinear::Point2& uv) : m_point(uv) {}
+  tessMeshVertexUV(double u, double v) : m_point(u, v) {}
+
+  const krLinear::Point2& point() const { return m_point; }
+  void setUV(const krLinear::Point2& uv) { m_point = uv; }
+  // Its vertex in a compact mesh that is being made; -2 at first.
+  int getCompactConvertIndex() const { return m_compactConvertIndex; }
+  void setCompactConvertIndex(int index) const { m_compactConvertIndex = index; }
+
+ private:
+  mutable int m_compactConvertIndex = -2;
+  krLinear::Point2 m_point;
+};
+
+class tessMeshVertexNormal final : public kr::ReferenceCount, public Pooled<tessMeshVertexNormal> {
+ public:
+  tessMeshVertexNormal() = default;
+  explicit tessMeshVertexNormal(const krLinear::Vector& normal) : m_normal(normal) {}
+
+  const krLinear::Vector& normal() const { return m_normal; }
+  void setNormal(double x, double y, double z) { m_normal.set(x, y, z); }
+
+ private:
+  krLinear::Vector m_normal;
+};
+
+}  // namespace krTess

@@ -1,0 +1,332 @@
+// Recursive bisection of the parameter rectangle, at knots first and then inside spans. Each patch
+// is split once to measure it on 3 x 3 samples, and u and v are judged apart, so that a cylinder is
+// divided in one direction only. A split that finds nothing is undone. Every sample is evaluated
+// once: the time is linear in the spans and the leaves.
+#include "tessellation/surface/QuadTreeSubdivision.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "krOS/AppOutput.h"
+#include "tessellation/EvalContext.h"
+#include "tessellation/curve/SplineSampling.h"
+
+namespace krTess {
+
+using krLinear::Normal;
+using krLinear::Point2;
+using enum SplitVerdict;
+
+namespace {
+
+constexpr int kU = 0, kV = 1;
+constexpr int kMaxQuads = 4'000'000;  // with their samples more than a gigabyte
+
+struct AdaptivePatch {
+  struct Direction {
+    int firstKnot = 0, lastKnot = 0;
+    int spanLevel = 0;  // how often its single span has been halved
+    SplitVerdict verdict = Refine;
+  };
+
+  SurfaceQuad* quad = nullptr;  // null for a child that the split does not use
+  std::array<Direction, 2> along;
+  int depth = 0;
+  double deviationScale = 1;
+
+  bool isOpen(int axis) const { return along[axis].verdict != Accept; }
+  bool isOpen() const { return isOpen(kU) || isOpen(kV); }
+  void accept() { along[kU].verdict = along[kV].verdict = Accept; }
+};
+
+using Children = std::array<AdaptivePatch, 4>;
+
+struct Cut {
+  double value = 0;
+  bool mayBeCrease = false;
+};
+
+// Corners and middles of a split patch; middles of a direction that is not split are null.
+struct PatchGrid {
+  SurfaceSample* samples[3][3] = {};  // by u, then by v
+
+  SurfaceSample*& at(int axis, int along, int across) {
+    return axis == kU ? samples[along][across] : samples[across][along];
+  }
+};
+
+// The worst that the tests of one direction have seen.
+struct Measures {
+  double deviation = -1;
+  double cosine = 1;
+};
+
+double ratio(double a, double b) {
+  const double smaller = std::min(a, b);
+  return std::abs(smaller) < krLinear::epsilonTol ? 1 : std::max(a, b) / smaller;
+}
+
+// The axis that is clearly worse, or -1.
+int compareDeviations(const Measures& u, const Measures& v) {
+  constexpr double kSimilar = 1.5;
+  const double angleU = std::acos(std::min(u.cosine, 1.0));
+  const double angleV = std::acos(std::min(v.cosine, 1.0));
+  const double deviations = ratio(u.deviation, v.deviation), angles = ratio(angleU, angleV);
+  if (deviations < kSimilar && angles < kSimilar) return -1;
+  return (deviations > angles ? u.deviation > v.deviation : angleU > angleV) ? kU : kV;
+}
+
+class Subdivider {
+ public:
+  Subdivider(const krNQ::nqCompactSurface& surface, const TessellationProperties& properties,
+             bool flipNormals, const std::array<SurfaceBreaks, 2>& breaks,
+             SurfaceQuadAllocator& allocator)
+      : m_surface(surface),
+        m_properties(properties),
+        m_breaks(breaks),
+        m_allocator(allocator),
+        m_context(borrowContext(surface)),
+        m_degrees{surface.degU, surface.degV},
+        m_flipNormals(flipNormals),
+        m_sideNormals(properties.getNormalTolerance() > 0) {}
+
+  SurfaceQuad* run() {
+    AdaptivePatch root;
+    root.quad = createRootQuad();
+    for (int axis : {kU, kV}) root.along[axis].lastKnot = m_breaks[axis].knots.size() - 1;
+    subdividePatch(root);
+    return root.quad;
+  }
+
+ private:
+  SurfaceSample* evaluated(const Point2& uv, bool bothU, bool bothV) {
+    SurfaceSample* sample = m_allocator.sampleAt(uv);
+    if (!sample->isInitialized())
+      sample->set(m_surface, m_context.get(), m_flipNormals, m_sideNormals, bothU, bothV);
+    return sample;
+  }
+
+  SurfaceQuad* createRootQuad() {
+    SurfaceQuad* root = m_allocator.newQuad(nullptr);
+    const kr::vector<double>&us = m_breaks[kU].knots, &vs = m_breaks[kV].knots;
+    for (int i = 0; i < 4; ++i) {
+      SurfaceSample* corner =
+          evaluated({i & 1 ? us.back() : us.front(), i & 2 ? vs.back() : vs.front()}, false, false);
+      corner->setUBoundary();
+      corner->setVBoundary();
+      corner->setPoles(m_surface);
+      root->setSample(i, corner);
+    }
+    const auto& corners = root->getSamples();
+    if (m_surface.formU > 0 && std::ranges::none_of(corners, &SurfaceSample::isUPole))
+      std::ranges::for_each(corners, &SurfaceSample::setUSeam);
+    if (m_surface.formV > 0 && std::ranges::none_of(corners, &SurfaceSample::isVPole))
+      std::ranges::for_each(corners, &SurfaceSample::setVSeam);
+    return root;
+  }
+
+  void subdividePatch(AdaptivePatch& patch) {
+    if (!patch.quad || patch.depth > kMaxSplitDepth) return patch.accept();
+    if (m_allocator.getNumQuads() > kMaxQuads) {
+      m_output.error("Error: Adaptive surface tessellation: maximum number of quads exceeded.\n");
+      return patch.accept();
+    }
+    AdaptivePatch child{nullptr, patch.along, patch.depth + 1,
+                        patch.deviationScale * m_properties.getChordalDeviationMultiplier()};
+    Children children{child, child, child, child};
+    if (splitStep(patch, children)) {
+      for (AdaptivePatch& c : children) {
+        for (int axis : {kU, kV}) c.along[axis].verdict = patch.along[axis].verdict;
+        subdividePatch(c);
+      }
+    }
+    mergePatch(patch, children);
+  }
+
+  // Splits and judges the patch. True when its children have to be looked at.
+  bool splitStep(AdaptivePatch& patch, Children& children) {
+    Cut cuts[2];
+    for (int axis : {kU, kV})
+      if (patch.isOpen(axis) && !choosePatchSplit(patch, axis, children, cuts[axis]))
+        patch.along[axis].verdict = Accept;
+    if (!patch.isOpen()) return false;
+
+    PatchGrid grid = splitPatch(patch, cuts);
+    createChildQuads(patch, grid, children);
+    Measures measures[2];
+    for (int axis : {kU, kV})
+      if (patch.isOpen(axis))
+        patch.along[axis].verdict =
+            testDirection(patch, grid, axis, children[0].along[axis].spanLevel, measures[axis]);
+    if (grid.samples[1][1]) judgeDiagonals(patch, grid, children[0], measures);
+    return patch.isOpen();
+  }
+
+  // False when this direction may not be split any further.
+  bool choosePatchSplit(const AdaptivePatch& patch, int axis, Children& children, Cut& cut) const {
+    const AdaptivePatch::Direction& range = patch.along[axis];
+    if (range.lastKnot - range.firstKnot > 1) {
+      const int middle = range.firstKnot + (range.lastKnot - range.firstKnot) / 2;
+      cut = {m_breaks[axis].knots[middle],
+             m_breaks[axis].multiplicities[middle] >= m_degrees[axis]};
+      for (int i = 0; i < 4; ++i) {
+        AdaptivePatch::Direction& half = children[i].along[axis];
+        (i >> axis & 1 ? half.firstKnot : half.lastKnot) = middle;
+      }
+      return true;
+    }
+    const krLinear::Range2d box = patch.quad->getUVBBox();
+    cut.value = box.mid()[axis];
+    if (!(cut.value - box.min[axis] >= 10 * NQ_tol_knot)) return false;
+    for (AdaptivePatch& child : children) ++child.along[axis].spanLevel;
+    if (!m_properties.testMaxSpanSubdivision(range.spanLevel + 1)) return true;
+    m_output(1,
+             axis == kU ? "  reached max sub-span U recursion level: %d.\n"
+                        : "  reached max sub-span V recursion level: %d.\n",
+             m_properties.getMaxSpanSubdivisions());
+    return false;
+  }
+
+  PatchGrid splitPatch(const AdaptivePatch& patch, const Cut cuts[2]) {
+    PatchGrid grid;
+    auto& s = grid.samples;
+    for (int i = 0; i < 4; ++i) s[i & 1 ? 2 : 0][i & 2] = patch.quad->getSample(i);
+    const Cut &u = cuts[kU], &v = cuts[kV];
+    for (int side : {0, 2}) {
+      if (patch.isOpen(kU)) {
+        const SurfaceSample& start = *s[0][side];
+        s[1][side] = evaluated({u.value, start.uv.y}, u.mayBeCrease, start.isBothVNormals());
+        s[1][side]->inheritSide(start, kV);
+      }
+      if (patch.isOpen(kV)) {
+        const SurfaceSample& start = *s[side][0];
+        s[side][1] = evaluated({start.uv.x, v.value}, start.isBothUNormals(), v.mayBeCrease);
+        s[side][1]->inheritSide(start, kU);
+      }
+    }
+    if (patch.isOpen(kU) && patch.isOpen(kV))
+      s[1][1] = evaluated({u.value, v.value}, u.mayBeCrease, v.mayBeCrease);
+    return grid;
+  }
+
+  void createChildQuads(const AdaptivePatch& patch, const PatchGrid& grid, Children& children) {
+    const auto& s = grid.samples;
+    const int width = patch.isOpen(kU) ? 1 : 2, height = patch.isOpen(kV) ? 1 : 2;
+    for (int j = 0; j < 2; j += height) {
+      for (int i = 0; i < 2; i += width) {
+        SurfaceQuad* quad = children[i + 2 * j].quad = m_allocator.newQuad(patch.quad);
+        quad->setSamples(s[i][j], s[i + width][j], s[i][j + height], s[i + width][j + height]);
+      }
+    }
+    patch.quad->setSubQuads(children[0].quad, children[1].quad, children[2].quad, children[3].quad);
+  }
+
+  // Judges the two or three lines of the grid that run along the axis.
+  SplitVerdict testDirection(const AdaptivePatch& patch, PatchGrid& grid, int axis, int spanLevel,
+                             Measures& measures) const {
+    using Sample = const SurfaceSample&;
+    const TessellationProperties& p = m_properties;
+    const auto anyLine = [&](auto test) {
+      for (int line = 0; line < 3; ++line)
+        if (grid.at(axis, 1, line) &&
+            test(*grid.at(axis, 0, line), *grid.at(axis, 1, line), *grid.at(axis, 2, line)))
+          return true;
+      return false;
+    };
+    const auto tooLong = [&](Sample a, Sample, Sample b) {
+      return p.testMaxChord(a.point, b.point);
+    };
+    const auto sags = [&](Sample a, Sample mid, Sample b) {
+      return p.testChordDev(a.point, mid.point, b.point, patch.deviationScale, measures.deviation);
+    };
+    const auto turns = [&](Sample a, Sample mid, Sample b) {
+      const auto before = axis == kU ? &SurfaceSample::normalLeft : &SurfaceSample::normalBelow;
+      return p.testNormalDev(a.normal, mid.*before, measures.cosine) ||
+             p.testNormalDev(mid.normal, b.*before, measures.cosine);
+    };
+    const auto canSplit = [&](Sample a, Sample mid, Sample b) {
+      const bool onPole = axis == kU ? mid.isVPole() : mid.isUPole();
+      return onPole || p.testMinChord(a.point, mid.point) || p.testMinChord(mid.point, b.point);
+    };
+
+    if (anyLine(tooLong) || anyLine(sags) || (m_sideNormals && anyLine(turns))) return Refine;
+    if (patch.depth > 0 && !anyLine(canSplit)) return Accept;
+    const int depth = patch.depth + 1;
+    if (p.getMinSubdivisions() >= 1 && depth >= p.getMinSubdivisions()) return Accept;
+    return probeOrAccept(m_degrees[axis], spanLevel, depth);
+  }
+
+  // A patch may be straight along both axes and yet twisted or domed.
+  void judgeDiagonals(AdaptivePatch& patch, const PatchGrid& grid, const AdaptivePatch& child,
+                      const Measures measures[2]) const {
+    SplitVerdict &u = patch.along[kU].verdict, &v = patch.along[kV].verdict;
+    bool twisted = false;
+    if ((u == Refine && v == Refine) || testDiagonal(patch, grid, child, twisted)) return;
+    if (twisted) {
+      u = v = Refine;
+    } else if (u != Refine && v != Refine) {
+      const int worse = compareDeviations(measures[kU], measures[kV]);
+      if (worse != kV) u = Refine;
+      if (worse != kU) v = Refine;
+    }
+  }
+
+  // True when the patch passes.
+  bool testDiagonal(const AdaptivePatch& patch, const PatchGrid& grid, const AdaptivePatch& child,
+                    bool& twisted) const {
+    const TessellationProperties& p = m_properties;
+    if (!p.getTestSurfaceDiagonalCriteria()) return true;
+    if (p.testMaxSpanSubdivision(std::max(child.along[kU].spanLevel, child.along[kV].spanLevel))) {
+      m_output(1, "  meets Criteria Diagonal reached max set recursion limit: %d.\n",
+               p.getMaxSpanSubdivisions());
+      return true;
+    }
+    const auto& s = grid.samples;
+    const SurfaceSample &s00 = *s[0][0], &s10 = *s[2][0], &s01 = *s[0][2], &s11 = *s[2][2];
+    const SurfaceSample& centre = *s[1][1];
+    double rising = 0, falling = 0, cosine = 1;
+    const bool risingFails = p.testChordDev(s00.point, s10.point, s11.point, s01.point,
+                                            centre.point, patch.deviationScale, rising);
+    const bool fallingFails = p.testChordDev(s10.point, s11.point, s01.point, s00.point,
+                                             centre.point, patch.deviationScale, falling);
+    twisted = risingFails && fallingFails && (rising > 0) != (falling > 0);
+    if (risingFails || fallingFails) return false;
+    return !m_sideNormals || !(p.testNormalDev(s00.normal, centre.normalBelowLeft, cosine) ||
+                               p.testNormalDev(centre.normal, s11.normalBelowLeft, cosine) ||
+                               p.testNormalDev(s10.normalLeft, centre.normalBelow, cosine) ||
+                               p.testNormalDev(centre.normalLeft, s01.normalBelow, cosine));
+  }
+
+  void mergePatch(AdaptivePatch& patch, const Children& children) {
+    for (int axis : {kU, kV}) {
+      SplitVerdict& verdict = patch.along[axis].verdict;
+      const auto isOpen = [axis](const AdaptivePatch& child) { return child.isOpen(axis); };
+      if (verdict == Probe) verdict = std::ranges::any_of(children, isOpen) ? Refine : Accept;
+      if (verdict == Refine) patch.quad->setSplit(axis);
+    }
+    if (patch.isOpen()) return;
+    for (const AdaptivePatch& child : children)
+      if (child.quad) m_allocator.releaseQuad(child.quad);
+    patch.quad->setSubQuads(nullptr, nullptr, nullptr, nullptr);
+  }
+
+  const krNQ::nqCompactSurface& m_surface;
+  const TessellationProperties& m_properties;
+  const std::array<SurfaceBreaks, 2>& m_breaks;
+  SurfaceQuadAllocator& m_allocator;
+  const krOS::AppOutput& m_output = krOS::AppOutput::getInstance();
+  const SurfaceContext m_context;
+  const int m_degrees[2];
+  const bool m_flipNormals, m_sideNormals;
+};
+
+}  // namespace
+
+SurfaceQuad* subdivideSurface(const krNQ::nqCompactSurface& surface,
+                              const TessellationProperties& properties, bool flipNormals,
+                              const std::array<SurfaceBreaks, 2>& breaks,
+                              SurfaceQuadAllocator& allocator) {
+  return Subdivider(surface, properties, flipNormals, breaks, allocator).run();
+}
+
+}  // namespace krTess

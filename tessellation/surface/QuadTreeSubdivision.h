@@ -1,0 +1,24 @@
+#pragma once
+
+#include <array>
+
+#include "kr/vector.h"
+#include "tessellation/TessellationProperties.h"
+#include "tessellation/surface/SurfaceQuadAllocator.h"
+
+namespace krTess {
+
+// The distinct knots of one direction, at least two, with their multiplicities.
+struct SurfaceBreaks {
+  const kr::vector<double>& knots;
+  const kr::vector<int>& multiplicities;
+};
+
+// Splits the surface's domain until the tolerances hold, and returns the root. The split flags tell
+// which splits are needed; quads may have more sub-quads than that until consolidateQuadTree.
+SurfaceQuad* subdivideSurface(const krNQ::nqCompactSurface& surface,
+                              const TessellationProperties& properties, bool flipNormals,
+                              const std::array<SurfaceBreaks, 2>& breaks,
+                              SurfaceQuadAllocator& allocator);
+
+}  // namespace krTess

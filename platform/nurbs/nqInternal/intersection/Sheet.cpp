@@ -67,14 +67,19 @@ bool Sheet::nextCell(Cell& cell, int dir, int way) const {
   return true;
 }
 
-void Sheet::frame(const double* uv, const Cell& cell, Frame& f) const {
-  double in[2], beyond[2];
+void Sheet::wrap(double* uv) const {
   for (int dir : {0, 1}) {
-    double at = uv[dir];
-    if (m_smooth[dir] && at < low(dir)) at += high(dir) - low(dir);
-    if (m_smooth[dir] && at > high(dir)) at -= high(dir) - low(dir);
-    in[dir] = std::clamp(at, cell.lo[dir], cell.hi[dir]);
-    beyond[dir] = at - in[dir];
+    if (m_smooth[dir] && uv[dir] < low(dir)) uv[dir] += high(dir) - low(dir);
+    if (m_smooth[dir] && uv[dir] > high(dir)) uv[dir] -= high(dir) - low(dir);
+  }
+}
+
+void Sheet::frame(const double* uv, const Cell& cell, Frame& f) const {
+  double at[2] = {uv[0], uv[1]}, in[2], beyond[2];
+  wrap(at);
+  for (int dir : {0, 1}) {
+    in[dir] = std::clamp(at[dir], cell.lo[dir], cell.hi[dir]);
+    beyond[dir] = at[dir] - in[dir];
   }
   bool regular = false;
   if (creased() && m_ob->kind != NQ_K_OSRF) {

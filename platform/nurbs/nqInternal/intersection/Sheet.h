@@ -40,6 +40,8 @@ class Sheet {
     return !closed(dir) && (uv[dir] <= low(dir) || uv[dir] >= high(dir));
   }
 
+  void wrap(double* uv) const;  // from beyond a smooth seam into the domain
+
   Cell whole() const { return {{low(0), low(1)}, {high(0), high(1)}}; }  // creases and all
   Cell cellAt(const double* uv) const;
   // The cell across the rim of a cell at uv, in a direction and way; false at the surface's edge.

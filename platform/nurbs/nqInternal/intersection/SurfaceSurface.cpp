@@ -147,8 +147,9 @@ void SurfaceSurface::intersectEdge(const EdgeRun::Edge& line) {
     }
     if (x.sine < Tracer::kSharp) m_touches.push_back(touch);
     // At a pole the parameters tell nothing; the curve is found from elsewhere.
-    if (m_tracer.worstRim(x, start.cells).out <= m_tracer.slack() && !m_tracer.atPole(x))
-      m_starts.push_back(start);
+    if (m_tracer.worstRim(x, start.cells).out > m_tracer.slack() || m_tracer.atPole(x)) continue;
+    m_starts.push_back(start);
+    if (m_sheets[s].closed(dir)) m_tracer.addSeamCrossing(x, s, dir);
   }
   for (const Stretch& along : found.along) m_runs.emplace_back(m_tracer, line, along);
   nq_delete(&edge);
@@ -403,14 +404,18 @@ void SurfaceSurface::look(int i, int j) {
     }
     const Tracer::Cells cells = m_tracer.cellsAt(x);
     const bool settled = m_tracer.settleNear(x, cells);
+    const Place unwrapped = x;
+    for (int s : {0, 1}) m_sheets[s].wrap(x.uv[s]);
     const bool alongEdge = settled && shadowed(x);  // then also outside the surfaces
     if (alongEdge || (settled && m_tracer.worstRim(x, cells).out <= m_tracer.slack())) {
-      if (!alongEdge && !known(x, cells) && !knownAcrossSeam(x, cells)) trace(x, cells);
+      if (!alongEdge && !m_tracer.atPole(x) && !known(x, cells) && !knownAcrossSeam(x, cells))
+        trace(x, cells);
+      const auto& uv = unwrapped.uv;
       bool inside = true;  // or nearly: then it is the one curve that can pass this pair
       for (int dir : {0, 1}) {
         const double wa = 0.1 * (a.hi[dir] - a.lo[dir]), wb = 0.1 * (b.hi[dir] - b.lo[dir]);
-        inside = inside && x.uv[0][dir] > a.lo[dir] - wa && x.uv[0][dir] < a.hi[dir] + wa &&
-                 x.uv[1][dir] > b.lo[dir] - wb && x.uv[1][dir] < b.hi[dir] + wb;
+        inside = inside && uv[0][dir] > a.lo[dir] - wa && uv[0][dir] < a.hi[dir] + wa &&
+                 uv[1][dir] > b.lo[dir] - wb && uv[1][dir] < b.hi[dir] + wb;
       }
       if (inside || misses(x, sizes[0] <= sizes[1] ? a.box : b.box, turn / between)) return;
     }

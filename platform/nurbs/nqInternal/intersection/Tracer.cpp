@@ -43,6 +43,14 @@ void hermite(double f, double length, const double* a, const double* da, const d
   for (int i = 0; i < n; ++i) out[i] = p0 * a[i] + p1 * b[i] + d0 * da[i] + d1 * db[i];
 }
 
+// Evaluation takes a parameter within NQ_tol_knot of a knot for that knot: how far points of both
+// surfaces can be off by this. Newton gets no nearer.
+double deadZone(const Sheet::Frame* f) {
+  double speed = 0;
+  for (int s : {0, 1}) speed += nq_v_len(f[s].S[0], 3) + nq_v_len(f[s].S[1], 3);
+  return 2 * NQ_tol_knot * speed;
+}
+
 void turnAround(Place& x) {
   nq_V_neg(x.T, x.T, 3);
   nq_V_neg(&x.d[0][0], &x.d[0][0], 4);
@@ -111,7 +119,6 @@ bool Tracer::complete(Place& x, const Cells& cells) const {
 // Newton: the common point of both tangent planes and the given one.
 bool Tracer::settle(Place& x, const Cells& cells, const double* Q, const double* T) const {
   if (cells.contact) return settleContact(x, cells, Q, T);
-  const double enough = kNewtonEnd * m_slack;
   for (int i = 0; i < kNewtonSteps; ++i) {
     Sheet::Frame f[2];
     double W[3], X[3], A[3], B[3], moved = 0;
@@ -140,14 +147,13 @@ bool Tracer::settle(Place& x, const Cells& cells, const double* Q, const double*
       }
     }
     if (!(moved < 2 * m_size)) return false;
-    if (moved <= enough) return complete(x, cells);
+    if (moved <= kNewtonEnd * m_slack + deadZone(f)) return complete(x, cells);
   }
   return false;
 }
 
 // Newton: where the tangent of the line of constant uv[sheet][dir] meets the other tangent plane.
 bool Tracer::settleOn(Place& x, const Cells& cells, int sheet, int dir) const {
-  const double enough = kNewtonEnd * m_slack;
   for (int i = 0; i < kNewtonSteps; ++i) {
     Sheet::Frame f[2];
     for (int s : {0, 1}) m_sheets[s]->frame(x.uv[s], cells.of[s], f[s]);
@@ -164,7 +170,7 @@ bool Tracer::settleOn(Place& x, const Cells& cells, int sheet, int dir) const {
     nq_V_ApB(x.uv[1 - sheet], d, x.uv[1 - sheet], 2);
     const double moved = std::max(std::abs(a) * nq_v_len(along, 3), nq_v_len(D, 3));
     if (!(moved < 2 * m_size)) return false;
-    if (moved <= enough) return complete(x, cells);
+    if (moved <= kNewtonEnd * m_slack + deadZone(f)) return complete(x, cells);
   }
   return false;
 }
@@ -296,8 +302,8 @@ bool Tracer::strays(const Place& a, Place& b, const Cells& cells, int way) const
   return false;
 }
 
-// Brings b back to the first rim on the way from a.
-void Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
+// Brings b back to the first rim on the way from a; false when that way is not clear.
+bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
   Place out = b;
   for (int i = 0; i < 4; ++i) {  // it may lie beyond a rim in each parameter
     const Rim rim = worstRim(out, cells);
@@ -317,7 +323,7 @@ void Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
   }
   if (worstRim(out, cells).out <= m_slack) {
     b = out;
-    return;
+    return true;
   }
   // Along the rim, or into a pole: halve the way.
   Place in = a;
@@ -326,7 +332,28 @@ void Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
     if (!settle(x, cells, x.P, a.T)) break;
     (worstRim(x, cells).out > 0.01 * m_slack ? b : in) = x;
   }
+  const bool reached = nq_v_dist(in.P, b.P, 3) <= m_tol;
   b = in;
+  return reached;
+}
+
+void Tracer::addSeamCrossing(const Place& x, int sheet, int dir) {
+  const bool atEnd = x.uv[sheet][dir] == m_sheets[sheet]->high(dir);
+  m_seamCrossings.push_back({x, (x.d[sheet][dir] > 0) == atEnd ? 1 : -1});
+}
+
+// True, with that place in b, when the step passes a known crossing of a seam.
+bool Tracer::reachSeam(const Place& a, Place& b, int way) const {
+  bool found = false;
+  for (const auto& [x, leaves] : m_seamCrossings) {
+    const double ahead = way * nq_v_difdot(x.P, a.P, a.T, 3);
+    if (leaves != way || ahead <= m_slack || ahead > way * nq_v_difdot(b.P, a.P, a.T, 3)) continue;
+    if (nq_v_dot(x.T, a.T, 3) < kLeastCosine || !(way > 0 ? between(a, b, x) : between(b, a, x)))
+      continue;
+    b = x;
+    found = true;
+  }
+  return found;
 }
 
 // A path that may waver about the rims that it runs along ends at one that it crosses all the same.
@@ -375,8 +402,9 @@ void Tracer::findPoles() {
 }
 
 bool Tracer::atPole(const Place& x) const {
-  return std::ranges::any_of(m_poles,
-                             [&](const Pole& pole) { return nq_v_dist(x.P, pole.P, 3) <= m_tol; });
+  // From farther away a curve that passes within the tolerance heads for it, see enterPole().
+  return std::ranges::any_of(
+      m_poles, [&](const Pole& pole) { return nq_v_dist(x.P, pole.P, 3) <= 4 * m_tol; });
 }
 
 // Next to a pole the parameters change too fast to be followed. A curve that passes one within the
@@ -497,10 +525,11 @@ bool Tracer::advance(const Place& a, Place& b, const Cells& cells, int way, doub
     if (nq_v_dot(a.T, b.T, 3) < kLeastCosine) return false;
   }
 
+  if (end != kTouch && cells.beyond == 0 && !cells.contact && reachSeam(a, b, way)) end = kRim;
   if (end != kTouch) strays(a, b, cells, way);
   if (const Rim rim = worstRim(b, cells); rim.out > m_slack) {
     if (m_sheets[rim.sheet]->pole(rim.dir, rim.way)) return false;  // the curve goes around it
-    cut(a, b, cells, way);
+    if (!cut(a, b, cells, way)) return false;
     end = kRim;
   }
   if (b.sine < 1e-5) b.sine = 0;  // it has come upon a touching point by chance
@@ -511,6 +540,9 @@ bool Tracer::advance(const Place& a, Place& b, const Cells& cells, int way, doub
 // between neighbours allows.
 Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way, const Place& first,
                           int& tries) const {
+  for (const auto& [x, leaves] : m_seamCrossings)
+    if (leaves == way && std::equal(&x.uv[0][0], &x.uv[0][0] + 4, &path.back().uv[0][0]))
+      return kRim;
   turnAtPole(path.back(), cells, way);
   Place a = path.back(), b;
   double step = 0.02 * m_size;

@@ -16,8 +16,7 @@ struct Place {
   double sine;     // of the angle between the surfaces; 0 where a curve ends since they touch
 };
 
-// Follows intersection curves of two surfaces, which it borrows. It changes nothing after it is
-// made, so threads may share it.
+// Follows intersection curves of two surfaces, which it borrows. For one thread at a time.
 class Tracer {
  public:
   // Below this sine (3 degrees) a gap between the surfaces moves their intersection by more than 20
@@ -67,6 +66,10 @@ class Tracer {
   // Point and direction from the parameters; false where there is no direction.
   bool complete(Place& x, const Cells& cells) const;
 
+  // A curve crosses a seam at x, which lies on it. Paths that leave there end at x, also when they
+  // cross at so flat an angle that they would hardly get beyond the seam.
+  void addSeamCrossing(const Place& x, int sheet, int dir);
+
   // All of the curve through x within its cells: forwards and backwards up to a rim, a pole or a
   // point where the surfaces touch. Empty when it leaves at once.
   Path follow(const Place& x, const Cells& cells) const;
@@ -78,7 +81,7 @@ class Tracer {
 
   Cells cellsAt(const Place& x) const;
   Rim worstRim(const Place& x, const Cells& cells) const;
-  // True when x is a pole of one surface that lies on the other, within the tolerance.
+  // True when x is within a few tolerances of a pole that lies on the other surface.
   bool atPole(const Place& x) const;
   // True when the surfaces, going on as they slope and bend at x, would part by far more than the
   // tolerance within their size.
@@ -105,6 +108,12 @@ class Tracer {
     double P[3], foot[2], gap;
   };
 
+  struct SeamCrossing {
+    Place x;
+    int way;  // in which a path leaves its surface there
+  };
+
+  bool reachSeam(const Place& a, Place& b, int way) const;
   void findPoles();
   bool enterPole(const Place& a, Place& b, const Cells& cells, int way, double step) const;
   void turnAtPole(Place& x, const Cells& cells, int way) const;
@@ -119,7 +128,7 @@ class Tracer {
             int& tries) const;
   bool advance(const Place& a, Place& b, const Cells& cells, int way, double step, End& end) const;
   bool strays(const Place& a, Place& b, const Cells& cells, int way) const;
-  void cut(const Place& a, Place& b, const Cells& cells, int way) const;
+  bool cut(const Place& a, Place& b, const Cells& cells, int way) const;
   bool touch(const Place& a, Place& b, const Cells& cells, int way) const;
   double gap(const Place& a, const Place& b, const Cells& cells, int way) const;
   void pullIn(Path& path) const;
@@ -127,6 +136,7 @@ class Tracer {
   const Sheet* m_sheets[2];
   double m_tol, m_slack, m_size;  // the size of the smaller surface
   std::vector<Pole> m_poles;
+  std::vector<SeamCrossing> m_seamCrossings;
 };
 
 }  // namespace nqi

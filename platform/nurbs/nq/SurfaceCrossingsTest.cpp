@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <numbers>
 
 #include "nq/TestShapes.h"
@@ -208,6 +209,31 @@ TEST(SurfaceCrossings, RaysThroughWaves) {
   nq_spa_tr_del(tree);
   EXPECT_GT(many, 15);
   EXPECT_LE(different, 1);  // the net itself may miss a grazing ray
+}
+
+// Flat rays from all sides through a point of the rim, near a corner of a skew patch.
+TEST(SurfaceCrossings, RaysThroughTheRim) {
+  const Surface s(nq_get_bi_Bez(2, 2, 0, 0, 3));
+  int i = 0;
+  for (nq_snd* row = s->first; row; row = row->nu)
+    for (nq_snd* node = row; node; node = node->nv, ++i) {
+      const double x = i / 3, y = i % 3;
+      node->crd[0] = x + 0.4 * (y == 1);
+      node->crd[1] = x + y;
+      node->crd[2] = 0.3 * x * y + 0.2 * (y == 1) - 0.3 * (x == 1);
+    }
+  double P[3], N[3], A[3], B[3], D[3], from[3];
+  nq_eval2_0normal(1, 0.07, s, 1, P, N);
+  nq_V_basis_3d(N, A, B);
+  for (int k = 0; k < 100; ++k) {
+    nq_V_aApbB(std::cos(0.02 * pi * k), A, std::sin(0.02 * pi * k), B, D, 3);
+    nq_V_peq(0.07, N, D, 3);
+    nq_V_ApbB(P, -9, D, from, 3);
+    Hits hits;
+    nq_x_ray_srf_eps(from, D, s, 0, 1e-5, nullptr, nullptr, &hits.first);
+    EXPECT_TRUE(std::ranges::any_of(hits.t(), [](double t) { return std::abs(t - 9) < 1e-4; }))
+        << k;
+  }
 }
 
 }  // namespace

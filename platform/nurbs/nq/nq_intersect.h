@@ -10,8 +10,8 @@ struct nq_spa_tr;  // spatial tree of one surface, kept between calls
 // crossing. *tree null: built and left there.
 int nq_x_ray_srf_eps(const double* O, const double* D, const nq_surface* s, int line, double eps,
                      nq_spa_tr** tree, nq_ob** spare, nq_csx** hits);
-// Hits by rising t into h->first, which is freed first. Where the curve runs along the surface, both
-// ends of that stretch count.
+// Hits by rising t into h->first, which is freed first. Where the curve runs along the surface,
+// both ends of that stretch count.
 int nq_x_crv_srf_eps(nq_csxh* h);
 int nq_x_crv_srf_dat(nq_csxh* h, nq_spa_tr** tree);
 void nq_db_csxdl_eps(nq_csx** hits);
@@ -23,7 +23,8 @@ int nq_x_srf_srf_eps(nq_ssxh* h, double tol, int, int, int* err);  // curves int
 // Three curves that run together, in the direction N1 x N0; piece k is the same stretch in all.
 // Curves end where either surface ends and where the surfaces touch in a point. One along which
 // they touch is found when it reaches an edge; its direction is free. Parts that lie on each other
-// give nothing.
+// give nothing. An edge that lies on the other surface within `tol` is a curve too, also where both
+// end in it and go on smoothly; all that lies in the same zone of tolerance counts as that curve.
 struct nq_xseg {
   nq_xseg *next, *prev;
   int id;

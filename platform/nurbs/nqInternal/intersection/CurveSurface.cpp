@@ -228,8 +228,18 @@ class Meeting {
   }
 
   // Crossings and touches of a stretch on which the slope changes its sign at most once.
-  void between(const Foot& a, const Foot& b) {
+  void between(const Foot& a, const Foot& b, int halvings = 3) {
     if (std::isnan(a.height + b.height)) return;
+    // Beyond the surface's edge the height is that above a tangent plane which turns with the foot:
+    // it may change its sign there and so hide a crossing. Halving parts the two.
+    const double length = (b.t - a.t) * std::max(a.speed, b.speed);
+    if (halvings > 0 && std::max(a.aside, b.aside) > m_eps && a.height * b.height > 0 &&
+        a.gap() + b.gap() < length) {
+      const Foot middle = footAt(0.5 * (a.t + b.t), (a.aside < b.aside ? a : b).uv);
+      between(a, middle, halvings - 1);
+      between(middle, b, halvings - 1);
+      return;
+    }
     if (a.height == 0) add(a);
     if (b.height == 0) add(b);
     if (a.height * b.height < 0) return cross(a, b);
@@ -379,7 +389,8 @@ class Meeting {
       feet.push_back(footAt(t, std::ranges::min_element(near, {}, way)->uv));
       length += feet.back().speed * (to - from) / kSamples;
     }
-    const double rise = std::abs(feet.back().height - feet.front().height);
+    const auto [lowest, highest] = std::ranges::minmax(feet, {}, &Foot::height);
+    const double rise = highest.height - lowest.height;
     if (!(length > 4 * m_eps) || rise > kSteep * length) return false;
 
     // It stays for as long as the curve and the surface last.

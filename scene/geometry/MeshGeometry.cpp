@@ -15,10 +15,14 @@ bool hasArea(const kr::Reference<krGeom::CompactMesh>& mesh) {
   if (!mesh) return false;
   const krGeom::MeshVertex* vertices = mesh->getVertices();
   const int* corners = mesh->getTrianglesRaw();
-  for (int i = 0; i < mesh->getNumTriangles(); ++i, corners += 3)
+  const auto isVertex = [&](int v) { return v >= 0 && v < mesh->getNumVertices(); };
+  for (int i = 0; i < mesh->getNumTriangles(); ++i, corners += 3) {
+    // A faulty mesh goes on to whoever reports it.
+    if (!vertices || !std::all_of(corners, corners + 3, isVertex)) return true;
     if (!krLinear::areCollinear(vertices[corners[0]].asPoint(), vertices[corners[1]].asPoint(),
                                 vertices[corners[2]].asPoint(), krLinear::epsilonTol))
       return true;
+  }
   return false;
 }
 

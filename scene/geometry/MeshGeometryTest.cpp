@@ -20,6 +20,9 @@ TEST(MeshGeometry, IsDegenerateOnlyWhenLoadedWithoutArea) {
   EXPECT_FALSE(make<MeshGeometry>()->isDegenerate());
   const auto mesh = makeMesh(0);
   EXPECT_TRUE(mesh->isDegenerate());
+  const auto faulty = makeMesh(0);
+  faulty->getGeometryData()->compactMeshes()[0]->getTrianglesRaw()[1] = 1 << 28;
+  EXPECT_FALSE(faulty->isDegenerate());
   addTriangle(*mesh->getGeometryData(), 1);
   EXPECT_FALSE(mesh->isDegenerate());
   EXPECT_EQ(mesh->getGeometryData()->getGuardCount(), 0);

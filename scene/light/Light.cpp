@@ -296,6 +296,7 @@ void Light::setLightPosition(const Point& position) {
 }
 
 void Light::setLightDirection(const Normal& direction) {
+  if (!direction.isValid()) return;
   AffineMatrix world, turned;
   getWorldTransform(world, true);
   Point position;

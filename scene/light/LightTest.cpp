@@ -39,6 +39,7 @@ TEST(Light, NewAttributesPlaceItAndReachTheLinkedNodes) {
   model->setLightTypeByName(u"Spot");
   model->setLightPosition({1, 2, 3});
   model->setLightDirection(Normal::xAxis);
+  model->setLightDirection(Normal());  // no direction changes nothing
   EXPECT_TRUE(light->setAttributes(model->attributes()));
   EXPECT_TRUE(equivalent(Point(0, 0, 1) * worldOf(*light), Point(2, 2, 3), 1e-12));
   EXPECT_EQ(light->getLightType(), Light::kSpotLight);

@@ -7,6 +7,8 @@
 
 #include "krLinear/operations.h"
 #include "krOS/AppOutput.h"
+#include "nq/nq_topo.h"
+#include "tessellation/plane/Predicates.h"
 
 namespace krTess {
 
@@ -74,11 +76,20 @@ Segments allSegments(Loop& loop) {
   return segments;
 }
 
-// A loop of one or two chords lies on itself, and is refined like one that crosses itself.
+// One or two chords lie on each other, and those of a thin crescent may have changed sides.
+bool hasCollapsed(Loop& loop) {
+  if (!loop.hasPolygon()) return true;
+  return loop.runsBackwards() &&
+         nq_get_bnd_dir(loop.getBoundary()) * polygonArea(loop.getUVs()) < 0;
+}
+
 bool refineUntilApart(Loop& a, Loop& b) {
   for (int pass = 0; pass < kCrossingPasses; ++pass) {
-    const Segments segments = a.hasPolygon() ? crossingSegments(a, b) : allSegments(a);
-    if (segments.empty()) return a.hasPolygon();
+    Segments segments = crossingSegments(a, b);
+    if (segments.empty()) {
+      if (&a != &b || !hasCollapsed(a)) return true;
+      segments = allSegments(a);
+    }
     refine(segments);
   }
   return false;

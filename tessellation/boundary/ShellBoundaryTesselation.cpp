@@ -57,6 +57,11 @@ bool ShellBoundaryTesselation::checkArea() {
   return hasArea;
 }
 
+bool ShellBoundaryTesselation::runsBackwards() {
+  const double area = polygonArea(getUVs());
+  return this == &m_face.getBoundary(0) ? area < 0 : area > 0;
+}
+
 const kr::vector<BoundarySample>& ShellBoundaryTesselation::getPoints() {
   if (!std::exchange(m_pointsCurrent, true)) rebuildPoints();
   return m_points;

@@ -36,6 +36,8 @@ class ShellBoundaryTesselation : public kr::ReferenceCount {
   // The samples of the active edges, each edge's last one left out, and the first one again.
   const kr::vector<BoundarySample>& getPoints();
   bool hasPolygon() { return getPoints().size() > 3; }
+  // The polygon runs clockwise and is the outer one, or counter-clockwise and is a hole.
+  bool runsBackwards();
   // With `wrap` the first sample is found at the end. -1 for a stranger.
   int indexOfSample(const BoundaryUVPoint* sample, bool wrap);
   const kr::vector<krLinear::Point2>& getUVs();

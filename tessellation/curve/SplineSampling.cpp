@@ -112,6 +112,7 @@ class AdaptiveSampler {
     double deviation = 0, cosine = 1;
     if (p.testChordDev(start.point, mid.point, end.point, 1, deviation) ||
         p.testNormalDev(start.tangentAbove, mid.tangentBelow, cosine) ||
+        p.testNormalDev(mid.tangentBelow, mid.tangentAbove, cosine) ||
         p.testNormalDev(mid.tangentAbove, end.tangentBelow, cosine))
       return Refine;
     if (p.getMinSubdivisions() >= 1 && span.depth >= p.getMinSubdivisions()) return Accept;

@@ -113,6 +113,7 @@ bool Tess2dConstrainedTriangulate::insertConstrainedEdges(const kr::vector<int>&
                                                           const kr::vector<int>& loopSizes) {
   m_loopEdges.clear();
   m_borderEdges.clear();
+  m_flatTriangles.clear();
   m_hasOuterLoop = false;
   const int* loop = indices.data();
   for (int size : loopSizes) {
@@ -134,6 +135,7 @@ bool Tess2dConstrainedTriangulate::insertLoop(const int* indices, int size) {
   const int first = m_vertexOfPoint[indices[0]];
   double area = 0;
   for (int i = 1, from = first; i < size; ++i) {
+    if (closed) addFlatTriangle(indices[i - 1], indices[i], m_pointOfVertex[from]);
     for (const int target = m_vertexOfPoint[indices[i]]; from != target;) {
       int blocking;
       const int to = m_mesh->connect(from, target, blocking);
@@ -141,12 +143,17 @@ bool Tess2dConstrainedTriangulate::insertLoop(const int* indices, int size) {
       m_mesh->constrain(from, to);
       m_loopEdges.append({std::min(from, to), std::max(from, to)});
       if (closed) m_borderEdges.append(m_counterClockwise ? Edge{from, to} : Edge{to, from});
+      if (closed) addFlatTriangle(m_pointOfVertex[from], indices[i], m_pointOfVertex[to]);
       area += area2d(m_mesh->point(first), m_mesh->point(from), m_mesh->point(to));
       from = to;
     }
   }
   m_hasOuterLoop |= closed && (m_counterClockwise ? area >= 0 : area <= 0);
   return true;
+}
+
+void Tess2dConstrainedTriangulate::addFlatTriangle(int a, int b, int c) {
+  if (m_foldWidth && a != b && b != c && c != a) m_flatTriangles.append({a, b, c});
 }
 
 // An earlier bridge that is in the way is given up.
@@ -200,15 +207,28 @@ void Tess2dConstrainedTriangulate::invalidateOutsideFaces() {
   }
 }
 
+// How often it is listed; negative when it is turned over.
+int Tess2dConstrainedTriangulate::numLayers(int triangle) const {
+  const int winding = m_winding[triangle], plain = std::clamp(winding, 0, 1);
+  if (winding == plain || !m_foldWidth) return plain;
+  const Point2 &a = m_mesh->point(m_mesh->start(3 * triangle)),
+               &b = m_mesh->point(m_mesh->start(3 * triangle + 1)),
+               &c = m_mesh->point(m_mesh->start(3 * triangle + 2));
+  const double longestSide = std::max({distance(a, b), distance(b, c), distance(c, a)});
+  return 2 * area2d(a, b, c) <= *m_foldWidth * longestSide ? winding : plain;
+}
+
 bool Tess2dConstrainedTriangulate::convertMesh(kr::vector<int>& triangles) const {
   triangles.reserve(3 * m_mesh->numTriangles());
   for (int t = 0; t < m_mesh->numTriangles(); ++t) {
-    if (m_winding[t] <= 0) continue;
     int corners[] = {m_mesh->start(3 * t), m_mesh->start(3 * t + 1), m_mesh->start(3 * t + 2)};
-    if (std::ranges::min(corners) < kFirstVertex) continue;
-    if (!m_counterClockwise) std::swap(corners[1], corners[2]);
-    for (int vertex : corners) triangles.append(m_pointOfVertex[vertex]);
+    if (std::ranges::min(corners) < kFirstVertex) continue;  // also for numbers that are not in use
+    const int layers = numLayers(t);
+    if (m_counterClockwise != (layers > 0)) std::swap(corners[1], corners[2]);
+    for (int layer = 0; layer < std::abs(layers); ++layer)
+      for (int vertex : corners) triangles.append(m_pointOfVertex[vertex]);
   }
+  triangles.append(m_flatTriangles);
   return !triangles.isEmpty();
 }
 

@@ -24,6 +24,12 @@ class Tess2dConstrainedTriangulate {
                    const kr::vector<int>& indices, const kr::vector<int>& loopSizes,
                    bool counterClockwise, kr::vector<int>& triangles);
 
+  // For meshes that have to join others: makes the closed loops the very border of the result.
+  // Where a loop touches a point or another loop, that takes triangles without area. Where it
+  // encloses ground the wrong way round or twice, it takes triangles that are turned over or
+  // doubled; those wider than `foldWidth` are still left out.
+  void keepBordersExact(double foldWidth) { m_foldWidth = foldWidth; }
+
   // Should the edge a-b, with c on its left and d on its right, give way to c-d?
   static bool circumCircleTest(const krLinear::Point2& a, const krLinear::Point2& b,
                                const krLinear::Point2& c, const krLinear::Point2& d);
@@ -38,17 +44,21 @@ class Tess2dConstrainedTriangulate {
   bool insertPoints(const kr::vector<krLinear::Point2>& points, int numBoundaryPoints);
   bool insertConstrainedEdges(const kr::vector<int>& indices, const kr::vector<int>& loopSizes);
   bool insertLoop(const int* indices, int size);
+  void addFlatTriangle(int a, int b, int c);
   void insertBridge(int from, int to);
   bool isLoopEdge(int halfEdge) const;
   void invalidateOutsideFaces();
+  int numLayers(int triangle) const;
   bool convertMesh(kr::vector<int>& triangles) const;
 
   bool m_counterClockwise = true;
+  std::optional<double> m_foldWidth;
   krLinear::Range2d m_bounds;
   std::optional<krGeom::PlaneTriangulation> m_mesh;
   kr::vector<int> m_vertexOfPoint, m_pointOfVertex;
-  kr::vector<Edge> m_loopEdges;    // of all but bridges; sorted once these come
-  kr::vector<Edge> m_borderEdges;  // of closed loops, with the inside on the left
+  kr::vector<Edge> m_loopEdges;     // of all but bridges; sorted once these come
+  kr::vector<Edge> m_borderEdges;   // of closed loops, with the inside on the left
+  kr::vector<int> m_flatTriangles;  // between those edges and the ones that were asked for
   bool m_hasOuterLoop = false;
   kr::vector<int> m_winding;  // for each triangle; it is inside when this is positive
 };

@@ -1,10 +1,12 @@
 #include "tessellation/shell/TessFaceToCompactMeshTriangulator.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "krNQ/functions.h"
 #include "tessellation/PhaseTimer.h"
-#include "tessellation/plane/Predicates.h"
+#include "tessellation/boundary/ShellTesselation.h"
+#include "tessellation/plane/UncrossLoops.h"
 
 namespace krTess {
 
@@ -64,71 +66,93 @@ bool TessFaceToCompactMeshTriangulator::computeCDT(krGeom::CompactMesh& mesh) {
   return done;
 }
 
+// Loops of real models often cross by a hair where two edges meet at a sharp angle.
 bool TessFaceToCompactMeshTriangulator::computeCDT(bool withInvalidHoles) {
   if (!init(withInvalidHoles)) return false;
-  scalePoints();
-  return m_triangulator.triangulate(m_points, m_numBoundaryPoints, m_indices, m_loopSizes, true,
-                                    m_workSpace.triangles);
+  if (triangulate()) return true;
+  kr::vector<int> patches;
+  if (!uncrossLoops(m_points, m_successors, patches) || patches.isEmpty()) return false;
+  if (!triangulate()) return false;
+  m_workSpace.triangles.append(patches);
+  return true;
 }
 
 bool TessFaceToCompactMeshTriangulator::init(bool withInvalidHoles) {
   m_workSpace.init();
-  m_indices.clear();
-  m_loopSizes.clear();
+  m_successors.clear();
   PhaseTimer timer(3);
-  m_numBoundaryPoints = getBoundaries(withInvalidHoles);
-  timer.report("    CDT prepare boundary constraints [%d]: %s\n", m_indices.size());
-  if (m_numBoundaryPoints == 0) return false;
+  getBoundaries(withInvalidHoles);
+  timer.report("    CDT prepare boundary constraints [%d]: %s\n",
+               m_successors.size() + m_face->getNumBoundaries());
+  if (m_successors.isEmpty()) return false;
   if (m_root && m_root->getClassification() == kBoxUnclassified) classifyQuadTree(m_face, m_root);
   timer.report("    CDT prepare classify samples : %s\n");
-  const int numSamples = getSamples(), numLines = addImprintedLines();
-  timer.report("    CDT add samples[%d] and constrained lines:[%d] : %s\n", numSamples, numLines);
-  return true;
+  const int numSamples = getSamples();
+  scalePoints();
+  timer.report("    CDT add samples[%d] and constrained lines:[%d] : %s\n", numSamples,
+               m_imprint->getLines().size());
+  return areFinite({&m_points[0].x, 2 * std::size_t(m_points.size())});
 }
 
-int TessFaceToCompactMeshTriangulator::getBoundaries(bool withInvalidHoles) {
+void TessFaceToCompactMeshTriangulator::getBoundaries(bool withInvalidHoles) {
   for (int i = 0; i < m_face->getNumBoundaries(); ++i) {
     ShellBoundaryTesselation& loop = m_face->getBoundary(i);
     const kr::vector<BoundarySample>& points = loop.getPoints();
     if (!loop.hasPolygon() || (i > 0 && !loop.isValid() && !withInvalidHoles)) {
-      if (i == 0) return 0;
+      if (i == 0) return;
       for (const BoundarySample& point : points) point->setIndex(-1);
       continue;
     }
-    for (int k = 0; k < points.size() - 1; ++k) {
+    // Models do not always keep to the rule that holes run clockwise and outlines don't.
+    const int first = m_successors.size(), n = points.size() - 1;
+    const int step = loop.runsBackwards() ? n - 1 : 1;
+    for (int k = 0; k < n; ++k) {
       BoundaryUVPoint& p = *points[k];
       p.setIndex(m_workSpace.load(p.point(), p.uv(), p.getVertexNormal()->normal()));
+      m_successors.append(first + (k + step) % n);
     }
-    for (const BoundarySample& point : points) m_indices.append(point->getIndex());
-    m_loopSizes.append(points.size());
-    // Models do not always keep to the rule that only holes run clockwise.
-    if ((polygonArea(loop.getUVs()) < 0) == (i == 0))
-      std::reverse(m_indices.end() - points.size(), m_indices.end());
   }
-  return m_workSpace.points.size();
 }
 
 int TessFaceToCompactMeshTriangulator::getSamples() {
   if (!m_root) return 0;
   m_root->resetVisited();
-  int count = m_numBoundaryPoints;
+  int count = m_successors.size();
   return TessQuadTreeSampleCollector(false).collectSamples(m_root, m_workSpace, count);
 }
 
-int TessFaceToCompactMeshTriangulator::addImprintedLines() {
-  const int numLoops = m_loopSizes.size();
+// Loops may overlap by as much as their samples are off.
+double TessFaceToCompactMeshTriangulator::foldWidth() const {
+  double width = m_face->getShell().getChordalDeviation();
+  m_face->forEachEdge(
+      [&width](const ShellEdgeTesselation& edge) { width = std::max(width, edge.getEdge()->tol); });
+  return width;
+}
+
+bool TessFaceToCompactMeshTriangulator::triangulate() {
+  m_indices.clear();
+  m_loopSizes.clear();
+  std::vector<bool> listed(m_successors.size());
+  for (int first = 0; first < m_successors.size(); ++first) {
+    if (listed[first]) continue;
+    const int before = m_indices.size();
+    for (int i = first; !listed[i]; i = m_successors[i]) listed[i] = true, m_indices.append(i);
+    m_indices.append(first);
+    m_loopSizes.append(m_indices.size() - before);
+  }
   for (const ImprintedLine& line : m_imprint->getLines()) {
     if (line.start.getIndex() < 0 || line.end.getIndex() < 0) continue;
     m_indices.append(line.start.getIndex());
     m_indices.append(line.end.getIndex());
     m_loopSizes.append(2);
   }
-  return m_loopSizes.size() - numLoops;
+  m_triangulator.keepBordersExact(foldWidth());
+  return m_triangulator.triangulate(m_points, m_successors.size(), m_indices, m_loopSizes, true,
+                                    m_workSpace.triangles);
 }
 
 void TessFaceToCompactMeshTriangulator::scalePoints() {
   m_points = m_workSpace.uvs;
-  if (!m_root) return;
   double uScale, vScale;
   krNQ::findGoodSurfaceUVParamScale(m_face->getSurface(), uScale, vScale);
   const Point2 origin = m_face->getUVDomain().min;

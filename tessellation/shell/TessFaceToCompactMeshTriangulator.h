@@ -24,10 +24,11 @@ class TessFaceToCompactMeshTriangulator {
  private:
   bool computeCDT(bool withInvalidHoles);
   bool init(bool withInvalidHoles);
-  int getBoundaries(bool withInvalidHoles);
+  void getBoundaries(bool withInvalidHoles);
   int getSamples();
-  int addImprintedLines();
   void scalePoints();
+  double foldWidth() const;
+  bool triangulate();
   bool finalize(krGeom::CompactMesh& mesh);
 
   ShellFaceTesselation* m_face = nullptr;
@@ -36,8 +37,8 @@ class TessFaceToCompactMeshTriangulator {
 
   compactMeshWorkSpace m_workSpace;
   kr::vector<krLinear::Point2> m_points;  // the uvs, scaled to be about as long as in space
+  kr::vector<int> m_successors;           // of the boundary points, with the face on the left
   kr::vector<int> m_indices, m_loopSizes;
-  int m_numBoundaryPoints = 0;
   Tess2dConstrainedTriangulate m_triangulator;
 };
 

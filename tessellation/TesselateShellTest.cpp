@@ -1,0 +1,277 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <random>
+#include <thread>
+
+#include "tessellation/TesselateShell.h"
+#include "tessellation/TestMeasures.h"
+#include "tessellation/TestOutput.h"
+#include "tessellation/TestShells.h"
+#include "tessellation/mesh/tessMeshVertex.h"
+#include "tessellation/shell/TesselationMetrics.h"
+#include "tessellation/shell/tessFaceTesselator.h"
+
+namespace krTess {
+namespace {
+
+using namespace test;
+using testing::HasSubstr;
+using Loops = std::vector<std::vector<nq_spline*>>;
+
+Meshes tessellate(const Shell& shell, const TessellationProperties& properties) {
+  TesselateShell tessellator(shell.get(), properties);
+  EXPECT_TRUE(tessellator.compute());
+  return faceMeshes(tessellator);
+}
+
+Shell shellOf(nq_surface* surface) { return nq_sh_face(nq_face_srf(surface)); }
+
+Shell scaled(Shell shell, double factor) {
+  nq_scale(shell.get(), kOrigin, factor);
+  return shell;
+}
+
+TEST(TesselateShell, SolidsAreClosedAndWithinTheDeviation) {
+  const double plateVolume = 0.2 * (1 - kPi * 0.09),
+               plateArea = 10 * plateVolume + 0.8 + 0.12 * kPi;
+  const struct {
+    const char* name;
+    Shell shell;
+    double size, area, volume;
+  } cases[] = {
+      {"plate", drilledPlate(0.2, 0.3), 1, plateArea, plateVolume},
+      {"small plate", scaled(drilledPlate(0.2, 0.3), 1e-3), 1e-3, plateArea, plateVolume},
+      {"large plate", scaled(drilledPlate(0.2, 0.3), 1e5), 1e5, plateArea, plateVolume},
+      {"poles and seam", shellOf(sphere(1)), 1, 4 * kPi, 4 * kPi / 3},
+      {"two seams", shellOf(torus(1, 0.5)), 1, 2 * kPi * kPi, kPi * kPi / 2},
+  };
+  const int vertices = tessMeshVertex::numAllocated();
+  for (const auto& c : cases) {
+    for (double share : {0.05, 0.002}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", " << share);
+      const Meshes meshes = tessellate(c.shell, adaptive(share * c.size));
+      const Measures m = measure(meshes);
+      EXPECT_EQ(m.emptyMeshes, 0);
+      EXPECT_EQ(m.openEdges, 0);
+      EXPECT_EQ(m.backwardArea, 0);
+      EXPECT_NEAR(m.area / (c.size * c.size), c.area, 3 * share * c.area);
+      EXPECT_NEAR(m.volume / (c.size * c.size * c.size), c.volume, share * c.area);
+      const nq_face* face = c.shell->face;
+      for (const auto& mesh : meshes) {
+        EXPECT_LT(largestDeviation(*mesh, krNQ::nqCompactSurface(face->srf)), 2 * share * c.size);
+        EXPECT_GT(mesh->getNumTriStrips(), 0);
+        face = face->next;
+      }
+    }
+  }
+  EXPECT_EQ(tessMeshVertex::numAllocated(), vertices);
+}
+
+TEST(TesselateShell, FixedGridsCloseToo) {
+  const Shell plate = drilledPlate(0.2, 0.3);
+  for (int type = 1; type <= 5; ++type) {
+    for (bool isSurface : {false, true}) {
+      TesselateShell tessellator(plate.get(), fixed(type, 7));
+      if (isSurface) tessellator.setIsSurface();
+      tessellator.compute();
+      const Measures m = measure(faceMeshes(tessellator));
+      EXPECT_EQ(m.openEdges + m.emptyMeshes, 0) << type;
+      if (type != 1) continue;
+      // Seven by seven on a side; the straight edge has as many only through imprinting.
+      EXPECT_EQ(tessellator.getMesh(2, false)->getNumVertices(), 49);
+      const auto hole = tessellator.getMesh(plate->face->bnd->next->te, false);
+      EXPECT_EQ(hole->getNumLineStrips(), 1);
+      EXPECT_EQ(hole->getVertices()[0], hole->getVertices()[hole->getNumVertices() - 1]);
+    }
+  }
+}
+
+TEST(TesselateShell, AwkwardLoopsLeaveNoCrack) {
+  const auto withHole = [](Polygon hole) {
+    return [=] { return Loops{sidesOf(kWholeSquare), sidesOf(hole)}; };
+  };
+  const auto outline = [](Polygon corners) { return [=] { return Loops{sidesOf(corners)}; }; };
+  const auto arc = [](const Polygon& points, const std::vector<double>& knots) {
+    return spline(2, knots, points, 2).toNQ();
+  };
+  const struct {
+    const char* name;
+    std::function<Loops()> loops;
+    double area;  // of the flat face
+    const char* message;
+  } cases[] = {
+      {"clockwise outline", outline({{0, 0}, {0, 1}, {1, 1}, {1, 0}}), 1, ""},
+      {"hole on the outline", withHole({{0.3, 0}, {0.2, 0.5}, {0.6, 0.5}}), 0.9,
+       "Face 1 of 2: Two boundaries intersect and are being marked invalid.\n"},
+      {"hole across the outline", withHole({{0.3, -0.001}, {0.2, 0.5}, {0.6, 0.5}}), 0.9,
+       "Warning: CDT on face 2 of 2 with a bad outer boundary\n"},
+      {"overshoot at a corner", outline({{.1, .1}, {.9001, .1}, {.9, .0999}, {.9, .9}, {.1, .9}}),
+       0.64, "Face 1 of 2: A boundary self intersects and is being marked invalid.\n"},
+      {"spike along a side", outline({{0, 0}, {1, 0}, {0.7, 0}, {0.7, 1}, {0, 1}}), 0.7, "self"},
+      {"pinhole",
+       [] {
+         return Loops{sidesOf(kWholeSquare), roundHole({0.4, 0.4}, 1e-4)};
+       },
+       1, "Face 1 of 2: An inner boundary has zero area.  Ignoring that boundary.\n"},
+      {"sliver", outline({{0.1, 0.5}, {0.9, 0.5}, {0.4, 0.500002}}), 0,
+       "Face 1 of 2: Outer boundary has zero area.  Marking face invalid.\n"},
+      {"tiny edge", outline({{.1, .1}, {.9, .1}, {.9000004, .1000003}, {.9, .9}}), 0.32,
+       "Warning: Tiny edge found in shell, size = 0.00000"},
+      {"hole between arc and chord",
+       [] {
+         return Loops{{circle({0.5, 0.5}, 0.5, 2)}, roundHole({0.9850, 0.6}, 0.002)};
+       },
+       kPi / 4, ""},
+      {"thin ring",
+       [] {
+         return Loops{{circle({0.5, 0.5}, 0.5, 2)}, roundHole({0.5, 0.5}, 0.49)};
+       },
+       kPi * 0.0099, ""},
+      {"crescent whose chords change sides",
+       [&] {
+         return Loops{
+             {arc({{0, .5}, {.5, .484}, {1, .5}}, {0, 1}),
+              arc({{1, .5}, {.9, .499}, {.8, .498}, {.1, .499}, {0, .5}}, {0, .5, .5, 1})}};
+       },
+       0.004, ""},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const CapturedOutput output(1);
+    const Meshes meshes = tessellate(pillow(c.loops), adaptive(0.01, 20));
+    EXPECT_EQ(measure(meshes).openEdges, 0);
+    EXPECT_EQ(measure(meshes).emptyMeshes, 0);
+    EXPECT_NEAR(measure({meshes[1]}).area, c.area, 0.02);
+    EXPECT_LT(measure(meshes).backwardArea, 1e-3);
+    EXPECT_THAT(output.text(), HasSubstr(c.message));
+    EXPECT_EQ(output.text().empty(), !*c.message) << output.text();
+  }
+}
+
+// Corners on a coarse grid meet quad lines and each other all the time.
+TEST(TesselateShell, TangledOutlinesStayJoined) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 100; ++round) {
+    Polygon corners(4 + round % 5);
+    for (auto& corner : corners) corner.set(random() % 9 / 8.0, random() % 9 / 8.0);
+    const Shell shell = pillow([&] { return Loops{sidesOf(corners)}; });
+    TessellationProperties properties = adaptive(1, 3);  // folds of any width are kept
+    EXPECT_EQ(measure(tessellate(shell, properties)).openEdges, 0) << round;
+  }
+}
+
+TEST(TesselateShell, BadFacesAreReportedAndSpareTheOthers) {
+  const struct {
+    const char* name;
+    std::function<void(nq_face*)> spoil;
+  } cases[] = {
+      {"no surface", [](nq_face* face) { nq_delete(&face->srf); }},
+      {"no numbers in the surface", [](nq_face* face) { face->srf->first->crd[0] = NAN; }},
+      {"no numbers in the loop",
+       [](nq_face* face) {
+         nq_tedge* edge = face->bnd->te;
+         for (int i = 0; i < 4; ++i, edge = edge->next) edge->pcrv->first->first->crd[0] = NAN;
+       }},
+  };
+  for (const auto& c : cases) {
+    const Shell plate = drilledPlate(0.2, 0.3);
+    c.spoil(plate->face->next->next);
+    const CapturedOutput output(2);
+    const Meshes meshes = tessellate(plate, adaptive(0.01));
+    EXPECT_EQ(meshes[2]->getNumTriangles(), 0) << c.name;
+    EXPECT_EQ(measure(meshes).emptyMeshes, 1) << c.name;
+    EXPECT_EQ(measure(meshes).openEdges, 4) << c.name;
+    EXPECT_THAT(output.text(),
+                HasSubstr("Tessellation of face 3 failed, as it has a bad outer boundary\n"));
+  }
+}
+
+TEST(TesselateShell, CopesWithMissingPartsAndOddTolerances) {
+  ShellBuilder builder;
+  EXPECT_TRUE(tessellate(Shell(), adaptive(-1)).empty());
+  EXPECT_TRUE(tessellate(builder.shell, adaptive(-1)).empty());
+  builder.addFace(unitSquare().toNQ());  // without a boundary
+  EXPECT_EQ(measure(tessellate(builder.shell, adaptive(-1))).area, 1);
+
+  const Shell plate = drilledPlate(0.2, 0.3);
+  for (double value : {0.0, 1e300, HUGE_VAL, double(NAN)}) {
+    TessellationProperties properties = adaptive(value, value);
+    properties.setMinChordLength(value);
+    const Measures m = measure(tessellate(plate, properties));
+    EXPECT_EQ(m.emptyMeshes + m.openEdges, 0) << value;
+  }
+}
+
+TEST(TesselateShell, RecomputeKeepsTheShellClosed) {
+  const Shell plate = drilledPlate(0.2, 0.3), other = drilledPlate(0.2, 0.3);
+  TessellationProperties coarse = adaptive(0.01), fine = adaptive(0.001);
+  coarse.setMaxChordLength(0.3);
+  fine.setMaxChordLength(0.07);
+  TesselateShell tessellator(plate.get(), coarse);
+  kr::vector<int> changed;
+  EXPECT_FALSE(tessellator.recompute(plate->face, fine, changed));
+  tessellator.compute();
+  const int triangles = measure(faceMeshes(tessellator)).triangles;
+  const FaceData* data = tessellator.getFaceData(6);
+  EXPECT_FALSE(tessellator.recompute(other->face, fine, changed));
+
+  const struct {
+    int face;
+    kr::vector<int> neighbours;
+  } steps[] = {{6, {0, 1}}, {2, {0, 1, 3, 5}}, {4, {0, 1, 3, 5}}, {0, {2, 3, 4, 5, 6}}};
+  for (const auto& step : steps) {
+    const int before = tessellator.getMesh(step.face, false)->getNumTriangles();
+    auto* face = static_cast<nq_face*>(nq_index(plate.get(), step.face));
+    EXPECT_TRUE(tessellator.recompute(face, fine, changed));
+    EXPECT_EQ(changed, step.neighbours);
+    EXPECT_GT(tessellator.getMesh(step.face, false)->getNumTriangles(), 2 * before);
+    EXPECT_EQ(measure(faceMeshes(tessellator)).openEdges, 0) << step.face;
+  }
+  EXPECT_EQ(tessellator.getFaceData(6), data);
+
+  tessellator.compute();  // afresh
+  EXPECT_EQ(measure(faceMeshes(tessellator)).triangles, triangles);
+}
+
+TEST(TesselateShell, OneFaceAloneLeavesItsShellAsItWas) {
+  const Shell plate = drilledPlate(0.2, 0.3);
+  nq_face* wall = plate->face->prev;
+  tessFaceTesselator tessellator(wall, adaptive(0.001), 0);
+  ASSERT_TRUE(tessellator.compute());
+  EXPECT_NEAR(measure({tessellator.getFaceMesh()}).area, 0.12 * kPi, 1e-3);
+  EXPECT_EQ(wall->sh, plate.get());
+  EXPECT_EQ(measure(tessellate(plate, adaptive(0.01))).openEdges, 0);
+}
+
+TEST(TesselateShell, ThreadsGetTheSameMeshes) {
+  const auto run = [] { return measure(tessellate(shellOf(torus(1, 0.3)), adaptive(0.01))); };
+  const Measures alone = run();
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      const Measures m = run();
+      EXPECT_EQ(m.triangles, alone.triangles);
+      EXPECT_EQ(m.volume, alone.volume);
+    });
+  }
+}
+
+// In a process of its own, since metrics stay enabled.
+TEST(TesselateShellDeathTest, ReportsProgressAndMetrics) {
+  const auto report = [] {
+    TesselationMetrics::enable();
+    const CapturedOutput output(2);
+    tessellate(pillow([] { return Loops{sidesOf(kWholeSquare)}; }), adaptive(1e-3));
+    std::fputs(output.text().c_str(), stderr);
+  };
+  EXPECT_EXIT((report(), std::_Exit(0)), testing::ExitedWithCode(0),
+              "with 2 faces.*Tessellation: boundary tessellation elapsed.*"
+              "Processed face 1.  1 of 2 processed. 1 faces active.*"
+              "Processing face 2 with cost 0.*Tri-strip face 2 of 2 has.*"
+              "Tessellation statistics:.*surface tessellation : .*points imprinted : ");
+}
+
+}  // namespace
+}  // namespace krTess

@@ -1,0 +1,88 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "krLinear/operations.h"
+#include "krNQ/shells.h"
+#include "tessellation/TestOutput.h"
+#include "tessellation/TestShells.h"
+#include "tessellation/boundary/ShellTesselation.h"
+
+namespace krTess {
+namespace {
+
+using namespace test;
+
+// Both faces have the same line as an edge, but one runs along it ever faster.
+TEST(ShellTesselation, TwinsMeetAlthoughTheirPaceDiffers) {
+  ShellBuilder builder;
+  const auto addSide = [&](const Polygon& controlPoints) {
+    nq_face* face = builder.addFace(hills().toNQ());
+    const std::vector<double> knots = {0, 1, 2, 3, 4, 5, 6};
+    return builder.addLoop(face, {spline(1, knots, controlPoints, 2).toNQ()})[0];
+  };
+  Polygon even, uneven;
+  for (int i = 0; i <= 6; ++i)
+    even.push_back({i / 6.0, 0.3}), uneven.push_back({i * i / 36.0, 0.3});
+  nq_tedge* first = addSide(even);
+  builder.join(first, addSide(uneven), false);
+
+  ShellTesselation model(builder.shell.get(), adaptive(0.01));
+  model.compute();
+  const auto& samples = model.getFace(0).getBoundary(0).getEdges()[0]->getSamples();
+  int matched = 0;
+  for (const BoundarySample& sample : samples) {
+    ASSERT_EQ(sample->getVertex(), sample->getTwin()->getVertex());
+    if (sample->getParameter() != std::round(sample->getParameter())) continue;
+    EXPECT_NEAR(sample->uv().x, sample->getTwin()->uv().x, 1e-6);
+    ++matched;
+  }
+  EXPECT_GE(matched, 4);
+}
+
+TEST(ShellTesselation, ClassifiesAndTakesInsertedSamples) {
+  const Shell plate = drilledPlate(0.2, 0.3);
+  krNQ::nqCleanupShell(plate.get());
+  ShellTesselation model(plate.get(), adaptive(0.001));
+  model.compute();
+  ShellFaceTesselation& top = model.getFace(0);
+  EXPECT_EQ(top.classifyPoint({0.1, 0.1}), SurfaceSample::kInside);
+  EXPECT_EQ(top.classifyPoint({0.5, 0.5}), SurfaceSample::kOutside);
+  EXPECT_EQ(top.classifyPoint({0.5, 5e-7}), SurfaceSample::kOnBoundary);
+  EXPECT_EQ(top.classifyBox({{0.1, 0.1}, {0.2, 0.2}}), kBoxInside);
+  EXPECT_EQ(top.classifyBox({{0.1, 0.1}, {0.5, 0.5}}), kBoxCrossesLoop);
+  EXPECT_EQ(top.classifyBox({{0.4, 0.4}, {0.6, 0.6}}), kBoxOutside);
+  EXPECT_EQ(top.classifyBox({{0.1, 0.1}, {0.9, 0.9}}), kBoxContainsLoop);
+  EXPECT_LT(distance(top.projectPoint({0.1, 0.7, 5}), krLinear::Point2(0.1, 0.7)), 1e-9);
+
+  ShellBoundaryTesselation& hole = top.getBoundary(1);
+  BoundaryUVPoint *previous = hole.getPoints()[2].get(), *next = hole.getPoints()[3].get();
+  const BoundaryUVPoint* sample =
+      hole.insertSampleAtUV(interpolate(previous->uv(), next->uv(), 0.25), next);
+  EXPECT_LT(distance(sample->getTwin()->uv(),
+                     interpolate(previous->getTwin()->uv(), next->getTwin()->uv(), 0.25)),
+            1e-12);
+  EXPECT_EQ(hole.getPointGroup().getRunFirst(1), 8);
+  EXPECT_EQ(hole.insertSampleAtUV(next->uv(), next), next);
+  previous->getOwner()->setImprintable(false);
+  EXPECT_EQ(hole.insertSampleAtUV(combine(sample->uv(), next->uv()), next), nullptr);
+}
+
+TEST(ShellTesselation, DumpsItsBoundaries) {
+  const Shell shell = pillow([] { return std::vector(1, sidesOf(kWholeSquare)); });
+  ShellTesselation model(shell.get(), adaptive(0.01));
+  model.compute();
+  const krOS::TestFolder folder;
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(krOS::systemPath(folder.path()).asChar());
+  model.dumpBoundaries();
+  std::filesystem::current_path(before);
+  EXPECT_THAT(krOS::readFile(folder.path(u"tess_boundary_1_2d.tt")),
+              testing::ContainsRegex("size . 5 .\n.*\n1.000000 0.000000 0 1 ; xyz: 1.00 0.00 0.00 "
+                                     "t:0.0000 bndPtr: 0x[0-9A-F]+ .* imprint:0 refine:0\n"));
+  EXPECT_FALSE(krOS::readFile(folder.path(u"tess_face_twins.nq")).empty());
+}
+
+}  // namespace
+}  // namespace krTess

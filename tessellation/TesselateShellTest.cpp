@@ -204,6 +204,13 @@ TEST(TesselateShell, CopesWithMissingPartsAndOddTolerances) {
   }
 }
 
+TEST(TesselateShell, ATubeThinnerThanTheDeviationKeepsItsWall) {
+  const Shell plate = drilledPlate(0.2, 0.01);
+  tessFaceTesselator wall(plate->face->prev, adaptive(0.1, 120), 0);
+  wall.compute();
+  EXPECT_EQ(wall.getFaceMesh()->getNumTriangles(), 6);
+}
+
 TEST(TesselateShell, RecomputeKeepsTheShellClosed) {
   const Shell plate = drilledPlate(0.2, 0.3), other = drilledPlate(0.2, 0.3);
   TessellationProperties coarse = adaptive(0.01), fine = adaptive(0.001);

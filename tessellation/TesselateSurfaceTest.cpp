@@ -69,6 +69,11 @@ TEST(TesselateSurface, DividesOnlyWhereNeeded) {
     EXPECT_EQ(meshOf(c.surface, c.properties)->getNumVertices(), c.vertices) << c.name;
 }
 
+TEST(TesselateSurface, SeesATwistBehindABend) {
+  const nqCompactSurface surface = hills(9);
+  EXPECT_LT(largestDeviation(*meshOf(surface, adaptive(3e-4)), surface), 2.5 * 3e-4);
+}
+
 TEST(TesselateSurface, FixedGrids) {
   const auto folded = [](int i, int) { return i == 1; };  // smooth at the other knots
   const struct {

@@ -5,6 +5,19 @@
 
 namespace krTess {
 
+namespace {
+
+bool isRing(const ShellEdge& edge, const EdgeSamples& samples) {
+  constexpr double kGapShare =
+      0.01;  // far above any model's tolerance, far below an open arc's gap
+  krLinear::Point middle;
+  edge.evaluate((samples.parameters.front() + samples.parameters.back()) / 2, middle);
+  const krLinear::Point &start = samples.points.front(), &end = samples.points.back();
+  return (end - start).length() < kGapShare * (middle - start).length();
+}
+
+}  // namespace
+
 TesselationOfEdge::TesselationOfEdge(ShellEdgeTesselation& target)
     : m_target(target),
       m_samples(target.getFace().getShell().getEdgeSamples(true)),
@@ -43,6 +56,9 @@ void TesselationOfEdge::visitNonPoleEdge(const ShellEdgeNonPoleEdge& edge) {
     sample_spline_fixed_domain(curve, count, s.points, s.parameters);
   else
     sample_spline_fixed_span(curve, type == P::kSamplePerSpan ? count : 2, s.points, s.parameters);
+  constexpr int kTrianglePoints = 4;  // with fewer a tube would have no wall
+  if (s.points.size() < kTrianglePoints && isRing(edge, s))
+    sample_spline_fixed_domain(curve, kTrianglePoints, s.points, s.parameters);
   edge.collectFaceData(s);
 }
 

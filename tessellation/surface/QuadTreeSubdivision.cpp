@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "krOS/AppOutput.h"
 #include "tessellation/EvalContext.h"
@@ -101,8 +102,9 @@ class Subdivider {
  private:
   SurfaceSample* evaluated(const Point2& uv, bool bothU, bool bothV) {
     SurfaceSample* sample = m_allocator.sampleAt(uv);
-    if (!sample->isInitialized())
-      sample->set(m_surface, m_context.get(), m_flipNormals, m_sideNormals, bothU, bothV);
+    if (sample->isInitialized()) return sample;
+    sample->set(m_surface, m_context.get(), m_flipNormals, m_sideNormals, bothU, bothV);
+    m_evaluated.push_back(sample);
     return sample;
   }
 
@@ -134,6 +136,7 @@ class Subdivider {
     AdaptivePatch child{nullptr, patch.along, patch.depth + 1,
                         patch.deviationScale * m_properties.getChordalDeviationMultiplier()};
     Children children{child, child, child, child};
+    const std::size_t numEvaluated = m_evaluated.size();
     if (splitStep(patch, children)) {
       for (AdaptivePatch& c : children) {
         for (int axis : {kU, kV}) c.along[axis].verdict = patch.along[axis].verdict;
@@ -141,6 +144,20 @@ class Subdivider {
       }
     }
     mergePatch(patch, children);
+    if (!patch.isOpen()) releaseSamplesInside(patch.quad->getUVBBox(), numEvaluated);
+  }
+
+  // Most samples of a surface with many spans only serve to measure; kept, they would crowd the
+  // memory. Those on the border of a patch stay, for its neighbours.
+  void releaseSamplesInside(const krLinear::Range2d& box, std::size_t first) {
+    const auto release = [&](SurfaceSample* sample) {
+      const auto [u, v] = sample->uv;
+      const bool inside = box.min.x < u && u < box.max.x && box.min.y < v && v < box.max.y;
+      if (inside) m_allocator.releaseSample(sample);
+      return inside;
+    };
+    m_evaluated.erase(std::remove_if(m_evaluated.begin() + first, m_evaluated.end(), release),
+                      m_evaluated.end());
   }
 
   // Splits and judges the patch. True when its children have to be looked at.
@@ -158,7 +175,10 @@ class Subdivider {
       if (patch.isOpen(axis))
         patch.along[axis].verdict =
             testDirection(patch, grid, axis, children[0].along[axis].spanLevel, measures[axis]);
-    if (grid.samples[1][1]) judgeDiagonals(patch, grid, children[0], measures);
+    if (grid.samples[1][1])
+      judgeDiagonals(patch, grid, children[0], measures);
+    else if (isTwisted(patch))
+      patch.along[grid.samples[1][0] ? kU : kV].verdict = Refine;
     return patch.isOpen();
   }
 
@@ -271,6 +291,17 @@ class Subdivider {
     }
   }
 
+  // For a patch without a centre, since one direction has been accepted: a twist may have been
+  // hidden by the bend of the other one. Two triangles miss a twisted quad by half the gap between
+  // its diagonals.
+  bool isTwisted(const AdaptivePatch& patch) const {
+    const double deviation = m_properties.getChordalDeviation();
+    if (!m_properties.getTestSurfaceDiagonalCriteria() || deviation < 0) return false;
+    const auto [s0, s1, s2, s3] = patch.quad->getSamples();
+    const Normal across(cross(s3->point - s0->point, s2->point - s1->point));
+    return std::abs((s1->point - s0->point) * across) / 2 > patch.deviationScale * deviation;
+  }
+
   // True when the patch passes.
   bool testDiagonal(const AdaptivePatch& patch, const PatchGrid& grid, const AdaptivePatch& child,
                     bool& twisted) const {
@@ -318,6 +349,7 @@ class Subdivider {
   const SurfaceContext m_context;
   const int m_degrees[2];
   const bool m_flipNormals, m_sideNormals;
+  std::vector<SurfaceSample*> m_evaluated;  // those in use, the oldest first
 };
 
 }  // namespace

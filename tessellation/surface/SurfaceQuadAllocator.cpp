@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdint>
+#include <utility>
 
 namespace krTess {
 
@@ -57,14 +58,23 @@ void SurfaceQuadAllocator::growTable() {
 }
 
 SurfaceSample* SurfaceQuadAllocator::sampleAt(const Point2& uv) {
-  if (2 * m_numEntries >= m_table.size()) growTable();
+  if (2 * std::size_t(getNumSamples()) >= m_table.size()) growTable();
   SurfaceSample*& entry = m_table[slotOf(uv)];
   if (!entry) {
     entry = m_samples.take();
     entry->uv = uv;
-    ++m_numEntries;
   }
   return entry;
+}
+
+// The entries behind the gap are entered again, as their search may have led over it.
+void SurfaceQuadAllocator::releaseSample(SurfaceSample* sample) {
+  const std::size_t mask = m_table.size() - 1;
+  std::size_t slot = slotOf(sample->uv);
+  m_table[slot] = nullptr;
+  while (SurfaceSample* moved = std::exchange(m_table[++slot & mask], nullptr))
+    m_table[slotOf(moved->uv)] = moved;
+  m_samples.release(sample);
 }
 
 SurfaceQuad* SurfaceQuadAllocator::newQuad(SurfaceQuad* parent) {
@@ -77,7 +87,6 @@ void SurfaceQuadAllocator::clear() {
   m_samples.clear();
   m_quads.clear();
   m_table.assign(m_firstTableSize, nullptr);
-  m_numEntries = 0;
 }
 
 }  // namespace krTess

@@ -19,8 +19,7 @@ class SurfaceQuadAllocator {
   SurfaceQuad* newQuad(SurfaceQuad* parent);
 
   void releaseQuad(SurfaceQuad* quad) { m_quads.release(quad); }
-  // Its (u, v) must not be looked up again before `clear`.
-  void releaseSample(SurfaceSample* sample) { m_samples.release(sample); }
+  void releaseSample(SurfaceSample* sample);
   void clear();
 
   int getNumSamples() const { return m_samples.numInUse(); }
@@ -50,7 +49,6 @@ class SurfaceQuadAllocator {
   Pool<SurfaceQuad> m_quads;
   const std::size_t m_firstTableSize;
   std::vector<SurfaceSample*> m_table;  // open addressing; the size is a power of two
-  std::size_t m_numEntries = 0;
 };
 
 }  // namespace krTess

@@ -125,9 +125,19 @@ bool innerBoundariesInside(const Loops& loops) {
   return false;
 }
 
+std::vector<int> laterLoopsNear(const ShellFaceTesselation& face, int loop) {
+  std::vector<int> near;
+  face.getHoleTree().forEachMeeting(face.getBoundary(loop).getUVBox(), [&](int other) {
+    if (other > loop) near.push_back(other);
+  });
+  std::ranges::sort(near);
+  return near;
+}
+
 }  // namespace
 
-void checkBoundaries(const Loops& loops, int faceNumber, int faceCount) {
+void checkBoundaries(const ShellFaceTesselation& face, int faceNumber, int faceCount) {
+  const Loops& loops = face.getBoundaries();
   if (loops.isEmpty()) return;
   const auto report = [=](const char* problem) {
     krOS::AppOutput::getInstance().error(1, "Face %d of %d: %s\n", faceNumber, faceCount, problem);
@@ -143,8 +153,9 @@ void checkBoundaries(const Loops& loops, int faceNumber, int faceCount) {
     report("Inner tessellated boundary is outside tessellated outer boundary.");
 
   for (int i = 0; i < loops.size(); ++i) {
-    for (int j = i + 1; j < loops.size() && loops[i]->isValid(); ++j) {
-      if (!loops[j]->isValid() || refineUntilApart(*loops[i], *loops[j])) continue;
+    for (int j : laterLoopsNear(face, i)) {
+      if (!loops[i]->isValid() || !loops[j]->isValid() || refineUntilApart(*loops[i], *loops[j]))
+        continue;
       loops[i]->markInvalid();
       loops[j]->markInvalid();
       report("Two boundaries intersect and are being marked invalid.");

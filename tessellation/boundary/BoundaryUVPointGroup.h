@@ -4,6 +4,7 @@
 #include "kr/vector.h"
 #include "krLinear/Range.h"
 #include "tessellation/boundary/BoundaryUVPoint.h"
+#include "tessellation/plane/BoxTree.h"
 
 namespace krTess {
 
@@ -44,16 +45,6 @@ class BoundaryUVPointGroup {
   int m_runLength;
   const kr::vector<BoundarySample>* m_samples = nullptr;
 };
-
-// Do boxes, which may be lines or points, come as near as tol?
-inline bool boxesMeet(const krLinear::Range2d& a, const krLinear::Range2d& b, double tol) {
-  return a.min.x - tol <= b.max.x && b.min.x - tol <= a.max.x && a.min.y - tol <= b.max.y &&
-         b.min.y - tol <= a.max.y;
-}
-
-inline krLinear::Range2d boxAround(const krLinear::Point2& a, const krLinear::Point2& b) {
-  return {{std::min(a.x, b.x), std::min(a.y, b.y)}, {std::max(a.x, b.x), std::max(a.y, b.y)}};
-}
 
 // On the boundary is what lies within tol of a segment.
 krGeom::pointPolygonRelation isPointInPolygon(const krLinear::Point2& p,

@@ -16,11 +16,10 @@ using krLinear::Range2d;
 
 namespace {
 
-Range2d boxOfLoops(const nq_face* face) {
+Range2d boxOfLoop(const nq_boundary* boundary) {
   Range2d box;
-  for (const nq_boundary* boundary : nqi::Ring(face->bnd))
-    for (const nq_tedge* edge : nqi::Ring(boundary->te))
-      if (const nq_mmbox* b = nq_box(edge->pcrv)) box.unite({Point2(b->min), Point2(b->max)});
+  for (const nq_tedge* edge : nqi::Ring(boundary->te))
+    if (const nq_mmbox* b = nq_box(edge->pcrv)) box.unite({Point2(b->min), Point2(b->max)});
   return box;
 }
 
@@ -33,7 +32,8 @@ double cutBetween(double loops, double knot) {
 
 // Null when nothing can be cut off.
 nq_surface* trimmedCopy(const nq_face* face) {
-  const Range2d box = boxOfLoops(face);
+  Range2d box;
+  for (const nq_boundary* boundary : nqi::Ring(face->bnd)) box.unite(boxOfLoop(boundary));
   double domain[4];
   if (box.isUnbounded() || nq_domain(face->srf, domain) != 0) return nullptr;
   const Range2d whole{Point2(domain), Point2(domain + 2)};
@@ -72,6 +72,15 @@ ShellFaceTesselation::ShellFaceTesselation(ShellTesselation& shell, const nq_fac
 
 bool ShellFaceTesselation::buildBoundaries() {
   for (const auto& loop : m_loops) loop->tessellateEdges();
+  std::vector<BoxTree::Entry> holes;
+  for (int i = 1; i < m_loops.size(); ++i) {
+    Range2d box = boxOfLoop(m_loops[i]->getBoundary());
+    if (!areFinite({{box.min.x, box.min.y, box.max.x, box.max.y}})) box = m_uvDomain;
+    const krLinear::Vector2 margin(kSameUVTol, kSameUVTol);
+    holes.push_back(
+        {{clampedTo(m_uvDomain, box.min) - margin, clampedTo(m_uvDomain, box.max) + margin}, i});
+  }
+  m_holeTree = BoxTree(std::move(holes));
   m_valid = !m_loops.isEmpty() && m_loops[0]->isValid();
   return m_valid;
 }
@@ -85,33 +94,35 @@ void ShellFaceTesselation::tessellateBoundaries(int faceIndex, int faceCount) {
                     faceIndex + 1, faceCount);
   }
   PhaseTimer checking(3);
-  checkBoundaries(m_loops, faceIndex + 1, faceCount);
+  checkBoundaries(*this, faceIndex + 1, faceCount);
   checking.report("Boundary/boundary intersection on face %d of %d: %s\n", faceIndex + 1,
                   faceCount);
 }
 
 SurfaceSample::State ShellFaceTesselation::classifyPoint(const Point2& uv) const {
   if (m_loops.isEmpty() || m_loops[0]->getPoints().size() < 3) return SurfaceSample::kInside;
-  for (int i = 0; i < m_loops.size(); ++i) {
-    if (i > 0 && !m_loops[i]->hasPolygon()) continue;
-    const krGeom::pointPolygonRelation relation = m_loops[i]->classifyPoint(uv);
-    if (relation == krGeom::kOnPolygonBoundary) return SurfaceSample::kOnBoundary;
-    if ((relation == krGeom::kInsidePolygon) != (i == 0)) return SurfaceSample::kOutside;
-  }
-  return SurfaceSample::kInside;
+  const krGeom::pointPolygonRelation inOuter = m_loops[0]->classifyPoint(uv);
+  if (inOuter == krGeom::kOutsidePolygon) return SurfaceSample::kOutside;
+  if (inOuter == krGeom::kOnPolygonBoundary) return SurfaceSample::kOnBoundary;
+  SurfaceSample::State state = SurfaceSample::kInside;
+  m_holeTree.forEachMeeting(Range2d(uv), [&](int i) {
+    if (state != SurfaceSample::kInside || !m_loops[i]->hasPolygon()) return;
+    const krGeom::pointPolygonRelation inHole = m_loops[i]->classifyPoint(uv);
+    if (inHole == krGeom::kInsidePolygon) state = SurfaceSample::kOutside;
+    if (inHole == krGeom::kOnPolygonBoundary) state = SurfaceSample::kOnBoundary;
+  });
+  return state;
 }
 
 boxBoundaryClassifyType ShellFaceTesselation::classifyBox(const Range2d& box) const {
   if (m_loops.isEmpty() || m_loops[0]->getPoints().size() < 3) return kBoxOutside;
   boxBoundaryClassifyType result = m_loops[0]->classifyBox(box);
   if (result != kBoxInside) return result;
-  for (int i = 1; i < m_loops.size(); ++i) {
-    if (!m_loops[i]->hasPolygon()) continue;
+  m_holeTree.forEachMeeting(box, [&](int i) {
+    if (result == kBoxOutside || result == kBoxCrossesLoop || !m_loops[i]->hasPolygon()) return;
     const boxBoundaryClassifyType inHole = m_loops[i]->classifyBox(box);
-    if (inHole == kBoxInside) return kBoxOutside;
-    if (inHole == kBoxCrossesLoop) return kBoxCrossesLoop;
-    if (inHole == kBoxContainsLoop) result = kBoxContainsLoop;
-  }
+    if (inHole != kBoxOutside) result = inHole == kBoxInside ? kBoxOutside : inHole;
+  });
   return result;
 }
 

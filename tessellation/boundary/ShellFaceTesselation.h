@@ -22,6 +22,8 @@ class ShellFaceTesselation : public kr::ReferenceCount {
   int getNumBoundaries() const { return m_loops.size(); }
   ShellBoundaryTesselation& getBoundary(int i) const { return *m_loops[i]; }
   const Loops& getBoundaries() const { return m_loops; }
+  // The inner loops whose curves may meet the box, by number. Known after buildBoundaries.
+  const BoxTree& getHoleTree() const { return m_holeTree; }
   // Calls visit(ShellEdgeTesselation&), loop after loop.
   template <class Visit>
   void forEachEdge(const Visit& visit) const {
@@ -73,6 +75,7 @@ class ShellFaceTesselation : public kr::ReferenceCount {
   krLinear::Range2d m_uvDomain;
   std::unique_ptr<krNQ::nqCompactSurfacePointProjector> m_projector;  // from its first use on
   Loops m_loops;
+  BoxTree m_holeTree;
   bool m_valid = true;
   int m_faceIndex = -1;
 };

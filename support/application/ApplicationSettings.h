@@ -159,6 +159,11 @@ class ApplicationSettings : public Singleton<ApplicationSettings> {
   bool removeExitCallback(ApplicationExitCallback* callback);
   bool runExitCallbacks();  // the oldest first; false if there were none
 
+  // Ends usage reporting. Unless the host is to release all memory, it then runs the exit
+  // callbacks, deletes the product's and the unzip temporary folder and ends the process with
+  // status 0.
+  void exit();
+
  private:
   friend Singleton;
 

@@ -53,6 +53,7 @@ class Product : public Singleton<Product> {
   const IString& getCompanyName() const;
   const IString& getCutId() const;  // these two tell which build this is
   const IString& getChangeSet() const;
+  IString getBuildId() const { return getCutId() + u'-' + getChangeSet(); }
 
   // Company, name, flavour, model year and revision, as far as they are set.
   IString getFullName(bool withFlavour, bool withRevision) const;

@@ -8,7 +8,7 @@
 #include "scene/geometry/RpcGeometry.h"
 #include "scene/geometry/TextGeometry.h"
 #include "scene/light/Light.h"
-#include "scene/lod/LodGroup.h"
+#include "scene/lod/LodCollapse.h"
 #include "scene/node/Import.h"
 
 namespace krScene {
@@ -18,6 +18,7 @@ void NodeVisitor::apply(Node& node) { node.traverse(*this); }
 void NodeVisitor::apply(Group& group) { apply(static_cast<Node&>(group)); }
 void NodeVisitor::apply(Import& import) { apply(static_cast<Group&>(import)); }
 void NodeVisitor::apply(LodGroup& group) { apply(static_cast<Group&>(group)); }
+void NodeVisitor::apply(LodCollapse& node) { apply(static_cast<LodGroup&>(node)); }
 
 void NodeVisitor::apply(Geometry& geometry) { apply(static_cast<Node&>(geometry)); }
 void NodeVisitor::apply(MeshGeometry& mesh) { apply(static_cast<Geometry&>(mesh)); }

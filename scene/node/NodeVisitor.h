@@ -13,6 +13,7 @@ class Import;
 class Light;
 class LineGeometry;
 class Locator;
+class LodCollapse;
 class LodGroup;
 class MeshGeometry;
 class Node;
@@ -30,6 +31,7 @@ class NodeVisitor : public kr::Thing {
   virtual void apply(Group& group);
   virtual void apply(Import& import);
   virtual void apply(LodGroup& group);
+  virtual void apply(LodCollapse& node);
 
   virtual void apply(Geometry& geometry);
   virtual void apply(MeshGeometry& mesh);

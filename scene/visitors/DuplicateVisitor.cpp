@@ -5,7 +5,7 @@
 #include "scene/geometry/MeshGeometry.h"
 #include "scene/geometry/RpcGeometry.h"
 #include "scene/light/Light.h"
-#include "scene/lod/LodGroup.h"
+#include "scene/lod/LodCollapse.h"
 #include "scene/node/Import.h"
 
 namespace krScene {
@@ -93,6 +93,17 @@ void DuplicateVisitor::apply(LodGroup& group) {
     duplicate.setSourceId(group.getSourceId());
   }
   NodeVisitor::apply(group);
+}
+
+void DuplicateVisitor::apply(LodCollapse& node) {
+  if (skip(node)) return;
+  if (!isNew(node)) return apply(static_cast<Group&>(node));
+  LodCollapse& duplicate = record(node, new LodCollapse);
+  copyLevelOfDetail(node, duplicate);
+  if (copyConstructs()) copyState(node, duplicate);  // no constructor has done it
+  apply(static_cast<Group&>(node));
+  for (int state : {Appearance::kDrawShowNormals, Appearance::kDrawHostFlag8})
+    duplicate.getAppearance()->setDrawState(state, node.getAppearance()->getDrawState(state));
 }
 
 void DuplicateVisitor::apply(MeshGeometry& mesh) {

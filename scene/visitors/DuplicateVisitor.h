@@ -42,6 +42,7 @@ class DuplicateVisitor : public NodeVisitor {
   void apply(Group& group) override;
   void apply(Import& import) override;
   void apply(LodGroup& group) override;
+  void apply(LodCollapse& node) override;
   void apply(MeshGeometry& mesh) override;
   void apply(RpcGeometry& rpc) override;
   void apply(Light& light) override;

@@ -10,7 +10,7 @@
 #include "scene/geometry/RpcGeometry.h"
 #include "scene/geometry/TextGeometry.h"
 #include "scene/light/Light.h"
-#include "scene/lod/LodGroup.h"
+#include "scene/lod/LodCollapse.h"
 #include "scene/node/Import.h"
 
 namespace krScene {
@@ -224,6 +224,11 @@ void NodeVisitorDebug::apply(LodGroup& group) {
   }
   print("\n");
   printPlaceAndChildren(group);
+}
+
+void NodeVisitorDebug::apply(LodCollapse& node) {
+  printLodHead("LodCollapse", node);
+  printRest(node);
 }
 
 void NodeVisitorDebug::apply(Geometry& geometry) {

@@ -17,6 +17,7 @@ class NodeVisitorDebug : public NodeVisitor {
   void apply(Group& group) override;
   void apply(Import& import) override;
   void apply(LodGroup& group) override;
+  void apply(LodCollapse& node) override;
   void apply(Geometry& geometry) override;
   void apply(MeshGeometry& mesh) override;
   void apply(LineGeometry& lines) override;

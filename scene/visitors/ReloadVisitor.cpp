@@ -1,7 +1,7 @@
 #include "scene/visitors/ReloadVisitor.h"
 
 #include "scene/geometry/MeshGeometry.h"
-#include "scene/lod/LodGroup.h"
+#include "scene/lod/LodCollapse.h"
 
 namespace krScene {
 
@@ -10,6 +10,13 @@ void ReloadVisitor::apply(MeshGeometry& mesh) { mesh.requestRecompile(); }
 void ReloadVisitor::apply(LodGroup& group) {
   group.makeCurrentLevelPending();
   NodeVisitor::apply(group);
+}
+
+void ReloadVisitor::apply(LodCollapse& node) {
+  if (node.isCollapsed())
+    apply(static_cast<LodGroup&>(node));
+  else
+    node.setDirty(LodCollapse::kDirtyLodCollapse);
 }
 
 }  // namespace krScene

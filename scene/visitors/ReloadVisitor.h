@@ -10,6 +10,7 @@ class ReloadVisitor : public NodeVisitor {
   using NodeVisitor::apply;
   void apply(MeshGeometry& mesh) override;
   void apply(LodGroup& group) override;
+  void apply(LodCollapse& node) override;
 };
 
 }  // namespace krScene

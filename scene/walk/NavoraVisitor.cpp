@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "scene/geometry/MeshGeometry.h"
-#include "scene/lod/LodGroup.h"
+#include "scene/lod/LodCollapse.h"
 
 namespace krScene {
 namespace {
@@ -18,6 +18,10 @@ void NavoraVisitor::apply(Node& node) {
 
 void NavoraVisitor::apply(LodGroup& group) {
   if (isInTheWay(group)) processChildren(group, 1);
+}
+
+void NavoraVisitor::apply(LodCollapse& node) {
+  if (isInTheWay(node)) processChildren(node, node.isCollapsed() ? 1 : node.childCount());
 }
 
 void NavoraVisitor::apply(MeshGeometry& mesh) {

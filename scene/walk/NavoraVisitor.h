@@ -17,6 +17,7 @@ class NavoraVisitor : public NodeVisitor, public krSupport::GeometryDataRequeste
   using NodeVisitor::apply;
   void apply(Node& node) override;
   void apply(LodGroup& group) override;
+  void apply(LodCollapse& node) override;
   void apply(MeshGeometry& mesh) override;
 
   int counter() const { return m_counter; }  // of triangles

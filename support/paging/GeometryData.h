@@ -73,6 +73,10 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
 
   // Keeps a vertex channel of all meshes in a file, to be put back after the next load.
   bool saveAttribute(const krString::CString& name, const krString::IString& path);
+  // The same for a file that was written from copies of the meshes.
+  void setAttributeFile(const krString::CString& name, const krString::IString& path) {
+    m_attributeFiles[name] = path;
+  }
   bool reloadAttribute(const krString::CString& name);  // false if it was never saved
   bool reloadSavedAttributes();                         // tries all; true if none failed
 

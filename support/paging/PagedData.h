@@ -22,6 +22,11 @@ class PagedData : public SynchronizableOwnedObject, public GuardedObject {
   int getGuardCount() const override;
   Guard* getGuard(int index) override;
 
+  void setDirtyOwners(bool on) {  // the paging thread may be telling them
+    const krThread::Lock lock(getMutex());
+    OwnedObject::setDirtyOwners(on);
+  }
+
   // Says that the content is no longer what its loader gives, so it must never be unloaded.
   void keepInMemory() { m_loaderSerial = kNoLoader; }
 

@@ -1,0 +1,273 @@
+#include "scene/outlines/OutlineGeometryGenerator.h"
+
+#include <array>
+#include <vector>
+
+#include "geometry/space/BoxTests.h"
+#include "scene/lod/LodCollapse.h"
+#include "scene/outlines/SectionLines.h"
+#include "support/application/TimeManager.h"
+
+namespace krScene {
+
+using krGeom::CompactMesh;
+using krLinear::AffineMatrix;
+using krLinear::Plane;
+using krString::IString;
+using krSupport::GeometryData;
+
+namespace {
+
+using Color = std::array<double, 4>;
+
+constexpr int kGeneratedParameterProperty = 1;
+
+// Keeps paging from marking the nodes that own the data, which would have them built again.
+class Silence {
+ public:
+  explicit Silence(GeometryData& data) : m_data(data) { m_data.setDirtyOwners(false); }
+  Silence(const Silence&) = delete;
+  ~Silence() { m_data.setDirtyOwners(true); }
+
+ private:
+  GeometryData& m_data;
+};
+
+kr::Reference<Light> getLightById(const IString& id) {
+  return dynamic_cast<Light*>(Node::getNodeById(id).get());
+}
+
+void setColor(krSupport::ParameterGroup& group, const IString& name, const Color& color) {
+  if (!group.getParameterByName(name))
+    group.createParameter(name, krSupport::Parameter::kDouble4, u"")
+        ->setProperty(kGeneratedParameterProperty, true);
+  for (int i = 0; i < 4; ++i) group.getParameterByName(name)->setValueAsDouble(i, color[i]);
+}
+
+// The lines take the light's "outlineColor", and its own grip a see-through tint of it.
+void updateDrawAppearance(Light& light, MeshGeometry& outlineMesh) {
+  const auto parameter = light.getParameterByName(u"outlineColor");
+  const auto material = outlineMesh.getBaseMaterial();
+  if (!parameter || !material) return;
+  Color color;
+  for (int i = 0; i < 4; ++i) color[i] = parameter->getValueAsDoubleWithDefault(i, 0);
+  setColor(*material, u"color", color);
+  material->dirtyOwners();
+
+  const auto grip =
+      light.getAppearance()->createObjectProperties(u"Draw", ObjectProperties::getDrawType());
+  setColor(*grip, u"diffuseColor", color);
+  for (int i = 0; i < 3; ++i) color[i] = (color[i] * 0.15 + 0.85) * 0.9;
+  setColor(*grip, u"transparencyColor", color);
+}
+
+bool isShown(const Node& node) { return node.isDisplayed() && !node.getIsDeleted(); }
+
+bool wantsOutline(const Light& light) {
+  const auto enable = light.getParameterByName(u"outlineEnable");
+  return isShown(light) && (!enable || enable->getValueAsDoubleWithDefault(0, 0) > 0.5);
+}
+
+bool isOutlined(const Node& node) {
+  const auto* collapse = dynamic_cast<const LodCollapse*>(&node);
+  return isShown(node) && (!collapse || collapse->isCollapsed());
+}
+
+bool needsNewCut(const Node& node) {
+  return node.isDirty(Node::kDirtyMatrix) ||
+         (dynamic_cast<const LodGroup*>(&node) && node.isDirty(LodGroup::kDirtyLodPatches));
+}
+
+// The light's planes that cross a box, in the box's space; none if one of them clips all of it.
+// Normals come from the light's coordinates as functions of a point, so mirrors keep the sides.
+std::vector<Plane> planesThrough(const Light& light, const krGeom::BoundingBox& box,
+                                 const AffineMatrix& boxToWorld) {
+  AffineMatrix worldToLight;
+  light.getWorldTransform(worldToLight, true);
+  if (!box.isValid() || !boxToWorld.isInvertible() || !worldToLight.invert()) return {};
+  const AffineMatrix toLight = boxToWorld * worldToLight;
+  const krLinear::Point origin = krLinear::Point::origin * toLight.inverse();
+  const int lastAxis = light.getLightType() == Light::kClipPlaneLight ? 2 : 0;
+  std::vector<Plane> planes;
+  for (int axis = 2; axis >= lastAxis; --axis) {
+    const krLinear::Vector rise(toLight(0, axis), toLight(1, axis), toLight(2, axis));
+    const Plane plane(origin, krLinear::Normal(rise));
+    const int side = intersects(box, plane);
+    if (side < 0) return {};
+    if (side == 0) planes.push_back(plane);
+  }
+  return planes;
+}
+
+void calculateOutlineGeometry(const Light& light, const MeshGeometry& mesh,
+                              const krUtil::BitFieldAuto& deleted, CompactMesh& lines) {
+  lines.resizeVertexArray(0);
+  lines.deleteLineStrips();
+  const kr::Reference<GeometryData> data = mesh.getGeometryData();
+  AffineMatrix world;
+  mesh.getWorldTransform(world, true);
+  krSupport::BoundingBox box;
+  data->getBoundingBox(box);
+  const std::vector<Plane> planes = planesThrough(light, box, world);
+  for (int i = 0; i < data->compactMeshes().size(); ++i)
+    if (const auto& patch = data->compactMeshes()[i]; patch && !deleted.testBit(i))
+      calculateOutlineForCompactMesh(planes, *patch, world, lines);
+}
+
+double now() { return krSupport::TimeManager::instance().getCurrentTime(); }
+
+}  // namespace
+
+OutlineGeometryGenerator::OutlineGeometryGenerator() {
+  m_outlineRoot->setUniqueId(u"__Outline_Geometry_Root");
+  m_outlineRoot->setProperty(Node::kSelectable, false);
+  m_outlineRoot->setProperty(Node::kNodeFlag9, true);
+  m_outlineRoot->setProperty(Node::kCrossSectionOutline, true);
+}
+
+OutlineGeometryGenerator::~OutlineGeometryGenerator() { cleanup(); }
+
+void OutlineGeometryGenerator::clear() {
+  if (exists()) instance().cleanup();
+}
+
+void OutlineGeometryGenerator::cleanup() {
+  m_outlineRoot->removeAllChildren();
+  m_clipLights.clear();
+  unloadGeometry(true);
+}
+
+bool OutlineGeometryGenerator::addClipLight(const IString& id) {
+  const kr::Reference<Light> light = getLightById(id);
+  if (!light || m_clipLights.contains(id)) return false;
+  const kr::Reference mesh = new MeshGeometry;
+  mesh->setIsVisible(false);
+  mesh->setProperty(Node::kCrossSectionOutline, true);
+  krSupport::Id meshId(u"outlineGeometry");
+  meshId.setStageId(light->getId().getStageId());
+  mesh->setId(Node::generateUniqueId(meshId));
+  mesh->setMaterial(new krSupport::ValueParameterGroup(u"Stipple", u"LineStipple", u"material"));
+  updateDrawAppearance(*light, *mesh);
+  mesh->getGeometryData()->setLoadState(GeometryData::kLoaded);
+  m_clipLights[id].outlineMesh = mesh;
+  return true;
+}
+
+bool OutlineGeometryGenerator::removeClipLight(const IString& id) {
+  if (!m_clipLights.contains(id)) return false;
+  const kr::Reference<MeshGeometry> mesh = m_clipLights[id].outlineMesh;
+  m_clipLights.eraseMatching(id);
+  hide(*mesh);
+  return true;
+}
+
+bool OutlineGeometryGenerator::update() {
+  for (auto&& [id, outline] : m_clipLights) {
+    const kr::Reference<Light> light = getLightById(id);
+    MeshGeometry& mesh = *outline.outlineMesh;
+    if (light && light->isDirty(Node::kDirtyAppearance)) updateDrawAppearance(*light, mesh);
+    if (light && wantsOutline(*light)) {
+      updateLines(*light, outline);
+    } else {
+      outline.nodeOutlines.clear();
+      mesh.getGeometryData()->compactMeshes().clear();
+      hide(mesh);
+    }
+  }
+  unloadGeometry(false);
+  return true;
+}
+
+void OutlineGeometryGenerator::updateLines(const Light& light, ClipLightOutline& outline) {
+  kr::list<kr::Reference<Node>> linked;
+  getLinkedNodes(light, linked);
+  NodeOutlines before;
+  before.swap(outline.nodeOutlines);
+  GeometryData::Meshes meshes;
+  bool anyLines = false, changed = false;
+  for (const kr::Reference<Node>& node : linked) {
+    if (!isOutlined(*node) || outline.nodeOutlines.contains(node)) continue;
+    const auto known = before.find(node);
+    const bool isNew = known == before.end();
+    const kr::Reference<CompactMesh> lines = isNew ? new CompactMesh : known->second;
+    if (isNew || light.isDirty(Node::kDirtyMatrix) || needsNewCut(*node)) {
+      changed |= lines->getNumVertices() > 0;
+      calculateOutlineForNode(light, *node, *lines);
+      changed |= lines->getNumVertices() > 0;
+    }
+    anyLines |= lines->getNumVertices() > 0;
+    outline.nodeOutlines[node] = lines;
+    meshes.append(lines);
+  }
+
+  const kr::Reference<GeometryData> data = outline.outlineMesh->getGeometryData();
+  changed |= !std::ranges::equal(meshes, data->compactMeshes());
+  if (changed) {
+    data->compactMeshes() = std::move(meshes);
+    data->setLoadState(GeometryData::kLoaded);
+  }
+  if (anyLines)
+    show(*outline.outlineMesh, light, changed);
+  else
+    hide(*outline.outlineMesh);
+}
+
+// Of a group the finest level. The lines stay as they are when there is nothing to cut.
+void OutlineGeometryGenerator::calculateOutlineForNode(const Light& light, Node& node,
+                                                       CompactMesh& lines) {
+  const auto* group = dynamic_cast<const LodGroup*>(&node);
+  const kr::Reference<Node> level = group ? group->getChild(group->childCount() - 1) : &node;
+  const auto* mesh = dynamic_cast<const MeshGeometry*>(level.get());
+  if (!mesh || !requestGeometryData(mesh->getGeometryData())) return;
+  calculateOutlineGeometry(light, *mesh,
+                           group ? group->getPatchesDeleted() : krUtil::BitFieldAuto(), lines);
+}
+
+void OutlineGeometryGenerator::show(MeshGeometry& outlineMesh, const Light& light, bool changed) {
+  outlineMesh.setVisibilityMask(light.getVisibilityMask());
+  if (!outlineMesh.getIsVisible()) {
+    outlineMesh.setIsVisible(true);
+    m_outlineRoot->insertChild(&outlineMesh);
+  }
+  if (!changed) return;
+  outlineMesh.setState(MeshGeometry::kNeedsRecompile);
+  outlineMesh.dirtyBoundingBox(true, false);
+  outlineMesh.setDirty(Node::kDirtyAppearance);
+}
+
+void OutlineGeometryGenerator::hide(MeshGeometry& outlineMesh) {
+  if (!outlineMesh.getIsVisible()) return;
+  outlineMesh.setBridge(nullptr);
+  outlineMesh.setIsVisible(false);
+  m_outlineRoot->removeChild(&outlineMesh);
+}
+
+bool OutlineGeometryGenerator::requestGeometryData(const kr::Reference<GeometryData>& data) {
+  if (!data) return false;
+  if (!m_lastUse.contains(data)) {
+    const Silence silence(*data);
+    requestLoad(data, nullptr, true);
+    if (data->getLoadState() != GeometryData::kLoaded) {
+      requestUnload(data, nullptr, true);
+      return false;
+    }
+  }
+  m_lastUse[data] = now();
+  return true;
+}
+
+void OutlineGeometryGenerator::unloadGeometry(bool all) {
+  const double oldest = now() - DURATION_BEFORE_UNLOAD;
+  for (auto entry = m_lastUse.begin(); entry != m_lastUse.end();) {
+    if (!all && entry->second >= oldest) {
+      ++entry;
+      continue;
+    }
+    const kr::Reference<GeometryData> data = entry->first;
+    entry = m_lastUse.erase(entry);
+    const Silence silence(*data);
+    requestUnload(data, nullptr, true);
+  }
+}
+
+}  // namespace krScene

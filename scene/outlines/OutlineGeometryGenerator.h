@@ -1,0 +1,55 @@
+#pragma once
+
+#include "scene/geometry/MeshGeometry.h"
+#include "scene/light/Light.h"
+#include "scene/node/Group.h"
+#include "support/objects/Singleton.h"
+#include "support/paging/GeometryDataRequester.h"
+
+namespace krScene {
+
+// Draws the lines where clip planes and clip boxes cut the nodes that are linked to them. Each
+// light has one node of lines in world space, which is a child of the root while it has any. The
+// host adds the lights and shows the root. It belongs to the thread of the graph.
+class OutlineGeometryGenerator : public krSupport::Singleton<OutlineGeometryGenerator>,
+                                 public krSupport::GeometryDataRequester {
+ public:
+  static void clear();  // `cleanup`, if there is a generator
+  void cleanup();       // forgets all lights and lets go of all geometry
+
+  kr::Reference<Node> getOutlineGeometryRoot() const { return m_outlineRoot; }
+  bool addClipLight(const krString::IString& id);  // false if it is there, or is no light
+  bool removeClipLight(const krString::IString& id);
+
+  // Once a frame, before the renderer clears the dirty flags, which tell what to cut again. An id
+  // that no longer names a light shows nothing. Always true.
+  bool update();
+
+ protected:
+  static constexpr int DURATION_BEFORE_UNLOAD = 15;  // seconds since geometry was last cut
+
+ private:
+  friend Singleton;
+
+  using NodeOutlines = kr::unordered_map<kr::Reference<Node>, kr::Reference<krGeom::CompactMesh>>;
+  struct ClipLightOutline {
+    kr::Reference<MeshGeometry> outlineMesh;
+    NodeOutlines nodeOutlines;  // the meshes of the outline's data
+  };
+
+  OutlineGeometryGenerator();
+  ~OutlineGeometryGenerator() override;
+
+  void updateLines(const Light& light, ClipLightOutline& outline);
+  void calculateOutlineForNode(const Light& light, Node& node, krGeom::CompactMesh& lines);
+  void show(MeshGeometry& outlineMesh, const Light& light, bool changed);
+  void hide(MeshGeometry& outlineMesh);
+  bool requestGeometryData(const kr::Reference<krSupport::GeometryData>& data);
+  void unloadGeometry(bool all);
+
+  kr::Reference<Group> m_outlineRoot = new Group;
+  kr::map<krString::IString, ClipLightOutline> m_clipLights;
+  kr::unordered_map<kr::Reference<krSupport::GeometryData>, double> m_lastUse;
+};
+
+}  // namespace krScene

@@ -135,7 +135,7 @@ int LodCollapse::insertChildAtIndex(kr::Reference<Node> child, int index) {
   index = LodGroup::insertChildAtIndex(child, index);
   if (index < 0) return index;
   m_collapseData.reset();
-  if (child->hasParent(self)) child->setCollapseRoot(this);  // unless a handler has taken it out
+  if (hasChild(child)) child->setCollapseRoot(this);  // unless a handler has taken it out
   const bool wasCollapsedEmpty = !isCollapsed() && setProperty(kCollapsed, false);
   if (wasCollapsedEmpty) setDirty(kDirtyLodCollapse);
   return index;

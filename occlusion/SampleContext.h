@@ -1,0 +1,45 @@
+#pragma once
+
+#include "occlusion/Octree.h"
+#include "occlusion/RaySampler.h"
+
+namespace krOcclusion {
+
+// Borrowed points, and the place for one value of each.
+struct SampleArray {
+  int count = 0;
+  int period = 0;  // see RaySampler::setPoint
+  const krGeom::MeshVertex* vertices = nullptr;
+  const krGeom::MeshNormal* normals = nullptr;
+  float* values = nullptr;
+};
+
+// Casts the rays of one bake. It sets the distance from which back faces count for the whole
+// process, so bakes that differ in that must not overlap.
+class SampleContext {
+ public:
+  // Ray counts are brought to whole packets, at least one. The octree must not be empty.
+  SampleContext(int numThreads, const Options& options, const Octree& octree);
+
+  const Options& options() const { return m_options; }
+
+  // Threads with different numbers may call at once. A point without a normal gets 0.
+  void sampleRange(const SampleArray& array, int thread, int begin, int end);
+
+ private:
+  struct alignas(64) Worker {  // no cache line in common with the next
+    RaySampler sampler;
+    krGeom::QuadRayTracer tracer;
+    std::vector<float> estimates;
+  };
+
+  float trace(Worker& worker, const krLinear::PointFlt& origin,
+              const krLinear::VectorFlt* four) const;
+  float coveredShare(Worker& worker, const krLinear::PointFlt& origin) const;
+  float coveredShareAdaptive(Worker& worker, const krLinear::PointFlt& origin) const;
+
+  Options m_options;
+  std::vector<Worker> m_workers;
+};
+
+}  // namespace krOcclusion

@@ -1,0 +1,142 @@
+#include "occlusion/TestOccluders.h"
+#include "scene/lod/TestLevels.h"
+#include "scene/occlusion/AmbientOcclusionAlg.h"
+#include "support/application/LocalizedStrings.h"
+#include "support/images/TiffFile.h"
+
+namespace krScene {
+namespace {
+
+using namespace test;
+using namespace krOcclusion::test;
+using krLinear::AffineMatrix;
+using krString::IString;
+
+Ref<MeshGeometry> nodeOf(const krSupport::GeometryData::Meshes& patches) {
+  const Ref<MeshGeometry> node = new MeshGeometry;
+  node->setId(Node::generateUniqueId(u"mesh"));
+  node->getGeometryData()->compactMeshes() = patches;
+  node->getGeometryData()->setLoadState(krSupport::GeometryData::kLoaded);
+  return node;
+}
+
+enum Way { kVertices, kMeshTexture, kSurfaceTexture };
+
+// A mat at the foot of the wall. Its first patch is empty.
+struct Bake {
+  Bake(Setting setting, Way way, const AffineMatrix& place = {})
+      : way(way), room(nodeOf({makeOccluders(setting)})) {
+    mat->insertChild(
+        nodeOf({new krGeom::CompactMesh, makeQuad({0.1, 0, 0}, {1, 0, 0}, {0, 1, 0})}));
+    if (way == kSurfaceTexture) {
+      const auto surfaces = mat->getSurfaceData();
+      surfaces->append(new krSupport::SurfaceDatum);
+      surfaces->append(new krSupport::SurfaceDatum(makePlane({0.1, 0, 0}, {1, 0, 0}, {0, 1, 0})));
+      surfaces->back()->setAreNormalsFlipped(true);  // the mesh knows better
+      surfaces->setLoadState(krSupport::SurfaceData::kLoaded);
+    }
+    const auto root = groupOf({room, mat});
+    root->setMatrix(place);
+    alg.setOccludersRoot(root);
+    alg.setUsePolyAttributes(way == kVertices);
+    alg.addReceiver(mat);
+  }
+
+  // In the middle of the mat, from the file that its appearance names.
+  double run() {
+    EXPECT_TRUE(alg.prepareData());
+    alg.compute();
+    const auto properties = mat->getAppearance()->getObjectProperties();
+    IString file;
+    if (way == kVertices) {
+      if (!properties || !properties->getOcclusionAttributesIndexed(0, file)) return -1;
+      const std::string bytes = krOS::readFile(file);
+      EXPECT_EQ(bytes.size(), 4u + 8 + 8 + 16);
+      float value;
+      std::memcpy(&value, &bytes[bytes.size() - 4], 4);
+      return value;
+    }
+    krSupport::TiffFile atlas;
+    if (!properties || !properties->getOcclusionTexture(file) || !atlas.read(file)) return -1;
+    const std::unique_ptr<unsigned char[]> pixels(atlas.getImageBuffer());
+    const krUtil::Transform2d& t = mat->textureTransforms()[1];
+    return pixels[int((t.scaleV / 2 + t.offsetV) * atlas.getHeight()) * atlas.getWidth() +
+                  int((t.scaleU / 2 + t.offsetU) * atlas.getWidth())] /
+           255.0;
+  }
+
+  WorkingFolder folder;
+  Way way;
+  Ref<MeshGeometry> room;
+  Ref<LodGroup> mat = new LodGroup;
+  AmbientOcclusionAlg alg;
+};
+
+TEST(AmbientOcclusionAlg, MeetsClosedFormsInAnyUnitAndUnderMirrors) {
+  for (const auto& [setting, open] : kClosedForms)
+    for (Way way : {kVertices, kMeshTexture, kSurfaceTexture})
+      for (const AffineMatrix& place : {shift(5, 6, 7), AffineMatrix().scale(-1e-3, 1e-3, 1e-3)})
+        EXPECT_NEAR(Bake(setting, way, place).run(), open, 0.04) << way << ' ' << place(0, 0);
+}
+
+TEST(AmbientOcclusionAlg, CountsOnlyWhatIsOpaqueAndNearEnough) {
+  Bake bake(kClosedBox, kVertices);
+  bake.alg.setUseDropoffDistance(true);
+  bake.alg.setDropoffDistance(90);  // the ceiling is at 100
+  EXPECT_EQ(bake.run(), 1);
+  bake.alg.setDropoffDistance(FLT_MAX);
+  EXPECT_EQ(bake.run(), 0);
+  bake.room->setMaterial(makeValues(u"transparencySource", u"alpha"));
+  EXPECT_EQ(bake.run(), 1);
+
+  bake.mat->setPatchesOneReversed(1, true);  // it looks down, onto a floor
+  bake.alg.setUseEnvFloorPosition(true);
+  bake.alg.setEnvFloorZcoord(-0.002f);
+  EXPECT_LT(bake.run(), 0.1);
+}
+
+TEST(AmbientOcclusionAlg, CancellingLeavesTheSceneAsItWas) {
+  // Cancels when the second receiver is loaded, which is after the first was baked.
+  struct Canceller : krSupport::GeometryDataLoader {
+    bool loadGeometry(Ref<krSupport::GeometryData>) override { return alg->cancel(), false; }
+    bool loadSpline(Ref<krSupport::SurfaceData>) override { return false; }
+    AmbientOcclusionAlg* alg;
+  };
+  for (Way way : {kVertices, kMeshTexture}) {
+    Bake bake(kWall, way);
+    const Ref<MeshGeometry> paged = new MeshGeometry;
+    paged->setIsVisible(false);
+    bake.mat->getParent(0)->insertChild(paged);
+    bake.alg.addReceiver(paged);
+    const Ref<Canceller> canceller = new Canceller;
+    canceller->alg = &bake.alg;
+    krSupport::GeometryDataManager::instance().addGeometryDataLoader(canceller);
+    EXPECT_EQ(bake.run(), -1);
+    krSupport::GeometryDataManager::instance().removeGeometryDataLoader(canceller);
+
+    EXPECT_TRUE(bake.alg.cancelled());
+    EXPECT_FALSE(bake.mat->hasTextureTransforms());
+    const MeshGeometry& level = levelOf(*bake.mat, 0);
+    const krString::CString name = level.getUniqueId().asUTF8();
+    EXPECT_FALSE(level.getGeometryData()->reloadAttribute(name));
+    EXPECT_EQ(level.getGeometryData()->compactMeshes()[1]->getAttributes(name), nullptr);
+
+    EXPECT_NEAR(bake.run(), 0.5, 0.04);
+    EXPECT_EQ(level.getGeometryData()->compactMeshes()[1]->getAttributes(name) != nullptr,
+              way == kVertices);
+  }
+}
+
+TEST(AmbientOcclusionAlg, TellsItsProgressInTheWordsOfTheHost) {
+  krSupport::LocalizedStrings::instance().setString(0, u"Waiting");
+  krSupport::LocalizedStrings::instance().setString(2, u"Baking %.");
+  Bake bake(kOpenPlane, kVertices);
+  EXPECT_FALSE(bake.alg.addReceiver(new Group));
+  EXPECT_EQ(bake.alg.getProgressDescription(), u"Waiting");
+  bake.run();
+  EXPECT_TRUE(
+      std::string(bake.alg.getProgressDescription().asUTF8()).starts_with("Baking 99.99%    ."));
+}
+
+}  // namespace
+}  // namespace krScene

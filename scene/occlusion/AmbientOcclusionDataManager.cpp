@@ -1,0 +1,282 @@
+#include "scene/occlusion/AmbientOcclusionDataManager.h"
+
+#include <cstdio>
+
+#include "geometry/mesh/editing/MeshConcatenate.h"
+#include "geometry/mesh/editing/MeshNormals.h"
+#include "geometry/mesh/editing/MeshTransform.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
+#include "krOS/Environment.h"
+#include "scene/lod/LodCollapse.h"
+
+namespace krScene {
+
+using krGeom::CompactMesh;
+using krLinear::AffineMatrixFlt;
+using krSupport::GeometryData;
+using krSupport::Parameter;
+using krSupport::SurfaceData;
+
+namespace {
+
+using Mesh = kr::Reference<CompactMesh>;
+
+constexpr int kOrientationSamples = 50;
+constexpr float kFloorScale = 1.5f;     // of the casters' box
+constexpr int kInvalidMeshPlace = 271;  // the number by which the warning is known
+
+bool isTransparent(const krSupport::ParameterGroup& material) {
+  const auto source = material.getParameterByName(u"transparencySource");
+  if (!source || source->getType() != Parameter::kString) return false;
+  const krString::IString& kind = source->getValueAsString();
+  if (kind != u"color") return kind == u"texture" || kind == u"alpha";
+  const auto color = material.getParameterByName(u"transparencyColor");
+  if (!color || color->getType() != Parameter::kDouble4) return false;
+  for (int i = 0; i < 3; ++i)
+    if (std::abs(color->getValueAsDoubleWithDefault(i, 0)) >= krLinear::epsilonTol) return true;
+  return false;
+}
+
+bool areNormalsFlipped(const LodGroup* group) {
+  const auto properties = group ? group->getAppearance()->getObjectProperties() : nullptr;
+  return properties && properties->areNormalsFlipped();
+}
+
+bool hasVertices(const Mesh& mesh) { return mesh && mesh->getNumVertices() > 0; }
+
+// A vote among some vertices of the first patch that has any.
+bool meshesOpposeSurfaces(const SurfaceData& surfaces, const GeometryData::Meshes& meshes) {
+  const int patch = int(std::ranges::find_if(meshes, hasVertices) - meshes.begin());
+  if (patch >= std::min(meshes.size(), surfaces.size()) || !surfaces[patch]) return false;
+  const CompactMesh& mesh = *meshes[patch];
+  const krNQ::nqCompactSurface* surface = surfaces[patch]->surface();
+  if (!surface || !surface->nU || !mesh.getNormals() || !mesh.getUVs()) return false;
+
+  const double side = surfaces[patch]->areNormalsFlipped() ? -1 : 1;
+  const int step = std::max(1, mesh.getNumVertices() / kOrientationSamples);
+  int lead = 0;
+  for (int i = 0; i < mesh.getNumVertices(); i += step) {
+    krLinear::Point point;
+    krLinear::Vector normal;
+    surface->evalNormal(mesh.getUVs()[i].u, mesh.getUVs()[i].v, &point.x, &normal.x);
+    const krLinear::VectorFlt stored = mesh.getNormals()[i];
+    lead += side * (normal * krLinear::Vector(stored)) < 0 ? 1 : -1;
+  }
+  return lead > 0;
+}
+
+Mesh withNormals(const Mesh& mesh) {
+  if (!hasVertices(mesh) || mesh->getNormals()) return mesh;
+  const Mesh copy = new CompactMesh(*mesh);
+  meshComputeNormals(*copy);
+  return copy;
+}
+
+Mesh placedCopy(const Mesh& mesh, const AffineMatrixFlt& place, bool flip) {
+  if (!hasVertices(mesh)) return new CompactMesh;
+  const Mesh copy = new CompactMesh(mesh->getNumVertices(), mesh->getVertices(),
+                                    withNormals(mesh)->getNormals(), nullptr, nullptr);
+  meshTransform(*copy, place);
+  if (float* normals = copy->getNormalsRaw(); normals && flip)
+    std::transform(normals, normals + 3 * copy->getNumVertices(), normals, std::negate());
+  return copy;
+}
+
+}  // namespace
+
+AmbientOcclusionDataManager::Record::Record(MeshGeometry& mesh, LodGroup* group)
+    : mesh(&mesh),
+      group(group),
+      geometry(mesh.getGeometryData() ? mesh.getGeometryData() : new GeometryData),
+      surfaces(group ? group->getSurfaceData() : nullptr) {
+  mesh.getWorldTransform(world, true);
+}
+
+AmbientOcclusionDataManager::AmbientOcclusionDataManager(int casterLevelPercent,
+                                                         kr::Reference<Node> root,
+                                                         const LodReceivers& lodReceivers,
+                                                         const MeshReceivers& meshReceivers,
+                                                         int visibilityMask)
+    : m_root(root),
+      m_lodReceivers(lodReceivers),
+      m_meshReceivers(meshReceivers),
+      m_casterLevelPercent(std::clamp(casterLevelPercent, 0, 99)),
+      m_visibilityMask(visibilityMask),
+      m_reverseTest(!krOS::GetEnvExists(u"OCCLUSION_NO_REVERSE_TEST")),
+      m_useFace(krOS::GetEnvExists(u"OCCLUSION_USE_FACE")) {}
+
+// Collecting
+
+bool AmbientOcclusionDataManager::prepareData() {
+  if (isDataReady() || !m_root || (m_lodReceivers.isEmpty() && m_meshReceivers.isEmpty()))
+    return false;
+  m_root->accept(*this);
+  return isDataReady();
+}
+
+bool AmbientOcclusionDataManager::isDataReady() const {
+  return !m_casters.empty() || !m_lodReceiverData.empty() || !m_polyReceiverData.empty();
+}
+
+bool AmbientOcclusionDataManager::isCaster(const Node& node) const {
+  if (!node.isDisplayed() || node.getIsDeleted() || !(node.getVisibilityMask() & m_visibilityMask))
+    return false;
+  return !node.hasMaterial() || !isTransparent(*node.getAppearance()->getMaterial());
+}
+
+void AmbientOcclusionDataManager::addCaster(const Record& record) {
+  if (m_casterMeshes.insert(record.mesh.get()).second) m_casters.push_back(record);
+}
+
+void AmbientOcclusionDataManager::apply(MeshGeometry& mesh) {
+  if (isCaster(mesh)) addCaster({mesh, nullptr});
+  if (m_meshReceivers.contains(&mesh)) m_polyReceiverData.try_emplace(&mesh, mesh, nullptr);
+}
+
+void AmbientOcclusionDataManager::apply(LodCollapse& node) {
+  if (node.isCollapsed())
+    apply(static_cast<LodGroup&>(node));
+  else
+    node.traverse(*this);
+}
+
+void AmbientOcclusionDataManager::apply(LodGroup& group) {
+  const bool casts = isCaster(group), receives = m_lodReceivers.contains(&group);
+  if (!casts && !receives) return;
+  const int level = m_casterLevelPercent * group.childCount() / 100;
+  auto* mesh = dynamic_cast<MeshGeometry*>(group.getChild(level).get());
+  if (!mesh) {
+    std::fprintf(stderr, "WARNING: Invalid mesh at %d\n", kInvalidMeshPlace);
+    return;
+  }
+  if (casts) addCaster({*mesh, &group});
+  if (!receives) return;
+  if (!m_forcePolys && group.getSurfaceData()->getLoadState() != SurfaceData::kNotPaged) {
+    m_lodReceiverData.try_emplace(&group, *mesh, &group);
+    return;
+  }
+  for (const auto& child : group.getChildren())
+    if (auto* levelMesh = dynamic_cast<MeshGeometry*>(child.get()))
+      m_polyReceiverData.try_emplace(levelMesh, *levelMesh, &group);
+}
+
+AffineMatrixFlt AmbientOcclusionDataManager::placeOf(const Record& record) const {
+  return AffineMatrixFlt(record.world * m_transform);
+}
+
+// Casters
+
+Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floorZ,
+                                                   krGeom::BoundingBox& box) {
+  box.setInvalid();
+  kr::list<krGeom::MeshPlacement> placements;
+  for (const Record& caster : m_casters) {
+    requestLoad(caster.geometry, nullptr, true);
+    const GeometryData::Meshes& patches = caster.geometry->compactMeshes();
+    for (int i = 0; i < patches.size(); ++i) {
+      if (!patches[i] || patches[i]->getNumVertices() < 3) continue;
+      if (caster.group && caster.group->getPatchesDeleted().testBit(i)) continue;
+      placements.append({placeOf(caster), patches[i].get()});
+      krGeom::BoundingBox patchBox;
+      meshBoundingBox(*patches[i], patchBox);
+      patchBox.transform(placeOf(caster));
+      box.extend(patchBox);
+    }
+  }
+  if (!box.isValid()) box.zero();
+  const Mesh floor = useEnvFloor ? makeFloor(floorZ, box) : nullptr;
+  if (floor) placements.append({AffineMatrixFlt(m_transform), floor.get()});
+
+  const Mesh all = placements.isEmpty() ? nullptr : new CompactMesh;
+  const kr::set<krString::CString> onlyVertices = {CompactMesh::VerticesName};
+  if (all) meshConcatenate(*all, placements, &onlyVertices, nullptr);
+  for (const Record& caster : m_casters) requestUnload(caster.geometry, nullptr, false);
+  return all;
+}
+
+// In the world, for a box in the space of the bake.
+Mesh AmbientOcclusionDataManager::makeFloor(float floorZ, krGeom::BoundingBox box) const {
+  box.transform(m_transform.inverse());
+  box.scale(kFloorScale);
+  const krGeom::MeshVertex corners[] = {{box.min[0], box.min[1], floorZ},
+                                        {box.max[0], box.min[1], floorZ},
+                                        {box.max[0], box.max[1], floorZ},
+                                        {box.min[0], box.max[1], floorZ}};
+  const int triangles[] = {0, 1, 2, 2, 3, 0};
+  const Mesh floor = new CompactMesh(4, corners, nullptr, nullptr, nullptr);
+  floor->copyTriangles(2, triangles);
+  return floor;
+}
+
+// Receivers. A mirroring matrix turns normals over, which the flips undo.
+
+OcclusionSurfaces AmbientOcclusionDataManager::getSurfaces(LodGroup& group) {
+  OcclusionSurfaces result;
+  if (!isSurfaceReceiver(group)) return result;
+  const Record& record = m_lodReceiverData.at(&group);
+  requestLoad(record.surfaces, nullptr, true);
+  requestLoad(record.geometry, nullptr, true);
+  const GeometryData::Meshes& meshes = record.geometry->compactMeshes();
+  const bool opposed = m_reverseTest && meshesOpposeSurfaces(*record.surfaces, meshes);
+  const bool flip = areNormalsFlipped(&group) ^ opposed ^ (record.world.det3x3() < 0);
+
+  for (int i = 0; i < record.surfaces->size(); ++i) {
+    result.surfaces.append(krOcclusion::Surface());
+    const krSupport::SurfaceDatum* datum = (*record.surfaces)[i].get();
+    if (!datum || i >= meshes.size() || !meshes[i] || meshes[i]->getNumTriangles() == 0) continue;
+    krOcclusion::Surface& surface = result.surfaces.back();
+    if (m_useFace) surface.face = datum->face();
+    if (!surface.face && datum->surface()) {
+      result.kernelSurfaces.emplace_back(datum->surface()->toNQ(),
+                                         [](nq_surface* made) { nq_delete(&made); });
+      surface.surface = result.kernelSurfaces.back().get();
+    }
+    surface.transform = placeOf(record);
+    surface.reverseNormals =
+        flip ^ datum->areNormalsFlipped() ^ group.getPatchesReversed().testBit(i);
+    surface.mesh = meshes[i];
+    auto& octree = result.octrees.emplace_back(std::make_unique<krOcclusion::Octree>());
+    octree->initialize(meshes[i].get(), maxVertexPerVoxel(meshes[i]->getNumVertices()));
+    surface.meshOctree = octree.get();
+  }
+  return result;
+}
+
+void AmbientOcclusionDataManager::getPolys(MeshGeometry& mesh, const LodGroup* group,
+                                           OcclusionPolys& polys, OcclusionSurfaces* surfaces) {
+  if (!m_polyReceiverData.contains(&mesh)) return;
+  const Record& record = m_polyReceiverData.at(&mesh);
+  requestLoad(record.geometry, nullptr, true);
+  const GeometryData::Meshes& patches = record.geometry->compactMeshes();
+  if (std::ranges::none_of(patches, hasVertices)) return;
+  const bool asTextures = surfaces && std::ranges::all_of(patches, [](const Mesh& patch) {
+                            return !hasVertices(patch) || patch->getUVs();
+                          });
+  const bool flipAll = areNormalsFlipped(group) != (record.world.det3x3() < 0);
+
+  for (int i = 0; i < patches.size(); ++i) {
+    const bool flip = flipAll != (group && group->getPatchesReversed().testBit(i));
+    if (asTextures) {
+      surfaces->surfaces.append(
+          {.transform = placeOf(record), .mesh = withNormals(patches[i]), .reverseNormals = flip});
+      continue;
+    }
+    const Mesh copy = placedCopy(patches[i], placeOf(record), flip);
+    polys.meshes.append(copy);
+    polys.attributes.append(
+        hasVertices(copy) ? copy->allocAttributes(mesh.getUniqueId().asUTF8(), 1) : nullptr);
+  }
+}
+
+void AmbientOcclusionDataManager::releaseReceiverData(LodGroup& group) {
+  if (!isSurfaceReceiver(group)) return;
+  requestUnload(m_lodReceiverData.at(&group).surfaces, nullptr, true);
+  requestUnload(m_lodReceiverData.at(&group).geometry, nullptr, true);
+}
+
+void AmbientOcclusionDataManager::releasePolyReceiverData(MeshGeometry& mesh) {
+  if (m_polyReceiverData.contains(&mesh))
+    requestUnload(m_polyReceiverData.at(&mesh).geometry, nullptr, true);
+}
+
+}  // namespace krScene

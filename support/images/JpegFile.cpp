@@ -83,15 +83,41 @@ bool JpegFile::write(const IString& path, const TileSet& tiles) {
   return endOutStream();
 }
 
+bool JpegFile::encode(std::vector<unsigned char>& file) {
+  endOutStream();
+  if (!m_pixels || !hasValidSize()) return failForInvalidData();
+  char* bytes = nullptr;
+  std::size_t size = 0;
+  std::FILE* memory = open_memstream(&bytes, &size);
+  if (!memory) return false;
+  m_stream = std::make_unique<Stream>();
+  if (startCompressing(memory)) writeOutStream(m_pixels, m_height);
+  const bool finished = endOutStream();
+  const bool closed = std::fclose(memory) == 0;
+  if (closed) file.assign(bytes, bytes + size);
+  std::free(bytes);
+  return finished && closed;
+}
+
 bool JpegFile::beginOutStream(const IString& path) {
   endOutStream();
-  if (!hasSize() || std::max(m_width, m_height) > JPEG_MAX_DIMENSION) return failForInvalidData();
+  if (!hasValidSize()) return failForInvalidData();
   m_stream = std::make_unique<Stream>();
-  const auto start = [this](jpeg_compress_struct& record) {
+  if (open(m_stream->file, path) && startCompressing(m_stream->file.stream())) return true;
+  m_stream.reset();
+  return false;
+}
+
+bool JpegFile::hasValidSize() const {
+  return hasSize() && std::max(m_width, m_height) <= JPEG_MAX_DIMENSION;
+}
+
+bool JpegFile::startCompressing(std::FILE* destination) {
+  return attempt([&](jpeg_compress_struct& record) {
     record.err = jpeg_std_error(&m_stream->errors);
     record.err->error_exit = JPEGLIB_Error_Handler;
     jpeg_create_compress(&record);
-    jpeg_stdio_dest(&record, m_stream->file.stream());
+    jpeg_stdio_dest(&record, destination);
     record.image_width = m_width;
     record.image_height = m_height;
     record.input_components = kChannels;
@@ -102,10 +128,7 @@ bool JpegFile::beginOutStream(const IString& path) {
     record.X_density = asDensity(m_xDensity);
     record.Y_density = asDensity(m_yDensity);
     jpeg_start_compress(&record, TRUE);
-  };
-  if (open(m_stream->file, path) && attempt(start)) return true;
-  m_stream.reset();
-  return false;
+  });
 }
 
 bool JpegFile::writeOutStream(const unsigned char* rows, int rowCount) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "support/images/RasterFile.h"
 
@@ -25,6 +26,7 @@ class JpegFile : public RasterFile {
 
   bool write(const krString::IString& path, int quality);
   bool write(const krString::IString& path, const TileSet& tiles);
+  bool encode(std::vector<unsigned char>& file);  // the buffer, into memory
 
   bool beginOutStream(const krString::IString& path);
   bool writeOutStream(const unsigned char* rows, int rowCount);
@@ -39,6 +41,8 @@ class JpegFile : public RasterFile {
 
   template <class Step>
   bool attempt(Step step);
+  bool hasValidSize() const;
+  bool startCompressing(std::FILE* destination);
 
   std::unique_ptr<Stream> m_stream;
   const unsigned char* m_pixels = nullptr;

@@ -10,13 +10,22 @@ namespace krSupport {
 bool OutputFile::open(const krString::IString& path) {
   close();
   m_error = 0;
+  m_size = 0;
   m_file = std::fopen(krOS::systemPath(path).asChar(), "wbe");
   return check(m_file);
 }
 
 bool OutputFile::write(const void* data, std::size_t size) {
+  m_size += size;
   if (!m_file || m_error != 0) return false;
   return check(size == 0 || std::fwrite(data, 1, size, m_file) == size);
+}
+
+bool OutputFile::overwrite(std::uint64_t position, const void* data, std::size_t size) {
+  if (!m_file || m_error != 0) return false;
+  return check(fseeko(m_file, position, SEEK_SET) == 0 &&
+               (size == 0 || std::fwrite(data, 1, size, m_file) == size) &&
+               fseeko(m_file, 0, SEEK_END) == 0);
 }
 
 bool OutputFile::close() {

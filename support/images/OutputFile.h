@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <cstdio>
 
 #include "krString/IString.h"
@@ -17,8 +18,11 @@ class OutputFile {
 
   bool open(const krString::IString& path);  // makes or empties the file; forgets earlier failures
   bool write(const void* data, std::size_t size);
+  // Replaces bytes that were written before, such as a length that wasn't known then.
+  bool overwrite(std::uint64_t position, const void* data, std::size_t size);
   bool close();  // false if anything failed since `open`
 
+  std::uint64_t size() const { return m_size; }  // of all that `write` was given since `open`
   bool isOpen() const { return m_file; }
   std::FILE* stream() const { return m_file; }  // for libraries; `close` sees their failures too
   krString::IString errorText() const;          // the system's, for the first failure
@@ -28,6 +32,7 @@ class OutputFile {
 
   std::FILE* m_file = nullptr;
   int m_error = 0;
+  std::uint64_t m_size = 0;
 };
 
 }  // namespace krSupport

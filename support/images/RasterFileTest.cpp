@@ -1,15 +1,14 @@
 // The three writers, read back by krPicture, which shares no code with them.
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <csignal>
 #include <functional>
 
 #include "krOS/TestFolder.h"
 #include "krPicture/Formats.h"
 #include "support/images/BmpFile.h"
 #include "support/images/JpegFile.h"
+#include "support/images/TestFullDisk.h"
 #include "support/images/TiffFile.h"
 
 namespace krSupport {
@@ -124,27 +123,11 @@ TEST(RasterFile, InputThatDoesNotFitMakesNoFile) {
   }
 }
 
-// Writes fail beyond that size of file, as on a disk that fills up.
-bool writeWithRoomFor(std::size_t bytes, const Format& format, const IString& path) {
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit limit{bytes, before.rlim_max};
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &limit);
-  const bool written = format.writeTiles(path, makeTiles());
-  setrlimit(RLIMIT_FSIZE, &before);
-  std::signal(SIGXFSZ, handler);
-  return written;
-}
-
 TEST(RasterFile, AFullDiskIsAFailureUpToTheLastByte) {
-  const krOS::TestFolder folder;
-  const IString path = folder.path(u"picture");
   for (const Format& format : kFormats) {
-    ASSERT_TRUE(format.writeTiles(path, makeTiles()));
-    const std::size_t size = krOS::readFile(path).size();
-    for (const std::size_t room : {std::size_t(0), size / 2, size - 1, size})
-      EXPECT_EQ(writeWithRoomFor(room, format, path), room == size) << format.name << " " << room;
+    SCOPED_TRACE(format.name);
+    expectFailureOnAFullDisk(
+        [&](const IString& path) { return format.writeTiles(path, makeTiles()); });
   }
 }
 

@@ -13,6 +13,10 @@ class Bridge : public kr::Thing, public krSupport::DeletionSignaller<Bridge> {
   // changes it calls the node's dirtyBoundingBox(true, false).
   virtual krSupport::BoundingBox getBoundingBox() = 0;
 
+  // The node, or one above it, has been taken out of a group. The graph is being edited: take note
+  // of it, no more.
+  virtual void onUnlinked() {}
+
   // If not, the node moves the box by the world matrix of its parent.
   bool isWorldspaceBoundingBox() const { return m_worldspaceBoundingBox; }
   void setIsWorldspaceBoundingBox(bool on) { m_worldspaceBoundingBox = on; }

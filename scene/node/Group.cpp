@@ -9,6 +9,15 @@
 
 namespace krScene {
 
+namespace {
+
+void tellBridgesOfUnlinking(const Node& node) {
+  if (const kr::Reference<Bridge> bridge = node.getBridge()) bridge->onUnlinked();
+  for (const kr::Reference<Node>& child : node.getChildren()) tellBridgesOfUnlinking(*child);
+}
+
+}  // namespace
+
 using krSupport::BoundingBox;
 
 Group::~Group() { releaseChildren(false); }
@@ -92,6 +101,7 @@ void Group::link(Node& child) {
 bool Group::unlink(Node& child) {
   const bool placedHere = child.m_firstParent == this;
   child.removeParent(this);
+  tellBridgesOfUnlinking(child);
   if (nearestCollapseRoot()) child.setCollapseRoot(nullptr);
   if (placedHere) child.dirtyBoxesAfterMove();
   return placedHere && child.hasParents();

@@ -16,6 +16,12 @@ IString bitText(const BitFieldAuto& bits) {
   return text.rstrip(u'0');
 }
 
+IString serialText(const GeometryData& data) {
+  IString text;
+  text.format(u"#%llu", static_cast<unsigned long long>(data.getSerial()));
+  return text;
+}
+
 IString addressText(const void* object) {
   IString text;
   text.format(u"%p", object);
@@ -42,7 +48,7 @@ bool GeometryConversionData::getCacheKey(IString& key) const {
   IString front = IString(m_merge ? u"M" : u"S") + kSeparator;
   for (const auto& data : m_geometry) {
     const IString& id = data->getPersistId();
-    front += id.isEmpty() ? addressText(data.get()) : id;
+    front += id.isEmpty() ? serialText(*data) : id;
     front += kSeparator;
     persistent = persistent && !id.isEmpty();
   }

@@ -18,7 +18,7 @@ class ConversionData : public kr::Thing {
   const krUtil::BitFieldAuto& getReversed() const { return m_reversed; }
 
   // The text under which the result is cached, such as "U|0101|". True if it will mean the same in
-  // later sessions; a key that holds an address won't.
+  // later sessions; a key that holds an address or a serial number won't.
   virtual bool getCacheKey(krString::IString& key) const;
   static constexpr char getSeparator() { return '|'; }
 

@@ -21,7 +21,7 @@ TEST(ConversionData, AKeyIsPersistentOnlyIfAllItsDataHasIds) {
 
   conversion->addGeometryData(*nameless);
   EXPECT_FALSE(conversion->getCacheKey(key));
-  expected.format(u"M|A12|%p|U|0101|", nameless.get());
+  expected.format(u"M|A12|#%d|U|0101|", int(nameless->getSerial()));
   EXPECT_EQ(key, expected);
 
   const kr::Reference surfaces(new SurfaceData);

@@ -56,6 +56,8 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
   // Names the content from one session to the next, for the draw cache.
   void setPersistId(const krString::IString& id) { m_persistId = id; }
   const krString::IString& getPersistId() const { return m_persistId; }
+  // Names this object while the process runs; unlike its address, it never comes round again.
+  std::uint64_t getSerial() const { return m_serial; }
 
   Meshes& compactMeshes() { return m_meshes; }
   const Meshes& compactMeshes() const { return m_meshes; }
@@ -100,6 +102,8 @@ class GeometryData : public kr::Thing, public PagedData, public DeletionSignalle
   Totals m_totals;  // under m_stateMutex
   std::atomic<LoadState> m_loadState = kUnloaded;
   krString::IString m_persistId;
+  static inline std::atomic<std::uint64_t> sLastSerial = 0;
+  const std::uint64_t m_serial = ++sLastSerial;
 };
 
 }  // namespace krSupport

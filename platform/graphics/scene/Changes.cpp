@@ -78,7 +78,11 @@ void StandardObjectManager::AddChangePacket(IChangePacket* packet) {
 void StandardObjectManager::SyncChanges() {
   mApplying.clear();
   mApplying.swap(mPackets);
-  mPlaces.clear();
+  // Clearing the table would cost as much as the most packets that it ever held.
+  if (mApplying.size() * 16 < mPlaces.bucket_count())
+    for (const auto& packet : mApplying) mPlaces.erase(packet->Node());
+  else
+    mPlaces.clear();
   for (const auto& packet : mApplying) {
     const AutoPtr<ARenderNode> node(packet->Node());
     if (mWorld) mWorld->NodeAboutToChange(node, packet->Changes());

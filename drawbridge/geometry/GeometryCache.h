@@ -1,0 +1,43 @@
+#pragma once
+
+#include <unordered_map>
+
+#include "drawbridge/geometry/SharedGeomList.h"
+#include "support/paging/DrawCacheMap.h"
+#include "support/paging/SignalListener.h"
+
+namespace krDrawBridge {
+
+// Finds converted geometry by the key of its conversion, so that a mesh that is shown in many
+// places is converted once. It owns no list: an entry ends with the last render node that draws it.
+class GeometryCache : public krSupport::DeletionSignalListener<SharedGeomList>, public kr::Thing {
+ public:
+  explicit GeometryCache(AVirtualDevice&) {}
+
+  // Replaces the key's entry; a null list is ignored. `persistent` says whether the key would mean
+  // the same in a later session.
+  void add(const IString& key, bool persistent, kr::Reference<SharedGeomList> list);
+  kr::Reference<SharedGeomList> find(const IString& key) const;
+  void remove(const IString& key);  // from the disk cache, if it is not here
+  void clear();                     // the disk cache too
+
+  kr::Reference<krSupport::DrawCacheMap> getDiskCache() const { return m_diskCache; }
+  void setDiskCache(kr::Reference<krSupport::DrawCacheMap> cache) { m_diskCache = cache; }
+  void saveToDisk(IString, bool) {}  // the host writes those files itself
+
+ protected:
+  ~GeometryCache() override { clear(); }
+  void onDeleted(SharedGeomList* list) override;
+
+ private:
+  struct Entry {
+    bool persistent;
+    SharedGeomList* list;
+  };
+
+  kr::unordered_map<IString, Entry> m_entries;
+  std::unordered_multimap<const SharedGeomList*, IString> m_keys;  // some may have been reassigned
+  kr::Reference<krSupport::DrawCacheMap> m_diskCache;
+};
+
+}  // namespace krDrawBridge

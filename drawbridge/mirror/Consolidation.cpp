@@ -1,0 +1,131 @@
+#include "drawbridge/mirror/Consolidation.h"
+
+#include <algorithm>
+
+#include "qvr/Convert.h"
+#include "qvr/WorldWalk.h"
+
+namespace krDrawBridge {
+
+BucketKey::BucketKey(ARenderNode* node, IRenderItem* item) : BaseBucketKey(node, item) {
+  const auto* own = queryAs<RenderNode>(node);
+  if (!own) return;
+  m_selectionEffect = own->SelectionEffectInst();
+  m_normalDepthEffect = own->SSAONormalDepthInst();
+  m_shadowIds = own->ShadowIds();
+  m_objectId = own->ObjectID();
+}
+
+BaseBucketKey* BucketKey::GenerateKey(ARenderNode* node, IRenderItem* item) {
+  return new BucketKey(node, item);
+}
+
+bool BucketKey::MatchKey(const BaseBucketKey* other) const {
+  const auto* key = dynamic_cast<const BucketKey*>(other);
+  return key && BaseBucketKey::MatchKey(key) &&
+         Compare(m_selectionEffect, key->m_selectionEffect) &&
+         Compare(m_normalDepthEffect, key->m_normalDepthEffect) &&
+         Compare(m_shadowIds, key->m_shadowIds) && m_objectId == key->m_objectId;
+}
+
+std::uint64_t BucketKey::HashCode() const {
+  std::uint64_t hash = BaseBucketKey::HashCode();
+  for (const EffectInstance* effect : {SelectionEffect(), NormalDepthEffect()})
+    hash = hash * 37 + (effect ? effect->InstanceValue() : 0);
+  return hash * 37 + m_objectId;
+}
+
+bool BucketKey::HasShadowId(const IString& id) const {
+  return m_shadowIds.contains(krQVR::AssignUString(id));
+}
+
+bool BucketKey::Compare(const ShadowIdSet& a, const ShadowIdSet& b) {
+  return a.size() == b.size() &&
+         std::all_of(a.begin(), a.end(), [&](UString* id) { return b.contains(id); });
+}
+
+std::uint64_t BucketKey::ComputeHashCode(const vec4<float>& color) {
+  std::uint32_t hash = 0;
+  for (int i = 0; i < 4; ++i)
+    hash = hash << 8 | (color[i] > 0 ? unsigned(std::min(color[i], 1.0f) * 255) : 0);
+  return hash;
+}
+
+// The viewer's "LodAgent" takes the place of the graphics layer's.
+ConsolidatedWorld::ConsolidatedWorld(BaseBucketKey* prototype) : LODConsolidatedWorld(prototype) {
+  for (int i = 0; i < mAgents.Count(); ++i)
+    if (mAgents.At(i) && mAgents.At(i)->GetInterface(Intern(u"LODAgent"))) {
+      mAgents.Replace(i, ObjModel::Factory().CreateAs<AAgent>(Intern(u"LodAgent")));
+      break;
+    }
+}
+
+void ConsolidatedWorld::passSwitchTo(ARenderNode* node) const {
+  if (node)
+    m_enabled ? node->ClearFlag(kNodeConsolidationOff) : node->SetFlag(kNodeConsolidationOff);
+}
+
+bool ConsolidatedWorld::AddNode(ARenderNode* node) {
+  m_statistics.reset();
+  passSwitchTo(node);
+  return LODConsolidatedWorld::AddNode(node);
+}
+
+bool ConsolidatedWorld::RemoveNode(ARenderNode* node) {
+  m_statistics.reset();
+  return LODConsolidatedWorld::RemoveNode(node);
+}
+
+void ConsolidatedWorld::NodeChanged(ISpatialNode* node, unsigned changes) {
+  m_statistics.reset();
+  passSwitchTo(queryAs<ARenderNode>(node));
+  LODConsolidatedWorld::NodeChanged(node, changes);
+}
+
+namespace {
+
+void collectCell(BSPCell* cell, ListOfNodes& nodes) {
+  if (!cell) return;
+  for (int i = 0; i < cell->Items().Size(); ++i)
+    if (ARenderNode* node = cell->Items().At(i)) nodes.Add(node);
+  collectCell(cell->Child(0), nodes);
+  collectCell(cell->Child(1), nodes);
+}
+
+std::uint64_t bufferBytes(const ARenderNode& node) {
+  const CacheContainer* items = node.Attributes()->GetCacheContainer(
+      AttributeLODList::BaseDataID(), AttributeLODList::UnstylizedID(), 15);
+  std::uint64_t bytes = 0;
+  for (int i = 0; items && i < items->Count(); ++i)
+    if (const auto* mesh = queryAs<SimpleMesh>(items->At(i)->RenderGeometry())) {
+      if (mesh->VertexBuffer()) bytes += mesh->VertexBuffer()->Size();
+      if (mesh->IndexBuffer()) bytes += mesh->IndexBuffer()->Size();
+    }
+  return bytes;
+}
+
+}  // namespace
+
+void ConsolidatedWorld::collectNodes(ListOfNodes& nodes, bool fromStaticScene) {
+  if (fromStaticScene) return collectCell(queryAs<BSPCell>(StaticScene()), nodes);
+  for (RenderNodeList* list : {&mNodes, &mOccurrences}) {
+    list->Compress();
+    for (int i = 0; i < list->Size(); ++i) nodes.Add(list->At(i));
+  }
+}
+
+ConsolidatedWorld::Statistics ConsolidatedWorld::collectStatistics() {
+  if (m_statistics) return *m_statistics;
+  Statistics sum;
+  krQVR::forEachNode(this, [&](ARenderNode& node) {
+    if (queryAs<RenderNode>(&node) && !(node.Flags() & kNodeNeverConsolidate)) {
+      ++sum.consolidated;
+      sum.bytes += bufferBytes(node);
+    } else {
+      ++sum.excluded;
+    }
+  });
+  return m_statistics.emplace(sum);
+}
+
+}  // namespace krDrawBridge

@@ -1,0 +1,135 @@
+#include "drawbridge/mirror/Refresh.h"
+
+#include <algorithm>
+
+#include "drawbridge/mirror/NodeCountAgent.h"
+#include "krAbsent/Imports.h"
+#include "krOS/Environment.h"
+#include "support/application/PerformanceMonitor.h"
+
+namespace krDrawBridge {
+
+using krScene::Node;
+using krSupport::PerformanceMonitor;
+
+namespace {
+
+void unlinkBridges(const Node& node) {
+  if (QVRBridge* bridge = QVRBridge::of(node)) bridge->onUnlinked();
+  for (const kr::Reference<Node>& child : node.getChildren()) unlinkBridges(*child);
+}
+
+}  // namespace
+
+Refresh::Refresh() { krOS::GetEnv(u"LUMIVIST_USE_CONSOLIDATION", m_useConsolidation, true); }
+
+// What ends here may ask for the singleton, so the members are emptied while it is whole.
+Refresh::~Refresh() {
+  if (m_worlds) m_worlds->reset();
+  stopIgnoringIdleMode();
+  m_worlds.reset();
+  m_dynamicTextures.reset();
+  for (NodeRef* root : {&m_modelRoot, &m_backplateRoot, &m_scene, &m_overlayRoot}) root->reset();
+}
+
+void Refresh::replaceRoot(NodeRef& held, const NodeRef& root) {
+  if (root == held) return;
+  if (held) unlinkBridges(*held);
+  held = root;
+  if (root) root->setAllDirty(true);
+}
+
+kr::Reference<krScene::ImageGeometry> Refresh::getBackplateImageNode() const {
+  if (!m_backplateRoot) return nullptr;
+  return dynamic_cast<krScene::ImageGeometry*>(m_backplateRoot->getChild(0).get());
+}
+
+void Refresh::setVirtualDevice(AVirtualDevice* device, ADrawContext* context) {
+  KR_CHECK(device);
+  if (m_worlds) m_worlds->reset();
+  m_context = context;
+  m_worlds = new LumivistWorldManager(context);
+  m_worlds->setUseConsolidation(m_useConsolidation);
+  m_worlds->createWorlds(0);
+  m_dynamicTextures = new DynTextureManager(*device);
+  m_worlds->setGeometryConverter(new KrToQVRGeometryConverter(*device));
+  setRTUpdateMode(false);
+  for (const NodeRef& root : roots())
+    if (root) root->setAllDirty(true);
+}
+
+void Refresh::setRTUpdateMode(bool on) {
+  m_rtUpdateMode = on;
+  if (m_worlds) m_worlds->setRTUpdateMode(on);
+}
+
+void Refresh::setUseConsolidation(bool on) {
+  m_useConsolidation = on;
+  if (m_worlds) m_worlds->setUseConsolidation(on);
+}
+
+void Refresh::reset() { krSupport::GeometryDataManager::instance().reset(); }
+
+bool Refresh::isResetted() const {
+  return krDataTranslation::ModelImportManager::instance().isResetted();
+}
+
+bool Refresh::isBelowRoot(const Node& node) const {
+  if (m_scene == &node || m_overlayRoot == &node || m_backplateRoot == &node) return true;
+  for (int i = 0; i < node.parentCount(); ++i)
+    if (isBelowRoot(*node.getParent(i))) return true;
+  return false;
+}
+
+// A node that has left the scene leaves the picture, even if the host still holds it. One that has
+// found another place keeps its converted geometry, and inherits anew.
+bool Refresh::dropUnlinked() {
+  const std::vector<NodeRef> nodes = m_worlds->takeUnlinked();
+  for (const NodeRef& node : nodes)
+    if (isBelowRoot(*node))
+      node->setDirty(Node::kDirtyIsVisible);
+    else
+      node->setBridge(nullptr);
+  return !nodes.empty();
+}
+
+// The host may change such a texture at any time without an event, so the viewer must not sleep.
+void Refresh::updateDynamicTextures() {
+  if (!m_dynamicTextures->areAnyBound()) return stopIgnoringIdleMode();
+  const bool former = PerformanceMonitor::instance().setIgnoreIdleMode(true);
+  if (!m_formerIgnoreIdleMode) m_formerIgnoreIdleMode = former;
+  m_dynamicTextures->updateAllDynamicTextures();
+}
+
+void Refresh::stopIgnoringIdleMode() {
+  if (const std::optional<bool> former = std::exchange(m_formerIgnoreIdleMode, {}))
+    PerformanceMonitor::instance().setIgnoreIdleMode(*former);
+}
+
+void Refresh::updateStatistics() {
+  if (!m_debugConsolidation || !m_worlds) return;
+  IWorld* world = m_worlds->getWorld(kDefaultWorld, 0);
+  int original = 0, effective = 0, consolidated = 0;
+  countNode(world, false, original, consolidated);
+  countNode(world, true, effective, consolidated);
+
+  PerformanceMonitor& monitor = PerformanceMonitor::instance();
+  monitor.setOriginalNodeCount(original);
+  monitor.setEffectiveNodeCount(effective);
+  monitor.setConsolidatedNodeCount(consolidated);
+}
+
+// The draw filter passes merged geometry in place of its nodes; the other one does the opposite.
+void Refresh::countNode(IWorld* world, bool drawFilter, int& total, int& consolidated) const {
+  ListOfAgents agents;
+  agents.AddAgent(Intern(drawFilter ? u"DrawFilterAgent" : u"ConsolidationFilterAgent"));
+  const auto* counter = dynamic_cast<NodeCountAgent*>(agents.AddAgent(Intern(u"NodeCountAgent")));
+  if (!counter || !m_context) return;
+  APipeline pipeline;
+  pipeline.Agents(agents);
+  pipeline.Run(*m_context, QVR::Graphics::TraversalState::NewTraversalState(), world);
+  total = counter->TotalCount();
+  consolidated = counter->ConsolidatedCount();
+}
+
+}  // namespace krDrawBridge

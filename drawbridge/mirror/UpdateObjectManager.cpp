@@ -1,0 +1,76 @@
+#include "drawbridge/mirror/UpdateObjectManager.h"
+
+#include "drawbridge/mirror/Consolidation.h"
+#include "drawbridge/mirror/QVRBridge.h"
+#include "drawbridge/mirror/Refresh.h"
+#include "qvr/WorldWalk.h"
+
+namespace krDrawBridge {
+
+void UpdateObjectManager::SyncChanges() {
+  if (ChangePacketCount() == 0) return;
+  if (isRayTracing() || World()->IsConsolidated()) markPackets();
+  StandardObjectManager::SyncChanges();
+}
+
+// While frames are traced, only a move takes a node out of the merged geometry.
+void UpdateObjectManager::markPackets() {
+  const bool tracing = Refresh::exists() && Refresh::instance().getRTEnabled();
+  if (!tracing && !World()->IsConsolidated()) return;
+  ForEachPacket([&](IChangePacket& packet) {
+    const unsigned changes = packet.Changes();
+    if (changes == kChangeConsolidation) return;
+    m_consolidationUpToDate = false;
+    if (changes & kChangeConsolidation) return;
+    const bool leaves = !tracing || (changes & kChangeMatrix);
+    packet.Changes(changes | (leaves ? kChangeConsolidation : kChangeOther));
+  });
+}
+
+bool UpdateObjectManager::isConsolidationPending(bool force) {
+  if (World()->IsConsolidated()) return force || !m_consolidationUpToDate;
+  return isRayTracing() && !m_consolidationUpToDate;
+}
+
+void UpdateObjectManager::resendConsolidation(bool consolidate) {
+  ListOfNodes nodes;
+  if (auto* world = queryAs<ConsolidatedWorld>(World())) {
+    world->setConsolidationEnabled(consolidate);
+    world->collectNodes(nodes, !consolidate);
+  } else if (const krQVR::IteratorPtr all{World()->GetIterator()}) {
+    while (auto* node = queryAs<ARenderNode>(all->MoveNext())) nodes.Add(node);
+  }
+  for (ARenderNode* node : nodes) {
+    IChangePacket* packet = node->NewChangePacket();
+    packet->Changes(kChangeConsolidation);
+    ChangeNode(packet);
+  }
+  m_consolidationUpToDate = true;
+}
+
+void UpdateObjectManager::detachAll() {
+  SyncChanges();
+  std::vector<kr::Reference<krScene::Node>> nodes;
+  krQVR::forEachNode(World(), [&](ARenderNode& node) {
+    if (const QVRBridge* bridge = QVRBridge::of(node)) nodes.emplace_back(bridge->getSceneNode());
+  });
+  for (const kr::Reference<krScene::Node>& node : nodes)
+    if (!node->hasProperty(krScene::Node::kNodeFlag16)) node->setBridge(nullptr);
+  SyncChanges();
+}
+
+void UpdateObjectManager::onDeleted(krScene::Bridge* bridge) {
+  ARenderNode* node = static_cast<QVRBridge*>(bridge)->getRenderNode();
+  RemoveNode(node);
+  m_unlinked.SoftRemove(node);
+}
+
+void UpdateObjectManager::takeUnlinked(std::vector<kr::Reference<krScene::Node>>& nodes) {
+  if (m_unlinked.Size() == 0) return;
+  for (int i = 0; i < m_unlinked.Size(); ++i)
+    if (const QVRBridge* bridge = m_unlinked.At(i) ? QVRBridge::of(*m_unlinked.At(i)) : nullptr)
+      nodes.emplace_back(bridge->getSceneNode());
+  m_unlinked = {};
+}
+
+}  // namespace krDrawBridge

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <vector>
+
+#include "QVR/Brixtel.h"
+#include "drawbridge/Types.h"
+#include "scene/node/Node.h"
+
+namespace krDrawBridge {
+
+// All that enters, leaves or changes in one world passes through its object manager, which owns the
+// world. A changed node is taken out of the merged geometry until resendConsolidation puts it back.
+class UpdateObjectManager : public StandardObjectManager, public kr::Thing {
+ public:
+  explicit UpdateObjectManager(IWorld* world) : StandardObjectManager(world) {}
+
+  virtual bool isRayTracing() const { return false; }  // whether its world can be traced
+  void SyncChanges() override;
+
+  // `force`: consolidation has been switched on or off.
+  bool isConsolidationPending(bool force);
+  void resendConsolidation(bool consolidate);
+
+  // Takes their bridges from the scene nodes of the world, but for those with kNodeFlag16.
+  void detachAll();
+
+  // From the bridges of the world's nodes.
+  void onDeleted(krScene::Bridge* bridge);
+  void onUnlinked(ARenderNode& node) { m_unlinked.Add(&node); }
+  // The scene nodes that have been taken out of a group since the last call, and still live.
+  void takeUnlinked(std::vector<kr::Reference<krScene::Node>>& nodes);
+
+ private:
+  void markPackets();
+
+  bool m_consolidationUpToDate = false;
+  RenderNodeList m_unlinked;
+};
+
+// The manager of a world that the ray tracer sees too, while Delegation is on.
+class BrixtelUpdateObjectManager
+    : public QVR::Brixtel::BrixtelObjectManagerDelegator<UpdateObjectManager> {
+ public:
+  BrixtelUpdateObjectManager(IWorld* world, int worldType)
+      : BrixtelObjectManagerDelegator(world), m_worldType(worldType) {}
+
+  bool isRayTracing() const override { return true; }
+  int getWorldType() const { return m_worldType; }  // a WorldType
+
+ private:
+  int m_worldType;
+};
+
+}  // namespace krDrawBridge

@@ -1,0 +1,16 @@
+#include "krAbsent/SpaceMouse.h"
+
+namespace krAbsent {
+
+namespace {
+SpaceMouseDriver* sInstalled = nullptr;
+}
+
+SpaceMouseDriver& SpaceMouseDriver::instance() {
+  static SpaceMouseDriver sNone;
+  return sInstalled ? *sInstalled : sNone;
+}
+
+void SpaceMouseDriver::install(SpaceMouseDriver* driver) { sInstalled = driver; }
+
+}  // namespace krAbsent

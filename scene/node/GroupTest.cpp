@@ -6,7 +6,8 @@
 
 #include "scene/TestScene.h"
 #include "scene/light/Light.h"
-#include "scene/lod/LodGroup.h"
+#include "scene/lod/LodCollapse.h"
+#include "scene/lod/TestLevels.h"
 #include "scene/visitors/DuplicateVisitor.h"
 
 namespace krScene::test {
@@ -84,7 +85,7 @@ class RandomEdits {
   void edit() {
     const Ref<Node> node = anyNode();
     const Ref<Group> group = dynamic_cast<Group*>(anyNode().get());
-    switch (pick(14)) {
+    switch (pick(16)) {
       case 0:
       case 1:
       case 2:
@@ -118,13 +119,18 @@ class RandomEdits {
         if (group && group != m_root && pick(3) == 0) group->removeAllChildren();
         m_kept = node;  // outlives its parents now and then
         return;
+      case 14:
+      case 15:
+        return toggleCollapse(dynamic_cast<LodCollapse*>(node.get()));
     }
   }
 
   void check() {
     for (Node* node : m_alive) {
       checkLinks(*node);
-      EXPECT_EQ(Node::getNodeById(node->getUniqueId()), node);
+      if (node->hasUniqueId()) {  // a merged mesh loses its own to the next collapse
+        EXPECT_EQ(Node::getNodeById(node->getUniqueId()), node);
+      }
       EXPECT_TRUE(krLinear::equivalent(worldOf(*node), localOf(node) * above(*node), 1e-9));
       if (auto* light = dynamic_cast<Light*>(node); light && topOf(*node) == m_root) {
         EXPECT_LT(distance(light->getLightPosition(), krLinear::Point() * worldOf(*node)), 1e-9);
@@ -150,7 +156,7 @@ class RandomEdits {
   }
 
   Ref<Node> newNode() {
-    const Ref<Node> kinds[] = {new Group, new Group,   new LodGroup,
+    const Ref<Node> kinds[] = {new Group, new Group,   new LodGroup, new LodCollapse,
                                new Light, makeMesh(1), makeMesh(2)};
     return adopt(kinds[pick(std::size(kinds))]);
   }
@@ -160,6 +166,14 @@ class RandomEdits {
     DuplicateVisitor visitor(0x7FF);
     node->accept(visitor);
     return adopt(visitor.getDuplicate(node));
+  }
+
+  void toggleCollapse(const Ref<LodCollapse>& node) {
+    if (!node || node->resetCollapseState()) return;
+    for (int i = 0; i < 2; ++i) node->insertChild(adopt(makeLevels(1 + pick(2))));
+    node->setProperty(Node::kOriginal, true, true);
+    node->collapse();
+    for (const Ref<Node>& level : LodCollapse::Nodes(node->getChildren())) adopt(level);
   }
 
   void insert(const Ref<Group>& group, const Ref<Node>& node) {

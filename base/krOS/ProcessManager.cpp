@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstdint>
 
 #include "krOS/Environment.h"
@@ -55,6 +56,24 @@ class FileActions {
 
  private:
   posix_spawn_file_actions_t m_actions;
+};
+
+// A program would otherwise be deaf to the signals that the thread which starts it has blocked.
+class NoBlockedSignals {
+ public:
+  NoBlockedSignals() {
+    sigset_t none;
+    sigemptyset(&none);
+    posix_spawnattr_init(&m_attributes);
+    posix_spawnattr_setsigmask(&m_attributes, &none);
+    posix_spawnattr_setflags(&m_attributes, POSIX_SPAWN_SETSIGMASK);
+  }
+  ~NoBlockedSignals() { posix_spawnattr_destroy(&m_attributes); }
+
+  const posix_spawnattr_t* get() const { return &m_attributes; }
+
+ private:
+  posix_spawnattr_t m_attributes;
 };
 
 }  // namespace
@@ -111,7 +130,7 @@ kr::pair<int, Error> ProcessManagerImpl::launch(const Arguments& arguments,
 
   pid_t process = 0;
   const int error = posix_spawn(&process, systemPath(path.getPath()).asChar(), actions.get(),
-                                nullptr, words.data(), environ);
+                                NoBlockedSignals().get(), words.data(), environ);
   if (error != 0) return {0, Error(1, "CreateProcess() failed: %S", getWin32ErrorMessage(error))};
   return {process, Error()};
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstdlib>
 
 #include "krOS/AppMain.h"
@@ -83,6 +84,17 @@ TEST(GetOpt, ParsesAndListsOptions) {
   EXPECT_EQ(options.getCurrentResult(), nullptr);
   EXPECT_EQ(options.parse({u"-size", u"3"}).num(), 1);
   EXPECT_EQ(options.parse({u"size"}).num(), 1);
+}
+
+TEST(ProcessManager, ProgramsBeginWithoutBlockedSignals) {
+  sigset_t all, before;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &before);
+  const auto result = ProcessManager::getInstance().startSync(
+      {u"grep", u"-q", u"^SigBlk:.0*$", u"/proc/self/status"}, Filename());
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  EXPECT_EQ(result.second.num(), 0);
+  EXPECT_EQ(result.first, 0);
 }
 
 TEST(ProcessManager, PassesArgumentsAsTheyAre) {

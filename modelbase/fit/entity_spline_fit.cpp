@@ -25,11 +25,6 @@ bounding_box boxOf(const Compact* geometry) {
   return boxBetween(low, high);
 }
 
-bounding_box boxOfShell(const nq_shell* shell) {
-  const nq_mmbox* const box = nq_box(shell);
-  return box ? boxBetween(box->min, box->max) : bounding_box();
-}
-
 template <class... Geometry>
 spline_fit_data* newData(Geometry... geometry) {
   auto* const data = new spline_fit_data;
@@ -38,6 +33,11 @@ spline_fit_data* newData(Geometry... geometry) {
 }
 
 }  // namespace
+
+bounding_box boxOfShell(const nq_shell* shell) {
+  const nq_mmbox* const box = nq_box(shell);
+  return box ? boxBetween(box->min, box->max) : bounding_box();
+}
 
 void entity_spline_fit::setEntity(persistent_entity* fitted) {
   m_entity = fitted;

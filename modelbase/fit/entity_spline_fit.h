@@ -8,6 +8,8 @@
 
 namespace krModelDefn {
 
+bounding_box boxOfShell(const nq_shell* shell);  // unbounded without faces
+
 // The NURBS approximation of one entity. Its geometry can be unloaded; kind, tolerance, box and
 // number of faces stay known meanwhile.
 class entity_spline_fit : public unloadable_entity {

@@ -55,7 +55,10 @@ bool model_spline_fit::required() {
   return true;
 }
 
-void model_spline_fit::clear() { m_records.clear(); }
+void model_spline_fit::clear() {
+  m_owner->stitch.clear();  // its results point to the records
+  m_records.clear();
+}
 
 int model_spline_fit::getNumFitEntities() const {
   if (!m_owner->sceneGraph.getGraph()) return 0;

@@ -10,8 +10,8 @@ namespace krModelDefn {
 
 model::model() {
   const std::initializer_list<model_aspect*> aspects = {
-      &file, &filter,     &persistent, &uuid,  &product,      &splineFit, &tessellationSettings,
-      &lod,  &sceneGraph, &unload,     &style, &parameterize, &texture};
+      &file, &filter,     &persistent, &uuid,  &product, &splineFit,    &tessellationSettings,
+      &lod,  &sceneGraph, &unload,     &style, &stitch,  &parameterize, &texture};
   for (model_aspect* const aspect : aspects) aspect->setOwner(this);
   model_registry::getInstance().registerModel(this);
 }
@@ -50,6 +50,7 @@ void model::fastDestruction() {
   persistent.fastDestruction();
   splineFit.fastDestruction();
   lod.fastDestruction();
+  stitch.fastDestruction();
   texture.fastDestruction();
 }
 
@@ -64,6 +65,7 @@ bool model::dump(dump_file& out, int level, const char* name) const {
   tessellationSettings.dump(out, level);
   lod.dump(out, level);
   sceneGraph.dump(out, level);
+  stitch.dump(out, level);
   texture.dump(out, level);
   product.dump(out, level);
   out.dumpPart(m_definitionEntity.get(), level);
@@ -149,6 +151,7 @@ bool model::readDataFromTPF(tpf_read_interface& reader) {
 void model::writeDataToTPF2(tpf_write_interface& writer) const {
   const sub_packet aspects(writer);
   emptySubPacket(writer);  // bitmap textures
+  emptySubPacket(writer);  // stitching, whose results are not saved
 }
 
 bool model::readDataFromTPF2(tpf_read_interface& reader) {

@@ -14,6 +14,7 @@
 #include "modelbase/model/model_texture.h"
 #include "modelbase/model/model_unload.h"
 #include "modelbase/model/model_uuid.h"
+#include "modelbase/stitch/model_stitch.h"
 
 namespace krModelDefn {
 
@@ -40,6 +41,7 @@ class model : public entity {
   model_scene_graph sceneGraph;
   model_unload unload;
   model_style style;
+  model_stitch stitch;
   model_parameterize parameterize;
   model_texture texture;
 

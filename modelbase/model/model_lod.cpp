@@ -1,6 +1,7 @@
 #include "modelbase/model/model_lod.h"
 
 #include "modelbase/entity/dump_file.h"
+#include "modelbase/lod/create_level.h"
 #include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
 #include "modelbase/model/persistent_entity.h"
@@ -22,6 +23,10 @@ void model_lod::newTPFEntityLod(entity_lod* record) {
   if (!record->getEntity()) return;
   m_records.put(record->getEntity(), record);
   m_owner->listenToValueModifications(record);
+}
+
+bool model_lod::createLevel(tessellation_settings* settings) {
+  return settings && createLevelOfDetail(*m_owner, *settings);
 }
 
 int model_lod::deleteLevel(const tessellation_settings* settings) {

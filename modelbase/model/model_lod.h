@@ -24,6 +24,12 @@ class model_lod : public model_aspect {
   entity_lod* createEntityLOD(const persistent_entity* handle);  // unless there is one
   void newTPFEntityLod(entity_lod* record);                      // one without an entity is dropped
 
+  // Tessellates the stitched shells and the fits of all curves, surfaces and shells of the scene
+  // graph, visible or not, that have no detail with these settings; after a change of the settings
+  // all of them. Loaded external models do the same with their settings of that name, which become
+  // equal to these. False without settings or graph, and when a fit of this model fails.
+  bool createLevel(tessellation_settings* settings);
+
   // Removes the details made with these settings, and records that are then empty. Returns the
   // number of details.
   int deleteLevel(const tessellation_settings* settings);

@@ -9,6 +9,7 @@
 #include "modelbase/lod/mesh_detail.h"
 #include "modelbase/model/model.h"
 #include "modelbase/product/external_shape.h"
+#include "modelbase/stitch/stitch_partition.h"
 #include "modelbase/texture/bitmap_texture.h"
 #include "modelbase/texture/file_channels.h"
 #include "modelbase/tpf/tpf.h"
@@ -124,11 +125,22 @@ Records model_unload::fileTextures() const {
   return records;
 }
 
+Records model_unload::stitchShells() const {
+  Records records;
+  for (int i = 0; i < m_owner->stitch.getNumPartitions(); ++i) {
+    stitch_partition* const partition = m_owner->stitch.getPartition(i);
+    for (int k = 0; k < partition->getNumShells(); ++k)
+      records.append(partition->getStitchShell(k));
+  }
+  return records;
+}
+
 Records model_unload::allRecords() const {
   m_owner->sceneGraph.required(true);  // its builder may add some
   Records records = meshDetails();
   records.append(splineFits());
   records.append(fileTextures());
+  records.append(stitchShells());
   records.append(bitmapTextures());
   return records;
 }
@@ -138,6 +150,8 @@ bool model_unload::areAnyLevelsOfDetailUnloaded() const { return anyUnloaded(mes
 bool model_unload::areAnySplineFitEntitiesUnloaded() const { return anyUnloaded(splineFits()); }
 
 bool model_unload::areAnyFileTexturesUnloaded() const { return anyUnloaded(fileTextures()); }
+
+bool model_unload::areAnyAutoStitchShellsUnloaded() const { return anyUnloaded(stitchShells()); }
 
 bool model_unload::areAnyBitmapTexturesUnloaded() const { return anyUnloaded(bitmapTextures()); }
 
@@ -157,6 +171,10 @@ bool model_unload::copyUnloadedFileTextureData(tpf* target) const {
 
 bool model_unload::copyUnloadedBitmapTextureData(tpf* target) const {
   return copyUnloaded(bitmapTextures(), *target);
+}
+
+bool model_unload::copyUnloadedAutoStitchData(tpf* target) const {
+  return copyUnloaded(stitchShells(), *target);
 }
 
 void model_unload::dump(dump_file& out, int level) const {

@@ -10,9 +10,9 @@ namespace krModelDefn {
 class tpf;
 class unloadable_entity;
 
-// Moves the model's bulky data (meshes, fits, pictures) out of memory into a temporary file, and
-// back. It sees all records of its own model, whether the scene graph shows them or not. What
-// works on many records goes on after a failure, and answers false in the end.
+// Moves the model's bulky data (meshes, fits, shells, pictures) out of memory into a temporary
+// file, and back. It sees all records of its own model, whether the scene graph shows them or not.
+// What works on many records goes on after a failure, and answers false in the end.
 class model_unload : public model_aspect {
  public:
   model_unload();
@@ -33,6 +33,7 @@ class model_unload : public model_aspect {
   bool areAnyLevelsOfDetailUnloaded() const;
   bool areAnySplineFitEntitiesUnloaded() const;
   bool areAnyFileTexturesUnloaded() const;
+  bool areAnyAutoStitchShellsUnloaded() const;
   bool areAnyBitmapTexturesUnloaded() const;
   bool areAnyEntitiesUnloaded() const;
 
@@ -41,6 +42,7 @@ class model_unload : public model_aspect {
   bool copyUnloadedSplineFitData(tpf* target) const;
   bool copyUnloadedFileTextureData(tpf* target) const;
   bool copyUnloadedBitmapTextureData(tpf* target) const;
+  bool copyUnloadedAutoStitchData(tpf* target) const;  // no model file needs it
 
   void dump(dump_file& out, int level) const;
 
@@ -50,6 +52,7 @@ class model_unload : public model_aspect {
   Records meshDetails() const;
   Records splineFits() const;
   Records fileTextures() const;
+  Records stitchShells() const;
   Records bitmapTextures() const;
   Records allRecords() const;
   void fileReopened(tpf* file);

@@ -55,4 +55,22 @@ class unloadable_entity : public entity {
   kr::Reference<tpf_delegate> m_delegate;
 };
 
+// Loads an entity's data until it goes, unless the data was in memory anyway. For reading only.
+class temporary_load {
+ public:
+  explicit temporary_load(unloadable_entity& record)
+      : m_record(record), m_borrowed(!record.isLoaded() && record.load()) {}
+  ~temporary_load() {
+    if (m_borrowed) m_record.throwAway();
+  }
+  temporary_load(const temporary_load&) = delete;
+  temporary_load& operator=(const temporary_load&) = delete;
+
+  bool failed() const { return !m_record.isLoaded(); }
+
+ private:
+  unloadable_entity& m_record;
+  const bool m_borrowed;
+};
+
 }  // namespace krModelDefn

@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+
+#include "modelbase/model/TestOutput.h"
+#include "modelbase/stitch/TestFits.h"
+
+namespace krModelDefn {
+namespace {
+
+using krTess::test::rectangle;
+
+scene_curve* circle(FixedTree& tree) {
+  const double centre[3] = {}, up[3] = {0, 0, 1}, start[3] = {1, 0, 0};
+  const krNQ::NQSharedHandle spline = nq_bs_carc_ang(centre, up, 1, start, 0, 2 * M_PI, 3);
+  scene_curve* const node = tree->newCurve(tree.thing());
+  fitOf(tree, node).update(0.01, new krNQ::nqCompactSpline(spline.get()));
+  return node;
+}
+
+TEST(create_level, TessellatesEachKindInItsOrientationOnce) {
+  const kr::Reference<model> m = new model;
+  tessellation_settings* const level = levelNamed(*m, "level");
+  EXPECT_FALSE(m->lod.createLevel(level));  // no graph
+  scene_node *curve, *up, *down, *shell;
+  FixedTree::giveTo(*m, [&](FixedTree& tree) {
+    curve = circle(tree), up = squareAt(tree, 0), down = squareAt(tree, 0, false);
+    up->setVisible(false);
+    shell = shellNode(tree, {rectangle(0, 0), rectangle(2, 0), rectangle(4, 0)}, false);
+    return groupOf(tree, {curve, up, down, shell, shell, tree->newShell(tree.thing())});
+  });
+  EXPECT_FALSE(m->lod.createLevel(nullptr));
+  const TestOutput output;
+  ASSERT_TRUE(m->lod.createLevel(level));
+  EXPECT_TRUE(output.has("Level with 6 meshes and "));
+  EXPECT_TRUE(detailOf(curve).hasCurveData());
+  EXPECT_NEAR(areaFacingUp(up), 1, 1e-5);
+  EXPECT_NEAR(areaFacingUp(down), -1, 1e-5);
+  EXPECT_NEAR(areaFacingUp(shell), -3, 1e-5);
+  EXPECT_FALSE(shell->getEntity()->getEntitySplineFit()->getShell()->face->rev);
+  EXPECT_EQ(shell->getEntityLOD(), shell->getEntity()->getEntityLOD());
+
+  const kr::Reference<mesh_detail> before = &detailOf(curve);
+  m->lod.createLevel(level);
+  EXPECT_EQ(&detailOf(curve), before.get());
+  level->setChordalDeviation(1e-4);
+  m->lod.createLevel(level);
+  EXPECT_GT(detailOf(curve).getNumVertices(), before->getNumVertices());
+
+  level->setIsTessellation(false);
+  EXPECT_FALSE(m->lod.createLevel(level));
+  EXPECT_TRUE(output.has("LOD: Spline tessellation failed on entity 0x"));
+}
+
+TEST(create_level, WhatIsShownLargerGetsFinerMeshes) {
+  const kr::Reference<model> m = new model;
+  scene_node *small, *large;
+  FixedTree::giveTo(*m, [&](FixedTree& tree) {
+    small = circle(tree), large = circle(tree);
+    return groupOf(tree, {small, placed(tree, large, krLinear::AffineMatrix(16))});
+  });
+  tessellation_settings* const level = levelNamed(*m, "level");
+  level->setChordalDeviation(1e-3);
+  m->lod.createLevel(level);
+  EXPECT_GT(detailOf(large).getNumVertices(), 3 * detailOf(small).getNumVertices());
+}
+
+TEST(create_level, ExternalModelsFollowEvenInARing) {
+  const kr::Reference<model> models[] = {new model, new model};
+  scene_node* squares[2];
+  kr::Reference<external_shape> shapes[2];
+  for (const int i : {0, 1}) {
+    FixedTree::giveTo(*models[i], [&](FixedTree& tree) {
+      shapes[i] = new external_shape(tree.getModel(), new label("other.tpf"));
+      squares[i] = squareAt(tree, 0);
+      return groupOf(tree, {tree->newExternalModel(tree.thing(), shapes[i].get()), squares[i]});
+    });
+  }
+  shapes[0]->associateNewModel(models[1].get());
+  shapes[1]->associateNewModel(models[0].get());
+  levelNamed(*models[0], "level")->setChordalDeviation(0.5);
+  levelNamed(*models[1], "level")->setChordalDeviation(7);
+  EXPECT_TRUE(models[0]->lod.createLevel(levelNamed(*models[0], "level")));
+  EXPECT_EQ(detailOf(squares[1]).getTessellationSettings(), levelNamed(*models[1], "level"));
+  EXPECT_EQ(levelNamed(*models[1], "level")->getChordalDeviation(), 0.5);
+  shapes[1]->releaseExternalModel();
+}
+
+}  // namespace
+}  // namespace krModelDefn

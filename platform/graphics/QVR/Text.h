@@ -65,7 +65,8 @@ class ATextNode : public ASurfaceNode {
   void DefaultTextStyle(const TextStyle& style);
   const BlockStyle& DefaultBlockStyle() const { return mBlockStyle; }
   void DefaultBlockStyle(const BlockStyle& style);
-  const KString& TextData() const { return mText; }  // "&lt;" and the like stand for characters
+  // Braces and backslashes have a backslash before them, which is not shown.
+  const KString& TextData() const { return mText; }
   void TextData(const KString& text);
   // The room for the text: lines break at the width and are aligned in it. 0: as wide as the text.
   void Envelop(double width, double height);

@@ -28,7 +28,7 @@ TEST(Shapes, DrawTextLinesAndDisks) {
   centred.Alignment(3);
   label->DefaultBlockStyle(centred);
   label->Envelop(1.8, 0);
-  label->TextData(u"Glass &amp; steel door");
+  label->TextData(u"Glass & steel door");
   label->WorldMatrix(new SharedMatrix(ADevMatrix::Translation(-0.9f, 1, 0)), true);
   world->AddNode(label);
 
@@ -82,6 +82,16 @@ TEST(Shapes, DrawTextLinesAndDisks) {
   renderer->Render(*context, world);
   device()->BlendState(blend);
   expectPicture(*canvas.color, "shapes");
+}
+
+TEST(Shapes, TextShowsNoEscapes) {
+  const auto width = [](const char16_t* text) {
+    const AutoPtr<Text::SimpleTextNode> label(new Text::SimpleTextNode);
+    label->TextData(text);
+    return label->WorldBox().mMax[0];
+  };
+  EXPECT_EQ(width(u"\\{a\\}"), width(u"{a}"));
+  EXPECT_GT(width(u"&amp;"), width(u"&"));
 }
 
 TEST(Shapes, TextBreaksAtTheWidth) {

@@ -14,16 +14,10 @@ krText::Font fontOf(const TextStyle& style, float size = kPixels) {
 }
 
 std::u16string resolve(const KString& text) {
-  static const std::pair<std::u16string_view, char16_t> entities[] = {
-      {u"&lt;", u'<'}, {u"&gt;", u'>'}, {u"&quot;", u'"'}, {u"&apos;", u'\''}, {u"&amp;", u'&'}};
   std::u16string result;
-  const std::u16string_view all = text.String();
-  for (std::size_t i = 0; i < all.size();) {
-    const auto entity = std::find_if(std::begin(entities), std::end(entities), [&](const auto& e) {
-      return all.substr(i).starts_with(e.first);
-    });
-    result += entity == std::end(entities) ? all[i] : entity->second;
-    i += entity == std::end(entities) ? 1 : entity->first.size();
+  for (const char16_t* c = text.String(); *c; ++c) {
+    if (c[0] == u'\\' && (c[1] == u'{' || c[1] == u'}' || c[1] == u'\\')) ++c;
+    result += *c;
   }
   return result;
 }

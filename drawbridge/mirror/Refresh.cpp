@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "drawbridge/mirror/NodeCountAgent.h"
+#include "drawbridge/mirror/UpdateVisitor.h"
 #include "krAbsent/Imports.h"
 #include "krOS/Environment.h"
+#include "scene/outlines/OutlineGeometryGenerator.h"
 #include "support/application/PerformanceMonitor.h"
 
 namespace krDrawBridge {
@@ -27,6 +29,7 @@ Refresh::Refresh() { krOS::GetEnv(u"LUMIVIST_USE_CONSOLIDATION", m_useConsolidat
 Refresh::~Refresh() {
   if (m_worlds) m_worlds->reset();
   stopIgnoringIdleMode();
+  m_effects.reset();
   m_worlds.reset();
   m_dynamicTextures.reset();
   for (NodeRef* root : {&m_modelRoot, &m_backplateRoot, &m_scene, &m_overlayRoot}) root->reset();
@@ -53,7 +56,12 @@ void Refresh::setVirtualDevice(AVirtualDevice* device, ADrawContext* context) {
   m_worlds->createWorlds(0);
   m_dynamicTextures = new DynTextureManager(*device);
   m_worlds->setGeometryConverter(new KrToQVRGeometryConverter(*device));
+  m_effects = nullptr;
   setRTUpdateMode(false);
+}
+
+void Refresh::setEffectSource(kr::Reference<EffectSource> effects) {
+  m_effects = std::move(effects);
   for (const NodeRef& root : roots())
     if (root) root->setAllDirty(true);
 }
@@ -72,6 +80,24 @@ void Refresh::reset() { krSupport::GeometryDataManager::instance().reset(); }
 
 bool Refresh::isResetted() const {
   return krDataTranslation::ModelImportManager::instance().isResetted();
+}
+
+void Refresh::update() {
+  if (!m_worlds || !m_effects) return;
+  Node::announcePagedData();
+  krScene::OutlineGeometryGenerator::instance().update();
+
+  UpdateVisitor visitor(*m_worlds, m_effects, m_rtUpdateMode);
+  bool changed = dropUnlinked();
+  changed |= synchronizeRoots(visitor);
+  const bool hasSetAside = dropUnlinked();  // a collapse does that
+  if (visitor.markWaitingNodes() || hasSetAside) {
+    synchronizeRoots(visitor);
+    visitor.markWaitingNodes();  // for the next frame
+  }
+  m_worlds->syncChanges();
+  if (changed) m_effects->clearGraphicEffectCache(false);
+  updateDynamicTextures();
 }
 
 bool Refresh::isBelowRoot(const Node& node) const {
@@ -93,6 +119,23 @@ bool Refresh::dropUnlinked() {
   return !nodes.empty();
 }
 
+bool Refresh::synchronizeRoots(UpdateVisitor& visitor) {
+  bool changed = false;
+  for (const NodeRef& root : roots())
+    if (root) changed |= synchronize(*root, visitor);
+  return changed;
+}
+
+bool Refresh::synchronize(Node& root, UpdateVisitor& visitor) {
+  krSupport::BoundingBox box;
+  root.getBoundingBox(box);
+  if (!root.isDirty() && !box.isUnbounded()) return false;
+  visitor.visit(root);
+  m_worlds->syncChanges();
+  root.updateBoundingBox(true);
+  return true;
+}
+
 // The host may change such a texture at any time without an event, so the viewer must not sleep.
 void Refresh::updateDynamicTextures() {
   if (!m_dynamicTextures->areAnyBound()) return stopIgnoringIdleMode();
@@ -107,7 +150,7 @@ void Refresh::stopIgnoringIdleMode() {
 }
 
 void Refresh::updateStatistics() {
-  if (!m_debugConsolidation || !m_worlds) return;
+  if (!m_debugConsolidation || !m_worlds || !m_effects) return;
   IWorld* world = m_worlds->getWorld(kDefaultWorld, 0);
   int original = 0, effective = 0, consolidated = 0;
   countNode(world, false, original, consolidated);
@@ -117,6 +160,8 @@ void Refresh::updateStatistics() {
   monitor.setOriginalNodeCount(original);
   monitor.setEffectiveNodeCount(effective);
   monitor.setConsolidatedNodeCount(consolidated);
+  monitor.setEffectInstanceCount(m_effects->getEffectInstanceCount());
+  monitor.setGraphicSchemeCount(m_effects->getGraphicSchemeCount());
 }
 
 // The draw filter passes merged geometry in place of its nodes; the other one does the opposite.

@@ -3,11 +3,14 @@
 #include <optional>
 
 #include "drawbridge/mirror/DynTextureManager.h"
+#include "drawbridge/mirror/EffectSource.h"
 #include "drawbridge/mirror/LumivistWorldManager.h"
 #include "scene/geometry/ImageGeometry.h"
 #include "support/objects/Singleton.h"
 
 namespace krDrawBridge {
+
+class UpdateVisitor;
 
 // The one object through which the viewer drives the bridge. It hands over the roots and a device,
 // and calls update() before each frame: afterwards the worlds show what the scene, overlay and
@@ -30,9 +33,12 @@ class Refresh : public krSupport::Singleton<Refresh> {
   // Begins anew, with empty worlds for view 0. Until the first call nothing is mirrored, and there
   // is no world manager to ask for.
   void setVirtualDevice(AVirtualDevice* device, ADrawContext* context);
+  // For the present device. Everything is mirrored again with it, and nothing without one.
+  void setEffectSource(kr::Reference<EffectSource> effects);
   WorldManager& getWorldManager() const { return *m_worlds; }
   kr::Reference<DynTextureManager> getDynTextureManager() const { return m_dynamicTextures; }
 
+  void update();
   void updateStatistics();  // for the PerformanceMonitor, while consolidation is being debugged
 
   bool getRTEnabled() const { return m_rtEnabled; }  // frames are traced
@@ -57,6 +63,8 @@ class Refresh : public krSupport::Singleton<Refresh> {
   void replaceRoot(NodeRef& held, const NodeRef& root);
   bool isBelowRoot(const krScene::Node& node) const;
   bool dropUnlinked();
+  bool synchronizeRoots(UpdateVisitor& visitor);
+  bool synchronize(krScene::Node& root, UpdateVisitor& visitor);
   void updateDynamicTextures();
   void stopIgnoringIdleMode();
   void countNode(IWorld* world, bool drawFilter, int& total, int& consolidated) const;
@@ -65,6 +73,7 @@ class Refresh : public krSupport::Singleton<Refresh> {
   NodeRef m_overlayRoot, m_scene, m_backplateRoot, m_modelRoot;
   kr::Reference<DynTextureManager> m_dynamicTextures;
   kr::Reference<LumivistWorldManager> m_worlds;
+  kr::Reference<EffectSource> m_effects;
   std::optional<bool> m_formerIgnoreIdleMode;  // set while dynamic textures keep the viewer awake
   bool m_rtEnabled = false, m_rtUpdateMode = false;
   bool m_useConsolidation = true, m_debugConsolidation = false;

@@ -1,0 +1,512 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "drawbridge/fragments/TestDrawing.h"
+#include "drawbridge/mirror/NodeCountAgent.h"
+#include "drawbridge/mirror/TestMirror.h"
+#include "drawbridge/nodes/GlobalLODStrategy.h"
+#include "drawbridge/nodes/LeafNodes.h"
+#include "qvr/WorldWalk.h"
+#include "scene/geometry/CircleGeometry.h"
+#include "scene/geometry/LineGeometry.h"
+#include "scene/geometry/PointGeometry.h"
+#include "scene/geometry/RpcGeometry.h"
+#include "scene/geometry/TextGeometry.h"
+#include "scene/lod/LodCollapse.h"
+#include "support/application/PerformanceMonitor.h"
+#include "support/parameters/ParameterConstants.h"
+
+namespace krDrawBridge::test {
+namespace {
+
+using drawing::Color;
+using krLinear::AffineMatrix;
+using krScene::Group;
+using krScene::LodGroup;
+using krScene::MeshGeometry;
+using krScene::Node;
+using krSupport::PerformanceMonitor;
+using Picture = std::vector<Color>;
+
+constexpr int kSize = 64;
+constexpr Color kBlack{0, 0, 0, 1}, kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1};
+
+int count(const Picture& picture, const Color& color) { return std::ranges::count(picture, color); }
+
+struct Grip : krScene::Locator {
+  IString getTemplateGeomId() const override { return u"grip template"; }
+  void accept(krScene::NodeVisitor& visitor) override { visitor.apply(*this); }
+};
+
+// Level i is a square whose side is i + 1 quarters.
+Ref<LodGroup> makeLevels(int levels, double z = 0.5) {
+  const Ref<LodGroup> group = new LodGroup;
+  group->setProperty(Node::kOriginal, true);
+  for (int i = 0; i < levels; ++i) group->insertChild(makeSquare((i + 1) / 4.0, z));
+  return group;
+}
+
+// Draws as a viewer does. The picture shows x and y from -1 to 1, and lower z in front.
+class Mirror : public testing::Test {
+ protected:
+  Mirror() {
+    m_context->AddVoidAttachment(Intern(u"::gLODStrategy"), static_cast<ALODStrategy*>(strategy));
+    monitor.setQualityMode(PerformanceMonitor::kFullQuality);
+    root->setMaterial(paint(u"1 0 0 1"));
+    mirrorAfresh();
+  }
+  ~Mirror() override {
+    Refresh::destruct();
+    PerformanceMonitor::destruct();
+  }
+
+  static WorldManager& worlds() { return Refresh::instance().getWorldManager(); }
+
+  void mirrorAfresh() {
+    effects = &bindRefresh(*m_context);
+    Refresh::instance().setScene(root);
+  }
+
+  Picture frame(WorldType type = kDefaultWorld, int view = 0) {
+    Sys::NextFrameStamp();
+    worlds().updateConsolidation();
+    Refresh::instance().update();
+    const drawing::Canvas canvas(kBlack, kSize);
+    AutoPtr<ARenderCamera>(new ARenderCamera)->Activate(*m_context);
+    strategy->PreFrame();
+    m_levels->Render(*m_context, worlds().getWorld(type, view));
+    m_drawing->Render(*m_context, worlds().getWorld(type, view));
+    strategy->PostFrame();
+    return canvas.pixels();
+  }
+
+  // A level is chosen in one frame, converted in the next, and merged in the third.
+  Picture settled() {
+    for (int i = 0; i < 3; ++i) frame();
+    return frame();
+  }
+
+  const AutoPtr<ADrawContext> m_context = new ADrawContext(drawing::device());
+  const AutoPtr<ARenderer> m_levels = new ScriptPipeRenderer(u"ConsolidationFilterAgent,LODAgent");
+  const AutoPtr<ARenderer> m_drawing =
+      new ScriptPipeRenderer(u"DrawFilterAgent,RealizeBoxAgent,FrustumAgent,SwapAgent,DrawAgent");
+  const AutoPtr<GlobalLODStrategy> strategy = new GlobalLODStrategy;
+  PerformanceMonitor& monitor = PerformanceMonitor::instance();
+  Ref<Group> root = new Group;
+  SolidEffects* effects = nullptr;
+};
+
+// Every leaf has a depth of its own, so that the order of drawing doesn't show.
+class RandomEdits {
+ public:
+  RandomEdits(Group& root, unsigned seed) : m_random(seed), m_groups{&root} {}
+
+  void edit() {
+    const Ref<Group> group = pick(m_groups);
+    if (m_nodes.empty() || below(4) == 0) return void(group->insertChild(newNode()));
+    const Ref<Node> node = pick(m_nodes);
+    switch (below(13)) {
+      case 0:
+        return node->setMatrix(somewhere());
+      case 1:
+        return node->setNamedMatrix(u"exploded", shift(fraction() / 4));
+      case 2:
+        return node->setIsVisible(below(3));
+      case 3:
+        return node->setIsDeleted(below(4) == 0);
+      case 4:
+        return node->setMaterial(below(3) ? paint(color()) : nullptr);
+      case 5:
+        return recolor(*node);
+      case 6:
+        return void(node->setProperty(Node::kSelected + below(3), below(2)));
+      case 7:
+        return node->setVisibilityMask(below(4) ? 1 : 2);
+      case 8:  // moved to another group, or taken out and kept
+        takeOut(node);
+        if (below(3)) group->insertChild(node);
+        return;
+      case 9:  // shared, or brought back
+        return void(group->insertChild(node));
+      case 10:
+        takeOut(node);
+        std::erase(m_nodes, node);
+        std::erase(m_groups, node);
+        return;
+      default:
+        return reshape(*node);
+    }
+  }
+
+ private:
+  int below(int n) { return int(m_random() % n); }
+  double fraction() { return below(1000) / 1000.0; }
+  double newDepth() { return 0.9 - 0.001 * ++m_depths; }
+  template <class T>
+  T pick(const std::vector<T>& all) {
+    return all[below(int(all.size()))];
+  }
+  IString color() { return pick<IString>({u"0 1 0 1", u"0 0 1 1", u"1 1 0 1"}); }
+
+  AffineMatrix somewhere() {
+    const double x = fraction() - 0.6, y = fraction() - 0.6, angle = fraction();
+    return shift(x, y).rotateZ(angle).scale(below(5) ? 1 : -1, 1, 1);
+  }
+
+  Ref<Node> newNode() {
+    Ref<Node> node;
+    if (const int kind = below(3); kind == 0)
+      node = m_groups.emplace_back(new Group);
+    else if (kind == 1)
+      node = makeSquare(0.3, newDepth());
+    else
+      node = makeLevels(1 + below(3), newDepth());
+    node->setMatrix(somewhere());
+    return m_nodes.emplace_back(node);
+  }
+
+  static void takeOut(const Ref<Node>& node) {
+    while (node->hasParents()) node->getParent(0)->removeChild(node);
+  }
+
+  void recolor(Node& node) {
+    if (!node.hasMaterial()) return;
+    node.getBaseMaterial()->getParameterByName(u"color")->setValueAsString(color());
+    node.getBaseMaterial()->dirtyOwners();
+  }
+
+  void reshape(Node& node) {
+    auto* mesh = dynamic_cast<MeshGeometry*>(&node);
+    if (auto* levels = dynamic_cast<LodGroup*>(&node)) {
+      const int what = below(4);
+      if (what == 0) levels->insertChild(makeSquare(0.1 + fraction() / 2, newDepth()));
+      if (what == 1) levels->removeChild(levels->getChild(below(3)));
+      if (what == 2) mesh = dynamic_cast<MeshGeometry*>(levels->getChild(below(3)).get());
+      if (what == 3) {
+        levels->setPatchesOneDeleted(0, below(2));
+        levels->setDirty(Node::kDirtySomething);
+      }
+    }
+    if (!mesh) return;
+    addSquare(*mesh->getGeometryData(), 0.1 + fraction() / 2, newDepth());
+    mesh->requestRecompile();
+  }
+
+  std::mt19937 m_random;
+  std::vector<Ref<Group>> m_groups;
+  std::vector<Ref<Node>> m_nodes;
+  int m_depths = 0;
+};
+
+// The marks of selection, which these agents don't draw, by the scene nodes that have one.
+std::map<const Node*, UString*> selectionMarks(IWorld* world) {
+  std::map<const Node*, UString*> marks;
+  krQVR::forEachNode(world, [&](ARenderNode& node) {
+    if (EffectInstance* effect = queryAs<RenderNode>(&node)->SelectionEffectInst())
+      marks[QVRBridge::of(node)->getSceneNode()] = effect->Name();
+  });
+  return marks;
+}
+
+TEST_F(Mirror, ThePictureFollowsRandomEdits) {
+  int painted = 0;
+  for (unsigned seed = 0; seed < 8; ++seed) {
+    root = new Group;
+    root->setMaterial(paint(u"1 0 0 1"));
+    Refresh::instance().setScene(root);
+    RandomEdits edits(*root, seed);
+    for (int round = 0; round < 6; ++round) {
+      Refresh::instance().setUseConsolidation(seed % 2);
+      for (int i = 0; i < 40; ++i) {
+        edits.edit();
+        if (i % (1 + round) == 0) frame();
+      }
+      const Picture edited = settled();
+      const auto marks = selectionMarks(worlds().getWorld(kDefaultWorld, 0));
+      const int nodes = worlds().getWorld(kDefaultWorld, 0)->Count();
+
+      Refresh::instance().setUseConsolidation(false);
+      mirrorAfresh();
+      const Picture fresh = settled();
+      int different = 0;
+      for (std::size_t i = 0; i < fresh.size(); ++i) different += fresh[i] != edited[i];
+      // Merged vertices are rounded once more, which may tip a pixel on an edge.
+      ASSERT_LE(different, seed % 2 ? 2 : 0) << "seed " << seed << ", round " << round;
+      ASSERT_EQ(marks, selectionMarks(worlds().getWorld(kDefaultWorld, 0))) << seed;
+      ASSERT_EQ(nodes, worlds().getWorld(kDefaultWorld, 0)->Count()) << seed;
+      painted += kSize * kSize - count(fresh, kBlack);
+    }
+  }
+  EXPECT_GT(painted, 48 * 200);
+}
+
+TEST_F(Mirror, ASceneAtRestIsMergedAndDoesNoWork) {
+  ObjModel::Factory().AddObject(Intern(u"NodeCountAgent"), new NodeCountAgent);
+  for (int i = 0; i < 4; ++i) {
+    root->insertChild(i < 3 ? Ref<Node>(makeSquare(0.25)) : Ref<Node>(makeLevels(2)));
+    root->getChild(i)->setMatrix(shift(i / 2.0 - 1));
+  }
+  root->getChild(0)->setMaterial(paint(u"0 1 0 1"));
+  const Picture picture = settled();
+  EXPECT_EQ(count(picture, kGreen), 8 * 8);
+  EXPECT_EQ(count(picture, kRed), 2 * 8 * 8 + 16 * 16);
+
+  const int clearings = effects->cacheClearings;
+  strategy->lodChanged(true);
+  EXPECT_EQ(frame(), picture);
+  EXPECT_EQ(effects->cacheClearings, clearings);
+  EXPECT_TRUE(worlds().isConsolidationDone());
+  EXPECT_FALSE(strategy->lodChanged(false) || root->isDirty());
+
+  Refresh::instance().setDebugConsolidation(true);
+  Refresh::instance().updateStatistics();
+  EXPECT_EQ(monitor.getOriginalNodeCount(), 4);
+  EXPECT_EQ(monitor.getEffectiveNodeCount(), 2);
+  EXPECT_EQ(monitor.getConsolidatedNodeCount(), 1);
+
+  krSupport::BoundingBox box;
+  root->getBoundingBox(box);
+  EXPECT_EQ(box, krSupport::BoundingBox({-1, 0, 0.5}, {1, 0.5, 0.5}));
+}
+
+TEST_F(Mirror, MergingStartsAndStopsWithTheDeviceMemory) {
+  struct Memory : AMemoryMonitor {
+    std::uint64_t GetUsedDeviceMemory() override { return usedGigabytes << 30; }
+    std::uint64_t GetDeviceMemorySize() override { return std::uint64_t(100) << 30; }
+    std::uint64_t usedGigabytes = 0;
+  } memory;
+  AMemoryMonitor* const former = std::exchange(ObjModel::mMemoryMonitor, &memory);
+  for (int i = 0; i < 2; ++i) root->insertChild(makeSquare(0.25));
+  for (const auto& [used, merged] : {std::pair{81, false}, {79, true}, {94, true}, {96, false}}) {
+    memory.usedGigabytes = used;
+    settled();
+    EXPECT_EQ(bool(worlds().getRenderNode(*root->getChild(0))->Flags() & kNodeMerged), merged)
+        << used;
+  }
+  ObjModel::mMemoryMonitor = former;
+}
+
+TEST_F(Mirror, NodesFindTheirWorld) {
+  const Ref<Node> node = makeSquare(0.5);
+  root->insertChild(node);
+  node->setVisibilityMask(0b110);
+  EXPECT_EQ(worlds().getWorldKey(*node), WorldKey(kUnplacedRayTracedWorld, 0));
+  EXPECT_EQ(count(frame(), kRed), 0);
+
+  for (int i = 0; i < 2; ++i) {
+    worlds().createWorlds(1);
+    EXPECT_EQ(count(frame(kDefaultWorld, 1), kRed), 16 * 16);
+    worlds().destroyWorlds(1);
+  }
+  node->setProperty(Node::kOverlay, true);
+  EXPECT_EQ(count(frame(kOverlayWorld), kRed), 16 * 16);
+  node->setProperty(Node::kUnderlay, true);
+  EXPECT_EQ(worlds().getWorldKey(*node), WorldKey(kUnderlayWorld, 0));
+
+  const Ref<Node> formerRoot = root;
+  Refresh::instance().setScene(new Group);
+  EXPECT_EQ(count(frame(kOverlayWorld), kRed), 0);
+  EXPECT_FALSE(node->getBridge());
+}
+
+TEST_F(Mirror, LevelsFollowTheQuality) {
+  const Ref<LodGroup> group = makeLevels(4);
+  root->insertChild(group);
+  const struct {
+    int mode, quality, level;
+  } cases[] = {
+      {PerformanceMonitor::kFullQuality, 0, 3},       {PerformanceMonitor::kFixedQuality, 30, 1},
+      {PerformanceMonitor::kFixedQuality, 100, 3},    {PerformanceMonitor::kAutomaticQuality, 0, 0},
+      {PerformanceMonitor::kAutomaticQuality, 50, 2},  // the score of the only node is 0.55
+  };
+  for (const auto& c : cases) {
+    monitor.setQualityMode(c.mode);
+    monitor.setQualityLevel(c.quality);
+    const int side = 8 * (c.level + 1);
+    EXPECT_EQ(count(settled(), kRed), side * side) << c.mode << ' ' << c.quality;
+    EXPECT_EQ(group->getCurrentLevel(), c.level);
+    EXPECT_TRUE(strategy->lodChanged(true));
+  }
+}
+
+TEST_F(Mirror, ALevelWithoutDataIsAskedForOnceAndShownWhenItComes) {
+  const Ref<LodGroup> group = makeLevels(1);
+  const Ref<MeshGeometry> late = new MeshGeometry;
+  group->insertChild(late);
+  root->insertChild(group);
+  EXPECT_EQ(count(settled(), kRed), 8 * 8);
+  strategy->lodChanged(true);
+  frame();
+  EXPECT_FALSE(strategy->lodChanged(true) || root->isDirty());
+
+  addSquare(*late->getGeometryData(), 1);
+  late->getGeometryData()->dirtyOwners();
+  EXPECT_EQ(count(frame(), kRed), 32 * 32);
+}
+
+TEST_F(Mirror, ACollapseIsDrawnInPlaceOfItsSubgraph) {
+  const Ref<Group> parts = groupOf({makeLevels(2), makeLevels(2)});
+  parts->getChild(1)->setMatrix(shift(-1));
+  root->insertChild(parts);
+  const Picture apart = settled();
+  ASSERT_EQ(count(apart, kRed), 2 * 16 * 16);
+
+  const Ref<krScene::LodCollapse> collapse = new krScene::LodCollapse;
+  collapse->setCollapseGroup(parts);
+  EXPECT_EQ(settled(), apart);
+  EXPECT_EQ(worlds().getWorld(kDefaultWorld, 0)->Count(), 1);
+
+  collapse->setCollapseGroup(nullptr);
+  EXPECT_EQ(settled(), apart);
+  EXPECT_EQ(worlds().getWorld(kDefaultWorld, 0)->Count(), 2);
+}
+
+TEST_F(Mirror, AGripShowsItsTemplateWhereverThatStands) {
+  const Ref<Node> shape = makeSquare(0.25);
+  shape->setUniqueId(u"grip template");
+  shape->setProperty(Node::kOffscreen, true);
+  shape->setMatrix(AffineMatrix(2).translate(0, 0, -0.25));
+  const Ref<Grip> before = new Grip, after = new Grip;
+  after->setMatrix(shift(-1, -1));
+  after->setMaterial(paint(u"0 1 0 1"));
+  after->setProperty(Node::kOverlay, true);
+  root->insertChild(groupOf({before, shape, after}));
+  EXPECT_EQ(count(frame(), kRed), 16 * 16);
+  const Picture overlay = frame(kOverlayWorld);
+  EXPECT_EQ(count(overlay, kGreen), 16 * 16);
+  EXPECT_EQ(overlay[kSize * (kSize - 1)], kGreen);
+
+  before->setShowGrip(false);
+  EXPECT_EQ(count(frame(), kRed), 0);
+  EXPECT_FALSE(root->isDirty());
+}
+
+TEST_F(Mirror, OverlaysAreDrawnFromTheGreatestZ) {
+  for (const double z : {1, 3, 2, 3}) {
+    const Ref<Node> node = makeSquare(1);
+    node->setProperty(Node::kOverlay, true);
+    node->setMatrix(shift(0, 0, z));
+    root->insertChild(node);
+  }
+  const auto drawingOrder = [&] {
+    Refresh::instance().update();
+    std::string indices;
+    krQVR::forEachNode(worlds().getWorld(kOverlayWorld, 0),
+                       [&](ARenderNode& node) {
+                         indices +=
+                             char('0' + root->getChildIndex(QVRBridge::of(node)->getSceneNode()));
+                       },
+                       {.filter = kDrawingOrder});
+    return indices;
+  };
+  EXPECT_EQ(drawingOrder(), "1320");
+  root->getChild(0)->setMatrix(shift(0, 0, 4));
+  root->getChild(2)->setIsVisible(false);
+  EXPECT_EQ(drawingOrder(), "013");
+}
+
+TEST_F(Mirror, LinesPointsCirclesAndPicturesFollowTheirEdits) {
+  const Ref<krScene::LineGeometry> line = new krScene::LineGeometry;
+  const double ends[] = {-1, -0.9, 0.5, 0, -0.9, 0.5};
+  line->getGeometryData()->createMesh(ends, 2);
+  line->getGeometryData()->addStripInfo(krSupport::StripInfo::kLineStrip, 0, 2);
+  line->getGeometryData()->setLoadState(krSupport::GeometryData::kLoaded);
+  const Ref<krScene::PointGeometry> point = new krScene::PointGeometry;
+  const Ref<krScene::CircleGeometry> circle = new krScene::CircleGeometry;
+  const Ref<krScene::ImageGeometry> image = new krScene::ImageGeometry;
+  image->setMaterial(paint(u"1 1 0 1"));
+  image->setMatrix(shift(0.75, 0.75, 0.5).scale(0.25));
+  root->insertChild(groupOf({line, point, circle, image, new krScene::RpcGeometry}));
+  EXPECT_NEAR(count(frame(), kRed), 32, 1);
+
+  line->setMaterial(paint(u"-1 7 0 1"));
+  line->getAppearance()->getMaterial()->forceParameter(u"lineWeight", krSupport::Parameter::kDouble,
+                                                       u"3");
+  point->setPosition({0, 0, 0.5});
+  point->setSize(5);
+  point->setColor(0, 0, 1);
+  circle->setControlPoints({0.5, 0, 0.5}, {0, 0.5, 0.5}, {-0.5, 0, 0.5});
+  circle->setColor(1, 0, 0);
+  const Picture picture = frame();
+  EXPECT_NEAR(count(picture, kGreen), 3 * 32, 3);
+  EXPECT_NEAR(count(picture, {0, 0, 1, 1}), 78, 6);
+  EXPECT_NEAR(count(picture, kRed), 90, 10);
+  EXPECT_EQ(count(picture, {1, 1, 0, 1}), 16 * 16);
+  EXPECT_FALSE(root->isDirty() || point->isDirty());
+}
+
+TEST_F(Mirror, TextIsCutToItsWidthAndStandsOnItsOrigin) {
+  const Ref<krScene::TextGeometry> text = new krScene::TextGeometry;
+  root->insertChild(text);
+  const auto shown = [&](const char16_t* words, float width) {
+    text->setWidth(width);
+    Refresh::instance().update();
+    text->setText(words);
+    Refresh::instance().update();
+    return std::u16string(queryAs<TextNode>(worlds().getRenderNode(*text))->TextData().String());
+  };
+  EXPECT_EQ(shown(u"a {b}", 0), u"a \\{b\\}");
+  EXPECT_EQ(shown(u"a & b", 500), u"a & b");
+  EXPECT_EQ(shown(u"{{{{", 1), u"\\{...");
+  const std::u16string cut = shown(u"abcdefghijklmnopqrstuvwxyz", 100);
+  EXPECT_TRUE(cut.starts_with(u"abcde") && cut.ends_with(u"..."));
+  const SBox3 box = worlds().getRenderNode(*text)->WorldBox();
+  EXPECT_LE(box.mMax[0], 100);
+  EXPECT_NEAR(box.mMin[1], 0, 1e-3);
+}
+
+// One square faces the viewer; the other, which comes second, lies behind it and faces away.
+TEST_F(Mirror, TransparentMeshesDrawTheirBackFacesFirst) {
+  const Ref<MeshGeometry> mesh = makeSquare(1, 0.25);
+  addSquare(*mesh->getGeometryData(), 1, 0.75);
+  std::ranges::reverse(
+      std::span(mesh->getGeometryData()->compactMeshes()[1]->getTrianglesRaw(), 6));
+  mesh->setMaterial(paint(u"1 1 1 0.5"));
+  root->insertChild(mesh);
+  drawing::device()->BeginFrame();
+  StateSetter states(drawing::device());
+  states.RenderState(Intern(u"BlendOver"));
+  states.Commit();
+  const float filled = frame()[kSize * 8 + 56].x;
+  states.FillMode(kFillWireFrame);
+  states.Restore();
+  states.Commit();
+  const float wireframe = frame()[kSize * 8 + 40].x;
+  states.Restore();
+  drawing::device()->EndFrame();
+  EXPECT_GT(filled, 0.7f);  // both layers have added to it
+  EXPECT_EQ(wireframe, 0);
+}
+
+TEST_F(Mirror, PrintsItsWorlds) {
+  const Ref<Node> node = makeSquare(1);
+  node->setUniqueId(u"square");
+  node->setMatrix(shift(-12.5));
+  node->setIsVisible(false);
+  root->insertChild(groupOf({node, makeSquare(1)}));
+  Refresh::instance().update();
+  testing::internal::CaptureStdout();
+  worlds().printWorlds(false);
+  const std::string text = testing::internal::GetCapturedStdout();
+  EXPECT_EQ(text.substr(0, text.find("Underlay")),
+            "Default\n\t-krDrawBridge.MeshNode square\n"
+            "\t\t| 1.00  0.00  0.00  -12.50 |\n"
+            "\t\t| 0.00  1.00  0.00    0.00 |\n"
+            "\t\t| 0.00  0.00  1.00    0.00 |\n"
+            "Dynamic: World does not exist.\nOverlay: World is empty.\n");
+}
+
+TEST_F(Mirror, BoundDynamicTexturesKeepTheViewerAwake) {
+  DynTextureManager& textures = *Refresh::instance().getDynTextureManager();
+  const int channel = krSupport::ParameterConstants::kDiffuseTexture;
+  textures.bindTextureToAppearance(u"dtx:film", root->getAppearance(), channel);
+  settled();
+  EXPECT_TRUE(monitor.getIgnoreIdleMode());
+  textures.unbindTextureFromAppearance(u"dtx:film", root->getAppearance(), channel);
+  frame();
+  EXPECT_FALSE(monitor.getIgnoreIdleMode());
+}
+
+}  // namespace
+}  // namespace krDrawBridge::test

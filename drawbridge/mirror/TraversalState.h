@@ -1,0 +1,61 @@
+#pragma once
+
+#include <vector>
+
+#include "drawbridge/Types.h"
+#include "drawbridge/nodes/RenderNode.h"
+#include "scene/lod/LodGroup.h"
+
+namespace krDrawBridge {
+
+// What the nodes on the way from the root pass down to the node that the UpdateVisitor is at. The
+// nodes are borrowed. (The graphics layer has a class of this name for its own walks.)
+class TraversalState {
+ public:
+  TraversalState() { m_frames.emplace_back(); }
+
+  void push(krScene::Node& node);
+  void pop() { m_frames.pop_back(); }
+  void reset() { m_frames.resize(1); }
+  void pushTransform(const krLinear::AffineMatrix& first);  // counts as a move
+  void popTransform() { pop(); }
+
+  // Whether anything has changed for the node, which is the current one or a child of it.
+  bool shouldTraverse(const krScene::Node& node) const {
+    return (top().dirty || node.isDirty()) && !node.hasProperty(krScene::Node::kCollapsed);
+  }
+
+  // For the flags that are inherited: matrix, appearance, visibility and the three of selection.
+  bool isDirty(int flag) const { return top().dirty >> flag & 1; }
+  void setAllDirty();
+
+  const krLinear::AffineMatrix& getWorldTransform() const { return top().world; }
+  bool isVisible() const { return top().visible; }
+  bool isSelected() const { return top().selected; }
+  bool isHighlighted() const { return top().highlighted; }
+  bool isAffected() const { return top().affected; }
+  int getObjectID() const { return top().objectId; }
+  kr::Reference<krScene::Appearance> getAppearance() const;  // the nearest valid one, or null
+
+  // Null, or empty, outside a level-of-detail group and without such baked occlusion.
+  krScene::LodGroup* getLodGroup() const;
+  bool getOcclusionTexture(IString& path) const;
+  IString getOcclusionAttribute(int level) const;
+
+ private:
+  struct Frame {
+    krScene::Node* node = nullptr;
+    const krScene::Node* appearanceOwner = nullptr;
+    krLinear::AffineMatrix world;
+    unsigned dirty = 0;
+    int objectId = kNoObjectID;
+    bool visible = true, selected = false, highlighted = false, affected = false;
+  };
+
+  const Frame& top() const { return m_frames.back(); }
+  kr::Reference<krScene::ObjectProperties> groupProperties() const;
+
+  std::vector<Frame> m_frames;
+};
+
+}  // namespace krDrawBridge

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "drawbridge/mirror/EffectSource.h"
+#include "drawbridge/mirror/TraversalState.h"
+#include "drawbridge/mirror/WorldManager.h"
+#include "drawbridge/nodes/ChangePackets.h"
+#include "scene/node/NodeVisitor.h"
+
+namespace krDrawBridge {
+
+// Brings the worlds up to date with the dirty parts of a scene, and clears the flags that it has
+// dealt with. Every leaf gets a render node that lies directly in its world, with the full world
+// matrix; groups get none. All that has changed about a node goes into one packet, which waits for
+// WorldManager::syncChanges. A visitor serves one frame.
+class UpdateVisitor : public krScene::NodeVisitor {
+ public:
+  UpdateVisitor(WorldManager& worlds, kr::Reference<EffectSource> effects, bool rtUpdateMode);
+
+  void visit(krScene::Node& root);
+
+  // Marks the nodes dirty again that could not be finished, which a walk cannot do: it would clear
+  // the marks on its way up. These are collapses that wait for data and, the first time only,
+  // locators whose template had not been mirrored yet. False if there are none.
+  bool markWaitingNodes();
+
+  using NodeVisitor::apply;
+  void apply(krScene::Node& node) override;
+  void apply(krScene::Import& import) override;
+  void apply(krScene::LodGroup& group) override;
+  void apply(krScene::LodCollapse& collapse) override;
+  void apply(krScene::MeshGeometry& mesh) override;
+  void apply(krScene::LineGeometry& lines) override;
+  void apply(krScene::PointGeometry& point) override;
+  void apply(krScene::CircleGeometry& circle) override;
+  void apply(krScene::ImageGeometry& image) override;
+  void apply(krScene::TextGeometry& text) override;
+  void apply(krScene::RpcGeometry& rpc) override;
+  void apply(krScene::Locator& locator) override;
+  void apply(krScene::Light& light) override;
+
+ private:
+  using AppearanceRef = kr::Reference<krScene::Appearance>;
+  using BridgeRef = kr::Reference<QVRBridge>;
+  using PacketRef = AutoPtr<ChangePacket>;
+
+  void visitNode(krScene::Node& node);
+  void visitChildren(krScene::Node& parent);
+  bool isVisitedElsewhere(const krScene::Node& child, const krScene::Node& parent) const;
+
+  BridgeRef findBridge(krScene::Node& node);
+  BridgeRef addRenderNode(krScene::Node& node, AutoPtr<ARenderNode> renderNode);
+  void finishNode(krScene::Node& node, QVRBridge* bridge, PacketRef packet = nullptr);
+  void updateMatrix(ChangePacket& packet) const;
+  void updateVisibility(ChangePacket& packet, UpdateObjectManager& manager) const;
+
+  kr::Reference<SharedGeomList> convertMeshGeometry(krScene::MeshGeometry& mesh, int level = -1);
+  void updateOnlyLevel(krScene::LodGroup& group, bool isNew, MeshNodeChangePacket& packet);
+  void updateLevels(krScene::LodGroup& group, bool isNew, LodNodeChangePacket& packet);
+  ARenderNode* createGrip(krScene::Locator& locator);
+
+  // In UpdateVisitorEffects.cpp. Without a manager the packet's node is a clone in a group.
+  void updateNodeState(const krScene::Node& node, NodeChangePacket& packet,
+                       UpdateObjectManager* manager);
+  void updateAppearance(NodeChangePacket& packet, const AppearanceRef& appearance);
+  void updateRPCAppearance(RPCNodeChangePacket& packet, const AppearanceRef& appearance);
+  void addNormalDepthEffects(NodeChangePacket& packet, const AppearanceRef& appearance);
+  void updateSelectionEffect(const krScene::Node& node, NodeChangePacket& packet);
+
+  TraversalState m_state;
+  WorldManager& m_worlds;
+  kr::Reference<EffectSource> m_effects;
+  bool m_rtUpdateMode;
+  const krScene::Node* m_root = nullptr;
+  std::vector<std::pair<kr::Reference<krScene::Node>, int>> m_waiting;  // with the flag to set
+  bool m_locatorsMayWait = true;
+};
+
+}  // namespace krDrawBridge

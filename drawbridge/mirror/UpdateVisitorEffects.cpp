@@ -1,0 +1,117 @@
+// The part of the UpdateVisitor that decides how nodes look.
+#include "drawbridge/mirror/UpdateVisitor.h"
+#include "drawbridge/nodes/LeafNodes.h"
+#include "drawbridge/nodes/RPCNode.h"
+#include "scene/appearance/MaterialCatalog.h"
+#include "support/parameters/ParameterConstants.h"
+
+namespace krDrawBridge {
+
+using krScene::Appearance;
+using krScene::MaterialCatalog;
+using krScene::Node;
+using krSupport::ParameterConstants;
+
+namespace {
+
+void updateStroke(LineNodeChangePacket& packet, const krSupport::ParameterGroup& material) {
+  const auto weight = material.getParameterByConstant(ParameterConstants::kLineWeight);
+  const auto color = material.getParameterByConstant(ParameterConstants::kColor);
+  const auto channel = [&](int i) { return color->getValueAsDoubleWithDefault(i, 1); };
+  if (weight) packet.setWeight(weight->getValueAsDoubleWithDefault(0, 1));
+  if (color) packet.setColor(channel(0), channel(1), channel(2), channel(3));
+  if (weight || color) announce(packet, kChangeOther);
+}
+
+// Of all that the appearance says, only what decides where the surface is and which way it faces.
+// So few effects serve the whole scene.
+kr::Reference<Appearance> normalDepthAppearance(const Appearance& source) {
+  const kr::Reference<Appearance> appearance = new Appearance;
+  appearance->setMaterial(MaterialCatalog::instance().getNormalAndDepthMaterial());
+  if (const auto properties = source.getObjectProperties()) {
+    const auto own = appearance->createObjectProperties(u"", u"");
+    for (const int word : {ParameterConstants::kNormal, ParameterConstants::kSided})
+      if (const auto parameter = properties->getParameterByConstant(word))
+        own->addParameter(parameter);
+  }
+  appearance->setStyleProperties(source.getStyleProperties());
+  appearance->setClipLightMap(source.getClipLightMap());
+  return appearance;
+}
+
+Appearance::Material selectionMaterial(const TraversalState& state, const Node& node) {
+  MaterialCatalog& catalog = MaterialCatalog::instance();
+  if (!state.isVisible()) return nullptr;
+  if (state.isHighlighted()) return catalog.getHighlightMaterial();
+  if (state.isAffected()) return catalog.getAffectedMaterial();
+  if (!state.isSelected()) return nullptr;
+  return node.hasProperty(Node::kSelected) ? catalog.getSelectedMaterial()
+                                           : catalog.getSelectedParentMaterial();
+}
+
+}  // namespace
+
+void UpdateVisitor::updateNodeState(const Node& node, NodeChangePacket& packet,
+                                    UpdateObjectManager* manager) {
+  const AppearanceRef appearance =
+      m_state.isDirty(Node::kDirtyAppearance) ? m_state.getAppearance() : nullptr;
+  if (auto* line = appearance ? queryAs<LineNodeChangePacket>(&packet) : nullptr) {
+    updateStroke(*line, *appearance->getMaterial());
+  } else if (appearance && queryAs<RenderNode>(packet.Node())) {
+    const bool isTraced =
+        m_worlds.getObjectManager(node)->isRayTracing() || node.hasProperty(Node::kUnderlay);
+    m_effects->createsRayTracingMaterial(m_rtUpdateMode && isTraced);
+    updateAppearance(packet, appearance);
+    if (!node.hasProperty(Node::kEnvironment))
+      m_effects->updateRTMaxAODistance(packet.Node(), manager, appearance);
+    m_effects->createsRayTracingMaterial(false);
+  }
+
+  for (const int flag : {Node::kDirtyIsVisible, Node::kDirtyIsSelected, Node::kDirtyNodeFlag2,
+                         Node::kDirtyNodeFlag3})
+    if (m_state.isDirty(flag)) return updateSelectionEffect(node, packet);
+}
+
+// A null scheme is sent too: the node must not keep the lights of its former material.
+void UpdateVisitor::updateAppearance(NodeChangePacket& packet, const AppearanceRef& appearance) {
+  packet.NewLocalGraphicScheme(m_effects->createGraphicScheme(appearance));
+  packet.setEffectInst(m_effects->create(appearance, false));
+  announce(packet, kChangeScheme | kChangeEffects);
+  addNormalDepthEffects(packet, appearance);
+}
+
+// For an appearance without a base material: the content brings its own.
+void UpdateVisitor::updateRPCAppearance(RPCNodeChangePacket& packet,
+                                        const AppearanceRef& appearance) {
+  addNormalDepthEffects(packet, appearance);
+  if (appearance->isOnlyStylistic() || appearance->getLayerMaterialCount() > 0)
+    packet.setEffectInst(m_effects->create(appearance, !appearance->isOnlyStylistic()));
+  announce(packet, kChangeEffects);
+  if (GraphicScheme* scheme = m_effects->createGraphicScheme(appearance)) {
+    packet.NewLocalGraphicScheme(scheme);
+    packet.setEnvMapInst(RPCNode::FindSharpMap(*scheme));
+    announce(packet, kChangeScheme);
+  }
+}
+
+void UpdateVisitor::addNormalDepthEffects(NodeChangePacket& packet,
+                                          const AppearanceRef& appearance) {
+  if (appearance->getDrawState(Appearance::kDrawScreenSpaceOcclusion))
+    packet.setSSAONormalDepthInst(m_effects->create(normalDepthAppearance(*appearance), false));
+  if (appearance->getDrawState(Appearance::kDrawObjectId)) {
+    const AppearanceRef copy = new Appearance(*appearance);
+    copy->setMaterial(MaterialCatalog::instance().getNormalDepthIDMaterial());
+    packet.setNPRNormalDepthIDInst(m_effects->createLayer(copy, 0));
+  }
+}
+
+void UpdateVisitor::updateSelectionEffect(const Node& node, NodeChangePacket& packet) {
+  const Appearance::Material material = selectionMaterial(m_state, node);
+  announce(packet, material ? kChangeSelect : kChangeDeselect);
+  if (!material) return;
+  const AppearanceRef appearance = new Appearance;
+  appearance->setMaterial(material);
+  packet.setSelectionEffectInst(m_effects->create(appearance, false));
+}
+
+}  // namespace krDrawBridge

@@ -54,9 +54,10 @@ class Image : public kr::ReferenceCount {
     x = frameAxis(x, m_xSize, m_wrapX), y = frameAxis(y, m_ySize, m_wrapY);
   }
 
- protected:
   // The first use of large memory is several times faster in large pages.
   static void preferLargePages(void* memory, std::int64_t bytes);
+
+ protected:
   static std::int64_t areaOf(int x, int y) { return x > 0 && y > 0 ? std::int64_t(x) * y : 0; }
   void storeSize(int x, int y) {
     m_xSize = x, m_ySize = y;

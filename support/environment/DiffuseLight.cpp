@@ -74,7 +74,7 @@ void DiffuseLight::shine(Batch& batch) const {
       r += facing * light.red;
       g += facing * light.green;
       b += facing * light.blue;
-      a += cosine > zero ? zero + light.solidAngle : zero;
+      a += cosine > zero ? light.solidAngle : 0.0f;
     }
     red += r;
     green += g;

@@ -65,6 +65,24 @@ std::vector<float> sampleCoordinates(int size, int samples) {
   return coordinates;
 }
 
+struct WeightedRow {
+  const float* values;
+  float weight;
+};
+
+// Memory delivers several rows side by side faster than one after the other.
+void sumRows(std::span<const WeightedRow> rows, std::span<float> sums) {
+  std::ranges::fill(sums, 0.0f);
+  for (; rows.size() >= 4; rows = rows.subspan(4)) {
+    const WeightedRow a = rows[0], b = rows[1], c = rows[2], d = rows[3];
+    for (std::size_t i = 0; i < sums.size(); ++i)
+      sums[i] += a.values[i] * a.weight + b.values[i] * b.weight + c.values[i] * c.weight +
+                 d.values[i] * d.weight;
+  }
+  for (const WeightedRow row : rows)
+    for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += row.values[i] * row.weight;
+}
+
 }  // namespace
 
 krImage::EnvironmentMap* newLayoutMap(int layout, const krImage::Image& image) {
@@ -121,13 +139,14 @@ void rescaleImage(const HdrImage& source, HdrImage& target) {
 
   constexpr int kRowsPerBlock = 8;
   krUtil::forEachBlock(target.ySize(), kRowsPerBlock, [&](int, int begin, int end) {
+    std::vector<WeightedRow> rows;
     std::vector<float> sums(3 * std::size_t(width));
     for (int y = begin; y < end; ++y) {
-      std::ranges::fill(sums, 0.0f);
+      rows.clear();
       forEachOverlap(y * yStep, (y + 1) * yStep, height, [&](int row, float overlap) {
-        const auto* values = reinterpret_cast<const float*>(&source.pixel(0, row));
-        for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += values[i] * overlap;
+        rows.push_back({reinterpret_cast<const float*>(&source.pixel(0, row)), overlap});
       });
+      sumRows(rows, sums);
       for (int x = 0; x < target.xSize(); ++x) {
         Pixel mean(0.0f);
         forEachOverlap(x * xStep, (x + 1) * xStep, width, [&](std::size_t column, float overlap) {

@@ -91,11 +91,13 @@ bool HdrFile::create(int width, int height) {
   dropPixels();
   setRes(width, height, m_flip);
   if (width <= 0 || height <= 0) return false;
+  const std::size_t count = 3 * std::size_t(width) * height;
   try {
-    m_pixels = new float[3 * std::size_t(width) * height];
+    m_pixels = new float[count];
   } catch (const std::bad_alloc&) {
     return false;
   }
+  HdrImage::preferLargePages(m_pixels, count * sizeof(float));
   return true;
 }
 

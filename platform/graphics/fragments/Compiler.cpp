@@ -366,7 +366,7 @@ Value Compiler::Parameter(InParameter* top, const Source& source) {
     return fromBlock("m", mEffect.parameters[found->second].slot, *top);
   }
   mProgram.usesScheme = true;
-  if (const int slot = source.owner >= 3 ? lightSlotOf(*top) : -1; slot >= 0) {
+  if (const int slot = lightSlotOf(*top, source.owner); slot >= 0) {
     const auto at = [&](int k) { return "lightValue(" + source.light + ", " + number(k) + ")"; };
     if (slot == SchemeShape::kShadowMatrix)
       return {"mat4(" + at(6) + ", " + at(7) + ", " + at(8) + ", " + at(9) + ")",

@@ -147,6 +147,13 @@ class ShapeBuilder {
 
 }  // namespace
 
+int lightSlotOf(const AParameter& input, int owner) {
+  if (owner < 3) return -1;
+  const int slot = lightSlotOf(input);
+  const bool isShadower = (owner - 3) % 2 == 1;
+  return isShadower && slot != SchemeShape::kShadowMatrix ? -1 : slot;
+}
+
 int lightSlotOf(const AParameter& input) {
   static UString* const names[] = {Intern(u"color"),
                                    Intern(u"specularColor"),
@@ -190,7 +197,7 @@ void SchemeShape::finish() {
     for (int i = 0; i < fragment->InputCount(); ++i) {
       InParameter* input = fragment->Input(i);
       if (input->Connection() || originOf(*input) != Origin::kParameter) continue;
-      if (input->Name() == gloss || (owner >= 3 && lightSlotOf(*input) >= 0)) continue;
+      if (input->Name() == gloss || lightSlotOf(*input, owner) >= 0) continue;
       const bool isShadowMap = owner >= 3 && input->FirstName() == shadowMap;
       values.push_back({owner, isShadowMap ? -1 : i, input, slots});
       slots += slotCount(*input);

@@ -12,8 +12,11 @@ namespace QVR::Devices {
 int slotCount(const AParameter& parameter);
 // Writes the value as the shaders read it.
 void writeSlots(const AParameter& parameter, float* slots);
-// The light slot that an input of a light's or shadower's fragment reads, or -1.
+// The light slot that an input of a light's fragment reads, or -1.
 int lightSlotOf(const AParameter& input);
+// The same by the owner of a scheme's value. A shadower takes only its matrix from its light, which
+// may be a placeholder without position and cone.
+int lightSlotOf(const AParameter& input, int owner);
 
 // Equal for fragments that compile to the same text, whatever their values.
 std::uint64_t structureKey(AFragment* fragment);

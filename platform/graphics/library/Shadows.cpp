@@ -139,7 +139,8 @@ void registerMapEffects() {
     float4 gDepthRangeInfo, float facingFactor) {
   float z = mul(gLightViewMatrix, float4(Pw, 1.0)).z;
   // An underside that rests on a receiver hides it: by twice the margin that receivers keep.
-  float lift = facingFactor < 0.0 ? 0.004 : 0.0;
+  // A mirrored view, as ComputeViewMatrix gives it, shows undersides as fronts.
+  float lift = facingFactor * determinant(float3x3(gLightViewMatrix)) > 0.0 ? 0.004 : 0.0;
   return float4(saturate((z - gDepthRangeInfo.z) * gDepthRangeInfo.y - lift), 0.0, 0.0, 1.0);
 })")
       .Register();

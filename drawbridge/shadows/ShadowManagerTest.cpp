@@ -1,0 +1,323 @@
+#include "drawbridge/fragments/TestDrawing.h"
+#include "drawbridge/mirror/LumivistWorldManager.h"
+#include "drawbridge/nodes/MeshNode.h"
+#include "drawbridge/shadows/FilterShadowIdAgent.h"
+#include "drawbridge/shadows/NativeShadowCaster.h"
+#include "drawbridge/shadows/ShadowManager.h"
+#include "platform/graphics/test/EnvironmentShadowScripts.h"
+#include "qvr/FragmentBuilders.h"
+#include "qvr/FragmentLanguage.h"
+#include "qvr/WorldWalk.h"
+
+namespace krDrawBridge::drawing {
+namespace {
+
+using krLinear::Point;
+using krLinear::Range3d;
+using krLinear::Vector;
+using krScene::Light;
+using krScene::Node;
+using krScene::ShadowCaster;
+
+constexpr int kPixels = 96;
+constexpr double kHalfWidth = 400;  // of the ground
+const Range3d kBlock{{-60, -40, 60}, {40, 60, 120}};
+
+void registerScript(const char16_t* name, const char* text) {
+  krQVR::ScriptFragmentBuilder builder;
+  builder.start(Intern(name));
+  const std::tuple<UString*, AParameter::EType, unsigned> inputs[] = {
+      {kShadowMapLightCamera, AParameter::kCamera, 0},
+      {kShadowInputTexture, AParameter::kTarget, 0},
+      {kShadowMapTarget, AParameter::kTarget, 0},
+      {kShadowDepthRangeInfo, AParameter::kFloat4, 0},
+      {kShadowParameters, AParameter::kFloat4, 0},
+      {kShadowApplyExtraSmoothing, AParameter::kBool, 0},
+      {kShadowKernel9sArray, AParameter::kFloat2, 9},
+      {kShadowKernel25sArray, AParameter::kFloat2, 25},
+      {kShadowScaledKernel25sArray, AParameter::kFloat2, 25}};
+  for (const auto& [input, type, count] : inputs)
+    builder.createInParameter(input, type, false, "", count);
+  builder.createOutParameter(Intern(u"output"), AParameter::kTarget, "");
+  builder.addScript(text);
+  builder.create();
+}
+
+// What a viewer registers.
+ADrawContext* newContext() {
+  device();
+  ClassFactory& factory = ObjModel::Factory();
+  factory.AddObject(Intern(u"FilterShadowIdAgent"), new FilterShadowIdAgent);
+  factory.AddObject(Intern(u"LodAgent"), factory.Create(Intern(u"LODAgent")));
+  registerScript(u"krELGS_CastersDepthMapScript", QVR::Test::kCastersDepth);
+  registerScript(u"krELGS_ComputeShadowTextureMapScript", QVR::Test::kShadowTexture);
+  return new ADrawContext(device());
+}
+
+// Shows the light that arrives, whatever its direction.
+AutoPtr<EffectInstance> lightMeter() {
+  const krQVR::krFragment lights(kLightSelector32), fields(kIrradiance), sum(kLightAccumulator);
+  (lights[0] >> fields(kIrradiance))[kIrradDiffuse] >> sum(kScaledDiffuse);
+  return effectOf(*sum);
+}
+
+class Block : public Node {
+ public:
+  Block(const Range3d& box, const char16_t* id) : m_range(box) { setUniqueId(id); }
+
+  void mirror(WorldManager& worlds, EffectInstance* effect) {
+    std::vector<float> corners;
+    for (int i = 0; i < 8; ++i)
+      for (int axis = 0; axis < 3; ++axis)
+        corners.push_back(float(krSupport::BoundingBox(m_range).getCorner(i)[axis]));
+    VertexBufferBuilder vertices(device());
+    vertices.VertexFormat(device()->Caches()->Formats()->Acquire(kVertexPosition));
+    vertices.SetVertices(8, corners.data());
+    IndexBufferBuilder indices(36);
+    for (const char corner : std::string_view("023031457476015054267273046062137175"))
+      indices.Add(corner - '0');
+    const kr::Reference<SharedGeomList> geometry(new SharedGeomList);
+    geometry->Add(new SimpleMesh(kTriangleList, vertices.ToVertexBuffer(0, 0, 0),
+                                 indices.ToIndexBuffer(true, 0, 0, 0), nullptr));
+    drawn->RenderGeoms(geometry);
+    drawn->EffectInst(effect);
+    worlds.addToWorld(*this, *drawn);
+  }
+
+  const AutoPtr<MeshNode> drawn{new MeshNode};
+
+ private:
+  krSupport::BoundingBox calculateBoundingBox(bool) const override { return m_range; }
+  Range3d m_range;
+};
+
+bool rayHits(const Point& from, const Vector& direction, const Range3d& box, double grownBy) {
+  double enter = 0, leave = 1e30;
+  for (int axis = 0; axis < 3; ++axis) {
+    const double a = (box.min[axis] - grownBy - from[axis]) / direction[axis];
+    const double b = (box.max[axis] + grownBy - from[axis]) / direction[axis];
+    enter = std::max(enter, std::min(a, b));
+    leave = std::min(leave, std::max(a, b));
+  }
+  return enter < leave;
+}
+
+// A block that casts a shadow and one that doesn't, above a ground. The light instance is a
+// placeholder, so all that it knows comes from the caster.
+struct Shadows : testing::Test {
+  Shadows() {
+    worlds->createWorlds(0);
+    manager->setWorldManager(worlds);
+    manager->setSceneCamera(camera);
+    light->setUniqueId(u"light");
+    aim(Light::kDirectionalLight, {300, 100, 600});
+    placeholder->ShaderFragment(krQVR::CreateFragment(kNullLightPlaceHolder));
+    scheme->AddInstance(placeholder);
+  }
+
+  void mirror() {
+    for (Block* node : {block.get(), bystander.get(), ground.get()}) node->mirror(*worlds, meter);
+  }
+
+  void aim(Light::LightType type, const Point& position) {
+    light->setAllDirty(false);  // as each frame does; until then the light tells nobody
+    light->setLightType(type);
+    const Vector toLight = position - kBlock.mid();
+    light->setLightDirection(krLinear::Normal(type == Light::kSpotLight ? -toLight : toLight));
+    light->setLightPosition(position);
+  }
+
+  kr::Reference<NativeShadowCaster> addCaster(ShadowCaster::ShadowType type,
+                                              const char16_t* casting = u"block") {
+    const kr::Reference<ShadowCaster> settings(new ShadowCaster);
+    settings->setLight(u"light");
+    settings->addCasterNode(casting);
+    settings->addReceiverNode(u"ground");
+    settings->setShadowType(type);
+    settings->setShadowMapSize(256);
+    settings->setShadowSoftness(4);
+    settings->setShadowDensity(1);
+    return static_cast<NativeShadowCaster*>(manager->addShadowCaster(settings).get());
+  }
+
+  // The ground alone, from above. The first call hands the shadow over as the effect factory does.
+  std::vector<Color> drawGround(NativeShadowCaster& caster) {
+    manager->synchronize();
+    worlds->syncChanges();
+    manager->prepareShadows();
+    if (!placeholder->Shadower()) {
+      placeholder->Shadower(caster.createNewShadower());
+      placeholder->LightProperties()->ShadowMap(caster.getShadowMap());
+      placeholder->LightProperties()->ShadowMapTransform(caster.getViewProjMatrix());
+    }
+    const Canvas canvas({}, kPixels);
+    camera->Activate(*canvas.context);
+    canvas.context->GlobalGraphicScheme(scheme);
+    const AutoPtr<ARenderList> list(new ARenderList);
+    list->AddNode(ground->drawn);
+    AutoPtr<ARenderer>(new ScriptPipeRenderer(u"SwapAgent,DrawAgent"))
+        ->Render(*canvas.context, list);
+    return canvas.pixels();
+  }
+
+  // Against rays from each pixel to the light; those that pass near an edge may be anything.
+  void expectShadowOf(const Range3d& box, NativeShadowCaster& caster, double edge = 12) {
+    const std::vector<Color> pixels = drawGround(caster);
+    const bool isParallel =
+        light->getLightType() == Light::kDirectionalLight && !caster.isInELGS_Mode();
+    int dark = 0, wrong = 0;
+    for (int i = 0; i < kPixels * kPixels; ++i) {
+      const auto place = [](int pixel) { return kHalfWidth * ((pixel + 0.5) * 2 / kPixels - 1); };
+      const Point at(place(i % kPixels), -place(i / kPixels), 0);
+      const Vector toLight =
+          isParallel ? light->getLightDirection() : light->getLightPosition() - at;
+      if (rayHits(at, toLight, box, -edge))
+        ++dark, wrong += !(pixels[i].x < 0.5f);
+      else if (!rayHits(at, toLight, box, edge))
+        wrong += !(pixels[i].x > 0.9f);
+    }
+    EXPECT_GT(dark, 30);
+    EXPECT_EQ(wrong, 0);
+  }
+
+  static bool castsTracedShadow(const Block& node) {
+    QVR::Brixtel::NodeAttributes attributes;
+    QVR::Brixtel::Attributes::GetNodeAttributes(node.drawn, attributes);
+    return attributes.TransmissionVisibility();
+  }
+
+  const AutoPtr<ADrawContext> context{newContext()};
+  const kr::Reference<LumivistWorldManager> worlds{new LumivistWorldManager(context)};
+  const kr::Reference<ShadowManager> manager{new ShadowManager(context)};
+  const AutoPtr<EffectInstance> meter = lightMeter();
+  const Range3d kBystander{{150, -250, 50}, {250, -150, 100}};
+  const kr::Reference<Block> block{new Block(kBlock, u"block")},
+      bystander{new Block(kBystander, u"bystander")},
+      ground{new Block({{-kHalfWidth, -kHalfWidth, 0}, {kHalfWidth, kHalfWidth, 0}}, u"ground")};
+  const kr::Reference<Light> light{new Light};
+  const AutoPtr<LightInstance> placeholder{new LightInstance(kOwnLightKind)};
+  const AutoPtr<GraphicScheme> scheme{new GraphicScheme};
+  const AutoPtr<ARenderCamera> camera{new ARenderCamera(
+      new SharedMatrix(
+          ADevMatrix(mat4<float>{{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -1, 0, 0, 0, 500, 1}})),
+      new SharedMatrix(
+          ADevMatrix::ComputeOrthoProjection(2 * kHalfWidth, 2 * kHalfWidth, 1, 1000, true)))};
+};
+
+// One caster goes through them all, so each change must reach the light instance too.
+TEST_F(Shadows, FallWhereRaysSayForEachTypeAndLight) {
+  mirror();
+  const auto caster = addCaster(ShadowCaster::kShadowTypePCF);
+  EXPECT_EQ(ground->getAppearance()->getShadowing(u"light")->getShadowCaster(), caster.get());
+  const std::pair<Light::LightType, Point> lights[] = {{Light::kDirectionalLight, {300, 100, 500}},
+                                                       {Light::kDirectionalLight, {-10, 10, 500}},
+                                                       {Light::kPointLight, {-150, 80, 300}},
+                                                       {Light::kSpotLight, {100, -150, 330}}};
+  for (const auto& [lightType, position] : lights)
+    for (const auto type : {ShadowCaster::kShadowTypePCF, ShadowCaster::kShadowTypeExpVariance,
+                            ShadowCaster::kShadowTypeCascaded}) {
+      if (type == ShadowCaster::kShadowTypeCascaded && lightType != Light::kDirectionalLight)
+        continue;  // cascades take all rays as parallel
+      SCOPED_TRACE(testing::Message() << "light at x = " << position.x << ", type " << type);
+      if (light->getLightPosition() != position) aim(lightType, position);
+      caster->setShadowType(type);
+      expectShadowOf(kBlock, *caster);
+    }
+}
+
+TEST_F(Shadows, OfTheEnvironmentLight) {
+  light->setProperty(Node::kEnvironment, true);
+  for (Block* node : {ground.get(), bystander.get()}) node->setProperty(Node::kEnvironment, true);
+  mirror();
+  const auto caster = addCaster(ShadowCaster::kShadowTypeELGS);
+  for (const float radius : {0.1f, 0.3f}) {  // without and with extra smoothing
+    caster->setLightRadius(radius);
+    expectShadowOf(kBlock, *caster, 20);
+  }
+
+  const auto isHidden = [](const Block& node) { return (node.drawn->Flags() & kNodeHidden) != 0; };
+  manager->toggleNotShadowableEnvironNodes(true);
+  EXPECT_TRUE(isHidden(*bystander));
+  EXPECT_FALSE(isHidden(*ground));
+  for (const bool shownInScene : {false, true}) {
+    bystander->setIsVisible(shownInScene);
+    manager->toggleNotShadowableEnvironNodes(false);
+    EXPECT_EQ(isHidden(*bystander), !shownInScene);
+  }
+
+  caster->addReceiverNode(u"bystander");
+  manager->synchronize();
+  EXPECT_EQ(caster->getELGS_ReceiverWorld()->Count(), 2);
+}
+
+TEST_F(Shadows, CastersOfOneNameStayApartAlsoWhenMerged) {
+  mirror();
+  worlds->getObjectManager(WorldKey(kDefaultWorld, 0))->resendConsolidation(true);
+  worlds->syncChanges();
+  const auto first = addCaster(ShadowCaster::kShadowTypePCF);
+  first->updateRTCasters(false);  // that would take the nodes out of the merged geometry
+  krQVR::IteratorPtr(worlds->getWorld(kDefaultWorld, 0)->GetIterator())
+      ->MoveNext()
+      ->GetIterator(kDrawingOrder)
+      ->Delete();
+  ASSERT_TRUE(block->drawn->Flags() & kNodeMerged);
+  expectShadowOf(kBlock, *first);
+
+  auto second = addCaster(ShadowCaster::kShadowTypePCF, u"bystander");
+  placeholder->Shadower(nullptr);
+  expectShadowOf(kBystander, *second);
+  EXPECT_TRUE(castsTracedShadow(*block));
+  EXPECT_TRUE(castsTracedShadow(*bystander));
+  EXPECT_FALSE(castsTracedShadow(*ground));
+
+  light->removeShadowCaster(second);
+  second = nullptr;
+  EXPECT_EQ(bystander->drawn->ShadowIds().size(), 0);
+  EXPECT_TRUE(block->drawn->HasShadowId(first->getShadowId()));
+  EXPECT_EQ(manager->addShadowCaster(first).get(), first.get());
+  EXPECT_FALSE(manager->synchronize());
+}
+
+TEST_F(Shadows, AreDrawnOnlyWhenSomethingHasChanged) {
+  const auto caster = addCaster(ShadowCaster::kShadowTypeCascaded);
+  caster->addCasterNode(u"bystander");
+  const auto drawsOnce = [&] {
+    const bool first = manager->synchronize();
+    manager->prepareShadows();
+    return first && !manager->synchronize();
+  };
+  EXPECT_FALSE(manager->synchronize());  // no render node yet
+  EXPECT_FALSE(caster->isValid());
+  block->mirror(*worlds, meter);
+  EXPECT_TRUE(drawsOnce());  // without waiting for the bystander
+  bystander->mirror(*worlds, meter);
+  EXPECT_TRUE(drawsOnce());
+  EXPECT_TRUE(bystander->drawn->HasShadowId(caster->getShadowId()));
+
+  camera->ViewMatrix()->Offset(5, 0, 0);
+  EXPECT_TRUE(drawsOnce());
+  const AutoPtr<AShadower> shadower(caster->getShadower());
+  caster->setShadowMapSize(-5);
+  EXPECT_TRUE(drawsOnce());
+  EXPECT_EQ(caster->getShadowMapTarget()->Width(), 16);
+  EXPECT_EQ(caster->getShadower(), shadower);
+}
+
+TEST_F(Shadows, AreInvalidWhileNoMapCanBeMade) {
+  mirror();
+  const auto caster = addCaster(ShadowCaster::kShadowTypeELGS);  // with an ordinary light
+  const auto isValid = [&] { return manager->synchronize(), caster->isValid(); };
+  EXPECT_FALSE(isValid());
+  caster->setShadowType(ShadowCaster::kShadowTypePCF);
+  EXPECT_TRUE(isValid());
+  aim(Light::kSpotLight, {0, 0, 100});  // inside the block
+  EXPECT_FALSE(isValid());
+  aim(Light::kSpotLight, {0, 0, 300});
+  EXPECT_TRUE(isValid());
+  caster->setIsEnabled(false);
+  EXPECT_FALSE(isValid());
+  EXPECT_FALSE(manager->synchronize());
+}
+
+}  // namespace
+}  // namespace krDrawBridge::drawing

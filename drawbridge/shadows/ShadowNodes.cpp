@@ -1,0 +1,186 @@
+// The nodes that cast and receive a shadow: their marks for both renderers, and their boxes. The
+// cost is linear in the leaves, and is paid only when one of them has changed.
+#include <algorithm>
+#include <ranges>
+#include <unordered_set>
+
+#include "drawbridge/nodes/RenderNode.h"
+#include "drawbridge/shadows/NativeShadowCaster.h"
+#include "drawbridge/shadows/ShadowManager.h"
+#include "qvr/Convert.h"
+#include "qvr/WorldWalk.h"
+#include "scene/visitors/LeafNodeCollector.h"
+
+namespace krDrawBridge {
+namespace {
+
+using krScene::Node;
+
+constexpr float kLeastThickness = 1e-4f;  // gives a flat box a volume to fit a camera to
+
+RenderNode* renderNodeOf(const Node& node) {
+  const QVRBridge* const bridge = QVRBridge::of(node);
+  return bridge ? queryAs<RenderNode>(bridge->getRenderNode()) : nullptr;
+}
+
+UpdateObjectManager* objectManagerOf(const ARenderNode& node) {
+  const QVRBridge* const bridge = QVRBridge::of(node);
+  return bridge ? bridge->getObjectManager().get() : nullptr;
+}
+
+// From the scene's own data if it has any, else from what is drawn.
+krLinear::Range3d boxOf(Node& node) {
+  krSupport::BoundingBox box;
+  node.getBoundingBox(box);
+  for (const bool useBridge : {false, true})
+    if (box.isUnbounded()) box = node.updateBoundingBox(useBridge);
+  return box;
+}
+
+// The ray tracer's shadows come from the nodes that are visible to transmitted light.
+void setCastsTracedShadow(ARenderNode& node, IObjectManager* manager, bool casts) {
+  QVR::Brixtel::NodeAttributes attributes;
+  QVR::Brixtel::Attributes::GetNodeAttributes(&node, attributes);
+  if (attributes.TransmissionVisibility() == casts) return;
+  attributes.TransmissionVisibility(casts);
+  QVR::Brixtel::Attributes::SetNodeAttributes(&node, manager, attributes);
+}
+
+bool castsAnotherShadow(ARenderNode& node, const IString& ownId) {
+  const RenderNode* const own = queryAs<RenderNode>(&node);
+  return own && int(own->ShadowIds().size()) > int(own->HasShadowId(ownId));
+}
+
+}  // namespace
+
+std::vector<kr::Reference<Node>> NativeShadowCaster::collectNodesFromIDs(const NodeIds& ids) {
+  krScene::LeafNodeCollector collector;
+  for (const IString& id : ids)
+    if (const kr::Reference<Node> node = Node::getNodeById(id)) node->accept(collector);
+  return {collector.leafNodes().begin(), collector.leafNodes().end()};
+}
+
+void NativeShadowCaster::await(Node& leaf) {
+  m_awaited[&leaf] = {&leaf, !renderNodeOf(leaf), boxOf(leaf).isUnbounded()};
+}
+
+// Some leaves never get a render node or a box, such as a mesh without data. Asking only those that
+// were missing keeps a scene at rest from fitting and drawing its shadow in every frame.
+void NativeShadowCaster::lookForAwaitedNodes() {
+  const auto hasChanged = [](const AwaitedLeaf& awaited) {
+    const bool isGone = awaited.leaf->refs() == 1;
+    return isGone || awaited.lacksRenderNode != !renderNodeOf(*awaited.leaf) ||
+           awaited.lacksBox != boxOf(*awaited.leaf).isUnbounded();
+  };
+  if (std::ranges::none_of(std::views::values(m_awaited), hasChanged)) return;
+  m_awaited.clear();
+  setDirty(kDirtyCasters, true);
+  setDirty(kDirtyReceivers, true);
+}
+
+std::vector<RenderNode*> NativeShadowCaster::renderNodesOf(const NodeIds& ids, bool onlyInView) {
+  std::vector<RenderNode*> nodes;
+  for (const kr::Reference<Node>& leaf : collectNodesFromIDs(ids)) {
+    if (onlyInView && !(leaf->getVisibilityMask() & getVisibilityMask())) continue;
+    if (RenderNode* const node = renderNodeOf(*leaf))
+      nodes.push_back(node);
+    else
+      await(*leaf);
+  }
+  return nodes;
+}
+
+bool NativeShadowCaster::updateShadowMapWorld() {
+  const bool receiversCast = getShadowType() == kShadowTypeExpVariance;
+  const bool receiversCount = receiversCast || isInELGS_Mode();
+  if (!isAnyDirty({kDirtyCasters, kDirtyShadowType}) &&
+      !(receiversCount && isDirty(kDirtyReceivers)))
+    return true;
+
+  std::vector<RenderNode*> casters = renderNodesOf(getCasterNodeIds(), true);
+  const bool hasCasters = !casters.empty();
+  if (receiversCast)
+    for (RenderNode* node : renderNodesOf(getReceiverNodeIds(), true)) casters.push_back(node);
+  if (hasCasters && m_updateRTCasters) setRTCasters(casters);
+  setCasterNodes(casters);
+
+  m_environmentReceivers->Clear();
+  if (!isInELGS_Mode()) return hasCasters;
+  for (RenderNode* node : renderNodesOf(getReceiverNodeIds(), false))
+    m_environmentReceivers->AddNode(node);
+  return hasCasters && m_environmentReceivers->Count() > 0;
+}
+
+void NativeShadowCaster::setCasterNodes(const std::vector<RenderNode*>& nodes) {
+  const std::unordered_set<const ARenderNode*> wanted(nodes.begin(), nodes.end());
+  RenderNodeList& present = m_casterNodes->Nodes();
+  std::vector<AutoPtr<RenderNode>> gone;
+  for (int i = 0; i < present.Size(); ++i)
+    if (present.At(i) && !wanted.contains(present.At(i)))
+      gone.emplace_back(static_cast<RenderNode*>(present.At(i)));
+  for (RenderNode* node : gone) updateCasterNode(*node, false);
+  for (RenderNode* node : nodes)
+    if (!present.Contains(node)) updateCasterNode(*node, true);
+}
+
+void NativeShadowCaster::updateCasterNode(RenderNode& node, bool add) {
+  add ? node.AddShadowId(m_shadowId) : node.RemoveShadowId(m_shadowId);
+  // Nodes are merged with those that cast the same shadows.
+  if (UpdateObjectManager* manager = objectManagerOf(node); manager && (node.Flags() & kNodeMerged))
+    manager->World()->NodeChanged(&node, kChangeConsolidation);
+  add ? m_casterNodes->AddNode(&node) : m_casterNodes->RemoveNode(&node);
+}
+
+void NativeShadowCaster::clearShadowId() { setCasterNodes({}); }
+
+// At first all nodes cast traced shadows; from the first shadow on only those that were named.
+void NativeShadowCaster::setRTCasters(const std::vector<RenderNode*>& nodes) {
+  if (m_resetRTCasters)
+    resetAllRTCasters();
+  else
+    resetRTCasters(m_casterNodes, {kDefaultWorld, 0});
+  for (RenderNode* node : nodes) setCastsTracedShadow(*node, objectManagerOf(*node), true);
+  m_resetRTCasters = m_updateRTCasters = false;
+}
+
+void NativeShadowCaster::resetAllRTCasters() {
+  const kr::Reference<WorldManager> worlds = m_manager ? m_manager->getWorldManager() : nullptr;
+  if (!worlds) return;
+  for (const WorldType type : {kDefaultWorld, kUnplacedRayTracedWorld})
+    resetRTCasters(worlds->getWorld(type, 0), {type, 0});
+}
+
+void NativeShadowCaster::resetRTCasters(IWorld* world, const WorldKey& key) {
+  const kr::Reference<WorldManager> worlds = m_manager->getWorldManager();
+  if (!world || !worlds) return;
+  const kr::Reference<UpdateObjectManager> manager = worlds->getObjectManager(key);
+  krQVR::forEachNode(world, [&](ARenderNode& node) {
+    if (!(node.Flags() & kNodeConsolidated) && !castsAnotherShadow(node, m_shadowId))
+      setCastsTracedShadow(node, manager.get(), false);
+  });
+}
+
+krLinear::Range3d NativeShadowCaster::calcBoundingBox(const NodeIds& ids) {
+  krLinear::Range3d all;
+  for (const kr::Reference<Node>& leaf : collectNodesFromIDs(ids)) {
+    if (!(leaf->getVisibilityMask() & getVisibilityMask())) continue;
+    const krLinear::Range3d box = boxOf(*leaf);
+    if (box.isUnbounded()) await(*leaf);
+    all.unite(box);
+  }
+  if (all.isUnbounded()) return all;
+  const krLinear::Point size = all.size();
+  const auto [thinnest, thickest] = std::minmax({float(size.x), float(size.y), float(size.z)});
+  if (!(thickest > 0)) return {};
+  if (thinnest > kLeastThickness) return all;
+  const krLinear::Vector margin(kLeastThickness, kLeastThickness, kLeastThickness);
+  return {all.min - margin, all.max + margin};
+}
+
+bool NativeShadowCaster::updateBoundingBoxes() {
+  if (isDirty(kDirtyCasters)) m_casterBounds = calcBoundingBox(getCasterNodeIds());
+  if (isDirty(kDirtyReceivers)) m_receiverBounds = calcBoundingBox(getReceiverNodeIds());
+  return !m_casterBounds.isUnbounded() && !m_receiverBounds.isUnbounded();
+}
+
+}  // namespace krDrawBridge

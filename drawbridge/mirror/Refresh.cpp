@@ -4,6 +4,7 @@
 
 #include "drawbridge/mirror/NodeCountAgent.h"
 #include "drawbridge/mirror/UpdateVisitor.h"
+#include "drawbridge/shadows/ShadowManager.h"
 #include "krAbsent/Imports.h"
 #include "krOS/Environment.h"
 #include "scene/outlines/OutlineGeometryGenerator.h"
@@ -30,6 +31,7 @@ Refresh::~Refresh() {
   if (m_worlds) m_worlds->reset();
   stopIgnoringIdleMode();
   m_effects.reset();
+  m_shadows.reset();
   m_worlds.reset();
   m_dynamicTextures.reset();
   for (NodeRef* root : {&m_modelRoot, &m_backplateRoot, &m_scene, &m_overlayRoot}) root->reset();
@@ -66,6 +68,10 @@ void Refresh::setEffectSource(kr::Reference<EffectSource> effects) {
     if (root) root->setAllDirty(true);
 }
 
+kr::Reference<ShadowManager> Refresh::getShadowManager() const { return m_shadows; }
+
+void Refresh::setShadowManager(kr::Reference<ShadowManager> manager) { m_shadows = manager; }
+
 void Refresh::setRTUpdateMode(bool on) {
   m_rtUpdateMode = on;
   if (m_worlds) m_worlds->setRTUpdateMode(on);
@@ -86,12 +92,15 @@ void Refresh::update() {
   if (!m_worlds || !m_effects) return;
   Node::announcePagedData();
   krScene::OutlineGeometryGenerator::instance().update();
+  if (m_shadows) m_shadows->synchronize();
 
   UpdateVisitor visitor(*m_worlds, m_effects, m_rtUpdateMode);
   bool changed = dropUnlinked();
   changed |= synchronizeRoots(visitor);
   const bool hasSetAside = dropUnlinked();  // a collapse does that
-  if (visitor.markWaitingNodes() || hasSetAside) {
+  // New render nodes cast in this very frame, and a shadow that became valid marks its receivers.
+  const bool shadowsChanged = changed && m_shadows && m_shadows->synchronize();
+  if (visitor.markWaitingNodes() || hasSetAside || shadowsChanged) {
     synchronizeRoots(visitor);
     visitor.markWaitingNodes();  // for the next frame
   }

@@ -10,6 +10,7 @@
 
 namespace krDrawBridge {
 
+class ShadowManager;
 class UpdateVisitor;
 
 // The one object through which the viewer drives the bridge. It hands over the roots and a device,
@@ -37,6 +38,8 @@ class Refresh : public krSupport::Singleton<Refresh> {
   void setEffectSource(kr::Reference<EffectSource> effects);
   WorldManager& getWorldManager() const { return *m_worlds; }
   kr::Reference<DynTextureManager> getDynTextureManager() const { return m_dynamicTextures; }
+  kr::Reference<ShadowManager> getShadowManager() const;  // the viewer's, or null
+  void setShadowManager(kr::Reference<ShadowManager> manager);
 
   void update();
   void updateStatistics();  // for the PerformanceMonitor, while consolidation is being debugged
@@ -73,6 +76,7 @@ class Refresh : public krSupport::Singleton<Refresh> {
   NodeRef m_overlayRoot, m_scene, m_backplateRoot, m_modelRoot;
   kr::Reference<DynTextureManager> m_dynamicTextures;
   kr::Reference<LumivistWorldManager> m_worlds;
+  kr::Reference<ShadowManager> m_shadows;
   kr::Reference<EffectSource> m_effects;
   std::optional<bool> m_formerIgnoreIdleMode;  // set while dynamic textures keep the viewer awake
   bool m_rtEnabled = false, m_rtUpdateMode = false;

@@ -1,5 +1,6 @@
 #include "drawbridge/fragments/TestDrawing.h"
 #include "drawbridge/mirror/LumivistWorldManager.h"
+#include "drawbridge/mirror/TestMirror.h"
 #include "drawbridge/nodes/MeshNode.h"
 #include "drawbridge/shadows/FilterShadowIdAgent.h"
 #include "drawbridge/shadows/NativeShadowCaster.h"
@@ -317,6 +318,38 @@ TEST_F(Shadows, AreInvalidWhileNoMapCanBeMade) {
   caster->setIsEnabled(false);
   EXPECT_FALSE(isValid());
   EXPECT_FALSE(manager->synchronize());
+}
+
+// A viewer may draw no second frame.
+TEST_F(Shadows, FollowTheSceneWithinOneRefresh) {
+  test::bindRefresh(*context);
+  Refresh& refresh = Refresh::instance();
+  manager->setWorldManager(&refresh.getWorldManager());
+  refresh.setShadowManager(manager);
+  const kr::Reference<krScene::Group> root(new krScene::Group), product(new krScene::Group);
+  product->setUniqueId(u"product");
+  root->insertChild(product);
+  root->insertChild(light);
+  refresh.setScene(root);
+  const auto caster = addCaster(ShadowCaster::kShadowTypePCF, u"product");
+
+  product->insertChild(test::makeSquare(100, 50));
+  refresh.update();
+  ASSERT_TRUE(caster->isValid());
+  const auto second = test::makeSquare(150, 80);
+  product->insertChild(second);
+  ground->mirror(*worlds, meter);
+  refresh.update();
+  EXPECT_TRUE(queryAs<RenderNode>(QVRBridge::of(*second)->getRenderNode())->HasShadowId(u"shadow"));
+  product->setMatrix(test::shift(-200));
+  product->removeChild(product->getChild(0));
+  refresh.update();
+  expectShadowOf({{-200, 0, 67}, {-50, 150, 93}}, *caster);  // as thick as the edge's allowance
+
+  refresh.update();
+  EXPECT_FALSE(root->isDirty());
+  EXPECT_FALSE(manager->synchronize());
+  Refresh::destruct();
 }
 
 }  // namespace

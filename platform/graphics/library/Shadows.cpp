@@ -95,7 +95,14 @@ float insideBorder(float2 uv, float border) {
   float3 p = Pl.xyz / Pl.w;
   float2 uv = float2(0.5 + 0.5 * p.x, 0.5 - 0.5 * p.y);
   if (any(greaterThan(abs(p.xy), float2(1.0))) || p.z <= 0.0 || p.z >= 1.0) return 1.0;
-  float2 moments = tex2D(shadowSamp, uv).rg;
+  // Interpolated here: callers give this map a point sampler.
+  float2 size = float2(textureSize(shadowSamp, 0)), place = uv * size - 0.5, part = frac(place);
+  float2 moments = float2(0.0);
+  for (int i = 0; i < 4; ++i) {
+    float2 corner = float2(i & 1, i >> 1), weight = lerp(1.0 - part, part, corner);
+    ivec2 texel = ivec2(clamp(floor(place) + corner, float2(0.0), size - 1.0));
+    moments += weight.x * weight.y * texelFetch(shadowSamp, texel, 0).rg;
+  }
   float depth = exp(min(expFactor.x, 42.0) * p.z);
   if (depth <= moments.x) return 1.0;
   float spread = max(moments.y - moments.x * moments.x, 1e-4 * depth * depth);

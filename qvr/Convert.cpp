@@ -18,7 +18,11 @@ void narrow(const ProjMatrix& from, float (&to)[16]) {
   for (int i = 0; i < 16; ++i) to[i] = float(from.data()[i]);
 }
 
-double rounded(double value) { return float(value); }
+// GCC 12 drops the two conversions when it turns them into vector instructions.
+double rounded(double value) {
+  const volatile float single = float(value);
+  return single;
+}
 
 vec3<double> rounded(double x, double y, double z) { return {rounded(x), rounded(y), rounded(z)}; }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <span>
 
 #include "drawbridge/fragments/TestDrawing.h"
 #include "drawbridge/mirror/NodeCountAgent.h"
@@ -102,7 +103,21 @@ class RandomEdits {
  public:
   RandomEdits(Group& root, unsigned seed) : m_random(seed), m_groups{&root} {}
 
+  // A shared node has its place through its first parent, so that one has to be in the scene.
   void edit() {
+    editOnce();
+    for (bool again = true; std::exchange(again, false);)
+      for (const Ref<Node>& node : m_nodes)
+        if (node->parentCount() > 1 && !isPlacedInScene(*node))
+          again = node->getParent(0)->removeChild(node) >= 0;
+  }
+
+ private:
+  bool isPlacedInScene(const Node& node) const {
+    return node.hasParents() ? isPlacedInScene(*node.getParent(0)) : m_groups[0].get() == &node;
+  }
+
+  void editOnce() {
     const Ref<Group> group = pick(m_groups);
     if (m_nodes.empty() || below(4) == 0) return void(group->insertChild(newNode()));
     const Ref<Node> node = pick(m_nodes);
@@ -139,7 +154,6 @@ class RandomEdits {
     }
   }
 
- private:
   int below(int n) { return int(m_random() % n); }
   double fraction() { return below(1000) / 1000.0; }
   double newDepth() { return 0.9 - 0.001 * ++m_depths; }

@@ -30,6 +30,9 @@ namespace {
 
 constexpr int kFirstOwnFlag = Node::kDirtyImage;  // from here on each class numbers its own
 constexpr int kLightGripObjectID = -1;
+// So few are applied while their nodes are still in the processor's cache, and their memory serves
+// the next ones.
+constexpr int kPacketsInBatch = 64;
 
 // True if any of them was set.
 bool clearDirtyFlags(Node& node, int first = 0, int last = kFirstOwnFlag - 1) {
@@ -184,6 +187,7 @@ void UpdateVisitor::finishNode(Node& node, QVRBridge* bridge, PacketRef packet) 
 
     if (IChangePacket::AffectsWorldBox(packet->Changes())) node.dirtyBoundingBox(true, true);
     if (packet->Changes()) manager.ChangeNode(packet);
+    if (manager.ChangePacketCount() >= kPacketsInBatch) manager.SyncChanges();
   }
   if (m_state.isDirty(Node::kDirtyAppearance) && node.hasMaterial())
     node.getAppearance()->clearDirtyFlags();

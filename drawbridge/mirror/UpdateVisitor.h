@@ -13,8 +13,8 @@ namespace krDrawBridge {
 
 // Brings the worlds up to date with the dirty parts of a scene, and clears the flags that it has
 // dealt with. Every leaf gets a render node that lies directly in its world, with the full world
-// matrix; groups get none. All that has changed about a node goes into one packet, which waits for
-// WorldManager::syncChanges. A visitor serves one frame.
+// matrix; groups get none. All that has changed about a node goes into one packet, and the last
+// packets wait for WorldManager::syncChanges. A visitor serves one frame.
 class UpdateVisitor : public krScene::NodeVisitor {
  public:
   UpdateVisitor(WorldManager& worlds, kr::Reference<EffectSource> effects, bool rtUpdateMode);

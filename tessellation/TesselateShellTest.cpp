@@ -69,6 +69,47 @@ TEST(TesselateShell, SolidsAreClosedAndWithinTheDeviation) {
   EXPECT_EQ(tessMeshVertex::numAllocated(), vertices);
 }
 
+// Its cells are long and narrow, and the rows differ in how often they are divided.
+TEST(TesselateShell, AThinRingHasNoTriangleTurnedOver) {
+  const Measures m = measure(tessellate(shellOf(torus(1, 0.03)), adaptive(0.05, 5)));
+  EXPECT_EQ(m.backwardArea, 0);
+  EXPECT_EQ(m.openEdges, 0);
+}
+
+TEST(TesselateShell, KeepsTheDeviationUnlessALimitSaysOtherwise) {
+  const krNQ::nqCompactSurface surface = hills(9);
+  const Shell shell = shellOf(surface.toNQ());
+  TessellationProperties properties = adaptive(1e-3);
+  EXPECT_LT(largestDeviation(*tessellate(shell, properties)[0], surface), 1.4e-3);
+
+  properties = adaptive(1e-6);
+  properties.setMaxSpanSubdivisions(1);
+  EXPECT_EQ(tessellate(shell, properties)[0]->getNumVertices(), 19 * 19);
+}
+
+TEST(TesselateShell, ALoneTriangleFacesUpWhicheverWayItsLoopRuns) {
+  for (const Polygon& corners :
+       {Polygon{{0, 0}, {1, 0}, {0, 1}}, Polygon{{0, 0}, {0, 1}, {1, 0}}}) {
+    ShellBuilder builder;
+    builder.addLoop(builder.addFace(unitSquare().toNQ()), sidesOf(corners));
+    const Measures m = measure(tessellate(builder.shell, adaptive(0.01)));
+    EXPECT_EQ(m.triangles, 1);
+    EXPECT_EQ(m.backwardArea, 0);
+  }
+}
+
+TEST(TesselateShell, ACornerWithoutANormalGetsThatOfItsTriangles) {
+  krNQ::nqCompactSurface surface = unitSquare();
+  surface.cvs[0] = surface.cvs[1] = 0.5;  // its two sides run on in one line
+  for (bool reversed : {false, true}) {
+    ShellBuilder builder;
+    builder.addLoop(builder.addFace(surface.toNQ(), reversed), sidesOf(kWholeSquare));
+    const auto mesh = tessellate(builder.shell, adaptive(0.01))[0];
+    for (int i = 0; i < mesh->getNumVertices(); ++i)
+      EXPECT_FLOAT_EQ(mesh->getNormals()[i].z, reversed ? -1 : 1);
+  }
+}
+
 TEST(TesselateShell, FixedGridsCloseToo) {
   const Shell plate = drilledPlate(0.2, 0.3);
   for (int type = 1; type <= 5; ++type) {

@@ -7,6 +7,7 @@
 #include "tessellation/PhaseTimer.h"
 #include "tessellation/boundary/ShellTesselation.h"
 #include "tessellation/plane/UncrossLoops.h"
+#include "tessellation/shell/MendTriangles.h"
 
 namespace krTess {
 
@@ -56,6 +57,7 @@ void TessFaceToCompactMeshTriangulator::initFace(ShellFaceTesselation* face, Sur
   m_face = face;
   m_root = root;
   m_imprint = &imprint;
+  m_deviation.reset();
 }
 
 bool TessFaceToCompactMeshTriangulator::computeCDT(krGeom::CompactMesh& mesh) {
@@ -69,7 +71,11 @@ bool TessFaceToCompactMeshTriangulator::computeCDT(krGeom::CompactMesh& mesh) {
 // Loops of real models often cross by a hair where two edges meet at a sharp angle.
 bool TessFaceToCompactMeshTriangulator::computeCDT(bool withInvalidHoles) {
   if (!init(withInvalidHoles)) return false;
-  if (triangulate()) return true;
+  if (triangulate()) {
+    if (m_deviation)
+      splitStrayEdges(m_face->getFaceSurface(), m_successors, *m_deviation, m_workSpace);
+    return true;
+  }
   kr::vector<int> patches;
   if (!uncrossLoops(m_points, m_successors, patches) || patches.isEmpty()) return false;
   if (!triangulate()) return false;
@@ -130,6 +136,10 @@ double TessFaceToCompactMeshTriangulator::foldWidth() const {
 }
 
 bool TessFaceToCompactMeshTriangulator::triangulate() {
+  if (m_points.size() == 3) {  // the triangulator would hand them back as they are numbered
+    m_workSpace.triangles = {0, m_successors[0], m_successors[m_successors[0]]};
+    return true;
+  }
   m_indices.clear();
   m_loopSizes.clear();
   std::vector<bool> listed(m_successors.size());
@@ -172,6 +182,7 @@ bool TessFaceToCompactMeshTriangulator::finalize(krGeom::CompactMesh& mesh) {
   }
   corners.setSize(kept);
   if (kept == 0) return false;
+  fillMissingNormals(m_face->reversesNormals(), m_workSpace);
   m_workSpace.toCompactMesh(mesh);
   return true;
 }

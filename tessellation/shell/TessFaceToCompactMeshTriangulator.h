@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "tessellation/plane/Tess2dConstrainedTriangulate.h"
 #include "tessellation/shell/tessImprintQuads.h"
 #include "tessellation/surface/TessQuadTreeSampleCollector.h"
@@ -16,6 +18,8 @@ class TessFaceToCompactMeshTriangulator {
  public:
   // All is borrowed. Without a tree the loops alone are used.
   void initFace(ShellFaceTesselation* face, SurfaceQuad* root, const tessImprintQuads& imprint);
+  // For this face: triangles that stray further from the surface, or are turned over, are split.
+  void keepWithin(double deviation) { m_deviation = deviation; }
 
   // Boundary points are the mesh's first vertices, in the order of the loops. Triangles run
   // counter-clockwise in (u, v). False, with the mesh untouched, when no triangle results.
@@ -34,6 +38,7 @@ class TessFaceToCompactMeshTriangulator {
   ShellFaceTesselation* m_face = nullptr;
   SurfaceQuad* m_root = nullptr;
   const tessImprintQuads* m_imprint = nullptr;
+  std::optional<double> m_deviation;
 
   compactMeshWorkSpace m_workSpace;
   kr::vector<krLinear::Point2> m_points;  // the uvs, scaled to be about as long as in space

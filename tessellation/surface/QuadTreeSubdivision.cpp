@@ -96,6 +96,7 @@ class Subdivider {
     root.quad = createRootQuad();
     for (int axis : {kU, kV}) root.along[axis].lastKnot = m_breaks[axis].knots.size() - 1;
     subdividePatch(root);
+    if (m_cutShort) root.quad->setCutShort();
     return root.quad;
   }
 
@@ -128,9 +129,14 @@ class Subdivider {
   }
 
   void subdividePatch(AdaptivePatch& patch) {
-    if (!patch.quad || patch.depth > kMaxSplitDepth) return patch.accept();
+    if (!patch.quad) return patch.accept();
+    if (patch.depth > kMaxSplitDepth) {
+      m_cutShort = true;
+      return patch.accept();
+    }
     if (m_allocator.getNumQuads() > kMaxQuads) {
       m_output.error("Error: Adaptive surface tessellation: maximum number of quads exceeded.\n");
+      m_cutShort = true;
       return patch.accept();
     }
     AdaptivePatch child{nullptr, patch.along, patch.depth + 1,
@@ -183,7 +189,7 @@ class Subdivider {
   }
 
   // False when this direction may not be split any further.
-  bool choosePatchSplit(const AdaptivePatch& patch, int axis, Children& children, Cut& cut) const {
+  bool choosePatchSplit(const AdaptivePatch& patch, int axis, Children& children, Cut& cut) {
     const AdaptivePatch::Direction& range = patch.along[axis];
     if (range.lastKnot - range.firstKnot > 1) {
       const int middle = range.firstKnot + (range.lastKnot - range.firstKnot) / 2;
@@ -204,6 +210,7 @@ class Subdivider {
              axis == kU ? "  reached max sub-span U recursion level: %d.\n"
                         : "  reached max sub-span V recursion level: %d.\n",
              m_properties.getMaxSpanSubdivisions());
+    m_cutShort = true;
     return false;
   }
 
@@ -349,6 +356,7 @@ class Subdivider {
   const SurfaceContext m_context;
   const int m_degrees[2];
   const bool m_flipNormals, m_sideNormals;
+  bool m_cutShort = false;
   std::vector<SurfaceSample*> m_evaluated;  // those in use, the oldest first
 };
 

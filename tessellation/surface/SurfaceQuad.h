@@ -52,6 +52,10 @@ class SurfaceQuad {
   void setSplitV() { m_split[1] = true; }
   void setSplit(int axis) { m_split[axis] = true; }
 
+  // Of a root: a limit ended the subdivision somewhere, so the tolerances need not hold.
+  bool isCutShort() const { return m_cutShort; }
+  void setCutShort() { m_cutShort = true; }
+
   boxBoundaryClassifyType getClassification() const { return m_classification; }
   void setClassification(boxBoundaryClassifyType type) { m_classification = type; }
 
@@ -79,6 +83,7 @@ class SurfaceQuad {
   boxBoundaryClassifyType m_classification = kBoxUnclassified;
   bool m_split[2] = {};
   bool m_leaf = true;
+  bool m_cutShort = false;
 };
 
 // Links the samples of a tree into sorted rows and columns. The side of a leaf then leads over the

@@ -4,6 +4,7 @@
 #include <limits>
 #include <mutex>
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace krImage::packetFile {
@@ -38,6 +39,21 @@ int elementsPerPixel(const Image& image) {
   return image.sizeofPixel() / sizeOf(elementOf(image.pixelTypeId()));
 }
 std::int64_t countElements(const Image& image) { return image.area() * elementsPerPixel(image); }
+
+void readElements(ioReadContext& context, Element element, void* to, int count) {
+  switch (element) {
+    case kChars:
+      return context.readChars(static_cast<char*>(to), count);
+    case kShorts:
+      return context.readShorts(static_cast<short*>(to), count);
+    case kInts:
+      return context.readInts(static_cast<int*>(to), count);
+    case kFloats:
+      return context.readFloats(static_cast<float*>(to), count);
+    case kNothing:
+      return;
+  }
+}
 
 class imagePacket : public ioPacketType {
  public:
@@ -112,6 +128,64 @@ void writeImage(ioWriteContext& context, const Image* image) {
   }
 }
 
+// An image while it is read. Its first parcels wait here until they vouch for its size.
+class ReadInterface::Incoming {
+ public:
+  Incoming(ioReadContext& context, Image* image, int xSize, int ySize)
+      : m_context(context), m_image(image), m_xSize(xSize), m_ySize(ySize) {
+    allocateIfDue();
+  }
+
+  Image* image() const { return m_isAllocated ? m_image.get() : nullptr; }
+  Element element() const { return elementOf(m_image->pixelTypeId()); }
+
+  // Reads offset and count of a parcel, and then has `read(to, count)` fetch its elements. One that
+  // doesn't lie in the image is passed by.
+  template <class Read>
+  void readParcel(Read read) {
+    const std::int64_t offset = m_context.readInt();
+    const int count = m_context.readInt(), size = sizeOf(element());
+    if (offset < 0 || count < 0 || offset + count > total()) return;
+    if (m_isAllocated) return read(static_cast<char*>(m_image->data()) + offset * size, count);
+    if (count > m_context.bytesLeft()) return m_context.invalidPacket();
+    m_early.push_back({offset * size, std::vector<char>(std::size_t(count) * size)});
+    if (count > 0) read(m_early.back().bytes.data(), count);
+    m_arrived += count;
+    allocateIfDue();
+  }
+
+ private:
+  struct Parcel {
+    std::int64_t position;  // in bytes
+    std::vector<char> bytes;
+  };
+  static constexpr int kShare = 16;  // so little is copied twice that it doesn't show in the time
+
+  std::int64_t total() const {
+    return std::int64_t{m_xSize} * m_ySize * elementsPerPixel(*m_image);
+  }
+
+  void allocateIfDue() {
+    if (total() > kParcel + kShare * m_arrived) return;
+    try {
+      m_image->setSize(m_xSize, m_ySize);
+    } catch (const std::bad_alloc&) {
+      return m_context.invalidPacket();
+    }
+    fillBlackLater(*m_image);
+    for (const Parcel& parcel : std::exchange(m_early, {}))
+      std::ranges::copy(parcel.bytes, static_cast<char*>(m_image->data()) + parcel.position);
+    m_isAllocated = true;
+  }
+
+  ioReadContext& m_context;
+  const kr::Reference<Image> m_image;
+  const int m_xSize, m_ySize;
+  std::vector<Parcel> m_early;
+  std::int64_t m_arrived = 0;  // elements
+  bool m_isAllocated = false;
+};
+
 ReadInterface::ReadInterface(ioReadContext& context)
     : ioClientReadContext(context), m_context(context) {
   std::lock_guard lock(sReadersMutex);
@@ -125,31 +199,28 @@ ReadInterface::~ReadInterface() {
 
 Image* ReadInterface::imageAt(ioReadContext& context, void* object) {
   std::lock_guard lock(sReadersMutex);
-  for (const auto& [readContext, reader] : readers())
-    if (readContext == &context)
-      if (Image* image = reader->find(object)) return image;
+  for (const auto& [readContext, reader] : readers()) {
+    const Incoming* const incoming = readContext == &context ? reader->find(object) : nullptr;
+    if (!incoming) continue;
+    if (!incoming->image()) context.invalidPacket();
+    return incoming->image();
+  }
   return nullptr;
 }
 
-Image* ReadInterface::find(void* object) const {
-  return m_known.contains(object) ? static_cast<Image*>(object) : nullptr;
+ReadInterface::Incoming* ReadInterface::find(void* object) const {
+  const auto found = m_images.find(object);
+  return found == m_images.end() ? nullptr : found->second.get();
 }
 
-// The pixels start at zero, since parcels may be missing.
 void ReadInterface::add(PixelTypeId type, int xSize, int ySize, bool wrapX, bool wrapY) {
-  kr::Reference<Image> image(imageCreateByType(type));
+  const kr::Reference<Image> image(imageCreateByType(type));
   const std::int64_t most = std::numeric_limits<int>::max() / elementsPerPixel(*image);
   if (xSize > 0 && ySize > most / xSize) return m_context.invalidPacket();
-  try {
-    image->setSize(xSize, ySize);
-  } catch (const std::bad_alloc&) {
-    return m_context.invalidPacket();
-  }
-  fillBlackLater(*image);  // a false size costs no memory
   image->setWrap(wrapX, wrapY);
+  m_images[image.get()] =
+      std::make_unique<Incoming>(m_context, image.get(), std::max(xSize, 0), std::max(ySize, 0));
   m_context.definePacketReference(image.get());
-  m_known.insert(image.get());
-  m_images.append(image);
 }
 
 void ReadInterface::readImage() {
@@ -172,42 +243,18 @@ void ReadInterface::readBitmap() {
     m_context.definePacketReference(nullptr);
 }
 
-// The image of a parcel whose elements all lie in it, else null.
-Image* ReadInterface::readParcel(std::int64_t& offset, int& count) {
-  Image* image = find(m_context.readReferenceUsage());
-  if (!image) return nullptr;
-  offset = m_context.readInt();
-  count = m_context.readInt();
-  return offset >= 0 && count >= 0 && offset + count <= countElements(*image) ? image : nullptr;
-}
-
 void ReadInterface::readImageParcel() {
-  std::int64_t offset;
-  int count;
-  Image* image = readParcel(offset, count);
-  if (!image) return;
-  const Element element = elementOf(image->pixelTypeId());
-  void* to = static_cast<char*>(image->data()) + offset * sizeOf(element);
-  switch (element) {
-    case kChars:
-      return m_context.readChars(static_cast<char*>(to), count);
-    case kShorts:
-      return m_context.readShorts(static_cast<short*>(to), count);
-    case kInts:
-      return m_context.readInts(static_cast<int*>(to), count);
-    case kFloats:
-      return m_context.readFloats(static_cast<float*>(to), count);
-    case kNothing:
-      return;
-  }
+  Incoming* const incoming = find(m_context.readReferenceUsage());
+  if (!incoming) return;
+  incoming->readParcel(
+      [&](void* to, int count) { readElements(m_context, incoming->element(), to, count); });
 }
 
 void ReadInterface::readBitmapParcel() {
-  std::int64_t offset;
-  int count;
-  Image* image = readParcel(offset, count);
-  if (image && elementOf(image->pixelTypeId()) == kChars)
-    m_context.readUChars(static_cast<unsigned char*>(image->data()) + offset, count);
+  Incoming* const incoming = find(m_context.readReferenceUsage());
+  if (!incoming || incoming->element() != kChars) return;
+  incoming->readParcel(
+      [&](void* to, int count) { m_context.readUChars(static_cast<unsigned char*>(to), count); });
 }
 
 void writeIrradiance(ioWriteContext& context, const Irradiance& irradiance) {

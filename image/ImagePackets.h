@@ -1,6 +1,7 @@
 #pragma once
 
-#include <unordered_set>
+#include <memory>
+#include <unordered_map>
 
 #include "image/Irradiance.h"
 #include "io/ReadContext.h"
@@ -11,6 +12,9 @@ namespace krImage::packetFile {
 
 // Reads the image packets of one context. It keeps the images alive that it has read; whoever
 // resolves a reference to one takes it into a Reference of its own.
+//
+// Missing parcels leave black pixels. But an image gets its memory only when a sixteenth of it has
+// arrived, so that a false size costs nothing; a reference to one with less makes the file corrupt.
 class ReadInterface : public ioClientReadContext {
  public:
   explicit ReadInterface(ioReadContext& context);
@@ -25,13 +29,13 @@ class ReadInterface : public ioClientReadContext {
   static Image* imageAt(ioReadContext& context, void* object);
 
  private:
+  class Incoming;
+
   void add(PixelTypeId type, int xSize, int ySize, bool wrapX, bool wrapY);
-  Image* find(void* object) const;
-  Image* readParcel(std::int64_t& offset, int& count);
+  Incoming* find(void* object) const;
 
   ioReadContext& m_context;
-  kr::vector<kr::Reference<Image>> m_images;
-  std::unordered_set<void*> m_known;
+  std::unordered_map<void*, std::unique_ptr<Incoming>> m_images;
 };
 
 // Adds the image packet types to a registry. The reader is null for writing, else it must live as

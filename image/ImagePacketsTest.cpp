@@ -124,6 +124,30 @@ TEST(ImagePackets, DamagedFilesDoNoHarm) {
   }
 }
 
+TEST(ImagePackets, ASizeNeedsPixelsThatVouchForIt) {
+  const auto withOneParcel = [](int side) {
+    return read(write(1, [&](ioWriteContext& context) {
+      context.startPacket("kr.ub.image", &side);
+      for (const int value : {int(kPixelUChar), side, side}) context.writeInt(value);
+      context.writeBool(false);
+      context.writeBool(false);
+      context.endPacket();
+      context.startPacket("kr.ub.image.parcel", nullptr);
+      context.writeReference(&side, false);
+      context.writeInt(1024);
+      context.writeInt(1024);
+      context.writeChars(std::string(1024, 'x').data(), 1024);
+      context.endPacket();
+      context.writeReference(&side, false);
+    }));
+  };
+  EXPECT_FALSE(withOneParcel(46000));
+  const kr::Reference<Image> image = withOneParcel(64);
+  ASSERT_TRUE(image);
+  EXPECT_EQ(std::string(static_cast<const char*>(image->data()), 4096),
+            std::string(1024, 0) + std::string(1024, 'x') + std::string(2048, 0));
+}
+
 TEST(ImagePackets, KeepLighting) {
   const auto makeMap = [](float light) {
     kr::Reference image(new TypedImage<FloatPixel3<float>>(40, 20));

@@ -109,6 +109,29 @@ TEST(LightReplica, IsStoredBeforeOrAfterItsParent) {
   }
 }
 
+TEST(LightReplica, ALongChainInAFileIsCutInAnyOrder) {
+  constexpr int kCount = 500;
+  std::vector<Reference<light_replica>> chain;
+  for (int i = 0; i < kCount; ++i)
+    chain.push_back(new light_replica(i > 0 ? chain.back().get() : nullptr, nullptr));
+  for (const int stride : {1, kCount - 1, 7}) {
+    TestPackets file;
+    file.write([&](tpf_write_interface& out) {
+      for (int i = 0; i < kCount; ++i) out.writePart(chain[i * stride % kCount].get());
+    });
+    int longest = 0;
+    file.read([&](tpf_read_interface& in) {
+      for (int i = 0; i < kCount; ++i) {
+        int links = 0;
+        const light* at = in.readReference<light_replica>();
+        while ((at = static_cast<const light_replica*>(at)->getParentLight())) ++links;
+        longest = std::max(longest, links);
+      }
+    });
+    EXPECT_EQ(longest, 100) << stride;
+  }
+}
+
 TEST(LightReplica, ARingInAFileIsCut) {
   const light_replica a(nullptr, nullptr), b(&a, nullptr);
   TestPackets file;

@@ -1,5 +1,7 @@
 #include "modelbase/light/light_replica.h"
 
+#include <algorithm>
+
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/entity/traversal.h"
 #include "modelbase/tpf/packet_triples.h"
@@ -20,6 +22,30 @@ const light* parentOf(const light* any) {
   auto* const replica = dynamic_cast<const light_replica*>(any);
   return replica ? replica->getParentLight() : nullptr;
 }
+
+// The chains of replicas in one file. A parent may come before or after its replica, so a new link
+// can lengthen a chain at either end.
+class replica_chains {
+ public:
+  // Notes the link, unless it makes a chain too long, as a ring does.
+  bool admit(const light* replica, const light* parent) {
+    const int below = m_linksBelow[replica];
+    int length = below;
+    for (const light* above = parent; above; above = parentOf(above))
+      if (above == replica || ++length > kLongest) return false;
+    length = below;
+    for (const light* above = parent; above; above = parentOf(above)) {
+      int& known = m_linksBelow[above];
+      known = std::max(known, ++length);
+    }
+    return true;
+  }
+
+ private:
+  static constexpr int kLongest = 100;  // dumps and walks recurse; real chains have a link or two
+
+  std::unordered_map<const light*, int> m_linksBelow;
+};
 
 }  // namespace
 
@@ -97,8 +123,8 @@ bool light_replica::readDataFromTPF(tpf_read_interface& in) {
   m_transformation->readDataFromTPF(in);
   const sub_packet group(in);
   in.keep(this);
-  in.resolveReference<light>(in.context().readReference(), [this](const light* parent) {
-    if (acyclic_light_replica(this, parent)) setParent(parent);
+  in.resolveReference<light>(in.context().readReference(), [this, &in](const light* parent) {
+    if (in.state<replica_chains>().admit(this, parent)) setParent(parent);
   });
   m_position = readTriple<krLinear::Point>(in);
   m_isEvaluated = in.context().readBool();

@@ -7,6 +7,7 @@ namespace krModelDefn {
 
 // Another light, placed anew. It doesn't keep its parent alive, and has none after that one's end.
 // A change of parent or transformation is passed on once after each evalPosition.
+// In reading, a link that would close a ring or make a chain of over 100 is dropped.
 class light_replica : public light {
  public:
   light_replica(const light* parent, const kr::Reference<transformation_operator>& transformation);

@@ -102,6 +102,25 @@ TEST(colour_assignment, FindsOthersThroughBalances) {
   EXPECT_FALSE(a->references(a.get()) || b->references(a.get()) || c->references(a.get()));
 }
 
+TEST(colour_balance, DeepNestingInAFileIsCut) {
+  for (const auto& [written, expected] : {std::pair(100, 100), {101, 0}, {250, 48}}) {
+    kr::Reference<texture_colour_channel> top = new file_texture_colour_channel(u"x.png");
+    for (int i = 0; i < written; ++i) {
+      const kr::Reference term(new colour_assignment);
+      term->setTexture(top);
+      top = new file_texture_colour_channel(u"x.png");
+      top->setColourBalance(new colour_balance);
+      top->getColourBalance()->setRGBAoffset(term);
+    }
+    const auto read = TestPackets().copyOf(*top);
+    ASSERT_TRUE(read);
+    int depth = 0;
+    for (auto* at = read.get(); at->getColourBalance(); ++depth)
+      at = at->getColourBalance()->getRGBAoffset()->getTexture();
+    EXPECT_EQ(depth, expected);
+  }
+}
+
 TEST(layered_shader, EditsKeepOrderAndConnections) {
   const auto a = newMaterial("a"), b = newMaterial("b"), c = newMaterial("c");
   layered_shader shader({a, nullptr, a});

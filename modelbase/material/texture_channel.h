@@ -18,7 +18,8 @@ class texture_colour_channel : public colour_channel {
 
   const colour_balance* getColourBalance() const { return m_balance.get(); }
   colour_balance* getColourBalance() { return m_balance.get(); }
-  // It must not lead back to this channel: ask colour_assignment::references first.
+  // It must not lead back to this channel: ask colour_assignment::references first. In reading,
+  // a balance that holds 100 levels of others is dropped.
   void setColourBalance(const kr::Reference<colour_balance>& balance);
 
   bool dump(dump_file& file, int level, const char* role) const override;

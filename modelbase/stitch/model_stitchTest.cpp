@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "modelbase/entity/dump_file.h"
 #include "modelbase/stitch/TestFits.h"
 #include "modelbase/stitch/stitch_partition.h"
 
@@ -122,6 +123,11 @@ TEST_F(StitchedRow, MembersGetMeshesInTheirOwnSpaceThatFaceOneWay) {
   ASSERT_TRUE(save(*m, folder.path(u"row.tpf")));
   EXPECT_EQ(readModel(folder.path(u"row.tpf"))->stitch.getNumPartitions(), 0);
   EXPECT_TRUE(m->unload.loadEverything());
+  dump_file dump;
+  dump.open(folder.path(u"dump"));
+  m->stitch.dump(dump, 0);
+  dump.close();
+  EXPECT_NE(krOS::readFile(folder.path(u"dump")).find("entity index 5 = 4"), std::string::npos);
   EXPECT_EQ(nq_count(m->stitch.getPartition(0)->getStitchShell(0)->getShell()), 6);
 }
 

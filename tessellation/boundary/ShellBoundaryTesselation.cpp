@@ -5,6 +5,7 @@
 
 #include "krLinear/operations.h"
 #include "tessellation/boundary/ShellFaceTesselation.h"
+#include "tessellation/mesh/tessMeshRegion.h"
 #include "tessellation/plane/Predicates.h"
 
 namespace krTess {
@@ -19,6 +20,10 @@ bool isSameUV(const Point2& a, const Point2& b) { return krLinear::equivalent(a,
 
 bool hasSamples(const kr::Reference<ShellEdgeTesselation>& edge) {
   return edge->isActive() && !edge->getSamples().isEmpty();
+}
+
+tessMeshEdge* meshEdgeBetween(const BoundaryUVPoint& from, const BoundaryUVPoint& to) {
+  return from.getVertex()->edgeTo(to.getVertex().get(), to.getVertexUV().get());
 }
 
 }  // namespace
@@ -179,8 +184,20 @@ bool ShellBoundaryTesselation::insertTwinSample(BoundaryUVPoint& source, Boundar
       start->getOwner()->createImprintSample(source.getParameter(), source.getVertex().get(), uv);
   mirror->setTwin(&source);
   mirror->setPartner(&source);
+  tessMeshEdge* meshEdge = meshEdgeBetween(*start, *m_points[index + 1]);
   insertAfter(start, mirror.get());
+  if (meshEdge && m_face.getRegion()) {
+    m_face.getRegion()->splitEdge(meshEdge, mirror->getVertex(), mirror->getVertexUV(),
+                                  mirror->getVertexNormal());
+    mirror->markEdge();
+  }
   return true;
+}
+
+void ShellBoundaryTesselation::markBoundaryEdges() {
+  for (int i = 1; i < getPoints().size(); ++i)
+    if (tessMeshEdge* edge = meshEdgeBetween(*m_points[i - 1], *m_points[i]))
+      edge->setIsOnBoundary(true);
 }
 
 // The edge gets the sample too, or it would be lost when the polygon is built again, while the

@@ -52,6 +52,8 @@ class ShellBoundaryTesselation : public kr::ReferenceCount {
   // of the segment that is there already is returned instead. Null, without a change, when the edge
   // is not imprintable or the twin has no room.
   BoundaryUVPoint* insertSampleAtUV(krLinear::Point2 uv, BoundaryUVPoint* next);
+  // Flags the half-edges, where there are some, that run from one sample to the next.
+  void markBoundaryEdges();
 
   // For diagnosis: the kernel's records of the curves; the polygon as text.
   void writeCurves(std::FILE* file, bool uv) const;

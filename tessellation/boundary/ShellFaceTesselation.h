@@ -9,6 +9,7 @@
 namespace krTess {
 
 class ShellTesselation;
+class tessMeshRegion;
 
 // One face of a shell: its surface, cut down to the box of the loops, and these loops, the outer
 // one first. The shell's model owns it.
@@ -61,6 +62,10 @@ class ShellFaceTesselation : public kr::ReferenceCount {
   ShellTesselation& getShell() const { return m_shell; }
   int getFaceIndex() const { return m_faceIndex; }
   void setFaceIndex(int index) { m_faceIndex = index; }
+  // A half-edge mesh that a caller has built on the samples, borrowed; null without one. Samples
+  // that neighbours add to the boundary then divide its edges too.
+  tessMeshRegion* getRegion() const { return m_region; }
+  void setRegion(tessMeshRegion* region) { m_region = region; }
 
   // For diagnosis.
   void dumpBoundaries(std::FILE* file, bool uv) const;
@@ -75,6 +80,7 @@ class ShellFaceTesselation : public kr::ReferenceCount {
   krLinear::Range2d m_uvDomain;
   std::unique_ptr<krNQ::nqCompactSurfacePointProjector> m_projector;  // from its first use on
   Loops m_loops;
+  tessMeshRegion* m_region = nullptr;
   BoxTree m_holeTree;
   bool m_valid = true;
   int m_faceIndex = -1;

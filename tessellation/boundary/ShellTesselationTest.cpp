@@ -8,6 +8,7 @@
 #include "tessellation/TestOutput.h"
 #include "tessellation/TestShells.h"
 #include "tessellation/boundary/ShellTesselation.h"
+#include "tessellation/mesh/tessMeshRegion.h"
 
 namespace krTess {
 namespace {
@@ -67,6 +68,28 @@ TEST(ShellTesselation, ClassifiesAndTakesInsertedSamples) {
   EXPECT_EQ(hole.insertSampleAtUV(next->uv(), next), next);
   previous->getOwner()->setImprintable(false);
   EXPECT_EQ(hole.insertSampleAtUV(combine(sample->uv(), next->uv()), next), nullptr);
+}
+
+TEST(ShellTesselation, ANeighboursSampleDividesTheEdgeOfARegion) {
+  const Shell shell = pillow([] { return std::vector(1, sidesOf(kWholeSquare)); });
+  ShellTesselation model(shell.get(), adaptive(0.01));
+  model.compute();
+  ShellBoundaryTesselation &loop = model.getFace(0).getBoundary(0),
+                           &neighbour = model.getFace(1).getBoundary(0);
+  kr::vector<tessMeshCorner> corners;
+  for (const BoundarySample& sample : loop.getPoints())
+    corners.append({sample->getVertex(), sample->getVertexUV(), sample->getVertexNormal()});
+  corners.eraseBack();
+  tessMeshRegion region;
+  const FaceRef face = region.createFace(corners);
+  model.getFace(0).setRegion(&region);
+
+  const BoundarySample from = neighbour.getPoints()[0], to = neighbour.getPoints()[1];
+  const BoundaryUVPoint* mirror =
+      neighbour.insertSampleAtUV(combine(from->uv(), to->uv()), to.get())->getTwin();
+  EXPECT_TRUE(mirror->isEdge() && face->hasVertexUV(mirror->getVertexUV()));
+  loop.markBoundaryEdges();
+  for (const tessMeshEdge* edge : face->edges()) EXPECT_TRUE(edge->isOnBoundary());
 }
 
 TEST(ShellTesselation, DumpsItsBoundaries) {

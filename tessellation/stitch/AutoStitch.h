@@ -13,6 +13,9 @@ struct AutoStitchImpl;
 // each other, divides them where only a part is shared, twins the pieces, turns faces over until
 // neighbours agree, and numbers the connected sets of faces.
 //
+// Where faces are shifted against each other, pieces of edges about as short as the gap may stay
+// open at their corners.
+//
 // The shell is borrowed and changed in place; no other thread may use it meanwhile. Construct, set
 // up, perform once, ask. All counts are 0 before `perform`.
 class AutoStitch {

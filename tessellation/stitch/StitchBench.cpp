@@ -1,8 +1,8 @@
 // Stitching against Open CASCADE's sewing: a grid of loose squares, and real parts that were taken
 // apart into single faces, every third one turned over.
 
-#include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <ctime>
 #include <gp_Pln.hxx>
 
@@ -52,10 +52,21 @@ void stitchSquares() {
               ms, nq_n_sh_null_twin(shell.get(), 0), peer.ms, peer.openEdges, ms / peer.ms);
 }
 
-Shell takenApart(const real::Part& part) {
+struct Setting {
+  const char* name;
+  double tolerance, shift;  // shares of the part's size
+};
+
+gp_Vec shiftOf(size_t face, double length) {
+  return gp_Vec(std::sin(face * 1.1), std::cos(face * 2.3), std::sin(face * 3.7)) * length;
+}
+
+Shell takenApart(const real::Part& part, double shift) {
   std::vector<nq_face*> faces;
   for (const real::Face& face : part.faces) {
+    const gp_Vec by = shiftOf(faces.size(), shift);
     faces.push_back(nq_copy(face.face));
+    nq_translate(faces.back(), by.XYZ().GetData());
     if (faces.size() % 3 == 0) faces.back()->rev = !faces.back()->rev;
   }
   return shellOf(faces);
@@ -75,13 +86,17 @@ struct Tally {
 };
 
 // A part is whole again without open edges, turned faces or new cracks in its mesh.
-void stitchPart(const real::Part& part, double share, Tally& tally) {
-  const double tolerance = share * part.size;
-  const Shell shell = takenApart(part);
+void stitchPart(const real::Part& part, const Setting& setting, Tally& tally) {
+  const double tolerance = setting.tolerance * part.size, shift = setting.shift * part.size;
+  const Shell shell = takenApart(part, shift);
   AutoStitch stitcher(shell.get(), tolerance);
   const double ms = processorMs([&] { stitcher.perform(); });
   std::vector<TopoDS_Shape> peerFaces;
-  for (const real::Face& face : part.faces) peerFaces.push_back(BRepBuilderAPI_Copy(face.peer));
+  for (const real::Face& face : part.faces) {
+    gp_Trsf move;
+    move.SetTranslation(shiftOf(peerFaces.size(), shift));
+    peerFaces.push_back(BRepBuilderAPI_Transform(face.peer, move, true));
+  }
   const Sewn peer = sew(peerFaces, std::abs(tolerance));
 
   int turned = 0, i = 0;
@@ -111,10 +126,13 @@ void stitchRealParts() {
   for (const std::string& path : real::paths())
     for (real::Part& part : real::load(real::nameOf(path)))
       if (part.closed) parts.push_back(std::move(part));
-  for (const double share : {1e-4, -0.005}) {  // the second leaves the choice to the stitcher
-    std::printf("Closed parts, tolerance %g of their size:\n", share);
+  const Setting settings[] = {{"a fine tolerance", 1e-4, 0},
+                              {"the default tolerance", -0.005, 0},
+                              {"faces shifted by a tenth of the tolerance", 1e-4, 1e-5}};
+  for (const Setting& setting : settings) {
+    std::printf("Closed parts, %s:\n", setting.name);
     Tally tally;
-    for (const real::Part& part : parts) stitchPart(part, share, tally);
+    for (const real::Part& part : parts) stitchPart(part, setting, tally);
     std::printf("%d of %d whole again in %.0f ms; the peer closes %d in %.0f ms\n", tally.whole,
                 tally.parts, tally.ms, tally.peerWhole, tally.peerMs);
   }

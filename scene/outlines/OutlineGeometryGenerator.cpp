@@ -68,9 +68,16 @@ bool wantsOutline(const Light& light) {
   return isShown(light) && (!enable || enable->getValueAsDoubleWithDefault(0, 0) > 0.5);
 }
 
+// By a collapse, which stands for it. It keeps its links, but has no place in the world.
+bool isSetAside(const Node& node) {
+  const Node* top = &node;
+  while (top->hasParents()) top = top->getParent(0).get();
+  return top->getCollapseRoot() != nullptr;
+}
+
 bool isOutlined(const Node& node) {
   const auto* collapse = dynamic_cast<const LodCollapse*>(&node);
-  return isShown(node) && (!collapse || collapse->isCollapsed());
+  return node.isWorldVisible() && !isSetAside(node) && (!collapse || collapse->isCollapsed());
 }
 
 bool needsNewCut(const Node& node) {

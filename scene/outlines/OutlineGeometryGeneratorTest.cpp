@@ -1,3 +1,4 @@
+#include "scene/lod/LodCollapse.h"
 #include "scene/lod/TestLevels.h"
 #include "scene/outlines/OutlineGeometryGenerator.h"
 
@@ -83,6 +84,28 @@ TEST_F(Outlines, FollowThePlaneTheNodesAndTheirPatches) {
   EXPECT_NEAR(draw(), 16, 1e-5);
   light->setValueAsString(u"outlineEnable", krSupport::Parameter::kDouble, u"0.5");
   EXPECT_EQ(draw(), 0);
+}
+
+TEST_F(Outlines, LeaveOutWhatIsBelowAHiddenGroupOrSetAsideByACollapse) {
+  addLight(Light::kClipPlaneLight);
+  cube->setProperty(Node::kOriginal, true);
+  scene->removeChild(cube);
+  const auto assembly = groupOf({groupOf({cube})});
+  scene->insertChild(assembly);
+  assembly->setIsVisible(false);
+  EXPECT_EQ(draw(), 0);
+  assembly->setIsVisible(true);
+  EXPECT_NEAR(draw(), 8, 1e-5);
+
+  const Ref<LodCollapse> collapse = new LodCollapse;
+  collapse->setCollapseGroup(assembly);
+  linkLightToNode(*light, *collapse);
+  EXPECT_NEAR(draw(), 8, 1e-5);
+  collapse->setMatrix(shift(0, 0, 5));
+  EXPECT_EQ(draw(), 0);
+  collapse->setMatrix({});
+  collapse->resetCollapseState();
+  EXPECT_NEAR(draw(), 8, 1e-5);
 }
 
 TEST_F(Outlines, ABoxKeepsItsCornerAlsoUnderMirrors) {

@@ -79,13 +79,19 @@ TEST(AmbientOcclusionAlg, MeetsClosedFormsInAnyUnitAndUnderMirrors) {
         EXPECT_NEAR(Bake(setting, way, place).run(), open, 0.04) << way << ' ' << place(0, 0);
 }
 
-TEST(AmbientOcclusionAlg, CountsOnlyWhatIsOpaqueAndNearEnough) {
+TEST(AmbientOcclusionAlg, CountsOnlyWhatIsShownOpaqueAndNearEnough) {
   Bake bake(kClosedBox, kVertices);
   bake.alg.setUseDropoffDistance(true);
   bake.alg.setDropoffDistance(90);  // the ceiling is at 100
   EXPECT_EQ(bake.run(), 1);
   bake.alg.setDropoffDistance(FLT_MAX);
   EXPECT_EQ(bake.run(), 0);
+  const auto root = bake.room->getParent(0), building = groupOf({bake.room});
+  root->removeChild(bake.room);
+  root->insertChild(building);
+  building->setIsVisible(false);
+  EXPECT_EQ(bake.run(), 1);
+  building->setIsVisible(true);
   bake.room->setMaterial(makeValues(u"transparencySource", u"alpha"));
   EXPECT_EQ(bake.run(), 1);
 

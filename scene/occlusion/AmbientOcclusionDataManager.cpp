@@ -37,6 +37,8 @@ bool isTransparent(const krSupport::ParameterGroup& material) {
   return false;
 }
 
+bool isShown(const Node& node) { return node.isDisplayed() && !node.getIsDeleted(); }
+
 bool areNormalsFlipped(const LodGroup* group) {
   const auto properties = group ? group->getAppearance()->getObjectProperties() : nullptr;
   return properties && properties->areNormalsFlipped();
@@ -119,8 +121,10 @@ bool AmbientOcclusionDataManager::isDataReady() const {
 }
 
 bool AmbientOcclusionDataManager::isCaster(const Node& node) const {
-  if (!node.isDisplayed() || node.getIsDeleted() || !(node.getVisibilityMask() & m_visibilityMask))
-    return false;
+  if (!isShown(node) || !(node.getVisibilityMask() & m_visibilityMask)) return false;
+  for (kr::Reference<Node> above = node.getParent(0); above && above != m_root;
+       above = above->getParent(0))
+    if (!isShown(*above)) return false;
   return !node.hasMaterial() || !isTransparent(*node.getAppearance()->getMaterial());
 }
 

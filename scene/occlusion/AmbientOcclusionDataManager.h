@@ -60,7 +60,8 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
                 OcclusionSurfaces* surfaces);
   void releasePolyReceiverData(MeshGeometry& mesh);
 
-  bool isCaster(const Node& node) const;  // displayed, in the mask and opaque
+  // In the mask, opaque, and displayed like all groups between it and the root.
+  bool isCaster(const Node& node) const;
   static int maxVertexPerVoxel(int vertices) { return std::max(vertices / 100000 + 1, 12); }
 
   using NodeVisitor::apply;

@@ -55,7 +55,9 @@ bool CollapseDataManager::isReady() const {
 
 void CollapseDataManager::apply(Group& group) {
   const krLinear::AffineMatrix outer = std::exchange(m_matrix, matrixOf(group) * m_matrix);
+  const bool wasHidden = std::exchange(m_hidden, m_hidden || hidesSubgraph(group));
   group.traverse(*this);
+  m_hidden = wasHidden;
   m_matrix = outer;
 }
 
@@ -68,7 +70,7 @@ void CollapseDataManager::apply(LodCollapse& node) {
 
 void CollapseDataManager::apply(LodGroup& group) {
   detachBridge(group);
-  if ((m_skip && m_skip(group)) || group.nonDeletedChildCount() == 0) return;
+  if (m_hidden || (m_skip && m_skip(group)) || group.nonDeletedChildCount() == 0) return;
   if (m_currentLevel >= 0) return visitLevel(group);  // it is part of a level of another
   record(group);
   for (m_currentLevel = 0; m_currentLevel < getLevelCount(); ++m_currentLevel) visitLevel(group);
@@ -96,7 +98,7 @@ void CollapseDataManager::record(LodGroup& group) {
 
 void CollapseDataManager::apply(MeshGeometry& mesh) {
   detachBridge(mesh);
-  if (m_currentLevel < 0 || !mesh.getGeometryData()) return;
+  if (m_hidden || m_currentLevel < 0 || !mesh.getGeometryData()) return;
   kr::Reference<LevelData>& level = m_levels[m_currentLevel];
   if (!level) level = new LevelData;
   level->originals.push_back(

@@ -20,6 +20,11 @@ class CollapseDataManager : public NodeVisitor, public krSupport::GeometryDataRe
   CollapseDataManager(Group* root, int levelCount, bool collectOcclusion)
       : m_root(root), m_collectOcclusion(collectOcclusion), m_levels(levelCount) {}
 
+  // Nothing in or below such a group is merged.
+  static bool hidesSubgraph(const Group& group) {
+    return group.getIsDeleted() || !group.getIsVisible();
+  }
+
   void setSkipFunction(std::function<bool(const LodGroup&)> skip) { m_skip = std::move(skip); }
   bool collect();        // false without meshes, and the second time
   bool isReady() const;  // no load is under way; one that has failed is over
@@ -60,6 +65,7 @@ class CollapseDataManager : public NodeVisitor, public krSupport::GeometryDataRe
   std::function<bool(const LodGroup&)> m_skip;
 
   int m_currentLevel = -1;  // outside the levels of a group
+  bool m_hidden = false;    // by a group above; the walk goes on, to detach the bridges
   krLinear::AffineMatrix m_matrix;
 
   kr::vector<kr::Reference<LevelData>> m_levels;

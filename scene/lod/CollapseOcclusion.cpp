@@ -230,4 +230,25 @@ bool retainPolygonsAmbientOcclusionData(LodGroup& merged, const MergedSubgraphLo
   return level > 0;
 }
 
+IString firstOcclusionFile(const LodGroup& group) {
+  const auto properties = group.getAppearance()->getObjectProperties();
+  if (!properties) return {};
+  IString file;
+  if (properties->hasOcclusionPerVertexData())
+    properties->getOcclusionAttributesIndexed(0, file);
+  else
+    properties->getOcclusionTexture(file);
+  return file;
+}
+
+void removeOcclusion(LodGroup& group) {
+  group.setTextureTransforms({});
+  const auto properties = group.getAppearance()->getObjectProperties();
+  if (!properties) return;
+  properties->removeParameterByName(u"occlusionSource");
+  properties->removeParameterByName(u"occlusionTexture");
+  for (int level = 0; properties->getParameterByName(occlusionAttributesKey(level)); ++level)
+    properties->removeParameterByName(occlusionAttributesKey(level));
+}
+
 }  // namespace krScene

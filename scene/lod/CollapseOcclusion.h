@@ -18,4 +18,8 @@ bool retainAmbientOcclusionTextures(LodGroup& merged,
 // loaded. Meshes without values are open. True if any level got a file.
 bool retainPolygonsAmbientOcclusionData(LodGroup& merged, const MergedSubgraphLoader& loader);
 
+// That of the group's texture, or of its first level's values; empty without occlusion.
+krString::IString firstOcclusionFile(const LodGroup& group);
+void removeOcclusion(LodGroup& group);  // the files stay
+
 }  // namespace krScene

@@ -17,14 +17,18 @@ namespace {
 
 thread_local bool ourTraverseOriginalMode = false;
 
-// Goes through collapses that are not collapsed, as through plain groups.
+// Goes through collapses that are not collapsed, as through plain groups, but not into hidden ones.
 class MergedLeafCollector : public LeafNodeCollector {
  public:
   using LeafNodeCollector::apply;
+  void apply(Group& group) override {
+    if (group.isLeafNode() || !CollapseDataManager::hidesSubgraph(group))
+      LeafNodeCollector::apply(group);
+  }
   void apply(LodCollapse& node) override {
     if (node.isCollapsed())
       leafNodes().append(&node);
-    else
+    else if (!CollapseDataManager::hidesSubgraph(node))
       node.traverse(*this);
   }
 };
@@ -95,7 +99,8 @@ LodCollapse::LodCollapse(const LodCollapse& other)
       m_originalChildren(other.m_originalChildren),
       m_groupMaintainsHierarchy(other.m_groupMaintainsHierarchy),
       m_loader(other.m_loader),
-      m_collapseData(other.m_collapseData) {
+      m_collapseData(other.m_collapseData),
+      m_retainedOcclusionFile(other.m_retainedOcclusionFile) {
   setDirty(kDirtyLodCollapse);
 }
 
@@ -173,7 +178,7 @@ kr::Reference<Group> LodCollapse::getCollapseGroup() {
 // Collapsing
 
 bool LodCollapse::skipLodGroup(const LodGroup& group) {
-  return group.hasProperty(kCollapsed) || group.getIsDeleted() || !group.getIsVisible();
+  return group.hasProperty(kCollapsed) || CollapseDataManager::hidesSubgraph(group);
 }
 
 int LodCollapse::getMinimumLODCount(Nodes& leaves) {
@@ -190,10 +195,25 @@ int LodCollapse::getMinimumLODCount(Nodes& leaves) {
   return fewest;
 }
 
-bool LodCollapse::hasOcclusion() const {
+// What an earlier collapse carried over doesn't count: it fits only the patches of that time.
+bool LodCollapse::hasOwnOcclusion() const {
   const auto properties = getAppearance()->getObjectProperties();
-  return properties &&
+  return properties && !hasRetainedOcclusion() &&
          (properties->hasOcclusionTexture() || properties->hasOcclusionPerVertexData());
+}
+
+bool LodCollapse::hasRetainedOcclusion() const {
+  return !m_retainedOcclusionFile.isEmpty() && m_retainedOcclusionFile == firstOcclusionFile(*this);
+}
+
+void LodCollapse::retainOcclusion(const CollapseDataManager& data,
+                                  const MergedSubgraphLoader& loader) {
+  if (hasRetainedOcclusion()) removeOcclusion(*this);
+  if (data.allHaveOcclusionTextures())
+    retainAmbientOcclusionTextures(*this, data.getLodGroups(), data.allHaveSurfaces());
+  else if (data.allHaveOcclusionPerVertexData())
+    retainPolygonsAmbientOcclusionData(*this, loader);
+  m_retainedOcclusionFile = firstOcclusionFile(*this);
 }
 
 bool LodCollapse::collapse() {
@@ -216,7 +236,7 @@ bool LodCollapse::beginCollapse() {
   traverse(collector);
   const int levelCount = getMinimumLODCount(collector.leafNodes());
   if (levelCount <= 0) return levelCount == 0;
-  const kr::Reference data = new CollapseDataManager(this, levelCount, !hasOcclusion());
+  const kr::Reference data = new CollapseDataManager(this, levelCount, !hasOwnOcclusion());
   data->setSkipFunction(skipLodGroup);
   data->collect();
   m_collapseData = data;
@@ -255,11 +275,7 @@ void LodCollapse::merge(const CollapseDataManager& data) {
   setPatchesReversed(data.getPatchesReversed());
   for (const auto& level : levels) insertChild(level);
 
-  if (hasOcclusion()) return;
-  if (data.allHaveOcclusionTextures())
-    retainAmbientOcclusionTextures(*this, data.getLodGroups(), data.allHaveSurfaces());
-  else if (data.allHaveOcclusionPerVertexData())
-    retainPolygonsAmbientOcclusionData(*this, *loader);
+  if (!hasOwnOcclusion()) retainOcclusion(data, *loader);
 }
 
 bool LodCollapse::resetCollapseState() {

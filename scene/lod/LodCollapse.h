@@ -7,6 +7,7 @@
 namespace krScene {
 
 class CollapseDataManager;
+class MergedSubgraphLoader;
 
 // Stands for a subgraph of many LodGroups and, once collapsed, draws it as one mesh for each level.
 // Its children are then those meshes, which are paged in from the originals, and the subgraph is
@@ -68,7 +69,9 @@ class LodCollapse : public LodGroup {
   const Nodes& collapseChildren() const {
     return isCollapsed() ? m_originalChildren : getChildren();
   }
-  bool hasOcclusion() const;
+  bool hasOwnOcclusion() const;
+  bool hasRetainedOcclusion() const;
+  void retainOcclusion(const CollapseDataManager& data, const MergedSubgraphLoader& loader);
   bool beginCollapse();
   void setChildrenAside();
   void merge(const CollapseDataManager& data);
@@ -79,6 +82,7 @@ class LodCollapse : public LodGroup {
   bool m_groupMaintainsHierarchy = false;
   std::shared_ptr<RegisteredLoader> m_loader;
   kr::Reference<CollapseDataManager> m_collapseData;  // while a collapse waits for its data
+  krString::IString m_retainedOcclusionFile;  // tells what was carried over from a later bake
 };
 
 }  // namespace krScene

@@ -36,7 +36,10 @@ TEST(LodCollapse, MergesTheLevelsInPlaceAndGivesTheSubgraphBack) {
   const Ref<LodCollapse> inner = new LodCollapse;  // not collapsed, so just a group
   inner->insertChild(mirrored);
   inner->setMatrix(shift(100));
-  const auto node = collapseOf({five, hidden, makeLevels(0), inner});
+  const auto switchedOff = groupOf({groupOf({makeLevels(2)})}), deleted = groupOf({makeLevels(2)});
+  switchedOff->setIsVisible(false);
+  deleted->setIsDeleted(true);
+  const auto node = collapseOf({five, hidden, makeLevels(0), switchedOff, deleted, inner});
   node->setMatrix(shift(0, 1000));
 
   ASSERT_TRUE(node->collapse());
@@ -60,7 +63,7 @@ TEST(LodCollapse, MergesTheLevelsInPlaceAndGivesTheSubgraphBack) {
   const int loaders = GeometryDataManager::instance().getLoaders().size();
   EXPECT_TRUE(node->resetCollapseState());
   EXPECT_EQ(GeometryDataManager::instance().getLoaders().size(), loaders - 1);
-  EXPECT_EQ(node->childCount(), 4);
+  EXPECT_EQ(node->childCount(), 6);
   EXPECT_EQ(Point() * worldOf(*five), Point(10, 1000, 0));
   EXPECT_TRUE(node->isDirty(LodCollapse::kDirtyLodCollapse));
 }
@@ -180,6 +183,28 @@ TEST(LodCollapse, KeepsOcclusionTexturesInOneAtlasOfLimitedSize) {
     EXPECT_EQ(lookUp(patch, 4, 0), 200);
     EXPECT_EQ(lookUp(patch, 2, 1), 200);
   }
+}
+
+TEST(LodCollapse, CarriesOcclusionOverAfreshEachTimeButKeepsItsOwn) {
+  const WorkingFolder folder;
+  const auto first = makeTextured(folder.path(u"a.tiff"), 9, 10);
+  const auto node = collapseOf({first});
+  const auto collapseAgainWith = [&](const Ref<LodGroup>& group) {
+    node->resetCollapseState();
+    node->insertChild(group);
+    EXPECT_TRUE(node->collapse());
+    return node->textureTransforms().size();
+  };
+  ASSERT_TRUE(node->collapse());
+  EXPECT_EQ(collapseAgainWith(makeTextured(folder.path(u"b.tiff"), 9, 70)), 2);
+  EXPECT_EQ(collapseAgainWith(makeLevels(1)), 0);
+  const auto properties = node->getAppearance()->getObjectProperties();
+  EXPECT_FALSE(properties->hasOcclusionTexture());
+
+  node->getAppearance()->forceDrawPropertyS(u"occlusionSource", u"texture");
+  node->getAppearance()->forceDrawPropertyS(u"occlusionTexture", folder.path(u"own.tiff"));
+  collapseAgainWith(makeLevels(0));
+  EXPECT_TRUE(properties->hasOcclusionTexture());
 }
 
 }  // namespace

@@ -27,6 +27,14 @@ bool isFileOfAParent(const model* parent, const IString& path) {
   return false;
 }
 
+// Saving and freeing recurse through external models. Real assemblies nest a few deep.
+bool isTooDeep(const model* parent) {
+  constexpr int kMostParents = 100;
+  int count = 0;
+  for (const model* m = parent; m; m = m->getModelParent()) ++count;
+  return count > kMostParents;
+}
+
 kr::Reference<model> reportFailure(const IString& name) {
   krOS::AppOutput::getInstance().error("Failed to load model: %S\n", name);
   return nullptr;
@@ -79,7 +87,8 @@ persistent_entity* model_registry::findEntity(const krOS::Uuid& id) const {
 
 kr::Reference<model> model_registry::readModel(const model* parent, const IString& name) const {
   const IString path = pathOf(parent, name);
-  return isFileOfAParent(parent, path) ? reportFailure(path) : m_loader(parent, name);
+  if (isTooDeep(parent) || isFileOfAParent(parent, path)) return reportFailure(path);
+  return m_loader(parent, name);
 }
 
 void model_registry::registerModelLoader(loader function) {

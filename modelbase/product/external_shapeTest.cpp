@@ -50,6 +50,30 @@ TEST(external_shape, SearchesForAMissingFile) {
   EXPECT_EQ(shape->name(), folder.path(u"part.tpf"));
 }
 
+TEST(external_shape, AChainOfModelsIsLoadedAndWalkedOnlySoDeep) {
+  const krOS::TestFolder folder;
+  const auto nameOf = [](int i) { return label::append_("link", i); };
+  for (int i = 0; i < 103; ++i) {
+    const kr::Reference<model> link = new model;
+    FixedTree::giveTo(*link, [&](FixedTree& tree) {
+      scene_node* node = tree->newExternalModel(
+          tree.thing(), new external_shape(link.get(), new label(nameOf(i + 1))));
+      for (int level = 1; level < 50; ++level) node = tree->newNodeTransform(tree.thing(), node);
+      return node;
+    });
+    ASSERT_TRUE(save(*link, folder.path(nameOf(i))));
+  }
+  const kr::Reference<model> top = readModel(folder.path(nameOf(0)));
+  const TestOutput output;
+  EXPECT_FALSE(top->unload.loadEverything());
+  int numModels = 0, numNodes = 0;
+  forEachLoadedModel(*top, [&](model&) { ++numModels; });
+  forEachNode(top->sceneGraph.getGraph(), node_range::kWithExternalModels,
+              [&](scene_node&) { ++numNodes; });
+  EXPECT_EQ(numModels, 101);
+  EXPECT_EQ(numNodes, 1050);
+}
+
 TEST(external_shape, ModelsThatShowEachOtherAreLoadedOnce) {
   const krOS::TestFolder folder;
   ASSERT_TRUE(save(*modelShowing({u"b.tpf"}), folder.path(u"a.tpf")));

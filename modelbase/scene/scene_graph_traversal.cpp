@@ -250,6 +250,12 @@ bool scene_graph_traversal::traverseExternal(const scene_graph* graph) {
         "  scene graph.  The traversal is not recursing on the model.\n");
     return false;
   }
+  // A file's own tree has at most 1000 levels, but those of nested models add up on the stack.
+  constexpr int kMostLevelsAbove = 1000;
+  if (m_pathDepth > kMostLevelsAbove) {
+    krOS::AppOutput::getInstance()("Error: An external model lies too deep to be traversed.\n");
+    return false;
+  }
   m_graphs.append(graph);
   traverseRoot();
   m_graphs.eraseBack();

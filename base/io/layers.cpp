@@ -16,8 +16,8 @@ namespace {
 constexpr int kChecksumBlock = 64 * 1024;
 constexpr int kCompressionBlock = 256 * 1024;
 
-constexpr int kGzip = 15 + 16;  // its checksum is tested faster than that of zlib's own format
-constexpr int kLevel = 4;  // meshes get as small as at the default level, in a third of the time
+// Blocks are gzip streams. Packing harder makes meshes an eighth smaller, but saving far slower.
+constexpr int kLevel = 1;
 
 bool readNumber(InputLayer& from, std::uint32_t& number) {
   int bytes;
@@ -32,10 +32,8 @@ void writeNumber(OutputLayer& to, std::uint32_t number) {
 }
 
 std::uint32_t checksum(const char* data, std::int64_t count) {
-  return static_cast<std::uint32_t>(crc32_z(0, reinterpret_cast<const Bytef*>(data), count));
+  return libdeflate_crc32(0, data, count);
 }
-
-Bytef* bytes(const char* data) { return reinterpret_cast<Bytef*>(const_cast<char*>(data)); }
 
 }  // namespace
 
@@ -218,8 +216,8 @@ const char* ChecksumInput::readBlock(Header header, char* to) {
 }
 
 CompressionInput::CompressionInput(int& status, std::unique_ptr<InputLayer> below)
-    : BlockInput(status, std::move(below)) {
-  if (inflateInit2(&m_zlib, kGzip) != Z_OK) throw std::bad_alloc();
+    : BlockInput(status, std::move(below)), m_inflater(libdeflate_alloc_decompressor()) {
+  if (!m_inflater) throw std::bad_alloc();
 }
 
 bool CompressionInput::isValid(Header header) const {
@@ -238,13 +236,10 @@ const char* CompressionInput::readBlock(Header header, char* to) {
     return to ? to : stored;
   }
   if (!to) to = ownPlace(header.count);
-  inflateReset(&m_zlib);
-  m_zlib.next_in = bytes(stored);
-  m_zlib.avail_in = header.second;
-  m_zlib.next_out = bytes(to);
-  m_zlib.avail_out = header.count;
-  if (inflate(&m_zlib, Z_FINISH) == Z_STREAM_END && !m_zlib.avail_in && !m_zlib.avail_out)
-    return to;
+  std::size_t used = 0;
+  const libdeflate_result result = libdeflate_gzip_decompress_ex(m_inflater, stored, header.second,
+                                                                 to, header.count, &used, nullptr);
+  if (result == LIBDEFLATE_SUCCESS && used == header.second) return to;
   fail(badStatus());
   return nullptr;
 }
@@ -333,20 +328,17 @@ void ChecksumOutput::finish() {
 
 CompressionOutput::CompressionOutput(int& status, std::unique_ptr<OutputLayer> below)
     : OutputLayer(status, std::move(below), kCompressionBlock),
-      m_packed(new char[kCompressionBlock]) {
-  constexpr int kMemoryLevel = 8;  // the usual one
-  if (deflateInit2(&m_zlib, kLevel, Z_DEFLATED, kGzip, kMemoryLevel, Z_DEFAULT_STRATEGY) != Z_OK)
-    throw std::bad_alloc();
+      m_packed(new char[kCompressionBlock]),
+      m_deflater(libdeflate_alloc_compressor(kLevel)) {
+  if (!m_deflater) throw std::bad_alloc();
 }
 
 void CompressionOutput::writeBlock(const char* data, std::int64_t count) {
-  deflateReset(&m_zlib);
-  m_zlib.next_in = bytes(data);
-  m_zlib.avail_in = static_cast<uInt>(count);
-  m_zlib.next_out = bytes(m_packed.get());
-  m_zlib.avail_out = static_cast<uInt>(count - 1);  // else the bytes are stored as they are
-  const bool smaller = deflate(&m_zlib, Z_FINISH) == Z_STREAM_END;
-  const std::int64_t stored = smaller ? count - 1 - m_zlib.avail_out : count;
+  // Bytes that don't get fewer are stored as they are.
+  const std::int64_t packed =
+      libdeflate_gzip_compress(m_deflater, data, count, m_packed.get(), count - 1);
+  const bool smaller = packed > 0;
+  const std::int64_t stored = smaller ? packed : count;
   writeNumber(*below, static_cast<std::uint32_t>(count));
   writeNumber(*below, static_cast<std::uint32_t>(stored));
   below->write(smaller ? m_packed.get() : data, stored);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <zlib.h>
+#include <libdeflate.h>
 
 #include <cstdint>
 #include <memory>
@@ -128,7 +128,7 @@ class ChecksumInput : public BlockInput {
 class CompressionInput : public BlockInput {
  public:
   CompressionInput(int& status, std::unique_ptr<InputLayer> below);
-  ~CompressionInput() override { inflateEnd(&m_zlib); }
+  ~CompressionInput() override { libdeflate_free_decompressor(m_inflater); }
 
  private:
   bool isValid(Header header) const override;
@@ -137,7 +137,7 @@ class CompressionInput : public BlockInput {
   const char* readBlock(Header header, char* to) override;
 
   Bytes m_packed;
-  z_stream m_zlib{};
+  libdeflate_decompressor* const m_inflater;
 };
 
 class OutputLayer {
@@ -203,14 +203,14 @@ class ChecksumOutput : public OutputLayer {
 class CompressionOutput : public OutputLayer {
  public:
   CompressionOutput(int& status, std::unique_ptr<OutputLayer> below);
-  ~CompressionOutput() override { deflateEnd(&m_zlib); }
+  ~CompressionOutput() override { libdeflate_free_compressor(m_deflater); }
   void finish() override;
 
  private:
   void writeBlock(const char* data, std::int64_t count) override;
 
   std::unique_ptr<char[]> m_packed;
-  z_stream m_zlib{};
+  libdeflate_compressor* const m_deflater;
 };
 
 }  // namespace io

@@ -232,6 +232,8 @@ TEST_F(Mirror, ThePictureFollowsRandomEdits) {
     RandomEdits edits(*root, seed);
     for (int round = 0; round < 6; ++round) {
       Refresh::instance().setUseConsolidation(seed % 2);
+      Refresh::instance().setRTUpdateMode(seed % 4 == 3);
+      Refresh::instance().setRTEnabled(seed % 4 == 3);
       for (int i = 0; i < 40; ++i) {
         edits.edit();
         if (i % (1 + round) == 0) frame();

@@ -86,11 +86,10 @@ Origin originOf(const AParameter& input) {
 }
 
 void FragmentInputs::CreateDefaultPixelInputs() {
-  for (const VertexValue& value : kVertexValues) {
-    auto* input = new AParameter(Intern(value.name), Intern(u"TEXTURE"), value.type, false, 0);
-    input->AddRef();  // the list lives as long as the process
-    mPixelInputs.Add(input);
-  }
+  static std::vector<AutoPtr<AParameter>> sOwned;  // the list only borrows
+  for (const VertexValue& value : kVertexValues)
+    mPixelInputs.Add(sOwned.emplace_back(
+        new AParameter(Intern(value.name), Intern(u"TEXTURE"), value.type, false, 0)));
 }
 
 }  // namespace QVR::Devices

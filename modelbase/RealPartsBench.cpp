@@ -75,17 +75,25 @@ Numbers contentOf(const kr::Reference<model>& m) {
   return all;
 }
 
-kr::Reference<model> modelOf(std::vector<real::Part>& parts) {
+// With `apart` each face is a body of its own, for stitching to join again.
+kr::Reference<model> modelOf(const std::vector<real::Part>& parts, bool apart) {
   const kr::Reference<model> m = new model;
   FixedTree::giveTo(*m, [&](FixedTree& tree) {
-    scene_node_group* const group = tree->newNodeGroup(tree.thing());
-    for (real::Part& part : parts) {
-      entity* const body = tree.thing();
-      m->splineFit.createEntitySplineFit(body)->update(part.tol, part.shell.release(), {}, true,
-                                                       true);
-      group->addItem(tree->newShell(body));
+    scene_node_switch* const bodies = tree->newNodeSwitch(tree.thing());  // keeps the parts apart
+    for (const real::Part& part : parts) {
+      scene_node_group* const group = tree->newNodeGroup(tree.thing());
+      const auto add = [&](nq_shell* shell) {
+        entity* const body = tree.thing();
+        m->splineFit.createEntitySplineFit(body)->update(part.tol, shell, {}, true, true);
+        group->addItem(tree->newShell(body));
+      };
+      if (!apart) add(nq_copy(part.shell.get()));
+      for (const real::Face& face : part.faces)
+        if (apart) add(nq_bld_sh(nullptr, nullptr, nullptr, 0, nq_copy(face.face)));
+      bodies->addItem(group);
     }
-    return group;
+    bodies->enableAll();
+    return bodies;
   });
   return m;
 }
@@ -105,7 +113,7 @@ bool cutFileIsRefused(const IString& path) {
 }
 
 bool check(const std::string& name) {
-  std::vector<real::Part> parts = real::load(name);
+  const std::vector<real::Part> parts = real::load(name);
   double area = 0, size = 0;
   for (const real::Part& part : parts) area += part.area, size = std::max(size, part.size);
   const krOS::TestFolder folder;
@@ -115,7 +123,7 @@ bool check(const std::string& name) {
     if (!holds) faults += std::string(" ") + step;
   };
 
-  const kr::Reference<model> original = modelOf(parts);
+  const kr::Reference<model> original = modelOf(parts, false);
   expect(save(*original, path), "saving");
   const kr::Reference<model> read = readModel(path);
   expect(read && createLevel(*original, 1e-3 * size) && createLevel(*read, 1e-3 * size), "level");
@@ -137,7 +145,8 @@ bool check(const std::string& name) {
     }
 
   // Stitching works on copies, here of fits that lie in the file.
-  expect(original->unload.unloadEverything() && save(*original, path), "saving");
+  const kr::Reference<model> faces = modelOf(parts, true);
+  expect(faces->unload.unloadEverything() && save(*faces, path), "saving");
   const kr::Reference<model> stitched = readModel(path);
   if (!stitched) return false;
   stitched->unload.open();

@@ -155,7 +155,9 @@ bool check(const std::string& name) {
   expect(contentOf(stitched) == contentOf(readModel(path)), "stitched-file");
   const krTess::test::Measures joined = krTess::test::measure(meshesOf(*stitched));
 
-  expect(meshed.emptyMeshes == 0 && joined.emptyMeshes == 0, "lost-faces");
+  expect(meshed.emptyMeshes == 0, "lost-faces");
+  // Slivers below the tolerance close up in stitching, so there the area must tell.
+  expect(std::abs(joined.area / meshed.area - 1) < 2e-3, "stitched-area");
   std::printf("%-24s %5zu %9d %+8.2f%% %+8.2f%% %6d %8d  %s\n", name.c_str(), parts.size(),
               meshed.triangles, 100 * (meshed.area / area - 1), 100 * (joined.area / area - 1),
               meshed.openEdges, joined.openEdges,

@@ -13,6 +13,7 @@
 #include "modelbase/material/surface_material.h"
 #include "modelbase/model/model_file.h"
 #include "modelbase/model/model_style.h"
+#include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_interface.h"
 
 namespace krModelDefn {
@@ -52,7 +53,10 @@ void writeMaterialAssets(tpf_write_interface& writer, const model_style& style) 
     if (!material.getAsset() || !material.getName()) continue;
     if (namesAndIds.isEmpty()) packer.initialize();
     IString id;
-    packer.registerAssetH(material.getAsset(), id);
+    if (!packer.registerAssetH(material.getAsset(), id)) {
+      krOS::AppOutput::getInstance().error("Error: the asset of material %S can not be saved.\n",
+                                           material.getName()->asIString());
+    }
     namesAndIds.append({material.getName()->asIString(), id});
   }
   if (namesAndIds.isEmpty()) return;
@@ -64,6 +68,7 @@ void writeMaterialAssets(tpf_write_interface& writer, const model_style& style) 
   if (!packed || size > INT_MAX) {
     krOS::AppOutput::getInstance().error(
         "Error: the material assets could not be packed and are not saved.\n");
+    if (!packed) writer.getTPF()->fail(tpfWriteError);  // out of memory: a later saving may succeed
     return;
   }
   ioWriteContext& context = writer.context();

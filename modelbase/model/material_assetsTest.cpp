@@ -3,6 +3,7 @@
 #include "Components/NacreneExt/NacreneAssetInstance.h"
 #include "Components/NacreneExt/NacreneAssetLibrary.h"
 #include "modelbase/model/TestModels.h"
+#include "modelbase/model/TestOutput.h"
 
 namespace krModelDefn {
 namespace {
@@ -37,6 +38,16 @@ TEST(material_assets, TheirPicturesTravelInTheModelFile) {
     EXPECT_EQ(krOS::readFile(path), picture);
     EXPECT_EQ(path.find(folder.path()) == 0, hostHasAFolder);
   }
+}
+
+TEST(material_assets, OneThatCannotBeSavedIsReported) {
+  const krOS::TestFolder folder;
+  const kr::Reference<model> m = new model;
+  m->style.createSurfaceMaterial(new label("a"))->setAsset(new NacreneAssetInstance(nullptr));
+  const TestOutput output;
+  ASSERT_TRUE(save(*m, folder.path(u"m.tpf")));
+  EXPECT_TRUE(output.has("the asset of material a can not be saved"));
+  EXPECT_FALSE(readModel(folder.path(u"m.tpf"))->style.getSurfaceMaterial(0)->getAsset());
 }
 
 }  // namespace

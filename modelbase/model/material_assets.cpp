@@ -56,6 +56,7 @@ void writeMaterialAssets(tpf_write_interface& writer, const model_style& style) 
     if (!packer.registerAssetH(material.getAsset(), id)) {
       krOS::AppOutput::getInstance().error("Error: the asset of material %S can not be saved.\n",
                                            material.getName()->asIString());
+      continue;
     }
     namesAndIds.append({material.getName()->asIString(), id});
   }

@@ -188,6 +188,6 @@ int main(int argc, char** argv) {
   perforated.push_back(perforatedFace());
   bool sound = compare(parts, {"real parts, coarse", 5e-3, 60}, 0.3);
   sound &= compare(parts, {"real parts, fine", 5e-4, 30}, 0.3);
-  sound &= compare(perforated, {"trimmed face", 7e-5, 30, 0.3}, 0.2);
+  sound &= compare(perforated, {"trimmed face", 7e-5, 30, 0.8}, 0.2);
   return sound ? 0 : 1;
 }

@@ -1,10 +1,10 @@
 #include "qvr/Textures.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "support/application/SystemInformation.h"
+#include "support/images/Rgbe.h"
 #include "support/parameters/ParameterConstants.h"
 
 namespace krQVR {
@@ -43,25 +43,6 @@ bool readRows(IBaseRaster* raster, vec2<int> min, vec2<int> max, std::size_t pix
     copy(pixels + std::size_t(y) * pitch + min.x * pixelSize);
   surface->Unlock();
   return holdsSuchPixels;
-}
-
-void encodeRGBE(const Byte* pixel, Byte* out) {
-  constexpr float kBlack = 1e-32f;
-  constexpr float kLargest = 0x1.fep126f;  // that mantissa and exponent bytes can hold
-  constexpr int kExponentBias = 128;
-  float color[3];
-  std::memcpy(color, pixel, sizeof color);
-  for (float& channel : color) channel = channel > 0 ? std::min(channel, kLargest) : 0;  // also NaN
-  const float largest = std::max({color[0], color[1], color[2]});
-  if (largest < kBlack) {
-    std::memset(out, 0, kChannels);
-    return;
-  }
-  int exponent;
-  std::frexp(largest, &exponent);
-  const float scale = std::ldexp(256.0f, -exponent);
-  for (int i = 0; i < 3; ++i) out[i] = Byte(color[i] * scale);
-  out[3] = Byte(exponent + kExponentBias);
 }
 
 }  // namespace
@@ -135,8 +116,11 @@ bool CopyRasterHDR(IBaseRaster* raster, unsigned char* destination, const vec2<i
                    const vec2<int>& max) {
   constexpr std::size_t kPixelSize = kChannels * sizeof(float);
   return readRows(raster, min, max, kPixelSize, [&](const Byte* pixel) {
-    for (int x = min.x; x < max.x; ++x, pixel += kPixelSize, destination += kChannels)
-      encodeRGBE(pixel, destination);
+    for (int x = min.x; x < max.x; ++x, pixel += kPixelSize, destination += kChannels) {
+      float color[3];
+      std::memcpy(color, pixel, sizeof color);
+      krSupport::rgbe::float2rgbe(color, destination);
+    }
   });
 }
 

@@ -101,6 +101,19 @@ TEST(AmbientOcclusionAlg, CountsOnlyWhatIsShownOpaqueAndNearEnough) {
   EXPECT_LT(bake.run(), 0.1);
 }
 
+TEST(AmbientOcclusionAlg, TheDropoffDistanceHoldsBeforeAnythingWasDrawn) {
+  Bake bake(kClosedBox, kVertices, AffineMatrix().scale(1e-3));
+  const auto root = bake.room->getParent(0);
+  const Ref<LodGroup> levels = new LodGroup;  // it has no box until a level is compiled
+  root->removeChild(bake.room);
+  levels->insertChild(bake.room);
+  root->insertChild(levels);
+  bake.alg.setUseDropoffDistance(true);
+  bake.alg.setDropoffDistance(90);
+  EXPECT_EQ(bake.run(), 1);
+  bake.alg.setDropoffDistance(FLT_MAX);
+}
+
 TEST(AmbientOcclusionAlg, CancellingLeavesTheSceneAsItWas) {
   // Cancels when the second receiver is loaded, which is after the first was baked.
   struct Canceller : krSupport::GeometryDataLoader {

@@ -170,6 +170,19 @@ AffineMatrixFlt AmbientOcclusionDataManager::placeOf(const Record& record) const
 
 // Casters
 
+krSupport::BoundingBox AmbientOcclusionDataManager::getSceneBox() {
+  krSupport::BoundingBox all;
+  const krSupport::BoundingBox& ofRoot = m_root->updateBoundingBox(true);
+  if (ofRoot != krSupport::BoundingBox({}, {})) all = ofRoot;  // that of a group without any
+  for (const Record& caster : m_casters) {
+    requestLoad(caster.geometry, nullptr, true);
+    krSupport::BoundingBox box;
+    caster.geometry->getBoundingBox(box);
+    if (!box.isUnbounded()) all.unite(box *= caster.world);
+  }
+  return all;
+}
+
 Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floorZ,
                                                    krGeom::BoundingBox& box) {
   box.setInvalid();

@@ -42,6 +42,9 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   void forcePolys(bool on) { m_forcePolys = on; }  // groups are baked by meshes, never by surfaces
   bool prepareData();  // false if it finds nothing, or has done so before
   bool isDataReady() const;
+  // The root's, widened by the casters that it lacks as they haven't been drawn. In the world.
+  // The casters stay loaded for getOccludingMesh.
+  krSupport::BoundingBox getSceneBox();
   // From the world into the space of the bake.
   void setTransform(const krLinear::AffineMatrix& transform) { m_transform = transform; }
 

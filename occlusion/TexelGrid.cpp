@@ -64,6 +64,7 @@ TexelGrid::TexelGrid(const Surface& surface, int width, int height, const Option
   else
     createUniformParameterization(m_points, PointMesh::UVsName, domain, getSampleOffset());
   sampleSurface(surface, domain);
+  if (!surface.nurbs() && countValidTexels() == 0) sampleTriangles(surface, domain);
   // Points of a mere mesh lie on it already, and those beside it have no normal to sample with.
   if (surface.nurbs() && surface.mesh && surface.meshOctree && !surface.meshOctree->isEmpty())
     fitOntoMesh(surface, domain, options);
@@ -106,6 +107,33 @@ void TexelGrid::sampleSurface(const Surface& surface, const Range2d& domain) {
   for (int i : unreached) {
     m_mask.pixels()[i] = 0;
     m_points.getUVs()[i].u = kUnreached;
+  }
+}
+
+// For a mesh that passes between the centres of all texels, as a narrow ring does: the middle of a
+// triangle stands for the texel that it lies in.
+void TexelGrid::sampleTriangles(const Surface& surface, const Range2d& domain) {
+  const krGeom::CompactMesh& mesh = *surface.mesh;
+  const auto texelOf = [&](double value, int axis, int texels) {
+    const double texel = (value - domain.min[axis]) / domain.size()[axis] * texels;
+    return texel > 0 ? int(std::min<double>(texel, texels - 1)) : 0;
+  };
+  for (int triangle = 0; triangle < mesh.getNumTriangles(); ++triangle) {
+    krLinear::Point middle;
+    VectorFlt normal(0, 0, 0);
+    double u = 0, v = 0;
+    for (const int corner : mesh.getTriangles()[triangle].vertices) {
+      middle += mesh.getVertices()[corner].asPoint().asVector() / 3;
+      normal += VectorFlt(mesh.getNormals()[corner]);
+      u += mesh.getUVs()[corner].u / 3;
+      v += mesh.getUVs()[corner].v / 3;
+    }
+    if (!(normal.length() > 0)) continue;
+    normal /= surface.reverseNormals ? -normal.length() : normal.length();
+    const int i = texelOf(v, 1, m_mask.ySize()) * m_mask.xSize() + texelOf(u, 0, m_mask.xSize());
+    m_points.getVertices()[i].set(middle.x, middle.y, middle.z);
+    m_points.getNormals()[i] = {normal.x, normal.y, normal.z};
+    m_mask.pixels()[i] = 255;
   }
 }
 
@@ -163,12 +191,21 @@ void TexelGrid::writeTexture(Bitmap& texture, int filterSize) {
   dumpDebugImage("rawOcclusion", texture);
   if (countValidTexels() == 0) return;  // all in the dark
 
-  Bitmap blurred, weights;
-  imageBlur(texture, blurred, filterSize, false, false);
+  // In floats: at the rim of the blur bytes would be 1 or 2 over 3, which is then carried outwards.
+  krImage::TypedImage<float> sums, shares(m_mask.xSize(), m_mask.ySize());
+  imageBlur(values, sums, filterSize, false, false);
+  for (std::int64_t i = 0; i < shares.area(); ++i) shares.pixels()[i] = m_mask.pixels()[i] != 0;
+  imageBlur(shares, shares, filterSize, false, false);
+  Bitmap blurred(m_mask.xSize(), m_mask.ySize()), weights(m_mask.xSize(), m_mask.ySize());
+  imageConvert(sums, blurred);
   dumpDebugImage("blurredOcclusion", blurred);
-  imageBlur(m_mask, weights, filterSize, false, false);
+  imageConvert(shares, weights);
   dumpDebugImage("blurredMask", weights);
-  imageDiv(blurred, weights, blurred);
+  for (std::int64_t i = 0; i < blurred.area(); ++i) {
+    if (!weights.pixels()[i]) continue;
+    const float open = std::clamp(sums.pixels()[i] / shares.pixels()[i], 0.0f, 1.0f);
+    blurred.pixels()[i] = static_cast<unsigned char>(255 * open + 0.5f);
+  }
   dumpDebugImage("normalizedOcclusion", blurred);
   imageInterpolate(weights, blurred);
   dumpDebugImage("interpolated", blurred);

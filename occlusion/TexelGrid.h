@@ -24,6 +24,7 @@ class TexelGrid {
  private:
   void spreadByChordLength(const Surface& surface, const krLinear::Range2d& domain);
   void sampleSurface(const Surface& surface, const krLinear::Range2d& domain);
+  void sampleTriangles(const Surface& surface, const krLinear::Range2d& domain);
   void fitOntoMesh(const Surface& surface, const krLinear::Range2d& domain, const Options& options);
 
   krGeom::GridMesh m_points;

@@ -72,6 +72,20 @@ TEST(computeTextures, IsTheSameOnAnyNumberOfThreads) {
   EXPECT_EQ(bake(options, makeOccluders(kWall), surface, 40), alone);
 }
 
+TEST(computeTextures, BakesAMeshThatPassesBetweenAllTexels) {
+  Surface surface;
+  surface.mesh = makeQuad({0.1, 0, 0}, {1, 0, 0}, {0, 1, 0});
+  for (krGeom::MeshUV& uv : std::span(surface.mesh->getUVs(), 4))
+    uv.set(uv.u, uv.u + 1e-4f * uv.v);  // a sliver along the diagonal of its range
+  Octree octree;
+  const Mesh wall = makeOccluders(kWall);
+  octree.initialize(wall.get(), 16);
+  Textures textures;
+  textures.m_resolutions = {{0, 0, 6, 7}};  // even by odd, so that no centre is on the diagonal
+  computeTextures({.normalOffset = 0.003f}, &octree, {surface}, textures, nullptr);
+  for (int texel : std::span(textures.images[0].pixels(), 6 * 7)) ASSERT_NEAR(texel, 128, 10);
+}
+
 TEST(computeTextures, LeavesMeshesWithoutUvsNormalsOrAreaWhite) {
   for (int fault = 0; fault < 3; ++fault) {
     Surface surface;

@@ -7,7 +7,7 @@
 #include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/model/TestModels.h"
 #include "modelbase/scene/scene_node_kinds.h"
-#include "nqInternal/records/Ring.h"
+#include "nq/Ring.h"
 #include "tessellation/TestMeasures.h"
 #include "tools/RealParts.h"
 

@@ -8,8 +8,8 @@
 #include "krNQ/shells.h"
 #include "modelbase/tpf/tpf_interface.h"
 #include "modelbase/tpf/tpf_packet_registry.h"
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
-#include "nqInternal/records/Ring.h"
 
 // A shell is written record by record, parts ahead of their owners, each with all its links.
 //

@@ -4,8 +4,8 @@
 #include "modelbase/nurbs/TestShells.h"
 #include "modelbase/nurbs/payload_packets.h"
 #include "modelbase/tpf/TestPackets.h"
+#include "nq/Ring.h"
 #include "nq/TestShapes.h"
-#include "nqInternal/records/Ring.h"
 
 namespace krModelDefn {
 namespace {

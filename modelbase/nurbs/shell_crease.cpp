@@ -5,10 +5,10 @@
 
 #include "krLinear/operations.h"
 #include "krNQ/NQShared.h"
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
-#include "nqInternal/records/Ring.h"
 
 // A surface can only bend sharply along a knot line whose multiplicity reaches the degree. Where
 // such a line meets another knot line, the normals of the four quadrants around the point are

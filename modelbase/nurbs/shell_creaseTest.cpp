@@ -3,7 +3,7 @@
 #include "krNQ/shells.h"
 #include "modelbase/nurbs/TestShells.h"
 #include "modelbase/nurbs/shell_crease.h"
-#include "nqInternal/records/Ring.h"
+#include "nq/Ring.h"
 
 namespace krModelDefn {
 namespace {

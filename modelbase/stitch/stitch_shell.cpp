@@ -1,7 +1,7 @@
 #include "modelbase/stitch/stitch_shell.h"
 
 #include "modelbase/entity/dump_file.h"
-#include "nqInternal/records/Ring.h"
+#include "nq/Ring.h"
 
 namespace krModelDefn {
 

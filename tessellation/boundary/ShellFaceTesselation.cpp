@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "krNQ/NQShared.h"
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
-#include "nqInternal/records/Ring.h"
 #include "tessellation/PhaseTimer.h"
 #include "tessellation/boundary/BoundaryChecks.h"
 

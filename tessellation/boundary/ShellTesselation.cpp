@@ -1,7 +1,7 @@
 #include "tessellation/boundary/ShellTesselation.h"
 
 #include "kr/unordered_map.h"
-#include "nqInternal/records/Ring.h"
+#include "nq/Ring.h"
 
 namespace krTess {
 

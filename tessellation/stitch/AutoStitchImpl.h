@@ -5,8 +5,8 @@
 
 #include "geometry/curves/PolylineQueries.h"
 #include "krUtil/Progress.h"
+#include "nq/Ring.h"
 #include "nq/nq_records.h"
-#include "nqInternal/records/Ring.h"
 
 // What the steps of stitching share. The records point at each other, so each list is complete
 // before a later step takes addresses in it.

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "geometry/plane/MeshScanConverter.h"
+#include "nq/Ring.h"
 #include "nq/nq_topo.h"
-#include "nqInternal/records/Ring.h"
 #include "tessellation/EvalContext.h"
 #include "tessellation/plane/Predicates.h"
 #include "tessellation/surface/SurfaceSample.h"

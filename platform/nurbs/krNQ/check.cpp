@@ -2,12 +2,12 @@
 #include <cmath>
 
 #include "krNQ/shells.h"
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/faces/TrimLoops.h"
 #include "nqInternal/records/NetWalking.h"
-#include "nqInternal/records/Ring.h"
 
 constinit thread_local int nq_o_check_allow_bad_boundary_orientation = 0;
 

@@ -5,9 +5,9 @@
 #include <unordered_set>
 #include <vector>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_topo.h"
-#include "nqInternal/records/Ring.h"
 
 namespace krNQ {
 

@@ -1,7 +1,7 @@
 #include "krNQ/shells.h"
+#include "nq/Ring.h"
 #include "nq/TestShapes.h"
 #include "nq/nq_topo.h"
-#include "nqInternal/records/Ring.h"
 
 namespace {
 

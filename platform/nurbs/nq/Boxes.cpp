@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nqInternal/faces/TrimLoops.h"
 #include "nqInternal/records/Box.h"
-#include "nqInternal/records/Ring.h"
 
 namespace {
 

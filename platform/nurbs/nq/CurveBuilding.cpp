@@ -2,9 +2,9 @@
 #include <cmath>
 #include <numbers>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/ConicArc.h"
 
 using nqi::SplineArrays;

@@ -3,10 +3,10 @@
 #include <numeric>
 #include <vector>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/Bernstein.h"
 #include "nqInternal/splines/BezierArc.h"
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/SplineArrays.h"
 
 // Making two splines alike; dimensions and weights.

@@ -1,7 +1,7 @@
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/SplineArrays.h"
 
 using nqi::SplineArrays;

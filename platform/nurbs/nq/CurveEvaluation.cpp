@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/BasisFunctions.h"
 #include "nqInternal/splines/SplineArrays.h"
 

@@ -2,10 +2,10 @@
 #include <cmath>
 #include <vector>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/BezierArc.h"
 
 // Places where two curves come nearer than eps.

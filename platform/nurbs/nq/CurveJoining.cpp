@@ -1,6 +1,6 @@
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/SplineArrays.h"
 
 // ---- Curves of pieces

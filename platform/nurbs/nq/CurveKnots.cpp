@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nqInternal/records/Allocation.h"
 #include "nqInternal/records/KnotCells.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/SplineArrays.h"
 
 using nqi::SplineArrays;

@@ -2,10 +2,10 @@
 #include <cmath>
 #include <vector>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nqInternal/fitting/GaussRule.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/BasisFunctions.h"
 #include "nqInternal/splines/SplineArrays.h"
 

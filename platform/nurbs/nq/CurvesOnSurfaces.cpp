@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/records/Allocation.h"
 #include "nqInternal/records/NetWalking.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/BasisFunctions.h"
 #include "nqInternal/splines/Bernstein.h"
 #include "nqInternal/splines/SurfaceArrays.h"

@@ -1,12 +1,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/fitting/PrincipalAxes.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 
 // Building faces and shells, and taking them apart.
 

@@ -1,9 +1,9 @@
 #include <numbers>
 
+#include "nq/Ring.h"
 #include "nq/TestShapes.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/faces/AreaAndVolume.h"
-#include "nqInternal/records/Ring.h"
 
 namespace {
 

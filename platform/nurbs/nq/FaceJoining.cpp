@@ -2,12 +2,12 @@
 #include <cmath>
 #include <vector>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/faces/TrimLoops.h"
-#include "nqInternal/records/Ring.h"
 
 // Joining faces along edges that lie on each other.
 

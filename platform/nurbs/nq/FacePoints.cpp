@@ -2,13 +2,13 @@
 #include <cmath>
 #include <vector>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_intersect.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/faces/TrimLoops.h"
 #include "nqInternal/fitting/GaussRule.h"
-#include "nqInternal/records/Ring.h"
 
 // Points, lines, areas and containment in faces and boundaries.
 

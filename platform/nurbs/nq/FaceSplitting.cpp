@@ -2,11 +2,11 @@
 #include <cmath>
 #include <vector>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/faces/TrimGraph.h"
-#include "nqInternal/records/Ring.h"
 
 // Cutting a face along curves in its parameter plane.
 //

@@ -1,10 +1,10 @@
 #include <numbers>
 
 #include "krNQ/shells.h"
+#include "nq/Ring.h"
 #include "nq/TestShapes.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/faces/AreaAndVolume.h"
-#include "nqInternal/records/Ring.h"
 
 namespace {
 

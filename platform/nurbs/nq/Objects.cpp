@@ -1,10 +1,10 @@
 #include <unordered_map>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/fitting/PointSystem.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/search/SpatialTree.h"
 #include "nqInternal/splines/SurfaceArrays.h"
 

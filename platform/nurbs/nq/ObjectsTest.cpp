@@ -1,10 +1,10 @@
 #include <cstdio>
 #include <string>
 
+#include "nq/Ring.h"
 #include "nq/TestShapes.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 
 namespace {
 

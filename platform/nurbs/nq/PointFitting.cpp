@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/fitting/KnotReduction.h"
 #include "nqInternal/fitting/SampleFitting.h"
-#include "nqInternal/records/Ring.h"
 
 // Splines through and near to points.
 

@@ -3,11 +3,11 @@
 #include <memory>
 #include <vector>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 #include "nqInternal/fitting/SampleFitting.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/SurfaceArrays.h"
 
 // Sweeping ribs along one rail or two.

@@ -4,10 +4,10 @@
 #include <string>
 #include <unordered_map>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/SurfaceArrays.h"
 
 // A record is text: words parted by single blanks, a kind word first, "end" and a line end last.

@@ -13,10 +13,10 @@
 
 #include "krNQ/nqCompactSurfacePointProjector.h"
 #include "krNQ/shells.h"
+#include "nq/Ring.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_intersect.h"
 #include "nqInternal/faces/AreaAndVolume.h"
-#include "nqInternal/records/Ring.h"
 #include "tools/RealParts.h"
 
 // The kernel's operations on real CAD parts. For each: how many calls were tried, how many gave a

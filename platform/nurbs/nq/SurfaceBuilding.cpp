@@ -1,9 +1,9 @@
 #include <algorithm>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/SurfaceArrays.h"
 
 using nqi::SplineArrays;

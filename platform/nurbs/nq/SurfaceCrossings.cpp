@@ -1,12 +1,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_intersect.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/intersection/CurveSurface.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/search/SpatialTree.h"
 
 // Rays and curves against a surface.

@@ -3,12 +3,12 @@
 #include <cmath>
 #include <utility>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_intersect.h"
 #include "nqInternal/fitting/KnotReduction.h"
 #include "nqInternal/intersection/SurfaceSurface.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 
 // Surface against surface: the phases and the curves that callers get.
 

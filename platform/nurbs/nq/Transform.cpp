@@ -2,8 +2,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
-#include "nqInternal/records/Ring.h"
 
 namespace {
 

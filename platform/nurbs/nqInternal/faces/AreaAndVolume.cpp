@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/faces/TrimLoops.h"
 #include "nqInternal/fitting/GaussRule.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/Bernstein.h"
 
 // Gauss quadrature between all knots, nested by Green's theorem. Every point on a boundary costs a

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/Bernstein.h"
 
 // A planar arrangement: each cutting curve is intersected with the edges and with the other cutting

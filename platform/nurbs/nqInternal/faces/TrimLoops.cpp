@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 
 // The even-odd rule along a line of one constant parameter. A piece of a curve whose box lies to
 // one side counts by its ends alone; the others are halved in Bezier form (de Casteljau). A test is

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nq/Ring.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/records/Ring.h"
 #include "nqInternal/splines/BasisFunctions.h"
 
 // Every change of layout goes through the polar form (blossom) of the curve: a control point is its

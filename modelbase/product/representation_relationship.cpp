@@ -34,7 +34,13 @@ void representation_relationship::setDescription(const kr::Reference<text>& desc
 }
 
 void representation_relationship::setRepresentation1(const kr::Reference<representation>& shape) {
-  if (validRepresentation(shape)) m_part.replace(*this, shape);
+  if (!validRepresentation(shape)) return;
+  // Once it is related, nobody else will test that the part doesn't contain the assembly.
+  const bool isRelated = m_assembly && !m_heldAssembly;
+  if (isRelated && !acyclic_representation(dynamic_cast<shape_representation*>(shape.get()),
+                                           dynamic_cast<shape_representation*>(m_assembly)))
+    return;
+  m_part.replace(*this, shape);
 }
 
 void representation_relationship::setRepresentation2(const kr::Reference<representation>& shape) {

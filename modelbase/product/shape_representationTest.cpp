@@ -129,6 +129,12 @@ TEST(ShapeRepresentation, NothingComesToContainItself) {
   relate(bottom, bottom);
   bottom->addItem(instanceOf(top).get());
   EXPECT_EQ(bottom->getNumRelationships() + bottom->getNumItems(), 0);
+
+  shape_representation_relationship* const lowest = levels[1]->getRelationship(0);
+  const Shape other = newShape();
+  lowest->setRepresentation1(other);
+  lowest->setRepresentation1(top);
+  EXPECT_EQ(lowest->getRepresentation1(), other.get());
 }
 
 TEST(ShapeRepresentation, TheTopProductIsNeverAPart) {

@@ -67,6 +67,12 @@ bool tpf_write_model::perform() {
   const bool succeeded = writeModel(m_master, *m_masterFile, *m_model) && finalizeOutput();
   if (succeeded) {
     adoptNewFiles();
+    if (m_leftFilesInPackage) {
+      m_output.error(
+          "Warning: textures or external models were left in their package, where the\n"
+          "  saved model will not find them: %S\n",
+          m_filename);
+    }
   } else {
     for (const auto& undo : m_undos) undo();
     for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
@@ -117,19 +123,26 @@ bool tpf_write_model::writeModel(const tpf_logical_file& target, tpf& file, mode
 
 bool tpf_write_model::placeFilesOf(model& source, const tpf_logical_file& target) {
   m_openModels.append(&source);
+  m_openTargets.append(target.path);
   const bool placed =
       copyExternalFileTextures(target, source) && saveExternalModels(target, source);
+  m_openTargets.eraseBack();
   m_openModels.eraseBack();
   return placed;
 }
 
 // What lies in a package would be lost when the output takes that package's place, for the model or
-// on the disk.
-bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) const {
+// on the disk. An external model may be a package too.
+bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) {
   if (requested) return true;
   const ioPackageFileEntry* const entry = file.owner.file.getPackageEntry(file.name);
-  return entry && (m_strategy == kPackage ||
-                   isSameFile(entry->getPackage()->getPackageFileName(), m_filename));
+  if (!entry) return false;
+  const auto replacesPackage = [&](const IString& target) {
+    return isSameFile(entry->getPackage()->getPackageFileName(), target);
+  };
+  if (m_strategy == kPackage || std::ranges::any_of(m_openTargets, replacesPackage)) return true;
+  m_leftFilesInPackage = true;
+  return false;
 }
 
 bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {

@@ -30,7 +30,7 @@ class tpf_write_model {
   using IString = krString::IString;
   // kInPlace: external models beside their originals. kSingleDirectory: all beside the output file.
   // kPackage: all in one archive. What lies in the model's old package goes along unasked, if the
-  // output is a package or replaces the old one.
+  // output is a package or replaces the old one. Otherwise it stays behind, with a warning.
   using location = tpf_location;
 
   tpf_write_model(model* source, const IString& filename);
@@ -60,7 +60,7 @@ class tpf_write_model {
   bool initializeOutput();
   bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
   bool placeFilesOf(model& source, const tpf_logical_file& target);
-  bool goesAlong(const tpf_original_file& file, bool requested) const;
+  bool goesAlong(const tpf_original_file& file, bool requested);
 
   bool saveExternalModels(const tpf_logical_file& target, model& source);
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
@@ -93,6 +93,8 @@ class tpf_write_model {
   kr::unordered_map<IString, tpf_logical_file> m_copiedTextures, m_savedModels;  // by source path
   kr::unordered_set<kr::Reference<const entity>> m_renamed;  // shared ones are met again
   kr::vector<const model*> m_openModels;                     // whose files are being placed
+  kr::vector<IString> m_openTargets;                         // where those go
+  bool m_leftFilesInPackage = false;
 
   kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
   kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last

@@ -172,8 +172,29 @@ TEST(tpf_write_model, PackageListsItsContentAndKeepsItWithoutBeingAsked) {
       "\"package://textures/wood,dup_2.png\"\n"
       "  model \"package://models/wheel.tpf\" references model \"package://models/nut.tpf\"\n");
 
+  const TestOutput output;
+  ASSERT_TRUE(tpf_write_model(readModel(path).get(), target.path(u"plain.tpf")).perform());
+  EXPECT_TRUE(output.has("were left in their package"));
+
   ASSERT_TRUE(save(*readModel(path), path, kInPlace));  // a plain file in the package's place
   EXPECT_EQ(describe(*readModel(path)), expected);
+}
+
+TEST(tpf_write_model, ExternalPackageSavedInPlaceKeepsItsContent) {
+  const TestFolder source, target;
+  const IString part = target.path(u"part.tpf");
+  const kr::Reference<model> original = sampleModel(source);
+  const std::string expected = describe(*original);
+  ASSERT_TRUE(save(*original, part, kPackage));
+
+  const TestOutput output;
+  const kr::Reference<model> top = modelShowing({u"part.tpf"});
+  top->file.setFilename(target.path(u"top.tpf"));
+  tpf_write_model writer(top.get(), target.path(u"top.tpf"));
+  writer.setSaveExternalModels(true);
+  ASSERT_TRUE(writer.perform());
+  EXPECT_FALSE(output.has("were left in their package"));
+  EXPECT_EQ(describe(*readModel(part)), expected);
 }
 
 TEST(tpf_write_model, ReplacesAFolderOnlyIfItIsAnUnpackedPackage) {

@@ -24,7 +24,7 @@ bool TesselateSurface::compute() {
   const krOS::AppOutput& output = krOS::AppOutput::getInstance();
   output(2, "\n--------------------\nTessellate surface:\n");
   bool done = false;
-  if (getTessellationType() == kTessellationOn && m_surface.nU > 0)
+  if (getTessellationType() == kTessellationOn && m_surface.nU > 0 && m_surface.dim == 3)
     done = isAdaptive() ? TessSurfaceTovra(*this).compute() : computeFixed();
   output(2, "    %d vertices and %d triangles\n", m_mesh->getNumVertices(),
          m_mesh->getNumTriangles());

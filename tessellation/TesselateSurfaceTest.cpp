@@ -108,6 +108,13 @@ TEST(TesselateSurface, SaysWhenNothingIsDone) {
   EXPECT_FALSE(TesselateSurface(square, off, false).compute());
   EXPECT_THAT(output.text(), testing::HasSubstr("    0 vertices and 0 triangles\n"));
   EXPECT_FALSE(TesselateSurface(empty, adaptive(1), false).compute());
+
+  for (const int dimension : {2, 40}) {  // as a damaged file can give
+    nqCompactSurface notInSpace(1, 1, 1, 1, 0, 0, dimension, false);
+    for (int i = -1; i <= 2; ++i) notInSpace.knotsU[i] = notInSpace.knotsV[i] = i > 0;
+    for (int i = 0; i < 4 * dimension; ++i) notInSpace.cvs[i] = i % 7;
+    EXPECT_FALSE(TesselateSurface(notInSpace, adaptive(1), false).compute()) << dimension;
+  }
 }
 
 TEST(TesselateSurface, HandsOutRecords) {

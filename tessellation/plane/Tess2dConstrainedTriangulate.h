@@ -64,7 +64,7 @@ class Tess2dConstrainedTriangulate {
 };
 
 // Triangulates a planar polygon in space. The first loop is its outline, others are holes and run
-// against it. Triangles run as the outline does.
+// against it. Triangles run as the outline does, but three points always give the triangle 0, 1, 2.
 bool triangulate(const kr::vector<krLinear::Point>& points, const kr::vector<int>& indices,
                  const kr::vector<int>& loopSizes, kr::vector<int>& triangles);
 

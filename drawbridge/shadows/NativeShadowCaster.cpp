@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <numbers>
 
 #include "drawbridge/fragments/Names.h"
 #include "drawbridge/nodes/RenderNode.h"
 #include "drawbridge/shadows/FilterShadowIdAgent.h"
 #include "drawbridge/shadows/ShadowManager.h"
+#include "krLinear/solve.h"
 #include "qvr/Fragments.h"
 #include "qvr/Parameters.h"
 #include "qvr/Textures.h"
@@ -38,7 +38,7 @@ void insertSpotAttenuation(FragmentGraph& shadower) {
   shadower.RescanInputs();
 }
 
-float cosineOfDegrees(float degrees) { return std::cos(degrees * std::numbers::pi_v<float> / 180); }
+float cosineOfDegrees(float degrees) { return float(std::cos(krLinear::toRadians(degrees))); }
 
 }  // namespace
 

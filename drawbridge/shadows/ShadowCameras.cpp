@@ -32,7 +32,7 @@ SBox3 toBox(const krLinear::Range3d& range) {
   return box;
 }
 
-float distance(const vec3<float>& a, const vec3<float>& b) { return std::sqrt(dot(a - b, a - b)); }
+float distance(const vec3<float>& a, const vec3<float>& b) { return length(a - b); }
 
 bool hasPosition(const Light& light) {
   return light.getLightType() == Light::kPointLight || light.getLightType() == Light::kSpotLight;

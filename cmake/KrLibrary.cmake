@@ -16,6 +16,15 @@ target_precompile_headers(testHeaders PRIVATE ${standard_headers} <random> <thre
 # Each tested library and its folder, a line each, for ./test.
 file(WRITE ${PROJECT_BINARY_DIR}/libraries.txt "")
 
+function(kr_test_program program library)  # then what add_executable takes
+  add_executable(${program} ${ARGN})
+  target_link_libraries(${program} ${library} GTest::gtest_main GTest::gmock)
+  target_precompile_headers(${program} REUSE_FROM testHeaders)
+  # GCC 12 raises false alarms inside std::string; the sanitizer run checks the real bounds.
+  target_compile_options(${program} PRIVATE -Wno-array-bounds -Wno-restrict
+                         -Wno-stringop-overflow -Wno-stringop-overread)
+endfunction()
+
 # A shared library of all sources below this folder. Its *Test.cpp become one program with all
 # tests; with KR_BENCH each XBench.cpp becomes a program of its own, <library>.XBench.
 function(kr_library name)  # then the libraries it links
@@ -38,12 +47,7 @@ function(kr_library name)  # then the libraries it links
   set(tests ${files})
   list(FILTER tests INCLUDE REGEX "Test\\.cpp$")
   if(tests)
-    add_executable(${name}Test ${tests})
-    target_link_libraries(${name}Test ${name} GTest::gtest_main GTest::gmock)
-    target_precompile_headers(${name}Test REUSE_FROM testHeaders)
-    # GCC 12 raises false alarms inside std::string; the sanitizer run checks the real bounds.
-    target_compile_options(${name}Test PRIVATE -Wno-array-bounds -Wno-restrict
-                           -Wno-stringop-overflow -Wno-stringop-overread)
+    kr_test_program(${name}Test ${name} ${tests})
     file(APPEND ${PROJECT_BINARY_DIR}/libraries.txt "${name} ${folder}\n")
     gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
                          PROPERTIES TIMEOUT 300 LABELS ${name})
@@ -65,4 +69,19 @@ function(kr_bench library bench)
   if(KR_BENCH)
     target_link_libraries(${library}.${bench} ${ARGN})
   endif()
+endfunction()
+
+# For work on one topic of a large library: <library>Test.<subfolder> is a program with the tests of
+# that subfolder alone. It is built only when asked for by name.
+function(kr_topic_tests library)
+  file(GLOB_RECURSE tests CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *Test.cpp)
+  foreach(file ${tests})
+    if(file MATCHES "^([^/]+)/")
+      set(program ${library}Test.${CMAKE_MATCH_1})
+      if(NOT TARGET ${program})
+        kr_test_program(${program} ${library} EXCLUDE_FROM_ALL)
+      endif()
+      target_sources(${program} PRIVATE ${file})
+    endif()
+  endforeach()
 endfunction()

@@ -126,6 +126,8 @@ TEST_F(Converter, LeavesOutWhatPointsNowhere) {
   patch(1).getTrianglesRaw()[5] = -1;
   patch(0).allocAttributes(krGeom::PointMesh::ColoursName, 1);
   patch(1).allocAttributes(krGeom::PointMesh::ColoursName, 1);
+  for (int i : {0, 1}) patch(i).allocAttributes(krGeom::PointMesh::NormalsName, 1);
+  EXPECT_FALSE(patch().getNormals());
   data->compactMeshes().append(nullptr);
   const auto list = convert();
   EXPECT_EQ(indicesOf(meshOf(list)), (Indices{0, 0, 0, 0, 2, 3, 4, 5, 6, 4, 4, 4}));

@@ -88,9 +88,13 @@ MeshAttributes** PointMesh::standardChannel(const krString::CString& name) {
   return nullptr;
 }
 
+// With another width a channel is only known by its name: getNormals and the like would read past
+// it.
 void PointMesh::addChannel(MeshAttributes* channel) {
   m_channels.append(channel);
-  if (MeshAttributes** standard = standardChannel(channel->getName())) *standard = channel;
+  MeshAttributes** standard = standardChannel(channel->getName());
+  const int width = standard == &m_normals ? 3 : standard == &m_colours ? 4 : 2;
+  if (standard && channel->getNumComponents() == width) *standard = channel;
 }
 
 void PointMesh::allocNormalArray() {

@@ -23,14 +23,14 @@ Bindings& bindings() {
 void EventQueue::queueEvent(Event* event) {
   if (!event) return;
   std::lock_guard lock(m_mutex);
-  m_events.push_back(event);
+  m_events.append(event);
   if (m_client) m_client->userActivity(*this);
   m_changed.notify_all();
 }
 
 // The two lists change places, so that neither takes memory again.
 double EventQueue::swap(EventList& events) {
-  events.erase(events.begin(), events.end());
+  events.clear();
   std::lock_guard lock(m_mutex);
   m_events.swap(events);
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
@@ -38,13 +38,13 @@ double EventQueue::swap(EventList& events) {
 
 EventType EventQueue::getLastType() const {
   std::lock_guard lock(m_mutex);
-  return m_events.empty() ? kNoEvent : m_events.back()->type;
+  return m_events.isEmpty() ? kNoEvent : m_events.back()->type;
 }
 
 void EventQueue::wait(double seconds) {
   constexpr double kLongestWait = 1e9;  // more would overflow the clock's nanoseconds
   std::unique_lock lock(m_mutex);
-  const auto ready = [&] { return m_woken || !m_events.empty(); };
+  const auto ready = [&] { return m_woken || !m_events.isEmpty(); };
   if (seconds == 0 || seconds > kLongestWait)
     m_changed.wait(lock, ready);
   else if (seconds > 0)

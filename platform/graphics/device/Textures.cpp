@@ -163,14 +163,11 @@ void shrink(Loaded& loaded, int maxWidth, int maxHeight) {
   loaded.pixels.resize(std::size_t(loaded.info.width) * loaded.info.height * pixelSize);
 }
 
-AutoPtr<ASimpleTexture> toTexture(Loaded& loaded, bool bottomRowFirst, bool levels) {
+AutoPtr<ASimpleTexture> toTexture(const Loaded& loaded, bool levels) {
   const int width = loaded.info.width, height = loaded.info.height;
   AutoPtr<ASimpleTexture> texture(new ASimpleTexture(
       {.width = width, .height = height, .format = loaded.info.format, .makeLevels = levels}));
-  const std::size_t row = loaded.pixels.size() / height;
-  for (int y = 0; y < height; ++y)
-    std::memcpy(texture->Pixels(0) + y * row,
-                &loaded.pixels[(bottomRowFirst ? height - 1 - y : y) * row], row);
+  std::memcpy(texture->Pixels(0), loaded.pixels.data(), loaded.pixels.size());
   return texture;
 }
 
@@ -231,7 +228,7 @@ int TextureCache::Acquire(ASimpleTexture*& texture, UString* file, int, int, int
         if (!load(path, loaded)) return AutoPtr<IBaseRaster>();
         reduce(loaded);
         shrink(loaded, kLargestSide, kLargestSide);
-        return AutoPtr<IBaseRaster>(toTexture(loaded, true, !noLevels).Get());
+        return AutoPtr<IBaseRaster>(toTexture(loaded, !noLevels).Get());
       });
   texture = static_cast<ASimpleTexture*>(raster);
   return texture ? 0 : 1;
@@ -253,7 +250,7 @@ int TextureCache::Acquire(ASimpleTexture*& texture, UString* file, int maxWidth,
       for (std::size_t i = 0; i < loaded.pixels.size(); i += 4)
         std::swap(loaded.pixels[i], loaded.pixels[i + 2]);
     }
-    return AutoPtr<IBaseRaster>(toTexture(loaded, false, false).Get());
+    return AutoPtr<IBaseRaster>(toTexture(loaded, false).Get());
   });
   texture = static_cast<ASimpleTexture*>(raster);
   return texture ? 0 : 1;

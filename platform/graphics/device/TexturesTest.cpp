@@ -41,14 +41,15 @@ Pixel firstPixel(ASimpleTexture& texture) {
   return pixel;
 }
 
-TEST(Textures, FilesForSurfacesStandOnTheirHead) {
+// The fragments that sample turn v over themselves.
+TEST(Textures, FilesAreStoredTopRowFirst) {
   const PictureFile file(8, 8);
   TextureCache& cache = *device()->Caches()->Textures();
   ASimpleTexture* surface = nullptr;
   ASimpleTexture* widget = nullptr;
   ASSERT_EQ(cache.Acquire(surface, file.Name(), 1, 0, 0, 0), 0);
   ASSERT_EQ(cache.Acquire(widget, file.Name(), 4, 4, 0, kFormatBGRA8, 0, 1, kUsageDefault, 0), 0);
-  EXPECT_EQ(firstPixel(*surface), (Pixel{0, 0, 255, 255}));
+  EXPECT_EQ(firstPixel(*surface), (Pixel{255, 0, 0, 255}));
   EXPECT_EQ(firstPixel(*widget), (Pixel{255, 0, 0, 255}));
   EXPECT_EQ(widget->Width(), 4);
   EXPECT_EQ(widget->Format(), kFormatBGRA8);  // callers read the bytes themselves

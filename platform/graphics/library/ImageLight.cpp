@@ -63,7 +63,12 @@ LightPicture reducedLight(ASimpleTexture& environment) {
   if (environment.TheShape().kind != ASimpleTexture::kCube) {
     LightPicture picture = levelOf(environment, 0);
     while (picture.width > kWidth) picture = halved(picture);
-    return picture;
+    // Sums over the sphere take each pixel for a point, which is far off for a few large ones.
+    if (picture.height >= kHeight / 2) return picture;
+    return latLong(kWidth, kHeight, [&](const vec3<float>& d) {
+      const vec4<float> value = lightFrom(picture, d);
+      return vec3<float>{value.x, value.y, value.z};
+    });
   }
   LightPicture faces[6];
   for (int i = 0; i < 6; ++i) {

@@ -70,6 +70,11 @@ void addTransparency(Catalogue& catalogue) {
      })"},
     {kTransparencyValueAlpha,
      "float4 krTransparencyValueAlpha(float4 color) { return float4(color.rgb, 1.0); }"},
+    // The colour at full strength; white for black.
+    {Intern(u"krTransparencyHue"), R"(float4 krTransparencyHue(float4 color) {
+       float strength = max(max(color.r, color.g), color.b);
+       return float4(strength > 0.0 ? color.rgb / strength : float3(1.0), 1.0);
+     })"},
     {kTransparencyDecal,
      R"(float4 krTransparencyDecal(float4 transparencyFinalColor, float decalAlpha) {
        return float4(1.0 - decalAlpha + decalAlpha * transparencyFinalColor.rgb, 1.0);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "drawbridge/effects/EffectFactory.h"
 #include "drawbridge/mirror/NodeCountAgent.h"
 #include "drawbridge/mirror/UpdateVisitor.h"
 #include "drawbridge/shadows/ShadowManager.h"
@@ -58,7 +59,7 @@ void Refresh::setVirtualDevice(AVirtualDevice* device, ADrawContext* context) {
   m_worlds->createWorlds(0);
   m_dynamicTextures = new DynTextureManager(*device);
   m_worlds->setGeometryConverter(new KrToQVRGeometryConverter(*device));
-  m_effects = nullptr;
+  setEffectSource(new EffectFactory(*device));
   setRTUpdateMode(false);
 }
 

@@ -1,0 +1,279 @@
+#include "drawbridge/effects/EffectFactory.h"
+
+#include <sys/stat.h>
+
+#include "QVR/Brixtel.h"
+#include "drawbridge/effects/FontRenderer.h"
+#include "drawbridge/effects/TwoPassTransparencyEffect.h"
+#include "drawbridge/effects/workers/EFWorkerLumiVist.h"
+#include "drawbridge/effects/workers/SimpleWorkers.h"
+#include "drawbridge/fragments/ShadeFragmentLibrary.h"
+#include "drawbridge/mirror/Refresh.h"
+#include "qvr/Constants.h"
+#include "qvr/Fragments.h"
+#include "qvr/Textures.h"
+#include "scene/appearance/ObjectProperties.h"
+
+namespace krDrawBridge {
+using krScene::Appearance;
+namespace {
+
+// The material that the draw states put in the place of the appearance's own, or null.
+ParametersRef getStylisticMaterial(const Appearance& appearance) {
+  const auto material = [](const char16_t* name, const char16_t* type) {
+    return new krSupport::ValueParameterGroup(name, type, u"material");
+  };
+  if (appearance.getDrawState(Appearance::kDrawSolid))
+    return material(u"Solid Material", u"EFWorkerSolid");
+  if (appearance.getDrawState(Appearance::kDrawShowNormals))
+    return material(u"Show Normals Material", u"Show Normals Material Type");
+  if (!appearance.getDrawState(Appearance::kDrawOcclusionOnly)) return nullptr;
+  if (appearance.getDrawState(Appearance::kDrawScreenSpaceOcclusion))
+    return material(u"Screen Space Occlusion Only", u"Unlit_DC_AS");
+  const auto object = appearance.getObjectProperties();
+  if (object && (object->hasOcclusionTexture() || object->hasOcclusionPerVertexData()))
+    return material(u"Backed Occlusion Only", u"Unlit_DC");
+  return nullptr;
+}
+
+IString instanceKey(const Appearance& appearance, bool allLayers, bool layersOnly) {
+  IString key = appearance.getEffectKey(allLayers) + (layersOnly ? u"|layers" : u"|all");
+  for (int layer = 0; layer <= appearance.getLayerMaterialCount(); ++layer) {
+    key += u"|";
+    if (const auto material = EFWorker::layerMaterial(appearance, layer))
+      key += material->getType();
+  }
+  return key;
+}
+
+// When the file of each texture was last written, in nanoseconds; 0 where there is none.
+std::vector<std::int64_t> fileTimesOf(EffectInstance& instance) {
+  std::vector<std::int64_t> times(instance.TextureCount());
+  for (std::size_t i = 0; i < times.size(); ++i) {
+    TextureInstance* const texture = instance.Texture(int(i));
+    auto* const simple = texture ? dynamic_cast<ASimpleTexture*>(texture->TheTexture()) : nullptr;
+    struct stat status;
+    if (simple && simple->FilePath() && QVR::OS::wstat(simple->FilePath()->String(), &status) == 0)
+      times[i] = std::int64_t(status.st_mtim.tv_sec * 1'000'000'000ull + status.st_mtim.tv_nsec);
+  }
+  return times;
+}
+
+void bindDynamicTextures(const AppearanceRef& appearance, int layer, EffectInstance* instance) {
+  if (const auto manager = Refresh::instance().getDynTextureManager())
+    manager->updateDynTextureData(appearance, layer == 0 ? -1 : layer, instance);
+}
+
+TwoPassTransparencyEffectInstance* createTwoPassEffectInstance(AVirtualDevice& device) {
+  static UString* const name = Intern(u"TwoPassTransparencyEffect_id");
+  ARenderEffect* effect = AcquireEffect(&device, name);
+  if (!effect) {
+    effect = new TwoPassTransparencyEffect(&device);
+    effect->Name(name);
+    device.Caches()->Effects()->Add(effect, false);
+  }
+  return queryAs<TwoPassTransparencyEffectInstance>(effect->NewInstance());
+}
+
+}  // namespace
+
+EffectFactory::EffectFactory(AVirtualDevice& device) : m_device(device), m_schemes(device) {
+  buildShadeFragmentLibrary();
+  m_workers = {new EFWorkerBackground(device),      new EFWorkerImage(device),
+               new EFWorkerInternal(device),        new EFWorkerUnlit(device),
+               new EFWorkerLumiVist(device, false), new EFWorkerSolid(device),
+               new EFWorkerFallback(device)};
+  defaultTexture();
+}
+
+IBaseRaster* EffectFactory::defaultTexture() {
+  if (IBaseRaster* known = krQVR::GetDynamicTexture(&m_device, krQVR::kDefaultTextureName))
+    return known;
+  const std::uint8_t chequer[] = {0,   0,   0,   255, 255, 255, 255, 255,
+                                  255, 255, 255, 255, 0,   0,   0,   255};
+  krQVR::SetDynamicTexture(&m_device, krQVR::kDefaultTextureName, 2, 2, kFormatBGRA8, chequer);
+  return krQVR::GetDynamicTexture(&m_device, krQVR::kDefaultTextureName);
+}
+
+EffectInstance* EffectFactory::create(AppearanceRef original, bool layersOnly) {
+  const AppearanceRef appearance = new Appearance(*original);
+  const ParametersRef stylistic = getStylisticMaterial(*appearance);
+  if (stylistic) appearance->setMaterial(stylistic);
+  const IString key = instanceKey(*appearance, !stylistic, layersOnly);
+  if (EffectInstance* known = retrieveEffectInstance(key)) return known;
+
+  AutoPtr<EffectInstance> result(stylistic ? createLayer(appearance, 0)
+                                           : createWholeLayer(appearance, 0));
+  LayeredEffectInstance* layered = nullptr;
+  for (int i = 1; !stylistic && i <= appearance->getLayerMaterialCount(); ++i) {
+    EffectInstance* const layer = createWholeLayer(appearance, i);
+    if (!layer) continue;
+    if (!layered) {
+      layered = queryAs<LayeredEffectInstance>(
+          AcquireEffect(&m_device, Intern(u"Stock_Layered"))->NewInstance());
+      if (!layersOnly) layered->AddLayer(result);
+      result = layered;
+    }
+    layered->AddLayer(layer);
+  }
+  cacheEffectInstance(key, result);
+  return result;
+}
+
+EffectInstance* EffectFactory::createLayer(AppearanceRef appearance, int layer) {
+  return createPass(getCreationData(appearance, layer), Pass::kMain);
+}
+
+EffectInstance* EffectFactory::createWholeLayer(const AppearanceRef& appearance, int layer) {
+  const Recipe recipe = getCreationData(appearance, layer);
+  EffectInstance* const main = createPass(recipe, Pass::kMain);
+  if (!main) return nullptr;
+  bindDynamicTextures(appearance, layer, main);
+  EffectInstance* const transparency =
+      recipe.data->hasTransparencyPass() ? createPass(recipe, Pass::kTransparency) : nullptr;
+  if (!transparency) return main;
+  TwoPassTransparencyEffectInstance* const both = createTwoPassEffectInstance(m_device);
+  both->AddLayer(transparency);
+  both->AddLayer(main);
+  return both;
+}
+
+EffectFactory::Recipe EffectFactory::getCreationData(const AppearanceRef& appearance, int layer) {
+  if (const auto material = EFWorker::layerMaterial(*appearance, layer))
+    for (const auto& worker : m_workers)
+      if (worker->accepts(material->getType()))
+        if (const DataRef data = worker->createData(appearance, layer, nullptr))
+          return {worker.get(), data};
+  return {};
+}
+
+EffectInstance* EffectFactory::createPass(const Recipe& recipe, Pass pass) {
+  if (!recipe.data) return nullptr;
+  UString* const name =
+      intern(recipe.data->getKey() + (pass == Pass::kMain ? u"" : u"_transparency"));
+  ARenderEffect* effect = AcquireEffect(&m_device, name);
+  if (!effect) {
+    EffectCreationData codes(*recipe.data);  // building reads codes, which would change the key
+    GraphBuilder graph(codes);
+    AFragment* bump = nullptr;
+    const Source end = pass == Pass::kMain ? recipe.worker->buildEffectGraph(graph, bump)
+                                           : recipe.worker->buildTransparencyGraph(graph);
+    if (!end) return nullptr;
+    effect = createFragmentEffect(end.output, name, bump);
+  }
+  EffectInstance* const instance = effect->NewInstance();
+  recipe.data->applyToInstance(instance);
+  applyParameters(recipe.data->getParameters(), false,
+                  instance);  // a new instance has seen none yet
+  return instance;
+}
+
+ARenderEffect* EffectFactory::createFragmentEffect(OutParameter* output, UString* name,
+                                                   AFragment* bump) {
+  const AutoPtr<FragmentGraph> graph(new FragmentGraph);
+  graph->AddGraph(output, false);
+  graph->Name(name);
+  const ListOfRawFragments gloss = krQVR::fragmentsNamed(graph, Intern(u"glossPassThrough"));
+  auto* const effect = new AFragmentEffect(&m_device);
+  effect->Name(name);
+  effect->Initialize(graph, bump, nullptr, nullptr, gloss.Count() == 1 ? gloss[0] : nullptr);
+  m_device.Caches()->Effects()->Add(effect, false);
+  return effect;
+}
+
+bool EffectFactory::applyParameters(ParametersRef parameters, bool onlyModified,
+                                    EffectInstance* instance) {
+  if (!instance) return false;
+  bool all = true;
+  krQVR::forEachParameter(parameters, [&](const auto& parameter) {
+    if (!onlyModified || parameter->hasProperty(krSupport::Parameter::kModified))
+      all &= krQVR::ApplyParameter(parameters, parameter, instance, &m_device);
+  });
+  const AParameterSet& slots = instance->Effect()->Parameters();
+  for (int i = 0; i < slots.Count(); ++i)
+    if (slots.At(i)->Type() == AParameter::kTexture2D && !instance->Values().AsTexture(i))
+      if (IBaseRaster* texture = defaultTexture())
+        instance->Values().AsTexture(i, new TextureInstance(texture));
+  return all;
+}
+
+bool EffectFactory::createText(krScene::TextGeometry* text, EffectInstance*& instance) {
+  instance = nullptr;
+  float red, green, blue, alpha;
+  text->getColor(red, green, blue, alpha);
+  const int color[] = {int(blue * 255 + 0.5f), int(green * 255 + 0.5f), int(red * 255 + 0.5f)};
+  const kr::Reference<FontRenderer> renderer = new FontRenderer;
+  int width = 0, height = 0;
+  const auto pixels =
+      renderer->renderText(int(text->getWidth()), int(text->getHeight()), &width, &height,
+                           text->getText(), text->getFont(), color, text->getAlignment());
+  const double half = 0.5 * text->getHeight() / FontRenderer::getFontHeight();
+  text->setTextTransform(krLinear::AffineMatrix()
+                             .translate(width * half, height * half, 0)
+                             .scale(width * half, height * half, 1));
+
+  ASimpleTexture* const raster = pixels
+                                     ? krQVR::CreateTexture(&m_device, width, height, kFormatBGRA8,
+                                                            pixels.get(), kUsageDefault)
+                                     : nullptr;
+  if (!raster) return false;
+  auto* const texture = new TextureInstance(raster);
+  texture->Sampler(AcquireSamplerState(&m_device, kFilterTrilinear, kAddressRepeat));
+  auto* const solid = queryAs<SolidEffectInstance>(
+      AcquireEffect(&m_device, Intern(u"Stock_SolidT"))->NewInstance());
+  solid->Texture(texture);
+  solid->TextureAlphaFlag(true);
+  instance = solid;
+  return true;
+}
+
+GraphicScheme* EffectFactory::createGraphicScheme(AppearanceRef appearance) {
+  if (const auto material = appearance->getMaterial())
+    for (const auto& worker : m_workers)
+      if (worker->accepts(material->getType()))
+        return m_schemes.create(*worker->createGraphicSchemeData(appearance));
+  const SchemeDataRef everything = new GraphicSchemeCreationData(appearance);
+  everything->setUseLights(true);
+  everything->setUseShadows(true);
+  everything->setUseIBL(true);
+  return m_schemes.create(*everything);
+}
+
+void EffectFactory::updateRTMaxAODistance(ARenderNode* node,
+                                          kr::Reference<UpdateObjectManager> manager,
+                                          AppearanceRef appearance) {
+  constexpr double kUsualDistance = 300;
+  if (!manager || !appearance || !appearance->isValid()) return;
+  const auto material = appearance->getMaterial();
+  if (viewOf(material->getType()).find(u"NcrMaterial") != std::u16string_view::npos) return;
+  const auto distance = material->getParameterByName(u"RTambientTraceDistance");
+  QVR::Brixtel::NodeAttributes attributes;
+  QVR::Brixtel::Attributes::GetNodeAttributes(node, attributes);
+  attributes.OcclusionMaxDistance(
+      distance ? distance->getValueAsDoubleWithDefault(0, kUsualDistance) : kUsualDistance);
+  QVR::Brixtel::Attributes::SetNodeAttributes(node, manager.get(), attributes);
+}
+
+void EffectFactory::cacheEffectInstance(const IString& key, EffectInstance* instance) {
+  if (instance)
+    m_instances[key] = {instance, m_rayTracing, fileTimesOf(*instance), m_device.UpdateStamp()};
+}
+
+EffectInstance* EffectFactory::retrieveEffectInstance(const IString& key) {
+  const auto found = m_instances.find(key);
+  if (found == m_instances.end()) return nullptr;
+  EffectCacheEntry& entry = found->second;
+  if (m_rayTracing && !entry.rayTracing) return nullptr;
+  if (entry.stamp < m_device.UpdateStamp() && fileTimesOf(*entry.instance) != entry.fileTimes)
+    return nullptr;
+  entry.stamp = m_device.UpdateStamp();
+  return entry.instance;
+}
+
+void EffectFactory::clearGraphicEffectCache(bool all) {
+  std::erase_if(m_instances,
+                [&](const auto& entry) { return all || entry.second.instance->RefCount() == 1; });
+  m_schemes.clear(all);
+}
+
+}  // namespace krDrawBridge

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "drawbridge/effects/GraphicSchemes.h"
+#include "drawbridge/effects/workers/EFWorker.h"
+#include "drawbridge/mirror/EffectSource.h"
+#include "scene/geometry/TextGeometry.h"
+
+namespace krDrawBridge {
+
+// Turns appearances into effect instances and graphic schemes, for one device. Each material goes
+// to the first worker that accepts its type. Materials of one structure share an effect, which the
+// device keeps; equal appearances share an instance, which the factory keeps. For the thread that
+// draws.
+class EffectFactory : public EffectSource {
+ public:
+  explicit EffectFactory(AVirtualDevice& device);
+
+  AVirtualDevice& getVirtualDevice() const override { return m_device; }
+
+  EffectInstance* create(AppearanceRef appearance, bool layersOnly) override;
+  EffectInstance* createLayer(AppearanceRef appearance, int layer) override;
+  // Draws the text into a texture and gives the node its transform. False, and null, on failure.
+  bool createText(krScene::TextGeometry* text, EffectInstance*& instance);
+  // Textures that stay without a value get a chequerboard. False when a parameter found no place.
+  bool applyParameters(ParametersRef parameters, bool onlyModified, EffectInstance* instance);
+
+  GraphicScheme* createGraphicScheme(AppearanceRef appearance) override;
+  void updateLightInstances(krScene::Light& light) override {
+    m_schemes.updateLightInstances(light);
+  }
+
+  bool createsRayTracingMaterial() const { return m_rayTracing; }
+  void createsRayTracingMaterial(bool on) override { m_rayTracing = on; }
+  void updateRTMaxAODistance(ARenderNode* node, kr::Reference<UpdateObjectManager> manager,
+                             AppearanceRef appearance) override;
+
+  void cacheEffectInstance(const IString& key, EffectInstance* instance);
+  EffectInstance* retrieveEffectInstance(
+      const IString& key);  // null too when a texture's file has changed
+  void clearGraphicEffectCache(bool all) override;
+  int getEffectInstanceCount() const override { return int(m_instances.size()); }
+  int getGraphicSchemeCount() const override { return m_schemes.count(); }
+
+ private:
+  struct EffectCacheEntry {
+    AutoPtr<EffectInstance> instance;
+    bool rayTracing;
+    std::vector<std::int64_t> fileTimes;
+    int stamp;  // the device's, when the times were last compared
+  };
+  struct Recipe {
+    EFWorker* worker = nullptr;
+    DataRef data;
+  };
+  enum class Pass { kMain, kTransparency };
+
+  Recipe getCreationData(const AppearanceRef& appearance, int layer);
+  EffectInstance* createPass(const Recipe& recipe, Pass pass);
+  EffectInstance* createWholeLayer(const AppearanceRef& appearance, int layer);
+  ARenderEffect* createFragmentEffect(OutParameter* output, UString* name, AFragment* bump);
+  IBaseRaster* defaultTexture();
+
+  AVirtualDevice& m_device;
+  std::vector<kr::Reference<EFWorker>> m_workers;
+  std::map<IString, EffectCacheEntry> m_instances;
+  GraphicSchemes m_schemes;
+  bool m_rayTracing = false;
+};
+
+}  // namespace krDrawBridge

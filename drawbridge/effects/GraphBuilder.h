@@ -1,0 +1,63 @@
+#pragma once
+
+#include <vector>
+
+#include "drawbridge/effects/MaterialValues.h"
+
+namespace krDrawBridge {
+
+// An output of a fragment, or none. A fragment stands for its first output.
+struct Source {
+  Source(AFragment* fragment = nullptr) : output(fragment ? fragment->Output(0) : nullptr) {}
+  Source(AFragment* fragment, const char16_t* name) : output(fragment->Output(Intern(name))) {}
+  explicit operator bool() const { return output; }
+  OutParameter* output;
+};
+
+// Puts the graph of one effect together, by the codes of a creation record. It holds every fragment
+// that it makes, so keep it until a FragmentGraph has taken the result; the unused ones end with
+// it.
+class GraphBuilder {
+ public:
+  // What feeds an input: an output, or the effect's parameter of a name. Without both it stays
+  // open.
+  struct Link {
+    Link(const char16_t* input, Source source) : input(input), source(source) {}
+    Link(const char16_t* input, const IString& parameter)
+        : input(input), parameter(intern(parameter)) {}
+    const char16_t* input;
+    Source source;
+    UString* parameter = nullptr;
+  };
+  using Links = std::initializer_list<Link>;
+
+  explicit GraphBuilder(EffectCreationData& data) : data(data) {}
+
+  AFragment* make(const char16_t* name, Links links = {});
+  AFragment* makeNamed(const char16_t* name, std::initializer_list<IString> inputNames);
+  static void link(AFragment* fragment, Links links);
+  AFragment* filter(const char16_t* name, Source color) { return make(name, {{u"color", color}}); }
+  AFragment* component(int index, Source value);
+  AFragment* keep(AFragment* fragment);
+
+  Source toneChain(int channel, Source color);
+  Source clipTest();  // whether a clip plane or box hides the pixel; none without any
+  Source applyFeatures(Source normal, Source end, unsigned features);
+
+  // The surface keyword of a channel tells applyFeatures whose projection a fragment takes.
+  static UString* surfaceKeyword(int channel);
+
+  EffectCreationData& data;
+
+ private:
+  void addEnvironment(Source normal, Source end);
+  void addProjections(Source end);
+  Source projection(int channel);
+  Source addFacing(Source end);
+  Source addOcclusion(Source end);
+  void addClips(Source end);
+
+  std::vector<AutoPtr<AFragment>> m_fragments;
+};
+
+}  // namespace krDrawBridge

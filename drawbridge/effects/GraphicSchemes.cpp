@@ -1,0 +1,194 @@
+#include "drawbridge/effects/GraphicSchemes.h"
+
+#include <cmath>
+#include <cstdio>
+#include <numbers>
+
+#include "drawbridge/fragments/Names.h"
+#include "drawbridge/shadows/NativeShadowCaster.h"
+#include "qvr/Fragments.h"
+#include "qvr/Textures.h"
+#include "qvr/raytracing/LightSets.h"
+
+namespace krDrawBridge {
+using krScene::Light;
+using QVR::Brixtel::BrixtelToolkit;
+namespace {
+
+constexpr int kSwitchedOff = -2;  // in the place of a light type
+
+NativeShadowCaster* validCaster(krScene::ShadowCaster* caster) {
+  return caster && caster->isValid() ? dynamic_cast<NativeShadowCaster*>(caster) : nullptr;
+}
+
+krScene::ShadowCaster* casterOf(const kr::Reference<krScene::ShadowReceiver>& receiver) {
+  return receiver ? receiver->getShadowCaster() : nullptr;
+}
+
+Light* findLight(const IString& id) {
+  return dynamic_cast<Light*>(krScene::Node::getNodeById(id).get());
+}
+
+IString getLightShadowKey(int index, Light* light, krScene::ShadowCaster* caster) {
+  const NativeShadowCaster* const native = validCaster(caster);
+  IString numbers;
+  numbers.format("%d_%d_", light ? -1 : index, native ? int(native->getSerialNumber()) : -1);
+  return light ? numbers + light->getUniqueId() : numbers;
+}
+
+void createLightFragment(LightInstance& instance, int type) {
+  auto* const tracer = BrixtelToolkit::Device();
+  auto& traced = BrixtelToolkit::GetLightMap();
+  traced.Remove(&instance);
+  instance.LightProperties()->Kind(type == Light::kDirectionalLight ? kDirectionalLightKind
+                                                                    : kOwnLightKind);
+  switch (type) {
+    case Light::kDirectionalLight:
+      instance.ShaderFragment(LightInstance::CreateStandardLightFragment(kDirectionalLightKind));
+      return traced.Add(&instance, new krQVR::BrixtelDirectionalLight(tracer));
+    case Light::kPointLight:
+      instance.ShaderFragment(krQVR::CreateFragment(kPointLight));
+      return traced.Add(&instance, new krQVR::BrixtelPointLight(tracer));
+    case Light::kSpotLight:
+      instance.ShaderFragment(krQVR::CreateFragment(kSpotLight));
+      return traced.Add(&instance, new krQVR::BrixtelSpotLight(tracer));
+    default:
+      if (type != kSwitchedOff) std::fputs("ERROR: invalid light type.\n", stderr);
+      instance.ShaderFragment(krQVR::CreateFragment(kNullLight));
+  }
+}
+
+// The fourth number is the intensity by which the other three were multiplied.
+vec3<float> lightColor(const ParametersRef& values) {
+  const auto given = groupValueOr(values, u"lightColor", vec4<float>{1, 1, 1, 1});
+  if (!krQVR::isLinearizingInput()) return {given.x, given.y, given.z};
+  const float intensity = given.w == 0 ? 1 : given.w;
+  const auto linear = [&](float value) { return SRGBToLinear(value / intensity) * intensity; };
+  return {linear(given.x), linear(given.y), linear(given.z)};
+}
+
+void setTracedAttributes(LightInstance& instance, const ParametersRef& values, bool ofEnvironment) {
+  constexpr int kTagSun = 1, kTagOff = 0x400;
+  const AutoPtr<krQVR::LightAttributes> attributes(new krQVR::LightAttributes);
+  if (ofEnvironment) {
+    attributes->Tag = textOf(values, u"explicitLightType") == u"none" ? kTagOff : kTagSun;
+    attributes->SunAngle = groupValueOr(values, u"RayTracingLightSize", 8.f);
+    attributes->CastsShadows = textOf(values, u"castsShadows") != u"false";
+  } else {
+    attributes->Radius = groupValueOr(values, u"RayTracingLightSize", 0.f);
+    attributes->CastsShadows = groupValueOr(values, u"RayTracingCastShadow", 1.f) > 0;
+  }
+  QVR::Brixtel::Attributes::SetLightAttributes(&instance, attributes);
+}
+
+void setProperties(BasicLightProperties& light, const ParametersRef& values, int type) {
+  const auto direction = groupValueOr(values, u"lightDirection", vec3<float>{0, 0, 1});
+  light.Color(lightColor(values));
+  if (type == Light::kDirectionalLight) {
+    light.Direction({-direction.x, -direction.y, -direction.z});
+    light.SpecularColor(light.Color());
+    return;
+  }
+  light.Position(groupValueOr(values, u"lightPosition", vec3<float>{0, 0, 0}));
+  light.Attenuation({1 / std::sqrt(groupValueOr(values, u"lightFalloffRange", 0.0001f)),
+                     2 * groupValueOr(values, u"lightFalloffRate", 1.f),
+                     groupValueOr(values, u"radialDropOff", 1.f)});
+  if (type != Light::kSpotLight) return;
+  constexpr float kToFullAngle =
+      2 * std::numbers::pi_v<float> / 180;  // from half of it, in degrees
+  light.SpotlightCone({groupValueOr(values, u"penumbraAngle", 30.f) * kToFullAngle,
+                       groupValueOr(values, u"coneAngle", 60.f) * kToFullAngle});
+  light.Direction(direction);
+}
+
+}  // namespace
+
+GraphicScheme* GraphicSchemes::create(GraphicSchemeCreationData& request) {
+  if (!request.getUseLights() && !request.getUseShadows() && !request.getUseIBL()) return nullptr;
+  const AutoPtr<GraphicScheme> scheme(new GraphicScheme);
+  if (request.getUseLights() || request.getUseShadows()) addLights(*scheme, request);
+  if (request.getUseIBL())
+    if (IBLInstance* environment = m_imageLighting.instanceFor(request.getParameters()))
+      scheme->AddInstance(environment);
+
+  std::vector<EnvironmentInstance*> instances;
+  for (int i = 0; i < scheme->InstanceCount(); ++i) instances.push_back(scheme->Instance(i));
+  return m_schemes.try_emplace({scheme->EnvironmentShadow(), std::move(instances)}, scheme)
+      .first->second;
+}
+
+void GraphicSchemes::addLights(GraphicScheme& scheme, const GraphicSchemeCreationData& request) {
+  const AppearanceRef appearance = request.getAppearance();
+  const bool lit = request.getUseLights();
+  krScene::ShadowCaster* const sunShadow = casterOf(appearance->getEnvShadowing());
+  const ParametersRef lighting = appearance->getLighting();
+  scheme.EnvironmentShadow(request.getUseShadows() && validCaster(sunShadow));
+  Light* const sun = lit && lighting ? findLight(lighting->getName()) : nullptr;
+  // A placeholder is white, so that a shadow can darken it: it would light a lit material.
+  scheme.AddInstance(lit && !sun ? missingSun() : getLightInstance(0, sun, sunShadow));
+  int index = 0;
+  for (const auto& entry : appearance->getLightMap()) {
+    ++index;
+    Light* const light = findLight(entry.first);
+    if (!light || !light->getIsVisible() || !light->getIsAlternateVisible()) continue;
+    scheme.AddInstance(getLightInstance(index, lit ? light : nullptr,
+                                        casterOf(appearance->getShadowing(light->getUniqueId()))));
+  }
+}
+
+LightInstance* GraphicSchemes::missingSun() {
+  if (!m_missingSun) {
+    m_missingSun = new LightInstance(kOwnLightKind);
+    m_missingSun->Name(kNullLight);
+    m_missingSun->ShaderFragment(krQVR::CreateFragment(kNullLight));
+  }
+  return m_missingSun;
+}
+
+LightInstance* GraphicSchemes::getLightInstance(int index, Light* light,
+                                                krScene::ShadowCaster* caster) {
+  CachedLight& cached = m_lights[getLightShadowKey(index, light, caster)];
+  if (!cached.instance) {
+    cached.instance = new LightInstance(kOwnLightKind);
+    cached.instance->Name(light ? intern(light->getUniqueId()) : kNullLightPlaceHolder);
+    if (!light) cached.instance->ShaderFragment(krQVR::CreateFragment(kNullLightPlaceHolder));
+    update(cached, light, caster);
+  }
+  return cached.instance;
+}
+
+void GraphicSchemes::update(CachedLight& cached, Light* light, krScene::ShadowCaster* caster) {
+  LightInstance& instance = *cached.instance;
+  instance.Stamp(m_device.UpdateStamp());
+  if (NativeShadowCaster* native = validCaster(caster)) {
+    if (!instance.Shadower()) instance.Shadower(native->createNewShadower());
+    instance.LightProperties()->ShadowMapTransform(native->getViewProjMatrix());
+    instance.LightProperties()->ShadowMap(native->getShadowMap());
+  }
+  if (!light) return;
+  const ParametersRef values = light->effectiveAttributes();
+  const bool ofEnvironment = light->hasProperty(krScene::Node::kEnvironment);
+  const bool off =
+      ofEnvironment && (!light->isLightOn() || textOf(values, u"explicitLightType") == u"none");
+  const int type = off ? kSwitchedOff : int(light->getLightType());
+  if (std::exchange(cached.type, type) != type) createLightFragment(instance, type);
+  setProperties(*instance.LightProperties(), values, light->getLightType());
+  setTracedAttributes(instance, values, ofEnvironment);
+}
+
+void GraphicSchemes::updateLightInstances(Light& light) {
+  const auto updateWith = [&](krScene::ShadowCaster* caster) {
+    const auto found = m_lights.find(getLightShadowKey(0, &light, caster));
+    if (found != m_lights.end()) update(found->second, &light, caster);
+  };
+  for (const auto& caster : light.getShadowCasters()) updateWith(caster.get());
+  updateWith(nullptr);
+}
+
+void GraphicSchemes::clear(bool all) {
+  std::erase_if(m_schemes, [&](const auto& entry) { return all || entry.second->RefCount() == 1; });
+  std::erase_if(m_lights,
+                [&](const auto& entry) { return all || entry.second.instance->RefCount() == 1; });
+}
+
+}  // namespace krDrawBridge

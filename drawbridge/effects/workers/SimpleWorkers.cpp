@@ -1,0 +1,208 @@
+#include "drawbridge/effects/workers/SimpleWorkers.h"
+
+#include <numbers>
+
+#include "qvr/Fragments.h"
+
+namespace krDrawBridge {
+namespace {
+
+krLinear::AffineMatrix backplateRotation(const ParametersRef& values) {
+  constexpr double kDegree = std::numbers::pi / 180;
+  const auto angles = groupValueOr(values, u"backplateRotation", vec3<float>{0, 0, 0});
+  krLinear::AffineMatrix matrix;
+  matrix.rotateZ(groupValueOr(values, u"backplateHorizontalOffset", 0.f) * std::numbers::pi);
+  return matrix.rotateX(angles.x * kDegree).rotateY(angles.y * kDegree).rotateZ(angles.z * kDegree);
+}
+
+Source skyLookUp(GraphBuilder& graph, const char16_t* coordinates, const IString& texture,
+                 Source direction) {
+  AFragment* const color =
+      graph.makeNamed(u"krTexture2D", {texture, texture + u"Sampler", u"texCoord"});
+  graph.link(color, {{u"texCoord", graph.make(coordinates, {{u"pixelDirection", direction}})}});
+  return color;
+}
+
+Source splitNormalAndDepth(GraphBuilder& graph, Source end) {
+  return graph.make(u"multiOut2", {{u"value0", graph.make(u"ExtractNormal", {{u"value", end}})},
+                                   {u"value1", graph.make(u"ExtractDepth", {{u"value", end}})}});
+}
+
+Source splitIdNormalAndDepth(GraphBuilder& graph, Source end) {
+  AFragment* const fields = graph.make(u"krNormalDepthObjectID", {{u"krNormalDepthObjectID", end}});
+  const auto field = [&](const char16_t* name) { return graph.filter(u"krPass", {fields, name}); };
+  return graph.make(u"multiOut3", {{u"value0", field(u"objectIDNPR")},
+                                   {u"value1", field(u"normalNPR")},
+                                   {u"value2", field(u"depthNPR")}});
+}
+
+Source clipped(GraphBuilder& graph, Source color) {
+  const Source hidden = graph.clipTest();
+  return hidden ? graph.make(u"krPixelColor", {{u"finalPixelColor", color}, {u"isDiscard", hidden}})
+                : color;
+}
+
+}  // namespace
+
+bool EFWorkerBackground::accepts(const IString& type) const { return type == u"Background"; }
+
+DataRef EFWorkerBackground::createData(AppearanceRef appearance, int layer, ParametersRef) {
+  static constexpr NamedCode kMappings[] = {{u"cube", code::kCubeMapping},
+                                            {u"latlong", code::kLatLongMapping}};
+  const DataRef data = EFWorker::createData(appearance, layer, nullptr);
+  const ParametersRef values = data->getParameters();
+  const int mapping = lookupCode(values, u"backplateMapping", kMappings, code::kFlatMapping);
+  data->setMaterialType(u"Background");
+  data->setChannelValue(setting::kMapping, mapping);
+  data->setTransparent(true);
+  prepareImageLighting(values);
+  classify(*data, feature::kAll);
+  setDerived(values, u"backplateRotate", backplateRotation(values));
+
+  if (mapping == code::kFlatMapping)
+    setDerivedSampler(values, u"backplateTextureSampler", samplerOf(m_device, values, false, true));
+  if (mapping != code::kCubeMapping) return data;
+  setDerivedSampler(values, u"backplateTextureSampler", clampedSampler(m_device, kFilterLinear));
+  const auto prepare = [&](int flag, const IString& texture) {
+    data->setChannelValue(flag, code::of(!textOf(values, texture).isEmpty()));
+    setDerivedSampler(values, texture + u"Sampler", clampedSampler(m_device, kFilterNearest));
+  };
+  prepare(setting::kSky, u"backplateSkyTexture");
+  prepare(setting::kSun, u"backplateSunTexture");
+  return data;
+}
+
+Source EFWorkerBackground::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
+  const auto gained = [&](Source color) -> Source {
+    for (const char16_t* gain : {u"globalIBLGainValue", u"backplateGainValue"})
+      color = graph.make(u"krScaleRGB", {{u"color", color}, {u"scScale", IString(gain)}});
+    return color;
+  };
+  const int mapping = graph.data.getChannelValue(setting::kMapping);
+  if (mapping == code::kFlatMapping)
+    return gained(
+        graph.makeNamed(u"krTexture2D", {u"backplateTexture", u"backplateTextureSampler", u"U0"}));
+
+  AFragment* const direction = graph.make(u"krBackplateDirection");
+  AFragment* const picture =
+      graph.makeNamed(mapping == code::kCubeMapping ? u"krTextureCube" : u"krTextureLatLong",
+                      {u"backplateTexture", u"backplateTextureSampler", u"texCoord"});
+  graph.link(picture, {{u"texCoord", direction}});
+  AFragment* const sky = graph.make(u"krSunAndSky", {{u"backgroundColor", gained(picture)}});
+  if (graph.data.getChannelValue(setting::kSun) == code::kTrue)
+    graph.link(sky, {{u"sunColor", skyLookUp(graph, u"krBackplateSunCoord", u"backplateSunTexture",
+                                             direction)}});
+  if (graph.data.getChannelValue(setting::kSky) == code::kTrue)
+    graph.link(sky, {{u"skyColor", skyLookUp(graph, u"krBackplateSkyCoord", u"backplateSkyTexture",
+                                             direction)}});
+  return sky;
+}
+
+bool EFWorkerImage::accepts(const IString& type) const { return type == u"Images"; }
+
+DataRef EFWorkerImage::createData(AppearanceRef appearance, int layer, ParametersRef) {
+  const DataRef data = EFWorker::createData(appearance, layer, nullptr);
+  const ParametersRef values = data->getParameters();
+  setDerivedSampler(values, u"srcSampler", samplerOf(m_device, values, false, false));
+  data->setChannelValue(setting::kImageColor, values->hasParameter(u"imageColor"));
+  data->setMaterialType(u"Images");
+  data->setTransparent(true);
+  return data;
+}
+
+Source EFWorkerImage::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
+  if (graph.data.getChannelValue(setting::kImageColor))
+    return graph.makeNamed(u"ColorShader", {u"imageColor"});
+  return graph.makeNamed(u"krTexture2D", {u"src", u"srcSampler", u"U0"});
+}
+
+// The type comes from a file, and the class factory also holds agents and scripts.
+bool EFWorkerInternal::accepts(const IString& type) const {
+  IClone* const prototype = ObjModel::Factory().Find(intern(type));
+  auto* const fragment = dynamic_cast<AFragment*>(prototype);
+  return (dynamic_cast<ShadeFragment*>(fragment) || dynamic_cast<FragmentGraph*>(fragment)) &&
+         fragment->OutputCount() > 0 && fragment->Output(0)->Type() != AParameter::kTarget;
+}
+
+DataRef EFWorkerInternal::createData(AppearanceRef appearance, int layer, ParametersRef) {
+  const DataRef data = EFWorker::createData(appearance, layer, nullptr);
+  classify(*data, feature::kFacing | (appearance->getNumClipLights() > 0 ? feature::kClips : 0u));
+  data->setMaterialType(u"Internal");
+  data->setKeyIncludesMaterial(true);
+  return data;
+}
+
+Source EFWorkerInternal::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
+  constexpr unsigned kFeatures = feature::kFacing | feature::kClips;
+  const IString type = graph.data.getMaterial()->getType();
+  AFragment* const shader = graph.make(type.asWChar());
+  if (type == u"krComputeNormalDepthID") {
+    Source end = shader;
+    if (const Source hidden = graph.clipTest())
+      end = graph.make(u"krClipNormalDepthID",
+                       {{u"inputNormalDepthID", shader}, {u"isDiscard", hidden}});
+    if (graph.data.getChannelValue(setting::kTwoSided) ==
+        code::kFalse) {  // the result is no colour, so cull before it
+      graph.link(shader, {{u"color", graph.make(u"krBackFaceCull")}});
+      graph.data.setChannelValue(setting::kTwoSided, code::kTrue);
+    }
+    return splitIdNormalAndDepth(graph, graph.applyFeatures({}, end, kFeatures));
+  }
+  const Source end = graph.applyFeatures({}, clipped(graph, shader), kFeatures);
+  if (type != u"NormalAndDepth") return end;
+  const int mode = graph.data.getChannelValue(setting::kNormalMode);
+  if (mode == code::kAutomatic)
+    graph.link(shader, {{u"NormalDepthSSAO",
+                         graph.make(u"FaceCameraSSAO", {{u"krFace", graph.make(u"krFace")}})}});
+  if (mode == code::kReverse)
+    graph.link(shader, {{u"NormalDepthSSAO", graph.make(u"FlipNormalSSAO")}});
+  return splitNormalAndDepth(graph, end);
+}
+
+bool EFWorkerSolid::accepts(const IString& type) const {
+  return viewOf(type).starts_with(u"EFWorkerSolid");
+}
+
+DataRef EFWorkerSolid::createData(AppearanceRef appearance, int layer, ParametersRef) {
+  static constexpr NamedCode kStates[] = {{u"patchstatesource", code::kPatchSource},
+                                          {u"patchstatedestination", code::kPatchDestination}};
+  const DataRef data = EFWorker::createData(appearance, layer, nullptr);
+  classify(*data, feature::kAll);
+  data->setChannelValue(setting::kPatchState, lookupCode(data->getParameters(), u"patchState",
+                                                         kStates, code::kPatchNotUsed));
+  data->setMaterialType(u"EFWorkerSolid");
+  return data;
+}
+
+Source EFWorkerSolid::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
+  AFragment* const solid = graph.make(u"krSolid");
+  krQVR::setInput(
+      solid, u"solidPatchState",
+      float(graph.data.getChannelValue(setting::kPatchState) == code::kPatchDestination));
+  return solid;
+}
+
+bool EFWorkerFallback::accepts(const IString&) const { return true; }
+
+DataRef EFWorkerFallback::createData(AppearanceRef appearance, int layer, ParametersRef) {
+  const DataRef data = EFWorker::createData(appearance, layer, nullptr);
+  classify(*data, feature::kAll);
+  data->setChannelValue(setting::kNormalsOnly,
+                        appearance->getDrawState(krScene::Appearance::kDrawShowNormals));
+  data->setMaterialType(u"Fallback");
+  return data;
+}
+
+Source EFWorkerFallback::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
+  const int mode = graph.data.getChannelValue(setting::kNormalMode);
+  AFragment* const normals = graph.make(u"krShowNormals");
+  krQVR::setInput(normals, u"normalOrientation",
+                  mode == code::kNormal    ? 1.f
+                  : mode == code::kReverse ? -1.f
+                                           : 0.f);
+  return graph.applyFeatures(
+      {}, clipped(graph, normals),
+      graph.data.getChannelValue(setting::kNormalsOnly) ? feature::kClips : feature::kAll);
+}
+
+}  // namespace krDrawBridge

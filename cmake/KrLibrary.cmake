@@ -85,3 +85,12 @@ function(kr_topic_tests library)
     endif()
   endforeach()
 endfunction()
+
+# Libraries that only the tests of this folder need. It comes after the calls that make them.
+function(kr_tests_link)
+  get_directory_property(programs BUILDSYSTEM_TARGETS)
+  list(FILTER programs INCLUDE REGEX "Test($|\\.)")
+  foreach(program ${programs})
+    target_link_libraries(${program} ${ARGN})
+  endforeach()
+endfunction()

@@ -25,7 +25,8 @@ class Thread {
   // Returns when the new thread has begun, or at once if the system refuses one. Without a `join`
   // in between it warns and starts one more.
   virtual void start();
-  virtual void join();  // waits for all that were started
+  virtual void join();                                   // waits for all that were started
+  bool isStarted() const { return !m_threads.empty(); }  // and not joined yet
 
  protected:
   virtual void run() = 0;

@@ -1,5 +1,6 @@
 #include "viewing/window/NativeWindow.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 
@@ -34,6 +35,11 @@ bool NativeWindow::destroy() {
   return true;
 }
 
+void NativeWindow::post(std::uint32_t message) {
+  std::lock_guard lock(m_mutex);
+  if (m_window) m_window->post(message, 0, 0);
+}
+
 void NativeWindow::setParentWindow(unsigned long parent) {
   std::lock_guard lock(m_mutex);
   m_parent = parent;
@@ -55,11 +61,11 @@ bool NativeWindow::setTitle(const krString::IString& title) {
 
 bool NativeWindow::setArea(int x, int y, int width, int height) {
   std::lock_guard lock(m_mutex);
-  m_x = x, m_y = y, m_width = width, m_height = height;
-  if (!m_window) return true;
-  const bool placed = m_window->place(x, y, width, height);
-  m_window->show(true);
-  return placed;
+  if (std::max(width, height) > krWindow::Window::kLargestSide) return false;
+  if (m_window && !m_window->place(x, y, width, height)) return false;
+  m_x = x, m_y = y, m_width = std::max(width, 1), m_height = std::max(height, 1);
+  if (m_window) m_window->show(true);
+  return true;
 }
 
 bool NativeWindow::getArea(int& x, int& y, int& width, int& height) {

@@ -24,6 +24,7 @@ class NativeWindow {
   krWindow::Window* getHandle();
   bool isRealized() const;
   bool destroy();
+  void post(std::uint32_t message);  // nothing without a handle
 
   // An X11 window of the host, or 0. A window made in a parent covers it.
   void setParentWindow(unsigned long parent);
@@ -34,7 +35,8 @@ class NativeWindow {
   bool setTitle(const krString::IString& title);
   const krString::IString& getTitle() const { return m_title; }
 
-  // The client area on the screen, y down. Setting it also shows an existing window.
+  // The client area on the screen, y down, at least 1 x 1. Setting it also shows an existing
+  // window; a size that is too large changes nothing.
   bool setArea(int x, int y, int width, int height);
   bool getArea(int& x, int& y, int& width, int& height);
   // As last set or asked for.

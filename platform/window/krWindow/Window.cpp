@@ -6,137 +6,96 @@
 #include <string>
 #include <vector>
 
+#include "krWindow/ScreenlessWindow.h"
+#include "krWindow/X11Window.h"
+
 namespace krWindow {
 namespace {
 
-enum : std::uint32_t {
-  kMoved = 0x03,
-  kResized = 0x05,
-  kFocusGained = 0x07,
-  kFocusLost = 0x08,
-  kPaint = 0x0F,
-  kKeyDown = 0x100,
-  kKeyUp = 0x101,
-  kMouseMoved = 0x200
-};
-
-std::int64_t packed(int x, int y) {
-  return std::int64_t(std::uint32_t(y & 0xFFFF) << 16 | std::uint32_t(x & 0xFFFF));
-}
-
-std::mutex sFocusMutex;
-Window* sFocused = nullptr;
+std::atomic<bool> sUseDisplay = true;
 
 }  // namespace
 
-Window* Window::create(const char16_t*, int x, int y, int width, int height, unsigned long) {
-  return new Window(x, y, std::max(width, 1), std::max(height, 1));
-}
-
-Window::Window(int x, int y, int width, int height)
-    : m_x(x), m_y(y), m_width(width), m_height(height) {}
-
-Window::~Window() {
-  std::lock_guard lock(sFocusMutex);
-  if (sFocused == this) sFocused = nullptr;
+Window* Window::create(const char16_t* title, int x, int y, int width, int height,
+                       unsigned long parent) {
+  width = std::clamp(width, 1, kLargestSide);
+  height = std::clamp(height, 1, kLargestSide);
+  auto onDisplay = sUseDisplay ? X11Window::connect() : nullptr;
+  if (!onDisplay) return new ScreenlessWindow(x, y, width, height);
+  if (!onDisplay->open(x, y, width, height, parent)) return nullptr;
+  onDisplay->title(title);
+  return onDisplay.release();
 }
 
 bool Window::next(Message& message) {
-  std::unique_lock lock(m_mutex);
-  m_posted.wait(lock, [&] { return !m_messages.empty(); });
+  while (!takeWaiting(message))
+    if (!wait()) return false;
+  follow(message);
+  return true;
+}
+
+bool Window::takeWaiting(Message& message) {
+  std::lock_guard lock(m_messagesMutex);
+  if (m_messages.empty()) return false;
   message = m_messages.front();
   m_messages.pop_front();
-  follow(message);
   return true;
 }
 
 // Keeps up which keys and buttons are down.
 void Window::follow(const Message& message) {
-  if (message.message == kKeyDown || message.message == kKeyUp)
-    m_down[message.wParam & 255] = message.message == kKeyDown;
-  constexpr int kButtons[] = {0x01, 0x02, 0x04};  // left, right, middle
-  if (message.message > kMouseMoved && message.message <= kMouseMoved + 9) {
-    const int index = int(message.message - kMouseMoved - 1);
+  const std::uint32_t number = message.message;
+  if (number == kKeyDown || number == kSystemKeyDown) m_down[message.wParam & 255] = true;
+  if (number == kKeyUp || number == kSystemKeyUp) m_down[message.wParam & 255] = false;
+  if (number >= kLeftDown && number <= kMiddleDouble) {
+    constexpr int kButtons[] = {kLeftButton, kRightButton, kMiddleButton};
+    const int index = int(number - kLeftDown);
     m_down[kButtons[index / 3]] = index % 3 != 1;  // down, up, double
   }
+  if (number == kFocusLost)  // their release goes to another window
+    for (auto& key : m_down) key = false;
 }
 
 void Window::post(std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
-  if (message == kFocusGained || message == kFocusLost) {
-    std::lock_guard lock(sFocusMutex);
-    if (message == kFocusGained)
-      sFocused = this;
-    else if (sFocused == this)
-      sFocused = nullptr;
-  }
   append(message, wParam, lParam);
 }
 
+// Wakes under the lock: the window's thread may delete the window as soon as it has the message.
 void Window::append(std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
-  std::lock_guard lock(m_mutex);
+  std::lock_guard lock(m_messagesMutex);
   m_messages.push_back({this, message, wParam, lParam});
-  m_posted.notify_one();
+  wake();
 }
-
-void Window::show(bool visible) {
-  {
-    std::lock_guard lock(m_mutex);
-    if (m_visible == visible) return;
-    m_visible = visible;
-  }
-  if (visible) redraw();
-}
-
-void Window::title(const char16_t*) {}
 
 bool Window::place(int x, int y, int width, int height) {
+  if (width > kLargestSide || height > kLargestSide) return false;
   width = std::max(width, 1), height = std::max(height, 1);
-  bool moved, resized;
-  {
-    std::lock_guard lock(m_mutex);
-    moved = x != m_x || y != m_y;
-    resized = width != m_width || height != m_height;
-    m_x = x, m_y = y, m_width = width, m_height = height;
-  }
-  if (moved) post(kMoved, 0, packed(x, y));
-  if (resized) post(kResized, 0, packed(width, height));
+  int oldX, oldY, oldWidth, oldHeight;
+  if (!area(oldX, oldY, oldWidth, oldHeight)) return false;
+  if (x != oldX || y != oldY)
+    moveAndResize(x, y, width, height);
+  else if (width != oldWidth || height != oldHeight)
+    resize(width, height);
   return true;
 }
-
-bool Window::area(int& x, int& y, int& width, int& height) const {
-  std::lock_guard lock(m_mutex);
-  x = m_x, y = m_y, width = m_width, height = m_height;
-  return true;
-}
-
-bool Window::focused() const {
-  std::lock_guard lock(sFocusMutex);
-  return sFocused == this;
-}
-
-// Both windows are told under the lock: so the other can't be deleted meanwhile, and of several
-// threads that take the keyboard one after the other each gets its pair of messages.
-void Window::takeFocus() {
-  std::lock_guard lock(sFocusMutex);
-  if (sFocused == this) return;
-  if (sFocused) sFocused->append(kFocusLost, 0, 0);
-  sFocused = this;
-  append(kFocusGained, 0, 0);
-}
-
-bool Window::down(int virtualKey) const { return m_down[virtualKey & 255]; }
-
-void Window::movePointer(int x, int y) { post(kMouseMoved, 0, packed(x, y)); }
 
 void Window::redraw() {
-  std::lock_guard lock(m_mutex);
+  std::lock_guard lock(m_messagesMutex);
   const auto isPaint = [](const Message& message) { return message.message == kPaint; };
   if (std::ranges::any_of(m_messages, isPaint)) return;
   m_messages.push_back({this, kPaint, 0, 0});
-  m_posted.notify_one();
+  wake();
 }
 
-bool displayOf(void*, const char*&, unsigned long&) { return false; }
+bool displayOf(void* window, const char*& display, unsigned long& id) {
+  const auto* onDisplay = dynamic_cast<const X11Window*>(static_cast<Window*>(window));
+  if (!onDisplay) return false;
+  display = onDisplay->displayName();
+  id = onDisplay->id();
+  return true;
+}
+
+void useDisplay(bool use) { sUseDisplay = use; }
 
 std::uint32_t messageNumber(const char16_t* name) {
   static std::mutex sMutex;

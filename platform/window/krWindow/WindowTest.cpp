@@ -10,6 +10,7 @@ namespace krWindow {
 namespace {
 
 std::unique_ptr<Window> makeWindow() {
+  useDisplay(false);
   return std::unique_ptr<Window>(Window::create(u"Test", 10, 20, 300, 200, 0));
 }
 Message take(Window& window) {

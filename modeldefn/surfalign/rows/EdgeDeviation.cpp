@@ -1,0 +1,115 @@
+#include "modeldefn/surfalign/rows/EdgeDeviation.h"
+
+#include "krNQ/SplineBasis.h"
+#include "modeldefn/surfalign/rows/ControlPointRows.h"
+#include "modeldefn/surfalign/rows/CurveEntity.h"
+
+using namespace surfalign;
+
+namespace {
+
+constexpr int kLeastSteps = 10;
+
+// The stretch of an edge from t0 to t1 as a line over [0, 1] in the parameter plane.
+OwnedCurve edgeLine(const nq_surface* srf, int edge, const Interval& stretch) {
+  double start[2], end[2];
+  zs_srf_edge_uv_ends(srf, edge, stretch.t0, stretch.t1, start, end);
+  return OwnedCurve(nq_crv_line_t2pt(0, 1, start, end, 2));
+}
+
+Vec normalAlong(const zs_crvEntity& curve, double t) {
+  const Vec uv = pointAt(curve.pcrv, t);
+  return normalAt(curve.srf, uv.x, uv.y);
+}
+
+struct Side {
+  zs_crvEntity curve;
+  Interval range;
+};
+
+struct Deviation {
+  int steps;
+  bool withNormals;
+  double distance = 0, angle = 0;
+
+  void measure(const Side& from, const Side& to) {
+    FootTracker feet(to.curve, to.range);
+    for (double t : from.range.divide(steps)) {
+      const std::optional<Foot> foot = feet.follow(evaluate(from.curve, t).point);
+      if (foot && withNormals)
+        angle = std::max(angle,
+                         sineBetween(normalAlong(from.curve, t), normalAlong(to.curve, foot->t)));
+    }
+    distance = std::max(distance, feet.largest());
+  }
+};
+
+bool knotsEqual(const nq_surface* a, const nq_surface* b, int dir) {
+  if (!a || !b) return false;
+  const krNQ::SplineBasis first(a, dir), second(b, dir);
+  if (first.spans() != second.spans()) return false;
+  for (int i = 0; i <= first.spans(); ++i)
+    if (!(std::abs(first.knot(i) - second.knot(i)) <= NQ_tol_knot)) return false;
+  return true;
+}
+
+}  // namespace
+
+void zs_srf_align_careful_fit_check(const nq_ob* master, const nq_surface* srf, int edgeNo,
+                                    int continuity, int masterEdgeNo, const nq_curve* pcrv,
+                                    double t0, double t1, nq_curve* const* contact, double* maxDist,
+                                    double* maxAngle) {
+  nq_face* face;
+  nq_surface* masterSrf;
+  zs_srfobj_face_and_srf(master, &face, &masterSrf);
+  Interval range{t0, t1};
+  OwnedCurve line;
+  if (contact && *contact) {
+    pcrv = *contact;
+    range = domainOf(pcrv);
+  } else if (!pcrv && masterSrf && isEdge(masterEdgeNo)) {
+    line = edgeLine(masterSrf, masterEdgeNo, range);
+    pcrv = line;
+    range = {0, 1};
+  }
+  zs_srf_edge_master_deviation(continuity, srf, edgeNo, masterSrf, pcrv, range.t0, range.t1, true,
+                               maxDist, maxAngle);
+}
+
+void zs_srf_edge_master_deviation(int continuity, const nq_surface* srf, int edgeNo,
+                                  const nq_surface* master, const nq_curve* pcrv, double t0,
+                                  double t1, int twoWay, double* maxDist, double* maxAngle) {
+  *maxDist = *maxAngle = 0;
+  if (!srf || !master || !pcrv || !isEdge(edgeNo)) return;
+  const int along = directionOf(edgeNo);
+  const OwnedCurve line = edgeLine(srf, edgeNo, domainOf(srf, along));
+  const Side edge{entityOf(line, srf), {0, 1}}, target{entityOf(pcrv, master), {t0, t1}};
+  const int detail = std::max(srf->nsu * srf->degu, along == 1 ? srf->nsv * srf->degv : 0);
+  Deviation deviation{std::max(kLeastSteps, 2 * detail), continuity > 0};
+  deviation.measure(target, edge);
+  if (twoWay) deviation.measure(edge, target);
+  *maxDist = deviation.distance;
+  *maxAngle = deviation.angle;
+}
+
+void zs_clamp_to_interval(double a, double b, double* t) { *t = Interval{a, b}.clamp(*t); }
+
+int zs_align_srf_edge_common_structure(const nq_surface* a, const nq_surface* b, int edgeNo) {
+  if (!zs_srf_edge_weights_equal(a, edgeNo) || !zs_srf_edge_weights_equal(b, edgeNo)) return 0;
+  if (directionOf(edgeNo) == 0)
+    return a->degu == b->degu && nq_q_srf_mek_u(a) && nq_q_srf_mek_u(b) && knotsEqual(a, b, 0);
+  return a->degv == b->degv && nq_q_srf_mek_v(a) && nq_q_srf_mek_v(b) && knotsEqual(a, b, 1);
+}
+
+int zs_srf_edge_weights_equal(const nq_surface* srf, int edgeNo) {
+  if (!srf || !isEdge(edgeNo)) return 0;
+  if (!srf->ratu && !srf->ratv) return 1;
+  const ControlNet net(srf);
+  const auto weight = [&](int k) { return net.inRow(edgeNo, 0, k)[srf->dim]; };
+  for (int k = 1; k < net.count(directionOf(edgeNo)); ++k)
+    if (!(std::abs(weight(k) - weight(0)) <= NQ_tol_mach10)) return 0;
+  return 1;
+}
+
+int zs_srf_u_knots_equal(const nq_surface* a, const nq_surface* b) { return knotsEqual(a, b, 0); }
+int zs_srf_v_knots_equal(const nq_surface* a, const nq_surface* b) { return knotsEqual(a, b, 1); }

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "nq/nq_records.h"
+
+// How far an edge of a surface is from a curve on its master, and whether two surfaces are laid out
+// alike along an edge. Angles are the sines of those between the normals, and 0 for continuity 0.
+
+// Measures both ways against the first there is of: the whole contact curve *contact, the curve
+// pcrv from t0 to t1, the master's edge from t0 to t1. The master is a surface or a face.
+void zs_srf_align_careful_fit_check(const nq_ob* master, const nq_surface* srf, int edgeNo,
+                                    int continuity, int masterEdgeNo, const nq_curve* pcrv,
+                                    double t0, double t1, nq_curve* const* contact, double* maxDist,
+                                    double* maxAngle);
+// From the curve on the master to the edge and, with `twoWay`, back.
+void zs_srf_edge_master_deviation(int continuity, const nq_surface* srf, int edgeNo,
+                                  const nq_surface* master, const nq_curve* pcrv, double t0,
+                                  double t1, int twoWay, double* maxDist, double* maxAngle);
+void zs_clamp_to_interval(double a, double b, double* t);  // a and b in any order
+
+// 1 when both have the same degree and clamped knots along the edge, and weights without effect.
+int zs_align_srf_edge_common_structure(const nq_surface* a, const nq_surface* b, int edgeNo);
+// 1 when all control points of the edge have one weight.
+int zs_srf_edge_weights_equal(const nq_surface* srf, int edgeNo);
+int zs_srf_u_knots_equal(const nq_surface* a, const nq_surface* b);
+int zs_srf_v_knots_equal(const nq_surface* a, const nq_surface* b);

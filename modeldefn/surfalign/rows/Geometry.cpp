@@ -1,0 +1,193 @@
+#include "modeldefn/surfalign/rows/Geometry.h"
+
+#include "krNQ/SplineBasis.h"
+
+namespace surfalign {
+
+std::vector<double> Interval::divide(int steps) const {
+  std::vector<double> values(steps + 1);
+  for (int i = 0; i <= steps; ++i) values[i] = at(i, steps);
+  return values;
+}
+
+Interval domainOf(const nq_ob* curve) {
+  double d[2] = {};
+  nq_domain(curve, d);
+  return {d[0], d[1]};
+}
+
+Vec pointAt(const nq_ob* curve, double t) {
+  double P[3] = {};
+  nq_eval1_0(t, curve, P);
+  return Vec(P);
+}
+
+CurvePoint evaluate(const nq_ob* curve, double t) {
+  double P[3] = {}, D[3] = {};
+  nq_eval1_1(t, curve, P, D);
+  return {Vec(P), Vec(D)};
+}
+
+double closestParameter(const nq_ob* curve, const Vec& point) {
+  double P[3], t = 0;
+  store(point, P);
+  return rma_clspt_crv(curve, P, 0, &t) == 0 ? t : domainOf(curve).t0;
+}
+
+bool isSound(const nq_spline* spline) {
+  return spline && spline->first && spline->dim <= 3 && domainOf(spline).length() > 0 &&
+         std::ranges::all_of(controlPoints(spline), isFinite);
+}
+
+std::vector<Vec> controlPoints(const nq_spline* spline) {
+  std::vector<Vec> points;
+  points.reserve(pointCount(spline));
+  for (const nq_cnd* node = spline->first; node; node = node->next) {
+    Vec& point = points.emplace_back();
+    for (int c = 0; c < std::min(spline->dim, 3); ++c) point[c] = node->crd[c];
+  }
+  return points;
+}
+
+void setControlPoints(nq_spline* spline, std::span<const Vec> points) {
+  nq_cnd* node = spline->first;
+  for (size_t i = 0; node && i < points.size(); ++i, node = node->next)
+    for (int c = 0; c < std::min(spline->dim, 3); ++c) node->crd[c] = points[i][c];
+  nq_boxdel(spline);
+  nq_set_form_bs_invalid(spline);
+}
+
+std::vector<double> breaksOf(const nq_spline* spline) {
+  std::vector<double> breaks{*spline->first->kn};
+  for (const nq_cnd* node = spline->first; node != spline->end; node = node->next)
+    if (node->kn != node->next->kn) breaks.push_back(*node->next->kn);
+  return breaks;
+}
+
+OwnedSpline copyOnUnitInterval(const nq_spline* spline) {
+  OwnedSpline copy(nq_bs_copy(spline));
+  nq_bs_chv_ln01(copy);
+  return copy;
+}
+
+OwnedSpline uniformSpline(int degree, int spans, const Interval& domain) {
+  OwnedSpline spline(
+      nq_bld_bs(3, nullptr, nullptr, 0, std::max(degree, 1), std::max(spans, 1), false));
+  nq_bs_chv_ln(spline, domain.t0, domain.t1);
+  return spline;
+}
+
+// A control point of s^k is its blossom at the point's knots: their k-th elementary symmetric
+// function over the number of its terms.
+void addPolynomial(nq_spline* spline, std::initializer_list<Vec> coefficients) {
+  const krNQ::SplineBasis basis(spline);
+  const Interval domain = domainOf(spline);
+  std::vector<Vec> points = controlPoints(spline);
+  std::vector<double> symmetric;
+  for (int i = 0; i < basis.count(); ++i) {
+    symmetric.assign(coefficients.size(), 0);
+    symmetric[0] = 1;
+    for (int j = 0; j < basis.degree(); ++j)
+      for (size_t k = symmetric.size() - 1; k > 0; --k)
+        symmetric[k] += domain.fractionOf(basis.knot(i - j)) * symmetric[k - 1];
+    int k = 0;
+    for (const Vec& coefficient : coefficients) {
+      points[i] += symmetric[k] / nq_binom(basis.degree(), k) * coefficient;
+      ++k;
+    }
+  }
+  setControlPoints(spline, points);
+}
+
+Interval domainOf(const nq_surface* surface, int dir) {
+  double d[4] = {};
+  nq_domain(surface, d);
+  return {d[dir], d[dir + 2]};
+}
+
+void setDomain(nq_surface* surface, const Interval& u, const Interval& v) {
+  nq_srf_chv_lnu(surface, u.t0, u.t1);
+  nq_srf_chv_lnv(surface, v.t0, v.t1);
+}
+
+Vec pointAt(const nq_surface* surface, double u, double v) {
+  double P[3] = {};
+  nq_eval2_0(u, v, surface, P);
+  return Vec(P);
+}
+
+SurfacePoint evaluate(const nq_surface* surface, double u, double v, int order) {
+  double d[6][3] = {};
+  if (order < 2)
+    nq_eval2_1(u, v, surface, d[0], d[1], d[2]);
+  else
+    nq_eval2_2(u, v, surface, d[0], d[1], d[2], d[3], d[4], d[5]);
+  return {Vec(d[0]), Vec(d[1]), Vec(d[2]), Vec(d[3]), Vec(d[4]), Vec(d[5])};
+}
+
+Vec normalAt(const nq_surface* surface, double u, double v) {
+  double P[3], N[3] = {};
+  nq_eval2_0normal(u, v, surface, 1, P, N);
+  return Vec(N);
+}
+
+bool isSound(const nq_surface* surface) {
+  return surface && surface->first && surface->dim == 3 && domainOf(surface, 0).length() > 0 &&
+         domainOf(surface, 1).length() > 0 &&
+         std::ranges::all_of(ControlNet(surface).points(), isFinite);
+}
+
+OwnedSurface copyOnUnitSquare(const nq_surface* surface) {
+  OwnedSurface copy(nq_srf_copy(surface));
+  setDomain(copy, {}, {});
+  return copy;
+}
+
+void reclassify(nq_surface* surface) {
+  nq_boxdel(surface);
+  nq_set_poleuv(surface);
+  nq_set_formuv(surface);
+}
+
+ControlNet::ControlNet(const nq_surface* surface)
+    : m_count{surface->degu + surface->nsu, surface->degv + surface->nsv},
+      m_rational(surface->ratu || surface->ratv) {
+  m_points.reserve(size_t(m_count[0]) * m_count[1]);
+  for (const nq_snd* column = surface->first; column; column = column->nu)
+    for (const nq_snd* node = column; node; node = node->nv) m_points.push_back(node->crd);
+}
+
+double* ControlNet::inRow(int edge, int depth, int k) const {
+  switch (edge) {
+    case 0:
+      return at(k, depth);
+    case 1:
+      return at(m_count[0] - 1 - depth, k);
+    case 2:
+      return at(k, m_count[1] - 1 - depth);
+    default:
+      return at(depth, k);
+  }
+}
+
+std::vector<Vec> ControlNet::points() const {
+  return std::vector<Vec>(m_points.begin(), m_points.end());
+}
+
+void ControlNet::setPoints(std::span<const Vec> points) const {
+  for (size_t i = 0; i < m_points.size(); ++i) store(points[i], m_points[i]);
+}
+
+std::vector<double> flatten(std::span<const Vec> points) {
+  std::vector<double> numbers(3 * points.size());
+  for (size_t i = 0; i < points.size(); ++i) store(points[i], &numbers[3 * i]);
+  return numbers;
+}
+
+std::vector<Vec> unflatten(std::span<const double> numbers) {
+  std::vector<Vec> points(numbers.size() / 3);
+  for (size_t i = 0; i < points.size(); ++i) points[i] = Vec(&numbers[3 * i]);
+  return points;
+}
+
+}  // namespace surfalign

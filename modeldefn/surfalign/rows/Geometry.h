@@ -1,0 +1,125 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <initializer_list>
+#include <span>
+#include <vector>
+
+#include "krLinear/Point.h"
+#include "krNQ/Owned.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+
+// Kernel curves and surfaces as values, for all alignment and fitting code. Curves and surfaces
+// have at most three dimensions here; coordinates that they lack are 0.
+
+namespace surfalign {
+
+using Vec = krLinear::Vector;  // points as well: they are blended more often than not
+using krNQ::OwnedCurve;
+using krNQ::OwnedSpline;
+using krNQ::OwnedSurface;
+
+// Nothing is written to a null pointer.
+inline void store(const Vec& v, double* out) {
+  if (out) out[0] = v.x, out[1] = v.y, out[2] = v.z;
+}
+inline bool isFinite(const Vec& v) { return std::isfinite(v.x + v.y + v.z); }
+inline Vec mix(const Vec& a, const Vec& b, double f) { return (1 - f) * a + f * b; }
+// The zero vector when v is too short for a direction.
+inline Vec unit(const Vec& v) {
+  const double length = v.length();
+  return length > NQ_tol_mach10 ? v / length : Vec();
+}
+// What is left of v without its part along a unit vector.
+inline Vec across(const Vec& v, const Vec& direction) { return v - (v * direction) * direction; }
+// Of the angle between two unit vectors, whichever way they point.
+inline double sineBetween(const Vec& a, const Vec& b) {
+  return std::sqrt(std::abs(1 - (a * b) * (a * b)));
+}
+
+// Parameters from t0 to t1, which may fall.
+struct Interval {
+  double t0 = 0, t1 = 1;
+
+  double length() const { return t1 - t0; }
+  double at(double fraction) const { return (1 - fraction) * t0 + fraction * t1; }  // exact ends
+  double at(int step, int steps) const { return at(double(step) / steps); }
+  double fractionOf(double t) const { return (t - t0) / (t1 - t0); }
+  double clamp(double t) const { return std::clamp(t, std::min(t0, t1), std::max(t0, t1)); }
+  std::vector<double> divide(int steps) const;  // steps + 1 values
+};
+
+// ---- Splines and kernel curves
+
+struct CurvePoint {
+  Vec point, derivative;
+};
+
+Interval domainOf(const nq_ob* curve);
+Vec pointAt(const nq_ob* curve, double t);
+CurvePoint evaluate(const nq_ob* curve, double t);
+double closestParameter(const nq_ob* curve, const Vec& point);  // the start when the search fails
+
+// Not null, at most three dimensions, a domain with a length and finite control points.
+bool isSound(const nq_spline* spline);
+inline int pointCount(const nq_spline* spline) { return spline->n + spline->deg; }
+std::vector<Vec> controlPoints(const nq_spline* spline);
+void setControlPoints(nq_spline* spline, std::span<const Vec> points);  // the weights stay
+// The distinct knots of the domain, its ends included.
+std::vector<double> breaksOf(const nq_spline* spline);
+OwnedSpline copyOnUnitInterval(const nq_spline* spline);
+// Clamped, in space, with equal spans and all points 0. Counts below 1 count as 1.
+OwnedSpline uniformSpline(int degree, int spans, const Interval& domain = {});
+// Moves the control points by c0 + c1 s + c2 s² ..., s running from 0 to 1 over the domain; that is
+// exact for a polynomial spline. There must be at most degree + 1 coefficients.
+void addPolynomial(nq_spline* spline, std::initializer_list<Vec> coefficients);
+
+// ---- Surfaces; `dir` is 0 for u, 1 for v
+
+struct SurfacePoint {
+  Vec point, u, v, uu, uv, vv;  // partial derivatives
+};
+
+Interval domainOf(const nq_surface* surface, int dir);
+void setDomain(nq_surface* surface, const Interval& u, const Interval& v);
+Vec pointAt(const nq_surface* surface, double u, double v);
+SurfacePoint evaluate(const nq_surface* surface, double u, double v, int order);  // 1 or 2
+Vec normalAt(const nq_surface* surface, double u, double v);  // unit, or 0 where there is none
+bool isSound(const nq_surface* surface);
+OwnedSurface copyOnUnitSquare(const nq_surface* surface);
+// Finds anew what the surface knows of itself (box, closed directions, poles).
+void reclassify(nq_surface* surface);
+
+// Edges 0 and 2 run in u, 1 and 3 in v.
+inline bool isEdge(int edge) { return edge >= 0 && edge <= 3; }
+inline int directionOf(int edge) { return edge % 2; }
+
+// The control points of a surface in space by their indices, i in u and j in v. It is good until
+// the surface gets other knots. Whoever writes points drops the surface's box.
+class ControlNet {
+ public:
+  explicit ControlNet(const nq_surface* surface);
+
+  int count(int dir) const { return m_count[dir]; }
+  double* at(int i, int j) const { return m_points[size_t(i) * m_count[1] + j]; }
+  Vec point(int i, int j) const { return Vec(at(i, j)); }
+  double weight(int i, int j) const { return m_rational ? at(i, j)[3] : 1; }
+  // Point k, counted as the parameter rises, of the row that lies `depth` rows behind an edge.
+  double* inRow(int edge, int depth, int k) const;
+
+  std::vector<Vec> points() const;  // (i, j) at i count(1) + j
+  void setPoints(std::span<const Vec> points) const;
+
+ private:
+  int m_count[2];
+  bool m_rational;
+  std::vector<double*> m_points;
+};
+
+// Points as the rows of three numbers that the solvers take, and back.
+std::vector<double> flatten(std::span<const Vec> points);
+std::vector<Vec> unflatten(std::span<const double> numbers);
+
+}  // namespace surfalign

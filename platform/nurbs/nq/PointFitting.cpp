@@ -4,6 +4,7 @@
 #include "nq/Ring.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
+#include "nqInternal/fitting/HeldEndsFit.h"
 #include "nqInternal/fitting/KnotReduction.h"
 #include "nqInternal/fitting/SampleFitting.h"
 
@@ -155,40 +156,53 @@ bool isCorner(const SplineArrays& b, double t) {
 
 }  // namespace
 
-int nq_bs_lsq_fit_1(nq_spline* s, int n, double** pts, const double* t, const double* P0,
-                    const double* T0, const double* P1, const double* T1, double w1, double w2) {
-  double d[2];
-  if (!s || nq_domain(s, d) != 0 || n < 1 || !pts || !t) return 1;
-  const int m = s->deg, dim = s->dim, last = s->n + m - 1;
+namespace {
+
+// For any spline and with ends that may be null. The status of the system.
+int solveAsSystem(const nqi::HeldEndsFit& fit, nq_spline* s) {
+  const double d[] = {*s->first->kn, *s->end->kn};
   int status = 0;
-  nq_mvls* system = nq_mvls_ob(s, !T0 && !T1, &status);
-  const double* const ends[] = {P0, P1};
-  const double* const tangents[] = {T0, T1};
+  nq_mvls* system = nq_mvls_ob(s, !fit.tangents[0] && !fit.tangents[1], &status);
   for (int end : {0, 1}) {
-    if (!ends[end]) continue;
-    const int ij[] = {end ? last : 0, 0};
-    nq_V_copy(ends[end], end ? nq_cnd_bs_right(s)->crd : s->first->crd, dim);
+    if (!fit.ends[end]) continue;
+    const int ij[] = {end ? s->n + s->deg - 1 : 0, 0};
+    nq_V_copy(fit.ends[end], end ? nq_cnd_bs_right(s)->crd : s->first->crd, s->dim);
     nq_mvls_con_mx(system, 0, ij, &status);
   }
   nq_mvls_fix(system, &status);
   for (int end : {0, 1})
-    if (tangents[end] && m > 1)
-      nq_mvls_parallel_h(system, 0, d + end, &kFirst, tangents[end], &status);
+    if (fit.tangents[end])
+      nq_mvls_parallel_h(system, 0, d + end, &kFirst, fit.tangents[end], &status);
 
-  const double share = 1e-4 * (n + 1) / (double(m) * m * (d[1] - d[0]));
-  const std::vector<double> zero(dim);
+  const std::vector<double> zero(s->dim);
   nq_haze haze;
   double at, h;
-  if (w1 > 0 || (w2 > 0 && m > 1))
-    for (nq_haze_bs_init(s, m, 1, &haze); nq_haze_bs(&haze, &at, &h);) {
-      if (w1 > 0) nq_mvls_sc_dp(system, 0, 1, &at, &kFirst, zero.data(), h * w1 * share, &status);
-      if (w2 > 0 && m > 1)
-        nq_mvls_sc_dp(system, 0, 1, &at, &kSecond, zero.data(), h * w2 * share / m, &status);
+  const auto [w1, w2] = fit.fairing;
+  if (w1 > 0 || w2 > 0)
+    for (nq_haze_bs_init(s, s->deg, 1, &haze); nq_haze_bs(&haze, &at, &h);) {
+      if (w1 > 0) nq_mvls_sc_dp(system, 0, 1, &at, &kFirst, zero.data(), h * w1, &status);
+      if (w2 > 0) nq_mvls_sc_dp(system, 0, 1, &at, &kSecond, zero.data(), h * w2, &status);
     }
-  for (int i = 0; i < n; ++i) nq_mvls_at_pt_s(system, 0, t + i, nullptr, pts[i], 1, &status);
+  for (int i = 0; i < fit.n; ++i)
+    nq_mvls_at_pt_s(system, 0, fit.t + i, nullptr, fit.points[i], 1, &status);
   nq_mvls_solve(system, &status);
   nq_mvls_db(&system);
-  if (status > 0) return status;
+  return status;
+}
+
+}  // namespace
+
+int nq_bs_lsq_fit_1(nq_spline* s, int n, double** pts, const double* t, const double* P0,
+                    const double* T0, const double* P1, const double* T1, double w1, double w2) {
+  double d[2];
+  if (!s || nq_domain(s, d) != 0 || n < 1 || !pts || !t) return 1;
+  const int m = s->deg, dim = s->dim;
+  if (m == 1) T0 = T1 = nullptr;
+  const double share = 1e-4 * (n + 1) / (double(m) * m * (d[1] - d[0]));
+  const nqi::HeldEndsFit fit{n,        pts,      t,
+                             {P0, P1}, {T0, T1}, {w1 * share, m > 1 ? w2 * share / m : 0}};
+  if (!P0 || !P1 || std::find(pts, pts + n, nullptr) != pts + n || !nqi::solve(fit, s))
+    if (const int status = solveAsSystem(fit, s); status > 0) return status;
 
   if (m > 1 && s->n > 1) {
     nq_cnd *first = s->first, *end = nq_cnd_bs_right(s);

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <optional>
+
+#include "modeldefn/fillet/records/Records.h"
+#include "modeldefn/fillet/records/Vectors.h"
+
+// The geometry of a fillet's sides. An entry's oriented normal points to where the fillet lies: it
+// is the surface's own normal times the sign from zs_msf_get_fsrf.
+
+// The face (null for a bare surface) and the surface of an entry. Returns the sign, from `flip`
+// and the face's reversal; 0 and two nulls for any other object. Outputs may be null.
+int zs_msf_get_fsrf(const zs_msf_multiSrf_srf* entry, nq_face** face, nq_surface** srf);
+void zs_msf_get_srfobj_fsrf(nq_ob* object, nq_face** face, nq_surface** srf);
+int zs_msf_set_srf_flip(const nq_face* face, int flip);  // 1 when the sign would be -1
+
+// Point, partials, the oriented unit normal and its partials; -1 where there is no normal. Outputs
+// may be null.
+int zs_msf_obj_nrm_eval(const zs_msf_multiSrf_srf* entry, double u, double v, double* P, double* Su,
+                        double* Sv, double* N, double* Nu, double* Nv);
+int zs_msf_srf_nrm_derivs(const nq_surface* srf, int sign, double u, double v, double* P,
+                          double* Su, double* Sv, double* N, double* Nu, double* Nv);
+
+// Normal curvature along (du, dv), positive towards N; -1 when that is no direction.
+int zs_msf_eval_normal_k(const double* N, const double* Su, const double* Sv, const double* Suu,
+                         const double* Suv, const double* Svv, double du, double dv, double* k);
+// The same along D in space, positive towards Nref.
+int zs_msf_srf_kN_ortho_rail(const nq_ob* srf, double u, double v, const double* Nref,
+                             const double* D, double* k);
+// The same in the plane of three points, positive towards the oriented normal unless `flip`.
+// Negative on failure.
+int zs_msf_curva_srf_dir(int flip, const zs_msf_multiSrf_srf* entry, const double* uv,
+                         const double* P0, const double* P1, const double* P2, double* k);
+
+// The unit directions, in (u, v) and in space, in which the contacts of a rolling ball move. Its
+// radius r changes by dr; O, O1 and O2 are the rail's point and derivatives. -1 when there are
+// none, as between parallel sides.
+int zs_msf_set_duv_dV(const nq_surface* srf0, int sign0, const double* uv0, const nq_surface* srf1,
+                      int sign1, const double* uv1, double r, double dr, const double* O,
+                      const double* O1, const double* O2, double* duv0, double* dir0, double* duv1,
+                      double* dir1);
+
+// 1 when uv lies in the face, or its point in space within tol of the boundary.
+int zs_msf_f_uv_act(const nq_face* face, const double* uv, double tol);
+// 1 and uv when it lies in the face, 0 and the nearest place of the boundary, -1 on failure.
+int zs_msf_f_uv_to_bnd(const nq_face* face, const double* uv, double* uv_out);
+
+// Finds the first entry of a side that passes within tol of the point or else the nearest foot of
+// a perpendicular shorter than max_dist: 1 with entry and uv, else 0. With `use_hint` only *entry
+// is searched, from uv, and both stay when nothing is found; without, they become null and -1.
+int zs_msf_pt_to_multiSrf(const zs_msf_header* header, int side, const double* point, double tol,
+                          double max_dist, int use_hint, zs_msf_multiSrf_srf** entry, double* uv);
+
+// Newton's method for the point where a curve meets a surface, from t and uv. The number of steps;
+// 0 when they do not meet within tol, or only more than maxStep from the given t.
+int zs_msf_crv_srf_it(const nq_ob* crv, const nq_ob* srf, double* t, double* uv, double tol,
+                      double maxStep, int maxIt);
+
+// The mean lengths of the control net's rows.
+void zs_msf_get_srf_len(const nq_surface* srf, double* lenU, double* lenV);
+
+namespace msf {
+
+nq_surface* surfaceOf(const zs_msf_multiSrf_srf* entry);  // null when it has none
+
+// The oriented unit normal, its limit on a collapsed edge.
+std::optional<Vector> orientedNormal(const zs_msf_multiSrf_srf* entry, const double* uv);
+
+Interval domainOf(const nq_ob* curve);  // of a spline or curve; 0 to 0 without one
+
+struct SurfaceDomain {
+  Interval u, v;
+};
+SurfaceDomain surfaceDomainOf(const nq_ob* srf);
+
+// A point of a surface or face with its partials; those of an order not asked for are 0.
+struct SurfacePoint {
+  Vector P, Su, Sv, Suu, Suv, Svv;
+
+  Vector along(double du, double dv) const { return du * Su + dv * Sv; }
+  // The second differential, applied to the steps a and b in (u, v).
+  Vector bend(const double* a, const double* b) const {
+    return a[0] * b[0] * Suu + (a[0] * b[1] + a[1] * b[0]) * Suv + a[1] * b[1] * Svv;
+  }
+  // The step in (u, v) that goes along V's part in the tangent plane; false without that plane.
+  bool stepFor(const Vector& V, double* duv) const;
+  // Along V's part in the tangent plane, positive towards Nref.
+  std::optional<double> normalCurvature(const Vector& V, const Vector& Nref) const;
+};
+std::optional<SurfacePoint> evalSurface(const nq_ob* srf, const double* uv, int order);  // 0 to 2
+
+}  // namespace msf

@@ -188,7 +188,8 @@ bool BrixtelProxy::isRefining() const {
 bool BrixtelProxy::isRefiningProgressive() const {
   const OutParameter* const isStatic =
       getFragment() ? getFragment()->Output(kStaticFrame) : nullptr;
-  return isEnabled() && !m_paused && isStatic && !isStatic->AsBool();
+  const bool runsOn = !m_paused || isRefining();  // a new picture resumes with the next update
+  return isEnabled() && runsOn && isStatic && !isStatic->AsBool();
 }
 
 bool BrixtelProxy::pauseBXT() {

@@ -8,7 +8,6 @@ namespace krViewing {
 
 using krQVR::kActive;
 using krQVR::kAspectRatio;
-using krQVR::kClearColor;
 using krQVR::kCm2Factor;
 using krQVR::kComputeMissingChannel;
 using krQVR::kDrawAgents;
@@ -28,6 +27,7 @@ inline UString* const kPhotoToneOpScript = Intern(u"VE_PhotographicToneMapping")
 
 inline UString* const kBlendFactor = Intern(u"blendfactor");
 inline UString* const kCamera = Intern(u"camera");
+inline UString* const kClearColor = Intern(u"clearColor");
 inline UString* const kClearFlag = Intern(u"clearFlag");
 inline UString* const kDepthStencil = Intern(u"depthstencil");
 inline UString* const kDisableColorWrite = Intern(u"disableColorWrite");

@@ -115,8 +115,11 @@ unsigned sUpdate = 0;
 
 }  // namespace
 
+// Lights that a picture still holds stay: other ones, though equal, would start it anew.
 void startLightUpdate() {
-  std::erase_if(sSchemes, [](const auto& entry) { return entry.second.update != sUpdate; });
+  std::erase_if(sSchemes, [](const auto& entry) {
+    return entry.second.update != sUpdate && entry.second.groups.use_count() <= 1;
+  });
   ++sUpdate;
 }
 

@@ -15,20 +15,20 @@ void ScriptsInterpreter::releaseTarget(AParameter* parameter) {
 }
 
 void ScriptsInterpreter::releaseTarget(AFragment* fragment) {
-  ListOfRawFragments fragments;
-  if (auto* graph = queryAs<FragmentGraph>(fragment))
-    krQVR::CollectFragments(graph, kScriptFragmentType, fragments);
-  else if (fragment)
-    fragments.Add(fragment);
-
-  for (AFragment* each : fragments) {
-    for (int i = 0; i < each->InputCount(); ++i) releaseTarget(each->Input(i));
-    for (int i = 0; i < each->OutputCount(); ++i) releaseTarget(each->Output(i));
-    if (auto* script = queryAs<ScriptFragment>(each)) {
-      AParameterSet& parameters = script->ParameterSet();
-      for (int i = 0; i < parameters.Count(); ++i) releaseTarget(parameters.At(i));
-      parameters.Reset();
-    }
+  if (const auto* graph = queryAs<FragmentGraph>(fragment)) {
+    for (int i = 0; i < graph->FragmentCount(); ++i)
+      if (AFragment* member = graph->Fragment(i);
+          member->FragmentType() == kScriptFragmentType || queryAs<FragmentGraph>(member))
+        releaseTarget(member);
+    return;
+  }
+  if (!fragment) return;
+  for (int i = 0; i < fragment->InputCount(); ++i) releaseTarget(fragment->Input(i));
+  for (int i = 0; i < fragment->OutputCount(); ++i) releaseTarget(fragment->Output(i));
+  if (auto* script = queryAs<ScriptFragment>(fragment)) {
+    AParameterSet& parameters = script->ParameterSet();
+    for (int i = 0; i < parameters.Count(); ++i) releaseTarget(parameters.At(i));
+    parameters.Reset();
   }
 }
 

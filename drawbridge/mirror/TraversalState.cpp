@@ -45,7 +45,8 @@ void TraversalState::pushTransform(const krLinear::AffineMatrix& first) {
 }
 
 void TraversalState::setAllDirty() {
-  for (const int flag : kInheritedFlags) m_frames.back().dirty |= 1u << flag;
+  Frame& frame = m_frames.empty() ? m_aboveRoot : m_frames.back();
+  for (const int flag : kInheritedFlags) frame.dirty |= 1u << flag;
 }
 
 kr::Reference<krScene::Appearance> TraversalState::getAppearance() const {

@@ -12,11 +12,9 @@ namespace krDrawBridge {
 // nodes are borrowed. (The graphics layer has a class of this name for its own walks.)
 class TraversalState {
  public:
-  TraversalState() { m_frames.emplace_back(); }
-
   void push(krScene::Node& node);
   void pop() { m_frames.pop_back(); }
-  void reset() { m_frames.resize(1); }
+  void reset() { m_frames.clear(); }
   void pushTransform(const krLinear::AffineMatrix& first);  // counts as a move
   void popTransform() { pop(); }
 
@@ -52,9 +50,10 @@ class TraversalState {
     bool visible = true, selected = false, highlighted = false, affected = false;
   };
 
-  const Frame& top() const { return m_frames.back(); }
+  const Frame& top() const { return m_frames.empty() ? m_aboveRoot : m_frames.back(); }
   kr::Reference<krScene::ObjectProperties> groupProperties() const;
 
+  Frame m_aboveRoot;  // apart, so that an update with nothing to visit takes no memory
   std::vector<Frame> m_frames;
 };
 

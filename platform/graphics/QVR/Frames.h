@@ -79,6 +79,7 @@ class GeneralAccumulator : public AFrameAccumulator {
 
   AutoPtr<AVirtualDevice> mDevice;
   AutoPtr<ADrawContext> mContext;
+  std::shared_ptr<ScriptInterpreter> mInterpreter;
   AutoPtr<EffectInstance> mEffect;
 };
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "QVR/Textures.h"
 
 namespace QVR::Devices {
@@ -172,7 +174,8 @@ class StateSetter {
   void Set(Change change);
 
   AutoPtr<AVirtualDevice> mDevice;
-  std::vector<Change> mChanges;
+  std::array<Change, 7 + 7 * BlendValues::kTargets> mChanges{};  // each value at most once
+  int mChangeCount = 0;
   bool mCommitted = false;
   AutoPtr<ARasterizerState> mRasterizerBefore;
   AutoPtr<ADepthStencilState> mDepthStencilBefore;

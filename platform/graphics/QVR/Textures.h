@@ -139,7 +139,7 @@ class ATarget : public IBaseRaster {
   int mSamples, mQuality;
   bool mDrawn = false;  // since the last resolve
   bool mInUse = false;
-  int mFreeSince = 0;
+  int mFreeSince = 0, mLastFrame = 0;
   std::unique_ptr<GlTexture> mTexture, mResolvedTexture;
   std::unique_ptr<ReadBack> mSurface;
 };
@@ -282,6 +282,8 @@ class TargetCache {
   ATarget* Find(const KString& name) const;
   void Purge(int stamp);  // deletes targets that are free since before then
   int Stamp() const { return mStamp; }
+  // A free target goes after so many takes of others, and as many frames: one frame may take any
+  // number of targets, and the next needs them all again.
   int FrameUses() const { return mFrameUses; }
   void FrameUses(int takes) { mFrameUses = takes; }
   void Clear();

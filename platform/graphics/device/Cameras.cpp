@@ -72,8 +72,10 @@ void JitteredCamera::SetJitterMode(int, int count, const vec2<float>* offsets) {
 
 void JitteredCamera::CopyView(IRenderCamera* camera) {
   if (!camera) return;
-  ViewMatrix(new SharedMatrix(camera->ViewMatrix()->mMatrix));
-  ProjMatrix(new SharedMatrix(camera->ProjMatrix()->mMatrix));
+  ViewMatrix()->mMatrix = camera->ViewMatrix()->mMatrix;
+  ViewMatrix(ViewMatrix());
+  ProjMatrix()->mMatrix = camera->ProjMatrix()->mMatrix;
+  ProjMatrix(ProjMatrix());
   TargetDistance(camera->TargetDistance());
 }
 
@@ -90,8 +92,10 @@ void JitteredCamera::Activate(ADrawContext& context) {
   ATarget* target = device ? device->Target(0) : nullptr;
   if (mIndex < 0 || mIndex >= int(mOffsets.size()) || !target) return;
   const vec2<float> offset = mOffsets[mIndex];
-  const ADevMatrix move = ADevMatrix::Translation(2 * offset.x / float(target->Width()),
-                                                  2 * offset.y / float(target->Height()), 0);
+  const vec4<float> area = device->Viewport();
+  const ADevMatrix move =
+      ADevMatrix::Translation(2 * offset.x / (area.z * float(target->Width())),
+                              2 * offset.y / (area.w * float(target->Height())), 0);
   if (!mMoved || mMoved->RefCount() > 1) mMoved = new SharedMatrix;
   mMoved->mMatrix = ADevMatrix::Multiply(ProjMatrix()->mMatrix, move);
   context.ProjMatrix(mMoved);

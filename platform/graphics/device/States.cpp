@@ -1,5 +1,7 @@
 #include "QVR/States.h"
 
+#include <span>
+
 #include "QVR/Devices.h"
 
 namespace QVR::Devices {
@@ -113,7 +115,14 @@ QVR_BLEND_SETTER(AlphaDestinationBlend, EBlend, alphaDestination)
 QVR_BLEND_SETTER(ColorWrite, EColorWriteEnable, colorWrite)
 #undef QVR_BLEND_SETTER
 
-void StateSetter::Set(Change change) { mChanges.push_back(change); }
+void StateSetter::Set(Change change) {
+  int i = 0;
+  while (i < mChangeCount &&
+         (mChanges[i].apply != change.apply || mChanges[i].target != change.target))
+    ++i;
+  mChanges[i] = change;
+  mChangeCount = std::max(mChangeCount, i + 1);
+}
 
 bool StateSetter::RenderState(UString* name) {
   IBaseInterface* state = mDevice ? mDevice->Caches()->RenderStates()->Acquire(name) : nullptr;
@@ -148,7 +157,7 @@ void StateSetter::Commit() {
   RasterizerValues rasterizer = mRasterizerBefore->Values();
   DepthStencilValues depth = mDepthStencilBefore->Values();
   BlendValues blend = mBlendBefore->Values();
-  for (const Change& change : mChanges)
+  for (const Change& change : std::span(mChanges).first(mChangeCount))
     change.apply(rasterizer, depth, blend, change.value, change.target);
   RenderStateCache& states = *mDevice->Caches()->RenderStates();
   mDevice->RasterizerState(states.Acquire(rasterizer));
@@ -170,7 +179,7 @@ void StateSetter::Restore() {
 }
 
 void StateSetter::Clear() {
-  mChanges.clear();
+  mChangeCount = 0;
   mCommitted = false;
   mRasterizerBefore = nullptr;
   mDepthStencilBefore = nullptr;

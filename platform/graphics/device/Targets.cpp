@@ -130,7 +130,8 @@ ATarget* TargetCache::AcquireTarget(int width, int height, EFormat format, EMult
     return nullptr;
   ++mStamp;
   std::erase_if(mTargets, [&](const auto& target) {
-    return target->IsFree() && mStamp - target->mFreeSince > mFrameUses;
+    return target->IsFree() && mStamp - target->mFreeSince > mFrameUses &&
+           mDevice.UpdateStamp() - target->mLastFrame > mFrameUses;
   });
   const int wanted = std::clamp(int(samples), 1, 4);
   for (const auto& target : mTargets)
@@ -166,6 +167,7 @@ void TargetCache::ReleaseTarget(ATarget* target) {
   mDevice.Data().ForgetTarget(target);
   target->mInUse = false;
   target->mFreeSince = mStamp;
+  target->mLastFrame = mDevice.UpdateStamp();
   if (!dynamic_cast<ASwapChain*>(target)) return;
   target->mDevice = nullptr;
   mTargets.erase(found);

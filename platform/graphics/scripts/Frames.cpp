@@ -22,6 +22,7 @@ bool GeneralAccumulator::Draw(ATarget* from, ATarget* into, float weight, bool a
   if (!mDevice || !mDevice->IsOpen() || !from || !into) return false;
   if (!mContext) {
     mContext = new ADrawContext(mDevice);
+    mInterpreter = std::make_shared<ScriptInterpreter>(mContext);
     mEffect = fragmentEffect(*mDevice, Intern(u"weighedCopy"))->NewInstance();
     mTexture = new TextureInstance;
     mTexture->Sampler(AcquireSamplerState(mDevice, Intern(u"PointClamp")));
@@ -43,7 +44,7 @@ bool GeneralAccumulator::Draw(ATarget* from, ATarget* into, float weight, bool a
   states.AlphaSourceBlend(kBlendOne, 0);
   states.AlphaDestinationBlend(kBlendOne, 0);
   states.Commit();
-  ScriptInterpreter(mContext).DrawQuad(mEffect);
+  mInterpreter->DrawQuad(mEffect);
   mTexture->TheTexture(nullptr);
   return true;
 }

@@ -271,12 +271,6 @@ Script::Numbers Script::NumbersOf(const Word& word) {
   return {parameter->Numbers(), parameter->NumberCount()};
 }
 
-KString Script::TextOf(const Word& word) {
-  if (word.kind == Word::kName) return word.name;
-  const AParameter* parameter = Parameter(word);
-  return parameter && parameter->AsString() ? *parameter->AsString() : KString();
-}
-
 ATarget* Script::TargetOf(const Word& word) {
   if (word.kind == Word::kName) {
     const Local* local = Find(word);
@@ -306,7 +300,12 @@ void Script::If(const Command& command) {
 void Script::Else(const Command& command) { mNext = command.next; }  // the block before it ran
 
 void Script::SetRenderer(const Command& command) {
-  mRenderer = mInterpreter->Renderer(TextOf(command[1]));
+  const Word& word = command[1];
+  const AParameter* parameter = Parameter(word);
+  if (parameter && parameter->AsString())
+    mRenderer = mInterpreter->Renderer(*parameter->AsString());
+  else
+    mRenderer = mInterpreter->Renderer(word.kind == Word::kName ? word.name : KString());
 }
 
 void Script::SetRenderParameter(const Command& command) {

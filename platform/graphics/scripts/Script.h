@@ -59,7 +59,6 @@ class Script {
   InParameter* Input(const Word& word);
   bool IsTrue(const Word& word);
   Numbers NumbersOf(const Word& word);
-  KString TextOf(const Word& word);
   ATarget* TargetOf(const Word& word);
   IRenderCamera* CameraOf(const Word& word);
   IBaseRaster* RasterOf(const Word& word, bool& linearize);

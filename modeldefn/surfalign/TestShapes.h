@@ -56,6 +56,12 @@ inline OwnedSurface cylinder(double radius, double angle, double height) {
   return OwnedSurface(nq_srf_extr_bs(arc(radius, angle), z, height, 0, height));
 }
 
+// A surface on the unit square as a black box.
+inline int evaluateSurface(void* surface, double u, double v, double* P, double* Pu, double* Pv,
+                           double* Puv) {
+  return nq_eval2_2(u, v, static_cast<nq_surface*>(surface), P, Pu, Pv, nullptr, Puv, nullptr);
+}
+
 inline OwnedCurve uvLine(double u0, double v0, double u1, double v1) {
   const double start[2] = {u0, v0}, end[2] = {u1, v1};
   return OwnedCurve(nq_crv_line_t2pt(0, 1, start, end, 2));

@@ -73,7 +73,8 @@ class BandedFit {
   // Whether the samples decide all control points that are not held.
   bool determined() const { return m_determined; }
   // Samples and control points are rows of `columns` numbers. False, with the points unchanged,
-  // when they are not determined or numbers are not finite.
+  // when they are not determined or numbers are not finite. When no point is held, the points may
+  // take the place of the samples.
   bool solve(const double* samples, int columns, double* points) const;
 
  private:

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "modeldefn/surfalign/rows/Geometry.h"
+
+// Fits the two or three rows of control points at an edge, which decide its position, tangent plane
+// and curvature.
+
+namespace surfalign {
+
+// What the rows should be at samples along the edge.
+struct StripTarget {
+  std::vector<double> parameters;      // rising; a fit may move them towards their foot points
+  std::vector<std::vector<Vec>> rows;  // for each row, from the edge inwards, a point per sample
+  std::vector<Vec> normals;            // unit, either way round; 0 where there is none
+  double distanceTolerance = 0;
+  double angleTolerance = 0;  // a sine
+};
+
+struct StripOptions {
+  int passes = 1;
+  int spanLimit = 0;  // 0: none
+  // From degree 3 on: the two points at each end of a row stay, or else the ends go onto the first
+  // and last sample. Below it the ends always stay.
+  bool holdArms = false;
+};
+
+struct StripDeviation {
+  bool within = false;
+  double distance = -1, angle = -1;  // the largest; -1 when nothing was measured
+};
+
+// Fits the rows in place and, between the passes, halves the spans whose samples are off.
+StripDeviation zs_fit_srf_edge_strip(int edge, nq_surface* surface, StripTarget& target,
+                                     const StripOptions& options);
+StripDeviation measureStrip(int edge, const nq_surface* surface, const StripTarget& target);
+
+}  // namespace surfalign

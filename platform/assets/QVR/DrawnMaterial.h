@@ -1,0 +1,16 @@
+#pragma once
+
+#include "QVR/AssetValues.h"
+#include "QVR/Devices.h"
+
+namespace QVR::QMX {
+
+struct Look {
+  bool maps = true, lit = true, reflects = true;
+};
+
+// A new instance of a new effect that shows the surface in real time.
+Devices::EffectInstance* drawnMaterial(Devices::AVirtualDevice& device, const Surface& surface,
+                                       const Look& look);
+
+}  // namespace QVR::QMX

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "QVR/AssetValues.h"
+#include "QVR/ShaderGraph.h"
+#include "krPicture/Picture.h"
+
+namespace QVR::QMX {
+
+// From texture coordinates (u, v, 1) to those of a map, in which one repeat is the unit square.
+struct Placement {
+  vec3<float> u{1, 0, 0}, v{0, 1, 0};
+
+  Placement inverse() const;
+  Placement after(const Placement& first) const;
+};
+
+// A solid map never repeats: the square that stands for it holds eight by eight of its features.
+Placement placementOf(const AssetValues& map);
+bool isFlat(const AssetValues& map);  // laid by texture coordinates, not in the object's space
+
+struct NoiseSettings {
+  explicit NoiseSettings(const AssetValues& map);
+  float type, levels, low, high, phase;
+};
+
+struct TileSettings {
+  explicit TileSettings(const AssetValues& map);
+  float columns, rows, gap, rowShift, variance, seed;
+};
+
+// Adds the fragments of maps, with the maps that feed those, to a graph.
+class MapGraph {
+ public:
+  // Without coordinates and point, those of the surface are taken.
+  explicit MapGraph(ShaderGraph& graph, Operand coordinates = {}, Operand point = {})
+      : mGraph(graph), mCoordinates(coordinates), mPoint(point) {}
+
+  // The channel's own value serves where it has no map, or one that can't be read, and beyond the
+  // edge of one that doesn't repeat.
+  Operand valueOf(const Channel& channel);
+  Operand repeatsOf(const AssetValues& map);  // the place in the map, counted in repeats
+
+ private:
+  AFragment* solidPlace(const AssetValues& map, float size);
+  AFragment* picture(const AssetValues& map, Operand at, bool isLight);
+  AFragment* pattern(const AssetValues& map, Operand at, bool isLight);
+
+  ShaderGraph& mGraph;
+  Operand mCoordinates, mPoint;
+  int mMapCount = 0;
+};
+
+// One repeat of the channel's map as a picture of floats, drawn by the same fragments; for a solid
+// map a cut along the object's x and z axes. The channel must have a map.
+krPicture::Picture bake(AVirtualDevice& device, const Channel& channel);
+
+}  // namespace QVR::QMX

@@ -1,0 +1,162 @@
+// What the ray tracer gets. How assets look in real time is tested with the effect factory.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "QVR/Brixtel.h"
+#include "QVR/QMXAssetTranslator.h"
+#include "tremvale/assets.h"
+
+namespace QVR::QMX {
+namespace {
+
+using namespace BrixtelShaderInterface;
+using Asset = kr::Reference<assets::IAssetInstance>;
+
+// Lets a test read what its native shader would get.
+class NamedMaterial : public GenericWardMaterial {
+ public:
+  std::string proposedShader() {
+    UnicodeString name = "plain";
+    generateProceduralShader(name);
+    return name.c_str();
+  }
+  template <class T>
+  T uniform(const char* name) const {
+    Parameter<T> parameter;
+    EXPECT_TRUE(getParameter(name, parameter)) << name;
+    return parameter.value;
+  }
+  // What a shader reads at these texture coordinates.
+  zbq::Vec4f sample(const std::string& name, const zbq::Vec2f& uv) const {
+    return zbq::lookupTexture(
+        uniform<TextureRef>((name + "Map").c_str()).handle(),
+        zbq::transformTexture(uv, uniform<zbq::Mat3f>((name + "Transform").c_str())));
+  }
+};
+
+Devices::AVirtualDevice* device() {
+  static Devices::AVirtualDevice* const made = [] {
+    Objects::Toolkit::Initialize();
+    std::atexit(Objects::Toolkit::Shutdown);
+    assets::GetIAssetLibraryManager()->initialize();
+    Devices::ACreationParameters parameters;
+    parameters.mDeviceName = Objects::Intern(u"VirtualDeviceGL");
+    return Devices::Sys::CreateVirtualDevice(parameters);
+  }();
+  return made;
+}
+
+class Translator : public testing::Test {
+ protected:
+  Translator() {
+    InterfaceFactory::initialize();
+    translator.RayTracing(true);
+    auto& manager = *assets::GetIAssetLibraryManager();
+    for (const auto& location : manager.libraryLocations())
+      if (!m_library) m_library = manager.loadLibrary(location.path);
+  }
+  ~Translator() override {
+    assets::GetIAssetLibraryManager()->unloadLibrary(m_library);
+    InterfaceFactory::shutdown();
+  }
+
+  Asset make(const char16_t* kind) const {
+    return assets::adopt(
+        m_library->createInstance(assets::adopt(m_library->findDefinition(kind)).get()));
+  }
+  Asset connect(const Asset& asset, const char16_t* name, const char16_t* kind) const {
+    const Asset map = make(kind);
+    asset->findProperty(name)->connect(map.get());
+    asset->findProperty(name)->setConnected(true);
+    return map;
+  }
+  static void set(const Asset& asset, const char16_t* name, double value) {
+    asset->findProperty(name)->valueAs<assets::IScalarValue>()->set(value, 0);
+  }
+
+  NamedMaterial& traced(const Asset& asset) {
+    const std::string kind = AssetValues(*asset, {}).kind();
+    InterfaceFactory::getRef()->registerInterface(
+        kind.c_str(), []() -> AShader* { return new NamedMaterial; },
+        [](AShader* shader) { delete shader; }, "brixShaders64");
+    m_instance = translator.translate(asset.get(), false, true, true);
+    return dynamic_cast<NamedMaterial&>(
+        *Objects::Singleton<Brixtel::BrixtelPalette>::Instance()->MaterialInterface(m_instance));
+  }
+
+  QMXAssetTranslator translator{device()};
+
+ private:
+  const assets::IAssetLibrary* m_library = nullptr;
+  Objects::AutoPtr<Devices::EffectInstance> m_instance;
+};
+
+TEST_F(Translator, EachFamilyGetsItsColourAsLight) {
+  translator.LinearizeInput(true);
+  const struct {
+    const char16_t* kind;
+    const char* uniform;
+    float red;
+  } cases[] = {{u"Hardwood", "u_diffuseColor", 0.263f},
+               {u"Metal", "u_specularColor", 0.692f},
+               {u"Mirror", "u_tintColor", 0.890f},
+               {u"Glazing", "u_refractColor", 0.787f},
+               {u"Water", "u_absorptionCoef", -std::log10(0.5225f) / 100}};  // over a metre
+  for (const auto& c : cases)
+    EXPECT_NEAR(traced(make(c.kind)).uniform<zbq::Vec3f>(c.uniform).x / c.red, 1, 0.005)
+        << c.uniform;
+  EXPECT_EQ(translator.translate(make(u"Checker").get(), false, true, true), nullptr);
+}
+
+TEST_F(Translator, MapsAreBakedAndLaidByTheUnit) {
+  const Asset stone = make(u"Stone");
+  const Asset checker = connect(stone, u"material_Color", u"Checker");
+  set(checker, u"map_Width", 200);
+  set(checker, u"map_Angle", 90);
+  set(checker, u"map_OffsetU", 10);
+  translator.Unit(assets::kMillimeter);
+  const NamedMaterial& material = traced(stone);
+  // The map's u runs along v, and its v against u, from u = 10 on.
+  EXPECT_EQ(material.sample("u_diffuse", {5, 50}).x, 0);
+  EXPECT_EQ(material.sample("u_diffuse", {5, 150}).x, 1);
+  EXPECT_EQ(material.sample("u_diffuse", {15, 50}).x, 1);
+}
+
+TEST_F(Translator, TheNormalLeansAwayFromRisingGround) {
+  const Asset stone = make(u"Stone");
+  connect(stone, u"material_Bump", u"Gradient");
+  set(stone, u"material_BumpAmount", 1);
+  const NamedMaterial& material = traced(stone);
+  const zbq::Vec4f slope = material.sample("u_normal0", {5, 5});
+  EXPECT_NEAR(3.33f * material.uniform<float>("u_normal0Amount") * slope.x, -kBumpHeight, 1e-3);
+  EXPECT_NEAR(slope.y, 0, 1e-6);
+}
+
+TEST_F(Translator, AGenericNoiseTakesItsOwnShader) {
+  const Asset generic = make(u"Generic");
+  const Asset noise = connect(generic, u"material_Color", u"Noise");
+  EXPECT_EQ(traced(generic).proposedShader(), "trvl_bxnc_Mtl_Ward_120b7820");
+  connect(noise, u"map_Color1", u"Checker");
+  EXPECT_EQ(traced(generic).proposedShader(), "plain");
+}
+
+TEST_F(Translator, OddValuesAndMissingPicturesGiveNumbers) {
+  for (const double odd : {double(NAN), 0.0, -1e300, double(INFINITY)})
+    for (const char16_t* kind : {u"UnifiedBitmap", u"Tile", u"Noise", u"Wood", u"Marble"}) {
+      const Asset stone = make(u"Stone");
+      const Asset map = connect(stone, u"material_Color", kind);
+      for (const auto& property : map->properties()) {
+        if (auto* number = property->valueAs<assets::IScalarValue>()) number->set(odd, 0);
+        if (auto* file = property->valueAs<assets::IUriValue>()) file->set(u"/no/such.png", 0);
+      }
+      const NamedMaterial& material = traced(stone);
+      if (Parameter<bool> mapped; material.getParameter("u_diffuseMapEnable", mapped))
+        EXPECT_TRUE(std::isfinite(material.sample("u_diffuse", {0.3f, 0.3f}).x)) << odd;
+      else
+        EXPECT_EQ(kind, std::u16string(u"UnifiedBitmap"));
+    }
+}
+
+}  // namespace
+}  // namespace QVR::QMX

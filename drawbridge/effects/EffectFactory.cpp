@@ -5,7 +5,9 @@
 #include "QVR/Brixtel.h"
 #include "drawbridge/effects/FontRenderer.h"
 #include "drawbridge/effects/TwoPassTransparencyEffect.h"
-#include "drawbridge/effects/workers/EFWorkerLumiVist.h"
+#include "drawbridge/effects/workers/EFWorkerNacrene.h"
+#include "drawbridge/effects/workers/EFWorkerUnlit.h"
+#include "drawbridge/effects/workers/EFWorkerXRite.h"
 #include "drawbridge/effects/workers/SimpleWorkers.h"
 #include "drawbridge/fragments/ShadeFragmentLibrary.h"
 #include "drawbridge/mirror/Refresh.h"
@@ -79,10 +81,10 @@ TwoPassTransparencyEffectInstance* createTwoPassEffectInstance(AVirtualDevice& d
 
 EffectFactory::EffectFactory(AVirtualDevice& device) : m_device(device), m_schemes(device) {
   buildShadeFragmentLibrary();
-  m_workers = {new EFWorkerBackground(device),      new EFWorkerImage(device),
-               new EFWorkerInternal(device),        new EFWorkerUnlit(device),
-               new EFWorkerLumiVist(device, false), new EFWorkerSolid(device),
-               new EFWorkerFallback(device)};
+  m_workers = {
+      new EFWorkerBackground(device),      new EFWorkerImage(device), new EFWorkerInternal(device),
+      new EFWorkerNacrene(device),         new EFWorkerXRite(device), new EFWorkerUnlit(device),
+      new EFWorkerLumiVist(device, false), new EFWorkerSolid(device), new EFWorkerFallback(device)};
   defaultTexture();
 }
 
@@ -139,32 +141,35 @@ EffectInstance* EffectFactory::createWholeLayer(const AppearanceRef& appearance,
 }
 
 EffectFactory::Recipe EffectFactory::getCreationData(const AppearanceRef& appearance, int layer) {
-  if (const auto material = EFWorker::layerMaterial(*appearance, layer))
-    for (const auto& worker : m_workers)
-      if (worker->accepts(material->getType()))
-        if (const DataRef data = worker->createData(appearance, layer, nullptr))
-          return {worker.get(), data};
+  const auto material = EFWorker::layerMaterial(*appearance, layer);
+  if (!material) return {};
+  for (const auto& worker : m_workers) {
+    if (!worker->accepts(material->getType())) continue;
+    worker->setRayTracing(m_rayTracing);
+    if (const DataRef data = worker->createData(appearance, layer, nullptr))
+      return {worker.get(), data, data->getKey()};
+  }
   return {};
 }
 
 EffectInstance* EffectFactory::createPass(const Recipe& recipe, Pass pass) {
   if (!recipe.data) return nullptr;
-  UString* const name =
-      intern(recipe.data->getKey() + (pass == Pass::kMain ? u"" : u"_transparency"));
+  if (pass == Pass::kMain)
+    if (EffectInstance* ready = recipe.worker->createEffectInstance(recipe.data)) return ready;
+  UString* const name = intern(pass == Pass::kMain ? recipe.key : recipe.key + u"_transparency");
   ARenderEffect* effect = AcquireEffect(&m_device, name);
   if (!effect) {
-    EffectCreationData codes(*recipe.data);  // building reads codes, which would change the key
-    GraphBuilder graph(codes);
+    GraphBuilder graph(*recipe.data);
     AFragment* bump = nullptr;
     const Source end = pass == Pass::kMain ? recipe.worker->buildEffectGraph(graph, bump)
                                            : recipe.worker->buildTransparencyGraph(graph);
     if (!end) return nullptr;
-    effect = createFragmentEffect(end.output, name, bump);
+    effect = createFragmentEffect(end.output, name, bump ? bump : graph.turnedNormal());
   }
   EffectInstance* const instance = effect->NewInstance();
   recipe.data->applyToInstance(instance);
-  applyParameters(recipe.data->getParameters(), false,
-                  instance);  // a new instance has seen none yet
+  // All of them: others clear the mark of change, and this instance has seen none yet.
+  applyParameters(recipe.data->getParameters(), false, instance);
   return instance;
 }
 
@@ -245,7 +250,7 @@ void EffectFactory::updateRTMaxAODistance(ARenderNode* node,
   constexpr double kUsualDistance = 300;
   if (!manager || !appearance || !appearance->isValid()) return;
   const auto material = appearance->getMaterial();
-  if (viewOf(material->getType()).find(u"NcrMaterial") != std::u16string_view::npos) return;
+  if (EFWorker::isAssetType(material->getType())) return;
   const auto distance = material->getParameterByName(u"RTambientTraceDistance");
   QVR::Brixtel::NodeAttributes attributes;
   QVR::Brixtel::Attributes::GetNodeAttributes(node, attributes);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_map>
+
 #include "drawbridge/effects/GraphicSchemes.h"
 #include "drawbridge/effects/workers/EFWorker.h"
 #include "drawbridge/mirror/EffectSource.h"
@@ -35,8 +37,9 @@ class EffectFactory : public EffectSource {
                              AppearanceRef appearance) override;
 
   void cacheEffectInstance(const IString& key, EffectInstance* instance);
-  EffectInstance* retrieveEffectInstance(
-      const IString& key);  // null too when a texture's file has changed
+  // Null too when the file of a texture has changed, or a ray-traced material is wanted and
+  // missing.
+  EffectInstance* retrieveEffectInstance(const IString& key);
   void clearGraphicEffectCache(bool all) override;
   int getEffectInstanceCount() const override { return int(m_instances.size()); }
   int getGraphicSchemeCount() const override { return m_schemes.count(); }
@@ -51,6 +54,7 @@ class EffectFactory : public EffectSource {
   struct Recipe {
     EFWorker* worker = nullptr;
     DataRef data;
+    IString key;  // the record's, before building a graph enters what it reads
   };
   enum class Pass { kMain, kTransparency };
 
@@ -62,7 +66,7 @@ class EffectFactory : public EffectSource {
 
   AVirtualDevice& m_device;
   std::vector<kr::Reference<EFWorker>> m_workers;
-  std::map<IString, EffectCacheEntry> m_instances;
+  std::unordered_map<IString, EffectCacheEntry, kr::hash<IString>> m_instances;
   GraphicSchemes m_schemes;
   bool m_rayTracing = false;
 };

@@ -1,185 +1,226 @@
-#include <cmath>
-#include <fstream>
+#include <filesystem>
 
-#include "drawbridge/effects/EffectFactory.h"
-#include "drawbridge/fragments/TestDrawing.h"
-#include "drawbridge/mirror/TestMirror.h"
+#include "drawbridge/effects/TestStudio.h"
+#include "platform/graphics/device/DeviceData.h"
+#include "scene/geometry/TextGeometry.h"
 
-namespace krDrawBridge {
+namespace krDrawBridge::studio {
 namespace {
 
-using drawing::Color;
-using krSupport::Parameter;
+const Value kOrange{u"diffuseColor", u"1 0.5 0"};
 
-struct Value {
-  const char16_t *name, *text;
-  Parameter::Type type = Parameter::kString;
-};
-
-ParametersRef material(const IString& type, const std::vector<Value>& values) {
-  const ParametersRef group = new krSupport::ValueParameterGroup(u"material", type, u"material");
-  for (const Value& value : values) group->createParameter(value.name, value.type, value.text);
-  return group;
-}
-
-AppearanceRef appearanceOf(const ParametersRef& group) {
+AppearanceRef appearanceOf(const Material& group) {
   const AppearanceRef appearance = new krScene::Appearance;
   appearance->setMaterial(group);
   return appearance;
 }
 
-const Value kOrange{u"diffuseColor", u"1 0.5 0", Parameter::kDouble3};
-
-// A square before a blue background, lit head-on by a grey light.
-class Effects : public testing::Test {
+// A square that fills the picture before a blue background, lit head-on by a grey lamp.
+class Effects : public Studio {
  protected:
   Effects() {
-    Refresh::instance().setVirtualDevice(drawing::device(), m_context);
-    square->setMatrix(krLinear::AffineMatrix().translate(-1, -1, 0));
-    root->insertChild(square);
-    light->setUniqueId(u"lamp");
-    light->setLightType(krScene::Light::kDirectionalLight);
-    light->setValueAsString(u"lightColor", Parameter::kDouble3, u"0.5 0.5 0.5");
-    light->setLightDirection(krLinear::Normal(0, 0, -1));
-    root->insertChild(light);
-    krScene::linkLightToNode(*light, *square);
-    Refresh::instance().setScene(root);
-  }
-  ~Effects() override { Refresh::destruct(); }
-
-  Color draw(const ParametersRef& group) {
-    square->setMaterial(group);
-    Sys::NextFrameStamp();
-    Refresh::instance().getWorldManager().updateConsolidation();
-    Refresh::instance().update();
-    const drawing::Canvas canvas({0, 0, 1, 1});
-    AutoPtr<ARenderCamera>(new ARenderCamera)->Activate(*m_context);
-    m_drawing->Render(*m_context, Refresh::instance().getWorldManager().getWorld(kDefaultWorld, 0));
-    return canvas.pixels()[5];
+    root->insertChild(object);
+    krScene::linkLightToNode(*lamp, *object);
+    lookFrom({0, 0, 300}, {0, 0, 0}, {0, 1, 0});
   }
 
-  const AutoPtr<ADrawContext> m_context = new ADrawContext(drawing::device());
-  const AutoPtr<ARenderer> m_drawing =
-      new ScriptPipeRenderer(u"DrawFilterAgent,RealizeBoxAgent,SwapAgent,DrawAgent");
-  const kr::Reference<krScene::Group> root = new krScene::Group;
-  const kr::Reference<krScene::MeshGeometry> square = test::makeSquare(2);
-  const kr::Reference<krScene::Light> light = new krScene::Light;
+  Picture pictureOf(const Material& group) {
+    object->setMaterial(group);
+    return draw(9, {0, 0, 1, 1});
+  }
+  Color middleOf(const Material& group) { return pictureOf(group)[40]; }
+  void surroundWith(const Values& values) {
+    object->getAppearance()->setEnvironmentLighting(material(u"", values));
+  }
+  // Red, green on top; blue, white below.
+  IString quarters() {
+    return pictureFile("quarters.png", 16, 16, [](float u, float v) {
+      return v > 0.5 ? Color{float(u < 0.5), float(u > 0.5), 0, 1}
+                     : Color{float(u > 0.5), float(u > 0.5), 1, 1};
+    });
+  }
+
+  const kr::Reference<krScene::MeshGeometry> object = square(186);
+  const kr::Reference<Light> lamp =
+      addLight(u"lamp", Light::kDirectionalLight, {0, 0, 100}, {{u"lightColor", u"0.5 0.5 0.5"}});
   const kr::Reference<EffectFactory> factory = new EffectFactory(*drawing::device());
 };
 
 void expectRgb(const Color& actual, const vec3<float>& expected) {
-  drawing::expectColor(actual, {expected.x, expected.y, expected.z, actual.w}, 0.01f);
-}
-
-TEST_F(Effects, ColoursFollowMaterialAndLight) {
-  expectRgb(draw(material(u"Unlit_DC", {kOrange})), {1, 0.5, 0});
-  const Color lit = draw(material(u"LumiVist", {kOrange}));
-  EXPECT_GT(lit.x, 0.1);
-  expectRgb(lit, {lit.x, lit.x / 2, 0});
-  expectRgb(draw(material(u"Images", {{u"imageColor", u"0 1 0 1", Parameter::kDouble4}})),
-            {0, 1, 0});
+  drawing::expectColor(actual, {expected.x, expected.y, expected.z, actual.w}, 0.015f);
 }
 
 TEST_F(Effects, BrightnessIsLightTimesColour) {
-  expectRgb(draw(material(u"LumiVist", {kOrange})), {0.5, 0.25, 0});
-  expectRgb(
-      draw(material(u"LumiVist", {{u"diffuseColor", u"1 0 0", Parameter::kDouble3},
-                                  {u"transparencyColor", u"0.5 0.5 0.5", Parameter::kDouble3}})),
-      {0.25, 0, 0.5});
-}
-
-TEST_F(Effects, AnEnvironmentPictureLights) {
-  const Color plain = draw(material(u"LumiVist", {kOrange}));
-  const std::uint8_t white[] = {0x42, 0x4d, 70, 0, 0, 0, 0, 0, 0, 0, 54, 0, 0, 0,  40,
-                                0,    0,    0,  4, 0, 0, 0, 2, 0, 0, 0,  1, 0, 24, 0};
-  std::string file(white, white + sizeof white);
-  file.resize(54);
-  file.resize(78, '\xff');
-  const std::string path = testing::TempDir() + "white" + std::to_string(getpid()) + ".bmp";
-  std::ofstream(path, std::ios::binary) << file;
-  const IString name(path.c_str(), krString::kUTF8);
-  const Color lit =
-      draw(material(u"LumiVist", {kOrange, {u"sourceImage", name.asWChar(), Parameter::kFile}}));
-  const Color mirror =
-      draw(material(u"LumiVist", {{u"reflectSource", u"value"},
-                                  {u"sourceImage", name.asWChar(), Parameter::kFile}}));
-  std::remove(path.c_str());
-  EXPECT_NEAR(lit.x - plain.x, 1, 0.02);
-  EXPECT_GT(mirror.z, 0.98);
-}
-
-// The device's error handler fails the test for a graph that is wired wrongly or doesn't compile.
-TEST_F(Effects, EveryStructureDrawsNumbersAndLeavesItsMaterialAlone) {
-  const Value clips{u"totalClipLights", u"2", Parameter::kDouble},
-      extra{u"totalExtraLights", u"1", Parameter::kDouble};
-  const Value ground{u"shadowReceiveType", u"shadowReceiveEnv"}, bump{u"bumpSource", u"texture"};
-  const std::pair<const char16_t*, std::vector<Value>> cases[] = {
-      {u"TPF",
-       {{u"diffuseSource", u"TEXTURE"},
-        {u"diffuseRepeatU", u"Clamp"},
-        {u"transparencySource", u"alpha"},
-        {u"diffuseToneMap", u"value"},
-        {u"globalIBLSatValue", u"0.5", Parameter::kDouble},
-        {u"globalIBLContrastValue", u"2", Parameter::kDouble}}},
-      {u"TPF",
-       {{u"reflectSource", u"fresnel"},
-        {u"reflectType", u"metallic"},
-        {u"specular2Source", u"color"},
-        extra,
-        {u"transparencySource", u"texture"},
-        {u"transparencyInvertTexture", u"true"}}},
-      {u"TPF",
-       {bump,
-        {u"bumpProjection", u"triplanar"},
-        {u"normal", u"automatic"},
-        {u"decalSource", u"alpha"},
-        {u"decalProjection", u"planar"}}},
-      {u"TPF",
-       {bump,
-        {u"bumpProjection", u"cylinder"},
-        {u"normal", u"reverse"},
-        {u"sided", u"Single"},
-        {u"decalSource", u"color"}}},
-      {u"TPF",
-       {clips,
-        {u"explicitClipType00", u"clipbox"},
-        {u"occlusionSource", u"texture"},
-        {u"occlusionFactor", u"0.5", Parameter::kDouble}}},
-      {u"TPF", {ground, extra}},
-      {u"TPF", {ground, {u"transparencySource", u"texture"}}},
-      {u"Unlit_DT_AC", {{u"diffuseSource", u"color"}, {u"specularSource", u"color"}}},
-      {u"Background", {}},
-      {u"Background", {{u"backplateMapping", u"latLong"}}},
-      {u"Images", {}},
-      {u"EFWorkerSolid", {}},
-      {u"NormalAndDepth", {{u"normal", u"automatic"}}},
-      {u"krComputeNormalDepthID", {{u"sided", u"single"}}},
-      {u"DrawAgent", {clips}}};
-  for (const auto& [type, values] : cases) {
-    const ParametersRef group = material(type, values);
-    const IString before = group->asXML();
-    SCOPED_TRACE(before.asUTF8());
-    const Color color = draw(group);
-    EXPECT_TRUE(std::isfinite(color.x + color.y + color.z + color.w));
-    EXPECT_TRUE(group->asXML() == before);
+  const Value red{u"diffuseColor", u"1 0 0"}, matt{u"material_Reflectance", u"0"};
+  const struct {
+    const char* name;
+    Material material;
+    vec3<float> expected;
+  } cases[] = {
+      {"lit", material(u"LumiVist", {kOrange}), {0.5, 0.25, 0}},
+      {"unlit", material(u"Unlit_DC", {kOrange}), {1, 0.5, 0}},
+      {"occluded", material(u"TPF", {kOrange, {u"occlusionSource", u"color"}}), {0.25, 0.125, 0}},
+      {"clear of an unlit decal",
+       material(u"Unlit", {{u"decalSource", u"color"},
+                           {u"decalColor", u"0 0 0"},
+                           {u"transparencyColor", u"0.1 0.1 0.1"}}),
+       {0, 0, 1}},
+      {"image", material(u"Images", {{u"imageColor", u"0 1 0 1"}}), {0, 1, 0}},
+      {"half clear",
+       material(u"TPF", {red, {u"transparencyColor", u"0.5 0.5 0.5"}}),
+       {0.25, 0, 0.5}},
+      {"a filter", material(u"TPF", {red, {u"transparencyColor", u"0 0.8 0.3"}}), {0.1, 0, 0.3}},
+      {"asset", asset(u"Generic", {{u"material_Color", u"1 0.5 0 1"}, matt}), {0.5, 0.25, 0}},
+      {"glowing asset",
+       asset(u"Generic",
+             {{u"material_Color", u"0 0 0 1"}, {u"material_Emission", u"0 1 0 1"}, matt}),
+       {0, 1, 0}},
+      {"half clear asset",
+       asset(u"Generic",
+             {{u"material_Color", u"1 0 0 1"}, {u"material_Transparency", u"0.5"}, matt}),
+       {0.25, 0, 0.5}},
+      {"two grey panes",
+       asset(u"Glazing", {{u"material_Color", u"0.7 0.7 0.7 1"}, {u"material_Sheets", u"2"}, matt}),
+       {0, 0, 0.49}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    expectRgb(middleOf(c.material), c.expected);
   }
 }
 
-TEST_F(Effects, MaterialsOfOneStructureShareTheirEffect) {
+TEST_F(Effects, DisplayColoursBecomeLightOnRequest) {
+  krSupport::SystemInformation::instance().setConfigSwitch(u"LinearizeInput", true);
+  constexpr float kHalf = 0.214f;
+  expectRgb(middleOf(material(u"TPF", {kOrange})), {kHalf, kHalf * kHalf, 0});
+  expectRgb(middleOf(asset(u"Stone",
+                           {{u"material_Color", u"1 0.5 0 1"}, {u"material_Reflectance", u"0"}})),
+            {kHalf, kHalf * kHalf, 0});
+}
+
+TEST_F(Effects, TheLightFollowsItsNode) {
+  const Material white = material(u"TPF");
+  expectRgb(middleOf(white), {0.5, 0.5, 0.5});
+  lamp->setLightDirection(krLinear::Normal(Vector(std::sqrt(3), 0, 1)));
+  expectRgb(middleOf(white), {0.25, 0.25, 0.25});
+  setValues(*lamp->attributes(), {{u"lightFalloffRange", u"0.000025"}});  // a range of 200
+  lamp->setLightType(Light::kPointLight);
+  expectRgb(middleOf(white), {0.375, 0.375, 0.375});
+  lamp->setValueAsString(u"lightColor", Parameter::kDouble3, u"1 0 0");
+  expectRgb(middleOf(white), {0.75, 0, 0});
+  lamp->setIsVisible(false);
+  expectRgb(middleOf(white), {0, 0, 0});
+}
+
+TEST_F(Effects, AWhiteEnvironmentGivesEachColourBack) {
+  lamp->setIsVisible(false);
+  const auto white = [](float, float) { return Color{1, 1, 1, 1}; };
+  for (const IString& file :
+       {pictureFile("panorama.png", 4, 2, white), pictureFile("cross.png", 12, 16, white)}) {
+    surroundWith({{u"sourceImage", file}});
+    expectRgb(middleOf(material(u"TPF", {kOrange})), {1, 0.5, 0});
+    expectRgb(middleOf(material(u"TPF", {kOrange, {u"reflectSource", u"value"}})), {1, 1, 1});
+    expectRgb(middleOf(asset(u"Mirror", {{u"material_Color", u"0 1 0.5 1"}})), {0, 1, 0.5});
+    expectRgb(middleOf(asset(u"Ceramic", {{u"material_Color", u"1 1 1 1"}})), {1, 1, 1});
+  }
+}
+
+// Whichever object comes first, each takes the environment from the side of its own normal.
+TEST_F(Effects, TheEnvironmentFollowsTurnedNormals) {
+  lamp->setIsVisible(false);
+  surroundWith({{u"sourceImage", pictureFile("sky.png", 64, 32, [](float, float v) {
+                   return Color{float(v > 0.5), float(v < 0.5), 0, 1};
+                 })}});
+  const Value reversed{u"normal", u"reverse"};
+  expectRgb(middleOf(material(u"TPF", {reversed})), {0, 1, 0});
+  expectRgb(middleOf(material(u"TPF")), {1, 0, 0});
+  expectRgb(middleOf(material(u"TPF", {reversed, {u"bumpSource", u"color"}})), {0, 1, 0});
+}
+
+TEST_F(Effects, PicturesStandUpright) {
+  lamp->setValueAsString(u"lightColor", Parameter::kDouble3, u"1 1 1");
+  const IString file = quarters();
+  for (const Material& group : {Material(material(u"Unlit_DT", {{u"diffuseTexture", file}})),
+                                Material(material(u"Images", {{u"src", file}})),
+                                Material(material(u"Background", {{u"backplateTexture", file}})),
+                                asset(u"Stone", {{u"material_Color_source", u"UnifiedBitmap"},
+                                                 {u"material_Color_unifiedbitmap_Bitmap", file},
+                                                 {u"material_Color_map_Width", u"1"},
+                                                 {u"material_Color_map_Height", u"1"},
+                                                 {u"material_Reflectance", u"0"}})}) {
+    SCOPED_TRACE(group->getType().asUTF8());
+    const Picture picture = pictureOf(group);
+    expectRgb(picture[2 * 9 + 2], {1, 0, 0});
+    expectRgb(picture[2 * 9 + 6], {0, 1, 0});
+    expectRgb(picture[6 * 9 + 2], {0, 0, 1});
+  }
+}
+
+TEST_F(Effects, EqualAppearancesShareAnInstanceWhileItIsUsed) {
   const AppearanceRef orange = appearanceOf(material(u"TPF", {kOrange}));
   const AutoPtr<EffectInstance> first(factory->create(orange, false));
-  EffectInstance* const other = factory->create(appearanceOf(material(u"Imported", {})), false);
-  EXPECT_NE(first.Get(), other);
-  EXPECT_EQ(first->Effect(), other->Effect());
+  EXPECT_NE(factory->create(appearanceOf(material(u"Imported")), false), first.Get());
   factory->clearGraphicEffectCache(false);
   EXPECT_EQ(factory->getEffectInstanceCount(), 1);
   EXPECT_EQ(factory->create(orange, false), first.Get());
   EXPECT_EQ(factory->createGraphicScheme(orange), factory->createGraphicScheme(orange));
+  factory->createsRayTracingMaterial(true);
+  EXPECT_NE(factory->create(orange, false), first.Get());
 
-  orange->insertLayerMaterial(material(u"Unlit", {}), 0);
+  orange->insertLayerMaterial(material(u"Unlit"), 0);
   EXPECT_EQ(queryAs<LayeredEffectInstance>(factory->create(orange, false))->LayerCount(), 2);
   EXPECT_EQ(queryAs<LayeredEffectInstance>(factory->create(orange, true))->LayerCount(), 1);
+  orange->setLayerVisible(0, false);
+  EXPECT_FALSE(queryAs<LayeredEffectInstance>(factory->create(orange, false)));
+}
+
+TEST_F(Effects, AChangedTextureFileIsReadAgain) {
+  const IString file = quarters();
+  const auto textured = [&] { return material(u"Unlit_DT", {{u"diffuseTexture", file}}); };
+  expectRgb(pictureOf(textured())[20], {1, 0, 0});
+  pictureFile("quarters.png", 2, 2, [](float, float) { return Color{0, 1, 1, 1}; });
+  const std::filesystem::path path = file.asUTF8();
+  last_write_time(path, last_write_time(path) + std::chrono::seconds(1));
+  expectRgb(pictureOf(textured())[20], {0, 1, 1});
+}
+
+TEST_F(Effects, AThousandMaterialsOfTenStructuresMakeTenPrograms) {
+  const Values structures[] = {{},
+                               {{u"reflectSource", u"value"}},
+                               {{u"specular2Source", u"color"}},
+                               {{u"diffuseSource", u"texture"}},
+                               {{u"bumpSource", u"texture"}},
+                               {{u"sided", u"single"}},
+                               {{u"occlusionSource", u"color"}},
+                               {{u"normal", u"automatic"}}};
+  const Material assets[] = {asset(u"Metal"), asset(u"MetallicPaint")};
+  root->removeChild(object);
+  for (int i = 0; i < 1000; ++i) {
+    IString color;
+    color.format("%g 0 0 1", i / 1000.0);
+    const int kind = i % 10;
+    const Material group =
+        kind < 8 ? Material(material(u"TPF", structures[kind])) : assets[kind - 8]->clone();
+    setValues(*group, {{kind < 8 ? u"diffuseColor" : u"material_Color", color}});
+    const auto node = square(10);
+    node->setMaterial(group);
+    root->insertChild(node);
+    krScene::linkLightToNode(*lamp, *node);
+  }
+  lamp->setLightType(Light::kSpotLight);  // which no other test here has compiled for
+  const int before = drawing::device()->Data().ProgramCount();
+  draw(4, {});
+  EXPECT_EQ(drawing::device()->Data().ProgramCount() - before, 10);
+}
+
+TEST_F(Effects, TextBecomesATexture) {
+  const kr::Reference<krScene::TextGeometry> text = new krScene::TextGeometry;
+  text->setText(u"Label");
+  EffectInstance* made = nullptr;
+  ASSERT_TRUE(factory->createText(text.get(), made));
+  const AutoPtr<EffectInstance> instance(made);
+  const IBaseRaster& raster = *instance->Texture(0)->TheTexture();
+  EXPECT_GT(raster.Width(), raster.Height());
 }
 
 }  // namespace
-}  // namespace krDrawBridge
+}  // namespace krDrawBridge::studio

@@ -110,6 +110,12 @@ Source GraphBuilder::clipTest() {
   return {all, u"scaledClip"};
 }
 
+Source GraphBuilder::clipped(Source color) {
+  const Source hidden = clipTest();
+  return hidden ? make(u"krPixelColor", {{u"finalPixelColor", color}, {u"isDiscard", hidden}})
+                : color;
+}
+
 Source GraphBuilder::applyFeatures(Source normal, Source end, unsigned features) {
   if (!end) return end;
   if (features & feature::kEnvironment) addEnvironment(normal, end);
@@ -193,6 +199,8 @@ Source GraphBuilder::addFacing(Source end) {
       for (AParameter* found : inputsNamed(normal, end))
         if (auto* input = static_cast<InParameter*>(found); !input->Connection())
           FragmentGraph::Connect(turn->Output(0), input);
+      if (normal == std::u16string_view(u"Nw") && turn->Output(0)->ConnectionCount() > 0)
+        m_turnedNormal = turn;
     }
   if (mode != code::kAutomatic) {
     ListOfRawFragments geometries;

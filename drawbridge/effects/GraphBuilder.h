@@ -42,7 +42,10 @@ class GraphBuilder {
 
   Source toneChain(int channel, Source color);
   Source clipTest();  // whether a clip plane or box hides the pixel; none without any
+  Source clipped(Source color);
   Source applyFeatures(Source normal, Source end, unsigned features);
+  // After applyFeatures: the normal in the world, if the graph reverses it or turns it to the eye.
+  AFragment* turnedNormal() const { return m_turnedNormal; }
 
   // The surface keyword of a channel tells applyFeatures whose projection a fragment takes.
   static UString* surfaceKeyword(int channel);
@@ -58,6 +61,7 @@ class GraphBuilder {
   void addClips(Source end);
 
   std::vector<AutoPtr<AFragment>> m_fragments;
+  AFragment* m_turnedNormal = nullptr;
 };
 
 }  // namespace krDrawBridge

@@ -21,10 +21,6 @@ NativeShadowCaster* validCaster(krScene::ShadowCaster* caster) {
   return caster && caster->isValid() ? dynamic_cast<NativeShadowCaster*>(caster) : nullptr;
 }
 
-krScene::ShadowCaster* casterOf(const kr::Reference<krScene::ShadowReceiver>& receiver) {
-  return receiver ? receiver->getShadowCaster() : nullptr;
-}
-
 Light* findLight(const IString& id) {
   return dynamic_cast<Light*>(krScene::Node::getNodeById(id).get());
 }
@@ -85,7 +81,7 @@ void setProperties(BasicLightProperties& light, const ParametersRef& values, int
   const auto direction = groupValueOr(values, u"lightDirection", vec3<float>{0, 0, 1});
   light.Color(lightColor(values));
   if (type == Light::kDirectionalLight) {
-    light.Direction({-direction.x, -direction.y, -direction.z});
+    light.Direction(direction);  // towards the light, in the scene as in the layers
     light.SpecularColor(light.Color());
     return;
   }
@@ -94,8 +90,7 @@ void setProperties(BasicLightProperties& light, const ParametersRef& values, int
                      2 * groupValueOr(values, u"lightFalloffRate", 1.f),
                      groupValueOr(values, u"radialDropOff", 1.f)});
   if (type != Light::kSpotLight) return;
-  constexpr float kToFullAngle =
-      2 * std::numbers::pi_v<float> / 180;  // from half of it, in degrees
+  constexpr float kToFullAngle = 2 * std::numbers::pi_v<float> / 180;  // from a half, in degrees
   light.SpotlightCone({groupValueOr(values, u"penumbraAngle", 30.f) * kToFullAngle,
                        groupValueOr(values, u"coneAngle", 60.f) * kToFullAngle});
   light.Direction(direction);
@@ -120,9 +115,12 @@ GraphicScheme* GraphicSchemes::create(GraphicSchemeCreationData& request) {
 void GraphicSchemes::addLights(GraphicScheme& scheme, const GraphicSchemeCreationData& request) {
   const AppearanceRef appearance = request.getAppearance();
   const bool lit = request.getUseLights();
+  const auto casterOf = [&](const kr::Reference<krScene::ShadowReceiver>& receiver) {
+    return receiver && request.getUseShadows() ? receiver->getShadowCaster() : nullptr;
+  };
   krScene::ShadowCaster* const sunShadow = casterOf(appearance->getEnvShadowing());
   const ParametersRef lighting = appearance->getLighting();
-  scheme.EnvironmentShadow(request.getUseShadows() && validCaster(sunShadow));
+  scheme.EnvironmentShadow(validCaster(sunShadow));
   Light* const sun = lit && lighting ? findLight(lighting->getName()) : nullptr;
   // A placeholder is white, so that a shadow can darken it: it would light a lit material.
   scheme.AddInstance(lit && !sun ? missingSun() : getLightInstance(0, sun, sunShadow));

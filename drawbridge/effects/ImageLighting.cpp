@@ -22,21 +22,17 @@ FragmentGraph* createEnvironmentGraph(UString* name, const IBLInstanceData& sett
   if (InParameter* coefficient = lookUp->Input(kReflectionCoeff))
     coefficient->IsNotSharableParam(true);
 
-  IString normal = settings.normalProperty;
-  if (normal == u"reverse") {
-    builder.link(lookUp, {{u"Nw", builder.makeNamed(u"krReverse3", {u"Nw"})}});
-  } else if (normal == u"automatic" || normal == u"automaticReversed") {
-    AFragment* const facing = builder.makeNamed(u"krFaceCamera3", {u"Nw"});
-    builder.link(facing, {{u"krFace", builder.make(u"krFace")}});
-    builder.link(lookUp, {{u"Nw", facing}});
-  } else {
-    normal = u"";
-  }
   auto* const graph = new FragmentGraph;
   graph->AddGraph(gain->Output(0), false);
-  graph->Name(intern(IString(u"Environment") + name->String() + normal));
+  graph->Name(intern(IString(u"Environment") + name->String()));
   graph->AddKeyword(kTexture);
   return graph;
+}
+
+TextureInstance* latLongOf(AVirtualDevice& device, const IString& file) {
+  IBaseRaster* raster = nullptr;
+  device.Caches()->Textures()->AcquireEnvironmentMap(raster, intern(file), kLatLong, 1, 0);
+  return new TextureInstance(raster);
 }
 
 template <class T>
@@ -48,17 +44,17 @@ void bind(AFragment* fragment, const char16_t* input, UString* name, T* value) {
 
 IBLInstanceData::IBLInstanceData(const ParametersRef& values)
     : transform(matrixOf(values, u"globalIBLMatrix")),
-      gain(groupValueOr(values, u"globalIBLGainValue", 1.f)),
-      normalProperty(textOf(values, u"normal")) {
-  if (textOf(values, u"reflectIBLSource") == u"texture") return;
+      gain(groupValueOr(values, u"globalIBLGainValue", 1.f)) {
   IString second;
   krSupport::Parameter::parseFilenames(
       groupValueOr(values, u"sourceImage", textOf(values, u"reflectCube")), sourceImage, second);
 }
 
 IBLInstance* ImageLighting::instanceFor(const ParametersRef& values) {
-  if (const IBLInstanceData data(values);
-      data != m_data && textOf(values, u"reflectIBLSource") != u"texture") {
+  if (textOf(values, u"reflectIBLSource") == u"texture") return m_instance;
+  const IBLInstanceData data(values);
+  if (data.sourceImage.isEmpty()) return nullptr;
+  if (data != m_data) {
     m_data = data;
     rebuild(values);
   }
@@ -72,10 +68,7 @@ void ImageLighting::rebuild(const ParametersRef& values) {
   if (!krQVR::QVRIBLGenerator(m_device).compute(m_data.sourceImage, sharp, glossy, diffuse, isCube))
     return;
 
-  // The scene has z up, the pictures y.
-  setDerived(values, u"IBLInstTransform", krSupport::Parameter::kAffineMatrix,
-             u"-1 0 0 0 0 -1 0 1 0 0 0 0");
-  setDerived(values, u"IBLInstTransform", m_data.transform * matrixOf(values, u"IBLInstTransform"));
+  prepareEnvironmentTransform(values);
   AFragment* lookUp = nullptr;
   const auto shader = [&](UString* name) {
     FragmentGraph* const graph = createEnvironmentGraph(name, m_data, lookUp);
@@ -100,7 +93,8 @@ void ImageLighting::rebuild(const ParametersRef& values) {
     bind(lookUp, u"samp", kReflectLatLongSampler, sampler);
   }
 
-  constexpr float kGlossyWidth = 128, kGlossyHeight = 64;  // as the generator makes it
+  if (isCube) sharp = latLongOf(m_device, m_data.sourceImage);  // all that glossy reflections read
+  constexpr float kGlossyWidth = 128, kGlossyHeight = 64;       // as the generator makes it
   m_instance->SpecularShader(shader(kMixedReflection));
   setInput(lookUp, u"Glossy_tex", glossy.Get());
   setInput(lookUp, u"Sharp_tex", sharp.Get());

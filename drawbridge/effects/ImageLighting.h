@@ -8,23 +8,21 @@ namespace krDrawBridge {
 struct IBLInstanceData {
   IBLInstanceData() = default;
   explicit IBLInstanceData(const ParametersRef& values);
-  bool operator==(const IBLInstanceData& other) const {  // whatever the normals
-    return transform == other.transform && gain == other.gain && sourceImage == other.sourceImage;
-  }
+  bool operator==(const IBLInstanceData&) const = default;
 
   krLinear::AffineMatrix transform;
   float gain = -1;
   IString sourceImage;
-  IString normalProperty;
 };
 
 // Keeps the one instance for image-based lighting, and makes it anew when the settings change.
+// It serves objects however they turn their normals: their effects hand it the turned ones.
 class ImageLighting {
  public:
   explicit ImageLighting(AVirtualDevice& device) : m_device(device) {}
 
-  // Borrowed. A material that reflects its own texture gets the present one, which may be null; so
-  // is that of a picture that can't be read.
+  // Borrowed; null without a picture that can be read. A material that reflects its own texture
+  // gets the present one.
   IBLInstance* instanceFor(const ParametersRef& values);
 
  private:

@@ -159,6 +159,12 @@ void prepareImageLighting(const ParametersRef& group) {
   }
 }
 
+void prepareEnvironmentTransform(const ParametersRef& group) {
+  setDerived(group, u"IBLInstTransform", Parameter::kAffineMatrix, u"-1 0 0 0 0 -1 0 1 0 0 0 0");
+  setDerived(group, u"IBLInstTransform",
+             matrixOf(group, u"globalIBLMatrix") * matrixOf(group, u"IBLInstTransform"));
+}
+
 void prepareTexturePlacement(const ParametersRef& group, int index) {
   const IString& name = getChannelName(index);
   if (group->hasParameter(name + u"ProjMatrix") ||

@@ -54,6 +54,8 @@ ASamplerState* latLongSampler(AVirtualDevice& device);  // repeats around, ends 
 
 // Folds the environment's and each channel's contrast, gain and saturation into one set of values.
 void prepareImageLighting(const ParametersRef& group);
+// Derives "IBLInstTransform": from the scene, which has z up, to the turned panorama, which has y.
+void prepareEnvironmentTransform(const ParametersRef& group);
 // Derives a channel's projection matrix and the rows of its texture transform.
 void prepareTexturePlacement(const ParametersRef& group, int channel);
 

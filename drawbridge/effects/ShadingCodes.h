@@ -41,7 +41,9 @@ enum : int {
   kHasContrast,
   kHasSaturation,
   kInvert,
-  kEnvironmentSource = 22,
+  kIsSolid,
+  kAllFlakes,
+  kEnvironmentSource,
   kReflectType
 };
 }  // namespace property
@@ -63,6 +65,7 @@ enum : int {
   kTriplanarY,
   kGloss,
   kNormalsOnly,
+  kLinearized,
   kSun = 39,
   kSky
 };

@@ -103,7 +103,7 @@ void addBumpMapping(Catalogue& catalogue) {
     {kCylindricalTangent,
      R"(float3 krCylindricalTangent(float3 Pm, float4x4 bumpProjMatrixMod, float4x4 bumpMatrixInv,
                                     float4x4 world) {
-       float3 p = mul(bumpProjMatrixMod, float4(Pm, 1.0)).xyz;
+       float3 p = mul(bumpProjMatrixMod, float4(Pm, 1.0)).xyz - 0.5;
        float3 around = unit(float3(-p.y, p.x, 0.0));
        return mul(float3x3(world), mul(float3x3(bumpMatrixInv), -around));
      })", {}, kCgTarget},

@@ -2,11 +2,9 @@
 #include "drawbridge/mirror/LumivistWorldManager.h"
 #include "drawbridge/mirror/TestMirror.h"
 #include "drawbridge/nodes/MeshNode.h"
-#include "drawbridge/shadows/FilterShadowIdAgent.h"
 #include "drawbridge/shadows/NativeShadowCaster.h"
 #include "drawbridge/shadows/ShadowManager.h"
-#include "platform/graphics/test/EnvironmentShadowScripts.h"
-#include "qvr/FragmentBuilders.h"
+#include "drawbridge/shadows/TestShadows.h"
 #include "qvr/FragmentLanguage.h"
 #include "qvr/WorldWalk.h"
 
@@ -23,37 +21,6 @@ using krScene::ShadowCaster;
 constexpr int kPixels = 96;
 constexpr double kHalfWidth = 400;  // of the ground
 const Range3d kBlock{{-60, -40, 60}, {40, 60, 120}};
-
-void registerScript(const char16_t* name, const char* text) {
-  krQVR::ScriptFragmentBuilder builder;
-  builder.start(Intern(name));
-  const std::tuple<UString*, AParameter::EType, unsigned> inputs[] = {
-      {kShadowMapLightCamera, AParameter::kCamera, 0},
-      {kShadowInputTexture, AParameter::kTarget, 0},
-      {kShadowMapTarget, AParameter::kTarget, 0},
-      {kShadowDepthRangeInfo, AParameter::kFloat4, 0},
-      {kShadowParameters, AParameter::kFloat4, 0},
-      {kShadowApplyExtraSmoothing, AParameter::kBool, 0},
-      {kShadowKernel9sArray, AParameter::kFloat2, 9},
-      {kShadowKernel25sArray, AParameter::kFloat2, 25},
-      {kShadowScaledKernel25sArray, AParameter::kFloat2, 25}};
-  for (const auto& [input, type, count] : inputs)
-    builder.createInParameter(input, type, false, "", count);
-  builder.createOutParameter(Intern(u"output"), AParameter::kTarget, "");
-  builder.addScript(text);
-  builder.create();
-}
-
-// What a viewer registers.
-ADrawContext* newContext() {
-  device();
-  ClassFactory& factory = ObjModel::Factory();
-  factory.AddObject(Intern(u"FilterShadowIdAgent"), new FilterShadowIdAgent);
-  factory.AddObject(Intern(u"LodAgent"), factory.Create(Intern(u"LODAgent")));
-  registerScript(u"krELGS_CastersDepthMapScript", QVR::Test::kCastersDepth);
-  registerScript(u"krELGS_ComputeShadowTextureMapScript", QVR::Test::kShadowTexture);
-  return new ADrawContext(device());
-}
 
 // Shows the light that arrives, whatever its direction.
 AutoPtr<EffectInstance> lightMeter() {

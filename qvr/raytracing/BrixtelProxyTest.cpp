@@ -118,9 +118,9 @@ TEST_F(Tracing, LightsReachTheSurroundings) {
   zbq::Edit(matt)->setUniform3f("u_diffuseColor", zbq::Vec3f(1));
   zbq::Edit(matt)->setUniform1f("u_brdf90Reflectivity", 0);
   const krLinear::Normal down(0, 0, -1), up(0, 0, 1);
-  proxy->setSceneLight(light(Light::kDirectionalLight, {}, up, u"0.5 0 0"));
-  EXPECT_EQ(traced().red, 0);
   proxy->setSceneLight(light(Light::kDirectionalLight, {}, down, u"0.5 0 0"));
+  EXPECT_EQ(traced().red, 0);
+  proxy->setSceneLight(light(Light::kDirectionalLight, {}, up, u"0.5 0 0"));
   EXPECT_GT(traced().red, 30);
   EXPECT_EQ(traced().green, 0);
 

@@ -72,7 +72,7 @@ void TracedLights::setSceneLight(const Light& light, int stamp) {
   transferParms(light, sceneLightAttributes(light.attributes()), *m_sceneLight);
   vec3<float> direction;
   Assign(light.getLightDirection(), direction);
-  m_sceneLight->LightProperties()->Direction(-direction);
+  m_sceneLight->LightProperties()->Direction(direction);
   m_sceneLight->Stamp(stamp);
 }
 

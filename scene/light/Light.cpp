@@ -138,6 +138,7 @@ void Light::setLightType(LightType type) {
     m_attributes->forceParameter(kType, Parameter::kString, getLightTypeName());
     m_attributes->setDirtyOwners(isClipping());
     tellLinkedNodes();
+    setDirty(kDirtyAppearance);
   }
   if (const auto grip = getNodeById(getTemplateGeomId()))
     setMaterial(grip->getAppearance()->getMaterial());
@@ -228,6 +229,7 @@ bool Light::setValueAsString(const IString& name, Parameter::Type type, const IS
   } else {
     created = m_attributes->forceParameter(name, type, value);
     tellLinkedNodes();
+    setDirty(kDirtyAppearance);  // the renderer reads only lights that are dirty
   }
   return created;
 }

@@ -6,7 +6,8 @@
 
 namespace krScene {
 
-// A light, a clip plane or a clip box. It shines along its z axis.
+// A light, a clip plane or a clip box. Its direction is its z axis: a spot light shines along it,
+// and that of a directional light points to where the light comes from.
 //
 // What the renderer needs stands in its attributes. The light keeps "explicitLightType",
 // "lightPosition", "lightDirection", "lightVisible" and the axes of a clip box in step with the

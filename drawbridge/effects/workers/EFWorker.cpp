@@ -65,11 +65,20 @@ krScene::Appearance::Material EFWorker::layerMaterial(const krScene::Appearance&
   return appearance.isLayerVisible(layer - 1) ? appearance.getLayerMaterial(layer - 1) : nullptr;
 }
 
+bool EFWorker::isAssetType(const IString& materialType) {
+  return viewOf(materialType).find(u"NcrMaterial") != std::u16string_view::npos;
+}
+
+void EFWorker::takeLayer(EffectCreationData& data, int layer) {
+  const AppearanceRef appearance = data.getAppearance();
+  data.setParameters(layer == 0 ? appearance->getParameters()
+                                : appearance->getLayerParameters(layer - 1));
+  data.setMaterial(layerMaterial(*appearance, layer));
+}
+
 DataRef EFWorker::createData(AppearanceRef appearance, int layer, ParametersRef) {
   const DataRef data = new EffectCreationData(appearance, false);
-  data->setParameters(layer == 0 ? appearance->getParameters()
-                                 : appearance->getLayerParameters(layer - 1));
-  data->setMaterial(layerMaterial(*appearance, layer));
+  takeLayer(*data, layer);
   return data;
 }
 
@@ -77,8 +86,7 @@ SchemeDataRef EFWorker::createGraphicSchemeData(AppearanceRef appearance) {
   const SchemeDataRef request = new GraphicSchemeCreationData(appearance);
   for (int layer = 1; layer <= appearance->getLayerMaterialCount(); ++layer)
     if (const auto material = layerMaterial(*appearance, layer))
-      if (viewOf(material->getType()).find(u"NcrMaterial") != std::u16string_view::npos)
-        request->setUseIBL(true);
+      if (isAssetType(material->getType())) request->setUseIBL(true);
   return request;
 }
 

@@ -22,15 +22,22 @@ class EFWorker : public kr::Thing {
   // fragment that gives lights and environment another normal, if there is one.
   virtual Source buildEffectGraph(GraphBuilder& graph, AFragment*& bump) = 0;
   virtual Source buildTransparencyGraph(GraphBuilder&) { return {}; }
+  // An instance that needs no graph, or null.
+  virtual EffectInstance* createEffectInstance(const DataRef&) { return nullptr; }
 
+  void setRayTracing(bool on) { m_rayTracing = on; }  // for the records that are made from now on
+
+  static bool isAssetType(const IString& materialType);
   static krScene::Appearance::Material layerMaterial(const krScene::Appearance& appearance,
                                                      int layer);
 
  protected:
+  static void takeLayer(EffectCreationData& data, int layer);  // its parameters and its material
   // Records the given `feature` bits, for GraphBuilder::applyFeatures.
   static void classify(EffectCreationData& data, unsigned features);
 
   AVirtualDevice& m_device;
+  bool m_rayTracing = false;
 };
 
 }  // namespace krDrawBridge

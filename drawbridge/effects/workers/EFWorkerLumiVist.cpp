@@ -6,11 +6,10 @@
 #include "drawbridge/effects/workers/LegacyGraphs.h"
 
 namespace krDrawBridge {
-using krSupport::Parameter;
 namespace {
 
-constexpr int kTexturedChannels[] = {channel::kDiffuse, channel::kSpecular, channel::kTransparency,
-                                     channel::kBump, channel::kDecal};
+constexpr int kSurfaceChannels[] = {channel::kDiffuse, channel::kSpecular, channel::kTransparency,
+                                    channel::kBump};
 
 constexpr NamedCode kDiffuseSources[] = {{u"texture", code::kTexture}};
 constexpr NamedCode kAlphaSources[] = {
@@ -44,23 +43,23 @@ constexpr struct {
     {u"transparencySource", kAlphaSources, code::kColor, channel::kTransparency, property::kSource},
     {u"transparencyInvertTexture", kBooleans, code::kFalse, channel::kTransparency,
      property::kInvert},
-    {u"decalSource", kAlphaSources, code::kNone, channel::kDecal, property::kSource},
-    {u"decalInvertTexture", kBooleans, code::kFalse, channel::kDecal, property::kInvert},
 };
+
+void classifyPlacement(EffectCreationData& data, const ParametersRef& values, int index) {
+  const IString& name = getChannelName(index);
+  data.setChannelValue(index, property::kRepeatU,
+                       lookupCode(values, name + u"RepeatU", kWraps, code::kRepeat));
+  data.setChannelValue(index, property::kRepeatV,
+                       lookupCode(values, name + u"RepeatV", kWraps, code::kRepeat));
+  data.setChannelValue(index, property::kProjection,
+                       lookupCode(values, name + u"Projection", kProjections, code::kNone));
+}
 
 void classifyChannels(EffectCreationData& data, const ParametersRef& values) {
   for (const auto& row : kProperties)
     data.setChannelValue(row.channel, row.property,
                          lookupCode(values, row.name, row.table, row.otherwise));
-  for (const int index : kTexturedChannels) {
-    const IString& name = getChannelName(index);
-    data.setChannelValue(index, property::kRepeatU,
-                         lookupCode(values, name + u"RepeatU", kWraps, code::kRepeat));
-    data.setChannelValue(index, property::kRepeatV,
-                         lookupCode(values, name + u"RepeatV", kWraps, code::kRepeat));
-    data.setChannelValue(index, property::kProjection,
-                         lookupCode(values, name + u"Projection", kProjections, code::kNone));
-  }
+  for (const int index : kSurfaceChannels) classifyPlacement(data, values, index);
   for (const int index : {channel::kDiffuse, channel::kSpecular}) {
     data.setChannelValue(index, property::kLight, code::kLight);
     data.setChannelValue(index, property::kEnvironment, code::kImageLight);
@@ -88,9 +87,10 @@ void classifySettings(EffectCreationData& data, const ParametersRef& values) {
   const int extraLights = std::max(groupValueOr(values, u"totalExtraLights", 0), 0);
   data.setChannelValue(setting::kExtraLights, code::of(extraLights > 0));
   setDerived(values, u"invNumLights", {1 / (extraLights + 1.0)});
-  setDerived(values, u"reflectOverride",
-             {double(data.getChannelValue(channel::kReflect, property::kEnvironmentSource) ==
-                     code::kTexture)});
+  const bool ownPicture =
+      data.getChannelValue(channel::kReflect, property::kEnvironmentSource) == code::kTexture;
+  setDerived(values, u"reflectOverride", {double(ownPicture)});
+  if (ownPicture) prepareEnvironmentTransform(values);
 }
 
 // Drops what has no effect, so that such materials are opaque and share their effects.
@@ -126,13 +126,11 @@ DataRef EFWorkerLumiVist::createData(AppearanceRef appearance, int layer, Parame
   krQVR::forEachParameter(overrides, [&](const auto& value) {
     setDerived(values, value->getName(), value->getType(), value->getValueAsString());
   });
-  for (const int index : kTexturedChannels) prepareTexturePlacement(values, index);
+  for (const int index : kSurfaceChannels) prepareTexturePlacement(values, index);
+  prepareDecal(*data);
   prepareImageLighting(values);
-  classifyChannels(*data, values);
-  classifySettings(*data, values);
-  classify(*data, feature::kAll);
+  classifyMaterial(*data);
   normalize(*data, values);
-  setLightingWeight(*data);
   setSamplers(values);
 
   const bool transparent = data->getChannelValue(channel::kTransparency, property::kSource);
@@ -141,6 +139,29 @@ DataRef EFWorkerLumiVist::createData(AppearanceRef appearance, int layer, Parame
   data->setTransparent(transparent);
   data->setTransparencyPass(transparent);
   return data;
+}
+
+void EFWorkerLumiVist::classifyMaterial(EffectCreationData& data) const {
+  classifyChannels(data, data.getParameters());
+  classifyDecal(data);
+  classifySettings(data, data.getParameters());
+  classify(data, feature::kAll);
+  setLightingWeight(data);
+}
+
+void EFWorkerLumiVist::classifyDecal(EffectCreationData& data) {
+  const ParametersRef values = data.getParameters();
+  data.setChannelValue(channel::kDecal, property::kSource,
+                       lookupCode(values, u"decalSource", kAlphaSources, code::kNone));
+  data.setChannelValue(channel::kDecal, property::kInvert,
+                       lookupCode(values, u"decalInvertTexture", kBooleans, code::kFalse));
+  classifyPlacement(data, values, channel::kDecal);
+}
+
+void EFWorkerLumiVist::prepareDecal(EffectCreationData& data) const {
+  const ParametersRef values = data.getParameters();
+  prepareTexturePlacement(values, channel::kDecal);
+  setDerivedSampler(values, u"decalTextureSampler", samplerOf(m_device, values, true, false));
 }
 
 // In balance, lights and environment give a half each, and the environment's is split among the
@@ -154,7 +175,7 @@ void EFWorkerLumiVist::setLightingWeight(EffectCreationData& data) const {
 void EFWorkerLumiVist::setSamplers(const ParametersRef& values) const {
   UString* const forData = samplerOf(m_device, values, true, false);
   UString* const forColors = samplerOf(m_device, values, true, true);
-  for (const int index : {channel::kDecal, channel::kBump, channel::kTransparency})
+  for (const int index : {channel::kBump, channel::kTransparency})
     setDerivedSampler(values, getChannelName(index) + u"TextureSampler", forData);
   for (const int index : {channel::kDiffuse, channel::kSpecular, channel::kSpecular2})
     setDerivedSampler(values, getChannelName(index) + u"TextureSampler", forColors);
@@ -179,45 +200,6 @@ Source EFWorkerLumiVist::buildEffectGraph(GraphBuilder& graph, AFragment*& bump)
 
 Source EFWorkerLumiVist::buildTransparencyGraph(GraphBuilder& graph) {
   return legacyTransparencyPass(graph);
-}
-
-bool EFWorkerUnlit::accepts(const IString& type) const {
-  return viewOf(type).starts_with(u"Unlit") || viewOf(type).starts_with(u"Q7T::Unlit");
-}
-
-DataRef EFWorkerUnlit::createData(AppearanceRef appearance, int layer, ParametersRef) {
-  // The first ending that is found for a channel holds.
-  static constexpr struct {
-    const char16_t *ending, *channel, *name, *value;
-  } kEndings[] = {{u"_DT", u"diffuse", u"Source", u"texture"},
-                  {u"_DC", u"diffuse", u"Source", u"color"},
-                  {u"_OT", u"transparency", u"Source", u"texture"},
-                  {u"_OC", u"transparency", u"Source", u"color"},
-                  {u"_OA", u"transparency", u"Source", u"alpha"},
-                  {u"_AT", u"occlusion", u"Source", u"texture"},
-                  {u"_AC", u"occlusion", u"Source", u"color"},
-                  {u"_AS", u"occlusion", u"Enable", u"false"}};
-  const auto base = appearance->getMaterial();
-  const IString type = base ? base->getType() : IString();
-  const ParametersRef overrides = new krSupport::ValueParameterGroup(u"Overrides", u"", u"");
-  std::u16string_view decided;
-  for (const auto& row : kEndings) {
-    if (decided == row.channel || viewOf(type).find(row.ending) == std::u16string_view::npos)
-      continue;
-    decided = row.channel;
-    overrides->createParameter(IString(row.channel) + row.name, Parameter::kString, row.value);
-  }
-  for (const char16_t* name :
-       {u"diffuseIBL", u"diffuseLight", u"specularIBL", u"specularLight", u"specularSource",
-        u"specular2Source", u"reflectSource", u"bumpSource"})
-    overrides->createParameter(name, Parameter::kString, u"none");
-  return EFWorkerLumiVist::createData(appearance, layer, overrides);
-}
-
-SchemeDataRef EFWorkerUnlit::createGraphicSchemeData(AppearanceRef appearance) {
-  const SchemeDataRef request = EFWorker::createGraphicSchemeData(appearance);
-  request->setUseShadows(shadowReceiveCode(request->getParameters()) != code::kNone);
-  return request;
 }
 
 }  // namespace krDrawBridge

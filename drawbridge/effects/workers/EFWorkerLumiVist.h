@@ -16,22 +16,17 @@ class EFWorkerLumiVist : public EFWorker {
   Source buildEffectGraph(GraphBuilder& graph, AFragment*& bump) override;
   Source buildTransparencyGraph(GraphBuilder& graph) override;
 
+ protected:
+  void classifyMaterial(EffectCreationData& data) const;  // the decal too
+  static void classifyDecal(EffectCreationData& data);
+  void prepareDecal(EffectCreationData& data) const;  // derives its placement and its sampler
+
  private:
   void setLightingWeight(EffectCreationData& data) const;
   void setSamplers(const ParametersRef& values) const;
 
   const bool m_unlit;
   bool m_lightingBalance = false;
-};
-
-// The same without light. Endings of the type, such as "_DT", say what feeds the channels.
-class EFWorkerUnlit : public EFWorkerLumiVist {
- public:
-  explicit EFWorkerUnlit(AVirtualDevice& device) : EFWorkerLumiVist(device, true) {}
-
-  bool accepts(const IString& type) const override;
-  DataRef createData(AppearanceRef appearance, int layer, ParametersRef) override;
-  SchemeDataRef createGraphicSchemeData(AppearanceRef appearance) override;
 };
 
 }  // namespace krDrawBridge

@@ -21,13 +21,47 @@ bool catchesShadow(GraphBuilder& graph) {
          code::kReceiveEnvironment;
 }
 
-Source decalCoverage(GraphBuilder& graph, Source decal) {
-  if (!decal) return {};
-  const bool inverted = isInverted(graph, channel::kDecal);
-  if (sourceOf(graph, channel::kDecal) == code::kAlpha)
-    return graph.component(3, inverted ? graph.filter(u"krInvertAlpha", decal) : decal);
-  AFragment* const brightest = graph.filter(u"krMaxRGB", decal);
-  return inverted ? graph.make(u"krInvertValue", {{u"value", brightest}}) : brightest;
+// What a channel gives before light falls on it: its colour or texture. None without a source.
+Source channelSource(GraphBuilder& graph, int index) {
+  const int source = sourceOf(graph, index);
+  if (!source) return {};
+  const IString& name = getChannelName(index);
+  const bool isDecal = index == channel::kDecal;
+  const auto tagged = [&](AFragment* fragment) {
+    fragment->AddKeyword(GraphBuilder::surfaceKeyword(index));
+    return fragment;
+  };
+  AFragment* const color = graph.makeNamed(u"krSurfaceColor", {name + u"Color"});
+  color->Input(0)->AsFloat3(index == channel::kBump           ? vec3<float>{0.5, 0.5, 1}
+                            : index == channel::kTransparency ? vec3<float>{0, 0, 0}
+                                                              : vec3<float>{1, 1, 1});
+
+  // Beyond an edge a decal isn't drawn, and other channels have their plain colour.
+  Source result = color;
+  AFragment* const coordinates = tagged(graph.makeNamed(u"F3ToF4", {u"U0"}));
+  const auto endAt = [&](int axis, bool discards) {
+    const IString fragment =
+        IString(discards ? u"krTextureDiscard" : u"krTextureClamp") + (axis == 2 ? u"Z" : u"");
+    AFragment* const edge = graph.make(
+        fragment.asWChar(),
+        {{u"sampleColor", result}, {u"texCoordTest", graph.component(axis, coordinates)}});
+    if (!discards) graph.link(edge, {{u"color", color}});
+    result = edge;
+  };
+  if (source == code::kTexture || (isDecal && source == code::kAlpha)) {
+    result = tagged(
+        graph.makeNamed(u"krTexture2D", {name + u"Texture", name + u"TextureSampler", u"U0"}));
+    if (graph.data.getChannelValue(index, property::kRepeatU) == code::kClamp) endAt(0, isDecal);
+    if (graph.data.getChannelValue(index, property::kRepeatV) == code::kClamp) endAt(1, isDecal);
+    if (isDecal) endAt(2, true);
+  } else if (isDecal) {
+    for (int axis = 0; axis < 3; ++axis) endAt(axis, axis < 2);
+  }
+  if (index == channel::kDiffuse &&
+      graph.data.getChannelValue(index, property::kTintSource) == code::kTexture)
+    return graph.make(u"krTintRGB",
+                      {{u"scColor1", result}, {u"scColor2", IString(u"diffuseTextureTintColor")}});
+  return result;
 }
 
 AFragment* bumpMap(GraphBuilder& graph) {
@@ -120,12 +154,16 @@ class MainPass {
                     Intern(u"mainLightSelector"), AParameter::kStruct, "irradiance", u"light", 1,
                     Intern(u"plumbing"), u"Selects one light from mainLightSelector", 0)));
     if (catchesShadow(m_graph)) m_shadow = environmentShadow(main);
-    m_decal = decalCoverage(m_graph, channelSource(m_graph, channel::kDecal));
+    m_decal = decalCoverage(m_graph);
     bump = bumpMap(m_graph);
     makeSurfaces();
 
     const bool unlit = m_graph.data.getChannelValue(setting::kUnlit);
-    Source color = unlit ? m_surface : lit(main, true);
+    Source color = m_surface;
+    if (!unlit)
+      color = lit(main, true);
+    else if (m_decal)
+      color = withCoverage(m_surface, alpha(m_surface));
     if (m_shadow && !sourceOf(m_graph, channel::kTransparency))
       color = m_graph.make(
           u"krCombineGroundColor",
@@ -233,7 +271,7 @@ class MainPass {
   Source reflectedLight() {
     AFragment* const own = m_graph.make(
         u"krReflectSharpLatLong2D",
-        {{u"tex", IString(u"reflectIBLTexture")}, {u"transform", IString(u"transform")}});
+        {{u"tex", IString(u"reflectIBLTexture")}, {u"transform", IString(u"IBLInstTransform")}});
     setInput(own, u"samp", latLongSampler(m_device));
     return m_graph.make(u"krSwitch1From2", {{u"scColor1", own},
                                             {u"scColor2", IString(u"SpecularEnv")},
@@ -258,6 +296,10 @@ class MainPass {
     if (m_opacity && m_reflectivity && !isOn(setting::kNoHighlights))
       opacity = m_graph.make(u"krBlendReflectAlpha",
                              {{u"diffuseAlpha", opacity}, {u"reflectivity", m_reflectivity}});
+    return withCoverage(color, opacity);
+  }
+
+  Source withCoverage(Source color, Source opacity) {
     AFragment* const result = m_graph.make(
         u"krCombine", {{u"finalColor", color}, {u"opacity", opacity}, {u"scDecal", m_decal}});
     if (sourceOf(m_graph, channel::kTransparency))
@@ -293,46 +335,15 @@ class MainPass {
 
 }  // namespace
 
-Source channelSource(GraphBuilder& graph, int index) {
-  const int source = sourceOf(graph, index);
-  if (!source) return {};
-  const IString& name = getChannelName(index);
-  const bool isDecal = index == channel::kDecal;
-  const auto tagged = [&](AFragment* fragment) {
-    fragment->AddKeyword(GraphBuilder::surfaceKeyword(index));
-    return fragment;
-  };
-  AFragment* const color = graph.makeNamed(u"krSurfaceColor", {name + u"Color"});
-  color->Input(0)->AsFloat3(index == channel::kBump           ? vec3<float>{0.5, 0.5, 1}
-                            : index == channel::kTransparency ? vec3<float>{0, 0, 0}
-                                                              : vec3<float>{1, 1, 1});
-
-  // Beyond an edge a decal isn't drawn, and other channels have their plain colour.
-  Source result = color;
-  AFragment* const coordinates = tagged(graph.makeNamed(u"F3ToF4", {u"U0"}));
-  const auto endAt = [&](int axis, bool discards) {
-    const IString fragment =
-        IString(discards ? u"krTextureDiscard" : u"krTextureClamp") + (axis == 2 ? u"Z" : u"");
-    AFragment* const edge = graph.make(
-        fragment.asWChar(),
-        {{u"sampleColor", result}, {u"texCoordTest", graph.component(axis, coordinates)}});
-    if (!discards) graph.link(edge, {{u"color", color}});
-    result = edge;
-  };
-  if (source == code::kTexture || (isDecal && source == code::kAlpha)) {
-    result = tagged(
-        graph.makeNamed(u"krTexture2D", {name + u"Texture", name + u"TextureSampler", u"U0"}));
-    if (graph.data.getChannelValue(index, property::kRepeatU) == code::kClamp) endAt(0, isDecal);
-    if (graph.data.getChannelValue(index, property::kRepeatV) == code::kClamp) endAt(1, isDecal);
-    if (isDecal) endAt(2, true);
-  } else if (isDecal) {
-    for (int axis = 0; axis < 3; ++axis) endAt(axis, axis < 2);
-  }
-  if (index == channel::kDiffuse &&
-      graph.data.getChannelValue(index, property::kTintSource) == code::kTexture)
-    return graph.make(u"krTintRGB",
-                      {{u"scColor1", result}, {u"scColor2", IString(u"diffuseTextureTintColor")}});
-  return result;
+Source decalCoverage(GraphBuilder& graph) {
+  const Source decal = channelSource(graph, channel::kDecal);
+  if (!decal) return {};
+  const int source = sourceOf(graph, channel::kDecal);
+  const bool inverted = source != code::kColor && isInverted(graph, channel::kDecal);
+  if (source == code::kAlpha)
+    return graph.component(3, inverted ? graph.filter(u"krInvertAlpha", decal) : decal);
+  AFragment* const brightest = graph.filter(u"krMaxRGB", decal);
+  return inverted ? graph.make(u"krInvertValue", {{u"value", brightest}}) : brightest;
 }
 
 Source legacyMainPass(GraphBuilder& graph, AVirtualDevice& device, AFragment*& bump) {
@@ -350,12 +361,9 @@ Source legacyTransparencyPass(GraphBuilder& graph) {
     through = graph.filter(
         catchesShadow(graph) ? u"krTransparencyValueAlpha" : u"krTransparencyHue", through);
     graph.link(factor,
-               {{u"transparencyFinalColor", through},
-                {u"decalAlpha", decalCoverage(graph, channelSource(graph, channel::kDecal))}});
+               {{u"transparencyFinalColor", through}, {u"decalAlpha", decalCoverage(graph)}});
   }
-  AFragment* const pixel =
-      graph.make(u"krPixelColor", {{u"finalPixelColor", factor}, {u"isDiscard", graph.clipTest()}});
-  return graph.applyFeatures({}, pixel, feature::kProjections | feature::kClips);
+  return graph.applyFeatures({}, graph.clipped(factor), feature::kProjections | feature::kClips);
 }
 
 }  // namespace krDrawBridge

@@ -5,8 +5,8 @@
 // The graphs of the system's own materials, from the record of an EFWorkerLumiVist.
 namespace krDrawBridge {
 
-// What a channel gives before light falls on it: its colour or texture. None without a source.
-Source channelSource(GraphBuilder& graph, int channel);
+// How much of a layer shows at a pixel, from 0 to 1. None without a decal.
+Source decalCoverage(GraphBuilder& graph);
 
 Source legacyMainPass(GraphBuilder& graph, AVirtualDevice& device, AFragment*& bump);
 // The factor for what lies behind the surface.

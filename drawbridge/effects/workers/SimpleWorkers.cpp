@@ -36,12 +36,6 @@ Source splitIdNormalAndDepth(GraphBuilder& graph, Source end) {
                                    {u"value2", field(u"depthNPR")}});
 }
 
-Source clipped(GraphBuilder& graph, Source color) {
-  const Source hidden = graph.clipTest();
-  return hidden ? graph.make(u"krPixelColor", {{u"finalPixelColor", color}, {u"isDiscard", hidden}})
-                : color;
-}
-
 }  // namespace
 
 bool EFWorkerBackground::accepts(const IString& type) const { return type == u"Background"; }
@@ -148,7 +142,7 @@ Source EFWorkerInternal::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
     }
     return splitIdNormalAndDepth(graph, graph.applyFeatures({}, end, kFeatures));
   }
-  const Source end = graph.applyFeatures({}, clipped(graph, shader), kFeatures);
+  const Source end = graph.applyFeatures({}, graph.clipped(shader), kFeatures);
   if (type != u"NormalAndDepth") return end;
   const int mode = graph.data.getChannelValue(setting::kNormalMode);
   if (mode == code::kAutomatic)
@@ -201,7 +195,7 @@ Source EFWorkerFallback::buildEffectGraph(GraphBuilder& graph, AFragment*&) {
                   : mode == code::kReverse ? -1.f
                                            : 0.f);
   return graph.applyFeatures(
-      {}, clipped(graph, normals),
+      {}, graph.clipped(normals),
       graph.data.getChannelValue(setting::kNormalsOnly) ? feature::kClips : feature::kAll);
 }
 

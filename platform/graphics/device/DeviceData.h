@@ -36,6 +36,7 @@ class DeviceData {
   void ForgetStates() { mStatesKnown = false; }
 
   GlProgram* Link(Program program);  // one for equal texts; null when it doesn't compile
+  int ProgramCount() const { return int(mPrograms.size()); }
   GLuint Compile(GLenum stage, const std::string& text);  // 0 and a report when it is wrong
   void UseProgram(GlProgram& program);
   void BindTexture(int unit, GlTexture* texture, GLuint sampler);

@@ -7,22 +7,15 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/records/Allocation.h"
-#include "nqInternal/splines/Bernstein.h"
+#include "nqInternal/search/SpanSearch.h"
 #include "nqInternal/splines/BezierArc.h"
 
 // Closest points of curves and the extremes of the distance between two curves.
 
-using nqi::Bernstein;
+using nqi::NearestOnCurve;
 using nqi::SplineArrays;
 
 namespace {
-
-struct Best {
-  double t = 0, d2 = HUGE_VAL;
-  void offer(double at, double distance2) {
-    if (distance2 < d2) t = at, d2 = distance2;
-  }
-};
 
 // Squared distance of P from the box of the points that span k depends on.
 double boxDistance2(const SplineArrays& b, int k, const double* P) {
@@ -40,49 +33,7 @@ double boxDistance2(const SplineArrays& b, int k, const double* P) {
   return d2;
 }
 
-// All minima of the distance within one span, exactly: (C - P).C' is a polynomial (times a positive
-// factor when rational), whose sign changes are isolated.
-void searchSpan(const SplineArrays& b, int k, const double* P, Best& best) {
-  const int m = b.deg, width = b.stride();
-  nqi::Scratch<64> points((m + 1) * width);
-  nqi::bezierSpan(b, k, points);
-  std::vector<Bernstein> N(b.dim, Bernstein(m + 1));  // w (C - P)
-  Bernstein w(m + 1, 1.0);
-  double size = 0;
-  for (int i = 0; i <= m; ++i) {
-    const double* Q = points + i * width;
-    if (b.rat) w[i] = Q[b.dim];
-    for (int c = 0; c < b.dim; ++c) {
-      N[c][i] = Q[c] - w[i] * P[c];
-      size = std::max(size, std::abs(N[c][i]));
-    }
-  }
-  const double t0 = b.knot(k), t1 = b.knot(k + 1);
-  const auto offer = [&](double x) {
-    double d2 = 0;
-    const double weight = b.rat ? nqi::evaluate(w, x) : 1;
-    for (const Bernstein& n : N) d2 += nq_pow(nqi::evaluate(n, x) / weight, 2);
-    best.offer(x == 1 ? t1 : t0 + x * (t1 - t0), d2);
-  };
-
-  Bernstein slope;
-  for (const Bernstein& n : N) {
-    const Bernstein part = nqi::multiply(n, nqi::differentiate(n));
-    if (slope.empty()) slope.assign(part.size(), 0);
-    nqi::add(slope, 1, part);
-  }
-  if (b.rat) {  // N.N' w - N.N w'
-    Bernstein square(2 * m + 1);
-    for (const Bernstein& n : N) nqi::add(square, 1, nqi::multiply(n, n));
-    slope = nqi::multiply(slope, w);
-    nqi::add(slope, -1, nqi::multiply(square, nqi::differentiate(w)));
-  }
-  offer(0);
-  for (double x : nqi::signChanges(slope, 1e-15 * size * size * m)) offer(x);
-  offer(1);
-}
-
-void search(const nq_spline* s, const double* P, Best& best) {
+void search(const nq_spline* s, const double* P, NearestOnCurve& best) {
   const SplineArrays b = nqi::load(s);
   struct Span {
     int k;
@@ -102,7 +53,7 @@ void search(const nq_spline* s, const double* P, Best& best) {
 
 int searchAll(const nq_ob* c, const double* P, double* t) {
   if (!c || !P) return -1;
-  Best best;
+  NearestOnCurve best;
   if (c->kind == NQ_K_BS && static_cast<const nq_spline*>(c)->first)
     search(static_cast<const nq_spline*>(c), P, best);
   if (c->kind == NQ_K_CRV)

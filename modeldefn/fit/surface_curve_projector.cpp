@@ -1,0 +1,224 @@
+#include "modeldefn/fit/surface_curve_projector.h"
+
+#include "krLinear/operations.h"
+#include "krNQ/Owned.h"
+#include "modeldefn/curves/knots.h"
+#include "modeldefn/curves/parameters.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+
+namespace krModelDefn {
+
+using krLinear::Point;
+using krLinear::Point2;
+using krNQ::nqCompactSpline;
+using krNQ::nqCompactSurface;
+
+using krLinear::Range1d;
+
+namespace {
+
+// Evenly spaced parameters that keep a share of the domain away from the ends, where edges tend to
+// meet seams and poles.
+template <class Visit>
+void forInnerSamples(const parametric_domain& domain, int count, double margin, Visit visit) {
+  for (int i = 0; i < count; ++i)
+    visit(domain.min() + domain.size() * (margin + (1 - 2 * margin) * i / (count - 1)));
+}
+
+// Marks directions as closed whose edges meet up to rounding; true for a change.
+bool markClosedDirections(nq_surface& patch, const nqCompactSurface& compact) {
+  double uLength, vLength;
+  krNQ::findApproximateSurfaceUVLength(compact, uLength, vLength);
+  const auto gap = [](double length) { return std::clamp(1e-8 * length, 1e-13, 1e-6); };
+  const bool closesU = patch.formu <= 0 && nq_q_srf_clsd_u_eps(&patch, gap(uLength)) != 0;
+  const bool closesV = patch.formv <= 0 && nq_q_srf_clsd_v_eps(&patch, gap(vLength)) != 0;
+  if (closesU) patch.formu = 1;
+  if (closesV) patch.formv = 1;
+  return closesU || closesV;
+}
+
+// The kernel follows the curve from foot to foot by itself. For the first foot it gets our
+// projector, whose search tree serves all edges.
+struct pull_back : nq_pullback {
+  pull_back(const nq_surface* patch, surface_point_projector& projector) : projector(projector) {
+    rma_pullback_record_init(this, patch);
+    guess = [](const double* p, double* uv, nq_pullback* record) -> int {
+      return static_cast<pull_back*>(record)->projector.project(Point(p), uv[0], uv[1]);
+    };
+  }
+
+  surface_point_projector& projector;
+};
+
+bool isFixed(const parametric_domain& domain) { return domain.isBounded() && !domain.isClosed(); }
+
+}  // namespace
+
+surface_curve_projector::surface_curve_projector(const surface* target,
+                                                 const surface_fitter& fitter)
+    : m_surface(target),
+      m_fitter(fitter),
+      m_pointProjector(createSurfacePointProjector(target)),
+      m_uDomain(target->uDomain()),
+      m_vDomain(target->vDomain()),
+      m_needsPreProjection(!isFixed(m_uDomain) || !isFixed(m_vDomain)) {}
+
+double surface_curve_projector::getFitTolerance() const {
+  const tolerance_table* table = m_fitter.getToleranceTable();
+  return m_fitTolerance.value_or((table ? *table : defaultToleranceTable()).getTrimFit());
+}
+
+void surface_curve_projector::preProject(const bounded_curve* edge) {
+  if (!m_needsPreProjection || !edge) return;
+  preimage& landed = m_preimages.emplace_back();
+  m_pointProjector->setMaxDistance(calcMaxDistance());
+  forInnerSamples(edge->domain(), 10, 0.01, [&](double t) {
+    double u, v;
+    // At a pole one parameter says nothing.
+    if (m_pointProjector->project(edge->evalPoint(t), u, v) && !m_surface->isSingular(u, v, 1e-8))
+      landed.emplace_back(u, v);
+  });
+}
+
+void surface_curve_projector::preProject2d(const bounded_curve* uvCurve) {
+  if (!m_needsPreProjection || !uvCurve) return;
+  preimage& landed = m_preimages.emplace_back();
+  forInnerSamples(uvCurve->domain(), 5, 0.02, [&](double t) {
+    const Point uv = uvCurve->evalPoint(t);
+    landed.emplace_back(uv.x, uv.y);
+  });
+}
+
+void surface_curve_projector::preProjectVertexLoop(const Point& vertex) {
+  double u, v;
+  if (m_needsPreProjection && m_pointProjector->project(vertex, u, v))
+    m_vertices.emplace_back(u, v);
+}
+
+parametric_domain surface_curve_projector::domainAround(const parametric_domain& whole,
+                                                        int coordinate) const {
+  if (!m_needsPreProjection || m_preimages.empty() || isFixed(whole)) return whole;
+  // The range of all samples, each in the period nearest to `centre`.
+  const auto rangeAbout = [&](double centre) {
+    Range1d range;
+    for (const preimage& landed : m_preimages)
+      for (const Point2& uv : landed)
+        range.unite(Range1d(adjust_projection_in_closed_domain(uv[coordinate], whole, centre)));
+    return range;
+  };
+
+  if (whole.isClosed()) {
+    // Edges that go more than three quarters round leave no safe place for a seam.
+    const double period = whole.size();
+    Range1d narrowest(0, period);
+    for (const preimage& landed : m_preimages) {
+      if (landed.empty()) continue;
+      const Range1d range = rangeAbout(landed[landed.size() / 2][coordinate]);
+      if (range.size() < narrowest.size()) narrowest = range;
+    }
+    if (narrowest.size() >= 0.75 * period) return whole;
+    return {narrowest.mid() - period / 2, narrowest.mid() + period / 2, true};
+  }
+
+  Range1d range = rangeAbout(0);
+  for (const Point2& uv : m_vertices) range.unite(Range1d(uv[coordinate]));
+  if (range.isUnbounded()) return whole;
+  // Room for what the edges do between the samples. Values that agree up to rounding get a unit.
+  const bool agree = range.size() <= 1e-9 * std::max(1.0, std::abs(range.mid()));
+  const double reach = agree ? 1 : 2 * range.size();
+  return {whole.clamp(range.mid() - reach), whole.clamp(range.mid() + reach), false};
+}
+
+void surface_curve_projector::prepareProjection() {
+  if (std::exchange(m_hasPatchDomains, true)) return;
+  m_patchU = domainAround(m_uDomain, 0);
+  m_patchV = domainAround(m_vDomain, 1);
+}
+
+void surface_curve_projector::getSurfaceDomain(parametric_domain& u, parametric_domain& v) {
+  if (m_needsPreProjection) prepareProjection();
+  u = m_needsPreProjection ? m_patchU : m_uDomain;
+  v = m_needsPreProjection ? m_patchV : m_vDomain;
+}
+
+// A point farther away than a tenth of the patch's size doesn't belong to it.
+double surface_curve_projector::calcMaxDistance() {
+  const auto* patch =
+      m_patch ? m_patch.get() : dynamic_cast<const b_spline_surface*>(m_surface.get());
+  if (!patch) return -1;
+  if (!m_maxDistance)
+    m_maxDistance = std::max(0.1 * box_diagonal(patch->getSurface()), 100 * getFitTolerance());
+  return *m_maxDistance;
+}
+
+void surface_curve_projector::createNQSurface() {
+  if (std::exchange(m_triedFit, true)) return;
+  parametric_domain u, v;
+  getSurfaceDomain(u, v);
+  surface_fitter fitter(m_fitter);
+  fitter.setUDomain(u);
+  fitter.setVDomain(v);
+  if (!fitter.fitSurface(m_surface.get()) || !fitter.getNumSurfaces()) return;
+
+  nqCompactSurface compact = fitter.getSurface(0)->getSurface();
+  // Small against both the patch and the tolerance.
+  const double poleTolerance = std::min(1e-5 * box_diagonal(compact), getFitTolerance() / 100);
+  const bool gotPoles = krNQ::adjustSrfEdgeAlmostPoles(compact, poleTolerance);
+  m_kernelPatch = compact.toNQ();
+  if (!m_kernelPatch) return;
+  const bool gotSeams = markClosedDirections(*m_kernelPatch.get(), compact);
+  nq_set_poleuv(m_kernelPatch.get());
+  m_patch = fitter.getSurface(0);
+  if (gotPoles || gotSeams) m_patch->replaceSurface(nqCompactSurface(m_kernelPatch.get()));
+  m_pointProjector = createSurfacePointProjector(m_patch.get());
+  m_maxDistance.reset();
+}
+
+b_spline_surface* surface_curve_projector::getSurface() {
+  createNQSurface();
+  return m_patch.get();
+}
+
+// So that an edge that ends on a side or a crease of the patch does so exactly.
+void surface_curve_projector::snapToKnots(double* uv) const {
+  const auto snap = [](double& t, const double* knots, int spans) {
+    t = adjust_param_if_close_to_knot(knots, spans + 1, t, 1e-6 * (knots[spans] - knots[0]));
+  };
+  const nqCompactSurface& patch = m_patch->getSurface();
+  snap(uv[0], patch.knotsU, patch.nU);
+  snap(uv[1], patch.knotsV, patch.nV);
+}
+
+kr::Reference<b_spline_curve> surface_curve_projector::project(const b_spline_curve* edge,
+                                                               const double* startUV,
+                                                               const double* endUV, bool kernelFlag,
+                                                               bool& missed) {
+  missed = false;
+  createNQSurface();
+  if (!m_patch || !edge) return nullptr;
+  m_pointProjector->setMaxDistance(calcMaxDistance());
+  const krNQ::OwnedSpline inSpace(edge->getSpline().toNQ());
+  pull_back work(m_kernelPatch.get(), *m_pointProjector);
+  work.crv = inSpace.get();
+  work.tol = getFitTolerance() / 2;
+
+  constexpr int kMostHalvings = 10, kToleranceMissed = 2;
+  const parametric_domain interval = edge->domain();
+  nq_spline* uv = nullptr;
+  int status = 0;
+  rma_pullback_guts(&work, interval.min(), startUV, nullptr, interval.max(), endUV, nullptr,
+                    kMostHalvings, &uv, kernelFlag, &status);
+  const krNQ::OwnedSpline owner(uv);
+  missed = status == kToleranceMissed;
+  if (!uv) return nullptr;
+
+  if (!startUV) snapToKnots(uv->first->crd);
+  if (!endUV) snapToKnots(nq_cnd_bs_right(uv)->crd);
+  rma_improve_bs(uv, 0, 0, 1, 10 * NQ_tol_knot);
+  nq_bs_chv_ln(uv, interval.min(), interval.max());
+  nq_set_form_bs(uv);
+  return create_b_spline_curve(nqCompactSpline(uv), UnspecifiedSplineForm, false);
+}
+
+}  // namespace krModelDefn

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "modeldefn/curves/b_spline_curve.h"
+#include "modeldefn/fit/point_projector.h"
+#include "modeldefn/fit/surface_fitter.h"
+
+namespace krModelDefn {
+
+// Turns the edges of one face into curves in the parameter plane of a B-spline patch of its
+// surface. First show it all edges and vertices with the preProject calls, so that it can place the
+// patch around them and its seam away from them; then project. For one thread at a time.
+class surface_curve_projector : public kr::ReferenceCount {
+ public:
+  surface_curve_projector(const surface* target, const surface_fitter& fitter);
+
+  // The table's trim fit unless set.
+  double getFitTolerance() const;
+  void setFitTolerance(double tolerance) { m_fitTolerance = tolerance; }
+
+  void doNotNeedPreProject() { m_needsPreProjection = false; }  // the patch is the whole surface
+  void preProject(const bounded_curve* edge);
+  void preProject2d(const bounded_curve* uvCurve);
+  void preProjectVertexLoop(const krLinear::Point& vertex);
+  // What the patch is to cover. Later pre-projections don't change it.
+  void getSurfaceDomain(parametric_domain& u, parametric_domain& v);
+
+  void createNQSurface();  // fits the patch, once
+  // The patch, which belongs to the projector; null if the surface can't be fitted.
+  virtual b_spline_surface* getSurface();
+  // Onto the patch once there is one, else onto the surface.
+  surface_point_projector* getPointProjector() const { return m_pointProjector.get(); }
+
+  // The curve in (u, v), on its own interval and within half the fit tolerance, or null. The ends
+  // are fixed by startUV and endUV, which may be null. `missed` tells that the tolerance was not
+  // held.
+  virtual kr::Reference<b_spline_curve> project(const b_spline_curve* edge, const double* startUV,
+                                                const double* endUV, bool kernelFlag, bool& missed);
+
+ protected:
+  void prepareProjection();
+
+  const kr::Reference<const surface> m_surface;
+  const surface_fitter m_fitter;
+  kr::Reference<b_spline_surface> m_patch;
+  kr::Reference<surface_point_projector> m_pointProjector;
+
+ private:
+  using preimage = std::vector<krLinear::Point2>;  // where the samples of one curve landed
+
+  parametric_domain domainAround(const parametric_domain& whole, int coordinate) const;
+  double calcMaxDistance();
+  void snapToKnots(double* uv) const;
+
+  const parametric_domain m_uDomain, m_vDomain;
+  bool m_needsPreProjection;
+  std::vector<preimage> m_preimages;
+  preimage m_vertices;
+  bool m_hasPatchDomains = false, m_triedFit = false;
+  parametric_domain m_patchU, m_patchV;
+  std::optional<double> m_fitTolerance, m_maxDistance;
+  krNQ::NQSharedHandle<nq_surface> m_kernelPatch;
+};
+
+inline kr::Reference<surface_curve_projector> createSurfaceCurveProjector(
+    const surface* target, const surface_fitter& fitter) {
+  return target->createCurveProjector(fitter);
+}
+
+}  // namespace krModelDefn

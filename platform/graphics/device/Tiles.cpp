@@ -1,8 +1,24 @@
 #include <algorithm>
 
 #include "QVR/Frames.h"
+#include "QVR/TileCamera.h"
 
 namespace QVR::Devices {
+
+ARenderCamera* NewTileCamera(const IRenderCamera& camera, const vec2<int>& pictureSize,
+                             const vec2<int>& tileOrigin, const vec2<int>& tileSize) {
+  const float left = 2.0f * float(tileOrigin.x) / float(pictureSize.x) - 1;
+  const float top = 1 - 2.0f * float(tileOrigin.y) / float(pictureSize.y);
+  const float scaleX = float(pictureSize.x) / float(tileSize.x);
+  const float scaleY = float(pictureSize.y) / float(tileSize.y);
+  const ADevMatrix part(mat4<float>{
+      {scaleX, 0, 0, 0, 0, scaleY, 0, 0, 0, 0, 1, 0, -1 - left * scaleX, 1 - top * scaleY, 0, 1}});
+  auto* tile =
+      new ARenderCamera(new SharedMatrix(camera.ViewMatrix()->mMatrix),
+                        new SharedMatrix(ADevMatrix::Multiply(camera.ProjMatrix()->mMatrix, part)));
+  tile->TargetDistance(camera.TargetDistance());
+  return tile;
+}
 
 UniformTileIterator::~UniformTileIterator() { Release(); }
 
@@ -46,16 +62,8 @@ TileContext* UniformTileIterator::Next() {
   mContext.mY1 = std::min(mContext.mY0 + mShown.y, mSize.y);
   ++mNext;
 
-  // The part of the picture that the target covers, margin and all, becomes the whole view.
-  const float left = 2.0f * float(mContext.mX0 - mMargin) / float(mSize.x) - 1;
-  const float top = 1 - 2.0f * float(mContext.mY0 - mMargin) / float(mSize.y);
-  const float scaleX = float(mSize.x) / float(mTile.x), scaleY = float(mSize.y) / float(mTile.y);
-  const ADevMatrix part(mat4<float>{
-      {scaleX, 0, 0, 0, 0, scaleY, 0, 0, 0, 0, 1, 0, -1 - left * scaleX, 1 - top * scaleY, 0, 1}});
-  mContext.mCamera = new ARenderCamera(
-      new SharedMatrix(mCamera->ViewMatrix()->mMatrix),
-      new SharedMatrix(ADevMatrix::Multiply(mCamera->ProjMatrix()->mMatrix, part)));
-  mContext.mCamera->TargetDistance(mCamera->TargetDistance());
+  mContext.mCamera =
+      NewTileCamera(*mCamera, mSize, {mContext.mX0 - mMargin, mContext.mY0 - mMargin}, mTile);
   return &mContext;
 }
 

@@ -52,7 +52,10 @@ void NativeRenderer::ApplyTonemappingToFrame(ATarget* source, ATarget* destinati
   setInput(toneMap, kViewport, viewport());
   setInput(toneMap, kImageXResolution, source->Width());
   setInput(toneMap, kIMageYResolution, source->Height());
-  setInput(toneMap, kAspectRatio, float(source->Height()) / float(source->Width()));
+  // Vignetting is round in the whole view, of which the source may hold a tile, or several.
+  const vec2<float> tile = m_context->TileScale();
+  setInput(toneMap, kAspectRatio,
+           (source->Height() * viewport().w / tile.y) / (source->Width() * viewport().z / tile.x));
   m_interpreter->RenderFragment(toneMap, nullptr, nullptr, destination);
 }
 

@@ -111,6 +111,7 @@ SetParameter @output @final
 )";
 
 // Takes the bright spots at half size, blurs them twice across and twice down, and adds them.
+// They are read with a filter, at the corners of pixels: the nearest one would depend on rounding.
 inline constexpr char kBloomText[] = R"(
 Declare posteffect stateSetter
 SetStateCommand SetStateParameter posteffect DepthEnable false
@@ -123,7 +124,7 @@ Declare scissorState stateSetter
 SetStateCommand SetStateParameter scissorState ScissorEnable true
 SetStateCommand CommitNewState scissorState
 SetEffect HotspotProcess ZelvinBloomHotspot
-SetTexture HotspotProcess gSceneMap PointClamp @scenetexture
+SetTexture HotspotProcess gSceneMap LinearClamp @scenetexture
 SetEffectParameter HotspotProcess gThreshold @threshold
 SetEffectParameter HotspotProcess gIntensity @intensity
 AcquireTarget hotspotRegionsMap EFORMAT_R16G16B16A16_FLOAT @scenetexture.size 0.5,0.5

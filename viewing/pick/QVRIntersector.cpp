@@ -1,0 +1,128 @@
+#include "viewing/pick/QVRIntersector.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "drawbridge/mirror/QVRBridge.h"
+#include "drawbridge/nodes/RenderNode.h"
+
+namespace krViewing {
+
+using namespace QVR::Graphics;
+
+namespace {
+
+constexpr float kLineTolerancePixels = 3;
+
+struct Region {
+  explicit Region(NativeRenderer& renderer) { renderer.getViewportRegion(x, y, width, height); }
+  double x, y, width, height;
+};
+
+QVR::vec2<int> viewportSize(NativeRenderer& renderer) {
+  int x, y, width, height;
+  renderer.getViewport(x, y, width, height);
+  return {width, height};
+}
+
+// A viewport is narrower than a pixel when the window has fewer columns than viewports.
+bool showsAnything(NativeRenderer& renderer) {
+  return renderer.getViewState() && Region(renderer).width > 0;
+}
+
+}  // namespace
+
+QVRIntersector::QVRIntersector(ARenderCamera& camera, AutoPtr<NativeRenderer> renderer,
+                               WorldList& worlds)
+    : QVRSelector(worlds), m_renderer(renderer) {
+  m_region.Tolerance(kLineTolerancePixels);
+  const auto [width, height] = viewportSize(*renderer);
+  initialize(camera, width, height);
+}
+
+bool QVRIntersector::intersect(double x, double y) {
+  m_hits.clear();
+  if (!showsAnything(*m_renderer) || !std::isfinite(x + y)) return false;
+  const Region region(*m_renderer);
+  const double across = ((x + 1) / 2 - region.x) / region.width;
+  const double up = ((y + 1) / 2 - region.y) / region.height;
+  const auto [width, height] = m_region.WindowSize();
+  m_region.Point({float(width * across), float(height * (1 - up))});
+  doSelect();
+  sortHits();
+  return !m_hits.empty();
+}
+
+void QVRIntersector::sortHits() {
+  const krLinear::Point eye = m_renderer->getCamera()->getPosition();
+  for (int i = 0; i < intersectionCount(); ++i) {
+    float x, y, z;
+    getIntersectionPointOnRenderNode(i, x, y, z);
+    const krLinear::Point point(x, y, z);
+    m_hits.push_back({point, (point - eye).length(), i});
+  }
+  std::ranges::stable_sort(m_hits, {}, &HitRecord::distance);
+}
+
+QVRIntersector::HitRecord QVRIntersector::hit(int index) const {
+  return index >= 0 && index < int(m_hits.size()) ? m_hits[index] : HitRecord();
+}
+
+kr::Reference<krScene::Node> QVRIntersector::getHit(int index) {
+  return getHitSceneNode(hit(index).intersectionIndex);
+}
+
+krLinear::Normal QVRIntersector::getNormalAtIntersection(int index) {
+  double x, y, z;
+  if (!getNormalAtIntersectionPoint(hit(index).intersectionIndex, x, y, z)) return {};
+  return {x, y, z};
+}
+
+krLinear::Point2 QVRIntersector::getUVAtIntersection(int index) {
+  double s = 0, t = 0;
+  getTexCoordAtIntersectionPoint(hit(index).intersectionIndex, s, t);
+  return {s, t};
+}
+
+krLinear::Point2 QVRIntersector::getBarycentricAtIntersection(int index) {
+  int primitive;
+  float u = 0, v = 0;
+  getHitIRendertem(hit(index).intersectionIndex, primitive, u, v);
+  return {u, v};
+}
+
+int QVRIntersector::getPatchIndexAtIntersection(kr::Reference<krScene::Node> node, int index) {
+  using namespace krDrawBridge;
+  int primitive;
+  float u, v;
+  IRenderItem* item = getHitIRendertem(hit(index).intersectionIndex, primitive, u, v);
+  const QVRBridge* bridge = item && node ? QVRBridge::of(*node) : nullptr;
+  RenderNode* renderNode = bridge ? queryAs<RenderNode>(bridge->getRenderNode()) : nullptr;
+  const int itemIndex = renderNode ? renderNode->GetRenderItemIndex(item) : -1;
+  return itemIndex < 0 ? -1 : node->convertOptimizedPatchIndex(itemIndex, primitive);
+}
+
+QVRBoxIntersector::QVRBoxIntersector(ARenderCamera& camera, AutoPtr<NativeRenderer> renderer,
+                                     WorldList& worlds)
+    : QVRSelector(worlds), m_renderer(renderer) {
+  const auto [width, height] = viewportSize(*renderer);
+  initialize(camera, width, height);
+}
+
+int QVRBoxIntersector::intersect(kr::Reference<krScene::Group>, int x0, int y0, int x1, int y1) {
+  clearIntersections();
+  if (!showsAnything(*m_renderer)) return 0;
+  const Region region(*m_renderer);
+  const QVR::vec2<int> size = viewportSize(*m_renderer);
+  const double left = std::round(size.x * region.x / region.width);
+  const double bottom = std::round(size.y * region.y / region.height);
+  const auto column = [&](int x) { return float(std::clamp<double>(x - left, 0, size.x)); };
+  const auto row = [&](int y) {
+    return m_region.WindowSize().y - float(std::clamp<double>(y - bottom, 0, size.y));
+  };
+  m_region.Minimum({column(std::min(x0, x1)), row(std::max(y0, y1))});
+  m_region.Maximum({column(std::max(x0, x1)), row(std::min(y0, y1))});
+  return doSelect();
+}
+
+}  // namespace krViewing

@@ -1,0 +1,140 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <random>
+
+#include "scene/geometry/LineGeometry.h"
+#include "viewing/viewer/TestViewer.h"
+
+namespace krViewing::stage {
+namespace {
+
+using krScene::Node;
+using testing::UnorderedElementsAreArray;
+
+constexpr int kScene = NativeRenderer::kDrawScene;
+
+class Picking : public Stage {
+ protected:
+  // At a place of the scene.
+  Ref<Intersector> pick(double x, double y, int mode = kScene) {
+    const Ref<Intersector> picker = viewer.createIntersector(mode);
+    picker->intersect(x / 8 - 1, y / 6 - 1);
+    return picker;
+  }
+};
+
+TEST_F(Picking, HitsComeNearestFirstWithTheirFacts) {
+  addSquare(*green->getGeometryData(), 1, 3);  // a second patch, above the corner
+  for (const auto& mesh : green->getGeometryData()->compactMeshes()) {
+    mesh->allocUVArray();
+    std::ranges::copy(std::array{0, 0, 2, 0, 2, 4, 0, 4}, mesh->getUVsRaw());
+  }
+  red->setMatrix(krLinear::AffineMatrix().rotate(0.1, krLinear::Normal::xAxis) * shift(2, 2));
+  frame();
+
+  const auto picker = pick(5.75, 5.5);
+  ASSERT_GE(picker->hitCount(), 2);
+  EXPECT_EQ(picker->getHit(0), green);
+  EXPECT_NEAR((picker->getIntersectionPoint(0) - krLinear::Point(5.75, 5.5, 3)).length(), 0, 1e-4);
+  EXPECT_NEAR(picker->getDistanceAtIntersection(0), std::hypot(2.25, 0.5, 7), 1e-4);
+  EXPECT_NEAR((picker->getUVAtIntersection(0) - krLinear::Point2(1.5, 2)).length(), 0, 1e-4);
+  EXPECT_EQ(picker->getPatchIndexAtIntersection(green, 0), 1);
+  EXPECT_EQ(pick(7, 7)->getPatchIndexAtIntersection(green, 0), 0);
+  EXPECT_EQ(picker->getPatchIndexAtIntersection(red, 0), -1);
+  const int last = picker->hitCount() - 1;
+  EXPECT_EQ(picker->getHit(last), red);
+  const krLinear::Vector tilted(0, -std::sin(0.1), std::cos(0.1));
+  EXPECT_NEAR((picker->getNormalAtIntersection(last) - tilted).length(), 0, 1e-5);
+
+  EXPECT_FALSE(picker->intersect(0.9, 0.9));
+  EXPECT_FALSE(picker->intersect(NAN, 0));
+  EXPECT_FALSE(picker->getHit(0));
+  EXPECT_EQ(picker->getDistanceAtIntersection(0), -1);
+  EXPECT_EQ(picker->getPatchIndexAtIntersection(nullptr, -1), -1);
+}
+
+TEST_F(Picking, FollowsFlagsWorldsAndLines) {
+  const Ref<krScene::LineGeometry> line = new krScene::LineGeometry;
+  line->getGeometryData()->createMesh(std::array{0.0, 3.0, 1.0, 16.0, 3.0, 1.0}.data(), 2);
+  line->getGeometryData()->addStripInfo(krSupport::StripInfo::kLineStrip, 0, 2);
+  line->getGeometryData()->setLoadState(krSupport::GeometryData::kLoaded);
+  const auto ground = square(u"0 0 1", 10, 8, 2);
+  ground->setProperty(Node::kEnvironment, true);
+  root->insertChild(line);
+  root->insertChild(ground);
+  frame();
+  EXPECT_EQ(pick(3, 3.2)->getHit(0), line);  // two pixels off, and above the square
+  EXPECT_NEAR(pick(3, 3.2)->getIntersectionPoint(0).z, 1, 1e-4);
+  EXPECT_EQ(pick(3, 3.4)->getHit(0), red);
+  EXPECT_EQ(pick(11, 9)->hitCount(), 0);
+  EXPECT_EQ(pick(11, 9, NativeRenderer::kDrawEnvironment)->getHit(0), ground);
+
+  green->setProperty(Node::kViewUnselectable, true);
+  red->setIsVisible(false);
+  frame();
+  EXPECT_EQ(pick(5.5, 5.5)->hitCount(), 1);
+  EXPECT_FALSE(pick(5.5, 5.5)->getHit(0));
+}
+
+// So many small meshes are merged for drawing.
+TEST_F(Picking, AgreesWithThePictureAmongManyNodes) {
+  root->removeChild(red);
+  root->removeChild(green);
+  std::vector<Ref<Node>> cells;
+  for (int i = 0; i < 16 * 12; ++i) {
+    cells.push_back(square(u"1 0 0", i % 16, i / 16, 0.5));
+    cells.back()->setMaterial(red->getAppearance()->getMaterial());
+    root->insertChild(cells.back());
+  }
+  for (int i = 0; i < 3; ++i) frame();
+  const Picture picture = frame();
+  std::mt19937 random(1);
+  for (int i = 0; i < 200; ++i) {
+    const int x = random() % 160, y = random() % 120;
+    const auto picker = pick((x + 0.5) / 10, (y + 0.5) / 10);
+    ASSERT_EQ(picker->hitCount(), picture.at(x, y) == kRed) << x << " " << y;
+    ASSERT_TRUE(picker->hitCount() == 0 || picker->getHit(0) == cells[y / 10 * 16 + x / 10]);
+  }
+
+  const auto box = viewer.createBoxIntersector(kScene);
+  std::vector<Ref<Node>> found(box->intersect(nullptr, 22, 12, -50, 7));
+  for (std::size_t i = 0; i < found.size(); ++i) found[i] = box->getHit(i);
+  EXPECT_THAT(found, UnorderedElementsAreArray({cells[16], cells[17], cells[18]}));
+}
+
+TEST_F(Picking, EachViewportHasItsOwnNodes) {
+  const auto second = square(u"0 0 1", 7, 5, 2);
+  second->setVisibilityMask(2);
+  root->insertChild(second);
+  viewer.setNumActiveViewports(2);
+  frame();
+  const auto right = viewer.createIntersector(kScene, 0.5, 0);
+  ASSERT_TRUE(right->intersect(0.5, 0));
+  EXPECT_EQ(right->hitCount(), 1);
+  EXPECT_EQ(right->getHit(0), second);
+  EXPECT_NEAR(right->getIntersectionPoint(0).x, 8, 1e-4);
+  const auto box = viewer.createBoxIntersector(kScene, 7, 0);  // outside: the nearest viewport
+  EXPECT_EQ(box->intersect(nullptr, 115, 55, 125, 65), 1);
+  EXPECT_EQ(box->intersect(nullptr, 85, 55, 105, 65), 0);
+
+  viewer.setNumActiveViewports(1);
+  EXPECT_FALSE(right->intersect(0.5, 0));
+}
+
+TEST_F(Picking, APickerMayOutliveItsNodesAndItsViewer) {
+  root->insertChild(square(u"0 0 1", 10, 8, 2));
+  viewer.setEnableRT(true);
+  frame();
+  const auto picker = pick(11, 9);
+  ASSERT_TRUE(picker->getHit(0));
+  root->removeChild(root->getChild(2));
+  frame();
+  EXPECT_FALSE(picker->getHit(0));
+  viewer.cleanup();
+  EXPECT_NEAR(picker->getNormalAtIntersection(0).z, 1, 1e-6);
+  EXPECT_FALSE(picker->intersect(-0.5, -0.5));
+}
+
+}  // namespace
+}  // namespace krViewing::stage

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "QVR/Frames.h"
+#include "viewing/render/NativeRenderer.h"
+#include "viewing/snapshot/Snapper.h"
+
+namespace krViewing {
+
+class Viewer;
+
+// The viewer's snapper. It draws with a renderer of its own, so the window's picture stays as it
+// is, and follows the viewer in viewports, style, tone mapping, bloom and ray tracing.
+class QVRSnapper : public Snapper {
+ public:
+  explicit QVRSnapper(Viewer* viewer);  // borrowed until `detach`; without one nothing is snapped
+  QVRSnapper(const QVRSnapper&) = delete;
+  QVRSnapper& operator=(const QVRSnapper&) = delete;
+
+  kr::Reference<Camera> getCamera() override;
+  kr::Reference<ViewState> getViewState() override;
+  void saveViewport(const IString& path) override;
+
+  // For the viewer, which sets the renderer up, and detaches the snapper when it ends: the host may
+  // hold it for longer.
+  AutoPtr<NativeRenderer> getRenderer() const { return m_renderer; }
+  void setViewportRenderer(AutoPtr<NativeRenderer> renderer) { m_viewportRenderer = renderer; }
+  void detach();
+
+  // Nothing is written unless the target has bytes and the file is a JPEG or a TIFF.
+  static bool saveColorBuffer(ATarget* target, const IString& path);
+
+ protected:
+  ~QVRSnapper() override { detach(); }
+
+  bool beginSnap() override;
+  bool snapTile() override;
+  bool endSnap() override;
+  bool tileDone() override { return m_tilesDrawn >= m_tileCount; }
+  void beginViewport(int index) override;
+  void endViewport() override { m_tiles.reset(); }
+
+ private:
+  using Pixels = vec2<int>;
+
+  bool useToneMapping() const;
+  vec2<float> getFullViewSize() const;
+  void applySettings();
+  bool waitingForDevice() const;
+  void placeBackplate();
+  void drawTile(const TileContext& tile, const Pixels& origin);
+  AutoPtr<ARenderCamera> getTileCamera(const ARenderCamera& source, int width,
+                                       const Pixels& origin) const;
+  kr::Reference<krSupport::Tile> nextTile(const Pixels& origin, const Pixels& size);
+  void reportProgress() const;
+
+  Viewer* m_viewer;
+  AutoPtr<NativeRenderer> m_renderer, m_viewportRenderer;
+  int m_nextTile = 0;  // of the layer, through all viewports
+
+  // Of the viewport that is being snapped.
+  int m_viewport = 0, m_left = 0, m_width = 0;
+  int m_margin = 0;     // drawn around each tile for the screen effects, and thrown away
+  Pixels m_targetSize;  // with the margins
+  int m_tileCount = 0, m_tilesDrawn = 0;
+  std::unique_ptr<UniformTileIterator> m_tiles;
+};
+
+}  // namespace krViewing

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "support/application/RenderSWAALevel.h"
+
+namespace krViewing {
+
+enum DensityUnit : int { kPerInch, kPerCentimetre };
+
+// The user's choices for a snapshot.
+class SnapperSettings {
+ public:
+  void setDensity(DensityUnit unit, int pixels) { m_densityUnit = unit, m_density = pixels; }
+  void getDensity(DensityUnit& unit, int& pixels) const {
+    unit = m_densityUnit, pixels = m_density;
+  }
+  void setDrawSelectionHighlighting(bool on) { m_drawSelection = on; }
+  bool getDrawSelectionHighlighting() const { return m_drawSelection; }
+  // Whether saving exchanges red and blue, which the device delivers the other way round.
+  void setSwizzle(bool on) { m_swizzle = on; }
+  bool getSwizzle() const { return m_swizzle; }
+  void setDisableToneMapping(bool on) { m_disableToneMapping = on; }
+  bool getDisableToneMapping() const { return m_disableToneMapping; }
+  void setSoftAntiAlias(krSupport::RenderSWAALevel level) { m_antiAliasing = level; }
+  krSupport::RenderSWAALevel getSoftAntiAlias() const { return m_antiAliasing; }
+  void setBackgroundColor(double r, double g, double b, double a) {
+    m_red = r, m_green = g, m_blue = b, m_alpha = a;
+  }
+  void getBackgroundColor(double* r, double* g, double* b, double* a) const {
+    *r = m_red, *g = m_green, *b = m_blue, *a = m_alpha;
+  }
+
+ private:
+  DensityUnit m_densityUnit = kPerInch;
+  int m_density = 72;
+  bool m_drawSelection = true;
+  bool m_swizzle = true;
+  bool m_disableToneMapping = false;
+  krSupport::RenderSWAALevel m_antiAliasing = krSupport::kLowestSWAALevel;
+  double m_red = 0, m_green = 0, m_blue = 0, m_alpha = 1;
+};
+
+}  // namespace krViewing

@@ -1,0 +1,229 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <climits>
+
+#include "krOS/TestFolder.h"
+#include "krPicture/Picture.h"
+#include "viewing/viewer/TestViewer.h"
+
+namespace krViewing::stage {
+namespace {
+
+constexpr int kElements = 63;
+
+class Snapshots : public Stage {
+ protected:
+  Snapshots() { snapper->getCamera()->assign(viewer.getCamera(0).get()); }
+
+  bool snap(int width, int height, HdrFormat format = kLowDynamicRange) {
+    snapper->createTileSets(width, height, 1, format);
+    return snapper->snap(width, height, kElements, kColorAndAlphaMask, 0, false);
+  }
+  Picture copied(int width, int height, bool flip = false) {
+    Picture picture{width, height, std::vector<unsigned char>(4 * width * height)};
+    EXPECT_TRUE(snapper->copyRenderedBuffer(picture.bytes.data(), 4 * width, flip));
+    return picture;
+  }
+
+  const Ref<Snapper> snapper = viewer.getSnapper();
+  const krOS::TestFolder folder;
+};
+
+// The window is drawn in one piece, so any seam shows as a difference.
+TEST_F(Snapshots, TilesGiveThePictureOfTheWindow) {
+  constexpr int kWidth = 1060, kHeight = 540;  // three tiles by two, the last ones narrow
+  for (int i = 0; i < 12; ++i) {
+    const auto tile = square(i % 2 ? u"1 1 0" : u"0 1 1", 0, 0, 2.5, 0.2 * i);
+    tile->setMatrix(krLinear::AffineMatrix().rotate(i, krLinear::Normal::zAxis) *
+                    shift(2 * i - 2, i % 3 ? 6 : 0.5));
+    tile->setVisibilityMask(1 + i % 2);
+    root->insertChild(tile);
+  }
+  root->insertChild(square(u"1 1 1", 6.5, 1, 3, 3));
+  const auto label = square(u"1 0 1", 500, 10, 40);
+  label->setProperty(krScene::Node::kOverlay, true);
+  viewer.setOverlayRoot(krScene::test::groupOf({label}).get());
+  viewer.setPositionAndSize(0, 0, kWidth, kHeight);
+  viewer.getCamera(0)->setOrthographic(false);
+  viewer.getCamera(0)->setVerticalFov(1.1);
+
+  PhotographicTonemapData film;
+  film.vignetting = 5;
+  const std::pair<const char*, std::function<void()>> changes[] = {
+      {"plain", [] {}},
+      {"tone mapping", [&] { viewer.SetTonemapParameters(film); }},
+      {"two viewports", [&] { viewer.setNumActiveViewports(2); }},
+      {"bloom",
+       [&] {
+         viewer.setNumActiveViewports(1);
+         viewer.getDisplayOptions()->forceParameterDouble(u"bloomEnable", 1);
+         viewer.getDisplayOptions()->forceParameterDouble(u"bloomThreshold", 0.01);
+       }},
+      {"occlusion",
+       [&] {
+         viewer.getDisplayOptions()->forceParameterDouble(u"bloomEnable", 0);
+         viewer.getSSAOProxy(0)->enable(true);
+       }},
+      {"a style", [&] { viewer.getStyleProxy(0)->setStyleType(krQVR::kStyleTech); }},
+  };
+  Picture before{kWidth, kHeight, std::vector<unsigned char>(4 * kWidth * kHeight)};
+  for (const auto& [name, change] : changes) {
+    change();
+    const Picture window = frame();
+    EXPECT_GT(window.countDifferent(before, 8), 2000) << name;
+    snapper->getCamera()->assign(viewer.getCamera(0).get());
+    ASSERT_TRUE(snap(kWidth, kHeight)) << name;
+    // A tile's projection rounds otherwise, which tips a sample on an edge now and then.
+    EXPECT_LT(copied(kWidth, kHeight).countDifferent(window, 8), 200) << name;
+    before = window;
+  }
+}
+
+TEST_F(Snapshots, EachFormatHoldsThePicture) {
+  const struct {
+    const char16_t *name, *written;
+    HdrFormat pixels;
+  } cases[] = {{u"a.JPG", u"a.JPG", kLowDynamicRange},
+               {u"a.tiff", u"a.tiff", kLowDynamicRange},
+               {u"a.bmp", u"a.bmp", kLowDynamicRange},
+               {u"a_b.tif_hdr", u"a_b.tif", kFloatChannels},
+               {u"a.hdr", u"a.hdr", kSharedExponent}};
+  for (const auto& [name, written, pixels] : cases) {
+    SCOPED_TRACE(IString(name).asUTF8());
+    ASSERT_TRUE(snap(800, 600, pixels));
+    ASSERT_TRUE(snapper->save(folder.path(name)));
+    krPicture::Picture file;
+    ASSERT_TRUE(krPicture::load(folder.path(written).asWChar(), file));
+    ASSERT_EQ(file.width, 800);
+    const auto value = [&](int x, int yFromBottom, int channel) {
+      const int at = 4 * ((599 - yFromBottom) * 800 + x) + channel;
+      return file.isFloat ? file.floats[at] : file.bytes[at] / 255.0;
+    };
+    EXPECT_NEAR(value(150, 150, 0), 1, 0.02);
+    EXPECT_NEAR(value(150, 150, 2), 0, 0.02);
+    EXPECT_NEAR(value(350, 350, 1), 1, 0.02);
+    EXPECT_NEAR(value(150, 450, 0), 0, 0.02);
+    EXPECT_FALSE(snapper->save(folder.path(name))) << "the layers are gone";
+  }
+}
+
+TEST_F(Snapshots, LayersAreFilledInPassesAndNamed) {
+  const Ref<krSupport::Progress> progress = new krSupport::Progress;
+  snapper->setProgress(*progress);
+  SnapperSettings settings;
+  settings.setBackgroundColor(0, 0, 1, 1);
+  snapper->setSettings(settings);
+  snapper->createTileSets(640, 480, 2, kLowDynamicRange);
+  ASSERT_TRUE(snapper->snap(640, 480, kElements, kColorAndAlphaMask, 0, false));
+  ASSERT_TRUE(snapper->snap(640, 480, kElements, kColorMask, 1, false));
+  EXPECT_EQ(progress->getProgress(), 0.75);
+  settings.setBackgroundColor(0, 0, 0, 0);
+  snapper->setSettings(settings);
+  viewer.getDisplayOptions()->forceParameterDouble(u"bloomEnable", 1);  // other margins
+  ASSERT_TRUE(snapper->snap(640, 480, kElements, kAlphaMask, 1, false));
+  EXPECT_EQ(progress->getProgress(), 1);
+
+  const Picture flipped = copied(640, 480, true);
+  EXPECT_EQ(flipped.at(120, 479 - 120), kRed);
+  EXPECT_EQ(flipped.bytes[4 * (120 * 640 + 120) + 3], 255);
+  EXPECT_EQ(flipped.at(639, 0), kBlue);
+  EXPECT_EQ(flipped.bytes.back(), 0);
+
+  snapper->setLayerName(1, u"product");
+  snapper->setLayerName(2, u"none");
+  ASSERT_TRUE(snapper->save(folder.path(u"a.psd")));
+  EXPECT_THAT(krOS::readFile(folder.path(u"a.psd")), testing::HasSubstr("product"));
+
+  progress->setIsCancelled();
+  EXPECT_FALSE(snap(640, 480));
+}
+
+TEST_F(Snapshots, FilesTellTheirDensity) {
+  SnapperSettings settings;
+  settings.setDensity(kPerCentimetre, 118);
+  snapper->setSettings(settings);
+  ASSERT_TRUE(snap(8, 8) && snapper->save(folder.path(u"a.jpeg")));
+  EXPECT_EQ(krOS::readFile(folder.path(u"a.jpeg")).substr(13, 3), std::string("\2\0\x76", 3));
+  snapper->setSettings({});
+  ASSERT_TRUE(snap(8, 8) && snapper->save(folder.path(u"a.bmp")));
+  EXPECT_EQ(krOS::readFile(folder.path(u"a.bmp")).substr(38, 2), "\x12\x0B");  // 2834 a metre
+}
+
+TEST_F(Snapshots, BadRequestsAreFalse) {
+  for (const auto& [width, height] :
+       {std::pair(0, 9), {9, -1}, {INT_MAX, INT_MAX}, {1 << 20, 1 << 20}}) {
+    EXPECT_FALSE(snap(width, height)) << width;
+    snapper->createTileSets(9, 9, 1, kLowDynamicRange);
+    EXPECT_FALSE(snapper->snap(width, height, kElements, kColorMask, 0, false)) << width;
+  }
+  for (const int layer : {-1, 1}) EXPECT_FALSE(snapper->snap(9, 9, 1, kColorMask, layer, false));
+  for (const char16_t* name : {u"a.png", u"a.hdr", u"a.tif_hdr", u"missing/a.jpg"})
+    EXPECT_FALSE(snap(9, 9) && snapper->save(folder.path(name)));
+  EXPECT_FALSE(snap(9, 9, kSharedExponent) && snapper->save(folder.path(u"a.jpg")));
+
+  unsigned char buffer[4 * 9 * 9];
+  ASSERT_TRUE(snap(9, 9));
+  EXPECT_FALSE(snapper->copyRenderedBuffer(buffer, 4 * 8, false));
+  EXPECT_FALSE(snapper->snap(99, 9, kElements, kAlphaMask, 0, false)) << "other tiles";
+  EXPECT_FALSE(snapper->copyRenderedBuffer(buffer, 4 * 9, false));
+
+  viewer.setNumActiveViewports(5);
+  EXPECT_TRUE(snap(3, 3)) << "fewer columns than viewports";
+  viewer.cleanup();
+  EXPECT_FALSE(snap(9, 9) || snapper->getCamera());
+}
+
+TEST_F(Snapshots, AFullDiskIsFalse) {
+  for (const char16_t* suffix : {u".jpg", u".tif", u".bmp", u".psd", u".hdr", u".tif_hdr"}) {
+    const bool isFloat = IString(suffix) == u".tif_hdr";
+    ASSERT_TRUE(snap(160, 120, isFloat ? kFloatChannels : HdrFormat(IString(suffix) == u".hdr")));
+    const IString link = folder.path(IString(u"full") + (isFloat ? u".tif" : suffix));
+    symlink("/dev/full", link.asUTF8());
+    EXPECT_FALSE(snapper->save(folder.path(IString(u"full") + suffix))) << link.asUTF8();
+    unlink(link.asUTF8());
+  }
+}
+
+TEST_F(Snapshots, TheWindowIsSavedOnce) {
+  const IString path = folder.path(u"window.tif");
+  snapper->saveViewport(path);
+  frame();
+  red->setIsVisible(false);
+  frame();
+  krPicture::Picture file;
+  ASSERT_TRUE(krPicture::load(path.asWChar(), file));
+  EXPECT_THAT(std::span(&file.bytes[4 * ((119 - 30) * 160 + 30)], 3),
+              testing::ElementsAre(255, 0, 0));
+}
+
+// Loses its device in the first tries.
+struct Unlucky : Snapper {
+  void saveViewport(const IString&) override {}
+  bool beginSnap() override { return ++tries; }
+  void beginViewport(int) override { done = false; }
+  bool tileDone() override { return done; }
+  bool snapTile() override {
+    if (tries <= losses) setNeedRedo();
+    return done = tries > losses;
+  }
+  void endViewport() override {}
+  bool endSnap() override { return true; }
+
+  int losses = 0, tries = 0;
+  bool done = false;
+};
+
+TEST(Snapper, TriesThreeTimesWhenTheDeviceIsRestored) {
+  for (const int losses : {2, 3}) {
+    Unlucky snapper;
+    snapper.losses = losses;
+    snapper.createTileSets(9, 9, 2, kLowDynamicRange);
+    EXPECT_EQ(snapper.snap(9, 9, 1, kColorMask, 1, false), losses == 2);
+    EXPECT_EQ(snapper.tries, 3);
+    EXPECT_EQ(int(snapper.exchangeLayers({}).tileSets.size()), losses == 2 ? 2 : 0);
+  }
+}
+
+}  // namespace
+}  // namespace krViewing::stage

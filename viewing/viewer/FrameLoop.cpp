@@ -281,7 +281,7 @@ void Viewer::renderEyes() {
     m_camera->setActiveEye(eye);
     renderFrameMono();
   };
-  constexpr int kTargetUsesForAnEye = 4;  // for so many takes the cache keeps a free target
+  constexpr int kFramesToKeepATarget = 4;  // after its last use; each eye counts as a frame
   const kr::Reference<ViewState> view = getViewState(0);
   const bool stereo = (view->isStereo() || view->isManualStereo()) && !getEnableRT();
   if (stereo) {
@@ -290,7 +290,7 @@ void Viewer::renderEyes() {
     LodAgent::Enable(true);
   }
   render(stereo ? kRightEye : kMonoEye);
-  getCaches()->Targets()->FrameUses(kTargetUsesForAnEye * (stereo ? 2 : 1));
+  getCaches()->Targets()->FrameUses(kFramesToKeepATarget * (stereo ? 2 : 1));
 }
 
 void Viewer::renderFrameMono() {

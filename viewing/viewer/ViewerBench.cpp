@@ -5,10 +5,10 @@
 
 #include <cmath>
 #include <osg/Geometry>
-#include <osg/KdTree>
 #include <osg/MatrixTransform>
 #include <osgUtil/LineSegmentIntersector>
 #include <osgViewer/Viewer>
+#include <stdexcept>
 
 #include "krOS/TestFolder.h"
 #include "krWindow/Window.h"
@@ -25,6 +25,10 @@ template <class T>
 using Ref = kr::Reference<T>;
 
 constexpr double kFieldOfView = 0.9, kEyeHeight = 1.1;  // the unit square fills the view
+
+void require(bool holds) {
+  if (!holds) throw std::runtime_error("a step of the benchmark has failed");
+}
 
 // A wavy square of side x side x 2 triangles, `size` wide.
 struct Sheet {
@@ -78,7 +82,7 @@ struct Layout {
     const Ref<krScene::Light> light = new krScene::Light;
     light->setUniqueId(krScene::Node::generateUniqueId(u"sun"));
     light->setLightType(krScene::Light::kDirectionalLight);
-    light->setLightDirection(krLinear::Normal(0, 0, -1));
+    light->setLightDirection(krLinear::Normal(0, 0, 1));
     root->insertChild(light);
     const Ref<krSupport::ValueParameterGroup> material =
         new krSupport::ValueParameterGroup(u"grey", u"LumiVist", u"material");
@@ -153,9 +157,9 @@ class Peer {
                              4,
                              EGL_NONE};
     const EGLint size[] = {EGL_WIDTH, width, EGL_HEIGHT, height, EGL_NONE};
-    EGLConfig config;
+    EGLConfig config = nullptr;
     EGLint count = 0;
-    KR_CHECK(eglChooseConfig(m_display, wishes, &config, 1, &count) && count == 1);
+    require(eglChooseConfig(m_display, wishes, &config, 1, &count) && count == 1);
     m_surface = eglCreatePbufferSurface(m_display, config, size);
     m_context = eglCreateContext(m_display, config, EGL_NO_CONTEXT, nullptr);
     m_viewer.setUpViewerAsEmbeddedInWindow(0, 0, width, height);
@@ -165,7 +169,7 @@ class Peer {
 
   osg::Camera& camera() { return *m_viewer.getCamera(); }
   void show(osg::Node* scene) {
-    KR_CHECK(eglMakeCurrent(m_display, m_surface, m_surface, m_context));
+    require(eglMakeCurrent(m_display, m_surface, m_surface, m_context));
     m_viewer.setSceneData(scene);
     m_viewer.frame();
     glFinish();
@@ -191,7 +195,7 @@ template <class Pick>
 void pickAround(Pick pick) {
   int hits = 0;
   for (int i = 0; i < 1000; ++i) hits += pick(0.6 * std::sin(i * 1.7), 0.8 * std::cos(i * 2.3));
-  KR_CHECK(hits > 900);
+  require(hits > 900);
 }
 
 template <class Work>
@@ -258,8 +262,8 @@ void snapshot(Ours& ours) {
       "snapshot of 4000 x 3000 to JPEG", 2,
       [&] {
         snapper->createTileSets(kWidth, kHeight, 1, kLowDynamicRange);
-        KR_CHECK(snapper->snap(kWidth, kHeight, 15, kColorAndAlphaMask, 0, false));
-        KR_CHECK(snapper->save(folder.path(u"ours.jpg")));
+        require(snapper->snap(kWidth, kHeight, 15, kColorAndAlphaMask, 0, false));
+        require(snapper->save(folder.path(u"ours.jpg")));
         ours.releaseThread();
       },
       [&] {
@@ -268,7 +272,7 @@ void snapshot(Ours& ours) {
         glReadPixels(0, 0, kWidth, kHeight, GL_RGB, GL_UNSIGNED_BYTE, rgb.data());
         krSupport::JpegFile file;
         file.setRGB(rgb.data(), kWidth, kHeight, true);
-        KR_CHECK(file.write(folder.path(u"peer.jpg"), 100));
+        require(file.write(folder.path(u"peer.jpg"), 100));
       },
       3);
 }

@@ -128,11 +128,13 @@ class ATarget : public IBaseRaster {
   void MarkDrawn() { mDrawn = true; }
   AVirtualDevice* Device() const { return mDevice; }
 
+ protected:
+  GlTexture& Resolved();
+
  private:
   class ReadBack;
   friend class TargetCache;
   bool IsFree() const { return !mInUse && RefCount() == 1; }  // only the cache holds it
-  GlTexture& Resolved();
   void Put(const void* pixels, unsigned format, unsigned type, int x, int y, int width, int height);
 
   AVirtualDevice* mDevice;  // null once the device is gone
@@ -150,7 +152,7 @@ class ASwapChain : public ATarget {
   QVR_INTERFACE(ASwapChain, ATarget, u"QVR.Devices.ASwapChain")
 
   using ATarget::ATarget;
-  // Shows what was drawn. Without a display it only counts.
+  // Shows what was drawn in the device's window. Without one on a display it only counts.
   virtual void Present();
   int PresentCount() const { return mPresentCount; }
   int StereoActiveBuffer() const { return mStereoActiveBuffer; }

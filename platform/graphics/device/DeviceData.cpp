@@ -1,8 +1,5 @@
 #include "platform/graphics/device/DeviceData.h"
 
-#include <EGL/egl.h>
-#include <EGL/eglext.h>
-
 #include <cstring>
 
 namespace QVR::Devices {
@@ -10,34 +7,10 @@ namespace {
 
 thread_local DeviceData* sCurrent = nullptr;
 
-// Without a window system: all drawing goes into textures.
-EGLDisplay openDisplay() {
-  const auto open = reinterpret_cast<PFNEGLGETPLATFORMDISPLAYEXTPROC>(
-      eglGetProcAddress("eglGetPlatformDisplayEXT"));
-  const EGLDisplay display =
-      open ? open(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr) : EGL_NO_DISPLAY;
-  return display != EGL_NO_DISPLAY && eglInitialize(display, nullptr, nullptr) ? display
-                                                                               : EGL_NO_DISPLAY;
-}
-
-EGLContext makeContext(EGLDisplay display) {
-  if (display == EGL_NO_DISPLAY || !eglBindAPI(EGL_OPENGL_API)) return EGL_NO_CONTEXT;
-  const EGLint attributes[] = {EGL_CONTEXT_MAJOR_VERSION,
-                               4,
-                               EGL_CONTEXT_MINOR_VERSION,
-                               5,
-                               EGL_CONTEXT_OPENGL_PROFILE_MASK,
-                               EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT,
-                               EGL_NONE};
-  return eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
-}
-
 }  // namespace
 
-DeviceData::DeviceData(AVirtualDevice& device) : mDevice(device) {
+DeviceData::DeviceData(AVirtualDevice& device) : mDevice(device), mContext(device.WindowHandle()) {
   static std::atomic<int> sGenerations{0};
-  mDisplay = openDisplay();
-  mContext = makeContext(mDisplay);
   if (!IsOpen()) return;
   mGeneration = ++sGenerations;
   Use();
@@ -57,14 +30,13 @@ DeviceData::~DeviceData() {
   for (auto& color : mColors) color = nullptr;
   mDepth = mScratchDepth = nullptr;
   mTrash->Close();
-  eglMakeCurrent(mDisplay, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+  mContext.Release();
   sCurrent = nullptr;
-  eglDestroyContext(mDisplay, mContext);  // with all that is in it; other devices share the display
 }
 
 void DeviceData::Use() {
   if (sCurrent == this) return;
-  if (eglMakeCurrent(mDisplay, EGL_NO_SURFACE, EGL_NO_SURFACE, mContext))
+  if (mContext.MakeCurrent())
     sCurrent = this;
   else
     reportErrorOnce(u"The device is in use on another thread");
@@ -73,8 +45,15 @@ void DeviceData::Use() {
 void DeviceData::ReleaseThread() {
   if (sCurrent != this) return;
   glFlush();
-  eglMakeCurrent(mDisplay, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+  mContext.Release();
   sCurrent = nullptr;
+}
+
+void DeviceData::Present(GlTexture& frame, int width, int height) {
+  Use();
+  mContext.Present(frame.Id(), width, height);
+  mTargetsChanged = true;
+  ForgetStates();
 }
 
 void DeviceData::EmptyTrash() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/graphics/device/Gl.h"
+#include "platform/graphics/device/GlContext.h"
 #include "platform/graphics/fragments/Program.h"
 
 namespace QVR::Devices {
@@ -22,9 +23,11 @@ class DeviceData {
 
   explicit DeviceData(AVirtualDevice& device);
   ~DeviceData();
-  bool IsOpen() const { return mContext; }
+  bool IsOpen() const { return mContext.IsOpen(); }
   void Use();
   void ReleaseThread();
+  bool HasWindow() const { return mContext.HasWindow(); }
+  void Present(GlTexture& frame, int width, int height);
   const std::shared_ptr<GlTrash>& Trash() const { return mTrash; }
   void EmptyTrash();
 
@@ -95,7 +98,7 @@ class DeviceData {
   };
   GLuint FindFramebuffer(const GLuint (&textures)[kTargets + 1]);
 
-  void *mDisplay = nullptr, *mContext = nullptr;  // of EGL
+  GlContext mContext;
   std::shared_ptr<GlTrash> mTrash = std::make_shared<GlTrash>();
   std::vector<Framebuffer> mFramebuffers;
   GLuint mFramebuffer = 0;

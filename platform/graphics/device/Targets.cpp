@@ -121,7 +121,11 @@ void ATarget::Write(const float* rgba, int x, int y, int width, int height) {
     Put(rgba, GL_RGBA, GL_FLOAT, x, y, width, height);
 }
 
-void ASwapChain::Present() { ++mPresentCount; }
+void ASwapChain::Present() {
+  ++mPresentCount;
+  if (Device() && Device()->Data().HasWindow())
+    Device()->Data().Present(Resolved(), mWidth, mHeight);
+}
 
 ATarget* TargetCache::AcquireTarget(int width, int height, EFormat format, EMultiSampleType samples,
                                     int quality, int, bool, int, bool, bool, bool) {

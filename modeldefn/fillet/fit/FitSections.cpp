@@ -1,0 +1,140 @@
+#include "modeldefn/fillet/fit/FitSections.h"
+
+#include "krNQ/Owned.h"
+#include "modeldefn/fillet/fit/FitEstimates.h"
+#include "modeldefn/fillet/records/RailEval.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
+#include "nq/nq_curve.h"
+
+namespace msf {
+namespace {
+
+// Whether `xsectType` tells the continuities.
+bool typeCounts(const zs_msf_header* header) {
+  return (header->fillet_kind == kPlain || header->fillet_kind == kPanelGap) &&
+         (header->rail_mode == kCentreRail || zs_msf_q_ff_freeRail(header));
+}
+
+bool onlyTouches(const zs_msf_header* header, int side) {
+  if (header->fillet_kind == kProfile) return header->profile_data->cont(side) <= 0;
+  return typeCounts(header) && zs_msf_q_G0_freeform_xsectType_side(side, header->xsectType);
+}
+
+bool hasOwnNormal(const zs_msf_header* header) {
+  return header->fillet_kind == kRailWall &&
+         (!header->railWall_data || header->railWall_data->pull_sign != 2);
+}
+
+bool hasBall(const zs_msf_header* header) {
+  return header->fillet_kind == kPanelGap ||
+         (header->rail_mode == kCentreRail &&
+          (header->chordType == 0 || header->chordType == kSymmetricRail));
+}
+
+// Where the size is constant and no rail is prescribed, only the shape has to be right.
+bool contactsMaySlide(const zs_msf_header* header) {
+  if (header->rail_mode == kCentreRail)
+    return !header->radius_law && header->chordType != kSymmetricRail;
+  if (const zs_msf_panelGap_data* gap = header->panelGap_data; header->fillet_kind == kPanelGap)
+    return !header->radius_law && gap && gap->mode == 1 && (gap->coarse == 1 || gap->coarse == 2) &&
+           gap->primary_end == 1;
+  const zs_msf_freeRail* rail = header->freeRail;
+  return header->fillet_kind == kPlain && rail && rail->has_ext_opt && rail->src_kind == 0;
+}
+
+Vector sideNormal(const zs_msf_header* header, const zs_msf_xsection* x, int side,
+                  const Probe& probe) {
+  if (hasOwnNormal(header)) return unit(Vector(x->centre));
+  if (Vector radial = Vector(x->centre) - probe.point(x->ctl); hasBall(header) && makeUnit(radial))
+    return radial;
+  const Vector normal = orientedNormal(x->srf(side), x->uv(side)).value_or(Vector());
+  const auto rail = onlyTouches(header, side) ? railFrameAt(header, side, x->u) : std::nullopt;
+  if (!rail) return normal;
+  const Vector own = unit(cross(probe.across(x->ctl), rail->dP));
+  return own * normal < 0 ? -own : own;
+}
+
+double sideCurvature(const zs_msf_header* header, const zs_msf_xsection* x, int side,
+                     const Probe& probe, const Vector& normal) {
+  Vector direction = probe.across(x->ctl);
+  if (header->rail_mode != kCentreRail)
+    if (const auto rail = railPointAt(header, side, x->u)) direction = cross(normal, rail->dP);
+  const auto S = evalSurface(surfaceOf(x->srf(side)), x->uv(side), 2);
+  return S ? S->normalCurvature(direction, normal).value_or(0) : 0;
+}
+
+void placeProbes(const zs_msf_header* header, FitSections& all) {
+  for (int side : {0, 1}) all.probes[side] = Probe::atSide(side, all.nd / 3);
+  if (header->fillet_kind != kTube) return;
+  const zs_msf_tube_data* tube = header->tube_data;
+  const double contact = tube->tangent() ? tube->tube_w : 0;
+  all.probes[0] = Probe::onProfile(tube->tube_crv, contact);
+  all.probes[1] = Probe::onProfile(tube->tube_crv, contact < 0.5 ? contact + 0.5 : contact - 0.5);
+}
+
+// At a crease or a wrong contact no smooth surface has the section's normal, and a fit would
+// spend its spans in vain.
+void leaveOutMisfits(FitSections& all, double angle_tol) {
+  const double limits[] = {2 * angle_tol, 10 * angle_tol};
+  for (int i = 3; i < all.size() - 3; ++i)
+    for (int side = 0; side < (all.singleSided ? 1 : 2); ++side) {
+      if (!all.liesOn(i, side)) continue;
+      const auto estimate = zs_msf_fit_est_side_nrm(all, i, side);
+      if (estimate && sineBetween(*estimate, all.normals[side][i]) > limits[side])
+        all.sideFlags[i] = kNoSide;
+    }
+}
+
+}  // namespace
+
+Probe Probe::atSide(int side, int points) {
+  Probe probe;
+  probe.m_first = side ? points - 2 : 0;
+  probe.m_last = probe.m_first + 1;
+  probe.m_point[side ? probe.m_last : 0] = 1;
+  probe.m_across[probe.m_first] = -1;
+  probe.m_across[probe.m_last] = 1;
+  return probe;
+}
+
+// A spline whose k-th control point is the k-th unit vector has the basis functions as its values.
+Probe Probe::onProfile(const nq_spline* profile, double w) {
+  Probe probe;
+  const krNQ::OwnedSpline basis(nq_bld_bskn(profile, kMostSectionPoints, NQ_tol_knot));
+  int k = 0;
+  for (nq_cnd* node = basis->first; node && k < kMostSectionPoints; node = node->next)
+    node->crd[probe.m_last = k++] = 1;
+  nq_eval1_1(w, basis, probe.m_point, probe.m_across);
+  return probe;
+}
+
+bool meetsNormals(const zs_msf_header* header) {
+  return header->fillet_kind != kTube || header->tube_data->tangent();
+}
+
+FitSections gatherSections(const zs_msf_header* header, bool verifyNormals) {
+  FitSections all;
+  all.nd = 3 * (zs_msf_deg_from_xsectType(header) + 1);
+  all.singleSided = singleSided(header);
+  all.alongNormalOnly = contactsMaySlide(header);
+  placeProbes(header, all);
+  for (zs_msf_xsection* x : *header->xsections) {
+    all.vectors.push_back(x->ctl);
+    all.u.push_back(x->u);
+    all.sideFlags.push_back(x->srf0 ? (x->srf1 ? kBothSides : kSide0) : x->srf1 ? kSide1 : kNoSide);
+    for (int side = 0; side < (all.singleSided ? 1 : 2); ++side) {
+      const Probe& probe = all.probes[side];
+      const bool known = x->srf(side) || header->fillet_kind == kPanelGap;
+      const Vector normal = known ? sideNormal(header, x, side, probe) : Vector();
+      all.normals[side].push_back(normal);
+      if (typeCounts(header) && zs_msf_q_G2_on_side_from_xsectType(side, header->xsectType))
+        all.curvatures[side].push_back(sideCurvature(header, x, side, probe, normal));
+    }
+  }
+  if (verifyNormals && meetsNormals(header) && !hasOwnNormal(header) && !onlyTouches(header, 0) &&
+      !onlyTouches(header, 1))
+    leaveOutMisfits(all, header->angle_tol);
+  return all;
+}
+
+}  // namespace msf

@@ -1,0 +1,170 @@
+#include "modeldefn/fillet/fit/SpanCheck.h"
+
+#include <limits>
+
+#include "modeldefn/fillet/fit/SectionSpline.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+
+namespace msf {
+namespace {
+
+constexpr double kCosOneDegree = 0.9998476951563913;
+constexpr int kFootSteps = 12;  // from the section's own parameter two or three are usual
+// The far side of a tube or wall lies on nothing, so it may be a hundred tolerances off.
+constexpr double kFarSideShare = 0.01;
+
+// The angle at b, counted from one degree on.
+double turnAt(const Vector& a, const Vector& b, const Vector& c) {
+  Vector in = b - a, out = c - b;
+  if (!makeUnit(in, NQ_tol_dist) || !makeUnit(out, NQ_tol_dist) || in * out >= kCosOneDegree)
+    return 0;
+  return in * out < -kCosOneDegree ? std::numbers::pi : std::acos(in * out);
+}
+
+}  // namespace
+
+void Deviation::raiseTo(const Deviation& other) {
+  position = std::max(position, other.position);
+  normal = std::max(normal, other.normal);
+  tangent = std::max(tangent, other.tangent);
+  crossing = std::max(crossing, other.crossing);
+  curvature = std::max(curvature, other.curvature);
+}
+
+void SpanCheck::load(nq_spline* S) {
+  m_count = 0;
+  for (nq_cnd* node = S->first; node != S->end; node = node->next) {
+    if (node->kn == node->next->kn) continue;
+    if (m_count == int(m_spans.size())) m_spans.emplace_back();
+    Span& span = m_spans[m_count++];
+    span.range = {*node->kn, *node->next->kn};
+    S->cur = node;
+    span.bezier.reset(nq_bs_sp_to_Bez(S, span.bezier.release()));
+    span.net.clear();
+    for (const nq_cnd* point = span.bezier->first; point; point = point->next)
+      span.net.push_back(point->crd);
+    for (int side : {0, 1}) {
+      krNQ::OwnedSpline& boundary = span.boundaries[side];
+      if (!boundary) boundary.reset(nq_Bez_get(S->deg, 0, 0, 3));
+      *boundary->first->kn = span.range.lo;
+      *boundary->end->kn = span.range.hi;
+      const double* const* section = span.net.data();
+      for (nq_cnd* point = boundary->first; point; point = point->next)
+        put(m_sections.probes[side].point(*section++), point->crd);
+      nq_boxdel(boundary);
+    }
+  }
+}
+
+double SpanCheck::travel(int span) const {
+  const double *start = m_spans[span].net.front(), *end = m_spans[span].net.back();
+  const int far = m_sections.nd - 3;
+  return std::max(nq_v_dist(start, end, 3), nq_v_dist(start + far, end + far, 3));
+}
+
+// The foot of the perpendicular on the span or else on a neighbour. Where there is none, as
+// outside a corner, the nearest end serves, so that no section goes unmeasured.
+SpanCheck::Foot SpanCheck::zs_msf_fit_xse_foot(int span, int i, int side) const {
+  const Vector target = m_sections.probes[side].point(m_sections.vectors[i]);
+  Foot nearest{&m_spans[span], m_sections.u[i]};
+  double least = std::numeric_limits<double>::infinity();
+  for (int j : {span, span - 1, span + 1}) {
+    if (j < 0 || j >= m_count) continue;
+    const Span& candidate = m_spans[j];
+    const nq_spline* boundary = candidate.boundaries[side];
+    double t = candidate.range.clamp(m_sections.u[i]), P[3], D[3];
+    if (rma_clspt_crv(boundary, Triple(target), kFootSteps, &t) != 0 &&
+        rma_clspt_crv(boundary, Triple(target), 0, &t) != 0)
+      continue;
+    if (candidate.range.lo + NQ_tol_knot < t && t < candidate.range.hi - NQ_tol_knot)
+      return {&candidate, t};
+    nq_eval1_1(t, boundary, P, D);
+    const Vector offset = target - Vector(P);
+    if (std::abs(offset * unit(Vector(D))) < NQ_tol_dist) return {&candidate, t};
+    if (offset.length() >= least) continue;
+    least = offset.length();
+    nearest = {&candidate, t};
+  }
+  return nearest;
+}
+
+Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
+  const Foot foot = zs_msf_fit_xse_foot(span, i, side);
+  double X[3 * kMostSectionPoints], D[3 * kMostSectionPoints];
+  nq_eval1_1(foot.t, foot.span->bezier, X, D);
+  const Probe& probe = m_sections.probes[side];
+  const Vector offset = probe.point(m_sections.vectors[i]) - probe.point(X);
+  if (side == 1 && m_sections.singleSided) return {.position = kFarSideShare * offset.length()};
+
+  const Vector& N = m_sections.normals[side][i];
+  Deviation deviation;
+  deviation.position =
+      m_sections.alongNormalOnly && N != Vector() ? std::abs(offset * N) : offset.length();
+  // A contact that stands still and a section that is a point have no direction, and no normal.
+  Vector along = probe.point(D) * foot.span->range.length(), crossing = probe.across(X);
+  makeUnit(along, NQ_tol_dist);
+  makeUnit(crossing, NQ_tol_dist);
+  deviation.normal = sineBetween(unit(cross(along, crossing)), N);
+  deviation.tangent = std::abs(along * N);
+  deviation.crossing = std::abs(crossing * N);
+  if (double k; !m_sections.curvatures[side].empty() &&
+                zs_msf_bs_zs_srf_kN_ortho_rail(foot.span->bezier, foot.t, side, Triple(N), &k) == 0)
+    deviation.curvature = std::abs(k - m_sections.curvatures[side][i]);
+  return deviation;
+}
+
+// A cell's far corner lies on the wrong side of its leg along the rail.
+bool SpanCheck::folds(const Span& span) const {
+  for (size_t j = 0; j + 1 < span.net.size(); ++j)
+    for (int k = 0; k + 2 < m_sections.nd / 3; ++k) {
+      const Vector corner = pointOf(span.net[j], k);
+      Vector along = pointOf(span.net[j + 1], k) - corner;
+      Vector sideways = pointOf(span.net[j], k + 1) - corner;
+      if (!makeUnit(along, NQ_tol_dist) || !makeUnit(sideways, NQ_tol_dist) ||
+          std::abs(along * sideways) > kCosOneDegree)
+        continue;
+      if ((pointOf(span.net[j + 1], k + 1) - corner) * unit(across(sideways, along)) < -NQ_tol_dist)
+        return true;
+    }
+  return false;
+}
+
+// A row of the net turns 15 degrees more than as many of the sections.
+bool SpanCheck::wiggles(const Span& span, int first, int last) const {
+  const int degree = int(span.net.size()) - 1, step = (last - first + 1) / degree;
+  for (int k = 0; k + 1 < m_sections.nd / 3; ++k) {
+    const auto data = [&](int j) {
+      return pointOf(m_sections.vectors[j == degree ? last : first + j * step], k);
+    };
+    const auto net = [&](int j) { return pointOf(span.net[j], k); };
+    double excess = 0;
+    for (int j = 1; j < degree; ++j) {
+      excess += turnAt(net(j - 1), net(j), net(j + 1)) - turnAt(data(j - 1), data(j), data(j + 1));
+      if (excess > 15 * kDegree) return true;
+    }
+  }
+  return false;
+}
+
+SpanVerdict SpanCheck::zs_msf_fit_span_check(int span, bool early) const {
+  const Span& own = m_spans[span];
+  const double* u = m_sections.u.data();
+  const int first = int(std::lower_bound(u + m_first, u + m_last + 1, own.range.lo) - u);
+  const int last = int(std::upper_bound(u + first, u + m_last + 1, own.range.hi) - u) - 1;
+  SpanVerdict verdict;
+  verdict.sections = last - first + 1;
+  if (verdict.sections == 0) return verdict;
+  for (int i = first; i <= last; ++i)
+    for (int side : {0, 1})
+      if (m_sections.liesOn(i, m_sections.singleSided ? 0 : side))
+        verdict.sides[m_sections.singleSided ? 0 : side].raiseTo(zs_msf_fit_xse_dev(span, i, side));
+  for (const Deviation& side : verdict.sides)
+    if (side.position > m_distTol || side.normal > m_angleTol) verdict.good = false;
+  if (verdict.good && early)
+    verdict.good =
+        !folds(own) && !(own.bezier->deg < verdict.sections && wiggles(own, first, last));
+  return verdict;
+}
+
+}  // namespace msf

@@ -1,0 +1,251 @@
+#include "modeldefn/fillet/fit/SurfaceFit.h"
+
+#include "modeldefn/fillet/fit/FitEstimates.h"
+#include "modeldefn/fillet/fit/SectionFit.h"
+#include "modeldefn/fillet/fit/SectionSpline.h"
+#include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
+#include "modeldefn/fillet/records/SideSurface.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+
+// The split mode chooses the knots that the fit starts from. Left to itself, it takes the corners
+// of a coarse polygon through the sections, which gather where the fillet bends.
+
+namespace msf {
+namespace {
+
+constexpr int kMostPasses = 10;          // a span becomes 512 at most
+constexpr int kPolygonPasses = 7;        // up to 64 legs
+constexpr double kShortestSpan = 0.002;  // as a share of the shorter contact curve
+constexpr double kFairing = 0.2;
+constexpr double kAnyAngle = std::numbers::pi;
+
+// The knots that a fit starts from; without them the spans are equal.
+struct Division {
+  int spans = 1;
+  std::vector<double> knots = {};
+};
+
+void zs_msf_fit_update_devs(zs_msf_header* header, const FitSections& sections,
+                            const FitResult& fit) {
+  const auto raise = [&](int place, double value) {
+    header->max_dev[place] = std::max(header->max_dev[place], value);
+  };
+  for (int side = 0; side < (sections.singleSided ? 1 : 2); ++side) {
+    raise(kPositionDeviation + side, fit.sides[side].position);
+    if (meetsNormals(header)) raise(kAngleDeviation + side, fit.sides[side].normal);
+    if (!sections.curvatures[side].empty())
+      raise(kCurvatureDeviation + side, fit.sides[side].curvature);
+  }
+}
+
+class SurfaceFit {
+ public:
+  SurfaceFit(zs_msf_header* header, const FitOptions& options, bool endDerivs)
+      : m_header(header), m_options(options), m_endDerivs(endDerivs) {}
+
+  // Returns whether the span limit was met.
+  bool run() {
+    settleOptions();
+    m_sections = gatherSections(m_header, m_options.split_mode < kSplitIntoPieces);
+    m_turningSpans = zs_msf_fit_turning_spans(m_header, &m_lengths[0], &m_lengths[1]);
+    const Division division = divide();
+    if (zs_msf_check_abort()) return false;
+    const FitResult fit = fitWhole(division);
+    if (fit.spline) {
+      zs_msf_fit_update_devs(m_header, m_sections, fit);
+      if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
+        m_header->filSrf = nq_bld_srfl(srf);
+    }
+    return fit.atUMax;
+  }
+
+ private:
+  void settleOptions() {
+    FitOptions& o = m_options;
+    o.pass_max = std::clamp(o.pass_max, 1, kMostPasses);
+    if (singleSided(m_header) && splitsAtSurfaces() && !sideCanChange())
+      o.split_mode = kSplitAutomatic;
+    const bool followsIsoLine =
+        o.u_degree == 0 && m_header->fillet_kind == kRailWall && o.split_mode == kSplitIntoPieces;
+    if (o.u_degree == 0) o.u_degree = -1;
+    if (o.split_mode < kSplitAtSurfaceChanges && o.u_max == 1) {
+      o.split_mode = kSplitEvenly;
+      o.split_side = 1;
+    }
+    if (splitsAtSurfaces()) keepInOnePiece(followsIsoLine);
+  }
+
+  bool splitsAtSurfaces() const {
+    return m_options.split_mode == kSplitAtSurfaceChanges ||
+           m_options.split_mode == kSplitIntoPieces;
+  }
+
+  // Of a single-sided fillet.
+  bool sideCanChange() const {
+    const zs_msf_multiSrf* side = m_header->multiSrf[0];
+    return m_options.split_side != 1 && (m_options.split_side == 3 || !side || side->count != 1);
+  }
+
+  // For a fillet without a change of surface to split at.
+  void keepInOnePiece(bool followsIsoLine) {
+    if (m_options.split_mode == kSplitIntoPieces && m_options.u_degree == -1)
+      m_options.u_degree = zs_msf_fit_deg_from_side_srfs(m_header, followsIsoLine, 0,
+                                                         m_header->xsections->count - 1);
+    m_options.split_mode = kSplitAutomatic;
+  }
+
+  int degree() const { return std::max(m_options.u_degree, 2); }
+  double shortestSpan() const { return kShortestSpan * std::min(m_lengths[0], m_lengths[1]); }
+
+  // ---- The first knots
+
+  Division divide() {
+    switch (m_options.split_mode) {
+      case kSplitAutomatic:
+        return m_options.bez_spans ? Division{} : divisionAt(polygonCorners());
+      case kSplitEvenly:
+        return {m_options.u_max >= 1 ? std::min(m_options.split_side, m_options.u_max)
+                                     : m_options.split_side};
+      case kSplitAtSideKnots:
+        return divisionAt(sideKnots());
+    }
+    return {m_options.bez_spans ? 1 : m_turningSpans};
+  }
+
+  // At the rising breaks that lie strictly inside, each once.
+  Division divisionAt(const std::vector<double>& breaks) const {
+    std::vector<double> knots;
+    for (double t : breaks)
+      if (t > (knots.empty() ? m_sections.u.front() : knots.back()) + NQ_tol_knot &&
+          t < m_sections.u.back() - NQ_tol_knot)
+        knots.push_back(t);
+    return {int(knots.size()) + 1, knots};
+  }
+
+  std::vector<double> sideKnots() const {
+    std::vector<double> knots;
+    const nq_surface* srf =
+        surfaceOf(m_header->multiSrf[0] ? m_header->multiSrf[0]->first : nullptr);
+    if (!srf) return knots;
+    const nq_snd* node = srf->first->nu;
+    for (int i = 1; i < srf->nsu; ++i, node = node->nu) {
+      const bool simple = node->ku != node->pu->ku && node->ku != node->nu->ku;
+      if (m_options.split_side == 2 || (m_options.split_side == 1 && simple))
+        knots.push_back(*node->ku);
+    }
+    return knots;
+  }
+
+  // The higher the degree, the more of a bend one span can take; but the polygon stays within a
+  // quarter of the radius and a hundredth of the length.
+  double polygonTolerance() const {
+    double tol = degree() * std::max(m_header->dist_tol, 0.01 * (m_lengths[0] + m_lengths[1]) / 2);
+    if (m_header->rail_mode == kCentreRail) tol = std::min(tol, meanRadius() / 4);
+    return std::max(std::min(tol, 5 * shortestSpan()), m_header->dist_tol);
+  }
+
+  double meanRadius() const {
+    if (m_header->chordType != kSymmetricRail && m_header->radius > 0) return m_header->radius;
+    double sum = 0;
+    for (const zs_msf_xsection* x : *m_header->xsections) sum += x->r;
+    return sum / m_header->xsections->count;
+  }
+
+  std::vector<double> polygonCorners() {
+    FitRequest request = wholeRing();
+    request.degree = 1;
+    request.distTol = polygonTolerance();
+    request.angleTol = kAnyAngle;
+    request.passMax = kPolygonPasses;
+    const FitResult polygon = zs_msf_fit_xses_bs(m_header, m_sections, request);
+    std::vector<double> corners;
+    if (!polygon.spline) return corners;
+    const double* u = m_sections.u.data();
+    for (const nq_cnd* node = polygon.spline->first; node; node = node->next)
+      corners.push_back(u[zs_msf_fit_nearest_xse(*node->kn, 0, request.last, u)]);
+    return corners;
+  }
+
+  // ---- The fit
+
+  FitRequest wholeRing() const {
+    FitRequest request;
+    request.last = m_sections.size() - 1;
+    request.minSpanLength = shortestSpan();
+    request.uMax = m_options.u_max;
+    return request;
+  }
+
+  FitResult fitWhole(const Division& division) {
+    FitRequest request = wholeRing();
+    request.degree = degree();
+    request.endSelectors[0] = m_endDerivs ? kFromBehind : kNoTangent;
+    request.endSelectors[1] = m_endDerivs ? kFromBefore : kNoTangent;
+    request.distTol = m_header->dist_tol;
+    request.angleTol = meetsNormals(m_header) ? m_header->angle_tol : kAnyAngle;
+    request.fair = kFairing;
+    request.spans = division.spans;
+    request.knots = division.knots;
+    request.passMax = m_options.pass_max;
+    request.bezMode = m_options.bez_spans;
+    FitResult fit = zs_msf_fit_xses_bs(m_header, m_sections, request);
+
+    // When the polygon's knots were enough, fewer may be. A single pass measures nothing.
+    if (m_options.split_mode != kSplitAutomatic || division.spans == 1 || request.passMax == 1 ||
+        !fit.spline || nq_n_sp_in_bs(fit.spline) != division.spans)
+      return fit;
+    request.spans = 1;
+    request.knots.clear();
+    request.uMax = division.spans;
+    FitResult lean = zs_msf_fit_xses_bs(m_header, m_sections, request);
+    const auto within = [&](const Deviation& side) {
+      return side.position < request.distTol && side.normal < request.angleTol;
+    };
+    const bool better = lean.spline && nq_n_sp_in_bs(lean.spline) < division.spans &&
+                        std::ranges::all_of(lean.sides, within);
+    return std::move(better ? lean : fit);
+  }
+
+  zs_msf_header* m_header;
+  FitOptions m_options;
+  bool m_endDerivs;
+  FitSections m_sections;
+  double m_lengths[2] = {};  // of the contact curves
+  int m_turningSpans = 1;
+};
+
+bool canBeFitted(const zs_msf_header* header) {
+  const int degree = zs_msf_deg_from_xsectType(header);
+  if (degree < 1 || degree >= kMostSectionPoints || !header->xsections ||
+      header->xsections->count < 2 ||
+      (header->fillet_kind == kTube && !header->tube_data->tube_crv))
+    return false;
+  for (const zs_msf_xsection* x : *header->xsections)
+    if (!std::isfinite(x->u + nq_v_len(x->ctl, 3 * (degree + 1)))) return false;
+  return true;
+}
+
+}  // namespace
+
+int fitSurfaces(zs_msf_header* header, const FitOptions& options, bool endDerivs, int* fit_flag) {
+  if (fit_flag) *fit_flag = 0;
+  if (header && header->filSrf) return 0;
+  if (!header || !canBeFitted(header)) return -1;
+  std::ranges::fill(header->max_dev, -1);
+  const bool atUMax = SurfaceFit(header, options, endDerivs).run();
+  if (fit_flag) *fit_flag = atUMax;
+  if (zs_msf_check_abort()) dropSurfaces(header);
+  return header->filSrf ? 1 : -1;
+}
+
+}  // namespace msf
+
+int zs_msf_fit_srf(zs_msf_header* header, int split_mode, int split_side, double split_dist,
+                   int pass_max, int u_max, int u_degree, int end_derivs, int join_mode,
+                   int bez_spans, int* fit_flag) {
+  return msf::fitSurfaces(
+      header, {split_mode, split_side, split_dist, pass_max, u_max, u_degree, join_mode, bez_spans},
+      end_derivs, fit_flag);
+}

@@ -24,16 +24,6 @@ Strip rowsOf(const nq_surface* surface, int edge, size_t count) {
   return strip;
 }
 
-bool fitRow(nq_spline* row, const std::vector<Vec>& points, std::vector<double>& parameters,
-            EndHold hold, Correction correction) {
-  const std::vector<double> numbers = flatten(points);
-  std::vector<const double*> samples;
-  for (size_t i = 0; i < numbers.size(); i += 3) samples.push_back(&numbers[i]);
-  return zs_bs_lsq_fit_to_pts(row, int(samples.size()), 3, 0, samples.data(), nullptr,
-                              parameters.data(), hold, samples.front(), nullptr, samples.back(),
-                              nullptr, kLightSmoothing, 0, correction) == 0;
-}
-
 // `off` receives the parameters of the samples that are out of tolerance.
 StripDeviation check(const Strip& strip, const StripTarget& target, std::vector<double>& off) {
   const zs_crvEntity edge = entityOf(strip[0]);
@@ -76,10 +66,11 @@ StripDeviation zs_fit_srf_edge_strip(int edge, nq_surface* surface, StripTarget&
                                           : kHoldGivenEnds;
   for (int pass = 1; pass <= options.passes && !result.within; ++pass) {
     bool fitted = true;
-    for (size_t k = 0; k < strip.size() && fitted; ++k)
-      fitted =
-          fitRow(strip[k], target.rows[k], target.parameters, hold,
-                 k == 0 && pass > kPassesBeforeCorrection ? kCorrectIfSupple : kKeepParameters);
+    for (size_t k = 0; k < strip.size() && fitted; ++k) {
+      const bool correct = k == 0 && pass > kPassesBeforeCorrection;
+      fitted = fitToPoints(strip[k], target.rows[k], target.parameters,
+                           {hold, kLightSmoothing, correct ? kCorrectIfSupple : kKeepParameters});
+    }
     if (!fitted) continue;
     std::vector<double> off;
     result = check(strip, target, off);

@@ -1,6 +1,5 @@
 #include "modeldefn/surfalign/rows/PointFit.h"
 
-#include "modeldefn/surfalign/rows/Geometry.h"
 #include "nq/nq_fit.h"
 
 // Points alone make a banded system that all coordinates share, O(samples degree²). Directions tie
@@ -100,6 +99,22 @@ void zs_alloc_lsq_pt_array(int dim, int n, double*** rows, double** block) {
 void zs_dealloc_lsq_pt_array(int dim, int n, double*** rows, double** block) {
   if (*block) nq_dal_dbl(block, n * dim);
   if (*rows) nq_dal_mem(rows, n * sizeof(double*));
+}
+
+PointRows::PointRows(std::span<const Vec> points) : m_numbers(flatten(points)) {
+  for (size_t i = 0; i < m_numbers.size(); i += 3) m_rows.push_back(&m_numbers[i]);
+}
+
+bool surfalign::fitToPoints(nq_spline* bs, std::span<const Vec> points,
+                            std::span<double> parameters, const PointFitOptions& options) {
+  const PointRows rows(points), directions(options.endDirections);
+  const auto direction = [&](int end) {
+    return options.endDirections[end] == Vec() ? nullptr : directions.data()[end];
+  };
+  return zs_bs_lsq_fit_to_pts(bs, rows.size(), bs->dim, 0, rows.data(), nullptr, parameters.data(),
+                              options.hold, rows.data()[0], direction(0),
+                              rows.data()[rows.size() - 1], direction(1), options.smoothing, 0,
+                              options.correction) == 0;
 }
 
 krNQ::BandedFitOptions surfalign::fitOptions(const krNQ::SplineBasis& basis, int samples,

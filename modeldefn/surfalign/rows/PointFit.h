@@ -1,7 +1,7 @@
 #pragma once
 
 #include "krNQ/SplineBasis.h"
-#include "nq/nq_records.h"
+#include "modeldefn/surfalign/rows/Geometry.h"
 
 // Least squares of a spline's control points to samples.
 
@@ -30,6 +30,32 @@ enum Correction : int {
 // Weight of the first derivative that keeps a fit calm where samples are few, and is hardly felt
 // where they are many.
 inline constexpr double kLightSmoothing = 0.02;
+
+// Points as the rows that a fit reads.
+class PointRows {
+ public:
+  explicit PointRows(std::span<const Vec> points);
+  PointRows(const PointRows&) = delete;
+  PointRows& operator=(const PointRows&) = delete;
+
+  int size() const { return int(m_rows.size()); }
+  const double* const* data() const { return m_rows.data(); }
+
+ private:
+  std::vector<double> m_numbers;
+  std::vector<const double*> m_rows;
+};
+
+struct PointFitOptions {
+  EndHold hold = kHoldGivenEnds;  // these are the first and the last point
+  double smoothing = 0;
+  Correction correction = kKeepParameters;
+  Vec endDirections[2] = {};  // 0: free
+};
+
+// zs_bs_lsq_fit_to_pts for points as values; true unless it fails.
+bool fitToPoints(nq_spline* bs, std::span<const Vec> points, std::span<double> parameters,
+                 const PointFitOptions& options);
 
 // The terms that zs_bs_lsq_fit_to_pts solves with, for callers that fit many curves alike.
 krNQ::BandedFitOptions fitOptions(const krNQ::SplineBasis& basis, int samples, EndHold hold,

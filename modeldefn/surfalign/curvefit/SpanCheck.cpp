@@ -1,0 +1,50 @@
+#include "modeldefn/surfalign/curvefit/SpanCheck.h"
+
+using namespace surfalign;
+
+namespace {
+
+constexpr int kSteps = 10;
+
+struct Deviation {
+  double distance = 0, angle = 0;
+
+  void include(const Deviation& other) {
+    distance = std::max(distance, other.distance);
+    angle = std::max(angle, other.angle);
+  }
+};
+
+Deviation zs_bs_sample_dev(const nq_spline* bs, double t, FootTracker& feet) {
+  const CurvePoint at = evaluate(bs, t);
+  const std::optional<Foot> foot = feet.follow(at.point);
+  if (!foot) return {};
+  const Vec tangent = unit(at.derivative), wanted = unit(foot->derivative);
+  return {foot->distance, wanted == Vec() || tangent == Vec() ? 0 : sineBetween(tangent, wanted)};
+}
+
+Deviation zs_bs_span_dev(const nq_spline* bs, const Interval& span, FootTracker& feet) {
+  Deviation largest;
+  for (int i = 0; i <= kSteps; ++i) largest.include(zs_bs_sample_dev(bs, span.at(i, kSteps), feet));
+  return largest;
+}
+
+}  // namespace
+
+int zs_bs_span_refine(const nq_spline* bs, const zs_crvEntity* entity, double distTol,
+                      double angleTol, double* maxDist, double* maxAngle, nq_spline** refined) {
+  *refined = nq_bs_copy(bs);
+  FootTracker feet(*entity);
+  Deviation largest;
+  const std::vector<double> breaks = breaksOf(bs);
+  for (size_t i = 1; i < breaks.size(); ++i) {
+    const Interval span{breaks[i - 1], breaks[i]};
+    const Deviation deviation = zs_bs_span_dev(bs, span, feet);
+    if (deviation.distance > distTol || deviation.angle > angleTol)
+      nq_bs_add_knot(span.at(0.5), 1, *refined, NQ_tol_knot);
+    largest.include(deviation);
+  }
+  *maxDist = largest.distance;
+  *maxAngle = largest.angle;
+  return largest.distance <= distTol && largest.angle <= angleTol;
+}

@@ -1,0 +1,295 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "viewing/render/TestTracing.h"
+#include "viewing/viewer/TestViewer.h"
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#define KR_COUNTS_ALLOCATIONS
+static thread_local int sAllocations = 0;
+
+[[gnu::noinline]] void* operator new(std::size_t size) {
+  ++sAllocations;
+  if (void* block = std::malloc(size ? size : 1)) return block;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
+#endif
+
+namespace krViewing::stage {
+namespace {
+
+using krScene::Node;
+using krSupport::PerformanceMonitor;
+
+class Frames : public Stage {
+ protected:
+  Frames() {
+    PerformanceMonitor::instance().setQualityMode(PerformanceMonitor::kFixedQuality);
+    setAntiAliasing(0);
+  }
+
+  NativeRenderer& renderer() { return *static_cast<NativeRenderer*>(viewer.getImplementation()); }
+  static void setAntiAliasing(int level) {
+    PerformanceMonitor::instance().setLockMode_AntiAliasQualityLevel(level);
+  }
+  void setBloom(double threshold, double size) {
+    const std::pair<const char16_t*, double> options[] = {{u"bloomEnable", size},
+                                                          {u"bloomIntensity", 1},
+                                                          {u"bloomSize", size},
+                                                          {u"bloomThreshold", threshold}};
+    for (const auto& [name, value] : options)
+      viewer.getDisplayOptions()->getNativeParameterByName(name)->setValueAsDouble(0, value);
+  }
+  void setDrawStates(int states) {
+    for (const Ref<Node>& node : root->getChildren())
+      node->getAppearance()->setDrawState(states, true);
+  }
+  Ref<Node> add(Node::WorldType world, const Ref<Node>& node) {
+    node->setProperty(world, true);
+    root->insertChild(node);
+    return node;
+  }
+};
+
+TEST_F(Frames, EachWorldHasItsBitAndItsDepths) {
+  const struct {
+    Node::WorldType world;
+    int element;
+    bool isInFront;
+  } cases[] = {{Node::kEnvironment, NativeRenderer::kDrawEnvironment, false},
+               {Node::kCrossSection, NativeRenderer::kDrawScene, false},
+               {Node::kCrossSectionOutline, NativeRenderer::kDrawScene, false},
+               {Node::kSceneWidget, NativeRenderer::kDrawBackplate, false},
+               {Node::kLocator, NativeRenderer::kDrawLocators, false},
+               {Node::kManipulator, NativeRenderer::kDrawLocators, true},
+               {Node::kOffscreen, NativeRenderer::kDrawOffscreen, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.world);
+    const Ref<Node> below = add(c.world, square(u"0 0 1", 1, 1, 2, -1));
+    viewer.setDrawElements(c.element | NativeRenderer::kDrawScene);
+    EXPECT_EQ(frame().count(kBlue), c.isInFront ? 400 : 300);
+    viewer.setDrawElements(c.world == Node::kSceneWidget ? 0 : 127 - c.element);
+    EXPECT_EQ(frame().count(kBlue), 0);
+    root->removeChild(below);
+  }
+}
+
+TEST_F(Frames, TheBackplateHidesNothingInAnyKindOfFrame) {
+  add(Node::kUnderlay, square(u"0 0 1", 0, 0, 160, 1.5));
+  viewer.setDrawElements(NativeRenderer::kDrawScene | NativeRenderer::kDrawBackplate);
+  const auto expectBoth = [&](const char* kind) {
+    const Picture picture = frame();
+    EXPECT_EQ(picture.at(120, 100), kBlue) << kind;
+    EXPECT_EQ(picture.at(30, 30), kRed) << kind;
+  };
+  expectBoth("plain");
+  viewer.getSSAOProxy(0)->enable(true);
+  expectBoth("occluded");
+  viewer.getStyleProxy(0)->setIsToneEnabled(false);
+  viewer.getStyleProxy(0)->setStyleType(krQVR::kStyleRealisticEdges);
+  expectBoth("styled");
+}
+
+TEST_F(Frames, ToneMappingComesOnceAndBeforeWhatIsDrawnOverTheScene) {
+  add(Node::kLocator, square(u"0 0 1", 12, 2, 2));
+  add(Node::kOffscreen, square(u"1 0 0", 12, 8, 2));
+  viewer.setDrawElements(127);
+  viewer.SetTonemapParameters({});
+  const Picture picture = frame();
+  const Rgb mapped = picture.at(30, 30);
+  EXPECT_TRUE(mapped.red > 50 && mapped.red < 250) << mapped;
+  EXPECT_EQ(picture.at(130, 90), mapped);
+  EXPECT_EQ(picture.at(130, 30), kBlue);
+  viewer.SetGlobalPhysicalScale(2000);
+  EXPECT_GT(frame().at(30, 30).red, mapped.red);
+  EXPECT_FLOAT_EQ(renderer().getGlobalPhysicalScale(), 2000);
+
+  viewer.setDrawElements(NativeRenderer::kDrawOverlay);
+  EXPECT_EQ(frame().count(kBlack), 160 * 120);  // nothing stays of the last frame
+}
+
+TEST_F(Frames, OnlyWhatIsBrighterThanTheThresholdGlows) {
+  viewer.SetTonemapParameters({});
+  const Picture plain = frame();
+  setBloom(1, 2);  // no colour of the scene is shown as white
+  EXPECT_EQ(frame().countDifferent(plain), 0);
+  EXPECT_EQ(renderer().getTileMargin(), 16);
+
+  setBloom(0.1, 2);
+  const Picture glowing = frame();
+  EXPECT_GT(glowing.at(17, 40).red, 20);
+  EXPECT_GT(glowing.at(17, 40).red, glowing.at(13, 40).red);
+  EXPECT_EQ(glowing.at(3, 40), kBlack);  // beyond the margin
+}
+
+TEST_F(Frames, TheFadeMixesEachViewportButNotTheOverlay) {
+  add(Node::kOverlay, square(u"0 1 0", 0, 110, 10));
+  viewer.setNumActiveViewports(2);
+  setAntiAliasing(1);
+  const Picture plain = frame();
+  viewer.setUseFade(true);
+  viewer.setFadeColor(0, 0, 1);
+  viewer.setFadeFactor(0);
+  EXPECT_EQ(frame().countDifferent(plain, 1), 0);
+  viewer.setFadeFactor(1);
+  const Picture faded = frame();
+  EXPECT_EQ(faded.count(kGreen), 100);
+  EXPECT_EQ(faded.count(kBlue), 160 * 120 - 100);
+}
+
+TEST_F(Frames, PassesSmoothEdgesAndKeepTheLight) {
+  red->setMatrix(shift(3, 1).rotateZ(0.3));
+  green->setIsVisible(false);
+  const auto measure = [&](int level) {
+    setAntiAliasing(level);
+    const Picture picture = frame();
+    std::set<int> shades;
+    double area = 0;
+    for (int i = 0; i < 160 * 120; ++i) {
+      shades.insert(picture.at(i % 160, i / 160).red);
+      area += picture.at(i % 160, i / 160).red / 255.0;
+    }
+    EXPECT_NEAR(area, 1600, 8) << level;
+    return shades.size();
+  };
+  EXPECT_GT(measure(9), 4 * measure(0));
+}
+
+TEST_F(Frames, EachEyeHasItsOwnCamera) {
+  Camera& camera = *viewer.getCamera(0);
+  const auto edgeOfGreen = [&](StereoActiveEye eye) {  // it lies 2 in front of the centre
+    camera.setActiveEye(eye);
+    renderer().renderScene();
+    const Picture picture = pictureOf(viewer);
+    int x = 0;
+    while (x < 160 && picture.at(x, 70) != kGreen) ++x;
+    return x;
+  };
+  viewer.enableCameraAdjustment(0, 0, 0.5, 1, 0, 0, 0, 0, 0, 0, 0, 0);
+  EXPECT_EQ(frame().count(kGreen), 60 * 30);
+
+  viewer.enableManualStereo(0, 0, 1, 1, 0, 0, 1, 1, -2, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                            0);
+  viewer.setUseFade(true);  // so that the target is no swap chain
+  frame();
+  EXPECT_EQ(edgeOfGreen(kLeftEye), 40);
+  EXPECT_EQ(edgeOfGreen(kRightEye), 60);
+
+  renderer().enableStereo();
+  viewer.setFocusDistance(100);
+  EXPECT_NEAR(edgeOfGreen(kLeftEye) - edgeOfGreen(kRightEye), 6, 1);  // 3 apart, 10 away
+  renderer().disableStereo();
+  viewer.disableManualStereo();
+  viewer.disableCameraAdjustment();
+  EXPECT_EQ(edgeOfGreen(kLeftEye), 50);
+}
+
+TEST_F(Frames, TheHighlightMarksWhatIsSeenOfTheSelection) {
+  const Picture plain = frame();
+  red->setProperty(Node::kSelected, true);
+  const Picture marked = frame();
+  EXPECT_LT(marked.count(kRed), plain.count(kRed));
+  EXPECT_EQ(marked.count(kGreen), plain.count(kGreen));
+  renderer().setEnableSelectionDraw(false);
+  EXPECT_EQ(frame().countDifferent(plain), 0);
+
+  viewer.setDrawMode(Display::kWireframe);
+  add(Node::kLocator, square(u"0 0 1", 12, 2, 2));
+  const Picture wires = frame();
+  EXPECT_EQ(wires.at(50, 30), kBlack);
+  EXPECT_EQ(wires.count(kBlue), 400);
+}
+
+TEST_F(Frames, OcclusionDarkensCornersOnly) {
+  green->setMatrix(shift(5, 5, -1.6));
+  setDrawStates(krScene::Appearance::kDrawScreenSpaceOcclusion);
+  viewer.getSSAOProxy(0)->enable(true);
+  const Picture picture = frame();
+  EXPECT_LT(picture.at(48, 56).red, 245);
+  EXPECT_EQ(picture.at(25, 25), kRed);
+  EXPECT_EQ(picture.at(70, 70), kGreen);
+}
+
+TEST_F(Frames, EachStyleDrawsLinesAndLeavesNoTrace) {
+  Display::setBackgroundColor(1, 1, 1, 1);
+  setDrawStates(krScene::Appearance::kDrawObjectId);
+  const Picture plain = frame();
+  for (int style = krQVR::kStyleFlatColor; style <= krQVR::kStyleStrokeAndPencil; ++style) {
+    viewer.getStyleProxy(0)->setStyleType(style);
+    const Picture picture = frame();
+    int darkest = 255;
+    for (int x = 76; x < 84; ++x) darkest = std::min(darkest, picture.at(x, 65).green);
+    EXPECT_LT(darkest, 100) << style;
+    EXPECT_GT(picture.at(130, 30).green, 150) << style;
+  }
+  viewer.getStyleProxy(0)->setStyleType(krQVR::kStyleOff);
+  EXPECT_EQ(frame().countDifferent(plain), 0);
+}
+
+TEST_F(Frames, RayTracingRefinesUntilItsLimit) {
+  viewer.setPositionAndSize(0, 0, 32, 24);
+  Display::setBackgroundColor(0, 0, 1, 1);
+  frame();
+  viewer.setEnableRT(true);
+  makeTraceable(*red);
+  const auto tracer = viewer.getBrixtelProxy(0);
+  tracer->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
+  tracer->setRTRefineImageLevels(4);
+  Picture picture = frame();
+  for (int i = 0; i < 100 && tracer->isRefiningProgressive(); ++i) picture = frame();
+  EXPECT_FALSE(tracer->isRefiningProgressive());
+  EXPECT_EQ(picture.at(26, 18), kBlue);
+  EXPECT_NE(picture.at(6, 6), kBlue);
+  EXPECT_EQ(frame().countDifferent(picture), 0);
+
+  viewer.getCamera(0)->setView({-20, 6, 10}, {-20, 6, 0}, {0, 1, 0});
+  EXPECT_EQ(frame().at(6, 6), kBlue);
+  EXPECT_TRUE(tracer->isRefiningProgressive());
+  viewer.setEnableRT(false);
+  EXPECT_EQ(frame().count(kBlue), 32 * 24);
+}
+
+#ifdef KR_COUNTS_ALLOCATIONS
+TEST_F(Frames, AQuietFrameAllocatesNothing) {
+  red->setProperty(Node::kSelected, true);
+  viewer.SetTonemapParameters({});
+  const auto allocations = [&] {
+    for (int i = 0; i < 5; ++i) frame();
+    host.events.clear();
+    sAllocations = 0;
+    viewer.step();
+    return sAllocations;
+  };
+  PerformanceMonitor::instance().setForceAlwaysDraw(true);
+  EXPECT_EQ(allocations(), 0);
+  setBloom(0.5, 2);
+  setAntiAliasing(1);
+  viewer.setUseFade(true);
+  EXPECT_EQ(allocations(), 0);
+}
+#endif
+
+TEST(NativeRenderer, DrawsNothingBeforeItsStartAndAfterItsEnd) {
+  const AutoPtr<NativeRenderer> renderer(new NativeRenderer(nullptr));
+  EXPECT_FALSE(renderer->getCamera()->isOrthographic());
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_FALSE(renderer->initialize(nullptr));
+    renderer->setMPAALevel(3);
+    renderer->setBloomParameters(1, 1, 4);
+    renderer->setUseBloom(true);
+    renderer->setWorldIndex(1);
+    renderer->setUiWindow(0, 0, 4, 4);
+    renderer->triggerRedraw();
+    renderer->renderScene();
+    EXPECT_FALSE(renderer->RenderFrame());
+    EXPECT_EQ(renderer->getTileMargin(), 0);
+    EXPECT_FALSE(renderer->copyRenderedBuffer(nullptr, kLowDynamicRange, {}, {}, kWriteAll));
+    renderer->cleanup();
+  }
+}
+
+}  // namespace
+}  // namespace krViewing::stage

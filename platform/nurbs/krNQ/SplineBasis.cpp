@@ -98,6 +98,19 @@ double BandedFit::product(int i, int j) const {
   return m_band[size_t(std::max(i, j)) * m_width + std::abs(i - j)];
 }
 
+void BandedFit::pull(int i, const double* samples, int columns, const double* points,
+                     double* out) const {
+  std::fill_n(out, columns, 0.0);
+  const auto addRow = [&](double factor, const double* rows, int row) {
+    for (int c = 0; c < columns; ++c) out[c] += factor * rows[size_t(row) * columns + c];
+  };
+  for (int s = 0; s < m_table.size(); ++s)
+    if (const int k = i - m_table.first(s); k >= 0 && k < m_width)
+      addRow(m_table.values(s)[k], samples, s);
+  for (int j = std::max(i - m_width + 1, 0); j < std::min(i + m_width, m_count); ++j)
+    addRow(-product(i, j), points, j);
+}
+
 bool BandedFit::solve(const double* samples, int columns, double* points) const {
   if (!m_determined) return false;
   if (m_from == m_to) return true;

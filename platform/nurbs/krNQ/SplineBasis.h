@@ -76,6 +76,10 @@ class BandedFit {
   // when they are not determined or numbers are not finite. When no point is held, the points may
   // take the place of the samples.
   bool solve(const double* samples, int columns, double* points) const;
+  // What is left of the normal equation of control point i: how the samples and the smoothing pull
+  // on it, which is 0 for a point that has been solved.
+  void pull(int i, const double* samples, int columns, const double* points, double* out) const;
+  double stiffness(int i) const { return product(i, i); }  // the change of that pull as it moves
 
  private:
   void add(int first, const double* values, double weight);

@@ -77,11 +77,11 @@ void placeProbes(const zs_msf_header* header, FitSections& all) {
 void leaveOutMisfits(FitSections& all, double angle_tol) {
   const double limits[] = {2 * angle_tol, 10 * angle_tol};
   for (int i = 3; i < all.size() - 3; ++i)
-    for (int side = 0; side < (all.singleSided ? 1 : 2); ++side) {
+    for (int side = 0; side < (all.profile_mode ? 1 : 2); ++side) {
       if (!all.liesOn(i, side)) continue;
       const auto estimate = zs_msf_fit_est_side_nrm(all, i, side);
       if (estimate && sineBetween(*estimate, all.normals[side][i]) > limits[side])
-        all.sideFlags[i] = kNoSide;
+        all.side_flags[i] = kNoSide;
     }
 }
 
@@ -115,14 +115,16 @@ bool meetsNormals(const zs_msf_header* header) {
 FitSections gatherSections(const zs_msf_header* header, bool verifyNormals) {
   FitSections all;
   all.nd = 3 * (zs_msf_deg_from_xsectType(header) + 1);
-  all.singleSided = singleSided(header);
-  all.alongNormalOnly = contactsMaySlide(header);
+  all.profile_mode = singleSided(header);
+  all.dev_normal = contactsMaySlide(header);
   placeProbes(header, all);
   for (zs_msf_xsection* x : *header->xsections) {
     all.vectors.push_back(x->ctl);
     all.u.push_back(x->u);
-    all.sideFlags.push_back(x->srf0 ? (x->srf1 ? kBothSides : kSide0) : x->srf1 ? kSide1 : kNoSide);
-    for (int side = 0; side < (all.singleSided ? 1 : 2); ++side) {
+    all.side_flags.push_back(x->srf0   ? (x->srf1 ? kBothSides : kSide0)
+                             : x->srf1 ? kSide1
+                                       : kNoSide);
+    for (int side = 0; side < (all.profile_mode ? 1 : 2); ++side) {
       const Probe& probe = all.probes[side];
       const bool known = x->srf(side) || header->fillet_kind == kPanelGap;
       const Vector normal = known ? sideNormal(header, x, side, probe) : Vector();

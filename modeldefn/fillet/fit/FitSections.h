@@ -10,7 +10,7 @@
 
 namespace msf {
 
-// Values of `sideFlags`: the sides that a section lies on. One with none takes no part in a fit.
+// Values of `side_flags`: the sides that a section lies on. One with none takes no part in a fit.
 enum : int { kNoSide = -1, kSide0 = 0, kSide1 = 1, kBothSides = 2 };
 
 // A place across the fillet. Its point and its derivative across are sums of control points.
@@ -38,16 +38,18 @@ struct FitSections {
   int nd = 0;                    // numbers in a section vector
   std::vector<double*> vectors;  // borrowed from the sections
   std::vector<double> u;         // rising; fits move the inner ones to suit their spline
-  std::vector<int> sideFlags;
+  std::vector<int> side_flags;
   std::vector<Vector> normals[2];     // unit, or zero where there is none
   std::vector<double> curvatures[2];  // across the rail; empty unless that side is G2
   // Where the sides are met. A single-sided fillet has its far side in place of side 1.
   Probe probes[2];
-  bool singleSided = false;
-  bool alongNormalOnly = false;  // a contact may slide on its surface
+  bool profile_mode = false;  // single-sided
+  bool dev_normal = false;    // a contact may slide on its surface
 
   int size() const { return int(u.size()); }
-  bool liesOn(int i, int side) const { return sideFlags[i] == side || sideFlags[i] == kBothSides; }
+  bool liesOn(int i, int side) const {
+    return side_flags[i] == side || side_flags[i] == kBothSides;
+  }
 };
 
 // Of a header with sections of a known degree. With `verifyNormals`, sections are left out whose

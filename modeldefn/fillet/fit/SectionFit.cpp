@@ -26,8 +26,8 @@ class Fitter {
         m_range{sections.u[request.first], sections.u[request.last]},
         m_degree(std::min(request.degree, request.last - request.first)),
         m_spanLimit(request.last - request.first + 1 - m_degree),
-        m_check(sections, request.first, request.last, request.distTol, request.angleTol) {
-    if (request.uMax > 0) m_spanLimit = std::min(m_spanLimit, request.uMax);
+        m_check(sections, request.first, request.last, request.dist_tol, request.angle_tol) {
+    if (request.u_max > 0) m_spanLimit = std::min(m_spanLimit, request.u_max);
   }
 
   FitResult run() {
@@ -66,7 +66,7 @@ class Fitter {
     *node->kn = m_range.lo;
     for (double knot : m_pieceKnots) *(node = node->next)->kn = knot;
     *m_spline->end->kn = m_range.hi;
-    if (m_request.bezMode) nq_bs_Bez_spans(m_spline);
+    if (m_request.bez_mode) nq_bs_Bez_spans(m_spline);
     estimateTangents();
     return true;
   }
@@ -85,11 +85,11 @@ class Fitter {
 
   std::vector<double> firstKnots() const {
     const int spans =
-        m_request.capPerPiece ? m_request.spans : std::min(m_request.spans, m_spanLimit);
+        m_request.piece_cap ? m_request.spans : std::min(m_request.spans, m_spanLimit);
     std::vector<double> knots;
     for (int i = 1; i < spans; ++i) {
       double t = m_request.knots.empty() ? m_range.at(double(i) / spans) : m_request.knots[i - 1];
-      if (m_request.bezMode)
+      if (m_request.bez_mode)
         t = m_sections
                 .u[zs_msf_fit_nearest_xse(t, m_request.first, m_request.last, m_sections.u.data())];
       if (t > (knots.empty() ? m_range.lo : knots.back()) + NQ_tol_knot &&
@@ -103,12 +103,13 @@ class Fitter {
     const int nd = m_sections.nd;
     for (int end : {0, 1}) {
       std::vector<double> T(nd);
-      if (zs_msf_fit_end_deriv(nd, 0, m_sections.size(), indexOf(end), m_request.endSelectors[end],
-                               m_request.derivStep, m_sections.vectors.data(), m_sections.u.data(),
-                               T.data(), nullptr) != 0)
+      if (zs_msf_fit_end_deriv(nd, 0, m_sections.size(), indexOf(end),
+                               end ? m_request.end_sel : m_request.start_sel, m_request.deriv_step,
+                               m_sections.vectors.data(), m_sections.u.data(), T.data(),
+                               nullptr) != 0)
         continue;
       // A tube's first point need not be its contact, and then has no reason to follow the side.
-      for (int side = 0; side < (m_sections.singleSided ? 1 : 2); ++side)
+      for (int side = 0; side < (m_sections.profile_mode ? 1 : 2); ++side)
         if (m_sections.liesOn(indexOf(end), side) && meetsNormals(m_header) &&
             m_sections.probes[side].isControlPoint(side ? nd / 3 - 1 : 0))
           zs_msf_fit_tan_to_side_plane(1, T.data(), side, nd,
@@ -127,7 +128,7 @@ class Fitter {
   FitResult::Status makePasses() {
     for (int pass = 1; !zs_msf_check_abort(); ++pass) {
       if (!solve(pass)) return FitResult::kNotSolved;
-      if (pass >= m_request.passMax || !refine(pass)) break;
+      if (pass >= m_request.pass_max || !refine(pass)) break;
     }
     return FitResult::kDone;
   }
@@ -150,7 +151,7 @@ class Fitter {
   bool testsShape(int pass) const {
     const bool followsRail = m_header->rail_mode == kFreeRails &&
                              (singleSided(m_header) || m_header->fillet_kind == kProfile);
-    return m_request.bezMode && m_request.degree > 2 && !followsRail && pass <= kEarlyPasses;
+    return m_request.bez_mode && m_request.degree > 2 && !followsRail && pass <= kEarlyPasses;
   }
 
   // Measures all spans and splits those that fail. False when none was split.
@@ -161,12 +162,12 @@ class Fitter {
     for (int span = 0; span < m_check.spans() && !zs_msf_check_abort(); ++span) {
       const SpanVerdict verdict = m_check.zs_msf_fit_span_check(span, testsShape(pass));
       for (int side : {0, 1}) m_result.sides[side].raiseTo(verdict.sides[side]);
-      if (verdict.good || (!m_request.capPerPiece && atLimit(spans))) continue;
+      if (verdict.good || (!m_request.piece_cap && atLimit(spans))) continue;
       const auto knot = splitPlace(span, pass, verdict.sections);
       if (!knot) continue;
       int& spansOfPiece = m_pieceSpans[zs_msf_fit_ref_span(*knot, m_pieceKnots)];
-      if (m_request.capPerPiece && atLimit(spansOfPiece)) continue;
-      if (nq_bs_add_knot(*knot, m_request.bezMode ? m_degree : 1, m_spline, NQ_tol_knot) <= 0)
+      if (m_request.piece_cap && atLimit(spansOfPiece)) continue;
+      if (nq_bs_add_knot(*knot, m_request.bez_mode ? m_degree : 1, m_spline, NQ_tol_knot) <= 0)
         continue;
       ++spansOfPiece;
       ++spans;
@@ -175,19 +176,19 @@ class Fitter {
   }
 
   bool atLimit(int spans) {
-    if (m_request.uMax > 0 && spans >= m_request.uMax) m_result.atUMax = true;
+    if (m_request.u_max > 0 && spans >= m_request.u_max) m_result.at_u_max = true;
     return spans >= m_spanLimit;
   }
 
   std::optional<double> splitPlace(int span, int pass, int sectionsInside) const {
-    if (sectionsInside <= (m_request.bezMode ? 2 * m_request.degree + 2 : 2)) return std::nullopt;
+    if (sectionsInside <= (m_request.bez_mode ? 2 * m_request.degree + 2 : 2)) return std::nullopt;
     // The first spans of a closed rail end where they start, however long they are.
     const bool mayBeClosed =
         (m_check.spans() == 1 && pass == 1) || (m_check.spans() == 2 && m_degree == 2 && pass < 3);
-    if (!mayBeClosed && !(m_check.travel(span) > m_request.minSpanLength)) return std::nullopt;
+    if (!mayBeClosed && !(m_check.travel(span) > m_request.min_span_len)) return std::nullopt;
     const Interval range = m_check.range(span);
     double knot = range.middle();
-    if (m_request.bezMode) {
+    if (m_request.bez_mode) {
       const int i = zs_msf_fit_split_xse(range.lo, range.hi, m_request.first, m_request.last,
                                          m_sections.u.data(), m_sections.nd,
                                          m_sections.vectors.data(), m_degree);

@@ -8,24 +8,24 @@
 
 namespace msf {
 
-// Values of `endSelectors`: where an end's tangent is estimated from.
+// Values of `start_sel` and `end_sel`: where an end's tangent is estimated from.
 enum : int { kNoTangent = -1, kFromBefore = 0, kFromBehind = 1 };
 
 struct FitRequest {
   int first = 0, last = 0;  // sections
   int degree = 3;           // lowered when they are too few
-  int endSelectors[2] = {kNoTangent, kNoTangent};
-  int derivStep = 1;                    // between the four sections of an estimate
+  int start_sel = kNoTangent, end_sel = kNoTangent;
+  int deriv_step = 1;                   // between the four sections of an estimate
   std::vector<double> previousTangent;  // the end tangent of the piece before, if any
-  double distTol = 0, angleTol = 0;     // the latter is compared with a sine
-  double minSpanLength = 0;             // a span whose contacts move less is not split
+  double dist_tol = 0, angle_tol = 0;   // the latter is compared with a sine
+  double min_span_len = 0;              // a span whose contacts move less is not split
   double fair = 0;
   int spans = 1;              // to begin with
   std::vector<double> knots;  // their spans - 1 inner knots, rising; empty: equal spans
-  int passMax = 10;           // at least one is made; the last only solves
-  int uMax = 0;               // the most spans; 0: as many as the sections allow
-  bool capPerPiece = false;   // the limit holds for each of the first spans apart
-  int bezMode = 0;            // not 0: knots of full multiplicity, on sections
+  int pass_max = 10;          // at least one is made; the last only solves
+  int u_max = 0;              // the most spans; 0: as many as the sections allow
+  bool piece_cap = false;     // the limit holds for each of the first spans apart
+  int bez_mode = 0;           // not 0: knots of full multiplicity, on sections
 };
 
 struct FitResult {
@@ -35,7 +35,7 @@ struct FitResult {
   // Position and normal are those of the last check, the others the worst of all passes.
   Deviation sides[2];
   std::vector<double> tangents[2];  // used at the ends; empty: none
-  bool atUMax = false;              // a span that failed could not be split for uMax
+  bool at_u_max = false;            // a span that failed could not be split for u_max
 };
 
 }  // namespace msf

@@ -74,14 +74,14 @@ TEST(SectionFit, EachPieceHasItsOwnSpanLimit) {
   Band band(101, [](double t) { return Vector(t, std::sin(t / 3), 0); });
   FitRequest request;
   request.last = 100;
-  request.distTol = 1e-4;
+  request.dist_tol = 1e-4;
   request.spans = 2;
   request.knots = {30};
-  request.uMax = 3;
-  request.capPerPiece = true;
+  request.u_max = 3;
+  request.piece_cap = true;
   const FitResult fit = zs_msf_fit_xses_bs(band.header.get(), band.sections, request);
   ASSERT_EQ(fit.status, FitResult::kDone);
-  EXPECT_TRUE(fit.atUMax);
+  EXPECT_TRUE(fit.at_u_max);
   EXPECT_EQ(fit.spline->n, 6);
   EXPECT_EQ(*fit.spline->first->next->next->next->kn, 30);
 }

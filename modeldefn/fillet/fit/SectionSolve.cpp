@@ -45,7 +45,7 @@ int zs_msf_fit_lsq(const SolveRequest& request, const FitSections& sections, nq_
   std::vector<double*> points;
   std::vector<double> u;
   for (int i = request.first; i <= request.last; ++i) {
-    if (sections.sideFlags[i] == msf::kNoSide && i != request.first && i != request.last) continue;
+    if (sections.side_flags[i] == msf::kNoSide && i != request.first && i != request.last) continue;
     points.push_back(sections.vectors[i] + offset);
     u.push_back(sections.u[i]);
   }

@@ -95,12 +95,12 @@ Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
   nq_eval1_1(foot.t, foot.span->bezier, X, D);
   const Probe& probe = m_sections.probes[side];
   const Vector offset = probe.point(m_sections.vectors[i]) - probe.point(X);
-  if (side == 1 && m_sections.singleSided) return {.position = kFarSideShare * offset.length()};
+  if (side == 1 && m_sections.profile_mode) return {.position = kFarSideShare * offset.length()};
 
   const Vector& N = m_sections.normals[side][i];
   Deviation deviation;
   deviation.position =
-      m_sections.alongNormalOnly && N != Vector() ? std::abs(offset * N) : offset.length();
+      m_sections.dev_normal && N != Vector() ? std::abs(offset * N) : offset.length();
   // A contact that stands still and a section that is a point have no direction, and no normal.
   Vector along = probe.point(D) * foot.span->range.length(), crossing = probe.across(X);
   makeUnit(along, NQ_tol_dist);
@@ -157,8 +157,9 @@ SpanVerdict SpanCheck::zs_msf_fit_span_check(int span, bool early) const {
   if (verdict.sections == 0) return verdict;
   for (int i = first; i <= last; ++i)
     for (int side : {0, 1})
-      if (m_sections.liesOn(i, m_sections.singleSided ? 0 : side))
-        verdict.sides[m_sections.singleSided ? 0 : side].raiseTo(zs_msf_fit_xse_dev(span, i, side));
+      if (m_sections.liesOn(i, m_sections.profile_mode ? 0 : side))
+        verdict.sides[m_sections.profile_mode ? 0 : side].raiseTo(
+            zs_msf_fit_xse_dev(span, i, side));
   for (const Deviation& side : verdict.sides)
     if (side.position > m_distTol || side.normal > m_angleTol) verdict.good = false;
   if (verdict.good && early)

@@ -32,7 +32,7 @@ void zs_msf_fit_update_devs(zs_msf_header* header, const FitSections& sections,
   const auto raise = [&](int place, double value) {
     header->max_dev[place] = std::max(header->max_dev[place], value);
   };
-  for (int side = 0; side < (sections.singleSided ? 1 : 2); ++side) {
+  for (int side = 0; side < (sections.profile_mode ? 1 : 2); ++side) {
     raise(kPositionDeviation + side, fit.sides[side].position);
     if (meetsNormals(header)) raise(kAngleDeviation + side, fit.sides[side].normal);
     if (!sections.curvatures[side].empty())
@@ -42,8 +42,8 @@ void zs_msf_fit_update_devs(zs_msf_header* header, const FitSections& sections,
 
 class SurfaceFit {
  public:
-  SurfaceFit(zs_msf_header* header, const FitOptions& options, bool endDerivs)
-      : m_header(header), m_options(options), m_endDerivs(endDerivs) {}
+  SurfaceFit(zs_msf_header* header, const FitOptions& options, bool end_derivs)
+      : m_header(header), m_options(options), m_endDerivs(end_derivs) {}
 
   // Returns whether the span limit was met.
   bool run() {
@@ -58,7 +58,7 @@ class SurfaceFit {
       if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
         m_header->filSrf = nq_bld_srfl(srf);
     }
-    return fit.atUMax;
+    return fit.at_u_max;
   }
 
  private:
@@ -156,9 +156,9 @@ class SurfaceFit {
   std::vector<double> polygonCorners() {
     FitRequest request = wholeRing();
     request.degree = 1;
-    request.distTol = polygonTolerance();
-    request.angleTol = kAnyAngle;
-    request.passMax = kPolygonPasses;
+    request.dist_tol = polygonTolerance();
+    request.angle_tol = kAnyAngle;
+    request.pass_max = kPolygonPasses;
     const FitResult polygon = zs_msf_fit_xses_bs(m_header, m_sections, request);
     std::vector<double> corners;
     if (!polygon.spline) return corners;
@@ -173,35 +173,35 @@ class SurfaceFit {
   FitRequest wholeRing() const {
     FitRequest request;
     request.last = m_sections.size() - 1;
-    request.minSpanLength = shortestSpan();
-    request.uMax = m_options.u_max;
+    request.min_span_len = shortestSpan();
+    request.u_max = m_options.u_max;
     return request;
   }
 
   FitResult fitWhole(const Division& division) {
     FitRequest request = wholeRing();
     request.degree = degree();
-    request.endSelectors[0] = m_endDerivs ? kFromBehind : kNoTangent;
-    request.endSelectors[1] = m_endDerivs ? kFromBefore : kNoTangent;
-    request.distTol = m_header->dist_tol;
-    request.angleTol = meetsNormals(m_header) ? m_header->angle_tol : kAnyAngle;
+    request.start_sel = m_endDerivs ? kFromBehind : kNoTangent;
+    request.end_sel = m_endDerivs ? kFromBefore : kNoTangent;
+    request.dist_tol = m_header->dist_tol;
+    request.angle_tol = meetsNormals(m_header) ? m_header->angle_tol : kAnyAngle;
     request.fair = kFairing;
     request.spans = division.spans;
     request.knots = division.knots;
-    request.passMax = m_options.pass_max;
-    request.bezMode = m_options.bez_spans;
+    request.pass_max = m_options.pass_max;
+    request.bez_mode = m_options.bez_spans;
     FitResult fit = zs_msf_fit_xses_bs(m_header, m_sections, request);
 
     // When the polygon's knots were enough, fewer may be. A single pass measures nothing.
-    if (m_options.split_mode != kSplitAutomatic || division.spans == 1 || request.passMax == 1 ||
+    if (m_options.split_mode != kSplitAutomatic || division.spans == 1 || request.pass_max == 1 ||
         !fit.spline || nq_n_sp_in_bs(fit.spline) != division.spans)
       return fit;
     request.spans = 1;
     request.knots.clear();
-    request.uMax = division.spans;
+    request.u_max = division.spans;
     FitResult lean = zs_msf_fit_xses_bs(m_header, m_sections, request);
     const auto within = [&](const Deviation& side) {
-      return side.position < request.distTol && side.normal < request.angleTol;
+      return side.position < request.dist_tol && side.normal < request.angle_tol;
     };
     const bool better = lean.spline && nq_n_sp_in_bs(lean.spline) < division.spans &&
                         std::ranges::all_of(lean.sides, within);
@@ -229,13 +229,13 @@ bool canBeFitted(const zs_msf_header* header) {
 
 }  // namespace
 
-int fitSurfaces(zs_msf_header* header, const FitOptions& options, bool endDerivs, int* fit_flag) {
+int fitSurfaces(zs_msf_header* header, const FitOptions& options, bool end_derivs, int* fit_flag) {
   if (fit_flag) *fit_flag = 0;
   if (header && header->filSrf) return 0;
   if (!header || !canBeFitted(header)) return -1;
   std::ranges::fill(header->max_dev, -1);
-  const bool atUMax = SurfaceFit(header, options, endDerivs).run();
-  if (fit_flag) *fit_flag = atUMax;
+  const bool at_u_max = SurfaceFit(header, options, end_derivs).run();
+  if (fit_flag) *fit_flag = at_u_max;
   if (zs_msf_check_abort()) dropSurfaces(header);
   return header->filSrf ? 1 : -1;
 }

@@ -15,6 +15,6 @@ int zs_msf_fit_srf(zs_msf_header* header, int split_mode, int split_side, double
 
 namespace msf {
 
-int fitSurfaces(zs_msf_header* header, const FitOptions& options, bool endDerivs, int* fit_flag);
+int fitSurfaces(zs_msf_header* header, const FitOptions& options, bool end_derivs, int* fit_flag);
 
 }  // namespace msf

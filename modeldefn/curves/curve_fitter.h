@@ -29,6 +29,8 @@ class curve_fitter : public kr::ReferenceCount {
   void setDegree(int degree) { m_degree = degree; }
 
   const parametric_domain& domain() const { return m_domain; }
+  // The domain has both bounds and something between them.
+  bool hasRange() const { return m_domain.size() > 0 && std::isfinite(m_domain.size()); }
   void getDomain(parametric_domain& domain) const { domain = m_domain; }
   void setDomain(const parametric_domain& domain) { m_domain = domain; }
   void setDomain(double lower, double upper) { m_domain.set(lower, upper, false); }

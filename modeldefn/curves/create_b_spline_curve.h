@@ -57,7 +57,8 @@ kr::Reference<b_spline_curve> create_b_spline_curve_interpolating_points_derivat
     const kr::vector<krLinear::Vector>& secondDerivatives, const kr::vector<double>& parameters,
     logical selfIntersect);
 
-// One span over [t0, t1], from degree + 1 coefficients for each coordinate, the constant one first.
+// One span over [t0, t1], from degree + 1 coefficients for each coordinate: those of the powers of
+// (t - t0) / (t1 - t0), the constant one first.
 kr::Reference<b_spline_curve> create_b_spline_curve_from_power_basis(
     int degree, const kr::vector<double>& x, const kr::vector<double>& y,
     const kr::vector<double>& z, double t0, double t1, logical selfIntersect);

@@ -1,8 +1,10 @@
 #include "modeldefn/curves/curve_replica.h"
 
+#include "krNQ/Owned.h"
 #include "modelbase/entity/dump_file.h"
 #include "modeldefn/curves/curve_fitter.h"
 #include "modeldefn/fit/point_projector.h"
+#include "nq/nq_curve.h"
 
 namespace krModelDefn {
 
@@ -38,6 +40,14 @@ double greatestStretch(const AffineMatrix& m) {
   return std::sqrt(std::max({rowSum(x), rowSum(y), rowSum(z)}));
 }
 
+bool leavesPlane(const AffineMatrix& m) { return m(0, 2) != 0 || m(1, 2) != 0 || m(3, 2) != 0; }
+
+nqCompactSpline inSpace(const nqCompactSpline& flat) {
+  const krNQ::OwnedSpline spline(flat.toNQ());
+  nq_bs_dim_up(spline, 0);
+  return nqCompactSpline(spline);
+}
+
 }  // namespace
 
 void curve_replica::eval(double t, Point& p, Vector& d1, Vector& d2) const {
@@ -66,6 +76,7 @@ bool curve_replica::fitCurve(curve_fitter& fitter) const {
   if (!ofParent.fitCurve(getParent())) return false;
   for (int i = 0; i < ofParent.getNumCurves(); ++i) {
     nqCompactSpline spline = ofParent.getCurve(i)->getSpline();
+    if (spline.dim == 2 && leavesPlane(matrix())) spline = inSpace(spline);
     krNQ::transform(spline, matrix());
     fitter.addSpline(spline, UnspecifiedSplineForm, ofParent.isExact());
   }

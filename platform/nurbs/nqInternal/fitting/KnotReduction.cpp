@@ -132,6 +132,29 @@ void evalPoint(const SplineArrays& b, double t, int side, double* P) {
   for (int c = 0; c < b.dim; ++c) P[c] = b.rat ? value[c] / value[b.dim] : value[c];
 }
 
+// The greatest distance at equal parameters in each span between the runs. It tends to lie at the
+// ends of a span, and a feature of the source may be narrower than the samples, so its own spans
+// are looked at too.
+std::vector<double> gapsBetween(const SplineArrays& source, const SplineArrays& fit,
+                                std::span<const KnotRun> runs, int samples) {
+  std::vector<double> gaps(runs.size() - 1), P(fit.dim), Q(fit.dim);
+  const auto measure = [&](size_t i, double t) {
+    evalPoint(source, t, 1, P.data());
+    evalPoint(fit, t, 1, Q.data());
+    gaps[i] = std::max(gaps[i], distance(P.data(), Q.data(), fit.dim));
+  };
+  for (size_t i = 0; i < gaps.size(); ++i)
+    for (int k = 0; k <= samples; ++k)
+      measure(i, std::lerp(runs[i].t, runs[i + 1].t, double(k) / samples));
+  size_t i = 0;
+  for (int k = 0; k < source.n; ++k)
+    for (double t : {source.knot(k), 0.5 * (source.knot(k) + source.knot(k + 1))}) {
+      while (i + 1 < gaps.size() && t > runs[i + 1].t) ++i;
+      measure(i, t);
+    }
+  return gaps;
+}
+
 }  // namespace
 
 SplineArrays approximate(const SplineArrays& source, int deg, std::span<const KnotRun> runs,
@@ -178,15 +201,7 @@ SplineArrays approximate(const SplineArrays& source, int deg, std::span<const Kn
     for (int i = 0; i < free; ++i)
       for (int c = 0; c < dim; ++c) r.point(i + 1)[c] = solution(i, c);
   }
-  if (gaps) {
-    gaps->assign(runs.size() - 1, 0);
-    std::vector<double> Q(dim);
-    forSamples([&](int i, double t) {
-      evalPoint(source, t, 1, P.data());
-      evalPoint(r, t, 1, Q.data());
-      (*gaps)[i] = std::max((*gaps)[i], distance(P.data(), Q.data(), dim));
-    });
-  }
+  if (gaps) *gaps = gapsBetween(source, r, runs, 4 * samples);
   return r;
 }
 

@@ -2,21 +2,9 @@
 
 #include <cmath>
 
+#include "viewing/TestAllocations.h"
 #include "viewing/render/TestTracing.h"
 #include "viewing/viewer/TestViewer.h"
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-#define KR_COUNTS_ALLOCATIONS
-static thread_local int sAllocations = 0;
-
-[[gnu::noinline]] void* operator new(std::size_t size) {
-  ++sAllocations;
-  if (void* block = std::malloc(size ? size : 1)) return block;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
-#endif
 
 namespace krViewing::stage {
 namespace {
@@ -252,7 +240,7 @@ TEST_F(Frames, RayTracingRefinesUntilItsLimit) {
   EXPECT_EQ(frame().count(kBlue), 32 * 24);
 }
 
-#ifdef KR_COUNTS_ALLOCATIONS
+#ifdef KR_COUNTS_ONLY_NEW
 TEST_F(Frames, AQuietFrameAllocatesNothing) {
   red->setProperty(Node::kSelected, true);
   viewer.SetTonemapParameters({});

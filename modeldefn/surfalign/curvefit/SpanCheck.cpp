@@ -35,6 +35,7 @@ int zs_bs_span_refine(const nq_spline* bs, const zs_crvEntity* entity, double di
                       double angleTol, double* maxDist, double* maxAngle, nq_spline** refined) {
   *refined = nq_bs_copy(bs);
   FootTracker feet(*entity);
+  feet.trustWithin(distTol);
   Deviation largest;
   const std::vector<double> breaks = breaksOf(bs);
   for (size_t i = 1; i < breaks.size(); ++i) {

@@ -159,8 +159,8 @@ Foot refineFoot(const zs_crvEntity& entity, const Vec& point, double t, const In
 std::optional<Foot> FootTracker::follow(const Vec& point) {
   if (m_last)
     m_last = refineFoot(m_entity, point, alongTangent(*m_last, point), m_range, kFollowSteps);
-  if (m_last && m_last->distance <= m_largest) return m_last;
-  if (const std::optional<Foot> projected = project(m_entity, point)) {
+  const bool doubtful = !m_last || m_last->distance > std::max(m_largest, m_trusted);
+  if (const std::optional<Foot> projected = doubtful ? project(m_entity, point) : std::nullopt) {
     const Foot foot = refineFoot(m_entity, point, projected->t, m_range, kFollowSteps);
     if (!m_last || foot.distance < m_last->distance) m_last = foot;
   }

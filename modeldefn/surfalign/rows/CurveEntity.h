@@ -58,6 +58,8 @@ class FootTracker {
   FootTracker(const zs_crvEntity& entity, const Interval& range)
       : m_entity(entity), m_range(range) {}
 
+  // A foot as near as this is good enough, whatever other branches there are.
+  void trustWithin(double distance) { m_trusted = distance; }
   std::optional<Foot> follow(const Vec& point);  // nothing when the projection fails
   double largest() const { return m_largest; }
 
@@ -65,7 +67,7 @@ class FootTracker {
   zs_crvEntity m_entity;
   Interval m_range;
   std::optional<Foot> m_last;
-  double m_largest = 0;
+  double m_largest = 0, m_trusted = 0;
 };
 
 }  // namespace surfalign

@@ -12,7 +12,9 @@ using Number = Jet<double>;
 
 constexpr double kSixth = std::numbers::pi / 3;
 constexpr int kSeedSteps = 16, kFootSteps = 10;
-constexpr double kAtCorner = 1e-9;  // nearer than this in (s, t) the twists cannot be blended
+constexpr double kOnNeighbour = 0.01;     // the tolerance to which the patches are fitted
+constexpr double kSameParameter = 1e-13;  // rounding errors only
+constexpr double kAtCorner = 1e-9;        // nearer than this in (s, t) the twists cannot be blended
 
 struct Derivatives {
   Derivatives(const nq_spline* curve, double t) {
@@ -32,6 +34,22 @@ Vec normalRate(const SurfacePoint& S, const Vec& normal, const Vec& tangent) {
          area;
 }
 
+// Each foot is searched from the one before, and on the whole neighbour unless that ends at the
+// point itself.
+std::vector<std::array<double, 2>> seedsAlong(const HexagonSide& side) {
+  std::vector<std::array<double, 2>> seeds;
+  std::array<double, 2> uv{};
+  for (double s : Interval{}.divide(kSeedSteps)) {
+    double P[3];
+    store(pointAt(side.boundary, s), P);
+    if (seeds.empty() || rma_clspt_srf(side.neighbour, P, kFootSteps, uv.data()) != 0 ||
+        (pointAt(side.neighbour, uv[0], uv[1]) - Vec(P)).length() > kOnNeighbour)
+      rma_clspt_srf(side.neighbour, P, 0, uv.data());
+    seeds.push_back(uv);
+  }
+  return seeds;
+}
+
 Vec changeOf(const nq_spline* function) { return pointAt(function, 1) - pointAt(function, 0); }
 
 // Falls smoothly from 1 on a side to 0 at the centre.
@@ -43,12 +61,7 @@ Number nearness(const Number& t) {
 }  // namespace
 
 HexagonPatch::HexagonPatch(std::array<HexagonSide, kSides> sides) : m_sides(std::move(sides)) {
-  for (int k = 0; k < kSides; ++k)
-    for (double s : Interval{}.divide(kSeedSteps)) {
-      double P[3];
-      store(pointAt(m_sides[k].boundary, s), P);
-      rma_clspt_srf(m_sides[k].neighbour, P, 0, m_seeds[k].emplace_back().data());
-    }
+  for (int k = 0; k < kSides; ++k) m_seeds[k] = seedsAlong(m_sides[k]);
   for (int k = 0; k < kSides; ++k) {
     const int j = sideAfter(k, -1);
     const Ribbon side = ribbon(k, {0, 1}), before = ribbon(j, {1, -1});
@@ -105,6 +118,16 @@ HexagonPatch::Ribbon HexagonPatch::ribbon(int k, const Number& s) const {
           flattened(side.crossAtEnd)};
 }
 
+// Samples along the hexagon's sides and spokes come back to the same few parameters again and
+// again.
+HexagonPatch::Ribbon HexagonPatch::rememberedRibbon(int k, const Number& s) const {
+  const auto [entry, isNew] = m_known[k].try_emplace(std::lround(s.value / kSameParameter));
+  Ribbon& known = entry->second;
+  if (isNew) known = ribbon(k, {s.value, 1, 1, 0});  // `u` is the first derivative, `uv` the second
+  const auto along = [&](const Jet<Vec>& f) { return compose(f.value, f.u, f.uv, s); };
+  return {along(known.point), along(known.crossAtStart), along(known.crossAtEnd)};
+}
+
 // The mean twist shapes the inside well, but the two ribbons as a rule disagree with it and with
 // each other, which would tilt the patch along both sides by some degrees. So towards each side the
 // twist becomes the one that this side needs (Gregory's rational twist).
@@ -131,7 +154,7 @@ Jet<Vec> HexagonPatch::evaluate(const Number& x, const Number& y) const {
   for (int k = 0; k < kSides; ++k) {
     const Number& fromStart = distance[sideAfter(k, -1)];
     along[k] = fromStart * inverse(fromStart + distance[sideAfter(k, 1)]);
-    ribbons[k] = ribbon(k, along[k]);
+    ribbons[k] = rememberedRibbon(k, along[k]);
   }
 
   Jet<Vec> sum;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <unordered_map>
 
 #include "modeldefn/surfalign/rows/Geometry.h"
 #include "modeldefn/surfalign/vertexblend/Jet.h"
@@ -22,7 +23,8 @@ struct HexagonSide {
 };
 
 // A surface over the regular hexagon whose side k touches the unit circle at k times 60 degrees. It
-// has the boundaries, put onto their neighbours, and the neighbours' tangent planes along them.
+// has the boundaries, put onto their neighbours, and the neighbours' tangent planes along them. It
+// remembers what it has evaluated, so it is for one thread.
 class HexagonPatch {
  public:
   explicit HexagonPatch(std::array<HexagonSide, kSides> sides);
@@ -47,12 +49,14 @@ class HexagonPatch {
 
   Uv footOnNeighbour(int k, double s, const Vec& point) const;
   Ribbon ribbon(int k, const Jet<double>& s) const;
+  Ribbon rememberedRibbon(int k, const Jet<double>& s) const;
   Jet<Vec> cornerPatch(int k, const Ribbon& side, const Ribbon& before, const Jet<double>& s,
                        const Jet<double>& t) const;
 
   std::array<HexagonSide, kSides> m_sides;
   std::array<std::vector<Uv>, kSides> m_seeds;  // feet of evenly spaced boundary points
   std::array<Corner, kSides> m_corners;
+  mutable std::array<std::unordered_map<long, Ribbon>, kSides> m_known;  // by rounded parameter
 };
 
 }  // namespace surfalign

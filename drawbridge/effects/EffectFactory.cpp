@@ -20,6 +20,17 @@ namespace krDrawBridge {
 using krScene::Appearance;
 namespace {
 
+bool drawSSAOOnly(const Appearance& appearance) {
+  return appearance.getDrawState(Appearance::kDrawOcclusionOnly |
+                                 Appearance::kDrawScreenSpaceOcclusion);
+}
+
+bool drawBakedAOOnly(const Appearance& appearance) {
+  const auto object = appearance.getObjectProperties();
+  return appearance.getDrawState(Appearance::kDrawOcclusionOnly) && !drawSSAOOnly(appearance) &&
+         object && (object->hasOcclusionTexture() || object->hasOcclusionPerVertexData());
+}
+
 // The material that the draw states put in the place of the appearance's own, or null.
 ParametersRef getStylisticMaterial(const Appearance& appearance) {
   const auto material = [](const char16_t* name, const char16_t* type) {
@@ -29,12 +40,8 @@ ParametersRef getStylisticMaterial(const Appearance& appearance) {
     return material(u"Solid Material", u"EFWorkerSolid");
   if (appearance.getDrawState(Appearance::kDrawShowNormals))
     return material(u"Show Normals Material", u"Show Normals Material Type");
-  if (!appearance.getDrawState(Appearance::kDrawOcclusionOnly)) return nullptr;
-  if (appearance.getDrawState(Appearance::kDrawScreenSpaceOcclusion))
-    return material(u"Screen Space Occlusion Only", u"Unlit_DC_AS");
-  const auto object = appearance.getObjectProperties();
-  if (object && (object->hasOcclusionTexture() || object->hasOcclusionPerVertexData()))
-    return material(u"Backed Occlusion Only", u"Unlit_DC");
+  if (drawBakedAOOnly(appearance)) return material(u"Backed Occlusion Only", u"Unlit_DC");
+  if (drawSSAOOnly(appearance)) return material(u"Screen Space Occlusion Only", u"Unlit_DC_AS");
   return nullptr;
 }
 
@@ -85,10 +92,10 @@ EffectFactory::EffectFactory(AVirtualDevice& device) : m_device(device), m_schem
       new EFWorkerBackground(device),      new EFWorkerImage(device), new EFWorkerInternal(device),
       new EFWorkerNacrene(device),         new EFWorkerXRite(device), new EFWorkerUnlit(device),
       new EFWorkerLumiVist(device, false), new EFWorkerSolid(device), new EFWorkerFallback(device)};
-  defaultTexture();
+  createDefaultTexture();
 }
 
-IBaseRaster* EffectFactory::defaultTexture() {
+IBaseRaster* EffectFactory::createDefaultTexture() {
   if (IBaseRaster* known = krQVR::GetDynamicTexture(&m_device, krQVR::kDefaultTextureName))
     return known;
   const std::uint8_t chequer[] = {0,   0,   0,   255, 255, 255, 255, 255,
@@ -197,7 +204,7 @@ bool EffectFactory::applyParameters(ParametersRef parameters, bool onlyModified,
   const AParameterSet& slots = instance->Effect()->Parameters();
   for (int i = 0; i < slots.Count(); ++i)
     if (slots.At(i)->Type() == AParameter::kTexture2D && !instance->Values().AsTexture(i))
-      if (IBaseRaster* texture = defaultTexture())
+      if (IBaseRaster* texture = createDefaultTexture())
         instance->Values().AsTexture(i, new TextureInstance(texture));
   return all;
 }
@@ -233,15 +240,18 @@ bool EffectFactory::createText(krScene::TextGeometry* text, EffectInstance*& ins
 }
 
 GraphicScheme* EffectFactory::createGraphicScheme(AppearanceRef appearance) {
+  return m_schemes.create(*getGraphicSchemeData(appearance));
+}
+
+SchemeDataRef EffectFactory::getGraphicSchemeData(const AppearanceRef& appearance) {
   if (const auto material = appearance->getMaterial())
     for (const auto& worker : m_workers)
-      if (worker->accepts(material->getType()))
-        return m_schemes.create(*worker->createGraphicSchemeData(appearance));
+      if (worker->accepts(material->getType())) return worker->createGraphicSchemeData(appearance);
   const SchemeDataRef everything = new GraphicSchemeCreationData(appearance);
   everything->setUseLights(true);
   everything->setUseShadows(true);
   everything->setUseIBL(true);
-  return m_schemes.create(*everything);
+  return everything;
 }
 
 void EffectFactory::updateRTMaxAODistance(ARenderNode* node,

@@ -40,6 +40,10 @@ class EffectFactory : public EffectSource {
   // Null too when the file of a texture has changed, or a ray-traced material is wanted and
   // missing.
   EffectInstance* retrieveEffectInstance(const IString& key);
+  void cacheGraphicScheme(const IString& key, GraphicScheme* scheme) {
+    m_schemes.cache(key, scheme);
+  }
+  GraphicScheme* retrieveGraphicScheme(const IString& key) const { return m_schemes.retrieve(key); }
   void clearGraphicEffectCache(bool all) override;
   int getEffectInstanceCount() const override { return int(m_instances.size()); }
   int getGraphicSchemeCount() const override { return m_schemes.count(); }
@@ -62,7 +66,8 @@ class EffectFactory : public EffectSource {
   EffectInstance* createPass(const Recipe& recipe, Pass pass);
   EffectInstance* createWholeLayer(const AppearanceRef& appearance, int layer);
   ARenderEffect* createFragmentEffect(OutParameter* output, UString* name, AFragment* bump);
-  IBaseRaster* defaultTexture();
+  SchemeDataRef getGraphicSchemeData(const AppearanceRef& appearance);
+  IBaseRaster* createDefaultTexture();  // unless the device has it
 
   AVirtualDevice& m_device;
   std::vector<kr::Reference<EFWorker>> m_workers;

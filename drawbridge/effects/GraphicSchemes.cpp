@@ -106,10 +106,25 @@ GraphicScheme* GraphicSchemes::create(GraphicSchemeCreationData& request) {
     if (IBLInstance* environment = m_imageLighting.instanceFor(request.getParameters()))
       scheme->AddInstance(environment);
 
-  std::vector<EnvironmentInstance*> instances;
-  for (int i = 0; i < scheme->InstanceCount(); ++i) instances.push_back(scheme->Instance(i));
-  return m_schemes.try_emplace({scheme->EnvironmentShadow(), std::move(instances)}, scheme)
-      .first->second;
+  // A cached scheme holds its instances, so no other can have their addresses.
+  IString key, address;
+  key.format("%d", int(scheme->EnvironmentShadow()));
+  for (int i = 0; i < scheme->InstanceCount(); ++i) {
+    address.format("_%p", static_cast<void*>(scheme->Instance(i)));
+    key += address;
+  }
+  if (GraphicScheme* known = retrieve(key)) return known;
+  cache(key, scheme);
+  return scheme;
+}
+
+void GraphicSchemes::cache(const IString& key, GraphicScheme* scheme) {
+  if (scheme) m_schemes[key] = scheme;
+}
+
+GraphicScheme* GraphicSchemes::retrieve(const IString& key) const {
+  const auto found = m_schemes.find(key);
+  return found == m_schemes.end() ? nullptr : found->second.Get();
 }
 
 void GraphicSchemes::addLights(GraphicScheme& scheme, const GraphicSchemeCreationData& request) {
@@ -150,12 +165,13 @@ LightInstance* GraphicSchemes::getLightInstance(int index, Light* light,
     cached.instance = new LightInstance(kOwnLightKind);
     cached.instance->Name(light ? intern(light->getUniqueId()) : kNullLightPlaceHolder);
     if (!light) cached.instance->ShaderFragment(krQVR::CreateFragment(kNullLightPlaceHolder));
-    update(cached, light, caster);
+    updateLightInstParameters(cached, light, caster);
   }
   return cached.instance;
 }
 
-void GraphicSchemes::update(CachedLight& cached, Light* light, krScene::ShadowCaster* caster) {
+void GraphicSchemes::updateLightInstParameters(CachedLight& cached, Light* light,
+                                               krScene::ShadowCaster* caster) {
   LightInstance& instance = *cached.instance;
   instance.Stamp(m_device.UpdateStamp());
   if (NativeShadowCaster* native = validCaster(caster)) {
@@ -177,7 +193,7 @@ void GraphicSchemes::update(CachedLight& cached, Light* light, krScene::ShadowCa
 void GraphicSchemes::updateLightInstances(Light& light) {
   const auto updateWith = [&](krScene::ShadowCaster* caster) {
     const auto found = m_lights.find(getLightShadowKey(0, &light, caster));
-    if (found != m_lights.end()) update(found->second, &light, caster);
+    if (found != m_lights.end()) updateLightInstParameters(found->second, &light, caster);
   };
   for (const auto& caster : light.getShadowCasters()) updateWith(caster.get());
   updateWith(nullptr);

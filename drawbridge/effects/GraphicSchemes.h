@@ -15,6 +15,8 @@ class GraphicSchemes {
   GraphicScheme* create(GraphicSchemeCreationData& request);  // null when it needs nothing
   void updateLightInstances(krScene::Light& light);           // those that there are
   void clear(bool all);                                       // or only what nobody else holds
+  void cache(const IString& key, GraphicScheme* scheme);      // null is ignored
+  GraphicScheme* retrieve(const IString& key) const;
   int count() const { return int(m_schemes.size()); }
 
  private:
@@ -27,13 +29,14 @@ class GraphicSchemes {
   LightInstance* missingSun();  // gives no light, and keeps the others in their places
   // Without a light, a placeholder that carries the shadow.
   LightInstance* getLightInstance(int index, krScene::Light* light, krScene::ShadowCaster* caster);
-  void update(CachedLight& cached, krScene::Light* light, krScene::ShadowCaster* caster);
+  void updateLightInstParameters(CachedLight& cached, krScene::Light* light,
+                                 krScene::ShadowCaster* caster);
 
   AVirtualDevice& m_device;
   ImageLighting m_imageLighting;
   AutoPtr<LightInstance> m_missingSun;
   std::map<IString, CachedLight> m_lights;
-  std::map<std::pair<bool, std::vector<EnvironmentInstance*>>, AutoPtr<GraphicScheme>> m_schemes;
+  std::map<IString, AutoPtr<GraphicScheme>> m_schemes;
 };
 
 }  // namespace krDrawBridge

@@ -56,12 +56,12 @@ IBLInstance* ImageLighting::instanceFor(const ParametersRef& values) {
   if (data.sourceImage.isEmpty()) return nullptr;
   if (data != m_data) {
     m_data = data;
-    rebuild(values);
+    refreshIBLInstance(values);
   }
   return m_instance;
 }
 
-void ImageLighting::rebuild(const ParametersRef& values) {
+void ImageLighting::refreshIBLInstance(const ParametersRef& values) {
   m_instance = nullptr;
   krQVR::QVRIBLGenerator::Texture sharp, glossy, diffuse;
   bool isCube = false;

@@ -26,7 +26,7 @@ class ImageLighting {
   IBLInstance* instanceFor(const ParametersRef& values);
 
  private:
-  void rebuild(const ParametersRef& values);
+  void refreshIBLInstance(const ParametersRef& values);
 
   AVirtualDevice& m_device;
   IBLInstanceData m_data;

@@ -9,6 +9,7 @@
 #include "drawbridge/shadows/ShadowManager.h"
 #include "qvr/Convert.h"
 #include "qvr/WorldWalk.h"
+#include "scene/geometry/MeshGeometry.h"
 #include "scene/visitors/LeafNodeCollector.h"
 
 namespace krDrawBridge {
@@ -28,10 +29,22 @@ UpdateObjectManager* objectManagerOf(const ARenderNode& node) {
   return bridge ? bridge->getObjectManager().get() : nullptr;
 }
 
+// A mesh is drawn with its own matrix, which its box in the scene leaves out.
+krSupport::BoundingBox boxAsDrawn(krScene::MeshGeometry& mesh) {
+  krSupport::BoundingBox box;
+  if (const auto data = mesh.getGeometryData()) data->getBoundingBox(box);
+  krLinear::AffineMatrix world;
+  mesh.getWorldTransform(world, true);
+  return box.isUnbounded() ? box : box *= world;
+}
+
 // From the scene's own data if it has any, else from what is drawn.
 krLinear::Range3d boxOf(Node& node) {
   krSupport::BoundingBox box;
-  node.getBoundingBox(box);
+  if (auto* mesh = dynamic_cast<krScene::MeshGeometry*>(&node))
+    box = boxAsDrawn(*mesh);
+  else
+    node.getBoundingBox(box);
   for (const bool useBridge : {false, true})
     if (box.isUnbounded()) box = node.updateBoundingBox(useBridge);
   return box;

@@ -1,5 +1,7 @@
 // Each setting of each worker must show in the picture. With KR_LOOKS_FOLDER set, the pictures are
 // written there, to be looked at.
+#include <random>
+
 #include "drawbridge/effects/TestStudio.h"
 
 namespace krDrawBridge::studio {
@@ -396,6 +398,55 @@ TEST_F(Looks, GroundsThatCatchShadows) {
   expectNew(
       "shadow alone",
       onGround("shadow alone", material(u"TPF", {catches, {u"transparencyColor", u"1 1 1"}})));
+}
+
+TEST_F(Looks, ThePictureFollowsEditsOfLightsAndMaterials) {
+  lookFrom({0, -330, 260}, {0, 0, 20}, {0, 0, 1});
+  const auto lamp = addLight(u"lamp", Light::kPointLight, {110, -20, 220},
+                             {{u"lightColor", u"1 1 1 1"}, {u"lightFalloffRange", u"0.000004"}});
+  const Material materials[] = {material(u"TPF", {{u"diffuseColor", u"1 0 0 1"}}), asset(u"Metal")};
+  object->setMaterial(materials[0]);
+  addShadow(*sun, ShadowCaster::kShadowTypePCF);
+  std::mt19937 random(1);
+  const auto fraction = [&] { return random() % 100 / 100.0; };
+  const auto color = [&] {
+    IString text;
+    text.format("%g %g 0.5 1", fraction(), random() % 2 * 1.0);
+    return text;
+  };
+  const auto change = [](krSupport::ParameterGroup& group, const Value& value) {
+    setValues(group, {value});
+    group.dirtyOwners();
+  };
+  const std::function<void()> edits[] = {
+      [&] { object->setMaterial(materials[random() % 2]); },
+      [&] {
+        change(*materials[0], {u"diffuseColor", color()});
+      },
+      [&] {
+        change(*materials[1], {u"material_Color", color()});
+      },
+      [&] { object->setMatrix(krLinear::AffineMatrix().translate(60 * fraction(), 0, 0)); },
+      [&] { krScene::linkLightToNode(*lamp, random() % 2 ? *object : *ground); },
+      [&] { lamp->setIsVisible(random() % 3); },
+      [&] {
+        lamp->setLightPosition({200 * fraction(), 0, 200});
+      },
+      [&] { lamp->setValueAsString(u"lightColor", Parameter::kDouble4, color()); },
+      [&] { sun->setLightDirection(krLinear::Normal(Vector(fraction() - 0.5, 0, 1))); },
+      [&] { shadow->setShadowDensity(fraction()); },
+      [&] {
+        change(*environment, {u"globalIBLGainValue", random() % 2 ? u"1" : u"0.5"});
+      }};
+  for (int round = 0; round < 12; ++round) {
+    for (int i = 0; i < 6; ++i) {
+      edits[random() % std::size(edits)]();
+      if (i % 2) draw(8, {});
+    }
+    const Picture edited = draw(48, {});
+    Refresh::instance().setEffectSource(new EffectFactory(*drawing::device()));
+    ASSERT_FALSE(differ(edited, draw(48, {}))) << "round " << round;
+  }
 }
 
 }  // namespace

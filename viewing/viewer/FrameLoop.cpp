@@ -11,6 +11,7 @@
 #include "support/application/TimeManager.h"
 #include "viewing/agents/LodAgent.h"
 #include "viewing/display/GraphicsLock.h"
+#include "viewing/link/OneClickHandler.h"
 #include "viewing/viewer/GraphicsSystem.h"
 #include "viewing/viewer/VFxOverlay.h"
 #include "viewing/viewer/Viewer.h"
@@ -108,6 +109,7 @@ void Viewer::stopLoop() {
 // A step
 
 bool Viewer::step() {
+  OneClickHandler::dispatch();
   const GraphicsLock lock;
   if (!m_realized || stopRequested()) return false;
   if (Display::step()) {

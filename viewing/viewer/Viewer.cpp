@@ -10,6 +10,7 @@
 #include "support/application/TimeManager.h"
 #include "viewing/camera/QVRCamera.h"
 #include "viewing/display/GraphicsLock.h"
+#include "viewing/link/OneClickHandler.h"
 #include "viewing/snapshot/QVRSnapper.h"
 #include "viewing/viewer/GraphicsSystem.h"
 #include "viewing/viewer/VFxOverlay.h"
@@ -71,6 +72,7 @@ Viewer::Viewer() : Display(true), m_camera(new QVRCamera) {
 }
 
 Viewer::~Viewer() {
+  OneClickHandler::forgetViewer(this);
   Viewer::cleanup();
   Viewer::waitAsynchronous();
 }

@@ -1,0 +1,250 @@
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+#include <csignal>
+
+#include "tdxHub/TestHub.h"
+#include "viewing/link/MessageDocuments.h"
+#include "viewing/link/OneClickHandlerImpl.h"
+#include "viewing/viewer/TestViewer.h"
+
+namespace krViewing {
+namespace {
+
+using namespace Tandema;
+using krString::IString;
+using testing::ElementsAre;
+
+// Keeps what it is sent.
+struct Host : OneClickHandler {
+  Host() : OneClickHandler(true) { OneClickHandlerImpl::setViewerQueue(&queue); }
+  ~Host() override { OneClickHandlerImpl::forgetViewerQueue(&queue); }
+  void onRaiseLocalAppWindow() override { ++raised; }
+  void onOneClickExecuteMessage(const OneClickExecuteMessageData* message) override {
+    command.reset(message);
+    if (onCommand) onCommand();
+  }
+  void onFerroWorkflowMessage(const FerroWorkflowMessageData* message) override {
+    workflow.reset(message);
+  }
+  // As a viewer does: it dispatches only when it has been woken.
+  bool until(const std::function<bool()>& holds) {
+    const auto step = [&] {
+      krInput::EventList events;
+      queue.swap(events);
+      if (!events.isEmpty()) dispatch();
+    };
+    return tdxHub::dispatchUntil(step, holds);
+  }
+
+  krInput::EventQueue queue;
+  int raised = 0;
+  std::unique_ptr<const OneClickExecuteMessageData> command;
+  std::unique_ptr<const FerroWorkflowMessageData> workflow;
+  std::function<void()> onCommand;
+};
+
+// The other application.
+struct Partner : OneClickInterAppHandler {
+  Partner() : OneClickInterAppHandler(0) { startListening(); }
+  ~Partner() override { stopListening(); }
+  void handleMessage(const XmlDocument&) override { heard.push_back("message"); }
+  void handleFeedback(const char* text) override {
+    ApplicationFeedbackData feedback;
+    decodeApplicationFeedback(XmlDocument::parse(text), feedback);
+    heard.push_back(feedback.Id + (feedback.IsFinal ? " final " : " ") +
+                    std::to_string(feedback.Data["StatusCode"].scalar.integer) + ' ' +
+                    feedback.Data["MessageString"].text);
+  }
+  void handleConnectionStateChange() override {
+    if (std::exchange(wasBusy, isRemoteAppBusy()) != isRemoteAppBusy())
+      heard.push_back(wasBusy ? "busy" : "ready");
+  }
+  void triggerDispatchFromMainThread() override {}
+  void raiseLocalAppWindow() override {}
+
+  bool until(const std::function<bool()>& holds) {
+    return tdxHub::dispatchUntil([&] { dispatch(); }, holds);
+  }
+  bool send(const std::string& text, const ConnectionRequest& to) {
+    return sendMessage(XmlDocument::parse(text.c_str()), to);
+  }
+
+  std::vector<std::string> heard;
+  bool wasBusy = false;
+};
+
+std::string commandText(const std::string& command) {
+  return "<OneClickExecute Version='1.0' Command='" + command +
+         "'><Param>Tür.tpf</Param><Param>2</Param></OneClickExecute>";
+}
+
+const char* const kWorkflow = R"(
+    <ApplicationMessage Version="1.0" Name="Render" Id="m1" SenderProcessId="1"><Data>
+      <Property Name="scale" Type="Double" Value="2.5"/>
+      <Property Name="file" Type="String" Value="车"/>
+    </Data></ApplicationMessage>)";
+
+// Says all it has to say, with nonsense in between, and ends without waiting for anything.
+const bool kHasty = tdxHub::definePartner("hasty", [] {
+  Partner partner;
+  const ConnectionRequest parent{"Twin", getppid()};
+  partner.send("no XML, so an empty text", parent);
+  partner.send("<Unknown Version='1.0'/>", parent);
+  partner.raiseRemoteAppWindow(parent);
+  partner.send(kWorkflow, parent);
+  partner.send(commandText("open"), parent);
+});
+
+// A host that answers one workflow message, and ends on a command.
+const bool kWorker = tdxHub::definePartner("worker", [] {
+  Host host;
+  host.until([&] {
+    if (const auto message = std::move(host.workflow)) {
+      host.ferroWorkflowProgress(message.get(), message->remoteAppName);
+      host.ferroWorkflowFailed(message.get(), u"zu groß");
+    }
+    return bool(host.command);
+  });
+});
+
+pid_t start(const char* role) {
+  const AppInfo self = AppProcess::getLocalAppInfo();
+  return AppProcess::start(self, {}, {{"TEST_PARTNER", role}}).remoteProcessId();
+}
+
+// Runs a partner to its end.
+pid_t run(const char* role) {
+  const pid_t process = start(role);
+  siginfo_t end;
+  waitid(P_PID, process, &end, WEXITED | WNOWAIT);
+  return process;
+}
+
+TEST(OneClickHandler, HearsAPartnerThatHasEndedSince) {
+  const tdxHub::TestHub folders;
+  Host host;
+  const pid_t partner = run("hasty");
+  ASSERT_TRUE(host.until([&] { return bool(host.command); }));
+  EXPECT_EQ(host.raised, 1);
+  EXPECT_EQ(host.command->command, u"open");
+  EXPECT_THAT(host.command->params, ElementsAre(IString(u"Tür.tpf"), IString(u"2")));
+  EXPECT_THAT(host.command->id.asUTF8(), testing::MatchesRegex("([0-9a-f]{8}-){3}[0-9a-f]{8}"));
+
+  FerroWorkflowMessageData workflow = *host.workflow;
+  EXPECT_EQ(workflow.name, u"Render");
+  EXPECT_EQ(workflow.remoteAppProcessId, partner);  // not what the message says
+  EXPECT_NE(workflow.id, host.command->id);
+  EXPECT_EQ(workflow.properties[u"scale"].scalar.real, 2.5);
+  EXPECT_EQ(workflow.properties[u"file"].kind, PropertyKind::String);
+  EXPECT_EQ(workflow.properties[u"file"].text, u"车");
+
+  testing::internal::CaptureStdout();
+  host.ferroWorkflowFinished(&workflow, u"nobody hört");
+  host.ferroWorkflowFailed(nullptr, u"nor this");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "nobody hört\nnor this\n");
+}
+
+TEST(OneClickHandler, HoldsNoLockThatAnotherThreadOrAThrowCouldTripOver) {
+  const tdxHub::TestHub folders;
+  Host host;
+  host.onCommand = [&] {
+    std::jthread([&] {
+      OneClickHandlerImpl::setViewerQueue(&host.queue);
+      OneClickHandler::dispatch();
+    }).join();
+    throw 1;
+  };
+  run("hasty");
+  EXPECT_THROW(host.until([] { return false; }), int);
+
+  host.onCommand = nullptr;
+  host.command.reset();
+  run("hasty");
+  std::jthread([&] { EXPECT_TRUE(host.until([&] { return bool(host.command); })); }).join();
+}
+
+using LinkedViewer = stage::Settings;
+
+TEST_F(LinkedViewer, WakesForAPartnerAndMayEndFirst) {
+  const tdxHub::TestHub folders;
+  Host host;
+  {
+    const auto scene = stage::square(u"1 0 0", 2, 2, 4);
+    stage::Host events;
+    Viewer viewer;
+    stage::setUp(viewer, events, scene.get());
+    OneClickHandler::setViewer(&viewer);
+    host.onCommand = [&] { viewer.setExitRequest(true); };
+    events.onEvent = [&, first = true](krInput::Event& event) mutable {
+      if (event.type == krInput::kIdle && std::exchange(first, false)) start("hasty");
+    };
+    EXPECT_TRUE(viewer.run());
+  }
+  host.onCommand = nullptr;
+  host.command.reset();
+  run("hasty");
+  EXPECT_TRUE(tdxHub::dispatchUntil(OneClickHandler::dispatch, [&] { return bool(host.command); }));
+}
+
+class PartnerLinks : public testing::Test {
+ protected:
+  PartnerLinks() {
+    const AppProcess::Environment worker{{"TEST_PARTNER", "worker"}};
+    partner.setStartParameters("Twin", {}, &worker);
+    partner.setStartParameters("Twin", {"--gtest_filter=None"});  // the first counts
+  }
+  void endWorker() {
+    partner.send(commandText("end"), {});
+    EXPECT_TRUE(partner.until([&] { return !partner.isLinkStarted(); }));
+  }
+
+  tdxHub::TestHub folders;
+  Partner partner;
+};
+
+TEST_F(PartnerLinks, StartAHostAndGetItsFeedback) {
+  EXPECT_FALSE(partner.send(kWorkflow, {}));
+  EXPECT_FALSE(partner.send(kWorkflow, {"Twin", 1}));
+  EXPECT_FALSE(partner.send(kWorkflow, {"Twin", -1, "example.org", 80}));
+  ASSERT_TRUE(partner.send(kWorkflow, {"Twin"}));
+  ASSERT_TRUE(partner.until([&] { return partner.heard.size() >= 4; }));
+  EXPECT_THAT(partner.heard, ElementsAre("busy", "ready", "m1 0 Twin", "m1 final -1 zu groß"));
+
+  // A running instance is found again.
+  const pid_t worker = partner.getRemoteAppProcessId();
+  EXPECT_TRUE(partner.disconnect());
+  ASSERT_TRUE(partner.until([&] { return partner.getRemoteAppName().empty(); }));
+  EXPECT_TRUE(partner.isRemoteAppRunning("Twin"));
+  EXPECT_TRUE(partner.ensureConnectionIsInitiated({"Twin"}));
+  EXPECT_EQ(partner.getRemoteAppProcessId(), worker);
+  endWorker();
+}
+
+TEST_F(PartnerLinks, WhatWasMeantForOnePartnerReachesNoOther) {
+  folders.add("Mute", "5", "/bin/sleep");
+  partner.setStartParameters("Mute", {"60"});
+  ASSERT_TRUE(partner.send(commandText("would end the worker"), {"Mute"}));
+  ASSERT_TRUE(partner.isLinkStarting());
+  kill(partner.getRemoteAppProcessId(), SIGKILL);
+  ASSERT_TRUE(partner.send(kWorkflow, {"Twin"}));
+  ASSERT_TRUE(partner.until([&] { return partner.heard.size() >= 4; }));
+  EXPECT_EQ(partner.heard[2], "m1 0 Twin");
+  endWorker();
+}
+
+TEST_F(PartnerLinks, TheHighestInstalledOfOurMajorVersionIsChosen) {
+  folders.add("Modeller", "5.0.9.9", "/bin/false");
+  folders.add("Modeller", "5.10.0.0", "/bin/true");
+  folders.add("Modeller", "5.10.0.0", "/bin/cat");
+  folders.add("Modeller", "5.9.0.0", "/bin/cat");
+  folders.add("Modeller", "5.11.0.0", "/no/such/program");
+  folders.add("Modeller", "6.0.0.0", "/bin/cat");
+  folders.add("modeller", "5.12.0.0", "/bin/cat");
+  folders.add("Old", "4.0.0.0", "/bin/cat");
+  EXPECT_EQ(partner.getMatchingRemoteAppInfo("Modeller").executablePath(), "/bin/true");
+  EXPECT_FALSE(partner.isRemoteAppInstalled("Old"));
+}
+
+}  // namespace
+}  // namespace krViewing

@@ -220,7 +220,8 @@ const std::vector<SBox3>& SimpleMesh::RunBoxes() {
   if (version == mRunBoxesVersion) return mRunBoxes;
   mRunBoxesVersion = version;
   mRunBoxes.clear();
-  for (int i = 0; i < PrimitiveCount(); ++i) {
+  const int count = PrimitiveCount();
+  for (int i = 0; i < count; ++i) {
     if (i % kRun == 0) mRunBoxes.emplace_back();
     unsigned corners[3];
     if (!Triangle(i, corners)) continue;

@@ -138,14 +138,15 @@ std::optional<Hit> hitTriangle(const Point3& from, const Point3& ray, const Poin
   return Hit{t, 0, u, v};
 }
 
-bool rayMeets(const Point3& from, const Point3& ray, const SBox3& box) {
+// The slab test. `perRay` is 1 / ray for each axis, which a mesh's many boxes share.
+bool rayMeets(const Point3& from, const Point3& ray, const Point3& perRay, const SBox3& box) {
   double first = 0, last = 1;
-  for (int i = 0; i < 3; ++i) {
+  for (int i = 0; i < 3 && first <= last; ++i) {
     if (ray[i] == 0) {
       if (from[i] < box.mMin[i] || from[i] > box.mMax[i]) return false;
       continue;
     }
-    const double a = (box.mMin[i] - from[i]) / ray[i], b = (box.mMax[i] - from[i]) / ray[i];
+    const double a = (box.mMin[i] - from[i]) * perRay[i], b = (box.mMax[i] - from[i]) * perRay[i];
     first = std::max(first, std::min(a, b));
     last = std::min(last, std::max(a, b));
   }
@@ -160,10 +161,12 @@ Point3 position(const SimpleMesh& mesh, unsigned vertex) {
 std::optional<Hit> nearestTriangle(SimpleMesh& mesh, const Point3& from, const Point3& ray) {
   std::optional<Hit> nearest;
   const std::vector<SBox3>& runs = mesh.RunBoxes();
+  const Point3 perRay{1 / ray.x, 1 / ray.y, 1 / ray.z};
+  const int count = mesh.PrimitiveCount();
   for (std::size_t run = 0; run < runs.size(); ++run) {
-    if (!rayMeets(from, ray, runs[run])) continue;
+    if (!rayMeets(from, ray, perRay, runs[run])) continue;
     const int first = int(run) * SimpleMesh::kRun;
-    for (int i = first; i < std::min(first + SimpleMesh::kRun, mesh.PrimitiveCount()); ++i) {
+    for (int i = first; i < std::min(first + SimpleMesh::kRun, count); ++i) {
       unsigned corners[3];
       if (!mesh.Triangle(i, corners)) continue;
       const Point3 p[3] = {position(mesh, corners[0]), position(mesh, corners[1]),

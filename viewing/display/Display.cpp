@@ -12,6 +12,7 @@
 #include "support/application/TimeManager.h"
 #include "support/parameters/ParameterConstants.h"
 #include "viewing/display/GraphicsLock.h"
+#include "viewing/orbitor/tools/Tool.h"
 
 namespace krViewing {
 
@@ -28,6 +29,8 @@ bool sStereoFormat = krOS::GetEnvExists(u"LUMIVIST_STEREO");
 std::atomic<int> sDisplayCount = 0;
 
 double now() { return krSupport::TimeManager::instance().getCurrentTime(); }
+
+void raiseWidgets(double pixels) { Orbitor::Tool::SetViewHUDOffsetAll({0, pixels}); }
 
 Display::Parameters defaultOptions() {
   const Display::Parameters options = new krSupport::ValueParameterGroup(u"", u"", u"");
@@ -231,11 +234,13 @@ bool Display::SetTonemapParameters(const PhotographicTonemapData& data) {
   return true;
 }
 
-void Display::setVectrixUIShow(bool show) { m_uiShown = show; }
+void Display::setVectrixUIShow(bool show) {
+  if (std::exchange(m_uiShown, show) != show) raiseWidgets(show ? m_uiHeight : 0);
+}
 
 void Display::setVectrixUISize(int width, int height) {
   m_uiWidth = width;
-  m_uiHeight = height;
+  if (std::exchange(m_uiHeight, height) != height && m_uiShown) raiseWidgets(height);
 }
 
 void Display::getViewportRegion(double& x, double& y, double& width, double& height, int) const {

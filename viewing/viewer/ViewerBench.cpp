@@ -4,6 +4,7 @@
 #include <epoxy/gl.h>
 
 #include <cmath>
+#include <ctime>
 #include <osg/Geometry>
 #include <osg/MatrixTransform>
 #include <osgUtil/LineSegmentIntersector>
@@ -198,12 +199,12 @@ void pickAround(Pick pick) {
   require(hits > 900);
 }
 
+// Of the processor, in all threads of the process.
 template <class Work>
 double millisecondsOf(Work work) {
-  const auto start = std::chrono::steady_clock::now();
+  const std::clock_t start = std::clock();
   work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
-      .count();
+  return 1000.0 * (std::clock() - start) / CLOCKS_PER_SEC;
 }
 
 void picks(Ours& ours, Peer& peer) {

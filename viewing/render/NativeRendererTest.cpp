@@ -217,6 +217,34 @@ TEST_F(Frames, EachStyleDrawsLinesAndLeavesNoTrace) {
   EXPECT_EQ(frame().countDifferent(plain), 0);
 }
 
+TEST_F(Frames, TheLightOfTheEnvironmentCastsAShadow) {
+  const Ref<krScene::Light> sun = new krScene::Light;
+  sun->setUniqueId(u"sun");
+  sun->attributes()->setName(u"sun");
+  sun->setLightType(krScene::Light::kDirectionalLight);
+  sun->setLightDirection(krLinear::Normal(-1, 0, 1));  // towards it
+  add(Node::kEnvironment, sun);
+  const Ref<Node> ground = add(Node::kEnvironment, square(u"1 1 1", 0, 0, 16, -2, u"TPF"));
+  const auto material = ground->getAppearance()->getMaterial();
+  material->createParameter(u"shadowReceiveType", krSupport::Parameter::kString, u"shadowReceiveEnv");
+  material->createParameter(u"transparencyColor", krSupport::Parameter::kDouble4, u"1 1 1 1");
+  ground->getAppearance()->setLighting(sun->attributes());
+  ground->setUniqueId(u"ground");
+  green->setUniqueId(u"green");
+  Display::setBackgroundColor(1, 1, 1, 1);
+
+  const auto caster = viewer.addShadowCaster(new krScene::ShadowCaster);
+  caster->setShadowType(krScene::ShadowCaster::kShadowTypeELGS);
+  caster->setShadowMapSize(128);
+  caster->setLight(u"sun");
+  caster->addCasterNode(u"green");
+  caster->addReceiverNode(u"ground");
+  frame();
+  const Picture picture = frame();
+  EXPECT_LT(picture.at(105, 65).red, picture.at(145, 20).red - 40);  // 4 lower, so 4 to the right
+  EXPECT_EQ(picture.at(20, 100), picture.at(145, 20));
+}
+
 TEST_F(Frames, RayTracingRefinesUntilItsLimit) {
   viewer.setPositionAndSize(0, 0, 32, 24);
   Display::setBackgroundColor(0, 0, 1, 1);

@@ -17,7 +17,9 @@ inline void makeTraceable(const krScene::Node& node) {
   QVR::Objects::Singleton<QVR::Brixtel::BrixtelPalette>::Instance()->Register(
       queryAs<RenderNode>(QVRBridge::of(node)->getRenderNode())->EffectInst(), material);
   material->update();
-  zbq::Edit(material->getActiveShader())->setUniform3f("u_diffuseColor", zbq::Vec3f(0.3f));
+  zbq::Edit shader(material->getActiveShader());
+  shader->setUniform3f("u_diffuseColor", zbq::Vec3f(0.3f));
+  for (const char* name : {"u_brdf0Reflectivity", "u_brdf90Reflectivity"}) shader->setUniform1f(name, 0);
 }
 
 }  // namespace krViewing::stage

@@ -1,11 +1,13 @@
-// Picking, the first frame of a large scene and a large snapshot, against OpenSceneGraph on the
-// same driver. Both draw lit meshes into 800 x 600 pixels of four samples, without tone mapping.
+// A quiet frame, picking, the first frame of a large scene and a large snapshot, against
+// OpenSceneGraph on the same driver. Both draw lit meshes into 800 x 600 pixels of four samples,
+// without tone mapping.
 #include <epoxy/egl.h>
 #include <epoxy/gl.h>
 
 #include <cmath>
 #include <ctime>
 #include <osg/Geometry>
+#include <osg/Material>
 #include <osg/MatrixTransform>
 #include <osgUtil/LineSegmentIntersector>
 #include <osgViewer/Viewer>
@@ -76,7 +78,7 @@ struct Sheet {
 
 // So many sheets in a row and in a column fill the unit square.
 struct Layout {
-  int across, side;
+  int across, side, materials = 1;
 
   Ref<krScene::Group> ours() const {
     const Ref<krScene::Group> root = new krScene::Group;
@@ -85,13 +87,17 @@ struct Layout {
     light->setLightType(krScene::Light::kDirectionalLight);
     light->setLightDirection(krLinear::Normal(0, 0, 1));
     root->insertChild(light);
-    const Ref<krSupport::ValueParameterGroup> material =
-        new krSupport::ValueParameterGroup(u"grey", u"LumiVist", u"material");
+    std::vector<Ref<krSupport::ValueParameterGroup>> looks;
+    for (int i = 0; i < materials; ++i) {
+      looks.emplace_back(new krSupport::ValueParameterGroup(u"paint", u"LumiVist", u"material"));
+      looks[i]->createParameter(u"diffuseColor", krSupport::Parameter::kDouble3, u"0.5 0.5 0.5");
+      looks[i]->getNativeParameterByName(u"diffuseColor")->setValueAsDouble(0, redOf(i));
+    }
     const Sheet sheet(side, 1.0 / across);
     for (int i = 0; i < across * across; ++i) {
       const Ref<krScene::Node> node = sheet.ours();
       node->setMatrix(krLinear::AffineMatrix().translate(left(i), bottom(i), 0));
-      node->setMaterial(material);
+      node->setMaterial(looks[i % materials]);
       krScene::linkLightToNode(*light, *node);
       root->insertChild(node);
     }
@@ -100,15 +106,23 @@ struct Layout {
 
   osg::ref_ptr<osg::Group> peer() const {
     const osg::ref_ptr<osg::Group> root = new osg::Group;
+    std::vector<osg::ref_ptr<osg::StateSet>> looks;
+    for (int i = 0; i < materials; ++i) {
+      auto* material = new osg::Material;
+      material->setDiffuse(osg::Material::FRONT_AND_BACK, osg::Vec4(redOf(i), 0.5, 0.5, 1));
+      looks.emplace_back(new osg::StateSet)->setAttribute(material);
+    }
     const Sheet sheet(side, 1.0 / across);
     for (int i = 0; i < across * across; ++i) {
       auto* place = new osg::MatrixTransform(osg::Matrix::translate(left(i), bottom(i), 0));
       place->addChild(sheet.peer());
+      place->setStateSet(looks[i % materials]);
       root->addChild(place);
     }
     return root;
   }
 
+  double redOf(int material) const { return (material + 0.5) / materials; }
   double left(int i) const { return double(i % across) / across - 0.5; }
   double bottom(int i) const { return double(i / across) / across - 0.5; }
 };
@@ -207,6 +221,23 @@ double millisecondsOf(Work work) {
   return 1000.0 * (std::clock() - start) / CLOCKS_PER_SEC;
 }
 
+void quietFrames(Ours& ours, Peer& peer) {
+  const auto run = [&](const char* name, const Layout& layout) {
+    const osg::ref_ptr<osg::Group> scene = layout.peer();
+    ours.show(layout.ours());
+    for (int i = 0; i < 3; ++i) ours.frame();  // until it is merged
+    bench::compare(
+        name, 0.8,
+        [&] {
+          ours.frame();
+          ours.releaseThread();
+        },
+        [&] { peer.show(scene); }, 25);
+  };
+  run("a frame of 10,000 meshes of 10 materials", {100, 2, 10});
+  run("a frame of 1,024 meshes of 10 materials", {32, 2, 10});
+}
+
 void picks(Ours& ours, Peer& peer) {
   const auto ourPick = [&](double x, double y) {
     return ours.viewer.createIntersector(NativeRenderer::kDrawScene)->intersect(x, y);
@@ -285,6 +316,7 @@ int main() {
   Ours ours;
   Peer peer(800, 600);
   firstFrame(ours, peer);
+  quietFrames(ours, peer);
   picks(ours, peer);
   snapshot(ours);
 }

@@ -222,11 +222,12 @@ TEST_F(Frames, TheLightOfTheEnvironmentCastsAShadow) {
   sun->setUniqueId(u"sun");
   sun->attributes()->setName(u"sun");
   sun->setLightType(krScene::Light::kDirectionalLight);
-  sun->setLightDirection(krLinear::Normal(-1, 0, 1));  // towards it
+  sun->setLightPosition({-93.5, 6.5, 102});  // this kind of shadow goes by that, not the direction
   add(Node::kEnvironment, sun);
   const Ref<Node> ground = add(Node::kEnvironment, square(u"1 1 1", 0, 0, 16, -2, u"TPF"));
   const auto material = ground->getAppearance()->getMaterial();
-  material->createParameter(u"shadowReceiveType", krSupport::Parameter::kString, u"shadowReceiveEnv");
+  material->createParameter(u"shadowReceiveType", krSupport::Parameter::kString,
+                            u"shadowReceiveEnv");
   material->createParameter(u"transparencyColor", krSupport::Parameter::kDouble4, u"1 1 1 1");
   ground->getAppearance()->setLighting(sun->attributes());
   ground->setUniqueId(u"ground");

@@ -19,7 +19,8 @@ inline void makeTraceable(const krScene::Node& node) {
   material->update();
   zbq::Edit shader(material->getActiveShader());
   shader->setUniform3f("u_diffuseColor", zbq::Vec3f(0.3f));
-  for (const char* name : {"u_brdf0Reflectivity", "u_brdf90Reflectivity"}) shader->setUniform1f(name, 0);
+  for (const char* name : {"u_brdf0Reflectivity", "u_brdf90Reflectivity"})
+    shader->setUniform1f(name, 0);
 }
 
 }  // namespace krViewing::stage

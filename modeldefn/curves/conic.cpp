@@ -1,7 +1,5 @@
 #include "modeldefn/curves/conic.h"
 
-#include <numbers>
-
 #include "krNQ/Owned.h"
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/entity/traversal.h"
@@ -21,8 +19,6 @@ using krLinear::Vector2;
 
 namespace {
 
-constexpr double kRadiansPerDegree = std::numbers::pi / 180;
-
 // The foot of p between two parameters, by Brent's method on (p - C) C'. At `from` and `to` the
 // curve may cross an axis of symmetry; for a point on that axis the function is 0 there even where
 // the distance is greatest, so the search begins just inside.
@@ -40,10 +36,6 @@ double footBetween(const curve& target, const Point& p, double from, double to) 
 
 bool isAtOrigin(const Vector2& v) {
   return std::abs(v.x) < krLinear::epsilonTol && std::abs(v.y) < krLinear::epsilonTol;
-}
-
-bool isFullTurn(const parametric_domain& degrees) {
-  return std::abs(degrees.size() - 360) <= krLinear::epsilonTolFlt;
 }
 
 // Takes the arc over and gives it the fitter's interval; no spans for null.
@@ -155,9 +147,7 @@ conic::local_values circle::evalLocal(double t) const {
 
 double circle::project(const Point& p) const {
   const Vector2 local = toLocal(p);
-  if (isAtOrigin(local)) return 0;
-  const double angle = std::atan2(local.y, local.x) / kRadiansPerDegree;
-  return angle < 0 ? std::fmod(angle + 360, 360) : angle;
+  return degrees_of(local.x, local.y);
 }
 
 bool circle::fitCurve(curve_fitter& fitter) const {

@@ -18,8 +18,7 @@ void curve::eval(double t, Point& p, Vector& d1, Vector& d2) const {
   eval(t, p, d1);
   const parametric_domain range = domain();
   // A millionth leaves about six digits, both against rounding and against the next term.
-  const double step = 1e-6 * (range.isBounded() ? range.size() : std::max(1.0, std::abs(t)));
-  const double next = neighbour_within(range, t, step);
+  const double next = neighbour_within(range, t, difference_step(range, t, 1e-6));
   d2 = difference_quotient(d1, evalTangent(next), next - t);
 }
 

@@ -2,6 +2,7 @@
 
 #include "modelbase/measure/tolerance_table.h"
 #include "modeldefn/curves/b_spline_curve.h"
+#include "modeldefn/curves/parameters.h"
 
 namespace krModelDefn {
 
@@ -30,7 +31,7 @@ class curve_fitter : public kr::ReferenceCount {
 
   const parametric_domain& domain() const { return m_domain; }
   // The domain has both bounds and something between them.
-  bool hasRange() const { return m_domain.size() > 0 && std::isfinite(m_domain.size()); }
+  bool hasRange() const { return is_range(m_domain); }
   void getDomain(parametric_domain& domain) const { domain = m_domain; }
   void setDomain(const parametric_domain& domain) { m_domain = domain; }
   void setDomain(double lower, double upper) { m_domain.set(lower, upper, false); }

@@ -29,17 +29,6 @@ class curve_replica_point_projector : public curve_point_projector {
   const AffineMatrix m_inverse;
 };
 
-// No vector grows by more: Gershgorin's bound for M M^T, which is exact without shear.
-double greatestStretch(const AffineMatrix& m) {
-  Point origin;
-  Vector x, y, z;
-  m.getFrame(origin, x, y, z);
-  const auto rowSum = [&](const Vector& row) {
-    return std::abs(row * x) + std::abs(row * y) + std::abs(row * z);
-  };
-  return std::sqrt(std::max({rowSum(x), rowSum(y), rowSum(z)}));
-}
-
 bool leavesPlane(const AffineMatrix& m) { return m(0, 2) != 0 || m(1, 2) != 0 || m(3, 2) != 0; }
 
 nqCompactSpline inSpace(const nqCompactSpline& flat) {
@@ -72,7 +61,7 @@ kr::Reference<curve_point_projector> curve_replica::createPointProjector() const
 bool curve_replica::fitCurve(curve_fitter& fitter) const {
   curve_fitter ofParent(fitter);
   ofParent.setDomain(fitter);
-  ofParent.scaleTolerance(1 / std::max(1.0, greatestStretch(matrix())));
+  ofParent.scaleTolerance(1 / std::max(1.0, greatestStretch()));
   if (!ofParent.fitCurve(getParent())) return false;
   for (int i = 0; i < ofParent.getNumCurves(); ++i) {
     nqCompactSpline spline = ofParent.getCurve(i)->getSpline();

@@ -36,6 +36,12 @@ bool hasPeriod(const parametric_domain& domain) { return domain.isClosed() && do
 
 }  // namespace
 
+double degrees_of(double x, double y) {
+  if (std::abs(x) < epsilonTol && std::abs(y) < epsilonTol) return 0;
+  const double angle = std::atan2(y, x) / kRadiansPerDegree;
+  return angle < 0 ? std::fmod(angle + 360, 360) : angle;
+}
+
 void adjust_trim_parameters(double& t1, double& t2, bool& sense, const parametric_domain& domain,
                             bool completeDegenerate) {
   if (!hasPeriod(domain)) sense = t2 >= t1;

@@ -1,9 +1,31 @@
 #pragma once
 
+#include <cmath>
+#include <numbers>
+
 #include "modelbase/entity/parametric_domain.h"
 
 // Parameters of trims, and on closed domains.
 namespace krModelDefn {
+
+inline constexpr double kRadiansPerDegree = std::numbers::pi / 180;
+
+// The angle of (x, y) from the x axis, in [0, 360); 0 at the origin.
+double degrees_of(double x, double y);
+
+inline bool isFullTurn(const parametric_domain& degrees) {
+  return std::abs(degrees.size() - 360) <= krLinear::epsilonTolFlt;
+}
+
+// An open domain, from bounds in either order.
+inline parametric_domain range_between(double one, double other) {
+  return one < other ? parametric_domain(one, other, false) : parametric_domain(other, one, false);
+}
+
+// It has both bounds and something between them.
+inline bool is_range(const parametric_domain& domain) {
+  return domain.size() > 0 && std::isfinite(domain.size());
+}
 
 // Closed domain: moves the trims by whole periods so that they run in the given sense and overlap
 // the domain; equal trims become a whole period if `completeDegenerate`.

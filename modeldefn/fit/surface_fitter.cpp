@@ -5,10 +5,20 @@ namespace krModelDefn {
 surface_fitter& surface_fitter::operator=(const surface_fitter& other) {
   if (this == &other) return *this;
   m_table = other.m_table;
+  m_toleranceShare = other.m_toleranceShare;
   m_uDegree = other.m_uDegree;
   m_vDegree = other.m_vDegree;
   reset();
   return *this;
+}
+
+double surface_fitter::getFitTolerance() const {
+  return m_toleranceShare * (m_table ? *m_table : defaultToleranceTable()).getFitTolerance();
+}
+
+bool surface_fitter::allows(int uDegree, int vDegree, bool rational) const {
+  return m_table && (!rational || m_table->getAllowRationalSurfaces()) &&
+         (!isUDegreeSet() || uDegree <= m_uDegree) && (!isVDegreeSet() || vDegree <= m_vDegree);
 }
 
 void surface_fitter::setDomain(const surface_fitter& other) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "modelbase/measure/tolerance_table.h"
+#include "modeldefn/curves/parameters.h"
 #include "modeldefn/surfaces/b_spline_surface.h"
 
 namespace krModelDefn {
@@ -10,12 +11,15 @@ namespace krModelDefn {
 class surface_fitter : public kr::ReferenceCount {
  public:
   explicit surface_fitter(const tolerance_table* table) : m_table(table) {}
-  // A copy has the table and the degrees, and neither domains nor patches.
+  // A copy asks for the same quality, and has neither domains nor patches.
   surface_fitter(const surface_fitter& other) : kr::ReferenceCount() { *this = other; }
   surface_fitter& operator=(const surface_fitter& other);
 
   const tolerance_table* getToleranceTable() const { return m_table.get(); }
   void setToleranceTable(const tolerance_table* table) { m_table = table; }
+  // For a fit whose error will grow afterwards: only this share of the table's tolerance is used.
+  void scaleTolerance(double share) { m_toleranceShare *= share; }
+  double getFitTolerance() const;
 
   bool isUDegreeSet() const { return m_uDegree > 0; }
   bool isVDegreeSet() const { return m_vDegree > 0; }
@@ -23,9 +27,13 @@ class surface_fitter : public kr::ReferenceCount {
   int getVDegree() const { return m_vDegree; }
   void setUDegree(int degree) { m_uDegree = degree; }
   void setVDegree(int degree) { m_vDegree = degree; }
+  // Whether such a patch has neither a higher degree than is asked for nor forbidden weights.
+  bool allows(int uDegree, int vDegree, bool rational) const;
 
   const parametric_domain& uDomain() const { return m_uDomain; }
   const parametric_domain& vDomain() const { return m_vDomain; }
+  // Both domains have both bounds and something between them.
+  bool hasRanges() const { return is_range(m_uDomain) && is_range(m_vDomain); }
   void getUDomain(parametric_domain& domain) const { domain = m_uDomain; }
   void getVDomain(parametric_domain& domain) const { domain = m_vDomain; }
   void setUDomain(const parametric_domain& domain) { m_uDomain = domain; }
@@ -49,6 +57,7 @@ class surface_fitter : public kr::ReferenceCount {
 
  private:
   kr::Reference<const tolerance_table> m_table;
+  double m_toleranceShare = 1;
   int m_uDegree = -1, m_vDegree = -1;
   bool m_exact = true;
   parametric_domain m_uDomain, m_vDomain;

@@ -64,6 +64,17 @@ class replica : public Kind {
     return m_transformation->evalMatrix().getInverse();
   }
 
+  // No vector grows by more: Gershgorin's bound for M M^T, which is exact without shear.
+  double greatestStretch() const {
+    krLinear::Point origin;
+    krLinear::Vector x, y, z;
+    matrix().getFrame(origin, x, y, z);
+    const auto rowSum = [&](const krLinear::Vector& row) {
+      return std::abs(row * x) + std::abs(row * y) + std::abs(row * z);
+    };
+    return std::sqrt(std::max({rowSum(x), rowSum(y), rowSum(z)}));
+  }
+
   // Drops what was computed from the parts; true if the listeners have to hear of their change.
   virtual bool forgetDerived() { return true; }
 

@@ -133,7 +133,7 @@ void b_spline_surface::eval(double u, double v, Point& p, Vector& su, Vector& sv
 void b_spline_surface::eval(double u, double v, Point& p, Normal& n) const {
   Vector normal;
   getSurface().evalNormal(u, v, &p.x, &normal.x);
-  n = getOrientation() ? normal : -normal;
+  n = oriented(normal);
 }
 
 void b_spline_surface::eval(double u, double v, Point& p, Vector& su, Vector& sv) const {
@@ -166,10 +166,7 @@ kr::Reference<surface_point_projector> b_spline_surface::createPointProjector() 
 }
 
 bool b_spline_surface::fitSurface(surface_fitter& fitter) const {
-  const tolerance_table* table = fitter.getToleranceTable();
-  if (!table || !getUSpans() || (isRational() && !table->getAllowRationalSurfaces())) return false;
-  if (fitter.isUDegreeSet() && fitter.getUDegree() < getUDegree()) return false;
-  if (fitter.isVDegreeSet() && fitter.getVDegree() < getVDegree()) return false;
+  if (!getUSpans() || !fitter.allows(getUDegree(), getVDegree(), isRational())) return false;
   const kr::Reference copy = new b_spline_surface(m_patch, m_form, m_knotType, m_selfIntersect);
   copy->setOrientation(getOrientation());
   fitter.addSurface(copy, true);

@@ -13,6 +13,11 @@ void elementary_surface::replaceAxis(const kr::Reference<axis2_placement_3d>& po
   m_position.replace(*this, position, &elementary_surface::elementarySurfaceModified);
 }
 
+void elementary_surface::computeFrame() const {
+  m_frame = {evalLocation(), evalXAxis(), evalYAxis(), evalZAxis()};
+  m_upToDate = true;
+}
+
 // The placement itself tells only the first change after an evaluation.
 void elementary_surface::elementarySurfaceModified(value_modification& change) {
   m_upToDate = false;

@@ -1,9 +1,31 @@
 #pragma once
 
+#include "modeldefn/curves/parameters.h"
 #include "modeldefn/items/placement.h"
 #include "modeldefn/surfaces/surface.h"
 
 namespace krModelDefn {
+
+// A placement's values.
+struct surface_frame {
+  // Unit vectors at an angle about z: away from the axis, and the way the angle grows.
+  struct heading {
+    krLinear::Vector outward, onward;
+  };
+
+  heading headingAt(double degrees) const {
+    const double c = std::cos(degrees * kRadiansPerDegree),
+                 s = std::sin(degrees * kRadiansPerDegree);
+    return {x * c + y * s, y * c - x * s};
+  }
+  krLinear::Vector toLocal(const krLinear::Point& p) const {
+    const krLinear::Vector way = p - origin;
+    return {way * x, way * y, way * z};
+  }
+
+  krLinear::Point origin;
+  krLinear::Vector x, y, z;
+};
 
 // The base of the analytic surfaces that stand in a placement, which must not be null.
 class elementary_surface : public surface {
@@ -23,13 +45,18 @@ class elementary_surface : public surface {
  protected:
   explicit elementary_surface(const kr::Reference<axis2_placement_3d>& position);
 
-  // For a class that keeps values of the placement: it sets this, and every change clears it.
-  mutable bool m_upToDate = false;
+  const surface_frame& frame() const {  // kept until the placement changes
+    if (!m_upToDate) computeFrame();
+    return m_frame;
+  }
 
  private:
+  void computeFrame() const;
   void elementarySurfaceModified(value_modification& change);
 
   part<axis2_placement_3d, forwarding::none> m_position;
+  mutable surface_frame m_frame;
+  mutable bool m_upToDate = false;
 };
 
 }  // namespace krModelDefn

@@ -42,6 +42,12 @@ void surface::eval(double u, double v, Point& p, Vector& su, Vector& sv, Vector&
   svv = difference_quotient(sv, svThere, nextV - v);
 }
 
+void surface::evalByTangents(double u, double v, Point& p, Normal& n) const {
+  Vector su, sv;
+  eval(u, v, p, su, sv);
+  n = oriented(cross(su.normalized(), sv.normalized()));  // or small surfaces would have none
+}
+
 Point surface::evalPoint(double u, double v) const {
   Point p;
   eval(u, v, p);

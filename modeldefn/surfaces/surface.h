@@ -63,6 +63,13 @@ class surface : public geometric_representation_item {
   // surface. False if the fitter's degrees, domains or table don't allow that.
   virtual bool fitSurface(surface_fitter& fitter) const = 0;
 
+  // The direction as a normal, turned if the orientation is false.
+  krLinear::Normal oriented(const krLinear::Vector& outward) const {
+    return krLinear::Normal(m_orientation ? outward : -outward);
+  }
+  // The point, and su x sv as an oriented normal.
+  void evalByTangents(double u, double v, krLinear::Point& p, krLinear::Normal& n) const;
+
  private:
   bool m_orientation = true;
 };

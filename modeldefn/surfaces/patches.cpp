@@ -1,0 +1,187 @@
+#include "modeldefn/surfaces/patches.h"
+
+#include <functional>
+
+#include "krLinear/operations.h"
+#include "krNQ/functions.h"
+#include "modeldefn/curves/splines.h"
+#include "modeldefn/curves/trimmed_curve.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+
+namespace krModelDefn {
+
+using krLinear::Point;
+using krLinear::Point2;
+using krLinear::Vector;
+using krNQ::OwnedSurface;
+
+namespace {
+
+// The point of the basis at t, on a line across the direction that is being cut.
+struct cut_line {
+  std::function<Point(double t)> pointAt;
+  double across;
+};
+
+// Where the patch passes the point that the basis has at u. That need not be at u itself: an exact
+// arc keeps the shape but not the speed.
+double matchingU(const nq_surface* patch, const cut_line& line, double u) {
+  const auto [low, high] = cornersOf(patch);
+  if (u <= low.x + NQ_tol_knot) return low.x;
+  if (u >= high.x - NQ_tol_knot) return high.x;
+  const Point wanted = line.pointAt(u);
+  Point there;
+  Point2 found(u, std::clamp(line.across, low.y, high.y));
+  krNQ::evaluate(patch, found.x, found.y, there);
+  if (equivalent(there, wanted, krLinear::epsilonTol)) return u;
+  constexpr int kMostSteps = 20;
+  return rma_clspt_srf(patch, &wanted.x, kMostSteps, &found.x) == 0 ? found.x : u;
+}
+
+// From `from` to `to` within the domain, with these parameters moved by `shift`.
+OwnedSurface pieceOf(const nq_surface* patch, const cut_line& line, double from, double to,
+                     double shift) {
+  auto [low, high] = cornersOf(patch);
+  low.x = matchingU(patch, line, from);
+  high.x = matchingU(patch, line, to);
+  OwnedSurface piece(nq_srf_sub_uvbox(&low.x, &high.x, patch));
+  if (piece) nq_srf_chv_lnu(piece, from + shift, to + shift);
+  return piece;
+}
+
+OwnedSurface trimmedInU(OwnedSurface patch, const cut_line& line, const parametric_domain& range) {
+  const auto [low, high] = cornersOf(patch);
+  if (std::abs(range.min() - low.x) <= NQ_tol_knot && std::abs(range.max() - high.x) <= NQ_tol_knot)
+    return patch;
+  if (patch->formu <= 0) {
+    const double from = std::max(range.min(), low.x), to = std::min(range.max(), high.x);
+    return from < to ? pieceOf(patch, line, from, to, 0) : OwnedSurface();
+  }
+
+  constexpr double kMostTurns = 100;  // more is a fault of the file
+  const double period = high.x - low.x;
+  if (!(range.size() <= kMostTurns * period)) return {};
+  OwnedSurface joined;
+  double shift = period * std::floor((range.min() - low.x + NQ_tol_knot) / period);
+  for (double from = range.min(); range.max() - from > NQ_tol_knot; shift += period) {
+    const double to = std::min(range.max(), high.x + shift);
+    OwnedSurface piece = pieceOf(patch, line, from - shift, to - shift, shift);
+    if (!piece || (joined && nq_srf_mrg_u(joined.address(), piece.address()) != 0)) return {};
+    if (!joined) joined = std::move(piece);
+    from = to;
+  }
+  return joined;
+}
+
+}  // namespace
+
+bool addPatch(surface_fitter& fitter, const nq_surface* patch, bool exact) {
+  if (!patch) return false;
+  fitter.addSurface(
+      create_b_spline_surface(krNQ::nqCompactSurface(patch), UnspecifiedSurfaceForm, false), exact);
+  return true;
+}
+
+bool addPatchAsAllowed(surface_fitter& fitter, const nq_surface* patch, bool exact) {
+  return patch && fitter.allows(patch->degu, patch->degv, patch->ratu || patch->ratv) &&
+         addPatch(fitter, patch, exact);
+}
+
+curve_fitter curveFitterFor(const surface_fitter& fitter) {
+  const tolerance_table& table = *fitter.getToleranceTable();
+  curve_fitter result(&table);
+  if (!table.getAllowRationalSurfaces()) {
+    const kr::Reference polynomial = new tolerance_table(table);
+    polynomial->setAllowRationalCurves(false);
+    result.setToleranceTable(polynomial.get());
+  }
+  result.scaleTolerance(fitter.getFitTolerance() / table.getFitTolerance());
+  return result;
+}
+
+kernel_fit<nq_spline> fitProfile(curve_fitter fitter, curve* profile,
+                                 const parametric_domain& range) {
+  if (!is_range(range)) return {};
+  const parametric_domain whole = profile->domain();
+  const double from = whole.isClosed() ? range.min() : whole.clamp(range.min());
+  const double to = whole.isClosed() ? range.max() : whole.clamp(range.max());
+  if (!(from < to)) return {};
+  const trimmed_curve part(profile, from, to, true);
+  if (!fitter.fitCurve(&part) || !fitter.isSingleCurve()) return {};
+  const kr::Reference<b_spline_curve> single = fitter.getSingleCurve();
+  if (!single) return {};
+
+  krNQ::nqCompactSpline compact = single->getSpline();
+  clamp_end_knots(compact);
+  krNQ::reparameterise(compact, from, to);
+  if (whole.isClosed() && std::abs(to - from - whole.size()) <= NQ_tol_knot) compact.form = 1;
+  krNQ::OwnedSpline spline(compact.toNQ());
+  if (spline && spline->dim == 2) nq_bs_dim_up(spline, 0);
+  return {std::move(spline), fitter.isExact()};
+}
+
+kernel_fit<nq_surface> revolve(const surface_fitter& fitter, const kernel_fit<nq_spline>& profile,
+                               const Point& origin, const Vector& axis) {
+  const parametric_domain& degrees = fitter.uDomain();
+  if (!profile.shape || !is_range(degrees)) return {};
+  const tolerance_table& table = *fitter.getToleranceTable();
+  const bool rational = table.getAllowRationalSurfaces(), full = isFullTurn(degrees);
+  // The kernel's angles are left-handed.
+  const double from = -degrees.min() * kRadiansPerDegree;
+  const double to = from - (full ? 360 : degrees.size()) * kRadiansPerDegree;
+  const double tolerance = rational ? 0 : fitter.getFitTolerance() / 2;
+  OwnedSurface patch(
+      rational && full && table.getArcLengthParam()
+          ? nq_srf_arclen_rev_fit(profile.shape, &origin.x, &axis.x, from, 0, nullptr)
+          : nq_srf_rev_seg_fit(profile.shape, &origin.x, &axis.x, from, to, 0, tolerance, nullptr));
+  if (!patch) return {};
+  nq_srf_trns(patch);
+  nq_srf_chv_lnu(patch, degrees.min(), degrees.max());
+  patch->formu = full;
+  patch->formv = profile.shape->form > 0;
+  return {std::move(patch), rational && profile.exact};
+}
+
+kernel_fit<nq_surface> revolve(const surface_fitter& fitter, curve* profile, const Point& origin,
+                               const Vector& axis) {
+  curve_fitter ofProfile = curveFitterFor(fitter);
+  if (!fitter.getToleranceTable()->getAllowRationalSurfaces()) ofProfile.scaleTolerance(0.5);
+  return revolve(fitter, fitProfile(ofProfile, profile, fitter.vDomain()), origin, axis);
+}
+
+kernel_fit<nq_surface> fitBasis(surface_fitter fitter, const surface* basis,
+                                const parametric_domain& u, const parametric_domain& v) {
+  fitter.setUDomain(u);
+  fitter.setVDomain(v);
+  if (!fitter.hasRanges() || !fitter.fitSurface(basis) || fitter.getNumSurfaces() != 1) return {};
+  return {OwnedSurface(fitter.getSurface(0)->getSurface().toNQ()), fitter.isExact()};
+}
+
+void trim(OwnedSurface& patch, const surface& basis, const parametric_domain& u,
+          const parametric_domain& v) {
+  if (!patch) return;
+  const auto alongU = [&](double t) { return basis.evalPoint(t, v.mid()); };
+  patch = trimmedInU(std::move(patch), {alongU, v.mid()}, u);
+  if (!patch) return;
+  // The kernel joins only in u.
+  nq_srf_trns(patch);
+  const auto alongV = [&](double t) { return basis.evalPoint(u.mid(), t); };
+  patch = trimmedInU(std::move(patch), {alongV, u.mid()}, v);
+  if (patch) nq_srf_trns(patch);
+}
+
+std::pair<Point2, Point2> cornersOf(const nq_surface* patch) {
+  double corners[4] = {};
+  nq_domain(patch, corners);
+  return {Point2(corners), Point2(corners + 2)};
+}
+
+bool moveCorners(nq_surface* patch, const Point2& first, const Point2& last) {
+  if (first.x > last.x) nq_srf_rev_dir_u(patch);
+  if (first.y > last.y) nq_srf_rev_dir_v(patch);
+  return nq_srf_chv_lnu(patch, std::min(first.x, last.x), std::max(first.x, last.x)) == 0 &&
+         nq_srf_chv_lnv(patch, std::min(first.y, last.y), std::max(first.y, last.y)) == 0;
+}
+
+}  // namespace krModelDefn

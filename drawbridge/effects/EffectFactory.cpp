@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <cstdio>
+
 #include "QVR/Brixtel.h"
 #include "drawbridge/effects/FontRenderer.h"
 #include "drawbridge/effects/TwoPassTransparencyEffect.h"
@@ -11,6 +13,8 @@
 #include "drawbridge/effects/workers/SimpleWorkers.h"
 #include "drawbridge/fragments/ShadeFragmentLibrary.h"
 #include "drawbridge/mirror/Refresh.h"
+#include "drawbridge/raytracing/Registration.h"
+#include "krOS/Environment.h"
 #include "qvr/Constants.h"
 #include "qvr/Fragments.h"
 #include "qvr/Textures.h"
@@ -29,6 +33,10 @@ bool drawBakedAOOnly(const Appearance& appearance) {
   const auto object = appearance.getObjectProperties();
   return appearance.getDrawState(Appearance::kDrawOcclusionOnly) && !drawSSAOOnly(appearance) &&
          object && (object->hasOcclusionTexture() || object->hasOcclusionPerVertexData());
+}
+
+QVR::Brixtel::BrixtelPalette& palette() {
+  return *Singleton<QVR::Brixtel::BrixtelPalette>::Instance();
 }
 
 // The material that the draw states put in the place of the appearance's own, or null.
@@ -93,6 +101,17 @@ EffectFactory::EffectFactory(AVirtualDevice& device) : m_device(device), m_schem
       new EFWorkerNacrene(device),         new EFWorkerXRite(device), new EFWorkerUnlit(device),
       new EFWorkerLumiVist(device, false), new EFWorkerSolid(device), new EFWorkerFallback(device)};
   createDefaultTexture();
+  for (const auto& worker : RayTracing::createMICWorkers()) addRayTracingWorker(worker);
+  RayTracing::registerMICInterfaces();
+}
+
+void EffectFactory::addRayTracingWorker(kr::Reference<RayTracing::MICWorker> worker) {
+  IString disabled;
+  krOS::GetEnv(u"LUMIVIST_DISABLE_MIC_WORKERS", disabled);
+  if (std::string(disabled.asUTF8()).find(worker->name()) != std::string::npos)
+    std::printf("Disabling %s.\n", worker->name());
+  else
+    m_rayTracingWorkers.push_back(std::move(worker));
 }
 
 IBaseRaster* EffectFactory::createDefaultTexture() {
@@ -109,7 +128,10 @@ EffectInstance* EffectFactory::create(AppearanceRef original, bool layersOnly) {
   const ParametersRef stylistic = getStylisticMaterial(*appearance);
   if (stylistic) appearance->setMaterial(stylistic);
   const IString key = instanceKey(*appearance, !stylistic, layersOnly);
-  if (EffectInstance* known = retrieveEffectInstance(key)) return known;
+  if (EffectInstance* known = retrieveEffectInstance(key)) {
+    if (m_rayTracing) RayTracing::showBackplateOf(*known);
+    return known;
+  }
 
   AutoPtr<EffectInstance> result(stylistic ? createLayer(appearance, 0)
                                            : createWholeLayer(appearance, 0));
@@ -130,12 +152,30 @@ EffectInstance* EffectFactory::create(AppearanceRef original, bool layersOnly) {
 }
 
 EffectInstance* EffectFactory::createLayer(AppearanceRef appearance, int layer) {
-  return createPass(getCreationData(appearance, layer), Pass::kMain);
+  return createMainPass(getCreationData(appearance, layer));
+}
+
+EffectInstance* EffectFactory::createMainPass(const Recipe& recipe) {
+  EffectInstance* const instance = createPass(recipe, Pass::kMain);
+  if (instance && m_rayTracing) createRayTracingMaterial(recipe.data, instance);
+  return instance;
+}
+
+void EffectFactory::createRayTracingMaterial(const DataRef& data, EffectInstance* instance) {
+  const auto material = data->getMaterial();
+  const auto hint = material->getParameterByName(u"RayTracingMaterialHint");
+  const IString type = hint ? hint->getValueAsString() : material->getType();
+  for (const auto& worker : m_rayTracingWorkers) {
+    if (!worker->accepts(type)) continue;
+    if (auto* const made = dynamic_cast<QVR::BrixtelShaderInterface::AMaterial*>(
+            worker->createMaterial(data, instance)))
+      return palette().Register(instance, made);
+  }
 }
 
 EffectInstance* EffectFactory::createWholeLayer(const AppearanceRef& appearance, int layer) {
   const Recipe recipe = getCreationData(appearance, layer);
-  EffectInstance* const main = createPass(recipe, Pass::kMain);
+  EffectInstance* const main = createMainPass(recipe);
   if (!main) return nullptr;
   bindDynamicTextures(appearance, layer, main);
   EffectInstance* const transparency =
@@ -144,6 +184,7 @@ EffectInstance* EffectFactory::createWholeLayer(const AppearanceRef& appearance,
   TwoPassTransparencyEffectInstance* const both = createTwoPassEffectInstance(m_device);
   both->AddLayer(transparency);
   both->AddLayer(main);
+  palette().Remap(main, both);
   return both;
 }
 

@@ -5,14 +5,16 @@
 #include "drawbridge/effects/GraphicSchemes.h"
 #include "drawbridge/effects/workers/EFWorker.h"
 #include "drawbridge/mirror/EffectSource.h"
+#include "drawbridge/raytracing/workers/MICWorker.h"
 #include "scene/geometry/TextGeometry.h"
 
 namespace krDrawBridge {
 
 // Turns appearances into effect instances and graphic schemes, for one device. Each material goes
 // to the first worker that accepts its type. Materials of one structure share an effect, which the
-// device keeps; equal appearances share an instance, which the factory keeps. For the thread that
-// draws.
+// device keeps; equal appearances share an instance, which the factory keeps. On request each
+// instance also gets a material for the ray tracer, which must be initialized before the factory is
+// made. For the thread that draws.
 class EffectFactory : public EffectSource {
  public:
   explicit EffectFactory(AVirtualDevice& device);
@@ -62,8 +64,11 @@ class EffectFactory : public EffectSource {
   };
   enum class Pass { kMain, kTransparency };
 
+  void addRayTracingWorker(kr::Reference<RayTracing::MICWorker> worker);
+  void createRayTracingMaterial(const DataRef& data, EffectInstance* instance);
   Recipe getCreationData(const AppearanceRef& appearance, int layer);
   EffectInstance* createPass(const Recipe& recipe, Pass pass);
+  EffectInstance* createMainPass(const Recipe& recipe);  // with its ray-traced material
   EffectInstance* createWholeLayer(const AppearanceRef& appearance, int layer);
   ARenderEffect* createFragmentEffect(OutParameter* output, UString* name, AFragment* bump);
   SchemeDataRef getGraphicSchemeData(const AppearanceRef& appearance);
@@ -71,6 +76,7 @@ class EffectFactory : public EffectSource {
 
   AVirtualDevice& m_device;
   std::vector<kr::Reference<EFWorker>> m_workers;
+  std::vector<kr::Reference<RayTracing::MICWorker>> m_rayTracingWorkers;
   std::unordered_map<IString, EffectCacheEntry, kr::hash<IString>> m_instances;
   GraphicSchemes m_schemes;
   bool m_rayTracing = false;

@@ -124,6 +124,18 @@ TEST_F(Effects, AWhiteEnvironmentGivesEachColourBack) {
   }
 }
 
+TEST_F(Effects, AMaterialThatReflectsItsOwnPictureIsLitByItsEnvironment) {
+  lamp->setIsVisible(false);
+  const IString white = pictureFile("white.png", 4, 2, [](float, float) {
+    return Color{1, 1, 1, 1};
+  });
+  for (const float gain : {1.f, 0.5f}) {
+    surroundWith({{u"sourceImage", white}, {u"globalIBLGainValue", gain == 1 ? u"1" : u"0.5"}});
+    expectRgb(middleOf(material(u"TPF", {kOrange, {u"reflectIBLSource", u"texture"}})),
+              {gain, gain / 2, 0});
+  }
+}
+
 // Whichever object comes first, each takes the environment from the side of its own normal.
 TEST_F(Effects, TheEnvironmentFollowsTurnedNormals) {
   lamp->setIsVisible(false);

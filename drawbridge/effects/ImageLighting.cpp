@@ -51,7 +51,6 @@ IBLInstanceData::IBLInstanceData(const ParametersRef& values)
 }
 
 IBLInstance* ImageLighting::instanceFor(const ParametersRef& values) {
-  if (textOf(values, u"reflectIBLSource") == u"texture") return m_instance;
   const IBLInstanceData data(values);
   if (data.sourceImage.isEmpty()) return nullptr;
   if (data != m_data) {

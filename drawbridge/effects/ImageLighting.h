@@ -21,8 +21,7 @@ class ImageLighting {
  public:
   explicit ImageLighting(AVirtualDevice& device) : m_device(device) {}
 
-  // Borrowed; null without a picture that can be read. A material that reflects its own texture
-  // gets the present one.
+  // Borrowed; null without a picture that can be read.
   IBLInstance* instanceFor(const ParametersRef& values);
 
  private:

@@ -165,6 +165,14 @@ void prepareEnvironmentTransform(const ParametersRef& group) {
              matrixOf(group, u"globalIBLMatrix") * matrixOf(group, u"IBLInstTransform"));
 }
 
+krLinear::AffineMatrix backplateRotation(const ParametersRef& values) {
+  constexpr double kDegree = std::numbers::pi / 180;
+  const auto angles = groupValueOr(values, u"backplateRotation", vec3<float>{0, 0, 0});
+  krLinear::AffineMatrix matrix;
+  matrix.rotateZ(groupValueOr(values, u"backplateHorizontalOffset", 0.f) * std::numbers::pi);
+  return matrix.rotateX(angles.x * kDegree).rotateY(angles.y * kDegree).rotateZ(angles.z * kDegree);
+}
+
 void prepareTexturePlacement(const ParametersRef& group, int index) {
   const IString& name = getChannelName(index);
   if (group->hasParameter(name + u"ProjMatrix") ||

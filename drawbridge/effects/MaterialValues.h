@@ -56,6 +56,8 @@ ASamplerState* latLongSampler(AVirtualDevice& device);  // repeats around, ends 
 void prepareImageLighting(const ParametersRef& group);
 // Derives "IBLInstTransform": from the scene, which has z up, to the turned panorama, which has y.
 void prepareEnvironmentTransform(const ParametersRef& group);
+// How a cube or panorama behind the scene is turned.
+krLinear::AffineMatrix backplateRotation(const ParametersRef& values);
 // Derives a channel's projection matrix and the rows of its texture transform.
 void prepareTexturePlacement(const ParametersRef& group, int channel);
 

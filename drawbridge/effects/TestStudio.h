@@ -11,6 +11,7 @@
 #include "krOS/TestFolder.h"
 #include "krPicture/Picture.h"
 #include "qvr/Globals.h"
+#include "qvr/raytracing/BrixtelProxy.h"
 #include "scene/assets/NacreneParameterGroup.h"
 #include "support/application/SystemInformation.h"
 
@@ -113,6 +114,7 @@ class Studio : public testing::Test {
  protected:
   Studio() {
     krQVR::Globals::instance();
+    QVR::Brixtel::BrixtelToolkit::Initialize();
     Refresh& refresh = Refresh::instance();
     refresh.setVirtualDevice(drawing::device(), context);
     refresh.setScene(root);
@@ -121,7 +123,9 @@ class Studio : public testing::Test {
     root->setUniqueId(u"root");
   }
   ~Studio() override {
+    tracer = nullptr;
     Refresh::destruct();
+    QVR::Brixtel::BrixtelToolkit::Shutdown();
     krSupport::SystemInformation::instance().setConfigSwitch(u"LinearizeInput", false);
   }
 
@@ -176,11 +180,39 @@ class Studio : public testing::Test {
     return canvas.pixels();
   }
 
+  // From now on the ray tracer follows the scene.
+  void startTracing() {
+    auto* const device = QVR::Brixtel::BrixtelToolkit::Device();
+    tracer = new krQVR::BrixtelProxy(device, new QVR::Brixtel::BrixtelSingleShotFragment(device),
+                                     context);
+    tracer->enable(true);
+    tracer->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
+    tracer->setRTRefineImageLevels(4);
+    Refresh::instance().setRTUpdateMode(true);
+    Refresh::instance().setRTEnabled(true);
+  }
+
+  Picture trace(int size, const Color& background) {
+    Sys::NextFrameStamp();
+    Refresh& refresh = Refresh::instance();
+    refresh.update();
+    const drawing::Canvas canvas(background, size);
+    tracer->setClearColor(background);
+    tracer->update();
+    tracer->updateWorld(refresh.getWorldManager().getWorld(kDefaultWorld, 0), nullptr);
+    auto* const fragment = queryAs<QVR::Brixtel::ABrixtelFragment>(tracer->getFragment());
+    krQVR::setInput(fragment, u"camera", camera);
+    krQVR::setInput(fragment, u"final", canvas.target());
+    fragment->Run();
+    return canvas.pixels();
+  }
+
   const krOS::TestFolder folder;
   const AutoPtr<ADrawContext> context{drawing::newContext()};
   const kr::Reference<ShadowManager> shadows = new ShadowManager(context);
   const kr::Reference<krScene::Group> root = new krScene::Group;
   AutoPtr<ARenderCamera> camera;
+  kr::Reference<krQVR::BrixtelProxy> tracer;
 
  private:
   static AFragment* newScript() {

@@ -68,6 +68,7 @@ class Canvas {
                                        0, nullptr, nullptr, 0, nullptr, nullptr);
   }
 
+  ATarget* target() const { return m_color; }
   std::vector<Color> pixels() const {  // the top row first
     std::vector<Color> all(m_size * m_size);
     ISurface& surface = *m_color->Surface(0);

@@ -74,6 +74,9 @@ kr::Reference<ShadowManager> Refresh::getShadowManager() const { return m_shadow
 void Refresh::setShadowManager(kr::Reference<ShadowManager> manager) { m_shadows = manager; }
 
 void Refresh::setRTUpdateMode(bool on) {
+  if (on && !m_rtUpdateMode)  // the effects made meanwhile have no ray-traced materials
+    for (const NodeRef& root : roots())
+      if (root) root->setDirty(Node::kDirtyAppearance);
   m_rtUpdateMode = on;
   if (m_worlds) m_worlds->setRTUpdateMode(on);
 }

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "viewing/agents/LodAgent.h"
-#include "viewing/render/TestTracing.h"
 #include "viewing/viewer/TestViewer.h"
 
 namespace krViewing::stage {
@@ -103,7 +102,6 @@ TEST_F(Agents, RayTracingTakesTheFinestLevel) {
   EXPECT_EQ(group->getCurrentLevel(), 0);
 
   viewer.setEnableRT(true);
-  makeTraceable(*group);
   for (int i = 0; i < 4; ++i) frame();
   EXPECT_EQ(group->getCurrentLevel(), 2);
   EXPECT_EQ(frame().count(kBlue), 0);

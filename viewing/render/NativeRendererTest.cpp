@@ -2,8 +2,10 @@
 
 #include <cmath>
 
+#include "krOS/TestFolder.h"
+#include "krPicture/Picture.h"
+#include "scene/geometry/ImageGeometry.h"
 #include "viewing/TestAllocations.h"
-#include "viewing/render/TestTracing.h"
 #include "viewing/viewer/TestViewer.h"
 
 namespace krViewing::stage {
@@ -251,7 +253,6 @@ TEST_F(Frames, RayTracingRefinesUntilItsLimit) {
   Display::setBackgroundColor(0, 0, 1, 1);
   frame();
   viewer.setEnableRT(true);
-  makeTraceable(*red);
   const auto tracer = viewer.getBrixtelProxy(0);
   tracer->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
   tracer->setRTRefineImageLevels(4);
@@ -259,7 +260,7 @@ TEST_F(Frames, RayTracingRefinesUntilItsLimit) {
   for (int i = 0; i < 100 && tracer->isRefiningProgressive(); ++i) picture = frame();
   EXPECT_FALSE(tracer->isRefiningProgressive());
   EXPECT_EQ(picture.at(26, 18), kBlue);
-  EXPECT_NE(picture.at(6, 6), kBlue);
+  EXPECT_EQ(picture.at(6, 6), (Rgb{255, 255, 255}));
   EXPECT_EQ(frame().countDifferent(picture), 0);
 
   viewer.getCamera(0)->setView({-20, 6, 10}, {-20, 6, 0}, {0, 1, 0});
@@ -267,6 +268,71 @@ TEST_F(Frames, RayTracingRefinesUntilItsLimit) {
   EXPECT_TRUE(tracer->isRefiningProgressive());
   viewer.setEnableRT(false);
   EXPECT_EQ(frame().count(kBlue), 32 * 24);
+}
+
+TEST_F(Frames, TheTracedBackplateIsTheDrawnOne) {
+  const krOS::TestFolder folder;
+  const auto paint = [&](const char16_t* name, int width,
+                         int height) {  // red to the right, green down
+    krPicture::Picture picture{width, height, false, false, {}, {}};
+    for (int i = 0; i < width * height; ++i)
+      picture.bytes.insert(picture.bytes.end(), {std::uint8_t(i % width * 255 / width),
+                                                 std::uint8_t(i / width * 255 / height), 0, 255});
+    EXPECT_TRUE(krPicture::save(folder.path(name).asWChar(), picture));
+    return folder.path(name);
+  };
+  const IString wide = paint(u"wide.png", 128, 64), cross = paint(u"cross.png", 96, 128);
+  const Ref<krScene::ImageGeometry> plate = new krScene::ImageGeometry;
+  plate->setMatrix(krLinear::AffineMatrix().scale(80, 60, 1) * shift(80, 60));
+  add(Node::kUnderlay, plate);
+  viewer.setDrawElements(NativeRenderer::kDrawScene | NativeRenderer::kDrawBackplate);
+  viewer.getCamera(0)->setOrthographic(false);
+  viewer.getCamera(0)->setView({100, 0, 0}, {130, 100, 10}, {0, 0, 1});
+  viewer.getBrixtelProxy(0)->setRTSyncTimeout(-1);
+  viewer.getBrixtelProxy(0)->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
+  viewer.getBrixtelProxy(0)->setRTRefineImageLevels(2);
+
+  using krSupport::Parameter;
+  const struct {
+    const char16_t* mapping;
+    IString file, rotation = u"0 0 0", offset = u"0";
+  } cases[] = {{u"planar", wide},
+               {u"latLong", wide},
+               {u"latLong", wide, u"0 0 30", u"0.1"},
+               {u"latLong", wide, u"20 10 -15", u"0.2"},
+               {u"cube", cross},
+               {u"cube", cross, u"0 0 30", u"0.1"},
+               {u"planar", wide}};
+  for (const auto& c : cases) {
+    const auto material = new krSupport::ValueParameterGroup(u"plate", u"Background", u"material");
+    material->createParameter(u"RayTracingMaterialHint", Parameter::kString, u"BackplateMIC");
+    material->createParameter(u"backplateMapping", Parameter::kString, c.mapping);
+    material->createParameter(u"backplateTexture", Parameter::kString, c.file);
+    material->createParameter(u"backplateRotation", Parameter::kDouble3, c.rotation);
+    material->createParameter(u"backplateHorizontalOffset", Parameter::kDouble, c.offset);
+    material->forceParameterAffineMatrix(u"backplateUVMatrix",
+                                         krLinear::AffineMatrix().scale(1 / 160.0, 1 / 120.0, 1));
+    plate->setMaterial(material);
+    viewer.setEnableRT(false);
+    const Picture drawn = frame();
+    viewer.setEnableRT(true);
+    frame();
+    Picture traced = frame();
+    for (std::size_t i = 3; i < traced.bytes.size(); i += 4)
+      traced.bytes[i] = 255;  // it covers nothing
+    EXPECT_GT(drawn.at(40, 40).green, 0);
+    EXPECT_LT(traced.countDifferent(drawn, 4), 160 * 120 / 10)
+        << &c - cases << ": " << drawn.at(40, 40) << ", " << drawn.at(120, 80) << " and "
+        << traced.at(40, 40) << ", " << traced.at(120, 80);
+    EXPECT_FALSE(material->hasParameter(u"rtBackplateRotate"));
+  }
+
+  plate->setIsVisible(false);
+  frame();
+  EXPECT_EQ(frame().count(kBlack), 160 * 120);
+  plate->setIsVisible(true);
+  frame();
+  EXPECT_GT(frame().at(40, 40).green, 0);
 }
 
 #ifdef KR_COUNTS_ONLY_NEW

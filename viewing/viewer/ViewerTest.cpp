@@ -3,7 +3,6 @@
 #include <filesystem>
 
 #include "support/application/SystemInformation.h"
-#include "viewing/render/TestTracing.h"
 #include "viewing/viewer/TestViewer.h"
 #include "viewing/window/NativeWindow.h"
 
@@ -202,10 +201,11 @@ TEST_F(Stage, SettingsReachThePicture) {
 
 TEST_F(Stage, RayTracingTakesOverAndAClusterFallsBack) {
   Display::setBackgroundColor(0, 0, 1, 1);
+  red->getAppearance()->getMaterial()->setType(u"Q7T::Unlit");
   const Picture plain = frame();
   EXPECT_FALSE(viewer.setEnableRT(true));
-  makeTraceable(*red);
-  EXPECT_EQ(frame().at(30, 30), kBlack) << "matt, and without a light";
+  EXPECT_EQ(frame().at(30, 30), kRed);
+  EXPECT_EQ(frame().at(70, 70), (Rgb{255, 255, 255})) << "of its type only the occlusion is traced";
   EXPECT_EQ(frame().at(130, 30), kBlue);
 
   const auto messages = [&] {

@@ -69,6 +69,17 @@ bool EFWorker::isAssetType(const IString& materialType) {
   return viewOf(materialType).find(u"NcrMaterial") != std::u16string_view::npos;
 }
 
+bool EFWorker::isLegacyType(const IString& materialType) {
+  for (const char16_t* prefix : {u"LumiVist", u"Q7T", u"TPF", u"Imported"})
+    if (viewOf(materialType).starts_with(prefix)) return true;
+  return false;
+}
+
+bool EFWorker::isUnlitType(const IString& materialType) {
+  return viewOf(materialType).starts_with(u"Unlit") ||
+         viewOf(materialType).starts_with(u"Q7T::Unlit");
+}
+
 void EFWorker::takeLayer(EffectCreationData& data, int layer) {
   const AppearanceRef appearance = data.getAppearance();
   data.setParameters(layer == 0 ? appearance->getParameters()

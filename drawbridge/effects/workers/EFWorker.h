@@ -28,6 +28,8 @@ class EFWorker : public kr::Thing {
   void setRayTracing(bool on) { m_rayTracing = on; }  // for the records that are made from now on
 
   static bool isAssetType(const IString& materialType);
+  static bool isLegacyType(const IString& materialType);  // one of the system's own
+  static bool isUnlitType(const IString& materialType);
   static krScene::Appearance::Material layerMaterial(const krScene::Appearance& appearance,
                                                      int layer);
 

@@ -114,11 +114,7 @@ EFWorkerLumiVist::EFWorkerLumiVist(AVirtualDevice& device, bool unlit)
   krOS::GetEnv(u"LUMIVIST_ENABLE_LIGHTING_BALANCE", m_lightingBalance, false);
 }
 
-bool EFWorkerLumiVist::accepts(const IString& type) const {
-  for (const char16_t* prefix : {u"LumiVist", u"Q7T", u"TPF", u"Imported"})
-    if (viewOf(type).starts_with(prefix)) return true;
-  return false;
-}
+bool EFWorkerLumiVist::accepts(const IString& type) const { return isLegacyType(type); }
 
 DataRef EFWorkerLumiVist::createData(AppearanceRef appearance, int layer, ParametersRef overrides) {
   const DataRef data = EFWorker::createData(appearance, layer, nullptr);

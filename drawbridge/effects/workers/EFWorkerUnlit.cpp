@@ -3,9 +3,7 @@
 namespace krDrawBridge {
 using krSupport::Parameter;
 
-bool EFWorkerUnlit::accepts(const IString& type) const {
-  return viewOf(type).starts_with(u"Unlit") || viewOf(type).starts_with(u"Q7T::Unlit");
-}
+bool EFWorkerUnlit::accepts(const IString& type) const { return isUnlitType(type); }
 
 DataRef EFWorkerUnlit::createData(AppearanceRef appearance, int layer, ParametersRef) {
   // The first ending that is found for a channel holds.

@@ -1,166 +1,36 @@
-// Each setting of each worker must show in the picture. With KR_LOOKS_FOLDER set, the pictures are
-// written there, to be looked at.
+// Each setting of each worker must show in the picture.
 #include <random>
 
-#include "drawbridge/effects/TestStudio.h"
+#include "drawbridge/effects/TestLooks.h"
+#include "drawbridge/mirror/TestEdits.h"
 
 namespace krDrawBridge::studio {
 namespace {
 
-using krScene::ShadowCaster;
-
-struct Look {
-  const char* name;
-  Values values;  // beyond those of the plain look that it must differ from
+// In real time and traced.
+struct BothLooks : Looks, testing::WithParamInterface<bool> {
+  BothLooks() {
+    if (GetParam()) startTracing();
+  }
 };
+INSTANTIATE_TEST_SUITE_P(, BothLooks, testing::Bool(),
+                         [](const auto& mode) { return mode.param ? "Traced" : "Drawn"; });
 
-// A ball over a ground, under a sun and a sky with two windows.
-class Looks : public Studio {
- protected:
-  Looks() {
-    krSupport::SystemInformation::instance().setConfigSwitch(u"LinearizeInput", true);
-    sun->setProperty(krScene::Node::kEnvironment, true, false);
-    sun->attributes()->setName(u"sun");
-    object->setUniqueId(u"ball");
-    ground->setUniqueId(u"ground");
-    ground->setMaterial(
-        material(u"TPF", {{u"diffuseSource", u"texture"}, {u"diffuseTexture", tiles}}));
-    for (const auto& node : {ground, object}) {
-      root->insertChild(node);
-      node->getAppearance()->setLighting(sun->attributes());
-      node->getAppearance()->setEnvironmentLighting(environment);
-    }
-    lookFrom({0, -230, 130}, {0, 0, 45}, {0, 0, 1});
-  }
-
-  Picture shoot(const std::string& name) {
-    const char* const sheet = std::getenv("KR_LOOKS_FOLDER");
-    const int size = sheet ? 160 : 48;
-    const Picture picture = draw(size, {0.2f, 0.25f, 0.3f, 1});
-    krPicture::Picture file{size, size, false, false, {}, {}};
-    int notFinite = 0;
-    for (const Color& c : picture) {
-      notFinite += !std::isfinite(c.x + c.y + c.z + c.w);
-      for (const float light : {c.x, c.y, c.z, 1.f})
-        file.bytes.push_back(light > 0 ? std::uint8_t(255 * std::pow(std::min(light, 1.f), 0.45f))
-                                       : 0);
-    }
-    EXPECT_EQ(notFinite, 0) << name;
-    const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
-    if (sheet) {
-      const std::string path = sheet + ('/' + test) + '.' + std::to_string(100 + m_shots++) + '.';
-      krPicture::save(IString((path + name + ".png").c_str(), krString::kUTF8).asWChar(), file);
-    }
-    return picture;
-  }
-
-  Picture shoot(const std::string& name, const Material& group) {
-    object->setMaterial(group);
-    const IString before = group->asXML();
-    const Picture picture = shoot(name);
-    EXPECT_TRUE(group->asXML() == before) << name << " has changed its material";
-    return picture;
-  }
-
-  // In some pixels of each thousand, by more than an eye would miss.
-  static bool differ(const Picture& a, const Picture& b) {
-    std::size_t count = 0;
-    for (std::size_t i = 0; i < a.size(); ++i) {
-      const Color change = a[i] - b[i];
-      count += std::abs(change.x) + std::abs(change.y) + std::abs(change.z) > 0.02f;
-    }
-    return count > a.size() / 500;
-  }
-
-  void expectNew(const std::string& name, const Picture& picture) {
-    for (const auto& [other, seen] : m_seen)
-      EXPECT_TRUE(differ(picture, seen)) << name << " looks like " << other;
-    m_seen.emplace_back(name, picture);
-  }
-
-  template <class Make>
-  void expectAllNew(Make make, const IString& type, const Values& plain, std::vector<Look> looks) {
-    looks.insert(looks.begin(), {"plain", {}});
-    for (const Look& look : looks) {
-      const Material group = make(type, plain);
-      setValues(*group, look.values);
-      const std::string name = type.asUTF8() + ('-' + std::string(look.name));
-      expectNew(name, shoot(name, group));
-    }
-  }
-
-  Values decal(const char16_t* source) const {
-    return {{u"decalSource", source},
-            {u"decalTexture", spots},
-            {u"decalProjection", u"planar"},
-            {u"decalRepeatU", u"Clamp"},
-            {u"decalRepeatV", u"Clamp"},
-            {u"decalProjMatrix", u"0.016 0 0 0 0 0.01 0 0.016 0 0.5 -0.5 0.5"}};
-  }
-
-  void addShadow(const Light& light, ShadowCaster::ShadowType type) {
-    const kr::Reference<ShadowCaster> caster(new ShadowCaster);
-    caster->setLight(light.getUniqueId());
-    caster->addCasterNode(u"ball");
-    caster->addReceiverNode(u"ground");
-    caster->setShadowType(type);
-    caster->setShadowMapSize(256);
-    caster->setShadowSoftness(4);
-    caster->setShadowDensity(1);
-    shadow = shadows->addShadowCaster(caster);
-  }
-
-  static Color skyAt(float u, float v) {
-    const bool window = v > 0.6f && v < 0.75f && std::fmod(u + 0.1f, 0.5f) < 0.12f;
-    if (window) return {3, 3, 2.7f, 1};
-    return v > 0.5f ? Color{0.5f - 0.35f * v, 0.55f - 0.3f * v, 0.6f, 1}
-                    : Color{0.15f, 0.12f, 0.08f, 1};
-  }
-
-  const IString sky = pictureFile("sky.hdr", 128, 64, skyAt);
-  const IString tiles = pictureFile("tiles.png", 64, 64, [](float u, float v) {
-    const float grey = (int(u * 16) + int(v * 16)) % 2 ? 0.8f : 0.5f;
-    return Color{grey, grey, grey, 1};
-  });
-  // Yellow, opaque spots; between them red on top and blue below, and clear.
-  const IString spots = pictureFile("spots.png", 64, 64, [](float u, float v) {
-    const bool spot = std::hypot(std::fmod(u * 8, 1) - 0.5, std::fmod(v * 4, 1) - 0.5) < 0.3;
-    return spot ? Color{1, 0.9f, 0.1f, 1} : Color{0.6f * v, 0.1f, 0.6f * (1 - v), 0};
-  });
-  const IString waves = pictureFile("waves.png", 64, 64, [](float u, float v) {
-    return Color{0.5f + 0.3f * std::sin(u * 50.27f), 0.5f + 0.3f * std::sin(v * 25.13f), 0.95f, 1};
-  });
-  const Value red{u"diffuseColor", u"0.8 0.25 0.2"};
-  const Value box{u"diffuseProjMatrix", u"0.01 0 0 0 0.01 0 0 0 0.01 0.5 0.5 -0.1"};
-  const ParametersRef environment = material(u"", {{u"sourceImage", sky},
-                                                   {u"reflectCube", sky},
-                                                   {u"diffuseCube", sky},
-                                                   {u"specularCube", sky}});
-  const kr::Reference<Light> sun = addLight(u"sun", Light::kDirectionalLight, {-200, -150, 400},
-                                            {{u"lightColor", u"0.6 0.6 0.6 0.6"}});
-  const kr::Reference<krScene::MeshGeometry> object = ball({0, 0, 60}, 50), ground = square(400);
-  kr::Reference<ShadowCaster> shadow;
-
- private:
-  std::vector<std::pair<std::string, Picture>> m_seen;
-  int m_shots = 0;
-};
-
-TEST_F(Looks, TexturesAndTheirProjections) {
+TEST_P(BothLooks, TexturesAndTheirProjections) {
   expectAllNew(
       material, u"TPF", {{u"diffuseSource", u"TEXTURE"}, {u"diffuseTexture", spots}, box},
       {{"tinted", {{u"diffuseTextureTintColor", u"0.3 1 1"}}},
        {"moved", {{u"diffuseUVMatrix", u"1 1 0 -1 1 0 0 0 1 0.1 0 0"}}},
        {"clamped",
         {{u"diffuseUVMatrix", u"4 0 0 0 1 0 0 0 1 -1.5 0 0"}, {u"diffuseRepeatU", u"Clamp"}}},
-       {"toned", {{u"diffuseToneMap", u"value"}, {u"diffuseTextureSatValue", u"0"}}},
+       {"toned", {{u"diffuseToneMap", u"value"}, {u"diffuseTextureSatValue", u"0"}}, false},
        {"planar", {{u"diffuseProjection", u"planar"}}},
        {"triplanar", {{u"diffuseProjection", u"triplanar"}}},
        {"cylinder", {{u"diffuseProjection", u"cylinder"}, {u"diffuseAngularRepeat", u"2"}}},
        {"equirectangular", {{u"diffuseProjection", u"equirectangular"}}}});
 }
 
-TEST_F(Looks, Reflections) {
+TEST_P(BothLooks, Reflections) {
   expectAllNew(
       material, u"TPF", {red, {u"reflectValue", u"0.6"}, {u"reflectSource", u"value"}},
       {{"matt", {{u"reflectSource", u"none"}}},
@@ -174,11 +44,11 @@ TEST_F(Looks, Reflections) {
         {{u"reflectSource", u"none"},
          {u"specular2Source", u"color"},
          {u"clearCoatFresnel", u"0.1 1 3 1"}}},
-       {"dim sky", {{u"globalIBLGainValue", u"0.3"}}},
-       {"turned sky", {{u"globalIBLMatrix", u"0 1 0 -1 0 0 0 0 1 0 0 0"}}}});
+       {"dim sky", {{u"globalIBLGainValue", u"0.3"}}, false},
+       {"turned sky", {{u"globalIBLMatrix", u"0 1 0 -1 0 0 0 0 1 0 0 0"}}, false}});
 }
 
-TEST_F(Looks, BumpsSidesAndOcclusion) {
+TEST_P(BothLooks, BumpsSidesAndOcclusion) {
   const Value bump{u"bumpSource", u"texture"}, baked{u"occlusionSource", u"texture"};
   expectAllNew(
       material, u"TPF",
@@ -188,13 +58,13 @@ TEST_F(Looks, BumpsSidesAndOcclusion) {
        {"triplanar bump", {bump, {u"bumpProjection", u"triplanar"}}},
        {"cylinder bump", {bump, {u"bumpProjection", u"cylinder"}}},
        {"reversed", {{u"normal", u"reverse"}}},
-       {"inside only", {{u"normal", u"reverse"}, {u"sided", u"Single"}}},
+       {"inside only", {{u"normal", u"reverse"}, {u"sided", u"Single"}}, false},
        {"occlusion", {baked}},
        {"vertex occlusion", {{u"occlusionSource", u"color"}}},
        {"blue occlusion", {baked, {u"occlusionColor", u"0 0 0.9"}, {u"occlusionFactor", u"2"}}}});
 }
 
-TEST_F(Looks, Transparency) {
+TEST_P(BothLooks, Transparency) {
   const Value glass{u"transparencyColor", u"0.6 0.8 0.6"}, map{u"transparencySource", u"texture"};
   const Value shiny{u"reflectSource", u"fresnel"};
   expectAllNew(material, u"TPF", {red, {u"transparencyTexture", spots}, {u"diffuseTexture", spots}},
@@ -227,7 +97,7 @@ TEST_F(Looks, TheOtherWorkers) {
           material(u"krComputeNormalDepthID", {{u"sided", side}, {u"totalClipLights", u"1"}}));
 }
 
-TEST_F(Looks, DrawStatesTakeThePlaceOfTheMaterial) {
+TEST_P(BothLooks, DrawStatesTakeThePlaceOfTheMaterial) {
   using krScene::Appearance;
   const AppearanceRef appearance = object->getAppearance();
   appearance->forceDrawPropertyS(u"occlusionSource", u"texture");
@@ -236,12 +106,13 @@ TEST_F(Looks, DrawStatesTakeThePlaceOfTheMaterial) {
                           1 * Appearance::kDrawOcclusionOnly,
                           Appearance::kDrawOcclusionOnly | Appearance::kDrawScreenSpaceOcclusion}) {
     appearance->setDrawStates(state);
+    if (tracer) tracer->setRTUsePrecalculatedAO(state == Appearance::kDrawOcclusionOnly);
     const std::string name = "state " + std::to_string(state);
     expectNew(name, shoot(name, asset(u"PlasticVinyl")));
   }
 }
 
-TEST_F(Looks, MeasuredPaint) {
+TEST_P(BothLooks, MeasuredPaint) {
   const Values paint = {{u"xriteDiffuse", u"0.1 0.3 0.8"},
                         {u"fresnel", u"0.04 1 5 1"},
                         {u"flakeColor", u"1 1 1 1"},
@@ -252,6 +123,7 @@ TEST_F(Looks, MeasuredPaint) {
                         {u"coarseness", u"0.7"},
                         {u"specIntensity", u"1"}};
   expectAllNew(material, u"X-Rite", paint, {{"solid", {{u"xriteIsSolid", u"true"}}}});
+  if (tracer) return;  // it always takes all flakes
   auto& system = krSupport::SystemInformation::instance();
   system.setConfigSwitch(u"xrite", true);
   expectNew("all flakes",
@@ -259,14 +131,14 @@ TEST_F(Looks, MeasuredPaint) {
   system.setConfigSwitch(u"xrite", false);
 }
 
-TEST_F(Looks, EachKindOfAsset) {
+TEST_P(BothLooks, EachKindOfAsset) {
   for (const char16_t* kind : {u"Generic", u"Hardwood", u"Metal", u"Ceramic", u"Concrete",
                                u"PlasticVinyl", u"Stone", u"WallPaint", u"MasonryCMU", u"Glazing",
                                u"MetallicPaint", u"Mirror", u"SolidGlass", u"Water"})
     expectAllNew(asset, kind, {}, {});
 }
 
-TEST_F(Looks, EachMapOfAssets) {
+TEST_P(BothLooks, EachMapOfAssets) {
   object->getAppearance()->forceDrawPropertyS(u"uvUnit", u"m");
   const auto map = [](const char16_t* kind, const char16_t* size, const char16_t* value) {
     return Values{{u"material_Color_source", kind},
@@ -283,7 +155,8 @@ TEST_F(Looks, EachMapOfAssets) {
                 {"Wood", map(u"Wood", u"Size", u"6")}});
 }
 
-TEST_F(Looks, TheSettingsOfAssets) {
+TEST_P(BothLooks, TheSettingsOfAssets) {
+  object->getAppearance()->forceDrawPropertyS(u"uvUnit", u"m");
   expectAllNew(
       asset, u"Generic", {},
       {{"polished", {{u"material_Roughness", u"0.1"}, {u"material_Reflectance", u"0.3"}}},
@@ -299,6 +172,7 @@ TEST_F(Looks, TheSettingsOfAssets) {
   expectAllNew(asset, u"MetallicPaint", {},
                {{"large flecks", {{u"material_FleckSize", u"4"}}},
                 {"pearl", {{u"material_Pearl", u"1"}, {u"material_PearlColor", u"0 0.8 0.8 1"}}}});
+  if (tracer) return;  // it draws in no style
   const Material shiny = asset(
       u"PlasticVinyl", {{u"material_Color_source", u"Wood"}, {u"material_Color_map_Size", u"6"}});
   for (const int style : {0, 1, 2, 3}) {
@@ -307,7 +181,7 @@ TEST_F(Looks, TheSettingsOfAssets) {
   }
 }
 
-TEST_F(Looks, DecalsOfEachWorker) {
+TEST_P(BothLooks, DecalsOfEachWorker) {
   object->setMaterial(material(u"TPF", {red}));
   expectNew("none", shoot("none"));
   const auto withLayer = [&](const char* name, const Material& layer, const Values& placement) {
@@ -324,7 +198,7 @@ TEST_F(Looks, DecalsOfEachWorker) {
   withLayer("colour", material(u"TPF", {green}), decal(u"color"));
   withLayer("clear", material(u"TPF", {green, {u"transparencyColor", u"0.5 0.5 0.5"}}),
             decal(u"alpha"));
-  withLayer("unlit", material(u"Unlit"), decal(u"alpha"));
+  withLayer("unlit", material(u"Q7T::Unlit"), decal(u"alpha"));
   withLayer("measured", material(u"X-Rite", {{u"xriteDiffuse", u"0 0 1"}}), decal(u"alpha"));
   withLayer("asset", asset(u"Metal"), decal(u"alpha"));
 }
@@ -400,7 +274,7 @@ TEST_F(Looks, GroundsThatCatchShadows) {
       onGround("shadow alone", material(u"TPF", {catches, {u"transparencyColor", u"1 1 1"}})));
 }
 
-TEST_F(Looks, ThePictureFollowsEditsOfLightsAndMaterials) {
+TEST_P(BothLooks, ThePictureFollowsEditsOfLightsAndMaterials) {
   lookFrom({0, -330, 260}, {0, 0, 20}, {0, 0, 1});
   const auto lamp = addLight(u"lamp", Light::kPointLight, {110, -20, 220},
                              {{u"lightColor", u"1 1 1 1"}, {u"lightFalloffRange", u"0.000004"}});
@@ -441,12 +315,61 @@ TEST_F(Looks, ThePictureFollowsEditsOfLightsAndMaterials) {
   for (int round = 0; round < 12; ++round) {
     for (int i = 0; i < 6; ++i) {
       edits[random() % std::size(edits)]();
-      if (i % 2) draw(8, {});
+      if (i % 2) take(8, {});
     }
-    const Picture edited = draw(48, {});
+    const Picture edited = take(48, {});
     Refresh::instance().setEffectSource(new EffectFactory(*drawing::device()));
-    ASSERT_FALSE(differ(edited, draw(48, {}))) << "round " << round;
+    ASSERT_FALSE(differ(edited, take(48, {}))) << "round " << round;
   }
+}
+
+TEST_P(BothLooks, ThePictureFollowsRandomEditsOfTheScene) {
+  int painted = 0;
+  const auto paint = [&](const IString& rgba) -> Material {
+    const Value color{u"diffuseColor", rgba};
+    switch (painted++ % 5) {
+      case 0:
+        return material(u"TPF", {color,
+                                 {u"reflectSource", u"fresnel"},
+                                 {u"reflectIBLSource", u"texture"},
+                                 {u"reflectIBLTexture", spots}});
+      case 1:
+        return material(u"TPF",
+                        {color, {u"diffuseSource", u"texture"}, {u"diffuseTexture", spots}});
+      case 2:
+        return asset(u"PlasticVinyl", {{u"material_Color", rgba}});
+      case 3:
+        return material(u"Q7T::Unlit", {color});
+      default:
+        return material(u"TPF", {color});
+    }
+  };
+  lookFrom({0, -60, 450}, {0, 0, 100}, {0, 1, 0});
+  for (unsigned seed = 0; seed < 4; ++seed) {
+    const kr::Reference<krScene::Group> parts = new krScene::Group;
+    parts->setMatrix(krLinear::AffineMatrix().scale(100, 100, 200));
+    parts->setMaterial(paint(u"1 0 0 1"));
+    parts->getAppearance()->setLighting(sun->attributes());
+    parts->getAppearance()->setEnvironmentLighting(environment);
+    while (root->getChild(1)) root->removeChild(root->getChild(1));  // all but the sun
+    root->insertChild(parts);
+    test::RandomEdits edits(*parts, seed, paint);
+    for (int round = 0; round < 4; ++round) {
+      Refresh::instance().setUseConsolidation(seed % 2);
+      for (int i = 0; i < 40; ++i) {
+        edits.edit();
+        if (i % (3 + round) == 0) take(4, {});
+      }
+      setValues(*environment, {{u"globalIBLGainValue", round % 2 ? u"1" : u"0.5"}});
+      environment->dirtyOwners();
+      for (int i = 0; i < 3; ++i) take(4, {});  // until it is merged
+      const Picture edited = take(48, {});
+      Refresh::instance().setUseConsolidation(false);
+      Refresh::instance().setEffectSource(new EffectFactory(*drawing::device()));
+      ASSERT_FALSE(differ(edited, take(48, {}))) << "seed " << seed << ", round " << round;
+    }
+  }
+  EXPECT_TRUE(differ(take(48, {}), Picture(48 * 48)));
 }
 
 }  // namespace

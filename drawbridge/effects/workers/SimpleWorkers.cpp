@@ -1,19 +1,9 @@
 #include "drawbridge/effects/workers/SimpleWorkers.h"
 
-#include <numbers>
-
 #include "qvr/Fragments.h"
 
 namespace krDrawBridge {
 namespace {
-
-krLinear::AffineMatrix backplateRotation(const ParametersRef& values) {
-  constexpr double kDegree = std::numbers::pi / 180;
-  const auto angles = groupValueOr(values, u"backplateRotation", vec3<float>{0, 0, 0});
-  krLinear::AffineMatrix matrix;
-  matrix.rotateZ(groupValueOr(values, u"backplateHorizontalOffset", 0.f) * std::numbers::pi);
-  return matrix.rotateX(angles.x * kDegree).rotateY(angles.y * kDegree).rotateZ(angles.z * kDegree);
-}
 
 Source skyLookUp(GraphBuilder& graph, const char16_t* coordinates, const IString& texture,
                  Source direction) {

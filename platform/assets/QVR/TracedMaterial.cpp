@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <functional>
+#include <unordered_map>
 
 #include "QVR/MapGraph.h"
 #include "zbq/texture.h"
@@ -42,9 +43,25 @@ zbq::TextureSettings textureSettings(const Channel& channel, const Conversion& c
           .border = {beyond.x, beyond.y, beyond.z, 1}};
 }
 
+// An asset is translated once for each appearance that has it, which with baked occlusion is once
+// for each object; a baked map takes megabytes. So equal ones are one while anybody holds it.
+std::shared_ptr<const krPicture::Picture> shared(krPicture::Picture picture) {
+  static std::unordered_multimap<std::size_t, std::weak_ptr<const krPicture::Picture>> known;
+  std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
+  const std::size_t hash =
+      std::hash<std::string_view>()({reinterpret_cast<const char*>(picture.floats.data()),
+                                     picture.floats.size() * sizeof(float)});
+  for (auto [entry, end] = known.equal_range(hash); entry != end; ++entry)
+    if (auto other = entry->second.lock();
+        other->width == picture.width && other->floats == picture.floats)
+      return other;
+  const auto made = std::make_shared<const krPicture::Picture>(std::move(picture));
+  known.emplace(hash, made);
+  return made;
+}
+
 TextureRef textureOf(krPicture::Picture picture, const zbq::TextureSettings& settings) {
-  return TextureRef(std::make_shared<zbq::Texture>(
-      std::make_shared<krPicture::Picture>(std::move(picture)), settings));
+  return TextureRef(std::make_shared<zbq::Texture>(shared(std::move(picture)), settings));
 }
 
 // The fall of the height along u and v, as red and green.

@@ -18,7 +18,7 @@ struct LumivistLegacy final
   bool showNormalsOnly = false;
   bool showAmbientOnly = false;
   Vec3f diffuseColor{0, 0, 1};
-  int diffuseMode = kConstant;  // all modes: MapMode up to kCylindrical
+  int diffuseMode = kConstant;  // all modes: MapMode
   Texture2D diffuseTexture;
   Mat4f diffuseTextureMatrix;
   Vec3f diffuseTextureTintColor{1, 1, 1};
@@ -263,7 +263,7 @@ Vec3f LumivistLegacy::lookupChannel(const Channel& channel, const ShadingContext
                                     bool fromAlpha) const {
   const int mode = channel.projection.mode;
   if (mode == kConstant) return channel.constant;
-  if (mode < kUV || mode > kCylindrical) return {};
+  if (mode < kUV || mode > kSpherical) return {};
   const Vec4f texel = lookupTexture(channel.texture, place(channel.projection, context).map.at);
   return fromAlpha ? Vec3f(texel.w) : texel.rgb();
 }
@@ -319,7 +319,7 @@ LumivistLegacy::Mask LumivistLegacy::mask(const ShadingContext& context, bool sl
 // `turned` rotates the frame with the texture coordinates, which shade leaves out.
 Vec3f LumivistLegacy::bumpedNormal(const ShadingContext& context, const Vec3f& normal,
                                    bool turned) const {
-  if (bumpMode < kUV || bumpMode > kCylindrical || bumpDepth == 0 || !bumpTexture.texture)
+  if (bumpMode < kUV || bumpMode > kSpherical || bumpDepth == 0 || !bumpTexture.texture)
     return normal;
   const Projection projection{bumpMode, bumpTextureMatrix, bumpAngularRepeat, bumpUVMatrix};
   const Placed placed = place(projection, context);
@@ -329,11 +329,11 @@ Vec3f LumivistLegacy::bumpedNormal(const ShadingContext& context, const Vec3f& n
 
   Vec3f T, B;
   const Mat4f& inverse = bumpTextureMatrixInverse;
-  if (bumpMode == kUV) {
+  if (bumpMode == kUV || bumpMode == kSpherical) {
     T = tangent(context) * (reverseNormal ? 1.f : -1.f);
     B = bitangent(context);
   } else if (bumpMode == kCylindrical) {
-    const Vec3f& p = placed.map.point;
+    const Vec3f p = placed.map.point - Vec3f(0.5f);  // from the cylinder's axis
     T = transformVector(normalize({-p.y, p.x, 0}), inverse);
     B = row(inverse, 2);
   } else {

@@ -1,0 +1,47 @@
+#include "drawbridge/raytracing/instances/MaterialLayers.h"
+
+namespace krDrawBridge::RayTracing {
+namespace {
+
+constexpr UniformRow kOcclusionRows[] = {
+    {"ambientOcclusionMode", 1},  // 0 nothing is baked, 1 a texture, 2 the vertex colours
+    {"ambientOcclusionFactor", 1.f},
+    {"ambientOcclusionColor", Vec3f(0), "ambientOcclusionColor", UniformRow::kDisplayColor},
+    {"showAmbientOnly", false},
+    {"usingRaytracedAO", false, nullptr}};
+
+}  // namespace
+
+DecalParameters::DecalParameters(ParameterContainer* owner)
+    : m_map(owner, "decal"),
+      m_source(owner, "decal_source", ColorSource::kColor),
+      m_color(owner, "decal_color", Vec3f(0)),
+      m_invert(owner, "decal_invert_texture", false) {}
+
+void DecalParameters::upload(UniformWriter& shader) const {
+  constexpr int kNoMask = -1, kConstantMask = 0;
+  const int mode = isTextured(*m_source)             ? m_map.projection()
+                   : *m_source == ColorSource::kNone ? kNoMask
+                                                     : kConstantMask;
+  shader.set("maskingMode", mode);
+  if (mode <= kConstantMask || !m_map.hasPicture()) return;
+  m_map.upload(shader, "masking", Vec4f(*m_invert ? 1 : 0), true);  // nothing shows beyond its edge
+  shader.set("maskingFromAlpha", *m_source == ColorSource::kAlpha);
+  shader.set("maskingInvertTexture", !*m_invert);
+  shader.set("maskingColor", Vec3f(1) - *m_color);
+}
+
+OcclusionParameters::OcclusionParameters(ParameterContainer* owner)
+    : m_plain(owner, kOcclusionRows),
+      m_texture(owner, "ambientOcclusionTexture"),
+      m_useBaked(owner, "usePrecalcAO", true) {}
+
+void OcclusionParameters::upload(UniformWriter& shader) const {
+  shader.setTexture("ambientOcclusionTexture", m_texture);
+  m_plain.upload(shader);
+  shader.set("usePrecalcAO", *m_useBaked);
+  shader.set("usingRaytracedAO", !*m_useBaked);
+  shader.set("NacreneAODisable", true);  // an asset's own occlusion would come on top
+}
+
+}  // namespace krDrawBridge::RayTracing

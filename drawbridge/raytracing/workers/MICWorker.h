@@ -1,0 +1,32 @@
+#pragma once
+
+#include "QVR/BrixtelShaderInterface.h"
+#include "drawbridge/effects/EffectCreationData.h"
+
+namespace krDrawBridge::RayTracing {
+
+using QVR::BrixtelShaderInterface::AShader;
+
+// Gives the effects of some material types their ray-traced material. Workers have no state; the
+// effect factory owns them and asks them in order.
+class MICWorker : public kr::Thing {
+ public:
+  virtual const char* name() const = 0;  // of its class
+  // The type is the material's "RayTracingMaterialHint", where it has one.
+  virtual bool accepts(const IString& materialType) const = 0;
+  // Filled from the layer's record and updated, for the caller to put into the palette under the
+  // effect. Null leaves the layer to the next worker.
+  virtual AShader* createMaterial(DataRef data, EffectInstance* effect) = 0;
+};
+
+// All that there are, in the order in which they are to be asked.
+std::vector<kr::Reference<MICWorker>> createMICWorkers();
+
+// Null without a ray tracer, or for a name that isn't registered.
+AShader* createNamedInstance(const char* name);
+
+// The ray tracer shows the backplate that was made last. For an effect that is used again: if it is
+// a backplate's, that one shows.
+void showBackplateOf(EffectInstance& effect);
+
+}  // namespace krDrawBridge::RayTracing

@@ -1,0 +1,247 @@
+// What only the ray tracer shows. The settings that it shares with the real-time picture are in
+// LooksTest.cpp.
+#include "drawbridge/effects/TestLooks.h"
+
+namespace krDrawBridge::studio {
+namespace {
+
+using QVR::BrixtelShaderInterface::AMaterial;
+
+struct TracedLooks : Looks {
+  TracedLooks() { startTracing(); }
+
+  void onGround(const std::string& name, const Values& plain, const Values& more = {}) {
+    const Material group = material(u"TPF", plain);
+    setValues(*group, more);
+    ground->setMaterial(group);
+    expectNew(name, shoot(name));
+  }
+};
+
+TEST_F(TracedLooks, Glass) {
+  const Value absorbs{u"transparencyAbsorbanceEnabled", u"true"};
+  const Value bends{u"transparencyRefractiveIndex", u"1.5"};
+  expectAllNew(material, u"TPF",
+               {red,
+                {u"transparencyColor", u"0.7 0.7 0.7"},
+                {u"transparencyAbsorbance", u"100"},
+                {u"transparencyAbsorbanceColor", u"0.3 0.9 0.5"}},
+               {{"bending", {bends}},
+                {"a slab", {bends, {u"transparencySimulateThickness", u"15"}}},
+                {"absorbing", {absorbs}},
+                {"shallow", {absorbs, {u"transparencyAbsorbance", u"30"}}},
+                {"no depth", {absorbs, {u"transparencyAbsorbance", u"0"}}},
+                {"absorbing only", {absorbs, {u"transparencyAbsorbanceOverride", u"true"}}}});
+}
+
+TEST_F(TracedLooks, Highlights) {
+  const Value coat{u"specular2Source", u"color"};
+  expectAllNew(
+      material, u"TPF",
+      {red,
+       {u"reflectSource", u"value"},
+       {u"reflectValue", u"0.6"},
+       {u"specularSource", u"color"},
+       {u"clearCoatFresnel", u"0.5 1 3 1"},
+       {u"eccentricity2", u"0.2"}},
+      {{"wide", {{u"eccentricity", u"0.6"}}},
+       {"weak", {{u"rolloff", u"0.05"}}},
+       {"absorbing", {{u"reflectAbsorbance", u"0.7"}}},
+       {"spotted",
+        {{u"reflectType", u"custom"},
+         {u"specularSource", u"texture"},
+         {u"specularTexture", spots}}},
+       {"grey", {{u"globalIBLSatValue", u"0"}}},
+       {"contrast", {{u"globalIBLContrastValue", u"0.5"}}},
+       {"pivot", {{u"globalIBLContrastValue", u"0.5"}, {u"globalIBLContrastPivot", u"0.2"}}},
+       {"coat", {coat}},
+       {"blue coat", {coat, {u"specular2Color", u"0 0.5 1"}}},
+       {"wide coat", {coat, {u"eccentricity2", u"0.6"}}},
+       {"no coat highlight", {coat, {u"specular2LightGainValue", u"0"}}}});
+}
+
+TEST_F(TracedLooks, Grounds) {
+  lookFrom({0, -330, 260}, {0, 0, 20}, {0, 0, 1});
+  object->setMaterial(asset(u"Mirror"));
+  for (const char16_t* hint : {u"TPF", u"ShadowPlaneMIC", u"BackgroundGeometryMIC"}) {
+    const Values plain = {{u"RayTracingMaterialHint", hint},
+                          {u"diffuseSource", u"texture"},
+                          {u"diffuseTexture", tiles}};
+    const std::string name = IString(hint).asUTF8();
+    onGround(name, plain);
+    onGround(name + " red", plain, {{u"envShadowColor", u"0.8 0 0"}});
+    onGround(name + " weak", plain, {{u"envShadowIntensity", u"0.3"}});
+    onGround(name + " no shadow", plain, {{u"rtreceiveshadow", u"0"}});
+  }
+  const Values dome = {{u"RayTracingMaterialHint", u"BackgroundGeometryMIC"},
+                       {u"diffuseSource", u"texture"},
+                       {u"diffuseTexture", waves}};
+  onGround("dome", dome);
+  onGround("reflected", dome, {{u"RayTracingReflectIBLMaps", u"0"}});
+  onGround("dim", dome, {{u"diffuseTextureGainValue", u"0.4"}});
+  onGround("grey", dome, {{u"diffuseTextureSatValue", u"0"}});
+  onGround("green", dome,
+           {{u"diffuseTextureGainSource", u"color"}, {u"diffuseTextureGainColor", u"0 1 0"}});
+}
+
+TEST_F(TracedLooks, LooksInThePlaceOfAMaterial) {
+  using krScene::Appearance;
+  expectAllNew(material, u"Locator", {}, {{"red", {red}}});
+  expectAllNew(material, u"Q7T::Unlit", {{u"diffuseColor", u"0.2 0.7 0.2"}}, {});
+  expectAllNew(material, u"EFWorkerSolid", {},
+               {{"destination", {{u"patchState", u"patchStateDestination"}}}});
+  expectAllNew(material, u"Unlit_DT", {}, {});  // which isn't traced at all
+
+  object->getAppearance()->setDrawStates(Appearance::kDrawShowNormals);
+  for (const char16_t* side : {u"normal", u"reverse", u"automatic"}) {
+    object->getAppearance()->forceDrawPropertyS(u"normal", side);
+    expectNew(IString(side).asUTF8(), shoot(IString(side).asUTF8(), material(u"TPF")));
+  }
+}
+
+// A square that fills the picture, so that nothing shades it.
+class Traced : public Studio {
+ protected:
+  Traced() {
+    krSupport::SystemInformation::instance().setConfigSwitch(u"LinearizeInput", true);
+    root->insertChild(object);
+    krScene::linkLightToNode(*lamp, *object);
+    lookFrom({0, 0, 300}, {0, 0, 0}, {0, 1, 0});
+    startTracing();
+  }
+
+  void expectAsInRealTime(const Material& group, float tolerance) {
+    constexpr int kSize = 12;
+    object->setMaterial(group);
+    const Picture traced = trace(kSize, {0, 0, 1, 1}), drawn = draw(kSize, {0, 0, 1, 1});
+    for (const int x : {2, 9})
+      for (const int y : {2, 9}) {
+        const Color &a = traced[y * kSize + x], &b = drawn[y * kSize + x];
+        drawing::expectColor(a, {b.x, b.y, b.z, a.w}, tolerance);
+      }
+  }
+  AMaterial* materialOf(EffectInstance* effect) {
+    return Singleton<QVR::Brixtel::BrixtelPalette>::Instance()->MaterialInterface(effect);
+  }
+
+  const kr::Reference<krScene::MeshGeometry> object = square(186);
+  const kr::Reference<Light> lamp =
+      addLight(u"lamp", Light::kDirectionalLight, {40, 0, 100}, {{u"lightColor", u"0.9 0.9 0.9"}});
+  const IString quarters = pictureFile("quarters.png", 16, 16, [](float u, float v) {
+    return v > 0.5 ? Color{u < 0.5 ? 0.8f : 0, u > 0.5 ? 0.8f : 0, 0, 1}
+                   : Color{0.1f, u > 0.5 ? 0.9f : 0.2f, 0.6f, 0};
+  });
+};
+
+TEST_F(Traced, ColoursAndPicturesAreThoseOfRealTime) {
+  const IString tilted = pictureFile("tilted.png", 2, 2, [](float, float) {
+    return Color{0.8f, 0.6f, 0.9f, 1};
+  });
+  const Values textured = {{u"bumpTexture", tilted},
+                           {u"diffuseSource", u"texture"},
+                           {u"diffuseTexture", quarters},
+                           {u"diffuseColor", u"0.9 0.5 0.1"},
+                           {u"diffuseProjMatrix", u"0 0.005 0 -0.005 0 0 0 0 0.005 0.5 0.5 0.5"}};
+  const Value bump{u"bumpSource", u"texture"};
+  const Look looks[] = {
+      {"colour", {{u"diffuseSource", u"color"}}},
+      {"picture", {}},
+      {"tinted", {{u"diffuseTextureTintColor", u"1 0.5 0.8"}}},
+      {"turned", {{u"diffuseUVMatrix", u"0 1 0 -1 0 0 0 0 1 1 0 0"}}},
+      {"clamped",
+       {{u"diffuseUVMatrix", u"1 0 0 0 1 0 0 0 1 0.5 0 0"}, {u"diffuseRepeatU", u"Clamp"}}},
+      {"planar", {{u"diffuseProjection", u"planar"}}},
+      {"triplanar", {{u"diffuseProjection", u"triplanar"}}},
+      {"cylinder",
+       {{u"diffuseProjection", u"cylinder"},
+        {u"diffuseProjMatrix", u"0.005 0 0 0 0 0.005 0 0.005 0 0.5 0.9 0.5"}}},
+      {"equirectangular",
+       {{u"diffuseProjection", u"equirectangular"},
+        {u"diffuseProjMatrix", u"0.005 0 0 0 0 0.005 0 0.005 0 0.5 0.9 0.5"}}},
+      {"clear", {{u"transparencyColor", u"0.5 0.5 0.5"}}},
+      {"clear by alpha", {{u"transparencySource", u"alpha"}}},
+      {"bump", {bump}},
+      {"planar bump", {bump, {u"bumpProjection", u"planar"}}}};
+  for (const Look& look : looks) {
+    SCOPED_TRACE(look.name);
+    const Material group = material(u"TPF", textured);
+    setValues(*group, look.values);
+    expectAsInRealTime(group, 0.02f);
+  }
+}
+
+TEST_F(Traced, EachKindOfAssetArrivesWithItsColourAndPicture) {
+  // A floor of white light below and a white sky above, for those that mirror or let through.
+  const auto white = [](float, float) { return Color{1, 1, 1, 1}; };
+  const ParametersRef sky = material(u"", {{u"sourceImage", pictureFile("sky.png", 4, 2, white)}});
+  tracer->setEnvironmentLight(sky);
+  const auto below = square(400);
+  below->setMatrix(krLinear::AffineMatrix().translate(0, 0, -2));
+  below->setMaterial(material(u"Q7T::Unlit"));
+  root->insertChild(below);
+
+  const auto strongest = [](const Color& c) {
+    return c.x > c.y && c.x > c.z ? 0 : c.y > c.z ? 1 : 2;
+  };
+  for (const char16_t* kind :
+       {u"Generic", u"Hardwood", u"Metal", u"Ceramic", u"Concrete", u"PlasticVinyl", u"Stone",
+        u"WallPaint", u"MasonryCMU", u"Glazing", u"MetallicPaint", u"Mirror"}) {
+    SCOPED_TRACE(IString(kind).asUTF8());
+    object->setMaterial(asset(kind, {{u"material_Color", u"0.1 0.8 0.2 1"}}));
+    const Color plain = trace(12, {})[2 * 12 + 2];
+    EXPECT_GT(plain.y, 2 * std::max(plain.x, plain.z));
+    if (IString(kind) == u"Mirror") continue;  // its shader takes no picture
+
+    object->setMaterial(asset(kind, {{u"material_Color_source", u"UnifiedBitmap"},
+                                     {u"material_Color_unifiedbitmap_Bitmap", quarters},
+                                     {u"material_Color_map_Width", u"1"},
+                                     {u"material_Color_map_Height", u"1"}}));
+    const Picture picture = trace(12, {});
+    EXPECT_EQ(strongest(picture[2 * 12 + 2]), 0);
+    EXPECT_EQ(strongest(picture[2 * 12 + 9]), 1);
+    EXPECT_EQ(strongest(picture[9 * 12 + 2]), 2);
+  }
+}
+
+TEST_F(Traced, SolidsHaveTheirColourAfterTheirDepth) {
+  const auto solid = ball({0, 0, 0}, 50);
+  root->removeChild(object);
+  root->insertChild(solid);
+  for (const char16_t* kind : {u"SolidGlass", u"Water"}) {
+    solid->setMaterial(asset(kind, {{u"material_Color", u"0.5 1 0 1"},
+                                    {u"material_ColorDepth", u"100"},
+                                    {u"material_RefractiveIndex", u"1"},
+                                    {u"material_Roughness", u"0"},
+                                    {u"material_Reflectance", u"0"}}));
+    const Color middle = trace(15, {1, 1, 1, 1})[7 * 15 + 7];
+    drawing::expectColor(middle, {0.214f, 1, 0, middle.w}, 0.03f);
+  }
+}
+
+TEST_F(Traced, AMaterialEndsWithItsEffectAndAWorkerCanBeSwitchedOff) {
+  const auto registered = [] { return krQVR::Globals::instance().getUnrealizedMICs().size(); };
+  const auto before = registered();
+  const AppearanceRef glass = new krScene::Appearance, solid = new krScene::Appearance;
+  glass->setMaterial(material(u"TPF", {{u"transparencyColor", u"1 1 1"}}));
+  solid->setMaterial(material(u"EFWorkerSolid"));
+
+  setenv("LUMIVIST_DISABLE_MIC_WORKERS", "MICWorkerSolid,MICWorkerUnlit", 1);
+  const kr::Reference<EffectFactory> factory = new EffectFactory(*drawing::device());
+  unsetenv("LUMIVIST_DISABLE_MIC_WORKERS");
+  EXPECT_FALSE(materialOf(factory->create(glass, false)));
+  factory->createsRayTracingMaterial(true);
+  EXPECT_FALSE(materialOf(factory->create(solid, false)));
+  const AMaterial* const made = materialOf(factory->create(glass, false));
+  ASSERT_TRUE(made);
+  EXPECT_EQ(registered(), before + 1) << "one for both passes";
+
+  std::string varyings;
+  for (int i = 0; i < made->numVaryings(); ++i)
+    varyings += made->varying(i) + std::to_string(made->varyingType(i));
+  EXPECT_EQ(varyings, "uv2uv12vtxcolor4bitangent3tangent3uv2");
+  factory->clearGraphicEffectCache(false);
+  EXPECT_EQ(registered(), before);
+}
+
+}  // namespace
+}  // namespace krDrawBridge::studio

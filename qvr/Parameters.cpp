@@ -255,7 +255,10 @@ void GetParameterValue(const ValueRef& parameter, IBaseRaster*& raster, bool isE
     raster = GetDynamicTexture(device, AssignKString(name));
     return;
   }
-  UString* const file = AssignUString(fullTexturePath(name));
+  const IString path = fullTexturePath(name);
+  if (path.isEmpty())
+    return reportErrorOnce(KString(u"There is no texture file ") + name.asWChar());
+  UString* const file = AssignUString(path);
   if (isEnvironmentMap)
     device->Caches()->Textures()->AcquireEnvironmentMap(raster, file, kUprightCross, 0,
                                                         !environmentMipMaps);

@@ -224,6 +224,17 @@ TEST_F(Effects, AThousandMaterialsOfTenStructuresMakeTenPrograms) {
   EXPECT_EQ(drawing::device()->Data().ProgramCount() - before, 10);
 }
 
+// The second is the name of a registered class that is no shader.
+TEST_F(Effects, AnUnknownTypeIsReportedOnceAndShowsItsNormals) {
+  const Color normals = middleOf(material(u""));
+  const Reports reports;
+  for (const char16_t* type : {u"Velvet", u"DrawAgent", u"Velvet"})
+    EXPECT_EQ(
+        middleOf(material(type, {{u"count", IString(reports.messages.size() < 2 ? u"1" : u"2")}})),
+        normals);
+  EXPECT_EQ(reports.messages.size(), 2u);
+}
+
 TEST_F(Effects, TextBecomesATexture) {
   const kr::Reference<krScene::TextGeometry> text = new krScene::TextGeometry;
   text->setText(u"Label");

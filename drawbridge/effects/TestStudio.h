@@ -110,6 +110,18 @@ inline kr::Reference<krScene::MeshGeometry> ball(const Point& centre, double rad
   });
 }
 
+// While it lives, what the graphics layer reports is noted and fails no test.
+struct Reports : IErrorHandler {
+  Reports() { ObjModel::ErrorHandler(this); }
+  ~Reports() override { ObjModel::ErrorHandler(former); }
+  void LogError(KString*, KString*, KString* message, KString*, const char16_t*, int) override {
+    messages.push_back(QVR::OS::wcstombs(message->String()));
+  }
+
+  IErrorHandler* const former = ObjModel::ErrorHandler();
+  std::vector<std::string> messages;
+};
+
 class Studio : public testing::Test {
  protected:
   Studio() {

@@ -80,6 +80,10 @@ bool EFWorker::isUnlitType(const IString& materialType) {
          viewOf(materialType).starts_with(u"Q7T::Unlit");
 }
 
+bool EFWorker::isLocatorType(const IString& materialType) {
+  return viewOf(materialType).find(u"Locator") != std::u16string_view::npos;
+}
+
 void EFWorker::takeLayer(EffectCreationData& data, int layer) {
   const AppearanceRef appearance = data.getAppearance();
   data.setParameters(layer == 0 ? appearance->getParameters()

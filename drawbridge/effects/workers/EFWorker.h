@@ -30,6 +30,7 @@ class EFWorker : public kr::Thing {
   static bool isAssetType(const IString& materialType);
   static bool isLegacyType(const IString& materialType);  // one of the system's own
   static bool isUnlitType(const IString& materialType);
+  static bool isLocatorType(const IString& materialType);  // only the ray tracer has a look for it
   static krScene::Appearance::Material layerMaterial(const krScene::Appearance& appearance,
                                                      int layer);
 

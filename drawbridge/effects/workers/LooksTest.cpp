@@ -1,4 +1,5 @@
 // Each setting of each worker must show in the picture.
+#include <fstream>
 #include <random>
 
 #include "drawbridge/effects/TestLooks.h"
@@ -83,9 +84,8 @@ TEST_F(Looks, TheOtherWorkers) {
                          {u"specularSource", u"color"},
                          {u"src", tiles},
                          {u"backplateTexture", waves}};
-  for (const char16_t* type :
-       {u"Unlit_DC", u"Unlit_DT", u"Q7T::Unlit_DT_OA", u"Images", u"Background", u"DrawAgent",
-        u"NormalAndDepth", u"SelectionStyle_Wireframe"})
+  for (const char16_t* type : {u"Unlit_DC", u"Unlit_DT", u"Q7T::Unlit_DT_OA", u"Images",
+                               u"Background", u"", u"NormalAndDepth", u"SelectionStyle_Wireframe"})
     expectAllNew(material, type, values, {});
   expectAllNew(material, u"EFWorkerSolid", {},
                {{"destination", {{u"patchState", u"patchStateDestination"}}}});
@@ -155,6 +155,80 @@ TEST_P(BothLooks, EachMapOfAssets) {
                 {"Wood", map(u"Wood", u"Size", u"6")}});
 }
 
+// The ray tracer has a shader of its own for each of these.
+TEST_P(BothLooks, EachGraphOfAGenericAsset) {
+  object->getAppearance()->forceDrawPropertyS(u"uvUnit", u"m");
+  using Map = std::function<void(Values&, const IString& property)>;
+  const auto bitmap = [](const IString& file) -> Map {
+    return [=](Values& values, const IString& property) {
+      values.insert(values.end(), {{property + u"_source", u"UnifiedBitmap"},
+                                   {property + u"_unifiedbitmap_Bitmap", file},
+                                   {property + u"_map_Width", u"100"},
+                                   {property + u"_map_Height", u"100"}});
+    };
+  };
+  const auto mix = [](const char16_t* kind, Map first = nullptr, Map second = nullptr) -> Map {
+    return [=](Values& values, const IString& property) {
+      values.push_back({property + u"_source", kind});
+      values.push_back(
+          {property + (IString(kind) == u"Noise" ? u"_map_Size" : u"_map_Height"), u"30"});
+      if (first) first(values, property + u"_map_Color1");
+      if (second) second(values, property + u"_map_Color2");
+    };
+  };
+  const Map a = bitmap(spots), b = bitmap(tiles), relief = bitmap(waves);
+  const Map noise = mix(u"Noise", a, b), bricks = mix(u"Tile", a, b);
+  const Map deep = mix(u"Noise", noise, mix(u"Noise", relief, b));
+  const struct {
+    const char* name;
+    Map color, bump = nullptr, cutout = nullptr;
+  } graphs[] = {{"plain noise", mix(u"Noise")},
+                {"noise", noise},
+                {"noise, bump", noise, relief},
+                {"noise, cutout", noise, nullptr, a},
+                {"noise, noise", noise, noise},
+                {"deep noise", deep, deep},
+                {"bricks", bricks, relief},
+                {"noise of bricks", mix(u"Noise", bricks, mix(u"Tile", relief, a)), relief}};
+  for (const auto& graph : graphs) {
+    Values values;
+    graph.color(values, u"material_Color");
+    if (graph.bump) graph.bump(values, u"material_Bump");
+    if (graph.cutout) graph.cutout(values, u"material_Cutout");
+    values.push_back({u"material_BumpAmount", u"2"});
+    expectNew(graph.name, shoot(graph.name, asset(u"Generic", values)));
+  }
+}
+
+TEST_P(BothLooks, MissingAndBrokenPicturesLeaveTheRestDrawn) {
+  const Reports reports;
+  const IString broken = folder.path(u"broken.png");
+  std::ofstream(broken.asUTF8()) << "\x89PNG\r\n\x1a\nnot a picture";
+  const Color floor = shoot("sound", material(u"TPF")).back();
+  for (const IString& file : {broken, folder.path(u"missing.png")}) {
+    Values values = {{u"reflectSource", u"fresnel"},
+                     {u"reflectIBLSource", u"texture"},
+                     {u"reflectIBLTexture", file}};
+    for (const IString channel :
+         {u"diffuse", u"specular", u"bump", u"transparency", u"occlusion", u"decal"})
+      values.insert(values.end(),
+                    {{channel + u"Source", u"texture"}, {channel + u"Texture", file}});
+    for (const Material& group :
+         {Material(material(u"TPF", values)), Material(material(u"X-Rite", values)),
+          asset(u"Stone", {{u"material_Color_source", u"UnifiedBitmap"},
+                           {u"material_Color_unifiedbitmap_Bitmap", file},
+                           {u"material_Bump_source", u"UnifiedBitmap"},
+                           {u"material_Bump_unifiedbitmap_Bitmap", file}})})
+      drawing::expectColor(shoot("broken", group).back(), floor, 0.1f);
+  }
+  const std::set<std::string> different(reports.messages.begin(), reports.messages.end());
+  EXPECT_EQ(different.size(), reports.messages.size());
+  EXPECT_GE(different.size(), 2u);
+  shoot("missing", material(u"TPF", {{u"diffuseSource", u"texture"},
+                                     {u"diffuseTexture", folder.path(u"gone.png")}}));
+  EXPECT_TRUE(reports.messages.back().ends_with("gone.png"));
+}
+
 TEST_P(BothLooks, TheSettingsOfAssets) {
   object->getAppearance()->forceDrawPropertyS(u"uvUnit", u"m");
   expectAllNew(
@@ -212,8 +286,8 @@ TEST_F(Looks, ClippingOfEachWorker) {
   for (const Material& group :
        {Material(material(u"TPF", {red, {u"normal", u"automatic"}})),
         Material(material(u"TPF", {{u"transparencyColor", u"0.3 0.3 0.6"}})),
-        Material(material(u"X-Rite", {{u"xriteDiffuse", u"0 1 0"}})),
-        Material(material(u"Unknown")), Material(material(u"ColorShader")), asset(u"Hardwood")}) {
+        Material(material(u"X-Rite", {{u"xriteDiffuse", u"0 1 0"}})), Material(material(u"")),
+        Material(material(u"ColorShader")), asset(u"Hardwood")}) {
     const std::string name = group->getType().asUTF8();
     corner->setIsVisible(false);
     plane->setIsVisible(false);

@@ -171,8 +171,11 @@ bool EFWorkerFallback::accepts(const IString&) const { return true; }
 DataRef EFWorkerFallback::createData(AppearanceRef appearance, int layer, ParametersRef) {
   const DataRef data = EFWorker::createData(appearance, layer, nullptr);
   classify(*data, feature::kAll);
-  data->setChannelValue(setting::kNormalsOnly,
-                        appearance->getDrawState(krScene::Appearance::kDrawShowNormals));
+  const bool asked = appearance->getDrawState(krScene::Appearance::kDrawShowNormals);
+  data->setChannelValue(setting::kNormalsOnly, asked);
+  const IString type = data->getMaterial()->getType();
+  if (!asked && !type.isEmpty() && !isLocatorType(type))
+    reportErrorOnce(KString(u"A material of unknown type shows its normals: ") + type.asWChar());
   data->setMaterialType(u"Fallback");
   return data;
 }

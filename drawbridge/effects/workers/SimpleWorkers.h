@@ -40,7 +40,7 @@ class EFWorkerSolid : public EFWorker {
   Source buildEffectGraph(GraphBuilder& graph, AFragment*&) override;
 };
 
-// Takes every material, and shows the normals.
+// Takes every material, and shows the normals. A type that nobody knows is reported, once.
 class EFWorkerFallback : public EFWorker {
  public:
   using EFWorker::EFWorker;

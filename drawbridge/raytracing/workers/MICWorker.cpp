@@ -293,7 +293,7 @@ struct MICWorkerXRite : CreatingWorker {
 struct MICWorkerUnlit : CreatingWorker {
   MICWorkerUnlit() : CreatingWorker("MICWorkerUnlit", "UnlitMIC") {}
 
-  bool accepts(const IString& type) const override { return contains(type, u"Locator"); }
+  bool accepts(const IString& type) const override { return EFWorker::isLocatorType(type); }
   void fill(Filler& to) const override { to.fillChannel(channel::kDiffuse, 0, kWhite); }
 };
 

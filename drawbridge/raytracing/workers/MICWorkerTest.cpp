@@ -203,6 +203,19 @@ TEST_F(Traced, EachKindOfAssetArrivesWithItsColourAndPicture) {
   }
 }
 
+TEST_F(Traced, SizeAndPlaceChangeNothing) {
+  const Material group =
+      material(u"TPF", {{u"diffuseSource", u"texture"}, {u"diffuseTexture", quarters}});
+  for (const auto& [scale, away] : {std::pair{0.1f, 0.f}, {1.f, 1e5f}, {-4.f, -3e4f}}) {
+    SCOPED_TRACE(scale);
+    object->setMatrix(krLinear::AffineMatrix().scale(scale, std::abs(scale), 1) *
+                      krLinear::AffineMatrix().translate(away, away, away));
+    lookFrom({away, away, away + 300 * std::abs(scale)}, {away, away, away}, {0, 1, 0});
+    expectAsInRealTime(group, 0.02f);
+    EXPECT_GT(trace(12, {})[2 * 12 + (scale < 0 ? 9 : 2)].x, 0.3f);
+  }
+}
+
 TEST_F(Traced, SolidsHaveTheirColourAfterTheirDepth) {
   const auto solid = ball({0, 0, 0}, 50);
   root->removeChild(object);

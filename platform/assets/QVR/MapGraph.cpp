@@ -7,8 +7,8 @@ namespace QVR::QMX {
 namespace {
 
 constexpr float kFeaturesPerRepeat = 8;
-constexpr int kMostMaps =
-    12;  // in one material: with shadows and environment, the device's 32 textures
+// In one material. With shadows and environment, the pictures use up the device's 32 textures.
+constexpr int kMostMaps = 32, kMostPictures = 12;
 constexpr int kPatternPixels = 512, kMostPixels = 1024;  // along a side of a baked map
 
 constexpr char kFlatPlace[] = R"(float3 assetFlatPlace(float3 U0, float3 u, float3 v) {
@@ -180,6 +180,7 @@ AFragment* MapGraph::solidPlace(const AssetValues& map, float size) {
 }
 
 AFragment* MapGraph::picture(const AssetValues& map, Operand at, bool isLight) {
+  if (++mPictureCount > kMostPictures) return nullptr;
   AVirtualDevice& device = mGraph.device;
   ASimpleTexture* const raster =
       AcquireTexture(&device, Intern(map.pictureFile().c_str()), 0, -1, 0, 0);

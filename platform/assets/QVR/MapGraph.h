@@ -47,7 +47,7 @@ class MapGraph {
 
   ShaderGraph& mGraph;
   Operand mCoordinates, mPoint;
-  int mMapCount = 0;
+  int mMapCount = 0, mPictureCount = 0;
 };
 
 // One repeat of the channel's map as a picture of floats, drawn by the same fragments; for a solid

@@ -133,6 +133,19 @@ TEST_F(Translator, TheNormalLeansAwayFromRisingGround) {
   EXPECT_NEAR(slope.y, 0, 1e-6);
 }
 
+TEST_F(Translator, TheCutThroughASolidBumpMapHasNoSeam) {
+  const Asset stone = make(u"Stone");
+  connect(stone, u"material_Bump", u"Noise");
+  const zbq::TextureHandle slopes = traced(stone).uniform<TextureRef>("u_normal0Map").handle();
+  const auto steepest = [&](float u) {
+    float most = 0;
+    for (float v = 0; v < 1; v += 0.01f)
+      most = std::max(most, std::abs(zbq::lookupTexture(slopes, zbq::Vec2f(u, v)).x));
+    return most;
+  };
+  EXPECT_LT(steepest(0), steepest(0.56f));
+}
+
 TEST_F(Translator, AGenericNoiseTakesItsOwnShader) {
   const Asset generic = make(u"Generic");
   const Asset noise = connect(generic, u"material_Color", u"Noise");

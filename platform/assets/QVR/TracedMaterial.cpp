@@ -64,11 +64,15 @@ TextureRef textureOf(krPicture::Picture picture, const zbq::TextureSettings& set
   return TextureRef(std::make_shared<zbq::Texture>(shared(std::move(picture)), settings));
 }
 
-// The fall of the height along u and v, as red and green.
-krPicture::Picture slopesOf(const krPicture::Picture& heights) {
+// The fall of the height along u and v, as red and green. The cut through a solid map doesn't meet
+// itself at its edges, and the step there is no slope.
+krPicture::Picture slopesOf(const krPicture::Picture& heights, bool wraps) {
   const int width = heights.width, height = heights.height;
   const auto at = [&](int x, int row) {
-    return heights.floats[4 * (std::size_t((row + height) % height) * width + (x + width) % width)];
+    const auto inside = [&](int i, int count) {
+      return wraps ? (i + count) % count : std::clamp(i, 0, count - 1);
+    };
+    return heights.floats[4 * (std::size_t(inside(row, height)) * width + inside(x, width))];
   };
   krPicture::Picture slopes = heights;
   float* pixel = slopes.floats.data();
@@ -181,7 +185,8 @@ class Writer {
     setMap("cutout", mSurface.cutout);
     writeEmission();
     if (const Channel& bump = mSurface.bump; bump.map) {
-      setMap("normal0", *bump.map, textureOf(slopesOf(bake(mDevice, bump)), textureSettings(bump)));
+      setMap("normal0", *bump.map,
+             textureOf(slopesOf(bake(mDevice, bump), isFlat(*bump.map)), textureSettings(bump)));
       set("u_normal0Amount", mSurface.bumpAmount * kBumpScale);
     }
     if (mAsset.kind() == "Generic") writeNodes();
@@ -310,7 +315,8 @@ class Writer {
     set("u_pearl", int(mAsset.flag(u"material_Pearl")));
     set("u_pearlColor", colorOf(u"material_PearlColor"));
     set("u_pearlAmount", mAsset.number(u"material_PearlAmount", 0));
-    set("u_pearlIor", 1.f);  // the pearl grows as the square of the sine of the view
+    set("u_pearlIor", 1.f);   // the pearl grows as the square of the sine of the view
+    set("u_pearlIor", 0.5f);  // it grows with 1 - cosine, as in real time
     set("u_baseBiasFactor", 1 / kCoatShare);  // at 0 no pearl shows
   }
 

@@ -4,6 +4,7 @@
 
 #include "krOS/TestFolder.h"
 #include "krPicture/Picture.h"
+#include "scene/appearance/MaterialCatalog.h"
 #include "scene/geometry/ImageGeometry.h"
 #include "viewing/TestAllocations.h"
 #include "viewing/viewer/TestViewer.h"
@@ -178,9 +179,14 @@ TEST_F(Frames, EachEyeHasItsOwnCamera) {
 }
 
 TEST_F(Frames, TheHighlightMarksWhatIsSeenOfTheSelection) {
+  // The lines of the moving grid are thinner than a pixel, and at times all fall between two.
+  auto& catalog = krScene::MaterialCatalog::instance();
+  const double velocity = catalog.getSelectionGridVelocity();
+  catalog.setSelectionGridVelocity(0);
   const Picture plain = frame();
   red->setProperty(Node::kSelected, true);
   const Picture marked = frame();
+  catalog.setSelectionGridVelocity(velocity);
   EXPECT_LT(marked.count(kRed), plain.count(kRed));
   EXPECT_EQ(marked.count(kGreen), plain.count(kGreen));
   renderer().setEnableSelectionDraw(false);

@@ -225,7 +225,8 @@ bool CameraOperations::EndShot() {
   if (!shot) return true;
   ShotObserver* observer = std::exchange(m_shotObserver, nullptr);
   OnEndShot(shot.get());  // first, so that the host hears of this end before the next beginning
-  if (observer) observer->OnShotEnd(shot.get(), CameraParameters(m_camera));
+  // The host's camera: the working one may have a projection that was only proposed.
+  if (observer) observer->OnShotEnd(shot.get(), CameraParameters(RefreshCamera()));
   RequestApplicationUpdate();
   return true;
 }

@@ -2,6 +2,7 @@
 
 #include "viewing/orbitor/hud/PivotBall.h"
 #include "viewing/orbitor/hud/RenderPass.h"
+#include "viewing/orbitor/rewind/RewindHistory.h"
 
 namespace Orbitor {
 namespace {
@@ -19,6 +20,10 @@ bool isFirstPerson(Cam3DNavigationMode mode) {
 void Cam3DHideHUDTimer::OnTimer() {
   m_controller->SetHUDMessage(nullptr);
   if (CameraOperations* orbitor = m_controller->GetOrbitor()) orbitor->RequestApplicationUpdate();
+}
+
+void Cam3DControllerRewindShotObserver::OnShotEnd(Shot*, const CameraParameters&) {
+  NavigationStep(m_controller->GetOrbitor(), m_controller->GetRewindHistory()).End();
 }
 
 bool Cam3DController::Create() {
@@ -146,6 +151,7 @@ void Cam3DController::RestoreApplicationParameters() {
 bool Cam3DController::Begin3DControllerOperation() {
   if (!m_orbitor || m_orbitor->IsShotActive()) return false;
   SetApplicationParameters();
+  Step().Begin();
   m_operating = true;
   m_rotationInputCount = 0;
   m_pivotBallTimer.Reset();
@@ -186,6 +192,7 @@ void Cam3DController::UpdatePivotBall(PivotBall& ball) {
 bool Cam3DController::End3DControllerOperation() {
   if (!m_operating || !m_orbitor) return false;
   RestoreApplicationParameters();
+  Step().End();
   m_operating = false;
   m_orbitor->UpdateOperationParams(Vector3::Zero, Vector3::Zero, OperationType::Cam3DController);
   m_orbitor->EndOperation(OperationType::Cam3DController);
@@ -249,6 +256,10 @@ void Cam3DController::ActOnKey(Cam3DControllerKeyID key) {
     case Key::RollOn:
       RotateView(90);
       break;
+    case Key::HistoryForward:
+    case Key::HistoryBack:
+      StepHistory(key == Key::HistoryForward);
+      break;
     case Key::Fit:
       FitToView();
       break;
@@ -270,12 +281,20 @@ int Cam3DController::GetAlignDir() const {
   return -1;
 }
 
-bool Cam3DController::BeginAlignShot(int direction, double rollDegrees) {
+template <class Begin>
+bool Cam3DController::RecordShot(Begin begin) {
   if (!m_orbitor) return false;
+  Step().Begin();
+  begin();
+  if (m_rewindHistory) m_orbitor->SetActiveShotObserver(&m_rewindShotObserver);
+  return true;
+}
+
+bool Cam3DController::BeginAlignShot(int direction, double rollDegrees) {
   ViewAlignShotParameters shot{
       .duration = kAlignSeconds, .rollAngle = rollDegrees, .keepWorldUp = ShouldKeepSceneUpright()};
   if (unsigned(direction) < shot.directions.size()) shot.directions[direction] = true;
-  return m_orbitor->BeginShot(shot);
+  return RecordShot([&] { m_orbitor->BeginShot(shot); });
 }
 
 bool Cam3DController::AlignToView(ViewAlignShotParameters::CameraDirection direction) {
@@ -289,14 +308,26 @@ bool Cam3DController::RotateView(double degrees) {
 }
 
 bool Cam3DController::GoToHomeView() {
-  if (!m_orbitor) return false;
-  return m_orbitor->BeginShot(
-      TransitionShotParameters{m_orbitor->GetHomeCamera(), 1, kTransitionSeconds});
+  return RecordShot([&] {
+    m_orbitor->BeginShot(
+        TransitionShotParameters{m_orbitor->GetHomeCamera(), 1, kTransitionSeconds});
+  });
+}
+
+bool Cam3DController::StepHistory(bool forward) {
+  if (!m_orbitor || !m_rewindHistory) return false;
+  RewindHistory& history = *m_rewindHistory;
+  CameraParameters camera;
+  if (!(forward ? history.ShiftForwardOneElement() : history.ShiftBackOneElement()) ||
+      !history.GetTransitionCamera(camera))
+    return false;
+  if (ShouldKeepSceneUpright())
+    AlignCameraToUpDirection(camera, m_orbitor->GetApplicationParameters().WorldUpDirection);
+  return m_orbitor->BeginShot(TransitionShotParameters{camera, 1, kTransitionSeconds});
 }
 
 bool Cam3DController::FitToView() {
-  if (!m_orbitor) return false;
-  m_orbitor->FitAllToView();
+  if (!RecordShot([&] { m_orbitor->FitAllToView(); })) return false;
   if (PivotBall* ball = GetPivotBall()) {
     ball->SetPosition(m_orbitor->GetCameraParameters().pivot);
     ball->UpdateSize(m_orbitor->GetCameraParameters());

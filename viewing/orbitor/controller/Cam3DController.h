@@ -4,6 +4,7 @@
 
 #include "viewing/orbitor/common/ObserverSet.h"
 #include "viewing/orbitor/controller/Cam3DControllerParameters.h"
+#include "viewing/orbitor/rewind/NavigationStep.h"
 #include "viewing/orbitor/shots/Shot.h"
 #include "viewing/orbitor/timing/IntervalTimer.h"
 
@@ -60,9 +61,21 @@ class Cam3DHideHUDTimer : public IntervalTimer {
   Cam3DController* m_controller;
 };
 
+// Closes the element of the rewind history that a button has opened.
+class Cam3DControllerRewindShotObserver : public ShotObserver {
+ public:
+  explicit Cam3DControllerRewindShotObserver(Cam3DController* controller)
+      : m_controller(controller) {}
+  void OnShotEnd(Shot* shot, const CameraParameters& camera) override;
+
+ private:
+  Cam3DController* m_controller;
+};
+
 // Navigation by a 3D mouse: its six axes drive one operation from the first deflection until it
 // comes to rest, and its buttons begin shots. The host's driver class derives from it. All pointers
-// are borrowed; it is used on the thread of the view's input.
+// are borrowed; it is used on the thread of the view's input. With a rewind history it observes the
+// shots that it begins, so end a playing shot before deleting it.
 class Cam3DController {
  public:
   using NavigationMode = Cam3DControllerParameters::NavigationMode;
@@ -136,6 +149,8 @@ class Cam3DController {
   virtual bool FitToView();
   virtual bool GoToHomeView();
   virtual bool RotateView(double degrees);
+  // False at the end of the history.
+  virtual bool StepHistory(bool forward);
 
   // Walking and flying need a perspective view that no shot is moving.
   bool IsValidMode() const;
@@ -156,6 +171,9 @@ class Cam3DController {
   void UpdatePivotBall(PivotBall& ball);
   void ActOnKey(Cam3DControllerKeyID key);
   bool BeginAlignShot(int direction, double rollDegrees);
+  NavigationStep Step() const { return {m_orbitor, m_rewindHistory}; }
+  template <class Begin>
+  bool RecordShot(Begin begin);
 
   Cam3DControllerParameters m_parameters;
   ObserverSet<Cam3DControllerObserver> m_observers;
@@ -172,6 +190,7 @@ class Cam3DController {
   DynamicIcon2D* m_flyMessage = nullptr;
   DynamicIcon2D* m_hudMessage = nullptr;
   Cam3DHideHUDTimer m_hideHUDTimer{this};
+  Cam3DControllerRewindShotObserver m_rewindShotObserver{this};
 };
 
 }  // namespace Orbitor

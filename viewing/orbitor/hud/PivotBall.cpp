@@ -61,6 +61,12 @@ void PivotBall::SetVisible(bool visible) {
   m_ball.visible = m_halo.visible = visible;
 }
 
+void PivotBall::ShowAtPivot(const CameraParameters& camera) {
+  SetPosition(camera.pivot);
+  UpdateSize(camera);
+  SetVisible(true);
+}
+
 bool PivotBall::Hide(double delaySeconds) {
   if (!IsVisible()) return false;
   if (!(delaySeconds > 0 && m_hideTimer.Start(delaySeconds, false))) SetVisible(false);

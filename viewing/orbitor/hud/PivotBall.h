@@ -43,6 +43,8 @@ class PivotBall {
 
   // Calls off a delayed hiding.
   virtual void SetVisible(bool visible);
+  // Places, sizes and shows it.
+  void ShowAtPivot(const CameraParameters& camera);
   bool IsVisible() const { return m_ball.visible; }
   // False when it is hidden already.
   virtual bool Hide(double delaySeconds);

@@ -2,6 +2,13 @@
 
 namespace Orbitor {
 
+void drawTexture(Renderer& renderer, TextureID texture, const Box2& bounds, double opacity) {
+  ResourceIcon2D icon(texture);
+  icon.SetBounds(bounds);
+  icon.SetOpacity(opacity);
+  renderer.RenderResourceIcon2D(&icon);
+}
+
 PixelIcon2D::PixelIcon2D(int width, int height, PixelFormat format)
     : m_width(width), m_height(height), m_format(format) {
   if (std::min(width, height) >= 1 && std::max(width, height) <= kLargestSide)

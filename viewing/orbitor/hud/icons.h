@@ -55,6 +55,9 @@ class ResourceIcon2D : public Icon2D {
   TextureID m_texture;
 };
 
+// Inside an overlay pass.
+void drawTexture(Renderer& renderer, TextureID texture, const Box2& bounds, double opacity = 1);
+
 // A text or thumbnail that the renderer has made and keeps under an id.
 class DynamicIcon2D : public Icon2D {
  public:

@@ -89,22 +89,15 @@ int Tool::FlipY(int y) const {
 }
 
 void Tool::PickPivot(int x, int y, PickRay ray) {
-  const Vector2 size = m_orbitor->GetApplicationParameters().GetViewportSize();
-  Vector3 origin, direction, hit;
-  if (ray == PickRay::OfHost)
-    m_orbitor->CalculateScreenRay(x, y, int(size.x), int(size.y), origin, direction);
-  else
-    GetScreenRay(x, y, int(size.x), int(size.y), m_orbitor->RefreshCamera(), origin, direction);
-  const bool onModel = m_renderer->QueryMouseRaySceneIntersection(x, y, origin, direction, hit);
-  m_orbitor->PlacePivot(onModel ? hit : origin + direction);
+  m_orbitor->PlacePivot(pickScene(*m_orbitor, *m_renderer, x, y, ray).point);
 }
 
 void Tool::ShowPivotBall() {
-  if (!m_pivotBall) return;
-  const CameraParameters& camera = m_orbitor->GetCameraParameters();
-  m_pivotBall->SetPosition(camera.pivot);
-  m_pivotBall->SetVisible(true);
-  m_pivotBall->UpdateSize(camera);
+  if (m_pivotBall) m_pivotBall->ShowAtPivot(m_orbitor->GetCameraParameters());
+}
+
+void Tool::HidePivotBall() {
+  if (m_pivotBall) m_pivotBall->SetVisible(false);
 }
 
 }  // namespace Orbitor

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "viewing/orbitor/common/ids.h"
+#include "viewing/orbitor/rewind/NavigationStep.h"
+#include "viewing/orbitor/tools/picking.h"
 #include "viewing/orbitor/values/Vector2.h"
 
 namespace Orbitor {
@@ -31,9 +33,12 @@ class Tool {
   // These keep track of Shift and Ctrl, and answer false.
   virtual bool OnKeyDown(KeyID key);
   virtual bool OnKeyUp(KeyID key);
-  // Neither ends a drag: only the release does.
+  // Neither ends a drag.
   virtual void Activate() {}
   virtual void Deactivate() {}
+  // For a tool that will get no release and no further frame: it ends what it has begun, and begins
+  // nothing. A shot plays on.
+  virtual void Abort() { m_mouseDown = false; }
 
   CameraOperations* GetOrbitor() const { return m_orbitor; }
   Renderer* GetRenderer() const { return m_renderer; }
@@ -83,11 +88,11 @@ class Tool {
   // The y of an operation, which runs down.
   int FlipY(int y) const;
   // Makes the scene point under the pointer the pivot, or else the one in the plane of the target.
-  // The host's ray (CalculateScreenRay) knows of split views and walls of displays.
-  enum class PickRay { OfViewport, OfHost };
   void PickPivot(int x, int y, PickRay ray);
   // At the pivot of the working camera; nothing without a ball.
   void ShowPivotBall();
+  void HidePivotBall();
+  NavigationStep Step() const { return {m_orbitor, m_rewindHistory}; }
 
  private:
   void DrawHUDs();

@@ -1,15 +1,20 @@
 #include "viewing/orbitor/tools/dragTools.h"
 
 #include "viewing/orbitor/camera/CameraOperations.h"
-#include "viewing/orbitor/hud/PivotBall.h"
 
 namespace Orbitor {
+
+void DragTool::OnDraw() {
+  Tool::OnDraw();
+  if (IsOperating()) Step().Continue();
+}
 
 bool DragTool::OnMouseDown(int x, int y) {
   if (Tool::OnMouseDown(x, y)) return true;
   if (!IsConnected()) return false;
   if (IsOperating()) EndDrag();  // its release never came
   SetOperating(true);
+  Step().Begin();
   PrepareDrag(x, y);
   GetOrbitor()->BeginOperation(m_type, x, FlipY(y));
   return true;
@@ -29,12 +34,18 @@ bool DragTool::OnMouseUp(int x, int y) {
   return true;
 }
 
+void DragTool::Abort() {
+  Tool::Abort();
+  if (IsOperating()) EndDrag();
+}
+
 void DragTool::EndDrag() {
   SetOperating(false);
   if (!GetOrbitor()) return;
   GetOrbitor()->EndOperation(m_type);
   FinishDrag();
   GetOrbitor()->GetParameterOverrides().Restore(this);
+  Step().End();
 }
 
 void OrbitTool::PrepareDrag(int, int) {
@@ -51,9 +62,7 @@ void OrbitTool::PrepareDrag(int, int) {
   overrides.Set(this, &P::CustomOrbitUp, orbitor.GetWorldUpDirection());
 }
 
-void OrbitTool::FinishDrag() {
-  if (GetPivotBall()) GetPivotBall()->SetVisible(false);
-}
+void OrbitTool::FinishDrag() { HidePivotBall(); }
 
 void PanTool::PrepareDrag(int x, int y) {
   m_savedPivot = GetOrbitor()->RefreshCamera().pivot;

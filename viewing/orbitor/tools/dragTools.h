@@ -9,9 +9,11 @@ namespace Orbitor {
 // ParameterOverrides under its `this` is put back at the release.
 class DragTool : public Tool {
  public:
+  void OnDraw() override;
   bool OnMouseDown(int x, int y) override;
   bool OnMouseMove(int x, int y) override;
   bool OnMouseUp(int x, int y) override;
+  void Abort() override;
 
  protected:
   DragTool(OperationType type, CursorID cursor) : m_type(type) { SetCursorID(cursor); }

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "viewing/orbitor/values/CameraParameters.h"
+
+namespace Orbitor {
+
+class CameraOperations;
+class RewindHistory;
+
+// Makes one move of the camera one element of the rewind history. It keeps no state: make one where
+// it is needed. It does nothing when either pointer is null.
+class NavigationStep {
+ public:
+  NavigationStep(CameraOperations* orbitor, RewindHistory* history)
+      : m_orbitor(orbitor), m_history(orbitor ? history : nullptr) {}
+
+  // Before anything is changed, the pivot and the projection included: rewinding leads back here.
+  void Begin() const;
+  // In each frame of the move.
+  void Continue() const;
+  void End() const;
+
+ private:
+  CameraOperations* m_orbitor;
+  RewindHistory* m_history;
+};
+
+// The host's camera, as the history shall keep it: without `inShot`, so that the host takes its
+// projection over when it comes back.
+CameraParameters cameraToRecord(CameraOperations& orbitor);
+
+}  // namespace Orbitor

@@ -10,6 +10,30 @@
 
 namespace krNQ {
 
+namespace {
+
+// The commonest call: point and tangent of a cubic in space without weights, within its domain. It
+// does the sums of the general way, with all sizes known. False if there is no span.
+bool evalPlainCubic(const nqCompactSpline& s, double t, int side, double* P, double* D1) {
+  const int span = nqi::KnotBasis::findSpan(s.knots, s.n, t, side);
+  if (span < 0) return false;
+  const double* knots = s.knots + span;
+  double N[8];
+  nqi::basisLoops(3, knots - 2, std::clamp(t, knots[0], knots[1]), 1, N);
+  const double* Q = s.cvs + size_t(span) * 3;
+  const auto combine = [Q](const double* f, double* out) {
+    double sum[3];
+    for (int c = 0; c < 3; ++c)
+      sum[c] = f[0] * Q[c] + f[1] * Q[3 + c] + f[2] * Q[6 + c] + f[3] * Q[9 + c];
+    out[0] = sum[0], out[1] = sum[1], out[2] = sum[2];
+  };
+  if (P) combine(N, P);
+  if (D1) combine(N + 4, D1);
+  return true;
+}
+
+}  // namespace
+
 nqCompactSpline::nqCompactSpline(int n, int deg, int form, int dim, bool rational) {
   initialize(n, deg, form, dim, rational);
 }
@@ -87,6 +111,9 @@ int nqCompactSpline::eval(nqCompactSplineEval* context, double t, double* P, dou
 int nqCompactSpline::eval_n(nqCompactSplineEval* context, double t, bool above, int k, double* P,
                             double* D1, double* D2, double* D3) const {
   if (!n) return -1;
+  if (deg == 3 && dim == 3 && !rational && k <= 1 && t >= knots[0] && t <= knots[n] &&
+      evalPlainCubic(*this, t, above ? 1 : -1, P, k == 1 ? D1 : nullptr))
+    return 0;
   if (!context) {
     nqCompactSplineEval own;
     return eval_n(&own, t, above, k, P, D1, D2, D3);

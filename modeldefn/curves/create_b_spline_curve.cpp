@@ -21,19 +21,15 @@ bool allFinite(const double* values, size_t count) {
 // With all knots 0; without spans if the lists don't fit.
 nqCompactSpline splineOf(const control_points& points, const kr::vector<double>& weights,
                          int degree) {
-  if (degree < 1 || points.size() <= degree || !points[0]) return {};
-  if (!weights.isEmpty() &&
-      (weights.size() != points.size() || !curve_weights_positive(weights.data(), weights.size())))
+  if (degree < 1 || points.size() <= degree || !are_control_points_valid(points, weights))
     return {};
   nqCompactSpline spline(points.size() - degree, degree, 0, points[0]->dim(),
                          are_weights_rational(weights));
   for (int i = 0; i < points.size(); ++i) {
-    if (!points[i] || points[i]->dim() != spline.dim) return {};
     double* cv = spline.cvs + size_t(i) * spline.cvSize;
     const Point p = points[i]->evalPoint();
     nq_V_copy(&p.x, cv, spline.dim);
     if (spline.rational) cv[spline.dim] = weights[i];
-    if (!allFinite(cv, spline.cvSize)) return {};
   }
   return spline;
 }
@@ -77,6 +73,17 @@ kr::Reference<b_spline_curve> fromPowerBasis(
 }
 
 }  // namespace
+
+bool are_control_points_valid(const control_points& points, const kr::vector<double>& weights) {
+  if (points.isEmpty() || (!weights.isEmpty() && weights.size() != points.size())) return false;
+  for (const auto& vertex : points) {
+    if (!vertex || vertex->dim() != points[0]->dim()) return false;
+    const Point p = vertex->evalPoint();
+    if (!allFinite(&p.x, 3)) return false;
+  }
+  return curve_weights_positive(weights.data(), weights.size()) &&
+         allFinite(weights.data(), weights.size());
+}
 
 kr::Reference<b_spline_curve> create_uniform_b_spline_curve(const control_points& points,
                                                             const kr::vector<double>& weights,

@@ -36,6 +36,14 @@ bool are_knots_valid(std::span<const double> knots, int degree) {
          std::ranges::is_sorted(knots) && knots[degree] < knots[knots.size() - 1 - degree];
 }
 
+bool are_knots_periodic(const double* knots, int degree, int spans) {
+  if (degree < 2 || spans < 3 || degree > spans) return false;
+  for (int i = 1 - degree; i < degree; ++i)
+    if (std::abs((knots[spans + i] - knots[spans]) - (knots[i] - knots[0])) >= NQ_tol_knot)
+      return false;
+  return true;
+}
+
 bool do_multiplicities_fit(const kr::vector<int>& multiplicities, const kr::vector<double>& values,
                            int numKnots) {
   return multiplicities.size() == values.size() &&

@@ -16,6 +16,13 @@ std::span<T> full_knot_vector(T* knots, int degree, int spans) {
   return spans ? std::span<T>(knots - degree, spans + 2 * degree + 1) : std::span<T>();
 }
 
+inline std::span<double> uKnotsOf(const krNQ::nqCompactSurface& s) {
+  return full_knot_vector(s.knotsU, s.degU, s.nU);
+}
+inline std::span<double> vKnotsOf(const krNQ::nqCompactSurface& s) {
+  return full_knot_vector(s.knotsV, s.degV, s.nV);
+}
+
 // Whole numbers from 0 on, for the three regular types; other types leave the vector alone.
 void create_knot_array(std::span<double> knots, knot_type type, int degree);
 // Each value as often as it says, as far as there is room.
@@ -23,6 +30,9 @@ void create_knot_array(const kr::vector<int>& multiplicities, const kr::vector<d
                        std::span<double> knots);
 // Whether a full vector is finite, never falls and has a domain.
 bool are_knots_valid(std::span<const double> knots, int degree);
+// Whether the spacing around the domain's end repeats that around its start, which `knots` points
+// to.
+bool are_knots_periodic(const double* knots, int degree, int spans);
 // Whether there is a positive multiplicity for each value and all add up to `numKnots`.
 bool do_multiplicities_fit(const kr::vector<int>& multiplicities, const kr::vector<double>& values,
                            int numKnots);

@@ -23,10 +23,7 @@ Point controlPoint(const nqCompactSpline& spline, int i) {
 // The knots and control points at the end repeat those at the start.
 bool isPeriodic(const nqCompactSpline& spline) {
   const int n = spline.n, degree = spline.deg;
-  if (degree <= 1 || n <= 2 || degree > n) return false;
-  const double* knots = spline.knots;
-  for (int i = 1 - degree; i < degree; ++i)
-    if (std::abs((knots[n + i] - knots[n]) - (knots[i] - knots[0])) >= NQ_tol_knot) return false;
+  if (!are_knots_periodic(spline.knots, degree, n)) return false;
 
   Point low, high;
   spline.getBoundingBox(&low.x, &high.x);

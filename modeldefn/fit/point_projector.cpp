@@ -181,6 +181,18 @@ void refine_surface_projection(const surface& target, const Point& p, double& u,
   }
 }
 
+bool project_at_right_angles(const surface& target, const Point& p, double& u, double& v) {
+  if (!target.project(p, u, v)) return false;
+  Point foot;
+  Vector su, sv;
+  target.eval(u, v, foot, su, sv);
+  const Normal way(p - foot);
+  constexpr double kUpright = 1e-9;  // a cosine that searches leave
+  if (std::abs(way * su.normalized()) + std::abs(way * sv.normalized()) > kUpright)
+    refine_surface_projection(target, p, u, v);
+  return true;
+}
+
 double curve_project_evaluator::eval(double t) {
   Point at;
   Vector tangent;

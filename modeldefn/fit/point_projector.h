@@ -78,6 +78,10 @@ kr::Reference<surface_point_projector> makeNewtonFirstOrderSurfacePointProjector
 void refine_surface_projection(const surface& target, const krLinear::Point& p, double& u,
                                double& v);
 
+// The surface's own projection, refined: cones and unevenly scaled replicas don't project at right
+// angles.
+bool project_at_right_angles(const surface& target, const krLinear::Point& p, double& u, double& v);
+
 // (p - C) C', which is 0 where the way from the curve to p is normal to it. Borrows both.
 class curve_project_evaluator : public krNQ::nqCompactSplineProjectEvaluator {
  public:

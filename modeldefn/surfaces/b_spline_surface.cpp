@@ -29,13 +29,6 @@ class b_spline_surface_point_projector : public surface_point_projector {
   const b_spline_surface& m_patch;
 };
 
-std::span<double> uKnotsOf(const nqCompactSurface& s) {
-  return full_knot_vector(s.knotsU, s.degU, s.nU);
-}
-std::span<double> vKnotsOf(const nqCompactSurface& s) {
-  return full_knot_vector(s.knotsV, s.degV, s.nV);
-}
-
 }  // namespace
 
 b_spline_surface::b_spline_surface(const nqCompactSurface& patch, b_spline_surface_form form,

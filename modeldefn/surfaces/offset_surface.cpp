@@ -1,0 +1,114 @@
+#include "modeldefn/surfaces/offset_surface.h"
+
+#include "krLinear/operations.h"
+#include "krNQ/functions.h"
+#include "modelbase/entity/dump_file.h"
+#include "modelbase/entity/traversal.h"
+#include "modeldefn/curves/differences.h"
+#include "modeldefn/fit/point_projector.h"
+#include "modeldefn/surfaces/patches.h"
+#include "nq/nq_surface.h"
+
+namespace krModelDefn {
+
+using krLinear::Normal;
+using krLinear::Point;
+using krLinear::Vector;
+
+namespace {
+
+// For a patch of the basis, whose su x sv may point either way.
+bool sharesNormal(const nq_surface* patch, const surface& basis) {
+  const auto [low, high] = cornersOf(patch);
+  const krLinear::Point2 middle = combine(low, high);
+  Point p;
+  Normal n;
+  krNQ::evaluate(patch, middle.x, middle.y, p, n);
+  return n * basis.evalNormal(middle.x, middle.y) >= 0;
+}
+
+}  // namespace
+
+void offset_surface::setSelfIntersect(logical selfIntersect) {
+  m_selfIntersect = selfIntersect;
+  sendChange(value_changed);
+}
+
+void offset_surface::eval(double u, double v, Point& p, Normal& n) const {
+  m_basis->eval(u, v, p, n);
+  p += n * m_distance->eval();
+  if (!getOrientation()) n.reverse();
+}
+
+void offset_surface::eval(double u, double v, Point& p, Vector& su, Vector& sv) const {
+  Normal n;
+  Vector suu, suv, svv;
+  m_basis->eval(u, v, p, su, sv, suu, suv, svv);
+  m_basis->eval(u, v, p, n);
+  p += n * m_distance->eval();
+
+  // Negative where the normal runs against the parameters.
+  const double area = cross(su, sv) * n;
+  constexpr double kAtPole = 1e-8;  // nearer than that, the quotients below are all rounding
+  if (!(std::abs(area) > kAtPole * std::max(su.length2(), sv.length2()))) {
+    const auto slope = [](const parametric_domain& domain, double t, const auto& pointAt) {
+      return central_difference(domain, t, difference_step(domain, t, 1e-5), pointAt);
+    };
+    su = slope(uDomain(), u, [&](double t) { return evalPoint(t, v); });
+    sv = slope(vDomain(), v, [&](double t) { return evalPoint(u, t); });
+    return;
+  }
+  // From a derivative of su x sv, that of the way from the basis.
+  const auto shift = [&](const Vector& d) {
+    return (d - krLinear::project(d, n)) * (m_distance->eval() / area);
+  };
+  const Vector byU = cross(suu, sv) + cross(su, suv), byV = cross(suv, sv) + cross(su, svv);
+  su += shift(byU);
+  sv += shift(byV);
+}
+
+void offset_surface::eval(double u, double v, Point& p) const {
+  Normal n;
+  eval(u, v, p, n);
+}
+
+bool offset_surface::project(const Point& p, double& u, double& v) const {
+  return project_at_right_angles(*m_basis, p, u, v);
+}
+
+bool offset_surface::fitSurface(surface_fitter& fitter) const {
+  // The offset has no weights in any case, and an exact basis has the better normals.
+  const kr::Reference table = new tolerance_table(*fitter.getToleranceTable());
+  table->setAllowRationalCurves(true);
+  table->setAllowRationalSurfaces(true);
+  surface_fitter ofBasis(fitter);
+  ofBasis.setToleranceTable(table.get());
+  ofBasis.setUDegree(-1);
+  ofBasis.setVDegree(-1);
+  ofBasis.scaleTolerance(0.1);  // the distance enlarges its errors
+  auto [patch, exact] = fitBasis(ofBasis, getBasisSurface(), fitter.uDomain(), fitter.vDomain());
+  trim(patch, *m_basis, fitter.uDomain(), fitter.vDomain());
+  if (!patch) return false;
+
+  const double distance = m_distance->eval() * (sharesNormal(patch, *m_basis) ? 1 : -1);
+  int missed = 0;
+  const krNQ::OwnedSurface offset(
+      nq_srf_offset(patch, distance, fitter.getFitTolerance() * (exact ? 1 : 0.5), 0, &missed));
+  return !missed && addPatchAsAllowed(fitter, offset, false);
+}
+
+bool offset_surface::dump(dump_file& file, int level, const char* name) const {
+  if (!surface::dump(file, level, name)) return false;
+  file.dumpPart(getDistance(), level + 1, "distance");
+  file.printf("%s  self_intersect = %s\n", file.spaces(level + 1),
+              file.dump_logical(m_selfIntersect));
+  file.dumpPart(getBasisSurface(), level + 1, "basis surface");
+  return true;
+}
+
+void offset_surface::traverse_internal(traversal_base& traversal) {
+  traversal.traverse(getBasisSurface());
+  traversal.traverse(getDistance());
+}
+
+}  // namespace krModelDefn

@@ -1,0 +1,151 @@
+#include "modeldefn/surfaces/ruling_rail.h"
+
+#include "krLinear/operations.h"
+#include "krNQ/functions.h"
+#include "modeldefn/curves/splines.h"
+#include "modeldefn/fit/procedural_fit.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+
+namespace krModelDefn {
+
+using krLinear::Point;
+using krLinear::Vector;
+using krNQ::nqCompactSpline;
+
+namespace {
+
+// The parameter of the rail's curve at u = 0, and its change up to u = 1.
+std::pair<double, double> stretchOf(const ruling_rail& rail) {
+  parametric_domain domain = rail.path->domain();
+  if (!domain.isBounded()) domain.set(0, 1, false);
+  return rail.reversed ? std::pair(domain.max(), -domain.size())
+                       : std::pair(domain.min(), domain.size());
+}
+
+// All pieces as one spline; without spans if they don't meet.
+nqCompactSpline singleSpline(const curve_fitter& fitted) {
+  const auto single = fitted.isSingleCurve() ? fitted.getSingleCurve() : nullptr;
+  return single ? single->getSpline() : nqCompactSpline();
+}
+
+// The curve's own fit, or else one that keeps its speed as well as its shape. No spans for a point.
+nqCompactSpline splineOf(const ruling_rail& rail, curve_fitter& fitter, bool keepsSpeed) {
+  if (!rail.path) return {};
+  const curve_function values = [&](double u, Point& p, Vector* d1) {
+    const ruling_rail::values at = rail.eval(u);
+    p = at.p;
+    if (d1) *d1 = at.d1;
+  };
+  const bool fitted =
+      keepsSpeed ? fitter.addAsAllowed(
+                       fit_function(values, {0, 1}, 3, fitter.getFitTolerance() / 2).spline,
+                       UnspecifiedSplineForm, false)
+                 : fitter.fitCurve(rail.path);
+  if (!fitted) return {};
+  nqCompactSpline spline = singleSpline(fitter);
+  if (rail.reversed && !keepsSpeed) krNQ::reverse(spline);
+  krNQ::reparameterise(spline, 0, 1);
+  return spline;
+}
+
+// In space. A point gets the knots and weights of the other side, so that v runs evenly.
+krNQ::OwnedSpline edgeOf(const ruling_rail& rail, const nqCompactSpline& own,
+                         const nqCompactSpline& other) {
+  krNQ::OwnedSpline edge((rail.path ? own : other).toNQ());
+  if (edge && edge->dim == 2) nq_bs_dim_up(edge, 0);
+  if (!edge || rail.path) return edge;
+  nqCompactSpline collapsed(edge);
+  for (size_t i = 0; i < size_t(collapsed.getNumCVs()); ++i)
+    nq_V_copy(&rail.apex.x, collapsed.cvs + i * collapsed.cvSize, 3);
+  return krNQ::OwnedSpline(collapsed.toNQ());
+}
+
+kernel_fit<nq_surface> rule(const curve_fitter& like, const ruling_rail& from,
+                            const ruling_rail& to, bool keepsSpeed) {
+  curve_fitter ofFirst(like), ofSecond(like);
+  const nqCompactSpline first = splineOf(from, ofFirst, keepsSpeed),
+                        second = splineOf(to, ofSecond, keepsSpeed);
+  return {krNQ::OwnedSurface(
+              nq_srf_rule(edgeOf(from, first, second), edgeOf(to, second, first), 0, 1, 1)),
+          ofFirst.isExact() && ofSecond.isExact()};
+}
+
+// The greatest distance of sample points on the true rulings from the patch, or from the patch's
+// line at the same v.
+double deviationOf(const nq_surface* patch, const ruling_rail& from, const ruling_rail& to,
+                   bool atSameV) {
+  constexpr int kMostSteps = 20, kSamplesPerSpan = 7;
+  const krNQ::nqCompactSurface net(patch);
+  double greatest = 0;
+  for (int span = 0; span < net.nU; ++span)
+    for (int i = 0; i < kSamplesPerSpan && net.knotsU[span] < net.knotsU[span + 1]; ++i) {
+      const double u =
+          std::lerp(net.knotsU[span], net.knotsU[span + 1], (i + 0.5) / kSamplesPerSpan);
+      const Point middle = combine(from.pointAt(u), to.pointAt(u));
+      double uv[] = {u, 0.5};
+      rma_clspt_srf(patch, &middle.x, kMostSteps, uv);
+      Point foot;
+      net.eval(uv[0], atSameV ? 0.5 : uv[1], &foot.x);
+      greatest = std::max(greatest, distance(middle, foot));
+    }
+  return greatest;
+}
+
+}  // namespace
+
+Point ruling_rail::pointAt(double u) const {
+  if (!path) return apex;
+  const auto [start, speed] = stretchOf(*this);
+  return path->evalPoint(start + speed * u);
+}
+
+ruling_rail::values ruling_rail::eval(double u) const {
+  values at{apex, {}, {}};
+  if (!path) return at;
+  const auto [start, speed] = stretchOf(*this);
+  path->eval(start + speed * u, at.p, at.d1, at.d2);
+  at.d1 *= speed;
+  at.d2 *= speed * speed;
+  return at;
+}
+
+// The fit of an arc keeps its shape but not its speed. Unless the other side strays alike, the
+// patch then joins the wrong points, and both sides have to be approximated.
+kernel_fit<nq_surface> fitRulings(const surface_fitter& fitter, const ruling_rail& from,
+                                  const ruling_rail& to) {
+  for (const curve* path : {from.path, to.path})
+    if (path && !path->isBounded()) return {};
+  curve_fitter ofSides = curveFitterFor(fitter);
+  ofSides.setDegree(fitter.getUDegree());
+  kernel_fit<nq_surface> patch = rule(ofSides, from, to, false);
+  if (!patch.shape || !from.path || !to.path) return patch;
+
+  // Between unequal weights v runs unevenly, which matters only if the patch is to be cut along it.
+  const bool isCut = fitter.vDomain().min() > 0 || fitter.vDomain().max() < 1;
+  const double deviation = deviationOf(patch.shape, from, to, isCut);
+  patch.exact =
+      patch.exact && deviation <= 1e-9 * box_diagonal(krNQ::nqCompactSurface(patch.shape));
+  // Half, since the worst place lies between the samples.
+  if (deviation <= fitter.getFitTolerance() / 2) return patch;
+  return rule(ofSides, from, to, true);
+}
+
+kr::Reference<curve> fitByArcLength(const curve* whole, double tolerance) {
+  constexpr double kNoDistance = 1e-8;
+  const kr::Reference table = new tolerance_table;
+  table->setFitTolerance(tolerance);
+  curve_fitter fitter(table.get());
+  const krNQ::OwnedSpline spline(fitter.fitCurve(whole) ? singleSpline(fitter).toNQ() : nullptr);
+  if (!spline) return nullptr;
+  nq_bs_Bez_spans(spline);
+  int status = 0;
+  const double length = nq_len_bs(spline, kNoDistance, &status);
+  if (!(length > 0) || nq_bs_Bez_to_pc_al(spline, spline, nullptr) != 0) return nullptr;
+  nq_bs_rem_kn_red(spline, kNoDistance);
+  nq_set_form_bs(spline);
+  nq_bs_chv_ln(spline, 0, length);
+  return create_b_spline_curve(nqCompactSpline(spline), UnspecifiedSplineForm, false);
+}
+
+}  // namespace krModelDefn

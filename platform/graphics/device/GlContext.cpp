@@ -7,7 +7,6 @@
 #include <xcb/xcb.h>
 // clang-format on
 
-#include <cstdlib>
 #include <span>
 #include <utility>
 
@@ -34,11 +33,6 @@ EGLContext makeContext(EGLDisplay display) {
   return eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
 }
 
-// Mesa crashes when asked for a surface on a window that is gone.
-bool exists(xcb_connection_t* connection, unsigned long window) {
-  return krWindow::ask(connection, xcb_get_geometry, xcb_get_geometry_reply, window) != nullptr;
-}
-
 // The configurations come plainest first; the window takes those of its own depth.
 EGLSurface makeSurface(EGLDisplay display, unsigned long window) {
   const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_WINDOW_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT,
@@ -56,27 +50,29 @@ EGLSurface makeSurface(EGLDisplay display, unsigned long window) {
 
 GlContext::GlContext(void* window) {
   const char* displayName = nullptr;
-  unsigned long id = 0;
-  if (krWindow::displayOf(window, displayName, id)) {
-    OpenOnWindow(displayName, id);
+  // This display is never closed. It also keeps the driver loaded, which loses memory each time it
+  // is unloaded with the display of a window.
+  const EGLDisplay withoutWindows = openDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY);
+  if (krWindow::displayOf(window, displayName, mWindow)) {
+    OpenOnWindow(displayName);
   } else {
-    mDisplay = openDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY);
+    mDisplay = withoutWindows;
     mContext = makeContext(mDisplay);
   }
 }
 
 // A connection of its own, so that drawing and the window's thread never wait for each other.
-void GlContext::OpenOnWindow(const char* displayName, unsigned long window) {
+void GlContext::OpenOnWindow(const char* displayName) {
   int screen = 0;
   mConnection = xcb_connect(displayName, &screen);
-  if (!exists(mConnection, window)) return;
+  if (!WindowExists()) return;
   const EGLAttrib attributes[] = {EGL_PLATFORM_XCB_SCREEN_EXT, screen, EGL_NONE};
   mDisplay = openDisplay(EGL_PLATFORM_XCB_EXT, mConnection, attributes);
   if (!mDisplay) {  // a driver that knows only Xlib opens the display itself
     xcb_disconnect(std::exchange(mConnection, nullptr));
     mDisplay = openDisplay(EGL_PLATFORM_X11_KHR, EGL_DEFAULT_DISPLAY);
   }
-  if (mDisplay) mSurface = makeSurface(mDisplay, window);
+  if (mDisplay) mSurface = makeSurface(mDisplay, mWindow);
   if (mSurface) mContext = makeContext(mDisplay);
 }
 
@@ -88,9 +84,13 @@ GlContext::~GlContext() {
   xcb_disconnect(mConnection);
 }
 
-bool GlContext::HasWindow() const {
-  return mSurface && !(mConnection && xcb_connection_has_error(mConnection));
+// Mesa crashes when asked for a surface on a window that is gone, and loses memory drawing to one.
+bool GlContext::WindowExists() const {
+  return !mConnection ||
+         krWindow::ask(mConnection, xcb_get_geometry, xcb_get_geometry_reply, mWindow);
 }
+
+bool GlContext::HasWindow() const { return mSurface && WindowExists(); }
 
 bool GlContext::MakeCurrent() {
   return (HasWindow() && eglMakeCurrent(mDisplay, mSurface, mSurface, mContext)) ||
@@ -114,13 +114,11 @@ void GlContext::Present(unsigned texture, int width, int height) {
     glBlitNamedFramebuffer(source, 0, 0, 0, width, height, 0, height, width, 0, GL_COLOR_BUFFER_BIT,
                            GL_NEAREST);
     // The copy may have found the display gone; a swap then keeps Mesa busy for many seconds.
-    if (HasWindow()) eglSwapBuffers(mDisplay, mSurface);
+    if (mConnection && xcb_connection_has_error(mConnection)) break;
+    eglSwapBuffers(mDisplay, mSurface);
   }
   glDeleteFramebuffers(1, &source);
   mShownWidth = width, mShownHeight = height;
-  // Errors about a window that is gone, which would pile up.
-  while (void* error = mConnection ? xcb_poll_for_queued_event(mConnection) : nullptr)
-    std::free(error);
 }
 
 }  // namespace QVR::Devices

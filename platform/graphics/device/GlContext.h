@@ -17,15 +17,17 @@ class GlContext {
   bool MakeCurrent();  // false while it is current on another thread
   void Release();
 
-  bool HasWindow() const;  // false again once the display is gone
+  bool HasWindow() const;  // asks the display, since either may be gone
   // Copies a texture, top row first, to the window and shows it. The context is current.
   // It leaves the window bound and the scissor off.
   void Present(unsigned texture, int width, int height);
 
  private:
-  void OpenOnWindow(const char* displayName, unsigned long window);
+  void OpenOnWindow(const char* displayName);
+  bool WindowExists() const;
 
   xcb_connection_t* mConnection = nullptr;
+  unsigned long mWindow = 0;
   void *mDisplay = nullptr, *mSurface = nullptr, *mContext = nullptr;
   int mShownWidth = 0, mShownHeight = 0;
 };

@@ -144,7 +144,12 @@ int setNumber(TdxHandle id, const char* name, Number value) {
 
 }  // namespace
 
-TdxHandle TdxXml_createDocument() { return Documents::instance().add(xmlNewDoc(asXml("1.0"))); }
+TdxHandle TdxXml_createDocument() {
+  Documents& documents = Documents::instance();
+  xmlDoc* tree = xmlNewDoc(asXml("1.0"));
+  if (tree) tree->dict = xmlDictCreate();  // keeps each name once; the tree frees it
+  return documents.add(tree);
+}
 
 TdxHandle TdxXml_parseDocument(const char* text) {
   Documents& documents = Documents::instance();

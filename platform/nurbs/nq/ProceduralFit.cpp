@@ -59,11 +59,16 @@ class Fit {
 
   bool finite() const { return m_finite; }
 
-  bool standsStill() const {
+  bool standsStill() {
     const auto near = [&](const Point& P) {
-      return nq_v_dist(P.x, m_joints[0].P.x, 3) <= NQ_tol_dist;
+      return nq_v_dist(P.x, m_joints[0].P.x, 3) <= std::min(NQ_tol_dist, m_tol / 2);
     };
-    return near(m_joints[1].P) && std::all_of(m_spans[0].inner, m_spans[0].inner + kInner, near);
+    // A curve that goes round eight times is back at all inner samples.
+    const auto nearAt = [&](double share) {
+      return near(sample(m_joints[0].t + share * length(0)));
+    };
+    return near(m_joints[1].P) && std::ranges::all_of(m_spans[0].inner, near) &&
+           std::ranges::all_of(kCheckAt, nearAt);
   }
 
   // True when the tolerance holds everywhere.

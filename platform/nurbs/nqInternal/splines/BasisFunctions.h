@@ -47,6 +47,8 @@ inline void basis(int m, const double* kn, double t, int k, double* N) {
   // With known numbers the loops are unrolled.
   if (m == 3 && k == 1) return basisLoops(3, kn, t, 1, N);
   if (m == 2 && k == 1) return basisLoops(2, kn, t, 1, N);
+  if (m == 3 && k == 2) return basisLoops(3, kn, t, 2, N);
+  if (m == 2 && k == 2) return basisLoops(2, kn, t, 2, N);
   basisLoops(m, kn, t, k, N);
 }
 

@@ -220,12 +220,21 @@ double hyperbola::project(const Point& p) const {
 
 bool hyperbola::fitCurve(curve_fitter& fitter) const {
   if (!fitter.hasRange()) return false;
-  const Point centre = evalLocation(), start = evalPoint(fitter.domain().min()),
-              end = evalPoint(fitter.domain().max());
-  if (!std::isfinite((end - start).length2())) return false;
-  nq_spline* arc = nq_bs_hyper(&centre.x, &evalYAxis().x, evalSemiImagAxis(), &evalXAxis().x,
-                               evalSemiAxis(), &start.x, &end.x, dim());
-  return fitter.addAsAllowed(onFitterDomain(arc, fitter), HyperbolicArc, true);
+  const auto [from, to] = fitter.domain().getRange();
+  if (!std::isfinite((evalPoint(to) - evalPoint(from)).length2())) return false;
+  // One long arc would have the right shape, but its parameters far from the right places.
+  const int count = int(std::ceil(to - from));
+  const Point centre = evalLocation();
+  std::vector<nqCompactSpline> arcs;
+  for (double i = 0; i < count; ++i) {
+    const double t0 = std::lerp(from, to, i / count), t1 = std::lerp(from, to, (i + 1) / count);
+    const Point start = evalPoint(t0), end = evalPoint(t1);
+    arcs.emplace_back(
+        krNQ::OwnedSpline(nq_bs_hyper(&centre.x, &evalYAxis().x, evalSemiImagAxis(), &evalXAxis().x,
+                                      evalSemiAxis(), &start.x, &end.x, dim())));
+    krNQ::reparameterise(arcs.back(), t0, t1);
+  }
+  return fitter.addAsAllowed(join_splines(arcs), HyperbolicArc, true);
 }
 
 bool hyperbola::dump(dump_file& file, int level, const char* name) const {

@@ -15,6 +15,7 @@
 #include "modeldefn/fit/point_projector.h"
 #include "modeldefn/items/affine_transformation_operator.h"
 #include "modeldefn/items/cartesian_transformation_operator.h"
+#include "modeldefn/items/derived_points.h"
 
 // What holds for every class of curve, also trimmed across a seam, reversed, mirrored and offset.
 
@@ -303,6 +304,48 @@ TEST(curve, WhatCannotBeFittedAddsNothing) {
   }
   for (const Curve& needsTable : {aCircle(), anEllipse(), Curve(openSpline()), Curve(helix())})
     EXPECT_FALSE(curve_fitter(nullptr).fitCurve(needsTable.get()));
+}
+
+TEST(curve, OneThatGoesRoundEightTimesIsNoPoint) {
+  const Curve wound = new pcurve(new TestCylinder(1), trimmed(flatLine({0, 0, 0}, 360, 0), 0, 8));
+  const auto table = tableWithTolerance(0.01);
+  curve_fitter fitter(table.get());
+  ASSERT_TRUE(fitter.fitCurve(wound.get()));
+  EXPECT_LT(distance(fitter.getSingleCurve()->evalPoint(2.5), Point(-1, 0, 0)), 0.01);
+}
+
+TEST(curve, AShortSpanIsKeptWhenTheToleranceIsFinerStill) {
+  const Curve hooked =
+      new pcurve(new TestCylinder(1), new polyline({0, 9e-6, 0}, {0, 0, 0}, {30, 0, 0}, 2));
+  const auto table = tableWithTolerance(1e-6);
+  curve_fitter fitter(table.get());
+  ASSERT_TRUE(fitter.fitCurve(hooked.get()));
+  EXPECT_LT(distance(fitter.getSingleCurve()->evalPoint(0), hooked->evalPoint(0)), 1e-6);
+}
+
+TEST(curve, AnOffsetThatShrinksToAPointIsFittedAsOne) {
+  const Curve centre =
+      new offset_curve_2d(new circle(create_axis2_placement_2d_at_origin(), 2), 2.0, false);
+  const auto table = tableWithTolerance(0.01);
+  curve_fitter fitter(table.get());
+  ASSERT_TRUE(fitter.fitCurve(centre.get()));
+  EXPECT_LT(distance(fitter.getSingleCurve()->evalPoint(100), Point()), 1e-12);
+}
+
+TEST(curve, WhatAListenerEvaluatesBeforeASplineChangesIsNotKept) {
+  const auto spline = openSpline();
+  const Curve fromStart = new line(new point_on_curve(spline, -9.0), new vector(Vector::zAxis));
+  struct Listener {
+    void hear(value_modification&) { watched->evalPoint(0); }
+    const curve* watched;
+    krRTB::SignalClient client = {};
+  } listener{fromStart.get()};
+  fromStart->valueSignal.addCallback(new krRTB::MemberFunction(&listener, &Listener::hear),
+                                     listener.client);
+  const Point end = spline->evalPoint(3);
+  ASSERT_NE(fromStart->evalPoint(0), end);
+  reverse(spline.get());
+  EXPECT_EQ(fromStart->evalPoint(0), end);
 }
 
 TEST(curve, ListenersSeeTheNewShapeAndHearTheNextChange) {

@@ -38,9 +38,9 @@ bool offset_curve::fitCurve(curve_fitter& fitter) const {
   const curve_function function = [this](double t, Point& p, Vector* d1) {
     d1 ? eval(t, p, *d1) : eval(t, p);
   };
-  const procedural_fit fit =
-      fit_function(function, fitter.domain(), dim(), fitter.getFitTolerance() / 2);
-  return fitter.addAsAllowed(fit.spline, UnspecifiedSplineForm, false);
+  const krNQ::nqCompactSpline fit =
+      fit_function_or_line(function, fitter.domain(), dim(), fitter.getFitTolerance() / 2);
+  return fitter.addAsAllowed(fit, UnspecifiedSplineForm, false);
 }
 
 bool offset_curve::dump(dump_file& file, int level, const char* name) const {

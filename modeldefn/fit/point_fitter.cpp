@@ -258,16 +258,10 @@ bool fitWithKernel(const curve_evaluator& source, const parametric_domain& domai
     Vector first, second;
     evaluated = source.eval(t, &p, d1 ? d1 : &first, &second) && evaluated;
   };
-  procedural_fit fit = fit_function(function, domain, source.dimension(), settings.tolerance);
-  if (fit.standsStill) {
-    kr::vector<Point> ends(2);
-    function(domain.min(), ends[0], nullptr);
-    function(domain.max(), ends[1], nullptr);
-    linear_interpolate(fit.spline, ends, source.dimension());
-    krNQ::reparameterise(fit.spline, domain.min(), domain.max());
-  }
-  if (!evaluated || !fit.spline.n) return false;
-  result = fit.spline;
+  const nqCompactSpline fit =
+      fit_function_or_line(function, domain, source.dimension(), settings.tolerance);
+  if (!evaluated || !fit.n) return false;
+  result = fit;
   krNQ::raiseDegree(result, settings.uDegree);
   if (result.deg > settings.uDegree) {
     const krOS::AppOutputStatusTab indented(0);

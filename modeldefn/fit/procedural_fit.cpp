@@ -102,6 +102,19 @@ procedural_fit fit_function(const curve_function& function, const Range1d& range
   return joinOver(pieces, range);
 }
 
+nqCompactSpline fit_function_or_line(const curve_function& function, const Range1d& range, int dim,
+                                     double tolerance) {
+  procedural_fit fit = fit_function(function, range, dim, tolerance);
+  if (fit.standsStill) {
+    kr::vector<Point> ends(2);
+    function(range.min, ends[0], nullptr);
+    function(range.max, ends[1], nullptr);
+    linear_interpolate(fit.spline, ends, dim);
+    krNQ::reparameterise(fit.spline, range.min, range.max);
+  }
+  return fit.spline;
+}
+
 procedural_fit fit_image(const nqCompactSpline& uv, const surface_function& basis,
                          double tolerance) {
   if (!uv.n) return {};

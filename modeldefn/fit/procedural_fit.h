@@ -25,6 +25,11 @@ struct procedural_fit {
 procedural_fit fit_function(const curve_function& function, const krLinear::Range1d& range, int dim,
                             double tolerance);
 
+// The same; a curve that is one point gets the straight line between its ends.
+krNQ::nqCompactSpline fit_function_or_line(const curve_function& function,
+                                           const krLinear::Range1d& range, int dim,
+                                           double tolerance);
+
 // The image on a surface of a spline in its parameter plane, on that spline's interval. It is
 // fitted span by span, after splitting them so that u and v are monotone in each. Spans whose image
 // is a point leave their parameters to a neighbour.

@@ -2,6 +2,7 @@
 
 #include "modelbase/entity/traversal.h"
 #include "modelbase/product/transformation_operator.h"
+#include "modeldefn/items/point.h"
 
 namespace krModelDefn {
 
@@ -81,6 +82,7 @@ class replica : public Kind {
  private:
   void isModified(value_modification& change) {
     if (forgetDerived()) this->resendMessage(change);
+    if (is_told_in_advance(change)) forgetDerived();
   }
 
   part<Kind, forwarding::none> m_parent;

@@ -2,7 +2,9 @@
 
 #include "krLinear/operations.h"
 #include "modelbase/entity/TestEntities.h"
+#include "modelbase/product/representation_context.h"
 #include "modeldefn/curves/curve_fitter.h"
+#include "modeldefn/curves/pcurve.h"
 #include "modeldefn/curves/polyline.h"
 #include "modeldefn/curves/trimmed_curve.h"
 #include "modeldefn/fit/surface_curve_projector.h"
@@ -141,6 +143,8 @@ const Case kCases[] = {
      0,
      {},
      span(0, 3)},
+    {"extruded_hyperbola", [] { return extruded(new hyperbola(uprightAt(0, 0, 0), 2, 1)); }, 0,
+     span(-3, 4.5), span(0, 3)},
     {"revolved_spline_part", [] { return revolved(openSpline()); }, 0, {}, span(0.4, 2.2)},
     {"revolved_skew_line",
      [] {
@@ -381,6 +385,27 @@ TEST_P(EverySurface, ThePatchHoldsTheToleranceAndLeavesTheSurfaceAlone) {
   EXPECT_EQ(listingOf(*m_surface), before);
 }
 
+TEST_P(EverySurface, AnEdgeIsTakenOntoThePatch) {
+  constexpr double kTolerance = 0.01;
+  const auto table = tableWithTolerance(kTolerance / 10);
+  table->setTrimFit(kTolerance);
+  const Curve aslant = new pcurve(m_surface, new polyline({at(m_u, 0.05), at(m_v, 0.4), 0},
+                                                          {at(m_u, 0.35), at(m_v, 0.6), 0}, 2));
+  curve_fitter ofEdge(table.get());
+  ASSERT_TRUE(ofEdge.fitCurve(aslant.get()));
+  const auto edge = ofEdge.getSingleCurve();
+  const auto projector = createSurfaceCurveProjector(m_surface.get(), surface_fitter(table.get()));
+  projector->preProject(edge.get());
+  bool missed;
+  const auto uv = projector->project(edge.get(), nullptr, nullptr, false, missed);
+  ASSERT_EQ(uv && !missed, !has(kNoPatch));
+  for (double t = 0; uv && t <= 1; t += 0.0625) {
+    const Point there = uv->evalPoint(t);
+    EXPECT_LT(distance(projector->getSurface()->evalPoint(there.x, there.y), edge->evalPoint(t)),
+              kTolerance);
+  }
+}
+
 TEST_P(EverySurface, RangesWithoutEndsGiveNoPatch) {
   const auto table = tableWithTolerance(0.1);
   surface_fitter fitter(table.get());
@@ -487,6 +512,17 @@ TEST(conical_surface, APatchStopsAtTheApex) {
   EXPECT_TRUE(patch.isSingular(0, -4, 1e-9));
   EXPECT_FALSE(createCone(slantedPlacement(), 1, 0, 5) ||
                createCone(slantedPlacement(), 1, 0.5, 0));
+}
+
+TEST(conical_surface, TakesTheAngleInTheUnitThatAContextBrings) {
+  const kr::Reference context =
+      new geometric_representation_context(new identifier("id"), new text("3D"), 3);
+  context->getToleranceTable()->setPlaneAngleUnitToDegree();
+  const kr::Reference inDegrees = new conical_surface(slantedPlacement(), 1, 45);
+  const Surface wrapped =
+      scaled(offset(remapped(trimmed(inDegrees, 0, 90, 0, 1), false, false), 1), 1, 1, 1);
+  setGRIContext(wrapped.get(), context);
+  EXPECT_NEAR(inDegrees->getApexParameter(), -1, 1e-12);
 }
 
 TEST(elliptical_conical_surface, EndsAtItsApexUnderAnyParameters) {

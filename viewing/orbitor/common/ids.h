@@ -47,6 +47,7 @@ enum class TextureID : int { None = 185 };
 
 // The range gives the style of a text's icon; see Renderer::GetStringTexture.
 enum class StringID : int {
+  PointAtModel = 31,
   PivotLabel = 41,
   WalkNeedsPerspective = 99,
   FlyNeedsPerspective = 100,

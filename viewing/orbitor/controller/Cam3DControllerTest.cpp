@@ -1,5 +1,6 @@
 #include "viewing/orbitor/controller/Cam3DController.h"
 #include "viewing/orbitor/hud/PivotBall.h"
+#include "viewing/orbitor/rewind/RewindHistory.h"
 #include "viewing/orbitor/testing/TestHost.h"
 #include "viewing/orbitor/testing/TestRenderer.h"
 #include "viewing/orbitor/testing/matchers.h"
@@ -38,6 +39,28 @@ TEST_F(Cam3DControllerTest, MovesFromTheSecondDeflectionUntilItRests) {
   EXPECT_FALSE(ball.IsVisible());
   Input({5, 0, 0});
   EXPECT_FALSE(controller.IsOperating() || host.IsOperationActive(OperationType::AllOperations));
+}
+
+TEST_F(Cam3DControllerTest, ItsMovesAndShotsAreSteppedThroughByTheHistoryKeys) {
+  using enum Cam3DControllerKeyID;
+  RewindHistory history;
+  history.SetOrbitor(&host);
+  controller.SetRewindHistory(&history);
+  host.marksShots = true;
+  const auto press = [&](Cam3DControllerKeyID key) {
+    controller.MapKey(0, key);
+    controller.On3DControllerKeyDown(0);
+    host.Settle();
+    return host.camera;
+  };
+  const CameraParameters start = host.camera;
+  for (double push : {100, 100, 0}) Input({push, 0, 0});
+  const CameraParameters pushed = host.camera, top = press(Top);
+  EXPECT_EQ(press(HistoryBack), pushed);
+  EXPECT_EQ(press(HistoryBack), start);
+  EXPECT_EQ(press(HistoryBack), start);
+  press(HistoryForward);
+  EXPECT_EQ(press(HistoryForward), top);
 }
 
 TEST_F(Cam3DControllerTest, WalkingNeedsPerspective) {

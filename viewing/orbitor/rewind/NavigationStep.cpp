@@ -6,7 +6,11 @@
 namespace Orbitor {
 
 void NavigationStep::Begin() const {
-  if (m_history) m_history->BeginElementRecord(cameraToRecord(*m_orbitor));
+  if (m_history) Begin(cameraToRecord(*m_orbitor));
+}
+
+void NavigationStep::Begin(const CameraParameters& from) const {
+  if (m_history) m_history->BeginElementRecord(from);
 }
 
 void NavigationStep::Continue() const {

@@ -16,6 +16,8 @@ class NavigationStep {
 
   // Before anything is changed, the pivot and the projection included: rewinding leads back here.
   void Begin() const;
+  // Afterwards, with what cameraToRecord gave before.
+  void Begin(const CameraParameters& from) const;
   // In each frame of the move.
   void Continue() const;
   void End() const;

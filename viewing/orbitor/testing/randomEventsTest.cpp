@@ -2,7 +2,11 @@
 #include "viewing/orbitor/hud/PivotBall.h"
 #include "viewing/orbitor/testing/RandomEvents.h"
 #include "viewing/orbitor/testing/TestRenderer.h"
+#include "viewing/orbitor/testing/TestWheel.h"
+#include "viewing/orbitor/tools/RectZoomTool.h"
+#include "viewing/orbitor/tools/WalkTool.h"
 #include "viewing/orbitor/tools/dragTools.h"
+#include "viewing/orbitor/tools/pickTools.h"
 
 namespace Orbitor {
 namespace {
@@ -21,7 +25,10 @@ void addTool(RandomEvents& events, Tool& tool) {
     events.Chance(0.5) ? tool.OnKeyDown(key) : tool.OnKeyUp(key);
   });
   events.Add("draw", 2, [&] { tool.OnDraw(); });
-  events.OnLetGo([&] { tool.OnMouseUp(events.x, events.y); });
+  events.OnLetGo([&] {
+    tool.OnMouseUp(events.x, events.y);
+    if (tool.IsOperating()) tool.Abort();  // a wheel zoom has no release
+  });
 }
 
 void addController(RandomEvents& events, Cam3DController& controller) {
@@ -110,23 +117,34 @@ TEST(RandomEvents, ToolsShotsAndThe3DMouse) {
   TestRenderer renderer;
   RandomEvents events(host, 1);
   PivotBall ball;
+  RewindHistory history;
   Cam3DController controller;
   OrbitTool orbit, constrainedOrbit;
   PanTool pan;
   LookMoveTool look;
+  ZoomTool zoom;
+  MouseWheelZoomTool wheelZoom;
+  RectZoomTool rectZoom;
+  WalkTool walk;
+  CenterTool center(nullptr, nullptr, StringID::PivotLabel);
   const auto connect = [&](auto& user) {
     user.SetOrbitor(&host);
     user.SetRenderer(&renderer);
   };
   connect(ball);
   ball.Create();
+  connect(history);
   connect(controller);
+  controller.SetRewindHistory(&history);
   controller.SetPivotBall(&ball);
   controller.Create();
   addController(events, controller);
   constrainedOrbit.SetConstrained(true);
-  for (Tool* tool : std::initializer_list<Tool*>{&orbit, &constrainedOrbit, &pan, &look}) {
+  zoom.SetConstrainZoom(true);
+  for (Tool* tool : std::initializer_list<Tool*>{&orbit, &constrainedOrbit, &pan, &look, &zoom,
+                                                 &wheelZoom, &rectZoom, &walk, &center}) {
     connect(*tool);
+    tool->SetRewindHistory(&history);
     tool->SetPivotBall(&ball);
     tool->SetMouseHUD(renderer.GetStringTexture(StringID{50}));
     addTool(events, *tool);
@@ -140,6 +158,55 @@ TEST(RandomEvents, ToolsShotsAndThe3DMouse) {
   events.Run(100000);
   EXPECT_GT(host.applications, 10000);
   EXPECT_TRUE(host.Parameters().AlignOrbitUpDirection && !host.Parameters().DoCustomOrbit);
+}
+
+// Presses come without their releases and releases without their presses, and the wheels are
+// switched in the middle of a drag.
+void addWheel(RandomEvents& events, Helmdial& wheel) {
+  events.Add("press", 8, [&] { wheel.OnLeftMouseDown(events.x, events.y); });
+  events.Add("release", 10, [&] { wheel.OnLeftMouseUp(events.x, events.y); });
+  events.Add("move", 50, [&] {
+    events.MovePointer();
+    wheel.OnMouseMove(events.x, events.y);
+  });
+  events.Add("key", 15, [&] {
+    const KeyID key{events.Int(0, events.Chance(0.5) ? 1 : 12)};
+    events.Chance(0.5) ? wheel.OnKeyDown(key) : wheel.OnKeyUp(key);
+  });
+  events.Add("switch", 2, [&] { wheel.SetActiveWheel(Helmdial::WheelType(events.Int(0, 8))); });
+  events.Add("wheel setting", 2, [&] {
+    HelmdialParameters& p = wheel.GetParameters();
+    bool* switches[] = {&p.keepSceneUpright, &p.clickToZoom, &p.showMessages, &p.lookAtWithModifier,
+                        &p.windowZoomWithModifier};
+    *switches[events.Int(0, std::size(switches) - 1)] ^= true;
+    wheel.SetEnabled(events.Chance(0.9));
+    wheel.SetVisible(events.Chance(0.9));
+    if (events.Chance(0.1)) wheel.GetHistory()->ClearHistory();
+  });
+}
+
+struct RandomWheelEvents : TestWheel {};
+
+TEST_F(RandomWheelEvents, LeaveNothingOpen) {
+  RandomEvents events(host, 2);
+  addWheel(events, wheel);
+  events.Add("draw", 25, [&] {
+    wheel.SetViewportSize(host.Parameters().ViewportWidth, host.Parameters().ViewportHeight);
+    renderer.drawn = {};
+    wheel.Draw();
+  });
+  events.OnLetGo([&] {
+    wheel.OnLeftMouseUp(events.x, events.y);
+    wheel.SetViewportSize(1000, 800);
+    wheel.SetVisible(true);
+    Settle();
+    EXPECT_FALSE(wheel.GetHistory()->IsTimelineOpen() || wheel.GetPivotBall()->IsVisible());
+    if (const TrackMenu* menu = wheel.GetActiveTrackMenu()) {
+      EXPECT_TRUE(menu->GetVisible() && !menu->GetSuspendUpdateActiveRegion());
+    }
+  });
+  events.Run(100000);
+  EXPECT_GT(host.applications, 3000);
 }
 
 }  // namespace

@@ -22,8 +22,9 @@ Clock::TimerId Clock::StartTimer(unsigned milliseconds, void (*expired)(TimerId)
 void Clock::StopTimer(TimerId id) { krWindow::stopTimer(id); }
 
 Clock& Clock::Current() {
+  if (sInstalled) return *sInstalled;
   static Clock& system = *new Clock;  // outlives static objects that stop their timers
-  return sInstalled ? *sInstalled : system;
+  return system;
 }
 
 void Clock::Install(Clock* clock) { sInstalled = clock; }

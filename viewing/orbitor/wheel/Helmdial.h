@@ -3,6 +3,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "viewing/orbitor/common/ObserverSet.h"
 #include "viewing/orbitor/hud/PivotBall.h"
@@ -150,8 +151,12 @@ class Helmdial {
  private:
   template <class Visit>
   void ForEachMenu(Visit visit);
-  void PrepareToShow(TrackMenu& wheel);
+  std::span<TrackMenu> LargeWheels() { return std::span(m_wheels).first(MINI_VIEW_OBJECT); }
+  std::span<TrackMenu> MiniWheels() { return std::span(m_wheels).subspan(MINI_VIEW_OBJECT); }
+  void ShowWheel(TrackMenu& wheel);
+  void ShowNoWheel();
   void SetWalkSpeed(double speed);
+  void ApplyWalkSpeed() const;
   void OnKey(KeyID key, bool down);
   // Swaps the wedges that Shift and Ctrl turn into others.
   void SwapAlternates(KeyID key, bool down);

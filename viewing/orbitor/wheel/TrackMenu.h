@@ -151,6 +151,7 @@ class TrackMenu {
   void ApplyOpacity();
 
   void OnKey(KeyID key, bool down);
+  void NoteDragOffset();
   bool IsNearColor(const Vector3& color);
   const Region* FindRegion(const Vector3& color) const;
   void HandOver(RegionListener* previous);

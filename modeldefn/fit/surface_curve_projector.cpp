@@ -51,6 +51,8 @@ struct pull_back : nq_pullback {
   surface_point_projector& projector;
 };
 
+constexpr double kSameShare = 1e-6;  // of a period: what files keep of a parameter
+
 bool isFixed(const parametric_domain& domain) { return domain.isBounded() && !domain.isClosed(); }
 
 }  // namespace
@@ -79,6 +81,24 @@ void surface_curve_projector::preProject(const bounded_curve* edge) {
     if (m_pointProjector->project(edge->evalPoint(t), u, v) && !m_surface->isSingular(u, v, 1e-8))
       landed.emplace_back(u, v);
   });
+}
+
+void surface_curve_projector::preProjectSeam(const bounded_curve* edge) {
+  if (!m_needsPreProjection || !edge) return;
+  preProject(edge);
+  const preimage& landed = m_preimages.back();
+  for (int coordinate : {0, 1}) {
+    const parametric_domain& whole = coordinate ? m_vDomain : m_uDomain;
+    if (landed.empty() || !whole.isClosed()) continue;
+    const auto allAt = [&](double value) {
+      return std::ranges::all_of(landed, [&](const Point2& uv) {
+        return std::abs(std::remainder(uv[coordinate] - value, whole.size())) <=
+               kSameShare * whole.size();
+      });
+    };
+    for (double value : {landed[landed.size() / 2][coordinate], whole.min()})
+      if (allAt(value)) m_seams[coordinate] = value;
+  }
 }
 
 void surface_curve_projector::preProject2d(const bounded_curve* uvCurve) {
@@ -117,7 +137,11 @@ parametric_domain surface_curve_projector::domainAround(const parametric_domain&
       const Range1d range = rangeAbout(landed[landed.size() / 2][coordinate]);
       if (range.size() < narrowest.size()) narrowest = range;
     }
-    if (narrowest.size() >= 0.75 * period) return whole;
+    const bool goesRound = narrowest.size() >= 0.75 * period;
+    const std::optional<double>& seam = m_seams[coordinate];
+    if (seam && (goesRound || narrowest.size() <= 2 * kSameShare * period))
+      return {*seam, *seam + period, true};
+    if (goesRound) return whole;
     return {narrowest.mid() - period / 2, narrowest.mid() + period / 2, true};
   }
 

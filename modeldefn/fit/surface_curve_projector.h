@@ -22,6 +22,9 @@ class surface_curve_projector : public kr::ReferenceCount {
 
   void doNotNeedPreProject() { m_needsPreProjection = false; }  // the patch is the whole surface
   void preProject(const bounded_curve* edge);
+  // An edge that the face has on both sides. If the face goes all round, the patch's seam is put
+  // there.
+  void preProjectSeam(const bounded_curve* edge);
   void preProject2d(const bounded_curve* uvCurve);
   void preProjectVertexLoop(const krLinear::Point& vertex);
   // What the patch is to cover. Later pre-projections don't change it.
@@ -30,6 +33,9 @@ class surface_curve_projector : public kr::ReferenceCount {
   void createNQSurface();  // fits the patch, once
   // The patch, which belongs to the projector; null if the surface can't be fitted.
   virtual b_spline_surface* getSurface();
+  const nq_surface* getKernelSurface() const { return m_kernelPatch.get(); }  // once it is fitted
+  // How far from the patch a point may lie and still belong to it; negative: no limit.
+  double calcMaxDistance();
   // Onto the patch once there is one, else onto the surface.
   surface_point_projector* getPointProjector() const { return m_pointProjector.get(); }
 
@@ -51,13 +57,13 @@ class surface_curve_projector : public kr::ReferenceCount {
   using preimage = std::vector<krLinear::Point2>;  // where the samples of one curve landed
 
   parametric_domain domainAround(const parametric_domain& whole, int coordinate) const;
-  double calcMaxDistance();
   void snapToKnots(double* uv) const;
 
   const parametric_domain m_uDomain, m_vDomain;
   bool m_needsPreProjection;
   std::vector<preimage> m_preimages;
   preimage m_vertices;
+  std::optional<double> m_seams[2];  // the u and the v at which a seam edge lies
   bool m_hasPatchDomains = false, m_triedFit = false;
   parametric_domain m_patchU, m_patchV;
   std::optional<double> m_fitTolerance, m_maxDistance;

@@ -1,0 +1,340 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "krNQ/shells.h"
+#include "modeldefn/brepfit/TestSolids.h"
+#include "modeldefn/brepfit/brep_fitter.h"
+#include "modeldefn/curves/composite_curve.h"
+#include "modeldefn/curves/polyline.h"
+#include "modeldefn/curves/surface_curve.h"
+#include "modeldefn/surfaces/curve_bounded_surface.h"
+#include "modeldefn/topology/reversal.h"
+#include "nq/nq_topo.h"
+#include "tessellation/TestMeasures.h"
+#include "tessellation/TestOutput.h"
+#include "tessellation/TestShells.h"
+
+namespace krModelDefn {
+namespace {
+
+using krLinear::Point;
+using krLinear::Vector;
+using krTess::test::CapturedOutput;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr double kPi = std::numbers::pi;
+
+kr::Reference<brep_fitter> fitSolid(const face_list& faces, double tolerance = 1e-4) {
+  const kr::Reference<brep_fitter> fitter = fitterWithTolerance(tolerance);
+  fitter->add(kr::Reference(new closed_shell(faces)).get(), true);
+  EXPECT_TRUE(fitter->fitShell());
+  return fitter;
+}
+
+template <class Face>
+kr::Reference<brep_fitter> fitAlone(const kr::Reference<Face>& only) {
+  const kr::Reference<brep_fitter> fitter = fitterWithTolerance(1e-4);
+  fitter->add(only.get());
+  EXPECT_TRUE(fitter->fitShell());
+  return fitter;
+}
+
+krTess::test::Measures measure(const brep_fitter& fitter, double scale = 1) {
+  krTess::TesselateShell tessellator(fitter.getShell().get(),
+                                     krTess::test::adaptive(2e-3 * scale, 10));
+  tessellator.compute();
+  return krTess::test::measure(krTess::test::faceMeshes(tessellator));
+}
+
+void expectSolid(const brep_fitter& fitter, double volume, double scale = 1) {
+  ASSERT_TRUE(fitter.getShell());
+  EXPECT_TRUE(fitter.getShellFitValid());
+  EXPECT_EQ(fitter.getShell()->type, 1);
+  krNQ::nqCheckInfo info;
+  EXPECT_EQ(krNQ::nq_check(fitter.getShell().get(), &info), 0) << info.findings[0].msg;
+  const krTess::test::Measures measures = measure(fitter, scale);
+  EXPECT_EQ(measures.emptyMeshes, 0);
+  EXPECT_EQ(measures.openEdges, 0);
+  EXPECT_NEAR(measures.volume / std::pow(scale, 3), volume, 0.005 * std::abs(volume));
+}
+
+std::vector<int> mappingOf(const brep_fitter& fitter) {
+  kr::vector<int> mapping;
+  fitter.getFaceMapping(mapping);
+  return {mapping.begin(), mapping.end()};
+}
+
+// The same faces on B-splines, whose seams can't be moved out of the way.
+face_list onSplines(const face_list& faces) {
+  for (const auto& each : faces) {
+    auto& changed = dynamic_cast<face_surface&>(*each);
+    const surface* geometry = changed.getFaceGeometry();
+    surface_fitter fitter(tableWithTolerance(1e-6).get());
+    if (!geometry->uDomain().isClosed()) continue;
+    if (const auto* cone = dynamic_cast<const conical_surface*>(geometry))
+      fitter.setVDomain(cone->getApexParameter(), 0);
+    else if (geometry->vDomain().isUnbounded())
+      fitter.setVDomain(0, 5);
+    EXPECT_TRUE(fitter.fitSurface(geometry));
+    changed.replaceFaceGeometry(fitter.getSurface(0));
+  }
+  return faces;
+}
+
+struct Solid {
+  const char* name;
+  face_list (SolidMaker::*make)(double, bool);
+  double volume;
+};
+
+class Solids : public testing::TestWithParam<Solid> {};
+
+TEST_P(Solids, BecomeClosedShellsWhereverTheSeamLies) {
+  const auto make = GetParam().make;
+  for (double angle : {0.0, 1.0, 90.0, 200.0})
+    for (bool seam : {false, true}) {
+      SCOPED_TRACE(testing::Message() << angle << " degrees, seam edge " << seam);
+      const face_list faces = (SolidMaker().*make)(angle, seam);
+      const kr::Reference<brep_fitter> fitter = fitSolid(faces);
+      expectSolid(*fitter, GetParam().volume);
+      EXPECT_EQ(int(mappingOf(*fitter).size()), faces.size());
+      SCOPED_TRACE("on B-splines");
+      expectSolid(*fitSolid(onSplines(faces)), GetParam().volume);
+    }
+}
+
+TEST_P(Solids, AtOtherScales) {
+  const auto make = GetParam().make;
+  for (double scale : {0.01, 1e4})
+    for (bool seam : {false, true})
+      expectSolid(*fitSolid((SolidMaker(scale).*make)(30, seam), 1e-3), GetParam().volume, scale);
+}
+
+INSTANTIATE_TEST_SUITE_P(brep_fitter, Solids,
+                         testing::Values(Solid{"cylinder", &SolidMaker::cylinder, 20 * kPi},
+                                         Solid{"cone", &SolidMaker::cone, 12 * kPi},
+                                         Solid{"sphere", &SolidMaker::sphere, 32 * kPi / 3},
+                                         Solid{"torus", &SolidMaker::torus, 10 * kPi* kPi},
+                                         Solid{"drilledPlate", &SolidMaker::drilledPlate,
+                                               24 - kPi}),
+                         [](const auto& solid) { return solid.param.name; });
+
+// The circles cross the seam, go round a pole, and run through the poles or along the seam.
+TEST(brep_fitter, AnyCircleCutsASphereInTwo) {
+  std::mt19937 random(1);
+  std::normal_distribution<double> normal;
+  std::vector<std::pair<Vector, double>> cuts = {
+      {{0, 0, 1}, 0}, {{1, 0, 0}, 0}, {{0, 1, 0}, 0}, {{1, 0, 0}, 1}, {{1, 0, 1}, std::sqrt(2.0)}};
+  while (cuts.size() < 12)
+    cuts.emplace_back(Vector(normal(random), normal(random), normal(random)), random() % 18 / 10.0);
+  for (auto [axis, height] : cuts)
+    for (bool spline : {false, true}) {
+      SCOPED_TRACE(testing::Message() << axis.x << " " << axis.y << " " << axis.z << " at "
+                                      << height << " spline " << spline);
+      axis.normalize();
+      SolidMaker maker;
+      const Point centre = Point() + axis * height;
+      const Point start =
+          centre + axis.orthogonalVector().normalized() * std::sqrt(4 - height * height);
+      const auto rim = maker.arc(centre, axis, start, start);
+      const double cap = kPi * (2 - height) * (2 - height) * (4 + height) / 3;
+      for (bool above : {true, false}) {
+        const face_list faces = {
+            new face_surface(maker.ball(), true,
+                             {new face_outer_bound(new edge_loop({forth(rim)}), above)}),
+            maker.flat(centre, above ? -axis : axis, {boundOf({back(rim)}, above)})};
+        const auto fitter = fitSolid(spline ? onSplines(faces) : faces);
+        const double volume = above ? cap : 32 * kPi / 3 - cap;
+        expectSolid(*fitter, volume, 1);
+      }
+    }
+}
+
+// The window lies across the seam, beside it on either side, and away from it.
+TEST(brep_fitter, AWindowInACylinderIsFilledByItsPane) {
+  for (double from : {-20.0, 0.0, -40.0, 100.0}) {
+    SCOPED_TRACE(from);
+    SolidMaker maker;
+    const face_list plain = maker.cylinder(0, false);
+    const auto corner = [&](double angle, double z) {
+      return Point(0, 0, z) + maker.toward(from + angle) * 2;
+    };
+    const kr::Reference<loop> window =
+        new edge_loop({forth(maker.arc({0, 0, 1}, {0, 0, 1}, corner(0, 1), corner(40, 1))),
+                       maker.straight(corner(40, 1), corner(40, 3)),
+                       back(maker.arc({0, 0, 3}, {0, 0, 1}, corner(0, 3), corner(40, 3))),
+                       maker.straight(corner(0, 3), corner(0, 1))});
+    surface* wall = plain[0]->getFaceGeometry();
+    const face_list faces = {
+        new face_surface(
+            wall, true,
+            {plain[0]->getBoundary(0), new face_bound(window, false), plain[0]->getBoundary(1)}),
+        new face_surface(wall, true, {new face_bound(window, true)}), plain[1], plain[2]};
+    expectSolid(*fitSolid(faces), 20 * kPi);
+    expectSolid(*fitSolid(onSplines(faces)), 20 * kPi);
+  }
+}
+
+TEST(brep_fitter, AFaceThatTheSeamCutsIsMappedOnceForEachPiece) {
+  const face_list faces = onSplines(SolidMaker().cylinder(90, true));
+  const auto fitter = fitSolid({faces[1], faces[0], faces[1], faces[2]});  // one is listed twice
+  EXPECT_THAT(mappingOf(*fitter), ElementsAre(0, 1, 1, 3));
+  EXPECT_EQ(fitter->getNumSurfaces(), 3);
+  EXPECT_EQ(fitter->getNumEdges(), 3);
+}
+
+TEST(brep_fitter, NormalsFollowTheFacesWhateverTheParametersDo) {
+  face_list faces = SolidMaker().drilledPlate(0, false);
+  for (const auto& each : faces) {
+    each->getFaceGeometry()->setOrientation(false);
+    dynamic_cast<face_surface&>(*each).setSameSense(!has_surface_sense(*each));
+  }
+  expectSolid(*fitSolid(faces), 24 - kPi);
+
+  const auto cavity = fitterWithTolerance(1e-4);
+  cavity->add(shell_reversed(kr::Reference(new closed_shell(faces)).get()).get(), false);
+  ASSERT_TRUE(cavity->fitShell());
+  EXPECT_EQ(cavity->getShell()->type, -1);
+  EXPECT_NEAR(measure(*cavity).volume, kPi - 24, 0.05);
+}
+
+// The arcs are far from the patch's own speed, and the lids know nothing of the pcurves.
+TEST(brep_fitter, EdgesMayBeKnownOnlyInTheParameterPlane) {
+  SolidMaker maker;
+  const kr::Reference<surface> wall = new cylindrical_surface(maker.at({}), 2);
+  const auto rim = [&](double z, double from, double to) -> kr::Reference<edge> {
+    const kr::Reference uv = new pcurve(wall, new polyline({-10, z, 0}, {340, z, 0}, 2));
+    const kr::Reference rest = new pcurve(wall, new polyline({200, z, 0}, {400, z, 0}, 2));
+    const auto end = [&](double angle) {
+      return maker.vertexAt(Point(0, 0, z) + maker.toward(angle) * 2);
+    };
+    return new edge_curve(end(from), end(to),
+                          new surface_curve(nullptr, from < to ? uv : rest, nullptr, PcurveS1),
+                          true);
+  };
+  const kr::Reference<loop> bottom =
+                                new edge_loop({forth(rim(0, 20, 250)), forth(rim(0, 250, 20))}),
+                            top = new edge_loop({forth(rim(5, 20, 250)), forth(rim(5, 250, 20))});
+  expectSolid(
+      *fitSolid({maker.flat({}, {0, 0, -1}, {new face_bound(bottom, false)}),
+                 maker.flat({0, 0, 5}, {0, 0, 1}, {new face_bound(top, true)}),
+                 new face_surface(wall, true,
+                                  {new face_bound(bottom, true), new face_bound(top, false)})}),
+      20 * kPi);
+}
+
+// Each boundary is one edge with corners, and the outer one runs the wrong way.
+TEST(brep_fitter, TrimsACurveBoundedSurface) {
+  const auto square = [](double a, double b) -> reference_list<composite_curve_segment> {
+    const kr::Reference<curve> corners =
+        new polyline({{a, a, 0}, {a, b, 0}, {b, b, 0}, {b, a, 0}, {a, a, 0}}, 3);
+    return {new composite_curve_segment(corners, true, Continuous)};
+  };
+  const auto fitter = fitAlone(kr::Reference(new curve_bounded_surface(
+      new plane(create_axis2_placement_3d_at_origin()),
+      {new boundary_curve(square(1, 2), false), new outer_boundary_curve(square(0, 4), false)})));
+  EXPECT_TRUE(fitter->getShellFitValid());
+  EXPECT_NEAR(measure(*fitter).area, 15, 1e-5);
+  EXPECT_EQ(nq_n_sh_null_twin(fitter->getShell().get(), 0), 8);
+}
+
+TEST(brep_fitter, FitsAgainFromAnUntouchedInput) {
+  SolidMaker maker;
+  face_list faces = maker.box();
+  // A face that lacks an edge bends its own copies only.
+  edge_list edges =
+      dynamic_cast<edge_loop*>(faces[0]->getBoundary(0)->getBoundary())->getEdgeList();
+  edges.eraseBack();
+  faces[0] = maker.flat({}, {0, 0, -1}, {boundOf(edges)});
+  const CapturedOutput output(1);
+  const auto fitter = fitSolid(faces);
+  ASSERT_TRUE(fitter->fitShell());
+  EXPECT_THAT(output.text(), HasSubstr("An input CLOSED_SHELL is not properly defined."));
+  EXPECT_THAT(output.text(), HasSubstr("The largest gap found was: 1.000000"));
+  EXPECT_EQ(fitter->getNumEdges(), 12);
+  EXPECT_EQ(fitter->getShell()->type, 0);
+  EXPECT_THAT(mappingOf(*fitter), ElementsAre(0, 1, 2, 3, 4, 5));
+  for (const nq_face* built = fitter->getShell()->face->next; built != fitter->getShell()->face;
+       built = built->next)
+    EXPECT_LT(built->bnd->te->tol, 1e-3);
+}
+
+TEST(brep_fitter, UnpairsAFaceThatIsInsideOutAndTurnsALoopThatIs) {
+  face_list faces = SolidMaker().box();
+  faces[2] = face_reversed(faces[2].get());
+  const CapturedOutput output(1);
+  const auto fitter = fitSolid(faces);
+  EXPECT_EQ(fitter->getShell()->type, 0);
+  EXPECT_EQ(nq_n_sh_null_twin(fitter->getShell().get(), 0), 8);
+  EXPECT_EQ(krNQ::nq_check(fitter->getShell().get(), nullptr), 0);
+  EXPECT_THAT(output.text(), HasSubstr("Faces with edges that have been unpaired: 4\n"));
+
+  faces = SolidMaker().box();
+  faces[2]->getBoundary(0)->setOrientation(false);
+  expectSolid(*fitSolid(faces), 24);
+  EXPECT_THAT(output.text(), HasSubstr("Faces with orientation problems: 1\n"));
+}
+
+TEST(brep_fitter, AThirdFaceAtAnEdgeGetsACurveOfItsOwn) {
+  SolidMaker maker;
+  face_list faces = maker.box();
+  faces.append(maker.flat({{2, 0, 0}, {0, 0, 0}, {1, -1, -1}}));
+  const auto fitter = fitSolid(faces);
+  EXPECT_EQ(fitter->getShell()->type, 0);
+  EXPECT_EQ(nq_n_sh_null_twin(fitter->getShell().get(), 0), 3);
+  EXPECT_EQ(krNQ::nq_check(fitter->getShell().get(), nullptr), 0);
+}
+
+TEST(brep_fitter, BadFacesAreReportedAndNeverPassAsValid) {
+  SolidMaker maker;
+  const auto triangle = [&](double size, double z) {
+    return boundOf(maker.polygon({{0, 0, z}, {size, 0, z}, {0, size, z}}));
+  };
+  const kr::Reference<edge> bare = new edge(maker.vertexAt({2, 0, 0}), maker.vertexAt({2, 0, 0}));
+  const auto parallel = [&](double z) {
+    return boundOf({forth(maker.ring({0, 0, z}, std::sqrt(4 - z * z), 0))});
+  };
+  const struct {
+    kr::Reference<face> input;
+    bool isBuilt;
+    const char* message;
+  } cases[] = {
+      {new face({triangle(1, 0)}), false, "an input surface is invalid and will be ignored"},
+      {maker.flat({}, {0, 0, 1}, {}), false, "could not be fitted"},
+      {maker.flat({}, {0, 0, 1},
+                  {new face_bound(new poly_loop(kr::vector<Point>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}),
+                                  true)}),
+       false, "could not be fitted"},
+      {maker.flat({}, {0, 0, 1}, {triangle(2e-5, 0)}), false,
+       "All the edges in a boundary are smaller"},
+      {new face_surface(maker.ball(), true, {triangle(1, 50)}), true, "endpoint projections"},
+      {new face_surface(maker.ball(), true, {boundOf({forth(bare)})}), true,
+       "no edges in the loop"},
+      {new face_surface(maker.ball(), true, {parallel(0), parallel(1)}), true, "invalid topology"},
+  };
+  for (const auto& c : cases) {
+    const CapturedOutput output(1);
+    const auto fitter = fitAlone(c.input);
+    EXPECT_FALSE(fitter->getShellFitValid()) << c.message;
+    EXPECT_EQ(bool(fitter->getShell()), c.isBuilt) << c.message;
+    EXPECT_THAT(output.text(), HasSubstr(c.message));
+    EXPECT_THAT(output.text(), HasSubstr("Bad faces: 1\n"));
+  }
+}
+
+TEST(brep_fitter, AnEdgeThatCannotBeFittedEndsTheFit) {
+  const kr::Reference fitter = new brep_fitter(curve_fitter(nullptr), surface_fitter(nullptr), {});
+  EXPECT_EQ(fitter->getStatus(), brep_fitter::fit_not_run);
+  EXPECT_TRUE(fitter->fitShell());  // of nothing
+  EXPECT_FALSE(fitter->getShell());
+  fitter->add(SolidMaker().cylinder(0, false)[0].get());  // circles need a table
+  EXPECT_FALSE(fitter->fitShell());
+  EXPECT_EQ(fitter->getStatus(), brep_fitter::fit_edge_failed);
+  EXPECT_FALSE(fitter->getShell());
+}
+
+}  // namespace
+}  // namespace krModelDefn

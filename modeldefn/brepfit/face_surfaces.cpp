@@ -1,0 +1,119 @@
+// The patch of a face: its projector is shown the bounds, so that it can fit a patch around them.
+#include "krLinear/operations.h"
+#include "krNQ/functions.h"
+#include "modeldefn/brepfit/geometry.h"
+#include "modeldefn/brepfit/stages.h"
+#include "modeldefn/surfaces/conical_surface.h"
+
+namespace krModelDefn::impl {
+namespace {
+
+using krLinear::Point;
+
+constexpr char kFaceId[] = "    Face ID #%d\n";
+
+void markBadSurface(brep_fitter_impl& fitter, face_info& info) {
+  info.surfaceValid = false;
+  info.projector = nullptr;
+  ++fitter.badSurfaces;
+}
+
+void refuseSurface(brep_fitter_impl& fitter, face_info& info, const char* reason) {
+  markBadSurface(fitter, info);
+  report("Error: an input surface is invalid and will be ignored.  The reason follows:\n    %s",
+         reason);
+  reportId(0, kFaceId, info.face);
+}
+
+bool isSeam(const edge_info& record) {
+  const std::vector<edge_use>& uses = record.uses;
+  return uses.size() == 2 && uses[0].face == uses[1].face &&
+         uses[0].boundIndex == uses[1].boundIndex;
+}
+
+void preProjectBounds(const face_info& info, const surface& geometry) {
+  surface_curve_projector& projector = *info.projector;
+  // A B-spline is its own patch, wherever the bounds lie.
+  if (info.bounds.empty() || dynamic_cast<const b_spline_surface*>(&geometry))
+    return projector.doNotNeedPreProject();
+  // A face may reach the tip of its cone without any bound there.
+  const auto* cone = dynamic_cast<const conical_surface*>(&geometry);
+  if (cone && std::isfinite(cone->getApexParameter()))
+    projector.preProjectVertexLoop(cone->evalPoint(0, cone->getApexParameter()));
+  for (const face_bound_info& bound : info.bounds) {
+    if (bound.vertexLoop) projector.preProjectVertexLoop(bound.vertex);
+    for (const oriented_edge_info& use : bound.orientedEdges)
+      if (isSeam(*use.edgeInfo))
+        projector.preProjectSeam(use.edgeInfo->curve.get());
+      else
+        projector.preProject(use.edgeInfo->curve.get());
+  }
+}
+
+bool checkArea(brep_fitter_impl& fitter, face_info& info) {
+  constexpr double kNoLength = 1e-10;
+  double uLength, vLength;
+  krNQ::findApproximateSurfaceUVLength(info.surface->getSurface(), uLength, vLength);
+  if (std::abs(uLength) >= kNoLength && std::abs(vLength) >= kNoLength) return true;
+  markBadSurface(fitter, info);
+  report(
+      "Error: an input surface is invalid.  It has a surface area of zero, which\n"
+      "    is invalid.\n");
+  report(1, "    Convex hull U length: %f, V length %f\n", uLength, vLength);
+  reportId(1, kFaceId, info.face);
+  return false;
+}
+
+// The patch may be far larger than the face, as that of a slender cone is.
+double faceSize(const face_info& info) {
+  std::optional<krLinear::Range3d> all;
+  for (const face_bound_info& bound : info.bounds)
+    for (const oriented_edge_info& use : bound.orientedEdges) {
+      if (!use.edgeInfo->curve) continue;
+      const krLinear::Range3d box = boxOf(use.edgeInfo->curve->getSpline());
+      if (!all) all = box;
+      all->include(box.min);
+      all->include(box.max);
+    }
+  return all ? distance(all->min, all->max) : box_diagonal(info.surface->getSurface());
+}
+
+// Decided at the first of a few points at which both normals are clear.
+bool runsAgainst(const b_spline_surface& patch, const surface& geometry) {
+  constexpr double kClear = 0.5;  // a cosine; those of one surface are near 1 or -1
+  const double samePoint = 1e-9 * box_diagonal(patch.getSurface());
+  for (double share : {0.5, 0.37, 0.71, 0.13}) {
+    double u = std::lerp(patch.uDomain().min(), patch.uDomain().max(), share);
+    double v = std::lerp(patch.vDomain().min(), patch.vDomain().max(), share);
+    Point p;
+    krLinear::Vector normal;
+    if (patch.getSurface().evalNormal(u, v, &p.x, &normal.x) != 0) continue;
+    if (distance(p, geometry.evalPoint(u, v)) > samePoint && !geometry.project(p, u, v)) continue;
+    const double cosine = normal * geometry.evalNormal(u, v);
+    if (std::abs(cosine) > kClear) return cosine < 0;
+  }
+  return false;
+}
+
+}  // namespace
+
+void fitFaceSurface(brep_fitter_impl& fitter, face_info& info) {
+  const surface* geometry = info.face->getFaceGeometry();
+  if (!geometry) return refuseSurface(fitter, info, "the face has no surface.\n");
+  if (krString::CString reason; !geometry->valid(&reason))
+    return refuseSurface(fitter, info, reason.asChar());
+  if (info.invalidBoundary) return;
+
+  info.projector = createSurfaceCurveProjector(geometry, fitter.surfaceFitter);
+  preProjectBounds(info, *geometry);
+  info.surface = info.projector->getSurface();
+  if (!info.surface) return refuseSurface(fitter, info, "the surface could not be fitted.\n");
+  if (!checkArea(fitter, info)) return;
+  info.size = faceSize(info);
+
+  if (!runsAgainst(*info.surface, *geometry)) return;
+  info.faceSense = !info.faceSense;
+  for (face_bound_info& bound : info.bounds) turnBound(bound);
+}
+
+}  // namespace krModelDefn::impl

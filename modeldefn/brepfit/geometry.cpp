@@ -1,0 +1,77 @@
+#include "modeldefn/brepfit/geometry.h"
+
+#include "krLinear/operations.h"
+#include "krNQ/functions.h"
+#include "modeldefn/curves/splines.h"
+
+namespace krModelDefn::impl {
+
+using krLinear::Point;
+using krNQ::nqCompactSpline;
+
+namespace {
+
+Point pointAtShare(const b_spline_curve& asked, double share) {
+  const nqCompactSpline& spline = asked.getSpline();
+  Point p;
+  spline.eval(std::lerp(spline.knots[0], spline.knots[spline.n], share), &p.x);
+  return p;
+}
+
+}  // namespace
+
+kr::Reference<b_spline_curve> curveOf(const nqCompactSpline& spline) {
+  return create_b_spline_curve(spline, UnspecifiedSplineForm, false);
+}
+
+kr::Reference<b_spline_curve> reversedCopy(const b_spline_curve& original) {
+  nqCompactSpline spline = original.getSpline();
+  krNQ::reverse(spline);
+  return curveOf(spline);
+}
+
+kr::Reference<b_spline_curve> withEnds(const b_spline_curve& original, const Point& start,
+                                       const Point& end) {
+  nqCompactSpline spline = original.getSpline();
+  clamp_end_knots(spline);
+  std::copy_n(&start.x, spline.dim, spline.cvs);
+  std::copy_n(&end.x, spline.dim, spline.cvs + (spline.getNumCVs() - 1) * spline.cvSize);
+  spline.form = start == end ? 1 : 0;
+  spline.modified();
+  return curveOf(spline);
+}
+
+Point startOf(const b_spline_curve& asked) { return pointAtShare(asked, 0); }
+Point middleOf(const b_spline_curve& asked) { return pointAtShare(asked, 0.5); }
+Point endOf(const b_spline_curve& asked) { return pointAtShare(asked, 1); }
+
+krLinear::Range3d boxOf(const nqCompactSpline& spline) {
+  krLinear::Range3d box{Point()};
+  spline.getBoundingBox(&box.min.x, &box.max.x);
+  return box;
+}
+
+double diagonalOf(const nqCompactSpline& spline) {
+  const krLinear::Range3d box = boxOf(spline);
+  return distance(box.min, box.max);
+}
+
+std::vector<pole> polesOf(const b_spline_surface& patch) {
+  std::vector<pole> poles;
+  const parametric_domain domains[] = {patch.uDomain(), patch.vDomain()};
+  for (int coordinate : {1, 0})
+    for (double value : {domains[coordinate].min(), domains[coordinate].max()}) {
+      Point uv(domains[0].mid(), domains[1].mid(), 0);
+      uv[coordinate] = value;
+      if (polesAt(patch, uv)) poles.push_back({patch.evalPoint(uv.x, uv.y), coordinate, value});
+    }
+  return poles;
+}
+
+const pole* nearestPole(const std::vector<pole>& poles, const Point& p, double tolerance) {
+  const auto away = [&](const pole& candidate) { return distance(candidate.position, p); };
+  const auto nearest = std::ranges::min_element(poles, {}, away);
+  return nearest != poles.end() && away(*nearest) <= tolerance ? &*nearest : nullptr;
+}
+
+}  // namespace krModelDefn::impl

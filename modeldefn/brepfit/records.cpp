@@ -1,0 +1,188 @@
+#include "modeldefn/brepfit/records.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "krNQ/Owned.h"
+#include "modeldefn/brepfit/geometry.h"
+#include "modeldefn/curves/surface_curve.h"
+#include "modeldefn/curves/trimmed_curve.h"
+#include "nq/nq_curve.h"
+
+namespace krModelDefn::impl {
+namespace {
+
+kr::Reference<b_spline_curve> inSpace(const kr::Reference<b_spline_curve>& fitted) {
+  if (fitted->dim() != 2) return fitted;
+  const krNQ::OwnedSpline lifted(fitted->getSpline().toNQ());
+  nq_bs_dim_up(lifted, 0);
+  return curveOf(krNQ::nqCompactSpline(lifted));
+}
+
+bool isAtPole(const surface* geometry, const krLinear::Point& p) {
+  constexpr double kAtPole = 1e-6;  // what files keep of a parameter
+  double u = 0, v = 0;
+  return geometry && geometry->project(p, u, v) && geometry->isSingular(u, v, kAtPole);
+}
+
+class record_builder {
+ public:
+  explicit record_builder(brep_fitter_impl& fitter) : m_fitter(fitter) {}
+
+  void addFace(const face* input, int index) {
+    if (!m_faces.insert(input).second) return;
+    face_info& info = m_fitter.faceInfos.emplace_back();
+    info.face = input;
+    info.faceIndex = index;
+    info.faceSense = has_surface_sense(*input);
+    info.bounds.reserve(input->getNumBoundaries());
+    for (const auto& bound : input->getBoundaries()) addBound(info, bound.get());
+  }
+
+ private:
+  void addBound(face_info& info, const face_bound* input) {
+    face_bound_info& bound = info.bounds.emplace_back();
+    bound.bound = input;
+    if (dynamic_cast<const face_outer_bound*>(input)) info.outerBound = input;
+    if (const auto* edges = dynamic_cast<const edge_loop*>(input->getBoundary())) {
+      bound.orientedEdges.reserve(edges->getNumEdges());
+      for (const auto& use : edges->getEdgeList()) addEdgeUse(info, use.get());
+      dropPointSizedEdges(info, bound);
+      if (input->getOrientation() != info.faceSense) turnBound(bound);
+    } else if (const auto* tip = dynamic_cast<const vertex_loop*>(input->getBoundary())) {
+      bound.vertexLoop = true;
+      bound.vertex = tip->getLoopVertex()->eval();
+    }
+  }
+
+  void addEdgeUse(face_info& info, const oriented_edge* input) {
+    bool orientation = true;
+    const edge* element = input;
+    while (const auto* wrapper = dynamic_cast<const oriented_edge*>(element)) {
+      orientation = orientation == wrapper->getOrientation();
+      element = wrapper->getEdgeElement();
+    }
+    edge_info& record = fitEdge(element);
+    record.uses.push_back({&info, int(info.bounds.size()) - 1});
+    const surface* geometry = info.face->getFaceGeometry();
+    info.bounds.back().orientedEdges.push_back(
+        {&record, input, orientation,
+         record.surfaceCurve ? record.surfaceCurve->findPCurve(geometry) : nullptr});
+  }
+
+  edge_info& fitEdge(const edge* input) {
+    edge_info*& known = m_edges[input];
+    if (known) return *known;
+    known = &m_fitter.edgeInfos.emplace_back();
+    known->edge = input;
+    const auto* onCurve = dynamic_cast<const edge_curve*>(input);
+    if (!onCurve || !onCurve->getEdgeGeometry()) return *known;
+
+    known->surfaceCurve = dynamic_cast<const surface_curve*>(onCurve->getEdgeGeometry());
+    if (!known->surfaceCurve) {
+      fitCurve(*known, *onCurve);
+    } else if (curve* curve3d = known->surfaceCurve->getCurve3D()) {
+      // The edge's own parameters may be those of a pcurve.
+      fitCurve(*known, edge_curve(onCurve->getEdgeStart(), onCurve->getEdgeEnd(), curve3d,
+                                  onCurve->getSameSense()));
+    }
+    return *known;
+  }
+
+  void fitCurve(edge_info& info, const edge_curve& input) {
+    if (std::abs(input.evalParam2() - input.evalParam1()) <= NQ_tol_knot)
+      return setEdgeCurve(m_fitter, info, nullptr);
+    const auto fitted = fitEdgeStretch(m_fitter.curveFitter, input.getEdgeGeometry(), input);
+    if (fitted)
+      setEdgeCurve(m_fitter, info, inSpace(fitted));
+    else
+      m_fitter.status = brep_fitter::fit_edge_failed;
+  }
+
+  brep_fitter_impl& m_fitter;
+  std::unordered_set<const face*> m_faces;
+  std::unordered_map<const edge*, edge_info*> m_edges;
+};
+
+}  // namespace
+
+double brep_fitter_impl::getFitTolerance() const {
+  const tolerance_table* table = curveFitter.getToleranceTable();
+  return (table ? *table : defaultToleranceTable()).getFitTolerance();
+}
+
+double brep_fitter_impl::faceTolerance(const face_info& info, double factor) const {
+  constexpr double kLeast = 1e-6;  // the least fit tolerance of a table
+  return std::max({std::min(getFitTolerance(), info.size / 1000), info.size * factor, kLeast});
+}
+
+void buildFaceRecords(brep_fitter_impl& fitter) {
+  record_builder builder(fitter);
+  for (int i = 0; i < fitter.faces.size(); ++i) builder.addFace(fitter.faces[i].get(), i);
+}
+
+void checkClosedShellTwins(brep_fitter_impl& fitter) {
+  if (!fitter.isShellMeantClosed()) return;
+  for (const face_info& info : fitter.faceInfos)
+    for (const face_bound_info& bound : info.bounds)
+      for (const oriented_edge_info& use : bound.orientedEdges) {
+        if (use.edgeInfo->uses.size() == 2) continue;
+        fitter.closedShellMarkedOpen = true;
+        report(
+            "Warning: An input CLOSED_SHELL is not properly defined.  It contains an edge\n"
+            "    which is not used by two oriented edges in the shell.  This is not valid\n"
+            "    in a properly closed shell.  Marking its form as open.\n");
+        if (info.face->getStepID())
+          report("    Face ID: #%d Oriented edge ID: #%d Edge ID: #%d\n", info.face->getStepID(),
+                 use.orientedEdge->getStepID(), use.edgeInfo->edge->getStepID());
+        return;
+      }
+}
+
+kr::Reference<b_spline_curve> fitEdgeStretch(const curve_fitter& quality, curve* basis,
+                                             const edge_curve& measured) {
+  const trimmed_curve stretch(basis, measured.evalParam1(), measured.evalParam2(),
+                              measured.getSameSense());
+  curve_fitter fitter(quality);
+  return fitter.fitCurve(&stretch) ? fitter.getSingleCurve() : nullptr;
+}
+
+void setEdgeCurve(brep_fitter_impl& fitter, edge_info& info, kr::Reference<b_spline_curve> fitted) {
+  info.curve = std::move(fitted);
+  const double size = info.curve ? diagonalOf(info.curve->getSpline()) : 0;
+  const double fit = fitter.getFitTolerance(), pointTolerance = fit >= 0.001 ? fit / 10 : fit / 2;
+  info.pointSized = size < pointTolerance;
+  if (!info.pointSized) return;
+  ++fitter.pointSizedEdges;
+  report(1,
+         "Warning: An input edge is smaller than the tolerance given in the file.  This\n"
+         "    can lead to problems as it is essentially treated as a point to the\n"
+         "    tolerance indicated.  Tolerance used = %f, size = %f\n",
+         pointTolerance, size);
+  reportId(1, "    Edge ID: #%d\n", info.edge);
+}
+
+void dropPointSizedEdges(face_info& info, face_bound_info& bound) {
+  std::vector<oriented_edge_info>& edges = bound.orientedEdges;
+  const vertex* any = edges.empty() ? nullptr : edges[0].orientedEdge->getEdgeStart();
+  std::erase_if(edges, [](const oriented_edge_info& use) { return use.edgeInfo->pointSized; });
+  if (!edges.empty()) return;
+  if (any && isAtPole(info.face->getFaceGeometry(), any->eval())) {
+    bound.vertexLoop = true;
+    bound.vertex = any->eval();
+    return;
+  }
+  info.invalidBoundary = true;
+  report(1,
+         "Error: All the edges in a boundary are smaller than the tolerance indicated.\n"
+         "    and are being treated as points.  This suggests the boundary is also\n"
+         "    smaller than the tolerance, and is invalid.\n");
+  reportId(1, "    Boundary ID: #%d\n", bound.bound);
+}
+
+void turnBound(face_bound_info& bound) {
+  bound.orientation = !bound.orientation;
+  std::ranges::reverse(bound.orientedEdges);
+}
+
+}  // namespace krModelDefn::impl

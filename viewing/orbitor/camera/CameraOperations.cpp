@@ -104,7 +104,12 @@ bool CameraOperations::BlendProjection(double seconds, bool active) {
 void CameraOperations::ApplyIfChanged(const CameraParameters& before) {
   CameraParameters unchanged = before;
   unchanged.inShot = m_camera.inShot;
-  if (m_camera != unchanged && isUsable(m_camera)) ApplyCameraParameters(m_camera);
+  if (m_camera != unchanged && isUsable(m_camera)) Apply();
+}
+
+void CameraOperations::Apply() {
+  if (!m_camera.inShot) m_settledProjection = m_camera.projection;
+  ApplyCameraParameters(m_camera);
 }
 
 CameraParameters CameraOperations::QueryHost() const {
@@ -115,13 +120,22 @@ CameraParameters CameraOperations::QueryHost() const {
 
 const CameraParameters& CameraOperations::RefreshCamera() {
   QueryCameraParameters(m_camera);
+  if (!m_camera.inShot) m_settledProjection = m_camera.projection;
   return m_camera;
+}
+
+// A host that has not yet taken the last record over answers with that record as it is.
+CameraParameters CameraOperations::QuerySettledCamera() {
+  CameraParameters camera = RefreshCamera();
+  camera.projection = m_settledProjection;
+  camera.inShot = false;
+  return camera;
 }
 
 bool CameraOperations::PlaceCamera(const CameraParameters& camera) {
   if (!isUsable(camera)) return false;
   m_camera = camera;
-  ApplyCameraParameters(m_camera);
+  Apply();
   return true;
 }
 
@@ -225,8 +239,7 @@ bool CameraOperations::EndShot() {
   if (!shot) return true;
   ShotObserver* observer = std::exchange(m_shotObserver, nullptr);
   OnEndShot(shot.get());  // first, so that the host hears of this end before the next beginning
-  // The host's camera: the working one may have a projection that was only proposed.
-  if (observer) observer->OnShotEnd(shot.get(), CameraParameters(RefreshCamera()));
+  if (observer) observer->OnShotEnd(shot.get(), QuerySettledCamera());
   RequestApplicationUpdate();
   return true;
 }

@@ -101,6 +101,9 @@ class CameraOperations {
   virtual const CameraParameters& GetCameraParameters() const { return m_camera; }
   // Asks the host for it anew.
   const CameraParameters& RefreshCamera();
+  // The same as a view to come back to: without `inShot`, and with the projection that the host
+  // shows, not one that a shot has only proposed.
+  CameraParameters QuerySettledCamera();
   // Hands a camera to the host and makes it the working camera; false for an unusable one.
   bool PlaceCamera(const CameraParameters& camera);
   // The host's camera with another pivot.
@@ -162,6 +165,7 @@ class CameraOperations {
  private:
   CameraParameters QueryHost() const;
   void ApplyIfChanged(const CameraParameters& before);
+  void Apply();
   bool PerformLiveOperations(double seconds);
   bool AdvanceShot(double seconds);
   void ProposeProjection();
@@ -175,6 +179,7 @@ class CameraOperations {
   Box3 BoxOrGlobal(const Box3& box);
 
   CameraParameters m_camera;
+  int m_settledProjection = CameraParameters::Perspective;  // of the last record without `inShot`
   ApplicationParameters m_applicationParameters;
   ParameterOverrides m_overrides{m_applicationParameters};
   std::array<std::unique_ptr<Operation>, kOperationTypeCount> m_activeOperations;

@@ -120,17 +120,14 @@ bool CameraOperations::FitBoundingBoxToView(const Vector3& pivot, Box3 box, Vect
   return true;
 }
 
-// The playing shot is ended first in both, or its `inShot` would choose the projection of the fit.
 bool CameraOperations::TransitionCameraToFitBoundingSphere(const Vector3& center, double radius) {
-  EndShot();
-  CameraParameters goal = RefreshCamera();
+  CameraParameters goal = QuerySettledCamera();
   FitBoundingSphereToView(center, radius, goal.ToTarget(), goal.up, goal);
   return BeginShot(TransitionShotParameters{goal, 1, kFitSeconds});
 }
 
 bool CameraOperations::TransitionCameraToFitBoundingBox(const Vector3& pivot, const Box3& box) {
-  EndShot();
-  CameraParameters goal = RefreshCamera();
+  CameraParameters goal = QuerySettledCamera();
   FitBoundingBoxToView(pivot, box, goal.ToTarget(), goal.up, goal);
   return BeginShot(TransitionShotParameters{goal, 1, kFitSeconds});
 }

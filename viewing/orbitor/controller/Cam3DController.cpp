@@ -22,8 +22,8 @@ void Cam3DHideHUDTimer::OnTimer() {
   if (CameraOperations* orbitor = m_controller->GetOrbitor()) orbitor->RequestApplicationUpdate();
 }
 
-void Cam3DControllerRewindShotObserver::OnShotEnd(Shot*, const CameraParameters&) {
-  NavigationStep(m_controller->GetOrbitor(), m_controller->GetRewindHistory()).End();
+void Cam3DControllerRewindShotObserver::OnShotEnd(Shot*, const CameraParameters& camera) {
+  if (RewindHistory* history = m_controller->GetRewindHistory()) history->EndElementRecord(camera);
 }
 
 bool Cam3DController::Create() {

@@ -6,7 +6,7 @@
 namespace Orbitor {
 
 void NavigationStep::Begin() const {
-  if (m_history) Begin(cameraToRecord(*m_orbitor));
+  if (m_history) Begin(m_orbitor->QuerySettledCamera());
 }
 
 void NavigationStep::Begin(const CameraParameters& from) const {
@@ -18,13 +18,7 @@ void NavigationStep::Continue() const {
 }
 
 void NavigationStep::End() const {
-  if (m_history) m_history->EndElementRecord(cameraToRecord(*m_orbitor));
-}
-
-CameraParameters cameraToRecord(CameraOperations& orbitor) {
-  CameraParameters camera = orbitor.RefreshCamera();
-  camera.inShot = false;
-  return camera;
+  if (m_history) m_history->EndElementRecord(m_orbitor->QuerySettledCamera());
 }
 
 }  // namespace Orbitor

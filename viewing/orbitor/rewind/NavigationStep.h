@@ -16,7 +16,7 @@ class NavigationStep {
 
   // Before anything is changed, the pivot and the projection included: rewinding leads back here.
   void Begin() const;
-  // Afterwards, with what cameraToRecord gave before.
+  // Afterwards, with what QuerySettledCamera gave before.
   void Begin(const CameraParameters& from) const;
   // In each frame of the move.
   void Continue() const;
@@ -26,9 +26,5 @@ class NavigationStep {
   CameraOperations* m_orbitor;
   RewindHistory* m_history;
 };
-
-// The host's camera, as the history shall keep it: without `inShot`, so that the host takes its
-// projection over when it comes back.
-CameraParameters cameraToRecord(CameraOperations& orbitor);
 
 }  // namespace Orbitor

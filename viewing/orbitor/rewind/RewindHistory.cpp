@@ -68,8 +68,10 @@ bool RewindHistory::BeginElementRecord(const CameraParameters& camera) {
 
 bool RewindHistory::EndElementRecord(const CameraParameters& camera) {
   if (m_timelineOpen || !std::exchange(m_recordArmed, true) || !m_recordEnabled) return false;
+  // Another pivot, or a target farther along the same line, is no other view.
   CameraParameters start = m_recordStartCamera;
-  start.pivot = camera.pivot;  // another pivot alone is no other view
+  start.pivot = camera.pivot;
+  start.target = start.position + start.ToTarget().Normalized() * camera.ToTarget().Length();
   if (CamerasAreEqual(start, camera)) return true;
   if (!IsTimelineEmpty() && m_elements.back().sceneOutsideView) RemoveElement(LastIndex());
   AddHistoryElement(camera, nullptr);

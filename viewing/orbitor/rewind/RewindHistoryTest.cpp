@@ -68,6 +68,7 @@ TEST_F(History, KeepsMovesThatChangeTheViewAndShowTheScene) {
   CameraParameters leaning = View(5), away = View(5);
   leaning.up = {0, 2, 1};
   leaning.pivot = {1, 0, 0};
+  leaning.target.z = -3;
   away.target.z = 10;
   Record(View(5), leaning);
   EXPECT_THAT(Views(), ElementsAre(5));

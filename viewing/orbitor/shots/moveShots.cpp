@@ -42,7 +42,7 @@ bool ZoomShot::WriteFrame(double progress, CameraParameters& camera) {
   const Vector3 forward = m_start.ToTarget().Normalized();
   camera = m_start;
   camera.position += m_start.ToPivot() * Math::LinearInterp(progress, first, last);
-  camera.target = camera.position + forward * camera.ToPivot().Dot(forward);
+  camera.target = camera.position + forward * std::abs(camera.ToPivot().Dot(forward));
   scaleWindow(camera, m_start, camera.ToPivot().Length() / m_start.ToPivot().Length());
   return true;
 }
@@ -104,11 +104,8 @@ bool CenterShot::WriteFrame(double progress, CameraParameters& camera) {
 }
 
 void ZoomRectShot::Prepare(CameraOperations&) {
-  const ViewFrame frame(m_start);
-  if (frame.forward != Vector3::Zero)
-    m_translation = frame.right * m_parameters.moveRight +
-                    m_start.up.Normalized() * m_parameters.moveUp +
-                    frame.forward * m_parameters.moveForward;
+  m_translation = ViewFrame(m_start).ToWorld(
+      {m_parameters.moveRight, m_parameters.moveUp, m_parameters.moveForward});
   m_valid =
       !m_start.IsOrthographic() || std::min(m_start.orthoWidth, m_start.orthoHeight) > kRootEpsilon;
   if (!m_valid) SkipToEnd();

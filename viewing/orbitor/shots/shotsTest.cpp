@@ -1,4 +1,6 @@
 #include <functional>
+#include <optional>
+#include <utility>
 
 #include "viewing/orbitor/camera/CubeDirections.h"
 #include "viewing/orbitor/testing/TestHost.h"
@@ -80,6 +82,44 @@ TEST(Shots, BeginAndEndWhereTheyShould) {
     EXPECT_THAT(host.camera.up, IsNear(e.lastUp));
     EXPECT_NEAR(host.camera.orthoWidth, e.lastWindow, 1e-9);
   }
+}
+
+TEST(Shots, KeepTheViewWithThePivotBehindTheEyeOrAnUpThatLeans) {
+  TestHost host;
+  host.camera.pivot = {0, 0, 14};  // as a walk past it leaves it
+  host.BeginShot(ZoomShotParameters{ZoomShotParameters::In, Start, 1, 0.5});
+  host.Settle();
+  EXPECT_THAT(host.camera.ToTarget().Normalized(), IsNear({0, 0, -1}));
+  host.camera.pivot = {0, 3, 0};
+  host.camera.up = {0, 1, 1};
+  host.BeginShot(ZoomRectShotParameters{0, 1, 0, 3, 6});
+  host.Settle();
+  EXPECT_THAT(host.camera.position, IsNear({0, 3, 6}));
+}
+
+// Like the viewer, it takes a record over only after the step, and until then answers with it.
+struct DeferringHost : TestHost, ShotObserver {
+  void ApplyCameraParameters(const CameraParameters& applied) override { pending = applied; }
+  void QueryCameraParameters(CameraParameters& queried) const override {
+    pending ? void(queried = *pending) : TestHost::QueryCameraParameters(queried);
+  }
+  bool PerformOperations() override {
+    const bool goesOn = TestHost::PerformOperations();
+    if (pending) TestHost::ApplyCameraParameters(*std::exchange(pending, std::nullopt));
+    return goesOn;
+  }
+  void OnShotEnd(Shot*, const CameraParameters& last) override { observed = last; }
+
+  std::optional<CameraParameters> pending, observed;
+};
+
+TEST(Shots, TheObserverGetsTheProjectionThatTheHostShows) {
+  DeferringHost host;
+  host.marksShots = true;
+  host.BeginShot(ViewAlignShotParameters{{true}, 1});  // which proposes a parallel view
+  host.SetActiveShotObserver(&host);
+  host.Settle();
+  EXPECT_EQ(host.observed, host.camera);
 }
 
 TEST(TransitionShot, SwingsToItsGoalAndBackToTheVeryCamera) {

@@ -38,7 +38,7 @@ bool WalkTool::OnMouseDown(int x, int y) {
   EndWalk();  // whose release never came
   SetOperating(true);
   CameraOperations& orbitor = *GetOrbitor();
-  const CameraParameters before = cameraToRecord(orbitor);
+  const CameraParameters before = orbitor.QuerySettledCamera();
   m_walking = orbitor.AutoSwitchToPerspectiveProjection();
   if (!m_walking) {
     SetViewportHUD(m_warningHUD);

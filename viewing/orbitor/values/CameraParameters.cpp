@@ -33,12 +33,15 @@ bool CameraCheckEqual(const CameraParameters* a, const CameraParameters* b) {
 
 void GetScreenRay(int x, int y, int width, int height, const CameraParameters& camera,
                   Vector3& origin, Vector3& direction) {
-  const Vector3 view = camera.ToTarget();
-  const Vector3 right = view.Cross(camera.up).Normalized();
-  const Vector3 offset =
-      (right * slopeAt(x, width, camera.leftFov, camera.rightFov) +
-       camera.up.Normalized() * slopeAt(y, height, camera.bottomFov, camera.topFov)) *
-      view.Length();
+  const Vector3 view = camera.ToTarget(), forward = view.Normalized();
+  const Vector3 right = forward.Cross(camera.up).Normalized(), up = right.Cross(forward);
+  double across = slopeAt(x, width, camera.leftFov, camera.rightFov) * view.Length();
+  double above = slopeAt(y, height, camera.bottomFov, camera.topFov) * view.Length();
+  if (camera.IsOrthographic() && camera.orthoWidth > 0 && camera.orthoHeight > 0) {
+    across = (double(x) / width - 0.5) * camera.orthoWidth;
+    above = (double(y) / height - 0.5) * camera.orthoHeight;
+  }
+  const Vector3 offset = right * across + up * above;
   origin = camera.IsOrthographic() ? camera.position + offset : camera.position;
   direction = camera.IsOrthographic() ? view : view + offset;
 }

@@ -41,7 +41,7 @@ struct CameraParameters {
 bool CameraCheckEqual(const CameraParameters* a, const CameraParameters* b);
 
 // The ray through a viewport position, y counted from the bottom. `direction` reaches the plane of
-// the target. An orthographic window is sized from the view angles at the viewing distance.
+// the target. An orthographic camera without a window takes what its view angles cover there.
 void GetScreenRay(int x, int y, int width, int height, const CameraParameters& camera,
                   Vector3& origin, Vector3& direction);
 

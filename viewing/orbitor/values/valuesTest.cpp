@@ -107,6 +107,11 @@ TEST(OrbitorValues, ScreenRays) {
   GetScreenRay(0, 50, 100, 50, camera, origin, direction);
   EXPECT_THAT(origin, IsNear({-10, -10, 0}));
   EXPECT_EQ(direction, Vector3(0, 10, 0));
+  camera.orthoWidth = 4;  // as a fit or a zoom leaves it, with an up that leans into the view
+  camera.orthoHeight = 2;
+  camera.up = {0, 1, 1};
+  GetScreenRay(0, 50, 100, 50, camera, origin, direction);
+  EXPECT_THAT(origin, IsNear({-2, -10, 1}));
 }
 
 TEST(OrbitorValues, LevellingKeepsACameraUpsideDown) {

@@ -31,7 +31,7 @@ void RewindRegionListener::OpenTimeline() {
   m_showTimer.Stop();
   if (History().IsTimelineOpen()) return;
   History().UpdateThumbnails();
-  History().OpenTimeline(Vector2(m_mouseDownX, m_mouseDownY), cameraToRecord(GetOrbitor()));
+  History().OpenTimeline(Vector2(m_mouseDownX, m_mouseDownY), GetOrbitor().QuerySettledCamera());
   GetOrbitor().RequestApplicationUpdate();
 }
 

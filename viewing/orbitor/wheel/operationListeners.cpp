@@ -92,7 +92,7 @@ bool ForwardRegionListener::Prepare(int x, int y) {
     orbitor.EndShot();
     Finish();
   }
-  const CameraParameters before = cameraToRecord(orbitor);
+  const CameraParameters before = orbitor.QuerySettledCamera();
   orbitor.AutoSwitchToPerspectiveProjection();
   orbitor.RecalculateSceneBounds();
   const ScenePick pick = pickScene(orbitor, GetRenderer(), x, y);

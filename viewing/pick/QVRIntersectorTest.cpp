@@ -103,6 +103,32 @@ TEST_F(Picking, AgreesWithThePictureAmongManyNodes) {
   EXPECT_THAT(found, UnorderedElementsAreArray({cells[16], cells[17], cells[18]}));
 }
 
+// The red square lies a fiftieth of its side above a blue one, and is seen from many directions.
+TEST_F(Picking, TheNearerFaceIsSeenAndHitWithFewDigitsLeftForDepth) {
+  const auto blue = square(u"0 0 1", 0, 0, 4, -0.08);
+  root->insertChild(blue);
+  green->setIsVisible(false);
+  viewer.setPositionAndSize(0, 0, 16, 12);
+  Camera& camera = *viewer.getCamera(0);
+  camera.setOrthographic(false);
+  camera.setVerticalFov(0.1);
+  std::mt19937 random(1);
+  const auto within = [&](double reach) { return (random() % 2001 / 1000.0 - 1) * reach; };
+  for (const auto& [near, reach] : {std::pair(0.01, 1e4), {0.01, 1e6}, {0.001, 0}})
+    for (int i = 0; i < 10; ++i) {
+      SCOPED_TRACE(reach);
+      const krLinear::Point middle(within(reach), within(reach), within(reach));
+      for (const auto& node : {red, blue})
+        node->setMatrix(shift(middle.x - 2, middle.y - 2, middle.z));
+      camera.setNearFarClip(near, 1e5);
+      camera.setView(middle + krLinear::Vector(within(5), within(5), 10), middle, {0, 1, 0});
+      ASSERT_EQ(frame().count(kRed), 16 * 12);
+      const auto picker = pick(8.5, 6);
+      ASSERT_EQ(picker->getHit(0), red);
+      EXPECT_LT((picker->getIntersectionPoint(0) - middle).length(), 0.2);
+    }
+}
+
 TEST_F(Picking, EachViewportHasItsOwnNodes) {
   const auto second = square(u"0 0 1", 7, 5, 2);
   second->setVisibilityMask(2);

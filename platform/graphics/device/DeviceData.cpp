@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "platform/graphics/objects/Widen.h"
+
 namespace QVR::Devices {
 namespace {
 
@@ -356,11 +358,14 @@ void DeviceData::UpdatePass(const ADrawContext& context) {
   const bool known = mPassBlock && !std::memcmp(mPassValues, view.m, sizeof view.m) &&
                      !std::memcmp(mPassValues + 32, projection.m, sizeof projection.m);
   if (!known) {
-    const mat4<float> world = inverse(view), both = view * projection;
+    const mat4<float> world = inverse(view);
+    mat4<double> eye;
+    std::copy_n(world.m + 12, 3, eye.m + 12);
+    const mat4<double> eyeToClip = eye * widen(view) * widen(projection);
     std::copy_n(view.m, 16, mPassValues);
     std::copy_n(world.m, 16, mPassValues + 16);
     std::copy_n(projection.m, 16, mPassValues + 32);
-    std::copy_n(both.m, 16, mPassValues + 48);
+    std::copy_n(eyeToClip.m, 16, mPassValues + 48);
     const vec3<float> direction = normalize(vec3<float>{world.m[8], world.m[9], world.m[10]});
     const float rest[8] = {world.m[12], world.m[13], world.m[14], projection.m[11] != 0 ? 1.0f : 0,
                            direction.x, direction.y, direction.z, 0};

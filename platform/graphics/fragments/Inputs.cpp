@@ -34,7 +34,7 @@ const SystemValue kSystemValues[] = {
     {"worldinversetranspose", AParameter::kMatrix, "transpose(uWorldInverse)"},
     {"worldview", AParameter::kMatrix, "(uView * uWorld)"},
     {"worldviewinversetranspose", AParameter::kMatrix, "transpose(uWorldInverse * uViewInverse)"},
-    {"worldviewprojection", AParameter::kMatrix, "(uViewProjection * uWorld)"},
+    {"worldviewprojection", AParameter::kMatrix, "(uProjection * (uView * uWorld))"},
     {"view", AParameter::kMatrix, "uView"},
     {"viewinverse", AParameter::kMatrix, "uViewInverse"},
     {"viewdirection", AParameter::kFloat3, "uViewDirection.xyz"},

@@ -60,10 +60,11 @@ vec4 tex3D(sampler3D s, vec3 uvw) { return texture(s, uvw); }
 vec4 texCUBE(samplerCube s, vec3 direction) { return texture(s, direction); }
 )";
 
-// `uEye.w` is 1 for a perspective camera and 0 for a parallel one.
+// `uEye.w` is 1 for a perspective camera and 0 for a parallel one. `uEyeToClip` is view and
+// projection for places that are counted from `uEye`.
 inline constexpr char kUniforms[] = R"(
 layout(std140, binding = 0) uniform Pass {
-  mat4 uView, uViewInverse, uProjection, uViewProjection;
+  mat4 uView, uViewInverse, uProjection, uEyeToClip;
   vec4 uEye, uViewDirection;
 };
 layout(location = 0) uniform mat4 uWorld;
@@ -88,9 +89,11 @@ vec3 alongU(vec3 p, vec2 uv) { return along(p, uv, vec2(1.0, 0.0)); }
 vec3 alongV(vec3 p, vec2 uv) { return along(p, uv, vec2(0.0, 1.0)); }
 )";
 
-// One expression everywhere: what is drawn again must meet its own depth.
-inline constexpr char kVertexPosition[] = R"(  vec4 world = uWorld * vec4(aPosition, 1.0);
-  gl_Position = uViewProjection * world;
+// One expression everywhere: what is drawn again must meet its own depth. The eye is taken from the
+// node's place first: far from the origin, world coordinates leave the depths no digits.
+inline constexpr char kVertexPosition[] = R"(  vec4 turned = mat3x4(uWorld) * aPosition;
+  vec4 world = turned + uWorld[3];
+  gl_Position = uEyeToClip * (turned + (uWorld[3] - vec4(uEye.xyz * world.w, 0.0)));
 )";
 
 }  // namespace QVR::Devices

@@ -1,6 +1,7 @@
 #include "QVR/Text.h"
 #include "platform/graphics/device/DeviceData.h"
 #include "platform/graphics/library/Library.h"
+#include "platform/graphics/objects/Widen.h"
 #include "platform/graphics/scene/DrawQueue.h"
 #include "platform/graphics/scene/Pick.h"
 
@@ -60,11 +61,10 @@ class PassAgent : public Simple<PassAgent> {
 class FrustumAgent : public Simple<FrustumAgent> {
  public:
   bool BeginPass(ADrawContext& context, IWorld*, bool) override {
-    const bool hasView = context.ViewMatrix() && context.ProjMatrix();
-    mPlanes = ViewPlanes::of(hasView ? context.ViewMatrix()->mMatrix.mMatrix *
-                                           context.ProjMatrix()->mMatrix.mMatrix
-                                     : mat4<float>());
-    mActive = hasView;
+    mActive = context.ViewMatrix() && context.ProjMatrix();
+    if (mActive)
+      mPlanes = ViewPlanes::of(widen(context.ViewMatrix()->mMatrix.mMatrix) *
+                               widen(context.ProjMatrix()->mMatrix.mMatrix));
     return true;
   }
   // What a billboard shows may be larger than its box.

@@ -9,7 +9,7 @@ struct ViewPlanes {
   vec4<double> planes[6];
   int count = 0;
 
-  static ViewPlanes of(const mat4<float>& viewProjection);
+  static ViewPlanes of(const mat4<double>& viewProjection);
   bool Meets(const SBox3& box) const;  // true also for some boxes just outside
 };
 

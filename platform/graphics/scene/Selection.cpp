@@ -1,12 +1,13 @@
 #include <algorithm>
 #include <optional>
 
+#include "platform/graphics/objects/Widen.h"
 #include "platform/graphics/scene/Pick.h"
 
 namespace QVR::Graphics {
 
 // A row vector p lies inside when p x the matrix has -w <= x, y <= w and 0 <= z <= w.
-ViewPlanes ViewPlanes::of(const mat4<float>& m) {
+ViewPlanes ViewPlanes::of(const mat4<double>& m) {
   const auto column = [&](int i) {
     return vec4<double>{m.m[i], m.m[4 + i], m.m[8 + i], m.m[12 + i]};
   };
@@ -45,11 +46,9 @@ struct Pick {
   IIntersectionList* found = nullptr;
 };
 
-mat4<double> widen(const mat4<float>& matrix) {
-  mat4<double> wide;
-  std::copy_n(matrix.m, 16, wide.m);
-  return wide;
-}
+// With a far plane ten million times as far as the near one, single precision puts the depth 1 at
+// infinity. A ray ends just before.
+constexpr double kGreatestDepth = 1 - 1e-12;
 
 Point3 project(const vec4<double>& p, const mat4<double>& matrix) {
   const vec4<double> r = p * matrix;
@@ -57,11 +56,11 @@ Point3 project(const vec4<double>& p, const mat4<double>& matrix) {
 }
 
 // The part of the view between two corners, in pixels from the top left, as a view of its own.
-ViewPlanes partOf(const mat4<float>& viewProjection, const vec2<float>& size, vec2<float> lower,
+ViewPlanes partOf(const mat4<double>& viewProjection, const vec2<float>& size, vec2<float> lower,
                   vec2<float> upper, float near, float far) {
   const float x0 = 2 * lower.x / size.x - 1, x1 = 2 * upper.x / size.x - 1;
   const float y0 = 1 - 2 * upper.y / size.y, y1 = 1 - 2 * lower.y / size.y;
-  mat4<float> zoom;
+  mat4<double> zoom;
   zoom.m[0] = 2 / (x1 - x0), zoom.m[12] = -(x1 + x0) / (x1 - x0);
   zoom.m[5] = 2 / (y1 - y0), zoom.m[13] = -(y1 + y0) / (y1 - y0);
   zoom.m[10] = 1 / (far - near), zoom.m[14] = -near / (far - near);
@@ -72,8 +71,9 @@ std::optional<Pick> makePick(const IRenderCamera& camera, const SelectionContext
                              const ISelectionRegion2D& region, IIntersectionList& found) {
   const vec2<float> size = region.WindowSize();
   if (!(size.x > 0 && size.y > 0)) return {};
-  const mat4<float> viewProjection =
-      camera.ViewMatrix()->mMatrix.mMatrix * camera.ProjMatrix()->mMatrix.mMatrix;
+  const mat4<double> view = widen(camera.ViewMatrix()->mMatrix.mMatrix);
+  const mat4<double> projection = widen(camera.ProjMatrix()->mMatrix.mMatrix);
+  const mat4<double> viewProjection = view * projection;
   Pick pick;
   pick.oneForEachNode = context.Level() < 2;
   pick.found = &found;
@@ -84,14 +84,15 @@ std::optional<Pick> makePick(const IRenderCamera& camera, const SelectionContext
     pick.tolerance = std::max(point->Tolerance(), 0.0f);
     const vec2<float> reach{pick.tolerance + 0.5f, pick.tolerance + 0.5f};
     pick.planes = partOf(viewProjection, size, pick.pixel - reach, pick.pixel + reach, near, far);
-    const mat4<double> back = inverse(widen(viewProjection));
+    const mat4<double> toView = inverse(projection), toWorld = inverse(view);
     const double x = 2 * pick.pixel.x / size.x - 1, y = 1 - 2 * pick.pixel.y / size.y;
-    pick.near = project({x, y, near, 1}, back);
-    pick.far = project({x, y, far, 1}, back);
+    pick.near = transformPoint(project({x, y, near, 1}, toView), toWorld);
+    pick.far =
+        transformPoint(project({x, y, std::min<double>(far, kGreatestDepth), 1}, toView), toWorld);
     mat4<double> window;
     window.m[0] = size.x / 2, window.m[12] = size.x / 2;
     window.m[5] = -size.y / 2, window.m[13] = size.y / 2;
-    pick.toPixels = widen(viewProjection) * window;
+    pick.toPixels = viewProjection * window;
   } else if (const auto* rectangle = dynamic_cast<const RectangleRegion*>(&region)) {
     const vec2<float> lower = rectangle->Minimum(), upper = rectangle->Maximum();
     // A rectangle without width or height still covers the pixels that it touches.

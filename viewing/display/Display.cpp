@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <mutex>
 
 #include "drawbridge/mirror/Refresh.h"
 #include "krOS/Environment.h"
@@ -24,11 +25,22 @@ namespace {
 constexpr double kSecondsUntilIdle = 1;
 constexpr std::array<double, 4> kLightGrey{191 / 255.0, 191 / 255.0, 191 / 255.0, 0};
 
+std::mutex sBackgroundMutex;  // one viewer may be set up while another draws
 std::array<double, 4> sBackgroundColor = kLightGrey;
 bool sStereoFormat = krOS::GetEnvExists(u"LUMIVIST_STEREO");
 std::atomic<int> sDisplayCount = 0;
 
 double now() { return krSupport::TimeManager::instance().getCurrentTime(); }
+
+std::array<double, 4> backgroundColor() {
+  const std::lock_guard lock(sBackgroundMutex);
+  return sBackgroundColor;
+}
+
+void storeBackgroundColor(const std::array<double, 4>& color) {
+  const std::lock_guard lock(sBackgroundMutex);
+  sBackgroundColor = color;
+}
 
 void raiseWidgets(double pixels) { Orbitor::Tool::SetViewHUDOffsetAll({0, pixels}); }
 
@@ -191,24 +203,25 @@ void Display::setIdleState(bool idle) {
 
 // Settings
 
-void Display::resetBackgroundColor() { sBackgroundColor = kLightGrey; }
+void Display::resetBackgroundColor() { storeBackgroundColor(kLightGrey); }
 
 void Display::setBackgroundColor(double r, double g, double b, double a) {
-  sBackgroundColor = {r, g, b, a};
+  storeBackgroundColor({r, g, b, a});
 }
 
 void Display::getBackgroundColorAsDouble(double rgba[4]) {
-  std::ranges::copy(sBackgroundColor, rgba);
+  std::ranges::copy(backgroundColor(), rgba);
 }
 
 void Display::getBackgroundColorAsFloat(float rgba[4]) {
-  std::ranges::copy(sBackgroundColor, rgba);
+  std::ranges::copy(backgroundColor(), rgba);
 }
 
 void Display::getBackgroundColorAsRGB(float& r, float& g, float& b) {
-  r = float(sBackgroundColor[0]);
-  g = float(sBackgroundColor[1]);
-  b = float(sBackgroundColor[2]);
+  const std::array<double, 4> color = backgroundColor();
+  r = float(color[0]);
+  g = float(color[1]);
+  b = float(color[2]);
 }
 
 void Display::setEnableStereoFormat() { sStereoFormat = true; }

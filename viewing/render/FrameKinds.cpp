@@ -155,12 +155,15 @@ void NativeRenderer::prepareStrokes(ATarget* target, ATarget* depth, IRenderCame
   m_style->prepareScannedStrokeStyle(world(kDefaultWorld), target, depth, camera);
 }
 
-// A snapshot shows as much of the view's backplate as its shape allows, around the middle.
+// A viewport shows the middle of the window's backplate, and a snapshot as much of it as its shape
+// allows.
 void NativeRenderer::placeTracedBackplate(const ATarget& target) {
   const vec2<float> size{float(target.Width()), float(target.Height())};
   const vec2<float> view{float(m_fullViewSize.x), float(m_fullViewSize.y)};
-  if (!m_backplateOverride || view.x <= 0 || view.y <= 0)
-    return m_rayTracer->updateBackplate({1, 1}, {0, 0}, {0, 0}, size, size);
+  if (!m_backplateOverride || view.x <= 0 || view.y <= 0) {
+    const vec2<float> shown{size.x * viewport().z, size.y * viewport().w};
+    return m_rayTracer->updateBackplate({1, 1}, {0, 0}, (size - shown) * 0.5f, shown, shown);
+  }
 
   const vec2<float> tileScale = m_context->TileScale(), tileOffset = m_context->TileOffset();
   const vec2<float> picture{size.x / tileScale.x, size.y / tileScale.y};

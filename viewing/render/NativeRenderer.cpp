@@ -199,8 +199,8 @@ AFragment* NativeRenderer::getMainFragment() const {
 // The proxy is brought up to date first: a snapshot may ask before a frame has built its graph.
 int NativeRenderer::getTileMargin() const {
   krQVR::ParameterProxy* const proxy = mainProxy();
-  if (isRayTraced()) return proxy->getTileMargin(m_interpreter.get());
-  const int margin = proxy && proxy->update() ? proxy->getTileMargin(m_interpreter.get()) : 0;
+  const bool canAnswer = proxy && (isRayTraced() || proxy->update());
+  const int margin = canAnswer ? proxy->getTileMargin(m_interpreter.get()) : 0;
   return m_useBloom ? std::max(margin, m_bloomMargin) : margin;
 }
 

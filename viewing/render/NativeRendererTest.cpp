@@ -114,6 +114,10 @@ TEST_F(Frames, OnlyWhatIsBrighterThanTheThresholdGlows) {
   EXPECT_GT(glowing.at(17, 40).red, 20);
   EXPECT_GT(glowing.at(17, 40).red, glowing.at(13, 40).red);
   EXPECT_EQ(glowing.at(3, 40), kBlack);  // beyond the margin
+
+  viewer.SetTonemapParameters({.active = false});
+  setBloom(0.5, 2);
+  EXPECT_GT(frame().at(17, 40).red, 10);
 }
 
 TEST_F(Frames, TheFadeMixesEachViewportButNotTheOverlay) {
@@ -302,10 +306,13 @@ TEST_F(Frames, TheTracedBackplateIsTheDrawnOne) {
   const struct {
     const char16_t* mapping;
     IString file, rotation = u"0 0 0", offset = u"0";
+    int viewports = 1;
   } cases[] = {{u"planar", wide},
                {u"latLong", wide},
                {u"latLong", wide, u"0 0 30", u"0.1"},
                {u"latLong", wide, u"20 10 -15", u"0.2"},
+               {u"planar", wide, u"0 0 0", u"0", 2},
+               {u"latLong", wide, u"0 0 0", u"0", 2},
                {u"cube", cross},
                {u"cube", cross, u"0 0 30", u"0.1"},
                {u"planar", wide}};
@@ -319,6 +326,7 @@ TEST_F(Frames, TheTracedBackplateIsTheDrawnOne) {
     material->forceParameterAffineMatrix(u"backplateUVMatrix",
                                          krLinear::AffineMatrix().scale(1 / 160.0, 1 / 120.0, 1));
     plate->setMaterial(material);
+    viewer.setNumActiveViewports(c.viewports);
     viewer.setEnableRT(false);
     const Picture drawn = frame();
     viewer.setEnableRT(true);

@@ -64,7 +64,8 @@ void NativeRenderer::setBloomParameters(float threshold, float intensity, int ra
   if (!bloom) return;
   // The proxy's answer falls short of the light that is shown as white by the highlight burn.
   const float burn = std::max(floatInput(m_fragments.toneMap, krQVR::kBurnHighlights), 0.0001f);
-  const float white = m_style ? m_style->reversePhotographicToneMappingIntensity(1) / burn : 1;
+  const bool hasCurve = m_style && isToneMapperActive();
+  const float white = hasCurve ? m_style->reversePhotographicToneMappingIntensity(1) / burn : 1;
   setInput(bloom, kThreshold, threshold * white);
   setInput(bloom, kIntensity, intensity * white);
 

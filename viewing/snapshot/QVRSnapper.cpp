@@ -95,8 +95,8 @@ void QVRSnapper::applySettings() {
   m_renderer->setEnableSelectionDraw(m_settings.getDrawSelectionHighlighting());
   const vec2<float> fullView = getFullViewSize();
   m_renderer->setFullViewSize(int(fullView.x), int(fullView.y));
-  m_viewer->ApplyBloomParameters(m_renderer);
   m_renderer->updateToneMappingParams();
+  m_viewer->ApplyBloomParameters(m_renderer);  // by the window's white, also for a picture of light
   m_renderer->setUseToneMapping(m_viewer->GetTonemapParameters().active && useToneMapping());
   m_renderer->setDrawElements(m_request.drawElements);
 }

@@ -80,6 +80,22 @@ TEST_F(Snapshots, TilesGiveThePictureOfTheWindow) {
   }
 }
 
+// The square ends just before the second tile, into which it glows.
+TEST_F(Snapshots, TracedTilesShareTheirBloom) {
+  constexpr int kWidth = 560, kHeight = 12;
+  root->insertChild(square(u"1 1 1", 218, -8, 20));
+  viewer.setPositionAndSize(0, 0, kWidth, kHeight);
+  viewer.getDisplayOptions()->forceParameterDouble(u"bloomEnable", 1);
+  viewer.getDisplayOptions()->forceParameterDouble(u"bloomThreshold", 0.01);
+  viewer.setEnableRT(true);
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageLevels(2);
+  ASSERT_TRUE(snap(kWidth, kHeight));
+  const Picture picture = copied(kWidth, kHeight);
+  EXPECT_GT(picture.at(511, 6).red, 15);
+  EXPECT_NEAR(picture.at(512, 6).red, picture.at(511, 6).red, 10);
+}
+
 TEST_F(Snapshots, EachFormatHoldsThePicture) {
   const struct {
     const char16_t *name, *written;

@@ -19,11 +19,21 @@ class ObserverSet {
   // The arguments are copies, since an observer may change what they came from.
   template <class Method, class... Arguments>
   void Notify(Method method, Arguments... arguments) const {
+    NotifyUntil([&](Observer& observer) {
+      (observer.*method)(arguments...);
+      return false;
+    });
+  }
+
+  // Calls `handle(observer)` until that answers true, and says whether it did.
+  template <class Handle>
+  bool NotifyUntil(Handle handle) const {
     for (auto next = m_observers.begin(); next != m_observers.end();) {
       Observer* observer = *next;
-      (observer->*method)(arguments...);
+      if (handle(*observer)) return true;
       next = m_observers.upper_bound(observer);
     }
+    return false;
   }
 
  private:

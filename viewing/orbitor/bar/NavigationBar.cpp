@@ -39,10 +39,10 @@ constexpr ItemRecipe button(int texture, int tooltip) {
   return {.texture = TextureID{texture}, .tooltip = StringID{tooltip}};
 }
 constexpr ItemRecipe kGyroboxButton = button(154, 90), kPlayreelButton = button(170, 98);
-constexpr ItemRecipe kClose{ToolbarItem::CloseButton, 10,          10,
-                            TextureID{147},           kSmallPicture, StringID{86}};
-constexpr ItemRecipe kCustomize{ToolbarItem::CustomizeButton, 10,          10,
-                                TextureID{148},               kSmallPicture, StringID{87}};
+constexpr ItemRecipe kClose{
+    ToolbarItem::CloseButton, 10, 10, TextureID{147}, kSmallPicture, StringID{86}};
+constexpr ItemRecipe kCustomize{
+    ToolbarItem::CustomizeButton, 10, 10, TextureID{148}, kSmallPicture, StringID{87}};
 constexpr ItemRecipe kGrip{
     .type = ToolbarItem::GripHandle, .width = 24, .height = 12, .tooltip = StringID{88}};
 constexpr ItemRecipe kMoreControls{
@@ -76,7 +76,8 @@ void decorate(Toolbar& toolbar) {
   toolbar.SetFlyoutIcon(TextureID{149}, size, size);
   toolbar.SetMoreControlsIcon(Toolbar::Horizontal, TextureID{152}, size, size);
   toolbar.SetMoreControlsIcon(Toolbar::Vertical, TextureID{153}, size, size);
-  toolbar.SetCornerIcons(TextureID{171}, TextureID{172}, TextureID{173}, TextureID{174}, size, size);
+  toolbar.SetCornerIcons(TextureID{171}, TextureID{172}, TextureID{173}, TextureID{174}, size,
+                         size);
   toolbar.SetCornerHighlightedIcons(TextureID{175}, TextureID{176}, TextureID{177}, TextureID{178},
                                     size, size);
 }
@@ -152,7 +153,8 @@ void NavigationBar::PlaceToolbar() {
 NavigationBar::Location NavigationBar::GetLocation() {
   if (!m_toolbar) return m_location;
   const Toolbar::Position position = m_toolbar->GetPosition();
-  return m_location = position <= Toolbar::Bottom ? Location(int(position) + Left) : LinkedToGyrobox;
+  return m_location =
+             position <= Toolbar::Bottom ? Location(int(position) + Left) : LinkedToGyrobox;
 }
 
 const Vector2& NavigationBar::GetLocationOffset() {
@@ -246,25 +248,45 @@ void NavigationBar::Draw() {
 
 bool NavigationBar::OnMouseMove(int x, int y) { return m_toolbar && m_toolbar->OnMouseMove(x, y); }
 
-bool NavigationBar::OnLeftMouseDown(int x, int y) { return m_toolbar && m_toolbar->OnLeftMouseDown(x, y); }
+bool NavigationBar::OnLeftMouseDown(int x, int y) {
+  return m_toolbar && m_toolbar->OnLeftMouseDown(x, y);
+}
 
-bool NavigationBar::OnLeftMouseUp(int x, int y) { return m_toolbar && m_toolbar->OnLeftMouseUp(x, y); }
+bool NavigationBar::OnLeftMouseUp(int x, int y) {
+  return m_toolbar && m_toolbar->OnLeftMouseUp(x, y);
+}
 
-bool NavigationBar::OnRightMouseDown(int x, int y) { return m_toolbar && m_toolbar->OnRightMouseDown(x, y); }
+bool NavigationBar::OnRightMouseDown(int x, int y) {
+  return m_toolbar && m_toolbar->OnRightMouseDown(x, y);
+}
 
-bool NavigationBar::OnRightMouseUp(int x, int y) { return m_toolbar && m_toolbar->OnRightMouseUp(x, y); }
+bool NavigationBar::OnRightMouseUp(int x, int y) {
+  return m_toolbar && m_toolbar->OnRightMouseUp(x, y);
+}
 
-bool NavigationBar::ChooseFlyoutItem(int tag) { return m_toolbar && m_toolbar->ChooseFlyoutItem(tag); }
+bool NavigationBar::ChooseFlyoutItem(int tag) {
+  return m_toolbar && m_toolbar->ChooseFlyoutItem(tag);
+}
 
-bool NavigationBar::IsFlyoutItemChosen(int tag) const { return m_toolbar && m_toolbar->IsFlyoutItemChosen(tag); }
+bool NavigationBar::IsFlyoutItemChosen(int tag) const {
+  return m_toolbar && m_toolbar->IsFlyoutItemChosen(tag);
+}
 
-bool NavigationBar::IsItemEnabled(int tag) const { return m_toolbar && m_toolbar->IsItemEnabled(tag); }
+bool NavigationBar::IsItemEnabled(int tag) const {
+  return m_toolbar && m_toolbar->IsItemEnabled(tag);
+}
 
-bool NavigationBar::IsItemSelected(int tag) const { return m_toolbar && m_toolbar->IsItemSelected(tag); }
+bool NavigationBar::IsItemSelected(int tag) const {
+  return m_toolbar && m_toolbar->IsItemSelected(tag);
+}
 
-bool NavigationBar::SetItemEnabled(int tag, bool enabled) { return m_toolbar && m_toolbar->SetItemEnabled(tag, enabled); }
+bool NavigationBar::SetItemEnabled(int tag, bool enabled) {
+  return m_toolbar && m_toolbar->SetItemEnabled(tag, enabled);
+}
 
-bool NavigationBar::SetItemSelected(int tag, bool selected) { return m_toolbar && m_toolbar->SetItemSelected(tag, selected); }
+bool NavigationBar::SetItemSelected(int tag, bool selected) {
+  return m_toolbar && m_toolbar->SetItemSelected(tag, selected);
+}
 
 void NavigationBar::OnItemClicked(const ToolbarItem& item) {
   m_observers.Notify(&NavigationBarObserver::OnItemClicked, item.GetTag());
@@ -289,8 +311,9 @@ bool NavigationBar::OnItemPressed(const ToolbarItem& item) {
 bool NavigationBar::OnItemFlyoutPressed(ToolbarItem& item) {
   const MenuPlace at(item);
   int tag = item.GetTag();
-  const bool chosen = m_observers.NotifyUntil(
-      [&](auto& each) { return each.OnItemFlyoutPressed(tag, at.x, at.y) && tag != item.GetTag(); });
+  const bool chosen = m_observers.NotifyUntil([&](auto& each) {
+    return each.OnItemFlyoutPressed(tag, at.x, at.y) && tag != item.GetTag();
+  });
   if (chosen) ChooseFlyoutItem(tag);
   return chosen;
 }
@@ -299,7 +322,8 @@ bool NavigationBar::OnItemContextMenu(const ToolbarItem& item) {
   const int tag = item.GetTag();
   if (tag < MoreControlsTag || tag == FirstSeparatorTag || tag == SecondSeparatorTag) return false;
   const MenuPlace at(item);
-  return m_observers.NotifyUntil([&](auto& each) { return each.OnItemContextMenu(tag, at.x, at.y); });
+  return m_observers.NotifyUntil(
+      [&](auto& each) { return each.OnItemContextMenu(tag, at.x, at.y); });
 }
 
 void NavigationBar::OnItemVisibilityChanged(const ToolbarItem& item) {
@@ -321,15 +345,25 @@ void NavigationBar::OnPositionChanged(bool dragged) {
   m_observers.Notify(&NavigationBarObserver::OnPositionChanged, dragged);
 }
 
-void NavigationBarToolbarObserver::OnItemClicked(const ToolbarItem& item) { m_bar->OnItemClicked(item); }
+void NavigationBarToolbarObserver::OnItemClicked(const ToolbarItem& item) {
+  m_bar->OnItemClicked(item);
+}
 
-bool NavigationBarToolbarObserver::OnItemMouseDown(const ToolbarItem& item) { return m_bar->OnItemPressed(item); }
+bool NavigationBarToolbarObserver::OnItemMouseDown(const ToolbarItem& item) {
+  return m_bar->OnItemPressed(item);
+}
 
-bool NavigationBarToolbarObserver::OnItemFlyoutOpened(ToolbarItem& item) { return m_bar->OnItemFlyoutPressed(item); }
+bool NavigationBarToolbarObserver::OnItemFlyoutOpened(ToolbarItem& item) {
+  return m_bar->OnItemFlyoutPressed(item);
+}
 
-bool NavigationBarToolbarObserver::OnItemContextMenu(const ToolbarItem& item) { return m_bar->OnItemContextMenu(item); }
+bool NavigationBarToolbarObserver::OnItemContextMenu(const ToolbarItem& item) {
+  return m_bar->OnItemContextMenu(item);
+}
 
-void NavigationBarToolbarObserver::OnItemVisibilityChanged(const ToolbarItem& item) { m_bar->OnItemVisibilityChanged(item); }
+void NavigationBarToolbarObserver::OnItemVisibilityChanged(const ToolbarItem& item) {
+  m_bar->OnItemVisibilityChanged(item);
+}
 
 void NavigationBarToolbarObserver::OnPositionChanged() { m_bar->OnPositionChanged(false); }
 

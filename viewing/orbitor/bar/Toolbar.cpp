@@ -226,7 +226,8 @@ void Toolbar::OnItemMouseExit(const ToolbarItem& item) {
 
 void Toolbar::OnItemFlyoutOpened(ToolbarItem& item) {
   const int tag = item.GetTag();
-  if (!m_observers.NotifyUntil([&](ToolbarObserver& each) { return each.OnItemFlyoutOpened(item); }))
+  if (!m_observers.NotifyUntil(
+          [&](ToolbarObserver& each) { return each.OnItemFlyoutOpened(item); }))
     return;
   if (ToolbarItem* button = FindItem(tag)) {
     if (button->GetTag() == tag) button->StandFor(item);

@@ -63,7 +63,9 @@ void Toolbar::DrawBackground(const Box2& bounds, const ToolbarItem* closeButton)
     DrawIcon(icon, bounds.center + Vector2(towardsX * reach.x, towardsY * reach.y));
     return half * 2;
   };
-  const auto corners = [&](bool onBand) -> auto& { return onBand ? m_highlightedCorners : m_corners; };
+  const auto corners = [&](bool onBand) -> auto& {
+    return onBand ? m_highlightedCorners : m_corners;
+  };
   // Their sizes
   const Vector2 topLeft = drawCorner(corners(band).topLeft, -1, 1);
   const Vector2 bottomLeft = drawCorner(corners(band && !vertical).bottomLeft, -1, -1);
@@ -81,7 +83,8 @@ void Toolbar::DrawBackground(const Box2& bounds, const ToolbarItem* closeButton)
     const double belowCorners = top - topLeft.y;
     const double belowBand = band ? top - (closeButton->GetHeight() + border + 1) : belowCorners;
     fill(false, left + border, right - border, bottom + bottomLeft.y, belowBand);
-    fill(false, left + bottomLeft.x, right - bottomRight.x, bottom + border, bottom + bottomRight.y);
+    fill(false, left + bottomLeft.x, right - bottomRight.x, bottom + border,
+         bottom + bottomRight.y);
     fill(band, left + topLeft.x, right - topRight.x, belowCorners, top - border);
     if (band) fill(true, left + border, right - border, belowBand, belowCorners);
   } else {
@@ -185,8 +188,9 @@ void Toolbar::DrawIcon(ResourceIcon2D icon, const Vector2& center, double opacit
 
 Renderer::MaterialParams Toolbar::MaterialOf(const ColorRGBA& color,
                                              Renderer::RenderState state) const {
-  return {float(color.red), float(color.green), float(color.blue),
-          float(color.alpha * m_frameOpacity), TextureID::None, state};
+  return {float(color.red),  float(color.green),
+          float(color.blue), float(color.alpha * m_frameOpacity),
+          TextureID::None,   state};
 }
 
 void Toolbar::DrawBox(const Box2& box, const ColorRGBA& color, Renderer::RenderState state) {

@@ -125,7 +125,8 @@ bool Toolbar::OnLeftMouseUp(int x, int y) {
   return tracked;
 }
 
-// Between two edges that are equally near it stays at the top or the bottom, or else goes to a side.
+// Between two edges that are equally near it stays at the top or the bottom, or else goes to a
+// side.
 Toolbar::Position Toolbar::NearestEdge() {
   const Box2 bounds = m_bounds;
   const Vector2 center(std::floor(bounds.center.x + 0.5), std::floor(bounds.center.y + 0.5));

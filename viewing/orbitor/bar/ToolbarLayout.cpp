@@ -92,7 +92,7 @@ Toolbar::Measure Toolbar::MeasureItems() {
     m.breadth = std::max(m.breadth, breadthOf(item, vertical));
   }
   if (vertical && m.close && m.grip) m.length -= m.grip->GetHeight();  // they share the top row
-  if (!vertical && m.close && m.customize) {  // they count as one column
+  if (!vertical && m.close && m.customize) {                           // they count as one column
     m.length -= std::min(m.close->GetWidth(), m.customize->GetWidth());
     m.breadth = std::max(m.breadth, m.close->GetHeight() + m.customize->GetHeight());
   }

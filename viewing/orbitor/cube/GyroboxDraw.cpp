@@ -86,7 +86,8 @@ void Gyrobox::DrawGround() {
   const double ground = -(cubeRadius(p) + p.groundOffset), shadow = cubeRadius(p) + p.shadowMargin;
   Quads quads;
   quads.Add({0, ground, 0}, {shadow, 0, 0}, {0, 0, shadow});
-  quads.Draw(*m_renderer, material(kBlack, p.shadowOpacity * m_opacity, kShadow, SolidNoDepthWrite));
+  quads.Draw(*m_renderer,
+             material(kBlack, p.shadowOpacity * m_opacity, kShadow, SolidNoDepthWrite));
   if (!p.showCompass) return;
 
   const double ring = cubeRadius(p) + p.compassRingMargin;
@@ -143,9 +144,11 @@ void Gyrobox::DrawOverlay(const Directions& directions) {
   const float opacity = m_activation * m_opacity;
   drawButton(Home, kHomeButton + (active == Home), opacity);
   drawButton(LockToSelection, kLockButton + (active == LockToSelection), opacity);
-  drawButton(ContextMenu, kMenuButton + (active == ContextMenu), active == ContextMenu ? 1 : opacity);
-  const int arrows =
-      kRotateArrows + (active == RotateCounterClockwise ? 1 : active == RotateClockwise ? 2 : 0);
+  drawButton(ContextMenu, kMenuButton + (active == ContextMenu),
+             active == ContextMenu ? 1 : opacity);
+  const int arrows = kRotateArrows + (active == RotateCounterClockwise ? 1
+                                      : active == RotateClockwise      ? 2
+                                                                       : 0);
   drawButton(RotateCounterClockwise, arrows, opacity);
   drawButton(RotateClockwise, arrows, opacity);
 

@@ -90,9 +90,10 @@ void Gyrobox::UpdateOpacity() {
     const float width = (p.showCompass ? 1.31f : 1.0f) + (IsLocked() ? p.lockSize : 0);
     const float height = p.showCompass ? 1.61f : 1.2f;
     m_mouseInRegion = 0 < x && x < size * width && top - size * height < y && y < m_viewportHeight;
-    m_activation = m_dragActive ? 1
-                                : std::min(1 - Math::EaseClamp(x, kNear * size, kFar * size),
-                                           Math::EaseClamp(y, top - kFar * size, top - kNear * size));
+    m_activation = m_dragActive
+                       ? 1
+                       : std::min(1 - Math::EaseClamp(x, kNear * size, kFar * size),
+                                  Math::EaseClamp(y, top - kFar * size, top - kNear * size));
   }
   m_opacity = p.inactiveOpacity + (1 - p.inactiveOpacity) * m_activation;
 }

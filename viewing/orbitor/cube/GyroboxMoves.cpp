@@ -9,12 +9,16 @@
 namespace Orbitor {
 namespace {
 
-double degreesOf(double sine, double cosine) { return std::atan2(sine, cosine) / kRadiansPerDegree; }
+double degreesOf(double sine, double cosine) {
+  return std::atan2(sine, cosine) / kRadiansPerDegree;
+}
 
 // How far a camera has gone round the up of a frame.
 double headingOf(const CameraParameters& camera, const WorldFrame& frame) {
   const ViewFrame view(camera);
-  const auto isVertical = [&](const Vector3& v) { return 1 - std::abs(v.Dot(frame.up)) < kEpsilon; };
+  const auto isVertical = [&](const Vector3& v) {
+    return 1 - std::abs(v.Dot(frame.up)) < kEpsilon;
+  };
   if (isVertical(view.forward)) return degreesOf(view.up.Dot(frame.side), view.up.Dot(frame.front));
   if (isVertical(view.right)) {
     const Vector3 up = Gyrobox::ChangeBasis(frame.side, frame.up, view.up);

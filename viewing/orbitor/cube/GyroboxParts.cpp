@@ -10,14 +10,32 @@
 namespace Orbitor {
 namespace {
 
-constexpr const char* kPartNames[kFirstLetter] = {
-    "Back",           "Front",         "Bottom",           "Top",
-    "Right",          "Left",          "Back Bottom",      "Back Top",
-    "Front Bottom",   "Front Top",     "Right Bottom",     "Left Bottom",
-    "Right Top",      "Left Top",      "Back Right",       "Front Right",
-    "Back Left",      "Front Left",    "Back Right Bottom", "Back Left Bottom",
-    "Back Right Top", "Back Left Top", "Front Right Bottom", "Front Left Bottom",
-    "Front Right Top", "Front Left Top"};
+constexpr const char* kPartNames[kFirstLetter] = {"Back",
+                                                  "Front",
+                                                  "Bottom",
+                                                  "Top",
+                                                  "Right",
+                                                  "Left",
+                                                  "Back Bottom",
+                                                  "Back Top",
+                                                  "Front Bottom",
+                                                  "Front Top",
+                                                  "Right Bottom",
+                                                  "Left Bottom",
+                                                  "Right Top",
+                                                  "Left Top",
+                                                  "Back Right",
+                                                  "Front Right",
+                                                  "Back Left",
+                                                  "Front Left",
+                                                  "Back Right Bottom",
+                                                  "Back Left Bottom",
+                                                  "Back Right Top",
+                                                  "Back Left Top",
+                                                  "Front Right Bottom",
+                                                  "Front Left Bottom",
+                                                  "Front Right Top",
+                                                  "Front Left Top"};
 constexpr const char* kOverlayPartNames[] = {
     "Rotate Counter-Clockwise", "Rotate Clockwise", "Home", "", "", ""};
 
@@ -245,7 +263,8 @@ int Gyrobox::GetSelectionGeometry(const Vector3& view, const Vector3& up, const 
       m_orbitor && m_orbitor->GetCameraParameters().ToTarget().Dot(
                        m_orbitor->GetApplicationParameters().AlternateUpDirection) > 0;
   if (lookingUp && (hit = pickCompass(kFirstLetter, kFirstRingSegment)) >= 0) return hit;
-  hit = pick(0, kFirstLetter, [&](Quads& quads, int part) { AddCubePart(quads, part, view, true); });
+  hit =
+      pick(0, kFirstLetter, [&](Quads& quads, int part) { AddCubePart(quads, part, view, true); });
   if (m_parameters.facesOnly ? isFace(hit) : hit >= 0) return hit;
   if (!lookingUp && (hit = pickCompass(kFirstLetter, kFirstRingSegment)) >= 0) return hit;
   return pickCompass(kFirstRingSegment, kPartCount);

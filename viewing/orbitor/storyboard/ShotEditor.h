@@ -9,8 +9,8 @@ class Storyboard;
 class WalkRecorder;
 
 // The base of the host's panel for the properties of a shot. It keeps the rules (which shot is
-// open, when edits are written back, how a walk becomes a shot); the host supplies the panel through
-// the pure functions. All pointers are borrowed. All on the viewer's thread.
+// open, when edits are written back, how a walk becomes a shot); the host supplies the panel
+// through the pure functions. All pointers are borrowed. All on the viewer's thread.
 class ShotEditor {
  public:
   virtual ~ShotEditor() = default;

@@ -180,11 +180,10 @@ class Storyboard {
   // StoryboardPlayback.cpp
   bool IsPaused() const { return m_paused.shot != nullptr; }
   void LeavePreview();
-  void EndPreview();
-  bool BeginPlayback(const StoryPosition& position);
+  bool BeginPlayback(StoryPosition position);
+  void EndPlayback();
   bool BeginShot(ShotSpecification& shot);
-  bool StartShot(ShotSpecification& shot);
-  void BeginRewindRecord(const CameraParameters& camera);
+  void BeginRewindRecord();
   void EndRewindRecord();
   Fade StepPlayback();
   Fade GetFadeDuringShot(double elapsed) const;
@@ -193,6 +192,7 @@ class Storyboard {
   // StoryboardInput.cpp
   void NotifyUserAction(UserAction action);
   void PressTitleButton();
+  void TogglePlayback();
   void ScrollByDrag(int dx);
   void UpdateOffset();
   void DropDraggedTile(const Press& press);

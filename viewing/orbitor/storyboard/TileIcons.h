@@ -21,12 +21,13 @@ class TileIcons {
   // Make what is missing. A sequence shows its first shot, and nothing while it has none.
   void Prepare(const Sequence& sequence);
   void Prepare(const ShotSpecification& shot);
-  // Makes them anew; an old one stays if that fails.
+  // Makes them anew; an old one stays if that fails. A sequence that shows it follows later.
   void Refresh(const ShotSpecification& shot);
   // For a sequence or a shot; null where there is none.
   Icons Find(const void* item) const;
   // With a shot goes the thumbnail of the sequence that shows it.
   void Forget(const void* item);
+  void ForgetLabel(const void* item);
   void Clear();
 
  private:
@@ -38,6 +39,7 @@ class TileIcons {
 
   void Complete(Icons& icons, const ShotSpecification& pictured, const std::u16string& name,
                 const Sizes& sizes);
+  void ForgetPicturesOf(const void* shot);
   void Destroy(DynamicIcon2D*& icon);
 
   Renderer* m_renderer = nullptr;

@@ -1,6 +1,5 @@
 #include "viewing/orbitor/storyboard/ShotEditor.h"
 
-#include "viewing/orbitor/rewind/NavigationStep.h"
 #include "viewing/orbitor/storyboard/Storyboard.h"
 #include "viewing/orbitor/storyboard/WalkRecorder.h"
 
@@ -43,7 +42,7 @@ bool ShotEditor::ResetParameters() {
 void ShotEditor::ResetCamera() {
   TransferParameters(true);
   if (m_shot && m_storyboard && m_storyboard->GetOrbitor())
-    m_shot->SetCameraParameters(cameraToRecord(*m_storyboard->GetOrbitor()));
+    m_shot->SetCameraParameters(m_storyboard->GetOrbitor()->QuerySettledCamera());
   SaveChanges();
 }
 

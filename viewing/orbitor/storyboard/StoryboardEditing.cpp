@@ -1,7 +1,6 @@
 // Creating, deleting and moving shots and sequences, and recording walks.
 #include <utility>
 
-#include "viewing/orbitor/rewind/NavigationStep.h"
 #include "viewing/orbitor/storyboard/ShotEditor.h"
 #include "viewing/orbitor/storyboard/Storyboard.h"
 #include "viewing/orbitor/storyboard/WalkRecorder.h"
@@ -69,7 +68,7 @@ ShotSpecification* Storyboard::CreateShot(Sequence* sequence) {
   if (m_mode != Editing || !sequence || !m_story || !m_story->ContainsSequence(sequence) ||
       !m_orbitor || !m_shotEditor)
     return nullptr;
-  auto* shot = new ShotSpecification(cameraToRecord(*m_orbitor));
+  auto* shot = new ShotSpecification(m_orbitor->QuerySettledCamera());
   shot->SetShotType(shot->GetCameraParameters().IsOrthographic() ? ShotSpecification::PanZoom
                                                                  : ShotSpecification::ZoomIn);
   ResetShotToDefaults(shot);

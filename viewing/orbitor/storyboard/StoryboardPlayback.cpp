@@ -78,7 +78,7 @@ bool Storyboard::PreviewShot(ShotSpecification* shot, bool loop) {
   m_observers.Notify(&StoryboardObserver::OnPreviewShot, shot, loop);
   if (m_shotEditor) m_shotEditor->SetPreviewing(true);
   m_orbitor->EndShot();
-  m_cameraBeforePreview = cameraToRecord(*m_orbitor);
+  m_cameraBeforePreview = m_orbitor->QuerySettledCamera();
   return BeginShot(*shot);
 }
 

@@ -48,7 +48,7 @@ bool WalkRecorder::OnLeftMouseDown(int x, int y) {
   m_context.renderer.SetMousePosition(m_mouse.x, m_mouse.y);
   BeginStretch(m_walkOrigin);
   m_context.orbitor.AddOperationObserver(this);
-  m_startCamera = cameraToRecord(m_context.orbitor);
+  m_startCamera = m_context.orbitor.QuerySettledCamera();
   return false;
 }
 

@@ -1,0 +1,419 @@
+#include "modeldefn/model/algorithms/create_model_defn_from_base.h"
+
+#include <cmath>
+
+#include "modelbase/measure/measure_with_unit.h"
+#include "modelbase/measure/tolerance_table.h"
+#include "modelbase/product/mapped_item.h"
+#include "modelbase/product/product_origin.h"
+#include "modelbase/product/product_shape.h"
+#include "modelbase/product/representation_context.h"
+#include "modelbase/scene/scene_branches.h"
+#include "modelbase/scene/scene_graph.h"
+#include "modelbase/scene/scene_leaves.h"
+#include "modeldefn/hierarchy/hierarchical_geometry.h"
+#include "modeldefn/items/affine_transformation_operator.h"
+#include "modeldefn/items/placement.h"
+#include "modeldefn/model/algorithms/node_geometry.h"
+#include "modeldefn/model/algorithms/node_styles.h"
+
+namespace krModelDefn {
+
+using krLinear::AffineMatrix;
+using krLinear::Vector;
+
+namespace {
+
+// A matrix in the form in which instances hold it: a scale along the axes, then a frame.
+struct ScaledFrame {
+  explicit ScaledFrame(const AffineMatrix& matrix) {
+    krLinear::Point origin;
+    Vector x, y, z;
+    matrix.getFrame(origin, x, y, z);
+    const Vector lengths(x.length(), y.length(), z.length());
+    constexpr double kSmallest =
+        1e-6;  // of an instance's factors, and the noise of single precision
+    const auto isSquare = [](const Vector& a, const Vector& b) {
+      return a.length() > kSmallest && std::abs(a * b) <= kSmallest * a.length() * b.length();
+    };
+    if (!isSquare(x, y) || !isSquare(y, z) || !isSquare(z, x)) {
+      frame = new affine_transformation_operator_3d(matrix);
+      return;
+    }
+    x /= lengths.x;
+    z /= lengths.z;
+    frame = create_axis2_placement_3d(origin.x, origin.y, origin.z, z.x, z.y, z.z, x.x, x.y, x.z);
+    const Vector factors(lengths.x, std::copysign(lengths.y, matrix.det3x3()), lengths.z);
+    constexpr double kRounding = 1e-12;
+    if ((factors - scale).length() > kRounding) scale = factors;
+  }
+
+  kr::Reference<geometric_representation_item> frame;
+  Vector scale{1, 1, 1};
+};
+
+// Any table fits a unit that is not known.
+bool hasLengthUnit(const tolerance_table& table, double metres) {
+  constexpr double kRounding = 1e-12;
+  return !(metres > 0) || std::abs(table.getLengthUnit()->evalMagnitude() / metres - 1) < kRounding;
+}
+
+// A part's node may have no table, or one that tells another unit than its own.
+void setLengthUnit(tolerance_table& table, double metres) {
+  if (hasLengthUnit(table, metres)) return;
+  kr::Reference<length_unit> unit = create_length_unit(name_of_length_unit(metres, false));
+  if (!unit)
+    unit = new length_conversion_unit(
+        new label("unit"),
+        new length_measure_with_unit(new length_measure(metres), new length_si_unit(si_no_prefix)));
+  table.setLengthUnit(unit);
+}
+
+tolerance_table& tableOf(const representation& shape) {
+  return *static_cast<geometric_representation_context*>(shape.getContextOfItems())
+              ->getToleranceTable();
+}
+
+kr::Reference<presentation_layer_assignment> createLayer(const scene_graph_layer& from) {
+  const kr::Reference layer = new presentation_layer_assignment(
+      const_cast<label*>(from.getName()), const_cast<text*>(from.getDescription()),
+      from.hasNumber() ? from.getNumber() : -1);
+  layer->setVisible(from.getIsVisible());
+  layer->setUUID(from.getUUID().get());
+  if (from.isSymmetric()) {
+    layer->setSymmetricInfo(from.getSymmetricPoint(), from.getSymmetricDirection());
+    layer->setSymmetric(true);
+  }
+  if (from.hasColour()) {
+    float rgba[4];
+    from.getColour(rgba);
+    layer->setColour(rgba);
+  }
+  return layer;
+}
+
+void copyName(const label* name, representation_item& item) {
+  if (name) item.setName(const_cast<label*>(name));
+}
+
+}  // namespace
+
+create_model_defn_from_base::create_model_defn_from_base(const char* systemName, model* source,
+                                                         const scene_graph* graph)
+    : scene_graph_traversal(graph), m_systemName(systemName), m_source(source) {}
+
+create_model_defn_from_base::~create_model_defn_from_base() = default;
+
+kr::Reference<model> create_model_defn_from_base::perform() {
+  if (!m_source || !getSceneGraph()) return nullptr;
+  m_survey.emplace(getSceneGraph());
+  m_model = new model;
+  m_presentation = (new model_definition(m_model.get()))->styleLayer.createPresentation();
+  createLayersAndCategories();
+
+  m_groups.emplace_back();
+  traverse();
+  placeTopParts(m_groups.back().instances);
+  // Last, since each new instance searches the items of its part for a ring.
+  for (const auto& [shape, origin] : m_origins) shape->addItem(origin.get());
+  assignStyles();
+  copyModelSettings();
+  if (m_model->product.getNumProducts() == 0) m_model.reset();
+  return m_model;
+}
+
+void create_model_defn_from_base::createLayersAndCategories() {
+  const scene_graph& graph = *getSceneGraph();
+  layer_set& layers = *m_presentation->getLayerSet();
+  for (int i = 0; i < graph.getNumLayers(); ++i) layers.addLayer(createLayer(*graph.getLayer(i)));
+  for (int i = 0; i < graph.getNumCategories(); ++i) {
+    const scene_graph_category& from = *graph.getCategory(i);
+    const kr::Reference category = new presentation_category_assignment(
+        const_cast<label*>(from.getName()), const_cast<text*>(from.getDescription()));
+    for (int k = 0; k < from.getNumLayers(); ++k)
+      if (graph.getLayer(from.getLayer(k))) category->addLayer(layers.getLayer(from.getLayer(k)));
+    m_presentation->getCategorySet()->addCategory(category);
+  }
+}
+
+void create_model_defn_from_base::copyModelSettings() {
+  if (m_source->unload.opened() || m_source->unload.areAnyEntitiesUnloaded())
+    m_model->unload.open();
+  m_model->stitch.copyFrom(m_source->stitch);
+  if (tpf_read_model* const reader = m_source->file.getTPFReader())
+    m_model->file.setTPFReader(reader);
+  const krString::IString location = m_source->file.getModelLocation();
+  if (!location.isEmpty()) m_model->file.setFilename(location);
+}
+
+// ---- Presentation
+
+void create_model_defn_from_base::present(entity* made, int layer, bool hidden,
+                                          const scene_node* looks) {
+  if (getSceneGraph()->getLayer(layer))
+    m_presentation->getLayerSet()->getLayer(layer)->addItem(made);
+  if (looks || hidden) m_styleTargets.push_back({made, looks, hidden});
+}
+
+// Only leaves take their styles along: those of a group would win over all below it.
+void create_model_defn_from_base::associateNodeAndEntity(const scene_node* node, entity* made,
+                                                         bool withStyles) {
+  present(made, m_survey->getOwnLayer(node), m_survey->isAlwaysHidden(node),
+          withStyles ? node : nullptr);
+}
+
+void create_model_defn_from_base::assignStyles() {
+  m_model->style.importMaterials(m_source, true);
+  m_model->style.importShaders(m_source, true);
+  node_styles converter;
+  for (const StyleTarget& target : std::exchange(m_styleTargets, {})) {
+    const auto styles = target.looks ? converter.createAssignment(*target.looks) : nullptr;
+    if (!styles && !target.hidden) continue;
+    const kr::Reference styled = new styled_item(target.styled.get());
+    styled->setVisible(!target.hidden);
+    styled->addStyle(styles);
+    m_presentation->getStyleSet()->addItem(styled);
+  }
+}
+
+// ---- Leaves
+
+hierarchical_item* create_model_defn_from_base::findHierarchicalItem(const scene_node* node) const {
+  const auto found = m_items.find(scene_survey::keyOf(node));
+  return found == m_items.end() ? nullptr : found.value();
+}
+
+void create_model_defn_from_base::addGeometry(const scene_node* node, const Item& item) {
+  if (!m_survey->isHiddenHereOnly(node)) return m_groups.back().items.push_back(item);
+  const kr::Reference cover = new hierarchical_group;
+  cover->appendItem(item);
+  present(cover.get(), -1, true, nullptr);
+  m_groups.back().items.push_back(cover);
+}
+
+template <class Create>
+void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
+  Item item = findHierarchicalItem(node);
+  if (!item) {
+    item = create();
+    if (!item) return;
+    copyName(node->getName(), *item);
+    associateNodeAndEntity(node, item.get(), dynamic_cast<hierarchical_geometry*>(item.get()));
+    m_items[scene_survey::keyOf(node)] = item.get();
+  }
+  addGeometry(node, item);
+}
+
+void create_model_defn_from_base::visitPoint(scene_point* node) {
+  visitLeaf(node, [&] { return new hierarchical_point(new cartesian_point(node->getPoint())); });
+}
+
+void create_model_defn_from_base::visitCurve(scene_curve* node) {
+  visitLeaf(node, [&] { return create_item_from_fit(*node); });
+}
+
+void create_model_defn_from_base::visitSurface(scene_surface* node) {
+  visitLeaf(node, [&] { return create_item_from_fit(*node); });
+}
+
+void create_model_defn_from_base::visitShell(scene_shell* node) {
+  visitLeaf(node, [&] { return create_item_from_fit(*node); });
+}
+
+void create_model_defn_from_base::visitMesh(scene_mesh* node) {
+  visitLeaf(node, [&] { return create_item_from_meshes(*node); });
+}
+
+void create_model_defn_from_base::visitNull(scene_null* node) {
+  visitLeaf(node, [&] { return createGroup(node); });
+}
+
+bool create_model_defn_from_base::preExternalModel(scene_external_model* node) {
+  if (external_shape* const shape = node->getExternalShape())
+    visitLeaf(node, [&] { return new hierarchical_external_model(shape); });
+  return false;
+}
+
+bool create_model_defn_from_base::visitBrep(scene_brep* node) {
+  if (!openGroup(node)) return false;
+  for (int i = 0; i < node->numShells(); ++i) visitShell(node->getShell(i));
+  closeGroup();
+  return false;
+}
+
+// ---- Groups
+
+bool create_model_defn_from_base::preNodeGroup(scene_node_group* node) { return openGroup(node); }
+bool create_model_defn_from_base::preNodeSwitch(scene_node_switch* node) { return openGroup(node); }
+bool create_model_defn_from_base::preNodeReference(scene_node_reference* node) {
+  return openGroup(node);
+}
+
+bool create_model_defn_from_base::preNodeTransform(scene_node_transform* node) {
+  if (!openGroup(node)) return false;
+  m_groups.back().matrix = &node->getTransform().getMatrix();
+  return true;
+}
+
+bool create_model_defn_from_base::openGroup(scene_node* node) {
+  if (hierarchical_item* const known = findHierarchicalItem(node)) {
+    addGeometry(node, known);
+    return false;
+  }
+  m_groups.push_back({.node = node, .unit = m_groups.back().unit});
+  return true;
+}
+
+create_model_defn_from_base::Group create_model_defn_from_base::popGroup() {
+  Group child = std::move(m_groups.back());
+  m_groups.pop_back();
+  return child;
+}
+
+void create_model_defn_from_base::closeGroup() {
+  Group child = popGroup();
+  if (child.isMatrixApplied)
+    addGeometry(child.node, child.items.front());
+  else if (!child.items.empty())
+    groupItems(child);
+  liftInstances(child);
+}
+
+// A transform node and the group in it that show one entity become one group.
+kr::Reference<hierarchical_group> create_model_defn_from_base::createGroup(const scene_node* node) {
+  const kr::Reference group = new hierarchical_group;
+  Group& above = m_groups.back();
+  if (above.matrix && scene_survey::keyOf(above.node) == scene_survey::keyOf(node) &&
+      !dynamic_cast<const scene_node_transform*>(node)) {
+    group->setLocalTransform(new hierarchical_transform_matrix(*above.matrix));
+    above.isMatrixApplied = true;
+  }
+  return group;
+}
+
+void create_model_defn_from_base::groupItems(const Group& child) {
+  const kr::Reference<hierarchical_group> group = createGroup(child.node);
+  // Before the members come, which would all be told of it.
+  if (child.matrix) group->setLocalTransform(new hierarchical_transform_matrix(*child.matrix));
+  copyName(child.node->getName(), *group);
+  for (const Item& item : child.items) group->appendItem(item);
+  associateNodeAndEntity(child.node, group.get(), false);
+  // Instances are not in the group, so a node with any must be walked each time.
+  if (child.instances.empty()) m_items[scene_survey::keyOf(child.node)] = group.get();
+  addGeometry(child.node, group);
+}
+
+void create_model_defn_from_base::liftInstances(Group& child) {
+  if (child.instances.empty()) return;
+  const int layer = m_survey->getOwnLayer(child.node);
+  const bool hidden =
+      m_survey->isAlwaysHidden(child.node) || m_survey->isHiddenHereOnly(child.node);
+  for (Instance& instance : child.instances) {
+    if (child.matrix) instance.matrix *= *child.matrix;
+    if (child.matrix && !instance.name) instance.name = child.node->getName();
+    if (layer >= 0) instance.layer = layer;
+    instance.hidden |= hidden;
+    m_groups.back().instances.push_back(instance);
+  }
+}
+
+// ---- Parts
+
+geometric_shape_representation* create_model_defn_from_base::findPart(
+    const scene_node* node) const {
+  const auto found = m_parts.find(scene_survey::keyOf(node));
+  return found == m_parts.end() ? nullptr : found.value();
+}
+
+void create_model_defn_from_base::addPart(const scene_node* node,
+                                          geometric_shape_representation* shape) {
+  m_groups.back().instances.push_back(
+      {.shape = shape, .matrix = {}, .hidden = m_survey->isHiddenHereOnly(node)});
+}
+
+bool create_model_defn_from_base::preNodePart(scene_node_part* node) {
+  // A part without a unit has that of its place, and is made anew where that is another.
+  const double unit =
+      node->getUnitMagnitude() > 0 ? node->getUnitMagnitude() : m_groups.back().unit;
+  if (auto* const known = findPart(node); known && hasLengthUnit(tableOf(*known), unit)) {
+    addPart(node, known);
+    return false;
+  }
+  m_groups.push_back({.node = node, .unit = unit});
+  return true;
+}
+
+void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
+  const Group content = popGroup();
+  const kr::Reference shape = new geometric_shape_representation(
+      const_cast<label*>(node->getName()),
+      new geometric_representation_context(new identifier(" "), new text(" "), 3));
+  if (node->getToleranceTable()) tableOf(*shape) = *node->getToleranceTable();
+  setLengthUnit(tableOf(*shape), content.unit);
+
+  for (const Instance& instance : content.instances) createMappedItem(instance, *shape);
+  for (const Item& item : content.items) shape->addItem(item.get());
+  createProduct(*node, shape.get());
+  associateNodeAndEntity(node, shape.get(), false);
+  m_parts[scene_survey::keyOf(node)] = shape.get();
+  addPart(node, shape.get());
+}
+
+void create_model_defn_from_base::createProduct(const scene_node_part& node,
+                                                geometric_shape_representation* shape) {
+  const product_definition* const before = node.getProductDefinition();
+  const kr::Reference system = new identifier(m_systemName);
+  kr::Reference<product_origin> origin;
+  if (before && before->getProductOrigin())
+    origin = new product_origin_modification(system, before->getProductOrigin());
+  else
+    origin = new product_origin_system(system);
+
+  const kr::Reference product = new product_definition(origin, const_cast<label*>(node.getName()));
+  krString::CString description;
+  description.format("Modified from original by: %s", m_systemName);
+  product->setDescription(new text(description));
+  m_model->product.addProductShape(
+      kr::Reference(new shape_definition_representation(product, shape)));
+}
+
+void create_model_defn_from_base::createMappedItem(const Instance& instance,
+                                                   geometric_shape_representation& assembly) {
+  const kr::Reference origin = new axis2_placement_3d(new cartesian_point(0, 0, 0));
+  const ScaledFrame target(instance.matrix);
+  const kr::Reference item =
+      new mapped_item(new representation_map(origin, instance.shape), target.frame);
+  item->setScale(target.scale.x, target.scale.y, target.scale.z);
+  copyName(instance.name, *item);
+  assembly.addItem(target.frame.get());
+  assembly.addItem(item.get());
+  m_origins.emplace_back(instance.shape, origin);
+  present(item.get(), instance.layer, instance.hidden, nullptr);
+}
+
+// What the nodes above all parts say is kept by a top product, in the unit of the first part.
+void create_model_defn_from_base::placeTopParts(const std::vector<Instance>& tops) {
+  if (tops.empty()) return;
+  const Instance& first = tops.front();
+  if (tops.size() == 1 && first.matrix == AffineMatrix::Identity && first.layer < 0 &&
+      !first.hidden)
+    return;
+
+  model_product& products = m_model->product;
+  shape_representation* const top =
+      products.getProductShape(products.createSpecialTopProduct())->getShape()->getRepresentation();
+  tableOf(*top).setLengthUnit(tableOf(*first.shape).getLengthUnit());
+  for (const Instance& instance : tops) {
+    const ScaledFrame target(instance.matrix);
+    auto* const name = const_cast<label*>(instance.name);
+    const kr::Reference related = new shape_representation_relationship_with_transform(
+        name, nullptr, instance.shape, top,
+        new item_defined_transformation(name, nullptr, create_axis2_placement_3d_at_origin(),
+                                        target.frame));
+    related->setScale(target.scale.x, target.scale.y, target.scale.z);
+    top->relateShapeRepresentation(related);
+    present(related.get(), instance.layer, instance.hidden, nullptr);
+  }
+}
+
+}  // namespace krModelDefn

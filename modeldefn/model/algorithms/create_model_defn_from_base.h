@@ -1,0 +1,117 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "modelbase/model/model.h"
+#include "modelbase/product/shape_representation.h"
+#include "modelbase/scene/scene_graph_traversal.h"
+#include "modeldefn/hierarchy/hierarchical_group.h"
+#include "modeldefn/model/algorithms/scene_survey.h"
+#include "modeldefn/presentation/model_definition.h"
+
+namespace krModelDefn {
+
+class axis2_placement_3d;
+
+// Makes a new model with a definition from a model's scene graph: a product for each part, a mapped
+// item for each part within another, a tree of hierarchical items for the rest, and one
+// presentation with the layers and styles. Nodes of one entity become one entity.
+//
+// Geometry is copied from the fits; meshes, styles and external shapes are shared with the source.
+// Lights, disabled choices and what lies outside all parts are left out, and an entity has the
+// styles of its first node. An object serves one run, during which nothing else may use the source.
+class create_model_defn_from_base : public scene_graph_traversal {
+ public:
+  // All three are borrowed. The system's name goes into the origins of the products.
+  create_model_defn_from_base(const char* systemName, model* source, const scene_graph* graph);
+  ~create_model_defn_from_base() override;
+
+  virtual kr::Reference<model> perform();  // null for a graph without parts
+  virtual void assignStyles();
+
+  bool preNodeGroup(scene_node_group* node) override;
+  bool preNodeReference(scene_node_reference* node) override;
+  bool preNodeSwitch(scene_node_switch* node) override;
+  bool preNodeTransform(scene_node_transform* node) override;
+  bool preNodePart(scene_node_part* node) override;
+  bool preExternalModel(scene_external_model* node) override;
+  void visitPoint(scene_point* node) override;
+  void visitCurve(scene_curve* node) override;
+  void visitMesh(scene_mesh* node) override;
+  void visitSurface(scene_surface* node) override;
+  void visitShell(scene_shell* node) override;
+  bool visitBrep(scene_brep* node) override;
+  void visitNull(scene_null* node) override;
+  void visitNodeGroup(scene_node_group*) override { closeGroup(); }
+  void visitNodeReference(scene_node_reference*) override { closeGroup(); }
+  void visitNodeSwitch(scene_node_switch*) override { closeGroup(); }
+  void visitNodeTransform(scene_node_transform*) override { closeGroup(); }
+  void visitNodePart(scene_node_part* node) override;
+
+  // What the node's entity has become so far, or null.
+  hierarchical_item* findHierarchicalItem(const scene_node* node) const;
+  geometric_shape_representation* findPart(const scene_node* node) const;
+
+ private:
+  using Item = kr::Reference<hierarchical_item>;
+
+  // A part on its way up to the part around it, with what the nodes between say of it.
+  struct Instance {
+    geometric_shape_representation* shape;
+    krLinear::AffineMatrix matrix;
+    const label* name = nullptr;
+    int layer = -1;
+    bool hidden = false;
+  };
+  // What has been found below an open node.
+  struct Group {
+    scene_node* node = nullptr;
+    const krLinear::AffineMatrix* matrix = nullptr;  // of a transform node
+    bool isMatrixApplied = false;                    // its item has it already
+    double unit = 0;                                 // in metres; 0 if not known
+    std::vector<Item> items = {};
+    std::vector<Instance> instances = {};
+  };
+  struct StyleTarget {
+    kr::Reference<entity> styled;
+    const scene_node* looks;  // or null
+    bool hidden;
+  };
+
+  void createLayersAndCategories();
+  void copyModelSettings();
+
+  bool openGroup(scene_node* node);
+  void closeGroup();
+  Group popGroup();
+  void groupItems(const Group& child);
+  void liftInstances(Group& child);
+  kr::Reference<hierarchical_group> createGroup(const scene_node* node);
+
+  template <class Create>
+  void visitLeaf(scene_node* node, Create create);
+  void addGeometry(const scene_node* node, const Item& item);
+  void associateNodeAndEntity(const scene_node* node, entity* made, bool withStyles);
+  void present(entity* made, int layer, bool hidden, const scene_node* looks);
+
+  void addPart(const scene_node* node, geometric_shape_representation* shape);
+  void createProduct(const scene_node_part& node, geometric_shape_representation* shape);
+  void createMappedItem(const Instance& instance, geometric_shape_representation& assembly);
+  void placeTopParts(const std::vector<Instance>& tops);
+
+  const char* const m_systemName;
+  model* const m_source;
+  std::optional<scene_survey> m_survey;
+  kr::Reference<model> m_model;
+  kr::Reference<model_presentation> m_presentation;
+  std::vector<Group> m_groups;
+  std::vector<StyleTarget> m_styleTargets;
+  std::vector<std::pair<geometric_shape_representation*, kr::Reference<axis2_placement_3d>>>
+      m_origins;
+  // By scene_survey::keyOf. The groups hold the items, and the products the shapes.
+  kr::unordered_map<const void*, hierarchical_item*> m_items;
+  kr::unordered_map<const void*, geometric_shape_representation*> m_parts;
+};
+
+}  // namespace krModelDefn

@@ -1,0 +1,424 @@
+#include "modeldefn/model/algorithms/md_scene_graph_top_product_builder.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <optional>
+
+#include "modelbase/fit/entity_spline_fit.h"
+#include "modelbase/lod/mesh_levels.h"
+#include "modelbase/material/layered_shader.h"
+#include "modelbase/material/surface_material.h"
+#include "modelbase/model/model.h"
+#include "modelbase/product/product_shape.h"
+#include "modelbase/product/representation_context.h"
+#include "modelbase/product/shape_representation.h"
+#include "modelbase/product/top_shape.h"
+#include "modelbase/scene/scene_graph.h"
+#include "modelbase/scene/scene_node_allocator.h"
+#include "modelbase/style/fill_area_style.h"
+#include "modeldefn/hierarchy/hierarchical_geometry.h"
+#include "modeldefn/hierarchy/hierarchical_group.h"
+#include "modeldefn/model/algorithms/node_kind.h"
+#include "modeldefn/presentation/model_definition.h"
+#include "modeldefn/presentation/traversal.h"
+#include "modeldefn/topology/shell.h"
+
+// One walk, with a frame for each entity on the path. When an entity is left, the nodes of its
+// members are ready, and its own goes to the frame above. Linear in the number of nodes.
+
+namespace krModelDefn {
+
+namespace {
+
+enum FilterKind { kLayerNames, kAppearanceNames, kEntityNames };
+
+void copyLayer(const presentation_layer_assignment& from, scene_graph_layer& to) {
+  to.initialize(const_cast<label*>(from.getName()), const_cast<text*>(from.getDescription()),
+                from.getVisible(), from.hasNumber() ? from.getNumber() : -1);
+  if (from.isSymmetric()) {
+    to.setSymmetricInfo(from.getSymmetricPoint(), from.getSymmetricDirection());
+    to.setSymmetric(true);
+  }
+  if (from.hasColour()) {
+    float rgba[4];
+    from.getColour(rgba);
+    to.setColour(rgba);
+  }
+  if (from.validUUID()) to.setUUID(from.getUUID());
+}
+
+// The faces that the fit of a shell has numbered, or null.
+const connected_face_set* faceSetOf(const entity* shown) {
+  if (const auto* leaf = dynamic_cast<const hierarchical_brep*>(shown)) shown = leaf->getContent();
+  if (const auto* oriented = dynamic_cast<const oriented_closed_shell*>(shown))
+    return oriented->getClosedShellElement();
+  return dynamic_cast<const connected_face_set*>(shown);
+}
+
+class top_product_builder : public traversal {
+ public:
+  top_product_builder(model_definition& definition, scene_node_allocator& allocator);
+
+  scene_node* build();
+
+ private:
+  struct Child {
+    scene_node* node;
+    int place;  // among the members of its entity, of which some have no node
+  };
+  struct builder_frame {
+    size_t firstChild;
+    int numEntered = 0;
+  };
+  using Children = std::span<const Child>;
+
+  void rebuildLayers(scene_graph& graph);
+  void rebuildCategories(scene_graph& graph) const;
+  bool excludes(FilterKind kind, const entity* named) const;
+  bool excludesStyle(const surface_style_usage* usage) const;
+  bool isFilteredOut(const entity* visited) const;
+
+  void enter(entity* visited);
+  void leave(entity* visited);
+  void traverseShape(const shape_representation& shape);
+  const std::vector<representation_item*>& shownItems(const shape_representation& shape);
+
+  scene_node* makeNode(entity* shown, node_kind::type kind, Children children);
+  scene_node* makePoint(entity* shown);
+  scene_node* makeMesh(entity* shown);
+  scene_node* makeShell(entity* shown);
+  scene_node* makeBrep(entity* shown, Children children);
+  scene_node* makeLight(entity* shown);
+  scene_node* makeSwitch(hierarchical_switch& shown, Children children);
+  scene_node* makeStructure(entity* shown, bool placed, Children children);
+  scene_node* asPart(entity* shown, scene_node* content);
+  scene_node* wrap(entity* shown, scene_node* content);
+  scene_node* styled(scene_node* node) const;
+  void copyTexture(entity* shown);
+  void copyFaceStyles(const entity* shown, scene_shell& node);
+  const surface_side_style* styleOfFace(const face* asked);
+
+  model& m_model;
+  scene_node_allocator& m_nodes;
+  const model_presentation* m_presentation = nullptr;
+  std::vector<int> m_sceneLayers;  // for each layer of the set; -1 if the filter excludes it
+  std::vector<builder_frame> m_frames;
+  std::vector<Child> m_children;  // of all frames
+  bool m_filteredOut = false;     // the entity that was just entered
+  kr::unordered_map<const shape_representation*, std::vector<representation_item*>> m_shownItems;
+  std::optional<style_index> m_faceStyles;
+  kr::vector<int> m_faceMapping;  // of the shell at hand
+};
+
+top_product_builder::top_product_builder(model_definition& definition,
+                                         scene_node_allocator& allocator)
+    : m_model(definition.base()), m_nodes(allocator) {
+  for (traversal_of_property* property : std::initializer_list<traversal_of_property*>{
+           &xform, &container, &assembly, &categoryTraversal, &layerTraversal, &styleTraversal,
+           &textureTraversal, &groupTraversal})
+    property->enable();
+  container.handleReplicaAsInstance(true);
+  if (definition.styleLayer.getNumPresentations() > 0)
+    m_presentation = definition.styleLayer.getPresentation(0);
+  usePresentation(m_presentation);
+  useGroups(&definition);
+  connect(callback.every(), &top_product_builder::enter);
+  connect(callback.post_every(), &top_product_builder::leave);
+}
+
+scene_node* top_product_builder::build() {
+  scene_graph& graph = *m_model.sceneGraph.createGraph();
+  rebuildLayers(graph);
+  rebuildCategories(graph);
+  m_frames.push_back({0});
+  traverse(find_top_shape_definition_representation(&m_model).get());
+  return m_children.size() == 1 ? m_children[0].node : nullptr;
+}
+
+// ---- Layers and the filter
+
+void top_product_builder::rebuildLayers(scene_graph& graph) {
+  const layer_set* const layers = layerTraversal.getLayerSet();
+  int count = 0;
+  for (int i = 0; layers && i < layers->getNumLayers(); ++i) {
+    const label* const name = layers->getLayer(i)->getName();
+    const bool included =
+        m_model.filter.includes(kLayerNames, name ? name->asIString() : krString::IString());
+    m_sceneLayers.push_back(included ? count++ : -1);
+  }
+  graph.deleteLayers();
+  scene_graph_layer* const table = graph.createLayers(count);
+  for (int i = 0; i < std::ssize(m_sceneLayers); ++i)
+    if (m_sceneLayers[i] >= 0) copyLayer(*layers->getLayer(i), table[m_sceneLayers[i]]);
+}
+
+void top_product_builder::rebuildCategories(scene_graph& graph) const {
+  const category_set* const categories = categoryTraversal.getCategorySet();
+  const layer_set* const layers = layerTraversal.getLayerSet();
+  const int count = categories ? categories->getNumCategories() : 0;
+  graph.deleteCategories();
+  scene_graph_category* const table = graph.createCategories(count);
+  for (int i = 0; layers && i < count; ++i) {
+    const presentation_category_assignment& category = *categories->getCategory(i);
+    kr::vector<int> members;
+    for (int k = 0; k < layers->getNumLayers(); ++k)
+      if (m_sceneLayers[k] >= 0 && category.isLayerPresent(layers->getLayer(k)))
+        members.append(m_sceneLayers[k]);
+    table[i].initialize(const_cast<label*>(category.getName()),
+                        const_cast<text*>(category.getDescription()), members);
+  }
+}
+
+bool top_product_builder::excludes(FilterKind kind, const entity* named) const {
+  const label* const name = named ? named->getName() : nullptr;
+  return name && m_model.filter.excludes(kind, name->asIString());
+}
+
+bool top_product_builder::excludesStyle(const surface_style_usage* usage) const {
+  const surface_side_style* const style = usage ? usage->getStyle() : nullptr;
+  if (!style) return false;
+  const fill_area_style* const fill = style->getFillAreaStyle();
+  const layered_shader* const shader = style->getLayeredShader();
+  for (const entity* named : std::initializer_list<const entity*>{
+           style, fill, fill ? fill->getColour() : nullptr, shader})
+    if (excludes(kAppearanceNames, named)) return true;
+  for (int i = 0; shader && i < shader->getNumShaders(); ++i)
+    if (excludes(kAppearanceNames, shader->getShader(i))) return true;
+  return false;
+}
+
+bool top_product_builder::isFilteredOut(const entity* visited) const {
+  for (int i = 0; i < layerTraversal.getNumLayers(); ++i)
+    if (m_sceneLayers[layerTraversal.getLayerID(i)] < 0) return true;
+  return excludesStyle(styleTraversal.getSurfaceStyle(true)) ||
+         excludesStyle(styleTraversal.getSurfaceStyle(false)) || excludes(kEntityNames, visited);
+}
+
+// ---- The walk
+
+void top_product_builder::enter(entity* visited) {
+  ++m_frames.back().numEntered;
+  m_filteredOut = isFilteredOut(visited);
+  if (m_filteredOut) return prune();
+  m_frames.push_back({m_children.size()});
+  if (const auto* const shape = dynamic_cast<const shape_representation*>(visited)) {
+    traverseShape(*shape);
+    prune();
+  }
+}
+
+// In place of the shape's own way down, which passes its placements too. A part has one for each of
+// its instances, so that would take quadratic time.
+void top_product_builder::traverseShape(const shape_representation& shape) {
+  for (representation_item* item : std::span(shownItems(shape))) traverse(item);
+  for (int i = 0; i < shape.getNumRelationships(); ++i) traverse(shape.getRelationship(i));
+  for (int i = 0; i < shape.getNumRelationshipsWithTransform(); ++i)
+    traverse(shape.getRelationshipWithTransform(i));
+  for (int i = 0; i < shape.getNumExternalShapes(); ++i) traverse(shape.getExternalShape(i));
+}
+
+const std::vector<representation_item*>& top_product_builder::shownItems(
+    const shape_representation& shape) {
+  auto [place, isNew] = m_shownItems.insert(&shape);
+  for (representation_iterator at(&shape); isNew && at.valid(); at.next()) {
+    representation_item* const item = at.getItem();
+    if (classify(*item).node == node_kind::kNone) continue;
+    place.value().push_back(item);
+    // A shape doesn't pass on the changes of its items, but they put the graph out of date.
+    m_model.stopListening(item);
+    m_model.listenToValueModifications(item);
+    m_model.listenToAppearanceModifications(item);
+  }
+  return place.value();
+}
+
+void top_product_builder::leave(entity* visited) {
+  if (std::exchange(m_filteredOut, false)) return;
+  const size_t firstChild = m_frames.back().firstChild;
+  const Children children = Children(m_children).subspan(firstChild);
+  const node_kind kind = classify(*visited);
+  scene_node* node = kind.node == node_kind::kGroup
+                         ? asPart(visited, makeStructure(visited, kind.placed, children))
+                         : styled(makeNode(visited, kind.node, children));
+  if (node && kind.placed) node = wrap(visited, node);
+
+  m_frames.pop_back();
+  m_children.resize(firstChild);
+  if (node) m_children.push_back({node, m_frames.back().numEntered - 1});
+}
+
+// ---- Nodes
+
+scene_node* top_product_builder::styled(scene_node* node) const {
+  if (!node) return nullptr;
+  node->setPointStyle(styleTraversal.getPointStyle());
+  node->setCurveStyle(styleTraversal.getCurveStyle());
+  for (const bool front : {true, false})
+    if (const surface_style_usage* const usage = styleTraversal.getSurfaceStyle(front))
+      node->setSurfaceStyle(front, usage->getStyle());
+  node->setVisible(styleTraversal.getVisible());
+  if (layerTraversal.getNumLayers() > 0)
+    node->setLayerIndex(m_sceneLayers[layerTraversal.getLayerID(0)]);
+  return node;
+}
+
+scene_node* top_product_builder::wrap(entity* shown, scene_node* content) {
+  scene_node_transform* const node = m_nodes.newNodeTransform(shown, content);
+  node->setTransform(xform.getLocalTransform(-1));
+  return styled(node);
+}
+
+scene_node* top_product_builder::makeNode(entity* shown, node_kind::type kind, Children children) {
+  switch (kind) {
+    case node_kind::kPoint:
+      return makePoint(shown);
+    case node_kind::kCurve:
+      return m_nodes.newCurve(shown);
+    case node_kind::kMesh:
+      return makeMesh(shown);
+    case node_kind::kSurface:
+      copyTexture(shown);
+      return m_nodes.newSurface(shown);
+    case node_kind::kFaceSurface:
+      return m_nodes.newSurface(shown);
+    case node_kind::kShell:
+      return makeShell(shown);
+    case node_kind::kBrep:
+      return makeBrep(shown, children);
+    case node_kind::kLight:
+      return makeLight(shown);
+    case node_kind::kExternalModel: {
+      auto* const external = static_cast<external_shape*>(shown);
+      external->belongsToModel(&m_model);
+      return m_nodes.newExternalModel(shown, external);
+    }
+    case node_kind::kUnknown:
+      std::fprintf(stderr, "Implementation error: %s line %d: %s\n",
+                   "ModelDefn/model/algorithms/md_scene_graph_top_product_builder", 786,
+                   shown->getTypeName().asChar());
+      return nullptr;
+    default:
+      return nullptr;
+  }
+}
+
+scene_node* top_product_builder::makePoint(entity* shown) {
+  const auto* const leaf = dynamic_cast<hierarchical_point*>(shown);
+  scene_point* const node = m_nodes.newPoint(shown);
+  node->setPoint((leaf ? leaf->getPoint() : dynamic_cast<point*>(shown))->evalPoint());
+  return node;
+}
+
+scene_node* top_product_builder::makeLight(entity* shown) {
+  const auto* const leaf = dynamic_cast<hierarchical_light*>(shown);
+  scene_light* const node = m_nodes.newLight(shown);
+  node->set(leaf ? leaf->getLight() : dynamic_cast<light*>(shown));
+  return node;
+}
+
+scene_node* top_product_builder::makeMesh(entity* shown) {
+  scene_mesh* const node = m_nodes.newMesh(shown);
+  if (node->getEntity()->getEntityLOD()) return node;
+  const auto* const leaf = dynamic_cast<hierarchical_geometric_mesh*>(shown);
+  const geometric_mesh& mesh = leaf ? *leaf->getMesh() : dynamic_cast<geometric_mesh&>(*shown);
+  mesh_levels* const levels = node->getEntity()->createEntityLOD()->createMeshLevels();
+  for (int i = 0; i < mesh.getNumMeshDetails(); ++i) {
+    mesh_detail* const detail = mesh.getMeshDetail(i);
+    if (m_model.unload.opened()) m_model.unload.unload(detail);
+    if (levels->findDetail(detail) < 0) levels->addDetail(detail);
+  }
+  return node;
+}
+
+scene_node* top_product_builder::makeShell(entity* shown) {
+  copyTexture(shown);
+  scene_shell* const node = m_nodes.newShell(shown);
+  node->setOuter(brep.isClosedShellOuter());
+  copyFaceStyles(shown, *node);
+  return node;
+}
+
+scene_node* top_product_builder::makeBrep(entity* shown, Children children) {
+  scene_brep* const node = m_nodes.newBrep(shown);
+  for (const Child& child : children)
+    if (auto* const shell = dynamic_cast<scene_shell*>(child.node)) node->addShell(shell);
+  return node;
+}
+
+scene_node* top_product_builder::makeSwitch(hierarchical_switch& shown, Children children) {
+  scene_node_switch* const node = m_nodes.newNodeSwitch(&shown);
+  for (const Child& child : children) {
+    const int i = node->addItem(child.node);
+    node->setEnabled(i, shown.isEnabled(child.place));
+    node->setValue(i, shown.getValue(child.place));
+  }
+  return node;
+}
+
+scene_node* top_product_builder::makeStructure(entity* shown, bool placed, Children children) {
+  if (children.empty()) return styled(m_nodes.newNull(shown));
+  if (auto* const choices = dynamic_cast<hierarchical_switch*>(shown))
+    return styled(makeSwitch(*choices, children));
+  if (children.size() == 1) {
+    scene_node* const only = children[0].node;
+    if (placed || dynamic_cast<scene_node_part*>(only)) return only;
+    return styled(m_nodes.newNodeReference(shown, only));
+  }
+  scene_node_group* const node = m_nodes.newNodeGroup(shown);
+  for (const Child& child : children) node->addItem(child.node);
+  return styled(node);
+}
+
+// The content itself, unless the entity is the shape of a product.
+scene_node* top_product_builder::asPart(entity* shown, scene_node* content) {
+  const auto* const shape = dynamic_cast<shape_representation*>(shown);
+  if (!shape || !shape->getShapeDefinitionRepr()) return content;
+  const kr::Reference<tolerance_table> table = getToleranceTable(true);
+  return styled(m_nodes.newNodePart(shape->getShapeDefinitionRepr(), content,
+                                    table->getLengthUnit()->evalMagnitude(), table.get()));
+}
+
+void top_product_builder::copyTexture(entity* shown) {
+  if (const textured_item* const textured = textureTraversal.getTexturedItem())
+    m_model.persistent.createPersistent(shown)->createEntityTexture()->setBitmapTexture(
+        textured->getTexture());
+}
+
+const surface_side_style* top_product_builder::styleOfFace(const face* asked) {
+  if (!m_faceStyles) m_faceStyles.emplace(m_presentation ? m_presentation->getStyleSet() : nullptr);
+  const presentation_style_assignment* styles = m_faceStyles->firstStyle(asked);
+  if (const auto* oriented = dynamic_cast<const oriented_face*>(asked); oriented && !styles)
+    styles = m_faceStyles->firstStyle(oriented->getFaceElement());
+  const surface_style_usage* const usage = styles ? styles->getSurfaceStyle(true) : nullptr;
+  return usage ? usage->getStyle() : nullptr;
+}
+
+void top_product_builder::copyFaceStyles(const entity* shown, scene_shell& node) {
+  const entity_spline_fit* const fit = node.getEntity()->getEntitySplineFit();
+  if (!fit) return;
+  const int numFaces = fit->getNumFaces();
+  node.setNumFaces(numFaces);
+  const auto setStyle = [&](int i, const surface_side_style* style) {
+    if (style) node.setFaceStyle(i, true, style);
+  };
+  if (const connected_face_set* const faces = faceSetOf(shown)) {
+    kr::vector<int>& mapping = m_faceMapping;  // faces may have gone since it was made
+    fit->getFaceMapping(mapping);
+    for (int i = 0; i < std::min(mapping.size(), numFaces); ++i)
+      if (mapping[i] >= 0 && mapping[i] < faces->getNumFaces())
+        setStyle(i, styleOfFace(faces->getFace(mapping[i])));
+  } else if (const auto* const leaf = dynamic_cast<const hierarchical_shell*>(shown)) {
+    if (leaf->getFaceStyles().size() != numFaces) return;
+    for (int i = 0; i < numFaces; ++i) setStyle(i, leaf->getFaceStyles()[i].get());
+  }
+}
+
+}  // namespace
+
+scene_node* scene_graph_top_product_builder::create() {
+  model_definition* const definition = getModel()->getModelDefn();
+  if (!definition || getModel()->product.getNumProducts() < 1) return nullptr;
+  return top_product_builder(*definition, *getAllocator()).build();
+}
+
+}  // namespace krModelDefn

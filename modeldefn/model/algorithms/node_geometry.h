@@ -1,0 +1,20 @@
+#pragma once
+
+#include "modeldefn/hierarchy/hierarchical_item.h"
+
+namespace krModelDefn {
+
+class scene_mesh;
+class scene_node;
+
+// New leaves of a definition for the leaves of a scene graph. A node without a record gives an
+// empty group. Records are left loaded or unloaded as they were.
+
+// With a copy of the curve, surface or shell that was fitted to the node's entity. Null if the
+// record holds none, or, with an error line, can't be loaded.
+kr::Reference<hierarchical_item> create_item_from_fit(scene_node& node);
+
+// It shares the node's levels of detail.
+kr::Reference<hierarchical_item> create_item_from_meshes(scene_mesh& node);
+
+}  // namespace krModelDefn

@@ -1,0 +1,57 @@
+#include "modeldefn/model/algorithms/node_styles.h"
+
+#include "modelbase/material/layered_shader.h"
+#include "modelbase/material/surface_material.h"
+#include "modelbase/scene/scene_node.h"
+#include "modelbase/style/colour.h"
+#include "modelbase/style/fill_area_style.h"
+
+namespace krModelDefn {
+
+kr::Reference<presentation_style_assignment> node_styles::createAssignment(const scene_node& node) {
+  const layered_shader* const frontShader = node.getLayeredShader(true);
+  const layered_shader* const backShader = node.getLayeredShader(false);
+  if (!node.getPointStyle() && !node.getCurveStyle() && !node.getSurfaceStyle(true) &&
+      !node.getSurfaceStyle(false) && !frontShader && !backShader)
+    return nullptr;
+
+  const kr::Reference styles = new presentation_style_assignment;
+  styles->setPointStyle(const_cast<point_style*>(node.getPointStyle()));
+  styles->setCurveStyle(const_cast<curve_style*>(node.getCurveStyle()));
+  const kr::Reference<surface_side_style> front = sideStyle(node, true);
+  const kr::Reference<surface_side_style> back =
+      backShader == frontShader ? front : sideStyle(node, false);
+  if (front)
+    styles->setSurfaceStyle(new surface_style_usage(
+        front == back ? surface_side::both : surface_side::positive, front));
+  if (back && back != front)
+    styles->setSurfaceStyle(new surface_style_usage(surface_side::negative, back));
+  return styles;
+}
+
+// The node's style, or a new one if the node has a shader that its style lacks.
+kr::Reference<surface_side_style> node_styles::sideStyle(const scene_node& node, bool front) {
+  auto* const given = const_cast<surface_side_style*>(node.getSurfaceStyle(front));
+  auto* const shader = const_cast<layered_shader*>(node.getLayeredShader(front));
+  if (!shader || shader->isEmpty() || (given && given->getLayeredShader() == shader)) return given;
+
+  constexpr double kGrey = 0.8;
+  double red, green, blue;
+  if (!shader->getFirstShader()->getRGB(red, green, blue)) red = green = blue = kGrey;
+  const kr::Reference fill =
+      new fill_area_style(new fill_area_style_colour(new colour_rgb(red, green, blue)));
+  const kr::Reference style = new surface_side_style(fill);
+  if (given && given->getTextureMapping())
+    style->setTextureMapping(getNewSharedMapping(*given->getTextureMapping()));
+  style->setLayeredShader(shader);
+  return style;
+}
+
+kr::Reference<texture_mapping> node_styles::getNewSharedMapping(const texture_mapping& original) {
+  for (const auto& shared : m_sharedMappings)
+    if (*shared == original) return shared;
+  m_sharedMappings.append(new texture_mapping(original));
+  return m_sharedMappings.back();
+}
+
+}  // namespace krModelDefn

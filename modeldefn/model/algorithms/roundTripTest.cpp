@@ -1,0 +1,231 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "modelbase/fit/entity_spline_fit.h"
+#include "modelbase/material/layered_shader.h"
+#include "modelbase/material/surface_material.h"
+#include "modelbase/measure/unit.h"
+#include "modelbase/model/TestOutput.h"
+#include "modelbase/nurbs/TestShells.h"
+#include "modelbase/scene/TestScene.h"
+#include "modeldefn/brepfit/TestSolids.h"
+#include "modeldefn/hierarchy/kanvas_surface.h"
+#include "modeldefn/model/TestDefinition.h"
+#include "modeldefn/model/algorithms/create_model_defn_from_base.h"
+#include "modeldefn/surfaces/TestSurfaces.h"
+
+namespace krModelDefn {
+
+namespace {
+
+using krLinear::AffineMatrix;
+
+kr::Reference<model> definitionOf(model& source) {
+  return create_model_defn_from_base("test", &source, source.sceneGraph.getGraph()).perform();
+}
+
+kr::Reference<model> savedAndRead(model& saved) {
+  const krOS::TestFolder folder;
+  return save(saved, folder.path(u"m.tpf")) ? readModel(folder.path(u"m.tpf")) : nullptr;
+}
+
+class Dice {
+ public:
+  explicit Dice(int seed) : m_random(seed) {}
+
+  int below(int n) { return m_random() % n; }
+  template <class T>
+  T oneOf(const std::vector<T>& values) {
+    return values[below(values.size())];
+  }
+  // Rigid, scaled, mirrored or sheared.
+  AffineMatrix matrix() {
+    AffineMatrix m = shift(below(9), below(9), 1);
+    m.rotateZ(below(7)).rotateX(below(7));
+    if (below(2)) m.scale(1 + below(2), below(2) ? -1 : 2, 1);
+    return below(4) ? m : m.rotateY(1);
+  }
+
+ private:
+  std::mt19937 m_random;
+};
+
+// Any node may stand anywhere, and in several places; also above the parts.
+TEST(DefinitionRoundTrip, AnySceneGraphComesBack) {
+  for (int seed = 0; seed < 300; ++seed) {
+    Dice dice(seed);
+    TestScene scene;
+    scene.graph()->createLayer(new label("A"), nullptr, true, 1);
+    scene.graph()->createLayer(new label("B"), nullptr, seed % 3, 2);
+    std::vector<scene_node*> nodes, parts;
+    const auto add = [&](scene_node* node) {
+      if (!dice.below(9)) node->setVisible(false);
+      if (!dice.below(6)) node->setLayerIndex(dice.below(2));
+      node->setSurfaceStyle(true, redStyle(dice.below(10) / 10.0).get());
+      nodes.push_back(node);
+      return node;
+    };
+    const auto recent = [&] { return nodes[nodes.size() - 1 - dice.below(3)]; };
+    const auto moved = [&](scene_node* item) {
+      scene_node_transform* const node = scene.moved({}, item);
+      transformation_matrix matrix;
+      matrix.setTransform(dice.matrix());
+      node->setTransform(matrix);
+      return add(node);
+    };
+    for (int i = 0; i < 3; ++i) add(scene.point({1, 2, 3.0 + i}));
+    for (int i = 0; i < 12; ++i) {
+      if (const int kind = dice.below(5); kind == 0) {
+        add(scene.group({recent(), recent(), dice.oneOf(nodes)}));
+      } else if (kind == 1) {
+        scene_node_switch* const choices = scene.choice({recent(), dice.oneOf(nodes)});
+        choices->setEnabled(dice.below(2), false);
+        add(choices);
+      } else if (kind == 2) {
+        add(scene.part(dice.oneOf<double>({0.001, 0.0254, 0.003, 0}), recent()));
+      } else {
+        moved(recent());
+      }
+    }
+    for (int i = 0; i < 2; ++i) parts.push_back(add(scene.part(0.01, recent())));
+    scene.setRoot(seed % 2 ? parts[0] : add(scene.group({moved(parts[0]), parts[1], parts[0]})));
+    const kr::Reference<model> made = definitionOf(*scene.owner);
+    EXPECT_EQ(visiblePoints(*made), visiblePoints(*scene.owner)) << "seed " << seed;
+  }
+}
+
+// The first instance covers what the part's own entities say of themselves.
+TEST(DefinitionRoundTrip, SavedInstancesKeepWhatIsTheirOwn) {
+  TestDefinition d;
+  const auto shown = pointLeaf("shown", {1, 2, 3}), hidden = pointLeaf("hidden");
+  const auto choices = groupOf<hierarchical_switch>({pointLeaf("off"), shown, hidden}, shift(0, 1));
+  choices->setEnabled(0, false);
+  auto* const part = d.product({choices});
+  auto* const middle = d.product({pointLeaf("middle")});
+  auto* const top = d.product();
+  d.instance(middle, part, AffineMatrix().scale(-2, 1, 1));
+  mapped_item* const first = d.instance(top, middle, shift(10));
+  d.instance(top, middle, shift(20));
+  d.style(first)->setVisible(false);
+  d.style(hidden.get())->setVisible(false);
+  d.style(shown.get(), painted(0.5));
+  const unsigned words[] = {1, 2, 3, 4};
+  d.layer("outer", {first})->setUUID(words);
+  d.layer("own", {shown.get()});
+
+  const Lines expected{"middle 20 0 0", "shown 18 3 3 red 0.5 on own"};
+  EXPECT_EQ(visiblePoints(*d.owner), expected);
+  const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
+  EXPECT_EQ(visiblePoints(*made), expected);
+  EXPECT_EQ(made->product.getNumProducts(), 3);
+  EXPECT_EQ(nodesOf<scene_point>(*made).size(), 6u);
+  EXPECT_EQ(made->sceneGraph.getGraph()->getLayer(0)->getUUID(), krOS::Uuid(1, 2, 3, 4));
+}
+
+TEST(DefinitionRoundTrip, NoPartsGiveNoModel) {
+  TestScene scene;
+  scene.setRoot(scene.group({scene.point()}));
+  EXPECT_FALSE(definitionOf(*scene.owner));
+}
+
+TEST(DefinitionRoundTrip, MeshesAndShadersComeBack) {
+  TestScene scene;
+  model_style& style = scene.owner->style;
+  layered_shader* const shader =
+      style.createLayeredShader(style.createSurfaceMaterial(new label("m")));
+  scene_mesh* const square = scene.square(2);
+  scene.setRoot(scene.part(1, square));
+  square->setLayeredShader(false, shader);
+  const kr::Reference<model> made = definitionOf(*scene.owner);
+  ASSERT_TRUE(made->sceneGraph.required(false));
+  const scene_mesh* const back = nodesOf<scene_mesh>(*made).at(0);
+  EXPECT_EQ(back->getEntityLOD()->getMeshLevels()->getDetail(0)->getNumTriangles(), 2);
+  EXPECT_EQ(back->getLayeredShader(false), shader);
+  EXPECT_EQ(back->getLayeredShader(true), nullptr);
+  EXPECT_EQ(made->style.getNumMaterials(), 1);
+}
+
+// A host's way: definition, fits, graph, file, levels of detail; and a definition again.
+TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
+  TestDefinition d;
+  const face_list faces = SolidMaker().box();
+  const kr::Reference trimmed = new kanvas_surface(hillyPatch());
+  for (int i = 0; i < 2; ++i) trimmed->addNQFace(nq_face_srf(trimmed->getSurface().toNQ()));
+  d.product({new hierarchical_brep(new closed_shell(faces), true),
+             new hierarchical_shell(nq_sh_face(newFacetedFace(0)), false),
+             new hierarchical_surface(trimmed, true), new hierarchical_surface(hillyPatch(), false),
+             new hierarchical_curve(openSpline()), new circle(slantedPlacement(), 1)});
+  d.style(faces[4].get(), painted(0.25));
+  d.owner->unload.open();
+  d.owner->splineFit.required();
+
+  const krOS::TestFolder folder;
+  ASSERT_TRUE(save(*d.owner, folder.path(u"m.tpf")));
+  const kr::Reference<model> read = readModel(folder.path(u"m.tpf"));
+  const kr::Reference<model> made = definitionOf(*read);
+  made->splineFit.required();
+  made->sceneGraph.required(false);
+  for (model* m : {read.get(), made.get()}) {
+    const auto shells = nodesOf<scene_shell>(*m);
+    ASSERT_EQ(shells.size(), 3u);
+    EXPECT_EQ(redOf(shells[0]->getFaceStyle(4, true)), 0.25);
+    EXPECT_EQ(shells[0]->getFaceStyle(3, true), nullptr);
+    EXPECT_FALSE(shells[1]->getEntity()->getEntitySplineFit()->getOrientation());
+    EXPECT_FALSE(
+        nodesOf<scene_surface>(*m).at(0)->getEntity()->getEntitySplineFit()->getOrientation());
+    EXPECT_EQ(nodesOf<scene_curve>(*m).size(), 2u);
+
+    ASSERT_TRUE(m->lod.createLevel(m->tessellationSettings.createTessellationSettings(
+        kr::Reference(new label("level")).get())));
+    m->sceneGraph.required(false);
+    EXPECT_EQ(m->lod.getNumLODEntities(), 6);
+  }
+}
+
+TEST(SplineFitUpdate, FitsOnlyWhatHasChanged) {
+  TestDefinition d;
+  const auto frame = slantedPlacement();
+  auto* const part = d.product({new circle(frame, 1), new spherical_surface(uprightAt(0, 0, 0), 1),
+                                lineThrough({}, {1, 0, 0})});
+  auto* const top = d.product();
+  for (int i = 0; i < 2; ++i) d.instance(top, part, shift(i));
+  d.owner->unload.open();
+  const auto fits = [&](const char* curves, const char* surfaces) {
+    const TestOutput warnings(0), summary(1);
+    d.owner->splineFit.create(true, true, true, true);
+    return summary.has(curves) && summary.has(surfaces) && warnings.has("An unbounded curve");
+  };
+  EXPECT_TRUE(fits("Created 1 curve in", "Created 1 surface in"));
+  EXPECT_TRUE(fits("Created 0 curves in", "Created 0 surfaces in"));
+  frame->getLocation()->set(7, 7, 7);
+  EXPECT_TRUE(fits("Created 1 curve in", "Created 0 surfaces in"));
+}
+
+TEST(TopProductBuilder, TheFilterKeepsChoicesAndCategoriesInStep) {
+  TestDefinition d;
+  const auto a = pointLeaf("a"), b = pointLeaf("b"), c = pointLeaf("c"), e = pointLeaf("e");
+  const auto choices = groupOf<hierarchical_switch>({a, pointLeaf("by name"), e, b, c});
+  choices->setEnabled(3, false);
+  d.product({choices});
+  const kr::Reference category = new presentation_category_assignment(nullptr, nullptr);
+  category->addLayer(d.layer("dropped", {a.get()}));
+  category->addLayer(d.layer("kept", {c.get()}));
+  d.presentation->getCategorySet()->addCategory(category);
+  d.style(e.get(), painted(1))
+      ->getStyle(0)
+      ->getSurfaceStyle(true)
+      ->getStyle()
+      ->setName(new label("x"));
+  for (const auto& [kind, name] : {std::pair{0, u"dropped"}, {1, u"x"}, {2, u"by name"}})
+    d.owner->filter.addPattern(model_filter::kExclude, kind, name);
+
+  EXPECT_EQ(visiblePoints(*d.owner), Lines{"c 0 0 0 on kept"});
+  const scene_graph_category& listed = *d.owner->sceneGraph.getGraph()->getCategory(0);
+  ASSERT_EQ(listed.getNumLayers(), 1);
+  EXPECT_EQ(listed.getLayer(0), 0);
+}
+
+}  // namespace
+
+}  // namespace krModelDefn

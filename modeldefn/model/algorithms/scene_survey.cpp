@@ -1,0 +1,74 @@
+#include "modeldefn/model/algorithms/scene_survey.h"
+
+#include "modelbase/scene/scene_branches.h"
+#include "modelbase/scene/scene_graph_traversal.h"
+
+namespace krModelDefn {
+
+namespace {
+
+// Calls visit(node, parent) for every link of the graph, and goes below a node once if that says
+// true. It keeps to the enabled choices and to the graph's own model.
+template <class Visit>
+class LinkWalk : public scene_graph_traversal {
+ public:
+  LinkWalk(const scene_graph* graph, Visit visit) : scene_graph_traversal(graph), m_visit(visit) {}
+
+  bool preNode(scene_node* node) override {
+    return m_visit(*node, getPath() ? getPath()->getNode() : nullptr);
+  }
+  bool preNodeGroup(scene_node_group* node) override { return m_entered.insert(node).second; }
+  bool preNodeSwitch(scene_node_switch* node) override { return m_entered.insert(node).second; }
+  bool preNodePart(scene_node_part* node) override { return m_entered.insert(node).second; }
+  bool preExternalModel(scene_external_model*) override { return false; }
+
+ private:
+  Visit m_visit;
+  kr::unordered_set<const scene_node*> m_entered;
+};
+
+}  // namespace
+
+scene_survey::scene_survey(const scene_graph* graph) {
+  bool anyHidden = false;
+  LinkWalk(graph, [&](const scene_node& node, const scene_node* parent) {
+    const int layer = node.getLayerIndex();
+    if (layer >= 0 && (!parent || parent->getLayerIndex() != layer))
+      m_layers.insert(keyOf(&node), layer);
+    anyHidden |= !node.getVisible();
+    return true;
+  }).traverse();
+  if (!anyHidden) return;
+
+  LinkWalk(graph, [&](const scene_node& node, const scene_node*) {
+    if (!node.getVisible() && m_hiddenNodes.insert(&node).second)
+      m_seenElsewhere.insert(keyOf(&node), false);
+    return node.getVisible();
+  }).traverse();
+  LinkWalk(graph, [&](const scene_node& node, const scene_node*) {
+    if (node.getVisible() && m_seenElsewhere.contains(keyOf(&node)))
+      m_seenElsewhere[keyOf(&node)] = true;
+    return node.getVisible();
+  }).traverse();
+}
+
+const void* scene_survey::keyOf(const scene_node* node) {
+  if (node->getEntity()) return node->getEntity();
+  return node;
+}
+
+bool scene_survey::isAlwaysHidden(const scene_node* node) const {
+  const auto found = m_seenElsewhere.find(keyOf(node));
+  return found != m_seenElsewhere.end() && !found.value();
+}
+
+bool scene_survey::isHiddenHereOnly(const scene_node* node) const {
+  return m_hiddenNodes.contains(node) && !isAlwaysHidden(node);
+}
+
+int scene_survey::getOwnLayer(const scene_node* node) const {
+  const auto found = m_layers.find(keyOf(node));
+  return found == m_layers.end() ? -1 : found.value();
+}
+
+}  // namespace krModelDefn

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "kr/unordered_map.h"
+
+namespace krModelDefn {
+
+class scene_graph;
+class scene_node;
+
+// Tells what the nodes of a scene graph are by themselves from what they inherit.
+//
+// A graph that was made from a definition marks every node below a hidden instance as hidden, and
+// every node below a layer with that layer. What an entity is by itself shows only where nothing
+// above covers it, and that need not be its first instance. Takes time linear in the nodes.
+class scene_survey {
+ public:
+  explicit scene_survey(const scene_graph* graph);
+
+  // Its entity is hidden wherever it could be seen.
+  bool isAlwaysHidden(const scene_node* node) const;
+  // The node is hidden, but its entity is seen elsewhere.
+  bool isHiddenHereOnly(const scene_node* node) const;
+  int getOwnLayer(const scene_node* node) const;  // of its entity; -1 for none
+
+  // What the nodes of one entity have in common; a node without entity stands for itself.
+  static const void* keyOf(const scene_node* node);
+
+ private:
+  kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones
+  kr::unordered_map<const void*, bool> m_seenElsewhere;  // for the entities of those
+  kr::unordered_map<const void*, int> m_layers;
+};
+
+}  // namespace krModelDefn

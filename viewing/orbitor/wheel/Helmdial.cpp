@@ -21,6 +21,7 @@ void HelmdialTooltipTimer::OnTimer() {
   TrackMenu* wheel = m_owner->GetActiveTrackMenu();
   if (wheel && wheel->UpdateTooltip() && wheel->GetOrbitor())
     wheel->GetOrbitor()->RequestApplicationUpdate();
+  if (!wheel || !wheel->IsTooltipPending()) Stop();  // or the viewer would never come to rest
 }
 
 Helmdial::Helmdial() {
@@ -193,7 +194,6 @@ void Helmdial::ShowWheel(TrackMenu& wheel) {
   const int pixels =
       IsLargeWheel(m_activeWheel) ? m_parameters.largeWheelSize : m_parameters.miniWheelSize;
   wheel.SetSize(pixels, pixels);
-  m_tooltipTimer.Start(kTooltipTickSeconds, true);
 }
 
 void Helmdial::SetDefaultWheelType(WheelType type) {
@@ -314,10 +314,13 @@ void Helmdial::DrawPivotBall() {
 
 void Helmdial::DrawOverlay() {
   if (!m_visible) return;
-  if (TrackMenu* wheel = GetActiveTrackMenu())
+  if (TrackMenu* wheel = GetActiveTrackMenu()) {
     wheel->Draw();
-  else if (m_closeTimer.IsRunning() && m_parameters.showMessages)
+    if (wheel->IsTooltipPending() && !m_tooltipTimer.IsRunning())
+      m_tooltipTimer.Start(kTooltipTickSeconds, true);
+  } else if (m_closeTimer.IsRunning() && m_parameters.showMessages) {
     DrawClosedMessage();
+  }
   if (IsWelcomeVisible()) m_welcomeMenu->Draw();
 }
 

@@ -91,15 +91,15 @@ TEST_F(Wheels, TheButtonsActAtTheReleaseWhereverThePointerIs) {
 
 TEST_F(Wheels, APressOnTheHubGoesToTheWedgeThatItIsDraggedOnto) {
   MoveBy(0, 0);
-  wheel.SetActiveWheel(VIEW_OBJECT);
+  wheel.SetActiveWheel(MINI_VIEW_OBJECT);
   Frame();
   Press();
-  MoveBy(-20, 0);
-  MoveBy(-100, 0);
+  MoveBy(12, 0);
+  MoveBy(100, 0);
   EXPECT_TRUE(Operates(OperationType::Orbit));
   Release();
   Frame();
-  EXPECT_EQ(renderer.drawn.resourceIcons.at(0).GetPosition(), Vector2(x + 20, y));
+  EXPECT_EQ(renderer.drawn.resourceIcons.at(0).GetPosition(), Vector2(x - 12, y));
 }
 
 TEST_F(Wheels, ModifiersHandAPressToTheAlternateAndBack) {
@@ -242,33 +242,35 @@ TEST_F(Wheels, TheKeyOpensAWheelAtThePointerWhichDragsItAlong) {
   EXPECT_EQ(center(), Vector2(540, 420));
   MoveBy(-50, 0);
   EXPECT_EQ(center(), Vector2(540, 420));
-  MoveBy(-300, 0);
-  EXPECT_NEAR(center().x, x + 63, 3);
+  MoveBy(300, 0);
+  EXPECT_NEAR(center().x, x - 62, 3);
   Click();
   Drag(1, 0);
   wheel.OnKeyUp(KeyID::Wheel);
   EXPECT_EQ(wheel.GetActiveWheel(), FULL_NAVIGATION) << "after a press";
   wheel.OnKeyDown(KeyID::Up);
   wheel.OnKeyUp(KeyID::Wheel);
-  EXPECT_THAT(log.lines, ElementsAre("wheel 2", "click 5", "drag 5", "drop", "closed"));
+  EXPECT_THAT(log.lines, ElementsAre("wheel 2", "click 6", "drag 6", "drop", "closed"));
 }
 
 TEST_F(Wheels, SmallWheelsHoldAWedgeBeyondItsEdgeAndTooltipsComeAndGo) {
   wheel.SetActiveWheel(MINI_VIEW_OBJECT);
   wheel.OnMouseMove(x, y);
-  wheel.GetActiveTrackMenu()->SetLocation(x - 10, y - 20);
+  wheel.GetActiveTrackMenu()->SetLocation(x - 5, y - 14);
   const auto texts = [&](double seconds) {
     Frame(seconds);
     return renderer.drawn.dynamicIcons.size();
   };
   EXPECT_EQ(texts(0), 1u) << "the label";
   EXPECT_EQ(texts(2.1), 2u);
-  MoveBy(7, -6);
+  MoveBy(7, -5);
   EXPECT_EQ(ActiveId(), Helmdial::Zoom);
   MoveBy(4, -4);
-  EXPECT_EQ(ActiveId(), Helmdial::Pan);
+  EXPECT_EQ(ActiveId(), Helmdial::Orbit);
   EXPECT_EQ(texts(0), 2u);
+  EXPECT_EQ(host.clock.RunningTimers(), 1);
   EXPECT_EQ(texts(4.1), 1u);
+  EXPECT_EQ(host.clock.RunningTimers(), 0);
   wheel.SetEnabled(false);
   EXPECT_FALSE(wheel.OnLeftMouseDown(x, y));
 }

@@ -115,6 +115,7 @@ class TrackMenu {
   virtual void OnKeyUp(KeyID key) { OnKey(key, false); }
   // For the owner's timer. True when the tooltip has come or gone.
   bool UpdateTooltip() { return UpdateTimer(); }
+  bool IsTooltipPending() const;  // it has yet to come or to go
 
   bool IsLeftButtonDown() const { return m_leftButtonDown; }
   // Shift and Ctrl.

@@ -160,6 +160,10 @@ void TrackMenu::HandOver(RegionListener* previous) {
   if (showing && m_activeRegion.tooltipTexture) m_tooltipTimer.accumulated = kTooltipFromSeconds;
 }
 
+bool TrackMenu::IsTooltipPending() const {
+  return m_activeRegion.tooltipTexture && m_tooltipTimer.accumulated <= kTooltipUntilSeconds;
+}
+
 bool TrackMenu::UpdateTimer() {
   DynamicIcon2D* tooltip = m_activeRegion.tooltipTexture;
   if (!tooltip) return false;

@@ -29,13 +29,15 @@ struct WheelShape {
 
 namespace wheelShapes {
 
-// The hub belongs to no wedge: it is opaque black in the region map.
-inline constexpr double kHub = 0.1, kMiniHub = 0.3;
-inline constexpr double kRing = 0.6;  // between the inner and the outer wedges of the full wheel
-inline constexpr double kRim = 0.98;
+// A large wheel is a ring of wedges round a hub, which is one too, so that every word has room to
+// stand upright.
+inline constexpr double kHub = 0.33, kRim = 0.97;
+// A small wheel leaves room for its label below it. Its hub belongs to no wedge: it is opaque black
+// in the region map.
+inline constexpr double kMiniHub = 0.26, kMiniRim = 0.66;
 // The buttons Close and Menu reach from the rim into the corners of the picture. They show a sign
 // in place of their word.
-inline constexpr double kButton = 1.2;
+inline constexpr double kButton = 1.17;
 
 constexpr WedgeShape closeButton(int picture) {
   return {TextureID{picture}, {0, 1, 1}, kRim, kButton, 35, 55, "Close"};
@@ -43,54 +45,67 @@ constexpr WedgeShape closeButton(int picture) {
 constexpr WedgeShape menuButton(int picture, const Vector3& color) {
   return {TextureID{picture}, color, kRim, kButton, 305, 325, "Menu"};
 }
+constexpr WedgeShape hub(int picture, const Vector3& color, const char* word) {
+  return {TextureID{picture}, color, 0, kHub, 0, 360, word};
+}
+// One of `count` equal ones; they run clockwise from the top.
+constexpr WedgeShape wedge(int picture, const Vector3& color, int index, int count,
+                           const char* word, double inner = kHub, double outer = kRim) {
+  const double span = 360.0 / count, middle = 90 - index * span;
+  return {TextureID{picture}, color, inner, outer, middle - span / 2, middle + span / 2, word};
+}
+constexpr WedgeShape miniWedge(int picture, const Vector3& color, int index, int count,
+                               const char* word) {
+  return wedge(picture, color, index, count, word, kMiniHub, kMiniRim);
+}
 
 // clang-format off
 inline constexpr WedgeShape kViewObject[] = {
     closeButton(19), menuButton(20, {0, 0.5, 0}),
-    {TextureID{21}, {1, 1, 0},       kHub, kRim, 225, 315, "Rewind"},
-    {TextureID{22}, {0, 0, 1},       kHub, kRim, 315, 405, "Center"},
-    {TextureID{23}, {1, 0, 0},       kHub, kRim, 135, 225, "Orbit"},
-    {TextureID{24}, {0, 1, 0},       kHub, kRim,  45, 135, "Zoom"}};
+    hub(22, {0, 0, 1}, "Center"),
+    wedge(24, {0, 1, 0}, 0, 3, "Zoom"),
+    wedge(23, {1, 0, 0}, 1, 3, "Orbit"),
+    wedge(21, {1, 1, 0}, 2, 3, "Rewind")};
 inline constexpr WedgeShape kTourBuilding[] = {
     closeButton(28), menuButton(29, {0, 0.5, 0}),
-    {TextureID{30}, {0, 0, 1},       kHub, kRim, 225, 315, "Rewind"},
-    {TextureID{31}, {0, 1, 0},       kHub, kRim,  45, 135, "Forward"},
-    {TextureID{32}, {1, 0, 0},       kHub, kRim, 135, 225, "Look"},
-    {TextureID{33}, {1, 1, 0},       kHub, kRim, 315, 405, "Up/down"}};
+    hub(32, {1, 0, 0}, "Look"),
+    wedge(31, {0, 1, 0}, 0, 3, "Forward"),
+    wedge(33, {1, 1, 0}, 1, 3, "Up/down"),
+    wedge(30, {0, 0, 1}, 2, 3, "Rewind")};
 inline constexpr WedgeShape kFullNavigation[] = {
     closeButton(37), menuButton(38, {0.5, 0, 0.5}),
-    {TextureID{39}, {1, 0, 0},       kRing, kRim, 225, 315, "Rewind"},
-    {TextureID{40}, {0, 0, 1},       kRing, kRim, 135, 225, "Orbit"},
-    {TextureID{41}, {1, 1, 0},       kRing, kRim,  45, 135, "Zoom"},
-    {TextureID{42}, {0, 1, 0},       kRing, kRim, 315, 405, "Pan"},
-    {TextureID{43}, {0, 0, 0.5},     kHub, kRing, 135, 225, "Look"},
-    {TextureID{44}, {0.5, 0, 0},     kHub, kRing, 315, 405, "Walk"},
-    {TextureID{45}, {0, 0.5, 0},     kHub, kRing, 225, 315, "Up/down"},
-    {TextureID{46}, {0.5, 0.5, 0.5}, kHub, kRing,  45, 135, "Center"}};
+    hub(46, {0.5, 0.5, 0.5}, "Center"),
+    wedge(41, {1, 1, 0}, 0, 7, "Zoom"),
+    wedge(40, {0, 0, 1}, 1, 7, "Orbit"),
+    wedge(42, {0, 1, 0}, 2, 7, "Pan"),
+    wedge(44, {0.5, 0, 0}, 3, 7, "Walk"),
+    wedge(45, {0, 0.5, 0}, 4, 7, "Up/down"),
+    wedge(39, {1, 0, 0}, 5, 7, "Rewind"),
+    wedge(43, {0, 0, 0.5}, 6, 7, "Look")};
 inline constexpr WedgeShape kTwoD[] = {
     closeButton(75), menuButton(76, {0, 0.5, 0}),
-    {TextureID{73}, {0, 0, 1},       kHub, kRim, 210, 330, "Rewind"},
-    {TextureID{74}, {1, 0, 0},       kHub, kRim,  90, 210, "Zoom"},
-    {TextureID{72}, {0, 1, 0},       kHub, kRim, 330, 450, "Pan"}};
+    hub(72, {0, 1, 0}, "Pan"),
+    wedge(74, {1, 0, 0}, 0, 2, "Zoom"),
+    wedge(73, {0, 0, 1}, 1, 2, "Rewind")};
 inline constexpr WedgeShape kMiniViewObject[] = {
-    {TextureID{49}, {1, 0, 0},       kMiniHub, kRim, 225, 315, "Rewind"},
-    {TextureID{50}, {0, 0, 1},       kMiniHub, kRim, 135, 225, "Orbit"},
-    {TextureID{51}, {1, 1, 0},       kMiniHub, kRim,  45, 135, "Zoom"},
-    {TextureID{52}, {0, 1, 0},       kMiniHub, kRim, 315, 405, "Pan"}};
+    miniWedge(51, {1, 1, 0}, 0, 4, "Zoom"),
+    miniWedge(50, {0, 0, 1}, 1, 4, "Orbit"),
+    miniWedge(52, {0, 1, 0}, 2, 4, "Pan"),
+    miniWedge(49, {1, 0, 0}, 3, 4, "Rewind")};
 inline constexpr WedgeShape kMiniTourBuilding[] = {
-    {TextureID{55}, {0.5, 0, 0},     kMiniHub, kRim,  45, 135, "Walk"},
-    {TextureID{56}, {0, 0.5, 0},     kMiniHub, kRim, 315, 405, "Up/down"},
-    {TextureID{57}, {0, 0, 0.5},     kMiniHub, kRim, 135, 225, "Look"},
-    {TextureID{58}, {1, 0, 0},       kMiniHub, kRim, 225, 315, "Rewind"}};
+    miniWedge(55, {0.5, 0, 0}, 0, 4, "Walk"),
+    miniWedge(57, {0, 0, 0.5}, 1, 4, "Look"),
+    miniWedge(56, {0, 0.5, 0}, 2, 4, "Up/down"),
+    miniWedge(58, {1, 0, 0}, 3, 4, "Rewind")};
 inline constexpr WedgeShape kMiniFullNavigation[] = {
-    {TextureID{61}, {1, 0, 0},       kMiniHub, kRim, 247.5, 292.5, "Rewind"},
-    {TextureID{62}, {0, 0, 1},       kMiniHub, kRim, 157.5, 202.5, "Orbit"},
-    {TextureID{63}, {1, 1, 0},       kMiniHub, kRim,  67.5, 112.5, "Zoom"},
-    {TextureID{64}, {0, 1, 0},       kMiniHub, kRim, 337.5, 382.5, "Pan"},
-    {TextureID{65}, {0.5, 0.5, 0},   kMiniHub, kRim, 112.5, 157.5, "Center"},
-    {TextureID{66}, {0.5, 0, 0},     kMiniHub, kRim,  22.5,  67.5, "Walk"},
-    {TextureID{67}, {0, 0, 0.5},     kMiniHub, kRim, 202.5, 247.5, "Look"},
-    {TextureID{68}, {0, 0.5, 0},     kMiniHub, kRim, 292.5, 337.5, "Up/down"}};
+    miniWedge(63, {1, 1, 0}, 0, 8, "Zoom"),
+    miniWedge(62, {0, 0, 1}, 1, 8, "Orbit"),
+    miniWedge(64, {0, 1, 0}, 2, 8, "Pan"),
+    miniWedge(66, {0.5, 0, 0}, 3, 8, "Walk"),
+    miniWedge(68, {0, 0.5, 0}, 4, 8, "Up/down"),
+    miniWedge(61, {1, 0, 0}, 5, 8, "Rewind"),
+    miniWedge(67, {0, 0, 0.5}, 6, 8, "Look"),
+    miniWedge(65, {0.5, 0.5, 0}, 7, 8, "Center")};
 // clang-format on
 
 }  // namespace wheelShapes
@@ -117,7 +132,7 @@ inline bool regionColorAt(const WheelShape& wheel, double x, double y, Vector3& 
     }
   }
   color = Vector3::Zero;
-  return radius < wheelShapes::kRim;
+  return radius < wheelShapes::kMiniRim;
 }
 
 }  // namespace Orbitor

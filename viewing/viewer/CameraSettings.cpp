@@ -1,5 +1,6 @@
 // The viewer's camera and stereo. The viewports share the camera, but each has its view state.
 #include "krLinear/operations.h"
+#include "viewing/adapter/OrbitorInterface.h"
 #include "viewing/viewer/Viewer.h"
 
 namespace krViewing {
@@ -7,8 +8,10 @@ namespace krViewing {
 void Viewer::setPointOfInterest(const krLinear::Point& point) {
   krLinear::Point before;
   getPointOfInterest(before);
-  if (!krLinear::equivalent(point, before, krLinear::epsilonTol))
+  if (!krLinear::equivalent(point, before, krLinear::epsilonTol)) {
     Display::setPointOfInterest(point);
+    if (m_orbitor) m_orbitor->doSetCOI(point);
+  }
   if (m_globals) m_globals->setDistanceOfInterest((point - m_camera->getPosition()).length());
 }
 

@@ -9,6 +9,7 @@
 #include "support/application/PerformanceMonitor.h"
 #include "support/application/ScriptLock.h"
 #include "support/application/TimeManager.h"
+#include "viewing/adapter/OrbitorInterface.h"
 #include "viewing/agents/LodAgent.h"
 #include "viewing/display/GraphicsLock.h"
 #include "viewing/link/OneClickHandler.h"
@@ -206,6 +207,11 @@ void Viewer::userActivity(krInput::EventQueue&) {
   if (m_context) m_context->UserActivity(true);
 }
 
+bool Viewer::performOrbitorActiveOperations() {
+  if (m_orbitor) m_orbitor->performOperations();
+  return m_orbitorChangePending;
+}
+
 void Viewer::setOrbitorParameters(const Orbitor::CameraParameters& parameters) {
   m_orbitorCamera = parameters;
   m_orbitorChangePending = true;
@@ -313,6 +319,11 @@ void Viewer::renderFrameMono() {
   }
   if (tracesOn) checkCluster();
 
+  if (m_orbitor) {
+    ATarget* const color = m_swapChain;
+    m_device->SetTargets(1, &color, m_depth);  // the scene hides a part of the pivot ball
+    m_orbitor->draw();
+  }
   if (m_overlay && getVectrixUIShow()) {
     setTargetToDevice();
     m_overlay->render();

@@ -2,6 +2,7 @@
 
 // For tests: a small viewer that is stepped by hand, above flat shapes in plain colours.
 
+#include <filesystem>
 #include <functional>
 #include <ostream>
 #include <vector>
@@ -111,6 +112,10 @@ inline Picture frameOf(Viewer& viewer) {
   viewer.setActivityStatus(true);  // so that the step doesn't sleep
   viewer.step();
   return pictureOf(viewer);
+}
+
+inline int threadCount() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
 }
 
 // The process's settings are as before afterwards, and no window lies on a screen.

@@ -8,6 +8,8 @@
 #include "qvr/Globals.h"
 #include "support/application/PerformanceMonitor.h"
 #include "support/application/TimeManager.h"
+#include "viewing/adapter/OrbitorInterface.h"
+#include "viewing/adapter/OrbitorOperations.h"
 #include "viewing/camera/QVRCamera.h"
 #include "viewing/display/GraphicsLock.h"
 #include "viewing/link/OneClickHandler.h"
@@ -97,6 +99,38 @@ bool Viewer::initialize(krInput::EventDispatcher* dispatcher) {
   return true;
 }
 
+// Navigation
+
+void Viewer::setOrbitor(OrbitorInterface* adapter) {
+  const GraphicsLock lock;
+  if (adapter && adapter->getViewer()) adapter->getViewer()->setOrbitor(nullptr);
+  if (m_translator) m_translator->setOrbitorInterface(nullptr);
+  if (OrbitorInterface* former = std::exchange(m_orbitor, nullptr)) {
+    former->setDevice(nullptr);
+    former->setCamera(nullptr);
+    former->setSnapper(nullptr);
+    former->setViewer(nullptr);
+  }
+  if (!adapter || m_cleanedUp) return;
+
+  m_orbitor = adapter;
+  int width = 0, height = 0;
+  getWindowSize(width, height);
+  adapter->setViewer(this);
+  adapter->setDevice(m_device);
+  adapter->setCamera(m_camera.get());
+  adapter->setSnapper(m_snapper.get());
+  adapter->setViewportSize(width, height);
+  adapter->initialize(this);
+  if (m_translator && adapter->isSpaceMouseEnabled()) m_translator->setOrbitorInterface(adapter);
+}
+
+void Viewer::configureMultiDisplay(int columns, int rows, int column, int row) {
+  if (!m_orbitor || std::min(columns, rows) < 1) return;
+  m_orbitor->getCameraOperations()->GetApplicationParameters().DisplayWall = {columns, rows, column,
+                                                                              row};
+}
+
 // Realizing
 
 void Viewer::realize() {
@@ -134,6 +168,7 @@ void Viewer::buildOnDevice() {
   setUpSnapper();
   takeBridge();
   applyToneMapping();
+  if (m_orbitor) m_orbitor->setDevice(m_device);
   layOutViewports();
   m_realized = true;
 }
@@ -211,6 +246,7 @@ void Viewer::cleanup() {
   if (m_translator) m_translator->requestStop();
   if (m_device) m_device->BeginFrame();  // this need not be the thread that drew
   m_overlay.reset();
+  Viewer::setOrbitor(nullptr);
   Display::cleanup();
   releaseBridge();
   releaseRenderers();

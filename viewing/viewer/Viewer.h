@@ -27,6 +27,7 @@ namespace krViewing {
 
 class KREventTranslator;
 class NativeWindow;
+class OrbitorInterface;
 class QVRSnapper;
 class ViewerThread;
 
@@ -61,6 +62,10 @@ class Viewer : public Display, public krInput::EventQueueClient {
   void mandatoryCleanup();  // of all viewers, and so of the graphics system
   bool isDone() const override { return m_cleanedUp; }
   bool drivesBridge() const override;
+  // The navigation, after `initialize`; borrowed. Null takes it back, and so does `cleanup`.
+  virtual void setOrbitor(OrbitorInterface* adapter);
+  OrbitorInterface* getOrbitor() const { return m_orbitor; }
+  void configureMultiDisplay(int columns, int rows, int column, int row) override;
 
   // The frame loop (FrameLoop.cpp)
 
@@ -88,7 +93,7 @@ class Viewer : public Display, public krInput::EventQueueClient {
   virtual int getSWAALevel() const { return m_swaaLevel; }
   virtual void computeSWAALevelForThisFrame();
 
-  bool performOrbitorActiveOperations() override { return m_orbitorChangePending; }
+  bool performOrbitorActiveOperations() override;
   const Orbitor::CameraParameters& getOrbitorParameters() const override { return m_orbitorCamera; }
   void setOrbitorParameters(const Orbitor::CameraParameters& parameters) override;
   bool isOrbitorChangePending() const override { return m_orbitorChangePending; }
@@ -331,6 +336,7 @@ class Viewer : public Display, public krInput::EventQueueClient {
   std::unique_ptr<VFxOverlay> m_overlay;
 
   const kr::Reference<Camera> m_camera;
+  OrbitorInterface* m_orbitor = nullptr;
   Orbitor::CameraParameters m_orbitorCamera;
   bool m_orbitorChangePending = false, m_orbitorWalking = false;
 

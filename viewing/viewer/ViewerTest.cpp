@@ -13,10 +13,6 @@ using krSupport::ApplicationSettings;
 
 using ViewerLife = Settings;
 
-int threadCount() {
-  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-}
-
 TEST_F(ViewerLife, StartsOnOpenGLWithNoSetting) {
   krSupport::SystemInformation::destruct();
   Host host;

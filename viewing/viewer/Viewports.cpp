@@ -1,5 +1,6 @@
 // The viewer's window, the viewports in it, and picking.
 #include "support/application/PerformanceMonitor.h"
+#include "viewing/adapter/OrbitorInterface.h"
 #include "viewing/pick/QVRIntersector.h"
 #include "viewing/snapshot/QVRSnapper.h"
 #include "viewing/viewer/Viewer.h"
@@ -100,6 +101,7 @@ void Viewer::layOutViewports(int x, int y, int width, int height) {
   }
   m_snapper->getRenderer()->setUiWindow(0, 0, width, height);
   m_snapper->getRenderer()->setViewport(x, y, width, height);
+  if (m_orbitor) m_orbitor->setViewportSize(width, height);
   krSupport::PerformanceMonitor::instance().setScreenSize(width, height);
   setDirtyCamera(true);
 }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "viewing/adapter/OrbitorInterface.h"
 #include "viewing/window/KeyCodes.h"
 
 namespace krViewing {
@@ -43,7 +44,20 @@ bool KREventTranslator::isFocused() { return window() && window()->focused(); }
 long KREventTranslator::event(const krInput::NativeEvent& message) {
   std::lock_guard lock(m_keyboard.mutex);
   return windowMessage(message) || keyMessage(message) || pointerMessage(message) ||
-         buttonMessage(message);
+         buttonMessage(message) || spaceMouseMessage(message);
+}
+
+void KREventTranslator::setOrbitorInterface(OrbitorInterface* adapter) {
+  std::lock_guard lock(m_keyboard.mutex);
+  m_orbitor = adapter;
+}
+
+bool KREventTranslator::spaceMouseMessage(const krInput::NativeEvent& message) {
+  if (!m_orbitor || !m_orbitor->isSpaceMouseEvent(message)) return false;
+  auto* event = new Event(krInput::kNative, 0);
+  event->setNativeEvent(message);
+  queueEvent(event);
+  return true;
 }
 
 bool KREventTranslator::windowMessage(const krInput::NativeEvent& message) {

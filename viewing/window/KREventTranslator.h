@@ -7,6 +7,8 @@
 
 namespace krViewing {
 
+class OrbitorInterface;
+
 // The window thread of a viewer: turns the window's messages into input events, keeps the
 // process's KeyboardState, and holds the pointer inside the window while the user navigates.
 // The setters and `clearButtonState` may be called from any thread: the keyboard state's mutex
@@ -26,6 +28,8 @@ class KREventTranslator : public NativeEventTranslator, public krInput::EventGen
   // Whether moving the pointer over the window takes the keyboard from the host's other windows.
   void setStealFocus(bool steal) { m_stealFocus = steal; }
   void setFullScreen(bool) {}  // the host places the window
+  // The messages of its 3D mouse become kNative events. Borrowed until it is replaced, or null.
+  void setOrbitorInterface(OrbitorInterface* adapter);
   // Queues a release for all that is held down.
   void clearButtonState();
 
@@ -67,6 +71,7 @@ class KREventTranslator : public NativeEventTranslator, public krInput::EventGen
   bool keyMessage(const krInput::NativeEvent& message);
   bool pointerMessage(const krInput::NativeEvent& message);
   bool buttonMessage(const krInput::NativeEvent& message);
+  bool spaceMouseMessage(const krInput::NativeEvent& message);
   void refreshKeyboardState();
   void queuePlain(krInput::EventType type);
   void queueWithState(krInput::Event* event);
@@ -76,6 +81,7 @@ class KREventTranslator : public NativeEventTranslator, public krInput::EventGen
   bool isFocused();
 
   krInput::KeyboardState& m_keyboard;
+  OrbitorInterface* m_orbitor = nullptr;
   MouseMode m_mouseMode = kMouseNormal;
   Place m_pointer{0.5f, 0.5f}, m_savedPointer{0, 0}, m_warpTarget{0, 0};  // normalised
   Place m_virtualPointer{0.5f, 0.5f};

@@ -56,7 +56,7 @@ void IntervalTimer::Stop() {
 
 void IntervalTimer::Expire(Clock::TimerId id) {
   IntervalTimer* timer = Registry::instance().find(id);
-  if (!timer) return;
+  if (!timer) return Clock::Current().StopTimer(id);  // another thread has stopped it
   if (!timer->m_repeating) timer->Stop();
   timer->OnTimer();
 }

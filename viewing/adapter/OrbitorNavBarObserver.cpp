@@ -1,0 +1,115 @@
+#include "viewing/adapter/OrbitorNavBarObserver.h"
+
+#include "krInput/Input.h"
+#include "viewing/orbitor/manager/ViewManager.h"
+#include "viewing/orbitor/tools/RectZoomTool.h"
+#include "viewing/orbitor/tools/dragTools.h"
+#include "viewing/orbitor/tools/pickTools.h"
+
+namespace krViewing {
+
+using namespace Orbitor;
+
+namespace {
+
+ToolbarItem button(int tag, int texture, const char16_t* tooltip) {
+  constexpr int kIconSide = 24, kFlyoutBand = 10;
+  ToolbarItem item;
+  item.SetSize(NavigationBar::APPLICATION_ITEM_WIDTH, NavigationBar::APPLICATION_ITEM_HEIGHT);
+  item.SetFlyoutIconSize(kFlyoutBand);
+  item.SetIcon(TextureID{texture}, kIconSide, kIconSide);
+  item.SetTag(tag);
+  item.tooltip = tooltip;
+  return item;
+}
+
+// It shows the first of them.
+ToolbarItem flyout(std::initializer_list<ToolbarItem> choices) {
+  ToolbarItem item = *choices.begin();
+  item.SetType(ToolbarItem::FlyoutButton);
+  for (const ToolbarItem& choice : choices) item.GetFlyoutItems().Append(choice);
+  return item;
+}
+
+ToolbarItem excluded(ToolbarItem item) {
+  item.SetExcluded(true);
+  return item;
+}
+
+}  // namespace
+
+OrbitorNavBarObserver::OrbitorNavBarObserver(NavigationBar* bar, ViewManager* manager,
+                                             LumivistSpaceMouse* spaceMouse)
+    : NavigationBarObserver(bar), m_manager(manager), m_spaceMouse(spaceMouse) {
+  constexpr int kClickTolerance = 4;  // pixels
+  constexpr StringID kCenterLabel{39};
+  auto zoom = std::make_unique<ZoomTool>();
+  zoom->SetMouseDragDeadZone(kClickTolerance);
+  auto turntable = std::make_unique<OrbitTool>();
+  turntable->SetConstrained(true);
+
+  manager->AddTool(kPanTag, std::make_unique<PanTool>());
+  manager->AddTool(kZoomTag, std::move(zoom));
+  for (const int tag : {kZoomWindowTag, kZoomWindowButtonTag})
+    manager->AddTool(tag, std::make_unique<RectZoomTool>());
+  for (const int tag :
+       {kFitSelectedTag, kFitAllTag, kFitAllButtonTag, kFitSelectedButtonTag, kPreviousViewTag})
+    manager->AddTool(tag, std::make_unique<DummyTool>());
+  manager->AddTool(kOrbitTag, std::make_unique<OrbitTool>());
+  manager->AddTool(kConstrainedOrbitTag, std::move(turntable));
+  manager->AddTool(kLookTag, std::make_unique<LookTool>());
+  if (spaceMouse)
+    manager->AddTool(kCenterTag, std::make_unique<CenterTool>(nullptr, nullptr, kCenterLabel));
+}
+
+void OrbitorNavBarObserver::OnPopulateApplicationItems(ToolbarItem::List& items) {
+  items.Append(button(kPanTag, 165, u"Pan"));
+  items.Append(flyout({button(kZoomTag, 166, u"Zoom"), button(kFitAllTag, 169, u"Zoom (Fit all)"),
+                       button(kFitSelectedTag, 168, u"Zoom (Selected)"),
+                       button(kZoomWindowTag, 167, u"Zoom (Window)")}));
+  items.Append(flyout({button(kOrbitTag, 163, u"Orbit"),
+                       button(kConstrainedOrbitTag, 164, u"Orbit (Constrained)")}));
+  items.Append(button(kLookTag, 186, u"Look"));
+  items.Append(excluded(button(kFitAllButtonTag, 169, u"Zoom (Fit All)")));
+  items.Append(excluded(button(kFitSelectedButtonTag, 168, u"Zoom (Selected)")));
+  items.Append(excluded(button(kZoomWindowButtonTag, 167, u"Zoom (Window)")));
+  items.Append(excluded(button(kPreviousViewTag, 187, u"Previous View")));
+  if (m_spaceMouse)
+    items.Append(
+        flyout({button(kObjectModeTag, 182, u"Object Mode"),
+                button(kWalkModeTag, 183, u"Walk Mode"), button(kFlyModeTag, 181, u"Fly Mode"),
+                button(k2DModeTag, 179, u"2D Mode"), button(kCenterTag, 180, u"Center")}));
+}
+
+void OrbitorNavBarObserver::OnItemsPopulated() {
+  using enum NavigationBar::Tag;
+  constexpr int kWheelTags[] = {
+      ViewObjectTag,     TourBuildingTag,     FullNavigationTag,    TwoDTag,
+      MiniViewObjectTag, MiniTourBuildingTag, MiniFullNavigationTag};
+  NavigationBar& bar = *GetNavigationBar();
+  if (!m_manager->GetStoryboard()) bar.SetItemEnabled(PlayreelTag, false);
+  if (const Helmdial* helmdial = m_manager->GetHelmdial())
+    if (const unsigned wheel = helmdial->GetActiveWheel(); wheel < std::size(kWheelTags))
+      bar.ChooseFlyoutItem(kWheelTags[wheel]);
+  for (const int tag : std::initializer_list<int>{
+           GyroboxTag, FullNavigationTag, PlayreelTag, kOrbitTag, kPanTag, kZoomTag, kLookTag,
+           kFitAllButtonTag, kFitSelectedButtonTag, kZoomWindowButtonTag, kPreviousViewTag})
+    bar.SetItemExcluded(tag, m_parameters.excludedTags.contains(tag));
+}
+
+bool OrbitorNavBarObserver::OnItemContextMenu(int tag, int, int) {
+  m_contextMenuTag = tag;
+  return false;
+}
+
+bool OrbitorNavBarObserver::OnItemFlyoutPressed(int& tag, int, int) {
+  m_flyoutTag = tag;
+  return false;
+}
+
+void OrbitorNavBarObserver::OnPositionChanged(bool) {
+  if (GetNavigationBar()->IsVisible())
+    krInput::MessageEvent::send("NAVIGATION_BAR_SHOW_HIDE", "(True,)", true);
+}
+
+}  // namespace krViewing

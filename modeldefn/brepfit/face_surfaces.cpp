@@ -4,6 +4,7 @@
 #include "modeldefn/brepfit/geometry.h"
 #include "modeldefn/brepfit/stages.h"
 #include "modeldefn/surfaces/conical_surface.h"
+#include "modeldefn/surfaces/patches.h"
 
 namespace krModelDefn::impl {
 namespace {
@@ -78,23 +79,6 @@ double faceSize(const face_info& info) {
   return all ? distance(all->min, all->max) : box_diagonal(info.surface->getSurface());
 }
 
-// Decided at the first of a few points at which both normals are clear.
-bool runsAgainst(const b_spline_surface& patch, const surface& geometry) {
-  constexpr double kClear = 0.5;  // a cosine; those of one surface are near 1 or -1
-  const double samePoint = 1e-9 * box_diagonal(patch.getSurface());
-  for (double share : {0.5, 0.37, 0.71, 0.13}) {
-    double u = std::lerp(patch.uDomain().min(), patch.uDomain().max(), share);
-    double v = std::lerp(patch.vDomain().min(), patch.vDomain().max(), share);
-    Point p;
-    krLinear::Vector normal;
-    if (patch.getSurface().evalNormal(u, v, &p.x, &normal.x) != 0) continue;
-    if (distance(p, geometry.evalPoint(u, v)) > samePoint && !geometry.project(p, u, v)) continue;
-    const double cosine = normal * geometry.evalNormal(u, v);
-    if (std::abs(cosine) > kClear) return cosine < 0;
-  }
-  return false;
-}
-
 }  // namespace
 
 void fitFaceSurface(brep_fitter_impl& fitter, face_info& info) {
@@ -111,7 +95,7 @@ void fitFaceSurface(brep_fitter_impl& fitter, face_info& info) {
   if (!checkArea(fitter, info)) return;
   info.size = faceSize(info);
 
-  if (!runsAgainst(*info.surface, *geometry)) return;
+  if (!runsAgainst(info.surface->getSurface(), *geometry)) return;
   info.faceSense = !info.faceSense;
   for (face_bound_info& bound : info.bounds) turnBound(bound);
 }

@@ -15,20 +15,6 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::Vector;
 
-namespace {
-
-// For a patch of the basis, whose su x sv may point either way.
-bool sharesNormal(const nq_surface* patch, const surface& basis) {
-  const auto [low, high] = cornersOf(patch);
-  const krLinear::Point2 middle = combine(low, high);
-  Point p;
-  Normal n;
-  krNQ::evaluate(patch, middle.x, middle.y, p, n);
-  return n * basis.evalNormal(middle.x, middle.y) >= 0;
-}
-
-}  // namespace
-
 void offset_surface::setSelfIntersect(logical selfIntersect) {
   m_selfIntersect = selfIntersect;
   sendChange(value_changed);
@@ -90,7 +76,8 @@ bool offset_surface::fitSurface(surface_fitter& fitter) const {
   trim(patch, *m_basis, fitter.uDomain(), fitter.vDomain());
   if (!patch) return false;
 
-  const double distance = m_distance->eval() * (sharesNormal(patch, *m_basis) ? 1 : -1);
+  const double distance =
+      m_distance->eval() * (runsAgainst(krNQ::nqCompactSurface(patch), *m_basis) ? -1 : 1);
   int missed = 0;
   const krNQ::OwnedSurface offset(
       nq_srf_offset(patch, distance, fitter.getFitTolerance() * (exact ? 1 : 0.5), 0, &missed));

@@ -74,6 +74,21 @@ OwnedSurface trimmedInU(OwnedSurface patch, const cut_line& line, const parametr
   return joined;
 }
 
+// The patch of an inner spindle torus runs backward in one direction. This gives it the parameters
+// of its surface, and leaves any other patch as it is.
+void undoReversal(nq_surface* patch, const surface& basis) {
+  const auto [low, high] = cornersOf(patch);
+  const Point2 near = interpolate(low, high, 0.25), far = interpolate(low, high, 0.75);
+  Point there;
+  krNQ::evaluate(patch, near.x, near.y, there);
+  const auto gap = [&](double u, double v) { return distance(there, basis.evalPoint(u, v)); };
+  const double clearlyNearer = gap(near.x, near.y) / 4;
+  if (gap(far.x, near.y) < clearlyNearer)
+    moveCorners(patch, {high.x, low.y}, {low.x, high.y});
+  else if (gap(near.x, far.y) < clearlyNearer)
+    moveCorners(patch, {low.x, high.y}, {high.x, low.y});
+}
+
 }  // namespace
 
 bool addPatch(surface_fitter& fitter, const nq_surface* patch, bool exact) {
@@ -161,6 +176,10 @@ kernel_fit<nq_surface> fitBasis(surface_fitter fitter, const surface* basis,
 void trim(OwnedSurface& patch, const surface& basis, const parametric_domain& u,
           const parametric_domain& v) {
   if (!patch) return;
+  const auto [low, high] = cornersOf(patch);
+  if (!equivalent(low, Point2(u.min(), v.min()), NQ_tol_knot) ||
+      !equivalent(high, Point2(u.max(), v.max()), NQ_tol_knot))
+    undoReversal(patch, basis);
   const auto alongU = [&](double t) { return basis.evalPoint(t, v.mid()); };
   patch = trimmedInU(std::move(patch), {alongU, v.mid()}, u);
   if (!patch) return;
@@ -169,6 +188,23 @@ void trim(OwnedSurface& patch, const surface& basis, const parametric_domain& u,
   const auto alongV = [&](double t) { return basis.evalPoint(u.mid(), t); };
   patch = trimmedInU(std::move(patch), {alongV, u.mid()}, v);
   if (patch) nq_srf_trns(patch);
+}
+
+// Decided at the first of a few points at which both normals are clear.
+bool runsAgainst(const krNQ::nqCompactSurface& patch, const surface& fitted) {
+  constexpr double kClear = 0.5;  // a cosine; those of one surface are near 1 or -1
+  const double samePoint = 1e-9 * box_diagonal(patch);
+  for (double share : {0.5, 0.37, 0.71, 0.13}) {
+    double u = std::lerp(patch.knotsU[0], patch.knotsU[patch.nU], share);
+    double v = std::lerp(patch.knotsV[0], patch.knotsV[patch.nV], share);
+    Point p;
+    Vector normal;
+    if (patch.evalNormal(u, v, &p.x, &normal.x) != 0) continue;
+    if (distance(p, fitted.evalPoint(u, v)) > samePoint && !fitted.project(p, u, v)) continue;
+    const double cosine = normal * fitted.evalNormal(u, v);
+    if (std::abs(cosine) > kClear) return cosine < 0;
+  }
+  return false;
 }
 
 std::pair<Point2, Point2> cornersOf(const nq_surface* patch) {

@@ -46,6 +46,9 @@ kernel_fit<nq_surface> fitBasis(surface_fitter fitter, const surface* basis,
 void trim(krNQ::OwnedSurface& patch, const surface& basis, const parametric_domain& u,
           const parametric_domain& v);
 
+// Whether su x sv of a patch is opposed to the normal of the surface that it was fitted to.
+bool runsAgainst(const krNQ::nqCompactSurface& patch, const surface& fitted);
+
 // The least and the greatest parameters.
 std::pair<krLinear::Point2, krLinear::Point2> cornersOf(const nq_surface* patch);
 // Gives these two corners new parameters; a direction in which they fall is reversed. False if

@@ -71,10 +71,10 @@ kernel_fit<nq_surface> rule(const curve_fitter& like, const ruling_rail& from,
           ofFirst.isExact() && ofSecond.isExact()};
 }
 
-// The greatest distance of sample points on the true rulings from the patch, or from the patch's
-// line at the same v.
+// The greatest distance of the middles of true rulings from the patch. If it is to be cut, its own
+// lines must be the true ones too, with v running evenly along them.
 double deviationOf(const nq_surface* patch, const ruling_rail& from, const ruling_rail& to,
-                   bool atSameV) {
+                   bool isCut) {
   constexpr int kMostSteps = 20, kSamplesPerSpan = 7;
   const krNQ::nqCompactSurface net(patch);
   double greatest = 0;
@@ -85,9 +85,13 @@ double deviationOf(const nq_surface* patch, const ruling_rail& from, const rulin
       const Point middle = combine(from.pointAt(u), to.pointAt(u));
       double uv[] = {u, 0.5};
       rma_clspt_srf(patch, &middle.x, kMostSteps, uv);
-      Point foot;
-      net.eval(uv[0], atSameV ? 0.5 : uv[1], &foot.x);
-      greatest = std::max(greatest, distance(middle, foot));
+      const auto measure = [&](const Point& wanted, double v) {
+        Point there;
+        net.eval(uv[0], v, &there.x);
+        greatest = std::max(greatest, distance(wanted, there));
+      };
+      measure(middle, isCut ? 0.5 : uv[1]);
+      if (isCut) measure(from.pointAt(u), 0), measure(to.pointAt(u), 1);
     }
   return greatest;
 }
@@ -121,9 +125,12 @@ kernel_fit<nq_surface> fitRulings(const surface_fitter& fitter, const ruling_rai
   kernel_fit<nq_surface> patch = rule(ofSides, from, to, false);
   if (!patch.shape || !from.path || !to.path) return patch;
 
-  // Between unequal weights v runs unevenly, which matters only if the patch is to be cut along it.
-  const bool isCut = fitter.vDomain().min() > 0 || fitter.vDomain().max() < 1;
-  const double deviation = deviationOf(patch.shape, from, to, isCut);
+  // Either direction counts for both, since a trim may be trimmed again.
+  const auto isPart = [](const parametric_domain& range) {
+    return range.min() > 0 || range.max() < 1;
+  };
+  const double deviation =
+      deviationOf(patch.shape, from, to, isPart(fitter.uDomain()) || isPart(fitter.vDomain()));
   patch.exact =
       patch.exact && deviation <= 1e-9 * box_diagonal(krNQ::nqCompactSurface(patch.shape));
   // Half, since the worst place lies between the samples.

@@ -186,6 +186,8 @@ const Case kCases[] = {
     {"remapped_transposed_flipped", [] { return flipped(remapped(cylinder(), true, true)); }, 0,
      span(2, 6)},
     {"curve_bounded", [] { return new curve_bounded_surface(sphere(), {}); }, kNoPatch},
+    {"inner_spindle_trimmed_twice",
+     [] { return trimmed(trimmed(torus(12), 20, 250, 140, 220), 10, 90, 5, 60); }, kAgainst},
     {"ruled_arcs", [] { return ruled(arc(5, 0, 0, 170), arc(8, 4, 20, 190), kByParameter); }},
     {"ruled_arc_and_line",
      [] {
@@ -202,6 +204,13 @@ const Case kCases[] = {
      [] {
        return trimmed(ruled(openSpline(), new polyline({0, 0, 9}, {14, 1, 9}, 3), kByParameter),
                       0.1, 0.8, 0.3, 0.6);
+     },
+     kApproximate},
+    {"ruled_flat_trimmed",
+     [] {
+       return trimmed(
+           ruled(arc(20, 0, 0, 90), new polyline({40, 0, 0}, {0, 40, 0}, 3), kByParameter), 0.2,
+           0.8, 0, 1);
      },
      kApproximate},
     {"ruled_to_point",

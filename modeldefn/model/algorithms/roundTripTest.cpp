@@ -14,6 +14,7 @@
 #include "modeldefn/model/TestDefinition.h"
 #include "modeldefn/model/algorithms/create_model_defn_from_base.h"
 #include "modeldefn/surfaces/TestSurfaces.h"
+#include "modeldefn/surfaces/rectangular_trimmed_surface.h"
 
 namespace krModelDefn {
 
@@ -200,6 +201,23 @@ TEST(SplineFitUpdate, FitsOnlyWhatHasChanged) {
   EXPECT_TRUE(fits("Created 0 curves in", "Created 0 surfaces in"));
   frame->getLocation()->set(7, 7, 7);
   EXPECT_TRUE(fits("Created 1 curve in", "Created 0 surfaces in"));
+}
+
+TEST(SplineFitUpdate, AFitFacesTheWayOfItsSurface) {
+  for (const int turns : {0, 1, 2, 3}) {
+    const kr::Reference basis = new plane(uprightAt(0, 0, 0));
+    basis->setOrientation(turns & 1);
+    const double from = turns & 2 ? 1 : 0;
+    const kr::Reference shown =
+        new rectangular_trimmed_surface(basis, from, 1 - from, 0., 1., true, true);
+    TestDefinition d;
+    d.product({shown});
+    d.owner->splineFit.required();
+    const auto* const fit = d.owner->persistent.getPersistent(shown.get())->getEntitySplineFit();
+    double point[3], normal[3];
+    fit->getSurface()->evalNormal(0.5, 0.5, point, normal);
+    EXPECT_EQ((normal[2] > 0) == fit->getOrientation(), basis->getOrientation()) << turns;
+  }
 }
 
 TEST(TopProductBuilder, TheFilterKeepsChoicesAndCategoriesInStep) {

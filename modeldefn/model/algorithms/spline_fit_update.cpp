@@ -12,6 +12,7 @@
 #include "modeldefn/hierarchy/kanvas_surface.h"
 #include "modeldefn/model/algorithms/fitter_for_faces.h"
 #include "modeldefn/surfaces/curve_bounded_surface.h"
+#include "modeldefn/surfaces/patches.h"
 #include "modeldefn/surfaces/surface_replica.h"
 #include "modeldefn/topology/topological_representation_item.h"
 #include "nq/Ring.h"
@@ -192,8 +193,11 @@ void spline_fit_update::fitSurface(entity_spline_fit& record, surface& fitted, b
     if (fitter.fitSurface(&fitted) && fitter.getNumSurfaces() > 0) result = fitter.getSurface(0);
   }
   if (result && result->getUSpans() > 0) {
+    // A sense or a basis may turn the normal too, not only the surface's own flag.
+    const bool turned =
+        result == &fitted ? !fitted.getOrientation() : runsAgainst(result->getSurface(), fitted);
     record.update(getFitTolerance(&fitted), new krNQ::nqCompactSurface(result->getSurface()),
-                  fitted.getOrientation() != reversed);
+                  turned == reversed);
     maybeUnloadData(record);
   }
   const double seconds = watch.stop();

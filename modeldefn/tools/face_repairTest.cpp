@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "krNQ/functions.h"
 #include "krNQ/shells.h"
 #include "modelbase/nurbs/TestShells.h"
 #include "modeldefn/brepfit/TestSolids.h"
@@ -33,6 +34,41 @@ TEST(FaceRepair, ShortEdgesGoWithTheirTwinsAndEmptyFacesToo) {
   md_fixBadFaceInList(&first, &box->face, 10, count);
   EXPECT_EQ(first, nullptr);
   EXPECT_EQ(nqi::length(box->face), 5);
+}
+
+TEST(FaceRepair, ASmallCurvedEdgeBecomesItsChord) {
+  const krNQ::NQSharedHandle<nq_shell> shell = nq_sh_face(newFacetedFace(0));
+  nq_tedge* const edge = shell->face->bnd->te;
+  const auto wiggle = create_quasi_uniform_b_spline_curve(
+      controlPointsOf({{0, 0, 0}, {0, 0.2, 0}, {0.1, 0.2, 0}, {0.2, 0.1, 0}, {0.15, 0, 0}}), 3,
+      false, false);
+  nq_delete(&edge->crv);
+  edge->crv = nq_crv_bs(wiggle->getSpline().toNQ());
+  int count = 0;
+  nq_face* repaired = shell->face;
+  md_fixBadFaceInList(&repaired, &shell->face, 0.1, count);
+  EXPECT_EQ(count, 1);
+  const nq_spline& chord = *edge->crv->first;
+  EXPECT_EQ(chord.deg, 1);
+  EXPECT_EQ(*chord.end->kn, wiggle->domain().max());
+  EXPECT_EQ(chord.end->crd[0], 0.15);
+}
+
+TEST(FaceRepair, AnEdgeIsRefittedThoughItsEndHasNoTangent) {
+  const krNQ::NQSharedHandle<nq_shell> shell = nq_sh_face(newFacetedFace(0));
+  nq_tedge* const edge = shell->face->bnd->te;
+  const auto uv = create_quasi_uniform_b_spline_curve(
+      controlPointsOf({{0, 0, 0}, {0, 0, 0}, {1, 0.5, 0}, {2, 0.5, 0}, {3, 0, 0}}, 2), 3, false,
+      false);
+  nq_delete(&edge->pcrv);
+  edge->pcrv = nq_crv_bs(uv->getSpline().toNQ());
+  mo_trim_face_refit_edges(shell->face, 1e-4);
+  for (const double t : {0.0, 0.1, 0.7, 1.0, 2.0}) {
+    const krLinear::Point at = uv->evalPoint(t);
+    krLinear::Point there;
+    krNQ::evaluate(edge->crv, t, there);
+    EXPECT_LT((there - krLinear::Point(at.x, at.y, std::min(at.x, 1.0))).length(), 2e-4) << t;
+  }
 }
 
 TEST(FaceRepair, SplitsAtMultipleKnots) {

@@ -109,6 +109,7 @@ kr::Reference<model> create_model_defn_from_base::perform() {
   m_survey.emplace(getSceneGraph());
   m_model = new model;
   m_presentation = (new model_definition(m_model.get()))->styleLayer.createPresentation();
+  copyModelSettings();
   createLayersAndCategories();
 
   m_groups.emplace_back();
@@ -117,7 +118,6 @@ kr::Reference<model> create_model_defn_from_base::perform() {
   // Last, since each new instance searches the items of its part for a ring.
   for (const auto& [shape, origin] : m_origins) shape->addItem(origin.get());
   assignStyles();
-  copyModelSettings();
   if (m_model->product.getNumProducts() == 0) m_model.reset();
   return m_model;
 }
@@ -229,8 +229,15 @@ void create_model_defn_from_base::visitNull(scene_null* node) {
 }
 
 bool create_model_defn_from_base::preExternalModel(scene_external_model* node) {
-  if (external_shape* const shape = node->getExternalShape())
-    visitLeaf(node, [&] { return new hierarchical_external_model(shape); });
+  external_shape* const original = node->getExternalShape();
+  if (!original) return false;
+  // A shape points to one model as its owner, so each model needs its own.
+  visitLeaf(node, [&] {
+    const kr::Reference shape =
+        new external_shape(m_model.get(), const_cast<label*>(original->getFilename()));
+    shape->associateNewModel(original->getModel());
+    return new hierarchical_external_model(shape);
+  });
   return false;
 }
 

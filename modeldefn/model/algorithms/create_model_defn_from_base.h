@@ -18,7 +18,7 @@ class axis2_placement_3d;
 // item for each part within another, a tree of hierarchical items for the rest, and one
 // presentation with the layers and styles. Nodes of one entity become one entity.
 //
-// Geometry is copied from the fits; meshes, styles and external shapes are shared with the source.
+// Geometry is copied from the fits; meshes, styles and loaded models are shared with the source.
 // Lights, disabled choices and what lies outside all parts are left out, and an entity has the
 // styles of its first node. An object serves one run, during which nothing else may use the source.
 class create_model_defn_from_base : public scene_graph_traversal {

@@ -147,6 +147,16 @@ TEST(DefinitionRoundTrip, MeshesAndShadersComeBack) {
   EXPECT_EQ(made->style.getNumMaterials(), 1);
 }
 
+TEST(DefinitionRoundTrip, ExternalModelsStayWithTheirSourceToo) {
+  TestScene other, scene;
+  other.setRoot(other.point({1, 0, 0}));
+  scene_external_model* const external = scene.external(other);
+  scene.setRoot(scene.part(1, scene.moved({0, 2, 0}, external)));
+  EXPECT_EQ(visiblePoints(*definitionOf(*scene.owner)), Lines{" 1 2 0"});
+  EXPECT_FALSE(external->getExternalShape()->fileExists());  // asks its owner, which must be alive
+  EXPECT_EQ(visiblePoints(*scene.owner), Lines{" 1 2 0"});
+}
+
 // A host's way: definition, fits, graph, file, levels of detail; and a definition again.
 TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
   TestDefinition d;
@@ -218,6 +228,23 @@ TEST(SplineFitUpdate, AFitFacesTheWayOfItsSurface) {
     fit->getSurface()->evalNormal(0.5, 0.5, point, normal);
     EXPECT_EQ((normal[2] > 0) == fit->getOrientation(), basis->getOrientation()) << turns;
   }
+}
+
+TEST(TopProductBuilder, LightsAndTexturesReachTheirNodes) {
+  TestDefinition d;
+  const kr::Reference<light> lamp = new ambient_light;
+  const auto root =
+      groupOf({new hierarchical_light(lamp), new hierarchical_surface(hillyPatch(), true)});
+  d.product({root});
+  const kr::Reference textured = new textured_item(root.get());
+  textured->addTexture(new bitmap_texture);
+  d.presentation->setTextureSet(new textured_set);
+  d.presentation->getTextureSet()->addItem(textured);
+  d.owner->sceneGraph.required(false);
+  EXPECT_EQ(nodesOf<scene_light>(*d.owner).at(0)->get(), lamp);
+  const auto* const record =
+      nodesOf<scene_surface>(*d.owner).at(0)->getEntity()->getEntityTexture();
+  EXPECT_EQ(record->getBitmaptextures(), textured->getTexture());
 }
 
 TEST(TopProductBuilder, TheFilterKeepsChoicesAndCategoriesInStep) {

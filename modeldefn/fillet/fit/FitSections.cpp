@@ -45,6 +45,8 @@ bool contactsMaySlide(const zs_msf_header* header) {
 Vector sideNormal(const zs_msf_header* header, const zs_msf_xsection* x, int side,
                   const Probe& probe) {
   if (hasOwnNormal(header)) return unit(Vector(x->centre));
+  // Where a rolling fillet only touches, as a chamfer does, it cannot have the side's normal.
+  if (header->rail_mode == kCentreRail && onlyTouches(header, side)) return {};
   if (Vector radial = Vector(x->centre) - probe.point(x->ctl); hasBall(header) && makeUnit(radial))
     return radial;
   const Vector normal = orientedNormal(x->srf(side), x->uv(side)).value_or(Vector());

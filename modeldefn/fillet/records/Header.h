@@ -79,6 +79,7 @@ void dropSurfaces(zs_msf_header* header);
 struct HeaderDeleter {
   void operator()(zs_msf_header* header) const { zs_msf_header_dbl(&header); }
 };
+using OwnedSection = std::unique_ptr<zs_msf_xsection>;  // one that is in no header
 using OwnedHeader = std::unique_ptr<zs_msf_header, HeaderDeleter>;
 
 }  // namespace msf

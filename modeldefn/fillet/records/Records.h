@@ -47,6 +47,9 @@ enum : int { kCentreRail = 0, kFreeRails = 1 };
 enum : int { kNoEnd = 0, kBothEnds = 1, kStartOnly = 2, kEndOnly = 3 };
 constexpr bool includesStart(int ends) { return ends == kBothEnds || ends == kStartOnly; }
 constexpr bool includesEnd(int ends) { return ends == kBothEnds || ends == kEndOnly; }
+constexpr int endsCode(bool start, bool end) {
+  return start ? (end ? kBothEnds : kStartOnly) : (end ? kEndOnly : kNoEnd);
+}
 // Values of `owned`. End patches are owned, duplicates of another entry are not.
 enum : int { kBorrowed = 0, kOwned = 1, kEndPatch = -2, kDuplicate = 2 };
 // In the caller's flags of its surfaces: this one takes no part.
@@ -92,6 +95,9 @@ struct zs_msf_cenRail_piece : msf::Record {
 struct zs_msf_cenRail : msf::Anchor<zs_msf_cenRail_piece> {
   double u0 = 0, u1 = 1;
   int kind = 0;  // 0 plain, 1 round edge, 2 the same against the edge, 3 and 4 symmetric
+  // The offset distance and the class of chord type that the rail was built for.
+  double distance = 0;
+  int chord_class = 0;
 };
 
 // A stretch of a contact curve, in the parameter plane of one surface.
@@ -118,8 +124,8 @@ struct zs_msf_freeRail : msf::Record {
   int ext_opt[3] = {};             // its codes for the start, the length and the end
   int src_kind = 0;  // its source: 0 constant radius, 1 symmetric or law, 2 free-form, 3 profile
   nq_srfl* src_filSrf = nullptr;  // who only lends them clears this before the record is freed
-  nq_curve *src_rail0 = nullptr, *src_rail1 = nullptr;
-  int ff_opt[4] = {};  // see zs_msf_freeRail_sync
+  nq_crvl *src_rail0 = nullptr, *src_rail1 = nullptr;  // its edges along the sides
+  int ff_opt[4] = {};                                  // see zs_msf_freeRail_sync
 
   int& count(int side) { return side ? count1 : count0; }
   int count(int side) const { return side ? count1 : count0; }

@@ -74,6 +74,14 @@ void setTolerances(zs_msf_header* header, double dist_tol, double angle_tol) {
   header->angle_tol = angle_tol;
 }
 
+void setClip(zs_msf_header* header, int clip, const double* clip_range) {
+  if (!zs_msf_compare_clip_data(header, clip, clip_range)) dropSections(header);
+  header->clip = clip;
+  for (int end : {0, 1}) header->clip_range[end] = clip_range ? clip_range[end] : 0;
+  header->extended_ends = endsCode(clip && header->clip_range[0] < -NQ_tol_knot,
+                                   clip && header->clip_range[1] > 1 + NQ_tol_knot);
+}
+
 bool replaceLaw(nq_spline*& stored, const nq_spline* law) {
   if (stored && law ? nq_q_bs_same(stored, law, NQ_tol_mach10) == 1 : stored == law) return false;
   nq_spline* copy = law ? nq_bs_copy(law) : nullptr;

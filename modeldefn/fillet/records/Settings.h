@@ -39,6 +39,9 @@ FitOptions fitOptionsOf(const zs_msf_header* header);
 // option that is in use, all from the rails on for a tolerance, which is raised first.
 void setFitOptions(zs_msf_header* header, const FitOptions& options);
 void setTolerances(zs_msf_header* header, double dist_tol, double angle_tol);
+// The part of the rail that the fillet is to cover, with the ends that this extends. A change
+// frees the sections. A range that is null counts as 0 to 0.
+void setClip(zs_msf_header* header, int clip, const double* clip_range);
 // `stored` becomes a copy of `law`, which may be null. True when that is a change.
 bool replaceLaw(nq_spline*& stored, const nq_spline* law);
 

@@ -71,6 +71,22 @@ Vector bezierAt(int n, const double* cvs, double t, int derivative) {
   return Q[0];
 }
 
+Vector curvatureVector(const zs_msf_xsection* x, double t) {
+  const Vector D1 = bezierAt(x->deg, x->ctl, t, 1);
+  if (!(D1.length() > NQ_tol_mach10)) return {};
+  return across(bezierAt(x->deg, x->ctl, t, 2), unit(D1)) / D1.length2();
+}
+
+void zs_msf_xse_Bez_raise_deg(zs_msf_xsection* x, int degree) {
+  for (int& n = x->deg; n < degree; ++n) {
+    put(pointOf(x->ctl, n), x->ctl + 3 * (n + 1));
+    for (int i = n; i > 0; --i) {
+      const double f = double(i) / (n + 1);
+      put(f * pointOf(x->ctl, i - 1) + (1 - f) * pointOf(x->ctl, i), x->ctl + 3 * i);
+    }
+  }
+}
+
 void loadPoints(nq_spline* bs, const double* cvs) {
   for (nq_cnd* node = bs->first; node; node = node->next, cvs += 3) nq_V_copy(cvs, node->crd, 3);
   nq_set_form_bs_invalid(bs);

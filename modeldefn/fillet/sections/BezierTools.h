@@ -44,6 +44,10 @@ int zs_msf_Bez_smooth_inner_CV_pair(int n, const double* N0, const double* A0, c
 namespace msf {
 
 Vector bezierAt(int n, const double* cvs, double t, int derivative = 0);
+// Towards the centre of curvature at t; zero where the section stands still.
+Vector curvatureVector(const zs_msf_xsection* x, double t);
+// The same curve with that degree, unless it has a higher one.
+void zs_msf_xse_Bez_raise_deg(zs_msf_xsection* x, int degree);
 
 // Overwrites the control points of a spline in space, in order.
 void loadPoints(nq_spline* bs, const double* cvs);

@@ -1,0 +1,48 @@
+#include "modeldefn/fillet/rails/ClosedRail.h"
+
+#include "modeldefn/fillet/records/Laws.h"
+#include "modeldefn/fillet/records/RailEval.h"
+
+using namespace msf;
+
+namespace {
+
+constexpr double kGreatestKink = 0.0175;  // the sine of one degree
+
+std::optional<RailPoint> pointOfRail(const zs_msf_header* header, int side, double u) {
+  if (header->rail_mode == kFreeRails) return railPointAt(header, side, u);
+  Triple P, dP;
+  if (!zs_msf_find_railpiece_u(header, u, P, dP, nullptr)) return std::nullopt;
+  return RailPoint{Vector(P.xyz), Vector(dP.xyz)};
+}
+
+bool closes(const zs_msf_header* header, int side, Interval range) {
+  auto a = pointOfRail(header, side, range.lo), b = pointOfRail(header, side, range.hi);
+  return a && b && distance(a->P, b->P) <= header->dist_tol && makeUnit(a->dP) && makeUnit(b->dP) &&
+         a->dP * b->dP >= 0 && sineBetween(a->dP, b->dP) <= kGreatestKink;
+}
+
+int howRadiusCloses(const nq_spline* law) {
+  const auto a = evalLaw(law, 0, {0, 1}), b = evalLaw(law, 1, {0, 1});
+  if (!a || !b) return 3;
+  if (std::abs(a->value.x - b->value.x) > NQ_tol_dist) return 1;
+  return std::abs(a->slope.x - b->slope.x) > NQ_tol_dist ? 2 : 3;
+}
+
+}  // namespace
+
+int zs_msf_q_closed(const zs_msf_header* header) {
+  if (!header) return 0;
+  if (header->rail_mode == kCentreRail) {
+    const auto [lo, hi] = header->clip_range;
+    const bool clipped = header->clip && std::max(std::abs(lo), std::abs(hi - 1)) > NQ_tol_knot;
+    if (clipped || !closes(header, 0, railDomain(header))) return 0;
+  } else {
+    if (!header->freeRail) return 0;
+    const Interval range{header->freeRail->u0, header->freeRail->u1};
+    if (!closes(header, 0, range)) return 0;
+    if (header->fillet_kind == kPlain || header->fillet_kind == kProfile)
+      return closes(header, 1, range) ? 3 : 0;
+  }
+  return howRadiusCloses(header->radius_law);
+}

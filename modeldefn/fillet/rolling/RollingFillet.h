@@ -1,0 +1,69 @@
+#pragma once
+
+#include "modeldefn/fillet/rails/OneRail.h"
+
+// The fillet that a ball leaves behind as it rolls between two sides, each a set of surfaces or
+// faces. The result is `filSrf` of the header.
+
+// Builds *header when it is null, else does again what depends on a changed argument; the caller
+// frees it, also after a failure. The surfaces are borrowed, and are read only by a new header or
+// with `reset`. A flip puts the fillet opposite to its object's normal. The law is copied and gives
+// the radius or chord along the rail; `radius` should then be near its values. See SectionKinds.h
+// for chordType, SectionCurve.h and G2Shaping.h for the sections, FitOptions for the fit.
+// `clip_range` is the wanted part of the rail, 0 to 1.
+//
+// 1 built; 2 built, but fit_u_max spans were too few for the tolerance; 0 nothing had changed.
+// -1 no rail, -2 no sections, -3 no surface, -4 no extension beyond the rail, -10 aborted.
+int zs_msf(int nsrf0, nq_ob* const* srfs0, const int* flips0, int nsrf1, nq_ob* const* srfs1,
+           const int* flips1, int reset, double dist_tol, double angle_tol, double radius,
+           const nq_spline* radius_law, int chordType, double chord, int xsectType,
+           const double* centralK, int xsect_mode, int xsect_mode_opt, int fit_split_mode,
+           int fit_split_side, double fit_split_dist, int fit_pass_max, int fit_u_max,
+           int fit_u_degree, int fit_join_mode, int bez, int clip, const double* clip_range,
+           zs_msf_header** header);
+
+// Only stores the arguments and frees what they undo: 1 for a header that existed, 0 for a new one.
+int zs_msf_init(int nsrf0, nq_ob* const* srfs0, const int* flips0, int nsrf1, nq_ob* const* srfs1,
+                const int* flips1, int reset, double dist_tol, double angle_tol, double radius,
+                const nq_spline* radius_law, int chordType, double chord, int xsectType,
+                const double* centralK, int xsect_mode, int xsect_mode_opt, int fit_split_mode,
+                int fit_split_side, double fit_split_dist, int fit_pass_max, int fit_u_max,
+                int fit_u_degree, int fit_join_mode, int bez_spans, int clip,
+                const double* clip_range, zs_msf_header** header);
+
+namespace msf {
+
+struct FilletSize {
+  double radius = 0;
+  const nq_spline* law = nullptr;
+  int chordType = 0;
+  double chord = 0;
+};
+
+struct SectionShape {
+  int xsectType = 0;
+  const double* centralK = nullptr;  // two values; null: 0
+  int mode = 0, mode_opt = 0;
+};
+
+// The arguments of zs_msf.
+struct RollingInput {
+  SideInput sides[2];
+  int reset = 0;
+  double dist_tol = 0, angle_tol = 0;
+  FilletSize size = {};
+  SectionShape shape = {};
+  FitOptions fit = {};
+  int clip = 0;
+  const double* clip_range = nullptr;
+};
+int rollingFillet(const RollingInput& input, zs_msf_header** header);  // as zs_msf
+int initRolling(const RollingInput& input, zs_msf_header** header);    // as zs_msf_init
+
+// The part of the set-up that all fillets with a centre rail share: the header itself, its sides
+// and tolerances. A side with an object that is no surface or face stays empty.
+zs_msf_header* setUpSides(const RollingInput& input, zs_msf_header** header);
+// Stores the shape and brings the sections up to date.
+void setSectionShape(zs_msf_header* header, const SectionShape& shape);
+
+}  // namespace msf

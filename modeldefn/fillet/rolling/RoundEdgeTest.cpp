@@ -1,0 +1,73 @@
+#include "modeldefn/fillet/rolling/RoundEdge.h"
+#include "modeldefn/fillet/rolling/TestCorners.h"
+
+namespace msf::test {
+namespace {
+
+const int kFirst[] = {0, 0};
+
+RoundEdgeInput along(const Corner& c, double radius, const nq_curve* const* edges, int n = 1) {
+  return {c.input(radius), {n, edges, {kFirst, kFirst}}};
+}
+
+TEST(RoundEdge, RunsWithItsEdgesAndTheirLaw) {
+  const LeakWatch watch;
+  const Spline law = shapes::bezier(1, {{2}, {3}, {4}});
+  for (double start : {0, 30}) {
+    Corner c = wedge();
+    Curve first(nq_crv_line_2pt(Triple({start, 0, 0}), Triple({15, 0, 0}), 3));
+    Curve second(nq_crv_line_2pt(Triple({15, 0, 0}), Triple({30 - start, 0, 0}), 3));
+    const nq_curve* edges[] = {first, second};
+    RoundEdgeInput in = along(c, 0, edges, 2);
+    in.fillet.size.law = law;
+    ASSERT_EQ(c.run(roundEdge, in), 1);
+    EXPECT_EQ(c.header->radius, 3);
+    EXPECT_TRUE(near(c.at(0, 0), {start, 2, 0}, kTol));
+    EXPECT_TRUE(near(c.at(1, 1), {30 - start, 0, 4}, kTol));
+    EXPECT_EQ(c.run(roundEdge, in), 0);
+    EXPECT_NEAR(c.header->cenRail->u1 - c.header->cenRail->u0, 33, kTol);
+  }
+}
+
+TEST(RoundEdge, AShortEdgeGetsAShortFillet) {
+  Corner c = wedge();
+  Curve edge(nq_crv_line_2pt(Triple({10, 0, 0}), Triple({20, 0, 0}), 3));
+  for (double radius : {2, 5}) {
+    ASSERT_EQ(c.run(roundEdge, along(c, radius, edge.address())), 1);
+    EXPECT_TRUE(near(c.at(0, 0), {9.5, radius, 0}, kTol));
+    EXPECT_TRUE(near(c.at(1, 0), {20.5, radius, 0}, kTol));
+  }
+}
+
+TEST(RoundEdge, AClosedOneStartsWithItsEdge) {
+  const LeakWatch watch;
+  Corner c = boss();
+  Curve edge(
+      nq_crv_carc_ang(Triple(), Triple({0, 0, 1}), 10, Triple({0, 1, 0}), 0, 360 * kDegree, 3));
+  RoundEdgeInput in = along(c, 1, edge.address());
+  in.ends = kBothEnds;
+  in.xtd_type = 1;
+  ASSERT_EQ(c.run(roundEdge, in), 1);
+  EXPECT_TRUE(near(c.at(0, 0), {0, 11, 0}, 10 * kTol));
+  EXPECT_LT(c.at(0.25, 0).x, -10.9);
+  const FilletMeasure m = measure(c.header.get(), 1);
+  EXPECT_LT(m.gap(), kTol);
+  EXPECT_LT(m.sine(), kAngleTol);
+}
+
+TEST(RoundEdge, RefusesEdgesThatAreNone) {
+  Corner c = wedge();
+  Curve edge(nq_crv_line_2pt(Triple(), Triple({30, 0, 0}), 3)), none;
+  EXPECT_EQ(c.run(roundEdge, along(c, 0, edge.address())), 0);
+  EXPECT_FALSE(c.header);
+  EXPECT_EQ(c.run(roundEdge, along(c, 2, none.address())), -1);
+  EXPECT_EQ(c.run(roundEdge, along(c, 2, nullptr)), -1);
+  RoundEdgeInput in = along(c, 2, edge.address());
+  const int outside = 1;
+  in.chain.idx[1] = &outside;
+  EXPECT_EQ(c.run(roundEdge, in), -1);
+  EXPECT_EQ(c.run(roundEdge, along(c, 50, edge.address())), -2);
+}
+
+}  // namespace
+}  // namespace msf::test

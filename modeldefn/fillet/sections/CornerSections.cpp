@@ -1,0 +1,81 @@
+#include "modeldefn/fillet/sections/CornerSections.h"
+
+#include "modeldefn/fillet/records/SectionKinds.h"
+#include "modeldefn/fillet/sections/BezierTools.h"
+
+namespace msf {
+namespace {
+
+constexpr Interval kSlackness{0.05, 0.95};  // from the sharpest corner to the bluntest
+constexpr int kMostHalvings = 20;
+
+bool isCentred(double skew) { return std::abs(skew - 0.5) < NQ_tol_knot; }
+
+// The point of a side's end tangent that lies level with the section's point at t.
+Vector zs_msf_xse_end_leg_point(const zs_msf_xsection* x, int side, double t) {
+  const Vector end = cv(x, side), arm = cv(x, side, 1) - end;
+  const Vector direction = bezierAt(x->deg, x->ctl, t, 1);
+  if (std::abs(arm * direction) < NQ_tol_mach10) return end + arm;
+  return end + (bezierAt(x->deg, x->ctl, t) - end) * direction / (arm * direction) * arm;
+}
+
+void zs_msf_xse_corner_inner_CVs(zs_msf_xsection* x, const SectionFrame& frame,
+                                 const Corner& corner, double slackness) {
+  const double outer = slackness <= 1.0 / 3 ? 2 * slackness : (slackness + 1) / 2;
+  for (int side : {0, 1}) {
+    const int k = side ? 6 - corner.index : corner.index;
+    const Vector fixed = cv(x, side, k - 2);
+    Vector neighbour = (1 - outer) * corner.point + outer * fixed;
+    // Next to a contact it keeps to the tangent, also when the corner lies on the other one.
+    const Vector& T = frame.ends[side].T;
+    if (k == 2) neighbour = fixed + ((neighbour - fixed) * T) * T;
+    put(neighbour, x->point(side, k - 1));
+    put((1 - slackness) * corner.point + slackness * fixed, x->point(side, k));
+  }
+}
+
+// By bisection; a curvature out of reach leaves the nearer extreme.
+void zs_msf_xse_match_mid_curvature(zs_msf_xsection* x, const SectionFrame& frame,
+                                    const Corner& corner, double target) {
+  const auto miss = [&](double slackness) {
+    zs_msf_xse_corner_inner_CVs(x, frame, corner, slackness);
+    return curvatureVector(x, (corner.index + 0.5) / 7).length() - target;
+  };
+  Interval bracket = kSlackness;
+  const double sharpest = miss(bracket.lo), bluntest = miss(bracket.hi);
+  if (sharpest * bluntest > 0) {
+    if (std::abs(sharpest) < std::abs(bluntest)) miss(bracket.lo);
+    return;
+  }
+  // A bound on the curvature itself would depend on the scale and make neighbours uneven.
+  for (int i = 0; i < kMostHalvings; ++i)
+    (sharpest * miss(bracket.middle()) <= 0 ? bracket.hi : bracket.lo) = bracket.middle();
+}
+
+}  // namespace
+
+std::optional<Corner> cornerOf(const zs_msf_header* header, const zs_msf_xsection* cubic) {
+  const int type = header->xsectType;
+  if (type != 3 && type != 6 && type != 7) return std::nullopt;
+  const double skew = header->centralK[1];
+  const int side = isCentred(skew) ? type == 6 : skew >= 0.5;
+  return Corner{zs_msf_xse_end_leg_point(cubic, side, skew), type == 3 ? 3 : type == 6 ? 4 : 2};
+}
+
+void pullIntoCorner(const zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame,
+                    const Corner& corner) {
+  const double depth = header->centralK[0], skew = header->centralK[1];
+  const double curvature =
+      frame.kind == SectionFrame::kCircular ? 1 / x->r : curvatureVector(x, skew).length();
+  // The deeper the corner, the longer the arms: from 0.1 to 0.9 of the way to it.
+  const double share = 0.9 - (std::clamp(depth, 0.1, 1.0) - 0.1) * 0.8 / 0.9;
+  const double t = share * std::min(skew, 1 - skew);
+  const Vector arms[] = {zs_msf_xse_end_leg_point(x, 0, t), zs_msf_xse_end_leg_point(x, 1, 1 - t)};
+  const bool farFromCorner[] = {skew >= 0.8, skew <= 0.2};
+  for (int side : {0, 1})
+    if (!farFromCorner[side] && !zs_msf_q_G2_on_side_from_xsectType(side, header->xsectType))
+      put(arms[side], x->point(side, 1));
+  zs_msf_xse_match_mid_curvature(x, frame, corner, curvature / std::max(depth, NQ_tol_mach10));
+}
+
+}  // namespace msf

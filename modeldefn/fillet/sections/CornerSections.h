@@ -1,0 +1,23 @@
+#pragma once
+
+#include "modeldefn/fillet/sections/SectionFrame.h"
+
+// Sections of degree 7 whose middle is drawn towards a corner on one of the end tangents: types 3,
+// 6 and 7. centralK[0] is the radius there as a share of the arc's, centralK[1] the corner's place
+// from side 0 to side 1.
+
+namespace msf {
+
+struct Corner {
+  Vector point;
+  int index;  // the control points index - 1 to index + 2 go round it
+};
+
+// From the section's base cubic; nothing for the other types.
+std::optional<Corner> cornerOf(const zs_msf_header* header, const zs_msf_xsection* cubic);
+
+// For the section of degree 7 with its end conditions, which stay.
+void pullIntoCorner(const zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame,
+                    const Corner& corner);
+
+}  // namespace msf

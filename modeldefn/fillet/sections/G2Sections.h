@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+
+#include "modeldefn/fillet/sections/SectionFrame.h"
+
+// Building sections of degree 5 to 7 that have their frame's curvature at both ends. The contacts
+// stay. `a` is the shape factor, from 0 to 1.
+
+namespace msf {
+
+using PerSide = std::array<double, 2>;
+
+// Which ends of a section of degree 7 follow their surface to third order. 0 or 1: that side's
+// does, and the other follows its tangent plane.
+enum : int { kNoG3 = -1, kG3OnBothSides = 2 };
+constexpr int g3Selection(int xsectType) {
+  return xsectType == 2 ? kG3OnBothSides : xsectType == 4 ? 0 : xsectType == 5 ? 1 : kNoG3;
+}
+
+// The triangle of a section's chord and end tangents.
+struct TangentCorner {
+  Vector apex;
+  Vector centre;      // where the normals at the ends cross
+  Vector heights[2];  // unit, from the chord towards each tangent
+};
+// Nothing when the tangents or normals do not cross in front of side 0.
+std::optional<TangentCorner> zs_msf_xse_tangent_corner(const zs_msf_xsection* x,
+                                                       const SectionFrame& frame);
+
+// Arms of the given lengths, and third points at `reach` above the chord.
+void zs_msf_xse_G2_legs(int selection, zs_msf_xsection* x, double a, const SectionFrame& frame,
+                        const TangentCorner& corner, PerSide lengths, double reach);
+// The reach at which the third points of both sides would meet.
+double greatestReach(const zs_msf_xsection* x, const SectionFrame& frame,
+                     const TangentCorner& corner);
+// Two equal legs at each end, `scales` times as long as those of an even control polygon.
+void zs_msf_xse_G2_shape(int selection, zs_msf_xsection* x, double a, const SectionFrame& frame,
+                         PerSide scales);
+// The one or two points between the third points, in line with the legs before them.
+void continueLegsToMiddle(int selection, zs_msf_xsection* x, double a);
+
+// At t; positive when the section bends towards the reference point.
+double zs_msf_xse_signed_curvature(const zs_msf_xsection* x, double t, const Vector& reference);
+
+}  // namespace msf

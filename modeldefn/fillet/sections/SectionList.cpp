@@ -1,0 +1,361 @@
+#include "modeldefn/fillet/sections/SectionList.h"
+
+#include "modeldefn/fillet/fit/FitSections.h"
+#include "modeldefn/fillet/rails/ClosedRail.h"
+#include "modeldefn/fillet/records/Laws.h"
+#include "modeldefn/fillet/records/RailEval.h"
+#include "modeldefn/fillet/records/ScopedValue.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
+#include "modeldefn/fillet/records/Settings.h"
+#include "modeldefn/fillet/sections/SectionAt.h"
+#include "modeldefn/fillet/sections/SectionFrame.h"
+#include "modeldefn/fillet/sections/SymmetricSection.h"
+#include "nq/nq_curve.h"
+
+using namespace msf;
+
+namespace {
+
+constexpr int kGreatestDepth = 7;        // 255 sections in one of the first gaps
+constexpr double kShortGap = 0.002;      // of the length: never too long for the fillet's width
+constexpr double kLeastClipped = 0.001;  // of the rail
+
+// ---- The ends
+
+class EndSearch {
+ public:
+  EndSearch(zs_msf_header* header, zs_msf_multiSrf_srf* only0, zs_msf_multiSrf_srf* only1, int end)
+      : m_header(header), m_only{only0, only1}, m_end(end) {}
+
+  // From u, the end of the rail; sections are expected at `inner`.
+  OwnedSection run(double u, double inner) {
+    OwnedSection x = at(u);
+    if (x && reachesBeyondRail()) {
+      constexpr int kSteps = 10;
+      const double step = (m_end ? 1 : -1) * chordAtEnd() / kSteps;
+      for (int i = 0; i < kSteps && x; ++i) x = at(u += step);
+    }
+    return x ? std::move(x) : outermost(u, inner);
+  }
+
+ private:
+  OwnedSection at(double u) const {
+    zs_msf_xsection* x;
+    zs_msf_xse_calc_u(m_header, m_only[0], m_only[1], u, 0, 0, nullptr, nullptr, &x);
+    return OwnedSection(x);
+  }
+
+  // A chordal fillet's rail is that of a smaller ball, which may leave the sides sooner.
+  bool reachesBeyondRail() const {
+    return m_header->rail_mode == kCentreRail && zs_msf_is_chordType_chordal(m_header->chordType) &&
+           !zs_msf_q_closed(m_header);
+  }
+  double chordAtEnd() const { return lawOr(m_header->chord, m_header->radius_law, m_end, {0, 1}); }
+
+  // By thirds, from the outside in.
+  OwnedSection outermost(double failing, double inner) const {
+    const ScopedValue strict(m_header->dist_tol, NQ_tol_dist);
+    OwnedSection best;
+    double step = inner - failing;
+    do {
+      step /= 3;
+      // The third probe would be the best one again.
+      for (int probes = best ? 2 : 3; probes > 0; --probes, failing += step)
+        if (OwnedSection x = at(failing + step)) {
+          best = std::move(x);
+          break;
+        }
+    } while (std::abs(step) >= NQ_tol_dist && std::isfinite(step));
+    return best;
+  }
+
+  zs_msf_header* m_header;
+  zs_msf_multiSrf_srf* m_only[2];
+  int m_end;
+};
+
+bool hasSoundClip(const zs_msf_header* header) {
+  const auto [lo, hi] = header->clip_range;
+  return !header->clip || (std::isfinite(hi - lo) && lo < hi && lo < 1 && hi > 0);
+}
+
+// Of a header with just its end sections.
+void clipEnds(zs_msf_header* header) {
+  zs_msf_xsection* const ends[] = {header->xsections->first, header->xsections->last()};
+  const Interval full{ends[0]->u, ends[1]->u};
+  for (int end : {0, 1}) {
+    const double fraction = header->clip_range[end];
+    if ((end ? 1 - fraction : fraction) <= kLeastClipped) continue;
+    const OwnedSection x = sectionAt(header, full.at(fraction));
+    if (!x) continue;
+    x->next = x->prev = ends[!end];
+    *ends[end] = *x;
+  }
+}
+
+// ---- Between the ends
+
+enum class Gap { kFine, kTooWide, kUntestable };
+
+// Whether m lies within tol of the segment from p to q.
+Gap zs_msf_pt_seg_dev(const Vector& p, const Vector& q, const Vector& m, double tol) {
+  if (distance(m, p) <= tol) return Gap::kFine;  // also where the point stands still
+  const Vector segment = q - p;
+  const double along = (m - p) * segment;
+  if (!(along > 0 && along <= segment.length2())) return Gap::kUntestable;
+  return across(m - p, unit(segment)).length() <= tol ? Gap::kFine : Gap::kTooWide;
+}
+
+class Densifier {
+ public:
+  Densifier(zs_msf_header* header, double tol, int maxDepth)
+      : m_header(header),
+        m_sections(header->xsections),
+        m_range{m_sections->first->u, m_sections->last()->u},
+        m_tol(tol),
+        m_maxDepth(std::min(maxDepth, kGreatestDepth)),
+        m_cursor(m_sections->first) {
+    const zs_msf_tube_data* tube = header->tube_data;
+    if (header->fillet_kind == kTube && tube->tangent())
+      m_tubeContact = Probe::onProfile(tube->tube_crv, tube->tube_w);
+  }
+
+  void run(int gaps) {
+    const bool fresh = m_sections->count == 2;
+    spread(fresh ? std::max(gaps, gapsThatRailsNeed()) : gaps);
+    if (m_maxDepth > 1) {
+      m_shortGap = kShortGap * zs_msf_xse_total_len(m_header);
+      forEachGap([&](zs_msf_xsection* x) { zs_msf_xse_bisect(x, 0); });
+    }
+    if (!fresh) return;
+    evenOut();
+    visitEveryPiece();
+  }
+
+ private:
+  bool rolls() const { return m_header->rail_mode == kCentreRail; }
+  bool splitsAtSurfaces() const {
+    return m_header->fit_split_mode == kSplitAtSurfaceChanges ||
+           m_header->fit_split_mode == kSplitIntoPieces;
+  }
+  bool hasTwoRails() const {
+    return zs_msf_q_ff_or_profile(m_header) && m_header->freeRail->count1 > 0;
+  }
+
+  // Gaps that `work` makes are not visited.
+  template <class Work>
+  void forEachGap(Work work) {
+    const zs_msf_xsection* last = m_sections->last();
+    for (zs_msf_xsection* x = m_sections->first; x != last && !zs_msf_check_abort();) {
+      zs_msf_xsection* next = x->next;
+      work(x);
+      x = next;
+    }
+  }
+
+  // The section before u, which lies inside the range. Quick for rising u.
+  zs_msf_xsection* before(double u) {
+    if (u < m_cursor->u) m_cursor = m_sections->first;
+    while (m_cursor->next->u <= u) m_cursor = m_cursor->next;
+    return m_cursor;
+  }
+
+  void insertAt(double u) {
+    if (!(u > m_range.lo && u < m_range.hi)) return;
+    zs_msf_xsection* lower = before(u);
+    if (std::min(u - lower->u, lower->next->u - u) <= NQ_tol_knot) return;
+    const bool marches = m_header->fillet_kind == kPanelGap;
+    if (OwnedSection x = sectionAt(m_header, u, marches ? lower : nullptr))
+      zs_msf_add_xsection(m_header, x.release(), lower);
+  }
+
+  void divide(Interval range, int gaps) {
+    for (int j = 1; j < gaps; ++j) insertAt(range.at(double(j) / gaps));
+  }
+
+  int gapsThatRailsNeed() const {
+    int gaps = 0;
+    const zs_msf_panelGap_data* gap = m_header->panelGap_data;
+    if (rolls() && !splitsAtSurfaces()) {
+      for (const zs_msf_cenRail_piece* piece : nqi::Ring(firstCentrePiece()))
+        gaps += piece->crv ? 2 * nq_n_sp_in_crv(piece->crv)
+                           : nq_n_sp_in_crv(piece->uv_crv0) + nq_n_sp_in_crv(piece->uv_crv1);
+    } else if (hasTwoRails()) {
+      for (int side : {0, 1})
+        for (const zs_msf_freeRail_piece* piece : m_header->freeRail->pieces(side))
+          gaps += nq_n_sp_in_crv(piece->uv_crv);
+    } else if (gap && gap->primary && gap->primary->xsections && m_maxDepth > 1) {
+      gaps = gap->primary->xsections->count;
+    }
+    return gaps;
+  }
+
+  zs_msf_cenRail_piece* firstCentrePiece() const {
+    return rolls() && m_header->cenRail ? m_header->cenRail->first : nullptr;
+  }
+
+  void spread(int gaps) {
+    if (rolls() && splitsAtSurfaces()) {
+      for (const zs_msf_cenRail_piece* piece : nqi::Ring(firstCentrePiece()))
+        divide(domainOf(piece->crv), std::max(gaps, nq_n_sp_in_crv(piece->crv)));
+    } else if (singleSided(m_header) && m_header->freeRail) {
+      for (const zs_msf_freeRail_piece* piece : m_header->freeRail->pieces(0)) {
+        divide(domainOf(piece->uv_crv), gaps);
+        insertAt(domainOf(piece->uv_crv).hi);
+      }
+    } else {
+      divide(m_range, gaps);
+    }
+  }
+
+  // False when a section is missing, which ends the work on this one of the first gaps.
+  bool zs_msf_xse_bisect(zs_msf_xsection* a, int depth) {
+    if (depth > m_maxDepth) return true;
+    const zs_msf_xsection* b = a->next;
+    OwnedSection middle = sectionAt(m_header, (a->u + b->u) / 2, a, b);
+    if (!middle) return false;
+    const Gap gap = singleSided(m_header) ? zs_msf_xse_mid_ok_tube_wall(a, middle.get(), b)
+                                          : zs_msf_xse_mid_ok(a, middle.get(), b);
+    if (gap != Gap::kTooWide) return gap == Gap::kFine;
+    // Setbacks jump where the surfaces change, so halving would never end.
+    if (depth > 5 && rolls() && zs_msf_is_chordType_chordal(m_header->chordType) == 2 &&
+        (a->srf0 != b->srf0 || a->srf1 != b->srf1))
+      return true;
+    zs_msf_xsection* m = zs_msf_add_xsection(m_header, middle.release(), a);
+    return zs_msf_xse_bisect(a, depth + 1) && zs_msf_xse_bisect(m, depth + 1);
+  }
+
+  Gap zs_msf_xse_mid_ok(const zs_msf_xsection* a, const zs_msf_xsection* m,
+                        const zs_msf_xsection* b) const {
+    const double steps = distance(cv(a, 0), cv(b, 0)) + distance(cv(a, 1), cv(b, 1));
+    if (steps > 2 * m_shortGap && 8 * steps > chordOf(a).length() + chordOf(b).length())
+      return Gap::kTooWide;
+    for (int side : {0, 1}) {
+      const Gap gap = zs_msf_pt_seg_dev(cv(a, side), cv(b, side), cv(m, side), m_tol);
+      if (gap != Gap::kFine) return gap;
+    }
+    if (!rolls() || zs_msf_is_chordType_chordal(m_header->chordType)) return Gap::kFine;
+    return zs_msf_pt_seg_dev(Vector(a->centre), Vector(b->centre), Vector(m->centre), m_tol);
+  }
+
+  Gap zs_msf_xse_mid_ok_tube_wall(const zs_msf_xsection* a, const zs_msf_xsection* m,
+                                  const zs_msf_xsection* b) const {
+    const zs_msf_tube_data* tube = m_header->fillet_kind == kTube ? m_header->tube_data : nullptr;
+    const auto spine = [&](const zs_msf_xsection* x) {
+      return m_tubeContact ? m_tubeContact->point(x->ctl) : tube ? Vector(x->centre) : cv(x, 0);
+    };
+    double longest = a->r / 8;
+    if (tube) {  // as long as a piece of the profile of some 22 degrees
+      const double degrees = tube->end_angle - tube->start_angle;
+      longest = degrees * kDegree * m->r / (2 * std::max(1.0, std::floor(degrees / 45)));
+    }
+    if (distance(spine(a), spine(b)) > std::max(m_shortGap, longest)) return Gap::kTooWide;
+    return zs_msf_pt_seg_dev(spine(a), spine(b), spine(m), m_tol);
+  }
+
+  // Leaves no gap much above twice the mean.
+  void evenOut() {
+    const double widest = 2 * m_range.length() / (m_sections->count - 1);
+    forEachGap([&](const zs_msf_xsection* x) {
+      const Interval gap{x->u, x->next->u};
+      if (gap.length() > widest) divide(gap, std::max(2, int(gap.length() / widest)));
+    });
+  }
+
+  bool isBare(Interval piece) {
+    if (!(piece.middle() > m_range.lo && piece.middle() < m_range.hi)) return false;
+    const zs_msf_xsection* x = before(piece.middle());
+    return x->u < piece.lo + NQ_tol_knot && x->next->u > piece.hi - NQ_tol_knot;
+  }
+
+  bool bothRailsMove(Interval piece) const {
+    const double least = std::max(0.5 * m_header->fit_split_dist, 10 * NQ_tol_dist);
+    for (int side : {0, 1}) {
+      const auto a = railPointAt(m_header, side, piece.lo);
+      const auto b = railPointAt(m_header, side, piece.hi);
+      if (!a || !b || distance(a->P, b->P) <= least) return false;
+    }
+    return true;
+  }
+
+  void visitEveryPiece() {
+    for (const zs_msf_cenRail_piece* piece : nqi::Ring(firstCentrePiece()))
+      if (piece->crv && isBare(domainOf(piece->crv))) insertAt(domainOf(piece->crv).middle());
+    if (!hasTwoRails()) return;
+    for (int side : {0, 1})
+      for (const zs_msf_freeRail_piece* piece : m_header->freeRail->pieces(side)) {
+        const Interval range = domainOf(piece->uv_crv);
+        if (isBare(range) && bothRailsMove(range)) insertAt(range.middle());
+      }
+  }
+
+  zs_msf_header* m_header;
+  const zs_msf_xsection_ring* m_sections;
+  Interval m_range;
+  double m_tol, m_shortGap = 0;
+  int m_maxDepth;
+  zs_msf_xsection* m_cursor;
+  std::optional<Probe> m_tubeContact;
+};
+
+}  // namespace
+
+int zs_msf_construct_all_xses(zs_msf_header* header, int n_init, int max_depth) {
+  if (header && header->xsections) return 0;
+  if (!header || !hasSoundClip(header)) return 2;
+  for (int end : {0, 1})
+    if (!zs_msf_xse_add_end_xsect(header, nullptr, nullptr, -1, end)) return 2;
+  if (header->clip) clipEnds(header);
+  zs_msf_panelGap_set_valid_uRange(header, header->xsections->first->u,
+                                   header->xsections->last()->u);
+  zs_msf_xse_densify(header, n_init, 0.1 * header->dist_tol, max_depth);
+  return 0;
+}
+
+int zs_msf_xse_add_end_xsect(zs_msf_header* header, zs_msf_multiSrf_srf* only_srf0,
+                             zs_msf_multiSrf_srf* only_srf1, double /*reserved_r*/, int end) {
+  Interval rail = railDomain(header);
+  double inner = rail.middle();
+  const zs_msf_xsection_ring* known = header->xsections;
+  if (known) {
+    rail = {std::min(rail.lo, known->first->u), std::max(rail.hi, known->last()->u)};
+    inner = (end ? known->last() : known->first)->u;
+  } else if (header->rail_mode == kCentreRail && header->chordType == kSymmetricRail) {
+    zs_msf_xsection* any;
+    if (zs_msf_symm_rail_find_starting_xse(header, rail.lo, rail.hi, 0, &any) < 0) return 0;
+    inner = OwnedSection(any)->u;
+  }
+  OwnedSection x = EndSearch(header, only_srf0, only_srf1, end).run(end ? rail.hi : rail.lo, inner);
+  if (!x || (known && !((end ? x->u - inner : inner - x->u) > NQ_tol_knot))) return 0;
+  zs_msf_add_xsection(header, x.release(), nullptr);
+  return 1;
+}
+
+int zs_msf_xse_densify(zs_msf_header* header, int n_min, double tol, int max_depth) {
+  const int before = header->xsections ? header->xsections->count : 0;
+  if (before < 2) return 0;
+  Densifier(header, tol, max_depth).run(n_min);
+  return header->xsections->count - before;
+}
+
+int zs_msf_find_xse(const zs_msf_header* header, double u, zs_msf_xsection** xse) {
+  *xse = nullptr;
+  if (!header->xsections) return -1;
+  for (zs_msf_xsection* x : *header->xsections) {
+    const bool at = std::abs(u - x->u) <= NQ_tol_knot;
+    if (at || (u > x->u && u < x->next->u - NQ_tol_knot)) {
+      *xse = x;
+      return at ? 0 : 1;
+    }
+  }
+  return -1;
+}
+
+double zs_msf_xse_total_len(const zs_msf_header* header) {
+  if (!header->xsections) return 0;
+  double length = 0;
+  for (const zs_msf_xsection* x : *header->xsections)
+    for (int i = 0; i <= x->deg && x != header->xsections->last(); ++i)
+      length += distance(cv(x, 0, i), cv(x->next, 0, i)) / (x->deg + 1);
+  return length;
+}

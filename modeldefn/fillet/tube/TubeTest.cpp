@@ -1,0 +1,137 @@
+#include "modeldefn/fillet/rolling/TestCorners.h"
+#include "modeldefn/fillet/tube/Tube.h"
+#include "modeldefn/fillet/tube/TubeFromCurve.h"
+
+namespace msf::test {
+namespace {
+
+using Surfaces = shapes::Owned<nq_srfl>;
+
+Curve circle(double radius) {
+  return nq_crv_carc_ang(Triple(), Triple({0, 0, 1}), radius, Triple({1, 0, 0}), 0, 360 * kDegree,
+                         3);
+}
+
+SurfacePoint pointOn(const nq_surface* srf, double along, double across) {
+  const SurfaceDomain domain = surfaceDomainOf(srf);
+  const double uv[] = {domain.u.clamp(domain.u.at(along)), domain.v.clamp(domain.v.at(across))};
+  return *evalSurface(srf, uv, 1);
+}
+
+TEST(Tube, AroundACircleIsATorus) {
+  const LeakWatch watch;
+  const struct {
+    int closed, degree, spans;
+    double tol;  // the profile's own error and the fit's, which is 1 % of the radius when open
+  } cases[] = {
+      {0, 5, 3, 0.021}, {0, 7, 9, 0.021}, {0, 3, 5, 0.03}, {1, 5, 12, 0.003}, {1, 3, 8, 0.005}};
+  for (const auto& c : cases) {
+    const Surfaces tube(zs_tube_from_crv(circle(10), 2, nullptr, 3, 0, 0, 0, c.closed, kTol,
+                                         c.degree, c.spans, 0, 0));
+    ASSERT_TRUE(tube);
+    const nq_surface* srf = tube->first->srf;
+    for (int i = 0; i <= 200; ++i) {
+      const SurfacePoint S = pointOn(srf, i / 200.0, i % 23 / 22.0);
+      const Vector spoke = S.P - 10 * unit({S.P.x, S.P.y, 0});
+      ASSERT_NEAR(spoke.length(), 2, c.tol) << &c - cases;
+      ASSERT_GT(unit(cross(S.Su, S.Sv)) * unit(spoke), 0.99);
+    }
+    EXPECT_TRUE(near(pointOn(srf, 0.3, 0).P, pointOn(srf, 0.3, 1).P));
+    EXPECT_EQ(srf->formv == 2, c.closed);
+  }
+}
+
+TEST(Tube, FollowsATwistedCurveWithItsLaw) {
+  const Curve curve(
+      nq_crv_bs(shapes::bezier(3, {{0, 0, 0}, {20, 10, 0}, {30, -10, 20}, {50, 0, 30}}).release()));
+  const Spline law = shapes::bezier(1, {{1}, {3}});
+  nq_bs_chv_ln(law, 4, 9);
+  const Surfaces tube(zs_tube_from_crv(curve, 0, law, 3, 4, 0, 0, 0, kTol, 5, 3, 0, 0));
+  ASSERT_TRUE(tube);
+  for (int i = 0; i <= 50; ++i) {
+    const Vector P = pointOn(tube->first->srf, i / 50.0, i % 7 / 6.0).P;
+    double t = 0;
+    rma_clspt_crv(curve, Triple(P), 0, &t);
+    EXPECT_NEAR(distance(P, curvePoint(curve, t)), 1 + 2 * t, 0.011);
+  }
+}
+
+TEST(Tube, FromNoCurveOrWithoutRadiusThereIsNone) {
+  const LeakWatch watch;
+  const Curve point(nq_crv_line_2pt(Triple(), Triple(), 3)), flat(uvLine(0, 0, 1, 1)),
+      ring = circle(10);
+  for (int closed : {0, 1}) {
+    const auto around = [&](const nq_curve* curve, double radius) {
+      return Surfaces(
+          zs_tube_from_crv(curve, radius, nullptr, 3, 0, 0, 0, closed, kTol, 5, 3, 0, 0));
+    };
+    for (const nq_curve* curve : {static_cast<nq_curve*>(nullptr), +point, +flat})
+      EXPECT_FALSE(around(curve, 1));
+    for (double radius : {0.0, -1.0, std::nan("")}) EXPECT_FALSE(around(ring, radius));
+  }
+}
+
+// A tube of radius 2 along the x axis on the plane z = 0.
+class TubeOnPlane : public testing::Test {
+ protected:
+  int build(const TubeShape& shape) {
+    OneRailInput in;
+    in.side = {1, &m_object, &m_zero, 1, &m_index, m_rail.address()};
+    in.dist_tol = kTol;
+    in.angle_tol = kAngleTol;
+    in.radius = 2;
+    return m_job.run([&](const auto& input, auto** header) { return tube(input, shape, header); },
+                     in);
+  }
+
+  LeakWatch m_watch;
+  Surface m_plane = plane();
+  nq_ob* m_object = m_plane;
+  Curve m_rail = uvLine(0, 0, 30, 0);
+  int m_zero = 0, m_index = 0;
+  Corner m_job;
+};
+
+TEST_F(TubeOnPlane, LiesWhereItsOffsetsAndAnglesSay) {
+  ASSERT_EQ(build({0, 1, 0, 5, 9, 0, 90}), 1);
+  EXPECT_TRUE(near(m_job.at(0, 0), {0, 0, 0}, kTol));
+  EXPECT_TRUE(near(m_job.at(1, 1), {30, 2, 2}, kTol));
+  EXPECT_EQ(build({0, 1, 0, 5, 9, 0, 90}), 0);
+  ASSERT_EQ(build({0, 0, -1, 5, 1, 90, 180}), 1);
+  EXPECT_TRUE(near(m_job.at(0, 1), {0, -2, 2}, kTol));
+}
+
+TEST_F(TubeOnPlane, AutomaticArcReachesTenDegreesPastTheSurface) {
+  for (int mode : {1, 2}) {
+    ASSERT_EQ(build({mode, 0.5, 0}), 1);
+    EXPECT_NEAR(m_job.header->tube_data->start_angle, mode == 1 ? 50 : -70, 0.01);
+    EXPECT_NEAR(m_job.header->tube_data->end_angle, mode == 1 ? 310 : 70, 0.01);
+  }
+}
+
+TEST_F(TubeOnPlane, FailuresHaveTheirCodes) {
+  EXPECT_EQ(build({0, 0, 0, 5, 3, 90, 0}), -2);
+  EXPECT_EQ(build({0, 0, 0, 40, 3}), -2);
+  m_plane = plane({}, {1, 0, 0}, {0, 0.01, 0});  // narrower than the circle
+  m_object = m_plane;
+  m_job.header.reset();
+  EXPECT_EQ(build({1}), -8);
+  m_job.header.reset();
+  m_index = 1;
+  EXPECT_EQ(build({}), -1);
+  EXPECT_FALSE(m_job.header);
+}
+
+TEST_F(TubeOnPlane, PrimaryTubeHasSectionsOnly) {
+  zs_msf_header* header = nullptr;
+  ASSERT_EQ(zs_msf_primary_tube(1, &m_object, &m_zero, 1, &m_index, m_rail.address(), 0, kTol,
+                                kAngleTol, 0, 1, 2, nullptr, &header),
+            1);
+  const OwnedHeader owner(header);
+  EXPECT_FALSE(header->filSrf);
+  EXPECT_EQ(header->xsections->count, 11);
+  EXPECT_TRUE(near(Vector(header->xsections->first->point(0)), {0, 0, 4}));
+}
+
+}  // namespace
+}  // namespace msf::test

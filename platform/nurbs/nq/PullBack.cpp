@@ -16,6 +16,9 @@
 
 namespace {
 
+// Of the tolerance. A point of the surface this near to the curve is at most twice as far from the
+// curve's foot, which then need not be searched.
+constexpr double kOnCurve = 0.3;
 constexpr int kInner = 3;
 constexpr double kInnerAt[kInner] = {0.2, 0.5, 0.8};
 
@@ -77,6 +80,8 @@ class PullBack {
       std::copy_n(uv0, 2, first.uv);
     else if (!global(t0, first.uv))
       return false;
+    if (uv0 && uv1 && m_poles.empty() && isLineBetween(t0, uv0, t1, uv1, int(at.size())))
+      return true;
     if (!complete(first, uv0)) return false;
     m_feet = {first};
     for (size_t i = 1; i < at.size(); ++i) {
@@ -208,7 +213,14 @@ class PullBack {
   bool follow(const Foot& from, Foot& next) const {
     double C[3];
     nq_eval1_0(next.t, m_data->crv, C);
-    double uv[2] = {wrap(from.uv[0], 0), wrap(from.uv[1], 1)};
+    // A short step along the derivative saves a round of the search.
+    double step[2], uv[2];
+    bool isShort = true;
+    for (int dir : {0, 1}) {
+      step[dir] = (next.t - from.t) * from.d[next.t > from.t][dir];
+      isShort &= std::abs(step[dir]) <= 0.1 * (m_domain[2 + dir] - m_domain[dir]);
+    }
+    for (int dir : {0, 1}) uv[dir] = wrap(from.uv[dir] + (isShort ? step[dir] : 0), dir);
     if (!refine(m_data, C, uv)) return false;
     for (int dir : {0, 1}) next.uv[dir] = alike(uv[dir], from.uv[dir], dir);
     return complete(next, nullptr);
@@ -331,16 +343,32 @@ class PullBack {
     double C[3], P[3], Q[3], at[2] = {wrap(uv[0], 0), wrap(uv[1], 1)};
     nq_eval1_0(t, m_data->crv, C);
     nq_eval2_0(at[0], at[1], m_s, P);
-    double d2;
-    nqi::searchNear(m_s, C, 20, at, &d2);
-    nq_eval2_0(at[0], at[1], m_s, Q);
     double out = 0;  // beyond an open edge there is no surface
     for (int dir : {0, 1})
       if (!(m_period[dir] > 0))
         out = std::max({out, m_domain[dir] - uv[dir], uv[dir] - m_domain[2 + dir]});
-    return out > 1e-9 * (m_domain[2] - m_domain[0] + m_domain[3] - m_domain[1])
-               ? HUGE_VAL
-               : nq_v_dist(P, Q, 3);
+    if (out > 1e-9 * (m_domain[2] - m_domain[0] + m_domain[3] - m_domain[1])) return HUGE_VAL;
+    if (const double toCurve = nq_v_dist(P, C, 3); toCurve <= kOnCurve * m_tol) return toCurve;
+    double d2;
+    nqi::searchNear(m_s, C, 20, at, &d2);
+    nq_eval2_0(at[0], at[1], m_s, Q);
+    return nq_v_dist(P, Q, 3);
+  }
+
+  // Most edges of real faces are straight in (u, v) and lie on the surface. Given both ends, that
+  // shows without a single search.
+  bool isLineBetween(double t0, const double* uv0, double t1, const double* uv1, int breaks) {
+    const int n = std::max(4 * breaks + 5, 4 << halvings(t0, t1));
+    for (int i = 0; i <= n; ++i) {
+      const double f = double((i + n / 2) % (n + 1)) / n;  // the ends tell least
+      double C[3], P[3];
+      nq_eval1_0(std::lerp(t0, t1, f), m_data->crv, C);
+      if (nq_eval2_0(std::lerp(uv0[0], uv1[0], f), std::lerp(uv0[1], uv1[1], f), m_s, P) != 0 ||
+          !(nq_v_dist(P, C, 3) <= kOnCurve * m_tol))
+        return false;
+    }
+    m_feet = {{t0, {uv0[0], uv0[1]}, {}, {}}, {t1, {uv1[0], uv1[1]}, {}, {}}};
+    return m_line = true;
   }
 
   bool straight() const {
@@ -370,7 +398,9 @@ class PullBack {
     if (!good(a, b)) {
       Foot middle = a;
       middle.t = 0.5 * (a.t + b.t);
-      if (depth > 0 && middle.t > a.t && middle.t < b.t && walk(a, middle, 0)) {
+      // In one step over many spans, as half round a ring, the search may find another branch.
+      const int steps = std::min(halvings(a.t, middle.t), 4);
+      if (depth > 0 && middle.t > a.t && middle.t < b.t && walk(a, middle, steps)) {
         add(a, middle, depth - 1, out);
         add(middle, b, depth - 1, out);
         return;

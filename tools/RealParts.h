@@ -39,6 +39,7 @@
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <IGESControl_Reader.hxx>
@@ -248,6 +249,8 @@ inline Handle(Geom_BSplineCurve) curveOf(const TopoDS_Edge& edge) {
   if (!c) throw std::runtime_error("an edge without curve");
   if (const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(c)) c = trimmed->BasisCurve();
   auto spline = Handle(Geom_BSplineCurve)::DownCast(c);
+  // A trimmed Bezier curve would come back on [0, 1].
+  if (c->IsKind(STANDARD_TYPE(Geom_BezierCurve))) spline = GeomConvert::CurveToBSplineCurve(c);
   if (!spline) spline = GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(c, a, b));
   return stretch(spline, a, b);
 }

@@ -14,7 +14,8 @@ namespace krModelDefn {
 
 class PeerTopology {
  public:
-  explicit PeerTopology(const TopoDS_Shape& shape) {
+  // Files come with seam edges and without.
+  explicit PeerTopology(const TopoDS_Shape& shape, bool withSeams = true) : m_withSeams(withSeams) {
     TopExp::MapShapes(shape, TopAbs_FACE, m_peerFaces);
     for (int i = 0; i < m_peerFaces.Extent(); ++i) {
       m_faces.append(faceOf(peerFace(i)));
@@ -137,30 +138,48 @@ class PeerTopology {
     return m_edges.back();
   }
 
-  // Null for a wire that only lies in the face.
-  kr::Reference<loop> loopOf(const TopoDS_Shape& wire, const TopoDS_Face& forward) {
-    const std::vector<real::detail::Side> sides = real::detail::loopOf(wire, forward);
-    if (sides.empty()) return nullptr;
-    edge_list edges;
-    for (const auto& [peer, uv] : sides)
-      if (!BRep_Tool::Degenerated(peer))
-        edges.append(new oriented_edge(edgeOf(peer), peer.Orientation() == TopAbs_FORWARD));
-    if (edges.isEmpty()) return new vertex_loop(vertexOf(TopExp::FirstVertex(sides[0].edge)));
-    return new edge_loop(edges);
+  // A loop that loses a seam edge falls into two.
+  void addLoops(const edge_list& edges, const kr::Reference<vertex>& ifEmpty,
+                reference_list<loop>& loops) const {
+    for (int i = 0; !m_withSeams && i < edges.size(); ++i)
+      for (int j = i + 1; j < edges.size(); ++j) {
+        if (edges[i]->getEdgeElement() != edges[j]->getEdgeElement()) continue;
+        edge_list between, around = edges;
+        between.insert(between.end(), edges.begin() + i + 1, edges.begin() + j);
+        around.erase(around.begin() + i, around.begin() + j + 1);
+        addLoops(between, edges[i]->getEdgeEnd(), loops);
+        return addLoops(around, edges[i]->getEdgeStart(), loops);
+      }
+    if (edges.isEmpty())
+      loops.append(new vertex_loop(ifEmpty));
+    else
+      loops.append(new edge_loop(edges));
+  }
+
+  reference_list<loop> loopsOf(const TopoDS_Face& forward) {
+    reference_list<loop> loops;
+    for (TopExp_Explorer wire(forward, TopAbs_WIRE); wire.More(); wire.Next()) {
+      const std::vector<real::detail::Side> sides = real::detail::loopOf(wire.Current(), forward);
+      edge_list edges;
+      for (const auto& [peer, uv] : sides)
+        if (!BRep_Tool::Degenerated(peer))
+          edges.append(new oriented_edge(edgeOf(peer), peer.Orientation() == TopAbs_FORWARD));
+      if (!sides.empty()) addLoops(edges, vertexOf(TopExp::FirstVertex(sides[0].edge)), loops);
+    }
+    return loops;
   }
 
   kr::Reference<face> faceOf(const TopoDS_Face& peer) {
     const TopoDS_Face forward = TopoDS::Face(peer.Oriented(TopAbs_FORWARD));
     const bool isForward = peer.Orientation() != TopAbs_REVERSED;
     reference_list<face_bound> bounds;
-    for (TopExp_Explorer i(forward, TopAbs_WIRE); i.More(); i.Next())
-      if (const auto bound = loopOf(i.Current(), forward))
-        bounds.append(new face_bound(bound, isForward));
+    for (const auto& bound : loopsOf(forward)) bounds.append(new face_bound(bound, isForward));
     const BRepAdaptor_Surface adaptor(forward);
     const kr::Reference<surface> geometry = surfaceOf(adaptor);
     return new face_surface(geometry, isForward == haveSameNormal(adaptor, *geometry), bounds);
   }
 
+  const bool m_withSeams;
   TopTools_IndexedMapOfShape m_peerFaces, m_peerEdges, m_peerVertices;
   face_list m_faces;
   reference_list<edge> m_edges;

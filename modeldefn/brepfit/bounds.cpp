@@ -163,7 +163,7 @@ void projectBounds(brep_fitter_impl& fitter, face_info& info) {
   }
   info.projectionFailed = info.projectionFailed || !splitOpenBounds(info);
   fitter.projectionFailedFaces += info.projectionFailed;
-  info.projector = nullptr;
+  info.surface->releaseSearchTree();
 }
 
 }  // namespace krModelDefn::impl

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "krNQ/shells.h"
 #include "modeldefn/brepfit/TestSolids.h"
@@ -111,6 +112,48 @@ TEST_P(Solids, AtOtherScales) {
   for (double scale : {0.01, 1e4})
     for (bool seam : {false, true})
       expectSolid(*fitSolid((SolidMaker(scale).*make)(30, seam), 1e-3), GetParam().volume, scale);
+}
+
+// Rings become periodic cubics without a break, which lie a little off the surfaces.
+TEST_P(Solids, WithoutRationalCurves) {
+  const auto make = GetParam().make;
+  const kr::Reference<tolerance_table> table = tableWithTolerance(1e-4);
+  table->setAllowRationalCurves(false);
+  for (bool seam : {false, true}) {
+    brep_fitter fitter(curve_fitter(table.get()), surface_fitter(table.get()), {});
+    fitter.add(kr::Reference(new closed_shell(onSplines((SolidMaker().*make)(0, seam)))).get(),
+               true);
+    ASSERT_TRUE(fitter.fitShell());
+    expectSolid(fitter, GetParam().volume);
+  }
+}
+
+// Every curve is shifted by a few times the tolerance, so the seam cuts specks off the edges.
+TEST_P(Solids, WithEdgesThatMissEachOther) {
+  const auto make = GetParam().make;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> shift(-3e-4, 3e-4);
+  for (int round = 0; round < 6; ++round) {
+    SCOPED_TRACE(round);
+    const face_list faces = (SolidMaker().*make)(0, true);
+    std::set<const edge*> shifted;
+    for (const auto& each : faces)
+      for (const auto& bound : each->getBoundaries())
+        for (const auto& use : dynamic_cast<edge_loop&>(*bound->getBoundary()).getEdgeList()) {
+          auto& moved = dynamic_cast<edge_curve&>(*use->getEdgeElement());
+          if (!shifted.insert(&moved).second) continue;
+          const Vector by{shift(random), shift(random), shift(random)};
+          const curve* geometry = moved.getEdgeGeometry();
+          const auto* ring = dynamic_cast<const circle*>(geometry);
+          cartesian_point* anchor =
+              ring
+                  ? ring->getAxis()->getLocation()
+                  : dynamic_cast<cartesian_point*>(dynamic_cast<const line*>(geometry)->getPoint());
+          const Point to = anchor->evalPoint() + by;
+          anchor->set(to.x, to.y, to.z);
+        }
+    expectSolid(*fitSolid(round % 2 ? onSplines(faces) : faces), GetParam().volume);
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(brep_fitter, Solids,
@@ -278,6 +321,24 @@ TEST(brep_fitter, UnpairsAFaceThatIsInsideOutAndTurnsALoopThatIs) {
   EXPECT_THAT(output.text(), HasSubstr("Faces with orientation problems: 1\n"));
 }
 
+TEST(brep_fitter, ASliverThatLosesItsShortEdgeIsNoHoleInItsSurface) {
+  SolidMaker maker;
+  const Point a(2, 0, 0), b(2, 0, 1), c = Point(0, 0, 1) + maker.toward(1e-4) * 2;
+  const kr::Reference<face> sliver = new face_surface(new cylindrical_surface(maker.at({}), 2),
+                                                      true, {boundOf(maker.polygon({a, c, b}))});
+  EXPECT_LT(measure(*fitAlone(sliver)).area, 1e-4);
+}
+
+TEST(brep_fitter, AnAlmostFlatConeKeepsItsFace) {
+  SolidMaker maker;
+  const kr::Reference<face> washer = new face_surface(
+      new conical_surface(maker.at({}), 0, std::atan(1e6)), true,
+      maker.band(maker.ring({0, 0, 1e-6}, 1, 30), maker.ring({0, 0, 2e-6}, 2, 70), nullptr));
+  const auto fitter = fitAlone(washer);
+  EXPECT_TRUE(fitter->getShellFitValid());
+  EXPECT_NEAR(measure(*fitter).area, 3 * kPi, 0.05);
+}
+
 TEST(brep_fitter, AThirdFaceAtAnEdgeGetsACurveOfItsOwn) {
   SolidMaker maker;
   face_list faces = maker.box();
@@ -314,6 +375,8 @@ TEST(brep_fitter, BadFacesAreReportedAndNeverPassAsValid) {
       {new face_surface(maker.ball(), true, {boundOf({forth(bare)})}), true,
        "no edges in the loop"},
       {new face_surface(maker.ball(), true, {parallel(0), parallel(1)}), true, "invalid topology"},
+      {new face_surface(new cylindrical_surface(maker.at({}), 2), true, {parallel(0)}), true,
+       "has a bad fit"},
   };
   for (const auto& c : cases) {
     const CapturedOutput output(1);

@@ -54,10 +54,17 @@ void brep_project_edge_loop::cleanup3DLoop(curve_list& curves) {
     starts.push_back(startOf(*member));
     ends.push_back(endOf(*member));
   }
+  double widestGap = 0;
   for (int i = 0; i < count; ++i) {
-    const Point middle = starts[i] + (ends[(i + count - 1) % count] - starts[i]) / 2;
-    snapped.push_back(nearestPole(poles, middle, m_fitTolerance));
-    joints.push_back(snapped[i] ? snapped[i]->position : middle);
+    const Vector gap = ends[(i + count - 1) % count] - starts[i];
+    joints.push_back(starts[i] + gap / 2);
+    widestGap = std::max(widestGap, gap.length());
+  }
+  // Curves that miss each other miss a pole by as much, unless an edge is lacking altogether.
+  const double poleReach = std::clamp(2 * widestGap, m_fitTolerance, 10 * m_fitTolerance);
+  for (Point& joint : joints) {
+    snapped.push_back(nearestPole(poles, joint, poleReach));
+    if (snapped.back()) joint = snapped.back()->position;
   }
 
   const double rounding = 1e-6 * m_fitTolerance;  // not worth a new curve

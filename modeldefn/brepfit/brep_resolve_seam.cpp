@@ -69,7 +69,8 @@ bool brep_resolve_seam::wrapsAt(int c, const Point2& uv) const {
          distance(low, at(m_domains[c].mid())) > 10 * m_settings.tolerance;
 }
 
-// A foot within the tolerance of the seam is put on it: edges are not cut that near to their ends.
+// A foot near the seam is put on it: edges are not cut within the tolerance of their ends, and
+// closing a gap moves those by half as much again.
 void brep_resolve_seam::classifySeamPosition(seamPoint& point, const Point& p) const {
   for (int c : {0, 1}) {
     Point2 onSeam = point.uv;
@@ -77,8 +78,8 @@ void brep_resolve_seam::classifySeamPosition(seamPoint& point, const Point& p) c
     if (std::abs(point.uv[c] - onSeam[c]) > kNearSeam * m_domains[c].size()) continue;
     if (!wrapsAt(c, point.uv)) continue;
     const Point foot = m_patch.evalPoint(point.uv.x, point.uv.y);
-    const double reach = m_settings.tolerance + distance(p, foot);
-    if (distance(foot, m_patch.evalPoint(onSeam.x, onSeam.y)) <= reach)
+    point.reach = 1.5 * m_settings.tolerance + distance(p, foot);
+    if (distance(foot, m_patch.evalPoint(onSeam.x, onSeam.y)) <= point.reach)
       point.uv = onSeam, point.position[c] = seamPoint::seam;
     else if (m_domains[c].isClosed())
       point.position[c] = seamPoint::unsure;
@@ -143,6 +144,28 @@ seamPoint brep_resolve_seam::projectEnd(int i, bool isStart) {
   return point;
 }
 
+// Which way a speck runs is lost in the gaps that were closed, so no rule may ask it.
+void brep_resolve_seam::markSpecks(int i) {
+  seamPoint &start = m_curves[i].start, &end = m_curves[i].end;
+  for (int c : {0, 1}) {
+    if (start.position[c] != seamPoint::seam || end.position[c] != seamPoint::seam) continue;
+    if (impl::diagonalOf(m_inSpace[i]->getSpline()) > 2 * (start.reach + end.reach)) return;
+    for (seamPoint* p : {&start, &end}) p->onSpeck[c] = p->resolved[c] = true;
+  }
+}
+
+// They stay on the side on which the loop came to them.
+void brep_resolve_seam::attachSpecks(int c) {
+  const auto isSpeck = [c](const curve_points& points) { return points.start.onSpeck[c]; };
+  const int count = int(m_curves.size());
+  const int first = int(std::ranges::find_if_not(m_curves, isSpeck) - m_curves.begin());
+  for (int k = 1; k <= count; ++k) {
+    const int i = (first + k) % count;
+    if (isSpeck(m_curves[i]))
+      m_curves[i].start.uv[c] = m_curves[i].end.uv[c] = nearerDomainEnd(c, endBefore(i).uv[c]);
+  }
+}
+
 void brep_resolve_seam::initMiddle(int i, const double* patchLengths) {
   auto& [start, middle, end, shortIsoCurve] = m_curves[i];
   middle = projectSeamPoint(i, 0.5);
@@ -191,6 +214,7 @@ bool brep_resolve_seam::tangentRule(const open_end& at) {
 
 bool brep_resolve_seam::neighbourRule(const open_end& at) {
   const int c = at.c, across = 1 - c;
+  if (at.neighbour.onSpeck[c]) return false;
   if (!at.neighbour.resolved[c] || at.point.singular[across] || at.neighbour.singular[across])
     return false;
   const bool turnsBack = at.point.isAlong(c) && at.neighbour.isAlong(c) &&
@@ -395,15 +419,8 @@ void brep_resolve_seam::finishAlongSeamCurve(int i, int c) {
   if (!applyNeighbourSide(i, c)) applyTravelSide(i, c);
 }
 
-bool brep_resolve_seam::resolve() {
+void brep_resolve_seam::settleOpenEnds() {
   const int count = int(m_curves.size());
-  for (int i = 0; i < count; ++i) {
-    m_curves[i].start = projectEnd(i, true);
-    m_curves[i].end = projectEnd(i, false);
-  }
-  for (int i = 0; i < count; ++i) reconcileJunctions(i);
-  if (m_failedProjections || !hasOpenEnd()) return m_failedProjections == 0;
-
   double patchLengths[2];
   krNQ::findApproximateSurfaceUVLength(m_patch.getSurface(), patchLengths[0], patchLengths[1]);
   for (int i = 0; i < count; ++i)
@@ -412,6 +429,18 @@ bool brep_resolve_seam::resolve() {
     if (!iterate()) m_failedProjections = 1;
   for (int i = 0; i < count; ++i)
     for (int c : {0, 1}) finishAlongSeamCurve(i, c);
+}
+
+bool brep_resolve_seam::resolve() {
+  const int count = int(m_curves.size());
+  for (int i = 0; i < count; ++i) {
+    m_curves[i].start = projectEnd(i, true);
+    m_curves[i].end = projectEnd(i, false);
+    markSpecks(i);
+  }
+  for (int i = 0; i < count; ++i) reconcileJunctions(i);
+  if (m_failedProjections == 0 && hasOpenEnd()) settleOpenEnds();
+  for (int c : {0, 1}) attachSpecks(c);
   return m_failedProjections == 0;
 }
 

@@ -19,6 +19,8 @@ struct seamPoint {
   bool singular[2] = {};  // it lies on a pole side of this coordinate, so the other one is free
   bool resolved[2] = {};
   bool junctionDone[2] = {};
+  double reach = 0;            // this near to the seam it lies on it
+  bool onSpeck[2] = {};        // an end of a curve so short that all of it lies on the seam
   bool badProjection = false;  // it has no foot, or no direction there
 
   bool isDone() const { return resolved[0] && resolved[1]; }
@@ -78,6 +80,7 @@ class brep_resolve_seam {
   bool wrapsAt(int c, const krLinear::Point2& uv) const;
   void classifySeamPosition(seamPoint& point, const krLinear::Point& p) const;
   void classifyTangent(seamPoint& point, const krLinear::Vector& derivative) const;
+  void markSpecks(int i);
   void initMiddle(int i, const double* patchLengths);
 
   // The rules, in the order in which they are tried.
@@ -93,6 +96,7 @@ class brep_resolve_seam {
   bool farthestUnsureRule();
 
   bool hasOpenEnd() const;
+  void settleOpenEnds();
   bool apply(rule tried);
   bool iterate();
   bool changeSideIf(const open_end& at, bool change) const;
@@ -104,6 +108,7 @@ class brep_resolve_seam {
   void reconcileJunction(int c, seamPoint& end, seamPoint& start) const;
   void reconcileJunctions(int i);
   void finishAlongSeamCurve(int i, int c);
+  void attachSpecks(int c);
 
   const b_spline_surface& m_patch;
   const curve_list &m_inSpace, &m_originals;

@@ -1,5 +1,6 @@
 #include "modeldefn/brepfit/face_piece.h"
 
+#include "krLinear/operations.h"
 #include "modeldefn/brepfit/geometry.h"
 #include "modeldefn/brepfit/side_chains.h"
 #include "nq/Ring.h"
@@ -26,6 +27,28 @@ bool hasNoRim(const b_spline_surface& patch) {
     return domainOf(patch, c).isClosed() || std::ranges::count(poles, c, &pole::coordinate) == 2;
   };
   return isShut(0) && isShut(1);
+}
+
+// A loop no wider than the tolerance runs neither way for sure, as when the short edges of a thin
+// face were dropped. Taken for a hole, it would turn that face into its whole patch.
+bool isSliver(const nq_boundary* boundary, const b_spline_surface& patch, double tolerance) {
+  constexpr int kSamples = 8;
+  std::vector<krLinear::Point> polygon;
+  for (const nq_tedge* tedge : nqi::Ring(boundary->te))
+    for (int i = 0; i < kSamples; ++i) {
+      double range[2], uv[2];
+      nq_domain(tedge->pcrv, range);
+      nq_eval1_0(std::lerp(range[0], range[1], double(i) / kSamples), tedge->pcrv, uv);
+      polygon.push_back(patch.evalPoint(uv[0], uv[1]));
+    }
+  krLinear::Vector twiceArea;
+  double length = 0;
+  krLinear::Point previous = polygon.back();
+  for (const krLinear::Point& p : polygon) {
+    twiceArea += cross(previous - polygon[0], p - polygon[0]);
+    length += distance(std::exchange(previous, p), p);
+  }
+  return twiceArea.length() <= tolerance * length;
 }
 
 void closeUVGaps(const nq_face* built) {
@@ -74,6 +97,9 @@ int face_piece::chooseLoneBoundary() {
 
 // -1 if all are holes in the whole domain.
 int face_piece::chooseOuterBoundary() {
+  if (m_entries.size() == 1 && !m_entries[0].outerType)
+    m_entries[0].outerType =
+        isSliver(m_entries[0].boundary, *m_ground.info.surface, m_fitter.getPointTolerance());
   const auto outerTypes = std::ranges::count(m_entries, true, &entry::outerType);
   // Without a rim any loop has a face on either side, and "outer" says nothing.
   if (outerTypes == 0 && !m_fitter.boundedSurface && hasNoRim(*m_ground.info.surface)) return -1;
@@ -127,15 +153,14 @@ void face_piece::unpairOpposedEdges(nq_face* built) const {
       "  The shell edge in this area has been unpaired.\n");
 }
 
-nq_face* face_piece::finishFace(nq_shell* shell) {
+nq_face* face_piece::finishFace(nq_shell* shell, nq_surface* patch) {
   int outer = chooseOuterBoundary();
   if (outer < 0) {
     setOuterBoundary(createDomainBoundary(m_fitter, m_ground));
     outer = m_outer;
   }
-  nq_face* built =
-      nq_bld_face(nullptr, shell->face ? shell->face->prev : nullptr, shell,
-                  nq_copy(m_ground.kernelSurface), !m_ground.info.faceSense, 0, nullptr);
+  nq_face* built = nq_bld_face(nullptr, shell->face ? shell->face->prev : nullptr, shell, patch,
+                               !m_ground.info.faceSense, 0, nullptr);
   if (!shell->face) shell->face = built;
   attachBoundaries(outer, built);
   unpairOpposedEdges(built);

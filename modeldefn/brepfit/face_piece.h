@@ -15,8 +15,8 @@ class face_piece {
   void addInnerBoundary(owned_boundary boundary);
   bool contains(const nq_boundary* inner) const;  // it lies inside the outer boundary
 
-  // Appends the face to the shell, which owns it. Once.
-  nq_face* finishFace(nq_shell* shell);
+  // Appends the face to the shell, which owns it and the patch. Once.
+  nq_face* finishFace(nq_shell* shell, nq_surface* patch);
 
  private:
   struct entry {

@@ -111,6 +111,11 @@ double brep_fitter_impl::getFitTolerance() const {
   return (table ? *table : defaultToleranceTable()).getFitTolerance();
 }
 
+double brep_fitter_impl::getPointTolerance() const {
+  const double fit = getFitTolerance();
+  return fit >= 0.001 ? fit / 10 : fit / 2;
+}
+
 double brep_fitter_impl::faceTolerance(const face_info& info, double factor) const {
   constexpr double kLeast = 1e-6;  // the least fit tolerance of a table
   return std::max({std::min(getFitTolerance(), info.size / 1000), info.size * factor, kLeast});
@@ -150,7 +155,7 @@ kr::Reference<b_spline_curve> fitEdgeStretch(const curve_fitter& quality, curve*
 void setEdgeCurve(brep_fitter_impl& fitter, edge_info& info, kr::Reference<b_spline_curve> fitted) {
   info.curve = std::move(fitted);
   const double size = info.curve ? diagonalOf(info.curve->getSpline()) : 0;
-  const double fit = fitter.getFitTolerance(), pointTolerance = fit >= 0.001 ? fit / 10 : fit / 2;
+  const double pointTolerance = fitter.getPointTolerance();
   info.pointSized = size < pointTolerance;
   if (!info.pointSized) return;
   ++fitter.pointSizedEdges;

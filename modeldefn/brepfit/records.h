@@ -70,7 +70,7 @@ struct face_info {
   std::vector<face_bound_info> bounds;
   const face_bound* outerBound = nullptr;  // the one that the input declares as such
 
-  kr::Reference<surface_curve_projector> projector;  // until the bounds are projected
+  kr::Reference<surface_curve_projector> projector;  // until the face is built
   kr::Reference<b_spline_surface> surface;           // the patch
   double size = 0;  // the diagonal of the box around the bounds, or around the patch without any
 
@@ -79,6 +79,7 @@ struct face_info {
   bool openLoop = false;         // a bound has a gap in space
   bool projectionFailed = false;
   bool orientationProblem = false;
+  bool endless = false;  // the bounds leave it open toward where the surface has no end
   int unpairedEdges = 0;
 
   bool isUsable() const { return surfaceValid && !invalidBoundary; }
@@ -104,6 +105,7 @@ class brep_fitter_impl : public fit_results {
       : curveFitter(curves), surfaceFitter(surfaces) {}
 
   double getFitTolerance() const;
+  double getPointTolerance() const;  // smaller edges count as points
   // The fit tolerance, but between `factor` and a thousandth of the face's size.
   double faceTolerance(const face_info& info, double factor) const;
   bool isShellMeantClosed() const { return shellGiven && !shellOpen; }

@@ -3,7 +3,6 @@
 #include "modeldefn/brepfit/face_piece.h"
 #include "modeldefn/brepfit/side_chains.h"
 #include "modeldefn/brepfit/stages.h"
-#include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 
 namespace krModelDefn::impl {
@@ -23,12 +22,11 @@ class face_builder {
   face_builder(brep_fitter_impl& fitter, face_info& info)
       : m_fitter(fitter),
         m_info(info),
-        m_kernelSurface(info.surface->getSurface().toNQ()),
-        m_ground{info, m_kernelSurface, fitter.getFitTolerance()} {
-    nq_set_poleuv(m_kernelSurface);
-  }
+        m_kernelSurface(std::exchange(info.projector, nullptr)->releaseKernelSurface()),
+        m_ground{info, m_kernelSurface, fitter.getFitTolerance()} {}
 
   void buildFace() {
+    const int badBefore = m_fitter.badFaces;
     if (m_info.projectionFailed) {
       complain(
           "Error: there was a bad projection of an edge to the surface.  Using the\n"
@@ -40,11 +38,18 @@ class face_builder {
       addInnerBoundaries();
     }
     for (face_piece& piece : m_pieces) {
-      nq_face* built = piece.finishFace(m_fitter.shell.get());
+      nq_face* built = piece.finishFace(m_fitter.shell.get(), &piece == &m_pieces.back()
+                                                                  ? m_kernelSurface.release()
+                                                                  : nq_copy(m_kernelSurface.get()));
       m_fitter.faceOfNQFace.append(m_info.faceIndex);
       shrinkAndMeasure(built);
       m_fitter.orientationProblemFaces += m_info.orientationProblem;
       check(built);
+    }
+    if (m_info.endless &&
+        m_fitter.badFaces == badBefore) {  // it ends wherever its patch happens to
+      ++m_fitter.badFaces;
+      complain("Error: A face in a shell has a bad fit.\n");
     }
     m_fitter.unpairedEdges += m_info.unpairedEdges;
     if (m_hasComplained) reportId(1, kFaceId, m_info.face);
@@ -151,7 +156,7 @@ class face_builder {
 
   brep_fitter_impl& m_fitter;
   face_info& m_info;
-  const krNQ::OwnedSurface m_kernelSurface;
+  krNQ::OwnedSurface m_kernelSurface;  // goes to the last piece
   const face_ground m_ground;
   std::vector<face_piece> m_pieces;
   bool m_hasComplained = false;  // then the face is named at the end

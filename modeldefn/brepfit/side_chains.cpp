@@ -214,6 +214,8 @@ void side_chains::buildSideTEdge(boundarySegment& segment, nq_boundary* boundary
   if (!side.singular) {
     const boundarySegment* opposite = findOppositeSideSegment(segment);
     m_untwinned += !opposite;
+    m_ground.info.endless |=
+        domainOf(*m_ground.info.face->getFaceGeometry(), !side.fixesU).isUnbounded();
     twin = opposite ? opposite->tedge : nullptr;
     if (twin) {
       nq_domain(nq_edge_of_te(twin), range);

@@ -14,6 +14,7 @@ void addEdgeTEdge(const face_ground& ground, const oriented_edge_info& use, bool
                   nq_spline* uv, nq_boundary* boundary) {
   edge_info& record = *use.edgeInfo;
   const auto [from, to] = record.curve->domain().getRange();
+  nq_bs_mek(uv, 0);  // gaps are closed by moving the outer control points
   nq_bs_chv_ln(uv, reversed ? -to : from, reversed ? -from : to);
   nq_curve* inSpace = nullptr;
   if (!record.owner) {

@@ -38,6 +38,19 @@ bool markClosedDirections(nq_surface& patch, const nqCompactSurface& compact) {
   return closesU || closesV;
 }
 
+// Tolerances in (u, v) are absolute. A direction that packs its length into next to no parameter,
+// as the height of an almost flat cone does, gets [0, 1] instead.
+void widenCrampedDomains(b_spline_surface& patch) {
+  constexpr double kSmallDomain = 1e-2, kFastestSpeed = 1e3;
+  Range1d ranges[] = {patch.uDomain(), patch.vDomain()};
+  if (ranges[0].size() >= kSmallDomain && ranges[1].size() >= kSmallDomain) return;
+  double speeds[2];
+  krNQ::findGoodSurfaceUVParamScale(patch.getSurface(), speeds[0], speeds[1]);
+  for (int i : {0, 1})
+    if (ranges[i].size() < kSmallDomain && speeds[i] > kFastestSpeed) ranges[i] = {0, 1};
+  reparameterise(&patch, ranges[0].min, ranges[0].max, ranges[1].min, ranges[1].max);
+}
+
 // The kernel follows the curve from foot to foot by itself. For the first foot it gets our
 // projector, whose search tree serves all edges.
 struct pull_back : nq_pullback {
@@ -77,9 +90,13 @@ void surface_curve_projector::preProject(const bounded_curve* edge) {
   m_pointProjector->setMaxDistance(calcMaxDistance());
   forInnerSamples(edge->domain(), 10, 0.01, [&](double t) {
     double u, v;
+    const Point p = edge->evalPoint(t);
+    if (!m_pointProjector->project(p, u, v)) return;
+    // A cone projects at the same height, which is far away if it is almost flat.
+    if (distance(p, m_surface->evalPoint(u, v)) > getFitTolerance())
+      refine_surface_projection(*m_surface, p, u, v);
     // At a pole one parameter says nothing.
-    if (m_pointProjector->project(edge->evalPoint(t), u, v) && !m_surface->isSingular(u, v, 1e-8))
-      landed.emplace_back(u, v);
+    if (!m_surface->isSingular(u, v, 1e-8)) landed.emplace_back(u, v);
   });
 }
 
@@ -185,6 +202,7 @@ void surface_curve_projector::createNQSurface() {
   fitter.setVDomain(v);
   if (!fitter.fitSurface(m_surface.get()) || !fitter.getNumSurfaces()) return;
 
+  widenCrampedDomains(*fitter.getSurface(0));
   nqCompactSurface compact = fitter.getSurface(0)->getSurface();
   // Small against both the patch and the tolerance.
   const double poleTolerance = std::min(1e-5 * box_diagonal(compact), getFitTolerance() / 100);

@@ -34,6 +34,7 @@ class surface_curve_projector : public kr::ReferenceCount {
   // The patch, which belongs to the projector; null if the surface can't be fitted.
   virtual b_spline_surface* getSurface();
   const nq_surface* getKernelSurface() const { return m_kernelPatch.get(); }  // once it is fitted
+  nq_surface* releaseKernelSurface() { return m_kernelPatch.release(); }      // after the last edge
   // How far from the patch a point may lie and still belong to it; negative: no limit.
   double calcMaxDistance();
   // Onto the patch once there is one, else onto the surface.

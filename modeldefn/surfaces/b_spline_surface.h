@@ -64,6 +64,7 @@ class b_spline_surface : public bounded_surface {
   }
   // False, with u and v written, if the nearest point is farther away; negative: no limit.
   bool projectWithin(double maxDistance, const krLinear::Point& p, double& u, double& v) const;
+  void releaseSearchTree() const { m_projector.reset(); }  // it is larger than the surface
   kr::Reference<surface_point_projector> createPointProjector() const override;
 
   bool dump(dump_file& file, int level, const char* name) const override;

@@ -13,7 +13,7 @@ namespace {
 
 using namespace krViewing;
 
-constexpr int kFrames = 100, kRounds = 9;
+constexpr int kFrames = 10, kRounds = 40;
 
 double milliseconds(clockid_t clock) {
   timespec now;
@@ -25,20 +25,20 @@ struct Cost {
   double process = 1e300, thread = 1e300;
 };
 
-// Keeps the best of a round. Reading a pixel waits for the driver.
+// Keeps the cheapest frame, which other work on the machine has disturbed least. Reading a pixel
+// waits for the driver.
 void timeFrames(Viewer& viewer, Cost& best) {
-  const double process = milliseconds(CLOCK_PROCESS_CPUTIME_ID);
-  const double thread = milliseconds(CLOCK_THREAD_CPUTIME_ID);
   for (int i = 0; i < kFrames; ++i) {
+    const double process = milliseconds(CLOCK_PROCESS_CPUTIME_ID);
+    const double thread = milliseconds(CLOCK_THREAD_CPUTIME_ID);
     viewer.setActivityStatus(true);
     viewer.step();
     unsigned char pixel[4];
     static_cast<NativeRenderer*>(viewer.getImplementation())
         ->copyRenderedBuffer(pixel, kLowDynamicRange, {0, 0}, {1, 1}, kWriteAll);
+    best.process = std::min(best.process, milliseconds(CLOCK_PROCESS_CPUTIME_ID) - process);
+    best.thread = std::min(best.thread, milliseconds(CLOCK_THREAD_CPUTIME_ID) - thread);
   }
-  best.process =
-      std::min(best.process, (milliseconds(CLOCK_PROCESS_CPUTIME_ID) - process) / kFrames);
-  best.thread = std::min(best.thread, (milliseconds(CLOCK_THREAD_CPUTIME_ID) - thread) / kFrames);
 }
 
 }  // namespace

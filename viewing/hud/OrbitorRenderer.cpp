@@ -117,7 +117,7 @@ DynamicIcon2D* OrbitorRenderer::CreateThumbnail(int width, int height,
 
   const BorrowedSnapper borrowed(*snapper, *GetDevice());
   SnapperSettings settings;
-  settings.setBackgroundColor(1, 1, 1, 1);  // or it could not be told from the model behind it
+  settings.setBackgroundColor(1, 1, 1, 1);
   settings.setSwizzle(false);
   snapper->setSettings(settings);
   aim(*snapper->getCamera(), camera, *m_adapter->getCamera());
@@ -128,6 +128,8 @@ DynamicIcon2D* OrbitorRenderer::CreateThumbnail(int width, int height,
   if (!snapper->snap(width, height, kElements, kColorAndAlphaMask, 0, m_adapter->isDrawing()) ||
       !snapper->copyRenderedBuffer(pixels.data(), 4 * width, false))
     return nullptr;
+  // Opaque also where no ray has hit, or it could not be told from the model behind it.
+  for (std::size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = 255;
   return CreateIconOf(width, height, pixels);
 }
 

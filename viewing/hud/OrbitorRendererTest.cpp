@@ -104,6 +104,7 @@ TEST_F(Hud, AThumbnailShowsItsCameraUprightAndLeavesTheHostsSnapshotAlone) {
   renderer.EndRender();
   const Picture picture = pictureOf(viewer);
   EXPECT_EQ(std::pair(picture.at(10, 30), picture.at(29, 10)), std::pair(kBlue, kRed));
+  EXPECT_EQ(picture.at(1, 1), (Rgb{255, 255, 255}));
   EXPECT_TRUE(renderer.DestroyDynamicIcon(icon) && !icon);
 
   unsigned char pixels[8 * 8 * 4];

@@ -137,6 +137,14 @@ TEST_F(NavigationBarTest, CellsLieInARowAndThoseWithoutRoomAreHidden) {
   EXPECT_EQ(Panel().halfSize.y * 2, 168 - 2 * 28 - 2 * 4);
 }
 
+TEST_F(NavigationBarTest, TheCellsFollowAGlideThatPassesWithinOneFrame) {
+  bar.SetItemExcluded(kPan, true);
+  bar.GetToolbar()->Refresh();
+  host.clock.Advance(1);
+  Frames(2);
+  EXPECT_EQ(Item(FullNavigationTag).GetBounds().Max().y, Panel().Max().y - 4 - 15);
+}
+
 TEST_F(NavigationBarTest, ItIsDroppedAtTheNearestEdgeAndKeepsClearOfCubeAndRibbon) {
   const Box2 cube({940, 740}, {60, 60});
   bar.GetToolbar()->SetGyroboxBounds(cube);

@@ -264,7 +264,7 @@ class Toolbar {
   bool UpdateOpacity();
   double GetOpacityFromMousePosition();
   void DrawAnimations();
-  bool DrawGlide(ChangingInTimeVector2& value, Glide& glide);
+  bool DrawGlide(Glide& glide);
 
   // ToolbarInput.cpp
   void Update();

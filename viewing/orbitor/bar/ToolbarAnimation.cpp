@@ -47,10 +47,12 @@ void Toolbar::SetFadeStepValue(double step) {
 void Toolbar::SetBoundsCenter(const Vector2& center) {
   moveTo(m_bounds.center, center, m_wantAnimation && m_positionGlide.wanted,
          POSITION_ANIMATION_TIME);
+  m_positionGlide.inProgress |= m_bounds.center.IsChangingInTime();
 }
 
 void Toolbar::SetBoundsExtent(const Vector2& halfSize) {
   moveTo(m_bounds.halfSize, halfSize, m_wantAnimation && m_sizeGlide.wanted, SIZE_ANIMATION_TIME);
+  m_sizeGlide.inProgress |= m_bounds.halfSize.IsChangingInTime();
 }
 
 void Toolbar::SetVisible(bool visible) {
@@ -93,18 +95,20 @@ double Toolbar::GetOpacityFromMousePosition() {
 void Toolbar::DrawAnimations() {
   const bool fading = m_opacity.IsChangingInTime();
   const bool faded = !fading && std::exchange(m_opacityAnimationInProgress, false);
-  const bool moved = DrawGlide(m_bounds.center, m_positionGlide);
-  const bool resized = DrawGlide(m_bounds.halfSize, m_sizeGlide);
+  const bool moved = DrawGlide(m_positionGlide);
+  const bool resized = DrawGlide(m_sizeGlide);
   if (fading || faded || moved || resized) RequestUpdate();
   // Other items now lie under the pointer.
   if (moved && !m_positionGlide.inProgress) OnMouseMove(int(m_mouse.x), int(m_mouse.y));
 }
 
-bool Toolbar::DrawGlide(ChangingInTimeVector2& value, Glide& glide) {
-  if (!value.IsChangingInTime() && !glide.inProgress) return false;
+// A layout made on the way marks the glide as in progress, and so is followed by another one: also
+// when the whole glide has passed during one slow frame.
+bool Toolbar::DrawGlide(Glide& glide) {
+  if (!std::exchange(glide.inProgress, false)) return false;
   RecalculateLayout();
   ConstrainToViewport();
-  glide.inProgress = glide.wanted = value.IsChangingInTime();
+  glide.wanted = glide.inProgress;
   return true;
 }
 

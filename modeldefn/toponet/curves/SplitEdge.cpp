@@ -1,0 +1,80 @@
+#include "modeldefn/toponet/curves/SplitEdge.h"
+
+#include "krLinear/operations.h"
+#include "modeldefn/toponet/curves/KernelCurves.h"
+
+namespace krModeling::CNetTopo {
+namespace {
+
+using krLinear::Point, krLinear::Range1d;
+
+bool isInside(double t, const Range1d& range) {
+  return range.min + NQ_tol_knot < t && t < range.max - NQ_tol_knot;
+}
+
+// One round from t on. A parameter curve around a closed surface goes on into the next period.
+SplineRef startedAt(const SplineRef& curve, double t) {
+  const Range1d domain = domainOf(*curve);
+  if (!isInside(t, domain)) return curve;
+  const SplineRef head = trimmedCopy(curve, domain.min, t);
+  const krLinear::Vector period = pointAt(*curve, domain.max) - pointAt(*curve, domain.min);
+  for (int i = 0; i < head->getNumCVs(); ++i)
+    for (int k = 0; k < std::min(head->dim, 3); ++k) head->cvs[i * head->cvSize + k] += period[k];
+  head->modified();
+  return compactSpline(kernelCurve({trimmedCopy(curve, t, domain.max), head}).get());
+}
+
+// The curve of a closed edge, beginning at its vertex.
+SplineRef closedCurveOf(Edge edge) {
+  const SplineRef curve = edge.curve();
+  const Point start = pointAt(*curve, domainOf(*curve).min);
+  double t = domainOf(*curve).min;
+  krNQ::closestPoint(*curve, edge.v1().position(), t);
+  return distance(pointAt(*curve, t), start) <= NQ_tol_dist ? curve : startedAt(curve, t);
+}
+
+// `restartAt` is given where the curve in space has got a new start.
+void splitParamCurves(Topology& topology, Edge edge, const Point& point, const Point* restartAt) {
+  for (Coedge coedge : coedgesOf(edge)) {
+    const SurfaceRef surface = faceOf(coedge) ? faceOf(coedge).surface() : nullptr;
+    SplineRef whole = coedge.paramCurve();
+    if (whole && surface && restartAt)
+      whole = startedAt(whole, paramAtPoint(*whole, *surface, *restartAt));
+    if (!whole || !surface) continue;
+    const double cut = paramAtPoint(*whole, *surface, point);
+    const Coedge first = coedge.reversed() ? coedge.prevLoopCoedge() : coedge;
+    topology.setParamCurve(first, trimmedCopy(whole, domainOf(*whole).min, cut));
+    topology.setParamCurve(first.nextLoopCoedge(), trimmedCopy(whole, cut, domainOf(*whole).max));
+  }
+}
+
+}  // namespace
+
+Vertex splitEdge(Topology& topology, Edge edge, Edge& newEdge, double t) {
+  newEdge = {};
+  if (!edge || !edge.curve()) return {};
+  const SplineRef curve = edge.periodic() ? closedCurveOf(edge) : edge.curve();
+  if (!curve) return {};
+  const bool restarted = curve != edge.curve();
+  const Range1d range = edge.periodic() ? domainOf(*curve) : Range1d(edge.t0(), edge.t1());
+  if (restarted && t < range.min && t >= domainOf(*edge.curve()).min) t += range.size();
+  if (!isInside(t, range)) return {};
+
+  const Point point = pointAt(*curve, t), start = edge.v1().position();
+  const bool reversed = edge.reversed();
+  const Vertex vertex = topology.splitEdge(edge, newEdge);
+  topology.setPosition(vertex, point);
+  topology.setCurve(reversed ? newEdge : edge, curve, range.min, t, reversed);
+  topology.setCurve(reversed ? edge : newEdge, curve, t, range.max, reversed);
+  splitParamCurves(topology, edge, point, restarted ? &start : nullptr);
+  return vertex;
+}
+
+Vertex splitEdge(Topology& topology, Edge edge, Edge& newEdge, const Point& point) {
+  newEdge = {};
+  double t = 0;
+  if (!edge || !edge.curve() || krNQ::closestPoint(*edge.curve(), point, t) < 0) return {};
+  return splitEdge(topology, edge, newEdge, t);
+}
+
+}  // namespace krModeling::CNetTopo

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+
+#include "krLinear/Line.h"
+#include "modeldefn/curvenet/editing/Tolerances.h"
+#include "modeldefn/toponet/core/Topology.h"
+
+// Surfaces made of a face's own boundary curves. The face gets the surface, parameter curves on its
+// rim and the orientation that fits its loops. When that fails they return false, and, unless said
+// otherwise, leave the face without a surface.
+namespace krModeling::CNetTopo {
+
+// Between the face's two loops, each of one closed edge.
+bool setRuledSurface(Topology& topology, Face face);
+// Between an edge of a four-sided face and the opposite one. A failure changes nothing.
+bool setRuledSurface(Topology& topology, Face face, Edge edge);
+// A Coons surface over the two to four chains of the first loop. A loop that is one chain has a
+// side for each coedge.
+bool setBoundarySurface(Topology& topology, Face face);
+// The profile turned about the axis. It is followed in the first loop by the path of its end, the
+// turned profile and the path of its start.
+bool setRevolvedSurface(Topology& topology, Edge profile, Face face, const krLinear::Line& axis,
+                        double radians, const Tolerances& tolerances);
+
+// For debugging: writes the curves to "trimmedBoundaryEdges.nq" in the working folder.
+void writeTrimmedBoundaryEdges(std::span<const krNQ::NQSharedHandle<nq_spline>> curves);
+
+}  // namespace krModeling::CNetTopo

@@ -1,0 +1,148 @@
+#include "modeldefn/toponet/TestNetworks.h"
+#include "modeldefn/toponet/curves/SplitEdge.h"
+#include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
+#include "modeldefn/toponet/surfaces/PlanarCaps.h"
+#include "modeldefn/toponet/surfaces/PullBack.h"
+
+namespace krModeling::CNetTopo::test {
+namespace {
+
+using krLinear::Normal;
+
+// Of a flat face whose loop runs counter-clockwise about z.
+void expectFlat(const Topology& t, Face face, double area) {
+  EXPECT_TRUE(fitsTogether(t));
+  EXPECT_NEAR(measure(t).area, area, 1e-3 * area);
+  Point p;
+  Normal n;
+  face.evaluate(face.paramBBox().mid(), p, n);
+  EXPECT_NEAR(n.z, 1, 1e-9);
+  EXPECT_TRUE(face.isPlanar(1e-6));
+}
+
+TEST(BoundarySurfaces, TwoToFourSides) {
+  for (int sides : {2, 3, 4}) {
+    SCOPED_TRACE(sides);
+    Topology t;  // a half disc, whose diameter is bent down into further sides
+    const std::vector<Point> corners[] = {{{1, 0, 0}, {-1, 0, 0}},
+                                          {{1, 0, 0}, {-1, 0, 0}, {0, -1, 0}},
+                                          {{1, 0, 0}, {-1, 0, 0}, {-0.5, -1, 0}, {0.5, -1, 0}}};
+    const auto v = addVertices(t, corners[sides - 2]);
+    kr::vector<Edge> edges{t.allocEdge(v[0], v[1])};
+    setCurveWithEndPoints(t, edges[0], circle({}, 1, kPi), false);
+    for (int i = 1; i < sides; ++i) edges.append(addLine(t, v[i], v[(i + 1) % sides]));
+    const Face face =
+        t.allocLoop(t.allocFace(nullptr), edges, kr::vector<bool>(sides, false)).face();
+    Edge half;
+    splitEdge(t, edges[0], half, Point(0.6, 0.8, 0));  // it stays one side
+    ASSERT_TRUE(setBoundarySurface(t, face));
+    expectFlat(t, face, kPi / 2 + std::array{0.0, 1.0, 1.5}[sides - 2]);
+  }
+}
+
+TEST(BoundarySurfaces, AnUnfitFaceLosesItsSurface) {
+  Topology t;
+  const Face pentagon = addPolygon(t, {{0, 0, 0}, {2, 0, 0}, {3, 1, 0}, {1, 2, 0}, {-1, 1, 0}});
+  makePolygonFace(t, Normal::zAxis, pentagon);
+  EXPECT_FALSE(setRuledSurface(t, pentagon, t.firstEdge()));
+  EXPECT_TRUE(pentagon.surface());
+  EXPECT_FALSE(setBoundarySurface(t, pentagon));
+  EXPECT_FALSE(pentagon.surface());
+  EXPECT_FALSE(setRuledSurface(t, pentagon));
+  const Face square = addSquare(t);
+  t.setCurve(square.firstLoop().firstCoedge().edge(), nullptr, 0, 0, false);
+  EXPECT_FALSE(setBoundarySurface(t, square) || setBoundarySurface(t, {}));
+}
+
+TEST(BoundarySurfaces, RuledBetweenOppositeSides) {
+  Topology t;
+  const Face face = addPolygon(t, {{0, 0, 0}, {3, 0, 0}, {2, 1, 0}, {0, 1, 0}});
+  ASSERT_TRUE(setRuledSurface(t, face, t.next(t.firstEdge())));
+  expectFlat(t, face, 2.5);
+}
+
+TEST(BoundarySurfaces, ACylinderOfTwoCirclesIsClosed) {
+  Topology t;
+  const Edge bottom = addCircle(t, {}, 1), top = addCircle(t, {0, 0, 2}, 1);
+  const Face wall = t.allocFace(nullptr);
+  t.allocLoop(wall, bottom, false), t.allocLoop(wall, top, true);
+  ASSERT_TRUE(setRuledSurface(t, wall));
+  for (Edge rim : {bottom, top})
+    setPlanarCapSurface(tolerances(), t,
+                        t.allocLoop(t.allocFace(nullptr), rim, rim == bottom).face());
+  EXPECT_TRUE(fitsTogether(t, 1e-3));
+  const auto m = measure(t);
+  EXPECT_NEAR(m.area, 6 * kPi, 0.01);
+  EXPECT_NEAR(m.volume, 2 * kPi, 0.01);
+  EXPECT_EQ(m.openEdges, 0);
+}
+
+// The wall of a cylinder with its seam; the loop begins with the top.
+Face addRevolvedWall(Topology& t) {
+  const Edge bottom = addCircle(t, {}, 1), top = addCircle(t, {0, 0, 2}, 1);
+  const Edge seam = addLine(t, top.v1(), bottom.v1());
+  const Face wall = t.allocFace(nullptr);
+  t.allocLoop(wall, top, true, seam, false, bottom, false, seam, true);
+  EXPECT_TRUE(setRevolvedSurface(t, seam, wall, {Point(), Vector::zAxis}, 2 * kPi, tolerances()));
+  return wall;
+}
+
+TEST(BoundarySurfaces, RevolvedFromAnyCoedge) {
+  Topology t;
+  addRevolvedWall(t);
+  EXPECT_TRUE(fitsTogether(t, 1e-3));
+  EXPECT_NEAR(measure(t).area, 4 * kPi, 0.01);
+  EXPECT_NEAR(measure(t).volume, 4 * kPi / 3, 0.01);  // the wall's share: its normals point out
+}
+
+TEST(PullBack, TheTwoSidesOfASeamStayApart) {
+  for (bool mirrored : {false, true}) {
+    Topology t;
+    const Face wall = addRevolvedWall(t);
+    const auto matrix = krLinear::AffineMatrix().scale(1, mirrored ? -1 : 1, 1);
+    setSurfaceOnFaceAsCopyFromFace(t, wall, wall, tolerances(), matrix, 2);
+    EXPECT_EQ(wall.reversed(), mirrored);
+    recomputeParamCurves(t, tolerances(), wall);
+    EXPECT_TRUE(fitsTogether(t, 2e-3));
+    EXPECT_NEAR(measure(t).volume, 4 * kPi / 3, 0.01);
+
+    translateSurface(t, wall, {0, 0, 5});
+    Point p;
+    Normal n;
+    wall.evaluate(wall.paramBBox().mid(), p, n);
+    EXPECT_NEAR(p.z, 6, 1e-6);
+  }
+}
+
+TEST(PlanarCaps, APlateWithAHoleFarFromTheOrigin) {
+  for (double up : {1, -1}) {
+    Topology t;
+    const Vector far(2000.123, 2000.456, 2000.789);
+    const Face face = addPolygon(
+        t, {Point() + far, Point(4, 0, 0) + far, Point(4, 4, 0) + far, Point(0, 4, 0) + far});
+    t.allocLoop(face, addCircle(t, Point(2, 2, 0) + far, 1), true);
+    krLinear::Plane plane;
+    ASSERT_TRUE(isFaceBoundaryPlanar(tolerances(), face, plane));
+    EXPECT_NEAR(std::abs(plane.normal.z), 1, 1e-9);
+    makePolygonFace(t, Normal(0, 0, up), face);
+    EXPECT_EQ(face.reversed(), up < 0);
+    expectFlat(t, face, 16 - kPi);
+    setPlanarCapSurface(tolerances(), t, face);
+    EXPECT_EQ(face.reversed(), up < 0);
+    EXPECT_NEAR(measure(t).area, 16 - kPi, 0.02);
+
+    addLoop(t, face, addVertices(t, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}));  // parallel, but elsewhere
+    EXPECT_FALSE(isFaceBoundaryPlanar(tolerances(), face, plane));
+  }
+}
+
+TEST(PlanarCaps, ARegularPolygon) {
+  Topology t;
+  const Face face = addPolygon(t, {{}, {2, 0, 0}, {}, {}, {}, {}, {}});
+  makePolygonFace(t, face, Point(), Normal::zAxis, t.next(t.firstVertex()));
+  expectFlat(t, face, 7 * 2 * std::sin(2 * kPi / 7));
+  EXPECT_NEAR(domainOf(*face.surface()).max.x, 2.4, 1e-12);
+}
+
+}  // namespace
+}  // namespace krModeling::CNetTopo::test

@@ -109,5 +109,44 @@ TEST(pcurve_spline, IsoCurvesAreExactAndOthersWithinTolerance) {
   }
 }
 
+// A periodic cubic on the upper rim of conePatch(1, 5).
+kr::Reference<b_spline_curve> smoothRing() {
+  constexpr int kSpans = 64;
+  const double step = 2 * std::numbers::pi / kSpans, reach = 5 * 3 / (2 + std::cos(step));
+  std::vector<krLinear::Point> points;
+  for (int i = -1; i < kSpans + 2; ++i)
+    points.emplace_back(reach * std::cos(i % kSpans * step), reach * std::sin(i % kSpans * step),
+                        10);
+  return create_uniform_b_spline_curve(controlPointsOf(points), 3, true, false);
+}
+
+// From half a turn away the nearest point lies downhill along the ruling, not round the ring.
+TEST(surface_curve_projector, FollowsARingWithoutBreaks) {
+  const auto ring = smoothRing();
+  const kr::Reference<b_spline_surface> cone = conePatch(1, 5);
+  surface_curve_projector projector(cone.get(), surface_fitter(tableWithTolerance(1e-3).get()));
+  const double start[] = {0, 1}, end[] = {4, 1};
+  bool missed = true;
+  const auto uv = projector.project(ring.get(), start, end, false, missed);
+  EXPECT_FALSE(missed);
+  const krLinear::Point middle = uv->evalPoint(uv->domain().mid());
+  EXPECT_NEAR(middle.x, 2, 1e-2);
+  EXPECT_NEAR(middle.y, 1, 1e-2);
+}
+
+TEST(surface_curve_projector, IgnoresTheSpeedOfAnEndThatWasMovedOverATinySpan) {
+  const auto ring = smoothRing();
+  const double start = ring->domain().min(), end = start + 10 + 1e-7;
+  krNQ::nqCompactSpline arc = trim(ring.get(), {start, end, false})->getSpline();
+  arc.cvs[(arc.getNumCVs() - 1) * arc.cvSize] += 1e-4;
+  const kr::Reference<b_spline_surface> cone = conePatch(1, 5);
+  surface_curve_projector projector(cone.get(), surface_fitter(tableWithTolerance(1e-3).get()));
+  projector.setFitTolerance(1e-3);
+  bool missed = true;
+  const auto uv = projector.project(create_b_spline_curve(arc, UnspecifiedSplineForm, false).get(),
+                                    nullptr, nullptr, false, missed);
+  EXPECT_LT(uv->evalTangent(end).length(), 1);
+}
+
 }  // namespace
 }  // namespace krModelDefn

@@ -102,6 +102,7 @@ class PullBack {
       m_line = true;
       return true;
     }
+    for (size_t i = 1; i < m_feet.size(); ++i) tameSpeeds(m_feet[i - 1], m_feet[i]);
     std::vector<Foot> all{m_feet[0]};
     for (size_t i = 1; i < m_feet.size(); ++i) {
       const Foot &a = m_feet[i - 1], &b = m_feet[i];
@@ -380,6 +381,20 @@ class PullBack {
       if (!(gap(t, uv) <= m_tol)) return false;
     }
     return true;
+  }
+
+  // A curve whose end was moved over a tiny span has a huge derivative there, which says nothing
+  // about its way. Such a one is replaced by the mean speed over the first or last hundredth.
+  void tameSpeeds(Foot& a, Foot& b) const {
+    const double h = b.t - a.t, way = std::hypot(b.uv[0] - a.uv[0], b.uv[1] - a.uv[1]);
+    for (int side : {0, 1}) {
+      Foot &end = side ? a : b, near{};
+      double* d = end.d[side];
+      if (std::hypot(d[0], d[1]) * h <= 20 * way) continue;
+      near.t = end.t + (side ? 0.01 : -0.01) * h;
+      if (!follow(end, near)) continue;
+      for (int c : {0, 1}) d[c] = (near.uv[c] - end.uv[c]) / (near.t - end.t);
+    }
   }
 
   bool good(const Foot& a, const Foot& b) const {

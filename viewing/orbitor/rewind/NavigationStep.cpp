@@ -18,7 +18,11 @@ void NavigationStep::Continue() const {
 }
 
 void NavigationStep::End() const {
-  if (m_history) m_history->EndElementRecord(m_orbitor->QuerySettledCamera());
+  if (!m_history) return;
+  if (m_orbitor->IsShotActive())
+    m_history->EndElementRecordAtRest();
+  else
+    m_history->EndElementRecord(m_orbitor->QuerySettledCamera());
 }
 
 }  // namespace Orbitor

@@ -20,6 +20,7 @@ class NavigationStep {
   void Begin(const CameraParameters& from) const;
   // In each frame of the move.
   void Continue() const;
+  // While a shot plays on, the element ends with that.
   void End() const;
 
  private:

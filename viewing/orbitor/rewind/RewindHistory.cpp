@@ -12,7 +12,7 @@ namespace {
 using Observer = RewindHistoryObserver;
 
 // Long enough for the last frame of a move to be shown first.
-constexpr double kThumbnailDelaySeconds = 0.2;
+constexpr double kRestSeconds = 0.2;
 
 }  // namespace
 
@@ -28,6 +28,7 @@ bool RewindHistory::GetElementCamera(int index, CameraParameters& camera) const 
 
 bool RewindHistory::SetCurrentElementIndex(int index) {
   if (!HasElement(index) || m_timelineOpen) return false;
+  m_record = Record::Closed;  // ending it would shift what the index means
   if (index != m_currentElement) MakeCurrent(index);
   return true;
 }
@@ -39,6 +40,7 @@ void RewindHistory::MakeCurrent(int index) {
 }
 
 bool RewindHistory::Shift(int direction) {
+  EndOpenRecord();
   if (!m_aligned && m_bracketShare * direction < 0) return m_aligned = true;
   if (!HasElement(m_currentElement + direction)) return false;
   MakeCurrent(m_currentElement + direction);
@@ -56,8 +58,10 @@ bool RewindHistory::CamerasAreEqual(CameraParameters a, CameraParameters b) {
 }
 
 bool RewindHistory::BeginElementRecord(const CameraParameters& camera) {
+  if (m_record != Record::Closed) EndElementRecord(camera);
   m_recordArmed = m_recordEnabled && !m_timelineOpen;
   if (!m_recordArmed) return false;
+  m_record = Record::Open;
   m_recordStartCamera = camera;
   // Between two elements the earlier one is kept, and the later one takes this camera.
   if (m_bracketShare > 0 && !m_aligned && HasElement(m_currentElement + 1))
@@ -67,15 +71,27 @@ bool RewindHistory::BeginElementRecord(const CameraParameters& camera) {
 }
 
 bool RewindHistory::EndElementRecord(const CameraParameters& camera) {
+  m_record = Record::Closed;
   if (m_timelineOpen || !std::exchange(m_recordArmed, true) || !m_recordEnabled) return false;
   // Another pivot, or a target farther along the same line, is no other view.
   CameraParameters start = m_recordStartCamera;
   start.pivot = camera.pivot;
   start.target = start.position + start.ToTarget().Normalized() * camera.ToTarget().Length();
   if (CamerasAreEqual(start, camera)) return true;
+  m_recordStartCamera = camera;  // moves that overlap may all end here
   if (!IsTimelineEmpty() && m_elements.back().sceneOutsideView) RemoveElement(LastIndex());
   AddHistoryElement(camera, nullptr);
   return true;
+}
+
+void RewindHistory::EndElementRecordAtRest() {
+  m_record = Record::EndsAtRest;
+  m_restTimer.Start(kRestSeconds, true);
+}
+
+void RewindHistory::EndOpenRecord() {
+  if (m_record != Record::Closed && m_cameraOperations)
+    EndElementRecord(m_cameraOperations->QuerySettledCamera());
 }
 
 int RewindHistory::AddHistoryElement(const CameraParameters& camera, DynamicIcon2D* thumbnail) {
@@ -147,7 +163,8 @@ int RewindHistory::RemoveHistoryElements(int count) {
 }
 
 void RewindHistory::ClearHistory() {
-  m_thumbnailTimer.Stop();
+  m_record = Record::Closed;
+  m_restTimer.Stop();
   for (HistoryElement& element : m_elements) DestroyThumbnail(element.thumbnail);
   m_elements.clear();
   m_currentElement = m_bracketElement = 0;
@@ -182,7 +199,7 @@ void RewindHistory::DestroyThumbnail(DynamicIcon2D*& thumbnail) {
 }
 
 void RewindHistory::UpdateThumbnails() {
-  m_thumbnailTimer.Stop();
+  if (m_record != Record::EndsAtRest) m_restTimer.Stop();
   if (!m_renderer) return;
   const int size = static_cast<int>(m_thumbnailSize);
   for (int i = 0; i < GetElementCount(); ++i)
@@ -191,14 +208,16 @@ void RewindHistory::UpdateThumbnails() {
 }
 
 void RewindHistory::RequestThumbnails() {
-  if (m_renderer) m_thumbnailTimer.Start(kThumbnailDelaySeconds, true);
+  if (m_renderer) m_restTimer.Start(kRestSeconds, true);
 }
 
-void RewindHistory::ThumbnailTimer::OnTimer() {
+void RewindHistory::RestTimer::OnTimer() {
   const CameraOperations* orbitor = m_history.m_cameraOperations;
   const bool moving = orbitor && (orbitor->IsShotActive() ||
                                   orbitor->IsOperationActive(OperationType::AllOperations));
-  if (!moving) m_history.UpdateThumbnails();
+  if (moving) return;
+  if (m_history.m_record == Record::EndsAtRest) m_history.EndOpenRecord();
+  m_history.UpdateThumbnails();
 }
 
 }  // namespace Orbitor

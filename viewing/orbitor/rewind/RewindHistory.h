@@ -77,11 +77,14 @@ class RewindHistory {
   bool SetElementThumbnail(int index, DynamicIcon2D* thumbnail);
 
   // Recording is refused while the timeline is open. The beginning gives the current element the
-  // camera and drops all later ones; the end adds an element if the view has changed.
+  // camera and drops all later ones; the end adds an element if the view has changed. A move that
+  // is still open ends where the next one begins or the user rewinds, so its first view is kept.
   bool BeginElementRecord(const CameraParameters& camera);
   // Only the ends of a move are kept.
   bool AddElementSubrecord(const CameraParameters&) { return true; }
   bool EndElementRecord(const CameraParameters& camera);
+  // For a move whose shot plays on after its owner has let go of it.
+  void EndElementRecordAtRest();
   // Takes the thumbnail over; null has one made. Returns the new index.
   int AddHistoryElement(const CameraParameters& camera, DynamicIcon2D* thumbnail);
   // Both refuse a camera that shows nothing of the scene. The first drops all later elements, the
@@ -130,10 +133,12 @@ class RewindHistory {
     bool sceneOutsideView;
   };
 
-  // A thumbnail is a picture of the whole scene, which shall not hold up a move.
-  class ThumbnailTimer : public IntervalTimer {
+  enum class Record { Closed, Open, EndsAtRest };
+  // Waits until the camera rests: a thumbnail is a picture of the whole scene, which shall not hold
+  // up a move.
+  class RestTimer : public IntervalTimer {
    public:
-    explicit ThumbnailTimer(RewindHistory& history) : m_history(history) {}
+    explicit RestTimer(RewindHistory& history) : m_history(history) {}
     void OnTimer() override;
 
    private:
@@ -152,6 +157,7 @@ class RewindHistory {
   bool HasElement(int index) const { return index >= 0 && index < GetElementCount(); }
   int LastIndex() const { return GetElementCount() - 1; }
   void MakeCurrent(int index);
+  void EndOpenRecord();
   void RemoveElement(int index);
   void ReplaceCamera(HistoryElement& element, const CameraParameters& camera);
   void RequestThumbnails();
@@ -172,10 +178,11 @@ class RewindHistory {
   int m_currentElement = 0;
   unsigned m_maxHistorySize = 100;
   float m_thumbnailSize = 0, m_thumbnailGapSize = 0;
-  ThumbnailTimer m_thumbnailTimer{*this};
+  RestTimer m_restTimer{*this};
 
   bool m_recordEnabled = true;
   bool m_recordArmed = true;  // the last beginning was accepted
+  Record m_record = Record::Closed;
   CameraParameters m_recordStartCamera;
 
   bool m_timelineOpen = false;

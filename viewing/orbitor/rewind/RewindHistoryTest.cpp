@@ -85,6 +85,18 @@ TEST_F(History, KeepsMovesThatChangeTheViewAndShowTheScene) {
   EXPECT_FALSE(history.EndElementRecord(View(9)));
 }
 
+TEST_F(History, MovesThatOverlapLoseNoViewAndKeepNoneTwice) {
+  history.BeginElementRecord(View(1));
+  Record(View(2), View(3));
+  history.EndElementRecord(View(3));
+  EXPECT_THAT(Views(), ElementsAre(1, 2, 3));
+
+  history.BeginElementRecord(View(3));
+  host.camera = View(4);
+  EXPECT_TRUE(history.ShiftBackOneElement() && history.GetTransitionCamera(host.camera));
+  EXPECT_EQ(host.camera, View(3)) << "a step back in the middle of a move leads to its start";
+}
+
 TEST_F(History, DropsTheOldestAtItsLimitAndTheLaterOnesAfterAStepBack) {
   Fill(5);
   history.SetMaxHistorySize(3);

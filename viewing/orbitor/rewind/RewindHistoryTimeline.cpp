@@ -48,6 +48,7 @@ bool RewindHistory::StandsBetweenElements(const CameraParameters& camera) {
 }
 
 void RewindHistory::OpenTimeline(const Vector2& mouse, const CameraParameters& camera) {
+  if (m_record != Record::Closed) EndElementRecord(camera);
   m_bracketElement = m_currentElement;
   // The newest element follows a camera that the host has moved, but not one that was rewound.
   if (m_currentElement == LastIndex() && !StandsBetweenElements(camera)) {

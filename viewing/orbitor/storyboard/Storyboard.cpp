@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "viewing/orbitor/common/UndoQueue.h"
+#include "viewing/orbitor/hud/heightGauge.h"
 #include "viewing/orbitor/storyboard/ShotEditor.h"
 #include "viewing/orbitor/storyboard/WalkRecorder.h"
 
@@ -74,8 +75,7 @@ void Storyboard::UpdateTextures() {
   if (!m_renderer || std::exchange(m_holdsTextures, m_visible) == m_visible) return;
   for (int id = kFirstTexture; id <= kLastTexture; ++id)
     m_renderer->WantTexture(TextureID{id}, m_visible);
-  for (TextureID id : {WalkRecorder::kWalkMark, WalkRecorder::kHeightScale,
-                       WalkRecorder::kHeightOrigin, WalkRecorder::kHeightMark})
+  for (TextureID id : {WalkRecorder::kWalkMark, kHeightGauge, kHeightStartHandle, kHeightHandle})
     m_renderer->WantTexture(id, m_visible);
   m_renderer->ApplyTextureUsage();
 }

@@ -27,6 +27,15 @@ std::u16string freeName(Renderer* renderer, StringID id, const char16_t* fallbac
   }
 }
 
+// A distance for the user to read: rounded up to whole units or, where that would add more than a
+// quarter, to tenths, hundredths and so on. So a zoom over a small part stays short of its target.
+double roundedUp(double distance) {
+  if (!(distance > kEpsilon)) return 0;
+  for (double perUnit = 1;; perUnit *= 10)
+    if (const double rounded = std::ceil(distance * perUnit) / perUnit; rounded <= 1.25 * distance)
+      return rounded;
+}
+
 }  // namespace
 
 void Storyboard::GenerateSequenceName(const Story& story, Sequence& sequence) {
@@ -173,14 +182,14 @@ bool Storyboard::ResetShotToDefaults(ShotSpecification* shot) {
                                                               : TargetCamPos::Start);
   if (type == TrackLeft || type == TrackRight) {
     shot->SetCameraPosition(TargetCamPos::Middle);
-    shot->SetLeftRightDistance(std::ceil(camera.orthoWidth));
+    shot->SetLeftRightDistance(roundedUp(camera.orthoWidth));
     shot->SetLookAtCenterOfInterest(false);
   } else if (type == ZoomIn || type == ZoomOut) {
-    shot->SetInOutDistance(std::ceil(0.75 * camera.ToTarget().Length()));
+    shot->SetInOutDistance(roundedUp(0.75 * camera.ToTarget().Length()));
   } else if (type == CraneUp || type == CraneDown) {
     shot->SetLeftRightDistance(0);
     shot->SetLookAtCenterOfInterest(true);
-    shot->SetUpDownDistance(std::ceil(camera.orthoHeight));
+    shot->SetUpDownDistance(roundedUp(camera.orthoHeight));
     shot->SetInOutDistance(shot->GetUpDownDistance() / 2);
   } else if (type == Look || type == Orbit) {
     shot->SetLeftRightAngle(45);

@@ -176,6 +176,17 @@ TEST_F(StoryboardTest, EachKindOfShotMovesAsItsNameSays) {
   }
 }
 
+TEST_F(StoryboardTest, ADefaultZoomSuitsTheSizeOfTheScene) {
+  for (const auto& [distance, way] :
+       {std::pair(0.25, 0.2), {1.4, 1.1}, {10.0, 8.0}, {5e4, 37500.0}}) {
+    host.camera.position.z = distance;
+    ShotSpecification shot(host.camera);
+    shot.SetShotType(ShotSpecification::ZoomIn);
+    board.ResetShotToDefaults(&shot);
+    EXPECT_DOUBLE_EQ(shot.GetInOutDistance(), way);
+  }
+}
+
 TEST_F(StoryboardTest, APreviewPutsTheCameraBack) {
   Load({"a"});
   Click(sequenceTile(0));

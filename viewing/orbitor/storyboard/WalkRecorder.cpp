@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "viewing/orbitor/hud/RenderPass.h"
+#include "viewing/orbitor/hud/heightGauge.h"
 #include "viewing/orbitor/hud/icons.h"
 #include "viewing/orbitor/operations/FlyOperation.h"
 #include "viewing/orbitor/operations/moveOperations.h"
@@ -83,13 +84,13 @@ void WalkRecorder::SetHeightMode(bool on) {
   m_heightMode = on;
   BeginStretch(on ? m_mouse : m_walkOrigin);
   m_heightAnchor = m_mouse;
-  m_heightOrigin = GetHeight(0);
+  m_heightOrigin = GetHeight(0.5);
 }
 
 double WalkRecorder::GetHeight(double otherwise) const {
   const auto* height = dynamic_cast<const HeightOperation*>(
       m_context.orbitor.GetActiveOperation(OperationType::Height));
-  return height ? height->GetHeightFraction() - 0.5 : otherwise;
+  return height ? height->GetHeightFraction() : otherwise;
 }
 
 void WalkRecorder::Draw() {
@@ -123,16 +124,9 @@ void WalkRecorder::DrawLabel(DynamicIcon2D* label) {
 }
 
 void WalkRecorder::DrawHeightScale() {
-  constexpr double kTrackPixels = 86;  // in the picture of the scale
-  constexpr Vector2 kScaleHalfSize(64), kMarkHalfSize(16);
   const Vector2 center(wrapIntoViewport(m_heightAnchor.x, std::max(m_context.viewportWidth, 1)),
                        wrapIntoViewport(m_heightAnchor.y, std::max(m_context.viewportHeight, 1)));
-  const auto markAt = [&](double height) {
-    return Box2(center + Vector2(0, height * kTrackPixels), kMarkHalfSize);
-  };
-  drawTexture(m_context.renderer, kHeightScale, {center, kScaleHalfSize});
-  drawTexture(m_context.renderer, kHeightOrigin, markAt(m_heightOrigin));
-  drawTexture(m_context.renderer, kHeightMark, markAt(GetHeight(m_heightOrigin)));
+  drawHeightGauge(m_context.renderer, center, m_heightOrigin, GetHeight(m_heightOrigin));
 }
 
 }  // namespace Orbitor

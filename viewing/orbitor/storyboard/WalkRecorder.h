@@ -29,8 +29,8 @@ class WalkRecorder : public OperationObserver {
     double seconds;  // since the one before
     CameraParameters camera;
   };
-  // Whoever shows the recorder holds them.
-  static constexpr TextureID kWalkMark{94}, kHeightScale{95}, kHeightOrigin{96}, kHeightMark{97};
+  // Whoever shows the recorder holds it, and the pictures of the height gauge.
+  static constexpr TextureID kWalkMark{94};
 
   explicit WalkRecorder(const Context& context) : m_context(context) {}
   WalkRecorder(const WalkRecorder&) = delete;
@@ -68,7 +68,7 @@ class WalkRecorder : public OperationObserver {
   void EndStretch();
   void EndWalk();
   void SetHeightMode(bool on);
-  // From -0.5 at the floor to 0.5.
+  // From 0 at the floor to 1.
   double GetHeight(double otherwise) const;
   void DrawLabel(DynamicIcon2D* label);
   void DrawHeightScale();

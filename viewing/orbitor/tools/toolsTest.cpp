@@ -136,6 +136,20 @@ TEST_F(Tools, ARectangleComesToFillTheView) {
   }
 }
 
+TEST_F(Tools, AShotThatOutlastsItsToolIsStillOneElement) {
+  const CameraParameters start = host.camera;
+  RectZoomTool zoom;
+  Use(zoom);
+  zoom.OnMouseDown(400, 300);
+  zoom.OnMouseMove(600, 500);
+  zoom.OnMouseUp(600, 500);
+  zoom.Deactivate();
+  Frames(12);
+  CameraParameters first, last;
+  ASSERT_TRUE(history.GetElementCamera(0, first) && history.GetElementCamera(1, last));
+  EXPECT_EQ(std::pair(first, last), std::pair(start, host.camera));
+}
+
 TEST_F(Tools, ALongWalkIsCutIntoElementsAndAParallelViewMayRefuseIt) {
   WalkTool walk;
   Use(walk);

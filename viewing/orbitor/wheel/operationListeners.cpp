@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "viewing/orbitor/camera/lens.h"
+#include "viewing/orbitor/hud/heightGauge.h"
 #include "viewing/orbitor/operations/moveOperations.h"
 #include "viewing/orbitor/operations/zoomOperations.h"
 #include "viewing/orbitor/tools/picking.h"
@@ -12,13 +13,11 @@
 namespace Orbitor {
 namespace {
 
-constexpr TextureID kHeightGauge{95}, kHeightStartHandle{96}, kHeightHandle{97};
 constexpr TextureID kForwardGauge{98}, kForwardHandle{99};
 constexpr TextureID kRollDial{101};
 
 // The measures of those pictures, in pixels from their centres.
 constexpr double kGaugeHalfSize = 64;
-constexpr double kHeightTrack = 86, kHeightHandleHalfSize = 16;
 constexpr double kForwardTrackStart = -50, kForwardTrackEnd = 16;
 constexpr double kNeedleInner = 39.5, kNeedleOuter = 45.5, kNeedleHalfWidth = 1.5;
 
@@ -198,26 +197,22 @@ void HeightRegionListener::HoldResources() {
   Hold({kHeightGauge, kHeightStartHandle, kHeightHandle});
 }
 
-// In pixels above the middle of the gauge.
-double HeightRegionListener::HandleOffset() const {
+double HeightRegionListener::HeightFraction() const {
   const auto* height = dynamic_cast<const HeightOperation*>(GetOperation());
-  return height ? (height->GetHeightFraction() - 0.5) * kHeightTrack : 0;
+  return height ? height->GetHeightFraction() : 0.5;
 }
 
 void HeightRegionListener::OnLeftMouseDown(int x, int y) {
   OperationRegionListener::OnLeftMouseDown(x, y);
-  m_startOffset = HandleOffset();
+  m_startFraction = HeightFraction();
 }
 
 void HeightRegionListener::OnDraw() {
   if (!GetOperation()) return;
   Step().Continue();
-  const RenderPass pass = m_menu->BeginOverlay();
-  if (!pass) return;
-  const Vector2 center = m_menu->Wrapped(m_mouseDownX, m_mouseDownY), handle(kHeightHandleHalfSize);
-  drawTexture(GetRenderer(), kHeightGauge, {center, Vector2(kGaugeHalfSize)});
-  drawTexture(GetRenderer(), kHeightStartHandle, {center + Vector2(0, m_startOffset), handle});
-  drawTexture(GetRenderer(), kHeightHandle, {center + Vector2(0, HandleOffset()), handle});
+  if (const RenderPass pass = m_menu->BeginOverlay())
+    drawHeightGauge(GetRenderer(), m_menu->Wrapped(m_mouseDownX, m_mouseDownY), m_startFraction,
+                    HeightFraction());
 }
 
 void RollRegionListener::HoldResources() { Hold({kRollDial}); }

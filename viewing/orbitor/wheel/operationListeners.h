@@ -69,9 +69,9 @@ class HeightRegionListener : public OperationRegionListener {
 
  private:
   void HoldResources() override;
-  double HandleOffset() const;
+  double HeightFraction() const;
 
-  double m_startOffset = 0;
+  double m_startFraction = 0;
 };
 
 // Rolls, with a dial round the pivot whose needle keeps pointing to what was up at the press.

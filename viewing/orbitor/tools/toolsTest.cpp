@@ -71,6 +71,8 @@ TEST_F(Tools, AZoomClickGoesAThirdInAndHoveringPicksOnceAFrame) {
   for (int x : {900, 700, 500}) zoom.OnMouseMove(x, 400);
   Frames(2);
   EXPECT_TRUE(renderer.picks == 1 && ball.IsVisible());
+  zoom.OnMouseMove(990, 790);  // off the model
+  Frames(1);
   EXPECT_THAT(host.camera.pivot, IsNear({0, 0, 4}));
   Drag(500, 400, 500, 400);
   EXPECT_THAT(host.camera.position, IsNear({0, 0, 8}));

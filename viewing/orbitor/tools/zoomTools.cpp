@@ -122,13 +122,18 @@ DynamicIcon2D* ZoomTool::LimitHUD() const {
   return zoom->GetLimitProgress() == 1 ? m_maxZoomInHUD : nullptr;
 }
 
+// Off the model the pivot stays. Else the pointer would carry it to the cube or the bar, and the
+// next orbit would swing about that place.
+void ZoomTool::Hover() {
+  const ScenePick pick =
+      pickScene(*GetOrbitor(), *GetRenderer(), GetMouseX(), GetMouseY(), PickRay::OfHost);
+  pick.onModel&& GetOrbitor()->PlacePivot(pick.point) ? ShowPivotBall() : HidePivotBall();
+  GetOrbitor()->RequestApplicationUpdate();
+}
+
 void ZoomTool::OnDraw() {
   if (!IsConnected()) return;
-  if (std::exchange(m_hoverPending, false)) {
-    PickPivot(GetMouseX(), GetMouseY(), PickRay::OfHost);
-    ShowPivotBall();
-    GetOrbitor()->RequestApplicationUpdate();
-  }
+  if (std::exchange(m_hoverPending, false)) Hover();
   if (IsOperating() && m_constrainZoom) SetViewportHUD(LimitHUD());
   if (IsAnimating() && !GetOrbitor()->IsShotActive()) Finish();
   if (IsOperating() || IsAnimating()) Step().Continue();

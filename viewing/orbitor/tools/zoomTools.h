@@ -6,7 +6,7 @@
 namespace Orbitor {
 
 // A drag zooms to the point that was pressed; a click zooms in a step, or with Shift out. While
-// the pointer hovers, the pivot follows it over the scene.
+// the pointer hovers, the pivot follows it over the model.
 class ZoomTool : public Tool {
  public:
   ZoomTool() { SetCursorID(CursorID::Zoom); }
@@ -39,6 +39,7 @@ class ZoomTool : public Tool {
   virtual bool EndZoom();
 
  private:
+  void Hover();
   void LimitZoom();
   void EndOperation();
   void Finish();

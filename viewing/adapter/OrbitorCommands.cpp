@@ -43,7 +43,7 @@ void OrbitorInterface::setGlobalBoundingBox(const krSupport::BoundingBox& box) {
     parameters().GlobalBoundingBox = bounds.box;
     parameters().GlobalBoundingRadius = bounds.radius;
     parameters().GlobalCenter = bounds.center;
-    parameters().TranslationScale = bounds.radius / 4;
+    parameters().SlideMultiplier = parameters().TranslationScale = bounds.radius / 4;
   });
 }
 

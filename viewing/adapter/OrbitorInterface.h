@@ -142,7 +142,8 @@ class OrbitorInterface {
   void setSomethingIsSelected(bool selected) { m_somethingSelected = selected; }
   void setHomeView(Orbitor::CameraParameters camera);
   void onSetViewHome();
-  void onMakeFront();   // the present view gives the world's front and up
+  // The direction of the view becomes the world's front, so the cube then shows its back face.
+  void onMakeFront();
   void onResetFront();  // +y and +z
   void setFlyPlanarMotion(bool planar);
   void setToolSelectionSensitivity(bool sensitive);

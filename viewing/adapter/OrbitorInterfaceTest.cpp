@@ -96,6 +96,23 @@ TEST_F(Navigation, GoesOnFromTheCameraThatTheHostHasNotTakenYet) {
   EXPECT_EQ(host.camera(), camera);
 }
 
+TEST_F(Navigation, TheArrowKeysSlideAtAPaceThatSuitsTheScene) {
+  const auto shareSlid = [&](double size) {
+    host.setGlobalBoundingBox({{0, 0, 0}, {size, size, size}});
+    const Vector3 start = host.camera().position;
+    OrbitorOperations& operations = *host.getCameraOperations();
+    operations.BeginOperation(Orbitor::OperationType::Slide, 0, 0);
+    operations.UpdateOperationParams(0, 1000, Orbitor::OperationType::Slide);
+    settle();
+    operations.EndOperation(Orbitor::OperationType::Slide);
+    step();
+    return (host.camera().position - start).Length() / size;
+  };
+  const double overPart = shareSlid(0.1);
+  EXPECT_GT(overPart, 0.1);
+  EXPECT_NEAR(shareSlid(5e4), overPart, 1e-6);
+}
+
 TEST_F(Navigation, RaysGoThroughThePixelInEitherProjectionAndAnyViewport) {
   Camera& shown = *viewer.getCamera(0);
   shown.setZoomFactor(20);

@@ -212,7 +212,8 @@ class ViewManager {
   bool RouteKey(KeyID key, bool down);
   bool MoveOverGyrobox(int x, int y);
   void EndGyroboxDrag();
-  bool IsStoryboardBusy() const;  // the pointer is on it, or drags one of its tiles
+  bool IsStoryboardBusy() const;          // the pointer is on it, or drags one of its tiles
+  bool IsStoryboardMovingCamera() const;  // it plays, or records a walk
   bool IsInteracting() const;
   void SetInteracting(bool interacting);
   void UpdateControllerEnabled();
@@ -249,7 +250,7 @@ class ViewManager {
   int m_wheelDelta = 0;
   bool m_leftDown = false, m_middleDown = false, m_rightDown = false;
   bool m_shiftDown = false, m_ctrlDown = false;
-  bool m_leftRouted = false, m_middleRouted = false;  // the press was not passed over
+  bool m_leftRouted = false, m_middleRouted = false, m_rightRouted = false;  // not passed over
   bool m_wrapCursor = false;
   bool m_gyroboxDragShown = false, m_pointerLeftGyrobox = false;
   MouseNavigation m_mouseNavigation = MouseNavigation::None;

@@ -27,7 +27,12 @@ bool ViewManager::IsStoryboardBusy() const {
          (m_storyboard->IsMouseInRegion() || m_storyboard->DraggingStoryBoardItem());
 }
 
+bool ViewManager::IsStoryboardMovingCamera() const {
+  return m_storyboard && (m_storyboard->IsPlayingBack() || m_storyboard->IsRecordingWalk());
+}
+
 bool ViewManager::WantActiveToolEnabled() {
+  if (IsStoryboardMovingCamera()) return false;
   if (m_gyrobox && (m_gyrobox->IsMouseOnCompassPart() || m_gyrobox->IsMouseOnGeometryPart()))
     return false;
   if (m_helmdial && (m_helmdial->GetEnabled() || m_helmdial->IsOverWelcome())) return false;
@@ -41,6 +46,7 @@ bool ViewManager::WantCam3DControllerEnabled() {
 }
 
 bool ViewManager::WantHelmdialEnabled() {
+  if (IsStoryboardMovingCamera()) return false;  // it is hidden then
   if (m_gyrobox && m_gyrobox->IsMouseInRegion() && m_gyrobox->GetParameters().enabled) return false;
   if (IsStoryboardBusy() || (m_bar && m_bar->IsMouseInRegion())) return false;
   return !IsMouseInRibbonRegion() && !IsMouseInToolbarRegion();
@@ -48,8 +54,7 @@ bool ViewManager::WantHelmdialEnabled() {
 
 bool ViewManager::WantHelmdialVisible() {
   if (m_gyrobox && m_gyrobox->IsDragActive()) return false;
-  if (m_storyboard && (m_storyboard->IsPlayingBack() || m_storyboard->IsRecordingWalk() ||
-                       m_storyboard->DraggingStoryBoardItem()))
+  if (IsStoryboardMovingCamera() || (m_storyboard && m_storyboard->DraggingStoryBoardItem()))
     return false;
   return !(m_bar && m_bar->IsMouseDownOnItem()) && m_mouseNavigation == MouseNavigation::None;
 }
@@ -144,17 +149,17 @@ bool ViewManager::OnLeftMouseUp(int x, int y) {
   return handled;
 }
 
+// Also to those that the screen has been cleaned of since the press, which would else keep it.
 bool ViewManager::RouteLeftUp(int x, int y) {
-  const bool handled = OfferToBars(&NavigationBar::OnLeftMouseUp, &Toolbar::OnLeftMouseUp) ||
-                       (m_gyrobox && !m_cleanScreen && m_gyrobox->OnLeftMouseUp(x, y)) ||
-                       (m_helmdial && !m_cleanScreen && m_helmdial->OnLeftMouseUp(x, y)) ||
-                       (m_storyboard && m_storyboard->OnLeftMouseUp(x, y)) ||
+  const auto release = [&](auto* widget) { return widget && widget->OnLeftMouseUp(x, y); };
+  const bool handled = (m_cleanScreen && release(m_bar)) ||
+                       OfferToBars(&NavigationBar::OnLeftMouseUp, &Toolbar::OnLeftMouseUp) ||
+                       release(m_gyrobox) || release(m_helmdial) || release(m_storyboard) ||
                        (m_activeTool && m_activeTool->OnMouseUp(x, y));
-
-  // Whoever has taken the release, or was hidden meanwhile: no drag outlasts the button.
-  if (m_gyrobox && m_gyrobox->IsDragActive()) m_gyrobox->OnLeftMouseUp(x, y);
-  if (const TrackMenu* wheel = m_helmdial ? m_helmdial->GetActiveTrackMenu() : nullptr)
-    if (wheel->IsLeftButtonDown()) m_helmdial->OnLeftMouseUp(x, y);
+  // Whoever has taken the release, no drag outlasts the button. These two ignore a second release.
+  release(m_gyrobox);
+  release(m_storyboard);
+  if (m_helmdial && m_helmdial->IsMousePressed()) release(m_helmdial);
   if (m_activeTool && m_activeTool->IsMouseDown()) m_activeTool->OnMouseUp(x, y);
   return handled;
 }
@@ -239,6 +244,7 @@ bool ViewManager::OnRightMouseDown(int x, int y) {
   m_mouse = {x, y};
   if (m_leftDown || m_middleDown) return false;
   if (m_controller) m_controller->SetEnabled(false);
+  m_rightRouted = true;
   const bool handled = RouteRightDown();
   if (!handled) UpdateControllerEnabled();
   return handled;
@@ -256,6 +262,7 @@ bool ViewManager::RouteRightDown() {
 bool ViewManager::OnRightMouseUp(int x, int y) {
   m_mouse = {x, y};
   m_rightDown = false;
+  if (!std::exchange(m_rightRouted, false)) return false;
   if (m_storyboard && m_storyboard->IsPlayingBack()) return true;
   const bool handled = OfferToBars(&NavigationBar::OnRightMouseUp, &Toolbar::OnRightMouseUp) ||
                        (m_gyrobox && !m_cleanScreen && m_gyrobox->OpenMenu()) ||

@@ -1,17 +1,20 @@
 #include "viewing/orbitor/bar/NavigationBar.h"
+#include "viewing/orbitor/common/UndoQueue.h"
 #include "viewing/orbitor/cube/Gyrobox.h"
 #include "viewing/orbitor/manager/ViewManager.h"
 #include "viewing/orbitor/storyboard/Storyboard.h"
 #include "viewing/orbitor/testing/RandomEvents.h"
+#include "viewing/orbitor/testing/TestShotEditor.h"
 #include "viewing/orbitor/testing/TestWheel.h"
 #include "viewing/orbitor/testing/matchers.h"
 #include "viewing/orbitor/tools/RectZoomTool.h"
+#include "viewing/orbitor/tools/WalkTool.h"
 #include "viewing/orbitor/tools/dragTools.h"
 
 namespace Orbitor {
 namespace {
 
-enum ToolId { kOrbit = 15, kPan = 19, kZoomWindow = 37 };
+enum ToolId { kOrbit = 15, kPan = 19, kZoom = 21, kZoomWindow = 37, kWalk = 60 };
 
 // Dragged tiles are drawn with copies of their icons.
 struct ManagerRenderer : WheelTestRenderer {
@@ -33,6 +36,11 @@ struct Managed : testing::Test {
     manager.AddTool(kOrbit, std::make_unique<OrbitTool>());
     manager.AddTool(kPan, std::make_unique<PanTool>());
     manager.AddTool(kZoomWindow, std::make_unique<RectZoomTool>());
+    manager.AddTool(kZoom, std::make_unique<ZoomTool>());
+    manager.AddTool(kWalk, std::make_unique<WalkTool>());
+    editor.SetStoryboard(&board);
+    board.SetShotEditor(&editor);
+    board.SetUndoQueue(&undo);
     EXPECT_TRUE(manager.Create());
     manager.SetViewportSize(1000, 800);
     manager.Refresh();
@@ -58,6 +66,8 @@ struct Managed : testing::Test {
   Helmdial wheel;
   Gyrobox cube;
   NavigationBar bar;
+  UndoQueue undo;
+  TestShotEditor editor;
   Storyboard board;
   ViewManager manager;
 };
@@ -112,6 +122,44 @@ TEST_F(Managed, RibbonAndCubeKeepAPressFromTheToolAndOnACleanScreenLeaveItToTheH
       EXPECT_FALSE(Operates(OperationType::Pan));
       manager.OnLeftMouseUp(x, 760);
     }
+  }
+}
+
+TEST_F(Managed, APressOnTheCubeOrTheGripEndsAlsoOnAScreenThatWasCleanedMeanwhile) {
+  manager.SetNavigationBarLinkedToGyrobox(false);
+  for (int i = 0; i < 3; ++i) Frame(1);
+  const auto& items = bar.GetToolbar()->GetItems();
+  const auto* grip = std::ranges::find(items, NavigationBar::GripTag, &ToolbarItem::GetTag);
+  for (const bool onGrip : {true, false}) {
+    manager.SetCleanScreen(false);
+    const Vector2 at = onGrip ? grip->GetBounds().center - Vector2(5, 0) : Vector2(946, 746);
+    manager.OnMouseMove(at.x, at.y);
+    EXPECT_TRUE(manager.OnLeftMouseDown(at.x, at.y)) << onGrip;
+    manager.SetCleanScreen(true);
+    manager.OnLeftMouseUp(at.x, at.y);
+    EXPECT_FALSE(manager.OnMouseMove(500, 400)) << onGrip;
+  }
+}
+
+TEST_F(Managed, TheRightButtonOpensNoMenuDuringADrag) {
+  wheel.SetActiveWheel(Helmdial::TWO_D);
+  Frame();
+  for (const bool dragging : {false, true}) {
+    if (dragging) manager.OnLeftMouseDown(500, 400);
+    manager.OnRightMouseDown(500, 400);
+    EXPECT_EQ(manager.OnRightMouseUp(500, 400), !dragging);
+  }
+}
+
+TEST_F(Managed, NeitherWheelNorToolTakesThePressOfAWalkThatIsRecorded) {
+  for (const bool withWheel : {true, false}) {
+    withWheel ? wheel.SetActiveWheel(Helmdial::TWO_D) : void(manager.SetActiveTool(kPan));
+    EXPECT_TRUE(board.BeginRecordWalk());
+    Frame();
+    manager.OnLeftMouseDown(500, 400);
+    EXPECT_TRUE(Operates(OperationType::Fly) && !Operates(OperationType::Pan)) << withWheel;
+    manager.OnLeftMouseUp(500, 400);
+    EXPECT_FALSE(board.IsRecordingWalk());
   }
 }
 
@@ -207,7 +255,8 @@ TEST_F(Managed, RandomEventsLeaveAUsableCameraAndNothingOpen) {
   const std::function<void()> changes[] = {
       [&] { wheel.SetActiveWheel(Helmdial::WheelType(events.Int(0, 6))); },
       [&] {
-        manager.SetActiveTool(std::array{0, 15, 19, 37}[events.Int(0, 3)]);
+        manager.SetActiveTool(
+            std::array<int, 6>{0, kOrbit, kPan, kZoom, kZoomWindow, kWalk}[events.Int(0, 5)]);
       },
       [&] { manager.SetGyroboxVisible(events.Chance(0.8)); },
       [&] { manager.SetNavigationBarVisible(events.Chance(0.8)); },
@@ -220,10 +269,14 @@ TEST_F(Managed, RandomEventsLeaveAUsableCameraAndNothingOpen) {
         manager.SetViewportSize(tiny ? 0 : 1000, tiny ? 0 : 800);
         manager.Refresh();
       },
+      [&] { events.Chance(0.5) ? undo.Undo() : undo.Redo(); },
+      [&] { events.Chance(0.5) ? editor.RecordWalk() : editor.PreviewShot(false); },
       newStory};
   events.Add("change", 4, [&] { changes[events.Int(0, std::size(changes) - 1)](); });
   events.OnLetGo([&] {
     board.StopPlayback();
+    EXPECT_FALSE(cube.IsDragActive() || bar.IsMouseDownOnItem() || wheel.IsDragActive() ||
+                 board.DraggingStoryBoardItem());
     for (int i = 0; i < 3; ++i) Frame(1);  // the zoom of the mouse wheel ends by itself
   });
   events.Run(100'000);

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "viewing/orbitor/common/UndoQueue.h"
-#include "viewing/orbitor/hud/heightGauge.h"
 #include "viewing/orbitor/storyboard/ShotEditor.h"
 #include "viewing/orbitor/storyboard/WalkRecorder.h"
 
@@ -63,6 +62,7 @@ bool Storyboard::Destroy() {
   SetShotEditor(nullptr);
   DestroyWalkMessages();
   SetVisible(false);
+  if (m_renderer) m_renderer->ApplyTextureUsage();  // frees the pictures of a walk
   return true;
 }
 
@@ -75,8 +75,6 @@ void Storyboard::UpdateTextures() {
   if (!m_renderer || std::exchange(m_holdsTextures, m_visible) == m_visible) return;
   for (int id = kFirstTexture; id <= kLastTexture; ++id)
     m_renderer->WantTexture(TextureID{id}, m_visible);
-  for (TextureID id : {WalkRecorder::kWalkMark, kHeightGauge, kHeightStartHandle, kHeightHandle})
-    m_renderer->WantTexture(id, m_visible);
   m_renderer->ApplyTextureUsage();
 }
 

@@ -9,9 +9,15 @@
 #include "viewing/orbitor/operations/moveOperations.h"
 #include "viewing/orbitor/rewind/NavigationStep.h"
 #include "viewing/orbitor/storyboard/Storyboard.h"
-#include "viewing/orbitor/tools/Tool.h"
+#include "viewing/orbitor/tools/WalkTool.h"
 
 namespace Orbitor {
+
+WalkRecorder::WalkRecorder(const Context& context) : m_context(context) {
+  for (TextureID id : {WalkTool::kMarkTexture, kHeightGauge, kHeightStartHandle, kHeightHandle})
+    m_textures.emplace_back(&context.renderer, id);
+  context.renderer.ApplyTextureUsage();
+}
 
 void WalkRecorder::OnPerformOperation(OperationType, double elapsedSeconds,
                                       const CameraParameters& camera) {
@@ -105,7 +111,8 @@ void WalkRecorder::Draw() {
       DrawHeightScale();
     } else {
       const Vector2 deadZone(orbitor.GetApplicationParameters().FlyDeadZoneRadius);
-      drawTexture(renderer, kWalkMark, {Vector2(m_walkOrigin.x, m_walkOrigin.y), deadZone});
+      drawTexture(renderer, WalkTool::kMarkTexture,
+                  {Vector2(m_walkOrigin.x, m_walkOrigin.y), deadZone});
       DrawLabel(m_context.walkingLabel);
     }
   }

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "viewing/orbitor/camera/CameraOperations.h"
+#include "viewing/orbitor/hud/handles.h"
 
 namespace Orbitor {
 
@@ -29,10 +30,8 @@ class WalkRecorder : public OperationObserver {
     double seconds;  // since the one before
     CameraParameters camera;
   };
-  // Whoever shows the recorder holds it, and the pictures of the height gauge.
-  static constexpr TextureID kWalkMark{94};
 
-  explicit WalkRecorder(const Context& context) : m_context(context) {}
+  explicit WalkRecorder(const Context& context);
   WalkRecorder(const WalkRecorder&) = delete;
   void operator=(const WalkRecorder&) = delete;
   // Ends a walk that is under way.
@@ -74,6 +73,7 @@ class WalkRecorder : public OperationObserver {
   void DrawHeightScale();
 
   Context m_context;
+  std::vector<TextureHandle> m_textures;
   bool m_walking = false, m_heightMode = false;
   Pixel m_mouse, m_walkOrigin, m_heightAnchor;
   double m_heightOrigin = 0;

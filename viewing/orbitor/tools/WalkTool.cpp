@@ -67,6 +67,11 @@ bool WalkTool::OnMouseUp(int x, int y) {
   return operating;
 }
 
+void WalkTool::Activate() {
+  m_marks = {TextureHandle(GetRenderer(), kIdleMarkTexture), {GetRenderer(), kMarkTexture}};
+  if (GetRenderer()) GetRenderer()->ApplyTextureUsage();
+}
+
 void WalkTool::Abort() {
   Tool::Abort();
   EndWalk();

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+
+#include "viewing/orbitor/hud/handles.h"
 #include "viewing/orbitor/timing/Timer.h"
 #include "viewing/orbitor/tools/Tool.h"
 
@@ -11,7 +14,8 @@ class FlyOperation;
 // a walk. The keys Up and Down rise and sink. It needs a perspective view.
 class WalkTool : public Tool {
  public:
-  // The mark, which whoever uses the tool holds: while walking is refused, and while it goes on.
+  // The mark while walking is refused, and while it goes on. The tool holds them from Activate to
+  // Deactivate; an owner that calls neither holds them itself.
   static constexpr TextureID kIdleMarkTexture{93}, kMarkTexture{94};
 
   WalkTool() { SetCursorID(CursorID::Walk); }
@@ -22,6 +26,8 @@ class WalkTool : public Tool {
   bool OnMouseUp(int x, int y) override;
   bool OnKeyDown(KeyID key) override { return Tool::OnKeyDown(key) || PassKey(key, true); }
   bool OnKeyUp(KeyID key) override { return Tool::OnKeyUp(key) || PassKey(key, false); }
+  void Activate() override;
+  void Deactivate() override { m_marks = {}; }
   void Abort() override;
 
   // Shown when the view can't be made a perspective one.
@@ -50,6 +56,7 @@ class WalkTool : public Tool {
   void RecordProgress();
 
   bool m_walking = false;
+  std::array<TextureHandle, 2> m_marks;
   DynamicIcon2D* m_messageHUD = nullptr;
   DynamicIcon2D* m_warningHUD = nullptr;
   DynamicIcon2D* m_upDownHUD = nullptr;

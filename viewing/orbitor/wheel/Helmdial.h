@@ -121,6 +121,7 @@ class Helmdial {
   bool GetEnabled() const;
   CursorID GetCurrentCursor() const;
   bool WantCursorWrapping();
+  bool IsMousePressed() const { return m_mousePressed; }
   bool IsDragActive() const { return m_dragActive; }
 
   // Null when Create has decided against it.

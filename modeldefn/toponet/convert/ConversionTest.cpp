@@ -4,6 +4,7 @@
 #include "modeldefn/toponet/convert/FromKernel.h"
 #include "modeldefn/toponet/convert/MeshConversion.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
+#include "modeldefn/toponet/surfaces/PullBack.h"
 
 namespace krModeling::CNetTopo::test {
 namespace {
@@ -61,6 +62,9 @@ TEST(NetworkConversion, PolesAndSeamsComeBack) {
     EXPECT_NEAR(m.area, area, 0.01 * area);
     EXPECT_LT(m.volume, 0);
     EXPECT_NEAR(m.volume, measure(whole, 5e-3).volume, 0.02);
+    recomputeParamCurves(trimmed, tolerances(), trimmed.firstFace());
+    EXPECT_TRUE(fitsTogether(trimmed, 2e-3));
+    EXPECT_NEAR(measure(trimmed, 5e-3).volume, m.volume, 0.02);
   }
 }
 

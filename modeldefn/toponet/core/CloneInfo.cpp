@@ -45,7 +45,7 @@ const krOS::Uuid& CloneInfo::clone(const krOS::Uuid& source) {
 template <class T>
 void Topology::createCopies(const Topology& source, CloneInfo& info) {
   for (T* record = source.list<T>().first; record; record = source.after(record))
-    info.add(Handle(record), Handle(create<T>()));
+    info.add(EntityHandle(record), EntityHandle(create<T>()));
 }
 
 void Topology::copyFields(const Topology& source, CloneInfo& info) {

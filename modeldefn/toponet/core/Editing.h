@@ -44,7 +44,7 @@ inline void Topology::store(Owner& owner, T& field, std::type_identity_t<T> valu
 template <class Record, class T>
 inline void Topology::set(Record* record, T& field, std::type_identity_t<T> value, ModType type) {
   store(*record, field, std::move(value));
-  modifiedSignal.send(*this, Handle(record), type);
+  modifiedSignal.send(*this, EntityHandle(record), type);
 }
 
 template <class T>
@@ -56,7 +56,7 @@ T* Topology::create() {
   // Before this transaction nothing leads to it, so it has no values worth saving.
   record->stamp = m_history.serial();
   record->saved = 0xffff;
-  modifiedSignal.send(*this, Handle(record), kModCreated);
+  modifiedSignal.send(*this, EntityHandle(record), kModCreated);
 
   store(all, all.count, all.count + 1);
   if (!all.first) store(all, all.first, record);
@@ -68,7 +68,7 @@ T* Topology::create() {
     set(last, last->next, record);
     set(first, first->prev, record);
   }
-  operation.annotate<AllocEntityAnnotation>(Handle(record));
+  operation.annotate<AllocEntityAnnotation>(EntityHandle(record));
   return record;
 }
 
@@ -80,7 +80,7 @@ void Topology::destroy(T* record) {
   set(next, next->prev, prev);
   if (all.first == record) store(all, all.first, next == record ? nullptr : next);
   store(all, all.count, all.count - 1);
-  modifiedSignal.send(*this, Handle(record), kModDeleted);
+  modifiedSignal.send(*this, EntityHandle(record), kModDeleted);
   getCurrentTransaction()->lifeBulletin<true>(all).add(record);
 }
 

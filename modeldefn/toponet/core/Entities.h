@@ -17,9 +17,9 @@ class Loop;
 class Face;
 
 template <class T>
-class Handle {
+class EntityHandle {
  public:
-  Handle(T* record = nullptr) : m_data(record) {}
+  EntityHandle(T* record = nullptr) : m_data(record) {}
   operator T*() const { return m_data; }
   T* data() const { return m_data; }
 
@@ -27,9 +27,9 @@ class Handle {
   T* m_data;
 };
 
-class Vertex : public Handle<VertexData> {
+class Vertex : public EntityHandle<VertexData> {
  public:
-  using Handle::Handle;
+  using EntityHandle::EntityHandle;
 
   krLinear::Point position() const { return m_data->position; }  // valid or not
   bool positionValid() const { return m_data->positionValid; }
@@ -37,9 +37,9 @@ class Vertex : public Handle<VertexData> {
   int degree() const;  // a closed edge counts once
 };
 
-class Edge : public Handle<EdgeData> {
+class Edge : public EntityHandle<EdgeData> {
  public:
-  using Handle::Handle;
+  using EntityHandle::EntityHandle;
 
   Vertex v1() const { return m_data->v1; }
   Vertex v2() const { return m_data->v2; }
@@ -63,9 +63,9 @@ class Edge : public Handle<EdgeData> {
 };
 
 // One use of an edge. An edge that no loop uses keeps one coedge without a loop.
-class Coedge : public Handle<CoedgeData> {
+class Coedge : public EntityHandle<CoedgeData> {
  public:
-  using Handle::Handle;
+  using EntityHandle::EntityHandle;
 
   Edge edge() const { return m_data->edge; }
   Loop loop() const;
@@ -87,9 +87,9 @@ class Coedge : public Handle<CoedgeData> {
   bool computeEndPoints(krLinear::Point& p0, krLinear::Point& p1) const;
 };
 
-class Loop : public Handle<LoopData> {
+class Loop : public EntityHandle<LoopData> {
  public:
-  using Handle::Handle;
+  using EntityHandle::EntityHandle;
 
   Coedge firstCoedge() const { return m_data->firstCoedge; }
   Face face() const;
@@ -100,9 +100,9 @@ class Loop : public Handle<LoopData> {
 
 // Seen against the face's normal its outer loop runs counter-clockwise; so in the parameter plane
 // of a reversed face it runs clockwise.
-class Face : public Handle<FaceData> {
+class Face : public EntityHandle<FaceData> {
  public:
-  using Handle::Handle;
+  using EntityHandle::EntityHandle;
 
   Loop firstLoop() const { return m_data->firstLoop; }
   bool hasSingleLoop() const { return firstLoop() && firstLoop().next() == firstLoop(); }
@@ -130,7 +130,7 @@ class Entity {
   Entity() = default;
   Entity(void* record, EntityType type) : m_type(type), m_data(record) {}
   template <class T>
-  Entity(Handle<T> handle) : Entity(handle.data(), T::kType) {}
+  Entity(EntityHandle<T> handle) : Entity(handle.data(), T::kType) {}
 
   EntityType getType() const { return m_type; }
   const char* getTypeName() const;

@@ -3,13 +3,13 @@
 #include <cstdint>
 #include <memory>
 
-#include "kr/BlockAllocator.h"
 #include "kr/map.h"
 #include "krLinear/Point.h"
 #include "krNQ/nqCompactSpline.h"
 #include "krNQ/nqCompactSurface.h"
 #include "krOS/Uuid.h"
 #include "krString/CString.h"
+#include "modeldefn/toponet/core/RecordPool.h"
 
 // What a Topology is made of. Clients use the handles of Entities.h; only the topology writes to
 // records. They are kept small, since a network of a million quads has nine million of them.
@@ -132,7 +132,7 @@ struct EntityList {
   std::uint16_t saved = 0;
   TrackedField<int> count = 0;
   TrackedField<T*> first = nullptr;
-  kr::BlockAllocator memory{sizeof(T), 8};
+  RecordPool memory{sizeof(T)};
 };
 
 }  // namespace krModeling::CNetTopo

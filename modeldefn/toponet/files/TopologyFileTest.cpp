@@ -142,6 +142,21 @@ TEST_F(TopologyFile, AFileOfItsOwnGivesThePresentAlone) {
   EXPECT_EQ(result, copy.get());
 }
 
+TEST_F(TopologyFile, TheTypesKeepTheirNamesAndOrder) {
+  ASSERT_TRUE(write(Topology(), path));
+  const std::string file = krOS::readFile(path), prefix = "kr.modeling.cnet.";
+  std::string names;
+  for (size_t at = file.find(prefix); at != file.npos; at = file.find(prefix, at)) {
+    for (at += prefix.size(); std::isalpha(file[at]); ++at) names += file[at];
+    names += ' ';
+  }
+  EXPECT_EQ(names,
+            "topology vertex edge coedge loop face stateManager state transaction vertexCreate "
+            "edgeCreate coedgeCreate loopCreate faceCreate vertexDelete edgeDelete coedgeDelete "
+            "loopDelete faceDelete vertexEdit edgeEdit coedgeEdit loopEdit faceEdit boolEdit "
+            "intEdit doubleEdit pointEdit splineEdit surfaceEdit attributeEdit ");
+}
+
 TEST_F(TopologyFile, AMutatedFileIsRefusedOrSoundInEveryState) {
   smallDocument().save(path);
   const std::string whole = krOS::readFile(path);

@@ -182,7 +182,7 @@ void TopologyReader::readField(TrackedField<T>& field, int owner, std::uint8_t* 
 template <class T>
 void TopologyReader::readRecord() {
   T* record = std::get<EntityList<T>>(draft().topology->m_lists).allocate();
-  m_draft->records.push_back(Handle(record));
+  m_draft->records.push_back(EntityHandle(record));
   definePacket(record, &record->marks);
 
   m_context.startSubPacket();

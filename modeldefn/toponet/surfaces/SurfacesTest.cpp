@@ -75,6 +75,12 @@ TEST(BoundarySurfaces, ACylinderOfTwoCirclesIsClosed) {
   EXPECT_NEAR(m.area, 6 * kPi, 0.01);
   EXPECT_NEAR(m.volume, 2 * kPi, 0.01);
   EXPECT_EQ(m.openEdges, 0);
+
+  for (Loop loop = t.firstLoop(); loop; loop = t.next(loop)) t.reverseLoop(loop);
+  for (Face face = t.firstFace(); face; face = t.next(face))
+    recomputeParamCurves(t, tolerances(), face);
+  EXPECT_NEAR(measure(t).volume, -2 * kPi, 0.01);
+  EXPECT_EQ(measure(t).openEdges, 0);
 }
 
 // The wall of a cylinder with its seam; the loop begins with the top.

@@ -12,7 +12,7 @@ struct EdgeMeasure {
   double gap = 0;
   double sine = 0;       // between the normals
   double curvature = 0;  // difference, across the edge
-  bool inFaces = true;
+  int outside = 0;       // samples that lie in no face
 };
 
 struct FilletMeasure {
@@ -55,7 +55,7 @@ inline Vector measureContact(const zs_msf_multiSrf* side, const SurfacePoint& ow
   worst.curvature =
       std::max(worst.curvature, std::abs(own.normalCurvature(crosswise, N).value_or(0) -
                                          foot.normalCurvature(crosswise, N).value_or(0)));
-  worst.inFaces &= inFace;
+  worst.outside += !inFace;
   return N;
 }
 

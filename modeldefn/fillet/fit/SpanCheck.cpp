@@ -22,6 +22,38 @@ double turnAt(const Vector& a, const Vector& b, const Vector& c) {
   return in * out < -kCosOneDegree ? std::numbers::pi : std::acos(in * out);
 }
 
+// A Bezier curve at s in [0, 1], by Horner's rule.
+template <class Points>
+Vector bezierPoint(int degree, double s, Points point) {
+  Vector sum = point(0);
+  double weight = 1;
+  for (int j = 1; j <= degree; ++j) {
+    weight *= s * (degree - j + 1) / j;
+    sum = (1 - s) * sum + weight * point(j);
+  }
+  return sum;
+}
+Vector pointAt(const std::vector<Vector>& net, double s) {
+  return bezierPoint(int(net.size()) - 1, s, [&](int j) { return net[j]; });
+}
+Vector derivativeAt(const std::vector<Vector>& net, double s) {
+  const int degree = int(net.size()) - 1;
+  return degree * bezierPoint(degree - 1, s, [&](int j) { return net[j + 1] - net[j]; });
+}
+
+// The Gauss-Newton method, which is quick for a point near the curve. Nothing when it leaves the
+// span or does not settle.
+std::optional<double> footNear(const std::vector<Vector>& net, double s, const Vector& target) {
+  for (int step = 0; step < kFootSteps; ++step) {
+    const Vector D = derivativeAt(net, s);
+    const double ahead = (target - pointAt(net, s)) * D;
+    s += ahead / D.length2();
+    if (!(s > 0 && s < 1)) break;
+    if (ahead * ahead < NQ_tol_dist2 * D.length2()) return s;
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 void Deviation::raiseTo(const Deviation& other) {
@@ -49,9 +81,14 @@ void SpanCheck::load(nq_spline* S) {
       if (!boundary) boundary.reset(nq_Bez_get(S->deg, 0, 0, 3));
       *boundary->first->kn = span.range.lo;
       *boundary->end->kn = span.range.hi;
-      const double* const* section = span.net.data();
-      for (nq_cnd* point = boundary->first; point; point = point->next)
-        put(m_sections.probes[side].point(*section++), point->crd);
+      span.contacts[side].clear();
+      span.crossings[side].clear();
+      nq_cnd* point = boundary->first;
+      for (const double* section : span.net) {
+        put(span.contacts[side].emplace_back(m_sections.probes[side].point(section)), point->crd);
+        span.crossings[side].push_back(m_sections.probes[side].across(section));
+        point = point->next;
+      }
       nq_boxdel(boundary);
     }
   }
@@ -67,6 +104,10 @@ double SpanCheck::travel(int span) const {
 // outside a corner, the nearest end serves, so that no section goes unmeasured.
 SpanCheck::Foot SpanCheck::zs_msf_fit_xse_foot(int span, int i, int side) const {
   const Vector target = m_sections.probes[side].point(m_sections.vectors[i]);
+  const Interval own = m_spans[span].range;
+  if (const auto s =
+          footNear(m_spans[span].contacts[side], own.fractionOf(m_sections.u[i]), target))
+    return {&m_spans[span], own.at(*s)};
   Foot nearest{&m_spans[span], m_sections.u[i]};
   double least = std::numeric_limits<double>::infinity();
   for (int j : {span, span - 1, span + 1}) {
@@ -91,10 +132,9 @@ SpanCheck::Foot SpanCheck::zs_msf_fit_xse_foot(int span, int i, int side) const 
 
 Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
   const Foot foot = zs_msf_fit_xse_foot(span, i, side);
-  double X[3 * kMostSectionPoints], D[3 * kMostSectionPoints];
-  nq_eval1_1(foot.t, foot.span->bezier, X, D);
-  const Probe& probe = m_sections.probes[side];
-  const Vector offset = probe.point(m_sections.vectors[i]) - probe.point(X);
+  const double s = foot.span->range.fractionOf(foot.t);
+  const std::vector<Vector>& contacts = foot.span->contacts[side];
+  const Vector offset = m_sections.probes[side].point(m_sections.vectors[i]) - pointAt(contacts, s);
   if (side == 1 && m_sections.profile_mode) return {.position = kFarSideShare * offset.length()};
 
   const Vector& N = m_sections.normals[side][i];
@@ -102,7 +142,7 @@ Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
   deviation.position =
       m_sections.dev_normal && N != Vector() ? std::abs(offset * N) : offset.length();
   // A contact that stands still and a section that is a point have no direction, and no normal.
-  Vector along = probe.point(D) * foot.span->range.length(), crossing = probe.across(X);
+  Vector along = derivativeAt(contacts, s), crossing = pointAt(foot.span->crossings[side], s);
   makeUnit(along, NQ_tol_dist);
   makeUnit(crossing, NQ_tol_dist);
   deviation.normal = sineBetween(unit(cross(along, crossing)), N);

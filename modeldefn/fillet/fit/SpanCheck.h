@@ -49,6 +49,8 @@ class SpanCheck {
     Interval range;
     krNQ::OwnedSpline bezier, boundaries[2];
     std::vector<const double*> net;  // its section vectors
+    // What the sides' probes make of these.
+    std::vector<Vector> contacts[2], crossings[2];
   };
   struct Foot {
     const Span* span;

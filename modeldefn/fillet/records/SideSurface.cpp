@@ -245,6 +245,7 @@ int zs_msf_set_duv_dV(const nq_surface* srf0, int sign0, const double* uv0, cons
 
 int zs_msf_f_uv_act(const nq_face* face, const double* uv, double tol) {
   if (!face) return 0;
+  if (nq_q_f_uv_act(face, uv, nullptr)) return 1;  // far quicker than the nearest edge
   nq_tedge* edge;
   double t, P[3];
   if (nq_act_pt_face(face, uv, tol, &edge, &t) > -3) return 1;

@@ -63,6 +63,7 @@ struct Interval {
 
   double length() const { return hi - lo; }
   double at(double fraction) const { return (1 - fraction) * lo + fraction * hi; }
+  double fractionOf(double t) const { return (t - lo) / length(); }
   double middle() const { return at(0.5); }
   double clamp(double t) const { return std::min(std::max(t, lo), hi); }
 };

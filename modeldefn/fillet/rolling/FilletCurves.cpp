@@ -137,9 +137,7 @@ nq_curve* zs_msf_fillet_theoretical(const zs_msf_header* header, int normalise) 
     nq_spline* piece = zs_msf_filSrf_theoretical_bs(member->srf);
     if (!piece) continue;
     const Interval own = domainOf(piece);
-    if (normalise)
-      nq_bs_chv_ln(piece, (own.lo - range.lo) / range.length(),
-                   (own.hi - range.lo) / range.length());
+    if (normalise) nq_bs_chv_ln(piece, range.fractionOf(own.lo), range.fractionOf(own.hi));
     if (curve)
       nq_crv_app_bs(curve, piece);
     else
@@ -156,7 +154,7 @@ int zs_msf_approx_fillet_arc(const nq_srfl* filSrf, const nq_curve* crv, int cho
   if (!filSrf || !filSrf->first || !(len >= NQ_tol_dist) || !std::isfinite(u + len) ||
       own.length() < NQ_tol_knot)
     return -1;
-  const double s = rangeOf(filSrf).at((own.clamp(u) - own.lo) / own.length());
+  const double s = rangeOf(filSrf).at(own.fractionOf(own.clamp(u)));
   const nq_srfs* member = filSrf->first;
   while (member->next != filSrf->first && surfaceDomainOf(member->srf).u.hi + NQ_tol_knot < s)
     member = member->next;

@@ -23,6 +23,7 @@ class ContactSearch {
   ContactSearch(const zs_msf_header* header, zs_msf_xsection* x, const Vector& Q, const Vector& T)
       : m_header(header), m_x(x), m_Q(Q), m_T(T) {}
 
+  // On the neighbours' surfaces, whatever their trim.
   bool fromBetween(const zs_msf_xsection* before, const zs_msf_xsection* behind) {
     if (!before || !behind || !(behind->u - before->u > NQ_tol_knot)) return false;
     const double f = (m_x->u - before->u) / (behind->u - before->u);
@@ -47,12 +48,22 @@ class ContactSearch {
       for (zs_msf_multiSrf_srf* srf1 : nqi::Ring(only[1] ? only[1] : piece->srf1)) {
         m_x->srf0 = srf0;
         m_x->srf1 = srf1;
-        if (boxesAllow() && start(hinted ? piece : nullptr) && solve()) return true;
+        if (boxesAllow() && start(hinted ? piece : nullptr) && solve() && liesInFaces())
+          return true;
         if (only[1]) break;
       }
       if (only[0]) break;
     }
     return false;
+  }
+
+  bool liesInFaces() const {
+    for (int side : {0, 1}) {
+      nq_face* face;
+      zs_msf_get_fsrf(m_x->srf(side), &face, nullptr);
+      if (face && !zs_msf_f_uv_act(face, m_x->uv(side), m_header->dist_tol)) return false;
+    }
+    return true;
   }
 
  private:
@@ -109,21 +120,16 @@ class ContactSearch {
   }
 
   bool solve() {
-    nq_face* faces[2];
     nq_surface* srfs[2];
-    const int o0 = zs_msf_get_fsrf(m_x->srf0, &faces[0], &srfs[0]);
-    const int o1 = zs_msf_get_fsrf(m_x->srf1, &faces[1], &srfs[1]);
+    const int o0 = zs_msf_get_fsrf(m_x->srf0, nullptr, &srfs[0]);
+    const int o1 = zs_msf_get_fsrf(m_x->srf1, nullptr, &srfs[1]);
     const Triple Q(m_Q), T(m_T);
     const int type = m_header->chordType;
     const int steps =
         zs_msf_is_chordType_chordal(type)
             ? zs_msf_srf_srf_chordal_pl(type, m_x->r, Q, T, srfs[0], o0, srfs[1], o1, m_x)
             : zs_msf_osrf_osrf_pl(m_x->r, Q, T, srfs[0], o0, srfs[1], o1, m_x);
-    if (steps <= 0) return false;
-    for (int side : {0, 1})
-      if (faces[side] && !zs_msf_f_uv_act(faces[side], m_x->uv(side), m_header->dist_tol))
-        return false;
-    return true;
+    return steps > 0;
   }
 
   const zs_msf_header* m_header;
@@ -177,8 +183,11 @@ int findContacts(const zs_msf_header* header, zs_msf_multiSrf_srf* const (&only)
   if (!(x->r > 0) || !std::isfinite(x->r)) return 0;
   ContactSearch search(header, x, Vector(Q.xyz), Vector(T.xyz));
   if (byCentralRadius) return search.onAnyPair(piece, {nullptr, nullptr});
-  if (!only[0] && !only[1] && search.fromBetween(before, behind)) return 2;
-  return search.onAnyPair(piece, only);
+  const bool between = !only[0] && !only[1] && search.fromBetween(before, behind);
+  if (between && search.liesInFaces()) return 2;
+  if (search.onAnyPair(piece, only)) return 1;
+  // The fillet bridges a hole or notch between two sections, and is to do so on the surface.
+  return between && search.fromBetween(before, behind) ? 2 : 0;
 }
 
 }  // namespace

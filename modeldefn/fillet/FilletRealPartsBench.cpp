@@ -130,7 +130,7 @@ int main(int argc, char** argv) {
   }
   for (const Tally& t : tallies)
     std::printf(
-        "%-10s built %d, at the span limit %d, refused %d, wrong %d, over a second %d (slowest "
+        "%-10s built %d, with a warning %d, refused %d, wrong %d, over a second %d (slowest "
         "%.2f s)\n",
         t.name, t.built, t.flagged, t.refused, t.wrong, t.slow, t.slowest);
   return tallies[0].wrong + tallies[1].wrong > 0;

@@ -71,6 +71,12 @@ std::optional<LawValue> evalLaw(const nq_spline* law, double u, Interval rail) {
   return LawValue{Vector(P) + (s - inside) * Vector(D), rate * Vector(D)};
 }
 
+std::array<double, 11> samplesOf(const nq_spline* law) {
+  std::array<double, 11> values;
+  for (int i = 0; i <= 10; ++i) values[i] = lawOr(0, law, i, {0, 10});
+  return values;
+}
+
 double lawOr(double constant, const nq_spline* law, double u, Interval rail) {
   const auto at = evalLaw(law, u, rail);
   return at ? at->value.x : constant;

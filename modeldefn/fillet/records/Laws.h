@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <optional>
 
 #include "modeldefn/fillet/records/Records.h"
@@ -29,6 +30,8 @@ struct LawValue {
   Vector value, slope;
 };
 std::optional<LawValue> evalLaw(const nq_spline* law, double u, Interval rail);
+
+std::array<double, 11> samplesOf(const nq_spline* law);  // its values in ten even steps
 
 // The first coordinate of the law at u; `constant` without a law that can be evaluated.
 double lawOr(double constant, const nq_spline* law, double u, Interval rail);

@@ -45,12 +45,6 @@ int chainAndMeasure(zs_msf_header* header, double* length) {
 
 }  // namespace
 
-std::array<double, 11> samplesOf(const nq_spline* law) {
-  std::array<double, 11> values;
-  for (int i = 0; i <= 10; ++i) values[i] = lawOr(0, law, i, {0, 10});
-  return values;
-}
-
 void dropOutdatedRail(zs_msf_header* header) {
   const zs_msf_cenRail* rail = header->cenRail;
   if (rail && (differs(rail->distance, offsetDistance(header)) ||

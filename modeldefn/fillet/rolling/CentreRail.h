@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-
 #include "modeldefn/fillet/records/Records.h"
 
 // The path of a ball that rolls between the two sides: where their offsets by `radius` meet. A
@@ -25,8 +23,5 @@ void stampRail(zs_msf_header* header);
 
 // Of two candidates, one in the header and one taken out of it, keeps the first or the second.
 void keepOneRail(zs_msf_header* header, zs_msf_cenRail* takenOut, bool keepTakenOut);
-
-// The law's values at 11 even steps.
-std::array<double, 11> samplesOf(const nq_spline* law);
 
 }  // namespace msf

@@ -217,6 +217,16 @@ TEST(RollingFillet, TooFewSpansAreReported) {
   EXPECT_EQ(c.roll(in), 2);
 }
 
+TEST(RollingFillet, ACreaseInASideIsNoSuccess) {
+  Corner c;
+  c.add(0, parallelogram({}, {15, 0, 0}, {0, 40, 0}));
+  c.add(0, parallelogram({15, 0, 0}, {15, 0, -1.5}, {0, 40, 0}));
+  c.add(1, parallelogram({0, 0, -5}, {30, 0, 0}, {0, 0, 40}), 1);
+  RollingInput in = c.input(0.05);
+  in.dist_tol = 0.01;
+  EXPECT_EQ(c.roll(in), 2);
+}
+
 TEST(RollingFillet, RefusesBadInputAndLeavesTheSidesAlone) {
   const LeakWatch watch;
   const double nan = std::nan(""), backwards[] = {0.7, 0.2}, nans[] = {nan, nan};

@@ -33,22 +33,24 @@ class ContactSearch {
       const SurfaceDomain domain = surfaceDomainOf(m_x->srf(side)->srf);
       for (int i : {0, 1}) {
         const Interval step{before->uv(side)[i], behind->uv(side)[i]};
-        // Such a leap may be across a seam.
-        if (std::abs(step.length()) > (i ? domain.v : domain.u).length() / 2) return false;
-        m_x->uv(side)[i] = step.at(f);
+        // A leap may be across a seam; the nearer neighbour is the better start then.
+        const bool leaps = std::abs(step.length()) > (i ? domain.v : domain.u).length() / 2;
+        m_x->uv(side)[i] = step.at(leaps ? std::round(f) : f);
       }
     }
     return solve();
   }
 
-  // From the surfaces of the rail's piece on, round both sides.
-  bool onAnyPair(const zs_msf_cenRail_piece* piece, zs_msf_multiSrf_srf* const (&only)[2]) {
+  // From the surfaces of the rail's piece on, round both sides. A section nearby, which may be
+  // null, spares the search for a start on its own surfaces.
+  bool onAnyPair(const zs_msf_cenRail_piece* piece, zs_msf_multiSrf_srf* const (&only)[2],
+                 const zs_msf_xsection* nearby = nullptr) {
     const bool hinted = m_header->cenRail->kind == 0 && m_header->chordType == 0;
     for (zs_msf_multiSrf_srf* srf0 : nqi::Ring(only[0] ? only[0] : piece->srf0)) {
       for (zs_msf_multiSrf_srf* srf1 : nqi::Ring(only[1] ? only[1] : piece->srf1)) {
         m_x->srf0 = srf0;
         m_x->srf1 = srf1;
-        if (boxesAllow() && start(hinted ? piece : nullptr) && solve() && liesInFaces())
+        if (boxesAllow() && start(hinted ? piece : nullptr, nearby) && solve() && liesInFaces())
           return true;
         if (only[1]) break;
       }
@@ -80,13 +82,15 @@ class ContactSearch {
     return nq_q_box_x_pln(&common, Triple(m_Q), Triple(unit(m_T)));
   }
 
-  bool start(const zs_msf_cenRail_piece* hints) {
+  bool start(const zs_msf_cenRail_piece* hints, const zs_msf_xsection* nearby) {
     for (int side : {0, 1}) {
       const nq_curve* hint =
           hints && hints->srf(side) == m_x->srf(side) ? hints->uv_crv(side) : nullptr;
       double uv[3] = {};
-      if (hint ? nq_eval1_0(domainOf(hint).clamp(m_x->u), hint, uv) != 0
-               : rma_clspt_srf(surfaceOf(m_x->srf(side)), Triple(m_Q), 0, uv) != 0)
+      if (!hint && nearby && nearby->srf(side) == m_x->srf(side))
+        std::copy_n(nearby->uv(side), 2, uv);
+      else if (hint ? nq_eval1_0(domainOf(hint).clamp(m_x->u), hint, uv) != 0
+                    : rma_clspt_srf(surfaceOf(m_x->srf(side)), Triple(m_Q), 0, uv) != 0)
         return false;
       std::copy_n(uv, 2, m_x->uv(side));
     }
@@ -145,8 +149,11 @@ std::optional<double> zs_msf_xse_centralK_scale(const zs_msf_header* header, con
     zs_msf_multiSrf_srf* entry;
     double uv[2];
     const double reach = 2 * header->radius;
-    if (!zs_msf_pt_to_multiSrf(header, side, Triple(Q), reach, reach, 0, &entry, uv))
-      return std::nullopt;
+    const auto finds = [&](double tol) {
+      return zs_msf_pt_to_multiSrf(header, side, Triple(Q), tol, reach, 0, &entry, uv);
+    };
+    // The true foot comes first: the edge of a neighbouring surface would make the radius jump.
+    if (!finds(header->dist_tol) && !finds(reach)) return std::nullopt;
     normals[side] = orientedNormal(entry, uv).value_or(Vector());
   }
   zs_msf_xsection x;
@@ -185,7 +192,7 @@ int findContacts(const zs_msf_header* header, zs_msf_multiSrf_srf* const (&only)
   if (byCentralRadius) return search.onAnyPair(piece, {nullptr, nullptr});
   const bool between = !only[0] && !only[1] && search.fromBetween(before, behind);
   if (between && search.liesInFaces()) return 2;
-  if (search.onAnyPair(piece, only)) return 1;
+  if (search.onAnyPair(piece, only, behind ? nullptr : before)) return 1;
   // The fillet bridges a hole or notch between two sections, and is to do so on the surface.
   return between && search.fromBetween(before, behind) ? 2 : 0;
 }

@@ -39,9 +39,10 @@ class EndSearch {
   }
 
  private:
-  OwnedSection at(double u) const {
+  OwnedSection at(double u, const zs_msf_xsection* nearby = nullptr) const {
     zs_msf_xsection* x;
-    zs_msf_xse_calc_u(m_header, m_only[0], m_only[1], u, 0, 0, nullptr, nullptr, &x);
+    zs_msf_xse_calc_u(m_header, m_only[0], m_only[1], u, 0, 0,
+                      m_header->rail_mode == kCentreRail ? nearby : nullptr, nullptr, &x);
     return OwnedSection(x);
   }
 
@@ -61,7 +62,7 @@ class EndSearch {
       step /= 3;
       // The third probe would be the best one again.
       for (int probes = best ? 2 : 3; probes > 0; --probes, failing += step)
-        if (OwnedSection x = at(failing + step)) {
+        if (OwnedSection x = at(failing + step, best.get())) {
           best = std::move(x);
           break;
         }

@@ -28,6 +28,18 @@ int extendEnds(const zs_msf_header* header, const Extension& extension) {
   return hasOpenEnds && header->extended_ends != kNoEnd && extension.type != 0 ? -1 : 0;
 }
 
+// Where a side has ripples finer than the shortest span, the fit stops short of its span limit and
+// of its tolerance. With fewer passes than usual, the caller has asked for a rough fit.
+bool gaveUp(const zs_msf_header* header) {
+  constexpr double kClearMiss = 2;
+  const auto worst = [&](int place) {
+    return std::max(header->max_dev[place], header->max_dev[place + 1]);
+  };
+  return header->fit_pass_max >= FitOptions().pass_max &&
+         (worst(kPositionDeviation) > kClearMiss * header->dist_tol ||
+          worst(kAngleDeviation) > kClearMiss * header->angle_tol);
+}
+
 int withoutSurfaces(zs_msf_header* header, int failure) {
   dropSurfaces(header);
   return zs_msf_check_abort() ? kAborted : failure;
@@ -76,7 +88,7 @@ int runStages(zs_msf_header* header, const Stages& stages) {
   if (!fitted && !extended) return 0;
   if (header->bez_spans) zs_msf_filSrf_to_bez_spans_u(header);
   const bool atLimit = zs_msf_get_max_filSrf_nu_count(header->filSrf) >= header->fit_u_max;
-  return warned && atLimit ? stages.atSpanLimit : 1;
+  return (warned && atLimit) || gaveUp(header) ? stages.atSpanLimit : 1;
 }
 
 }  // namespace msf

@@ -1,0 +1,75 @@
+#include "modeldefn/fillet/rolling/CentreRail.h"
+#include "modeldefn/fillet/rolling/CentreRailChain.h"
+#include "modeldefn/fillet/rolling/TestCorners.h"
+
+namespace msf::test {
+namespace {
+
+using Segment = std::pair<Vector, Vector>;
+
+OwnedHeader withPieces(const std::vector<Segment>& segments) {
+  OwnedHeader header = newHeader(kCentreRail);
+  for (const auto& [a, b] : segments)
+    zs_msf_add_cenRail_piece(header.get(), nq_crv_line_2pt(Triple(a), Triple(b), 3), nullptr,
+                             nullptr, nullptr, nullptr);
+  return header;
+}
+
+TEST(CentreRailChain, OrdersPiecesAndMendsTheirJoints) {
+  const LeakWatch watch;
+  // Out of order, with a gap, an overlap, a kink of 3 degrees and a crumb on the first.
+  const OwnedHeader header = withPieces({{{19.8, 0, 0}, {30, 0.5, 0}},
+                                         {{3, 0, 0}, {3.01, 0, 0}},
+                                         {{0, 0, 0}, {9.8, 0, 0}},
+                                         {{10, 0, 0}, {20, 0, 0}}});
+  EXPECT_EQ(zs_msf_cenRail_drop_duplicates(header.get()), 1);
+  ASSERT_EQ(zs_msf_cenRail_chain(header.get()), 3);
+  for (const zs_msf_cenRail_piece* piece : *header->cenRail) {
+    if (piece == header->cenRail->first) continue;
+    const double u = domainOf(piece->crv).lo;
+    EXPECT_NEAR(domainOf(piece->prev->crv).hi, u, 1e-12);
+    Triple P[2], T[2];
+    nq_eval1_1(u, piece->prev->crv, P[0], T[0]);
+    nq_eval1_1(u, piece->crv, P[1], T[1]);
+    EXPECT_NEAR((Vector(P[0].xyz) - Vector(P[1].xyz)) * Vector(T[1].xyz), 0, 1e-5);
+    EXPECT_TRUE(near(unit(Vector(T[0].xyz)), unit(Vector(T[1].xyz))));
+  }
+}
+
+TEST(CentreRailChain, RefusesGapsKinksAndBranches) {
+  const Segment first{{0, 0, 0}, {10, 0, 0}};
+  for (const Segment& second :
+       {Segment{{12, 0, 0}, {20, 0, 0}}, Segment{{10, 0, 0}, {20, 1.5, 0}}, first}) {
+    const OwnedHeader header = withPieces({first, second});
+    EXPECT_EQ(zs_msf_cenRail_chain(header.get()), 0);
+    EXPECT_FALSE(header->cenRail);
+  }
+}
+
+TEST(CentreRail, SetbacksFollowTheCommonEdgeOfSeveralSurfaces) {
+  const LeakWatch watch;
+  for (int outside : {0, 1}) {  // a hollow, and the same with both normals turned over
+    Corner c;
+    for (double x : {15, 0}) {
+      const Vector along(outside ? -15 : 15, 0, 0), start(x + 15 * outside, 0, 0);
+      c.add(0, parallelogram(start, along, {0, 40, 0}), outside);
+      c.add(1, parallelogram(start, along, {0, 0, 40}), !outside);
+    }
+    RollingInput in = c.input(0);
+    in.size = {0, nullptr, 5, 4};
+    ASSERT_EQ(c.roll(in), 1);
+    EXPECT_EQ(c.header->cenRail->count, 2);
+    EXPECT_TRUE(near(curvePoint(c.header->cenRail->first->crv, 0), {}, kTol));
+    EXPECT_TRUE(near(c.at(1, 1), {30, 0, 4}, kTol));
+  }
+}
+
+TEST(CentreRail, ABallLargerThanTheHollowHasNone) {
+  Corner c = boss();
+  c.flips[1][0] = 1;  // inside the cylinder
+  EXPECT_EQ(c.roll(c.input(4)), 1);
+  EXPECT_EQ(c.roll(c.input(12)), -1);
+}
+
+}  // namespace
+}  // namespace msf::test

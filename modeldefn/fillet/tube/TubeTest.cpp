@@ -56,6 +56,20 @@ TEST(Tube, FollowsATwistedCurveWithItsLaw) {
   }
 }
 
+TEST(Tube, TheStripUnderItDoesNotTwistFarFromTheOrigin) {
+  for (int i = 0; i < 40; ++i) {
+    const Vector centre(1e5 + i, -3e4, 2e4);
+    const Spline arc(nq_bs_carc_ang(Triple(centre), Triple(unit({1, 2, 3})), 7,
+                                    Triple(centre + Vector(2, -1, 0)), 0, 0.7 + 0.01 * i, 3));
+    const Surface strip(nq_srf_parallel_ruled_srf(arc, 0.25, 0, 0));
+    // Along a plane curve its lean against that plane stays the same.
+    const auto lean = [&](double along) {
+      return unit(pointOn(strip, along, 0).Sv) * unit({1, 2, 3});
+    };
+    for (int j = 1; j <= 500; ++j) ASSERT_NEAR(lean(j / 500.0), lean(0), 1e-3) << i;
+  }
+}
+
 TEST(Tube, FromNoCurveOrWithoutRadiusThereIsNone) {
   const LeakWatch watch;
   const Curve point(nq_crv_line_2pt(Triple(), Triple(), 3)), flat(uvLine(0, 0, 1, 1)),

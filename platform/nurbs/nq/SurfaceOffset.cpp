@@ -264,6 +264,8 @@ class Frames {
     double v[3], T[3], w[3];
     nq_V_copy(from.T, T, 3);
     nq_V_AmB(to.P, from.P, v, 3);
+    // The direction of so short a chord may be rounding alone, and would twist the frame at will.
+    if (nq_v_len(v, 3) < NQ_tol_dist) nq_V_copy(from.T, v, 3);
     reflect(v, to.N);
     reflect(v, T);
     nq_V_AmB(to.T, T, w, 3);

@@ -169,7 +169,10 @@ void Gyrobox::BeginDrag(int x, int y) {
                 onCompass ? m_orbitor->GetWorldUpDirection() : scene.WorldUpDirection);
   overrides.Set(this, &Scene::CustomOrbitFront,
                 onCompass ? m_orbitor->GetWorldFrontDirection() : scene.WorldFrontDirection);
-  m_orbitor->BeginOperation(OperationType::Orbit, x,
+  m_lastX = x;
+  m_lastY = y;
+  // MoveDrag counts the way on the compass from the press, so it has to start there.
+  m_orbitor->BeginOperation(OperationType::Orbit, onCompass ? m_pressX : x,
                             m_viewportHeight - 1 - (onCompass ? m_pressY : y));
 
   const Operation* orbit = m_orbitor->GetActiveOperation(OperationType::Orbit);

@@ -184,7 +184,12 @@ TEST_F(GyroboxTest, TheCompassLeadsToItsLettersAndItsRingFollowsThePointer) {
     const Vector3 point = ground + held.Normalized() * 0.23;
     const Vector2 start = OnScreen(point);
     MoveTo(start);
-    DragBy({-30, 0});
+    ASSERT_TRUE(cube.OnLeftMouseDown(x, y));
+    for (int step = 0; step < 30; ++step) {
+      const double before = OnScreen(point).x;
+      MoveTo(Vector2(x - 1, y));
+      EXPECT_NEAR(OnScreen(point).x, before - 1, 1.01) << "it neither leaps nor goes back";
+    }
     cube.OnLeftMouseUp(x, y);
     EXPECT_LT(OnScreen(point).x, start.x - 2) << testing::PrintToString(held);
     EXPECT_NEAR(Side().y, Vector3(1, 2, 0.1).Normalized().y, 1e-9);

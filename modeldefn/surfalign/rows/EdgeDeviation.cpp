@@ -58,7 +58,7 @@ bool knotsEqual(const nq_surface* a, const nq_surface* b, int dir) {
 void zs_srf_align_careful_fit_check(const nq_ob* master, const nq_surface* srf, int edgeNo,
                                     int continuity, int masterEdgeNo, const nq_curve* pcrv,
                                     double t0, double t1, nq_curve* const* contact, double* maxDist,
-                                    double* maxAngle) {
+                                    double* maxAngle, int leastSteps) {
   nq_face* face;
   nq_surface* masterSrf;
   zs_srfobj_face_and_srf(master, &face, &masterSrf);
@@ -73,19 +73,20 @@ void zs_srf_align_careful_fit_check(const nq_ob* master, const nq_surface* srf, 
     range = {0, 1};
   }
   zs_srf_edge_master_deviation(continuity, srf, edgeNo, masterSrf, pcrv, range.t0, range.t1, true,
-                               maxDist, maxAngle);
+                               maxDist, maxAngle, leastSteps);
 }
 
 void zs_srf_edge_master_deviation(int continuity, const nq_surface* srf, int edgeNo,
                                   const nq_surface* master, const nq_curve* pcrv, double t0,
-                                  double t1, int twoWay, double* maxDist, double* maxAngle) {
+                                  double t1, int twoWay, double* maxDist, double* maxAngle,
+                                  int leastSteps) {
   *maxDist = *maxAngle = 0;
   if (!srf || !master || !pcrv || !isEdge(edgeNo)) return;
   const int along = directionOf(edgeNo);
   const OwnedCurve line = edgeLine(srf, edgeNo, domainOf(srf, along));
   const Side edge{entityOf(line, srf), {0, 1}}, target{entityOf(pcrv, master), {t0, t1}};
   const int detail = std::max(srf->nsu * srf->degu, along == 1 ? srf->nsv * srf->degv : 0);
-  Deviation deviation{std::max(kLeastSteps, 2 * detail), continuity > 0};
+  Deviation deviation{std::max({kLeastSteps, leastSteps, 2 * detail}), continuity > 0};
   deviation.measure(target, edge);
   if (twoWay) deviation.measure(edge, target);
   *maxDist = deviation.distance;

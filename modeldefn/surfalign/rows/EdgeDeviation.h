@@ -7,14 +7,16 @@
 
 // Measures both ways against the first there is of: the whole contact curve *contact, the curve
 // pcrv from t0 to t1, the master's edge from t0 to t1. The master is a surface or a face.
+// The samples are twice the degree to a span, unless `leastSteps` asks for more.
 void zs_srf_align_careful_fit_check(const nq_ob* master, const nq_surface* srf, int edgeNo,
                                     int continuity, int masterEdgeNo, const nq_curve* pcrv,
                                     double t0, double t1, nq_curve* const* contact, double* maxDist,
-                                    double* maxAngle);
+                                    double* maxAngle, int leastSteps = 0);
 // From the curve on the master to the edge and, with `twoWay`, back.
 void zs_srf_edge_master_deviation(int continuity, const nq_surface* srf, int edgeNo,
                                   const nq_surface* master, const nq_curve* pcrv, double t0,
-                                  double t1, int twoWay, double* maxDist, double* maxAngle);
+                                  double t1, int twoWay, double* maxDist, double* maxAngle,
+                                  int leastSteps = 0);
 void zs_clamp_to_interval(double a, double b, double* t);  // a and b in any order
 
 // 1 when both have the same degree and clamped knots along the edge, and weights without effect.

@@ -26,6 +26,9 @@ class Length {
     for (int k = 0; k < m_b.n; ++k)
       if (m_b.knot(k) < m_b.knot(k + 1)) m_spans.push_back(k);
     m_tol = (tol > 0 ? tol : 1e-9 * polygon) / std::max<size_t>(m_spans.size(), 1);
+    // Below the rounding of the coordinates the speed is noise, and halving would never end.
+    for (const nq_cnd* node = s->first; node && node->crd; node = node->next)
+      m_tol = std::max(m_tol, 1e-13 * nq_v_len(node->crd, s->dim));
   }
 
   const SplineArrays& spline() const { return m_b; }

@@ -9,6 +9,13 @@ using std::numbers::pi;
 
 constexpr double O[3] = {}, X[3] = {1, 0, 0}, Y[3] = {0, 1, 0}, Z[3] = {0, 0, 1};
 
+TEST(CurveMeasuring, APointAwayFromTheOriginHasNoLength) {
+  const double P[3] = {100.1, 0.3, 1.4};
+  Spline s(nq_Bez_get(4, 0, 0, 3));
+  for (nq_cnd* node = s->first; node; node = node->next) nq_V_copy(P, node->crd, 3);
+  EXPECT_NEAR(nq_len_bs(s, 0, nullptr), 0, 1e-11);
+}
+
 TEST(CurveMeasuring, Circle) {
   Spline s(nq_bs_carc_ang(O, Z, 2, X, 0, 2 * pi, 3));
   int status = 0;

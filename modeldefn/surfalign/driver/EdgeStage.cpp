@@ -1,0 +1,150 @@
+#include "modeldefn/surfalign/driver/EdgeStage.h"
+
+#include <numbers>
+
+#include "modeldefn/surfalign/columns/ArmTools.h"
+#include "modeldefn/surfalign/columns/MasterPull.h"
+#include "modeldefn/surfalign/curvefit/RowPull.h"
+#include "modeldefn/surfalign/driver/EntryPaths.h"
+#include "modeldefn/surfalign/rows/EdgeDeviation.h"
+#include "modeldefn/surfalign/rows/RowBlend.h"
+#include "modeldefn/surfalign/rows/TurnedSurface.h"
+
+namespace surfalign {
+namespace {
+
+constexpr int kRefinedColumns = 20;
+constexpr int kFinishingRounds = 10;
+constexpr int kLeastMeasuringSteps = 150;  // most of them fall between the stations of a fit
+
+// In degrees: arms nearer than the first need no snap, those farther than the second get none, and
+// those at the ends must agree already.
+constexpr double kTightAngle = 0.1, kLooseAngle = 10, kEndAngle = 0.01;
+
+void zs_srf_refine_u_to_20_CVs(nq_surface* surface) {
+  const int missing = kRefinedColumns - surface->degu - surface->nsu;
+  for (int i = 1; i <= missing; ++i)
+    nq_srf_add_knu(Interval{}.at(i, missing + 1), 1, surface, NQ_tol_knot);
+}
+
+// Aligns a suppler copy and lets the slave follow it, which keeps its knots and their spacing.
+bool tryFittedAlignment(const AlignJob& job, nq_surface* slave) {
+  if ((job.mode != kToEdge && job.mode != kToCurve) || slave->degu < 3 ||
+      slave->degu + slave->nsu > kRefinedColumns)
+    return false;
+  const OwnedSurface refined = copyOf(slave), fitted = copyOf(slave);
+  zs_srf_refine_u_to_20_CVs(refined);
+  OwnedCurve none;
+  if (zs_align_srf_edge_dispatch(job, refined, none) != kAligned) return false;
+  zs_align_slaveSrf_to_fitSrf(fitted, refined, job.continuity, false);
+  if (job.careful > 1 && !measureEdge(job, fitted).within(job)) return false;
+  nq_srf_transfer(fitted, slave);
+  return true;
+}
+
+// Lets an aligned slave follow the master's control net, unless that loses a tolerance that careful
+// fitting has reached.
+bool tryMasterNet(const AlignJob& job, nq_surface* slave) {
+  const OwnedSurface following = copyOf(slave);
+  if (!zs_align_srf_quick_path(job, kFollowMasterColumns, following) &&
+      !zs_align_srf_quick_path(job, kFollowMasterHull, following))
+    return false;
+  if (job.careful > 1 && !measureEdge(job, following).within(job) &&
+      measureEdge(job, slave).within(job))
+    return false;
+  nq_srf_transfer(following, slave);
+  return true;
+}
+
+// Whether the slave's first two rows nearly, but not quite, continue those of the master's strip.
+bool zs_align_CV_pos_tan_check(const ControlNet& net, const ControlNet& strip, double distTol) {
+  double distance = 0, angle = 0, endAngle = 0;
+  for (int i = 0; i < net.count(0); ++i) {
+    const Column own = columnOf(net, i), other = columnOf(strip, i);
+    const double degrees =
+        sineBetween(unit(own.arm(1)), unit(other.arm(1))) * 180 / std::numbers::pi;
+    distance = std::max(distance, (own[0] - other[0]).length());
+    angle = std::max(angle, degrees);
+    if (i == 0 || i == net.count(0) - 1) endAngle = std::max(endAngle, degrees);
+  }
+  const bool tight = distance < std::max(0.01 * distTol, NQ_tol_dist) && angle < kTightAngle;
+  return !tight && distance < distTol && angle < kLooseAngle && endAngle < kEndAngle;
+}
+
+bool zs_align_snap_CVs_to_master_edge(const AlignJob& job, nq_surface* slave) {
+  if (job.continuity == 0 || job.ends[0] == kFreeEnd || job.ends[1] == kFreeEnd) return false;
+  const OwnedSurface strip = masterStrip(job.surface, job.masterEdge, job.edgeRange, slave);
+  if (!strip || !sameLayout(strip, slave, 1)) return false;
+  const ControlNet net(slave), master(strip);
+  if (!zs_align_CV_pos_tan_check(net, master, job.distTol)) return false;
+  for (int i = 0; i < net.count(0); ++i) {
+    const Vec edge = master.point(i, 0), line = unit(columnOf(master, i).arm(1));
+    setColumn(net, i, {{edge, edge + ((net.point(i, 1) - edge) * line) * line}}, 1);
+  }
+  nq_boxdel(slave);
+  return true;
+}
+
+// For results that have the slave's own knots.
+void finish(const AlignJob& job, nq_surface* slave) {
+  const zs_alignSlider& options = *job.options;
+  const auto pull = [&] {
+    zs_align_pull_CVs_to_masterSrf(slave, job.master, job.continuity, kFinishingRounds, &options);
+  };
+  const bool shapesArms = job.mode == kToEdge || job.mode == kToEdgeByParameter || job.toCurve() ||
+                          (job.mode == kToNearest && options.mode == kToNearest);
+  if (shapesArms && !options.armLensLocked &&
+      zs_align_correct_srf_CV_armLens(slave, job.continuity, &options))
+    pull();
+  if (zs_align_snap_CVs_to_master_edge(job, slave)) pull();
+}
+
+EdgeGap measureAgainstSurface(const AlignJob& job, const nq_surface* slave, int steps) {
+  EdgeGap gap;
+  for (double u : Interval{}.divide(steps)) {
+    const Vec point = pointAt(slave, u, 0);
+    const std::optional<Vec> uv = closestPlace(job.surface, point);
+    if (!uv) continue;
+    gap.distance = std::max(gap.distance, (pointAt(job.surface, uv->x, uv->y) - point).length());
+    if (job.continuity > 0)
+      gap.angle = std::max(
+          gap.angle, cross(normalAt(job.surface, uv->x, uv->y), normalAt(slave, u, 0)).length());
+  }
+  return gap;
+}
+
+}  // namespace
+
+int zs_srf_align_srf_edge0(const AlignJob& job, nq_surface* slave, OwnedCurve& contact) {
+  const OwnedSurface before = copyOf(slave);
+  bool quick = zs_align_srf_quick_path(job, kCopyMasterColumns, slave);
+  const bool fitted = !quick && tryFittedAlignment(job, slave);
+  if (!quick && !fitted)
+    if (const int failure = zs_align_srf_edge_dispatch(job, slave, contact)) return failure;
+  if (job.options->fitSrfInUse)
+    zs_align_restore_POS_to_preAlign(job.continuity, job.master, slave, job.options, nullptr);
+  if (!quick && !job.firstQuickStageOnly) quick = tryMasterNet(job, slave);
+  if (job.careful == 1 || fitted || quick) finish(job, slave);
+  if (job.mode == kRefitOnly) return kAligned;
+  blendInto(before, slave, job.continuity, *job.options);
+  nq_srf_transfer(before, slave);
+  return kAligned;
+}
+
+EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave) {
+  const int steps = std::max(kLeastMeasuringSteps, 4 * slave->degu * slave->nsu);
+  if (!job.toEdge() && !job.toCurve()) return measureAgainstSurface(job, slave, steps);
+  const Interval& range = job.toCurve() ? job.curveRange : job.edgeRange;
+  EdgeGap gap;
+  zs_srf_align_careful_fit_check(job.master, slave, 0, job.continuity, job.masterEdge,
+                                 job.toCurve() ? job.uvCurve : nullptr, range.t0, range.t1, nullptr,
+                                 &gap.distance, &gap.angle, steps);
+  return gap;
+}
+
+void blendInto(nq_surface* before, nq_surface* aligned, int continuity, const zs_alignSlider& o) {
+  zs_align_update_CVs_then_blend(before, aligned, o.blendOn, o.blendRows, o.blendKeepRows,
+                                 o.blendPower, continuity, 0, nullptr, nullptr);
+}
+
+}  // namespace surfalign

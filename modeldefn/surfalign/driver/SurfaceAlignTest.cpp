@@ -1,0 +1,352 @@
+#include "modeldefn/surfalign/TestJoints.h"
+#include "modeldefn/surfalign/columns/ArmTools.h"
+#include "modeldefn/surfalign/driver/SurfaceAlign.h"
+#include "modeldefn/surfalign/rows/TurnedSurface.h"
+#include "nq/nq_topo.h"
+
+namespace surfalign::test {
+namespace {
+
+// The master's curvature is up to 0.01 and its rate 2e-4.
+constexpr Joint kTolerance = {1e-3, 1e-4, 1e-4, 1e-5};
+
+struct Call {
+  OwnedSurface master = hillMaster(), slave = hillSlave();
+  const nq_ob* face = nullptr;  // in place of the master
+  int edge = 0, continuity = 2, passCode = -1, careful = 10;
+  double distTol = kTolerance[0], angleTol = kTolerance[1];
+  int ends[2] = {};
+  int mode = kToEdge, twoStage = 0;
+  Vec direction{0, 0.2, 2};
+  int masterEdge = 2, armScale = 0;
+  OwnedCurve uvCurve;
+  Interval stretch;
+  zs_alignSlider options;
+  double fraction = 0;
+  OwnedCurve contact;
+  double distance = 0, angle = 0;
+
+  int run() {
+    contact.reset();
+    return zs_srf_align_srf(face ? face : master.get(), slave, edge, continuity, passCode, careful,
+                            100, distTol, angleTol, ends, mode, twoStage, Numbers(direction),
+                            masterEdge, armScale, uvCurve, stretch.t0, stretch.t1, &options,
+                            fraction, contact.address(), &distance, &angle);
+  }
+
+  // For the modes that land inside the master, the slave overlaps it.
+  void overlap() {
+    master = surfaceLike([](double u, double v) { return hill(1.2 * u - 0.1, 1.3 * v); }, 5, 2, 1);
+    uvCurve = uvLine(0.1, 0.76, 0.9, 0.78);
+  }
+
+  void expectMet(double slack = 1) {
+    ASSERT_EQ(run(), kAligned);
+    const Joint joint = measureJoint(master, slave, edge);
+    for (int order = 0; order <= continuity; ++order)
+      EXPECT_LT(joint[order], slack * kTolerance[order]) << "order " << order;
+    EXPECT_GT(distance, 0.9 * joint[0] - 1e-7);
+    if (continuity > 0) {
+      EXPECT_NEAR(angle, joint[1], 0.1 * joint[1] + 1e-6);
+    }
+  }
+
+  Vec arm(double u) const { return evaluate(slave, u, 0, 1).v; }
+};
+
+TEST(SurfaceAlign, MeetsEveryEdgeInBothDirections) {
+  for (int i = 0; i < 16; ++i) {
+    SCOPED_TRACE(i);
+    Call call;
+    call.edge = i % 4;
+    call.masterEdge = i / 4;
+    call.continuity = 3 - (i + i / 4) % 2;
+    zs_srf_map_edgeNo_to_edge0(2, call.master);
+    if (i % 3 == 0) nq_srf_rev_dir_u(call.master);
+    zs_srf_undo_map_edgeNo_to_edge0(call.masterEdge, call.master);
+    zs_srf_undo_map_edgeNo_to_edge0(call.edge, call.slave);
+    setDomain(call.master, {2, 5}, {2, 5});
+    setDomain(call.slave, {-0.3, 0.7}, {10, 30});
+    call.stretch = i % 3 == 0 ? Interval{5, 2} : Interval{2, 5};
+    const auto before = pointsOf(call.master);
+    call.expectMet();
+    EXPECT_EQ(pointsOf(call.master), before);
+    EXPECT_EQ(domainOf(call.slave, 0).t0, -0.3);
+    EXPECT_EQ(domainOf(call.slave, 1).t1, 30);
+  }
+}
+
+TEST(SurfaceAlign, EveryModeReachesEveryContinuity) {
+  for (int mode = kToNearest; mode <= kToFittedCurve; ++mode)
+    for (int continuity = 0; continuity <= 3; ++continuity) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << " G" << continuity);
+      Call call;
+      call.mode = mode;
+      call.continuity = continuity;
+      if (mode < kToEdge || mode >= kToCurve) call.overlap();
+      call.expectMet();
+      EXPECT_EQ(bool(call.contact), mode < kToEdge);
+    }
+}
+
+TEST(SurfaceAlign, RationalSurfaces) {
+  for (int mode : {kToNearest, kToEdge, kToEdgeByParameter})
+    for (int which = 1; which <= 3; ++which) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << " weights " << which);
+      Call call;
+      call.mode = mode;
+      call.continuity = 3;
+      if (mode == kToNearest) call.overlap();
+      if (which & 1) call.master = withWeights(call.master);
+      if (which & 2) call.slave = withWeights(call.slave);
+      call.expectMet();
+    }
+}
+
+TEST(SurfaceAlign, ReportsWhatOneRoundLeaves) {
+  for (int mode : {kToNearest, kAlongDirection, kToEdge, kToEdgeByParameter, kToFittedCurve}) {
+    SCOPED_TRACE(mode);
+    Call call;
+    call.slave = hillSlave(3, 1);
+    call.mode = mode;
+    call.careful = 0;
+    if (mode < kToEdge || mode >= kToCurve) call.overlap();
+    ASSERT_EQ(call.run(), kAligned);
+    const Joint joint = measureJoint(call.master, call.slave);
+    EXPECT_EQ(call.slave->nsu, 1);
+    EXPECT_GT(joint[0], kTolerance[0]);
+    EXPECT_LT(joint[0], 0.3);
+    EXPECT_NEAR(call.distance, joint[0], 0.02 * joint[0]);
+    EXPECT_NEAR(call.angle, joint[1], 0.02 * joint[1]);
+  }
+}
+
+TEST(SurfaceAlign, MixedModes) {
+  for (int mode : {kToNearest, kAlongDirection, kToEdge, kToCurve})
+    for (double fraction : {0.5, 1.0}) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << " fraction " << fraction);
+      Call call;
+      call.mode = mode;
+      call.fraction = fraction;
+      if (mode != kToEdge) call.overlap();
+      call.expectMet();
+    }
+}
+
+TEST(SurfaceAlign, SecondStageMovesOnlyAlongItsDirections) {
+  for (int twoStage : {1, 2}) {
+    SCOPED_TRACE(twoStage);
+    Call call;
+    call.mode = kToEdgeByParameter;
+    call.slave = hillSlave(4, 12);
+    call.twoStage = twoStage;
+    call.continuity = 3;
+    call.careful = 1;
+    const OwnedSurface before = copyOf(call.slave);
+    call.expectMet(10);
+    for (int depth = 1; depth <= 3; ++depth) {
+      const Vec old = rowPoints(before, depth)[7], uv = footOn(before, old);
+      const Vec way = unit(rowPoints(call.slave, depth)[7] - old);
+      EXPECT_LT(
+          cross(way, twoStage == 1 ? unit(call.direction) : normalAt(before, uv.x, uv.y)).length(),
+          twoStage == 2 && depth == 3 ? 0.05 : 1e-6);
+    }
+  }
+}
+
+TEST(SurfaceAlign, ContactCurveLiesUnderTheEdge) {
+  for (int mode : {kToNearest, kAlongDirection})
+    for (int byFit : {0, 1}) {
+      Call call;
+      call.overlap();
+      call.mode = mode;
+      call.options.contactByFit = byFit;
+      ASSERT_EQ(call.run(), kAligned);
+      const OwnedSpline edge = weightedRow(call.slave, 0, 0);
+      const auto image = [&](double t) {
+        const Vec uv = pointAt(call.contact.get(), t);
+        return pointAt(call.master, uv.x, uv.y);
+      };
+      EXPECT_LT(largestAlong([&](double t) { return distanceTo(edge, image(t)); }), 3e-3);
+      EXPECT_LT(distance(image(0), at(edge, 0)), 3e-3);
+    }
+}
+
+TEST(SurfaceAlign, EndConditionsSteerTheSides) {
+  const auto sideOf = [](const Call& call) { return unit(call.arm(1)); };
+  Call free;
+  const Vec own = sideOf(free), parameterLine = unit(evaluate(free.master, 1, 1, 1).v);
+  const Vec normal = normalAt(free.master, 1, 1);
+  free.expectMet();
+  EXPECT_LT(distance(sideOf(free), unit(across(own, normal))), 0.01);
+  EXPECT_GT(distance(sideOf(free), parameterLine), 0.05);
+
+  for (int condition : {kFollowParameterLine, kFollowBoundary})
+    for (int armScale : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << condition << " " << armScale);
+      Call call;
+      const krNQ::Owned<nq_face> face(nq_face_srf(nq_srf_copy(call.master)));
+      face->rev = 1;
+      call.face = face;
+      call.ends[0] = call.ends[1] = condition;
+      call.armScale = armScale;
+      call.expectMet(3);
+      EXPECT_LT(distance(sideOf(call), parameterLine), 1e-6);
+      EXPECT_EQ(call.ends[0], condition == kFollowBoundary ? kFollowBoundaryFully : condition);
+    }
+
+  Call turned;
+  turned.options.endAngleOn[1] = 1;
+  turned.options.endAngle[1] = 10;
+  turned.expectMet();
+  EXPECT_NEAR(std::acos(sideOf(turned) * sideOf(free)), 10 * kPi / 180, 0.01);
+}
+
+TEST(SurfaceAlign, BoundaryOfASkewedFaceIsFollowed) {
+  Call call;
+  call.overlap();
+  call.mode = kToCurve;
+  call.uvCurve = uvLine(0, 0.7, 1, 0.8);
+  call.ends[0] = call.ends[1] = kFollowBoundary;
+  call.expectMet();
+  EXPECT_LT(distance(unit(call.arm(1)), unit(evaluate(call.master, 1, 0.8, 1).v)), 1e-6);
+}
+
+TEST(SurfaceAlign, ArmsGetTheirLengths) {
+  for (int isLength : {0, 1}) {
+    Call call;
+    call.options = {
+        .tanArmMode = 1, .tanArmLenIsAbs = isLength, .kArmMode = 2, .kArmLen = {13, 15}};
+    call.options.tanArmLen[0] = isLength ? 5 : 1.5;
+    call.options.tanArmLen[1] = isLength ? 6 : 1.5;
+    const OwnedSurface before = copyOf(call.slave);
+    const double middle = call.arm(0.5).length();
+    call.expectMet();
+    for (int end : {0, 1}) {
+      const double unit = isLength ? 1 : zs_srf_align_srf_get_tan_CV_armLen(before, 0, end);
+      EXPECT_NEAR(zs_srf_align_srf_get_tan_CV_armLen(call.slave, 0, end),
+                  unit * call.options.tanArmLen[end], 1e-6);
+      EXPECT_NEAR(zs_srf_align_srf_get_k_CV_armLen(call.slave, 0, end), call.options.kArmLen[end],
+                  0.01);
+    }
+    if (!isLength) {
+      EXPECT_NEAR(call.arm(0.5).length(), 1.5 * middle, 0.01 * middle);
+    }
+  }
+}
+
+TEST(SurfaceAlign, ArmsFollowALaw) {
+  Call call;
+  const OwnedSpline law = curveLike([](double t) { return Vec(3 + 2 * t, 0, 0); }, 1, 1);
+  call.options = {.tanArmMode = 2, .tanArmLens = law, .kArmMode = 1};
+  call.careful = 1;
+  call.expectMet(10);
+  const ControlNet net(call.slave);
+  EXPECT_NEAR(columnOf(net, 5).tangentLength(), 4, 1e-3);
+}
+
+TEST(SurfaceAlign, RowsBehindAreBlended) {
+  for (int continuity : {1, 3}) {
+    Call call;
+    call.continuity = continuity;
+    call.careful = 1;
+    call.options = {.blendOn = 1, .blendRows = 1, .blendPower = 1};
+    const OwnedSurface before = copyOf(call.slave);
+    ASSERT_EQ(call.run(), kAligned);
+    const auto way = [&](int depth) {
+      return rowPoints(call.slave, depth)[4] - rowPoints(before, depth)[4];
+    };
+    EXPECT_LT(distance(way(continuity + 1), way(continuity) / 2), 1e-9);
+    EXPECT_LT(way(continuity + 2).length(), 1e-9);
+    EXPECT_EQ(call.options.blendOn, 1);
+  }
+}
+
+TEST(SurfaceAlign, KeepsTheEdgeOfAFitSurface) {
+  Call first, second;
+  first.mode = kToEdgeByParameter;
+  first.careful = second.careful = 1;
+  second.distTol = 0.01;
+  ASSERT_EQ(first.run(), kAligned);
+  second.options.fitSrf = first.slave;
+  second.expectMet(10);
+  EXPECT_LT(zs_srf_measure_CV_movment(first.slave, second.slave, 0, 0), 1e-12);
+  EXPECT_EQ(second.options.fitSrfCopy, nullptr);
+}
+
+TEST(SurfaceAlign, RetriesWhenTheSlaveStandsAtRightAngles) {
+  Call call;
+  call.master = surfaceLike(plane);
+  call.slave = surfaceLike([](double u, double v) { return Vec(100 * u, 80, 30 * v); });
+  call.expectMet();
+  EXPECT_GT(call.arm(0.5).y, 29);
+}
+
+TEST(SurfaceAlign, RefitTakesTheMastersKnotsOrRefuses) {
+  Call call;
+  call.mode = kRefitOnly;
+  const OwnedSurface before = copyOf(call.slave);
+  ASSERT_EQ(call.run(), kAligned);
+  EXPECT_TRUE(sameLayout(call.slave, call.master, 0));
+  EXPECT_LT(gap(call.slave, before), 0.05);
+
+  call.master = surfaceLike(plane, 1, 1, 1);
+  const auto points = pointsOf(call.slave);
+  EXPECT_EQ(call.run(), kNoFit);
+  EXPECT_EQ(pointsOf(call.slave), points);
+}
+
+TEST(SurfaceAlign, ContinuesTheMastersNetExactly) {
+  const OwnedSurface master = cylinder(100, kPi / 2, 50), slave = cylinder(101, kPi / 2, 40);
+  for (int raise = 0; raise < 2; ++raise) nq_srf_deg_up(slave, 1), nq_srf_deg_up(master, 1);
+  nq_translate(slave, Numbers({0, 0, 51}));
+  double distance, angle;
+  ASSERT_EQ(zs_srf_align_srf_master_CV(master, slave, 0, 2, 0, 0, 2, domainOf(master, 0).t0,
+                                       domainOf(master, 0).t1, &distance, &angle),
+            kAligned);
+  const Joint joint = measureJoint(master, slave);
+  for (int order = 0; order <= 2; ++order) EXPECT_LT(joint[order], 1e-8);
+  EXPECT_NEAR(zs_srf_align_srf_get_tan_CV_armLen(slave, 0, 1), 40 / 3.0, 1e-9);
+}
+
+TEST(SurfaceAlign, BadInputChangesNothing) {
+  const std::function<void(Call&)> spoilers[] = {
+      [](Call& c) { c.master.reset(); },
+      [](Call& c) { c.edge = 4; },
+      [](Call& c) { c.masterEdge = -1; },
+      [](Call& c) { c.continuity = 4; },
+      [](Call& c) { c.passCode = 0; },
+      [](Call& c) { c.mode = kToCurve; },
+      [](Call& c) { c.mode = kAlongDirection, c.direction = {}; },
+      [](Call& c) { c.twoStage = 1, c.direction.x = NAN; },
+      [](Call& c) {
+        c.stretch = {0.5, 0.5};
+      },
+      [](Call& c) {
+        c.stretch = {2, 3};
+      },
+      [](Call& c) { c.stretch.t1 = NAN; },
+      [](Call& c) { c.distTol = NAN; },
+      [](Call& c) { c.fraction = HUGE_VAL; },
+      [](Call& c) { c.options.tanArmMode = 2; },
+      [](Call& c) { c.options.kNFactor = NAN; },
+      [](Call& c) { c.master->first->crd[1] = NAN; },
+  };
+  for (const auto& spoil : spoilers) {
+    Call call;
+    const auto before = pointsOf(call.slave);
+    spoil(call);
+    EXPECT_EQ(call.run(), kInvalidInput) << &spoil - spoilers;
+    EXPECT_EQ(pointsOf(call.slave), before);
+  }
+  for (int mode : {kToNearest, kAlongDirection}) {  // the slave lies beside the master
+    Call call;
+    call.mode = mode;
+    const auto before = pointsOf(call.slave);
+    EXPECT_EQ(call.run(), kNoMasterPoint);
+    EXPECT_EQ(pointsOf(call.slave), before);
+  }
+}
+
+}  // namespace
+}  // namespace surfalign::test

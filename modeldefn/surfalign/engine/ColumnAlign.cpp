@@ -1,0 +1,195 @@
+#include "modeldefn/surfalign/engine/ColumnAlign.h"
+
+#include "modeldefn/surfalign/curve/ArmShaping.h"
+#include "modeldefn/surfalign/rows/ControlPointRows.h"
+#include "modeldefn/surfalign/rows/LineSearch.h"
+#include "nq/nq_intersect.h"
+
+// The column is carried to its point on the master, its tangent arm is laid into the tangent plane,
+// and the curvature point, which follows the arm, is raised to the master's normal curvature.
+
+namespace surfalign {
+namespace {
+
+int normalSignOf(const nq_ob* master) {
+  nq_face* face;
+  nq_surface* surface;
+  return zs_srfobj_face_and_srf(master, &face, &surface);
+}
+
+double touchingDistance(const AlignJob& job) { return std::max(job.distTol / 2, NQ_tol_dist); }
+
+// The master's own cross curve, mirrored at the edge and scaled.
+Column mirroredColumn(const MasterPoint& master, int edge, double scale, const EndFactors& factors,
+                      double curvatureFactor) {
+  const Vec first = partialAlong(outwardAcross(edge), master);
+  const Vec second = secondPartialAlong(outwardAcross(edge), master);
+  const Vec bend = across(second, unit(first));
+  const Vec mirrored = curvatureFactor * bend - (second - bend);
+  return factors.pointsFor({master.P, scale * first, scale * scale * mirrored});
+}
+
+}  // namespace
+
+MasterDirection outwardAcross(int edge) {
+  constexpr MasterDirection kOutward[] = {kMinusV, kPlusU, kPlusV, kMinusU};
+  return kOutward[edge];
+}
+
+Vec partialAlong(MasterDirection direction, const MasterPoint& at) {
+  const Vec& partial = direction <= kMinusU ? at.Su : at.Sv;
+  return direction == kMinusU || direction == kMinusV ? -partial : partial;
+}
+
+Vec secondPartialAlong(MasterDirection direction, const MasterPoint& at) {
+  return direction <= kMinusU ? at.Suu : at.Svv;
+}
+
+ColumnAligner::ColumnAligner(const AlignJob& job, const nq_surface* slave)
+    : m_job(job), m_slave(slave), m_sign(normalSignOf(job.master)), m_map(job, slave) {}
+
+ColumnAligner::~ColumnAligner() { nq_spa_tr_del(m_tree); }
+
+int ColumnAligner::zs_align_CV_column_to_master(const ColumnPlan& plan, Station& station) {
+  m_crossCurve.reset(nq_bs_srf_u(station.u, m_slave, m_crossCurve.release()));
+  const EndFactors factors(m_crossCurve.get());
+  Column& column = station.column = firstColumnOf(m_crossCurve);
+
+  const std::optional<CurvePoint> place = match(station.u, column[0]);
+  if (!place) return kNoMasterPoint;
+  const MasterPoint master(m_job.surface, place->point, m_sign);
+  station.uv = master.uv;
+  station.normal = master.N;
+  if (m_job.mode == kAlongDirection) return alignAlongDirection(master, factors, station);
+
+  const Vec move = master.P - column[0];
+  if (m_job.toEdge() || m_job.toCurve()) {
+    station.edgeDirection = unit(master.tangentFor(place->derivative));
+  } else {
+    if (!(across(move, master.N).length() < touchingDistance(m_job))) return kNoMasterPoint;
+    station.edgeDirection = unit(across(evaluate(m_slave, station.u, 0, 1).u, master.N));
+  }
+  column.translate(move);
+  if (const int failure = aimTangent(plan, master, factors, station)) return failure;
+  turnAndBend(plan, master, factors, station);
+  zs_align_slider_adjust_end_CVs(*m_job.options, station.u, factors, m_job.columnDepth(),
+                                 plan.bendsSideways ? std::nullopt : std::optional(master.N),
+                                 column);
+  return kAligned;
+}
+
+std::optional<CurvePoint> ColumnAligner::match(double u, const Vec& point) {
+  if (m_job.toEdge() || m_job.toCurve()) return m_map.find(u);
+  const std::optional<Vec> place = m_job.mode == kAlongDirection
+                                       ? placeAlongDirection(point)
+                                       : closestPlace(m_job.surface, point);
+  if (!place) return std::nullopt;
+  return CurvePoint{*place, {}};
+}
+
+// Behind a first stage that has put the edge on an edge or a curve, that is where it stays.
+std::optional<Vec> ColumnAligner::placeAlongDirection(const Vec& point) {
+  Numbers P(point), D(m_job.direction), uv;
+  bool found = false;
+  const int firstMode = m_job.options->mode;
+  if (firstMode == kAlongDirection) {
+    krNQ::Owned<nq_ob> spare;
+    nq_csx* hits = nullptr;
+    const double bound = touchingDistance(m_job);
+    found = nq_x_ray_srf_eps(P, D, m_job.surface, 1, bound, &m_tree, spare.address(), &hits) == 0 &&
+            zs_hits_pick_nearest(hits, bound, uv);
+    nq_db_csxdl_eps(&hits);
+  } else if (firstMode >= kToEdge && firstMode <= kRefitThenToEdge) {
+    found = !zs_srf_edge_closest_to_line(P, D, m_job.surface, m_job.masterEdge, m_job.edgeRange.t0,
+                                         m_job.edgeRange.t1, uv);
+  } else if (firstMode == kToCurve || firstMode == kToFittedCurve) {
+    found = !zs_pcrv_closest_to_line(P, D, m_job.surface, m_job.uvCurve, m_job.curveRange.t0,
+                                     m_job.curveRange.t1, uv);
+  }
+  return found ? std::optional(uv.vector()) : std::nullopt;
+}
+
+int ColumnAligner::alignAlongDirection(const MasterPoint& master, const EndFactors& factors,
+                                       Station& station) const {
+  const Vec &D = m_job.direction, &N = master.N;
+  if (!(std::abs(D * N) >= NQ_tol_mach10)) return kNoMasterPoint;
+  const auto toHeight = [&](const Vec& V, double height) { return (height - V * N) / (D * N) * D; };
+  const Vec alongEdge = evaluate(m_slave, station.u, 0, 1).u;
+  station.edgeDirection = unit(alongEdge + toHeight(alongEdge, 0));
+
+  Column& column = station.column;
+  column.translate(((master.P - column[0]) * D) * D);
+  column[1] += toHeight(column.arm(1), 0);
+  if (m_job.continuity < 2) return kAligned;
+  const double curvature = m_job.options->kNFactor * master.curvatureAlong(column.arm(1));
+  column[2] += toHeight(column.arm(2), factors.heightFor(curvature, column.arm(1)));
+  return kAligned;
+}
+
+int ColumnAligner::aimTangent(const ColumnPlan& plan, const MasterPoint& master,
+                              const EndFactors& factors, Station& station) const {
+  Column& column = station.column;
+  if (m_job.scalesArms()) {
+    column =
+        mirroredColumn(master, m_job.masterEdge, plan.armScale, factors, m_job.options->kNFactor);
+    return kAligned;
+  }
+
+  std::optional<Vec> arm;
+  if (plan.direction != kNoDirection)
+    arm = column.tangentLength() * unit(partialAlong(plan.direction, master));
+  else if (m_job.toEdge() || m_job.toCurve())
+    arm = ownTangent(station);
+  else
+    arm = across(column.arm(1), master.N);
+  if (!arm) return kAtRightAnglesToMaster;
+  const Vec before = std::exchange(column[1], column[0] + *arm);
+  if (m_job.continuity < 2) return kAligned;
+
+  const std::optional<Vec> curvaturePoint =
+      m_job.options->tanDirRule == 0
+          ? zs_align_rotate_and_scale_CV2(true, master.N, column, before)
+          : zs_align_transport_CV2(station.edgeDirection, column, before);
+  if (!curvaturePoint) return kNoFit;
+  column[2] = *curvaturePoint;
+  return kAligned;
+}
+
+std::optional<Vec> ColumnAligner::ownTangent(const Station& station) const {
+  int& rule = m_job.options->tanDirRule;
+  const Vec square = cross(station.normal, station.edgeDirection);
+  Vec arm = station.column.arm(1);
+  if (rule == 0 || rule == 2) {
+    const Vec own = normalAt(m_slave, station.u, 0);
+    if (!(std::abs(own * station.normal) >= NQ_tol_mach10)) return std::nullopt;
+    arm -= (arm * station.normal) / (own * station.normal) * own;
+  }
+  if (rule == 2) rule = arm * square >= 0 ? -1 : 1;
+  if (rule != 0) arm = rule < 0 ? square : -square;
+  return station.column.tangentLength() * unit(arm);
+}
+
+void ColumnAligner::turnAndBend(const ColumnPlan& plan, const MasterPoint& master,
+                                const EndFactors& factors, Station& station) const {
+  Column& column = station.column;
+  const auto sideOf = [&](const Vec& arm) {
+    return unit(across(station.edgeDirection, unit(arm)));
+  };
+  const double angle = std::lerp(plan.angle[0], plan.angle[1], station.u);
+  const Vec tangent = unit(column.arm(1)), side = sideOf(tangent);
+  for (int depth = 1; angle != 0 && depth <= 2; ++depth)
+    column[depth] = column[0] + turned(column.arm(depth), tangent, side, angle);
+  if (m_job.continuity < 2) return;
+
+  const Vec arm = column.arm(1);
+  const auto bendTowards = [&](const Vec& direction, double curvature) {
+    column[2] += (factors.heightFor(curvature, arm) - column.arm(2) * direction) * direction;
+  };
+  const zs_alignSlider& options = *m_job.options;
+  bendTowards(master.N, options.kNFactor * master.curvatureAlong(arm));
+  if (plan.bendsSideways)
+    bendTowards(sideOf(arm), options.kSideFactor * std::lerp(plan.sideCurvature[0],
+                                                             plan.sideCurvature[1], station.u));
+}
+
+}  // namespace surfalign

@@ -1,0 +1,144 @@
+#include "modeldefn/surfalign/engine/Engine.h"
+
+#include <numbers>
+
+#include "modeldefn/surfalign/columns/MasterPull.h"
+#include "modeldefn/surfalign/curve/ArmShaping.h"
+#include "modeldefn/surfalign/engine/ContactCurve.h"
+#include "modeldefn/surfalign/engine/EndDirections.h"
+#include "modeldefn/surfalign/engine/FitStage.h"
+#include "modeldefn/surfalign/engine/SlaveRefit.h"
+#include "modeldefn/surfalign/rows/RowBlend.h"
+
+namespace surfalign {
+namespace {
+
+constexpr int kLeastStations = 100;
+
+class Sampler {
+ public:
+  Sampler(const AlignJob& job, const nq_surface* slave)
+      : m_job(job), m_options(*job.options), m_slave(slave), m_aligner(job, slave) {}
+
+  // At equal steps. The ends come first, because the others interpolate what those record.
+  int sample(int count, std::vector<Station>& stations) {
+    stations.assign(count, {});
+    for (int i = 0; i < count; ++i) stations[i].u = Interval{}.at(i, count - 1);
+    forgetRecordedArms(m_options);
+    const int rule = m_options.tanDirRule;
+    int result = makePlan();
+    for (int k = 0; k < count && result == kAligned; ++k)
+      result = m_aligner.zs_align_CV_column_to_master(m_plan, stations[k == 0   ? 0
+                                                                       : k == 1 ? count - 1
+                                                                                : k - 1]);
+    m_options.tanDirRule = rule;
+    return result;
+  }
+
+  const zs_stationMap& map() const { return m_aligner.map(); }
+
+ private:
+  int condition(int end) const { return m_job.continuity == 0 ? kFreeEnd : m_job.ends[end]; }
+  bool hasGivenSideCurvature(int end) const {
+    return condition(end) == kFreeEnd && m_options.endSideOn[end];
+  }
+
+  int makePlan() {
+    if (m_job.mode == kAlongDirection) return kAligned;
+    if (m_job.toEdge() && !m_options.quickEdgePass)
+      m_plan.direction = outwardAcross(m_job.masterEdge);
+    if (m_job.toCurve() && condition(0) == kFollowParameterLine &&
+        condition(1) == kFollowParameterLine)
+      m_plan.direction = zs_align_master_dir_vote(m_job, m_slave);
+    if (m_job.scalesArms() && m_job.continuity > 0) {
+      const std::optional<double> scale = zs_align_end_arm_scale(m_job, m_slave);
+      if (!scale) return kNoFit;
+      m_plan.armScale = *scale;
+    }
+
+    bool sideways = false;
+    for (int end : {0, 1}) {
+      if (const int failure = findAngle(end)) return failure;
+      sideways |= condition(end) >= kFollowBoundary || hasGivenSideCurvature(end);
+    }
+    if (!sideways || m_job.continuity < 2) return kAligned;
+    for (int end : {0, 1})
+      if (const int failure = findSideCurvature(end)) return failure;
+    m_plan.bendsSideways = true;
+    return kAligned;
+  }
+
+  // With the end turned as far as the plan says by now.
+  int measureEnd(int end, EndDirection& found) {
+    Station station;
+    station.u = end;
+    if (const int failure = m_aligner.zs_align_CV_column_to_master(m_plan, station)) return failure;
+    found = zs_align_end_direction(m_job, m_slave, condition(end), m_plan.direction, station);
+    return kAligned;
+  }
+
+  int findAngle(int end) {
+    EndDirection found;
+    if (const int failure = measureEnd(end, found)) return failure;
+    m_plan.angle[end] = found.angle;
+    if (condition(end) == kFreeEnd && m_job.continuity > 0 && m_options.endAngleOn[end])
+      m_plan.angle[end] += m_options.endAngle[end] * std::numbers::pi / 180;
+    return kAligned;
+  }
+
+  int findSideCurvature(int end) {
+    EndDirection found{.sideCurvature = m_options.endSideFactor[end]};
+    const int result = hasGivenSideCurvature(end) ? kAligned : measureEnd(end, found);
+    m_plan.sideCurvature[end] = found.sideCurvature;
+    return result;
+  }
+
+  const AlignJob& m_job;
+  zs_alignSlider& m_options;
+  const nq_surface* m_slave;
+  ColumnAligner m_aligner;
+  ColumnPlan m_plan;
+};
+
+}  // namespace
+
+int zs_align_srf_engine(const AlignJob& job, nq_surface* slave, OwnedCurve& contact) {
+  const zs_alignSlider& options = *job.options;
+  // An earlier stage has put the edge in its place.
+  if (job.mode == kToNearest && options.mode >= kToEdge)
+    return zs_align_pull_CVs_along_srf_normals(slave, job.master, job.continuity, kThoroughRounds,
+                                               &options) == 0
+               ? kAligned
+               : kNoMasterPoint;
+
+  if (job.mode == kRefitThenToEdge || job.mode == kRefitOnly) {
+    if (!zs_align_refit_to_master_edge(slave, job.surface, job.masterEdge, job.edgeRange,
+                                       searchTolerance(slave)))
+      return kNoFit;
+    if (job.mode == kRefitOnly) return kAligned;
+  }
+
+  Sampler sampler(job, slave);
+  std::vector<Station> stations;
+  const int count = std::max(kLeastStations, 2 * slave->degu * slave->nsu);
+  if (const int failure = sampler.sample(count, stations)) return failure;
+  if (job.mode != kAlongDirection && options.armLensLocked)
+    zs_align_xsections_flatten_rows(stations, job.continuity);
+  const OwnedSurface fit = zs_align_fit_stage(job, slave, sampler.map(), stations);
+  if (!fit) return kNoFit;
+  zs_align_update_CVs_then_blend(slave, fit, 0, 0, 0, 0, job.continuity, 0, nullptr, nullptr);
+
+  if (job.mode != kToNearest && (job.mode != kAlongDirection || options.mode != kAlongDirection))
+    return kAligned;
+  contact = contactCurveOf(job, slave, stations);
+  return contact ? kAligned : kNoMasterPoint;
+}
+
+int alignedEndColumns(const AlignJob& job, const nq_surface* slave, std::array<Column, 2>& ends) {
+  std::vector<Station> stations;
+  const int result = Sampler(job, slave).sample(2, stations);
+  ends = {stations[0].column, stations[1].column};
+  return result;
+}
+
+}  // namespace surfalign

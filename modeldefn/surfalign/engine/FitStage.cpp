@@ -1,0 +1,231 @@
+#include "modeldefn/surfalign/engine/FitStage.h"
+
+#include <numbers>
+
+#include "modeldefn/fillet/fit/SurfaceFit.h"
+#include "modeldefn/fillet/rails/OneRail.h"
+#include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
+#include "modeldefn/surfalign/curvefit/EntityFit.h"
+#include "modeldefn/surfalign/rows/PointFit.h"
+#include "modeldefn/surfalign/rows/RowBlend.h"
+#include "modeldefn/surfalign/rows/TurnedSurface.h"
+
+// Two fits, both least squares. The row fit keeps the slave's knots and weights and can take over a
+// given edge row. The fillet fit treats the stations as cross-sections and adds knots, but knows no
+// weights; so a slave whose weights vary along the edge has its spans halved here.
+
+namespace surfalign {
+namespace {
+
+constexpr double kRowSmoothing = 0.1;
+constexpr int kFootSteps = 3;  // a station lies near the fit at its own parameter
+constexpr int kAllKnots = 2;
+
+class FitStage {
+ public:
+  FitStage(const AlignJob& job, const nq_surface* slave, std::vector<Station>& stations)
+      : m_job(job), m_slave(slave), m_stations(stations) {}
+
+  OwnedSurface run(const zs_stationMap& map) {
+    const bool once = m_job.careful == 1;
+    if (m_slave->degu == 1) return rowFit(m_slave);
+    if (m_job.edgeByParameter())
+      if (const OwnedSpline row = zs_master_edge_row_matching()) {
+        OwnedSurface fit = rowFit(m_slave, row);
+        if (once || zs_align_fit_deviation(fit).within(m_job)) return fit;
+      }
+    if (weightsVary(m_slave, m_job.columnDepth())) return refinedRowFit();
+    if (once && m_job.mode == kAlongDirection) return rowFit(m_slave);
+    if (once && map.fittedEdge()) return rowFit(m_slave, map.fittedEdge());
+    if (once && m_job.edgeByParameter())
+      if (const OwnedSpline row = zs_align_master_edge_row_fit()) return rowFit(m_slave, row);
+    return filletFit(m_job.careful, std::max(m_job.fitCount, m_slave->nsu));
+  }
+
+ private:
+  // ---- Row fit
+
+  // What is fitted is the way that each row has to go. So the smoothing leaves alone what is in
+  // place already, and when all ways have one direction, the control points move along it too.
+  OwnedSurface rowFit(const nq_surface* start, const nq_spline* edgeRow = nullptr) const {
+    const double smoothing = m_job.mode == kAlongDirection ? kLightSmoothing : kRowSmoothing;
+    OwnedSurface fit = copyOf(start);
+    const ControlNet net(fit);
+    std::vector<double> parameters;
+    for (const Station& station : m_stations) parameters.push_back(station.u);
+    for (int depth = 0; depth <= m_job.columnDepth(); ++depth) {
+      std::vector<Vec> points = rowPoints(fit, depth);
+      if (depth == 0 && edgeRow) {
+        points = controlPoints(edgeRow);
+      } else {
+        const OwnedSpline row = weightedRow(fit, 0, depth);
+        std::vector<Vec> ways;
+        for (const Station& station : m_stations)
+          ways.push_back(station.column[depth] - pointAt(row.get(), station.u));
+        if (!fitToPoints(row, ways, parameters, {.smoothing = smoothing})) return {};
+        for (int i = 0; const Vec& way : controlPoints(row)) points[i++] += way;
+      }
+      for (int i = 0; i < net.count(0); ++i) store(points[i], net.at(i, depth));
+    }
+    nq_boxdel(fit);
+    return fit;
+  }
+
+  OwnedSurface refinedRowFit() const {
+    OwnedSurface fit = rowFit(m_slave);
+    // Two stations to a span keep the fit determined.
+    const int mostSpans = std::min(m_job.fitCount, int(m_stations.size()) / 2);
+    for (int pass = 1; fit && pass < m_job.careful; ++pass) {
+      const std::vector<double> breaks = breaksOf(weightedRow(fit, 0, 0));
+      if (fit->nsu + int(breaks.size()) - 1 > mostSpans ||
+          zs_align_fit_deviation(fit).within(m_job))
+        break;
+      for (size_t i = 1; i < breaks.size(); ++i)
+        nq_srf_add_knu((breaks[i - 1] + breaks[i]) / 2, 1, fit, NQ_tol_knot);
+      fit = rowFit(fit);
+    }
+    return fit;
+  }
+
+  EdgeGap zs_align_fit_deviation(const nq_surface* fit) const {
+    if (!fit) return {HUGE_VAL, 1};
+    const OwnedSpline edge = weightedRow(fit, 0, 0);
+    EdgeGap gap;
+    for (const Station& station : m_stations) {
+      const Foot foot = refineFoot(entityOf(edge), station.column[0], station.u, {}, kFootSteps);
+      gap.distance = std::max(gap.distance, foot.distance);
+      gap.angle = std::max(gap.angle, cross(normalAt(fit, foot.t, 0), station.normal).length());
+    }
+    return gap;
+  }
+
+  // ---- Edge rows from the master
+
+  OwnedSurface strip() const {
+    return masterStrip(m_job.surface, m_job.masterEdge, m_job.edgeRange, m_slave);
+  }
+
+  OwnedSpline zs_master_edge_row_matching() const {
+    const OwnedSurface master = strip();
+    return master && sameLayout(master, m_slave, 0) ? weightedRow(master, 0, 0) : OwnedSpline();
+  }
+
+  // The best of four ways to put the slave's knots on the master's edge.
+  OwnedSpline zs_align_master_edge_row_fit() {
+    const OwnedSurface master = strip();
+    if (!master) return {};
+    const OwnedSpline target = weightedRow(master, 0, 0), own = weightedRow(m_slave, 0, 0);
+    const zs_crvEntity entity = entityOf(target);
+    OwnedSpline best;
+    double least = HUGE_VAL;
+    const auto consider = [&](OwnedSpline row, double error) {
+      if (!row || pointCount(row) != pointCount(own) || !(error < least)) return;
+      best = std::move(row);
+      least = error;
+    };
+    for (int mode = kFitByParameter; mode <= kFitByLengthAndTurning && least > NQ_tol_dist;
+         ++mode) {
+      double error = HUGE_VAL;
+      OwnedSpline row(zs_fit_crvEntity_to_bs_struct(&entity, 0, 1, own, mode, &error));
+      consider(std::move(row), error);
+    }
+    if (least > NQ_tol_dist)
+      if (const OwnedSurface fit = filletFit(1, m_slave->nsu)) {
+        insertKnotsOf(m_slave, 0, fit);
+        consider(weightedRow(fit, 0, 0), zs_align_fit_deviation(fit).distance);
+      }
+    if (best && m_job.continuity > 0) moveStationsOnto(best);
+    return best;
+  }
+
+  // Nothing moves unless they stay in order.
+  void moveStationsOnto(const nq_spline* row) {
+    std::vector<Station> moved = m_stations;
+    for (size_t i = 1; i < moved.size(); ++i) {
+      Station& station = moved[i];
+      if (i + 1 < moved.size())
+        station.u =
+            refineFoot(entityOf(row), station.column[0], moved[i - 1].u, {}, kRefineSteps).t;
+      if (!(station.u > moved[i - 1].u + NQ_tol_knot)) return;
+      station.column.translate(pointAt(row, station.u) - station.column[0]);
+    }
+    m_stations = std::move(moved);
+  }
+
+  // ---- Fillet fit
+
+  // Side 0 holds the slave, whose knots the fit starts from, and the master; both are only read.
+  msf::OwnedHeader makeHeader() const {
+    nq_ob* const surfaces[] = {const_cast<nq_surface*>(m_slave), const_cast<nq_ob*>(m_job.master)};
+    const int flags[2] = {};
+    zs_msf_header* header = nullptr;
+    const int status =
+        msf::initOneRail({.kind = msf::kPlain,
+                          .side = {.nSrfs = 2, .srfs = surfaces, .flags = flags},
+                          .reset = 1,
+                          .dist_tol = m_job.distTol,
+                          .angle_tol = m_job.continuity > 0 ? m_job.angleTol : std::numbers::pi,
+                          .fit = {}},
+                         &header);
+    msf::OwnedHeader owned(header);
+    if (status < 0) return {};
+
+    const int depth = m_job.columnDepth();
+    header->xsectType = zs_msf_get_freeform_xsectType(depth - 1, 0, 0);
+    for (const Station& station : m_stations)
+      zs_msf_add_xsection(header,
+                          zs_msf_new_xsection(station.u, -1, depth, header->multiSrf[0]->last(),
+                                              nullptr, Numbers(station.uv), nullptr, nullptr,
+                                              flatten(station.column).data()),
+                          nullptr);
+    return owned;
+  }
+
+  OwnedSurface filletFit(int passes, int mostSpans) const {
+    const msf::OwnedHeader header = makeHeader();
+    const msf::FitOptions options{.split_mode = msf::kSplitAtSideKnots,
+                                  .split_side = kAllKnots,
+                                  .pass_max = passes,
+                                  .u_max = mostSpans,
+                                  .u_degree = m_slave->degu,
+                                  .join_mode = 0};
+    const bool endDerivatives = m_job.mode != kAlongDirection && m_job.mode != kToEdgeByParameter;
+    if (msf::fitSurfaces(header.get(), options, endDerivatives, nullptr) != 1) return {};
+    OwnedSurface fit(std::exchange(header->filSrf->first->srf, nullptr));
+    return fit && fit->degu == m_slave->degu ? std::move(fit) : OwnedSurface();
+  }
+
+  const AlignJob& m_job;
+  const nq_surface* m_slave;
+  std::vector<Station>& m_stations;
+};
+
+}  // namespace
+
+OwnedSurface zs_align_fit_stage(const AlignJob& job, const nq_surface* slave,
+                                const zs_stationMap& map, std::vector<Station>& stations) {
+  return FitStage(job, slave, stations).run(map);
+}
+
+void zs_align_xsections_flatten_rows(std::span<Station> stations, int continuity) {
+  if (continuity < 1 || stations.size() < 2) return;
+  const Column &first = stations.front().column, &last = stations.back().column;
+  const auto planeNormal = [&](int depth) {
+    return unit(across(first.arm(1) + last.arm(1), unit(last[depth] - first[depth])));
+  };
+  const Vec normal1 = planeNormal(1), normal2 = planeNormal(2);
+  for (Station& station : stations.subspan(1, stations.size() - 2)) {
+    Column& column = station.column;
+    const Vec tangent = unit(column.arm(1));
+    if (!(std::abs(tangent * normal1) > NQ_tol_machsqrt)) continue;
+    const double scale = (first[1] - column[0]) * normal1 / (column.arm(1) * normal1);
+    column[1] = column[0] + scale * column.arm(1);
+    if (continuity < 2) continue;
+    column[2] += (scale * scale - 1) * across(column.arm(2), tangent);
+    if (std::abs(tangent * normal2) > NQ_tol_machsqrt)
+      column[2] += (first[2] - column[2]) * normal2 / (tangent * normal2) * tangent;
+  }
+}
+
+}  // namespace surfalign

@@ -1,0 +1,199 @@
+#include "modeldefn/surfalign/extend/Extension.h"
+
+#include "modeldefn/surfalign/driver/SurfaceAlign.h"
+#include "modeldefn/surfalign/extend/CutBack.h"
+#include "modeldefn/surfalign/extend/RowJoining.h"
+#include "modeldefn/surfalign/rows/TurnedSurface.h"
+
+// A ruled strip is aligned to the edge with the two amounts as its arms. That gives every row of
+// control points a length, to which the continued last span is then cut.
+
+using namespace surfalign;
+
+namespace {
+
+constexpr int kFarEdge = 1, kNearEdge = 3;  // of the surface, and of an extension
+constexpr double kLeastShare = 0.01;        // keeps a pinched side's tangent for the alignment
+
+// Along v = vmin and v = vmax.
+struct Reach {
+  double parameter[2], distance[2];
+
+  bool pinched(int side) const { return distance[side] == 0; }
+  double meanEnd() const { return 1 + std::abs(parameter[0] + parameter[1]) / 2; }
+};
+
+std::optional<Reach> reachOf(const nq_surface* surface, int mode, double f, double g) {
+  if (mode < kCutByLength || mode > kCutByParameter) return std::nullopt;
+  const std::vector<double> breaks = breaksOf(weightedRow(surface, 0, 0));
+  Reach reach{{f, g}, {}};
+  for (int side : {0, 1}) {
+    const double speed = evaluate(surface, 1, side, 1).u.length();
+    if (!(speed > NQ_tol_mach10)) return std::nullopt;
+    if (mode == kCutByLength) reach.parameter[side] /= speed;
+    if (mode == kCutByEndSpan) reach.parameter[side] *= 1 - breaks[breaks.size() - 2];
+    reach.distance[side] = speed * reach.parameter[side];
+    if (std::abs(reach.distance[side]) < NQ_tol_dist) reach.distance[side] = 0;
+  }
+  if (reach.pinched(0) && reach.pinched(1)) return std::nullopt;
+  return reach;
+}
+
+int rowAt(const ControlNet& net, int side, int depth = 0) {
+  return side == 0 ? depth : net.count(1) - 1 - depth;
+}
+
+void zs_xtd_strip_pinch_side(nq_surface* strip, int side, const nq_surface* surface) {
+  const ControlNet net(strip);
+  const Vec corner = pointAt(surface, 1, side), normal = normalAt(surface, 1, side);
+  for (int i : {0, 1}) store(corner, net.at(i, rowAt(net, side)));
+  const int next = rowAt(net, side, 1);
+  store(corner + across(net.point(1, next) - corner, normal), net.at(1, next));
+}
+
+OwnedSurface makeStrip(const nq_surface* surface, const Reach& reach) {
+  const OwnedSpline edge = weightedRow(surface, kFarEdge, 0);
+  OwnedSurface strip(nq_srf_rule(edge, edge, 0, 1, 0));
+  if (!strip) return {};
+  const ControlNet net(strip), own(surface);
+  for (int j = 0; j < net.count(1); ++j)
+    store(2.0 * net.point(0, j) - Vec(own.inRow(kFarEdge, 1, j)), net.at(1, j));
+  reclassify(strip);
+
+  zs_alignSlider options{.tanArmMode = 1, .tanArmLen = {reach.distance[0], reach.distance[1]}};
+  if (alignEdgeToEdge(surface, strip, {kNearEdge, 1, kFarEdge, {}}, options) != kAligned) return {};
+  for (int side : {0, 1})
+    if (reach.pinched(side)) zs_xtd_strip_pinch_side(strip, side, surface);
+  return strip;
+}
+
+bool hasPositiveWeights(const nq_surface* surface) {
+  const ControlNet net(surface);
+  for (int i = 0; i < net.count(0); ++i)
+    for (int j = 0; j < net.count(1); ++j)
+      if (!(net.weight(i, j) > 0)) return false;
+  return true;
+}
+
+struct Continued {
+  OwnedSurface piece;        // not aligned
+  std::vector<double> ends;  // the surface's parameter at the end of each row
+};
+
+std::optional<Continued> continueSpan(const nq_surface* surface, const nq_surface* strip,
+                                      const Reach& reach, bool byLength) {
+  const Interval added{1, 1 + std::max(reach.parameter[0], reach.parameter[1])};
+  OwnedSurface whole = copyOf(surface), piece;
+  if (nq_srf_xtd_u_right(whole, added.t1) != 0 ||
+      nq_srf_div(1, 1, whole.address(), piece.address()) != 0 || !isSound(piece.get()) ||
+      !hasPositiveWeights(piece))
+    return std::nullopt;
+  setDomain(piece, {}, {});
+
+  const ControlNet lengths(strip);
+  std::vector<double> ends;
+  for (int j = 0; j < lengths.count(1); ++j) {
+    const OwnedSpline row = weightedRow(piece, 0, j);
+    const double length = (lengths.point(1, j) - lengths.point(0, j)).length();
+    const double speed = evaluate(row.get(), 0).derivative.length();
+    const double share = length == 0 || speed < NQ_tol_dist ? 0
+                         : byLength ? zs_bs_param_at_distance(row, length, false)
+                                    : length / speed;
+    ends.push_back(added.at(share));
+    const bool isSide = j == 0 || j == lengths.count(1) - 1;
+    nq_bs_xtd_right(row, share == 0 || (isSide && reach.pinched(j != 0))
+                             ? std::max(share, kLeastShare)
+                             : share);
+    zs_srf_row_CVs_copy(row, 0, piece, j);
+  }
+  return Continued{std::move(piece), std::move(ends)};
+}
+
+// Rows that are cut to different lengths have lost the continuity between them.
+bool alignPiece(nq_surface* piece, const nq_surface* surface, const Reach& reach) {
+  zs_alignSlider options;
+  const EdgeToEdge how{.edge = kNearEdge,
+                       .continuity = std::min(piece->degu - 1, 2),
+                       .masterEdge = kFarEdge,
+                       .stretch = {},
+                       .mode = kToEdge,
+                       .ends = kFreeEnd,
+                       .armScale = 0};
+  if (alignEdgeToEdge(surface, piece, how, options) != kAligned) return false;
+  const ControlNet net(piece);
+  for (int side : {0, 1})
+    for (int i = 1; reach.pinched(side) && i < net.count(0); ++i)
+      store(net.point(0, rowAt(net, side)), net.at(i, rowAt(net, side)));
+  return true;
+}
+
+struct Request {
+  bool pieceOnly, refitRows, strip, bothEnds;
+  int mode;
+  double f, g;
+};
+
+// For each row; empty on failure.
+std::vector<double> endParameters(const nq_surface* surface, const Request& request) {
+  const std::optional<Reach> reach = reachOf(surface, request.mode, request.f, request.g);
+  const OwnedSurface strip = reach ? makeStrip(surface, *reach) : OwnedSurface();
+  if (!strip) return {};
+  const auto continued = continueSpan(surface, strip, *reach, request.mode == kCutByLength);
+  return continued ? continued->ends : std::vector<double>();
+}
+
+OwnedSurface continuedWhole(OwnedSurface surface, const Request& request) {
+  const std::vector<double> ends = endParameters(surface, request);
+  std::vector<double> starts;
+  if (request.bothEnds) {
+    const OwnedSurface reversed = copyOf(surface);
+    nq_srf_rev_dir_u(reversed);
+    setDomain(reversed, {}, {});
+    for (double end : endParameters(reversed, request)) starts.push_back(1 - end);
+  }
+  if (ends.empty() || (request.bothEnds && starts.empty())) return {};
+  continueRows(surface, starts, ends);
+  return surface;
+}
+
+OwnedSurface zs_xtd_build_extension(OwnedSurface surface, const Request& request) {
+  if (!request.pieceOnly && !request.strip && !request.refitRows)
+    return continuedWhole(std::move(surface), request);
+  const std::optional<Reach> reach = reachOf(surface, request.mode, request.f, request.g);
+  OwnedSurface extension = reach ? makeStrip(surface, *reach) : OwnedSurface();
+  if (!extension) return {};
+
+  double end = 1;  // of the whole
+  if (!request.strip) {
+    auto continued = continueSpan(surface, extension, *reach, request.mode == kCutByLength);
+    if (!continued || !alignPiece(continued->piece, surface, *reach)) return {};
+    extension = std::move(continued->piece);
+    end = continued->ends[0];
+  }
+  setDomain(extension, {1, reach->meanEnd()}, {});
+  if (request.pieceOnly) return extension;
+
+  for (int degree = extension->degu; degree < surface->degu; ++degree) nq_srf_deg_up(extension, 0);
+  zs_xtd_join_rows(surface, extension, request.refitRows);
+  setDomain(surface, {0, end}, {});
+  return surface;
+}
+
+}  // namespace
+
+int zs_srf_xtd_nonP_pos(const nq_surface* srf, int pieceOnly, int refitRows, int strip,
+                        int bothEnds, int mode, double f, double g, nq_surface** result) {
+  if (result) *result = nullptr;
+  if (!result || !isSound(srf) || !std::isfinite(f + g) || (pieceOnly && strip != 0 && strip != 1))
+    return -1;
+  if (std::min(f, g) < -NQ_tol_mach10 && (std::max(f, g) > NQ_tol_mach10 || !pieceOnly || !strip))
+    return -1;
+  OwnedSurface surface = copyOnUnitSquare(srf);
+  clampKnots(surface);
+  OwnedSurface extended = zs_xtd_build_extension(
+      std::move(surface), {pieceOnly != 0, refitRows != 0, strip != 0, bothEnds != 0, mode, f, g});
+  if (!isSound(extended.get()) || !hasPositiveWeights(extended)) return -1;
+  reclassify(extended);
+  *result = extended.release();
+  return 0;
+}

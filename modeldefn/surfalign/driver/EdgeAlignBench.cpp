@@ -21,9 +21,11 @@ using namespace surfalign::test;
 int main() {
   constexpr double kDistance = 1e-3, kAngle = 1e-3, kCurvature = 0.01;
   const OwnedSurface master = surfaceLike(hill, 3, 9, 5);
-  const OwnedSurface slave = surfaceLike(
-      [](double u, double v) { return hill(u, 1 + v / 2) + Vec(0, 0.4, 0.5 + 3 * v * u); }, 3, 17,
-      5);
+  // It overlaps the master's edge, since the plate has to project that onto it.
+  const auto shape = [](double u, double v) {
+    return hill(1.02 * u - 0.01, 0.99 + v / 2) + Vec(0, 0, 0.5 + 3 * v * u);
+  };
+  const OwnedSurface slave = surfaceLike(shape, 3, 17, 5);
 
   OwnedSurface aligned;
   const auto ours = [&] {

@@ -37,7 +37,7 @@ OwnedSpline zs_xtd_row_align_end(const nq_spline* row, const nq_spline* extensio
   options.tanArmLen[0] = span > NQ_tol_dist ? leg * grown / span : leg;
   OwnedSpline aligned(nq_bs_copy(row));
   int sense = kChooseSense;
-  const int continuity = std::min({extension->deg, 2, pointCount(row) - 2});  // the start stays
+  const int continuity = std::min(row->deg - 1, 2);  // the points before the last span stay
   zs_crv_align_crv(aligned, 1, extension, domainOf(extension).t1, continuity, kKeepOwnShape, &sense,
                    &options);
   return aligned;

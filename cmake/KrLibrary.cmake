@@ -40,6 +40,7 @@ function(kr_library name)  # then the libraries it links
     target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/${layer})
   endif()
   target_link_libraries(${name} PUBLIC ${ARGN})
+  target_compile_features(${name} PUBLIC cxx_std_20)
   if(NOT KR_SANITIZE)  # the sanitizers' own symbols come with the program
     target_link_options(${name} PRIVATE -Wl,--no-undefined)
   endif()

@@ -1,0 +1,95 @@
+// The shapes of a kettle, in millimetres. The modelling functions work on records of the kernel and
+// know nothing of models.
+#include "examples/show/Kettle.h"
+
+#include <numbers>
+
+#include "examples/show/show.h"
+#include "krNQ/Owned.h"
+#include "modeldefn/curves/create_b_spline_curve.h"
+#include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/rolling/RollingFillet.h"
+#include "modeldefn/fillet/stages/SurfaceLists.h"
+#include "modeldefn/fillet/tube/TubeFromCurve.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+
+namespace show {
+namespace {
+
+using krLinear::Point;
+using krNQ::OwnedSpline;
+using krNQ::OwnedSurface;
+using Points = std::initializer_list<Point>;
+
+constexpr double kTolerance = 0.01, kAngleTolerance = 0.005;  // millimetres and radians
+constexpr double kBaseRadius = 102, kBaseHeight = 14, kRimRadius = 52, kRimHeight = 150;
+
+OwnedSpline splineNear(Points points) {
+  krModelDefn::control_points polygon;
+  for (const Point& point : points) polygon.append(new krModelDefn::cartesian_point(point));
+  const int degree = std::min(3, polygon.size() - 1);
+  return OwnedSpline(
+      create_quasi_uniform_b_spline_curve(polygon, degree, false, {})->getSpline().toNQ());
+}
+
+// About the z axis. The outside is on the left of the profile, seen from the front.
+OwnedSurface revolved(Points profile) {
+  const double origin[3] = {}, axis[3] = {0, 0, -1};  // the kernel turns left-handed
+  int error;
+  return OwnedSurface(
+      nq_srf_rev_seg_fit(splineNear(profile), origin, axis, 0, 2 * std::numbers::pi, 0, 0, &error));
+}
+
+Shape shapeOf(const nq_srfl* surfaces) {
+  if (!surfaces) throw Failure("The kettle can't be modelled.");
+  Shape shape;
+  const nq_srfs* entry = surfaces->first;
+  for (int i = 0; i < surfaces->n; ++i, entry = entry->next) shape.emplace_back(entry->srf);
+  return shape;
+}
+
+Shape shapeOf(const OwnedSurface& surface) { return {krNQ::nqCompactSurface(surface)}; }
+
+Shape tube(Points path, double firstRadius, double lastRadius) {
+  const krNQ::OwnedCurve curve(nq_crv_bs(splineNear(path).release()));
+  const OwnedSpline radius(nq_bs_line_2pt(&firstRadius, &lastRadius, 1));
+  return shapeOf(
+      krNQ::Owned(zs_tube_from_crv(curve, firstRadius, radius, /*fit_u_degree*/ 3, 0, 0, 0,
+                                   /*closed*/ 1, kTolerance, /*degree*/ 5, /*spans*/ 8, 0, 0)));
+}
+
+// What a ball leaves behind as it rolls along the corner between two surfaces. It trims neither.
+Shape fillet(nq_ob* first, nq_ob* second, double radius) {
+  const int flip = 0;
+  const msf::FitOptions fit;
+  zs_msf_header* header = nullptr;
+  zs_msf(1, &first, &flip, 1, &second, &flip, 0, kTolerance, kAngleTolerance, radius, nullptr,
+         /*chordType*/ 0, 0, /*xsectType*/ 0, nullptr, 0, 0, fit.split_mode, fit.split_side,
+         fit.split_dist, fit.pass_max, fit.u_max, fit.u_degree, fit.join_mode, fit.bez_spans,
+         /*clip*/ 0, nullptr, &header);
+  const msf::OwnedHeader owner(header);
+  zs_msf_rev_filSrf_in_u(header);  // so that it faces the ball
+  return shapeOf(header->filSrf);
+}
+
+}  // namespace
+
+Kettle::Kettle() {
+  const OwnedSurface wall =
+      revolved({{kRimRadius, 0, kRimHeight}, {78, 0, 135}, {102, 0, 75}, {92, 0, 25}, {80, 0, 5}});
+  const OwnedSurface floor = revolved({{60, 0, kBaseHeight}, {kBaseRadius, 0, kBaseHeight}});
+  base = shapeOf(floor);
+  base.emplace_back(revolved({{kBaseRadius, 0, kBaseHeight}, {kBaseRadius, 0, 0}}));
+  body = shapeOf(wall);
+  collar = fillet(floor, wall, 6);
+  handle = tube(
+      {{-62, 0, 128}, {-100, 0, 200}, {-50, 0, 250}, {50, 0, 250}, {100, 0, 200}, {62, 0, 128}}, 7,
+      7);
+  spout = tube({{-70, 0, 55}, {-135, 0, 55}, {-115, 0, 135}, {-165, 0, 152}}, 19, 8);
+  lid = shapeOf(revolved({{0, 0, 172}, {20, 0, 172}, {42, 0, 165}, {kRimRadius, 0, kRimHeight}}));
+  knob = shapeOf(
+      revolved({{0, 0, 202}, {10, 0, 202}, {22, 0, 192}, {2, 0, 178}, {9, 0, 170}, {0, 0, 170}}));
+}
+
+}  // namespace show

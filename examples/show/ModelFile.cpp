@@ -1,0 +1,92 @@
+// From a model file to scene nodes: the model's surfaces are tessellated twice, and each of its
+// leaves becomes a part with these two levels of detail.
+#include "Components/NacreneExt/NacreneAssetInstance.h"
+#include "examples/show/show.h"
+#include "modelbase/lod/mesh_data.h"
+#include "modelbase/lod/tessellation_settings.h"
+#include "modelbase/material/layered_shader.h"
+#include "modelbase/model/model.h"
+#include "modelbase/model/tovra_mesh.h"
+#include "modelbase/scene/scene_graph.h"
+#include "modelbase/scene/scene_node_kinds.h"
+#include "modelbase/scene/traverse_mesh_data.h"
+#include "modelbase/style/render_info.h"
+#include "modelbase/tpf/tpf_read_model.h"
+#include "scene/assets/NacreneParameterGroup.h"
+
+namespace show {
+namespace {
+
+using namespace krModelDefn;
+
+constexpr double kCentimetre = 0.01;  // in metres
+
+// The material's asset if it has one, else its colour.
+Material materialOf(const scene_node& node) {
+  const layered_shader* shader = node.getLayeredShader(true);
+  if (const surface_material* first = shader ? shader->getFirstShader() : nullptr)
+    if (auto* asset = dynamic_cast<NacreneExt::NacreneAssetInstance*>(first->getAsset().get()))
+      return new krScene::NacreneParameterGroup(asset->getAssetInstance()->copy());
+  float color[4] = {0.6f, 0.6f, 0.62f};
+  extract_surfaceRenderInfo(&node, true).getColour(color);
+  return makePlainMaterial(color[0], color[1], color[2]);
+}
+
+class PartCollector : public traverse_mesh_data {
+ public:
+  explicit PartCollector(model& source)
+      : traverse_mesh_data(&source, source.sceneGraph.getGraph(), all_details, true, false) {
+    setTargetUnitMagnitude(kCentimetre);
+    enableInvisibleCulling(true);
+  }
+
+  // The levels of one leaf come in a row, the coarsest first.
+  void processMeshData(entity_spline_fit*, mesh_data* data, int level, int) override {
+    if (level == 0) {
+      const scene_node& node = *getPath()->getNode();
+      m_part = addPart(*product, node.getName() ? node.getName()->asIString() : u"unnamed",
+                       getTransform().getMatrix(), materialOf(node));
+    }
+    Meshes meshes;
+    for (int i = 0; data && i < data->getNumMesh(); ++i) meshes.append(data->getMesh(i)->getMesh());
+    m_part->insertChild(makeMeshNode(meshes));
+  }
+
+  const Reference<krScene::Group> product = makeNode<krScene::Group>();
+
+ private:
+  Reference<krScene::LodGroup> m_part;
+};
+
+// Neighbouring triangles meet at no more than that angle, and leave the surfaces by no more than
+// that length, which keeps the outlines of flat faces round.
+bool tessellate(model& source, const IString& level, double degrees, double deviation) {
+  tessellation_settings* settings =
+      source.tessellationSettings.createTessellationSettings(new label(level));
+  settings->setNormalTolerance(degrees);
+  settings->setChordalDeviation(deviation);
+  return source.lod.createLevel(settings);
+}
+
+}  // namespace
+
+Reference<krScene::Group> readModelFile(const IString& file) {
+  const std::string name = file.asUTF8();
+  const Reference<tpf_read_model> reader = new tpf_read_model(file);
+  const Reference<model> source = reader->readModel();
+  if (!source) throw Failure(name + " is no model file, or a damaged one.");
+
+  say(u"Tessellating");
+  const scene_graph* graph = source->sceneGraph.getGraph();
+  if (!graph || !graph->getRootNode()) throw Failure(name + " has no surfaces.");
+  const double size = graph->getRootNode()->getBoundingBox().size().asVector().length();
+  if (!tessellate(*source, u"coarse", 30, size / 500) ||
+      !tessellate(*source, u"fine", 6, size / 10000))
+    throw Failure(name + " can't be tessellated.");
+  PartCollector collector(*source);
+  collector.traverse();
+  if (collector.product->childCount() == 0) throw Failure(name + " has no surfaces.");
+  return collector.product;
+}
+
+}  // namespace show

@@ -1,0 +1,174 @@
+// What makes a picture of a product: a sky that lights it and shows in it, a sun, a ground that
+// takes its shadow, and the darkness of its corners, which is computed once.
+#include <algorithm>
+#include <cmath>
+
+#include "examples/show/show.h"
+#include "krOS/Filename.h"
+#include "scene/occlusion/AmbientOcclusionAlg.h"
+#include "support/images/HdrFile.h"
+
+namespace show {
+namespace {
+
+using krLinear::Point;
+using krLinear::Vector;
+using krScene::Node;
+using krSupport::Parameter;
+
+const krLinear::Normal kToSun(0.35, 0.3, 1), kToEye(-0.35, 1, 0.42);  // a scene's front faces +y
+constexpr double kFieldOfView = 0.42;                                 // radians, from bottom to top
+
+// Of a photographer's studio: a grey floor, dark walls that brighten upwards, and three soft lamps.
+// u runs round the horizon and v from the zenith down, both from 0 to 1.
+float brightness(float u, float v) {
+  constexpr struct {
+    float u, v, width, height, light;
+  } kLamps[] = {{0.65f, 0.27f, 0.07f, 0.1f, 4},
+                {0.96f, 0.33f, 0.03f, 0.13f, 3},
+                {0.3f, 0.2f, 0.1f, 0.06f, 3}};
+  float light = v < 0.5f ? std::lerp(0.8f, 0.1f, 2 * v) : std::lerp(0.55f, 0.3f, 2 * v - 1);
+  for (const auto& lamp : kLamps) {
+    const float away =
+        std::max(std::abs(u - lamp.u) / lamp.width, std::abs(v - lamp.v) / lamp.height);
+    light += lamp.light * std::clamp(6 * (1 - away), 0.f, 1.f);
+  }
+  return light;
+}
+
+void saveSky(const IString& file) {
+  constexpr int kColumns = 1024, kRows = 512;
+  krSupport::HdrFile picture;
+  picture.create(kColumns, kRows);
+  float* pixel = picture.getRawData();
+  for (int y = 0; y < kRows; ++y)
+    for (int x = 0; x < kColumns; ++x, pixel += 3)
+      std::fill_n(pixel, 3, brightness((x + 0.5f) / kColumns, (y + 0.5f) / kRows));
+  if (!picture.save(file, true)) throw Failure(file.asUTF8() + std::string(" can't be written."));
+}
+
+// The LodGroup of each part.
+template <class Call>
+void forEachPart(const krScene::Group& product, Call call) {
+  for (const Reference<Node>& place : product.getChildren()) call(place->getChild(0));
+}
+
+// A LodGroup knows its box only once it has been drawn, so its finest level is asked.
+krLinear::Range3d boxOf(const krScene::Group& product) {
+  krLinear::Range3d box;
+  forEachPart(product, [&](const Reference<Node>& part) {
+    box.unite(part->getChildren().back()->updateBoundingBox(false));
+  });
+  return box;
+}
+
+}  // namespace
+
+Studio::Studio(const Reference<krScene::Group>& product, const IString& folder)
+    : m_product(product), m_box(boxOf(*product)) {
+  if (m_box.isUnbounded() || !std::isnormal(float(m_box.size().asVector().length())))
+    throw Failure("The product has no size.");
+  m_root->insertChild(product);
+
+  const IString skyFile = krOS::Filename::join(folder, u"sky.hdr");
+  saveSky(skyFile);
+  m_sky = new krSupport::ValueParameterGroup(u"sky", u"environment", u"lighting");
+  m_sky->createParameter(u"sourceImage", Parameter::kString, skyFile);
+  addSun();
+  addGround();
+  forEachPart(*product, [&](const Reference<Node>& part) { shineOn(*part); });
+  bakeOcclusion();
+}
+
+// Materials find the light of the environment by the name of its attributes. Its shadow falls from
+// its position.
+void Studio::addSun() {
+  m_sun = makeNode<krScene::Light>();
+  m_sun->setLightType(krScene::Light::kDirectionalLight);
+  m_sun->setProperty(Node::kEnvironment, true);
+  m_sun->setLightDirection(kToSun);
+  m_sun->setLightPosition(m_box.mid() + kToSun * 3 * (m_box.max - m_box.min).length());
+  m_sun->setValueAsString(u"lightColor", Parameter::kDouble4, u"0.6 0.6 0.6 1");
+  m_sun->attributes()->setName(m_sun->getUniqueId());
+  m_root->insertChild(m_sun);
+}
+
+// A clear square of which only the shadow shows.
+void Studio::addGround() {
+  const float reach = float(2 * (m_box.max - m_box.min).length());
+  const Reference<krGeom::CompactMesh> square = new krGeom::CompactMesh;
+  const krGeom::MeshVertex corners[] = {
+      {-reach, -reach, 0}, {reach, -reach, 0}, {reach, reach, 0}, {-reach, reach, 0}};
+  const int triangles[] = {0, 1, 2, 0, 2, 3};
+  square->copyVertices(4, corners);
+  square->copyTriangles(2, triangles);
+
+  const Material material = makePlainMaterial(0, 0, 0);
+  material->createParameter(u"transparencyColor", Parameter::kDouble4, u"1 1 1 1");
+  material->createParameter(u"shadowReceiveType", Parameter::kString, u"shadowReceiveEnv");
+  material->createParameter(u"RayTracingMaterialHint", Parameter::kString, u"ShadowPlaneMIC");
+
+  krLinear::AffineMatrix place;
+  place.setFrame({m_box.mid().x, m_box.mid().y, m_box.min.z}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
+  m_ground = makeMeshNode({square});
+  m_ground->setMatrix(place);
+  m_ground->setProperty(Node::kEnvironment, true);
+  m_ground->setMaterial(material);
+  shineOn(*m_ground);
+  m_root->insertChild(m_ground);
+}
+
+void Studio::shineOn(Node& node) const {
+  node.getAppearance()->setLighting(m_sun->attributes());
+  node.getAppearance()->setEnvironmentLighting(m_sky);
+}
+
+void Studio::bakeOcclusion() const {
+  say(u"Baking the occlusion");
+  krScene::AmbientOcclusionAlg baking;
+  baking.setOccludersRoot(m_product);
+  baking.setUsePolyAttributes(true);
+  baking.setUseEnvFloorPosition(true);
+  baking.setEnvFloorZcoord(float(m_box.min.z));
+  forEachPart(*m_product, [&](const Reference<Node>& part) { baking.addReceiver(part); });
+  if (!baking.prepareData()) throw Failure("The occlusion can't be baked.");
+  baking.compute();
+}
+
+void Studio::setUp(krViewing::Viewer& viewer) const {
+  krViewing::Display::setBackgroundColor(0.82, 0.84, 0.87, 1);
+  viewer.setPositionAndSize(0, 0, kWidth, kHeight);
+  viewer.setScene(m_root.get());
+  lookAtProduct(*viewer.getCamera(0));
+}
+
+// From so far that all corners of its box are in the picture.
+void Studio::lookAtProduct(krViewing::Camera& camera) const {
+  const double radius = (m_box.max - m_box.min).length() / 2;
+  const krLinear::Normal right(cross(Vector(0, 0, 1), kToEye)), up(cross(kToEye, right));
+  double distance = 0;
+  for (int i = 0; i < 8; ++i) {
+    const Point size = m_box.size();
+    const Vector corner((i & 1 ? 0.5 : -0.5) * size.x, (i & 2 ? 0.5 : -0.5) * size.y,
+                        (i & 4 ? 0.5 : -0.5) * size.z);
+    const double aside =
+        std::max(std::abs(corner * up), std::abs(corner * right) * kHeight / kWidth);
+    distance = std::max(distance, corner * kToEye + aside / std::tan(kFieldOfView / 2));
+  }
+  camera.setView(m_box.mid() + kToEye * distance, m_box.mid(), {0, 0, 1});
+  camera.setVerticalFov(kFieldOfView);
+  camera.setNearFarClip(radius / 50, radius * 200);
+}
+
+void Studio::switchOnLights(krViewing::Viewer& viewer) const {
+  viewer.setEnvironmentLight(m_sky);
+  for (const auto& tracer : {viewer.getBrixtelProxy(0), viewer.getSnapperBrixtelProxy()})
+    tracer->setSceneLight(m_sun);
+  const Reference<krScene::ShadowCaster> shadow = viewer.addShadowCaster(new krScene::ShadowCaster);
+  shadow->setShadowType(krScene::ShadowCaster::kShadowTypeELGS);
+  shadow->setLight(m_sun->getUniqueId());
+  shadow->addCasterNode(m_product->getUniqueId());
+  shadow->addReceiverNode(m_ground->getUniqueId());
+}
+
+}  // namespace show

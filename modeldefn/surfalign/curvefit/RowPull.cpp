@@ -64,8 +64,12 @@ void zs_align_pull_rows_to_fit_rows(std::vector<OwnedSpline>& rows,
   turnArms();
   std::vector<double> feet(modes.size());
   for (int round = 0; round < kRowRounds; ++round) {
-    for (int k = 1; k < modes.size() - 1; ++k)
-      feet[k] = closestParameter(fits[0], modes.pointAt(k, polygons[0]));
+    for (int k = 1; k < modes.size() - 1; ++k) {
+      // The points are drawn to their feet, so those hardly move once they are found.
+      const Vec point = modes.pointAt(k, polygons[0]);
+      feet[k] = round == 0 ? closestParameter(fits[0], point)
+                           : refineFoot(entityOf(fits[0]), point, feet[k], domain, kRefineSteps).t;
+    }
     for (size_t i = 0; i < rows.size(); ++i)
       modes.pull(polygons[i], [&](int k, const Vec& P) { return pointAt(fits[i], feet[k]) - P; });
     turnArms();

@@ -45,7 +45,7 @@ int main() {
   const Handle(Adaptor3d_Curve) edge =
       new Adaptor3d_CurveOnSurface(new Geom2dAdaptor_Curve(new Geom2d_BezierCurve(uv)), peerMaster);
 
-  for (int points : {10, 20, 40}) {  // at which the plate is held; 10 is its default
+  for (int points : {10, 100}) {  // at which the plate is held: its default, and our stations
     Joint plateErrors{};
     const auto plate = [&] {
       GeomPlate_BuildPlateSurface builder(4, points, 1);

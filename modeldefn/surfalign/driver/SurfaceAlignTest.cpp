@@ -190,7 +190,7 @@ TEST(SurfaceAlign, EndConditionsSteerTheSides) {
       call.face = face;
       call.ends[0] = call.ends[1] = condition;
       call.armScale = armScale;
-      call.expectMet(3);
+      call.expectMet();
       EXPECT_LT(distance(sideOf(call), parameterLine), 1e-6);
       EXPECT_EQ(call.ends[0], condition == kFollowBoundary ? kFollowBoundaryFully : condition);
     }
@@ -243,6 +243,48 @@ TEST(SurfaceAlign, ArmsFollowALaw) {
   call.expectMet(10);
   const ControlNet net(call.slave);
   EXPECT_NEAR(columnOf(net, 5).tangentLength(), 4, 1e-3);
+}
+
+TEST(SurfaceAlign, CurvatureOptions) {
+  Call call;
+  call.options.kNFactor = 0;
+  call.options.kSideFactor = 2;
+  call.options.endSideOn[1] = 1;
+  call.options.endSideFactor[1] = 0.01;
+  ASSERT_EQ(call.run(), kAligned);
+  const SurfacePoint corner = evaluate(call.slave, 1, 0, 2);
+  const Vec curvature = corner.vv / (corner.v * corner.v);
+  EXPECT_NEAR(curvature * normalAt(call.master, 1, 1), 0, 1e-6);
+  EXPECT_NEAR(curvature * unit(across(corner.u, unit(corner.v))), 0.02, 1e-5);
+}
+
+TEST(SurfaceAlign, LockedArmsEndInAPlane) {
+  Call call;
+  call.master = surfaceLike(plane);
+  call.slave = surfaceLike([](double u, double v) {
+    return Vec(100 * u, 81 + v * (30 + 9 * std::sin(kPi * u)), 2 * v);
+  });
+  call.options.armLensLocked = 1;
+  call.expectMet();
+  for (int depth : {1, 2})
+    EXPECT_NEAR(rowPoints(call.slave, depth)[3].y, rowPoints(call.slave, depth)[0].y, 1e-3);
+}
+
+TEST(SurfaceAlign, ContactCurveDoesNotRunRoundAClosedMaster) {
+  Call call;
+  call.master = cylinder(50, 2 * kPi, 40);
+  call.slave = surfaceLike([](double u, double v) {
+    return Vec(51 * std::cos(u - 1), 51 * std::sin(u - 1), 20 + 30 * v);  // ends on the seam
+  });
+  call.mode = kToNearest;
+  call.continuity = 0;
+  call.expectMet();
+  ASSERT_TRUE(call.contact);
+  const auto away = [&](double t) {
+    const Vec uv = pointAt(call.contact.get(), t);
+    return distanceTo(call.slave, pointAt(call.master, uv.x, uv.y));
+  };
+  EXPECT_LT(largestAlong(away), 3e-3);
 }
 
 TEST(SurfaceAlign, RowsBehindAreBlended) {

@@ -101,9 +101,11 @@ std::optional<Continued> continueSpan(const nq_surface* surface, const nq_surfac
                                     : length / speed;
     ends.push_back(added.at(share));
     const bool isSide = j == 0 || j == lengths.count(1) - 1;
-    nq_bs_xtd_right(row, share == 0 || (isSide && reach.pinched(j != 0))
-                             ? std::max(share, kLeastShare)
-                             : share);
+    const bool pinched = share == 0 || (isSide && reach.pinched(j != 0));
+    nq_bs_xtd_right(row, pinched ? std::max(share, kLeastShare) : share);
+    // A continued arc never gets all the way round.
+    if (byLength && !pinched && nq_len_bs(row, 0, nullptr) < 0.99 * length - NQ_tol_dist)
+      return std::nullopt;
     zs_srf_row_CVs_copy(row, 0, piece, j);
   }
   return Continued{std::move(piece), std::move(ends)};

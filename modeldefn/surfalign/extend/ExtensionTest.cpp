@@ -68,6 +68,7 @@ TEST(Extension, MeasuresAndRefusals) {
   EXPECT_FALSE(extended(flat, strip, 0, 0));
   EXPECT_FALSE(extended(flat, strip, NAN, 1));
   EXPECT_FALSE(extended(flat, {.mode = 4}, 1, 1));
+  EXPECT_FALSE(extended(cylinder(1, 1, 1), {}, 100, 100));
   EXPECT_FALSE(extended(nullptr, {}, 1, 1));
 }
 

@@ -10,19 +10,31 @@ namespace {
 
 constexpr int kLeastSteps = 10;
 
-// The stretch of an edge from t0 to t1 as a line over [0, 1] in the parameter plane.
-OwnedCurve edgeLine(const nq_surface* srf, int edge, const Interval& stretch) {
-  double start[2], end[2];
-  zs_srf_edge_uv_ends(srf, edge, stretch.t0, stretch.t1, start, end);
-  return OwnedCurve(nq_crv_line_t2pt(0, 1, start, end, 2));
-}
-
-Vec normalAlong(const zs_crvEntity& curve, double t) {
-  const Vec uv = pointAt(curve.pcrv, t);
-  return normalAt(curve.srf, uv.x, uv.y);
-}
-
+// A stretch of a curve on a surface.
 struct Side {
+  Side(const nq_surface* srf, const nq_curve* pcrv, const Interval& stretch)
+      : surface(srf), path(pcrv), curve(entityOf(pcrv, srf)), range(stretch) {}
+
+  // An edge is a spline, which is searched many times faster than a surface.
+  Side(const nq_surface* srf, int edge, const Interval& stretch)
+      : surface(srf), spline(zs_get_CV_row_from_srf(srf, edge, 0)), range(stretch) {
+    const Interval whole = domainOf(srf, directionOf(edge));
+    double start[2], end[2];
+    zs_srf_edge_uv_ends(srf, edge, whole.t0, whole.t1, start, end);
+    line.reset(nq_crv_line_t2pt(whole.t0, whole.t1, start, end, 2));
+    path = line;
+    curve = entityOf(spline);
+  }
+
+  Vec normal(double t) const {
+    const Vec uv = pointAt(path, t);
+    return normalAt(surface, uv.x, uv.y);
+  }
+
+  const nq_surface* surface;
+  OwnedSpline spline;
+  OwnedCurve line;
+  const nq_curve* path;  // in the parameter plane
   zs_crvEntity curve;
   Interval range;
 };
@@ -37,12 +49,23 @@ struct Deviation {
     for (double t : from.range.divide(steps)) {
       const std::optional<Foot> foot = feet.follow(evaluate(from.curve, t).point);
       if (foot && withNormals)
-        angle = std::max(angle,
-                         sineBetween(normalAlong(from.curve, t), normalAlong(to.curve, foot->t)));
+        angle = std::max(angle, sineBetween(from.normal(t), to.normal(foot->t)));
     }
     distance = std::max(distance, feet.largest());
   }
 };
+
+void measure(int continuity, const nq_surface* srf, int edgeNo, const Side& target, bool twoWay,
+             int leastSteps, double* maxDist, double* maxAngle) {
+  const int along = directionOf(edgeNo);
+  const Side edge(srf, edgeNo, domainOf(srf, along));
+  const int detail = std::max(srf->nsu * srf->degu, along == 1 ? srf->nsv * srf->degv : 0);
+  Deviation deviation{std::max({kLeastSteps, leastSteps, 2 * detail}), continuity > 0};
+  deviation.measure(target, edge);
+  if (twoWay) deviation.measure(edge, target);
+  *maxDist = deviation.distance;
+  *maxAngle = deviation.angle;
+}
 
 bool knotsEqual(const nq_surface* a, const nq_surface* b, int dir) {
   if (!a || !b) return false;
@@ -63,14 +86,12 @@ void zs_srf_align_careful_fit_check(const nq_ob* master, const nq_surface* srf, 
   nq_surface* masterSrf;
   zs_srfobj_face_and_srf(master, &face, &masterSrf);
   Interval range{t0, t1};
-  OwnedCurve line;
   if (contact && *contact) {
     pcrv = *contact;
     range = domainOf(pcrv);
-  } else if (!pcrv && masterSrf && isEdge(masterEdgeNo)) {
-    line = edgeLine(masterSrf, masterEdgeNo, range);
-    pcrv = line;
-    range = {0, 1};
+  } else if (!pcrv && srf && masterSrf && isEdge(edgeNo) && isEdge(masterEdgeNo)) {
+    return measure(continuity, srf, edgeNo, Side(masterSrf, masterEdgeNo, range), true, leastSteps,
+                   maxDist, maxAngle);
   }
   zs_srf_edge_master_deviation(continuity, srf, edgeNo, masterSrf, pcrv, range.t0, range.t1, true,
                                maxDist, maxAngle, leastSteps);
@@ -82,15 +103,8 @@ void zs_srf_edge_master_deviation(int continuity, const nq_surface* srf, int edg
                                   int leastSteps) {
   *maxDist = *maxAngle = 0;
   if (!srf || !master || !pcrv || !isEdge(edgeNo)) return;
-  const int along = directionOf(edgeNo);
-  const OwnedCurve line = edgeLine(srf, edgeNo, domainOf(srf, along));
-  const Side edge{entityOf(line, srf), {0, 1}}, target{entityOf(pcrv, master), {t0, t1}};
-  const int detail = std::max(srf->nsu * srf->degu, along == 1 ? srf->nsv * srf->degv : 0);
-  Deviation deviation{std::max({kLeastSteps, leastSteps, 2 * detail}), continuity > 0};
-  deviation.measure(target, edge);
-  if (twoWay) deviation.measure(edge, target);
-  *maxDist = deviation.distance;
-  *maxAngle = deviation.angle;
+  measure(continuity, srf, edgeNo, Side(master, pcrv, {t0, t1}), twoWay, leastSteps, maxDist,
+          maxAngle);
 }
 
 void zs_clamp_to_interval(double a, double b, double* t) { *t = Interval{a, b}.clamp(*t); }

@@ -54,7 +54,8 @@ class Length {
   }
 
   double between(int k, double a, double b) const {
-    return a < b ? adapt(k, a, b, quadrature(k, a, b), m_tol, 40) : 0;
+    int halvings = 4096;  // a cusp takes some 80; where a weight is 0 no number is enough
+    return a < b ? adapt(k, a, b, quadrature(k, a, b), m_tol, 40, halvings) : 0;
   }
 
   // The parameter in span k with this much length between a and it.
@@ -82,14 +83,16 @@ class Length {
     for (int i = 0; i < 16; ++i) sum += rule.w[i] * speed(k, a + rule.x[i] * (b - a));
     return sum * (b - a);
   }
-  double adapt(int k, double a, double b, double whole, double tol, int depth) const {
+  double adapt(int k, double a, double b, double whole, double tol, int depth,
+               int& halvings) const {
     const double middle = 0.5 * (a + b);
     const double left = quadrature(k, a, middle), right = quadrature(k, middle, b);
     const double sum = left + right;
-    if (!(std::abs(sum - whole) > tol) || std::abs(sum - whole) <= 1e-15 * sum || depth == 0)
+    if (!(std::abs(sum - whole) > tol) || std::abs(sum - whole) <= 1e-15 * sum || depth == 0 ||
+        --halvings < 0)
       return sum;
-    return adapt(k, a, middle, left, 0.5 * tol, depth - 1) +
-           adapt(k, middle, b, right, 0.5 * tol, depth - 1);
+    return adapt(k, a, middle, left, 0.5 * tol, depth - 1, halvings) +
+           adapt(k, middle, b, right, 0.5 * tol, depth - 1, halvings);
   }
 
   SplineArrays m_b;

@@ -16,6 +16,13 @@ TEST(CurveMeasuring, APointAwayFromTheOriginHasNoLength) {
   EXPECT_NEAR(nq_len_bs(s, 0, nullptr), 0, 1e-11);
 }
 
+TEST(CurveMeasuring, ACurveThroughInfinityIsMeasuredInFiniteTime) {
+  Spline s(nq_Bez_get(1, 1, 0, 3));
+  s->end->crd[0] = 1;
+  s->end->crd[3] = -2;
+  EXPECT_GT(std::abs(nq_len_bs(s, 0, nullptr)), 0);
+}
+
 TEST(CurveMeasuring, Circle) {
   Spline s(nq_bs_carc_ang(O, Z, 2, X, 0, 2 * pi, 3));
   int status = 0;

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "platform/graphics/test/EnvironmentShadowScripts.h"
 #include "platform/graphics/test/Pictures.h"
+#include "viewing/render/ScriptTexts.h"
 
 namespace QVR::Graphics {
 namespace {
@@ -146,8 +146,9 @@ TEST_F(Shadows, OfTheEnvironment) {
       {u"kernel9sArray", AParameter::kFloat2, 9},
       {u"kernel25sArray", AParameter::kFloat2, 25},
       {u"scaledKernel25sArray", AParameter::kFloat2, 25}};
-  const AutoPtr<ScriptFragment> passes[] = {script(u"depth", kCastersDepth, inputs),
-                                            script(u"shadow", kShadowTexture, inputs)};
+  const AutoPtr<ScriptFragment> passes[] = {
+      script(u"depth", krViewing::scripts::kCastersDepthText, inputs),
+      script(u"shadow", krViewing::scripts::kShadowTextureText, inputs)};
   vec2<float> kernel[25], scaled[25];  // a spiral over the unit circle
   for (int i = 0; i < 25; ++i) {
     const float out = std::sqrt((i + 0.5f) / 25), round = 2.4f * i;

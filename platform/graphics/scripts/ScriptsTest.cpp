@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/graphics/test/Pictures.h"
+#include "viewing/render/ScriptTexts.h"
 
 #ifndef __SANITIZE_ADDRESS__
 static thread_local int sAllocations = 0;
@@ -19,145 +20,7 @@ namespace {
 
 using namespace Test;
 
-constexpr char kScene[] = R"(SetRenderer ScriptPipeRenderer @drawAgents
-Declare transpList TraversalStateList
-SetRenderParameter ScriptPipeRenderer TransparencyList transpList
-SetRenderParameter ScriptPipeRenderer MultiThreaded @multiThreaded
-AssignTarget localSceneTarget @final @finalDesc
-SetTarget 0 localSceneTarget
-SetDepthStencil @depthstencil
-SetCamera @camera
-SetViewport @viewport
-Declare scene_ss stateSetter
-SetStateCommand SetStateParameter scene_ss CullMode ECullNone
-SetStateCommand SetStateParameter scene_ss DepthFunction LessEqual
-SetStateCommand CommitNewState scene_ss
-If @isWireframe
-	Declare wire_ss stateSetter
-	SetStateCommand SetStateParameter wire_ss FillMode EFillWireFrame
-	SetStateCommand CommitNewState wire_ss
-EndIf
-If @disableColorWrite
-	Declare disableColorWrite_ss stateSetter
-	SetStateCommand SetRenderState disableColorWrite_ss ColorOff
-	SetStateCommand CommitNewState disableColorWrite_ss
-EndIf
-Render @world
-If @drawTransparency
-	Call VE_SortRenderListByZ transpList @camera
-	Declare transp_ss stateSetter
-	SetStateCommand SetRenderState transp_ss BlendMultOver
-	SetStateCommand SetRenderState transp_ss ZLessNoW
-	SetStateCommand CommitNewState transp_ss
-	Render transpList
-EndIf
-SetStateCommand RestorePreviousState scene_ss
-Declare transpList TraversalStateList
-SetRenderParameter ScriptPipeRenderer TransparencyList transpList
-SetParameter @output localSceneTarget
-)";
-
-constexpr char kOverlay[] = R"(SetRenderer ScriptPipeRenderer @drawAgents
-SetCamera @camera
-SetViewport @viewport
-SetTarget 0 @final
-Declare overlay_ss stateSetter
-SetStateCommand SetStateParameter overlay_ss CullMode ECullNone 
-SetStateCommand SetStateParameter overlay_ss DepthEnable false
-SetStateCommand SetRenderState overlay_ss BlendMultOver
-SetStateCommand CommitNewState overlay_ss
-Render @world
-SetStateCommand RestorePreviousState overlay_ss
-SetParameter @output @final
-)";
-
-constexpr char kSelection[] = R"(SetRenderer ScriptPipeRenderer @drawAgents
-SetRenderParameter ScriptPipeRenderer MultiThreaded @multiThreaded
-SetCamera @camera
-SetViewport @viewport
-SetTarget 0 @final
-SetDepthStencil @depthstencil
-Declare selection_ss stateSetter
-SetStateCommand SetStateParameter selection_ss DepthWriteEnable false
-SetStateCommand SetStateParameter selection_ss DepthFunction LessEqual
-SetStateCommand SetStateParameter selection_ss CullMode ECullNone
-SetStateCommand SetStateParameter selection_ss SetBlendEnable true 0
-SetStateCommand SetStateParameter selection_ss SourceBlend SourceAlpha 0
-SetStateCommand SetStateParameter selection_ss DestinationBlend InvSourceAlpha 0
-SetStateCommand SetStateParameter selection_ss AlphaDestinationBlend InvSourceAlpha 0
-SetStateCommand CommitNewState selection_ss
-If @isWireframe
-	Declare wire_ss stateSetter
-	SetStateCommand SetStateParameter wire_ss FillMode EFillWireFrame
-	SetStateCommand CommitNewState wire_ss
-EndIf
-Render @world
-SetStateCommand RestorePreviousState selection_ss
-SetParameter @output @final
-)";
-
-constexpr char kBloom[] = R"(Declare posteffect stateSetter
-SetStateCommand SetStateParameter posteffect DepthEnable false
-SetStateCommand SetStateParameter posteffect DepthWriteEnable false
-SetStateCommand SetStateParameter posteffect CullMode ECullNone
-SetStateCommand CommitNewState posteffect
-SetViewport 0,0,1,1
-SetScissorRect @viewport
-Declare scissorState stateSetter
-SetStateCommand SetStateParameter scissorState ScissorEnable true
-SetStateCommand CommitNewState scissorState
-SetEffect HotspotProcess ZelvinBloomHotspot
-SetTexture HotspotProcess gSceneMap PointClamp @scenetexture
-SetEffectParameter HotspotProcess gThreshold @threshold
-SetEffectParameter HotspotProcess gIntensity @intensity
-AcquireTarget hotspotRegionsMap EFORMAT_R16G16B16A16_FLOAT @scenetexture.size 0.5,0.5
-SetTarget 0 hotspotRegionsMap
-Clear 0,0,0,0
-Render Quad
-SetTexture HotspotProcess gSceneMap '' ''
-SetStateCommand RestorePreviousState scissorState
-SetEffect ConvolutionProcess ZelvinBloomConvolution
-SetEffectParameter ConvolutionProcess gSampleArray @sampleArray
-SetEffectParameter ConvolutionProcess gTexelScale 2.0
-SetEffectParameter ConvolutionProcess gTexelSize @texelsize
-SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
-SetTexture ConvolutionProcess gHotspotMap '' hotspotRegionsMap
-SetEffectParameter ConvolutionProcess gHotspotSampler LinearClamp
-SetEffectParameter ConvolutionProcess gHorizontal true
-AcquireTarget tempQuarterSizeBuffer EFORMAT_R16G16B16A16_FLOAT @scenetexture.size 0.5,0.5
-SetTarget 0 tempQuarterSizeBuffer
-Clear 0,0,0,0
-Render Quad
-SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
-SetTexture ConvolutionProcess gHotspotMap '' tempQuarterSizeBuffer
-SetEffectParameter ConvolutionProcess gHotspotSampler LinearClamp
-SetEffectParameter ConvolutionProcess gHorizontal false
-SetTarget 0 hotspotRegionsMap
-Render Quad
-SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
-SetTexture ConvolutionProcess gHotspotMap '' hotspotRegionsMap
-SetEffectParameter ConvolutionProcess gHotspotSampler LinearClamp
-SetEffectParameter ConvolutionProcess gHorizontal true
-SetTarget 0 tempQuarterSizeBuffer
-Render Quad
-SetTexture ConvolutionProcess gSrcMap PointClamp '' ''
-SetTexture ConvolutionProcess gHotspotMap '' tempQuarterSizeBuffer
-SetEffectParameter ConvolutionProcess gHotspotSampler LinearClamp
-SetEffectParameter ConvolutionProcess gHorizontal false
-SetTarget 0 hotspotRegionsMap
-Render Quad
-SetEffectParameter ConvolutionProcess gTexelScale 0.0
-SetStateCommand CommitNewState scissorState
-SetTexture ConvolutionProcess gSrcMap PointClamp @scenetexture
-SetTexture ConvolutionProcess gHotspotMap PointClamp hotspotRegionsMap
-SetTarget 0 @final
-Render Quad
-SetTexture ConvolutionProcess gSrcMap '' ''
-SetTexture ConvolutionProcess gHotspotMap '' ''
-SetStateCommand RestorePreviousState posteffect
-RestoreOverrideEffect
-SetParameter @output @final
-)";
+namespace scripts = krViewing::scripts;  // those of a real frame
 
 AutoPtr<ScriptFragment> script(const char16_t* name, const char* text) {
   return Test::script(name, text,
@@ -196,9 +59,9 @@ struct Scripts : testing::Test {
 };
 
 TEST_F(Scripts, DrawSceneSelectionAndOverlay) {
-  const AutoPtr<ScriptFragment> drawScene(script(u"scene", kScene));
-  const AutoPtr<ScriptFragment> drawSelection(script(u"selection", kSelection));
-  const AutoPtr<ScriptFragment> drawOverlay(script(u"overlay", kOverlay));
+  const AutoPtr<ScriptFragment> drawScene(script(u"scene", scripts::kSceneText));
+  const AutoPtr<ScriptFragment> drawSelection(script(u"selection", scripts::kSelectionText));
+  const AutoPtr<ScriptFragment> drawOverlay(script(u"overlay", scripts::kOverlayText));
   drawScene->Input(Intern(u"drawTransparency"))->AsBool(true);
   drawSelection->Input(Intern(u"drawAgents"))
       ->AsString(u"DrawFilterAgent,RealizeBoxAgent,FrustumAgent,SwapAgent,DrawAgent");
@@ -221,7 +84,7 @@ TEST_F(Scripts, DrawSceneSelectionAndOverlay) {
 
 // Bright spots glow; what is darker stays as it is.
 TEST_F(Scripts, Bloom) {
-  const AutoPtr<ScriptFragment> bloom(script(u"bloom", kBloom));
+  const AutoPtr<ScriptFragment> bloom(script(u"bloom", scripts::kBloomText));
   Canvas light(kFormatRGBA32F), canvas;
   device()->Clear(kClearColor, {0.1f, 0.1f, 0.1f, 1}, 1, 0);
   float spot[20 * 20 * 4];
@@ -330,7 +193,7 @@ TEST_F(Scripts, GraphsHandTargetsOn) {
 
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(Scripts, SteadyFramesAllocateNothing) {
-  const AutoPtr<ScriptFragment> drawScene(script(u"scene", kScene));
+  const AutoPtr<ScriptFragment> drawScene(script(u"scene", scripts::kSceneText));
   drawScene->Input(Intern(u"drawTransparency"))->AsBool(true);
   Canvas canvas;
   drawScene->Input(Intern(u"depthstencil"))->AsTarget(canvas.depth);

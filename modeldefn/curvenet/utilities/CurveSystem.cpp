@@ -48,4 +48,18 @@ bool CurveSystem::solve() {
   return m_status <= 0;
 }
 
+// degree + 1 samples decide a span, so what the knots can hold is met exactly.
+bool fitToCurve(nq_spline* spline, int form, const std::function<Vector(double)>& curve,
+                std::span<const double> exactAt) {
+  if (!spline) return false;
+  CurveSystem system(spline, form);
+  system.require(*spline->first->kn, 0, curve(*spline->first->kn));
+  if (form == 0) system.require(*spline->end->kn, 0, curve(*spline->end->kn));
+  for (double t : exactAt) system.require(t, 0, curve(t));
+  nq_haze samples;
+  nq_haze_bs_init(spline, spline->deg + 1, 1, &samples);
+  for (double t; nq_haze_bs(&samples, &t, nullptr);) system.wish(t, 0, curve(t), 1);
+  return system.solve();
+}
+
 }  // namespace krModeling

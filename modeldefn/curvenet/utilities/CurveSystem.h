@@ -1,5 +1,8 @@
 #pragma once
 
+#include <functional>
+#include <span>
+
 #include "krLinear/Point.h"
 #include "nq/nq_fit.h"
 
@@ -36,5 +39,10 @@ class CurveSystem {
   int m_dim;
   nq_mvls* m_system;
 };
+
+// Moves the control points so that the spline meets a curve over the same domain at its ends and at
+// the given parameters, and comes as near to the rest as its knots allow.
+bool fitToCurve(nq_spline* spline, int form, const std::function<krLinear::Vector(double)>& curve,
+                std::span<const double> exactAt = {});
 
 }  // namespace krModeling

@@ -216,7 +216,6 @@ kr::Reference<nqCompactSpline> reverseSubdivisionFit(const Points& points, int t
   return new nqCompactSpline(splineOnPoints(row, 3));
 }
 
-// The new knots can hold the curve, so a fit to enough samples of each span is that curve.
 nq_spline* convertUniformMekCubicSplineToNMek(krNQ::NQSharedHandle<nq_spline> spline) {
   const nq_spline* given = spline.get();
   if (!surfalign::isSound(given)) return nullptr;
@@ -231,13 +230,8 @@ nq_spline* convertUniformMekCubicSplineToNMek(krNQ::NQSharedHandle<nq_spline> sp
     knots.push_back(knot);
   }
   OwnedSpline unclamped(nq_bs_array(basis.degree(), spans, knots.data(), given->dim));
-  CurveSystem system(unclamped);
-  for (double t : {start, end}) system.require(t, 0, surfalign::pointAt(given, t));
-  nq_haze samples;
-  nq_haze_bs_init(given, basis.degree() + 1, 1, &samples);
-  for (double t; nq_haze_bs(&samples, &t, nullptr);)
-    system.wish(t, 0, surfalign::pointAt(given, t), 1);
-  if (!system.solve()) return nullptr;
+  if (!fitToCurve(unclamped, 0, [&](double t) { return surfalign::pointAt(given, t); }))
+    return nullptr;
   nq_set_form_bs(unclamped);
   return unclamped.release();
 }

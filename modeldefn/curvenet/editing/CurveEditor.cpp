@@ -1,0 +1,124 @@
+#include "modeldefn/curvenet/editing/CurveEditor.h"
+
+#include <map>
+
+#include "krNQ/functions.h"
+#include "modeldefn/curvenet/editing/ConstraintSolver.h"
+#include "modeldefn/curvenet/editing/CurveStretch.h"
+#include "modeldefn/surfalign/rows/Geometry.h"
+
+namespace krModeling {
+namespace {
+
+using surfalign::Vec;
+using Leaders = std::vector<Constraint*>;  // by rising parameter
+
+// The stretch is one polynomial through them, which swings more and more with their number.
+constexpr size_t kMostLeaders = 8;
+
+Leaders leadersOf(const kr::list<Constraint*>& constraints) {
+  std::map<double, Constraint*> byParameter;
+  for (Constraint* constraint : constraints)
+    if (byParameter.size() < kMostLeaders) byParameter.emplace(constraint->param[0], constraint);
+  Leaders leaders;
+  for (const auto& [t, constraint] : byParameter) leaders.push_back(constraint);
+  return leaders;
+}
+
+// The parameters stay when two targets coincide, since the two would come to share one.
+void spaceByChords(const Leaders& leaders) {
+  std::vector<double> way{0};
+  for (size_t k = 1; k < leaders.size(); ++k) {
+    const double chord = nq_v_dist(leaders[k - 1]->pos, leaders[k]->pos, 3);
+    if (!(chord > NQ_tol_dist)) return;
+    way.push_back(way.back() + chord);
+  }
+  const surfalign::Interval range{leaders.front()->param[0], leaders.back()->param[0]};
+  for (size_t k = 1; k + 1 < leaders.size(); ++k) {
+    const double param[] = {range.at(way[k] / way.back()), 0};
+    leaders[k]->set_param(param);
+  }
+}
+
+bool spanAll(const Leaders& leaders, const kr::list<Constraint*>& constraints) {
+  return std::ranges::all_of(constraints, [&](const Constraint* c) {
+    return c->param[0] >= leaders.front()->param[0] && c->param[0] <= leaders.back()->param[0];
+  });
+}
+
+bool stretch(nq_spline* curve, const Leaders& leaders, bool rigid) {
+  double from[kMostLeaders][3], to[kMostLeaders][3], t[kMostLeaders];
+  for (size_t k = 0; k < leaders.size(); ++k) {
+    t[k] = leaders[k]->param[0];
+    surfalign::store(surfalign::pointAt(curve, t[k]), from[k]);
+    std::copy_n(leaders[k]->pos, 3, to[k]);
+  }
+  return curveStretch(curve, int(leaders.size()), from, to, t, rigid, false);
+}
+
+}  // namespace
+
+CurveEditor::CurveEditor(krNQ::nqCompactSpline& curve, int flags)
+    : ObjectEditor(flags), m_curve(curve) {
+  KR_CHECK(curve.dim <= 3);
+  if (isOn(kQuintic)) krNQ::raiseDegree(curve, 5);
+}
+
+void CurveEditor::update_constraint_dir(Constraint* constraint, const double* dir, double scale) {
+  const Vec derivative = scale * Vec(dir), tangent = surfalign::unit(derivative);
+  constraint->set_dir(&tangent.x);
+  constraint->set_magn(derivative.length());
+}
+
+void CurveEditor::get_constraint_affected_cvs(Constraint* constraint, int* first, int* last) {
+  if (!isOn(kAffectsAll)) return constraint->get_affected_cvs(first, last);
+  *first = 0;
+  *last = m_curve.getNumCVs() - 1;
+}
+
+void CurveEditor::revert_savedPositions() {
+  if (!m_saved) return;
+  m_curve = *m_saved;
+  geometry_changed();
+}
+
+bool CurveEditor::preProcessGeom() {
+  if (!isOn(kPreProcess)) return false;
+  const Leaders leaders = leadersOf(get_constraint_list());
+  if (isOn(kChordSpacing) && leaders.size() > 2) {
+    spaceByChords(leaders);
+    cleanup_solver();
+  }
+  if (!isOn(kStretch)) return true;
+  const krNQ::OwnedSpline work(m_curve.toNQ());
+  // Beyond the leaders the polynomial runs away, and the solver would bring back only the
+  // constrained points.
+  if (nq_get_form_bs(work) != 2 && !spanAll(leaders, get_constraint_list())) return false;
+  if (!stretch(work, leaders, isOn(kRigidStretch))) return false;
+  replace_input_geom(work);
+  return true;
+}
+
+bool CurveEditor::set_solver_equivalences() {
+  return nq_get_form_bs(static_cast<nq_spline*>(solver()->get_geom())) != 2 ||
+         solver()->set_curve_equivalences();
+}
+
+Constraint* CurveEditor::new_constraint(Constraint::Type type, const double* param) {
+  return new CurveConstraint(m_curve.toNQ(), type, param);
+}
+
+// A curve that is closed but not periodic opens when one end is dragged.
+void CurveEditor::replace_input_geom(nq_ob* geom) {
+  auto* spline = static_cast<nq_spline*>(geom);
+  if (spline->form != 0 && spline->form != 2) nq_set_form_bs(spline);
+  m_curve.fromNQ(spline);
+}
+
+void CurveEditor::renew_constraint_geom() {
+  const krNQ::NQSharedHandle<nq_spline> copy(m_curve.toNQ());
+  for (Constraint* constraint : get_constraint_list())
+    static_cast<CurveConstraint*>(constraint)->curve = copy;
+}
+
+}  // namespace krModeling

@@ -1,0 +1,86 @@
+#include "modeldefn/curvenet/editing/CurveStretch.h"
+
+#include "krLinear/operations.h"
+#include "krNQ/functions.h"
+#include "modeldefn/curvenet/utilities/CurveSystem.h"
+#include "modeldefn/curvenet/utilities/SplineFit.h"
+#include "modeldefn/surfalign/rows/Geometry.h"
+
+namespace krModeling {
+namespace {
+
+using krLinear::Normal;
+using krLinear::Point;
+using krLinear::Vector;
+using krNQ::OwnedSpline;
+using surfalign::Interval;
+using Triples = const double (*)[3];
+
+bool turnAndScale(nq_spline* curve, Triples sources, Triples targets, bool noScale) {
+  const int pivot = nq_v_dist2(sources[0], targets[0], 3) > nq_v_dist2(sources[1], targets[1], 3);
+  const Vector from = Point(sources[1 - pivot]) - Point(sources[pivot]);
+  const Vector to = Point(targets[1 - pivot]) - Point(targets[pivot]);
+  if (!Normal(from).isValid() || !Normal(to).isValid()) return false;
+  krLinear::AffineMatrix map;
+  map.translate(Vector(sources[pivot])).rotate(Normal(from), Normal(to));
+  if (!noScale) map.scale(to.length() / from.length());
+  krNQ::transform(map.translate(-Vector(sources[pivot])), curve);
+  return true;
+}
+
+OwnedSpline periodicThrough(kr::vector<Point> moves, int dim, const Interval& domain) {
+  moves.append(moves.front());
+  krNQ::nqCompactSpline cubic;
+  if (!interpolatePoints(dim, 3, 2, moves, cubic)) return {};
+  OwnedSpline spline(cubic.toNQ());
+  nq_bs_chv_ln(spline, domain.t0, domain.t1);
+  return spline;
+}
+
+OwnedSpline polynomialThrough(const kr::vector<Point>& moves, const double* params, int dim,
+                              const Interval& domain) {
+  OwnedSpline spline(nq_Bez_get(moves.size() - 1, 0, 0, dim));
+  nq_bs_chv_ln(spline, domain.t0, domain.t1);
+  CurveSystem system(spline);
+  for (int k = 0; k < moves.size(); ++k) system.require(params[k], 0, moves[k].asVector());
+  if (system.freePoints() > 0 || !system.solve()) return {};
+  return spline;
+}
+
+// Gives the curve the knots that it needs to hold the displacement. The sum is then fitted, since
+// adding control points goes wrong where only one of the two is clamped or rational.
+bool makeRoom(nq_spline* curve, const nq_spline* displacement) {
+  const OwnedSpline alike(nq_bs_copy(displacement));
+  if (nq_set_deg_bs(alike, curve->deg) != 0) return false;
+  int multiplicity = 0;
+  for (const nq_cnd* node = alike->first->next; node->kn != alike->end->kn; node = node->next) {
+    ++multiplicity;
+    if (node->kn != node->next->kn) nq_bs_add_kn(*node->kn, std::exchange(multiplicity, 0), curve);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool curveStretch(nq_spline* curve, int n, Triples sources, Triples targets, const double* params,
+                  bool rigid, bool noScale) {
+  if (!surfalign::isSound(curve) || n < 1) return false;
+  if (rigid && n == 2) return turnAndScale(curve, sources, targets, noScale);
+
+  kr::vector<Point> moves;
+  for (int k = 0; k < n; ++k) moves.append(Point(targets[k]) - Vector(sources[k]));
+  const bool periodic = nq_get_form_bs(curve) == 2;
+  const Interval domain = surfalign::domainOf(curve);
+  const OwnedSpline displacement = periodic ? periodicThrough(moves, curve->dim, domain)
+                                            : polynomialThrough(moves, params, curve->dim, domain);
+  const OwnedSpline work(nq_bs_copy(curve));
+  const auto moved = [&](double t) {
+    return surfalign::pointAt(curve, t) + surfalign::pointAt(displacement, t);
+  };
+  const std::vector<double> places = periodic ? domain.divide(n) : std::vector(params, params + n);
+  if (!displacement || !makeRoom(work, displacement)) return false;
+  if (!fitToCurve(work, periodic ? 2 : 0, moved, places)) return false;
+  return nq_bs_transfer(work, curve) == 0;
+}
+
+}  // namespace krModeling

@@ -1,0 +1,115 @@
+#include "modeldefn/curvenet/editing/ObjectEditor.h"
+
+#include "modeldefn/curvenet/editing/ConstraintSolver.h"
+#include "modeldefn/surfalign/rows/Geometry.h"
+
+namespace krModeling {
+namespace {
+
+std::array<double, 2> padded(const double* param, int count) {
+  return {param[0], count > 1 ? param[1] : 0};
+}
+
+bool hasFiniteTargets(const Constraint* c) {
+  using surfalign::Vec;
+  return surfalign::isFinite(Vec(c->pos) + (c->has_tangent() ? c->magn * Vec(c->dir) : Vec()));
+}
+
+}  // namespace
+
+ObjectEditor::ObjectEditor(int flags) : m_flags(flags) {}
+
+ObjectEditor::~ObjectEditor() {
+  for (Constraint* constraint : m_constraints) delete constraint;
+}
+
+Constraint* ObjectEditor::add_constraint(Constraint::Type type, const double* param) {
+  Constraint* constraint = new_constraint(type, padded(param, num_params()).data());
+  m_constraints.append(constraint);
+  if (m_initialized) constraint->initialize();
+  cleanup_solver();
+  return constraint;
+}
+
+void ObjectEditor::remove_constraint(Constraint*& constraint) {
+  Constraint* gone = std::exchange(constraint, nullptr);
+  if (m_constraints.eraseMatching(gone)) delete gone;
+  cleanup_solver();
+}
+
+void ObjectEditor::initialize() {
+  if (std::exchange(m_initialized, true)) return;
+  for (Constraint* constraint : m_constraints) constraint->initialize();
+}
+
+void ObjectEditor::update_constraint_pos(Constraint* constraint, const double* pos) {
+  constraint->set_pos(pos);
+}
+
+void ObjectEditor::update_constraint_param(Constraint* constraint, const double* param) {
+  constraint->set_param(padded(param, num_params()).data());
+  cleanup_solver();
+}
+
+void ObjectEditor::update_constraint_type(Constraint* constraint, Constraint::Type type) {
+  constraint->type = type;
+  constraint->fix_num_affected_cvs();
+  cleanup_solver();
+}
+
+void ObjectEditor::set_constraint_num_affected_cvs(Constraint* constraint, const int* counts) {
+  constraint->set_num_affected_cvs(counts);
+  cleanup_solver();
+}
+
+void ObjectEditor::get_constraint_num_affected_cvs(Constraint* constraint, int* counts) {
+  constraint->get_num_affected_cvs(counts);
+}
+
+void ObjectEditor::geometry_changed() {
+  cleanup_solver();
+  renew_constraint_geom();
+}
+
+int ObjectEditor::doExecute() {
+  initialize();
+  if (!std::ranges::all_of(m_constraints, hasFiniteTargets)) {
+    cleanup_solver();
+    return kFailed;
+  }
+  if (preProcessGeom()) geometry_changed();
+  if (!m_solver)
+    if (const int result = init_solver()) return result;
+  for (Constraint* constraint : m_constraints) constraint->update_solver(solver());
+  replace_input_geom(m_solver->get_geom());
+  postProcessGeom();
+  return kSolved;
+}
+
+int ObjectEditor::init_solver() {
+  m_solver = std::make_unique<ConstraintSolver>(get_geom_copy());
+  const int result = prepare_solver();
+  if (result != kSolved) cleanup_solver();
+  return result;
+}
+
+int ObjectEditor::prepare_solver() {
+  if (!constraints_have_enough_free_cvs()) return kTooFewFreeCVs;
+  if (!isOn(kFreeAllCVs)) m_solver->set_all_cvs_constant();
+  if (!set_free_cvs() || !set_solver_equivalences() || !set_solver_constants() ||
+      !m_solver->before_constraints())
+    return kFailed;
+  int index = 0;
+  for (Constraint* constraint : m_constraints)
+    if (constraint->add_to_solver(solver(), index) != 0) return kTooFewFreeCVs;
+  return m_solver->add_haze_constraint() && m_solver->after_constraints() ? kSolved : kFailed;
+}
+
+void ObjectEditor::cleanup_solver() { m_solver.reset(); }
+
+bool ObjectEditor::set_free_cvs() {
+  return std::ranges::all_of(m_constraints,
+                             [&](Constraint* c) { return c->set_free_cvs(solver()); });
+}
+
+}  // namespace krModeling

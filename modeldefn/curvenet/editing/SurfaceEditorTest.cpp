@@ -1,0 +1,70 @@
+#include "modeldefn/curvenet/TestEditing.h"
+#include "modeldefn/curvenet/editing/SurfaceEditor.h"
+
+namespace krModeling::test {
+namespace {
+
+using krNQ::nqCompactSurface;
+
+TEST(SurfaceEditor, TiltsAndLiftsAPointWhileTheEdgesStay) {
+  const OwnedSurface given = surfaceLike(hill);
+  nqCompactSurface surface(given);
+  SurfaceEditor editor(surface, SurfaceEditor::kQuintic);
+  editor.update_edge_constraint_type(3, kEdgeKeepsTangent);
+  editor.save_revertPositions();
+  const double uv[] = {0.2, 0.3};
+  Constraint* handle = editor.add_constraint(Constraint::kPositionAndTangent, uv);
+  ASSERT_EQ(editor.doExecute(), 0);
+  EXPECT_LT(shapes::distance(OwnedSurface(surface.toNQ()), given), 1e-9);
+
+  const Vector target{20, 25, 15}, normal{1, 1, 4};
+  editor.update_constraint_pos(handle, &target.x);
+  editor.update_constraint_dir(handle, &normal.x, 0.5);
+  ASSERT_EQ(editor.doExecute(), 0);
+  const OwnedSurface edited(surface.toNQ());
+  const auto now = surfalign::evaluate(edited, 0.2, 0.3, 1);
+  EXPECT_EQ(edited->degv, 5);
+  EXPECT_LT(distance(now.point, target), 1e-9);
+  EXPECT_LT(degreesBetween(cross(now.u, now.v), normal), 1e-7);
+  EXPECT_NEAR(now.u.length(), surfalign::evaluate(given, 0.2, 0.3, 1).u.length() / 2, 1e-8);
+  EXPECT_LT(largestAlong([&](double f) {
+              return distance(at(edited, f, 0), at(given, f, 0)) +
+                     distance(surfalign::evaluate(edited, 0, f, 1).u,
+                              surfalign::evaluate(given, 0, f, 1).u);
+            }),
+            1e-9);
+  editor.revert_savedPositions();
+  EXPECT_LT(shapes::distance(OwnedSurface(surface.toNQ()), given), 1e-9);
+}
+
+TEST(SurfaceEditor, ATangentNeedsTwoFreeRows) {
+  nqCompactSurface surface(surfaceLike(hill));
+  SurfaceEditor editor(surface, 0);
+  const double uv[] = {0.1, 0.5};
+  Constraint* handle = editor.add_constraint(Constraint::kPositionAndTangent, uv);
+  editor.update_edge_constraint_type(3, kEdgeKeepsCurvature);
+  EXPECT_EQ(editor.doExecute(), 1);
+  editor.update_constraint_type(handle, Constraint::kPosition);
+  EXPECT_EQ(editor.doExecute(), 0);
+}
+
+TEST(SurfaceEditor, APeriodicSurfaceIsDraggedAtItsSeam) {
+  const OwnedSurface tube(
+      nq_srf_sum(shapes::spline({3, 5, 1, 0, 2}), shapes::bezier(3, {{0, 0, 0}, {0, 0, 9}})));
+  nq_set_formuv(tube);
+  nqCompactSurface surface(tube);
+  SurfaceEditor editor(surface, SurfaceEditor::kQuintic);
+  const double uv[] = {1, 0.5};
+  Constraint* handle = editor.add_constraint(Constraint::kPosition, uv);
+  editor.initialize();
+  const Vector target = Vector(handle->pos) + Vector(1, 2, 3);
+  editor.update_constraint_pos(handle, &target.x);
+  ASSERT_EQ(editor.doExecute(), 0);
+  const OwnedSurface edited(surface.toNQ());
+  nq_set_formuv(edited);
+  EXPECT_EQ(edited->formu, 2);
+  EXPECT_LT(distance(at(edited, 1, 0.5), target), 1e-9);
+}
+
+}  // namespace
+}  // namespace krModeling::test

@@ -188,26 +188,39 @@ void Envelope::solve(double* x, int columns) const {
 
 // ---- Elimination
 
+// Looks only at the unknowns and rows that the equation comes to touch, so that a banded system
+// takes linear time.
 Elimination::Verdict Elimination::add(const Equation& equation) {
+  m_touched.clear();
+  const auto addTerm = [&](int i, double c) {
+    if (m_work[i] == 0) {
+      m_touched.push_back(i);
+      if (m_pivot[i] >= 0) m_pending.push(m_pivot[i]);
+    }
+    m_work[i] += c;
+  };
   double size = 0, left = 0;
-  for (const Term& term : equation.terms) m_work[term.i] += term.c;
+  for (const Term& term : equation.terms) addTerm(term.i, term.c);
   for (const Term& term : equation.terms) size = std::max(size, std::abs(m_work[term.i]));
-  if (size == 0) return kUntouched;
 
   // Rows may hold pivots of later ones, never of earlier ones.
   Row row{-1, {}, equation.right};
-  for (const Row& earlier : m_rows) {
-    const double f = m_work[earlier.pivot];
+  while (!m_pending.empty()) {
+    const Row& earlier = m_rows[m_pending.top()];
+    m_pending.pop();
+    const double f = std::exchange(m_work[earlier.pivot], 0);
     if (f == 0) continue;
-    m_work[earlier.pivot] = 0;
-    for (const Term& term : earlier.others) m_work[term.i] -= f * term.c;
+    for (const Term& term : earlier.others) addTerm(term.i, -f * term.c);
     subtract(row.right, f, earlier.right);
   }
-  for (size_t i = 0; i < m_work.size(); ++i) {
+  if (size == 0) return kUntouched;
+  std::ranges::sort(m_touched);
+  row.others.reserve(m_touched.size());
+  for (int i : m_touched) {
     const double c = std::exchange(m_work[i], 0);
     if (!(std::abs(c) > kTrace * size)) continue;
-    row.others.push_back({int(i), c});
-    if (std::abs(c) > left) left = std::abs(c), row.pivot = int(i);
+    row.others.push_back({i, c});
+    if (std::abs(c) > left) left = std::abs(c), row.pivot = i;
   }
   if (!(left > kVanished * size))
     return std::all_of(row.right.begin(), row.right.end(),

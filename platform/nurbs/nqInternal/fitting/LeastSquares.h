@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <queue>
 #include <vector>
 
 // Least squares with equations that must hold exactly. The unknowns x[i] are rows of numbers, one
@@ -69,7 +70,11 @@ class Elimination {
   };
   std::vector<Row> m_rows;
   std::vector<int> m_pivot;  // the row in which an unknown is the pivot
+
+  // Of the equation being added: its factors, where they may not be 0, and the rows still to apply.
   std::vector<double> m_work;
+  std::vector<int> m_touched;
+  std::priority_queue<int, std::vector<int>, std::greater<>> m_pending;
 };
 
 // Finds the x nearest to `wishes`, the sum of weighted squares, under the hard equations. What they

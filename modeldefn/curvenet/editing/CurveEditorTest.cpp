@@ -93,6 +93,19 @@ TEST(CurveEditor, ChainsFollowAVertexWithoutSwinging) {
       }
 }
 
+TEST(CurveEditor, AStretchGivesAShortCurveRoomForItsVertices) {
+  for (double size : {1e-3, 1e3}) {
+    nqCompactSpline curve = splineOnPoints({{{0, 0, 0}, {size, 0, 0}}}, 1);
+    CurveEditor editor(curve, kChain | CurveEditor::kQuintic);
+    for (int k = 0; k < 8; ++k) pin(editor, k / 7.0);
+    ASSERT_EQ(editor.doExecute(), 0);
+    drag(editor, editor.get_constraint_list().front(), {0, size / 100, 0});
+    ASSERT_EQ(editor.doExecute(), 0);
+    EXPECT_LT(worstMiss(editor, curve), 1e-9 * size);
+    EXPECT_LT(curve.n, 40);
+  }
+}
+
 TEST(CurveEditor, ChordSpacingSlidesTheInnerConstraints) {
   nqCompactSpline curve(curveLike(wave, 3, 4));
   CurveEditor editor(curve, kChain | CurveEditor::kChordSpacing);

@@ -51,6 +51,12 @@ OwnedSpline polynomialThrough(const kr::vector<Point>& moves, const double* para
 // adding control points goes wrong where only one of the two is clamped or rational.
 bool makeRoom(nq_spline* curve, const nq_spline* displacement) {
   const OwnedSpline alike(nq_bs_copy(displacement));
+  // A lower degree follows within the kernel's tolerance; let that be the same share of any size.
+  constexpr double kShare = 1e-4;
+  const double origin[3] = {};
+  const double size =
+      std::ranges::max(surfalign::controlPoints(alike), {}, &Vector::length2).length();
+  if (size > 0) nq_scale(alike, origin, NQ_tol_dist / kShare / size);
   if (nq_set_deg_bs(alike, curve->deg) != 0) return false;
   int multiplicity = 0;
   for (const nq_cnd* node = alike->first->next; node->kn != alike->end->kn; node = node->next) {
@@ -79,6 +85,8 @@ bool curveStretch(nq_spline* curve, int n, Triples sources, Triples targets, con
   };
   const std::vector<double> places = periodic ? domain.divide(n) : std::vector(params, params + n);
   if (!displacement || !makeRoom(work, displacement)) return false;
+  if (surfalign::pointCount(work) < n)  // one for each target, however little they move
+    for (double t : places) nq_bs_add_kn(t, 1, work);
   if (!fitToCurve(work, periodic ? 2 : 0, moved, places)) return false;
   return nq_bs_transfer(work, curve) == 0;
 }

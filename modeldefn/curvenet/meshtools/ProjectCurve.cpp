@@ -1,0 +1,179 @@
+#include "modeldefn/curvenet/meshtools/ProjectCurve.h"
+
+#include "geometry/curves/MergeSegments.h"
+#include "geometry/mesh/elements/VisitMarks.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
+#include "geometry/mesh/queries/MeshOrthoProj.h"
+#include "geometry/space/PlaneCut.h"
+#include "geometry/space/QuadtreeIntersectIt.h"
+#include "krLinear/operations.h"
+#include "modeldefn/curvenet/utilities/ControlPoints.h"
+
+// Each segment cuts the mesh with the plane that holds it and the direction. A quadtree of the
+// vertices as seen along the direction finds the triangles near it, so that after the tree is built
+// the cost goes with their number.
+
+namespace krModeling {
+namespace {
+
+using krGeom::MeshCoord;
+using krLinear::Normal;
+using krLinear::Point;
+using krLinear::PointFlt;
+
+class VertexMergeVeto : public krGeom::MergeSegments::VertexMergeVeTol {
+ public:
+  VertexMergeVeto(const int* triangles, const std::deque<MeshCoord>& coords)
+      : m_triangles(triangles), m_coords(coords) {}
+
+  bool allowMerge(int polylineEnd, int segmentEnd) const override {
+    const int first = m_coords[polylineEnd].triangle, second = m_coords[segmentEnd].triangle;
+    if (first < 0 || second < 0) return false;
+    const int *a = m_triangles + 3 * size_t(first), *b = m_triangles + 3 * size_t(second);
+    return std::find_first_of(a, a + 3, b, b + 3) != a + 3;
+  }
+
+ private:
+  const int* m_triangles;
+  const std::deque<MeshCoord>& m_coords;
+};
+
+nq_spline* splineOf(const krGeom::Polyline& polyline) {
+  krNQ::nqCompactSpline curve(polyline.getNumVertices() - 1, 1, 0, 3, false);
+  for (int i = 0; i < curve.getNumCVs(); ++i)
+    setControlPoint(curve, i, polyline.getVertex(i).point);
+  for (int i = -1; i <= curve.n + 1; ++i) curve.knots[i] = i + 1;
+  return curve.toNQ();
+}
+
+// Into coordinates whose z runs along the direction.
+krLinear::AffineMatrixFlt viewAlong(const Normal& direction) {
+  const Normal y(direction.orthogonalVector());
+  krLinear::AffineMatrix frame;
+  frame.setFrame({}, cross(y, direction), y, direction);
+  return krLinear::AffineMatrixFlt(frame.inverse());
+}
+
+// What one segment casts: a strip of a plane.
+struct SegmentSlab {
+  double sidePlane[4];
+  krLinear::Line across;  // from the segment's start, at right angles to the direction
+  double width;
+};
+
+class Projection {
+ public:
+  std::deque<krGeom::Segment> pieces;
+  std::deque<MeshCoord> coords;  // of both ends of each piece
+
+  explicit Projection(const MeshProjectCurveData& data)
+      : m_data(data),
+        m_vertices(data.mesh->getVerticesRaw()),
+        m_triangles(data.mesh->getTrianglesRaw()),
+        m_view(viewAlong(data.direction)),
+        m_visited(data.mesh->getNumTriangles()) {
+    const std::unique_ptr<float[]> flat(meshOrthoProj(*data.mesh, m_view));
+    krGeom::BoundingBox box;
+    meshBoundingBox(*data.mesh, box);
+    box.transform(m_view);
+    m_tree = new krGeom::Quadtree(data.mesh->getNumVertices(), flat.get(), box);
+    m_reach = float(meshLongestEdge2D(*data.mesh, flat.get()) / 2);
+  }
+
+  void addSegment(const PointFlt& a, const PointFlt& b) {
+    const krLinear::Vector step = Point(b) - Point(a);
+    const krLinear::Plane side(a, step, m_data.direction);
+    if (!side.isValid()) return;
+    const krLinear::Line across(a, cross(m_data.direction, side.normal));
+    const SegmentSlab slab{{side.normal.x, side.normal.y, side.normal.z, side.calculateD()},
+                           across,
+                           step * across.direction};
+    krGeom::BoundingBox box(a * m_view);
+    box.extend(b * m_view);
+    box.extend(m_reach);
+    m_visited.clear();
+    for (m_cells.reset(*m_tree, box); m_cells.valid(); m_cells.next()) {
+      const int* vertices = m_tree->pointIndices() + m_cells.get().firstPoint();
+      for (int vertex : std::span(vertices, m_cells.get().numPoints())) cutAround(vertex, slab);
+    }
+  }
+
+ private:
+  Point position(int vertex) const { return PointFlt(m_vertices + 3 * size_t(vertex)); }
+
+  void cutAround(int vertex, const SegmentSlab& slab) {
+    const krGeom::MeshAdjTris& adjacency = *m_data.adjacency;
+    for (int triangle : std::span(adjacency.triIndices(vertex), adjacency.numTris(vertex)))
+      if (m_visited.mark(triangle)) cut(triangle, slab);
+  }
+
+  void cut(int triangle, const SegmentSlab& slab) {
+    const int* corners = m_triangles + 3 * size_t(triangle);
+    Point p, q;
+    if (krGeom::intersect(slab.sidePlane, position(corners[0]), position(corners[1]),
+                          position(corners[2]), m_data.tolerance / 10, p, q) != 2)
+      return;
+    const double from = projectParam(p, slab.across), run = projectParam(q, slab.across) - from;
+    if (std::abs(run) <= krLinear::perpendicular2Tol * distance(p, q)) {  // along the direction
+      if (krLinear::Range1d(0, slab.width).contains(from, krLinear::epsilonTol))
+        keep(triangle, p, q);
+      return;
+    }
+    const double s0 = std::clamp(-from / run, 0.0, 1.0);
+    const double s1 = std::clamp((slab.width - from) / run, 0.0, 1.0);
+    if (std::abs(s1 - s0) >= krLinear::epsilonTol)
+      keep(triangle, interpolate(p, q, std::min(s0, s1)), interpolate(p, q, std::max(s0, s1)));
+  }
+
+  void keep(int triangle, const Point& p, const Point& q) {
+    MeshCoord start, end;
+    if (!start.setFromPoint(triangle, m_vertices, m_triangles, p) ||
+        !end.setFromPoint(triangle, m_vertices, m_triangles, q))
+      return;  // a triangle without area
+    krGeom::Segment& piece = pieces.emplace_back(&p.x, &q.x);
+    piece.startId = int(coords.size());
+    piece.endId = piece.startId + 1;
+    coords.push_back(start);
+    coords.push_back(end);
+  }
+
+  const MeshProjectCurveData& m_data;
+  const float* m_vertices;
+  const int* m_triangles;
+  krLinear::AffineMatrixFlt m_view;
+  kr::Reference<krGeom::Quadtree> m_tree;
+  float m_reach;  // a triangle has a corner this near in x and y to each of its points
+  krGeom::QuadtreeIntersectIt m_cells;
+  krGeom::VisitMarks m_visited;  // the triangles that this segment has cut
+};
+
+}  // namespace
+
+void MeshMergeSegments::operator()(kr::list<krNQ::NQSharedHandle<nq_spline>>& curves,
+                                   std::deque<std::deque<MeshCoord>>& chains,
+                                   const std::deque<krGeom::Segment>& pieces,
+                                   const std::deque<MeshCoord>& coords, double tolerance) const {
+  const VertexMergeVeto veto(m_mesh->getTrianglesRaw(), coords);
+  kr::vector<kr::Reference<krGeom::Polyline>> polylines;
+  std::deque<std::deque<int>*> runs;
+  krGeom::MergeSegments()(polylines, runs, &veto, pieces, float(tolerance));
+  const std::vector<std::unique_ptr<std::deque<int>>> ids(runs.begin(), runs.end());
+  for (int k = 0; k < polylines.size(); ++k) {
+    curves.append(splineOf(*polylines[k]));
+    std::deque<MeshCoord>& chain = chains.emplace_back();
+    for (int id : *ids[k]) chain.push_back(coords[id]);
+  }
+}
+
+void meshProjectCurve(MeshProjectCurveData& data) {
+  if (data.numPoints < 2 || !data.points || !data.direction.isValid()) return;
+  if (!data.mesh || !data.adjacency || data.mesh->getNumTriangles() == 0) return;
+  Projection projection(data);
+  for (const float* point = data.points; point < data.points + 3 * size_t(data.numPoints - 1);
+       point += 3)
+    projection.addSegment(PointFlt(point), PointFlt(point + 3));
+  MeshMergeSegments (*data.mesh)(data.curves, data.meshCoords, projection.pieces, projection.coords,
+                                 data.tolerance);
+}
+
+}  // namespace krModeling

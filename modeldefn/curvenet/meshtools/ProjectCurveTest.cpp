@@ -1,0 +1,72 @@
+#include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "modeldefn/curvenet/TestEditing.h"
+#include "modeldefn/curvenet/meshtools/ProjectCurve.h"
+
+namespace krModeling::test {
+namespace {
+
+// The lengths of the curves, which must run through the places of their chains.
+std::vector<double> castDown(const krGeom::CompactMesh& mesh, const std::vector<float>& points) {
+  krGeom::MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  MeshProjectCurveData data{
+      int(points.size() / 3), points.data(), &mesh, &adjacency, {0, 0, -1}, 1e-4, {}, {}};
+  meshProjectCurve(data);
+  std::vector<double> lengths;
+  for (const auto& curve : data.curves) {
+    double t = 0;
+    for (const krGeom::MeshCoord& coord : data.meshCoords[lengths.size()]) {
+      const Point place = coord.evaluate(mesh.getVerticesRaw(), mesh.getTrianglesRaw());
+      EXPECT_LT(distance(place.asVector(), surfalign::pointAt(curve.get(), ++t)), 1e-5);
+    }
+    lengths.push_back(nq_len_bs(curve.get(), 0, nullptr));
+  }
+  return lengths;
+}
+
+TEST(ProjectCurve, APolylineOverASheetKeepsItsLength) {
+  const struct {
+    const char* name;
+    std::vector<float> points;
+    double length;
+  } cases[] = {{"inside one triangle", {5.6f, 5.1f, 3, 5.9f, 5.5f, 3}, 0.5},
+               {"with a corner and a plumb step",
+                {1.3f, 2.2f, 1, 7.3f, 10.2f, 5, 7.3f, 10.2f, 0, 13.3f, 7.7f, 0},
+                16.5},
+               {"along edges and over the rim", {-5, 4, 1, 50, 4, 1}, 19},
+               {"through vertices", {0, 0, 1, 12, 16, 1}, 20},
+               {"beside the sheet", {-5, 4, 1, -5, 9, 1}, 0},
+               {"one point", {5, 4, 1}, 0}};
+  for (const auto& c : cases) {
+    const std::vector<double> lengths = castDown(krGeom::test::makeSheet(20), c.points);
+    ASSERT_EQ(lengths.size(), c.length ? 1 : 0) << c.name;
+    for (double length : lengths) EXPECT_NEAR(length, c.length, 1e-4) << c.name;
+  }
+}
+
+TEST(ProjectCurve, ASphereIsMetOnBothSides) {
+  const krGeom::CompactMesh sphere = krGeom::test::makeSphere(4);
+  const std::vector<double> ring = castDown(sphere, {-2, 0.6f, 0, 2, 0.6f, 0});
+  ASSERT_EQ(ring.size(), 1);
+  EXPECT_NEAR(ring[0], 2 * kPi * 0.8, 0.03);
+  EXPECT_EQ(castDown(sphere, {-0.3f, 0.6f, 0, 0.3f, 0.6f, 0}).size(), 2);
+}
+
+TEST(ProjectCurve, PiecesJoinOnlyWhereTheirTrianglesTouch) {
+  const krGeom::CompactMesh sheet = krGeom::test::makeSheet(5);
+  const float a[] = {0, 0, 0}, b[] = {1, 0, 0}, c[] = {2, 0, 0};
+  std::deque<krGeom::Segment> pieces{{a, b}, {b, c}};
+  for (int k : {0, 1}) pieces[k].startId = 2 * k, pieces[k].endId = 2 * k + 1;
+  kr::list<krNQ::NQSharedHandle<nq_spline>> curves;
+  std::deque<std::deque<krGeom::MeshCoord>> chains;
+  for (const auto& [triangle, total] : {std::pair(1, 1), std::pair(31, 3)}) {
+    const std::deque<krGeom::MeshCoord> coords{{{}, 0}, {{}, 0}, {{}, triangle}, {{}, triangle}};
+    MeshMergeSegments{sheet}(curves, chains, pieces, coords, 0.01);
+    EXPECT_EQ(curves.size(), total);
+    EXPECT_EQ(chains.size(), total);
+  }
+}
+
+}  // namespace
+}  // namespace krModeling::test

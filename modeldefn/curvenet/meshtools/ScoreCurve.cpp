@@ -1,0 +1,81 @@
+#include "modeldefn/curvenet/meshtools/ScoreCurve.h"
+
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/topo/MeshCut.h"
+#include "geometry/topo/MeshFromTopo.h"
+#include "geometry/topo/SplitTopoMesh.h"
+#include "modeldefn/curvenet/meshtools/ProjectCurve.h"
+#include "tessellation/TesselateCurve.h"
+
+namespace krModeling {
+namespace {
+
+using krGeom::MeshCurveTopology;
+using krGeom::TopoMeshFace;
+using Chains = std::deque<std::deque<krGeom::MeshCoord>>;
+
+// The curve is followed as closely as its points are snapped to the mesh; gaps ten times as wide
+// are closed.
+constexpr double kChordalDeviation = 0.01, kCurveTolerance = 0.01, kProjectionTolerance = 0.1;
+
+// False when a face is left that can't be cut.
+bool triangulate(krGeom::TopoMesh& mesh) {
+  bool all = true;
+  for (TopoMeshFace face = mesh.firstFace(); face; face = face.next()) {
+    while (!face.isTriangle() &&
+           mesh.subdivideFace(face, face.edge().firstVertex(), face.edge().next().secondVertex())) {
+    }
+    all = all && face.isTriangle();
+  }
+  return all;
+}
+
+Chains project(const krGeom::TopoMesh& mesh, const krNQ::nqCompactSpline& curve,
+               const krLinear::Normal& direction) {
+  krTess::TessellationProperties properties(krTess::TessellationProperties::kTessellationOn);
+  properties.setIsAdaptive(true);
+  properties.setChordalDeviation(kChordalDeviation);
+  krTess::TesselateCurve tessellator(curve, properties);
+  if (!tessellator.compute()) return {};
+  const kr::Reference<krGeom::CompactMesh> polyline = tessellator.getMesh();
+  const kr::Reference<krGeom::CompactMesh> triangles = meshConvertRep(mesh);
+  krGeom::MeshAdjTris adjacency;
+  meshAdjTris(*triangles, adjacency);
+
+  MeshProjectCurveData data;
+  data.numPoints = polyline->getNumVertices();
+  data.points = polyline->getVerticesRaw();
+  data.mesh = triangles.get();
+  data.adjacency = &adjacency;
+  data.direction = direction;
+  data.tolerance = kProjectionTolerance;
+  meshProjectCurve(data);
+  return std::move(data.meshCoords);
+}
+
+// The chains' triangles are the mesh's faces in their order.
+bool imprint(krGeom::TopoMesh& mesh, const Chains& chains) {
+  std::vector<TopoMeshFace> faces;
+  for (TopoMeshFace face = mesh.firstFace(); face; face = face.next()) faces.push_back(face);
+  MeshCurveTopology::Curves curves;
+  for (const auto& chain : chains) {
+    std::deque<krGeom::TopoMeshCoord> onFaces;
+    for (const krGeom::MeshCoord& coord : chain) onFaces.push_back({coord, faces[coord.triangle]});
+    MeshCurveTopology::convert(curves, onFaces, kCurveTolerance);
+  }
+  MeshCurveTopology topology(mesh, curves, kCurveTolerance);
+  topology.trimInteriorEndPoints();
+  return !topology.getIPoints().isEmpty() && meshScore(mesh, topology, nullptr);
+}
+
+}  // namespace
+
+bool TopoMeshScoreCurve::operator()(const krNQ::nqCompactSpline& curve,
+                                    const krLinear::Normal& normal) {
+  const bool scored = triangulate(*m_mesh) && imprint(*m_mesh, project(*m_mesh, curve, -normal));
+  kr::vector<krGeom::TopoMeshVertex> added;
+  splitTopoMesh(*m_mesh, added);
+  return scored;
+}
+
+}  // namespace krModeling

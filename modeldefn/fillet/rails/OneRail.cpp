@@ -4,6 +4,7 @@
 #include "modeldefn/fillet/rails/FreeRail.h"
 #include "modeldefn/fillet/rails/FreeRailSync.h"
 #include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
@@ -31,24 +32,23 @@ void exchangeCoordinates(nq_curve* uv) {
   renewBox(uv);
 }
 
+// A fillet between two rails that is called again takes an object it does not know by its place.
+zs_msf_multiSrf_srf* entryFor(const zs_msf_header* header, int side, const SideInput& in, int i) {
+  int place = -1;
+  if (!singleSided(header) && in.flags && in.flags[i] != kLeaveOut)
+    place = i - int(std::count(in.flags, in.flags + i, kLeaveOut));
+  return zs_msf_find_srf_in_multiSrf(header, in.srfs[i], side, place);
+}
+
 // 0 when done.
 int buildRail(zs_msf_header* header, const SideInput& in, int crv_opt) {
-  if (!railsAreSound(in)) return kRefused;
   zs_msf_freeRail_init(header, crv_opt, 0, 0, nullptr, 0, 0, 0, 0);
-  for (int i = 0; i < in.nRails; ++i) {
-    zs_msf_multiSrf_srf* entry =
-        zs_msf_find_srf_in_multiSrf(header, in.srfs[in.railSrfIdx[i]], 0, -1);
-    if (!entry) {
-      dropRails(header);
-      return kRefused;
-    }
-    nq_curve* uv = nq_crv_copy(in.rails[i]);
-    if (entry->transposed_from) exchangeCoordinates(uv);
-    zs_msf_add_freeRail_piece(header, 0, crv_opt, entry, uv);
-    if (zs_msf_check_abort()) return kAborted;
+  if (!addRailPieces(header, 0, in)) {
+    dropRails(header);
+    return kRefused;
   }
   zs_msf_freeRail_sync(header);
-  return 0;
+  return zs_msf_check_abort() ? kAborted : 0;
 }
 
 // A wall takes over the knots of an edge that runs in u. So where its rail follows an edge in v,
@@ -99,6 +99,18 @@ bool addSideSurfaces(zs_msf_header* header, int side, const SideInput& in) {
   for (int i = 0; i < in.nSrfs; ++i)
     if (in.flags[i] != kLeaveOut)
       zs_msf_add_srf_to_multiSrf(header, in.srfs[i], side, kBorrowed, in.flags[i]);
+  return true;
+}
+
+bool addRailPieces(zs_msf_header* header, int side, const SideInput& in) {
+  if (!railsAreSound(in)) return false;
+  for (int i = 0; i < in.nRails && !zs_msf_check_abort(); ++i) {
+    zs_msf_multiSrf_srf* entry = entryFor(header, side, in, in.railSrfIdx[i]);
+    if (!entry) return false;
+    nq_curve* uv = nq_crv_copy(in.rails[i]);
+    if (entry->transposed_from) exchangeCoordinates(uv);
+    zs_msf_add_freeRail_piece(header, side, header->freeRail->crv_opt(side), entry, uv);
+  }
   return true;
 }
 

@@ -34,6 +34,10 @@ struct SideInput {
 // no surface or face, or a rail lies on one that is left out.
 bool addSideSurfaces(zs_msf_header* header, int side, const SideInput& input);
 
+// Appends copies of the input's rails to a header that has their surfaces and a free-rail record.
+// False for a rail that is none or names no surface.
+bool addRailPieces(zs_msf_header* header, int side, const SideInput& input);
+
 struct OneRailInput {
   int kind = kTube;
   SideInput side;

@@ -282,9 +282,7 @@ int zs_msf_panelGap_get_valid_uRange(const zs_msf_header* header, double* u0, do
 zs_msf_align_data* zs_msf_bld_align_data() { return new zs_msf_align_data; }
 
 void zs_msf_dbl_align_data(zs_msf_align_data** data) {
-  if (!data || !*data) return;
-  for (nq_cpl*& list : (*data)->align_crv) nq_delete(&list);
-  deleteRecord(*data);
+  if (data) deleteRecord(*data);
 }
 
 int zs_msf_compare_clip_data(const zs_msf_header* header, int clip, const double* clip_range) {

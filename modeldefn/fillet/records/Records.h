@@ -126,6 +126,7 @@ struct zs_msf_freeRail : msf::Record {
   nq_srfl* src_filSrf = nullptr;  // who only lends them clears this before the record is freed
   nq_crvl *src_rail0 = nullptr, *src_rail1 = nullptr;  // its edges along the sides
   int ff_opt[4] = {};                                  // see zs_msf_freeRail_sync
+  int shoulder = 0;  // what a free-form fillet was asked for; `xsect_mode` is what it got
 
   int& count(int side) { return side ? count1 : count0; }
   int count(int side) const { return side ? count1 : count0; }
@@ -222,12 +223,9 @@ struct zs_msf_panelGap_data : msf::Record {
 
 // Working record of an edge alignment; no header holds it.
 struct zs_msf_align_data : msf::Record {
-  double t0 = -1, t1 = -1;
   int idx[4] = {-1, -1, -1, -1};  // end patches among the sides: start 0, start 1, end 0, end 1
-  double range_a[4] = {-1, -1, -1, -1};
-  int align_flag = 0;  // the number of kept ranges
-  double range_b[4] = {-1, -1, -1, -1};
-  nq_cpl* align_crv[5] = {};  // 2 and 3: constraint points of the sides, 4: pairs of u
+  int align_flag = 0;             // 1: over `range_b` the fillet keeps its directions
+  double range_b[2] = {-1, -1};
 };
 
 struct zs_msf_header : msf::Record {

@@ -126,7 +126,7 @@ TEST(RollingFillet, OtherScalesAndFarFromTheOrigin) {
 }
 
 TEST(RollingFillet, ChordsAndSetbacks) {
-  for (int chordType : {1, 4, 5}) {
+  for (int chordType : {1, 2, 4, 5}) {
     for (bool curved : {false, true}) {
       Corner c = curved ? curvedCorner() : wedge(70);
       RollingInput in = c.input(0);
@@ -136,11 +136,13 @@ TEST(RollingFillet, ChordsAndSetbacks) {
       EXPECT_LT(m.gap(), kTol);
       EXPECT_LT(m.sine(), kAngleTol);
       EXPECT_GT(m.length, 29.99);
-      EXPECT_NEAR(zs_msf_get_chordal_tanLen(chordType, nullptr, nullptr, nullptr, nullptr,
-                                            c.header->xsections->first->next),
-                  4, 1e-4);
-      if (chordType == 5 && curved) continue;
-      const double chord = chordType == 5 ? 8 * std::sin(35 * kDegree) : 4;
+      // Type 2 measures from where the sides meet, which is the apex between planes only.
+      EXPECT_NEAR(zs_msf_get_chordal_tanLen(chordType == 2 ? 5 : chordType, nullptr, nullptr,
+                                            nullptr, nullptr, c.header->xsections->first->next),
+                  4, chordType == 2 && curved ? 0.5 : 1e-4);
+      const bool setback = chordType == 2 || chordType == 5;
+      if (setback && curved) continue;
+      const double chord = setback ? 8 * std::sin(35 * kDegree) : 4;
       EXPECT_NEAR(m.chord.lo, chord, 0.01);
       EXPECT_NEAR(m.chord.hi, chord, 0.01);
     }

@@ -7,7 +7,9 @@
 #include "modeldefn/fillet/sections/ContactSolve.h"
 #include "modeldefn/fillet/sections/G2Sections.h"
 #include "modeldefn/fillet/sections/SectionCurve.h"
+#include "modeldefn/fillet/sections/SetbackSolve.h"
 #include "modeldefn/fillet/sections/SymmetricSection.h"
+#include "modeldefn/fillet/wall/WallSection.h"
 #include "nq/nq_curve.h"
 
 namespace msf {
@@ -182,12 +184,15 @@ int findContacts(const zs_msf_header* header, zs_msf_multiSrf_srf* const (&only)
                  const zs_msf_xsection* before, const zs_msf_xsection* behind, zs_msf_xsection* x) {
   Triple Q, T;
   const zs_msf_cenRail_piece* piece = zs_msf_find_railpiece_u(header, x->u, Q, T, nullptr);
-  if (!piece || header->chordType == kSetbackByArcs) return 0;
+  if (!piece) return 0;
   // The radius asked for is that of the section's middle, and the ball's follows from it.
   const bool byCentralRadius = modeInForce(header) && header->xsect_mode_opt == 2;
   if (byCentralRadius)
     x->r *= zs_msf_xse_centralK_scale(header, Vector(Q.xyz)).value_or(0) * header->centralK[0];
   if (!(x->r > 0) || !std::isfinite(x->r)) return 0;
+  if (header->chordType == kSetbackByArcs)
+    return zs_msf_xse_calc_setback(header, x->r, Q, Triple(unit(Vector(T.xyz))), contactTolerance(),
+                                   x);
   ContactSearch search(header, x, Vector(Q.xyz), Vector(T.xyz));
   if (byCentralRadius) return search.onAnyPair(piece, {nullptr, nullptr});
   const bool between = !only[0] && !only[1] && search.fromBetween(before, behind);
@@ -215,7 +220,8 @@ int zs_msf_xse_calc_u(zs_msf_header* header, zs_msf_multiSrf_srf* only_srf0,
   using namespace msf;
   *out = nullptr;
   if (!header || !std::isfinite(u)) return 0;
-  if (header->fillet_kind == kRailWall || header->fillet_kind == kPanelGap) return 0;
+  if (header->fillet_kind == kRailWall) return zs_msf_xse_calc_u_railWall(header, u, out);
+  if (header->fillet_kind == kPanelGap) return 0;
   const bool rolls = header->rail_mode == kCentreRail;
   if (rolls && header->chordType == kSymmetricRail)
     return zs_msf_xse_calc_u_symm_rail(header, u, out, 1);

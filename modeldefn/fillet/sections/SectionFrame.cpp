@@ -206,11 +206,11 @@ int zs_msf_get_freeRail_iso_xdir(const zs_msf_header* header, int side, const do
   if (header->rail_mode != kFreeRails || !header->freeRail || !entry ||
       (header->fillet_kind != kPlain && header->fillet_kind != kProfile))
     return -1;
-  // 2 to 5 stand for -Su, Su, Sv and -Sv.
+  // 2 to 5 stand for -Sv, Su, Sv and -Su, which leave the surface at its edges 0 to 3.
   const int iso = header->freeRail->crv_opt(side);
   const auto S = evalSurface(entry->srf, uv, 1);
   if (iso < 2 || iso > 5 || !S) return -1;
-  Vector direction = (iso == 2 || iso == 5 ? -1 : 1) * (iso < 4 ? S->Su : S->Sv);
+  Vector direction = (iso == 2 || iso == 5 ? -1 : 1) * (iso % 2 ? S->Su : S->Sv);
   if (!makeUnit(direction)) return -1;
   put(direction, D);
   return 0;

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "modeldefn/fillet/records/KernelLists.h"
+#include "modeldefn/fillet/rolling/TestCorners.h"
+
+// Sides with rails on them, for the tests of fillets that follow given curves.
+
+namespace msf::test {
+
+struct RailedCorner : Corner {
+  std::vector<Curve> ownedRails;
+  std::vector<const nq_curve*> rails[2];
+  std::vector<int> railSrfIdx[2];
+
+  RailedCorner() = default;
+  explicit RailedCorner(Corner corner) : Corner(std::move(corner)) {}
+
+  void addRail(int side, int index, nq_curve* uv) {
+    ownedRails.emplace_back(uv);
+    rails[side].push_back(uv);
+    railSrfIdx[side].push_back(index);
+  }
+  SideInput side(int i) const {
+    return {int(srfs[i].size()),  srfs[i].data(),       flips[i].data(),
+            int(rails[i].size()), railSrfIdx[i].data(), rails[i].data()};
+  }
+};
+
+// The curved corner with a slanted rail on each side; side 1's is drawn against side 0's.
+inline RailedCorner railedCurvedCorner(double scale = 1, const Vector& shift = {}) {
+  RailedCorner c(curvedCorner(scale, shift));
+  c.addRail(0, 1, uvLine(0.1, 0.7, 0.5, 0.74));
+  c.addRail(0, 0, uvLine(0.5, 0.74, 0.9, 0.78));
+  c.addRail(1, 0, uvLine(0.9, 0.72, 0.7, 0.74));
+  c.addRail(1, 1, uvLine(0.7, 0.74, 0.3, 0.78));
+  c.addRail(1, 2, uvLine(0.3, 0.78, 0.1, 0.8));
+  return c;
+}
+
+inline Spline linearLaw(double from, double to) { return nq_bs_line_t2pt(0, 1, &from, &to, 1); }
+
+// Of a list of surfaces, at fractions of its range in u and of v.
+inline SurfacePoint pointOn(const nq_srfl* list, double along, double across) {
+  const double u = uRangeOf(list).at(along);
+  const nq_surface* srf = surfaceNearU(u, list);
+  const SurfaceDomain domain = surfaceDomainOf(srf);
+  const double uv[] = {domain.u.clamp(u), domain.v.at(across)};
+  return evalSurface(srf, uv, 2).value();
+}
+
+inline Vector normalOf(const SurfacePoint& S) { return unit(cross(S.Su, S.Sv)); }
+
+}  // namespace msf::test

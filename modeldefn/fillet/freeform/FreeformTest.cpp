@@ -1,0 +1,92 @@
+#include "modeldefn/fillet/TestRails.h"
+#include "modeldefn/fillet/freeform/Freeform.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
+
+namespace msf::test {
+namespace {
+
+constexpr double kFullArms[] = {1, 1};
+
+FreeformInput inputFor(const RailedCorner& c) {
+  return {.sides = {c.side(0), c.side(1)},
+          .dist_tol = kTol,
+          .angle_tol = kAngleTol,
+          .ends = kBothEnds,
+          .crv_opt = {1, 1},
+          .centralK = kFullArms};
+}
+
+TEST(Freeform, EveryContinuityOnCurvedSides) {
+  const LeakWatch leaks;
+  RailedCorner c = railedCurvedCorner();
+  FreeformInput in = inputFor(c);
+  for (int i = 0; i < 16; ++i) {
+    const int continuity[] = {i / 4, i % 4};
+    SCOPED_TRACE(testing::Message() << "G" << i / 4 << " G" << i % 4);
+    in.xsectType = zs_msf_get_freeform_xsectType(continuity[0], continuity[1], 0);
+    ASSERT_EQ(c.run(freeform, in), 1);
+    EXPECT_EQ(c.run(freeform, in), 0);
+    const FilletMeasure m = measure(c.header.get(), 0, 23);
+    EXPECT_LT(m.gap(), kTol);
+    for (int side : {0, 1}) {
+      EXPECT_EQ(m.sides[side].sine < kAngleTol, continuity[side] >= 1);
+      EXPECT_EQ(m.sides[side].curvature < 2e-3, continuity[side] >= 2);
+    }
+  }
+}
+
+TEST(Freeform, LeavesItsRailsAsAsked) {
+  RailedCorner c(wedge());
+  c.addRail(0, 0, uvLine(0, 0.2, 0.8, 0.3));
+  c.addRail(1, 0, uvLine(0.2, 0.25, 1, 0.25));
+  FreeformInput in = inputFor(c);
+  const auto leaving = [&](int side) { return unit(pointOn(c.header->filSrf, 0, side).Sv); };
+  ASSERT_EQ(c.run(freeform, in), 1);
+  EXPECT_TRUE(near(leaving(0), {0.6, -0.8, 0}, 1e-6));
+  in.leaving[0] = in.leaving[1] = {.mode = 2, .fallback = 1};
+  ASSERT_EQ(c.run(freeform, in), 1);
+  EXPECT_TRUE(near(leaving(0), unit({4, -24, 0}), 1e-6));
+  EXPECT_TRUE(near(leaving(1), {0, 0, 1}, 1e-6));
+  EXPECT_EQ(c.header->freeRail->side1 > 2, true);
+
+  in.ends = kNoEnd;  // only where both rails are
+  in.ff_opt[3] = 1;
+  ASSERT_EQ(c.run(freeform, in), 1);
+  EXPECT_NEAR(c.at(0, 1).x, 6, kTol);
+  EXPECT_GT(c.at(0, 0).x, 4);
+}
+
+TEST(Freeform, ARefusedShoulderStaysRefused) {
+  for (bool crosses : {false, true}) {
+    RailedCorner c;
+    c.add(0, plane().release());
+    c.add(1, plane({}, {1, 0, 0}, {0, 0, 1}).release(), 1);
+    c.addRail(0, 0, uvLine(0, 8, 30, 8));
+    c.addRail(1, 0, uvLine(0, 4, 30, crosses ? -3 : 3));
+    FreeformInput in = inputFor(c);
+    in.shoulder = kShoulderMode;
+    ASSERT_GE(c.run(freeform, in), 1);
+    EXPECT_EQ(c.run(freeform, in), 0);
+    EXPECT_EQ(c.header->xsect_mode, crosses ? 0 : kShoulderMode);
+    const auto arm = [&](int side) { return pointOn(c.header->filSrf, 0, side).Sv.length(); };
+    EXPECT_NEAR(arm(0) / arm(1), crosses ? 1 : 2, 1e-3);
+  }
+}
+
+TEST(Freeform, Refusals) {
+  const LeakWatch leaks;
+  RailedCorner c = railedCurvedCorner();
+  FreeformInput in = inputFor(c);
+  in.xsectType = 99;
+  EXPECT_EQ(c.run(freeform, in), -2);
+  in = inputFor(c);
+  in.reset = 1;
+  in.sides[1].nRails = 0;
+  EXPECT_EQ(c.run(freeform, in), -2);
+  c.railSrfIdx[0][1] = 2;
+  EXPECT_EQ(c.run(freeform, in), -1);
+  EXPECT_FALSE(c.header);
+}
+
+}  // namespace
+}  // namespace msf::test

@@ -1,0 +1,81 @@
+#include "modeldefn/fillet/TestRails.h"
+#include "modeldefn/fillet/wall/RailWall.h"
+
+namespace msf::test {
+namespace {
+
+struct Wall : RailedCorner {
+  OneRailInput in{.side = {}, .dist_tol = kTol, .angle_tol = kAngleTol, .radius = 5, .fit = {}};
+
+  Wall(Surface base, nq_curve* rail) {
+    add(0, base.release());
+    addRail(0, 0, rail);
+  }
+  int build(const WallShape& shape) {
+    in.side = side(0);
+    return run([&](auto& input, auto** address) { return railWall(input, shape, address); }, in);
+  }
+};
+
+TEST(RailWall, DirectionsOnAPlane) {
+  const double down[] = {0, 0, -2}, slanted[] = {3, 4, 12}, c = std::sqrt(0.75);
+  const struct {
+    const char* name;
+    WallShape shape;
+    Vector direction;
+  } cases[] = {
+      {"from the normal", {.draft_angle = 30}, {0, 0.5, c}},
+      {"towards -Sv", {.draft_angle = 30, .wall_opt = 3}, {0, -0.5, c}},
+      {"against a pull", {.wall_kind = 1, .draft_angle = 30, .pull = {down}}, {0, -0.5, -c}},
+      {"pull turned up", {.wall_kind = 1, .pull = {down}, .pull_sign = 1}, {0, 0, 1}},
+      {"pull in the plane", {.wall_kind = 1, .pull = {slanted}, .pull_sign = 2}, {0.6, 0.8, 0}},
+  };
+  const LeakWatch leaks;
+  Wall wall(plane(), uvLine(0, 0, 20, 0));
+  for (const auto& k : cases) {
+    ASSERT_EQ(wall.build(k.shape), 1) << k.name;
+    EXPECT_TRUE(near(wall.at(1, 1), Vector(20, 0, 0) + 5 * k.direction, kTol)) << k.name;
+    EXPECT_EQ(wall.build(k.shape), k.shape.pull_sign == 1) << k.name;
+  }
+}
+
+TEST(RailWall, KeepsItsDraftAndHeightOnAHill) {
+  const double up[] = {0, 0, 1};
+  const Spline height = linearLaw(2, 6);
+  Wall wall(hill(), uvLine(0.1, 0.2, 0.9, 0.7));
+  wall.in.radius_law = height;
+  ASSERT_EQ(wall.build({.wall_kind = 1, .draft_angle = 7, .pull = {up}}), 1);
+  for (double f = 0; f <= 1; f += 1 / 32.0) {
+    const SurfacePoint foot = pointOn(wall.header->filSrf, f, 0);
+    EXPECT_LT(distanceTo(static_cast<nq_surface*>(wall.srfs[0][0]), foot.P), kTol);
+    EXPECT_NEAR(std::asin(std::abs(normalOf(foot).z)), 7 * kDegree, kAngleTol);
+  }
+  EXPECT_NEAR(distance(wall.at(0, 0), wall.at(0, 1)), 2, kTol);
+  EXPECT_NEAR(distance(wall.at(1, 0), wall.at(1, 1)), 6, kTol);
+}
+
+TEST(RailWall, LeansAlongTheCallersSurfaceWhenItFollowsAnEdgeInV) {
+  Wall wall(plane(), uvLine(100, -100, 100, 100));
+  wall.in.fit.u_degree = 0;
+  ASSERT_EQ(wall.build({.draft_angle = 90, .wall_opt = 2}), 1);
+  EXPECT_TRUE(near(wall.at(0, 1) - wall.at(0, 0), {5, 0, 0}, kTol));
+}
+
+TEST(RailWall, Refusals) {
+  const LeakWatch leaks;
+  const double zero[3] = {}, along[] = {1, 0, 0.1};
+  const Spline throughZero(nq_bs_line_t2pt(0, 1, Triple({0, 0, 1}), Triple({0, 0, -2}), 3));
+  Wall wall(plane(), uvLine(0, 0, 20, 0));
+  EXPECT_EQ(wall.build({.wall_kind = 1, .pull = {zero}}), -3);
+  EXPECT_EQ(wall.build({.wall_kind = 1, .pull = {along, throughZero}}), -3);
+  EXPECT_FALSE(wall.header->railWall_data);
+  EXPECT_EQ(wall.build({.wall_kind = 1, .draft_angle = 20, .pull = {along}}), -4);
+  EXPECT_EQ(wall.build({.draft_angle = NAN}), -4);
+  wall.flips[0][0] = kLeaveOut;
+  wall.in.reset = 1;
+  EXPECT_EQ(wall.build({}), -1);
+  EXPECT_FALSE(wall.header);
+}
+
+}  // namespace
+}  // namespace msf::test

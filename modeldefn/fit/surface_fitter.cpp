@@ -6,6 +6,7 @@ surface_fitter& surface_fitter::operator=(const surface_fitter& other) {
   if (this == &other) return *this;
   m_table = other.m_table;
   m_toleranceShare = other.m_toleranceShare;
+  m_isCutExpected = other.m_isCutExpected;
   m_uDegree = other.m_uDegree;
   m_vDegree = other.m_vDegree;
   reset();

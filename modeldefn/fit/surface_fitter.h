@@ -20,6 +20,9 @@ class surface_fitter : public kr::ReferenceCount {
   // For a fit whose error will grow afterwards: only this share of the table's tolerance is used.
   void scaleTolerance(double share) { m_toleranceShare *= share; }
   double getFitTolerance() const;
+  // For a patch that will be cut along its parameter lines, which must then be the surface's own.
+  void expectCut() { m_isCutExpected = true; }
+  bool isCutExpected() const { return m_isCutExpected; }
 
   bool isUDegreeSet() const { return m_uDegree > 0; }
   bool isVDegreeSet() const { return m_vDegree > 0; }
@@ -59,7 +62,7 @@ class surface_fitter : public kr::ReferenceCount {
   kr::Reference<const tolerance_table> m_table;
   double m_toleranceShare = 1;
   int m_uDegree = -1, m_vDegree = -1;
-  bool m_exact = true;
+  bool m_isCutExpected = false, m_exact = true;
   parametric_domain m_uDomain, m_vDomain;
   kr::vector<kr::Reference<b_spline_surface>> m_surfaces;
 };

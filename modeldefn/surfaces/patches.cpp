@@ -167,6 +167,10 @@ kernel_fit<nq_surface> revolve(const surface_fitter& fitter, curve* profile, con
 
 kernel_fit<nq_surface> fitBasis(surface_fitter fitter, const surface* basis,
                                 const parametric_domain& u, const parametric_domain& v) {
+  const auto isPart = [](const parametric_domain& range, const parametric_domain& whole) {
+    return !whole.isBounded() || range.min() != whole.min() || range.max() != whole.max();
+  };
+  if (isPart(u, basis->uDomain()) || isPart(v, basis->vDomain())) fitter.expectCut();
   fitter.setUDomain(u);
   fitter.setVDomain(v);
   if (!fitter.hasRanges() || !fitter.fitSurface(basis) || fitter.getNumSurfaces() != 1) return {};

@@ -125,12 +125,7 @@ kernel_fit<nq_surface> fitRulings(const surface_fitter& fitter, const ruling_rai
   kernel_fit<nq_surface> patch = rule(ofSides, from, to, false);
   if (!patch.shape || !from.path || !to.path) return patch;
 
-  // Either direction counts for both, since a trim may be trimmed again.
-  const auto isPart = [](const parametric_domain& range) {
-    return range.min() > 0 || range.max() < 1;
-  };
-  const double deviation =
-      deviationOf(patch.shape, from, to, isPart(fitter.uDomain()) || isPart(fitter.vDomain()));
+  const double deviation = deviationOf(patch.shape, from, to, fitter.isCutExpected());
   patch.exact =
       patch.exact && deviation <= 1e-9 * box_diagonal(krNQ::nqCompactSurface(patch.shape));
   // Half, since the worst place lies between the samples.

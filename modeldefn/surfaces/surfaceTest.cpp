@@ -213,6 +213,13 @@ const Case kCases[] = {
            0.8, 0, 1);
      },
      kApproximate},
+    {"ruled_flat_trimmed_to_all_and_again",
+     [] {
+       const Surface flat =
+           ruled(arc(20, 0, 0, 90), new polyline({40, 0, 0}, {0, 40, 0}, 3), kByParameter);
+       return trimmed(trimmed(flat, 0, 1, 0, 1), 0.2, 0.8, 0, 1);
+     },
+     kApproximate},
     {"ruled_to_point",
      [] {
        return new ruled_surface(Curve(new circle(slantedPlacement(), 3)),

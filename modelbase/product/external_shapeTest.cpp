@@ -39,6 +39,17 @@ TEST(external_shape, FollowsItsFile) {
   EXPECT_TRUE(shape->getModel()->sceneGraph.required(false));
 }
 
+TEST(external_shape, ItsModelMayOutliveTheOwner) {
+  const krOS::TestFolder folder;
+  ASSERT_TRUE(save(*modelShowing({}), folder.path(u"part.tpf")));
+  kr::Reference<model> owner = modelShowing({u"part.tpf"});
+  owner->file.setFilename(folder.path(u"top.tpf"));
+  ASSERT_TRUE(owner->sceneGraph.getExternalShapes()[0]->loadExternalModel());
+  const kr::Reference<model> kept = owner->sceneGraph.getExternalShapes()[0]->getModel();
+  owner.reset();
+  EXPECT_EQ(kept->getModelParent(), nullptr);
+}
+
 TEST(external_shape, SearchesForAMissingFile) {
   const krOS::TestFolder folder;
   ASSERT_TRUE(save(*modelShowing({}), folder.path(u"part.tpf")));

@@ -29,10 +29,25 @@ std::optional<CString> firstLine(const ioPackageFileEntry* entry) {
   return std::nullopt;
 }
 
+// A model may outlive the one that it was read for, as when a definition made from that shares it.
+class ForgetParent : public krRTB::Function<entity*> {
+ public:
+  explicit ForgetParent(model& child) : m_child(child) {}
+
+  void call(entity* dying) override {
+    if (m_child.getModelParent() == dying) m_child.setModelParent(nullptr);
+  }
+
+ private:
+  model& m_child;
+};
+
 kr::Reference<model> readFrom(const kr::Reference<tpf>& file, const model* parent) {
   if (!file->open()) return nullptr;
   kr::Reference<model> result = file->readModel();
-  if (result) result->setModelParent(parent);
+  if (!result || !parent) return result;
+  result->setModelParent(parent);
+  parent->destroySignal.addCallback(new ForgetParent(*result), result->signalClient);
   return result;
 }
 

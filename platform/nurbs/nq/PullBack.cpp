@@ -210,6 +210,19 @@ class PullBack {
     return std::isfinite(foot.uv[0] + foot.uv[1] + P[0] + P[1] + P[2]);
   }
 
+  // The derivative along a pole is rounding noise, so a search that touches one may stick there.
+  void searchAnewIfOff(const double* C, double* uv) const {
+    const auto distanceAt = [&](const double* at) {
+      double P[3];
+      nq_eval2_0(at[0], at[1], m_s, P);
+      return nq_v_dist(P, C, 3);
+    };
+    const double off = distanceAt(uv);
+    double other[2];
+    if (off > 0.01 * m_tol && closest(m_data, C, other) && distanceAt(other) < off / 2)
+      std::copy_n(other, 2, uv);
+  }
+
   // The foot at next.t from the one before it, on the same branch.
   bool follow(const Foot& from, Foot& next) const {
     double C[3];
@@ -223,6 +236,7 @@ class PullBack {
     }
     for (int dir : {0, 1}) uv[dir] = wrap(from.uv[dir] + (isShort ? step[dir] : 0), dir);
     if (!refine(m_data, C, uv)) return false;
+    if (poleAt(from) || nq_q_srf_at_pole(uv, m_s)) searchAnewIfOff(C, uv);
     for (int dir : {0, 1}) next.uv[dir] = alike(uv[dir], from.uv[dir], dir);
     return complete(next, nullptr);
   }

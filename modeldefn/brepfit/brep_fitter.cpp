@@ -1,6 +1,7 @@
 // The stages of a fit, each in a file of its own:
 //   records         the topology is mirrored, and each edge's curve is fitted once
 //   pcurve_edges    edges that are known only in (u, v) get a curve in space
+//   tiny_edges      edges that are points for the tolerance leave their bounds
 //   face_surfaces   each face gets a patch around its bounds
 //   edge_splitting  edges are cut at kinks, and where they pass a seam or a pole of a patch
 //   bounds          the bounds go into (u, v), and fall apart where they pass a seam
@@ -120,6 +121,7 @@ bool brep_fitter::fitEdges() {
   m_impl->status = fit_ok;
   buildFaceRecords(*m_impl);
   if (m_impl->status == fit_ok) createEdgeCurvesFromPCurves(*m_impl);
+  if (m_impl->status == fit_ok) dropPointSizedEdges(*m_impl);
   if (m_impl->status == fit_ok) checkClosedShellTwins(*m_impl);
   for (const impl::edge_info& info : m_impl->edgeInfos) m_impl->edgeCurves.append(info.curve);
   return m_impl->status == fit_ok;

@@ -12,6 +12,7 @@
 #include "modeldefn/curves/surface_curve.h"
 #include "modeldefn/surfaces/curve_bounded_surface.h"
 #include "modeldefn/topology/reversal.h"
+#include "nq/Ring.h"
 #include "nq/nq_topo.h"
 #include "tessellation/TestMeasures.h"
 #include "tessellation/TestOutput.h"
@@ -36,8 +37,8 @@ kr::Reference<brep_fitter> fitSolid(const face_list& faces, double tolerance = 1
 }
 
 template <class Face>
-kr::Reference<brep_fitter> fitAlone(const kr::Reference<Face>& only) {
-  const kr::Reference<brep_fitter> fitter = fitterWithTolerance(1e-4);
+kr::Reference<brep_fitter> fitAlone(const kr::Reference<Face>& only, double tolerance = 1e-4) {
+  const kr::Reference<brep_fitter> fitter = fitterWithTolerance(tolerance);
   fitter->add(only.get());
   EXPECT_TRUE(fitter->fitShell());
   return fitter;
@@ -221,6 +222,65 @@ TEST(brep_fitter, AWindowInACylinderIsFilledByItsPane) {
   }
 }
 
+TEST(brep_fitter, OneRingMayBeBothRimsOfATorus) {
+  for (double angle : {0.0, 91.0}) {
+    SCOPED_TRACE(angle);
+    SolidMaker maker;
+    const Point centre = Point() + maker.toward(angle) * 5;
+    const Point start = centre + maker.toward(angle) * 0.6 + Vector(0, 0, 0.8);
+    const auto rim = maker.arc(centre, maker.toward(angle + 90), start, start);
+    expectSolid(*fitSolid({new face_surface(maker.tube(), true, maker.band(rim, rim, nullptr))}),
+                10 * kPi * kPi);
+  }
+}
+
+// The loop turns right round at the foot of the seam, into a notch whose side crosses the seam by
+// far less than the tolerance.
+TEST(brep_fitter, AnEdgeMayLeaveTheSeamAtATangent) {
+  SolidMaker maker;
+  const kr::Reference<surface> wall = new cylindrical_surface(maker.at({}), 2);
+  krNQ::nqCompactSpline bow(1, 2, 0, 2, false);
+  std::ranges::copy(std::array{0., 0., 0., 1., 1., 1.}, bow.knots - 2);
+  std::ranges::copy(std::array{0., 0., -0.1, 2., 90., 3.}, bow.cvs);
+  const kr::Reference uv =
+      new pcurve(wall, create_b_spline_curve(bow, UnspecifiedSplineForm, false));
+  const Point foot(2, 0, 0), head(2, 0, 5), peak(0, 2, 3), corner(0, 2, 0);
+  const kr::Reference<edge> side =
+      new edge_curve(maker.vertexAt(foot), maker.vertexAt(peak),
+                     new surface_curve(nullptr, uv, nullptr, PcurveS1), true);
+  const auto fitter = fitAlone(kr::Reference(new face_surface(
+      wall, true,
+      {boundOf({back(maker.ring({0, 0, 5}, 2, 0)), maker.straight(head, foot), forth(side),
+                maker.straight(peak, corner), forth(maker.arc({}, {0, 0, 1}, corner, foot)),
+                maker.straight(foot, head)})})));
+  EXPECT_TRUE(fitter->getShellFitValid());
+  EXPECT_NEAR(measure(*fitter).area, (20 - 13.0 / 6) * kPi, 0.1);
+}
+
+// An eighth of a ball, on a patch whose pole has come apart by less than the tolerance.
+TEST(brep_fitter, ASideThatIsTooShortForAnEdgeIsAPole) {
+  SolidMaker maker;
+  surface_fitter eighth(tableWithTolerance(1e-6).get());
+  eighth.setUDomain(0, 90);
+  eighth.setVDomain(0, 90);
+  ASSERT_TRUE(eighth.fitSurface(maker.ball().get()));
+  krNQ::nqCompactSurface net = eighth.getSurface(0)->getSurface();
+  double* const atPole = net.cvs + (net.getNumVCVs() - 1) * net.strideV;
+  atPole[0] -= 5e-4;
+  atPole[(net.getNumUCVs() - 1) * net.strideU] += 5e-4;
+  net.modified();
+  const Point a(2, 0, 0), b(0, 2, 0), tip(0, 0, 2);
+  const kr::Reference<face> octant = new face_surface(
+      create_b_spline_surface(net, UnspecifiedSurfaceForm, false), true,
+      {boundOf({forth(maker.arc({}, {0, 0, 1}, a, b)), forth(maker.arc({}, {1, 0, 0}, b, tip)),
+                forth(maker.arc({}, {0, 1, 0}, tip, a))})});
+  const auto fitter = fitAlone(octant, 0.01);
+  int poles = 0;
+  for (const nq_tedge* side : nqi::Ring(fitter->getShell()->face->bnd->te)) poles += side->sing;
+  EXPECT_EQ(poles, 1);
+  EXPECT_NEAR(measure(*fitter).area, 2 * kPi, 0.02);
+}
+
 TEST(brep_fitter, AFaceThatTheSeamCutsIsMappedOnceForEachPiece) {
   const face_list faces = onSplines(SolidMaker().cylinder(90, true));
   const auto fitter = fitSolid({faces[1], faces[0], faces[1], faces[2]});  // one is listed twice
@@ -327,6 +387,15 @@ TEST(brep_fitter, ASliverThatLosesItsShortEdgeIsNoHoleInItsSurface) {
   const kr::Reference<face> sliver = new face_surface(new cylindrical_surface(maker.at({}), 2),
                                                       true, {boundOf(maker.polygon({a, c, b}))});
   EXPECT_LT(measure(*fitAlone(sliver)).area, 1e-4);
+}
+
+TEST(brep_fitter, AnEdgeBelowTheToleranceStaysOnlyInASliver) {
+  for (const auto& [farEnd, edges] : {std::pair{5e-4, 4}, {1, 3}}) {
+    const auto fitter =
+        fitAlone(SolidMaker().flat({{0, 0, 0}, {1, 0, 0}, {1, farEnd, 0}, {0, 5e-4, 0}}), 0.01);
+    EXPECT_TRUE(fitter->getShellFitValid());
+    EXPECT_EQ(nq_n_sh_null_twin(fitter->getShell().get(), 0), edges) << farEnd;
+  }
 }
 
 TEST(brep_fitter, AnAlmostFlatConeKeepsItsFace) {

@@ -118,6 +118,20 @@ kr::Reference<b_spline_curve> brep_project_edge_loop::intoDomain(kr::Reference<b
   return moved ? withEnds(*uv, ends[0], ends[1]) : uv;
 }
 
+// An edge may lie off the patch, but its image lies not much farther from it than the patch does.
+bool brep_project_edge_loop::hasStrayed(const b_spline_curve& uv, const b_spline_curve& inSpace,
+                                        double tolerance) const {
+  constexpr double kMuch = 10;
+  double imageGap = 0, patchGap = 0;
+  for (double share : {0.1, 0.3, 0.5, 0.7, 0.9}) {
+    const Point p = pointAtShare(inSpace, share), at = pointAtShare(uv, share);
+    imageGap = std::max(imageGap, distance(p, m_patch.evalPoint(at.x, at.y)));
+    if (double u, v; m_patch.project(p, u, v))
+      patchGap = std::max(patchGap, distance(p, m_patch.evalPoint(u, v)));
+  }
+  return imageGap > kMuch * (patchGap + tolerance);
+}
+
 bool brep_project_edge_loop::project(const curve_list& curves, const curve_list& originals,
                                      bool trustDirection, curve_list& uvCurves) {
   uvCurves.clear();
@@ -143,10 +157,10 @@ bool brep_project_edge_loop::project(const curve_list& curves, const curve_list&
     return false;
   }
   for (int i = 0; i < int(curves.size()); ++i) {
-    bool missed;  // the face's tolerance is measured when it is built
+    bool missed;  // by how much is measured when the face is built
     const auto uv =
         m_projector.project(curves[i].get(), seams.getStartUV(i), seams.getEndUV(i), false, missed);
-    if (!uv) {
+    if (!uv || (missed && hasStrayed(*uv, *curves[i], tolerance))) {
       report(
           "Error: One of the curves that form a face boundary was not able to be\n"
           "    projected onto the surface.  There is probably bad geometry.\n");

@@ -40,6 +40,7 @@ class brep_project_edge_loop {
  private:
   kr::Reference<b_spline_curve> intoDomain(kr::Reference<b_spline_curve> uv,
                                            double tolerance) const;
+  bool hasStrayed(const b_spline_curve& uv, const b_spline_curve& inSpace, double tolerance) const;
   bool isBridgeable(const krLinear::Point& from, const b_spline_curve& next, bool isAlone,
                     bool ccwCheck) const;
   kr::Reference<b_spline_curve> bridge(const krLinear::Point& from,

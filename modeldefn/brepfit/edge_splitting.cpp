@@ -154,9 +154,8 @@ class face_splitter {
     return height;
   }
 
-  static bool curveLiesOnCurve(const nq_curve* seam, const b_spline_curve& edgeCurve,
-                               double tolerance) {
-    const auto [from, to] = edgeCurve.domain().getRange();
+  static bool curveLiesOnCurve(const nq_curve* seam, const b_spline_curve& edgeCurve, double from,
+                               double to, double tolerance) {
     for (double share : {0.5, 0.25, 0.75, 0.0, 1.0}) {
       const Point p = edgeCurve.evalPoint(std::lerp(from, to, share));
       Point foot;
@@ -174,7 +173,8 @@ class face_splitter {
     const double farOff = m_info.size / 100;  // no edge that belongs to the face hovers higher
     if (!crossing || !nq_box_Xover(nq_box(seam), nq_box(crossing), farOff + m_tolerance, 3)) return;
     const double height = heightAbovePatch(*whole);
-    if (curveLiesOnCurve(seam, *whole, m_leastPiece + height)) return;
+    const auto [from, to] = whole->domain().getRange();
+    if (curveLiesOnCurve(seam, *whole, from, to, m_leastPiece + height)) return;
 
     nq_ccxh* hits = nq_bld_ccxh_eps(seam, crossing, m_tolerance + 3 * height, 0);
     nq_x_crv_crv_eps(hits);
@@ -185,6 +185,15 @@ class face_splitter {
     for (const nq_ccx* hit : nqi::Ring(hits ? hits->first : nullptr))
       cuts.insert(snappedToKnot(*whole, hit->t2, m_leastPiece));
     nq_db_ccxh_eps(hits);
+
+    // An edge that leaves the seam at a tangent seems to meet it a little way on: at most 4.5 % of
+    // the radius, since the tolerance is at most a thousandth of the face.
+    const auto isOnlyLeaving = [&](double end, double t) {
+      const double stretch = distance(whole->evalPoint(end), whole->evalPoint(t));
+      return m_leastPiece < stretch && stretch < m_info.size / 20 &&
+             curveLiesOnCurve(seam, *whole, end, t, m_leastPiece + height);
+    };
+    std::erase_if(cuts, [&](double t) { return isOnlyLeaving(from, t) || isOnlyLeaving(to, t); });
 
     // Only a ring with a single crossing can avoid a cut by starting there.
     const auto split = cuts.size() == 1 ? splitEdgeOrRotate : splitEdge;

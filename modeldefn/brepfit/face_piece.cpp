@@ -41,14 +41,7 @@ bool isSliver(const nq_boundary* boundary, const b_spline_surface& patch, double
       nq_eval1_0(std::lerp(range[0], range[1], double(i) / kSamples), tedge->pcrv, uv);
       polygon.push_back(patch.evalPoint(uv[0], uv[1]));
     }
-  krLinear::Vector twiceArea;
-  double length = 0;
-  krLinear::Point previous = polygon.back();
-  for (const krLinear::Point& p : polygon) {
-    twiceArea += cross(previous - polygon[0], p - polygon[0]);
-    length += distance(std::exchange(previous, p), p);
-  }
-  return twiceArea.length() <= tolerance * length;
+  return isNarrowerThan(polygon, tolerance);
 }
 
 void closeUVGaps(const nq_face* built) {

@@ -26,12 +26,6 @@ void refuseSurface(brep_fitter_impl& fitter, face_info& info, const char* reason
   reportId(0, kFaceId, info.face);
 }
 
-bool isSeam(const edge_info& record) {
-  const std::vector<edge_use>& uses = record.uses;
-  return uses.size() == 2 && uses[0].face == uses[1].face &&
-         uses[0].boundIndex == uses[1].boundIndex;
-}
-
 void preProjectBounds(const face_info& info, const surface& geometry) {
   surface_curve_projector& projector = *info.projector;
   // A B-spline is its own patch, wherever the bounds lie.
@@ -44,7 +38,7 @@ void preProjectBounds(const face_info& info, const surface& geometry) {
   for (const face_bound_info& bound : info.bounds) {
     if (bound.vertexLoop) projector.preProjectVertexLoop(bound.vertex);
     for (const oriented_edge_info& use : bound.orientedEdges)
-      if (isSeam(*use.edgeInfo))
+      if (use.edgeInfo->isSeam())
         projector.preProjectSeam(use.edgeInfo->curve.get());
       else
         projector.preProject(use.edgeInfo->curve.get());
@@ -65,9 +59,13 @@ bool checkArea(brep_fitter_impl& fitter, face_info& info) {
   return false;
 }
 
-// The patch may be far larger than the face, as that of a slender cone is.
-double faceSize(const face_info& info) {
+struct edge_sizes {
+  double all = 0, smallest = 0;  // diagonals of boxes; 0 without edges
+};
+
+edge_sizes measureEdges(const face_info& info) {
   std::optional<krLinear::Range3d> all;
+  double smallest = HUGE_VAL;
   for (const face_bound_info& bound : info.bounds)
     for (const oriented_edge_info& use : bound.orientedEdges) {
       if (!use.edgeInfo->curve) continue;
@@ -75,8 +73,9 @@ double faceSize(const face_info& info) {
       if (!all) all = box;
       all->include(box.min);
       all->include(box.max);
+      smallest = std::min(smallest, distance(box.min, box.max));
     }
-  return all ? distance(all->min, all->max) : box_diagonal(info.surface->getSurface());
+  return all ? edge_sizes{distance(all->min, all->max), smallest} : edge_sizes();
 }
 
 }  // namespace
@@ -90,10 +89,15 @@ void fitFaceSurface(brep_fitter_impl& fitter, face_info& info) {
 
   info.projector = createSurfaceCurveProjector(geometry, fitter.surfaceFitter);
   preProjectBounds(info, *geometry);
+  // The patch may be far larger than the face, as that of a slender cone is.
+  const edge_sizes edges = measureEdges(info);
+  info.size = edges.all;
+  // A side of the patch that is too short for any edge is a corner of the face.
+  info.projector->widenPoles(std::min(fitter.faceTolerance(info, 1e-6) / 2, edges.smallest / 4));
   info.surface = info.projector->getSurface();
   if (!info.surface) return refuseSurface(fitter, info, "the surface could not be fitted.\n");
   if (!checkArea(fitter, info)) return;
-  info.size = faceSize(info);
+  if (info.size == 0) info.size = box_diagonal(info.surface->getSurface());
 
   if (!runsAgainst(info.surface->getSurface(), *geometry)) return;
   info.faceSense = !info.faceSense;

@@ -9,16 +9,12 @@ namespace krModelDefn::impl {
 using krLinear::Point;
 using krNQ::nqCompactSpline;
 
-namespace {
-
 Point pointAtShare(const b_spline_curve& asked, double share) {
   const nqCompactSpline& spline = asked.getSpline();
   Point p;
   spline.eval(std::lerp(spline.knots[0], spline.knots[spline.n], share), &p.x);
   return p;
 }
-
-}  // namespace
 
 kr::Reference<b_spline_curve> curveOf(const nqCompactSpline& spline) {
   return create_b_spline_curve(spline, UnspecifiedSplineForm, false);
@@ -54,6 +50,17 @@ krLinear::Range3d boxOf(const nqCompactSpline& spline) {
 double diagonalOf(const nqCompactSpline& spline) {
   const krLinear::Range3d box = boxOf(spline);
   return distance(box.min, box.max);
+}
+
+bool isNarrowerThan(const std::vector<Point>& polygon, double width) {
+  krLinear::Vector twiceArea;
+  double length = 0;
+  for (std::size_t i = 0; i < polygon.size(); ++i) {
+    const Point &from = polygon[i], &to = polygon[(i + 1) % polygon.size()];
+    twiceArea += cross(from - polygon[0], to - polygon[0]);
+    length += distance(from, to);
+  }
+  return twiceArea.length() <= width * length;
 }
 
 std::vector<pole> polesOf(const b_spline_surface& patch) {

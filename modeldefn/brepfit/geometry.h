@@ -18,12 +18,16 @@ kr::Reference<b_spline_curve> reversedCopy(const b_spline_curve& original);
 kr::Reference<b_spline_curve> withEnds(const b_spline_curve& original, const krLinear::Point& start,
                                        const krLinear::Point& end);
 
+krLinear::Point pointAtShare(const b_spline_curve& asked, double share);  // of its domain
 krLinear::Point startOf(const b_spline_curve& asked);
 krLinear::Point middleOf(const b_spline_curve& asked);
 krLinear::Point endOf(const b_spline_curve& asked);
 // Around the control points.
 krLinear::Range3d boxOf(const krNQ::nqCompactSpline& spline);
 double diagonalOf(const krNQ::nqCompactSpline& spline);
+
+// On average, judged by the area that the closed polygon spans and by its length.
+bool isNarrowerThan(const std::vector<krLinear::Point>& polygon, double width);
 
 inline parametric_domain domainOf(const surface& asked, int coordinate) {
   return coordinate ? asked.vDomain() : asked.uDomain();

@@ -53,9 +53,9 @@ void createEdgeCurveFromPCurve(brep_fitter_impl& fitter, edge_info& info,
   const double tolerance = fitter.getFitTolerance() / 10;
   const auto image = uv ? fit_pcurve_spline(uv->getSpline(), basis, tolerance) : nullptr;
   if (image)
-    setEdgeCurve(fitter, info, curveOf(krNQ::nqCompactSpline(image.get())));
+    info.curve = curveOf(krNQ::nqCompactSpline(image.get()));
   else if (uv && is_pcurve_singular(uv, basis))
-    setEdgeCurve(fitter, info, nullptr);
+    info.pointSized = true;
   else
     fitter.status = brep_fitter::fit_edge_failed;
 }
@@ -91,9 +91,6 @@ void createEdgeCurvesFromPCurves(brep_fitter_impl& fitter) {
       createLoopCurves(fitter, info.face->getFaceGeometry(), bound);
   for (edge_info& info : fitter.edgeInfos)
     if (lacksCurve(info)) createLoneCurve(fitter, info);
-  for (face_info& info : fitter.faceInfos)
-    for (face_bound_info& bound : info.bounds)
-      if (!bound.orientedEdges.empty()) dropPointSizedEdges(info, bound);
 }
 
 }  // namespace krModelDefn::impl

@@ -19,12 +19,6 @@ kr::Reference<b_spline_curve> inSpace(const kr::Reference<b_spline_curve>& fitte
   return curveOf(krNQ::nqCompactSpline(lifted));
 }
 
-bool isAtPole(const surface* geometry, const krLinear::Point& p) {
-  constexpr double kAtPole = 1e-6;  // what files keep of a parameter
-  double u = 0, v = 0;
-  return geometry && geometry->project(p, u, v) && geometry->isSingular(u, v, kAtPole);
-}
-
 class record_builder {
  public:
   explicit record_builder(brep_fitter_impl& fitter) : m_fitter(fitter) {}
@@ -47,7 +41,6 @@ class record_builder {
     if (const auto* edges = dynamic_cast<const edge_loop*>(input->getBoundary())) {
       bound.orientedEdges.reserve(edges->getNumEdges());
       for (const auto& use : edges->getEdgeList()) addEdgeUse(info, use.get());
-      dropPointSizedEdges(info, bound);
       if (input->getOrientation() != info.faceSense) turnBound(bound);
     } else if (const auto* tip = dynamic_cast<const vertex_loop*>(input->getBoundary())) {
       bound.vertexLoop = true;
@@ -90,11 +83,13 @@ class record_builder {
   }
 
   void fitCurve(edge_info& info, const edge_curve& input) {
-    if (std::abs(input.evalParam2() - input.evalParam1()) <= NQ_tol_knot)
-      return setEdgeCurve(m_fitter, info, nullptr);
+    if (std::abs(input.evalParam2() - input.evalParam1()) <= NQ_tol_knot) {
+      info.pointSized = true;
+      return;
+    }
     const auto fitted = fitEdgeStretch(m_fitter.curveFitter, input.getEdgeGeometry(), input);
     if (fitted)
-      setEdgeCurve(m_fitter, info, inSpace(fitted));
+      info.curve = inSpace(fitted);
     else
       m_fitter.status = brep_fitter::fit_edge_failed;
   }
@@ -150,39 +145,6 @@ kr::Reference<b_spline_curve> fitEdgeStretch(const curve_fitter& quality, curve*
                               measured.getSameSense());
   curve_fitter fitter(quality);
   return fitter.fitCurve(&stretch) ? fitter.getSingleCurve() : nullptr;
-}
-
-void setEdgeCurve(brep_fitter_impl& fitter, edge_info& info, kr::Reference<b_spline_curve> fitted) {
-  info.curve = std::move(fitted);
-  const double size = info.curve ? diagonalOf(info.curve->getSpline()) : 0;
-  const double pointTolerance = fitter.getPointTolerance();
-  info.pointSized = size < pointTolerance;
-  if (!info.pointSized) return;
-  ++fitter.pointSizedEdges;
-  report(1,
-         "Warning: An input edge is smaller than the tolerance given in the file.  This\n"
-         "    can lead to problems as it is essentially treated as a point to the\n"
-         "    tolerance indicated.  Tolerance used = %f, size = %f\n",
-         pointTolerance, size);
-  reportId(1, "    Edge ID: #%d\n", info.edge);
-}
-
-void dropPointSizedEdges(face_info& info, face_bound_info& bound) {
-  std::vector<oriented_edge_info>& edges = bound.orientedEdges;
-  const vertex* any = edges.empty() ? nullptr : edges[0].orientedEdge->getEdgeStart();
-  std::erase_if(edges, [](const oriented_edge_info& use) { return use.edgeInfo->pointSized; });
-  if (!edges.empty()) return;
-  if (any && isAtPole(info.face->getFaceGeometry(), any->eval())) {
-    bound.vertexLoop = true;
-    bound.vertex = any->eval();
-    return;
-  }
-  info.invalidBoundary = true;
-  report(1,
-         "Error: All the edges in a boundary are smaller than the tolerance indicated.\n"
-         "    and are being treated as points.  This suggests the boundary is also\n"
-         "    smaller than the tolerance, and is invalid.\n");
-  reportId(1, "    Boundary ID: #%d\n", bound.bound);
 }
 
 void turnBound(face_bound_info& bound) {

@@ -36,6 +36,11 @@ struct edge_info {
   bool pointSized = false;
   std::vector<edge_use> uses;  // a seam has the same bound twice
   nq_tedge* owner = nullptr;   // the first one built for it, which holds the curve in space
+
+  bool isSeam() const {
+    return uses.size() == 2 && uses[0].face == uses[1].face &&
+           uses[0].boundIndex == uses[1].boundIndex;
+  }
 };
 
 // One passage of a bound over an edge.
@@ -123,11 +128,6 @@ void buildFaceRecords(brep_fitter_impl& fitter);
 // Marks a closed shell as open unless every edge is used twice.
 void checkClosedShellTwins(brep_fitter_impl& fitter);
 
-// Gives the edge its curve, and reports it if that is a point for the fit tolerance. Null is one.
-void setEdgeCurve(brep_fitter_impl& fitter, edge_info& info, kr::Reference<b_spline_curve> fitted);
-// Takes such edges out of a bound. If none is left, it becomes a vertex loop at a pole and makes
-// the face invalid elsewhere.
-void dropPointSizedEdges(face_info& info, face_bound_info& bound);
 // Of a curve in space or in (u, v), the stretch that the edge's vertices cut from `measured`, which
 // has the same parameters. Null if it can't be fitted.
 kr::Reference<b_spline_curve> fitEdgeStretch(const curve_fitter& quality, curve* basis,

@@ -2,6 +2,8 @@
 // takes n log n for n open bounds, and n^2 comparisons at most to find the twins on a seam.
 #include "modeldefn/brepfit/side_chains.h"
 
+#include <ranges>
+
 #include "krLinear/operations.h"
 #include "modeldefn/brepfit/geometry.h"
 #include "nq/nq_curve.h"
@@ -36,10 +38,19 @@ double boundUVArea(const face_bound_info& bound) {
   return area;
 }
 
+// As the two rims of a whole torus do. The face lies on both sides of them, not between.
+bool runOverSameEdges(const face_bound_info& a, const face_bound_info& b) {
+  constexpr auto edgeOf = &oriented_edge_info::edgeInfo;
+  return std::ranges::equal(a.orientedEdges, b.orientedEdges | std::views::reverse, {}, edgeOf,
+                            edgeOf);
+}
+
 // Of two bounds with the same two ends, which the walk meets first; nothing if both run one way.
 std::optional<bool> orderByArea(const pointOnEdge& a, const pointOnEdge& b) {
   if (a.isCurveStart == b.isCurveStart) return {};
-  return boundUVArea(*a.bound) + boundUVArea(*b.bound) > 0 ? b.isCurveStart : a.isCurveStart;
+  const bool isFaceBetween =
+      !runOverSameEdges(*a.bound, *b.bound) && boundUVArea(*a.bound) + boundUVArea(*b.bound) > 0;
+  return isFaceBetween ? b.isCurveStart : a.isCurveStart;
 }
 
 // Says whether the stretches without a twin have left a closed shell open.

@@ -9,6 +9,10 @@ namespace krModelDefn::impl {
 // For edges whose surface curve has no curve in space.
 void createEdgeCurvesFromPCurves(brep_fitter_impl& fitter);
 
+// Takes the edges out of their bounds that are points for the fit tolerance. A bound that has no
+// others becomes a vertex loop at a pole, and makes its face invalid elsewhere.
+void dropPointSizedEdges(brep_fitter_impl& fitter);
+
 // Checks the surface and fits its patch. If the patch's normal runs against the surface's, the face
 // and its bounds are turned.
 void fitFaceSurface(brep_fitter_impl& fitter, face_info& info);

@@ -206,7 +206,8 @@ void surface_curve_projector::createNQSurface() {
   nqCompactSurface compact = fitter.getSurface(0)->getSurface();
   // Small against both the patch and the tolerance.
   const double poleTolerance = std::min(1e-5 * box_diagonal(compact), getFitTolerance() / 100);
-  const bool gotPoles = krNQ::adjustSrfEdgeAlmostPoles(compact, poleTolerance);
+  const bool gotPoles =
+      krNQ::adjustSrfEdgeAlmostPoles(compact, std::max(poleTolerance, m_poleRadius));
   m_kernelPatch = compact.toNQ();
   if (!m_kernelPatch) return;
   const bool gotSeams = markClosedDirections(*m_kernelPatch.get(), compact);

@@ -20,6 +20,8 @@ class surface_curve_projector : public kr::ReferenceCount {
   double getFitTolerance() const;
   void setFitTolerance(double tolerance) { m_fitTolerance = tolerance; }
 
+  // Sides of the patch that keep within this of a point become poles, not only the very shortest.
+  void widenPoles(double radius) { m_poleRadius = radius; }
   void doNotNeedPreProject() { m_needsPreProjection = false; }  // the patch is the whole surface
   void preProject(const bounded_curve* edge);
   // An edge that the face has on both sides. If the face goes all round, the patch's seam is put
@@ -67,6 +69,7 @@ class surface_curve_projector : public kr::ReferenceCount {
   std::optional<double> m_seams[2];  // the u and the v at which a seam edge lies
   bool m_hasPatchDomains = false, m_triedFit = false;
   parametric_domain m_patchU, m_patchV;
+  double m_poleRadius = 0;
   std::optional<double> m_fitTolerance, m_maxDistance;
   krNQ::NQSharedHandle<nq_surface> m_kernelPatch;
 };

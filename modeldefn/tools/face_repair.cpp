@@ -303,7 +303,7 @@ void md_fixBadFaceInList(nq_face** face, nq_face** list, double tolerance, int& 
 
 int mo_face_split_at_multi_knots(nq_face* face, double tolerance) {
   if (!face || !face->srf) return 0;
-  tolerance = std::max(tolerance, 1e-6);  // the kernel's own tolerance of distance
+  tolerance = std::max(tolerance, 1e-6);  // the least fit tolerance of a table
   const OwnedCurve uCuts = prepareCuts(face, 0, tolerance), vCuts = prepareCuts(face, 1, tolerance);
 
   const nq_face* const following = face->next;

@@ -110,7 +110,7 @@ TEST_F(OnFreeRails, SideCodesChooseTheTangentWhicheverWayTheNormalPoints) {
 
 TEST_F(OnFreeRails, AnAngleLawTurnsTheTangentFromTheIsoLine) {
   zs_msf_header* h = setUp(17, 0, 5);
-  h->freeRail->crv_opt1 = 5;  // against v
+  h->freeRail->crv_opt1 = 2;  // against v
   h->freeRail->align_crv1 = shapes::bezier(1, {{0.3}, {0.3}}).release();
   const OwnedSection x = sectionAt(h, 10);
   EXPECT_TRUE(near(unit(cv(x.get(), 1, 1) - cv(x.get(), 1)), {std::sin(0.3), 0, -std::cos(0.3)}));

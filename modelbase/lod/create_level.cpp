@@ -107,7 +107,7 @@ class create_level_of_detail : public scene_graph_traversal {
 
   void tessellateSurface(entity_spline_fit& fit) {
     const krNQ::nqCompactSurface* const surface = fit.getSurface();
-    if (!surface) return;
+    if (!surface) return tessellateShell(fit);  // the fit of a single face is a shell
     krTess::TesselateSurface tessellator(*surface, *propertiesFor(surface), false);
     if (!compute(tessellator, fit, "LOD: Surface tessellation failed on entity 0x%p\n")) return;
     if (!fit.getOrientation()) krGeom::meshReverseWinding(*tessellator.getMesh(), true);

@@ -166,7 +166,8 @@ TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
   d.product({new hierarchical_brep(new closed_shell(faces), true),
              new hierarchical_shell(nq_sh_face(newFacetedFace(0)), false),
              new hierarchical_surface(trimmed, true), new hierarchical_surface(hillyPatch(), false),
-             new hierarchical_curve(openSpline()), new circle(slantedPlacement(), 1)});
+             new hierarchical_curve(openSpline()), new circle(slantedPlacement(), 1),
+             dynamic_cast<face_surface*>(faces[0].get())});
   d.style(faces[4].get(), painted(0.25));
   d.owner->unload.open();
   d.owner->splineFit.required();
@@ -179,7 +180,7 @@ TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
   made->sceneGraph.required(false);
   for (model* m : {read.get(), made.get()}) {
     const auto shells = nodesOf<scene_shell>(*m);
-    ASSERT_EQ(shells.size(), 3u);
+    ASSERT_EQ(shells.size(), m == read.get() ? 3u : 4u);  // the single face has become one
     EXPECT_EQ(redOf(shells[0]->getFaceStyle(4, true)), 0.25);
     EXPECT_EQ(shells[0]->getFaceStyle(3, true), nullptr);
     EXPECT_FALSE(shells[1]->getEntity()->getEntitySplineFit()->getOrientation());
@@ -190,7 +191,7 @@ TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
     ASSERT_TRUE(m->lod.createLevel(m->tessellationSettings.createTessellationSettings(
         kr::Reference(new label("level")).get())));
     m->sceneGraph.required(false);
-    EXPECT_EQ(m->lod.getNumLODEntities(), 6);
+    EXPECT_EQ(m->lod.getAllDetails().size(), 7);
   }
 }
 

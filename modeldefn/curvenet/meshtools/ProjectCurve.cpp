@@ -111,7 +111,7 @@ class Projection {
     const int* corners = m_triangles + 3 * size_t(triangle);
     Point p, q;
     if (krGeom::intersect(slab.sidePlane, position(corners[0]), position(corners[1]),
-                          position(corners[2]), m_data.tolerance / 10, p, q) != 2)
+                          position(corners[2]), m_data.snapShare * m_data.tolerance, p, q) != 2)
       return;
     const double from = projectParam(p, slab.across), run = projectParam(q, slab.across) - from;
     if (std::abs(run) <= krLinear::perpendicular2Tol * distance(p, q)) {  // along the direction

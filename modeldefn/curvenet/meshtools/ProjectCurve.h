@@ -35,11 +35,15 @@ struct MeshProjectCurveData {
   const krGeom::CompactMesh* mesh = nullptr;
   const krGeom::MeshAdjTris* adjacency = nullptr;
   krLinear::Normal direction;
-  double tolerance = 0;  // ends this near are joined; vertices a tenth as near are on the curve
+  double tolerance = 0;  // ends this near are joined
 
   // Appended to, as by MeshMergeSegments.
   kr::list<krNQ::NQSharedHandle<nq_spline>> curves;
   std::deque<std::deque<krGeom::MeshCoord>> meshCoords;
+
+  // Vertices within this share of the tolerance are on the curve. Each segment snaps to them by
+  // itself, so that a chain may step back or skip a triangle there.
+  double snapShare = 0.1;
 };
 
 // Casts a polyline onto every layer of a mesh, along the direction and against it. Nothing comes of

@@ -17,6 +17,9 @@ using Chains = std::deque<std::deque<krGeom::MeshCoord>>;
 // The curve is followed as closely as its points are snapped to the mesh; gaps ten times as wide
 // are closed.
 constexpr double kChordalDeviation = 0.01, kCurveTolerance = 0.01, kProjectionTolerance = 0.1;
+// The projection snaps only against rounding: a chain that skips a triangle or doubles back would
+// get free ends, and all of it would be trimmed away.
+constexpr double kSnapShare = 0.001;
 
 // False when a face is left that can't be cut.
 bool triangulate(krGeom::TopoMesh& mesh) {
@@ -49,6 +52,7 @@ Chains project(const krGeom::TopoMesh& mesh, const krNQ::nqCompactSpline& curve,
   data.adjacency = &adjacency;
   data.direction = direction;
   data.tolerance = kProjectionTolerance;
+  data.snapShare = kSnapShare;
   meshProjectCurve(data);
   return std::move(data.meshCoords);
 }

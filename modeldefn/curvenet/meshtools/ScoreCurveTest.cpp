@@ -1,5 +1,7 @@
+#include "geometry/topo/SplitTopoMesh.h"
 #include "modeldefn/curvenet/meshtools/ScoreCurve.h"
 #include "modeldefn/curvenet/meshtools/TestCages.h"
+#include "modeldefn/curvenet/utilities/Circles.h"
 
 namespace krModeling::test {
 namespace {
@@ -36,6 +38,24 @@ TEST(ScoreCurve, EdgesComeToRunAlongEachCurve) {
   EXPECT_LT(deepestStraddle(mesh, [](Point p) { return p.y - 1.7; }), 0.02);
   EXPECT_LT(deepestStraddle(mesh, [](Point p) { return std::hypot(p.x, p.y) - 9; }), 0.03);
   EXPECT_NEAR(measure(mesh).area, 700, 1e-6);
+}
+
+TEST(ScoreCurve, RingsThatPassCloseToVerticesStayWhole) {
+  const struct {
+    krLinear::Normal view;
+    double radius;
+  } cases[] = {{krLinear::Normal(0.41381, -0.90959, 0.03762), 1.35088},
+               {krLinear::Normal(-0.29066, 0.10915, -0.95058), 1.18276},
+               {krLinear::Normal(0.86056, 0.42703, 0.27765), 1.17730}};
+  for (const auto& [view, radius] : cases) {
+    const std::unique_ptr<krGeom::TopoMesh> ball(
+        krGeom::constructSubdividedOctahedron({Point(), Vector::xAxis, Vector::yAxis, true}, 2, 2));
+    const Vector side = view.orthogonalVector();
+    const auto ring = zsCurveCircle::makeCircle(radius, {Point(), side, cross(view, side), true});
+    EXPECT_TRUE(TopoMeshScoreCurve(*ball)(nqCompactSpline(ring.get()), view));
+    const auto outside = [&](Point p) { return cross(p.asVector(), view).length() - radius; };
+    EXPECT_LT(deepestStraddle(*ball, outside), 0.03) << radius;
+  }
 }
 
 TEST(ScoreCurve, ACurveThatDividesNothingOnlyRefinesTheMesh) {

@@ -5,11 +5,11 @@
 #include "nq/nq_vector.h"
 
 using msf::makeUnit;
+using msf::sectionsOf;
 using msf::Vector;
 
-namespace {
-
-std::vector<const zs_msf_xsection*> sectionsOf(const zs_msf_header* header, int first, int last) {
+std::vector<const zs_msf_xsection*> msf::sectionsOf(const zs_msf_header* header, int first,
+                                                    int last) {
   std::vector<const zs_msf_xsection*> picked;
   int i = 0;
   if (header->xsections)
@@ -19,8 +19,6 @@ std::vector<const zs_msf_xsection*> sectionsOf(const zs_msf_header* header, int 
     }
   return picked;
 }
-
-}  // namespace
 
 std::optional<Vector> zs_msf_fit_est_side_nrm(const msf::FitSections& sections, int i, int side) {
   // A contact with less of the whole section's motion moves by rounding alone.

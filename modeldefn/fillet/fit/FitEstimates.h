@@ -7,6 +7,13 @@
 
 // What a fit reads from the sections before it starts, and where it puts its knots.
 
+namespace msf {
+
+// Those from the index `first` to `last` that the header has.
+std::vector<const zs_msf_xsection*> sectionsOf(const zs_msf_header* header, int first, int last);
+
+}  // namespace msf
+
 // The normal that a smooth surface through the three sections on either side of i would have at
 // the contact; nothing where the contact stands still.
 std::optional<msf::Vector> zs_msf_fit_est_side_nrm(const msf::FitSections& sections, int i,

@@ -118,6 +118,7 @@ FitSections gatherSections(const zs_msf_header* header, bool verifyNormals) {
   FitSections all;
   all.nd = 3 * (zs_msf_deg_from_xsectType(header) + 1);
   all.profile_mode = singleSided(header);
+  all.meets_normals = meetsNormals(header);
   all.dev_normal = contactsMaySlide(header);
   placeProbes(header, all);
   for (zs_msf_xsection* x : *header->xsections) {

@@ -44,11 +44,17 @@ struct FitSections {
   // Where the sides are met. A single-sided fillet has its far side in place of side 1.
   Probe probes[2];
   bool profile_mode = false;  // single-sided
+  bool meets_normals = true;  // see meetsNormals
   bool dev_normal = false;    // a contact may slide on its surface
 
   int size() const { return int(u.size()); }
   bool liesOn(int i, int side) const {
     return side_flags[i] == side || side_flags[i] == kBothSides;
+  }
+  // Whether control point k of section i is the contact with that side, and so moves in its plane.
+  bool slidesOn(int i, int side, int k) const {
+    return meets_normals && liesOn(i, side) && !(side && profile_mode) &&
+           probes[side].isControlPoint(k);
   }
 };
 

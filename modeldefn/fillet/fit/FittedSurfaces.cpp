@@ -1,5 +1,6 @@
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
 
+#include "krNQ/Owned.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
@@ -52,3 +53,52 @@ int zs_msf_get_max_filSrf_nu_count(const nq_srfl* filSrf) {
     if (member->srf) most = std::max(most, member->srf->nsu);
   return most;
 }
+
+namespace msf {
+
+std::vector<double> distinctKnotsInU(const nq_surface* srf) {
+  std::vector<double> knots{*srf->first->ku};
+  const nq_snd* node = srf->first;
+  for (int i = 0; i < srf->nsu; ++i, node = node->nu)
+    if (node->nu->ku != node->ku) knots.push_back(*node->nu->ku);
+  return knots;
+}
+
+nq_snd* lastColumn(const nq_surface* srf) {
+  nq_snd* node = srf->first;
+  while (node->nu) node = node->nu;
+  return node;
+}
+
+double lengthOf(const nq_surface* srf) {
+  double length, width;
+  zs_msf_get_srf_len(srf, &length, &width);
+  return length;
+}
+
+double widthOf(const nq_surface* srf) {
+  double length, width;
+  zs_msf_get_srf_len(srf, &length, &width);
+  return width;
+}
+
+double lengthOf(const nq_srfl* list) {
+  double length = 0;
+  for (const nq_srfs* member : nqi::Ring(list->first)) length += lengthOf(member->srf);
+  return length;
+}
+
+void addAtEnd(int end, nq_srfl* list, nq_surface* piece) {
+  nq_srfl_app_srf(list, piece);
+  if (!end) list->first = list->first->prev;
+}
+
+bool mergeAtEnd(int end, nq_surface** srf, nq_surface* piece) {
+  krNQ::OwnedSurface other(piece);
+  if (*srf && end) return nq_srf_mrg_u(srf, other.address()) == 0;
+  if (*srf && nq_srf_mrg_u(other.address(), srf) != 0) return false;
+  *srf = other.release();
+  return true;
+}
+
+}  // namespace msf

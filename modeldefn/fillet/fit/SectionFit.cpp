@@ -1,7 +1,9 @@
 #include "modeldefn/fillet/fit/SectionFit.h"
 
+#include "modeldefn/fillet/fit/BezierSpans.h"
 #include "modeldefn/fillet/fit/EndTangents.h"
 #include "modeldefn/fillet/fit/FitEstimates.h"
+#include "modeldefn/fillet/fit/JointRepair.h"
 #include "modeldefn/fillet/fit/SectionSolve.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/Settings.h"
@@ -56,19 +58,68 @@ class Fitter {
   // ---- Set-up
 
   bool startSpline() {
-    if (m_degree > 5 && zs_msf_q_ff_freeRail(m_header)) spaceByChordLength();
-    m_pieceKnots = firstKnots();
+    std::vector<double> knots = firstKnots();
+    if (!takeSideKnots()) {
+      if (m_degree > 5 && zs_msf_q_ff_freeRail(m_header)) spaceByChordLength();
+      if (m_request.iso_srf) followIsoLine(knots);
+    }
+    if (!m_spline) buildOn(knots);
+    if (!m_spline) return false;
+    m_degree = m_spline->deg;
+    estimateTangents();
+    return true;
+  }
+
+  bool takeSideKnots() {
+    if (m_request.bez_mode || m_degree < m_request.degree) return false;
+    SideMatch match = matchSideKnots(m_header, m_request.first, m_request.last, m_sections.nd,
+                                     m_degree, m_request.knot_mode, m_spanLimit);
+    std::ranges::copy(match.sides, m_matched);
+    start(std::move(match.spline));
+    return m_spline;
+  }
+
+  // A line whose knots are of the wrong kind is fitted like any other; Bezier spans then end where
+  // its spans do.
+  void followIsoLine(std::vector<double>& knots) {
+    krNQ::OwnedSpline line(zs_msf_fit_iso_init(m_header, m_request.first, m_request.last,
+                                               m_spanLimit, m_degree, m_sections, m_request.iso_v,
+                                               m_request.iso_srf));
+    if (!line) return;
+    const int spans = nq_n_sp_in_bs(line);
+    m_given = m_request.bez_mode ? line->deg == m_degree && line->n == (spans - 1) * m_degree + 1
+                                 : line->n == spans;
+    if (m_given) return start(std::move(line));
+    if (!m_request.bez_mode) return;
+    knots.clear();
+    for (const nq_cnd* node = line->first; node != line->end; node = node->next)
+      knots.push_back(*node->kn);
+  }
+
+  // A spline that comes with its knots is one piece.
+  void start(krNQ::OwnedSpline spline) {
+    m_spline = std::move(spline);
+    if (m_spline) m_pieceSpans = {nq_n_sp_in_bs(m_spline)};
+  }
+
+  void buildOn(const std::vector<double>& knots) {
+    for (double t : knots) {
+      if (m_request.bez_mode)
+        t = m_sections
+                .u[zs_msf_fit_nearest_xse(t, m_request.first, m_request.last, m_sections.u.data())];
+      if (t > (m_pieceKnots.empty() ? m_range.lo : m_pieceKnots.back()) + NQ_tol_knot &&
+          t < m_range.hi - NQ_tol_knot)
+        m_pieceKnots.push_back(t);
+    }
     m_pieceSpans.assign(m_pieceKnots.size() + 1, 1);
     m_spline.reset(nq_bld_bs_kn(m_sections.nd, nullptr, nullptr, 0, m_degree,
                                 int(m_pieceSpans.size()), 0, 0, 0));
-    if (!m_spline) return false;
+    if (!m_spline) return;
     nq_cnd* node = m_spline->first;
     *node->kn = m_range.lo;
     for (double knot : m_pieceKnots) *(node = node->next)->kn = knot;
     *m_spline->end->kn = m_range.hi;
     if (m_request.bez_mode) nq_bs_Bez_spans(m_spline);
-    estimateTangents();
-    return true;
   }
 
   // High degrees swing when the parameter is uneven.
@@ -87,15 +138,9 @@ class Fitter {
     const int spans =
         m_request.piece_cap ? m_request.spans : std::min(m_request.spans, m_spanLimit);
     std::vector<double> knots;
-    for (int i = 1; i < spans; ++i) {
-      double t = m_request.knots.empty() ? m_range.at(double(i) / spans) : m_request.knots[i - 1];
-      if (m_request.bez_mode)
-        t = m_sections
-                .u[zs_msf_fit_nearest_xse(t, m_request.first, m_request.last, m_sections.u.data())];
-      if (t > (knots.empty() ? m_range.lo : knots.back()) + NQ_tol_knot &&
-          t < m_range.hi - NQ_tol_knot)
-        knots.push_back(t);
-    }
+    for (int i = 1; i < spans; ++i)
+      knots.push_back(m_request.knots.empty() ? m_range.at(double(i) / spans)
+                                              : m_request.knots[i - 1]);
     return knots;
   }
 
@@ -109,9 +154,8 @@ class Fitter {
                                nullptr) != 0)
         continue;
       // A tube's first point need not be its contact, and then has no reason to follow the side.
-      for (int side = 0; side < (m_sections.profile_mode ? 1 : 2); ++side)
-        if (m_sections.liesOn(indexOf(end), side) && meetsNormals(m_header) &&
-            m_sections.probes[side].isControlPoint(side ? nd / 3 - 1 : 0))
+      for (int side : {0, 1})
+        if (m_sections.slidesOn(indexOf(end), side, side ? nd / 3 - 1 : 0))
           zs_msf_fit_tan_to_side_plane(1, T.data(), side, nd,
                                        Triple(m_sections.normals[side][indexOf(end)]));
       m_result.tangents[end] = std::move(T);
@@ -128,24 +172,45 @@ class Fitter {
   FitResult::Status makePasses() {
     for (int pass = 1; !zs_msf_check_abort(); ++pass) {
       if (!solve(pass)) return FitResult::kNotSolved;
+      alignSides();
       if (pass >= m_request.pass_max || !refine(pass)) break;
     }
     return FitResult::kDone;
   }
 
-  // Parameters are corrected against a spline that has been solved for its new knots.
-  bool solve(int pass) { return solveOnce(0) && (pass <= 2 || solveOnce(pass)); }
+  bool solve(int pass) {
+    if (m_given) return solveOnce(pass);
+    if (m_request.bez_mode) return solveSpans(pass);
+    // Parameters are corrected against a spline that has been solved for its new knots.
+    return solveOnce(0) && (pass <= 2 || solveOnce(pass));
+  }
+
+  bool solveSpans(int pass) {
+    if (zs_msf_fit_bez_spans(m_sections, m_request.first, m_request.last, m_spline)) return false;
+    if (m_request.bez_mode != kBezierSpansUnrepaired && pass <= kEarlyPasses)
+      zs_msf_fit_repair_joints(2, m_request.g2_tol, m_header, m_spline);
+    return true;
+  }
 
   bool solveOnce(int pass) {
     SolveRequest request{.first = m_request.first,
                          .last = m_request.last,
                          .fairing = {0.1 * m_request.fair, 0},
-                         .pass = pass};
+                         .pass = pass,
+                         .given = m_given,
+                         .held = {m_matched[0].has_value(), m_matched[1].has_value()}};
     const bool roomForTangents = m_spline->n > 1 || m_degree > 2;
     for (int end : {0, 1}) request.tangents[end] = roomForTangents ? tangent(end) : nullptr;
-    return zs_msf_fit_solve(request, m_sections, m_spline) == 0 &&
-           zs_msf_fit_fix_end_tan(m_sections.nd, m_spline, 0, tangent(0)) >= 0 &&
+    if (zs_msf_fit_solve(request, m_sections, m_spline) != 0) return false;
+    if (m_given || m_matched[0] || m_matched[1]) return true;  // a side's own points must not move
+    return zs_msf_fit_fix_end_tan(m_sections.nd, m_spline, 0, tangent(0)) >= 0 &&
            zs_msf_fit_fix_end_tan(m_sections.nd, m_spline, 1, tangent(1)) >= 0;
+  }
+
+  void alignSides() {
+    for (int side : {0, 1})
+      if (const auto& match = m_matched[side]; match && match->edge >= 0)
+        zs_msf_fit_align_side(m_header, side, match->edge, match->p_first, match->p_last, m_spline);
   }
 
   bool testsShape(int pass) const {
@@ -205,6 +270,8 @@ class Fitter {
   int m_degree, m_spanLimit;
   SpanCheck m_check;
   krNQ::OwnedSpline m_spline;
+  bool m_given = false;  // side 0 is an iso-line, and in the spline already
+  std::optional<SideEdge> m_matched[2];
   std::vector<double> m_pieceKnots;  // between the first spans
   std::vector<int> m_pieceSpans;     // what each of those has been split into
   FitResult m_result;

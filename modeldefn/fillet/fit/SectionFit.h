@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "modeldefn/fillet/fit/SideKnots.h"
 #include "modeldefn/fillet/fit/SpanCheck.h"
 
 // One section spline (SectionSpline.h) through a run of cross-sections.
@@ -10,6 +11,8 @@ namespace msf {
 
 // Values of `start_sel` and `end_sel`: where an end's tangent is estimated from.
 enum : int { kNoTangent = -1, kFromBefore = 0, kFromBehind = 1 };
+
+constexpr int kBezierSpansUnrepaired = 99;  // a `bez_mode`: the joints stay as they are fitted
 
 struct FitRequest {
   int first = 0, last = 0;  // sections
@@ -26,6 +29,11 @@ struct FitRequest {
   int u_max = 0;              // the most spans; 0: as many as the sections allow
   bool piece_cap = false;     // the limit holds for each of the first spans apart
   int bez_mode = 0;           // not 0: knots of full multiplicity, on sections
+  double g2_tol = 0.1;        // relative difference of curvature at the joints of Bezier spans
+  int knot_mode = kOwnKnots;  // a side's knots take the place of those given here
+  // Likewise those of this surface, whose line v = iso_v is side 0 of two-point sections.
+  const nq_surface* iso_srf = nullptr;
+  double iso_v = 0;
 };
 
 struct FitResult {

@@ -1,6 +1,5 @@
 #include "modeldefn/fillet/fit/SectionSpline.h"
 
-#include "krNQ/Owned.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
 #include "nq/nq_curve.h"
@@ -88,8 +87,6 @@ nq_surface* zs_msf_fit_bs_to_srf(const zs_msf_header* header, const nq_spline* b
   return srf.release();
 }
 
-void zs_msf_fit_append_piece(nq_curve* pieces, nq_spline* piece) {
-  nqi::append(pieces->first, piece);
-  ++pieces->n;
-  nq_boxdel(pieces);
+void msf::raiseDegree(krNQ::OwnedSpline& spline, int degree) {
+  while (spline && spline->deg < degree) spline.reset(nq_bs_deg_up(spline));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "krNQ/Owned.h"
 #include "modeldefn/fillet/records/Records.h"
 
 // A fillet as one spline in u whose points are section vectors: its value at u is the control
@@ -18,5 +19,8 @@ nq_surface* zs_msf_fit_bs_to_srf(const zs_msf_header* header, const nq_spline* b
 // Copies point k of each section vector into a row along u. 0, or 1 when the lengths differ.
 int zs_msf_fit_copy_srf_row(nq_snd* row, const nq_spline* bs, int k);
 
-// Appends a fitted piece to a curve of pieces, which takes it over with its parameter as it is.
-void zs_msf_fit_append_piece(nq_curve* pieces, nq_spline* piece);
+namespace msf {
+
+void raiseDegree(krNQ::OwnedSpline& spline, int degree);  // unless it has a higher one
+
+}  // namespace msf

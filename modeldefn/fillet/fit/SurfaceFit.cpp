@@ -1,16 +1,21 @@
 #include "modeldefn/fillet/fit/SurfaceFit.h"
 
+#include "modeldefn/fillet/fit/EndTangents.h"
 #include "modeldefn/fillet/fit/FitEstimates.h"
+#include "modeldefn/fillet/fit/JoinPieces.h"
 #include "modeldefn/fillet/fit/SectionFit.h"
 #include "modeldefn/fillet/fit/SectionSpline.h"
+#include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
+#include "modeldefn/fillet/split/SurfaceChanges.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
 // The split mode chooses the knots that the fit starts from. Left to itself, it takes the corners
-// of a coarse polygon through the sections, which gather where the fillet bends.
+// of a coarse polygon through the sections, which gather where the fillet bends. One mode fits
+// the pieces between changes of surface apart, each from a single span.
 
 namespace msf {
 namespace {
@@ -18,8 +23,10 @@ namespace {
 constexpr int kMostPasses = 10;          // a span becomes 512 at most
 constexpr int kPolygonPasses = 7;        // up to 64 legs
 constexpr double kShortestSpan = 0.002;  // as a share of the shorter contact curve
+constexpr double kClosedGap = 10;        // in tolerances
 constexpr double kFairing = 0.2;
-constexpr double kAnyAngle = std::numbers::pi;
+// A piece may start with a section very near the next, so its end tangents take every other one.
+constexpr int kPieceDerivStep = 2;
 
 // The knots that a fit starts from; without them the spans are equal.
 struct Division {
@@ -48,8 +55,16 @@ class SurfaceFit {
   // Returns whether the span limit was met.
   bool run() {
     settleOptions();
-    m_sections = gatherSections(m_header, m_options.split_mode < kSplitIntoPieces);
-    m_turningSpans = zs_msf_fit_turning_spans(m_header, &m_lengths[0], &m_lengths[1]);
+    if (m_options.split_mode == kSplitIntoPieces) {
+      const SplitSections split(m_header, m_options.split_side, m_options.split_dist);
+      if (split.pieceEnds().size() > 1) return fitPieces(split.pieceEnds());
+      m_options.u_degree = degreeOfPiece(0, m_header->xsections->count - 1);
+      m_options.split_mode = kSplitAutomatic;
+    } else if (m_options.split_mode == kSplitAtSurfaceChanges) {
+      m_changes = surfaceChanges(m_header, m_options.split_side, m_options.split_dist);
+      if (m_changes.empty()) m_options.split_mode = kSplitAutomatic;
+    }
+    readSections();
     const Division division = divide();
     if (zs_msf_check_abort()) return false;
     const FitResult fit = fitWhole(division);
@@ -67,14 +82,19 @@ class SurfaceFit {
     o.pass_max = std::clamp(o.pass_max, 1, kMostPasses);
     if (singleSided(m_header) && splitsAtSurfaces() && !sideCanChange())
       o.split_mode = kSplitAutomatic;
-    const bool followsIsoLine =
+    m_knotMode = o.u_degree == -1 ? kSideKnotsAndDegree : kSideKnots;
+    m_followsIsoLine =
         o.u_degree == 0 && m_header->fillet_kind == kRailWall && o.split_mode == kSplitIntoPieces;
     if (o.u_degree == 0) o.u_degree = -1;
     if (o.split_mode < kSplitAtSurfaceChanges && o.u_max == 1) {
       o.split_mode = kSplitEvenly;
       o.split_side = 1;
     }
-    if (splitsAtSurfaces()) keepInOnePiece(followsIsoLine);
+  }
+
+  void readSections() {
+    m_sections = gatherSections(m_header, m_options.split_mode < kSplitIntoPieces);
+    m_turningSpans = zs_msf_fit_turning_spans(m_header, &m_lengths[0], &m_lengths[1]);
   }
 
   bool splitsAtSurfaces() const {
@@ -88,15 +108,12 @@ class SurfaceFit {
     return m_options.split_side != 1 && (m_options.split_side == 3 || !side || side->count != 1);
   }
 
-  // For a fillet without a change of surface to split at.
-  void keepInOnePiece(bool followsIsoLine) {
-    if (m_options.split_mode == kSplitIntoPieces && m_options.u_degree == -1)
-      m_options.u_degree = zs_msf_fit_deg_from_side_srfs(m_header, followsIsoLine, 0,
-                                                         m_header->xsections->count - 1);
-    m_options.split_mode = kSplitAutomatic;
-  }
-
   int degree() const { return std::max(m_options.u_degree, 2); }
+  int degreeOfPiece(int first, int last) const {
+    return m_options.u_degree == -1
+               ? zs_msf_fit_deg_from_side_srfs(m_header, m_followsIsoLine, first, last)
+               : degree();
+  }
   double shortestSpan() const { return kShortestSpan * std::min(m_lengths[0], m_lengths[1]); }
 
   // ---- The first knots
@@ -108,6 +125,8 @@ class SurfaceFit {
       case kSplitEvenly:
         return {m_options.u_max >= 1 ? std::min(m_options.split_side, m_options.u_max)
                                      : m_options.split_side};
+      case kSplitAtSurfaceChanges:
+        return divisionAt(m_changes);
       case kSplitAtSideKnots:
         return divisionAt(sideKnots());
     }
@@ -178,18 +197,30 @@ class SurfaceFit {
     return request;
   }
 
-  FitResult fitWhole(const Division& division) {
+  FitRequest finalFit(int first, int last) const {
     FitRequest request = wholeRing();
-    request.degree = degree();
-    request.start_sel = m_endDerivs ? kFromBehind : kNoTangent;
-    request.end_sel = m_endDerivs ? kFromBefore : kNoTangent;
+    request.first = first;
+    request.last = last;
     request.dist_tol = m_header->dist_tol;
     request.angle_tol = meetsNormals(m_header) ? m_header->angle_tol : kAnyAngle;
     request.fair = kFairing;
-    request.spans = division.spans;
-    request.knots = division.knots;
     request.pass_max = m_options.pass_max;
     request.bez_mode = m_options.bez_spans;
+    request.knot_mode = m_knotMode;
+    nq_surface* isoSurface;
+    zs_msf_fit_q_iso_side_srf(m_followsIsoLine, m_header, first, last, &request.iso_v, &isoSurface);
+    request.iso_srf = isoSurface;
+    return request;
+  }
+
+  FitResult fitWhole(const Division& division) {
+    FitRequest request = finalFit(0, m_sections.size() - 1);
+    request.degree = degree();
+    request.start_sel = m_endDerivs ? kFromBehind : kNoTangent;
+    request.end_sel = m_endDerivs ? kFromBefore : kNoTangent;
+    request.spans = division.spans;
+    request.knots = division.knots;
+    request.piece_cap = m_options.split_mode == kSplitAtSurfaceChanges && m_options.u_max >= 1;
     FitResult fit = zs_msf_fit_xses_bs(m_header, m_sections, request);
 
     // When the polygon's knots were enough, fewer may be. A single pass measures nothing.
@@ -208,9 +239,90 @@ class SurfaceFit {
     return std::move(better ? lean : fit);
   }
 
+  // ---- Pieces
+
+  // Whether the four sections from i on, in steps of `step`, show the direction at i.
+  bool showDirection(int i, int step) const {
+    double spread = 1;
+    for (int a = 0; a < 4; ++a)
+      for (int b = 0; b < a; ++b)
+        spread *= std::abs(m_sections.u[i + a * step] - m_sections.u[i + b * step]);
+    const bool chordal =
+        m_header->rail_mode == kCentreRail && zs_msf_is_chordType_chordal(m_header->chordType) == 1;
+    return spread > NQ_tol_mach10 &&
+           (!chordal ||
+            zs_msf_verify_xses_for_deriv_est(m_header, i, i + step, i + 2 * step, i + 3 * step));
+  }
+
+  FitRequest pieceRequest(int first, int last) const {
+    FitRequest request = finalFit(first, last);
+    request.degree = degreeOfPiece(first, last);
+    request.deriv_step = kPieceDerivStep;
+    if (m_endDerivs && last - first >= 4 * kPieceDerivStep) {
+      if (showDirection(first, kPieceDerivStep)) request.start_sel = kFromBehind;
+      if (showDirection(last, -kPieceDerivStep)) request.end_sel = kFromBefore;
+    }
+    const std::vector<double>& u = m_sections.u;
+    const double share = (u[last] - u[first]) / (u.back() - u.front());
+    request.min_span_len =
+        std::min(std::max(share * shortestSpan(), m_header->dist_tol), shortestSpan());
+    return request;
+  }
+
+  // A piece that fails would leave a hole, so there are all or none.
+  bool fitPieces(const std::vector<int>& ends) {
+    readSections();
+    std::vector<krNQ::OwnedSpline> pieces;
+    std::vector<double> tangent;
+    bool at_u_max = false;
+    int first = 0;
+    for (int last : ends) {
+      FitRequest request = pieceRequest(first, last);
+      request.previousTangent = std::move(tangent);
+      FitResult fit = zs_msf_fit_xses_bs(m_header, m_sections, request);
+      at_u_max |= fit.at_u_max;
+      if (!fit.spline) return at_u_max;
+      zs_msf_fit_update_devs(m_header, m_sections, fit);
+      raiseDegree(fit.spline, request.degree);
+      if (first > 0)
+        zs_msf_join_fit_pieces(m_options.join_mode, m_header, first, pieces.back(), fit.spline);
+      pieces.push_back(std::move(fit.spline));
+      tangent = std::move(fit.tangents[1]);
+      first = last + 1;
+    }
+    if (zs_msf_q_closed(m_header) == 3) closeRing(pieces.back(), pieces.front());
+    storeSurfaces(pieces);
+    return at_u_max;
+  }
+
+  // Not a fillet that covers only a part of its closed rail.
+  void closeRing(nq_spline* last, nq_spline* first) const {
+    if (zs_msf_fit_xse_dist(m_sections.vectors.front(), m_sections.vectors.back(), m_sections.nd) >
+        kClosedGap * m_header->dist_tol)
+      return;
+    const double start = domainOf(first).lo;
+    nq_bs_re_par(first, domainOf(last).hi);
+    zs_msf_join_fit_pieces(m_options.join_mode, m_header, 0, last, first);
+    nq_bs_re_par(first, start);
+  }
+
+  void storeSurfaces(const std::vector<krNQ::OwnedSpline>& pieces) {
+    for (const nq_spline* piece : pieces) {
+      nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, piece);
+      if (!srf) return dropSurfaces(m_header);
+      if (m_header->filSrf)
+        nq_srfl_app_srf(m_header->filSrf, srf);
+      else
+        m_header->filSrf = nq_bld_srfl(srf);
+    }
+  }
+
   zs_msf_header* m_header;
   FitOptions m_options;
   bool m_endDerivs;
+  int m_knotMode = kSideKnots;
+  bool m_followsIsoLine = false;
+  std::vector<double> m_changes;  // of surface
   FitSections m_sections;
   double m_lengths[2] = {};  // of the contact curves
   int m_turningSpans = 1;

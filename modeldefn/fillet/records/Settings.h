@@ -1,5 +1,7 @@
 #pragma once
 
+#include <numbers>
+
 #include "modeldefn/fillet/records/Records.h"
 
 // Inputs that all kinds of fillet have, and what a change of them undoes in a header that is used
@@ -18,6 +20,8 @@ void zs_msf_check_abort_set_false();
 namespace msf {
 
 constexpr int kAborted = -10;  // the result of an entry point
+
+constexpr double kAnyAngle = std::numbers::pi;  // an angle tolerance that binds nothing
 
 // How surfaces are fitted to the cross-sections, in the order of the entry points' arguments.
 struct FitOptions {

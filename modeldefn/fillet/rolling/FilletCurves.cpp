@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "krNQ/Owned.h"
+#include "modeldefn/fillet/fit/SurfaceFit.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
@@ -71,7 +72,7 @@ int railsOfUnclipped(const zs_msf_header* header, nq_spline** rail0, nq_spline**
   }
   const FitOptions options{
       kSplitIntoPieces, 2, header->dist_tol, header->fit_pass_max, header->fit_u_max, 3, 0};
-  if (buildSections(plain.get(), -1) != 0 || fitAsAsked(plain.get(), options, false, nullptr) != 1)
+  if (buildSections(plain.get(), -1) != 0 || fitSurfaces(plain.get(), options, false, nullptr) != 1)
     return -1;
   const int result = zs_msf_filSrf_boundary_rails(plain.get(), rail0, rail1);
   std::printf("extracting rails from simple fillet = %d\n", result);

@@ -1,6 +1,8 @@
 #include "modeldefn/fillet/rolling/RoundEdge.h"
 
 #include "krNQ/Owned.h"
+#include "modeldefn/fillet/extend/EndPiece.h"
+#include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/Laws.h"
@@ -76,12 +78,23 @@ int initRoundEdge(const RoundEdgeInput& in, zs_msf_header** address) {
   const int ends = open ? in.ends : kNoEnd;
   if (header->extended_ends != kNoEnd &&
       (ends != header->extended_ends || in.xtd_type != header->xtd_type ||
-       (in.xtd_type == 1 && differs(in.xtd_len, header->xtd_len))))
+       (in.xtd_type != 0 && differs(in.xtd_len, header->xtd_len))))
     dropSurfaces(header);
   header->extended_ends = ends;
   header->xtd_type = in.xtd_type;
   header->xtd_len = in.xtd_len;
   return existed;
+}
+
+// A side that goes on much further than a mitre of 30 degrees would need is no longer this edge's.
+int endsThatStayShort(const zs_msf_header* header) {
+  const auto staysShort = [&](int end) {
+    const nq_surface* srf = endMember(header->filSrf, end)->srf;
+    const krNQ::OwnedSurface trial(zs_msf_xtd_endSrf(header, srf, end, kAsFarAsSides, 0));
+    return trial && lengthOf(trial) < 0.25 * lengthOf(header->filSrf) + 0.866 * widthOf(srf);
+  };
+  return endsCode(includesStart(header->extended_ends) && staysShort(0),
+                  includesEnd(header->extended_ends) && staysShort(1));
 }
 
 }  // namespace
@@ -99,8 +112,9 @@ int roundEdge(const RoundEdgeInput& in, zs_msf_header** address) {
     return kAborted;
   }
   if (!(*address)->cenRail) return -1;
-  return runStages(*address, {.endsBefore = endsBefore,
-                              .extension = {0, in.xtd_type, {in.xtd_len, in.xtd_len}}});
+  return runStages(*address,
+                   {.endsBefore = endsBefore,
+                    .extension = {0, in.xtd_type, {in.xtd_len, in.xtd_len}, endsThatStayShort}});
 }
 
 }  // namespace msf

@@ -34,8 +34,4 @@ int buildSections(zs_msf_header* header, int failure, int n_init = 40, int max_d
 // All stages. 1 built, 0 all was there already, kAborted, or one of the given codes.
 int runStages(zs_msf_header* header, const Stages& stages);
 
-// As fitSurfaces, but -1 for what the fit cannot give: Bezier spans, and a split at changes of
-// surface where there are any.
-int fitAsAsked(zs_msf_header* header, const FitOptions& options, bool end_derivs, int* fit_flag);
-
 }  // namespace msf

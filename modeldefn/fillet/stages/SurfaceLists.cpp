@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_surface.h"
 
@@ -13,14 +14,6 @@ constexpr int kSplitOffTag = 103;  // of a surface that continues the one before
 
 nqi::Ring<nq_srfs> fittedSurfaces(const zs_msf_header* header) {
   return nqi::Ring(header && header->filSrf ? header->filSrf->first : nullptr);
-}
-
-std::vector<double> distinctKnotsInU(const nq_surface* srf) {
-  std::vector<double> knots{*srf->first->ku};
-  const nq_snd* node = srf->first;
-  for (int i = 0; i < srf->nsu; ++i, node = node->nu)
-    if (node->nu->ku != node->ku) knots.push_back(*node->nu->ku);
-  return knots;
 }
 
 bool railsRunTogether(const nq_surface* srf, double tol) {

@@ -6,7 +6,7 @@
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
-#include "modeldefn/fillet/sections/SectionFrame.h"
+#include "modeldefn/fillet/sections/SectionCurve.h"
 #include "modeldefn/fillet/stages/Stages.h"
 #include "modeldefn/fillet/stages/SurfaceLists.h"
 #include "modeldefn/fillet/tube/ApproxCircle.h"
@@ -48,14 +48,6 @@ void zs_msf_tube_closed_xses(zs_msf_header* header, const nq_spline* circle) {
   double plane[3 * kMostSectionPoints] = {};
   const nq_cnd* node = circle->first;
   for (int i = 0; i < points; ++i, node = node->next) put(Vector(node->crd), plane + 3 * i);
-  for (zs_msf_xsection* x : *header->xsections) {
-    const Vector centre(x->centre), X = unit(cv(x, 0) - centre);
-    const Vector Y = unit(across(cv(x, 0, 1) - cv(x, 0), X));
-    std::ranges::fill(x->ctl, 0);
-    x->deg = points - 1;
-    for (int i = 0; i < points; ++i)
-      put(centre + x->r * (plane[3 * i] * X + plane[3 * i + 1] * Y), x->point(0, i));
-  }
   zs_msf_tube_data* tube = header->tube_data;
   tube->tube_n0 = points - 1;
   tube->tube_n1 = 1;
@@ -63,6 +55,11 @@ void zs_msf_tube_closed_xses(zs_msf_header* header, const nq_spline* circle) {
   nq_delete(&tube->tube_crv);
   tube->tube_crv = nq_Bez_get(points - 1, 0, 0, 3);
   loadPoints(tube->tube_crv, plane);
+  for (int i = 0; i < points; ++i) {  // it starts at 90 degrees
+    tube->tube_coef[2 * i] = -plane[3 * i + 1];
+    tube->tube_coef[2 * i + 1] = plane[3 * i];
+  }
+  zs_msf_xse_Bez_coeffs_all(header);
 }
 
 // With the circle's knots across, and its first points once more.

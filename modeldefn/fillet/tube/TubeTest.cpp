@@ -1,5 +1,4 @@
-#include "modeldefn/fillet/rolling/TestCorners.h"
-#include "modeldefn/fillet/tube/Tube.h"
+#include "modeldefn/fillet/tube/TestTubes.h"
 #include "modeldefn/fillet/tube/TubeFromCurve.h"
 
 namespace msf::test {
@@ -10,12 +9,6 @@ using Surfaces = shapes::Owned<nq_srfl>;
 Curve circle(double radius) {
   return nq_crv_carc_ang(Triple(), Triple({0, 0, 1}), radius, Triple({1, 0, 0}), 0, 360 * kDegree,
                          3);
-}
-
-SurfacePoint pointOn(const nq_surface* srf, double along, double across) {
-  const SurfaceDomain domain = surfaceDomainOf(srf);
-  const double uv[] = {domain.u.clamp(domain.u.at(along)), domain.v.clamp(domain.v.at(across))};
-  return *evalSurface(srf, uv, 1);
 }
 
 TEST(Tube, AroundACircleIsATorus) {
@@ -68,6 +61,30 @@ TEST(Tube, TheStripUnderItDoesNotTwistFarFromTheOrigin) {
     };
     for (int j = 1; j <= 500; ++j) ASSERT_NEAR(lean(j / 500.0), lean(0), 1e-3) << i;
   }
+}
+
+TEST(Tube, IsSplitAtItsCurvesPiecesAndIntoBezierSpans) {
+  const LeakWatch watch;
+  const Curve curve(nq_crv_bs(shapes::bezier(3, {{0, 0, 0}, {10, 0, 0}, {20, 0, 0}}).release()));
+  nq_crv_app_bs(curve, shapes::bezier(3, {{20, 0, 0}, {30, 0, 0}, {40, 15, 5}}).release());
+  for (int closed : {0, 1})
+    for (int bezier : {0, 1}) {
+      const Surfaces tube(zs_tube_from_crv(curve, 2, nullptr, 3, 0, bezier, 1, closed, kTol, 5,
+                                           closed ? 8 : 3, 0, 0));
+      const auto pieces = surfacesOf(tube);
+      ASSERT_GE(pieces.size(), 2u);
+      EXPECT_TRUE(bezier || pieces.size() == 2);
+      EXPECT_NEAR(pointOn(pieces.back(), 0, 0.3).P.x, 20, 0.01);
+      for (const nq_surface* piece : pieces) {
+        EXPECT_TRUE(!bezier || piece->nsu == 1);
+        for (int i = 0; i <= 20; ++i) {
+          const Vector P = pointOn(piece, i / 20.0, i % 7 / 6.0).P;
+          double t = 0;
+          rma_clspt_crv(curve, Triple(P), 0, &t);
+          ASSERT_NEAR(distance(P, curvePoint(curve, t)), 2, 0.025) << closed << bezier;
+        }
+      }
+    }
 }
 
 TEST(Tube, FromNoCurveOrWithoutRadiusThereIsNone) {

@@ -1,0 +1,115 @@
+#include "modeldefn/fillet/fit/JoinPieces.h"
+
+#include <vector>
+
+#include "modeldefn/fillet/fit/FitEstimates.h"
+#include "modeldefn/fillet/fit/SectionSpline.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
+#include "modeldefn/fillet/records/SideSurface.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+
+using namespace msf;
+
+namespace {
+
+constexpr double kCrease = 1 * kDegree;  // of the sides; from here on it is meant
+constexpr double kReach = 5;             // of a joint's points, in tolerances
+
+// The surface between two section vectors, over u from 0 to 1.
+krNQ::OwnedSurface zs_msf_piece_end_strip(const zs_msf_header* header, const nq_cnd* node, int nd) {
+  const krNQ::OwnedSpline leg(nq_bs_line_t2pt(0, 1, node->crd, node->next->crd, nd));
+  return krNQ::OwnedSurface(zs_msf_fit_bs_to_srf(header, leg));
+}
+
+bool sidesAreSmooth(const zs_msf_header* header, int i) {
+  for (const zs_msf_xsection* x : sectionsOf(header, i, i))
+    for (int side : {0, 1}) {
+      const auto behind = orientedNormal(x->srf(side), x->uv(side));
+      const auto before = orientedNormal(x->prev->srf(side), x->prev->uv(side));
+      if (before && behind && sineBetween(*before, *behind) >= kCrease) return false;
+    }
+  return true;
+}
+
+// The pieces meet, and at an angle that shows.
+bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* B) {
+  constexpr int kSteps = 5;
+  const auto end = zs_msf_piece_end_strip(header, nq_cnd_bs_right(A)->prev, A->dim);
+  const auto start = zs_msf_piece_end_strip(header, B->first, B->dim);
+  if (!end || !start) return false;
+  const Interval across = surfaceDomainOf(end).v;
+  double kink = 0;
+  for (int j = 0; j <= kSteps; ++j) {
+    const double v = across.clamp(across.at(double(j) / kSteps));
+    Triple P, Q, M, N;
+    if (nq_eval2_0normal(1, v, end, 1, P, M) != 0 || nq_eval2_0normal(0, v, start, 1, Q, N) != 0)
+      continue;
+    if (nq_v_dist(P, Q, 3) >= header->dist_tol) return false;
+    kink = std::max(kink, sineBetween(Vector(M.xyz), Vector(N.xyz)));
+  }
+  const double share = zs_msf_q_ff_or_profile(header) ? 1 : 0.1;
+  return kink > share * std::max(header->angle_tol, 0.1 * kDegree);
+}
+
+void meetHalfWay(nq_spline* A, nq_spline* B) {
+  const double ends[] = {domainOf(A).hi, domainOf(B).lo}, middle = (ends[0] + ends[1]) / 2;
+  double P[2][3 * kMostSectionPoints], D[3 * kMostSectionPoints];
+  for (int i : {0, 1}) {
+    nq_eval1_1(ends[i], i ? B : A, P[i], D);
+    nq_V_ApbB(P[i], middle - ends[i], D, P[i], A->dim);
+  }
+  nq_bs_xtd_right(A, middle);
+  nq_bs_xtd_left(B, middle);
+  nq_V_mid(P[0], P[1], B->first->crd, A->dim);
+}
+
+// Of straight sections only the far point moves, into the plane of the contact and its neighbours.
+void smoothJoint(const double* before, double* joint, const double* behind, int nd, double reach) {
+  std::vector<JointPoint> points;
+  for (int k = 0; k < nd / 3; ++k)
+    points.push_back({pointOf(before, k), pointOf(joint, k), pointOf(behind, k), reach});
+  if (points.size() == 2) {
+    const Vector contact = points[0].at;
+    JointPoint& far = points[1];
+    const Vector move =
+        contact +
+        across(far.at - contact, unit(cross(far.before - contact, far.behind - contact))) - far.at;
+    far.at += std::min(move.length(), reach) * unit(move);
+  } else {
+    zs_msf_move_to_chord(points);
+  }
+  for (int k = 0; k < nd / 3; ++k) put(points[k].at, joint + 3 * k);
+}
+
+}  // namespace
+
+void msf::zs_msf_move_to_chord(std::span<JointPoint> joint) {
+  const auto standsStill = [](const JointPoint& p) {
+    return (p.behind - p.before).length2() < NQ_tol_mach10;
+  };
+  double sum = 0;
+  for (const JointPoint& p : joint) {
+    const Vector chord = p.behind - p.before;
+    sum += standsStill(p) ? 0.5 : (p.at - p.before) * chord / chord.length2();
+  }
+  const double ratio = sum / double(joint.size());
+  for (JointPoint& p : joint) {
+    const Vector move = p.before + ratio * (p.behind - p.before) - p.at;
+    p.at += move.length() > p.reach ? p.reach * unit(move) : move;
+  }
+}
+
+void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A,
+                            nq_spline* B) {
+  if (join_mode == -1 || A->dim != B->dim || A->deg + A->n < 3 || B->deg + B->n < 3) return;
+  const bool smooth = join_mode == 1 && haveKink(header, A, B) && sidesAreSmooth(header, i);
+  meetHalfWay(A, B);
+  const nq_cnd* end = nq_cnd_bs_right(A);
+  if (smooth)
+    smoothJoint(end->prev->crd, B->first->crd, B->first->next->crd, A->dim,
+                kReach * header->dist_tol);
+  nq_V_copy(B->first->crd, end->crd, A->dim);
+  nq_boxdel(A);
+  nq_boxdel(B);
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <span>
+
+#include "modeldefn/fillet/records/Records.h"
+#include "modeldefn/fillet/records/Vectors.h"
+
+// Closing the joint between two stretches of a fillet that were fitted apart.
+
+// Continues the section splines A and B until they meet half way. With join_mode 1 a kink is
+// smoothed too, unless the sides have one between the section i, which starts B, and the one before
+// it. Nothing happens with join_mode -1, and to a spline of two control points.
+void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A,
+                            nq_spline* B);
+
+namespace msf {
+
+// A control point of a joint with its neighbours along the rail.
+struct JointPoint {
+  Vector before, at, behind;
+  double reach;  // how far it may move
+};
+
+// Moves each point onto the chord of its neighbours, all at the same ratio, which makes the joint
+// tangent.
+void zs_msf_move_to_chord(std::span<JointPoint> joint);
+
+}  // namespace msf

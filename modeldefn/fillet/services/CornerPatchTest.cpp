@@ -1,0 +1,82 @@
+#include "modeldefn/fillet/sections/ArcSections.h"
+#include "modeldefn/fillet/sections/BezierTools.h"
+#include "modeldefn/fillet/services/CornerPatch.h"
+#include "modeldefn/fillet/tube/TestTubes.h"
+#include "nq/nq_curve.h"
+
+namespace msf::test {
+namespace {
+
+// Three fillets that end round an octant of the ellipsoid with these half axes.
+struct Octant {
+  Surface owned[3];
+  nq_surface* srf[3];
+  double u[3] = {};
+  int rev[3] = {};
+
+  Octant(int degree, const Vector& size, const Vector& centre) {
+    const Vector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    const double place[3][4] = {
+        {size.x, 0, 0, centre.x}, {0, size.y, 0, centre.y}, {0, 0, size.z, centre.z}};
+    for (int i = 0; i < 3; ++i) {
+      double cvs[3 * kMostSectionPoints];
+      zs_msf_bez_arc(newHeader().get(), degree, Triple(), Triple(axes[i]),
+                     Triple(axes[(i + 1) % 3]), 1, cvs, 90 * kDegree);
+      const Spline arc(nq_Bez_get(degree, 0, 0, 3));
+      loadPoints(arc, cvs);
+      owned[i] = srf[i] = nq_srf_extr_bs(arc, Triple(-axes[(i + 2) % 3]), 3, 0, 1);
+      nq_srf_trns(srf[i]);
+      nq_transform(srf[i], place);
+    }
+    nq_srf_rev_dir_v(srf[1]);
+    rev[1] = 1;
+  }
+};
+
+TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
+  const LeakWatch watch;
+  const struct {
+    int degree;
+    Vector size, centre;
+    double gap;
+  } cases[] = {{5, {2, 2, 2}, {}, kTol},
+               {3, {2, 2, 2}, {1e4, -3e4, 50}, 2 * kTol},
+               {7, {2, 2.3, 2.5}, {}, 3 * kTol}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.degree);
+    const Octant corner(c.degree, c.size, c.centre);
+    double gap, sine;
+    int fillets[3], status;
+    const shapes::Owned<nq_face> face(zs_msf_sph_tri(corner.u, corner.srf, corner.rev, kTol,
+                                                     kAngleTol, &gap, &sine, fillets, &status));
+    ASSERT_TRUE(face);
+    EXPECT_LT(gap, c.gap);
+    EXPECT_EQ(nq_get_bnd_dir(face->bnd), 1);
+    const int* fillet = fillets;
+    for (const nq_tedge* edge : nqi::Ring(face->bnd->te)) {
+      for (int i = 0; i <= 17; ++i) {
+        const Vector uv = curvePoint(edge->pcrv, domainOf(edge->pcrv).at(i / 17.0));
+        EXPECT_LT(distanceTo(corner.srf[*fillet], pointOn(face->srf, uv.x, uv.y).P), 1.5 * c.gap);
+      }
+      ++fillet;
+    }
+    EXPECT_EQ(fillet, fillets + 3);
+    if (c.size.x != c.size.z) continue;
+    EXPECT_LT(sine, 0.01);
+    EXPECT_NEAR(distance(pointOn(face->srf, 0.4, 0.5).P, c.centre), 2, c.gap);
+  }
+}
+
+TEST(CornerPatch, ThereIsNoneForEndsThatDoNotFollowEachOther) {
+  const LeakWatch watch;
+  Octant corner(3, {2, 2, 2}, {});
+  corner.rev[1] = 0;
+  double gap, sine;
+  int fillets[3], status;
+  EXPECT_FALSE(zs_msf_sph_tri(corner.u, corner.srf, corner.rev, kTol, kAngleTol, &gap, &sine,
+                              fillets, &status));
+  EXPECT_EQ(fillets[0], -1);
+}
+
+}  // namespace
+}  // namespace msf::test

@@ -1,0 +1,92 @@
+#include "modeldefn/fillet/fit/FittedSurfaces.h"
+#include "modeldefn/fillet/services/TubeEndTrim.h"
+#include "modeldefn/fillet/tube/TestTubes.h"
+#include "modeldefn/fillet/tube/TubeCrossings.h"
+
+namespace msf::test {
+namespace {
+
+struct Trim {
+  Curve curves[2];
+  int status[2];
+
+  explicit Trim(const TubeJob& job) {
+    zs_msf_non_tan_tube_end_trim(job.header.get(), curves[0].address(), curves[1].address(),
+                                 &status[0], &status[1]);
+  }
+};
+
+TEST(TubeEndTrim, CutsAlongASlantingBoundary) {
+  const LeakWatch watch;
+  const TubeShape shapes[] = {
+      {0, 0, 0, 5, 3, 0, 360}, {0, 0, 0, 7, 1, 0, 360}, {0, 0.5, 0, 7, 1, 50, 310}};
+  for (const TubeShape& shape : shapes)
+    for (int split : {kSplitAutomatic, kSplitIntoPieces}) {
+      SCOPED_TRACE(testing::Message() << &shape - shapes << " " << split);
+      TubeJob job;
+      addFloor(job, 0, 15, 0.5);
+      addFloor(job, 15, 30, 0.5);
+      job.in.fit = {split, 0, 0.1};
+      ASSERT_EQ(job.build(shape), 1);
+      const Trim trim(job);
+      for (int end : {0, 1}) {
+        ASSERT_EQ(trim.status[end], 1);
+        const nq_surface* srf = endMember(job.header->filSrf, end)->srf;
+        for (int i = 0; i <= 20; ++i) {
+          const Vector uv = curvePoint(trim.curves[end], domainOf(trim.curves[end]).at(i / 20.0));
+          const Vector P = evalSurface(srf, Triple(uv), 0).value().P;
+          EXPECT_NEAR(P.x - P.y / 2, 30 * end, 2 * kTol);
+          EXPECT_TRUE(i % 20 != 0 || uv.y == i / 20);
+        }
+      }
+    }
+}
+
+TEST(TubeEndTrim, EndsWithoutACutStayAsTheyAre) {
+  const LeakWatch watch;
+  const struct {
+    double slant, railEnd, w0;
+    int start, end;
+  } cases[] = {{0, 30, 0, 0, 0}, {0.5, 20, 0, 1, -2}, {2, 20, 0, -3, -2}, {0.5, 30, 1, -1, -1}};
+  for (const auto& c : cases) {
+    TubeJob job;
+    addFloor(job, 0, 30, c.slant);
+    job.rails[0][0] = job.ownedRails[0] = uvLine(0, 0, c.railEnd, 0);
+    ASSERT_EQ(job.build({0, c.w0, 0}), 1);
+    const Trim trim(job);
+    EXPECT_EQ(trim.status[0], c.start) << &c - cases;
+    EXPECT_EQ(trim.status[1], c.end) << &c - cases;
+    EXPECT_EQ(bool(trim.curves[0]), c.start == 1);
+    EXPECT_EQ(job.at(0, 0).x < -1, c.start == 1);
+    EXPECT_NEAR(job.at(1, 0).x, c.railEnd, kTol);
+    EXPECT_EQ(job.header->dist_tol, kTol);
+  }
+}
+
+TEST(TubeCrossings, NameTheEdgeOfASurfaceOrFace) {
+  for (bool asFace : {false, true}) {
+    TubeJob job;
+    addFloor(job, 0, 30, 0.5);
+    if (asFace) {
+      job.srfs[0][0] = nq_face_srf(nq_srf_copy(static_cast<nq_surface*>(job.srfs[0][0])));
+      job.owned[0] = job.srfs[0][0];
+    }
+    ASSERT_EQ(job.build({}), 1);
+    double uv[2];
+    zs_msf_multiSrf_srf* entry;
+    nq_tedge* edge;
+    int index;
+    for (int side : {0, 1}) {  // each side is crossed at one end only
+      ASSERT_EQ(zs_msf_non_tan_tube_find_edge(job.fillet(), job.header.get(), side, 1, uv, &entry,
+                                              &edge, &index),
+                1);
+      EXPECT_TRUE(near(evalSurface(job.fillet(), uv, 0)->P,
+                       side ? Vector(29, -2, 0) : Vector(1, 2, 0), 0.01));
+      EXPECT_EQ(edge != nullptr, asFace);
+      EXPECT_EQ(index, asFace ? -1 : side ? 1 : 3);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace msf::test

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "modeldefn/curvenet/network/CurveTopology.h"
+#include "modeldefn/curvenet/surfacing/CNetNetwork.h"
+
+namespace krModeling {
+
+class CNetBuilder {
+ public:
+  // The faces of a curve network, ready for the stages of CNetNetwork and the caller's: put the
+  // result into an OwnedNetwork. Null when there is no loop, or a curve is not a sound one in
+  // space.
+  //
+  // Faces of three and five sides are split into four-sided ones, which ask to be tangent to each
+  // other; faces with other numbers of sides stay open. Only what hangs together with the first
+  // curve is built, and two curves between the same two vertices are taken for one. The tolerances
+  // of all faces become 0.0001 and 0.001 (CNetFace::SetTolerances).
+  CNetNetwork* build(const CNetCrvTopo::Topology& topology) const;
+};
+
+}  // namespace krModeling

@@ -1,0 +1,180 @@
+#include <random>
+
+#include "modeldefn/curvenet/surfacing/FaceLoops.h"
+#include "modeldefn/curvenet/surfacing/TestSketches.h"
+
+namespace krModeling::sketches {
+namespace {
+
+TEST(CNetBuilder, FourCurvesGiveASurface) {
+  const Vec corners[4] = {{0, 0, 0}, {40, 0, 0}, {40, 30, 0}, {0, 30, 0}}, bulge(0, 0, 5);
+  CNetCrvTopo::Topology topology;
+  CNetCrvTopo::Vertex* vertices[4];
+  for (int i = 0; i < 4; ++i) vertices[i] = topology.createVertex(krLinear::Point() + corners[i]);
+  for (int i = 0; i < 4; ++i) {
+    const Vec a = corners[i], b = corners[(i + 1) % 4];
+    nq_spline* arch = surfacing::bezierOf({a, mix(a, b, 0.5) + bulge, b}).release();
+    CNetCrvTopo::Curve* curve = topology.createCurve(arch);
+    topology.createVertexRef(curve, vertices[i], 0);
+    topology.createVertexRef(curve, vertices[(i + 1) % 4], 1);
+  }
+
+  const OwnedNetwork network(CNetBuilder().build(topology));
+  ASSERT_TRUE(network);
+  network->SortFacesByComplexity();
+  EXPECT_EQ(network->VerifyConsistentFaces(), 0);
+  network->ComputeQuinticBeziers();
+  network->AssignTwists();
+  EXPECT_EQ(network->VerifyNetworkContinuity(), 0);
+  network->ComputeFinalSurfaces();
+
+  ASSERT_EQ(network->Faces(), 1);
+  const nq_surface* lid = network->Face(0)->FinalSurface();  // the face's own
+  EXPECT_LT(distance(pointAt(lid, 0.5, 0.5), {20, 15, 5}), 1e-9);
+  EXPECT_NEAR(normalAt(lid, 0.5, 0.5).z, 1, 1e-9);  // the first curve runs counter-clockwise
+}
+
+// The legs of polylines in another order, some turned round.
+Polylines shuffled(const Polylines& lines, unsigned seed) {
+  std::mt19937 random(seed);
+  Polylines legs;
+  for (const Polyline& line : lines)
+    for (size_t i = 1; i < line.size(); ++i) {
+      const int turned = random() % 2;
+      legs.push_back({line[i - 1 + turned], line[i - turned]});
+      std::swap(legs.back(), legs[random() % legs.size()]);
+    }
+  return legs;
+}
+
+TEST(FaceLoops, AreFoundHoweverTheCurvesAreListed) {
+  const Polyline rim = path({{1, 0}, {2, 0}, {2, 2}, {1, 2}, {0, 2}, {0, 0}, {1, 0}});
+  const struct {
+    const char* name;
+    Polylines lines;
+    Mapping map;
+    std::map<int, int> loops;  // how many there are of each length
+  } cases[] = {
+      {"square", square(), flat, {{4, 1}}},
+      {"2 x 2", grid(2, 2), flat, {{4, 4}}},
+      {"domed grid", grid(5, 4), dome, {{4, 20}}},
+      {"long strip", grid(40, 1), flat, {{4, 40}}},
+      {"L", ell(), dome, {{4, 3}}},
+      {"T", tee(), dome, {{4, 2}, {5, 1}}},
+      {"bent cut", {rim, path({{1, 0}, {1.4, 1}, {1, 2}})}, flat, {{5, 2}}},
+      {"cut in three legs",
+       {path({{1, 0}, {2, 0}, {2, 1}, {2, 2}, {1, 2}, {0, 2}, {0, 1}, {0, 0}, {1, 0}}),
+        path({{1, 0}, {1, 0.5}, {1, 1.5}, {1, 2}})},
+       flat,
+       {{7, 2}}},
+      {"two branches to one side",
+       {rim, path({{1, 0}, {1, 1}, {1, 2}}), path({{2, 0}, {1, 1}, {2, 2}})},
+       flat,
+       {{3, 3}, {5, 1}}},
+      {"box", prism(4, 1), flat, {{4, 6}}},
+      {"box with a ring", prism(4, 2), flat, {{4, 10}}},
+      {"triangular tube with rings", prism(3, 3), flat, {{3, 2}, {4, 9}}},
+      {"round tube", prism(4, 3), tube, {{4, 14}}},
+  };
+  for (const auto& c : cases)
+    for (unsigned seed = 0; seed < 12; ++seed) {
+      const auto topology = sketch(shuffled(c.lines, seed), c.map, 1);
+      std::map<int, int> loops;
+      for (const surfacing::FaceLoop& loop : surfacing::findFaceLoops(*topology))
+        ++loops[loop.size()];
+      EXPECT_EQ(loops, c.loops) << c.name << ", seed " << seed;
+    }
+}
+
+TEST(CNetBuilder, BuildsWhatHangsOnTheFirstCurve) {
+  const Polyline corner = path({{0, 0}, {-1, 0}, {-1, -1}, {0, -1}, {0, 0}});
+  const Polyline hexagon = path({{0, 0}, {1, 0}, {2, 1}, {1, 2}, {0, 2}, {-1, 1}, {0, 0}});
+  const struct {
+    const char* name;
+    Polylines lines;
+    int faces;  // -1: no network
+  } cases[] = {
+      {"nothing", {}, -1},
+      {"an open line", {path({{0, 0}, {1, 0}, {1, 1}})}, -1},
+      {"a loose end first", Polylines{path({{-2, -1}, {-1, 0}, {0, 0}})} + square(), 1},
+      {"a grid at one vertex", Polylines{corner} + grid(9, 9), 1},
+      {"six sides", {hexagon}, 0},
+  };
+  for (const auto& c : cases) {
+    const OwnedNetwork network = build(c.lines);
+    EXPECT_EQ(network ? network->Faces() : -1, c.faces) << c.name;
+  }
+}
+
+TEST(CNetBuilder, RefusesMissingAndUnsoundCurves) {
+  const auto topology = sketch(square());
+  CNetCrvTopo::Curve* first = *topology->getCurves().begin();
+  first->spline->first->next->crd[0] = NAN;
+  EXPECT_EQ(CNetBuilder().build(*topology), nullptr);
+  first->spline = nullptr;
+  EXPECT_EQ(CNetBuilder().build(*topology), nullptr);
+
+  CNetInterface infos = interfaceOf(square()[0], flat);
+  infos.VertexList()[0]->Spline(0, infos.VertexList()[0]->Spline(1));
+  infos.MakeG1Edges();
+  EXPECT_EQ(infos.BuildNetwork(), nullptr);
+}
+
+TEST(CNetBuilder, FaceInfosOutliveTheCurvesTheyCameFrom) {
+  const OwnedNetwork network = build(triangle(), dome);
+  ASSERT_EQ(network->Faces(), 3);
+  for (const CNetFace* face : network->FaceList()) {
+    EXPECT_TRUE(face->Quadrified());
+    for (const CNetSegmentInfo* info : face->FaceInfo()->SegmentList())
+      EXPECT_LT(distance(at(info->Spline(), info->RevSpline()), info->V1()->Position()), 1e-9);
+  }
+}
+
+TEST(CNetFaceInfo, AGapIsACornerAtEveryJoint) {
+  for (int gapAt = 0; gapAt < 2; ++gapAt) {
+    CNetInterface infos =
+        interfaceOf(path({{1, 0}, {2, 0}, {3, 0}, {3, 1}, {0, 1}, {0, 0}, {1, 0}}), flat);
+    infos.MakeG1Edges();
+    EXPECT_EQ(infos.FaceList()[0]->Edges(), 4);
+    infos.FaceList()[0]->Segment(gapAt)->Spline()->first->crd[0] += 0.01;
+    infos.MakeG1Edges();
+    EXPECT_EQ(infos.FaceList()[0]->Edges(), 5) << gapAt;
+  }
+}
+
+TEST(FaceSplit, ATriangleIsCutAtItsShortestSideAndKeepsWhatItHad) {
+  // The left side has a joint near to where it would be cut.
+  CNetInterface infos = interfaceOf(path({{0, 0}, {1, 0}, {0, 3}, {0, 1.9}, {0, 0}}), flat);
+  const OwnedSurface contact = surfaceLike(plane);
+  CNetFaceInfo* face = infos.FaceList()[0];
+  face->Segment(0)->ContactSurface(contact);
+  face->CNFace(reinterpret_cast<cn_face*>(&infos));
+  infos.MakeG1Edges();
+  infos.FindAndSplitNSidedFaces();
+
+  ASSERT_EQ(infos.VertexList().size(), 7);
+  EXPECT_LT(distance(infos.VertexList()[4]->Position(), {0.5, 0, 0}), 1e-6);
+  EXPECT_LT(distance(infos.VertexList()[5]->Position(), {0.4, 1.8, 0}), 1e-6);
+  EXPECT_EQ(face->Segments(), 6);
+  ASSERT_EQ(infos.FaceList().size(), 4);
+  int contacts = 0;
+  for (int i = 1; i < 4; ++i) {
+    EXPECT_EQ(infos.FaceList()[i]->Edges(), 4);
+    EXPECT_EQ(infos.FaceList()[i]->CNFace(), face->CNFace());
+    for (const CNetSegmentInfo* segment : infos.FaceList()[i]->SegmentList())
+      contacts += segment->ContactSurface() == contact;
+  }
+  EXPECT_EQ(contacts, 2);
+}
+
+TEST(FaceSplit, AHouseIsCutFromItsRidgeToItsFloor) {
+  CNetInterface infos = interfaceOf(path({{4, 0}, {4, 1}, {2, 2}, {0, 1}, {0, 0}, {4, 0}}), flat);
+  infos.MakeG1Edges();
+  infos.FindAndSplitNSidedFaces();
+  ASSERT_EQ(infos.VertexList().size(), 6);
+  EXPECT_LT(distance(infos.VertexList()[5]->Position(), {2, 0, 0}), 1e-6);
+  EXPECT_EQ(infos.VertexList()[2]->Splines(), 3);
+}
+
+}  // namespace
+}  // namespace krModeling::sketches

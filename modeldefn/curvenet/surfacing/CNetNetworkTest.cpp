@@ -1,0 +1,276 @@
+#include "modeldefn/curvenet/surfacing/CNetCornerData.h"
+#include "modeldefn/curvenet/surfacing/TestSketches.h"
+
+namespace krModeling::sketches {
+namespace {
+
+// Between its samples a fit may be a little farther off than at them.
+constexpr double kDistance = 1.5e-4, kAngle = 1.2e-3;
+
+void expectSmoothAndOnItsCurves(const CNetNetwork& network, int steps = 11) {
+  forEachSide(network, [&](CNetFace& face, int side) {
+    for (const CNetNetworkSegment* segment : face.Edge(side)->SegmentList()) {
+      const Deviation deviation = deviationAlong(*segment, steps);
+      EXPECT_LT(deviation.toCurve, kDistance);
+      EXPECT_LT(deviation.toTwin, kDistance);
+      EXPECT_LT(deviation.angle, kAngle);
+      int g0, g1;
+      EXPECT_EQ(face.SegmentFitStatus(segment, &g0, &g1), 1);
+      EXPECT_EQ(g1, segment->Twin() ? 1 : 0);
+    }
+  });
+}
+
+std::map<int, int> alertsOf(const CNetNetwork& network) {
+  std::map<int, int> edges;
+  forEachSide(network,
+              [&](CNetFace& face, int side) { ++edges[face.Edge(side)->ContinuityAlert()]; });
+  edges.erase(CNetEdge::kNoAlert);
+  return edges;
+}
+
+Mapping domeAt(double scale, const Vec& place = {}) {
+  return [=](const Vec& p) { return place + scale * dome(p); };
+}
+
+TEST(CNetNetwork, SurfacesMeetTheirCurvesAndAreTangent) {
+  const struct {
+    const char* name;
+    Polylines lines;
+    Mapping map;
+    int faces;
+  } cases[] = {
+      {"grid", grid(2, 2), dome, 4},
+      {"L", ell(), dome, 3},
+      {"T", tee(), dome, 3},
+      {"small T", tee(), domeAt(0.001), 3},
+      {"large grid", grid(2, 1), domeAt(1000), 2},
+      {"triangle", triangle(), dome, 3},
+      {"small triangle", triangle(), domeAt(0.0003), 3},
+      {"far pentagon", pentagon(), domeAt(1, {1e5, -2e5, 3e4}), 2},
+      {"triangle on a square", square() + Polylines{path({{0, 2}, {1, 3.5}, {2, 2}})}, dome, 4},
+      {"round box", prism(4, 1), ball, 6},
+      {"tube", prism(3, 2), tube, 6},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const OwnedNetwork network = build(c.lines, c.map);
+    askForTangency(*network);
+    EXPECT_EQ(surface(*network), 0);
+    EXPECT_EQ(network->Faces(), c.faces);
+    expectSmoothAndOnItsCurves(*network);
+  }
+}
+
+// With twists that disagree the normals would have to be corrected near the centre.
+TEST(CNetVertex, TwistsAgreeRoundAStar) {
+  for (int count : {3, 5, 6, 7}) {
+    Polylines lines;
+    const auto ray = [&](double i, double radius) {
+      const double angle = 2 * kPi * std::fmod(i, count) / count;
+      return radius * Vec(std::cos(angle), std::sin(angle), 0);
+    };
+    for (int i = 0; i < count; ++i)
+      lines.push_back({{}, ray(i, 1), ray(i + 0.5, 1.6), ray(i + 1, 1)});
+    // Six faces have a solution only if opposite curves bend alike.
+    const OwnedNetwork network = build(lines, [&](const Vec& p) {
+      return count == 6 ? Vec(p.x, p.y, 0.2 * p.x * p.x - 0.1 * p.x * p.y) : dome(p);
+    });
+    ASSERT_EQ(network->Faces(), count);
+    askForTangency(*network);
+    EXPECT_EQ(surface(*network), 0);
+    EXPECT_TRUE(alertsOf(*network).empty()) << count;
+    expectSmoothAndOnItsCurves(*network, 5);
+  }
+}
+
+TEST(CNetVertex, FourCurvesThatFormNoCrossAreBentAndThatIsReported) {
+  Polylines lines = grid(2, 2);
+  lines[1][1] = lines[4][1] = {1.2, 1.2, 0};
+  const OwnedNetwork network = build(lines, dome);
+  askForTangency(*network);
+  surface(*network);
+  EXPECT_EQ(alertsOf(*network), (std::map<int, int>{{CNetEdge::kVertexFlattened, 8}}));
+  forEachSide(*network, [](CNetFace& face, int side) {
+    const CNetNetworkSegment* segment = face.Edge(side)->Segment(0);
+    const Vec middle = at(segment->Spline(), 0.5);
+    EXPECT_NEAR(middle.z, dome(middle / 10).z, 1e-6);  // as it was drawn
+    const Deviation deviation = deviationAlong(*segment);
+    int g0, g1;
+    face.SegmentFitStatus(side, 0, &g0, &g1);
+    EXPECT_EQ(g0, deviation.toCurve < 1e-4 ? 1 : -1);
+    EXPECT_LT(deviation.angle, kAngle);
+  });
+}
+
+TEST(CNetNetwork, AFaceFollowsItsContactSurfaces) {
+  const OwnedSurface hills =
+      surfaceLike([](double u, double v) { return hill(1 - u, v); }, 5, 1, 1);
+  CNetInterface infos = interfaceOf(
+      square()[0], [&](const Vec& p) { return pointAt(hills, 0.2 + 0.2 * p.x, 0.3 + 0.2 * p.y); });
+  std::ranges::for_each(infos.FaceList()[0]->SegmentList(), [&](CNetSegmentInfo* segment) {
+    segment->ContactSurface(hills);
+    segment->Continuity(1);
+  });
+  infos.MakeG1Edges();
+  for (bool reversed : {false, true}) {
+    const OwnedNetwork network(infos.BuildNetwork());
+    if (reversed) network->Face(0)->ReverseUV();
+    EXPECT_EQ(surface(*network), 0);
+    forEachSide(*network, [&](CNetFace& face, int side) {
+      const Deviation deviation = deviationAlong(*face.Edge(side)->Segment(0));
+      EXPECT_LT(deviation.toTwin, kDistance);
+      EXPECT_NEAR(deviation.angle, reversed ? 2 : 0, kAngle);
+    });
+  }
+}
+
+TEST(CNetNetwork, TangencyThatCannotBeIsWithdrawn) {
+  const OwnedNetwork box = build(prism(4, 1));
+  askForTangency(*box);
+  EXPECT_EQ(surface(*box), -1);
+  EXPECT_EQ(alertsOf(*box), (std::map<int, int>{{CNetEdge::kNormalsDisagree, 24}}));
+
+  // The long face asks on all its sides, and one of the two short faces on it answers.
+  const OwnedNetwork sheet = build(tee(), dome);
+  for (CNetEdge* edge : sheet->Face(0)->EdgeList()) {
+    edge->FinalContinuity(1);
+    if (edge->Segments() == 2) edge->Segment(0)->TwinEdge()->FinalContinuity(1);
+  }
+  EXPECT_EQ(surface(*sheet), -1);
+  EXPECT_EQ(alertsOf(*sheet),
+            (std::map<int, int>{{CNetEdge::kNoNeighbour, 3}, {CNetEdge::kTwinNotTangent, 2}}));
+  forEachSide(*sheet, [](CNetFace& f, int side) { EXPECT_EQ(f.Edge(side)->FinalContinuity(), 0); });
+}
+
+TEST(CNetNetwork, ASlightCreaseIsCorrectedAndReported) {
+  const OwnedNetwork network = build(grid(2, 1), [](const Vec& p) { return 10 * p; });
+  askForTangency(*network);
+  int g0, g1;
+  const auto shared = std::ranges::find(network->Face(0)->EdgeList(), 1, [](const CNetEdge* edge) {
+    return edge->FinalContinuity();
+  });
+  const CNetNetworkSegment* segment = (*shared)->Segment(0);
+  EXPECT_EQ(network->Face(0)->SegmentFitStatus(segment, &g0, &g1), -1);  // no surfaces yet
+
+  // One face is tilted by 0.3 degrees.
+  for (CNetEdge* edge : network->Face(1)->EdgeList())
+    for (nq_cnd* node = edge->Segment(0)->Spline()->first; node; node = node->next)
+      node->crd[2] += 0.005 * (node->crd[0] - 10);
+  EXPECT_EQ(surface(*network), 0);
+  EXPECT_EQ(CNetFace::SegmentContinuityAlert(segment), CNetEdge::kNormalsCorrected);
+  EXPECT_EQ(segment->Owner()->Owner()->SegmentFitStatus(segment, &g0, &g1), -1);
+  EXPECT_EQ(std::pair(g0, g1), std::pair(1, -1));
+  const Vec middle = at(segment->Spline(), 0.5);
+  EXPECT_LT(distance(footOf(network->Face(0)->FinalSurface(), middle).derivative,
+                     footOf(network->Face(1)->FinalSurface(), middle).derivative),
+            kAngle);
+}
+
+TEST(CNetNetwork, FacesAreSortedAndOrientedAlike) {
+  const auto bentAtTheStart = [](const Vec& p) {
+    return Vec(p.x, p.y, std::pow(std::max(1 - p.x, 0.0), 3));
+  };
+  const OwnedNetwork network =
+      build(grid(4, 1) + Polylines{path({{4, 0}, {5, 0.5}, {4, 1}})}, bentAtTheStart);
+  const CNetFace* bent = network->Face(0);
+  network->SortFacesByComplexity();
+  EXPECT_EQ(network->Face(3), bent);
+  EXPECT_FALSE(network->Face(0)->AdjacentToFace(network->Face(1)));
+  EXPECT_TRUE(network->Face(4)->Quadrified());
+
+  EXPECT_EQ(network->VerifyConsistentFaces(), 0);
+  network->Face(2)->ReverseUV();
+  EXPECT_EQ(network->VerifyConsistentFaces(), -2);
+  network->Face(1)->SwapEdges(1, 2);
+  network->Face(3)->Edge(3)->ReverseFlow();
+  EXPECT_EQ(network->VerifyConsistentFaces(), -1);
+  surface(*network);
+  for (const CNetFace* face : network->FaceList())
+    EXPECT_GT(normalAt(face->FinalSurface(), 0.5, 0.5).z, 0.5);
+}
+
+TEST(CNetFace, FixedSpansAndMissedTolerancesAreReported) {
+  const OwnedNetwork network = build(prism(4, 1), ball);
+  CNetFace& face = *network->Face(0);
+  EXPECT_EQ(face.ComputeFinalSurface(), 0);  // without a patch
+  face.NVfixed(2);
+  face.ReverseUV();
+  face.ComputeQuinticBezier();
+  EXPECT_EQ(face.ComputeFinalSurface(), 0);
+  EXPECT_EQ(face.FinalSurface()->nsu, 2);
+  int g0, g1;
+  EXPECT_EQ(face.EdgeFitStatus(0, &g0, &g1), -1);
+  EXPECT_EQ(face.EdgeFitStatus(1, &g0, &g1), 1);
+  const double measured = deviationAlong(*face.Edge(0)->Segment(0), 97).toCurve;
+  EXPECT_NEAR(face.Edge(0)->FitEd(), measured, 0.05 * measured);
+
+  face.Edge(1)->Segment(0)->Spline()->first->next->next->next->next->crd[0] = NAN;
+  EXPECT_EQ(face.ComputeFinalSurface(), 0);
+  EXPECT_EQ(face.EdgeFitStatus(1, &g0, &g1), -1);
+}
+
+TEST(CNetFace, AFineSurfaceIsMeasuredBetweenItsSamplesToo) {
+  const OwnedNetwork network(CNetBuilder().build(*sketch(
+      square(), [](const Vec& p) { return Vec(p.x, p.y, 0.01 * std::sin(kPi * p.x * 30)); }, 200)));
+  surface(*network);
+  CNetFace& face = *network->Face(0);
+  const double measured = deviationAlong(*face.Edge(0)->Segment(0), 200).toCurve;
+  EXPECT_NEAR(std::max(face.Edge(0)->FitEd(), face.Edge(0)->FitG0()), measured, 0.02 * measured);
+}
+
+TEST(CNetFace, ASideMayBeAPoint) {
+  const OwnedNetwork network(new CNetNetwork);
+  CNetFace::SetTolerances(1e-4, 1e-3);
+  auto* face = new CNetFace;
+  network->AddFace(face);
+  const Vec apex, a(1, 0, 0), b(1, 1, 0);
+  for (const auto& [from, to] : {std::pair{apex, a}, {a, b}, {apex, b}, {apex, apex}}) {
+    auto* edge = new CNetEdge;
+    edge->AddSegment(new CNetNetworkSegment(imageOf(from, to, dome).release()));
+    edge->IsDegenerate(from == to);
+    face->AddEdge(edge);
+  }
+  face->ReverseUV();
+  EXPECT_TRUE(face->Edge(3)->IsDegenerate());
+  surface(*network);
+  expectSmoothAndOnItsCurves(*network);
+  EXPECT_LT(normalAt(face->FinalSurface(), 0.5, 0.5).z, -0.5);
+}
+
+TEST(QuinticPatch, IsExactForACubicCoonsPatchAndCanBeFlattened) {
+  const auto shape = [](const Vec& p) {
+    return Vec(p.x, p.y, 0.1 * (p.x * p.x * p.x - p.y * p.y + p.x * p.x * p.y + p.x * p.y * p.y));
+  };
+  const OwnedNetwork network = build(square(), shape);
+  CNetFace& face = *network->Face(0);
+  face.ComputeQuinticBezier();
+  EXPECT_LT(largestOver([&](double u, double v) {
+              return distance(pointAt(face.QuinticBezier(), u, v), shape({2 * u, 2 * v, 0}));
+            }),
+            1e-6);
+
+  const SurfacePoint before = evaluate(face.QuinticBezier(), 1, 1, 2);
+  face.Adjust_QuinticBezier_crn_P2(2, 2, CNetNetworkSegment::kAlongDirection, {0.6, 0, 0.8});
+  const SurfacePoint after = evaluate(face.QuinticBezier(), 1, 1, 2);
+  EXPECT_LT(distance(after.uu, across(before.uu, {0.6, 0, 0.8})), 1e-9);
+  EXPECT_LT(distance(after.uv, before.uv), 1e-9);
+}
+
+TEST(CNetCornerData, ARibbonAtATJunctionHasTheCornersNormal) {
+  const OwnedNetwork network = build(tee(), dome);
+  askForTangency(*network);
+  network->ComputeQuinticBeziers();
+  const CNetVertex junction(dome({1, 1, 0}));
+  CNetCornerData corner(network->Face(1), &junction);
+  corner.DetermineCorner();
+  corner.EvaluateCorner();
+  const int towardsLongFace = corner.getEdgeSegment(1)->TwinEdge()->Segments() == 2;
+  const OwnedSurface ribbon(corner.BuildRibbonSrf_at_Tvert(towardsLongFace));
+  const CurvePoint foot = footOf(ribbon, junction.Position());
+  EXPECT_LT(distance(foot.point, junction.Position()), 1e-6);
+  EXPECT_LT(sineBetween(foot.derivative, unit(cross(corner.DU(0), corner.DU(1)))), 1e-6);
+}
+
+}  // namespace
+}  // namespace krModeling::sketches

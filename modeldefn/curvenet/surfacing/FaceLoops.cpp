@@ -1,0 +1,306 @@
+#include "modeldefn/curvenet/surfacing/FaceLoops.h"
+
+#include <limits>
+#include <queue>
+
+#include "modeldefn/surfalign/rows/Geometry.h"
+
+// Faces are short cycles. Each direction of a curve serves one face, and every face that is found
+// queues its curves the other way round. Of all queued edges the one with the shortest loop goes
+// first, so that a loop round several faces finds its edges taken.
+//
+// An edge's loop is searched by iterative deepening A*, guided by a breadth-first search backwards.
+// The queue holds the length of the edge's next round, which is a lower bound, since a shortest
+// loop never gets shorter. Rounds stay near their edge: the time is linear in the number of faces.
+
+namespace krModeling::surfacing {
+namespace {
+
+using namespace surfalign;
+
+constexpr double kStraight = 0.9962;  // cosine of 5 degrees: curves drawn as one run straight on
+constexpr double kSameSide = 0.9;     // cosine, seen along a curve, of branches into one face
+constexpr double kOutOfPlane = 0.1;   // triple product of unit tangents at a crease
+constexpr int kNever = std::numeric_limits<int>::max() / 2;
+// When all loops below this length are taken, little but the outline is left to look at.
+constexpr int kLongLoop = 32;
+// A round that needs more steps is lost in a part of the network that hangs on a single vertex.
+constexpr int kSpareSteps = 100'000;
+
+// Edges 2 k and 2 k + 1 are curve k forwards and backwards.
+struct Edge {
+  int from, to;          // vertex ids
+  Vec direction;         // unit, at the start
+  bool crossed = false;  // other curves leave its start to both sides
+  int overCrease = -1;   // the edge that leaves its start on the far side of a crease
+  bool done = false;     // taken by a face, or of no use to any
+  int leastLength = 0;   // of any loop through it
+  int loop = -1, next = -1;
+  int stepsBack = -1;  // edges between it and the edge being searched; -1 when not known
+};
+
+int opposite(int edge) { return edge ^ 1; }
+
+class LoopSearch {
+ public:
+  explicit LoopSearch(const CNetCrvTopo::Topology& topology);
+  std::vector<FaceLoop> run();
+
+ private:
+  struct Step {
+    int edge, length;  // of the path up to here
+    size_t tried = 0;  // successors
+  };
+  struct Queued {
+    int length, order, edge;
+    auto operator<=>(const Queued&) const = default;
+  };
+
+  void classifyVertex(const std::vector<int>& leaving);
+  bool inLine(int a, int b) const {
+    return m_edges[a].direction * m_edges[b].direction < -kStraight;
+  }
+  bool cornerIsTaken(int in, int out) const { return m_edges[opposite(out)].next == opposite(in); }
+  bool mayFollow(int in, int out) const;
+  // A loop over a crease counts as longer, so that the walls of a tube come before its rings.
+  int penalty(int in, int out) const { return m_edges[opposite(in)].overCrease == out; }
+
+  int measureWayBack(int start, int longest);
+  int search(int start, int length);
+  bool isKnownBackwards(const std::vector<int>& loop) const;
+  bool coversAFace(const std::vector<int>& loop) const;
+  Vec normalOf(const std::vector<int>& loop) const;
+  void accept();
+  void raiseBound(int edge, int length);
+
+  std::vector<CNetCrvTopo::Curve*> m_curves;
+  std::vector<Edge> m_edges;
+  std::vector<std::vector<int>> m_leaving;  // by vertex id
+  std::vector<std::vector<int>> m_loops;
+  std::priority_queue<Queued, std::vector<Queued>, std::greater<>> m_queue;
+  int m_queuedCount = 0;
+
+  std::vector<int> m_measured;  // edges with stepsBack
+  std::vector<Step> m_path;
+  std::vector<char> m_onPath;  // by vertex id
+  std::vector<int> m_found;
+};
+
+LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology) {
+  std::vector<int> forwardEdge;  // by curve id
+  for (CNetCrvTopo::Curve* curve : topology.getCurves()) {
+    forwardEdge.resize(curve->id + 1, int(m_edges.size()));
+    m_curves.push_back(curve);
+    const nq_spline* spline = curve->spline.get();
+    const Interval domain = domainOf(spline);
+    const int start = curve->refs[0]->vertex->id, end = curve->refs[1]->vertex->id;
+    m_edges.push_back({start, end, unit(evaluate(spline, domain.t0).derivative)});
+    m_edges.push_back({end, start, -unit(evaluate(spline, domain.t1).derivative)});
+  }
+  for (const CNetCrvTopo::Vertex* vertex : topology.getVertices()) {
+    m_leaving.resize(vertex->id + 1);
+    for (const CNetCrvTopo::VertexRef* ref : vertex->refs)
+      m_leaving.back().push_back(forwardEdge[ref->curve->id] + (ref != ref->curve->refs[0]));
+    classifyVertex(m_leaving.back());
+  }
+  m_onPath.resize(m_leaving.size());
+}
+
+void LoopSearch::classifyVertex(const std::vector<int>& leaving) {
+  if (leaving.size() < 4) return;
+  for (int edge : leaving) {
+    const Vec along = m_edges[edge].direction;
+    int branches[2] = {-1, -1};  // to different sides
+    const auto sideOf = [&](int branch) { return unit(across(m_edges[branch].direction, along)); };
+    for (int other : leaving) {
+      if (std::abs(m_edges[other].direction * along) > kStraight) continue;
+      if (branches[0] < 0)
+        branches[0] = other;
+      else if (sideOf(other) * sideOf(branches[0]) < kSameSide)
+        branches[1] = other;
+    }
+    if (branches[1] < 0) continue;
+    m_edges[edge].crossed = true;
+
+    Edge &a = m_edges[branches[0]], &b = m_edges[branches[1]];
+    const bool runsOn = std::ranges::any_of(leaving, [&](int o) { return inLine(edge, o); });
+    if (leaving.size() == 4 && runsOn &&
+        std::abs(cross(a.direction, b.direction) * along) > kOutOfPlane) {
+      a.overCrease = branches[1];
+      b.overCrease = branches[0];
+    }
+  }
+}
+
+// A face never runs straight over a crossing. A corner serves one face, but where only two curves
+// meet: that is for coversAFace to judge.
+bool LoopSearch::mayFollow(int in, int out) const {
+  if (m_edges[in].done || m_edges[out].done || in / 2 == out / 2) return false;
+  if (m_edges[out].crossed && inLine(opposite(in), out)) return false;
+  return !cornerIsTaken(in, out) || m_leaving[m_edges[out].from].size() == 2;
+}
+
+// Sets stepsBack as far as loops of `longest` edges need it; returns what holds for other edges.
+int LoopSearch::measureWayBack(int start, int longest) {
+  for (int edge : m_measured) m_edges[edge].stepsBack = -1;
+  m_measured = {start};
+  for (size_t i = 0; i < m_measured.size(); ++i) {
+    const int edge = m_measured[i], steps = m_edges[edge].stepsBack + 1;
+    if (steps + 2 > longest) return steps;
+    for (int leaving : m_leaving[m_edges[edge].from]) {
+      const int before = opposite(leaving);
+      if (before == start || m_edges[before].stepsBack >= 0 || !mayFollow(before, edge)) continue;
+      m_edges[before].stepsBack = steps;
+      m_measured.push_back(before);
+    }
+  }
+  return kNever;
+}
+
+// Looks for a loop of at most `length`. Returns that length with the loop in m_found, or else the
+// next length worth trying.
+int LoopSearch::search(int start, int length) {
+  const int beyond =
+      measureWayBack(start, length < kLongLoop ? std::max(4, 2 * length - 4) : kNever);
+  const int origin = m_edges[start].from;
+  int nextLength = kNever;
+  const auto isWithin = [&](int least) {
+    if (least > length) nextLength = std::min(nextLength, least);
+    return least <= length;
+  };
+
+  m_path = {{start, 1}};
+  for (long steps = kSpareSteps + 16L * length; !m_path.empty(); --steps) {
+    Step& step = m_path.back();
+    const int vertex = m_edges[step.edge].to;
+    if (steps == 0) {
+      nextLength = kNever;
+      break;
+    }
+    if (vertex == origin && mayFollow(step.edge, start) &&
+        isWithin(step.length + penalty(step.edge, start))) {
+      m_found.clear();
+      for (const Step& taken : m_path) m_found.push_back(taken.edge);
+      if (!isKnownBackwards(m_found) && !coversAFace(m_found)) {
+        nextLength = length;
+        break;
+      }
+    }
+    m_onPath[vertex] = vertex != origin && step.tried < m_leaving[vertex].size();
+    if (!m_onPath[vertex]) {
+      m_path.pop_back();
+      continue;
+    }
+    const int next = m_leaving[vertex][step.tried++];
+    if (!mayFollow(step.edge, next) || m_onPath[m_edges[next].to]) continue;
+    const int soFar = step.length + penalty(step.edge, next) + 1;
+    const int rest = m_edges[next].stepsBack >= 0 ? m_edges[next].stepsBack : beyond;
+    if (isWithin(soFar + rest)) m_path.push_back({next, soFar});
+  }
+  for (const Step& step : m_path) m_onPath[m_edges[step.edge].to] = false;
+  return nextLength;
+}
+
+// Whether a face runs through the same vertices the other way round, on whatever curves.
+bool LoopSearch::isKnownBackwards(const std::vector<int>& loop) const {
+  return std::ranges::any_of(m_leaving[m_edges[loop[0]].from], [&](int other) {
+    if (m_edges[other].loop < 0 || m_loops[m_edges[other].loop].size() != loop.size()) return false;
+    for (auto edge = loop.rbegin(); edge != loop.rend(); ++edge, other = m_edges[other].next)
+      if (m_edges[other].to != m_edges[*edge].from) return false;
+    return true;
+  });
+}
+
+// Two faces that share a sharp corner lie side by side if their normals agree, else back to back.
+bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
+  int checked = -1;
+  for (size_t i = 0; i < loop.size(); ++i) {
+    const int in = loop[i], out = loop[(i + 1) % loop.size()];
+    const int other = m_edges[opposite(in)].loop;
+    if (other == checked || !cornerIsTaken(in, out) || inLine(opposite(in), out)) continue;
+    if (!(normalOf(loop) * normalOf(m_loops[other]) > 0)) return true;
+    checked = other;
+  }
+  return false;
+}
+
+// Newell's normal of the polygon through the curves' ends and middles.
+Vec LoopSearch::normalOf(const std::vector<int>& loop) const {
+  const auto pointOf = [&](int edge, double fraction) {
+    const nq_spline* spline = m_curves[edge / 2]->spline.get();
+    return pointAt(spline, domainOf(spline).at(edge % 2 ? 1 - fraction : fraction));
+  };
+  const Vec origin = pointOf(loop[0], 0);
+  Vec normal, previous;
+  for (int edge : loop)
+    for (double fraction : {0.5, 1.0}) {
+      const Vec point = pointOf(edge, fraction) - origin;
+      normal += cross(previous, point);
+      previous = point;
+    }
+  return normal;
+}
+
+void LoopSearch::accept() {
+  for (size_t i = 0; i < m_found.size(); ++i) {
+    Edge& edge = m_edges[m_found[i]];
+    edge.done = true;
+    edge.loop = int(m_loops.size());
+    edge.next = m_found[(i + 1) % m_found.size()];
+    if (!m_edges[opposite(m_found[i])].done)
+      m_queue.push({0, m_queuedCount++, opposite(m_found[i])});
+  }
+  m_loops.push_back(m_found);
+}
+
+// No loop through the edge is shorter than `length`, nor then through the edges that can be reached
+// by it alone. So an outline is searched once and not from each of its edges.
+void LoopSearch::raiseBound(int edge, int length) {
+  std::vector<int> pending;
+  const auto raise = [&](int raised) {
+    m_edges[raised].leastLength = length;
+    m_edges[raised].done = length == kNever;
+    pending.push_back(raised);
+  };
+  for (raise(edge); !pending.empty();) {
+    const std::vector<int>& leaving = m_leaving[m_edges[pending.back()].to];
+    pending.pop_back();
+    for (int out : leaving) {
+      const auto isShorterWay = [&](int other) {
+        return m_edges[opposite(other)].leastLength < length && mayFollow(opposite(other), out);
+      };
+      if (!m_edges[out].done && m_edges[out].leastLength < length &&
+          std::ranges::none_of(leaving, isShorterWay))
+        raise(out);
+    }
+  }
+}
+
+std::vector<FaceLoop> LoopSearch::run() {
+  if (!m_edges.empty()) m_queue.push({0, m_queuedCount++, 0});
+  while (!m_queue.empty()) {
+    const Queued first = m_queue.top();
+    m_queue.pop();
+    if (m_edges[first.edge].done) continue;
+    int length = m_edges[first.edge].leastLength;
+    if (length <= first.length) length = search(first.edge, first.length);
+    if (length == first.length) {
+      accept();
+      continue;
+    }
+    if (length >= kLongLoop) raiseBound(first.edge, length);
+    if (length < kNever) m_queue.push({length, first.order, first.edge});
+  }
+  std::vector<FaceLoop> faces(m_loops.size());
+  for (size_t i = 0; i < faces.size(); ++i)
+    for (int edge : m_loops[i]) faces[i].push_back({m_curves[edge / 2], edge % 2 == 1});
+  return faces;
+}
+
+}  // namespace
+
+std::vector<FaceLoop> findFaceLoops(const CNetCrvTopo::Topology& segments) {
+  return LoopSearch(segments).run();
+}
+
+}  // namespace krModeling::surfacing

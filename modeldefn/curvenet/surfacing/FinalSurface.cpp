@@ -1,0 +1,54 @@
+#include "modeldefn/curvenet/surfacing/CNetFace.h"
+#include "modeldefn/curvenet/surfacing/SideFit.h"
+
+// The final surface is a bicubically blended Coons surface, built as a Boolean sum. Two copies of
+// the face's cubic corner patch each get the first two rows of control points fitted along one pair
+// of opposite sides. The fits leave the corners alone, so in the sum of both less the corner patch
+// every side has the rows that were fitted to it.
+
+namespace krModeling {
+
+using namespace surfalign;
+using namespace surfacing;
+
+namespace {
+
+constexpr int kLeastDegree = 5;  // along a side: two control points at each end are held
+
+// The side with more detail goes first and leaves its knots to the other.
+int complexityOf(const CNetEdge& edge) {
+  return edge.IsDegenerate() ? 0 : edge.numSpans() + 10 * (edge.Segments() - 1);
+}
+
+// The corner patch with the two sides fitted that run in a direction.
+OwnedSurface fitOppositeSides(const CNetFace& face, int direction, std::vector<SideFit>& fits) {
+  int first = direction, second = oppositeSide(first);
+  const int degree = std::max({kLeastDegree, face.Edge(first)->GetMaxSplineDegree(),
+                               face.Edge(second)->GetMaxSplineDegree()});
+  OwnedSurface surface(face.QuinticToCubicBezier());
+  for (int raised = 3; raised < degree; ++raised) nq_srf_deg_up(surface, direction);
+  const int spans = direction == 0 ? face.NUfixed() : face.NVfixed();
+  const auto addKnot = direction == 0 ? nq_srf_add_knu : nq_srf_add_knv;
+  for (int j = 1; j < spans; ++j) addKnot(double(j) / spans, 1, surface, NQ_tol_knot);
+
+  if (complexityOf(*face.Edge(second)) > complexityOf(*face.Edge(first))) std::swap(first, second);
+  fits[first].fitRows(surface, fits[second]);
+  fits[second].fitRows(surface, fits[first]);
+  return surface;
+}
+
+}  // namespace
+
+int CNetFace::ComputeFinalSurface() {
+  if (!m_quintic) return 0;
+  std::vector<SideFit> fits;
+  for (int side = 0; side < 4; ++side) fits.emplace_back(*this, side);
+  OwnedSurface alongV = fitOppositeSides(*this, 1, fits), alongU = fitOppositeSides(*this, 0, fits);
+  m_final = booleanSum(std::move(alongV), std::move(alongU), OwnedSurface(QuinticToCubicBezier()));
+  if (!m_final) return 0;
+  bool passed = true;
+  for (SideFit& fit : fits) passed = fit.judge(m_final) && passed;
+  return passed;
+}
+
+}  // namespace krModeling

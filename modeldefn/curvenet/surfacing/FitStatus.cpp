@@ -1,0 +1,105 @@
+#include <numbers>
+
+#include "modeldefn/curvenet/surfacing/CNetFace.h"
+#include "modeldefn/curvenet/surfacing/TwinSurfaces.h"
+
+namespace krModeling {
+
+using namespace surfalign;
+using namespace surfacing;
+
+namespace {
+
+// For position and tangency: 1 within the tolerance, -1 not, 0 not asked for.
+struct FitStatus {
+  int g0, g1;
+
+  bool passes() const { return g0 == 1 && g1 != -1; }
+  FitStatus askingFor(int continuity) const { return {g0, continuity > 0 ? g1 : 0}; }
+  int report(int* outG0, int* outG1) const {
+    *outG0 = g0;
+    *outG1 = g1;
+    return passes() ? 1 : -1;
+  }
+};
+
+FitStatus statusOf(double toEdge, double toTwin, double sine) {
+  return {toEdge < CNetFace::smTolEd && toTwin < CNetFace::smTolG0 ? 1 : -1,
+          sine < CNetFace::smTolG1 ? 1 : -1};
+}
+
+FitStatus worseOf(const FitStatus& a, const FitStatus& b) {
+  return {std::min(a.g0, b.g0), std::min(a.g1, b.g1)};
+}
+
+FitStatus statusOf(const CNetEdge& edge) {
+  return statusOf(edge.FitEd(), edge.FitG0(), edge.FitG1()).askingFor(edge.FinalContinuity());
+}
+
+// From the two final surfaces themselves.
+FitStatus measure(const CNetNetworkSegment& segment) {
+  constexpr int kSteps = 10;
+  const nq_surface* own = segment.Owner()->Owner()->FinalSurface();
+  const nq_surface* twin = segment.TwinFace()->FinalSurface();
+  if (!own || !twin) return {-1, -1};
+  FitStatus status{1, 1};
+  for (double t : domainOf(segment.Spline()).divide(kSteps)) {
+    const Vec onCurve = pointAt(segment.Spline(), t);
+    const auto [u, v] = footOn(own, onCurve);
+    const Vec onOwn = pointAt(own, u, v), normal = normalAt(own, u, v);
+    const auto [twinU, twinV] = footOn(twin, onOwn);
+    const Vec onTwin = pointAt(twin, twinU, twinV), twinNormal = normalAt(twin, twinU, twinV);
+    const double sine =
+        normal * twinNormal < 0 ? std::numbers::pi / 2 : sineBetween(normal, twinNormal);
+    status = worseOf(status, statusOf((onCurve - onOwn).length(), (onOwn - onTwin).length(), sine));
+  }
+  return status;
+}
+
+// Fit values tell of whole edges. Where one fails, the segment is to blame only if it is all of the
+// edge that was surfaced first, or of both.
+FitStatus statusOf(const CNetNetworkSegment& segment) {
+  const CNetEdge *edge = segment.Owner(), *twin = segment.TwinEdge();
+  if (!twin) return statusOf(*edge);
+  // With these alerts the fit values are deviations from targets that were changed.
+  const int alert = CNetFace::SegmentContinuityAlert(&segment);
+  if (alert == CNetEdge::kNormalsCorrected || alert == CNetEdge::kVertexFlattened ||
+      !edge->Owner()->FinalSurface() || !twin->Owner()->FinalSurface())
+    return measure(segment).askingFor(edge->FinalContinuity());
+
+  const int continuity = std::min(edge->FinalContinuity(), twin->FinalContinuity());
+  const FitStatus both = worseOf(statusOf(*edge), statusOf(*twin)).askingFor(continuity);
+  if (both.passes() || (edge->Segments() == 1 && twin->Segments() == 1)) return both;
+  const CNetEdge* earlier = edge->Owner()->Order() < twin->Owner()->Order() ? edge : twin;
+  return (earlier->Segments() == 1 ? statusOf(*earlier) : measure(segment)).askingFor(continuity);
+}
+
+}  // namespace
+
+int CNetFace::EdgeFitStatus(const CNetEdge* edge, int* g0, int* g1) {
+  return statusOf(*edge).report(g0, g1);
+}
+
+int CNetFace::SegmentFitStatus(const CNetNetworkSegment* segment, int* g0, int* g1) const {
+  return statusOf(*segment).report(g0, g1);
+}
+
+int CNetFace::SegmentFitStatus(int side, int segment, int* g0, int* g1) const {
+  return SegmentFitStatus(Edge(side)->Segment(segment), g0, g1);
+}
+
+int CNetFace::SegmentContinuityAlert(const CNetNetworkSegment* segment) {
+  const int own = segment->Owner()->ContinuityAlert();
+  if (!segment->TwinEdge()) return own;
+  const int twin = segment->TwinEdge()->ContinuityAlert();
+  for (int alert : {CNetEdge::kNoNeighbour, CNetEdge::kNormalsDisagree, CNetEdge::kNormalsCorrected,
+                    CNetEdge::kVertexFlattened, CNetEdge::kTwinNotTangent})
+    if (own == alert || twin == alert) return alert;
+  return CNetEdge::kNoAlert;
+}
+
+int CNetFace::SegmentContinuityAlert(int side, int segment) const {
+  return SegmentContinuityAlert(Edge(side)->Segment(segment));
+}
+
+}  // namespace krModeling

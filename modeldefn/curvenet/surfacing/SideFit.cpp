@@ -1,0 +1,207 @@
+#include "modeldefn/curvenet/surfacing/SideFit.h"
+
+#include "modeldefn/surfalign/rows/ControlPointRows.h"
+#include "modeldefn/surfalign/rows/PointFit.h"
+
+// Both rows are one spline of six coordinates, so that one banded least-squares system serves them.
+// After each fit the spans with failing samples are split. An attempt costs O(samples degree²).
+
+namespace krModeling::surfacing {
+
+using namespace surfalign;
+
+namespace {
+
+constexpr int kSamples = 101;
+// With more spans than this the rows may stray between the samples, and are checked there too.
+constexpr int kFewSpans = 8;
+// Halves of a shorter span would have no sample to fit.
+constexpr double kShortestSplit = 2.0 / (kSamples - 1);
+
+OwnedSpline rowsOf(const nq_surface* surface, int side) {
+  const OwnedSpline boundary(zs_get_CV_row_from_srf(surface, side, 0));
+  OwnedSpline rows(nq_bld_bskn(boundary, 6, NQ_tol_knot));
+  const ControlNet net(surface);
+  int k = 0;
+  for (nq_cnd* node = rows->first; node; node = node->next, ++k)
+    for (int depth : {0, 1}) nq_V_copy(net.inRow(side, depth, k), node->crd + 3 * depth, 3);
+  return rows;
+}
+
+void setRows(nq_surface* surface, int side, const nq_spline* rows) {
+  nq_srf_crv_knots(surface, rows, directionOf(side));
+  const ControlNet net(surface);
+  int k = 0;
+  for (const nq_cnd* node = rows->first; node; node = node->next, ++k)
+    for (int depth : {0, 1}) nq_V_copy(node->crd + 3 * depth, net.inRow(side, depth, k), 3);
+  nq_boxdel(surface);
+}
+
+struct RowPoint {
+  Vec point, tangent, second;  // the last is of the second row
+
+  // The Gauss-Newton step of the parameter towards a point's foot.
+  double stepTowards(const Vec& target) const {
+    const double speed2 = tangent.length2();
+    return speed2 > NQ_tol_mach10 ? (target - point) * tangent / speed2 : 0;
+  }
+};
+
+RowPoint evaluateRows(const nq_spline* rows, double t) {
+  double point[6] = {}, derivative[6] = {};
+  nq_eval1_1(t, rows, point, derivative);
+  return {Vec(point), Vec(derivative), Vec(point + 3)};
+}
+
+// The rows next to a point that was fitted at t. A search that goes astray can only make the
+// distance seem larger.
+RowPoint footOnRows(const nq_spline* rows, const Vec& target, double t) {
+  constexpr int kMostSteps = 8;
+  RowPoint at = evaluateRows(rows, t);
+  for (int i = 0; i < kMostSteps; ++i) {
+    const double next = std::clamp(t + at.stepTowards(target), 0.0, 1.0);
+    if (!(std::abs(next - t) * at.tangent.length() > 0.01 * CNetFace::smTolG0)) break;
+    at = evaluateRows(rows, t = next);
+  }
+  return at;
+}
+
+// What is not a number counts as infinite.
+void raise(double& largest, double value) {
+  largest = std::isnan(value) ? HUGE_VAL : std::max(largest, value);
+}
+
+int attemptsFor(const CNetFace& face, int side, bool normalsAgree) {
+  const bool alongU = directionOf(side) == 0;
+  if ((alongU ? face.NUfixed() : face.NVfixed()) > 0) return 1;
+  if (alongU && face.Edge(3)->IsDegenerate()) return 3;
+  return normalsAgree ? 10 : 6;
+}
+
+}  // namespace
+
+SideFit::SideFit(CNetFace& face, int side)
+    : m_face(&face),
+      m_edge(face.Edge(side)),
+      m_side(side),
+      m_parameters(Interval().divide(kSamples - 1)) {
+  SideTargets targets = P_dP_N(face, side, m_parameters);
+  m_targets = std::move(targets.samples);
+  if (targets.maxCorrection != 0) m_edge->ContinuityAlert(CNetEdge::kNormalsCorrected);
+
+  // A side that comes first is free in its normals: the neighbour will follow them.
+  const bool normalsAgree = targets.maxCorrection < CNetFace::smTolG1 / 10;
+  const CNetNetworkSegment* first = m_edge->FindSegment(CNetEnd::kStart);
+  const bool leads = normalsAgree && m_edge->Segments() == 1 &&
+                     !CNetFace::TwinFinalSurfaceExists(first) &&
+                     !CNetFace::TwinContactSurfaceExists(first);
+  m_checksNormals = m_edge->FinalContinuity() > 0 && !leads;
+  m_attempts = attemptsFor(face, side, normalsAgree);
+}
+
+void SideFit::fitRows(nq_surface* surface, const SideFit& opposite) {
+  if (m_edge->IsDegenerate()) return;
+  const double spacing = rowSpacing(surface, m_side);
+  const OwnedSpline rows = rowsOf(surface, m_side);
+  for (int attempt = 1;; ++attempt) {
+    if (rows->n > 4) correctParameters(rows, opposite);
+    if (!refit(rows, spacing)) break;
+    if (attempt == m_attempts || !refine(rows, measure(rows, spacing).failures)) break;
+  }
+  setRows(surface, m_side, rows);
+}
+
+// The change of the rows is fitted, not the rows themselves. So the smoothing does not pull them
+// off their targets, which on a large face would take up all of the tolerance.
+bool SideFit::refit(nq_spline* rows, double spacing) {
+  double misses[kSamples][6];
+  const double* missRows[kSamples];
+  for (int k = 0; k < kSamples; ++k) {
+    const SideTarget& target = m_targets[k];
+    const RowPoint at = evaluateRows(rows, m_parameters[k]);
+    store(target.point - at.point, misses[k]);
+    store(target.point - at.second + spacing * target.crossDerivative, misses[k] + 3);
+    missRows[k] = misses[k];
+  }
+  const OwnedSpline change(nq_bld_bskn(rows, 6, NQ_tol_knot));
+  if (zs_bs_lsq_fit_to_pts(change, kSamples, 6, 0, missRows, nullptr, m_parameters.data(),
+                           kHoldEndsAndArms, nullptr, nullptr, nullptr, nullptr, kLightSmoothing, 0,
+                           kKeepParameters) != 0)
+    return false;
+  zs_bs_add_or_sub_bs(rows, change, 1);
+  return true;
+}
+
+// One step of every inner parameter towards its foot; none if any would pass another or slide far
+// for the width of the face, which would shear the surface.
+void SideFit::correctParameters(const nq_spline* rows, const SideFit& opposite) {
+  constexpr double kMostSlide = 0.05;
+  std::vector<double> corrected = m_parameters;
+  for (int k = 1; k < kSamples - 1; ++k) {
+    const RowPoint at = evaluateRows(rows, m_parameters[k]);
+    const double step = at.stepTowards(m_targets[k].point);
+    const double width = (m_targets[k].point - opposite.m_targets[k].point).length();
+    if (!(std::abs(step) * at.tangent.length() <= kMostSlide * width)) return;
+    corrected[k] += step;
+  }
+  if (std::ranges::adjacent_find(corrected, std::greater_equal()) == corrected.end())
+    m_parameters = std::move(corrected);
+}
+
+SideFit::Deviations SideFit::measure(const nq_spline* rows, double spacing) {
+  if (rows->n > kFewSpans && m_between.empty()) {
+    const double halfStep = 0.5 / (kSamples - 1);
+    m_between =
+        P_dP_N(*m_face, m_side, Interval{halfStep, 1 - halfStep}.divide(kSamples - 2)).samples;
+  }
+  Deviations found;
+  for (size_t k = 0; k < kSamples; ++k) {
+    measureAt(rows, spacing, m_targets[k], m_parameters[k], found);
+    if (k < m_between.size())
+      measureAt(rows, spacing, m_between[k], (m_parameters[k] + m_parameters[k + 1]) / 2, found);
+  }
+  return found;
+}
+
+void SideFit::measureAt(const nq_spline* rows, double spacing, const SideTarget& target, double t,
+                        Deviations& found) const {
+  const RowPoint at = footOnRows(rows, target.point, t);
+  const double distance = (at.point - target.point).length();
+  const Vec crossDerivative = (at.second - at.point) / spacing;
+  double sine = 0;
+  if (m_checksNormals && !(crossDerivative.length() <= NQ_tol_dist))
+    sine = cross(unit(cross(at.tangent, crossDerivative)), target.normal).length();
+
+  raise(target.fromEdge ? found.toEdge : found.toTwin, distance);
+  raise(found.sine, sine);
+  const double tolerance = target.fromEdge ? CNetFace::smTolEd : CNetFace::smTolG0;
+  if (!(distance < tolerance && sine < CNetFace::smTolG1)) found.failures.push_back(t);
+}
+
+// Splits the spans that hold failures, at a knot of the curves if one is near the middle. False
+// when there was nothing to split.
+bool SideFit::refine(nq_spline* rows, std::span<const double> failures) const {
+  const std::vector<double> breaks = breaksOf(rows);
+  auto failure = failures.begin();
+  bool refined = false;
+  for (size_t j = 0; j + 1 < breaks.size(); ++j) {
+    const double a = breaks[j], b = breaks[j + 1];
+    const auto behind = std::lower_bound(failure, failures.end(), b + NQ_tol_knot);
+    if (std::exchange(failure, behind) == behind || b - a < kShortestSplit) continue;
+    const double knot = m_edge->FindMidKnot(a, b).value_or((a + b) / 2);
+    refined |= nq_bs_add_knot(knot, 1, rows, NQ_tol_knot) > 0;
+  }
+  return refined;
+}
+
+bool SideFit::judge(const nq_surface* surface) {
+  const Deviations found = m_edge->IsDegenerate()
+                               ? Deviations()
+                               : measure(rowsOf(surface, m_side), rowSpacing(surface, m_side));
+  m_edge->FitEd(found.toEdge);
+  m_edge->FitG0(found.toTwin);
+  m_edge->FitG1(found.sine);
+  return found.failures.empty();
+}
+
+}  // namespace krModeling::surfacing

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "modeldefn/curvenet/surfacing/SideTargets.h"
+
+namespace krModeling::surfacing {
+
+// Makes a surface follow one side of a face, in position and tangent plane. The face must have its
+// quintic patch and outlive the fit.
+class SideFit {
+ public:
+  SideFit(CNetFace& face, int side);  // samples the targets; may raise the edge's alert
+
+  // Fits the side's first two rows of control points, but for two at each end, and adds knots along
+  // the side until the tolerances hold or its attempts are used up.
+  void fitRows(nq_surface* surface, const SideFit& opposite);
+  // Writes the surface's deviations into the edge; true when they are within the tolerances.
+  bool judge(const nq_surface* surface);
+
+ private:
+  struct Deviations {
+    double toEdge = 0, toTwin = 0, sine = 0;
+    std::vector<double> failures;  // parameters of the samples that are out of tolerance
+  };
+
+  bool refit(nq_spline* rows, double spacing);
+  void correctParameters(const nq_spline* rows, const SideFit& opposite);
+  Deviations measure(const nq_spline* rows, double spacing);
+  void measureAt(const nq_spline* rows, double spacing, const SideTarget& target, double t,
+                 Deviations& found) const;
+  bool refine(nq_spline* rows, std::span<const double> failures) const;
+
+  const CNetFace* m_face;
+  CNetEdge* m_edge;
+  int m_side;
+  std::vector<double> m_parameters;
+  std::vector<SideTarget> m_targets;
+  std::vector<SideTarget> m_between;  // not fitted, only checked; sampled when they are needed
+  bool m_checksNormals;
+  int m_attempts;
+};
+
+}  // namespace krModeling::surfacing

@@ -1,0 +1,127 @@
+#include <array>
+#include <numbers>
+
+#include "modeldefn/curvenet/surfacing/FaceSplit.h"
+#include "modeldefn/curvenet/surfacing/TrianglePatch.h"
+
+// A three-sided face becomes three four-sided ones by curves from a point on each side to a centre.
+// They are drawn on a patch over the triangle, so that they share a tangent plane at the centre.
+// The shortest side is the base; the other two, left and right, run from it to the apex.
+
+namespace krModeling {
+
+using namespace surfalign;
+using namespace surfacing;
+
+namespace {
+
+enum Role { kBase, kLeft, kRight };
+
+// The normal inside a side, from those at its ends. It follows how far the side has turned, or, if
+// that is little, the parameter.
+Vec blendSideNormal(const nq_spline* side, double t, const Vec& atStart, const Vec& atEnd) {
+  constexpr double kTenDegrees = std::numbers::pi / 18;
+  const auto tangent = [&](double s) { return unit(evaluate(side, s).derivative); };
+  const Vec start = tangent(0), end = tangent(1), here = tangent(t);
+  const double turned = sineBetween(here, start), toTurn = sineBetween(here, end);
+  const double share = turned + toTurn > kTenDegrees ? turned / (turned + toTurn) : t;
+  const Vec sideways = mix(unit(cross(atStart, start)), unit(cross(atEnd, end)), share);
+  const Vec normal = unit(cross(here, sideways));
+  return normal == Vec() ? atStart : normal;
+}
+
+std::array<TriangleSide, 3> withNormals(const std::array<OwnedSpline, 3>& curves,
+                                        const std::array<SplitPoint, 3>& splits) {
+  const auto cornerNormal = [&](Role a, double s, Role b, double t) {
+    return unit(cross(evaluate(curves[a], s).derivative, evaluate(curves[b], t).derivative));
+  };
+  const Vec left = cornerNormal(kBase, 0, kLeft, 0), right = cornerNormal(kBase, 1, kRight, 0);
+  const Vec apex = cornerNormal(kLeft, 1, kRight, 1);
+  const auto side = [&](Role role, const Vec& atStart, const Vec& atEnd) {
+    const double t = splits[role].t;
+    return TriangleSide{
+        curves[role], t,
+        splits[role].normal.value_or(blendSideNormal(curves[role], t, atStart, atEnd))};
+  };
+  return {side(kBase, left, right), side(kLeft, left, apex), side(kRight, right, apex)};
+}
+
+// The chord between two points of the patch, projected onto it along a direction: a cubic through
+// points found one after the other by Newton's method. Null when the patch is missed.
+OwnedSpline projectChord(const nq_surface* patch, krLinear::Vector2 from,
+                         const krLinear::Vector2& to, const Vec& direction) {
+  constexpr int kSpans = 16, kMostSteps = 20;
+  constexpr double kOnPatch = 1e-6;  // of the chord; the curve is refitted far more loosely
+  const Vec start = pointAt(patch, from.x, from.y), chord = pointAt(patch, to.x, to.y) - start;
+  const std::vector<double> parameters = Interval().divide(kSpans);
+  std::vector<CurvePoint> samples;
+  for (double s : parameters)
+    for (int steps = 0;; ++steps) {
+      const SurfacePoint at = evaluate(patch, from.x, from.y, 1);
+      const Vec u = across(at.u, direction), v = across(at.v, direction);
+      const Vec miss = across(start - at.point + s * chord, direction);
+      const bool arrived = miss.length() <= kOnPatch * chord.length();
+      const auto step = decompose(u, v, arrived ? chord : miss);
+      if (!step || steps == kMostSteps) return {};
+      if (arrived) {
+        samples.push_back({at.point, step->a * at.u + step->b * at.v});
+        break;
+      }
+      from = {Interval().clamp(from.x + step->a), Interval().clamp(from.y + step->b)};
+    }
+  return hermiteSpline(parameters, samples);
+}
+
+// From each split point to the centre; empty on failure.
+std::vector<OwnedSpline> buildSplitCurves(const std::array<TriangleSide, 3>& sides) {
+  const OwnedSurface patch = trianglePatch(sides[kBase], sides[kLeft], sides[kRight]);
+  if (!patch) return {};
+  const nq_mmbox* box = nq_box(patch);
+  const double tolerance = 0.001 * nq_v_dist(box->min, box->max, 3);
+  const krLinear::Vector2 middle(sides[kBase].t, std::min(sides[kLeft].t, sides[kRight].t) * 2 / 3);
+  const SplitCurveEnd centre{pointAt(patch, middle.x, middle.y),
+                             normalAt(patch, middle.x, middle.y)};
+
+  std::vector<OwnedSpline> curves(3);
+  curves[kBase].reset(nq_bs_trim(0, middle.y, OwnedSpline(nq_bs_srf_u(middle.x, patch, nullptr))));
+  curves[kLeft] = projectChord(patch, {0, sides[kLeft].t}, middle, *centre.normal);
+  curves[kRight] = projectChord(patch, {1, sides[kRight].t}, middle, *centre.normal);
+  for (Role role : {kBase, kLeft, kRight}) {
+    if (!isSound(curves[role].get())) return {};
+    const SplitCurveEnd start{pointAt(sides[role].curve, sides[role].t), sides[role].normal};
+    curves[role] = finishSplitCurve(copyOnUnitInterval(curves[role]), tolerance, start, centre);
+  }
+  return curves;
+}
+
+}  // namespace
+
+void CNetFaceInfo::Quadrify3(CNetInterface* iface) {
+  std::vector<OwnedSpline> sides = sideCurvesOf(*this);
+  if (sides.size() != 3) return;
+  const int base = std::ranges::min({0, 1, 2}, {}, [&](int i) { return lengthOf(sides[i]); });
+  const int sideOf[3] = {base, (base + 2) % 3, (base + 1) % 3};
+  constexpr double kFractions[3] = {0.5, 0.4, 0.6};  // along the loop: both 0.4 from the apex
+
+  std::array<OwnedSpline, 3> curves;
+  std::array<SplitPoint, 3> splits;
+  for (Role role : {kBase, kLeft, kRight}) {
+    curves[role] = copyOnto(sides[sideOf[role]], {}, role == kLeft);
+    const auto split = findSplitPoint(Edge(sideOf[role]), curves[role], kFractions[role]);
+    if (!split) return;
+    splits[role] = *split;
+  }
+  std::vector<OwnedSpline> inner = buildSplitCurves(withNormals(curves, splits));
+  if (inner.empty()) return;
+
+  CNetVertexInfo* vertices[3];
+  for (Role role : {kBase, kLeft, kRight}) vertices[role] = splitVertexAt(*iface, splits[role]);
+  CNetVertexInfo* centre = iface->AddVertex(CNetVertexInfo(pointAt(inner[kBase], 1)));
+  std::vector<CNetSegmentInfo> spokes;
+  for (Role role : {kBase, kLeft, kRight})
+    spokes.push_back(addSplitCurve(*iface, std::move(inner[role]), vertices[role], centre));
+  for (const auto& [from, to] : {std::pair{kLeft, kBase}, {kBase, kRight}, {kRight, kLeft}})
+    addPart(*iface, *this, vertices[from], vertices[to], {&spokes[to], &spokes[from]});
+}
+
+}  // namespace krModeling

@@ -4,6 +4,7 @@
 #include "modeldefn/surfalign/columns/ModalColumns.h"
 #include "modeldefn/surfalign/rows/MasterPoint.h"
 #include "modeldefn/surfalign/rows/TurnedSurface.h"
+#include "nq/nq_fit.h"
 
 // Surfaces that meet with G2 along an edge have G3 where one curve across it does. The first two
 // derivatives of the slave's cross curve tell which path on the master it follows, sideways bend
@@ -15,6 +16,9 @@ using namespace surfalign;
 namespace {
 
 constexpr int kRounds = 100;
+// In the least squares a move counts as a miss of a hundredth of its length. That keeps the points
+// from sliding far for a small gain.
+constexpr double kMoveWeight = 1e-4;
 
 nq_spline* derivativeRow(const nq_surface* srf, int order) {
   if (!isSound(srf) || srf->degv + srf->nsv <= order) return nullptr;
@@ -42,9 +46,14 @@ Vec zs_srf_CV_net_normal_at_row3(const ControlNet& net, int k) {
   return unit(sum);
 }
 
-// The fourth point, moved along a direction or, when that is 0, along the master's normal.
-std::optional<Vec> zs_srf_G3_column(const nq_surface* master, const Column& column,
-                                    const EndFactors& factors, Vec direction) {
+// How far a control point has to rise along the master's normal.
+struct Rise {
+  Vec normal;
+  double height;
+};
+
+std::optional<Rise> riseOfFourthPoint(const nq_surface* master, const Column& column,
+                                      const EndFactors& factors) {
   const std::optional<Vec> place = closestPlace(master, column[0]);
   if (!place) return std::nullopt;
   const MasterPoint foot(master, *place);
@@ -53,11 +62,18 @@ std::optional<Vec> zs_srf_G3_column(const nq_surface* master, const Column& colu
   if (!step || unit(own[1]) == Vec()) return std::nullopt;
   const Vec step2 = foot.stepFor(own[2] - foot.accelerationFor(*step)).value_or(Vec());
   const Vec third = pathOn(master, {*place, *step, step2})[3];
+  return Rise{foot.N, factors.k33 * ((third - own[3]) * foot.N)};
+}
 
-  if (direction == Vec()) direction = foot.N;
-  const double slope = direction * foot.N;
+// The fourth point, moved along a direction or, when that is 0, along the master's normal.
+std::optional<Vec> zs_srf_G3_column(const nq_surface* master, const Column& column,
+                                    const EndFactors& factors, Vec direction) {
+  const std::optional<Rise> rise = riseOfFourthPoint(master, column, factors);
+  if (!rise) return std::nullopt;
+  if (direction == Vec()) direction = rise->normal;
+  const double slope = direction * rise->normal;
   if (!(std::abs(slope) > NQ_tol_machsqrt)) return std::nullopt;
-  return column[3] + factors.k33 * ((third - own[3]) * foot.N) / slope * direction;
+  return column[3] + rise->height / slope * direction;
 }
 
 // Sliding along the tangent changes the speed of the contact, not its order.
@@ -146,4 +162,36 @@ int zs_srf_align_srf_G3(const nq_ob* master, nq_surface* slave, int edgeNo, int 
   zs_bs_fit_row_to_targets(columns, targets, directions);
   turned.moveInto(slave);
   return 0;
+}
+
+// Where the normal turns along the edge, what the row has slid within the tangent planes at the
+// modes sticks out of those between them. Least squares at many places, with the points free to
+// move in space, takes that out.
+void surfalign::evenOutThirdOrder(const nq_surface* master, nq_surface* slave) {
+  const OwnedSpline way = weightedRow(slave, 0, 3);
+  if (slave->degv < 3 || pointCount(way) < 3) return;
+  setControlPoints(way, std::vector<Vec>(pointCount(way)));
+  int status = 0;
+  nq_mvls* system = nq_mvls_ob(way, 0, &status);
+  for (int end : {0, pointCount(way) - 1}) {
+    const int index[2] = {end, 0};
+    nq_mvls_con_mx(system, 0, index, &status);
+  }
+  nq_mvls_fix(system, &status);
+  OwnedSpline curve;
+  for (double u : divideSpans(breaksOf(way), 3 * way->deg)) {
+    curve.reset(nq_bs_srf_u(u, slave, curve.release()));
+    if (const auto rise = riseOfFourthPoint(master, firstColumnOf(curve), EndFactors(curve.get())))
+      nq_mvls_dot_s(system, 0, &u, nullptr, Numbers(rise->normal), rise->height, 1, &status);
+    nq_mvls_at_pt_s(system, 0, &u, nullptr, Numbers(), kMoveWeight, &status);
+  }
+  nq_mvls_solve(system, &status);
+  nq_mvls_db(&system);
+  if (status > 0) return;
+  const ControlNet net(slave);
+  for (int i = 0; const Vec& move : controlPoints(way)) {
+    store(net.point(i, 3) + move, net.at(i, 3));
+    ++i;
+  }
+  nq_boxdel(slave);
 }

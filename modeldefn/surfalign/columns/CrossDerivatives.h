@@ -33,3 +33,11 @@ void zs_srf_set_D3_to_zero(nq_surface* srf, int edgeNo);
 // more than 100 points along it, 2 when a column has no solution.
 int zs_srf_align_srf_G3(const nq_ob* master, nq_surface* slave, int edgeNo, int mode, int twoStage,
                         int option, double weight, const nq_surface* reference, const double* dir);
+
+namespace surfalign {
+
+// For a clamped slave that has G3 at edge 0 where its columns count most: moves the inner points of
+// row 3, in any direction, so that it has G3 between those places too, as far as its knots allow.
+void evenOutThirdOrder(const nq_surface* master, nq_surface* slave);
+
+}  // namespace surfalign

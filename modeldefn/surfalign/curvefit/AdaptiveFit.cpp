@@ -104,10 +104,10 @@ int zs_fit_crvEntity(zs_crvEntity* entity, int useRange, double t0, double t1, i
     fitted->tag = flow ? kFlowsWithSurface : 0;
     shape.reset();
     double spanDistance;
-    if (zs_bs_span_refine(fitted, &curve, distTol, angleTol, &spanDistance, maxAngle,
-                          shape.address()) ||
-        shape->n > kMostSpans)
-      break;
+    const bool within = zs_bs_span_refine(fitted, &curve, distTol, angleTol, &spanDistance,
+                                          maxAngle, shape.address());
+    *maxDist = std::max(*maxDist, spanDistance);  // short spans lie between the fit's samples
+    if (within || shape->n > kMostSpans) break;
   }
   *result = fitted.release();
   return 0;

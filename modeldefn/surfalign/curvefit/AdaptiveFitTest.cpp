@@ -42,6 +42,14 @@ TEST_F(AdaptiveFit, ASinglePassFlowsWithTheSurface) {
   EXPECT_EQ(entity.pcrv, uv.get());
 }
 
+TEST_F(AdaptiveFit, ReportsHowFarItSwingsOutAtACorner) {
+  const OwnedSpline bent = uniformSpline(1, 2);
+  setControlPoints(bent, std::array{Vec(0, 0, 0), Vec(50, 30, 0), Vec(100, 0, 0)});
+  entity = entityOf(bent);
+  ASSERT_EQ(fit(false, {}, kFitByParameter, kStartWithEqualSpans, 7), 0);
+  EXPECT_GT(maxDist, 0.9 * gap(result, bent));
+}
+
 TEST_F(AdaptiveFit, NoPassAndMissingStarts) {
   EXPECT_EQ(fit(false, {}, kFitByLength, kStartWithEqualSpans, 0), 0);
   EXPECT_FALSE(result);

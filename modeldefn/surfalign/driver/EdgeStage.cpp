@@ -99,6 +99,10 @@ void finish(const AlignJob& job, nq_surface* slave) {
   if (zs_align_snap_CVs_to_master_edge(job, slave)) pull();
 }
 
+int measuringSteps(const nq_surface* surface, int dir) {
+  return 4 * (dir == 0 ? surface->degu * surface->nsu : surface->degv * surface->nsv);
+}
+
 EdgeGap measureAgainstSurface(const AlignJob& job, const nq_surface* slave, int steps) {
   EdgeGap gap;
   for (double u : Interval{}.divide(steps)) {
@@ -132,7 +136,9 @@ int zs_srf_align_srf_edge0(const AlignJob& job, nq_surface* slave, OwnedCurve& c
 }
 
 EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave) {
-  const int steps = std::max(kLeastMeasuringSteps, 4 * slave->degu * slave->nsu);
+  int steps = std::max(kLeastMeasuringSteps, measuringSteps(slave, 0));
+  if (job.toEdge())
+    steps = std::max(steps, measuringSteps(job.surface, directionOf(job.masterEdge)));
   if (!job.toEdge() && !job.toCurve()) return measureAgainstSurface(job, slave, steps);
   const Interval& range = job.toCurve() ? job.curveRange : job.edgeRange;
   EdgeGap gap;

@@ -168,8 +168,11 @@ class Driver {
   }
 
   void addThirdOrder() {
-    zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, m_twoStage, kKeepingItsDistance,
-                        kNeighbourWeight, m_before, Numbers(m_job.direction));
+    const int result =
+        zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, m_twoStage, kKeepingItsDistance,
+                            kNeighbourWeight, m_before, Numbers(m_job.direction));
+    const bool movesFreely = m_job.mode != kAlongDirection && !m_twoStage;
+    if (result == 0 && movesFreely) evenOutThirdOrder(m_job.surface, m_slave);
     m_options.blendOn = m_blendOn;
     if (!m_blendOn) return;
     blendInto(m_before, m_slave, 3, m_options);

@@ -351,6 +351,17 @@ TEST(SurfaceAlign, ContinuesTheMastersNetExactly) {
   EXPECT_NEAR(zs_srf_align_srf_get_tan_CV_armLen(slave, 0, 1), 40 / 3.0, 1e-9);
 }
 
+// Row 3 starts beside its place, and four points cannot follow what is left of that along the arc.
+TEST(SurfaceAlign, ThirdOrderHoldsBetweenFewColumns) {
+  Call call;
+  call.master = copyOnUnitSquare(cylinder(100, kPi / 3, 50));
+  call.slave = cylinder(100, kPi / 3, 10);
+  for (int dir : {0, 1, 1, 1}) nq_srf_deg_up(call.slave, dir);
+  nq_translate(call.slave, Numbers({0.1, 0.3, 50}));
+  call.continuity = 3;
+  call.expectMet();
+}
+
 TEST(SurfaceAlign, BadInputChangesNothing) {
   const std::function<void(Call&)> spoilers[] = {
       [](Call& c) { c.master.reset(); },

@@ -13,8 +13,8 @@ using namespace surfalign;
 
 namespace {
 
-constexpr double kTolerance =
-    0.01;                         // of a piece behind an oblique cut: the usual fitting tolerance
+// Of a piece behind an oblique cut: the usual fitting tolerance.
+constexpr double kTolerance = 0.01;
 constexpr int kMostPoints = 200;  // in a direction; a crease across the piece would take more
 constexpr int kMostContinuations = 20;
 constexpr double kNearlyWhole = 0.99999;  // an edge that keeps so much is not trimmed
@@ -148,8 +148,13 @@ bool isNear(const nq_surface* piece, const PointFunction& target, const std::vec
             const std::vector<double>& vs) {
   constexpr double kBound = 0.8 * kTolerance;  // the worst place may lie beside the probe
   for (double u : us)
-    for (double v : vs)
-      if (!(distanceNear(piece, target(u, v), u, v, kBound) <= kBound)) return false;
+    for (double v : vs) {
+      const Vec point = target(u, v);
+      // A piece that reaches beyond its cut would still hold the cut's points.
+      const double distance = u == 0 || u == 1 ? (pointAt(piece, u, v) - point).length()
+                                               : distanceNear(piece, point, u, v, kBound);
+      if (!(distance <= kBound)) return false;
+    }
   return true;
 }
 

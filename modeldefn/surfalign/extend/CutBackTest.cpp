@@ -58,6 +58,15 @@ TEST(CutBack, PiecesOfACylinderStayOnIt) {
   }
 }
 
+TEST(CutBack, PiecesOfAPlaneDoNotOverlap) {
+  const OwnedSurface fan =
+      surfaceLike([](double u, double v) { return plane(u * (1 + u * v), v); }, 2, 1, 1);
+  const Pieces p(fan, kCutByFraction, 0.1, 0.4, true);
+  ASSERT_EQ(p.code, 0);
+  const OwnedSpline seam(nq_bs_srf_u(1, p.rest, nullptr));
+  EXPECT_LT(largestAlong([&](double v) { return distanceTo(seam, at(p.cutOff, 1, v)); }), 0.02);
+}
+
 TEST(CutBack, NothingLeft) {
   const OwnedSurface surface = surfaceLike(hill);
   for (double a : {500.0, double(NAN)}) {

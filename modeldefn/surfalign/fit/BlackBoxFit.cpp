@@ -19,6 +19,8 @@ namespace {
 
 constexpr int kCubic = 3;
 constexpr int kLeastSamples = 101, kSamplesPerPoint = 10;  // along an edge
+// By one edge. A tolerance that cannot be met would double the spans pass after pass.
+constexpr int kMostAddedSpans = 250;
 
 struct Request {
   OwnedSurface like;  // on the unit square, or null
@@ -26,6 +28,7 @@ struct Request {
   int samplesPerSpan, interiorMode, edgePasses;
   double distanceTolerance, angleTolerance;
 
+  bool bySpan() const { return like && samplesPerSpan > 0; }
   bool lowDegree() const {
     return degree[0] < kCubic || degree[1] < kCubic || interiorMode == kPullInterior;
   }
@@ -76,28 +79,18 @@ OwnedSurface workingSurface(const nq_surface* patch, const Request& request, int
   return surface;
 }
 
-std::vector<double> sampleParameters(const nq_surface* working, const Request& request, int dir) {
-  const krNQ::SplineBasis basis(working, dir);
-  if (!request.like || request.samplesPerSpan <= 0)
-    return Interval{}.divide(std::max(kLeastSamples, kSamplesPerPoint * basis.count()) - 1);
-  std::vector<double> parameters{0};
-  for (int k = 0; k < basis.spans(); ++k) {
-    const Interval span{basis.knot(k), basis.knot(k + 1)};
-    for (int i = 1; span.length() > 0 && i <= request.samplesPerSpan; ++i)
-      parameters.push_back(span.at(i, request.samplesPerSpan));
-  }
-  return parameters;
+std::vector<double> sampleParameters(const nq_surface* working, const Request& request, int edge) {
+  const OwnedSpline row(zs_get_CV_row_from_srf(working, edge, 0));
+  if (request.bySpan()) return divideSpans(breaksOf(row), request.samplesPerSpan);
+  return Interval{}.divide(std::max(kLeastSamples, kSamplesPerPoint * pointCount(row)) - 1);
 }
 
-StripTarget zs_black_box_sample_edge(BlackBox& box, const nq_surface* working,
-                                     const Request& request, int edge) {
+StripTarget zs_black_box_sample_edge(BlackBox& box, const Request& request, int edge,
+                                     std::vector<double> parameters) {
   const int dir = directionOf(edge);
   const double level = edge == 1 || edge == 2 ? 1 : 0, arm = (level == 0 ? 1.0 : -1.0) / kCubic;
-  StripTarget target{sampleParameters(working, request, dir),
-                     {{}, {}},
-                     {},
-                     request.distanceTolerance,
-                     request.angleTolerance};
+  StripTarget target{
+      std::move(parameters), {{}, {}}, {}, request.distanceTolerance, request.angleTolerance};
   for (double t : target.parameters) {
     const SurfacePoint at = dir == 0 ? box.withSlopes(t, level) : box.withSlopes(level, t);
     target.rows[0].push_back(at.point);
@@ -105,6 +98,20 @@ StripTarget zs_black_box_sample_edge(BlackBox& box, const nq_surface* working,
     target.normals.push_back(unit(cross(at.u, at.v)));
   }
   return target;
+}
+
+StripDeviation fitEdge(BlackBox& box, const Request& request, int edge, nq_surface* working,
+                       StripTarget& target) {
+  const auto resample = [&](std::vector<double> parameters) {
+    return zs_black_box_sample_edge(box, request, edge, std::move(parameters));
+  };
+  return zs_fit_srf_edge_strip(
+      edge, working, target,
+      {.passes = request.edgePasses,
+       .spanLimit = (directionOf(edge) == 0 ? working->nsu : working->nsv) + kMostAddedSpans,
+       .holdArms = true,
+       .resample = resample,
+       .samplesPerSpan = request.bySpan() ? request.samplesPerSpan : kSamplesPerPoint});
 }
 
 OwnedSurface booleanSum(OwnedSurface alongU, OwnedSurface alongV, OwnedSurface patch) {
@@ -140,13 +147,13 @@ Fit fitSurface(BlackBox& box, const Request& request) {
   OwnedSurface working[2] = {workingSurface(patch, request, 0), workingSurface(patch, request, 1)};
   std::array<StripTarget, 4> targets;
   for (int edge = 0; edge < 4; ++edge)
-    targets[edge] = zs_black_box_sample_edge(box, working[directionOf(edge)], request, edge);
+    targets[edge] = zs_black_box_sample_edge(
+        box, request, edge, sampleParameters(working[directionOf(edge)], request, edge));
 
   Fit fit;
   const bool pulling = request.interiorMode == kPullInterior;
   for (int edge = 0; edge < 4 && !pulling; ++edge)
-    fit.edges[edge] = zs_fit_srf_edge_strip(edge, working[directionOf(edge)], targets[edge],
-                                            {.passes = request.edgePasses, .holdArms = true});
+    fit.edges[edge] = fitEdge(box, request, edge, working[directionOf(edge)], targets[edge]);
   fit.surface = request.lowDegree()
                     ? coonsSurface(working[0], working[1])
                     : booleanSum(std::move(working[0]), std::move(working[1]), std::move(patch));

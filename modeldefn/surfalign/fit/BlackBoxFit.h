@@ -19,7 +19,8 @@ inline constexpr double kTenthOfADegree = 0.001745;  // the sine: the usual angl
 // Degrees and knots are those of `like`, whose spans get `samplesPerSpan` samples along the edges
 // if that is positive; without it the degrees and equal spans are as given. Each edge gets up to
 // `edgePasses` fits, between which spans are halved where the distance or the sine of the normals'
-// angle is too large. Tangent planes along the edges are followed when both degrees are at least 3.
+// angle is too large; new spans get new samples. Tangent planes along the edges are followed when
+// both degrees are at least 3.
 //
 // For edges 0 to 3, then the inside: status 1 within the tolerances, else 0, and the largest
 // deviations, -1 for edges that had no pass. These arrays may be null. *result is the caller's.

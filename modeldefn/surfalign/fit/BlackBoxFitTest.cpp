@@ -22,14 +22,30 @@ struct Fitted {
   int result;
 };
 
+// The foot on b of a's point. A fit has nearly the parameters of its source, so the search starts
+// at the same ones; a wrong foot could only be farther off.
+Vec footOf(const nq_surface* a, double u, double v, const nq_surface* b) {
+  double P[3], uv[2] = {u, v};
+  store(pointAt(a, u, v), P);
+  rma_clspt_srf(b, P, 10, uv);
+  return {uv[0], uv[1], 0};
+}
+
+double strayAt(const nq_surface* a, double u, double v, const nq_surface* b) {
+  const Vec foot = footOf(a, u, v, b);
+  return distance(pointAt(a, u, v), pointAt(b, foot.x, foot.y));
+}
+
+double stray(const nq_surface* a, const nq_surface* b) {
+  return largestOver([&](double u, double v) { return strayAt(a, u, v, b); });
+}
+
 // Largest sine between the normals along an edge of the fit and those of the source below them.
 double angleAlong(int edge, const nq_surface* fitted, const nq_surface* source) {
   return largestAlong([&](double t) {
     const double level = edge == 1 || edge == 2, u = edge % 2 ? level : t, v = edge % 2 ? t : level;
-    double P[3], uv[2];
-    store(pointAt(fitted, u, v), P);
-    rma_clspt_srf(source, P, 0, uv);
-    return sineBetween(normalAt(fitted, u, v), normalAt(source, uv[0], uv[1]));
+    const Vec foot = footOf(fitted, u, v, source);
+    return sineBetween(normalAt(fitted, u, v), normalAt(source, foot.x, foot.y));
   });
 }
 
@@ -43,10 +59,21 @@ TEST(BlackBoxFit, MeetsItsTolerancesAtEveryScale) {
       const Fitted fit(source, {.degreeU = degree, .degreeV = degree, .tolerance = 0.01 * scale});
       ASSERT_EQ(fit.result, 1);
       EXPECT_EQ(std::count(fit.status, fit.status + 5, 1), 5);
-      EXPECT_LT(gap(fit.surface, source), 0.0101 * scale);
+      EXPECT_LT(stray(fit.surface, source), 0.0101 * scale);
       for (int edge = 0; edge < 4; ++edge)
         EXPECT_LT(angleAlong(edge, fit.surface, source), 1.02 * kTenthOfADegree);
     }
+}
+
+TEST(BlackBoxFit, MeetsAFineToleranceBetweenItsFirstSamples) {
+  const OwnedSurface source = copyOnUnitSquare(cylinder(100, 4, 50));
+  const Fitted fit(source, {.mode = kBlendInterior, .passes = 12, .tolerance = 1e-5});
+  EXPECT_EQ(std::count(fit.status, fit.status + 4, 1), 4);
+  const auto offCircle = [&](double u) {
+    const Vec point = pointAt(fit.surface, u, 0);
+    return std::abs(std::hypot(point.x, point.y) - 100);
+  };
+  EXPECT_LT(largestAlong(offCircle), 1.1e-5);
 }
 
 TEST(BlackBoxFit, ReportsWhatItsResultHas) {
@@ -63,7 +90,7 @@ TEST(BlackBoxFit, ReportsWhatItsResultHas) {
       EXPECT_NEAR(fit.angle[edge], angleAlong(edge, fit.surface, source), 0.2 * fit.angle[edge]);
     if (c.mode == kBlendInterior) continue;
     const double reported = *std::max_element(fit.deviation, fit.deviation + 5);
-    EXPECT_NEAR(reported, gap(source, fit.surface), 0.3 * reported);
+    EXPECT_NEAR(reported, stray(source, fit.surface), 0.3 * reported);
   }
 }
 
@@ -85,8 +112,8 @@ TEST(BlackBoxFit, ClosedSurfacesAndPoles) {
     const OwnedSurface source = copyOnUnitSquare(OwnedSurface(shape));
     for (int mode : {kFitInterior, kPullInterior}) {
       const Fitted fit(source, {.spans = 24, .mode = mode, .passes = 1});
-      EXPECT_LT(gap(fit.surface, source), 0.01);
-      EXPECT_LT(gap(source, fit.surface), 0.01);
+      EXPECT_LT(stray(fit.surface, source), 0.01);
+      EXPECT_LT(stray(source, fit.surface), 0.01);
       EXPECT_EQ(nq_q_srf_clsd_v(fit.surface), 1);
     }
   }

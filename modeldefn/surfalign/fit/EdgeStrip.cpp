@@ -54,6 +54,34 @@ void halveSpansAt(const std::vector<double>& parameters, int spanLimit, Strip& s
       for (nq_spline* row : strip) nq_bs_add_knot(middle, 1, row, NQ_tol_knot);
 }
 
+void keepSampled(const nq_spline* row, const StripOptions& options, StripTarget& target) {
+  const std::vector<double> breaks = breaksOf(row);
+  const auto sparse = [&](double start, double end) {
+    const auto upTo = [&](double t) {
+      return std::ranges::upper_bound(target.parameters, t + NQ_tol_knot);
+    };
+    return 2 * (upTo(end) - upTo(start)) < options.samplesPerSpan;
+  };
+  if (std::ranges::adjacent_find(breaks, sparse) != breaks.end())
+    target = options.resample(divideSpans(breaks, options.samplesPerSpan));
+}
+
+// What is fitted is the way that the row has to go. Smoothing the row itself would flatten it, by
+// more than a fine tolerance allows and however many spans it gets.
+bool fitRow(nq_spline* row, std::span<const Vec> points, std::span<double> parameters,
+            EndHold hold) {
+  std::vector<Vec> ways;
+  for (size_t i = 0; i < points.size(); ++i)
+    ways.push_back(points[i] - pointAt(row, parameters[i]));
+  const OwnedSpline way(nq_bs_copy(row));
+  setControlPoints(way, std::vector<Vec>(pointCount(row)));
+  if (!fitToPoints(way, ways, parameters, {hold, kLightSmoothing})) return false;
+  zs_bs_add_or_sub_bs(row, way, 1);
+  nq_boxdel(row);
+  nq_set_form_bs_invalid(row);
+  return true;
+}
+
 }  // namespace
 
 StripDeviation zs_fit_srf_edge_strip(int edge, nq_surface* surface, StripTarget& target,
@@ -65,12 +93,14 @@ StripDeviation zs_fit_srf_edge_strip(int edge, nq_surface* surface, StripTarget&
                        : options.holdArms ? kHoldEndsAndArms
                                           : kHoldGivenEnds;
   for (int pass = 1; pass <= options.passes && !result.within; ++pass) {
-    bool fitted = true;
-    for (size_t k = 0; k < strip.size() && fitted; ++k) {
-      const bool correct = k == 0 && pass > kPassesBeforeCorrection;
-      fitted = fitToPoints(strip[k], target.rows[k], target.parameters,
-                           {hold, kLightSmoothing, correct ? kCorrectIfSupple : kKeepParameters});
+    if (options.resample) keepSampled(strip[0], options, target);
+    if (pass > kPassesBeforeCorrection && isSupple(strip[0])) {
+      const PointRows points(target.rows[0]);
+      correctParameters(strip[0], points.size(), 0, points.data(), target.parameters.data());
     }
+    bool fitted = true;
+    for (size_t k = 0; k < strip.size() && fitted; ++k)
+      fitted = fitRow(strip[k], target.rows[k], target.parameters, hold);
     if (!fitted) continue;
     std::vector<double> off;
     result = check(strip, target, off);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "modeldefn/surfalign/rows/Geometry.h"
 
 // Fits the two or three rows of control points at an edge, which decide its position, tangent plane
@@ -22,6 +24,10 @@ struct StripOptions {
   // From degree 3 on: the two points at each end of a row stay, or else the ends go onto the first
   // and last sample. Below it the ends always stay.
   bool holdArms = false;
+  // For a target that can be had anywhere: makes it anew at `samplesPerSpan` parameters to a span.
+  // It is called once a span has less than half as many, between which the rows could stray unseen.
+  std::function<StripTarget(std::vector<double> parameters)> resample = nullptr;
+  int samplesPerSpan = 0;
 };
 
 struct StripDeviation {

@@ -18,14 +18,11 @@ size_t pieceOf(const std::vector<double>& ends, double value) {
 }  // namespace
 
 ArcLengthMap::ArcLengthMap(const zs_crvEntity& curve, const std::vector<double>& breaks)
-    : m_curve(curve), m_parameters{breaks.front()}, m_lengths{0} {
-  const int pieces = 2 + kLeastPieces / int(breaks.size() - 1);
-  for (size_t span = 1; span < breaks.size(); ++span)
-    for (int i = 1; i <= pieces; ++i) {
-      const double t = Interval{breaks[span - 1], breaks[span]}.at(i, pieces);
-      m_lengths.push_back(length() + lengthBetween(m_parameters.back(), t));
-      m_parameters.push_back(t);
-    }
+    : m_curve(curve),
+      m_parameters(divideSpans(breaks, 2 + kLeastPieces / int(breaks.size() - 1))),
+      m_lengths{0} {
+  for (size_t i = 1; i < m_parameters.size(); ++i)
+    m_lengths.push_back(length() + lengthBetween(m_parameters[i - 1], m_parameters[i]));
 }
 
 double ArcLengthMap::lengthBetween(double t0, double t1) const {

@@ -10,6 +10,14 @@ std::vector<double> Interval::divide(int steps) const {
   return values;
 }
 
+std::vector<double> divideSpans(std::span<const double> breaks, int steps) {
+  std::vector<double> values{breaks.front()};
+  for (size_t span = 1; span < breaks.size(); ++span)
+    for (int i = 1; i <= steps; ++i)
+      values.push_back(Interval{breaks[span - 1], breaks[span]}.at(i, steps));
+  return values;
+}
+
 Interval domainOf(const nq_ob* curve) {
   double d[2] = {};
   nq_domain(curve, d);

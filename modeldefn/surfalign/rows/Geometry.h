@@ -51,6 +51,9 @@ struct Interval {
   std::vector<double> divide(int steps) const;  // steps + 1 values
 };
 
+// `steps` equal steps between each two neighbouring breaks.
+std::vector<double> divideSpans(std::span<const double> breaks, int steps);
+
 // ---- Splines and kernel curves
 
 struct CurvePoint {

@@ -165,7 +165,7 @@ int zs_bs_lsq_fit_to_pts(nq_spline* bs, int n, int dim, int offset, const double
     placeEnds(bs, offset, startPt, endPt);
     return 0;
   }
-  const bool supple = bs->deg > 2 && bs->n > 4 && offset == 0 && dim == 3;
+  const bool supple = isSupple(bs) && offset == 0 && dim == 3;
   if (reparam == kCorrectParameters || (reparam == kCorrectIfSupple && supple))
     correctParameters(bs, n, offset, rows, params);
   if (endHold < 0) {

@@ -61,6 +61,9 @@ bool fitToPoints(nq_spline* bs, std::span<const Vec> points, std::span<double> p
 krNQ::BandedFitOptions fitOptions(const krNQ::SplineBasis& basis, int samples, EndHold hold,
                                   double weight1, double weight2 = 0);
 
+// Whether a curve has freedom enough for its samples' parameters to be moved.
+inline bool isSupple(const nq_spline* bs) { return bs->deg > 2 && bs->n > 4; }
+
 // One Newton step of every inner parameter. False, and none is changed, unless they stay in order.
 bool correctParameters(const nq_spline* bs, int n, int offset, const double* const* rows,
                        double* params);

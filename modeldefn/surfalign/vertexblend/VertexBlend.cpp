@@ -13,6 +13,8 @@ namespace {
 
 constexpr int kDegree = 5;
 constexpr double kTolerance = 0.01;
+// To a span. The hexagon's patch is smooth and dear, and more samples do not change the fit.
+constexpr int kSamplesPerDegree = 3;
 constexpr int kTemplateSteps = 10;  // samples along half a side
 
 bool isUsable(const zs_6Sided_blend& blend, int i) {
@@ -110,10 +112,12 @@ int zs_6Sided_patch_eval_cb(void* data, double u, double v, double* P, double* P
 OwnedSurface zs_6Sided_fit_subpatch(const HexagonPatch& hexagon, int side, const nq_surface* like) {
   zs_6Sided_patch_ctx context{hexagon, side};
   OwnedSurface patch;
+  const OwnedSpline u = like ? uniformSpline(like->degu, like->nsu) : uniformSpline(kDegree, 1);
+  const OwnedSpline v = like ? uniformSpline(like->degv, like->nsv) : uniformSpline(kDegree, 1);
   const int fitted = zs_fit_black_box_srf(
-      &context, zs_6Sided_patch_eval_cb, nullptr, like ? like->degu : kDegree,
-      like ? like->degv : kDegree, like ? like->nsu : 1, like ? like->nsv : 1, -1, kBlendInterior,
-      1, kTolerance, kTenthOfADegree, nullptr, nullptr, nullptr, patch.address());
+      &context, zs_6Sided_patch_eval_cb, OwnedSurface(nq_bld_srf_uv_bs(3, u, v)), 0, 0, 0, 0,
+      kSamplesPerDegree * std::max(u->deg, v->deg), kBlendInterior, 1, kTolerance, kTenthOfADegree,
+      nullptr, nullptr, nullptr, patch.address());
   return fitted ? std::move(patch) : OwnedSurface();
 }
 

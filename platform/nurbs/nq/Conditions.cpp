@@ -86,6 +86,18 @@ int parallel(const PointSystem& s, const double* t, const int* d, const double* 
   return 0;
 }
 
+// The derivative's product with N is `value`. A status.
+int product(const PointSystem& s, const double* t, const int* d, const double* N, double value,
+            Condition& condition) {
+  const int dim = s.dim();
+  if (!N || !finite(N, dim) || !std::isfinite(value) || !equals(s, 1, t, d, nullptr, condition))
+    return 1;
+  condition.along.resize(dim);
+  if (!nq_V_unit_eps(N, condition.along.data(), dim, 0)) return -1;
+  nq_V_aA(value / nq_v_len(N, dim), condition.along.data(), condition.value.data(), dim);
+  return 0;
+}
+
 }  // namespace
 
 nq_mvls* nq_mvls_ob(nq_ob* geom, int, int* status) {
@@ -243,14 +255,19 @@ void nq_mvls_normal_h(nq_mvls* system, int ob, const double* t, const int* d, co
 void nq_mvls_dot_h(nq_mvls* system, int ob, const double* t, const int* d, const double* N,
                    double value, int* status) {
   require(system, ob, status, [&](PointSystem& s) {
-    const int dim = s.dim();
     Condition condition;
-    if (!N || !finite(N, dim) || !std::isfinite(value) || !equals(s, 1, t, d, nullptr, condition))
-      return 1;
-    condition.along.resize(dim);
-    if (!nq_V_unit_eps(N, condition.along.data(), dim, 0)) return -1;
-    nq_V_aA(value / nq_v_len(N, dim), condition.along.data(), condition.value.data(), dim);
-    return s.demand({condition});
+    const int result = product(s, t, d, N, value, condition);
+    return result != 0 ? result : s.demand({condition});
+  });
+}
+void nq_mvls_dot_s(nq_mvls* system, int ob, const double* t, const int* d, const double* N,
+                   double value, double w, int* status) {
+  require(system, ob, status, [&](PointSystem& s) {
+    Condition condition;
+    const int result = w >= 0 && std::isfinite(w) ? product(s, t, d, N, value, condition) : 1;
+    condition.weight = w;
+    if (result == 0) s.wish(std::move(condition));
+    return result;
   });
 }
 

@@ -48,6 +48,8 @@ void nq_mvls_normal_h(nq_mvls* system, int ob, const double* t, const int* d, co
 // The derivative's product with N is `value`; nothing is asked of its other parts.
 void nq_mvls_dot_h(nq_mvls* system, int ob, const double* t, const int* d, const double* N,
                    double value, int* status);
+void nq_mvls_dot_s(nq_mvls* system, int ob, const double* t, const int* d, const double* N,
+                   double value, double w, int* status);
 // The open equation: sum of c times derivatives and c times symbolic vectors = 0, then submitted.
 void nq_mvls_peq_dPi(nq_mvls* system, double c, int ob, const double* t, const int* d, int opt,
                      int* status);

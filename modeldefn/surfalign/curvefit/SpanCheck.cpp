@@ -23,9 +23,14 @@ Deviation zs_bs_sample_dev(const nq_spline* bs, double t, FootTracker& feet) {
   return {foot->distance, wanted == Vec() || tangent == Vec() ? 0 : sineBetween(tangent, wanted)};
 }
 
-Deviation zs_bs_span_dev(const nq_spline* bs, const Interval& span, FootTracker& feet) {
-  Deviation largest;
-  for (int i = 0; i <= kSteps; ++i) largest.include(zs_bs_sample_dev(bs, span.at(i, kSteps), feet));
+// `last` comes as the deviation at the span's start and leaves as that at its end.
+Deviation zs_bs_span_dev(const nq_spline* bs, const Interval& span, FootTracker& feet,
+                         Deviation& last) {
+  Deviation largest = last;
+  for (int i = 1; i <= kSteps; ++i) {
+    last = zs_bs_sample_dev(bs, span.at(i, kSteps), feet);
+    largest.include(last);
+  }
   return largest;
 }
 
@@ -36,11 +41,11 @@ int zs_bs_span_refine(const nq_spline* bs, const zs_crvEntity* entity, double di
   *refined = nq_bs_copy(bs);
   FootTracker feet(*entity);
   feet.trustWithin(distTol);
-  Deviation largest;
   const std::vector<double> breaks = breaksOf(bs);
+  Deviation largest, last = zs_bs_sample_dev(bs, breaks.front(), feet);
   for (size_t i = 1; i < breaks.size(); ++i) {
     const Interval span{breaks[i - 1], breaks[i]};
-    const Deviation deviation = zs_bs_span_dev(bs, span, feet);
+    const Deviation deviation = zs_bs_span_dev(bs, span, feet, last);
     if (deviation.distance > distTol || deviation.angle > angleTol)
       nq_bs_add_knot(span.at(0.5), 1, *refined, NQ_tol_knot);
     largest.include(deviation);

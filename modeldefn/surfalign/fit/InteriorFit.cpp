@@ -31,33 +31,34 @@ struct SampleGrid {
         basisV(surface, 1),
         u(zs_srf_span_sample_params(basisU)),
         v(zs_srf_span_sample_params(basisV)) {
-    points.reserve(u.size() * v.size());
-    for (double s : u)
-      for (double t : v) points.push_back(box.point(s, t));
+    numbers.resize(3 * u.size() * v.size());
+    for (size_t i = 0; i < u.size(); ++i)
+      for (size_t j = 0; j < v.size(); ++j) store(box.point(u[i], v[j]), &numbers[indexOf(i, j)]);
   }
+
+  size_t indexOf(size_t i, size_t j) const { return 3 * (i * v.size() + j); }
 
   double deviationOf(const nq_surface* surface) const {
     double largest = 0;
     for (size_t i = 1; i + 1 < u.size(); ++i)
       for (size_t j = 1; j + 1 < v.size(); ++j)
-        largest =
-            std::max(largest, distanceNear(surface, points[i * v.size() + j], u[i], v[j], largest));
+        largest = std::max(
+            largest, distanceNear(surface, Vec(&numbers[indexOf(i, j)]), u[i], v[j], largest));
     return largest;
   }
 
   SplineBasis basisU, basisV;
   std::vector<double> u, v;
-  std::vector<Vec> points;  // (i, j) at i v.size() + j
+  std::vector<double> numbers;  // of the points, as the solver reads them
 };
 
 // Fits as many curves as a row of `samples` has points; `polygons` holds the points that stay.
 bool sweep(const SplineBasis& basis, const std::vector<double>& parameters, EndHold hold,
-           const std::vector<Vec>& samples, std::vector<Vec>& polygons) {
+           std::span<const double> samples, std::vector<Vec>& polygons) {
   const int count = int(parameters.size());
   const krNQ::BandedFit fit(basis, parameters, fitOptions(basis, count, hold, kSmoothing));
   std::vector<double> numbers = flatten(polygons);
-  if (!fit.solve(flatten(samples).data(), 3 * int(samples.size()) / count, numbers.data()))
-    return false;
+  if (!fit.solve(samples.data(), int(samples.size()) / count, numbers.data())) return false;
   polygons = unflatten(numbers);
   return true;
 }
@@ -93,8 +94,8 @@ int fitInnerPoints(bool lowDegree, BlackBox& box, const SampleGrid& grid, nq_sur
   if (countU <= 2 * band || countV <= 2 * band) return 0;
   const EndHold hold = lowDegree ? kHoldEnds : kHoldEndsAndArms;
   std::vector<Vec> rows = startOfRows(box, grid), columns = transposed(net.points(), countU);
-  if (!sweep(grid.basisU, grid.u, hold, grid.points, rows) ||
-      !sweep(grid.basisV, grid.v, hold, transposed(rows, countU), columns))
+  if (!sweep(grid.basisU, grid.u, hold, grid.numbers, rows) ||
+      !sweep(grid.basisV, grid.v, hold, flatten(transposed(rows, countU)), columns))
     return -1;
   for (int i = band; i < countU - band; ++i)
     for (int j = band; j < countV - band; ++j) store(columns[j * countU + i], net.at(i, j));

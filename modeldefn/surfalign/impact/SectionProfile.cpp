@@ -40,13 +40,6 @@ std::vector<Vec> polygonOf(const nq_curve* curve) {
   return polygon;
 }
 
-double polygonLength(const nq_curve* curve) {
-  const std::vector<Vec> polygon = polygonOf(curve);
-  double length = 0;
-  for (size_t i = 1; i < polygon.size(); ++i) length += (polygon[i] - polygon[i - 1]).length();
-  return length;
-}
-
 }  // namespace
 
 SectionProfile::SectionProfile(std::span<const nq_ob* const> objects, const SectionFrame& frame,
@@ -95,7 +88,9 @@ OwnedSurface SectionProfile::cuttingPlane(const Sheet& sheet, double offset) con
 
 void SectionProfile::addCrossings(const Sheet& sheet, double offset,
                                   std::vector<Polyline>& profile) const {
-  const auto isLong = [&](const nq_curve* curve) { return polygonLength(curve) >= m_tolerance; };
+  const auto isLong = [&](const nq_curve* curve) {
+    return polygonLength(polygonOf(curve)) >= m_tolerance;
+  };
   const OwnedSurface plane = cuttingPlane(sheet, offset);
   nq_Hsegs crossings{sheet.surface, plane, 0, m_tolerance / 2, 0, nullptr};
   nq_xss_3cvs(&crossings);

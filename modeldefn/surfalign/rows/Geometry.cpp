@@ -65,6 +65,12 @@ void setControlPoints(nq_spline* spline, std::span<const Vec> points) {
   nq_set_form_bs_invalid(spline);
 }
 
+double polygonLength(std::span<const Vec> polygon) {
+  double length = 0;
+  for (size_t i = 1; i < polygon.size(); ++i) length += (polygon[i] - polygon[i - 1]).length();
+  return length;
+}
+
 std::vector<double> breaksOf(const nq_spline* spline) {
   std::vector<double> breaks{*spline->first->kn};
   for (const nq_cnd* node = spline->first; node != spline->end; node = node->next)

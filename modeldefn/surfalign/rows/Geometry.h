@@ -70,6 +70,7 @@ bool isSound(const nq_spline* spline);
 inline int pointCount(const nq_spline* spline) { return spline->n + spline->deg; }
 std::vector<Vec> controlPoints(const nq_spline* spline);
 void setControlPoints(nq_spline* spline, std::span<const Vec> points);  // the weights stay
+double polygonLength(std::span<const Vec> polygon);
 // The distinct knots of the domain, its ends included.
 std::vector<double> breaksOf(const nq_spline* spline);
 OwnedSpline copyOnUnitInterval(const nq_spline* spline);

@@ -92,12 +92,6 @@ std::vector<Vec> rowPoints(const nq_surface* surface, int depth) {
   return points;
 }
 
-double polygonLength(std::span<const Vec> polygon) {
-  double length = 0;
-  for (size_t i = 1; i < polygon.size(); ++i) length += (polygon[i] - polygon[i - 1]).length();
-  return length;
-}
-
 std::vector<double> chordFractions(std::span<const Vec> polygon) {
   std::vector<double> fractions{0};
   for (size_t i = 1; i < polygon.size(); ++i)

@@ -40,7 +40,6 @@ OwnedSpline weightedRow(const nq_surface* surface, int edge, int depth);
 std::vector<Vec> rowPoints(const nq_surface* surface, int depth);  // behind edge 0
 // Along a polygon, from 0 to 1; empty when it has no length.
 std::vector<double> chordFractions(std::span<const Vec> polygon);
-double polygonLength(std::span<const Vec> polygon);
 // Where the columns of control points stand along edge 0, from 0 to 1.
 std::vector<double> columnPlaces(const nq_surface* surface);
 

@@ -1,6 +1,7 @@
 #include "modeldefn/surfalign/vertexblend/HexagonPatch.h"
 
 #include <numbers>
+#include <optional>
 
 // The Charrot-Gregory patch: a convex blend of six corner patches, each the Boolean sum of the two
 // ribbons that meet there. An evaluation costs one short foot point search for each side.
@@ -15,6 +16,7 @@ constexpr int kSeedSteps = 16, kFootSteps = 10;
 constexpr double kOnNeighbour = 0.01;     // the tolerance to which the patches are fitted
 constexpr double kSameParameter = 1e-13;  // rounding errors only
 constexpr double kAtCorner = 1e-9;        // nearer than this in (s, t) the twists cannot be blended
+constexpr double kNoWeight = 1e-13;  // what rounding leaves of a corner's on the sides far from it
 
 struct Derivatives {
   Derivatives(const nq_spline* curve, double t) {
@@ -148,14 +150,17 @@ Jet<Vec> HexagonPatch::cornerPatch(int k, const Ribbon& side, const Ribbon& befo
 Jet<Vec> HexagonPatch::evaluate(const Number& x, const Number& y) const {
   const Number one = constant(1.0);
   std::array<Number, kSides> distance, along;
-  std::array<Ribbon, kSides> ribbons;
   for (int k = 0; k < kSides; ++k)
     distance[k] = one - constant(middleOfSide(k).x) * x - constant(middleOfSide(k).y) * y;
   for (int k = 0; k < kSides; ++k) {
     const Number& fromStart = distance[sideAfter(k, -1)];
     along[k] = fromStart * inverse(fromStart + distance[sideAfter(k, 1)]);
-    ribbons[k] = rememberedRibbon(k, along[k]);
   }
+  std::array<std::optional<Ribbon>, kSides> ribbons;
+  const auto ribbonOf = [&](int k) -> const Ribbon& {
+    if (!ribbons[k]) ribbons[k] = rememberedRibbon(k, along[k]);
+    return *ribbons[k];
+  };
 
   Jet<Vec> sum;
   Number weights;
@@ -163,8 +168,9 @@ Jet<Vec> HexagonPatch::evaluate(const Number& x, const Number& y) const {
     Number far = one;  // 0 on the four sides that do not touch the corner
     for (int steps = 1; steps <= 4; ++steps) far = far * distance[sideAfter(k, steps)];
     const Number weight = far * far;
+    if (weight.value < kNoWeight * kNoWeight && std::abs(weight.uv) < kNoWeight) continue;
     const int j = sideAfter(k, -1);
-    sum = sum + weight * cornerPatch(k, ribbons[k], ribbons[j], along[k], one - along[j]);
+    sum = sum + weight * cornerPatch(k, ribbonOf(k), ribbonOf(j), along[k], one - along[j]);
     weights = weights + weight;
   }
   return inverse(weights) * sum;

@@ -105,6 +105,13 @@ TEST(BlackBoxFit, ReproducesItsTemplate) {
   }
 }
 
+TEST(BlackBoxFit, TemplateOfBezierPieces) {
+  const OwnedSurface source = surfaceLike(hill, 8, 1, 1);
+  nq_srf_add_knu(0.4, 7, source, NQ_tol_knot);
+  const Fitted fit(source, {.like = source});
+  EXPECT_LT(shapes::distance(source.get(), fit.surface.get()), 1e-3);
+}
+
 TEST(BlackBoxFit, ClosedSurfacesAndPoles) {
   const double centre[3] = {}, axis[3] = {0, 0, 1};
   for (nq_surface* shape :

@@ -14,15 +14,18 @@ using krNQ::SplineBasis;
 constexpr double kSmoothing = 0.1;
 constexpr int kFootSteps = 10;
 
-// At least three samples to a span and twice as many as control points.
+// At least three samples to a span and twice as many as control points, also near a multiple knot,
+// which brings that many more of them.
 std::vector<double> zs_srf_span_sample_params(const SplineBasis& basis) {
+  std::vector<double> breaks{basis.start()};
   int steps = 3;
-  while (basis.spans() * steps + 1 < 2 * basis.count()) ++steps;
-  std::vector<double> parameters{basis.start()};
-  for (int span = 0; span < basis.spans(); ++span)
-    for (int i = 1; i <= steps; ++i)
-      parameters.push_back(Interval{basis.knot(span), basis.knot(span + 1)}.at(i, steps));
-  return parameters;
+  for (int i = 1, copies = 1; i <= basis.spans(); ++i) {
+    copies = basis.knot(i) == breaks.back() ? copies + 1 : 1;
+    if (copies == 1) breaks.push_back(basis.knot(i));
+    steps = std::max(steps, 2 * copies);
+  }
+  while (int(breaks.size() - 1) * steps + 1 < 2 * basis.count()) ++steps;
+  return divideSpans(breaks, steps);
 }
 
 struct SampleGrid {

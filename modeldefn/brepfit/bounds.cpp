@@ -101,6 +101,7 @@ bool projectBound(brep_fitter_impl& fitter, face_info& info, face_bound_info& bo
   if (!projection.project(curves, originals, !fitter.boundedSurface && !isLoneOuter,
                           bound.uvCurves))
     return false;
+  info.strayed |= projection.hasStrayed();
   bound.uvEdgeIndex.resize(curves.size());
   std::iota(bound.uvEdgeIndex.begin(), bound.uvEdgeIndex.end(), 0);
   dropSlits(bound);

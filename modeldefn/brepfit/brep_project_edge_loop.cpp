@@ -119,8 +119,8 @@ kr::Reference<b_spline_curve> brep_project_edge_loop::intoDomain(kr::Reference<b
 }
 
 // An edge may lie off the patch, but its image lies not much farther from it than the patch does.
-bool brep_project_edge_loop::hasStrayed(const b_spline_curve& uv, const b_spline_curve& inSpace,
-                                        double tolerance) const {
+bool brep_project_edge_loop::strays(const b_spline_curve& uv, const b_spline_curve& inSpace,
+                                    double tolerance) const {
   constexpr double kMuch = 10;
   double imageGap = 0, patchGap = 0;
   for (double share : {0.1, 0.3, 0.5, 0.7, 0.9}) {
@@ -160,13 +160,14 @@ bool brep_project_edge_loop::project(const curve_list& curves, const curve_list&
     bool missed;  // by how much is measured when the face is built
     const auto uv =
         m_projector.project(curves[i].get(), seams.getStartUV(i), seams.getEndUV(i), false, missed);
-    if (!uv || (missed && hasStrayed(*uv, *curves[i], tolerance))) {
+    if (!uv) {
       report(
           "Error: One of the curves that form a face boundary was not able to be\n"
           "    projected onto the surface.  There is probably bad geometry.\n");
       return false;
     }
     uvCurves.push_back(intoDomain(uv, tolerance));
+    m_hasStrayed |= missed && strays(*uvCurves.back(), *curves[i], tolerance);
   }
   return true;
 }

@@ -28,6 +28,7 @@ class brep_project_edge_loop {
   // `originals` are the curves before the clean-up. For `trustDirection` see brep_resolve_seam.
   bool project(const curve_list& curves, const curve_list& originals, bool trustDirection,
                curve_list& uvCurves);
+  bool hasStrayed() const { return m_hasStrayed; }  // a curve in (u, v) is far off its edge
   // Closes the gaps that are too small for a line.
   static void cleanup2DLoop(curve_list& uvCurves);
   // Bridges gaps with lines, which get -1 in `curveIndex`, a list beside the curves. Along a side
@@ -40,7 +41,7 @@ class brep_project_edge_loop {
  private:
   kr::Reference<b_spline_curve> intoDomain(kr::Reference<b_spline_curve> uv,
                                            double tolerance) const;
-  bool hasStrayed(const b_spline_curve& uv, const b_spline_curve& inSpace, double tolerance) const;
+  bool strays(const b_spline_curve& uv, const b_spline_curve& inSpace, double tolerance) const;
   bool isBridgeable(const krLinear::Point& from, const b_spline_curve& next, bool isAlone,
                     bool ccwCheck) const;
   kr::Reference<b_spline_curve> bridge(const krLinear::Point& from,
@@ -50,6 +51,7 @@ class brep_project_edge_loop {
   const b_spline_surface& m_patch;
   const double m_fitTolerance;
   double m_biggestGap = 0;
+  bool m_hasStrayed = false;
 };
 
 }  // namespace krModelDefn

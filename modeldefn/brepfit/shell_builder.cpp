@@ -46,8 +46,7 @@ class face_builder {
       m_fitter.orientationProblemFaces += m_info.orientationProblem;
       check(built);
     }
-    if (m_info.endless &&
-        m_fitter.badFaces == badBefore) {  // it ends wherever its patch happens to
+    if ((m_info.endless || m_info.strayed) && m_fitter.badFaces == badBefore) {
       ++m_fitter.badFaces;
       complain("Error: A face in a shell has a bad fit.\n");
     }

@@ -219,6 +219,23 @@ TEST(CNetFace, AFineSurfaceIsMeasuredBetweenItsSamplesToo) {
   EXPECT_NEAR(std::max(face.Edge(0)->FitEd(), face.Edge(0)->FitG0()), measured, 0.02 * measured);
 }
 
+TEST(CNetFace, ALongSideThatMissesItsShortNeighboursFails) {
+  const OwnedNetwork network = build(tee(), domeAt(100));
+  CNetFace* longFace = network->Face(0);
+  longFace->NUfixed(1);
+  longFace->NVfixed(1);
+  network->SwapFaces(0, 2);
+  network->VerifyConsistentFaces();
+  network->ComputeQuinticBeziers();
+  network->ComputeFinalSurfaces();
+  const CNetEdge* edge = *std::ranges::find(longFace->EdgeList(), 2, &CNetEdge::Segments);
+  for (const CNetNetworkSegment* segment : edge->SegmentList()) {
+    int g0, g1;
+    EXPECT_GT(deviationAlong(*segment).toTwin, kDistance);
+    EXPECT_EQ(longFace->SegmentFitStatus(segment, &g0, &g1), -1);
+  }
+}
+
 TEST(CNetFace, ASideMayBeAPoint) {
   const OwnedNetwork network(new CNetNetwork);
   CNetFace::SetTolerances(1e-4, 1e-3);

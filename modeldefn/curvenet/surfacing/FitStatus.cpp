@@ -38,16 +38,19 @@ FitStatus statusOf(const CNetEdge& edge) {
 
 // From the two final surfaces themselves.
 FitStatus measure(const CNetNetworkSegment& segment) {
-  constexpr int kSteps = 10;
+  constexpr int kSteps = 50;
   const nq_surface* own = segment.Owner()->Owner()->FinalSurface();
   const nq_surface* twin = segment.TwinFace()->FinalSurface();
   if (!own || !twin) return {-1, -1};
   FitStatus status{1, 1};
+  std::optional<SurfaceParameters> foot, twinFoot;
   for (double t : domainOf(segment.Spline()).divide(kSteps)) {
     const Vec onCurve = pointAt(segment.Spline(), t);
-    const auto [u, v] = footOn(own, onCurve);
+    foot = footOn(own, onCurve, foot);
+    const auto [u, v] = *foot;
     const Vec onOwn = pointAt(own, u, v), normal = normalAt(own, u, v);
-    const auto [twinU, twinV] = footOn(twin, onOwn);
+    twinFoot = footOn(twin, onOwn, twinFoot);
+    const auto [twinU, twinV] = *twinFoot;
     const Vec onTwin = pointAt(twin, twinU, twinV), twinNormal = normalAt(twin, twinU, twinV);
     const double sine =
         normal * twinNormal < 0 ? std::numbers::pi / 2 : sineBetween(normal, twinNormal);
@@ -56,8 +59,8 @@ FitStatus measure(const CNetNetworkSegment& segment) {
   return status;
 }
 
-// Fit values tell of whole edges. Where one fails, the segment is to blame only if it is all of the
-// edge that was surfaced first, or of both.
+// Fit values tell of whole edges. Where one of several segments fails, it takes measuring to say
+// whether this segment is to blame.
 FitStatus statusOf(const CNetNetworkSegment& segment) {
   const CNetEdge *edge = segment.Owner(), *twin = segment.TwinEdge();
   if (!twin) return statusOf(*edge);
@@ -71,7 +74,9 @@ FitStatus statusOf(const CNetNetworkSegment& segment) {
   const FitStatus both = worseOf(statusOf(*edge), statusOf(*twin)).askingFor(continuity);
   if (both.passes() || (edge->Segments() == 1 && twin->Segments() == 1)) return both;
   const CNetEdge* earlier = edge->Owner()->Order() < twin->Owner()->Order() ? edge : twin;
-  return (earlier->Segments() == 1 ? statusOf(*earlier) : measure(segment)).askingFor(continuity);
+  const FitStatus measured = measure(segment);
+  return (earlier->Segments() == 1 ? worseOf(measured, statusOf(*earlier)) : measured)
+      .askingFor(continuity);
 }
 
 }  // namespace

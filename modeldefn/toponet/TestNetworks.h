@@ -72,6 +72,32 @@ inline krTess::test::Measures measure(const Topology& t, double deviation = 1e-4
   return krTess::test::measure(krTess::test::faceMeshes(tessellator));
 }
 
+// Areas and volumes are met within what meshes and cubic circles leave.
+inline bool isAbout(double value, double expected) {
+  return std::abs(value - expected) <= 3e-3 * std::abs(expected);
+}
+
+inline AssertionResult hasArea(const Topology& t, double area) {
+  const double found = measure(t, 3e-4).area;
+  return isAbout(found, area) ? AssertionSuccess() : AssertionFailure() << "area " << found;
+}
+
+inline AssertionResult isSolid(const Topology& t, double area, double volume) {
+  const auto m = measure(t, 2e-4 * std::sqrt(area / 6));
+  if (isAbout(m.area, area) && isAbout(m.volume, volume) && !m.openEdges) return AssertionSuccess();
+  return AssertionFailure() << "area " << m.area << " for " << area << ", volume " << m.volume
+                            << " for " << volume << ", " << m.openEdges << " open edges";
+}
+
+inline std::array<int, 3> countsOf(const Topology& t) {
+  return {t.numVertices(), t.numEdges(), t.numFaces()};
+}
+
+inline kr::Reference<Topology> built(auto&& primitive) {
+  primitive.createAll();
+  return primitive.stealTopo();
+}
+
 // Every field and attribute, with records told by their places in the lists: equal for equal
 // topologies.
 inline std::string describe(const Topology& t, bool withIdentifiers = true) {

@@ -50,11 +50,11 @@ class RandomEdits {
         break;
       case 7: {
         const Vertex on = start(pickIn(l));
-        t.connectLoops(l, on, m, start(pickIn(m)));
+        below(2) ? t.connectLoops(l, on, m, start(pickIn(m))) : t.connectLoops(c, a);
         break;
       }
       case 8:
-        t.separateLoopFromFace(l);
+        t.separateLoopFromFace(l), t.moveLoop(m, f);
         break;
       case 9:
         t.detachCoedge(c);

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "krLinear/operations.h"
+#include "modeldefn/toponet/convert/FlatLayout.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "nq/Ring.h"
 #include "nq/nq_surface.h"
@@ -30,15 +31,16 @@ struct Side {
 };
 using Sides = std::vector<Side>;
 
-Sides sidesOf(Loop loop) {
+Sides sidesOf(Loop loop, const ParamCurves& curves) {
   const bool turned = loop.face().reversed();
   Sides sides;
   for (Coedge coedge : coedgesOf(loop)) {
-    Side side{coedge, kernelCurve(coedge.paramCurve()), coedge.curveReversed() != turned, {}, {}};
+    const SplineRef& uv = curves[sides.size()];
+    Side side{coedge, kernelCurve(uv), coedge.curveReversed() != turned, {}, {}};
     if (side.uv) {
       if (turned) nq_crv_rev_dir(side.uv);
       Point start, end;
-      krNQ::evaluateEndPoints(*coedge.paramCurve(), turned ? end : start, turned ? start : end);
+      krNQ::evaluateEndPoints(*uv, turned ? end : start, turned ? start : end);
       side.start = {start.x, start.y}, side.end = {end.x, end.y};
     }
     sides.push_back(std::move(side));
@@ -176,7 +178,9 @@ void FaceBuilder::addBand(Sides& a, Sides& b) {
 }
 
 nq_face* FaceBuilder::build(Face face) {
-  nq_surface* surface = face ? kernelSurface(face.surface()).release() : nullptr;
+  if (!face || !face.surface()) return nullptr;
+  const FlatLayout layout(face);
+  nq_surface* surface = kernelSurface(layout.surface).release();
   if (!surface) return nullptr;
   if (!face.firstLoop() || !face.firstLoop().firstCoedge()) {
     nq_face* whole = nq_face_srf(surface);
@@ -184,19 +188,20 @@ nq_face* FaceBuilder::build(Face face) {
     return whole;
   }
   m_face = nq_bld_face(nullptr, nullptr, nullptr, surface, face.reversed(), 0, nullptr);
-  m_domain = domainOf(*face.surface());
+  m_domain = domainOf(*layout.surface);
 
   std::vector<Sides> closed, open;
-  for (Loop loop : loopsOf(face))
-    if (Sides sides = sidesOf(loop); !sides.empty())
+  const kr::vector<Loop> loops = loopsOf(face);
+  for (int i = 0; i < loops.size(); ++i)
+    if (Sides sides = sidesOf(loops[i], layout.loops[i]); !sides.empty())
       (turnToOpenEnd(sides) ? open : closed).push_back(std::move(sides));
   if (open.size() == 2) {
     startBoundary();
     addBand(open[0], open[1]);
     open.clear();
   }
-  for (std::vector<Sides>* loops : {&open, &closed})
-    for (Sides& sides : *loops) {
+  for (std::vector<Sides>* group : {&open, &closed})
+    for (Sides& sides : *group) {
       startBoundary();
       addSides(sides);
     }
@@ -240,6 +245,23 @@ krNQ::NQSharedHandle<nq_face> computeNQFace(Face face) {
   nq_face* planar = nullptr;
   NQI_createPlanarTrimSurface(kernelCurve(pieces), &planar, 0);
   return planar;
+}
+
+Place locate(const nq_face* face, const Point2& uv, double margin) {
+  constexpr int kClearlyInside = 3;  // and its negative clearly outside
+  const int answer = nq_act_pt_face(face, coordinates(uv), margin, nullptr, nullptr);
+  if (std::abs(answer) != kClearlyInside) return Place::kNearBoundary;
+  return answer > 0 ? Place::kInside : Place::kOutside;
+}
+
+Place locate(Face face, const Point2& uv, double margin) {
+  const krNQ::NQSharedHandle<nq_face> converted = convertToNQFace(face);
+  krLinear::Range1d u, v;
+  if (!converted || krNQ::domain(converted->srf, u, v) != 0) return Place::kOutside;
+  const Place place = locate(converted.get(), uv, margin);
+  const krLinear::Vector2 toSecondRound = Point2(u.max, v.max) - domainOf(*face.surface()).max;
+  if (place == Place::kInside || toSecondRound == krLinear::Vector2::zero) return place;
+  return std::min(place, locate(converted.get(), uv + toSecondRound, margin));
 }
 
 }  // namespace krModeling::CNetTopo

@@ -30,4 +30,10 @@ krNQ::NQSharedHandle<nq_face> convertToNQFace(Face face);
 // face without loops gives its whole surface.
 krNQ::NQSharedHandle<nq_face> computeNQFace(Face face);
 
+// Of a point of a kernel face's surface. The margin is a distance from the edges in space.
+enum class Place { kInside, kNearBoundary, kOutside };
+Place locate(const nq_face* face, const krLinear::Point2& uv, double margin);
+// The same for a face, by the parameters of its own surface.
+Place locate(Face face, const krLinear::Point2& uv, double margin);
+
 }  // namespace krModeling::CNetTopo

@@ -68,9 +68,18 @@ kr::pair<CoedgeData*, CoedgeData*> Topology::connectLoops(Vertex a, Vertex b, Co
 }
 
 Edge Topology::connectLoops(Loop l1, Vertex v1, Loop l2, Vertex v2) {
-  const Coedge x = startingAt(l1, v1), y = startingAt(l2, v2);
-  if (!x || !y || l1 == l2) return {};
-  const auto [there, back] = connectLoops(v1, v2, x, y);
+  return joinLoops(v1, v2, startingAt(l1, v1), startingAt(l2, v2));
+}
+
+Edge Topology::connectLoops(Coedge c1, Coedge c2) {
+  if (!c1 || !c2) return {};
+  return joinLoops(c1.v2(), c2.v2(), c1.nextLoopCoedge(), c2.nextLoopCoedge());
+}
+
+Edge Topology::joinLoops(Vertex a, Vertex b, Coedge x, Coedge y) {
+  if (!x || !y || x.loop() == y.loop()) return {};
+  const Loop l1 = x.loop(), l2 = y.loop();
+  const auto [there, back] = connectLoops(a, b, x, y);
   for (CoedgeData* c = there; c != x; c = c->nextInLoop) set(c, c->loop, l1);
   set(l2.data(), l2.data()->firstCoedge, nullptr);
   deleteLoop(l2);
@@ -125,6 +134,12 @@ Edge Topology::splitFace(Face face, Coedge c1, Coedge c2) {
   return splitFace(face, c1, c2, newFace);
 }
 
+void Topology::moveLoop(Loop loop, Face face) {
+  if (!loop || !face) return;
+  unlinkFromFace(loop);
+  linkToFace(loop, face);
+}
+
 Edge Topology::separateLoopFromFace(Loop loop) {
   if (!loop) return {};
   const Face newFace = allocFace(nullptr);
@@ -132,8 +147,7 @@ Edge Topology::separateLoopFromFace(Loop loop) {
   const Edge edge = allocEdge(vertex, vertex);
   allocLoop(loop.face(), edge, false);
   allocLoop(newFace, edge, true);
-  unlinkFromFace(loop);
-  linkToFace(loop, newFace);
+  moveLoop(loop, newFace);
   return edge;
 }
 

@@ -94,6 +94,7 @@ class Topology : public kr::ReferenceCount {
   Vertex splitEdge(Edge edge, Edge& newEdge);
   // Makes l2 a part of l1 by an edge from v1, on l1, to v2, on l2.
   Edge connectLoops(Loop l1, Vertex v1, Loop l2, Vertex v2);
+  Edge connectLoops(Coedge c1, Coedge c2);  // the same between the ends of two coedges
   // Cuts between two vertices of the first loop. The face keeps the part with that loop's first
   // coedge; the new face has the same surface and is not reversed.
   Edge splitFace(Face face, Vertex a, Vertex b, Face& newFace);
@@ -101,6 +102,7 @@ class Topology : public kr::ReferenceCount {
   // The same between the ends of two coedges; the new face is oriented like the old.
   Edge splitFace(Face face, Coedge c1, Coedge c2, Face& newFace);
   Edge splitFace(Face face, Coedge c1, Coedge c2);
+  void moveLoop(Loop loop, Face face);  // it becomes the last of that face, which may be its own
   // Moves the loop to a new face, which shares a new closed edge with the old.
   Edge separateLoopFromFace(Loop loop);
   // Gives the coedge a copy of its edge, which must have a curve and a further coedge.
@@ -168,6 +170,7 @@ class Topology : public kr::ReferenceCount {
 
   void attachCEtoCELoop(CoedgeData* half, CoedgeData* coedge);
   kr::pair<CoedgeData*, CoedgeData*> connectLoops(Vertex a, Vertex b, Coedge x, Coedge y);
+  Edge joinLoops(Vertex a, Vertex b, Coedge x, Coedge y);
   Edge splitLoop(Loop loop, Vertex a, Vertex b, Coedge x, Coedge y, Face& newFace);
 
   template <class T>

@@ -44,12 +44,7 @@ void setCurveKeepParams(Topology& topology, Edge edge, SplineRef curve, bool rev
 
 void setLineCurve(Topology& topology, Edge edge) {
   if (!edge) return;
-  const SplineRef line = new nqCompactSpline(1, 1, 0, 3, false);
-  line->knots[1] = line->knots[2] = 1;
-  std::copy_n(coordinates(edge.v1().position()), 3, line->cvs);
-  std::copy_n(coordinates(edge.v2().position()), 3, line->cvs + 3);
-  line->modified();
-  topology.setCurve(edge, line, 0, 1, false);
+  topology.setCurve(edge, bezierCurve({edge.v1().position(), edge.v2().position()}), 0, 1, false);
 }
 
 void setCurveProjectVertices(Topology& topology, Edge edge, SplineRef curve, bool reversed) {
@@ -89,9 +84,8 @@ void setCurveScaleRotate(const Tolerances& tolerances, Topology& topology, Edge 
 void setCurveCopyAnotherEdge(Topology& topology, Edge target, Edge source,
                              const AffineMatrix& matrix, bool reversed) {
   if (!source || !source.curve()) return;
-  const SplineRef copy = new nqCompactSpline(*source.curve());
-  krNQ::transform(*copy, matrix);
-  topology.setCurve(target, copy, source.t0(), source.t1(), reversed);
+  topology.setCurve(target, transformedCopy(source.curve(), matrix), source.t0(), source.t1(),
+                    reversed);
 }
 
 bool setCurveFromParamCurve(const Tolerances& tolerances, Topology& topology, Coedge coedge) {

@@ -4,7 +4,7 @@
 
 namespace krModeling::CNetTopo {
 
-using krLinear::Point, krLinear::Vector;
+using krLinear::Point, krLinear::Point2, krLinear::Vector;
 using krNQ::nqCompactSpline, krNQ::nqCompactSurface;
 
 krNQ::OwnedSpline kernelSpline(const SplineRef& curve) {
@@ -69,6 +69,24 @@ Point pointAt(const nqCompactSpline& curve, double t) {
   return p;
 }
 
+Point pointAt(const nqCompactSurface& surface, const Point2& uv) {
+  Point p;
+  krNQ::evaluate(surface, uv.x, uv.y, p);
+  return p;
+}
+
+Point2 uvAt(const nqCompactSpline& paramCurve, double t) {
+  const Point p = pointAt(paramCurve, t);
+  return {p.x, p.y};
+}
+
+Vector derivativeAt(const nqCompactSpline& curve, double t) {
+  Point p;
+  Vector derivative;
+  krNQ::evaluate(curve, t, p, derivative);
+  return derivative;
+}
+
 SplineRef trimmedCopy(const SplineRef& curve, double from, double to) {
   const SplineRef copy = curve ? new nqCompactSpline(*curve) : nullptr;
   if (copy) krNQ::trim(*copy, from, to);
@@ -79,6 +97,70 @@ SplineRef reversedCopy(const SplineRef& curve) {
   const SplineRef copy = curve ? new nqCompactSpline(*curve) : nullptr;
   if (copy) krNQ::reverse(*copy);
   return copy;
+}
+
+SplineRef transformedCopy(const SplineRef& curve, const krLinear::AffineMatrix& matrix) {
+  const SplineRef copy = curve ? new nqCompactSpline(*curve) : nullptr;
+  if (copy) krNQ::transform(*copy, matrix);
+  return copy;
+}
+
+SplineRef translatedCopy(const SplineRef& curve, const Vector& by) {
+  if (!curve) return {};
+  const SplineRef copy = new nqCompactSpline(*curve);
+  for (int i = 0; i < copy->getNumCVs(); ++i)
+    for (int k = 0; k < std::min(copy->dim, 3); ++k) copy->cvs[i * copy->cvSize + k] += by[k];
+  copy->modified();
+  return copy;
+}
+
+SplineRef withEndsAt(const SplineRef& curve, const Point& start, const Point& end) {
+  const krNQ::OwnedSpline spline = kernelSpline(curve);
+  if (!spline) return {};
+  nq_bs_mek(spline, 0);
+  const int dim = std::min(spline->dim, 3);
+  std::copy_n(coordinates(start), dim, spline->first->crd);
+  std::copy_n(coordinates(end), dim, nq_cnd_bs_right(spline)->crd);
+  return compactSpline(spline.get());
+}
+
+SplineRef startedAt(const SplineRef& curve, double t) {
+  const auto [first, last] = domainOf(*curve);
+  if (!(first + NQ_tol_knot < t && t < last - NQ_tol_knot)) return curve;
+  if (const krNQ::OwnedSpline spline = kernelSpline(curve); spline && spline->form == kPeriodic) {
+    nq_bs_add_knot(t, 1, spline, NQ_tol_knot);
+    while (*spline->first->kn < t - NQ_tol_knot || spline->first->kn == spline->first->next->kn)
+      nq_bsp_loop_right(spline);
+    return compactSpline(spline.get());
+  }
+  const Vector period = pointAt(*curve, last) - pointAt(*curve, first);
+  const SplineRef head = translatedCopy(trimmedCopy(curve, first, t), period);
+  return compactSpline(kernelCurve({trimmedCopy(curve, t, last), head}).get());
+}
+
+SplineRef bezierCurve(std::initializer_list<Point> points) {
+  const int degree = int(points.size()) - 1;
+  const SplineRef curve = new nqCompactSpline(1, degree, kOpen, 3, false);
+  std::fill_n(curve->knots + 1, degree + 1, 1.0);
+  double* cv = curve->cvs;
+  for (const Point& point : points) cv = std::copy_n(coordinates(point), 3, cv);
+  curve->modified();
+  return curve;
+}
+
+SplineRef lineCurve(const Point& from, const Point& to) {
+  return compactSpline(
+      krNQ::OwnedSpline(nq_bs_line_2pt(coordinates(from), coordinates(to), 3)).get());
+}
+
+SplineRef paramLine(const Point2& from, const Point2& to) {
+  return compactSpline(
+      krNQ::OwnedSpline(nq_bs_line_2pt(coordinates(from), coordinates(to), 2)).get());
+}
+
+SplineRef isoCurve(const SurfaceRef& surface, int constant, double value) {
+  return compactSpline(
+      krNQ::OwnedSpline(nq_bs_srf_u_v(constant, value, kernelSurface(surface), nullptr)).get());
 }
 
 SplineRef imageOnSurface(const SplineRef& paramCurve, const SurfaceRef& surface, double tolerance) {
@@ -92,10 +174,7 @@ SplineRef imageOnSurface(const SplineRef& paramCurve, const SurfaceRef& surface,
 double paramAtPoint(const nqCompactSpline& paramCurve, const nqCompactSurface& surface,
                     const Point& point) {
   const auto gapAt = [&](double t) {
-    const Point uv = pointAt(paramCurve, t);
-    Point image;
-    krNQ::evaluate(surface, uv.x, uv.y, image);
-    return distance2(image, point);
+    return distance2(pointAt(surface, uvAt(paramCurve, t)), point);
   };
   const auto search = [&](double low, double high) {
     constexpr double kGolden = 0.6180339887498949;

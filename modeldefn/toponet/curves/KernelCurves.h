@@ -9,6 +9,8 @@
 // new; null, or a curve without spans, gives null.
 namespace krModeling::CNetTopo {
 
+enum CurveForm : int { kOpen, kClosed, kPeriodic };
+
 inline double* coordinates(krLinear::Point& p) { return &p.x; }
 inline const double* coordinates(const krLinear::Point& p) { return &p.x; }
 inline const double* coordinates(const krLinear::Point2& p) { return &p.x; }
@@ -27,9 +29,26 @@ SurfaceRef compactSurface(const nq_surface* surface);
 krLinear::Range1d domainOf(const krNQ::nqCompactSpline& curve);
 krLinear::Range2d domainOf(const krNQ::nqCompactSurface& surface);
 krLinear::Point pointAt(const krNQ::nqCompactSpline& curve, double t);
+krLinear::Point pointAt(const krNQ::nqCompactSurface& surface, const krLinear::Point2& uv);
+krLinear::Point2 uvAt(const krNQ::nqCompactSpline& paramCurve, double t);
+krLinear::Vector derivativeAt(const krNQ::nqCompactSpline& curve, double t);
 SplineRef trimmedCopy(const SplineRef& curve, double from,
                       double to);  // whole when nothing remains
 SplineRef reversedCopy(const SplineRef& curve);
+SplineRef transformedCopy(const SplineRef& curve, const krLinear::AffineMatrix& matrix);
+SplineRef translatedCopy(const SplineRef& curve, const krLinear::Vector& by);  // also in (u, v)
+// With its first and last control point at these points, which should be near or the curve a line.
+SplineRef withEndsAt(const SplineRef& curve, const krLinear::Point& start,
+                     const krLinear::Point& end);
+// A closed curve once round from t on; the curve itself when t is at an end. A periodic one stays
+// periodic. A parameter curve around a closed surface goes on into the next period.
+SplineRef startedAt(const SplineRef& curve, double t);
+
+SplineRef bezierCurve(std::initializer_list<krLinear::Point> points);         // over [0, 1]
+SplineRef lineCurve(const krLinear::Point& from, const krLinear::Point& to);  // over its length
+SplineRef paramLine(const krLinear::Point2& from, const krLinear::Point2& to);
+// Where u (constant 0) or v (1) has the value.
+SplineRef isoCurve(const SurfaceRef& surface, int constant, double value);
 
 // The curve in space that follows a parameter curve within the tolerance.
 SplineRef imageOnSurface(const SplineRef& paramCurve, const SurfaceRef& surface, double tolerance);

@@ -12,18 +12,6 @@ bool isInside(double t, const Range1d& range) {
   return range.min + NQ_tol_knot < t && t < range.max - NQ_tol_knot;
 }
 
-// One round from t on. A parameter curve around a closed surface goes on into the next period.
-SplineRef startedAt(const SplineRef& curve, double t) {
-  const Range1d domain = domainOf(*curve);
-  if (!isInside(t, domain)) return curve;
-  const SplineRef head = trimmedCopy(curve, domain.min, t);
-  const krLinear::Vector period = pointAt(*curve, domain.max) - pointAt(*curve, domain.min);
-  for (int i = 0; i < head->getNumCVs(); ++i)
-    for (int k = 0; k < std::min(head->dim, 3); ++k) head->cvs[i * head->cvSize + k] += period[k];
-  head->modified();
-  return compactSpline(kernelCurve({trimmedCopy(curve, t, domain.max), head}).get());
-}
-
 // The curve of a closed edge, beginning at its vertex.
 SplineRef closedCurveOf(Edge edge) {
   const SplineRef curve = edge.curve();

@@ -17,12 +17,6 @@ bool fail(Topology& topology, Face face) {
   return false;
 }
 
-// The rim counter-clockwise, from v = vmin on.
-ParamCurves rimOf(const nqCompactSurface& s) {
-  return {isoLineAtVMin(s), isoLineAtUMax(s), reversedCopy(isoLineAtVMax(s)),
-          reversedCopy(isoLineAtUMin(s))};
-}
-
 // Of a ruled surface: up along its first curve, down along its second.
 ParamCurves ruledSidesOf(const nqCompactSurface& s) {
   return {isoLineAtUMin(s), reversedCopy(isoLineAtUMax(s))};

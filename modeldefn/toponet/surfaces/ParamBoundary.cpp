@@ -1,15 +1,20 @@
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
 
+#include "krLinear/operations.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 
 namespace krModeling::CNetTopo {
+
+using krLinear::Point2, krLinear::Vector2;
+
 namespace {
 
 SplineRef isoLine(const krNQ::nqCompactSurface& surface, int constant, bool atMax) {
   krLinear::Range2d ends = domainOf(surface);
   ends.min[constant] = ends.max[constant] = atMax ? ends.max[constant] : ends.min[constant];
-  return compactSpline(
-      krNQ::OwnedSpline(nq_bs_line_2pt(coordinates(ends.min), coordinates(ends.max), 2)).get());
+  const SplineRef line = paramLine(ends.min, ends.max);
+  if (line) krNQ::reparameterise(*line, ends.min[!constant], ends.max[!constant]);
+  return line;
 }
 
 }  // namespace
@@ -22,6 +27,11 @@ SplineRef isoLineAtVMin(const krNQ::nqCompactSurface& surface) {
   return isoLine(surface, 1, false);
 }
 SplineRef isoLineAtVMax(const krNQ::nqCompactSurface& surface) { return isoLine(surface, 1, true); }
+
+ParamCurves rimOf(const krNQ::nqCompactSurface& surface) {
+  return {isoLineAtVMin(surface), isoLineAtUMax(surface), reversedCopy(isoLineAtVMax(surface)),
+          reversedCopy(isoLineAtUMin(surface))};
+}
 
 ParamCurves collectParamCurves(Loop loop) {
   ParamCurves curves;
@@ -43,6 +53,51 @@ bool signedParamArea(const ParamCurves& curves, double& area) {
 bool computeFaceReversed(const ParamCurves& curves) {
   double area;
   return signedParamArea(curves, area) && !(area > 0);
+}
+
+Vector2 seamJumpAfter(Coedge coedge) {
+  constexpr double kWhole = 0.99;     // of the domain; rounding and fitting take less
+  constexpr double kPoleSize = 1e-3;  // the usual tolerance of modelling
+  const SurfaceRef surface = faceOf(coedge) ? faceOf(coedge).surface() : nullptr;
+  if (!surface) return {};
+  const SplineRef before = coedge.paramCurve(), after = coedge.nextLoopCoedge().paramCurve();
+  if (!before || !after) return {};
+  const Point2 from = uvAt(*before, domainOf(*before).max), to = uvAt(*after, domainOf(*after).min);
+  const Point2 period = domainOf(*surface).size();
+  Vector2 jump;
+  for (int dir : {0, 1})
+    if (std::abs(to[dir] - from[dir]) > kWhole * period[dir])
+      jump[dir] = std::copysign(period[dir], to[dir] - from[dir]);
+  if (jump == Vector2::zero) return {};
+  const double across = distance(pointAt(*surface, from), pointAt(*surface, combine(from, to)));
+  return across < kPoleSize ? Vector2::zero : jump;
+}
+
+Coedge findSeamJump(Loop loop) {
+  for (LoopCoedgeIterator it(loop); it.valid(); it.next())
+    if (seamJumpAfter(it.coedge()) != Vector2::zero) return it.coedge();
+  return {};
+}
+
+ParamCurves unrolledParamCurves(Loop loop) {
+  ParamCurves curves = collectParamCurves(loop);
+  kr::vector<Vector2> shifts;
+  Vector2 shift, least;
+  for (Coedge coedge : coedgesOf(loop)) {
+    shifts.append(shift);
+    least.set(std::min(least.x, shift.x), std::min(least.y, shift.y));
+    shift -= seamJumpAfter(coedge);
+  }
+  for (int i = 0; i < curves.size(); ++i)
+    if (const Vector2 by = shifts[i] - least; by != Vector2::zero)
+      curves[i] = translatedCopy(curves[i], {by.x, by.y, 0});
+  return curves;
+}
+
+bool leadsAroundSurface(Loop loop) {
+  Vector2 sum;
+  for (Coedge coedge : coedgesOf(loop)) sum += seamJumpAfter(coedge);
+  return sum != Vector2::zero;
 }
 
 Loop largestParamLoop(Face face) {

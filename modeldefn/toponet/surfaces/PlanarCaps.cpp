@@ -7,6 +7,7 @@
 #include "modeldefn/toponet/curves/CoedgeChain.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
 #include "modeldefn/toponet/surfaces/PullBack.h"
 #include "nq/nq_surface.h"
@@ -133,6 +134,13 @@ void makePolygonFace(Topology& topology, const Normal& normal, Face face) {
   for (const Point& point : points) reach = std::max(reach, distance(point, points[0]));
   setPlanarCapSurface(topology, face, ParamPlane(points[0], u, cross(normal, u), false),
                       kMargin * reach);
+}
+
+void setCapSurface(const Tolerances& tolerances, Topology& topology, Face face) {
+  if (Plane plane; isFaceBoundaryPlanar(tolerances, face, plane))
+    makePolygonFace(topology, plane.normal, face);
+  else
+    setBoundarySurface(topology, face);
 }
 
 void makePolygonFace(Topology& topology, Face face, const Point& centre, const Normal& normal,

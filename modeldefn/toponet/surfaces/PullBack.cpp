@@ -129,29 +129,17 @@ bool ParamCurvePullback::compute(Face face) {
   return true;
 }
 
-// Whether it jumps across the domain somewhere.
-bool leadsAroundSurface(Loop loop) {
-  const ParamCurves curves = collectParamCurves(loop);
-  for (int i = 0; i < curves.size(); ++i) {
-    const SplineRef &curve = curves[i], &next = curves[(i + 1) % curves.size()];
-    if (!curve || !next) return false;
-    const krLinear::Vector gap =
-        pointAt(*next, domainOf(*next).min) - pointAt(*curve, domainOf(*curve).max);
-    const Point2 size = domainOf(*loop.face().surface()).size();
-    if (std::abs(gap.x) > size.x / 2 || std::abs(gap.y) > size.y / 2) return true;
-  }
-  return false;
-}
-
 // A loop around a closed surface has an area only together with the one at the other end.
 void orientBy(Topology& topology, Loop loop) {
   if (!loop) return;
-  ParamCurves curves = collectParamCurves(loop);
+  ParamCurves curves = unrolledParamCurves(loop);
   if (leadsAroundSurface(loop))
     for (Loop other : loopsOf(loop.face()))
-      if (other != loop && leadsAroundSurface(other)) curves.append(collectParamCurves(other));
+      if (other != loop && leadsAroundSurface(other)) curves.append(unrolledParamCurves(other));
   topology.setFaceOrientation(loop.face(), computeFaceReversed(curves));
 }
+
+}  // namespace
 
 SurfaceRef transformedSurface(Face face, const AffineMatrix& matrix) {
   if (!face || !face.surface()) return {};
@@ -159,8 +147,6 @@ SurfaceRef transformedSurface(Face face, const AffineMatrix& matrix) {
   krNQ::transform(*copy, matrix);
   return copy;
 }
-
-}  // namespace
 
 bool setSurfaceAndPullBack(Topology& topology, const Tolerances& tolerances, Face face,
                            SurfaceRef surface, ModType type) {

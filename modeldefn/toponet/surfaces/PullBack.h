@@ -9,6 +9,8 @@
 // changes nothing. The coedges of edges without a curve keep their parameter curves.
 namespace krModeling::CNetTopo {
 
+SurfaceRef transformedSurface(Face face, const krLinear::AffineMatrix& matrix);  // a copy, or null
+
 // Leaves the orientation alone.
 bool setSurfaceAndPullBack(Topology& topology, const Tolerances& tolerances, Face face,
                            SurfaceRef surface, ModType type);

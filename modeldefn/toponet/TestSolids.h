@@ -1,0 +1,54 @@
+#pragma once
+
+#include "modeldefn/toponet/TestNetworks.h"
+#include "modeldefn/toponet/build/Expansion.h"
+#include "modeldefn/toponet/repair/Orientation.h"
+#include "modeldefn/toponet/surfaces/PlanarCaps.h"
+
+// For tests of modelling operations.
+namespace krModeling::CNetTopo::test {
+
+inline kr::set<Entity> allFaces(const Topology& t) {
+  kr::set<Entity> faces;
+  for (Face face = t.firstFace(); face; face = t.next(face)) faces.insert(face);
+  return faces;
+}
+
+// At z = 0, facing up. The holes are given clockwise.
+inline Face addPlate(Topology& t, const std::vector<Point>& corners,
+                     const std::vector<std::vector<Point>>& holes = {}) {
+  const Face face = addPolygon(t, corners);
+  for (const std::vector<Point>& hole : holes) addLoop(t, face, addVertices(t, hole));
+  makePolygonFace(t, krLinear::Normal::zAxis, face);
+  return face;
+}
+
+// 4 by 4, with a hole of 2 by 2 in the middle.
+inline Face addFrame(Topology& t) {
+  return addPlate(t, {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}},
+                  {{{1, 1, 0}, {1, 3, 0}, {3, 3, 0}, {3, 1, 0}}});
+}
+
+inline Edge addCurve(Topology& t, const SplineRef& curve, bool reversed = false) {
+  Point start, end;
+  krNQ::evaluateEndPoints(*curve, reversed ? end : start, reversed ? start : end);
+  const Vertex first = t.allocVertex(start);
+  const Edge edge = t.allocEdge(first, t.allocVertex(end));
+  setCurveWithEndPoints(t, edge, curve, reversed);
+  return edge;
+}
+
+inline Vertex vertexAt(const Topology& t, const Point& point) {
+  Vertex vertex = t.firstVertex();
+  while (vertex && !tolerances().isG0(vertex.position(), point)) vertex = t.next(vertex);
+  return vertex;
+}
+
+// Once its faces are turned outwards.
+inline AssertionResult enclosesSolid(Topology& t, double area, double volume) {
+  orientOutwards(t);
+  const AssertionResult fits = fitsTogether(t, 2 * tolerances().g0Tol());
+  return fits ? isSolid(t, area, volume) : fits;
+}
+
+}  // namespace krModeling::CNetTopo::test

@@ -1,0 +1,255 @@
+#include "modeldefn/toponet/TestSolids.h"
+#include "modeldefn/toponet/build/Extrude.h"
+#include "modeldefn/toponet/build/OffsetEdge.h"
+#include "modeldefn/toponet/build/OffsetFace.h"
+#include "modeldefn/toponet/build/Revolve.h"
+#include "modeldefn/toponet/build/Transform.h"
+#include "modeldefn/toponet/primitives/CurvedShapes.h"
+#include "modeldefn/toponet/primitives/OpenShapes.h"
+#include "modeldefn/toponet/repair/FaceEdits.h"
+
+namespace krModeling::CNetTopo::test {
+namespace {
+
+using krLinear::AffineMatrix, krLinear::Line, krLinear::Normal;
+
+const Line kZAxis(Point::origin, Normal::zAxis);
+
+TEST(Copy, TakesGeometryAlongAndKeepsCurvesShared) {
+  const auto t = built(NSquares(tolerances(), 2));
+  const Edge rail = t->next(t->firstEdge());
+  const Vertex bare = t->allocVertex();
+  kr::set<Entity> entities = allFaces(*t);
+  entities.insert(t->allocEdge(bare, t->firstVertex()));
+  reverseFace(*t, t->firstFace());
+
+  const auto copies =
+      copyEntitiesWithGeometry(*t, entities, AffineMatrix().scale(2), 2, tolerances());
+  EXPECT_EQ(countsOf(*t), (std::array{14, 16, 4}));
+  EXPECT_TRUE(fitsTogether(*t));
+  EXPECT_TRUE(hasArea(*t, 2 + 8));
+  EXPECT_TRUE(copies->getCopy(t->firstFace()).reversed());
+  EXPECT_FALSE(copies->getCopy(bare).positionValid());
+  const Edge onward = commonEdge(rail.v2(), vertexAt(*t, {1, 2, 1}));
+  EXPECT_EQ(copies->getCopy(rail).curve(), copies->getCopy(onward).curve());
+
+  const auto structure = copyEntities(*t, kr::set<Entity>{t->firstFace()});
+  EXPECT_EQ(structure->getCopy(rail.v2()).position(), rail.v2().position());
+  EXPECT_FALSE(structure->getCopy(rail).curve());
+  EXPECT_TRUE(isSound(*t));
+}
+
+TEST(Extrude, FacesBecomeSolidsAndUndoTakesThemBack) {
+  Topology frame;
+  addFrame(frame);
+  const std::string before = describe(frame);
+  const kr::Reference<State> flat = frame.createState();
+  const Modification heard(&frame);
+  Expansion plate(allFaces(frame));
+  const auto extrusion = extrude(frame, plate, {0, 0, 3}, tolerances());
+  ASSERT_EQ(heard.getAnnotations().size(), 1);
+  EXPECT_EQ(heard.getAnnotations()[0].get(), extrusion.get());
+  EXPECT_TRUE(enclosesSolid(frame, 24 + 3 * 24, 36));
+  frame.setState(flat);
+  EXPECT_EQ(describe(frame), before);
+
+  const auto disc = built(Circle(tolerances(), Vector::zAxis, Point::origin));
+  Expansion round(allFaces(*disc));
+  extrude(*disc, round, {0, 0, -2}, tolerances());
+  EXPECT_TRUE(enclosesSolid(*disc, 2.5 * kPi, kPi / 2));
+
+  Topology dot;
+  Expansion lone(kr::set<Entity>{dot.allocVertex({1, 2, 3})});
+  extrude(dot, lone, {0, 0, 1}, tolerances());
+  EXPECT_EQ(dot.firstEdge().evaluate(1), Point(1, 2, 4));
+}
+
+TEST(Extrude, TheEditorFollowsANewVectorFarFromTheOrigin) {
+  Topology t;
+  const Point far(10000.1, -20000.7, 3000.3);
+  const Edge edge =
+      addCurve(t, bezierCurve({far, far + Vector(1, 1, 0), far + Vector(2, 0, 0)}), true);
+  Expansion expansion(kr::set<Entity>{edge});
+  const Vector first(0.1, 0.2, 0.7), second(0, 0.3, 2);
+  extrude(t, expansion, first, tolerances());
+
+  EdgeExtrusionEditor editor(tolerances(), t);
+  EXPECT_FALSE(editor.isValid() || editor.checkW1(first));
+  editor.update(first);
+  reverseFace(t, t.firstFace());  // which side is which doesn't depend on the loop's direction
+  editor.initialize(edge, t.firstFace());
+  const auto checks = [&](const Vector& d) {
+    return editor.checkV1(d) + editor.checkV2(d) + editor.checkW1(d) + editor.checkW2(d) +
+           editor.checkE(d);
+  };
+  EXPECT_TRUE(editor.isValid());
+  EXPECT_EQ(checks(first), 5);
+  EXPECT_EQ(checks(second), 0);
+  EXPECT_FALSE(editor.checkW1(first * 1.000001));
+  editor.update(second);
+  EXPECT_EQ(checks(second), 5);
+  EXPECT_TRUE(fitsTogether(t));
+  editor.updateInputEdge(-first);
+  EXPECT_TRUE(editor.checkE(first) && editor.checkV1(first));
+}
+
+TEST(Revolve, ProfilesBecomeSolids) {
+  const double root2 = std::sqrt(2.0);
+  const std::vector<Point> square{{1, 0, 0}, {2, 0, 0}, {2, 0, 1}, {1, 0, 1}};
+  const std::vector<Point> triangle{{0, 0, 0}, {1, 0, 0}, {0, 0, 1}};
+  const std::vector<Point> large{{100, 0, 0}, {200, 0, 0}, {200, 0, 100}, {100, 0, 100}};
+  const struct {
+    const char* name;
+    std::vector<Point> profile;
+    double angle, area, volume;
+  } cases[] = {
+      {"quarter ring", square, kPi / 2, 3 * kPi + 2, 0.75 * kPi},
+      {"half ring backwards", square, -kPi, 6 * kPi + 2, 1.5 * kPi},
+      {"ring", square, 2 * kPi, 12 * kPi, 3 * kPi},
+      {"more than a turn backwards", square, -7, 12 * kPi, 3 * kPi},
+      {"large ring", large, 2 * kPi, 12e4 * kPi, 3e6 * kPi},
+      {"cone", triangle, 2 * kPi, (1 + root2) * kPi, kPi / 3},
+      {"half cone", triangle, kPi, (1 + root2) * kPi / 2 + 1, kPi / 6},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Topology t;
+    const Face face = addPolygon(t, c.profile);
+    const bool closed = std::abs(c.angle) >= 2 * kPi;
+    if (!closed) makePolygonFace(t, Normal::yAxis, face);
+    Expansion expansion(allFaces(t));
+    EXPECT_EQ(revolve(t, expansion, kZAxis, c.angle, tolerances())->closed, closed);
+    RevolvedEdgeEditor editor(tolerances(), t);
+    for (Face wall = t.firstFace(); !editor.getTopArc(); wall = t.next(wall))
+      if (wall != face) editor.initialize(t.firstEdge(), wall);
+    EXPECT_TRUE(editor.checkTA(kZAxis, editor.clamp(c.angle)));
+    EXPECT_TRUE(editor.checkBA(kZAxis, editor.clamp(c.angle)));
+    if (closed) t.deleteFace(face);
+    EXPECT_TRUE(enclosesSolid(t, c.area, c.volume));
+  }
+}
+
+TEST(Revolve, TheEditorMovesEitherEdge) {
+  Topology t;
+  const Edge edge = addCurve(t, bezierCurve({{1, 0, 0}, {2, 0, 1}, {1, 0, 2}}));
+  const Vertex lone = t.allocVertex({3, 0, 0});
+  Expansion expansion(kr::set<Entity>{edge, lone});
+  revolve(t, expansion, kZAxis, -1, tolerances());
+  EXPECT_TRUE(lone.firstEdge().curve());
+  RevolvedEdgeEditor editor(tolerances(), t);
+  editor.update(kZAxis, 1);
+  editor.initialize(edge, t.firstFace());
+  const auto checks = [&](double a) {
+    return editor.checkV1(kZAxis, a) + editor.checkV2(kZAxis, a) + editor.checkE(kZAxis, a) +
+           editor.checkTA(kZAxis, a) + editor.checkBA(kZAxis, a);
+  };
+  EXPECT_EQ(checks(-1), 5);
+  EXPECT_EQ(checks(2), 0);
+  const Point end = editor.getRevolvedEdge().v1().position();
+  editor.updateReversed(kZAxis, 2);
+  EXPECT_EQ(checks(2), 5);
+  EXPECT_EQ(editor.getRevolvedEdge().v1().position(), end);
+  EXPECT_TRUE(fitsTogether(t, 1e-3));
+}
+
+TEST(OffsetEdge, KeepsItsDistanceOnTheSideOfTheCurve) {
+  const struct {
+    const char* name;
+    SplineRef curve;
+    bool reversed;
+  } cases[] = {
+      {"line", lineCurve({0, 0, 0}, {10, 0, 0}), false},
+      {"parabola", bezierCurve({{0, 0, 0}, {5, 0, 0}, {5, 5, 0}}), true},
+      {"large parabola", bezierCurve({{0, 0, 0}, {500, 0, 0}, {500, 500, 0}}), false},
+      {"arc", circle({0, 3, 0}, 3, 4), false},
+      {"periodic", circleCurve(Point::origin, Vector::zAxis, 3), false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Topology t;
+    const Edge edge = addCurve(t, c.curve, c.reversed);
+    OffsetEdge offset(t, tolerances());
+    offset(edge, 1, Normal::zAxis);
+    OffsetEdgeEditor editor(t, tolerances());
+    OffsetEdgeEditor(editor).init(edge, offset.getFace());
+    ASSERT_EQ(editor.getOffset(), offset.getOffsetEdge());
+    editor.offset(2, Normal::zAxis);
+    EXPECT_TRUE(fitsTogether(t));
+    for (double share : {0.0, 0.13, 0.5, 0.77, 1.0}) {
+      const double at = std::lerp(edge.t0(), edge.t1(), share);
+      const Normal right(cross(derivativeAt(*c.curve, at), Vector::zAxis));
+      EXPECT_LT(distance(editor.getOffset().evaluate(at), edge.evaluate(at) + right * 2), 1e-3);
+    }
+  }
+}
+
+TEST(OffsetEdge, RefusesWhatHasNoOffset) {
+  Topology t;
+  const Edge upright = addCurve(t, lineCurve({0, 0, 0}, {0, 0, 1}));
+  const Edge bare = t.allocEdge(upright.v1(), upright.v2());
+  const std::string before = describe(t);
+  OffsetEdge offset(t, tolerances());
+  for (Edge edge : {upright, bare, Edge()}) offset(edge, 1, Normal::zAxis);
+  OffsetFace(t, tolerances())(Face(), 1);
+  EXPECT_EQ(describe(t), before);
+  EXPECT_FALSE(offset.getFace());
+}
+
+TEST(OffsetFace, PushesAlongTheFacesOwnNormal) {
+  Topology t;
+  const Face frame = addFrame(t);
+  reverseFace(t, frame);
+  OffsetFace offset(t, tolerances());
+  offset(frame, 5);
+  ASSERT_EQ(offset.numWalls(), 8);
+  EXPECT_TRUE(vertexAt(t, {1, 3, -5}));
+
+  OffsetFaceEditor editor(t, tolerances());
+  kr::vector<Face> walls;
+  for (int i : {0, 2, 4, 6, 7, 5, 3, 1}) walls.append(offset.getWall(i));
+  editor.init(frame, walls, offset.getOffset());
+  editor.offset(2);
+  EXPECT_TRUE(enclosesSolid(t, 24 + 2 * 24, 24));
+
+  offset(addPlate(t, {{9, 0, 0}, {10, 0, 0}, {9, 1, 0}}), 1);  // the first stays as it is
+  EXPECT_TRUE(vertexAt(t, {1, 3, -2}));
+}
+
+TEST(OffsetFace, ACurvedFaceBecomesAShell) {
+  Topology t;
+  Expansion arc(kr::set<Entity>{addCurve(t, circle(Point::origin, 2, kPi / 2))});
+  extrude(t, arc, {0, 0, 1}, tolerances());
+  OffsetFace(t, tolerances())(t.firstFace(), 1);
+  EXPECT_TRUE(enclosesSolid(t, 2.5 * kPi + 2.5 * kPi + 2, 1.25 * kPi));
+}
+
+TEST(Transform, SmallStepsLeaveNoVertexBehind) {
+  const auto t = built(ClosedCone(tolerances(), true, Vector::zAxis, Point::origin));
+  const Vertex lone = t->allocVertex({5, 5, 5});
+  for (int step = 0; step < 10; ++step)
+    transform(tolerances(), *t, AffineMatrix().translate(0.0004, 0, 0), 1);
+  EXPECT_NEAR(t->firstVertex().position().x, 0.004, 1e-12);
+  EXPECT_TRUE(fitsTogether(*t));
+  EXPECT_EQ(lone.position(), Point(5, 5, 5));
+
+  const Modification heard(t.get());
+  transformEntity(tolerances(), *t, t->firstEdge(), AffineMatrix::Identity, 1);
+  EXPECT_EQ(heard.find(t->firstVertex()), kModConsistent);
+  EXPECT_EQ(heard.find(t->firstEdge()), kModMoved);
+  EXPECT_EQ(heard.getAnnotations()[0]->name(), "transform");
+}
+
+TEST(Transform, MirrorsOntoPartners) {
+  Topology t;
+  const Edge source = addCurve(t, bezierCurve({{1, 0, 0}, {3, 1, 0}, {2, 2, 0}}));
+  const Edge target = t.allocEdge(t.allocVertex(), t.allocVertex());
+  const krLinear::Plane plane({0.5, 0, 0}, Normal::xAxis);
+  makeSymmetric(t, source.v1(), target.v2(), plane);
+  makeSymmetric(t, source.v2(), target.v1(), plane);
+  makeSymmetric(t, source, target, plane, true);
+  EXPECT_EQ(target.evaluate(0.5), Point(-1.25, 1, 0));
+  EXPECT_TRUE(fitsTogether(t));
+}
+
+}  // namespace
+}  // namespace krModeling::CNetTopo::test

@@ -1,0 +1,83 @@
+#include "modeldefn/toponet/build/OffsetFace.h"
+
+#include "modeldefn/toponet/build/OffsetCurve.h"
+#include "modeldefn/toponet/curves/EdgeCurves.h"
+#include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
+#include "modeldefn/toponet/surfaces/PlanarCaps.h"
+
+namespace krModeling::CNetTopo {
+
+using krLinear::Point;
+
+void OffsetFaceEditor::init(Face face, kr::Reference<OffsetAnnotation> annotation) {
+  const auto* extension = findSubAnnotation<ExtendAnnotation>(annotation.get());
+  auto* copies = findSubAnnotation<CopyAnnotation>(extension);
+  const auto* joins = findSubAnnotation<JoinAnnotation>(extension);
+  if (!copies || !joins) return init(face, {}, {});
+  kr::vector<Face> walls;
+  for (const auto& [edge, wall] : joins->faces) walls.append(wall);
+  init(face, walls, copies->getCopy(face));
+}
+
+void OffsetFaceEditor::init(Face face, const kr::vector<Face>& walls, Face offset) {
+  *m_state = {face, offset, walls, {}, {}};
+  for (Face wallFace : walls) {
+    const kr::vector<Coedge> coedges = coedgesOf(wallFace);
+    const auto shared =
+        std::ranges::find_if(coedges, [face](Coedge c) { return adjacent(face, c.edge()); });
+    if (shared == coedges.end()) continue;
+    Wall wall;
+    wall.find(shared->edge(), wallFace);
+    if (!wall.isValid()) continue;
+    m_state->vertexWalls[wall.input.v1()] = wall.atV1;
+    m_state->vertexWalls[wall.input.v2()] = wall.atV2;
+    m_state->edgeOffsets[wall.input] = wall.opposite;
+  }
+}
+
+void OffsetFaceEditor::offset(double distance) {
+  const Face input = m_state->input;
+  const krNQ::OwnedSurface surface = kernelSurface(input ? input.surface() : nullptr);
+  if (!surface) return;
+  const auto pushed = [&](const Point& point) -> std::optional<Point> {
+    krLinear::Point2 uv;
+    if (krNQ::closestPoint(surface.get(), point, uv) < 0) return {};
+    Point foot;
+    krLinear::Normal normal;
+    krNQ::evaluate(surface.get(), uv.x, uv.y, foot, normal);
+    return point + normal * (input.reversed() ? -distance : distance);
+  };
+
+  for (const auto& [vertex, side] : m_state->vertexWalls) {
+    if (const std::optional<Point> top = pushed(vertex.position()))
+      setPositionTolerance(m_tolerances, m_topology, side.oppositeEnd(vertex), *top);
+    setLineCurve(m_topology, side);
+  }
+  for (const auto& [edge, offsetEdge] : m_state->edgeOffsets) {
+    const SplineRef curve = edge.computeTrimmedCurve();
+    const auto offsetAt = [&](double t) { return pushed(pointAt(*curve, t)); };
+    setCurveProjectVertices(m_topology, offsetEdge,
+                            fitOffsetCurve(curve, offsetAt, false, m_tolerances.g0Tol()),
+                            edge.reversed());
+  }
+  for (Face wall : m_state->walls) setBoundarySurface(m_topology, wall);
+  setCapSurface(m_tolerances, m_topology, m_state->offset);
+}
+
+kr::Reference<OffsetAnnotation> OffsetFace::createTopology(Face face) {
+  Annotator annotator(m_editor.topo());
+  Expansion expansion(kr::set<Entity>{face});
+  extend(m_editor.topo(), expansion, krLinear::AffineMatrix::Identity, 0, false, false,
+         m_editor.tolerance());
+  const kr::Reference<OffsetAnnotation> annotation = new OffsetAnnotation;
+  annotator.add(annotation);
+  return annotation;
+}
+
+void OffsetFace::operator()(Face face, double distance) {
+  m_editor.init(face, face && face.surface() ? createTopology(face) : nullptr);
+  m_editor.offset(distance);
+}
+
+}  // namespace krModeling::CNetTopo

@@ -1,0 +1,156 @@
+#include "modeldefn/toponet/cut/BoundaryCrossings.h"
+
+#include <set>
+
+#include "krLinear/operations.h"
+#include "modeldefn/toponet/convert/ToKernel.h"
+#include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/curves/SplitEdge.h"
+#include "nq/Ring.h"
+
+namespace krModeling::CNetTopo {
+namespace {
+
+using Crossing = EdgeSplineIntersectionPoint;
+using krLinear::Point, krLinear::Range1d;
+
+constexpr double kSameParameter = 1e-5;  // more than the kernel's refined hits are off
+
+// So that splitting there leaves no sliver of a span.
+double snappedToKnot(const krNQ::nqCompactSpline& curve, double t) {
+  constexpr double kShare = 1e-6;  // of the domain
+  const double nearest =
+      *std::min_element(curve.knots, curve.knots + curve.n + 1,
+                        [t](double a, double b) { return std::abs(a - t) < std::abs(b - t); });
+  return std::abs(nearest - t) < kShare * domainOf(curve).size() ? nearest : t;
+}
+
+std::set<double> hitsOn(const SplineRef& edgeCurve, nq_curve* other) {
+  const krNQ::OwnedCurve curve = kernelCurve(edgeCurve);
+  const krNQ::Owned<nq_ccxh> hits(nq_bld_ccxh_eps(other, curve, kCrossingTolerance, 0));
+  std::set<double> parameters;
+  if (!curve || !hits) return parameters;
+  nq_x_crv_crv_eps(hits);
+  nq_clean_Hcc_eps1(hits);
+  nq_clean_Hcc_eps2(hits);
+  nq_improve_Hcc(hits);
+  for (const nq_ccx* hit : nqi::Ring(hits->first))
+    parameters.insert(snappedToKnot(*edgeCurve, hit->t2));
+  return parameters;
+}
+
+// A hit within the tolerance of an end is at that end, where the next edge is hit too.
+Crossing crossingAt(Coedge coedge, const krNQ::nqCompactSpline& curve, double t) {
+  const Edge edge = coedge.edge();
+  Range1d ends = domainOf(curve);
+  if (edge.periodic() && edge.t0() == edge.t1()) ends.set(edge.t0());
+  const auto isAt = [&](double end) {
+    return std::abs(t - end) < kSameParameter ||
+           distance(pointAt(curve, t), pointAt(curve, end)) < kCrossingTolerance;
+  };
+  Crossing::Kind kind = Crossing::Interior;
+  if (const bool atMin = isAt(ends.min); atMin || isAt(ends.max)) {
+    kind = atMin != edge.reversed() ? Crossing::Start : Crossing::End;
+    t = atMin ? ends.min : ends.max;
+  }
+  return {coedge.loop(), coedge, t, 0, kind, pointAt(curve, t)};
+}
+
+bool isClosed(const krNQ::nqCompactSpline& curve) {
+  Point start, end;
+  krNQ::evaluateEndPoints(curve, start, end);
+  return distance(start, end) <= NQ_tol_dist;
+}
+
+// A crossing's place on both curves.
+struct Stop {
+  int crossing;
+  double t, uvT;
+};
+
+// A closed curve that begins at a crossing ends there too.
+std::vector<Stop> stopsOf(const Crossings& crossings, const CurveOnSurface& whole,
+                          const krNQ::nqCompactSurface& surface) {
+  const Range1d domain = domainOf(*whole.curve), uvDomain = domainOf(*whole.uv);
+  const bool closed = isClosed(*whole.curve);
+  std::vector<Stop> stops;
+  for (int i = 0; i < crossings.size(); ++i) {
+    const Point& point = crossings[i].point;
+    if (closed && distance(point, pointAt(*whole.curve, domain.min)) < kCrossingTolerance) {
+      stops.push_back({i, domain.min, uvDomain.min});
+      stops.push_back({i, domain.max, uvDomain.max});
+    } else {
+      stops.push_back({i, crossings[i].splineParam, paramAtPoint(*whole.uv, surface, point)});
+    }
+  }
+  std::ranges::sort(stops, {}, &Stop::t);
+  return stops;
+}
+
+SplineRef acrossEnds(const SplineRef& closedCurve, double from, double to) {
+  return trimmedCopy(startedAt(closedCurve, from), from, to + domainOf(*closedCurve).size());
+}
+
+}  // namespace
+
+void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points) {
+  const krNQ::OwnedCurve curve(spline ? nq_crv_bs(nq_bs_copy(spline)) : nullptr);
+  for (Coedge coedge : coedgesOf(curve ? face : Face())) {
+    const SplineRef edgeCurve = coedge.edge().computeTrimmedCurve();
+    for (double t : hitsOn(edgeCurve, curve)) {
+      points.append(crossingAt(coedge, *edgeCurve, t));
+      krNQ::closestPoint(spline, points.back().point, points.back().splineParam);
+    }
+  }
+  std::ranges::stable_sort(points, {}, &Crossing::splineParam);
+  for (int i = points.size() - 1; i > 0; --i)
+    if (points[i].splineParam - points[i - 1].splineParam < kSameParameter)
+      points.erase(points.begin() + i);
+}
+
+kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings) {
+  kr::vector<Vertex> vertices(crossings.size());
+  kr::map<Edge, kr::vector<Edge>> pieces;
+  for (int i = 0; i < crossings.size(); ++i) {  // before splitting changes the edges' ends
+    const Edge edge = crossings[i].coedge.edge();
+    if (!crossings[i].isInterior()) vertices[i] = crossings[i].isStart() ? edge.v1() : edge.v2();
+    pieces[edge] = {edge};
+  }
+  for (int i = 0; i < crossings.size(); ++i) {
+    kr::vector<Edge>& candidates = pieces[crossings[i].coedge.edge()];
+    for (int k = 0; k < candidates.size() && !vertices[i]; ++k) {
+      Edge newEdge;
+      vertices[i] = splitEdge(topology, candidates[k], newEdge, crossings[i].point);
+      if (newEdge) candidates.append(newEdge);
+    }
+  }
+  return vertices;
+}
+
+std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnSurface& whole,
+                                      const krNQ::nqCompactSurface& surface) {
+  const std::vector<Stop> stops = stopsOf(crossings, whole, surface);
+  std::vector<CurvePiece> pieces;
+  for (size_t i = 1; i < stops.size(); ++i) {
+    const Stop &a = stops[i - 1], &b = stops[i];
+    if (b.t - a.t >= kSameParameter && b.uvT - a.uvT > NQ_tol_knot)
+      pieces.push_back({{trimmedCopy(whole.curve, a.t, b.t), trimmedCopy(whole.uv, a.uvT, b.uvT)},
+                        a.crossing,
+                        b.crossing});
+  }
+  if (stops.size() > 1 && stops.front().t > domainOf(*whole.curve).min && isClosed(*whole.uv)) {
+    const Stop &a = stops.back(), &b = stops.front();
+    pieces.push_back({{acrossEnds(whole.curve, a.t, b.t), acrossEnds(whole.uv, a.uvT, b.uvT)},
+                      a.crossing,
+                      b.crossing});
+  }
+  return pieces;
+}
+
+bool runsInside(Face face, const CurveOnSurface& piece) {
+  if (!piece.curve || !piece.uv) return false;
+  const krLinear::Point2 middle = uvAt(*piece.uv, domainOf(*piece.uv).mid());
+  return locate(face, middle, kCrossingTolerance) == Place::kInside;
+}
+
+}  // namespace krModeling::CNetTopo

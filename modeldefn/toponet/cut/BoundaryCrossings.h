@@ -1,0 +1,51 @@
+#pragma once
+
+#include "modeldefn/toponet/core/Topology.h"
+
+// Where a curve on a face meets the face's edges, and which of its pieces lie inside.
+namespace krModeling::CNetTopo {
+
+// Curves that come this near, in model units, meet.
+inline constexpr double kCrossingTolerance = 0.001;
+
+struct EdgeSplineIntersectionPoint {
+  enum Kind : int { Interior, Start, End };  // Start is the edge's v1, however its curve runs
+
+  bool isInterior() const { return kind == Interior; }
+  bool isStart() const { return kind == Start; }
+  bool isEnd() const { return kind == End; }
+
+  Loop loop;
+  Coedge coedge;
+  double edgeParam;  // at a vertex exactly the end of the edge's range
+  double splineParam;
+  Kind kind;
+  krLinear::Point point;  // on the edge
+};
+using Crossings = kr::vector<EdgeSplineIntersectionPoint>;
+
+// Adds to the points, then sorts all of them along the spline and keeps one for each place. Where
+// the spline runs along an edge, the ends of that stretch count.
+void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points);
+
+// A vertex for each crossing, for which edges are split. Null where that fails.
+kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings);
+
+// A curve in space and the same in the parameter plane of a face. Their parameters may differ.
+struct CurveOnSurface {
+  SplineRef curve, uv;
+};
+
+struct CurvePiece : CurveOnSurface {
+  int from, to;  // the crossings at its ends
+};
+
+// The pieces between neighbouring crossings. A closed curve also has one from the last round to the
+// first, unless that would pass a seam of the surface.
+std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnSurface& whole,
+                                      const krNQ::nqCompactSurface& surface);
+
+// For a curve that crosses no edge: whether its middle lies in the face and clear of its edges.
+bool runsInside(Face face, const CurveOnSurface& piece);
+
+}  // namespace krModeling::CNetTopo

@@ -1,0 +1,249 @@
+#include "modeldefn/toponet/TestSolids.h"
+#include "modeldefn/toponet/convert/FaceMeshes.h"
+#include "modeldefn/toponet/curves/SplitEdge.h"
+#include "modeldefn/toponet/cut/IntersectSurface.h"
+#include "modeldefn/toponet/cut/SplitFace.h"
+#include "modeldefn/toponet/primitives/CurvedShapes.h"
+#include "modeldefn/toponet/primitives/OpenShapes.h"
+#include "modeldefn/toponet/primitives/PolyhedralShapes.h"
+#include "modeldefn/toponet/repair/FaceEdits.h"
+
+namespace krModeling::CNetTopo::test {
+namespace {
+
+using krLinear::Normal, krLinear::Plane;
+
+// All but the cube about z.
+struct Solid {
+  kr::Reference<Topology> topology;
+  double area, volume;
+};
+Solid cube() { return {built(Cube(tolerances())), 6, 1}; }
+Solid band() { return {built(Cylinder(tolerances(), true)), 4 * kPi, kPi}; }
+Solid can() {
+  return {built(ClosedCylinder(tolerances(), true, {0, 0, 1}, {}, 1, 1)), 4 * kPi, kPi};
+}
+Solid ball() { return {built(Sphere(tolerances(), {0, 0, 1}, {}, true)), kPi, kPi / 6}; }
+Solid cone() {
+  return {built(ClosedCone(tolerances(), true, {0, 0, 1}, {})), (1 + sqrt(2)) * kPi, kPi / 3};
+}
+Solid ring() {
+  return {built(ClosedTorus(tolerances(), 1, 0.5, {0, 0, 1}, {})), 2 * kPi * kPi, kPi * kPi / 2};
+}
+
+AssertionResult isStillSolid(const Solid& solid) {
+  const AssertionResult fits = fitsTogether(*solid.topology, 1e-3);
+  return fits ? isSolid(*solid.topology, solid.area, solid.volume) : fits;
+}
+
+struct IsoSplit {
+  IsoSplit(Topology& t, Face face, int direction, double share) {
+    const krLinear::Range2d domain = domainOf(*face.surface());
+    const double parameter = std::lerp(domain.min[direction], domain.max[direction], share);
+    edge = SplitFace(tolerances(), t)(face, direction, parameter, newFace, first, second);
+  }
+  Edge edge;
+  Face newFace;
+  EdgeChain first, second;
+};
+
+TEST(SplitFace, IsoCutsKeepSolidsWhole) {
+  const struct {
+    const char* name;
+    Solid (*make)();
+    int direction;
+    std::array<int, 3> counts;
+  } cases[] = {
+      {"cube", cube, 0, {10, 15, 7}},           {"can along", can, 0, {4, 6, 4}},
+      {"can around", can, 1, {3, 5, 4}},        {"band along", band, 1, {4, 5, 3}},
+      {"cone to its apex", cone, 0, {3, 4, 3}}, {"cone around", cone, 1, {3, 4, 3}},
+      {"ball around", ball, 0, {3, 3, 2}},      {"ball from pole to pole", ball, 1, {2, 2, 2}},
+      {"ring across", ring, 0, {2, 4, 2}},      {"ring along", ring, 1, {2, 4, 2}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const Solid solid = c.make();
+    Topology& t = *solid.topology;
+    EXPECT_TRUE(IsoSplit(t, t.firstFace(), c.direction, 0.3).edge);
+    EXPECT_EQ(countsOf(t), c.counts);
+    EXPECT_TRUE(isStillSolid(solid));
+
+    int cuts = 0;  // the part beyond the first cut takes a second, the other doesn't
+    for (Face face = t.firstFace(); face && !cuts; face = t.next(face))
+      if (face.surface() == t.firstFace().surface())
+        cuts += bool(IsoSplit(t, face, c.direction, 0.8).edge);
+    EXPECT_EQ(t.numFaces(), c.counts[2] + 1);
+    EXPECT_TRUE(isStillSolid(solid));
+  }
+}
+
+TEST(SplitFace, ChainsLeadThroughTheSplitEdges) {
+  const auto strip = built(NSquares(tolerances(), 3));
+  const IsoSplit across(*strip, strip->firstFace(), 0, 0.5);
+  EXPECT_EQ(across.first.numEdges(), 4);
+  EXPECT_EQ(across.second.numVertices(), 5);
+
+  const auto disc = built(Circle(tolerances(), Vector::zAxis, Point::origin));
+  reverseFace(*disc, disc->firstFace());
+  const IsoSplit chord(*disc, disc->firstFace(), 0, 0.4);
+  EXPECT_TRUE(chord.first.isClosed() && chord.first.numEdges() == 3);
+  EXPECT_EQ(chord.second.numEdges(), 0);
+  EXPECT_TRUE(chord.newFace.reversed());
+  EXPECT_TRUE(hasArea(*disc, kPi / 4));
+}
+
+TEST(SplitFace, AClosedCutTakesTheWholeSecondLoop) {
+  const Solid solid = band();
+  Topology& t = *solid.topology;
+  const Face wall = t.firstFace();
+  Edge half;
+  splitEdge(t, t.next(t.firstEdge()), half, 0.5);
+  const IsoSplit around(t, wall, 0, 0.25);
+  ASSERT_TRUE(around.newFace);
+  EXPECT_FALSE(around.newFace.surface());
+  EXPECT_EQ(around.newFace.firstLoop().size(), 2);
+  t.setSurface(around.newFace, wall.surface());
+  EXPECT_TRUE(isStillSolid(solid));
+}
+
+TEST(SplitFace, CutsThatDontPartTheFaceChangeNothing) {
+  Topology t;
+  const Face frame = addFrame(t), bare = addSquare(t);
+  const std::string before = describe(t);
+  SplitFace split(tolerances(), t);
+  Face newFace;
+  EdgeChain first, second;
+  for (double u : {2.0 /* four crossings */, 0.0 /* along an edge */, -1.0 /* beside it */, 99.0})
+    EXPECT_FALSE(split(frame, 0, u, newFace, first, second)) << u;
+  EXPECT_FALSE(split(bare, 0, 0.5, newFace, first, second));
+  EXPECT_FALSE(split(frame, t.firstVertex(), t.firstVertex(), newFace));
+  EXPECT_FALSE(split(frame, t.firstVertex(), bare.firstLoop().firstCoedge().v1(), newFace));
+  EXPECT_EQ(describe(t), before);
+}
+
+TEST(SplitFace, BetweenVerticesEachHalfKeepsItsHoles) {
+  for (bool reversed : {false, true}) {
+    Topology t;
+    const Face plate =
+        addPlate(t, {{0, 0, 0}, {6, 0, 0}, {6, 6, 0}, {0, 6, 0}},
+                 {{{4, 1, 0}, {4, 2, 0}, {5, 1, 0}}, {{1, 4, 0}, {1, 5, 0}, {2, 5, 0}}});
+    if (reversed) reverseFace(t, plate);
+    Face newFace;
+    const Edge edge =
+        SplitFace(tolerances(), t)(plate, vertexAt(t, {6, 6, 0}), t.firstVertex(), newFace);
+    EXPECT_EQ(edge.evaluate(edge.t0()), Point(6, 6, 0));
+    EXPECT_EQ(newFace.reversed(), reversed);
+    EXPECT_EQ(loopsOf(newFace).size(), 2);
+    EXPECT_TRUE(fitsTogether(t));
+    EXPECT_TRUE(hasArea(t, 35));
+  }
+}
+
+// No face has vertices or middles of edges on both sides.
+AssertionResult isDividedBy(const Topology& t, const Plane& plane) {
+  for (Face face = t.firstFace(); face; face = t.next(face)) {
+    krLinear::Range1d heights(0);
+    for (Coedge coedge : coedgesOf(face))
+      for (double share : {0.0, 0.3, 0.7})
+        heights.include(plane.eval(
+            coedge.edge().evaluate(std::lerp(coedge.edge().t0(), coedge.edge().t1(), share))));
+    if (heights.min < -1e-3 && heights.max > 1e-3) return AssertionFailure() << "a face crosses it";
+  }
+  return AssertionSuccess();
+}
+
+TEST(IntersectSurface, DividesSolidsAlongTheSection) {
+  const struct {
+    const char* name;
+    Solid (*make)();
+    Plane plane;
+    int faces;
+  } cases[] = {
+      {"cube halved", cube, {{0.5, 0, 0}, Normal::xAxis}, 10},
+      {"cube through four corners", cube, {{0, 0, 0}, Normal(1, -1, 0)}, 8},
+      {"cube through three", cube, {{1, 0, 0}, Normal(1, 1, 1)}, 9},
+      {"cube just beside three", cube, {{0.9996, 0, 0}, Normal(1, 1, 1)}, 9},
+      {"cube along a face", cube, {{0, 0, 0}, Normal::zAxis}, 6},
+      {"cube missed", cube, {{0, 0, 3}, Normal::zAxis}, 6},
+      {"can upright", can, {{0.3, 0, 0}, Normal(1, 0.2, 0)}, 7},
+      {"can slanted", can, {{0, 0, 0.5}, Normal(0.2, 0.1, 1)}, 4},
+      {"can steep", can, {{0.8, 0, 0}, Normal(-1, 0, 1)}, 6},
+      {"band upright", band, {{0.3, 0, 0}, Normal(1, 0.2, 0)}, 7},
+      {"band slanted", band, {{0, 0, 0.5}, Normal(0.2, 0.1, 1)}, 4},
+      {"band steep", band, {{0.8, 0, 0}, Normal(-1, 0, 1)}, 6},
+      {"ball across its seam", ball, {{0.2, 0, 0}, Normal::xAxis}, 3},
+      {"cone through the apex", cone, {{0, 0, 0}, Normal::xAxis}, 5},
+      {"cone beside it", cone, {{0, 0.3, 0}, Normal::yAxis}, 4},
+      {"ball slanted", ball, {{0, 0, 0.1}, Normal(0.3, 0.2, 1)}, 2},
+      {"ball through the poles", ball, {{0, 0, 0}, Normal(1, 1, 0)}, 3},
+      {"ring flat", ring, {{0, 0, 0.2}, Normal::zAxis}, 3},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const Solid solid = c.make();
+    EXPECT_FALSE(IntersectSurface(*solid.topology, tolerances()).intersect(c.plane));
+    EXPECT_EQ(solid.topology->numFaces(), c.faces);
+    EXPECT_TRUE(isDividedBy(*solid.topology, c.plane));
+    EXPECT_TRUE(isStillSolid(solid));
+  }
+}
+
+TEST(IntersectSurface, GoesAroundHoles) {
+  for (const Plane& plane : {Plane({2, 0, 0}, Normal::xAxis), Plane({3.5, 0, 0}, Normal(-1, 0, 0)),
+                             Plane({0, 0, 0}, Normal(1, -1, 0)), Plane({1, 0, 0}, Normal::xAxis)}) {
+    Topology t;
+    addFrame(t);
+    IntersectSurface(t, tolerances()).intersect(plane);
+    EXPECT_EQ(t.numFaces(), 2);
+    EXPECT_TRUE(isDividedBy(t, plane));
+    EXPECT_TRUE(fitsTogether(t));
+    EXPECT_TRUE(hasArea(t, 12));
+  }
+  // Between the arms of a hole like a U lies a tongue, with a hole of its own.
+  Topology t;
+  addPlate(
+      t, {{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {0, 9, 0}},
+      {{{1, 1, 0}, {1, 8, 0}, {2, 8, 0}, {2, 2, 0}, {7, 2, 0}, {7, 8, 0}, {8, 8, 0}, {8, 1, 0}},
+       {{4, 3, 0}, {4, 4, 0}, {5, 3, 0}}});
+  const Plane plane({0, 6, 0}, Normal::yAxis);
+  IntersectSurface(t, tolerances()).intersect(plane);
+  EXPECT_EQ(t.numFaces(), 3);
+  EXPECT_TRUE(isDividedBy(t, plane));
+  EXPECT_TRUE(hasArea(t, 81 - 19 - 0.5));
+}
+
+TEST(FaceMeshes, AnIsoCurveIsShownAcrossTheFace) {
+  const Solid solid = can();
+  Topology& t = *solid.topology;
+  const Face wall = t.firstFace();
+  const krNQ::OwnedSpline around = kernelSpline(isoCurve(wall.surface(), 1, 0.5));
+  EXPECT_FALSE(tessellateFaceIsoparm(t.next(wall), around, 1, 0.01, 10));  // a cap
+  const auto expectRightAcross = [&](Face face) {
+    const auto mesh = tessellateFaceIsoparm(face, around, 1, 0.01, 10);
+    ASSERT_TRUE(mesh);
+    EXPECT_NEAR(mesh->getAttributes("T")->asFloat()[0], 0, 1e-6);
+    EXPECT_NEAR(mesh->getAttributes("T")->asFloat()[mesh->getNumVertices() - 1], 1, 1e-6);
+  };
+  expectRightAcross(wall);
+  expectRightAcross(IsoSplit(t, wall, 0, 0.25).newFace);
+  expectRightAcross(wall);
+}
+
+TEST(FaceMeshes, FillingLeavesHolesOpen) {
+  const auto filled = [](Face face) {
+    return krTess::test::measure({fillFace(face, krTess::test::adaptive(0.01))});
+  };
+  Topology t;
+  EXPECT_EQ(filled(addPolygon(t, {{0, 0, 0}, {1, 0, 0}, {0, 1, 1}})).triangles, 1);
+  EXPECT_EQ(filled(t.allocFace(nullptr)).triangles, 0);
+  EXPECT_NEAR(filled(addFrame(t)).area, 12, 1e-5);
+  // Both holes are nearest to one corner.
+  EXPECT_NEAR(
+      filled(addPlate(t, {{0, 0, 0}, {20, 0, 0}, {20, 20, 0}, {0, 20, 0}},
+                      {{{5, 1, 0}, {7, 2, 0}, {7, 1, 0}}, {{1, 5, 0}, {1, 7, 0}, {2, 7, 0}}}))
+          .area,
+      398, 1e-4);
+}
+
+}  // namespace
+}  // namespace krModeling::CNetTopo::test

@@ -1,0 +1,162 @@
+#include "modeldefn/toponet/cut/FaceCut.h"
+
+#include "krLinear/operations.h"
+#include "modeldefn/toponet/convert/ToKernel.h"
+#include "modeldefn/toponet/curves/EdgeCurves.h"
+#include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/surfaces/ParamBoundary.h"
+
+namespace krModeling::CNetTopo {
+namespace {
+
+using krLinear::Point2, krLinear::Vector;
+
+Point2 startOf(const SplineRef& uv) { return uvAt(*uv, domainOf(*uv).min); }
+Point2 endOf(const SplineRef& uv) { return uvAt(*uv, domainOf(*uv).max); }
+
+// Where a loop passes a vertex. At a pole or a seam it leaves elsewhere than it arrives.
+struct Corner {
+  Point2 nearestTo(const Point2& uv) const {
+    if (seamJumpAfter(arriving) != krLinear::Vector2::zero)
+      return distance(uv, arrival) < distance(uv, departure) ? arrival : departure;
+    const krLinear::Point foot = krLinear::ParamLine(arrival, departure).projectBounded(uv, 0, 1);
+    return {foot.x, foot.y};
+  }
+
+  // From the way the loop leaves, through the face, to the direction; from 0 to 2 pi.
+  double angleTo(const Vector& direction) const {
+    const SplineRef leaving = arriving.nextLoopCoedge().paramCurve();
+    if (!leaving) return 0;
+    const Vector along = derivativeAt(*leaving, domainOf(*leaving).min);
+    const Vector inwards = cross(Vector(0, 0, faceOf(arriving).reversed() ? -1 : 1), along);
+    return unitCircleRotation(direction.normalized(), along, inwards, true);
+  }
+
+  Coedge arriving;
+  Point2 arrival, departure;
+};
+
+std::vector<Corner> cornersAt(Face face, Vertex vertex) {
+  std::vector<Corner> corners;
+  for (Coedge coedge : coedgesOf(face)) {
+    const Coedge next = coedge.nextLoopCoedge();
+    if (coedge.v2() != vertex && next.v1() != vertex) continue;
+    Point2 foot;
+    if (face.surface() && !(coedge.paramCurve() && next.paramCurve()))
+      krNQ::closestPoint(*face.surface(), vertex.position(), foot);
+    corners.push_back({coedge, coedge.paramCurve() ? endOf(coedge.paramCurve()) : foot,
+                       next.paramCurve() ? startOf(next.paramCurve()) : foot});
+  }
+  return corners;
+}
+
+// The coedge before the corner that the parameter curve starts in: the nearest, and of several in
+// one place that which the curve leaves into.
+Coedge cornerFor(Face face, Vertex vertex, const SplineRef& uv) {
+  constexpr double kSamePlace = 0.01;  // of the domain; the sides of a seam are all of it apart
+  const std::vector<Corner> corners = cornersAt(face, vertex);
+  if (corners.empty()) return {};
+  if (corners.size() == 1 || !uv || !face.surface()) return corners[0].arriving;
+  const Point2 start = startOf(uv), size = domainOf(*face.surface()).size();
+  const Vector direction = derivativeAt(*uv, domainOf(*uv).min);
+  const auto rank = [&](const Corner& corner) {
+    const krLinear::Vector2 gap = corner.nearestTo(start) - start;
+    return std::pair(std::max(kSamePlace, std::hypot(gap.x / size.x, gap.y / size.y)),
+                     corner.angleTo(direction));
+  };
+  return std::ranges::min(corners, {}, rank).arriving;
+}
+
+void makeFirst(Topology& topology, Loop loop) {
+  const Face face = loop.face();
+  while (face.firstLoop() != loop) topology.moveLoop(face.firstLoop(), face);
+}
+
+bool enclosesItsFace(Loop loop) {
+  return !leadsAroundSurface(loop) &&
+         computeFaceReversed(unrolledParamCurves(loop)) == loop.face().reversed();
+}
+
+// Both faces' first loops are the halves of the one that was cut. When that was a hole or led
+// around the surface, only one half encloses anything, and that is to be the new face's.
+void shareOutLoops(Topology& topology, Face face, Face newFace) {
+  const Loop staying = face.firstLoop();
+  if (const Loop parted = newFace.firstLoop(); !enclosesItsFace(parted)) {
+    topology.moveLoop(staying, newFace);
+    topology.moveLoop(parted, face);
+    makeFirst(topology, parted);
+  }
+  for (Loop loop : loopsOf(face)) {
+    const SplineRef uv = loop.firstCoedge() ? loop.firstCoedge().paramCurve() : nullptr;
+    if (uv && loop != face.firstLoop() &&
+        locate(newFace, uvAt(*uv, domainOf(*uv).mid()), 0) == Place::kInside)
+      topology.moveLoop(loop, newFace);
+  }
+}
+
+void setCurves(Topology& topology, Edge edge, const FaceCut& cut, bool reversed) {
+  SplineRef curve = cut.curve;
+  if (curve && !edge.periodic()) curve = withEndsAt(curve, cut.from.position(), cut.to.position());
+  setCurveWithEndPoints(topology, edge, curve, reversed);
+  for (Coedge coedge : coedgesOf(edge))
+    topology.setParamCurve(coedge, coedge.curveReversed() ? reversedCopy(cut.uv) : cut.uv);
+}
+
+}  // namespace
+
+Edge cutFace(Topology& topology, Face face, const FaceCut& cut, Face& newFace) {
+  newFace = {};
+  Coedge a = cornerFor(face, cut.from, cut.uv), b = cornerFor(face, cut.to, reversedCopy(cut.uv));
+  if (!a || !b || a == b) return {};
+  const bool reversed = cut.from == cut.to;
+  if (reversed) std::swap(a, b);
+  const bool hadHoles = !face.hasSingleLoop();
+  Loop outer = face.firstLoop();
+
+  Edge edge;
+  if (a.loop() != b.loop()) {
+    if (b.loop() == outer) outer = a.loop();
+    edge = topology.connectLoops(a, b);
+  } else {
+    makeFirst(topology, a.loop());
+    edge = topology.splitFace(face, a, b, newFace);
+  }
+  setCurves(topology, edge, cut, reversed);
+  if (newFace && hadHoles && cut.uv) shareOutLoops(topology, face, newFace);
+  if (outer.face() == face) makeFirst(topology, outer);
+  return edge;
+}
+
+SplineRef paramLineBetween(Face face, Vertex from, Vertex to) {
+  std::vector<std::pair<Point2, Point2>> ways;
+  for (const Corner& a : cornersAt(face, from))
+    for (const Corner& b : cornersAt(face, to)) {
+      const Point2 start = a.nearestTo(b.arrival);
+      ways.emplace_back(start, b.nearestTo(start));
+    }
+  if (ways.empty()) return {};
+  const auto [start, end] =
+      std::ranges::min(ways, {}, [](const auto& way) { return distance(way.first, way.second); });
+  return paramLine(start, end);
+}
+
+bool isBand(Face face) {
+  const kr::vector<Loop> loops = loopsOf(face);
+  return loops.size() >= 2 && leadsAroundSurface(loops[0]) && leadsAroundSurface(loops[1]);
+}
+
+void closeSeam(Topology& topology, Face band, double tolerance) {
+  if (!isBand(band)) return;
+  const Coedge a = findSeamJump(band.firstLoop()), b = findSeamJump(band.firstLoop().next());
+  const auto across = [](Coedge from, Coedge to) {
+    return paramLine(endOf(from.paramCurve()), startOf(to.nextLoopCoedge().paramCurve()));
+  };
+  const SplineRef there = across(a, b), back = across(b, a);
+  const SplineRef curve = imageOnSurface(there, band.surface(), tolerance);
+  if (!curve) return;
+  setCurveWithEndPoints(topology, topology.connectLoops(a, b), curve, false);
+  topology.setParamCurve(a.nextLoopCoedge(), there);
+  topology.setParamCurve(b.nextLoopCoedge(), back);
+}
+
+}  // namespace krModeling::CNetTopo

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "modeldefn/toponet/core/Topology.h"
+
+// The one step that all ways of cutting a face end in.
+namespace krModeling::CNetTopo {
+
+// Both curves run from `from` to `to`, and either may be missing.
+struct FaceCut {
+  Vertex from, to;
+  SplineRef curve, uv;
+};
+
+// Adds an edge between two vertices of the face, in space and on both its sides. Within one loop it
+// parts off newFace, which gets the surface, the orientation and the holes that lie in it. Two
+// loops it joins, and newFace is null. Where the boundary comes to a vertex more than once, as on a
+// seam, the parameter curve tells which corner is meant; a cut back to the same vertex runs against
+// its curve. Null, without a change, when a vertex isn't on the face or both mean the same corner.
+Edge cutFace(Topology& topology, Face face, const FaceCut& cut, Face& newFace);
+
+// The shortest straight way between two vertices of the face in its parameter plane, or null.
+SplineRef paramLineBetween(Face face, Vertex from, Vertex to);
+
+// Whether its two first loops each lead once around a closed surface.
+bool isBand(Face face);
+// Joins these by an edge along the surface's seam.
+void closeSeam(Topology& topology, Face band, double tolerance);
+
+}  // namespace krModeling::CNetTopo

@@ -1,0 +1,106 @@
+#include "modeldefn/toponet/cut/IntersectSurface.h"
+
+#include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/cut/BoundaryCrossings.h"
+#include "modeldefn/toponet/cut/FaceCut.h"
+#include "nq/Ring.h"
+#include "nq/nq_intersect.h"
+#include "nq/nq_surface.h"
+
+namespace krModeling::CNetTopo {
+namespace {
+
+bool goesOn(const SplineRef& uv, const SplineRef& next, const krLinear::Point2& domainSize) {
+  constexpr double kGap = 1e-6;  // of the domain: more than rounding
+  const krLinear::Vector2 gap = uvAt(*next, domainOf(*next).min) - uvAt(*uv, domainOf(*uv).max);
+  return std::abs(gap.x) < kGap * domainSize.x && std::abs(gap.y) < kGap * domainSize.y;
+}
+
+// The kernel's curves go on across seams and poles. Sections end there.
+void addSections(const nq_xseg& segment, const krLinear::Point2& domainSize,
+                 std::vector<CurveOnSurface>& sections) {
+  struct Run {
+    kr::vector<SplineRef> curves, uvs;
+  };
+  std::vector<Run> runs;
+  for (int k = 0; k < nq_count(segment.crv); ++k) {
+    const SplineRef curve = compactSpline(static_cast<nq_spline*>(nq_index(segment.crv, k)));
+    const SplineRef uv = compactSpline(static_cast<nq_spline*>(nq_index(segment.uv0, k)));
+    if (!curve || !uv) return;
+    if (runs.empty() || !goesOn(runs.back().uvs.back(), uv, domainSize)) runs.emplace_back();
+    runs.back().curves.append(curve);
+    runs.back().uvs.append(uv);
+  }
+  if (runs.size() > 1 && goesOn(runs.back().uvs.back(), runs.front().uvs.front(), domainSize)) {
+    runs.back().curves.append(runs.front().curves);
+    runs.back().uvs.append(runs.front().uvs);
+    runs.erase(runs.begin());
+  }
+  for (const Run& run : runs)
+    sections.push_back(
+        {compactSpline(kernelCurve(run.curves).get()), compactSpline(kernelCurve(run.uvs).get())});
+}
+
+std::vector<CurveOnSurface> sectionsOf(const SurfaceRef& compact, const krLinear::Plane& plane) {
+  constexpr double kTolerance = 1e-5;  // well below that of crossings
+  const krNQ::OwnedSurface surface = kernelSurface(compact);
+  const nq_mmbox* box = nq_box(surface);
+  const double *point = coordinates(plane.point), *normal = coordinates(plane.normal);
+  const krNQ::OwnedSurface cutter(box ? nq_srf_ipl(point, normal, box) : nullptr);
+  std::vector<CurveOnSurface> sections;
+  if (!cutter) return sections;
+  nq_Hsegs segments{surface, cutter, 0, kTolerance, 0, nullptr};
+  if (nq_xss_3cvs(&segments) == 0)
+    for (const nq_xseg* segment : nqi::Ring(segments.first))
+      addSections(*segment, domainOf(*compact).size(), sections);
+  nq_db_Hsegs_contents(&segments);
+  std::erase_if(sections, [](const CurveOnSurface& s) { return !s.curve || !s.uv; });
+  return sections;
+}
+
+Crossings crossingsOf(const CurveOnSurface& section, const kr::vector<Face>& faces) {
+  const krNQ::OwnedSpline curve = kernelSpline(section.curve);
+  Crossings crossings;
+  for (Face face : faces) intersectSplineWithFaceBoundaries(face, curve, crossings);
+  return crossings;
+}
+
+// `parts` are the faces that the one face has become so far.
+void cutAlong(Topology& topology, const CurveOnSurface& section, kr::vector<Face>& parts) {
+  const Crossings crossings = crossingsOf(section, parts);
+  const kr::vector<Vertex> vertices = splitEdgesAt(topology, crossings);
+  for (const CurvePiece& piece : piecesBetween(crossings, section, *parts[0].surface())) {
+    const auto part = std::ranges::find_if(parts, [&](Face f) { return runsInside(f, piece); });
+    if (part == parts.end()) continue;
+    Face newFace;
+    cutFace(topology, *part, {vertices[piece.from], vertices[piece.to], piece.curve, piece.uv},
+            newFace);
+    if (newFace) parts.append(newFace);
+  }
+}
+
+}  // namespace
+
+bool IntersectSurface::intersect(const krLinear::Plane& plane) {
+  kr::vector<Face> faces;
+  for (Face face = m_topology.firstFace(); face; face = m_topology.next(face)) faces.append(face);
+  for (Face face : faces) intersectFace(face, plane);
+  return false;
+}
+
+bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
+  if (!face || !plane.isValid()) return false;
+  const std::vector<CurveOnSurface> sections = sectionsOf(face.surface(), plane);
+  const auto entersFace = [face](const CurveOnSurface& section) {
+    return runsInside(face, section) ||
+           std::ranges::any_of(crossingsOf(section, {face}),
+                               &EdgeSplineIntersectionPoint::isInterior);
+  };
+  if (isBand(face) && std::ranges::any_of(sections, entersFace))
+    closeSeam(m_topology, face, m_tolerances.g0Tol());
+  kr::vector<Face> parts{face};
+  for (const CurveOnSurface& section : sections) cutAlong(m_topology, section, parts);
+  return !sections.empty();
+}
+
+}  // namespace krModeling::CNetTopo

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "krLinear/Line.h"
+#include "modeldefn/curvenet/editing/Tolerances.h"
+#include "modeldefn/toponet/core/Topology.h"
+
+namespace krModeling::CNetTopo {
+
+// Divides faces along their sections with a plane, from edge to edge. A section that meets no edge
+// of its face, or runs along one, cuts nothing. A face between two loops around a closed surface
+// first gets an edge along the seam. It must not outlive the topology and the tolerances.
+class IntersectSurface {
+ public:
+  IntersectSurface(Topology& topology, const Tolerances& tolerances)
+      : m_topology(topology), m_tolerances(tolerances) {}
+
+  bool intersect(const krLinear::Plane& plane);  // all faces; the result is always false
+
+ protected:
+  bool intersectFace(Face face, const krLinear::Plane& plane);  // whether its surface is met
+
+ private:
+  Topology& m_topology;
+  const Tolerances& m_tolerances;
+};
+
+}  // namespace krModeling::CNetTopo

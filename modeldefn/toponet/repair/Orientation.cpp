@@ -1,0 +1,132 @@
+// Ray parity. Each ray is tested against the boxes of all faces, which lie in one array, and only
+// then against surfaces, whose search trees are kept. A ray that grazes a face or comes near an
+// edge may count a crossing twice or not at all, so another is tried.
+#include "modeldefn/toponet/repair/Orientation.h"
+
+#include <memory>
+#include <optional>
+
+#include "krLinear/operations.h"
+#include "modeldefn/toponet/convert/ToKernel.h"
+#include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/repair/FaceEdits.h"
+#include "nq/Ring.h"
+#include "nq/nq_intersect.h"
+#include "nq/nq_topo.h"
+
+namespace krModeling::CNetTopo {
+namespace {
+
+using krLinear::Line, krLinear::Normal, krLinear::Point, krLinear::Point2, krLinear::Vector;
+
+constexpr double kTolerance =
+    0.001;  // the usual one of modelling; nearer hits are the start itself
+constexpr int kAttempts = 8;
+
+struct Target {
+  Target(Face face, krNQ::NQSharedHandle<nq_face> converted) : face(face), converted(converted) {}
+  Target(const Target&) = delete;
+  ~Target() { nq_spa_tr_del(tree); }
+
+  Face face;
+  krNQ::NQSharedHandle<nq_face> converted;
+  nq_spa_tr* tree = nullptr;
+};
+
+// The first runs along the normal. The others start elsewhere and lean a little, since in a
+// symmetric part all normals along a line may meet an edge.
+std::optional<Line> rayFromFace(const nq_face* face, int attempt) {
+  constexpr double kFirstStep = 0.1, kStepGrowth = 0.037;  // between the lines that are searched
+  constexpr double kLean = 0.1, kGoldenAngle = 2.4;
+  Point2 uv;
+  int error = 0;
+  if (!nq_uv_f_act(face, kFirstStep + kStepGrowth * attempt, &uv.x, &error)) return {};
+  Point start;
+  Normal normal;
+  krNQ::evaluate(face, uv, start, normal);
+  if (!normal.isValid()) return {};
+  const Vector aside = rotate(Normal(normal.orthogonalVector()), normal, kGoldenAngle * attempt);
+  return Line(start, normal + aside * (attempt ? kLean : 0));
+}
+
+// Nothing when the count is in doubt.
+std::optional<int> rayFaceIntersection(const Line& ray, Target& target) {
+  constexpr double kGrazing = 1e-3;  // cosine between ray and normal
+  const nq_face* face = target.converted.get();
+  nq_csx* hits = nullptr;
+  if (nq_x_ray_srf_eps(coordinates(ray.origin), coordinates(ray.direction), face->srf, 0,
+                       kTolerance, &target.tree, nullptr, &hits) != 0)
+    return 0;
+  int count = 0;
+  bool isClear = true;
+  for (const nq_csx* hit : nqi::Ring(hits)) {
+    if (hit->t <= kTolerance) continue;
+    const Place place = locate(face, Point2(hit->uv), kTolerance);
+    if (place == Place::kOutside) continue;
+    Point point;
+    Normal normal;
+    krNQ::evaluate(face, Point2(hit->uv), point, normal);
+    isClear = isClear && place == Place::kInside && std::abs(normal * ray.direction) > kGrazing;
+    ++count;
+  }
+  nq_db_csxdl_eps(&hits);
+  return isClear ? std::optional(count) : std::nullopt;
+}
+
+bool meetsBox(const Point& origin, const Vector& inverseDirection, const nq_mmbox& box) {
+  double enter = 0, leave = HUGE_VAL;
+  for (int k = 0; k < 3; ++k) {
+    const double a = (box.min[k] - kTolerance - origin[k]) * inverseDirection[k];
+    const double b = (box.max[k] + kTolerance - origin[k]) * inverseDirection[k];
+    enter = std::max(enter, std::min(a, b));
+    leave = std::min(leave, std::max(a, b));
+  }
+  return enter <= leave;
+}
+
+class RayCounter {
+ public:
+  explicit RayCounter(const Topology& topology) {
+    for (Face face = topology.firstFace(); face; face = topology.next(face))
+      if (const krNQ::NQSharedHandle<nq_face> converted = convertToNQFace(face)) {
+        m_targets.push_back(std::make_unique<Target>(face, converted));
+        m_boxes.push_back(*nq_box(converted->srf));
+      }
+  }
+
+  kr::vector<Face> facesThatPointInwards() {
+    kr::vector<Face> faces;
+    for (const auto& target : m_targets) {
+      std::optional<int> count;
+      for (int attempt = 0; attempt < kAttempts && !count; ++attempt)
+        if (const std::optional<Line> ray = rayFromFace(target->converted.get(), attempt))
+          count = crossingsOf(*ray);
+      if (count && *count % 2) faces.append(target->face);
+    }
+    return faces;
+  }
+
+ private:
+  std::optional<int> crossingsOf(const Line& ray) {
+    const Vector inverse(1 / ray.direction.x, 1 / ray.direction.y, 1 / ray.direction.z);
+    int total = 0;
+    for (size_t i = 0; i < m_boxes.size(); ++i) {
+      if (!meetsBox(ray.origin, inverse, m_boxes[i])) continue;
+      const std::optional<int> count = rayFaceIntersection(ray, *m_targets[i]);
+      if (!count) return {};
+      total += *count;
+    }
+    return total;
+  }
+
+  std::vector<std::unique_ptr<Target>> m_targets;
+  std::vector<nq_mmbox> m_boxes;
+};
+
+}  // namespace
+
+void orientOutwards(Topology& topology) {
+  for (Face face : RayCounter(topology).facesThatPointInwards()) reverseFace(topology, face);
+}
+
+}  // namespace krModeling::CNetTopo

@@ -1,0 +1,130 @@
+#include "modeldefn/toponet/TestSolids.h"
+#include "modeldefn/toponet/primitives/CurvedShapes.h"
+#include "modeldefn/toponet/primitives/OpenShapes.h"
+#include "modeldefn/toponet/primitives/PolyhedralShapes.h"
+#include "modeldefn/toponet/repair/FaceEdits.h"
+#include "modeldefn/toponet/repair/Manifold.h"
+#include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
+
+namespace krModeling::CNetTopo::test {
+namespace {
+
+using krLinear::Normal;
+
+std::pair<int, int> badVerticesAndEdges(const Topology& t) {
+  kr::set<Vertex> vertices;
+  kr::set<Edge> edges;
+  const bool manifold = isCNetManifold(t, vertices, edges);
+  EXPECT_EQ(manifold, vertices.isEmpty() && edges.isEmpty());
+  return {vertices.size(), edges.size()};
+}
+
+TEST(FaceEdits, DetachingKeepsSeamsAndShapes) {
+  const auto t = built(ClosedCylinder(tolerances(), true, Vector::zAxis, Point::origin, 1, 1));
+  const Face wall = t->firstFace(), top = t->next(wall);
+  EXPECT_TRUE(isFaceClosed(wall) && !isFaceClosed(top) && !isFaceSingular(wall));
+  EXPECT_TRUE(isFaceSingular(built(ClosedCone(tolerances(), false, {0, 0, 1}, {}))->firstFace()));
+  detachFace(*t, top);
+  EXPECT_EQ(countsOf(*t), (std::array{3, 4, 3}));
+  detachFace(*t, wall);
+  EXPECT_EQ(countsOf(*t), (std::array{4, 5, 3}));
+  EXPECT_TRUE(isFaceClosed(wall));
+  EXPECT_TRUE(fitsTogether(*t));
+  EXPECT_TRUE(hasArea(*t, 4 * kPi));
+
+  const auto bare = built(TriPrism(tolerances(), false));
+  const std::string before = describe(*bare);
+  detachFace(*bare, bare->firstFace());
+  EXPECT_EQ(describe(*bare), before);
+}
+
+TEST(Manifold, FindsAndPartsWhatIsNot) {
+  const auto bowTie = [] {
+    const kr::Reference<Topology> t = new Topology;
+    const std::vector<Vertex> v =
+        addVertices(*t, {{}, {1, 1, 0}, {-1, 1, 0}, {-1, -1, 0}, {1, -1, 0}});
+    addLoop(*t, t->allocFace(nullptr), {v[0], v[1], v[2]});
+    addLoop(*t, t->allocFace(nullptr), {v[0], v[3], v[4]});
+    return t;
+  };
+  const struct {
+    const char* name;
+    kr::Reference<Topology> topology;
+    std::pair<int, int> bad;
+    int edgesAfter;
+  } cases[] = {
+      {"cube", built(Cube(tolerances())), {0, 0}, 12},
+      {"seams", built(ClosedTorus(tolerances(), 2, 1, {0, 0, 1}, {})), {0, 0}, 2},
+      {"seam and caps", built(ClosedCylinder(tolerances(), true, {0, 0, 1}, {}, 1, 1)), {0, 0}, 3},
+      {"wire on a face", built(HornedSquare(tolerances())), {1, 0}, 5},
+      {"fins", built(SharkFin(tolerances(), 4)), {0, 1}, 11},
+      {"bow tie", bowTie(), {1, 0}, 6},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(badVerticesAndEdges(*c.topology), c.bad);
+    makeCNetManifold(*c.topology);
+    EXPECT_EQ(badVerticesAndEdges(*c.topology), std::pair(0, 0));
+    EXPECT_EQ(c.topology->numEdges(), c.edgesAfter);
+    EXPECT_TRUE(fitsTogether(*c.topology));
+  }
+  const auto fins = built(SharkFin(tolerances(), 3));
+  fins->setCurve(fins->firstEdge(), nullptr, 0, 0, false);
+  makeCNetManifold(*fins);  // it must end
+  EXPECT_EQ(badVerticesAndEdges(*fins), std::pair(0, 1));
+}
+
+TEST(Manifold, CleansACopyOfWingsAndInnerWalls) {
+  const auto t = built(Octahedron(tolerances(), 1, Vector::zAxis, Point::origin));
+  const Vertex east = vertexAt(*t, {1, 0, 0}), north = vertexAt(*t, {0, 1, 0});
+  const Vertex west = vertexAt(*t, {-1, 0, 0}), south = vertexAt(*t, {0, -1, 0});
+  setBoundarySurface(*t, addLoop(*t, t->allocFace(nullptr), {east, north, west, south}).face());
+  const Vertex tip = t->allocVertex({2, 2, 0});
+  setBoundarySurface(*t, addLoop(*t, t->allocFace(nullptr), {east, north, tip}).face());
+  reverseFace(*t, t->firstFace());
+  const std::string before = describe(*t);
+
+  ComputeManifold cleaner(*t);
+  const auto perform = [&] {
+    Topology* result = nullptr;
+    EXPECT_TRUE(cleaner.perform(result));
+    return kr::Reference<Topology>(result);
+  };
+  EXPECT_EQ(perform()->numFaces(), 10);
+  cleaner.deleteWingedFacesOnNMEdge(true);
+  EXPECT_EQ(countsOf(*perform()), (std::array{6, 12, 9}));
+  cleaner.deleteInsideNMface(true);
+  EXPECT_EQ(badVerticesAndEdges(*perform()), std::pair(0, 0));
+  EXPECT_TRUE(isSolid(*perform(), 4 * std::sqrt(3.0), 4 / 3.0));
+  cleaner.makeOriented(false);
+  EXPECT_TRUE(perform()->firstFace().reversed());
+  EXPECT_EQ(describe(*t), before);
+}
+
+TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
+  const Vector axis(1, 2, 2);
+  const auto hollow = built(Cube(tolerances(), Point::origin));
+  Sphere(hollow.get(), tolerances(), {0.4, 0, 0}, Point::origin, axis, true).createAll();
+  const struct {
+    const char* name;
+    kr::Reference<Topology> topology;
+    double area, volume;
+  } cases[] = {
+      {"prism", built(TriPrism(tolerances(), true)), 3 + std::sqrt(2.0), 0.5},
+      {"sphere", built(Sphere(tolerances(), axis, {}, true)), kPi, kPi / 6},
+      {"torus", built(Torus(tolerances(), 1, 0.5, axis, {})), 2 * kPi * kPi, kPi * kPi / 2},
+      {"band", built(Cylinder(tolerances(), true)), 4 * kPi, kPi},
+      {"hollow cube", hollow, 6 + 0.64 * kPi, 1 - 0.256 * kPi / 3},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Topology& t = *c.topology;
+    bool turn = false;
+    for (Face face = t.firstFace(); face; face = t.next(face))
+      if ((turn = !turn)) reverseFace(t, face);
+    EXPECT_TRUE(enclosesSolid(t, c.area, c.volume));
+  }
+}
+
+}  // namespace
+}  // namespace krModeling::CNetTopo::test

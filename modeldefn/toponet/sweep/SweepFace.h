@@ -1,0 +1,37 @@
+#pragma once
+
+#include "modeldefn/curvenet/editing/Tolerances.h"
+#include "modeldefn/toponet/core/Topology.h"
+#include "modeldefn/toponet/sweep/SweepCandidates.h"
+
+namespace krModeling::CNetTopo {
+
+// Sweeps the first loop of a face along edges that leave its corners, giving walls and a cap that
+// runs like the face. The candidates (see findSweeps) are found once. An index out of range, or a
+// candidate whose rails no longer leave the face, gives nothing and changes nothing. It must not
+// outlive the tolerances and the topology.
+class SweepFace {
+ public:
+  SweepFace(const Tolerances& tolerances, Topology& topology, Face face)
+      : m_tolerances(tolerances), m_topology(topology), m_sweeps(findSweeps(face)) {}
+
+  int numValidSweeps() const { return int(m_sweeps.size()); }
+  void getRails(int index, kr::vector<Entity>& rails) const;  // appends one or two edges
+
+  // Paths along the first rail: its own, and that of a point.
+  krNQ::NQSharedHandle<nq_spline> sweepOrigin(int index) const;
+  krNQ::NQSharedHandle<nq_spline> sweepPoint(int index, const krLinear::Point& point) const;
+
+  // Up to the fraction t of the rails, which are split there. So is a face between two of them,
+  // whose near half serves as a wall. Changes nothing at their start, or when a curve is missing.
+  void sweep(int index, double t);
+
+ private:
+  const SweepInfo* select(int index) const;
+
+  const Tolerances& m_tolerances;
+  Topology& m_topology;
+  std::vector<SweepInfo> m_sweeps;
+};
+
+}  // namespace krModeling::CNetTopo

@@ -1,0 +1,142 @@
+#include "modeldefn/toponet/TestSolids.h"
+#include "modeldefn/toponet/primitives/OpenShapes.h"
+#include "modeldefn/toponet/repair/FaceEdits.h"
+#include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
+#include "modeldefn/toponet/sweep/Rails.h"
+#include "modeldefn/toponet/sweep/SquareProfileRail.h"
+#include "modeldefn/toponet/sweep/SweepFace.h"
+
+namespace krModeling::CNetTopo::test {
+namespace {
+
+// A straight wire of length 4, up from the vertex.
+Edge addRail(Topology& t, Vertex foot, bool towardsFoot, bool againstCurve) {
+  const Vertex head = t.allocVertex(foot.position() + Vector(0, 0, 4));
+  const Edge rail = towardsFoot ? addLine(t, head, foot) : addLine(t, foot, head);
+  if (againstCurve) setCurveWithEndPoints(t, rail, reversedCopy(rail.curve()), true);
+  return rail;
+}
+
+TEST(Rails, SplitLeavesThePartFromTheStart) {
+  for (int variant = 0; variant < 4; ++variant) {
+    SCOPED_TRACE(variant);
+    Topology t;
+    const Vertex a = t.allocVertex({0, 0, 0}), b = t.allocVertex({1, 0, 0});
+    const Edge first = addRail(t, a, variant & 1, variant & 2);
+    const kr::Reference<Birail> rails = new Birail(first, a, addRail(t, b, false, false), b);
+    EXPECT_EQ(rails->classifyPoint(tolerances(), 0.0001), Rail::AtStart);
+    EXPECT_EQ(rails->classifyPoint(tolerances(), 1), Rail::AtEnd);
+    EXPECT_FALSE(rails->asMonorail());
+    EXPECT_TRUE(rails->contains(new Monorail(first, a)));
+    rails->split(t, tolerances(), 1);
+    EXPECT_EQ(t.numEdges(), 2);
+
+    const kr::Reference<Birail> part = rails->split(t, tolerances(), 0.25)->asBirail();
+    Point ends[2];
+    Edge pieces[2];
+    part->evaluate(1, ends);
+    part->splitEdge(pieces);
+    EXPECT_LT(distance(ends[0], Point(0, 0, 1)) + distance(ends[1], Point(1, 0, 1)), 1e-9);
+    EXPECT_EQ(pieces[0], commonEdge(a, vertexAt(t, ends[0])));
+    EXPECT_TRUE(fitsTogether(t));
+  }
+}
+
+TEST(SquareProfileRail, BuildsAClosedBox) {
+  Topology bent;
+  SquareProfileRail(tolerances(), bent)
+      .create(addCurve(bent, bezierCurve({{0, 0, 0}, {1, 0, 0}, {2, 1.5, 0}})));
+  EXPECT_EQ(countsOf(bent), (std::array{8, 12, 6}));
+  EXPECT_TRUE(vertexAt(bent, {0, 1, 0}) && vertexAt(bent, {0, 1, 1}) && vertexAt(bent, {0, 0, 1}));
+
+  Topology t;
+  SquareProfileRail(tolerances(), t).create(addCurve(t, lineCurve({1, 1, 1}, {3, 3, 2}), true));
+  for (Face face = t.firstFace(); face; face = t.next(face)) setBoundarySurface(t, face);
+  EXPECT_TRUE(enclosesSolid(t, 14, 3));
+}
+
+TEST(SweepFace, OneRailInEveryDirection) {
+  for (int variant = 0; variant < 8; ++variant) {
+    SCOPED_TRACE(variant);
+    Topology t;
+    const Face face = addPlate(t, {{0, 0, 0}, {3, 0, 0}, {0, 4, 0}});
+    if (variant & 4) reverseFace(t, face);
+    setCurveWithEndPoints(t, t.firstEdge(), reversedCopy(t.firstEdge().curve()), true);
+    addRail(t, vertexAt(t, {3, 0, 0}), variant & 1, variant & 2);
+    SweepFace sweep(tolerances(), t, face);
+    ASSERT_EQ(sweep.numValidSweeps(), 1);
+    Point end;
+    nq_set_pt_soe_bs(sweep.sweepPoint(0, {1, 1, 0}).get(), 1, coordinates(end));
+    EXPECT_LT(distance(end, Point(1, 1, 4)), 1e-6);
+
+    const std::string before = describe(t);
+    sweep.sweep(0, 0);
+    sweep.sweep(1, 0.5);
+    EXPECT_EQ(describe(t), before);
+    sweep.sweep(0, 0.5);
+    EXPECT_EQ(countsOf(t), (std::array{7, 10, 5}));
+    EXPECT_TRUE(enclosesSolid(t, 12 + 24, 12));
+  }
+}
+
+TEST(SweepFace, ADiscAndACurvedRail) {
+  const auto t = built(Circle(tolerances(), Vector::zAxis, Point::origin));
+  addRail(*t, t->firstVertex(), false, false);
+  SweepFace sweep(tolerances(), *t, t->firstFace());
+  EXPECT_EQ(sweep.numValidSweeps(), 2);
+  sweep.sweep(1, 1);
+  EXPECT_TRUE(enclosesSolid(*t, 4.5 * kPi, kPi));
+
+  const auto bent = built(Square(tolerances(), Vector::zAxis, Point::origin));
+  const Edge arc = bent->allocEdge(bent->firstVertex(), bent->allocVertex({-2, 0, 4}));
+  setCurveWithEndPoints(*bent, arc, bezierCurve({{0, 0, 0}, {0, 0, 2}, {-2, 0, 4}}), false);
+  SweepFace(tolerances(), *bent, bent->firstFace()).sweep(0, 0.8);
+  orientOutwards(*bent);
+  EXPECT_TRUE(fitsTogether(*bent, 1e-3));
+  EXPECT_EQ(bent->numFaces(), 6);
+  EXPECT_EQ(measure(*bent, 1e-3).openEdges, 0);
+}
+
+// The unit square, with walls on its first side that reach to these heights.
+Face addSquareWithWalls(Topology& t, std::initializer_list<Vector> walls) {
+  const Face face = addPlate(t, {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}});
+  const Vertex a = t.firstVertex(), b = t.next(a);
+  for (const Vector& up : walls) {
+    const std::vector<Vertex> top = addVertices(t, {a.position() + up, b.position() + up});
+    setBoundarySurface(t, addLoop(t, t.allocFace(nullptr), {b, a, top[0], top[1]}).face());
+  }
+  return face;
+}
+
+TEST(SweepFace, TwoRailsSplitTheFaceBetweenThem) {
+  for (bool wallHasSurface : {true, false}) {
+    Topology t;
+    const Face face = addSquareWithWalls(t, {{0, 0, 4}}), wall = t.next(face);
+    if (!wallHasSurface) t.setSurface(wall, nullptr);
+    SweepFace sweep(tolerances(), t, face);
+    ASSERT_EQ(sweep.numValidSweeps(), 1);
+    sweep.sweep(0, 0.5);
+    EXPECT_EQ(countsOf(t), (std::array{10, 15, 7}));
+    EXPECT_TRUE(fitsTogether(t));
+    EXPECT_TRUE(hasArea(t, wallHasSurface ? 12 : 8));
+  }
+  Topology t;
+  SweepFace(tolerances(), t, addSquareWithWalls(t, {{0, 0, 4}})).sweep(0, 1);
+  EXPECT_EQ(t.numVertices(), 8);
+  EXPECT_TRUE(fitsTogether(t));
+}
+
+TEST(SweepFace, OfTwoNeighboursTheOneThatLeansOverComesFirst) {
+  Topology t;
+  const Face face = addSquareWithWalls(t, {{0, -1, -4}, {0, 1, 4}});
+  const SweepFace sweep(tolerances(), t, face);
+  ASSERT_EQ(sweep.numValidSweeps(), 2);
+  kr::vector<Entity> rails;
+  sweep.getRails(0, rails);
+  ASSERT_EQ(rails.size(), 2);
+  EXPECT_EQ(rails[0].asEdge(), commonEdge(t.firstVertex(), vertexAt(t, {0, 1, 4})));
+  EXPECT_EQ(SweepFace(tolerances(), t, Face()).numValidSweeps(), 0);
+}
+
+}  // namespace
+}  // namespace krModeling::CNetTopo::test

@@ -6,6 +6,7 @@
 
 #include "examples/show/show.h"
 #include "krNQ/Owned.h"
+#include "modeldefn/curvenet/surfacing/CNetBuilder.h"
 #include "modeldefn/curves/create_b_spline_curve.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/rolling/RollingFillet.h"
@@ -17,11 +18,15 @@
 namespace show {
 namespace {
 
+using namespace krModeling;
 using krLinear::Point;
+using krLinear::Vector;
 using krNQ::OwnedSpline;
 using krNQ::OwnedSurface;
+using std::numbers::pi;
 using Points = std::initializer_list<Point>;
 
+constexpr char kCannotModel[] = "The kettle can't be modelled.";
 constexpr double kTolerance = 0.01, kAngleTolerance = 0.005;  // millimetres and radians
 constexpr double kBaseRadius = 102, kBaseHeight = 14, kRimRadius = 52, kRimHeight = 150;
 
@@ -38,11 +43,11 @@ OwnedSurface revolved(Points profile) {
   const double origin[3] = {}, axis[3] = {0, 0, -1};  // the kernel turns left-handed
   int error;
   return OwnedSurface(
-      nq_srf_rev_seg_fit(splineNear(profile), origin, axis, 0, 2 * std::numbers::pi, 0, 0, &error));
+      nq_srf_rev_seg_fit(splineNear(profile), origin, axis, 0, 2 * pi, 0, 0, &error));
 }
 
 Shape shapeOf(const nq_srfl* surfaces) {
-  if (!surfaces) throw Failure("The kettle can't be modelled.");
+  if (!surfaces) throw Failure(kCannotModel);
   Shape shape;
   const nq_srfs* entry = surfaces->first;
   for (int i = 0; i < surfaces->n; ++i, entry = entry->next) shape.emplace_back(entry->srf);
@@ -73,6 +78,40 @@ Shape fillet(nq_ob* first, nq_ob* second, double radius) {
   return shapeOf(header->filSrf);
 }
 
+// A rim in four arcs, and from each of their ends a rib to the top.
+void drawDome(CNetCrvTopo::Topology& curves, double height) {
+  const Point centre(0, 0, kRimHeight), top(0, 0, kRimHeight + height);
+  const Vector up(0, 0, 1), outward[] = {{1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}};
+  CNetCrvTopo::Vertex *const apex = curves.createVertex(top), *feet[4];
+  for (int i = 0; i < 4; ++i) feet[i] = curves.createVertex(centre + outward[i] * kRimRadius);
+  for (int i = 0; i < 4; ++i) {
+    const Point foot = feet[i]->position;
+    curves.createCurve(nq_bs_carc_ang(&centre.x, &up.x, kRimRadius, &foot.x, 0, pi / 2, 3), feet[i],
+                       feet[(i + 1) % 4]);
+    curves.createCurve(splineNear({foot, top + outward[i] * (0.6 * kRimRadius), top}).release(),
+                       feet[i], apex);
+  }
+}
+
+// A surface in each mesh of the curves, tangent to its neighbours.
+Shape surfacesBetween(const CNetCrvTopo::Topology& curves) {
+  const OwnedNetwork network(CNetBuilder().build(curves));
+  if (!network) throw Failure(kCannotModel);
+  for (CNetFace* face : network->FaceList())
+    for (int side = 0; side < 4; ++side)
+      if (face->Edge(side)->SegmentList()[0]->Twin()) face->Edge(side)->FinalContinuity(1);
+  network->SortFacesByComplexity();
+  network->VerifyConsistentFaces();
+  network->ComputeQuinticBeziers();
+  network->AssignTwists();
+  if (network->VerifyNetworkContinuity() != 0) throw Failure(kCannotModel);
+  network->ComputeFinalSurfaces();
+
+  Shape shape;
+  for (CNetFace* face : network->FaceList()) shape.emplace_back(face->FinalSurface());
+  return shape;
+}
+
 }  // namespace
 
 Kettle::Kettle() {
@@ -87,7 +126,9 @@ Kettle::Kettle() {
       {{-62, 0, 128}, {-100, 0, 200}, {-50, 0, 250}, {50, 0, 250}, {100, 0, 200}, {62, 0, 128}}, 7,
       7);
   spout = tube({{-70, 0, 55}, {-135, 0, 55}, {-115, 0, 135}, {-165, 0, 152}}, 19, 8);
-  lid = shapeOf(revolved({{0, 0, 172}, {20, 0, 172}, {42, 0, 165}, {kRimRadius, 0, kRimHeight}}));
+  CNetCrvTopo::Topology dome;
+  drawDome(dome, 22);
+  lid = surfacesBetween(dome);
   knob = shapeOf(
       revolved({{0, 0, 202}, {10, 0, 202}, {22, 0, 192}, {2, 0, 178}, {9, 0, 170}, {0, 0, 170}}));
 }

@@ -152,6 +152,18 @@ TEST(SurfaceCrossings, Curves) {
 }
 
 // As many crossings as a fine net of triangles has.
+TEST(SurfaceCrossings, ALineThatTouchesOnTheRimAndGoesOnInTheTangentPlane) {
+  const Spline edge = bezier(3, {{0, 0, 0}, {0, 1, 0}, {0, 2, -1}, {0, 2, -2}});
+  const Surface rounding(nq_srf_extr_bs(edge, X, 1.5, 0, 1));
+  const double A[3] = {1, -20, 0}, B[3] = {1, 20, 0};
+  const Curve line(nq_crv_line_2pt(A, B, 3));
+  nq_csxh found{{NQ_K_CSXH}, line, rounding, NQ_tol_dist, 0, nullptr};
+  nq_x_crv_srf_eps(&found);
+  const Hits hits{found.first};
+  ASSERT_EQ(found.n, 1);
+  EXPECT_NEAR(hits.first->t, 20, 1e-4);
+}
+
 TEST(SurfaceCrossings, RaysThroughWaves) {
   Surface s = surface({3, 8, 1, 0, 0}, {3, 8, 1, 0, 0}, 7);
   int i = 0;

@@ -243,6 +243,8 @@ class Meeting {
     if (a.height == 0) add(a);
     if (b.height == 0) add(b);
     if (a.height * b.height < 0) return cross(a, b);
+    if (glidesOff(a, b)) return touchRim(a, b);
+    if (glidesOff(b, a)) return touchRim(b, a);
     if (!(a.height * a.slope < 0 && b.height * b.slope > 0)) return;
     const double fall = 2 * std::max(std::abs(a.slope), std::abs(b.slope)) * (b.t - a.t);
     if (std::min(std::abs(a.height), std::abs(b.height)) > fall + m_eps) return;
@@ -302,6 +304,20 @@ class Meeting {
       (next.t < best.t ? low : high) = next.t;
     }
     if (best.within(m_eps)) add(best);
+  }
+
+  // A curve that touches the surface on its edge may go on in the tangent plane there. Its height
+  // then has neither a change of sign nor an extreme.
+  bool glidesOff(const Foot& above, const Foot& beyond) const {
+    return above.aside <= m_eps && std::abs(above.height) > m_eps && beyond.aside > m_eps &&
+           std::abs(beyond.height) <= m_eps;
+  }
+  void touchRim(Foot above, Foot beyond) {
+    for (int i = 0; i < 60 && std::abs(beyond.t - above.t) * above.speed > 1e-3 * m_eps; ++i) {
+      const Foot middle = footAt(0.5 * (above.t + beyond.t), above.uv);
+      (middle.aside > 1e-4 * m_eps ? beyond : above) = middle;
+    }
+    if (above.within(m_eps)) add(above);
   }
 
   void add(const Foot& foot) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "modeldefn/fillet/records/KernelLists.h"
+#include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"
 
 // Sides with rails on them, for the tests of fillets that follow given curves.
@@ -34,6 +35,29 @@ inline RailedCorner railedCurvedCorner(double scale = 1, const Vector& shift = {
   c.addRail(1, 0, uvLine(0.9, 0.72, 0.7, 0.74));
   c.addRail(1, 1, uvLine(0.7, 0.74, 0.3, 0.78));
   c.addRail(1, 2, uvLine(0.3, 0.78, 0.1, 0.8));
+  return c;
+}
+
+// The largest gap and angle between the edges of any surfaces and the header's sides.
+inline FilletMeasure measureAgainst(zs_msf_header* header, nq_srfl* surfaces) {
+  const ScopedValue own(header->filSrf, surfaces);
+  return measure(header, 0);
+}
+
+// A floor and a wall as in wedge(), 30 long where they meet. Their ends and the joint of their two
+// faces each run off at a slant.
+inline Corner slantedCorner() {
+  Corner c;
+  for (int side : {0, 1}) {
+    const Vector out = side ? Vector(0, 0, 20) : Vector(0, 20, 0), X = Vector::xAxis;
+    const double x[] = {0, 14, 30}, slants[2][3] = {{6, -5, -8}, {-4, 7, 5}};
+    for (int i : {0, 1}) {
+      const Spline near(nq_bs_line_t2pt(0, 1, Triple(x[i] * X), Triple(x[i + 1] * X), 3));
+      const Spline far(nq_bs_line_t2pt(0, 1, Triple((x[i] + slants[side][i]) * X + out),
+                                       Triple((x[i + 1] + slants[side][i + 1]) * X + out), 3));
+      c.add(side, nq_face_srf(nq_srf_rule(near, far, 0, 1, 1)), side);
+    }
+  }
   return c;
 }
 

@@ -11,6 +11,7 @@
 using msf::domainOf;
 using msf::Interval;
 using msf::railPointAt;
+using msf::rangeOf;
 using msf::Triple;
 
 namespace {
@@ -23,10 +24,6 @@ double intervalSum(const zs_msf_freeRail* rail, int side) {
   for (const zs_msf_freeRail_piece* piece : rail->pieces(side))
     sum += domainOf(piece->uv_crv).length();
   return sum;
-}
-
-Interval rangeOf(const zs_msf_freeRail* rail, int side) {
-  return {domainOf(rail->first(side)->uv_crv).lo, domainOf(rail->first(side)->prev->uv_crv).hi};
 }
 
 // The pieces keep their proportions.
@@ -118,14 +115,34 @@ bool rises(const nq_cpl* table) {
 
 }  // namespace
 
+Interval msf::rangeOf(const zs_msf_freeRail* rail, int side) {
+  return {domainOf(rail->first(side)->uv_crv).lo, domainOf(rail->first(side)->prev->uv_crv).hi};
+}
+
+void msf::layOutFromZero(zs_msf_freeRail* rail) {
+  rail->u0 = 0;
+  rail->u1 = intervalSum(rail, 0);
+  for (int side : {0, 1})
+    if (rail->first(side)) layOut(rail, side, {rail->u0, rail->u1});
+}
+
+bool msf::meetRangeOfSide1(zs_msf_header* header, Interval range) {
+  zs_msf_freeRail* rail = header->freeRail;
+  const int ends = header->extended_ends;
+  const Interval domain{
+      includesStart(ends) ? std::min(rail->u0, range.lo) : std::max(rail->u0, range.lo),
+      includesEnd(ends) ? std::max(rail->u1, range.hi) : std::min(rail->u1, range.hi)};
+  if (!(domain.length() > NQ_tol_knot)) return false;
+  rail->u0 = domain.lo;
+  rail->u1 = domain.hi;
+  return true;
+}
+
 void zs_msf_freeRail_sync(zs_msf_header* header) {
   if (!hasPieces(header, 0)) return;
   zs_msf_freeRail* rail = header->freeRail;
-  rail->u0 = 0;
-  rail->u1 = intervalSum(rail, 0);
-  layOut(rail, 0, {rail->u0, rail->u1});
+  msf::layOutFromZero(rail);
   if (!hasPieces(header, 1)) return;
-  layOut(rail, 1, {rail->u0, rail->u1});
 
   const bool closed = zs_msf_freeRail_q_closed(header, 0);
   if (closed != bool(zs_msf_freeRail_q_closed(header, 1))) return;
@@ -299,12 +316,7 @@ int zs_msf_freeRail_match_open_ends(zs_msf_header* header, int rule) {
   const EndPair start = unevenStart.value_or(EndPair{rail->u0, rail->u0});
   const EndPair end = unevenFinish.value_or(EndPair{rail->u1, rail->u1});
   const auto range = mapped(rangeOf(rail, 1), {start.side1, end.side1}, {start.side0, end.side0});
-  if (!range) return -1;
-  const Interval domain{longStart ? std::min(rail->u0, range->lo) : std::max(rail->u0, range->lo),
-                        longEnd ? std::max(rail->u1, range->hi) : std::min(rail->u1, range->hi)};
-  if (!(domain.length() > NQ_tol_knot)) return -1;
+  if (!range || !msf::meetRangeOfSide1(header, *range)) return -1;
   layOut(rail, 1, *range);
-  rail->u0 = domain.lo;
-  rail->u1 = domain.hi;
   return 1;
 }

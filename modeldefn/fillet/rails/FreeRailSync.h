@@ -1,6 +1,7 @@
 #pragma once
 
 #include "modeldefn/fillet/records/Records.h"
+#include "modeldefn/fillet/records/Vectors.h"
 
 // One parameter for both free rails, so that each u names a pair of points that belong together.
 //
@@ -46,6 +47,15 @@ int zs_msf_freeRail_map_by_samples(zs_msf_header* header, double ua, double ub, 
 int zs_msf_freeRail_match_open_ends(zs_msf_header* header, int rule);
 
 namespace msf {
+
+Interval rangeOf(const zs_msf_freeRail* rail, int side);  // of a side with pieces
+
+// The first step of a pairing: side 0 end to end from 0, which gives the domain, and side 1 over
+// it.
+void layOutFromZero(zs_msf_freeRail* rail);
+// Lets the domain end with the shorter rail, or the longer at an extended end. False, and no
+// change, when nothing is left.
+bool meetRangeOfSide1(zs_msf_header* header, Interval range);
 
 // Breaks a side at every row of a table and maps it. False when the table does not rise or does
 // not cover the rail.

@@ -99,6 +99,10 @@ int endsThatStayShort(const zs_msf_header* header) {
 
 }  // namespace
 
+Extension roundEdgeExtension(const zs_msf_header* header) {
+  return {0, header->xtd_type, {header->xtd_len, header->xtd_len}, endsThatStayShort};
+}
+
 int roundEdge(const RoundEdgeInput& in, zs_msf_header** address) {
   const FilletSize& size = in.fillet.size;
   const double value = zs_msf_is_chordType_chordal(size.chordType) ? size.chord : size.radius;
@@ -112,9 +116,7 @@ int roundEdge(const RoundEdgeInput& in, zs_msf_header** address) {
     return kAborted;
   }
   if (!(*address)->cenRail) return -1;
-  return runStages(*address,
-                   {.endsBefore = endsBefore,
-                    .extension = {0, in.xtd_type, {in.xtd_len, in.xtd_len}, endsThatStayShort}});
+  return runStages(*address, {.endsBefore = endsBefore, .extension = roundEdgeExtension(*address)});
 }
 
 }  // namespace msf

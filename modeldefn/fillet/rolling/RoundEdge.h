@@ -2,6 +2,7 @@
 
 #include "modeldefn/fillet/rolling/RollingFillet.h"
 #include "modeldefn/fillet/rolling/RoundEdgeRail.h"
+#include "modeldefn/fillet/stages/Stages.h"
 
 // A rolling fillet along a given chain of edges. Unlike zs_msf it copes with sides that meet in
 // several places, and its surfaces run in the chain's direction.
@@ -46,5 +47,8 @@ struct RoundEdgeInput {
   double xtd_len = 0;
 };
 int roundEdge(const RoundEdgeInput& input, zs_msf_header** header);  // as zs_msf_round_edge
+
+// What the header of a round edge was asked for.
+Extension roundEdgeExtension(const zs_msf_header* header);
 
 }  // namespace msf

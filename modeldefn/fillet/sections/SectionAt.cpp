@@ -1,5 +1,6 @@
 #include "modeldefn/fillet/sections/SectionAt.h"
 
+#include "modeldefn/fillet/gap/GapSection.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
@@ -190,9 +191,11 @@ int findContacts(const zs_msf_header* header, zs_msf_multiSrf_srf* const (&only)
   if (byCentralRadius)
     x->r *= zs_msf_xse_centralK_scale(header, Vector(Q.xyz)).value_or(0) * header->centralK[0];
   if (!(x->r > 0) || !std::isfinite(x->r)) return 0;
-  if (header->chordType == kSetbackByArcs)
-    return zs_msf_xse_calc_setback(header, x->r, Q, Triple(unit(Vector(T.xyz))), contactTolerance(),
-                                   x);
+  if (header->chordType == kSetbackByArcs) {
+    const Vector ahead = unit(Vector(T.xyz));
+    return zs_msf_xse_calc_setback(header, x->r, Q, Triple(ahead), contactTolerance(), x) ||
+           (before && behind && bridgeSetback(header, Vector(Q.xyz), ahead, before, x));
+  }
   ContactSearch search(header, x, Vector(Q.xyz), Vector(T.xyz));
   if (byCentralRadius) return search.onAnyPair(piece, {nullptr, nullptr});
   const bool between = !only[0] && !only[1] && search.fromBetween(before, behind);
@@ -221,7 +224,8 @@ int zs_msf_xse_calc_u(zs_msf_header* header, zs_msf_multiSrf_srf* only_srf0,
   *out = nullptr;
   if (!header || !std::isfinite(u)) return 0;
   if (header->fillet_kind == kRailWall) return zs_msf_xse_calc_u_railWall(header, u, out);
-  if (header->fillet_kind == kPanelGap) return 0;
+  if (header->fillet_kind == kPanelGap)
+    return zs_msf_xse_calc_u_panelGap(header, u, only_srf0, prev_xse, next_xse, out);
   const bool rolls = header->rail_mode == kCentreRail;
   if (rolls && header->chordType == kSymmetricRail)
     return zs_msf_xse_calc_u_symm_rail(header, u, out, 1);

@@ -1,6 +1,7 @@
 #include "modeldefn/fillet/sections/SectionCurve.h"
 
 #include "krNQ/Owned.h"
+#include "modeldefn/fillet/profile/ProfileSection.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
@@ -242,7 +243,7 @@ Outcome shape(zs_msf_header* header, zs_msf_xsection* x) {
     case kTube:
       return placeTubeProfile(header, x);
     case kProfile:
-      return kFailed;
+      return placeProfiles(header, x) ? kShaped : kFailed;
   }
   const auto frame = frameOf(header, x);
   if (!frame) return kFailed;

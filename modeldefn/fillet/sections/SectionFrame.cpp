@@ -130,11 +130,10 @@ class RailEnd {
 
   Vector tangentAtAngle(const Vector& toOther, const Vector& otherNormal) const {
     Triple iso;
-    const Vector mean = (m_at.N + otherNormal) / 2;
     const Vector W = !m_at.beyond && zs_msf_get_freeRail_iso_xdir(m_header, m_side, m_at.uv,
                                                                   m_at.piece->srf_entry, iso) == 0
                          ? Vector(iso.xyz)
-                         : unit((m_at.N * mean) * toOther - (m_at.N * toOther) * mean);
+                         : slidChord(toOther, m_at.N, otherNormal);
     const Vector V = cross(m_at.N, W);
     const double angle = angleLaw() ? lawAt(angleLaw(), m_u) : 0;
     return std::cos(angle) * W + std::sin(angle) * (V * m_at.dP < 0 ? -V : V);

@@ -35,6 +35,12 @@ struct SectionFrame {
 // other sections bring them along. Contacts that coincide get no tangents.
 std::optional<SectionFrame> frameOf(const zs_msf_header* header, zs_msf_xsection* x);
 
+// The direction of a chord, slid along the mean of both normals into the plane across the own.
+inline Vector slidChord(const Vector& chord, const Vector& ownNormal, const Vector& otherNormal) {
+  const Vector mean = (ownNormal + otherNormal) / 2;
+  return unit((ownNormal * mean) * chord - (ownNormal * chord) * mean);
+}
+
 // The k-th control point as seen from a side.
 inline Vector cv(const zs_msf_xsection* x, int side, int k = 0) {
   return Vector(x->point(side, k));

@@ -2,8 +2,10 @@
 
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/records/SideSurface.h"
+#include "modeldefn/fillet/sections/ContactSolve.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_intersect.h"
+#include "nq/nq_surface.h"
 
 using namespace msf;
 
@@ -19,11 +21,11 @@ krNQ::OwnedCurve arcAbout(const Vector& apex, const Vector& axis, const Vector& 
 
 // Near the side's present (u, v), else anywhere on the side.
 bool zs_msf_xse_setback_arc_x_srf(const zs_msf_header* header, int side, nq_curve* arc, double tol,
-                                  zs_msf_xsection* x) {
+                                  bool trimmed, zs_msf_xsection* x) {
   nq_face* face;
   nq_surface* srf;
   const auto inFace = [&](const double* uv) {
-    return !face || zs_msf_f_uv_act(face, uv, header->dist_tol);
+    return !trimmed || !face || zs_msf_f_uv_act(face, uv, header->dist_tol);
   };
   zs_msf_get_fsrf(x->srf(side), &face, &srf);
   double t = 0.5;
@@ -52,28 +54,41 @@ Vector contactOf(const zs_msf_xsection* x, int side) {
   return evalSurface(x->srf(side)->srf, x->uv(side), 0).value_or(SurfacePoint{}).P;
 }
 
+// From the feet of the rail's point Q, which x holds.
+bool solveFromFeet(const zs_msf_header* header, double r, const Vector& Q, const Vector& T,
+                   double tol, bool trimmed, zs_msf_xsection* x) {
+  const Vector N[] = {orientedNormal(x->srf0, x->uv0).value_or(Vector()),
+                      orientedNormal(x->srf1, x->uv1).value_or(Vector())};
+  const Vector mean = unit(across(N[0] + N[1], T));
+  if (std::abs(mean * N[0]) < NQ_tol_mach10) return false;
+  const Vector apex = Q + (contactOf(x, 0) - Q) * N[0] / (mean * N[0]) * mean;
+  for (int side : {0, 1}) {
+    Vector outwards = side ? cross(T, N[1]) : cross(N[0], T);
+    if (!makeUnit(outwards)) return false;
+    const krNQ::OwnedCurve arc = arcAbout(apex, T, r * outwards);
+    if (!arc || !zs_msf_xse_setback_arc_x_srf(header, side, arc, tol, trimmed, x)) return false;
+    put(contactOf(x, side), x->point(side));
+  }
+  put(T, x->centre);
+  return true;
+}
+
 }  // namespace
 
 int zs_msf_xse_calc_setback(const zs_msf_header* header, double r, const double* rail_point,
                             const double* unit_tangent, double tol, zs_msf_xsection* x) {
-  const Vector Q(rail_point), T(unit_tangent);
-  Vector N[2];
-  for (int side : {0, 1}) {
+  for (int side : {0, 1})
     if (!zs_msf_pt_to_multiSrf(header, side, rail_point, std::max(0.1 * r, NQ_tol_dist), r, 0,
                                &x->srf(side), x->uv(side)))
       return 0;
-    N[side] = orientedNormal(x->srf(side), x->uv(side)).value_or(Vector());
-  }
-  const Vector mean = unit(across(N[0] + N[1], T));
-  if (std::abs(mean * N[0]) < NQ_tol_mach10) return 0;
-  const Vector apex = Q + (contactOf(x, 0) - Q) * N[0] / (mean * N[0]) * mean;
+  return solveFromFeet(header, r, Vector(rail_point), Vector(unit_tangent), tol, true, x);
+}
+
+bool msf::bridgeSetback(const zs_msf_header* header, const Vector& Q, const Vector& T,
+                        const zs_msf_xsection* before, zs_msf_xsection* x) {
   for (int side : {0, 1}) {
-    Vector outwards = side ? cross(T, N[1]) : cross(N[0], T);
-    if (!makeUnit(outwards)) return 0;
-    const krNQ::OwnedCurve arc = arcAbout(apex, T, r * outwards);
-    if (!arc || !zs_msf_xse_setback_arc_x_srf(header, side, arc, tol, x)) return 0;
-    put(contactOf(x, side), x->point(side));
+    x->srf(side) = before->srf(side);
+    if (rma_clspt_srf(surfaceOf(x->srf(side)), Triple(Q), 0, x->uv(side)) != 0) return false;
   }
-  put(T, x->centre);
-  return 1;
+  return solveFromFeet(header, x->r, Q, T, contactTolerance(), false, x);
 }

@@ -64,6 +64,11 @@ int buildSections(zs_msf_header* header, int failure, int n_init, int max_depth)
   return zs_msf_check_abort() ? kAborted : failure;
 }
 
+bool missesTolerance(const zs_msf_header* header, bool warned) {
+  const bool atLimit = zs_msf_get_max_filSrf_nu_count(header->filSrf) >= header->fit_u_max;
+  return (warned && atLimit) || gaveUp(header);
+}
+
 int runStages(zs_msf_header* header, const Stages& stages) {
   if (const int failure = buildSections(header, stages.sectionsFailed)) return failure;
 
@@ -81,8 +86,7 @@ int runStages(zs_msf_header* header, const Stages& stages) {
   if (extended < 0 || zs_msf_check_abort()) return withoutSurfaces(header, stages.extensionFailed);
   if (!fitted && !extended) return 0;
   if (header->bez_spans) zs_msf_filSrf_to_bez_spans_u(header);
-  const bool atLimit = zs_msf_get_max_filSrf_nu_count(header->filSrf) >= header->fit_u_max;
-  return ((warned || refitWarned) && atLimit) || gaveUp(header) ? stages.atSpanLimit : 1;
+  return missesTolerance(header, warned || refitWarned) ? stages.atSpanLimit : 1;
 }
 
 }  // namespace msf

@@ -1,0 +1,180 @@
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "modeldefn/fillet/TestRails.h"
+#include "modeldefn/fillet/profile/FourSidedRegion.h"
+#include "modeldefn/fillet/profile/ProfileFillet.h"
+#include "modeldefn/fillet/profile/ProfileSection.h"
+
+namespace msf::test {
+namespace {
+
+Spline bezierThrough(const std::vector<Vector>& points) {
+  std::vector<std::vector<double>> rows;
+  for (const Vector& P : points) rows.push_back({P.x, P.y, P.z});
+  return shapes::bezier(3, rows);
+}
+
+struct Profiled : RailedCorner {
+  OwnedCurveList profiles;
+  ProfileInput in{.sides = {}, .dist_tol = kTol, .angle_tol = kAngleTol, .crv_opt = {1, 1}};
+
+  explicit Profiled(RailedCorner corner = {}) : RailedCorner(std::move(corner)) {}
+
+  void addProfile(const std::vector<Vector>& points) {
+    zs_msf_crvl_add(profiles.address(), nq_crv_bs(bezierThrough(points).release()));
+  }
+  Vector onRail(int side, int piece, double fraction) const {
+    const nq_curve* rail = rails[side][piece];
+    const Triple uv(curvePoint(rail, domainOf(rail).at(fraction)));
+    return evalSurface(srfs[side][railSrfIdx[side][piece]], uv, 0)->P;
+  }
+  int build(int alignMode = 0) {
+    in.sides[0] = side(0);
+    in.sides[1] = side(1);
+    in.profiles = profiles;
+    return run(
+        [&](auto& input, auto** address) { return profileFillet(input, alignMode, address); }, in);
+  }
+  void expectThrough(const nq_curve* profile) const {
+    for (double t : {0.0, 0.3, 0.5, 1.0})
+      EXPECT_LT(distanceTo(fillet(), curvePoint(profile, t)), 10 * kTol);
+  }
+};
+
+TEST(ProfileFillet, MeetsCurvedSidesAsAsked) {
+  const LeakWatch leaks;
+  Profiled c(railedCurvedCorner());
+  const Vector a = c.onRail(0, 1, 0.7), b = c.onRail(1, 0, 0.6), d = c.onRail(0, 0, 0.2),
+               e = c.onRail(1, 2, 0.6);
+  c.addProfile({a, {a.x, 1, 1}, b});
+  c.addProfile({e, {e.x, 0, 5}, {d.x, 5, 0}, d});  // from side 1, and before the first
+  for (int kind : {0, kChordalPlacement})
+    for (int cont = 0; cont <= 3; ++cont) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", G" << cont);
+      c.in.kind = kind;
+      c.in.meets[0].cont = c.in.meets[1].cont = cont;
+      ASSERT_EQ(c.build(), 1);
+      EXPECT_EQ(c.build(), 0);
+      const FilletMeasure m = measure(c.header.get(), 0, 23);
+      EXPECT_LT(m.gap(), kTol);
+      EXPECT_EQ(m.sine() < kAngleTol, cont >= 1);
+      for (const EdgeMeasure& edge : m.sides) EXPECT_EQ(edge.curvature < 3e-3, cont >= 2);
+      for (const nq_crvs* member : members(cont == 0 ? c.profiles.get() : nullptr))
+        c.expectThrough(member->crv);
+    }
+}
+
+TEST(ProfileFillet, AStraightProfileAtAFixedAngle) {
+  Profiled c{RailedCorner(wedge())};
+  c.addRail(0, 0, uvLine(0, 0.1, 1, 0.2));
+  c.addRail(1, 0, uvLine(0, 0.1, 1, 0.3));
+  c.addProfile({{0, 4, 0}, {0, 0, 4}});
+  for (double angle : {0, 20, 70}) {  // 0: only in position
+    c.in.meets[0] = {angle ? kAtFixedAngle : 0, angle};
+    ASSERT_EQ(c.build(), 1);
+    EXPECT_LT(measure(c.header.get(), 0).gap(), kTol);
+    const Vector leaving = unit(pointOn(c.header->filSrf, 0.6, 0).Sv);
+    EXPECT_TRUE(!angle || std::abs(std::asin(leaving.z) - angle * kDegree) < kAngleTol) << angle;
+  }
+}
+
+TEST(ProfileFillet, OneClosedRailCarriesASplineRound) {
+  const LeakWatch leaks;
+  Profiled c;
+  c.in.sideCount = 1;
+  c.add(0, plane().release());
+  c.addRail(
+      0, 0,
+      nq_crv_carc_ang(Triple(), Triple({0, 0, 1}), 10, Triple({1, 0, 0}), 0, 360 * kDegree, 3));
+  c.addProfile({{0, 14, 5}, {0, 13, 1}, {0, 12, 0}, {0, 10, 0}});
+  nq_bs_add_knot(0.4, 1, c.profiles->first->crv->first, NQ_tol_knot);
+  ASSERT_EQ(c.build(), 1);
+  EXPECT_TRUE(near(c.at(0, 0), {0, 10, 0}, kTol));
+  EXPECT_TRUE(near(c.at(1, 1), {0, 14, 5}, kTol));
+  c.expectThrough(c.profiles->first->crv);
+  for (double f = 0; f <= 1; f += 1 / 64.0) {
+    EXPECT_NEAR(std::hypot(c.at(f, 1).x, c.at(f, 1).y), 14, 3 * kTol);
+    EXPECT_NEAR(c.at(f, 1).z, 5, kTol);
+  }
+}
+
+TEST(ProfileFillet, AlignsWithTheEdgesBetweenFaces) {
+  namespace fs = std::filesystem;
+  const fs::path before = fs::current_path();
+  const fs::path folder = fs::temp_directory_path() / ("profiles" + std::to_string(getpid()));
+  fs::create_directory(folder);
+  fs::current_path(folder);  // one rail leaves a file
+  for (int sides : {1, 2}) {
+    const LeakWatch leaks;
+    Profiled c{RailedCorner(slantedCorner())};
+    for (int i = 0; i < 2 * sides; ++i) c.addRail(i / 2, i % 2, uvLine(0, 0.2, 1, 0.2));
+    c.addProfile({{1.2, 4, 0}, {0.5, 2, 0}, {0, 0.5, 2}, {-0.8, 0, 4}});
+    c.in.sideCount = sides;
+    c.in.kind = sides == 1 ? kChordalPlacement : 0;
+    c.in.meets[0].cont = 1;
+    c.in.meets[1].cont = sides - 1;
+    c.in.fit = {kSplitIntoPieces, 2, 3};
+    ASSERT_EQ(c.build(1), 1) << sides;
+    ASSERT_EQ(c.header->filSrf->n, 2);
+    const SurfaceDomain domain = surfaceDomainOf(c.fillet());
+    for (int side = 0; side < sides; ++side) {
+      const double uv[] = {domain.u.hi, domain.v.at(side)};
+      const SurfacePoint joint = evalSurface(c.fillet(), uv, 1).value();
+      const Vector edge = side ? Vector(7, 0, 20) : Vector(-5, 20, 0);
+      EXPECT_TRUE(near(joint.P, Vector(14, 0, 0) + edge / 5, 0.01));
+      EXPECT_LT(sineBetween(unit(joint.Sv), unit(edge)), kAngleTol) << sides;
+    }
+    EXPECT_EQ(c.header->freeRail->count1, 2 * (sides - 1));
+  }
+  EXPECT_TRUE(fs::exists("msf_profile_1rail_aligned.nq"));
+  fs::current_path(before);
+  fs::remove_all(folder);
+}
+
+TEST(ProfileFillet, RefusesProfilesThatDoNotFit) {
+  const struct {
+    const char* name;
+    std::vector<std::vector<Vector>> profiles;
+  } cases[] = {{"none", {}},
+               {"off a side", {{{5, 4, 0}, {5, 1, 4}}}},
+               {"crossing", {{{5, 4, 0}, {20, 0, 4}}, {{20, 4, 0}, {5, 0, 4}}}},
+               {"from one point", {{{5, 4, 0}, {5, 0, 4}}, {{5, 4, 0}, {9, 0, 4}}}}};
+  const LeakWatch leaks;
+  for (const auto& k : cases) {
+    Profiled c{RailedCorner(wedge())};
+    for (int side : {0, 1}) c.addRail(side, 0, uvLine(0, 0.1, 1, 0.1));
+    for (const auto& points : k.profiles) c.addProfile(points);
+    EXPECT_EQ(c.build(), -4) << k.name;
+    EXPECT_FALSE(c.header);
+  }
+}
+
+TEST(ProfileFillet, FillsAHoleTangentToAllFourSides) {
+  const LeakWatch leaks;
+  const Surface whole = hill();
+  const Spline railA(nq_bs_line_t2pt(0, 1, Triple({0.3, 0.3, 0}), Triple({0.7, 0.3, 0}), 2));
+  const Spline railB(nq_bs_line_t2pt(0, 1, Triple({0.7, 0.7, 0}), Triple({0.3, 0.7, 0}), 2));
+  const auto profileAt = [&](double u) {
+    const Spline iso(nq_bs_srf_u(u, whole, nullptr));
+    return Spline(nq_bs_trim(0.3, 0.7, iso));
+  };
+  const Surface patch(zs_msf_profile_4_sided_region(100, 30, kTol, kAngleTol, 0, railA, whole, 1,
+                                                    railB, whole, 0, profileAt(0.7), whole, 0.7, 1,
+                                                    profileAt(0.3), whole, 0.3));
+  ASSERT_TRUE(patch);
+  for (int i = 0; i < 80; ++i) {
+    double uv[2], foot[2];
+    uv[i / 40] = i / 20 % 2;
+    uv[!(i / 40)] = i % 20 / 19.0;
+    const SurfacePoint own = evalSurface(patch, uv, 1).value();
+    rma_clspt_srf(whole, Triple(own.P), 0, foot);
+    const SurfacePoint around = evalSurface(whole, foot, 1).value();
+    EXPECT_TRUE(near(own.P, around.P, kTol));
+    EXPECT_LT(sineBetween(normalOf(own), normalOf(around)), 1.5 * kAngleTol) << i;
+  }
+}
+
+}  // namespace
+}  // namespace msf::test

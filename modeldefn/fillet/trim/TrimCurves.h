@@ -1,0 +1,35 @@
+#pragma once
+
+#include "modeldefn/fillet/records/Records.h"
+
+// The curves along which a fitted fillet meets its sides, in the (u, v) of their surfaces.
+//
+// A trim list has one member for each surface of a side, in their order: a curve whose pieces need
+// not meet, or null where the fillet does not touch.
+
+// New lists; null for a side without surfaces. With `join`, pieces that meet become one, up to
+// their corners. 0, -1 without a fillet, -10 aborted.
+int zs_msf_fit_trim_crvs(const zs_msf_header* header, nq_crvl** trims0, nq_crvl** trims1, int join);
+
+// Cuts off what lies outside the side's faces. The number of curves that lie on faces.
+int zs_msf_clip_trim_crvs_to_active(const zs_msf_header* header, int side, nq_crvl* list);
+
+// A new list of the pieces' images in space; null without any.
+nq_crvl* zs_msf_trim_crvs_3d(const zs_msf_header* header, const nq_crvl* list, int side);
+
+namespace msf {
+
+void joinTrimPieces(nq_crvl* list);  // what `join` does
+
+// Calls work(entry, curve) for each surface of the side that has a curve, which work may replace.
+template <class Work>
+void forEachTrimCurve(const zs_msf_header* header, int side, const nq_crvl* list, Work work) {
+  if (!list || !header->multiSrf[side]) return;
+  zs_msf_multiSrf_srf* entry = header->multiSrf[side]->first;
+  for (nq_crvs* member : nqi::Ring(entry ? list->first : nullptr)) {
+    if (member->crv) work(entry, member->crv);
+    entry = entry->next;
+  }
+}
+
+}  // namespace msf

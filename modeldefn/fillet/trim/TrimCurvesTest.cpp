@@ -1,0 +1,112 @@
+#include "modeldefn/fillet/TestRails.h"
+#include "modeldefn/fillet/rolling/SymmetricRail.h"
+#include "modeldefn/fillet/trim/SymmetricTrim.h"
+#include "modeldefn/fillet/trim/TrimChains.h"
+#include "modeldefn/fillet/trim/TrimCurves.h"
+
+namespace msf::test {
+namespace {
+
+// Of curves in space that must lie on the fillet.
+double lengthOnFillet(const Corner& c, const nq_crvl* trims, int side) {
+  const OwnedCurveList images(zs_msf_trim_crvs_3d(c.header.get(), trims, side));
+  double length = 0;
+  for (const nq_crvs* member : members(images)) {
+    length += nq_len_crv(member->crv, 0);
+    for (double f : {0.0, 0.3, 0.6, 1.0}) {
+      const Vector P = curvePoint(member->crv, domainOf(member->crv).at(f));
+      double nearest = 1;
+      for (const nq_srfs* fillet : members(c.header->filSrf))
+        nearest = std::min(nearest, distanceTo(fillet->srf, P));
+      EXPECT_LT(nearest, 3 * kTol);
+    }
+  }
+  return length;
+}
+
+TEST(TrimCurves, FollowTheEdgesOverAllSurfacesAndChainUp) {
+  const FitOptions fits[] = {{}, {kSplitIntoPieces, 2, 0.01}, {.bez_spans = 1}};
+  for (const FitOptions& fit : fits) {
+    const LeakWatch leaks;
+    Corner c = curvedCorner();
+    RollingInput in = c.input(3);
+    in.fit = fit;
+    ASSERT_EQ(c.roll(in), 1);
+    OwnedCurveList trims[2];
+    ASSERT_EQ(zs_msf_fit_trim_crvs(c.header.get(), trims[0].address(), trims[1].address(), 1), 0);
+    EXPECT_NEAR(lengthOnFillet(c, trims[0], 0), measure(c.header.get(), 0).length, 0.02);
+    EXPECT_GT(lengthOnFillet(c, trims[1], 1), 40);
+
+    zs_msf_trim_crvs_tag(trims[1]);
+    ASSERT_EQ(zs_msf_trim_crvs_param_by_filSrf_u(c.header.get(), 1, trims[1]), 0);
+    zs_msf_trim_crvs_chain(c.header.get(), 1, 1, trims[1].address());
+    const Interval range = uRangeOf(c.header->filSrf);
+    double reached = range.lo;
+    int tag = 2;  // the surfaces were given against the rail
+    for (const nq_crvs* member : members(trims[1])) {
+      EXPECT_NEAR(domainOf(member->crv).lo, reached, 0.01);
+      EXPECT_LE(member->crv->first->tag, tag);
+      reached = domainOf(member->crv).hi;
+      tag = member->crv->first->tag;
+    }
+    EXPECT_NEAR(reached, range.hi, 0.01);
+    EXPECT_EQ(tag, 0);
+  }
+}
+
+TEST(TrimCurves, AClosedFilletGivesWholeCircles) {
+  Corner c = boss();
+  ASSERT_EQ(c.roll(c.input(2)), 1);
+  OwnedCurveList trims[2];
+  ASSERT_EQ(zs_msf_fit_trim_crvs(c.header.get(), trims[0].address(), trims[1].address(), 1), 0);
+  for (int side : {0, 1}) {
+    EXPECT_EQ(zs_msf_clip_trim_crvs_to_active(c.header.get(), side, trims[side]), 1);
+    EXPECT_NEAR(lengthOnFillet(c, trims[side], side), 360 * kDegree * (side ? 10 : 12), 0.02);
+    EXPECT_EQ(zs_msf_trim_crvs_param_by_filSrf_u(c.header.get(), side, trims[side]), 0);
+  }
+  dropSurfaces(c.header.get());
+  nq_crvl *none0, *none1;
+  EXPECT_EQ(zs_msf_fit_trim_crvs(c.header.get(), &none0, &none1, 1), -1);
+}
+
+TEST(TrimCurves, GoOnAcrossTheSeamOfASide) {
+  Corner c = boss();
+  ASSERT_EQ(c.roll(c.input(2)), 1);
+  nq_rotate(c.header->filSrf, Triple(), Triple({0, 0, 1}), 50);
+  OwnedCurveList trims[2];
+  ASSERT_EQ(zs_msf_fit_trim_crvs(c.header.get(), trims[0].address(), trims[1].address(), 1), 0);
+  EXPECT_NEAR(lengthOnFillet(c, trims[1], 1), 3600 * kDegree, 0.02);
+}
+
+TEST(TrimCurves, ASymmetricFilletIsTrimmedByItsOwnRail) {
+  const LeakWatch leaks;
+  RailedCorner c;
+  c.add(0, plane().release());
+  c.add(1, parallelogram({}, {30, 0, 0}, {0, 0, 40}), 1);
+  c.addRail(0, 0, uvLine(-10, 4, 12, 4));
+  c.addRail(0, 0, uvLine(12, 4, 20, 4));
+  RollingInput in = c.input(0);
+  const double beyondEnd[] = {0, 1.2};
+  in.sides[0] = c.side(0);
+  in.clip = 1;
+  in.clip_range = beyondEnd;
+  ASSERT_EQ(c.run(symmetricFillet, in), 1);
+
+  Spline rail;
+  ASSERT_EQ(zs_msf_symmFil_railSpline(c.header.get(), rail.address()), 0);
+  EXPECT_TRUE(near(curvePoint(rail, 0), {0, 4, 0}, kTol));
+  EXPECT_TRUE(near(curvePoint(rail, 1), {20, 4, 0}, kTol));
+  const double length = measure(c.header.get(), 0).length;
+  ASSERT_GT(length, 23);
+  for (int addRail : {0, 1}) {
+    OwnedCurveList trims[2];
+    ASSERT_EQ(zs_msf_fit_trim_crvs_symmFil(c.header.get(), trims[0].address(), trims[1].address(),
+                                           1, addRail),
+              0);
+    EXPECT_NEAR(lengthOnFillet(c, trims[0], 0), addRail ? length : length - 20, 0.01);
+    EXPECT_NEAR(lengthOnFillet(c, trims[1], 1), length, 0.01);
+  }
+}
+
+}  // namespace
+}  // namespace msf::test

@@ -24,8 +24,8 @@ TEST(CNetBuilder, FourCurvesGiveASurface) {
   network->SortFacesByComplexity();
   EXPECT_EQ(network->VerifyConsistentFaces(), 0);
   network->ComputeQuinticBeziers();
-  network->AssignTwists();
   EXPECT_EQ(network->VerifyNetworkContinuity(), 0);
+  network->AssignTwists();
   network->ComputeFinalSurfaces();
 
   ASSERT_EQ(network->Faces(), 1);
@@ -165,6 +165,18 @@ TEST(FaceSplit, ATriangleIsCutAtItsShortestSideAndKeepsWhatItHad) {
       contacts += segment->ContactSurface() == contact;
   }
   EXPECT_EQ(contacts, 2);
+}
+
+// The centre lies close to a knot of the triangle's patch.
+TEST(FaceSplit, NewCurvesRunEvenlyUpToTheirEnds) {
+  const Polylines lines = grid(2, 2) + Polylines{path({{0, 0}, {1, 1}, {2, 2}})};
+  for (unsigned seed = 0; seed < 4; ++seed)
+    forEachSide(*build(shuffled(lines, seed), dome), [&](CNetFace& face, int side) {
+      for (CNetEnd end : surfacing::kBothEnds) {
+        const CNetCurvePoint at = face.Edge(side)->Eval(end);
+        EXPECT_LT(at.second.length(), at.first.length()) << seed;
+      }
+    });
 }
 
 TEST(FaceSplit, AHouseIsCutFromItsRidgeToItsFloor) {

@@ -71,11 +71,19 @@ void CNetCornerData::FlattenEdge(int i, const Vec& normal) {
   m_edges[i].second = across(m_edges[i].second, normal);
 }
 
+// Tangency needs only the part of the twist along the normal. The rest evens out the parameters,
+// and is held back where curves that run unevenly would have it fold the face.
 void CNetCornerData::AssignTwist() {
+  // Of the face's width. The cross derivative changes by at most a quarter of the twist.
+  constexpr double kMostSideways = 2;
   if (m_twistScale == 0) return;
-  const Vec twist = m_twistScale * m_twist;
-  addTwist(m_face->QuinticBezier(), m_corner, twist - m_patch.uv);
-  m_patch.uv = twist;
+  Vec change = m_twistScale * m_twist - m_patch.uv;
+  const Vec perpendicular = cross(m_patch.u, m_patch.v);
+  const Vec sideways = across(change, unit(perpendicular));
+  const double width = perpendicular.length() / std::max(m_patch.u.length(), m_patch.v.length());
+  change -= std::max(sideways.length() - kMostSideways * width, 0.0) * unit(sideways);
+  addTwist(m_face->QuinticBezier(), m_corner, change);
+  m_patch.uv += change;
 }
 
 }  // namespace krModeling

@@ -46,7 +46,7 @@ class CNetCornerData {
   Vector& Twist() { return m_twist; }
   // Bends a tangent edge, and the patch with it, to have no curvature along a normal here.
   void FlattenEdge(int i, const Vector& normal);
-  void AssignTwist();  // writes Twist into the patch
+  void AssignTwist();  // writes Twist into the patch, as far as that does not fold it
 
  private:
   CNetFace* m_face = nullptr;

@@ -26,6 +26,8 @@ bool withdrawTangency(const FaceList& faces, CNetEdge::Alert alert, Test test) {
       if (edge->FinalContinuity() == 0 || !test(*face, side)) continue;
       edge->FinalContinuity(0);
       edge->ContinuityAlert(alert);
+      // Its curves need not be bent any more, and the new alert would not tell that they are.
+      for (CNetNetworkSegment* segment : edge->SegmentList()) segment->CancelAdjustedEnd();
       any = true;
     }
   return any;

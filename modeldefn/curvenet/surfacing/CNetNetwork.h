@@ -14,8 +14,8 @@ namespace krModeling {
 //   network->SortFacesByComplexity();
 //   network->VerifyConsistentFaces();
 //   network->ComputeQuinticBeziers();
-//   network->AssignTwists();
 //   network->VerifyNetworkContinuity();
+//   network->AssignTwists();
 //   network->ComputeFinalSurfaces();
 //   ... each face's FinalSurface, SegmentFitStatus and SegmentContinuityAlert ...
 //
@@ -39,9 +39,10 @@ class CNetNetwork {
   // well, -1 when edges were not in order, -2 when faces were turned round, -3 for both.
   int VerifyConsistentFaces();
   void ComputeQuinticBeziers();
-  void AssignTwists();
-  // Withdraws tangency from edges that can't have it, with an alert; -1 when there were any.
+  // Withdraws tangency from edges that can't have it, with an alert; -1 when there were any. It may
+  // also follow AssignTwists, but that has then bent curves and patches for a crease's sake.
   int VerifyNetworkContinuity();
+  void AssignTwists();
   void ComputeFinalSurfaces();
 
  private:

@@ -49,6 +49,10 @@ TEST(CNetNetwork, SurfacesMeetTheirCurvesAndAreTangent) {
       {"small triangle", triangle(), domeAt(0.0003), 3},
       {"far pentagon", pentagon(), domeAt(1, {1e5, -2e5, 3e4}), 2},
       {"triangle on a square", square() + Polylines{path({{0, 2}, {1, 3.5}, {2, 2}})}, dome, 4},
+      {"two triangles with one split vertex",
+       {path({{0, 0}, {2, 0}, {0.8, 2.4}, {0, 0}, {1.5, -2.2}, {2, 0}})},
+       dome,
+       6},
       {"round box", prism(4, 1), ball, 6},
       {"tube", prism(3, 2), tube, 6},
   };
@@ -82,6 +86,21 @@ TEST(CNetVertex, TwistsAgreeRoundAStar) {
     EXPECT_TRUE(alertsOf(*network).empty()) << count;
     expectSmoothAndOnItsCurves(*network, 5);
   }
+}
+
+TEST(CNetVertex, ACurveThatRunsUnevenlyDoesNotFoldItsFaces) {
+  const auto topology = sketch({path({{0, 0}, {1, 0}, {1, 1}, {-0.5, 1}, {0, 0}}),
+                                path({{-0.5, 1}, {-1.5, 0}, {-0.5, -1}, {0, 0}}),
+                                path({{-0.5, -1}, {1, -1}, {1, 0}})});
+  (*topology->getCurves().begin())->spline =
+      surfacing::bezierOf({{0, 0, 0}, {0.1, 0, 0}, {1, 0, 0}}).release();
+  const OwnedNetwork network(CNetBuilder().build(*topology));
+  askForTangency(*network);
+  surface(*network);
+  for (const CNetFace* face : network->FaceList())
+    EXPECT_LT(
+        largestOver([&](double u, double v) { return 1 - normalAt(face->FinalSurface(), u, v).z; }),
+        1e-9);
 }
 
 TEST(CNetVertex, FourCurvesThatFormNoCrossAreBentAndThatIsReported) {
@@ -123,6 +142,40 @@ TEST(CNetNetwork, AFaceFollowsItsContactSurfaces) {
       EXPECT_NEAR(deviation.angle, reversed ? 2 : 0, kAngle);
     });
   }
+}
+
+TEST(CNetNetwork, AFaceThatLeavesItsContactSurfaceAtACornerFails) {
+  const OwnedSurface floor = surfaceLike(plane);
+  const auto tilted = [](const Vec& p) { return Vec(10 + p.x, 10 + p.y, 0.01 * p.y); };
+  CNetInterface infos = interfaceOf(square()[0], tilted);
+  infos.FaceList()[0]->Segment(0)->ContactSurface(floor);
+  infos.FaceList()[0]->Segment(0)->Continuity(1);
+  infos.MakeG1Edges();
+  const OwnedNetwork network(infos.BuildNetwork());
+  CNetFace::SetTolerances(1e-4, 5e-3);
+  EXPECT_EQ(surface(*network), 0);
+  int g0, g1;
+  network->Face(0)->SegmentFitStatus(0, 0, &g0, &g1);
+  EXPECT_EQ(std::pair(g0, g1), std::pair(1, -1));
+}
+
+TEST(CNetNetwork, ACreaseThatIsFoundAfterTheTwistsKeepsItsCurves) {
+  Polylines lines = grid(2, 2);
+  for (Polyline& line : lines)
+    for (Vec& point : line) point.z = -0.3 * std::abs(point.x - 1);
+  const OwnedNetwork roof =
+      build(lines, [](const Vec& p) { return p + Vec(0, 0, 0.1 * p.y * p.y); });
+  askForTangency(*roof);
+  roof->VerifyConsistentFaces();
+  roof->ComputeQuinticBeziers();
+  roof->AssignTwists();
+  EXPECT_EQ(roof->VerifyNetworkContinuity(), -1);
+  roof->ComputeFinalSurfaces();
+  EXPECT_EQ(alertsOf(*roof)[CNetEdge::kNormalsDisagree], 4);
+  forEachSide(*roof, [](CNetFace& face, int side) {
+    if (face.Edge(side)->FinalContinuity() != 0) return;
+    EXPECT_LT(deviationAlong(*face.Edge(side)->Segment(0)).toCurve, kDistance);
+  });
 }
 
 TEST(CNetNetwork, TangencyThatCannotBeIsWithdrawn) {

@@ -28,7 +28,8 @@ class CNetVertex {
   // that fails for some of them, else 0.
   int AssignTwist();
   // Set Twist in a chain of corners, each across edge 1 of the one before; -1 on failure. Where
-  // four faces close a loop and their edges form no cross, these are flattened (CNetEdge::Alert).
+  // four faces close a loop and no smooth curve runs through, their edges are flattened
+  // (CNetEdge::Alert).
   int CalculateTwists(kr::vector<CNetCornerData*>& chain);
   int CalculateLoopTwists(kr::vector<CNetCornerData*>& chain);
 

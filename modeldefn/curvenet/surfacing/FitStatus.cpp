@@ -36,24 +36,27 @@ FitStatus statusOf(const CNetEdge& edge) {
   return statusOf(edge.FitEd(), edge.FitG0(), edge.FitG1()).askingFor(edge.FinalContinuity());
 }
 
-// From the two final surfaces themselves.
+// From the surfaces on both sides themselves. A contact surface may face either way.
 FitStatus measure(const CNetNetworkSegment& segment) {
-  constexpr int kSteps = 50;
+  constexpr int kSteps = 64;
   const nq_surface* own = segment.Owner()->Owner()->FinalSurface();
-  const nq_surface* twin = segment.TwinFace()->FinalSurface();
+  const nq_surface* contact = CNetFace::GetTwinContactSurface(&segment);
+  const nq_surface* twin = contact ? contact : segment.TwinFace()->FinalSurface();
   if (!own || !twin) return {-1, -1};
   FitStatus status{1, 1};
   std::optional<SurfaceParameters> foot, twinFoot;
-  for (double t : domainOf(segment.Spline()).divide(kSteps)) {
+  for (double angle : Interval{0, std::numbers::pi}.divide(kSteps)) {
+    // Densest at the ends, where the fit's held control points make it stray most.
+    const double t = domainOf(segment.Spline()).at((1 - std::cos(angle)) / 2);
     const Vec onCurve = pointAt(segment.Spline(), t);
     foot = footOn(own, onCurve, foot);
     const auto [u, v] = *foot;
     const Vec onOwn = pointAt(own, u, v), normal = normalAt(own, u, v);
-    twinFoot = footOn(twin, onOwn, twinFoot);
+    twinFoot = contact ? footOn(twin, onOwn) : footOn(twin, onOwn, twinFoot);  // it may have seams
     const auto [twinU, twinV] = *twinFoot;
     const Vec onTwin = pointAt(twin, twinU, twinV), twinNormal = normalAt(twin, twinU, twinV);
-    const double sine =
-        normal * twinNormal < 0 ? std::numbers::pi / 2 : sineBetween(normal, twinNormal);
+    const bool apart = !contact && normal * twinNormal < 0;
+    const double sine = apart ? std::numbers::pi / 2 : sineBetween(normal, twinNormal);
     status = worseOf(status, statusOf((onCurve - onOwn).length(), (onOwn - onTwin).length(), sine));
   }
   return status;
@@ -63,11 +66,11 @@ FitStatus measure(const CNetNetworkSegment& segment) {
 // whether this segment is to blame.
 FitStatus statusOf(const CNetNetworkSegment& segment) {
   const CNetEdge *edge = segment.Owner(), *twin = segment.TwinEdge();
-  if (!twin) return statusOf(*edge);
   // With these alerts the fit values are deviations from targets that were changed.
   const int alert = CNetFace::SegmentContinuityAlert(&segment);
-  if (alert == CNetEdge::kNormalsCorrected || alert == CNetEdge::kVertexFlattened ||
-      !edge->Owner()->FinalSurface() || !twin->Owner()->FinalSurface())
+  const bool changed = alert == CNetEdge::kNormalsCorrected || alert == CNetEdge::kVertexFlattened;
+  if (!twin && !(changed && CNetFace::TwinContactSurfaceExists(&segment))) return statusOf(*edge);
+  if (changed || !edge->Owner()->FinalSurface() || !twin->Owner()->FinalSurface())
     return measure(segment).askingFor(edge->FinalContinuity());
 
   const int continuity = std::min(edge->FinalContinuity(), twin->FinalContinuity());

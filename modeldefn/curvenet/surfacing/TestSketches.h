@@ -123,8 +123,8 @@ inline int surface(CNetNetwork& network) {
   network.SortFacesByComplexity();
   network.VerifyConsistentFaces();
   network.ComputeQuinticBeziers();
-  network.AssignTwists();
   const int result = network.VerifyNetworkContinuity();
+  network.AssignTwists();
   network.ComputeFinalSurfaces();
   return result;
 }

@@ -17,6 +17,8 @@ namespace {
 
 enum Role { kBase, kLeft, kRight };
 
+constexpr int kSpans = 16;  // of the curves that are sampled from the patch
+
 // The normal inside a side, from those at its ends. It follows how far the side has turned, or, if
 // that is little, the parameter.
 Vec blendSideNormal(const nq_spline* side, double t, const Vec& atStart, const Vec& atEnd) {
@@ -50,7 +52,7 @@ std::array<TriangleSide, 3> withNormals(const std::array<OwnedSpline, 3>& curves
 // points found one after the other by Newton's method. Null when the patch is missed.
 OwnedSpline projectChord(const nq_surface* patch, krLinear::Vector2 from,
                          const krLinear::Vector2& to, const Vec& direction) {
-  constexpr int kSpans = 16, kMostSteps = 20;
+  constexpr int kMostSteps = 20;
   constexpr double kOnPatch = 1e-6;  // of the chord; the curve is refitted far more loosely
   const Vec start = pointAt(patch, from.x, from.y), chord = pointAt(patch, to.x, to.y) - start;
   const std::vector<double> parameters = Interval().divide(kSpans);
@@ -72,6 +74,18 @@ OwnedSpline projectChord(const nq_surface* patch, krLinear::Vector2 from,
   return hermiteSpline(parameters, samples);
 }
 
+// The iso-curve from the base up to a point of the patch. It is sampled, not cut out: a cut just
+// behind a knot would end in a sliver of a span, whose second derivative spoils the twists.
+OwnedSpline isoCurveUpTo(const nq_surface* patch, const krLinear::Vector2& end) {
+  const std::vector<double> parameters = Interval().divide(kSpans);
+  std::vector<CurvePoint> samples;
+  for (double s : parameters) {
+    const SurfacePoint at = evaluate(patch, end.x, s * end.y, 1);
+    samples.push_back({at.point, end.y * at.v});
+  }
+  return hermiteSpline(parameters, samples);
+}
+
 // From each split point to the centre; empty on failure.
 std::vector<OwnedSpline> buildSplitCurves(const std::array<TriangleSide, 3>& sides) {
   const OwnedSurface patch = trianglePatch(sides[kBase], sides[kLeft], sides[kRight]);
@@ -83,13 +97,13 @@ std::vector<OwnedSpline> buildSplitCurves(const std::array<TriangleSide, 3>& sid
                              normalAt(patch, middle.x, middle.y)};
 
   std::vector<OwnedSpline> curves(3);
-  curves[kBase].reset(nq_bs_trim(0, middle.y, OwnedSpline(nq_bs_srf_u(middle.x, patch, nullptr))));
+  curves[kBase] = isoCurveUpTo(patch, middle);
   curves[kLeft] = projectChord(patch, {0, sides[kLeft].t}, middle, *centre.normal);
   curves[kRight] = projectChord(patch, {1, sides[kRight].t}, middle, *centre.normal);
   for (Role role : {kBase, kLeft, kRight}) {
     if (!isSound(curves[role].get())) return {};
     const SplitCurveEnd start{pointAt(sides[role].curve, sides[role].t), sides[role].normal};
-    curves[role] = finishSplitCurve(copyOnUnitInterval(curves[role]), tolerance, start, centre);
+    curves[role] = finishSplitCurve(std::move(curves[role]), tolerance, start, centre);
   }
   return curves;
 }

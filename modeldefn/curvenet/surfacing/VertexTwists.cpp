@@ -96,10 +96,28 @@ bool solveCycle(TwistFan& fan, std::span<const Passage> passages, size_t period)
   return true;
 }
 
+// Where one curve runs through and two others end on it, as those of two split faces do, any twist
+// comes back to itself if that curve bends alike on both sides.
+bool solveAlongOneCurve(TwistFan& fan, std::span<const Passage> passages) {
+  constexpr double kMostTurn = 0.001;  // of the normal along a side, by what is left of the twist
+  const Vec normal = unit(cross(fan.edges[0].direction, fan.edges[1].direction));
+  std::vector<Vec> twists = fan.twists;
+  for (int k = fan.reference; k < fan.reference + 4; ++k)
+    twists[(k + 1) % 4] = passages[k % 4].after(twists[k % 4]);
+  const double left = (twists[fan.reference] - fan.twists[fan.reference]) * normal;
+  if (!(std::abs(left) * fan.weights[fan.reference] < kMostTurn)) return false;
+  twists[fan.reference] = fan.twists[fan.reference];
+  fan.twists = twists;
+  return true;
+}
+
 LoopResult solveFour(TwistFan& fan, std::span<const Passage> passages) {
-  const bool isCross =
-      std::ranges::all_of(passages, [](const Passage& p) { return isSmall(p.sharedPart); });
-  if (!isCross) {
+  const auto runsThrough = [&](int k) {  // edge k into edge k + 2
+    return isSmall(passages[k].sharedPart) && isSmall(passages[k + 2].sharedPart);
+  };
+  if (runsThrough(0) != runsThrough(1) && solveAlongOneCurve(fan, passages))
+    return LoopResult::kSolved;
+  if (!runsThrough(0) || !runsThrough(1)) {
     const Vec normal = unit(cross(fan.edges[0].direction, fan.edges[1].direction));
     for (Vec& twist : fan.twists) twist = across(twist, normal);
     return LoopResult::kNeedsFlatEdges;

@@ -12,6 +12,8 @@
 #include "modeldefn/fillet/rolling/RollingFillet.h"
 #include "modeldefn/fillet/stages/SurfaceLists.h"
 #include "modeldefn/fillet/tube/TubeFromCurve.h"
+#include "modeldefn/toponet/convert/ToKernel.h"
+#include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
@@ -55,6 +57,14 @@ Shape shapeOf(const nq_srfl* surfaces) {
 }
 
 Shape shapeOf(const OwnedSurface& surface) { return {krNQ::nqCompactSurface(surface)}; }
+
+Solid cylinder(double radius, double height) {
+  CNetTopo::ClosedCylinder shape(Tolerances::defaultUnitLength(), true, Vector::zAxis,
+                                 Point::origin, radius, height);
+  shape.createAll();
+  kr::map<CNetTopo::Face, nq_face*> faces;
+  return CNetTopo::CNetToNQConverter(shape.topo(), false).convert(faces);
+}
 
 Shape tube(Points path, double firstRadius, double lastRadius) {
   const krNQ::OwnedCurve curve(nq_crv_bs(splineNear(path).release()));
@@ -118,13 +128,10 @@ Kettle::Kettle() {
   const OwnedSurface wall =
       revolved({{kRimRadius, 0, kRimHeight}, {78, 0, 135}, {102, 0, 75}, {92, 0, 25}, {80, 0, 5}});
   const OwnedSurface floor = revolved({{60, 0, kBaseHeight}, {kBaseRadius, 0, kBaseHeight}});
-  base = shapeOf(floor);
-  base.emplace_back(revolved({{kBaseRadius, 0, kBaseHeight}, {kBaseRadius, 0, 0}}));
+  base = cylinder(kBaseRadius, kBaseHeight);
   body = shapeOf(wall);
   collar = fillet(floor, wall, 6);
-  handle = tube(
-      {{-62, 0, 128}, {-100, 0, 200}, {-50, 0, 250}, {50, 0, 250}, {100, 0, 200}, {62, 0, 128}}, 7,
-      7);
+  handle = tube({{-62, 0, 128}, {-105, 0, 230}, {0, 0, 262}, {105, 0, 230}, {62, 0, 128}}, 7, 7);
   spout = tube({{-70, 0, 55}, {-135, 0, 55}, {-115, 0, 135}, {-165, 0, 152}}, 19, 8);
   CNetCrvTopo::Topology dome;
   drawDome(dome, 22);

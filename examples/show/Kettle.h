@@ -2,16 +2,19 @@
 
 #include <vector>
 
+#include "krNQ/NQShared.h"
 #include "krNQ/nqCompactSurface.h"
 
 namespace show {
 
-using Shape = std::vector<krNQ::nqCompactSurface>;
+using Solid = krNQ::NQSharedHandle<nq_shell>;
+using Shape = std::vector<krNQ::nqCompactSurface>;  // of loose surfaces
 
 struct Kettle {
   Kettle();
 
-  Shape base, body, collar, handle, spout, lid, knob;
+  Solid base;
+  Shape body, collar, handle, spout, lid, knob;
 };
 
 }  // namespace show

@@ -46,15 +46,15 @@ class Product {
     return style;
   }
 
+  void addPart(const char* name, const Solid& solid, const Style& style) {
+    addLeaf(name, new hierarchical_shell(solid, true), style);
+  }
+
   void addPart(const char* name, const Shape& shape, const Style& style) {
     for (const krNQ::nqCompactSurface& patch : shape) {
-      const Reference leaf = new hierarchical_surface(
-          new b_spline_surface(patch, UnspecifiedSurfaceForm, UnspecifiedKnotType, {}), true);
-      leaf->setName(new label(name));
-      m_shape->addItem(leaf.get());
-      const Reference styled = new styled_item(leaf.get());
-      styled->addStyle(style);
-      m_presentation->getStyleSet()->addItem(styled.get());
+      const Reference surface =
+          new b_spline_surface(patch, UnspecifiedSurfaceForm, UnspecifiedKnotType, {});
+      addLeaf(name, new hierarchical_surface(surface, true), style);
     }
   }
 
@@ -66,6 +66,14 @@ class Product {
   }
 
  private:
+  void addLeaf(const char* name, const Reference<hierarchical_item>& leaf, const Style& style) {
+    leaf->setName(new label(name));
+    m_shape->addItem(leaf.get());
+    const Reference styled = new styled_item(leaf.get());
+    styled->addStyle(style);
+    m_presentation->getStyleSet()->addItem(styled.get());
+  }
+
   NacreneExt::NacreneAssetLibrary m_library;
   const Reference<model> m_model = new model;
   const Reference<model_presentation> m_presentation =

@@ -179,6 +179,20 @@ TEST(FaceSplit, NewCurvesRunEvenlyUpToTheirEnds) {
     });
 }
 
+TEST(FaceSplit, ATriangleIsCutAlikeHoweverFastItsSidesRun) {
+  for (int fastAtEnd = 0; fastAtEnd < 8; ++fastAtEnd) {  // a bit for each side
+    const auto topology = sketch({path({{0, 0}, {1, 0}, {0, 1.1}, {0, 0}})});
+    for (CNetCrvTopo::Curve* side : topology->getCurves()) {
+      const Vec a = at(side->spline.get(), 0), b = at(side->spline.get(), 1);
+      const double share = fastAtEnd >> side->id & 1 ? 0.05 : 0.95;
+      side->spline = surfacing::bezierOf({a, mix(a, b, share), b}).release();
+    }
+    const OwnedNetwork network(CNetBuilder().build(*topology));
+    ASSERT_EQ(network->Faces(), 3) << fastAtEnd;
+    EXPECT_LT(distance(network->Vertex(6)->Position(), {0.3, 0.44, 0}), 1e-3) << fastAtEnd;
+  }
+}
+
 TEST(FaceSplit, AHouseIsCutFromItsRidgeToItsFloor) {
   CNetInterface infos = interfaceOf(path({{4, 0}, {4, 1}, {2, 2}, {0, 1}, {0, 0}, {4, 0}}), flat);
   infos.MakeG1Edges();

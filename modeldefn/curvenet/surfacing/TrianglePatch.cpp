@@ -13,7 +13,8 @@ using namespace surfalign;
 
 namespace {
 
-// A cubic through the curve at its tenths and at a and b, which displace a tenth next to them.
+// A cubic through the curve at the tenths of its length and at the fractions a and b, which
+// displace a tenth next to them. It runs evenly: sides that don't would fold the patch.
 OwnedSpline resampleHermite(const nq_spline* curve, double a, double b) {
   constexpr double kLeastSpan = 0.001;
   std::vector<double> parameters{0, 1};
@@ -27,7 +28,13 @@ OwnedSpline resampleHermite(const nq_spline* curve, double a, double b) {
   std::ranges::sort(parameters);
 
   std::vector<CurvePoint> samples;
-  for (double t : parameters) samples.push_back(evaluate(curve, t));
+  const double length = lengthOf(curve);
+  for (double fraction : parameters) {
+    double t = fraction;
+    nq_crvp_fs_bs(curve, fraction * length, 0, nullptr, &t);
+    const auto [point, derivative] = evaluate(curve, t);
+    samples.push_back({point, length * unit(derivative)});
+  }
   return hermiteSpline(parameters, samples);
 }
 

@@ -7,7 +7,7 @@ namespace krModeling::surfacing {
 // A side of a triangle on [0, 1], and the normal that the patch is to have at one point of it.
 struct TriangleSide {
   const nq_spline* curve;
-  double t;
+  double t;  // the fraction of its length up to that point, and the patch's parameter there
   Vec normal;
 };
 

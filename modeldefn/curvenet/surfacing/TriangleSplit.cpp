@@ -42,7 +42,8 @@ std::array<TriangleSide, 3> withNormals(const std::array<OwnedSpline, 3>& curves
   const auto side = [&](Role role, const Vec& atStart, const Vec& atEnd) {
     const double t = splits[role].t;
     return TriangleSide{
-        curves[role], t,
+        curves[role],
+        lengthOf(OwnedSpline(nq_bs_trim(0, t, curves[role]))) / lengthOf(curves[role]),
         splits[role].normal.value_or(blendSideNormal(curves[role], t, atStart, atEnd))};
   };
   return {side(kBase, left, right), side(kLeft, left, apex), side(kRight, right, apex)};
@@ -87,7 +88,9 @@ OwnedSpline isoCurveUpTo(const nq_surface* patch, const krLinear::Vector2& end) 
 }
 
 // From each split point to the centre; empty on failure.
-std::vector<OwnedSpline> buildSplitCurves(const std::array<TriangleSide, 3>& sides) {
+std::vector<OwnedSpline> buildSplitCurves(const std::array<OwnedSpline, 3>& outline,
+                                          const std::array<SplitPoint, 3>& splits) {
+  const std::array<TriangleSide, 3> sides = withNormals(outline, splits);
   const OwnedSurface patch = trianglePatch(sides[kBase], sides[kLeft], sides[kRight]);
   if (!patch) return {};
   const nq_mmbox* box = nq_box(patch);
@@ -102,7 +105,7 @@ std::vector<OwnedSpline> buildSplitCurves(const std::array<TriangleSide, 3>& sid
   curves[kRight] = projectChord(patch, {1, sides[kRight].t}, middle, *centre.normal);
   for (Role role : {kBase, kLeft, kRight}) {
     if (!isSound(curves[role].get())) return {};
-    const SplitCurveEnd start{pointAt(sides[role].curve, sides[role].t), sides[role].normal};
+    const SplitCurveEnd start{splits[role].place.point, sides[role].normal};
     curves[role] = finishSplitCurve(std::move(curves[role]), tolerance, start, centre);
   }
   return curves;
@@ -125,7 +128,7 @@ void CNetFaceInfo::Quadrify3(CNetInterface* iface) {
     if (!split) return;
     splits[role] = *split;
   }
-  std::vector<OwnedSpline> inner = buildSplitCurves(withNormals(curves, splits));
+  std::vector<OwnedSpline> inner = buildSplitCurves(curves, splits);
   if (inner.empty()) return;
 
   CNetVertexInfo* vertices[3];

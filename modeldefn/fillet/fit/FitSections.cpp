@@ -82,8 +82,10 @@ void leaveOutMisfits(FitSections& all, double angle_tol) {
     for (int side = 0; side < (all.profile_mode ? 1 : 2); ++side) {
       if (!all.liesOn(i, side)) continue;
       const auto estimate = zs_msf_fit_est_side_nrm(all, i, side);
-      if (estimate && sineBetween(*estimate, all.normals[side][i]) > limits[side])
+      if (estimate && sineBetween(*estimate, all.normals[side][i]) > limits[side]) {
+        if (all.profile_mode || all.side_flags[i] == kBothSides) all.misfits.push_back(i);
         all.side_flags[i] = kNoSide;
+      }
     }
 }
 

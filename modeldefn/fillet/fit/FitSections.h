@@ -39,6 +39,7 @@ struct FitSections {
   std::vector<double*> vectors;  // borrowed from the sections
   std::vector<double> u;         // rising; fits move the inner ones to suit their spline
   std::vector<int> side_flags;
+  std::vector<int> misfits;           // rising; left out of the fit, but still measured
   std::vector<Vector> normals[2];     // unit, or zero where there is none
   std::vector<double> curvatures[2];  // across the rail; empty unless that side is G2
   // Where the sides are met. A single-sided fillet has its far side in place of side 1.

@@ -202,6 +202,11 @@ SpanVerdict SpanCheck::zs_msf_fit_span_check(int span, bool early) const {
             zs_msf_fit_xse_dev(span, i, side));
   for (const Deviation& side : verdict.sides)
     if (side.position > m_distTol || side.normal > m_angleTol) verdict.good = false;
+  // More spans would not bring the surface to these, so they do not make it bad.
+  const std::vector<int>& misfits = m_sections.misfits;
+  for (auto i = std::ranges::lower_bound(misfits, first); i != misfits.end() && *i <= last; ++i)
+    for (int side = 0; side < (m_sections.profile_mode ? 1 : 2); ++side)
+      verdict.sides[side].raiseTo({.position = zs_msf_fit_xse_dev(span, *i, side).position});
   if (verdict.good && early)
     verdict.good =
         !folds(own) && !(own.bezier->deg < verdict.sections && wiggles(own, first, last));

@@ -169,8 +169,10 @@ TEST(SurfaceFit, LeavesOutASectionThatNoSmoothSurfaceHas) {
   zs_msf_xsection* x = ball.header->xsections->first;
   for (int i = 0; i < 15; ++i) x = x->next;
   x->centre[0] += 1;
+  x->ctl[2] += 0.25;
   ASSERT_EQ(ball.fit({}), 1);
   EXPECT_EQ(ball.surface()->nsu, 1);
+  EXPECT_NEAR(ball.header->max_dev[kPositionDeviation], 0.25, 0.02);
 }
 
 // Round a corner the wall's contact stands still, and has no normal to be measured.

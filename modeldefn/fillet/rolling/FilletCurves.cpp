@@ -5,6 +5,7 @@
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/fit/SurfaceFit.h"
 #include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/records/KernelLists.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
@@ -21,11 +22,6 @@ Interval rangeOfSections(const zs_msf_header* header) {
   return {header->xsections->first->u, header->xsections->last()->u};
 }
 
-Interval rangeOf(const nq_srfl* surfaces) {
-  return {surfaceDomainOf(surfaces->first->srf).u.lo,
-          surfaceDomainOf(surfaces->first->prev->srf).u.hi};
-}
-
 OwnedSpline boundaryRail(const zs_msf_header* header, int side) {
   OwnedSpline rail;
   for (const nq_srfs* member : nqi::Ring(header->filSrf->first)) {
@@ -33,7 +29,7 @@ OwnedSpline boundaryRail(const zs_msf_header* header, int side) {
     if (!edge || (rail && nq_bs_tmerge(rail, edge.address()) != 0)) return {};
     if (!rail) rail = std::move(edge);
   }
-  const Interval fitted = rangeOf(header->filSrf), wanted = rangeOfSections(header);
+  const Interval fitted = uRangeOf(header->filSrf), wanted = rangeOfSections(header);
   const double excess[] = {wanted.lo - fitted.lo, fitted.hi - wanted.hi};
   if (std::min(excess[0], excess[1]) <= -NQ_tol_knot) return {};
   nq_bs_chv_ln(rail, fitted.lo, fitted.hi);
@@ -155,7 +151,7 @@ int zs_msf_approx_fillet_arc(const nq_srfl* filSrf, const nq_curve* crv, int cho
   if (!filSrf || !filSrf->first || !(len >= NQ_tol_dist) || !std::isfinite(u + len) ||
       own.length() < NQ_tol_knot)
     return -1;
-  const double s = rangeOf(filSrf).at(own.fractionOf(own.clamp(u)));
+  const double s = uRangeOf(filSrf).at(own.fractionOf(own.clamp(u)));
   const nq_srfs* member = filSrf->first;
   while (member->next != filSrf->first && surfaceDomainOf(member->srf).u.hi + NQ_tol_knot < s)
     member = member->next;

@@ -12,7 +12,8 @@
 // for chordType, SectionCurve.h and G2Shaping.h for the sections, FitOptions for the fit.
 // `clip_range` is the wanted part of the rail, 0 to 1.
 //
-// 1 built; 2 built, but outside the tolerances (see `max_dev`); 0 nothing had changed.
+// 1 built; 2 built, but outside the tolerances (see `max_dev`) or across a stretch where the ball
+// has no place; 0 nothing had changed.
 // -1 no rail, -2 no sections, -3 no surface, -4 no extension beyond the rail, -10 aborted.
 int zs_msf(int nsrf0, nq_ob* const* srfs0, const int* flips0, int nsrf1, nq_ob* const* srfs1,
            const int* flips1, int reset, double dist_tol, double angle_tol, double radius,

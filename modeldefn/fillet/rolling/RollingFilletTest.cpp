@@ -219,6 +219,16 @@ TEST(RollingFillet, TooFewSpansAreReported) {
   EXPECT_EQ(c.roll(in), 2);
 }
 
+TEST(RollingFillet, AStretchWithoutSectionsIsNoSuccess) {
+  Corner c = wedge();
+  const Spline law = shapes::bezier(1, {{2}, {-2.5}, {2}});
+  RollingInput in = c.input(2);
+  in.size.law = law;
+  in.dist_tol = 0.1;
+  in.angle_tol = 0.5;
+  EXPECT_EQ(c.roll(in), 2);
+}
+
 TEST(RollingFillet, ACreaseInASideIsNoSuccess) {
   Corner c;
   c.add(0, parallelogram({}, {15, 0, 0}, {0, 40, 0}));

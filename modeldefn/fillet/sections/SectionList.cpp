@@ -214,7 +214,10 @@ class Densifier {
     if (depth > m_maxDepth) return true;
     const zs_msf_xsection* b = a->next;
     OwnedSection middle = sectionAt(m_header, (a->u + b->u) / 2, a, b);
-    if (!middle) return false;
+    if (!middle) {
+      m_header->xsections->has_hole |= distance(cv(a, 0), cv(b, 0)) > m_shortGap;
+      return false;
+    }
     const Gap gap = singleSided(m_header) ? zs_msf_xse_mid_ok_tube_wall(a, middle.get(), b)
                                           : zs_msf_xse_mid_ok(a, middle.get(), b);
     if (gap != Gap::kTooWide) return gap == Gap::kFine;

@@ -15,7 +15,8 @@ int zs_msf_xse_add_end_xsect(zs_msf_header* header, zs_msf_multiSrf_srf* only_sr
                              zs_msf_multiSrf_srf* only_srf1, double reserved_r, int end);
 
 // Divides the rail into at least n_min gaps and, with a max_depth above 1, halves these until they
-// are straight within tol. Places without a section are passed over. The number added.
+// are straight within tol. Places without a section are passed over, and noted in
+// `has_hole` unless they are tiny. The number added.
 int zs_msf_xse_densify(zs_msf_header* header, int n_min, double tol, int max_depth);
 
 // 0 with the section at u, 1 with the one before u, -1 and null outside the sections.

@@ -66,7 +66,7 @@ int buildSections(zs_msf_header* header, int failure, int n_init, int max_depth)
 
 bool missesTolerance(const zs_msf_header* header, bool warned) {
   const bool atLimit = zs_msf_get_max_filSrf_nu_count(header->filSrf) >= header->fit_u_max;
-  return (warned && atLimit) || gaveUp(header);
+  return (warned && atLimit) || gaveUp(header) || header->xsections->has_hole;
 }
 
 int runStages(zs_msf_header* header, const Stages& stages) {

@@ -23,7 +23,7 @@ Extension extensionToClip(const zs_msf_header* header, int mode);
 struct Stages {
   int sectionsFailed = -2, fitFailed = -3, extensionFailed = -4;
   int railsCross = -3;      // 0: the directions are not checked
-  int atSpanLimit = 2;      // the result when the fit misses its tolerance for lack of spans
+  int atSpanLimit = 2;      // the result when the fit misses its tolerance, or has to bridge a hole
   int endsBefore = kNoEnd;  // the header's `extended_ends` before the set-up
   Extension extension = {};
 };

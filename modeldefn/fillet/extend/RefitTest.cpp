@@ -109,6 +109,25 @@ TEST(Extension, StaysOnACurvedSideInEveryModeAndFromEveryEntry) {
   }
 }
 
+TEST(Extension, AtOtherScalesAndFarFromTheOrigin) {
+  const Vector shift(2e5, -1e5, 3e4);
+  for (double scale : {0.1, 300.0})
+    for (const FitOptions& fit : {FitOptions(), {.split_mode = kSplitIntoPieces, .bez_spans = 1}}) {
+      SCOPED_TRACE(scale + fit.split_mode);
+      Corner c = shortWallOnHill();
+      for (int side : {0, 1}) nq_scale(c.srfs[side][0], Triple(shift / (1 - scale)), scale);
+      RollingInput in = c.input(2 * scale);
+      in.dist_tol = std::max(kTol * scale, kTol);
+      in.fit = fit;
+      in.clip = 1;
+      in.clip_range = kBeyond;
+      ASSERT_EQ(c.roll(in), 1);
+      EXPECT_NEAR(tip(c, 0, 0).x - shift.x, 0, 10 * in.dist_tol);
+      EXPECT_NEAR(tip(c, 1, 0).x - shift.x, 30 * scale, 10 * in.dist_tol);
+      EXPECT_LT(measure(c.header.get(), 2 * scale, 120).sides[0].gap, 2 * in.dist_tol);
+    }
+}
+
 TEST(Extension, ARoundEdgeLeavesAnEndWhoseSideGoesOnForLong) {
   Corner c = shortWall();
   c.owned[0] = c.srfs[0][0] = parallelogram({}, {60, 0, 0}, {0, 40, 0});

@@ -227,6 +227,7 @@ TEST(RollingFillet, AStretchWithoutSectionsIsNoSuccess) {
   in.dist_tol = 0.1;
   in.angle_tol = 0.5;
   EXPECT_EQ(c.roll(in), 2);
+  EXPECT_LT(c.header->max_dev[kPositionDeviation], in.dist_tol);  // the sections are met
 }
 
 TEST(RollingFillet, ACreaseInASideIsNoSuccess) {

@@ -31,7 +31,7 @@ struct Stages {
 // 0 when the header has sections, else `failure` or kAborted.
 int buildSections(zs_msf_header* header, int failure, int n_init = 40, int max_depth = 10);
 
-// Of a fitted header: for lack of spans, given the fit's warning, or by far.
+// Of a fitted header: for lack of spans, given the fit's warning, or by far, or over a hole.
 bool missesTolerance(const zs_msf_header* header, bool warned);
 
 // All stages. 1 built, 0 all was there already, kAborted, or one of the given codes.

@@ -6,40 +6,64 @@
 namespace krModeling::CNetTopo {
 namespace {
 
-SurfaceRef twiceRound(const SurfaceRef& surface, int dir) {
-  krNQ::OwnedSurface first = kernelSurface(surface);
-  if (dir == 1) nq_srf_trns(first);
-  krNQ::OwnedSurface second(nq_srf_copy(first));
-  if (nq_srf_mrg_u(first.address(), second.address()) != 0) return surface;
-  if (dir == 1) nq_srf_trns(first);
-  return compactSurface(first);
+constexpr double kOvershoot = 1e-3;  // of a period: what fitting leaves at a seam
+constexpr int kMostRounds = 64;      // enough for a thread; a bound for senseless curves
+
+SurfaceRef repeated(const SurfaceRef& surface, int dir, int rounds) {
+  const krNQ::OwnedSurface one = kernelSurface(surface);
+  if (dir == 1) nq_srf_trns(one);
+  krNQ::OwnedSurface all(nq_srf_copy(one));
+  for (int round = 1; round < rounds; ++round) {
+    krNQ::OwnedSurface next(nq_srf_copy(one));
+    if (nq_srf_mrg_u(all.address(), next.address()) != 0) return surface;
+  }
+  if (dir == 1) nq_srf_trns(all);
+  return compactSurface(all);
 }
 
-double lowestStart(const ParamCurves& curves, int dir) {
-  double lowest = HUGE_VAL;
-  for (const SplineRef& uv : curves)
-    if (uv) lowest = std::min(lowest, uvAt(*uv, domainOf(*uv).min)[dir]);
-  return lowest;
+// By samples, since control points overshoot. Unbounded without curves.
+krLinear::Range1d extentOf(const ParamCurves& curves, int dir) {
+  krLinear::Range1d extent;
+  for (const SplineRef& uv : curves) {
+    if (!uv) continue;
+    const auto [first, last] = domainOf(*uv);
+    const int steps = uv->n * uv->deg * uv->deg;
+    for (int i = 0; i <= steps; ++i)
+      extent.unite(krLinear::Range1d(uvAt(*uv, std::lerp(first, last, double(i) / steps))[dir]));
+  }
+  return extent;
+}
+
+// By whole periods, so that they begin in the one from `start` on.
+void moveBehind(ParamCurves& curves, int dir, double start, double period) {
+  krLinear::Vector shift;
+  shift[dir] = -period * std::floor((extentOf(curves, dir).min - start) / period + kOvershoot);
+  for (SplineRef& uv : curves) uv = translatedCopy(uv, shift);
 }
 
 }  // namespace
 
 FlatLayout::FlatLayout(Face face) : surface(face.surface()) {
-  for (Loop loop : loopsOf(face)) loops.push_back(collectParamCurves(loop));
-  const Loop outer = face.firstLoop();
-  const Coedge beforeSeam = findSeamJump(outer);
-  if (!beforeSeam || leadsAroundSurface(outer)) return;
+  const bool isOpen = surface->formU == kOpen && surface->formV == kOpen;
+  const bool asItIs = isOpen || leadsAroundSurface(face.firstLoop());
+  for (Loop loop : loopsOf(face))
+    loops.push_back(asItIs ? collectParamCurves(loop) : unrolledParamCurves(loop));
+  if (asItIs || loops.empty()) return;
+  for (int dir : {0, 1}) unroll(dir);
+}
 
-  const int dir = seamJumpAfter(beforeSeam).x == 0;
-  krLinear::Vector period;
-  period[dir] = domainOf(*surface).size()[dir];
-  surface = twiceRound(surface, dir);
-  loops.clear();
-  for (Loop loop : loopsOf(face)) {
-    loops.push_back(unrolledParamCurves(loop));
-    if (lowestStart(loops.back(), dir) < lowestStart(loops.front(), dir))
-      for (SplineRef& uv : loops.back()) uv = translatedCopy(uv, period);
-  }
+void FlatLayout::unroll(int dir) {
+  const double start = domainOf(*surface).min[dir], period = domainOf(*surface).size()[dir];
+  const krLinear::Range1d extent = extentOf(loops[0], dir);
+  const double first = std::floor((extent.min - start) / period + kOvershoot);
+  const double end = std::ceil((extent.max - start) / period - kOvershoot);
+  if (extent.isUnbounded() || (first >= 0 && end <= 1) || !(end - first <= kMostRounds)) return;
+  if (const auto s = kernelSurface(surface); !(dir ? nq_q_srf_clsd_v(s) : nq_q_srf_clsd_u(s)))
+    return;
+  surface = repeated(surface, dir, int(end - first));
+  moveBehind(loops[0], dir, start, period);
+  for (size_t i = 1; i < loops.size(); ++i)
+    moveBehind(loops[i], dir, extent.min - first * period, period);
 }
 
 }  // namespace krModeling::CNetTopo

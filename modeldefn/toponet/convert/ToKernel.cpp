@@ -86,7 +86,8 @@ class FaceBuilder {
   nq_tedge* addEdge(nq_curve* curve, bool against, nq_curve* uv, nq_tedge* twin);
   void addSide(Side& side);
   void addSides(Sides& sides);
-  void addBand(Sides& a, Sides& b);
+  nq_tedge* addLine(const Point2& from, const Point2& to);
+  void addBand(Sides& a, Sides* b);
 
   kr::map<Coedge, nq_tedge*>* m_tedges;
   std::unordered_map<const EdgeData*, nq_tedge*> m_firstUses;
@@ -167,14 +168,31 @@ void FaceBuilder::addSides(Sides& sides) {
   }
 }
 
-void FaceBuilder::addBand(Sides& a, Sides& b) {
-  addSides(a);
-  nq_curve* there = uvLine(a.back().end, b.front().start);
+// Along a straight way in the parameter plane that is no edge of the topology.
+nq_tedge* FaceBuilder::addLine(const Point2& from, const Point2& to) {
+  nq_curve* uv = uvLine(from, to);
   int status = 0;
-  nq_curve* seam = nq_crv_srf_xyz_uv(m_face->srf, there, kEdgeTolerance, &status);
-  nq_tedge* firstUse = addEdge(seam, false, there, nullptr);
-  addSides(b);
-  addEdge(nullptr, true, uvLine(b.back().end, a.front().start), seam ? firstUse : nullptr);
+  nq_curve* image =
+      isPole(from, to) ? nullptr : nq_crv_srf_xyz_uv(m_face->srf, uv, kEdgeTolerance, &status);
+  return addEdge(image, false, uv, nullptr);
+}
+
+// Without a second loop the face reaches the rim on its left, as a rule a pole.
+void FaceBuilder::addBand(Sides& a, Sides* b) {
+  Point2 farStart = b ? b->front().start : a.back().end, farEnd = b ? b->back().end : a[0].start;
+  if (!b) {
+    const krLinear::Vector2 round = a.back().end - a[0].start;
+    const int across = std::abs(round.x) / m_domain.size().x > 0.5;
+    const bool towardsMax = round.orthogonalVector()[across] > 0;
+    farStart[across] = farEnd[across] = towardsMax ? m_domain.max[across] : m_domain.min[across];
+  }
+  addSides(a);
+  nq_tedge* seam = addLine(a.back().end, farStart);
+  if (b)
+    addSides(*b);
+  else
+    addLine(farStart, farEnd);
+  addEdge(nullptr, true, uvLine(farEnd, a[0].start), seam && seam->crv ? seam : nullptr);
 }
 
 nq_face* FaceBuilder::build(Face face) {
@@ -195,9 +213,9 @@ nq_face* FaceBuilder::build(Face face) {
   for (int i = 0; i < loops.size(); ++i)
     if (Sides sides = sidesOf(loops[i], layout.loops[i]); !sides.empty())
       (turnToOpenEnd(sides) ? open : closed).push_back(std::move(sides));
-  if (open.size() == 2) {
+  if (open.size() == 1 || open.size() == 2) {
     startBoundary();
-    addBand(open[0], open[1]);
+    addBand(open[0], open.size() == 2 ? &open[1] : nullptr);
     open.clear();
   }
   for (std::vector<Sides>* group : {&open, &closed})
@@ -245,23 +263,6 @@ krNQ::NQSharedHandle<nq_face> computeNQFace(Face face) {
   nq_face* planar = nullptr;
   NQI_createPlanarTrimSurface(kernelCurve(pieces), &planar, 0);
   return planar;
-}
-
-Place locate(const nq_face* face, const Point2& uv, double margin) {
-  constexpr int kClearlyInside = 3;  // and its negative clearly outside
-  const int answer = nq_act_pt_face(face, coordinates(uv), margin, nullptr, nullptr);
-  if (std::abs(answer) != kClearlyInside) return Place::kNearBoundary;
-  return answer > 0 ? Place::kInside : Place::kOutside;
-}
-
-Place locate(Face face, const Point2& uv, double margin) {
-  const krNQ::NQSharedHandle<nq_face> converted = convertToNQFace(face);
-  krLinear::Range1d u, v;
-  if (!converted || krNQ::domain(converted->srf, u, v) != 0) return Place::kOutside;
-  const Place place = locate(converted.get(), uv, margin);
-  const krLinear::Vector2 toSecondRound = Point2(u.max, v.max) - domainOf(*face.surface()).max;
-  if (place == Place::kInside || toSecondRound == krLinear::Vector2::zero) return place;
-  return std::min(place, locate(converted.get(), uv + toSecondRound, margin));
 }
 
 }  // namespace krModeling::CNetTopo

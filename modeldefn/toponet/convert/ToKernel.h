@@ -4,7 +4,8 @@
 
 // Faces as the kernel's trimmed faces, made of copies: the results don't depend on the topology.
 // Where a loop skips a pole of its surface it gets a singular edge, as does an edge without a
-// curve. Two loops around a closed surface are joined along its seam.
+// curve. Two loops around a closed surface are joined along its seam, and so is a lone one with
+// the end of the surface that is on the face's side.
 namespace krModeling::CNetTopo {
 
 // All faces as one shell, whose edges are twins where they come from one edge.
@@ -29,11 +30,5 @@ krNQ::NQSharedHandle<nq_face> convertToNQFace(Face face);
 // The plane face inside the first loop, whatever the face's surface; null when there is none. A
 // face without loops gives its whole surface.
 krNQ::NQSharedHandle<nq_face> computeNQFace(Face face);
-
-// Of a point of a kernel face's surface. The margin is a distance from the edges in space.
-enum class Place { kInside, kNearBoundary, kOutside };
-Place locate(const nq_face* face, const krLinear::Point2& uv, double margin);
-// The same for a face, by the parameters of its own surface.
-Place locate(Face face, const krLinear::Point2& uv, double margin);
 
 }  // namespace krModeling::CNetTopo

@@ -3,7 +3,7 @@
 #include <set>
 
 #include "krLinear/operations.h"
-#include "modeldefn/toponet/convert/ToKernel.h"
+#include "modeldefn/toponet/convert/FaceRegion.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/curves/SplitEdge.h"
 #include "nq/Ring.h"
@@ -147,10 +147,17 @@ std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnS
   return pieces;
 }
 
+// More than the middle is looked at, since crossings go unseen where an edge is off its surface.
 bool runsInside(Face face, const CurveOnSurface& piece) {
   if (!piece.curve || !piece.uv) return false;
-  const krLinear::Point2 middle = uvAt(*piece.uv, domainOf(*piece.uv).mid());
-  return locate(face, middle, kCrossingTolerance) == Place::kInside;
+  const FaceRegion region(face);
+  const auto placeAt = [&, domain = domainOf(*piece.uv)](double share) {
+    return region.locate(uvAt(*piece.uv, std::lerp(domain.min, domain.max, share)),
+                         kCrossingTolerance);
+  };
+  return placeAt(0.5) == Place::kInside &&
+         std::ranges::none_of(std::array{0.05, 0.2, 0.35, 0.65, 0.8, 0.95},
+                              [&](double share) { return placeAt(share) == Place::kOutside; });
 }
 
 }  // namespace krModeling::CNetTopo

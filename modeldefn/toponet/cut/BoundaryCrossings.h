@@ -45,7 +45,8 @@ struct CurvePiece : CurveOnSurface {
 std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnSurface& whole,
                                       const krNQ::nqCompactSurface& surface);
 
-// For a curve that crosses no edge: whether its middle lies in the face and clear of its edges.
+// For a curve that crosses no edge: whether it lies in the face, with its middle clear of the
+// edges.
 bool runsInside(Face face, const CurveOnSurface& piece);
 
 }  // namespace krModeling::CNetTopo

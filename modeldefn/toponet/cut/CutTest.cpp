@@ -1,3 +1,5 @@
+#include <random>
+
 #include "modeldefn/toponet/TestSolids.h"
 #include "modeldefn/toponet/convert/FaceMeshes.h"
 #include "modeldefn/toponet/curves/SplitEdge.h"
@@ -185,6 +187,25 @@ TEST(IntersectSurface, DividesSolidsAlongTheSection) {
     EXPECT_EQ(solid.topology->numFaces(), c.faces);
     EXPECT_TRUE(isDividedBy(*solid.topology, c.plane));
     EXPECT_TRUE(isStillSolid(solid));
+  }
+}
+
+TEST(IntersectSurface, RandomCutsAndUndoKeepSolidsWhole) {
+  std::mt19937 random(1);
+  const auto any = [&] { return random() % 2001 / 1000.0 - 1; };
+  for (Solid (*make)() : {cube, band, ball, cone}) {
+    const Solid solid = make();
+    Topology& t = *solid.topology;
+    const std::string whole = describe(t);
+    const kr::Reference<State> uncut = t.createState();
+    for (int step = 0; step < 5; ++step) {
+      const Plane plane{{0.3 * any(), 0.3 * any(), 0.3}, Normal{any(), any(), any()}};
+      IntersectSurface(t, tolerances()).intersect(plane);
+      ASSERT_TRUE(fitsTogether(t, 1e-3)) << step;
+    }
+    EXPECT_TRUE(isStillSolid(solid));
+    t.setState(uncut);
+    EXPECT_EQ(describe(t), whole);
   }
 }
 

@@ -1,7 +1,7 @@
 #include "modeldefn/toponet/cut/FaceCut.h"
 
 #include "krLinear/operations.h"
-#include "modeldefn/toponet/convert/ToKernel.h"
+#include "modeldefn/toponet/convert/FaceRegion.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
@@ -86,10 +86,11 @@ void shareOutLoops(Topology& topology, Face face, Face newFace) {
     topology.moveLoop(parted, face);
     makeFirst(topology, parted);
   }
+  const FaceRegion region(newFace);
   for (Loop loop : loopsOf(face)) {
     const SplineRef uv = loop.firstCoedge() ? loop.firstCoedge().paramCurve() : nullptr;
     if (uv && loop != face.firstLoop() &&
-        locate(newFace, uvAt(*uv, domainOf(*uv).mid()), 0) == Place::kInside)
+        region.locate(uvAt(*uv, domainOf(*uv).mid()), 0) == Place::kInside)
       topology.moveLoop(loop, newFace);
   }
 }

@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "krLinear/operations.h"
-#include "modeldefn/toponet/convert/ToKernel.h"
+#include "modeldefn/toponet/convert/FaceRegion.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
 #include "nq/Ring.h"
@@ -24,12 +24,12 @@ constexpr double kTolerance =
 constexpr int kAttempts = 8;
 
 struct Target {
-  Target(Face face, krNQ::NQSharedHandle<nq_face> converted) : face(face), converted(converted) {}
+  explicit Target(Face face) : face(face), region(face) {}
   Target(const Target&) = delete;
   ~Target() { nq_spa_tr_del(tree); }
 
   Face face;
-  krNQ::NQSharedHandle<nq_face> converted;
+  FaceRegion region;
   nq_spa_tr* tree = nullptr;
 };
 
@@ -52,7 +52,7 @@ std::optional<Line> rayFromFace(const nq_face* face, int attempt) {
 // Nothing when the count is in doubt.
 std::optional<int> rayFaceIntersection(const Line& ray, Target& target) {
   constexpr double kGrazing = 1e-3;  // cosine between ray and normal
-  const nq_face* face = target.converted.get();
+  const nq_face* face = target.region.kernelFace();
   nq_csx* hits = nullptr;
   if (nq_x_ray_srf_eps(coordinates(ray.origin), coordinates(ray.direction), face->srf, 0,
                        kTolerance, &target.tree, nullptr, &hits) != 0)
@@ -61,7 +61,7 @@ std::optional<int> rayFaceIntersection(const Line& ray, Target& target) {
   bool isClear = true;
   for (const nq_csx* hit : nqi::Ring(hits)) {
     if (hit->t <= kTolerance) continue;
-    const Place place = locate(face, Point2(hit->uv), kTolerance);
+    const Place place = target.region.locateOnKernelFace(Point2(hit->uv), kTolerance);
     if (place == Place::kOutside) continue;
     Point point;
     Normal normal;
@@ -88,9 +88,9 @@ class RayCounter {
  public:
   explicit RayCounter(const Topology& topology) {
     for (Face face = topology.firstFace(); face; face = topology.next(face))
-      if (const krNQ::NQSharedHandle<nq_face> converted = convertToNQFace(face)) {
-        m_targets.push_back(std::make_unique<Target>(face, converted));
-        m_boxes.push_back(*nq_box(converted->srf));
+      if (auto target = std::make_unique<Target>(face); target->region.kernelFace()) {
+        m_boxes.push_back(*nq_box(target->region.kernelFace()->srf));
+        m_targets.push_back(std::move(target));
       }
   }
 
@@ -99,7 +99,7 @@ class RayCounter {
     for (const auto& target : m_targets) {
       std::optional<int> count;
       for (int attempt = 0; attempt < kAttempts && !count; ++attempt)
-        if (const std::optional<Line> ray = rayFromFace(target->converted.get(), attempt))
+        if (const std::optional<Line> ray = rayFromFace(target->region.kernelFace(), attempt))
           count = crossingsOf(*ray);
       if (count && *count % 2) faces.append(target->face);
     }

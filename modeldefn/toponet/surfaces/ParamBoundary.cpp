@@ -67,9 +67,12 @@ Vector2 seamJumpAfter(Coedge coedge) {
   Vector2 jump;
   for (int dir : {0, 1})
     if (std::abs(to[dir] - from[dir]) > kWhole * period[dir])
-      jump[dir] = std::copysign(period[dir], to[dir] - from[dir]);
+      jump[dir] = period[dir] * std::round((to[dir] - from[dir]) / period[dir]);
   if (jump == Vector2::zero) return {};
-  const double across = distance(pointAt(*surface, from), pointAt(*surface, combine(from, to)));
+  const Point2 halfWay =
+      from +
+      Vector2(std::clamp(jump.x, -period.x, period.x), std::clamp(jump.y, -period.y, period.y)) / 2;
+  const double across = distance(pointAt(*surface, from), pointAt(*surface, halfWay));
   return across < kPoleSize ? Vector2::zero : jump;
 }
 

@@ -129,13 +129,19 @@ bool ParamCurvePullback::compute(Face face) {
   return true;
 }
 
-// A loop around a closed surface has an area only together with the one at the other end.
+// A loop around a closed surface has an area only together with the one at the other end. Alone it
+// bounds either end, and the face's flag has to tell which.
 void orientBy(Topology& topology, Loop loop) {
   if (!loop) return;
   ParamCurves curves = unrolledParamCurves(loop);
-  if (leadsAroundSurface(loop))
-    for (Loop other : loopsOf(loop.face()))
-      if (other != loop && leadsAroundSurface(other)) curves.append(unrolledParamCurves(other));
+  if (leadsAroundSurface(loop)) {
+    const kr::vector<Loop> loops = loopsOf(loop.face());
+    const auto other = std::ranges::find_if(loops, [loop](Loop candidate) {
+      return candidate != loop && leadsAroundSurface(candidate);
+    });
+    if (other == loops.end()) return;
+    curves.append(unrolledParamCurves(*other));
+  }
   topology.setFaceOrientation(loop.face(), computeFaceReversed(curves));
 }
 

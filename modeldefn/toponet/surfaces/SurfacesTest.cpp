@@ -1,5 +1,6 @@
-#include "modeldefn/toponet/TestNetworks.h"
+#include "modeldefn/toponet/TestSolids.h"
 #include "modeldefn/toponet/curves/SplitEdge.h"
+#include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
 #include "modeldefn/toponet/surfaces/PlanarCaps.h"
 #include "modeldefn/toponet/surfaces/PullBack.h"
@@ -148,6 +149,43 @@ TEST(PlanarCaps, ARegularPolygon) {
   makePolygonFace(t, face, Point(), Normal::zAxis, t.next(t.firstVertex()));
   expectFlat(t, face, 7 * 2 * std::sin(2 * kPi / 7));
   EXPECT_NEAR(domainOf(*face.surface()).max.x, 2.4, 1e-12);
+}
+
+TEST(PullBack, AFaceMayLieAcrossTheSeam) {
+  const auto tube = built(ClosedCylinder(tolerances(), false, Vector::zAxis, Point::origin, 1, 3));
+  const SurfaceRef surface = tube->firstFace().surface();
+  // Between two shares of the way around, from height z to z + height.
+  const auto addPatch = [&](Topology& t, Face face, double from, double to, double z,
+                            double height) {
+    const auto arc = [&](double at) {
+      const SplineRef circle = startedAt(isoCurve(surface, 1, at), from);
+      return trimmedCopy(circle, from, to);
+    };
+    const Edge low = addCurve(t, arc(z)), high = addCurve(t, arc(z + height));
+    return t.allocLoop(face, low, false, addLine(t, low.v2(), high.v2()), false, high, true,
+                       addLine(t, high.v1(), low.v1()), false);
+  };
+  Topology t;
+  const Face face = t.allocFace(surface);
+  addPatch(t, face, 0.75, 1.25, 0, 3);
+  t.reverseLoop(addPatch(t, face, 0.05, 0.15, 1, 1));
+  recomputeParamCurves(t, tolerances(), face);
+  EXPECT_FALSE(face.reversed());
+  EXPECT_TRUE(hasArea(t, 3 * kPi - 0.2 * kPi));
+}
+
+TEST(PullBack, OneCircleAroundASphereBoundsTheCapOnItsLeft) {
+  const auto sphere = built(Sphere(tolerances(), Vector::zAxis, Point::origin, false));
+  for (bool clockwise : {false, true})
+    for (bool reversed : {false, true}) {
+      Topology t;
+      const Face face = t.allocFace(sphere->firstFace().surface());
+      t.allocLoop(face, addCircle(t, {0, 0, 0.3}, 0.4), clockwise);
+      t.setFaceOrientation(face, reversed);
+      recomputeParamCurves(t, tolerances(), face);
+      EXPECT_EQ(face.reversed(), reversed);
+      EXPECT_TRUE(hasArea(t, clockwise == reversed ? 0.2 * kPi : 0.8 * kPi));
+    }
 }
 
 }  // namespace

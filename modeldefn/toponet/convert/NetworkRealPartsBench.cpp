@@ -42,7 +42,12 @@ bool comesBack(const real::Part& part, const krString::IString& path) {
   const auto was = measure(part.shell.get(), part.size), is = measure(shell.get(), part.size);
   const double area = percentOff(is.area, was.area);
   const double volume = part.closed ? percentOff(is.volume, was.volume) : 0;
-  const bool same = std::abs(area) < 0.02 && std::abs(volume) < 0.02 &&
+  // Conversion unrolls a face that winds out of its surface's domain, as a thread does. The mesh of
+  // the input is wrong there, so the peer has the say.
+  const bool isUnrolled = std::abs(percentOff(was.area, part.area)) > 1 &&
+                          std::abs(percentOff(is.area, part.area)) < 0.1 &&
+                          std::abs(percentOff(is.volume, part.volume)) < 0.1;
+  const bool same = (isUnrolled || (std::abs(area) < 0.02 && std::abs(volume) < 0.02)) &&
                     is.emptyMeshes <= was.emptyMeshes &&
                     (!part.closed || is.openEdges <= was.openEdges);
   std::printf("%-26s %6d %+8.3f%% %+8.3f%% %+8.3f%% %+8.3f%% %5d %8.1f %s\n", part.name.c_str(),

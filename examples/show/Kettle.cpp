@@ -113,8 +113,8 @@ Shape surfacesBetween(const CNetCrvTopo::Topology& curves) {
   network->SortFacesByComplexity();
   network->VerifyConsistentFaces();
   network->ComputeQuinticBeziers();
-  network->AssignTwists();
   if (network->VerifyNetworkContinuity() != 0) throw Failure(kCannotModel);
+  network->AssignTwists();
   network->ComputeFinalSurfaces();
 
   Shape shape;

@@ -12,7 +12,7 @@ namespace {
 
 using krViewing::NativeRenderer;
 
-constexpr int kRefinementLevel = 10;  // 31 rays a pixel
+constexpr int kRefinementLevel = 13;  // each level adds rays, and takes away noise
 
 class Photographer : public krInput::EventDispatcher {
  public:

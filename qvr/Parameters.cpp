@@ -250,7 +250,7 @@ void GetParameterValue(const ValueRef& parameter, IBaseRaster*& raster, bool isE
                        AVirtualDevice* device, bool mipMaps, bool environmentMipMaps) {
   raster = nullptr;
   const IString& name = parameter->getValueAsString();
-  if (!device || name.isEmpty()) return;
+  if (!device || name.isEmpty() || isDynamicTextureName(name)) return;  // its manager binds that
   if (name.substr(0, kMemTexPrefix.length()) == kMemTexPrefix) {
     raster = GetDynamicTexture(device, AssignKString(name));
     return;

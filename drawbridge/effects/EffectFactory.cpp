@@ -92,6 +92,15 @@ TwoPassTransparencyEffectInstance* createTwoPassEffectInstance(AVirtualDevice& d
   return queryAs<TwoPassTransparencyEffectInstance>(effect->NewInstance());
 }
 
+EffectInstance* joinPasses(AVirtualDevice& device, EffectInstance* transparency,
+                           EffectInstance* main) {
+  TwoPassTransparencyEffectInstance* const both = createTwoPassEffectInstance(device);
+  both->AddLayer(transparency);
+  both->AddLayer(main);
+  palette().Remap(main, both);
+  return both;
+}
+
 }  // namespace
 
 EffectFactory::EffectFactory(AVirtualDevice& device) : m_device(device), m_schemes(device) {
@@ -177,15 +186,11 @@ EffectInstance* EffectFactory::createWholeLayer(const AppearanceRef& appearance,
   const Recipe recipe = getCreationData(appearance, layer);
   EffectInstance* const main = createMainPass(recipe);
   if (!main) return nullptr;
-  bindDynamicTextures(appearance, layer, main);
   EffectInstance* const transparency =
       recipe.data->hasTransparencyPass() ? createPass(recipe, Pass::kTransparency) : nullptr;
-  if (!transparency) return main;
-  TwoPassTransparencyEffectInstance* const both = createTwoPassEffectInstance(m_device);
-  both->AddLayer(transparency);
-  both->AddLayer(main);
-  palette().Remap(main, both);
-  return both;
+  EffectInstance* const whole = transparency ? joinPasses(m_device, transparency, main) : main;
+  bindDynamicTextures(appearance, layer, whole);
+  return whole;
 }
 
 EffectFactory::Recipe EffectFactory::getCreationData(const AppearanceRef& appearance, int layer) {

@@ -3,6 +3,8 @@
 #include "drawbridge/effects/TestStudio.h"
 #include "platform/graphics/device/DeviceData.h"
 #include "scene/geometry/TextGeometry.h"
+#include "scene/occlusion/AmbientOcclusionAlg.h"
+#include "support/services/TestReports.h"
 
 namespace krDrawBridge::studio {
 namespace {
@@ -243,6 +245,74 @@ TEST_F(Effects, TextBecomesATexture) {
   const AutoPtr<EffectInstance> instance(made);
   const IBaseRaster& raster = *instance->Texture(0)->TheTexture();
   EXPECT_GT(raster.Width(), raster.Height());
+}
+
+TEST_F(Effects, ADynamicTextureLooksAsItsFileDoes) {
+  krSupport::DynamicTextures host;
+  std::vector<std::uint8_t> pixels;  // as in quarters(), blue first
+  for (int i = 0; i < 16 * 16; ++i) {
+    const std::uint8_t right = i % 16 < 8 ? 0 : 255, left = 255 - right;
+    if (i / 16 < 8)
+      pixels.insert(pixels.end(), {0, right, left, 255});
+    else
+      pixels.insert(pixels.end(), {255, right, right, 255});
+  }
+  ASSERT_TRUE(host.create(u"film", 16, 16) && host.set(u"film", pixels.data()));
+  host.modified(u"film");  // only once: later effects find it uploaded
+  for (const IString channel : {u"diffuse", u"transparency", u"decal"}) {
+    SCOPED_TRACE(channel.asUTF8());
+    const auto showing = [&](const IString& texture) {
+      object->setMaterial(
+          material(u"TPF", {{channel + u"Source", u"texture"}, {channel + u"Texture", texture}}));
+      return draw(9, {1, 1, 1, 1});
+    };
+    const Picture expected = showing(quarters()), picture = showing(u"dtx:film");
+    for (const int i : {2 * 9 + 2, 2 * 9 + 6, 6 * 9 + 2, 6 * 9 + 6})
+      drawing::expectColor(picture[i], expected[i], 0.015f);
+  }
+
+  pictureOf(material(u"TPF"));
+  Refresh::instance().update();
+  EXPECT_FALSE(host.areAnyBound());
+}
+
+TEST_F(Effects, OcclusionThatWasBakedForASingleMeshShows) {
+  const krSupport::TestAccount account;
+  krSupport::ApplicationSettings::instance().setWorkingDirectory(folder.path());
+  krGeom::CompactMesh& mesh = *object->getGeometryData()->compactMeshes().back();
+  mesh.deleteAttributes("occlusion_uvs");
+  mesh.deleteAttributes(krGeom::CompactMesh::ColoursName);
+  object->setUniqueId(u"floor");
+  const float open = middleOf(material(u"TPF")).x;
+
+  const auto roof = square(400);
+  roof->setMatrix(krLinear::AffineMatrix().translate(0, 0, 80));
+  root->insertChild(roof);
+  krScene::AmbientOcclusionAlg baking;
+  baking.setOccludersRoot(root);
+  baking.addReceiver(object);
+  ASSERT_TRUE(baking.prepareData());
+  baking.compute();
+  root->removeChild(roof);
+  EXPECT_LT(draw(9, {})[40].x, open / 2);
+}
+
+TEST_F(Effects, TheUseOfMeasuredPaintIsReported) {
+  krSupport::TestReports reports;
+  krSupport::krQTPClient& client = krSupport::krQTPClient::instance();
+  client.initialize(0, u"", u"", false);
+  const auto reportsUseAfter = [&](const char16_t* type) {
+    client.startWaypoint(krSupport::kQTPScene);
+    factory->create(appearanceOf(material(type, {{u"sided", u"single"}})), false);
+    client.submitWaypoint(krSupport::kQTPScene);
+    for (const auto& state : reports.last.states)
+      for (const auto& attribute : state.attributes)
+        if (viewOf(attribute.key).ends_with(u"USING_XRITE_MATERIALS")) return true;
+    return false;
+  };
+  EXPECT_FALSE(reportsUseAfter(u"TPF"));
+  EXPECT_TRUE(reportsUseAfter(u"X-Rite"));
+  client.uninitialize();
 }
 
 }  // namespace

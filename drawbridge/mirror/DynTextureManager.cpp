@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <list>
-#include <map>
+#include <set>
 
+#include "drawbridge/effects/TwoPassTransparencyEffect.h"
 #include "qvr/Constants.h"
 #include "qvr/Convert.h"
 #include "qvr/Textures.h"
@@ -45,7 +46,7 @@ class DynTextureData : public kr::Thing {
     DynTextureManager::AppearanceRef appearance;
     int layer = kBaseLayer;
     EffectInstance* effect = nullptr;  // not counted: the binding ends with it
-    std::map<int, int> channels{};     // to the index of the effect's parameter, or -1
+    std::set<int> channels{};
   };
 
   explicit DynTextureData(const IString& id) : id(id) {}
@@ -61,6 +62,7 @@ class DynTextureData : public kr::Thing {
   int width = 0, height = 0;
   EFormat format = kFormatBGRA8;
   bool modified = false;
+  AutoPtr<IBaseRaster> uploaded;  // also for the effects that are made later
   std::list<Binding> bindings;
 };
 
@@ -88,20 +90,40 @@ bool isWorn(const DynTextureData::Binding& binding) {
   return !material || material->getOwnerCount() >= 2;
 }
 
+// Calls `visit` with the values and the index of the channel's parameter in each pass that has it.
+template <class Visit>
+void forEachSlot(EffectInstance& effect, int channel, const Visit& visit) {
+  if (const auto* passes = queryAs<TwoPassTransparencyEffectInstance>(&effect)) {
+    for (int i = 0; i < passes->LayerCount(); ++i) forEachSlot(*passes->Layer(i), channel, visit);
+    return;
+  }
+  UString* const name = krQVR::AssignUString(Words::instance()[channel]);
+  if (const int index = effect.Effect()->Parameters().Find(name); index >= 0)
+    visit(effect.Values(), index);
+}
+
+bool hasChannel(EffectInstance& effect, int channel) {
+  bool found = false;
+  forEachSlot(effect, channel, [&](ParameterValues&, int) { found = true; });
+  return found;
+}
+
 bool showsTexture(const DynTextureData::Binding& binding) {
-  return binding.effect && std::ranges::any_of(binding.channels, [](const auto& channel) {
-           return channel.second >= 0;
+  return binding.effect && std::ranges::any_of(binding.channels, [&](int channel) {
+           return hasChannel(*binding.effect, channel);
          });
 }
 
 // The texture is read as the one before it was.
-void replaceTexture(ParameterValues& values, int index, IBaseRaster* raster) {
-  auto* texture = new TextureInstance(raster);
-  if (const TextureInstance* former = values.AsTexture(index)) {
-    texture->Sampler(former->Sampler());
-    texture->LinearizeSRGB(former->LinearizeSRGB());
-  }
-  values.AsTexture(index, texture);
+void replaceTexture(EffectInstance& effect, int channel, IBaseRaster* raster) {
+  forEachSlot(effect, channel, [&](ParameterValues& values, int index) {
+    auto* texture = new TextureInstance(raster);
+    if (const TextureInstance* former = values.AsTexture(index)) {
+      texture->Sampler(former->Sampler());
+      texture->LinearizeSRGB(former->LinearizeSRGB());
+    }
+    values.AsTexture(index, texture);
+  });
 }
 
 }  // namespace
@@ -115,16 +137,12 @@ DynTextureData::Binding* DynTextureData::find(const DynTextureManager::Appearanc
 
 void DynTextureData::bindEffect(const DynTextureManager::AppearanceRef& appearance, int layer,
                                 int channel, EffectInstance& effect) {
-  const AParameterSet& parameters = effect.Effect()->Parameters();
-  const auto indexOf = [&](int word) {
-    return parameters.Find(krQVR::AssignUString(Words::instance()[word]));
-  };
   Binding* binding = find(appearance, layer);
-  if (!binding && indexOf(channel) < 0) return;
+  if (!binding && !hasChannel(effect, channel)) return;
   if (!binding) binding = &bindings.emplace_back(Binding{appearance, layer});
   binding->effect = &effect;
-  binding->channels.try_emplace(channel);
-  for (auto& [word, index] : binding->channels) index = indexOf(word);
+  binding->channels.insert(channel);
+  if (uploaded) replaceTexture(effect, channel, uploaded);
 
   UString* const name = krQVR::AssignUString(id);
   const auto* watch = static_cast<EffectWatch*>(effect.GetAttachmentVoidData(name));
@@ -138,18 +156,16 @@ bool DynTextureData::isShown() const {
 }
 
 bool DynTextureData::update(AVirtualDevice& device) {
-  if (!modified || !isShown()) return false;
+  const auto isSeen = [](const Binding& each) { return showsTexture(each) && isWorn(each); };
+  if (!modified || !isShown() || std::ranges::none_of(bindings, isSeen)) return false;
   const KString name = krQVR::AssignKString(id);
-  for (const Binding& binding : bindings) {
-    if (!showsTexture(binding) || !isWorn(binding)) continue;
-    if (modified && !krQVR::SetDynamicTexture(&device, name, width, height, format, pixels))
-      return false;
-    modified = false;
-    for (const auto& [channel, index] : binding.channels)
-      if (index >= 0)
-        replaceTexture(binding.effect->Values(), index, krQVR::GetDynamicTexture(&device, name));
-  }
-  return !modified;
+  if (!krQVR::SetDynamicTexture(&device, name, width, height, format, pixels)) return false;
+  modified = false;
+  uploaded = krQVR::GetDynamicTexture(&device, name);
+  for (const Binding& binding : bindings)  // an effect that nobody wears may be worn again
+    for (const int channel : binding.channels)
+      if (binding.effect) replaceTexture(*binding.effect, channel, uploaded);
+  return true;
 }
 
 DynTextureManager::DynTextureManager(AVirtualDevice& device) : m_device(device) {
@@ -261,7 +277,7 @@ bool DynTextureManager::bindTextureToAppearance(const IString& id, AppearanceRef
   DynTextureData& texture = ensureTextureData(id);
   DynTextureData::Binding* binding = texture.find(appearance, kBaseLayer);
   if (!binding) binding = &texture.bindings.emplace_back(DynTextureData::Binding{appearance});
-  binding->channels.try_emplace(channel, -1);
+  binding->channels.insert(channel);
   return true;
 }
 
@@ -270,8 +286,7 @@ void DynTextureManager::unbindTextureFromAppearance(const IString& id, Appearanc
   const auto texture = getTextureData(id);
   DynTextureData::Binding* binding = texture ? texture->find(appearance, kBaseLayer) : nullptr;
   if (!binding) return;
-  std::erase_if(binding->channels,
-                [&](const auto& entry) { return channel < 0 || entry.first == channel; });
+  std::erase_if(binding->channels, [&](int each) { return channel < 0 || each == channel; });
   texture->bindings.remove_if([](const auto& each) { return each.channels.empty(); });
 }
 

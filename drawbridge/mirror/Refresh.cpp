@@ -109,7 +109,10 @@ void Refresh::update() {
     visitor.markWaitingNodes();  // for the next frame
   }
   m_worlds->syncChanges();
-  if (changed) m_effects->clearGraphicEffectCache(false);
+  // Render items hold on to a replaced effect until they are drawn, so it is unused one frame
+  // later.
+  if (std::exchange(m_changedLastTime, changed) || changed)
+    m_effects->clearGraphicEffectCache(false);
   updateDynamicTextures();
 }
 

@@ -75,6 +75,7 @@ class Refresh : public krSupport::Singleton<Refresh> {
   AutoPtr<ADrawContext> m_context;
   NodeRef m_overlayRoot, m_scene, m_backplateRoot, m_modelRoot;
   kr::Reference<DynTextureManager> m_dynamicTextures;
+  bool m_changedLastTime = false;
   kr::Reference<LumivistWorldManager> m_worlds;
   kr::Reference<ShadowManager> m_shadows;
   kr::Reference<EffectSource> m_effects;

@@ -58,21 +58,22 @@ krScene::LodGroup* TraversalState::getLodGroup() const {
   return dynamic_cast<krScene::LodGroup*>(top().node);
 }
 
-kr::Reference<krScene::ObjectProperties> TraversalState::groupProperties() const {
-  const krScene::LodGroup* group = getLodGroup();
-  return group ? group->getAppearance()->getObjectProperties() : nullptr;
-}
-
 bool TraversalState::getOcclusionTexture(IString& path) const {
-  const auto properties = groupProperties();
+  const krScene::LodGroup* group = getLodGroup();
+  const auto properties = group ? group->getAppearance()->getObjectProperties() : nullptr;
   return properties && properties->getOcclusionTexture(path);
 }
 
 IString TraversalState::getOcclusionAttribute(int level) const {
   IString file;
-  if (const auto properties = groupProperties();
-      properties && properties->hasOcclusionPerVertexData())
+  const Node& node = *top().node;
+  if (!getLodGroup() && !node.hasMaterial()) return file;
+  const auto properties = node.getAppearance()->getObjectProperties();
+  if (!properties || !properties->hasOcclusionPerVertexData()) return file;
+  if (getLodGroup())
     properties->getOcclusionAttributesIndexed(level, file);
+  else
+    properties->getOcclusionAttributes(file);
   return file;
 }
 

@@ -35,8 +35,8 @@ class TraversalState {
   int getObjectID() const { return top().objectId; }
   kr::Reference<krScene::Appearance> getAppearance() const;  // the nearest valid one, or null
 
-  // Null, or empty, outside a level-of-detail group and without such baked occlusion.
-  krScene::LodGroup* getLodGroup() const;
+  krScene::LodGroup* getLodGroup() const;  // null outside one
+  // False, or empty, without such baked occlusion. A single mesh has only values at its vertices.
   bool getOcclusionTexture(IString& path) const;
   IString getOcclusionAttribute(int level) const;
 
@@ -51,7 +51,6 @@ class TraversalState {
   };
 
   const Frame& top() const { return m_frames.empty() ? m_aboveRoot : m_frames.back(); }
-  kr::Reference<krScene::ObjectProperties> groupProperties() const;
 
   Frame m_aboveRoot;  // apart, so that an update with nothing to visit takes no memory
   std::vector<Frame> m_frames;

@@ -9,7 +9,7 @@ namespace {
 class Agents : public Stage {
  protected:
   // Shows the world to the agents, and tells the object ids of the items that come through.
-  std::vector<int> itemsAfter(const KString& agents, IWorld* world) {
+  std::vector<int> itemsAfter(ListOfAgents& agents, IWorld* world) {
     struct Listing : AAgent {
       IClone* Clone() override { return nullptr; }
       EAgentControl Visit(ADrawContext&, TraversalState* state, IWorldIterator**) override {
@@ -19,10 +19,10 @@ class Agents : public Stage {
       std::vector<int> ids;
     };
     auto* const listing = new Listing;
-    ListOfAgents list(agents + u",DrawAgent");
-    list.Replace(list.Count() - 1, listing);
+    agents.AddAgent(Intern(u"DrawAgent"));
+    agents.Replace(agents.Count() - 1, listing);
     APipeline pipeline;
-    pipeline.Agents(list);
+    pipeline.Agents(agents);
     pipeline.Run(context(), TraversalState::NewTraversalState(), world);
     return listing->ids;
   }
@@ -61,11 +61,21 @@ TEST_F(Agents, EachPassGetsItsItems) {
       {u"CutPSworkloadAgent", {1, 3, 4, -1}},
       {u"SwapAgent,FilterOpacityAgent", {2, 3, -1}}};
   context().OverrideEffectInstance(opaque);
-  for (const auto& [agents, ids] : cases) {
-    EXPECT_EQ(itemsAfter(agents, world), ids) << QVR::OS::wcstombs(agents);
+  for (const auto& [names, ids] : cases) {
+    ListOfAgents agents(names);
+    EXPECT_EQ(itemsAfter(agents, world), ids) << QVR::OS::wcstombs(names);
     EXPECT_EQ(context().OverrideEffectInstance(), opaque.Get());
   }
   context().OverrideEffectInstance(nullptr);
+
+  const std::pair<int, std::vector<int>> comparedWithTwo[] = {
+      {kLess, {1, -1}}, {kEqual, {2}}, {kGreater, {3, 4}}, {kNotEqual, {1, 3, 4, -1}}};
+  for (const auto& [condition, ids] : comparedWithTwo) {
+    ListOfAgents agents(u"ObjectIDFilterAgent,SwapAgent");
+    agents.At(0)->Inputs().Get(Intern(u"ObjectID_Condition"))->AsInt(condition);
+    agents.At(0)->Inputs().Get(Intern(u"ObjectID_Reference"))->AsInt(2);
+    EXPECT_EQ(itemsAfter(agents, world), ids) << condition;
+  }
 }
 
 TEST_F(Agents, LevelsAreChosenOnceInAFrame) {

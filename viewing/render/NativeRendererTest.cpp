@@ -307,12 +307,14 @@ TEST_F(Frames, TheTracedBackplateIsTheDrawnOne) {
     const char16_t* mapping;
     IString file, rotation = u"0 0 0", offset = u"0";
     int viewports = 1;
+    IString horizon = u"0", closeUp = u"1";
   } cases[] = {{u"planar", wide},
                {u"latLong", wide},
                {u"latLong", wide, u"0 0 30", u"0.1"},
                {u"latLong", wide, u"20 10 -15", u"0.2"},
                {u"planar", wide, u"0 0 0", u"0", 2},
                {u"latLong", wide, u"0 0 0", u"0", 2},
+               {u"latLong", wide, u"0 0 0", u"0", 1, u"0.2", u"0.5"},
                {u"cube", cross},
                {u"cube", cross, u"0 0 30", u"0.1"},
                {u"planar", wide}};
@@ -323,6 +325,8 @@ TEST_F(Frames, TheTracedBackplateIsTheDrawnOne) {
     material->createParameter(u"backplateTexture", Parameter::kString, c.file);
     material->createParameter(u"backplateRotation", Parameter::kDouble3, c.rotation);
     material->createParameter(u"backplateHorizontalOffset", Parameter::kDouble, c.offset);
+    material->createParameter(u"backplateHorizon", Parameter::kDouble, c.horizon);
+    material->createParameter(u"backplateCloseUp", Parameter::kDouble, c.closeUp);
     material->forceParameterAffineMatrix(u"backplateUVMatrix",
                                          krLinear::AffineMatrix().scale(1 / 160.0, 1 / 120.0, 1));
     plate->setMaterial(material);
@@ -347,6 +351,30 @@ TEST_F(Frames, TheTracedBackplateIsTheDrawnOne) {
   plate->setIsVisible(true);
   frame();
   EXPECT_GT(frame().at(40, 40).green, 0);
+
+  Display::setBackgroundColor(0.5, 0.5, 0.5, 1);  // all that a plate without a picture shows
+  plate->getBaseMaterial()->removeParameterByName(u"backplateTexture");
+  plate->getBaseMaterial()->dirtyOwners();
+  frame();
+  const Rgb bare = frame().at(40, 40);
+  plate->setIsVisible(false);
+  frame();
+  EXPECT_EQ(frame().at(40, 40), bare);
+}
+
+TEST_F(Frames, AnImageThatTurnsAboutAnAxisShowsItsFront) {
+  const krOS::TestFolder folder;
+  krPicture::Picture picture{2, 2, false, false, {}, {}};
+  picture.bytes = {0, 0, 255, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255};  // blue at top left
+  ASSERT_TRUE(krPicture::save(folder.path(u"corner.png").asWChar(), picture));
+  const Ref<krScene::ImageGeometry> image = new krScene::ImageGeometry;
+  image->setImagePath(folder.path(u"corner.png"));
+  image->setMatrix(krLinear::AffineMatrix().scale(2, 2, 2) * shift(12, 6));
+  root->insertChild(image);
+  for (int constraint = 0; constraint <= krScene::ImageGeometry::kTurnAboutY; ++constraint) {
+    image->setOrientationConstraint(constraint);
+    EXPECT_EQ(frame().at(110, 70), kBlue) << constraint;
+  }
 }
 
 #ifdef KR_COUNTS_ONLY_NEW

@@ -4,7 +4,7 @@ namespace krDrawBridge::RayTracing {
 namespace {
 
 constexpr UniformRow kRows[] = {
-    {"background_color", Vec3f(0.7f), "backgroundColor", UniformRow::kDisplayColor},
+    {"background_color", Vec3f(0.7f), "backgroundColor"},  // the view has made it linear
     {"uv_scale", Vec2f(1, 1), nullptr},  // the uniforms of these names are worked out
     {"uv_offset", Vec2f(0, 0), nullptr},
     {"render_size", Vec2f(-1, -1)},

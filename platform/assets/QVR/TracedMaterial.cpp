@@ -315,8 +315,7 @@ class Writer {
     set("u_pearl", int(mAsset.flag(u"material_Pearl")));
     set("u_pearlColor", colorOf(u"material_PearlColor"));
     set("u_pearlAmount", mAsset.number(u"material_PearlAmount", 0));
-    set("u_pearlIor", 1.f);   // the pearl grows as the square of the sine of the view
-    set("u_pearlIor", 0.5f);  // it grows with 1 - cosine, as in real time
+    set("u_pearlIor", 0.5f);                  // it grows with 1 - cosine, as in real time
     set("u_baseBiasFactor", 1 / kCoatShare);  // at 0 no pearl shows
   }
 

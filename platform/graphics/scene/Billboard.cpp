@@ -38,15 +38,17 @@ mat4<float> Billboard::Apply(const mat4<float>& world, const ADrawContext& conte
   const vec3<float> place = transformPoint(mAnchor, world);
   vec3<float> axes[3] = {row(world, 0), row(world, 1), row(world, 2)};
   const float sizes[3] = {length(axes[0]), length(axes[1]), length(axes[2])};
+  // Right, up and towards the viewer, whichever way the view's own z runs.
+  const vec3<float> right = normalize(row(camera, 0)), up = normalize(row(camera, 1));
+  const vec3<float> screen[3] = {right, up, cross(right, up)};
   if (mMode == 2) {
-    for (int i = 0; i < 3; ++i) axes[i] = normalize(row(camera, i)) * sizes[i];
+    for (int i = 0; i < 3; ++i) axes[i] = screen[i] * sizes[i];
   } else if (mMode == 3) {
     // Turns what the node shows to the viewer; if that lies along the axis, turns it upright.
     const vec3<float> axis = normalize(axes[0] * mAxis.x + axes[1] * mAxis.y + axes[2] * mAxis.z);
     const auto across = [&](const vec3<float>& v) { return v - axis * dot(axis, v); };
-    vec3<float> from = across(normalize(axes[2])), to = across(normalize(row(camera, 2)));
-    if (length(from) < 1e-3f)
-      from = across(normalize(axes[1])), to = across(normalize(row(camera, 1)));
+    vec3<float> from = across(normalize(axes[2])), to = across(screen[2]);
+    if (length(from) < 1e-3f) from = across(normalize(axes[1])), to = across(up);
     const float angle = std::atan2(dot(axis, cross(from, to)), dot(from, to));
     for (vec3<float>& v : axes) v = rotate(v, axis, angle);
   }

@@ -78,11 +78,10 @@ void StandardObjectManager::AddChangePacket(IChangePacket* packet) {
 void StandardObjectManager::SyncChanges() {
   mApplying.clear();
   mApplying.swap(mPackets);
-  // Clearing the table would cost as much as the most packets that it ever held.
-  if (mApplying.size() * 16 < mPlaces.bucket_count())
-    for (const auto& packet : mApplying) mPlaces.erase(packet->Node());
-  else
-    mPlaces.clear();
+  // A table that once held many packets would stay slow to clear, and too large for the cache.
+  constexpr std::size_t kSmallTable = 256;
+  if (mPlaces.bucket_count() > kSmallTable) mPlaces = decltype(mPlaces)();
+  mPlaces.clear();
   for (const auto& packet : mApplying) {
     const AutoPtr<ARenderNode> node(packet->Node());
     if (mWorld) mWorld->NodeAboutToChange(node, packet->Changes());

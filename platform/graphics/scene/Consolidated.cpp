@@ -34,6 +34,10 @@ float BSPCell::msMeanWidthMinCellCapacity = 96;
 
 namespace {
 
+// The world's own bits among a node's flags: the list that it was put into last. Asking the list
+// would take a third of the time when a whole scene moves.
+constexpr unsigned kInNodes = 1u << 29, kInOccurrences = 1u << 30;
+
 // The nodes of a cell, what they were merged to, then its parts.
 class CellIterator : public IWorldIterator {
  public:
@@ -216,10 +220,11 @@ RenderNodeList* LODConsolidatedWorld::ListFor(ARenderNode& node) {
 }
 
 void LODConsolidatedWorld::Place(ARenderNode* node) {
-  if (RenderNodeList* list = ListFor(*node))
-    list->Add(node);
-  else
-    mStatic.Add(node);
+  node->ClearFlag(kInNodes | kInOccurrences);
+  RenderNodeList* const list = ListFor(*node);
+  if (!list) return mStatic.Add(node);
+  list->Add(node);
+  node->SetFlag(list == &mNodes ? kInNodes : kInOccurrences);
 }
 
 bool LODConsolidatedWorld::AddNode(ARenderNode* node) {
@@ -240,7 +245,7 @@ void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) 
   if (!node) return;
   const AutoPtr<ARenderNode> hold(node);
   const RenderNodeList* list = ListFor(*node);
-  if (list && list->Contains(node)) return;
+  if (list && (node->Flags() & (list == &mNodes ? kInNodes : kInOccurrences))) return;
   const auto cell = mPlaces.find(node);
   if (!list && cell != mPlaces.end() && !IChangePacket::AffectsWorldBox(changes))
     cell->second->Changed();

@@ -39,18 +39,19 @@ void compassLetters(Canvas& c) {
   }
 }
 
+// It keeps clear of the bottom: drawn small, the last rows would show again above the roof.
 void home(Canvas& c) {
   c.polygon({{0, -13},
-             {14, 1},
-             {9, 1},
-             {9, 13},
-             {3, 13},
-             {3, 4},
-             {-3, 4},
-             {-3, 13},
-             {-9, 13},
-             {-9, 1},
-             {-14, 1}});
+             {14, 0},
+             {9, 0},
+             {9, 11},
+             {3, 11},
+             {3, 3},
+             {-3, 3},
+             {-3, 11},
+             {-9, 11},
+             {-9, 0},
+             {-14, 0}});
 }
 
 void padlock(Canvas& c) {

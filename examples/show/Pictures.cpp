@@ -4,7 +4,6 @@
 #include <cstdio>
 
 #include "examples/show/show.h"
-#include "support/application/PerformanceMonitor.h"
 #include "support/application/UnitsConverter.h"
 
 namespace show {
@@ -21,8 +20,6 @@ class Photographer : public krInput::EventDispatcher {
   void run() {
     if (!m_viewer.initialize(this)) throw Failure("The viewer can't start.");
     m_studio.setUp(m_viewer);
-    using Monitor = krSupport::PerformanceMonitor;
-    Monitor::instance().setQualityMode(Monitor::kFullQuality);  // however slow a frame is
     if (!m_viewer.run()) throw Failure("There is no OpenGL 4.5 here.");
     if (!m_failure.empty()) throw Failure(m_failure);
   }

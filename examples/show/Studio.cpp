@@ -6,6 +6,7 @@
 #include "examples/show/show.h"
 #include "krOS/Filename.h"
 #include "scene/occlusion/AmbientOcclusionAlg.h"
+#include "support/application/PerformanceMonitor.h"
 #include "support/images/HdrFile.h"
 
 namespace show {
@@ -136,6 +137,9 @@ void Studio::bakeOcclusion() const {
 }
 
 void Studio::setUp(krViewing::Viewer& viewer) const {
+  // Levels of detail go by the quality that the host asks for, which is the lowest at first.
+  using Monitor = krSupport::PerformanceMonitor;
+  Monitor::instance().setQualityMode(Monitor::kFullQuality);
   krViewing::Display::setBackgroundColor(0.82, 0.84, 0.87, 1);
   viewer.setPositionAndSize(0, 0, kWidth, kHeight);
   viewer.setScene(m_root.get());

@@ -7,6 +7,7 @@
 #include "nqInternal/fitting/LeastSquares.h"
 #include "nqInternal/records/NetWalking.h"
 #include "nqInternal/splines/BasisFunctions.h"
+#include "nqInternal/splines/Rows.h"
 
 // BandedFit solves the normal equations by a banded Cholesky factorisation: setting up takes
 // O(samples degree²), each column O(samples degree).
@@ -102,7 +103,7 @@ void BandedFit::pull(int i, const double* samples, int columns, const double* po
                      double* out) const {
   std::fill_n(out, columns, 0.0);
   const auto addRow = [&](double factor, const double* rows, int row) {
-    for (int c = 0; c < columns; ++c) out[c] += factor * rows[size_t(row) * columns + c];
+    nqi::addMultiple(factor, rows + size_t(row) * columns, out, columns);
   };
   for (int s = 0; s < m_table.size(); ++s)
     if (const int k = i - m_table.first(s); k >= 0 && k < m_width)
@@ -116,8 +117,7 @@ bool BandedFit::solve(const double* samples, int columns, double* points) const 
   if (m_from == m_to) return true;
   std::vector<double> right(size_t(m_count) * columns);
   const auto addRow = [&](double factor, const double* from, int to) {
-    double* row = &right[size_t(to) * columns];
-    for (int c = 0; c < columns; ++c) row[c] += factor * from[c];
+    nqi::addMultiple(factor, from, &right[size_t(to) * columns], columns);
   };
   for (int s = 0; s < m_table.size(); ++s) {
     int i = m_table.first(s);

@@ -4,18 +4,20 @@
 #include "nq/nq_curve.h"
 #include "nqInternal/records/Allocation.h"
 #include "nqInternal/splines/BasisFunctions.h"
+#include "nqInternal/splines/Rows.h"
 #include "nqInternal/splines/SplineArrays.h"
 
 namespace {
 
 using nqi::Scratch;
 
-// A node at or before the span of t. A long spline that has had no knots inserted since it was
-// built has its nodes in a row, which can be halved.
+// A node at or before the span of t. A spline that has had no knots inserted and has not been
+// turned since it was built has its nodes in a row, which can be halved.
 const nq_cnd* startNear(const nq_spline* s, double t) {
   const nq_cnd* node = s->first;
-  if (s->n <= 16 || !s->store || static_cast<const nqi::StoreBlock*>(s->store)->next) return node;
-  for (int rest = s->n; rest > 8; rest -= rest / 2)
+  if (s->n <= 4 || !s->store || static_cast<const nqi::StoreBlock*>(s->store)->next) return node;
+  if (s->end - s->first != s->n) return node;
+  for (int rest = s->n; rest > 2; rest -= rest / 2)
     if (*node[rest / 2].kn < t) node += rest / 2;
   while (node != s->first && !(*node->next->kn > *node->kn)) --node;  // into a span
   return node;
@@ -45,10 +47,17 @@ const nq_cnd* findSpan(const nq_spline* s, double& t, int side, int& status) {
   return found;
 }
 
-// Point and k derivatives, k + 1 rows of dim values. -1 outside the domain.
+// Sums the m + 1 points from `node` on with each of the k + 1 rows of N.
+[[gnu::always_inline]] inline void sumPoints(const nq_cnd* node, int m, int dim, const double* N,
+                                             int k, double* out) {
+  for (int i = 0; i <= m; ++i, node = node->next)
+    for (int r = 0; r <= k; ++r)
+      nqi::addMultiple(N[r * (m + 1) + i], node->crd, out + r * dim, dim);
+}
+
+// Adds the point and k derivatives to k + 1 rows of dim zeros. -1 outside the domain.
 int evaluate(const nq_spline* s, double t, int side, int k, double* out) {
   const int dim = s->dim, m = s->deg, rat = s->rat ? 1 : 0, width = dim + rat;
-  std::fill_n(out, size_t(k + 1) * dim, 0.0);
   if (!s->first || !s->end) return -1;
   int status = 0;
   const nq_cnd* node = findSpan(s, t, side, status);
@@ -72,11 +81,7 @@ int evaluate(const nq_spline* s, double t, int side, int k, double* out) {
   nqi::basis(m, knots, t, k, N);
 
   if (!rat) {
-    for (int i = 0; i <= m; ++i, node = node->next)
-      for (int r = 0; r <= k; ++r) {
-        const double f = N[r * (m + 1) + i];
-        for (int c = 0; c < dim; ++c) out[r * dim + c] += f * node->crd[c];
-      }
+    dim == 3 ? sumPoints(node, m, 3, N, k, out) : sumPoints(node, m, dim, N, k, out);
     return status;
   }
   Scratch<64> sum((k + 1) * width);

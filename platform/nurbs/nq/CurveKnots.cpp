@@ -84,7 +84,11 @@ nq_spline* nq_bs_sp_to_Bez(const nq_spline* s, nq_spline* reuse) {
   const nq_cnd* node = s->cur;
   while (node != s->end && node->next && node->next->kn == node->kn) node = node->next;
   if (node == s->end || !node->next) return nullptr;
-  const SplineArrays b = nqi::part(nqi::load(s), *node->kn, *node->next->kn);
+  nq_spline span = *s;  // a view of the nodes that count there
+  span.first = const_cast<nq_cnd*>(node);
+  span.n = 1;
+  span.form = 0;
+  const SplineArrays b = nqi::part(nqi::load(&span), *node->kn, *node->next->kn);
   if (!reuse) reuse = nqi::make(b);
   nqi::store(reuse, b);
   reuse->form = 0;

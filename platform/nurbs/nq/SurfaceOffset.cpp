@@ -243,10 +243,13 @@ class Frames {
 
   bool valid() const { return !m_frames.empty(); }
 
-  void direction(double t, double* N) const {
+  // The point at this distance from the curve.
+  void pointBeside(double t, double distance, double* P) const {
     const double f = std::clamp((t - m_t0) / (m_t1 - m_t0), 0.0, 1.0);
     const Frame frame = carry(m_frames[std::min(int(f * kSteps), kSteps - 1)], t);
-    nq_V_rotate_3d(frame.N, frame.T, f * m_twist, N);
+    double N[3] = {frame.N[0], frame.N[1], frame.N[2]};
+    if (m_twist != 0) nq_V_rotate_3d(frame.N, frame.T, f * m_twist, N);
+    nq_V_ApbB(frame.P, distance, N, P, 3);
   }
 
  private:
@@ -284,17 +287,13 @@ class Frames {
 };
 
 struct Strip {
-  const nq_spline* c;
   const Frames* frames;
   double width;
 };
 
 int outerEdge(double t, void* data, double* P, double* T) {
   const Strip& strip = *static_cast<const Strip*>(data);
-  double N[3];
-  nq_eval1_1(t, strip.c, P, T);
-  strip.frames->direction(t, N);
-  nq_V_peq(strip.width, N, P, 3);
+  strip.frames->pointBeside(t, strip.width, P);
   if (T) nq_V_zero(T, 3);  // left to the fit: on a bent curve it is not the curve's own
   return 0;
 }
@@ -306,7 +305,7 @@ nq_surface* nq_srf_parallel_ruled_srf(const nq_spline* c, double width, int, int
   if (!c || c->dim != 3 || nq_domain(c, d) != 0 || !(d[0] < d[1]) || !(width != 0)) return nullptr;
   const Frames frames(c, d[0], d[1]);
   if (!frames.valid()) return nullptr;
-  Strip strip{c, &frames, width};
+  Strip strip{&frames, width};
   int status = 0;
   nq_spline* outer = nq_bs_fit_pcrv(d[0], d[1], outerEdge, &strip,
                                     std::max(NQ_tol_dist, 1e-6 * std::abs(width)), &status);

@@ -120,12 +120,14 @@ class Walk {
     for (const nq_cnd* node = s->first; node != s->end; node = node->next) {
       if (!(*node->kn < *node->next->kn)) continue;
       const nq_cnd* at = node;
-      double lo = HUGE_VAL, hi = -HUGE_VAL;
+      double lo = HUGE_VAL, hi = -HUGE_VAL, farthest = -HUGE_VAL;
       for (int i = 0; i <= m; ++i, at = at->next) {
+        farthest = std::max(farthest, at->crd[m_across]);
         lo = std::min(lo, at->crd[m_dir]);
         hi = std::max(hi, at->crd[m_dir]);
       }
-      if (hi < m_P[m_dir] - NQ_tol_knot || lo > m_P[m_dir] + NQ_tol_knot) {
+      const bool behind = !m_hits && farthest < m_P[m_across] - NQ_tol_knot;
+      if (behind || hi < m_P[m_dir] - NQ_tol_knot || lo > m_P[m_dir] + NQ_tol_knot) {
         known = false;
         continue;
       }

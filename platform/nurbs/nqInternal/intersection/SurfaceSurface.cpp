@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "krNQ/Owned.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
@@ -65,6 +66,14 @@ int evalOffsetEdge(double t, void* data, double* P, double* T) {
   return 0;
 }
 
+// Whether the edge of an offset is too far from the other surface to be worth its fit.
+bool liesApart(const Sheet& sheet, int dir, double bound, const Sheet& other, double tol) {
+  if (sheet.offset() == 0) return false;
+  const krNQ::OwnedSpline below(nq_bs_srf_u_v(dir, bound, sheet.base(), nullptr));
+  const double reach = std::abs(sheet.offset()) + std::abs(other.offset());
+  return !nq_box_Xover(nq_box(below), nq_box(other.base()), reach / 2 + tol, 3);
+}
+
 nq_spline* edgeOf(const Sheet& sheet, int dir, double bound, double tol) {
   if (sheet.offset() == 0) return nq_bs_srf_u_v(dir, bound, sheet.base(), nullptr);
   OffsetEdge edge{sheet.object(), dir, bound};
@@ -125,6 +134,7 @@ void SurfaceSurface::intersectEdges() {
 void SurfaceSurface::intersectEdge(const EdgeRun::Edge& line) {
   const auto [s, dir, bound] = line;
   Sheet& other = m_sheets[1 - s];
+  if (liesApart(m_sheets[s], dir, bound, other, m_tol)) return;
   nq_spline* edge = edgeOf(m_sheets[s], dir, bound, m_tol);
   if (!edge) return;
   const Crossings found = meet(edge, other.base(), other.tree, m_tol, true, other.offset());

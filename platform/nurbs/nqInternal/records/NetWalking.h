@@ -47,8 +47,13 @@ const nq_snd* findSpan(const nq_snd* node, ptrdiff_t step, int n, double& t, int
     t = t0;
   }
   const double reach = side < 0 ? t - NQ_tol_knot : t + NQ_tol_knot;
+  if (step && n > 4) {  // in a grid the row can be halved
+    const double bound = std::min(reach, *(node[n * step].*D.kn));
+    for (int rest = n; rest > 2; rest -= rest / 2)
+      if (*(node[rest / 2 * step].*D.kn) < bound) node += rest / 2 * step, n -= rest / 2;
+  }
   const nq_snd* found = nullptr;
-  double start = t0, end = t0, from = t0;
+  double start = t0, end = t0, from = *(node->*D.kn);
   for (; n > 0; --n) {
     const nq_snd* behind = next<D>(node, step);
     const double to = *(behind->*D.kn);

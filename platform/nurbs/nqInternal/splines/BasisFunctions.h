@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 namespace nqi {
 
 // Basis functions of degree m over the span [kn[m - 1], kn[m]], which must not be empty, from its
@@ -15,9 +17,11 @@ namespace nqi {
   if (k >= m)
     for (int r = m; r <= k; ++r)
       for (int i = 0; i < width; ++i) N[r * width + i] = r == m && i == 0;
+#pragma GCC unroll 3
   for (int j = 1; j <= m; ++j) {
     const double* left = kn + m - j;
     double saved = 0;
+#pragma GCC unroll 3
     for (int i = 0; i < j; ++i) {
       const double part = (right[i] - t) / (right[i] - left[i]) * row[i];
       const double rest = row[i] - part;
@@ -25,14 +29,16 @@ namespace nqi {
       saved = rest;
     }
     row[j] = saved;
-    if (m - j > 0 && m - j <= k)
-      for (int i = 0; i <= j; ++i) N[(m - j) * width + i] = row[i];
+    if (j < m && m - j <= k) std::copy_n(row, j + 1, N + (m - j) * width);
   }
-  for (int r = 1; r <= k && r <= m; ++r) {
+#pragma GCC unroll 2
+  for (int r = 1; r <= std::min(k, m); ++r) {
     double* D = N + r * width;
+#pragma GCC unroll 2
     for (int j = m - r + 1; j <= m; ++j) {
       const double* left = kn + m - j;
       double before = 0;
+#pragma GCC unroll 3
       for (int i = 0; i < j; ++i) {
         const double c = j * D[i] / (right[i] - left[i]);
         D[i] = before - c;
@@ -43,12 +49,18 @@ namespace nqi {
   }
 }
 
+// With known numbers the loops are unrolled.
+template <int M>
+void basisOfDegree(const double* kn, double t, int k, double* N) {
+  if (k == 0) return basisLoops(M, kn, t, 0, N);
+  if (k == 1) return basisLoops(M, kn, t, 1, N);
+  basisLoops(M, kn, t, 2, N);
+}
+
 inline void basis(int m, const double* kn, double t, int k, double* N) {
-  // With known numbers the loops are unrolled.
-  if (m == 3 && k == 1) return basisLoops(3, kn, t, 1, N);
-  if (m == 2 && k == 1) return basisLoops(2, kn, t, 1, N);
-  if (m == 3 && k == 2) return basisLoops(3, kn, t, 2, N);
-  if (m == 2 && k == 2) return basisLoops(2, kn, t, 2, N);
+  if (k <= 2 && m == 3) return basisOfDegree<3>(kn, t, k, N);
+  if (k <= 2 && m == 2) return basisOfDegree<2>(kn, t, k, N);
+  if (k <= 2 && m == 1) return basisOfDegree<1>(kn, t, k, N);
   basisLoops(m, kn, t, k, N);
 }
 

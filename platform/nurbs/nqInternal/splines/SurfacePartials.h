@@ -6,6 +6,7 @@
 
 #include "nq/nq_vector.h"
 #include "nqInternal/records/Allocation.h"
+#include "nqInternal/splines/Rows.h"
 
 // Partials of surfaces from basis functions and control points.
 
@@ -65,14 +66,6 @@ inline void dehomogenise(int dim, int ku, int kv, int total, double* out) {
 
 // ---- Points in space, up to second partials
 
-// A vector of the compiler: a point and what lies behind it.
-using Four = double __attribute__((vector_size(32)));
-
-inline Four loadFour(const double* P) {
-  Four x;
-  __builtin_memcpy(&x, P, sizeof x);
-  return x;
-}
 inline Four addProduct(Four sum, double f, Four x) {
   const Four all = {f, f, f, f};
 #ifdef __FMA__
@@ -101,12 +94,13 @@ void writePartials(const Four (*sum)[K + 1], double* const* R) {
       }
     }
   } else {
-    for (int order = 0, i = 0; order <= K; ++order)
-      for (int q = 0; q <= order; ++q, ++i) S[i] = sum[order - q][q];
+    S[0] = sum[0][0];
+    if constexpr (K > 0) S[1] = sum[1][0], S[2] = sum[0][1];
+    if constexpr (K > 1) S[3] = sum[2][0], S[4] = sum[1][1], S[5] = sum[0][2];
   }
+#pragma GCC unroll 6
   for (int i = 0; i < (K + 1) * (K + 2) / 2; ++i)
-    if (R[i])
-      for (int c = 0; c < 3; ++c) R[i][c] = S[i][c];
+    if (R[i]) R[i][0] = S[i][0], R[i][1] = S[i][1], R[i][2] = S[i][2];
 }
 
 // All partials up to the order K <= 2 of a surface in space. Four values are read at each point.
@@ -119,9 +113,12 @@ template <int K, bool kRational, class Points>
     for (int j = 0; j <= mv; ++j, points.next()) {
       Four Q = loadFour(points.point());
       if constexpr (kRational) Q *= Four{Q[3], Q[3], Q[3], 1};
+#pragma GCC unroll 3
       for (int q = 0; q <= K; ++q) row[q] = addProduct(row[q], Nv[q * (mv + 1) + j], Q);
     }
+#pragma GCC unroll 3
     for (int p = 0; p <= K; ++p)
+#pragma GCC unroll 3
       for (int q = 0; q <= K - p; ++q)
         sum[p][q] = addProduct(sum[p][q], Nu[p * (mu + 1) + i], row[q]);
   }

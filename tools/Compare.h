@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <ctime>
 
 namespace bench {
 
@@ -12,15 +13,21 @@ inline void keep(const T& value) {
   asm volatile("" : : "g"(&value) : "memory");
 }
 
+// For work on one thread that is too long to slip in between other programs: compare<CpuClock>.
+struct CpuClock {
+  static std::chrono::duration<double> now() {
+    return std::chrono::duration<double>(double(std::clock()) / CLOCKS_PER_SEC);
+  }
+};
+
 // Runs both in turn, `rounds` times each after one warm-up, and prints the best times, their
 // ratio and the aim. Taking turns spreads whatever else the machine does over both.
-template <class Ours, class Peer>
+template <class Clock = std::chrono::steady_clock, class Ours, class Peer>
 double compare(const char* name, double atMost, Ours ours, Peer peer, int rounds = 7) {
   auto time = [](auto& work) {
-    const auto start = std::chrono::steady_clock::now();
+    const auto start = Clock::now();
     work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
-        .count();
+    return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
   };
   time(ours);
   time(peer);

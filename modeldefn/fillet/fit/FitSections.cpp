@@ -112,6 +112,25 @@ Probe Probe::onProfile(const nq_spline* profile, double w) {
   return probe;
 }
 
+FitSections sketchOf(const FitSections& all, int n) {
+  FitSections few;
+  few.nd = all.nd;
+  std::ranges::copy(all.probes, few.probes);
+  few.profile_mode = all.profile_mode;
+  few.far_share = all.far_share;
+  few.meets_normals = false;
+  few.dev_normal = all.dev_normal;
+  for (int next = 0; next < all.size() - 1 + n; next += n) {
+    const int i = std::min(next, all.size() - 1);
+    few.vectors.push_back(all.vectors[i]);
+    few.u.push_back(all.u[i]);
+    few.side_flags.push_back(all.side_flags[i]);
+    for (int side = 0; side < (all.profile_mode ? 1 : 2); ++side)
+      few.normals[side].push_back(all.normals[side][i]);
+  }
+  return few;
+}
+
 bool meetsNormals(const zs_msf_header* header) {
   return header->fillet_kind != kTube || header->tube_data->tangent();
 }
@@ -121,6 +140,7 @@ FitSections gatherSections(const zs_msf_header* header, bool verifyNormals) {
   all.nd = 3 * (zs_msf_deg_from_xsectType(header) + 1);
   all.profile_mode = singleSided(header);
   all.meets_normals = meetsNormals(header);
+  if (!all.meets_normals) all.far_share = 1;  // such a tube has no line that matters more
   all.dev_normal = contactsMaySlide(header);
   placeProbes(header, all);
   for (zs_msf_xsection* x : *header->xsections) {

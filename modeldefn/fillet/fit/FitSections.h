@@ -45,6 +45,7 @@ struct FitSections {
   // Where the sides are met. A single-sided fillet has its far side in place of side 1.
   Probe probes[2];
   bool profile_mode = false;  // single-sided
+  double far_share = 0.01;    // of the far side's distance; it lies on nothing
   bool meets_normals = true;  // see meetsNormals
   bool dev_normal = false;    // a contact may slide on its surface
 
@@ -62,6 +63,9 @@ struct FitSections {
 // Of a header with sections of a known degree. With `verifyNormals`, sections are left out whose
 // neighbours show that the fillet cannot have their normal.
 FitSections gatherSections(const zs_msf_header* header, bool verifyNormals);
+
+// Every n-th section and the last, of which only the positions count.
+FitSections sketchOf(const FitSections& all, int n);
 
 // Whether the sections have their sides' normals at all: tubes that cut their surface do not.
 bool meetsNormals(const zs_msf_header* header);

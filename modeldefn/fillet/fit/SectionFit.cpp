@@ -182,7 +182,7 @@ class Fitter {
     if (m_given) return solveOnce(pass);
     if (m_request.bez_mode) return solveSpans(pass);
     // Parameters are corrected against a spline that has been solved for its new knots.
-    return solveOnce(0) && (pass <= 2 || solveOnce(pass));
+    return solveOnce(0) && (pass <= 2 || m_degree < 2 || solveOnce(pass));
   }
 
   bool solveSpans(int pass) {

@@ -11,8 +11,6 @@ namespace {
 
 constexpr double kCosOneDegree = 0.9998476951563913;
 constexpr int kFootSteps = 12;  // from the section's own parameter two or three are usual
-// The far side of a tube or wall lies on nothing, so it may be a hundred tolerances off.
-constexpr double kFarSideShare = 0.01;
 
 // The angle at b, counted from one degree on.
 double turnAt(const Vector& a, const Vector& b, const Vector& c) {
@@ -22,39 +20,46 @@ double turnAt(const Vector& a, const Vector& b, const Vector& c) {
   return in * out < -kCosOneDegree ? std::numbers::pi : std::acos(in * out);
 }
 
-// A Bezier curve at s in [0, 1], by Horner's rule.
-template <class Points>
-Vector bezierPoint(int degree, double s, Points point) {
-  Vector sum = point(0);
-  double weight = 1;
-  for (int j = 1; j <= degree; ++j) {
-    weight *= s * (degree - j + 1) / j;
-    sum = (1 - s) * sum + weight * point(j);
-  }
-  return sum;
-}
-Vector pointAt(const std::vector<Vector>& net, double s) {
-  return bezierPoint(int(net.size()) - 1, s, [&](int j) { return net[j]; });
-}
-Vector derivativeAt(const std::vector<Vector>& net, double s) {
-  const int degree = int(net.size()) - 1;
-  return degree * bezierPoint(degree - 1, s, [&](int j) { return net[j + 1] - net[j]; });
-}
-
-// The Gauss-Newton method, which is quick for a point near the curve. Nothing when it leaves the
-// span or does not settle.
-std::optional<double> footNear(const std::vector<Vector>& net, double s, const Vector& target) {
+// The Gauss-Newton method, which is quick for a point near the curve. Nothing when it does not
+// settle; it stops with the first step that leaves the span.
+std::optional<double> footNear(const PowerCurve& curve, double s, const Vector& target) {
   for (int step = 0; step < kFootSteps; ++step) {
-    const Vector D = derivativeAt(net, s);
-    const double ahead = (target - pointAt(net, s)) * D;
-    s += ahead / D.length2();
-    if (!(s > 0 && s < 1)) break;
-    if (ahead * ahead < NQ_tol_dist2 * D.length2()) return s;
+    const auto [P, D] = curve.pointAndDerivative(s);
+    const double ahead = (target - P) * D, speed2 = D.length2();
+    if (!(speed2 > 0)) break;
+    s += ahead / speed2;
+    if (ahead * ahead < NQ_tol_dist2 * speed2) return std::clamp(s, 0.0, 1.0);
+    if (s < 0 || s > 1) return s;
   }
   return std::nullopt;
 }
 
 }  // namespace
+
+// The k-th coefficient is the k-th forward difference of the points, times n over k.
+template <class Points>
+void PowerCurve::setFromBezier(int degree, Points point) {
+  std::vector<Vector>& c = m_coefficients;
+  c.resize(degree + 1);
+  for (int j = 0; j <= degree; ++j) c[j] = point(j);
+  for (int k = 1; k <= degree; ++k)
+    for (int j = degree; j >= k; --j) c[j] = double(degree - k + 1) / k * (c[j] - c[j - 1]);
+}
+
+Vector PowerCurve::point(double s) const {
+  Vector P = m_coefficients.back();
+  for (size_t k = m_coefficients.size() - 1; k-- > 0;) P = s * P + m_coefficients[k];
+  return P;
+}
+
+std::pair<Vector, Vector> PowerCurve::pointAndDerivative(double s) const {
+  Vector P = m_coefficients.back(), D;
+  for (size_t k = m_coefficients.size() - 1; k-- > 0;) {
+    D = s * D + P;
+    P = s * P + m_coefficients[k];
+  }
+  return {P, D};
+}
 
 void Deviation::raiseTo(const Deviation& other) {
   position = std::max(position, other.position);
@@ -77,21 +82,23 @@ void SpanCheck::load(nq_spline* S) {
     for (const nq_cnd* point = span.bezier->first; point; point = point->next)
       span.net.push_back(point->crd);
     for (int side : {0, 1}) {
-      krNQ::OwnedSpline& boundary = span.boundaries[side];
-      if (!boundary) boundary.reset(nq_Bez_get(S->deg, 0, 0, 3));
-      *boundary->first->kn = span.range.lo;
-      *boundary->end->kn = span.range.hi;
-      span.contacts[side].clear();
-      span.crossings[side].clear();
-      nq_cnd* point = boundary->first;
-      for (const double* section : span.net) {
-        put(span.contacts[side].emplace_back(m_sections.probes[side].point(section)), point->crd);
-        span.crossings[side].push_back(m_sections.probes[side].across(section));
-        point = point->next;
-      }
-      nq_boxdel(boundary);
+      const Probe& probe = m_sections.probes[side];
+      span.contacts[side].setFromBezier(S->deg, [&](int j) { return probe.point(span.net[j]); });
+      span.crossings[side].setFromBezier(S->deg, [&](int j) { return probe.across(span.net[j]); });
     }
   }
+}
+
+krNQ::OwnedSpline SpanCheck::boundaryOf(const Span& span, int side) const {
+  krNQ::OwnedSpline boundary(nq_Bez_get(span.bezier->deg, 0, 0, 3));
+  *boundary->first->kn = span.range.lo;
+  *boundary->end->kn = span.range.hi;
+  nq_cnd* point = boundary->first;
+  for (const double* section : span.net) {
+    put(m_sections.probes[side].point(section), point->crd);
+    point = point->next;
+  }
+  return boundary;
 }
 
 double SpanCheck::travel(int span) const {
@@ -102,54 +109,61 @@ double SpanCheck::travel(int span) const {
 
 // The foot of the perpendicular on the span or else on a neighbour. Where there is none, as
 // outside a corner, the nearest end serves, so that no section goes unmeasured.
-SpanCheck::Foot SpanCheck::zs_msf_fit_xse_foot(int span, int i, int side) const {
-  const Vector target = m_sections.probes[side].point(m_sections.vectors[i]);
-  const Interval own = m_spans[span].range;
-  if (const auto s =
-          footNear(m_spans[span].contacts[side], own.fractionOf(m_sections.u[i]), target))
-    return {&m_spans[span], own.at(*s)};
-  Foot nearest{&m_spans[span], m_sections.u[i]};
+SpanCheck::Foot SpanCheck::zs_msf_fit_xse_foot(int span, int i, int side,
+                                               const Vector& target) const {
+  const Span* near = &m_spans[span];
+  auto s = footNear(near->contacts[side], near->range.fractionOf(m_sections.u[i]), target);
+  if (s && *s < 0 && span > 0)
+    s = footNear((--near)->contacts[side], 1, target);
+  else if (s && *s > 1 && span + 1 < m_count)
+    s = footNear((++near)->contacts[side], 0, target);
+  if (s && *s >= 0 && *s <= 1) return {near, *s};
+
+  Foot nearest{&m_spans[span], m_spans[span].range.fractionOf(m_sections.u[i])};
   double least = std::numeric_limits<double>::infinity();
   for (int j : {span, span - 1, span + 1}) {
     if (j < 0 || j >= m_count) continue;
     const Span& candidate = m_spans[j];
-    const nq_spline* boundary = candidate.boundaries[side];
+    const krNQ::OwnedSpline boundary = boundaryOf(candidate, side);
     double t = candidate.range.clamp(m_sections.u[i]), P[3], D[3];
     if (rma_clspt_crv(boundary, Triple(target), kFootSteps, &t) != 0 &&
         rma_clspt_crv(boundary, Triple(target), 0, &t) != 0)
       continue;
-    if (candidate.range.lo + NQ_tol_knot < t && t < candidate.range.hi - NQ_tol_knot)
-      return {&candidate, t};
+    const Foot foot{&candidate, candidate.range.fractionOf(t)};
+    if (candidate.range.lo + NQ_tol_knot < t && t < candidate.range.hi - NQ_tol_knot) return foot;
     nq_eval1_1(t, boundary, P, D);
     const Vector offset = target - Vector(P);
-    if (std::abs(offset * unit(Vector(D))) < NQ_tol_dist) return {&candidate, t};
+    if (std::abs(offset * unit(Vector(D))) < NQ_tol_dist) return foot;
     if (offset.length() >= least) continue;
     least = offset.length();
-    nearest = {&candidate, t};
+    nearest = foot;
   }
   return nearest;
 }
 
 Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
-  const Foot foot = zs_msf_fit_xse_foot(span, i, side);
-  const double s = foot.span->range.fractionOf(foot.t);
-  const std::vector<Vector>& contacts = foot.span->contacts[side];
-  const Vector offset = m_sections.probes[side].point(m_sections.vectors[i]) - pointAt(contacts, s);
-  if (side == 1 && m_sections.profile_mode) return {.position = kFarSideShare * offset.length()};
+  const Vector target = m_sections.probes[side].point(m_sections.vectors[i]);
+  const Foot foot = zs_msf_fit_xse_foot(span, i, side, target);
+  auto [P, along] = foot.span->contacts[side].pointAndDerivative(foot.s);
+  const Vector offset = target - P;
+  if (side == 1 && m_sections.profile_mode)
+    return {.position = m_sections.far_share * offset.length()};
 
   const Vector& N = m_sections.normals[side][i];
   Deviation deviation;
   deviation.position =
       m_sections.dev_normal && N != Vector() ? std::abs(offset * N) : offset.length();
+  if (!m_sections.meets_normals) return deviation;
   // A contact that stands still and a section that is a point have no direction, and no normal.
-  Vector along = derivativeAt(contacts, s), crossing = pointAt(foot.span->crossings[side], s);
+  Vector crossing = foot.span->crossings[side].point(foot.s);
   makeUnit(along, NQ_tol_dist);
   makeUnit(crossing, NQ_tol_dist);
   deviation.normal = sineBetween(unit(cross(along, crossing)), N);
   deviation.tangent = std::abs(along * N);
   deviation.crossing = std::abs(crossing * N);
   if (double k; !m_sections.curvatures[side].empty() &&
-                zs_msf_bs_zs_srf_kN_ortho_rail(foot.span->bezier, foot.t, side, Triple(N), &k) == 0)
+                zs_msf_bs_zs_srf_kN_ortho_rail(foot.span->bezier, foot.span->range.at(foot.s), side,
+                                               Triple(N), &k) == 0)
     deviation.curvature = std::abs(k - m_sections.curvatures[side][i]);
   return deviation;
 }

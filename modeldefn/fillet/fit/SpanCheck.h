@@ -1,11 +1,24 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/fit/FitSections.h"
 
 namespace msf {
+
+// A Bezier curve over [0, 1] in the power basis, where Horner's rule is quickest.
+class PowerCurve {
+ public:
+  template <class Points>
+  void setFromBezier(int degree, Points point);
+  Vector point(double s) const;
+  std::pair<Vector, Vector> pointAndDerivative(double s) const;
+
+ private:
+  std::vector<Vector> m_coefficients;
+};
 
 // How far a fit is from its sections at one side; each is the largest found.
 struct Deviation {
@@ -47,17 +60,18 @@ class SpanCheck {
  private:
   struct Span {
     Interval range;
-    krNQ::OwnedSpline bezier, boundaries[2];
+    krNQ::OwnedSpline bezier;
     std::vector<const double*> net;  // its section vectors
     // What the sides' probes make of these.
-    std::vector<Vector> contacts[2], crossings[2];
+    PowerCurve contacts[2], crossings[2];
   };
   struct Foot {
     const Span* span;
-    double t;
+    double s;  // from 0 to 1
   };
 
-  Foot zs_msf_fit_xse_foot(int span, int i, int side) const;
+  Foot zs_msf_fit_xse_foot(int span, int i, int side, const Vector& target) const;
+  krNQ::OwnedSpline boundaryOf(const Span& span, int side) const;
   Deviation zs_msf_fit_xse_dev(int span, int i, int side) const;
   bool folds(const Span& span) const;
   bool wiggles(const Span& span, int first, int last) const;

@@ -22,6 +22,7 @@ namespace {
 
 constexpr int kMostPasses = 10;          // a span becomes 512 at most
 constexpr int kPolygonPasses = 7;        // up to 64 legs
+constexpr int kPolygonSections = 256;    // four to a leg show where it has to bend
 constexpr double kShortestSpan = 0.002;  // as a share of the shorter contact curve
 constexpr double kClosedGap = 10;        // in tolerances
 constexpr double kFairing = 0.2;
@@ -173,17 +174,19 @@ class SurfaceFit {
   }
 
   std::vector<double> polygonCorners() {
+    FitSections few = sketchOf(m_sections, std::max(1, m_sections.size() / kPolygonSections));
     FitRequest request = wholeRing();
+    request.last = few.size() - 1;
     request.degree = 1;
     request.dist_tol = polygonTolerance();
     request.angle_tol = kAnyAngle;
     request.pass_max = kPolygonPasses;
-    const FitResult polygon = zs_msf_fit_xses_bs(m_header, m_sections, request);
+    const FitResult polygon = zs_msf_fit_xses_bs(m_header, few, request);
     std::vector<double> corners;
     if (!polygon.spline) return corners;
     const double* u = m_sections.u.data();
     for (const nq_cnd* node = polygon.spline->first; node; node = node->next)
-      corners.push_back(u[zs_msf_fit_nearest_xse(*node->kn, 0, request.last, u)]);
+      corners.push_back(u[zs_msf_fit_nearest_xse(*node->kn, 0, m_sections.size() - 1, u)]);
     return corners;
   }
 

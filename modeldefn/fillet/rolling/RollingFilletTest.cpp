@@ -5,6 +5,8 @@
 #include "modeldefn/fillet/rolling/RollingFillet.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"
 #include "modeldefn/fillet/sections/ChordalSolve.h"
+#include "modeldefn/fillet/sections/SectionAt.h"
+#include "modeldefn/fillet/sections/SectionFrame.h"
 #include "modeldefn/fillet/stages/SurfaceLists.h"
 
 namespace msf::test {
@@ -147,6 +149,23 @@ TEST(RollingFillet, ChordsAndSetbacks) {
       EXPECT_NEAR(m.chord.hi, chord, 0.01);
     }
   }
+}
+
+TEST(RollingFillet, LinesBetweenItsSectionsAreStraightToATenthOfTheTolerance) {
+  Corner c = curvedCorner(30);  // large enough for several halvings, and with inflections
+  ASSERT_EQ(c.roll(c.input(60)), 1);
+  double worst = 0;
+  for (const zs_msf_xsection* a : *c.header->xsections) {
+    const zs_msf_xsection* b = a->next;
+    if (b->u < a->u) continue;
+    const OwnedSection m = sectionAt(c.header.get(), (a->u + b->u) / 2, a, b);
+    ASSERT_TRUE(m);
+    for (int side : {0, 1})
+      worst = std::max(
+          worst, across(cv(m.get(), side) - cv(a, side), unit(cv(b, side) - cv(a, side))).length());
+  }
+  EXPECT_LT(worst, 0.1 * kTol);
+  EXPECT_GT(worst, 0.05 * kTol);
 }
 
 TEST(RollingFillet, EndsWhereAContactLeavesItsFace) {

@@ -1,5 +1,7 @@
 #include "modeldefn/fillet/sections/SectionAt.h"
 
+#include <array>
+
 #include "modeldefn/fillet/gap/GapSection.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/RailEval.h"
@@ -48,18 +50,27 @@ class ContactSearch {
   // null, spares the search for a start on its own surfaces.
   bool onAnyPair(const zs_msf_cenRail_piece* piece, zs_msf_multiSrf_srf* const (&only)[2],
                  const zs_msf_xsection* nearby = nullptr) {
-    const bool hinted = m_header->cenRail->kind == 0 && m_header->chordType == 0;
     for (zs_msf_multiSrf_srf* srf0 : nqi::Ring(only[0] ? only[0] : piece->srf0)) {
       for (zs_msf_multiSrf_srf* srf1 : nqi::Ring(only[1] ? only[1] : piece->srf1)) {
         m_x->srf0 = srf0;
         m_x->srf1 = srf1;
-        if (boxesAllow() && start(hinted ? piece : nullptr, nearby) && solve() && liesInFaces())
+        if (boxesAllow() && start(followsRail() ? piece : nullptr, nearby) && solve() &&
+            liesInFaces())
           return true;
         if (only[1]) break;
       }
       if (only[0]) break;
     }
     return false;
+  }
+
+  // Whether no other pair of surfaces can serve here, so that their trim need not be asked.
+  bool isOnlyPair(const zs_msf_cenRail_piece* piece) const {
+    const bool railIsCutAtTrims = followsRail() && !m_header->radius_law;
+    return std::ranges::all_of(std::array{0, 1}, [&](int side) {
+      return m_header->multiSrf[side]->count == 1 ||
+             (railIsCutAtTrims && piece->srf(side) == m_x->srf(side));
+    });
   }
 
   bool liesInFaces() const {
@@ -72,6 +83,9 @@ class ContactSearch {
   }
 
  private:
+  // Whether the rail's curves in (u, v) are those of a ball's contacts.
+  bool followsRail() const { return m_header->cenRail->kind == 0 && m_header->chordType == 0; }
+
   bool boxesAllow() const {
     const nq_mmbox *a = nq_box(surfaceOf(m_x->srf0)), *b = nq_box(surfaceOf(m_x->srf1));
     if (!a || !b) return false;
@@ -199,7 +213,7 @@ int findContacts(const zs_msf_header* header, zs_msf_multiSrf_srf* const (&only)
   ContactSearch search(header, x, Vector(Q.xyz), Vector(T.xyz));
   if (byCentralRadius) return search.onAnyPair(piece, {nullptr, nullptr});
   const bool between = !only[0] && !only[1] && search.fromBetween(before, behind);
-  if (between && search.liesInFaces()) return 2;
+  if (between && (search.isOnlyPair(piece) || search.liesInFaces())) return 2;
   if (search.onAnyPair(piece, only, behind ? nullptr : before)) return 1;
   // The fillet bridges a hole or notch between two sections, and is to do so on the surface.
   return between && search.fromBetween(before, behind) ? 2 : 0;

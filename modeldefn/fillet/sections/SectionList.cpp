@@ -1,5 +1,7 @@
 #include "modeldefn/fillet/sections/SectionList.h"
 
+#include <array>
+
 #include "modeldefn/fillet/fit/FitSections.h"
 #include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Laws.h"
@@ -107,6 +109,25 @@ Gap zs_msf_pt_seg_dev(const Vector& p, const Vector& q, const Vector& m, double 
   return across(m - p, unit(segment)).length() <= tol ? Gap::kFine : Gap::kTooWide;
 }
 
+// One vector for each of the lines along the fillet that have to be straight; unused ones are 0.
+using Lines = std::array<Vector, 3>;
+
+// The way from the segments between two sections to the one in the middle.
+Lines sagOf(const Lines& a, const Lines& m, const Lines& b) {
+  Lines sag;
+  for (size_t i = 0; i < sag.size(); ++i) sag[i] = across(m[i] - a[i], unit(b[i] - a[i]));
+  return sag;
+}
+
+// Halving a gap quarters its sag where the curvature is even. So the sag of a half is at most a
+// quarter of its gap's, and of what the gap's own was off that rule.
+double sagOfHalves(const Lines& sag, const Lines& parentSag) {
+  double largest = 0;
+  for (size_t i = 0; i < sag.size(); ++i)
+    largest = std::max(largest, (sag[i].length() + distance(sag[i], parentSag[i] / 4)) / 4);
+  return largest;
+}
+
 class Densifier {
  public:
   Densifier(zs_msf_header* header, double tol, int maxDepth)
@@ -126,7 +147,7 @@ class Densifier {
     spread(fresh ? std::max(gaps, gapsThatRailsNeed()) : gaps);
     if (m_maxDepth > 1) {
       m_shortGap = kShortGap * zs_msf_xse_total_len(m_header);
-      forEachGap([&](zs_msf_xsection* x) { zs_msf_xse_bisect(x, 0); });
+      forEachGap([&](zs_msf_xsection* x) { zs_msf_xse_bisect(x, 0, nullptr); });
     }
     if (!fresh) return;
     evenOut();
@@ -210,7 +231,8 @@ class Densifier {
   }
 
   // False when a section is missing, which ends the work on this one of the first gaps.
-  bool zs_msf_xse_bisect(zs_msf_xsection* a, int depth) {
+  // `parentSag` is that of the gap which this one is a half of, if any.
+  bool zs_msf_xse_bisect(zs_msf_xsection* a, int depth, const Lines* parentSag) {
     if (depth > m_maxDepth) return true;
     const zs_msf_xsection* b = a->next;
     OwnedSection middle = sectionAt(m_header, (a->u + b->u) / 2, a, b);
@@ -218,43 +240,63 @@ class Densifier {
       m_header->xsections->has_hole |= distance(cv(a, 0), cv(b, 0)) > m_shortGap;
       return false;
     }
-    const Gap gap = singleSided(m_header) ? zs_msf_xse_mid_ok_tube_wall(a, middle.get(), b)
-                                          : zs_msf_xse_mid_ok(a, middle.get(), b);
+    const Lines lines[] = {linesAt(a), linesAt(middle.get()), linesAt(b)};
+    const Gap gap = isTooLong(a, b, middle->r) ? Gap::kTooWide : zs_msf_xse_mid_ok(lines);
     if (gap != Gap::kTooWide) return gap == Gap::kFine;
     // Setbacks jump where the surfaces change, so halving would never end.
+    const bool sameSurfaces = onSameSurfaces(a, b);
     if (depth > 5 && rolls() && zs_msf_is_chordType_chordal(m_header->chordType) == 2 &&
-        (a->srf0 != b->srf0 || a->srf1 != b->srf1))
+        !sameSurfaces)
       return true;
     zs_msf_xsection* m = zs_msf_add_xsection(m_header, middle.release(), a);
-    return zs_msf_xse_bisect(a, depth + 1) && zs_msf_xse_bisect(m, depth + 1);
-  }
 
-  Gap zs_msf_xse_mid_ok(const zs_msf_xsection* a, const zs_msf_xsection* m,
-                        const zs_msf_xsection* b) const {
-    const double steps = distance(cv(a, 0), cv(b, 0)) + distance(cv(a, 1), cv(b, 1));
-    if (steps > 2 * m_shortGap && 8 * steps > chordOf(a).length() + chordOf(b).length())
-      return Gap::kTooWide;
-    for (int side : {0, 1}) {
-      const Gap gap = zs_msf_pt_seg_dev(cv(a, side), cv(b, side), cv(m, side), m_tol);
-      if (gap != Gap::kFine) return gap;
-    }
-    if (!rolls() || zs_msf_is_chordType_chordal(m_header->chordType)) return Gap::kFine;
-    return zs_msf_pt_seg_dev(Vector(a->centre), Vector(b->centre), Vector(m->centre), m_tol);
-  }
-
-  Gap zs_msf_xse_mid_ok_tube_wall(const zs_msf_xsection* a, const zs_msf_xsection* m,
-                                  const zs_msf_xsection* b) const {
-    const zs_msf_tube_data* tube = m_header->fillet_kind == kTube ? m_header->tube_data : nullptr;
-    const auto spine = [&](const zs_msf_xsection* x) {
-      return m_tubeContact ? m_tubeContact->point(x->ctl) : tube ? Vector(x->centre) : cv(x, 0);
+    // Most sections would be made only to be found needless; that can often be told beforehand.
+    const Lines sag = sagOf(lines[0], lines[1], lines[2]);
+    const bool straight =
+        parentSag && sameSurfaces && onSameSurfaces(a, m) && sagOfHalves(sag, *parentSag) <= m_tol;
+    const auto refine = [&](zs_msf_xsection* x) {
+      return (straight && !isTooLong(x, x->next, (x->r + x->next->r) / 2)) ||
+             zs_msf_xse_bisect(x, depth + 1, &sag);
     };
-    double longest = a->r / 8;
-    if (tube) {  // as long as a piece of the profile of some 22 degrees
-      const double degrees = tube->end_angle - tube->start_angle;
-      longest = degrees * kDegree * m->r / (2 * std::max(1.0, std::floor(degrees / 45)));
+    return refine(a) && refine(m);
+  }
+
+  static bool onSameSurfaces(const zs_msf_xsection* a, const zs_msf_xsection* b) {
+    return a->srf0 == b->srf0 && a->srf1 == b->srf1;
+  }
+
+  // Of a tube or wall.
+  Vector spineAt(const zs_msf_xsection* x) const {
+    if (m_tubeContact) return m_tubeContact->point(x->ctl);
+    return m_header->fillet_kind == kTube ? Vector(x->centre) : cv(x, 0);
+  }
+
+  Lines linesAt(const zs_msf_xsection* x) const {
+    if (singleSided(m_header)) return {spineAt(x)};
+    const bool hasCentre = rolls() && !zs_msf_is_chordType_chordal(m_header->chordType);
+    return {cv(x, 0), cv(x, 1), hasCentre ? Vector(x->centre) : Vector()};
+  }
+
+  // Of the sections before, in the middle of and behind a gap.
+  Gap zs_msf_xse_mid_ok(const Lines (&at)[3]) const {
+    for (size_t i = 0; i < at[0].size(); ++i)
+      if (const Gap gap = zs_msf_pt_seg_dev(at[0][i], at[2][i], at[1][i], m_tol); gap != Gap::kFine)
+        return gap;
+    return Gap::kFine;
+  }
+
+  // For the fillet's width; r is the radius in the middle.
+  bool isTooLong(const zs_msf_xsection* a, const zs_msf_xsection* b, double r) const {
+    if (!singleSided(m_header)) {
+      const double steps = distance(cv(a, 0), cv(b, 0)) + distance(cv(a, 1), cv(b, 1));
+      return steps > 2 * m_shortGap && 8 * steps > chordOf(a).length() + chordOf(b).length();
     }
-    if (distance(spine(a), spine(b)) > std::max(m_shortGap, longest)) return Gap::kTooWide;
-    return zs_msf_pt_seg_dev(spine(a), spine(b), spine(m), m_tol);
+    double longest = a->r / 8;
+    if (m_header->fillet_kind == kTube) {  // as long as a piece of the profile of some 22 degrees
+      const double degrees = m_header->tube_data->end_angle - m_header->tube_data->start_angle;
+      longest = degrees * kDegree * r / (2 * std::max(1.0, std::floor(degrees / 45)));
+    }
+    return distance(spineAt(a), spineAt(b)) > std::max(m_shortGap, longest);
   }
 
   // Leaves no gap much above twice the mean.

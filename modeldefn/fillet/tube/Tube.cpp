@@ -123,7 +123,10 @@ int tubeSections(const OneRailInput& input, const TubeShape& asked, zs_msf_heade
 int tube(const OneRailInput& input, const TubeShape& shape, zs_msf_header** address) {
   const int endsBefore = address && *address ? (*address)->extended_ends : kNoEnd;
   if (const int failure = tubeSections(input, shape, address)) return failure;
-  zs_msf_header* header = *address;
+  return fitTube(*address, endsBefore);
+}
+
+int fitTube(zs_msf_header* header, int endsBefore) {
   double coarser;
   const ScopedValue tol(header->dist_tol,
                         zs_msf_non_tan_tube_fit_tol(header, &coarser) ? coarser : header->dist_tol);

@@ -7,10 +7,12 @@
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
 #include "modeldefn/fillet/sections/SectionCurve.h"
+#include "modeldefn/fillet/sections/SectionList.h"
 #include "modeldefn/fillet/stages/Stages.h"
 #include "modeldefn/fillet/stages/SurfaceLists.h"
 #include "modeldefn/fillet/tube/ApproxCircle.h"
 #include "modeldefn/fillet/tube/Tube.h"
+#include "modeldefn/fillet/tube/TubeTrim.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
@@ -26,6 +28,7 @@ namespace {
 
 constexpr double kStripWidth = 0.05;  // of the curve's length
 constexpr double kAngleTolerance = 0.001745;
+constexpr int kFirstGaps = 40;
 
 // The strip's edge in (u, v), in one piece or in those of the curve.
 std::vector<OwnedCurve> railOn(const nq_surface* strip, const nq_curve* curve, bool byPieces) {
@@ -89,6 +92,16 @@ void buildPeriodicTube(const OneRailInput& input, int degree, int spans, zs_msf_
   }
 }
 
+// Nobody gets to see the sections, so they need be no denser than the coarse fit asks for.
+void buildOpenTube(const OneRailInput& input, int degree, int spans, zs_msf_header** address) {
+  const TubeShape shape{0, 0, 0, degree <= 3 ? 3 : degree < 7 ? 5 : 7, spans, 90, 450};
+  if (tubeSections(input, shape, address, kFirstGaps, 1) != 0) return;
+  double coarser;
+  const double tol = zs_msf_non_tan_tube_fit_tol(*address, &coarser) ? coarser : input.dist_tol;
+  zs_msf_xse_densify(*address, 0, 0.1 * tol, 10);
+  fitTube(*address);
+}
+
 }  // namespace
 
 nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* radius_law,
@@ -128,7 +141,7 @@ nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* r
   if (closed)
     buildPeriodicTube(input, degree, spans, &header);
   else
-    tube(input, {0, 0, 0, degree <= 3 ? 3 : degree < 7 ? 5 : 7, spans, 90, 450}, &header);
+    buildOpenTube(input, degree, spans, &header);
   const OwnedHeader owner(header);
   if (!header) return nullptr;
   zs_msf_rev_filSrf_in_u(header);

@@ -99,9 +99,12 @@ nq_spline* zs_msf_tube_fit_profile(const zs_msf_tube_data& tube) {
   ArcFit fit(tube);
   msf::Interval range{0, 1};
   double best = 0;
+  std::vector<double> tried;  // each grid has half of its places in common with the one before
   for (int round = 0; round < kSearchRounds; ++round) {
     for (int i = 0; i <= kSearchSteps; ++i) {
       const double c = range.at(double(i) / kSearchSteps);
+      if (!std::ranges::all_of(tried, [&](double old) { return msf::differs(c, old); })) continue;
+      tried.push_back(c);
       if (fit.zs_msf_tube_lsq_fit(c)) best = c;
     }
     range = {(range.lo + best) / 2, (range.hi + best) / 2};

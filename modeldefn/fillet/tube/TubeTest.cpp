@@ -16,16 +16,17 @@ TEST(Tube, AroundACircleIsATorus) {
   const struct {
     int closed, degree, spans;
     double tol;  // the profile's own error and the fit's, which is 1 % of the radius when open
-  } cases[] = {
-      {0, 5, 3, 0.021}, {0, 7, 9, 0.021}, {0, 3, 5, 0.03}, {1, 5, 12, 0.003}, {1, 3, 8, 0.005}};
+    double ring = 10;
+  } cases[] = {{0, 5, 3, 0.021}, {0, 5, 3, 0.021, 20}, {0, 7, 9, 0.021},
+               {0, 3, 5, 0.03},  {1, 5, 12, 0.003},    {1, 3, 8, 0.005}};
   for (const auto& c : cases) {
-    const Surfaces tube(zs_tube_from_crv(circle(10), 2, nullptr, 3, 0, 0, 0, c.closed, kTol,
+    const Surfaces tube(zs_tube_from_crv(circle(c.ring), 2, nullptr, 3, 0, 0, 0, c.closed, kTol,
                                          c.degree, c.spans, 0, 0));
     ASSERT_TRUE(tube);
     const nq_surface* srf = tube->first->srf;
     for (int i = 0; i <= 200; ++i) {
       const SurfacePoint S = pointOn(srf, i / 200.0, i % 23 / 22.0);
-      const Vector spoke = S.P - 10 * unit({S.P.x, S.P.y, 0});
+      const Vector spoke = S.P - c.ring * unit({S.P.x, S.P.y, 0});
       ASSERT_NEAR(spoke.length(), 2, c.tol) << &c - cases;
       ASSERT_GT(unit(cross(S.Su, S.Sv)) * unit(spoke), 0.99);
     }

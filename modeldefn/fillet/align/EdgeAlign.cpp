@@ -2,6 +2,7 @@
 
 #include "modeldefn/fillet/align/AlignedFillet.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
+#include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/rolling/RoundEdge.h"
 #include "nq/nq_surface.h"
 
@@ -45,6 +46,20 @@ void zs_msf_filSrf_join_seam(nq_surface* before, nq_surface* behind) {
   nq_boxdel(behind);
 }
 
+// Lets the aligned surface stop at the u of the one that it replaces, on the side away from that
+// end. False when it has not its section there, as when a face stops short of it.
+bool reachesSeam(nq_surface* aligned, const nq_surface* replaced, int end, double tol) {
+  constexpr double kSeamGap = 10;  // in tolerances: both are fits, and so are the trim curves
+  const SurfaceDomain own = surfaceDomainOf(aligned), old = surfaceDomainOf(replaced);
+  for (int side : {0, 1}) {
+    Triple P, Q;
+    nq_eval2_0(own.u.at(!end), own.v.at(side), aligned, P);
+    nq_eval2_0(old.u.at(!end), old.v.at(side), replaced, Q);
+    if (!(distance(Vector(P.xyz), Vector(Q.xyz)) <= kSeamGap * tol)) return false;
+  }
+  return nq_srf_chv_lnu(aligned, end ? old.u.lo : own.u.lo, end ? own.u.hi : old.u.hi) == 0;
+}
+
 // Aligns one end with its surface alone, which it replaces in `plain`. Returns the run's result.
 int alignEndSurface(zs_msf_header* header, AlignRequest request, int end, nq_srfl* plain) {
   const nq_srfs* own = end ? header->filSrf->first->prev : header->filSrf->first;
@@ -55,6 +70,7 @@ int alignEndSurface(zs_msf_header* header, AlignRequest request, int end, nq_srf
   request.onePiece = true;
   const AlignedFillet aligned = zs_msf_eAlign_core(header, request);
   if (!aligned.surfaces) return aligned.result;
+  if (!reachesSeam(aligned.surfaces->first->srf, own->srf, end, header->dist_tol)) return -1;
 
   nq_srfs* member = end ? plain->first->prev : plain->first;
   std::swap(member->srf, aligned.surfaces->first->srf);

@@ -9,7 +9,8 @@
 // The header holds a rolling, free-form or profile fillet; see AlignData.h for the three codes.
 // The fit options replace the header's; 4 added to joinMode lets the fit match a side that the
 // fillet follows along an edge. *result is new, and `max_dev` tells of it. Where there is nothing
-// to align or that fails, it is the plain fillet, for which the header takes these options over.
+// to align, or that fails or folds the surface, it is the plain fillet, for which the header takes
+// these options over.
 //
 // 0 done, 2 not within the tolerance. -1 no such fillet, -3 or -4 it could not be fitted or
 // extended again, -10 aborted. A rolling fillet in several surfaces changes only in the first and

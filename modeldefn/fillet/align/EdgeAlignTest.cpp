@@ -125,6 +125,19 @@ TEST(EdgeAlign, StaysTangentOnCurvedSidesAtAnyScale) {
   }
 }
 
+TEST(EdgeAlign, WhereItWouldFoldItIsThePlainFillet) {
+  const LeakWatch leaks;
+  Corner sides;  // the floor goes on far beyond the ends of a half round wall
+  sides.add(0, plane({}, Vector::xAxis, Vector::yAxis, 300).release());
+  const Spline arc(nq_bs_carc_ang(Triple(), Triple(Vector::zAxis), 60, Triple(Vector::xAxis), 0,
+                                  180 * kDegree, 3));
+  sides.add(1, nq_srf_extr_bs(arc, Triple(Vector::zAxis), 20, 0, 1));
+  Corner c = extendedFillet(std::move(sides));
+  const Aligned aligned = align(c, {1, 2, 1});
+  ASSERT_EQ(aligned.result, 0);
+  EXPECT_EQ(nq_compare(aligned.surfaces->first->srf, c.fillet()), 0);
+}
+
 TEST(EdgeAlign, WithNothingToAlignItIsThePlainFillet) {
   Corner c = wedge();
   EXPECT_EQ(align(c, {1, 0, 1}).result, -1);

@@ -81,7 +81,7 @@ class SurfaceFit {
   void settleOptions() {
     FitOptions& o = m_options;
     o.pass_max = std::clamp(o.pass_max, 1, kMostPasses);
-    if (singleSided(m_header) && splitsAtSurfaces() && !sideCanChange())
+    if (singleSided(m_header) && splitsAtSurfaces(o.split_mode) && !sideCanChange())
       o.split_mode = kSplitAutomatic;
     m_knotMode = o.u_degree == -1 ? kSideKnotsAndDegree : kSideKnots;
     m_followsIsoLine =
@@ -96,11 +96,6 @@ class SurfaceFit {
   void readSections() {
     m_sections = gatherSections(m_header, m_options.split_mode < kSplitIntoPieces);
     m_turningSpans = zs_msf_fit_turning_spans(m_header, &m_lengths[0], &m_lengths[1]);
-  }
-
-  bool splitsAtSurfaces() const {
-    return m_options.split_mode == kSplitAtSurfaceChanges ||
-           m_options.split_mode == kSplitIntoPieces;
   }
 
   // Of a single-sided fillet.

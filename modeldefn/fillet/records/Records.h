@@ -62,6 +62,9 @@ enum : int {
   kSplitIntoPieces = 3,
   kSplitAtSideKnots = 4
 };
+constexpr bool splitsAtSurfaces(int split_mode) {
+  return split_mode == kSplitAtSurfaceChanges || split_mode == kSplitIntoPieces;
+}
 // Places of side 0 in `max_dev`; side 1 follows each.
 enum : int { kPositionDeviation = 0, kAngleDeviation = 2, kCurvatureDeviation = 4 };
 

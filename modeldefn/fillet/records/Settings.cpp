@@ -56,6 +56,10 @@ void setFitOptions(zs_msf_header* header, const FitOptions& options) {
       old.u_max != options.u_max || old.u_degree != options.u_degree ||
       old.bez_spans != options.bez_spans)
     dropSurfaces(header);
+  // For such a split, each piece of a centre rail gets sections of its own.
+  if (header->rail_mode == kCentreRail &&
+      splitsAtSurfaces(old.split_mode) != splitsAtSurfaces(options.split_mode))
+    dropSections(header);
   header->fit_split_mode = options.split_mode;
   header->fit_split_side = options.split_side;
   header->fit_split_dist = options.split_dist;

@@ -202,6 +202,7 @@ TEST(RollingFillet, AChangedArgumentGivesWhatAFreshHeaderGives) {
       },
       [](RollingInput& in) { in.size.chord = 3; },
       [](RollingInput& in) { in.fit.u_degree = 5; },
+      [](RollingInput& in) { in.fit.split_mode = kSplitAtSurfaceChanges; },
       [](RollingInput& in) { in.dist_tol = 0.01; }};
   Corner used = curvedCorner();
   RollingInput in = used.input(3);

@@ -156,10 +156,6 @@ class Densifier {
 
  private:
   bool rolls() const { return m_header->rail_mode == kCentreRail; }
-  bool splitsAtSurfaces() const {
-    return m_header->fit_split_mode == kSplitAtSurfaceChanges ||
-           m_header->fit_split_mode == kSplitIntoPieces;
-  }
   bool hasTwoRails() const {
     return zs_msf_q_ff_or_profile(m_header) && m_header->freeRail->count1 > 0;
   }
@@ -198,7 +194,7 @@ class Densifier {
   int gapsThatRailsNeed() const {
     int gaps = 0;
     const zs_msf_panelGap_data* gap = m_header->panelGap_data;
-    if (rolls() && !splitsAtSurfaces()) {
+    if (rolls() && !splitsAtSurfaces(m_header->fit_split_mode)) {
       for (const zs_msf_cenRail_piece* piece : nqi::Ring(firstCentrePiece()))
         gaps += piece->crv ? 2 * nq_n_sp_in_crv(piece->crv)
                            : nq_n_sp_in_crv(piece->uv_crv0) + nq_n_sp_in_crv(piece->uv_crv1);
@@ -217,7 +213,7 @@ class Densifier {
   }
 
   void spread(int gaps) {
-    if (rolls() && splitsAtSurfaces()) {
+    if (rolls() && splitsAtSurfaces(m_header->fit_split_mode)) {
       for (const zs_msf_cenRail_piece* piece : nqi::Ring(firstCentrePiece()))
         divide(domainOf(piece->crv), std::max(gaps, nq_n_sp_in_crv(piece->crv)));
     } else if (singleSided(m_header) && m_header->freeRail) {

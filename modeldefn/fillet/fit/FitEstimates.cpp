@@ -20,22 +20,26 @@ std::vector<const zs_msf_xsection*> msf::sectionsOf(const zs_msf_header* header,
   return picked;
 }
 
-std::optional<Vector> zs_msf_fit_est_side_nrm(const msf::FitSections& sections, int i, int side) {
+std::array<std::optional<Vector>, 2> zs_msf_fit_est_side_nrm(const msf::FitSections& sections,
+                                                             int i) {
   // A contact with less of the whole section's motion moves by rounding alone.
   constexpr double kLeastShare = 1e-6;
-  const msf::Probe& probe = sections.probes[side];
-  const Vector across = msf::unit(probe.across(sections.vectors[i]));
-  Vector sum;
-  for (int dir : {0, 1}) {
-    double D[3 * msf::kMostSectionPoints];
+  double motion[2][3 * msf::kMostSectionPoints];  // as seen from before and from behind
+  for (int dir : {0, 1})
     if (zs_msf_fit_end_deriv(sections.nd, 0, sections.size(), i, dir, 1, sections.vectors.data(),
-                             sections.u.data(), D, nullptr) != 0)
-      return std::nullopt;
-    Vector normal = cross(probe.point(D), across);
-    if (!makeUnit(normal, kLeastShare)) return std::nullopt;
-    sum += normal;
-  }
-  return makeUnit(sum) ? std::optional(sum) : std::nullopt;
+                             sections.u.data(), motion[dir], nullptr) != 0)
+      return {};
+  const auto normalAt = [&](const msf::Probe& probe) -> std::optional<Vector> {
+    const Vector across = msf::unit(probe.across(sections.vectors[i]));
+    Vector sum;
+    for (const double* D : motion) {
+      Vector normal = cross(probe.point(D), across);
+      if (!makeUnit(normal, kLeastShare)) return std::nullopt;
+      sum += normal;
+    }
+    return makeUnit(sum) ? std::optional(sum) : std::nullopt;
+  };
+  return {normalAt(sections.probes[0]), normalAt(sections.probes[1])};
 }
 
 int zs_msf_fit_turning_spans(const zs_msf_header* header, double* L0, double* L1) {

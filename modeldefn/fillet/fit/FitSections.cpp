@@ -78,15 +78,15 @@ void placeProbes(const zs_msf_header* header, FitSections& all) {
 // spend its spans in vain.
 void leaveOutMisfits(FitSections& all, double angle_tol) {
   const double limits[] = {2 * angle_tol, 10 * angle_tol};
-  for (int i = 3; i < all.size() - 3; ++i)
-    for (int side = 0; side < (all.profile_mode ? 1 : 2); ++side) {
-      if (!all.liesOn(i, side)) continue;
-      const auto estimate = zs_msf_fit_est_side_nrm(all, i, side);
-      if (estimate && sineBetween(*estimate, all.normals[side][i]) > limits[side]) {
+  for (int i = 3; i < all.size() - 3; ++i) {
+    const auto estimates = zs_msf_fit_est_side_nrm(all, i);
+    for (int side = 0; side < (all.profile_mode ? 1 : 2); ++side)
+      if (all.liesOn(i, side) && estimates[side] &&
+          sineBetween(*estimates[side], all.normals[side][i]) > limits[side]) {
         if (all.profile_mode || all.side_flags[i] == kBothSides) all.misfits.push_back(i);
         all.side_flags[i] = kNoSide;
       }
-    }
+  }
 }
 
 }  // namespace

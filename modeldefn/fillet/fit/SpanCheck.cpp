@@ -144,7 +144,7 @@ SpanCheck::Foot SpanCheck::zs_msf_fit_xse_foot(int span, int i, int side,
 Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
   const Vector target = m_sections.probes[side].point(m_sections.vectors[i]);
   const Foot foot = zs_msf_fit_xse_foot(span, i, side, target);
-  auto [P, along] = foot.span->contacts[side].pointAndDerivative(foot.s);
+  const auto [P, along] = foot.span->contacts[side].pointAndDerivative(foot.s);
   const Vector offset = target - P;
   if (side == 1 && m_sections.profile_mode)
     return {.position = m_sections.far_share * offset.length()};
@@ -155,12 +155,12 @@ Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
       m_sections.dev_normal && N != Vector() ? std::abs(offset * N) : offset.length();
   if (!m_sections.meets_normals) return deviation;
   // A contact that stands still and a section that is a point have no direction, and no normal.
-  Vector crossing = foot.span->crossings[side].point(foot.s);
-  makeUnit(along, NQ_tol_dist);
-  makeUnit(crossing, NQ_tol_dist);
-  deviation.normal = sineBetween(unit(cross(along, crossing)), N);
-  deviation.tangent = std::abs(along * N);
-  deviation.crossing = std::abs(crossing * N);
+  const Vector crossing = foot.span->crossings[side].point(foot.s), W = cross(along, crossing);
+  const double speed = along.length(), width = crossing.length();
+  if (speed > NQ_tol_dist) deviation.tangent = std::abs(along * N) / speed;
+  if (width > NQ_tol_dist) deviation.crossing = std::abs(crossing * N) / width;
+  if (std::min(speed, width) > NQ_tol_dist && W.length() > NQ_tol_mach10 * speed * width)
+    deviation.normal = std::sqrt(cross(W, N).length2() / W.length2());
   if (double k; !m_sections.curvatures[side].empty() &&
                 zs_msf_bs_zs_srf_kN_ortho_rail(foot.span->bezier, foot.span->range.at(foot.s), side,
                                                Triple(N), &k) == 0)

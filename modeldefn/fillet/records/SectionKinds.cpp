@@ -14,6 +14,7 @@ constexpr Freeform kFreeforms[] = {
     {31, 0, 3, 4}, {32, 3, 1, 5}, {33, 1, 3, 5}, {34, 3, 2, 6}, {35, 2, 3, 6}, {36, 3, 3, 7}};
 
 const Freeform* freeform(int type) {
+  if (type < kFreeforms[0].type) return nullptr;
   for (const Freeform& row : kFreeforms)
     if (row.type == type) return &row;
   return nullptr;

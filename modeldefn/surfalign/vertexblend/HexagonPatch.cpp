@@ -93,7 +93,15 @@ Vec HexagonPatch::endOfSide(int k) {
 HexagonPatch::Uv HexagonPatch::footOnNeighbour(int k, double s, const Vec& point) const {
   double P[3];
   store(point, P);
-  Uv uv = m_seeds[k][std::lround(s * kSeedSteps)];
+  const int before = s > 0 ? std::min(int(s * kSeedSteps), kSeedSteps - 1) : 0;
+  const double f = s * kSeedSteps - before;
+  Uv uv;
+  for (int dir : {0, 1}) {
+    const Interval step{m_seeds[k][before][dir], m_seeds[k][before + 1][dir]};
+    // A leap may be across a seam; the nearer seed is the better start then.
+    const bool leaps = std::abs(step.length()) > domainOf(m_sides[k].neighbour, dir).length() / 4;
+    uv[dir] = step.at(leaps ? std::round(f) : f);
+  }
   if (rma_clspt_srf(m_sides[k].neighbour, P, kFootSteps, uv.data()) != 0)
     rma_clspt_srf(m_sides[k].neighbour, P, 0, uv.data());
   return uv;

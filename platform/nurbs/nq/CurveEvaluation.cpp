@@ -47,41 +47,61 @@ const nq_cnd* findSpan(const nq_spline* s, double& t, int side, int& status) {
   return found;
 }
 
-// Sums the m + 1 points from `node` on with each of the k + 1 rows of N.
-[[gnu::always_inline]] inline void sumPoints(const nq_cnd* node, int m, int dim, const double* N,
-                                             int k, double* out) {
-  for (int i = 0; i <= m; ++i, node = node->next)
-    for (int r = 0; r <= k; ++r)
-      nqi::addMultiple(N[r * (m + 1) + i], node->crd, out + r * dim, dim);
+// The 2 m knots that the span at `node` depends on.
+[[gnu::always_inline]] inline void gatherKnots(const nq_cnd* node, int m, double* knots) {
+  const nq_cnd *before = node, *behind = node;
+#pragma GCC unroll 5
+  for (int i = 0; i < m; ++i) {
+    knots[m - 1 - i] = *before->kn;
+    if (before->prev) before = before->prev;
+    behind = behind->next;
+    knots[m + i] = *behind->kn;
+  }
 }
 
-// Adds the point and k derivatives to k + 1 rows of dim zeros. -1 outside the domain.
+// A span of a polynomial spline in space. With known numbers the loops are unrolled.
+template <int M, int K>
+void evaluateInSpace(const nq_cnd* node, double t, double* out) {
+  double knots[2 * M], N[(K + 1) * (M + 1)], sum[3 * (K + 1)] = {};
+  gatherKnots(node, M, knots);
+  nqi::basisLoops(M, knots, t, K, N);
+#pragma GCC unroll 6
+  for (int i = 0; i <= M; ++i, node = node->next)
+#pragma GCC unroll 9
+    for (int j = 0; j < 3 * (K + 1); ++j) sum[j] += N[j / 3 * (M + 1) + i] * node->crd[j % 3];
+  std::ranges::copy(sum, out);
+}
+
+template <int M>
+void evaluateInSpace(const nq_cnd* node, double t, int k, double* out) {
+  if (k == 0) return evaluateInSpace<M, 0>(node, t, out);
+  k == 1 ? evaluateInSpace<M, 1>(node, t, out) : evaluateInSpace<M, 2>(node, t, out);
+}
+
+// Point and k derivatives, k + 1 rows of dim values. -1 outside the domain.
 int evaluate(const nq_spline* s, double t, int side, int k, double* out) {
   const int dim = s->dim, m = s->deg, rat = s->rat ? 1 : 0, width = dim + rat;
-  if (!s->first || !s->end) return -1;
   int status = 0;
-  const nq_cnd* node = findSpan(s, t, side, status);
+  const nq_cnd* node = s->first && s->end ? findSpan(s, t, side, status) : nullptr;
+  if (node && !rat && dim == 3 && k <= 2 && (m == 3 || m == 5)) {
+    m == 3 ? evaluateInSpace<3>(node, t, k, out) : evaluateInSpace<5>(node, t, k, out);
+    return status;
+  }
+  std::fill_n(out, size_t(k + 1) * dim, 0.0);
   if (!node) {
-    nq_V_copy(s->first->crd, out, dim);
+    if (s->first && s->end) nq_V_copy(s->first->crd, out, dim);
     return -1;
   }
 
   Scratch<32> knots(2 * m);
-  const nq_cnd* at = node;
-  for (int i = m - 1; i >= 0; --i) {
-    knots[i] = *at->kn;
-    if (at->prev) at = at->prev;
-  }
-  at = node;
-  for (int i = m; i < 2 * m; ++i) {
-    at = at->next;
-    knots[i] = *at->kn;
-  }
+  gatherKnots(node, m, knots);
   Scratch<64> N((k + 1) * (m + 1));
   nqi::basis(m, knots, t, k, N);
 
   if (!rat) {
-    dim == 3 ? sumPoints(node, m, 3, N, k, out) : sumPoints(node, m, dim, N, k, out);
+    for (int i = 0; i <= m; ++i, node = node->next)
+      for (int r = 0; r <= k; ++r)
+        nqi::addMultiple(N[r * (m + 1) + i], node->crd, out + r * dim, dim);
     return status;
   }
   Scratch<64> sum((k + 1) * width);
@@ -125,7 +145,10 @@ int evaluate(const nq_ob* c, double t, int side, int k, double* out, int& dim) {
   }
   int status = 0;
   const nq_spline* s = findPiece(static_cast<const nq_curve*>(c), t, side, status);
-  if (!s) return -1;
+  if (!s) {
+    std::fill_n(out, size_t(k + 1) * dim, 0.0);
+    return -1;
+  }
   dim = s->dim;
   return evaluate(s, t, side, k, out) | status;
 }
@@ -148,7 +171,6 @@ int nq_eval1_n(double t, const nq_ob* c, int side, int k, double* P, double* con
   int dim = dimension(c);
   if (dim < 1 || k < 0) return -1;
   Scratch<64> out((k + 1) * dim);
-  std::fill_n(static_cast<double*>(out), (k + 1) * dim, 0.0);
   const int status = evaluate(c, t, side, k, out, dim);
   if (P) nq_V_copy(out, P, dim);
   for (int r = 1; r <= k; ++r)

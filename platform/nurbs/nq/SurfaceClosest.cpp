@@ -4,6 +4,7 @@
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
+#include "nqInternal/records/Allocation.h"
 #include "nqInternal/search/NearestPoint.h"
 #include "nqInternal/search/PatchTree.h"
 
@@ -388,19 +389,20 @@ class Search {
   bool convex(const Part& part) const {
     if (!std::isfinite(m_best)) return false;
     const int across = m_n[1] + 1;
-    const auto f = [&](int i, int j) {
-      const int k = i * across + j;
-      return m_values[part.at + k] - m_best * weight(part, k);
-    };
+    nqi::Scratch<64> table(m_size);
+    double* const f = table;
+    for (int k = 0; k < m_size; ++k) f[k] = m_values[part.at + k] - m_best * weight(part, k);
     double uu = HUGE_VAL, vv = HUGE_VAL, uv = 0;
-    for (int i = 0; i <= m_n[0]; ++i)
-      for (int j = 0; j <= m_n[1]; ++j) {
-        if (i > 1) uu = std::min(uu, f(i, j) - 2 * f(i - 1, j) + f(i - 2, j));
-        if (j > 1) vv = std::min(vv, f(i, j) - 2 * f(i, j - 1) + f(i, j - 2));
-        if (i && j)
-          uv = std::max(uv, std::abs(f(i, j) - f(i - 1, j) - f(i, j - 1) + f(i - 1, j - 1)));
-      }
-    return uu > 0 && vv > 0 && uu * vv * (m_n[0] - 1) * (m_n[1] - 1) > uv * uv * m_n[0] * m_n[1];
+    for (int k = 2 * across; k < m_size; ++k)
+      uu = std::min(uu, f[k] - 2 * f[k - across] + f[k - 2 * across]);
+    if (!(uu > 0)) return false;
+    for (const double* row = f; row < f + m_size; row += across)
+      for (int j = 2; j < across; ++j) vv = std::min(vv, row[j] - 2 * row[j - 1] + row[j - 2]);
+    if (!(vv > 0)) return false;
+    for (const double* row = f + across; row < f + m_size; row += across)
+      for (int j = 1; j < across; ++j)
+        uv = std::max(uv, std::abs(row[j] - row[j - across] - row[j - 1] + row[j - across - 1]));
+    return uu * vv * (m_n[0] - 1) * (m_n[1] - 1) > uv * uv * m_n[0] * m_n[1];
   }
 
   void halve(const Part& part) {

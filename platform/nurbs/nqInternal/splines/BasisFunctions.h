@@ -17,11 +17,11 @@ namespace nqi {
   if (k >= m)
     for (int r = m; r <= k; ++r)
       for (int i = 0; i < width; ++i) N[r * width + i] = r == m && i == 0;
-#pragma GCC unroll 3
+#pragma GCC unroll 5
   for (int j = 1; j <= m; ++j) {
     const double* left = kn + m - j;
     double saved = 0;
-#pragma GCC unroll 3
+#pragma GCC unroll 5
     for (int i = 0; i < j; ++i) {
       const double part = (right[i] - t) / (right[i] - left[i]) * row[i];
       const double rest = row[i] - part;
@@ -38,7 +38,7 @@ namespace nqi {
     for (int j = m - r + 1; j <= m; ++j) {
       const double* left = kn + m - j;
       double before = 0;
-#pragma GCC unroll 3
+#pragma GCC unroll 5
       for (int i = 0; i < j; ++i) {
         const double c = j * D[i] / (right[i] - left[i]);
         D[i] = before - c;

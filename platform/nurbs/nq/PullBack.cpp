@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -210,19 +211,6 @@ class PullBack {
     return std::isfinite(foot.uv[0] + foot.uv[1] + P[0] + P[1] + P[2]);
   }
 
-  // The derivative along a pole is rounding noise, so a search that touches one may stick there.
-  void searchAnewIfOff(const double* C, double* uv) const {
-    const auto distanceAt = [&](const double* at) {
-      double P[3];
-      nq_eval2_0(at[0], at[1], m_s, P);
-      return nq_v_dist(P, C, 3);
-    };
-    const double off = distanceAt(uv);
-    double other[2];
-    if (off > 0.01 * m_tol && closest(m_data, C, other) && distanceAt(other) < off / 2)
-      std::copy_n(other, 2, uv);
-  }
-
   // The foot at next.t from the one before it, on the same branch.
   bool follow(const Foot& from, Foot& next) const {
     double C[3];
@@ -236,7 +224,6 @@ class PullBack {
     }
     for (int dir : {0, 1}) uv[dir] = wrap(from.uv[dir] + (isShort ? step[dir] : 0), dir);
     if (!refine(m_data, C, uv)) return false;
-    if (poleAt(from) || nq_q_srf_at_pole(uv, m_s)) searchAnewIfOff(C, uv);
     for (int dir : {0, 1}) next.uv[dir] = alike(uv[dir], from.uv[dir], dir);
     return complete(next, nullptr);
   }
@@ -353,16 +340,27 @@ class PullBack {
     }
   }
 
-  // Distance of the surface at uv from the foot of the curve at t.
+  // Beyond an open edge there is no surface.
+  bool inDomain(const double* uv) const {
+    const double rounding = 1e-9 * (m_domain[2] - m_domain[0] + m_domain[3] - m_domain[1]);
+    return std::ranges::all_of(std::array{0, 1},
+                               [&](int dir) { return beyond(uv, dir) <= rounding; });
+  }
+  double beyond(const double* uv, int dir) const {
+    return m_period[dir] > 0 ? 0 : std::abs(uv[dir] - wrap(uv[dir], dir));
+  }
+  // How far that is in space.
+  double overhang(const double* uv) const {
+    double S[2][3];
+    nq_eval2_1(wrap(uv[0], 0), wrap(uv[1], 1), m_s, nullptr, S[0], S[1]);
+    return beyond(uv, 0) * nq_v_len(S[0], 3) + beyond(uv, 1) * nq_v_len(S[1], 3);
+  }
+
+  // Distance of the surface at uv, or at the nearest edge, from the foot of the curve at t.
   double gap(double t, const double* uv) const {
     double C[3], P[3], Q[3], at[2] = {wrap(uv[0], 0), wrap(uv[1], 1)};
     nq_eval1_0(t, m_data->crv, C);
     nq_eval2_0(at[0], at[1], m_s, P);
-    double out = 0;  // beyond an open edge there is no surface
-    for (int dir : {0, 1})
-      if (!(m_period[dir] > 0))
-        out = std::max({out, m_domain[dir] - uv[dir], uv[dir] - m_domain[2 + dir]});
-    if (out > 1e-9 * (m_domain[2] - m_domain[0] + m_domain[3] - m_domain[1])) return HUGE_VAL;
     if (const double toCurve = nq_v_dist(P, C, 3); toCurve <= kOnCurve * m_tol) return toCurve;
     double d2;
     nqi::searchNear(m_s, C, 20, at, &d2);
@@ -392,7 +390,7 @@ class PullBack {
     for (int i = 1; i < n; ++i) {
       const double f = double(i) / n, t = a.t + f * (b.t - a.t);
       const double uv[2] = {a.uv[0] + f * (b.uv[0] - a.uv[0]), a.uv[1] + f * (b.uv[1] - a.uv[1])};
-      if (!(gap(t, uv) <= m_tol)) return false;
+      if (!inDomain(uv) || !(gap(t, uv) <= m_tol)) return false;
     }
     return true;
   }
@@ -411,20 +409,24 @@ class PullBack {
     }
   }
 
-  bool good(const Foot& a, const Foot& b) const {
+  // Where the feet come upon an edge they have a kink, and a span may swing over that edge however
+  // short it is: that is avoided as long as may be, but no miss while within the tolerance.
+  bool good(const Foot& a, const Foot& b, bool mayOverhang) const {
     const double h = b.t - a.t;
     for (double f : kInnerAt) {
       const double g = 1 - f, p0 = g * g * (1 + 2 * f), p1 = f * f * (1 + 2 * g);
       double uv[2];
       for (int c : {0, 1})
         uv[c] = p0 * a.uv[c] + p1 * b.uv[c] + h * f * g * (g * a.d[1][c] - f * b.d[0][c]);
-      if (!(gap(a.t + f * h, uv) <= 0.6 * m_tol)) return false;
+      if (!mayOverhang && !inDomain(uv)) return false;
+      const double out = mayOverhang ? overhang(uv) : 0;
+      if (!(gap(a.t + f * h, uv) + out <= 0.6 * m_tol)) return false;
     }
     return true;
   }
 
   void add(const Foot& a, const Foot& b, int depth, std::vector<Foot>& out) {
-    if (!good(a, b)) {
+    if (!good(a, b, false)) {
       Foot middle = a;
       middle.t = 0.5 * (a.t + b.t);
       // In one step over many spans, as half round a ring, the search may find another branch.
@@ -434,7 +436,7 @@ class PullBack {
         add(middle, b, depth - 1, out);
         return;
       }
-      m_missed = true;
+      m_missed |= !good(a, b, true);
     }
     out.push_back(b);
   }

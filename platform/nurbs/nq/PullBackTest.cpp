@@ -163,4 +163,54 @@ TEST(PullBack, MeridianFromAPole) {
   }
 }
 
+// The edges of a fan that is wider than a right angle: from one the other lies behind the pole.
+TEST(PullBack, EdgesOfAFanWhosePoleIsNoise) {
+  for (unsigned seed = 0; seed < 20; ++seed) {
+    std::mt19937 random(seed);
+    const Surface fan(nq_get_bi_Bez(7, 7, 0, 0, 3));
+    int i = 0;
+    for (nq_snd* row = fan->first; row; row = row->nu)
+      for (nq_snd* node = row; node; node = node->nv, ++i) {
+        const double angle = 2.2 * (i / 8) / 7, r = i % 8 / 7.0;
+        const double P[3] = {r * std::cos(angle), r * std::sin(angle), 0.4 * r * r};
+        for (int c = 0; c < 3; ++c)  // far from the origin, where rounding is that coarse
+          node->crd[c] = 1e6 + P[c] + (r == 0 ? 1e-9 * (int(random() % 3) - 1) : 0);
+      }
+    for (double u : {0, 1}) {
+      const Spline edge(nq_bs_srf_u_v(0, u, fan, nullptr));
+      Spline uv;
+      ASSERT_EQ(
+          rma_pullback(fan, edge, 0, nullptr, nullptr, 1, nullptr, nullptr, 1e-4, 10, uv.address()),
+          0);
+      EXPECT_LT(deviation(fan, edge, uv), 1e-4) << seed;
+      double P[3], foot[2] = {1 - u, 0};
+      nq_eval1_0(0.1, edge, P);
+      rma_clspt_srf(fan, P, 40, foot);
+      EXPECT_NEAR(foot[1], 0.1, 1e-5) << seed;
+    }
+  }
+}
+
+// The feet come upon the edge with a kink, which no halving reaches.
+TEST(PullBack, CurveThatLeavesOverAnEdgeRightBehindItsStart) {
+  const double Y[3] = {0, 1, 0};
+  const Surface square(nq_srf_pln(O, X, Y));
+  const Spline curve = bezier(3, {{0, 1e-9, 0}, {0.2, -1e-3, 0}, {1, -1e-3, 0}});
+  nq_pullback data;
+  rma_pullback_record_init(&data, square);
+  data.crv = curve;
+  Spline uv;
+  int status = 0;
+  ASSERT_EQ(rma_pullback_guts(&data, 0, nullptr, nullptr, 1, nullptr, nullptr, 10, uv.address(), 0,
+                              &status),
+            0);
+  EXPECT_EQ(status, 0);
+  for (int i = 0; i <= 200; ++i) {
+    double P[3], at[2];
+    nq_eval1_0(i / 200.0, curve, P);
+    nq_eval1_0(i / 200.0, uv, at);
+    EXPECT_LT(std::hypot(at[0] - P[0], at[1]), data.tol);
+  }
+}
+
 }  // namespace

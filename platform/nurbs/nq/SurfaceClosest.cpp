@@ -26,7 +26,7 @@ class Descent {
     evaluate(m_here);
     bool done = false;
     if (!std::isnan(m_here.d2)) {
-      for (int i = 0; i < steps && !done; ++i) done = step();
+      for (int i = 0; i < steps && !done; ++i) done = step() && !leaveNoisyPole();
       // The last step may have led there: then the next one would not move.
       const Place last = m_here;
       if (!done && !(done = step())) m_here = last;
@@ -38,6 +38,9 @@ class Descent {
   }
 
  private:
+  // The points of a pole's row may zigzag by the tolerance, which makes the row that much longer.
+  static constexpr double kNoisyPole = 20;
+
   struct Place {
     double x[2];
     double S[6][3] = {};  // S - P, Su, Sv, Suu, Suv, Svv
@@ -85,6 +88,27 @@ class Descent {
       m_here = next;
       return;
     }
+  }
+
+  // A pole may be one point within the tolerance only, and far from the origin it is no more exact
+  // than rounding. A search that ends there has followed that noise. True when it got nearer.
+  bool leaveNoisyPole() {
+    const Place was = m_here;
+    for (int free : {0, 1}) {
+      const int across = 1 - free;
+      const double at = was.x[across];
+      const double bound = at - low(across) < high(across) - at ? low(across) : high(across);
+      const double noise = nq_v_len(was.S[1 + free], 3) * (high(free) - low(free)) +
+                           nq_v_len(was.S[1 + across], 3) * std::abs(at - bound);
+      if (noise > kNoisyPole * NQ_tol_dist || was.d2 <= noise * noise || m_turns++ > 3) continue;
+      m_here.x[across] = bound;
+      if (turnAtPole(free)) {
+        leavePole(across);
+        if (m_here.d2 < was.d2) return true;
+      }
+      m_here = was;
+    }
+    return false;
   }
 
   // True when a minimum is reached.

@@ -96,7 +96,7 @@ int nq_x_ray_srf_eps(const double* O, const double* D, const nq_surface* s, int 
     nq_V_ApbB(O, from, D, A, 3);
     nq_V_ApbB(O, to, D, B, 3);
     nq_spline* ray = nq_bs_line_t2pt(from, to, A, B, 3);
-    std::vector<Crossing> found = hitsOf(nqi::meet(ray, s, patches, eps, false));
+    std::vector<Crossing> found = hitsOf(nqi::meet(ray, s, patches, eps, true));
     for (Crossing& hit : found)
       if (std::abs(hit.t) * length <= eps) hit.t = 0;
     std::ranges::stable_sort(found, {}, [](const Crossing& x) { return std::abs(x.t); });

@@ -248,4 +248,54 @@ TEST(SurfaceCrossings, RaysThroughTheRim) {
   }
 }
 
+// Rays that are aimed at points of a surface, every third one on its rim, hit them.
+TEST(SurfaceCrossings, AimedRays) {
+  const auto patch = [](int degU, int degV, auto pointAt) {
+    Surface s(nq_get_bi_Bez(degU, degV, 0, 0, 3));
+    int i = 0;
+    for (nq_snd* row = s->first; row; row = row->nu)
+      for (nq_snd* node = row; node; node = node->nv, ++i) {
+        const double u = double(i / (degV + 1)) / degU, v = double(i % (degV + 1)) / degV;
+        std::ranges::copy(pointAt(u, v), node->crd);
+      }
+    return s;
+  };
+  const auto saddle = [](double u, double v) {
+    return std::array{u, v, 0.1 * (u - 0.5) * (v - 0.5) + 0.05 * std::sin(6 * u)};
+  };
+  const auto flank = [](double u, double v) {
+    return std::array{(9 + v) * std::cos(9 * u), (9 + v) * std::sin(9 * u), u};
+  };
+  const auto bentWave = [](double u, double v) {
+    return std::array{u + v * (1 - v), u + v, 0.025 * std::sin(6 * u) + 0.05 * u * v};
+  };
+  const struct {
+    const char* name;
+    Surface s;
+    double eps;
+  } cases[] = {{"so small that flat rays stay within eps", patch(3, 3, saddle), 0.02},
+               {"flank of a screw", patch(12, 1, flank), 1e-4},
+               {"wave with bent rims", patch(4, 4, bentWave), 1e-5}};
+  for (const auto& c : cases) {
+    std::mt19937 random(1);
+    const auto uniform = [&] { return random() / 4294967296.0; };
+    nq_spa_tr* tree = nullptr;
+    int missed = 0;
+    for (int i = 0; i < 1500; ++i) {
+      const double u = i % 3 ? uniform() : 1, v = uniform(), turn = 2 * pi * uniform();
+      double P[3], N[3], A[3], B[3], D[3], from[3];
+      nq_eval2_0normal(u, v, c.s, 1, P, N);
+      nq_V_basis_3d(N, A, B);
+      nq_V_aApbB(std::cos(turn), A, std::sin(turn), B, D, 3);
+      nq_V_peq(0.04 + 0.05 * uniform(), N, D, 3);
+      nq_V_ApbB(P, -50, D, from, 3);
+      Hits hits;
+      nq_x_ray_srf_eps(from, D, c.s, 0, c.eps, &tree, nullptr, &hits.first);
+      missed += std::ranges::none_of(hits.t(), [&](double t) { return std::abs(t - 50) < c.eps; });
+    }
+    nq_spa_tr_del(tree);
+    EXPECT_EQ(missed, 0) << c.name;
+  }
+}
+
 }  // namespace

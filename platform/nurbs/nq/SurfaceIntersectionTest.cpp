@@ -3,6 +3,7 @@
 #include <numbers>
 #include <random>
 
+#include "nq/Ring.h"
 #include "nq/TestShapes.h"
 #include "nq/nq_intersect.h"
 
@@ -344,6 +345,29 @@ TEST(SurfaceIntersection, Neighbours) {
       EXPECT_EQ(nq_xss_3cvs(&h), 0);
       EXPECT_EQ(h.n, c.curves);
       EXPECT_NEAR(checkedLength(h), c.length, 5 * kTol);
+      nq_db_Hsegs_contents(&h);
+    }
+}
+
+// Rims may lie within the tolerance beside the line in which a round touches a plane, or across it.
+// Only that line is the curve.
+TEST(SurfaceIntersection, ARoundThatGoesOnBehindItsTangentLine) {
+  const double left[3] = {0, -1, 0};
+  const Spline arc(nq_bs_carc_ang(Z, left, 1, O, -0.036, 1, 3));
+  const Surface round(nq_srf_extr_bs(arc, Y, 4, 0, 4));
+  const std::pair<Surface, double> floors[] = {
+      {rectangle({-9, -9, 0}, {9, -9, 0}, {-9, 9, 0}), 4},
+      {rectangle({0.02, 3, 0}, {-9, 0, 0}, {3, -6, 0}), 2.993}};
+  for (const auto& [floor, length] : floors)
+    for (bool exchanged : {false, true}) {
+      nq_Hsegs h{exchanged ? +floor : +round, exchanged ? +round : +floor, 0, 1e-3, 0, nullptr};
+      EXPECT_EQ(nq_xss_3cvs(&h), 0);
+      EXPECT_EQ(h.n, 1) << length;
+      EXPECT_NEAR(checkedLength(h), length, 5 * h.tol);
+      for (const nq_xseg* segment : nqi::Ring(h.first)) {
+        const nq_mmbox* box = nq_box(segment->crv);
+        EXPECT_LT(std::max(-box->min[0], box->max[0]), h.tol) << length;
+      }
       nq_db_Hsegs_contents(&h);
     }
 }

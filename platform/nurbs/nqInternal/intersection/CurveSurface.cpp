@@ -41,12 +41,39 @@ struct Stroke {
   }
 };
 
+// True when the lines of a patch turn by more than about a right angle, as in a ring or a screw's
+// flank. However flat it is, a point may then have several feet on it.
+bool winds(const PatchTree& tree, const PatchTree::Node& node, double eps) {
+  constexpr double kLeastCosine = 0.7;  // between a leg of the net and the chord of its line
+  const int width = tree.degree(1) + 1;
+  for (int dir : {0, 1})
+    for (int line : {0, tree.degree(1 - dir)}) {
+      const auto pointAt = [&](int i, double* P) {
+        const double* Q = tree.points(node) + 4 * (dir ? line * width + i : i * width + line);
+        nq_V_aA(1 / Q[3], Q, P, 3);
+      };
+      double A[3], B[3], chord[3], leg[3];
+      pointAt(0, A);
+      pointAt(tree.degree(dir), B);
+      nq_V_AmB(B, A, chord, 3);
+      for (int i = 1; i <= tree.degree(dir); ++i, nq_V_copy(B, A, 3)) {
+        pointAt(i, B);
+        nq_V_AmB(B, A, leg, 3);
+        const double length = nq_v_len(leg, 3);
+        if (length > eps && nq_v_dot(leg, chord, 3) <= kLeastCosine * length * nq_v_len(chord, 3))
+          return true;
+      }
+    }
+  return false;
+}
+
 // The surface below (or above) a point of the curve.
 struct Foot {
   double t, uv[2];
   double height, slope;  // along the normal; by t
   double aside;          // how far the point lies beyond the surface's edge
   double speed;          // of the curve
+  double leaving;        // the slope of `aside`
   Crossing crossing() const { return {t, {uv[0], uv[1]}, gap()}; }
   double gap() const {
     const double d = std::hypot(height, aside);  // below this it is what the search leaves
@@ -55,11 +82,14 @@ struct Foot {
   bool within(double eps) const { return std::abs(height) <= eps && aside <= eps; }
 };
 
+const Foot& nearer(const Foot& a, const Foot& b) {
+  return std::abs(a.height) < std::abs(b.height) ? a : b;
+}
+
 class Meeting {
  public:
-  Meeting(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ends,
-          double offset)
-      : m_c(c), m_s(s), m_tree(tree), m_eps(eps), m_ends(ends), m_offset(offset) {
+  Meeting(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ray, double offset)
+      : m_c(c), m_s(s), m_tree(tree), m_eps(eps), m_ray(ray), m_offset(offset) {
     nq_domain(c, m_d);
     const nq_mmbox& box = tree[0].box;
     m_eps = std::min(eps, nq_v_dist(box.min, box.max, 3));
@@ -79,6 +109,12 @@ class Meeting {
     m_arc = nullptr;
     std::ranges::sort(m_hits, {}, &Crossing::t);
     mergeTouches();
+    for (Stretch& grazed : m_grazed) {
+      const auto inside = [&](const Crossing& hit) {
+        return hit.t >= grazed.front().t && hit.t <= grazed.back().t;
+      };
+      if (std::ranges::none_of(m_hits, inside)) m_along.push_back(std::move(grazed));
+    }
     for (const Crossing& hit : m_hits)
       if (!stretchAt(hit.t)) all.single.push_back(hit);
     all.along = std::move(m_along);
@@ -92,6 +128,9 @@ class Meeting {
   // A curve that rises more steeply (2 degrees) crosses, also a surface so small that it never gets
   // farther than eps from it.
   static constexpr double kSteep = 0.03;
+  // Heights below this share of eps are what rounding and the searches leave.
+  static constexpr double kNoise = 1e-3;
+  static constexpr int kSamples = 20;  // that tell the shape of a stretch
 
   // Where a curve clings to the surface, as at a touch of higher order, the sign of its height is
   // noise: hits between which it does not part from the surface are one, in their middle.
@@ -159,6 +198,7 @@ class Meeting {
       if (patchMay && (node.angle >= stroke.angle || !arcMay)) return patches();
       if (arcMay) return arcs();
     }
+    if (patchMay && winds(m_tree, node, m_eps)) return patches();
     // With some room, so that an extreme at the rim of the patch lies inside.
     if (stroke.even)
       clip(stroke, node.box, 0.1 * size + m_eps, from, to);
@@ -178,7 +218,7 @@ class Meeting {
   }
 
   Foot footAt(double t, const double* start, int side = 1) const {
-    Foot foot{t, {start[0], start[1]}, 0, 0, 0, 0};
+    Foot foot{t, {start[0], start[1]}, 0, 0, 0, 0, 0};
     double C[3], T[3], P[3], N[3], d2;
     pointAt(t, side, C, T);
     searchNear(m_s, C, 40, foot.uv, &d2);
@@ -187,6 +227,7 @@ class Meeting {
     foot.height = nq_v_dot(P, N, 3);
     nq_V_peq(-foot.height, N, P, 3);
     foot.aside = nq_v_len(P, 3);
+    foot.leaving = foot.aside > 0 ? nq_v_dot(T, P, 3) / foot.aside : 0;
     foot.height -= m_offset;
     foot.slope = nq_v_dot(T, N, 3);
     foot.speed = nq_v_len(T, 3);
@@ -222,22 +263,39 @@ class Meeting {
     }
     between(from, middle);
     between(middle, to);
-    if (!m_ends) return;
+    if (m_ray) return;
     if (a == m_d[0] && from.within(m_eps)) add(from);
     if (b == m_d[1] && to.within(m_eps)) add(to);
   }
 
-  // Crossings and touches of a stretch on which the slope changes its sign at most once.
-  void between(const Foot& a, const Foot& b, int halvings = 3) {
+  // A Newton step to the surface's edge from the end that lies farther beyond it, else the middle.
+  Foot towardsRim(const Foot& a, const Foot& b) const {
+    const Foot &out = a.aside > b.aside ? a : b, &in = a.aside > b.aside ? b : a;
+    const double t = out.t - out.aside / out.leaving;
+    return footAt(t > a.t && t < b.t ? t : 0.5 * (a.t + b.t), in.uv);
+  }
+
+  // True when the cubic with the heights and slopes of both ends may turn twice and reach the
+  // surface on the way, as its control points tell.
+  bool wavers(const Foot& a, const Foot& b) const {
+    const double third = (b.t - a.t) / 3;
+    const double first = a.height + third * a.slope, second = b.height - third * b.slope;
+    const auto [low, high] = std::minmax({a.height, first, second, b.height});
+    return a.slope * b.slope > 0 && (second - first) * a.slope < 0 && low < m_eps &&
+           high > -m_eps && high - low > kNoise * m_eps;
+  }
+
+  // Crossings and touches of a stretch, cut so that the slope changes its sign at most once.
+  void between(const Foot& a, const Foot& b, int cuts = 4) {
     if (std::isnan(a.height + b.height)) return;
     // Beyond the surface's edge the height is that above a tangent plane which turns with the foot:
-    // it may change its sign there and so hide a crossing. Halving parts the two.
+    // it may change its sign there and so hide a crossing. A cut at the edge parts the two.
     const double length = (b.t - a.t) * std::max(a.speed, b.speed);
-    if (halvings > 0 && std::max(a.aside, b.aside) > m_eps && a.height * b.height > 0 &&
-        a.gap() + b.gap() < length) {
-      const Foot middle = footAt(0.5 * (a.t + b.t), (a.aside < b.aside ? a : b).uv);
-      between(a, middle, halvings - 1);
-      between(middle, b, halvings - 1);
+    const bool beyond = std::max(a.aside, b.aside) > m_eps;
+    if (cuts > 0 && (beyond ? a.gap() + b.gap() < length + 2 * m_eps : wavers(a, b))) {
+      const Foot middle = beyond ? towardsRim(a, b) : footAt(0.5 * (a.t + b.t), nearer(a, b).uv);
+      between(a, middle, cuts - 1);
+      between(middle, b, cuts - 1);
       return;
     }
     if (a.height == 0) add(a);
@@ -249,11 +307,11 @@ class Meeting {
     const double fall = 2 * std::max(std::abs(a.slope), std::abs(b.slope)) * (b.t - a.t);
     if (std::min(std::abs(a.height), std::abs(b.height)) > fall + m_eps) return;
     // The lowest point: where the slope passes zero.
-    Foot low = a, high = b, best = std::abs(a.height) < std::abs(b.height) ? a : b;
+    Foot low = a, high = b, best = nearer(a, b);
     for (int i = 0; i < 60 && high.t - low.t > 1e-15 * std::abs(high.t); ++i) {
       double f = i % 3 == 2 ? 0.5 : low.slope / (low.slope - high.slope);
       f = std::clamp(f, 0.001, 0.999);
-      const Foot next = footAt(low.t + f * (high.t - low.t), low.uv);
+      const Foot next = footAt(low.t + f * (high.t - low.t), nearer(low, high).uv);
       if (next.height * a.height <= 0) {
         cross(a, next);
         cross(next, b);
@@ -272,7 +330,7 @@ class Meeting {
     if (a.height * b.height > 0) return;
     for (int i = 0; i < 80; ++i) {
       // Newton from the nearer end where that stays inside, else the middle.
-      const Foot& near = std::abs(a.height) < std::abs(b.height) ? a : b;
+      const Foot& near = nearer(a, b);
       double t = near.slope != 0 ? near.t - near.height / near.slope : a.t;
       if (!(t > a.t && t < b.t) || i % 5 == 4) t = 0.5 * (a.t + b.t);
       if (t <= a.t || t >= b.t) break;
@@ -281,11 +339,11 @@ class Meeting {
       (next.height * a.height > 0 ? a : b) = next;
       if (exact) break;
     }
-    Foot hit = std::abs(a.height) < std::abs(b.height) ? a : b;
+    Foot hit = nearer(a, b);
     if (hit.aside > 1e-4 * m_eps) return passRim(hit);
     // A jump from one side to the other, as where the nearest sheet changes, is no crossing.
     if (!hit.within(m_eps)) return;
-    hit.height = 0;
+    if (std::abs(hit.height) <= std::max(kNoise * m_eps, 0.01 * NQ_tol_dist)) hit.height = 0;
     add(hit);
   }
 
@@ -384,30 +442,39 @@ class Meeting {
     std::ranges::reverse(near);
     near.push_back(foot.crossing());
     std::ranges::copy(track(foot, 1), std::back_inserter(near));
-    if (!runsAlong(near)) {
-      m_passed.push_back({near.front().t, near.back().t});
-      return nullptr;
+    const std::vector<Foot> feet = sample(near);
+    const bool along = runsAlong(near, feet);
+    if (along && !(m_ray && riseOf(feet) > kNoise * m_eps)) {
+      m_along.push_back(std::move(near));
+      return &m_along.back();
     }
-    m_along.push_back(std::move(near));
-    return &m_along.back();
+    m_passed.push_back({near.front().t, near.back().t});
+    if (along) m_grazed.push_back(std::move(near));
+    return nullptr;
+  }
+
+  // Feet at even steps.
+  std::vector<Foot> sample(const Stretch& near) const {
+    std::vector<Foot> feet;
+    for (int i = 0; i < kSamples; ++i) {
+      const double t = std::lerp(near.front().t, near.back().t, (i + 0.5) / kSamples);
+      const auto way = [t](const Crossing& x) { return std::abs(x.t - t); };
+      feet.push_back(footAt(t, std::ranges::min_element(near, {}, way)->uv));
+    }
+    return feet;
+  }
+
+  static double riseOf(const std::vector<Foot>& feet) {
+    const auto [lowest, highest] = std::ranges::minmax(feet, {}, &Foot::height);
+    return highest.height - lowest.height;
   }
 
   // Every crossing and touch has a way around it that is within eps. A stretch differs by the shape
   // of its distance, which is no ramp or parabola up to eps.
-  bool runsAlong(const Stretch& near) const {
-    constexpr int kSamples = 20;
-    const double from = near.front().t, to = near.back().t;
-    std::vector<Foot> feet;
+  bool runsAlong(const Stretch& near, const std::vector<Foot>& feet) const {
     double length = 0;
-    for (int i = 0; i < kSamples; ++i) {
-      const double t = std::lerp(from, to, (i + 0.5) / kSamples);
-      const auto way = [t](const Crossing& x) { return std::abs(x.t - t); };
-      feet.push_back(footAt(t, std::ranges::min_element(near, {}, way)->uv));
-      length += feet.back().speed * (to - from) / kSamples;
-    }
-    const auto [lowest, highest] = std::ranges::minmax(feet, {}, &Foot::height);
-    const double rise = highest.height - lowest.height;
-    if (!(length > 4 * m_eps) || rise > kSteep * length) return false;
+    for (const Foot& x : feet) length += x.speed * (near.back().t - near.front().t) / kSamples;
+    if (!(length > 4 * m_eps) || riseOf(feet) > kSteep * length) return false;
 
     // It stays for as long as the curve and the surface last.
     const auto cutOff = [&](const Crossing& end, const Foot& inner) {
@@ -425,7 +492,7 @@ class Meeting {
     int turns = 0;
     for (int i = 2; i < kSamples; ++i)
       turns += (feet[i].height - feet[i - 1].height) * (feet[i - 1].height - feet[i - 2].height) <
-               -nq_pow(1e-3 * m_eps, 2);
+               -nq_pow(kNoise * m_eps, 2);
     return turns >= 3;
   }
 
@@ -433,12 +500,13 @@ class Meeting {
   const nq_surface* m_s;
   PatchTree& m_tree;
   double m_eps, m_d[2];
-  bool m_ends;
+  bool m_ray;
   double m_offset;
   int m_pairs = 0, m_looks = 0;  // what is left; a small part of it is the rule
   const BezierArc* m_arc = nullptr;
   std::vector<Crossing> m_hits;
   std::vector<Stretch> m_along;
+  std::vector<Stretch> m_grazed;  // by a ray: they count unless it crosses or touches there
   std::vector<std::pair<double, double>> m_passed;  // within eps, but no stretches
 };
 
@@ -478,11 +546,11 @@ void join(const nq_ob* c, double eps, Crossings& all) {
 
 }  // namespace
 
-Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ends,
+Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ray,
                double offset) {
   if (tree.empty()) return {};
   const std::array<std::vector<double>, 2>& creases = tree.creases(s);
-  if (creases[0].empty() && creases[1].empty()) return Meeting(c, s, tree, eps, ends, offset).run();
+  if (creases[0].empty() && creases[1].empty()) return Meeting(c, s, tree, eps, ray, offset).run();
 
   // Heights are smooth functions only without creases: take the parts between them one by one.
   std::vector<double> cuts[2];
@@ -501,7 +569,7 @@ Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps,
       if (!part) continue;
       PatchTree patches(part, offset);
       if (!patches.empty()) {
-        Crossings found = Meeting(c, part, patches, eps, ends, offset).run();
+        Crossings found = Meeting(c, part, patches, eps, ray, offset).run();
         all.single.insert(all.single.end(), found.single.begin(), found.single.end());
         std::ranges::move(found.along, std::back_inserter(all.along));
       }

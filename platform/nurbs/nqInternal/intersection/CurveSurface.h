@@ -20,9 +20,12 @@ struct Crossings {
 };
 
 // All places where a spline or curve comes within eps of a surface. With an offset the surface
-// lies at that distance along the normals of s, and `tree` has been grown by it. Ends that come
-// near without reaching the surface count only with `ends`. The time is bounded for any input.
-Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ends = true,
+// lies at that distance along the normals of s, and `tree` has been grown by it. The time is
+// bounded for any input.
+//
+// The ends of a `ray` do not count where they come near without reaching the surface. Being exact,
+// it also keeps its crossings where it stays within eps, as all across a small face.
+Crossings meet(const nq_ob* c, const nq_surface* s, PatchTree& tree, double eps, bool ray = false,
                double offset = 0);
 
 }  // namespace nqi

@@ -20,13 +20,6 @@ constexpr double kSnapShare = 0.2;  // less, so that a snapped place still fits 
 // An edge runs along a rim of the other surface when the sine between them is smaller.
 constexpr double kAlongRim = 0.05;
 
-double lengthOf(const Tracer::Path& path) {
-  double sum = 0;
-  for (size_t i = 1; i < path.places.size(); ++i)
-    sum += nq_v_dist(path.places[i - 1].P, path.places[i].P, 3);
-  return sum;
-}
-
 }  // namespace
 
 EdgeRun::EdgeRun(const Tracer& tracer, const Edge& edge, const Stretch& along)
@@ -120,6 +113,24 @@ bool EdgeRun::touches() const {
   return std::ranges::any_of(m_samples, [](const Sample& x) { return x.sine < Tracer::kSharp; });
 }
 
+// The gap is then a parabola, whose slope is the whole angle between the surfaces.
+bool EdgeRun::climbs() const {
+  if (!touches()) return false;
+  constexpr int kSteps = 16;
+  const double from = parameter(m_samples.front()), to = parameter(m_samples.back());
+  std::vector<Sample> even{m_samples.front()};
+  for (int i = 1; i <= kSteps; ++i)
+    even.push_back(at(std::lerp(from, to, double(i) / kSteps), even.back()));
+  const auto [lowest, highest] = std::ranges::minmax(even, {}, &Sample::gap);
+  const double way = nq_v_dist(lowest.P, highest.P, 3), rise = 0.5 * highest.sine * way;
+  if (rise < 1e-3 * m_tracer->tolerance()) return false;  // noise
+  // A quarter leaves room for a vertex between the samples and for a curvature that changes.
+  return std::ranges::all_of(even, [&](const Sample& x) {
+    const double f = nq_v_dist(lowest.P, x.P, 3) / way;
+    return std::abs(x.gap - lowest.gap - rise * f * f) < 0.25 * rise;
+  });
+}
+
 bool EdgeRun::overlaps() const {
   constexpr int kVotes = 5;
   int votes = 0;
@@ -170,8 +181,11 @@ bool EdgeRun::fits(const Place& a, const Place& b) const {
     const Place x = Tracer::interpolate(a, b, f, length);
     if (!(parameter(x) >= parameter(a) && parameter(x) <= parameter(b))) return false;
     const Sample exact = at(parameter(x), a);
-    double P[3], Q[3];
-    other().point(foot(x), m_cells.of[o], P);
+    // Callers get no point beyond a rim, where the feet may head in a corner without an angle.
+    double P[3], Q[3], uv[2] = {foot(x)[0], foot(x)[1]};
+    for (int dir : {0, 1})
+      if (!other().closed(dir)) uv[dir] = std::clamp(uv[dir], other().low(dir), other().high(dir));
+    other().point(uv, m_cells.of[o], P);
     other().point(foot(exact), m_cells.of[o], Q);
     if (!(nq_v_dist(x.P, exact.P, 3) <= allowed && nq_v_dist(P, Q, 3) <= allowed)) return false;
   }
@@ -202,7 +216,7 @@ std::vector<Tracer::Path> EdgeRun::paths() const {
   std::vector<Tracer::Path> all{{{m_samples.front()}, m_cells}};
   for (int i = 1; i <= spans; ++i) extend(all, std::lerp(from, to, double(i) / spans), 0, steps);
   std::erase_if(all, [this](const Tracer::Path& path) {
-    return !path.givenUp && lengthOf(path) <= 2 * m_tracer->slack();
+    return !path.givenUp && lengthOf(path.places) <= 2 * m_tracer->slack();
   });
 
   double along = 0;  // N1 x N0, where there is one

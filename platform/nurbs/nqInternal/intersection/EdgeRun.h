@@ -33,6 +33,9 @@ class EdgeRun {
   // True when they go on together from the edge: it is the rim of an area that both have, and that
   // gives no curve.
   bool overlaps() const;
+  // True when the edge rises from a tangent point as fast as the surfaces part, like the side of a
+  // fillet from the face on which that ends.
+  bool climbs() const;
   // The edge as an intersection curve: several paths where it passes a seam of the other surface.
   std::vector<Tracer::Path> paths() const;
 

@@ -137,7 +137,7 @@ void SurfaceSurface::intersectEdge(const EdgeRun::Edge& line) {
   if (liesApart(m_sheets[s], dir, bound, other, m_tol)) return;
   nq_spline* edge = edgeOf(m_sheets[s], dir, bound, m_tol);
   if (!edge) return;
-  const Crossings found = meet(edge, other.base(), other.tree, m_tol, true, other.offset());
+  const Crossings found = meet(edge, other.base(), other.tree, m_tol, false, other.offset());
   for (const Crossing& hit : found.single) {
     Start start{};
     Place& x = start.x;
@@ -183,6 +183,15 @@ void SurfaceSurface::addRun(const EdgeRun& run) {
   if (run.touches() && run.meanGap() > 0.25 * m_tol)
     traceContact(run.samples()[run.samples().size() / 2]);
   keepUnshadowed(run.paths());
+}
+
+// True when a known curve of contact, which is the longer one, ends on the run.
+bool SurfaceSurface::leavesContact(const EdgeRun& run) const {
+  const auto onRun = [&](const Place& x) { return passesWithin(run.samples(), x.P, 4 * m_tol); };
+  return std::ranges::any_of(m_paths, [&](const Tracer::Path& path) {
+    return path.cells.contact && (onRun(path.places.front()) || onRun(path.places.back())) &&
+           lengthOf(path.places) > lengthOf(run.samples());
+  });
 }
 
 // Follows the exact intersection beside an edge, also outside the surfaces by half the tolerance.
@@ -534,7 +543,9 @@ void SurfaceSurface::trace(const Place& x, Tracer::Cells cells) {
   const bool fresh = isNew(path);
   // Where fitted surfaces are meant to touch they dip into each other here and there.
   const auto shallow = [](const Place& on) { return on.sine < Tracer::kSharp; };
-  if (fresh && !cells.contact && std::ranges::all_of(path.places, shallow))
+  // A dip that is too flat to be a curve shows that as well as any.
+  const bool dips = fresh || (!path.places.empty() && flat(path));
+  if (dips && !cells.contact && std::ranges::all_of(path.places, shallow))
     traceContact(path.places[path.places.size() / 2]);
   if (fresh && keepUnshadowed({path}))
     crossEnds(path);
@@ -573,8 +584,12 @@ void SurfaceSurface::follow() {
   if (!valid()) return;
   // Of two edges that run side by side the nearer one is the curve.
   std::ranges::stable_sort(m_runs, {}, &EdgeRun::meanGap);
-  for (const EdgeRun& run : m_runs) addRun(run);
+  // One that climbs from a curve of contact only crosses the zone of tolerance around that.
+  std::vector<const EdgeRun*> climbing;
+  for (const EdgeRun& run : m_runs) run.climbs() ? climbing.push_back(&run) : addRun(run);
   for (const Place& x : m_touches) traceContact(x);
+  for (const EdgeRun* run : climbing)
+    if (!leavesContact(*run)) addRun(*run);
   for (const Start& start : m_starts)
     if (!known(start.x, start.cells) && !shadowed(start.x)) trace(start.x, start.cells);
   for (const auto& [i, j] : m_pairs) look(i, j);

@@ -66,6 +66,7 @@ class SurfaceSurface {
   void intersectEdge(const EdgeRun::Edge& edge);
   void traceContact(const Place& x);
   void addRun(const EdgeRun& run);
+  bool leavesContact(const EdgeRun& run) const;
   bool traceAlong(const EdgeRun& run);
   bool shadowed(const Place& x) const;
   bool joined(const Place& x, const Place& y) const;

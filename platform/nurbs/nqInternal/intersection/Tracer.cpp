@@ -239,7 +239,11 @@ double Tracer::gap(const Place& a, const Place& b, const Cells& cells, int way) 
     for (int s : {0, 1}) worst = std::max(worst, 1.42 * nq_v_dist(P[s], x.P, 3));
   }
   // Where the surfaces meet at a small angle the curve moves farther than the gap between them.
-  return worst / std::max(0.1, std::min(a.sine, b.sine));
+  worst /= std::max(0.1, std::min(a.sine, b.sine));
+  // The cubic may also swing over a rim that the curve keeps to, and there is no surface.
+  for (double f : {0.15, 0.5, 0.85})
+    worst = std::max(worst, worstRim(interpolate(a, b, f, len), cells).out);
+  return worst;
 }
 
 Place Tracer::nearest(const Place& a, const Place& b, const double* P) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <vector>
 
+#include "nq/nq_vector.h"
 #include "nqInternal/intersection/Sheet.h"
 
 namespace nqi {
@@ -15,6 +16,14 @@ struct Place {
   double d[2][2];  // changes of uv along T
   double sine;     // of the angle between the surfaces; 0 where a curve ends since they touch
 };
+
+// Of the chords between places.
+template <class Places>
+double lengthOf(const Places& places) {
+  double sum = 0;
+  for (size_t i = 1; i < places.size(); ++i) sum += nq_v_dist(places[i - 1].P, places[i].P, 3);
+  return sum;
+}
 
 // Follows intersection curves of two surfaces, which it borrows. For one thread at a time.
 class Tracer {

@@ -105,7 +105,8 @@ bool Tracer::settleContact(Place& x, const Cells& cells, const double* Q, const 
   nq_V_AxB(f[0].N, T, B);
   if (!nq_V_unit(B, B, 3)) return false;
   const double b1 = nq_v_dot(B, E1, 3), b2 = nq_v_dot(B, E2, 3);
-  double slope = b1 * b1 * K[0] + 2 * b1 * b2 * K[1] + b2 * b2 * K[2];
+  // Normals tilt against the way in which a surface bends.
+  double slope = -(b1 * b1 * K[0] + 2 * b1 * b2 * K[1] + b2 * b2 * K[2]);
   for (int i = 0; i < 20; ++i) {
     double X[3];
     nq_V_ApbB(Q, at, B, X, 3);

@@ -93,15 +93,13 @@ std::optional<Parameters> matchFeet(const Parameters& t, const kr::vector<Statio
   return feet;
 }
 
-// From 0 to 1, by the trapezoid rule.
-Parameters lengthShares(const Parameters& t, const kr::vector<Station>& stations) {
-  const int n = t.size();
+// From 0 to 1, by chords. Speeds would not do: an end that was moved over a tiny span has a huge
+// one.
+Parameters lengthShares(const kr::vector<Station>& stations) {
+  const int n = stations.size();
   Parameters shares(n);
-  for (int i = 1; i < n; ++i) {
-    const double speed =
-        (stations[i - 1].derivative.length() + stations[i].derivative.length()) / 2;
-    shares[i] = shares[i - 1] + (t[i] - t[i - 1]) * speed;
-  }
+  for (int i = 1; i < n; ++i)
+    shares[i] = shares[i - 1] + (stations[i].point - stations[i - 1].point).length();
   const double total = shares.back();
   for (int i = 0; i < n; ++i)
     shares[i] = total > 0 && std::isfinite(total) ? shares[i] / total : i / (n - 1.0);
@@ -117,9 +115,9 @@ double interpolated(const Parameters& keys, const Parameters& values, double key
 
 Parameters matchLengths(const Parameters& t, const kr::vector<Station>& a,
                         const kr::vector<Station>& b) {
-  const Parameters sharesOfB = lengthShares(t, b);
+  const Parameters sharesOfB = lengthShares(b);
   Parameters matched;
-  for (double share : lengthShares(t, a)) matched.append(interpolated(sharesOfB, t, share));
+  for (double share : lengthShares(a)) matched.append(interpolated(sharesOfB, t, share));
   matched.back() = t.back();
   return matched;
 }

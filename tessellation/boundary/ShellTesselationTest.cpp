@@ -42,6 +42,26 @@ TEST(ShellTesselation, TwinsMeetAlthoughTheirPaceDiffers) {
   EXPECT_GE(matched, 4);
 }
 
+// One side starts with a tiny, very fast step backwards, so that only lengths can be matched.
+TEST(ShellTesselation, TwinsMeetAlthoughOneBeginsWithAJerk) {
+  const CapturedOutput output(2);
+  ShellBuilder builder;
+  const auto addSide = [&](const std::vector<double>& knots, const Polygon& controlPoints) {
+    return builder.addLoop(builder.addFace(hills().toNQ()),
+                           {spline(1, knots, controlPoints, 2).toNQ()})[0];
+  };
+  nq_tedge* even =
+      addSide({0, 1, 2, 3, 4}, {{0, 0.3}, {0.25, 0.3}, {0.5, 0.3}, {0.75, 0.3}, {1, 0.3}});
+  builder.join(even, addSide({0, 1e-7, 1, 4}, {{1e-4, 0.3}, {0, 0.3}, {0.4, 0.3}, {1, 0.3}}),
+               false);
+
+  ShellTesselation model(builder.shell.get(), adaptive(0.01));
+  model.compute();
+  EXPECT_THAT(output.text(), testing::HasSubstr("loose approximation"));
+  for (const BoundarySample& sample : model.getFace(0).getBoundary(0).getEdges()[0]->getSamples())
+    EXPECT_NEAR(sample->uv().x, sample->getTwin()->uv().x, 0.05);
+}
+
 TEST(ShellTesselation, ClassifiesAndTakesInsertedSamples) {
   const Shell plate = drilledPlate(0.2, 0.3);
   krNQ::nqCleanupShell(plate.get());

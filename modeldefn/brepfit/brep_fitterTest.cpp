@@ -457,6 +457,28 @@ TEST(brep_fitter, BadFacesAreReportedAndNeverPassAsValid) {
   }
 }
 
+// The arcs cross the slot of an open tube, and their feet stay behind on its rim.
+TEST(brep_fitter, AFaceWhoseCurvesStrayFromTheirEdgesIsBad) {
+  SolidMaker maker;
+  surface_fitter tube(tableWithTolerance(1e-3).get());
+  tube.setUDomain(0, 350);
+  tube.setVDomain(-1, 2);
+  ASSERT_TRUE(tube.fitSurface(kr::Reference(new cylindrical_surface(maker.at({}), 2)).get()));
+  const auto on = [](double degrees, double z) {
+    return Point(0, 0, z) + SolidMaker::toward(degrees) * 2;
+  };
+  const auto arcAt = [&](double z) {
+    return maker.arc({0, 0, z}, {0, 0, 1}, on(335, z), on(75, z));
+  };
+  const edge_list window{forth(arcAt(0)), maker.straight(on(75, 0), on(75, 1)), back(arcAt(1)),
+                         maker.straight(on(335, 1), on(335, 0))};
+  const CapturedOutput output(1);
+  const auto fitter = fitAlone(
+      kr::Reference(new face_surface(tube.getSurface(0), true, {boundOf(window, false)})), 1e-2);
+  EXPECT_FALSE(fitter->getShellFitValid());
+  EXPECT_THAT(output.text(), HasSubstr("has a bad fit"));
+}
+
 TEST(brep_fitter, AnEdgeThatCannotBeFittedEndsTheFit) {
   const kr::Reference fitter = new brep_fitter(curve_fitter(nullptr), surface_fitter(nullptr), {});
   EXPECT_EQ(fitter->getStatus(), brep_fitter::fit_not_run);

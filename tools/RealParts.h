@@ -322,7 +322,20 @@ inline std::vector<Side> loopOf(const TopoDS_Shape& wire, const TopoDS_Face& fac
   return loop;
 }
 
-// The largest gap between the curves of an edge, and between its end and the next one's start.
+// How far (u, v) lies outside the domain, in space.
+inline double overhangOf(const Geom_BSplineSurface& s, const gp_Pnt2d& uv) {
+  double u0, u1, v0, v1;
+  s.Bounds(u0, u1, v0, v1);
+  const double u = std::clamp(uv.X(), u0, u1), v = std::clamp(uv.Y(), v0, v1);
+  if (u == uv.X() && v == uv.Y()) return 0;
+  gp_Pnt P;
+  gp_Vec Su, Sv;
+  s.D1(u, v, P, Su, Sv);
+  return ((uv.X() - u) * Su + (uv.Y() - v) * Sv).Magnitude();
+}
+
+// The largest gap between the curves of an edge, between it and the domain, and between its end and
+// the next one's start.
 inline double gapOf(const Geom_BSplineSurface& s, const Edge& e, const Edge& next) {
   const auto image = [&s](const gp_Pnt2d& uv) { return imageOf(s, uv); };
   double gap = image(e.uv->EndPoint()).Distance(image(next.uv->StartPoint()));
@@ -330,7 +343,9 @@ inline double gapOf(const Geom_BSplineSurface& s, const Edge& e, const Edge& nex
   const int n = 8 * std::clamp(std::max(e.uv->NbKnots(), e.curve->NbKnots()), 4, 1000);
   for (int i = 0; i <= n; ++i) {
     const double t = std::lerp(e.uv->FirstParameter(), e.uv->LastParameter(), double(i) / n);
-    gap = std::max(gap, image(e.uv->Value(t)).Distance(e.curve->Value(e.te->rev ? -t : t)));
+    const gp_Pnt2d uv = e.uv->Value(t);
+    gap =
+        std::max({gap, image(uv).Distance(e.curve->Value(e.te->rev ? -t : t)), overhangOf(s, uv)});
   }
   return gap;
 }

@@ -367,7 +367,27 @@ double distanceFrom(const nq_surface* s, const gp_Pnt& P) {
   return P.Distance({Q[0], Q[1], Q[2]});
 }
 
+// Walks over a surface from uv, in steps of a vector, until it or the other one ends. True when
+// they stay within the tolerance of each other on the way.
+bool stayTogether(const Subject& s, gp_Pnt2d uv, const gp_Vec& step, const nq_surface* other,
+                  double tol) {
+  for (int i = 0; i < 1000; ++i) {
+    double foot[2] = {uv.X(), uv.Y()}, there[2], Q[3], N[3];
+    const gp_Pnt from = s.image(uv);
+    rma_clspt_srf(s.surface(), from.Translated(step).XYZ().GetData(), 20, foot);
+    uv = {foot[0], foot[1]};
+    const gp_Pnt P = s.image(uv);
+    rma_clspt_srf(other, P.XYZ().GetData(), 0, there);
+    nq_eval2_0normal(there[0], there[1], other, 1, Q, N);
+    const gp_Vec gap(P, {Q[0], Q[1], Q[2]});
+    if (std::abs(gap * gp_Vec(N[0], N[1], N[2])) > tol) return false;
+    if (gap.Magnitude() > 2 * tol || P.Distance(from) < 0.5 * step.Magnitude()) return true;
+  }
+  return false;
+}
+
 // True when two surfaces have an area in common beside a point of an edge: then no curve is due.
+// They bend alike there, or the area is so narrow that they have no room to part.
 bool overlap(const Subject& s, const real::Edge& e, const nq_surface* other, double tol) {
   double d[4];
   nq_domain(s.surface(), d);
@@ -379,11 +399,14 @@ bool overlap(const Subject& s, const real::Edge& e, const nq_surface* other, dou
   nq_eval1_1(std::midpoint(e.curve->FirstParameter(), e.curve->LastParameter()),
              nq_edge_of_te(e.te), L, T);
   const gp_Vec across = normalOf(s.surface(), uv).Crossed({T[0], T[1], T[2]}).Normalized();
+  const bool neverPart = stayTogether(s, uv, tol * across, other, tol) &&
+                         stayTogether(s, uv, -tol * across, other, tol);
   for (double by : {-3 * tol, 3 * tol}) {
     double foot[2] = {uv.X(), uv.Y()};
     rma_clspt_srf(s.surface(), P.Translated(by * across).XYZ().GetData(), 20, foot);
     const gp_Pnt Q = s.image({foot[0], foot[1]});
     if (Q.Distance(P) < 2 * tol || distanceFrom(other, Q) > tol) continue;
+    if (neverPart) return true;
     double there[2], k[2][2];
     rma_clspt_srf(other, Q.XYZ().GetData(), 0, there);
     nq_curva_srf(foot[0], foot[1], s.surface(), &k[0][0], &k[0][1]);

@@ -109,12 +109,8 @@ class Meeting {
     m_arc = nullptr;
     std::ranges::sort(m_hits, {}, &Crossing::t);
     mergeTouches();
-    for (Stretch& grazed : m_grazed) {
-      const auto inside = [&](const Crossing& hit) {
-        return hit.t >= grazed.front().t && hit.t <= grazed.back().t;
-      };
-      if (std::ranges::none_of(m_hits, inside)) m_along.push_back(std::move(grazed));
-    }
+    for (Stretch& grazed : m_grazed)
+      if (!hitIn(grazed.front().t, grazed.back().t)) m_along.push_back(std::move(grazed));
     for (const Crossing& hit : m_hits)
       if (!stretchAt(hit.t)) all.single.push_back(hit);
     all.along = std::move(m_along);
@@ -296,13 +292,21 @@ class Meeting {
       const Foot middle = beyond ? towardsRim(a, b) : footAt(0.5 * (a.t + b.t), nearer(a, b).uv);
       between(a, middle, cuts - 1);
       between(middle, b, cuts - 1);
-      return;
+    } else {
+      uncut(a, b);
     }
+    if (glidesOff(a, b) && !hitIn(a.t, b.t)) touchRim(a, b);
+    if (glidesOff(b, a) && !hitIn(a.t, b.t)) touchRim(b, a);
+  }
+
+  bool hitIn(double from, double to) const {
+    return std::ranges::any_of(m_hits, [&](const Crossing& x) { return x.t >= from && x.t <= to; });
+  }
+
+  void uncut(const Foot& a, const Foot& b) {
     if (a.height == 0) add(a);
     if (b.height == 0) add(b);
     if (a.height * b.height < 0) return cross(a, b);
-    if (glidesOff(a, b)) return touchRim(a, b);
-    if (glidesOff(b, a)) return touchRim(b, a);
     if (!(a.height * a.slope < 0 && b.height * b.slope > 0)) return;
     const double fall = 2 * std::max(std::abs(a.slope), std::abs(b.slope)) * (b.t - a.t);
     if (std::min(std::abs(a.height), std::abs(b.height)) > fall + m_eps) return;

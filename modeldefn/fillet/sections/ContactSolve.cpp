@@ -67,12 +67,21 @@ int zs_msf_osrf_osrf_pl(double r, const double* rail_point, const double* rail_t
   Vector n(rail_tangent);
   if (!makeUnit(n)) return -1;
   Walker sides[] = {{srf0, o0, x->uv0}, {srf1, o1, x->uv1}};
-  const int steps = zs_msf_x_sspl_off_it(sides[0].data(), sides[1].data(), o0, o1, r, rail_point,
-                                         Triple(n), x->centre, contactTolerance());
-  if (steps <= 0) return steps;
-  for (int side : {0, 1}) {
-    if (!sides[side].evaluate()) return -1;
-    put(sides[side].point(), x->point(side));
+  // Each step doubles the digits, so the one from a thousandth of the radius is the last as a rule.
+  // The contacts, which are needed anyway, tell whether it was.
+  int steps = 0;
+  for (double tol : {1e-3 * std::abs(r), contactTolerance()}) {
+    const int more = zs_msf_x_sspl_off_it(sides[0].data(), sides[1].data(), o0, o1, r, rail_point,
+                                          Triple(n), x->centre, std::max(tol, contactTolerance()));
+    if (more <= 0) return more;
+    steps += more;
+    double miss = 0;
+    for (int side : {0, 1}) {
+      if (!sides[side].evaluate()) return -1;
+      put(sides[side].point(), x->point(side));
+      miss += distance(sides[side].point() + r * sides[side].normal(), Vector(x->centre));
+    }
+    if (miss < 0.1 * contactTolerance()) break;
   }
   Vector axis = cross(sides[1].normal(), sides[0].normal());
   return makeUnit(axis) && axis * n < kLeastAxisCosine ? 0 : steps;

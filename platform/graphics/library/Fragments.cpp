@@ -113,9 +113,8 @@ void registerSolid() {
   FragmentBuilder(u"solidColor", "float4 solidColor(float4 color) { return color; }")
       .Default("color", {1, 1, 1, 1})
       .Register();
-  FragmentBuilder(
-      u"solidTexture",
-      R"(float4 solidTexture(float4 color, texture2D map, sampler2D samp,
+  FragmentBuilder(u"solidTexture",
+                  R"(float4 solidTexture(float4 color, texture2D map, sampler2D samp,
     bool useAlpha, float3 U0) {
   float4 texel = tex2D(samp, U0.xy);
   return float4(color.rgb * texel.rgb, color.a * (useAlpha ? texel.a : 1.0));

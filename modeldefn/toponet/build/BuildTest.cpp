@@ -7,6 +7,7 @@
 #include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
+#include "modeldefn/toponet/sweep/SweepFace.h"
 
 namespace krModeling::CNetTopo::test {
 namespace {
@@ -187,10 +188,15 @@ TEST(OffsetEdge, RefusesWhatHasNoOffset) {
   Topology t;
   const Edge upright = addCurve(t, lineCurve({0, 0, 0}, {0, 0, 1}));
   const Edge bare = t.allocEdge(upright.v1(), upright.v2());
+  const Face frame = addFrame(t);
   const std::string before = describe(t);
   OffsetEdge offset(t, tolerances());
   for (Edge edge : {upright, bare, Edge()}) offset(edge, 1, Normal::zAxis);
   OffsetFace(t, tolerances())(Face(), 1);
+  offset(upright, NAN, Normal::xAxis);
+  OffsetFace(t, tolerances())(frame, INFINITY);
+  Expansion all(allFaces(t));
+  EXPECT_FALSE(extrude(t, all, {0, 0, NAN}, tolerances()));
   EXPECT_EQ(describe(t), before);
   EXPECT_FALSE(offset.getFace());
 }
@@ -221,6 +227,78 @@ TEST(OffsetFace, ACurvedFaceBecomesAShell) {
   extrude(t, arc, {0, 0, 1}, tolerances());
   OffsetFace(t, tolerances())(t.firstFace(), 1);
   EXPECT_TRUE(enclosesSolid(t, 2.5 * kPi + 2.5 * kPi + 2, 1.25 * kPi));
+}
+
+TEST(OffsetFace, ACurvedFaceKeepsItsHole) {
+  Topology t;
+  Expansion arc(kr::set<Entity>{addCurve(t, circle(Point::origin, 2, kPi / 2))});
+  extrude(t, arc, {0, 0, 1}, tolerances());
+  const Face face = t.firstFace();
+  const krLinear::Range2d domain = domainOf(*face.surface());
+  std::vector<krLinear::Point2> uvs;
+  std::vector<Point> corners;
+  for (const auto& [u, v] : {std::pair(0.3, 0.3), {0.7, 0.3}, {0.5, 0.7}}) {
+    uvs.emplace_back(std::lerp(domain.min.x, domain.max.x, u),
+                     std::lerp(domain.min.y, domain.max.y, v));
+    corners.push_back(pointAt(*face.surface(), uvs.back()));
+  }
+  ASSERT_TRUE(face.reversed());  // so the hole runs counter-clockwise
+  int i = 0;
+  for (Coedge coedge : coedgesOf(addLoop(t, face, addVertices(t, corners)))) {
+    t.setParamCurve(coedge, paramLine(uvs[i], uvs[(i + 1) % 3]));
+    setCurveFromParamCurve(tolerances(), t, coedge);
+    ++i;
+  }
+  const double volume = measure(t).area * 1.25;
+  OffsetFace(t, tolerances())(face, 1);
+  orientOutwards(t);
+  EXPECT_TRUE(fitsTogether(t, 5e-3));
+  EXPECT_TRUE(isAbout(measure(t).volume, volume));
+}
+
+TEST(ClosedEdge, MayHaveItsVertexAnywhereOnItsCurve) {
+  const struct {
+    const char* name;
+    void (*build)(Topology&, Expansion&);
+    double area, volume;  // none: open
+  } cases[] = {
+      {"extrude",
+       [](Topology& t, Expansion& disc) {
+         extrude(t, disc, {0, 0, 1}, tolerances());
+       },
+       4 * kPi, kPi},
+      {"revolve",
+       [](Topology& t, Expansion& disc) {
+         revolve(t, disc, {{3, 0, 0}, Normal::yAxis}, 1, tolerances());
+       },
+       8 * kPi, 3 * kPi},
+      {"offset face",
+       [](Topology& t, Expansion&) { OffsetFace(t, tolerances())(t.firstFace(), 1); }, 4 * kPi,
+       kPi},
+      {"offset edge",
+       [](Topology& t, Expansion&) {
+         OffsetEdge(t, tolerances())(t.firstEdge(), 1, Normal::zAxis);
+       },
+       4 * kPi, 0},
+      {"sweep",
+       [](Topology& t, Expansion&) {
+         addLine(t, t.firstVertex(), t.allocVertex({0, 1, 1}));
+         SweepFace(tolerances(), t, t.firstFace()).sweep(0, 1);
+       },
+       4 * kPi, kPi},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Topology t;
+    const Edge rim = addCircle(t, Point::origin, 1);
+    t.setPosition(rim.v1(), {0, 1, 0});
+    setCurveProjectVertices(t, rim, rim.curve(), false);
+    makePolygonFace(t, Normal::zAxis, t.allocLoop(t.allocFace(nullptr), rim, false).face());
+    Expansion disc(allFaces(t));
+    c.build(t, disc);
+    EXPECT_TRUE(fitsTogether(t, 2e-3));
+    EXPECT_TRUE(c.volume ? enclosesSolid(t, c.area, c.volume) : hasArea(t, c.area));
+  }
 }
 
 TEST(Transform, SmallStepsLeaveNoVertexBehind) {

@@ -1,5 +1,6 @@
 #include "modeldefn/toponet/build/Copy.h"
 
+#include "modeldefn/toponet/surfaces/ParamBoundary.h"
 #include "modeldefn/toponet/surfaces/PullBack.h"
 
 namespace krModeling::CNetTopo {
@@ -41,10 +42,6 @@ void copyParamCurves(Topology& topology, Face source, CopyAnnotation& copies) {
     const kr::vector<Coedge> from = coedgesOf(loop), to = coedgesOf(copies.getCopy(loop));
     for (int i = 0; i < to.size(); ++i) topology.setParamCurve(to[i], from[i].paramCurve());
   }
-}
-
-bool hasParamCurves(Face face) {
-  return std::ranges::all_of(coedgesOf(face), [](Coedge c) { return bool(c.paramCurve()); });
 }
 
 }  // namespace

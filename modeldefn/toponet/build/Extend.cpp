@@ -2,6 +2,7 @@
 
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/curves/SplitEdge.h"
 
 namespace krModeling::CNetTopo {
 
@@ -41,6 +42,7 @@ kr::Reference<ExtendAnnotation> extend(Topology& topology, Expansion& expansion,
                                        const AffineMatrix& matrix, int mode, bool withGeometry,
                                        bool inPlace, const Tolerances& tolerances) {
   Annotator annotator(topology);
+  for (Edge edge : expansion.edges()) restartAtVertex(tolerances, topology, edge);
   kr::Reference<CopyAnnotation> copies;
   if (inPlace)
     copies = declareOwnCopies(topology, expansion);

@@ -19,6 +19,7 @@ krLinear::AffineMatrix shift(const Vector& by) { return krLinear::AffineMatrix()
 
 kr::Reference<ExtrudeAnnotation> extrude(Topology& topology, Expansion& expansion,
                                          const Vector& direction, const Tolerances& tolerances) {
+  if (!std::isfinite(direction.length())) return {};
   Annotator annotator(topology);
   const auto extension = extend(topology, expansion, shift(direction), 1, true, false, tolerances);
   const JoinAnnotation& walls = *findSubAnnotation<JoinAnnotation>(extension.get());

@@ -5,7 +5,8 @@
 namespace krModeling::CNetTopo {
 
 // Joins the entities by ruled walls to a copy that is moved by the vector. Faces keep their
-// orientation, so a solid that results is not oriented yet (see ComputeManifold).
+// orientation, so a solid that results is not oriented yet (see ComputeManifold). Null, without a
+// change, for a vector that isn't finite.
 kr::Reference<ExtrudeAnnotation> extrude(Topology& topology, Expansion& expansion,
                                          const krLinear::Vector& direction,
                                          const Tolerances& tolerances);

@@ -3,6 +3,7 @@
 #include "modeldefn/toponet/build/OffsetCurve.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/curves/SplitEdge.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
 
 namespace krModeling::CNetTopo {
@@ -13,7 +14,8 @@ namespace {
 
 SplineRef offsetCurveOf(Edge edge, double distance, const Normal& normal,
                         const Tolerances& tolerances) {
-  const SplineRef curve = edge.computeTrimmedCurve();
+  if (!std::isfinite(distance)) return {};
+  const SplineRef curve = curveFromVertex(tolerances, edge);
   const auto offsetAt = [&](double t) -> std::optional<Point> {
     const Normal sideways(cross(derivativeAt(*curve, t), normal));
     if (!sideways.isValid()) return {};
@@ -31,6 +33,7 @@ void moveToCurveEnds(const Tolerances& tolerances, Topology& topology, Edge edge
 
 void shapeStrip(const OffsetEdgeEditor& strip, const SplineRef& offsetCurve) {
   Topology& topology = strip.topo();
+  restartAtVertex(strip.tol(), topology, strip.getInput());
   setCurveWithEndPoints(topology, strip.getOffset(), offsetCurve, strip.getInput().reversed());
   moveToCurveEnds(strip.tol(), topology, strip.getInput());
   moveToCurveEnds(strip.tol(), topology, strip.getOffset());

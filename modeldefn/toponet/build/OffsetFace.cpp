@@ -5,6 +5,7 @@
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
 #include "modeldefn/toponet/surfaces/PlanarCaps.h"
+#include "modeldefn/toponet/surfaces/PullBack.h"
 
 namespace krModeling::CNetTopo {
 
@@ -39,7 +40,7 @@ void OffsetFaceEditor::init(Face face, const kr::vector<Face>& walls, Face offse
 void OffsetFaceEditor::offset(double distance) {
   const Face input = m_state->input;
   const krNQ::OwnedSurface surface = kernelSurface(input ? input.surface() : nullptr);
-  if (!surface) return;
+  if (!surface || !std::isfinite(distance)) return;
   const auto pushed = [&](const Point& point) -> std::optional<Point> {
     krLinear::Point2 uv;
     if (krNQ::closestPoint(surface.get(), point, uv) < 0) return {};
@@ -63,6 +64,9 @@ void OffsetFaceEditor::offset(double distance) {
   }
   for (Face wall : m_state->walls) setBoundarySurface(m_topology, wall);
   setCapSurface(m_tolerances, m_topology, m_state->offset);
+  // A surface over the sides tells nothing of the holes.
+  if (loopsOf(m_state->offset).size() > 1 && !m_state->offset.isPlanar(m_tolerances.g0Tol()))
+    recomputeParamCurves(m_topology, m_tolerances, m_state->offset);
 }
 
 kr::Reference<OffsetAnnotation> OffsetFace::createTopology(Face face) {
@@ -76,7 +80,8 @@ kr::Reference<OffsetAnnotation> OffsetFace::createTopology(Face face) {
 }
 
 void OffsetFace::operator()(Face face, double distance) {
-  m_editor.init(face, face && face.surface() ? createTopology(face) : nullptr);
+  const bool isPossible = face && face.surface() && std::isfinite(distance);
+  m_editor.init(face, isPossible ? createTopology(face) : nullptr);
   m_editor.offset(distance);
 }
 

@@ -43,7 +43,8 @@ class OffsetFace {
   OffsetFace(Topology& topology, const Tolerances& tolerances) : m_editor(topology, tolerances) {}
   OffsetFace(const OffsetFace&) = delete;
 
-  // A face without a surface changes nothing, and leaves no results.
+  // A face without a surface, or a distance that isn't finite, changes nothing, and leaves no
+  // results.
   void operator()(Face face, double distance);
   Face getOffset() const { return m_editor.getOffset(); }
   Face getWall(int i) const { return m_editor.getWall(i); }

@@ -97,7 +97,8 @@ void triangulate(const Points& points, const Ring& ring, krGeom::CompactMesh& me
 SplineRef pieceAcross(Face face, const nq_spline* spline, const Range1d& covered) {
   const SplineRef curve = new krNQ::nqCompactSpline(spline);
   Crossings crossings;
-  intersectSplineWithFaceBoundaries(face, spline, crossings);
+  const double tolerance = crossingTolerance(face);
+  intersectSplineWithFaceBoundaries(face, spline, crossings, tolerance);
   const bool closed = nq_q_bs_clsd(spline);
   if (!face.firstLoop() || (crossings.size() == 1 && closed)) return curve;
   if (crossings.size() < 2) return {};
@@ -106,8 +107,7 @@ SplineRef pieceAcross(Face face, const nq_spline* spline, const Range1d& covered
   const bool reachesMax = covered.mid() > domain.mid();
   Range1d range;
   for (const EdgeSplineIntersectionPoint& crossing : crossings) {
-    const bool atSeam =
-        closed && distance(crossing.point, pointAt(*curve, domain.min)) < kCrossingTolerance;
+    const bool atSeam = closed && distance(crossing.point, pointAt(*curve, domain.min)) < tolerance;
     range.unite(Range1d(!atSeam ? crossing.splineParam : reachesMax ? domain.max : domain.min));
   }
   return krNQ::trim(*curve, range.min, range.max) ? curve : nullptr;

@@ -1,6 +1,7 @@
 #include "modeldefn/toponet/curves/SplitEdge.h"
 
 #include "krLinear/operations.h"
+#include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 
 namespace krModeling::CNetTopo {
@@ -21,6 +22,12 @@ SplineRef closedCurveOf(Edge edge) {
   return distance(pointAt(*curve, t), start) <= NQ_tol_dist ? curve : startedAt(curve, t);
 }
 
+bool beginsOffVertex(const Tolerances& tolerances, Edge edge) {
+  return edge && edge.periodic() && edge.curve() && edge.v1().positionValid() &&
+         !tolerances.isG0(edge.v1().position(),
+                          pointAt(*edge.curve(), domainOf(*edge.curve()).min));
+}
+
 // `restartAt` is given where the curve in space has got a new start.
 void splitParamCurves(Topology& topology, Edge edge, const Point& point, const Point* restartAt) {
   for (Coedge coedge : coedgesOf(edge)) {
@@ -37,6 +44,21 @@ void splitParamCurves(Topology& topology, Edge edge, const Point& point, const P
 }
 
 }  // namespace
+
+SplineRef curveFromVertex(const Tolerances& tolerances, Edge edge) {
+  return beginsOffVertex(tolerances, edge) ? closedCurveOf(edge) : edge.computeTrimmedCurve();
+}
+
+void restartAtVertex(const Tolerances& tolerances, Topology& topology, Edge edge) {
+  if (!beginsOffVertex(tolerances, edge)) return;
+  setCurveWithEndPoints(topology, edge, closedCurveOf(edge), edge.reversed());
+  for (Coedge coedge : coedgesOf(edge)) {
+    const SurfaceRef surface = faceOf(coedge) ? faceOf(coedge).surface() : nullptr;
+    if (const SplineRef uv = coedge.paramCurve(); uv && surface)
+      topology.setParamCurve(coedge,
+                             startedAt(uv, paramAtPoint(*uv, *surface, edge.v1().position())));
+  }
+}
 
 Vertex splitEdge(Topology& topology, Edge edge, Edge& newEdge, double t) {
   newEdge = {};

@@ -16,6 +16,23 @@ using krLinear::Point, krLinear::Range1d;
 
 constexpr double kSameParameter = 1e-5;  // more than the kernel's refined hits are off
 
+// The largest distance of the edge from the image of the coedge's parameter curve.
+double gapOf(Coedge coedge, const krNQ::nqCompactSpline& edgeCurve) {
+  constexpr int kFewestSteps = 8, kMostSteps = 64;
+  const int steps = std::clamp(2 * edgeCurve.n, kFewestSteps, kMostSteps);
+  const SplineRef uv = coedge.paramCurve();
+  const SurfaceRef surface = faceOf(coedge).surface();
+  double gap = 0;
+  for (int i = 0; uv && surface && i <= steps; ++i) {
+    const Range1d domain = domainOf(*uv);
+    const Point image =
+        pointAt(*surface, uvAt(*uv, std::lerp(domain.min, domain.max, double(i) / steps)));
+    if (double t = 0; krNQ::closestPoint(edgeCurve, image, t) >= 0)
+      gap = std::max(gap, distance(image, pointAt(edgeCurve, t)));
+  }
+  return gap;
+}
+
 // So that splitting there leaves no sliver of a span.
 double snappedToKnot(const krNQ::nqCompactSpline& curve, double t) {
   constexpr double kShare = 1e-6;  // of the domain
@@ -25,9 +42,9 @@ double snappedToKnot(const krNQ::nqCompactSpline& curve, double t) {
   return std::abs(nearest - t) < kShare * domainOf(curve).size() ? nearest : t;
 }
 
-std::set<double> hitsOn(const SplineRef& edgeCurve, nq_curve* other) {
+std::set<double> hitsOn(const SplineRef& edgeCurve, nq_curve* other, double tolerance) {
   const krNQ::OwnedCurve curve = kernelCurve(edgeCurve);
-  const krNQ::Owned<nq_ccxh> hits(nq_bld_ccxh_eps(other, curve, kCrossingTolerance, 0));
+  const krNQ::Owned<nq_ccxh> hits(nq_bld_ccxh_eps(other, curve, tolerance, 0));
   std::set<double> parameters;
   if (!curve || !hits) return parameters;
   nq_x_crv_crv_eps(hits);
@@ -40,13 +57,13 @@ std::set<double> hitsOn(const SplineRef& edgeCurve, nq_curve* other) {
 }
 
 // A hit within the tolerance of an end is at that end, where the next edge is hit too.
-Crossing crossingAt(Coedge coedge, const krNQ::nqCompactSpline& curve, double t) {
+Crossing crossingAt(Coedge coedge, const krNQ::nqCompactSpline& curve, double t, double tolerance) {
   const Edge edge = coedge.edge();
   Range1d ends = domainOf(curve);
   if (edge.periodic() && edge.t0() == edge.t1()) ends.set(edge.t0());
   const auto isAt = [&](double end) {
     return std::abs(t - end) < kSameParameter ||
-           distance(pointAt(curve, t), pointAt(curve, end)) < kCrossingTolerance;
+           distance(pointAt(curve, t), pointAt(curve, end)) < tolerance;
   };
   Crossing::Kind kind = Crossing::Interior;
   if (const bool atMin = isAt(ends.min); atMin || isAt(ends.max)) {
@@ -70,13 +87,13 @@ struct Stop {
 
 // A closed curve that begins at a crossing ends there too.
 std::vector<Stop> stopsOf(const Crossings& crossings, const CurveOnSurface& whole,
-                          const krNQ::nqCompactSurface& surface) {
+                          const krNQ::nqCompactSurface& surface, double tolerance) {
   const Range1d domain = domainOf(*whole.curve), uvDomain = domainOf(*whole.uv);
   const bool closed = isClosed(*whole.curve);
   std::vector<Stop> stops;
   for (int i = 0; i < crossings.size(); ++i) {
     const Point& point = crossings[i].point;
-    if (closed && distance(point, pointAt(*whole.curve, domain.min)) < kCrossingTolerance) {
+    if (closed && distance(point, pointAt(*whole.curve, domain.min)) < tolerance) {
       stops.push_back({i, domain.min, uvDomain.min});
       stops.push_back({i, domain.max, uvDomain.max});
     } else {
@@ -93,18 +110,42 @@ SplineRef acrossEnds(const SplineRef& closedCurve, double from, double to) {
 
 }  // namespace
 
+double crossingTolerance(Face face) {
+  constexpr double kUsual = 0.001;
+  constexpr double kGapMargin = 3;        // samples miss the widest place
+  constexpr double kLargestShare = 0.01;  // of the face; edges farther off don't belong to it
+  krLinear::Range3d box;
+  double gap = 0;
+  for (Coedge coedge : coedgesOf(face)) {
+    const SplineRef curve = coedge.edge().computeTrimmedCurve();
+    if (!curve) continue;
+    krLinear::Range3d own;
+    curve->getBoundingBox(coordinates(own.min), coordinates(own.max));
+    box.unite(own);
+    gap = std::max(gap, gapOf(coedge, *curve));
+  }
+  const double size = box.isUnbounded() ? 1 : distance(box.min, box.max);
+  return std::max(kUsual * std::min(size, 1.0), std::min(kGapMargin * gap, kLargestShare * size));
+}
+
 void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points) {
+  intersectSplineWithFaceBoundaries(face, spline, points, crossingTolerance(face));
+}
+
+void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points,
+                                       double tolerance) {
   const krNQ::OwnedCurve curve(spline ? nq_crv_bs(nq_bs_copy(spline)) : nullptr);
   for (Coedge coedge : coedgesOf(curve ? face : Face())) {
     const SplineRef edgeCurve = coedge.edge().computeTrimmedCurve();
-    for (double t : hitsOn(edgeCurve, curve)) {
-      points.append(crossingAt(coedge, *edgeCurve, t));
+    for (double t : hitsOn(edgeCurve, curve, tolerance)) {
+      points.append(crossingAt(coedge, *edgeCurve, t, tolerance));
       krNQ::closestPoint(spline, points.back().point, points.back().splineParam);
     }
   }
   std::ranges::stable_sort(points, {}, &Crossing::splineParam);
   for (int i = points.size() - 1; i > 0; --i)
-    if (points[i].splineParam - points[i - 1].splineParam < kSameParameter)
+    if (points[i].splineParam - points[i - 1].splineParam < kSameParameter ||
+        distance(points[i].point, points[i - 1].point) < tolerance)
       points.erase(points.begin() + i);
 }
 
@@ -128,8 +169,8 @@ kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings) 
 }
 
 std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnSurface& whole,
-                                      const krNQ::nqCompactSurface& surface) {
-  const std::vector<Stop> stops = stopsOf(crossings, whole, surface);
+                                      const krNQ::nqCompactSurface& surface, double tolerance) {
+  const std::vector<Stop> stops = stopsOf(crossings, whole, surface, tolerance);
   std::vector<CurvePiece> pieces;
   for (size_t i = 1; i < stops.size(); ++i) {
     const Stop &a = stops[i - 1], &b = stops[i];
@@ -147,13 +188,13 @@ std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnS
   return pieces;
 }
 
-// More than the middle is looked at, since crossings go unseen where an edge is off its surface.
-bool runsInside(Face face, const CurveOnSurface& piece) {
+// More than the middle is looked at, since crossings go unseen where an edge is far off its
+// surface.
+bool runsInside(Face face, const CurveOnSurface& piece, double tolerance) {
   if (!piece.curve || !piece.uv) return false;
   const FaceRegion region(face);
   const auto placeAt = [&, domain = domainOf(*piece.uv)](double share) {
-    return region.locate(uvAt(*piece.uv, std::lerp(domain.min, domain.max, share)),
-                         kCrossingTolerance);
+    return region.locate(uvAt(*piece.uv, std::lerp(domain.min, domain.max, share)), tolerance);
   };
   return placeAt(0.5) == Place::kInside &&
          std::ranges::none_of(std::array{0.05, 0.2, 0.35, 0.65, 0.8, 0.95},

@@ -5,8 +5,9 @@
 // Where a curve on a face meets the face's edges, and which of its pieces lie inside.
 namespace krModeling::CNetTopo {
 
-// Curves that come this near, in model units, meet.
-inline constexpr double kCrossingTolerance = 0.001;
+// Curves on the face that come this near meet: 0.001, less for a face that is smaller than 1, and
+// more where its edges lie off its surface.
+double crossingTolerance(Face face);
 
 struct EdgeSplineIntersectionPoint {
   enum Kind : int { Interior, Start, End };  // Start is the edge's v1, however its curve runs
@@ -27,6 +28,8 @@ using Crossings = kr::vector<EdgeSplineIntersectionPoint>;
 // Adds to the points, then sorts all of them along the spline and keeps one for each place. Where
 // the spline runs along an edge, the ends of that stretch count.
 void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points);
+void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points,
+                                       double tolerance);
 
 // A vertex for each crossing, for which edges are split. Null where that fails.
 kr::vector<Vertex> splitEdgesAt(Topology& topology, const Crossings& crossings);
@@ -43,10 +46,10 @@ struct CurvePiece : CurveOnSurface {
 // The pieces between neighbouring crossings. A closed curve also has one from the last round to the
 // first, unless that would pass a seam of the surface.
 std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnSurface& whole,
-                                      const krNQ::nqCompactSurface& surface);
+                                      const krNQ::nqCompactSurface& surface, double tolerance);
 
 // For a curve that crosses no edge: whether it lies in the face, with its middle clear of the
 // edges.
-bool runsInside(Face face, const CurveOnSurface& piece);
+bool runsInside(Face face, const CurveOnSurface& piece, double tolerance);
 
 }  // namespace krModeling::CNetTopo

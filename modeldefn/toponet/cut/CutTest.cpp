@@ -9,6 +9,7 @@
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/primitives/PolyhedralShapes.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
+#include "modeldefn/toponet/surfaces/PullBack.h"
 
 namespace krModeling::CNetTopo::test {
 namespace {
@@ -120,6 +121,14 @@ TEST(SplitFace, CutsThatDontPartTheFaceChangeNothing) {
   EXPECT_FALSE(split(bare, 0, 0.5, newFace, first, second));
   EXPECT_FALSE(split(frame, t.firstVertex(), t.firstVertex(), newFace));
   EXPECT_FALSE(split(frame, t.firstVertex(), bare.firstLoop().firstCoedge().v1(), newFace));
+  const std::pair<Point, Point> ways[] = {
+      {{0, 0, 0}, {4, 0, 0}},  // along an edge
+      {{1, 1, 0}, {3, 3, 0}},  // in the hole
+      {{0, 0, 0}, {4, 4, 0}},  // through it
+      {{4, 0, 0}, {1, 3, 0}},  // half way through it
+  };
+  for (const auto& [from, to] : ways)
+    EXPECT_FALSE(split(frame, vertexAt(t, from), vertexAt(t, to), newFace)) << to.x << ' ' << to.y;
   EXPECT_EQ(describe(t), before);
 }
 
@@ -206,6 +215,24 @@ TEST(IntersectSurface, RandomCutsAndUndoKeepSolidsWhole) {
     EXPECT_TRUE(isStillSolid(solid));
     t.setState(uncut);
     EXPECT_EQ(describe(t), whole);
+  }
+}
+
+TEST(IntersectSurface, CutsFacesThatAreSmallOrLooselyMade) {
+  const auto plate = [](double size) {
+    return built(PlanarRect(nullptr, tolerances(), {}, Normal::xAxis, Normal::yAxis, size, size));
+  };
+  const auto small = plate(0.0015), loose = plate(100), bare = plate(1);
+  translateSurface(*loose, loose->firstFace(), {0, 0, 0.02});
+  for (Coedge coedge : coedgesOf(bare->firstFace())) bare->setParamCurve(coedge, nullptr);
+  for (const auto& [t, size] : {std::pair(small, 0.0015), {loose, 100}, {bare, 1}}) {
+    SCOPED_TRACE(size);
+    const kr::Reference<State> whole = t->createState();
+    EXPECT_TRUE(IsoSplit(*t, t->firstFace(), 0, 0.5).newFace);
+    t->setState(whole);
+    IntersectSurface(*t, tolerances()).intersect({{size / 2, 0, 0}, Normal::xAxis});
+    EXPECT_EQ(countsOf(*t), (std::array{6, 7, 2}));
+    EXPECT_TRUE(hasArea(*t, size * size));
   }
 }
 

@@ -3,6 +3,8 @@
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/cut/BoundaryCrossings.h"
 #include "modeldefn/toponet/cut/FaceCut.h"
+#include "modeldefn/toponet/surfaces/ParamBoundary.h"
+#include "modeldefn/toponet/surfaces/PullBack.h"
 #include "nq/Ring.h"
 #include "nq/nq_intersect.h"
 #include "nq/nq_surface.h"
@@ -58,19 +60,23 @@ std::vector<CurveOnSurface> sectionsOf(const SurfaceRef& compact, const krLinear
   return sections;
 }
 
-Crossings crossingsOf(const CurveOnSurface& section, const kr::vector<Face>& faces) {
+Crossings crossingsOf(const CurveOnSurface& section, const kr::vector<Face>& faces,
+                      double tolerance) {
   const krNQ::OwnedSpline curve = kernelSpline(section.curve);
   Crossings crossings;
-  for (Face face : faces) intersectSplineWithFaceBoundaries(face, curve, crossings);
+  for (Face face : faces) intersectSplineWithFaceBoundaries(face, curve, crossings, tolerance);
   return crossings;
 }
 
 // `parts` are the faces that the one face has become so far.
-void cutAlong(Topology& topology, const CurveOnSurface& section, kr::vector<Face>& parts) {
-  const Crossings crossings = crossingsOf(section, parts);
+void cutAlong(Topology& topology, const CurveOnSurface& section, kr::vector<Face>& parts,
+              double tolerance) {
+  const Crossings crossings = crossingsOf(section, parts, tolerance);
   const kr::vector<Vertex> vertices = splitEdgesAt(topology, crossings);
-  for (const CurvePiece& piece : piecesBetween(crossings, section, *parts[0].surface())) {
-    const auto part = std::ranges::find_if(parts, [&](Face f) { return runsInside(f, piece); });
+  for (const CurvePiece& piece :
+       piecesBetween(crossings, section, *parts[0].surface(), tolerance)) {
+    const auto part =
+        std::ranges::find_if(parts, [&](Face f) { return runsInside(f, piece, tolerance); });
     if (part == parts.end()) continue;
     Face newFace;
     cutFace(topology, *part, {vertices[piece.from], vertices[piece.to], piece.curve, piece.uv},
@@ -91,16 +97,19 @@ bool IntersectSurface::intersect(const krLinear::Plane& plane) {
 bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   if (!face || !plane.isValid()) return false;
   const std::vector<CurveOnSurface> sections = sectionsOf(face.surface(), plane);
-  const auto entersFace = [face](const CurveOnSurface& section) {
-    return runsInside(face, section) ||
-           std::ranges::any_of(crossingsOf(section, {face}),
+  if (sections.empty()) return false;
+  if (!hasParamCurves(face)) recomputeParamCurves(m_topology, m_tolerances, face);
+  const double tolerance = crossingTolerance(face);
+  const auto entersFace = [&](const CurveOnSurface& section) {
+    return runsInside(face, section, tolerance) ||
+           std::ranges::any_of(crossingsOf(section, {face}, tolerance),
                                &EdgeSplineIntersectionPoint::isInterior);
   };
   if (isBand(face) && std::ranges::any_of(sections, entersFace))
     closeSeam(m_topology, face, m_tolerances.g0Tol());
   kr::vector<Face> parts{face};
-  for (const CurveOnSurface& section : sections) cutAlong(m_topology, section, parts);
-  return !sections.empty();
+  for (const CurveOnSurface& section : sections) cutAlong(m_topology, section, parts, tolerance);
+  return true;
 }
 
 }  // namespace krModeling::CNetTopo

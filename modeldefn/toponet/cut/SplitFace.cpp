@@ -1,5 +1,6 @@
 #include "modeldefn/toponet/cut/SplitFace.h"
 
+#include "krLinear/operations.h"
 #include "modeldefn/toponet/core/AnnotationKinds.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
@@ -18,9 +19,15 @@ CurveOnSurface isoCurveOf(const SurfaceRef& surface, int constant, double parame
   return {isoCurve(surface, constant, parameter), paramLine(ends.min, ends.max)};
 }
 
+// Without parameter curves there is no telling, and the caller is trusted.
+bool mayRunInside(Face face, const CurveOnSurface& piece, double tolerance) {
+  return !hasParamCurves(face) || runsInside(face, piece, tolerance);
+}
+
 // The face keeps its first loop, and the new edge runs against that.
-Edge cutAround(Topology& topology, Face face, const CurveOnSurface& iso, Face& newFace) {
-  if (!isBand(face) || !runsInside(face, iso)) return {};
+Edge cutAround(Topology& topology, Face face, const CurveOnSurface& iso, double tolerance,
+               Face& newFace) {
+  if (!isBand(face) || !mayRunInside(face, iso, tolerance)) return {};
   krLinear::Vector2 backwards;
   for (Coedge coedge : coedgesOf(face.firstLoop())) backwards += seamJumpAfter(coedge);
   const krLinear::Vector along = derivativeAt(*iso.uv, domainOf(*iso.uv).min);
@@ -40,9 +47,10 @@ Edge cutAround(Topology& topology, Face face, const CurveOnSurface& iso, Face& n
 }
 
 Edge cutAcross(Topology& topology, Face face, const CurveOnSurface& iso, const Crossings& crossings,
-               Face& newFace) {
-  std::vector<CurvePiece> pieces = piecesBetween(crossings, iso, *face.surface());
-  std::erase_if(pieces, [face](const CurvePiece& piece) { return !runsInside(face, piece); });
+               double tolerance, Face& newFace) {
+  std::vector<CurvePiece> pieces = piecesBetween(crossings, iso, *face.surface(), tolerance);
+  std::erase_if(pieces,
+                [&](const CurvePiece& piece) { return !mayRunInside(face, piece, tolerance); });
   if (pieces.size() != 1) return {};
   const CurvePiece& piece = pieces[0];
   // A closed cut needs a corner on either side of a seam.
@@ -57,6 +65,19 @@ Edge cutAcross(Topology& topology, Face face, const CurveOnSurface& iso, const C
                  newFace);
 }
 
+// Whether it meets the boundary only at its ends, and lies on the inner side of that.
+bool leadsThrough(Face face, const FaceCut& cut) {
+  const double tolerance = crossingTolerance(face);
+  Crossings crossings;
+  intersectSplineWithFaceBoundaries(face, kernelSpline(cut.curve), crossings, tolerance);
+  const auto isAtEnd = [&](const EdgeSplineIntersectionPoint& crossing) {
+    return std::min(distance(crossing.point, cut.from.position()),
+                    distance(crossing.point, cut.to.position())) < 2 * tolerance;
+  };
+  return std::ranges::all_of(crossings, isAtEnd) &&
+         mayRunInside(face, {cut.curve, cut.uv}, tolerance);
+}
+
 }  // namespace
 
 Edge SplitFace::operator()(Face face, int direction, double parameter, Face& newFace,
@@ -68,12 +89,14 @@ Edge SplitFace::operator()(Face face, int direction, double parameter, Face& new
   if (!face || !face.surface() || loopsOf(face).size() > 2) return {};
   const CurveOnSurface iso = isoCurveOf(face.surface(), direction != 0, parameter);
   if (!iso.curve) return {};
+  const double tolerance = crossingTolerance(face);
   Crossings crossings;
-  intersectSplineWithFaceBoundaries(face, kernelSpline(iso.curve), crossings);
+  intersectSplineWithFaceBoundaries(face, kernelSpline(iso.curve), crossings, tolerance);
   if (crossings.size() > 2) return {};
 
-  const Edge edge = crossings.isEmpty() ? cutAround(m_topology, face, iso, newFace)
-                                        : cutAcross(m_topology, face, iso, crossings, newFace);
+  const Edge edge = crossings.isEmpty()
+                        ? cutAround(m_topology, face, iso, tolerance, newFace)
+                        : cutAcross(m_topology, face, iso, crossings, tolerance, newFace);
   if (!edge) return {};
   if (!crossings.isEmpty()) {
     const Edge first = crossings.front().coedge.edge(), second = crossings.back().coedge.edge();
@@ -89,8 +112,10 @@ Edge SplitFace::operator()(Face face, Vertex first, Vertex second, Face& newFace
   if (!face || !face.surface() || first == second) return {};
   const SplineRef line = paramLineBetween(face, first, second);
   if (!line) return {};
-  const SplineRef curve = imageOnSurface(line, face.surface(), m_tolerances.g0Tol());
-  return cutFace(m_topology, face, {first, second, curve, line}, newFace);
+  const FaceCut cut{first, second, imageOnSurface(line, face.surface(), m_tolerances.g0Tol()),
+                    line};
+  if (cut.curve && !leadsThrough(face, cut)) return {};
+  return cutFace(m_topology, face, cut, newFace);
 }
 
 }  // namespace krModeling::CNetTopo

@@ -21,7 +21,8 @@ class SplitFace {
   Edge operator()(Face face, int direction, double parameter, Face& newFace, EdgeChain& firstChain,
                   EdgeChain& secondChain);
 
-  // From the first vertex to the second, straight in the parameter plane.
+  // From the first vertex to the second, straight in the parameter plane. That way must lie in the
+  // face: not along an edge, across one or through a third vertex.
   Edge operator()(Face face, Vertex first, Vertex second, Face& newFace);
 
  private:

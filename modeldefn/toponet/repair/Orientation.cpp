@@ -19,9 +19,17 @@ namespace {
 
 using krLinear::Line, krLinear::Normal, krLinear::Point, krLinear::Point2, krLinear::Vector;
 
-constexpr double kTolerance =
-    0.001;  // the usual one of modelling; nearer hits are the start itself
 constexpr int kAttempts = 8;
+
+// Both are the usual tolerance of modelling, or less where that is much for the model's size.
+struct Margins {
+  explicit Margins(double size = HUGE_VAL)
+      : start(std::min(kUsual, 1e-5 * size)), edge(std::min(kUsual, 1e-4 * size)) {}
+
+  static constexpr double kUsual = 0.001;
+  double start;  // nearer hits are the ray's start itself; thinner walls go unseen
+  double edge;   // so near an edge, faces may overlap or leave a gap
+};
 
 struct Target {
   explicit Target(Face face) : face(face), region(face) {}
@@ -50,18 +58,18 @@ std::optional<Line> rayFromFace(const nq_face* face, int attempt) {
 }
 
 // Nothing when the count is in doubt.
-std::optional<int> rayFaceIntersection(const Line& ray, Target& target) {
+std::optional<int> rayFaceIntersection(const Line& ray, Target& target, const Margins& margins) {
   constexpr double kGrazing = 1e-3;  // cosine between ray and normal
   const nq_face* face = target.region.kernelFace();
   nq_csx* hits = nullptr;
   if (nq_x_ray_srf_eps(coordinates(ray.origin), coordinates(ray.direction), face->srf, 0,
-                       kTolerance, &target.tree, nullptr, &hits) != 0)
+                       margins.start, &target.tree, nullptr, &hits) != 0)
     return 0;
   int count = 0;
   bool isClear = true;
   for (const nq_csx* hit : nqi::Ring(hits)) {
-    if (hit->t <= kTolerance) continue;
-    const Place place = target.region.locateOnKernelFace(Point2(hit->uv), kTolerance);
+    if (hit->t <= margins.start) continue;
+    const Place place = target.region.locateOnKernelFace(Point2(hit->uv), margins.edge);
     if (place == Place::kOutside) continue;
     Point point;
     Normal normal;
@@ -73,11 +81,12 @@ std::optional<int> rayFaceIntersection(const Line& ray, Target& target) {
   return isClear ? std::optional(count) : std::nullopt;
 }
 
-bool meetsBox(const Point& origin, const Vector& inverseDirection, const nq_mmbox& box) {
+bool meetsBox(const Point& origin, const Vector& inverseDirection, const nq_mmbox& box,
+              double margin) {
   double enter = 0, leave = HUGE_VAL;
   for (int k = 0; k < 3; ++k) {
-    const double a = (box.min[k] - kTolerance - origin[k]) * inverseDirection[k];
-    const double b = (box.max[k] + kTolerance - origin[k]) * inverseDirection[k];
+    const double a = (box.min[k] - margin - origin[k]) * inverseDirection[k];
+    const double b = (box.max[k] + margin - origin[k]) * inverseDirection[k];
     enter = std::max(enter, std::min(a, b));
     leave = std::min(leave, std::max(a, b));
   }
@@ -87,11 +96,17 @@ bool meetsBox(const Point& origin, const Vector& inverseDirection, const nq_mmbo
 class RayCounter {
  public:
   explicit RayCounter(const Topology& topology) {
-    for (Face face = topology.firstFace(); face; face = topology.next(face))
-      if (auto target = std::make_unique<Target>(face); target->region.kernelFace()) {
-        m_boxes.push_back(*nq_box(target->region.kernelFace()->srf));
-        m_targets.push_back(std::move(target));
-      }
+    krLinear::Range3d all;
+    for (Face face = topology.firstFace(); face; face = topology.next(face)) {
+      auto target = std::make_unique<Target>(face);
+      const nq_face* converted = target->region.kernelFace();
+      const nq_mmbox* box = converted ? nq_box(converted->srf) : nullptr;
+      if (!box) continue;
+      m_boxes.push_back(*box);
+      m_targets.push_back(std::move(target));
+      all.unite({Point(box->min), Point(box->max)});
+    }
+    m_margins = Margins(distance(all.min, all.max));
   }
 
   kr::vector<Face> facesThatPointInwards() {
@@ -111,8 +126,8 @@ class RayCounter {
     const Vector inverse(1 / ray.direction.x, 1 / ray.direction.y, 1 / ray.direction.z);
     int total = 0;
     for (size_t i = 0; i < m_boxes.size(); ++i) {
-      if (!meetsBox(ray.origin, inverse, m_boxes[i])) continue;
-      const std::optional<int> count = rayFaceIntersection(ray, *m_targets[i]);
+      if (!meetsBox(ray.origin, inverse, m_boxes[i], m_margins.edge)) continue;
+      const std::optional<int> count = rayFaceIntersection(ray, *m_targets[i], m_margins);
       if (!count) return {};
       total += *count;
     }
@@ -121,6 +136,7 @@ class RayCounter {
 
   std::vector<std::unique_ptr<Target>> m_targets;
   std::vector<nq_mmbox> m_boxes;
+  Margins m_margins;
 };
 
 }  // namespace

@@ -114,6 +114,10 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
       {"sphere", built(Sphere(tolerances(), axis, {}, true)), kPi, kPi / 6},
       {"torus", built(Torus(tolerances(), 1, 0.5, axis, {})), 2 * kPi * kPi, kPi * kPi / 2},
       {"band", built(Cylinder(tolerances(), true)), 4 * kPi, kPi},
+      {"thin sheet",
+       built(Box(tolerances(), {}, krLinear::Normal::xAxis, krLinear::Normal::yAxis, 0.1, 0.1,
+                 0.0005)),
+       0.0202, 5e-6},
       {"hollow cube", hollow, 6 + 0.64 * kPi, 1 - 0.256 * kPi / 3},
   };
   for (const auto& c : cases) {

@@ -39,6 +39,10 @@ ParamCurves collectParamCurves(Loop loop) {
   return curves;
 }
 
+bool hasParamCurves(Face face) {
+  return std::ranges::all_of(coedgesOf(face), [](Coedge c) { return bool(c.paramCurve()); });
+}
+
 bool signedParamArea(const ParamCurves& curves, double& area) {
   constexpr double kAccuracy = 0.01;  // callers want the sign
   ParamCurves present;

@@ -16,6 +16,7 @@ using ParamCurves = kr::vector<SplineRef>;
 
 ParamCurves rimOf(const krNQ::nqCompactSurface& surface);  // counter-clockwise, from v = vmin on
 ParamCurves collectParamCurves(Loop loop);
+bool hasParamCurves(Face face);                                 // on all its coedges
 bool signedParamArea(const ParamCurves& curves, double& area);  // positive counter-clockwise
 // Whether a face with this outer boundary is reversed; false without curves.
 bool computeFaceReversed(const ParamCurves& curves);

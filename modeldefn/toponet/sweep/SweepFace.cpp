@@ -9,6 +9,7 @@
 #include "modeldefn/toponet/curves/EdgeChain.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/curves/SplitEdge.h"
 #include "modeldefn/toponet/cut/FaceCut.h"
 #include "modeldefn/toponet/cut/SplitFace.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
@@ -28,12 +29,14 @@ struct SweptCurves {
   kr::vector<SplineRef> paths, profiles;
 };
 
-std::optional<SweptCurves> computeCurves(const kr::vector<Coedge>& coedges,
+std::optional<SweptCurves> computeCurves(const Tolerances& tolerances,
+                                         const kr::vector<Coedge>& coedges,
                                          const kr::vector<SplineRef>& rails) {
   SweptCurves curves{rails, {}};
   const int n = coedges.size();
   for (int k = 0; k < n; ++k) {
-    const KernelCurve rib = shared(coedges[k].computeTrimmedCurve());
+    const SplineRef side = curveFromVertex(tolerances, coedges[k].edge());
+    const KernelCurve rib = shared(coedges[k].curveReversed() ? reversedCopy(side) : side);
     const KernelCurve path = shared(curves.paths[k]);
     const int next = (k + 1) % n;
     const bool knowsBoth = next != k && next < curves.paths.size();
@@ -147,9 +150,10 @@ void SweepFace::sweep(int index, double t) {
   kr::vector<SplineRef> paths;
   for (const auto& rail : rails)
     paths.append(trimmedCopy(rail->curve(), rail->getParam(0), rail->getParam(splits ? t : 1)));
-  const std::optional<SweptCurves> curves = computeCurves(sweep->coedges, paths);
+  const std::optional<SweptCurves> curves = computeCurves(m_tolerances, sweep->coedges, paths);
   if (!curves) return;
 
+  for (Coedge coedge : sweep->coedges) restartAtVertex(m_tolerances, m_topology, coedge.edge());
   Edge crossEdge;
   if (splits) {
     for (auto& rail : rails) rail = rail->split(m_topology, m_tolerances, t)->asMonorail();

@@ -41,6 +41,7 @@ TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
     double gap;
   } cases[] = {{5, {2, 2, 2}, {}, kTol},
                {3, {2, 2, 2}, {1e4, -3e4, 50}, 2 * kTol},
+               {7, {2, 2, 2}, {3e7, -2e7, 1e7}, kTol},
                {7, {2, 2.3, 2.5}, {}, 3 * kTol}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.degree);

@@ -194,7 +194,8 @@ int nqi::approach(const nq_spline* a, const double* da, const nq_spline* b, cons
     x = nx;
     y = ny;
     if (std::isnan(moved)) return -1;
-    if (moved <= 1e-4 * NQ_tol_dist) {
+    // Far from the origin, the points' own rounding keeps the steps from getting shorter.
+    if (moved <= std::max(1e-4 * NQ_tol_dist, 100 * NQ_tol_mach * nq_v_len(A, dim))) {
       *t1 = x;
       *t2 = y;
       return holdX || holdY ? 1 : 0;

@@ -21,6 +21,7 @@ namespace msf {
 namespace {
 
 constexpr int kMostPasses = 10;          // a span becomes 512 at most
+constexpr int kHighestDegree = 25;       // beyond it the fit is ill-conditioned, and takes minutes
 constexpr int kPolygonPasses = 7;        // up to 64 legs
 constexpr int kPolygonSections = 256;    // four to a leg show where it has to bend
 constexpr double kShortestSpan = 0.002;  // as a share of the shorter contact curve
@@ -81,6 +82,7 @@ class SurfaceFit {
   void settleOptions() {
     FitOptions& o = m_options;
     o.pass_max = std::clamp(o.pass_max, 1, kMostPasses);
+    o.u_degree = std::min(o.u_degree, kHighestDegree);
     if (singleSided(m_header) && splitsAtSurfaces(o.split_mode) && !sideCanChange())
       o.split_mode = kSplitAutomatic;
     m_knotMode = o.u_degree == -1 ? kSideKnotsAndDegree : kSideKnots;

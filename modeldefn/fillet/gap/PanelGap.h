@@ -19,7 +19,8 @@ int zs_msf_primary_fillet(int nsrf0, nq_ob* const* srfs0, const int* flips0, int
 // side of the panel the arcs have their centres; the radius counts in mode 2.
 //
 // 1 built, or nothing had changed. -2 bad angle, -3 bad primary or pull direction, -4 no parting
-// line or no sections, -5 no surface, -6 no extension, -7 no close-out, -10 aborted.
+// line or no sections, -5 no surface, -6 no extension, -7 no close-out, -10 aborted. Whether an
+// edge meets its tolerance is told by `max_dev`, and by `has_hole` of its sections.
 int zs_msf_panelGap_fillet(zs_msf_header* primary, int nSrfs, nq_ob* const* srfs, const int* flips,
                            int rebuild, double dist_tol, double angle_tol, int mode, int unused,
                            double radius, const nq_spline* radius_law, double width,

@@ -33,7 +33,7 @@ struct FitOptions {
   double split_dist = 0;  // the shortest piece
   int pass_max = 10;      // rounds of solving and refining; 1 to 10 are made
   int u_max = 100;        // the most spans; below 1: as many as the sections allow
-  int u_degree = 3;       // at least 2 is used; -1 and 0: as the side surfaces ask
+  int u_degree = 3;       // 2 to 25 is used; -1 and 0: as the side surfaces ask
   int join_mode = 1;      // of pieces: -1 not at all, 1 tangent, else in position
   int bez_spans = 0;      // not 0: Bezier spans
 };

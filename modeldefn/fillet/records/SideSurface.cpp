@@ -64,6 +64,9 @@ std::optional<BoundaryPlace> nearestOnBoundary(const nq_face* face, const double
 struct Projection {
   double uv[2], distance;
   double sideways;  // the part of the distance along the surface
+
+  // From afar, the search for the nearest point finds its direction no better than this.
+  bool isPerpendicular(double tol) const { return sideways < std::max(tol, 1e-5 * distance); }
 };
 
 std::optional<Projection> project(const zs_msf_multiSrf_srf* entry, const double* point,
@@ -279,7 +282,7 @@ int zs_msf_pt_to_multiSrf(const zs_msf_header* header, int side, const double* p
     if (!use_hint && !nq_box_pt_eps2(nq_box(msf::surfaceOf(candidate)), point, reach * reach))
       continue;
     const auto foot = project(candidate, point, use_hint ? uv : nullptr);
-    if (foot && (foot->distance < tol || (foot->sideways < tol && foot->distance < best))) {
+    if (foot && (foot->distance < tol || (foot->isPerpendicular(tol) && foot->distance < best))) {
       *entry = candidate;
       nq_V_copy(foot->uv, uv, 2);
       best = foot->distance;

@@ -77,6 +77,20 @@ TEST(SideSurface, PointsFindTheirEntry) {
   EXPECT_EQ(zs_msf_f_uv_act(floor, outside, 0.6), 1);
 }
 
+TEST(SideSurface, DistantPointsHaveFeetFarFromTheOrigin) {
+  const Surface side = hill();
+  nq_scale(side, Triple(), 100);
+  nq_translate(side, Triple({3e6, -2e6, 1e6}));
+  const OwnedHeader header = newHeader();
+  zs_msf_add_srf_to_multiSrf(header.get(), side, 0, kBorrowed, 0);
+  for (int i = 1; i < 200; ++i) {
+    double uv[] = {i / 200.0, 0.4};
+    zs_msf_multiSrf_srf* entry = header->multiSrf[0]->first;
+    const Triple P(evalSurface(side, uv, 0)->P + 300 * *orientedNormal(entry, uv));
+    ASSERT_TRUE(zs_msf_pt_to_multiSrf(header.get(), 0, P, NQ_tol_dist, 400, 0, &entry, uv)) << i;
+  }
+}
+
 TEST(SideSurface, CurveMeetsSurface) {
   const Surface side = hill();
   const Spline ray(nq_bs_line_t2pt(0, 40, Triple({15, 15, -20}), Triple({17, 18, 20}), 3));

@@ -200,7 +200,7 @@ void zs_msf_cenRail_fix_joint(const zs_msf_header* header, zs_msf_cenRail_piece*
 }
 
 void zs_msf_cenRail_reNURB(zs_msf_cenRail* rail, double dist_tol, double angle_tol) {
-  constexpr int kPasses = 1;  // more knots would only bring the kinks back
+  constexpr int kPasses = 10;  // of adding knots: the sections are sought next to the rail
   const OwnedSpline whole = rail->count > 1 ? wholeRail(rail) : OwnedSpline();
   if (!whole) return;
   const OwnedSpline simpleKnots(nq_Bez_get(whole->deg, 0, 0, 3));

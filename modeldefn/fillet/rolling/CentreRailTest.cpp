@@ -64,6 +64,24 @@ TEST(CentreRail, SetbacksFollowTheCommonEdgeOfSeveralSurfaces) {
   }
 }
 
+TEST(CentreRail, ASmoothedRailStaysOnARoundEdge) {
+  Corner c;
+  for (double start : {0, 180}) {
+    const auto arc = [&](double radius) {
+      return Spline(nq_bs_carc_ang(Triple(), Triple(Vector::zAxis), radius, Triple(Vector::xAxis),
+                                   start * kDegree, (start + 180) * kDegree, 3));
+    };
+    c.add(0, nq_srf_rule(arc(60), arc(40), 0, 1, 1));
+    c.add(1, nq_srf_extr_bs(arc(40), Triple(Vector::zAxis), 20, 0, 1));
+  }
+  RollingInput in = c.input(0);
+  in.size = {0, nullptr, 2, 1};
+  ASSERT_EQ(c.roll(in), 1);
+  const FilletMeasure m = measure(c.header.get(), 0, 200);
+  EXPECT_NEAR(m.length, 41 * 360 * kDegree, 0.1);
+  EXPECT_NEAR(m.chord.hi, std::sqrt(2), 0.01);
+}
+
 TEST(CentreRail, ABallLargerThanTheHollowHasNone) {
   Corner c = boss();
   c.flips[1][0] = 1;  // inside the cylinder

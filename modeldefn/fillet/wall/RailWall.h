@@ -9,7 +9,8 @@
 // or its law is the height.
 //
 // 1 built, 0 nothing had changed. -1 bad surfaces or rail (the header is freed), -3 no pull
-// direction, -4 no sections, -5 no surface, -10 aborted.
+// direction, -4 no sections, -5 no surface, -10 aborted. Whether a wall meets its tolerance is told
+// by `max_dev`, and by `has_hole` of its sections where a stretch of the rail is too steep.
 int zs_msf_railWall(int nsrf0, nq_ob* const* srfs0, const int* flips0, int npiece,
                     const int* piece_srf, const nq_curve* const* piece_crv, int reset,
                     double dist_tol, double angle_tol, int crv_opt, int wall_kind,

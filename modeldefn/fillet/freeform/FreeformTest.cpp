@@ -1,6 +1,9 @@
 #include "modeldefn/fillet/TestRails.h"
 #include "modeldefn/fillet/freeform/Freeform.h"
+#include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
+#include "modeldefn/fillet/sections/SectionAt.h"
+#include "modeldefn/fillet/sections/SectionFrame.h"
 
 namespace msf::test {
 namespace {
@@ -32,6 +35,21 @@ TEST(Freeform, EveryContinuityOnCurvedSides) {
       EXPECT_EQ(m.sides[side].sine < kAngleTol, continuity[side] >= 1);
       EXPECT_EQ(m.sides[side].curvature < 2e-3, continuity[side] >= 2);
     }
+  }
+}
+
+TEST(Freeform, SectionsChangeSteadilyOnATwistedCorner) {
+  RailedCorner c = railedCurvedCorner();
+  FreeformInput in = inputFor(c);
+  in.xsectType = zs_msf_get_freeform_xsectType(3, 3, 0);
+  ASSERT_EQ(c.run(freeform, in), 1);
+  const Interval range = railDomain(c.header.get());
+  OwnedSection before = sectionAt(c.header.get(), range.lo);
+  for (double f = 0.001; f < 1; f += 0.001) {
+    OwnedSection x = sectionAt(c.header.get(), range.at(f));
+    for (int i = 0; i <= x->deg; ++i)
+      ASSERT_LT(distance(cv(x.get(), 0, i), cv(before.get(), 0, i)), 0.06) << f << " " << i;
+    before = std::move(x);
   }
 }
 

@@ -202,7 +202,7 @@ bool placeProfiles(zs_msf_header* header, zs_msf_xsection* x) {
 
 nq_spline* zs_msf_calc_profile_at_u(zs_msf_header* header, double u, zs_msf_multiSrf_srf** srf0,
                                     zs_msf_multiSrf_srf** srf1, double* uv0, double* uv1) {
-  const msf::OwnedSection x = msf::newSection(header, u);
+  const msf::OwnedSection x = header ? msf::newSection(header, u) : nullptr;
   if (!x || !msf::placeProfiles(header, x.get())) return nullptr;
   *srf0 = x->srf0;
   *srf1 = x->srf1;

@@ -109,6 +109,30 @@ TEST(Extension, StaysOnACurvedSideInEveryModeAndFromEveryEntry) {
   }
 }
 
+// An extension is short beside its fillet, and each of them has few spans.
+TEST(Extension, ARefitKeepsToItsSideBetweenTheSections) {
+  const double range[] = {-0.1, 1.07};
+  const struct {
+    double scale;
+    FitOptions fit;
+  } cases[] = {{3000, {kSplitAtSurfaceChanges, 0, 150, 10, 100, 5, 1, 1}},
+               {1, {kSplitAtSideKnots, 2, 0, 10, 100, 8}}};
+  for (const auto& t : cases) {
+    SCOPED_TRACE(t.scale);
+    Corner c = curvedCorner(t.scale);
+    RollingInput in = c.input(2 * t.scale);
+    in.dist_tol = std::max(kTol * t.scale / 3, kTol);
+    in.fit = t.fit;
+    in.clip = 1;
+    in.clip_range = range;
+    ASSERT_EQ(c.roll(in), 1);
+    EXPECT_LT(measure(c.header.get(), 2 * t.scale, 200).sides[1].gap, 2 * in.dist_tol);
+    for (double along = 0.97; along < 1; along += 0.001)
+      EXPECT_TRUE(
+          near(normalOn(c.fillet(), along, 0), normalOn(c.fillet(), along + 0.001, 0), 0.01));
+  }
+}
+
 TEST(Extension, AtOtherScalesAndFarFromTheOrigin) {
   const Vector shift(2e5, -1e5, 3e4);
   for (double scale : {0.1, 300.0})

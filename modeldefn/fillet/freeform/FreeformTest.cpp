@@ -1,9 +1,6 @@
 #include "modeldefn/fillet/TestRails.h"
 #include "modeldefn/fillet/freeform/Freeform.h"
-#include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
-#include "modeldefn/fillet/sections/SectionAt.h"
-#include "modeldefn/fillet/sections/SectionFrame.h"
 
 namespace msf::test {
 namespace {
@@ -43,14 +40,7 @@ TEST(Freeform, SectionsChangeSteadilyOnATwistedCorner) {
   FreeformInput in = inputFor(c);
   in.xsectType = zs_msf_get_freeform_xsectType(3, 3, 0);
   ASSERT_EQ(c.run(freeform, in), 1);
-  const Interval range = railDomain(c.header.get());
-  OwnedSection before = sectionAt(c.header.get(), range.lo);
-  for (double f = 0.001; f < 1; f += 0.001) {
-    OwnedSection x = sectionAt(c.header.get(), range.at(f));
-    for (int i = 0; i <= x->deg; ++i)
-      ASSERT_LT(distance(cv(x.get(), 0, i), cv(before.get(), 0, i)), 0.06) << f << " " << i;
-    before = std::move(x);
-  }
+  EXPECT_LT(largestStep(c.header.get()), 0.06);
 }
 
 TEST(Freeform, LeavesItsRailsAsAsked) {

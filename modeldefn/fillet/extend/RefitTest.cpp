@@ -204,6 +204,19 @@ TEST(Extension, StoresItsPieceAsAsked) {
   EXPECT_EQ(zs_msf_xtd_filSrf(closed.header.get(), 1, 0, kExactLength, 5), 0);
 }
 
+// Side 1 is a wall that ends at x = 26 and a lid over the floor behind it, 4 above the fillet.
+TEST(Extension, DoesNotJumpToAnotherPartOfItsSide) {
+  Corner c = shortWall();
+  c.add(1, parallelogram({28, 0, 6}, {32, 0, 0}, {0, 40, 0}), 1);
+  c.owned[0] = c.srfs[0][0] = parallelogram({}, {60, 0, 0}, {0, 40, 0});
+  RollingInput in = c.input(2);
+  in.clip = 1;
+  in.clip_range = kBeyond;
+  ASSERT_EQ(c.roll(in), 1);
+  EXPECT_GT(tip(c, 1, 0).x, 30);
+  for (double along = 0; along <= 1; along += 0.02) EXPECT_NEAR(c.at(along, 1).z, 2, 2 * kTol);
+}
+
 TEST(Extension, EndsThatAreDoneMustBeAskedFor) {
   const struct {
     int asked, done, result;
@@ -224,7 +237,7 @@ TEST(Extension, BeyondBothSidesSectionsGoStraightOn) {
   ASSERT_EQ(c.roll(c.input(2)), 1);
   const Surface strip(nq_srf_edge_dir(c.fillet(), 1, 8));
   nq_srf_chv_lnu(strip, 0, 8);
-  const EndSections sections(c.header.get(), strip, 1, 8, 2, 0);
+  const EndSections sections(c.header.get(), strip, 1, 2, 0);
   const OwnedSection last = sections.zs_msf_xtd_xse_at_u(2), far = sections.zs_msf_xtd_xse_at_u(6);
   EXPECT_TRUE(last->srf0 && !last->srf1 && !far->srf0);
   const Vector step = Vector(far->point(0)) - Vector(last->point(0));

@@ -96,8 +96,9 @@ bool solveCycle(TwistFan& fan, std::span<const Passage> passages, size_t period)
   return true;
 }
 
-// When the curves bend as if they lay on one smooth surface, any twist comes back to itself.
-bool solveFromReference(TwistFan& fan, std::span<const Passage> passages) {
+// Where one curve runs through and two others end on it, as those of two split faces do, any twist
+// comes back to itself if that curve bends alike on both sides.
+bool solveAlongOneCurve(TwistFan& fan, std::span<const Passage> passages) {
   constexpr double kMostTurn = 0.001;  // of the normal along a side, by what is left of the twist
   const Vec normal = unit(cross(fan.edges[0].direction, fan.edges[1].direction));
   std::vector<Vec> twists = fan.twists;
@@ -114,9 +115,9 @@ LoopResult solveFour(TwistFan& fan, std::span<const Passage> passages) {
   const auto runsThrough = [&](int k) {  // edge k into edge k + 2
     return isSmall(passages[k].sharedPart) && isSmall(passages[k + 2].sharedPart);
   };
-  const bool isCross = runsThrough(0) && runsThrough(1);
-  if (!isCross && solveFromReference(fan, passages)) return LoopResult::kSolved;
-  if (!isCross) {
+  if (runsThrough(0) != runsThrough(1) && solveAlongOneCurve(fan, passages))
+    return LoopResult::kSolved;
+  if (!runsThrough(0) || !runsThrough(1)) {
     const Vec normal = unit(cross(fan.edges[0].direction, fan.edges[1].direction));
     for (Vec& twist : fan.twists) twist = across(twist, normal);
     return LoopResult::kNeedsFlatEdges;

@@ -14,7 +14,11 @@ namespace {
 using Crossing = EdgeSplineIntersectionPoint;
 using krLinear::Point, krLinear::Range1d;
 
-constexpr double kSameParameter = 1e-5;  // more than the kernel's refined hits are off
+// Parameters of the curve that differ by less mean one place. The kernel's refined hits are better.
+double sameParameter(const Range1d& domain) {
+  constexpr double kUsual = 1e-5;
+  return kUsual * std::min(domain.size(), 1.0);
+}
 
 // The largest distance of the edge from the image of the coedge's parameter curve.
 double gapOf(Coedge coedge, const krNQ::nqCompactSpline& edgeCurve) {
@@ -62,7 +66,7 @@ Crossing crossingAt(Coedge coedge, const krNQ::nqCompactSpline& curve, double t,
   Range1d ends = domainOf(curve);
   if (edge.periodic() && edge.t0() == edge.t1()) ends.set(edge.t0());
   const auto isAt = [&](double end) {
-    return std::abs(t - end) < kSameParameter ||
+    return std::abs(t - end) < sameParameter(domainOf(curve)) ||
            distance(pointAt(curve, t), pointAt(curve, end)) < tolerance;
   };
   Crossing::Kind kind = Crossing::Interior;
@@ -74,9 +78,12 @@ Crossing crossingAt(Coedge coedge, const krNQ::nqCompactSpline& curve, double t,
 }
 
 bool isClosed(const krNQ::nqCompactSpline& curve) {
+  constexpr double kLargestShare = 1e-3;  // of the curve: one shorter than the tolerance is open
   Point start, end;
   krNQ::evaluateEndPoints(curve, start, end);
-  return distance(start, end) <= NQ_tol_dist;
+  krLinear::Range3d box;
+  curve.getBoundingBox(coordinates(box.min), coordinates(box.max));
+  return distance(start, end) <= std::min(NQ_tol_dist, kLargestShare * distance(box.min, box.max));
 }
 
 // A crossing's place on both curves.
@@ -112,6 +119,7 @@ SplineRef acrossEnds(const SplineRef& closedCurve, double from, double to) {
 
 double crossingTolerance(Face face) {
   constexpr double kUsual = 0.001;
+  constexpr double kFinestShare = 1e-7;   // of the face; the kernel's curves are hardly better
   constexpr double kGapMargin = 3;        // samples miss the widest place
   constexpr double kLargestShare = 0.01;  // of the face; edges farther off don't belong to it
   krLinear::Range3d box;
@@ -125,7 +133,8 @@ double crossingTolerance(Face face) {
     gap = std::max(gap, gapOf(coedge, *curve));
   }
   const double size = box.isUnbounded() ? 1 : distance(box.min, box.max);
-  return std::max(kUsual * std::min(size, 1.0), std::min(kGapMargin * gap, kLargestShare * size));
+  return std::max({kUsual * std::min(size, 1.0), kFinestShare * size,
+                   std::min(kGapMargin * gap, kLargestShare * size)});
 }
 
 void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Crossings& points) {
@@ -143,8 +152,10 @@ void intersectSplineWithFaceBoundaries(Face face, const nq_spline* spline, Cross
     }
   }
   std::ranges::stable_sort(points, {}, &Crossing::splineParam);
+  Range1d domain;
+  krNQ::domain(spline, domain);
   for (int i = points.size() - 1; i > 0; --i)
-    if (points[i].splineParam - points[i - 1].splineParam < kSameParameter ||
+    if (points[i].splineParam - points[i - 1].splineParam < sameParameter(domain) ||
         distance(points[i].point, points[i - 1].point) < tolerance)
       points.erase(points.begin() + i);
 }
@@ -174,7 +185,7 @@ std::vector<CurvePiece> piecesBetween(const Crossings& crossings, const CurveOnS
   std::vector<CurvePiece> pieces;
   for (size_t i = 1; i < stops.size(); ++i) {
     const Stop &a = stops[i - 1], &b = stops[i];
-    if (b.t - a.t >= kSameParameter && b.uvT - a.uvT > NQ_tol_knot)
+    if (b.t - a.t >= sameParameter(domainOf(*whole.curve)) && b.uvT - a.uvT > NQ_tol_knot)
       pieces.push_back({{trimmedCopy(whole.curve, a.t, b.t), trimmedCopy(whole.uv, a.uvT, b.uvT)},
                         a.crossing,
                         b.crossing});

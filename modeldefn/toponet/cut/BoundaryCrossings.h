@@ -6,7 +6,7 @@
 namespace krModeling::CNetTopo {
 
 // Curves on the face that come this near meet: 0.001, less for a face that is smaller than 1, and
-// more where its edges lie off its surface.
+// more for one larger than 10,000 or where its edges lie off its surface.
 double crossingTolerance(Face face);
 
 struct EdgeSplineIntersectionPoint {

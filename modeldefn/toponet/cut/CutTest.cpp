@@ -236,6 +236,28 @@ TEST(IntersectSurface, CutsFacesThatAreSmallOrLooselyMade) {
   }
 }
 
+TEST(IntersectSurface, CutsAFaceShorterThanTheKernelsTolerance) {
+  constexpr double kSize = 5e-6;
+  const auto t =
+      built(PlanarRect(nullptr, tolerances(), {}, Normal::xAxis, Normal::yAxis, 20 * kSize, kSize));
+  IntersectSurface(*t, tolerances()).intersect({{10 * kSize, 0, 0}, Normal::xAxis});
+  EXPECT_EQ(t->numFaces(), 2);
+}
+
+TEST(IntersectSurface, TouchesAHoleOnItsVertex) {
+  for (bool reversed : {false, true}) {
+    Topology t;
+    const Face plate = addPolygon(t, {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}});
+    t.allocLoop(plate, addCircle(t, {2, 2, 0}, 1), true);
+    makePolygonFace(t, Normal::zAxis, plate);
+    if (reversed) reverseFace(t, plate);
+    IntersectSurface(t, tolerances()).intersect({{3, 0, 0}, Normal::xAxis});
+    EXPECT_EQ(t.numFaces(), 2);
+    EXPECT_TRUE(fitsTogether(t));
+    EXPECT_TRUE(hasArea(t, 16 - kPi));
+  }
+}
+
 TEST(IntersectSurface, GoesAroundHoles) {
   for (const Plane& plane : {Plane({2, 0, 0}, Normal::xAxis), Plane({3.5, 0, 0}, Normal(-1, 0, 0)),
                              Plane({0, 0, 0}, Normal(1, -1, 0)), Plane({1, 0, 0}, Normal::xAxis)}) {

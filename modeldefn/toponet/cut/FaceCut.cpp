@@ -14,6 +14,32 @@ using krLinear::Point2, krLinear::Vector;
 Point2 startOf(const SplineRef& uv) { return uvAt(*uv, domainOf(*uv).min); }
 Point2 endOf(const SplineRef& uv) { return uvAt(*uv, domainOf(*uv).max); }
 
+double sizeOf(const SplineRef& uv) {
+  krLinear::Range3d box;
+  uv->getBoundingBox(&box.min.x, &box.max.x);
+  return distance(Point2(&box.min.x), Point2(&box.max.x));
+}
+
+// From its start to where the curve first gets that far away.
+Vector startChord(const SplineRef& uv, double length) {
+  constexpr double kFirstShare = 1e-6;
+  constexpr int kHalvings = 30;
+  const krLinear::Range1d domain = domainOf(*uv);
+  const Point2 start = startOf(uv);
+  const auto chordTo = [&](double share) {
+    return uvAt(*uv, std::lerp(domain.min, domain.max, share)) - start;
+  };
+  double high = kFirstShare;
+  while (high < 1 && chordTo(high).length() < length) high = std::min(2 * high, 1.0);
+  double low = high / 2;
+  for (int i = 0; i < kHalvings; ++i) {
+    const double middle = (low + high) / 2;
+    (chordTo(middle).length() < length ? low : high) = middle;
+  }
+  const krLinear::Vector2 chord = chordTo(high);
+  return {chord.x, chord.y, 0};
+}
+
 // Where a loop passes a vertex. At a pole or a seam it leaves elsewhere than it arrives.
 struct Corner {
   Point2 nearestTo(const Point2& uv) const {
@@ -23,13 +49,16 @@ struct Corner {
     return {foot.x, foot.y};
   }
 
-  // From the way the loop leaves, through the face, to the direction; from 0 to 2 pi.
-  double angleTo(const Vector& direction) const {
+  // From the way the loop leaves, through the face, to that of the curve; from 0 to 2 pi. Where the
+  // two touch, it shows a little further on which lies inside.
+  double angleTo(const SplineRef& uv) const {
+    constexpr double kReach = 0.05;  // of the smaller one
     const SplineRef leaving = arriving.nextLoopCoedge().paramCurve();
     if (!leaving) return 0;
-    const Vector along = derivativeAt(*leaving, domainOf(*leaving).min);
+    const double reach = kReach * std::min(sizeOf(leaving), sizeOf(uv));
+    const Vector along = startChord(leaving, reach);
     const Vector inwards = cross(Vector(0, 0, faceOf(arriving).reversed() ? -1 : 1), along);
-    return unitCircleRotation(direction.normalized(), along, inwards, true);
+    return unitCircleRotation(startChord(uv, reach).normalized(), along, inwards, true);
   }
 
   Coedge arriving;
@@ -58,11 +87,10 @@ Coedge cornerFor(Face face, Vertex vertex, const SplineRef& uv) {
   if (corners.empty()) return {};
   if (corners.size() == 1 || !uv || !face.surface()) return corners[0].arriving;
   const Point2 start = startOf(uv), size = domainOf(*face.surface()).size();
-  const Vector direction = derivativeAt(*uv, domainOf(*uv).min);
   const auto rank = [&](const Corner& corner) {
     const krLinear::Vector2 gap = corner.nearestTo(start) - start;
     return std::pair(std::max(kSamePlace, std::hypot(gap.x / size.x, gap.y / size.y)),
-                     corner.angleTo(direction));
+                     corner.angleTo(uv));
   };
   return std::ranges::min(corners, {}, rank).arriving;
 }

@@ -43,18 +43,37 @@ void addSections(const nq_xseg& segment, const krLinear::Point2& domainSize,
         {compactSpline(kernelCurve(run.curves).get()), compactSpline(kernelCurve(run.uvs).get())});
 }
 
-std::vector<CurveOnSurface> sectionsOf(const SurfaceRef& compact, const krLinear::Plane& plane) {
-  constexpr double kTolerance = 1e-5;  // well below that of crossings
-  const krNQ::OwnedSurface surface = kernelSurface(compact);
+// The part of the surface around the face, which may be small. A face across a seam or around a
+// pole may need all of it.
+krNQ::OwnedSurface surfaceAround(Face face) {
+  constexpr double kMargin = 0.1;  // of the face
+  krNQ::OwnedSurface surface = kernelSurface(face.surface());
+  const krLinear::Range2d domain = face.surface() ? domainOf(*face.surface()) : krLinear::Range2d();
+  krLinear::Range2d box = face.paramBBox();
+  if (!surface || box.isUnbounded() || !hasParamCurves(face) ||
+      std::ranges::any_of(loopsOf(face), [](Loop loop) { return bool(findSeamJump(loop)); }))
+    return surface;
+  for (int dir : {0, 1}) {
+    const double margin = kMargin * (box.max[dir] - box.min[dir]);
+    box.min[dir] = std::max(box.min[dir] - margin, domain.min[dir]);
+    box.max[dir] = std::min(box.max[dir] + margin, domain.max[dir]);
+  }
+  if (nq_srf_sub_trim(coordinates(box.min), coordinates(box.max), surface) != 0)
+    return kernelSurface(face.surface());
+  return surface;
+}
+
+std::vector<CurveOnSurface> sectionsOf(Face face, const krLinear::Plane& plane, double tolerance) {
+  const krNQ::OwnedSurface surface = surfaceAround(face);
   const nq_mmbox* box = nq_box(surface);
   const double *point = coordinates(plane.point), *normal = coordinates(plane.normal);
   const krNQ::OwnedSurface cutter(box ? nq_srf_ipl(point, normal, box) : nullptr);
   std::vector<CurveOnSurface> sections;
   if (!cutter) return sections;
-  nq_Hsegs segments{surface, cutter, 0, kTolerance, 0, nullptr};
+  nq_Hsegs segments{surface, cutter, 0, tolerance, 0, nullptr};
   if (nq_xss_3cvs(&segments) == 0)
     for (const nq_xseg* segment : nqi::Ring(segments.first))
-      addSections(*segment, domainOf(*compact).size(), sections);
+      addSections(*segment, domainOf(*face.surface()).size(), sections);
   nq_db_Hsegs_contents(&segments);
   std::erase_if(sections, [](const CurveOnSurface& s) { return !s.curve || !s.uv; });
   return sections;
@@ -96,7 +115,11 @@ bool IntersectSurface::intersect(const krLinear::Plane& plane) {
 
 bool IntersectSurface::intersectFace(Face face, const krLinear::Plane& plane) {
   if (!face || !plane.isValid()) return false;
-  const std::vector<CurveOnSurface> sections = sectionsOf(face.surface(), plane);
+  // Of sections, by that of their crossings. Where an edge touches the plane, a section ends short
+  // of it by the root of this.
+  constexpr double kAccuracy = 0.0003;
+  const std::vector<CurveOnSurface> sections =
+      sectionsOf(face, plane, kAccuracy * crossingTolerance(face));
   if (sections.empty()) return false;
   if (!hasParamCurves(face)) recomputeParamCurves(m_topology, m_tolerances, face);
   const double tolerance = crossingTolerance(face);

@@ -47,6 +47,11 @@ Polylines shuffled(const Polylines& lines, unsigned seed) {
   return legs;
 }
 
+Polylines diagonals(double height) {
+  const Vec middle(1.2, 1, height);
+  return {{{0, 0, 0}, middle, {2, 2, 0}}, {{2, 0, 0}, middle, {0, 2, 0}}};
+}
+
 TEST(FaceLoops, AreFoundHoweverTheCurvesAreListed) {
   const Polyline rim = path({{1, 0}, {2, 0}, {2, 2}, {1, 2}, {0, 2}, {0, 0}, {1, 0}});
   const struct {
@@ -71,6 +76,8 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListed) {
        {rim, path({{1, 0}, {1, 1}, {1, 2}}), path({{2, 0}, {1, 1}, {2, 2}})},
        flat,
        {{3, 3}, {5, 1}}},
+      {"square with diagonals", square() + diagonals(0), dome, {{3, 4}}},
+      {"pyramid", square() + diagonals(1), flat, {{3, 4}, {4, 1}}},
       {"box", prism(4, 1), flat, {{4, 6}}},
       {"box with a ring", prism(4, 2), flat, {{4, 10}}},
       {"triangular tube with rings", prism(3, 3), flat, {{3, 2}, {4, 9}}},

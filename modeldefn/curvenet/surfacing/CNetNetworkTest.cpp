@@ -54,6 +54,12 @@ TEST(CNetNetwork, SurfacesMeetTheirCurvesAndAreTangent) {
        dome,
        6},
       {"round box", prism(4, 1), ball, 6},
+      {"round box with five-sided lids", prism(5, 1), ball, 9},
+      {"curves that form no cross",
+       {path({{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}), path({{0, 0}, {1.2, 1.1}, {2, 2}}),
+        path({{2, 0}, {1.2, 1.1}, {0, 2}})},
+       dome,
+       12},
       {"tube", prism(3, 2), tube, 6},
   };
   for (const auto& c : cases) {
@@ -106,14 +112,18 @@ TEST(CNetVertex, ACurveThatRunsUnevenlyDoesNotFoldItsFaces) {
 TEST(CNetVertex, FourCurvesThatFormNoCrossAreBentAndThatIsReported) {
   Polylines lines = grid(2, 2);
   lines[1][1] = lines[4][1] = {1.2, 1.2, 0};
-  const OwnedNetwork network = build(lines, dome);
+  // One of them bends more than any smooth surface through the others.
+  const Mapping shape = [](const Vec& p) {
+    return dome(p) + Vec(0, 0, std::pow(std::max(p.x - 1.2, 0.0), 2));
+  };
+  const OwnedNetwork network = build(lines, shape);
   askForTangency(*network);
   surface(*network);
   EXPECT_EQ(alertsOf(*network), (std::map<int, int>{{CNetEdge::kVertexFlattened, 8}}));
-  forEachSide(*network, [](CNetFace& face, int side) {
+  forEachSide(*network, [&](CNetFace& face, int side) {
     const CNetNetworkSegment* segment = face.Edge(side)->Segment(0);
     const Vec middle = at(segment->Spline(), 0.5);
-    EXPECT_NEAR(middle.z, dome(middle / 10).z, 1e-6);  // as it was drawn
+    EXPECT_NEAR(middle.z, shape(middle / 10).z, 1e-6);  // as it was drawn
     const Deviation deviation = deviationAlong(*segment);
     int g0, g1;
     face.SegmentFitStatus(side, 0, &g0, &g1);

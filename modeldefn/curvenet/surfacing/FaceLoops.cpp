@@ -20,7 +20,7 @@ using namespace surfalign;
 
 constexpr double kStraight = 0.9962;  // cosine of 5 degrees: curves drawn as one run straight on
 constexpr double kSameSide = 0.9;     // cosine, seen along a curve, of branches into one face
-constexpr double kOutOfPlane = 0.1;   // triple product of unit tangents at a crease
+constexpr double kOutOfPlane = 0.1;   // sine, or triple product of unit tangents at a crease
 constexpr int kNever = std::numeric_limits<int>::max() / 2;
 // When all loops below this length are taken, little but the outline is left to look at.
 constexpr int kLongLoop = 32;
@@ -69,6 +69,7 @@ class LoopSearch {
   int search(int start, int length);
   bool isKnownBackwards(const std::vector<int>& loop) const;
   bool coversAFace(const std::vector<int>& loop) const;
+  bool coversACurve(const std::vector<int>& loop) const;
   Vec normalOf(const std::vector<int>& loop) const;
   void accept();
   void raiseBound(int edge, int length);
@@ -181,7 +182,7 @@ int LoopSearch::search(int start, int length) {
         isWithin(step.length + penalty(step.edge, start))) {
       m_found.clear();
       for (const Step& taken : m_path) m_found.push_back(taken.edge);
-      if (!isKnownBackwards(m_found) && !coversAFace(m_found)) {
+      if (!isKnownBackwards(m_found) && !coversAFace(m_found) && !coversACurve(m_found)) {
         nextLength = length;
         break;
       }
@@ -220,6 +221,24 @@ bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
     if (other == checked || !cornerIsTaken(in, out) || inLine(opposite(in), out)) continue;
     if (!(normalOf(loop) * normalOf(m_loops[other]) > 0)) return true;
     checked = other;
+  }
+  return false;
+}
+
+// Whether a curve leaves one of the loop's corners between its sides and in their plane. So the
+// outline of a square with its diagonals is no face, but the base of a pyramid is one.
+bool LoopSearch::coversACurve(const std::vector<int>& loop) const {
+  for (size_t i = 0; i < loop.size(); ++i) {
+    const int back = opposite(loop[i]), out = loop[(i + 1) % loop.size()];
+    const Vec a = m_edges[back].direction, b = m_edges[out].direction, plane = cross(a, b);
+    const double margin = kOutOfPlane * plane.length();
+    const auto isBetween = [&](int edge) {
+      const Vec d = m_edges[edge].direction;
+      return cross(a, d) * plane > margin && cross(d, b) * plane > margin &&
+             std::abs(d * plane) < margin;
+    };
+    if (std::ranges::any_of(m_leaving[m_edges[out].from], isBetween) && plane * normalOf(loop) < 0)
+      return true;
   }
   return false;
 }

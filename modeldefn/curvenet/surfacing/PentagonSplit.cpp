@@ -1,5 +1,6 @@
 #include <numbers>
 
+#include "modeldefn/curvenet/surfacing/CNetEdge.h"
 #include "modeldefn/curvenet/surfacing/FaceSplit.h"
 
 // A five-sided face becomes two four-sided ones by a curve from one side to the corner opposite.
@@ -82,16 +83,59 @@ void alignEndTangent(nq_spline* curve, int end, const Vec& normal) {
   addCorrection(curve, end ? bezierOf({{}, {}, arm, {}}) : bezierOf({{}, -arm, {}, {}}), end);
 }
 
+CNetCurvePoint derivativesAt(const nq_spline* curve, double t) {
+  double d[3][3] = {};
+  nq_eval1_2(t, curve, d[0], d[1], d[2]);
+  return {Vec(d[0]), Vec(d[1]), Vec(d[2])};
+}
+
+// How a curve that leaves a corner of a tangent network must bend out of the tangent plane, at unit
+// speed, for the four faces there to meet smoothly: as on the surface that has the bends of the
+// three curves that are there already. Nothing when those fix no such surface, or a wild one.
+std::optional<Vec> bendAt(const CNetVertexInfo& vertex, const Vec& direction) {
+  constexpr double kMostExcess = 2;  // over the largest of the three
+  const auto normal = vertex.CalculateNormal();
+  if (!normal || vertex.Splines() != 3) return {};
+  Vec tangents[3];
+  double bends[3], largest = 0, bend = 0;
+  for (int i = 0; i < 3; ++i) {
+    const nq_spline* curve = vertex.Spline(i);
+    const auto distance = [&](double t) {
+      return (pointAt(curve, t) - vertex.Position()).length();
+    };
+    const Interval domain = domainOf(curve);
+    const CNetCurvePoint at =
+        derivativesAt(curve, std::ranges::min({domain.t0, domain.t1}, {}, distance));
+    tangents[i] = unit(at.first);
+    bends[i] = at.second * *normal / at.first.length2();
+    largest = std::max(largest, std::abs(bends[i]));
+  }
+  const auto sine = [&](const Vec& a, const Vec& b) { return cross(a, b) * *normal; };
+  for (int i = 0; i < 3; ++i) {
+    const Vec &own = tangents[i], &b = tangents[(i + 1) % 3], &c = tangents[(i + 2) % 3];
+    bend += bends[i] * sine(direction, b) * sine(direction, c) / (sine(own, b) * sine(own, c));
+  }
+  if (!(std::abs(bend) <= kMostExcess * largest)) return {};
+  return bend * *normal;
+}
+
 OwnedSpline buildSplitCurve(const std::vector<OwnedSpline>& sides, int side,
-                            const SplitPoint& split) {
+                            const SplitPoint& split, const CNetVertexInfo& cornerVertex) {
   Candidate candidate = candidateAt(sides, side, split.t);
   if (!isSound(candidate.curve.get())) return {};
   if (split.normal) alignEndTangent(candidate.curve, 0, *split.normal);
   alignEndTangent(candidate.curve, 1, candidate.cornerNormal);
   const double tolerance = std::max(0.001 * lengthOf(candidate.curve), NQ_tol_dist);
   const SplitCurveEnd corner{pointAt(candidate.curve, 1), candidate.cornerNormal};
-  return finishSplitCurve(std::move(candidate.curve), tolerance, {split.place.point, split.normal},
-                          corner);
+  OwnedSpline curve = finishSplitCurve(std::move(candidate.curve), tolerance,
+                                       {split.place.point, split.normal}, corner);
+  const CNetCurvePoint end = derivativesAt(curve, 1);
+  if (const auto bend = bendAt(cornerVertex, unit(end.first))) {
+    const Vec missing =
+        end.first.length2() * *bend - (end.second * *corner.normal) * *corner.normal;
+    addCorrection(curve, bezierOf({{}, {}, {}, missing / 20, {}, {}}), 1);
+  }
+  return curve;
 }
 
 }  // namespace
@@ -102,10 +146,9 @@ void CNetFaceInfo::Quadrify5(CNetInterface* iface) {
   const Choice choice = chooseSplit(sides);
   const auto split = findSplitPoint(Edge(choice.side), sides[choice.side], choice.fraction);
   if (!split) return;
-  OwnedSpline curve = buildSplitCurve(sides, choice.side, *split);
-  if (!curve) return;
-
   CNetVertexInfo* corner = Edge((choice.side + 2) % 5).back()->V2();
+  OwnedSpline curve = buildSplitCurve(sides, choice.side, *split, *corner);
+  if (!curve) return;
   CNetVertexInfo* vertex = splitVertexAt(*iface, *split);
   CNetSegmentInfo segment = addSplitCurve(*iface, std::move(curve), corner, vertex);
   addPart(*iface, *this, corner, vertex, {&segment});

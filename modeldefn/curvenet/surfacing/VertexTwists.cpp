@@ -96,16 +96,27 @@ bool solveCycle(TwistFan& fan, std::span<const Passage> passages, size_t period)
   return true;
 }
 
-// Where one curve runs through and two others end on it, as those of two split faces do, any twist
-// comes back to itself if that curve bends alike on both sides.
-bool solveAlongOneCurve(TwistFan& fan, std::span<const Passage> passages) {
-  constexpr double kMostTurn = 0.001;  // of the normal along a side, by what is left of the twist
+// When the curves bend as if they lay on one smooth surface, any twist comes back to itself. What
+// their errors leave over is shared by all four edges.
+bool solveFromReference(TwistFan& fan, std::span<const Passage> passages) {
+  // Of the normal along a side. A fourth of it fades before a fifth of that has built up, which is
+  // well within the usual tolerance of 0.001.
+  constexpr double kMostTurn = 0.01;
   const Vec normal = unit(cross(fan.edges[0].direction, fan.edges[1].direction));
   std::vector<Vec> twists = fan.twists;
-  for (int k = fan.reference; k < fan.reference + 4; ++k)
-    twists[(k + 1) % 4] = passages[k % 4].after(twists[k % 4]);
-  const double left = (twists[fan.reference] - fan.twists[fan.reference]) * normal;
+  const auto goRound = [&](double lessAtEachEdge) {
+    Vec twist = fan.twists[fan.reference];
+    for (int i = 0; i < 4; ++i) {
+      const int k = (fan.reference + i) % 4;
+      lessAtEachEdge *= passages[k].factor;
+      twist = passages[k].after(twist) - lessAtEachEdge * normal;
+      twists[(k + 1) % 4] = twist;
+    }
+    return (twist - fan.twists[fan.reference]) * normal;
+  };
+  const double left = goRound(0);
   if (!(std::abs(left) * fan.weights[fan.reference] < kMostTurn)) return false;
+  goRound(left / 4);
   twists[fan.reference] = fan.twists[fan.reference];
   fan.twists = twists;
   return true;
@@ -115,9 +126,9 @@ LoopResult solveFour(TwistFan& fan, std::span<const Passage> passages) {
   const auto runsThrough = [&](int k) {  // edge k into edge k + 2
     return isSmall(passages[k].sharedPart) && isSmall(passages[k + 2].sharedPart);
   };
-  if (runsThrough(0) != runsThrough(1) && solveAlongOneCurve(fan, passages))
-    return LoopResult::kSolved;
-  if (!runsThrough(0) || !runsThrough(1)) {
+  const bool isCross = runsThrough(0) && runsThrough(1);
+  if (!isCross && solveFromReference(fan, passages)) return LoopResult::kSolved;
+  if (!isCross) {
     const Vec normal = unit(cross(fan.edges[0].direction, fan.edges[1].direction));
     for (Vec& twist : fan.twists) twist = across(twist, normal);
     return LoopResult::kNeedsFlatEdges;

@@ -1,8 +1,11 @@
 #pragma once
 
 #include "modeldefn/fillet/records/KernelLists.h"
+#include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"
+#include "modeldefn/fillet/sections/SectionAt.h"
+#include "modeldefn/fillet/sections/SectionFrame.h"
 
 // Sides with rails on them, for the tests of fillets that follow given curves.
 
@@ -59,6 +62,20 @@ inline Corner slantedCorner() {
     }
   }
   return c;
+}
+
+// How far a control point moves at most between two of a thousand sections.
+inline double largestStep(zs_msf_header* header) {
+  const Interval range = railDomain(header);
+  double largest = 0;
+  OwnedSection before = sectionAt(header, range.lo);
+  for (int k = 1; k <= 1000; ++k) {
+    OwnedSection x = sectionAt(header, range.at(k / 1000.0));
+    for (int i = 0; i <= x->deg; ++i)
+      largest = std::max(largest, distance(cv(x.get(), 0, i), cv(before.get(), 0, i)));
+    before = std::move(x);
+  }
+  return largest;
 }
 
 inline Spline linearLaw(double from, double to) { return nq_bs_line_t2pt(0, 1, &from, &to, 1); }

@@ -56,6 +56,25 @@ bool stretch(nq_spline* curve, const Leaders& leaders, bool rigid) {
   return curveStretch(curve, int(leaders.size()), from, to, t, rigid, false);
 }
 
+// Whether the stretch has thrown some place much farther than any target is away. Its polynomial
+// does that when constraints lie close together beside a wide gap or a free end.
+bool swings(const nq_spline* given, const nq_spline* stretched, const Leaders& leaders) {
+  constexpr double kMostSwing = 4;  // even rows of eight come to 1.7
+  const surfalign::Interval domain = surfalign::domainOf(given);
+  std::vector<double> places{domain.t0, domain.t1};
+  double farthest = 0;
+  for (const Constraint* leader : leaders) {
+    places.push_back(leader->param[0]);
+    const Vec gap = Vec(leader->pos) - surfalign::pointAt(given, places.back());
+    farthest = std::max(farthest, gap.length());
+  }
+  std::ranges::sort(places);
+  return std::ranges::any_of(surfalign::divideSpans(places, 4), [&](double t) {
+    const Vec move = surfalign::pointAt(stretched, t) - surfalign::pointAt(given, t);
+    return move.length() > kMostSwing * farthest;
+  });
+}
+
 }  // namespace
 
 CurveEditor::CurveEditor(krNQ::nqCompactSpline& curve, int flags)
@@ -90,12 +109,19 @@ bool CurveEditor::preProcessGeom() {
     cleanup_solver();
   }
   if (!isOn(kStretch)) return true;
-  const krNQ::OwnedSpline work(m_curve.toNQ());
+  const krNQ::OwnedSpline given(m_curve.toNQ()), work(nq_bs_copy(given));
   // Beyond the leaders the polynomial runs away, and the solver would bring back only the
   // constrained points.
   if (nq_get_form_bs(work) != 2 && !spanAll(leaders, get_constraint_list())) return false;
-  if (!stretch(work, leaders, isOn(kRigidStretch))) return false;
-  replace_input_geom(work);
+  const bool rigid = isOn(kRigidStretch) && leaders.size() == 2;
+  if (!stretch(work, leaders, rigid)) return false;
+  if (rigid || !swings(given, work, leaders)) {
+    replace_input_geom(work);
+  } else {  // left to the solver, which needs control points near each target
+    for (const Constraint* leader : leaders)
+      nq_bs_add_kn(leader->param[0], std::max(given->deg - 2, 1), given);
+    replace_input_geom(given);
+  }
   return true;
 }
 

@@ -106,6 +106,25 @@ TEST(CurveEditor, AStretchGivesAShortCurveRoomForItsVertices) {
   }
 }
 
+// One polynomial through such constraints would throw the rest of the curve hundreds of times as
+// far.
+TEST(CurveEditor, UnevenVerticesDontFlingTheCurve) {
+  for (const auto& places : {std::array{0., 0.03, 0.06, 1.}, std::array{0.4, 0.45, 0.5, 0.55}})
+    for (int spans : {1, 8}) {
+      const nqCompactSpline given(curveLike(wave, 3, spans));
+      nqCompactSpline curve = given;
+      CurveEditor editor(curve, kChain | CurveEditor::kQuintic);
+      for (double t : places) pin(editor, t);
+      editor.initialize();
+      for (int step = 0; step < 4; ++step) {
+        drag(editor, *++editor.get_constraint_list().begin(), {0, 0, 0.25});
+        ASSERT_EQ(editor.doExecute(), 0);
+      }
+      EXPECT_LT(worstMiss(editor, curve), 1e-9);
+      EXPECT_LT(largestMove(given, curve), 2);
+    }
+}
+
 TEST(CurveEditor, ChordSpacingSlidesTheInnerConstraints) {
   nqCompactSpline curve(curveLike(wave, 3, 4));
   CurveEditor editor(curve, kChain | CurveEditor::kChordSpacing);

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "krNQ/functions.h"
 #include "modeldefn/surfalign/rows/Geometry.h"
 #include "nq/nq_topo.h"
 
@@ -39,9 +40,19 @@ Vec endOf(const Rail::Curve& curve, int end) {
 }
 
 // Told by the ends, since tangents say nothing where a rail starts at rest.
-bool endsAtRib(const Rail::Curve& rail, const Rail::Curve& rib) {
-  const Vec start = endOf(rib, 0);
-  return (endOf(rail, 1) - start).length() < (endOf(rail, 0) - start).length();
+bool endsAtRib(const Rail::Curve& rail, const Vec& ribEnd) {
+  return (endOf(rail, 1) - ribEnd).length() < (endOf(rail, 0) - ribEnd).length();
+}
+
+double gapBetween(const Vec& point, const Rail::Curve& rail) {
+  return std::min((endOf(rail, 0) - point).length(), (endOf(rail, 1) - point).length());
+}
+
+// Whether the rib ends at the first rail; the second may be missing.
+bool runsBack(const Rail::Curve& rib, const Rail::Curve& rail1, const Rail::Curve& rail2) {
+  const Vec start = endOf(rib, 0), end = endOf(rib, 1);
+  const double atSecond = rail2 ? gapBetween(start, rail2) - gapBetween(end, rail2) : 0;
+  return gapBetween(end, rail1) + atSecond < gapBetween(start, rail1);
 }
 
 krNQ::OwnedCurve kernelCurve(const Rail::Curve& spline) {
@@ -50,10 +61,14 @@ krNQ::OwnedCurve kernelCurve(const Rail::Curve& spline) {
 
 }  // namespace
 
-// The kernel starts u at the rib and keeps the rib's direction; it turns rails round that end
-// there.
+// The kernel starts u at the rib and keeps the rib's direction, which has to be away from the first
+// rail; it turns rails round that end there.
 Rail::Surface Rail::computeRail(Curve rib, Curve rail1, Curve rail2) {
   m_rib1 = rib, m_rail1 = rail1, m_rail2 = rail2;
+  if (rib && rail1 && runsBack(rib, rail1, rail2)) {
+    rib = krNQ::copySpline(rib);
+    nq_bs_rev_dir(rib.get());
+  }
   const krNQ::Owned<nq_shell> shell(nq_sh_ribs_2rail(kernelCurve(rail1), kernelCurve(rail2), 1,
                                                      kernelCurve(rib).address(), nullptr));
   return shell && shell->face ? std::exchange(shell->face->srf, nullptr) : nullptr;
@@ -69,12 +84,14 @@ Rail::Surface Rail::computeMonoRail(Curve rib, Curve rail, kr::vector<Curve>& pa
   const Surface swept = computeRail(rib, rail, nullptr);
   const nq_surface* surface = swept.get();
   if (!surface) return nullptr;
-  const bool railReversed = endsAtRib(rail, rib);
-  m_rib2 = extractIso(surface, kUMax, false);
+  const bool ribReversed = runsBack(rib, rail, nullptr);
+  const bool railReversed = endsAtRib(rail, endOf(rib, ribReversed));
+  m_rib2 = extractIso(surface, kUMax, ribReversed);
   m_rail2 = extractIso(surface, kVMax, railReversed);
-  param_curves = {
-      extractParamCurve(surface, kUMin, false), extractParamCurve(surface, kVMin, railReversed),
-      extractParamCurve(surface, kUMax, false), extractParamCurve(surface, kVMax, railReversed)};
+  param_curves = {extractParamCurve(surface, kUMin, ribReversed),
+                  extractParamCurve(surface, kVMin, railReversed),
+                  extractParamCurve(surface, kUMax, ribReversed),
+                  extractParamCurve(surface, kVMax, railReversed)};
   return swept;
 }
 

@@ -6,18 +6,18 @@
 namespace krModeling {
 
 // Sweeps a rib along one rail or between two, and tells the four boundaries of the last sweep. The
-// surface has u along the rails and v along the rib. It is empty when the sweep fails, and the far
-// rib is then still that of the sweep before.
+// surface has u along the rails, from the rib on, and v along the rib, from the first rail on. It
+// is empty when the sweep fails, and the far rib is then still that of the sweep before.
 class Rail {
  public:
   using Curve = krNQ::NQSharedHandle<nq_spline>;
   using Surface = krNQ::NQSharedHandle<nq_surface>;
 
-  // The rail has one end at the rib's start.
+  // The rail has one end at either end of the rib.
   Surface computeMonoRail(Curve rib, Curve rail);
   // Also lines in (u, v) along rib 1, rail 1, rib 2 and rail 2, each in its curve's direction.
   Surface computeMonoRail(Curve rib, Curve rail, kr::vector<Curve>& param_curves);
-  // The second rail has one end at the rib's end.
+  // The rails have one end each at the rib's ends, whichever of them at which.
   Surface computeBiRail(Curve rib, Curve rail1, Curve rail2);
 
   // What was given is shared, the rest runs the way of the curve across from it.

@@ -21,15 +21,20 @@ using krLinear::Vector;
 
 namespace {
 
-// In (u, v), from the origin on. A tree that is given is built at the first ray and kept.
+// In (u, v), from the origin on. Places that the ray passes within the tolerance count when it hits
+// none: on a small part they may lie well before the hit. A tree that is given is built at the
+// first ray and kept.
 std::vector<Point2> castRay(const Point& origin, const Vector& dir, const nq_surface* surface,
                             double tolerance, nq_spa_tr** tree) {
-  nq_csx* hits = nullptr;
   std::vector<Point2> places;
-  if (nq_x_ray_srf_eps(coordinates(origin), coordinates(dir), surface, 0, tolerance, tree, nullptr,
-                       &hits) == 0)
-    for (const nq_csx* hit : nqi::Ring(hits)) places.emplace_back(hit->uv);
-  nq_db_csxdl_eps(&hits);
+  for (double reach : {std::min(NQ_tol_dist, tolerance), tolerance}) {
+    nq_csx* hits = nullptr;
+    if (nq_x_ray_srf_eps(coordinates(origin), coordinates(dir), surface, 0, reach, tree, nullptr,
+                         &hits) == 0)
+      for (const nq_csx* hit : nqi::Ring(hits)) places.emplace_back(hit->uv);
+    nq_db_csxdl_eps(&hits);
+    if (!places.empty()) break;
+  }
   return places;
 }
 

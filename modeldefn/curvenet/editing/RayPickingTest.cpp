@@ -44,6 +44,20 @@ TEST(RayPicking, TakesTheFirstHitInsideTheFaceOrElseItsNearestEdge) {
   EXPECT_FALSE(FaceIsoparamExtractor({}).extract(0, FaceIsoparamExtractor::kConstantU));
 }
 
+// The ray passes the near rim of a small tube well within the tolerance.
+TEST(RayPicking, AHitComesBeforeANearMiss) {
+  Topology t;
+  const krNQ::OwnedSurface tube = surfalign::test::cylinder(0.01, 2 * surfalign::test::kPi, 0.01);
+  rayCnetIntersector picker(t, tolerances());
+  Point hit;
+  Normal normal;
+  const Face face = t.allocFace(compactSurface(tube));
+  ASSERT_TRUE(picker.init({0.03, 0, 0.0115}, {-1, 0, -0.05}, face, hit, normal));
+  EXPECT_LT(distance(hit, Point(-0.01, 0, 0.0095)), 1e-9);
+  ASSERT_TRUE(picker.update({0.03, 0, 0.0105}, {-1, 0, 0}, face, hit, normal));
+  EXPECT_NEAR(hit.z, 0.01, 1e-9);
+}
+
 TEST(RayPicking, EdgesAndVerticesHaveTheMeanNormalOfTheirFaces) {
   Topology t;
   const auto v =

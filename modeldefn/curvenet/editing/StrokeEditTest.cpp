@@ -32,6 +32,11 @@ TEST(StrokeEdit, AStrokeBecomesACurve) {
     const OwnedSpline curve(curveFromStroke(stroke)->toNQ());
     for (const Point& point : stroke) EXPECT_LE(distanceTo(curve, point.asVector()), 0.02);
   }
+  std::mt19937 random(1);
+  const auto stroke =
+      samplesOf([&](double t) { return wave(t) + Vector(0, 0, random() % 3 * 0.1); }, 73);
+  const OwnedSpline smooth = curveLike(wave, 3, 40);
+  EXPECT_LT(gap(OwnedSpline(curveFromStroke(stroke)->toNQ()), smooth), 0.5);  // the hand's jitter
   EXPECT_FALSE(curveFromStroke({}));
   EXPECT_FALSE(curveFromStroke({{1, 2, 3}, {1, 2, 3}}));
 }

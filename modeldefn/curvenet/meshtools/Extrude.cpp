@@ -40,6 +40,7 @@ double longestEdge(const Ring& ring) {
 Frames framesAlong(const krNQ::nqCompactSpline& path, double tolerance, double spacing,
                    const Vector& up) {
   constexpr double kMostSteps = 1e8;
+  tolerance = std::min(tolerance, spacing / 100);  // a coarser one would show in the rings
   const krNQ::OwnedSpline spline(path.toNQ());
   const double length = nq_len_bs(spline, tolerance, nullptr);
   if (!(length > 0) || !(length < kMostSteps * spacing)) return {};

@@ -7,7 +7,8 @@
 // Tubes of quads that follow a path, in rings about as far apart as the face's longest edge is
 // long. `vertices` is replaced by all rings, each in the order of the face, whose own corners are
 // the first. The mesh gets its twins linked and one notice. Nothing changes when a face or the path
-// has no size. The tolerance is that of lengths along the path.
+// has no size. The tolerance is that of lengths along the path, at most a hundredth of a ring's
+// step.
 
 namespace krModeling::TopoMesh {
 

@@ -47,6 +47,19 @@ TEST(Extrude, TheCapTurnsWithThePath) {
   EXPECT_LT(distance(controlPoint(path, 1), Point(18, 0, 5)), 1e-5);
 }
 
+TEST(Extrude, ACoarseToleranceKeepsTheRingsEven) {
+  krGeom::TopoMesh mesh;
+  Vertices vertices;
+  const Point corners[] = {{0, 0, 0}, {0, 0, 1}, {0, 0, 2}, {0, 30, 2}};
+  polyExtrude(mesh, addSquare(mesh, 0), splineOnPoints(corners, 3), 100, 1, vertices);
+  const auto middle = [&](int ring) {
+    return interpolate(vertices[4 * ring].point(), vertices[4 * ring + 2].point(), 0.5);
+  };
+  const int steps = vertices.size() / 4 - 1;
+  ASSERT_GT(steps, 20);
+  for (int i = 0; i < steps; ++i) EXPECT_NEAR(distance(middle(i), middle(i + 1)), 0.95, 0.1) << i;
+}
+
 TEST(Extrude, ABridgeJoinsCornersThatFaceEachOther) {
   for (int start = 0; start < 4; ++start) {
     krGeom::TopoMesh mesh;

@@ -1,9 +1,11 @@
 #include "modeldefn/curvenet/meshtools/ScoreCurve.h"
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/topo/MeshCut.h"
 #include "geometry/topo/MeshFromTopo.h"
 #include "geometry/topo/SplitTopoMesh.h"
+#include "krLinear/operations.h"
 #include "modeldefn/curvenet/meshtools/ProjectCurve.h"
 #include "tessellation/TesselateCurve.h"
 
@@ -15,8 +17,9 @@ using krGeom::TopoMeshFace;
 using Chains = std::deque<std::deque<krGeom::MeshCoord>>;
 
 // The curve is followed as closely as its points are snapped to the mesh; gaps ten times as wide
-// are closed.
+// are closed. The lengths are for meshes of at least kFullSize; smaller ones get the same shares.
 constexpr double kChordalDeviation = 0.01, kCurveTolerance = 0.01, kProjectionTolerance = 0.1;
+constexpr double kFullSize = 100;
 // The projection snaps only against rounding: a chain that skips a triangle or doubles back would
 // get free ends, and all of it would be trimmed away.
 constexpr double kSnapShare = 0.001;
@@ -33,11 +36,17 @@ bool triangulate(krGeom::TopoMesh& mesh) {
   return all;
 }
 
+double toleranceScale(const krGeom::TopoMesh& mesh) {
+  krLinear::Point min, max;
+  meshBoundingBox(mesh, &min.x, &max.x);
+  return std::min(distance(min, max) / kFullSize, 1.0);
+}
+
 Chains project(const krGeom::TopoMesh& mesh, const krNQ::nqCompactSpline& curve,
-               const krLinear::Normal& direction) {
+               const krLinear::Normal& direction, double scale) {
   krTess::TessellationProperties properties(krTess::TessellationProperties::kTessellationOn);
   properties.setIsAdaptive(true);
-  properties.setChordalDeviation(kChordalDeviation);
+  properties.setChordalDeviation(scale * kChordalDeviation);
   krTess::TesselateCurve tessellator(curve, properties);
   if (!tessellator.compute()) return {};
   const kr::Reference<krGeom::CompactMesh> polyline = tessellator.getMesh();
@@ -51,23 +60,23 @@ Chains project(const krGeom::TopoMesh& mesh, const krNQ::nqCompactSpline& curve,
   data.mesh = triangles.get();
   data.adjacency = &adjacency;
   data.direction = direction;
-  data.tolerance = kProjectionTolerance;
+  data.tolerance = scale * kProjectionTolerance;
   data.snapShare = kSnapShare;
   meshProjectCurve(data);
   return std::move(data.meshCoords);
 }
 
 // The chains' triangles are the mesh's faces in their order.
-bool imprint(krGeom::TopoMesh& mesh, const Chains& chains) {
+bool imprint(krGeom::TopoMesh& mesh, const Chains& chains, double tolerance) {
   std::vector<TopoMeshFace> faces;
   for (TopoMeshFace face = mesh.firstFace(); face; face = face.next()) faces.push_back(face);
   MeshCurveTopology::Curves curves;
   for (const auto& chain : chains) {
     std::deque<krGeom::TopoMeshCoord> onFaces;
     for (const krGeom::MeshCoord& coord : chain) onFaces.push_back({coord, faces[coord.triangle]});
-    MeshCurveTopology::convert(curves, onFaces, kCurveTolerance);
+    MeshCurveTopology::convert(curves, onFaces, tolerance);
   }
-  MeshCurveTopology topology(mesh, curves, kCurveTolerance);
+  MeshCurveTopology topology(mesh, curves, tolerance);
   topology.trimInteriorEndPoints();
   return !topology.getIPoints().isEmpty() && meshScore(mesh, topology, nullptr);
 }
@@ -76,7 +85,10 @@ bool imprint(krGeom::TopoMesh& mesh, const Chains& chains) {
 
 bool TopoMeshScoreCurve::operator()(const krNQ::nqCompactSpline& curve,
                                     const krLinear::Normal& normal) {
-  const bool scored = triangulate(*m_mesh) && imprint(*m_mesh, project(*m_mesh, curve, -normal));
+  const double scale = toleranceScale(*m_mesh);
+  const bool scored =
+      triangulate(*m_mesh) &&
+      imprint(*m_mesh, project(*m_mesh, curve, -normal, scale), scale * kCurveTolerance);
   kr::vector<krGeom::TopoMeshVertex> added;
   splitTopoMesh(*m_mesh, added);
   return scored;

@@ -5,8 +5,8 @@
 
 namespace krModeling {
 
-// Imprints curves into a mesh, which must outlive it. Its tolerances are fixed, and fit meshes
-// whose edges are well above 0.1 long.
+// Imprints curves into a mesh, which must outlive it, to within 0.01 or, on meshes below 100 in
+// size, a ten-thousandth of that.
 class TopoMeshScoreCurve {
  public:
   explicit TopoMeshScoreCurve(krGeom::TopoMesh& mesh) : m_mesh(&mesh) {}

@@ -6,15 +6,11 @@
 namespace krModeling::test {
 namespace {
 
-void addOctagon(krGeom::TopoMesh& mesh) {  // of area 700
-  addFace(mesh, {{-5, -15, 0},
-                 {5, -15, 0},
-                 {15, -5, 0},
-                 {15, 5, 0},
-                 {5, 15, 0},
-                 {-5, 15, 0},
-                 {-15, 5, 0},
-                 {-15, -5, 0}});
+void addOctagon(krGeom::TopoMesh& mesh, double scale = 1) {  // of area 700
+  std::vector<Point> corners{{-5, -15, 0}, {5, -15, 0}, {15, -5, 0}, {15, 5, 0},
+                             {5, 15, 0},   {-5, 15, 0}, {-15, 5, 0}, {-15, -5, 0}};
+  for (Point& corner : corners) corner = Point() + scale * corner.asVector();
+  addFace(mesh, corners);
 }
 
 // How far a face reaches out on both sides of the curve where a function is 0.
@@ -28,16 +24,22 @@ double deepestStraddle(const krGeom::TopoMesh& mesh, const std::function<double(
   return deepest;
 }
 
-TEST(ScoreCurve, EdgesComeToRunAlongEachCurve) {
-  krGeom::TopoMesh mesh;
-  addOctagon(mesh);
-  TopoMeshScoreCurve score(mesh);
-  const nqCompactSpline across = line({-20, 1.7, 0}, {20, 1.7, 0}), ring(arc(9, 2 * kPi));
-  ASSERT_TRUE(score(across, krLinear::Normal::zAxis));
-  ASSERT_TRUE(TopoMeshScoreCurve(score)(ring, krLinear::Normal::zAxis));
-  EXPECT_LT(deepestStraddle(mesh, [](Point p) { return p.y - 1.7; }), 0.02);
-  EXPECT_LT(deepestStraddle(mesh, [](Point p) { return std::hypot(p.x, p.y) - 9; }), 0.03);
-  EXPECT_NEAR(measure(mesh).area, 700, 1e-6);
+TEST(ScoreCurve, EdgesComeToRunAlongEachCurveAtAnySize) {
+  for (double scale : {1e-4, 1.0, 100.0}) {
+    SCOPED_TRACE(scale);
+    krGeom::TopoMesh mesh;
+    addOctagon(mesh, scale);
+    TopoMeshScoreCurve score(mesh);
+    const double y = 1.7 * scale, radius = 9 * scale;
+    const nqCompactSpline across = line({-20 * scale, y, 0}, {20 * scale, y, 0});
+    ASSERT_TRUE(score(across, krLinear::Normal::zAxis));
+    ASSERT_TRUE(
+        TopoMeshScoreCurve(score)(nqCompactSpline(arc(radius, 2 * kPi)), krLinear::Normal::zAxis));
+    EXPECT_LT(deepestStraddle(mesh, [&](Point p) { return p.y - y; }), 0.02 * scale);
+    EXPECT_LT(deepestStraddle(mesh, [&](Point p) { return std::hypot(p.x, p.y) - radius; }),
+              0.03 * scale);
+    EXPECT_NEAR(measure(mesh).area / (scale * scale), 700, 1e-6);
+  }
 }
 
 TEST(ScoreCurve, RingsThatPassCloseToVerticesStayWhole) {

@@ -42,8 +42,9 @@ Vector parabolaSlope(const Points& p, int k, bool closed) {
 
 struct FitPass {
   const Vector *startTangent = nullptr, *endTangent = nullptr;  // both or none
-  // By default just enough to decide control points that no point is near to.
-  double smoothWeight = 1e-6, sameWeight = 1e-5;
+  // Beside weight 1 for each point. The second holds control points that hardly any point decides
+  // near the curve of the pass before; with less of it the curve loops along a jittery row.
+  double smoothWeight = 1e-6, sameWeight = 0.01;
 };
 
 bool fitSplinePass(nq_spline* spline, const Points& points, const Params& params,
@@ -70,20 +71,20 @@ void reparameterizeByProjection(const nq_spline* spline, const Points& points, P
     const auto [onCurve, derivative] = surfalign::evaluate(spline, params[i]);
     if (derivative.length2() < krLinear::epsilonTol) continue;
     moved[i] += (points[i].asVector() - onCurve) * derivative / derivative.length2();
-    if (!(moved[i] > params[i - 1])) return;
   }
-  params.swap(moved);
+  if (std::ranges::is_sorted(moved)) params.swap(moved);
 }
 
 // The span, by its place among the breaks, that is farthest from a point and long enough to be
 // halved. -1 when all are within the tolerance.
 int worstSpan(const nq_spline* spline, const std::vector<double>& breaks, const Points& points,
-              double tolerance) {
+              const Params& params, double tolerance) {
   int worst = -1;
-  double largest = tolerance, t = breaks.front();
-  for (const Point& point : points) {
-    NQI_getClosestPoint(spline, &point.x, 1, &t);
-    Vector gap = point.asVector() - surfalign::pointAt(spline, t);
+  double largest = tolerance;
+  for (int i = 0; i < points.size(); ++i) {
+    double t = params[i];
+    NQI_getClosestPoint(spline, &points[i].x, 1, &t);
+    Vector gap = points[i].asVector() - surfalign::pointAt(spline, t);
     for (int c = spline->dim; c < 3; ++c) gap[c] = 0;
     const auto end = std::lower_bound(breaks.begin() + 1, breaks.end() - 1, t - NQ_tol_knot);
     if (gap.length() > largest && end[0] - end[-1] > 2 * NQ_tol_knot) {
@@ -95,9 +96,10 @@ int worstSpan(const nq_spline* spline, const std::vector<double>& breaks, const 
 }
 
 // False when nothing had to be halved.
-bool refine(nq_spline* spline, const Points& points, const zsPointFitterSettings& settings) {
+bool refine(nq_spline* spline, const Points& points, const Params& params,
+            const zsPointFitterSettings& settings) {
   const std::vector<double> breaks = surfalign::breaksOf(spline);
-  const int worst = worstSpan(spline, breaks, points, settings.fitTolerance);
+  const int worst = worstSpan(spline, breaks, points, params, settings.fitTolerance);
   if (worst < 0) return false;
   const int before = spline->n;
   for (int k = 0; k + 1 < int(breaks.size()); ++k)
@@ -192,7 +194,7 @@ bool fitSplineToPoints(nqCompactSpline& result, const Points& points, const Para
   do {
     if (++passes > kPassesAsGiven) reparameterizeByProjection(spline, points, feet);
     solved = fitSplinePass(spline, points, feet, pass);
-  } while (solved && refine(spline, points, settings) && spline->n < points.size());
+  } while (solved && refine(spline, points, feet, settings) && spline->n < points.size());
   assign(result, spline);
   return solved;
 }

@@ -64,6 +64,22 @@ TEST(SplineFit, ApproximationRefinesUntilAllPointsAreNear) {
     }
 }
 
+TEST(SplineFit, ApproximationRefinesWhereThePointsAreHoweverUnevenTheirParameters) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 40; ++round) {
+    const auto points = samplesOf(wave, 95);
+    kr::vector<double> params{0};
+    while (params.size() < points.size())
+      params.append(params.back() + 1 + random() % (random() % 4 ? 100 : 500));
+    zsPointFitterSettings settings;
+    settings.setFitUniform(false);
+    settings.setFitDegree(5);
+    nqCompactSpline curve;
+    ASSERT_TRUE(fitSplineToPoints(curve, points, params, {}, 0, 3, settings));
+    EXPECT_TRUE(curve.n >= points.size() || farthest(curve, points) <= 0.01) << round;
+  }
+}
+
 TEST(SplineFit, ApproximationFollowsTangentsAndEndsOnNoise) {
   std::mt19937 random(1);
   const auto points = samplesOf([&](double t) { return wave(t) + Vector(0, random() % 3, 0); }, 40);

@@ -179,6 +179,7 @@ int zs_msf_init_eAlign(int count0, nq_ob* const* srfs0, const int* flips0, int c
                        int fitSplitMode, int fitSplitSide, double fitSplitDist, int fitPassMax,
                        int fitUMax, int uDegree, int joinMode, int bezSpans,
                        zs_msf_header** header) {
+  if (!header) return -1;
   *header = zs_msf_header_bld(msf::kFreeRails, distTol, angleTol, xsectType, centralK, xsectMode);
   const bool done = msf::setUpRails(
       *header,

@@ -17,7 +17,7 @@ namespace {
 
 using krNQ::OwnedSurface;
 
-constexpr int kHalvings = 20;
+constexpr int kSteps = 20, kHalvings = 20;
 constexpr int kMostSections = 1000;
 constexpr double kLargestTurn = 60 * kDegree;  // of the normals; beyond it a piece is a guess
 
@@ -133,7 +133,8 @@ class Step {
           i <= 10 ? shorter * i / 10 : Interval{shorter, longest}.at((i - 10) / 10.0);
       OwnedSurface strip = straight(length);
       const auto endsOn = [&](int wall) {
-        return footOnWall(m_header, wall, edgePoint(strip, outwards(length), wall), length);
+        return footOnWall(m_header, wall, edgePoint(strip, outwards(length), wall),
+                          departureOver(length, m_header));
       };
       if (!strip || i == 20 || (!endsOn(0) && !endsOn(1))) return strip;
     }
@@ -144,11 +145,16 @@ class Step {
   // How far the strip's edge stays over its side; nothing when it does not start there.
   std::optional<double> zs_msf_xtd_contact_end_u(int wall) const {
     const auto isOver = [&](double by) {
-      return footOnWall(m_header, wall, edgePoint(m_strip, outwards(by), wall), stripLength());
+      return footOnWall(m_header, wall, edgePoint(m_strip, outwards(by), wall),
+                        departureOver(by, m_header));
     };
-    Interval bracket{0, stripLength()};
     if (!isOver(0)) return std::nullopt;
-    if (isOver(bracket.hi)) return bracket.hi;
+    // Another part of the side may lie under the strip's far end, so it is walked along.
+    const Interval strip{0, stripLength()};
+    int steps = 0;
+    while (steps < kSteps && isOver(strip.at(double(steps + 1) / kSteps))) ++steps;
+    if (steps == kSteps) return strip.hi;
+    Interval bracket{strip.at(double(steps) / kSteps), strip.at(double(steps + 1) / kSteps)};
     for (int i = 0; i < kHalvings; ++i)
       (isOver(bracket.middle()) ? bracket.lo : bracket.hi) = bracket.middle();
     return bracket.lo;
@@ -164,8 +170,7 @@ class Step {
   OwnedSurface fitAlongWalls(double reach0, double reach1) {
     const bool both = reach0 > 0 && reach1 > 0;
     const Interval range = rangeOf(both ? std::min(reach0, reach1) : std::max(reach0, reach1));
-    const EndSections sections(m_header, m_strip, m_side, stripLength(), outwards(reach0),
-                               outwards(reach1));
+    const EndSections sections(m_header, m_strip, m_side, outwards(reach0), outwards(reach1));
     const OwnedHeader scratch =
         headerForSections(m_strip->degv, nullptr, m_header->dist_tol,
                           angleToleranceFor(m_header->xsectType, m_header->angle_tol));

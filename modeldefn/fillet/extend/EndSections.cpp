@@ -73,6 +73,11 @@ std::optional<WallPoint> footOnWall(const zs_msf_header* header, int wall, const
   return std::nullopt;
 }
 
+double departureOver(double length, const zs_msf_header* header) {
+  constexpr double kFitted = 10;  // of the fillet itself, in tolerances
+  return length / 2 + kFitted * header->dist_tol;
+}
+
 bool EndSections::touches(int wall, double u) const {
   return (m_end ? u - m_limits[wall] : m_limits[wall] - u) <= NQ_tol_knot;
 }
@@ -87,7 +92,8 @@ OwnedSection EndSections::sectionOfPiece(double u) const {
 // The inner points of that side follow as far as it takes to bring the first into the tangent
 // plane; where the fillet only touches the side, they stay.
 void EndSections::zs_msf_xse_end_to_wall(zs_msf_xsection* x, int wall) const {
-  const auto foot = footOnWall(m_header, wall, cv(x, wall), m_maxDist);
+  const double length = std::abs(x->u - surfaceDomainOf(m_piece).u.at(!m_end));
+  const auto foot = footOnWall(m_header, wall, cv(x, wall), departureOver(length, m_header));
   const auto N = foot ? orientedNormal(foot->entry, foot->uv) : std::nullopt;
   if (!N) return;
   const Vector Q = evalSurface(foot->entry->srf, foot->uv, 0).value_or(SurfacePoint()).P;

@@ -24,17 +24,17 @@ struct WallPoint {
 std::optional<WallPoint> footOnWall(const zs_msf_header* header, int wall, const Vector& P,
                                     double max_dist);
 
+// How far a strip that starts along a side may be from it after such a length. A foot beyond that
+// lies on another part of the side.
+double departureOver(double length, const zs_msf_header* header);
+
 // Borrows the header and the piece, which continues the fillet at its start (0) or end (1).
 class EndSections {
  public:
   // The limits are the u at which the piece's edges leave side 0 and side 1.
-  EndSections(const zs_msf_header* header, const nq_surface* piece, int end, double max_dist,
-              double limit0, double limit1)
-      : m_header(header),
-        m_piece(piece),
-        m_end(end),
-        m_maxDist(max_dist),
-        m_limits{limit0, limit1} {}
+  EndSections(const zs_msf_header* header, const nq_surface* piece, int end, double limit0,
+              double limit1)
+      : m_header(header), m_piece(piece), m_end(end), m_limits{limit0, limit1} {}
 
   // Beyond both limits it is the last section that touches, moved straight on. Null when the piece
   // has too many points across.
@@ -49,7 +49,7 @@ class EndSections {
   const zs_msf_header* m_header;
   const nq_surface* m_piece;
   int m_end;
-  double m_maxDist, m_limits[2];
+  double m_limits[2];
 };
 
 }  // namespace msf

@@ -4,6 +4,7 @@
 #include "modeldefn/fillet/extend/EndSurface.h"
 #include "modeldefn/fillet/extend/Resample.h"
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
+#include "modeldefn/fillet/fit/SurfaceFit.h"
 #include "modeldefn/fillet/records/KernelLists.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/tube/TubeProfile.h"
@@ -91,13 +92,16 @@ class Extender {
   void smooth(nq_surface*& S) {
     if (zs_msf_check_abort() || (!m_bezier && nq_n_spu_in_srf(S) == S->nsu)) return;
     int tooMany = 0;
+    bool missed = false;
     OwnedSurface smoothed;
     if (m_combine)
       smoothed.reset(zs_msf_xtd_combine_joints(S, m_request.dist_tol, m_before.lo, m_before.hi,
                                                m_request.fit.u_max, &tooMany));
     if (!smoothed || tooMany || !staysNear(smoothed, S))
-      smoothed = zs_msf_refit_srf_by_xses(S, &tooMany);
+      smoothed = zs_msf_refit_srf_by_xses(S, &tooMany, &missed);
     if (!smoothed) return;
+    // A joint is better than a surface that swings.
+    if (missed && nq_n_spu_in_srf(S) <= m_request.fit.u_max) return;
     if (m_isolate && zs_msf_q_refit_not_better(S, smoothed)) {
       m_metLimit |= nq_n_spu_in_srf(S) > m_request.fit.u_max;
       return;
@@ -145,7 +149,7 @@ class Extender {
     } else if (options.split_mode != kSplitEvenly && options.split_mode != kSplitAtSideKnots) {
       options.split_mode = kSplitAutomatic;
     }
-    if (options.u_degree == -1) options.u_degree = S->degu;
+    options.u_degree = options.u_degree < 1 ? S->degu : std::min(options.u_degree, kHighestDegree);
     options.bez_spans = m_bezier;
     return options;
   }
@@ -163,7 +167,7 @@ class Extender {
     return nq_srf_sub_uvbox(lo, hi, S);
   }
 
-  OwnedSurface zs_msf_refit_srf_by_xses(nq_surface* S, int* tooMany) const {
+  OwnedSurface zs_msf_refit_srf_by_xses(nq_surface* S, int* tooMany, bool* missed) const {
     const FitOptions options = refitOptions(S);
     const OwnedHeader scratch =
         headerForSections(S->degv, S, m_request.dist_tol, m_request.angle_tol);
@@ -173,7 +177,9 @@ class Extender {
                               tube->start_angle, tube->end_angle);
     }
     const Interval v = surfaceDomainOf(S).v;
-    for (double u : samplesInU(S, zs_msf_refit_n_xses(S, options.u_degree))) {
+    const int perSpan =
+        2 * options.u_degree + 3;  // what it takes to see that a span has to be split
+    for (double u : samplesInU(S, zs_msf_refit_n_xses(S, options.u_degree), perSpan)) {
       double cvs[3 * kMostSectionPoints] = {};
       if (!zs_msf_srf_iso_u_cvs(S, u, cvs)) return {};
       addSectionOn(scratch.get(), u, v.lo, v.hi, cvs);
@@ -182,7 +188,9 @@ class Extender {
       zs_msf_add_srf_to_multiSrf(scratch.get(), knotsToKeep(S), 0, kOwned, 0);
       scratch->multiSrf[0]->first = scratch->multiSrf[0]->last();
     }
-    return fitAndTake(scratch.get(), options, tooMany);
+    OwnedSurface refit = fitAndTake(scratch.get(), options, tooMany);
+    *missed = missesClearly(scratch.get());
+    return refit;
   }
 
   zs_msf_header* m_header;

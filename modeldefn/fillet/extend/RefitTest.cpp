@@ -109,6 +109,30 @@ TEST(Extension, StaysOnACurvedSideInEveryModeAndFromEveryEntry) {
   }
 }
 
+// An extension is short beside its fillet, and each of them has few spans.
+TEST(Extension, ARefitKeepsToItsSideBetweenTheSections) {
+  const double range[] = {-0.1, 1.07};
+  const struct {
+    double scale;
+    FitOptions fit;
+  } cases[] = {{3000, {kSplitAtSurfaceChanges, 0, 150, 10, 100, 5, 1, 1}},
+               {1, {kSplitAtSideKnots, 2, 0, 10, 100, 8}}};
+  for (const auto& t : cases) {
+    SCOPED_TRACE(t.scale);
+    Corner c = curvedCorner(t.scale);
+    RollingInput in = c.input(2 * t.scale);
+    in.dist_tol = std::max(kTol * t.scale / 3, kTol);
+    in.fit = t.fit;
+    in.clip = 1;
+    in.clip_range = range;
+    ASSERT_EQ(c.roll(in), 1);
+    EXPECT_LT(measure(c.header.get(), 2 * t.scale, 200).sides[1].gap, 2 * in.dist_tol);
+    for (double along = 0.97; along < 1; along += 0.001)
+      EXPECT_TRUE(
+          near(normalOn(c.fillet(), along, 0), normalOn(c.fillet(), along + 0.001, 0), 0.01));
+  }
+}
+
 TEST(Extension, AtOtherScalesAndFarFromTheOrigin) {
   const Vector shift(2e5, -1e5, 3e4);
   for (double scale : {0.1, 300.0})
@@ -180,6 +204,19 @@ TEST(Extension, StoresItsPieceAsAsked) {
   EXPECT_EQ(zs_msf_xtd_filSrf(closed.header.get(), 1, 0, kExactLength, 5), 0);
 }
 
+// Side 1 is a wall that ends at x = 26 and a lid over the floor behind it, 4 above the fillet.
+TEST(Extension, DoesNotJumpToAnotherPartOfItsSide) {
+  Corner c = shortWall();
+  c.add(1, parallelogram({28, 0, 6}, {32, 0, 0}, {0, 40, 0}), 1);
+  c.owned[0] = c.srfs[0][0] = parallelogram({}, {60, 0, 0}, {0, 40, 0});
+  RollingInput in = c.input(2);
+  in.clip = 1;
+  in.clip_range = kBeyond;
+  ASSERT_EQ(c.roll(in), 1);
+  EXPECT_GT(tip(c, 1, 0).x, 30);
+  for (double along = 0; along <= 1; along += 0.02) EXPECT_NEAR(c.at(along, 1).z, 2, 2 * kTol);
+}
+
 TEST(Extension, EndsThatAreDoneMustBeAskedFor) {
   const struct {
     int asked, done, result;
@@ -200,7 +237,7 @@ TEST(Extension, BeyondBothSidesSectionsGoStraightOn) {
   ASSERT_EQ(c.roll(c.input(2)), 1);
   const Surface strip(nq_srf_edge_dir(c.fillet(), 1, 8));
   nq_srf_chv_lnu(strip, 0, 8);
-  const EndSections sections(c.header.get(), strip, 1, 8, 2, 0);
+  const EndSections sections(c.header.get(), strip, 1, 2, 0);
   const OwnedSection last = sections.zs_msf_xtd_xse_at_u(2), far = sections.zs_msf_xtd_xse_at_u(6);
   EXPECT_TRUE(last->srf0 && !last->srf1 && !far->srf0);
   const Vector step = Vector(far->point(0)) - Vector(last->point(0));

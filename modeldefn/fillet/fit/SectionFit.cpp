@@ -207,10 +207,17 @@ class Fitter {
            zs_msf_fit_fix_end_tan(m_sections.nd, m_spline, 1, tangent(1)) >= 0;
   }
 
+  // That settles all rows but the contacts of a side that is only touched, so the direction in
+  // which the sections leave it is no longer theirs.
   void alignSides() {
-    for (int side : {0, 1})
-      if (const auto& match = m_matched[side]; match && match->edge >= 0)
-        zs_msf_fit_align_side(m_header, side, match->edge, match->p_first, match->p_last, m_spline);
+    for (int side : {0, 1}) {
+      const auto& match = m_matched[side];
+      if (match && match->edge >= 0 &&
+          zs_msf_fit_align_side(m_header, side, match->edge, match->p_first, match->p_last,
+                                m_spline) == 0 &&
+          zs_msf_q_G0_freeform_xsectType_side(!side, m_header->xsectType))
+        std::ranges::fill(m_sections.normals[!side], Vector());
+    }
   }
 
   bool testsShape(int pass) const {
@@ -223,6 +230,7 @@ class Fitter {
   bool refine(int pass) {
     m_check.load(m_spline);
     for (Deviation& side : m_result.sides) side.position = side.normal = 0;
+    m_result.at_u_max = false;
     int spans = m_check.spans();
     for (int span = 0; span < m_check.spans() && !zs_msf_check_abort(); ++span) {
       const SpanVerdict verdict = m_check.zs_msf_fit_span_check(span, testsShape(pass));

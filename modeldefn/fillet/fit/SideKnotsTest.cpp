@@ -65,6 +65,14 @@ TEST(SideKnots, ABlendHasItsSidesEdgesAndContinuesTheirNets) {
   }
 }
 
+TEST(SideKnots, NoSpansAreSpentOnTheDirectionAtASideThatIsOnlyTouched) {
+  Blend blend(hillWith({}), hillWith({}, {0, 50, 4}));
+  blend.in.xsectType = zs_msf_get_freeform_xsectType(0, 3, 0);
+  blend.in.ff_opt[0] = 1;
+  EXPECT_LT(blend.build().sides[1].sine, kAngleTol);
+  EXPECT_LE(blend.fillet()->nsu, 4);
+}
+
 TEST(SideKnots, AreTakenOnlyWhereTheyServe) {
   Blend unlike(hillWith({0.3, 0.6}), hillWith({0.5}, {0, 50, 4}));
   FilletMeasure m = unlike.build();

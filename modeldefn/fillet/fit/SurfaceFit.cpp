@@ -21,7 +21,6 @@ namespace msf {
 namespace {
 
 constexpr int kMostPasses = 10;          // a span becomes 512 at most
-constexpr int kHighestDegree = 25;       // beyond it the fit is ill-conditioned, and takes minutes
 constexpr int kPolygonPasses = 7;        // up to 64 legs
 constexpr int kPolygonSections = 256;    // four to a leg show where it has to bend
 constexpr double kShortestSpan = 0.002;  // as a share of the shorter contact curve
@@ -340,6 +339,14 @@ bool canBeFitted(const zs_msf_header* header) {
 }
 
 }  // namespace
+
+bool missesClearly(const zs_msf_header* header) {
+  const auto worst = [&](int place) {
+    return std::max(header->max_dev[place], header->max_dev[place + 1]);
+  };
+  return worst(kPositionDeviation) > 2 * header->dist_tol ||
+         worst(kAngleDeviation) > 2 * header->angle_tol;
+}
 
 int fitSurfaces(zs_msf_header* header, const FitOptions& options, bool end_derivs, int* fit_flag) {
   if (fit_flag) *fit_flag = 0;

@@ -17,4 +17,7 @@ namespace msf {
 
 int fitSurfaces(zs_msf_header* header, const FitOptions& options, bool end_derivs, int* fit_flag);
 
+// Whether the last fit is more than twice a tolerance off.
+bool missesClearly(const zs_msf_header* header);
+
 }  // namespace msf

@@ -35,6 +35,14 @@ TEST(Freeform, EveryContinuityOnCurvedSides) {
   }
 }
 
+TEST(Freeform, SectionsChangeSteadilyOnATwistedCorner) {
+  RailedCorner c = railedCurvedCorner();
+  FreeformInput in = inputFor(c);
+  in.xsectType = zs_msf_get_freeform_xsectType(3, 3, 0);
+  ASSERT_EQ(c.run(freeform, in), 1);
+  EXPECT_LT(largestStep(c.header.get()), 0.06);
+}
+
 TEST(Freeform, LeavesItsRailsAsAsked) {
   RailedCorner c(wedge());
   c.addRail(0, 0, uvLine(0, 0.2, 0.8, 0.3));

@@ -110,17 +110,45 @@ nq_spline* zs_msf_profile_from_aligned_srf(zs_msf_header* header, const nq_surfa
   return bezierOf(x);
 }
 
+// Where to sample at an end of the fillet. It may reach beyond its rails, but a profile needs a
+// foot on each.
+std::optional<double> lastOverRails(const zs_msf_header* header, const nq_surface* aligned,
+                                    int end) {
+  constexpr int kHalvings = 20;
+  const SurfaceDomain domain = surfaceDomainOf(aligned);
+  const auto hasFeet = [&](double t) {
+    for (int side : {0, 1}) {
+      double P[3], u, distance;
+      nq_eval2_0(t, domain.v.at(side), aligned, P);
+      if (!zs_msf_freeRail_close_pt(header, side, P, nullptr, &u, &distance)) return false;
+    }
+    return true;
+  };
+  double inside = domain.u.at(!end), outside = domain.u.at(end);
+  if (hasFeet(outside)) return outside;
+  if (!hasFeet(inside)) return std::nullopt;
+  for (int i = 0; i < kHalvings; ++i) {
+    const double t = (inside + outside) / 2;
+    (hasFeet(t) ? inside : outside) = t;
+  }
+  return inside;
+}
+
 OwnedCurveList sampleAtJoints(zs_msf_header* header, const nq_srfl* aligned,
                               const std::array<bool, 2>& curved) {
   OwnedCurveList profiles;
-  const auto sample = [&](const nq_surface* srf, int end, bool inner) {
+  const auto sample = [&](const nq_surface* srf, std::optional<double> t, bool inner) {
+    if (!t || zs_msf_check_abort()) return;
     if (nq_spline* profile = zs_msf_profile_from_aligned_srf(
-            header, srf, surfaceDomainOf(srf).u.at(end), {inner && curved[0], inner && curved[1]}))
+            header, srf, *t, {inner && curved[0], inner && curved[1]}))
       zs_msf_crvl_add(profiles.address(), nq_crv_bs(profile));
   };
-  for (const nq_srfs* member : members(aligned))
-    if (!zs_msf_check_abort()) sample(member->srf, 0, member != aligned->first);
-  if (!header->profile_data->profile_state) sample(aligned->first->prev->srf, 1, false);
+  const nq_surface *first = aligned->first->srf, *last = aligned->first->prev->srf;
+  sample(first, lastOverRails(header, first, 0), false);
+  for (const nq_srfs* member = aligned->first->next; member != aligned->first;
+       member = member->next)
+    sample(member->srf, surfaceDomainOf(member->srf).u.lo, true);
+  if (!header->profile_data->profile_state) sample(last, lastOverRails(header, last, 1), false);
   return profiles;
 }
 

@@ -143,6 +143,7 @@ nq_surface* filletBetween(nq_ob* const (&srfs)[2], const GivenCurve (&rails)[2],
 
 int zs_msf_srf_edge_G1_align(int apply, int spans, int maxSpans, nq_surface* surface, int boundary,
                              const nq_surface* target, double seedU, double tol) {
+  if (!surface || !target) return 0;
   EdgeLegs edge(surface, boundary == 1);
   edge.sample(target, seedU);
   if (apply) {

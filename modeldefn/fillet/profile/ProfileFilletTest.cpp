@@ -64,6 +64,11 @@ TEST(ProfileFillet, MeetsCurvedSidesAsAsked) {
       for (const nq_crvs* member : members(cont == 0 ? c.profiles.get() : nullptr))
         c.expectThrough(member->crv);
     }
+  c.in.extended_ends = kBothEnds;  // beyond one of the rails
+  for (int alignMode : {0, 1}) {
+    ASSERT_EQ(c.build(alignMode), 1);
+    EXPECT_LT(largestStep(c.header.get()), 0.2);
+  }
 }
 
 TEST(ProfileFillet, AStraightProfileAtAFixedAngle) {

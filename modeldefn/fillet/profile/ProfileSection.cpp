@@ -137,6 +137,24 @@ Vector bendChange(const zs_msf_xsection* x, int side, const Frame& frame) {
   return (curvature * D.length2() - D2 * frame.N) * frame.N;
 }
 
+// Contact of third order; beyond the rail, what it is where the rail ends.
+void bendRateChange(zs_msf_xsection* x, int side, Frame here) {
+  const auto S = evalSurface(here.srf_entry->srf, here.uv, 0);
+  const auto N = orientedNormal(here.srf_entry, here.uv);
+  if (!S || !N) return;
+  Frame end = here;
+  end.P = S->P;
+  end.N = *N;
+  end.B = cross(end.N, end.T);
+  here.T = unit(across(here.T, here.N));
+  here.B = cross(here.N, here.T);
+  double cvs[4][3];
+  for (int i = 0; i < 4; ++i) put(end.fromLocal(here.toLocal(cv(x, side, i))), cvs[i]);
+  zs_msf_set_Bez_G3(x->deg, cvs[0], cvs[1], cvs[2], cvs[3], surfaceOf(here.srf_entry), here.uv, 0,
+                    0);
+  for (int i = 1; i < 4; ++i) put(here.fromLocal(end.toLocal(Vector(cvs[i]))), x->point(side, i));
+}
+
 // Each order is mended by the Hermite polynomial that leaves the lower ones alone.
 void zs_msf_profile_end_continuity(const zs_msf_profile_data* data, const Station& here,
                                    zs_msf_xsection* x) {
@@ -152,7 +170,7 @@ void zs_msf_profile_end_continuity(const zs_msf_profile_data* data, const Statio
     if (data->cont(side) >= 2) second[side] = bendChange(x, side, here.at[side]);
   if (x->deg >= 5) addBezier(x, {{}, {}, second[0] / 20, second[1] / 20, {}, {}});
   for (int side = 0; side < here.sides; ++side)
-    if (data->cont(side) >= 3) imposeG3(x, side);
+    if (data->cont(side) >= 3) bendRateChange(x, side, here.at[side]);
 }
 
 }  // namespace
@@ -202,7 +220,7 @@ bool placeProfiles(zs_msf_header* header, zs_msf_xsection* x) {
 
 nq_spline* zs_msf_calc_profile_at_u(zs_msf_header* header, double u, zs_msf_multiSrf_srf** srf0,
                                     zs_msf_multiSrf_srf** srf1, double* uv0, double* uv1) {
-  const msf::OwnedSection x = msf::newSection(header, u);
+  const msf::OwnedSection x = header ? msf::newSection(header, u) : nullptr;
   if (!x || !msf::placeProfiles(header, x.get())) return nullptr;
   *srf0 = x->srf0;
   *srf1 = x->srf1;

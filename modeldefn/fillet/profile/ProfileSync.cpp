@@ -100,6 +100,7 @@ bool storePrepared(zs_msf_profile_data* data, const std::vector<PlacedProfile>& 
 }
 
 bool zs_msf_freeRail_pair_profiles(zs_msf_header* header, int sides) {
+  if (!header) return false;
   zs_msf_freeRail* rails = header->freeRail;
   zs_msf_profile_data* data = header->profile_data;
   if (!rails || !rails->first0 || !rails->first(sides - 1) || !data || !data->profile ||

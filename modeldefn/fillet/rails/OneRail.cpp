@@ -131,9 +131,8 @@ int initOneRail(const OneRailInput& in, zs_msf_header** address) {
   if (newLaw || differs(in.radius, header->radius)) dropSections(header);
   header->radius = in.radius;
   setFitOptions(header, in.fit);
-  // Surfaces can be extended further, but not cut back.
-  if (header->extended_ends != kNoEnd && in.extended_ends != header->extended_ends &&
-      in.extended_ends != kBothEnds)
+  // To extend a refitted surface again would not give what both ends at once do.
+  if (header->extended_ends != kNoEnd && in.extended_ends != header->extended_ends)
     dropSurfaces(header);
   header->extended_ends = in.extended_ends;
   return existing;

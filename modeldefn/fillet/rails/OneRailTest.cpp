@@ -31,7 +31,7 @@ TEST_F(OneRail, AChangeDropsWhatDependsOnIt) {
       {[](auto&) {}, kNothing},
       {[](auto& in) { in.fit.split_side = 4; }, kNothing},
       {[](auto& in) { in.dist_tol = 1e-4; }, kNothing},  // below the floor, as before
-      {[](auto& in) { in.extended_ends = kBothEnds; }, kNothing},
+      {[](auto& in) { in.extended_ends = kBothEnds; }, kSurfaces},
       {[](auto& in) { in.extended_ends = kEndOnly; }, kSurfaces},
       {[](auto& in) { in.fit.split_side = 3; }, kSurfaces},
       {[](auto& in) { in.fit.u_max = 5; }, kSurfaces},

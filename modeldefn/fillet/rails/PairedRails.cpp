@@ -37,7 +37,7 @@ std::vector<UPair> pairsOf(const nq_cpl* A, const nq_cpl* B) {
 }  // namespace
 
 std::optional<Interval> mapToPairs(zs_msf_header* header, std::span<const UPair> pairs) {
-  if (!header->freeRail || !header->freeRail->first1 || pairs.empty() || !rise(pairs))
+  if (!header || !header->freeRail || !header->freeRail->first1 || pairs.empty() || !rise(pairs))
     return std::nullopt;
   const Interval range = rangeOf(header->freeRail, 1);
   const krNQ::Owned<nq_cpl> table(nq_bld_cpl(nullptr, nullptr, 0, 2));
@@ -56,7 +56,7 @@ std::optional<Interval> mapToPairs(zs_msf_header* header, std::span<const UPair>
 }
 
 bool syncToPairs(zs_msf_header* header, std::span<const UPair> pairs) {
-  zs_msf_freeRail* rail = header->freeRail;
+  zs_msf_freeRail* rail = header ? header->freeRail : nullptr;
   if (!rail || !rail->first0) return false;
   rail->u0 = rangeOf(rail, 0).lo;
   rail->u1 = rangeOf(rail, 0).hi;

@@ -23,6 +23,9 @@ constexpr int kAborted = -10;  // the result of an entry point
 
 constexpr double kAnyAngle = std::numbers::pi;  // an angle tolerance that binds nothing
 
+// Of a fit in u; beyond it that is ill-conditioned, and takes minutes.
+constexpr int kHighestDegree = 25;
+
 // How surfaces are fitted to the cross-sections, in the order of the entry points' arguments.
 struct FitOptions {
   int split_mode = kSplitAutomatic;

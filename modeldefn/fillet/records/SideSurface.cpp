@@ -303,7 +303,8 @@ int zs_msf_crv_srf_it(const nq_ob* crv, const nq_ob* srf, double* t, double* uv,
     const auto S = evalSurface(srf, uv, 1);
     if (!S || nq_eval1_1(*t, crv, C, D) != 0) return 0;
     const Vector gap = S->P - Vector(C), N = msf::unit(cross(S->Su, S->Sv));
-    if (gap.length() < tol) return std::abs(start - *t) > maxStep ? 0 : step;
+    if (gap.length() < msf::attainable(tol, S->Su, S->Sv))
+      return std::abs(start - *t) > maxStep ? 0 : step;
     const double slope = N * Vector(D);
     if (!(std::abs(slope) >= NQ_tol_mach10)) return 0;
     const double dt = gap * N / slope;

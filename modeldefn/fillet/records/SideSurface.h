@@ -89,4 +89,10 @@ struct SurfacePoint {
 };
 std::optional<SurfacePoint> evalSurface(const nq_ob* srf, const double* uv, int order);  // 0 to 2
 
+// The finest tolerance, from `tol` on, that an iteration for a point with these partials can meet.
+// The kernel takes a parameter close to a knot for the knot, which moves points of large surfaces.
+inline double attainable(double tol, const Vector& Su, const Vector& Sv) {
+  return std::max(tol, NQ_tol_knot * (Su.length() + Sv.length()));
+}
+
 }  // namespace msf

@@ -1,5 +1,7 @@
 #include "modeldefn/fillet/sections/BezierTools.h"
 
+#include <utility>
+
 #include "kr/core.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_curve.h"
@@ -26,11 +28,22 @@ struct SectionPlane {
 std::optional<SectionPlane> zs_msf_Bez_frame_normal(const double* N0, const double* N1,
                                                     Vector startArm, Vector endArm) {
   if (!makeUnit(startArm) || !makeUnit(endArm)) return std::nullopt;
-  // Sums and differences both lie in the plane, but either may vanish.
-  Vector normal;
+  // Sums and differences both lie in the plane, but either may vanish. In a twisted section they
+  // span several planes; the normals' principal axis, found by power iteration, never leaps from
+  // one to the next.
+  constexpr int kRounds = 20;
+  Vector normals[4], normal;
+  int i = 0;
   for (const Vector& a : {Vector(N0) + Vector(N1), Vector(N0) - Vector(N1)})
-    for (const Vector& b : {startArm + endArm, startArm - endArm})
-      if (cross(a, b).length2() > normal.length2()) normal = cross(a, b);
+    for (const Vector& b : {startArm + endArm, startArm - endArm}) {
+      normals[i] = cross(a, b);
+      if (normals[i].length2() > normal.length2()) normal = normals[i];
+      ++i;
+    }
+  for (int round = 0; round < kRounds && makeUnit(normal); ++round) {
+    const Vector axis = std::exchange(normal, Vector());
+    for (const Vector& n : normals) normal += (n * axis) * n;
+  }
   if (!makeUnit(normal)) return std::nullopt;
   return SectionPlane{normal, {startArm, endArm}};
 }

@@ -89,7 +89,8 @@ int zs_msf_x_chordal_it(int chordType, Walker (&sides)[2], double c, const Vecto
       if (!stepTowards(sides[side].data(), target) || !sides[side].evaluate()) return 0;
       // A contact that the surface's edge holds back stands still too, but misses its target.
       const Vector P = sides[side].point();
-      arrived &= distance(P, before) < tol && distance(P, target) < tol;
+      const double near = finest(sides[side].data(), tol);
+      arrived &= distance(P, before) < near && distance(P, target) < near;
     }
     if (arrived) return step;
   }

@@ -33,6 +33,10 @@ bool stepTowards(nq_srfdat* side, const Vector& target) {
   return true;
 }
 
+double finest(const nq_srfdat* side, double tol) {
+  return attainable(tol, Vector(side->sp->Pu), Vector(side->sp->Pv));
+}
+
 }  // namespace msf
 
 using namespace msf;
@@ -56,7 +60,7 @@ int zs_msf_x_sspl_off_it(nq_srfdat* side0, nq_srfdat* side1, int o0, int o1, dou
     const Vector C = X + (Vector(plane_point) - X) * n / (L * n) * L;
     put(C, centre);
     if (!stepTowards(side0, C) || !stepTowards(side1, C)) return -3;
-    if (distance(O0, C) < tol && distance(O1, C) < tol) return step;
+    if (distance(O0, C) < finest(side0, tol) && distance(O1, C) < finest(side1, tol)) return step;
   }
   return 0;
 }

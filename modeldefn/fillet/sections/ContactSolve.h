@@ -46,5 +46,7 @@ class Walker {
 bool zs_msf_osrf_eval(nq_srfdat* side, double d);
 // One step from the point last evaluated, to the foot of `target` in its tangent plane.
 bool stepTowards(nq_srfdat* side, const Vector& target);
+// `tol`, or more where the point last evaluated cannot be placed that finely.
+double finest(const nq_srfdat* side, double tol);
 
 }  // namespace msf

@@ -58,6 +58,21 @@ TEST(SectionCurve, MiddleOfTheUnitArc) {
     }
 }
 
+TEST(ContactSolve, FindsContactsJustBeforeAKnotOfALargeSurface) {
+  const double size = 1e5;
+  const Spline circle(
+      nq_bs_carc_ang(Triple(), Triple({0, 0, 1}), size, Triple({1, 0, 0}), 0, 360 * kDegree, 3));
+  const Surface wall(nq_srf_extr_bs(circle, Triple({0, 0, 1}), size, 0, 1));
+  const Surface floor = plane({}, {1, 0, 0}, {0, 1, 0}, 2 * size);
+  zs_msf_xsection x;
+  x.deg = 3;
+  x.uv1[0] = distinctKnotsInU(wall)[1];
+  const SurfacePoint S = *evalSurface(wall, x.uv1, 1);
+  x.uv0[0] = S.P.x, x.uv0[1] = S.P.y;
+  const Triple before(S.P - 0.4 * NQ_tol_knot * S.Su);
+  EXPECT_GT(zs_msf_osrf_osrf_pl(500, before, Triple(-S.Su), floor, 1, wall, 1, &x), 0);
+}
+
 TEST(ContactSolve, StartsFromAPoleAndRefusesTheWrongWayRound) {
   const Surface wall = plane({-1, 0, 0}, {0, 1, 0}, {0, 0, 1}),
                 ball(nq_srf_sph(Triple(), 5, nullptr));

@@ -18,7 +18,8 @@ bool zs_msf_symm_ball_it(const Walker& own, Walker& other, zs_msf_xsection* x) {
     x->r = (own.point() - other.point()) * other.normal() / opening;
     const Vector centre = own.point() + x->r * own.normal();
     put(centre, x->centre);
-    if (distance(centre, other.point() + x->r * other.normal()) < contactTolerance())
+    if (distance(centre, other.point() + x->r * other.normal()) <
+        finest(other.data(), contactTolerance()))
       return x->r > 0;
     if (!zs_msf_osrf_eval(other.data(), other.data()->sign * x->r) ||
         !stepTowards(other.data(), centre))

@@ -69,18 +69,33 @@ OwnedSurface withChangesAsSimpleKnots(zs_msf_header* header, const nq_surface* t
   return copy;
 }
 
-// First on the tube's simple knots and, when that misses the tolerances, from one span.
-OwnedSurface fitTrimmed(zs_msf_header* scratch, FitOptions options) {
-  const auto withinTolerances = [&] {
+// First on the tube's simple knots and, when that misses the tolerances, from one span. Long tubes
+// need all their knots and the usual number of passes; those of Bezier spans, whose speed jumps
+// from span to span, keep these too.
+OwnedSurface fitTrimmed(zs_msf_header* scratch, FitOptions options, const nq_surface* tube) {
+  const auto miss = [&] {
     const double* dev = scratch->max_dev;
-    return std::max(dev[kPositionDeviation], dev[kPositionDeviation + 1]) <= scratch->dist_tol &&
-           std::max(dev[kAngleDeviation], dev[kAngleDeviation + 1]) <= scratch->angle_tol;
+    return std::max(
+        std::max(dev[kPositionDeviation], dev[kPositionDeviation + 1]) / scratch->dist_tol,
+        std::max(dev[kAngleDeviation], dev[kAngleDeviation + 1]) / scratch->angle_tol);
   };
-  OwnedSurface first = fitAndTake(scratch, options);
-  if (!first || withinTolerances()) return first;
-  options.split_side = 0;
-  fitSurfaces(scratch, options, false, nullptr);
-  return scratch->filSrf && withinTolerances() ? takeSurface(scratch) : std::move(first);
+  OwnedSurface best;
+  double least = 0;
+  for (int knots : {1, 0, 2}) {
+    options.split_side = knots;
+    if (knots == 2) {
+      options.pass_max = FitOptions().pass_max;
+      options.bez_spans |= nq_n_spu_in_srf(tube) < tube->nsu;
+    }
+    fitSurfaces(scratch, options, knots != 0, nullptr);
+    OwnedSurface srf = takeSurface(scratch);
+    if (srf && (!best || miss() < least)) {
+      best = std::move(srf);
+      least = miss();
+    }
+    if (best && least <= 1) break;
+  }
+  return best;
 }
 
 // As zs_msf_tube_trim_to_pcrvs.
@@ -108,7 +123,7 @@ int zs_msf_tube_trim_srf(zs_msf_header* header, const TrimRequest& in, nq_surfac
   if (zs_msf_check_abort()) return kAborted;
   const int spans = std::min(std::max(spanLimit, tube->nsu), header->fit_u_max);
   result = fitTrimmed(scratch.get(),
-                      {kSplitAtSideKnots, 1, 0, kPasses, spans, tube->degu, 1, in.bezier});
+                      {kSplitAtSideKnots, 1, 0, kPasses, spans, tube->degu, 1, in.bezier}, tube);
   return result ? side : kNoSurface;
 }
 

@@ -115,6 +115,27 @@ TEST_F(HalfTube, ATrimKeepsTheKnotAtAChangeOfSurface) {
   EXPECT_EQ(m_job.fillet(), tube);
 }
 
+// Such a tube has no simple knots, and needs more spans than a few passes make.
+TEST(TrimmedTube, StaysOnALongTubeOfBezierSpans) {
+  TubeJob job;
+  job.add(0, plane().release());
+  job.addRail(
+      0, 0, nq_crv_bs(shapes::bezier(2, {{-90, -90}, {200, -90}, {-200, 90}, {90, 90}}).release()));
+  job.in.fit.bez_spans = 1;
+  ASSERT_EQ(job.build({0, 1, 0, 7, 1, 0, 170}), 1);
+  Curves curves;
+  Surfaces trimmed;
+  double extra;
+  ASSERT_EQ(zs_msf_pcrvs_at_angle(job.header->filSrf, kTol, 0, 80, nullptr, nullptr, nullptr, 0, 0,
+                                  &extra, curves.address()),
+            0);
+  ASSERT_EQ(zs_msf_tube_trim_to_pcrvs(job.header.get(), 0, 0, curves, kTol, kAngleTol, -1, nullptr,
+                                      0, trimmed.address()),
+            0);
+  for (int i = 0; i <= 400; ++i)
+    EXPECT_LT(distanceTo(job.fillet(), pointOn(trimmed->first->srf, i / 400.0, 1).P), 2 * kTol);
+}
+
 TEST(TubeJoin, WeldsWhatIsNearAndSmoothsSmallKinks) {
   const struct {
     double gap, rise;

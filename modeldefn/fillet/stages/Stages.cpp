@@ -33,13 +33,7 @@ int extendEnds(zs_msf_header* header, const Extension& extension, int done, int*
 // Where a side has ripples finer than the shortest span, the fit stops short of its span limit and
 // of its tolerance. With fewer passes than usual, the caller has asked for a rough fit.
 bool gaveUp(const zs_msf_header* header) {
-  constexpr double kClearMiss = 2;
-  const auto worst = [&](int place) {
-    return std::max(header->max_dev[place], header->max_dev[place + 1]);
-  };
-  return header->fit_pass_max >= FitOptions().pass_max &&
-         (worst(kPositionDeviation) > kClearMiss * header->dist_tol ||
-          worst(kAngleDeviation) > kClearMiss * header->angle_tol);
+  return header->fit_pass_max >= FitOptions().pass_max && missesClearly(header);
 }
 
 int withoutSurfaces(zs_msf_header* header, int failure) {

@@ -95,7 +95,7 @@ int zs_msf_filSrf_rail_u_of_pt(const double* point, const nq_srfl* filSrf, int s
 }
 
 nq_crvl* zs_msf_trim_crvs_from_freeRail(const zs_msf_header* header, int side) {
-  if (!header->freeRail || !header->filSrf) return nullptr;
+  if (!header || !header->freeRail || !header->filSrf) return nullptr;
   const Interval range = uRangeOf(header->filSrf);
   nq_crvl* chain = nullptr;
   for (const zs_msf_freeRail_piece* piece : header->freeRail->pieces(side))

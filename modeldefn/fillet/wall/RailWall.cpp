@@ -95,7 +95,7 @@ int zs_msf_update_railWall_data(zs_msf_header* header, int wall_kind, double dra
                                 const nq_spline* pull_law, int pull_sign) {
   const msf::WallShape shape{wall_kind, draft_angle,          draft_law,
                              wall_opt,  {pull_vec, pull_law}, pull_sign};
-  return msf::setWallShape(header, shape) ? 0 : 2;
+  return header && msf::setWallShape(header, shape) ? 0 : 2;
 }
 
 int zs_msf_railWall(int nsrf0, nq_ob* const* srfs0, const int* flips0, int npiece,

@@ -61,6 +61,7 @@ std::optional<Vector> draftedDirection(Vector pull, int pull_sign, double radian
 int zs_msf_xse_calc_u_railWall(const zs_msf_header* header, double u, zs_msf_xsection** out) {
   using namespace msf;
   *out = nullptr;
+  if (!header) return 0;
   double height;
   const auto rail = railFrameAt(header, 0, u);
   if (!rail || !header->railWall_data || zs_msf_get_r(header, u, &height, nullptr) != 0 ||

@@ -68,6 +68,16 @@ TEST(NetworkConversion, PolesAndSeamsComeBack) {
   }
 }
 
+TEST(NetworkConversion, ANeedlesBoreInMetresIsNoPole) {
+  constexpr double kRadius = 2e-4, kLength = 1e-3;
+  Topology t;
+  const Face wall = t.allocFace(nullptr);
+  t.allocLoop(wall, addCircle(t, {}, kRadius), false);
+  t.allocLoop(wall, addCircle(t, {0, 0, kLength}, kRadius), true);
+  ASSERT_TRUE(setRuledSurface(t, wall));
+  EXPECT_TRUE(isAbout(measure(t, 1e-3 * kRadius).area, 2 * kPi * kRadius * kLength));
+}
+
 TEST(NetworkConversion, MissingGeometryIsLeftOut) {
   Topology t;
   addPyramid(t);

@@ -18,7 +18,6 @@ namespace {
 using krLinear::Point, krLinear::Point2;
 
 constexpr double kEdgeTolerance = 1e-4;  // a tenth of the usual tolerance of modelling
-constexpr double kPoleSize = 1e-3;       // that tolerance: what is smaller is a point
 constexpr double kOnRim = 1e-6;          // as a share of the domain
 constexpr double kLongGap = 1e-2;        // likewise: more than rounding and fitting leave
 
@@ -93,6 +92,7 @@ class FaceBuilder {
   std::unordered_map<const EdgeData*, nq_tedge*> m_firstUses;
   nq_face* m_face = nullptr;
   krLinear::Range2d m_domain;
+  double m_poleSize = 0;
 };
 
 // Whether the way from p to q has a length in the parameter plane and none in space.
@@ -115,8 +115,8 @@ bool FaceBuilder::isPole(const Point2& p, const Point2& q) const {
     krNQ::evaluate(m_face->srf, uv.x, uv.y, point);
     return point;
   };
-  return gap[along] > kLongGap && distance(image(0), image(0.5)) < kPoleSize &&
-         distance(image(0), image(1)) < kPoleSize;
+  return gap[along] > kLongGap && distance(image(0), image(0.5)) < m_poleSize &&
+         distance(image(0), image(1)) < m_poleSize;
 }
 
 // True for a loop that leads once around a closed surface; it then begins behind the seam.
@@ -207,6 +207,7 @@ nq_face* FaceBuilder::build(Face face) {
   }
   m_face = nq_bld_face(nullptr, nullptr, nullptr, surface, face.reversed(), 0, nullptr);
   m_domain = domainOf(*layout.surface);
+  m_poleSize = poleSizeOn(*layout.surface);
 
   std::vector<Sides> closed, open;
   const kr::vector<Loop> loops = loopsOf(face);

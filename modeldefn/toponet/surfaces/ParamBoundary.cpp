@@ -59,9 +59,14 @@ bool computeFaceReversed(const ParamCurves& curves) {
   return signedParamArea(curves, area) && !(area > 0);
 }
 
+double poleSizeOn(const krNQ::nqCompactSurface& surface) {
+  krLinear::Range3d box;
+  surface.getBoundingBox(coordinates(box.min), coordinates(box.max));
+  return std::min(1e-3, 1e-4 * distance(box.min, box.max));
+}
+
 Vector2 seamJumpAfter(Coedge coedge) {
-  constexpr double kWhole = 0.99;     // of the domain; rounding and fitting take less
-  constexpr double kPoleSize = 1e-3;  // the usual tolerance of modelling
+  constexpr double kWhole = 0.99;  // of the domain; rounding and fitting take less
   const SurfaceRef surface = faceOf(coedge) ? faceOf(coedge).surface() : nullptr;
   if (!surface) return {};
   const SplineRef before = coedge.paramCurve(), after = coedge.nextLoopCoedge().paramCurve();
@@ -77,7 +82,7 @@ Vector2 seamJumpAfter(Coedge coedge) {
       from +
       Vector2(std::clamp(jump.x, -period.x, period.x), std::clamp(jump.y, -period.y, period.y)) / 2;
   const double across = distance(pointAt(*surface, from), pointAt(*surface, halfWay));
-  return across < kPoleSize ? Vector2::zero : jump;
+  return across < poleSizeOn(*surface) ? Vector2::zero : jump;
 }
 
 Coedge findSeamJump(Loop loop) {

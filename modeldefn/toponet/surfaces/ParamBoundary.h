@@ -21,6 +21,10 @@ bool signedParamArea(const ParamCurves& curves, double& area);  // positive coun
 // Whether a face with this outer boundary is reversed; false without curves.
 bool computeFaceReversed(const ParamCurves& curves);
 
+// A way on the surface that is no longer than this in space crosses a pole: the usual tolerance of
+// modelling, and less on a surface so small that this would be a part of its shape.
+double poleSizeOn(const krNQ::nqCompactSurface& surface);
+
 // The step in (u, v) from the coedge's end to the next one's start where the loop passes a seam of
 // the surface that is no edge. Zero elsewhere, also across a pole.
 krLinear::Vector2 seamJumpAfter(Coedge coedge);

@@ -221,6 +221,17 @@ TEST(OffsetFace, PushesAlongTheFacesOwnNormal) {
   EXPECT_TRUE(vertexAt(t, {1, 3, -2}));
 }
 
+TEST(OffsetFace, APlaneStaysOneThoughASideBendsOutOfIt) {
+  Topology t;
+  const Face face =
+      addPolygon(t, {{0, 0, 0}, {1000, 0, 0}, {1000, 1000, 0}, {500, 1500, 0}, {0, 1000, 0}});
+  const SplineRef bent = bezierCurve({{0, 0, 0}, {500, -0.005, 2e-4}, {1000, 0, 0}});
+  setCurveWithEndPoints(t, t.firstEdge(), bent, false);
+  makePolygonFace(t, Normal::zAxis, face);
+  OffsetFace(t, tolerances())(face, 100);
+  EXPECT_TRUE(enclosesSolid(t, 2.5e6 + 3e5 + 1e5 * std::sqrt(2), 1.25e8));
+}
+
 TEST(OffsetFace, ACurvedFaceBecomesAShell) {
   Topology t;
   Expansion arc(kr::set<Entity>{addCurve(t, circle(Point::origin, 2, kPi / 2))});

@@ -63,7 +63,14 @@ void OffsetFaceEditor::offset(double distance) {
                             edge.reversed());
   }
   for (Face wall : m_state->walls) setBoundarySurface(m_topology, wall);
-  setCapSurface(m_tolerances, m_topology, m_state->offset);
+  if (input.isPlanar(m_tolerances.g0Tol())) {  // which the fitted boundary may not show as clearly
+    Point middle;
+    krLinear::Normal normal;
+    input.evaluate(domainOf(*input.surface()).mid(), middle, normal);
+    makePolygonFace(m_topology, normal, m_state->offset);
+  } else {
+    setCapSurface(m_tolerances, m_topology, m_state->offset);
+  }
   // A surface over the sides tells nothing of the holes.
   if (loopsOf(m_state->offset).size() > 1 && !m_state->offset.isPlanar(m_tolerances.g0Tol()))
     recomputeParamCurves(m_topology, m_tolerances, m_state->offset);

@@ -107,22 +107,27 @@ bool isFaceBoundaryPlanar(const Tolerances& tolerances, Face face, Plane& plane)
   const auto crossing = std::ranges::find_if(lines, [&](const Plane& line) {
     return !isParallel(lines[0].normal, line.normal, tolerances.parallelTol());
   });
-  if (!planes.isEmpty())
-    plane = planes[0];
-  else if (crossing != lines.end())
-    plane = Plane(lines[0].point, lines[0].normal, crossing->normal);
-  else
-    return false;
+  if (planes.isEmpty() && crossing == lines.end()) return false;
+  if (planes.isEmpty()) planes.append(Plane(lines[0].point, lines[0].normal, crossing->normal));
 
-  const auto holdsLine = [&](const Plane& line) {
-    return isPerpendicular(line.normal, plane.normal, tolerances.perpendicularTol()) &&
-           std::abs(plane.eval(line.point)) < tolerances.g0Tol();
+  // The plane of a curve that bends little is off far away from it, so another's may hold them all.
+  const auto holdsAll = [&](const Plane& candidate) {
+    const auto holdsPoint = [&](const Plane& place) {
+      return std::abs(candidate.eval(place.point)) < tolerances.g0Tol();
+    };
+    return std::ranges::all_of(lines,
+                               [&](const Plane& line) {
+                                 return holdsPoint(line) &&
+                                        isPerpendicular(line.normal, candidate.normal,
+                                                        tolerances.perpendicularTol());
+                               }) &&
+           std::ranges::all_of(planes, [&](const Plane& other) {
+             return holdsPoint(other) && tolerances.isG1(other.normal, candidate.normal);
+           });
   };
-  const auto isSamePlane = [&](const Plane& other) {
-    return tolerances.isG1(other.normal, plane.normal) &&
-           std::abs(other.eval(plane.point)) < tolerances.g0Tol();
-  };
-  return std::ranges::all_of(lines, holdsLine) && std::ranges::all_of(planes, isSamePlane);
+  const auto found = std::ranges::find_if(planes, holdsAll);
+  plane = found == planes.end() ? planes[0] : *found;
+  return found != planes.end();
 }
 
 void makePolygonFace(Topology& topology, const Normal& normal, Face face) {

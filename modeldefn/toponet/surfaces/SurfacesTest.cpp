@@ -143,6 +143,18 @@ TEST(PlanarCaps, APlateWithAHoleFarFromTheOrigin) {
   }
 }
 
+TEST(PlanarCaps, ASideThatBendsLittleDoesntTellThePlane) {
+  Topology t;
+  const Face face = addPolygon(t, {{0, 0, 0}, {1e4, 0, 0}, {1e4, 1e4, 0}, {0, 1e4, 0}});
+  setCurveWithEndPoints(t, t.firstEdge(), bezierCurve({{0, 0, 0}, {5e3, -1, 5e-4}, {1e4, 0, 0}}),
+                        false);
+  setCurveWithEndPoints(t, face.firstLoop().firstCoedge().prevLoopCoedge().edge(),
+                        bezierCurve({{0, 1e4, 0}, {-1e3, 5e3, 0}, {0, 0, 0}}), false);
+  krLinear::Plane plane;
+  EXPECT_TRUE(isFaceBoundaryPlanar(tolerances(), face, plane));
+  EXPECT_EQ(std::abs(plane.normal.z), 1);
+}
+
 TEST(PlanarCaps, ARegularPolygon) {
   Topology t;
   const Face face = addPolygon(t, {{}, {2, 0, 0}, {}, {}, {}, {}, {}});

@@ -45,6 +45,12 @@ void findAffected(nq_mvs layout, const Constraint& constraint, int directions, i
   nq_mvs_clean(&layout);
 }
 
+bool comesTo(const Constraint& constraint, const Vec& point, int dim) {
+  constexpr double kRounding = 1e-9;  // far from the origin
+  return constraint.pos_index < 0 || nq_v_dist(&point.x, constraint.pos, dim) <=
+                                         NQ_tol_dist + kRounding * nq_v_len(constraint.pos, dim);
+}
+
 void limitCount(Constraint& constraint, int dir, int degree) {
   int& count = constraint.num_affected_cvs[dir];
   count = std::min(std::max(count, constraint.has_tangent() ? 2 : 1), degree + 1);
@@ -114,6 +120,10 @@ void CurveConstraint::initialize() {
   magn = derivative.length();
 }
 
+bool CurveConstraint::is_met(const nq_ob* geom) const {
+  return comesTo(*this, surfalign::pointAt(geom, param[0]), curve->dim);
+}
+
 // ---- Surfaces
 
 SurfaceConstraint::SurfaceConstraint(krNQ::NQSharedHandle<nq_surface> surface, Type type,
@@ -173,6 +183,11 @@ void SurfaceConstraint::initialize() {
   if (!surface) return;
   nq_eval2_0(param[0], param[1], surface.get(), pos);
   set_dir(normal);
+}
+
+bool SurfaceConstraint::is_met(const nq_ob* geom) const {
+  const auto* solved = static_cast<const nq_surface*>(geom);
+  return comesTo(*this, surfalign::pointAt(solved, param[0], param[1]), solved->dim);
 }
 
 }  // namespace krModeling

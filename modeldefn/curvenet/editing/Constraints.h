@@ -39,6 +39,8 @@ class Constraint {
   // From one CV, or two for a tangent, up to the order.
   virtual void fix_num_affected_cvs() = 0;
   virtual void initialize() = 0;  // the targets become the present shape
+  // Whether the solved geometry comes to `pos`; true for a constraint that was left out.
+  virtual bool is_met(const nq_ob* geom) const = 0;
 
   void set_pos(const double* values) { std::copy_n(values, 3, pos); }
   void set_magn(double value) { magn = value; }
@@ -62,6 +64,7 @@ class CurveConstraint : public Constraint {
   void get_affected_cvs(int* first, int* last) override;
   void fix_num_affected_cvs() override;
   void initialize() override;
+  bool is_met(const nq_ob* geom) const override;
 };
 
 // A new direction tilts the tangent plane and keeps the lengths of the derivatives.
@@ -83,6 +86,7 @@ class SurfaceConstraint : public Constraint {
   void get_affected_cvs(int* first, int* last) override;
   void fix_num_affected_cvs() override;
   void initialize() override;
+  bool is_met(const nq_ob* geom) const override;
 };
 
 }  // namespace krModeling

@@ -154,6 +154,14 @@ TEST(CurveEditor, WhatCannotBeMetLeavesTheCurve) {
   EXPECT_EQ(editor.doExecute(), 2);
   EXPECT_EQ(largestMove(given, curve), 0);
 
+  CurveEditor crowded(curve, CurveEditor::kFreeAllCVs);
+  Constraint* near = pin(crowded, 0.49, Constraint::kPositionAndTangent);
+  pin(crowded, 0.49001, Constraint::kPositionAndTangent);
+  crowded.initialize();
+  drag(crowded, near, {0, 5, 0});
+  EXPECT_EQ(crowded.doExecute(), 2);
+  EXPECT_EQ(largestMove(given, curve), 0);
+
   CurveEditor ofNothing(empty, kChain);
   pin(ofNothing, 0);
   EXPECT_EQ(ofNothing.doExecute(), 2);

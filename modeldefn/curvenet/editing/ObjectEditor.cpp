@@ -81,6 +81,12 @@ int ObjectEditor::doExecute() {
   if (!m_solver)
     if (const int result = init_solver()) return result;
   for (Constraint* constraint : m_constraints) constraint->update_solver(solver());
+  // Constraints that all but contradict each other leave little more than rounding errors.
+  if (!std::ranges::all_of(m_constraints,
+                           [&](const Constraint* c) { return c->is_met(m_solver->get_geom()); })) {
+    cleanup_solver();
+    return kFailed;
+  }
   replace_input_geom(m_solver->get_geom());
   postProcessGeom();
   return kSolved;

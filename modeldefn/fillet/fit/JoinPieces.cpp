@@ -52,16 +52,36 @@ bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* 
   return kink > share * std::max(header->angle_tol, 0.1 * kDegree);
 }
 
-void meetHalfWay(nq_spline* A, nq_spline* B) {
+// Walls that lean part at a corner of their rail. They keep their lean when their far edges, which
+// pass through P and Q along D and E, go on to where they meet. Nothing where they don't part or
+// where that is further than `reach`.
+std::optional<Vector> mitre(Vector P, Vector D, Vector Q, Vector E, double tol, double reach) {
+  double s, t;
+  if (distance(P, Q) <= tol || !makeUnit(D) || !makeUnit(E) || sineBetween(D, E) < kCrease ||
+      !nq_x_ray_ray(Triple(P), Triple(D), Triple(Q), Triple(E), &s, &t) ||
+      !(std::max(std::abs(s), std::abs(t)) < reach))
+    return std::nullopt;
+  return (P + s * D + Q + t * E) / 2;
+}
+
+void meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
   const double ends[] = {domainOf(A).hi, domainOf(B).lo}, middle = (ends[0] + ends[1]) / 2;
-  double P[2][3 * kMostSectionPoints], D[3 * kMostSectionPoints];
+  double P[2][3 * kMostSectionPoints], D[2][3 * kMostSectionPoints];
   for (int i : {0, 1}) {
-    nq_eval1_1(ends[i], i ? B : A, P[i], D);
-    nq_V_ApbB(P[i], middle - ends[i], D, P[i], A->dim);
+    nq_eval1_1(ends[i], i ? B : A, P[i], D[i]);
+    nq_V_ApbB(P[i], middle - ends[i], D[i], P[i], A->dim);
   }
   nq_bs_xtd_right(A, middle);
   nq_bs_xtd_left(B, middle);
-  nq_V_mid(P[0], P[1], B->first->crd, A->dim);
+  double* joint = B->first->crd;
+  nq_V_mid(P[0], P[1], joint, A->dim);
+  if (header->fillet_kind != kRailWall) return;
+  const Vector far[] = {pointOf(P[0], 1), pointOf(P[1], 1)};
+  const double room = std::min(distance(far[0], pointOf(nq_cnd_bs_right(A)->prev->crd, 1)),
+                               distance(far[1], pointOf(B->first->next->crd, 1)));
+  if (const auto corner = mitre(far[0], pointOf(D[0], 1), far[1], pointOf(D[1], 1),
+                                kReach * header->dist_tol, room))
+    put(*corner, joint + 3);
 }
 
 // Of straight sections only the far point moves, into the plane of the contact and its neighbours.
@@ -104,7 +124,7 @@ void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, n
                             nq_spline* B) {
   if (join_mode == -1 || A->dim != B->dim || A->deg + A->n < 3 || B->deg + B->n < 3) return;
   const bool smooth = join_mode == 1 && haveKink(header, A, B) && sidesAreSmooth(header, i);
-  meetHalfWay(A, B);
+  meetHalfWay(header, A, B);
   const nq_cnd* end = nq_cnd_bs_right(A);
   if (smooth)
     smoothJoint(end->prev->crd, B->first->crd, B->first->next->crd, A->dim,

@@ -54,6 +54,22 @@ TEST(RailWall, KeepsItsDraftAndHeightOnAHill) {
   EXPECT_NEAR(distance(wall.at(1, 0), wall.at(1, 1)), 6, kTol);
 }
 
+TEST(RailWall, JoinedWallsKeepTheirDraftAtCorners) {
+  Wall wall(plane(), uvLine(0, 0, 20, 0));
+  wall.addRail(0, 0, uvLine(20, 0, 20, 30));
+  wall.addRail(0, 0, uvLine(20, 30, 0, 0));
+  wall.in.fit = {kSplitIntoPieces, 3};
+  for (double angle : {-30, 30}) {
+    ASSERT_EQ(wall.build({.draft_angle = angle}), 1);
+    ASSERT_EQ(wall.header->filSrf->n, 3);
+    for (double f = 0; f <= 1; f += 1 / 64.0) {
+      const SurfacePoint top = pointOn(wall.header->filSrf, f, 1);
+      EXPECT_NEAR(top.P.z, 5 * std::cos(30 * kDegree), kTol);
+      EXPECT_NEAR(std::abs(normalOf(top).z), 0.5, kAngleTol) << f;
+    }
+  }
+}
+
 TEST(RailWall, LeansAlongTheCallersSurfaceWhenItFollowsAnEdgeInV) {
   Wall wall(plane(), uvLine(100, -100, 100, 100));
   wall.in.fit.u_degree = 0;

@@ -58,7 +58,41 @@ std::optional<Arcs> endArcs(const double* u, nq_surface* const* srf, const int* 
 }
 
 // With u for the turn and v along the arc, both from 0 to 1.
-OwnedSurface revolve(const Arcs& arcs, double tol) {
+struct Reference {
+  OwnedSurface srf;
+  Interval arc{0, 1};  // the part of v that the first arc itself covers
+};
+
+// Where a corner is wider than a right angle, the arc beside it swings out beyond that corner. So
+// the first arc is continued at both ends until its circle reaches as far along the axis.
+OwnedSpline lengthened(const Arcs& arcs, const Vector& centre, const Vector& alongChord,
+                       Interval* own) {
+  constexpr double kMargin = 0.01, kMost = 0.5;  // as shares of the arc
+  const Vector ends[] = {arcs[0].at(0) - centre, arcs[0].at(1) - centre};
+  double added[2];
+  for (int end : {0, 1}) {
+    const Vector outwards = (end ? 1 : -1) * alongChord;
+    const double r = ends[end].length(), height = ends[end] * outwards;
+    double most = height;
+    for (const Arc* arc : {&arcs[1], &arcs[2]})
+      for (int i = 0; i <= kEdgeSteps; ++i)
+        most = std::max(most, (arc->at(double(i) / kEdgeSteps) - centre) * outwards);
+    Triple D;
+    nq_eval1_1(end, arcs[0].curve, nullptr, D);
+    const double turn = std::asin(std::min(most / r, 1.0)) - std::asin(height / r);
+    added[end] =
+        turn > NQ_tol_machsqrt ? std::min(turn * r / Vector(D.xyz).length() + kMargin, kMost) : 0;
+  }
+  OwnedSpline curve(nq_bs_copy(arcs[0].curve));
+  if (added[0] > 0) nq_bs_xtd_left(curve, -added[0]);
+  if (added[1] > 0) nq_bs_xtd_right(curve, 1 + added[1]);
+  nq_bs_chv_ln01(curve);
+  const double whole = 1 + added[0] + added[1];
+  *own = {added[0] / whole, (1 + added[0]) / whole};
+  return curve;
+}
+
+Reference revolve(const Arcs& arcs, double tol) {
   const Vector A = arcs[0].at(0), B = arcs[0].at(1), C = arcs[1].at(1);
   const Vector normalA = unit(cross(arcs[0].tangentAt(0), arcs[2].tangentAt(1)));
   const Vector normalB = unit(cross(arcs[1].tangentAt(0), arcs[0].tangentAt(1)));
@@ -72,13 +106,15 @@ OwnedSurface revolve(const Arcs& arcs, double tol) {
   if ((C - centre) * cross(axis, V) < 0) axis = -axis;
   const double turn = std::atan2((C - centre) * cross(axis, V), (C - centre) * V);
   int error = 0;
-  OwnedSurface srf(
-      nq_srf_rev_seg_fit(arcs[0].curve, Triple(centre), Triple(axis), 0, -turn, 0, tol, &error));
-  if (!srf) return {};
-  nq_srf_trns(srf);
-  nq_srf_chv_lnu(srf, 0, 1);
-  nq_srf_chv_lnv(srf, 0, 1);
-  return srf;
+  Reference reference;
+  const OwnedSpline arc = lengthened(arcs, centre, unit(B - A), &reference.arc);
+  reference.srf.reset(
+      nq_srf_rev_seg_fit(arc, Triple(centre), Triple(axis), 0, -turn, 0, tol, &error));
+  if (!reference.srf) return {};
+  nq_srf_trns(reference.srf);
+  nq_srf_chv_lnu(reference.srf, 0, 1);
+  nq_srf_chv_lnv(reference.srf, 0, 1);
+  return reference;
 }
 
 // Where a section passes an arc: its parameter, and the way from there to the arc.
@@ -157,8 +193,9 @@ nq_curve* pullBack(const Arc& arc, const nq_surface* patch, const double* from, 
 
 // The boundary is made from the arcs themselves, as cutting the surface would have to start
 // tangent to its edges. It runs against them: A, C, B.
-nq_face* trimToArcs(OwnedSurface patch, const Arcs& arcs, double apex, double tol, int* edge_srf) {
-  const double corners[][2] = {{0, 0}, {0, 1}, {1, apex}};
+nq_face* trimToArcs(OwnedSurface patch, const Arcs& arcs, Interval firstArc, double apex,
+                    double tol, int* edge_srf) {
+  const double corners[][2] = {{0, firstArc.lo}, {0, firstArc.hi}, {1, apex}};
   krNQ::OwnedCurve uv[3];
   for (int i = 0; i < 3; ++i) {
     uv[i].reset(pullBack(arcs[i], patch, corners[i], corners[(i + 1) % 3]));
@@ -184,7 +221,7 @@ nq_face* zs_msf_sph_tri(const double* u, nq_surface* const* srf, const int* rev,
   std::fill_n(edge_srf, 3, -1);
   *status = 0;
   const auto arcs = u && srf && rev && tol > 0 ? endArcs(u, srf, rev) : std::nullopt;
-  const OwnedSurface reference = arcs ? revolve(*arcs, tol) : OwnedSurface();
+  const auto [reference, firstArc] = arcs ? revolve(*arcs, tol) : Reference();
   if (!reference || reference->nsv != 1) return nullptr;
   // Sections that have been moved do not have the normals of the reference.
   const OwnedHeader header = headerForSections(reference->degv, reference, tol, kAnyAngle);
@@ -198,5 +235,5 @@ nq_face* zs_msf_sph_tri(const double* u, nq_surface* const* srf, const int* rev,
     measure(patch, u, srf, max_dist, max_sin);
     if (*max_dist < tol) break;
   }
-  return trimToArcs(std::move(patch), *arcs, *apex, std::max(tol, *max_dist), edge_srf);
+  return trimToArcs(std::move(patch), *arcs, firstArc, *apex, std::max(tol, *max_dist), edge_srf);
 }

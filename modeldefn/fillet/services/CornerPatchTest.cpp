@@ -7,24 +7,27 @@
 namespace msf::test {
 namespace {
 
-// Three fillets that end round an octant of the ellipsoid with these half axes.
-struct Octant {
+const Vector kOctant[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+const Vector kWideCorners[] = {{1, 0, 0}, {-0.6, 0.8, 0}, {-0.28, -0.21, std::sqrt(0.8775)}};
+
+// Three fillets that end round a triangle of the ellipsoid with these half axes.
+struct Ends {
   Surface owned[3];
   nq_surface* srf[3];
   double u[3] = {};
   int rev[3] = {};
 
-  Octant(int degree, const Vector& size, const Vector& centre) {
-    const Vector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+  Ends(int degree, const Vector& size, const Vector& centre, const Vector (&corners)[3]) {
     const double place[3][4] = {
         {size.x, 0, 0, centre.x}, {0, size.y, 0, centre.y}, {0, 0, size.z, centre.z}};
     for (int i = 0; i < 3; ++i) {
       double cvs[3 * kMostSectionPoints];
-      zs_msf_bez_arc(newHeader().get(), degree, Triple(), Triple(axes[i]),
-                     Triple(axes[(i + 1) % 3]), 1, cvs, 90 * kDegree);
+      const Vector &from = corners[i], &to = corners[(i + 1) % 3], ahead = unit(across(to, from));
+      zs_msf_bez_arc(newHeader().get(), degree, Triple(), Triple(from), Triple(ahead), 1, cvs,
+                     radiansBetween(from, to));
       const Spline arc(nq_Bez_get(degree, 0, 0, 3));
       loadPoints(arc, cvs);
-      owned[i] = srf[i] = nq_srf_extr_bs(arc, Triple(-axes[(i + 2) % 3]), 3, 0, 1);
+      owned[i] = srf[i] = nq_srf_extr_bs(arc, Triple(cross(ahead, from)), 3, 0, 1);
       nq_srf_trns(srf[i]);
       nq_transform(srf[i], place);
     }
@@ -39,13 +42,15 @@ TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
     int degree;
     Vector size, centre;
     double gap;
+    const Vector (&corners)[3] = kOctant;
   } cases[] = {{5, {2, 2, 2}, {}, kTol},
+               {7, {2, 2, 2}, {}, 2 * kTol, kWideCorners},
                {3, {2, 2, 2}, {1e4, -3e4, 50}, 2 * kTol},
                {7, {2, 2, 2}, {3e7, -2e7, 1e7}, kTol},
                {7, {2, 2.3, 2.5}, {}, 3 * kTol}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.degree);
-    const Octant corner(c.degree, c.size, c.centre);
+    const Ends corner(c.degree, c.size, c.centre, c.corners);
     double gap, sine;
     int fillets[3], status;
     const shapes::Owned<nq_face> face(zs_msf_sph_tri(corner.u, corner.srf, corner.rev, kTol,
@@ -70,7 +75,7 @@ TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
 
 TEST(CornerPatch, ThereIsNoneForEndsThatDoNotFollowEachOther) {
   const LeakWatch watch;
-  Octant corner(3, {2, 2, 2}, {});
+  Ends corner(3, {2, 2, 2}, {}, kOctant);
   corner.rev[1] = 0;
   double gap, sine;
   int fillets[3], status;

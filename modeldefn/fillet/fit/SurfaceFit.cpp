@@ -140,18 +140,29 @@ class SurfaceFit {
     return {int(knots.size()) + 1, knots};
   }
 
+  // Where the contacts cross the knots in u of the side's first surface. Only on a rail that takes
+  // its parameters from that surface are these the knots themselves.
   std::vector<double> sideKnots() const {
-    std::vector<double> knots;
-    const nq_surface* srf =
-        surfaceOf(m_header->multiSrf[0] ? m_header->multiSrf[0]->first : nullptr);
-    if (!srf) return knots;
+    std::vector<double> breaks;
+    const zs_msf_multiSrf_srf* entry =
+        m_header->multiSrf[0] ? m_header->multiSrf[0]->first : nullptr;
+    const nq_surface* srf = surfaceOf(entry);
+    if (!srf) return breaks;
+    const double longest = surfaceDomainOf(srf).u.length() / 2;  // more is a leap across the seam
     const nq_snd* node = srf->first->nu;
     for (int i = 1; i < srf->nsu; ++i, node = node->nu) {
       const bool simple = node->ku != node->pu->ku && node->ku != node->nu->ku;
-      if (m_options.split_side == 2 || (m_options.split_side == 1 && simple))
-        knots.push_back(*node->ku);
+      if (m_options.split_side != 2 && !(m_options.split_side == 1 && simple)) continue;
+      for (const zs_msf_xsection* x : *m_header->xsections) {
+        const Interval step{x->uv0[0], x->next->uv0[0]};
+        const double f = step.fractionOf(*node->ku);
+        if (f > 0 && f <= 1 && std::abs(step.length()) < longest && x->srf0 == entry &&
+            x->next->srf0 == entry && x->next->u > x->u)
+          breaks.push_back(Interval{x->u, x->next->u}.at(f));
+      }
     }
-    return knots;
+    std::ranges::sort(breaks);
+    return breaks;
   }
 
   // The higher the degree, the more of a bend one span can take; but the polygon stays within a

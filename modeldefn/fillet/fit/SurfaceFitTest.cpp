@@ -58,7 +58,7 @@ struct Ball {
                      kPi / 2);
       zs_msf_add_xsection(
           header.get(),
-          zs_msf_new_xsection(t * length, r, degree, entry, entry, {}, {}, centre, ctl), nullptr);
+          zs_msf_new_xsection(t * length, r, degree, entry, entry, ctl, {}, centre, ctl), nullptr);
     }
   }
 
@@ -144,9 +144,10 @@ TEST(SurfaceFit, TakesTheKnotsOfTheSide) {
   Ball ball(line, 5, 30, 50);
   for (double knot : {-20, 10, 30, 70}) nq_srf_add_knu(knot, 1, ball.floor, NQ_tol_knot);
   ASSERT_EQ(ball.fit({kSplitAtSideKnots, 2}), 1);
-  ASSERT_EQ(ball.surface()->nsu, 3);
-  EXPECT_EQ(*ball.surface()->first->nu->ku, 10);
-  EXPECT_EQ(*ball.surface()->first->nu->nu->ku, 30);
+  // The rail's parameter runs half as fast as the floor's.
+  const std::vector<double> knots = distinctKnotsInU(ball.surface()), expected{0, 5, 15, 35, 50};
+  ASSERT_EQ(knots.size(), expected.size());
+  for (size_t i = 0; i < knots.size(); ++i) EXPECT_NEAR(knots[i], expected[i], 1e-9);
 }
 
 TEST(SurfaceFit, FewAndBadSections) {

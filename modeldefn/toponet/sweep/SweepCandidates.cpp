@@ -29,12 +29,13 @@ Edge otherEdgeAt(Coedge coedge) {
   return {};
 }
 
-// The four coedges, turned so that their corners have the degrees d, d, 2, 2.
+// The four coedges, turned so that their corners have the degrees d, d, 2, 2. Beside a seam the
+// first two would be one.
 std::optional<Coedges> withDegrees(const Coedges& coedges, int d) {
   for (int first = 0; first < 4; ++first) {
     const Coedges turned = rotated(coedges, first);
-    if (std::ranges::equal(turned, std::array{d, d, 2, 2}, {},
-                           [](Coedge coedge) { return coedge.v1().degree(); }))
+    if (!turned[0].periodic() && std::ranges::equal(turned, std::array{d, d, 2, 2}, {},
+                                                    [](Coedge c) { return c.v1().degree(); }))
       return turned;
   }
   return {};

@@ -1,4 +1,5 @@
 #include "modeldefn/toponet/TestSolids.h"
+#include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
@@ -136,6 +137,10 @@ TEST(SweepFace, OfTwoNeighboursTheOneThatLeansOverComesFirst) {
   ASSERT_EQ(rails.size(), 2);
   EXPECT_EQ(rails[0].asEdge(), commonEdge(t.firstVertex(), vertexAt(t, {0, 1, 4})));
   EXPECT_EQ(SweepFace(tolerances(), t, Face()).numValidSweeps(), 0);
+
+  const auto tube = built(ClosedCylinder(tolerances(), false, Vector::zAxis, Point::origin, 1, 1));
+  addRail(*tube, tube->firstVertex(), false, false);
+  EXPECT_EQ(SweepFace(tolerances(), *tube, tube->firstFace()).numValidSweeps(), 0);
 }
 
 }  // namespace

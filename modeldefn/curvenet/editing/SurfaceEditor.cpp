@@ -2,13 +2,26 @@
 
 #include "krNQ/functions.h"
 #include "modeldefn/curvenet/editing/ConstraintSolver.h"
-#include "modeldefn/surfalign/rows/Geometry.h"
+#include "modeldefn/surfalign/rows/TurnedSurface.h"
 
 namespace krModeling {
+namespace {
+
+// Otherwise the rows of control points that are to hold the edges lie beside them.
+void clampOpenDirections(krNQ::nqCompactSurface& surface) {
+  const krNQ::OwnedSurface clamped(surface.toNQ());
+  if (!clamped) return;
+  if (surface.formU != 2) surfalign::clampKnots(clamped, 0);
+  if (surface.formV != 2) surfalign::clampKnots(clamped, 1);
+  surface = clamped;
+}
+
+}  // namespace
 
 SurfaceEditor::SurfaceEditor(krNQ::nqCompactSurface& surface, int flags)
     : ObjectEditor(flags), m_surface(surface) {
   KR_CHECK(surface.dim <= 3);
+  clampOpenDirections(surface);
   if (isOn(kQuintic)) krNQ::raiseDegree(surface, 5, 5);
 }
 

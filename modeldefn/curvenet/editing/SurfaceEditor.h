@@ -15,7 +15,8 @@ enum ObjectEditorEdgeConstraintType : int {
   kEdgeKeepsCurvature = 3
 };
 
-// Edits a surface of up to three dimensions, which must outlive it.
+// Edits a surface of up to three dimensions, which must outlive it. Its knots are clamped at once,
+// apart from periodic directions.
 class SurfaceEditor : public ObjectEditor {
  public:
   SurfaceEditor(krNQ::nqCompactSurface& surface, int flags);

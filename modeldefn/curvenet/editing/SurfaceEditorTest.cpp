@@ -48,6 +48,27 @@ TEST(SurfaceEditor, ATangentNeedsTwoFreeRows) {
   EXPECT_EQ(editor.doExecute(), 0);
 }
 
+TEST(SurfaceEditor, EdgesStayThoughTheKnotsRunOnBeyondThem) {
+  nqCompactSurface surface(surfaceLike(hill, 3, 1, 4));
+  for (int i = -3; i <= 4; ++i) surface.knotsU[i] = i;
+  for (int i = -3; i <= 7; ++i) surface.knotsV[i] = i;
+  const OwnedSurface given(surface.toNQ());
+  SurfaceEditor editor(surface, 0);
+  const double uv[] = {0.4, 1.5};
+  Constraint* handle = editor.add_constraint(Constraint::kPosition, uv);
+  editor.initialize();
+  const Vector target = Vector(handle->pos) + Vector(1, 2, 9);
+  editor.update_constraint_pos(handle, &target.x);
+  ASSERT_EQ(editor.doExecute(), 0);
+  const OwnedSurface edited(surface.toNQ());
+  EXPECT_LT(distance(surfalign::pointAt(edited, uv[0], uv[1]), target), 1e-9);
+  EXPECT_LT(largestAlong([&](double f) {
+              return distance(at(edited, f, 0), at(given, f, 0)) +
+                     distance(at(edited, 1, f), at(given, 1, f));
+            }),
+            1e-9);
+}
+
 TEST(SurfaceEditor, APeriodicSurfaceIsDraggedAtItsSeam) {
   const OwnedSurface tube(
       nq_srf_sum(shapes::spline({3, 5, 1, 0, 2}), shapes::bezier(3, {{0, 0, 0}, {0, 0, 9}})));

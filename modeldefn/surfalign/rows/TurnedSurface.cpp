@@ -21,11 +21,6 @@ bool hasWeights(const ControlNet& net, int lastDepth, Expected expected) {
   return true;
 }
 
-void clampU(nq_surface* surface) {
-  const Interval u = domainOf(surface, 0);
-  if (!nq_q_srf_mek_u(surface)) nq_srf_knmeu(u.t0, u.t1, surface);
-}
-
 }  // namespace
 
 TurnedSurface::TurnedSurface(const nq_surface* surface, int edge)
@@ -45,12 +40,16 @@ void TurnedSurface::moveInto(nq_surface* original) {
   m_surface.reset();
 }
 
+void clampKnots(nq_surface* surface, int dir) {
+  if (dir == 0 ? nq_q_srf_mek_u(surface) : nq_q_srf_mek_v(surface)) return;
+  const Interval domain = domainOf(surface, dir);
+  if (dir == 1) nq_srf_trns(surface);
+  nq_srf_knmeu(domain.t0, domain.t1, surface);
+  if (dir == 1) nq_srf_trns(surface);
+}
+
 void clampKnots(nq_surface* surface) {
-  clampU(surface);
-  if (nq_q_srf_mek_v(surface)) return;
-  nq_srf_trns(surface);
-  clampU(surface);
-  nq_srf_trns(surface);
+  for (int dir : {0, 1}) clampKnots(surface, dir);
 }
 
 OwnedSurface masterStrip(const nq_surface* master, int edge, const Interval& stretch,

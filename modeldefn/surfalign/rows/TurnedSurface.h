@@ -22,7 +22,8 @@ class TurnedSurface {
   Interval m_u, m_v;
 };
 
-void clampKnots(nq_surface* surface);  // the shape stays
+void clampKnots(nq_surface* surface, int dir);  // the shape stays
+void clampKnots(nq_surface* surface);           // in both directions
 inline OwnedSurface copyOf(const nq_surface* surface) { return OwnedSurface(nq_srf_copy(surface)); }
 
 // The master behind a stretch of its edge, over the slave's u interval; a single span gets at least

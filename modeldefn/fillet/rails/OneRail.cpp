@@ -14,12 +14,32 @@ namespace {
 
 constexpr int kRefused = -1;
 
+// A rail may leave the surface's domain by the error of a fit. One that leaves it by a tenth
+// belongs to another surface.
+bool liesOn(nq_ob* object, const nq_curve* rail) {
+  constexpr int kSteps = 4;
+  constexpr double kOvershoot = 0.1;
+  nq_surface* srf;
+  zs_msf_get_srfobj_fsrf(object, nullptr, &srf);
+  if (!srf) return false;
+  const SurfaceDomain domain = surfaceDomainOf(srf);
+  for (int i = 0; i <= kSteps; ++i) {
+    double uv[3];
+    nq_eval1_0(domainOf(rail).at(double(i) / kSteps), rail, uv);
+    if (!(std::abs(domain.u.fractionOf(uv[0]) - 0.5) < 0.5 + kOvershoot &&
+          std::abs(domain.v.fractionOf(uv[1]) - 0.5) < 0.5 + kOvershoot))
+      return false;
+  }
+  return true;
+}
+
 bool railsAreSound(const SideInput& in) {
   if (in.nRails < 0 || (in.nRails > 0 && (!in.rails || !in.railSrfIdx || !in.srfs))) return false;
   for (int i = 0; i < in.nRails; ++i) {
     const nq_curve* rail = in.rails[i];
     if (in.railSrfIdx[i] < 0 || in.railSrfIdx[i] >= in.nSrfs || nq_id_object(rail) != NQ_K_CRV ||
-        rail->dim < 2 || rail->dim > 3 || !(domainOf(rail).length() > 0))
+        rail->dim < 2 || rail->dim > 3 || !(domainOf(rail).length() > 0) ||
+        !liesOn(in.srfs[in.railSrfIdx[i]], rail))
       return false;
   }
   return true;

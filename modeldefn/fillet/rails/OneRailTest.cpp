@@ -73,6 +73,10 @@ TEST_F(OneRail, RailsThatNameNoSurfaceAreRefused) {
     EXPECT_EQ(initOneRail(input, &header), -1);
   }
   indices[1] = 0;
+  const Curve beyond = uvLine(0, 0, 0, 30);
+  rails[1] = beyond;
+  EXPECT_EQ(initOneRail(input, &header), -1);
+  rails[1] = onwards;
   input.reset = 1;
   flags[0] = kLeaveOut;
   EXPECT_EQ(initOneRail(input, &header), -1);

@@ -185,6 +185,19 @@ std::optional<double> CNetEdge::FindMidKnot(double a, double b) const {
   return found;
 }
 
+int CNetEdge::SmoothnessAt(double knot) const {
+  const auto isThere = [&](double t) { return std::abs(t - knot) < NQ_tol_knot; };
+  for (const CNetNetworkSegment* segment : m_segments) {
+    if (isThere(segment->Parameter(CNetEnd::kEnd))) break;
+    const nq_spline* spline = segment->Spline();
+    int multiplicity = 0;
+    for (const nq_cnd* node = spline->first; node != spline->end; node = node->next)
+      multiplicity += isThere(*node->kn);
+    if (multiplicity > 0) return spline->deg - multiplicity;
+  }
+  return 1;  // segments are joined where their tangents agree
+}
+
 int CNetEdge::ForceConsistentFlow() {
   std::vector<Link> links;
   for (CNetNetworkSegment* segment : m_segments)

@@ -142,6 +142,8 @@ class CNetEdge {
   CNetCurvePoint Eval(CNetEnd end) const;  // the first derivative points into the edge
   // The knot or joint nearest to the middle of [a, b], if there is one in its middle half.
   std::optional<double> FindMidKnot(double a, double b) const;
+  // How many derivatives are continuous at a knot or joint.
+  int SmoothnessAt(double knot) const;
 
   // Puts the segments head to tail: 0 they were, -1 done, -2 impossible and nothing changed.
   int ForceConsistentFlow();

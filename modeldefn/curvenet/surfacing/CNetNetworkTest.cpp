@@ -61,6 +61,14 @@ TEST(CNetNetwork, SurfacesMeetTheirCurvesAndAreTangent) {
        dome,
        12},
       {"tube", prism(3, 2), tube, 6},
+      {"box of 60 m", prism(4, 1), [](const Vec& p) { return 3000 * ball(p); }, 6},
+      {"lines joined by an arc",
+       {path({{0, 0}, {0.8, 0}, {1.1, 0}, {2, 0}, {2, 1}, {1.1, 1}, {0.8, 1}, {0, 1}, {0, 0}})},
+       [](const Vec& p) {
+         const double bent = std::clamp(p.x - 0.8, 0.0, 0.3);
+         return 10 * Vec(p.x, p.y, bent * (bent / 2 + std::max(p.x - 1.1, 0.0)) / 0.3);
+       },
+       1},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

@@ -32,8 +32,8 @@ OwnedSurface fitOppositeSides(const CNetFace& face, int direction, std::vector<S
   for (int j = 1; j < spans; ++j) addKnot(double(j) / spans, 1, surface, NQ_tol_knot);
 
   if (complexityOf(*face.Edge(second)) > complexityOf(*face.Edge(first))) std::swap(first, second);
-  fits[first].fitRows(surface, fits[second]);
-  fits[second].fitRows(surface, fits[first]);
+  fits[first].fitRows(surface);
+  fits[second].fitRows(surface);
   return surface;
 }
 

@@ -17,6 +17,8 @@ constexpr int kSamples = 101;
 constexpr int kFewSpans = 8;
 // Halves of a shorter span would have no sample to fit.
 constexpr double kShortestSplit = 2.0 / (kSamples - 1);
+// With more control points than this the samples would no longer hold multiple knots in place.
+constexpr int kMostForKnots = kSamples * 3 / 4;
 
 OwnedSpline rowsOf(const nq_surface* surface, int side) {
   const OwnedSpline boundary(zs_get_CV_row_from_srf(surface, side, 0));
@@ -71,6 +73,22 @@ void raise(double& largest, double value) {
   largest = std::isnan(value) ? HUGE_VAL : std::max(largest, value);
 }
 
+// Where an edge's speed may jump: between segments, and where a curve is merely continuous. Its
+// ends are listed too.
+std::vector<double> jumpsOf(const CNetEdge& edge) {
+  std::vector<double> jumps{0};
+  for (const CNetNetworkSegment* segment : edge.SegmentList()) {
+    const nq_spline* spline = segment->Spline();
+    int multiplicity = 1;
+    for (const nq_cnd* node = spline->first->next; node != spline->end; node = node->next) {
+      multiplicity = node->kn == node->prev->kn ? multiplicity + 1 : 1;
+      if (multiplicity == spline->deg) jumps.push_back(*node->kn);
+    }
+    jumps.push_back(segment->Parameter(CNetEnd::kEnd));
+  }
+  return jumps;
+}
+
 int attemptsFor(const CNetFace& face, int side, bool normalsAgree) {
   const bool alongU = directionOf(side) == 0;
   if ((alongU ? face.NUfixed() : face.NVfixed()) > 0) return 1;
@@ -81,11 +99,10 @@ int attemptsFor(const CNetFace& face, int side, bool normalsAgree) {
 }  // namespace
 
 SideFit::SideFit(CNetFace& face, int side)
-    : m_face(&face),
-      m_edge(face.Edge(side)),
-      m_side(side),
-      m_parameters(Interval().divide(kSamples - 1)) {
-  SideTargets targets = P_dP_N(face, side, m_parameters);
+    : m_face(&face), m_edge(face.Edge(side)), m_side(side), m_jumps(jumpsOf(*m_edge)) {
+  const std::vector<double> edgeParameters = Interval().divide(kSamples - 1);
+  for (double t : edgeParameters) m_parameters.push_back(evened(t));
+  SideTargets targets = P_dP_N(face, side, edgeParameters);
   m_targets = std::move(targets.samples);
   if (targets.maxCorrection != 0) m_edge->ContinuityAlert(CNetEdge::kNormalsCorrected);
 
@@ -99,12 +116,11 @@ SideFit::SideFit(CNetFace& face, int side)
   m_attempts = attemptsFor(face, side, normalsAgree);
 }
 
-void SideFit::fitRows(nq_surface* surface, const SideFit& opposite) {
+void SideFit::fitRows(nq_surface* surface) {
   if (m_edge->IsDegenerate()) return;
   const double spacing = rowSpacing(surface, m_side);
   const OwnedSpline rows = rowsOf(surface, m_side);
   for (int attempt = 1;; ++attempt) {
-    if (rows->n > 4) correctParameters(rows, opposite);
     if (!refit(rows, spacing)) break;
     if (attempt == m_attempts || !refine(rows, measure(rows, spacing).failures)) break;
   }
@@ -130,22 +146,6 @@ bool SideFit::refit(nq_spline* rows, double spacing) {
     return false;
   zs_bs_add_or_sub_bs(rows, change, 1);
   return true;
-}
-
-// One step of every inner parameter towards its foot; none if any would pass another or slide far
-// for the width of the face, which would shear the surface.
-void SideFit::correctParameters(const nq_spline* rows, const SideFit& opposite) {
-  constexpr double kMostSlide = 0.05;
-  std::vector<double> corrected = m_parameters;
-  for (int k = 1; k < kSamples - 1; ++k) {
-    const RowPoint at = evaluateRows(rows, m_parameters[k]);
-    const double step = at.stepTowards(m_targets[k].point);
-    const double width = (m_targets[k].point - opposite.m_targets[k].point).length();
-    if (!(std::abs(step) * at.tangent.length() <= kMostSlide * width)) return;
-    corrected[k] += step;
-  }
-  if (std::ranges::adjacent_find(corrected, std::greater_equal()) == corrected.end())
-    m_parameters = std::move(corrected);
 }
 
 SideFit::Deviations SideFit::measure(const nq_spline* rows, double spacing) {
@@ -178,8 +178,34 @@ void SideFit::measureAt(const nq_spline* rows, double spacing, const SideTarget&
   if (!(distance < tolerance && sine < CNetFace::smTolG1)) found.failures.push_back(t);
 }
 
-// Splits the spans that hold failures, at a knot of the curves if one is near the middle. False
-// when there was nothing to split.
+// The edge's parameter with the jumps of its speed taken out, which no smooth spline could follow.
+double SideFit::evened(double t) const {
+  constexpr double kMostStretch = 3;  // a cubic with steeper ends would turn back
+  constexpr double kNear = 1e-7;
+  if (m_jumps.size() == 2) return t;
+  const auto end = std::upper_bound(m_jumps.begin() + 1, m_jumps.end() - 1, t);
+  const auto slopeAt = [&](double jump, double inside) {
+    if (jump == m_jumps.front() || jump == m_jumps.back()) return 1.0;
+    const double stretch = std::sqrt(m_edge->Eval(jump + inside).first.length() /
+                                     m_edge->Eval(jump - inside).first.length());
+    return std::fmax(std::fmin(stretch, kMostStretch), 1 / kMostStretch);
+  };
+  const Interval piece{end[-1], end[0]};
+  const double x = (t - piece.t0) / piece.length();
+  return piece.at(
+      x + x * (1 - x) *
+              ((slopeAt(piece.t0, kNear) - 1) * (1 - x) - (slopeAt(piece.t1, -kNear) - 1) * x));
+}
+
+// The inverse of evened, between the samples by interpolation.
+double SideFit::edgeParameter(double t) const {
+  const auto above = std::upper_bound(m_parameters.begin() + 1, m_parameters.end() - 1, t);
+  const double share = (t - above[-1]) / (above[0] - above[-1]);
+  return (above - m_parameters.begin() - 1 + share) / (kSamples - 1);
+}
+
+// Splits the spans that hold failures, at a knot of the curves if one is near the middle. There the
+// rows need be no smoother than the curves. False when there was nothing to split.
 bool SideFit::refine(nq_spline* rows, std::span<const double> failures) const {
   const std::vector<double> breaks = breaksOf(rows);
   auto failure = failures.begin();
@@ -188,8 +214,16 @@ bool SideFit::refine(nq_spline* rows, std::span<const double> failures) const {
     const double a = breaks[j], b = breaks[j + 1];
     const auto behind = std::lower_bound(failure, failures.end(), b + NQ_tol_knot);
     if (std::exchange(failure, behind) == behind || b - a < kShortestSplit) continue;
-    const double knot = m_edge->FindMidKnot(a, b).value_or((a + b) / 2);
-    refined |= nq_bs_add_knot(knot, 1, rows, NQ_tol_knot) > 0;
+    // Jumps come first: a curve mostly bends otherwise behind them.
+    const auto jump = std::ranges::find_if(
+        m_jumps, [&](double t) { return a + kShortestSplit < t && t < b - kShortestSplit; });
+    const std::optional<double> knot =
+        jump != m_jumps.end() ? *jump : m_edge->FindMidKnot(edgeParameter(a), edgeParameter(b));
+    int multiplicity = 1;
+    if (knot && pointCount(rows) < kMostForKnots)
+      multiplicity = std::clamp(rows->deg - m_edge->SmoothnessAt(*knot), 1, rows->deg - 1);
+    const double split = knot ? evened(*knot) : (a + b) / 2;
+    refined |= nq_bs_add_knot(split, multiplicity, rows, NQ_tol_knot) > 0;
   }
   return refined;
 }

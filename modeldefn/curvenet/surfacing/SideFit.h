@@ -12,7 +12,7 @@ class SideFit {
 
   // Fits the side's first two rows of control points, but for two at each end, and adds knots along
   // the side until the tolerances hold or its attempts are used up.
-  void fitRows(nq_surface* surface, const SideFit& opposite);
+  void fitRows(nq_surface* surface);
   // Writes the surface's deviations into the edge; true when they are within the tolerances.
   bool judge(const nq_surface* surface);
 
@@ -23,16 +23,18 @@ class SideFit {
   };
 
   bool refit(nq_spline* rows, double spacing);
-  void correctParameters(const nq_spline* rows, const SideFit& opposite);
   Deviations measure(const nq_spline* rows, double spacing);
   void measureAt(const nq_spline* rows, double spacing, const SideTarget& target, double t,
                  Deviations& found) const;
+  double evened(double t) const;
+  double edgeParameter(double t) const;
   bool refine(nq_spline* rows, std::span<const double> failures) const;
 
   const CNetFace* m_face;
   CNetEdge* m_edge;
   int m_side;
-  std::vector<double> m_parameters;
+  std::vector<double> m_jumps;       // of the edge's speed
+  std::vector<double> m_parameters;  // of the samples, along the rows
   std::vector<SideTarget> m_targets;
   std::vector<SideTarget> m_between;  // not fitted, only checked; sampled when they are needed
   bool m_checksNormals;

@@ -104,6 +104,10 @@ TEST(CNetBuilder, BuildsWhatHangsOnTheFirstCurve) {
       {"nothing", {}, -1},
       {"an open line", {path({{0, 0}, {1, 0}, {1, 1}})}, -1},
       {"a loose end first", Polylines{path({{-2, -1}, {-1, 0}, {0, 0}})} + square(), 1},
+      {"a bridge first",
+       Polylines{path({{-1, 0}, {0, 0}}), path({{-1, 0}, {-2, 0}, {-2, 1}, {-1, 1}, {-1, 0}})} +
+           square(),
+       1},
       {"a grid at one vertex", Polylines{corner} + grid(9, 9), 1},
       {"six sides", {hexagon}, 0},
   };

@@ -71,6 +71,7 @@ class LoopSearch {
   bool coversAFace(const std::vector<int>& loop) const;
   bool coversACurve(const std::vector<int>& loop) const;
   Vec normalOf(const std::vector<int>& loop) const;
+  void spread();
   void accept();
   void raiseBound(int edge, int length);
 
@@ -296,7 +297,18 @@ void LoopSearch::raiseBound(int edge, int length) {
 }
 
 std::vector<FaceLoop> LoopSearch::run() {
-  if (!m_edges.empty()) m_queue.push({0, m_queuedCount++, 0});
+  // The first curve that has a face decides which part of the network is built.
+  for (int seed = 0; m_loops.empty() && seed < int(m_edges.size()); seed += 2) {
+    m_queue.push({0, m_queuedCount++, seed});
+    spread();
+  }
+  std::vector<FaceLoop> faces(m_loops.size());
+  for (size_t i = 0; i < faces.size(); ++i)
+    for (int edge : m_loops[i]) faces[i].push_back({m_curves[edge / 2], edge % 2 == 1});
+  return faces;
+}
+
+void LoopSearch::spread() {
   while (!m_queue.empty()) {
     const Queued first = m_queue.top();
     m_queue.pop();
@@ -310,10 +322,6 @@ std::vector<FaceLoop> LoopSearch::run() {
     if (length >= kLongLoop) raiseBound(first.edge, length);
     if (length < kNever) m_queue.push({length, first.order, first.edge});
   }
-  std::vector<FaceLoop> faces(m_loops.size());
-  for (size_t i = 0; i < faces.size(); ++i)
-    for (int edge : m_loops[i]) faces[i].push_back({m_curves[edge / 2], edge % 2 == 1});
-  return faces;
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "io/ReadContext.h"
 #include "io/WriteContext.h"
 #include "krOS/ProtectedWrite.h"
+#include "modeldefn/toponet/files/TopologyReader.h"
 
 namespace krModeling::CNetTopo {
 namespace {
@@ -54,6 +55,7 @@ bool read(Topology*& result, const krString::IString& path) {
   if (!context) return false;
   krNQ::ReadInterface nqReader(*context);
   ReadInterface reader(*context, nqReader);
+  reader.m_reader->keepOnlyPresent();
   registry.nqReader = &nqReader, registry.reader = &reader;
   context->readFile(reader);
 

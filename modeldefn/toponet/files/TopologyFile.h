@@ -55,6 +55,7 @@ class ReadInterface : public ioClientReadContext {
 
  private:
   friend class TopologyReader;
+  friend bool read(Topology*& result, const krString::IString& path);
   void addState(kr::Reference<State> state);  // under the null topology
   void finalize(Topology* topology);          // which takes them over
 

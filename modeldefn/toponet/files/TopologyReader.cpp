@@ -418,7 +418,11 @@ bool TopologyReader::areAllStatesSound() {
   StateImpl* present = history.m_current;
   if (history.m_open) history.m_open->revert();
   history.moveTo(history.m_root);
-  if (!markRecordsOfRoot() || !isSoundState()) return false;
+  // Open edits lead from the present to no state, which is null.
+  const auto isSound = [&](const StateImpl* state) {
+    return (m_keepsOnlyPresent && state && state != present) || isSoundState();
+  };
+  if (!markRecordsOfRoot() || !isSound(history.m_root)) return false;
 
   std::vector<Transaction*> steps;  // each is met twice: to go down it, then to come back
   const auto addSteps = [&](const StateImpl* state) {
@@ -432,7 +436,7 @@ bool TopologyReader::areAllStatesSound() {
       steps.pop_back();
     } else {
       step.apply();
-      if (!advanceMarks(step) || !isSoundState()) return false;
+      if (!advanceMarks(step) || !isSound(step.m_target)) return false;
       if (step.m_target) addSteps(step.m_target);
     }
   }

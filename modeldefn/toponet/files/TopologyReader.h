@@ -11,8 +11,8 @@ namespace krModeling::CNetTopo {
 
 // The inside of a ReadInterface. It trusts nothing in the file: each reference number has a type,
 // pointers are filled only when the topology's packet has come, and the topology is let out only
-// after a walk through its whole history has found each state sound. That takes the time of a
-// check for each state.
+// after a walk through its whole history has found sound each state that can be returned to. That
+// takes the time of a check for each.
 class TopologyReader {
  public:
   TopologyReader(ReadInterface& owner, krNQ::ReadInterface& nqReader);
@@ -21,6 +21,8 @@ class TopologyReader {
   static void registerTypes(ioPacketRegistry& registry, TopologyReader* reader);
 
   bool hasDraft() const { return bool(m_draft); }
+  // For a reader that lets go of all other states before anybody can return to them.
+  void keepOnlyPresent() { m_keepsOnlyPresent = true; }
 
   // Of a topology that was accepted; else null.
   template <class T>
@@ -116,6 +118,7 @@ class TopologyReader {
   kr::unordered_map<int, Definition> m_definitions;
   std::unique_ptr<Draft> m_draft;
   int m_numAccepted = 0;
+  bool m_keepsOnlyPresent = false;
 };
 
 }  // namespace krModeling::CNetTopo

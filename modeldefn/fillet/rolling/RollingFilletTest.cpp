@@ -151,6 +151,19 @@ TEST(RollingFillet, ChordsAndSetbacks) {
   }
 }
 
+TEST(RollingFillet, ChordsReachBothEndsOfACurvedEdge) {
+  Corner c;
+  const double turn = 160 * kDegree, radius = 50;
+  c.add(0, plane().release());
+  const Spline arc(
+      nq_bs_carc_ang(Triple(), Triple({0, 0, 1}), radius, Triple({1, 0, 0}), 0, turn, 3));
+  c.add(1, nq_srf_extr_bs(arc, Triple({0, 0, 1}), 20, 0, 1));
+  RollingInput in = c.input(0);
+  in.size = {0, nullptr, 1, 1};
+  ASSERT_EQ(c.roll(in), 1);
+  EXPECT_GT(measure(c.header.get(), 0).length, turn * radius);
+}
+
 TEST(RollingFillet, LinesBetweenItsSectionsAreStraightToATenthOfTheTolerance) {
   Corner c = curvedCorner(30);  // large enough for several halvings, and with inflections
   ASSERT_EQ(c.roll(c.input(60)), 1);

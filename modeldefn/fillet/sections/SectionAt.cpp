@@ -214,7 +214,9 @@ int findContacts(const zs_msf_header* header, zs_msf_multiSrf_srf* const (&only)
   if (byCentralRadius) return search.onAnyPair(piece, {nullptr, nullptr});
   const bool between = !only[0] && !only[1] && search.fromBetween(before, behind);
   if (between && (search.isOnlyPair(piece) || search.liesInFaces())) return 2;
-  if (search.onAnyPair(piece, only, behind ? nullptr : before)) return 1;
+  // From a section that is not so near after all, the way to the contacts may be lost.
+  if (before && !behind && search.onAnyPair(piece, only, before)) return 1;
+  if (search.onAnyPair(piece, only)) return 1;
   // The fillet bridges a hole or notch between two sections, and is to do so on the surface.
   return between && search.fromBetween(before, behind) ? 2 : 0;
 }

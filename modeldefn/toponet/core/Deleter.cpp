@@ -6,9 +6,14 @@
 
 namespace krModeling::CNetTopo {
 
-int Deleter::numAdjacentEdges(Vertex vertex) const {
-  return std::ranges::count_if(coedgesOf(vertex),
-                               [&](Coedge coedge) { return !m_edges.contains(coedge.edge()); });
+// Neighbours are marked one after the other as a rule, so the next one around tells at once.
+bool Deleter::hasAdjacentEdges(Vertex end, Edge from) const {
+  CoedgeData *first = from.firstCoedge(), *coedge = first;
+  do {
+    if (!m_edges.contains(coedge->edge)) return true;
+    coedge = coedge->nextAt(end);
+  } while (coedge != first);
+  return false;
 }
 
 int Deleter::numAdjacentFaces(Edge edge) const {
@@ -23,7 +28,7 @@ int Deleter::numLoops(Face face) const {
 
 void Deleter::deleteUnusedEnds(Edge edge) {
   for (Vertex end : {edge.v1(), edge.v2()})
-    if (numAdjacentEdges(end) == 0) m_vertices.insert(end);
+    if (!hasAdjacentEdges(end, edge)) m_vertices.insert(end);
 }
 
 void Deleter::deleteLoop(Loop loop) {

@@ -28,7 +28,7 @@ class Deleter {
   void deleteLoopsOf(const kr::vector<Coedge>& coedges);
   void deleteUnusedEnds(Edge edge);
   // Of what isn't marked so far.
-  int numAdjacentEdges(Vertex vertex) const;
+  bool hasAdjacentEdges(Vertex end, Edge from) const;  // looked for from this edge on
   int numAdjacentFaces(Edge edge) const;
   int numLoops(Face face) const;
 

@@ -9,8 +9,8 @@
 // none; `reset` sees to that. The surfaces are borrowed, the curves and the law copied. A flag is
 // the surface's `flip`, or 2 to leave it out.
 //
-// -1 for a surface that is none and for a rail that names none, -10 after an abort; the header is
-// the caller's then too.
+// -1 for a surface that is none and for a rail that names none or runs outside it, -10 after an
+// abort; the header is the caller's then too.
 int zs_msf_init_1rail(int kind, int nSrfs, nq_ob* const* srfs, const int* flags, int nRails,
                       const int* railSrfIdx, const nq_curve* const* rails, int reset,
                       double dist_tol, double angle_tol, int crv_opt, double radius,

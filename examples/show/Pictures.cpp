@@ -11,7 +11,7 @@ namespace {
 
 using krViewing::NativeRenderer;
 
-constexpr int kRefinementLevel = 13;  // each level adds rays, and takes away noise
+constexpr int kRefinementLevel = 14;  // each level adds rays, and takes away noise
 
 class Photographer : public krInput::EventDispatcher {
  public:

@@ -91,7 +91,7 @@ void saveProduct(const IString& file) {
   const Style paint = product.makeStyle(u"MetallicPaint", {0.66, 0.1, 0.08, 1}),
               steel = product.makeStyle(u"Metal", {0.9, 0.9, 0.92, 1}),
               plastic = product.makeStyle(u"PlasticVinyl", {0.22, 0.22, 0.24, 1}),
-              glass = product.makeStyle(u"SolidGlass", {0.92, 0.97, 0.95, 1});
+              glass = product.makeStyle(u"SolidGlass", {0.97, 0.99, 0.98, 1});
   product.addPart("base", kettle.base, plastic);
   product.addPart("body", kettle.body, paint);
   product.addPart("collar", kettle.collar, steel);

@@ -17,10 +17,12 @@ using krLinear::Vector;
 using krScene::Node;
 using krSupport::Parameter;
 
-const krLinear::Normal kToSun(0.35, 0.3, 1), kToEye(-0.35, 1, 0.42);  // a scene's front faces +y
-constexpr double kFieldOfView = 0.42;                                 // radians, from bottom to top
+const krLinear::Normal kToSun(0.35, 0.3, 1), kToEye(-0.45, 1, 0.38);  // a scene's front faces +y
+constexpr float kOcclusionResolution = 0.3f;  // of the texels that baking would choose
+constexpr double kFieldOfView = 0.42;         // radians, from bottom to top
 
-// Of a photographer's studio: a grey floor, dark walls that brighten upwards, and three soft lamps.
+// Of a photographer's studio: a grey floor that runs up into dark walls, which brighten upwards,
+// and three soft lamps.
 // u runs round the horizon and v from the zenith down, both from 0 to 1.
 float brightness(float u, float v) {
   constexpr struct {
@@ -28,7 +30,9 @@ float brightness(float u, float v) {
   } kLamps[] = {{0.65f, 0.27f, 0.07f, 0.1f, 4},
                 {0.96f, 0.33f, 0.03f, 0.13f, 3},
                 {0.3f, 0.2f, 0.1f, 0.06f, 3}};
-  float light = v < 0.5f ? std::lerp(0.8f, 0.1f, 2 * v) : std::lerp(0.55f, 0.3f, 2 * v - 1);
+  const float wall = std::lerp(0.8f, 0.1f, std::min(2 * v, 1.f)), floor = 0.5f;
+  const float below = std::clamp((v - 0.4f) / 0.2f, 0.f, 1.f);
+  float light = std::lerp(wall, floor, below * below * (3 - 2 * below));
   for (const auto& lamp : kLamps) {
     const float away =
         std::max(std::abs(u - lamp.u) / lamp.width, std::abs(v - lamp.v) / lamp.height);
@@ -77,6 +81,7 @@ Studio::Studio(const Reference<krScene::Group>& product, const IString& folder)
   m_sky->createParameter(u"sourceImage", Parameter::kString, skyFile);
   addSun();
   addGround();
+  addLamp();
   forEachPart(*product, [&](const Reference<Node>& part) { shineOn(*part); });
   bakeOcclusion();
 }
@@ -119,6 +124,18 @@ void Studio::addGround() {
   m_root->insertChild(m_ground);
 }
 
+// Straight above. It only darkens the ground about the product's foot, as a bright ceiling does;
+// the ray tracer finds that by itself.
+void Studio::addLamp() {
+  m_lamp = makeNode<krScene::Light>();
+  m_lamp->setLightType(krScene::Light::kDirectionalLight);
+  m_lamp->setProperty(Node::kEnvironment, true);
+  m_lamp->setLightDirection({0, 0, 1});
+  m_lamp->setLightPosition(m_box.mid() + Vector(0, 0, 3 * (m_box.max - m_box.min).length()));
+  m_root->insertChild(m_lamp);
+  krScene::linkLightToNode(*m_lamp, *m_ground);
+}
+
 void Studio::shineOn(Node& node) const {
   node.getAppearance()->setLighting(m_sun->attributes());
   node.getAppearance()->setEnvironmentLighting(m_sky);
@@ -128,7 +145,8 @@ void Studio::bakeOcclusion() const {
   say(u"Baking the occlusion");
   krScene::AmbientOcclusionAlg baking;
   baking.setOccludersRoot(m_product);
-  baking.setUsePolyAttributes(true);
+  baking.setResolutionFactor(kOcclusionResolution);
+  baking.setNumRaysPerSample(64);
   baking.setUseEnvFloorPosition(true);
   baking.setEnvFloorZcoord(float(m_box.min.z));
   forEachPart(*m_product, [&](const Reference<Node>& part) { baking.addReceiver(part); });
@@ -166,11 +184,21 @@ void Studio::lookAtProduct(krViewing::Camera& camera) const {
 
 void Studio::switchOnLights(krViewing::Viewer& viewer) const {
   viewer.setEnvironmentLight(m_sky);
-  for (const auto& tracer : {viewer.getBrixtelProxy(0), viewer.getSnapperBrixtelProxy()})
+  for (const auto& tracer : {viewer.getBrixtelProxy(0), viewer.getSnapperBrixtelProxy()}) {
     tracer->setSceneLight(m_sun);
+    tracer->setRaytracedAODistance(3 * float((m_box.max - m_box.min).length()));
+  }
+  addGroundShadow(viewer, *m_sun, 0.2f, 0.75f);
+  addGroundShadow(viewer, *m_lamp, 3, 1);
+}
+
+void Studio::addGroundShadow(krViewing::Viewer& viewer, const krScene::Light& light, float softness,
+                             float density) const {
   const Reference<krScene::ShadowCaster> shadow = viewer.addShadowCaster(new krScene::ShadowCaster);
   shadow->setShadowType(krScene::ShadowCaster::kShadowTypeELGS);
-  shadow->setLight(m_sun->getUniqueId());
+  shadow->setLight(light.getUniqueId());
+  shadow->setLightRadius(softness);
+  shadow->setShadowDensity(density);
   shadow->addCasterNode(m_product->getUniqueId());
   shadow->addReceiverNode(m_ground->getUniqueId());
 }

@@ -62,13 +62,16 @@ class Studio {
  private:
   void addSun();
   void addGround();
+  void addLamp();
   void shineOn(krScene::Node& node) const;
   void bakeOcclusion() const;
+  void addGroundShadow(krViewing::Viewer& viewer, const krScene::Light& light, float softness,
+                       float density) const;
 
   const Reference<krScene::Group> m_root = makeNode<krScene::Group>(), m_product;
   krLinear::Range3d m_box;
   Reference<krSupport::ValueParameterGroup> m_sky;
-  Reference<krScene::Light> m_sun;
+  Reference<krScene::Light> m_sun, m_lamp;
   Reference<krScene::MeshGeometry> m_ground;
 };
 

@@ -38,7 +38,7 @@ class Matte final : public Simple<MaterialShader, Matte> {
   void shade(ShadingServices& s, ShadingContext& c) const override {
     Vec3f light;
     for (const LightSample* l = s.lightSamples(0, c.position, c.shadingNormal); l; l = l->next)
-      light += l->color * dot(l->direction, c.shadingNormal);
+      light += l->color * l->weight;
     if (values.ambient > 0) light += s.ambientLight(c.position, c.shadingNormal) * values.ambient;
     if (values.indirect > 0)
       light += s.indirectDiffuse(c.position, c.shadingNormal, 1) * values.indirect;

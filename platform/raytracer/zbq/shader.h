@@ -170,7 +170,7 @@ static_assert(sizeof(ShadingContext) == 560 && sizeof(TextureHandle) == 16);
 // Light arriving at a point from one light. Valid until the shading call that asked returns.
 struct LightSample {
   Vec3f direction;        // toward the light
-  float weight = 1;       // always 1: color holds everything
+  float weight = 1;       // the share that falls on the surface: the cosine of direction and N
   Vec3f color;            // arriving, shadow applied
   Vec3f unshadowedColor;  // without the shadow
   Vec3f transmission;     // the shadow: 1 = unblocked

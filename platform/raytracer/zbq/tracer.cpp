@@ -334,7 +334,8 @@ bool Tracer::ask(const PlacedLight& light, const Vec3f& P, const Vec3f& N, Light
   }
   const float distance = length(toLight);
   sample.direction = normalize(toLight);
-  if (!(dot(sample.direction, N) > 0)) return false;
+  sample.weight = dot(sample.direction, N);
+  if (!(sample.weight > 0)) return false;
   if (!light.directional &&
       (distance > light.range || -dot(sample.direction, light.axis) < light.cosCone))
     return false;

@@ -67,7 +67,7 @@ std::vector<SharpEdge> sharpEdgesOf(const real::Part& part) {
 
 struct Tally {
   const char* name;
-  int built = 0, bridged = 0, flagged = 0, refused = 0, wrong = 0, slow = 0;
+  int built = 0, bridged = 0, cutShort = 0, flagged = 0, refused = 0, wrong = 0, slow = 0;
   double slowest = 0;
 };
 
@@ -99,7 +99,10 @@ void roundOne(const std::string& name, const SharpEdge& sharp, bool alongEdge, T
   // A round edge follows its edge over notches in the faces; those are counted apart.
   const int outside = std::max(m.sides[0].outside, m.sides[1].outside);
   const bool right = isRight(m, sharp.radius) && (alongEdge || outside == 0);
-  ++(!right ? tally.wrong : outside > 0 ? tally.bridged : tally.built);
+  // It may end where the ball leaves a face, but seldom far from the edge's end.
+  const double edgeLength = nq_len_crv(sharp.edge->crv, kTolerance);
+  const bool cutShort = m.length < 0.8 * edgeLength - 8 * sharp.radius;
+  ++(!right ? tally.wrong : outside > 0 ? tally.bridged : cutShort ? tally.cutShort : tally.built);
   if (!right)
     std::printf("  %s, %s: WRONG gap %.2g sine %.2g ball %.3g to %.3g for %.3g, %d outside\n",
                 name.c_str(), tally.name, m.gap(), m.sine(), m.ball.lo, m.ball.hi, sharp.radius,
@@ -130,9 +133,8 @@ int main(int argc, char** argv) {
   }
   for (const Tally& t : tallies)
     std::printf(
-        "%-10s built %d, over a notch %d, with a warning %d, refused %d, wrong %d, over a second "
-        "%d (slowest "
-        "%.2f s)\n",
-        t.name, t.built, t.bridged, t.flagged, t.refused, t.wrong, t.slow, t.slowest);
+        "%-10s built %d, over a notch %d, cut short %d, with a warning %d, refused %d, wrong %d, "
+        "over a second %d (slowest %.2f s)\n",
+        t.name, t.built, t.bridged, t.cutShort, t.flagged, t.refused, t.wrong, t.slow, t.slowest);
   return tallies[0].wrong + tallies[1].wrong > 0;
 }

@@ -1,6 +1,7 @@
 #include <random>
 
 #include "modeldefn/toponet/TestSolids.h"
+#include "modeldefn/toponet/build/Revolve.h"
 #include "modeldefn/toponet/convert/FaceMeshes.h"
 #include "modeldefn/toponet/curves/SplitEdge.h"
 #include "modeldefn/toponet/cut/IntersectSurface.h"
@@ -256,6 +257,19 @@ TEST(IntersectSurface, TouchesAHoleOnItsVertex) {
     EXPECT_TRUE(fitsTogether(t));
     EXPECT_TRUE(hasArea(t, 16 - kPi));
   }
+}
+
+TEST(IntersectSurface, ReachesAVertexWhoseEdgeTouchesThePlane) {
+  Topology t;
+  Expansion profile(
+      kr::set<Entity>{addCurve(t, bezierCurve({{5, 0, 0}, {5, 0, 0.15}, {5.25, 0, 0.5}}))});
+  revolve(t, profile, {{}, Normal::zAxis}, 7, tolerances());
+  const double area = measure(t).area;
+  const Plane plane({5, 0, 0}, Normal::xAxis);
+  IntersectSurface(t, tolerances()).intersect(plane);
+  EXPECT_EQ(countsOf(t), (std::array{4, 7, 3}));
+  EXPECT_TRUE(isDividedBy(t, plane));
+  EXPECT_TRUE(hasArea(t, area));
 }
 
 TEST(IntersectSurface, GoesAroundHoles) {

@@ -1,5 +1,6 @@
 #include "modeldefn/toponet/cut/IntersectSurface.h"
 
+#include "krLinear/operations.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/cut/BoundaryCrossings.h"
 #include "modeldefn/toponet/cut/FaceCut.h"
@@ -11,6 +12,8 @@
 
 namespace krModeling::CNetTopo {
 namespace {
+
+using krLinear::Point;
 
 bool goesOn(const SplineRef& uv, const SplineRef& next, const krLinear::Point2& domainSize) {
   constexpr double kGap = 1e-6;  // of the domain: more than rounding
@@ -63,6 +66,39 @@ krNQ::OwnedSurface surfaceAround(Face face) {
   return surface;
 }
 
+// Where an edge touches the plane in its vertex, the kernel takes the nearest stretch of that edge
+// for the section, and the curve that runs to the vertex ends short of it.
+void reachVertices(Face face, const krLinear::Plane& plane, double tolerance, double reach,
+                   CurveOnSurface& section) {
+  struct End {
+    Point curve, uv;
+  } ends[2];
+  krNQ::evaluateEndPoints(*section.curve, ends[0].curve, ends[1].curve);
+  krNQ::evaluateEndPoints(*section.uv, ends[0].uv, ends[1].uv);
+  const krLinear::Point2 size = domainOf(*face.surface()).size();
+  bool moved = false;
+  for (End& end : ends) {
+    constexpr double kNear = 0.01;  // of the domain; the other side of a seam is farther
+    double nearest = reach;
+    const End from = end;
+    for (Coedge coedge : coedgesOf(face)) {
+      const Point vertex = coedge.v1().position();
+      const krLinear::Point2 uv = uvAt(*coedge.paramCurve(), domainOf(*coedge.paramCurve()).min);
+      const double gap = distance(vertex, from.curve);
+      if (gap >= nearest || std::abs(plane.eval(vertex)) > tolerance ||
+          std::abs(uv.x - from.uv.x) > kNear * size.x ||
+          std::abs(uv.y - from.uv.y) > kNear * size.y)
+        continue;
+      nearest = gap;
+      end = {vertex, {uv.x, uv.y, 0}};
+      moved = true;
+    }
+  }
+  if (moved)
+    section = {withEndsAt(section.curve, ends[0].curve, ends[1].curve),
+               withEndsAt(section.uv, ends[0].uv, ends[1].uv)};
+}
+
 std::vector<CurveOnSurface> sectionsOf(Face face, const krLinear::Plane& plane, double tolerance) {
   const krNQ::OwnedSurface surface = surfaceAround(face);
   const nq_mmbox* box = nq_box(surface);
@@ -76,6 +112,10 @@ std::vector<CurveOnSurface> sectionsOf(Face face, const krLinear::Plane& plane, 
       addSections(*segment, domainOf(*face.surface()).size(), sections);
   nq_db_Hsegs_contents(&segments);
   std::erase_if(sections, [](const CurveOnSurface& s) { return !s.curve || !s.uv; });
+  // A circle as large as the surface stays that long within the tolerance of its tangent.
+  const double reach = std::sqrt(8 * tolerance * distance(Point(box->min), Point(box->max)));
+  if (hasParamCurves(face))
+    for (CurveOnSurface& section : sections) reachVertices(face, plane, tolerance, reach, section);
   return sections;
 }
 

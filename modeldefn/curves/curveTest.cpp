@@ -129,6 +129,12 @@ const Case kCases[] = {
      []() -> Curve {
        return new offset_curve_3d(openSpline(), 0.3, {1, 0.5, 2}, false);
      }},
+    {"offsetAroundVertex",
+     [] {
+       return trimmed(
+           new offset_curve_3d(new parabola(slantedPlacement(), 0.8), -0.4, {1, 0.5, 2}, false), -1,
+           2);
+     }},
     {"offsetAcrossSeam",
      [] {
        return trimmed(new offset_curve_3d(periodicSpline(), -1.0, {0, 0, 1}, false), 7.5, 5);

@@ -3,6 +3,7 @@
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/entity/traversal.h"
 #include "modeldefn/curves/curve_fitter.h"
+#include "modeldefn/fit/point_projector.h"
 #include "modeldefn/fit/procedural_fit.h"
 
 namespace krModelDefn {
@@ -31,6 +32,12 @@ void offset_curve::eval(double t, Point& p) const {
   Vector d1;
   m_basis->eval(t, p, d1);
   p += Normal(cross(evalReference(), d1)) * m_distance->eval();
+}
+
+// The foot on the basis is the offset's own only in a common plane, and a basis may give no foot
+// for points on its outer side.
+double offset_curve::project(const Point& p) const {
+  return refine_curve_projection(*this, p, m_basis->project(p));
 }
 
 bool offset_curve::fitCurve(curve_fitter& fitter) const {

@@ -24,7 +24,7 @@ class offset_curve : public curve {
   void eval(double t, krLinear::Point& p, krLinear::Vector& d1) const override;
   void eval(double t, krLinear::Point& p) const override;
   // The foot on the basis, which is right as long as p is nearest to the same stretch of both.
-  double project(const krLinear::Point& p) const override { return m_basis->project(p); }
+  double project(const krLinear::Point& p) const override;
 
   bool dump(dump_file& file, int level, const char* name) const override;
   void traverse_internal(traversal_base& traversal) override;

@@ -181,6 +181,30 @@ void refine_surface_projection(const surface& target, const Point& p, double& u,
   }
 }
 
+double refine_curve_projection(const curve& target, const Point& p, double t) {
+  constexpr int kMostSteps = 20, kMostHalvings = 8;
+  const parametric_domain domain = target.domain();
+  double nearest = distance2(p, target.evalPoint(t));
+  for (int i = 0; i < kMostSteps; ++i) {
+    Point at;
+    Vector d1, d2;
+    target.eval(t, at, d1, d2);
+    const Vector way = p - at;
+    const double flat = d1 * d1, bent = flat - way * d2;
+    double step = way * d1 / (bent > 0 ? bent : flat);
+    for (int halvings = 0;; step /= 2) {
+      const double next = stepWithin(domain, t, step);
+      const double there = distance2(p, target.evalPoint(next));
+      if (there < nearest) {
+        t = next, nearest = there;
+        break;
+      }
+      if (++halvings > kMostHalvings) return t;
+    }
+  }
+  return t;
+}
+
 bool project_at_right_angles(const surface& target, const Point& p, double& u, double& v) {
   if (!target.project(p, u, v)) return false;
   Point foot;

@@ -78,6 +78,9 @@ kr::Reference<surface_point_projector> makeNewtonFirstOrderSurfacePointProjector
 void refine_surface_projection(const surface& target, const krLinear::Point& p, double& u,
                                double& v);
 
+// The same for a curve.
+double refine_curve_projection(const curve& target, const krLinear::Point& p, double t);
+
 // The surface's own projection, refined: cones and unevenly scaled replicas don't project at right
 // angles.
 bool project_at_right_angles(const surface& target, const krLinear::Point& p, double& u, double& v);

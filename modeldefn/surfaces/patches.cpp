@@ -1,7 +1,5 @@
 #include "modeldefn/surfaces/patches.h"
 
-#include <functional>
-
 #include "krLinear/operations.h"
 #include "krNQ/functions.h"
 #include "modeldefn/curves/splines.h"
@@ -18,11 +16,32 @@ using krNQ::OwnedSurface;
 
 namespace {
 
-// The point of the basis at t, on a line across the direction that is being cut.
+// A line of the basis and the patch on which v is constant.
 struct cut_line {
-  std::function<Point(double t)> pointAt;
-  double across;
+  const surface& basis;
+  bool transposed;  // the patch is, against its basis
+  double v;
+
+  Point pointAt(double u) const {
+    return transposed ? basis.evalPoint(v, u) : basis.evalPoint(u, v);
+  }
 };
+
+// An end of the patch, unless both are poles. Elsewhere the patch may pass the lines of its basis
+// earlier or later than at their own v, and where lines meet at a slant that would move the cut.
+cut_line lineToCutOn(const nq_surface* patch, const surface& basis, bool transposed) {
+  const auto [low, high] = cornersOf(patch);
+  cut_line longest{basis, transposed, (low.y + high.y) / 2};
+  double greatest = NQ_tol_dist;
+  for (double v : {low.y, high.y}) {
+    const cut_line line{basis, transposed, v};
+    const Point start = line.pointAt(low.x);
+    const double length = distance(start, line.pointAt((low.x + high.x) / 2)) +
+                          distance(start, line.pointAt(std::lerp(low.x, high.x, 0.3)));
+    if (length > greatest) greatest = length, longest.v = v;
+  }
+  return longest;
+}
 
 // Where the patch passes the point that the basis has at u. That need not be at u itself: an exact
 // arc keeps the shape but not the speed.
@@ -32,11 +51,11 @@ double matchingU(const nq_surface* patch, const cut_line& line, double u) {
   if (u >= high.x - NQ_tol_knot) return high.x;
   const Point wanted = line.pointAt(u);
   Point there;
-  Point2 found(u, std::clamp(line.across, low.y, high.y));
-  krNQ::evaluate(patch, found.x, found.y, there);
+  krNQ::evaluate(patch, u, line.v, there);
   if (equivalent(there, wanted, krLinear::epsilonTol)) return u;
-  constexpr int kMostSteps = 20;
-  return rma_clspt_srf(patch, &wanted.x, kMostSteps, &found.x) == 0 ? found.x : u;
+  const krNQ::OwnedSpline onPatch(nq_bs_srf_v(line.v, patch, nullptr));
+  double found = u;
+  return onPatch && NQI_getClosestPoint(onPatch, &wanted.x, 1, &found) == 0 ? found : u;
 }
 
 // From `from` to `to` within the domain, with these parameters moved by `shift`.
@@ -170,7 +189,10 @@ kernel_fit<nq_surface> fitBasis(surface_fitter fitter, const surface* basis,
   const auto isPart = [](const parametric_domain& range, const parametric_domain& whole) {
     return !whole.isBounded() || range.min() != whole.min() || range.max() != whole.max();
   };
-  if (isPart(u, basis->uDomain()) || isPart(v, basis->vDomain())) fitter.expectCut();
+  if (isPart(u, basis->uDomain()) || isPart(v, basis->vDomain())) {
+    fitter.expectCut();
+    fitter.scaleTolerance(0.7);  // a cut through an approximation moves its corners along it too
+  }
   fitter.setUDomain(u);
   fitter.setVDomain(v);
   if (!fitter.hasRanges() || !fitter.fitSurface(basis) || fitter.getNumSurfaces() != 1) return {};
@@ -184,13 +206,13 @@ void trim(OwnedSurface& patch, const surface& basis, const parametric_domain& u,
   if (!equivalent(low, Point2(u.min(), v.min()), NQ_tol_knot) ||
       !equivalent(high, Point2(u.max(), v.max()), NQ_tol_knot))
     undoReversal(patch, basis);
-  const auto alongU = [&](double t) { return basis.evalPoint(t, v.mid()); };
-  patch = trimmedInU(std::move(patch), {alongU, v.mid()}, u);
+  const cut_line forU = lineToCutOn(patch, basis, false);
+  patch = trimmedInU(std::move(patch), forU, u);
   if (!patch) return;
   // The kernel joins only in u.
   nq_srf_trns(patch);
-  const auto alongV = [&](double t) { return basis.evalPoint(u.mid(), t); };
-  patch = trimmedInU(std::move(patch), {alongV, u.mid()}, v);
+  const cut_line forV = lineToCutOn(patch, basis, true);
+  patch = trimmedInU(std::move(patch), forV, v);
   if (patch) nq_srf_trns(patch);
 }
 

@@ -171,6 +171,11 @@ const Case kCases[] = {
     {"trimmed_twice",
      [] { return trimmed(createTorus(slantedPlacement(), 8, 3, false, false), 20, 110, 205, 65); },
      kAgainst},
+    {"trimmed_leaning_tube",
+     [] {
+       return trimmed(trimmed(extruded(new circle(slantedPlacement(), 7)), 10, 300, 0, 5), 20, 200,
+                      1, 4);
+     }},
     {"offset_spline", [] { return offset(hillyPatch(), 1.5); }, kApproximate},
     {"offset_sphere", [] { return offset(sphere(), -3); }, kApproximate},
     {"offset_cone", [] { return offset(cone(0.5), 2); }, kApproximate, {}, span(0, 9)},

@@ -140,8 +140,8 @@ class SurfaceFit {
     return {int(knots.size()) + 1, knots};
   }
 
-  // Where the contacts cross the knots in u of the side's first surface. Only on a rail that takes
-  // its parameters from that surface are these the knots themselves.
+  // Where the contacts cross the knots in u of the side's first surface. Sections that all lie on
+  // other surfaces have that one's parameters, and break at the knots themselves.
   std::vector<double> sideKnots() const {
     std::vector<double> breaks;
     const zs_msf_multiSrf_srf* entry =
@@ -149,10 +149,13 @@ class SurfaceFit {
     const nq_surface* srf = surfaceOf(entry);
     if (!srf) return breaks;
     const double longest = surfaceDomainOf(srf).u.length() / 2;  // more is a leap across the seam
+    bool lendsParameters = true;
+    for (const zs_msf_xsection* x : *m_header->xsections) lendsParameters &= x->srf0 != entry;
     const nq_snd* node = srf->first->nu;
     for (int i = 1; i < srf->nsu; ++i, node = node->nu) {
       const bool simple = node->ku != node->pu->ku && node->ku != node->nu->ku;
       if (m_options.split_side != 2 && !(m_options.split_side == 1 && simple)) continue;
+      if (lendsParameters) breaks.push_back(*node->ku);
       for (const zs_msf_xsection* x : *m_header->xsections) {
         const Interval step{x->uv0[0], x->next->uv0[0]};
         const double f = step.fractionOf(*node->ku);

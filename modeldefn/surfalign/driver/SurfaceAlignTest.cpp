@@ -324,6 +324,14 @@ TEST(SurfaceAlign, RetriesWhenTheSlaveStandsAtRightAngles) {
   EXPECT_GT(call.arm(0.5).y, 29);
 }
 
+TEST(SurfaceAlign, TheTipOfAThreeSidedSlaveStaysATip) {
+  Call call;
+  call.slave = surfaceLike(
+      [](double u, double v) { return hill(u, 1) + Vec(0, 50 * u * v, 5 * u * v * v); }, 4, 3, 2);
+  call.expectMet(10);
+  EXPECT_LT(distance(at(call.slave, 0, 1), at(call.slave, 0, 0)), 1e-9);
+}
+
 TEST(SurfaceAlign, RefitTakesTheMastersKnotsOrRefuses) {
   Call call;
   call.mode = kRefitOnly;

@@ -70,6 +70,8 @@ int ColumnAligner::zs_align_CV_column_to_master(const ColumnPlan& plan, Station&
     station.edgeDirection = unit(across(evaluate(m_slave, station.u, 0, 1).u, master.N));
   }
   column.translate(move);
+  // At the tip of a three-sided slave there is nothing to turn.
+  if (!m_job.scalesArms() && unit(column.arm(1)) == Vec()) return kAligned;
   if (const int failure = aimTangent(plan, master, factors, station)) return failure;
   turnAndBend(plan, master, factors, station);
   zs_align_slider_adjust_end_CVs(*m_job.options, station.u, factors, m_job.columnDepth(),

@@ -33,5 +33,12 @@ TEST(CurveEntity, TrackerLeavesABranchThatIsNoLongerTheNearest) {
   EXPECT_NEAR(feet.largest(), 4.5, 1e-9);
 }
 
+TEST(CurveEntity, TrackerKeepsToTheNearerEndOfAStretchOfACircle) {
+  const OwnedSpline circle = arc(50, 2 * kPi);
+  FootTracker feet(entityOf(circle), {0, 0.8 * domainOf(circle).t1});
+  feet.follow({50 * std::cos(0.01), -50 * std::sin(0.01), 0});  // on the rest, beside the start
+  EXPECT_NEAR(feet.largest(), 0.5, 1e-3);
+}
+
 }  // namespace
 }  // namespace surfalign::test

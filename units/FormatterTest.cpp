@@ -273,6 +273,14 @@ TEST(Formatter, ReadsTheSettingMadeLast) {
   EXPECT_EQ(read(formatter, u"١٢,٥ m", kMeter), 12.5);
 }
 
+TEST(Formatter, ReadsFractionsWhereBlanksSeparateGroups) {
+  Formatter formatter;
+  formatter.SetNumberGroupSeparator(u" ");
+  formatter.SetSymbolParsingString(0x902016, u"{0} inches");
+  EXPECT_EQ(read(formatter, u"1 234′6 1/2″", kInch), 1234 * 12 + 6.5);
+  EXPECT_EQ(read(formatter, u"1 006 1/2 inches", kInch), 1006.5);
+}
+
 TEST(Formatter, RefusesBadSettings) {
   Formatter formatter;
   EXPECT_EQ(formatter.SetNativeDigits(u"0123456788"), ErrorCode::InvalidArgument);

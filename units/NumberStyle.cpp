@@ -89,6 +89,13 @@ NumberStyle::Found NumberStyle::tokenAt(const char16_t* text) const {
   return longest;
 }
 
+// Whether the text goes on with digits that are no numerator.
+bool NumberStyle::isGroup(const char16_t* text) const {
+  if (tokenAt(text).token != Digit) return false;
+  while (tokenAt(text).token == Digit) ++text;
+  return *text != u'/';
+}
+
 NumberStyle::Number NumberStyle::readNumber(const char16_t* text) const {
   const char16_t* at = text;
   const char16_t* end = text;  // of what is surely part of the number
@@ -106,6 +113,8 @@ NumberStyle::Number NumberStyle::readNumber(const char16_t* text) const {
   const bool negative = skipSign();
   Decimal decimal;
   while (next.token == Digit || (next.token == GroupSeparator && end != text)) {
+    // Where blanks separate groups, those of "6 1/2 in" still don't.
+    if (next.token == GroupSeparator && *at == u' ' && !isGroup(at + next.length)) break;
     if (next.token == Digit) decimal.addDigit(next.digit, false);
     skip();
     end = at;

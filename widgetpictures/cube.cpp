@@ -31,10 +31,15 @@ void compassRing(Canvas& c, Color inside, Color line) {
   c.sector(0.68 * 128, 0.90 * 128, 0, 360).outlined(inside, line, 3);
 }
 
+// They lie on the ground with the upper edge of each tile at the front. Each is turned to have its
+// feet outside, so that the nearest is upright from wherever one looks.
 void compassLetters(Canvas& c) {
+  constexpr std::pair<const char*, double> kLetters[] = {
+      {"N", 180}, {"S", 0}, {"W", -90}, {"E", 90}};
   double middle = 32;
-  for (const char* letter : {"N", "S", "W", "E"}) {
-    c.word(letter, {32, middle}, 52, 50, true).haloed(kWhite, kSlate, 4);
+  for (const auto& [letter, degrees] : kLetters) {
+    const auto write = [&] { c.word(letter, {0, 0}, 52, 50, true).haloed(kWhite, kSlate, 4); };
+    c.at({32, middle}, write, 1, degrees);
     middle += 64;
   }
 }

@@ -16,9 +16,13 @@ using Orbitor::PixelIcon2D;
 
 namespace {
 
-AutoPtr<TextureInstance> instanceOf(ASimpleTexture* texture) {
+// The pictures on the cube and its compass, which are seen at a slant. All others lie flat, and are
+// sharper without the filter for that.
+bool isSlanted(Orbitor::TextureID texture) { return texture <= Orbitor::TextureID{6}; }
+
+AutoPtr<TextureInstance> instanceOf(ASimpleTexture* texture, int filter = kFilterTrilinear) {
   const AutoPtr<TextureInstance> instance = new TextureInstance(texture);
-  instance->Sampler(new ASamplerState(nullptr, kFilterTrilinear, kAddressRepeat));
+  instance->Sampler(new ASamplerState(nullptr, ETextureFilter(filter), kAddressRepeat));
   return instance;
 }
 
@@ -90,7 +94,7 @@ AutoPtr<TextureInstance> OrbitorRenderer::CreateTextureInstance(Orbitor::Texture
                                       .levels = int(levels.size())});
   for (int i = 0; i < int(levels.size()); ++i)
     std::ranges::copy(levels[i].bytes, texture->Pixels(i));
-  return instanceOf(texture);
+  return instanceOf(texture, isSlanted(id) ? kFilterTrilinear | kFilterSlanted : kFilterTrilinear);
 }
 
 std::unique_ptr<PixelIcon2D> OrbitorRenderer::CreatePixelIcon(Orbitor::TextureID texture) {

@@ -31,6 +31,7 @@ class MeshScanConverter {
 
  private:
   int m_lastColumn, m_lastRow;
+  float m_border;
   float m_offsetX, m_offsetY;
   float m_scaleX, m_scaleY;
   PointSampleCB m_sampleCB = nullptr;

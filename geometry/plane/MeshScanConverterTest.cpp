@@ -79,16 +79,18 @@ TEST_F(MeshScanConverterTest, NoGapsBetweenTriangles) {
     const bool inner = x % n && y % n;
     v.push_back({x / float(n) + inner * shift(random), y / float(n) + inner * shift(random), 0});
   }
-  MeshScanConverter converter(kSamples, kSamples, 0);
-  std::vector<bool> covered(kSamples * kSamples);
-  for (int i = 0; i < n * n; ++i) {
-    const int k = i % n + i / n * (n + 1);
-    for (const int other : {1, n + 1}) {
-      scan(converter, v[k], v[k + other], v[k + n + 2]);
-      for (const auto& [x, y] : m_samples) covered[x + kSamples * y] = true;
+  for (const float border : {0.f, 0.5f, 4.f}) {
+    MeshScanConverter converter(kSamples, kSamples, border);
+    std::vector<bool> covered(kSamples * kSamples);
+    for (int i = 0; i < n * n; ++i) {
+      const int k = i % n + i / n * (n + 1);
+      for (const int other : {1, n + 1}) {
+        scan(converter, v[k], v[k + other], v[k + n + 2]);
+        for (const auto& [x, y] : m_samples) covered[x + kSamples * y] = true;
+      }
     }
+    EXPECT_EQ(std::count(covered.begin(), covered.end(), false), 0) << border;
   }
-  EXPECT_EQ(std::count(covered.begin(), covered.end(), false), 0);
 }
 
 }  // namespace

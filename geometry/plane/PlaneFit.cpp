@@ -1,5 +1,7 @@
 #include "geometry/plane/PlaneFit.h"
 
+#include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <numbers>
 
@@ -16,7 +18,7 @@ using krLinear::Vector;
 using Matrix = double[3][3];
 
 // Brings the matrix into echelon form, at most two rows deep, and marks the rows that have a pivot.
-int reduce(Matrix& m, bool (&hasPivot)[3]) {
+int reduce(Matrix& m, double tol, bool (&hasPivot)[3]) {
   int rank = 0;
   for (int r = 0; r < 3 && rank < 2; ++r) {
     int best = r;
@@ -25,7 +27,7 @@ int reduce(Matrix& m, bool (&hasPivot)[3]) {
       if (isFree && std::abs(m[k][r]) > std::abs(m[best][r])) best = k;
     }
     std::swap(m[best], m[r]);
-    hasPivot[r] = std::abs(m[r][r]) >= krLinear::epsilonTol;
+    hasPivot[r] = std::abs(m[r][r]) >= tol;
     if (!hasPivot[r]) continue;
     ++rank;
     for (int column = 2; column >= 0; --column) m[r][column] /= m[r][r];
@@ -78,10 +80,15 @@ Normal facingUp(const Vector& v) {
   return n;
 }
 
+// The precision is that of the coordinates, beside their size.
 template <class GetPoint>
-int fitTo(int n, GetPoint point, Plane& plane) {
+int fitTo(int n, GetPoint point, double precision, Plane& plane) {
   Vector sum;
-  for (int i = 0; i < n; ++i) sum += point(i).asVector();
+  double reach2 = 0;
+  for (int i = 0; i < n; ++i) {
+    sum += point(i).asVector();
+    reach2 = std::max(reach2, point(i).asVector().length2());
+  }
   const Point centre = Point::origin + (n > 0 ? sum / n : sum);
   Matrix scatter = {};
   for (int k = 0; k < n; ++k) {
@@ -91,8 +98,11 @@ int fitTo(int n, GetPoint point, Plane& plane) {
   }
   Matrix m;
   std::copy(&scatter[0][0], &scatter[0][0] + 9, &m[0][0]);
+  // Rounding spreads points on a line of a hundred metres by more than the tolerance.
+  const double noise =
+      16 * DBL_EPSILON * (m[0][0] + m[1][1] + m[2][2]) + n * precision * precision * reach2;
   bool hasPivot[3] = {};
-  const int rank = reduce(m, hasPivot);
+  const int rank = reduce(m, std::max(krLinear::epsilonTol, noise), hasPivot);
   if (rank == 0)
     plane = Plane(centre, Normal::zAxis);
   else if (rank == 2)
@@ -107,10 +117,10 @@ int fitTo(int n, GetPoint point, Plane& plane) {
 }
 
 template <class GetPoint>
-bool recognize(int n, GetPoint point, Plane& plane, double tol) {
+bool recognize(int n, GetPoint point, double precision, Plane& plane, double tol) {
   Plane fitted;
   if (n < 3) return false;
-  fitTo(n, point, fitted);
+  fitTo(n, point, precision, fitted);
   if (!fitted.isValid()) return false;
   for (int i = 0; n > 3 && i < n; ++i) {
     if (!(distance(point(i), fitted) <= tol)) return false;
@@ -127,18 +137,18 @@ auto verticesOf(const PointMesh& mesh) {
 
 int fit(int n, const Point* points, Plane& plane) {
   return fitTo(
-      n, [points](int i) { return points[i]; }, plane);
+      n, [points](int i) { return points[i]; }, DBL_EPSILON, plane);
 }
 int fit(const PointMesh& mesh, Plane& plane) {
-  return fitTo(mesh.getNumVertices(), verticesOf(mesh), plane);
+  return fitTo(mesh.getNumVertices(), verticesOf(mesh), FLT_EPSILON, plane);
 }
 
 bool recognizePlane(const kr::vector<Point>& points, Plane& plane, double tol) {
   return recognize(
-      points.size(), [&](int i) { return points[i]; }, plane, tol);
+      points.size(), [&](int i) { return points[i]; }, DBL_EPSILON, plane, tol);
 }
 bool recognizePlane(const PointMesh& mesh, Plane& plane, double tol) {
-  return recognize(mesh.getNumVertices(), verticesOf(mesh), plane, tol);
+  return recognize(mesh.getNumVertices(), verticesOf(mesh), FLT_EPSILON, plane, tol);
 }
 
 // Seen along the line through the ends, the others lie nearest to one line through it.

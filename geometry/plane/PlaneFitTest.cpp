@@ -43,6 +43,24 @@ TEST(PlaneFit, SpreadAndNormal) {
   }
 }
 
+// Rounding must not make a plane of a line.
+TEST(PlaneFit, LinesAtEveryScale) {
+  for (const double scale : {1e-3, 1.0, 1e5}) {
+    kr::vector<Point> points;
+    kr::vector<MeshVertex> vertices;
+    for (int i = 0; i < 10; ++i) {
+      const double t = scale * (3 + std::sin(i));
+      points.append({t * .3, t * -.7, t * .55});
+      vertices.append({float(t * .3), float(t * -.7), float(t * .55)});
+    }
+    Plane plane;
+    EXPECT_EQ(fit(10, points.data(), plane), 1) << scale;
+    EXPECT_EQ(fit(PointMesh(10, vertices.data(), nullptr, nullptr, nullptr), plane), 1) << scale;
+    points.append({0, 0, scale * .01});
+    EXPECT_EQ(fit(11, points.data(), plane), 2) << scale;
+  }
+}
+
 TEST(PlaneFit, IsNearest) {
   std::mt19937 random(1);
   std::uniform_real_distribution<double> number(-1, 1);

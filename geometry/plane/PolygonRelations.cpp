@@ -11,9 +11,13 @@ namespace {
 using krLinear::Point2;
 using krLinear::Range2d;
 
-constexpr double kWalkTolerance = 1e-6;
-
 const Point2& corner(const Polyline2d& polygon, int i) { return polygon.getVertex(i).point; }
+
+// Also small beside polygons of a few millimetres in metres.
+double walkTolerance(const Polyline2d& a, const Polyline2d& b) {
+  const Point2 sizeA = a.getBoundingBox().size(), sizeB = b.getBoundingBox().size();
+  return 1e-6 * std::min(1.0, std::max({sizeA.x, sizeA.y, sizeB.x, sizeB.y}));
+}
 
 pointPolygonRelation relationTo(const Polyline2d& polygon, const Point2& p, double tol) {
   pointPolygonRelation relation;
@@ -41,21 +45,21 @@ ELineSegmentPolygonIntersection classify(int numCrossings, pointPolygonRelation 
 
 // Whether a segment goes outside somewhere on its way. Between two
 // places where it meets the boundary it stays on one side.
-bool goesOutside(const Point2& from, const Point2& to, const Polyline2d& polygon) {
+bool goesOutside(const Point2& from, const Point2& to, const Polyline2d& polygon, double tol) {
   kr::vector<double> meetings{0.0, 1.0};
   for (int i = 0; i + 1 < polygon.getNumVertices(); ++i) {
     double t;
     Point2 p;
     bool single;
     if (doLineSegmentsIntersect(from, to, corner(polygon, i), corner(polygon, i + 1), t, p, single,
-                                kWalkTolerance)) {
+                                tol)) {
       meetings.append(std::clamp(t, 0.0, 1.0));
     }
   }
   std::sort(meetings.begin(), meetings.end());
   for (int i = 0; i + 1 < meetings.size(); ++i) {
     const Point2 between = interpolate(from, to, (meetings[i] + meetings[i + 1]) / 2);
-    if (relationTo(polygon, between, kWalkTolerance) == kOutsidePolygon) return true;
+    if (relationTo(polygon, between, tol) == kOutsidePolygon) return true;
   }
   return false;
 }
@@ -64,7 +68,7 @@ bool goesOutside(const Point2& from, const Point2& to, const Polyline2d& polygon
 class IntersectionWalk {
  public:
   IntersectionWalk(const Polyline2d& a, const Polyline2d& b, double tol)
-      : m_current(&a), m_other(&b), m_tolerance(tol) {
+      : m_current(&a), m_other(&b), m_tolerance(tol), m_walkTolerance(walkTolerance(a, b)) {
     start(0);
     if (m_fromRelation != kOutsidePolygon) m_outline.appendVertex(m_from);
   }
@@ -102,7 +106,7 @@ class IntersectionWalk {
     const pointPolygonRelation toRelation = relationTo(*m_other, to, m_tolerance);
     const bool leaves = toRelation == kOutsidePolygon, enters = m_fromRelation == kOutsidePolygon;
     if (!leaves && !enters) {
-      if (goesOutside(m_from, to, *m_other)) return false;
+      if (goesOutside(m_from, to, *m_other, m_walkTolerance)) return false;
       m_outline.appendVertex(to);
       return advance(toRelation), true;
     }
@@ -110,7 +114,8 @@ class IntersectionWalk {
     ELineSegmentPolygonIntersection relation;
     kr::vector<Point2> points;
     kr::vector<double> params;
-    intersectLineSegmentWithPolygon(m_from, to, *m_other, relation, points, params, kWalkTolerance);
+    intersectLineSegmentWithPolygon(m_from, to, *m_other, relation, points, params,
+                                    m_walkTolerance);
     if (relation == kSegmentUndecided) return false;
     if (points.size() == 2 && !(distance2(m_from, points[0]) < distance2(m_from, points[1]))) {
       std::swap(points[0], points[1]);
@@ -138,7 +143,7 @@ class IntersectionWalk {
 
   const Polyline2d* m_current;
   const Polyline2d* m_other;
-  double m_tolerance;
+  double m_tolerance, m_walkTolerance;
   int m_next;  // vertex that ends the edge from m_from
   Point2 m_from;
   pointPolygonRelation m_fromRelation;
@@ -151,9 +156,10 @@ bool isValid(const Polyline2d& polygon) {
 }
 
 bool isInside(const Polyline2d& a, const Polyline2d& b) {
+  const double tol = walkTolerance(a, b);
   for (int i = 0; i < a.getNumVertices() - 1; ++i) {
-    if (relationTo(b, corner(a, i), kWalkTolerance) == kOutsidePolygon) return false;
-    if (goesOutside(corner(a, i), corner(a, i + 1), b)) return false;
+    if (relationTo(b, corner(a, i), tol) == kOutsidePolygon) return false;
+    if (goesOutside(corner(a, i), corner(a, i + 1), b, tol)) return false;
   }
   return true;
 }

@@ -89,5 +89,21 @@ TEST(PolygonRelations, Polygons) {
   }
 }
 
+// An edge ends a thousandth of the polygons' size beyond the other one's.
+TEST(PolygonRelations, SmallPolygons) {
+  for (const double scale : {1e-3, 1.0, 1e5}) {
+    const auto scaled = [&](std::vector<Point2> corners) {
+      for (Point2& p : corners) p.set(p.x * scale, p.y * scale);
+      return polygon(corners);
+    };
+    EPolygonsIntersection relation;
+    Polyline2d out;
+    intersectPolygons(scaled({{0, 0}, {1, 0}, {1, 1}, {0, 1}}),
+                      scaled({{.5, .5}, {1.0005, .5}, {.5, 1.0005}}), relation, out, 1e-9 * scale);
+    EXPECT_EQ(relation, kPolygonsOverlap) << scale;
+    EXPECT_NEAR(area(out) / scale / scale, .5005 * .5005 / 2 - .0005 * .0005, 1e-9) << scale;
+  }
+}
+
 }  // namespace
 }  // namespace krGeom

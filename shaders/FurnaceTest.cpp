@@ -67,6 +67,28 @@ TEST(Furnace, WhiteSurroundingsLookNoBrighterOnASurface) {
       }
 }
 
+// Lamps in all directions, one after the other. Each alone lights a white matt surface that faces
+// it with 1, all together on the average with one half.
+TEST(Furnace, LampsAllAroundGiveNoMoreThanTheySend) {
+  std::mt19937 random(3);
+  const auto uniform = [&] { return static_cast<float>(random() >> 8) * 0x1p-24f; };
+  for (auto& [name, shader] : whiteMaterials())
+    for (float cosine : {1.f, 0.5f, 0.2f}) {
+      double sum = 0;
+      constexpr int lamps = 5000;
+      for (int i = 0; i < lamps; ++i) {
+        const float z = uniform(), around = 6.2831853f * uniform(), side = std::sqrt(1 - z * z);
+        TestServices services;
+        services.addLight({side * std::cos(around), side * std::sin(around), z});
+        ShadingContext context = hitAt(cosine);
+        setVarying(context, shader, "tangent", Vec3f(1, 0, 0));
+        shader->shade(services, context);
+        sum += maxComponent(context.color.rgb());
+      }
+      EXPECT_LE(2 * sum / lamps, 1.03) << name << ' ' << cosine;
+    }
+}
+
 TEST(Furnace, PathsGainNoWeightOnTheAverage) {
   TestServices services;
   for (auto& [name, shader] : whiteMaterials())

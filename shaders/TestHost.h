@@ -185,7 +185,7 @@ struct TestServices final : ShadingServices {
     ++asked.lightSamples;
     const LightSample* next = nullptr;
     for (LightSample& light : lights)
-      if (dot(light.direction, N) > 0) {
+      if ((light.weight = dot(light.direction, N)) > 0) {
         light.next = next;
         next = &light;
       }

@@ -88,6 +88,30 @@ TEST(Traced, NothingShinesInWhiteSurroundings) {
   }
 }
 
+TEST(Traced, WhiteSurfacesDarkenAsTheyTurnFromALamp) {
+  const Vec3f white(1);
+  const Material materials[] = {
+      {"ward", "halcyon_Mtl_Ward", {{"u_diffuseColor", white}}, {{"u_brdf90Reflectivity", 0}}, {}},
+      {"metal", "halcyon_Mtl_Metal", {{"u_diffuseColor", white}}, {}, {}},
+      {"paint", "halcyon_Mtl_MetallicPaint", {}, {{"u_base90Reflectivity", 0}}, {}},
+      {"classic",
+       "LumivistLegacy",
+       {{"diffuseColor", white}, {"transparencyColor", {}}, {"specular2Color", {}}},
+       {},
+       {}},
+  };
+  for (const Material& material : materials)
+    for (const float degrees : {0.f, 45.f, 70.f}) {
+      const float angle = degrees * 0.0174533f;
+      TestScene s;
+      s.setSky({}, {});
+      s.add(square(5), {create(material)});
+      s.addLamp({1000 * std::sin(angle), 0, 1000 * std::cos(angle)});
+      EXPECT_NEAR(s.render(fromAbove(1, 0.01f), 1)[0].x, std::cos(angle), 1e-4)
+          << material.name << ' ' << degrees;
+    }
+}
+
 TEST(Traced, ClosedGlassLetsLightThrough) {
   TestScene s;
   s.setSky({}, {});

@@ -33,7 +33,7 @@ TEST(Ward, LightsMattSurfaces) {
     services.addLight({0, 0, 1}, Vec3f(0.5f));
     EXPECT_EQ(shaded(ward, services, hitAt(0.7f)), Vec4f(0.5f, 0.25f, 0, 1));
     services.lights[0].direction = {std::sqrt(1 - 0.15f * 0.15f), 0, 0.15f};  // half faded
-    EXPECT_NEAR(shaded(ward, services, hitAt(0.7f)).x, 0.25f, 1e-5);
+    EXPECT_NEAR(shaded(ward, services, hitAt(0.7f)).x, 0.15f * 0.25f, 1e-5);
     services.lights.clear();
     services.ambient = services.indirect = Vec3f(0.5f);
     services.open = Vec3f(0.5f);  // counts twice: for the light, and for the material's own tint

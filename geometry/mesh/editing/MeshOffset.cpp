@@ -1,6 +1,8 @@
 #include "geometry/mesh/editing/MeshOffset.h"
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 #include <memory>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
@@ -83,24 +85,21 @@ class OffsetBuilder {
   // Takes out copies that are too close to the surface, and then those that are left in folds.
   void removeCollisions(const Octree& octree, double distance) {
     const double least2 = distance * distance * (1 - 1e-6);
-    BitVector toCheck = allOf(m_copies.size());
-    const auto removeIf = [&](const auto& isBad) {
-      int numRemoved = 0;
+    kr::vector<int> close;
+    for (int v = 0; v < m_copies.size(); ++v) {
+      if (!m_copies[v] || meshClosestVertex2(m_source, octree, m_copies[v].point()) >= least2)
+        continue;
+      close.append(v);
+      m_isLeaving.insert(m_copies[v]);
+    }
+    bool isChanged = remove(close);
+    m_isLeaving.clear();
+    while (isChanged) {
+      kr::vector<int> folded;
       for (int v = 0; v < m_copies.size(); ++v) {
-        if (!toCheck.isBitSet(v) || !m_copies[v] || !isBad(v)) continue;
-        if (remove(m_copies[v])) {
-          m_copies[v] = {};
-          ++numRemoved;
-        }
-        toCheck.clearBit(v);
+        if (m_copies[v] && isFolded(v)) folded.append(v);
       }
-      return numRemoved;
-    };
-    const int numClose = removeIf(
-        [&](int v) { return meshClosestVertex2(m_source, octree, m_copies[v].point()) < least2; });
-    if (numClose == 0) return;
-    toCheck = allOf(m_copies.size());
-    while (removeIf([&](int v) { return isFolded(v); }) > 0) {
+      isChanged = remove(folded);
     }
   }
 
@@ -127,23 +126,79 @@ class OffsetBuilder {
     return false;
   }
 
-  // Swaps edges away until three are left, and afterwards those that make bad triangles.
-  bool remove(TopoMeshVertex vertex) {
-    int valence = vertex.valence();
-    kr::vector<TopoMeshEdge> queue;
-    kr::unordered_set<TopoMeshEdge> swapped;
-    for (TopoMeshEdgeVertexIterator it(vertex); it.valid() && valence > 3;) {
-      const TopoMeshEdge e = it.next();
-      if (!e.twin() || !m_mesh.swapEdge(e)) continue;
-      queue.append(e);
-      swapped.insert(e);
-      --valence;
+  // Takes out these copies, as far as that is possible. One that cannot go may do so when its
+  // neighbours have gone. Returns whether any went.
+  bool remove(kr::vector<int>& copies) {
+    const auto goes = [&](int v) {
+      if (!remove(m_copies[v], m_normals[v])) return false;
+      m_copies[v] = {};
+      return true;
+    };
+    bool isChanged = false;
+    for (;;) {
+      const int before = copies.size();
+      copies.erase(std::remove_if(copies.begin(), copies.end(), goes), copies.end());
+      if (copies.size() == before) return isChanged;
+      isChanged = true;
     }
-    if (valence != 3 || !m_mesh.deleteVertex(vertex)) return false;
+  }
+
+  // How well a triangle fills the place of a vertex with this normal, against which the copy faces:
+  // the more, the more equal its sides. Negative when it would be folded over, unless one of its
+  // corners is to leave as well.
+  double quality(const Normal& normal, TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) const {
+    const Vector u = b.point() - a.point(), v = c.point() - b.point(), w = a.point() - c.point();
+    const double quality = -(cross(u, v) * normal) / (u.length2() + v.length2() + w.length2());
+    const bool isPassing =
+        m_isLeaving.contains(a) || m_isLeaving.contains(b) || m_isLeaving.contains(c);
+    return quality > 0 || !isPassing ? quality : 1e-6 / (1 - quality);
+  }
+
+  // Swaps the edge of a vertex that leaves the best triangle behind.
+  TopoMeshEdge swapBest(TopoMeshVertex vertex, const Normal& normal) {
+    kr::vector<std::pair<double, TopoMeshEdge>> places;
+    for (TopoMeshEdgeVertexIterator it(vertex); it.valid(); it.next()) {
+      const TopoMeshEdge e = it.edge();
+      if (!e.twin()) continue;
+      const double gain =
+          quality(normal, e.twin().prev().firstVertex(), e.secondVertex(), e.prev().firstVertex());
+      if (gain > 0) places.append({gain, e});
+    }
+    std::sort(places.begin(), places.end(), std::greater<>());
+    for (const auto& [gain, e] : places) {
+      if (m_mesh.swapEdge(e)) return e;
+    }
+    return {};
+  }
+
+  bool isLastTriangleGood(TopoMeshVertex vertex, const Normal& normal) const {
+    const TopoMeshEdge e = vertex.edge();
+    return vertex.valence() == 3 && e.twin() &&
+           quality(normal, e.secondVertex(), e.prev().firstVertex(),
+                   e.twin().prev().firstVertex()) > 0;
+  }
+
+  // Swaps edges away until three are left, and afterwards those that make bad triangles. A vertex
+  // that would leave a fold stays: taking out the fold would make the next one, and so on until
+  // nothing of the copy is left.
+  bool remove(TopoMeshVertex vertex, const Normal& normal) {
+    kr::vector<TopoMeshEdge> queue;
+    for (int valence = vertex.valence(); valence > 3; --valence) {
+      const TopoMeshEdge e = swapBest(vertex, normal);
+      if (!e) break;
+      queue.append(e);
+    }
+    if (!isLastTriangleGood(vertex, normal) || !m_mesh.deleteVertex(vertex)) {
+      for (int i = queue.size() - 1; i >= 0; --i) m_mesh.swapEdge(queue[i]);
+      return false;
+    }
+    kr::unordered_set<TopoMeshEdge> swapped;
+    for (const TopoMeshEdge e : queue) swapped.insert(e);
     for (int i = 0; i < queue.size(); ++i) {
       const TopoMeshEdge e = queue[i];
       bool veto = !e.twin();
       if (!veto) MeshEdgeSwapper::minimizeOppositeAngleSum(e, veto);
+      if (!veto) MeshEdgeSwapper::preventFoldover(e, veto);
       if (veto || !m_mesh.swapEdge(e)) continue;
       for (const TopoMeshEdge side : {e.next(), e.prev(), e.twin().next(), e.twin().prev()}) {
         if (swapped.contains(side)) queue.append(side);
@@ -158,6 +213,7 @@ class OffsetBuilder {
   Array<Normal> m_normals;
   Array<TopoMeshVertex> m_copies;  // null without triangles, and when taken out
   kr::unordered_set<TopoMeshVertex> m_isBoundary;
+  kr::unordered_set<TopoMeshVertex> m_isLeaving;
 };
 
 void copyChannels(CompactMesh& mesh, int from, int to) {

@@ -75,6 +75,14 @@ TEST_F(MeshOffsetTest, TakesOutWhatIsTooClose) {
   EXPECT_EQ(shell->getNumVertices(), 882 - numRemoved);
 }
 
+// Copies near the sharp rim come too close. Taking them out leaves the others where they are.
+TEST_F(MeshOffsetTest, HollowsALens) {
+  m_mesh = test::makeSphere(3);
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) m_mesh.getVertices()[v].z *= 0.1f;
+  const std::unique_ptr<CompactMesh> inside(offset(0.05).calculate(false));
+  EXPECT_NEAR(-volume(*inside) / volume(m_mesh), 0.3, 0.03);
+}
+
 TEST_F(MeshOffsetTest, KeepsDistancesFarFromTheOrigin) {
   m_mesh = test::makeSheet(12);
   for (int v = 0; v < 144; ++v) m_mesh.getVertices()[v].x += 1000;

@@ -399,13 +399,15 @@ TEST(brep_fitter, AnEdgeBelowTheToleranceStaysOnlyInASliver) {
 }
 
 TEST(brep_fitter, AnAlmostFlatConeKeepsItsFace) {
-  SolidMaker maker;
-  const kr::Reference<face> washer = new face_surface(
-      new conical_surface(maker.at({}), 0, std::atan(1e6)), true,
-      maker.band(maker.ring({0, 0, 1e-6}, 1, 30), maker.ring({0, 0, 2e-6}, 2, 70), nullptr));
-  const auto fitter = fitAlone(washer);
-  EXPECT_TRUE(fitter->getShellFitValid());
-  EXPECT_NEAR(measure(*fitter).area, 3 * kPi, 0.05);
+  for (double scale : {1.0, 1e-3}) {
+    SolidMaker maker(scale);
+    const kr::Reference<face> washer = new face_surface(
+        new conical_surface(maker.at({}), 0, std::atan(1e6)), true,
+        maker.band(maker.ring({0, 0, 1e-6}, 1, 30), maker.ring({0, 0, 2e-6}, 2, 70), nullptr));
+    const auto fitter = fitAlone(washer, 1e-4 * scale);
+    EXPECT_TRUE(fitter->getShellFitValid());
+    EXPECT_NEAR(measure(*fitter, scale).area / (scale * scale), 3 * kPi, 0.05);
+  }
 }
 
 TEST(brep_fitter, AThirdFaceAtAnEdgeGetsACurveOfItsOwn) {

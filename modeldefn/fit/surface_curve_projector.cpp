@@ -64,6 +64,17 @@ struct pull_back : nq_pullback {
   surface_point_projector& projector;
 };
 
+// Where one parameter says nothing. All heights of an almost flat cone are near that of its tip, so
+// the distance in space counts too.
+bool isAtPole(const surface& target, double u, double v) {
+  constexpr double kNear = 1e-8;
+  if (!target.isSingular(u, v, kNear)) return false;
+  Point p;
+  krLinear::Vector su, sv;
+  target.eval(u, v, p, su, sv);
+  return target.isSingular(u, v, kNear / std::max({1.0, su.length(), sv.length()}));
+}
+
 constexpr double kSameShare = 1e-6;  // of a period: what files keep of a parameter
 
 bool isFixed(const parametric_domain& domain) { return domain.isBounded() && !domain.isClosed(); }
@@ -95,8 +106,7 @@ void surface_curve_projector::preProject(const bounded_curve* edge) {
     // A cone projects at the same height, which is far away if it is almost flat.
     if (distance(p, m_surface->evalPoint(u, v)) > getFitTolerance())
       refine_surface_projection(*m_surface, p, u, v);
-    // At a pole one parameter says nothing.
-    if (!m_surface->isSingular(u, v, 1e-8)) landed.emplace_back(u, v);
+    if (!isAtPole(*m_surface, u, v)) landed.emplace_back(u, v);
   });
 }
 
@@ -133,6 +143,24 @@ void surface_curve_projector::preProjectVertexLoop(const Point& vertex) {
     m_vertices.emplace_back(u, v);
 }
 
+// A unit, but no more than the edges reach in space: on an almost flat cone, where a whole face has
+// next to no height, a unit would be miles away.
+double surface_curve_projector::leastReach(int coordinate) const {
+  std::optional<krLinear::Range3d> box;
+  double speed = 0;
+  for (const preimage& landed : m_preimages)
+    for (const Point2& uv : landed) {
+      Point p;
+      krLinear::Vector derivatives[2];
+      m_surface->eval(uv.x, uv.y, p, derivatives[0], derivatives[1]);
+      if (!box) box.emplace(p, p);
+      box->include(p);
+      speed = std::max(speed, derivatives[coordinate].length());
+    }
+  const double length = box ? distance(box->min, box->max) / speed : 0;
+  return length > 0 ? std::min(length, 1.0) : 1;
+}
+
 parametric_domain surface_curve_projector::domainAround(const parametric_domain& whole,
                                                         int coordinate) const {
   if (!m_needsPreProjection || m_preimages.empty() || isFixed(whole)) return whole;
@@ -165,9 +193,10 @@ parametric_domain surface_curve_projector::domainAround(const parametric_domain&
   Range1d range = rangeAbout(0);
   for (const Point2& uv : m_vertices) range.unite(Range1d(uv[coordinate]));
   if (range.isUnbounded()) return whole;
-  // Room for what the edges do between the samples. Values that agree up to rounding get a unit.
-  const bool agree = range.size() <= 1e-9 * std::max(1.0, std::abs(range.mid()));
-  const double reach = agree ? 1 : 2 * range.size();
+  // Room for what the edges do between the samples.
+  double reach = 2 * range.size();
+  if (range.size() <= 1e-9 * std::max(1.0, std::abs(range.mid())))
+    reach = std::max(reach, leastReach(coordinate));
   return {whole.clamp(range.mid() - reach), whole.clamp(range.mid() + reach), false};
 }
 

@@ -60,6 +60,7 @@ class surface_curve_projector : public kr::ReferenceCount {
   using preimage = std::vector<krLinear::Point2>;  // where the samples of one curve landed
 
   parametric_domain domainAround(const parametric_domain& whole, int coordinate) const;
+  double leastReach(int coordinate) const;
   void snapToKnots(double* uv) const;
 
   const parametric_domain m_uDomain, m_vDomain;

@@ -98,7 +98,7 @@ bool intersects(const BoundingBox& box, const Frustum& frustum) {
 }
 
 bool intersects(const BoundingBox& box, const Sphere& sphere) {
-  return sphere.radius >= box.distance(PointFlt(sphere.centre));
+  return sphere.radius >= box.distance(sphere.centre);
 }
 
 // Separating axes: the products of edges and box axes, the box axes, the triangle's normal.
@@ -131,11 +131,13 @@ bool intersects(const BoundingBox& box, const float* p, const float* q) {
 }
 
 int intersects(const BoundingBox& box, const Plane& plane) {
-  const VectorFlt half = box.halfDiagonal();
-  double reach = 0;
-  for (int i = 0; i < 3; ++i) reach += std::abs(plane.normal[i]) * half[i];
-  const double height = plane.eval(box.center());
-  return height > reach ? 1 : height < -reach ? -1 : 0;
+  Point lowest, highest;
+  for (int i = 0; i < 3; ++i) {
+    const bool up = plane.normal[i] > 0;
+    lowest[i] = up ? box.min[i] : box.max[i];
+    highest[i] = up ? box.max[i] : box.min[i];
+  }
+  return plane.eval(lowest) > 0 ? 1 : plane.eval(highest) < 0 ? -1 : 0;
 }
 
 bool contains(const Frustum& frustum, const Point& p) { return insideAll(frustum, p); }

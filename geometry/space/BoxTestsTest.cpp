@@ -83,6 +83,16 @@ TEST(BoxTests, SpheresAndPoints) {
   EXPECT_FALSE(contains(kUnit, PointFlt(1.01f, .5f, 0)));
 }
 
+// Floats lie 0.008 apart there. Only the box may be as rough as that.
+TEST(BoxTests, FarFromTheOrigin) {
+  const float x = 100000, next = std::nextafter(x, HUGE_VALF);
+  const BoundingBox box(Point(x, 0, 0), Point(next, 1, 1));
+  EXPECT_TRUE(intersects(box, Sphere(Point(next + .0045, .5, .5), .005)));
+  EXPECT_FALSE(intersects(box, Sphere(Point(next + .0035, .5, .5), .003)));
+  EXPECT_EQ(intersects(box, Plane(Point(x + .007, 0, 0), Normal::xAxis)), 0);
+  EXPECT_EQ(intersects(box, Plane(Point(x + .009, 0, 0), Normal::xAxis)), -1);
+}
+
 TEST(BoxTests, Frustums) {
   const auto frustum = [](double x, double size) {
     Point corners[8];

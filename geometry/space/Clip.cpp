@@ -1,6 +1,6 @@
 #include "geometry/space/Clip.h"
 
-#include <bit>
+#include <algorithm>
 
 namespace krGeom::Clip {
 namespace {
@@ -38,29 +38,29 @@ Result classify(const float* xyz, int n, const ProjMatrixFlt& matrix, Take take)
 
 HPoint toPoint(const Vertex& v) { return {v.x, v.y, v.z, v.w}; }
 
-// Whether the line from p, which lies beyond the given side, to q enters the view volume there.
-bool entersThrough(int bit, const Vertex& p, const Vertex& q) {
-  const int axis = bit / 2, u = axis == 0 ? 1 : 0, v = axis == 2 ? 1 : 2;
-  const float from[] = {p.x, p.y, p.z}, to[] = {q.x, q.y, q.z};
-  const float sign = bit % 2 ? 1 : -1;
-  const float difference = from[axis] - to[axis] - (p.w - q.w) * sign;
-  if (difference == 0) return false;
-  const float t = (from[axis] - sign * p.w) / difference;
-  const auto mix = [t](float a, float b) { return (1 - t) * a + t * b; };
-  const float w = mix(p.w, q.w) * 1.000001f;
-  const float a = mix(from[u], to[u]), b = mix(from[v], to[v]);
-  return -w < a && a < w && -w < b && b < w;
-}
-
+// Cuts the segment down to what each side of the view volume leaves of it. An end behind the eye
+// lies beyond one of two opposite sides at least, whatever its code says of the other.
 bool isSegmentVisible(const Vertex& a, const Vertex& b) {
   if (a.code & b.code) return false;
   if (a.code == 0 || b.code == 0) return true;
-  const bool fromB = std::popcount(unsigned(b.code)) < std::popcount(unsigned(a.code));
-  const Vertex &p = fromB ? b : a, &q = fromB ? a : b;
-  for (int bit = 0; bit < 6; ++bit) {
-    if (p.code >> bit & 1 && entersThrough(bit, p, q)) return true;
+  const float from[] = {a.x, a.y, a.z}, to[] = {b.x, b.y, b.z};
+  const float touching = 1.000001f;
+  float enter = 0, leave = 1;
+  for (int axis = 0; axis < 3; ++axis) {
+    for (const float sign : {-1.f, 1.f}) {
+      const float start = a.w * touching - sign * from[axis],
+                  end = b.w * touching - sign * to[axis];
+      if (start >= 0 && end >= 0) continue;
+      if (!(start >= 0 || end >= 0)) return false;
+      const float t = start / (start - end);
+      if (!(t >= 0)) return false;  // not a number
+      if (end >= 0)
+        enter = std::max(enter, t);
+      else
+        leave = std::min(leave, t);
+    }
   }
-  return false;
+  return enter <= leave;
 }
 
 }  // namespace

@@ -58,6 +58,21 @@ TEST(Clip, Segments) {
   }
 }
 
+// The eye looks along z from the origin. What lies behind it must not seem to be in front.
+TEST(Clip, SegmentsThatPassTheEye) {
+  const float values[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 1, 0, 0, -.1f, 0};
+  const ProjMatrixFlt matrix(values);
+  const struct {
+    float ends[6];
+    bool visible;
+  } cases[] = {{{1.2f, -.8f, -1, -.2f, 1.7f, 1.6f}, false},
+               {{1.2f, .7f, -1.8f, -.6f, 2, 1.7f}, false},
+               {{-1.9f, .4f, -1.4f, 1.8f, -2, 1.5f}, false},
+               {{-1.2f, 1.6f, -.3f, -.4f, -1.3f, 1.6f}, true}};
+  for (const auto& c : cases)
+    EXPECT_EQ(LineAlgorithm().evaluateStrip(c.ends, 2, matrix), c.visible) << c.ends[0];
+}
+
 TEST(Clip, StripsTellTheirSegments) {
   const float points[] = {0, 0, 0, .5f, 0, 0, 3, 0, 0, 4, 0, 0, 0, 0, 0};
   struct Log {

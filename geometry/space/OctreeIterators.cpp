@@ -5,7 +5,7 @@
 namespace krGeom {
 
 void OctreeClosestIt::reset(const Octree& octree, const krLinear::Point& p) {
-  m_point = krLinear::PointFlt(p);
+  m_point = p;
   m_queue.clear();
   push(octree.getRoot());
   if (!get().isLeaf()) next();

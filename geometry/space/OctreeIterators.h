@@ -37,7 +37,7 @@ class OctreeClosestIt {
   };
   void push(const OctreeIterator& cell);
 
-  krLinear::PointFlt m_point;
+  krLinear::Point m_point;
   kr::vector<Entry> m_queue;  // a heap
 };
 

@@ -63,9 +63,9 @@ TEST_F(OctreeIterators, NearestFirst) {
   OctreeClosestIt it;
   for (const Point p : {Point(0, 0, 0), Point(3, .5, -2)}) {
     it.reset(m_tree, p);
-    EXPECT_EQ(it.getDistance2(), BoundingBox(PointFlt(), 1).distance2(PointFlt(p)));
+    EXPECT_EQ(it.getDistance2(), BoundingBox(PointFlt(), 1).distance2(p));
     for (double last = 0; it.valid(); it.next()) {
-      EXPECT_EQ(it.getDistance2(), it.get().distance2(PointFlt(p)));
+      EXPECT_EQ(it.getDistance2(), it.get().distance2(p));
       EXPECT_GE(it.getDistance2(), last);
       last = it.getDistance2();
     }

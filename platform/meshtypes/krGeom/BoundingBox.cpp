@@ -90,10 +90,10 @@ krLinear::VectorFlt BoundingBox::halfDiagonal() const {
   return {(max[0] - min[0]) / 2, (max[1] - min[1]) / 2, (max[2] - min[2]) / 2};
 }
 
-double BoundingBox::distance2(const krLinear::PointFlt& p) const {
+double BoundingBox::distance2(const krLinear::Point& p) const {
   double sum = 0;
   for (int i = 0; i < 3; ++i) {
-    const double d = std::max({double(min[i]) - p[i], double(p[i]) - max[i], 0.0});
+    const double d = std::max({min[i] - p[i], p[i] - max[i], 0.0});
     sum += d * d;
   }
   return sum;

@@ -44,8 +44,8 @@ class BoundingBox {
   krLinear::PointFlt getPoint(int i) const {  // bit 0 of i takes the upper x, 1 y, 2 z
     return {i & 1 ? max[0] : min[0], i & 2 ? max[1] : min[1], i & 4 ? max[2] : min[2]};
   }
-  double distance2(const krLinear::PointFlt& p) const;  // 0 inside
-  double distance(const krLinear::PointFlt& p) const { return std::sqrt(distance2(p)); }
+  double distance2(const krLinear::Point& p) const;  // 0 inside
+  double distance(const krLinear::Point& p) const { return std::sqrt(distance2(p)); }
 
   // Touching counts; never true for an invalid box.
   bool contains(const BoundingBox& box) const;

@@ -164,8 +164,8 @@ void cutSurface::makeDisk(CompactMesh& mesh) {
   mesh.modified(modification);
 }
 
-// Goes from triangle to triangle, breadth first. An edge beyond which it finds a triangle that was
-// reached already is cut.
+// Goes from triangle to triangle, breadth first, from around the first vertex in use. An edge
+// beyond which it finds a triangle that was reached already is cut.
 void cutSurface::findUnresolvedBoundary(Items& cut, const int* triangles, int numTriangles,
                                         const MeshAdjTris& adjacency) {
   const Array<int> neighbours = findNeighbours(triangles, numTriangles);
@@ -181,8 +181,10 @@ void cutSurface::findUnresolvedBoundary(Items& cut, const int* triangles, int nu
         queue.append({neighbour, t, a, b});
     }
   };
-  const int* root = adjacency.triIndices(0);
-  const int numRoot = adjacency.numTris(0);
+  if (numTriangles == 0) return;
+  const int first = *std::min_element(triangles, triangles + 3L * numTriangles);
+  const int* root = adjacency.triIndices(first);
+  const int numRoot = adjacency.numTris(first);
   for (int i = 0; i < numRoot; ++i) visited.setBit(root[i]);
   for (int i = 0; i < numRoot; ++i) visitNeighbours(root[i]);
   for (int i = 0; i < queue.size(); ++i) {

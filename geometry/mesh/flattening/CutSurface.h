@@ -32,7 +32,7 @@ struct itineraryItem {
 // that of the uncut mesh.
 class cutSurface {
  public:
-  // Cuts the part of the mesh that vertex 0 belongs to into a disk and tells its listeners. The
+  // Cuts the part of the mesh with the first vertex in use into a disk and tells its listeners. The
   // triangles stay together as a tree that grows from those around that vertex.
   void makeDisk(CompactMesh& mesh);
 

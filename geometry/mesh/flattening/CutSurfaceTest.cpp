@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <vector>
@@ -84,6 +85,15 @@ TEST(CutSurface, MakesDisks) {
   }
   CompactMesh empty;
   cutSurface().makeDisk(empty);
+}
+
+TEST(CutSurface, AFirstVertexThatNothingUses) {
+  CompactMesh mesh = torus(5, 4, false);
+  mesh.resizeVertexArray(21);
+  int* corners = mesh.getTrianglesRaw();
+  std::replace(corners, corners + 3 * mesh.getNumTriangles(), 0, 20);
+  cutSurface().makeDisk(mesh);
+  expectDisk(mesh);
 }
 
 TEST(CutSurface, WalksAlongBothSidesOfTheCut) {

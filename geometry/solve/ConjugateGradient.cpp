@@ -1,8 +1,7 @@
 #include "geometry/solve/ConjugateGradient.h"
 
+#include <algorithm>
 #include <cmath>
-
-#include "krLinear/tolerances.h"
 
 namespace krGeom {
 
@@ -78,7 +77,7 @@ void ConjugateGradient::initialize(const NVector& b, const NVector& x0) {
   m_rho = m_r.dot(m_p);
   m_rNorm2 = m_r.dot(m_r);
   m_bNorm2 = m_b.dot(m_b);
-  if (m_bNorm2 < krLinear::epsilonTol) m_bNorm2 = 1;
+  if (m_bNorm2 == 0) m_bNorm2 = 1;
   m_iteration = 0;
 
   m_rowEnds.resize(m_a.size());
@@ -132,6 +131,7 @@ void ConjugateGradient::advance(double alpha) {
 }
 
 ConjugateGradient::Status ConjugateGradient::iterate(double tolerance, double breakdownTolerance) {
+  breakdownTolerance *= std::min(1.0, m_bNorm2);  // both products shrink with the right side
   if (++m_iteration > m_x.size()) return kMaxIterations;
   if (tolerance * tolerance * m_bNorm2 >= m_rNorm2) return kConverged;
   const double pq = multiply();

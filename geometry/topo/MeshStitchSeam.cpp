@@ -44,7 +44,11 @@ kr::vector<Edges> findRuns(TopoMeshVertex from, TopoMeshVertex to, bool forward,
     if (it.edge().twin()) continue;
     const TopoMeshEdge first = forward ? it.edge() : previousOnBoundary(it.edge());
     Edges run;
-    for (TopoMeshEdge e = first; e && (run.isEmpty() || e != first);) {
+    // On a broken surface the walk may go round without coming back to its start. So it looks out
+    // for an edge on its way, each time twice as far along.
+    TopoMeshEdge seen;
+    for (TopoMeshEdge e = first; e && e != seen;) {
+      if ((run.size() & (run.size() - 1)) == 0) seen = e;
       run.append(e);
       if ((forward ? e.secondVertex() : e.firstVertex()) == to) {
         if (!forward) std::reverse(run.begin(), run.end());

@@ -132,6 +132,20 @@ TEST(MeshStitchSeam, LeavesOtherBoundariesAlone) {
   EXPECT_EQ(mesh.numFaces(), 6);
 }
 
+// Here a walk along the boundary goes round and round without coming back to its start.
+TEST(MeshStitchSeam, EndsWhereTrianglesRepeatVertices) {
+  constexpr int kTriangles[][3] = {{0, 3, 0}, {0, 1, 3}, {0, 0, 3}, {0, 0, 1}};
+  for (int ends = 0; ends < 256; ++ends) {
+    TopoMesh mesh;
+    const Vertices v = addColumn(mesh, 0, 3);
+    for (const auto& [a, b, c] : kTriangles) mesh.allocTriangle(v[a], v[b], v[c]);
+    meshTwin(mesh);
+    MeshStitchSeam(mesh).stitch(v[ends & 3], v[ends >> 2 & 3], v[ends >> 4 & 3], v[ends >> 6], 0.1,
+                                true);
+    EXPECT_LE(mesh.numFaces(), 8);
+  }
+}
+
 // A comb against a straight side: the runs turn apart again and again.
 TEST(MeshStitchSeam, EndsOnJaggedSides) {
   for (const double depth : {0.1, 0.5, 3.0}) {

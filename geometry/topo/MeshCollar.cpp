@@ -95,7 +95,10 @@ TopoMeshPoint pointBetween(const TopoMeshPoint& p, const TopoMeshPoint& q,
   if (!e) e = TopoMesh::findEdge(p.vertex(), q.vertex());
   if (!e) e = TopoMesh::findEdge(q.vertex(), p.vertex());
   const double weight = distance(e.secondVertex().point(), position) / e.vector().length();
-  return {TopoMeshPoint(e, e.face(), weight, 1 - weight).coord(), krLinear::epsilonTol};
+  constexpr double kSame = 1e-9;  // a part of the edge, well above what rounding does far out
+  if (weight > 1 - kSame) return TopoMeshPoint(e.firstVertex(), e.face());
+  if (weight < kSame) return TopoMeshPoint(e.secondVertex(), e.face());
+  return {e, e.face(), weight, 1 - weight};
 }
 
 // Cuts the path into intervals of equal length.

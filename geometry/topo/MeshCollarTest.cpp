@@ -81,6 +81,25 @@ TEST_F(MeshCollarTest, BoundaryFrames) {
   expectNear(points[5].direction, {0, 1, 0});
 }
 
+TEST_F(MeshCollarTest, FramesOfALargeSlantedSheet) {
+  for (int v = 0; v < 25; ++v) {
+    const double x = v % 5, y = v / 5;
+    m_sheet.getVertices()[v].set(1e5 * x, 1e5 * y + 3e4 * x, 7e4 * x);
+  }
+  MeshCollar::Params params;
+  params.intervalsFromPath = false;
+  params.numIntervals = 7;
+  kr::vector<MeshCollar::Point> points;
+  MeshCollar(m_sheet, m_adjacency, m_boundaries)
+      .getPoints(at(0.5, 0), at(3.5, 0), params, 0, true, points);
+  ASSERT_EQ(points.size(), 8);
+  const Vector along = Vector(10, 3, 7).normalized(), normal = cross(Vector::yAxis, along);
+  for (const MeshCollar::Point& p : points) {
+    expectNear(p.normal, normal.normalized());
+    expectNear(p.direction, cross(along, p.normal));
+  }
+}
+
 // The sheet bent around a cylinder.
 TEST_F(MeshCollarTest, Curvature) {
   MeshCollar::Params params;

@@ -1,6 +1,7 @@
 #include "geometry/topo/MeshSymmetry.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "geometry/topo/MeshTwin.h"
 #include "kr/vector.h"
@@ -11,11 +12,17 @@ namespace {
 using Faces = kr::vector<TopoMeshFace>;
 using MirrorMap = kr::unordered_map<TopoMeshEntity, TopoMeshEntity>;
 
+// Rounding puts points farther off the plane the larger their coordinates are.
+bool isBelow(const krLinear::Point& p, const krLinear::Plane& plane) {
+  const double size = std::max({1.0, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  return plane.eval(p) < -krLinear::epsilonTol * size;
+}
+
 // Vertices in the plane stay.
 void cut(TopoMesh& mesh, const krLinear::Plane& plane,
          kr::unordered_set<TopoMeshVertex>& removedVertices) {
   for (TopoMeshVertex v = mesh.firstVertex(); v; v = v.next()) {
-    if (plane.eval(v.point()) >= -krLinear::epsilonTol) continue;
+    if (!isBelow(v.point(), plane)) continue;
     while (v.edge()) mesh.deleteFace(v.edge().face());
   }
   for (TopoMeshVertex v = mesh.firstVertex(); v;) {

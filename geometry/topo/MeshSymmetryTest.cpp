@@ -54,6 +54,19 @@ TEST_F(MeshSymmetryTest, CutsWhatLiesBelow) {
   EXPECT_EQ(removed.size(), 40);
 }
 
+// A slanted plane through the middle of a sheet that is 300 000 long.
+TEST_F(MeshSymmetryTest, KeepsWhatLiesInThePlane) {
+  const krLinear::Vector along(1, 3, 0), across(3, -1, 0);
+  for (TopoMeshVertex v = m_mesh->firstVertex(); v; v = v.next()) {
+    const krLinear::Point p = v.point();
+    m_mesh->setPoint(v, krLinear::Point() + 23456.7 * ((p.x + 1) * across + p.y * along));
+  }
+  kr::unordered_set<TopoMeshVertex> removed;
+  const krLinear::Point middle = krLinear::Point() + 23456.7 * (3 * across + 0.3 * along);
+  makeSymmetricable(*m_mesh, Plane(middle, Normal(across)), removed);
+  EXPECT_EQ(removed.size(), 10);
+}
+
 TEST_F(MeshSymmetryTest, OnlyTheBand) {
   const int numFaces = m_mesh->numFaces();
   int numInside = 0;  // neither on the boundary nor next to such a face

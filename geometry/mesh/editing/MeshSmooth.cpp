@@ -112,7 +112,7 @@ void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, d
       const Point moved = p + normal * height;
       return MeshVertex{float(moved.x), float(moved.y), float(moved.z)};
     };
-    if (variance < krLinear::epsilonTol) return moveBy(mean);  // all have the same
+    if (variance < krLinear::epsilonTol * sigma * sigma) return moveBy(mean);  // all have the same
     double weights = 0, sum = 0;
     for (int i = 0; i < n; ++i) {
       const double weight = std::exp(-around[i].distance2 / (2 * sigma * sigma)) *

@@ -43,6 +43,26 @@ TEST(MeshSmooth, MovesSelectedVertices) {
   }
 }
 
+// A ridge with some noise comes out the same at any size.
+TEST(MeshSmooth, KeepsEdgesOfTinyMeshes) {
+  float heights[2];
+  for (int k = 0; k < 2; ++k) {
+    const float size = k ? 1e-5f : 1;
+    CompactMesh mesh = test::makeSheet(7);
+    mesh.getSelectedVertices().resize(49);
+    for (int v = 0; v < 49; ++v) {
+      MeshVertex& p = mesh.getVertices()[v];
+      p = {p.x * size, p.y * size, (0.01f * (v % 5) - 0.2f * std::abs(p.x - 3)) * size};
+      mesh.getSelectedVertices().setBit(v);
+    }
+    SimpleMeshCache cache;
+    krUtil::Progress progress;
+    meshSmoothBilateral(mesh, *cache.getAdjVertices(mesh), 2 * size, progress);
+    heights[k] = mesh.getVertices()[24].z / size;
+  }
+  EXPECT_NEAR(heights[0], heights[1], 1e-5);
+}
+
 TEST(MeshSmooth, LeavesFlatAndCancelledMeshes) {
   CompactMesh flat = test::makeSheet(5), cancelled = makePeak(true);
   flat.getSelectedVertices() = cancelled.getSelectedVertices();

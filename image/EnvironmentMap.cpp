@@ -141,7 +141,12 @@ void CrossMap::dirToCoord(const krLinear::VectorFlt& d, float& u, float& v) cons
   } else {
     face = d.z > 0 ? 3 : 2, s = -d.x, t = d.z > 0 ? d.y : -d.y, size = z;
   }
-  cubeToCross((s / size + 1) * 0.5f, (t / size + 1) * 0.5f, face, u, v);
+  // A point on the border would belong to the next cell, which may lie elsewhere on the cube.
+  const auto inFace = [size](float x) {
+    constexpr float kMargin = 1e-6f;
+    return std::clamp((x / size + 1) * 0.5f, kMargin, 1 - kMargin);
+  };
+  cubeToCross(inFace(s), inFace(t), face, u, v);
 }
 
 bool CrossMap::faceSize(const Image& cross, int& width, int& height) const {

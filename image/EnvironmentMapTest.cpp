@@ -34,6 +34,14 @@ TEST(EnvironmentMap, DirectionsComeBack) {
       ASSERT_GE(omega, 0);
     }
     float u, v;
+    for (int k = 0; k < 27; ++k) {  // towards the middles of a cube's faces, edges and corners
+      VectorFlt direction(float(k % 3 - 1), float(k / 3 % 3 - 1), float(k / 9 - 1)), back;
+      if (k == 13 || (k == 16 && type == EnvironmentMap::kSphere)) continue;
+      direction.normalize();
+      map->dirToCoord(direction, u, v);
+      EXPECT_TRUE(map->coordToDir(u, v, back)) << type << " " << k;
+      EXPECT_TRUE(krLinear::equivalent(direction, back, 1e-4)) << type << " " << k;
+    }
     map->dirToCoord(VectorFlt(0, 0, 1.0001f), u, v);  // a little too long
     EXPECT_TRUE(std::isfinite(u) && std::isfinite(v));
   }

@@ -4,6 +4,7 @@
 #include <cfloat>
 #include <vector>
 
+#include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {
@@ -32,7 +33,11 @@ class Parts {
         m_n(points.size()),
         m_weights(m_n * m_n, kSide),
         m_normals(m_n * (m_n - 1) / 2),
-        m_splits(m_normals.size()) {}
+        m_splits(m_normals.size()) {
+    double reach2 = 0;
+    for (const Point& p : points) reach2 = std::max(reach2, distance2(p, points[0]));
+    m_noArea = krLinear::epsilonTol * std::min(1.0, reach2);
+  }
 
   void fill(int i, int j) {
     // Both rows are read from end to end: each weight is stored under (i, j) and (j, i).
@@ -95,7 +100,7 @@ class Parts {
     const Point& p = m_points[i];
     const Vector c = cross(p - m_points[m], p - m_points[j]) * 0.5;
     const double area = c.length();
-    if (area < krLinear::epsilonTol) return {area, -1};
+    if (area <= m_noArea) return {area, -1};
     normal = c / area;
     return {area, std::min(normal * m_normals[pair(i, m)], normal * m_normals[pair(m, j)])};
   }
@@ -103,6 +108,7 @@ class Parts {
   const kr::vector<Point>& m_points;
   const BitVector* m_forbidden;
   const long m_n;
+  double m_noArea;  // what counts as such, also in a ring of micrometres measured in metres
   std::vector<Weight> m_weights;
   std::vector<Vector> m_normals;  // of the triangle on the part's open side; zero for a ring's side
   std::vector<int> m_splits;

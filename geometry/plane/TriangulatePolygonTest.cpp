@@ -39,13 +39,15 @@ TEST(TriangulatePolygon, SmallRings) {
 }
 
 TEST(TriangulatePolygon, CombsAreFilledWithoutFolds) {
-  Ring comb{{0, -1, 0}, {20, -1, 0}};
-  for (int i = 20; i >= 0; --i) comb.append({double(i), i % 2 ? 0. : 5., 0});
-  const kr::vector<int> triangles = triangulate(comb);
-  ASSERT_EQ(triangles.size(), 3 * (comb.size() - 2));
-  for (int i = 0; i < triangles.size(); i += 3) {
-    EXPECT_EQ(triNormal(comb[triangles[i]], comb[triangles[i + 1]], comb[triangles[i + 2]], false),
-              Normal::zAxis);
+  for (const double scale : {1e-7, 1.0, 1e4}) {
+    Ring comb{{0, -scale, 0}, {20 * scale, -scale, 0}};
+    for (int i = 20; i >= 0; --i) comb.append({i * scale, i % 2 ? 0 : 5 * scale, 0});
+    const kr::vector<int> triangles = triangulate(comb);
+    ASSERT_EQ(triangles.size(), 3 * (comb.size() - 2));
+    for (int i = 0; i < triangles.size(); i += 3) {
+      const Point &a = comb[triangles[i]], &b = comb[triangles[i + 1]], &c = comb[triangles[i + 2]];
+      EXPECT_GT(cross(b - a, c - a).z, 0) << scale;
+    }
   }
 }
 

@@ -46,5 +46,27 @@ TEST(Opacity, ClaimedOnlyWhereNoLightGetsThrough) {
   }
 }
 
+// A hole that one can look through throws no shadow, and indirect light finds nothing there.
+TEST(Opacity, MasksOpenTheWayForAllLight) {
+  TestServices services;
+  const TestTexture hole(Vec4f(1)), black(Vec4f(0, 0, 0, 1));
+  for (const char* name : {"halcyon_Mtl_Ward", "halcyon_Mtl_Ward_ccb3a2e6", "halcyon_Mtl_Metal",
+                           "halcyon_Mtl_MetallicPaint", "halcyon_Mtl_Dielectric",
+                           "halcyon_Mtl_Glazing", "halcyon_Mtl_Mirror", "LumivistLegacy"}) {
+    SCOPED_TRACE(name);
+    TestShader shader(name);
+    shader.set("maskingMode", 1);
+    for (const TestTexture* mask : {&hole, &black}) {
+      shader.set<TextureHandle>("maskingTexture", *mask);
+      EXPECT_FALSE(shader->isOpaque());
+      ShadingContext context = hitAt(1);
+      shader->transmission(services, context);
+      EXPECT_EQ(context.transmission == Vec3f(1), mask == &hole);
+      shader->evaluateScattering(services, context);
+      EXPECT_EQ(context.cutoutPassThrough, mask == &hole);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace zbq

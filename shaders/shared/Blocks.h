@@ -88,6 +88,21 @@ struct Masking {
   Vec3f evaluateMasking(const Hit& hit) const {
     return evaluateMasking(hit.uv, hit.objectPoint, hit.objectNormal);
   }
+  Vec3f evaluateMasking(const ShadingContext& context, Vec2f uv) const {
+    return evaluateMasking(uv, context.objectPosition, context.objectNormal);
+  }
+
+  bool isOpaque() const { return !hasMap() && withoutMap() == Vec3f(); }
+  // What a shadow ray keeps where the surface itself lets this share through.
+  Vec3f openUp(const Vec3f& share, const ShadingContext& context, Vec2f uv) const {
+    return lerp(share, Vec3f(1), evaluateMasking(context, uv));
+  }
+  // Whether nothing of the surface is left at a hit, which then lets the ray pass.
+  bool cutsAway(ShadingContext& context, Vec2f uv) const {
+    if (evaluateMasking(context, uv) != Vec3f(1)) return false;
+    context.cutoutPassThrough = true;
+    return true;
+  }
 
   // The steps of it, for materials that project in their own way.
   bool hasMap() const { return maskingMode >= kUV && maskingMode <= kCylindrical; }

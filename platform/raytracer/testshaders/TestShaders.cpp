@@ -114,11 +114,14 @@ class Invisible final : public Simple<MaterialShader, Invisible> {
   struct Values {
   } values;
   int declareParameters(ParameterDeclarator& d) override {
-    return d.beginDeclarations(this, kShade | kTransmission);
+    return d.beginDeclarations(this, kShade | kTransmission | kSample);
   }
   void shade(ShadingServices&, ShadingContext& c) const override { c.cutoutPassThrough = true; }
   void transmission(ShadingServices&, ShadingContext& c) const override {
     c.transmission = Vec3f(1);
+  }
+  void sampleScattering(ShadingServices&, ShadingContext& c) const override {
+    c.cutoutPassThrough = true;
   }
 };
 

@@ -455,6 +455,31 @@ Vec3f Tracer::lightFromOne(Surface& surface, const Shader& shader) {
              : Vec3f();
 }
 
+Tracer::Bounce Tracer::scatter(Surface& surface, std::size_t layer) {
+  ShadingContext& c = surface.context;
+  const Shader& shader = prepare(surface, layer);
+  const Call call(*this, surface);
+  Bounce bounce{.direction = c.rayDirection, .medium = surface.ray->medium};
+  if (shader.has(kEvaluate)) bounce.light = lightFromOne(surface, shader);
+  c.sampleKind = kNoLobe;
+  c.allowDiffuseSample = c.allowGlossySample = c.allowMirrorSample = true;
+  std::ranges::fill(c.allowTransmission, true);
+  if (shader.has(kSample) && !c.cutoutPassThrough) shader.material()->sampleScattering(*this, c);
+  if (c.cutoutPassThrough) return bounce;
+
+  // Some materials give a cosine below 0 and divide by it, so only the product counts.
+  const Vec3f weight = c.sampleValue * (c.sampleCosine * c.sampleInversePdf);
+  const bool goesOn =
+      c.sampleKind != kNoLobe && minComponent(weight) >= 0 && std::isfinite(maxComponent(weight));
+  bounce.weight = goesOn ? weight : Vec3f();
+  bounce.past = c.sampleDirection == c.rayDirection;
+  bounce.straight = bounce.past || c.sampleKind == kStraight;
+  if (!bounce.past) bounce.direction = normalize(c.sampleDirection);
+  const bool enters = c.frontSide && dot(bounce.direction, c.geometricNormal) < 0;
+  bounce.medium = enters ? c.exitIor : 1;
+  return bounce;
+}
+
 Vec3f Tracer::indirectDiffuse(const Vec3f& P, const Vec3f& N, float importance) {
   Ray ray = next(kIndirect, P, aroundNormal(N), importance);
   if (!m_surface->hit.instance || !(ray.importance >= kFaint)) return {};
@@ -471,35 +496,18 @@ Vec3f Tracer::indirectDiffuse(const Vec3f& P, const Vec3f& N, float importance) 
     }
     Surface surface;
     describe(surface, ray, *hit);
-    ShadingContext& c = surface.context;
-    const Shader& shader = prepare(surface, 0);
-    const Call call(*this, surface);
-    if (shader.has(kEvaluate)) sum += share * lightFromOne(surface, shader);
-
-    Vec3f direction = ray.direction;
-    bool straight = c.cutoutPassThrough;
-    if (!straight) {
-      if (!shader.has(kSample)) break;
-      c.sampleKind = kNoLobe;
-      c.allowDiffuseSample = c.allowGlossySample = c.allowMirrorSample = true;
-      std::ranges::fill(c.allowTransmission, true);
-      shader.material()->sampleScattering(*this, c);
-      straight = c.cutoutPassThrough;
-      if (!straight) {
-        // Some materials give a cosine below 0 and divide by it, so only the product counts.
-        const Vec3f scatter = c.sampleValue * (c.sampleCosine * c.sampleInversePdf);
-        if (c.sampleKind == kNoLobe || !(minComponent(scatter) >= 0) ||
-            !std::isfinite(maxComponent(scatter)))
-          break;
-        share *= scatter;
-        direction = normalize(c.sampleDirection);
-        straight = c.sampleKind == kStraight || c.sampleDirection == ray.direction;
-        ray.medium = c.frontSide && dot(direction, c.geometricNormal) < 0 ? c.exitIor : 1;
-      }
+    Bounce bounce;
+    const std::size_t layers = hit->instance->entity->materials.size();
+    for (std::size_t i = 0; i < layers && bounce.past && share != Vec3f(); ++i) {
+      bounce = scatter(surface, i);
+      sum += share * bounce.light;
+      share *= bounce.weight;
     }
-    ++(straight ? passed : scattered);
-    ray.origin = leave(surface, c.position, direction);
-    ray.direction = direction;
+    if (share == Vec3f()) break;
+    ++(bounce.straight ? passed : scattered);
+    ray.medium = bounce.medium;
+    ray.origin = leave(surface, surface.context.position, bounce.direction);
+    ray.direction = bounce.direction;
   }
   return {min(sum.x, kBrightest), min(sum.y, kBrightest), min(sum.z, kBrightest)};
 }

@@ -98,6 +98,16 @@ class Tracer final : public ShadingServices {
     std::size_t m_samplesUsed;
   };
 
+  // What one layer of a surface does with a path of indirect light.
+  struct Bounce {
+    Vec3f light{};          // of a lamp, that it sends back along the path
+    Vec3f weight{1, 1, 1};  // share of the light from beyond that it passes on
+    Vec3f direction{};
+    float medium = 1;      // index of refraction from here on
+    bool past = true;      // on to the next layer, as if this one weren't there
+    bool straight = true;  // nothing was scattered
+  };
+
   Vec4f follow(Ray ray);
   std::optional<Vec4f> shade(Surface& surface, std::size_t layer);
   Vec4f surroundings(const Ray& ray);
@@ -116,6 +126,7 @@ class Tracer final : public ShadingServices {
 
   bool ask(const PlacedLight& light, const Vec3f& P, const Vec3f& N, LightSample& sample);
   Vec3f lightFromOne(Surface& surface, const Shader& shader);
+  Bounce scatter(Surface& surface, std::size_t layer);
 
   const Scene& m_scene;
   const TraceSettings m_settings;

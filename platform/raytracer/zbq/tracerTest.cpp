@@ -153,6 +153,21 @@ TEST(Tracer, LayersShowThroughEachOther) {
   EXPECT_NEAR(color.z, 1.25f, 1e-5f);
 }
 
+TEST(Tracer, IndirectLightSeesTheLayerBelowAHole) {
+  TestScene s;
+  ShaderHandle floor = s.shader("Matte"), wall = s.shader("Matte");
+  Edit(floor)->setUniform1f("indirect", 1);
+  Edit(wall)->setUniform3f("color", Vec3f(0, 1, 0));
+  s.add(square(1), {floor});
+  // A lit ceiling, whose lower side is meant, with a label that shows nowhere.
+  s.add(square(100), {s.shader("Invisible"), wall}, moved(0, 0, 1));
+  s.addLamp({0, 0, 0.5f});
+  s.setSky(Vec3f(1, 0, 0), Vec3f(1, 0, 0));
+  const Vec3f color = mean(s.render(fromEye({0, -0.5f, 0.5f}, {}, 0.001f, 1, 1), 256));
+  EXPECT_NEAR(color.x, 0.5f, 0.01f) << "the lamp's light alone";
+  EXPECT_GT(color.y, 0.6f);
+}
+
 // A surface can't be brighter than what surrounds it, and a white one in the open is as bright.
 TEST(Tracer, WhiteFurnace) {
   for (const char* light : {"ambient", "indirect"}) {

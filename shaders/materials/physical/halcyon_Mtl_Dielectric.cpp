@@ -171,11 +171,12 @@ void halcyon_Mtl_Dielectric::transmission(ShadingServices&, ShadingContext& cont
   context.transmission = (1 - fresnel) * u_refractColor;
   if (!context.frontSide)
     context.transmission *= absorb(u_absorptionCoef, length(context.position - context.rayOrigin));
+  context.transmission = masking.openUp(context.transmission, context, uv(context));
 }
 
 void halcyon_Mtl_Dielectric::evaluateScattering(ShadingServices& services,
                                                 ShadingContext& context) const {
-  if (clipping.cutsAway(context)) return;
+  if (clipping.cutsAway(context) || masking.cutsAway(context, uv(context))) return;
   const Frame frame = buildDielectricFrame(services, context);
   const Vec3f wo = -worldToFrame(frame, context.rayDirection);
   const Vec3f wi = worldToFrame(frame, context.sampleDirection);
@@ -188,7 +189,7 @@ void halcyon_Mtl_Dielectric::evaluateScattering(ShadingServices& services,
 
 void halcyon_Mtl_Dielectric::sampleScattering(ShadingServices& services,
                                               ShadingContext& context) const {
-  if (clipping.cutsAway(context)) return;
+  if (clipping.cutsAway(context) || masking.cutsAway(context, uv(context))) return;
   context.sampleKind = kNoLobe;
   const WantedLobes wanted(context);
   if (!wanted.reflection && !wanted.transmission) return;

@@ -87,11 +87,12 @@ Vec3f halcyon_Mtl_Glazing::shadeGlazingLighting(ShadingServices& services,
 }
 
 void halcyon_Mtl_Glazing::transmission(ShadingServices&, ShadingContext& context) const {
-  context.transmission = (1 - glazingReflectance()) * u_refractColor;
+  const Vec3f through = (1 - glazingReflectance()) * u_refractColor;
+  context.transmission = masking.openUp(through, context, uv(context));
 }
 
 void halcyon_Mtl_Glazing::evaluateScattering(ShadingServices&, ShadingContext& context) const {
-  if (clipping.cutsAway(context)) return;
+  if (clipping.cutsAway(context) || masking.cutsAway(context, uv(context))) return;
   const Frame frame =
       surfaceFrame(tangent(context), context.objectTransform, context.shadingNormal);
   const Vec3f wi = worldToFrame(frame, context.sampleDirection);
@@ -101,7 +102,7 @@ void halcyon_Mtl_Glazing::evaluateScattering(ShadingServices&, ShadingContext& c
 
 void halcyon_Mtl_Glazing::sampleScattering(ShadingServices& services,
                                            ShadingContext& context) const {
-  if (clipping.cutsAway(context)) return;
+  if (clipping.cutsAway(context) || masking.cutsAway(context, uv(context))) return;
   context.sampleKind = kNoLobe;
   const WantedLobes wanted(context);
   const float cosine = -dot(context.rayDirection, context.shadingNormal);

@@ -101,7 +101,7 @@ struct halcyon_Mtl_Metal final
 
   void shade(ShadingServices& services, ShadingContext& context) const override;
   void transmission(ShadingServices& services, ShadingContext& context) const override;
-  bool isOpaque() const override { return u_cutoutsSwitcher < 1; }
+  bool isOpaque() const override { return u_cutoutsSwitcher < 1 && masking.isOpaque(); }
   void evaluateScattering(ShadingServices& services, ShadingContext& context) const override;
   void sampleScattering(ShadingServices& services, ShadingContext& context) const override;
 
@@ -117,6 +117,7 @@ struct halcyon_Mtl_Metal final
   };
 
   float coverage(const ShadingContext& context) const;
+  bool cutsAway(ShadingContext& context) const;
   Frame buildMetalFrame(const ShadingContext& context) const;
   Sources selectMetalSources(ShadingServices& services, const ShadingContext& context) const;
   void rotateAnisotropy(Frame& frame, float angle, Vec2f at) const;
@@ -145,6 +146,13 @@ float halcyon_Mtl_Metal::coverage(const ShadingContext& context) const {
   const Cutouts cutouts{u_cutoutsSwitcher, u_uvDefScale * u_otherScale, u_cutoutsCenter,
                         u_cutoutsSpace, u_cutoutsSize};
   return cutouts.cutoutCoverage(at);
+}
+
+// Whether nothing of the metal is left at a hit, which then lets the ray pass.
+bool halcyon_Mtl_Metal::cutsAway(ShadingContext& context) const {
+  if (clipping.cutsAway(context) || masking.cutsAway(context, uv(context))) return true;
+  context.cutoutPassThrough = coverage(context) == 0;
+  return context.cutoutPassThrough;
 }
 
 Frame halcyon_Mtl_Metal::buildMetalFrame(const ShadingContext& context) const {
@@ -292,12 +300,12 @@ SurfaceLight halcyon_Mtl_Metal::shadeMetalSurface(ShadingServices& services,
 }
 
 void halcyon_Mtl_Metal::transmission(ShadingServices&, ShadingContext& context) const {
-  context.transmission = Vec3f(1 - coverage(context));
+  context.transmission = masking.openUp(Vec3f(1 - coverage(context)), context, uv(context));
 }
 
 void halcyon_Mtl_Metal::evaluateScattering(ShadingServices& services,
                                            ShadingContext& context) const {
-  if (clipping.cutsAway(context)) return;
+  if (cutsAway(context)) return;
   const Vec2f at = uv(context);
   Frame frame = buildMetalFrame(context);
   rotateAnisotropy(frame, 0, at);
@@ -314,7 +322,7 @@ void halcyon_Mtl_Metal::evaluateScattering(ShadingServices& services,
 }
 
 void halcyon_Mtl_Metal::sampleScattering(ShadingServices& services, ShadingContext& context) const {
-  if (clipping.cutsAway(context)) return;
+  if (cutsAway(context)) return;
   const Vec2f at = uv(context);
   Frame frame = buildMetalFrame(context);
   rotateAnisotropy(frame, 0, at);

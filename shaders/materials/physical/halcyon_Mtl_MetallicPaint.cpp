@@ -7,7 +7,7 @@ using namespace shading;
 
 // Car paint: a base coat with flecks and pearl under a clear coat.
 struct halcyon_Mtl_MetallicPaint final
-    : Material<halcyon_Mtl_MetallicPaint, kShade | kEvaluate | kSample>,
+    : Material<halcyon_Mtl_MetallicPaint, kShade | kTransmission | kEvaluate | kSample>,
       ClassicVaryings {
   Occlusion occlusion;
   Masking masking;
@@ -46,6 +46,10 @@ struct halcyon_Mtl_MetallicPaint final
                  reverseNormal, faceForward)
 
   void shade(ShadingServices& services, ShadingContext& context) const override;
+  void transmission(ShadingServices&, ShadingContext& context) const override {
+    context.transmission = masking.evaluateMasking(context, uv(context));
+  }
+  bool isOpaque() const override { return masking.isOpaque(); }
   void evaluateScattering(ShadingServices& services, ShadingContext& context) const override;
   void sampleScattering(ShadingServices& services, ShadingContext& context) const override;
 
@@ -168,7 +172,7 @@ SurfaceLight halcyon_Mtl_MetallicPaint::shadePaintSurface(ShadingServices& servi
 
 void halcyon_Mtl_MetallicPaint::evaluateScattering(ShadingServices& services,
                                                    ShadingContext& context) const {
-  if (clipping.cutsAway(context)) return;
+  if (clipping.cutsAway(context) || masking.cutsAway(context, uv(context))) return;
   const Layers layers = buildPaintLayers(services, context, context.shadingNormal);
   const Vec3f toLight = worldToFrame(layers.base, context.sampleDirection);
   const bool above = toLight.z > 0 && layers.baseRay.z < 0;
@@ -178,7 +182,7 @@ void halcyon_Mtl_MetallicPaint::evaluateScattering(ShadingServices& services,
 
 void halcyon_Mtl_MetallicPaint::sampleScattering(ShadingServices& services,
                                                  ShadingContext& context) const {
-  if (clipping.cutsAway(context)) return;
+  if (clipping.cutsAway(context) || masking.cutsAway(context, uv(context))) return;
   const Layers layers = buildPaintLayers(services, context, context.shadingNormal);
   const Vec3f& ray = layers.coatRay;
   context.sampleKind = kNoLobe;

@@ -5,7 +5,8 @@ namespace zbq {
 
 using namespace shading;
 
-struct halcyon_Mtl_Mirror final : Material<halcyon_Mtl_Mirror, kShade | kEvaluate | kSample> {
+struct halcyon_Mtl_Mirror final
+    : Material<halcyon_Mtl_Mirror, kShade | kTransmission | kEvaluate | kSample> {
   Occlusion occlusion;
   static constexpr auto uv1 = ClassicVaryings::uv1;
   static constexpr auto vtxcolor = ClassicVaryings::vtxcolor;
@@ -27,12 +28,17 @@ struct halcyon_Mtl_Mirror final : Material<halcyon_Mtl_Mirror, kShade | kEvaluat
     });
   }
 
+  void transmission(ShadingServices&, ShadingContext& context) const override {
+    context.transmission = masking.evaluateMasking(context, uv(context));
+  }
+  bool isOpaque() const override { return masking.isOpaque(); }
+
   void evaluateScattering(ShadingServices&, ShadingContext& context) const override {
-    clipping.cutsAway(context);
+    if (!clipping.cutsAway(context)) masking.cutsAway(context, uv(context));
   }
 
   void sampleScattering(ShadingServices&, ShadingContext& context) const override {
-    if (clipping.cutsAway(context)) return;
+    if (clipping.cutsAway(context) || masking.cutsAway(context, uv(context))) return;
     const float cosine = -dot(context.rayDirection, context.shadingNormal);
     context.sampleKind = kNoLobe;
     if (!context.allowMirrorSample || std::fabs(cosine) < 1e-6f) return;

@@ -250,6 +250,8 @@ Vec3f WardSurface::additionalColor(Vec2f uv) const {
 
 void WardSurface::evaluateScattering(ShadingServices& services, ShadingContext& context,
                                      const WardHit& hit, const WardInputs& inputs) const {
+  context.cutoutPassThrough = inputs.coverage == 0;
+  if (context.cutoutPassThrough) return;
   const Frame frame = buildWardFrames(services, hit, inputs).bumped;
   const Vec3f ray = worldToFrame(frame, context.rayDirection);
   const Vec3f toLight = worldToFrame(frame, context.sampleDirection);
@@ -264,6 +266,8 @@ void WardSurface::evaluateScattering(ShadingServices& services, ShadingContext& 
 
 void WardSurface::sampleScattering(ShadingServices& services, ShadingContext& context,
                                    const WardHit& hit, const WardInputs& inputs, Kind kind) const {
+  context.cutoutPassThrough = inputs.coverage == 0;
+  if (context.cutoutPassThrough) return;
   const Frame frame = buildWardFrames(services, hit, inputs).bumped;
   const Vec3f ray = worldToFrame(frame, context.rayDirection);
   context.sampleKind = kNoLobe;

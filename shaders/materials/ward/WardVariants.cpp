@@ -47,19 +47,22 @@ struct WardVariant : Material<WardVariant<Nodes>, kShade | kTransmission | kEval
 
   void transmission(ShadingServices&, ShadingContext& context) const final {
     const WardHit hit(context, *this);
-    context.transmission = surface.shadowTransmission(hit, coverage(hit.uv));
+    context.transmission =
+        masking.openUp(surface.shadowTransmission(hit, coverage(hit.uv)), context, hit.uv);
   }
 
-  bool isOpaque() const final { return surface.isOpaque(); }
+  bool isOpaque() const final { return surface.isOpaque() && masking.isOpaque(); }
 
   void evaluateScattering(ShadingServices& services, ShadingContext& context) const final {
     const WardHit hit(context, *this);
-    surface.evaluateScattering(services, context, hit, inputs(services, hit));
+    if (!masking.cutsAway(context, hit.uv))
+      surface.evaluateScattering(services, context, hit, inputs(services, hit));
   }
 
   void sampleScattering(ShadingServices& services, ShadingContext& context) const final {
     const WardHit hit(context, *this);
-    surface.sampleScattering(services, context, hit, inputs(services, hit), surface.kVariant);
+    if (!masking.cutsAway(context, hit.uv))
+      surface.sampleScattering(services, context, hit, inputs(services, hit), surface.kVariant);
   }
 
  private:

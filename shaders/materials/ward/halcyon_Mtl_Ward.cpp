@@ -30,24 +30,22 @@ struct halcyon_Mtl_Ward final
     const WardHit hit(context, *this);
     const float covered = coverage(hit);
     context.transmission =
-        outsideDecalSquare(hit.uv) ? Vec3f(1) : surface.shadowTransmission(hit, covered);
+        outsideDecalSquare(hit.uv)
+            ? Vec3f(1)
+            : masking.openUp(surface.shadowTransmission(hit, covered), context, hit.uv);
   }
 
-  bool isOpaque() const override { return !u_isDecal && surface.isOpaque(); }
+  bool isOpaque() const override { return !u_isDecal && surface.isOpaque() && masking.isOpaque(); }
 
   void evaluateScattering(ShadingServices& services, ShadingContext& context) const override {
     const WardHit hit(context, *this);
-    if (clipping.clips(context.position) || outsideDecalSquare(hit.uv))
-      context.cutoutPassThrough = true;
-    else
+    if (!clipping.cutsAway(context) && !masking.cutsAway(context, hit.uv))
       surface.evaluateScattering(services, context, hit, inputs(hit));
   }
 
   void sampleScattering(ShadingServices& services, ShadingContext& context) const override {
     const WardHit hit(context, *this);
-    if (clipping.clips(context.position) || outsideDecalSquare(hit.uv))
-      context.cutoutPassThrough = true;
-    else
+    if (!clipping.cutsAway(context) && !masking.cutsAway(context, hit.uv))
       surface.sampleScattering(services, context, hit, inputs(hit), surface.kPlain);
   }
 

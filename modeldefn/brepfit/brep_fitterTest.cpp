@@ -429,6 +429,8 @@ TEST(brep_fitter, BadFacesAreReportedAndNeverPassAsValid) {
   const auto parallel = [&](double z) {
     return boundOf({forth(maker.ring({0, 0, z}, std::sqrt(4 - z * z), 0))});
   };
+  edge_list lacksSide = maker.polygon({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}});
+  lacksSide.eraseBack();
   const struct {
     kr::Reference<face> input;
     bool isBuilt;
@@ -448,6 +450,8 @@ TEST(brep_fitter, BadFacesAreReportedAndNeverPassAsValid) {
       {new face_surface(maker.ball(), true, {parallel(0), parallel(1)}), true, "invalid topology"},
       {new face_surface(new cylindrical_surface(maker.at({}), 2), true, {parallel(0)}), true,
        "has a bad fit"},
+      {maker.flat({}, {0, 0, 1}, {boundOf(lacksSide)}), true, "has a bad fit"},
+      {maker.flat({}, {0, 0, 1}, {triangle(1, 0.1)}), true, "has a bad fit"},
   };
   for (const auto& c : cases) {
     const CapturedOutput output(1);

@@ -118,14 +118,20 @@ kr::Reference<b_spline_curve> brep_project_edge_loop::intoDomain(kr::Reference<b
   return moved ? withEnds(*uv, ends[0], ends[1]) : uv;
 }
 
-// An edge may lie off the patch, but its image lies not much farther from it than the patch does.
+// An edge may lie a little off the patch, and its image not much farther from it than the patch
+// does. The second takes time, and is asked only where the projection missed its tolerance.
 bool brep_project_edge_loop::strays(const b_spline_curve& uv, const b_spline_curve& inSpace,
-                                    double tolerance) const {
-  constexpr double kMuch = 10;
+                                    bool missed, double tolerance) const {
+  constexpr double kShares[] = {0.1, 0.3, 0.5, 0.7, 0.9}, kMuch = 10;
   double imageGap = 0, patchGap = 0;
-  for (double share : {0.1, 0.3, 0.5, 0.7, 0.9}) {
-    const Point p = pointAtShare(inSpace, share), at = pointAtShare(uv, share);
-    imageGap = std::max(imageGap, distance(p, m_patch.evalPoint(at.x, at.y)));
+  for (double share : kShares) {
+    const Point at = pointAtShare(uv, share);
+    imageGap =
+        std::max(imageGap, distance(pointAtShare(inSpace, share), m_patch.evalPoint(at.x, at.y)));
+  }
+  if (imageGap > m_mostRepair || !missed) return imageGap > m_mostRepair;
+  for (double share : kShares) {
+    const Point p = pointAtShare(inSpace, share);
     if (double u, v; m_patch.project(p, u, v))
       patchGap = std::max(patchGap, distance(p, m_patch.evalPoint(u, v)));
   }
@@ -167,7 +173,7 @@ bool brep_project_edge_loop::project(const curve_list& curves, const curve_list&
       return false;
     }
     uvCurves.push_back(intoDomain(uv, tolerance));
-    m_hasStrayed |= missed && strays(*uvCurves.back(), *curves[i], tolerance);
+    m_hasStrayed |= strays(*uvCurves.back(), *curves[i], missed, tolerance);
   }
   return true;
 }

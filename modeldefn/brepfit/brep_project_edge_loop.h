@@ -14,8 +14,11 @@ class brep_project_edge_loop {
   using curve_list = std::vector<kr::Reference<b_spline_curve>>;
 
   // It borrows the projector, which must have a patch.
-  brep_project_edge_loop(surface_curve_projector& projector, double fitTolerance)
-      : m_projector(projector), m_patch(*projector.getSurface()), m_fitTolerance(fitTolerance) {}
+  brep_project_edge_loop(surface_curve_projector& projector, double fitTolerance, double faceSize)
+      : m_projector(projector),
+        m_patch(*projector.getSurface()),
+        m_fitTolerance(fitTolerance),
+        m_mostRepair(std::max(10 * fitTolerance, faceSize / 100)) {}
 
   // Moves the ends at each joint to their middle, or to a pole within the tolerance. A curve that
   // lies wholly at a pole becomes null, and the caller must remove it.
@@ -28,7 +31,8 @@ class brep_project_edge_loop {
   // `originals` are the curves before the clean-up. For `trustDirection` see brep_resolve_seam.
   bool project(const curve_list& curves, const curve_list& originals, bool trustDirection,
                curve_list& uvCurves);
-  bool hasStrayed() const { return m_hasStrayed; }  // a curve in (u, v) is far off its edge
+  // A curve in (u, v) is far off its edge, the edge far off the surface, or an edge is lacking.
+  bool hasStrayed() const { return m_hasStrayed || m_biggestGap > m_mostRepair; }
   // Closes the gaps that are too small for a line.
   static void cleanup2DLoop(curve_list& uvCurves);
   // Bridges gaps with lines, which get -1 in `curveIndex`, a list beside the curves. Along a side
@@ -41,7 +45,8 @@ class brep_project_edge_loop {
  private:
   kr::Reference<b_spline_curve> intoDomain(kr::Reference<b_spline_curve> uv,
                                            double tolerance) const;
-  bool strays(const b_spline_curve& uv, const b_spline_curve& inSpace, double tolerance) const;
+  bool strays(const b_spline_curve& uv, const b_spline_curve& inSpace, bool missed,
+              double tolerance) const;
   bool isBridgeable(const krLinear::Point& from, const b_spline_curve& next, bool isAlone,
                     bool ccwCheck) const;
   kr::Reference<b_spline_curve> bridge(const krLinear::Point& from,
@@ -50,6 +55,7 @@ class brep_project_edge_loop {
   surface_curve_projector& m_projector;
   const b_spline_surface& m_patch;
   const double m_fitTolerance;
+  const double m_mostRepair;  // files are careless, but what is farther off makes another face
   double m_biggestGap = 0;
   bool m_hasStrayed = false;
 };

@@ -83,7 +83,7 @@ struct face_info {
   bool invalidBoundary = false;  // a bound is no more than a point
   bool openLoop = false;         // a bound has a gap in space
   bool projectionFailed = false;
-  bool strayed = false;  // a curve in (u, v) is far off its edge
+  bool strayed = false;  // a bound in (u, v) is far off the edges
   bool orientationProblem = false;
   bool endless = false;  // the bounds leave it open toward where the surface has no end
   int unpairedEdges = 0;

@@ -59,7 +59,7 @@ int main() {
       char name[60];
       std::snprintf(name, sizeof name, "there and back, %d %s", numLeaves,
                     make == ourTree ? "leaves" : "instances");
-      bench::compare(name, 5, ours, peer, 1);
+      bench::compare<bench::CpuClock>(name, 5, ours, peer, 1);
     }
   return ok ? 0 : 1;
 }

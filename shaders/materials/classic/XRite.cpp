@@ -63,7 +63,7 @@ Frame frameAround(const Vec3f& n) {
 
 // Far and grazing views take more flakes together.
 float XRite::gridSize(const ShadingContext& context, const Vec3f& normal) const {
-  const float facing = -dot(context.rayDirection, normal);
+  const float facing = std::fabs(dot(context.rayDirection, normal));
   float size = maxFlakes;
   if (facing >= 0.0001f) {
     const float distance = length(context.position - context.rayOrigin);
@@ -134,7 +134,7 @@ void XRite::shade(ShadingServices& services, ShadingContext& context) const {
   const Vec3f objectNormal = dot(N, hit.normal) < 0 ? -hit.objectNormal : hit.objectNormal;
 
   const Vec3f toViewer = normalize(transformVector(-D, context.worldToObject));
-  const float grazing = 1 - clampUnit(dot(toViewer, objectNormal));
+  const float grazing = 1 - clampUnit(std::fabs(dot(toViewer, objectNormal)));
   const float reflected = min(fresnel.x + fresnel.y * std::pow(grazing, fresnel.z), fresnel.w);
 
   const Vec3f base = lookupCube(diffuseCube, N) * xriteDiffuse * diffIntensity;

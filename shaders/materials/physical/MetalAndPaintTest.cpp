@@ -135,6 +135,30 @@ TEST(MetallicPaint, PearlAndHueStayFinite) {
   }
 }
 
+TEST(Paints, InnerSidesOfAPanelLookPaintedToo) {
+  for (const char* name : {"halcyon_Mtl_MetallicPaint", "XRite"}) {
+    SCOPED_TRACE(name);
+    TestShader paint(name);
+    const bool measured = name == std::string("XRite");
+    const TestTexture sky(Vec4f(1));
+    if (measured)
+      paint.set<TextureHandle>("diffuseCube", sky);
+    else
+      paint.set("u_baseCurvePower", 5.f).set("u_baseColor", Vec4f(0.5f, 0, 0, 1));
+    TestServices services;
+    services.ambient = services.open = Vec3f(1);
+    services.reflected = {0, 0, 1};
+    const Vec4f outside = shaded(paint, services, hitAt(0.8f));
+    EXPECT_LT(outside.z, 0.15f);
+    for (const bool reverse : {false, true}) {
+      paint.set("reverseNormal", reverse);
+      EXPECT_NEAR(length(shaded(paint, services, hitAt(0.8f, false)).rgb() - outside.rgb()), 0,
+                  1e-5);
+      EXPECT_GT(services.direction.z, 0) << "mirrors the viewer's side";
+    }
+  }
+}
+
 TEST(XRite, FlakesSparkleInBrightSurroundings) {
   TestShader paint("XRite");
   TestServices services;

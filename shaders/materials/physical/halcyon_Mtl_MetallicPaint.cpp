@@ -134,12 +134,14 @@ Vec3f halcyon_Mtl_MetallicPaint::diffuseToward(const Vec3f& diffuse, float light
   return color;
 }
 
+// The layers face the viewer on both sides of a panel. Light is gathered on the side of the hit's
+// normal, so that inner sides are lit from outside.
 SurfaceLight halcyon_Mtl_MetallicPaint::shadePaintSurface(ShadingServices& services,
                                                           const ShadingContext& context,
                                                           const Hit& hit) const {
   const Vec3f& P = hit.point;
-  const Layers layers = buildPaintLayers(services, context, hit.normal);
-  const Vec3f& N = layers.base.N;
+  const Layers layers = buildPaintLayers(services, context, context.shadingNormal);
+  const Vec3f N = sign(dot(hit.normal, context.shadingNormal)) * layers.base.N;
   const WardColors& colors = layers.colors;
   const bool hasSpecular = maxComponent(colors.specular) > 1e-5f;
   const bool highlights = hasSpecular && layers.baseRay.z < 0;
@@ -154,7 +156,7 @@ SurfaceLight halcyon_Mtl_MetallicPaint::shadePaintSurface(ShadingServices& servi
     const float fade = grazingFade(sample->direction, hit.normal, sample->weight);
     if (fade <= 0) continue;
     Vec3f color = diffuseToward(colors.diffuse, sample->weight, fade, dot(hit.ray, N),
-                                -dot(hit.ray, hit.normal));
+                                -dot(hit.ray, context.shadingNormal));
     if (sample->kind != kHighlightFree && highlights) {
       const Vec3f toLight = worldToFrame(layers.base, sample->direction);
       Vec3f specular = wardBrdf(layers.baseRay, toLight, lobe);
@@ -165,8 +167,9 @@ SurfaceLight halcyon_Mtl_MetallicPaint::shadePaintSurface(ShadingServices& servi
   }
   if (hasSpecular)
     light += colors.specular *
-             services.traceGlossyReflection(P, reflectAboveSurface(hit.ray, hit.geometricNormal, N),
-                                            u_topcoatRoughValue, maxComponent(colors.specular));
+             services.traceGlossyReflection(
+                 P, reflectAboveSurface(hit.ray, context.geometricNormal, layers.base.N),
+                 u_topcoatRoughValue, maxComponent(colors.specular));
   return {light, ambientLighting(services, colors.diffuse, P, N, NacreneAODisable)};
 }
 

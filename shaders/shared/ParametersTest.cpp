@@ -38,7 +38,7 @@ TEST(Parameters, EveryShaderDeclaresItself) {
       {"halcyon_Mtl_Ward_ccb3a2e6", 15, 0, 121, 5},
       {"halcyon_Mtl_Ward_f05db29e", 15, 0, 140, 5},
       {"LumivistLegacy", 15, 0, 118, 5},
-      {"XRite", 3, 0, 33, 3},
+      {"XRite", 3, 0, 34, 3},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

@@ -123,7 +123,11 @@ TEST_P(BothLooks, MeasuredPaint) {
                         {u"coarseness", u"0.7"},
                         {u"specIntensity", u"1"}};
   expectAllNew(material, u"X-Rite", paint, {{"solid", {{u"xriteIsSolid", u"true"}}}});
-  if (tracer) return;  // it always takes all flakes
+  if (tracer) {  // it always takes all flakes
+    const std::size_t onBelly = 20 * 32 + 16;
+    drawing::expectColor(trace(32, {})[onBelly], draw(32, {})[onBelly], 0.05f);
+    return;
+  }
   auto& system = krSupport::SystemInformation::instance();
   system.setConfigSwitch(u"xrite", true);
   expectNew("all flakes",

@@ -14,9 +14,9 @@ class XRiteMIC : public NormalExtension<HalcyonAOExtension<BaseXRiteMIC>> {
  public:
   // An appearance has these under the same names.
   static constexpr UniformRow kMeasuredValues[] = {
-      {"xriteDiffuse", Vec3f(0.0049f, 0.0049f, 0.0045f)},
-      {"flakeColor", Vec3f(0.104f, 0.106f, 0.108f)},
-      {"flakeColor2", Vec3f(0.0953f, 0.0958f, 0.0976f)},
+      {"xriteDiffuse", Vec3f(0.0049f, 0.0049f, 0.0045f), "xriteDiffuse", UniformRow::kDisplayColor},
+      {"flakeColor", Vec3f(0.104f, 0.106f, 0.108f), "flakeColor", UniformRow::kDisplayColor},
+      {"flakeColor2", Vec3f(0.0953f, 0.0958f, 0.0976f), "flakeColor2", UniformRow::kDisplayColor},
       {"fresnel", Vec4f(0.04f, 0.9f, 2.5f, 1)},
       {"coarseness", 0.656f},
       {"specIntensity", 1.f},

@@ -27,10 +27,11 @@ struct XRite final : Material<XRite, kShade | kTransmission> {
   Texture2D flakeNormalTexture;
   TextureCube diffuseCube, specularCube, reflectCube;
   static constexpr Varying<Vec2f> uv{24};
+  bool isLinear = false;  // the picture holds light, not display colours
   ZBQ_PARAMETERS(occlusion, uv1, vtxcolor, masking, reverseNormal, faceForward, xriteDiffuse,
                  flakeColor, flakeColor2, fresnel, xriteIsSolid, coarseness, specIntensity,
                  diffIntensity, contributionFactor, maxFlakes, flakeFactor, flakeSize,
-                 flakeNormalTexture, diffuseCube, specularCube, reflectCube, uv)
+                 flakeNormalTexture, diffuseCube, specularCube, reflectCube, uv, isLinear)
 
   void shade(ShadingServices& services, ShadingContext& context) const override;
   void transmission(ShadingServices&, ShadingContext& context) const override {
@@ -137,8 +138,8 @@ void XRite::shade(ShadingServices& services, ShadingContext& context) const {
   const float grazing = 1 - clampUnit(std::fabs(dot(toViewer, objectNormal)));
   const float reflected = min(fresnel.x + fresnel.y * std::pow(grazing, fresnel.z), fresnel.w);
 
-  const Vec3f base = lookupCube(diffuseCube, N) * xriteDiffuse * diffIntensity;
-  Vec3f color(linearToSrgb(base.x), linearToSrgb(base.y), linearToSrgb(base.z));
+  Vec3f color = lookupCube(diffuseCube, N) * xriteDiffuse * diffIntensity;
+  if (!isLinear) color = {linearToSrgb(color.x), linearToSrgb(color.y), linearToSrgb(color.z)};
   if (!xriteIsSolid) {
     const Frame object = frameAround(objectNormal);
     const Frame world{normalize(transformVector(object.T, context.objectTransform)),

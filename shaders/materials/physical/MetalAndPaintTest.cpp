@@ -168,6 +168,9 @@ TEST(XRite, FlakesSparkleInBrightSurroundings) {
   paint.set("xriteIsSolid", true);
   const float solid = shaded(paint, services, hitAt(1)).x;
   EXPECT_NEAR(solid, (1.055f * std::pow(4 * 0.0049f, 0.4166667f) - 0.055f) * 0.96f, 1e-5);
+  paint.set("isLinear", true);
+  EXPECT_NEAR(shaded(paint, services, hitAt(1)).x, 4 * 0.0049f * 0.96f, 1e-6);
+  paint.set("isLinear", false);
 
   paint.set("xriteIsSolid", false).set<TextureHandle>("flakeNormalTexture", upright);
   EXPECT_EQ(shaded(paint, services, hitAt(1)).x, solid);

@@ -119,7 +119,7 @@ class Storyboard {
   // Editing, in mode Editing only. Shots must be those of the open sequence. A null target is the
   // end of the row.
   // From the present view, for a sequence of the story; it needs a shot editor.
-  ShotSpecification* CreateShot(Sequence* sequence);
+  ShotSpecification* CreateShot(Sequence* sequence) { return CreateShot(sequence, false); }
   void EditShot(ShotSpecification* shot);
   // Its sequence goes with the last one.
   void DeleteShot(ShotSpecification* shot);
@@ -202,6 +202,7 @@ class Storyboard {
 
   // StoryboardEditing.cpp
   void CreateSequence();
+  ShotSpecification* CreateShot(Sequence* sequence, bool sequenceIsNew);
   void OpenSequence(Sequence* sequence);
   void GenerateSequenceName(const Story& story, Sequence& sequence);
   void GenerateShotName(const Sequence& sequence, ShotSpecification& shot);

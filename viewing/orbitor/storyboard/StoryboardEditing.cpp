@@ -70,10 +70,10 @@ void Storyboard::CreateSequence() {
   GenerateSequenceName(*m_story, *sequence);
   m_story->AddSequence(sequence);
   OpenSequence(sequence);
-  CreateShot(sequence);
+  CreateShot(sequence, true);
 }
 
-ShotSpecification* Storyboard::CreateShot(Sequence* sequence) {
+ShotSpecification* Storyboard::CreateShot(Sequence* sequence, bool sequenceIsNew) {
   if (m_mode != Editing || !sequence || !m_story || !m_story->ContainsSequence(sequence) ||
       !m_orbitor || !m_shotEditor)
     return nullptr;
@@ -87,8 +87,9 @@ ShotSpecification* Storyboard::CreateShot(Sequence* sequence) {
   m_selectedShots[sequence] = shot;
   m_shotEditor->SetShot(sequence, shot);
   m_shotEditor->Show();
-  // A sequence and its first shot are one edit.
-  if (m_undoQueue && sequence->GetShotCount() == 1)
+  // A new sequence and its first shot are one edit. An empty one that was there before stays when
+  // that is undone, as earlier edits may concern it.
+  if (m_undoQueue && sequenceIsNew)
     m_undoQueue->Add(std::make_unique<AddSequenceCommand>(this, m_story.get(), sequence), false);
   else if (m_undoQueue)
     m_undoQueue->Add(std::make_unique<AddShotCommand>(this, sequence, shot), false);

@@ -224,6 +224,19 @@ TEST_F(StoryboardTest, EditsByThePointerAreUndoneAndRedone) {
   for (std::size_t i = 0; undo.Redo();) EXPECT_EQ(Outline(), states.at(++i));
 }
 
+TEST_F(StoryboardTest, UndoTakesTheFirstShotOutOfAnEmptySequenceButLeavesThat) {
+  Load({"", "b"});
+  Sequence* const empty = board.GetStory()->GetFirstSequence();
+  board.MoveSequence(empty, nullptr);
+  board.CreateShot(empty);
+  EXPECT_EQ(Outline(), "b|1|");
+  undo.Undo();
+  EXPECT_EQ(Outline(), "b||");
+  undo.Undo();
+  board.MoveSequence(empty, nullptr);  // which drops what was undone
+  EXPECT_EQ(Outline(), "b||");
+}
+
 TEST_F(StoryboardTest, ANamePatternIsNoFormat) {
   renderer.namePattern = u"%s%n";
   Click(sequenceTile(0));

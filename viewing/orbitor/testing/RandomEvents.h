@@ -15,10 +15,14 @@ namespace Orbitor {
 // For tests: plays events in a seeded random order, and after each asks for a usable camera. Now
 // and then the user lets go of everything; no operation, shot or overridden parameter may outlast
 // that. It brings the host's own events; a tool or widget adds its events with Add, and with
-// OnLetGo the releases that end its drags.
+// OnLetGo the releases that end its drags. With --gtest_shuffle --gtest_repeat=100 each round has
+// events of its own.
 class RandomEvents {
  public:
-  RandomEvents(TestHost& host, unsigned seed) : m_host(host), m_random(seed) { AddHostEvents(); }
+  RandomEvents(TestHost& host, unsigned seed)
+      : m_host(host), m_random(seed + 1000 * testing::UnitTest::GetInstance()->random_seed()) {
+    AddHostEvents();
+  }
 
   // An event comes `weight` times as often as a resize.
   void Add(const std::string& name, int weight, const std::function<void()>& play) {

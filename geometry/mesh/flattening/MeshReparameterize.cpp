@@ -67,7 +67,17 @@ void tidy(SparseMatrix& a, NVector& b, const NVector& start) {
 // factor.
 class FactorPreconditioner : public Preconditioner {
  public:
-  bool factorize(const SparseMatrix& a) { return m_factor.factorize(a); }
+  // Slivers can bring the matrix so close to a singular one that only a slightly larger diagonal
+  // lets it be factored; the solver makes up for that.
+  bool factorize(const SparseMatrix& a) {
+    if (m_factor.factorize(a)) return true;
+    for (double more = 1e-13; more < 1e-5; more *= 10) {
+      SparseMatrix raised = a;
+      for (int i = 0; i < a.size(); ++i) raised.addToElement(i, i, more * a.getElement(i, i));
+      if (m_factor.factorize(raised)) return true;
+    }
+    return false;
+  }
   void applyInverse(const NVector& r, NVector& z) const override {
     z = r;
     m_factor.solve(z);
@@ -298,12 +308,17 @@ krLinear::AffineMatrix reparameterizeMesh::determineRotMatrix(const Boundary& ou
   return matrix;
 }
 
+// The fixed vertices come to lie one apart, the first in the origin, so that the solver's tolerances
+// suit meshes of any size and place.
 void reparameterizeMesh::rotateAndProject(const Boundary& outer, kr::vector<Point>& plane,
                                           const int (&fixed)[2]) const {
   const krLinear::AffineMatrix matrix = determineRotMatrix(outer, fixed);
+  const auto at = [&](int v) { return m_copy.getVertices()[v].asPoint(); };
+  const Point origin = at(fixed[0]);
+  const double scale = 1 / distance(origin, at(fixed[1]));
   plane.reserve(m_copy.getNumVertices());
   for (int v = 0; v < m_copy.getNumVertices(); ++v) {
-    plane.append(m_copy.getVertices()[v].asPoint() * matrix);
+    plane.append(Point() + (at(v) - origin) * scale * matrix);
   }
 }
 

@@ -56,6 +56,17 @@ double findStretch(const CompactMesh& mesh) {
   return largest / smallest - 1;
 }
 
+TEST(MeshReparameterize, UnrollsTinyMeshes) {
+  CompactMesh mesh = test::makeSheet(9);
+  for (int v = 0; v < 81; ++v) {
+    const float angle = mesh.getVertices()[v].x / 4;
+    mesh.getVertices()[v] = {5e-7f * std::sin(angle), 1.25e-7f * mesh.getVertices()[v].y,
+                             5e-7f * std::cos(angle)};
+  }
+  ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+  EXPECT_LT(findStretch(mesh), 0.01);
+}
+
 TEST(MeshReparameterize, KeepsWhatIsFlat) {
   for (const int n : {2, 3, 20}) {
     CompactMesh mesh = test::makeSheet(n);

@@ -70,6 +70,7 @@ void UpdateVisitor::updateNodeState(const Node& node, NodeChangePacket& packet,
   for (const int flag : {Node::kDirtyIsVisible, Node::kDirtyIsSelected, Node::kDirtyNodeFlag2,
                          Node::kDirtyNodeFlag3})
     if (m_state.isDirty(flag)) return updateSelectionEffect(node, packet);
+  if (appearance && selectionMaterial(m_state, node)) updateSelectionEffect(node, packet);
 }
 
 // A null scheme is sent too: the node must not keep the lights of its former material.
@@ -111,6 +112,8 @@ void UpdateVisitor::updateSelectionEffect(const Node& node, NodeChangePacket& pa
   if (!material) return;
   const AppearanceRef appearance = new Appearance;
   appearance->setMaterial(material);
+  if (const AppearanceRef own = m_state.getAppearance())  // what is cut off must not light up
+    appearance->setClipLightMap(own->getClipLightMap());
   packet.setSelectionEffectInst(m_effects->create(appearance, false));
 }
 

@@ -4,6 +4,7 @@
 
 #include "drawbridge/effects/TestLooks.h"
 #include "drawbridge/mirror/TestEdits.h"
+#include "drawbridge/nodes/RenderNode.h"
 
 namespace krDrawBridge::studio {
 namespace {
@@ -302,6 +303,29 @@ TEST_F(Looks, ClippingOfEachWorker) {
     corner->setIsVisible(true);
     expectNew(name + " box", shoot(name + " box"));
   }
+}
+
+TEST_F(Looks, AHighlightIsCutWithItsObject) {
+  const auto plane = addLight(u"plane", Light::kClipPlaneLight, {-30, 0, 10}, {});
+  plane->setLightPosition({30, 0, 60});
+  object->setMaterial(material(u"TPF", {red}));
+  object->setProperty(krScene::Node::kSelected, true);
+  const auto highlight = [&] {
+    draw(8, {});
+    auto* const node =
+        queryAs<RenderNode>(Refresh::instance().getWorldManager().getRenderNode(*object));
+    const AutoPtr<EffectInstance> own = node->EffectInst();
+    node->EffectInst(node->SelectionEffectInst());
+    const Picture picture = shoot("highlight");
+    node->EffectInst(own);
+    return picture;
+  };
+  const Picture whole = highlight();
+  krScene::linkLightToNode(*plane, *object);
+  const Picture cut = highlight();
+  EXPECT_TRUE(differ(cut, whole));
+  plane->setLightPosition({0, 0, 60});
+  EXPECT_TRUE(differ(highlight(), cut));
 }
 
 TEST_F(Looks, EachLightWithEachShadow) {

@@ -107,8 +107,9 @@ FloorShadow floorShadow(const Floor& floor, ShadingServices& services,
   float all = 0;
   Vec3f lit;
   for (const LightSample* light = services.lightSamples(0, P, N); light; light = light->next) {
-    all += maxComponent(light->unshadowedColor);
-    lit += light->transmission * maxComponent(light->transmission * light->unshadowedColor);
+    const Vec3f falling = light->weight * light->unshadowedColor;
+    all += maxComponent(falling);
+    lit += light->transmission * maxComponent(light->transmission * falling);
   }
   const Vec3f open = services.ambientOcclusion(P, N, 1);
   const Vec3f ratio = all != 0 ? lit / all : Vec3f(1);

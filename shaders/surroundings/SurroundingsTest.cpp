@@ -118,7 +118,7 @@ TEST(ShadowPlane, ShowsOnlyShadows) {
   TestServices services;
   services.behind = Vec4f(1);
   services.addLight({0, 0, 1});
-  services.addLight({1, 0, 1}, Vec3f(3));
+  services.addLight({1, 0, 1}, Vec3f(3 * std::sqrt(2.f)));  // three times as much on the floor
 
   ShadingContext context = hitAt(1);
   plane->shade(services, context);

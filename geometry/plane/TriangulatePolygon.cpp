@@ -138,7 +138,9 @@ bool triangulatePolygon(const kr::vector<Point>& points, kr::vector<int>& triang
 }
 
 Normal triNormal(const Point& p0, const Point& p1, const Point& p2, bool defaultWhenDegenerate) {
-  const Normal normal(cross(p2 - p1, p0 - p1));
+  // Measured by its longer side, so that size doesn't matter: small parts may come in metres.
+  const Vector a = p2 - p1, b = p0 - p1;
+  const Normal normal(cross(a, b) / std::max(a.length2(), b.length2()));
   return defaultWhenDegenerate && !normal.isValid() ? Normal::zAxis : normal;
 }
 

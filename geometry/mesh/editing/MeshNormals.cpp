@@ -19,9 +19,10 @@ void meshComputeNormals(CompactMesh& mesh) {
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
     const auto [a, b, c] = mesh.getTriangles()[t].vertices;
     const krLinear::Point p = vertices[a].asPoint();
-    krLinear::Vector normal = cross(vertices[b].asPoint() - p, vertices[c].asPoint() - p);
-    const double size2 = normal.length2();
-    if (!(size2 > krLinear::epsilon2Tol) || !std::isfinite(size2)) continue;
+    const krLinear::Vector ab = vertices[b].asPoint() - p, ac = vertices[c].asPoint() - p;
+    krLinear::Vector normal = cross(ab, ac);
+    const double size2 = normal.length2(), longest2 = std::max(ab.length2(), ac.length2());
+    if (!(size2 > krLinear::epsilon2Tol * longest2 * longest2) || !std::isfinite(size2)) continue;
     normal *= 1 / std::sqrt(size2);
     const krLinear::VectorFlt n(normal);
     for (const int v : {a, b, c}) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/MeshTransform.h"
@@ -21,19 +23,22 @@ CompactMesh makeCorner() {
 }
 
 TEST(MeshNormals, OfVerticesAndTriangles) {
-  CompactMesh mesh = makeCorner();
-  meshComputeNormals(mesh);
-  EXPECT_TRUE(mesh.getNormalsComputed());
-  const float h = std::sqrt(0.5f);
-  const VectorFlt expected[] = {{h, 0, h}, {h, 0, h}, {0, 0, 1}, {1, 0, 0}, {0, 0, 1}};
-  for (int v = 0; v < 5; ++v) {
-    EXPECT_TRUE(krLinear::equivalent(VectorFlt(mesh.getNormals()[v]), expected[v], 1e-6)) << v;
-  }
-  EXPECT_TRUE(meshNormalsMatchWinding(mesh));
+  for (const float size : {1e-7f, 1.f, 1e6f}) {
+    CompactMesh mesh = makeCorner();
+    std::for_each_n(mesh.getVerticesRaw(), 15, [=](float& x) { x *= size; });
+    meshComputeNormals(mesh);
+    EXPECT_TRUE(mesh.getNormalsComputed());
+    const float h = std::sqrt(0.5f);
+    const VectorFlt expected[] = {{h, 0, h}, {h, 0, h}, {0, 0, 1}, {1, 0, 0}, {0, 0, 1}};
+    for (int v = 0; v < 5; ++v) {
+      EXPECT_TRUE(krLinear::equivalent(VectorFlt(mesh.getNormals()[v]), expected[v], 1e-6)) << v;
+    }
+    EXPECT_TRUE(meshNormalsMatchWinding(mesh));
 
-  meshComputeTriangleNormals(mesh);
-  EXPECT_EQ(VectorFlt(mesh.getTriangleNormals()[1]), VectorFlt(1, 0, 0));
-  EXPECT_EQ(VectorFlt(mesh.getTriangleNormals()[2]), VectorFlt(0, 0, 1));
+    meshComputeTriangleNormals(mesh);
+    EXPECT_EQ(VectorFlt(mesh.getTriangleNormals()[1]), VectorFlt(1, 0, 0));
+    EXPECT_EQ(VectorFlt(mesh.getTriangleNormals()[2]), VectorFlt(0, 0, 1));
+  }
 
   CompactMesh empty;
   meshComputeNormals(empty);

@@ -4,6 +4,8 @@
 #include "drawbridge/geometry/KrToQVRGeometryConverter.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -30,9 +32,32 @@ bool areVertices(const CompactMesh& mesh, std::span<const int> indices) {
   return false;
 }
 
+// One point that is no number, or whose distances overflow, would spoil the whole scene's box.
+bool isPlace(const float* point) {
+  constexpr float kFarthest = 1e18f;
+  return std::all_of(point, point + 3, [](float x) { return std::abs(x) < kFarthest; });
+}
+
+bool arePlaces(const CompactMesh& mesh) {
+  for (int i = 0; i < mesh.getNumVertices(); ++i)
+    if (!isPlace(mesh.getVerticesRaw() + 3 * i)) return false;
+  return true;
+}
+
 bool isPlainTriangles(const CompactMesh& mesh) {
   return mesh.getNumTriStrips() + mesh.getNumTriFans() + mesh.getNumPolys() == 0 &&
-         areVertices(mesh, {mesh.getTrianglesRaw(), std::size_t(3) * mesh.getNumTriangles()});
+         areVertices(mesh, {mesh.getTrianglesRaw(), std::size_t(3) * mesh.getNumTriangles()}) &&
+         arePlaces(mesh);
+}
+
+// Moves points that are nowhere to one that is somewhere.
+void gatherLostPoints(CompactMesh& mesh) {
+  reportErrorOnce(u"A mesh has points that are nowhere.");
+  const std::span points(mesh.getVertices(), mesh.getNumVertices());
+  const auto isSomewhere = [](const auto& point) { return isPlace(&point.x); };
+  const auto known = std::ranges::find_if(points, isSomewhere);
+  const auto place = known == points.end() ? krGeom::MeshVertex{} : *known;
+  std::ranges::replace_if(points, std::not_fn(isSomewhere), place);
 }
 
 // A faulty triangle keeps its place, without an area, so that picks find the right patch.
@@ -42,9 +67,12 @@ void makePlainTriangles(CompactMesh& mesh) {
   mesh.deleteTriFans();
   mesh.deletePolys();
   if (mesh.getNumVertices() == 0) mesh.deleteTriangles();
+  const auto isSomewhere = [&](int i) { return isPlace(mesh.getVerticesRaw() + 3 * i); };
   int* corners = mesh.getTrianglesRaw();
   for (int i = 0; i < mesh.getNumTriangles(); ++i, corners += 3)
-    if (!areVertices(mesh, {corners, 3})) std::fill_n(corners, 3, 0);
+    if (!areVertices(mesh, {corners, 3}) || !std::all_of(corners, corners + 3, isSomewhere))
+      std::fill_n(corners, 3, 0);
+  if (!arePlaces(mesh)) gatherLostPoints(mesh);
 }
 
 // Whether at least half of the triangles run counter-clockwise about their normals.
@@ -304,7 +332,8 @@ SimpleMesh* KrToQVRGeometryConverter::getLineGeometry(krScene::MeshGeometry& geo
   const CompactMeshes meshes = loadMeshes(geometry.getGeometryData()).value_or(CompactMeshes());
   for (const kr::Reference<CompactMesh>& mesh : meshes)
     forEachStripSegment(*mesh, [&](std::span<const int> ends) {
-      if (!areVertices(*mesh, ends)) return;
+      const auto isSomewhere = [&](int i) { return isPlace(mesh->getVerticesRaw() + 3 * i); };
+      if (!areVertices(*mesh, ends) || !std::ranges::all_of(ends, isSomewhere)) return;
       for (const int end : ends)
         std::copy_n(mesh->getVerticesRaw() + 3 * end, 3, std::back_inserter(positions));
     });

@@ -124,6 +124,7 @@ TEST_F(Converter, LeavesOutWhatPointsNowhere) {
   addSquare(*data, 2);
   patch(0).getTrianglesRaw()[1] = 5;  // after merging that would be a vertex of the other patch
   patch(1).getTrianglesRaw()[5] = -1;
+  patch(1).getVerticesRaw()[9] = NAN;
   patch(0).allocAttributes(krGeom::PointMesh::ColoursName, 1);
   patch(1).allocAttributes(krGeom::PointMesh::ColoursName, 1);
   for (int i : {0, 1}) patch(i).allocAttributes(krGeom::PointMesh::NormalsName, 1);
@@ -131,6 +132,7 @@ TEST_F(Converter, LeavesOutWhatPointsNowhere) {
   data->compactMeshes().append(nullptr);
   const auto list = convert();
   EXPECT_EQ(indicesOf(meshOf(list)), (Indices{0, 0, 0, 0, 2, 3, 4, 5, 6, 4, 4, 4}));
+  EXPECT_EQ(meshOf(list).ModelBox().mMax[0], 2);
   EXPECT_EQ(field(*meshOf(list).VertexBuffer(), 0, kUsageColor), Floats());
 
   const Ref<krScene::MeshGeometry> lines = new krScene::MeshGeometry;

@@ -3,20 +3,23 @@
 namespace krGeom {
 namespace {
 
-// Calls add(points, i, length) for every run and part i of it, with length - missing parts a run.
+// Calls add(points, i) for every run and part i of it, with length - missing parts a run. Lengths
+// from a file may promise more points than there are.
 template <class Add>
 void forEachPart(const MeshSequence& runs, int missing, const Add& add) {
   const int* points = runs.indices();
+  int left = runs.numIndices();
   for (int run = 0; run < runs.size(); ++run) {
-    const int length = runs.lengths()[run];
+    const int length = std::clamp(runs.lengths()[run], 0, left);
     for (int i = 0; i < length - missing; ++i) add(points, i);
     points += length;
+    left -= length;
   }
 }
 
 int countParts(const MeshSequence& runs, int missing) {
   int n = 0;
-  for (int run = 0; run < runs.size(); ++run) n += std::max(runs.lengths()[run] - missing, 0);
+  forEachPart(runs, missing, [&](const int*, int) { ++n; });
   return n;
 }
 

@@ -34,6 +34,15 @@ TEST(CompactMesh, FillsTrianglesAndLinesFromRuns) {
   EXPECT_EQ(mesh.getNumPrimitives(), 6);
 }
 
+TEST(CompactMesh, RunsEndWithTheirPoints) {
+  CompactMesh mesh;
+  runs({{0, 1, 2}, {3, 4, 5}, {6, 7}}).swap(mesh.getPolys());
+  std::ranges::copy(std::initializer_list<int>{-4, 2000000000, 5}, mesh.getPolyLengths());
+  mesh.fullyPopulateTriangleArray();
+  EXPECT_EQ(mesh.getNumTriangles(), 6);
+  EXPECT_EQ(trianglesOf(mesh).back(), 7);
+}
+
 TEST(CompactMesh, NormalsAndSelectionFollowTheTriangles) {
   CompactMesh mesh;
   const int corners[] = {0, 1, 2, 3, 4, 5, 6, 7, 8};

@@ -59,6 +59,20 @@ TEST(MeshManifold, SurplusTrianglesGo) {
   EXPECT_EQ(mesh.getColours()[mesh.getTriangles()[2][1]].r, 5);
 }
 
+TEST(MeshManifold, SolidsThatTouchStayOriented) {
+  std::vector<MeshTriangle> triangles = {{{0, 1, 2}}, {{0, 1, 4}}, {{1, 0, 3}}, {{1, 0, 5}},
+                                         {{0, 2, 3}}, {{1, 3, 2}}, {{0, 4, 5}}, {{1, 5, 4}}};
+  std::vector<int> order = {0, 1, 2, 3};  // of those on the common edge
+  do {
+    std::vector<MeshTriangle> mixed = triangles;
+    for (int i = 0; i < 4; ++i) mixed[i] = triangles[order[i]];
+    CompactMesh mesh = makeMesh(6, mixed);
+    meshMakeManifold(mesh);
+    EXPECT_EQ(mesh.getNumTriangles(), 6);
+    EXPECT_TRUE(meshOriented(mesh, adjacencyOf(mesh)));
+  } while (std::next_permutation(order.begin(), order.end()));
+}
+
 TEST(MeshManifold, TouchingFansComeApart) {
   CompactMesh mesh = makeMesh(7, {{{0, 1, 2}}, {{0, 3, 4}}, {{0, 4, 1}}, {{5, 0, 6}}});
   ASSERT_EQ(findFaults(mesh).badVertices.numSet(), 1);

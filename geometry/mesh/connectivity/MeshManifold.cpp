@@ -102,7 +102,17 @@ void deleteSurplus(CompactMesh& mesh, const MeshAdjTris& adjacency,
     }
     std::stable_sort(tris.begin(), tris.end(),
                      [&](int a, int b) { return weight(a, edge) < weight(b, edge); });
-    for (int i = 0; i < tris.size() - 2; ++i) surplus.append(tris[i]);
+    // The best one that passes the edge the other way stays as well. Where two solids touch, a pair
+    // that runs the same way would make a surface that has one side only.
+    const auto passesForward = [&](int t) {
+      return findDirectedEdge(mesh.getTriangles()[t], edge[0], edge[1]) >= 0;
+    };
+    int partner = tris.size() - 2;
+    while (partner >= 0 && passesForward(tris[partner]) == passesForward(tris.back())) --partner;
+    if (partner < 0) partner = tris.size() - 2;
+    for (int i = 0; i < tris.size() - 1; ++i) {
+      if (i != partner) surplus.append(tris[i]);
+    }
   }
   MeshDeleteSelected{mesh}(adjacency, surplus);
 }

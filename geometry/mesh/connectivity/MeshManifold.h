@@ -16,9 +16,10 @@ struct MeshManifoldResult {
 void meshManifold(const CompactMesh& mesh, const MeshAdjTris& adjacency,
                   MeshManifoldResult& result);
 
-// One step of repair, by the result for the mesh as it is. Of the triangles on a bad edge the two
-// stay that lead to the vertices with the most triangles. Without bad edges each bad vertex is
-// doubled, with all its channels, for each fan but the first.
+// One step of repair, by the result for the mesh as it is. Of the triangles on a bad edge the one
+// stays that leads to the vertex with the most triangles, and with it the next one that is wound
+// alike, if there is any. Without bad edges each bad vertex is doubled, with all its channels, for
+// each fan but the first.
 void meshMakeManifold(CompactMesh& mesh, const MeshAdjTris& adjacency,
                       const MeshManifoldResult& result);
 void meshMakeManifold(CompactMesh& mesh);  // until the mesh is a surface

@@ -10,6 +10,7 @@
 #include "modeldefn/curves/composite_curve.h"
 #include "modeldefn/curves/polyline.h"
 #include "modeldefn/curves/surface_curve.h"
+#include "modeldefn/curves/trimmed_curve.h"
 #include "modeldefn/surfaces/curve_bounded_surface.h"
 #include "modeldefn/topology/reversal.h"
 #include "nq/Ring.h"
@@ -342,6 +343,19 @@ TEST(brep_fitter, TrimsACurveBoundedSurface) {
   EXPECT_TRUE(fitter->getShellFitValid());
   EXPECT_NEAR(measure(*fitter).area, 15, 1e-5);
   EXPECT_EQ(nq_n_sh_null_twin(fitter->getShell().get(), 0), 8);
+}
+
+TEST(brep_fitter, ABoundaryMayComeBackAlongItsSeamOnAnotherCurve) {
+  const auto meridian = [](bool up) -> kr::Reference<composite_curve_segment> {
+    const kr::Reference half = new trimmed_curve(
+        new circle(create_axis2_placement_3d(0, 0, 0, 0, -1, 0, 1, 0, 0), 2), 270, 90, true);
+    return new composite_curve_segment(half, up, Continuous);
+  };
+  const auto fitter = fitAlone(kr::Reference(new curve_bounded_surface(
+      new spherical_surface(create_axis2_placement_3d_at_origin(), 2),
+      {new outer_boundary_curve({meridian(true), meridian(false)}, false)})));
+  EXPECT_TRUE(fitter->getShellFitValid());
+  EXPECT_NEAR(measure(*fitter).area, 16 * kPi, 0.5);
 }
 
 TEST(brep_fitter, FitsAgainFromAnUntouchedInput) {

@@ -17,6 +17,35 @@ kr::Reference<vertex> vertexAt(reference_list<vertex>& vertices, const krLinear:
   return vertices.back();
 }
 
+// Whether two curves between the same vertices are one, which `sense` tells to run alike.
+bool coincide(const curve& one, const curve& other, bool& sense, double tolerance) {
+  const parametric_domain domain = one.domain();
+  for (double share : {0.3, 0.5, 0.7}) {
+    const double t = domain.min() + share * domain.size();
+    const krLinear::Point p = one.evalPoint(t);
+    const double there = other.project(p);
+    if (distance(p, other.evalPoint(there)) > tolerance) return false;
+    sense = one.evalTangent(t) * other.evalTangent(there) > 0;
+  }
+  return true;
+}
+
+// A boundary goes back along a seam on a curve of its own. To the face that is the same edge, used
+// in both directions; null if there is none.
+kr::Reference<oriented_edge> wayBack(const reference_list<oriented_edge>& edges, const vertex* from,
+                                     const vertex* to, const composite_curve_segment& segment,
+                                     double tolerance) {
+  for (const auto& use : edges) {
+    if (use->getEdgeStart() != to || use->getEdgeEnd() != from) continue;
+    const auto& known = dynamic_cast<const edge_curve&>(*use->getEdgeElement());
+    bool sense = true;
+    if (!coincide(*segment.getParentCurve(), *known.getEdgeGeometry(), sense, tolerance)) continue;
+    if ((segment.getSameSense() == sense) != use->getOrientation())
+      return new oriented_edge(use->getEdgeElement(), !use->getOrientation());
+  }
+  return nullptr;
+}
+
 kr::Reference<loop> loopOf(const boundary_curve& boundary, double tolerance) {
   reference_list<vertex> vertices;
   reference_list<oriented_edge> edges;
@@ -29,8 +58,12 @@ kr::Reference<loop> loopOf(const boundary_curve& boundary, double tolerance) {
     if (!segment.getSameSense()) start.swap(end);
     if (!start) start = vertexAt(vertices, parent->evalPoint(parent->domain().min()), tolerance);
     if (!end) end = vertexAt(vertices, parent->evalPoint(parent->domain().max()), tolerance);
-    edges.append(
-        new oriented_edge(new edge_curve(start, end, parent, true), segment.getSameSense()));
+    const bool sense = segment.getSameSense();
+    if (const auto back = wayBack(edges, (sense ? start : end).get(), (sense ? end : start).get(),
+                                  segment, tolerance))
+      edges.append(back);
+    else
+      edges.append(new oriented_edge(new edge_curve(start, end, parent, true), sense));
   }
   return new edge_loop(edges);
 }

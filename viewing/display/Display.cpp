@@ -271,8 +271,11 @@ krLinear::Point Display::pointInPixelSpace(const krLinear::Point& point, int vie
   if (!camera) return {0, 0, 0};
   int width = 0, height = 0;
   getWindowSize(width, height);
+  double left = 0, bottom = 0, across = 1, up = 1;
+  getViewportRegion(left, bottom, across, up, viewport);
   const krLinear::Point onDevice = camera->pointInNDSpace(point);
-  return {(onDevice.x + 1) * 0.5 * width, (onDevice.y + 1) * 0.5 * height, onDevice.z};
+  return {(left + (onDevice.x + 1) * 0.5 * across) * width,
+          (bottom + (onDevice.y + 1) * 0.5 * up) * height, onDevice.z};
 }
 
 }  // namespace krViewing

@@ -158,6 +158,7 @@ TEST_F(Stage, ViewportsShareTheWindowAndFollowItsSize) {
   EXPECT_EQ(picture.at(20, 70), kGreen);
   EXPECT_EQ(picture.at(100, 60), kBlack);
   EXPECT_EQ(picture.at(166, 60), kBlue);
+  EXPECT_NEAR(viewer.pointInPixelSpace({8, 6, 0}, 2).x, 166.5, 1e-4);
 
   viewer.getNativeWindow()->setArea(30, 40, 300, 60);  // as the user would
   picture = frame();

@@ -99,17 +99,19 @@ TEST(JointRepair, EvensOutTangentsAndFromDegreeFiveCurvatures) {
   EXPECT_EQ(zs_msf_fit_repair_joints(2, 1e-9, header.get(), bent), 0);
 }
 
+// Sections that reach from y = 0 to 3 `width`, for x from x0 on; they rise from z0 to z1.
+Spline piece(double x0, double z0, double z1, double width = 1) {
+  Spline S(nq_Bez_get(2, 0, 0, 12));
+  nq_bs_chv_ln(S, x0, x0 + 2);
+  int i = 0;
+  for (nq_cnd* node = S->first; node; node = node->next, ++i)
+    for (int k = 0; k < 4; ++k)
+      put({x0 + i, width * k, Interval{z0, z1}.at(i / 2.0)}, node->crd + 3 * k);
+  return S;
+}
+
 TEST(JoinPieces, SmoothsAKinkByAFewTolerancesAtMost) {
   const OwnedHeader header = newHeader(kFreeRails, 0);
-  const auto piece = [](double x0, double z0, double z1) {
-    Spline S(nq_Bez_get(2, 0, 0, 12));
-    nq_bs_chv_ln(S, x0, x0 + 2);
-    int i = 0;
-    for (nq_cnd* node = S->first; node; node = node->next, ++i)
-      for (int k = 0; k < 4; ++k)
-        put({x0 + i, 1.0 * k, Interval{z0, z1}.at(i / 2.0)}, node->crd + 3 * k);
-    return S;
-  };
   const struct {
     int mode;
     double rise, joint;
@@ -120,6 +122,26 @@ TEST(JoinPieces, SmoothsAKinkByAFewTolerancesAtMost) {
     EXPECT_TRUE(near(Vector(B->first->crd), {2, 0, c.joint}, 2e-4)) << c.rise;
     EXPECT_TRUE(near(Vector(B->first->crd), Vector(nq_cnd_bs_right(A)->crd)));
   }
+}
+
+TEST(JoinPieces, SmoothingKeepsANarrowFilletOnItsSides) {
+  const OwnedHeader header = newHeader(kFreeRails, 0);
+  const Surface floor = plane();
+  nq_ob* const srfs[] = {floor};
+  const int flips[] = {0};
+  addSideSurfaces(header.get(), 0, {1, srfs, flips});
+  zs_msf_multiSrf_srf* entry = header->multiSrf[0]->first;
+  const double uv[] = {2, 0}, points[12] = {};
+  for (double u : {1.0, 2.0})
+    zs_msf_add_xsection(
+        header.get(), zs_msf_new_xsection(u, 1, 3, entry, entry, uv, uv, nullptr, points), nullptr);
+  const double width = 0.05;
+  const Spline A = piece(0, 0, 0, width), B = piece(2, 0, 0.1, width);
+  zs_msf_join_fit_pieces(1, header.get(), 1, A, B);
+  const double foot = B->first->crd[2], tip = B->first->crd[5];
+  EXPECT_GT(foot, 0);
+  EXPECT_LT(foot, header->dist_tol);
+  EXPECT_LT(std::abs(tip - foot), 1.1 * header->angle_tol * width);
 }
 
 }  // namespace

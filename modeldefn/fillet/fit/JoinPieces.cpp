@@ -84,11 +84,35 @@ void meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
     put(*corner, joint + 3);
 }
 
+// On a narrow fillet the smoothing may lift the section off its sides, and off their tangent planes
+// by degrees. Where it ends in these, it stays within the tolerances.
+void keepToSides(const zs_msf_header* header, const zs_msf_xsection* x,
+                 const std::vector<Vector>& original, std::vector<JointPoint>& points) {
+  const auto lower = [](Vector& P, const Vector& base, const Vector& N, double reach) {
+    const double height = (P - base) * N;
+    P -= (height - std::clamp(height, -reach, reach)) * N;
+  };
+  const size_t last = points.size() - 1;
+  for (int side : {0, 1}) {
+    const auto N = orientedNormal(x->srf(side), x->uv(side));
+    const size_t contact = side ? last : 0, next = side ? last - 1 : 1;
+    const Vector leg = original[next] - original[contact];
+    if (!N || std::abs(unit(leg) * *N) > std::sin(kCrease)) continue;
+    lower(points[contact].at, original[contact], *N, header->dist_tol / 2);
+    lower(points[next].at, points[contact].at, *N, header->angle_tol * leg.length());
+  }
+}
+
 // Of straight sections only the far point moves, into the plane of the contact and its neighbours.
-void smoothJoint(const double* before, double* joint, const double* behind, int nd, double reach) {
+void smoothJoint(const zs_msf_header* header, int i, const double* before, double* joint,
+                 const double* behind, int nd) {
+  const double reach = kReach * header->dist_tol;
   std::vector<JointPoint> points;
-  for (int k = 0; k < nd / 3; ++k)
+  std::vector<Vector> original;
+  for (int k = 0; k < nd / 3; ++k) {
     points.push_back({pointOf(before, k), pointOf(joint, k), pointOf(behind, k), reach});
+    original.push_back(points[k].at);
+  }
   if (points.size() == 2) {
     const Vector contact = points[0].at;
     JointPoint& far = points[1];
@@ -98,6 +122,8 @@ void smoothJoint(const double* before, double* joint, const double* behind, int 
     far.at += std::min(move.length(), reach) * unit(move);
   } else {
     zs_msf_move_to_chord(points);
+    for (const zs_msf_xsection* x : sectionsOf(header, i, i))
+      if (points.size() > 3) keepToSides(header, x, original, points);
   }
   for (int k = 0; k < nd / 3; ++k) put(points[k].at, joint + 3 * k);
 }
@@ -126,9 +152,7 @@ void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, n
   const bool smooth = join_mode == 1 && haveKink(header, A, B) && sidesAreSmooth(header, i);
   meetHalfWay(header, A, B);
   const nq_cnd* end = nq_cnd_bs_right(A);
-  if (smooth)
-    smoothJoint(end->prev->crd, B->first->crd, B->first->next->crd, A->dim,
-                kReach * header->dist_tol);
+  if (smooth) smoothJoint(header, i, end->prev->crd, B->first->crd, B->first->next->crd, A->dim);
   nq_V_copy(B->first->crd, end->crd, A->dim);
   nq_boxdel(A);
   nq_boxdel(B);

@@ -1,5 +1,6 @@
 #include "drawbridge/effects/GraphicSchemes.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <numbers>
@@ -15,7 +16,8 @@ using krScene::Light;
 using QVR::Brixtel::BrixtelToolkit;
 namespace {
 
-constexpr int kSwitchedOff = -2;  // in the place of a light type
+constexpr int kSwitchedOff = -2;         // in the place of a light type
+constexpr float kLeastFalloff = 1e-12f;  // keeps the distance that it stands for finite
 
 NativeShadowCaster* validCaster(krScene::ShadowCaster* caster) {
   return caster && caster->isValid() ? dynamic_cast<NativeShadowCaster*>(caster) : nullptr;
@@ -86,9 +88,10 @@ void setProperties(BasicLightProperties& light, const ParametersRef& values, int
     return;
   }
   light.Position(groupValueOr(values, u"lightPosition", vec3<float>{0, 0, 0}));
-  light.Attenuation({1 / std::sqrt(groupValueOr(values, u"lightFalloffRange", 0.0001f)),
-                     2 * groupValueOr(values, u"lightFalloffRate", 1.f),
-                     groupValueOr(values, u"radialDropOff", 1.f)});
+  light.Attenuation(
+      {1 / std::sqrt(std::max(groupValueOr(values, u"lightFalloffRange", 0.0001f), kLeastFalloff)),
+       2 * groupValueOr(values, u"lightFalloffRate", 1.f),
+       groupValueOr(values, u"radialDropOff", 1.f)});
   if (type != Light::kSpotLight) return;
   constexpr float kToFullAngle = 2 * std::numbers::pi_v<float> / 180;  // from a half, in degrees
   light.SpotlightCone({groupValueOr(values, u"penumbraAngle", 30.f) * kToFullAngle,

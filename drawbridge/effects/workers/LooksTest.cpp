@@ -353,6 +353,9 @@ TEST_F(Looks, EachLightWithEachShadow) {
     }
     lamp->removeShadowCaster(std::exchange(shadow, nullptr));
   }
+  const Picture usual = shoot("usual reach");
+  lamp->setValueAsString(u"lightFalloffRange", Parameter::kDouble, u"-1");  // reaches everything
+  EXPECT_TRUE(differ(shoot("any reach"), usual));
 }
 
 TEST_F(Looks, GroundsThatCatchShadows) {

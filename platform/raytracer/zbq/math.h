@@ -111,6 +111,15 @@ constexpr Vec3f clamp(const Vec3f& a, float low, float high) {
 constexpr Vec3f flipToward(const Vec3f& v, const Vec3f& a, const Vec3f& b) {
   return -sign(dot(a, b)) * v;
 }
+// A unit normal, bent so far that it meets a ray with a cosine of at least 0.01. Where interpolated
+// or bumped normals look away from the ray, surfaces would be black.
+inline Vec3f turnToRay(const Vec3f& normal, const Vec3f& ray) {
+  constexpr float kLeast = 0.01f;
+  const float cosine = -dot(normal, ray);
+  if (cosine >= kLeast) return normal;
+  const Vec3f across = normalize(normal + ray * cosine);
+  return normalize(across * std::sqrt(1 - kLeast * kLeast) - ray * kLeast);
+}
 
 constexpr Vec4f operator+(const Vec4f& a, const Vec4f& b) {
   return {a.x + b.x, a.y + b.y, a.z + b.z, a.w + b.w};

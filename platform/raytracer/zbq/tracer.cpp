@@ -185,15 +185,8 @@ void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit) const {
   c.geometricNormal *= turn;
   c.objectNormal = smooth * turn;
 
-  // On coarse meshes the smooth normal may look away from the ray, which would leave black rims.
-  constexpr float kLeast = 0.01f;
-  c.shadingNormal = normalize(toWorldNormal * c.objectNormal);
-  if (const float cosine = -dot(c.shadingNormal, ray.direction); cosine < kLeast) {
-    const Vec3f across = normalize(c.shadingNormal + ray.direction * cosine);
-    c.shadingNormal = across == Vec3f()
-                          ? c.geometricNormal
-                          : across * std::sqrt(1 - kLeast * kLeast) - ray.direction * kLeast;
-  }
+  // On coarse meshes the smooth normal may look away from the ray.
+  c.shadingNormal = turnToRay(normalize(toWorldNormal * c.objectNormal), ray.direction);
 
   describe(c, ray);
   c.worldToObject = instance.toObject;

@@ -47,6 +47,17 @@ TEST(Metal, SourcesColourTheReflection) {
   EXPECT_EQ(shaded(shader, services, hitAt(0.5f)), Vec4f(0, 0.375f, 0, 1));
 }
 
+TEST(Metal, BumpsLeaveNoBlackRims) {
+  TestShader shader = metal();
+  const TestTexture ramp([](Vec3f at) { return Vec4f(10 * at.x, 0, 0, 1); });
+  shader.set("u_patternEnable", true).set<TextureHandle>("u_patternMap", ramp);
+  TestServices services = TestServices::whiteFurnace();
+  for (const float amount : {-30.f, 30.f}) {
+    shader.set("u_patternAmount", amount);
+    EXPECT_NEAR(shaded(shader, services, hitAt(0.05f)).x, 0.75f + 0.25f * 0.5f, 1e-5);
+  }
+}
+
 TEST(Metal, HolesShowWhatLiesBehind) {
   TestShader shader = metal();
   shader.set("u_cutoutsSwitcher", 2).set("u_cutoutsSize", 0.5f).set("u_cutoutsSpace", 0.5f);

@@ -164,6 +164,8 @@ Frame halcyon_Mtl_Metal::buildMetalFrame(const ShadingContext& context) const {
     const Vec2f slope = rampBumpGradient(at * u_uvScale) * u_patternAmount;
     tiltFrame(frame, Vec3f(slope.x, slope.y, 0));
   }
+  frame.N = turnToRay(frame.N, context.rayDirection);
+  orthonormalizeFrame(frame);
   return frame;
 }
 

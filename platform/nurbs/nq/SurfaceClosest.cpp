@@ -267,12 +267,17 @@ struct Part {
 };
 
 class Search {
+  static constexpr int kMostDegree = 10;  // of surfaces that get the quick test
+
  public:
   Search(const PatchTree& tree, const nq_surface* s, const double* P, double* uv, double* d2)
       : m_tree(tree), m_s(s), m_P(P), m_uv(uv), m_best(*d2), m_d2(d2) {
     m_found = m_best < HUGE_VAL;
     m_n[0] = 2 * tree.degree(0), m_n[1] = 2 * tree.degree(1);
     m_size = (m_n[0] + 1) * (m_n[1] + 1);
+    constexpr int kUsualParts = 32;
+    m_heap.reserve(kUsualParts);
+    m_values.reserve(kUsualParts * (tree.rational() ? 2 : 1) * m_size);
   }
 
   bool run() {
@@ -367,7 +372,10 @@ class Search {
     }
     if (!worthwhile(part.bound)) return;
     const bool holdsBest = m_found && contains(part, m_uv);
-    if (corner(part) < m_best * (1 - 1e-9) || (!holdsBest && (first || convex(part)))) {
+    const bool hasNearerCorner = corner(part) < m_best * (1 - 1e-9);
+    const bool isNewValley = !hasNearerCorner && !holdsBest && convex(part);
+    if (isNewValley && isNowhereNearer(part)) return;
+    if (hasNearerCorner || isNewValley || (first && !holdsBest)) {
       const int across = m_n[1] + 1;
       const double f[2] = {double(lowest / across) / m_n[0], double(lowest % across) / m_n[1]};
       double uv[2], d2;
@@ -409,12 +417,12 @@ class Search {
   }
 
   // True when the distance (less the best one, times the denominator) has one minimum in the part
-  // for certain.
-  bool convex(const Part& part) const {
+  // for certain. Leaves its coefficients and the least curvatures for isNowhereNearer.
+  bool convex(const Part& part) {
     if (!std::isfinite(m_best)) return false;
     const int across = m_n[1] + 1;
-    nqi::Scratch<64> table(m_size);
-    double* const f = table;
+    m_f.resize(m_size);
+    double* const f = m_f.data();
     for (int k = 0; k < m_size; ++k) f[k] = m_values[part.at + k] - m_best * weight(part, k);
     double uu = HUGE_VAL, vv = HUGE_VAL, uv = 0;
     for (int k = 2 * across; k < m_size; ++k)
@@ -426,7 +434,46 @@ class Search {
     for (const double* row = f + across; row < f + m_size; row += across)
       for (int j = 1; j < across; ++j)
         uv = std::max(uv, std::abs(row[j] - row[j - across] - row[j - 1] + row[j - across - 1]));
-    return uu * vv * (m_n[0] - 1) * (m_n[1] - 1) > uv * uv * m_n[0] * m_n[1];
+    uu *= m_n[0] * (m_n[0] - 1), vv *= m_n[1] * (m_n[1] - 1), uv *= m_n[0] * m_n[1];
+    // What the mixed derivative can take away from each.
+    const double rest = 1 - uv / std::sqrt(uu * vv);
+    m_curvature[0] = rest * uu, m_curvature[1] = rest * vv;
+    return rest > 0;
+  }
+
+  // For a part that convex() has just found to be so: the parabola that touches the function at
+  // the point next to the best one, and bends no more than it does, stays above 0.
+  bool isNowhereNearer(const Part& part) {
+    double at[2], B[2][2 * kMostDegree + 1], D[2][2 * kMostDegree + 1];
+    for (int i : {0, 1}) {
+      if (m_n[i] > 2 * kMostDegree) return false;
+      at[i] = std::clamp((m_uv[i] - part.lo[i]) / (part.hi[i] - part.lo[i]), 0.0, 1.0);
+      bernstein(m_n[i], at[i], B[i], D[i]);
+    }
+    double value = 0, slope[2] = {};
+    for (int i = 0, k = 0; i <= m_n[0]; ++i)
+      for (int j = 0; j <= m_n[1]; ++j, ++k) {
+        value += m_f[k] * B[0][i] * B[1][j];
+        slope[0] += m_f[k] * D[0][i] * B[1][j];
+        slope[1] += m_f[k] * B[0][i] * D[1][j];
+      }
+    for (int i : {0, 1}) {
+      const double d = std::clamp(-slope[i] / m_curvature[i], -at[i], 1 - at[i]);
+      value += d * (slope[i] + 0.5 * m_curvature[i] * d);
+    }
+    return value > 1e-11 * m_best * weight(part, 0);  // equal minima are for offer() to choose from
+  }
+
+  // The polynomials of degree n at t, and their derivatives.
+  static void bernstein(int n, double t, double* B, double* D) {
+    B[0] = 1;
+    for (int r = 1; r <= n; ++r) {
+      if (r == n)
+        for (int i = 0; i <= n; ++i) D[i] = n * ((i > 0 ? B[i - 1] : 0) - (i < n ? B[i] : 0));
+      B[r] = t * B[r - 1];
+      for (int i = r - 1; i > 0; --i) B[i] = (1 - t) * B[i] + t * B[i - 1];
+      B[0] *= 1 - t;
+    }
   }
 
   void halve(const Part& part) {
@@ -471,6 +518,8 @@ class Search {
   bool m_found;
   std::vector<Part> m_heap;
   std::vector<double> m_values, m_net;
+  std::vector<double> m_f;  // see convex()
+  double m_curvature[2] = {};
 };
 
 }  // namespace

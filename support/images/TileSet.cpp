@@ -12,13 +12,20 @@ void copyPixels(unsigned char* to, std::size_t toBytes, const unsigned char* fro
                 std::size_t fromBytes, std::size_t count) {
   if (toBytes == fromBytes) {
     std::memcpy(to, from, count * toBytes);
-  } else if (toBytes == 3 && fromBytes == 4) {  // most snapshots; the next pixel covers the alpha
-    for (; count > 1; --count, to += 3, from += 4) std::memcpy(to, from, 4);
-    std::memcpy(to, from, 3);
-  } else {
-    for (; count > 0; --count, to += toBytes, from += fromBytes)
-      std::memcpy(to, from, std::min(toBytes, fromBytes));
+    return;
   }
+  if (toBytes == 3 && fromBytes == 4) {  // most snapshots
+    using Pixels [[gnu::vector_size(16), gnu::aligned(1), gnu::may_alias]] = unsigned char;
+    const std::size_t rowBytes = 4 * count;
+    for (; count >= 6; count -= 4, to += 12, from += 16) {  // the next two cover the last bytes
+      __builtin_prefetch(from + rowBytes);  // the next row arrives while the caller uses this one
+      const auto four = *reinterpret_cast<const Pixels*>(from);
+      *reinterpret_cast<Pixels*>(to) =
+          __builtin_shufflevector(four, four, 0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 3, 7, 11, 15);
+    }
+  }
+  for (; count > 0; --count, to += toBytes, from += fromBytes)
+    std::memcpy(to, from, std::min(toBytes, fromBytes));
 }
 
 }  // namespace

@@ -4,7 +4,10 @@
 #include <libxml/tree.h>
 
 #include <memory>
+#include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "support/parameters/ParameterGroup.h"
 
@@ -40,24 +43,77 @@ void addAttribute(xmlNode* element, const char* name, const IString& value) {
   xmlNewProp(element, asXmlText(name), asXmlText(withoutForbiddenCharacters(value).asUTF8()));
 }
 
-// Null when it is missing. Without a document type there are no entities, so a value is one text.
-const xmlChar* findAttribute(const xmlNode* element, const char* name) {
-  const xmlAttr* attribute = xmlHasProp(element, asXmlText(name));
-  if (!attribute) return nullptr;
-  return attribute->children ? attribute->children->content : asXmlText("");
+// What a text says, kept as bytes until it turns out to be well-formed.
+class Content {
+ public:
+  // Where the values of the attributes begin; 0 for a missing one.
+  struct Element {
+    unsigned name = 0, type = 0, label = 0, value = 0;
+  };
+
+  unsigned add(std::string_view text) {
+    const auto begin = unsigned(m_bytes.size());
+    m_bytes.append(text).push_back('\0');
+    return begin;
+  }
+  IString get(unsigned begin) const { return IString(&m_bytes[begin], krString::kUTF8); }
+
+  unsigned className = 0;
+  std::vector<Element> elements;  // the root and its children
+  int depth = 0;
+
+ private:
+  std::string m_bytes = std::string(1, '\0');
+};
+
+void startElement(void* data, const xmlChar* localName, const xmlChar* prefix,
+                  const xmlChar* prefixMeaning, int, const xmlChar**, int numAttributes, int,
+                  const xmlChar** attributes) {
+  auto& content = *static_cast<Content*>(data);
+  if (++content.depth > 2) return;
+  const auto asBytes = [](const xmlChar* text) { return reinterpret_cast<const char*>(text); };
+  if (content.depth == 1) {
+    const bool isPartOfName = prefix && !prefixMeaning;
+    content.className = content.add(
+        (isPartOfName ? asBytes(prefix) + std::string(":") : std::string()) + asBytes(localName));
+  }
+  Content::Element& element = content.elements.emplace_back();
+  for (; numAttributes-- > 0; attributes += 5) {  // name, prefix, its meaning, begin, end
+    if (attributes[1]) continue;
+    const std::string_view name = asBytes(attributes[0]);
+    unsigned* const value = name == "name"    ? &element.name
+                            : name == "value" ? &element.value
+                            : name == "type"  ? &element.type
+                            : name == "label" ? &element.label
+                                              : nullptr;
+    if (value) *value = content.add({asBytes(attributes[3]), asBytes(attributes[4])});
+  }
 }
 
+void endElement(void* data, const xmlChar*, const xmlChar*, const xmlChar*) {
+  --static_cast<Content*>(data)->depth;
+}
+
+// False unless the text is well-formed. The library's tree of it would take nearly as long again.
+//
 // A document type may define entities, with which a short text keeps the parser busy for hours.
 // It must not hide in another encoding either: hence the fixed one, and no zero bytes.
-Document parse(const IString& text) {
+bool parse(const IString& text, Content& content) {
   const std::string_view bytes(text.asUTF8(), text.asUTF8StoreSize() - 1);
-  if (bytes.find("<!DOCTYPE") != bytes.npos || bytes.find('\0') != bytes.npos)
-    return Document(nullptr, xmlFreeDoc);
+  if (bytes.find("<!DOCTYPE") != bytes.npos || bytes.find('\0') != bytes.npos) return false;
   initializeLibrary();
+  const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> parser(xmlNewParserCtxt(),
+                                                                            xmlFreeParserCtxt);
+  if (!parser) return false;
+  *parser->sax = {};
+  parser->sax->initialized = XML_SAX2_MAGIC;
+  parser->sax->startElementNs = startElement;
+  parser->sax->endElementNs = endElement;
+  parser->userData = &content;
   constexpr int kOptions = XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_NONET |
-                           XML_PARSE_IGNORE_ENC | XML_PARSE_COMPACT;
-  return Document(xmlReadMemory(bytes.data(), int(bytes.size()), nullptr, "UTF-8", kOptions),
-                  xmlFreeDoc);
+                           XML_PARSE_IGNORE_ENC | XML_PARSE_NOENT;
+  xmlCtxtReadMemory(parser.get(), bytes.data(), int(bytes.size()), nullptr, "UTF-8", kOptions);
+  return parser->wellFormed;
 }
 
 }  // namespace
@@ -86,24 +142,20 @@ IString ParameterGroup::asXML() const {
 }
 
 bool ParameterGroup::applyXML(const IString& text) {
-  const Document document = parse(text);
-  const xmlNode* root = xmlDocGetRootElement(document.get());
-  if (!root) return false;
+  Content content;
+  if (!parse(text, content)) return false;
 
-  m_class = fromXmlText(root->name);
-  if (const xmlChar* name = findAttribute(root, "name")) setName(fromXmlText(name));
-  if (const xmlChar* type = findAttribute(root, "type")) setType(fromXmlText(type));
-  if (const xmlChar* label = findAttribute(root, "label")) setLabel(fromXmlText(label));
+  m_class = content.get(content.className);
+  const Content::Element& root = content.elements.front();
+  if (root.name) setName(content.get(root.name));
+  if (root.type) setType(content.get(root.type));
+  if (root.label) setLabel(content.get(root.label));
   if (!removeAllParameters()) return false;
 
-  for (const xmlNode* child = root->children; child; child = child->next) {
-    if (child->type != XML_ELEMENT_NODE) continue;
-    const xmlChar* name = findAttribute(child, "name");
-    const xmlChar* type = findAttribute(child, "type");
-    const xmlChar* value = findAttribute(child, "value");
+  for (const auto& [name, type, label, value] : std::span(content.elements).subspan(1)) {
     if (!name || !type || !value) continue;
-    createParameter(fromXmlText(name), Parameter::getTypeFromString(fromXmlText(type)),
-                    fromXmlText(value));
+    createParameter(content.get(name), Parameter::getTypeFromString(content.get(type)),
+                    content.get(value));
   }
   return true;
 }

@@ -106,10 +106,10 @@ Snapper::Outcome Snapper::snapViewport(int index) {
 
 bool Snapper::copyRenderedBuffer(unsigned char* buffer, int rowStride, bool flip) const {
   const TileSet* tiles = findLayer(m_layers.current);
-  if (!buffer || !tiles) return false;
+  if (!buffer || !tiles || tiles->getTileCount() == 0) return false;
   if (rowStride < std::int64_t(tiles->getWidth()) * kChannels * tiles->getChannelByteWidth())
     return false;
-  const int height = m_request.height;
+  const int height = tiles->getHeight();
   for (int row = 0; row < height; ++row)
     tiles->fillScanline(flip ? height - 1 - row : row, buffer + std::size_t(row) * rowStride,
                         kChannels);

@@ -76,7 +76,7 @@ class Snapper : public kr::Thing {
   bool snap(int width, int height, int drawElements, ColorMask mask, int layer, bool drawing);
 
   // The layer snapped last, four channels a pixel in the device's order, the top row first unless
-  // flipped. False when there is none, or its rows are longer than the stride.
+  // flipped. False when there is none or nothing in it, or its rows are longer than the stride.
   bool copyRenderedBuffer(unsigned char* buffer, int rowStride, bool flip) const;
   // False also when the file's format doesn't take the layers' kind of pixels. The layers are gone
   // afterwards in any case.

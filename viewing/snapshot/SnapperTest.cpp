@@ -181,6 +181,9 @@ TEST_F(Snapshots, BadRequestsAreFalse) {
   unsigned char buffer[4 * 9 * 9];
   ASSERT_TRUE(snap(9, 9));
   EXPECT_FALSE(snapper->copyRenderedBuffer(buffer, 4 * 8, false));
+  snapper->createTileSets(9, 9, 1, kLowDynamicRange);
+  EXPECT_FALSE(snapper->copyRenderedBuffer(buffer, 4 * 9, false)) << "nothing snapped yet";
+  ASSERT_TRUE(snap(9, 9));
   EXPECT_FALSE(snapper->snap(99, 9, kElements, kAlphaMask, 0, false)) << "other tiles";
   EXPECT_FALSE(snapper->copyRenderedBuffer(buffer, 4 * 9, false));
 

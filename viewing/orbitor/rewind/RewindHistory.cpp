@@ -1,9 +1,11 @@
 // The elements and their recording. The timeline is in RewindHistoryTimeline.cpp.
 #include "viewing/orbitor/rewind/RewindHistory.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "viewing/orbitor/camera/CameraOperations.h"
+#include "viewing/orbitor/camera/lens.h"
 #include "viewing/orbitor/hud/icons.h"
 
 namespace Orbitor {
@@ -51,9 +53,16 @@ bool RewindHistory::IsSceneOutsideView(const CameraParameters& camera) {
   return m_cameraOperations && m_cameraOperations->IsSceneOutsideView(camera);
 }
 
+// The tolerance is an absolute one, so a view of less than one unit is compared as if it had one:
+// small parts in metres have moves that count, too.
 bool RewindHistory::CamerasAreEqual(CameraParameters a, CameraParameters b) {
-  a.up = ViewFrame(a).up;
-  b.up = ViewFrame(b).up;
+  const double height = viewSize(a, a.ToTarget().Length()).y;
+  const double scale = height > kEpsilon ? std::max(1 / height, 1.0) : 1;
+  for (CameraParameters* camera : {&a, &b}) {
+    camera->up = ViewFrame(*camera).up;
+    for (Vector3* point : {&camera->position, &camera->target, &camera->pivot})
+      *point = *point * scale;
+  }
   return m_cameraOperations && a.inShot == b.inShot && m_cameraOperations->CheckCamerasEqual(a, b);
 }
 

@@ -85,6 +85,11 @@ TEST_F(History, KeepsMovesThatChangeTheViewAndShowTheScene) {
   EXPECT_FALSE(history.EndElementRecord(View(9)));
 }
 
+TEST_F(History, APartOfTwoMillimetresInMetresHasMovesThatCount) {
+  Record(View(0.01), View(0.0102));
+  EXPECT_THAT(Views(), ElementsAre(0.01, 0.0102));
+}
+
 TEST_F(History, MovesThatOverlapLoseNoViewAndKeepNoneTwice) {
   history.BeginElementRecord(View(1));
   Record(View(2), View(3));

@@ -16,9 +16,11 @@ using Orbitor::PixelIcon2D;
 
 namespace {
 
-// The pictures on the cube and its compass, which are seen at a slant. All others lie flat, and are
-// sharper without the filter for that.
-bool isSlanted(Orbitor::TextureID texture) { return texture <= Orbitor::TextureID{6}; }
+// The words on the cube and the letters of its compass. At a slant the usual level is one that fits
+// their shorter side, and a blur along the longer one.
+bool isSlantedText(Orbitor::TextureID texture) {
+  return texture == Orbitor::TextureID{1} || texture == Orbitor::TextureID{6};
+}
 
 AutoPtr<TextureInstance> instanceOf(ASimpleTexture* texture, int filter = kFilterTrilinear) {
   const AutoPtr<TextureInstance> instance = new TextureInstance(texture);
@@ -94,7 +96,8 @@ AutoPtr<TextureInstance> OrbitorRenderer::CreateTextureInstance(Orbitor::Texture
                                       .levels = int(levels.size())});
   for (int i = 0; i < int(levels.size()); ++i)
     std::ranges::copy(levels[i].bytes, texture->Pixels(i));
-  return instanceOf(texture, isSlanted(id) ? kFilterTrilinear | kFilterSlanted : kFilterTrilinear);
+  return instanceOf(texture,
+                    isSlantedText(id) ? kFilterTrilinear | kFilterSharper : kFilterTrilinear);
 }
 
 std::unique_ptr<PixelIcon2D> OrbitorRenderer::CreatePixelIcon(Orbitor::TextureID texture) {

@@ -16,7 +16,7 @@ enum ETextureFilter : int {  // bits
   kFilterReduced = 16,
   kFilterLinear = 20,
   kFilterTrilinear = 21,
-  kFilterSlanted = 64,  // sharp also on what is seen at a slant, where the device can do that
+  kFilterSharper = 64,  // by one level: text at a slant stays readable
 };
 enum ETextureAddress : int {
   kAddressRepeat = 1,

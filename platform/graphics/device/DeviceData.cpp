@@ -319,10 +319,7 @@ GLuint DeviceData::Sampler(const ASamplerState::Settings& settings, bool lineari
   glSamplerParameteri(id, GL_TEXTURE_MIN_FILTER, reducing[2 * reduced + between]);
   glSamplerParameteri(id, GL_TEXTURE_MAG_FILTER,
                       settings.filter & kFilterEnlarged ? GL_LINEAR : GL_NEAREST);
-  constexpr float kMostSamples = 8;  // along the slant
-  if (settings.filter & kFilterSlanted &&
-      epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic"))
-    glSamplerParameterf(id, GL_TEXTURE_MAX_ANISOTROPY_EXT, kMostSamples);
+  if (settings.filter & kFilterSharper) glSamplerParameterf(id, GL_TEXTURE_LOD_BIAS, -1);
   static const GLenum axes[] = {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R};
   static const GLint wraps[] = {GL_REPEAT, GL_REPEAT, GL_MIRRORED_REPEAT, GL_CLAMP_TO_EDGE,
                                 GL_CLAMP_TO_BORDER};

@@ -22,16 +22,6 @@ krNQ::OwnedSurface zs_msf_piece_end_strip(const zs_msf_header* header, const nq_
   return krNQ::OwnedSurface(zs_msf_fit_bs_to_srf(header, leg));
 }
 
-bool sidesAreSmooth(const zs_msf_header* header, int i) {
-  for (const zs_msf_xsection* x : sectionsOf(header, i, i))
-    for (int side : {0, 1}) {
-      const auto behind = orientedNormal(x->srf(side), x->uv(side));
-      const auto before = orientedNormal(x->prev->srf(side), x->prev->uv(side));
-      if (before && behind && sineBetween(*before, *behind) >= kCrease) return false;
-    }
-  return true;
-}
-
 // The pieces meet, and at an angle that shows.
 bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* B) {
   constexpr int kSteps = 5;
@@ -129,6 +119,16 @@ void smoothJoint(const zs_msf_header* header, int i, const double* before, doubl
 }
 
 }  // namespace
+
+bool msf::sidesAreSmooth(const zs_msf_header* header, int i) {
+  for (const zs_msf_xsection* x : sectionsOf(header, i, i))
+    for (int side : {0, 1}) {
+      const auto behind = orientedNormal(x->srf(side), x->uv(side));
+      const auto before = orientedNormal(x->prev->srf(side), x->prev->uv(side));
+      if (before && behind && sineBetween(*before, *behind) >= kCrease) return false;
+    }
+  return true;
+}
 
 void msf::zs_msf_move_to_chord(std::span<JointPoint> joint) {
   const auto standsStill = [](const JointPoint& p) {

@@ -16,6 +16,9 @@ void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, n
 
 namespace msf {
 
+// Whether neither side has a kink between section i and the one before it.
+bool sidesAreSmooth(const zs_msf_header* header, int i);
+
 // A control point of a joint with its neighbours along the rail.
 struct JointPoint {
   Vector before, at, behind;

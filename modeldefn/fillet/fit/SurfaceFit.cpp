@@ -25,6 +25,7 @@ constexpr int kPolygonPasses = 7;        // up to 64 legs
 constexpr int kPolygonSections = 256;    // four to a leg show where it has to bend
 constexpr double kShortestSpan = 0.002;  // as a share of the shorter contact curve
 constexpr double kClosedGap = 10;        // in tolerances
+constexpr double kShortestPiece = 10;    // in tolerances
 constexpr double kFairing = 0.2;
 // A piece may start with a section very near the next, so its end tangents take every other one.
 constexpr int kPieceDerivStep = 2;
@@ -69,6 +70,7 @@ class SurfaceFit {
     const Division division = divide();
     if (zs_msf_check_abort()) return false;
     const FitResult fit = fitWhole(division);
+    if (missesClearly(fit) && fitJoinedPieces()) return false;
     if (fit.spline) {
       zs_msf_fit_update_devs(m_header, m_sections, fit);
       if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
@@ -282,6 +284,17 @@ class SurfaceFit {
     return request;
   }
 
+  // The sections before and behind a change of surface nearly coincide, unless one of them has
+  // found its contacts elsewhere. No piece shows that.
+  void reportLeap(int i) {
+    const auto& x = m_sections.vectors;
+    const double leap = zs_msf_fit_xse_dist(x[i - 1], x[i], m_sections.nd);
+    if (m_header->rail_mode == kCentreRail && leap > kClosedGap * m_header->dist_tol)
+      for (int side : {0, 1})
+        m_header->max_dev[kPositionDeviation + side] =
+            std::max(m_header->max_dev[kPositionDeviation + side], leap / 2);
+  }
+
   // A piece that fails would leave a hole, so there are all or none.
   bool fitPieces(const std::vector<int>& ends) {
     readSections();
@@ -297,6 +310,7 @@ class SurfaceFit {
       if (!fit.spline) return at_u_max;
       zs_msf_fit_update_devs(m_header, m_sections, fit);
       raiseDegree(fit.spline, request.degree);
+      if (first > 0) reportLeap(first);
       if (first > 0)
         zs_msf_join_fit_pieces(m_options.join_mode, m_header, first, pieces.back(), fit.spline);
       pieces.push_back(std::move(fit.spline));
@@ -304,8 +318,47 @@ class SurfaceFit {
       first = last + 1;
     }
     if (zs_msf_q_closed(m_header) == 3) closeRing(pieces.back(), pieces.front());
+    while (m_makesOneSurface && pieces.size() > 1 &&
+           nq_bs_tmerge(pieces[0], pieces[1].address()) == 0)
+      pieces.erase(pieces.begin() + 1);
     storeSurfaces(pieces);
     return at_u_max;
+  }
+
+  bool missesClearly(const FitResult& fit) const {
+    return std::ranges::any_of(fit.sides, [&](const Deviation& side) {
+      return side.position > 2 * m_header->dist_tol ||
+             (meetsNormals(m_header) && side.normal > 2 * m_header->angle_tol);
+    });
+  }
+
+  // Where a rolling fillet turns a corner, one contact suddenly falls behind the other. A spline
+  // that is smooth in its parameter spends all its spans there, and still misses. So the stretches
+  // between changes of surface are fitted apart and make one surface, which is tangent at their
+  // joints. Nothing has changed when that is no better.
+  bool fitJoinedPieces() {
+    if (m_options.split_mode != kSplitAutomatic || m_options.bez_spans ||
+        m_header->rail_mode != kCentreRail || m_options.pass_max < kMostPasses)
+      return false;
+    const SplitSections split(m_header, 2, kShortestPiece * m_header->dist_tol);
+    const std::vector<int>& ends = split.pieceEnds();
+    if (ends.size() < 2 || !std::all_of(ends.begin(), ends.end() - 1,
+                                        [&](int end) { return sidesAreSmooth(m_header, end + 1); }))
+      return false;
+    const FitOptions own = m_options;
+    m_options.split_mode = kSplitIntoPieces;
+    m_options.join_mode = 1;
+    m_makesOneSurface = true;
+    const bool at_u_max = fitPieces(ends);
+    const bool good = m_header->filSrf && !at_u_max && !msf::missesClearly(m_header) &&
+                      m_header->filSrf->n == 1 &&
+                      (own.u_max < 1 || m_header->filSrf->first->srf->nsu <= own.u_max);
+    if (good) return true;
+    dropSurfaces(m_header);
+    std::ranges::fill(m_header->max_dev, -1);
+    m_options = own;
+    m_makesOneSurface = false;
+    return false;
   }
 
   // Not a fillet that covers only a part of its closed rail.
@@ -335,7 +388,8 @@ class SurfaceFit {
   bool m_endDerivs;
   int m_knotMode = kSideKnots;
   bool m_followsIsoLine = false;
-  std::vector<double> m_changes;  // of surface
+  bool m_makesOneSurface = false;  // of the pieces
+  std::vector<double> m_changes;   // of surface
   FitSections m_sections;
   double m_lengths[2] = {};  // of the contact curves
   int m_turningSpans = 1;

@@ -164,6 +164,29 @@ TEST(RollingFillet, ChordsReachBothEndsOfACurvedEdge) {
   EXPECT_GT(measure(c.header.get(), 0).length, turn * radius);
 }
 
+// The contact on the wall has the longer way round a corner, from one moment to the next.
+TEST(RollingFillet, RoundsTheCornersOfABlockInOneSurface) {
+  Corner c;
+  c.add(0, parallelogram({}, {100, 0, 0}, {0, 100, 0}), 1);
+  const double corner = 4, length = 60;
+  const Triple down({0, 0, -1}), ahead({0, -1, 0});
+  const Spline arc(nq_bs_carc_ang(Triple(), Triple({0, 0, 1}), corner, ahead, 0, 90 * kDegree, 3));
+  nq_surface* round = nq_srf_extr_bs(arc, down, 10, 0, 1);
+  nq_translate(round, Triple({length, corner, 0}));
+  c.add(1, parallelogram({}, {length, 0, 0}, {0, 0, -10}));
+  c.add(1, round);
+  c.add(1, parallelogram({length + corner, corner, 0}, {0, length, 0}, {0, 0, -10}));
+  const double radius = 3;
+  RollingInput in = c.input(radius);
+  in.fit.u_max = 20;
+  ASSERT_EQ(c.roll(in), 1);
+  EXPECT_EQ(c.header->filSrf->n, 1);
+  const FilletMeasure m = measure(c.header.get(), radius);
+  EXPECT_LT(m.gap(), kTol);
+  EXPECT_LT(m.sine(), kAngleTol);
+  EXPECT_NEAR(m.length, 2 * length + (corner - radius) * std::numbers::pi / 2, 0.1);
+}
+
 TEST(RollingFillet, LinesBetweenItsSectionsAreStraightToATenthOfTheTolerance) {
   Corner c = curvedCorner(30);  // large enough for several halvings, and with inflections
   ASSERT_EQ(c.roll(c.input(60)), 1);

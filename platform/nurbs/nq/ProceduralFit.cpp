@@ -203,6 +203,7 @@ class Fit {
   void split(const std::vector<bool>& halve) {
     std::vector<Joint> joints{m_joints[0]};
     std::vector<Span> spans;
+    spans.reserve(m_spans.size() + std::count(halve.begin(), halve.end(), true));
     for (size_t i = 0; i < m_spans.size(); ++i) {
       const Span& old = m_spans[i];
       const double t0 = m_joints[i].t, h = length(i);

@@ -256,8 +256,8 @@ TEST(SurfaceBuilding, StripAlongAClosedCurve) {
     nq_eval2_0(u, d[3], s, Q);
     EXPECT_LT(nq_v_dist(P, C, 3), 1e-12);
     nq_V_AmB(Q, P, ruling, 3);
-    EXPECT_NEAR(nq_v_len(ruling, 3), 1, 2e-5);
-    EXPECT_NEAR(nq_v_dot(ruling, T, 3) / nq_v_len(T, 3), 0, 2e-5);
+    EXPECT_NEAR(nq_v_len(ruling, 3), 1, 1e-4);
+    EXPECT_NEAR(nq_v_dot(ruling, T, 3) / nq_v_len(T, 3), 0, 1e-4);
   }
 }
 

@@ -286,6 +286,9 @@ class Frames {
   std::vector<Frame> m_frames;
 };
 
+// How exactly a strip keeps its width; it only has to show a direction beside the curve.
+constexpr double kWidthShare = 1e-4;
+
 struct Strip {
   const Frames* frames;
   double width;
@@ -308,7 +311,7 @@ nq_surface* nq_srf_parallel_ruled_srf(const nq_spline* c, double width, int, int
   Strip strip{&frames, width};
   int status = 0;
   nq_spline* outer = nq_bs_fit_pcrv(d[0], d[1], outerEdge, &strip,
-                                    std::max(NQ_tol_dist, 1e-6 * std::abs(width)), &status);
+                                    std::max(NQ_tol_dist, kWidthShare * std::abs(width)), &status);
   if (!outer) return nullptr;
   nq_surface* s = nq_srf_rule(c, outer, 0, std::abs(width), 1);
   nq_delete(&outer);

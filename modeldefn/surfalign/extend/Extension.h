@@ -9,7 +9,7 @@
 // With `pieceOnly` the result is the extension alone; a strip may then have negative amounts, and
 // lies over the surface. Otherwise it is the whole, with as many control points as the surface has:
 // all of them fitted anew (`refitRows`), or those of the last span. With `refitRows` or `strip`
-// that only comes near the surface, to some percent of its size where it has few control points;
+// that moves the surface too, by far where it has few control points, and nothing tells how far;
 // with neither it is exact. `bothEnds` counts when the other three switches are off. Parameters are
 // those of the surface on the unit square.
 //

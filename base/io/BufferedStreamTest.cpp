@@ -5,6 +5,7 @@
 
 #include "io/BufferedStream.h"
 #include "krOS/TestFolder.h"
+#include "krThread/Pool.h"
 
 namespace {
 
@@ -65,6 +66,33 @@ TEST_F(BufferedStreamTest, LayersGiveBackWhatWentIn) {
       }
     }
   }
+}
+
+TEST_F(BufferedStreamTest, ThreadsDontChangeWhatIsWritten) {
+  const std::string data = makeData(5'000'003);
+  const auto write = [&] {
+    ioBufferedStreamOutput output;
+    output.openFile(path);
+    output.compress(true);
+    for (const int begin : {0, 1'000'000}) {
+      output.writeData(data.data() + begin, begin == 0 ? 1'000'000 : int(data.size()) - begin);
+      output.flush();
+    }
+    output.close();
+    EXPECT_EQ(output.getStatus(), 0);
+    return krOS::readFile(path);
+  };
+  const auto alone = write();
+  krThread::Pool pool(3);
+  krUtil::ThreadPool::install(&pool);
+  EXPECT_TRUE(write() == alone);
+
+  std::string copy(data.size(), 0);
+  ioBufferedStreamInput input;
+  input.openFile(path);
+  input.compress(true);
+  input.readData(copy.data(), int(copy.size()));
+  EXPECT_TRUE(copy == data);
 }
 
 TEST_F(BufferedStreamTest, SeeksToAnyPosition) {

@@ -31,6 +31,13 @@ void writeNumber(OutputLayer& to, std::uint32_t number) {
   to.write(reinterpret_cast<const char*>(&bytes), 4);
 }
 
+// Two for each thread, so that a slow one holds the others up less.
+int blocksAtOnce() {
+  constexpr int kMost = 32;
+  const int numThreads = krUtil::ThreadPool::get()->numThreads();
+  return numThreads == 1 ? 1 : std::min(2 * numThreads, kMost);
+}
+
 std::uint32_t checksum(const char* data, std::int64_t count) {
   return libdeflate_crc32(0, data, count);
 }
@@ -327,21 +334,41 @@ void ChecksumOutput::finish() {
 }
 
 CompressionOutput::CompressionOutput(int& status, std::unique_ptr<OutputLayer> below)
-    : OutputLayer(status, std::move(below), kCompressionBlock),
-      m_packed(new char[kCompressionBlock]),
-      m_deflater(libdeflate_alloc_compressor(kLevel)) {
-  if (!m_deflater) throw std::bad_alloc();
+    : OutputLayer(status, std::move(below), blocksAtOnce() * kCompressionBlock),
+      m_packed(new char[m_blockSize]) {}
+
+char* CompressionOutput::packed(int block) const {
+  return m_packed.get() + std::int64_t(block) * kCompressionBlock;
+}
+
+void CompressionOutput::initialize(int numThreads) {
+  while (int(m_deflaters.size()) < numThreads) {
+    m_deflaters.emplace_back(libdeflate_alloc_compressor(kLevel));
+    if (!m_deflaters.back()) throw std::bad_alloc();
+  }
+}
+
+void CompressionOutput::executeChunk(int block, int thread, int) {
+  Block& b = m_blocks[block];
+  b.packedCount = libdeflate_gzip_compress(m_deflaters[thread].get(), b.data, b.count,
+                                           packed(block), b.count - 1);
 }
 
 void CompressionOutput::writeBlock(const char* data, std::int64_t count) {
-  // Bytes that don't get fewer are stored as they are.
-  const std::int64_t packed =
-      libdeflate_gzip_compress(m_deflater, data, count, m_packed.get(), count - 1);
-  const bool smaller = packed > 0;
-  const std::int64_t stored = smaller ? packed : count;
-  writeNumber(*below, static_cast<std::uint32_t>(count));
-  writeNumber(*below, static_cast<std::uint32_t>(stored));
-  below->write(smaller ? m_packed.get() : data, stored);
+  m_blocks.clear();
+  for (std::int64_t i = 0; i < count; i += kCompressionBlock)
+    m_blocks.push_back({data + i, std::min<std::int64_t>(count - i, kCompressionBlock), 0});
+  setNumChunks(int(m_blocks.size()));
+  krUtil::ThreadPool::get()->execute(*this);
+
+  for (int i = 0; i < getNumChunks(); ++i) {
+    const Block& block = m_blocks[i];
+    const bool smaller = block.packedCount > 0;
+    const std::int64_t stored = smaller ? block.packedCount : block.count;
+    writeNumber(*below, static_cast<std::uint32_t>(block.count));
+    writeNumber(*below, static_cast<std::uint32_t>(stored));
+    below->write(smaller ? packed(i) : block.data, stored);
+  }
 }
 
 void CompressionOutput::finish() {

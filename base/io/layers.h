@@ -4,10 +4,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "io/BufferedStream.h"
 #include "io/Bytes.h"
 #include "krOS/descriptor.h"
+#include "krUtil/ThreadPool.h"
 
 // What buffered streams and package files are put together from: each layer reads from, or writes
 // to, the one below it. All layers of a stream share its status.
@@ -166,10 +168,10 @@ class OutputLayer {
   void failBySystem();  // a write or close that failed with errno
 
   int& m_status;
+  const int m_blockSize;
   int m_used = 0;  // of the buffer
 
  private:
-  const int m_blockSize;
   std::unique_ptr<char[]> m_buffer;
 };
 
@@ -200,17 +202,31 @@ class ChecksumOutput : public OutputLayer {
   void writeBlock(const char* data, std::int64_t count) override;
 };
 
-class CompressionOutput : public OutputLayer {
+// Packs several blocks at once, if the host has installed a pool of threads. Their number doesn't
+// change what is written.
+class CompressionOutput : public OutputLayer, private krUtil::ThreadedChunkAlg {
  public:
   CompressionOutput(int& status, std::unique_ptr<OutputLayer> below);
-  ~CompressionOutput() override { libdeflate_free_compressor(m_deflater); }
   void finish() override;
 
  private:
-  void writeBlock(const char* data, std::int64_t count) override;
+  struct Block {
+    const char* data;
+    std::int64_t count;
+    std::int64_t packedCount;  // 0 if the bytes don't get fewer
+  };
+  struct FreeCompressor {
+    void operator()(libdeflate_compressor* used) const { libdeflate_free_compressor(used); }
+  };
 
-  std::unique_ptr<char[]> m_packed;
-  libdeflate_compressor* const m_deflater;
+  void writeBlock(const char* data, std::int64_t count) override;
+  void initialize(int numThreads) override;
+  void executeChunk(int block, int thread, int numThreads) override;
+  char* packed(int block) const;
+
+  std::vector<Block> m_blocks;
+  const std::unique_ptr<char[]> m_packed;
+  std::vector<std::unique_ptr<libdeflate_compressor, FreeCompressor>> m_deflaters;  // by thread
 };
 
 }  // namespace io

@@ -15,7 +15,9 @@
 #include <XCAFDoc_ShapeTool.hxx>
 #include <cmath>
 #include <filesystem>
+#include <thread>
 
+#include "krThread/Pool.h"
 #include "modelbase/model/TestModels.h"
 #include "modelbase/scene/scene_node_kinds.h"
 #include "tools/Compare.h"
@@ -117,6 +119,8 @@ void waitForDisk(const std::string& path) {
 }  // namespace
 
 int main() {
+  krThread::Pool pool(int(std::thread::hardware_concurrency()));
+  krUtil::ThreadPool::install(&pool);
   const krOS::TestFolder folder;
   const IString ours = folder.path(u"ours.tpf");
   const std::string peer = folder.path(u"peer.xbf").asUTF8();

@@ -14,7 +14,6 @@ namespace krGeom {
 namespace {
 
 using krLinear::Point;
-using krLinear::PointFlt;
 
 // The nearest point so far.
 struct Nearest {
@@ -107,14 +106,13 @@ double meshClosestPoint(const CompactMesh& mesh, const Octree& octree, const Mes
                         const Point& p, double edgeLength, double maxDistance2,
                         const BoundingBox* vertexBoxes, MeshCoord* coord) {
   const double margin2 = edgeLength * edgeLength / 2;
-  const PointFlt pFlt(p);
   Nearest nearest{mesh, p, maxDistance2, coord};
   double reach2 = maxDistance2 + margin2;
   visitNearLeaves(octree.getRoot(), p, reach2, [&](const OctreeIterator& leaf) {
     const int* points = octree.pointIndices() + leaf.firstPoint();
     for (int k = 0; k < leaf.numPoints(); ++k) {
       const int v = points[k];
-      if (vertexBoxes && vertexBoxes[v].distance2(pFlt) >= nearest.distance2) continue;
+      if (vertexBoxes && vertexBoxes[v].distance2(p) >= nearest.distance2) continue;
       const int* tris = adjacency.triIndices(v);
       for (int i = 0; i < adjacency.numTris(v); ++i) nearest.tryTriangle(tris[i]);
     }

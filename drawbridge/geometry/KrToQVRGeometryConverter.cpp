@@ -39,9 +39,13 @@ bool isPlace(const float* point) {
 }
 
 bool arePlaces(const CompactMesh& mesh) {
-  for (int i = 0; i < mesh.getNumVertices(); ++i)
-    if (!isPlace(mesh.getVerticesRaw() + 3 * i)) return false;
-  return true;
+  return std::ranges::all_of(std::span(mesh.getVertices(), mesh.getNumVertices()),
+                             [](const auto& point) { return isPlace(&point.x); });
+}
+
+bool arePlaces(const CompactMesh& mesh, std::span<const int> indices) {
+  return std::ranges::all_of(indices,
+                             [&](int i) { return isPlace(mesh.getVerticesRaw() + 3 * i); });
 }
 
 bool isPlainTriangles(const CompactMesh& mesh) {
@@ -67,10 +71,9 @@ void makePlainTriangles(CompactMesh& mesh) {
   mesh.deleteTriFans();
   mesh.deletePolys();
   if (mesh.getNumVertices() == 0) mesh.deleteTriangles();
-  const auto isSomewhere = [&](int i) { return isPlace(mesh.getVerticesRaw() + 3 * i); };
   int* corners = mesh.getTrianglesRaw();
   for (int i = 0; i < mesh.getNumTriangles(); ++i, corners += 3)
-    if (!areVertices(mesh, {corners, 3}) || !std::all_of(corners, corners + 3, isSomewhere))
+    if (!areVertices(mesh, {corners, 3}) || !arePlaces(mesh, {corners, 3}))
       std::fill_n(corners, 3, 0);
   if (!arePlaces(mesh)) gatherLostPoints(mesh);
 }
@@ -332,8 +335,7 @@ SimpleMesh* KrToQVRGeometryConverter::getLineGeometry(krScene::MeshGeometry& geo
   const CompactMeshes meshes = loadMeshes(geometry.getGeometryData()).value_or(CompactMeshes());
   for (const kr::Reference<CompactMesh>& mesh : meshes)
     forEachStripSegment(*mesh, [&](std::span<const int> ends) {
-      const auto isSomewhere = [&](int i) { return isPlace(mesh->getVerticesRaw() + 3 * i); };
-      if (!areVertices(*mesh, ends) || !std::ranges::all_of(ends, isSomewhere)) return;
+      if (!areVertices(*mesh, ends) || !arePlaces(*mesh, ends)) return;
       for (const int end : ends)
         std::copy_n(mesh->getVerticesRaw() + 3 * end, 3, std::back_inserter(positions));
     });

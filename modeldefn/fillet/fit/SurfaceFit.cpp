@@ -310,9 +310,10 @@ class SurfaceFit {
       if (!fit.spline) return at_u_max;
       zs_msf_fit_update_devs(m_header, m_sections, fit);
       raiseDegree(fit.spline, request.degree);
-      if (first > 0) reportLeap(first);
-      if (first > 0)
+      if (first > 0) {
+        reportLeap(first);
         zs_msf_join_fit_pieces(m_options.join_mode, m_header, first, pieces.back(), fit.spline);
+      }
       pieces.push_back(std::move(fit.spline));
       tangent = std::move(fit.tangents[1]);
       first = last + 1;

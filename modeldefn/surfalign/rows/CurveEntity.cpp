@@ -161,12 +161,16 @@ std::optional<Foot> FootTracker::follow(const Vec& point) {
     m_last = refineFoot(m_entity, point, alongTangent(*m_last, point), m_range, kFollowSteps);
   const bool doubtful = !m_last || m_last->distance > std::max(m_largest, m_trusted);
   if (const std::optional<Foot> projected = doubtful ? project(m_entity, point) : std::nullopt) {
-    // Beyond one end of the range, the other end may be nearer, as on a curve that nearly closes.
-    const bool inside = m_range.clamp(projected->t) == projected->t;
-    for (double t : {inside ? projected->t : m_range.t0, inside ? projected->t : m_range.t1}) {
+    const auto tryFrom = [&](double t) {
       const Foot foot = refineFoot(m_entity, point, t, m_range, kFollowSteps);
       if (!m_last || foot.distance < m_last->distance) m_last = foot;
-      if (inside) break;
+    };
+    if (m_range.clamp(projected->t) == projected->t) {
+      tryFrom(projected->t);
+    } else {  // the end beyond which it lies may be the farther one, as on a curve that nearly
+              // closes
+      tryFrom(m_range.t0);
+      tryFrom(m_range.t1);
     }
   }
   if (m_last) m_largest = std::max(m_largest, m_last->distance);

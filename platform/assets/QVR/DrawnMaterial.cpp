@@ -29,7 +29,7 @@ constexpr char kFresnel[] =
 constexpr char kDiffuse[] = R"(float3 assetDiffuse(float3 light, float3 L, float3 Nw) {
   return light * saturate(dot(Nw, L));
 })";
-// Lights are scaled so that a white matt surface shows their colour, so no pi divides the lobe.
+// The traced materials' lobe, so that a highlight is as bright in either picture.
 constexpr char kHighlight[] = R"(float3 assetHighlight(float3 light, float3 L, float roughness,
     float narrowest, float anisotropy, float3 Nw, float3 Tw, float3 Vw) {
   float3 H = unit(L + Vw);
@@ -37,7 +37,7 @@ constexpr char kHighlight[] = R"(float3 assetHighlight(float3 light, float3 L, f
   if (NL <= 0.0 || NV <= 0.0) return float3(0.0);
   float along = max(roughness * roughness, narrowest), across = max(along * anisotropy, narrowest);
   float off = TH * TH / (along * along) + max(1.0 - NH * NH - TH * TH, 0.0) / (across * across);
-  return light * exp(-off / max(NH * NH, 1e-6)) * sqrt(NL / max(NV, 0.05)) / (4.0 * along * across);
+  return light * exp(-off / max(NH * NH, 1e-6)) * sqrt(NL / max(NV, 0.05)) / (12.566372 * along * across);
 })";
 // The environment is kept blurred by cosine powers from 1 (gloss 0) to 256 (gloss 0.5), and sharp
 // (gloss 1). A lobe of width w has the power 1 / (2 w²), so 256 is a width of 0.0442.

@@ -26,10 +26,15 @@ double angleAt(const Point& p, const Point& q, const Point& r) {
   return angle(Normal(q - p), Normal(r - p));
 }
 
+// Of a triangle with these two sides, however small it is; invalid where they run along one line.
+Normal normalBetween(const krLinear::Vector& a, const krLinear::Vector& b) {
+  return Normal(cross(Normal(a), Normal(b)));
+}
+
 // Across the edge from p to q, between the triangle with r and the one with s.
 std::optional<double> dihedralAngle(const Point& p, const Point& q, const Point& r,
                                     const Point& s) {
-  const Normal n1(cross(r - q, p - q)), n2(cross(s - p, q - p));
+  const Normal n1 = normalBetween(r - q, p - q), n2 = normalBetween(s - p, q - p);
   if (!n1.isValid() || !n2.isValid()) return {};
   const double size = angle(n1, n2);
   return isAbove(s, krLinear::Plane(p, n1), krLinear::epsilonTol) ? -size : size;
@@ -89,11 +94,14 @@ void MeshEdgeSwapper::minimizeOppositeAngleSum(TopoMeshEdge e, bool& veto) {
   if (!(after < before - kMargin)) veto = true;
 }
 
+bool MeshEdgeSwapper::foldsOver(const Point& a, const Point& b, const Point& c, const Point& d) {
+  const Normal n1 = normalBetween(b - d, c - d), n2 = normalBetween(c - d, a - d);
+  return !n1.isValid() || !n2.isValid() || n1 * n2 < 0;
+}
+
 void MeshEdgeSwapper::preventFoldover(TopoMeshEdge e, bool& veto) {
   const Diamond at(e);
-  const Point a = at.a.point(), b = at.b.point(), c = at.c.point(), d = at.d.point();
-  const Normal n1(cross(b - d, c - d)), n2(cross(c - d, a - d));
-  if (!n1.isValid() || !n2.isValid() || angle(n1, n2) > std::numbers::pi / 2) veto = true;
+  if (foldsOver(at.a.point(), at.b.point(), at.c.point(), at.d.point())) veto = true;
 }
 
 void MeshEdgeSwapper::preserveFeatures(TopoMeshEdge e, bool& veto) {

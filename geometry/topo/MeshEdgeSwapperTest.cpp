@@ -53,7 +53,15 @@ TEST(MeshEdgeSwapper, Vetoes) {
       {"convex", Swapper::preventFoldover, {0, 0, 0}, {3, 0, 0}, {2, 1, 0}, {2, -1, 0}, 1},
       {"boundary", Swapper::preserveBoundary, {0, 0, 0}, {3, 0, 0}, {2, 1, 0}, {2, -1, 0}, 0},
   };
-  for (const auto& c : cases) EXPECT_EQ(numSwaps(c.veto, c.a, c.b, c.c, c.d), c.numSwaps) << c.name;
+  const krLinear::Point o;
+  for (const double size : {1.0, 1e-7, 1e7}) {
+    for (const auto& c : cases) {
+      EXPECT_EQ(numSwaps(c.veto, o + size * (c.a - o), o + size * (c.b - o), o + size * (c.c - o),
+                         o + size * (c.d - o)),
+                c.numSwaps)
+          << c.name << " of size " << size;
+    }
+  }
 }
 
 }  // namespace

@@ -1,22 +1,29 @@
 #include "geometry/topo/MeshTwin.h"
 
+#include <algorithm>
+#include <compare>
+
 #include "krOS/StopWatch.h"
 
 namespace krGeom {
 namespace {
 
-// At each vertex in turn, brings together the half-edges that join it to a later one.
+// At each vertex in turn, brings together the half-edges that join it to a later one. Where more
+// than two join the same vertices, those that run against each other come first: so bodies that
+// touch along an edge keep their orientation.
 class Twinner {
  public:
   explicit Twinner(TopoMesh& mesh) : m_mesh(mesh) {}
 
   bool run() {
     for (TopoMeshVertex v = m_mesh.firstVertex(); v; v = v.next()) {
+      bool isDone = true;
       for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
         const TopoMeshEdge out = it.edge(), in = out.prev();
-        meet(v, out, out.secondVertex());
-        meet(v, in, in.firstVertex());
+        isDone &= meet(v, out, out.secondVertex(), false);
+        isDone &= meet(v, in, in.firstVertex(), true);
       }
+      if (!isDone) linkRest(v);
     }
     return m_linked;
   }
@@ -25,24 +32,56 @@ class Twinner {
   struct Waiting {
     int vertex = -1;  // where it waits for another
     int edge = -1;
+    bool arrives = false;
+  };
+  struct Spoke {
+    int other;
+    bool arrives;
+    int edge;
+    friend auto operator<=>(const Spoke&, const Spoke&) = default;
   };
 
-  void meet(TopoMeshVertex v, TopoMeshEdge e, TopoMeshVertex other) {
-    if (!(v < other) || e.twin()) return;
+  // False when it meets one that runs the same way.
+  bool meet(TopoMeshVertex v, TopoMeshEdge e, TopoMeshVertex other, bool arrives) {
+    if (!(v < other) || e.twin()) return true;
     const int place = int(other.hash());
     if (place >= m_waiting.size()) m_waiting.resize(place + 1);
     Waiting& waiting = m_waiting[place];
-    if (waiting.vertex == int(v.hash())) {
-      m_mesh.setTwins(e, {&m_mesh, waiting.edge});
-      waiting.vertex = -1;
-      m_linked = true;
+    if (waiting.vertex != int(v.hash())) {
+      waiting = {int(v.hash()), int(e.hash()), arrives};
     } else {
-      waiting = {int(v.hash()), int(e.hash())};
+      if (waiting.arrives == arrives) return false;
+      link(int(e.hash()), waiting.edge);
+      waiting.vertex = -1;
     }
+    return true;
+  }
+
+  void linkRest(TopoMeshVertex v) {
+    m_rest.clear();
+    const auto collect = [&](TopoMeshEdge e, TopoMeshVertex other, bool arrives) {
+      if (v < other && !e.twin()) m_rest.append({int(other.hash()), arrives, int(e.hash())});
+    };
+    for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+      collect(it.edge(), it.edge().secondVertex(), false);
+      collect(it.edge().prev(), it.edge().prev().firstVertex(), true);
+    }
+    // Of those that join the same two vertices, the ones that leave come before those that arrive.
+    std::sort(m_rest.begin(), m_rest.end());
+    for (const Spoke *first = m_rest.begin(), *end = first; first != m_rest.end(); first = end) {
+      while (end != m_rest.end() && end->other == first->other) ++end;
+      for (const Spoke* last = end; last - first > 1;) link((first++)->edge, (--last)->edge);
+    }
+  }
+
+  void link(int e, int f) {
+    m_mesh.setTwins({&m_mesh, e}, {&m_mesh, f});
+    m_linked = true;
   }
 
   TopoMesh& m_mesh;
   Array<Waiting> m_waiting;  // at the other vertex's place
+  Array<Spoke> m_rest;
   bool m_linked = false;
 };
 

@@ -51,5 +51,17 @@ TEST_F(MeshTwin, PairsWhereManyMeet) {
   EXPECT_EQ(numTwins(), 4);
 }
 
+// As where two bodies touch along an edge.
+TEST_F(MeshTwin, PrefersThoseThatRunAgainstEachOther) {
+  for (int i = 2; i < 4; ++i) m_mesh.allocTriangle(m_v[0], m_v[1], m_v[i]);
+  for (int i = 4; i < 6; ++i) m_mesh.allocTriangle(m_v[1], m_v[0], m_v[i]);
+  meshTwin(m_mesh);
+  int numOpposite = 0;
+  for (TopoMeshEdge e = m_mesh.firstEdge(); e; e = e.nextEdge()) {
+    numOpposite += e.twin().firstVertex() == e.secondVertex();
+  }
+  EXPECT_EQ(numOpposite, 4);
+}
+
 }  // namespace
 }  // namespace krGeom

@@ -28,12 +28,13 @@ bool hasAngle(TopoMeshEdge e) {
   return !(std::abs(next * previous - 1) <= krLinear::epsilonTol);
 }
 
-bool isOnlyEdge(TopoMeshEdge e) {
-  int n = 0;
-  for (TopoMeshEdgeVertexIterator it(e.firstVertex()); it.valid(); it.next()) {
-    n += it.edge().secondVertex() == e.secondVertex();
+bool hasNoEdgeTwice(TopoMeshVertex v) {
+  Array<std::size_t> ends;
+  for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+    ends.append(it.edge().secondVertex().hash());
   }
-  return n == 1;
+  std::sort(ends.begin(), ends.end());
+  return std::adjacent_find(ends.begin(), ends.end()) == ends.end();
 }
 
 bool hasSimpleLoop(TopoMeshFace face) {
@@ -62,7 +63,7 @@ int fanSize(TopoMeshVertex v) {
 
 bool MeshVerify::operator()(TopoMesh& mesh, const Info& info) const {
   if (info.checkDegenerateCorners && !allCorners(mesh, hasAngle)) return false;
-  if (info.checkDuplicateEdges && !allCorners(mesh, isOnlyEdge)) return false;
+  if (info.checkDuplicateEdges && !allVertices(mesh, hasNoEdgeTwice)) return false;
   for (TopoMeshFace f = mesh.firstFace(); f && info.checkFaceLoops; f = f.next()) {
     if (!hasSimpleLoop(f)) return false;
   }

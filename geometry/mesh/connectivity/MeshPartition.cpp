@@ -14,13 +14,15 @@ struct MeshPartition::Grower {
         adjacency(adjacency),
         maxVertices(maxVertices),
         isTaken(mesh.getNumTriangles()),
+        numTakenAround(mesh.getNumVertices()),
         isInPiece(mesh.getNumVertices()) {}
 
   // Of the piece's vertices, those before `next` have no triangle left.
   int findTriangle() {
     for (; next < vertices.size(); ++next) {
-      const int* around = adjacency.triIndices(vertices[next]);
-      for (int i = 0; i < adjacency.numTris(vertices[next]); ++i) {
+      const int v = vertices[next];
+      const int* around = adjacency.triIndices(v);
+      for (int& i = numTakenAround[v]; i < adjacency.numTris(v); ++i) {
         if (!isTaken.isBitSet(around[i])) return around[i];
       }
     }
@@ -50,6 +52,7 @@ struct MeshPartition::Grower {
   const MeshAdjTris& adjacency;
   const int maxVertices;
   BitVector isTaken;
+  Array<int> numTakenAround;  // for each vertex, of the first triangles in its list
   int seed = 0;
 
   VisitMarks isInPiece;

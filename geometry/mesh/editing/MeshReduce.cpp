@@ -212,8 +212,7 @@ bool mayBeLastSwap(TopoMeshVertex vertex, TopoMeshEdge e) {
   const TopoMeshEdge opposite = e.prev().twin().next().next();
   const Point b = e.secondVertex().point(), c = e.prev().firstVertex().point();
   const Point d = e.twin().prev().firstVertex().point(), a = opposite.firstVertex().point();
-  const krLinear::Normal n1(cross(b - d, c - d)), n2(cross(c - d, a - d));
-  return n1.isValid() && n2.isValid() && n1 * n2 >= 0;
+  return !MeshEdgeSwapper::foldsOver(a, b, c, d);
 }
 
 // Swaps edges away from the vertex until three are left. Whether that works can depend on the edge

@@ -178,6 +178,8 @@ TEST(MeshRoundSolids, ConesAndCylinders) {
   const MeshVertex rim = cone.getVertices()[2];
   EXPECT_GT(side.x * rim.x + side.y * rim.y, 0);
   EXPECT_LT(side.z, 0);
+  constructCone({0, 0, 1e-7}, {0, 0, 5}, 2e-7f, 3, 1, cone);
+  EXPECT_NEAR(cone.getNormals()[2].z, side.z, 1e-6);
   constructCylinder({0, 0, 0}, {0, 0, 1}, 1, 3, 4, cylinder);
   EXPECT_EQ(cylinder.getVertices()[20].z, 3);
   expectOutward(cylinder);

@@ -115,7 +115,7 @@ void constructCone(const Point& apex, const Vector& axis, float radius, float le
   for (int k = 0; k < numAround; ++k, angle += kQuarter / n) {
     const Point p = rim.at(angle);
     const int side = 2 + k, base = side + numAround, next = (k + 1) % numAround;
-    setVertex(mesh, side, p, Normal(cross(cross(along, p - centre), p - apex)));
+    setVertex(mesh, side, p, Normal(cross(cross(along, Normal(p - centre)), Normal(p - apex))));
     setVertex(mesh, base, p, along);
     mesh.getTriangles()[k] = {{0, side, 2 + next}};
     mesh.getTriangles()[numAround + k] = {{1, base, 2 + numAround + next}};

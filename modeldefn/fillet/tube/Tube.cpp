@@ -94,16 +94,23 @@ int endsThatRunOn(const zs_msf_header* header) {
                   includesEnd(header->extended_ends) && runsOn(1));
 }
 
+// With fewer the arc is more than 1 % off. A profile of degree 1 is meant to have corners.
+int spansOfRoundArc(const TubeShape& shape) {
+  constexpr double kDegreesPerSpan[] = {60, 90, 180, 360};
+  if (shape.degree < 2) return 1;
+  const double degrees = std::clamp(shape.end_angle - shape.start_angle, 0.0, 360.0);
+  return int(std::ceil(degrees / kDegreesPerSpan[std::min(shape.degree, 5) - 2]));
+}
+
 int withoutProfile(zs_msf_header* header, int failure) {
   dropSections(header);
   zs_msf_tube_data_dbl(header);
   return zs_msf_check_abort() ? kAborted : failure;
 }
 
-}  // namespace
-
+// 0 when the header has its sections, else the failure.
 int tubeSections(const OneRailInput& input, const TubeShape& asked, zs_msf_header** address,
-                 int n_init, int max_depth) {
+                 int n_init = 40, int max_depth = 10) {
   zs_msf_check_abort_set_false();
   if (initOneRail(input, address) < 0 || (*address)->freeRail->count0 == 0 ||
       zs_msf_check_abort()) {
@@ -113,20 +120,20 @@ int tubeSections(const OneRailInput& input, const TubeShape& asked, zs_msf_heade
   zs_msf_header* header = *address;
   TubeShape shape = asked;
   if (!zs_msf_tube_auto_arc(header, shape)) return withoutProfile(header, -8);
-  const int spans = std::min(shape.spans, kMostSectionPoints - std::max(shape.degree, 0));
+  const int spans = std::min(std::max(shape.spans, spansOfRoundArc(shape)),
+                             kMostSectionPoints - std::max(shape.degree, 0));
   if (!zs_msf_update_tube_data(header, shape.w0, shape.w1, shape.degree, spans, shape.start_angle,
                                shape.end_angle))
     return withoutProfile(header, -2);
   return buildSections(header, -3, n_init, max_depth);
 }
 
+}  // namespace
+
 int tube(const OneRailInput& input, const TubeShape& shape, zs_msf_header** address) {
   const int endsBefore = address && *address ? (*address)->extended_ends : kNoEnd;
   if (const int failure = tubeSections(input, shape, address)) return failure;
-  return fitTube(*address, endsBefore);
-}
-
-int fitTube(zs_msf_header* header, int endsBefore) {
+  zs_msf_header* header = *address;
   double coarser;
   const ScopedValue tol(header->dist_tol,
                         zs_msf_non_tan_tube_fit_tol(header, &coarser) ? coarser : header->dist_tol);

@@ -36,10 +36,4 @@ struct TubeShape {
 };
 int tube(const OneRailInput& input, const TubeShape& shape, zs_msf_header** header);  // zs_msf_tube
 
-// Its stages up to the sections: 0 when the header has them, else the failure.
-int tubeSections(const OneRailInput& input, const TubeShape& shape, zs_msf_header** header,
-                 int n_init = 40, int max_depth = 10);
-// And the rest; `endsBefore` is the header's `extended_ends` before the set-up.
-int fitTube(zs_msf_header* header, int endsBefore = kNoEnd);
-
 }  // namespace msf

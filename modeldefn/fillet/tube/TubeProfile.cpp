@@ -126,6 +126,13 @@ double contactParameter(const zs_msf_tube_data& tube) {
   return parameterNearest(tube.tube_crv, contact, msf::kNotTangent);
 }
 
+// A large tube would miss its surfaces by the profile's error.
+void moveOntoContact(const zs_msf_tube_data& tube) {
+  double P[3];
+  nq_eval1_0(tube.tube_w, tube.tube_crv, P);
+  nq_translate(tube.tube_crv, Triple({(tube.w0 > 0 ? 1 : -1) - P[0], -P[1], 0}));
+}
+
 bool fitsIntoSection(const zs_msf_tube_data& tube) {
   return tube.tube_n0 + tube.tube_n1 <= msf::kMostSectionPoints;
 }
@@ -159,6 +166,7 @@ int zs_msf_update_tube_data(zs_msf_header* header, double w0, double w1, int deg
   tube.tube_crv = zs_msf_tube_fit_profile(tube);
   if (!tube.tube_crv) return 0;
   tube.tube_w = contactParameter(tube);
+  if (tube.tangent()) moveOntoContact(tube);
   if (fitsIntoSection(tube)) {
     double* pair = tube.tube_coef;
     for (const nq_cnd* node = tube.tube_crv->first; node; node = node->next, pair += 2)

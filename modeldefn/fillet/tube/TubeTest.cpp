@@ -18,7 +18,7 @@ TEST(Tube, AroundACircleIsATorus) {
     double tol;  // the profile's own error and the fit's, which is 1 % of the radius when open
     double ring = 10;
   } cases[] = {{0, 5, 3, 0.021}, {0, 5, 3, 0.021, 20}, {0, 7, 9, 0.021},
-               {0, 3, 5, 0.03},  {1, 5, 12, 0.003},    {1, 3, 8, 0.005}};
+               {0, 3, 1, 0.021}, {1, 5, 12, 0.003},    {1, 3, 3, 0.005}};
   for (const auto& c : cases) {
     const Surfaces tube(zs_tube_from_crv(circle(c.ring), 2, nullptr, 3, 0, 0, 0, c.closed, kTol,
                                          c.degree, c.spans, 0, 0));
@@ -88,6 +88,89 @@ TEST(Tube, IsSplitAtItsCurvesPiecesAndIntoBezierSpans) {
     }
 }
 
+// Lines through the points, as pieces of one curve.
+Curve path(const std::vector<Vector>& points) {
+  Curve curve;
+  for (size_t i = 1; i < points.size(); ++i) {
+    Curve line(nq_crv_line_2pt(Triple(points[i - 1]), Triple(points[i]), 3));
+    if (+curve)
+      nq_crv_app_bs(curve, nq_bs_copy(line->first));
+    else
+      curve = std::move(line);
+  }
+  return curve;
+}
+
+TEST(Tube, HasMitresAtCorners) {
+  const LeakWatch watch;
+  const auto bend = [](double degrees) {
+    const double a = degrees * kDegree;
+    return std::vector<Vector>{{-90, 0, 0}, {}, {90 * std::cos(a), 90 * std::sin(a), 0}};
+  };
+  const std::vector<Vector> cases[] = {
+      bend(1),
+      bend(90),
+      bend(170),
+      {{0, 0, 0}, {50, 0, 0}, {50, 40, 0}, {50, 40, 30}, {90, 60, 30}},
+      {{0, 0, 0}, {50, 0, 0}, {50, 50, 0}, {0, 50, 10}, {0, 0, 0}},  // with one at its seam
+  };
+  for (const auto& points : cases)
+    for (int closed : {0, 1}) {
+      const Surfaces tube(
+          zs_tube_from_crv(path(points), 2, nullptr, 3, 0, 0, 0, closed, kTol, 5, 8, 0, 0));
+      ASSERT_TRUE(tube) << &points - cases;
+      const auto legs = surfacesOf(tube);
+      ASSERT_EQ(legs.size(), points.size() - 1);
+      const bool ring = near(points.front(), points.back());
+      for (size_t i = 0; i < legs.size(); ++i) {
+        const Vector& corner = points[points.size() - 1 - i];  // it runs against its curve
+        const Vector along = unit(points[points.size() - 2 - i] - corner);
+        for (int j = 0; j <= 60; ++j) {
+          ASSERT_NEAR(across(pointOn(legs[i], j / 60.0, j % 7 / 6.0).P - corner, along).length(), 2,
+                      0.002);
+          if (i == 0 && !ring) continue;
+          const nq_surface* before = i ? legs[i - 1] : legs.back();
+          ASSERT_TRUE(near(pointOn(legs[i], 0, j / 60.0).P, pointOn(before, 1, j / 60.0).P, 1e-9));
+        }
+      }
+    }
+}
+
+TEST(Tube, WithoutRoomForItsSidesThereIsNone) {
+  const LeakWatch watch;
+  const Curve shortLegs = path({{0, 0, 0}, {10, 0, 0}, {10, 3, 0}, {0, 3, 0}}),
+              backwards = path({{0, 0, 0}, {10, 0, 0}, {1, 0, 0}}), ring = circle(10);
+  for (int closed : {0, 1}) {
+    const auto around = [&](const nq_curve* curve, double radius) {
+      return +Surfaces(zs_tube_from_crv(curve, radius, nullptr, 3, 0, 0, 0, closed, kTol, 5, 3, 0,
+                                        0)) != nullptr;
+    };
+    EXPECT_TRUE(around(shortLegs, 1.4));
+    EXPECT_FALSE(around(shortLegs, 1.6));
+    EXPECT_FALSE(around(backwards, 1));
+    EXPECT_TRUE(around(ring, 9.9));
+    EXPECT_FALSE(around(ring, 10.5));
+  }
+}
+
+TEST(Tube, StaysSmoothWhereTheCurvesPaceJumps) {
+  Curve curve = path({{-50, 0, 0}, {}});
+  nq_crv_app_bs(
+      curve, nq_bs_carc_ang(Triple({0, 5, 0}), Triple({0, 0, 1}), 5, Triple(), 0, 90 * kDegree, 3));
+  nq_crv_app_bs(curve, nq_bs_copy(path({{5, 5, 0}, {5, 60, 0}})->first));
+  const Surfaces tube(zs_tube_from_crv(curve, 4, nullptr, 3, 0, 0, 0, 0, kTol, 5, 3, 0, 0));
+  ASSERT_TRUE(tube);
+  EXPECT_EQ(tube->n, 1);
+  for (int i = 1; i < 1000; ++i) {
+    const SurfacePoint S = pointOn(tube->first->srf, i / 1000.0, i % 23 / 22.0);
+    double t = 0;
+    rma_clspt_crv(curve, Triple(S.P), 0, &t);
+    const Vector spoke = S.P - curvePoint(curve, t);
+    ASSERT_NEAR(spoke.length(), 4, 0.04);
+    ASSERT_GT(normalOf(S) * unit(spoke), std::cos(2 * kDegree));
+  }
+}
+
 TEST(Tube, FromNoCurveOrWithoutRadiusThereIsNone) {
   const LeakWatch watch;
   const Curve point(nq_crv_line_2pt(Triple(), Triple(), 3)), flat(uvLine(0, 0, 1, 1)),
@@ -106,12 +189,12 @@ TEST(Tube, FromNoCurveOrWithoutRadiusThereIsNone) {
 // A tube of radius 2 along the x axis on the plane z = 0.
 class TubeOnPlane : public testing::Test {
  protected:
-  int build(const TubeShape& shape) {
+  int build(const TubeShape& shape, double radius = 2) {
     OneRailInput in;
     in.side = {1, &m_object, &m_zero, 1, &m_index, m_rail.address()};
     in.dist_tol = kTol;
     in.angle_tol = kAngleTol;
-    in.radius = 2;
+    in.radius = radius;
     return m_job.run([&](const auto& input, auto** header) { return tube(input, shape, header); },
                      in);
   }
@@ -131,6 +214,23 @@ TEST_F(TubeOnPlane, LiesWhereItsOffsetsAndAnglesSay) {
   EXPECT_EQ(build({0, 1, 0, 5, 9, 0, 90}), 0);
   ASSERT_EQ(build({0, 0, -1, 5, 1, 90, 180}), 1);
   EXPECT_TRUE(near(m_job.at(0, 1), {0, -2, 2}, kTol));
+}
+
+TEST_F(TubeOnPlane, IsRoundAndTouchesHoweverLarge) {
+  const struct {
+    int degree, spans;
+    double from, to;
+  } cases[] = {{3, 1, 0, 360}, {2, 1, 0, 180}, {3, 5, -90, 270}, {5, 3, -180, 180}};
+  for (const auto& c : cases) {
+    ASSERT_EQ(build({0, 1, 0, c.degree, c.spans, c.from, c.to}, 20), 1);
+    double lowest = 1;
+    for (int i = 0; i <= 1000; ++i) {
+      const Vector P = m_job.at(0.3, i / 1000.0);
+      EXPECT_NEAR(std::hypot(P.y, P.z - 20), 20, 0.2) << &c - cases;
+      lowest = std::min(lowest, P.z);
+    }
+    EXPECT_NEAR(lowest, 0, kTol) << &c - cases;
+  }
 }
 
 TEST_F(TubeOnPlane, AutomaticArcReachesTenDegreesPastTheSurface) {

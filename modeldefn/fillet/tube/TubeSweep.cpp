@@ -1,0 +1,219 @@
+#include "modeldefn/fillet/tube/TubeSweep.h"
+
+#include <array>
+#include <vector>
+
+#include "krNQ/SplineBasis.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+
+// The surface follows from one spline, whose points are sections: nine numbers, where the circle's
+// control points would be three each. Least squares through samples at fixed places of every span;
+// spans that miss the tolerance are halved. The ends have their exact sections and slopes, so that
+// neighbouring tubes join smoothly.
+
+namespace msf {
+namespace {
+
+constexpr int kColumns = 9;
+// Uneven, since a curve with evenly spaced knots may meet the fit at all simple fractions.
+constexpr double kSampleAt[] = {0.0443, 0.1731, 0.3379, 0.5377, 0.7093, 0.9419};
+constexpr int kMostHalvings = 16;
+constexpr double kMitreShare = 0.75;  // of the tolerance, which a mitre may use up
+
+struct Span {
+  Interval range;
+  int halvings;
+  std::vector<TubePath::Place> samples;
+};
+
+void putSection(const TubeSection& s, double* row) {
+  put(s.centre, row);
+  put(s.X, row + 3);
+  put(s.Y, row + 6);
+}
+
+// How far a section that is off by `error` lies from the tube, at most. What it slides along the
+// tube or turns about it does no harm.
+double distanceFrom(const TubePath::Place& place, const double* error) {
+  const auto part = [&](int k, const Vector& out) { return pointOf(error, k) * out; };
+  const double xx = part(1, place.outX), yy = part(2, place.outY);
+  const double xy = part(1, place.outY) + part(2, place.outX);
+  return std::hypot(part(0, place.outX), part(0, place.outY)) + std::abs(xx + yy) / 2 +
+         std::hypot(xx - yy, xy) / 2;
+}
+
+class Sweep {
+ public:
+  Sweep(const TubePath& path, const SweepRequest& request) : m_path(path), m_request(request) {}
+
+  // False when it fails.
+  bool run() {
+    if (!setUp()) return false;
+    for (;;) {
+      if (!solve()) return false;
+      const std::vector<bool> bad = spansThatMiss();
+      if (std::ranges::find(bad, true) == bad.end()) return !foldsOver();
+      if (!halve(bad)) return false;
+    }
+  }
+
+  krNQ::OwnedSurface surfaceWith(const nq_spline* circle) const {
+    krNQ::OwnedSurface srf(nq_bld_srf_uv_bs(3, m_spline, circle));
+    const double* section = m_points.data();
+    for (nq_snd* row = srf->first; row; row = row->nu, section += kColumns) {
+      const nq_cnd* onCircle = circle->first;
+      for (nq_snd* node = row; node; node = node->nv, onCircle = onCircle->next)
+        put(pointOf(section, 0) + onCircle->crd[0] * pointOf(section, 1) +
+                onCircle->crd[1] * pointOf(section, 2),
+            node->crd);
+    }
+    nq_set_formuv(srf);
+    nq_boxdel(srf);
+    return srf;
+  }
+
+ private:
+  bool setUp() {
+    for (int end : {0, 1}) {
+      const auto place = placeAt(end, m_request.range);
+      if (!place) return false;
+      m_ends[end] = *place;
+    }
+    const int spans = std::max(m_request.spans, m_request.degree < 3 ? 2 : 1);
+    for (int i = 0; i < spans; ++i)
+      if (!addSpan({m_request.range.at(double(i) / spans), m_request.range.at((i + 1.0) / spans)},
+                   0))
+        return false;
+    return true;
+  }
+
+  std::optional<TubePath::Place> placeAt(double fraction, Interval range) const {
+    const auto place = m_path.at(range.at(fraction));
+    return place && place->offTube < kMitreShare * m_request.tolerance ? place : std::nullopt;
+  }
+
+  bool addSpan(Interval range, int halvings) {
+    Span span{range, halvings, {}};
+    for (double f : kSampleAt) {
+      const auto place = placeAt(f, range);
+      if (!place) return false;
+      span.samples.push_back(*place);
+    }
+    m_spans.push_back(std::move(span));
+    return true;
+  }
+
+  void buildSpline() {
+    m_spline.reset(nq_bld_bs_kn(kColumns, nullptr, nullptr, 0, m_request.degree,
+                                int(m_spans.size()), 0, 0, 0));
+    const nq_cnd* node = m_spline->first;
+    for (const Span& span : m_spans) {
+      *node->kn = span.range.lo;
+      node = node->next;
+    }
+    *m_spline->end->kn = m_request.range.hi;
+  }
+
+  // Writes the end's section and the control point next to it, which gives the slope.
+  void holdEnd(int end, double* point) {
+    const TubePath::Place& place = m_ends[end];
+    const double arm =
+        (end ? -m_spans.back().range.length() : m_spans.front().range.length()) / m_request.degree;
+    putSection(place.section, point);
+    putSection({place.section.centre + arm * place.slope.centre,
+                place.section.X + arm * place.slope.X, place.section.Y + arm * place.slope.Y},
+               end ? point - kColumns : point + kColumns);
+  }
+
+  bool solve() {
+    buildSpline();
+    m_parameters.clear();
+    std::vector<double> rows;
+    for (const Span& span : m_spans)
+      for (const TubePath::Place& sample : span.samples) {
+        m_parameters.push_back(sample.t);
+        rows.resize(rows.size() + kColumns);
+        putSection(sample.section, &rows[rows.size() - kColumns]);
+      }
+    const krNQ::SplineBasis basis(m_spline);
+    m_points.assign(size_t(basis.count()) * kColumns, 0);
+    holdEnd(0, m_points.data());
+    holdEnd(1, &m_points[m_points.size() - kColumns]);
+    return krNQ::BandedFit(basis, m_parameters, {.heldAtStart = 2, .heldAtEnd = 2})
+        .solve(rows.data(), kColumns, m_points.data());
+  }
+
+  std::vector<bool> spansThatMiss() const {
+    const krNQ::BasisTable table(krNQ::SplineBasis(m_spline), m_parameters);
+    std::vector<bool> bad;
+    int i = 0;
+    for (const Span& span : m_spans) {
+      double worst = 0;
+      for (const TubePath::Place& sample : span.samples) {
+        double error[kColumns];
+        putSection(sample.section, error);
+        const double* point = &m_points[size_t(table.first(i)) * kColumns];
+        for (double value : table.values(i++))
+          for (int k = 0; k < kColumns; ++k) error[k] -= value * *point++;
+        worst = std::max(worst, distanceFrom(sample, error) + sample.offTube);
+      }
+      bad.push_back(!(worst <= m_request.tolerance));
+    }
+    return bad;
+  }
+
+  bool halve(const std::vector<bool>& bad) {
+    std::vector<Span> old = std::exchange(m_spans, {});
+    for (size_t i = 0; i < old.size(); ++i) {
+      const Interval range = old[i].range;
+      const int halvings = old[i].halvings + 1;
+      if (!bad[i])
+        m_spans.push_back(std::move(old[i]));
+      else if (halvings > kMostHalvings || !addSpan({range.lo, range.middle()}, halvings) ||
+               !addSpan({range.middle(), range.hi}, halvings))
+        return false;
+    }
+    return true;
+  }
+
+  // Where the curve bends more tightly than the tube is thick, the inner side of a circle lies
+  // nearer to another place of the curve than to its own.
+  bool foldsOver() const {
+    std::vector<const TubePath::Place*> places;
+    for (const Span& span : m_spans)
+      for (const TubePath::Place& sample : span.samples) places.push_back(&sample);
+    const int count = int(places.size());
+    for (int i = 0; i < count; ++i) {
+      const TubePath::Place& own = *places[i];
+      const auto distanceTo = [&](int j) {
+        const Vector way = places[j]->section.centre - own.section.centre;
+        return std::hypot(way * own.T, across(way, own.T).length() - own.radius);
+      };
+      for (int step : {-1, 1}) {
+        double nearest = own.radius, next;
+        for (int j = i + step; j >= 0 && j < count && (next = distanceTo(j)) < nearest; j += step)
+          nearest = next;
+        if (nearest < own.radius - m_request.tolerance) return true;
+      }
+    }
+    return false;
+  }
+
+  const TubePath& m_path;
+  SweepRequest m_request;
+  TubePath::Place m_ends[2];
+  std::vector<Span> m_spans;
+  std::vector<double> m_parameters, m_points;
+  krNQ::OwnedSpline m_spline;
+};
+
+}  // namespace
+
+krNQ::OwnedSurface sweepCircle(const TubePath& path, const nq_spline* circle,
+                               const SweepRequest& request) {
+  Sweep sweep(path, request);
+  return sweep.run() ? sweep.surfaceWith(circle) : krNQ::OwnedSurface();
+}
+
+}  // namespace msf

@@ -1,6 +1,8 @@
 #include "geometry/plane/PolygonRelations.h"
 
 #include <cstdio>
+#include <map>
+#include <vector>
 
 #include "geometry/plane/PointInPolygon.h"
 #include "krLinear/operations.h"
@@ -14,7 +16,7 @@ using krLinear::Range2d;
 const Point2& corner(const Polyline2d& polygon, int i) { return polygon.getVertex(i).point; }
 
 // Also small beside polygons of a few millimetres in metres.
-double walkTolerance(const Polyline2d& a, const Polyline2d& b) {
+double leastTolerance(const Polyline2d& a, const Polyline2d& b) {
   const Point2 sizeA = a.getBoundingBox().size(), sizeB = b.getBoundingBox().size();
   return 1e-6 * std::min(1.0, std::max({sizeA.x, sizeA.y, sizeB.x, sizeB.y}));
 }
@@ -64,91 +66,192 @@ bool goesOutside(const Point2& from, const Point2& to, const Polyline2d& polygon
   return false;
 }
 
-// Follows the boundary of one polygon inside the other and changes over where it leaves.
-class IntersectionWalk {
+// The parts of both boundaries that go around what the polygons have in common. Both are cut
+// wherever they meet. Points within the tolerance become one node before that, so that the two
+// agree on where they touch.
+class CommonArea {
  public:
-  IntersectionWalk(const Polyline2d& a, const Polyline2d& b, double tol)
-      : m_current(&a), m_other(&b), m_tolerance(tol), m_walkTolerance(walkTolerance(a, b)) {
-    start(0);
-    if (m_fromRelation != kOutsidePolygon) m_outline.appendVertex(m_from);
-  }
+  CommonArea(const Polyline2d& a, const Polyline2d& b, double tol);
 
-  // False when an edge crosses the other polygon so often that there is no telling how it goes on.
-  bool run() {
-    const int steps = m_current->getNumVertices() + m_other->getNumVertices() - 2;
-    for (int i = 0; i < steps && !m_outline.getClosed(); ++i) {
-      if (!step()) return false;
-    }
-    return true;
-  }
-  Polyline2d& outline() { return m_outline; }
+  // The largest part's, with the first corner again at the end. Empty for polygons that touch at
+  // most. False when there is no telling.
+  bool findOutline(Polyline2d& outline) const;
 
  private:
-  void start(int vertex) {
-    if (vertex == m_current->getNumVertices() - 1) vertex = 0;
-    m_next = vertex + 1;
-    m_from = corner(*m_current, vertex);
-    m_fromRelation = relationTo(*m_other, m_from, m_tolerance);
-  }
-  void changeTo(int vertex) {
-    std::swap(m_current, m_other);
-    start(vertex);
-  }
-  void advance(pointPolygonRelation toRelation) {
-    m_from = corner(*m_current, m_next);
-    m_fromRelation = toRelation;
-    m_next = m_next == m_current->getNumVertices() - 1 ? 1 : m_next + 1;
-  }
-  void appendOther(int vertex) { m_outline.appendVertex(corner(*m_other, vertex)); }
+  struct Edge {
+    Point2 start, end;
+    int first, last;                // nodes
+    std::map<int, double> between;  // other nodes and how far along the edge they lie
 
-  bool step() {
-    const Point2& to = corner(*m_current, m_next);
-    const pointPolygonRelation toRelation = relationTo(*m_other, to, m_tolerance);
-    const bool leaves = toRelation == kOutsidePolygon, enters = m_fromRelation == kOutsidePolygon;
-    if (!leaves && !enters) {
-      if (goesOutside(m_from, to, *m_other, m_walkTolerance)) return false;
-      m_outline.appendVertex(to);
-      return advance(toRelation), true;
+    void add(int node, const Point2& p) {
+      if (node != first && node != last) between.emplace(node, (p - start) * (end - start));
     }
+  };
+  struct Piece {
+    int edge;
+    int from, to;                                     // nodes
+    pointPolygonRelation relation = kOutsidePolygon;  // to the other polygon
+  };
+  using Edges = std::vector<Edge>;
+  using Boundary = std::vector<Piece>;
 
-    ELineSegmentPolygonIntersection relation;
-    kr::vector<Point2> points;
-    kr::vector<double> params;
-    intersectLineSegmentWithPolygon(m_from, to, *m_other, relation, points, params,
-                                    m_walkTolerance);
-    if (relation == kSegmentUndecided) return false;
-    if (points.size() == 2 && !(distance2(m_from, points[0]) < distance2(m_from, points[1]))) {
-      std::swap(points[0], points[1]);
-      std::swap(params[0], params[1]);
-    }
-    for (const Point2& p : points) m_outline.appendVertex(p);  // the nearer one first
+  int nodeAt(const Point2& p);
+  Edges edgesOf(const Polyline2d& polygon);
+  void meet(Edge& a, Edge& b);
+  static Boundary cut(const Edges& edges);
+  void compare(Boundary& boundary, const Boundary& other) const;
+  bool isInterrupted() const;
 
-    const bool overlaps = relation == kSegmentOverlapsEdge;
-    if (!leaves) {
-      if (overlaps) appendOther(int(params[0]));
-      m_outline.appendVertex(to);
-      return advance(toRelation), true;
-    }
-    if (relation == kSegmentOutside) {
-      if (!enters) return false;  // it must cross the boundary
-      return advance(toRelation), true;
-    }
-    if (relation == kSegmentInside) return false;
-    if (!overlaps) return changeTo(int(params.back())), true;
-    const int start = int(params[0]), end = std::min(start + 1, m_other->getNumVertices() - 1);
-    if (enters) appendOther(start);
-    appendOther(end);
-    return changeTo(end), true;
-  }
-
-  const Polyline2d* m_current;
-  const Polyline2d* m_other;
-  double m_tolerance, m_walkTolerance;
-  int m_next;  // vertex that ends the edge from m_from
-  Point2 m_from;
-  pointPolygonRelation m_fromRelation;
-  Polyline2d m_outline;
+  double m_tolerance;
+  std::vector<Point2> m_nodes;
+  Boundary m_boundaries[2];
 };
+
+CommonArea::CommonArea(const Polyline2d& a, const Polyline2d& b, double tol) : m_tolerance(tol) {
+  Edges edgesOfA = edgesOf(a), edgesOfB = edgesOf(b);
+  for (Edge& i : edgesOfA) {
+    for (Edge& k : edgesOfB) meet(i, k);
+  }
+  m_boundaries[0] = cut(edgesOfA);
+  m_boundaries[1] = cut(edgesOfB);
+  compare(m_boundaries[0], m_boundaries[1]);
+  compare(m_boundaries[1], m_boundaries[0]);
+}
+
+int CommonArea::nodeAt(const Point2& p) {
+  int nearest = -1;
+  double best = m_tolerance * m_tolerance;
+  for (int i = 0; i < int(m_nodes.size()); ++i) {
+    const double d = distance2(p, m_nodes[i]);
+    if (d <= best) best = d, nearest = i;
+  }
+  if (nearest >= 0) return nearest;
+  m_nodes.push_back(p);
+  return int(m_nodes.size()) - 1;
+}
+
+CommonArea::Edges CommonArea::edgesOf(const Polyline2d& polygon) {
+  Edges edges;
+  int node = nodeAt(corner(polygon, 0));
+  const int first = node;
+  for (int i = 1; i < polygon.getNumVertices(); ++i) {
+    const int next = i + 1 < polygon.getNumVertices() ? nodeAt(corner(polygon, i)) : first;
+    if (next == node) continue;
+    edges.push_back({m_nodes[node], m_nodes[next], node, next, {}});
+    node = next;
+  }
+  return edges;
+}
+
+void CommonArea::meet(Edge& a, Edge& b) {
+  if (isPointOnEdge(a.start, a.end, b.start, m_tolerance)) a.add(b.first, b.start);
+  if (isPointOnEdge(b.start, b.end, a.start, m_tolerance)) b.add(a.first, a.start);
+  double t;
+  Point2 p;
+  bool single;
+  if (!doLineSegmentsIntersect(a.start, a.end, b.start, b.end, t, p, single, 0) || !single) return;
+  const int node = nodeAt(p);
+  a.add(node, p);
+  b.add(node, p);
+}
+
+// Without spikes, to which a corner shrinks that is hardly longer than the tolerance.
+CommonArea::Boundary CommonArea::cut(const Edges& edges) {
+  Boundary boundary;
+  const auto runsBack = [](const Piece& a, const Piece& b) {
+    return a.from == b.to && a.to == b.from;
+  };
+  for (int i = 0; i < int(edges.size()); ++i) {
+    std::vector<std::pair<double, int>> nodes;
+    for (const auto& [node, place] : edges[i].between) nodes.emplace_back(place, node);
+    std::sort(nodes.begin(), nodes.end());
+    nodes.emplace_back(0, edges[i].last);
+    int from = edges[i].first;
+    for (const auto& [place, node] : nodes) {
+      const Piece piece = {i, from, node};
+      if (!boundary.empty() && runsBack(boundary.back(), piece))
+        boundary.pop_back();
+      else
+        boundary.push_back(piece);
+      from = node;
+    }
+  }
+  while (boundary.size() > 1 && runsBack(boundary.back(), boundary.front())) {
+    boundary.pop_back();
+    boundary.erase(boundary.begin());
+  }
+  return boundary;
+}
+
+// Polygons that lie side by side run against each other where they touch. Nothing is common there.
+void CommonArea::compare(Boundary& boundary, const Boundary& other) const {
+  kr::vector<Point2> polygon;
+  for (const Piece& piece : other) polygon.append(m_nodes[piece.from]);
+  if (!other.empty()) polygon.append(m_nodes[other.back().to]);
+  for (Piece& piece : boundary) {
+    const auto twin = std::find_if(other.begin(), other.end(), [&](const Piece& p) {
+      return std::minmax(p.from, p.to) == std::minmax(piece.from, piece.to);
+    });
+    if (twin == other.end()) {
+      const Point2 middle = interpolate(m_nodes[piece.from], m_nodes[piece.to], 0.5);
+      isPointInPolygon(middle, polygon, piece.relation, 0);
+    } else if (twin->from == piece.from) {
+      piece.relation = kOnPolygonBoundary;
+    }
+  }
+}
+
+// Whether an edge of one lies inside the other in several stretches.
+bool CommonArea::isInterrupted() const {
+  for (const Boundary& boundary : m_boundaries) {
+    int lastInside = -1;  // edge
+    bool wentOutside = false;
+    for (const Piece& piece : boundary) {
+      if (piece.relation == kOutsidePolygon) {
+        wentOutside = true;
+      } else {
+        if (wentOutside && piece.edge == lastInside) return true;
+        lastInside = piece.edge;
+        wentOutside = false;
+      }
+    }
+  }
+  return false;
+}
+
+bool CommonArea::findOutline(Polyline2d& largest) const {
+  if (isInterrupted()) return false;
+  std::multimap<int, int> ways;  // from node to node
+  for (const Boundary& boundary : m_boundaries) {
+    for (const Piece& piece : boundary) {
+      const bool isShared = piece.relation == kOnPolygonBoundary;
+      if (piece.relation == kInsidePolygon || (isShared && &boundary == m_boundaries)) {
+        ways.emplace(piece.from, piece.to);
+      }
+    }
+  }
+  largest = Polyline2d();
+  if (ways.empty()) return true;
+  double largestArea = 0;
+  while (!ways.empty()) {
+    const int start = ways.begin()->first;
+    int node = start;
+    Polyline2d outline;
+    double area = 0;
+    for (auto way = ways.begin(); way != ways.end(); way = ways.find(node)) {
+      outline.appendVertex(m_nodes[node]);
+      area += cross(m_nodes[node] - m_nodes[start], m_nodes[way->second] - m_nodes[start]) / 2;
+      node = way->second;
+      ways.erase(way);
+      if (node == start) break;
+    }
+    if (node != start || !(std::abs(area) > largestArea)) continue;
+    outline.appendVertex(m_nodes[start]);
+    largest = outline;
+    largestArea = std::abs(area);
+  }
+  return largestArea > 0;
+}
 
 bool isValid(const Polyline2d& polygon) {
   return polygon.getNumVertices() >= 4 && polygon.getClosed() &&
@@ -156,7 +259,7 @@ bool isValid(const Polyline2d& polygon) {
 }
 
 bool isInside(const Polyline2d& a, const Polyline2d& b) {
-  const double tol = walkTolerance(a, b);
+  const double tol = leastTolerance(a, b);
   for (int i = 0; i < a.getNumVertices() - 1; ++i) {
     if (relationTo(b, corner(a, i), tol) == kOutsidePolygon) return false;
     if (goesOutside(corner(a, i), corner(a, i + 1), b, tol)) return false;
@@ -212,16 +315,9 @@ void intersectPolygons(const Polyline2d& a, const Polyline2d& b, EPolygonsInters
     out = aInB ? a : b;
     return;
   }
-  IntersectionWalk walk(a, b, tol);
-  if (!walk.run()) return;
-  Polyline2d& outline = walk.outline();
-  if (outline.getNumVertices() < 3) {
-    relation = kPolygonsDisjoint;
-    out = Polyline2d();
-    return;
-  }
-  if (!outline.getClosed()) outline.appendVertex(corner(outline, 0));
-  relation = kPolygonsOverlap;
+  Polyline2d outline;
+  if (!CommonArea(a, b, std::max(tol, leastTolerance(a, b))).findOutline(outline)) return;
+  relation = outline.getNumVertices() > 0 ? kPolygonsOverlap : kPolygonsDisjoint;
   out = outline;
 }
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <random>
 #include <vector>
 
 #include "geometry/plane/PolygonRelations.h"
@@ -102,6 +104,56 @@ TEST(PolygonRelations, SmallPolygons) {
                       scaled({{.5, .5}, {1.0005, .5}, {.5, 1.0005}}), relation, out, 1e-9 * scale);
     EXPECT_EQ(relation, kPolygonsOverlap) << scale;
     EXPECT_NEAR(area(out) / scale / scale, .5005 * .5005 / 2 - .0005 * .0005, 1e-9) << scale;
+  }
+}
+
+// What of a convex polygon lies to the left of all edges of another.
+std::vector<Point2> clip(std::vector<Point2> corners, const std::vector<Point2>& by) {
+  for (std::size_t i = 0; i < by.size(); ++i) {
+    const Point2 a = by[i], b = by[(i + 1) % by.size()];
+    std::vector<Point2> left;
+    for (std::size_t k = 0; k < corners.size(); ++k) {
+      const Point2 p = corners[k], q = corners[(k + 1) % corners.size()];
+      const double atP = cross(b - a, p - a), atQ = cross(b - a, q - a);
+      if (atP >= 0) left.push_back(p);
+      if (atP * atQ < 0) left.push_back(interpolate(p, q, atP / (atP - atQ)));
+    }
+    corners = left;
+  }
+  return corners;
+}
+
+// The first corner of one lies within the tolerance of an edge or a corner of the other.
+TEST(PolygonRelations, CornersOnEdges) {
+  constexpr double kTolerance = 1e-5;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<> share(0, 1);
+  const auto convexPolygon = [&] {
+    std::vector<Point2> corners(3 + random() % 4);
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+      const double angle = 6.283 * (double(i) + 0.8 * share(random)) / double(corners.size());
+      corners[i].set(std::cos(angle), std::sin(angle));
+    }
+    return corners;
+  };
+  for (int i = 0; i < 4000; ++i) {
+    const std::vector<Point2> a = convexPolygon();
+    std::vector<Point2> b = convexPolygon();
+    Point2 place = interpolate(a[0], a[1], i % 4 == 0 ? 0 : share(random));
+    place.x += kTolerance * (share(random) - 0.5);
+    const krLinear::Vector2 move = place - b[0];
+    for (Point2& p : b) p += move;
+
+    std::vector<Point2> common = clip(a, b);
+    EPolygonsIntersection relation;
+    Polyline2d out;
+    if (i % 2 == 0)
+      intersectPolygons(polygon(a), polygon(b), relation, out, kTolerance);
+    else
+      intersectPolygons(polygon(b), polygon(a), relation, out, kTolerance);
+    const double expected = common.empty() ? 0 : area(polygon(common));
+    ASSERT_NE(relation, kPolygonsInvalid) << i;
+    ASSERT_NEAR(area(out), expected, 10 * kTolerance) << i;
   }
 }
 

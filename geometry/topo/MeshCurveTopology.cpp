@@ -16,9 +16,13 @@ bool isClose(const Point& a, const Point& b, double tolerance) {
   return krLinear::equivalent(a->position(), b->position(), tolerance);
 }
 
+bool haveCommonFace(const TopoMeshPoint& a, const TopoMeshPoint& b) {
+  return a.adjacent(b) || a.equivalent(b);
+}
+
 // Close to each other also on the mesh.
 bool equivalent(const Point& a, const Point& b, double tolerance) {
-  return isClose(a, b, tolerance) && (a->adjacent(*b) || a->equivalent(*b));
+  return isClose(a, b, tolerance) && haveCommonFace(*a, *b);
 }
 
 // Whether the curves begin or end with the same segment.
@@ -31,7 +35,8 @@ bool curvesOverlap(const Curve& a, const Curve& b, double tolerance) {
   };
   for (const auto& i : endsOfA) {
     for (const auto& j : endsOfB) {
-      if (isClose(*i, *j, tolerance) && isClose(*neighbour(a, i), *neighbour(b, j), tolerance)) {
+      if (equivalent(*i, *j, tolerance) &&
+          equivalent(*neighbour(a, i), *neighbour(b, j), tolerance)) {
         return true;
       }
     }
@@ -107,6 +112,17 @@ void extendSegment(const Point& a, const Point& b, double tolerance) {
   }
   if (best == std::numeric_limits<double>::max()) return;
   if (const Point end = pointOnFace(b->face(), line.eval(best), tolerance)) *b = *end;
+}
+
+// Beside triangles thinner than the tolerance, neighbours in a chain may move to corners that have
+// no face in common. Then this is a point for between them: the second one, moved less. Null if
+// they lie apart.
+Point findBridge(const TopoMeshPoint& last, const TopoMeshCoord& coord, double tolerance) {
+  for (double finer = tolerance / 2; finer > tolerance / 1000; finer /= 2) {
+    const Point p = new TopoMeshPoint(coord, finer);
+    if (haveCommonFace(last, *p)) return p;
+  }
+  return nullptr;
 }
 
 // Whether p, which follows `last` in a chain, is the same place again.
@@ -375,8 +391,13 @@ void MeshCurveTopology::convert(Curves& curves, const std::deque<TopoMeshCoord>&
   Point last;
   for (const TopoMeshCoord& coord : chain) {
     const Point p = new TopoMeshPoint(coord, tolerance);
-    const bool isApart = last && !p->adjacent(*last) && !p->equivalent(*last);
-    if (isApart) curves.append(Curve());
+    const bool isApart = last && !haveCommonFace(*last, *p);
+    if (isApart) {
+      if (const Point bridge = findBridge(*last, coord, tolerance))
+        curves.back().append(bridge);
+      else
+        curves.append(Curve());
+    }
     if (!last || isApart || !repeats(*last, *p, tolerance)) curves.back().append(p);
     last = p;
   }

@@ -96,6 +96,45 @@ TEST_F(MeshCurveTopologyTest, ConvertSplitsAndDropsRepeats) {
   EXPECT_TRUE(topology.getIPoints().isEmpty());
 }
 
+TopoMeshFace addTriangle(TopoMesh& mesh, const std::array<krLinear::Point, 3>& corners) {
+  TopoMeshVertex v[3];
+  for (int i = 0; i < 3; ++i) v[i] = mesh.allocVertex(corners[i]);
+  return mesh.allocTriangle(v[0], v[1], v[2]);
+}
+
+// Both sides of a sheet thinner than the tolerance.
+TEST(MeshCurveTopology, CurvesOnOppositeFacesStay) {
+  TopoMesh mesh;
+  MeshCurveTopology::Curves curves;
+  for (const double z : {0.0, 0.001}) {
+    TopoMeshCoord from, to;
+    from.face = to.face = addTriangle(mesh, {{{0, 0, z}, {4, 0, z}, {0, 4, z}}});
+    from.setFromPoint(from.face, {0, 1, z});
+    to.setFromPoint(to.face, {2, 0, z});
+    MeshCurveTopology::convert(curves, {from, to}, 0.01);
+  }
+  const MeshCurveTopology topology(mesh, curves, 0.01);
+  EXPECT_EQ(curves.size(), 2);
+}
+
+// Across the short way of two triangles, whose outer corners have no face in common.
+TEST(MeshCurveTopology, CurveHoldsTogetherOnThinTriangles) {
+  TopoMesh mesh;
+  const TopoMeshFace lower = addTriangle(mesh, {{{0, 0, 0}, {2, -0.006, 0}, {4, 0, 0}}});
+  const TopoMeshEdge shared = lower.edge().prev();
+  const TopoMeshFace upper = mesh.allocTriangle(shared.secondVertex(), shared.firstVertex(),
+                                                mesh.allocVertex({2, 0.006, 0}));
+  mesh.setTwins(shared, upper.edge());
+  std::deque<TopoMeshCoord> chain(3);
+  chain[0].setFromPoint(lower, {2, -0.006, 0});
+  chain[1].setFromPoint(upper, {2, 0, 0});
+  chain[2].setFromPoint(upper, {2, 0.006, 0});
+  MeshCurveTopology::Curves curves;
+  MeshCurveTopology::convert(curves, chain, 0.01);
+  ASSERT_EQ(curves.size(), 1);
+  EXPECT_EQ(curves.front().size(), 3);
+}
+
 TEST_F(MeshCurveTopologyTest, ExtendsFreeEndsToTheEdge) {
   draw(0.75, 0.25, 2.75, 0.25);
   draw(2.75, 0.25, 2.75, 3);

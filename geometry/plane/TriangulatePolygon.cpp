@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <cmath>
 #include <vector>
 
+#include "geometry/plane/ConstrainedDelaunay.h"
+#include "kr/unordered_map.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
@@ -22,6 +25,11 @@ struct Weight {
   }
 };
 constexpr Weight kSide{0, 1}, kForbidden{DBL_MAX, -1};
+
+bool isForbidden(const BitVector* edges, long n, long i, long m, long j) {
+  const auto isSet = [=](long edge) { return edge < edges->size() && edges->isBitSet(int(edge)); };
+  return edges && (isSet(i * n + m) || isSet(m * n + j) || isSet(j * n + i));
+}
 
 // The best filling of every part of the ring from i to j, from short parts to long ones. The part's
 // last triangle (i, m, j) joins the best fillings from i to m and from m to j.
@@ -49,7 +57,7 @@ class Parts {
     for (int m = i + 1; m < j; ++m) {
       // The triangle itself can only make these worse.
       const Weight sides{left[m].area + right[m].area, std::min(left[m].fold, right[m].fold)};
-      if (!sides.isBetterThan(best) || isForbidden(i, m, j)) continue;
+      if (!sides.isBetterThan(best) || isForbidden(m_forbidden, m_n, i, m, j)) continue;
       Vector normal;
       Weight weight = triangle(i, m, j, normal);
       weight.area += left[m].area;
@@ -89,13 +97,6 @@ class Parts {
  private:
   static long pair(long i, long j) { return j * (j - 1) / 2 + i; }
 
-  bool isForbidden(long i, long m, long j) const {
-    const auto isSet = [this](long edge) {
-      return edge < m_forbidden->size() && m_forbidden->isBitSet(int(edge));
-    };
-    return m_forbidden && (isSet(i * m_n + m) || isSet(m * m_n + j) || isSet(j * m_n + i));
-  }
-
   Weight triangle(int i, int m, int j, Vector& normal) const {
     const Point& p = m_points[i];
     const Vector c = cross(p - m_points[m], p - m_points[j]) * 0.5;
@@ -114,6 +115,52 @@ class Parts {
   std::vector<int> m_splits;
 };
 
+// In a flat ring all triangles have one normal, so that any filling is as good as another one. By
+// constrained Delaunay triangulation it takes time n log n. False for a ring that is not flat, that
+// touches itself or that only forbidden triangles would fill.
+bool fillFlat(const kr::vector<Point>& points, const BitVector* forbidden,
+              kr::vector<int>& triangles) {
+  constexpr double kFlatness = 1e-6;  // of the size; float coordinates are off by less
+  const int n = points.size();
+  Vector sum;
+  double reach2 = 0;
+  for (int i = 1; i < n; ++i) {
+    sum += cross(points[i - 1] - points[0], points[i] - points[0]);
+    reach2 = std::max(reach2, distance2(points[i], points[0]));
+  }
+  const double reach = std::sqrt(reach2);
+  const Vector normal = sum / sum.length();
+  const Vector x = normal.orthogonalVector() / normal.orthogonalVector().length();
+  const Vector y = cross(normal, x);
+  kr::vector<krLinear::Point2> flat;
+  kr::vector<int> ring;
+  for (const Point& p : points) {
+    const Vector d = p - points[0];
+    if (!(std::abs(d * normal) <= kFlatness * reach)) return false;
+    flat.append({d * x, d * y});
+    ring.append(ring.size());
+  }
+
+  CDTReport report;
+  report.setWantVertexMap(true);
+  if (!triangulateConstrainedDelaunay(flat, ring, {n}, {}, {}, report)) return false;
+  const TopoMesh& mesh = *report.getMesh();
+  if (mesh.numVertices() != n || mesh.numFaces() != n - 2) return false;
+  kr::unordered_map<TopoMeshVertex, int> indexOf;
+  for (int i = 0; i < n; ++i) indexOf.insert(report.getVertexMap()[i], i);
+  if (indexOf.size() != n) return false;
+  for (TopoMeshFace f = mesh.firstFace(); f; f = f.next()) {
+    int corners[3];
+    TopoMeshEdge e = f.edge();
+    for (int& corner : corners) corner = indexOf[e.firstVertex()], e = e.next();
+    std::rotate(corners, std::min_element(corners, corners + 3), corners + 3);
+    const auto [i, m, j] = corners;
+    if (isForbidden(forbidden, n, i, m, j)) return false;
+    for (const int corner : corners) triangles.append(corner);
+  }
+  return true;
+}
+
 }  // namespace
 
 bool triangulatePolygon(const kr::vector<Point>& points, kr::vector<int>& triangles,
@@ -121,6 +168,9 @@ bool triangulatePolygon(const kr::vector<Point>& points, kr::vector<int>& triang
   triangles.clear();
   const long n = points.size();
   if (n < 3) return true;
+  constexpr long kLarge = 200;
+  if (n > kLarge && fillFlat(points, forbidden, triangles)) return true;
+  triangles.clear();
   Parts parts(points, forbidden);
   const double all = double(n) * (n - 1) * (n - 2) / 6;
   long tried = 0;

@@ -56,6 +56,18 @@ TopoMeshEdge isBoundarySegment(const TopoMeshPoint& p, const TopoMeshPoint& q) {
   return e.firstVertex() == v || e.secondVertex() == v ? e : TopoMeshEdge();
 }
 
+// Whether the boxes of two segments lie apart by more than the tolerance.
+bool areApart(const krLinear::Point& a0, const krLinear::Point& a1, const krLinear::Point& b0,
+              const krLinear::Point& b1, double tolerance) {
+  for (int i = 0; i < 3; ++i) {
+    if (std::min(a0[i], a1[i]) > std::max(b0[i], b1[i]) + tolerance ||
+        std::min(b0[i], b1[i]) > std::max(a0[i], a1[i]) + tolerance) {
+      return true;
+    }
+  }
+  return false;
+}
+
 // Where two segments cross. They are made of unit size first and a hair longer at both ends.
 std::optional<krLinear::Point> crossing(const krLinear::Point& a0, const krLinear::Point& a1,
                                         const krLinear::Point& b0, const krLinear::Point& b1) {
@@ -257,6 +269,9 @@ bool MeshCurveTopology::intersect(Segments& segments) {
 MeshCurveTopology::Point MeshCurveTopology::intersect(const Segment& a, const Segment& b) const {
   const Point &a0 = a.start(), &a1 = a.end(), &b0 = b.start(), &b1 = b.end();
   if (a0 == b0 || a0 == b1 || a1 == b0 || a1 == b1) return {};
+  if (areApart(a0->position(), a1->position(), b0->position(), b1->position(), m_tolerance)) {
+    return {};  // as most are
+  }
   const std::optional<krLinear::Point> position =
       crossing(a0->position(), a1->position(), b0->position(), b1->position());
   return position ? pointOnFace(a0->adjacent(*a1), *position, m_tolerance) : Point();

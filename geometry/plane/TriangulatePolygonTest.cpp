@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <vector>
 
 #include "geometry/plane/TriangulatePolygon.h"
@@ -48,6 +49,41 @@ TEST(TriangulatePolygon, CombsAreFilledWithoutFolds) {
       const Point &a = comb[triangles[i]], &b = comb[triangles[i + 1]], &c = comb[triangles[i + 2]];
       EXPECT_GT(cross(b - a, c - a).z, 0) << scale;
     }
+  }
+}
+
+// A star with many points in an oblique plane.
+TEST(TriangulatePolygon, LargeFlatRings) {
+  const krLinear::Vector x(0.6, 0.8, 0), y(0, 0, 1), normal = cross(x, y);
+  const Point middle(1e3, -1e3, 5e3);
+  for (const int n : {250, 20000}) {
+    Ring ring;
+    double area = 0;
+    for (int i = 0; i < n; ++i) {
+      const double angle = 2 * M_PI * i / n, radius = 2 + std::sin(25 * angle);
+      ring.append(middle + x * (radius * std::cos(angle)) + y * (radius * std::sin(angle)));
+      if (i > 0) area += cross(ring[i - 1] - middle, ring[i] - middle) * normal / 2;
+    }
+    area += cross(ring[n - 1] - middle, ring[0] - middle) * normal / 2;
+
+    kr::vector<int> triangles = triangulate(ring);
+    if (n == 250) {  // without a diagonal that was used
+      const int i = triangles[0], j = triangles[2];
+      triangles = triangulate(ring, {j * n + i});
+      for (int k = 0; k < triangles.size(); k += 3) {
+        EXPECT_FALSE(triangles[k] == i && triangles[k + 2] == j);
+      }
+    }
+    ASSERT_EQ(triangles.size(), 3 * (n - 2));
+    double covered = 0;
+    for (int i = 0; i < triangles.size(); i += 3) {
+      const Point& a = ring[triangles[i]];
+      const double part =
+          cross(ring[triangles[i + 1]] - a, ring[triangles[i + 2]] - a) * normal / 2;
+      EXPECT_GT(part, 0);
+      covered += part;
+    }
+    EXPECT_NEAR(covered, area, 1e-6);
   }
 }
 

@@ -328,7 +328,8 @@ void MeshCut::retriangulatePolygons() {
 void MeshCut::retriangulateFace(TopoMeshFace face) {
   kr::vector<TopoMeshVertex> vertices;
   kr::vector<krLinear::Point> ring;
-  for (TopoMeshEdge e = face.edge(); ring.size() < face.numVertices(); e = e.next()) {
+  const int n = face.numVertices();
+  for (TopoMeshEdge e = face.edge(); ring.size() < n; e = e.next()) {
     vertices.append(e.firstVertex());
     ring.append(e.firstVertex().point());
   }

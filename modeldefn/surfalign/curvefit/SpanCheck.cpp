@@ -15,8 +15,8 @@ struct Deviation {
   }
 };
 
-Deviation zs_bs_sample_dev(const nq_spline* bs, double t, FootTracker& feet) {
-  const CurvePoint at = evaluate(bs, t);
+Deviation zs_bs_sample_dev(CurveWalker& curve, double t, FootTracker& feet) {
+  const CurvePoint at = curve.evaluate(t);
   const std::optional<Foot> foot = feet.follow(at.point);
   if (!foot) return {};
   const Vec tangent = unit(at.derivative), wanted = unit(foot->derivative);
@@ -24,11 +24,11 @@ Deviation zs_bs_sample_dev(const nq_spline* bs, double t, FootTracker& feet) {
 }
 
 // `last` comes as the deviation at the span's start and leaves as that at its end.
-Deviation zs_bs_span_dev(const nq_spline* bs, const Interval& span, FootTracker& feet,
+Deviation zs_bs_span_dev(CurveWalker& curve, const Interval& span, FootTracker& feet,
                          Deviation& last) {
   Deviation largest = last;
   for (int i = 1; i <= kSteps; ++i) {
-    last = zs_bs_sample_dev(bs, span.at(i, kSteps), feet);
+    last = zs_bs_sample_dev(curve, span.at(i, kSteps), feet);
     largest.include(last);
   }
   return largest;
@@ -39,13 +39,14 @@ Deviation zs_bs_span_dev(const nq_spline* bs, const Interval& span, FootTracker&
 int zs_bs_span_refine(const nq_spline* bs, const zs_crvEntity* entity, double distTol,
                       double angleTol, double* maxDist, double* maxAngle, nq_spline** refined) {
   *refined = nq_bs_copy(bs);
+  CurveWalker curve(entityOf(bs));
   FootTracker feet(*entity);
   feet.trustWithin(distTol);
   const std::vector<double> breaks = breaksOf(bs);
-  Deviation largest, last = zs_bs_sample_dev(bs, breaks.front(), feet);
+  Deviation largest, last = zs_bs_sample_dev(curve, breaks.front(), feet);
   for (size_t i = 1; i < breaks.size(); ++i) {
     const Interval span{breaks[i - 1], breaks[i]};
-    const Deviation deviation = zs_bs_span_dev(bs, span, feet, last);
+    const Deviation deviation = zs_bs_span_dev(curve, span, feet, last);
     if (deviation.distance > distTol || deviation.angle > angleTol)
       nq_bs_add_knot(span.at(0.5), 1, *refined, NQ_tol_knot);
     largest.include(deviation);

@@ -23,14 +23,13 @@ constexpr int kLeastSamples = 101, kSamplesPerPoint = 10;  // along an edge
 constexpr int kMostAddedSpans = 250;
 
 struct Request {
-  OwnedSurface like;  // on the unit square, or null
-  int degree[2], spans[2];
-  int samplesPerSpan, interiorMode, edgePasses;
+  OwnedSpline layout[2];  // the degree and knots of the result in u and in v, on [0, 1]
+  int samplesPerSpan;     // along the edges; 0: by the number of control points
+  int interiorMode, edgePasses;
   double distanceTolerance, angleTolerance;
 
-  bool bySpan() const { return like && samplesPerSpan > 0; }
   bool lowDegree() const {
-    return degree[0] < kCubic || degree[1] < kCubic || interiorMode == kPullInterior;
+    return layout[0]->deg < kCubic || layout[1]->deg < kCubic || interiorMode == kPullInterior;
   }
 };
 
@@ -41,10 +40,16 @@ struct Fit {
   bool interiorFailed = false;
 };
 
+OwnedSpline layoutOf(const nq_surface* like, int dir) {
+  const OwnedSpline line(nq_bs_srf_u_v(1 - dir, domainOf(like, 1 - dir).t0, like, nullptr));
+  zs_bs_drop_rational(line);
+  return copyOnUnitInterval(line);
+}
+
 // Cubic in the directions that allow it, else linear.
 OwnedSurface zs_black_box_start_patch(BlackBox& box, const Request& request) {
-  const int p = request.degree[0] < kCubic ? 1 : kCubic,
-            q = request.degree[1] < kCubic ? 1 : kCubic;
+  const int p = request.layout[0]->deg < kCubic ? 1 : kCubic,
+            q = request.layout[1]->deg < kCubic ? 1 : kCubic;
   OwnedSurface patch(nq_get_bi_Bez(p, q, false, false, 3));
   const ControlNet net(patch);
   for (int v : {0, 1})
@@ -64,24 +69,17 @@ OwnedSurface zs_black_box_start_patch(BlackBox& box, const Request& request) {
 
 // The patch with the degree and knots of the result in one direction, and cubic across.
 OwnedSurface workingSurface(const nq_surface* patch, const Request& request, int dir) {
+  const OwnedSpline cubic = uniformSpline(kCubic, 1);
+  OwnedSurface layout(nq_bld_srf_uv_bs(3, dir == 0 ? request.layout[0] : cubic,
+                                       dir == 0 ? cubic : request.layout[1]));
   OwnedSurface surface(nq_srf_copy(patch));
-  for (int d : {0, 1})
-    for (int degree = d == 0 ? patch->degu : patch->degv;
-         degree < (d == dir ? request.degree[d] : kCubic); ++degree)
-      nq_srf_deg_up(surface, d);
-  if (request.like) {
-    insertKnotsOf(request.like, dir, surface);
-    return surface;
-  }
-  for (int i = 1; i < request.spans[dir]; ++i)
-    (dir == 0 ? nq_srf_add_knu : nq_srf_add_knv)(double(i) / request.spans[dir], 1, surface,
-                                                 NQ_tol_knot);
+  nq_srf_compat(layout.address(), surface.address(), nullptr);
   return surface;
 }
 
 std::vector<double> sampleParameters(const nq_surface* working, const Request& request, int edge) {
   const OwnedSpline row(zs_get_CV_row_from_srf(working, edge, 0));
-  if (request.bySpan()) return divideSpans(breaksOf(row), request.samplesPerSpan);
+  if (request.samplesPerSpan > 0) return divideSpans(breaksOf(row), request.samplesPerSpan);
   return Interval{}.divide(std::max(kLeastSamples, kSamplesPerPoint * pointCount(row)) - 1);
 }
 
@@ -111,14 +109,16 @@ StripDeviation fitEdge(BlackBox& box, const Request& request, int edge, nq_surfa
        .spanLimit = (directionOf(edge) == 0 ? working->nsu : working->nsv) + kMostAddedSpans,
        .holdArms = true,
        .resample = resample,
-       .samplesPerSpan = request.bySpan() ? request.samplesPerSpan : kSamplesPerPoint});
+
+       .samplesPerSpan = request.samplesPerSpan > 0 ? request.samplesPerSpan : kSamplesPerPoint});
 }
 
+// The small surfaces come first: what gets the knots of both directions is large.
 OwnedSurface booleanSum(OwnedSurface alongU, OwnedSurface alongV, OwnedSurface patch) {
+  nq_srf_compat(alongU.address(), patch.address(), nullptr);
+  zs_srf_add_or_sub_srf(alongU, patch, -1);
   nq_srf_compat(alongV.address(), alongU.address(), nullptr);
-  nq_srf_compat(alongV.address(), patch.address(), nullptr);
   zs_srf_add_or_sub_srf(alongV, alongU, 1);
-  zs_srf_add_or_sub_srf(alongV, patch, -1);
   return alongV;
 }
 
@@ -191,15 +191,13 @@ int zs_fit_black_box_srf(void* data, zs_black_box_eval_fn evaluator, const nq_su
                          nq_surface** result) {
   clearFitReport(status, deviation, normalDeviation, result);
   if (!evaluator || !result || std::isnan(distTol + angleTol)) return 0;
-  const Request request{
-      like ? copyOnUnitSquare(like) : OwnedSurface(),
-      {std::max(like ? like->degu : degreeU, 1), std::max(like ? like->degv : degreeV, 1)},
-      {spansU, spansV},
-      samplesPerSpan,
-      interiorMode,
-      edgePasses,
-      distTol,
-      angleTol};
+  const Request request{{like ? layoutOf(like, 0) : uniformSpline(degreeU, spansU),
+                         like ? layoutOf(like, 1) : uniformSpline(degreeV, spansV)},
+                        like ? samplesPerSpan : 0,
+                        interiorMode,
+                        edgePasses,
+                        distTol,
+                        angleTol};
   BlackBox box(data, evaluator);
   Fit fit = fitSurface(box, request);
 

@@ -76,6 +76,15 @@ TEST(BlackBoxFit, MeetsAFineToleranceBetweenItsFirstSamples) {
   EXPECT_LT(largestAlong(offCircle), 1.1e-5);
 }
 
+// Smoothing that holds back the fit would show as spans that the shape doesn't need.
+TEST(BlackBoxFit, MeetsAFineToleranceOnTheGivenSpans) {
+  const OwnedSurface source = surfaceLike(hill, 9, 1, 1);
+  const Fitted fit(source, {.degreeU = 5, .degreeV = 5, .spans = 12, .tolerance = 1e-6});
+  EXPECT_EQ(std::count(fit.status, fit.status + 5, 1), 5);
+  EXPECT_EQ(std::pair(fit.surface->nsu, fit.surface->nsv), std::pair(12, 12));
+  EXPECT_LT(stray(fit.surface, source), 1e-6);
+}
+
 TEST(BlackBoxFit, ReportsWhatItsResultHas) {
   const OwnedSurface source = surfaceLike(hill, 7, 2, 1);
   const Case cases[] = {{3, 3, 2, kFitInterior, 1}, {2, 3, 4, kFitInterior, 2},

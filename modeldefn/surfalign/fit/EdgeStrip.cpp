@@ -6,7 +6,7 @@
 #include "modeldefn/surfalign/rows/CurveEntity.h"
 #include "modeldefn/surfalign/rows/PointFit.h"
 
-// Adaptive least squares: a pass costs one banded solve per row and one foot point per sample.
+// Adaptive least squares: a pass costs one banded solve for all rows and one foot point per sample.
 
 namespace surfalign {
 namespace {
@@ -26,12 +26,12 @@ Strip rowsOf(const nq_surface* surface, int edge, size_t count) {
 
 // `off` receives the parameters of the samples that are out of tolerance.
 StripDeviation check(const Strip& strip, const StripTarget& target, std::vector<double>& off) {
-  const zs_crvEntity edge = entityOf(strip[0]);
-  const Interval domain = domainOf(edge);
+  CurveWalker edge(entityOf(strip[0])), inner(entityOf(strip[1]));
+  const Interval domain = domainOf(strip[0]);
   StripDeviation result{true, 0, 0};
   for (size_t i = 0; i < target.parameters.size(); ++i) {
     const Foot foot = refineFoot(edge, target.rows[0][i], target.parameters[i], domain, kFootSteps);
-    const Vec normal = unit(cross(foot.derivative, pointAt(strip[1], foot.t) - foot.point));
+    const Vec normal = unit(cross(foot.derivative, inner.evaluate(foot.t).point - foot.point));
     const double angle = target.normals[i] == Vec() ? 0 : sineBetween(normal, target.normals[i]);
     result.distance = std::max(result.distance, foot.distance);
     result.angle = std::max(result.angle, angle);
@@ -66,19 +66,45 @@ void keepSampled(const nq_spline* row, const StripOptions& options, StripTarget&
     target = options.resample(divideSpans(breaks, options.samplesPerSpan));
 }
 
-// What is fitted is the way that the row has to go. Smoothing the row itself would flatten it, by
-// more than a fine tolerance allows and however many spans it gets.
-bool fitRow(nq_spline* row, std::span<const Vec> points, std::span<double> parameters,
-            EndHold hold) {
-  std::vector<Vec> ways;
-  for (size_t i = 0; i < points.size(); ++i)
-    ways.push_back(points[i] - pointAt(row, parameters[i]));
-  const OwnedSpline way(nq_bs_copy(row));
-  setControlPoints(way, std::vector<Vec>(pointCount(row)));
-  if (!fitToPoints(way, ways, parameters, {hold, kLightSmoothing})) return false;
-  zs_bs_add_or_sub_bs(row, way, 1);
-  nq_boxdel(row);
-  nq_set_form_bs_invalid(row);
+// Point k of all rows side by side, and the next point behind them.
+std::vector<double> joined(const std::vector<std::vector<Vec>>& rows) {
+  std::vector<double> numbers(3 * rows.size() * rows[0].size());
+  for (size_t r = 0; r < rows.size(); ++r)
+    for (size_t k = 0; k < rows[r].size(); ++k)
+      store(rows[r][k], &numbers[3 * (k * rows.size() + r)]);
+  return numbers;
+}
+
+// What is fitted is the way that the rows have to go. Smoothing the rows themselves would flatten
+// them, by more than a fine tolerance allows and however many spans they get. The second round
+// makes up for nearly all that the smoothing held back in the first.
+bool fitRows(Strip& strip, const StripTarget& target, EndHold hold) {
+  std::vector<std::vector<Vec>> rows;
+  for (const nq_spline* row : strip) rows.push_back(controlPoints(row));
+  const std::vector<double> samples = joined(target.rows);
+  std::vector<double> points = joined(rows), ways(samples.size()), moves(points.size());
+  const int width = int(3 * rows.size());
+
+  const krNQ::SplineBasis basis(strip[0]);
+  const krNQ::BandedFit fit(
+      basis, target.parameters,
+      fitOptions(basis, int(target.parameters.size()), hold, kLightSmoothing));
+  for (int round = 0; round < 2; ++round) {
+    fit.table().blend(points.data(), width, ways.data());
+    std::ranges::transform(samples, ways, ways.begin(), std::minus());
+    std::ranges::fill(moves, 0.0);
+    if (hold == kHoldGivenEnds) {
+      std::copy_n(ways.begin(), width, moves.begin());
+      std::copy_n(ways.end() - width, width, moves.end() - width);
+    }
+    if (!fit.solve(ways.data(), width, moves.data())) return false;
+    std::ranges::transform(points, moves, points.begin(), std::plus());
+  }
+
+  for (size_t r = 0; r < rows.size(); ++r) {
+    for (size_t k = 0; k < rows[r].size(); ++k) rows[r][k] = Vec(&points[k * width + 3 * r]);
+    setControlPoints(strip[r], rows[r]);
+  }
   return true;
 }
 
@@ -98,10 +124,7 @@ StripDeviation zs_fit_srf_edge_strip(int edge, nq_surface* surface, StripTarget&
       const PointRows points(target.rows[0]);
       correctParameters(strip[0], points.size(), 0, points.data(), target.parameters.data());
     }
-    bool fitted = true;
-    for (size_t k = 0; k < strip.size() && fitted; ++k)
-      fitted = fitRow(strip[k], target.rows[k], target.parameters, hold);
-    if (!fitted) continue;
+    if (!fitRows(strip, target, hold)) continue;
     std::vector<double> off;
     result = check(strip, target, off);
     if (pass < options.passes) halveSpansAt(off, options.spanLimit, strip);

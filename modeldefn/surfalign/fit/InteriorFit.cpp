@@ -2,16 +2,22 @@
 
 #include "modeldefn/surfalign/rows/PointFit.h"
 
-// Tensor-product least squares in two sweeps: curves along u through the rows of a grid of samples,
-// then curves along v through their control points. Each sweep factorises one banded matrix, so the
+// Tensor-product least squares in two sweeps: curves along v through the rows of a grid of samples,
+// then curves along u through their control points. Each sweep factorises one banded matrix, so the
 // time is linear in the samples.
+//
+// What is fitted is the way that the surface has to go. Smoothing the surface itself would flatten
+// it, by more than a fine tolerance allows.
 
 namespace surfalign {
 namespace {
 
+using krNQ::BandedFit;
+using krNQ::BasisTable;
 using krNQ::SplineBasis;
 
 constexpr double kSmoothing = 0.1;
+constexpr int kRounds = 2;  // the second makes up for nearly all that the smoothing held back
 constexpr int kFootSteps = 10;
 
 // At least three samples to a span and twice as many as control points, also near a multiple knot,
@@ -28,90 +34,100 @@ std::vector<double> zs_srf_span_sample_params(const SplineBasis& basis) {
   return divideSpans(breaks, steps);
 }
 
-struct SampleGrid {
+// The box's points on a grid.
+class SampleGrid {
+ public:
   SampleGrid(BlackBox& box, const nq_surface* surface)
-      : basisU(surface, 0),
-        basisV(surface, 1),
-        u(zs_srf_span_sample_params(basisU)),
-        v(zs_srf_span_sample_params(basisV)) {
-    numbers.resize(3 * u.size() * v.size());
-    for (size_t i = 0; i < u.size(); ++i)
-      for (size_t j = 0; j < v.size(); ++j) store(box.point(u[i], v[j]), &numbers[indexOf(i, j)]);
+      : m_basisU(surface, 0),
+        m_basisV(surface, 1),
+        m_u(zs_srf_span_sample_params(m_basisU)),
+        m_v(zs_srf_span_sample_params(m_basisV)),
+        m_tableU(m_basisU, m_u),
+        m_tableV(m_basisV, m_v),
+        m_width(3 * m_basisV.count()) {
+    m_samples.reserve(m_u.size() * m_v.size());
+    for (double u : m_u)
+      for (double v : m_v) m_samples.push_back(box.point(u, v));
   }
 
-  size_t indexOf(size_t i, size_t j) const { return 3 * (i * v.size() + j); }
-
   double deviationOf(const nq_surface* surface) const {
+    const std::vector<double> curves = curvesOf(surface);
     double largest = 0;
-    for (size_t i = 1; i + 1 < u.size(); ++i)
-      for (size_t j = 1; j + 1 < v.size(); ++j)
-        largest = std::max(
-            largest, distanceNear(surface, Vec(&numbers[indexOf(i, j)]), u[i], v[j], largest));
+    for (size_t i = 1; i + 1 < m_u.size(); ++i) {
+      const std::vector<Vec> misses = missesAt(i, &curves[i * m_width]);
+      for (size_t j = 1; j + 1 < m_v.size(); ++j)
+        if (misses[j].length() > largest)
+          largest =
+              std::max(largest, distanceNear(surface, sampleAt(i, j), m_u[i], m_v[j], largest));
+    }
     return largest;
   }
 
-  SplineBasis basisU, basisV;
-  std::vector<double> u, v;
-  std::vector<double> numbers;  // of the points, as the solver reads them
-};
-
-// Fits as many curves as a row of `samples` has points; `polygons` holds the points that stay.
-bool sweep(const SplineBasis& basis, const std::vector<double>& parameters, EndHold hold,
-           std::span<const double> samples, std::vector<Vec>& polygons) {
-  const int count = int(parameters.size());
-  const krNQ::BandedFit fit(basis, parameters, fitOptions(basis, count, hold, kSmoothing));
-  std::vector<double> numbers = flatten(polygons);
-  if (!fit.solve(samples.data(), int(samples.size()) / count, numbers.data())) return false;
-  polygons = unflatten(numbers);
-  return true;
-}
-
-std::vector<Vec> transposed(const std::vector<Vec>& grid, size_t rows) {
-  const size_t columns = grid.size() / rows;
-  std::vector<Vec> result(grid.size());
-  for (size_t i = 0; i < rows; ++i)
-    for (size_t j = 0; j < columns; ++j) result[j * rows + i] = grid[i * columns + j];
-  return result;
-}
-
-// The curves along u with their ends and end arms set: point k of curve j at k v.size() + j.
-std::vector<Vec> startOfRows(BlackBox& box, const SampleGrid& grid) {
-  const SplineBasis& basis = grid.basisU;
-  const size_t curves = grid.v.size(), last = basis.count() - 1;
-  const double firstArm = (basis.knot(1) - basis.start()) / basis.degree();
-  const double lastArm = (basis.end() - basis.knot(basis.spans() - 1)) / basis.degree();
-  std::vector<Vec> rows(basis.count() * curves);
-  for (size_t j = 0; j < curves; ++j) {
-    const SurfacePoint start = box.withSlopeU(0, grid.v[j]), end = box.withSlopeU(1, grid.v[j]);
-    rows[j] = start.point;
-    rows[curves + j] = start.point + firstArm * start.u;
-    rows[(last - 1) * curves + j] = end.point - lastArm * end.u;
-    rows[last * curves + j] = end.point;
+  // Moves the inner control points of a polynomial surface; `band` rows at each edge stay.
+  bool fit(int band, nq_surface* surface) const {
+    const BandedFit alongU = solver(m_basisU, m_u, band), alongV = solver(m_basisV, m_v, band);
+    const ControlNet net(surface);
+    for (int round = 0; round < kRounds; ++round) {
+      std::vector<double> ways = curvesOf(surface), moves(m_basisU.count() * m_width);
+      for (size_t i = 0; i < m_u.size(); ++i) {
+        double* curve = &ways[i * m_width];
+        const std::vector<double> misses = flatten(missesAt(i, curve));
+        std::fill_n(curve, m_width, 0.0);
+        if (!alongV.solve(misses.data(), 3, curve)) return false;
+      }
+      if (!alongU.solve(ways.data(), m_width, moves.data())) return false;
+      for (int i = band; i < net.count(0) - band; ++i)
+        for (int j = band; j < net.count(1) - band; ++j)
+          nq_V_peq(1, &moves[i * m_width + 3 * j], net.at(i, j), 3);
+    }
+    return true;
   }
-  return rows;
-}
 
-int fitInnerPoints(bool lowDegree, BlackBox& box, const SampleGrid& grid, nq_surface* surface) {
-  const ControlNet net(surface);
-  const int band = lowDegree ? 1 : 2, countU = net.count(0), countV = net.count(1);
-  if (countU <= 2 * band || countV <= 2 * band) return 0;
-  const EndHold hold = lowDegree ? kHoldEnds : kHoldEndsAndArms;
-  std::vector<Vec> rows = startOfRows(box, grid), columns = transposed(net.points(), countU);
-  if (!sweep(grid.basisU, grid.u, hold, grid.numbers, rows) ||
-      !sweep(grid.basisV, grid.v, hold, flatten(transposed(rows, countU)), columns))
-    return -1;
-  for (int i = band; i < countU - band; ++i)
-    for (int j = band; j < countV - band; ++j) store(columns[j * countU + i], net.at(i, j));
-  nq_boxdel(surface);
-  return 1;
-}
+ private:
+  static BandedFit solver(const SplineBasis& basis, const std::vector<double>& parameters,
+                          int band) {
+    return {basis, parameters,
+            fitOptions(basis, int(parameters.size()), band == 1 ? kHoldEnds : kHoldEndsAndArms,
+                       kSmoothing)};
+  }
+
+  const Vec& sampleAt(size_t i, size_t j) const { return m_samples[i * m_v.size() + j]; }
+
+  // The control points of a polynomial surface's curves at the grid's u.
+  std::vector<double> curvesOf(const nq_surface* surface) const {
+    std::vector<double> curves(m_u.size() * m_width);
+    m_tableU.blend(flatten(ControlNet(surface).points()).data(), m_width, curves.data());
+    return curves;
+  }
+
+  // The ways from the points of a curve to the samples.
+  std::vector<Vec> missesAt(size_t i, const double* curve) const {
+    std::vector<double> points(3 * m_v.size());
+    m_tableV.blend(curve, 3, points.data());
+    std::vector<Vec> misses(m_v.size());
+    for (size_t j = 0; j < m_v.size(); ++j) misses[j] = sampleAt(i, j) - Vec(&points[3 * j]);
+    return misses;
+  }
+
+  const SplineBasis m_basisU, m_basisV;
+  const std::vector<double> m_u, m_v;
+  const BasisTable m_tableU, m_tableV;
+  const int m_width;  // of a row of control points, in numbers
+  std::vector<Vec> m_samples;
+};
 
 }  // namespace
 
 int zs_black_box_fit_interior(bool lowDegree, BlackBox& box, nq_surface* surface,
                               double* deviation) {
   const SampleGrid grid(box, surface);
-  const int result = fitInnerPoints(lowDegree, box, grid, surface);
+  const int band = lowDegree ? 1 : 2;
+  const ControlNet net(surface);
+  int result = 0;
+  if (net.count(0) > 2 * band && net.count(1) > 2 * band) {
+    result = grid.fit(band, surface) ? 1 : -1;
+    nq_boxdel(surface);
+  }
   *deviation = grid.deviationOf(surface);
   return result;
 }

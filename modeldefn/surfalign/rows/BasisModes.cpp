@@ -1,7 +1,7 @@
 #include "modeldefn/surfalign/rows/BasisModes.h"
 
-// A polynomial basis function has one maximum, so its largest sample is found by bisection; with
-// weights all samples are looked at.
+// A polynomial basis function has one maximum, near its control point's place on a line, so its
+// largest sample is found by climbing from there; with weights all samples are looked at.
 
 using namespace surfalign;
 
@@ -39,13 +39,14 @@ class Functions {
     const auto sample = [&](int step) { return value(k, support.at(step, kSteps)); };
     int best = 0;
     if (m_weights.empty()) {
-      for (int last = kSteps; best < last;) {
-        const int middle = (best + last) / 2;
-        if (sample(middle + 1) > sample(middle))
-          best = middle + 1;
-        else
-          last = middle;
-      }
+      best = std::clamp(int(kSteps * support.fractionOf(m_basis.greville(k))), 0, kSteps);
+      double height = sample(best);
+      for (int way : {1, -1})
+        for (int next = best + way; next >= 0 && next <= kSteps; next += way) {
+          const double there = sample(next);
+          if (there < height || (there == height && way > 0)) break;  // of equals the first counts
+          best = next, height = there;
+        }
     } else {
       for (int step = 1; step <= kSteps; ++step)
         if (sample(step) > sample(best)) best = step;
@@ -69,8 +70,8 @@ BasisModes::BasisModes(const nq_spline* spline) : m_width(spline->deg + 1) {
   Functions functions(spline);
   for (int k = 0; k < pointCount(spline); ++k) {
     const double t = m_parameters.emplace_back(functions.mode(k));
-    m_values.push_back(functions.value(k, t));
-    m_first.push_back(functions.evaluate(t));
+    const int first = m_first.emplace_back(functions.evaluate(t));
+    m_values.push_back(functions.values()[k - first]);
     m_functions.insert(m_functions.end(), functions.values().begin(), functions.values().end());
   }
 }

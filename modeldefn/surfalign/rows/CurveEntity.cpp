@@ -58,10 +58,34 @@ Foot footAt(const zs_crvEntity& entity, const Vec& point, double t) {
   return {at, t, (at.point - point).length()};
 }
 
-// Where the tangent at a foot comes nearest to the point.
-double alongTangent(const Foot& foot, const Vec& point) {
+// Where the curve comes nearest to the point, as its derivatives at a foot tell. The second one
+// saves half of the steps.
+double nextParameter(const Foot& foot, const Vec& point) {
   const double speed2 = foot.derivative.length2();
-  return speed2 > NQ_tol_mach10 ? foot.t + (point - foot.point) * foot.derivative / speed2 : foot.t;
+  if (!(speed2 > NQ_tol_mach10)) return foot.t;
+  const Vec gap = foot.point - point;
+  const double step = -(gap * foot.derivative) / speed2;
+  const Vec bend = step * foot.second;
+  if (!(16 * bend.length2() < speed2)) return foot.t + step;
+  const Vec slope = foot.derivative + bend;
+  const Vec there = gap + step * (foot.derivative + bend / 2);
+  const double steepness = slope.length2() + there * foot.second;
+  return foot.t + step - there * slope / std::max(steepness, slope.length2() / 2);
+}
+
+template <class FootAt>
+Foot searchFoot(const FootAt& footAt, const Vec& point, double t, const Interval& range,
+                int steps) {
+  const Foot start = footAt(range.clamp(t));
+  const double noise = kRounding * point.length();
+  Foot foot = start;
+  for (int step = 0; step < steps; ++step) {
+    const double next = range.clamp(nextParameter(foot, point));
+    const double way = std::abs(next - foot.t) * foot.derivative.length();
+    if (!(way > kSettled * foot.distance + noise)) break;
+    foot = footAt(next);
+  }
+  return foot.distance <= start.distance ? foot : start;
 }
 
 }  // namespace
@@ -135,6 +159,18 @@ CurvePoint evaluate(const zs_crvEntity& entity, double t) {
   return {Vec(P), Vec(D)};
 }
 
+CurveWalker::CurveWalker(const zs_crvEntity& entity) : m_entity(entity) {
+  if (entity.kind == zs_crvEntity::kSpline && krNQ::SplineWalker::canWalk(entity.bs))
+    m_spline.emplace(entity.bs);
+}
+
+Foot CurveWalker::footOf(const Vec& point, double t) {
+  if (!m_spline) return footAt(m_entity, point, t);
+  double P[3], D1[3], D2[3];
+  m_spline->evaluate(t, P, D1, D2);
+  return {{Vec(P), Vec(D1)}, t, (Vec(P) - point).length(), Vec(D2)};
+}
+
 std::optional<Foot> project(const zs_crvEntity& entity, const Vec& point) {
   double P[3], t = 0;
   store(point, P);
@@ -144,25 +180,20 @@ std::optional<Foot> project(const zs_crvEntity& entity, const Vec& point) {
 
 Foot refineFoot(const zs_crvEntity& entity, const Vec& point, double t, const Interval& range,
                 int steps) {
-  const Foot start = footAt(entity, point, range.clamp(t));
-  const double noise = kRounding * point.length();
-  Foot foot = start;
-  for (int step = 0; step < steps; ++step) {
-    const double next = range.clamp(alongTangent(foot, point));
-    const double way = std::abs(next - foot.t) * foot.derivative.length();
-    if (!(way > kSettled * foot.distance + noise)) break;
-    foot = footAt(entity, point, next);
-  }
-  return foot.distance <= start.distance ? foot : start;
+  return searchFoot([&](double at) { return footAt(entity, point, at); }, point, t, range, steps);
+}
+
+Foot refineFoot(CurveWalker& curve, const Vec& point, double t, const Interval& range, int steps) {
+  return searchFoot([&](double at) { return curve.footOf(point, at); }, point, t, range, steps);
 }
 
 std::optional<Foot> FootTracker::follow(const Vec& point) {
   if (m_last)
-    m_last = refineFoot(m_entity, point, alongTangent(*m_last, point), m_range, kFollowSteps);
+    m_last = refineFoot(m_curve, point, nextParameter(*m_last, point), m_range, kFollowSteps);
   const bool doubtful = !m_last || m_last->distance > std::max(m_largest, m_trusted);
   if (const std::optional<Foot> projected = doubtful ? project(m_entity, point) : std::nullopt) {
     const auto tryFrom = [&](double t) {
-      const Foot foot = refineFoot(m_entity, point, t, m_range, kFollowSteps);
+      const Foot foot = refineFoot(m_curve, point, t, m_range, kFollowSteps);
       if (!m_last || foot.distance < m_last->distance) m_last = foot;
     };
     if (m_range.clamp(projected->t) == projected->t) {

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "krNQ/SplineWalker.h"
 #include "modeldefn/surfalign/rows/Geometry.h"
 
 // A curve in space that is a spline, a kernel curve or a curve on a surface. It borrows them.
@@ -42,12 +43,28 @@ CurvePoint evaluate(const zs_crvEntity& entity, double t);
 // The point of a curve that is nearest to some other point.
 struct Foot : CurvePoint {
   double t = 0, distance = 0;
+  Vec second = {};  // derivative; 0 also where it is not known
+};
+
+// An entity for evaluations at many parameters near each other, which are fast on a polynomial
+// spline. It borrows the curves.
+class CurveWalker {
+ public:
+  explicit CurveWalker(const zs_crvEntity& entity);
+  CurvePoint evaluate(double t) { return footOf({}, t); }
+  // The point at t as a start for the search of another one's foot.
+  Foot footOf(const Vec& point, double t);
+
+ private:
+  zs_crvEntity m_entity;
+  std::optional<krNQ::SplineWalker> m_spline;
 };
 
 std::optional<Foot> project(const zs_crvEntity& entity, const Vec& point);
 // Newton steps from t that stay within `range`; never farther away than the start.
 Foot refineFoot(const zs_crvEntity& entity, const Vec& point, double t, const Interval& range,
                 int steps);
+Foot refineFoot(CurveWalker& curve, const Vec& point, double t, const Interval& range, int steps);
 
 // The feet of a run of neighbouring points, of which the farthest matters. Each search starts at
 // the last foot, and the whole curve is searched before a distance becomes the largest. So the
@@ -56,7 +73,7 @@ class FootTracker {
  public:
   explicit FootTracker(const zs_crvEntity& entity) : FootTracker(entity, domainOf(entity)) {}
   FootTracker(const zs_crvEntity& entity, const Interval& range)
-      : m_entity(entity), m_range(range) {}
+      : m_entity(entity), m_curve(entity), m_range(range) {}
 
   // A foot as near as this is good enough, whatever other branches there are.
   void trustWithin(double distance) { m_trusted = distance; }
@@ -65,6 +82,7 @@ class FootTracker {
 
  private:
   zs_crvEntity m_entity;
+  CurveWalker m_curve;
   Interval m_range;
   std::optional<Foot> m_last;
   double m_largest = 0, m_trusted = 0;

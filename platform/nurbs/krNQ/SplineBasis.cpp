@@ -35,11 +35,16 @@ double SplineBasis::greville(int i) const {
   return sum / m_degree;
 }
 
-int SplineBasis::evaluate(double t, int order, double* values) const {
-  t = t > start() ? std::min(t, end()) : start();
+int SplineBasis::spanAt(double t) const {
   const double* domain = m_knots.data() + m_degree - 1;
   int span = int(std::upper_bound(domain + 1, domain + spans(), t) - domain) - 1;
   while (span > 0 && !(domain[span] < domain[span + 1])) --span;
+  return span;
+}
+
+int SplineBasis::evaluate(double t, int order, double* values) const {
+  t = t > start() ? std::min(t, end()) : start();
+  const int span = spanAt(t);
   nqi::basis(m_degree, m_knots.data() + span, t, order, values);
   return span;
 }
@@ -50,6 +55,17 @@ BasisTable::BasisTable(const SplineBasis& basis, std::span<const double> paramet
       m_values(parameters.size() * m_width) {
   for (size_t i = 0; i < parameters.size(); ++i)
     m_first[i] = basis.evaluate(parameters[i], 0, &m_values[i * m_width]);
+}
+
+void BasisTable::blend(const double* points, int columns, double* out) const {
+  std::fill_n(out, m_first.size() * columns, 0.0);
+  for (int s = 0; s < size(); ++s, out += columns) {
+    const double* from = points + size_t(first(s)) * columns;
+    for (double value : values(s)) {
+      nqi::addMultiple(value, from, out, columns);
+      from += columns;
+    }
+  }
 }
 
 BandedFit::BandedFit(const SplineBasis& basis, std::span<const double> parameters,

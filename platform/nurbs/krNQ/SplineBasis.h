@@ -31,6 +31,9 @@ class SplineBasis {
   // Where control point i lies on a line that is run through at constant speed.
   double greville(int i) const;
 
+  // The last span that begins at or before t and is not empty; the domain's first or last one for a
+  // t outside.
+  int spanAt(double t) const;
   // Writes the degree + 1 functions that may differ from 0 at t, then `order` rows of their
   // derivatives, and returns the index of the first. t is brought into the domain.
   int evaluate(double t, int order, double* values) const;
@@ -50,6 +53,8 @@ class BasisTable {
   std::span<const double> values(int sample) const {
     return {m_values.data() + size_t(sample) * m_width, size_t(m_width)};
   }
+  // The points at the parameters, from control points. Both are rows of `columns` numbers.
+  void blend(const double* points, int columns, double* out) const;
 
  private:
   int m_width;
@@ -70,6 +75,7 @@ class BandedFit {
             const BandedFitOptions& options = {});
   ~BandedFit();
 
+  const BasisTable& table() const { return m_table; }
   // Whether the samples decide all control points that are not held.
   bool determined() const { return m_determined; }
   // Samples and control points are rows of `columns` numbers. False, with the points unchanged,

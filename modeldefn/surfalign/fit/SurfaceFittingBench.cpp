@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include <Adaptor3d_CurveOnSurface.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2d_BezierCurve.hxx>
@@ -31,7 +33,16 @@ namespace {
 
 gp_Pnt peerPoint(const Vec& p) { return {p.x, p.y, p.z}; }
 
-// Both end with 40 x 40 control points.
+// How far points of a surface lie above or below the hill.
+double offHill(const std::function<Vec(double, double)>& surface) {
+  return largestOver([&](double u, double v) {
+    const Vec P = surface(u, v);
+    return std::abs(P.z - hill(P.x / 100, P.y / 80).z);
+  });
+}
+
+// The peer chooses its knots, so work is equal in two ways: ours gets as many control points as the
+// peer found to be needed, which makes the errors equal; or many more, but from the same samples.
 void blackBox() {
   const auto evaluator = [](void*, double u, double v, double* P, double* Pu, double* Pv,
                             double* Puv) {
@@ -41,26 +52,36 @@ void blackBox() {
     if (Puv) store({0, 0, -60 * cos(3 * u) * sin(2 * v)}, Puv);
     return 0;
   };
-  OwnedSurface ours;
-  Handle(Geom_BSplineSurface) theirs;
-  const auto fit = [&] {
-    ours.reset();
-    zs_fit_black_box_srf(nullptr, evaluator, nullptr, 3, 3, 37, 37, 0, kFitInterior, 1, 1e-4,
-                         kTenthOfADegree, nullptr, nullptr, nullptr, ours.address());
-  };
-  for (int count : {40, 112}) {  // our control points, our samples
+  const struct {
+    const char* name;
+    int spansU, spansV, peerSamples;
+  } cases[] = {{"black-box fit, 13 x 10 points, equal error", 10, 7, 40},
+               {"black-box fit, 40 x 40 points, equal samples", 37, 37, 112}};
+  for (const auto& c : cases) {
+    OwnedSurface ours;
+    Handle(Geom_BSplineSurface) theirs;
+    const auto fit = [&] {
+      ours.reset();
+      zs_fit_black_box_srf(nullptr, evaluator, nullptr, 3, 3, c.spansU, c.spansV, 0, kFitInterior,
+                           1, 1e-4, kTenthOfADegree, nullptr, nullptr, nullptr, ours.address());
+    };
     const auto peer = [&] {
+      const int count = c.peerSamples;
       TColgp_Array2OfPnt grid(1, count, 1, count);
       for (int i = 0; i < count; ++i)
         for (int j = 0; j < count; ++j)
           grid(i + 1, j + 1) = peerPoint(hill(i / (count - 1.0), j / (count - 1.0)));
       theirs = GeomAPI_PointsToBSplineSurface(grid, 3, 3, GeomAbs_C2, 1e-4).Surface();
     };
-    const std::string name = "black-box fit, peer's grid of " + std::to_string(count);
-    bench::compare(name.c_str(), 0.3, fit, peer, 3);
-    std::printf("  error %.1e; peer has %d x %d points\n",
-                largestOver([&](double u, double v) { return distanceTo(ours, hill(u, v)); }),
-                theirs->NbUPoles(), theirs->NbVPoles());
+    bench::compare(c.name, 0.3, fit, peer);
+    const auto theirPoint = [&](double u, double v) {
+      double u0, u1, v0, v1;
+      theirs->Bounds(u0, u1, v0, v1);
+      return Vec(theirs->Value(std::lerp(u0, u1, u), std::lerp(v0, v1, v)).XYZ().GetData());
+    };
+    std::printf("  error %.1e; peer %.1e with %d x %d points\n",
+                offHill([&](double u, double v) { return pointAt(ours, u, v); }),
+                offHill(theirPoint), theirs->NbUPoles(), theirs->NbVPoles());
   }
 }
 
@@ -134,6 +155,9 @@ void leastSquares() {
 }  // namespace
 
 int main() {
+  // A heap that is given back after each fit would cost both sides more than the fits themselves.
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  mallopt(M_MMAP_THRESHOLD, 1 << 30);
   blackBox();
   reNurb();
   sixSided();

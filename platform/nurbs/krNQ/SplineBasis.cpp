@@ -58,6 +58,18 @@ BasisTable::BasisTable(const SplineBasis& basis, std::span<const double> paramet
 }
 
 void BasisTable::blend(const double* points, int columns, double* out) const {
+  if (columns == 3) {  // a sum that stays in registers is several times as fast
+    for (int s = 0; s < size(); ++s, out += 3) {
+      const double* P = points + size_t(first(s)) * 3;
+      double x = 0, y = 0, z = 0;
+      for (double value : values(s)) {
+        x += value * P[0], y += value * P[1], z += value * P[2];
+        P += 3;
+      }
+      out[0] = x, out[1] = y, out[2] = z;
+    }
+    return;
+  }
   std::fill_n(out, m_first.size() * columns, 0.0);
   for (int s = 0; s < size(); ++s, out += columns) {
     const double* from = points + size_t(first(s)) * columns;

@@ -42,19 +42,27 @@ bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* 
   return kink > share * std::max(header->angle_tol, 0.1 * kDegree);
 }
 
-// Walls that lean part at a corner of their rail. They keep their lean when their far edges, which
-// pass through P and Q along D and E, go on to where they meet. Nothing where they don't part or
-// where that is further than `reach`.
-std::optional<Vector> mitre(Vector P, Vector D, Vector Q, Vector E, double tol, double reach) {
-  double s, t;
-  if (distance(P, Q) <= tol || !makeUnit(D) || !makeUnit(E) || sineBetween(D, E) < kCrease ||
-      !nq_x_ray_ray(Triple(P), Triple(D), Triple(Q), Triple(E), &s, &t) ||
-      !(std::max(std::abs(s), std::abs(t)) < reach))
-    return std::nullopt;
-  return (P + s * D + Q + t * E) / 2;
-}
+// A point of the section that ends one piece, with its unit direction along the rail and the
+// distance to the control point next to it, and the same point of the section that starts the next.
+struct Parting {
+  Vector P, D, Q, E;
+  double legs[2];
 
-void meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
+  bool isCorner(double tol) const { return distance(P, Q) > tol && sineBetween(D, E) >= kCrease; }
+  // Where both go on to, or back to, and meet. Neither goes back behind its neighbour, nor further
+  // on than `ahead`.
+  std::optional<Vector> mitre(double ahead) const {
+    double s, t;
+    if (!nq_x_ray_ray(Triple(P), Triple(D), Triple(Q), Triple(E), &s, &t) ||
+        !(s > -legs[0] && s < ahead && t > -ahead && t < legs[1]))
+      return std::nullopt;
+    return (P + s * D + Q + t * E) / 2;
+  }
+};
+
+// Walls that lean, and the sides of a tube, part at a corner of their rail, and meet in a mitre. A
+// wall too short for that meets half way; false for such a tube, which would be pinched.
+bool meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
   const double ends[] = {domainOf(A).hi, domainOf(B).lo}, middle = (ends[0] + ends[1]) / 2;
   double P[2][3 * kMostSectionPoints], D[2][3 * kMostSectionPoints];
   for (int i : {0, 1}) {
@@ -65,13 +73,22 @@ void meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
   nq_bs_xtd_left(B, middle);
   double* joint = B->first->crd;
   nq_V_mid(P[0], P[1], joint, A->dim);
-  if (header->fillet_kind != kRailWall) return;
-  const Vector far[] = {pointOf(P[0], 1), pointOf(P[1], 1)};
-  const double room = std::min(distance(far[0], pointOf(nq_cnd_bs_right(A)->prev->crd, 1)),
-                               distance(far[1], pointOf(B->first->next->crd, 1)));
-  if (const auto corner = mitre(far[0], pointOf(D[0], 1), far[1], pointOf(D[1], 1),
-                                kReach * header->dist_tol, room))
-    put(*corner, joint + 3);
+  if (!singleSided(header)) return true;
+  const bool isTube = header->fillet_kind == kTube;
+  for (int k = isTube ? 0 : 1; k < A->dim / 3; ++k) {
+    const Parting at{pointOf(P[0], k),
+                     unit(pointOf(D[0], k)),
+                     pointOf(P[1], k),
+                     unit(pointOf(D[1], k)),
+                     {distance(pointOf(P[0], k), pointOf(nq_cnd_bs_right(A)->prev->crd, k)),
+                      distance(pointOf(P[1], k), pointOf(B->first->next->crd, k))}};
+    if (!at.isCorner(kReach * header->dist_tol)) continue;
+    if (const auto corner = at.mitre(isTube ? HUGE_VAL : std::min(at.legs[0], at.legs[1])))
+      put(*corner, joint + 3 * k);
+    else if (isTube)
+      return false;
+  }
+  return true;
 }
 
 // On a narrow fillet the smoothing may lift the section off its sides, and off their tangent planes
@@ -146,14 +163,20 @@ void msf::zs_msf_move_to_chord(std::span<JointPoint> joint) {
   }
 }
 
-void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A,
-                            nq_spline* B) {
-  if (join_mode == -1 || A->dim != B->dim || A->deg + A->n < 3 || B->deg + B->n < 3) return;
+bool msf::joinPieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A,
+                     nq_spline* B) {
+  if (join_mode == -1 || A->dim != B->dim || A->deg + A->n < 3 || B->deg + B->n < 3) return true;
   const bool smooth = join_mode == 1 && haveKink(header, A, B) && sidesAreSmooth(header, i);
-  meetHalfWay(header, A, B);
+  const bool met = meetHalfWay(header, A, B);
   const nq_cnd* end = nq_cnd_bs_right(A);
   if (smooth) smoothJoint(header, i, end->prev->crd, B->first->crd, B->first->next->crd, A->dim);
   nq_V_copy(B->first->crd, end->crd, A->dim);
   nq_boxdel(A);
   nq_boxdel(B);
+  return met;
+}
+
+void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A,
+                            nq_spline* B) {
+  msf::joinPieces(join_mode, header, i, A, B);
 }

@@ -7,6 +7,7 @@
 #include "modeldefn/fillet/fit/SectionSpline.h"
 #include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/split/SurfaceChanges.h"
@@ -70,7 +71,7 @@ class SurfaceFit {
     const Division division = divide();
     if (zs_msf_check_abort()) return false;
     const FitResult fit = fitWhole(division);
-    if (missesClearly(fit) && fitJoinedPieces()) return false;
+    if (missesClearly(fit) && (fitJoinedPieces() || isTubeWithCorner())) return false;
     if (fit.spline) {
       zs_msf_fit_update_devs(m_header, m_sections, fit);
       if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
@@ -312,7 +313,8 @@ class SurfaceFit {
       raiseDegree(fit.spline, request.degree);
       if (first > 0) {
         reportLeap(first);
-        zs_msf_join_fit_pieces(m_options.join_mode, m_header, first, pieces.back(), fit.spline);
+        if (!joinPieces(m_options.join_mode, m_header, first, pieces.back(), fit.spline))
+          return at_u_max;
       }
       pieces.push_back(std::move(fit.spline));
       tangent = std::move(fit.tangents[1]);
@@ -333,15 +335,30 @@ class SurfaceFit {
     });
   }
 
-  // Where a rolling fillet turns a corner, one contact suddenly falls behind the other. A spline
-  // that is smooth in its parameter spends all its spans there, and still misses. So the stretches
-  // between changes of surface are fitted apart and make one surface, which is tangent at their
-  // joints. Nothing has changed when that is no better.
+  // No smooth surface is near it.
+  bool isTubeWithCorner() const {
+    const zs_msf_freeRail* rail = m_header->freeRail;
+    if (m_header->fillet_kind != kTube || !rail) return false;
+    for (const zs_msf_freeRail_piece* piece : rail->pieces(0)) {
+      const auto end = piecePointAt(piece, rail->u1), start = piecePointAt(piece->next, rail->u0);
+      if (piece->next != rail->first(0) && end && start &&
+          unit(end->dP) * unit(start->dP) < std::cos(kDegree))
+        return true;
+    }
+    return false;
+  }
+
+  // Where a rolling fillet turns a corner, one contact suddenly falls behind the other, and a
+  // tube's rail may have a corner itself. A spline that is smooth in its parameter spends all its
+  // spans there, and still misses. So the stretches between changes of surface are fitted apart and
+  // make one surface, which is tangent at their joints. Nothing has changed when that is no better.
   bool fitJoinedPieces() {
-    if (m_options.split_mode != kSplitAutomatic || m_options.bez_spans ||
-        m_header->rail_mode != kCentreRail || m_options.pass_max < kMostPasses)
+    const bool isTube = m_header->fillet_kind == kTube;
+    if (m_options.pass_max < kMostPasses || m_options.bez_spans ||
+        !(isTube ? isTubeWithCorner()
+                 : m_header->rail_mode == kCentreRail && m_options.split_mode == kSplitAutomatic))
       return false;
-    const SplitSections split(m_header, 2, kShortestPiece * m_header->dist_tol);
+    const SplitSections split(m_header, isTube ? 3 : 2, kShortestPiece * m_header->dist_tol);
     const std::vector<int>& ends = split.pieceEnds();
     if (ends.size() < 2 || !std::all_of(ends.begin(), ends.end() - 1,
                                         [&](int end) { return sidesAreSmooth(m_header, end + 1); }))

@@ -1,5 +1,8 @@
 #include "modeldefn/fillet/rails/OneRail.h"
 
+#include <vector>
+
+#include "krNQ/Owned.h"
 #include "modeldefn/fillet/rails/EdgeRails.h"
 #include "modeldefn/fillet/rails/FreeRail.h"
 #include "modeldefn/fillet/rails/FreeRailSync.h"
@@ -11,6 +14,8 @@
 
 namespace msf {
 namespace {
+
+using krNQ::OwnedCurve;
 
 constexpr int kRefused = -1;
 
@@ -50,6 +55,18 @@ void exchangeCoordinates(nq_curve* uv) {
     for (nq_cnd* node = spline->first; node; node = node->next)
       std::swap(node->crd[0], node->crd[1]);
   renewBox(uv);
+}
+
+// A tube has mitres where pieces of its rail meet at corners, so there is a piece between any two.
+std::vector<OwnedCurve> piecesOf(const zs_msf_header* header, OwnedCurve uv) {
+  std::vector<OwnedCurve> pieces;
+  if (header->fillet_kind == kTube) {
+    const krNQ::Owned<nq_crvl> stretches(nq_crvl_crv(uv, 0, 0));
+    for (nq_crvs* stretch : nqi::Ring(stretches->first))
+      if (stretches->n > 1) pieces.emplace_back(std::exchange(stretch->crv, nullptr));
+  }
+  if (pieces.empty()) pieces.push_back(std::move(uv));
+  return pieces;
 }
 
 // A fillet between two rails that is called again takes an object it does not know by its place.
@@ -127,9 +144,11 @@ bool addRailPieces(zs_msf_header* header, int side, const SideInput& in) {
   for (int i = 0; i < in.nRails && !zs_msf_check_abort(); ++i) {
     zs_msf_multiSrf_srf* entry = entryFor(header, side, in, in.railSrfIdx[i]);
     if (!entry) return false;
-    nq_curve* uv = nq_crv_copy(in.rails[i]);
+    OwnedCurve uv(nq_crv_copy(in.rails[i]));
     if (entry->transposed_from) exchangeCoordinates(uv);
-    zs_msf_add_freeRail_piece(header, side, header->freeRail->crv_opt(side), entry, uv);
+    for (OwnedCurve& piece : piecesOf(header, std::move(uv)))
+      zs_msf_add_freeRail_piece(header, side, header->freeRail->crv_opt(side), entry,
+                                piece.release());
   }
   return true;
 }

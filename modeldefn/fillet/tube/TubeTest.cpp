@@ -195,6 +195,8 @@ class TubeOnPlane : public testing::Test {
     in.dist_tol = kTol;
     in.angle_tol = kAngleTol;
     in.radius = radius;
+    in.fit.split_mode = m_split;
+    in.fit.split_side = 3;
     return m_job.run([&](const auto& input, auto** header) { return tube(input, shape, header); },
                      in);
   }
@@ -203,7 +205,7 @@ class TubeOnPlane : public testing::Test {
   Surface m_plane = plane();
   nq_ob* m_object = m_plane;
   Curve m_rail = uvLine(0, 0, 30, 0);
-  int m_zero = 0, m_index = 0;
+  int m_zero = 0, m_index = 0, m_split = kSplitAutomatic;
   Corner m_job;
 };
 
@@ -231,6 +233,27 @@ TEST_F(TubeOnPlane, IsRoundAndTouchesHoweverLarge) {
     }
     EXPECT_NEAR(lowest, 0, kTol) << &c - cases;
   }
+}
+
+TEST_F(TubeOnPlane, HasAMitreAtACornerOfItsRail) {
+  m_rail = uvLine(0, 0, 30, 0);
+  nq_crv_app_bs(m_rail, nq_bs_copy(Curve(uvLine(30, 0, 30, 30))->first));
+  for (int mode : {kSplitAutomatic, kSplitEvenly, kSplitIntoPieces}) {
+    m_split = mode;
+    m_job.header.reset();
+    ASSERT_EQ(build({0, 1, 0, 5, 3, 0, 360}), 1) << mode;
+    const auto surfaces = surfacesOf(m_job.header->filSrf);
+    for (const nq_surface* srf : surfaces)
+      for (int i = 0; i <= 200; ++i) {
+        const Vector P = pointOn(srf, i / 200.0, i % 23 / 22.0).P - Vector(30, 0, 2);
+        const double off[] = {std::hypot(P.y, P.z) - 2, std::hypot(P.x, P.z) - 2};
+        ASSERT_LT(std::min(std::abs(off[0]), std::abs(off[1])), 0.002) << mode;
+        ASSERT_FALSE(P.x < 0 && P.y > 0 && std::min(off[0], off[1]) < -0.002) << mode;
+      }
+    EXPECT_EQ(build({0, 1, 0, 5, 3, 0, 360}), 0);
+  }
+  m_job.header.reset();
+  EXPECT_EQ(build({0, 1, 0, 5, 3, 0, 360}, 40), -4);  // no room for it
 }
 
 TEST_F(TubeOnPlane, AutomaticArcReachesTenDegreesPastTheSurface) {

@@ -69,11 +69,12 @@ OwnedSurface zs_black_box_start_patch(BlackBox& box, const Request& request) {
 
 // The patch with the degree and knots of the result in one direction, and cubic across.
 OwnedSurface workingSurface(const nq_surface* patch, const Request& request, int dir) {
-  const OwnedSpline cubic = uniformSpline(kCubic, 1);
-  OwnedSurface layout(nq_bld_srf_uv_bs(3, dir == 0 ? request.layout[0] : cubic,
-                                       dir == 0 ? cubic : request.layout[1]));
   OwnedSurface surface(nq_srf_copy(patch));
-  nq_srf_compat(layout.address(), surface.address(), nullptr);
+  for (int d : {0, 1})
+    for (int degree = d == 0 ? patch->degu : patch->degv;
+         degree < (d == dir ? request.layout[d]->deg : kCubic); ++degree)
+      nq_srf_deg_up(surface, d);
+  nq_srf_crv_knots(surface, request.layout[dir], dir);
   return surface;
 }
 

@@ -4,6 +4,7 @@
 #include <Geom2dAdaptor_Curve.hxx>
 #include <Geom2d_BezierCurve.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
+#include <GeomAPI_ProjectPointOnSurf.hxx>
 #include <GeomAdaptor_Curve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <GeomConvert_ApproxCurve.hxx>
@@ -108,8 +109,11 @@ void reNurb() {
                      ours.address(), &distance, &angle);
       },
       [&] { theirs = GeomConvert_ApproxCurve(peerCurve, 1e-3, GeomAbs_C1, 1000, 3).Curve(); });
-  std::printf("  error %.1e with %d points; peer has %d\n", gap(ours, curve), pointCount(ours),
-              theirs->NbPoles());
+  const double theirError = largestAlong([&](double t) {
+    return (Vec(theirs->Value(t).XYZ().GetData()) - pointAt(curve, t)).length();
+  });
+  std::printf("  error %.1e with %d points; peer %.1e with %d\n", gap(ours, curve),
+              pointCount(ours), theirError, theirs->NbPoles());
 }
 
 void sixSided() {
@@ -121,6 +125,7 @@ void sixSided() {
   }
   const Handle(GeomAdaptor_Surface) neighbour =
       new GeomAdaptor_Surface(new Geom_BezierSurface(net));
+  Handle(Geom_BSplineSurface) theirs;
   const auto plate = [&] {
     GeomPlate_BuildPlateSurface builder;
     for (const nq_spline* side : hole.blend.bndCrv) {
@@ -132,10 +137,27 @@ void sixSided() {
       builder.Add(new GeomPlate_CurveConstraint(edge, 1, 10, 0.01, 0.005));
     }
     builder.Perform();
-    bench::keep(GeomPlate_MakeApprox(builder.Surface(), 0.01, 9, 8, 0.01, 0).Surface());
+    theirs = GeomPlate_MakeApprox(builder.Surface(), 0.01, 9, 8, 0.01, 0).Surface();
   };
   bench::compare(
-      "six-sided blend", 0.2, [&] { hole.fill(); }, plate, 3);
+      "six-sided blend", 0.2, [&] { hole.fill(); }, plate);
+  // Between the fill and its neighbour, at a point of the first side.
+  const auto ourTilt = [&](double t) {
+    return sineBetween(normalAt(hole.patches[0], 1, t),
+                       hole.normalAbove(at(hole.patches[0], 1, t)));
+  };
+  const auto theirTilt = [&](double t) {
+    const Vec edge = at(hole.blend.bndCrv[0], t);
+    GeomAPI_ProjectPointOnSurf foot(peerPoint(edge), theirs);
+    double u, v;
+    foot.LowerDistanceParameters(u, v);
+    gp_Pnt P;
+    gp_Vec Su, Sv;
+    theirs->D1(u, v, P, Su, Sv);
+    return sineBetween(unit(Vec(Su.Crossed(Sv).XYZ().GetData())), hole.normalAbove(edge));
+  };
+  std::printf("  tilt against the neighbour %.1e; peer %.1e\n", largestAlong(ourTilt),
+              largestAlong(theirTilt));
 }
 
 void leastSquares() {

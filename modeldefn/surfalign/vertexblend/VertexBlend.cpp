@@ -14,7 +14,7 @@ namespace {
 constexpr int kDegree = 5;
 constexpr double kTolerance = 0.01;
 // To a span. The hexagon's patch is smooth and dear, and more samples do not change the fit.
-constexpr int kSamplesPerDegree = 3;
+constexpr int kSamplesPerDegree = 2;
 constexpr int kTemplateSteps = 10;  // samples along half a side
 
 bool isUsable(const zs_6Sided_blend& blend, int i) {

@@ -78,15 +78,29 @@ void evaluateInSpace(const nq_cnd* node, double t, int k, double* out) {
   k == 1 ? evaluateInSpace<M, 1>(node, t, out) : evaluateInSpace<M, 2>(node, t, out);
 }
 
+// False for a higher degree.
+bool evaluateInSpace(const nq_cnd* node, int m, double t, int k, double* out) {
+  switch (m) {
+    case 1:
+      return evaluateInSpace<1>(node, t, k, out), true;
+    case 2:
+      return evaluateInSpace<2>(node, t, k, out), true;
+    case 3:
+      return evaluateInSpace<3>(node, t, k, out), true;
+    case 4:
+      return evaluateInSpace<4>(node, t, k, out), true;
+    case 5:
+      return evaluateInSpace<5>(node, t, k, out), true;
+  }
+  return false;
+}
+
 // Point and k derivatives, k + 1 rows of dim values. -1 outside the domain.
 int evaluate(const nq_spline* s, double t, int side, int k, double* out) {
   const int dim = s->dim, m = s->deg, rat = s->rat ? 1 : 0, width = dim + rat;
   int status = 0;
   const nq_cnd* node = s->first && s->end ? findSpan(s, t, side, status) : nullptr;
-  if (node && !rat && dim == 3 && k <= 2 && (m == 3 || m == 5)) {
-    m == 3 ? evaluateInSpace<3>(node, t, k, out) : evaluateInSpace<5>(node, t, k, out);
-    return status;
-  }
+  if (node && !rat && dim == 3 && k <= 2 && evaluateInSpace(node, m, t, k, out)) return status;
   std::fill_n(out, size_t(k + 1) * dim, 0.0);
   if (!node) {
     if (s->first && s->end) nq_V_copy(s->first->crd, out, dim);

@@ -38,6 +38,11 @@ bool cut(SurfaceArrays& b, int dir, double t0, double t1) {
   return true;
 }
 
+bool haveSameClampedKnots(const SurfaceArrays& a, const SurfaceArrays& b, int dir) {
+  return a.deg[dir] == b.deg[dir] && a.t[dir] == b.t[dir] && a.t[dir].front() == a.knot(dir, 0) &&
+         a.t[dir].back() == a.knot(dir, a.n[dir]);
+}
+
 int moveEnd(nq_surface* s, int dir, double t, bool atEnd) {
   if (!filled(s)) return -1;
   SurfaceArrays b = nqi::load(s);
@@ -75,6 +80,7 @@ int nq_srf_compat(nq_surface** a, nq_surface** b, int* status) {
     nqi::makeRational(B);
   }
   for (int dir : {0, 1}) {
+    if (haveSameClampedKnots(A, B, dir)) continue;
     SplineArrays x = A.along(dir), y = B.along(dir);
     nqi::makeCompatible(x, y);
     A.setAlong(dir, x);
@@ -92,9 +98,12 @@ int nq_srf_crv_knots(nq_surface* s, const nq_spline* c, int dir) {
   const double t0 = dir ? *s->first->kv : *s->first->ku, t1 = dir ? *s->end->kv : *s->end->ku;
   if (!(b.start() < b.end()) || !(t0 < t1)) return -1;
   nqi::mapTo(b, t0, t1);
+  SurfaceArrays net = nqi::load(s);
+  SplineArrays lines = net.along(dir);
   for (const nqi::KnotRun& run : nqi::knotRuns(b))
-    if (run.t > t0 && run.t < t1)
-      (dir ? nq_srf_add_knv : nq_srf_add_knu)(run.t, run.mult, s, NQ_tol_knot);
+    if (run.t > t0 && run.t < t1) nqi::insert(lines, run.t, run.mult);
+  net.setAlong(dir, lines);
+  nqi::store(s, net);
   return 0;
 }
 

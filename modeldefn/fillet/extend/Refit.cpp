@@ -101,7 +101,7 @@ class Extender {
       smoothed = zs_msf_refit_srf_by_xses(S, &tooMany, &missed);
     if (!smoothed) return;
     // A joint is better than a surface that swings.
-    if (missed && nq_n_spu_in_srf(S) <= m_request.fit.u_max) return;
+    if ((missed || !staysNear(smoothed, S)) && nq_n_spu_in_srf(S) <= m_request.fit.u_max) return;
     if (m_isolate && zs_msf_q_refit_not_better(S, smoothed)) {
       m_metLimit |= nq_n_spu_in_srf(S) > m_request.fit.u_max;
       return;
@@ -111,15 +111,18 @@ class Extender {
     m_metLimit |= tooMany != 0;
   }
 
-  // A wide blend between two different curvatures lifts the edges off their sides.
-  bool staysNear(const nq_surface* blended, const nq_surface* S) const {
+  // A wide blend between two different curvatures lifts the edges off their sides. Where the fillet
+  // is not much longer than its tolerance, edges that are near enough may still swing.
+  bool staysNear(const nq_surface* smoothed, const nq_surface* S) const {
     const Interval v = surfaceDomainOf(S).v;
-    for (double u : samplesInU(blended, 1, 4))
+    for (double u : samplesInU(smoothed, 1, 4))
       for (double edge : {v.lo, v.hi}) {
-        Triple P, Q, N;
-        nq_eval2_0(u, edge, blended, P);
+        Triple P, Q, M, N;
+        nq_eval2_0normal(u, edge, smoothed, 1, P, M);
         nq_eval2_0normal(u, edge, S, 1, Q, N);
-        if (std::abs(nq_v_difdot(P, Q, N, 3)) > m_request.dist_tol) return false;
+        if (std::abs(nq_v_difdot(P, Q, N, 3)) > m_request.dist_tol ||
+            sineBetween(Vector(M.xyz), Vector(N.xyz)) > m_request.angle_tol)
+          return false;
       }
     return true;
   }

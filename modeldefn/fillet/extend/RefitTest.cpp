@@ -152,6 +152,36 @@ TEST(Extension, AtOtherScalesAndFarFromTheOrigin) {
     }
 }
 
+// It is a tenth long: edges that swing by degrees are still within the tolerance in position.
+TEST(Extension, OfATinyFilletStaysTangent) {
+  Corner c;
+  c.add(0, parallelogram({-1, 0, -1}, {2, 0, 0}, {0, 0, 2}), 1);
+  nq_surface* wall = nq_bld_srf(3, 1, 1, 2, 2, 0);
+  int i = 0;
+  for (nq_snd* row = wall->first; row; row = row->nu, ++i) {
+    const double z[] = {i == 1 ? 0.086 : 0, (i == 1 ? 0.086 : 0) - 0.129, 0.004 + 0.042 * i};
+    int j = 0;
+    for (nq_snd* node = row; node; node = node->nv, ++j)
+      put({0.1 * i + (j == 1) * 0.046, 0.15 * j, z[j]}, node->crd);
+  }
+  c.add(1, wall, 1);
+  const Curve edge(nq_crv_bs(nq_bs_srf_v(0, wall, nullptr)));
+  const nq_curve* const chain = edge;
+  RoundEdgeInput in{c.input(0.062), {1, &chain, {kFirst, kFirst}}, kBothEnds, kAsFarAsSides};
+  in.fillet.dist_tol = 2 * kTol;
+  in.fillet.angle_tol = 0.5 * kDegree;
+  ASSERT_EQ(c.run(roundEdge, in), 1);
+  int touching = 0;  // the extension goes on where the wall has ended
+  for (double along = 0; along <= 1; along += 1 / 256.0) {
+    EdgeMeasure contact;
+    measureContact(c.header->multiSrf[1], pointOn(c.header->filSrf, along, 1), kTol, contact);
+    if (contact.gap > kTol) continue;
+    EXPECT_LT(contact.sine, 1 * kDegree) << along;
+    ++touching;
+  }
+  EXPECT_GT(touching, 50);
+}
+
 TEST(Extension, ARoundEdgeLeavesAnEndWhoseSideGoesOnForLong) {
   Corner c = shortWall();
   c.owned[0] = c.srfs[0][0] = parallelogram({}, {60, 0, 0}, {0, 40, 0});

@@ -101,6 +101,15 @@ TEST(MeshMass, OfABox) {
     EXPECT_NEAR(y, 38 / 3.0, 1e-12);
     EXPECT_NEAR(z, 74 / 3.0, 1e-12);
   }
+
+  const kr::Reference<CompactMesh> far = makeBox();
+  for (int v = 0; v < 8; ++v) far->getVertices()[v].x += 65536;
+  const MeshMassCalculator farMass({far});
+  double x2, y2, z2;
+  farMass.calculateFirstMom(x, y, z, MeshMassCalculator::kX);
+  farMass.calculateSecondMom(x2, y2, z2, MeshMassCalculator::kX);
+  EXPECT_NEAR(x2 - x * x / 2, 2 / 3.0, 1e-5);  // around its centre
+
   MeshMassCalculator({makeBox(), new CompactMesh}).calculateCentroid(x, y, z);
   EXPECT_NEAR(x, 2, 1e-12);
   MeshMassCalculator(kr::list<kr::Reference<CompactMesh>>()).calculateCentroid(x, y, z);

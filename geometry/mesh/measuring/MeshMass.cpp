@@ -34,45 +34,59 @@ double MeshMassCalculator::calculateArea() const {
   return area;
 }
 
-// The flux of (x, 0, 0) through the surface. Counting x from near the mesh keeps the digits.
-double MeshMassCalculator::calculateVolume() const {
-  double volume = 0;
-  BoundingBox box;
-  for (const auto& mesh : m_meshes) meshBoundingBox(*mesh, box);
-  const double middle = (double(box.min[0]) + box.max[0]) / 2;
-  forEachTriangle([&](const Corners& c) { volume += c.normal().x * (c.sum(0) - 3 * middle) / 6; });
-  return volume;
+Point MeshMassCalculator::middle() const {
+  BoundingBox all, box;
+  for (const auto& mesh : m_meshes) {
+    if (mesh->getNumVertices() == 0) continue;
+    meshBoundingBox(*mesh, box);
+    all.extend(box);
+  }
+  Point p;
+  for (int i = 0; i < 3; ++i) p[i] = (double(all.min[i]) + all.max[i]) / 2;
+  return p;
 }
 
-// By the divergence theorem, as the flux along one axis a of the functions' integrals over it.
-void MeshMassCalculator::calculateFirstMom(double& mx, double& my, double& mz, Axis axis) const {
-  double* const moments[] = {&mx, &my, &mz};
-  for (double* moment : moments) *moment = 0;
-  forEachTriangle([&](const Corners& c) {
+// By the divergence theorem, as the flux along one axis a of the functions' integrals over it. They
+// are counted from near the meshes, which keeps the digits.
+MeshMassCalculator::Moments MeshMassCalculator::momentsAround(const Point& centre,
+                                                              Axis axis) const {
+  Moments sum;
+  if (axis < kX || axis > kZ) return sum;
+  forEachTriangle([&](Corners c) {
+    for (Point& p : c.p) p = Point() + (p - centre);
     const double flux = c.normal()[axis];
+    sum.volume += c.sum(axis) * flux / 6;
     for (int b = 0; b < 3; ++b) {
-      double sum = c.sum(axis) * c.sum(b);
-      for (const Point& p : c.p) sum += p[axis] * p[b];
-      *moments[b] += sum * flux / (b == axis ? 48 : 24);
+      double first = c.sum(axis) * c.sum(b), second = first * c.sum(b);
+      for (int i = 0; i < 3; ++i) {
+        const double at = c.p[i][b], others = c.p[(i + 1) % 3][b] * c.p[(i + 2) % 3][b];
+        first += c.p[i][axis] * at;
+        second += (2 * at * at - others) * c.p[i][axis];
+      }
+      sum.first[b] += first * flux / (b == axis ? 48 : 24);
+      sum.second[b] += second * flux / (b == axis ? 180 : 60);
     }
   });
+  return sum;
+}
+
+double MeshMassCalculator::calculateVolume() const { return momentsAround(middle(), kX).volume; }
+
+void MeshMassCalculator::calculateFirstMom(double& mx, double& my, double& mz, Axis axis) const {
+  const Point centre = middle();
+  const Moments m = momentsAround(centre, axis);
+  const auto fromOrigin = [&](int b) { return m.first[b] + centre[b] * m.volume; };
+  mx = fromOrigin(0), my = fromOrigin(1), mz = fromOrigin(2);
 }
 
 void MeshMassCalculator::calculateSecondMom(double& mxx, double& myy, double& mzz,
                                             Axis axis) const {
-  double* const moments[] = {&mxx, &myy, &mzz};
-  for (double* moment : moments) *moment = 0;
-  forEachTriangle([&](const Corners& c) {
-    const double flux = c.normal()[axis];
-    for (int b = 0; b < 3; ++b) {
-      double sum = c.sum(b) * c.sum(b) * c.sum(axis);
-      for (int i = 0; i < 3; ++i) {
-        const double others = c.p[(i + 1) % 3][b] * c.p[(i + 2) % 3][b];
-        sum += (2 * c.p[i][b] * c.p[i][b] - others) * c.p[i][axis];
-      }
-      *moments[b] += sum * flux / (b == axis ? 180 : 60);
-    }
-  });
+  const Point centre = middle();
+  const Moments m = momentsAround(centre, axis);
+  const auto fromOrigin = [&](int b) {
+    return m.second[b] + centre[b] * (2 * m.first[b] + centre[b] * m.volume);
+  };
+  mxx = fromOrigin(0), myy = fromOrigin(1), mzz = fromOrigin(2);
 }
 
 void MeshMassCalculator::calculateCentroid(double& x, double& y, double& z) const {

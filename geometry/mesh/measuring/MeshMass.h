@@ -24,6 +24,11 @@ class MeshMassCalculator {
   void calculateCentroid(double& x, double& y, double& z) const;
 
  private:
+  struct Moments {
+    double volume = 0, first[3] = {}, second[3] = {};
+  };
+  krLinear::Point middle() const;
+  Moments momentsAround(const krLinear::Point& centre, Axis axis) const;
   template <class Take>
   void forEachTriangle(const Take& take) const;
 

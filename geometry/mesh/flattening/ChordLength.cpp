@@ -23,13 +23,15 @@ float measure(const GridMesh& grid, int first, int stride, int n, const Take& ta
   return length;
 }
 
-// Chord lengths from 0 to 1, or as they are where there is next to none.
+// Chord lengths from 0 to 1. Those of a row that is but a point, like a pole, are spread evenly.
 void measureFractions(const GridMesh& grid, int first, int stride, int n, Array<MeshUV>& chords,
                       float MeshUV::*chord) {
   const float total = measure(grid, first, stride, n,
                               [&](int vertex, float length) { chords[vertex].*chord = length; });
-  if (total < krLinear::epsilonTolFlt) return;
-  for (int i = 0; i < n; ++i) chords[first + i * stride].*chord *= 1 / total;
+  for (int i = 0; i < n; ++i) {
+    float& length = chords[first + i * stride].*chord;
+    length = total < krLinear::epsilonTolFlt ? float(i) / float(n - 1) : length / total;
+  }
 }
 
 }  // namespace

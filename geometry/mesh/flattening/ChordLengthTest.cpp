@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "geometry/mesh/elements/MeshInterpolate.h"
 #include "geometry/mesh/flattening/ChordLength.h"
 
@@ -40,6 +42,26 @@ TEST(ChordLength, BothWays) {
     EXPECT_NEAR(parameters.asMeshUV()[i].v, float(i / 5 * 5), 1e-5);
   }
   chords.invertChordLengthMapping(6, 3, 0, parameters);  // has no room for that
+}
+
+// The lower row is the tip of a cone. Every texel has its place all the same.
+TEST(ChordLength, RowsThatShrinkToAPoint) {
+  constexpr int kSize = 9;
+  GridMesh cone(kSize, 4);
+  for (int i = 0; i < 4 * kSize; ++i) {
+    const float angle = 0.7f * float(i % kSize), height = float(i / kSize);
+    cone.getVertices()[i] = {height * std::cos(angle), height * std::sin(angle), height};
+  }
+  ChordLengthParameterization chords;
+  chords.measureChordLengths(cone, {krLinear::Point2(0, 0), krLinear::Point2(1, 1)});
+  PointMesh texels;
+  texels.resizeVertexArray(50 * 50);
+  const MeshUV* uvs = texels.allocAttributes("uv", 2)->asMeshUV();
+  chords.invertChordLengthMapping(50, 50, 0, *texels.getAttributes("uv"));
+  for (int i = 0; i < 50 * 50; ++i) {
+    ASSERT_NEAR(uvs[i].u, (i % 50) / 49.0, 1e-5) << i;
+    ASSERT_NEAR(uvs[i].v, (i / 50) / 49.0, 1e-5) << i;
+  }
 }
 
 TEST(ChordLength, LongestLines) {

@@ -75,6 +75,8 @@ TEST(PointFilters, EvenSteps) {
   krLinear::Vector2Flt direction;
   EXPECT_FALSE(standing.dir(direction));
   EXPECT_EQ(take(standing, 0).size(), 1u);
+  standing.add_point({1e6f, 1});
+  EXPECT_TRUE(take(standing, 1e-3f).empty());  // too short to get on
 }
 
 TEST(PointFilters, SmoothedPointsFollow) {

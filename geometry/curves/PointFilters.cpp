@@ -35,7 +35,8 @@ void FltInterpolate2D::give(Point2Flt& out, float* fraction) const {
 bool FltInterpolate2D::interpolate(float step, Point2Flt& out, float* fraction) {
   if (m_count < 2) return false;
   if (!m_first) {
-    if (!(step > 0 && m_remaining >= step)) return false;
+    // Steps of nothing, or too short for the digits to tell, would never end.
+    if (!(m_remaining >= step && m_remaining - step < m_remaining)) return false;
     const float distance = std::max(step, m_carry);
     m_carry = 0;
     m_position += m_direction * distance;

@@ -42,27 +42,66 @@ bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* 
   return kink > share * std::max(header->angle_tol, 0.1 * kDegree);
 }
 
-// A point of the section that ends one piece, with its unit direction along the rail and the
-// distance to the control point next to it, and the same point of the section that starts the next.
+// The k-th point of each section from an end of a piece on: 0 its start, 1 its end.
+std::vector<double*> rowFrom(nq_spline* piece, int end, int k) {
+  std::vector<double*> row;
+  for (nq_cnd* node = piece->first; node; node = node->next) row.push_back(node->crd + 3 * k);
+  if (end) std::ranges::reverse(row);
+  return row;
+}
+
+double lengthOfRow(const std::vector<double*>& row) {
+  double length = 0;
+  for (size_t i = 1; i < row.size(); ++i) length += nq_v_dist(row[i - 1], row[i], 3);
+  return length;
+}
+
+// Cuts a row off so far from its start. The points up to twice as far, or all, are drawn together
+// along their polygon, so that they keep their order.
+void shortenRow(const std::vector<double*>& row, double by) {
+  std::vector<Vector> old;
+  std::vector<double> at{0};
+  for (const double* point : row) {
+    if (!old.empty()) at.push_back(at.back() + distance(old.back(), Vector(point)));
+    old.emplace_back(point);
+  }
+  const size_t fixed =
+      std::min<size_t>(std::ranges::lower_bound(at, 2 * by) - at.begin(), row.size() - 1);
+  for (size_t i = 0, leg = 1; i < fixed; ++i) {
+    const double wanted = by + at[i] * (1 - by / at[fixed]);
+    while (leg < fixed && at[leg] < wanted) ++leg;
+    const Interval span{at[leg - 1], at[leg]};
+    const double f = span.length() > 0 ? span.fractionOf(wanted) : 1;
+    put((1 - f) * old[leg - 1] + f * old[leg], row[i]);
+  }
+}
+
+// A point of the section that ends one piece, with its unit direction along the rail and how far it
+// can go back, and the same point of the section that starts the next.
 struct Parting {
   Vector P, D, Q, E;
-  double legs[2];
+  double room[2];
 
   bool isCorner(double tol) const { return distance(P, Q) > tol && sineBetween(D, E) >= kCrease; }
-  // Where both go on to, or back to, and meet. Neither goes back behind its neighbour, nor further
-  // on than `ahead`.
-  std::optional<Vector> mitre(double ahead) const {
+
+  struct Mitre {
+    Vector at;
+    double back[2];  // how far the pieces have to go back to it; below 0: on
+  };
+  // Where both go on to, or back to, and meet; not further on than `ahead`.
+  std::optional<Mitre> mitre(double ahead) const {
     double s, t;
     if (!nq_x_ray_ray(Triple(P), Triple(D), Triple(Q), Triple(E), &s, &t) ||
-        !(s > -legs[0] && s < ahead && t > -ahead && t < legs[1]))
+        !(-s < room[0] && s < ahead && -t < ahead && t < room[1]))
       return std::nullopt;
-    return (P + s * D + Q + t * E) / 2;
+    return Mitre{(P + s * D + Q + t * E) / 2, {-s, t}};
   }
 };
 
 // Walls that lean, and the sides of a tube, part at a corner of their rail, and meet in a mitre. A
-// wall too short for that meets half way; false for such a tube, which would be pinched.
+// wall that is too short for it meets half way; false for such a tube, which would be pinched.
 bool meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
+  constexpr double kLongestMitre = 4, kMostOfPiece = 0.8;  // in heights, and as a share
   const double ends[] = {domainOf(A).hi, domainOf(B).lo}, middle = (ends[0] + ends[1]) / 2;
   double P[2][3 * kMostSectionPoints], D[2][3 * kMostSectionPoints];
   for (int i : {0, 1}) {
@@ -75,20 +114,34 @@ bool meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
   nq_V_mid(P[0], P[1], joint, A->dim);
   if (!singleSided(header)) return true;
   const bool isTube = header->fillet_kind == kTube;
+  const double ahead =
+      isTube ? HUGE_VAL : kLongestMitre * distance(pointOf(P[0], 0), pointOf(P[0], 1));
   for (int k = isTube ? 0 : 1; k < A->dim / 3; ++k) {
+    const std::vector<double*> rows[] = {rowFrom(A, 1, k), rowFrom(B, 0, k)};
     const Parting at{pointOf(P[0], k),
                      unit(pointOf(D[0], k)),
                      pointOf(P[1], k),
                      unit(pointOf(D[1], k)),
-                     {distance(pointOf(P[0], k), pointOf(nq_cnd_bs_right(A)->prev->crd, k)),
-                      distance(pointOf(P[1], k), pointOf(B->first->next->crd, k))}};
+                     {kMostOfPiece * lengthOfRow(rows[0]), kMostOfPiece * lengthOfRow(rows[1])}};
     if (!at.isCorner(kReach * header->dist_tol)) continue;
-    if (const auto corner = at.mitre(isTube ? HUGE_VAL : std::min(at.legs[0], at.legs[1])))
-      put(*corner, joint + 3 * k);
-    else if (isTube)
+    if (const auto mitre = at.mitre(ahead)) {
+      for (int i : {0, 1})
+        if (mitre->back[i] > 0) shortenRow(rows[i], mitre->back[i]);
+      put(mitre->at, joint + 3 * k);
+    } else if (isTube) {
       return false;
+    }
   }
   return true;
+}
+
+// Upright walls meet there without parting.
+bool isCornerOfRail(const zs_msf_header* header, const nq_spline* A, const nq_spline* B) {
+  double D[2][3 * kMostSectionPoints];
+  nq_eval1_1(domainOf(A).hi, A, nullptr, D[0]);
+  nq_eval1_1(domainOf(B).lo, B, nullptr, D[1]);
+  return singleSided(header) &&
+         sineBetween(unit(pointOf(D[0], 0)), unit(pointOf(D[1], 0))) >= kCrease;
 }
 
 // On a narrow fillet the smoothing may lift the section off its sides, and off their tangent planes
@@ -166,7 +219,8 @@ void msf::zs_msf_move_to_chord(std::span<JointPoint> joint) {
 bool msf::joinPieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A,
                      nq_spline* B) {
   if (join_mode == -1 || A->dim != B->dim || A->deg + A->n < 3 || B->deg + B->n < 3) return true;
-  const bool smooth = join_mode == 1 && haveKink(header, A, B) && sidesAreSmooth(header, i);
+  const bool smooth = join_mode == 1 && !isCornerOfRail(header, A, B) && haveKink(header, A, B) &&
+                      sidesAreSmooth(header, i);
   const bool met = meetHalfWay(header, A, B);
   const nq_cnd* end = nq_cnd_bs_right(A);
   if (smooth) smoothJoint(header, i, end->prev->crd, B->first->crd, B->first->next->crd, A->dim);

@@ -71,7 +71,10 @@ class SurfaceFit {
     const Division division = divide();
     if (zs_msf_check_abort()) return false;
     const FitResult fit = fitWhole(division);
-    if (missesClearly(fit) && (fitJoinedPieces() || isTubeWithCorner())) return false;
+    // A wall is measured along its rail only. No smooth tube is near one with a corner.
+    const int corner = railHasCorner() ? m_header->fillet_kind : kPlain;
+    if ((missesClearly(fit) || corner == kRailWall) && (fitJoinedPieces() || corner == kTube))
+      return false;
     if (fit.spline) {
       zs_msf_fit_update_devs(m_header, m_sections, fit);
       if (nq_surface* srf = zs_msf_fit_bs_to_srf(m_header, fit.spline))
@@ -320,7 +323,7 @@ class SurfaceFit {
       tangent = std::move(fit.tangents[1]);
       first = last + 1;
     }
-    if (zs_msf_q_closed(m_header) == 3) closeRing(pieces.back(), pieces.front());
+    if (isClosed() && !closeRing(pieces.back(), pieces.front())) return at_u_max;
     while (m_makesOneSurface && pieces.size() > 1 &&
            nq_bs_tmerge(pieces[0], pieces[1].address()) == 0)
       pieces.erase(pieces.begin() + 1);
@@ -335,30 +338,57 @@ class SurfaceFit {
     });
   }
 
-  // No smooth surface is near it.
-  bool isTubeWithCorner() const {
-    const zs_msf_freeRail* rail = m_header->freeRail;
-    if (m_header->fillet_kind != kTube || !rail) return false;
-    for (const zs_msf_freeRail_piece* piece : rail->pieces(0)) {
-      const auto end = piecePointAt(piece, rail->u1), start = piecePointAt(piece->next, rail->u0);
-      if (piece->next != rail->first(0) && end && start &&
-          unit(end->dP) * unit(start->dP) < std::cos(kDegree))
-        return true;
+  bool isTubeOrWall() const {
+    return m_header->freeRail &&
+           (m_header->fillet_kind == kTube || m_header->fillet_kind == kRailWall);
+  }
+
+  // Where a piece of the rail ends and the next one, or after the last the first, starts.
+  std::optional<std::array<RailPoint, 2>> jointBehind(const zs_msf_freeRail_piece* piece) const {
+    const auto end = piecePointAt(piece, m_header->freeRail->u1);
+    const auto start = piecePointAt(piece->next, m_header->freeRail->u0);
+    if (!end || !start) return std::nullopt;
+    return std::array{*end, *start};
+  }
+  static bool isCorner(const std::array<RailPoint, 2>& joint) {
+    return unit(joint[0].dP) * unit(joint[1].dP) < std::cos(kDegree);
+  }
+
+  // Of a tube or wall.
+  bool railHasCorner() const {
+    if (!isTubeOrWall()) return false;
+    for (const zs_msf_freeRail_piece* piece : m_header->freeRail->pieces(0)) {
+      const auto joint = jointBehind(piece);
+      if (piece->next != m_header->freeRail->first(0) && joint && isCorner(*joint)) return true;
     }
     return false;
   }
 
-  // Where a rolling fillet turns a corner, one contact suddenly falls behind the other, and a
-  // tube's rail may have a corner itself. A spline that is smooth in its parameter spends all its
-  // spans there, and still misses. So the stretches between changes of surface are fitted apart and
-  // make one surface, which is tangent at their joints. Nothing has changed when that is no better.
+  // A tube or wall may also close at a corner. Nothing does that covers only a part of its rail.
+  bool isClosed() const {
+    if (zs_msf_q_closed(m_header) == 3)
+      return zs_msf_fit_xse_dist(m_sections.vectors.front(), m_sections.vectors.back(),
+                                 m_sections.nd) <= kClosedGap * m_header->dist_tol;
+    const zs_msf_xsection_ring* sections = m_header->xsections;
+    const auto joint =
+        isTubeOrWall() ? jointBehind(m_header->freeRail->first(0)->prev) : std::nullopt;
+    return joint && isCorner(*joint) &&
+           distance((*joint)[0].P, (*joint)[1].P) <= m_header->dist_tol &&
+           std::abs(sections->first->r - sections->last()->r) <= m_header->dist_tol;
+  }
+
+  // Where a rolling fillet turns a corner, one contact suddenly falls behind the other, and the
+  // rail of a tube or wall may have a corner itself. A spline that is smooth in its parameter
+  // spends all its spans there, and still misses. So the stretches between changes of surface are
+  // fitted apart and make one surface, which is tangent at their joints. Nothing has changed when
+  // that is no better.
   bool fitJoinedPieces() {
-    const bool isTube = m_header->fillet_kind == kTube;
+    const bool oneRail = isTubeOrWall();
     if (m_options.pass_max < kMostPasses || m_options.bez_spans ||
-        !(isTube ? isTubeWithCorner()
-                 : m_header->rail_mode == kCentreRail && m_options.split_mode == kSplitAutomatic))
+        !(oneRail ? railHasCorner()
+                  : m_header->rail_mode == kCentreRail && m_options.split_mode == kSplitAutomatic))
       return false;
-    const SplitSections split(m_header, isTube ? 3 : 2, kShortestPiece * m_header->dist_tol);
+    const SplitSections split(m_header, oneRail ? 3 : 2, kShortestPiece * m_header->dist_tol);
     const std::vector<int>& ends = split.pieceEnds();
     if (ends.size() < 2 || !std::all_of(ends.begin(), ends.end() - 1,
                                         [&](int end) { return sidesAreSmooth(m_header, end + 1); }))
@@ -379,15 +409,13 @@ class SurfaceFit {
     return false;
   }
 
-  // Not a fillet that covers only a part of its closed rail.
-  void closeRing(nq_spline* last, nq_spline* first) const {
-    if (zs_msf_fit_xse_dist(m_sections.vectors.front(), m_sections.vectors.back(), m_sections.nd) >
-        kClosedGap * m_header->dist_tol)
-      return;
+  // False when a tube is too short for its mitre.
+  bool closeRing(nq_spline* last, nq_spline* first) const {
     const double start = domainOf(first).lo;
     nq_bs_re_par(first, domainOf(last).hi);
-    zs_msf_join_fit_pieces(m_options.join_mode, m_header, 0, last, first);
+    const bool met = joinPieces(m_options.join_mode, m_header, 0, last, first);
     nq_bs_re_par(first, start);
+    return met;
   }
 
   void storeSurfaces(const std::vector<krNQ::OwnedSpline>& pieces) {

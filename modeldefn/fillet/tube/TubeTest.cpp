@@ -256,6 +256,18 @@ TEST_F(TubeOnPlane, HasAMitreAtACornerOfItsRail) {
   EXPECT_EQ(build({0, 1, 0, 5, 3, 0, 360}, 40), -4);  // no room for it
 }
 
+TEST_F(TubeOnPlane, ClosesAtACornerOfItsRail) {
+  m_rail = uvLine(0, 0, 30, 0);
+  nq_crv_app_bs(m_rail, nq_bs_copy(Curve(uvLine(30, 0, 30, 30))->first));
+  nq_crv_app_bs(m_rail, nq_bs_copy(Curve(uvLine(30, 30, 0, 0))->first));
+  ASSERT_EQ(build({0, 1, 0, 5, 3, 0, 360}), 1);
+  for (double across : {0.0, 0.2, 0.6}) {
+    const Vector start = m_job.at(0, across);
+    EXPECT_TRUE(near(start, m_job.at(1, across)));
+    EXPECT_NEAR(start.y, start.x * std::tan(22.5 * kDegree), kTol);
+  }
+}
+
 TEST_F(TubeOnPlane, AutomaticArcReachesTenDegreesPastTheSurface) {
   for (int mode : {1, 2}) {
     ASSERT_EQ(build({mode, 0.5, 0}), 1);

@@ -54,20 +54,27 @@ TEST(RailWall, KeepsItsDraftAndHeightOnAHill) {
   EXPECT_NEAR(distance(wall.at(1, 0), wall.at(1, 1)), 6, kTol);
 }
 
-TEST(RailWall, JoinedWallsKeepTheirDraftAtCorners) {
-  Wall wall(plane(), uvLine(0, 0, 20, 0));
-  wall.addRail(0, 0, uvLine(20, 0, 20, 30));
-  wall.addRail(0, 0, uvLine(20, 30, 0, 0));
-  wall.in.fit = {kSplitIntoPieces, 3};
-  for (double angle : {-30, 30}) {
-    ASSERT_EQ(wall.build({.draft_angle = angle}), 1);
-    ASSERT_EQ(wall.header->filSrf->n, 3);
-    for (double f = 0; f <= 1; f += 1 / 64.0) {
-      const SurfacePoint top = pointOn(wall.header->filSrf, f, 1);
-      EXPECT_NEAR(top.P.z, 5 * std::cos(30 * kDegree), kTol);
-      EXPECT_NEAR(std::abs(normalOf(top).z), 0.5, kAngleTol) << f;
+TEST(RailWall, WallsRoundAnOutlineKeepTheirDraftAndMeetInMitres) {
+  const double outline[][2] = {{0, 0}, {40, 0}, {40, 15}, {20, 15}, {20, 30}, {0, 30}, {0, 0}};
+  Wall wall(plane(), uvLine(0, 0, 40, 0));
+  for (int i = 1; i < 6; ++i)
+    wall.addRail(0, 0, uvLine(outline[i][0], outline[i][1], outline[i + 1][0], outline[i + 1][1]));
+  for (int split : {kSplitIntoPieces, kSplitAutomatic})
+    for (double angle : {-90, -30, 0, 30, 90}) {
+      SCOPED_TRACE(testing::Message() << angle << " degrees, split " << split);
+      wall.in.fit = {split, 3};
+      ASSERT_EQ(wall.build({.draft_angle = angle}), 1);
+      const nq_srfl* walls = wall.header->filSrf;
+      ASSERT_EQ(walls->n, split == kSplitIntoPieces ? 6 : 1);
+      EXPECT_TRUE(near(pointOn(walls, 0, 1).P, pointOn(walls, 1, 1).P));
+      for (double f = 1 / 128.0; f < 1; f += 1 / 64.0) {
+        const SurfacePoint foot = pointOn(walls, f, 0), top = pointOn(walls, f, 1);
+        const Vector inwards = cross({0, 0, 1}, unit(foot.Su));
+        EXPECT_NEAR((top.P - foot.P) * inwards, 5 * std::sin(angle * kDegree), kTol) << f;
+        EXPECT_NEAR(top.P.z, 5 * std::cos(angle * kDegree), kTol) << f;
+        EXPECT_LT(sineBetween(unit(top.Su), unit(foot.Su)), kAngleTol) << f;
+      }
     }
-  }
 }
 
 TEST(RailWall, LeansAlongTheCallersSurfaceWhenItFollowsAnEdgeInV) {

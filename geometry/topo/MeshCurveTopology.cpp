@@ -385,15 +385,18 @@ void MeshCurveTopology::trimCurveBackward(Curves::iterator curve) {
 }
 
 void MeshCurveTopology::trimInteriorEndPoints() {
-  for (Curves::iterator curve = m_curves.begin(); curve != m_curves.end();) {
-    if (isFreeEnd(curve->front())) {
-      trimCurveForward(curve);
-      curve = m_curves.begin();  // this may have freed the end of another
-    } else if (isFreeEnd(curve->back())) {
-      trimCurveBackward(curve);
-      curve = m_curves.begin();
-    } else {
-      ++curve;
+  bool changed = true;
+  while (changed) {  // what goes may free the ends of others
+    changed = false;
+    for (Curves::iterator next = m_curves.begin(); next != m_curves.end();) {
+      const Curves::iterator curve = next++;
+      if (isFreeEnd(curve->front()))
+        trimCurveForward(curve);
+      else if (isFreeEnd(curve->back()))
+        trimCurveBackward(curve);
+      else
+        continue;
+      changed = true;
     }
   }
 }

@@ -126,13 +126,27 @@ void extendSegment(const Point& a, const Point& b, double tolerance) {
   if (const Point end = pointOnFace(b->face(), line.eval(best), tolerance)) *b = *end;
 }
 
-// Beside triangles thinner than the tolerance, neighbours in a chain may move to corners that have
-// no face in common. Then this is a point for between them: the second one, moved less. Null if
-// they lie apart.
-Point findBridge(const TopoMeshPoint& last, const TopoMeshCoord& coord, double tolerance) {
-  for (double finer = tolerance / 2; finer > tolerance / 1000; finer /= 2) {
-    const Point p = new TopoMeshPoint(coord, finer);
-    if (haveCommonFace(last, *p)) return p;
+// The point on that edge of its triangle to which the weights bring it nearest. Unlike distances
+// they also tell in a triangle without area.
+Point pointOnEdge(const TopoMeshCoord& coord) {
+  const int opposite = int(std::min_element(coord.w, coord.w + 3) - coord.w);
+  const double w0 = coord.w[(opposite + 1) % 3], w1 = coord.w[(opposite + 2) % 3];
+  TopoMeshEdge e = coord.face.edge().next();
+  for (int i = 0; i < opposite; ++i) e = e.next();
+  return new TopoMeshPoint(e, coord.face, w0 / (w0 + w1), w1 / (w0 + w1));
+}
+
+// In triangles thinner than the tolerance, neighbours in a chain may have moved onto corners or
+// edges without a face in common. Then this is a point between them, at the place of one of them;
+// null if they lie apart.
+Point findBridge(const TopoMeshPoint& last, const TopoMeshCoord& from, const TopoMeshPoint& p,
+                 const TopoMeshCoord& to, double tolerance) {
+  for (const TopoMeshCoord& coord : {from, to}) {
+    const Point bridge = pointOnEdge(coord);
+    if (krLinear::equivalent(bridge->position(), coord.evaluate(), tolerance) &&
+        haveCommonFace(last, *bridge) && haveCommonFace(*bridge, p)) {
+      return bridge;
+    }
   }
   return nullptr;
 }
@@ -407,17 +421,19 @@ void MeshCurveTopology::convert(Curves& curves, const std::deque<TopoMeshCoord>&
                                 double tolerance) {
   curves.append(Curve());
   Point last;
+  TopoMeshCoord lastCoord;
   for (const TopoMeshCoord& coord : chain) {
     const Point p = new TopoMeshPoint(coord, tolerance);
     const bool isApart = last && !haveCommonFace(*last, *p);
     if (isApart) {
-      if (const Point bridge = findBridge(*last, coord, tolerance))
+      if (const Point bridge = findBridge(*last, lastCoord, *p, coord, tolerance))
         curves.back().append(bridge);
       else
         curves.append(Curve());
     }
     if (!last || isApart || !repeats(*last, *p, tolerance)) curves.back().append(p);
     last = p;
+    lastCoord = coord;
   }
 }
 

@@ -125,14 +125,16 @@ TEST(MeshCurveTopology, CurveHoldsTogetherOnThinTriangles) {
   const TopoMeshFace upper = mesh.allocTriangle(shared.secondVertex(), shared.firstVertex(),
                                                 mesh.allocVertex({2, 0.006, 0}));
   mesh.setTwins(shared, upper.edge());
-  std::deque<TopoMeshCoord> chain(3);
-  chain[0].setFromPoint(lower, {2, -0.006, 0});
-  chain[1].setFromPoint(upper, {2, 0, 0});
-  chain[2].setFromPoint(upper, {2, 0.006, 0});
-  MeshCurveTopology::Curves curves;
-  MeshCurveTopology::convert(curves, chain, 0.01);
-  ASSERT_EQ(curves.size(), 1);
-  EXPECT_EQ(curves.front().size(), 3);
+  for (const TopoMeshFace middle : {lower, upper}) {
+    std::deque<TopoMeshCoord> chain(3);
+    chain[0].setFromPoint(lower, {2, -0.006, 0});
+    chain[1].setFromPoint(middle, {2, 0, 0});
+    chain[2].setFromPoint(upper, {2, 0.006, 0});
+    MeshCurveTopology::Curves curves;
+    MeshCurveTopology::convert(curves, chain, 0.01);
+    ASSERT_EQ(curves.size(), 1);
+    EXPECT_EQ(curves.front().size(), 3);
+  }
 }
 
 TEST_F(MeshCurveTopologyTest, ExtendsFreeEndsToTheEdge) {

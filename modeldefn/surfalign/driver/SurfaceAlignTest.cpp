@@ -103,6 +103,29 @@ TEST(SurfaceAlign, RationalSurfaces) {
     }
 }
 
+// The parameter is uneven along a rational arc, and a meridian ends where the parallels are points.
+TEST(SurfaceAlign, RingsAndMeridians) {
+  const double centre[3] = {};
+  const OwnedSurface ring = copyOnUnitSquare(cylinder(100, 2 * kPi, 50));
+  OwnedSurface sphere = copyOnUnitSquare(OwnedSurface(nq_srf_sph(centre, 100, nullptr))), rest;
+  nq_srf_div(0.5, 0, sphere.address(), rest.address());
+  setDomain(sphere, {}, {});
+  for (int mode : {kToEdge, kToEdgeByParameter})
+    for (const nq_surface* master : {ring.get(), sphere.get()}) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << " sphere " << (master == sphere));
+      Call call;
+      call.mode = mode;
+      call.master = copyOf(master);
+      call.distTol *= 10;
+      call.angleTol *= 20;
+      const Vec ahead = master == sphere ? Vec(0, -30, 0) : Vec(0, 0, 30);
+      call.slave = surfaceLike(
+          [&](double u, double v) { return at(master, u, 1) + v * ahead + Vec(0.3, 0.2, 0.4 * u); },
+          5, 6, 2);
+      call.expectMet(20);
+    }
+}
+
 TEST(SurfaceAlign, ReportsWhatOneRoundLeaves) {
   for (int mode : {kToNearest, kAlongDirection, kToEdge, kToEdgeByParameter, kToFittedCurve}) {
     SCOPED_TRACE(mode);

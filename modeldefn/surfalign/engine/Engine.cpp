@@ -9,11 +9,12 @@
 #include "modeldefn/surfalign/engine/FitStage.h"
 #include "modeldefn/surfalign/engine/SlaveRefit.h"
 #include "modeldefn/surfalign/rows/RowBlend.h"
+#include "modeldefn/surfalign/rows/TurnedSurface.h"
 
 namespace surfalign {
 namespace {
 
-constexpr int kLeastStations = 100;
+constexpr int kLeastStations = 100, kMostStations = 1600;
 
 class Sampler {
  public:
@@ -25,6 +26,7 @@ class Sampler {
     stations.assign(count, {});
     for (int i = 0; i < count; ++i) stations[i].u = Interval{}.at(i, count - 1);
     forgetRecordedArms(m_options);
+    m_plan = {};
     const int rule = m_options.tanDirRule;
     int result = makePlan();
     for (int k = 0; k < count && result == kAligned; ++k)
@@ -100,6 +102,30 @@ class Sampler {
   ColumnPlan m_plan;
 };
 
+// Between stations that lie farther apart than its knots a fit may swing unseen.
+bool isDetermined(const nq_surface* fit, int stations) {
+  const std::vector<double> breaks = breaksOf(weightedRow(fit, 0, 0));
+  double shortest = 1;
+  for (size_t i = 1; i < breaks.size(); ++i)
+    shortest = std::min(shortest, breaks[i] - breaks[i - 1]);
+  return shortest * stations > fit->degu;
+}
+
+int fitEdge(const AlignJob& job, const nq_surface* slave, std::vector<Station>& stations,
+            OwnedSurface& fit) {
+  const zs_alignSlider& options = *job.options;
+  Sampler sampler(job, slave);
+  int count = std::max(kLeastStations, 2 * slave->degu * slave->nsu);
+  for (;; count *= 4) {
+    if (const int failure = sampler.sample(count, stations)) return failure;
+    if (job.mode != kAlongDirection && options.armLensLocked)
+      zs_align_xsections_flatten_rows(stations, job.continuity);
+    fit = zs_align_fit_stage(job, slave, sampler.map(), stations);
+    if (!fit) return kNoFit;
+    if (job.careful == 1 || 4 * count > kMostStations || isDetermined(fit, count)) return kAligned;
+  }
+}
+
 }  // namespace
 
 int zs_align_srf_engine(const AlignJob& job, nq_surface* slave, OwnedCurve& contact) {
@@ -118,14 +144,9 @@ int zs_align_srf_engine(const AlignJob& job, nq_surface* slave, OwnedCurve& cont
     if (job.mode == kRefitOnly) return kAligned;
   }
 
-  Sampler sampler(job, slave);
   std::vector<Station> stations;
-  const int count = std::max(kLeastStations, 2 * slave->degu * slave->nsu);
-  if (const int failure = sampler.sample(count, stations)) return failure;
-  if (job.mode != kAlongDirection && options.armLensLocked)
-    zs_align_xsections_flatten_rows(stations, job.continuity);
-  const OwnedSurface fit = zs_align_fit_stage(job, slave, sampler.map(), stations);
-  if (!fit) return kNoFit;
+  OwnedSurface fit;
+  if (const int failure = fitEdge(job, slave, stations, fit)) return failure;
   zs_align_update_CVs_then_blend(slave, fit, 0, 0, 0, 0, job.continuity, 0, nullptr, nullptr);
 
   if (job.mode != kToNearest && (job.mode != kAlongDirection || options.mode != kAlongDirection))

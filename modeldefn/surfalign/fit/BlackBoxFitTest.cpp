@@ -103,6 +103,17 @@ TEST(BlackBoxFit, ReportsWhatItsResultHas) {
   }
 }
 
+TEST(BlackBoxFit, MeasuresBetweenItsSamples) {
+  const auto ripple = [](double u, double v) {
+    return Vec(100 * u, 80 * v, std::sin(18 * u) * std::cos(14.4 * v));
+  };
+  const OwnedSurface source = surfaceLike(ripple, 3, 40, 40);
+  const Fitted fit(source, {.spans = 8, .passes = 1});
+  const double found = stray(source, fit.surface);
+  EXPECT_GT(fit.deviation[4], found);
+  EXPECT_LT(fit.deviation[4], 1.1 * found);
+}
+
 TEST(BlackBoxFit, ReproducesItsTemplate) {
   const OwnedSurface source = surfaceLike(hill, 5, 3, 2);
   nq_srf_add_knu(0.4, 3, source, NQ_tol_knot);

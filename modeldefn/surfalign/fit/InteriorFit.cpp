@@ -34,33 +34,25 @@ std::vector<double> zs_srf_span_sample_params(const SplineBasis& basis) {
   return divideSpans(breaks, steps);
 }
 
+std::vector<double> middlesOf(const std::vector<double>& parameters) {
+  std::vector<double> middles;
+  for (size_t i = 1; i < parameters.size(); ++i)
+    middles.push_back((parameters[i - 1] + parameters[i]) / 2);
+  return middles;
+}
+
 // The box's points on a grid.
 class SampleGrid {
  public:
+  // Dense enough to fit the surface's control points.
   SampleGrid(BlackBox& box, const nq_surface* surface)
-      : m_basisU(surface, 0),
-        m_basisV(surface, 1),
-        m_u(zs_srf_span_sample_params(m_basisU)),
-        m_v(zs_srf_span_sample_params(m_basisV)),
-        m_tableU(m_basisU, m_u),
-        m_tableV(m_basisV, m_v),
-        m_width(3 * m_basisV.count()) {
-    m_samples.reserve(m_u.size() * m_v.size());
-    for (double u : m_u)
-      for (double v : m_v) m_samples.push_back(box.point(u, v));
-  }
+      : SampleGrid(box, surface, zs_srf_span_sample_params(SplineBasis(surface, 0)),
+                   zs_srf_span_sample_params(SplineBasis(surface, 1))) {}
 
-  double deviationOf(const nq_surface* surface) const {
-    const std::vector<double> curves = curvesOf(surface);
-    double largest = 0;
-    for (size_t i = 1; i + 1 < m_u.size(); ++i) {
-      const std::vector<Vec> misses = missesAt(i, &curves[i * m_width]);
-      for (size_t j = 1; j + 1 < m_v.size(); ++j)
-        if (misses[j].length() > largest)
-          largest =
-              std::max(largest, distanceNear(surface, sampleAt(i, j), m_u[i], m_v[j], largest));
-    }
-    return largest;
+  // Between the samples as well, since that is where a fit strays most.
+  double deviationOf(BlackBox& box, const nq_surface* surface) const {
+    const SampleGrid between(box, surface, middlesOf(m_u), middlesOf(m_v));
+    return between.deviationAtSamples(surface, deviationAtSamples(surface, 0));
   }
 
   // Moves the inner control points of a polynomial surface; `band` rows at each edge stay.
@@ -84,6 +76,36 @@ class SampleGrid {
   }
 
  private:
+  SampleGrid(BlackBox& box, const nq_surface* surface, std::vector<double> u, std::vector<double> v)
+      : m_basisU(surface, 0),
+        m_basisV(surface, 1),
+        m_u(std::move(u)),
+        m_v(std::move(v)),
+        m_tableU(m_basisU, m_u),
+        m_tableV(m_basisV, m_v),
+        m_width(3 * m_basisV.count()) {
+    m_samples.reserve(m_u.size() * m_v.size());
+    for (double u : m_u)
+      for (double v : m_v) m_samples.push_back(box.point(u, v));
+  }
+
+  // The largest distance of samples that are not on an edge, or `largest` when that is more.
+  double deviationAtSamples(const nq_surface* surface, double largest) const {
+    const auto isInside = [](const SplineBasis& basis, double t) {
+      return t > basis.start() && t < basis.end();
+    };
+    const std::vector<double> curves = curvesOf(surface);
+    for (size_t i = 0; i < m_u.size(); ++i) {
+      if (!isInside(m_basisU, m_u[i])) continue;
+      const std::vector<Vec> misses = missesAt(i, &curves[i * m_width]);
+      for (size_t j = 0; j < m_v.size(); ++j)
+        if (misses[j].length() > largest && isInside(m_basisV, m_v[j]))
+          largest =
+              std::max(largest, distanceNear(surface, sampleAt(i, j), m_u[i], m_v[j], largest));
+    }
+    return largest;
+  }
+
   static BandedFit solver(const SplineBasis& basis, const std::vector<double>& parameters,
                           int band) {
     return {basis, parameters,
@@ -128,12 +150,12 @@ int zs_black_box_fit_interior(bool lowDegree, BlackBox& box, nq_surface* surface
     result = grid.fit(band, surface) ? 1 : -1;
     nq_boxdel(surface);
   }
-  *deviation = grid.deviationOf(surface);
+  *deviation = grid.deviationOf(box, surface);
   return result;
 }
 
 double zs_black_box_max_deviation(BlackBox& box, const nq_surface* surface) {
-  return SampleGrid(box, surface).deviationOf(surface);
+  return SampleGrid(box, surface).deviationOf(box, surface);
 }
 
 double distanceNear(const nq_surface* surface, const Vec& point, double u, double v, double known) {

@@ -12,7 +12,8 @@ namespace surfalign {
 int zs_black_box_fit_interior(bool lowDegree, BlackBox& box, nq_surface* surface,
                               double* deviation);
 
-// The largest distance of the box's points from the surface, on the inner points of the fit's grid.
+// The largest distance of the box's points from the surface, at the samples of the fit and between
+// them.
 double zs_black_box_max_deviation(BlackBox& box, const nq_surface* surface);
 
 // The distance of a point from the part of the surface around (u, v), or some bound of it that is

@@ -65,9 +65,18 @@ std::vector<SharpEdge> sharpEdgesOf(const real::Part& part) {
   return found;
 }
 
+// Whether the edge's faces also meet elsewhere, where a fillet between them can't go on.
+bool facesMeetAgain(const nq_tedge* edge) {
+  int edges = 0;
+  for (const nq_boundary* loop : nqi::Ring(nq_face_of_te(edge)->bnd))
+    for (const nq_tedge* e : nqi::Ring(loop->te))
+      edges += e->twin && nq_face_of_te(e->twin) == nq_face_of_te(edge->twin);
+  return edges > 1;
+}
+
 struct Tally {
   const char* name;
-  int built = 0, bridged = 0, cutShort = 0, flagged = 0, refused = 0, wrong = 0, slow = 0;
+  int built = 0, cutShort = 0, flagged = 0, ambiguous = 0, refused = 0, wrong = 0, slow = 0;
   double slowest = 0;
 };
 
@@ -92,17 +101,16 @@ void roundOne(const std::string& name, const SharpEdge& sharp, bool alongEdge, T
   tally.slow += seconds > 1;
   if (seconds > 1) std::printf("  %s, %s: %.1f s\n", name.c_str(), tally.name, seconds);
   if (result != 1) {
-    ++(result == 2 ? tally.flagged : tally.refused);
+    ++(result == 2 ? tally.flagged : facesMeetAgain(sharp.edge) ? tally.ambiguous : tally.refused);
     return;
   }
   const test::FilletMeasure m = test::measure(header, sharp.radius, kSamples);
-  // A round edge follows its edge over notches in the faces; those are counted apart.
   const int outside = std::max(m.sides[0].outside, m.sides[1].outside);
-  const bool right = isRight(m, sharp.radius) && (alongEdge || outside == 0);
+  const bool right = isRight(m, sharp.radius) && outside == 0;
   // It may end where the ball leaves a face, but seldom far from the edge's end.
   const double edgeLength = nq_len_crv(sharp.edge->crv, kTolerance);
   const bool cutShort = m.length < 0.8 * edgeLength - 8 * sharp.radius;
-  ++(!right ? tally.wrong : outside > 0 ? tally.bridged : cutShort ? tally.cutShort : tally.built);
+  ++(!right ? tally.wrong : cutShort ? tally.cutShort : tally.built);
   if (!right)
     std::printf("  %s, %s: WRONG gap %.2g sine %.2g ball %.3g to %.3g for %.3g, %d outside\n",
                 name.c_str(), tally.name, m.gap(), m.sine(), m.ball.lo, m.ball.hi, sharp.radius,
@@ -133,8 +141,8 @@ int main(int argc, char** argv) {
   }
   for (const Tally& t : tallies)
     std::printf(
-        "%-10s built %d, over a notch %d, cut short %d, with a warning %d, refused %d, wrong %d, "
-        "over a second %d (slowest %.2f s)\n",
-        t.name, t.built, t.bridged, t.cutShort, t.flagged, t.refused, t.wrong, t.slow, t.slowest);
+        "%-10s built %d, cut short %d, with a warning %d, refused %d and %d whose faces meet in "
+        "several edges, wrong %d, over a second %d (slowest %.2f s)\n",
+        t.name, t.built, t.cutShort, t.flagged, t.refused, t.ambiguous, t.wrong, t.slow, t.slowest);
   return tallies[0].wrong + tallies[1].wrong > 0;
 }

@@ -31,10 +31,9 @@ bool hasBall(const zs_msf_header* header) {
           (header->chordType == 0 || header->chordType == kSymmetricRail));
 }
 
-// Where the size is constant and no rail is prescribed, only the shape has to be right.
+// Where the radius is constant and no rail is prescribed, only the shape has to be right.
 bool contactsMaySlide(const zs_msf_header* header) {
-  if (header->rail_mode == kCentreRail)
-    return !header->radius_law && header->chordType != kSymmetricRail;
+  if (header->rail_mode == kCentreRail) return !header->radius_law && header->chordType == 0;
   if (const zs_msf_panelGap_data* gap = header->panelGap_data; header->fillet_kind == kPanelGap)
     return !header->radius_law && gap && gap->mode == 1 && (gap->coarse == 1 || gap->coarse == 2) &&
            gap->primary_end == 1;

@@ -104,12 +104,19 @@ OwnedSpline asOneSpline(const nq_curve* curve) {
   return OwnedSpline(joined && joined->n == 1 ? nq_bs_copy(joined->first) : nullptr);
 }
 
-void turnEndTowards(zs_msf_cenRail_piece* piece, const RailPoint& next) {
+// Only the last stretch is bent, which is so short that the curve moves by `most` at the end.
+void turnEndTowards(zs_msf_cenRail_piece* piece, const RailPoint& end, const RailPoint& next,
+                    double most) {
   OwnedSpline spline = asOneSpline(piece->crv);
   while (spline && spline->deg < 3) spline.reset(nq_bs_deg_up(spline));
   if (!spline || nq_bs_mek(spline, 0) != 0) return;
+  const Vector T = unit(next.dP);
+  const double arm = most / sineBetween(unit(end.dP), T);  // between the last two control points
+  const Interval range = domainOf(spline);
+  const double bend = range.hi - spline->deg * arm / end.dP.length();
+  if (bend > *spline->end->prev->kn + NQ_tol_knot) nq_bs_add_knot(bend, 1, spline, NQ_tol_knot);
   const nq_cnd* last = nq_cnd_bs_right(spline);
-  const Vector before(last->prev->crd), T = unit(next.dP);
+  const Vector before(last->prev->crd);
   put(before + ((next.P - before) * T) * T, last->crd);
   nq_set_form_bs(spline);
   nq_boxdel(spline);
@@ -196,7 +203,8 @@ int zs_msf_cenRail_chain(zs_msf_header* header) {
 void zs_msf_cenRail_fix_joint(const zs_msf_header* header, zs_msf_cenRail_piece* piece) {
   const RailPoint end = endOf(piece, 1), next = endOf(piece->next, 0);
   if (std::abs(end.dP * next.dP) < NQ_tol_mach10 || !bringLevel(piece, end, next)) return;
-  if (unit(end.dP) * unit(next.dP) <= std::cos(header->angle_tol)) turnEndTowards(piece, next);
+  if (unit(end.dP) * unit(next.dP) <= std::cos(header->angle_tol))
+    turnEndTowards(piece, end, next, std::max(header->radius / 10, header->dist_tol));
 }
 
 void zs_msf_cenRail_reNURB(zs_msf_cenRail* rail, double dist_tol, double angle_tol) {

@@ -34,6 +34,10 @@ TEST(CentreRailChain, OrdersPiecesAndMendsTheirJoints) {
     EXPECT_NEAR((Vector(P[0].xyz) - Vector(P[1].xyz)) * Vector(T[1].xyz), 0, 1e-5);
     EXPECT_TRUE(near(unit(Vector(T[0].xyz)), unit(Vector(T[1].xyz))));
   }
+  // Only the end bends towards the kink.
+  const nq_curve* middle = header->cenRail->first->next->crv;
+  EXPECT_TRUE(near(curvePoint(middle, domainOf(middle).at(0.9)), {19, 0, 0}, 0.2));
+  EXPECT_EQ(curvePoint(middle, domainOf(middle).at(0.9)).y, 0);
 }
 
 TEST(CentreRailChain, RefusesGapsKinksAndBranches) {
@@ -64,22 +68,28 @@ TEST(CentreRail, SetbacksFollowTheCommonEdgeOfSeveralSurfaces) {
   }
 }
 
-TEST(CentreRail, ASmoothedRailStaysOnARoundEdge) {
-  Corner c;
-  for (double start : {0, 180}) {
-    const auto arc = [&](double radius) {
-      return Spline(nq_bs_carc_ang(Triple(), Triple(Vector::zAxis), radius, Triple(Vector::xAxis),
-                                   start * kDegree, (start + 180) * kDegree, 3));
-    };
-    c.add(0, nq_srf_rule(arc(60), arc(40), 0, 1, 1));
-    c.add(1, nq_srf_extr_bs(arc(40), Triple(Vector::zAxis), 20, 0, 1));
+TEST(CentreRail, SetbacksFollowARoundEdgeOfTwoSurfacesSteadily) {
+  for (double radius : {4, 40}) {
+    Corner c;
+    for (double start : {0, 180}) {
+      const auto arc = [&](double r) {
+        return Spline(nq_bs_carc_ang(Triple(), Triple(Vector::zAxis), r, Triple(Vector::xAxis),
+                                     start * kDegree, (start + 180) * kDegree, 3));
+      };
+      c.add(1, nq_srf_rule(arc(2 * radius), arc(radius), 0, 1, 1));
+      c.add(0, nq_srf_extr_bs(arc(radius), Triple(Vector::zAxis), 20, 0, 1));
+    }
+    RollingInput in = c.input(0);
+    in.size = {0, nullptr, 2, 2};
+    ASSERT_EQ(c.roll(in), 1);
+    const FilletMeasure m = measure(c.header.get(), 0, 200);
+    EXPECT_NEAR(m.length, radius * 360 * kDegree, 0.1);
+    EXPECT_NEAR(m.chord.hi, std::sqrt(8), 0.01);
+    for (const zs_msf_xsection* x : *c.header->xsections) {
+      EXPECT_NEAR(x->point(0)[2], 2, kTol) << x->u;
+      EXPECT_NEAR(std::hypot(x->point(1)[0], x->point(1)[1]), radius + 2, kTol) << x->u;
+    }
   }
-  RollingInput in = c.input(0);
-  in.size = {0, nullptr, 2, 1};
-  ASSERT_EQ(c.roll(in), 1);
-  const FilletMeasure m = measure(c.header.get(), 0, 200);
-  EXPECT_NEAR(m.length, 41 * 360 * kDegree, 0.1);
-  EXPECT_NEAR(m.chord.hi, std::sqrt(2), 0.01);
 }
 
 TEST(CentreRail, ABallLargerThanTheHollowHasNone) {

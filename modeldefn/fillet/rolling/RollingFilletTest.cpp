@@ -127,6 +127,18 @@ TEST(RollingFillet, OtherScalesAndFarFromTheOrigin) {
   }
 }
 
+TEST(RollingFillet, ChordsAndSetbacksOnASteeplyBentSide) {
+  for (int chordType : {4, 5}) {
+    Corner c;
+    c.add(0, plane().release());
+    c.add(1, nq_srf_sph(Triple({0, 0, -4}), 5, nullptr));
+    RollingInput in = c.input(0);
+    in.size = {0, nullptr, chordType, chordType == 4 ? 3.75 : 2.5};
+    ASSERT_EQ(c.roll(in), 1) << chordType;
+    EXPECT_LT(measure(c.header.get(), 0).gap(), kTol);
+  }
+}
+
 TEST(RollingFillet, ChordsAndSetbacks) {
   for (int chordType : {1, 2, 4, 5}) {
     for (bool curved : {false, true}) {

@@ -55,7 +55,7 @@ TEST(RoundEdge, AClosedOneStartsWithItsEdge) {
   EXPECT_LT(m.sine(), kAngleTol);
 }
 
-TEST(RoundEdge, BridgesANotchOnTheSurface) {
+TEST(RoundEdge, BridgesANotchOnTheSurfaceAndSaysSo) {
   Corner c = boss();
   // The floor ends at x = 11, which the contact circle of radius 12 passes.
   const shapes::Owned shell(nq_sh_face(nq_face_srf(plane().release())));
@@ -67,7 +67,7 @@ TEST(RoundEdge, BridgesANotchOnTheSurface) {
   c.srfs[0][0] = zs_msf_f_uv_act(shell->face, origin, 0) ? shell->face : shell->face->next;
   Curve edge(
       nq_crv_carc_ang(Triple(), Triple({0, 0, 1}), 10, Triple({0, -1, 0}), 0, 250 * kDegree, 3));
-  ASSERT_EQ(c.run(roundEdge, along(c, 2, edge.address())), 1);
+  ASSERT_EQ(c.run(roundEdge, along(c, 2, edge.address())), 2);
   const FilletMeasure m = measure(c.header.get(), 2);
   EXPECT_GT(m.sides[0].outside, 0);
   EXPECT_LT(m.gap(), kTol);

@@ -8,7 +8,7 @@
 #include "nq/nq_vector.h"
 
 // Each step solves the problem for the lines in which the sides' tangent planes cut the cross
-// plane, and moves the contacts towards that solution.
+// plane, and moves the contacts towards that solution. Curved sides move it in turn.
 
 using namespace msf;
 
@@ -72,9 +72,31 @@ std::optional<Targets> targetsFromApex(int chordType, double c, const Lines& lin
   return Targets{apex + setback * b0, apex + setback * b1};
 }
 
+// How far to go towards targets that move with the contacts: Aitken's extrapolation for vectors, by
+// Irons and Tuck. Steep sides of little radius would otherwise let the contacts swing for ever.
+class Relaxation {
+ public:
+  double shareFor(const Targets& ways) {
+    double change2 = 0, along = 0;
+    for (int side : {0, 1}) {
+      const Vector change = ways[side] - m_ways[side];
+      change2 += change.length2();
+      along += m_ways[side] * change;
+    }
+    m_share = along != 0 ? std::clamp(-m_share * along / change2, 0.2, 2.0) : 1;
+    m_ways = ways;
+    return m_share;
+  }
+
+ private:
+  Targets m_ways;  // of the step before; zero at first
+  double m_share = 1;
+};
+
 int zs_msf_x_chordal_it(int chordType, Walker (&sides)[2], double c, const Vector& Q,
                         const Vector& n, double tol) {
   if (!sides[0].evaluate() || !sides[1].evaluate()) return 0;
+  Relaxation relaxation;
   for (int step = 1; step <= (chordType == 1 ? 16 : 30); ++step) {
     const auto line0 = zs_msf_tanpl_x_plane(Q, n, sides[0], false);
     const auto line1 = zs_msf_tanpl_x_plane(Q, n, sides[1], true);
@@ -83,10 +105,13 @@ int zs_msf_x_chordal_it(int chordType, Walker (&sides)[2], double c, const Vecto
     const auto targets = chordType == 1 ? zs_msf_chordal_target_pts(Q, c, lines, tol)
                                         : targetsFromApex(chordType, c, lines);
     if (!targets) return 0;
+    const Targets ways{(*targets)[0] - sides[0].point(), (*targets)[1] - sides[1].point()};
+    const double share = relaxation.shareFor(ways);
     bool arrived = true;
     for (int side : {0, 1}) {
       const Vector before = sides[side].point(), &target = (*targets)[side];
-      if (!stepTowards(sides[side].data(), target) || !sides[side].evaluate()) return 0;
+      if (!stepTowards(sides[side].data(), before + share * ways[side]) || !sides[side].evaluate())
+        return 0;
       // A contact that the surface's edge holds back stands still too, but misses its target.
       const Vector P = sides[side].point();
       const double near = finest(sides[side].data(), tol);

@@ -9,6 +9,7 @@
 #include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/Settings.h"
+#include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/sections/SectionAt.h"
 #include "modeldefn/fillet/sections/SectionFrame.h"
 #include "modeldefn/fillet/sections/SymmetricSection.h"
@@ -35,7 +36,10 @@ class EndSearch {
     if (x && reachesBeyondRail()) {
       constexpr int kSteps = 10;
       const double step = (m_end ? 1 : -1) * chordAtEnd() / kSteps;
-      for (int i = 0; i < kSteps && x; ++i) x = at(u += step);
+      for (int i = 0; i < kSteps && x; ++i) {
+        inner = u;
+        x = at(u += step);
+      }
     }
     return x ? std::move(x) : outermost(u, inner);
   }
@@ -340,6 +344,29 @@ class Densifier {
   std::optional<Probe> m_tubeContact;
 };
 
+// Whether a contact that nothing has kept within its face runs outside for a while. A ball of even
+// size has a rail that ends where a contact leaves its face.
+bool runsOffItsFaces(const zs_msf_header* header) {
+  const zs_msf_cenRail* rail = header->cenRail;
+  if (header->rail_mode != kCentreRail || !rail || header->chordType == kSymmetricRail ||
+      (rail->kind == 0 && header->chordType == 0 && !header->radius_law))
+    return false;
+  const double longest = kShortGap * zs_msf_xse_total_len(header);
+  for (int side : {0, 1}) {
+    double outside = 0;
+    const zs_msf_xsection* before = nullptr;  // if that was outside too
+    for (const zs_msf_xsection* x : *header->xsections) {
+      nq_face* face;
+      zs_msf_get_fsrf(x->srf(side), &face, nullptr);
+      const bool inside = !face || zs_msf_f_uv_act(face, x->uv(side), header->dist_tol);
+      outside = before && !inside ? outside + distance(cv(before, side), cv(x, side)) : 0;
+      if (outside > longest) return true;
+      before = inside ? nullptr : x;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 int zs_msf_construct_all_xses(zs_msf_header* header, int n_init, int max_depth) {
@@ -351,6 +378,7 @@ int zs_msf_construct_all_xses(zs_msf_header* header, int n_init, int max_depth) 
   zs_msf_panelGap_set_valid_uRange(header, header->xsections->first->u,
                                    header->xsections->last()->u);
   zs_msf_xse_densify(header, n_init, 0.1 * header->dist_tol, max_depth);
+  header->xsections->has_hole |= runsOffItsFaces(header);
   return 0;
 }
 

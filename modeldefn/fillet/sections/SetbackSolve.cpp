@@ -77,10 +77,14 @@ bool solveFromFeet(const zs_msf_header* header, double r, const Vector& Q, const
 
 int zs_msf_xse_calc_setback(const zs_msf_header* header, double r, const double* rail_point,
                             const double* unit_tangent, double tol, zs_msf_xsection* x) {
-  for (int side : {0, 1})
-    if (!zs_msf_pt_to_multiSrf(header, side, rail_point, std::max(0.1 * r, NQ_tol_dist), r, 0,
-                               &x->srf(side), x->uv(side)))
-      return 0;
+  for (int side : {0, 1}) {
+    const auto finds = [&](double reach) {
+      return zs_msf_pt_to_multiSrf(header, side, rail_point, reach, r, 0, &x->srf(side),
+                                   x->uv(side));
+    };
+    // The true foot comes first: the edge of a neighbouring surface would make the section jump.
+    if (!finds(header->dist_tol) && !finds(std::max(0.1 * r, NQ_tol_dist))) return 0;
+  }
   return solveFromFeet(header, r, Vector(rail_point), Vector(unit_tangent), tol, true, x);
 }
 

@@ -147,12 +147,15 @@ class Fitter {
   void estimateTangents() {
     const int nd = m_sections.nd;
     for (int end : {0, 1}) {
-      std::vector<double> T(nd);
-      if (zs_msf_fit_end_deriv(nd, 0, m_sections.size(), indexOf(end),
-                               end ? m_request.end_sel : m_request.start_sel, m_request.deriv_step,
-                               m_sections.vectors.data(), m_sections.u.data(), T.data(),
-                               nullptr) != 0)
-        continue;
+      std::vector<double> T = m_request.tangents[end];
+      if (T.empty()) {
+        T.resize(nd);
+        if (zs_msf_fit_end_deriv(nd, 0, m_sections.size(), indexOf(end),
+                                 end ? m_request.end_sel : m_request.start_sel,
+                                 m_request.deriv_step, m_sections.vectors.data(),
+                                 m_sections.u.data(), T.data(), nullptr) != 0)
+          continue;
+      }
       // A tube's first point need not be its contact, and then has no reason to follow the side.
       for (int side : {0, 1})
         if (m_sections.slidesOn(indexOf(end), side, side ? nd / 3 - 1 : 0))

@@ -19,6 +19,7 @@ struct FitRequest {
   int degree = 3;           // lowered when they are too few
   int start_sel = kNoTangent, end_sel = kNoTangent;
   int deriv_step = 1;                   // between the four sections of an estimate
+  std::vector<double> tangents[2];      // at the ends, instead of estimates
   std::vector<double> previousTangent;  // the end tangent of the piece before, if any
   double dist_tol = 0, angle_tol = 0;   // the latter is compared with a sine
   double min_span_len = 0;              // a span whose contacts move less is not split

@@ -30,6 +30,7 @@ constexpr double kShortestPiece = 10;    // in tolerances
 constexpr double kFairing = 0.2;
 // A piece may start with a section very near the next, so its end tangents take every other one.
 constexpr int kPieceDerivStep = 2;
+constexpr double kLeastJointCosine = 0.98;  // of half the angle that is rounded off, 11 degrees
 
 // The knots that a fit starts from; without them the spans are equal.
 struct Division {
@@ -288,6 +289,46 @@ class SurfaceFit {
     return request;
   }
 
+  // A chord or setback depends on the sides' curvature, so where that jumps the fillet has a
+  // crease, however smooth the sides are. The pieces round it off: each control point passes the
+  // joint in the mean direction. It keeps its speeds, which tell how far it lags behind others.
+  void levelJoint(FitRequest& before, FitRequest& behind) const {
+    if (m_options.join_mode != 1 || m_header->rail_mode != kCentreRail ||
+        !zs_msf_is_chordType_chordal(m_header->chordType) || before.end_sel == kNoTangent ||
+        behind.start_sel == kNoTangent || !sidesAreSmooth(m_header, behind.first))
+      return;
+    std::vector<double> T[] = {directionAt(before.last, before.end_sel),
+                               directionAt(behind.first, behind.start_sel)};
+    if (T[0].empty() || T[1].empty()) return;
+    for (int k = 0; k < m_sections.nd; k += 3) {
+      Vector own[] = {Vector(&T[0][k]), Vector(&T[1][k])};
+      const double speeds[] = {own[0].length(), own[1].length()};
+      const Vector mean = unit(unit(own[0]) + unit(own[1]));
+      if (mean * own[0] < kLeastJointCosine * speeds[0]) return;
+      for (int i : {0, 1}) put(speeds[i] * mean, &T[i][k]);
+    }
+    before.tangents[1] = std::move(T[0]);
+    behind.tangents[0] = std::move(T[1]);
+  }
+
+  std::vector<double> directionAt(int i, int selection) const {
+    std::vector<double> T(m_sections.nd);
+    if (zs_msf_fit_end_deriv(m_sections.nd, 0, m_sections.size(), i, selection, kPieceDerivStep,
+                             m_sections.vectors.data(), m_sections.u.data(), T.data(),
+                             nullptr) != 0)
+      T.clear();
+    return T;
+  }
+
+  std::vector<FitRequest> pieceRequests(const std::vector<int>& ends) const {
+    std::vector<FitRequest> requests;
+    for (int last : ends)
+      requests.push_back(pieceRequest(requests.empty() ? 0 : requests.back().last + 1, last));
+    for (size_t k = 1; k < requests.size(); ++k) levelJoint(requests[k - 1], requests[k]);
+    if (isClosed()) levelJoint(requests.back(), requests.front());
+    return requests;
+  }
+
   // The sections before and behind a change of surface nearly coincide, unless one of them has
   // found its contacts elsewhere. No piece shows that.
   void reportLeap(int i) {
@@ -305,9 +346,8 @@ class SurfaceFit {
     std::vector<krNQ::OwnedSpline> pieces;
     std::vector<double> tangent;
     bool at_u_max = false;
-    int first = 0;
-    for (int last : ends) {
-      FitRequest request = pieceRequest(first, last);
+    for (FitRequest& request : pieceRequests(ends)) {
+      const int first = request.first;
       request.previousTangent = std::move(tangent);
       FitResult fit = zs_msf_fit_xses_bs(m_header, m_sections, request);
       at_u_max |= fit.at_u_max;
@@ -321,7 +361,6 @@ class SurfaceFit {
       }
       pieces.push_back(std::move(fit.spline));
       tangent = std::move(fit.tangents[1]);
-      first = last + 1;
     }
     if (isClosed() && !closeRing(pieces.back(), pieces.front())) return at_u_max;
     while (m_makesOneSurface && pieces.size() > 1 &&

@@ -87,6 +87,30 @@ TEST(SurfaceChanges, PiecesRoundAClosedRailAreJoinedInARing) {
   }
 }
 
+// Setbacks are measured on the tangent planes, and those of the slanted wall begin to turn there.
+TEST(SurfaceChanges, SetbacksHaveNoCreaseWhereASideBeginsToBend) {
+  const Spline line(nq_bs_line_t2pt(0, 1, Triple({-9, 0, 0}), Triple(), 3));
+  const Spline arc(nq_bs_carc_ang(Triple({0, -4, 0}), Triple({0, 0, -1}), 4, Triple({0, 1, 0}), 0,
+                                  70 * kDegree, 3));
+  Corner c;
+  c.add(0, plane({0, 0, 3}).release());
+  for (const nq_spline* outline : {+line, +arc})
+    c.add(1, nq_srf_extr_bs(outline, Triple(unit({0.4, 0, 1})), 9, 0, 1), 1);
+  for (int chordType : {2, 5}) {
+    RollingInput in = c.input(0);
+    in.reset = 1;
+    in.size = {0, nullptr, chordType, 1};
+    in.fit = {kSplitIntoPieces, 2, 0.1};
+    ASSERT_EQ(c.roll(in), 1);
+    const auto pieces = surfacesOf(c.header->filSrf);
+    ASSERT_EQ(pieces.size(), 2u);
+    EXPECT_LT(measure(c.header.get(), 0).gap(), 2 * kTol);
+    for (double v : {0.2, 0.5, 0.8})
+      EXPECT_LT(sineBetween(normalOf(pointOn(pieces[0], 1, v)), normalOf(pointOn(pieces[1], 0, v))),
+                0.1 * kDegree);
+  }
+}
+
 // The seam slants, so the tube's two cuts with the floor cross it 2 before and behind the rail.
 TEST(SurfaceChanges, OfATubeThatCutsAreWhereItCuts) {
   const LeakWatch watch;

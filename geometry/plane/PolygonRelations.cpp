@@ -74,7 +74,8 @@ class CommonArea {
   CommonArea(const Polyline2d& a, const Polyline2d& b, double tol);
 
   // The largest part's, with the first corner again at the end. Empty for polygons that touch at
-  // most. False when there is no telling.
+  // most. False when an edge of one polygon runs through several parts, and for corners so close
+  // that there is no telling.
   bool findOutline(Polyline2d& outline) const;
 
  private:
@@ -220,7 +221,6 @@ bool CommonArea::isInterrupted() const {
 }
 
 bool CommonArea::findOutline(Polyline2d& largest) const {
-  if (isInterrupted()) return false;
   std::multimap<int, int> ways;  // from node to node
   for (const Boundary& boundary : m_boundaries) {
     for (const Piece& piece : boundary) {
@@ -233,6 +233,7 @@ bool CommonArea::findOutline(Polyline2d& largest) const {
   largest = Polyline2d();
   if (ways.empty()) return true;
   double largestArea = 0;
+  int numParts = 0;
   while (!ways.empty()) {
     const int start = ways.begin()->first;
     int node = start;
@@ -245,12 +246,14 @@ bool CommonArea::findOutline(Polyline2d& largest) const {
       ways.erase(way);
       if (node == start) break;
     }
-    if (node != start || !(std::abs(area) > largestArea)) continue;
+    if (node != start) continue;
+    ++numParts;
+    if (!(std::abs(area) > largestArea)) continue;
     outline.appendVertex(m_nodes[start]);
     largest = outline;
     largestArea = std::abs(area);
   }
-  return largestArea > 0;
+  return largestArea > 0 && !(numParts > 1 && isInterrupted());
 }
 
 bool isValid(const Polyline2d& polygon) {

@@ -25,8 +25,8 @@ void intersectLineSegmentWithPolygon(const krLinear::Point2& s0, const krLinear:
                                      kr::vector<double>& params, double tol);
 
 enum EPolygonsIntersection {
-  kPolygonsInvalid,  // one is open, has no area or fewer than three corners, or they cross too
-                     // often
+  kPolygonsInvalid,  // one is open, has no area or fewer than three corners, or an edge of one runs
+                     // through several parts that they have in common
   kPolygonsDisjoint,
   kPolygonsBInsideA,
   kPolygonsAInsideB,

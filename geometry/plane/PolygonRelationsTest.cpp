@@ -76,6 +76,8 @@ TEST(PolygonRelations, Polygons) {
       {"shifted along an edge", square, rectangle(.5, 0, 1.5, 1), kPolygonsOverlap, .5},
       {"a cross", rectangle(-1, .25, 2, .75), rectangle(.25, -1, .75, 2), kPolygonsOverlap, .25},
       {"apart", square, rectangle(5, 5, 6, 6), kPolygonsDisjoint, 0},
+      {"an edge crosses four times in one part", rectangle(-1, .5, 6, 1.5), comb, kPolygonsOverlap,
+       3.5},
       {"an edge crosses four times", rectangle(-1, 1.5, 6, 3), comb, kPolygonsInvalid, -1},
       {"only the corners are inside", rectangle(.5, 1.25, 4.5, 1.5), comb, kPolygonsInvalid, -1},
       {"open", square, Polyline2d(), kPolygonsInvalid, -1},

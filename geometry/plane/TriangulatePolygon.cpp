@@ -116,11 +116,13 @@ class Parts {
 };
 
 // In a flat ring all triangles have one normal, so that any filling is as good as another one. By
-// constrained Delaunay triangulation it takes time n log n. False for a ring that is not flat, that
-// touches itself or that only forbidden triangles would fill.
+// constrained Delaunay triangulation it takes time n log n. False for a ring that is not flat or
+// touches itself, and when a triangle is forbidden or folds.
 bool fillFlat(const kr::vector<Point>& points, const BitVector* forbidden,
               kr::vector<int>& triangles) {
-  constexpr double kFlatness = 1e-6;  // of the size; float coordinates are off by less
+  // Of the size. Float coordinates are off by less than the first; up to the second, as along a cut
+  // made with a tolerance, only narrow triangles may fold.
+  constexpr double kFlat = 1e-6, kNearlyFlat = 1e-4;
   const int n = points.size();
   Vector sum;
   double reach2 = 0;
@@ -132,11 +134,13 @@ bool fillFlat(const kr::vector<Point>& points, const BitVector* forbidden,
   const Vector normal = sum / sum.length();
   const Vector x = normal.orthogonalVector() / normal.orthogonalVector().length();
   const Vector y = cross(normal, x);
+  double height = 0;
   kr::vector<krLinear::Point2> flat;
   kr::vector<int> ring;
   for (const Point& p : points) {
     const Vector d = p - points[0];
-    if (!(std::abs(d * normal) <= kFlatness * reach)) return false;
+    if (!(std::abs(d * normal) <= kNearlyFlat * reach)) return false;
+    height = std::max(height, std::abs(d * normal));
     flat.append({d * x, d * y});
     ring.append(ring.size());
   }
@@ -156,6 +160,8 @@ bool fillFlat(const kr::vector<Point>& points, const BitVector* forbidden,
     std::rotate(corners, std::min_element(corners, corners + 3), corners + 3);
     const auto [i, m, j] = corners;
     if (isForbidden(forbidden, n, i, m, j)) return false;
+    const Vector c = cross(points[m] - points[i], points[j] - points[i]);
+    if (height > kFlat * reach && !(c * normal > 0.7 * c.length())) return false;
     for (const int corner : corners) triangles.append(corner);
   }
   return true;

@@ -52,7 +52,7 @@ TEST(TriangulatePolygon, CombsAreFilledWithoutFolds) {
   }
 }
 
-// A star with many points in an oblique plane.
+// A star with many points on an oblique plane, but for a ripple.
 TEST(TriangulatePolygon, LargeFlatRings) {
   const krLinear::Vector x(0.6, 0.8, 0), y(0, 0, 1), normal = cross(x, y);
   const Point middle(1e3, -1e3, 5e3);
@@ -61,7 +61,8 @@ TEST(TriangulatePolygon, LargeFlatRings) {
     double area = 0;
     for (int i = 0; i < n; ++i) {
       const double angle = 2 * M_PI * i / n, radius = 2 + std::sin(25 * angle);
-      ring.append(middle + x * (radius * std::cos(angle)) + y * (radius * std::sin(angle)));
+      ring.append(middle + x * (radius * std::cos(angle)) + y * (radius * std::sin(angle)) +
+                  normal * (1e-5 * std::cos(40 * angle)));
       if (i > 0) area += cross(ring[i - 1] - middle, ring[i] - middle) * normal / 2;
     }
     area += cross(ring[n - 1] - middle, ring[0] - middle) * normal / 2;

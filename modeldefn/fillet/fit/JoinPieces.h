@@ -8,9 +8,9 @@
 // Closing the joint between two stretches of a fillet that were fitted apart.
 
 // Continues the section splines A and B until they meet half way, or walls and tubes at a corner of
-// their rail in a mitre. With join_mode 1 a kink is smoothed too, unless the sides have one between the
-// section i, which starts B, and the one before it. Nothing happens with join_mode -1, and to a
-// spline of two control points.
+// their rail in a mitre. With join_mode 1 a kink is smoothed too, unless the rail or the sides have
+// one between the section i, which starts B, and the one before it. Nothing happens with join_mode
+// -1, and to a spline of two control points.
 void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A,
                             nq_spline* B);
 

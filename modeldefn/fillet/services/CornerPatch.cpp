@@ -156,13 +156,12 @@ std::optional<double> addSections(zs_msf_header* header, const nq_surface* refer
 
 void measure(const nq_surface* patch, const double* u, nq_surface* const* srf, double* max_dist,
              double* max_sin) {
-  constexpr int kSteps = 5;
   *max_dist = *max_sin = 0;
   for (int j = 0; j < 3; ++j)
-    for (int i = 0; i <= kSteps; ++i) {
+    for (int i = 0; i <= kEdgeSteps; ++i) {
       Triple P, Q, M, N;
       double uv[2] = {};
-      nq_eval2_0normal(u[j], surfaceDomainOf(srf[j]).v.at(double(i) / kSteps), srf[j], 1, P, N);
+      nq_eval2_0normal(u[j], surfaceDomainOf(srf[j]).v.at(double(i) / kEdgeSteps), srf[j], 1, P, N);
       rma_clspt_srf(patch, P, 0, uv);
       nq_eval2_0normal(uv[0], uv[1], patch, 1, Q, M);
       *max_dist = std::max(*max_dist, nq_v_dist(P, Q, 3));
@@ -191,16 +190,33 @@ nq_curve* pullBack(const Arc& arc, const nq_surface* patch, const double* from, 
   return nq_crv_bs(curve);
 }
 
+// How far the patch is from the arc along the curve pulled back.
+double gapAlong(const Arc& arc, const nq_surface* patch, const nq_curve* uv) {
+  double gap = 0;
+  for (int i = 0; i <= 2 * kEdgeSteps; ++i) {  // also between the curve's own points
+    const double t = i / (2.0 * kEdgeSteps);
+    double at[2];
+    Triple P;
+    nq_eval1_0(t, uv, at);
+    nq_eval2_0(at[0], at[1], patch, P);
+    gap = std::max(gap, distance(Vector(P.xyz), arc.at(t)));
+  }
+  return gap;
+}
+
 // The boundary is made from the arcs themselves, as cutting the surface would have to start
 // tangent to its edges. It runs against them: A, C, B.
 nq_face* trimToArcs(OwnedSurface patch, const Arcs& arcs, Interval firstArc, double apex,
-                    double tol, int* edge_srf) {
+                    double tol, double* max_dist, int* edge_srf) {
   const double corners[][2] = {{0, firstArc.lo}, {0, firstArc.hi}, {1, apex}};
   krNQ::OwnedCurve uv[3];
   for (int i = 0; i < 3; ++i) {
     uv[i].reset(pullBack(arcs[i], patch, corners[i], corners[(i + 1) % 3]));
+    if (!uv[i]) return nullptr;
+    *max_dist = std::max(*max_dist, gapAlong(arcs[i], patch, uv[i]));
     if (nq_crv_rev_dir(uv[i]) != 0) return nullptr;
   }
+  tol = std::max(tol, *max_dist);
   nq_tedge* edges = nullptr;
   for (int i : {2, 1, 0}) {
     nq_curve* curve = nq_crv_bs(nq_bs_copy(arcs[i].curve));
@@ -235,5 +251,5 @@ nq_face* zs_msf_sph_tri(const double* u, nq_surface* const* srf, const int* rev,
     measure(patch, u, srf, max_dist, max_sin);
     if (*max_dist < tol) break;
   }
-  return trimToArcs(std::move(patch), *arcs, firstArc, *apex, std::max(tol, *max_dist), edge_srf);
+  return trimToArcs(std::move(patch), *arcs, firstArc, *apex, tol, max_dist, edge_srf);
 }

@@ -47,7 +47,8 @@ TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
                {7, {2, 2, 2}, {}, 2 * kTol, kWideCorners},
                {3, {2, 2, 2}, {1e4, -3e4, 50}, 2 * kTol},
                {7, {2, 2, 2}, {3e7, -2e7, 1e7}, kTol},
-               {7, {2, 2.3, 2.5}, {}, 3 * kTol}};
+               {7, {2, 2.3, 2.5}, {}, 0.01},
+               {5, {2, 3, 4}, {}, 0.2}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.degree);
     const Ends corner(c.degree, c.size, c.centre, c.corners);
@@ -62,7 +63,8 @@ TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
     for (const nq_tedge* edge : nqi::Ring(face->bnd->te)) {
       for (int i = 0; i <= 17; ++i) {
         const Vector uv = curvePoint(edge->pcrv, domainOf(edge->pcrv).at(i / 17.0));
-        EXPECT_LT(distanceTo(corner.srf[*fillet], pointOn(face->srf, uv.x, uv.y).P), 1.5 * c.gap);
+        EXPECT_LT(distanceTo(corner.srf[*fillet], pointOn(face->srf, uv.x, uv.y).P),
+                  1.1 * gap + 1e-5);
       }
       ++fillet;
     }

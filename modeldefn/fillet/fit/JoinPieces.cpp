@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "modeldefn/fillet/fit/FitEstimates.h"
+#include "modeldefn/fillet/fit/Mitre.h"
 #include "modeldefn/fillet/fit/SectionSpline.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
@@ -13,8 +14,7 @@ using namespace msf;
 
 namespace {
 
-constexpr double kCrease = 1 * kDegree;  // of the sides; from here on it is meant
-constexpr double kReach = 5;             // of a joint's points, in tolerances
+constexpr double kReach = 5;  // of a joint's points, in tolerances
 
 // The surface between two section vectors, over u from 0 to 1.
 krNQ::OwnedSurface zs_msf_piece_end_strip(const zs_msf_header* header, const nq_cnd* node, int nd) {
@@ -42,66 +42,10 @@ bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* 
   return kink > share * std::max(header->angle_tol, 0.1 * kDegree);
 }
 
-// The k-th point of each section from an end of a piece on: 0 its start, 1 its end.
-std::vector<double*> rowFrom(nq_spline* piece, int end, int k) {
-  std::vector<double*> row;
-  for (nq_cnd* node = piece->first; node; node = node->next) row.push_back(node->crd + 3 * k);
-  if (end) std::ranges::reverse(row);
-  return row;
-}
-
-double lengthOfRow(const std::vector<double*>& row) {
-  double length = 0;
-  for (size_t i = 1; i < row.size(); ++i) length += nq_v_dist(row[i - 1], row[i], 3);
-  return length;
-}
-
-// Cuts a row off so far from its start. The points up to twice as far, or all, are drawn together
-// along their polygon, so that they keep their order.
-void shortenRow(const std::vector<double*>& row, double by) {
-  std::vector<Vector> old;
-  std::vector<double> at{0};
-  for (const double* point : row) {
-    if (!old.empty()) at.push_back(at.back() + distance(old.back(), Vector(point)));
-    old.emplace_back(point);
-  }
-  const size_t fixed =
-      std::min<size_t>(std::ranges::lower_bound(at, 2 * by) - at.begin(), row.size() - 1);
-  for (size_t i = 0, leg = 1; i < fixed; ++i) {
-    const double wanted = by + at[i] * (1 - by / at[fixed]);
-    while (leg < fixed && at[leg] < wanted) ++leg;
-    const Interval span{at[leg - 1], at[leg]};
-    const double f = span.length() > 0 ? span.fractionOf(wanted) : 1;
-    put((1 - f) * old[leg - 1] + f * old[leg], row[i]);
-  }
-}
-
-// A point of the section that ends one piece, with its unit direction along the rail and how far it
-// can go back, and the same point of the section that starts the next.
-struct Parting {
-  Vector P, D, Q, E;
-  double room[2];
-
-  bool isCorner(double tol) const { return distance(P, Q) > tol && sineBetween(D, E) >= kCrease; }
-
-  struct Mitre {
-    Vector at;
-    double back[2];  // how far the pieces have to go back to it; below 0: on
-  };
-  // Where both go on to, or back to, and meet; not further on than `ahead`.
-  std::optional<Mitre> mitre(double ahead) const {
-    double s, t;
-    if (!nq_x_ray_ray(Triple(P), Triple(D), Triple(Q), Triple(E), &s, &t) ||
-        !(-s < room[0] && s < ahead && -t < ahead && t < room[1]))
-      return std::nullopt;
-    return Mitre{(P + s * D + Q + t * E) / 2, {-s, t}};
-  }
-};
-
 // Walls that lean, and the sides of a tube, part at a corner of their rail, and meet in a mitre. A
 // wall that is too short for it meets half way; false for such a tube, which would be pinched.
 bool meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
-  constexpr double kLongestMitre = 4, kMostOfPiece = 0.8;  // in heights, and as a share
+  constexpr double kLongestMitre = 2;  // of walls that turn by up to 150 degrees
   const double ends[] = {domainOf(A).hi, domainOf(B).lo}, middle = (ends[0] + ends[1]) / 2;
   double P[2][3 * kMostSectionPoints], D[2][3 * kMostSectionPoints];
   for (int i : {0, 1}) {
@@ -110,29 +54,17 @@ bool meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
   }
   nq_bs_xtd_right(A, middle);
   nq_bs_xtd_left(B, middle);
-  double* joint = B->first->crd;
+  double joint[3 * kMostSectionPoints];
   nq_V_mid(P[0], P[1], joint, A->dim);
-  if (!singleSided(header)) return true;
-  const bool isTube = header->fillet_kind == kTube;
-  const double ahead =
-      isTube ? HUGE_VAL : kLongestMitre * distance(pointOf(P[0], 0), pointOf(P[0], 1));
-  for (int k = isTube ? 0 : 1; k < A->dim / 3; ++k) {
-    const std::vector<double*> rows[] = {rowFrom(A, 1, k), rowFrom(B, 0, k)};
-    const Parting at{pointOf(P[0], k),
-                     unit(pointOf(D[0], k)),
-                     pointOf(P[1], k),
-                     unit(pointOf(D[1], k)),
-                     {kMostOfPiece * lengthOfRow(rows[0]), kMostOfPiece * lengthOfRow(rows[1])}};
-    if (!at.isCorner(kReach * header->dist_tol)) continue;
-    if (const auto mitre = at.mitre(ahead)) {
-      for (int i : {0, 1})
-        if (mitre->back[i] > 0) shortenRow(rows[i], mitre->back[i]);
-      put(mitre->at, joint + 3 * k);
-    } else if (isTube) {
-      return false;
-    }
+  bool met = true;
+  if (singleSided(header)) {
+    const bool isTube = header->fillet_kind == kTube;
+    met = meetInMitre(A, B, isTube ? 0 : 1, kReach * header->dist_tol,
+                      isTube ? HUGE_VAL : kLongestMitre, joint) ||
+          !isTube;
   }
-  return true;
+  nq_V_copy(joint, B->first->crd, B->dim);
+  return met;
 }
 
 // Upright walls meet there without parting.

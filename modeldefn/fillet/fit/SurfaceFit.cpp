@@ -412,20 +412,20 @@ class SurfaceFit {
     const auto joint =
         isTubeOrWall() ? jointBehind(m_header->freeRail->first(0)->prev) : std::nullopt;
     return joint && isCorner(*joint) &&
-           distance((*joint)[0].P, (*joint)[1].P) <= m_header->dist_tol &&
+           distance((*joint)[0].P, (*joint)[1].P) <= kClosedGap * m_header->dist_tol &&
            std::abs(sections->first->r - sections->last()->r) <= m_header->dist_tol;
   }
 
   // Where a rolling fillet turns a corner, one contact suddenly falls behind the other, and the
-  // rail of a tube or wall may have a corner itself. A spline that is smooth in its parameter
-  // spends all its spans there, and still misses. So the stretches between changes of surface are
-  // fitted apart and make one surface, which is tangent at their joints. Nothing has changed when
-  // that is no better.
+  // rail of a tube or wall may have a corner or a leap in its pace itself. A spline that is smooth
+  // in its parameter spends all its spans there, and still misses. So the stretches between changes
+  // of surface are fitted apart and make one surface, which is tangent at their joints. Nothing has
+  // changed when that is no better.
   bool fitJoinedPieces() {
     const bool oneRail = isTubeOrWall();
     if (m_options.pass_max < kMostPasses || m_options.bez_spans ||
-        !(oneRail ? railHasCorner()
-                  : m_header->rail_mode == kCentreRail && m_options.split_mode == kSplitAutomatic))
+        !(railHasCorner() || (m_options.split_mode == kSplitAutomatic &&
+                              (oneRail || m_header->rail_mode == kCentreRail))))
       return false;
     const SplitSections split(m_header, oneRail ? 3 : 2, kShortestPiece * m_header->dist_tol);
     const std::vector<int>& ends = split.pieceEnds();

@@ -77,6 +77,30 @@ TEST(RailWall, WallsRoundAnOutlineKeepTheirDraftAndMeetInMitres) {
     }
 }
 
+// Two cones, and a rail whose second piece is passed a hundred times as fast as the first.
+TEST(RailWall, CurvedWallsMeetWhereTheirEdgesCross) {
+  constexpr double kR = 20, kLean = 5 * std::numbers::sqrt2 / 2;
+  const auto arc = [](const Vector& centre, const Vector& start) {
+    return nq_crv_carc_ang(Triple(centre), Triple({0, 0, 1}), kR, Triple(start), 0, 1, 2);
+  };
+  nq_curve* second = arc({-kR, 0, 0}, {});
+  nq_crv_chv_ln(second, 0, 0.01);
+  Wall wall(plane(), arc({0, kR, 0}, {-kR * std::sin(1), kR - kR * std::cos(1), 0}));
+  wall.addRail(0, 0, second);
+  for (int split : {kSplitIntoPieces, kSplitAutomatic})
+    for (double angle : {-45, 45}) {
+      wall.in.fit = {split, 3};
+      ASSERT_EQ(wall.build({.draft_angle = angle}), 1);
+      const double r = kR - std::copysign(kLean, angle);
+      for (double f = 0; f <= 1; f += 1 / 256.0) {
+        const Vector P = pointOn(wall.header->filSrf, f, 1).P;
+        const double off[] = {std::hypot(P.x, P.y - kR) - r, std::hypot(P.x + kR, P.y) - r};
+        EXPECT_LT(std::min(std::abs(off[0]), std::abs(off[1])), 0.02) << f;
+        EXPECT_NEAR(P.z, kLean, kTol);
+      }
+    }
+}
+
 TEST(RailWall, LeansAlongTheCallersSurfaceWhenItFollowsAnEdgeInV) {
   Wall wall(plane(), uvLine(100, -100, 100, 100));
   wall.in.fit.u_degree = 0;

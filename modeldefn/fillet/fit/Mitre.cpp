@@ -1,0 +1,168 @@
+#include "modeldefn/fillet/fit/Mitre.h"
+
+#include <optional>
+#include <vector>
+
+#include "krNQ/Owned.h"
+#include "modeldefn/fillet/records/SideSurface.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_fit.h"
+#include "nq/nq_vector.h"
+
+// Each row of control points, one of every section, is a curve along the rail. Where two of these
+// cross, they get their new ends: a row is run through faster or slower up to there, and fitted
+// anew with the piece's own knots. That keeps it on its curve, and straight rows exactly.
+
+namespace msf {
+namespace {
+
+// A piece that can be followed beyond its joint.
+class Leg {
+ public:
+  Leg(nq_spline* piece, int end) : m_piece(piece), m_end(end), m_longer(nq_bs_copy(piece)) {
+    constexpr double kBeyond = 4;  // lengths
+    const Interval own = range();
+    (end ? nq_bs_xtd_right : nq_bs_xtd_left)(m_longer,
+                                             Interval{own.at(!end), own.at(end)}.at(1 + kBeyond));
+    m_changes.resize(piece->dim / 3);
+  }
+
+  double joint() const { return range().at(m_end); }
+  bool goesOn(double t) const { return m_end ? t > joint() : t < joint(); }
+
+  // The k-th row's point, and its derivative.
+  std::pair<Vector, Vector> at(double t, int k) const {
+    double P[3 * kMostSectionPoints], D[3 * kMostSectionPoints];
+    nq_eval1_1(t, m_longer, P, D);
+    return {pointOf(P, k), pointOf(D, k)};
+  }
+
+  // Whether that much of it is left.
+  bool canEndAt(double t) const {
+    constexpr double kLeast = 0.2;
+    const double far = range().at(!m_end);
+    return (t - far) / (joint() - far) > kLeast;
+  }
+  // The change of the k-th row's pace begins gently, at a knot.
+  void endAt(int k, double t) {
+    constexpr double kGentle = 3;  // times as long as what is cut off or added
+    const double by = t - joint();
+    double start = range().at(!m_end);
+    for (double knot : knots())
+      if (std::abs(knot - joint()) >= kGentle * std::abs(by) &&
+          std::abs(knot - joint()) < std::abs(start - joint()))
+        start = knot;
+    m_changes[k] = {by, start};
+  }
+
+  bool redraw(const double* joint) const {
+    if (std::ranges::none_of(m_changes, &Change::by)) return true;
+    krNQ::OwnedSpline fit(nq_bs_copy(m_piece));
+    std::vector<double> u = samples();
+    std::vector<std::vector<double>> vectors;
+    std::vector<double*> points;
+    for (double t : u) {
+      std::vector<double>& x = vectors.emplace_back(m_piece->dim);
+      for (size_t k = 0; k < m_changes.size(); ++k)
+        put(at(redrawn(t, m_changes[k]), int(k)).first, &x[3 * k]);
+    }
+    std::copy_n(joint, m_piece->dim, (m_end ? vectors.back() : vectors.front()).begin());
+    for (std::vector<double>& x : vectors) points.push_back(x.data());
+    if (nq_bs_lsq_fit_1(fit, int(u.size()), points.data(), u.data(), points.front(), nullptr,
+                        points.back(), nullptr, 0, 0) != 0)
+      return false;
+    const nq_cnd* from = fit->first;
+    for (nq_cnd* to = m_piece->first; to; to = to->next, from = from->next)
+      for (size_t k = 0; k < m_changes.size(); ++k)
+        if (m_changes[k].by != 0) nq_V_copy(from->crd + 3 * k, to->crd + 3 * k, 3);
+    return true;
+  }
+
+ private:
+  // Of a row's parameter at the joint, and where the change begins.
+  struct Change {
+    double by = 0, start = 0;
+  };
+
+  Interval range() const { return domainOf(m_piece); }
+
+  std::vector<double> knots() const {
+    std::vector<double> knots{range().lo};
+    for (const nq_cnd* node = m_piece->first; node; node = node->next)
+      if (*node->kn > knots.back() + NQ_tol_knot && *node->kn < range().hi - NQ_tol_knot)
+        knots.push_back(*node->kn);
+    knots.push_back(range().hi);
+    return knots;
+  }
+
+  std::vector<double> samples() const {
+    const std::vector<double> breaks = knots();
+    const int steps = m_piece->deg + 2;
+    std::vector<double> u;
+    for (size_t i = 1; i < breaks.size(); ++i)
+      for (int j = 0; j < steps; ++j)
+        u.push_back(Interval{breaks[i - 1], breaks[i]}.at(double(j) / steps));
+    u.push_back(breaks.back());
+    return u;
+  }
+
+  // The parameter at which the row is now passed at t.
+  double redrawn(double t, const Change& change) const {
+    if (change.by == 0) return t;
+    const double f = std::max((t - change.start) / (joint() - change.start), 0.0);
+    const bool isShort = std::abs(change.by) > 0.45 * std::abs(joint() - change.start);
+    return t + change.by * (isShort ? f : f * f);
+  }
+
+  nq_spline* m_piece;
+  int m_end;  // where the joint is
+  krNQ::OwnedSpline m_longer;
+  std::vector<Change> m_changes;  // of the rows
+};
+
+struct Crossing {
+  double t[2];
+  Vector P;
+};
+
+// By Newton's method from the joint.
+std::optional<Crossing> crossingOf(const Leg& A, const Leg& B, int k) {
+  constexpr int kMostSteps = 20;
+  Crossing x{{A.joint(), B.joint()}, {}};
+  for (int step = 0; step < kMostSteps; ++step) {
+    const auto [P, D] = A.at(x.t[0], k);
+    const auto [Q, E] = B.at(x.t[1], k);
+    double s, t;
+    if (!nq_x_ray_ray(Triple(P), Triple(unit(D)), Triple(Q), Triple(unit(E)), &s, &t)) break;
+    x.P = (P + s * unit(D) + Q + t * unit(E)) / 2;
+    if (std::abs(s) + std::abs(t) < NQ_tol_dist) return x;
+    x.t[0] += s / D.length();
+    x.t[1] += t / E.length();
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+bool meetInMitre(nq_spline* A, nq_spline* B, int first, double tol, double longest, double* joint) {
+  Leg legs[] = {Leg(A, 1), Leg(B, 0)};
+  bool met = true;
+  for (int k = first; k < A->dim / 3; ++k) {
+    const auto [P, D] = legs[0].at(legs[0].joint(), k);
+    const auto [Q, E] = legs[1].at(legs[1].joint(), k);
+    if (distance(P, Q) <= tol || sineBetween(unit(D), unit(E)) < kCrease) continue;
+    const auto crossing = crossingOf(legs[0], legs[1], k);
+    const Vector ends[] = {P, Q};
+    bool fits = crossing.has_value();
+    for (int i = 0; i < 2 && fits; ++i)
+      fits = distance(ends[i], crossing->P) < longest * distance(P, Q) &&
+             (legs[i].goesOn(crossing->t[i]) || legs[i].canEndAt(crossing->t[i]));
+    met &= fits;
+    if (!fits) continue;
+    for (int i : {0, 1}) legs[i].endAt(k, crossing->t[i]);
+    put(crossing->P, joint + 3 * k);
+  }
+  return legs[0].redraw(joint) && legs[1].redraw(joint) && met;
+}
+
+}  // namespace msf

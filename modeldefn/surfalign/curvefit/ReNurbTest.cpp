@@ -54,6 +54,16 @@ TEST(ReNurb, IsExactWhenTheKnotsAllowIt) {
   EXPECT_GT(higher.maxDist, 1e-3);
 }
 
+TEST(ReNurb, FindsWhatItMissedBetweenItsSamples) {
+  const OwnedSpline curve = curveLike([](double t) { return Vec(100 * t, 0, 0); }, 2, 40);
+  std::vector<Vec> points = controlPoints(curve);
+  points[15].y = 0.017;  // a bump of 0.013, and of 0.0085 at the nearest samples
+  setControlPoints(curve, points);
+  const Rebuilt r(curve, kMatchParameter, kEqualSpans, 3, 4, nullptr, 10, 0.01);
+  EXPECT_LT(r.maxDist, 0.01);
+  EXPECT_LT(gap(curve, r.spline), 0.0101);
+}
+
 TEST(ReNurb, LinesWeightsAndRefusals) {
   const OwnedSpline curve = curveLike(wave, 3, 4), circle = arc(5, 4);
   const Rebuilt chord(curve, kMatchLength, kEqualSpans, 1, 1, nullptr, 5);

@@ -5,6 +5,7 @@ using namespace surfalign;
 namespace {
 
 constexpr int kSteps = 10;
+constexpr double kNearlyOff = 0.7;  // of the tolerance: more may be found between the samples
 
 struct Deviation {
   double distance = 0, angle = 0;
@@ -46,7 +47,10 @@ int zs_bs_span_refine(const nq_spline* bs, const zs_crvEntity* entity, double di
   Deviation largest, last = zs_bs_sample_dev(curve, breaks.front(), feet);
   for (size_t i = 1; i < breaks.size(); ++i) {
     const Interval span{breaks[i - 1], breaks[i]};
-    const Deviation deviation = zs_bs_span_dev(curve, span, feet, last);
+    Deviation deviation = zs_bs_span_dev(curve, span, feet, last);
+    if (deviation.distance > kNearlyOff * distTol && deviation.distance <= distTol)
+      for (int step = 0; step < kSteps; ++step)
+        deviation.include(zs_bs_sample_dev(curve, span.at((step + 0.5) / kSteps), feet));
     if (deviation.distance > distTol || deviation.angle > angleTol)
       nq_bs_add_knot(span.at(0.5), 1, *refined, NQ_tol_knot);
     largest.include(deviation);

@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <zlib.h>
 
-#include <csignal>
 #include <string>
 
 #include "io/BufferedStream.h"
@@ -155,21 +153,6 @@ TEST_F(PackageFileTest, OneWriterAtATimeLosesNoEntries) {
   EXPECT_EQ(get(second, u"a") + get(second, u"b"), "onetwo");
 }
 
-// The process may write files of that size only, as if the disk were full.
-class SizeLimit {
- public:
-  explicit SizeLimit(rlim_t size) {
-    getrlimit(RLIMIT_FSIZE, &m_old);
-    const rlimit limit{size, m_old.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, SIG_IGN);
-  }
-  ~SizeLimit() { setrlimit(RLIMIT_FSIZE, &m_old); }
-
- private:
-  rlimit m_old;
-};
-
 TEST_F(PackageFileTest, AFullDiskLeavesTheArchiveAsItWas) {
   ioPackageFile package;
   package.open(path);
@@ -178,7 +161,7 @@ TEST_F(PackageFileTest, AFullDiskLeavesTheArchiveAsItWas) {
   const std::string before = krOS::readFile(path);
   krOS::writeFile(folder.path(u"large"), large);
   {
-    const SizeLimit limit(1000);
+    const krOS::SizeLimit limit(1000);
     EXPECT_EQ(package.addEntry(folder.path(u"large"), u"b", false).num(), 1);
     EXPECT_EQ(package.update().num(), 0);  // there is nothing new
     package.close();
@@ -188,7 +171,7 @@ TEST_F(PackageFileTest, AFullDiskLeavesTheArchiveAsItWas) {
   package.open(path);
   EXPECT_EQ(add(package, u"b", std::string(500, 'x'), false).num(), 0);
   {
-    const SizeLimit limit(before.size() + 510);  // no room for the directory
+    const krOS::SizeLimit limit(before.size() + 510);  // no room for the directory
     EXPECT_EQ(package.update().num(), 1);
   }
   package.close();

@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "krOS/ProtectedWrite.h"
 #include "krOS/errors.h"
 
 namespace krOS {
@@ -26,6 +27,19 @@ Error errorUnless(bool well) { return well ? Error() : lastError(); }
 bool isFolder(const char* path) {
   struct stat info;
   return lstat(path, &info) == 0 && S_ISDIR(info.st_mode);
+}
+
+// With the permissions that `info` tells; nothing stays of a copy that breaks off.
+Error copyToNewFile(const Descriptor& source, const struct stat& info, const Filename& to,
+                    int flags = O_EXCL) {
+  Descriptor target(to.getPath(), O_WRONLY | O_CREAT | flags);
+  if (!target) return lastError();
+  bool well = source.copyTo(target) && fchmod(target.get(), info.st_mode & 0777) == 0;
+  well = target.close() && well;
+  if (well) return Error();
+  const Error error = lastError();
+  fileDelete(to);
+  return error;
 }
 
 }  // namespace
@@ -96,24 +110,21 @@ Error fileDelete(const Filename& path) {
 
 Error fileCopy(const Filename& from, const Filename& to, bool overwrite) {
   const Descriptor source(from.getPath(), O_RDONLY);
-  struct stat info, targetInfo;
+  struct stat info, old;
   if (!source || fstat(source.get(), &info) != 0) return lastError();
   if (!S_ISREG(info.st_mode)) return Error(EINVAL, "not a file: %S", from.getPath());
+  if (!overwrite || stat(systemPath(to.getPath()).asChar(), &old) != 0)
+    return copyToNewFile(source, info, to, overwrite ? 0 : O_EXCL);  // 0 follows a link
 
-  // Emptied only when it is known to be another file.
-  Descriptor target(to.getPath(), O_WRONLY | O_CREAT | (overwrite ? 0 : O_EXCL));
-  if (!target || fstat(target.get(), &targetInfo) != 0) return lastError();
-  if (!S_ISREG(targetInfo.st_mode)) return Error(EINVAL, "not a file: %S", to.getPath());
-  if (info.st_dev == targetInfo.st_dev && info.st_ino == targetInfo.st_ino)
+  if (!S_ISREG(old.st_mode)) return Error(EINVAL, "not a file: %S", to.getPath());
+  if (info.st_dev == old.st_dev && info.st_ino == old.st_ino)
     return Error(EEXIST, "source and target are the same file: %S", to.getPath());
-
-  bool well = ftruncate(target.get(), 0) == 0 && source.copyTo(target);
-  well = well && fchmod(target.get(), info.st_mode & 0777) == 0;
-  well = target.close() && well;
-  if (well) return Error();
-  const Error error = lastError();
-  fileDelete(to);
-  return error;
+  ProtectedWrite replacement(to);  // the old file is lost only when the copy is there
+  if (!replacement.init()) return Error(EACCES, "cannot be written: %S", to.getPath());
+  const Error error = copyToNewFile(source, info, replacement.getTempFilename());
+  if (error.num() != 0) return error;
+  return errorUnless(replacement.finalize() &&
+                     chmod(systemPath(to.getPath()).asChar(), info.st_mode & 0777) == 0);
 }
 
 Error fileRename(const Filename& from, const Filename& to) {

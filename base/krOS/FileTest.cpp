@@ -66,6 +66,13 @@ TEST(File, CopiesAndRenamesWithoutLosingAnything) {
   link(u"/dev/null", folder.path(u"device"));
   EXPECT_NE(fileCopy(a, folder.path(u"device"), true).num(), 0);
   EXPECT_TRUE(doesFileExist(folder.path(u"device")));
+  {
+    const SizeLimit limit(2);
+    EXPECT_EQ(fileCopy(a, b, true).num(), EFBIG);
+    EXPECT_EQ(fileCopy(a, folder.path(u"c"), true).num(), EFBIG);
+  }
+  EXPECT_EQ(readFile(b), "old");
+  EXPECT_FALSE(doesFileExist(folder.path(u"c")));
   EXPECT_EQ(fileCopy(a, b, true).num(), 0);
   EXPECT_EQ(readFile(b), "new");
   struct stat info;

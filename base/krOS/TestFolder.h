@@ -1,5 +1,8 @@
 #pragma once
 
+#include <sys/resource.h>
+
+#include <csignal>
 #include <string>
 
 #include "krOS/File.h"
@@ -22,6 +25,23 @@ class TestFolder {
 
  private:
   const Filename m_folder;
+};
+
+// The process may write files of that size only, as if the disk were full.
+class SizeLimit {
+ public:
+  explicit SizeLimit(rlim_t size) {
+    getrlimit(RLIMIT_FSIZE, &m_old);
+    const rlimit limit{size, m_old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, SIG_IGN);
+  }
+  ~SizeLimit() { setrlimit(RLIMIT_FSIZE, &m_old); }
+  SizeLimit(const SizeLimit&) = delete;
+  SizeLimit& operator=(const SizeLimit&) = delete;
+
+ private:
+  rlimit m_old;
 };
 
 inline void writeFile(const krString::IString& path, const std::string& text) {

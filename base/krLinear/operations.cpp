@@ -29,9 +29,9 @@ Line intersect(const Plane& a, const Plane& b, bool& ok) {
   const Vector direction = cross(a.normal, b.normal);
   ok = Normal(direction).isValid();
   if (!ok) return Line(a.point, direction);
-  // The point of both planes nearest the origin.
-  const Vector foot = cross(direction, b.normal * a.calculateD() - a.normal * b.calculateD());
-  return Line(Point::origin + foot / direction.length2(), direction);
+  // From a's own point, within a, up to b: that is exact also far from the origin.
+  const Vector towardsB = cross(direction, a.normal);
+  return Line(a.point - towardsB * (b.eval(a.point) / direction.length2()), direction);
 }
 
 Range1d intersect(const Range1d& a, const Range1d& b, double tol) {

@@ -130,13 +130,16 @@ IString Filename::join(const IString& a, const IString& b, const IString& c) {
 IString Filename::separator() { return u"/"; }
 
 Filename createTmpFilename(const IString& base, const IString& tag) {
-  const Filename baseStep(base), tagStep(tag);  // a path in them must not lead elsewhere
+  // A path in them must not lead elsewhere, and the name must not get too long.
+  constexpr int kMostUnits = 36;
+  const IString baseStep = Filename(base).basename().substr(0, kMostUnits);
+  const IString tagStep = Filename(tag).basename().substr(0, kMostUnits);
   std::uint64_t number = 0;
   IString name;
   struct stat info;
   for (;;) {
     if (getrandom(&number, sizeof number, 0) != sizeof number) continue;
-    name.format("%S-%S-%016x", tagStep.basename(), baseStep.basename(), number);
+    name.format("%S-%S-%016x", tagStep, baseStep, number);
     const Filename file(PrivateFolder::get().path(), name);
     if (lstat(systemPath(file.getPath()).asChar(), &info) != 0) return file;
   }

@@ -52,9 +52,12 @@ TEST(Filename, TemporaryNamesStayInTheirPrivateFolder) {
   EXPECT_NE(first.getPath(), createTmpFilename(u"x", u"t").getPath());
   EXPECT_EQ(text(first.dirname().getPath()),
             text(createTmpFilename(u"x", u"t").dirname().getPath()));
-  writeFile(first.getPath(), "x");
-  EXPECT_TRUE(doesFileExist(first));
-  fileDelete(first);
+  const krString::IString longName(250, u'\u20AC');
+  for (const Filename& file : {first, createTmpFilename(longName, longName)}) {
+    writeFile(file.getPath(), "x");
+    EXPECT_TRUE(doesFileExist(file));
+    fileDelete(file);
+  }
 }
 
 TEST(Filename, AWrongTemporaryFolderIsReplaced) {

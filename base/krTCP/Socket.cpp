@@ -209,30 +209,29 @@ Error Socket::close(int how) { return m_impl->close(how); }
 Error SocketImpl::close(int how) {
   if (handle < 0) return Error();
   Error error;
-  const auto check = [&error](bool well, const auto&... message) {
-    if (!well && error.num() == 0) error = Error(1, message...);
+  const auto check = [&error](bool well, const char* message) {  // with the system's text for %S
+    if (!well && error.num() == 0) error = Error(1, message, lastSocketErrorString());
   };
   if ((shut | (how & 3)) == 3) {
     if (stream) std::fflush(stream);
-    if (shut != 3)
-      check(shutdown(handle, shut == 0   ? SHUT_RDWR
-                             : shut == 1 ? SHUT_WR
-                                         : SHUT_RD) == 0,
-            "%S", lastSocketErrorString());
+    if (shut != 3) {
+      const int side = shut == 0 ? SHUT_RDWR : shut == 1 ? SHUT_WR : SHUT_RD;
+      check(shutdown(handle, side) == 0, "%S");
+    }
     if (stream)
       check(std::fclose(stream) == 0, "fclose() on socket stream failed");
     else
-      check(::close(handle) == 0, "%S", lastSocketErrorString());
+      check(::close(handle) == 0, "%S");
     stream = nullptr;
     handle = -1;
     connected = false;
     shut = 3;
   } else if (how & 1 && !(shut & 1)) {
-    check(shutdown(handle, SHUT_RD) == 0, "shutdown(socket,0) failed: %S", lastSocketErrorString());
+    check(shutdown(handle, SHUT_RD) == 0, "shutdown(socket,0) failed: %S");
     shut |= 1;
   } else if (how & 2 && !(shut & 2)) {
     if (stream) std::fflush(stream);
-    check(shutdown(handle, SHUT_WR) == 0, "shutdown(socket,1) failed: %S", lastSocketErrorString());
+    check(shutdown(handle, SHUT_WR) == 0, "shutdown(socket,1) failed: %S");
     shut |= 2;
   }
   return error;

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <cstdlib>
 #include <memory>
@@ -6,6 +7,7 @@
 #include <thread>
 
 #include "krTCP/Server.h"
+#include "krTCP/SocketImpl.h"
 
 namespace krTCP {
 namespace {
@@ -112,6 +114,16 @@ TEST(Socket, WritingToAClosedPeerIsAnError) {
   std::FILE* const stream = c.client->getCStream().first;
   std::fputs("x", stream);
   EXPECT_EQ(std::fflush(stream), EOF);
+}
+
+TEST(Socket, TellsWhyItCannotBeShut) {
+  Connection c;
+  const linger reset{1, 0};
+  setsockopt(c.accepted->getImpl()->handle, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+  c.accepted.reset();
+  EXPECT_EQ(c.client->wait().num(), 0);
+  EXPECT_STREQ(c.client->close(1).message(),
+               "shutdown(socket,0) failed: Transport endpoint is not connected");
 }
 
 TEST(Socket, IsACStreamToo) {

@@ -25,8 +25,8 @@ class RWLock {
   void writeUnlock();
 
   Condition m_condition;
-  int m_readers = 0;
-  bool m_writer = false;
+  std::atomic<int> m_readers = 0;
+  std::atomic<bool> m_writer = false;
 };
 
 // Holds one mode at a time, none at first; the destructor gives it back.

@@ -267,7 +267,7 @@ void TaskQueue::Impl::acquire() {
 }
 
 void TaskQueue::Impl::submit(krUtil::ThreadedTask* task) {
-  if (cancelled()) {
+  if (!task || cancelled()) {
     delete task;
     return;
   }

@@ -216,6 +216,10 @@ TEST(Intersect, LinesAndPlanes) {
   EXPECT_FALSE(ok);
   intersect(Plane(Point(), Normal::zAxis), Plane(Point(1, 1, 1), Normal::zAxis), ok);
   EXPECT_FALSE(ok);
+
+  const Point far(1e5, 2e5, -3e5);  // of two planes that hardly differ
+  const Line common = intersect(Plane(far, Normal(1, 2, 3)), Plane(far, Normal(1, 2, 3.001)), ok);
+  EXPECT_NEAR(distance(far, common), 0, 1e-9);
 }
 
 TEST(Intersect, Cylinder) {

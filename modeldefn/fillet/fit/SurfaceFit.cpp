@@ -59,6 +59,8 @@ class SurfaceFit {
   // Returns whether the span limit was met.
   bool run() {
     settleOptions();
+    if (m_header->fillet_kind == kPanelGap && railHasCorner())
+      return fitPieces(SplitSections(m_header, cornersOfRail()).pieceEnds());
     if (m_options.split_mode == kSplitIntoPieces) {
       const SplitSections split(m_header, m_options.split_side, m_options.split_dist);
       if (split.pieceEnds().size() > 1) return fitPieces(split.pieceEnds());
@@ -340,6 +342,18 @@ class SurfaceFit {
             std::max(m_header->max_dev[kPositionDeviation + side], leap / 2);
   }
 
+  // The edges of a panel gap go straight on to their mitre, wherever the panel goes.
+  void reportCorner(const nq_spline* piece) {
+    if (m_header->fillet_kind != kPanelGap) return;
+    const double* contact = piece->first->crd;
+    const double radius = m_header->xsections->first->r;
+    zs_msf_multiSrf_srf* entry;
+    double uv[2], dev = radius;
+    if (zs_msf_pt_to_multiSrf(m_header, 0, contact, NQ_tol_dist, radius, 0, &entry, uv))
+      dev = distance(evalSurface(surfaceOf(entry), uv, 0)->P, Vector(contact));
+    m_header->max_dev[kPositionDeviation] = std::max(m_header->max_dev[kPositionDeviation], dev);
+  }
+
   // A piece that fails would leave a hole, so there are all or none.
   bool fitPieces(const std::vector<int>& ends) {
     readSections();
@@ -358,11 +372,13 @@ class SurfaceFit {
         reportLeap(first);
         if (!joinPieces(m_options.join_mode, m_header, first, pieces.back(), fit.spline))
           return at_u_max;
+        reportCorner(fit.spline);
       }
       pieces.push_back(std::move(fit.spline));
       tangent = std::move(fit.tangents[1]);
     }
     if (isClosed() && !closeRing(pieces.back(), pieces.front())) return at_u_max;
+    reportCorner(pieces.front());
     while (m_makesOneSurface && pieces.size() > 1 &&
            nq_bs_tmerge(pieces[0], pieces[1].address()) == 0)
       pieces.erase(pieces.begin() + 1);
@@ -377,15 +393,18 @@ class SurfaceFit {
     });
   }
 
-  bool isTubeOrWall() const {
-    return m_header->freeRail &&
-           (m_header->fillet_kind == kTube || m_header->fillet_kind == kRailWall);
+  // Of a tube, a wall, or the tube that a panel gap follows; null for others.
+  const zs_msf_freeRail* singleRail() const {
+    const zs_msf_header* header = m_header;
+    while (header->fillet_kind == kPanelGap) header = header->panelGap_data->primary;
+    return header->fillet_kind == kTube || header->fillet_kind == kRailWall ? header->freeRail
+                                                                            : nullptr;
   }
 
   // Where a piece of the rail ends and the next one, or after the last the first, starts.
-  std::optional<std::array<RailPoint, 2>> jointBehind(const zs_msf_freeRail_piece* piece) const {
-    const auto end = piecePointAt(piece, m_header->freeRail->u1);
-    const auto start = piecePointAt(piece->next, m_header->freeRail->u0);
+  static std::optional<std::array<RailPoint, 2>> jointBehind(const zs_msf_freeRail* rail,
+                                                             const zs_msf_freeRail_piece* piece) {
+    const auto end = piecePointAt(piece, rail->u1), start = piecePointAt(piece->next, rail->u0);
     if (!end || !start) return std::nullopt;
     return std::array{*end, *start};
   }
@@ -393,24 +412,28 @@ class SurfaceFit {
     return unit(joint[0].dP) * unit(joint[1].dP) < std::cos(kDegree);
   }
 
-  // Of a tube or wall.
-  bool railHasCorner() const {
-    if (!isTubeOrWall()) return false;
-    for (const zs_msf_freeRail_piece* piece : m_header->freeRail->pieces(0)) {
-      const auto joint = jointBehind(piece);
-      if (piece->next != m_header->freeRail->first(0) && joint && isCorner(*joint)) return true;
+  std::vector<double> cornersOfRail() const {
+    std::vector<double> corners;
+    const zs_msf_freeRail* rail = singleRail();
+    if (!rail) return corners;
+    for (const zs_msf_freeRail_piece* piece : rail->pieces(0)) {
+      const auto joint = jointBehind(rail, piece);
+      if (piece->next != rail->first(0) && joint && isCorner(*joint))
+        corners.push_back(domainOf(piece->uv_crv).hi);
     }
-    return false;
+    return corners;
   }
+  bool railHasCorner() const { return !cornersOfRail().empty(); }
 
-  // A tube or wall may also close at a corner. Nothing does that covers only a part of its rail.
+  // A fillet along one rail may also close at a corner. Nothing does that covers only a part of its
+  // rail.
   bool isClosed() const {
     if (zs_msf_q_closed(m_header) == 3)
       return zs_msf_fit_xse_dist(m_sections.vectors.front(), m_sections.vectors.back(),
                                  m_sections.nd) <= kClosedGap * m_header->dist_tol;
     const zs_msf_xsection_ring* sections = m_header->xsections;
-    const auto joint =
-        isTubeOrWall() ? jointBehind(m_header->freeRail->first(0)->prev) : std::nullopt;
+    const zs_msf_freeRail* rail = singleRail();
+    const auto joint = rail ? jointBehind(rail, rail->first(0)->prev) : std::nullopt;
     return joint && isCorner(*joint) &&
            distance((*joint)[0].P, (*joint)[1].P) <= kClosedGap * m_header->dist_tol &&
            std::abs(sections->first->r - sections->last()->r) <= m_header->dist_tol;
@@ -422,7 +445,7 @@ class SurfaceFit {
   // of surface are fitted apart and make one surface, which is tangent at their joints. Nothing has
   // changed when that is no better.
   bool fitJoinedPieces() {
-    const bool oneRail = isTubeOrWall();
+    const bool oneRail = singleRail();
     if (m_options.pass_max < kMostPasses || m_options.bez_spans ||
         !(railHasCorner() || (m_options.split_mode == kSplitAutomatic &&
                               (oneRail || m_header->rail_mode == kCentreRail))))

@@ -30,7 +30,7 @@ struct Panel : RailedCorner {
   int placeTube(int secondHalf = 0) {
     return run(
         [&](const SideInput& s, zs_msf_header** address) {
-          return zs_msf_primary_tube(1, s.srfs, s.flags, 1, s.railSrfIdx, s.rails, 0, kTol,
+          return zs_msf_primary_tube(1, s.srfs, s.flags, s.nRails, s.railSrfIdx, s.rails, 0, kTol,
                                      kAngleTol, 1, secondHalf, 1, nullptr, address);
         },
         side(0));
@@ -147,6 +147,37 @@ TEST(PanelGap, TurnsUpToThePartingLine) {
     for (double f = 0; f <= 1; f += 0.125)
       EXPECT_NEAR(std::asin(std::abs(normalOf(pointOn(edge->header->filSrf, f, 1)).z)), 7 * kDegree,
                   2 * kAngleTol);
+}
+
+TEST(PanelGap, RoundAFrameItHasMitres) {
+  const LeakWatch leaks;
+  Panel panel(plane(), uvLine(0, 0, 20, 0));
+  panel.addRail(0, 0, uvLine(20, 0, 20, 25));
+  panel.addRail(0, 0, uvLine(20, 25, 0, 25));
+  panel.addRail(0, 0, uvLine(0, 25, 0, 0));
+  for (Edge* edge : {&panel.first, &panel.second}) {
+    edge->in.panel = panel.side(0);
+    edge->in.gap.closeOut = {1, 3};
+  }
+  ASSERT_TRUE(panel.buildBoth());
+  EXPECT_NEAR(panel.gaps(25).lo, 2, kTol);
+  EXPECT_NEAR(panel.gaps(25).hi, 2, kTol);
+  for (const Edge* edge : {&panel.first, &panel.second}) {
+    EXPECT_LT(edge->header->max_dev[0], kTol);
+    for (const nq_srfl* list : {(const nq_srfl*)edge->header->filSrf, edge->closeOut()}) {
+      EXPECT_EQ(list->n, 4);
+      for (const nq_srfs* member : nqi::Ring(list->first)) {
+        const auto [u, v] = surfaceDomainOf(member->srf);
+        const Interval next = surfaceDomainOf(member->next->srf).u;
+        for (double across : {0.0, 0.4, 1.0}) {
+          const double end[] = {u.hi, v.at(across)}, start[] = {next.lo, v.at(across)};
+          const Vector P = evalSurface(member->srf, end, 0)->P;
+          EXPECT_TRUE(near(P, evalSurface(member->next->srf, start, 0)->P, 1e-6));
+          EXPECT_NEAR(std::abs(P.x - 10) - 10, std::abs(P.y - 12.5) - 12.5, kTol);
+        }
+      }
+    }
+  }
 }
 
 TEST(PanelGap, FollowsARollingFilletWithTheWallsDirection) {

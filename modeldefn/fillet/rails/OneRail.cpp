@@ -57,10 +57,11 @@ void exchangeCoordinates(nq_curve* uv) {
   renewBox(uv);
 }
 
-// A tube has mitres where pieces of its rail meet at corners, so there is a piece between any two.
+// Tubes and walls have mitres where pieces of their rail meet at corners, so there is a piece
+// between any two.
 std::vector<OwnedCurve> piecesOf(const zs_msf_header* header, OwnedCurve uv) {
   std::vector<OwnedCurve> pieces;
-  if (header->fillet_kind == kTube) {
+  if (header->fillet_kind == kTube || header->fillet_kind == kRailWall) {
     const krNQ::Owned<nq_crvl> stretches(nq_crvl_crv(uv, 0, 0));
     for (nq_crvs* stretch : nqi::Ring(stretches->first))
       if (stretches->n > 1) pieces.emplace_back(std::exchange(stretch->crv, nullptr));

@@ -4,6 +4,7 @@
 
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/Settings.h"
+#include "modeldefn/fillet/sections/SectionAt.h"
 #include "modeldefn/fillet/split/ContactLengths.h"
 #include "modeldefn/fillet/split/RepeatedSurfaces.h"
 #include "modeldefn/fillet/split/Transition.h"
@@ -87,19 +88,37 @@ std::vector<double> surfaceChanges(zs_msf_header* header, int selector, double m
 SplitSections::SplitSections(zs_msf_header* header, int selector, double min_len)
     : m_header(header) {
   std::vector<const zs_msf_xsection*> ends;
-  const auto insert = [&](OwnedSection& x, zs_msf_xsection* after) {
-    return x ? m_inserted.emplace_back(zs_msf_add_xsection(header, x.release(), after)) : after;
-  };
   ChangeSearch search(header, selector);  // its end restores the inserted sections too
   for (Change& change : search.find(0.1 * header->dist_tol, min_len, true)) {
-    zs_msf_xsection* end = insert(change.transition.before, change.prev);
-    insert(change.transition.behind, end);
+    zs_msf_xsection* end = insertBehind(change.prev, std::move(change.transition.before));
+    insertBehind(end, std::move(change.transition.behind));
     ends.push_back(end);
   }
-  const int last = header->xsections->count - 1;
+  setPieceEnds(ends);
+}
+
+SplitSections::SplitSections(zs_msf_header* header, const std::vector<double>& corners)
+    : m_header(header) {
+  std::vector<const zs_msf_xsection*> ends;
+  for (double u : corners) {
+    zs_msf_xsection* x = header->xsections->first;
+    while (x != header->xsections->last() && x->next->u <= u) x = x->next;
+    if (x->u < u) x = insertBehind(x, sectionAt(header, u));
+    insertBehind(x, sectionAt(header, u + 2 * NQ_tol_knot));
+    ends.push_back(x);
+  }
+  setPieceEnds(ends);
+}
+
+zs_msf_xsection* SplitSections::insertBehind(zs_msf_xsection* after, OwnedSection x) {
+  return x ? m_inserted.emplace_back(zs_msf_add_xsection(m_header, x.release(), after)) : after;
+}
+
+void SplitSections::setPieceEnds(const std::vector<const zs_msf_xsection*>& sections) {
+  const int last = m_header->xsections->count - 1;
   int i = 0, start = 0;
-  for (const zs_msf_xsection* x : *header->xsections) {
-    if (i > start && i + 1 < last && std::ranges::count(ends, x)) {
+  for (const zs_msf_xsection* x : *m_header->xsections) {
+    if (i > start && i + 1 < last && std::ranges::count(sections, x)) {
       m_pieceEnds.push_back(i);
       start = i + 1;
     }

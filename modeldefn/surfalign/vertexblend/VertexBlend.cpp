@@ -85,22 +85,61 @@ HexagonPatch zs_6Sided_blend_setup(const zs_6Sided_blend& blend) {
   return HexagonPatch(std::move(sides));
 }
 
+// The hexagon's patch along the line from its centre to the middle of a side, as polynomials that
+// the sub-patches on either side of the line can hold, so that they meet there without a crease.
+// They have the twists of the corners: the side is at right angles to the line, so only at the
+// centre does that take the second derivative.
+struct Spoke {
+  OwnedSpline line = uniformSpline(5, 1);
+  OwnedSpline across = uniformSpline(4, 1);  // the derivative towards the next spoke
+
+  Spoke(const HexagonPatch& hexagon, int side) {
+    const Vec m = HexagonPatch::middleOfSide(side), n = leftOf(m);
+    const auto derive = [&](double t, const Vec& a, const Vec& b) {
+      return hexagon.evaluate({t * m.x, a.x, b.x, 0}, {t * m.y, a.y, b.y, 0});
+    };
+    const Jet<Vec> start = derive(0, m, n), middle = derive(0.5, m, n), end = derive(1, m, n);
+    const Vec P1 = start.value + start.u / 5, P4 = end.value - end.u / 5;
+    const Vec P2 = 2 * P1 - start.value + derive(0, m, m).uv / 20;
+    const Vec P3 = (32 * middle.value - start.value - 5 * P1 - 10 * P2 - 5 * P4 - end.value) / 10;
+    setControlPoints(line, std::array{start.value, P1, P2, P3, P4, end.value});
+    const Vec D1 = start.v + start.uv / 4, D3 = end.v - end.uv / 4;
+    const Vec D2 = (16 * middle.v - start.v - 4 * D1 - 4 * D3 - end.v) / 6;
+    setControlPoints(across, std::array{start.v, D1, D2, D3, end.v});
+  }
+
+  static Vec leftOf(const Vec& m) { return {-m.y, m.x, 0}; }
+};
+
 struct zs_6Sided_patch_ctx {
   const HexagonPatch& hexagon;
+  const std::vector<Spoke>& spokes;
   int side;
+
+  // `way` leads across the spoke in the hexagon's plane.
+  void evaluateSpoke(int k, double t, const Vec& way, double* P, double* along,
+                     double* across) const {
+    const Vec m = HexagonPatch::middleOfSide(k);
+    const CurvePoint at = evaluate(spokes[k].line, t);
+    store(at.point, P);
+    store(at.derivative, along);
+    store(way * m * at.derivative + way * Spoke::leftOf(m) * pointAt(spokes[k].across, t), across);
+  }
 };
 
 int zs_6Sided_patch_eval_cb(void* data, double u, double v, double* P, double* Pu, double* Pv,
                             double* Puv) {
-  const auto& [hexagon, side] = *static_cast<const zs_6Sided_patch_ctx*>(data);
-  const Vec a = HexagonPatch::middleOfSide(side),
-            b = HexagonPatch::middleOfSide(sideAfter(side, 1));
+  const auto& context = *static_cast<const zs_6Sided_patch_ctx*>(data);
+  const int side = context.side, next = sideAfter(side, 1);
+  const Vec a = HexagonPatch::middleOfSide(side), b = HexagonPatch::middleOfSide(next);
   const Vec twist = HexagonPatch::endOfSide(side) - a - b;
+  if (!Puv && u == 0) return context.evaluateSpoke(next, v, a + v * twist, P, Pv, Pu), 0;
+  if (!Puv && v == 0) return context.evaluateSpoke(side, u, b + u * twist, P, Pu, Pv), 0;
   const auto coordinate = [&](int c) {
     return Jet<double>{u * a[c] + v * b[c] + u * v * twist[c], a[c] + v * twist[c],
                        b[c] + u * twist[c], twist[c]};
   };
-  const Jet<Vec> point = hexagon.evaluate(coordinate(0), coordinate(1));
+  const Jet<Vec> point = context.hexagon.evaluate(coordinate(0), coordinate(1));
   store(point.value, P);
   store(point.u, Pu);
   store(point.v, Pv);
@@ -109,8 +148,7 @@ int zs_6Sided_patch_eval_cb(void* data, double u, double v, double* P, double* P
 }
 
 // Null when the hexagon's patch has points that are none.
-OwnedSurface zs_6Sided_fit_subpatch(const HexagonPatch& hexagon, int side, const nq_surface* like) {
-  zs_6Sided_patch_ctx context{hexagon, side};
+OwnedSurface zs_6Sided_fit_subpatch(zs_6Sided_patch_ctx context, const nq_surface* like) {
   OwnedSurface patch;
   const OwnedSpline u = like ? uniformSpline(like->degu, like->nsu) : uniformSpline(kDegree, 1);
   const OwnedSpline v = like ? uniformSpline(like->degv, like->nsv) : uniformSpline(kDegree, 1);
@@ -129,9 +167,11 @@ int zs_srf_6Sided_vertex_blend(zs_6Sided_blend* blend) {
   for (int i = 0; i < kSides; ++i)
     if (!isUsable(*blend, i)) return -1;
   const HexagonPatch hexagon = zs_6Sided_blend_setup(*blend);
+  std::vector<Spoke> spokes;
+  for (int i = 0; i < kSides; ++i) spokes.emplace_back(hexagon, i);
   OwnedSurface patches[kSides];
   for (int i = 0; i < kSides; ++i) {
-    patches[i] = zs_6Sided_fit_subpatch(hexagon, i, blend->tmplSrf[i]);
+    patches[i] = zs_6Sided_fit_subpatch({hexagon, spokes, i}, blend->tmplSrf[i]);
     if (!patches[i]) return -1;
   }
   for (int i = 0; i < kSides; ++i) blend->patch[i] = patches[i].release();

@@ -17,6 +17,7 @@ struct zs_6Sided_blend {
   nq_surface* patch[6] = {};
 };
 
-// Fills the hole with patches that are tangent to its neighbours and to each other as nearly as
-// their spans allow. 0; or -1 and no patches when input is missing or unusable.
+// Fills the hole with patches that are tangent to its neighbours as nearly as their spans allow,
+// and to each other, from degree 5 on without any crease. 0; or -1 and no patches when input is
+// missing or unusable.
 int zs_srf_6Sided_vertex_blend(zs_6Sided_blend* blend);

@@ -3,8 +3,8 @@
 namespace surfalign::test {
 namespace {
 
-void expectSmooth(const Hole& hole, double mostGap, double mostSine) {
-  double gap = 0, sine = 0;
+void expectSmooth(const Hole& hole) {
+  double gap = 0, sine = 0, crease = 0;
   for (int i = 0; i < 6; ++i) {
     const nq_surface *patch = hole.patches[i], *next = hole.patches[(i + 1) % 6];
     for (double t : Interval{}.divide(40)) {
@@ -13,12 +13,13 @@ void expectSmooth(const Hole& hole, double mostGap, double mostSine) {
                       distanceTo(hole.blend.bndCrv[(i + 1) % 6], top),
                       distance(at(patch, 0, t), at(next, t, 0))});
       sine = std::max({sine, sineBetween(normalAt(patch, 1, t), hole.normalAbove(right)),
-                       sineBetween(normalAt(patch, t, 1), hole.normalAbove(top)),
-                       sineBetween(normalAt(patch, 0, t), normalAt(next, t, 0))});
+                       sineBetween(normalAt(patch, t, 1), hole.normalAbove(top))});
+      crease = std::max(crease, sineBetween(normalAt(patch, 0, t), normalAt(next, t, 0)));
     }
   }
-  EXPECT_LT(gap, mostGap);
-  EXPECT_LT(sine, mostSine);
+  EXPECT_LT(gap, 1e-3);
+  EXPECT_LT(sine, 0.002);
+  EXPECT_LT(crease, 1e-7);
 }
 
 TEST(VertexBlend, FillsDomesAndSaddlesSmoothly) {
@@ -26,7 +27,7 @@ TEST(VertexBlend, FillsDomesAndSaddlesSmoothly) {
     Hole hole(-0.01, ky), again(-0.01, ky);
     ASSERT_EQ(hole.fill(), 0);
     EXPECT_EQ(std::pair(hole.patches[3]->degu, hole.patches[3]->nsv), std::pair(5, 1));
-    expectSmooth(hole, 1e-3, 0.01);  // what one span can do
+    expectSmooth(hole);
     EXPECT_LT(at(hole.patches[0], 0, 0).length(), 2);
 
     for (int i = 0; i < 6; ++i) {
@@ -36,7 +37,7 @@ TEST(VertexBlend, FillsDomesAndSaddlesSmoothly) {
     }
     ASSERT_EQ(again.fill(), 0);
     EXPECT_EQ(again.patches[3]->nsu, 2);
-    expectSmooth(again, 1e-3, 0.002);
+    expectSmooth(again);
     EXPECT_LT(distance(at(again.patches[0], 0, 0), at(hole.patches[0], 0, 0)), 0.5);
   }
 }

@@ -115,14 +115,20 @@ void MeshReduceBase::computeFlatness() {
     const int k = neighbours->numVertices(v);
     if (k < 3) continue;
     points.clear();
+    const Point centre = m_mesh.getVertices()[v].asPoint();
+    double reach = 0;
     for (int i = 0; i < k; ++i) {
       points.append(m_mesh.getVertices()[neighbours->vertexIndices(v)[i]].asPoint());
+      reach = std::max(reach, distance(points.back(), centre));
     }
-    points.append(m_mesh.getVertices()[v].asPoint());
+    points.append(centre);
+    // Small places are scaled up, as what counts as a line depends on the size.
+    const double scale = reach > 0 ? std::exp2(-std::ilogb(reach)) : 1;
+    for (Point& p : points) p = Point::origin + p.asVector() * scale;
     krLinear::Plane plane;
     fit(points.size(), points.data(), plane);
     double largest = 0;
-    for (const Point& p : points) largest = std::max(largest, std::abs(plane.eval(p)));
+    for (const Point& p : points) largest = std::max(largest, std::abs(plane.eval(p)) / scale);
     if (std::isfinite(largest)) m_flatness[v] = largest;
   }
   debugChannel().print("MeshReduce: flatness computed in %f s\n", watch.stop());

@@ -80,6 +80,22 @@ TEST(MeshReduce, WithinTolerance) {
   }
 }
 
+TEST(MeshReduce, IsTheSameInAnyUnit) {
+  const auto reduced = [](float unit) {
+    CompactMesh mesh = makeWaves(20);
+    for (int v = 0; v < mesh.getNumVertices(); ++v) {
+      MeshVertex& p = mesh.getVertices()[v];
+      p.set(p.x * unit, p.y * unit, p.z * unit);
+    }
+    krUtil::Progress progress;
+    kr::vector<krLinear::Point> removed;
+    meshReduceToFraction(mesh, 0.5, progress, removed);
+    return std::vector<int>(mesh.getTrianglesRaw(),
+                            mesh.getTrianglesRaw() + 3 * mesh.getNumTriangles());
+  };
+  EXPECT_EQ(reduced(std::exp2(-22)), reduced(1));
+}
+
 TEST(MeshReduce, CanBeCancelled) {
   CompactMesh mesh = makeWaves(30);
   krUtil::Progress progress;

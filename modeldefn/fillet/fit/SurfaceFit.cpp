@@ -76,7 +76,7 @@ class SurfaceFit {
     const FitResult fit = fitWhole(division);
     // A wall is measured along its rail only. No smooth tube is near one with a corner.
     const int corner = railHasCorner() ? m_header->fillet_kind : kPlain;
-    if ((missesClearly(fit) || corner == kRailWall) && (fitJoinedPieces() || corner == kTube))
+    if ((worstOf(fit) > 2 || corner == kRailWall) && (fitJoinedPieces() || corner == kTube))
       return false;
     if (fit.spline) {
       zs_msf_fit_update_devs(m_header, m_sections, fit);
@@ -243,22 +243,35 @@ class SurfaceFit {
     request.spans = division.spans;
     request.knots = division.knots;
     request.piece_cap = m_options.split_mode == kSplitAtSurfaceChanges && m_options.u_max >= 1;
+    const std::vector<double> u = m_sections.u;  // the fit corrects them
     FitResult fit = zs_msf_fit_xses_bs(m_header, m_sections, request);
 
-    // When the polygon's knots were enough, fewer may be. A single pass measures nothing.
+    // When the polygon's knots were enough, fewer may be. When they were no good start, so that no
+    // refining helped, equal spans may be a better one. A single pass measures nothing.
+    const double worst = worstOf(fit);
+    const bool enough = fit.spline && nq_n_sp_in_bs(fit.spline) == division.spans;
     if (m_options.split_mode != kSplitAutomatic || division.spans == 1 || request.pass_max == 1 ||
-        !fit.spline || nq_n_sp_in_bs(fit.spline) != division.spans)
+        !fit.spline || (!enough && worst < 1))
       return fit;
     request.spans = 1;
     request.knots.clear();
-    request.u_max = division.spans;
-    FitResult lean = zs_msf_fit_xses_bs(m_header, m_sections, request);
-    const auto within = [&](const Deviation& side) {
-      return side.position < request.dist_tol && side.normal < request.angle_tol;
-    };
-    const bool better = lean.spline && nq_n_sp_in_bs(lean.spline) < division.spans &&
-                        std::ranges::all_of(lean.sides, within);
-    return std::move(better ? lean : fit);
+    if (worst < 1) request.u_max = division.spans;
+    m_sections.u = u;
+    FitResult other = zs_msf_fit_xses_bs(m_header, m_sections, request);
+    const bool better =
+        other.spline &&
+        (worst < 1 ? worstOf(other) < 1 && nq_n_sp_in_bs(other.spline) < division.spans
+                   : worstOf(other) < worst);
+    return std::move(better ? other : fit);
+  }
+
+  // The largest deviation of a fit, in tolerances.
+  double worstOf(const FitResult& fit) const {
+    double worst = 0;
+    for (const Deviation& side : fit.sides)
+      worst = std::max({worst, side.position / m_header->dist_tol,
+                        meetsNormals(m_header) ? side.normal / m_header->angle_tol : 0});
+    return worst;
   }
 
   // ---- Pieces
@@ -384,13 +397,6 @@ class SurfaceFit {
       pieces.erase(pieces.begin() + 1);
     storeSurfaces(pieces);
     return at_u_max;
-  }
-
-  bool missesClearly(const FitResult& fit) const {
-    return std::ranges::any_of(fit.sides, [&](const Deviation& side) {
-      return side.position > 2 * m_header->dist_tol ||
-             (meetsNormals(m_header) && side.normal > 2 * m_header->angle_tol);
-    });
   }
 
   // Of a tube, a wall, or the tube that a panel gap follows; null for others.

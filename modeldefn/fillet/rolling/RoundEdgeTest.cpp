@@ -73,6 +73,24 @@ TEST(RoundEdge, BridgesANotchOnTheSurfaceAndSaysSo) {
   EXPECT_LT(m.gap(), kTol);
 }
 
+// The contact on a slanted wall turns quickly where the edge's bend is hardly wider than the ball.
+TEST(RoundEdge, StaysTangentInABendOfNearlyItsRadius) {
+  const Spline parabola(nq_Bez_get(2, 0, 0, 3));  // of radius 3 in its middle
+  double x = -6;
+  for (nq_cnd* node = parabola->first; node; node = node->next, x += 6)
+    put({x, x == 0 ? -6.0 : 6.0, 0}, node->crd);
+  Curve edge(nq_crv_bs(nq_bs_copy(parabola)));
+  for (double radius : {2.4, 2.766, 3.0}) {
+    Corner c;
+    c.add(0, plane().release());
+    c.add(1, nq_srf_extr_bs(parabola, Triple(unit({0.15, 0.075, 1})), 15, 0, 1));
+    ASSERT_EQ(c.run(roundEdge, along(c, radius, edge.address())), 1);
+    const FilletMeasure m = measure(c.header.get(), radius, 801);
+    EXPECT_LT(m.gap(), kTol) << radius;
+    EXPECT_LT(m.sine(), kAngleTol) << radius;
+  }
+}
+
 TEST(RoundEdge, RefusesEdgesThatAreNone) {
   Corner c = wedge();
   Curve edge(nq_crv_line_2pt(Triple(), Triple({30, 0, 0}), 3)), none;

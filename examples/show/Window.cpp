@@ -10,6 +10,7 @@
 #include "viewing/adapter/conversions.h"
 #include "viewing/orbitor/manager/ViewManager.h"
 #include "viewing/orbitor/wheel/Helmdial.h"
+#include "viewing/window/NativeWindow.h"
 
 namespace show {
 namespace {
@@ -28,10 +29,11 @@ class Window : public krInput::EventDispatcher, private krViewing::OrbitorInterf
  public:
   explicit Window(const Studio& studio) : m_studio(studio) {}
 
-  void run() {
+  void run(const IString& title) {
     krSupport::ApplicationSettings::instance().addDirectoryToSearchPath(
         krSupport::kResourceSearchPath, IString(WIDGET_FOLDER, krString::kUTF8));
     if (!m_viewer.initialize(this)) throw Failure("The viewer can't start.");
+    m_viewer.getNativeWindow()->setTitle(title);
     m_studio.setUp(m_viewer);
     m_viewer.setOrbitor(this);
     setBoundingBox(m_studio.box());
@@ -140,6 +142,6 @@ class Window : public krInput::EventDispatcher, private krViewing::OrbitorInterf
 
 }  // namespace
 
-void openWindow(const Studio& studio) { Window(studio).run(); }
+void openWindow(const Studio& studio, const IString& title) { Window(studio).run(title); }
 
 }  // namespace show

@@ -55,8 +55,9 @@ void run(const char* file, bool window) {
   settings.setProductTemporaryDirectory(scratch.name.getPath());
 
   if (!file) saveProduct(u"show.tpf");
-  const Studio studio(readFile(file ? file : "show.tpf"), scratch.name.getPath());
-  if (window) return openWindow(studio);
+  const std::filesystem::path path = file ? file : "show.tpf";
+  const Studio studio(readFile(path), scratch.name.getPath());
+  if (window) return openWindow(studio, IString(path.filename().c_str(), krString::kMultibyte));
   unsetenv("DISPLAY");  // the viewer's window then lies on no screen
   takePictures(studio);
 }

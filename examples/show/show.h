@@ -76,6 +76,6 @@ class Studio {
 };
 
 void takePictures(const Studio& studio);
-void openWindow(const Studio& studio);
+void openWindow(const Studio& studio, const IString& title);
 
 }  // namespace show

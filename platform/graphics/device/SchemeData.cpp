@@ -60,8 +60,8 @@ bool SchemeData::Changed(const GraphicScheme& scheme) {
   return true;
 }
 
-// Lights of one kind lie together, and the kinds in the order of their names: equal schemes give
-// equal texts whatever the order of their lights.
+// Lights of one kind lie together: first the kinds of one light, then the others, both in the order
+// of their names. So equal schemes give equal texts whatever the order of their lights.
 void SchemeData::Rebuild() {
   mShape = {};
   mLights.clear();
@@ -70,34 +70,37 @@ void SchemeData::Rebuild() {
   struct Kind {
     std::u16string name;
     std::uint64_t key;
-    bool single;
+    bool sharable;
     std::vector<Light> lights;
   };
   std::vector<Kind> kinds;
   for (const Light& light : mFound) {
-    const bool single = light.shadower || hasOwnValues(*light.fragment);
-    const std::uint64_t key = structureKey(light.fragment);
     const bool isFirst = light.number == 0;
+    const bool sharable = !isFirst && !light.shadower && !hasOwnValues(*light.fragment);
+    const std::uint64_t key = structureKey(light.fragment);
     auto same = kinds.end();
-    if (!single && !isFirst)
-      same = std::find_if(kinds.begin(), kinds.end(), [&](const Kind& kind) {
-        return kind.key == key && !kind.single && kind.lights[0].number != 0;
-      });
+    if (sharable)
+      same = std::find_if(kinds.begin(), kinds.end(),
+                          [&](const Kind& kind) { return kind.sharable && kind.key == key; });
     if (same != kinds.end()) {
       same->lights.push_back(light);
       continue;
     }
     KString name = isFirst ? KString(u"") : KString(light.fragment->Name());
     if (light.shadower) name = name + u"|" + light.shadower->Name();
-    kinds.push_back({name.String(), key, single, {light}});
+    kinds.push_back({name.String(), key, sharable, {light}});
   }
   std::stable_sort(kinds.begin(), kinds.end(), [](const Kind& a, const Kind& b) {
-    return std::tuple(a.lights[0].number != 0, std::u16string_view(a.name)) <
-           std::tuple(b.lights[0].number != 0, std::u16string_view(b.name));
+    const auto place = [](const Kind& kind) {
+      return std::tuple(kind.lights[0].number != 0, kind.lights.size() > 1,
+                        std::u16string_view(kind.name));
+    };
+    return place(a) < place(b);
   });
   mShape.hasFirst = !kinds.empty() && kinds[0].lights[0].number == 0;
   for (const Kind& kind : kinds) {
-    mShape.kinds.push_back({kind.lights[0].fragment, kind.lights[0].shadower, kind.single});
+    mShape.kinds.push_back(
+        {kind.lights[0].fragment, kind.lights[0].shadower, kind.lights.size() == 1});
     mGroups.push_back({int(mLights.size()), int(kind.lights.size()), 0, 0});
     mLights.insert(mLights.end(), kind.lights.begin(), kind.lights.end());
   }

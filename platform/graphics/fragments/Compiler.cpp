@@ -11,8 +11,8 @@
 // Turns a graph of fragments into the text of a pixel and a vertex shader, by a depth-first walk
 // from the effect's output: each fragment becomes a function, each output that is needed a call of
 // it and a variable. Outputs are remembered by block, so the walk is linear in the connections for
-// each kind of light. An accumulator opens a loop over its selector's elements; what doesn't depend
-// on the element is written outside that loop (loop-invariant code motion).
+// each kind of light. An accumulator opens a block for each element of its selector; what doesn't
+// depend on the element is written outside of it (loop-invariant code motion).
 //
 // No value of a parameter enters the text, so that one program serves all materials of a structure.
 // Names in the text: m[] holds the effect's parameters, s[] the scheme's, l[] the lights' and g[]
@@ -567,12 +567,14 @@ int trailingNumber(UString* name) {
 }
 
 // Runs `body(block)` for each connected element, and for each kind of light that the open elements
-// stand for. Lights of one kind share a loop, so that a further one needs no new program.
+// stand for. Several lights of one kind share a loop, so that a further one needs no new program.
+// One alone needs none, and its values lie at a known place, which software drivers read much
+// faster.
 template <class Body>
 void Stage::ForEachElement(AFragment& selector, Scope& home, Body body) {
   int first = 1 << 30, last = -1;  // of the lights
-  const auto block = [&](const std::string& head, const std::string& test, InParameter* element,
-                         int kind, const std::string& light) {
+  const auto block = [&](const std::string& head, InParameter* element, int kind,
+                         const std::string& light) {
     Scope inner;
     inner.parent = &home;
     inner.depth = home.depth + 1;
@@ -580,10 +582,8 @@ void Stage::ForEachElement(AFragment& selector, Scope& home, Body body) {
     inner.element = element;
     inner.kind = kind;
     inner.light = light;
-    if (!test.empty()) inner.Line(test);
-    const std::size_t empty = inner.text.size();
     body(inner);
-    if (inner.text.size() == empty) return;
+    if (inner.text.empty()) return;
     home.Line(head + "{");
     home.text += inner.text;
     home.Line("}");
@@ -593,7 +593,7 @@ void Stage::ForEachElement(AFragment& selector, Scope& home, Body body) {
     InParameter* top;
     if (input->Type() == AParameter::kInt) continue;  // the index
     if (sourceOf(input, top)) {
-      block("", "", input, 0, "");
+      block("", input, 0, "");
     } else if (input->Type() == AParameter::kStruct) {
       const int n = trailingNumber(input->Name());
       if (n < 0) continue;
@@ -604,20 +604,20 @@ void Stage::ForEachElement(AFragment& selector, Scope& home, Body body) {
   const SchemeShape& scheme = mCompiler.mScheme;
   for (int k = 0; k < int(scheme.kinds.size()) && last >= 0; ++k) {
     if (scheme.hasFirst && k == 0) {  // light 0, the environment's, stands by itself
-      if (first == 0) block("", "", nullptr, k, "0");
+      if (first == 0) block("", nullptr, k, "0");
       continue;
     }
     if (last == 0) break;
     mCompiler.mProgram.usesScheme = true;
     const std::string group = "g[" + number(k) + "]";
-    const std::string index = "i" + number(home.depth);
+    const std::string light = scheme.kinds[k].single ? number(k) : "i" + number(home.depth);
+    std::string head;
+    if (!scheme.kinds[k].single)
+      head = "for (int " + light + " = " + group + ".x; " + light + " < " + group + ".x + " +
+             group + ".y; ++" + light + ") ";
     // Slot 11 holds a light's number. A selector that takes all 32 needs no test.
-    const std::string test =
-        last >= 31 ? ""
-                   : "if (lightValue(" + index + ", 11).x > " + number(float(last)) + ") continue;";
-    block("for (int " + index + " = " + group + ".x; " + index + " < " + group + ".x + " + group +
-              ".y; ++" + index + ") ",
-          test, nullptr, k, index);
+    if (last < 31) head += "if (lightValue(" + light + ", 11).x <= " + number(float(last)) + ") ";
+    block(head, nullptr, k, light);
   }
 }
 
@@ -651,7 +651,7 @@ Value Stage::Element(AFragment& selector, OutParameter& output, const Source& so
     if (inner.element) {
       if (trailingNumber(inner.element->Name()) != index) return;
       inner.Line(name + " = " + convert(Input(inner.element, source, inner), output.Type()) + ";");
-    } else if (isLight && (inner.light == "0") == (index == 0)) {
+    } else if (isLight && (inner.kind == 0 && mCompiler.mScheme.hasFirst) == (index == 0)) {
       inner.Line("if (lightValue(" + inner.light + ", 11).x == " + number(float(index)) + ") {");
       Scope chosen;
       chosen.parent = &inner;

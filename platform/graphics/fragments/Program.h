@@ -36,8 +36,8 @@ struct EffectShape {
   static EffectShape of(AFragment* pixel, AFragment* normal, AFragment* gloss);
 };
 
-// What kinds of light and environment a scheme has. Programs depend on this, not on how many
-// lights there are or on their values.
+// What kinds of light and environment a scheme has. Programs depend on this, not on the lights'
+// values, and of their number only on whether a kind has one or several.
 struct SchemeShape {
   static constexpr int kLights = 33;  // the environment light, then 32 others
   static constexpr int kLightSlots = 12;
@@ -54,7 +54,7 @@ struct SchemeShape {
 
   struct Kind {
     AutoPtr<AFragment> light, shadower;
-    bool single;  // stands for one light, which has a shadow or values of its own
+    bool single;  // stands for one light; these kinds come first, so kind k is light k of the block
   };
   bool hasFirst = false;              // the first kind is the environment light's alone
   std::vector<Kind> kinds;            // group k of the block holds the lights of kind k

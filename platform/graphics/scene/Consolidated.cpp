@@ -241,11 +241,11 @@ bool LODConsolidatedWorld::RemoveNode(ARenderNode* node) {
 }
 
 void LODConsolidatedWorld::NodeChanged(ISpatialNode* changed, unsigned changes) {
-  auto* node = dynamic_cast<ARenderNode*>(changed);
-  if (!node) return;
-  const AutoPtr<ARenderNode> hold(node);
+  if (!changed || changed->IsCell()) return;
+  auto* node = static_cast<ARenderNode*>(changed);
   const RenderNodeList* list = ListFor(*node);
   if (list && (node->Flags() & (list == &mNodes ? kInNodes : kInOccurrences))) return;
+  const AutoPtr<ARenderNode> hold(node);
   const auto cell = mPlaces.find(node);
   if (!list && cell != mPlaces.end() && !IChangePacket::AffectsWorldBox(changes))
     cell->second->Changed();

@@ -29,6 +29,7 @@ namespace {
 //   K <path>, then for this key C <class> if it has one, and V <type> <name> <data>
 //   E
 constexpr std::string_view kFirstLine = "kr registry 1";
+constexpr int kMostBytes = 1 << 30;  // of a file
 constexpr char kEscaped[] = "\t\n\r\\";
 constexpr char kLetters[] = "tnr\\";
 
@@ -156,7 +157,7 @@ Result Hive::load() {
   const Descriptor file(m_file, O_RDONLY);
   struct stat info;
   if (!file) return errno == ENOENT ? kDone : kRefused;
-  if (fstat(file.get(), &info) != 0 || info.st_size > 1 << 30) return kDamaged;
+  if (fstat(file.get(), &info) != 0 || info.st_size > kMostBytes) return kDamaged;
   kr::vector<char> bytes(static_cast<int>(info.st_size));
   if (file.read(bytes.data(), bytes.size()) != bytes.size()) return kDamaged;
 
@@ -215,6 +216,7 @@ Result Hive::store() const {
     }
   }
   text += "E\n";
+  if (text.length() > kMostBytes) return kRefused;  // nobody could read it again
 
   krOS::ProtectedWrite target(m_file);
   if (!target.init()) return kRefused;

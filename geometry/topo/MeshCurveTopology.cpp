@@ -25,7 +25,16 @@ bool equivalent(const Point& a, const Point& b, double tolerance) {
   return isClose(a, b, tolerance) && haveCommonFace(*a, *b);
 }
 
-// Whether the curves begin or end with the same segment.
+// Whether a has all its points in common with b.
+bool isPartOf(const Curve& a, const Curve& b, double tolerance) {
+  return std::all_of(a.begin(), a.end(), [&](const Point& p) {
+    return std::any_of(b.begin(), b.end(),
+                       [&](const Point& q) { return equivalent(p, q, tolerance); });
+  });
+}
+
+// Whether the curves begin or end with the same segment. Where a closed curve begins means nothing:
+// it must be the same all around.
 bool curvesOverlap(const Curve& a, const Curve& b, double tolerance) {
   if (a.size() < 2 || b.size() < 2) return false;
   const Curve::const_iterator endsOfA[] = {a.begin(), --a.end()},
@@ -37,7 +46,8 @@ bool curvesOverlap(const Curve& a, const Curve& b, double tolerance) {
     for (const auto& j : endsOfB) {
       if (equivalent(*i, *j, tolerance) &&
           equivalent(*neighbour(a, i), *neighbour(b, j), tolerance)) {
-        return true;
+        const bool isClosed = a.size() > 2 && equivalent(a.front(), a.back(), tolerance);
+        return !isClosed || isPartOf(a, b, tolerance);
       }
     }
   }
@@ -151,6 +161,48 @@ Point findBridge(const TopoMeshPoint& last, const TopoMeshCoord& from, const Top
   return nullptr;
 }
 
+template <class Visit>
+void forEachFace(const TopoMeshPoint& p, const Visit& visit) {
+  if (p.type() == 2) {
+    visit(p.face());
+  } else if (p.type() == 1) {
+    visit(p.edge().face());
+    if (p.edge().twin()) visit(p.edge().twin().face());
+  } else {
+    for (TopoMeshEdgeVertexIterator it(p.vertex()); it.valid(); it.next()) visit(it.edge().face());
+  }
+}
+
+// Where the way between two points in neighbouring faces crosses the edge of these, or the corner
+// there within the tolerance. Null if they have none.
+Point findCrossing(const TopoMeshPoint& from, const TopoMeshPoint& to, double tolerance) {
+  Point best;
+  double shortest = std::numeric_limits<double>::max();
+  const auto tryEdge = [&](TopoMeshEdge e) {
+    const krLinear::ParamLine side(e.firstVertex().point(), e.secondVertex().point());
+    bool ok;
+    const krLinear::Point meeting =
+        krLinear::intersect(krLinear::Line(from.position(), to.position()), krLinear::Line(side),
+                            ok, krLinear::perpendicular2Tol);
+    const double t = std::clamp(projectParam(ok ? meeting : to.position(), side), 0.0, 1.0);
+    const krLinear::Point p = side.eval(t);
+    const double way = distance(from.position(), p) + distance(p, to.position());
+    if (!(way < shortest)) return;
+    Point crossing = new TopoMeshPoint(e, e.face(), 1 - t, t);
+    for (const TopoMeshVertex v : {e.firstVertex(), e.secondVertex()}) {
+      if (distance(p, v.point()) < tolerance) crossing = new TopoMeshPoint(v, e.face());
+    }
+    if (!haveCommonFace(*crossing, to)) return;
+    best = crossing;
+    shortest = way;
+  };
+  forEachFace(from, [&](TopoMeshFace face) {
+    TopoMeshEdge e = face.edge();
+    for (int i = face.numVertices(); i > 0; --i, e = e.next()) tryEdge(e);
+  });
+  return best;
+}
+
 // Whether p, which follows `last` in a chain, is the same place again.
 bool repeats(const TopoMeshPoint& last, const TopoMeshPoint& p, double tolerance) {
   if (p.type() != last.type()) return false;
@@ -167,7 +219,9 @@ MeshCurveTopology::MeshCurveTopology(TopoMesh& mesh, Curves& curves, double tole
   validateCurves();
   createIPoints();
   linkCurves();
+  closeGaps();
   intersect();
+  closeGaps();
 }
 
 MeshCurveTopology::IPoint* MeshCurveTopology::getIPoint(const Point& point) {
@@ -245,6 +299,17 @@ void MeshCurveTopology::mergeIPoints(const Point& keptPoint, const Point& merged
   for (const IPoint::Incidence& place : found.value().getIncidences()) *place.second = kept;
   ensureIPoint(kept).append(found.value());
   m_iPoints.erase(found);
+}
+
+// A point that was merged into another one may have come to lie beyond an edge of its neighbour's
+// face.
+void MeshCurveTopology::closeGaps() {
+  for (MeshCurveTopologyIterator it(m_curves); it.valid(); it.next()) {
+    const Position next = ++it.getIterator();
+    if (next == it.getCurve().end() || haveCommonFace(**it.getIterator(), **next)) continue;
+    const Point crossing = findCrossing(**it.getIterator(), **next, m_tolerance);
+    if (crossing) it.getCurve().insert(next, crossing);
+  }
 }
 
 // ---- Crossings

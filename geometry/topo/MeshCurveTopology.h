@@ -49,7 +49,7 @@ class MeshCurveTopology {
   using IPoints = kr::map<Point, IPoint>;
 
   // Points closer than the tolerance on every axis may become one. Of two curves that begin or end
-  // with the same segment, the first goes, as do curves without length.
+  // with the same segment, the first goes unless it is closed, as do curves without length.
   MeshCurveTopology(TopoMesh& mesh, Curves& curves, double tolerance);
 
   TopoMesh& getMesh() const { return m_mesh; }
@@ -80,6 +80,7 @@ class MeshCurveTopology {
   void createIPoints();
   void linkCurves();
   void closeCurves();
+  void closeGaps();
 
   void intersect();
   bool intersect(Segments& segments);

@@ -71,6 +71,17 @@ TEST_F(MeshCurveTopologyTest, ClosedCurve) {
   EXPECT_EQ(describe(topology), "0.5,0.25:2");
   topology.trimInteriorEndPoints();
   EXPECT_EQ(m_curves.size(), 1);
+
+  // Not the same as one that only begins like it.
+  m_curves.clear();
+  MeshCurveTopology::convert(m_curves, chain, kTol);
+  draw(0.5, 0.25, 2.25, 0.25);
+  MeshCurveTopology(*m_mesh, m_curves, kTol);
+  EXPECT_EQ(m_curves.size(), 2);
+  m_curves.clear();
+  for (int i = 0; i < 2; ++i) MeshCurveTopology::convert(m_curves, chain, kTol);
+  MeshCurveTopology(*m_mesh, m_curves, kTol);
+  EXPECT_EQ(m_curves.size(), 1);
 }
 
 TEST_F(MeshCurveTopologyTest, TrimsFreeEnds) {

@@ -40,7 +40,7 @@ class MeshCutTest : public test::SheetTest {
       for (auto p = curve.begin(), q = ++curve.begin(); q != curve.end(); ++p, ++q) {
         ASSERT_EQ((*q)->type(), 0) << name;
         const TopoMeshVertex a = (*p)->vertex(), b = (*q)->vertex();
-        EXPECT_TRUE(TopoMesh::findEdge(a, b) || TopoMesh::findEdge(b, a)) << name;
+        EXPECT_TRUE(a == b || TopoMesh::findEdge(a, b) || TopoMesh::findEdge(b, a)) << name;
       }
     }
   }
@@ -153,6 +153,27 @@ TEST_F(MeshCutTest, RandomLines) {
     }
   }
   EXPECT_GT(numDone, 200);  // the others cross twice in one face
+}
+
+// Where curves meet in a narrow corner, one may take over the other's point on a side beyond it.
+TEST_F(MeshCutTest, CurvesHoldTogetherInNarrowCorners) {
+  constexpr double kWide = 0.05;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> place(0, 4);
+  for (int round = 0; round < 200; ++round) {
+    reset();
+    const auto lines = {test::drawLine(*m_mesh, 0, place(random), 4, place(random)),
+                        test::drawLine(*m_mesh, place(random), 0, place(random), 4)};
+    for (TopoMeshVertex v = m_mesh->firstVertex(); v; v = v.next()) {
+      m_mesh->setPoint(v, {v.point().x, 0.1 * v.point().y, 0});
+    }
+    for (const auto& line : lines) MeshCurveTopology::convert(m_curves, line, kWide);
+    MeshCurveTopology topology(*m_mesh, m_curves, kWide);
+    const std::string name = "round " + std::to_string(round);
+    EXPECT_EQ(m_curves.size(), 2) << name;
+    EXPECT_TRUE(meshScore(*m_mesh, topology, nullptr)) << name;
+    expectEdgesAlongCurves(name.c_str());
+  }
 }
 
 TEST_F(MeshCutTest, Failures) {

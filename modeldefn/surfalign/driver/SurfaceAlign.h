@@ -10,7 +10,7 @@
 //   passCode     -1; or -2 to use the master's control net only where it can be copied
 //   careful      1 keeps the slave's knots, however near they let it come; more allows as many
 //                rounds of adding knots, up to `fitCount` spans, until the tolerances are met
-//   angleTol     the sine of the angle between the normals; below 0.05 degree it may not be pursued
+//   angleTol     the sine of the angle between the normals
 //   ends         an EndCondition for each end of the edge; a 2 is handed back as 3
 //   mode         an AlignMode. t0 and t1, on the master's edge or on uvCrv, meet the two ends
 //   twoStage     1 or 2: in the modes with an edge or a curve, G0 comes first, and the next rows

@@ -126,6 +126,22 @@ TEST(SurfaceAlign, RingsAndMeridians) {
     }
 }
 
+TEST(SurfaceAlign, SmallPartsHaveFineTolerances) {
+  for (int mode : {kToEdge, kToEdgeByParameter}) {
+    SCOPED_TRACE(mode);
+    Call call;
+    call.mode = mode;
+    for (nq_surface* surface : {call.master.get(), call.slave.get()})
+      nq_scale(surface, Numbers(), 0.01);
+    call.distTol = 2 * NQ_tol_dist;
+    call.angleTol = 2e-5;
+    ASSERT_EQ(call.run(), kAligned);
+    const Joint joint = measureJoint(call.master, call.slave, 0, 1e-3);
+    EXPECT_LT(joint[0], call.distTol);
+    EXPECT_LT(joint[1], call.angleTol);
+  }
+}
+
 TEST(SurfaceAlign, ReportsWhatOneRoundLeaves) {
   for (int mode : {kToNearest, kAlongDirection, kToEdge, kToEdgeByParameter, kToFittedCurve}) {
     SCOPED_TRACE(mode);

@@ -21,6 +21,7 @@ namespace {
 constexpr double kRowSmoothing = 0.1;
 constexpr int kFootSteps = 3;  // a station lies near the fit at its own parameter
 constexpr int kAllKnots = 2;
+constexpr double kLeastAngle = 1e-5;  // a sine
 
 class FitStage {
  public:
@@ -170,6 +171,9 @@ class FitStage {
                          &header);
     msf::OwnedHeader owned(header);
     if (status < 0) return {};
+    // A header raises them to what fillets can reach, whose sections come from intersections.
+    header->dist_tol = std::max(m_job.distTol, NQ_tol_dist);
+    if (m_job.continuity > 0) header->angle_tol = std::max(m_job.angleTol, kLeastAngle);
 
     const int depth = m_job.columnDepth();
     header->xsectType = zs_msf_get_freeform_xsectType(depth - 1, 0, 0);

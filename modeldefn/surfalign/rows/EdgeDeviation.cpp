@@ -39,19 +39,36 @@ struct Side {
   Interval range;
 };
 
+struct Sample {
+  double distance;
+  Vec point;
+};
+
+// How far one side strays from the other. The feet are followed from one sample to the next, and
+// the whole curve is searched for the farthest ones only, until the largest distance is a true one.
 struct Deviation {
   int steps;
   bool withNormals;
   double distance = 0, angle = 0;
 
   void measure(const Side& from, const Side& to) {
+    std::vector<Sample> samples;
     FootTracker feet(to.curve, to.range);
     for (double t : from.range.divide(steps)) {
-      const std::optional<Foot> foot = feet.follow(evaluate(from.curve, t).point);
-      if (foot && withNormals)
-        angle = std::max(angle, sineBetween(from.normal(t), to.normal(foot->t)));
+      feet.trustWithin(std::max(2 * feet.largest(), NQ_tol_dist));  // more may be another branch
+      const Vec point = evaluate(from.curve, t).point;
+      const std::optional<Foot> foot = feet.follow(point);
+      if (!foot) continue;
+      samples.push_back({foot->distance, point});
+      if (withNormals) angle = std::max(angle, sineBetween(from.normal(t), to.normal(foot->t)));
     }
-    distance = std::max(distance, feet.largest());
+    std::ranges::sort(samples, std::greater(), &Sample::distance);
+    for (const Sample& sample : samples) {
+      if (sample.distance <= distance) break;
+      FootTracker whole(to.curve, to.range);
+      whole.follow(sample.point);
+      distance = std::max(distance, std::min(sample.distance, whole.largest()));
+    }
   }
 };
 

@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "krNQ/SplineBasis.h"
+#include "modeldefn/surfalign/rows/ControlPointRows.h"
 #include "modeldefn/surfalign/rows/Geometry.h"
 
 using namespace surfalign;
@@ -11,11 +12,20 @@ namespace {
 
 // Within some 8 degrees of the target's line the axis to turn about is poorly defined.
 constexpr double kNearlyParallel = 0.99;
+// Ends that lie nearer to each other than this share of the way between them have a gap, which says
+// nothing of the shape's size or direction.
+constexpr double kNearlyClosed = 0.01;
+constexpr int kSteps = 20;  // that tell the length of a target
 
 // The ends, at the fractions 0 and 1.
 Vec endOf(const nq_spline* bs, double f) { return pointAt(bs, domainOf(bs).at(f)); }
 Vec endOf(const nq_surface* srf, double f) {
   return pointAt(srf, domainOf(srf, 0).at(f), domainOf(srf, 1).t0);
+}
+
+double wayBetweenEnds(const nq_spline* bs) { return polygonLength(controlPoints(bs)); }
+double wayBetweenEnds(const nq_surface* srf) {
+  return wayBetweenEnds(OwnedSpline(zs_get_CV_row_from_srf(srf, 0, 0)));
 }
 
 void displace(nq_spline* bs, const Vec& atStart, const Vec& atEnd) {
@@ -41,7 +51,9 @@ bool carryKeepingShape(T* shape, const Vec& A, const Vec& B) {
   displace(shape, move, move);
   const Vec chord = endOf(shape, 1) - A, wanted = unit(B - A), present = unit(chord);
   const double cosine = present * wanted;
-  if (wanted == Vec() || present == Vec() || cosine < -kNearlyParallel) return false;
+  if (wanted == Vec() || present == Vec() || cosine < -kNearlyParallel ||
+      chord.length() < kNearlyClosed * wayBetweenEnds(shape))
+    return false;
 
   double origin[3], axis[3];
   store(A, origin);
@@ -76,8 +88,14 @@ nq_spline* zs_transport_bs_to_end_pts(const nq_spline* bs, const double* A, cons
 nq_surface* zs_transport_srf_edge0_to_pcrv(const nq_surface* srf, const nq_ob* pcrv,
                                            const nq_surface* target, int method) {
   if (!isSound(srf) || !pcrv || !target) return nullptr;
-  const Vec start = pointAt(pcrv, 0), end = pointAt(pcrv, 1);
-  return transport(srf, pointAt(target, start.x, start.y), pointAt(target, end.x, end.y), method);
+  std::vector<Vec> way;
+  for (double t : Interval{}.divide(kSteps)) {
+    const Vec uv = pointAt(pcrv, t);
+    way.push_back(pointAt(target, uv.x, uv.y));
+  }
+  const Vec &A = way.front(), &B = way.back();
+  if (method == 0 && (B - A).length() < kNearlyClosed * polygonLength(way)) return nullptr;
+  return transport(srf, A, B, method);
 }
 
 nq_spline* surfalign::transportToEnds(const nq_spline* bs, const double* A, const double* B) {

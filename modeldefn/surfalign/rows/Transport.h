@@ -4,8 +4,8 @@
 
 // A copy of a curve, or of a surface by its edge 0, carried so that its ends lie on two points.
 // Method 0 keeps the shape: it moves, turns and scales, and gives null when the ends or the targets
-// coincide or the copy would have to turn right round. Any other method displaces every point by a
-// blend of what the two ends need, which always works. The copy is the caller's.
+// coincide or nearly do, or the copy would have to turn right round. Any other method displaces
+// every point by a blend of what the two ends need, which always works. The copy is the caller's.
 
 nq_spline* zs_transport_bs_to_end_pts(const nq_spline* bs, const double* A, const double* B,
                                       int method);

@@ -37,5 +37,18 @@ TEST(Transport, SurfacesFollowTheirEdge) {
   }
 }
 
+// Ends that coincide but for rounding would shrink the shape to a point, and turn it anywhere.
+TEST(Transport, TheGapOfAClosedEdgeIsNoDirection) {
+  const OwnedSpline ring = arc(5, 2 * kPi);
+  const double A[3] = {1, 2, 3}, B[3] = {1, 2 + 1e-7, 3};
+  EXPECT_FALSE(OwnedSpline(zs_transport_bs_to_end_pts(ring, A, B, 0)));
+  EXPECT_NEAR(distance(at(OwnedSpline(transportToEnds(ring, A, B)), 0.5), Vec(A)), 10, 1e-6);
+
+  const OwnedSurface hills = surfaceLike(hill), target = cylinder(5, 2 * kPi, 9);
+  const double end = domainOf(target, 0).t1;
+  EXPECT_FALSE(OwnedSurface(
+      zs_transport_srf_edge0_to_pcrv(hills, uvLine(0, 1, end * (1 - 1e-8), 1), target, 0)));
+}
+
 }  // namespace
 }  // namespace surfalign::test

@@ -7,6 +7,7 @@
 #include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/editing/MeshReduce.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "krUtil/Progress.h"
@@ -78,6 +79,49 @@ TEST(MeshReduce, WithinTolerance) {
     EXPECT_LE(largest, tolerance + 1e-6);
     EXPECT_LE(largest, deviation + 1e-9);
   }
+}
+
+// A plate of thickness 1, n - 1 long and wide.
+CompactMesh makePlate(int n) {
+  const CompactMesh sheet = test::makeSheet(n);
+  const int above = n * n;
+  CompactMesh mesh;
+  mesh.resizeVertexArray(2 * above);
+  for (int v = 0; v < above; ++v) {
+    const MeshVertex& p = sheet.getVertices()[v];
+    mesh.getVertices()[v] = p;
+    mesh.getVertices()[v + above].set(p.x, p.y, 1);
+  }
+  Array<MeshTriangle> triangles;
+  for (int t = 0; t < sheet.getNumTriangles(); ++t) {
+    const auto [a, b, c] = sheet.getTriangles()[t].vertices;
+    triangles.append({{a, c, b}});
+    triangles.append({{a + above, b + above, c + above}});
+  }
+  const auto addWall = [&](int a, int b) {
+    triangles.append({{a, b, b + above}});
+    triangles.append({{a, b + above, a + above}});
+  };
+  for (int i = 0; i + 1 < n; ++i) {
+    addWall(i, i + 1);
+    addWall((i + 1) * n - 1, (i + 2) * n - 1);
+    addWall(above - 1 - i, above - 2 - i);
+    addWall((i + 1) * n, i * n);
+  }
+  mesh.copyTriangles(triangles.size(), triangles.data());
+  return mesh;
+}
+
+TEST(MeshReduce, KeepsSharpEdges) {
+  const kr::Reference<CompactMesh> plate(new CompactMesh(makePlate(13)));
+  kr::list<kr::Reference<CompactMesh>> meshes;
+  meshes.append(plate);
+  const MeshMassCalculator mass(meshes);
+  EXPECT_NEAR(mass.calculateVolume(), 144, 1e-6);
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  meshReduceToFraction(*plate, 0.5, progress, removed);
+  EXPECT_NEAR(mass.calculateVolume(), 144, 2);
 }
 
 TEST(MeshReduce, IsTheSameInAnyUnit) {

@@ -7,20 +7,35 @@
 #include "modeldefn/fillet/records/Settings.h"
 #include "modeldefn/fillet/stages/SurfaceLists.h"
 #include "modeldefn/fillet/tube/ApproxCircle.h"
+#include "modeldefn/fillet/tube/TubeJoints.h"
 #include "modeldefn/fillet/tube/TubeSweep.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
 using namespace msf;
+using krNQ::OwnedCurve;
 using krNQ::OwnedSpline;
 using krNQ::OwnedSurface;
 
 namespace {
 
-constexpr double kCoarse = 0.01;    // an open tube's tolerance, as a share of its radius
+// Of an open tube, as a share of its radius; 1 % with a reserve for what lies between samples.
+constexpr double kCoarse = 0.0095;
 constexpr double kCoarsest = 0.05;  // of any tube, whatever dist_tol allows
-constexpr double kRound = 0.002;    // what an open one's circle may take of its tolerance
+constexpr double kRound = 0.002;    // what a periodic circle may be off
+constexpr double kStraight = 0.1;   // of the tolerance, which a mitre may miss by
 constexpr int kMostFirstSpans = 100;
+
+double errorOf(const nq_spline* unitCircle) {
+  constexpr int kSteps = 50;
+  double error = 0;
+  for (int i = 0; i <= kSteps; ++i) {
+    double P[3];
+    nq_eval1_0(domainOf(unitCircle).at(double(i) / kSteps), unitCircle, P);
+    error = std::max(error, std::abs(nq_v_len(P, 3) - 1));
+  }
+  return error;
+}
 
 // From (1, 0) on. It gets more spans than asked for when it would not be round.
 OwnedSpline unitCircle(bool closed, int degree, int spans) {
@@ -33,10 +48,23 @@ OwnedSpline unitCircle(bool closed, int degree, int spans) {
   degree = std::clamp(degree, 2, kMostSectionPoints);
   for (spans = std::clamp(spans, 3, kMostSectionPoints);; ++spans) {
     OwnedSpline circle(zs_approx_circle_periodic(3, degree, spans, 1));
-    double P[3];
-    nq_eval1_0(0.5 / spans, circle, P);
-    if (spans == kMostSectionPoints || std::abs(nq_v_len(P, 3) - 1) < kRound) return circle;
+    if (spans == kMostSectionPoints || errorOf(circle) < kRound) return circle;
   }
+}
+
+// One spline of all pieces, whose clamped ends are moved together where they don't meet quite. Null
+// when they lie further apart.
+OwnedSpline spineOf(const nq_curve* curve, double tol) {
+  const OwnedCurve copy(nq_crv_copy(curve));
+  for (nq_spline* piece : nqi::Ring(copy->first)) {
+    double *end = nq_cnd_bs_right(piece)->crd, *start = piece->next->first->crd;
+    const double gap = nq_v_dist(end, start, copy->dim);
+    if (piece->next == copy->first || gap <= NQ_tol_dist || gap > tol) continue;
+    nq_V_mid(end, start, end, copy->dim);
+    nq_V_copy(end, start, copy->dim);
+  }
+  const OwnedCurve joined(nq_crv_bs(nq_bs_crv(copy)));
+  return OwnedSpline(joined && joined->n == 1 ? nq_bs_copy(joined->first) : nullptr);
 }
 
 // Where the curve's pieces end, when it starts at 0.
@@ -75,13 +103,12 @@ nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* r
   if (nq_id_object(crv) != NQ_K_CRV) return nullptr;
   const OwnedSpline law(nq_bs_copy(radius_law));
   if (law) nq_bs_chv_ln01(law);
-  TubeInput in{radius, law, 0, {carrier_opt0, carrier_opt1}};
+  TubeInput in{radius, law, 0, 0, {carrier_opt0, carrier_opt1}};
   double angle_tol;
   zs_msf_verify_tolerances(dist_tol, 0, &in.dist_tol, &angle_tol);
-  const OwnedSpline spine(nq_bs_crv(crv));  // more than one when the pieces don't meet
-  if (!spine || spine->next != spine) return nullptr;
+  const OwnedSpline spine = spineOf(crv, in.dist_tol);
   const double length = nq_len_bs(spine, in.dist_tol, nullptr);
-  if (!(length > NQ_tol_dist) || !std::isfinite(length)) return nullptr;
+  if (!spine || !(length > NQ_tol_dist) || !std::isfinite(length)) return nullptr;
   nq_bs_re_par(spine, 0);
   const OwnedSpline circle = unitCircle(closed, degree, spans);
   if (!circle) return nullptr;
@@ -92,9 +119,11 @@ nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* r
   if (fit_u_degree < 1 && divided) fit_u_degree = spine->deg;
   const double thinnest = law ? std::ranges::min(samplesOf(law)) : radius;
   const double fine = std::min(in.dist_tol, kCoarsest * thinnest);
-  const double coarse = std::max(fine, (kCoarse - kRound) * thinnest);
+  const double coarse = std::max(fine, (kCoarse - errorOf(circle)) * thinnest);
+  in.mitre_tol = kStraight * coarse;
+  const RoundFit round(circle);
   const OwnedHeader header(new zs_msf_header);
-  for (const TubePath& path : tubePathsAlong(spine, in))
+  for (const TubePath& path : tubePathsAlong(spine, round, in))
     for (Interval part : partsOf(path.domain(), breaks)) {
       const double share = part.length() / domainOf(spine).length();
       const bool mitred = path.leansAt(0) || path.leansAt(1);

@@ -6,8 +6,8 @@
 // law, which may be null, gives the radius over its whole domain.
 //
 // At corners of the curve the tube has mitres, and another surface begins. Null on failure: also
-// where the sides are too short for a mitre or bend right behind it, where the tube is thicker than
-// a bend allows, and for pieces that don't meet. It may cross itself elsewhere.
+// where the sides are too short for a mitre or bend too tightly behind it, where the tube is
+// thicker than a bend allows, and for pieces that don't meet. It may cross itself elsewhere.
 //
 // The surface is within dist_tol, but an open one and one with mitres within 1 % of its least
 // radius if that is more. split_count from 1 on asks for that many equal spans to begin with; else

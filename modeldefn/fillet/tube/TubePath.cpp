@@ -1,114 +1,116 @@
 #include "modeldefn/fillet/tube/TubePath.h"
 
 #include "modeldefn/fillet/records/Laws.h"
-#include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
-// A bare curve has no normal, so each stretch becomes the edge of a narrow strip that does not
-// twist, and the circle is carried along beside that.
-
 namespace msf {
-namespace {
-
-constexpr double kStripWidth = 0.05;  // of the stretch's length
-// As a share of the velocity; 0.06 degrees of direction. A spline with smooth sections would swing
-// about such a place.
-constexpr double kJump = 1e-3;
-
-bool velocityJumps(const nq_spline* curve, double t) {
-  Triple before, behind;
-  double* const D[] = {before, behind};
-  nq_eval1_n(t, curve, -1, 1, nullptr, D);
-  nq_eval1_n(t, curve, 1, 1, nullptr, D + 1);
-  return nq_v_dist(before, behind, 3) > kJump * std::max(nq_v_len(before, 3), nq_v_len(behind, 3));
-}
-
-std::vector<krNQ::OwnedSpline> smoothStretches(const nq_spline* curve) {
-  std::vector<krNQ::OwnedSpline> stretches;
-  krNQ::OwnedSpline rest(nq_bs_copy(curve));
-  for (const nq_cnd* node = curve->first->next; node != curve->end; node = node->next) {
-    if (node->kn == node->prev->kn || !velocityJumps(curve, *node->kn)) continue;
-    krNQ::OwnedSpline part(nq_bs_div(*node->kn, rest));
-    if (!part) continue;
-    nq_bs_unlink(part);
-    stretches.push_back(std::move(part));
-  }
-  stretches.push_back(std::move(rest));
-  return stretches;
-}
-
-// At the joint of two paths.
-struct Joint {
-  TubePath::Place end, start;
-
-  bool isCorner() const { return end.T * start.T <= NQ_tol_parall; }
-  // Normal to the plane half way between both directions; zero when the curve turns right back.
-  Vector mirror() const { return unit(end.T + start.T); }
-  // By how much the circle behind the joint has to turn to go on from the one before it.
-  double turn() const {
-    const Vector X = end.outX - 2 * (end.outX * mirror()) * mirror();
-    return std::atan2(X * start.outY, X * start.outX);
-  }
-};
-
-// Nothing when the paths don't meet.
-std::optional<Joint> jointOf(const TubePath& a, const TubePath& b, double tol) {
-  const auto end = a.atEnd(1), start = b.atEnd(0);
-  if (!end || !start || distance(end->section.centre, start->section.centre) > tol)
-    return std::nullopt;
-  return Joint{*end, *start};
-}
-
-}  // namespace
 
 TubePath::TubePath(krNQ::OwnedSurface strip, double radius, const nq_spline* radius_law,
                    Interval whole)
     : m_strip(std::move(strip)), m_radius(radius), m_law(radius_law), m_whole(whole) {}
 
-std::optional<TubePath::Place> TubePath::at(double t) const {
+std::optional<TubePath::Frame> TubePath::frameAt(double t) const {
   const SurfaceDomain domain = surfaceDomainOf(m_strip);
   const double uv[] = {domain.u.clamp(t), domain.v.lo};
   const auto S = evalSurface(m_strip, uv, 2);
   if (!S) return std::nullopt;
-  Vector T = S->Su;
-  const double speed = T.length();
-  if (!makeUnit(T)) return std::nullopt;
-  Vector B = across(S->Sv, T);
+  Frame f;
+  f.t = uv[0];
+  f.P = S->P;
+  f.dP = f.T = S->Su;
+  f.d2P = S->Suu;
+  f.speed = S->Su.length();
+  if (!makeUnit(f.T)) return std::nullopt;
+  Vector B = across(S->Sv, f.T);
   const double width = B.length();
   if (!makeUnit(B)) return std::nullopt;
-  double r = m_radius, dr = 0;
+  f.r = m_radius;
+  f.dr = 0;
   if (m_law) {
-    const auto law = evalLaw(m_law, t, m_whole);
+    const auto law = evalLaw(m_law, f.t, m_whole);
     if (!law) return std::nullopt;
-    r = law->value.x;
-    dr = law->slope.x;
+    f.r = law->value.x;
+    f.dr = law->slope.x;
   }
-  if (!(r > 0) || !std::isfinite(r)) return std::nullopt;
+  if (!(f.r > 0) || !std::isfinite(f.r)) return std::nullopt;
 
-  const Vector dT = across(S->Suu, T) / speed;
-  const Vector dB = across(S->Suv - (S->Suv * T + S->Sv * dT) * T - (S->Sv * T) * dT, B) / width;
-  const double angle = m_turn + m_turnRate * (uv[0] - m_whole.lo);
+  f.dT = across(S->Suu, f.T) / f.speed;
+  const Vector dB =
+      across(S->Suv - (S->Suv * f.T + S->Sv * f.dT) * f.T - (S->Sv * f.T) * f.dT, B) / width;
+  const double angle = m_turn + m_turnRate * (f.t - m_whole.lo);
   const double c = std::cos(angle), s = std::sin(angle);
-  const Vector X = c * B + s * cross(T, B), Y = cross(T, X);
-  const Vector dX = c * dB + s * (cross(dT, B) + cross(T, dB)) + m_turnRate * Y;
-  const Vector dY = cross(dT, X) + cross(T, dX);
+  f.X = c * B + s * cross(f.T, B);
+  f.Y = cross(f.T, f.X);
+  f.dX = c * dB + s * (cross(f.dT, B) + cross(f.T, dB)) + m_turnRate * f.Y;
+  f.dY = cross(f.dT, f.X) + cross(f.T, f.dX);
+  return f;
+}
 
-  const double f = domain.u.fractionOf(uv[0]), df = 1 / domain.u.length();
-  const auto leaning = [&](double start, double end) { return Interval{start, end}.at(f); };
-  const double leanX = leaning(m_leans[0].x, m_leans[1].x);
-  const double leanY = leaning(m_leans[0].y, m_leans[1].y);
-  const double dLeanX = df * (m_leans[1].x - m_leans[0].x);
-  const double dLeanY = df * (m_leans[1].y - m_leans[0].y);
-  if (std::hypot(dLeanX, dLeanY) >= speed) return std::nullopt;
-  return Place{
-      uv[0],
-      {S->P, r * X + leanX * T, r * Y + leanY * T},
-      {S->Su, dr * X + r * dX + dLeanX * T + leanX * dT, dr * Y + r * dY + dLeanY * T + leanY * dT},
-      T,
-      X,
-      Y,
-      r,
-      dT.length() / speed * (leanX * leanX + leanY * leanY) / 2};
+std::optional<TubePath::Place> TubePath::at(double t) const {
+  const auto f = frameAt(t);
+  if (!f) return std::nullopt;
+  const double share = domain().fractionOf(f->t), dShare = 1 / domain().length();
+  const Lean &start = m_leans[0], &end = m_leans[1];
+  const Lean lean{Interval{start.x, end.x}.at(share), Interval{start.y, end.y}.at(share)};
+  const Lean dLean{dShare * (end.x - start.x), dShare * (end.y - start.y)};
+  if (std::hypot(dLean.x, dLean.y) >= f->speed) return std::nullopt;
+  Place place{f->t,
+              {f->P, f->r * f->X + lean.x * f->T, f->r * f->Y + lean.y * f->T},
+              {f->dP, f->dr * f->X + f->r * f->dX + dLean.x * f->T + lean.x * f->dT,
+               f->dr * f->Y + f->r * f->dY + dLean.y * f->T + lean.y * f->dT},
+              f->T,
+              f->X,
+              f->Y,
+              f->r,
+              f->dT.length() / f->speed * (lean.x * lean.x + lean.y * lean.y) / 2};
+  if (m_round) correct(place);
+  return place;
+}
+
+void TubePath::correct(Place& place) const {
+  const double share = domain().fractionOf(place.t);
+  std::vector<Vector> missing, outwards;
+  for (size_t k = 0; k < m_round->angles().size(); ++k) {
+    const double angle = m_round->angles()[k];
+    const Vector spoke = std::cos(angle) * place.section.X + std::sin(angle) * place.section.Y;
+    Vector move;
+    if (!m_moves[0].empty()) move += (1 - share) * m_moves[0][k];
+    if (!m_moves[1].empty()) move += share * m_moves[1][k];
+    const auto foot = footOf(place.section.centre + spoke + move,
+                             place.t + spoke * place.T / place.slope.centre.length());
+    missing.push_back(foot ? move - foot->height * foot->out : Vector(NAN, NAN, NAN));
+    outwards.push_back(foot ? foot->out : Vector());
+  }
+  RoundFit::Result fit = m_round->fit(missing);
+  place.offTube = 0;
+  for (size_t k = 0; k < outwards.size(); ++k) {
+    const double off = std::abs(fit.misses[k] * outwards[k]);
+    if (!(off <= place.offTube)) place.offTube = off;
+  }
+  place.corrections = std::move(fit.points);
+}
+
+std::optional<TubePath::Foot> TubePath::footOf(const Vector& P, double from) const {
+  constexpr int kSteps = 30;
+  double t = from;
+  for (int i = 0; i < kSteps; ++i) {
+    const auto f = frameAt(t);
+    if (!f) return std::nullopt;
+    const Vector way = P - f->P - (t - f->t) * f->dP;
+    const double bend = t == f->t ? way * f->d2P : 0;
+    const double speed2 = f->speed * f->speed;
+    if (!(speed2 - bend > 0.01 * speed2)) return std::nullopt;  // as far off as the bend's centre
+    const double step = way * f->dP / (speed2 - bend);
+    t += step;
+    if (std::abs(step) * f->speed < kSamePlace * f->r)
+      return Foot{t, unit(way), way.length() - f->r};
+  }
+  return std::nullopt;
+}
+
+void TubePath::moveEnd(int end, const RoundFit& round, std::vector<Vector> moves) {
+  m_round = &round;
+  m_moves[end] = std::move(moves);
 }
 
 void TubePath::turn(double radians, double rate) {
@@ -122,38 +124,6 @@ bool TubePath::endInPlane(int end, const Vector& N) {
   const double reach = -place->radius / (place->T * N);
   m_leans[end] = {reach * (place->outX * N), reach * (place->outY * N)};
   return true;
-}
-
-std::vector<TubePath> tubePathsAlong(const nq_spline* curve, const TubeInput& in) {
-  const Interval whole = domainOf(curve);
-  std::vector<TubePath> paths;
-  for (const krNQ::OwnedSpline& stretch : smoothStretches(curve)) {
-    const double width = kStripWidth * nq_len_bs(stretch, in.dist_tol, nullptr);
-    krNQ::OwnedSurface strip(
-        nq_srf_parallel_ruled_srf(stretch, width, in.strip_opts[0], in.strip_opts[1]));
-    if (!strip) return {};
-    TubePath path(std::move(strip), in.radius, in.radius_law, whole);
-    if (!paths.empty()) {
-      const auto joint = jointOf(paths.back(), path, in.dist_tol);
-      if (!joint) return {};
-      path.turn(joint->turn(), 0);
-    }
-    paths.push_back(std::move(path));
-  }
-  // Round a closed curve the angle that is left goes evenly over all paths.
-  const auto seam = jointOf(paths.back(), paths.front(), in.dist_tol);
-  for (TubePath& path : paths)
-    if (seam) path.turn(0, -seam->turn() / whole.length());
-
-  for (size_t i = seam ? 0 : 1; i < paths.size(); ++i) {
-    TubePath &a = i ? paths[i - 1] : paths.back(), &b = paths[i];
-    const auto joint = jointOf(a, b, in.dist_tol);
-    if (!joint) return {};
-    if (joint->isCorner() &&
-        !(a.endInPlane(1, joint->mirror()) && b.endInPlane(0, joint->mirror())))
-      return {};
-  }
-  return paths;
 }
 
 }  // namespace msf

@@ -5,6 +5,7 @@
 
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/records/SideSurface.h"
+#include "modeldefn/fillet/tube/RoundFit.h"
 
 // The circles that a curve carries along, each across it.
 
@@ -19,6 +20,8 @@ struct TubeSection {
 // A stretch of the curve without corners or jumps of its velocity.
 class TubePath {
  public:
+  static constexpr double kSamePlace = 1e-9;  // as a share of the radius
+
   // The strip's edge v = vmin is the curve, and the circle starts beside it, over the strip. The
   // law, which may be null, gives the radius over the interval `whole`, of which the strip may
   // cover a part.
@@ -32,6 +35,8 @@ class TubePath {
     Vector T, outX, outY;        // unit; the latter go from the centre to the circle's X and Y
     double radius;
     double offTube;  // at most so far from the tube lies a section that leans where the curve bends
+    // What brings it back there, in the circle's control points; empty for a section without.
+    std::vector<Vector> corrections = {};
   };
   // Nothing where the curve has no direction or the tube no width, and where the mitres at both
   // ends run into each other.
@@ -45,10 +50,29 @@ class TubePath {
   bool endInPlane(int end, const Vector& N);
   bool leansAt(int end) const { return m_leans[end].x != 0 || m_leans[end].y != 0; }
 
+  // The foot on the curve, which goes straight on beyond its ends, of a point next to the tube. The
+  // search starts from a parameter.
+  struct Foot {
+    double t;
+    Vector out;     // unit, from the foot
+    double height;  // above the tube
+  };
+  std::optional<Foot> footOf(const Vector& P, double from) const;
+  // Moves the points of an end that leans, one at each angle of `round`, which has to outlive the
+  // path. All sections between are then brought back onto the tube.
+  void moveEnd(int end, const RoundFit& round, std::vector<Vector> moves);
+
  private:
   struct Lean {
     double x = 0, y = 0;  // how far X and Y reach along the curve
   };
+  struct Frame {
+    double t;
+    Vector P, dP, d2P, T, dT, X, Y, dX, dY;
+    double speed, r, dr;
+  };
+  std::optional<Frame> frameAt(double t) const;  // within the domain
+  void correct(Place& place) const;
 
   krNQ::OwnedSurface m_strip;
   double m_radius;
@@ -56,17 +80,8 @@ class TubePath {
   Interval m_whole;
   double m_turn = 0, m_turnRate = 0;
   Lean m_leans[2];
+  const RoundFit* m_round = nullptr;
+  std::vector<Vector> m_moves[2];
 };
-
-struct TubeInput {
-  double radius;
-  const nq_spline* radius_law;  // may be null
-  double dist_tol;
-  int strip_opts[2];  // for nq_srf_parallel_ruled_srf
-};
-
-// The paths of a whole curve, in its order, which meet in mitres at its corners. The circles start
-// along one line all the way. None on failure.
-std::vector<TubePath> tubePathsAlong(const nq_spline* curve, const TubeInput& input);
 
 }  // namespace msf

@@ -8,18 +8,19 @@
 #include "nq/nq_surface.h"
 
 // The surface follows from one spline, whose points are sections: nine numbers, where the circle's
-// control points would be three each. Least squares through samples at fixed places of every span;
-// spans that miss the tolerance are halved. The ends have their exact sections and slopes, so that
-// neighbouring tubes join smoothly.
+// control points would be three each. These come on top only next to corners that need it. Least
+// squares through samples at fixed places of every span; spans that miss the tolerance are halved.
+// The ends have their exact sections and slopes, so that neighbouring tubes join smoothly.
 
 namespace msf {
 namespace {
 
-constexpr int kColumns = 9;
+constexpr int kSectionColumns = 9;
+constexpr double kSlopeStep = 1e-4;  // for the corrections' slope, as a share of the range
 // Uneven, since a curve with evenly spaced knots may meet the fit at all simple fractions.
 constexpr double kSampleAt[] = {0.0443, 0.1731, 0.3379, 0.5377, 0.7093, 0.9419};
 constexpr int kMostHalvings = 16;
-constexpr double kMitreShare = 0.75;  // of the tolerance, which a mitre may use up
+constexpr double kMitreShare = 0.85;  // of the tolerance, which a mitre may use up
 
 struct Span {
   Interval range;
@@ -27,10 +28,9 @@ struct Span {
   std::vector<TubePath::Place> samples;
 };
 
-void putSection(const TubeSection& s, double* row) {
-  put(s.centre, row);
-  put(s.X, row + 3);
-  put(s.Y, row + 6);
+void putRow(const TubeSection& s, const std::vector<Vector>& corrections, double* row) {
+  for (const Vector& V : {s.centre, s.X, s.Y}) put(V, row), row += 3;
+  for (const Vector& V : corrections) put(V, row), row += 3;
 }
 
 // How far a section that is off by `error` lies from the tube, at most. What it slides along the
@@ -39,8 +39,11 @@ double distanceFrom(const TubePath::Place& place, const double* error) {
   const auto part = [&](int k, const Vector& out) { return pointOf(error, k) * out; };
   const double xx = part(1, place.outX), yy = part(2, place.outY);
   const double xy = part(1, place.outY) + part(2, place.outX);
+  double corrections = 0;
+  for (size_t i = 0; i < place.corrections.size(); ++i)
+    corrections = std::max(corrections, pointOf(error, int(i) + 3).length());
   return std::hypot(part(0, place.outX), part(0, place.outY)) + std::abs(xx + yy) / 2 +
-         std::hypot(xx - yy, xy) / 2;
+         std::hypot(xx - yy, xy) / 2 + corrections;
 }
 
 class Sweep {
@@ -61,11 +64,13 @@ class Sweep {
   krNQ::OwnedSurface surfaceWith(const nq_spline* circle) const {
     krNQ::OwnedSurface srf(nq_bld_srf_uv_bs(3, m_spline, circle));
     const double* section = m_points.data();
-    for (nq_snd* row = srf->first; row; row = row->nu, section += kColumns) {
+    for (nq_snd* row = srf->first; row; row = row->nu, section += m_columns) {
       const nq_cnd* onCircle = circle->first;
-      for (nq_snd* node = row; node; node = node->nv, onCircle = onCircle->next)
+      int k = 3;
+      for (nq_snd* node = row; node; node = node->nv, onCircle = onCircle->next, ++k)
         put(pointOf(section, 0) + onCircle->crd[0] * pointOf(section, 1) +
-                onCircle->crd[1] * pointOf(section, 2),
+                onCircle->crd[1] * pointOf(section, 2) +
+                (m_columns > kSectionColumns ? pointOf(section, k) : Vector()),
             node->crd);
     }
     nq_set_formuv(srf);
@@ -79,6 +84,13 @@ class Sweep {
       const auto place = placeAt(end, m_request.range);
       if (!place) return false;
       m_ends[end] = *place;
+      m_columns = kSectionColumns + 3 * int(place->corrections.size());
+      if (place->corrections.empty()) continue;
+      const auto inside = m_path.at(m_request.range.at(end ? 1 - kSlopeStep : kSlopeStep));
+      if (!inside) return false;
+      for (size_t i = 0; i < place->corrections.size(); ++i)
+        m_correctionSlopes[end].push_back((inside->corrections[i] - place->corrections[i]) /
+                                          (inside->t - place->t));
     }
     const int spans = std::max(m_request.spans, m_request.degree < 3 ? 2 : 1);
     for (int i = 0; i < spans; ++i)
@@ -105,7 +117,7 @@ class Sweep {
   }
 
   void buildSpline() {
-    m_spline.reset(nq_bld_bs_kn(kColumns, nullptr, nullptr, 0, m_request.degree,
+    m_spline.reset(nq_bld_bs_kn(m_columns, nullptr, nullptr, 0, m_request.degree,
                                 int(m_spans.size()), 0, 0, 0));
     const nq_cnd* node = m_spline->first;
     for (const Span& span : m_spans) {
@@ -120,10 +132,10 @@ class Sweep {
     const TubePath::Place& place = m_ends[end];
     const double arm =
         (end ? -m_spans.back().range.length() : m_spans.front().range.length()) / m_request.degree;
-    putSection(place.section, point);
-    putSection({place.section.centre + arm * place.slope.centre,
-                place.section.X + arm * place.slope.X, place.section.Y + arm * place.slope.Y},
-               end ? point - kColumns : point + kColumns);
+    double* next = end ? point - m_columns : point + m_columns;
+    putRow(place.section, place.corrections, point);
+    putRow(place.slope, m_correctionSlopes[end], next);
+    for (int i = 0; i < m_columns; ++i) next[i] = point[i] + arm * next[i];
   }
 
   bool solve() {
@@ -133,30 +145,30 @@ class Sweep {
     for (const Span& span : m_spans)
       for (const TubePath::Place& sample : span.samples) {
         m_parameters.push_back(sample.t);
-        rows.resize(rows.size() + kColumns);
-        putSection(sample.section, &rows[rows.size() - kColumns]);
+        rows.resize(rows.size() + m_columns);
+        putRow(sample.section, sample.corrections, &rows[rows.size() - m_columns]);
       }
     const krNQ::SplineBasis basis(m_spline);
-    m_points.assign(size_t(basis.count()) * kColumns, 0);
+    m_points.assign(size_t(basis.count()) * m_columns, 0);
     holdEnd(0, m_points.data());
-    holdEnd(1, &m_points[m_points.size() - kColumns]);
+    holdEnd(1, &m_points[m_points.size() - m_columns]);
     return krNQ::BandedFit(basis, m_parameters, {.heldAtStart = 2, .heldAtEnd = 2})
-        .solve(rows.data(), kColumns, m_points.data());
+        .solve(rows.data(), m_columns, m_points.data());
   }
 
   std::vector<bool> spansThatMiss() const {
     const krNQ::BasisTable table(krNQ::SplineBasis(m_spline), m_parameters);
     std::vector<bool> bad;
+    std::vector<double> error(m_columns);
     int i = 0;
     for (const Span& span : m_spans) {
       double worst = 0;
       for (const TubePath::Place& sample : span.samples) {
-        double error[kColumns];
-        putSection(sample.section, error);
-        const double* point = &m_points[size_t(table.first(i)) * kColumns];
+        putRow(sample.section, sample.corrections, error.data());
+        const double* point = &m_points[size_t(table.first(i)) * m_columns];
         for (double value : table.values(i++))
-          for (int k = 0; k < kColumns; ++k) error[k] -= value * *point++;
-        worst = std::max(worst, distanceFrom(sample, error) + sample.offTube);
+          for (int k = 0; k < m_columns; ++k) error[k] -= value * *point++;
+        worst = std::max(worst, distanceFrom(sample, error.data()) + sample.offTube);
       }
       bad.push_back(!(worst <= m_request.tolerance));
     }
@@ -203,6 +215,8 @@ class Sweep {
   const TubePath& m_path;
   SweepRequest m_request;
   TubePath::Place m_ends[2];
+  std::vector<Vector> m_correctionSlopes[2];
+  int m_columns = kSectionColumns;
   std::vector<Span> m_spans;
   std::vector<double> m_parameters, m_points;
   krNQ::OwnedSpline m_spline;

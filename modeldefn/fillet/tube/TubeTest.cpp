@@ -136,6 +136,29 @@ TEST(Tube, HasMitresAtCorners) {
     }
 }
 
+TEST(Tube, HasMitresBesideBends) {
+  const LeakWatch watch;
+  const Vector up(0, 0, 1), centre(0, 20, 0);
+  Curve curve = path({{-30, -30, -10}, {}});
+  nq_crv_app_bs(curve,
+                nq_bs_carc_ang(Triple(centre), Triple(up), 20, Triple(), 0, kDegree * 90, 3));
+  const Vector along = unit({30, 30, 10});
+  for (int closed : {0, 1}) {
+    const Surfaces tube(zs_tube_from_crv(curve, 2, nullptr, 3, 0, 0, 0, closed, kTol, 5, 8, 0, 0));
+    ASSERT_TRUE(tube);
+    ASSERT_EQ(tube->n, 2);
+    const auto legs = surfacesOf(tube);
+    for (int i = 0; i <= 1000; ++i) {
+      const Vector P = pointOn(legs[0], i / 1000.0, i % 23 / 22.0).P - centre;
+      // The arc goes straight on behind its start.
+      const double ring = P.x < 0 ? P.y + 20 : std::hypot(P.x, P.y) - 20;
+      ASSERT_NEAR(std::hypot(ring, P.z), 2, 0.02);
+      ASSERT_NEAR(across(pointOn(legs[1], i / 1000.0, i % 23 / 22.0).P, along).length(), 2, 0.02);
+      ASSERT_TRUE(near(pointOn(legs[0], 1, i / 1000.0).P, pointOn(legs[1], 0, i / 1000.0).P, 1e-6));
+    }
+  }
+}
+
 TEST(Tube, WithoutRoomForItsSidesThereIsNone) {
   const LeakWatch watch;
   const Curve shortLegs = path({{0, 0, 0}, {10, 0, 0}, {10, 3, 0}, {0, 3, 0}}),

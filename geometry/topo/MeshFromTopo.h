@@ -7,7 +7,7 @@
 #include "krGeom/TopoMesh.h"
 
 // New flat meshes made of a TopoMesh. Faces of more than three corners are split around their first
-// one, and the triangles of a face follow each other.
+// one unless that folds, and the triangles of a face follow each other.
 namespace krGeom {
 
 // All vertices and faces, in their order. vertexIndex tells the new numbers.

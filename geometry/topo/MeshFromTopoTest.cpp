@@ -45,6 +45,21 @@ TEST_F(MeshFromTopo, WholeMesh) {
   EXPECT_EQ(meshConvertRep(TopoMesh())->getNumVertices(), 0);
 }
 
+// Around its first corner an arrowhead would be covered from outside.
+TEST(MeshConvertRep, HollowFace) {
+  const krLinear::Point corners[] = {{4, 0, 0}, {1, 1, 0}, {0, 4, 0}, {0, 0, 0}};
+  TopoMesh arrow;
+  kr::vector<TopoMeshVertex> vertices;
+  for (const krLinear::Point& p : corners) vertices.append(arrow.allocVertex(p));
+  arrow.allocFace(vertices);
+  const kr::Reference<CompactMesh> mesh = meshConvertRep(arrow);
+  ASSERT_EQ(mesh->getNumTriangles(), 2);
+  for (int t = 0; t < 2; ++t) {
+    const auto [a, b, c] = mesh->getTriangles()[t].vertices;
+    EXPECT_EQ(cross(corners[b] - corners[a], corners[c] - corners[a]).z, 4);
+  }
+}
+
 TEST_F(MeshFromTopo, SomeFacesWithNormals) {
   EXPECT_EQ(meshConvertRep(m_mesh, {m_triangle})->getNormals(), nullptr);
 

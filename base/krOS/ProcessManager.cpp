@@ -58,17 +58,21 @@ class FileActions {
   posix_spawn_file_actions_t m_actions;
 };
 
-// A program would otherwise be deaf to the signals that the thread which starts it has blocked.
-class NoBlockedSignals {
+// A program would otherwise be deaf to the signals that the thread which starts it has blocked, and
+// in a pipe go on for ever when nobody reads any more, if we ignore that ourselves.
+class UsualSignals {
  public:
-  NoBlockedSignals() {
-    sigset_t none;
+  UsualSignals() {
+    sigset_t none, pipe;
     sigemptyset(&none);
+    sigemptyset(&pipe);
+    sigaddset(&pipe, SIGPIPE);
     posix_spawnattr_init(&m_attributes);
     posix_spawnattr_setsigmask(&m_attributes, &none);
-    posix_spawnattr_setflags(&m_attributes, POSIX_SPAWN_SETSIGMASK);
+    posix_spawnattr_setsigdefault(&m_attributes, &pipe);
+    posix_spawnattr_setflags(&m_attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
   }
-  ~NoBlockedSignals() { posix_spawnattr_destroy(&m_attributes); }
+  ~UsualSignals() { posix_spawnattr_destroy(&m_attributes); }
 
   const posix_spawnattr_t* get() const { return &m_attributes; }
 
@@ -130,7 +134,7 @@ kr::pair<int, Error> ProcessManagerImpl::launch(const Arguments& arguments,
 
   pid_t process = 0;
   const int error = posix_spawn(&process, systemPath(path.getPath()).asChar(), actions.get(),
-                                NoBlockedSignals().get(), words.data(), environ);
+                                UsualSignals().get(), words.data(), environ);
   if (error != 0) return {0, Error(1, "CreateProcess() failed: %S", getWin32ErrorMessage(error))};
   return {process, Error()};
 }

@@ -86,7 +86,13 @@ TEST(GetOpt, ParsesAndListsOptions) {
   EXPECT_EQ(options.parse({u"size"}).num(), 1);
 }
 
-TEST(ProcessManager, ProgramsBeginWithoutBlockedSignals) {
+TEST(ProcessManager, ProgramsHearSignals) {
+  const auto ignored = std::signal(SIGPIPE, SIG_IGN);
+  EXPECT_EQ(
+      ProcessManager::getInstance().startSync({u"sh", u"-c", u"kill -PIPE $$"}, Filename()).first,
+      255);
+  std::signal(SIGPIPE, ignored);
+
   sigset_t all, before;
   sigfillset(&all);
   pthread_sigmask(SIG_SETMASK, &all, &before);

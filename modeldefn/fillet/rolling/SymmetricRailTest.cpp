@@ -53,6 +53,15 @@ TEST_F(SymmetricRail, ABallLargerThanTheSideItTouches) {
   EXPECT_NEAR(m.length, 4, kTol);
 }
 
+TEST_F(SymmetricRail, AChannelRoundTheRailIsTouchedWhereTheBallGetsFirst) {
+  // Of radius 3 about (y, z) = (0, 2.4); its nearest point lies below the floor.
+  const Spline arc(nq_bs_carc_ang(Triple({0, 0, 2.4}), Triple(Vector::xAxis), 3,
+                                  Triple(Vector::yAxis), -60 * kDegree, 90 * kDegree, 3));
+  ASSERT_EQ(build(nq_srf_extr_bs(arc, Triple(Vector::xAxis), 20, 0, 1), 0, uvLine(2, 1, 18, 1)), 1);
+  EXPECT_NEAR(m_c.header->xsections->first->r, 28 / 15.0, kTol);
+  EXPECT_LT(measure(m_c.header.get(), 0).gap(), kTol);
+}
+
 TEST_F(SymmetricRail, WithoutABallThereIsNoHeader) {
   EXPECT_EQ(build(plane({0, 0, -6}).release(), 0, uvLine(0, 0, 20, 0)), -1);
   EXPECT_FALSE(m_c.header);

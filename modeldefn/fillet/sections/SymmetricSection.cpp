@@ -1,5 +1,7 @@
 #include "modeldefn/fillet/sections/SymmetricSection.h"
 
+#include <limits>
+
 #include "modeldefn/fillet/sections/ContactSolve.h"
 #include "modeldefn/fillet/sections/SectionCurve.h"
 #include "nq/nq_curve.h"
@@ -28,13 +30,35 @@ bool zs_msf_symm_ball_it(const Walker& own, Walker& other, zs_msf_xsection* x) {
   return false;
 }
 
+// Where on the surface, among a grid of points, a ball that grows on its contact gets first.
+bool firstTouch(const Walker& own, const nq_surface* srf, double* uv) {
+  constexpr int kSteps = 12;
+  const SurfaceDomain domain = surfaceDomainOf(srf);
+  double least = std::numeric_limits<double>::infinity();
+  for (int i = 0; i <= kSteps; ++i)
+    for (int j = 0; j <= kSteps; ++j) {
+      const double at[] = {domain.u.at(double(i) / kSteps), domain.v.at(double(j) / kSteps)};
+      const auto S = evalSurface(srf, at, 0);
+      const Vector way = S ? S->P - own.point() : Vector();
+      const double height = way * own.normal(), diameter = way.length2() / height;
+      if (!(height > 0) || !(diameter < least)) continue;
+      least = diameter;
+      std::ranges::copy(at, uv);
+    }
+  return std::isfinite(least);
+}
+
+enum class Start { kNearest, kFirstTouch };
+
 // `heading` is the unit direction in which the ball has to roll, or zero for any.
-bool zs_msf_symm_xse_on_srf(double tol, const Walker& own, const Vector& heading,
+bool zs_msf_symm_xse_on_srf(double tol, const Walker& own, const Vector& heading, Start start,
                             zs_msf_xsection* x) {
   nq_face* face;
   nq_surface* srf;
   const int sign = zs_msf_get_fsrf(x->srf1, &face, &srf);
-  if (!sign || rma_clspt_srf(srf, Triple(own.point()), 0, x->uv1) != 0) return false;
+  if (!sign || !(start == Start::kNearest ? rma_clspt_srf(srf, Triple(own.point()), 0, x->uv1) == 0
+                                          : firstTouch(own, srf, x->uv1)))
+    return false;
   Walker other(srf, sign, x->uv1);
   if (!zs_msf_symm_ball_it(own, other, x)) return false;
   put(own.point(), x->point(0));
@@ -70,15 +94,23 @@ int zs_msf_xse_calc_u_symm_rail(zs_msf_header* header, double u, zs_msf_xsection
   if (!makeUnit(tangent)) return 0;
   const int kind = checkSide ? header->cenRail->kind : 0;
   const Vector heading = kind == 3 ? tangent : kind == 4 ? -tangent : Vector();
-  for (zs_msf_multiSrf_srf* entry : *header->multiSrf[1]) {
-    x->srf1 = entry;
-    if (zs_msf_symm_xse_on_srf(header->dist_tol, own, heading, x.get()) &&
-        shapeSection(header, x.get())) {
-      *xse = x.release();
-      return 1;
+  // A larger ball would run through the surface that the smallest touches. The nearest point is a
+  // poor start where the side bends round the rail.
+  std::optional<zs_msf_xsection> smallest;
+  for (Start start : {Start::kNearest, Start::kFirstTouch})
+    for (zs_msf_multiSrf_srf* entry : *header->multiSrf[1]) {
+      if (smallest && start == Start::kFirstTouch) break;
+      x->srf1 = entry;
+      if (zs_msf_symm_xse_on_srf(header->dist_tol, own, heading, start, x.get()) &&
+          (!smallest || x->r < smallest->r))
+        smallest = *x;
     }
-  }
-  return 0;
+  if (!smallest) return 0;
+  *x = *smallest;
+  x->next = x->prev = x.get();
+  if (!shapeSection(header, x.get())) return 0;
+  *xse = x.release();
+  return 1;
 }
 
 int zs_msf_symm_rail_find_starting_xse(zs_msf_header* header, double u0, double u1, int flipMode,

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "krNQ/SplineBasis.h"
+#include "modeldefn/fillet/tube/TubeFold.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
@@ -56,7 +57,7 @@ class Sweep {
     for (;;) {
       if (!solve()) return false;
       const std::vector<bool> bad = spansThatMiss();
-      if (std::ranges::find(bad, true) == bad.end()) return !foldsOver();
+      if (std::ranges::find(bad, true) == bad.end()) return !tubeFoldsOver();
       if (!halve(bad)) return false;
     }
   }
@@ -189,27 +190,12 @@ class Sweep {
     return true;
   }
 
-  // Where the curve bends more tightly than the tube is thick, the inner side of a circle lies
-  // nearer to another place of the curve than to its own.
-  bool foldsOver() const {
-    std::vector<const TubePath::Place*> places;
+  bool tubeFoldsOver() const {
+    std::vector<CarriedArc> circles;
     for (const Span& span : m_spans)
-      for (const TubePath::Place& sample : span.samples) places.push_back(&sample);
-    const int count = int(places.size());
-    for (int i = 0; i < count; ++i) {
-      const TubePath::Place& own = *places[i];
-      const auto distanceTo = [&](int j) {
-        const Vector way = places[j]->section.centre - own.section.centre;
-        return std::hypot(way * own.T, across(way, own.T).length() - own.radius);
-      };
-      for (int step : {-1, 1}) {
-        double nearest = own.radius, next;
-        for (int j = i + step; j >= 0 && j < count && (next = distanceTo(j)) < nearest; j += step)
-          nearest = next;
-        if (nearest < own.radius - m_request.tolerance) return true;
-      }
-    }
-    return false;
+      for (const TubePath::Place& sample : span.samples)
+        circles.push_back({sample.section.centre, sample.T, sample.outX, sample.radius});
+    return foldsOver(circles, m_request.tolerance);
   }
 
   const TubePath& m_path;

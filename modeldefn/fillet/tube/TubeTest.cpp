@@ -291,6 +291,15 @@ TEST_F(TubeOnPlane, ClosesAtACornerOfItsRail) {
   }
 }
 
+TEST_F(TubeOnPlane, FoldsOverOnlyInsideABend) {
+  m_rail = Curve(
+      nq_crv_carc_ang(Triple(), Triple({0, 0, 1}), 10, Triple({1, 0, 0}), 0, 200 * kDegree, 3));
+  nq_crv_dim_down(m_rail, 2);
+  EXPECT_EQ(build({0, 1, 0, 5, 1, 0, 180}, 9), 1);
+  EXPECT_EQ(build({0, 1, 0, 5, 1, 0, 180}, 12), -4);
+  EXPECT_EQ(build({0, 1, 0, 5, 1, 180, 360}, 12), 1);
+}
+
 TEST_F(TubeOnPlane, AutomaticArcReachesTenDegreesPastTheSurface) {
   for (int mode : {1, 2}) {
     ASSERT_EQ(build({mode, 0.5, 0}), 1);

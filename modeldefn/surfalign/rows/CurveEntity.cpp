@@ -196,10 +196,11 @@ std::optional<Foot> FootTracker::follow(const Vec& point) {
       const Foot foot = refineFoot(m_curve, point, t, m_range, kFollowSteps);
       if (!m_last || foot.distance < m_last->distance) m_last = foot;
     };
-    if (m_range.clamp(projected->t) == projected->t) {
-      tryFrom(projected->t);
-    } else {  // the end beyond which it lies may be the farther one, as on a curve that nearly
-              // closes
+    const bool isInside = m_range.clamp(projected->t) == projected->t;
+    if (isInside) tryFrom(projected->t);
+    // The end beyond which it lies may be the farther one, as on a curve that nearly closes. And on
+    // the seam of a surface, where edges like to start, it may have been sought on the other side.
+    if (!isInside || m_entity.kind == zs_crvEntity::kOnSurface) {
       tryFrom(m_range.t0);
       tryFrom(m_range.t1);
     }

@@ -54,11 +54,13 @@ struct Deviation {
   void measure(const Side& from, const Side& to) {
     std::vector<Sample> samples;
     FootTracker feet(to.curve, to.range);
+    double trusted = NQ_tol_dist;  // twice the last distance that a search has confirmed
     for (double t : from.range.divide(steps)) {
-      feet.trustWithin(std::max(2 * feet.largest(), NQ_tol_dist));  // more may be another branch
+      feet.trustWithin(trusted);
       const Vec point = evaluate(from.curve, t).point;
       const std::optional<Foot> foot = feet.follow(point);
       if (!foot) continue;
+      if (foot->distance > trusted) trusted = 2 * foot->distance;
       samples.push_back({foot->distance, point});
       if (withNormals) angle = std::max(angle, sineBetween(from.normal(t), to.normal(foot->t)));
     }

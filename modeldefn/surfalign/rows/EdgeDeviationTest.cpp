@@ -25,6 +25,25 @@ TEST(EdgeDeviation, GapAngleAndOverhang) {
   }
 }
 
+TEST(EdgeDeviation, EdgesFromTheSeamOfTheMaster) {
+  const OwnedSurface master = copyOnUnitSquare(cylinder(50, 2 * kPi, 40));
+  const OwnedSurface slave = copyOnUnitSquare(cylinder(50.01, kPi, 40));
+  const double origin[3] = {}, z[3] = {0, 0, 1};
+  constexpr double kBeyond = 1e-6;
+  nq_rotate(slave, origin, z, -kBeyond);  // the end lies across the seam
+  for (double seam : {0, 1}) {
+    for (auto [from, to] : {std::pair(seam, 0.5), {0.5, seam}}) {
+      SCOPED_TRACE(testing::Message() << from << " to " << to);
+      double gap, angle;
+      zs_srf_align_careful_fit_check(master, slave, 0, 1, 0, uvLine(from, 0, to, 0), 0, 1, nullptr,
+                                     &gap, &angle);
+      EXPECT_NEAR(gap, 0.01, 1e-6);
+      EXPECT_LT(angle, 1e-6);
+    }
+    nq_rotate(slave, origin, z, 180 + 2 * kBeyond);
+  }
+}
+
 TEST(EdgeDeviation, CommonStructureNeedsKnotsAndPlainWeightsOnBoth) {
   const OwnedSurface a = surfaceLike(hill, 3, 4, 3), b = surfaceLike(plane, 3, 5, 3);
   EXPECT_EQ(zs_align_srf_edge_common_structure(a, b, 0), 0);

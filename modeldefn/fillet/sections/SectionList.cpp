@@ -237,7 +237,9 @@ class Densifier {
     const zs_msf_xsection* b = a->next;
     OwnedSection middle = sectionAt(m_header, (a->u + b->u) / 2, a, b);
     if (!middle) {
-      m_header->xsections->has_hole |= distance(cv(a, 0), cv(b, 0)) > m_shortGap;
+      // One that is longer than the fillet is wide is not bridged.
+      const double longest = a->r > 0 ? std::min(m_shortGap, a->r) : m_shortGap;
+      m_header->xsections->has_hole |= distance(cv(a, 0), cv(b, 0)) > longest;
       return false;
     }
     const Lines lines[] = {linesAt(a), linesAt(middle.get()), linesAt(b)};

@@ -101,6 +101,18 @@ TEST(RailWall, CurvedWallsMeetWhereTheirEdgesCross) {
     }
 }
 
+// Where the rail runs along the pull, which is for a thousandth of it.
+TEST(RailWall, TellsOfAHoleThatIsLongerThanTheWallIsHigh) {
+  const double pull[] = {1, 1, 0};
+  Wall wall(plane({}, Vector::xAxis, Vector::yAxis, 1000), uvLine(-900, 0, 0, 0));
+  wall.addRail(0, 0, nq_crv_carc_ang(Triple({0, 3, 0}), Triple({0, 0, 1}), 3, Triple(), 0, 1.5, 2));
+  for (double height : {0.5, 5.0}) {
+    wall.in.radius = height;
+    ASSERT_EQ(wall.build({.wall_kind = 1, .draft_angle = 7, .pull = {pull}}), 1);
+    EXPECT_EQ(wall.header->xsections->has_hole, height < 1);
+  }
+}
+
 TEST(RailWall, LeansAlongTheCallersSurfaceWhenItFollowsAnEdgeInV) {
   Wall wall(plane(), uvLine(100, -100, 100, 100));
   wall.in.fit.u_degree = 0;

@@ -42,16 +42,18 @@ bool tryFittedAlignment(const AlignJob& job, nq_surface* slave) {
   return true;
 }
 
-// Lets an aligned slave follow the master's control net, unless that loses a tolerance that careful
-// fitting has reached.
+// Lets an aligned slave follow the master's control net, unless that misses a tolerance to which
+// careful fitting has come nearer.
 bool tryMasterNet(const AlignJob& job, nq_surface* slave) {
   const OwnedSurface following = copyOf(slave);
   if (!zs_align_srf_quick_path(job, kFollowMasterColumns, following) &&
       !zs_align_srf_quick_path(job, kFollowMasterHull, following))
     return false;
-  if (job.careful > 1 && !measureEdge(job, following).within(job) &&
-      measureEdge(job, slave).within(job))
-    return false;
+  if (job.careful > 1)
+    if (const EdgeGap gap = measureEdge(job, following); !gap.within(job)) {
+      const EdgeGap fitted = measureEdge(job, slave);
+      if (gap.distance > fitted.distance || gap.angle > fitted.angle) return false;
+    }
   nq_srf_transfer(following, slave);
   return true;
 }

@@ -1,5 +1,6 @@
 #include "geometry/topo/MeshEdgeSwapper.h"
 
+#include <algorithm>
 #include <numbers>
 #include <optional>
 
@@ -10,6 +11,7 @@ namespace {
 
 using krLinear::Normal;
 using krLinear::Point;
+using krLinear::Vector;
 
 // The corners of the two triangles beside an edge: it runs from a to b, c belongs to its own face
 // and d to the other one.
@@ -27,7 +29,7 @@ double angleAt(const Point& p, const Point& q, const Point& r) {
 }
 
 // Of a triangle with these two sides, however small it is; invalid where they run along one line.
-Normal normalBetween(const krLinear::Vector& a, const krLinear::Vector& b) {
+Normal normalBetween(const Vector& a, const Vector& b) {
   return Normal(cross(Normal(a), Normal(b)));
 }
 
@@ -110,6 +112,25 @@ void MeshEdgeSwapper::preserveFeatures(TopoMeshEdge e, bool& veto) {
   const Point a = at.a.point(), b = at.b.point(), c = at.c.point(), d = at.d.point();
   const std::optional<double> now = dihedralAngle(a, b, c, d), then = dihedralAngle(d, c, a, b);
   if (!now || !then || std::abs(*now - *then) >= kMaxChange) veto = true;
+}
+
+bool MeshEdgeSwapper::isBetterSwapped(TopoMeshEdge e, const Point& place) {
+  const Point a = e.firstVertex().point(), b = e.secondVertex().point();
+  const Point c = e.prev().firstVertex().point(), d = e.twin().prev().firstVertex().point();
+  const Vector left = cross(b - a, c - a), right = cross(d - a, b - a);
+  const Vector atB = cross(d - c, b - c), atA = cross(a - c, d - c);
+  const auto isFolded = [&](const Vector& n) { return std::max(n * left, n * right) < 0; };
+  if (isFolded(atB) || isFolded(atA)) return false;
+  const double before = std::abs(left * (place - a)) + std::abs(right * (place - a));
+  const double after = std::abs(atB * (place - c)) + std::abs(atA * (place - c));
+  // Below this part of the edges' size it makes no difference which one is closer.
+  constexpr double kFlat = 1e-3;
+  const double ab2 = distance2(a, b), cd2 = distance2(c, d);
+  const double change2 = (after - before) * (after - before);
+  if (change2 > kFlat * kFlat * ab2 * cd2 * std::min(ab2, cd2)) return after < before;
+  bool veto = false;
+  minimizeOppositeAngleSum(e, veto);
+  return !veto;
 }
 
 int meshSwapEdgesOnce(TopoMesh& mesh, MeshEdgeSwapper& swapper) {

@@ -35,6 +35,12 @@ class MeshEdgeSwapper {
   // Vetoes where the surface's bend would change by 2.5 degrees or more.
   static void preserveFeatures(TopoMeshEdge e, bool& veto);
 
+  // Whether the new edge suits a surface better that went through the place, before a vertex was
+  // taken out there: where the surface is bent the edge that passes closer, so that sharp edges
+  // stay, and where it is flat the one with the smaller angles opposite. Swapping on and on by this
+  // may not end.
+  static bool isBetterSwapped(TopoMeshEdge e, const krLinear::Point& place);
+
  private:
   std::unique_ptr<VetoSignal> m_vetoSignal;
 };

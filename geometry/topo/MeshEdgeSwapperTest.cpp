@@ -64,5 +64,23 @@ TEST(MeshEdgeSwapper, Vetoes) {
   }
 }
 
+TEST(MeshEdgeSwapper, KeepsTheRidgeWhereAVertexWas) {
+  const krLinear::Point place;
+  const auto isBetter = [&](krLinear::Point a, krLinear::Point b, krLinear::Point c,
+                            krLinear::Point d) {
+    TopoMesh mesh;
+    const TopoMeshVertex va = mesh.allocVertex(a), vb = mesh.allocVertex(b);
+    const TopoMeshFace face = mesh.allocTriangle(va, vb, mesh.allocVertex(c));
+    mesh.allocTriangle(vb, va, mesh.allocVertex(d));
+    meshTwin(mesh);
+    return MeshEdgeSwapper::isBetterSwapped(face.edge(), place);
+  };
+  // The ridge runs along x and is the longer diagonal.
+  EXPECT_TRUE(isBetter({0, -1, -1}, {0, 1, -1}, {-3, 0, 0}, {3, 0, 0}));
+  EXPECT_FALSE(isBetter({3, 0, 0}, {-3, 0, 0}, {0, -1, -1}, {0, 1, -1}));
+  EXPECT_FALSE(isBetter({0, -1, 0}, {0, 1, 0}, {-3, 0, 0}, {3, 0, 0}));  // flat
+  EXPECT_TRUE(isBetter({3, 0, 0}, {-3, 0, 0}, {0, -1, 0}, {0, 1, 0}));
+}
+
 }  // namespace
 }  // namespace krGeom

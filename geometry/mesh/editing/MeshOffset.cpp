@@ -182,6 +182,7 @@ class OffsetBuilder {
   // that would leave a fold stays: taking out the fold would make the next one, and so on until
   // nothing of the copy is left.
   bool remove(TopoMeshVertex vertex, const Normal& normal) {
+    const Point place = vertex.point();
     kr::vector<TopoMeshEdge> queue;
     for (int valence = vertex.valence(); valence > 3; --valence) {
       const TopoMeshEdge e = swapBest(vertex, normal);
@@ -194,12 +195,10 @@ class OffsetBuilder {
     }
     kr::unordered_set<TopoMeshEdge> swapped;
     for (const TopoMeshEdge e : queue) swapped.insert(e);
-    for (int i = 0; i < queue.size(); ++i) {
+    const int most = 10 * queue.size();
+    for (int i = 0; i < queue.size() && i < most; ++i) {
       const TopoMeshEdge e = queue[i];
-      bool veto = !e.twin();
-      if (!veto) MeshEdgeSwapper::minimizeOppositeAngleSum(e, veto);
-      if (!veto) MeshEdgeSwapper::preventFoldover(e, veto);
-      if (veto || !m_mesh.swapEdge(e)) continue;
+      if (!e.twin() || !MeshEdgeSwapper::isBetterSwapped(e, place) || !m_mesh.swapEdge(e)) continue;
       for (const TopoMeshEdge side : {e.next(), e.prev(), e.twin().next(), e.twin().prev()}) {
         if (swapped.contains(side)) queue.append(side);
       }

@@ -19,7 +19,6 @@ namespace krGeom {
 namespace {
 
 using krLinear::Point;
-using krLinear::Vector;
 
 using Faces = kr::vector<TopoMeshFace>;
 
@@ -222,29 +221,6 @@ bool mayBeLastSwap(TopoMeshVertex vertex, TopoMeshEdge e) {
   return !MeshEdgeSwapper::foldsOver(a, b, c, d);
 }
 
-// Whether the other diagonal of the two triangles beside an edge is the better one for a surface
-// that went through the place: on a bent surface the one that passes it closer, so that sharp edges
-// stay, and on a flat one that with the better angles.
-bool isBetterSwapped(TopoMeshEdge e, const Point& place) {
-  const Point a = e.firstVertex().point(), b = e.secondVertex().point();
-  const Point c = e.prev().firstVertex().point(), d = e.twin().prev().firstVertex().point();
-  const Vector left = cross(b - a, c - a), right = cross(d - a, b - a);
-  const Vector atB = cross(d - c, b - c), atA = cross(a - c, d - c);
-  const double before = std::abs(left * (place - a)) + std::abs(right * (place - a));
-  const double after = std::abs(atB * (place - c)) + std::abs(atA * (place - c));
-  // Below this part of the edges' size it makes no difference which one is closer.
-  constexpr double kFlat = 1e-3;
-  const double ab2 = distance2(a, b), cd2 = distance2(c, d);
-  const double change2 = (after - before) * (after - before);
-  if (change2 > kFlat * kFlat * ab2 * cd2 * std::min(ab2, cd2)) {
-    const auto isFolded = [&](const Vector& n) { return n * left <= 0 && n * right <= 0; };
-    return after < before && !isFolded(atB) && !isFolded(atA);
-  }
-  bool veto = false;
-  MeshEdgeSwapper::minimizeOppositeAngleSum(e, veto);
-  return !veto;
-}
-
 // Swaps edges away from the vertex until three are left. Whether that works can depend on the edge
 // to begin with, as on a regular grid.
 bool MeshReduceBase::isolateVertex(TopoMeshVertex vertex, TopoMesh& mesh) {
@@ -280,7 +256,7 @@ bool MeshReduceBase::removeVertex(int index, MeshModifyRep& editor, TopoMesh& me
   for (int pass = 0; pass < 10; ++pass) {
     const int numBefore = m_improved.size();
     for (const TopoMeshEdge e : m_freed) {
-      if (isBetterSwapped(e, place) && mesh.swapEdge(e)) m_improved.append(e);
+      if (MeshEdgeSwapper::isBetterSwapped(e, place) && mesh.swapEdge(e)) m_improved.append(e);
     }
     if (m_improved.size() == numBefore) break;
   }

@@ -126,6 +126,22 @@ TEST(SurfaceAlign, RingsAndMeridians) {
     }
 }
 
+TEST(SurfaceAlign, DirectionMeetsARoundMasterSteeply) {
+  Call call;
+  call.master = copyOnUnitSquare(cylinder(100, kPi, 50));
+  call.slave = surfaceLike(
+      [](double u, double v) {
+        const double angle = kPi * (0.1 + 0.8 * u), r = 100.5 + 36 * v;
+        return Vec(r * std::cos(angle), r * std::sin(angle), 15 + 15 * u + 72 * v);
+      },
+      3, 6, 2);
+  call.mode = kAlongDirection;
+  call.direction = {0, 1, 0};
+  call.distTol *= 3;
+  call.angleTol *= 20;
+  call.expectMet(20);
+}
+
 TEST(SurfaceAlign, SmallPartsHaveFineTolerances) {
   for (int mode : {kToEdge, kToEdgeByParameter}) {
     SCOPED_TRACE(mode);

@@ -194,8 +194,8 @@ class FitStage {
                                   .u_max = mostSpans,
                                   .u_degree = m_slave->degu,
                                   .join_mode = 0};
-    const bool endDerivatives = m_job.mode != kAlongDirection;
-    if (msf::fitSurfaces(header.get(), options, endDerivatives, nullptr) != 1) return {};
+    constexpr bool kEndDerivatives = true;  // without them the ends swing
+    if (msf::fitSurfaces(header.get(), options, kEndDerivatives, nullptr) != 1) return {};
     OwnedSurface fit(std::exchange(header->filSrf->first->srf, nullptr));
     return fit && fit->degu == m_slave->degu ? std::move(fit) : OwnedSurface();
   }

@@ -42,11 +42,6 @@ bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* 
   return kink > share * std::max(header->angle_tol, 0.1 * kDegree);
 }
 
-// Others keep a kink of their sides only.
-bool turnsCorners(const zs_msf_header* header) {
-  return singleSided(header) || header->fillet_kind == kPanelGap;
-}
-
 // Walls that lean, and the sides of tubes and panel gaps, part at a corner of their rail, and meet
 // in a mitre. A wall that is too short for it meets half way; false for the others, which would be
 // pinched.
@@ -63,7 +58,7 @@ bool meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
   double joint[3 * kMostSectionPoints];
   nq_V_mid(P[0], P[1], joint, A->dim);
   bool met = true;
-  if (turnsCorners(header)) {
+  if (followsOneRail(header)) {
     const bool isRound = header->fillet_kind != kRailWall;
     met = meetInMitre(A, B, isRound ? 0 : 1, kReach * header->dist_tol,
                       isRound ? HUGE_VAL : kLongestMitre, joint) ||
@@ -78,7 +73,7 @@ bool isCornerOfRail(const zs_msf_header* header, const nq_spline* A, const nq_sp
   double D[2][3 * kMostSectionPoints];
   nq_eval1_1(domainOf(A).hi, A, nullptr, D[0]);
   nq_eval1_1(domainOf(B).lo, B, nullptr, D[1]);
-  return turnsCorners(header) &&
+  return followsOneRail(header) &&
          sineBetween(unit(pointOf(D[0], 0)), unit(pointOf(D[1], 0))) >= kCrease;
 }
 

@@ -59,7 +59,7 @@ class SurfaceFit {
   // Returns whether the span limit was met.
   bool run() {
     settleOptions();
-    if (m_header->fillet_kind == kPanelGap && railHasCorner())
+    if (!singleSided(m_header) && railHasCorner())
       return fitPieces(SplitSections(m_header, cornersOfRail()).pieceEnds());
     if (m_options.split_mode == kSplitIntoPieces) {
       const SplitSections split(m_header, m_options.split_side, m_options.split_dist);
@@ -399,12 +399,11 @@ class SurfaceFit {
     return at_u_max;
   }
 
-  // Of a tube, a wall, or the tube that a panel gap follows; null for others.
+  // That of a fillet along one rail, or the tube's that a panel gap follows; null for others.
   const zs_msf_freeRail* singleRail() const {
     const zs_msf_header* header = m_header;
     while (header->fillet_kind == kPanelGap) header = header->panelGap_data->primary;
-    return header->fillet_kind == kTube || header->fillet_kind == kRailWall ? header->freeRail
-                                                                            : nullptr;
+    return followsOneRail(header) ? header->freeRail : nullptr;
   }
 
   // Where a piece of the rail ends and the next one, or after the last the first, starts.
@@ -451,7 +450,7 @@ class SurfaceFit {
   // of surface are fitted apart and make one surface, which is tangent at their joints. Nothing has
   // changed when that is no better.
   bool fitJoinedPieces() {
-    const bool oneRail = singleRail();
+    const bool oneRail = singleSided(m_header);
     if (m_options.pass_max < kMostPasses || m_options.bez_spans ||
         !(railHasCorner() || (m_options.split_mode == kSplitAutomatic &&
                               (oneRail || m_header->rail_mode == kCentreRail))))

@@ -5,7 +5,7 @@
 
 // Panel gaps: the rounded edges of two panels with a narrow gap between them. A primary fillet or
 // tube places the first edge, a gap of mode 1 builds it, and a gap of mode 2 builds the other edge
-// from that one. See GapData.h.
+// from that one. See GapData.h. At corners of the tube's rail both have mitres between surfaces.
 
 // The sections of a rolling fillet, without surfaces; the arguments are those of zs_msf and of
 // msf::GapShape. 0 when it has them, -1 no rail, -2 no sections, -10 aborted.

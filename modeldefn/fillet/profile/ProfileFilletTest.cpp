@@ -105,6 +105,28 @@ TEST(ProfileFillet, OneClosedRailCarriesASplineRound) {
   }
 }
 
+TEST(ProfileFillet, AFrameHasMitres) {
+  const LeakWatch leaks;
+  const double corners[][2] = {{0, 0}, {20, 0}, {20, 25}, {0, 25}, {0, 0}};
+  Profiled c;
+  c.in.sideCount = 1;
+  c.add(0, plane().release());
+  for (int i = 0; i < 4; ++i)
+    c.addRail(0, 0, uvLine(corners[i][0], corners[i][1], corners[i + 1][0], corners[i + 1][1]));
+  c.addProfile({{9, 0, 0}, {9, 0.2, 1.5}, {9, 1.5, 1.2}, {9, 2, 0.5}});
+  ASSERT_EQ(c.build(), 1);
+  ASSERT_EQ(c.header->filSrf->n, 4);
+  for (double across : {0.0, 0.5, 1.0}) {
+    const Vector P = pointOn(c.header->filSrf, 0, across).P;
+    EXPECT_TRUE(near(P, pointOn(c.header->filSrf, 1, across).P));
+    EXPECT_NEAR(P.x, P.y, kTol);
+    for (double f = 0; f <= 1; f += 1 / 64.0) {
+      const Vector Q = pointOn(c.header->filSrf, f, across).P;
+      EXPECT_NEAR(std::min(10 - std::abs(Q.x - 10), 12.5 - std::abs(Q.y - 12.5)), P.x, kTol) << f;
+    }
+  }
+}
+
 TEST(ProfileFillet, AlignsWithTheEdgesBetweenFaces) {
   namespace fs = std::filesystem;
   const fs::path before = fs::current_path();

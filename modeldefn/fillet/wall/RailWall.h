@@ -3,7 +3,7 @@
 #include "modeldefn/fillet/rails/OneRail.h"
 #include "modeldefn/fillet/wall/Pull.h"
 
-// Walls: ruled surfaces that rise from a rail on surfaces.
+// Walls: ruled surfaces that rise from a rail on surfaces, and meet in mitres at its corners.
 
 // See zs_msf_init_1rail for the rail and the header, msf::WallShape for the direction. The radius
 // or its law is the height.

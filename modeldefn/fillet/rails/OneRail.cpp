@@ -38,18 +38,6 @@ bool liesOn(nq_ob* object, const nq_curve* rail) {
   return true;
 }
 
-bool railsAreSound(const SideInput& in) {
-  if (in.nRails < 0 || (in.nRails > 0 && (!in.rails || !in.railSrfIdx || !in.srfs))) return false;
-  for (int i = 0; i < in.nRails; ++i) {
-    const nq_curve* rail = in.rails[i];
-    if (in.railSrfIdx[i] < 0 || in.railSrfIdx[i] >= in.nSrfs || nq_id_object(rail) != NQ_K_CRV ||
-        rail->dim < 2 || rail->dim > 3 || !(domainOf(rail).length() > 0) ||
-        !liesOn(in.srfs[in.railSrfIdx[i]], rail))
-      return false;
-  }
-  return true;
-}
-
 void exchangeCoordinates(nq_curve* uv) {
   for (nq_spline* spline : nqi::Ring(uv->first))
     for (nq_cnd* node = spline->first; node; node = node->next)
@@ -124,6 +112,18 @@ int setUpSide(zs_msf_header* header, const OneRailInput& in) {
 }
 
 }  // namespace
+
+bool railsAreSound(const SideInput& in) {
+  if (in.nRails < 0 || (in.nRails > 0 && (!in.rails || !in.railSrfIdx || !in.srfs))) return false;
+  for (int i = 0; i < in.nRails; ++i) {
+    const nq_curve* rail = in.rails[i];
+    if (in.railSrfIdx[i] < 0 || in.railSrfIdx[i] >= in.nSrfs || nq_id_object(rail) != NQ_K_CRV ||
+        rail->dim < 2 || rail->dim > 3 || !(domainOf(rail).length() > 0) ||
+        !liesOn(in.srfs[in.railSrfIdx[i]], rail))
+      return false;
+  }
+  return true;
+}
 
 bool addSideSurfaces(zs_msf_header* header, int side, const SideInput& in) {
   if (in.nSrfs < 0 || (in.nSrfs > 0 && (!in.srfs || !in.flags))) return false;

@@ -30,6 +30,9 @@ struct SideInput {
   const nq_curve* const* rails = nullptr;
 };
 
+// Whether each of the input's rails is a curve that runs on the surface it names.
+bool railsAreSound(const SideInput& input);
+
 // Gives a side that has no surfaces those of the input. False, and none are added, when one is
 // no surface or face, or a rail lies on one that is left out.
 bool addSideSurfaces(zs_msf_header* header, int side, const SideInput& input);

@@ -17,7 +17,7 @@ namespace msf {
 namespace {
 
 bool addRailPiece(zs_msf_header* header, zs_msf_multiSrf_srf* entry, const nq_curve* given) {
-  if (!entry || nq_id_object(given) != NQ_K_CRV || given->dim < 2 || given->dim > 3) return false;
+  if (!entry) return false;
   krNQ::OwnedCurve uv(nq_crv_copy(given));
   zs_msf_pcrv_arclen_3d(uv, entry->srf, header->dist_tol);
   uv.reset(nq_crv_bs(nq_bs_crv(uv)));
@@ -32,7 +32,7 @@ bool addRailPiece(zs_msf_header* header, zs_msf_multiSrf_srf* entry, const nq_cu
 }
 
 bool addRail(zs_msf_header* header, const SideInput& in) {
-  if (in.nRails < 1 || !in.railSrfIdx || !in.rails) return false;
+  if (in.nRails < 1 || !railsAreSound(in)) return false;
   for (int i = 0; i < in.nRails; ++i)
     if (!addRailPiece(header, entryOf(header, 0, in, in.railSrfIdx[i]), in.rails[i])) return false;
   zs_msf_cenRail* rail = header->cenRail;

@@ -66,6 +66,7 @@ TEST_F(SymmetricRail, WithoutABallThereIsNoHeader) {
   EXPECT_EQ(build(plane({0, 0, -6}).release(), 0, uvLine(0, 0, 20, 0)), -1);
   EXPECT_FALSE(m_c.header);
   EXPECT_EQ(build(plane({0, 0, 6}).release(), 0, nullptr), -1);
+  EXPECT_EQ(build(plane({0, 0, 6}).release(), 0, uvLine(0, 0, 300, 0)), -1);  // beyond the floor
   m_index = 3;
   EXPECT_EQ(build(plane({0, 0, 6}).release(), 0, uvLine(0, 0, 20, 0)), -1);
 }

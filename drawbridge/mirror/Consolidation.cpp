@@ -79,6 +79,8 @@ bool ConsolidatedWorld::RemoveNode(ARenderNode* node) {
 void ConsolidatedWorld::NodeChanged(ISpatialNode* node, unsigned changes) {
   m_statistics.reset();
   passSwitchTo(queryAs<ARenderNode>(node));
+  // The scene asks for the box soon. Now the matrix is still in the processor's cache.
+  if (node && IChangePacket::AffectsWorldBox(changes)) node->WorldBox();
   LODConsolidatedWorld::NodeChanged(node, changes);
 }
 

@@ -30,9 +30,9 @@ namespace {
 
 constexpr int kFirstOwnFlag = Node::kDirtyImage;  // from here on each class numbers its own
 constexpr int kLightGripObjectID = -1;
-// So few are applied while their nodes are still in the processor's cache, and the allocator keeps
-// their memory at hand for the next ones.
-constexpr int kPacketsInBatch = 6;
+// So few are applied while their nodes are still in the processor's cache, and their memory serves
+// the next ones.
+constexpr int kPacketsInBatch = 64;
 
 // True if any of them was set.
 bool clearDirtyFlags(Node& node, int first = 0, int last = kFirstOwnFlag - 1) {

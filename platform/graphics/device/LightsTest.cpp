@@ -119,6 +119,8 @@ TEST(Lights, ChangeBetweenTwoPictures) {
   EXPECT_EQ(drawn(), (Pixel{255, 0, 0, 255}));
   static_cast<LightInstance*>(scheme->Instance(0))->LightProperties()->Color({0, 1, 0});
   EXPECT_EQ(drawn(), (Pixel{0, 255, 0, 255}));
+  scheme->AddInstance(pointLight({0, 0, 1}, {0, 0, 1000}));  // no longer the only one of its kind
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 255, 255}));
   scheme->RemoveAll();
   EXPECT_EQ(drawn(), (Pixel{0, 0, 0, 255}));
 }

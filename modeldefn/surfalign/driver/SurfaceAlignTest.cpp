@@ -126,6 +126,22 @@ TEST(SurfaceAlign, RingsAndMeridians) {
     }
 }
 
+// Between the two arcs of the ring the edge's second derivative jumps.
+TEST(SurfaceAlign, PartOfARingByParameter) {
+  Call call;
+  call.master = copyOnUnitSquare(cylinder(18, 3.1, 20));
+  call.mode = kToEdgeByParameter;
+  call.stretch = {0.2, 0.7};
+  call.slave = surfaceLike(
+      [&](double u, double v) {
+        return at(call.master, call.stretch.at(u), 1) + v * Vec(0, 1, 9) + Vec(0.1, 0.05, 0.1 * u);
+      },
+      5, 7, 2);
+  call.distTol *= 3;
+  call.angleTol *= 20;
+  call.expectMet(20);
+}
+
 TEST(SurfaceAlign, DirectionMeetsARoundMasterSteeply) {
   Call call;
   call.master = copyOnUnitSquare(cylinder(100, kPi, 50));

@@ -156,9 +156,9 @@ class FitStage {
 
   // ---- Fillet fit
 
-  // Side 0 holds the slave, whose knots the fit starts from, and the master; both are only read.
-  msf::OwnedHeader makeHeader() const {
-    nq_ob* const surfaces[] = {const_cast<nq_surface*>(m_slave), const_cast<nq_ob*>(m_job.master)};
+  // Side 0 holds the surface whose knots the fit starts from, and the master; both are only read.
+  msf::OwnedHeader makeHeader(const nq_surface* layout) const {
+    nq_ob* const surfaces[] = {const_cast<nq_surface*>(layout), const_cast<nq_ob*>(m_job.master)};
     const int flags[2] = {};
     zs_msf_header* header = nullptr;
     const int status =
@@ -186,8 +186,20 @@ class FitStage {
     return owned;
   }
 
+  // An edge that follows the master's parameter takes over the jumps of its second derivative, as
+  // between the arcs of a ring. Without knots there it may swing all along.
   OwnedSurface filletFit(int passes, int mostSpans) const {
-    const msf::OwnedHeader header = makeHeader();
+    OwnedSurface fit = filletFit(m_slave, passes, mostSpans);
+    if (passes == 1 || !m_job.edgeByParameter() || zs_align_fit_deviation(fit).within(m_job))
+      return fit;
+    const OwnedSurface layout = copyOf(m_slave);
+    if (const OwnedSurface master = strip()) insertKnotsOf(master, 0, layout);
+    OwnedSurface other = filletFit(layout, passes, mostSpans);
+    return zs_align_fit_deviation(other).within(m_job) ? std::move(other) : std::move(fit);
+  }
+
+  OwnedSurface filletFit(const nq_surface* layout, int passes, int mostSpans) const {
+    const msf::OwnedHeader header = makeHeader(layout);
     const msf::FitOptions options{.split_mode = msf::kSplitAtSideKnots,
                                   .split_side = kAllKnots,
                                   .pass_max = passes,

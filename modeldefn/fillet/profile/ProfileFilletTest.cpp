@@ -115,6 +115,7 @@ TEST(ProfileFillet, AFrameHasMitres) {
     c.addRail(0, 0, uvLine(corners[i][0], corners[i][1], corners[i + 1][0], corners[i + 1][1]));
   c.addProfile({{9, 0, 0}, {9, 0.2, 1.5}, {9, 1.5, 1.2}, {9, 2, 0.5}});
   ASSERT_EQ(c.build(), 1);
+  EXPECT_EQ(c.build(), 0);
   ASSERT_EQ(c.header->filSrf->n, 4);
   for (double across : {0.0, 0.5, 1.0}) {
     const Vector P = pointOn(c.header->filSrf, 0, across).P;

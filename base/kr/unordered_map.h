@@ -102,7 +102,13 @@ class HashedEntries {
   }
   void clear() {
     destroyAll();
-    if (!isEmpty()) std::fill_n(m_buckets, m_count.get(), nullptr);
+    if (!isEmpty()) {
+      if (size() < m_count.get() / 16) {  // don't go through all of them again for a few elements
+        std::free(std::exchange(m_buckets, nullptr));
+        m_count = BucketCount();
+      }
+      std::fill_n(m_buckets, m_count.get(), nullptr);
+    }
     m_nodes = BlockAllocator(sizeof(Node), m_nodesPerBlock);
     m_first = m_count.get();
   }
@@ -121,23 +127,17 @@ class HashedEntries {
 
   iterator erase(const_iterator position) {
     KR_CHECK(position != end());
-    Node* node = position.m_node;
-    const iterator next(this, nextOf(node));
+    Node* const node = position.m_node;
+    Node* const next = nextOf(node);
     const int bucket = m_count.bucketOf(node->hash);
-    Node** link = &m_buckets[bucket];
-    while (*link != node) link = &(*link)->next;
-    *link = node->next;
-    if (bucket == m_first && !m_buckets[bucket])
-      m_first = next.m_node ? m_count.bucketOf(next.m_node->hash) : m_count.get();
-    std::destroy_at(node);
-    m_nodes.free(node);
-    return next;
+    remove(node);
+    if (m_first > bucket && next) m_first = m_count.bucketOf(next->hash);
+    return {this, next};
   }
   int eraseMatching(const K& key) {
-    const iterator found = find(key);
-    if (found == end()) return 0;
-    erase(found);
-    return 1;
+    Node* const node = findNode(key, Hash()(key));
+    if (node) remove(node);
+    return node != nullptr;
   }
 
   void rehash(int n) {  // room for n elements without growing
@@ -186,6 +186,20 @@ class HashedEntries {
     const int bucket = m_count.bucketOf(node->hash);
     node->next = std::exchange(m_buckets[bucket], node);
     m_first = std::min(m_first, bucket);
+  }
+
+  // Doesn't look for the next element: in a table that was larger once it can be far away.
+  void remove(Node* node) {
+    const int bucket = m_count.bucketOf(node->hash);
+    Node** link = &m_buckets[bucket];
+    while (*link != node) link = &(*link)->next;
+    *link = node->next;
+    std::destroy_at(node);
+    m_nodes.free(node);
+    if (isEmpty())
+      m_first = m_count.get();
+    else if (bucket == m_first && !m_buckets[bucket])
+      ++m_first;
   }
 
   void setBuckets(int atLeast) {

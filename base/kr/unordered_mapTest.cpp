@@ -76,6 +76,25 @@ TEST(UnorderedMap, FindsTheBucketOfEveryHash) {
   EXPECT_THROW(BucketCount(2000000000), std::bad_alloc);
 }
 
+// Takes a minute if each step goes through all buckets.
+TEST(UnorderedSet, ForgetsThatItWasLarge) {
+  constexpr int kMany = 200000;
+  unordered_set<int> numbers;
+  for (int i = 0; i < kMany; ++i) numbers.insert(i);
+  for (int i = 0; i < kMany; ++i) EXPECT_EQ(numbers.eraseMatching(i), 1);
+  for (int i = 0; i < kMany; ++i) {
+    numbers.insert(i);
+    EXPECT_EQ(*numbers.begin(), i);
+    numbers.eraseMatching(i);
+  }
+  EXPECT_EQ(numbers.begin(), numbers.end());
+  for (int i = 0; i < kMany; ++i) {
+    numbers.insert(i);
+    numbers.clear();
+  }
+  EXPECT_FALSE(numbers.contains(0));
+}
+
 TEST(UnorderedSet, HoldsReferences) {
   const Reference<ReferenceCount> a(new ReferenceCount), b(new ReferenceCount);
   unordered_set<Reference<ReferenceCount>> objects{a, b, a};

@@ -1,5 +1,6 @@
 #include "modeldefn/fillet/profile/ProfileFillet.h"
 
+#include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/profile/AlignedProfiles.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/stages/Stages.h"
@@ -7,12 +8,19 @@
 namespace msf {
 namespace {
 
+constexpr int kFolded = -3;
+
 int buildOnce(const ProfileInput& in, zs_msf_header** address) {
   if (const int failure = initProfile(in, address); failure < 0) {
     zs_msf_header_dbl(address);
     return failure;
   }
-  return runStages(*address, {.railsCross = 0, .atSpanLimit = 1, .endsBefore = in.extended_ends});
+  const int built =
+      runStages(*address, {.railsCross = 0, .atSpanLimit = 1, .endsBefore = in.extended_ends});
+  // Sections that are tangent to a side may leave it forwards here and backwards there.
+  if (built <= 0 || !isFolded((*address)->filSrf, false)) return built;
+  dropSurfaces(*address);
+  return kFolded;
 }
 
 }  // namespace

@@ -108,22 +108,29 @@ TEST(ProfileFillet, OneClosedRailCarriesASplineRound) {
 TEST(ProfileFillet, AFrameHasMitres) {
   const LeakWatch leaks;
   const double corners[][2] = {{0, 0}, {20, 0}, {20, 25}, {0, 25}, {0, 0}};
-  Profiled c;
-  c.in.sideCount = 1;
-  c.add(0, plane().release());
-  for (int i = 0; i < 4; ++i)
-    c.addRail(0, 0, uvLine(corners[i][0], corners[i][1], corners[i + 1][0], corners[i + 1][1]));
-  c.addProfile({{9, 0, 0}, {9, 0.2, 1.5}, {9, 1.5, 1.2}, {9, 2, 0.5}});
-  ASSERT_EQ(c.build(), 1);
-  EXPECT_EQ(c.build(), 0);
-  ASSERT_EQ(c.header->filSrf->n, 4);
-  for (double across : {0.0, 0.5, 1.0}) {
-    const Vector P = pointOn(c.header->filSrf, 0, across).P;
-    EXPECT_TRUE(near(P, pointOn(c.header->filSrf, 1, across).P));
-    EXPECT_NEAR(P.x, P.y, kTol);
-    for (double f = 0; f <= 1; f += 1 / 64.0) {
-      const Vector Q = pointOn(c.header->filSrf, f, across).P;
-      EXPECT_NEAR(std::min(10 - std::abs(Q.x - 10), 12.5 - std::abs(Q.y - 12.5)), P.x, kTol) << f;
+  for (bool oneCurve : {false, true}) {
+    Profiled c;
+    c.in.sideCount = 1;
+    c.add(0, plane().release());
+    for (int i = 0; i < 4; ++i) {
+      nq_curve* line = uvLine(corners[i][0], corners[i][1], corners[i + 1][0], corners[i + 1][1]);
+      if (i == 0 || !oneCurve)
+        c.addRail(0, 0, line);
+      else
+        nq_crv_app_bs(c.ownedRails[0], nq_bs_copy(Curve(line)->first));
+    }
+    c.addProfile({{9, 0, 0}, {9, 0.2, 1.5}, {9, 1.5, 1.2}, {9, 2, 0.5}});
+    ASSERT_EQ(c.build(), 1);
+    EXPECT_EQ(c.build(), 0);
+    ASSERT_EQ(c.header->filSrf->n, 4);
+    for (double across : {0.0, 0.5, 1.0}) {
+      const Vector P = pointOn(c.header->filSrf, 0, across).P;
+      EXPECT_TRUE(near(P, pointOn(c.header->filSrf, 1, across).P));
+      EXPECT_NEAR(P.x, P.y, kTol);
+      for (double f = 0; f <= 1; f += 1 / 64.0) {
+        const Vector Q = pointOn(c.header->filSrf, f, across).P;
+        EXPECT_NEAR(std::min(10 - std::abs(Q.x - 10), 12.5 - std::abs(Q.y - 12.5)), P.x, kTol) << f;
+      }
     }
   }
 }
@@ -177,6 +184,18 @@ TEST(ProfileFillet, RefusesProfilesThatDoNotFit) {
     EXPECT_EQ(c.build(), -4) << k.name;
     EXPECT_FALSE(c.header);
   }
+}
+
+TEST(ProfileFillet, CannotTurnOverBetweenItsProfiles) {
+  const LeakWatch leaks;
+  Profiled c{RailedCorner(wedge())};
+  for (int side : {0, 1}) c.addRail(side, 0, uvLine(0, 0.1, 1, 0.1));
+  c.addProfile({{5, 4, 0}, {5, 1, 0}, {5, 0, 1}, {5, 0, 4}});
+  c.addProfile({{25, 4, 0}, {25, 6, 3}, {25, 3, 6}, {25, 0, 4}});  // leaves the floor outwards
+  EXPECT_EQ(c.build(), 1);
+  c.in.meets[0].cont = 1;  // between the profiles the floor's tangent would have to jump
+  EXPECT_EQ(c.build(), -3);
+  EXPECT_FALSE(c.header->filSrf);
 }
 
 TEST(ProfileFillet, FillsAHoleTangentToAllFourSides) {

@@ -45,11 +45,11 @@ void exchangeCoordinates(nq_curve* uv) {
   renewBox(uv);
 }
 
-// Tubes and walls have mitres where pieces of their rail meet at corners, so there is a piece
+// A fillet along one rail has mitres where pieces of the rail meet at corners, so there is a piece
 // between any two.
 std::vector<OwnedCurve> piecesOf(const zs_msf_header* header, OwnedCurve uv) {
   std::vector<OwnedCurve> pieces;
-  if (header->fillet_kind == kTube || header->fillet_kind == kRailWall) {
+  if (followsOneRail(header)) {
     const krNQ::Owned<nq_crvl> stretches(nq_crvl_crv(uv, 0, 0));
     for (nq_crvs* stretch : nqi::Ring(stretches->first))
       if (stretches->n > 1) pieces.emplace_back(std::exchange(stretch->crv, nullptr));

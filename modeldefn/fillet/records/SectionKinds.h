@@ -49,7 +49,7 @@ inline bool singleSided(const zs_msf_header* header) {
 // They and others that follow a single rail, and have mitres at its corners.
 inline bool followsOneRail(const zs_msf_header* header) {
   return singleSided(header) || header->fillet_kind == kPanelGap ||
-         (header->fillet_kind == kProfile && header->freeRail && header->freeRail->count1 == 0);
+         (header->fillet_kind == kProfile && !header->multiSrf[1]);
 }
 
 }  // namespace msf

@@ -73,9 +73,9 @@ class CommonArea {
  public:
   CommonArea(const Polyline2d& a, const Polyline2d& b, double tol);
 
-  // The largest part's, with the first corner again at the end. Empty for polygons that touch at
-  // most. False when an edge of one polygon runs through several parts, and for corners so close
-  // that there is no telling.
+  // The largest part's, from where one comes to it along the first polygon, with that corner again
+  // at the end. Empty for polygons that touch at most. False when an edge of one polygon runs
+  // through several parts, and for corners so close that there is no telling.
   bool findOutline(Polyline2d& outline) const;
 
  private:
@@ -234,19 +234,19 @@ bool CommonArea::findOutline(Polyline2d& largest) const {
   if (ways.empty()) return true;
   double largestArea = 0;
   int numParts = 0;
-  while (!ways.empty()) {
-    const int start = ways.begin()->first;
+  for (const Piece& piece : m_boundaries[0]) {
+    const int start = piece.from;
     int node = start;
     Polyline2d outline;
     double area = 0;
-    for (auto way = ways.begin(); way != ways.end(); way = ways.find(node)) {
+    for (auto way = ways.find(node); way != ways.end(); way = ways.find(node)) {
       outline.appendVertex(m_nodes[node]);
       area += cross(m_nodes[node] - m_nodes[start], m_nodes[way->second] - m_nodes[start]) / 2;
       node = way->second;
       ways.erase(way);
       if (node == start) break;
     }
-    if (node != start) continue;
+    if (node != start || outline.getNumVertices() == 0) continue;
     ++numParts;
     if (!(std::abs(area) > largestArea)) continue;
     outline.appendVertex(m_nodes[start]);

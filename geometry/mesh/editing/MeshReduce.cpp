@@ -60,7 +60,7 @@ class MeshReduceBase {
 
  private:
   void computeFlatness();
-  Array<int> findCandidates() const;
+  Array<int> findCandidates(bool isForAll) const;
   int removeVertices(BitVector vertices, Array<int>& vertexMap);
   int tryToRemove(BitVector& vertices, MeshModifyRep& editor, TopoMesh& mesh, bool& isStopped);
   bool removeVertex(int index, MeshModifyRep& editor, TopoMesh& mesh);
@@ -76,11 +76,12 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
   constexpr int kBatch = 65536, kLastBatch = 98304;
   krOS::StopWatch watch;
   watch.start();
+  bool isForAll = keepReducing(0);  // when no number is to be reached
   while (keepReducing(m_mesh.getNumVertices())) {
     computeFlatness();
-    Array<int> candidates = findCandidates();
+    Array<int> candidates = findCandidates(isForAll);
     const int numCandidates = candidates.size();
-    if (numCandidates == 0) break;
+    if (numCandidates == 0 && isForAll) break;
     beginIteration(m_iteration++, numCandidates, progress);
     int numRemoved = 0;
     for (int first = 0, size; first < numCandidates && !progress.cancelled(); first += size) {
@@ -97,7 +98,10 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
       numRemoved += n;
     }
     endIteration();
-    if (progress.cancelled() || numRemoved < 0.01 * m_mesh.getNumVertices()) break;
+    if (progress.cancelled()) break;
+    if (numRemoved >= 0.01 * m_mesh.getNumVertices()) continue;
+    if (isForAll) break;
+    isForAll = true;
   }
   debugChannel().print("MeshReduce: reduced from %d vertices to %d vertices: %f s\n", m_initialSize,
                        m_mesh.getNumVertices(), watch.stop());
@@ -134,8 +138,10 @@ void MeshReduceBase::computeFlatness() {
   debugChannel().print("MeshReduce: flatness computed in %f s\n", watch.stop());
 }
 
-// Vertices inside the surface, none next to another, the flattest first.
-Array<int> MeshReduceBase::findCandidates() const {
+// Vertices inside the surface, none next to another, the flattest first. Unless it is for all, they
+// are among the flattest, as many as are to go or a fifth: else sharp corners would go before flat
+// places whose neighbours go now.
+Array<int> MeshReduceBase::findCandidates(bool isForAll) const {
   auto& cache = const_cast<SimpleMeshCache&>(m_cache);
   const kr::Reference<MeshAdjVertices> neighbours = cache.getAdjVertices(m_mesh);
   const kr::Reference<MeshAdjTris> triangles = cache.getAdjTris(m_mesh);
@@ -149,13 +155,15 @@ Array<int> MeshReduceBase::findCandidates() const {
   for (int v = 0; v < numVertices; ++v) order[v] = {m_flatness[v], v};
   krUtil::smpSort(order.begin(), order.end(), std::less<>());
   Array<int> candidates;
+  constexpr int kSpare = 8;  // as some can't go
   BitVector isBlocked(numVertices);
-  for (const auto& [flatness, v] : order) {
-    const int k = neighbours->numVertices(v);
+  for (int i = 0; i < order.size(); ++i) {
+    if (!isForAll && i > order.size() / 5 && !keepReducing(order.size() - i)) break;
+    const int v = order[i].vertex, k = neighbours->numVertices(v);
     if (isBlocked.isBitSet(v) || k < 3 || triangles->numTris(v) != k || !isCandidate(v)) continue;
     candidates.append(v);
     for (int j = 0; j < k; ++j) isBlocked.setBit(neighbours->vertexIndices(v)[j]);
-    if (!keepReducing(--numVertices)) break;
+    if (!keepReducing(--numVertices + kSpare)) break;
   }
   return candidates;
 }
@@ -287,6 +295,7 @@ class MeshReduceFraction : public MeshReduceBase {
   void beginIteration(int, int, krUtil::Progress& progress) override { m_progress = &progress; }
   void endIteration() override { m_progress = nullptr; }
   bool vertexRemoved() override {
+    if (!keepReducing(m_initialSize - m_removed.size())) return false;
     if (m_removed.size() % 100) return true;
     if (m_progress->cancelled()) return false;
     const double done = m_removed.size() / double(m_initialSize - m_target);

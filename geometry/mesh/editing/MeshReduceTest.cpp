@@ -121,7 +121,7 @@ TEST(MeshReduce, KeepsSharpEdges) {
   krUtil::Progress progress;
   kr::vector<krLinear::Point> removed;
   meshReduceToFraction(*plate, 0.5, progress, removed);
-  EXPECT_NEAR(mass.calculateVolume(), 144, 2);
+  EXPECT_NEAR(mass.calculateVolume(), 144, 1e-4);
 }
 
 TEST(MeshReduce, IsTheSameInAnyUnit) {

@@ -30,6 +30,7 @@ constexpr double kShortestPiece = 10;    // in tolerances
 constexpr double kFairing = 0.2;
 // A piece may start with a section very near the next, so its end tangents take every other one.
 constexpr int kPieceDerivStep = 2;
+constexpr double kClearMiss = 2;            // in tolerances
 constexpr double kLeastJointCosine = 0.98;  // of half the angle that is rounded off, 11 degrees
 
 // The knots that a fit starts from; without them the spans are equal.
@@ -49,6 +50,15 @@ void zs_msf_fit_update_devs(zs_msf_header* header, const FitSections& sections,
     if (!sections.curvatures[side].empty())
       raise(kCurvatureDeviation + side, fit.sides[side].curvature);
   }
+}
+
+// Of the last fit, in tolerances.
+double worstDeviation(const zs_msf_header* header) {
+  const auto worst = [&](int place) {
+    return std::max(header->max_dev[place], header->max_dev[place + 1]);
+  };
+  return std::max(worst(kPositionDeviation) / header->dist_tol,
+                  worst(kAngleDeviation) / header->angle_tol);
 }
 
 class SurfaceFit {
@@ -76,7 +86,9 @@ class SurfaceFit {
     const FitResult fit = fitWhole(division);
     // A wall is measured along its rail only. No smooth tube is near one with a corner.
     const int corner = railHasCorner() ? m_header->fillet_kind : kPlain;
-    if ((worstOf(fit) > 2 || corner == kRailWall) && (fitJoinedPieces() || corner == kTube))
+    const double worst = worstOf(fit);
+    if ((worst > kClearMiss || corner == kRailWall) &&
+        (fitJoinedPieces(corner == kTube ? 0 : worst) || corner == kTube))
       return false;
     if (fit.spline) {
       zs_msf_fit_update_devs(m_header, m_sections, fit);
@@ -448,8 +460,8 @@ class SurfaceFit {
   // rail of a tube or wall may have a corner or a leap in its pace itself. A spline that is smooth
   // in its parameter spends all its spans there, and still misses. So the stretches between changes
   // of surface are fitted apart and make one surface, which is tangent at their joints. Nothing has
-  // changed when that is no better.
-  bool fitJoinedPieces() {
+  // changed when that misses by more tolerances than the whole fit did.
+  bool fitJoinedPieces(double worstOfWhole) {
     const bool oneRail = singleSided(m_header);
     if (m_options.pass_max < kMostPasses || m_options.bez_spans ||
         !(railHasCorner() || (m_options.split_mode == kSplitAutomatic &&
@@ -465,9 +477,10 @@ class SurfaceFit {
     m_options.join_mode = 1;
     m_makesOneSurface = true;
     const bool at_u_max = fitPieces(ends);
-    const bool good = m_header->filSrf && !at_u_max && !msf::missesClearly(m_header) &&
+    const bool good = m_header->filSrf && !at_u_max &&
+                      worstDeviation(m_header) <= std::max(kClearMiss, worstOfWhole) &&
                       m_header->filSrf->n == 1 &&
-                      (own.u_max < 1 || m_header->filSrf->first->srf->nsu <= own.u_max);
+                      (own.u_max < 1 || nq_n_spu_in_srf(m_header->filSrf->first->srf) <= own.u_max);
     if (good) return true;
     dropSurfaces(m_header);
     std::ranges::fill(m_header->max_dev, -1);
@@ -521,13 +534,7 @@ bool canBeFitted(const zs_msf_header* header) {
 
 }  // namespace
 
-bool missesClearly(const zs_msf_header* header) {
-  const auto worst = [&](int place) {
-    return std::max(header->max_dev[place], header->max_dev[place + 1]);
-  };
-  return worst(kPositionDeviation) > 2 * header->dist_tol ||
-         worst(kAngleDeviation) > 2 * header->angle_tol;
-}
+bool missesClearly(const zs_msf_header* header) { return worstDeviation(header) > kClearMiss; }
 
 int fitSurfaces(zs_msf_header* header, const FitOptions& options, bool end_derivs, int* fit_flag) {
   if (fit_flag) *fit_flag = 0;

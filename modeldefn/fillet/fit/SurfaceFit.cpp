@@ -30,7 +30,8 @@ constexpr double kShortestPiece = 10;    // in tolerances
 constexpr double kFairing = 0.2;
 // A piece may start with a section very near the next, so its end tangents take every other one.
 constexpr int kPieceDerivStep = 2;
-constexpr double kClearMiss = 2;            // in tolerances
+constexpr double kClearMiss = 2;  // in tolerances
+constexpr double kMostSlack = 1024;
 constexpr double kLeastJointCosine = 0.98;  // of half the angle that is rounded off, 11 degrees
 
 // The knots that a fit starts from; without them the spans are equal.
@@ -235,8 +236,8 @@ class SurfaceFit {
     FitRequest request = wholeRing();
     request.first = first;
     request.last = last;
-    request.dist_tol = m_header->dist_tol;
-    request.angle_tol = meetsNormals(m_header) ? m_header->angle_tol : kAnyAngle;
+    request.dist_tol = m_slack * m_header->dist_tol;
+    request.angle_tol = meetsNormals(m_header) ? m_slack * m_header->angle_tol : kAnyAngle;
     request.fair = kFairing;
     request.pass_max = m_options.pass_max;
     request.bez_mode = m_options.bez_spans;
@@ -476,17 +477,29 @@ class SurfaceFit {
     m_options.split_mode = kSplitIntoPieces;
     m_options.join_mode = 1;
     m_makesOneSurface = true;
-    const bool at_u_max = fitPieces(ends);
-    const bool good = m_header->filSrf && !at_u_max &&
-                      worstDeviation(m_header) <= std::max(kClearMiss, worstOfWhole) &&
-                      m_header->filSrf->n == 1 &&
-                      (own.u_max < 1 || nq_n_spu_in_srf(m_header->filSrf->first->srf) <= own.u_max);
-    if (good) return true;
-    dropSurfaces(m_header);
-    std::ranges::fill(m_header->max_dev, -1);
+    bool at_u_max = fitPieces(ends);
+    const auto hasTooManySpans = [&] {
+      return m_header->filSrf && own.u_max >= 1 &&
+             nq_n_spu_in_srf(m_header->filSrf->first->srf) > own.u_max;
+    };
+    while (hasTooManySpans() && m_slack < kMostSlack) {
+      m_slack *= 4;  // saves about a third of a cubic's spans
+      dropFit();
+      at_u_max = fitPieces(ends);
+    }
+    if (m_header->filSrf && !at_u_max && m_header->filSrf->n == 1 && !hasTooManySpans() &&
+        worstDeviation(m_header) <= std::max(kClearMiss, worstOfWhole))
+      return true;
+    dropFit();
     m_options = own;
     m_makesOneSurface = false;
+    m_slack = 1;
     return false;
+  }
+
+  void dropFit() {
+    dropSurfaces(m_header);
+    std::ranges::fill(m_header->max_dev, -1);
   }
 
   // False when a tube is too short for its mitre.
@@ -515,6 +528,7 @@ class SurfaceFit {
   int m_knotMode = kSideKnots;
   bool m_followsIsoLine = false;
   bool m_makesOneSurface = false;  // of the pieces
+  double m_slack = 1;              // by which the tolerances are widened
   std::vector<double> m_changes;   // of surface
   FitSections m_sections;
   double m_lengths[2] = {};  // of the contact curves

@@ -110,6 +110,23 @@ OwnedHeader newRecord(const zs_msf_header* source, const OwnedCurveList (&chains
   return record;
 }
 
+// Whether the normal turns over between neighbouring samples. That happens where one side goes on
+// for many widths beyond the other, so that the sections run almost along the rails.
+bool isFolded(const nq_surface* srf) {
+  constexpr int kAlongSteps = 100, kStepsInSpan = 4, kAcrossSteps = 16;
+  const Interval v = surfaceDomainOf(srf).v;
+  std::array<Vector, kAcrossSteps + 1> normals;  // of the last section; zero where there is none
+  for (double u : samplesInU(srf, kAlongSteps, kStepsInSpan))
+    for (int j = 0; j <= kAcrossSteps; ++j) {
+      const double uv[] = {u, v.clamp(v.at(double(j) / kAcrossSteps))};
+      const SurfacePoint S = evalSurface(srf, uv, 1).value_or(SurfacePoint{});
+      const Vector N = unit(cross(unit(S.Su), S.Sv.length() > NQ_tol_dist ? S.Sv : Vector()));
+      if (N * normals[j] < 0 || (j > 0 && N * normals[j - 1] < 0)) return true;
+      normals[j] = N;
+    }
+  return false;
+}
+
 // The result of the run, with the surfaces in the record.
 int buildSurfaces(zs_msf_header* record, const zs_msf_header* source, bool onePiece) {
   const ScopedValue lent(record->freeRail->src_filSrf, source->filSrf);
@@ -122,8 +139,11 @@ int buildSurfaces(zs_msf_header* record, const zs_msf_header* source, bool onePi
     fit.split_mode = kSplitAutomatic;
     fitSurfaces(record, fit, true, &warned);
   }
-  // Where one side goes on for many widths beyond the other, sections run almost along the rails.
-  if (isFolded(record->filSrf, true)) dropSurfaces(record);
+  for (const nq_srfs* member : members(record->filSrf))
+    if (isFolded(member->srf)) {
+      dropSurfaces(record);
+      break;
+    }
   if (!record->filSrf) return zs_msf_check_abort() ? kAborted : -3;
   return missesTolerance(record, warned) ? 2 : 0;
 }

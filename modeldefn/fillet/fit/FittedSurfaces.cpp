@@ -1,9 +1,6 @@
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
 
-#include <array>
-
 #include "krNQ/Owned.h"
-#include "modeldefn/fillet/extend/Resample.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
@@ -12,22 +9,6 @@ namespace {
 
 double edgeParameter(const nq_surface* srf, int side) {
   return msf::surfaceDomainOf(srf).v.at(side != 0);
-}
-
-bool isFolded(const nq_surface* srf, bool alsoAcross) {
-  using namespace msf;
-  constexpr int kAlongSteps = 100, kStepsInSpan = 4, kAcrossSteps = 16;
-  const Interval v = surfaceDomainOf(srf).v;
-  std::array<Vector, kAcrossSteps + 1> normals;  // of the last section; zero where there is none
-  for (double u : samplesInU(srf, kAlongSteps, kStepsInSpan))
-    for (int j = 0; j <= kAcrossSteps; ++j) {
-      const double uv[] = {u, v.clamp(v.at(double(j) / kAcrossSteps))};
-      const SurfacePoint S = evalSurface(srf, uv, 1).value_or(SurfacePoint{});
-      const Vector N = unit(cross(unit(S.Su), S.Sv.length() > NQ_tol_dist ? S.Sv : Vector()));
-      if (N * normals[j] < 0 || (alsoAcross && j > 0 && N * normals[j - 1] < 0)) return true;
-      normals[j] = N;
-    }
-  return false;
 }
 
 }  // namespace
@@ -74,12 +55,6 @@ int zs_msf_get_max_filSrf_nu_count(const nq_srfl* filSrf) {
 }
 
 namespace msf {
-
-bool isFolded(const nq_srfl* list, bool alsoAcross) {
-  for (const nq_srfs* member : nqi::Ring(list ? list->first : nullptr))
-    if (::isFolded(member->srf, alsoAcross)) return true;
-  return false;
-}
 
 std::vector<double> distinctKnotsInU(const nq_surface* srf) {
   std::vector<double> knots{*srf->first->ku};

@@ -24,10 +24,6 @@ nq_snd* lastColumn(const nq_surface* srf);  // the first node of the edge at the
 double lengthOf(const nq_surface* srf);
 double widthOf(const nq_surface* srf);
 
-// Whether the normal of one turns over between neighbouring samples along the rail or, if asked,
-// across it. The list may be null.
-bool isFolded(const nq_srfl* list, bool alsoAcross);
-
 // A list has at least one surface. Ends are 0 for the start and 1.
 double lengthOf(const nq_srfl* list);
 inline nq_srfs* endMember(const nq_srfl* list, int end) {

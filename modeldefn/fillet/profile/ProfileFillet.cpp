@@ -1,26 +1,47 @@
 #include "modeldefn/fillet/profile/ProfileFillet.h"
 
-#include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/profile/AlignedProfiles.h"
+#include "modeldefn/fillet/profile/ProfileSection.h"
 #include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/sections/SectionFrame.h"
 #include "modeldefn/fillet/stages/Stages.h"
 
 namespace msf {
 namespace {
 
-constexpr int kFolded = -3;
+constexpr int kNoSections = -2;
+
+// Of a fillet with sections: whether they leave a side to which they are tangent forwards here and
+// backwards there, so that it would have a cusp between these.
+bool turnsOver(const zs_msf_header* header) {
+  for (int side : {0, 1}) {
+    if (header->freeRail->count(side) == 0 || header->profile_data->cont(side) == 0) continue;
+    Vector before;
+    double reachBefore = 0;  // across the rail
+    for (const zs_msf_xsection* x : *header->xsections) {
+      const auto frame = zs_msf_profile_rail_frame(header, x->u, side);
+      const Vector leg = cv(x, side, 1) - cv(x, side);
+      const double reach = frame ? leg * frame->B : 0;
+      if (leg * before < 0 && reach * reachBefore < 0) return true;
+      before = leg;
+      reachBefore = reach;
+    }
+  }
+  return false;
+}
 
 int buildOnce(const ProfileInput& in, zs_msf_header** address) {
   if (const int failure = initProfile(in, address); failure < 0) {
     zs_msf_header_dbl(address);
     return failure;
   }
-  const int built =
-      runStages(*address, {.railsCross = 0, .atSpanLimit = 1, .endsBefore = in.extended_ends});
-  // Sections that are tangent to a side may leave it forwards here and backwards there.
-  if (built <= 0 || !isFolded((*address)->filSrf, false)) return built;
-  dropSurfaces(*address);
-  return kFolded;
+  zs_msf_header* header = *address;
+  if (const int failure = buildSections(header, kNoSections)) return failure;
+  if (turnsOver(header)) {
+    dropSections(header);
+    return kNoSections;
+  }
+  return runStages(header, {.railsCross = 0, .atSpanLimit = 1, .endsBefore = in.extended_ends});
 }
 
 }  // namespace

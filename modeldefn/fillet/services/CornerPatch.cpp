@@ -2,31 +2,34 @@
 
 #include <array>
 
-#include "modeldefn/fillet/extend/Resample.h"
-#include "modeldefn/fillet/fit/SurfaceFit.h"
+#include "krNQ/Owned.h"
+#include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/records/SideSurface.h"
+#include "nq/nq_curve.h"
 #include "nq/nq_fit.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
 
 // The longest arc, from A to B, is turned about an axis along its chord until it reaches the third
-// corner C. Between fillets of one radius that gives the sphere. Otherwise each turned arc is
-// moved, linearly in its parameter, onto the two other arcs, and a surface is fitted through them
-// all.
+// corner C. Between fillets of one radius that gives the sphere. The surface is then bent to pass
+// through the arcs and touch the fillets there, and as little as possible elsewhere. Where the
+// sphere is too far off for that, the plane through the corners is bent in its place.
 
 using namespace msf;
+using krNQ::OwnedCurve;
 using krNQ::OwnedSpline;
 using krNQ::OwnedSurface;
 
 namespace {
 
-constexpr int kSectionSteps = 100, kFirstSpans = 4, kEdgeSteps = 32;
-// Crossings nearer than this in a section's parameter tell no slope.
-constexpr double kLeastSpread = 1e-3;
+constexpr int kEdgeSteps = 32;
 
 struct Arc {
   OwnedSpline curve;  // over [0, 1]
   int fillet;
+  const nq_surface* srf;
+  double u;
+  bool reversed;
 
   Vector at(double t) const {
     Triple P;
@@ -38,6 +41,11 @@ struct Arc {
     nq_eval1_1(t, curve, nullptr, D);
     return unit(Vector(D.xyz));
   }
+  Vector normalAt(double t) const {  // of the fillet
+    Triple N;
+    nq_eval2_0normal(u, surfaceDomainOf(srf).v.at(reversed ? 1 - t : t), srf, 1, nullptr, N);
+    return Vector(N.xyz);
+  }
   double chord() const { return distance(at(0), at(1)); }
 };
 using Arcs = std::array<Arc, 3>;  // A to B, B to C, C to A
@@ -45,7 +53,7 @@ using Arcs = std::array<Arc, 3>;  // A to B, B to C, C to A
 std::optional<Arcs> endArcs(const double* u, nq_surface* const* srf, const int* rev) {
   Arcs arcs;
   for (int i = 0; i < 3; ++i) {
-    arcs[i] = {OwnedSpline(nq_bs_srf_u(u[i], srf[i], nullptr)), i};
+    arcs[i] = {OwnedSpline(nq_bs_srf_u(u[i], srf[i], nullptr)), i, srf[i], u[i], rev[i] != 0};
     if (!arcs[i].curve || arcs[i].curve->dim != 3) return std::nullopt;
     if (rev[i]) nq_bs_rev_dir(arcs[i].curve);
     nq_bs_chv_ln01(arcs[i].curve);
@@ -56,12 +64,6 @@ std::optional<Arcs> endArcs(const double* u, nq_surface* const* srf, const int* 
   std::ranges::rotate(arcs, std::ranges::max_element(arcs, {}, &Arc::chord));
   return arcs;
 }
-
-// With u for the turn and v along the arc, both from 0 to 1.
-struct Reference {
-  OwnedSurface srf;
-  Interval arc{0, 1};  // the part of v that the first arc itself covers
-};
 
 // Where a corner is wider than a right angle, the arc beside it swings out beyond that corner. So
 // the first arc is continued at both ends until its circle reaches as far along the axis.
@@ -92,7 +94,8 @@ OwnedSpline lengthened(const Arcs& arcs, const Vector& centre, const Vector& alo
   return curve;
 }
 
-Reference revolve(const Arcs& arcs, double tol) {
+// With u for the turn and v along the arc, of which `own` is the part that it covers itself.
+OwnedSurface revolve(const Arcs& arcs, double tol, Interval* own) {
   const Vector A = arcs[0].at(0), B = arcs[0].at(1), C = arcs[1].at(1);
   const Vector normalA = unit(cross(arcs[0].tangentAt(0), arcs[2].tangentAt(1)));
   const Vector normalB = unit(cross(arcs[1].tangentAt(0), arcs[0].tangentAt(1)));
@@ -106,150 +109,199 @@ Reference revolve(const Arcs& arcs, double tol) {
   if ((C - centre) * cross(axis, V) < 0) axis = -axis;
   const double turn = std::atan2((C - centre) * cross(axis, V), (C - centre) * V);
   int error = 0;
-  Reference reference;
-  const OwnedSpline arc = lengthened(arcs, centre, unit(B - A), &reference.arc);
-  reference.srf.reset(
-      nq_srf_rev_seg_fit(arc, Triple(centre), Triple(axis), 0, -turn, 0, tol, &error));
-  if (!reference.srf) return {};
-  nq_srf_trns(reference.srf);
-  nq_srf_chv_lnu(reference.srf, 0, 1);
-  nq_srf_chv_lnv(reference.srf, 0, 1);
-  return reference;
+  const OwnedSpline arc = lengthened(arcs, centre, unit(B - A), own);
+  OwnedSurface srf(nq_srf_rev_seg_fit(arc, Triple(centre), Triple(axis), 0, -turn, 0, tol, &error));
+  if (srf) nq_srf_trns(srf);
+  return srf;
 }
 
-// Where a section passes an arc: its parameter, and the way from there to the arc.
-struct Passage {
-  double s;
-  Vector offset;
+// A surface over [0, 1] with the place of each arc in its (u, v).
+struct Patch {
+  OwnedSurface srf;
+  int order = 0;             // of the derivatives that a displacement must keep small
+  double size[2] = {};       // in chords of the longest arc
+  OwnedCurve edges[3] = {};  // with the arcs' parameters
+  double gap = 0, sine = 0;  // to the fillets, along the edges
 };
 
-// Follows the passage from one section to the next, starting at the arc's parameter *w.
-std::optional<Passage> zs_msf_sph_tri_x_bs_bs(const Arc& section, const Arc& arc, double* w) {
-  double s = 0;
-  rma_clspt_crv(section.curve, Triple(arc.at(*w)), 0, &s);
-  if (nq_extr_bs_bs_it(section.curve, arc.curve, &s, w) < 0) return std::nullopt;
-  const Vector offset = arc.at(*w) - section.at(s);
-  return offset.length() < section.chord() / 2 ? std::optional(Passage{s, offset}) : std::nullopt;
-}
-
-// Gives the header its sections, and tells at which v the last one passes C.
-std::optional<double> addSections(zs_msf_header* header, const nq_surface* reference,
-                                  const Arcs& arcs) {
-  double w[] = {0, 1}, apex = 0;
-  Vector slope;
-  for (int i = 0; i <= kSectionSteps; ++i) {
-    const double u = double(i) / kSectionSteps;
-    double cvs[3 * kMostSectionPoints];
-    const int points = zs_msf_srf_iso_u_cvs(reference, u, cvs);
-    const Arc section{OwnedSpline(nq_bs_srf_u(u, reference, nullptr)), -1};
-    const auto a = zs_msf_sph_tri_x_bs_bs(section, arcs[1], &w[0]);
-    const auto b = zs_msf_sph_tri_x_bs_bs(section, arcs[2], &w[1]);
-    if (!points || !a || !b) return std::nullopt;
-    if (std::abs(b->s - a->s) > kLeastSpread) slope = (b->offset - a->offset) / (b->s - a->s);
-    for (int k = 0; k < points; ++k)
-      put(pointOf(cvs, k) + a->offset + (double(k) / (points - 1) - a->s) * slope, cvs + 3 * k);
-    addSectionOn(header, u, 0, 1, cvs);
-    apex = a->s;
-  }
-  return apex;
-}
-
-void measure(const nq_surface* patch, const double* u, nq_surface* const* srf, double* max_dist,
-             double* max_sin) {
-  *max_dist = *max_sin = 0;
-  for (int j = 0; j < 3; ++j)
-    for (int i = 0; i <= kEdgeSteps; ++i) {
-      Triple P, Q, M, N;
-      double uv[2] = {};
-      nq_eval2_0normal(u[j], surfaceDomainOf(srf[j]).v.at(double(i) / kEdgeSteps), srf[j], 1, P, N);
-      rma_clspt_srf(patch, P, 0, uv);
-      nq_eval2_0normal(uv[0], uv[1], patch, 1, Q, M);
-      *max_dist = std::max(*max_dist, nq_v_dist(P, Q, 3));
-      *max_sin = std::max(*max_sin, sineBetween(Vector(M.xyz), Vector(N.xyz)));
-    }
-}
-
-// The arc in the patch's (u, v), with its own parameter, between two given corners.
-nq_curve* pullBack(const Arc& arc, const nq_surface* patch, const double* from, const double* to) {
+// Between two given corners.
+OwnedCurve pullBack(const Arc& arc, const nq_surface* srf, const double* from, const double* to) {
   constexpr int kFreeEnd = 3, kOwnParameters = 3;
   const krNQ::Owned<nq_cpl> points(nq_bld_cpl(nullptr, nullptr, 0, 2));
   for (int i = 0; i <= kEdgeSteps; ++i) {
     const double t = double(i) / kEdgeSteps;
     double uv[2] = {};
-    rma_clspt_srf(patch, Triple(arc.at(t)), 0, uv);
+    rma_clspt_srf(srf, Triple(arc.at(t)), 0, uv);
     nq_cpl_app_pt(points, i == 0 ? from : i == kEdgeSteps ? to : uv);
     points->last->t = t;
   }
   int error = 0;
   nq_spline* curve =
       nq_bs_cub_intp_cpl(points, nullptr, kFreeEnd, nullptr, kFreeEnd, kOwnParameters, &error);
-  if (!curve) return nullptr;
+  if (!curve) return {};
   for (nq_cnd* node = curve->first; node; node = node->next)
     for (int c : {0, 1}) node->crd[c] = std::clamp(node->crd[c], 0.0, 1.0);
   nq_boxdel(curve);
-  return nq_crv_bs(curve);
+  return OwnedCurve(nq_crv_bs(curve));
 }
 
-// How far the patch is from the arc along the curve pulled back.
-double gapAlong(const Arc& arc, const nq_surface* patch, const nq_curve* uv) {
-  double gap = 0;
-  for (int i = 0; i <= 2 * kEdgeSteps; ++i) {  // also between the curve's own points
-    const double t = i / (2.0 * kEdgeSteps);
-    double at[2];
-    Triple P;
-    nq_eval1_0(t, uv, at);
-    nq_eval2_0(at[0], at[1], patch, P);
-    gap = std::max(gap, distance(Vector(P.xyz), arc.at(t)));
+Patch roundPatch(const Arcs& arcs, double tol) {
+  Interval own{0, 1};
+  Patch patch{revolve(arcs, tol, &own), 2};
+  if (!patch.srf) return {};
+  nq_srf_chv_lnu(patch.srf, 0, 1);
+  nq_srf_chv_lnv(patch.srf, 0, 1);
+  patch.size[0] = lengthOf(patch.srf) / arcs[0].chord();
+  patch.size[1] = widthOf(patch.srf) / arcs[0].chord();
+  double corners[][2] = {{0, own.lo}, {0, own.hi}, {}};
+  rma_clspt_srf(patch.srf, Triple(arcs[2].at(0)), 0, corners[2]);
+  for (int i = 0; i < 3; ++i) {
+    patch.edges[i] = pullBack(arcs[i], patch.srf, corners[i], corners[(i + 1) % 3]);
+    if (!patch.edges[i]) return {};
   }
-  return gap;
+  return patch;
+}
+
+Patch flatPatch(const Arcs& arcs) {
+  const Vector A = arcs[0].at(0), AB = arcs[1].at(0) - A, AC = arcs[2].at(0) - A;
+  const Vector height = across(AC, unit(AB));
+  if (!(height.length() > NQ_tol_dist)) return {};
+  Patch patch{OwnedSurface(nq_srf_pln(Triple(A), Triple(A + height), Triple(A + AB))),
+              3,
+              {height.length() / AB.length(), 1}};
+  nq_srf_chv_lnu(patch.srf, 0, 1);
+  nq_srf_chv_lnv(patch.srf, 0, 1);
+  const double corners[][2] = {{0, 0}, {0, 1}, {1, AC * AB / AB.length2()}};
+  for (int i = 0; i < 3; ++i)
+    patch.edges[i].reset(nq_crv_line_t2pt(0, 1, corners[i], corners[(i + 1) % 3], 2));
+  return patch;
+}
+
+void measure(Patch& patch, const Arcs& arcs) {
+  patch.gap = patch.sine = 0;
+  for (int k = 0; k < 3; ++k)
+    for (int i = 0; i <= 2 * kEdgeSteps; ++i) {  // also between the places that were asked for
+      const double t = i / (2.0 * kEdgeSteps);
+      double uv[3];
+      Triple P, N;
+      nq_eval1_0(t, patch.edges[k], uv);
+      nq_eval2_0normal(uv[0], uv[1], patch.srf, 1, P, N);
+      patch.gap = std::max(patch.gap, distance(Vector(P.xyz), arcs[k].at(t)));
+      patch.sine = std::max(patch.sine, sineBetween(Vector(N.xyz), arcs[k].normalAt(t)));
+    }
+}
+
+// From a sphere that is too far off, the fillets' tangents would dent the patch.
+Patch startOf(const Arcs& arcs, double tol) {
+  constexpr double kNearlyRound = 1 * kDegree;
+  Patch round = roundPatch(arcs, tol);
+  if (round.srf) measure(round, arcs);
+  return round.srf && round.sine < kNearlyRound ? std::move(round) : flatPatch(arcs);
+}
+
+// Gives the surface room for a displacement.
+void refine(nq_surface* srf, int spans) {
+  constexpr int kDegree = 5;
+  for (int degree = srf->degu; degree < kDegree; ++degree) nq_srf_deg_up_u(srf);
+  for (int degree = srf->degv; degree < kDegree; ++degree) nq_srf_deg_up_v(srf);
+  for (int k = 1; k < spans; ++k) {
+    nq_srf_add_knu(double(k) / spans, 1, srf, NQ_tol_knot);
+    nq_srf_add_knv(double(k) / spans, 1, srf, NQ_tol_knot);
+  }
+}
+
+template <class Work>
+void forEachPoint(const nq_surface* srf, Work work) {
+  for (nq_snd* row = srf->first; row; row = row->nu)
+    for (nq_snd* node = row; node; node = node->nv) work(node->crd);
+}
+
+// Least squares, with all derivatives by the length in space.
+bool bendToFillets(Patch& patch, const Arcs& arcs, int spans) {
+  constexpr double kNormalWeight = 0.1, kStiffness = 1e-14;
+  const int grid = 3 * spans;  // of places where the stiffness counts
+  constexpr int kFirst[][2] = {{1, 0}, {0, 1}};
+  const auto weightOf = [&](const int* order) {
+    return std::pow(patch.size[0], -2 * order[0]) * std::pow(patch.size[1], -2 * order[1]);
+  };
+  refine(patch.srf, spans);
+  const OwnedSurface displacement(nq_srf_copy(patch.srf));
+  forEachPoint(displacement, [](double* crd) { put(Vector(), crd); });
+  int status = 0;
+  nq_mvls* system = nq_mvls_ob(displacement, 0, &status);
+  for (int k = 0; k < 3; ++k)
+    for (int i = 0; i <= kEdgeSteps; ++i) {
+      const double t = double(i) / kEdgeSteps;
+      double uv[3];
+      nq_eval1_0(t, patch.edges[k], uv);
+      const SurfacePoint S = evalSurface(patch.srf, uv, 1).value_or(SurfacePoint{});
+      const Vector N = arcs[k].normalAt(t);
+      nq_mvls_at_pt_s(system, 0, uv, nullptr, Triple(arcs[k].at(t) - S.P), 1, &status);
+      for (const int* d : kFirst)
+        nq_mvls_dot_s(system, 0, uv, d, Triple(N), -((d[0] ? S.Su : S.Sv) * N),
+                      kNormalWeight * weightOf(d), &status);
+    }
+  for (int i = 0; i < grid * grid; ++i) {
+    const double uv[] = {(i / grid + 0.5) / grid, (i % grid + 0.5) / grid};
+    for (int k = 0; k <= patch.order; ++k) {
+      const int d[] = {k, patch.order - k};
+      const int ways = d[0] && d[1] ? patch.order : 1;  // to take these one after the other
+      nq_mvls_sc_dp(system, 0, 1, uv, d, nullptr, ways * kStiffness * weightOf(d), &status);
+    }
+  }
+  nq_mvls_solve(system, &status);
+  nq_mvls_db(&system);
+  if (status > 0) return false;
+  std::vector<Vector> moves;
+  forEachPoint(displacement, [&](const double* crd) { moves.emplace_back(crd); });
+  auto move = moves.begin();
+  forEachPoint(patch.srf, [&](double* crd) { put(Vector(crd) + *move++, crd); });
+  nq_boxdel(patch.srf);
+  return true;
+}
+
+// Without a surface on failure.
+Patch patchBetween(const Arcs& arcs, double tol, double ang_tol) {
+  constexpr int kFewSpans = 4, kManySpans = 8;
+  for (int spans : {kFewSpans, kManySpans}) {
+    Patch patch = startOf(arcs, tol);
+    if (!patch.srf || !bendToFillets(patch, arcs, spans)) break;
+    measure(patch, arcs);
+    if (spans == kManySpans || (patch.gap < tol && patch.sine < ang_tol)) return patch;
+  }
+  return {};
 }
 
 // The boundary is made from the arcs themselves, as cutting the surface would have to start
 // tangent to its edges. It runs against them: A, C, B.
-nq_face* trimToArcs(OwnedSurface patch, const Arcs& arcs, Interval firstArc, double apex,
-                    double tol, double* max_dist, int* edge_srf) {
-  const double corners[][2] = {{0, firstArc.lo}, {0, firstArc.hi}, {1, apex}};
-  krNQ::OwnedCurve uv[3];
-  for (int i = 0; i < 3; ++i) {
-    uv[i].reset(pullBack(arcs[i], patch, corners[i], corners[(i + 1) % 3]));
-    if (!uv[i]) return nullptr;
-    *max_dist = std::max(*max_dist, gapAlong(arcs[i], patch, uv[i]));
-    if (nq_crv_rev_dir(uv[i]) != 0) return nullptr;
-  }
-  tol = std::max(tol, *max_dist);
+nq_face* trimToArcs(Patch patch, const Arcs& arcs, double tol, int* edge_srf) {
+  tol = std::max(tol, patch.gap);
   nq_tedge* edges = nullptr;
   for (int i : {2, 1, 0}) {
+    if (nq_crv_rev_dir(patch.edges[i]) != 0) return nullptr;
     nq_curve* curve = nq_crv_bs(nq_bs_copy(arcs[i].curve));
-    nq_tedge* edge =
-        nq_bld_te(edges, nullptr, nullptr, curve, tol, 1, -1, 0, uv[i].release(), tol, nullptr);
+    nq_tedge* edge = nq_bld_te(edges, nullptr, nullptr, curve, tol, 1, -1, 0,
+                               patch.edges[i].release(), tol, nullptr);
     if (!edges) edges = edge;
     *edge_srf++ = arcs[i].fillet;
   }
-  return nq_bld_face(nullptr, nullptr, nullptr, patch.release(), 0, 0,
+  return nq_bld_face(nullptr, nullptr, nullptr, patch.srf.release(), 0, 0,
                      nq_bld_bnd(nullptr, nullptr, nullptr, 0, edges));
 }
 
 }  // namespace
 
-nq_face* zs_msf_sph_tri(const double* u, nq_surface* const* srf, const int* rev, double tol, double,
-                        double* max_dist, double* max_sin, int* edge_srf, int* status) {
+nq_face* zs_msf_sph_tri(const double* u, nq_surface* const* srf, const int* rev, double tol,
+                        double ang_tol, double* max_dist, double* max_sin, int* edge_srf,
+                        int* status) {
   *max_dist = *max_sin = 0;
   std::fill_n(edge_srf, 3, -1);
   *status = 0;
   const auto arcs = u && srf && rev && tol > 0 ? endArcs(u, srf, rev) : std::nullopt;
-  const auto [reference, firstArc] = arcs ? revolve(*arcs, tol) : Reference();
-  if (!reference || reference->nsv != 1) return nullptr;
-  // Sections that have been moved do not have the normals of the reference.
-  const OwnedHeader header = headerForSections(reference->degv, reference, tol, kAnyAngle);
-  const auto apex = addSections(header.get(), reference, *arcs);
-  if (!apex) return nullptr;
-  OwnedSurface patch;
-  for (int spans : {kFirstSpans, 2 * kFirstSpans}) {
-    fitSurfaces(header.get(), {kSplitEvenly, spans, 0, 1, 50, 3}, false, nullptr);
-    patch = takeSurface(header.get());
-    if (!patch) return nullptr;
-    measure(patch, u, srf, max_dist, max_sin);
-    if (*max_dist < tol) break;
-  }
-  return trimToArcs(std::move(patch), *arcs, firstArc, *apex, tol, max_dist, edge_srf);
+  if (!arcs) return nullptr;
+  Patch patch = patchBetween(*arcs, tol, ang_tol);
+  if (!patch.srf) return nullptr;
+  *max_dist = patch.gap;
+  *max_sin = patch.sine;
+  return trimToArcs(std::move(patch), *arcs, tol, edge_srf);
 }

@@ -47,8 +47,9 @@ TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
                {7, {2, 2, 2}, {}, 2 * kTol, kWideCorners},
                {3, {2, 2, 2}, {1e4, -3e4, 50}, 2 * kTol},
                {7, {2, 2, 2}, {3e7, -2e7, 1e7}, kTol},
-               {7, {2, 2.3, 2.5}, {}, 0.01},
-               {5, {2, 3, 4}, {}, 0.2}};
+               {7, {2, 2.3, 2.5}, {}, kTol},
+               {5, {2, 3, 4}, {-8e6, 3e6, 5e6}, kTol},
+               {5, {1, 2, 4}, {}, 2 * kTol, kWideCorners}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.degree);
     const Ends corner(c.degree, c.size, c.centre, c.corners);
@@ -69,8 +70,8 @@ TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
       ++fillet;
     }
     EXPECT_EQ(fillet, fillets + 3);
+    EXPECT_LT(sine, kAngleTol);
     if (c.size.x != c.size.z) continue;
-    EXPECT_LT(sine, 0.01);
     EXPECT_NEAR(distance(pointOn(face->srf, 0.4, 0.5).P, c.centre), 2, c.gap);
   }
 }

@@ -41,14 +41,28 @@ struct Arc {
     nq_eval1_1(t, curve, nullptr, D);
     return unit(Vector(D.xyz));
   }
-  Vector normalAt(double t) const {  // of the fillet
-    Triple N;
-    nq_eval2_0normal(u, surfaceDomainOf(srf).v.at(reversed ? 1 - t : t), srf, 1, nullptr, N);
-    return Vector(N.xyz);
+  SurfacePoint onFillet(double t) const {
+    const double uv[] = {u, surfaceDomainOf(srf).v.at(reversed ? 1 - t : t)};
+    return evalSurface(srf, uv, 1).value_or(SurfacePoint{});
+  }
+  Vector normalAt(double t) const {
+    const SurfacePoint S = onFillet(t);
+    return unit(cross(S.Su, S.Sv));
   }
   double chord() const { return distance(at(0), at(1)); }
 };
 using Arcs = std::array<Arc, 3>;  // A to B, B to C, C to A
+
+// The ends of fillets of unequal radii lie apart, and are led to the middle between them.
+void letMeet(Arcs& arcs) {
+  Vector gaps[3];  // in front of each arc
+  for (int i = 0; i < 3; ++i) gaps[i] = arcs[i].at(0) - arcs[(i + 2) % 3].at(1);
+  for (int i = 0; i < 3; ++i) {
+    const OwnedSpline move(
+        nq_bs_line_t2pt(0, 1, Triple(-0.5 * gaps[i]), Triple(0.5 * gaps[(i + 1) % 3]), 3));
+    arcs[i].curve.reset(nq_bs_plus_bs(arcs[i].curve, move));
+  }
+}
 
 std::optional<Arcs> endArcs(const double* u, nq_surface* const* srf, const int* rev) {
   Arcs arcs;
@@ -61,6 +75,7 @@ std::optional<Arcs> endArcs(const double* u, nq_surface* const* srf, const int* 
   for (int i = 0; i < 3; ++i)
     if (!(distance(arcs[i].at(1), arcs[(i + 1) % 3].at(0)) < arcs[i].chord() / 2))
       return std::nullopt;
+  letMeet(arcs);
   std::ranges::rotate(arcs, std::ranges::max_element(arcs, {}, &Arc::chord));
   return arcs;
 }
@@ -186,7 +201,7 @@ void measure(Patch& patch, const Arcs& arcs) {
       Triple P, N;
       nq_eval1_0(t, patch.edges[k], uv);
       nq_eval2_0normal(uv[0], uv[1], patch.srf, 1, P, N);
-      patch.gap = std::max(patch.gap, distance(Vector(P.xyz), arcs[k].at(t)));
+      patch.gap = std::max(patch.gap, distance(Vector(P.xyz), arcs[k].onFillet(t).P));
       patch.sine = std::max(patch.sine, sineBetween(Vector(N.xyz), arcs[k].normalAt(t)));
     }
 }
@@ -217,8 +232,8 @@ void forEachPoint(const nq_surface* srf, Work work) {
 }
 
 // Least squares, with all derivatives by the length in space.
-bool bendToFillets(Patch& patch, const Arcs& arcs, int spans) {
-  constexpr double kNormalWeight = 0.1, kStiffness = 1e-14;
+bool bendToFillets(Patch& patch, const Arcs& arcs, int spans, double stiffness) {
+  constexpr double kNormalWeight = 0.1;
   const int grid = 3 * spans;  // of places where the stiffness counts
   constexpr int kFirst[][2] = {{1, 0}, {0, 1}};
   const auto weightOf = [&](const int* order) {
@@ -235,7 +250,7 @@ bool bendToFillets(Patch& patch, const Arcs& arcs, int spans) {
       double uv[3];
       nq_eval1_0(t, patch.edges[k], uv);
       const SurfacePoint S = evalSurface(patch.srf, uv, 1).value_or(SurfacePoint{});
-      const Vector N = arcs[k].normalAt(t);
+      const Vector N = across(arcs[k].normalAt(t), arcs[k].tangentAt(t));
       nq_mvls_at_pt_s(system, 0, uv, nullptr, Triple(arcs[k].at(t) - S.P), 1, &status);
       for (const int* d : kFirst)
         nq_mvls_dot_s(system, 0, uv, d, Triple(N), -((d[0] ? S.Su : S.Sv) * N),
@@ -246,7 +261,7 @@ bool bendToFillets(Patch& patch, const Arcs& arcs, int spans) {
     for (int k = 0; k <= patch.order; ++k) {
       const int d[] = {k, patch.order - k};
       const int ways = d[0] && d[1] ? patch.order : 1;  // to take these one after the other
-      nq_mvls_sc_dp(system, 0, 1, uv, d, nullptr, ways * kStiffness * weightOf(d), &status);
+      nq_mvls_sc_dp(system, 0, 1, uv, d, nullptr, ways * stiffness * weightOf(d), &status);
     }
   }
   nq_mvls_solve(system, &status);
@@ -260,16 +275,26 @@ bool bendToFillets(Patch& patch, const Arcs& arcs, int spans) {
   return true;
 }
 
-// Without a surface on failure.
+// As stiff as the tolerances allow. Where the fillets' ends don't fit together, a soft patch would
+// get ripples for little gain. Without a surface on failure.
 Patch patchBetween(const Arcs& arcs, double tol, double ang_tol) {
-  constexpr int kFewSpans = 4, kManySpans = 8;
-  for (int spans : {kFewSpans, kManySpans}) {
+  constexpr struct {
+    int spans;
+    double stiffness;
+  } kTrials[] = {{4, 1e-8}, {4, 1e-11}, {8, 1e-14}};
+  Patch best;
+  double least = INFINITY;
+  for (const auto& trial : kTrials) {
     Patch patch = startOf(arcs, tol);
-    if (!patch.srf || !bendToFillets(patch, arcs, spans)) break;
+    if (!patch.srf || !bendToFillets(patch, arcs, trial.spans, trial.stiffness)) break;
     measure(patch, arcs);
-    if (spans == kManySpans || (patch.gap < tol && patch.sine < ang_tol)) return patch;
+    const double miss = std::max(patch.gap / tol, patch.sine / ang_tol);
+    if (!(miss < least / 2)) break;
+    best = std::move(patch);
+    least = miss;
+    if (miss < 1) break;
   }
-  return {};
+  return best;
 }
 
 // The boundary is made from the arcs themselves, as cutting the surface would have to start

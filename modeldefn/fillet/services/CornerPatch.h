@@ -3,8 +3,8 @@
 #include "nq/nq_records.h"
 
 // A new face with three edges that closes the corner between the ends of three fillets. End i is
-// the line u[i] of srf[i], reversed with rev[i]; each must start where the one before ends. Null
-// when they do not.
+// the line u[i] of srf[i], reversed with rev[i]; each must start about where the one before ends.
+// Null when one starts more than half its chord from there.
 //
 // The face is tangent to the fillets, and a part of a sphere where these have one radius. It is
 // returned whether or not it comes within the tolerances: max_dist and max_sin tell its largest gap

@@ -76,6 +76,19 @@ TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
   }
 }
 
+TEST(CornerPatch, StaysRoundBetweenEndsThatLieApart) {
+  Ends corner(7, {2, 2, 2}, {}, kOctant);
+  nq_translate(corner.srf[0], Triple({0, 0, 0.2}));
+  double gap, sine;
+  int fillets[3], status;
+  const shapes::Owned<nq_face> face(zs_msf_sph_tri(corner.u, corner.srf, corner.rev, kTol,
+                                                   kAngleTol, &gap, &sine, fillets, &status));
+  ASSERT_TRUE(face);
+  EXPECT_NEAR(gap, 0.1, 0.02);
+  for (double u : {0.1, 0.3, 0.5, 0.7})
+    EXPECT_NEAR(pointOn(face->srf, u, 0.5).P.length(), 2, 0.1) << u;
+}
+
 TEST(CornerPatch, ThereIsNoneForEndsThatDoNotFollowEachOther) {
   const LeakWatch watch;
   Ends corner(3, {2, 2, 2}, {}, kOctant);

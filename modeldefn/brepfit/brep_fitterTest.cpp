@@ -194,6 +194,13 @@ TEST(brep_fitter, AnyCircleCutsASphereInTwo) {
         const auto fitter = fitSolid(spline ? onSplines(faces) : faces);
         const double volume = above ? cap : 32 * kPi / 3 - cap;
         expectSolid(*fitter, volume, 1);
+
+        const kr::Reference<curve> ring = dynamic_cast<edge_curve&>(*rim).getEdgeGeometry();
+        const auto bounded = fitAlone(kr::Reference(new curve_bounded_surface(
+            maker.ball(),
+            {new outer_boundary_curve({new composite_curve_segment(ring, above, Continuous)},
+                                      false)})));
+        EXPECT_NEAR(measure(*bounded).area, 4 * kPi * (above ? 2 - height : 2 + height), 0.1);
       }
     }
 }

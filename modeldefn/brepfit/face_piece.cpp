@@ -94,8 +94,10 @@ int face_piece::chooseOuterBoundary() {
     m_entries[0].outerType =
         isSliver(m_entries[0].boundary, *m_ground.info.surface, m_fitter.getPointTolerance());
   const auto outerTypes = std::ranges::count(m_entries, true, &entry::outerType);
-  // Without a rim any loop has a face on either side, and "outer" says nothing.
-  if (outerTypes == 0 && !m_fitter.boundedSurface && hasNoRim(*m_ground.info.surface)) return -1;
+  // Without a rim any loop has a face on either side, and "outer" says nothing. Only a hole in a
+  // hole must run the wrong way.
+  const bool isNested = m_entries.size() > 1 && m_outer >= 0 && containsAllOthers(m_outer);
+  if (outerTypes == 0 && !isNested && hasNoRim(*m_ground.info.surface)) return -1;
   int outer = m_outer;
   if (outer < 0 && outerTypes == 1)
     outer = int(std::ranges::find(m_entries, true, &entry::outerType) - m_entries.begin());

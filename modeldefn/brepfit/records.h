@@ -120,7 +120,8 @@ class brep_fitter_impl : public fit_results {
   const surface_fitter surfaceFitter;
   kr::vector<kr::Reference<const face>> faces;
   bool shellGiven = false, shellOpen = false, closedShellOuter = false;
-  bool boundedSurface = false;  // a curve-bounded surface was added: its loops may run either way
+  // A curve-bounded surface was added: where its basis has a rim, its loops may run either way.
+  bool boundedSurface = false;
   brep_fitter::result status = brep_fitter::fit_not_run;
 };
 

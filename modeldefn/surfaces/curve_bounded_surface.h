@@ -6,8 +6,8 @@
 namespace krModelDefn {
 
 // A basis surface, which must not be null, with boundaries on it. They count only when it is made a
-// face: as a surface it is its basis, but never closed, and it can't be fitted. Null boundaries
-// are left out.
+// face: as a surface it is its basis, but never closed, and it can't be fitted. On a basis without
+// a rim, as a sphere, the face lies to the left of its boundaries. Null ones are left out.
 class curve_bounded_surface : public bounded_surface {
  public:
   curve_bounded_surface(const kr::Reference<surface>& basis,

@@ -15,6 +15,20 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::Vector;
 
+namespace {
+
+// Cells' middles; the given parameter alone where the domain has no end.
+std::vector<double> samplesOf(const parametric_domain& domain, double given) {
+  constexpr int kCells = 24;  // the refinement finds its way within a fold as wide as two of them
+  if (!domain.isBounded()) return {given};
+  std::vector<double> samples;
+  for (int i = 0; i < kCells; ++i)
+    samples.push_back(domain.min() + (i + 0.5) / kCells * domain.size());
+  return samples;
+}
+
+}  // namespace
+
 void offset_surface::setSelfIntersect(logical selfIntersect) {
   m_selfIntersect = selfIntersect;
   sendChange(value_changed);
@@ -58,8 +72,40 @@ void offset_surface::eval(double u, double v, Point& p) const {
   eval(u, v, p, n);
 }
 
+// Where a fold of the basis is narrower than the distance, a point on the offset has its nearest
+// foot in another place. That can't be so if the offset comes as near as the foot lets it.
 bool offset_surface::project(const Point& p, double& u, double& v) const {
-  return project_at_right_angles(*m_basis, p, u, v);
+  constexpr double kNear = 1e-6;  // of the distance
+  if (!project_at_right_angles(*m_basis, p, u, v)) return false;
+  const double width = std::abs(m_distance->eval());
+  const double least = distance(p, m_basis->evalPoint(u, v)) - width;
+  if (distance(p, evalPoint(u, v)) > std::max(least, 0.0) + kNear * width)
+    projectBeyondFold(p, u, v);
+  return true;
+}
+
+// Every fold has a valley of its own, and the search goes down each that a grid shows.
+void offset_surface::projectBeyondFold(const Point& p, double& u, double& v) const {
+  const std::vector<double> us = samplesOf(uDomain(), u), vs = samplesOf(vDomain(), v);
+  const int rows = int(us.size()), columns = int(vs.size());
+  std::vector<double> away;
+  for (double s : us)
+    for (double t : vs) away.push_back(distance2(p, evalPoint(s, t)));
+  const auto isValley = [&](int i, int j) {
+    for (int k = std::max(i - 1, 0); k <= std::min(i + 1, rows - 1); ++k)
+      for (int l = std::max(j - 1, 0); l <= std::min(j + 1, columns - 1); ++l)
+        if (away[k * columns + l] < away[i * columns + j]) return false;
+    return true;
+  };
+  double nearest = distance2(p, evalPoint(u, v));
+  for (int i = 0; i < rows; ++i)
+    for (int j = 0; j < columns; ++j) {
+      if (!isValley(i, j)) continue;
+      double s = us[i], t = vs[j];
+      refine_surface_projection(*this, p, s, t);
+      if (const double there = distance2(p, evalPoint(s, t)); there < nearest)
+        nearest = there, u = s, v = t;
+    }
 }
 
 bool offset_surface::fitSurface(surface_fitter& fitter) const {

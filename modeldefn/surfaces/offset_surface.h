@@ -34,7 +34,7 @@ class offset_surface : public surface {
   void eval(double u, double v, krLinear::Point& p, krLinear::Vector& su,
             krLinear::Vector& sv) const override;
   void eval(double u, double v, krLinear::Point& p) const override;
-  // The foot on the basis.
+  // The foot on the basis, or the offset's own where it is wider than a fold of that.
   bool project(const krLinear::Point& p, double& u, double& v) const override;
   int isSingular(double u, double v, double tolerance) const override {
     return m_basis->isSingular(u, v, tolerance);
@@ -46,6 +46,7 @@ class offset_surface : public surface {
  private:
   // Never exact. False where the offset is torn, as at a crease or the apex of a cone.
   bool fitSurface(surface_fitter& fitter) const override;
+  void projectBeyondFold(const krLinear::Point& p, double& u, double& v) const;
 
   part<surface, forwarding::values> m_basis;
   part<length_measure, forwarding::values> m_distance;

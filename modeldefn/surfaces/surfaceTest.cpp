@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "krLinear/operations.h"
 #include "modelbase/entity/TestEntities.h"
 #include "modelbase/product/representation_context.h"
@@ -578,6 +580,35 @@ TEST(rectangular_trimmed_surface, APointOutsideGoesToTheNearerBound) {
   EXPECT_EQ(std::pair(u, v), std::pair(0.0, 5.0));
   ASSERT_TRUE(part->project(basis->evalPoint(200, -1), u, v));
   EXPECT_EQ(std::pair(u, v), std::pair(120.0, 0.0));
+}
+
+TEST(offset_surface, HoldsItsFeetBeyondAFoldOfTheBasis) {
+  const struct {
+    const char* name;
+    Surface basis;
+    double by, tolerance;  // two sheets that meet in a cusp may be mistaken for each other there
+    parametric_domain v = {};
+  } cases[] = {
+      {"cylinder", cylinder(), -20, 1e-9, span(-4, 9)},
+      {"cone", cone(0.5), -20, 1e-9, span(0, 9)},
+      {"sphere", sphere(), -30, 1e-9},
+      {"torus", torus(), -5, 1e-9},
+      {"wave", extruded(openSpline()), 20, 0.1, span(-1, 30)},
+      {"hills", hillyPatch(), -30, 0.1},
+  };
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> share;
+  for (const auto& c : cases) {
+    const Surface wide = offset(c.basis, c.by);
+    const parametric_domain u = wide->uDomain(), v = c.v.isBounded() ? c.v : wide->vDomain();
+    for (int i = 0; i < 200; ++i) {
+      const Point p =
+          wide->evalPoint(u.min() + share(random) * u.size(), v.min() + share(random) * v.size());
+      double s, t;
+      ASSERT_TRUE(wide->project(p, s, t));
+      EXPECT_LT(distance(wide->evalPoint(s, t), p), c.tolerance) << c.name;
+    }
+  }
 }
 
 TEST(offset_surface, HasDerivativesAtAPoleAndNoPatchAcrossACrease) {

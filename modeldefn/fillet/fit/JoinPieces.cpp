@@ -60,8 +60,8 @@ bool meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B) {
   bool met = true;
   if (followsOneRail(header)) {
     const bool isRound = header->fillet_kind != kRailWall;
-    met = meetInMitre(A, B, isRound ? 0 : 1, kReach * header->dist_tol,
-                      isRound ? HUGE_VAL : kLongestMitre, joint) ||
+    met = meetInMitre(A, B, isRound ? 0 : 1, header->dist_tol, isRound ? HUGE_VAL : kLongestMitre,
+                      joint) ||
           !isRound;
   }
   nq_V_copy(joint, B->first->crd, B->dim);

@@ -55,24 +55,18 @@ class Leg {
     m_changes[k] = {by, start};
   }
 
-  bool redraw(const double* joint) const {
+  // Within tol, for which the piece may get more knots.
+  bool redraw(const double* joint, double tol) {
+    constexpr int kMostRounds = 5;
     if (std::ranges::none_of(m_changes, &Change::by)) return true;
-    krNQ::OwnedSpline fit(nq_bs_copy(m_piece));
-    std::vector<double> u = samples();
-    std::vector<std::vector<double>> vectors;
-    std::vector<double*> points;
-    for (double t : u) {
-      std::vector<double>& x = vectors.emplace_back(m_piece->dim);
-      for (size_t k = 0; k < m_changes.size(); ++k)
-        put(at(redrawn(t, m_changes[k]), int(k)).first, &x[3 * k]);
-    }
-    std::copy_n(joint, m_piece->dim, (m_end ? vectors.back() : vectors.front()).begin());
-    for (std::vector<double>& x : vectors) points.push_back(x.data());
-    if (nq_bs_lsq_fit_1(fit, int(u.size()), points.data(), u.data(), points.front(), nullptr,
-                        points.back(), nullptr, 0, 0) != 0)
-      return false;
+    krNQ::OwnedSpline fit;
+    int round = 0;
+    do {
+      fit = fitted(joint);
+      if (!fit) return false;
+    } while (++round < kMostRounds && addKnotsWhereOff(fit, tol));
     const nq_cnd* from = fit->first;
-    for (nq_cnd* to = m_piece->first; to; to = to->next, from = from->next)
+    for (nq_cnd* to = m_piece->first; to && from; to = to->next, from = from->next)
       for (size_t k = 0; k < m_changes.size(); ++k)
         if (m_changes[k].by != 0) nq_V_copy(from->crd + 3 * k, to->crd + 3 * k, 3);
     return true;
@@ -85,6 +79,43 @@ class Leg {
   };
 
   Interval range() const { return domainOf(m_piece); }
+
+  // All rows as they are to be, on the piece's knots. Null on failure.
+  krNQ::OwnedSpline fitted(const double* joint) const {
+    std::vector<double> u = samples();
+    krNQ::OwnedSpline fit(nq_bs_copy(m_piece));
+    std::vector<std::vector<double>> vectors;
+    std::vector<double*> points;
+    for (double t : u) {
+      std::vector<double>& x = vectors.emplace_back(m_piece->dim);
+      for (size_t k = 0; k < m_changes.size(); ++k) put(wanted(t, int(k)), &x[3 * k]);
+    }
+    std::copy_n(joint, m_piece->dim, (m_end ? vectors.back() : vectors.front()).begin());
+    for (std::vector<double>& x : vectors) points.push_back(x.data());
+    const int failed = nq_bs_lsq_fit_1(fit, int(u.size()), points.data(), u.data(), points.front(),
+                                       nullptr, points.back(), nullptr, 0, 0);
+    return failed ? krNQ::OwnedSpline() : std::move(fit);
+  }
+
+  // Halves the spans in which a row that has changed is off at one of the samples.
+  bool addKnotsWhereOff(const nq_spline* fit, double tol) {
+    const std::vector<double> breaks = knots(), u = samples();
+    bool added = false;
+    for (size_t i = 1; i < breaks.size(); ++i)
+      if (std::ranges::any_of(u, [&](double t) {
+            return t > breaks[i - 1] && t < breaks[i] && missAt(t, fit) > tol;
+          }))
+        added |= nq_bs_add_knot((breaks[i - 1] + breaks[i]) / 2, 1, m_piece, NQ_tol_knot) > 0;
+    return added;
+  }
+
+  double missAt(double t, const nq_spline* fit) const {
+    double P[3 * kMostSectionPoints], miss = 0;
+    nq_eval1_0(t, fit, P);
+    for (size_t k = 0; k < m_changes.size(); ++k)
+      if (m_changes[k].by != 0) miss = std::max(miss, distance(pointOf(P, k), wanted(t, int(k))));
+    return miss;
+  }
 
   std::vector<double> knots() const {
     std::vector<double> knots{range().lo};
@@ -105,6 +136,8 @@ class Leg {
     u.push_back(breaks.back());
     return u;
   }
+
+  Vector wanted(double t, int k) const { return at(redrawn(t, m_changes[k]), k).first; }
 
   // The parameter at which the row is now passed at t.
   double redrawn(double t, const Change& change) const {
@@ -145,12 +178,13 @@ std::optional<Crossing> crossingOf(const Leg& A, const Leg& B, int k) {
 }  // namespace
 
 bool meetInMitre(nq_spline* A, nq_spline* B, int first, double tol, double longest, double* joint) {
+  constexpr double kApart = 5;
   Leg legs[] = {Leg(A, 1), Leg(B, 0)};
   bool met = true;
   for (int k = first; k < A->dim / 3; ++k) {
     const auto [P, D] = legs[0].at(legs[0].joint(), k);
     const auto [Q, E] = legs[1].at(legs[1].joint(), k);
-    if (distance(P, Q) <= tol || sineBetween(unit(D), unit(E)) < kCrease) continue;
+    if (distance(P, Q) <= kApart * tol || sineBetween(unit(D), unit(E)) < kCrease) continue;
     const auto crossing = crossingOf(legs[0], legs[1], k);
     const Vector ends[] = {P, Q};
     bool fits = crossing.has_value();
@@ -162,7 +196,7 @@ bool meetInMitre(nq_spline* A, nq_spline* B, int first, double tol, double longe
     for (int i : {0, 1}) legs[i].endAt(k, crossing->t[i]);
     put(crossing->P, joint + 3 * k);
   }
-  return legs[0].redraw(joint) && legs[1].redraw(joint) && met;
+  return legs[0].redraw(joint, tol) && legs[1].redraw(joint, tol) && met;
 }
 
 }  // namespace msf

@@ -430,17 +430,18 @@ class SurfaceFit {
     return unit(joint[0].dP) * unit(joint[1].dP) < std::cos(kDegree);
   }
 
-  std::vector<double> cornersOfRail() const {
-    std::vector<double> corners;
+  std::vector<double> jointsOfRail(bool cornersOnly) const {
+    std::vector<double> joints;
     const zs_msf_freeRail* rail = singleRail();
-    if (!rail) return corners;
+    if (!rail) return joints;
     for (const zs_msf_freeRail_piece* piece : rail->pieces(0)) {
       const auto joint = jointBehind(rail, piece);
-      if (piece->next != rail->first(0) && joint && isCorner(*joint))
-        corners.push_back(domainOf(piece->uv_crv).hi);
+      if (piece->next != rail->first(0) && joint && (!cornersOnly || isCorner(*joint)))
+        joints.push_back(domainOf(piece->uv_crv).hi);
     }
-    return corners;
+    return joints;
   }
+  std::vector<double> cornersOfRail() const { return jointsOfRail(true); }
   bool railHasCorner() const { return !cornersOfRail().empty(); }
 
   // A fillet along one rail may also close at a corner. Nothing does that covers only a part of its
@@ -463,12 +464,14 @@ class SurfaceFit {
   // of surface are fitted apart and make one surface, which is tangent at their joints. Nothing has
   // changed when that misses by more tolerances than the whole fit did.
   bool fitJoinedPieces(double worstOfWhole) {
-    const bool oneRail = singleSided(m_header);
+    const bool oneRail = singleSided(m_header), profile = !oneRail && singleRail();
     if (m_options.pass_max < kMostPasses || m_options.bez_spans ||
         !(railHasCorner() || (m_options.split_mode == kSplitAutomatic &&
-                              (oneRail || m_header->rail_mode == kCentreRail))))
+                              (oneRail || profile || m_header->rail_mode == kCentreRail))))
       return false;
-    const SplitSections split(m_header, oneRail ? 3 : 2, kShortestPiece * m_header->dist_tol);
+    const SplitSections split =
+        profile ? SplitSections(m_header, jointsOfRail(false))
+                : SplitSections(m_header, oneRail ? 3 : 2, kShortestPiece * m_header->dist_tol);
     const std::vector<int>& ends = split.pieceEnds();
     if (ends.size() < 2 || !std::all_of(ends.begin(), ends.end() - 1,
                                         [&](int end) { return sidesAreSmooth(m_header, end + 1); }))

@@ -5,7 +5,7 @@
 
 namespace msf {
 
-constexpr int kSamples = 36;
+constexpr int kSamples = 48;  // from the seam on, where an open circle ends
 
 RoundFit::RoundFit(const nq_spline* circle) {
   const krNQ::SplineBasis basis(circle);
@@ -14,7 +14,7 @@ RoundFit::RoundFit(const nq_spline* circle) {
   m_basis = Eigen::MatrixXd::Zero(kSamples, different);
   std::vector<double> values(basis.degree() + 1);
   for (int k = 0; k < kSamples; ++k) {
-    const double v = Interval{basis.start(), basis.end()}.at((k + 0.5) / kSamples);
+    const double v = Interval{basis.start(), basis.end()}.at(double(k) / kSamples);
     int i = basis.evaluate(v, 0, values.data());
     for (double value : values) m_basis(k, i++ % different) += value;
     double P[3];

@@ -4,13 +4,11 @@
 #include <vector>
 
 #include "krNQ/Owned.h"
-#include "modeldefn/fillet/fit/Mitre.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/stages/Stages.h"
-#include "modeldefn/fillet/tube/TubeFold.h"
 #include "modeldefn/fillet/tube/TubeProfile.h"
 #include "modeldefn/fillet/tube/TubeTrim.h"
 #include "nq/nq_curve.h"
@@ -105,32 +103,6 @@ int spansOfRoundArc(const TubeShape& shape) {
   return int(std::ceil(degrees / kDegreesPerSpan[std::min(shape.degree, 5) - 2]));
 }
 
-bool meetAtCorner(const zs_msf_freeRail_piece* a, const zs_msf_freeRail_piece* b) {
-  const auto end = piecePointAt(a, domainOf(a->uv_crv).hi);
-  const auto start = piecePointAt(b, domainOf(b->uv_crv).lo);
-  return end && start && radiansBetween(unit(end->dP), unit(start->dP)) > kCrease;
-}
-
-// Between corners, where it has mitres.
-bool tubeFoldsOver(const zs_msf_header* header) {
-  constexpr double kFold = 0.05;  // of the radius: on a twisted rail the circles lean a little
-  const zs_msf_tube_data* tube = header->tube_data;
-  const Interval radians{tube->start_angle * kDegree, tube->end_angle * kDegree};
-  std::vector<CarriedArc> arcs;
-  const zs_msf_freeRail_piece* before = nullptr;
-  for (const zs_msf_xsection* x : *header->xsections) {
-    const auto rail = railFrameAt(header, 0, x->u);
-    if (!rail) continue;
-    if (before && before != rail->piece && meetAtCorner(before, rail->piece)) {
-      if (foldsOver(arcs, kFold * x->r)) return true;
-      arcs.clear();
-    }
-    before = rail->piece;
-    arcs.push_back({Vector(x->centre), unit(rail->dP), -rail->N, x->r, radians});
-  }
-  return foldsOver(arcs, kFold * header->xsections->last()->r);
-}
-
 int withoutProfile(zs_msf_header* header, int failure) {
   dropSections(header);
   zs_msf_tube_data_dbl(header);
@@ -163,7 +135,6 @@ int tube(const OneRailInput& input, const TubeShape& shape, zs_msf_header** addr
   const int endsBefore = address && *address ? (*address)->extended_ends : kNoEnd;
   if (const int failure = tubeSections(input, shape, address)) return failure;
   zs_msf_header* header = *address;
-  if (!header->filSrf && tubeFoldsOver(header)) return -4;
   double coarser;
   const ScopedValue tol(header->dist_tol,
                         zs_msf_non_tan_tube_fit_tol(header, &coarser) ? coarser : header->dist_tol);

@@ -11,8 +11,7 @@
 // the circle would not be round.
 //
 // 1 built, 0 nothing had changed. -1 bad surfaces or rail (the header is freed), -2 no such
-// profile, -3 no sections, -4 no surface, or one that would fold over inside a bend, -5 no
-// extension, -8 the circle misses the surfaces.
+// profile, -3 no sections, -4 no surface, -5 no extension, -8 the circle misses the surfaces.
 int zs_msf_tube(int nSrfs, nq_ob* const* srfs, const int* flags, int nRails, const int* railSrfIdx,
                 const nq_curve* const* rails, int reset, double dist_tol, double angle_tol,
                 int crv_opt, int auto_arc, double w0, double w1, int degree, int spans,

@@ -13,6 +13,7 @@
 #include "nq/nq_surface.h"
 
 using namespace msf;
+using krNQ::Owned;
 using krNQ::OwnedCurve;
 using krNQ::OwnedSpline;
 using krNQ::OwnedSurface;
@@ -24,7 +25,7 @@ constexpr double kCoarse = 0.0095;
 constexpr double kCoarsest = 0.05;  // of any tube, whatever dist_tol allows
 constexpr double kRound = 0.002;    // what a periodic circle may be off
 constexpr double kStraight = 0.1;   // of the tolerance, which a mitre may miss by
-constexpr int kMostFirstSpans = 100;
+constexpr int kMostFirstSpans = 100, kMostCircleSpans = 16;
 
 double errorOf(const nq_spline* unitCircle) {
   constexpr int kSteps = 50;
@@ -50,6 +51,14 @@ OwnedSpline unitCircle(bool closed, int degree, int spans) {
     OwnedSpline circle(zs_approx_circle_periodic(3, degree, spans, 1));
     if (spans == kMostSectionPoints || errorOf(circle) < kRound) return circle;
   }
+}
+
+// The same circle with each span in two halves.
+OwnedSpline refined(const nq_spline* circle) {
+  OwnedSpline finer(nq_bs_copy(circle));
+  for (const nq_cnd* node = circle->first; node != circle->end; node = node->next)
+    nq_bs_add_knot((*node->kn + *node->next->kn) / 2, 1, finer, NQ_tol_knot);
+  return finer;
 }
 
 // One spline of all pieces, whose clamped ends are moved together where they don't meet quite. Null
@@ -94,6 +103,36 @@ void append(nq_srfl*& list, OwnedSurface srf, bool goesOn) {
     nq_srfl_app_srf(list, srf.release());
 }
 
+// How a tube is made along its curve.
+struct Plan {
+  std::vector<double> breaks;  // where surfaces begin, besides corners
+  int degree, spans;           // these to begin with, of the whole curve
+  double tol, mitred_tol;      // the latter next to corners
+};
+
+// Null when one of the surfaces fails.
+Owned<nq_srfl> surfacesAlong(const std::vector<TubePath>& paths, const nq_spline* circle,
+                             const Plan& plan) {
+  double whole = 0;
+  for (const TubePath& path : paths) whole += path.domain().length();
+  Owned<nq_srfl> tube;
+  for (const TubePath& path : paths)
+    for (Interval part : partsOf(path.domain(), plan.breaks)) {
+      const bool mitred = path.leansAt(0) || path.leansAt(1);
+      const long spans = std::lround(plan.spans * part.length() / whole);
+      OwnedSurface srf = sweepCircle(path, circle,
+                                     {.range = part,
+                                      .degree = plan.degree,
+                                      .spans = std::max(int(spans), 1),
+                                      .tolerance = mitred ? plan.mitred_tol : plan.tol});
+      if (!srf) return {};
+      const bool startsPiece = std::ranges::any_of(
+          plan.breaks, [&](double t) { return std::abs(t - part.lo) <= NQ_tol_knot; });
+      append(*tube.address(), std::move(srf), !startsPiece && !path.leansAt(0));
+    }
+  return tube;
+}
+
 }  // namespace
 
 nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* radius_law,
@@ -110,33 +149,26 @@ nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* r
   const double length = nq_len_bs(spine, in.dist_tol, nullptr);
   if (!spine || !(length > NQ_tol_dist) || !std::isfinite(length)) return nullptr;
   nq_bs_re_par(spine, 0);
-  const OwnedSpline circle = unitCircle(closed, degree, spans);
+  OwnedSpline circle = unitCircle(closed, degree, spans);
   if (!circle) return nullptr;
 
-  split_count = std::min(split_count, kMostFirstSpans);
   const bool divided = split_count < 1 && (bezier || by_pieces);
-  const std::vector<double> breaks = divided ? pieceEnds(crv) : std::vector<double>();
   if (fit_u_degree < 1 && divided) fit_u_degree = spine->deg;
   const double thinnest = law ? std::ranges::min(samplesOf(law)) : radius;
   const double fine = std::min(in.dist_tol, kCoarsest * thinnest);
   const double coarse = std::max(fine, (kCoarse - errorOf(circle)) * thinnest);
   in.mitre_tol = kStraight * coarse;
-  const RoundFit round(circle);
+  const Plan plan{divided ? pieceEnds(crv) : std::vector<double>(),
+                  std::clamp(fit_u_degree, 2, kHighestDegree),
+                  std::min(split_count, kMostFirstSpans), closed ? fine : coarse, coarse};
+
   const OwnedHeader header(new zs_msf_header);
-  for (const TubePath& path : tubePathsAlong(spine, round, in))
-    for (Interval part : partsOf(path.domain(), breaks)) {
-      const double share = part.length() / domainOf(spine).length();
-      const bool mitred = path.leansAt(0) || path.leansAt(1);
-      OwnedSurface srf = sweepCircle(path, circle,
-                                     {.range = part,
-                                      .degree = std::clamp(fit_u_degree, 2, kHighestDegree),
-                                      .spans = std::max(int(std::lround(split_count * share)), 1),
-                                      .tolerance = closed && !mitred ? fine : coarse});
-      if (!srf) return nullptr;
-      const bool startsPiece = std::ranges::any_of(
-          breaks, [&](double t) { return std::abs(t - part.lo) <= NQ_tol_knot; });
-      append(header->filSrf, std::move(srf), !startsPiece && !path.leansAt(0));
-    }
+  for (;; circle = refined(circle)) {  // a mitre beside a bend may need more than a circle does
+    const RoundFit round(circle);
+    header->filSrf = surfacesAlong(tubePathsAlong(spine, round, in), circle, plan).release();
+    if (header->filSrf) break;
+    if (2 * circle->n > kMostCircleSpans) return nullptr;
+  }
   header->bez_spans = bezier && divided;
   zs_msf_rev_filSrf_in_u(header.get());
   zs_msf_filSrf_to_bezSrfsU(header.get());

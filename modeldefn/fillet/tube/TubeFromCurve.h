@@ -5,9 +5,10 @@
 // A tube around a curve in space, as new surfaces of the caller's, which run against the curve. The
 // law, which may be null, gives the radius over its whole domain.
 //
-// At corners of the curve the tube has mitres, and another surface begins. Null on failure: also
-// where the sides are too short for a mitre or bend too tightly behind it, where the tube is
-// thicker than a bend allows, and for pieces that don't meet. It may cross itself elsewhere.
+// At corners of the curve the tube has mitres, and another surface begins. It crosses itself where
+// the curve bends more tightly than the tube is thick and where sides are shorter than their
+// mitres, which does not show from outside. Null on failure: also where the curve turns back on the
+// spot or bends too tightly next to a corner, and for pieces that don't meet.
 //
 // The surface is within dist_tol, but an open one and one with mitres within 1 % of its least
 // radius if that is more. split_count from 1 on asks for that many equal spans to begin with; else
@@ -15,8 +16,8 @@
 //
 // The circle is a spline of `degree` (3, 5 or 7) with up to 8 - degree `spans`, which has a seam.
 // When `closed` it is periodic, of any degree, with up to 8 spans, and its own error comes on top:
-// 0.3 % of the radius at most. It gets more spans than given when it would not be round. The last
-// two go to nq_srf_parallel_ruled_srf.
+// 0.3 % of the radius at most. It gets more spans than given when it, or a mitre, would miss the
+// tolerance. The last two go to nq_srf_parallel_ruled_srf.
 nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* radius_law,
                           int fit_u_degree, int split_count, int bezier, int by_pieces, int closed,
                           double dist_tol, int degree, int spans, int carrier_opt0,

@@ -53,7 +53,6 @@ std::optional<TubePath::Place> TubePath::at(double t) const {
   const Lean &start = m_leans[0], &end = m_leans[1];
   const Lean lean{Interval{start.x, end.x}.at(share), Interval{start.y, end.y}.at(share)};
   const Lean dLean{dShare * (end.x - start.x), dShare * (end.y - start.y)};
-  if (std::hypot(dLean.x, dLean.y) >= f->speed) return std::nullopt;
   Place place{f->t,
               {f->P, f->r * f->X + lean.x * f->T, f->r * f->Y + lean.y * f->T},
               {f->dP, f->dr * f->X + f->r * f->dX + dLean.x * f->T + lean.x * f->dT,
@@ -91,7 +90,7 @@ void TubePath::correct(Place& place) const {
 }
 
 std::optional<TubePath::Foot> TubePath::footOf(const Vector& P, double from) const {
-  constexpr int kSteps = 30;
+  constexpr int kSteps = 100;
   double t = from;
   for (int i = 0; i < kSteps; ++i) {
     const auto f = frameAt(t);
@@ -99,8 +98,8 @@ std::optional<TubePath::Foot> TubePath::footOf(const Vector& P, double from) con
     const Vector way = P - f->P - (t - f->t) * f->dP;
     const double bend = t == f->t ? way * f->d2P : 0;
     const double speed2 = f->speed * f->speed;
-    if (!(speed2 - bend > 0.01 * speed2)) return std::nullopt;  // as far off as the bend's centre
-    const double step = way * f->dP / (speed2 - bend);
+    // From beyond the bend's centre a whole Newton step would lead to the farthest place.
+    const double step = way * f->dP / std::max(speed2 - bend, speed2 / 4);
     t += step;
     if (std::abs(step) * f->speed < kSamePlace * f->r)
       return Foot{t, unit(way), way.length() - f->r};

@@ -38,8 +38,7 @@ class TubePath {
     // What brings it back there, in the circle's control points; empty for a section without.
     std::vector<Vector> corrections = {};
   };
-  // Nothing where the curve has no direction or the tube no width, and where the mitres at both
-  // ends run into each other.
+  // Nothing where the curve has no direction or the tube no width.
   std::optional<Place> at(double t) const;
   std::optional<Place> atEnd(int end) const { return at(end ? domain().hi : domain().lo); }
 

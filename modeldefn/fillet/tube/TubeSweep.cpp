@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "krNQ/SplineBasis.h"
-#include "modeldefn/fillet/tube/TubeFold.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
@@ -57,7 +56,7 @@ class Sweep {
     for (;;) {
       if (!solve()) return false;
       const std::vector<bool> bad = spansThatMiss();
-      if (std::ranges::find(bad, true) == bad.end()) return !tubeFoldsOver();
+      if (std::ranges::find(bad, true) == bad.end()) return true;
       if (!halve(bad)) return false;
     }
   }
@@ -188,14 +187,6 @@ class Sweep {
         return false;
     }
     return true;
-  }
-
-  bool tubeFoldsOver() const {
-    std::vector<CarriedArc> circles;
-    for (const Span& span : m_spans)
-      for (const TubePath::Place& sample : span.samples)
-        circles.push_back({sample.section.centre, sample.T, sample.outX, sample.radius});
-    return foldsOver(circles, m_request.tolerance);
   }
 
   const TubePath& m_path;

@@ -13,8 +13,8 @@ struct SweepRequest {
 };
 
 // `circle` is a unit circle about the origin in the xy-plane. The surface runs along the path in u
-// and has the circle's knots in v. Null when it does not get within the tolerance: where the path
-// turns back on the spot, or bends so tightly that the tube folds over.
+// and has the circle's knots in v. Null when it does not get within the tolerance, as where the
+// path turns back on the spot.
 krNQ::OwnedSurface sweepCircle(const TubePath& path, const nq_spline* circle,
                                const SweepRequest& request);
 

@@ -138,41 +138,51 @@ TEST(Tube, HasMitresAtCorners) {
 
 TEST(Tube, HasMitresBesideBends) {
   const LeakWatch watch;
-  const Vector up(0, 0, 1), centre(0, 20, 0);
-  Curve curve = path({{-30, -30, -10}, {}});
-  nq_crv_app_bs(curve,
-                nq_bs_carc_ang(Triple(centre), Triple(up), 20, Triple(), 0, kDegree * 90, 3));
-  const Vector along = unit({30, 30, 10});
-  for (int closed : {0, 1}) {
-    const Surfaces tube(zs_tube_from_crv(curve, 2, nullptr, 3, 0, 0, 0, closed, kTol, 5, 8, 0, 0));
-    ASSERT_TRUE(tube);
-    ASSERT_EQ(tube->n, 2);
-    const auto legs = surfacesOf(tube);
-    for (int i = 0; i <= 1000; ++i) {
-      const Vector P = pointOn(legs[0], i / 1000.0, i % 23 / 22.0).P - centre;
-      // The arc goes straight on behind its start.
-      const double ring = P.x < 0 ? P.y + 20 : std::hypot(P.x, P.y) - 20;
-      ASSERT_NEAR(std::hypot(ring, P.z), 2, 0.02);
-      ASSERT_NEAR(across(pointOn(legs[1], i / 1000.0, i % 23 / 22.0).P, along).length(), 2, 0.02);
-      ASSERT_TRUE(near(pointOn(legs[0], 1, i / 1000.0).P, pointOn(legs[1], 0, i / 1000.0).P, 1e-6));
+  const Vector up(0, 0, 1), along = unit({30, 30, 10});
+  for (double bend : {20, 5})
+    for (int closed : {0, 1}) {
+      const Vector centre(0, bend, 0);
+      Curve curve = path({{-30, -30, -10}, {}});
+      nq_crv_app_bs(curve,
+                    nq_bs_carc_ang(Triple(centre), Triple(up), bend, Triple(), 0, kDegree * 90, 3));
+      const Surfaces tube(
+          zs_tube_from_crv(curve, 2, nullptr, 3, 0, 0, 0, closed, kTol, 5, 8, 0, 0));
+      ASSERT_TRUE(tube);
+      ASSERT_EQ(tube->n, 2);
+      const auto legs = surfacesOf(tube);
+      for (int i = 0; i <= 1000; ++i) {
+        const double side = i % 23 / 22.0;
+        const Vector P = pointOn(legs[0], i / 1000.0, side).P - centre;
+        // The arc goes straight on behind its start.
+        const double ring = P.x < 0 ? P.y + bend : std::hypot(P.x, P.y) - bend;
+        ASSERT_NEAR(std::hypot(ring, P.z), 2, 0.02);
+        ASSERT_NEAR(across(pointOn(legs[1], i / 1000.0, side).P, along).length(), 2, 0.02);
+        ASSERT_TRUE(
+            near(pointOn(legs[0], 1, i / 1000.0).P, pointOn(legs[1], 0, i / 1000.0).P, 1e-6));
+      }
     }
-  }
 }
 
-TEST(Tube, WithoutRoomForItsSidesThereIsNone) {
+TEST(Tube, CrossesItselfWhereItIsTooThickForItsCurve) {
   const LeakWatch watch;
-  const Curve shortLegs = path({{0, 0, 0}, {10, 0, 0}, {10, 3, 0}, {0, 3, 0}}),
-              backwards = path({{0, 0, 0}, {10, 0, 0}, {1, 0, 0}}), ring = circle(10);
+  const Curve shortSide = path({{0, 0, 0}, {10, 0, 0}, {10, 3, 0}, {0, 3, 0}}), ring = circle(10);
   for (int closed : {0, 1}) {
     const auto around = [&](const nq_curve* curve, double radius) {
-      return +Surfaces(zs_tube_from_crv(curve, radius, nullptr, 3, 0, 0, 0, closed, kTol, 5, 3, 0,
-                                        0)) != nullptr;
+      return Surfaces(
+          zs_tube_from_crv(curve, radius, nullptr, 3, 0, 0, 0, closed, kTol, 5, 3, 0, 0));
     };
-    EXPECT_TRUE(around(shortLegs, 1.4));
-    EXPECT_FALSE(around(shortLegs, 1.6));
-    EXPECT_FALSE(around(backwards, 1));
-    EXPECT_TRUE(around(ring, 9.9));
-    EXPECT_FALSE(around(ring, 10.5));
+    const Surfaces bent = around(shortSide, 2), torus = around(ring, 12);
+    ASSERT_TRUE(bent && torus);
+    for (int i = 0; i <= 200; ++i) {
+      const Vector P = pointOn(surfacesOf(bent)[1], i / 200.0, i % 23 / 22.0).P;
+      ASSERT_NEAR(std::hypot(P.x - 10, P.z), 2, 0.02);
+      const Vector Q = pointOn(torus->first->srf, i / 200.0, i % 23 / 22.0).P;
+      const double out = std::hypot(Q.x, Q.y);
+      ASSERT_LT(std::min(std::abs(std::hypot(out - 10, Q.z) - 12),
+                         std::abs(std::hypot(out + 10, Q.z) - 12)),
+                0.12);
+    }
+    EXPECT_FALSE(around(path({{0, 0, 0}, {10, 0, 0}, {1, 0, 0}}), 1));
   }
 }
 
@@ -291,13 +301,16 @@ TEST_F(TubeOnPlane, ClosesAtACornerOfItsRail) {
   }
 }
 
-TEST_F(TubeOnPlane, FoldsOverOnlyInsideABend) {
+TEST_F(TubeOnPlane, KeepsItsSectionsInsideATightBend) {
   m_rail = Curve(
       nq_crv_carc_ang(Triple(), Triple({0, 0, 1}), 10, Triple({1, 0, 0}), 0, 200 * kDegree, 3));
   nq_crv_dim_down(m_rail, 2);
-  EXPECT_EQ(build({0, 1, 0, 5, 1, 0, 180}, 9), 1);
-  EXPECT_EQ(build({0, 1, 0, 5, 1, 0, 180}, 12), -4);
-  EXPECT_EQ(build({0, 1, 0, 5, 1, 180, 360}, 12), 1);
+  ASSERT_EQ(build({0, 1, 0, 5, 1, 0, 180}, 12), 1);
+  for (double along : {0.0, 0.3, 1.0}) {
+    const Vector low = m_job.at(along, 0), top = m_job.at(along, 1);
+    EXPECT_NEAR(std::hypot(low.x, low.y), 10, kTol);
+    EXPECT_TRUE(near(top, low + Vector(0, 0, 24), 0.05));
+  }
 }
 
 TEST_F(TubeOnPlane, AutomaticArcReachesTenDegreesPastTheSurface) {

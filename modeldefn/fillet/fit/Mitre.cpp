@@ -16,6 +16,14 @@
 namespace msf {
 namespace {
 
+// The first or last row for the one next to it, as far as sections have arms; others for
+// themselves.
+int edgeBeside(int k, int rows) { return rows < 4 ? k : k == 1 ? 0 : k == rows - 2 ? rows - 1 : k; }
+
+Vector intoPlane(const Vector& P, const Vector& origin, const Vector& N) {
+  return P - ((P - origin) * N) * N;
+}
+
 // A piece that can be followed beyond its joint.
 class Leg {
  public:
@@ -28,6 +36,12 @@ class Leg {
   }
 
   double joint() const { return range().at(m_end); }
+  // Of the tangent plane along an edge row.
+  Vector normalAt(double t, int edge) const {
+    const auto [P, D] = at(t, edge);
+    return unit(cross(D, at(t, edge ? edge - 1 : 1).first - P));
+  }
+  double newEnd(int k) const { return joint() + m_changes[k].by; }
   bool goesOn(double t) const { return m_end ? t > joint() : t < joint(); }
 
   // The k-th row's point, and its derivative.
@@ -137,7 +151,14 @@ class Leg {
     return u;
   }
 
-  Vector wanted(double t, int k) const { return at(redrawn(t, m_changes[k]), k).first; }
+  // The rows beside the edges go on in the tangent planes there.
+  Vector wanted(double t, int k) const {
+    const Vector P = at(redrawn(t, m_changes[k]), k).first;
+    const int edge = edgeBeside(k, int(m_changes.size()));
+    if (edge == k) return P;
+    const double foot = redrawn(t, m_changes[edge]);
+    return intoPlane(P, at(foot, edge).first, normalAt(foot, edge));
+  }
 
   // The parameter at which the row is now passed at t.
   double redrawn(double t, const Change& change) const {
@@ -195,6 +216,15 @@ bool meetInMitre(nq_spline* A, nq_spline* B, int first, double tol, double longe
     if (!fits) continue;
     for (int i : {0, 1}) legs[i].endAt(k, crossing->t[i]);
     put(crossing->P, joint + 3 * k);
+  }
+  const int rows = A->dim / 3;
+  for (int k = 0; k < rows; ++k) {
+    const int edge = edgeBeside(k, rows);
+    if (edge == k) continue;
+    Vector N = legs[0].normalAt(legs[0].newEnd(edge), edge);
+    const Vector other = legs[1].normalAt(legs[1].newEnd(edge), edge);
+    N = unit(N * other < 0 ? N - other : N + other);
+    put(intoPlane(pointOf(joint, k), pointOf(joint, edge), N), joint + 3 * k);
   }
   return legs[0].redraw(joint, tol) && legs[1].redraw(joint, tol) && met;
 }

@@ -70,8 +70,13 @@ class SurfaceFit {
   // Returns whether the span limit was met.
   bool run() {
     settleOptions();
-    if (!singleSided(m_header) && railHasCorner())
-      return fitPieces(SplitSections(m_header, cornersOfRail()).pieceEnds());
+    if (!singleSided(m_header) && railHasCorner()) {
+      const bool at_u_max = fitPieces(SplitSections(m_header, cornersOfRail()).pieceEnds());
+      if (worstDeviation(m_header) <= kClearMiss) return at_u_max;
+      // The rail's pace or curvature may leap between corners.
+      dropFit();
+      return fitPieces(SplitSections(m_header, jointsOfRail(false)).pieceEnds());
+    }
     if (m_options.split_mode == kSplitIntoPieces) {
       const SplitSections split(m_header, m_options.split_side, m_options.split_dist);
       if (split.pieceEnds().size() > 1) return fitPieces(split.pieceEnds());

@@ -135,6 +135,47 @@ TEST(ProfileFillet, AFrameHasMitres) {
   }
 }
 
+TEST(ProfileFillet, StaysTangentUpToAMitreOnAHill) {
+  Profiled c;
+  c.in.sideCount = 1;
+  c.in.meets[0].cont = 1;
+  c.add(0, hill().release());
+  c.addRail(0, 0, uvLine(0.2, 0.2, 0.8, 0.2));
+  c.addRail(0, 0, uvLine(0.8, 0.2, 0.8, 0.8));
+  const Vector P = c.onRail(0, 0, 0.5);
+  c.addProfile({P, P + Vector(0, -2, 0), P + Vector(0, -3, 1), P + Vector(0, -3, 3)});
+  ASSERT_EQ(c.build(), 1);
+  for (double f = 0; f <= 1; f += 1 / 256.0) {
+    EdgeMeasure m;
+    measureContact(c.header->multiSrf[0], pointOn(c.header->filSrf, f, 0), kTol, m);
+    EXPECT_LT(m.gap, 2 * kTol) << f;
+    EXPECT_LT(m.sine, 2 * kAngleTol) << f;
+  }
+}
+
+TEST(ProfileFillet, FollowsARoundedOutline) {
+  const double size = 40, r = 0.4;
+  Profiled c;
+  c.in.sideCount = 1;
+  c.add(0, plane().release());
+  for (int i = 0; i < 4; ++i) {
+    const auto corner = [&](int k) { return Vector(k == 1 || k == 2, k == 2 || k == 3, 0) * size; };
+    const Vector A = corner(i), B = corner((i + 1) % 4), C = corner((i + 2) % 4);
+    const Vector T = unit(B - A), U = unit(C - B), end = B - r * T, centre = end + r * U;
+    c.addRail(0, 0, uvLine(A.x + r * T.x, A.y + r * T.y, end.x, end.y));
+    c.addRail(
+        0, 0,
+        nq_crv_carc_ang(Triple(centre), Triple({0, 0, 1}), r, Triple(end), 0, 90 * kDegree, 2));
+  }
+  c.addProfile({{9, 0, 0}, {9, -1, 0}, {9, -2, 1}, {9, -2, 2}});
+  ASSERT_EQ(c.build(), 1);
+  for (double f = 0; f <= 1; f += 1 / 512.0) {
+    const Vector P = pointOn(c.header->filSrf, f, 0).P, Q = pointOn(c.header->filSrf, f, 1).P;
+    EXPECT_NEAR(distance(P, Q), std::sqrt(8.0), 5 * kTol) << f;
+    EXPECT_NEAR(Q.z, 2, kTol) << f;
+  }
+}
+
 TEST(ProfileFillet, AlignsWithTheEdgesBetweenFaces) {
   namespace fs = std::filesystem;
   const fs::path before = fs::current_path();

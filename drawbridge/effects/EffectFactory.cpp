@@ -176,9 +176,11 @@ void EffectFactory::createRayTracingMaterial(const DataRef& data, EffectInstance
   const IString type = hint ? hint->getValueAsString() : material->getType();
   for (const auto& worker : m_rayTracingWorkers) {
     if (!worker->accepts(type)) continue;
-    if (auto* const made = dynamic_cast<QVR::BrixtelShaderInterface::AMaterial*>(
-            worker->createMaterial(data, instance)))
+    if (auto* const made =
+            dynamic_cast<RayTracing::AMaterial*>(worker->createMaterial(data, instance))) {
+      RayTracing::setClips(*made, *data);
       return palette().Register(instance, made);
+    }
   }
 }
 

@@ -282,7 +282,7 @@ TEST_P(BothLooks, DecalsOfEachWorker) {
   withLayer("asset", asset(u"Metal"), decal(u"alpha"));
 }
 
-TEST_F(Looks, ClippingOfEachWorker) {
+TEST_P(BothLooks, ClippingOfEachWorker) {
   const auto plane = addLight(u"plane", Light::kClipPlaneLight, {-30, 0, 10}, {});
   const auto corner = addLight(u"corner", Light::kClipBoxLight, {0, 0, -1}, {});
   plane->setLightPosition({30, 0, 60});
@@ -296,6 +296,7 @@ TEST_F(Looks, ClippingOfEachWorker) {
     const std::string name = group->getType().asUTF8();
     corner->setIsVisible(false);
     plane->setIsVisible(false);
+    if (tracer && (name.empty() || name == "ColorShader")) continue;  // aren't traced
     object->setMaterial(group);
     expectNew(name, shoot(name));
     plane->setIsVisible(true);

@@ -23,6 +23,8 @@ bool contains(const IString& text, std::u16string_view part) {
   return viewOf(text).find(part) != std::u16string_view::npos;
 }
 
+bool isOcclusionOnly(const IString& type) { return contains(type, u"Unlit_DC"); }
+
 UString* backplateAttachment() {
   static UString* const name = Intern(u"krDrawBridge.BackplateMIC");
   return name;
@@ -95,7 +97,9 @@ struct MICWorkerHalcyonNacrene : MICWorker {
 struct MICWorkerLumivistLegacy : CreatingWorker {
   MICWorkerLumivistLegacy() : CreatingWorker("MICWorkerLumivistLegacy", "LumivistLegacyMIC") {}
 
-  bool accepts(const IString& type) const override { return EFWorker::isLegacyType(type); }
+  bool accepts(const IString& type) const override {
+    return EFWorker::isLegacyType(type) || (EFWorker::isUnlitType(type) && !isOcclusionOnly(type));
+  }
   void fill(Filler& to) const override {
     fillLegacyChannels(to);
     fillLighting(to);
@@ -177,7 +181,7 @@ struct MICWorkerLumivistLegacy : CreatingWorker {
 struct MICWorkerAmbientOnly : CreatingWorker {
   MICWorkerAmbientOnly() : CreatingWorker("MICWorkerAmbientOnly", "AmbientOnlyMIC") {}
 
-  bool accepts(const IString& type) const override { return contains(type, u"Unlit_DC"); }
+  bool accepts(const IString& type) const override { return isOcclusionOnly(type); }
   void fill(Filler& to) const override { to.fillAmbientOcclusion(); }
 };
 
@@ -315,6 +319,24 @@ std::vector<kr::Reference<MICWorker>> createMICWorkers() {
 AShader* createNamedInstance(const char* name) {
   auto* const factory = krQVR::ShaderInterface::InterfaceFactory::getRef();
   return factory ? factory->createInterface(name) : nullptr;
+}
+
+void setClips(AMaterial& material, EffectCreationData& data) {
+  const ParametersRef values = data.getParameters();
+  QVR::BrixtelShaderInterface::_BrixGlobalClippingPlaneContainer clips;
+  for (int i = 0; i < data.getChannelValue(setting::kClipCount); ++i) {
+    const auto read = [&](const char16_t* name, const Vec3f& usual) {
+      return groupValueOr(values, withTwoDigits(name, i), usual);
+    };
+    zbq::Cut cut{.from = read(u"clipPosition", Vec3f()), .axes = {}};
+    std::ranges::fill(cut.axes, read(u"clipDirection", {0, 0, 1}));
+    if (data.getChannelValue(channel::kFirstClip + i, property::kClipKind) == code::kClipBox) {
+      cut.axes[1] = read(u"clipAxisMajor", {1, 0, 0});
+      cut.axes[2] = read(u"clipAxisMinor", {0, 1, 0});
+    }
+    clips.cuts.push_back(cut);
+  }
+  material.setGlobalClippingPlanes(&clips, true);
 }
 
 void showBackplateOf(EffectInstance& effect) {

@@ -5,6 +5,7 @@
 
 namespace krDrawBridge::RayTracing {
 
+using QVR::BrixtelShaderInterface::AMaterial;
 using QVR::BrixtelShaderInterface::AShader;
 
 // Gives the effects of some material types their ray-traced material. Workers have no state; the
@@ -24,6 +25,9 @@ std::vector<kr::Reference<MICWorker>> createMICWorkers();
 
 // Null without a ray tracer, or for a name that isn't registered.
 AShader* createNamedInstance(const char* name);
+
+// Clip planes and boxes take away from the material's objects what they take in real time.
+void setClips(AMaterial& material, EffectCreationData& data);
 
 // The ray tracer shows the backplate that was made last. For an effect that is used again: if it is
 // a backplate's, that one shows.

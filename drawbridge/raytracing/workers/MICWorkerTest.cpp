@@ -90,7 +90,6 @@ TEST_F(TracedLooks, LooksInThePlaceOfAMaterial) {
   expectAllNew(material, u"Q7T::Unlit", {{u"diffuseColor", u"0.2 0.7 0.2"}}, {});
   expectAllNew(material, u"EFWorkerSolid", {},
                {{"destination", {{u"patchState", u"patchStateDestination"}}}});
-  expectAllNew(material, u"Unlit_DT", {}, {});  // which isn't traced at all
 
   object->getAppearance()->setDrawStates(Appearance::kDrawShowNormals);
   for (const char16_t* side : {u"normal", u"reverse", u"automatic"}) {
@@ -168,6 +167,11 @@ TEST_F(Traced, ColoursAndPicturesAreThoseOfRealTime) {
     setValues(*group, look.values);
     expectAsInRealTime(group, 0.02f);
   }
+}
+
+TEST_F(Traced, UnlitPicturesAreThoseOfRealTime) {
+  for (const char16_t* type : {u"Unlit_DT", u"Q7T::Unlit_DT", u"Unlit_DT_OA"})
+    expectAsInRealTime(material(type, {{u"diffuseTexture", quarters}}), 0.02f);
 }
 
 TEST_F(Traced, EachKindOfAssetArrivesWithItsColourAndPicture) {

@@ -103,14 +103,14 @@ std::shared_ptr<const zbq::Mesh> tracedOnce(Devices::IRenderGeom* geometry) {
   return made;
 }
 
-// The shaders of an effect, the top layer's first.
+// The materials of an effect that have a shader, the top layer's first.
 template <class Use>
-void forEachShader(Devices::EffectInstance* effect, const Use& use) {
+void forEachMaterial(Devices::EffectInstance* effect, const Use& use) {
   const auto* palette = Objects::Singleton<BrixtelPalette>::Instance();
   if (const auto* material = palette->MaterialInterface(effect)) {
-    if (material->hasValidHandle()) use(material->getActiveShader());
+    if (material->hasValidHandle()) use(*material);
   } else if (const auto* layered = dynamic_cast<Devices::LayeredEffectInstance*>(effect)) {
-    for (int i = layered->LayerCount(); i-- > 0;) forEachShader(layered->Layer(i), use);
+    for (int i = layered->LayerCount(); i-- > 0;) forEachMaterial(layered->Layer(i), use);
   }
 }
 
@@ -292,14 +292,19 @@ void BrixtelObjectManager::UpdateLooks() {
       const zbq::Entity::Data& data = part.entity->data();
       std::size_t known = 0;
       bool changed = lights != data.lights;
-      forEachShader(effect, [&](const zbq::ShaderHandle& shader) {
-        changed = changed || known == data.materials.size() || shader != data.materials[known];
+      forEachMaterial(effect, [&](const BrixtelShaderInterface::AMaterial& material) {
+        changed = changed || known == data.materials.size() ||
+                  material.getActiveShader() != data.materials[known] ||
+                  material.cuts() != data.cuts;
         ++known;
       });
       if (!changed && known == data.materials.size()) continue;
       zbq::Entity::Data look = data;
       look.materials.clear();
-      forEachShader(effect, [&](const auto& shader) { look.materials.push_back(shader); });
+      forEachMaterial(effect, [&](const auto& material) {
+        look.materials.push_back(material.getActiveShader());
+        look.cuts = material.cuts();  // the same for all layers of an object
+      });
       look.lights = lights;
       zbq::Edit(part.entity)->set(std::move(look));
     }

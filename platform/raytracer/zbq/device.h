@@ -215,6 +215,17 @@ using LightHandle = Handle<Light>;
 
 using LightGroups = std::vector<GroupHandle>;
 
+// Takes away what lies beyond a point along each of three directions, in the world: a corner of
+// space, or the half of it beyond a plane when they are one.
+struct Cut {
+  Vec3f from, axes[3];
+  bool operator==(const Cut&) const = default;
+  bool takes(const Vec3f& point) const {
+    const Vec3f d = point - from;
+    return dot(d, axes[0]) > 0 && dot(d, axes[1]) > 0 && dot(d, axes[2]) > 0;
+  }
+};
+
 // A mesh with its place and its look. Without a mesh or a material it isn't traced.
 class Entity final : public Object {
  public:
@@ -231,6 +242,7 @@ class Entity final : public Object {
     std::shared_ptr<const Mesh> mesh;
     Mat4f transform;                            // to the group that it is in
     std::vector<ShaderHandle> materials;        // top layer first; others are left out
+    std::vector<Cut> cuts;                      // all rays pass where one of them takes it away
     std::shared_ptr<const LightGroups> lights;  // that light it; shared between entities
     unsigned visibility = kToAll;
     float occlusionDistance = 0;  // how far ambient occlusion looks, 0: the picture's default

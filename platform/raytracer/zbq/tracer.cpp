@@ -129,8 +129,7 @@ Vec4f Tracer::follow(Ray ray) {
 
 // The colour of the first layer from this one on that doesn't let the ray pass.
 std::optional<Vec4f> Tracer::shade(Surface& surface, std::size_t layer) {
-  const std::size_t count = surface.hit.instance->entity->materials.size();
-  for (; layer < count; ++layer) {
+  for (; layer < surface.layers; ++layer) {
     const Call call(*this, surface);
     prepare(surface, layer).material()->shade(*this, surface.context);
     if (!surface.context.cutoutPassThrough) return surface.context.color;
@@ -169,6 +168,9 @@ void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit) const {
   const Vec3f e1 = mesh.position(triangle[1]) - p0, e2 = mesh.position(triangle[2]) - p0;
   c.objectPosition = p0 + e1 * hit.u + e2 * hit.v;
   c.position = transformPoint(c.objectPosition, instance.toWorld);
+  const bool isCutAway = std::ranges::any_of(
+      instance.entity->cuts, [&](const Cut& cut) { return cut.takes(c.position); });
+  surface.layers = isCutAway ? 0 : instance.entity->materials.size();
 
   // The vertex normals tell which side is the outer one.
   Vec3f geometric = normalize(cross(e1, e2));
@@ -401,7 +403,7 @@ Vec3f Tracer::transmissionAlong(const Vec3f& origin, const Vec3f& direction, flo
     Surface surface;
     describe(surface, ray, *hit);
     const Call call(*this, surface);
-    for (std::size_t i = 0; i < hit->instance->entity->materials.size(); ++i) {
+    for (std::size_t i = 0; i < surface.layers; ++i) {
       prepare(surface, i).material()->transmission(*this, surface.context);
       share *= surface.context.transmission;
     }
@@ -489,9 +491,8 @@ Vec3f Tracer::indirectDiffuse(const Vec3f& P, const Vec3f& N, float importance) 
     }
     Surface surface;
     describe(surface, ray, *hit);
-    Bounce bounce;
-    const std::size_t layers = hit->instance->entity->materials.size();
-    for (std::size_t i = 0; i < layers && bounce.past && share != Vec3f(); ++i) {
+    Bounce bounce{.direction = ray.direction, .medium = ray.medium};
+    for (std::size_t i = 0; i < surface.layers && bounce.past && share != Vec3f(); ++i) {
       bounce = scatter(surface, i);
       sum += share * bounce.light;
       share *= bounce.weight;

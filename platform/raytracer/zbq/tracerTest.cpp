@@ -67,6 +67,37 @@ TEST(Tracer, ShadowsFollowTheMaterial) {
   }
 }
 
+// Light falls through a black roof, and a camera sees through it, where it is cut away.
+TEST(Tracer, AllRaysPassWhereAnEntityIsCutAway) {
+  TestScene s;
+  s.add(square(5), {s.shader("Matte")});
+  s.addLamp({0, 0, 2});
+  ShaderHandle black = s.shader("Matte");
+  Edit(black)->setUniform3f("color", {});
+  EntityHandle roof = s.add(square(3), {black}, moved(0, 0, 1));
+  const auto at = [&](float x, float y) {
+    ViewSettings view = fromAbove(1, 0.01f);
+    view.clipToWorld[12] = x;
+    view.clipToWorld[13] = y;
+    return s.render(view, 1)[0].x;
+  };
+  EXPECT_EQ(at(0.1f, 0.1f), 0);
+
+  const Vec3f x(1, 0, 0), y(0, 1, 0);
+  const struct {
+    Cut cut;
+    Vec2f covered;
+  } cases[] = {{{{-0.5f, 0, 0}, {x, x, x}}, {-0.6f, 0.1f}},
+               {{{-0.5f, -0.5f, 0}, {x, y, y}}, {0.1f, -0.6f}}};
+  for (const auto& c : cases) {
+    Entity::Data data = roof->data();
+    data.cuts = {c.cut};
+    Edit(roof)->set(data);
+    EXPECT_NEAR(at(0.1f, 0.1f), 0.5f, 0.01f);
+    EXPECT_EQ(at(c.covered.x, c.covered.y), 0);
+  }
+}
+
 // The triangles of a ball must not throw shadows on the ball itself.
 TEST(Tracer, SmoothSurfacesHaveNoSteps) {
   TestScene s;

@@ -20,7 +20,11 @@ using UStringA = BasicUString<char>;
 // the ray tracer. Everything here belongs to one thread.
 namespace QVR::BrixtelShaderInterface {
 
-class _BrixGlobalClippingPlaneContainer;
+// What clip planes and clip boxes take away from a material's objects.
+class _BrixGlobalClippingPlaneContainer {
+ public:
+  std::vector<zbq::Cut> cuts;
+};
 
 class UnicodeString {
  public:
@@ -211,7 +215,14 @@ class AMaterial : public AShader {
   virtual int varyingInterpretation(int) const { return 0; }
   virtual int instancedFlag() const { return 0; }
   virtual AParameter* getProceduralParameterByName(Objects::UStringA*) { return nullptr; }
-  virtual void setGlobalClippingPlanes(const _BrixGlobalClippingPlaneContainer*, bool) {}
+  // Copies them; null or false: nothing is taken away.
+  virtual void setGlobalClippingPlanes(const _BrixGlobalClippingPlaneContainer* planes, bool on) {
+    m_cuts = planes && on ? planes->cuts : std::vector<zbq::Cut>();
+  }
+  const std::vector<zbq::Cut>& cuts() const { return m_cuts; }
+
+ private:
+  std::vector<zbq::Cut> m_cuts;
 };
 
 class AEnvironment : public AShader {

@@ -178,7 +178,7 @@ void EffectFactory::createRayTracingMaterial(const DataRef& data, EffectInstance
     if (!worker->accepts(type)) continue;
     if (auto* const made =
             dynamic_cast<RayTracing::AMaterial*>(worker->createMaterial(data, instance))) {
-      RayTracing::setClips(*made, *data);
+      RayTracing::leaveOutHidden(*made, *data);
       return palette().Register(instance, made);
     }
   }

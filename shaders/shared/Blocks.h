@@ -105,7 +105,7 @@ struct Masking {
   }
 
   // The steps of it, for materials that project in their own way.
-  bool hasMap() const { return maskingMode >= kUV && maskingMode <= kCylindrical; }
+  bool hasMap() const { return maskingMode >= kUV && maskingMode <= kSpherical; }
   Vec3f withoutMap() const { return maskingMode == kConstant ? maskingColor : Vec3f(); }
   Projection projection() const {
     return {maskingMode, maskingTextureMatrix, maskingAngularRepeat, maskingUVMatrix};

@@ -321,7 +321,12 @@ AShader* createNamedInstance(const char* name) {
   return factory ? factory->createInterface(name) : nullptr;
 }
 
-void setClips(AMaterial& material, EffectCreationData& data) {
+void leaveOutHidden(AMaterial& material, EffectCreationData& data) {
+  const int normals = data.getChannelValue(setting::kNormalMode);
+  if (data.getChannelValue(setting::kTwoSided) == code::kFalse && normals != code::kAutomatic)
+    material.setSides(normals == code::kReverse ? zbq::Entity::kInnerSide
+                                                : zbq::Entity::kOuterSide);
+
   const ParametersRef values = data.getParameters();
   QVR::BrixtelShaderInterface::_BrixGlobalClippingPlaneContainer clips;
   for (int i = 0; i < data.getChannelValue(setting::kClipCount); ++i) {

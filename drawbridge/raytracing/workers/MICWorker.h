@@ -26,8 +26,9 @@ std::vector<kr::Reference<MICWorker>> createMICWorkers();
 // Null without a ray tracer, or for a name that isn't registered.
 AShader* createNamedInstance(const char* name);
 
-// Clip planes and boxes take away from the material's objects what they take in real time.
-void setClips(AMaterial& material, EffectCreationData& data);
+// Leaves out of the material's objects what real time does: what clip planes and clip boxes take
+// away, and the inner side of surfaces that have but one.
+void leaveOutHidden(AMaterial& material, EffectCreationData& data);
 
 // The ray tracer shows the backplate that was made last. For an effect that is used again: if it is
 // a backplate's, that one shows.

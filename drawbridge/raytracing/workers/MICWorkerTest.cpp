@@ -157,6 +157,8 @@ TEST_F(Traced, ColoursAndPicturesAreThoseOfRealTime) {
       {"equirectangular",
        {{u"diffuseProjection", u"equirectangular"},
         {u"diffuseProjMatrix", u"0.005 0 0 0 0 0.005 0 0.005 0 0.5 0.9 0.5"}}},
+      {"one side", {{u"sided", u"single"}}},
+      {"other side", {{u"sided", u"single"}, {u"normal", u"reverse"}}},
       {"clear", {{u"transparencyColor", u"0.5 0.5 0.5"}}},
       {"clear by alpha", {{u"transparencySource", u"alpha"}}},
       {"bump", {bump}},

@@ -123,6 +123,21 @@ TEST_F(Translator, MapsAreBakedAndLaidByTheUnit) {
   EXPECT_EQ(material.sample("u_diffuse", {15, 50}).x, 1);
 }
 
+TEST_F(Translator, AMapThatAShaderLacksCountsByItsMean) {
+  for (const char16_t* kind : {u"Metal", u"MetallicPaint"}) {
+    const Asset asset = make(kind);
+    set(asset, u"material_Reflectance", 0.9);
+    connect(asset, u"material_Reflectance", u"Checker");
+    EXPECT_NEAR(traced(asset).uniform<float>(kind == std::u16string_view(u"Metal")
+                                                 ? "u_brdf00Reflectivity"
+                                                 : "u_base00Reflectivity"),
+                0.5, 0.01);
+  }
+  const Asset metal = make(u"Metal");
+  connect(metal, u"material_Roughness", u"Checker");
+  EXPECT_NEAR(traced(metal).uniform<float>("u_glossyValueU"), lobeWidth(0.5f), 0.01);
+}
+
 TEST_F(Translator, TheNormalLeansAwayFromRisingGround) {
   const Asset stone = make(u"Stone");
   connect(stone, u"material_Bump", u"Gradient");

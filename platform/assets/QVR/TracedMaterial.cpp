@@ -109,7 +109,12 @@ bool hasNodes(const std::optional<AssetValues>& map, int depth = 0) {
 class Writer {
  public:
   Writer(AVirtualDevice& device, const Surface& surface, AssetMaterial& material)
-      : mDevice(device), mSurface(surface), mAsset(surface.asset), mMaterial(material) {}
+      : mDevice(device),
+        mSurface(surface),
+        mAsset(surface.asset),
+        mMaterial(material),
+        mRoughness(mean(surface.roughness)),
+        mReflectance(mean(surface.reflectance)) {}
 
   void write() {
     set("u_commonTintEnable", mAsset.flag(u"material_Tinted"));
@@ -135,7 +140,15 @@ class Writer {
   void set(const std::string& name, const T& value) {
     mMaterial.setUniform(name.c_str(), value);
   }
-  float spread() const { return lobeWidth(mSurface.roughness.value.x); }
+  // For what a shader takes no map.
+  float mean(const Channel& number) const {
+    if (!number.map) return number.value.x;
+    const std::vector<float> texels = bake(mDevice, number).floats;
+    double sum = 0;
+    for (std::size_t i = 0; i < texels.size(); i += 4) sum += texels[i];
+    return float(4 * sum / texels.size());
+  }
+  float spread() const { return lobeWidth(mRoughness); }
   float highlightWidth() const { return std::max(spread(), kNarrowestHighlight); }
 
   TextureRef texture(const Channel& channel, const Conversion& convert = nullptr) const {
@@ -164,7 +177,7 @@ class Writer {
 
   void setReflectanceCurve(const std::string& name) {
     set("u_" + name + "CurvePower", kSchlickPower);
-    set("u_" + name + "00Reflectivity", mSurface.reflectance.value.x);
+    set("u_" + name + "00Reflectivity", mReflectance);
     set("u_" + name + "90Reflectivity", mSurface.grazingReflectance());
   }
 
@@ -325,13 +338,13 @@ class Writer {
     };
     set("u_refractColor", converted(mSurface.color.value, throughAll));
     setMap("transmittance", mSurface.color, throughAll);
-    set("u_reflectance", std::sqrt(mSurface.reflectance.value.x));  // the shader squares it
+    set("u_reflectance", std::sqrt(mReflectance));  // the shader squares it
     set("u_rough", highlightWidth() * highlightWidth());
   }
 
   void writeSolidGlass() {
     set("u_ior", mAsset.number(u"material_RefractiveIndex", 1, 1, 5));
-    set("u_reflectance", mSurface.reflectance.value.x);
+    set("u_reflectance", mReflectance);
     set("u_roughValue", highlightWidth() * highlightWidth());
     set("u_glossyValue", spread());
     writeAbsorption();
@@ -364,6 +377,7 @@ class Writer {
   const Surface& mSurface;
   const AssetValues& mAsset;
   AssetMaterial& mMaterial;
+  const float mRoughness, mReflectance;
 };
 
 }  // namespace

@@ -295,7 +295,7 @@ void BrixtelObjectManager::UpdateLooks() {
       forEachMaterial(effect, [&](const BrixtelShaderInterface::AMaterial& material) {
         changed = changed || known == data.materials.size() ||
                   material.getActiveShader() != data.materials[known] ||
-                  material.cuts() != data.cuts;
+                  material.cuts() != data.cuts || material.sides() != data.sides;
         ++known;
       });
       if (!changed && known == data.materials.size()) continue;
@@ -303,7 +303,8 @@ void BrixtelObjectManager::UpdateLooks() {
       look.materials.clear();
       forEachMaterial(effect, [&](const auto& material) {
         look.materials.push_back(material.getActiveShader());
-        look.cuts = material.cuts();  // the same for all layers of an object
+        look.cuts = material.cuts();  // these two are the same for all layers of an object
+        look.sides = material.sides();
       });
       look.lights = lights;
       zbq::Edit(part.entity)->set(std::move(look));

@@ -101,7 +101,6 @@ class TestScene {
     Edit(entity)->set({.mesh = std::move(mesh),
                        .transform = place,
                        .materials = std::move(materials),
-                       .cuts = {},
                        .lights = m_lights});
     Edit(source.root)->add(entity);
     return entity;

@@ -238,11 +238,15 @@ class Entity final : public Object {
     kToIndirect = 16,
     kToAll = 31
   };
+  // What the camera and mirrors see of it. All other rays meet both sides: a room without its near
+  // wall keeps that wall's shadow, and glass its far side.
+  enum Sides { kBothSides, kOuterSide, kInnerSide };
   struct Data {
     std::shared_ptr<const Mesh> mesh;
-    Mat4f transform;                            // to the group that it is in
-    std::vector<ShaderHandle> materials;        // top layer first; others are left out
-    std::vector<Cut> cuts;                      // all rays pass where one of them takes it away
+    Mat4f transform;                      // to the group that it is in
+    std::vector<ShaderHandle> materials;  // top layer first; others are left out
+    std::vector<Cut> cuts{};              // all rays pass where one of them takes it away
+    Sides sides = kBothSides;
     std::shared_ptr<const LightGroups> lights;  // that light it; shared between entities
     unsigned visibility = kToAll;
     float occlusionDistance = 0;  // how far ambient occlusion looks, 0: the picture's default

@@ -168,9 +168,6 @@ void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit) const {
   const Vec3f e1 = mesh.position(triangle[1]) - p0, e2 = mesh.position(triangle[2]) - p0;
   c.objectPosition = p0 + e1 * hit.u + e2 * hit.v;
   c.position = transformPoint(c.objectPosition, instance.toWorld);
-  const bool isCutAway = std::ranges::any_of(
-      instance.entity->cuts, [&](const Cut& cut) { return cut.takes(c.position); });
-  surface.layers = isCutAway ? 0 : instance.entity->materials.size();
 
   // The vertex normals tell which side is the outer one.
   Vec3f geometric = normalize(cross(e1, e2));
@@ -195,6 +192,12 @@ void Tracer::describe(Surface& surface, const Ray& ray, const Hit& hit) const {
   c.objectTransform = instance.toWorld;
   c.mediumIor = c.frontSide ? 1 : ray.medium;
   c.exitIor = 1;
+  const bool isHidden = instance.entity->sides != Entity::kBothSides &&
+                        ray.kind & (kCamera | kReflection) &&
+                        c.frontSide != (instance.entity->sides == Entity::kOuterSide);
+  const bool isCutAway = std::ranges::any_of(instance.entity->cuts,
+                                             [&](const Cut& cut) { return cut.takes(c.position); });
+  surface.layers = isHidden || isCutAway ? 0 : instance.entity->materials.size();
   surface.offset =
       m_settings.precision * max(maxComponent(abs(c.position)), length(c.position - ray.origin));
 }

@@ -75,7 +75,7 @@ class Tracer final : public ShadingServices {
     ShadingContext context;
     Hit hit;
     const Ray* ray;
-    std::size_t layers = 0;  // of its entity; none where that is cut away
+    std::size_t layers = 0;  // of its entity; none where that lets the ray pass
     std::size_t layer = 0;
     float offset = 0;  // how far off the surface new rays start
   };

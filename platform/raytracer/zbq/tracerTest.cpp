@@ -98,6 +98,20 @@ TEST(Tracer, AllRaysPassWhereAnEntityIsCutAway) {
   }
 }
 
+TEST(Tracer, AHiddenSideStillThrowsItsShadow) {
+  TestScene s;
+  s.add(square(1), {s.shader("Matte")});
+  s.addLamp({0, 0, 2});
+  EntityHandle roof = s.add(square(3), {s.shader("Matte")}, moved(0, 0, 1));
+  for (const auto& [sides, light] :
+       {std::pair{Entity::kOuterSide, 0.5f}, {Entity::kInnerSide, 0.f}}) {
+    Entity::Data data = roof->data();
+    data.sides = sides;
+    Edit(roof)->set(data);
+    EXPECT_NEAR(mean(s.render(fromAbove(1, 0.01f), 1)).x, light, 1e-3f);
+  }
+}
+
 // The triangles of a ball must not throw shadows on the ball itself.
 TEST(Tracer, SmoothSurfacesHaveNoSteps) {
   TestScene s;

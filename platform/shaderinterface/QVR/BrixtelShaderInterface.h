@@ -220,9 +220,12 @@ class AMaterial : public AShader {
     m_cuts = planes && on ? planes->cuts : std::vector<zbq::Cut>();
   }
   const std::vector<zbq::Cut>& cuts() const { return m_cuts; }
+  void setSides(zbq::Entity::Sides sides) { m_sides = sides; }  // that its objects show
+  zbq::Entity::Sides sides() const { return m_sides; }
 
  private:
   std::vector<zbq::Cut> m_cuts;
+  zbq::Entity::Sides m_sides = zbq::Entity::kBothSides;
 };
 
 class AEnvironment : public AShader {

@@ -120,7 +120,7 @@ TEST(Masking, EachModeLaysTheTextureOnInItsWay) {
   const Vec4f gone(-1);
   const MaskCase cases[] = {
       {"none", -1, {}, {}, {0, 0, 0, 1}},
-      {"unknown", 5, {}, {}, {0, 0, 0, 1}},
+      {"unknown", 6, {}, {}, {0, 0, 0, 1}},
       {"uv", 1, {}, {}, {0.25f, 0.5f, 0, 0}},
       {"planar", 2, {0.1f, 0.2f, 1}, {}, {0.1f, 0.2f, 0, 0}},
       {"planar, too high", 2, {0.1f, 0.2f, 1.001f}, {}, gone},
@@ -128,6 +128,7 @@ TEST(Masking, EachModeLaysTheTextureOnInItsWay) {
       {"box along y", 3, {0.1f, 0.2f, 0.3f}, {0, 1, 1}, {0.1f, 0.3f, 0, 0}},
       {"box along z", 3, {0.1f, 0.2f, 0.3f}, {1, 1, 1}, {0.1f, 0.2f, 0, 0}},
       {"cylinder", 4, {0.5f, 1, 0.3f}, {}, {1, 0.3f, 0, 0}},
+      {"panorama", 5, {0.5f, 1, 1}, {}, {0, 0.75f, 0, 0}},
   };
   for (const MaskCase& c : cases) {
     mirror.set("maskingMode", c.mode);

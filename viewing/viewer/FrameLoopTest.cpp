@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <semaphore>
 
@@ -178,6 +179,27 @@ TEST_F(SleepingViewer, WakesForInputTimersPagedDataAndTheExit) {
   EXPECT_TRUE(viewer.waitAsynchronous());
   krSupport::GeometryDataManager::destruct();
   krSupport::TimeManager::destruct();
+}
+
+// What is static here ends after the driver, in which a loop would hang that still drew. The pause
+// makes that certain, and the viewer's end would wait for it.
+void endWhileDrawing() {
+  alarm(60);
+  static Host host;
+  static Viewer viewer;
+  static const struct Pause {
+    ~Pause() { std::this_thread::sleep_for(300ms); }
+  } pause;
+  setUp(viewer, host, square(u"1 0 0", 2, 2, 4).get());
+  host.onEvent = [](krInput::Event&) { viewer.setActivityStatus(true); };
+  viewer.runAsynchronous();
+  std::exit(0);
+}
+
+TEST(DrawingViewer, LetsTheProcessEnd) {
+  krWindow::useDisplay(false);
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(endWhileDrawing(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "viewing/viewer/GraphicsSystem.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <memory>
 #include <vector>
@@ -46,6 +48,17 @@ class ViewerExitCallback : public krSupport::ApplicationExitCallback {
     shared().exitCallback = nullptr;
     cleanUpAllViewers();
   }
+};
+
+// A thread's locals end before anything static does. A loop that went on would draw with what is
+// gone, here and in the driver, and hang there, and with it whoever waits for the loop.
+struct EndOfProcess {
+  ~EndOfProcess() {
+    if (gettid() != process) return;  // not the main thread, or that of a forked child
+    const GraphicsLock lock;
+    cleanUpAllViewers();
+  }
+  const pid_t process = getpid();
 };
 
 void configure() {
@@ -97,6 +110,7 @@ void shutDown() {
 }  // namespace
 
 void addViewer(Viewer& viewer) {
+  thread_local const EndOfProcess sEnd;
   if (shared().viewers.empty()) initializeQVR();
   shared().viewers.push_back(&viewer);
 }

@@ -197,9 +197,8 @@ TEST(brep_fitter, AnyCircleCutsASphereInTwo) {
 
         const kr::Reference<curve> ring = dynamic_cast<edge_curve&>(*rim).getEdgeGeometry();
         const auto bounded = fitAlone(kr::Reference(new curve_bounded_surface(
-            maker.ball(),
-            {new outer_boundary_curve({new composite_curve_segment(ring, above, Continuous)},
-                                      false)})));
+            maker.ball(), {new outer_boundary_curve(
+                              {new composite_curve_segment(ring, above, Continuous)}, false)})));
         EXPECT_NEAR(measure(*bounded).area, 4 * kPi * (above ? 2 - height : 2 + height), 0.1);
       }
     }

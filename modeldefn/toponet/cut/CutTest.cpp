@@ -259,6 +259,28 @@ TEST(IntersectSurface, TouchesAHoleOnItsVertex) {
   }
 }
 
+// The vertex lies where a side passes into a small round.
+TEST(IntersectSurface, PassesARoundCornerOfAHoleWithinTheTolerance) {
+  for (const Normal& normal : {Normal::xAxis, Normal(-1, 0, 0)}) {
+    Topology t;
+    const Face plate = addPolygon(t, {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}});
+    const std::vector<Vertex> v =
+        addVertices(t, {{1.022, 1, 0}, {1, 2, 0}, {1.02, 2.02, 0}, {3, 2.02, 0}, {3, 1, 0}});
+    const Edge round = t.allocEdge(v[1], v[2]);
+    setCurveWithEndPoints(t, round, bezierCurve({{1, 2, 0}, {0.99956, 2.02, 0}, {1.02, 2.02, 0}}),
+                          false);
+    t.allocLoop(plate,
+                kr::vector<Edge>{addLine(t, v[0], v[1]), round, addLine(t, v[2], v[3]),
+                                 addLine(t, v[3], v[4]), addLine(t, v[4], v[0])},
+                kr::vector<bool>{false, false, false, false, false});
+    makePolygonFace(t, Normal::zAxis, plate);
+    const double area = measure(t).area;
+    IntersectSurface(t, tolerances()).intersect({{0.9991, 0, 0}, normal});
+    EXPECT_EQ(t.numFaces(), 2);
+    EXPECT_TRUE(hasArea(t, area));
+  }
+}
+
 TEST(IntersectSurface, ReachesAVertexWhoseEdgeTouchesThePlane) {
   Topology t;
   Expansion profile(

@@ -50,12 +50,15 @@ struct Corner {
   }
 
   // From the way the loop leaves, through the face, to that of the curve; from 0 to 2 pi. Where the
-  // two touch, it shows a little further on which lies inside.
+  // two touch, it shows a little further on which lies inside. A curve may pass the vertex at the
+  // tolerance, and must have left that behind.
   double angleTo(const SplineRef& uv) const {
-    constexpr double kReach = 0.05;  // of the smaller one
+    constexpr double kReach = 0.05, kMost = 0.5;  // of the smaller one
     const SplineRef leaving = arriving.nextLoopCoedge().paramCurve();
     if (!leaving) return 0;
-    const double reach = kReach * std::min(sizeOf(leaving), sizeOf(uv));
+    const double size = std::min(sizeOf(leaving), sizeOf(uv));
+    const double beyondGap = 10 * distance(startOf(uv), departure);  // far more at a pole
+    const double reach = std::max(kReach * size, beyondGap < kMost * size ? beyondGap : 0);
     const Vector along = startChord(leaving, reach);
     const Vector inwards = cross(Vector(0, 0, faceOf(arriving).reversed() ? -1 : 1), along);
     return unitCircleRotation(startChord(uv, reach).normalized(), along, inwards, true);

@@ -47,8 +47,8 @@ void findAffected(nq_mvs layout, const Constraint& constraint, int directions, i
 
 bool comesTo(const Constraint& constraint, const Vec& point, int dim) {
   constexpr double kRounding = 1e-9;  // far from the origin
-  return constraint.pos_index < 0 || nq_v_dist(&point.x, constraint.pos, dim) <=
-                                         NQ_tol_dist + kRounding * nq_v_len(constraint.pos, dim);
+  return nq_v_dist(&point.x, constraint.pos, dim) <=
+         NQ_tol_dist + kRounding * nq_v_len(constraint.pos, dim);
 }
 
 void limitCount(Constraint& constraint, int dir, int degree) {

@@ -39,7 +39,7 @@ class Constraint {
   // From one CV, or two for a tangent, up to the order.
   virtual void fix_num_affected_cvs() = 0;
   virtual void initialize() = 0;  // the targets become the present shape
-  // Whether the solved geometry comes to `pos`; true for a constraint that was left out.
+  // Whether the solved geometry comes to `pos`, also by chance where the constraint was left out.
   virtual bool is_met(const nq_ob* geom) const = 0;
 
   void set_pos(const double* values) { std::copy_n(values, 3, pos); }

@@ -55,8 +55,9 @@ class ObjectEditor {
   virtual void get_constraint_affected_cvs(Constraint* constraint, int* first, int* last) = 0;
   void geometry_changed();  // by anyone else
 
-  // A Result. Constraints on CVs that must stay are passed over; kTooFewFreeCVs is also the answer
-  // to two constraints at one place. Only a stretch changes the geometry when the solver fails.
+  // A Result. A constraint whose CVs must all stay does no harm while its target does too, and
+  // fails once that is moved. kTooFewFreeCVs is also the answer to two constraints at one place.
+  // Only a stretch changes the geometry when the solver fails.
   virtual int doExecute();
 
   // Keeps the shape, and brings it back.

@@ -48,6 +48,23 @@ TEST(SurfaceEditor, ATangentNeedsTwoFreeRows) {
   EXPECT_EQ(editor.doExecute(), 0);
 }
 
+TEST(SurfaceEditor, APlaceThatMustStayCantBeDragged) {
+  nqCompactSurface surface(surfaceLike(hill));
+  SurfaceEditor editor(surface, 0);
+  const double onEdge[] = {0, 0.5}, inside[] = {0.5, 0.5};
+  Constraint* held = editor.add_constraint(Constraint::kPosition, onEdge);
+  Constraint* free = editor.add_constraint(Constraint::kPosition, inside);
+  editor.initialize();
+  const Vector up(0, 0, 1), target = Vector(free->pos) + up, beyond = Vector(held->pos) + up;
+  editor.update_constraint_pos(free, &target.x);
+  ASSERT_EQ(editor.doExecute(), 0);
+  EXPECT_LT(distance(surfalign::pointAt(OwnedSurface(surface.toNQ()), 0.5, 0.5), target), 1e-9);
+  const OwnedSurface before(surface.toNQ());
+  editor.update_constraint_pos(held, &beyond.x);
+  EXPECT_EQ(editor.doExecute(), 2);
+  EXPECT_EQ(shapes::distance(OwnedSurface(surface.toNQ()), before), 0);
+}
+
 TEST(SurfaceEditor, EdgesStayThoughTheKnotsRunOnBeyondThem) {
   nqCompactSurface surface(surfaceLike(hill, 3, 1, 4));
   for (int i = -3; i <= 4; ++i) surface.knotsU[i] = i;

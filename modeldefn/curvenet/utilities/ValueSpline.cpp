@@ -5,7 +5,8 @@
 
 // A quintic with triple knots has a value, a slope and a curvature of its own at each pair. Where
 // the values turn or stay, all three are set (harmonic-mean slopes after Fritsch and Butland,
-// minmod curvatures); elsewhere the smoothest law takes them. Linear in the number of pairs.
+// minmod curvatures); elsewhere the smoothest law takes them. Where that overshoots, they are set
+// too, which takes another round or two. Each is linear in the number of pairs.
 
 namespace krModeling {
 namespace {
@@ -51,6 +52,25 @@ bool isLevelAt(const Numbers& v, size_t k) {
   if (k == 0) return std::abs(v[0] - v[1]) <= kSameValue;
   if (k + 1 == v.size()) return std::abs(v[k] - v[k - 1]) <= kSameValue;
   return v[k] <= std::min(v[k - 1], v[k + 1]) || v[k] >= std::max(v[k - 1], v[k + 1]);
+}
+
+// Sets the marks of pairs between which the law leaves their values; false if there are none.
+bool markOvershoots(const nq_spline* law, const Numbers& t, const Numbers& v,
+                    std::vector<bool>& isSet) {
+  constexpr int kSamples = 16;
+  constexpr double kSlack = 1e-6;  // of the step between the values
+  bool marked = false;
+  for (size_t k = 0; k + 1 < t.size(); ++k) {
+    if (isSet[k] && isSet[k + 1]) continue;
+    const double slack = kSameValue + kSlack * std::abs(v[k + 1] - v[k]);
+    const auto [low, high] = std::minmax(v[k], v[k + 1]);
+    for (int i = 1; i < kSamples; ++i) {
+      double value;
+      nq_eval1_0(std::lerp(t[k], t[k + 1], double(i) / kSamples), law, &value);
+      if (value < low - slack || value > high + slack) marked = isSet[k] = isSet[k + 1] = true;
+    }
+  }
+  return marked;
 }
 
 krNQ::OwnedSpline CreateQuinticSpline(const Numbers& params, int dim) {
@@ -139,28 +159,37 @@ bool ValueSpline::FitSpline(nq_spline* workSpline, const Row& row, int component
   Numbers values;
   for (const ValuePair* pair : row.pairs) values.push_back(valueOf(*pair, component));
   const Numbers slopes = slopesOf(t, values);
+  std::vector<bool> isSet;
+  for (size_t k = 0; k < t.size(); ++k) isSet.push_back(isLevelAt(values, k));
+  if (m_closed) isSet.front() = isSet.back() = true;  // by the seam
 
-  CurveSystem system(workSpline);
-  const auto require = [&](double at, int order, double x) {
-    system.require(at, order, {x, 0, 0});
-  };
-  system.wishSmooth(kSmoothWeight);
-  for (size_t k = 0; k < t.size(); ++k) {
-    const bool atEnd = k == 0 || k + 1 == t.size();
-    if (atEnd && m_closed) {
-      if (row.atSeam) require(t[k], 0, valueOf(*row.atSeam, component));
-      continue;
+  const auto solve = [&] {
+    CurveSystem system(workSpline);
+    const auto require = [&](double at, int order, double x) {
+      system.require(at, order, {x, 0, 0});
+    };
+    system.wishSmooth(kSmoothWeight);
+    for (size_t k = 0; k < t.size(); ++k) {
+      const bool atEnd = k == 0 || k + 1 == t.size();
+      if (atEnd && m_closed) {
+        if (row.atSeam) require(t[k], 0, valueOf(*row.atSeam, component));
+        continue;
+      }
+      require(t[k], 0, values[k]);
+      if (!isSet[k]) continue;
+      require(t[k], 1, slopes[k]);
+      require(t[k], 2, atEnd ? 0 : minmodSecondDerivative(t, values, slopes, k));
     }
-    require(t[k], 0, values[k]);
-    if (!isLevelAt(values, k)) continue;
-    require(t[k], 1, slopes[k]);
-    require(t[k], 2, atEnd ? 0 : minmodSecondDerivative(t, values, slopes, k));
-  }
-  if (m_closed) {
-    if (!row.atSeam) system.requireEqual(m_rangeStart, m_rangeEnd, 0);
-    system.requireEqual(m_rangeStart, m_rangeEnd, 1);
-  }
-  return system.solve();
+    if (m_closed) {
+      if (!row.atSeam) system.requireEqual(m_rangeStart, m_rangeEnd, 0);
+      system.requireEqual(m_rangeStart, m_rangeEnd, 1);
+    }
+    return system.solve();
+  };
+  do {
+    if (!solve()) return false;
+  } while (markOvershoots(workSpline, t, values, isSet));
+  return true;
 }
 
 krNQ::NQSharedHandle<nq_spline> ValueSpline::Spline() {

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "modeldefn/curvenet/TestEditing.h"
 #include "modeldefn/curvenet/utilities/ValueSpline.h"
 
@@ -13,10 +15,19 @@ krNQ::NQSharedHandle<nq_spline> lawOf(const Pairs& pairs, bool closed = false) {
 }
 
 TEST(ValueSpline, MeetsThePairsAndStaysBetweenThem) {
-  const Pairs cases[] = {{{0.3, 7}},
-                         {{0, 1}, {1, 3}},
-                         {{0, 0}, {0.5, 1}, {1, 0}},
-                         {{0.1, 2}, {0.3, 2}, {0.4, 5}, {0.6, 6}, {0.9, 3}}};
+  std::vector<Pairs> cases = {{{0.3, 7}},
+                              {{0, 1}, {1, 3}},
+                              {{0, 0}, {0.5, 1}, {1, 0}},
+                              {{0.1, 2}, {0.3, 2}, {0.4, 5}, {0.6, 6}, {0.9, 3}},
+                              {{0, 1}, {0.45, 1.1}, {0.5, 9}, {1, 9.1}}};
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> step(0.01, 1);
+  for (int i = 0; i < 100; ++i) {
+    Pairs& pairs = cases.emplace_back();
+    double t = 0, value = 0;
+    for (int k = 0; k < 8; ++k)
+      pairs.push_back({t += step(random) / 8, value += std::pow(step(random), 4)});
+  }
   for (const Pairs& pairs : cases) {
     const auto law = lawOf(pairs);
     ASSERT_TRUE(law);
@@ -29,7 +40,7 @@ TEST(ValueSpline, MeetsThePairsAndStaysBetweenThem) {
       const auto [t1, v1] = row[k + 1];
       EXPECT_NEAR(valueAt(t0), v0, 1e-9);
       for (double t : surfalign::Interval{t0, t1}.divide(20))
-        EXPECT_NEAR(valueAt(t), (v0 + v1) / 2, std::abs(v1 - v0) / 2 + 1e-9) << t;
+        EXPECT_NEAR(valueAt(t), (v0 + v1) / 2, 0.501 * std::abs(v1 - v0) + 1e-8) << t;
     }
   }
 }

@@ -16,8 +16,9 @@ void zs_msf_join_fit_pieces(int join_mode, const zs_msf_header* header, int i, n
 
 namespace msf {
 
-// The same. False when a tube is too short for its mitre.
-bool joinPieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A, nq_spline* B);
+// The same, with mitres within that many tolerances. False when a tube is too short for its mitre.
+bool joinPieces(int join_mode, const zs_msf_header* header, int i, nq_spline* A, nq_spline* B,
+                double slack = 1);
 
 // Whether neither side has a kink between section i and the one before it.
 bool sidesAreSmooth(const zs_msf_header* header, int i);

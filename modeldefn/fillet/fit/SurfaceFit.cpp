@@ -92,7 +92,7 @@ class SurfaceFit {
     const FitResult fit = fitWhole(division);
     // A wall is measured along its rail only. No smooth tube is near one with a corner.
     const int corner = railHasCorner() ? m_header->fillet_kind : kPlain;
-    const double worst = worstOf(fit);
+    const double worst = fit.spline ? worstOf(fit) : INFINITY;
     if ((worst > kClearMiss || corner == kRailWall) &&
         (fitJoinedPieces(corner == kTube ? 0 : worst) || corner == kTube))
       return false;
@@ -401,7 +401,7 @@ class SurfaceFit {
       raiseDegree(fit.spline, request.degree);
       if (first > 0) {
         reportLeap(first);
-        if (!joinPieces(m_options.join_mode, m_header, first, pieces.back(), fit.spline))
+        if (!joinPieces(m_options.join_mode, m_header, first, pieces.back(), fit.spline, m_slack))
           return at_u_max;
         reportCorner(fit.spline);
       }
@@ -491,7 +491,7 @@ class SurfaceFit {
              nq_n_spu_in_srf(m_header->filSrf->first->srf) > own.u_max;
     };
     while (hasTooManySpans() && m_slack < kMostSlack) {
-      m_slack *= 4;  // saves about a third of a cubic's spans
+      m_slack *= 2;  // saves about a sixth of the spans
       dropFit();
       at_u_max = fitPieces(ends);
     }
@@ -514,7 +514,7 @@ class SurfaceFit {
   bool closeRing(nq_spline* last, nq_spline* first) const {
     const double start = domainOf(first).lo;
     nq_bs_re_par(first, domainOf(last).hi);
-    const bool met = joinPieces(m_options.join_mode, m_header, 0, last, first);
+    const bool met = joinPieces(m_options.join_mode, m_header, 0, last, first, m_slack);
     nq_bs_re_par(first, start);
     return met;
   }

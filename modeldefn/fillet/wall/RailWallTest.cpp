@@ -101,6 +101,17 @@ TEST(RailWall, CurvedWallsMeetWhereTheirEdgesCross) {
     }
 }
 
+TEST(RailWall, OneSurfaceOverCornersKeepsToItsSpans) {
+  Wall wall(hill(), uvLine(0.2, 0.2, 0.8, 0.2));
+  wall.addRail(0, 0, uvLine(0.8, 0.2, 0.8, 0.8));
+  wall.in.fit.u_max = 8;
+  ASSERT_EQ(wall.build({.draft_angle = 30}), 1);
+  ASSERT_EQ(wall.header->filSrf->n, 1);
+  EXPECT_LE(nq_n_spu_in_srf(wall.fillet()), 8);
+  for (double f = 0; f <= 1; f += 1 / 128.0)
+    EXPECT_LT(distanceTo(static_cast<nq_surface*>(wall.srfs[0][0]), wall.at(f, 0)), 10 * kTol) << f;
+}
+
 // Where the rail runs along the pull, which is for a thousandth of it.
 TEST(RailWall, TellsOfAHoleThatIsLongerThanTheWallIsHigh) {
   const double pull[] = {1, 1, 0};

@@ -68,9 +68,16 @@ void placeProbes(const zs_msf_header* header, FitSections& all) {
   for (int side : {0, 1}) all.probes[side] = Probe::atSide(side, all.nd / 3);
   if (header->fillet_kind != kTube) return;
   const zs_msf_tube_data* tube = header->tube_data;
-  const double contact = tube->tangent() ? tube->tube_w : 0;
-  all.probes[0] = Probe::onProfile(tube->tube_crv, contact);
-  all.probes[1] = Probe::onProfile(tube->tube_crv, contact < 0.5 ? contact + 0.5 : contact - 0.5);
+  if (tube->tangent()) {
+    const double contact = tube->tube_w;
+    all.probes[0] = Probe::onProfile(tube->tube_crv, contact);
+    all.probes[1] = Probe::onProfile(tube->tube_crv, contact < 0.5 ? contact + 0.5 : contact - 0.5);
+    return;
+  }
+  const double step = std::min(0.5, 120 / (tube->end_angle - tube->start_angle));
+  for (int i : {0, 1, 2}) all.probes[i] = Probe::onProfile(tube->tube_crv, i * step);
+  all.probe_count = 3;
+  all.far_share = 1;
 }
 
 // At a crease or a wrong contact no smooth surface has the section's normal, and a fit would
@@ -116,6 +123,7 @@ FitSections sketchOf(const FitSections& all, int n) {
   few.nd = all.nd;
   std::ranges::copy(all.probes, few.probes);
   few.profile_mode = all.profile_mode;
+  few.probe_count = all.probe_count;
   few.far_share = all.far_share;
   few.meets_normals = false;
   few.dev_normal = all.dev_normal;
@@ -139,7 +147,6 @@ FitSections gatherSections(const zs_msf_header* header, bool verifyNormals) {
   all.nd = 3 * (zs_msf_deg_from_xsectType(header) + 1);
   all.profile_mode = singleSided(header);
   all.meets_normals = meetsNormals(header);
-  if (!all.meets_normals) all.far_share = 1;  // such a tube has no line that matters more
   all.dev_normal = contactsMaySlide(header);
   placeProbes(header, all);
   for (zs_msf_xsection* x : *header->xsections) {

@@ -81,7 +81,7 @@ void SpanCheck::load(nq_spline* S) {
     span.net.clear();
     for (const nq_cnd* point = span.bezier->first; point; point = point->next)
       span.net.push_back(point->crd);
-    for (int side : {0, 1}) {
+    for (int side = 0; side < m_sections.probe_count; ++side) {
       const Probe& probe = m_sections.probes[side];
       span.contacts[side].setFromBezier(S->deg, [&](int j) { return probe.point(span.net[j]); });
       span.crossings[side].setFromBezier(S->deg, [&](int j) { return probe.across(span.net[j]); });
@@ -146,13 +146,16 @@ Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
   const Foot foot = zs_msf_fit_xse_foot(span, i, side, target);
   const auto [P, along] = foot.span->contacts[side].pointAndDerivative(foot.s);
   const Vector offset = target - P;
-  if (side == 1 && m_sections.profile_mode)
-    return {.position = m_sections.far_share * offset.length()};
-
   const Vector& N = m_sections.normals[side][i];
   Deviation deviation;
   deviation.position =
       m_sections.dev_normal && N != Vector() ? std::abs(offset * N) : offset.length();
+  // Inside a tight bend other lines may run back, so they are measured from the same section.
+  for (int far = 1; far < m_sections.probe_count && m_sections.profile_mode; ++far) {
+    const auto [Q, D] = foot.span->contacts[far].pointAndDerivative(foot.s);
+    const Vector miss = across(m_sections.probes[far].point(m_sections.vectors[i]) - Q, unit(D));
+    deviation.position = std::max(deviation.position, m_sections.far_share * miss.length());
+  }
   if (!m_sections.meets_normals) return deviation;
   // A contact that stands still and a section that is a point have no direction, and no normal.
   const Vector crossing = foot.span->crossings[side].point(foot.s), W = cross(along, crossing);
@@ -206,20 +209,20 @@ SpanVerdict SpanCheck::zs_msf_fit_span_check(int span, bool early) const {
   const double* u = m_sections.u.data();
   const int first = int(std::lower_bound(u + m_first, u + m_last + 1, own.range.lo) - u);
   const int last = int(std::upper_bound(u + first, u + m_last + 1, own.range.hi) - u) - 1;
+  const int sides = m_sections.profile_mode ? 1 : 2;
   SpanVerdict verdict;
   verdict.sections = last - first + 1;
   if (verdict.sections == 0) return verdict;
   for (int i = first; i <= last; ++i)
-    for (int side : {0, 1})
-      if (m_sections.liesOn(i, m_sections.profile_mode ? 0 : side))
-        verdict.sides[m_sections.profile_mode ? 0 : side].raiseTo(
-            zs_msf_fit_xse_dev(span, i, side));
+    for (int side = 0; side < sides; ++side)
+      if (m_sections.liesOn(i, side))
+        verdict.sides[side].raiseTo(zs_msf_fit_xse_dev(span, i, side));
   for (const Deviation& side : verdict.sides)
     if (side.position > m_distTol || side.normal > m_angleTol) verdict.good = false;
   // More spans would not bring the surface to these, so they do not make it bad.
   const std::vector<int>& misfits = m_sections.misfits;
   for (auto i = std::ranges::lower_bound(misfits, first); i != misfits.end() && *i <= last; ++i)
-    for (int side = 0; side < (m_sections.profile_mode ? 1 : 2); ++side)
+    for (int side = 0; side < sides; ++side)
       verdict.sides[side].raiseTo({.position = zs_msf_fit_xse_dev(span, *i, side).position});
   if (verdict.good && early)
     verdict.good =

@@ -62,8 +62,8 @@ class SpanCheck {
     Interval range;
     krNQ::OwnedSpline bezier;
     std::vector<const double*> net;  // its section vectors
-    // What the sides' probes make of these.
-    PowerCurve contacts[2], crossings[2];
+    // What the probes make of these.
+    PowerCurve contacts[3], crossings[3];
   };
   struct Foot {
     const Span* span;

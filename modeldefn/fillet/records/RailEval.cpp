@@ -53,7 +53,10 @@ std::optional<RailFrame> railFrameAt(const zs_msf_header* header, int side, doub
   f.dP = S->along(f.duv[0], f.duv[1]);
   f.d2P = S->bend(f.duv, f.duv) + S->along(f.d2uv[0], f.d2uv[1]);
   f.N = zs_msf_get_fsrf(f.piece->srf_entry, nullptr, nullptr) * cross(S->Su, S->Sv);
-  if (makeUnit(f.N)) return f;
+  // Near a pole, whose points coincide only within a tolerance, the product is noise.
+  constexpr double kFlat = 1e-4;
+  const double size2 = std::max(S->Su.length2(), S->Sv.length2());
+  if (f.N.length() > kFlat * size2 && makeUnit(f.N)) return f;
   const auto limit = orientedNormal(f.piece->srf_entry, f.uv);
   if (!limit) return std::nullopt;
   f.N = *limit;

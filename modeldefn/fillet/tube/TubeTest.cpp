@@ -313,6 +313,40 @@ TEST_F(TubeOnPlane, KeepsItsSectionsInsideATightBend) {
   }
 }
 
+TEST_F(TubeOnPlane, KeepsItsToleranceAllAround) {
+  // A parabola, whose sides see more of its bend than the lines above and below it.
+  m_rail = Curve(nq_crv_bs(shapes::bezier(3, {{10, 40, 0}, {30, 0, 0}, {50, 40, 0}}).release()));
+  const Curve spine(nq_crv_copy(m_rail));
+  nq_crv_dim_down(m_rail, 2);
+  ASSERT_EQ(build({0, 0, 0, 5, 3, 0, 360}, 4), 1);
+  for (int i = 0; i <= 1000; ++i) {
+    const Vector P = m_job.at(i / 1000.0, i % 23 / 22.0);
+    double t = 0;
+    rma_clspt_crv(spine, Triple(P), 0, &t);
+    ASSERT_NEAR(distance(P, curvePoint(spine, t)), 4, 0.044);
+  }
+}
+
+TEST_F(TubeOnPlane, RunsFromPoleToPoleFarFromTheOrigin) {
+  const Vector centre(-2599, -1434, 313);
+  m_plane = shapes::sphereWithNoisyPole();
+  nq_scale(m_plane, Triple(), 86);
+  nq_translate(m_plane, Triple(centre));
+  m_object = m_plane;
+  const auto [u, v] = surfaceDomainOf(m_plane);
+  m_rail = uvLine(u.lo, v.at(0.3), u.hi, v.at(0.3));
+  ASSERT_EQ(build({0, 0, 0, 5, 3, 0, 360}, 20), 1);
+  const auto rail = [&](double along) {
+    const double uv[] = {u.at(along), v.at(0.3)};
+    return evalSurface(m_plane, uv, 0)->P - centre;
+  };
+  const Vector plane = unit(cross(rail(0), rail(0.5)));
+  for (int i = 0; i <= 1000; ++i) {
+    const Vector P = m_job.at(i / 1000.0, i % 23 / 22.0) - centre;
+    ASSERT_NEAR(std::hypot(P * plane, across(P, plane).length() - 86), 20, 0.22) << i;
+  }
+}
+
 TEST_F(TubeOnPlane, AutomaticArcReachesTenDegreesPastTheSurface) {
   for (int mode : {1, 2}) {
     ASSERT_EQ(build({mode, 0.5, 0}), 1);

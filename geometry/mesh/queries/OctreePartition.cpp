@@ -1,6 +1,7 @@
 #include "geometry/mesh/queries/OctreePartition.h"
 
 #include <array>
+#include <bit>
 #include <numeric>
 
 #include "geometry/mesh/elements/MeshTriangles.h"
@@ -55,7 +56,10 @@ class Distributor {
     lowest.descend(0);
     int used = 0;
     for (int i = begin; i < end; ++i) {
-      used |= m_children[i] = childrenBeside(lowest.max, boxOf(m_elements[i]));
+      const int element = m_elements[i], children = childrenBeside(lowest.max, boxOf(element));
+      // Long ones are often nowhere near, though their boxes are.
+      const bool isAway = std::popcount(unsigned(children)) >= 4 && !m_meets(cell, element);
+      used |= m_children[i] = isAway ? 0 : children;
     }
     if (m_elements.size() < 2 * end - begin) {
       m_elements.resize(2 * end - begin);

@@ -186,19 +186,21 @@ class FitStage {
     return owned;
   }
 
-  // An edge that follows the master's parameter takes over the jumps of its second derivative, as
-  // between the arcs of a ring. Without knots there it may swing all along.
+  // Ends swing unless their derivatives are given. Only an edge that follows the master's parameter
+  // is met best without, as long as it doesn't take over jumps of the second derivative, as between
+  // the arcs of a ring: then it needs the knots there as well.
   OwnedSurface filletFit(int passes, int mostSpans) const {
-    OwnedSurface fit = filletFit(m_slave, passes, mostSpans);
+    OwnedSurface fit = filletFit(m_slave, m_job.mode != kToEdgeByParameter, passes, mostSpans);
     if (passes == 1 || !m_job.edgeByParameter() || zs_align_fit_deviation(fit).within(m_job))
       return fit;
     const OwnedSurface layout = copyOf(m_slave);
     if (const OwnedSurface master = strip()) insertKnotsOf(master, 0, layout);
-    OwnedSurface other = filletFit(layout, passes, mostSpans);
+    OwnedSurface other = filletFit(layout, true, passes, mostSpans);
     return zs_align_fit_deviation(other).within(m_job) ? std::move(other) : std::move(fit);
   }
 
-  OwnedSurface filletFit(const nq_surface* layout, int passes, int mostSpans) const {
+  OwnedSurface filletFit(const nq_surface* layout, bool endDerivatives, int passes,
+                         int mostSpans) const {
     const msf::OwnedHeader header = makeHeader(layout);
     const msf::FitOptions options{.split_mode = msf::kSplitAtSideKnots,
                                   .split_side = kAllKnots,
@@ -206,8 +208,7 @@ class FitStage {
                                   .u_max = mostSpans,
                                   .u_degree = m_slave->degu,
                                   .join_mode = 0};
-    constexpr bool kEndDerivatives = true;  // without them the ends swing
-    if (msf::fitSurfaces(header.get(), options, kEndDerivatives, nullptr) != 1) return {};
+    if (msf::fitSurfaces(header.get(), options, endDerivatives, nullptr) != 1) return {};
     OwnedSurface fit(std::exchange(header->filSrf->first->srf, nullptr));
     return fit && fit->degu == m_slave->degu ? std::move(fit) : OwnedSurface();
   }

@@ -186,11 +186,18 @@ class FitStage {
     return owned;
   }
 
-  // Ends swing unless their derivatives are given. Only an edge that follows the master's parameter
-  // is met best without, as long as it doesn't take over jumps of the second derivative, as between
-  // the arcs of a ring: then it needs the knots there as well.
+  // An edge that follows the master's parameter often needs no more than the slave's own knots, and
+  // is met best with free ends then. Otherwise ends swing unless their derivatives are given. Such
+  // an edge also takes over the jumps of the master's second derivative, as between the arcs of a
+  // ring: without knots there it may swing all along.
   OwnedSurface filletFit(int passes, int mostSpans) const {
-    OwnedSurface fit = filletFit(m_slave, m_job.mode != kToEdgeByParameter, passes, mostSpans);
+    if (m_job.mode == kToEdgeByParameter) {
+      OwnedSurface fit = filletFit(m_slave, false, 1, m_slave->nsu);
+      EdgeGap gap = zs_align_fit_deviation(fit);
+      gap.distance *= 2;  // between the stations it may be wider
+      if (passes == 1 || gap.within(m_job)) return fit;
+    }
+    OwnedSurface fit = filletFit(m_slave, true, passes, mostSpans);
     if (passes == 1 || !m_job.edgeByParameter() || zs_align_fit_deviation(fit).within(m_job))
       return fit;
     const OwnedSurface layout = copyOf(m_slave);

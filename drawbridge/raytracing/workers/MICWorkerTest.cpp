@@ -226,15 +226,22 @@ TEST_F(Traced, SolidsHaveTheirColourAfterTheirDepth) {
   const auto solid = ball({0, 0, 0}, 50);
   root->removeChild(object);
   root->insertChild(solid);
-  for (const char16_t* kind : {u"SolidGlass", u"Water"}) {
-    solid->setMaterial(asset(kind, {{u"material_Color", u"0.5 1 0 1"},
-                                    {u"material_ColorDepth", u"100"},
-                                    {u"material_RefractiveIndex", u"1"},
-                                    {u"material_Roughness", u"0"},
-                                    {u"material_Reflectance", u"0"}}));
-    const Color middle = trace(15, {1, 1, 1, 1})[7 * 15 + 7];
-    drawing::expectColor(middle, {0.214f, 1, 0, middle.w}, 0.03f);
-  }
+  const IString green = u"0.5 1 0 1";
+  const Values colours[] = {{{u"material_Color", green}},
+                            {{u"material_Color_source", u"Checker"},
+                             {u"material_Color_map_Color1", green},
+                             {u"material_Color_map_Color2", green}}};
+  for (const char16_t* kind : {u"SolidGlass", u"Water"})
+    for (const Values& colour : colours) {
+      const Material group = asset(kind, colour);
+      setValues(*group, {{u"material_ColorDepth", u"100"},
+                         {u"material_RefractiveIndex", u"1"},
+                         {u"material_Roughness", u"0"},
+                         {u"material_Reflectance", u"0"}});
+      solid->setMaterial(group);
+      const Color middle = trace(15, {1, 1, 1, 1})[7 * 15 + 7];
+      drawing::expectColor(middle, {0.214f, 1, 0, middle.w}, 0.03f);
+    }
 }
 
 TEST_F(Traced, AMaterialEndsWithItsEffectAndAWorkerCanBeSwitchedOff) {

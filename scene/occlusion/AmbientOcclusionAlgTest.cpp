@@ -79,6 +79,17 @@ TEST(AmbientOcclusionAlg, MeetsClosedFormsInAnyUnitAndUnderMirrors) {
         EXPECT_NEAR(Bake(setting, way, place).run(), open, 0.04) << way << ' ' << place(0, 0);
 }
 
+// Both triangles lie at the same uvs, where a texture could hold the light of only one.
+TEST(AmbientOcclusionAlg, MeshesWithRepeatedUVsGetValuesAtTheirVertices) {
+  const auto& [setting, open] = kClosedForms[1];
+  Bake bake(setting, kMeshTexture);
+  const auto mesh = dynamic_cast<MeshGeometry&>(*bake.mat->getChild(0)).getGeometryData();
+  krGeom::MeshUV* const uvs = mesh->compactMeshes()[1]->getUVs();
+  uvs[1] = uvs[2];
+  bake.way = kVertices;
+  EXPECT_NEAR(bake.run(), open, 0.04);
+}
+
 TEST(AmbientOcclusionAlg, CountsOnlyWhatIsShownOpaqueAndNearEnough) {
   Bake bake(kClosedBox, kVertices);
   bake.alg.setUseDropoffDistance(true);

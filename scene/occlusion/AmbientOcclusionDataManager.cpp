@@ -6,6 +6,7 @@
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/MeshTransform.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
+#include "geometry/plane/MeshScanConverter.h"
 #include "krOS/Environment.h"
 #include "scene/lod/LodCollapse.h"
 
@@ -45,6 +46,38 @@ bool areNormalsFlipped(const LodGroup* group) {
 }
 
 bool hasVertices(const Mesh& mesh) { return mesh && mesh->getNumVertices() > 0; }
+
+// Whether a texture can hold a value for each place of the mesh. It can't where uvs repeat a
+// picture or lay it on from several sides. Counts the samples of a grid that triangles cover again;
+// its odd numbers keep it off the diagonals of regular meshes.
+bool hasUniqueUVs(const CompactMesh& mesh) {
+  constexpr int kColumns = 251, kRows = 239;
+  constexpr double kMostCoveredAgain = 0.02;
+  if (!mesh.getUVs()) return false;
+  struct Count {
+    std::vector<bool> covered = std::vector<bool>(kColumns * kRows);
+    int all = 0, again = 0;
+  } count;
+  krGeom::MeshScanConverter scanner(kColumns, kRows, 0.5f);
+  scanner.setPointSampleCB(
+      [](void* user, int x, int y, float, float) {
+        Count& count = *static_cast<Count*>(user);
+        const std::size_t sample = y * kColumns + x;
+        ++count.all;
+        count.again += count.covered[sample];
+        count.covered[sample] = true;
+      },
+      &count);
+  const krLinear::Range2d range = mesh.getUVRange();
+  const auto place = [&](int vertex) {
+    const krGeom::MeshUV uv = mesh.getUVs()[vertex];
+    return krGeom::MeshVertex{float((uv.u - range.min.x) / range.size().x),
+                              float((uv.v - range.min.y) / range.size().y), 0};
+  };
+  for (const krGeom::MeshTriangle& t : std::span(mesh.getTriangles(), mesh.getNumTriangles()))
+    scanner.scanTriangle(place(t[0]), place(t[1]), place(t[2]));
+  return count.again <= kMostCoveredAgain * count.all;
+}
 
 // A vote among some vertices of the first patch that has any.
 bool meshesOpposeSurfaces(const SurfaceData& surfaces, const GeometryData::Meshes& meshes) {
@@ -267,7 +300,7 @@ void AmbientOcclusionDataManager::getPolys(MeshGeometry& mesh, const LodGroup* g
   const GeometryData::Meshes& patches = record.geometry->compactMeshes();
   if (std::ranges::none_of(patches, hasVertices)) return;
   const bool asTextures = surfaces && std::ranges::all_of(patches, [](const Mesh& patch) {
-                            return !hasVertices(patch) || patch->getUVs();
+                            return !hasVertices(patch) || hasUniqueUVs(*patch);
                           });
   const bool flipAll = areNormalsFlipped(group) != (record.world.det3x3() < 0);
 

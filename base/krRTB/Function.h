@@ -2,13 +2,58 @@
 
 namespace krRTB {
 
-// A slot: what a signal calls.
+class SignalBase;
+class SignalClient;
+
+// A slot: what a signal calls. Once connected it belongs to the signal and is its own place in the
+// lists of signal and client, so that a connection takes one allocation.
 class FunctionBase {
  public:
+  FunctionBase() = default;
+  FunctionBase(const FunctionBase&) = delete;
+  FunctionBase& operator=(const FunctionBase&) = delete;
   virtual ~FunctionBase() = default;
   virtual bool isGlobalFunction(void* /*function*/) { return false; }
   virtual bool isInstance(void* /*object*/) { return false; }  // compares plain addresses
+
+  void block(bool blocked) { m_blocked = blocked; }
+
+ private:
+  friend SignalBase;
+  friend SignalClient;
+
+  // A list whose items know the pointer that leads to them, so that they can leave it alone.
+  struct Link {
+    FunctionBase* next = nullptr;
+    FunctionBase** toThis = nullptr;
+  };
+
+  class Pin {  // keeps a slot alive while it runs
+   public:
+    explicit Pin(FunctionBase& slot) : m_slot(slot) { ++slot.m_pins; }
+    ~Pin() {
+      if (--m_slot.m_pins == 0 && m_slot.m_ended) m_slot.destroy();
+    }
+
+   private:
+    FunctionBase& m_slot;
+  };
+
+  template <Link FunctionBase::*link>
+  void enter(FunctionBase*& first);
+  template <Link FunctionBase::*link>
+  void leave();
+  void end();
+  void destroy();
+
+  Link m_ofSignal;
+  Link m_ofClient;
+  int m_pins = 0;
+  bool m_blocked = false;
+  bool m_ended = false;  // to be deleted when the last pin goes
 };
+
+using Connection = FunctionBase;  // a slot that is connected
 
 template <class... Arguments>
 class Function : public FunctionBase {

@@ -22,16 +22,16 @@ void Connection::leave() {
   own = {};
 }
 
-Connection::~Connection() {
-  leave<&Connection::m_ofSignal>();
-  leave<&Connection::m_ofClient>();
-}
-
 // A pinned connection stays in the signal's list, since the emission goes on from there.
 void Connection::end() {
   leave<&Connection::m_ofClient>();
   m_ended = true;
-  if (m_pins == 0) delete this;
+  if (m_pins == 0) destroy();
+}
+
+void Connection::destroy() {
+  leave<&Connection::m_ofSignal>();
+  delete this;
 }
 
 SignalClient::~SignalClient() {
@@ -39,15 +39,13 @@ SignalClient::~SignalClient() {
 }
 
 Connection* SignalBase::addCallback(FunctionBase* function) {
-  auto* connection = new Connection(function);
-  connection->enter<&Connection::m_ofSignal>(m_first);
-  return connection;
+  function->enter<&Connection::m_ofSignal>(m_first);
+  return function;
 }
 
 Connection* SignalBase::addCallback(FunctionBase* function, SignalClient& client) {
-  Connection* connection = addCallback(function);
-  connection->enter<&Connection::m_ofClient>(client.m_first);
-  return connection;
+  function->enter<&Connection::m_ofClient>(client.m_first);
+  return addCallback(function);
 }
 
 void SignalBase::disconnect(Connection* connection) {
@@ -57,7 +55,7 @@ void SignalBase::disconnect(Connection* connection) {
 void SignalBase::disconnectInstance(const void* object) {
   for (Connection* connection = m_first; connection;) {
     Connection* next = connection->m_ofSignal.next;
-    if (connection->m_function->isInstance(const_cast<void*>(object))) disconnect(connection);
+    if (connection->isInstance(const_cast<void*>(object))) disconnect(connection);
     connection = next;
   }
 }

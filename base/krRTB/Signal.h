@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory>
-
 #include "kr/core.h"
 #include "krRTB/Function.h"
 
@@ -9,50 +7,6 @@
 // itself or others, connect new ones, which the next emission calls, or destroy the signal. A
 // signal and its clients belong to one thread at a time.
 namespace krRTB {
-
-class SignalBase;
-class SignalClient;
-
-class Connection {
- public:
-  void block(bool blocked) { m_blocked = blocked; }
-
- private:
-  friend SignalBase;
-  friend SignalClient;
-
-  // A list whose items know the pointer that leads to them, so that they can leave it alone.
-  struct Link {
-    Connection* next = nullptr;
-    Connection** toThis = nullptr;
-  };
-
-  class Pin {  // keeps a connection alive while its slot runs
-   public:
-    explicit Pin(Connection& connection) : m_connection(connection) { ++connection.m_pins; }
-    ~Pin() {
-      if (--m_connection.m_pins == 0 && m_connection.m_ended) delete &m_connection;
-    }
-
-   private:
-    Connection& m_connection;
-  };
-
-  explicit Connection(FunctionBase* function) : m_function(function) {}
-  ~Connection();
-  template <Link Connection::*link>
-  void enter(Connection*& first);
-  template <Link Connection::*link>
-  void leave();
-  void end();
-
-  std::unique_ptr<FunctionBase> m_function;
-  Link m_ofSignal;
-  Link m_ofClient;
-  int m_pins = 0;
-  bool m_blocked = false;
-  bool m_ended = false;  // to be deleted when the last pin goes
-};
 
 // The receiver's side: its end is the end of every connection made with it. Copies start empty.
 class SignalClient {
@@ -78,7 +32,7 @@ class SignalBase {
     if (m_first) disconnectAll();
   }
 
-  // The connection owns the function.
+  // The signal owns the function from now on.
   Connection* addCallback(FunctionBase* function);
   Connection* addCallback(FunctionBase* function, SignalClient& client);
   void disconnect(Connection* connection);
@@ -94,8 +48,8 @@ class SignalBase {
     for (Connection* connection = m_first; connection;) {
       const Connection::Pin pin(*connection);
       if (!connection->m_blocked && !connection->m_ended) {
-        KR_CHECK(dynamic_cast<Function<Arguments...>*>(connection->m_function.get()));
-        static_cast<Function<Arguments...>*>(connection->m_function.get())->call(arguments...);
+        KR_CHECK(dynamic_cast<Function<Arguments...>*>(connection));
+        static_cast<Function<Arguments...>*>(connection)->call(arguments...);
       }
       connection = connection->m_ofSignal.next;  // null when the signal is gone
     }

@@ -11,7 +11,7 @@ namespace krModelDefn {
 namespace {
 
 // Collects the representations that are part of another. Each is entered once, however often it is
-// used, so the cost is linear in the size of the model.
+// used, so the cost is linear in the number of parts and instances. Geometry holds neither.
 class topShape : public traversal_base {
  public:
   topShape() {
@@ -25,7 +25,9 @@ class topShape : public traversal_base {
 
  private:
   void visit(entity* visited) {
-    if (auto* relationship = dynamic_cast<representation_relationship*>(visited))
+    if (dynamic_cast<geometric_representation_item*>(visited))
+      prune();
+    else if (auto* relationship = dynamic_cast<representation_relationship*>(visited))
       m_used.insert(relationship->getRepresentation1());
     else if (auto* instance = dynamic_cast<mapped_item*>(visited);
              instance && instance->getMappingSource())

@@ -7,6 +7,7 @@
 #include "krLinear/tolerances.h"
 #include "krOS/AppOutput.h"
 #include "modelbase/scene/scene_graph.h"
+#include "modelbase/scene/scene_node_allocator.h"
 
 // The traversal, its steps, and how each kind of node passes it. They share one file so that the
 // compiler can inline the steps, which are made for every node.
@@ -39,6 +40,9 @@ void scene_graph_traversal::setTargetUnitMagnitude(double magnitude) {
 
 void scene_graph_traversal::traverse() {
   m_visited.clear();
+  const scene_graph* graph = getSceneGraph();
+  if (m_options.visitOnce && graph)
+    m_visited.rehash(graph->getNodeAllocator()->numNodesAllocated());
   traverseRoot();
 }
 

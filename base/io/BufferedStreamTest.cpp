@@ -68,7 +68,7 @@ TEST_F(BufferedStreamTest, LayersGiveBackWhatWentIn) {
   }
 }
 
-TEST_F(BufferedStreamTest, ThreadsDontChangeWhatIsWritten) {
+TEST_F(BufferedStreamTest, ThreadsDontChangeWhatIsWrittenAndRead) {
   const std::string data = makeData(5'000'003);
   const auto write = [&] {
     ioBufferedStreamOutput output;
@@ -87,12 +87,24 @@ TEST_F(BufferedStreamTest, ThreadsDontChangeWhatIsWritten) {
   krUtil::ThreadPool::install(&pool);
   EXPECT_TRUE(write() == alone);
 
-  std::string copy(data.size(), 0);
-  ioBufferedStreamInput input;
-  input.openFile(path);
-  input.compress(true);
-  input.readData(copy.data(), int(copy.size()));
-  EXPECT_TRUE(copy == data);
+  const auto read = [&](std::string file) {
+    krOS::writeFile(path, file + "tail");
+    ioBufferedStreamInput input;
+    input.openFile(path);
+    input.compress(true);
+    std::string copy(data.size(), 0);
+    for (int at = 0, n = 1; input.getStatus() == 0 && at < int(data.size()); at += n, n = 3 * n)
+      input.readData(copy.data() + at, std::min(n, int(data.size()) - at));
+    input.compress(false);
+    EXPECT_TRUE(input.getStatus() != 0 || (copy == data && input.readChar() == 't'));
+    return input.getStatus();
+  };
+  EXPECT_EQ(read(alone), 0);
+  const std::size_t place = alone.size() - 1000;  // among the packed blocks
+  std::string damaged = alone;
+  damaged[place] ^= 1;
+  EXPECT_EQ(read(damaged), ioBufferedStream::kBadCompression);
+  EXPECT_NE(read(alone.substr(0, place)), 0);
 }
 
 TEST_F(BufferedStreamTest, SeeksToAnyPosition) {

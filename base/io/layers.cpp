@@ -175,10 +175,15 @@ bool BlockInput::readHeader(Header& header) {
   return true;
 }
 
+bool BlockInput::enterBlock(Header& header) {
+  const bool entered = readHeader(header);
+  m_headerRead = false;
+  return entered;
+}
+
 bool BlockInput::fill() {
   Header header;
-  if (!readHeader(header)) return false;
-  m_headerRead = false;
+  if (!enterBlock(header)) return false;
   m_next = readBlock(header, nullptr);
   m_end = m_next ? m_next + header.count : nullptr;
   m_ended = !m_next;
@@ -223,8 +228,8 @@ const char* ChecksumInput::readBlock(Header header, char* to) {
 }
 
 CompressionInput::CompressionInput(int& status, std::unique_ptr<InputLayer> below)
-    : BlockInput(status, std::move(below)), m_inflater(libdeflate_alloc_decompressor()) {
-  if (!m_inflater) throw std::bad_alloc();
+    : BlockInput(status, std::move(below)), m_mostAtOnce(blocksAtOnce()) {
+  CompressionInput::initialize(1);
 }
 
 bool CompressionInput::isValid(Header header) const {
@@ -238,17 +243,63 @@ const char* CompressionInput::readBlock(Header header, char* to) {
     stored = m_packed.extend(header.second);
     if (below->read(m_packed.data(), header.second) != header.second) return nullptr;
   }
-  if (header.second == header.count) {
-    if (to) std::memcpy(to, stored, header.count);
-    return to ? to : stored;
-  }
+  if (header.second == header.count && !to) return stored;
   if (!to) to = ownPlace(header.count);
-  std::size_t used = 0;
-  const libdeflate_result result = libdeflate_gzip_decompress_ex(m_inflater, stored, header.second,
-                                                                 to, header.count, &used, nullptr);
-  if (result == LIBDEFLATE_SUCCESS && used == header.second) return to;
+  if (unpack(0, header, stored, to)) return to;
   fail(badStatus());
   return nullptr;
+}
+
+bool CompressionInput::unpack(int thread, Header header, const char* packed, char* to) const {
+  if (header.second == header.count) {
+    std::memcpy(to, packed, header.count);
+    return true;
+  }
+  std::size_t used = 0;
+  return libdeflate_gzip_decompress_ex(m_inflaters[thread].get(), packed, header.second, to,
+                                       header.count, &used, nullptr) == LIBDEFLATE_SUCCESS &&
+         used == header.second;
+}
+
+bool CompressionInput::fill() {
+  const int numWanted = std::exchange(m_atOnce, std::min(2 * m_atOnce, m_mostAtOnce));
+  if (numWanted == 1) return BlockInput::fill();
+  m_blocks.clear();
+  m_packed.clear();
+  std::size_t count = 0;
+  for (Header header; int(m_blocks.size()) < numWanted && enterBlock(header);) {
+    const std::size_t begin = m_packed.size();
+    if (below->read(m_packed.extend(header.second), header.second) != header.second) break;
+    m_blocks.push_back({header, begin, count, false});
+    count += header.count;
+  }
+  if (count == 0) return false;
+  m_unpacked = ownPlace(count);
+  setNumChunks(int(m_blocks.size()));
+  krUtil::ThreadPool::get()->execute(*this);
+  if (!std::ranges::all_of(m_blocks, &Block::isGood)) {
+    fail(badStatus());
+    return false;
+  }
+  m_next = m_unpacked;
+  m_end = m_next + count;
+  return true;
+}
+
+std::int64_t CompressionInput::readDirectly(char* data, std::int64_t count) {
+  return m_mostAtOnce == 1 ? BlockInput::readDirectly(data, count) : 0;
+}
+
+void CompressionInput::initialize(int numThreads) {
+  while (int(m_inflaters.size()) < numThreads) {
+    m_inflaters.emplace_back(libdeflate_alloc_decompressor());
+    if (!m_inflaters.back()) throw std::bad_alloc();
+  }
+}
+
+void CompressionInput::executeChunk(int block, int thread, int) {
+  Block& b = m_blocks[block];
+  b.isGood = unpack(thread, b.header, m_packed.data() + b.packed, m_unpacked + b.unpacked);
 }
 
 OutputLayer::OutputLayer(int& status, std::unique_ptr<OutputLayer> below, int blockSize)

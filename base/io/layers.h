@@ -99,16 +99,18 @@ class BlockInput : public InputLayer {
   // Null if it is damaged or cut short.
   virtual const char* readBlock(Header header, char* to) = 0;
 
+  bool fill() override;
+  std::int64_t readDirectly(char* data, std::int64_t count) override;
+  bool enterBlock(Header& header);  // false at the end or after a failure
+
   char* ownPlace(std::size_t count) {
     m_block.clear();
     return m_block.extend(count);
   }
 
  private:
-  bool fill() override;
-  std::int64_t readDirectly(char* data, std::int64_t count) override;
   std::int64_t skipDirectly(std::int64_t count) override;
-  bool readHeader(Header& header);  // false at the end or after a failure
+  bool readHeader(Header& header);
 
   Header m_header{};
   bool m_headerRead = false;  // but not yet its block
@@ -127,19 +129,37 @@ class ChecksumInput : public BlockInput {
   const char* readBlock(Header header, char* to) override;
 };
 
-class CompressionInput : public BlockInput {
+// Unpacks several blocks at once, if the host has installed a pool of threads.
+class CompressionInput : public BlockInput, private krUtil::ThreadedChunkAlg {
  public:
   CompressionInput(int& status, std::unique_ptr<InputLayer> below);
-  ~CompressionInput() override { libdeflate_free_decompressor(m_inflater); }
 
  private:
+  struct Block {
+    Header header;
+    std::size_t packed, unpacked;  // where its bytes begin
+    bool isGood;
+  };
+  struct FreeDecompressor {
+    void operator()(libdeflate_decompressor* used) const { libdeflate_free_decompressor(used); }
+  };
+
   bool isValid(Header header) const override;
   int storedSize(Header header) const override { return static_cast<int>(header.second); }
   Status badStatus() const override { return Status::kBadCompression; }
   const char* readBlock(Header header, char* to) override;
+  bool fill() override;
+  std::int64_t readDirectly(char* data, std::int64_t count) override;
+  void initialize(int numThreads) override;
+  void executeChunk(int block, int thread, int numThreads) override;
+  bool unpack(int thread, Header header, const char* packed, char* to) const;
 
+  const int m_mostAtOnce;
+  int m_atOnce = 1;  // little may be wanted, so it doubles as the reading goes on
+  std::vector<Block> m_blocks;
   Bytes m_packed;
-  libdeflate_decompressor* const m_inflater;
+  char* m_unpacked = nullptr;
+  std::vector<std::unique_ptr<libdeflate_decompressor, FreeDecompressor>> m_inflaters;  // by thread
 };
 
 class OutputLayer {

@@ -1,10 +1,12 @@
 #include "modelbase/scene/scene_graph.h"
 
+#include "krOS/AppOutput.h"
 #include "modelbase/model/model.h"
 #include "modelbase/product/external_shape.h"
 #include "modelbase/scene/scene_graph_builder.h"
 #include "modelbase/scene/scene_graph_traversal.h"
 #include "modelbase/scene/scene_node_allocator.h"
+#include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_interface.h"
 
 namespace krModelDefn {
@@ -47,6 +49,14 @@ template <class... Arguments>
 void connect(krRTB::Signal<Arguments...>& signal, scene_graph* graph,
              void (scene_graph::*slot)(Arguments...), krRTB::SignalClient& client) {
   signal.addCallback(new krRTB::MemberFunction<scene_graph, Arguments...>(graph, slot), client);
+}
+
+// Such a tree is neither saved nor read: a part of it would pass for the whole.
+bool refusesDepthOf(const scene_node* root) {
+  if (!root || !root->isTooDeep()) return false;
+  krOS::AppOutput::getInstance().error(
+      "Error: the scene graph has more levels than a model file can hold.\n");
+  return true;
 }
 
 template <class Entry>
@@ -187,6 +197,7 @@ void scene_graph::externalDestroyed(entity* shape) { m_externalShapes.eraseMatch
 
 void scene_graph::writeTPF(tpf_write_interface& out) const {
   if (m_root) m_root->writeTPF(this, out);
+  if (refusesDepthOf(m_root)) out.getTPF()->fail(tpfFailed);
   out.startPacket(typeid(scene_graph), nullptr);  // the model's packet has defined the graph
   {
     const sub_packet group(out);
@@ -216,6 +227,10 @@ bool scene_graph::readDataFromTPF(tpf_read_interface& in) {
   const sub_packet group(in);
   ioReadContext& context = in.context();
   m_root = in.readReference<scene_node>();
+  if (refusesDepthOf(m_root)) {
+    m_root = nullptr;
+    context.invalidPacket();
+  }
   m_layersAnnounced = context.readInt();
   context.readInt();
   m_valueModified = context.readBool();

@@ -143,21 +143,39 @@ TEST(scene_graph, MuchSharedTreeIsRefreshedSavedAndRead) {
   EXPECT_EQ(read->sceneGraph.getGraph()->getNodeAllocator()->numNodesAllocated(), 181);
 }
 
-TEST(scene_graph, FileCanMakeNeitherARingNorAnEndlessChain) {
+TEST(scene_graph, FileCannotMakeARing) {
   TestScene s;
-  scene_node* chain = s.point();
-  for (int i = 0; i < 1001; ++i) chain = s->newNodeReference(s.thing(), chain);
   scene_node_switch* root = s.choice({});
   s.setRoot(root);
-  for (scene_node* item : {static_cast<scene_node*>(root), chain})
-    root->setValue(root->addItem(item), item == chain ? 20 : 10);
+  for (scene_node* item : {static_cast<scene_node*>(root), static_cast<scene_node*>(s.point())})
+    root->setValue(root->addItem(item), item == root ? 10 : 20);
 
   const kr::Reference<model> read = s.reread();
   ASSERT_TRUE(read);
   auto* copy = dynamic_cast<scene_node_switch*>(read->sceneGraph.getGraph()->getRootNode());
   ASSERT_EQ(copy->getNumItems(), 1);
   EXPECT_EQ(copy->getValue(0), 20);
-  EXPECT_FALSE(dynamic_cast<scene_node_reference&>(*copy->getItem(0)).getItem());
+}
+
+TEST(scene_graph, TreeIsSavedWholeOrNotAtAll) {
+  const krOS::TestFolder folder;
+  const krString::IString path = folder.path(u"deep.tpf");
+  for (const int numLevels : {1001, 1000}) {
+    TestScene s;
+    scene_node* chain = s.point();
+    for (int i = 0; i < numLevels; ++i) chain = s->newNodeReference(s.thing(), chain);
+    s.setRoot(chain);
+    EXPECT_EQ(save(*s.owner, path), numLevels == 1000);
+    EXPECT_EQ(krOS::doesFileExist(path), numLevels == 1000);
+  }
+  const kr::Reference<model> read = readModel(path);
+  ASSERT_TRUE(read);
+  int depth = 0;
+  const scene_node* node = read->sceneGraph.getGraph()->getRootNode();
+  for (; auto* const reference = dynamic_cast<const scene_node_reference*>(node); ++depth)
+    node = reference->getItem();
+  EXPECT_EQ(depth, 1000);
+  EXPECT_TRUE(dynamic_cast<const scene_point*>(node));
 }
 
 }  // namespace

@@ -14,9 +14,6 @@
 namespace krModelDefn {
 namespace {
 
-// Walks, dumps and saving recurse. This is far beyond any real assembly and fits every stack.
-constexpr int kMostLevels = 1000;
-
 const surface_material* firstMaterial(const kr::Reference<const layered_shader>& shader) {
   return shader ? shader->getFirstShader() : nullptr;
 }
@@ -83,10 +80,15 @@ bool scene_node::dump(dump_file& file, int level) const {
   return true;
 }
 
+void scene_node::standOver(const scene_node& child) const {
+  m_height = std::max<short>(m_height, std::min(child.m_height, kMostLevels) + 1);
+}
+
 // ---- Writing
 
 void scene_node::writeTPF(const scene_graph* graph, tpf_write_interface& out) const {
   if (out.context().isReferenceDefined(this)) return;
+  m_height = 0;
   out.startPacket(this);
   out.context().writeReference(graph, false);
   writeDataToTPF(graph, out);
@@ -94,8 +96,11 @@ void scene_node::writeTPF(const scene_graph* graph, tpf_write_interface& out) co
 }
 
 void scene_node::writeChild(const scene_graph* graph, tpf_write_interface& out,
-                            const scene_node* child) {
-  if (child) child->writeTPF(graph, out);
+                            const scene_node* child) const {
+  if (child) {
+    child->writeTPF(graph, out);
+    standOver(*child);
+  }
   out.context().writeReference(child, false);
 }
 
@@ -145,8 +150,8 @@ void scene_node::readPacket(tpf_read_interface& in) {
 // Children lie ahead of their parents in the file, so only the node itself could close a ring.
 scene_node* scene_node::readChild(tpf_read_interface& in) {
   scene_node* child = in.readReference<scene_node>();
-  if (!child || child == this || child->m_height >= kMostLevels) return nullptr;
-  m_height = std::max<short>(m_height, child->m_height + 1);
+  if (!child || child == this) return nullptr;
+  standOver(*child);
   return child;
 }
 

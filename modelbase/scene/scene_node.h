@@ -39,6 +39,9 @@ class scene_node {
   virtual bool refersTo(const scene_node* node) = 0;
   // Writes the node and those below it, each once in a file.
   virtual void writeTPF(const scene_graph* graph, tpf_write_interface& out) const;
+  // Whether the tree below, as written or read last, has more levels than the call stack is sure to
+  // hold: what walks it recurses.
+  bool isTooDeep() const { return m_height > kMostLevels; }
 
   // Only a damaged file leaves a node without an entity.
   persistent_entity* getEntity() { return m_entity.get(); }
@@ -85,16 +88,15 @@ class scene_node {
   void clearLODPtr();
   void setName(const label* name);
 
-  // Reads a reference to a child. Null also for a child that would close a ring or make the tree
-  // too deep for the call stack.
+  // Reads a reference to a child. Null also for one that would close a ring.
   scene_node* readChild(tpf_read_interface& in);
   // The body of each kind's readTPF: has the packet's graph make the node, and reads it.
   template <class Kind>
   static void readNode(tpf_read_interface& in, Kind* (scene_node_allocator::*make)()) {
     if (scene_node_allocator* allocator = readAllocator(in)) (allocator->*make)()->readPacket(in);
   }
-  static void writeChild(const scene_graph* graph, tpf_write_interface& out,
-                         const scene_node* child);
+  void writeChild(const scene_graph* graph, tpf_write_interface& out,
+                  const scene_node* child) const;
 
  private:
   friend scene_node_allocator;
@@ -105,6 +107,9 @@ class scene_node {
     kr::Reference<const layered_shader> shader;
   };
 
+  static constexpr short kMostLevels = 1000;  // far beyond any real assembly
+
+  void standOver(const scene_node& child) const;
   Side& side(bool front) { return front ? m_front : m_back; }
   const Side& side(bool front) const { return front ? m_front : m_back; }
   void setEntity(persistent_entity* record);
@@ -117,8 +122,8 @@ class scene_node {
   int m_layer = -1;
   int m_layerOverride = -1;
   bool m_visible = true;
-  short m_height = 0;   // levels below a node that was read
-  int m_reserved = -1;  // only carried from file to file
+  mutable short m_height = 0;  // levels below, as written or read last
+  int m_reserved = -1;         // only carried from file to file
   kr::Reference<persistent_entity> m_entity;
   kr::Reference<entity_lod> m_lod;
   kr::Reference<const label> m_name;

@@ -4,14 +4,13 @@
 
 using namespace krSupport;
 
-// The peer copies as many bytes, into memory that is there already.
+// The peer copies as many bytes, into new memory too.
 int main() {
   const krGeom::CompactMesh patch = krGeom::test::makeSheet(32);
   CompactMeshes meshes;
   for (int i = 0; i < 10000; ++i) meshes.append(new krGeom::CompactMesh(patch));
   const std::vector<char> bytes(
       std::size_t(meshes.size()) * (patch.getNumVertices() * 24 + patch.getNumTriangles() * 12), 1);
-  std::vector<char> copy = bytes;
   bench::compare(
       "optimizeForRender, 10 million vertices", 3,
       [&] {
@@ -19,5 +18,5 @@ int main() {
         kr::vector<PrimitiveMap> maps;
         optimizeForRender(meshes, {}, 65535, out, maps, false);
       },
-      [&] { bench::keep(copy = bytes); }, 3);
+      [&] { bench::keep(std::vector<char>(bytes)); }, 3);
 }

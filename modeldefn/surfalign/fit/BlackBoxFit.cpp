@@ -110,7 +110,6 @@ StripDeviation fitEdge(BlackBox& box, const Request& request, int edge, nq_surfa
        .spanLimit = (directionOf(edge) == 0 ? working->nsu : working->nsv) + kMostAddedSpans,
        .holdArms = true,
        .resample = resample,
-
        .samplesPerSpan = request.samplesPerSpan > 0 ? request.samplesPerSpan : kSamplesPerPoint});
 }
 

@@ -9,6 +9,7 @@
 #include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/stages/Stages.h"
+#include "modeldefn/fillet/stages/SurfaceLists.h"
 #include "modeldefn/fillet/trim/SymmetricTrim.h"
 #include "modeldefn/fillet/trim/TrimChains.h"
 #include "modeldefn/fillet/trim/TrimCurves.h"
@@ -110,23 +111,6 @@ OwnedHeader newRecord(const zs_msf_header* source, const OwnedCurveList (&chains
   return record;
 }
 
-// Whether the normal turns over between neighbouring samples. That happens where one side goes on
-// for many widths beyond the other, so that the sections run almost along the rails.
-bool isFolded(const nq_surface* srf) {
-  constexpr int kAlongSteps = 100, kStepsInSpan = 4, kAcrossSteps = 16;
-  const Interval v = surfaceDomainOf(srf).v;
-  std::array<Vector, kAcrossSteps + 1> normals;  // of the last section; zero where there is none
-  for (double u : samplesInU(srf, kAlongSteps, kStepsInSpan))
-    for (int j = 0; j <= kAcrossSteps; ++j) {
-      const double uv[] = {u, v.clamp(v.at(double(j) / kAcrossSteps))};
-      const SurfacePoint S = evalSurface(srf, uv, 1).value_or(SurfacePoint{});
-      const Vector N = unit(cross(unit(S.Su), S.Sv.length() > NQ_tol_dist ? S.Sv : Vector()));
-      if (N * normals[j] < 0 || (j > 0 && N * normals[j - 1] < 0)) return true;
-      normals[j] = N;
-    }
-  return false;
-}
-
 // The result of the run, with the surfaces in the record.
 int buildSurfaces(zs_msf_header* record, const zs_msf_header* source, bool onePiece) {
   const ScopedValue lent(record->freeRail->src_filSrf, source->filSrf);
@@ -139,11 +123,9 @@ int buildSurfaces(zs_msf_header* record, const zs_msf_header* source, bool onePi
     fit.split_mode = kSplitAutomatic;
     fitSurfaces(record, fit, true, &warned);
   }
-  for (const nq_srfs* member : members(record->filSrf))
-    if (isFolded(member->srf)) {
-      dropSurfaces(record);
-      break;
-    }
+  // Where one side goes on for many widths beyond the other, the sections run almost along the
+  // rails.
+  if (surfacesTurnOver(record)) dropSurfaces(record);
   if (!record->filSrf) return zs_msf_check_abort() ? kAborted : -3;
   return missesTolerance(record, warned) ? 2 : 0;
 }

@@ -17,7 +17,6 @@ Stages stagesAgain(const zs_msf_header* header) {
   const int refitMode = header->bez_spans && header->cenRail->kind == 0 ? 3 : 0;
   return {.sectionsFailed = -3,
           .extensionFailed = -3,
-          .atSpanLimit = 1,
           .extension = roundEdge ? roundEdgeExtension(header) : extensionToClip(header, refitMode)};
 }
 

@@ -232,7 +232,7 @@ class Fitter {
   // Measures all spans and splits those that fail. False when none was split.
   bool refine(int pass) {
     m_check.load(m_spline);
-    for (Deviation& side : m_result.sides) side.position = side.normal = 0;
+    std::ranges::fill(m_result.sides, Deviation());
     m_result.at_u_max = false;
     int spans = m_check.spans();
     for (int span = 0; span < m_check.spans() && !zs_msf_check_abort(); ++span) {

@@ -41,7 +41,7 @@ struct FitResult {
   enum Status { kDone = 0, kBadInput = 1, kNoSpline = 2, kNotSolved = 4, kAborted = 7 };
   Status status = kDone;
   krNQ::OwnedSpline spline;  // null unless done
-  // Position and normal are those of the last check, the others the worst of all passes.
+  // As of the last check.
   Deviation sides[2];
   std::vector<double> tangents[2];  // used at the ends; empty: none
   bool at_u_max = false;            // a span that failed could not be split for u_max

@@ -157,13 +157,14 @@ Deviation SpanCheck::zs_msf_fit_xse_dev(int span, int i, int side) const {
     deviation.position = std::max(deviation.position, m_sections.far_share * miss.length());
   }
   if (!m_sections.meets_normals) return deviation;
-  // A contact that stands still and a section that is a point have no direction, and no normal.
+  // A contact that stands still and a section that is a point have no direction and no normal.
   const Vector crossing = foot.span->crossings[side].point(foot.s), W = cross(along, crossing);
   const double speed = along.length(), width = crossing.length();
   if (speed > NQ_tol_dist) deviation.tangent = std::abs(along * N) / speed;
   if (width > NQ_tol_dist) deviation.crossing = std::abs(crossing * N) / width;
-  if (std::min(speed, width) > NQ_tol_dist && W.length() > NQ_tol_mach10 * speed * width)
-    deviation.normal = std::sqrt(cross(W, N).length2() / W.length2());
+  if (std::min(speed, width) <= NQ_tol_dist || W.length() <= NQ_tol_mach10 * speed * width)
+    return deviation;
+  deviation.normal = std::sqrt(cross(W, N).length2() / W.length2());
   if (double k; !m_sections.curvatures[side].empty() &&
                 zs_msf_bs_zs_srf_kN_ortho_rail(foot.span->bezier, foot.span->range.at(foot.s), side,
                                                Triple(N), &k) == 0)

@@ -145,6 +145,13 @@ const zs_msf_header* radiusSource(const zs_msf_header* header) {
   return gap->mode == 1 ? gap->primary : gap->mode == 2 ? header : nullptr;
 }
 
+// Whether the section may have a loop.
+bool runsBack(const zs_msf_xsection* x) {
+  for (int i = 0; i < x->deg; ++i)
+    if ((cv(x, 0, i + 1) - cv(x, 0, i)) * chordOf(x) < 0) return true;
+  return false;
+}
+
 void makeEndsG3(const zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame) {
   for (int side : {0, 1})
     if (zs_msf_q_G2_on_side_from_xsectType(side, header->xsectType)) imposeG3(x, side);
@@ -152,10 +159,8 @@ void makeEndsG3(const zs_msf_header* header, zs_msf_xsection* x, const SectionFr
     smoothMiddlePair(x, frame);
 }
 
-}  // namespace
-
-void zs_msf_xse_shape_by_mode(const zs_msf_header* header, int selection, zs_msf_xsection* x,
-                              const SectionFrame& frame) {
+void shapeByMode(const zs_msf_header* header, int selection, zs_msf_xsection* x,
+                 const SectionFrame& frame) {
   const double asked = header->centralK[0], a = std::clamp(asked, 0.0, 1.0);
   if (continuesNeighbour(header))
     return zs_msf_xse_match_filSrf_G2(header, kApexShares.clamp(asked), selection, x, frame);
@@ -179,6 +184,15 @@ void zs_msf_xse_shape_by_mode(const zs_msf_header* header, int selection, zs_msf
       const zs_msf_header* source = radiusSource(header);
       if (!source || zs_msf_get_r(source, x->u, &radius, nullptr) == 0) shaper.byRadius(a, radius);
   }
+}
+
+}  // namespace
+
+void zs_msf_xse_shape_by_mode(const zs_msf_header* header, int selection, zs_msf_xsection* x,
+                              const SectionFrame& frame) {
+  const zs_msf_xsection before = *x;
+  shapeByMode(header, selection, x, frame);
+  if (runsBack(x) && !runsBack(&before)) *x = before;
 }
 
 }  // namespace msf

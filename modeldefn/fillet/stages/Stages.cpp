@@ -6,6 +6,7 @@
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
+#include "modeldefn/fillet/sections/SectionFrame.h"
 #include "modeldefn/fillet/sections/SectionList.h"
 #include "modeldefn/fillet/stages/SurfaceLists.h"
 
@@ -30,10 +31,20 @@ int extendEnds(zs_msf_header* header, const Extension& extension, int done, int*
                         warned);
 }
 
+// Whether a side's curvature is missed by so much that the two surfaces turn apart by half a radian
+// within the fillet's width.
+bool missesCurvature(const zs_msf_header* header) {
+  double width = 0;
+  for (const zs_msf_xsection* x : *header->xsections) width = std::max(width, chordOf(x).length());
+  const double* missed = header->max_dev + kCurvatureDeviation;
+  return width * std::max(missed[0], missed[1]) > 0.5;
+}
+
 // Where a side has ripples finer than the shortest span, the fit stops short of its span limit and
 // of its tolerance. With fewer passes than usual, the caller has asked for a rough fit.
 bool gaveUp(const zs_msf_header* header) {
-  return header->fit_pass_max >= FitOptions().pass_max && missesClearly(header);
+  return header->fit_pass_max >= FitOptions().pass_max &&
+         (missesClearly(header) || missesCurvature(header));
 }
 
 int withoutSurfaces(zs_msf_header* header, int failure) {
@@ -60,7 +71,8 @@ int buildSections(zs_msf_header* header, int failure, int n_init, int max_depth)
 
 bool missesTolerance(const zs_msf_header* header, bool warned) {
   const bool atLimit = zs_msf_get_max_filSrf_nu_count(header->filSrf) >= header->fit_u_max;
-  return (warned && atLimit) || gaveUp(header) || header->xsections->has_hole;
+  return (warned && atLimit) || gaveUp(header) || header->xsections->has_hole ||
+         surfacesTurnOver(header);
 }
 
 int runStages(zs_msf_header* header, const Stages& stages) {

@@ -23,7 +23,7 @@ Extension extensionToClip(const zs_msf_header* header, int mode);
 struct Stages {
   int sectionsFailed = -2, fitFailed = -3, extensionFailed = -4;
   int railsCross = -3;      // 0: the directions are not checked
-  int atSpanLimit = 2;      // the result when the fit misses its tolerance, or has to bridge a hole
+  int atSpanLimit = 2;      // the result when missesTolerance
   int endsBefore = kNoEnd;  // the header's `extended_ends` before the set-up
   Extension extension = {};
 };
@@ -31,7 +31,8 @@ struct Stages {
 // 0 when the header has sections, else `failure` or kAborted.
 int buildSections(zs_msf_header* header, int failure, int n_init = 40, int max_depth = 10);
 
-// Of a fitted header: for lack of spans, given the fit's warning, or by far, or over a hole.
+// Of a fitted header: for lack of spans, given the fit's warning, or by far, over a hole, or where
+// a surface turns over.
 bool missesTolerance(const zs_msf_header* header, bool warned);
 
 // All stages. 1 built, 0 all was there already, kAborted, or one of the given codes.

@@ -4,19 +4,20 @@
 
 using namespace krSupport;
 
-// The peer copies as many bytes, into new memory too.
+// The peer copies as many bytes, into new arrays about as large as ours.
 int main() {
   const krGeom::CompactMesh patch = krGeom::test::makeSheet(32);
   CompactMeshes meshes;
   for (int i = 0; i < 10000; ++i) meshes.append(new krGeom::CompactMesh(patch));
-  const std::vector<char> bytes(
-      std::size_t(meshes.size()) * (patch.getNumVertices() * 24 + patch.getNumTriangles() * 12), 1);
+  const std::size_t numBytes =
+      std::size_t(meshes.size()) * (patch.getNumVertices() * 24 + patch.getNumTriangles() * 12);
+  const std::vector<std::vector<char>> arrays(numBytes >> 20, std::vector<char>(1 << 20, 1));
   bench::compare(
-      "optimizeForRender, 10 million vertices", 3,
+      "optimizeForRender, 10 million vertices", 1.5,
       [&] {
         CompactMeshes out;
         kr::vector<PrimitiveMap> maps;
         optimizeForRender(meshes, {}, 65535, out, maps, false);
       },
-      [&] { bench::keep(std::vector<char>(bytes)); }, 3);
+      [&] { bench::keep(std::vector(arrays)); }, 3);
 }

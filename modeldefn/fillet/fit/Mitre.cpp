@@ -11,7 +11,8 @@
 
 // Each row of control points, one of every section, is a curve along the rail. Where two of these
 // cross, they get their new ends: a row is run through faster or slower up to there, and fitted
-// anew with the piece's own knots. That keeps it on its curve, and straight rows exactly.
+// anew with the piece's own knots and what else it needs. That keeps it on its curve. The rows next
+// to an edge also stay in the tangent planes there.
 
 namespace msf {
 namespace {
@@ -36,12 +37,12 @@ class Leg {
   }
 
   double joint() const { return range().at(m_end); }
+  double newEnd(int k) const { return joint() + m_changes[k].by; }
   // Of the tangent plane along an edge row.
   Vector normalAt(double t, int edge) const {
     const auto [P, D] = at(t, edge);
     return unit(cross(D, at(t, edge ? edge - 1 : 1).first - P));
   }
-  double newEnd(int k) const { return joint() + m_changes[k].by; }
   bool goesOn(double t) const { return m_end ? t > joint() : t < joint(); }
 
   // The k-th row's point, and its derivative.
@@ -151,7 +152,6 @@ class Leg {
     return u;
   }
 
-  // The rows beside the edges go on in the tangent planes there.
   Vector wanted(double t, int k) const {
     const Vector P = at(redrawn(t, m_changes[k]), k).first;
     const int edge = edgeBeside(k, int(m_changes.size()));
@@ -196,6 +196,18 @@ std::optional<Crossing> crossingOf(const Leg& A, const Leg& B, int k) {
   return std::nullopt;
 }
 
+// Puts the joint's own points next to its edges into the mean of both legs' tangent planes.
+void levelArms(const Leg (&legs)[2], int rows, double* joint) {
+  for (int k = 0; k < rows; ++k) {
+    const int edge = edgeBeside(k, rows);
+    if (edge == k) continue;
+    const Vector M = legs[0].normalAt(legs[0].newEnd(edge), edge);
+    const Vector N = legs[1].normalAt(legs[1].newEnd(edge), edge);
+    const Vector mean = unit(M * N < 0 ? M - N : M + N);
+    put(intoPlane(pointOf(joint, k), pointOf(joint, edge), mean), joint + 3 * k);
+  }
+}
+
 }  // namespace
 
 bool meetInMitre(nq_spline* A, nq_spline* B, int first, double tol, double longest, double* joint) {
@@ -217,15 +229,7 @@ bool meetInMitre(nq_spline* A, nq_spline* B, int first, double tol, double longe
     for (int i : {0, 1}) legs[i].endAt(k, crossing->t[i]);
     put(crossing->P, joint + 3 * k);
   }
-  const int rows = A->dim / 3;
-  for (int k = 0; k < rows; ++k) {
-    const int edge = edgeBeside(k, rows);
-    if (edge == k) continue;
-    Vector N = legs[0].normalAt(legs[0].newEnd(edge), edge);
-    const Vector other = legs[1].normalAt(legs[1].newEnd(edge), edge);
-    N = unit(N * other < 0 ? N - other : N + other);
-    put(intoPlane(pointOf(joint, k), pointOf(joint, edge), N), joint + 3 * k);
-  }
+  levelArms(legs, A->dim / 3, joint);
   return legs[0].redraw(joint, tol) && legs[1].redraw(joint, tol) && met;
 }
 

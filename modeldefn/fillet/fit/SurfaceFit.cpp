@@ -70,13 +70,7 @@ class SurfaceFit {
   // Returns whether the span limit was met.
   bool run() {
     settleOptions();
-    if (!singleSided(m_header) && railHasCorner()) {
-      const bool at_u_max = fitPieces(SplitSections(m_header, cornersOfRail()).pieceEnds());
-      if (worstDeviation(m_header) <= kClearMiss) return at_u_max;
-      // The rail's pace or curvature may leap between corners.
-      dropFit();
-      return fitPieces(SplitSections(m_header, jointsOfRail(false)).pieceEnds());
-    }
+    if (!singleSided(m_header) && railHasCorner()) return fitBetweenCorners();
     if (m_options.split_mode == kSplitIntoPieces) {
       const SplitSections split(m_header, m_options.split_side, m_options.split_dist);
       if (split.pieceEnds().size() > 1) return fitPieces(split.pieceEnds());
@@ -383,6 +377,14 @@ class SurfaceFit {
     if (zs_msf_pt_to_multiSrf(m_header, 0, contact, NQ_tol_dist, radius, 0, &entry, uv))
       dev = distance(evalSurface(surfaceOf(entry), uv, 0)->P, Vector(contact));
     m_header->max_dev[kPositionDeviation] = std::max(m_header->max_dev[kPositionDeviation], dev);
+  }
+
+  // Between two of them, the rail's pace or curvature may leap from piece to piece.
+  bool fitBetweenCorners() {
+    const bool at_u_max = fitPieces(SplitSections(m_header, cornersOfRail()).pieceEnds());
+    if (m_options.pass_max < kMostPasses || worstDeviation(m_header) <= kClearMiss) return at_u_max;
+    dropFit();
+    return fitPieces(SplitSections(m_header, jointsOfRail(false)).pieceEnds());
   }
 
   // A piece that fails would leave a hole, so there are all or none.

@@ -315,6 +315,7 @@ TaskQueue::TaskQueue(const TaskQueue& other)
     : ThreadedTaskQueue(other), m_impl(other.m_impl), m_ownsImpl(false) {}
 
 TaskQueue::~TaskQueue() {
+  if (get() == this) install(nullptr);
   if (m_ownsImpl) delete m_impl;
 }
 

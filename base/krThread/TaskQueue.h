@@ -13,7 +13,7 @@ class TaskQueue : public krUtil::ThreadedTaskQueue {
   TaskQueue();
   TaskQueue(const TaskQueue& other);  // the same queue; must not outlive `other`
   TaskQueue& operator=(const TaskQueue&) = delete;
-  ~TaskQueue() override;
+  ~TaskQueue() override;  // installs the single-threaded queue in its place
 
   void acquire() override;
   void submit(krUtil::ThreadedTask* task) override;  // between acquire and release

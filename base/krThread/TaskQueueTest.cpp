@@ -155,5 +155,14 @@ TEST_P(TaskQueueTest, TasksSeeTheCancellation) {
   EXPECT_FALSE(queue.cancelled());
 }
 
+TEST(InstalledTaskQueue, IsReplacedAtItsEnd) {
+  using krUtil::ThreadedTaskQueue;
+  {
+    TaskQueue queue;
+    ThreadedTaskQueue::install(&queue);
+  }
+  EXPECT_EQ(ThreadedTaskQueue::get(), ThreadedTaskQueue::getSingleThreaded());
+}
+
 }  // namespace
 }  // namespace krThread

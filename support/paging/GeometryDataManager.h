@@ -15,7 +15,9 @@ class Thread;
 
 namespace krSupport {
 
-// Pages GeometryData and SurfaceData in and out of memory. Any thread may call it.
+// Pages GeometryData and SurfaceData in and out of memory. Any thread may call it; but as a request
+// tells the data's owners, an immediate one for what a scene shows is only for threads that may
+// touch the scene.
 //
 // A request runs at once on the caller's thread, or waits its turn for the one worker thread; only
 // one runs at a time. It ends by calling its callback, if there is one, with whether it did

@@ -126,6 +126,18 @@ TEST(SurfaceAlign, RingsAndMeridians) {
     }
 }
 
+// Given derivatives at the ends would cost twice the distance.
+TEST(SurfaceAlign, EndsAreFreeWhereTheKnotsSuffice) {
+  Call call;
+  call.mode = kToEdgeByParameter;
+  call.distTol = 0.05;
+  call.angleTol = 0.02;
+  call.slave = hillSlave(3, 2);
+  ASSERT_EQ(call.run(), kAligned);
+  EXPECT_EQ(call.slave->nsu, 2);
+  EXPECT_LT(measureJoint(call.master, call.slave)[0], 0.01);
+}
+
 // Between the two arcs of the ring the edge's second derivative jumps.
 TEST(SurfaceAlign, PartOfARingByParameter) {
   Call call;

@@ -40,8 +40,7 @@ bool railsRunTogether(const nq_surface* srf, double tol) {
 }
 
 // Whether the line along the rail at A passes the curve across the fillet the other way than the
-// one at B, further along that curve. In a twisted fillet they turn between A and B, and don't
-// jump.
+// one at B, further along that curve. Where the fillet is only twisted, they turn between the two.
 bool passOppositely(const nq_surface* srf, double u, Interval v, const SurfacePoint& A,
                     const SurfacePoint& B, int halvings = 6) {
   if (!(across(A.Su, unit(A.Sv)) * across(B.Su, unit(B.Sv)) < 0)) return false;

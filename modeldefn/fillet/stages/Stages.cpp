@@ -31,13 +31,17 @@ int extendEnds(zs_msf_header* header, const Extension& extension, int done, int*
                         warned);
 }
 
+double widthOf(const zs_msf_header* header) {
+  double width = 0;
+  for (const zs_msf_xsection* x : *header->xsections) width = std::max(width, chordOf(x).length());
+  return width;
+}
+
 // Whether a side's curvature is missed by so much that the two surfaces turn apart by half a radian
 // within the fillet's width.
 bool missesCurvature(const zs_msf_header* header) {
-  double width = 0;
-  for (const zs_msf_xsection* x : *header->xsections) width = std::max(width, chordOf(x).length());
   const double* missed = header->max_dev + kCurvatureDeviation;
-  return width * std::max(missed[0], missed[1]) > 0.5;
+  return widthOf(header) * std::max(missed[0], missed[1]) > 0.5;
 }
 
 // Where a side has ripples finer than the shortest span, the fit stops short of its span limit and
@@ -72,7 +76,7 @@ int buildSections(zs_msf_header* header, int failure, int n_init, int max_depth)
 bool missesTolerance(const zs_msf_header* header, bool warned) {
   const bool atLimit = zs_msf_get_max_filSrf_nu_count(header->filSrf) >= header->fit_u_max;
   return (warned && atLimit) || gaveUp(header) || header->xsections->has_hole ||
-         surfacesTurnOver(header);
+         surfacesTurnOver(header) || widthOf(header) < header->dist_tol;
 }
 
 int runStages(zs_msf_header* header, const Stages& stages) {

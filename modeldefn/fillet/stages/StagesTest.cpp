@@ -24,6 +24,15 @@ TEST(Stages, ASurfaceThatTurnsOverIsNoPlainSuccess) {
   }
 }
 
+TEST(Stages, AFilletNarrowerThanItsToleranceIsNoPlainSuccess) {
+  for (double radius : {0.05, 0.5}) {
+    Corner c = wedge();
+    RollingInput in = c.input(radius);
+    in.dist_tol = 0.1;
+    EXPECT_EQ(c.roll(in), radius < in.dist_tol ? 2 : 1);
+  }
+}
+
 // What the fit missed at first doesn't count.
 TEST(Stages, CurvaturesAreReportedAsTheyAre) {
   Corner c = curvedCorner();

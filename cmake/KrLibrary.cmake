@@ -41,6 +41,7 @@ function(kr_library name)  # then the libraries it links
   endif()
   target_link_libraries(${name} PUBLIC ${ARGN})
   target_compile_features(${name} PUBLIC cxx_std_20)
+  target_compile_options(${name} INTERFACE -march=${KR_ARCH})  # some headers hold its instructions
   if(NOT KR_SANITIZE)  # the sanitizers' own symbols come with the program
     target_link_options(${name} PRIVATE -Wl,--no-undefined)
   endif()

@@ -1,11 +1,10 @@
-#include <embree3/rtcore.h>
-
 #include <ctime>
 
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "occlusion/RaySampler.h"
 #include "occlusion/TestOccluders.h"
 #include "occlusion/computeAttributes.h"
+#include "platform/raytracer/zbq/embree.h"
 #include "tools/Compare.h"
 
 using namespace krOcclusion;
@@ -33,8 +32,6 @@ RTCScene makeScene(const krGeom::CompactMesh& mesh) {
 // The mean value, from the very same rays.
 double bakeWithPeer(RTCScene scene, const Options& options, const krGeom::CompactMesh& points) {
   RaySampler sampler(options);
-  RTCIntersectContext context;
-  rtcInitIntersectContext(&context);
   long hits = 0;
   for (int i = 0; i < points.getNumVertices(); ++i) {
     const krLinear::VectorFlt normal = points.getNormals()[i];
@@ -51,7 +48,7 @@ double bakeWithPeer(RTCScene scene, const Options& options, const krGeom::Compac
         rays.tfar[j] = HUGE_VALF;
         rays.mask[j] = -1;
       }
-      rtcOccluded4(valid, scene, &context, &rays);
+      rtcOccluded4(valid, scene, &rays);
       for (float far : rays.tfar) hits += far < 0;
     }
   }

@@ -1,11 +1,10 @@
-#include <embree3/rtcore.h>
-
 #include <random>
 #include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/queries/OctreePartition.h"
 #include "geometry/space/RayTracer.h"
+#include "platform/raytracer/zbq/embree.h"
 #include "tools/Compare.h"
 
 namespace {
@@ -89,9 +88,7 @@ int main() {
             rays.tfar[i] = HUGE_VALF;
             rays.mask[i] = -1;
           }
-          RTCIntersectContext context;
-          rtcInitIntersectContext(&context);
-          rtcOccluded4(valid, scene, &context, &rays);
+          rtcOccluded4(valid, scene, &rays);
           for (int i = 0; i < 4; ++i) peerHits += rays.tfar[i] < 0;
         }
       });
@@ -114,9 +111,7 @@ int main() {
           ray.ray.tfar = HUGE_VALF;
           ray.ray.mask = -1;
           ray.hit.geomID = RTC_INVALID_GEOMETRY_ID;
-          RTCIntersectContext context;
-          rtcInitIntersectContext(&context);
-          rtcIntersect1(scene, &context, &ray);
+          rtcIntersect1(scene, &ray);
           peerHits += ray.hit.geomID != RTC_INVALID_GEOMETRY_ID;
         }
       });

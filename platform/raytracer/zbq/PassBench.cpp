@@ -52,13 +52,11 @@ struct BareLoop {
       for (int i = 0; i < 4; ++i) p[i] = cx * m[i] + cy * m[4 + i] + depth * m[8 + i] + m[12 + i];
       return Vec3f(p[0] / p[3], p[1] / p[3], p[2] / p[3]);
     };
-    RTCIntersectContext context;
-    rtcInitIntersectContext(&context);
     const Vec3f eye = world(0), direction = normalize(world(0.9) - eye);
     RTCRayHit hit;
     hit.ray = ray(eye, direction, INFINITY, Entity::kToCamera);
     hit.hit.geomID = RTC_INVALID_GEOMETRY_ID;
-    rtcIntersect1(scene, &context, &hit);
+    rtcIntersect1(scene, &hit);
     if (hit.hit.geomID == RTC_INVALID_GEOMETRY_ID) return {0.5f, 0.6f, 0.7f};
     Vec3f n = normalize({hit.hit.Ng_x, hit.hit.Ng_y, hit.hit.Ng_z});
     if (dot(n, direction) > 0) n = -n;
@@ -68,14 +66,14 @@ struct BareLoop {
       const Vec3f toLamp = normalize(lamp - P);
       if (dot(toLamp, n) <= 0) continue;
       RTCRay shadow = ray(P, toLamp, length(lamp - P), Entity::kToCamera);
-      rtcOccluded1(scene, &context, &shadow);
+      rtcOccluded1(scene, &shadow);
       if (shadow.tfar > 0) light += Vec3f(dot(toLamp, n));
     }
     const Vec2f r = random.next2D();
     const float z = 2 * r.x - 1, around = 6.2831853f * r.y, side = std::sqrt(1 - z * z);
     const Vec3f up = normalize(n + Vec3f(side * std::cos(around), side * std::sin(around), z));
     RTCRay open = ray(P, up, 1000, Entity::kToCamera);
-    rtcOccluded1(scene, &context, &open);
+    rtcOccluded1(scene, &open);
     return open.tfar > 0 ? light * 0.5f : Vec3f();
   }
 

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <embree3/rtcore.h>
-
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 
+#include "zbq/embree.h"
 #include "zbq/math.h"
 
 namespace zbq {

@@ -245,12 +245,10 @@ std::optional<Hit> Scene::nearest(const Vec3f& origin, const Vec3f& direction, f
                                   unsigned visibility) const {
   const auto ray = makeRay(origin, direction, distance, visibility);
   if (!ray) return {};
-  RTCIntersectContext context;
-  rtcInitIntersectContext(&context);
   RTCRayHit hit;
   hit.ray = *ray;
   hit.hit.geomID = hit.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
-  rtcIntersect1(m_top, &context, &hit);
+  rtcIntersect1(m_top, &hit);
   if (hit.hit.geomID == RTC_INVALID_GEOMETRY_ID) return {};
   return Hit{&m_instances[hit.hit.instID[0]], hit.hit.primID, hit.hit.u, hit.hit.v};
 }
@@ -259,9 +257,7 @@ bool Scene::isBlocked(const Vec3f& origin, const Vec3f& direction, float distanc
                       unsigned visibility) const {
   auto ray = makeRay(origin, direction, distance, opaqueBits(visibility));
   if (!ray) return false;
-  RTCIntersectContext context;
-  rtcInitIntersectContext(&context);
-  rtcOccluded1(m_top, &context, &*ray);
+  rtcOccluded1(m_top, &*ray);
   return ray->tfar < 0;
 }
 

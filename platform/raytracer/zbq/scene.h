@@ -1,7 +1,5 @@
 #pragma once
 
-#include <embree3/rtcore.h>
-
 #include <map>
 #include <memory>
 #include <optional>
@@ -9,6 +7,7 @@
 #include <vector>
 
 #include "zbq/device.h"
+#include "zbq/embree.h"
 #include "zbq/mesh.h"
 
 namespace zbq {

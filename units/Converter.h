@@ -7,8 +7,17 @@
 
 namespace Mensura {
 
-// Converts values between two units, given by the ids of UnitDatabase.h. The id of a symbol stands
-// for its unit. Two ids of one unit always convert, even when no such unit exists.
+// Converts values between two units, given by their ids:
+//
+//   0x2001 meter        0x3001 square meter         0x5001 kilogram     0x17001 newton
+//   0x200d centimeter   0x300c square millimeter    0x8001 radian       0x2a002 degree Celsius
+//   0x200e millimeter   0x4018 cubic meter          0x8002 degree       0x2c001 second
+//   0x2016 inch         0x4024 cubic millimeter
+//   0x2017 foot         0x4001 liter
+//
+// For the rest, GetUnitGroups gives the groups, GetUnitTypes the units of each, and
+// Formatter::GetDisplayName their names. The id of a symbol stands for its unit. Two ids of one
+// unit always convert, even when no such unit exists.
 class Converter {
  public:
   Converter() = default;  // leaves values as they are

@@ -13,9 +13,14 @@ namespace Detail {
 struct FormatterImpl;
 }
 
-// Writes quantities as text and reads them back. The ids of groups, units and symbols are those of
-// UnitDatabase.h. Texts end with 0; buffers come with their size in characters, and a text that
+// Writes quantities as text and reads them back. Converter.h lists common units and tells how to
+// find the others. Texts end with 0; buffers come with their size in characters, and a text that
 // does not fit is an InvalidArgument.
+//
+// A `symbol` or `group` of 0 is found from the value's own unit. A Quantity has none, only its
+// dimensions: of those that several groups share, such as volumes, angles, forces, energies,
+// velocities, densities and frequencies, it is an InvalidArgument without one. So is a text to be
+// read that is a number alone.
 //
 // Copies share their settings. Calls that change a setting must not overlap any other call on the
 // formatter or a copy.

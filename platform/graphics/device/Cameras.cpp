@@ -1,3 +1,4 @@
+// The cameras of QVR/Devices.h: their matrices, and the jitter for smoothed pictures.
 #include "platform/graphics/device/DeviceData.h"
 
 namespace QVR::Devices {

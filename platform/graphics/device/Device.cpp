@@ -1,3 +1,4 @@
+// AVirtualDevice of QVR/Devices.h, and how much memory the machine and the device have.
 #include <sys/sysinfo.h>
 
 #include <filesystem>

@@ -1,3 +1,4 @@
+// ADrawContext and DrawManager of QVR/Devices.h: from an effect and a geometry to a draw call.
 #include <cstring>
 
 #include "platform/graphics/device/DeviceData.h"

@@ -1,3 +1,4 @@
+// The effects of QVR/Effects.h: what is compiled once and shared by all instances.
 #include "platform/graphics/device/SchemeData.h"
 #include "platform/graphics/fragments/Inputs.h"
 #include "platform/graphics/library/Library.h"

@@ -1,3 +1,4 @@
+// QVR/Geometry.h: vertex formats, buffers, simple meshes and what lays textures on them.
 #include <cstring>
 #include <numbers>
 

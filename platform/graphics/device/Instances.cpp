@@ -1,3 +1,4 @@
+// The instances of QVR/Effects.h: an effect or a light with values of its own.
 #include "platform/graphics/device/SchemeData.h"
 
 namespace QVR::Devices {

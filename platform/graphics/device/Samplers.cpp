@@ -1,3 +1,4 @@
+// The sampler states of QVR/Textures.h.
 #include "QVR/Devices.h"
 
 namespace QVR::Devices {

@@ -1,3 +1,4 @@
+// QVR/States.h: render states as OpenGL takes them, each set only when it changes.
 #include "QVR/States.h"
 
 #include <span>

@@ -1,3 +1,4 @@
+// The targets of QVR/Textures.h and their cache.
 #include "platform/graphics/device/DeviceData.h"
 
 namespace QVR::Devices {

@@ -1,3 +1,4 @@
+// The textures of QVR/Textures.h: their files, uploads and cache.
 #include <cstring>
 
 #include "krPicture/Picture.h"

@@ -1,3 +1,4 @@
+// The tiles of QVR/Frames.h, in which a picture larger than a target is drawn.
 #include <algorithm>
 
 #include "QVR/Frames.h"

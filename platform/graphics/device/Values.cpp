@@ -1,3 +1,4 @@
+// ParameterValues of QVR/Effects.h: from parameters to the uniforms of a program.
 #include "platform/graphics/fragments/Program.h"
 
 namespace QVR::Devices {

@@ -1,3 +1,4 @@
+// FragmentCompiler of QVR/Fragments.h.
 #include <charconv>
 #include <set>
 #include <unordered_map>

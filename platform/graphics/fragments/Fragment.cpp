@@ -1,3 +1,4 @@
+// Single fragments of QVR/Fragments.h with their inputs and outputs. Graphs stand in Graph.cpp.
 #include <algorithm>
 #include <atomic>
 

@@ -1,3 +1,4 @@
+// FragmentGraph of QVR/Fragments.h.
 #include <algorithm>
 #include <unordered_map>
 #include <unordered_set>

@@ -1,3 +1,4 @@
+// AParameter and AParameterSet of QVR/Fragments.h.
 #include "QVR/Devices.h"
 #include "QVR/Scene.h"
 #include "platform/graphics/fragments/Edits.h"

@@ -1,3 +1,4 @@
+// Ambient occlusion in screen space.
 #include <algorithm>
 
 #include "platform/graphics/fragments/Inputs.h"

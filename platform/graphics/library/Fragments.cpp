@@ -1,3 +1,4 @@
+// The registered fragments that are no passes: lighting, surroundings, selection, plain colours.
 #include "platform/graphics/library/Builder.h"
 #include "platform/graphics/library/Library.h"
 

@@ -1,3 +1,4 @@
+// The passes that clear, map tones and filter surroundings.
 #include <algorithm>
 #include <cstring>
 

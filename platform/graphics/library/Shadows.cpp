@@ -1,3 +1,4 @@
+// Shadow maps: the passes that draw them, and the terms by which a lit surface reads them.
 #include <cmath>
 
 #include "platform/graphics/library/Builder.h"

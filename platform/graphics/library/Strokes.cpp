@@ -1,3 +1,5 @@
+// Drawing styles with strokes: lines are found on meshes, cut to what shows, joined and drawn.
+// StyleFragment and ItemBufferStage of QVR/Scripts.h take part in it.
 #include <algorithm>
 #include <cmath>
 #include <map>

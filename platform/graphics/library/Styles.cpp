@@ -1,3 +1,5 @@
+// Drawing styles that work on a finished picture, and the graphs of ScriptFragmentHelper in
+// QVR/Scripts.h that use them.
 #include <algorithm>
 #include <string>
 

@@ -1,3 +1,4 @@
+// Toolkit of QVR/Objects.h.
 #include "QVR/Objects.h"
 #include "platform/graphics/library/Library.h"
 

@@ -1,3 +1,4 @@
+// The matrices and boxes of QVR/Math.h.
 #include "QVR/Math.h"
 
 namespace QVR {

@@ -1,3 +1,4 @@
+// The services of QVR/Objects.h: class factory, attachments, memory, files, plug-ins, messages.
 #include <dlfcn.h>
 #include <sys/sysinfo.h>
 #include <unistd.h>

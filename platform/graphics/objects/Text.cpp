@@ -1,3 +1,4 @@
+// The strings of QVR/Objects.h. Equal interned ones are one object.
 #include "krPicture/Text.h"
 
 #include <atomic>

@@ -1,3 +1,5 @@
+// The registered agents of QVR/Scene.h. A traversal shows each node to a list of them, and any may
+// end its way.
 #include "QVR/Text.h"
 #include "platform/graphics/device/DeviceData.h"
 #include "platform/graphics/library/Library.h"

@@ -1,3 +1,4 @@
+// Billboard of QVR/Scene.h.
 #include "QVR/Scene.h"
 #include "platform/graphics/device/DeviceData.h"
 

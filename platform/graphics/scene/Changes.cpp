@@ -1,3 +1,4 @@
+// The change packets of QVR/Scene.h, and the manager that carries them into a world.
 #include "QVR/Scene.h"
 
 namespace QVR::Graphics {

@@ -1,3 +1,4 @@
+// LODConsolidatedWorld of QVR/Scene.h, which draws many small meshes as few large ones.
 #include <algorithm>
 
 #include "platform/graphics/scene/Merged.h"

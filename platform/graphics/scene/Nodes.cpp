@@ -1,3 +1,4 @@
+// The render nodes of QVR/Scene.h.
 #include <numbers>
 
 #include "QVR/Scene.h"

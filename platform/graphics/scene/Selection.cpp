@@ -1,3 +1,4 @@
+// SelectionStage of QVR/Scene.h.
 #include <algorithm>
 #include <optional>
 

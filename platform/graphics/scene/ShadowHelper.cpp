@@ -1,3 +1,4 @@
+// ShadowHelper of QVR/Scene.h.
 #include <algorithm>
 #include <cmath>
 

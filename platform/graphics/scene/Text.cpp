@@ -1,3 +1,4 @@
+// The text nodes of QVR/Text.h.
 #include "QVR/Text.h"
 
 #include <algorithm>

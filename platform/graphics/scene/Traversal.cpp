@@ -1,3 +1,4 @@
+// The walk over a world of QVR/Scene.h.
 #include <algorithm>
 
 #include "QVR/Scene.h"

@@ -1,3 +1,4 @@
+// ViewHelper of QVR/Scene.h.
 #include "QVR/Scene.h"
 
 namespace QVR::Utilities {

@@ -1,3 +1,4 @@
+// The lists of nodes and worlds of QVR/Scene.h.
 #include "platform/graphics/scene/Pool.h"
 
 namespace QVR::Graphics {

@@ -1,3 +1,4 @@
+// QVR/Frames.h: frames put together from several passes.
 #include "QVR/Frames.h"
 
 #include "QVR/Scripts.h"

@@ -1,3 +1,4 @@
+// ScriptFragment and ScriptInterpreter of QVR/Scripts.h.
 #include <algorithm>
 
 #include "QVR/Scripts.h"

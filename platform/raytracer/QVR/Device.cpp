@@ -1,3 +1,4 @@
+// The toolkit, device and world of QVR/Brixtel.h.
 #include "QVR/Brixtel.h"
 
 namespace QVR::Brixtel {

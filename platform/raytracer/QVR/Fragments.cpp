@@ -1,3 +1,4 @@
+// The fragments of QVR/Brixtel.h, which run the ray tracer within a frame.
 #include <chrono>
 #include <cmath>
 

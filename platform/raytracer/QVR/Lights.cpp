@@ -1,3 +1,4 @@
+// The light sets of QVR/Brixtel.h.
 #include <cmath>
 #include <cstring>
 

@@ -1,3 +1,4 @@
+// BrixtelObjectManager of QVR/Brixtel.h, which carries a world's nodes over to the ray tracer.
 #include <algorithm>
 #include <cstring>
 

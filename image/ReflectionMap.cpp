@@ -22,6 +22,7 @@ using Double3 = FloatPixel3<double>;
 constexpr int kBands = 21, kRows = 100, kColumns = 200, kViewBands = 11;
 constexpr double kStep = std::numbers::pi / 100;
 constexpr double kSqrt2 = std::numbers::sqrt2;
+// That of the basis functions always had eight digits, and maps stay equal to those made before.
 constexpr double kBasisSqrt2 = 1.4142136;
 
 struct Tables {

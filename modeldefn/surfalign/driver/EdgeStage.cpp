@@ -13,6 +13,8 @@
 namespace surfalign {
 namespace {
 
+// A slave of few columns can't follow a bent master along the whole edge. So a copy with this many
+// is aligned, enough for the bends of most edges, and the slave's own are fitted to it.
 constexpr int kRefinedColumns = 20;
 constexpr int kFinishingRounds = 10;
 constexpr int kLeastMeasuringSteps = 150;  // most of them fall between the stations of a fit

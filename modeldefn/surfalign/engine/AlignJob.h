@@ -5,6 +5,13 @@
 
 // One alignment of a slave's edge 0, as its stages hand it to each other. Their slave is clamped
 // and has the unit square as its domain, and the driver has checked all input.
+//
+// The words of this folder:
+// - The master stays as it is; the slave is bent until it continues the master across its edge 0.
+// - A row of control points runs along the edge, u; row 0 is the edge.
+// - A column runs from the edge into the slave, v. An arm goes from its point on the edge to one of
+//   the next three: the first gives the tangent, the second the curvature.
+// - A station is the column that one place of the edge should have. The fit makes rows through all.
 
 namespace surfalign {
 

@@ -5,7 +5,8 @@ namespace zbq {
 
 using namespace shading;
 
-// Measured car paint: a dark base, a clear coat and a grid of metallic flakes.
+// Measured car paint: a dark base, a clear coat and a grid of metallic flakes. The initial values
+// are those of one measured dark metallic paint; materials bring their own.
 struct XRite final : Material<XRite, kShade | kTransmission> {
   Occlusion occlusion;
   static constexpr auto uv1 = ClassicVaryings::uv1;
@@ -62,7 +63,8 @@ Frame frameAround(const Vec3f& n) {
 
 }  // namespace
 
-// Far and grazing views take more flakes together.
+// How many flakes along each side a pixel takes together: it sees about 0.0025 of the distance, and
+// more at grazing angles.
 float XRite::gridSize(const ShadingContext& context, const Vec3f& normal) const {
   const float facing = std::fabs(dot(context.rayDirection, normal));
   float size = maxFlakes;
@@ -74,7 +76,8 @@ float XRite::gridSize(const ShadingContext& context, const Vec3f& normal) const 
 }
 
 // Light from the flakes, `through` being the share that the clear coat lets in. Each flake mirrors
-// the surroundings; only bright ones count.
+// the surroundings; what is darker than white (a sum of 3) counts with its fourth power, so that
+// only lamps sparkle.
 Vec3f XRite::flakeLight(const ShadingContext& context, const Frame& frame, float through) const {
   if (!specularCube.texture && !reflectCube.texture) return {};
   const Vec3f& P = context.position;
@@ -86,6 +89,8 @@ Vec3f XRite::flakeLight(const ShadingContext& context, const Frame& frame, float
     edge = 1;
   }
   const auto frac = [](float x) { return x - std::floor(x); };
+  // x runs along the texture's rows, z across them, and each layer of 1/128 in y lies an eighth on,
+  // so that no two sides of a body show the same flakes.
   const Vec2f start(P.x * flakeFactor,
                     (frac(P.z) * 0.0625f + std::floor(128 * P.y) * 0.0078125f) * 16 * flakeFactor);
   const Vec3f toEye = context.rayOrigin - P;

@@ -34,8 +34,8 @@ int howRadiusCloses(const nq_spline* law) {
 int zs_msf_q_closed(const zs_msf_header* header) {
   if (!header) return 0;
   if (header->rail_mode == kCentreRail) {
-    const auto [lo, hi] = header->clip_range;
-    const bool clipped = header->clip && std::max(std::abs(lo), std::abs(hi - 1)) > NQ_tol_knot;
+    const bool clipped =
+        header->clip && header->clip_range[1] - header->clip_range[0] < 1 - NQ_tol_knot;
     if (clipped || !closes(header, 0, railDomain(header))) return 0;
   } else {
     if (!header->freeRail) return 0;
@@ -45,4 +45,25 @@ int zs_msf_q_closed(const zs_msf_header* header) {
       return closes(header, 1, range) ? 3 : 0;
   }
   return howRadiusCloses(header->radius_law);
+}
+
+bool msf::isRing(const zs_msf_header* header) {
+  return header->rail_mode == kCentreRail && header->cenRail &&
+         closes(header, 0, railDomain(header));
+}
+
+double msf::placeOnRail(const zs_msf_header* header, double u) {
+  const Interval rail = railDomain(header);
+  if (std::abs(rail.clamp(u) - u) <= NQ_tol_knot || !isRing(header)) return u;
+  return u - std::floor((u - rail.lo) / rail.length()) * rail.length();
+}
+
+double msf::placeOnLaw(const zs_msf_header* header, double u) {
+  return howRadiusCloses(header->radius_law) == 3 ? placeOnRail(header, u) : u;
+}
+
+std::vector<double> msf::turnsRoundRail(const zs_msf_header* header) {
+  if (!isRing(header)) return {0};
+  const double turn = railDomain(header).length();
+  return {-turn, 0, turn};
 }

@@ -161,7 +161,8 @@ struct zs_msf_xsection : msf::Record {
   const double* point(int side, int k = 0) const { return ctl + 3 * (side ? deg - k : k); }
 };
 struct zs_msf_xsection_ring : msf::Anchor<zs_msf_xsection> {  // by rising u
-  bool has_hole = false;  // somewhere between the ends the fillet has no sections
+  bool has_hole = false;  // the fillet has no sections somewhere between its ends, or for much of
+                          // its rail
 };
 
 // Laws are splines over the relative rail parameter 0 to 1; angles are in degrees.

@@ -10,10 +10,11 @@
 // with `reset`. A flip puts the fillet opposite to its object's normal. The law is copied and gives
 // the radius or chord along the rail; `radius` should then be near its values. See SectionKinds.h
 // for chordType, SectionCurve.h and G2Shaping.h for the sections, FitOptions for the fit.
-// `clip_range` is the wanted part of the rail, 0 to 1.
+// `clip_range` is the wanted part of the rail, 0 to 1. Beyond these the fillet is extended, or goes
+// on round a closed edge, up to the whole of it.
 //
-// 1 built; 2 built, but outside the tolerances (see `max_dev`) or across a stretch where the ball
-// has no place; 0 nothing had changed.
+// 1 built; 2 built, but outside the tolerances (see `max_dev`), across a stretch where the ball has
+// no place, or only on a part of the rail; 0 nothing had changed.
 // -1 no rail, -2 no sections, -3 no surface, -4 no extension beyond the rail, -10 aborted.
 int zs_msf(int nsrf0, nq_ob* const* srfs0, const int* flips0, int nsrf1, nq_ob* const* srfs1,
            const int* flips1, int reset, double dist_tol, double angle_tol, double radius,

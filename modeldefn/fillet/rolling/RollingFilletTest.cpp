@@ -280,6 +280,40 @@ TEST(RollingFillet, LawAndClipCountAlongTheRail) {
   EXPECT_TRUE(near(c.at(1, 1), {15, 0, 3}, kTol));
 }
 
+TEST(RollingFillet, AClipGoesRoundAClosedEdge) {
+  const Spline wave = shapes::bezier(4, {{2}, {2}, {4}, {2}, {2}});
+  const struct {
+    FilletSize size;
+    double contact;  // the least radius of the contact on the floor
+  } kinds[] = {{{2}, 12},
+               {{3, wave}, 12},
+               {{0, nullptr, 1, 3}, 10 + 3 / std::sqrt(2)},
+               {{0, nullptr, 2, 3}, 13}};
+  const double clips[][2] = {{-0.1, 1.1}, {0, 0.95}, {0.2, 1.05}, {-0.3, 0.5}};
+  for (const auto& kind : kinds)
+    for (const auto& clip : clips) {
+      SCOPED_TRACE(testing::Message() << &kind - kinds << ": " << clip[0] << " to " << clip[1]);
+      Corner c = boss();
+      RollingInput in = c.input(0);
+      in.size = kind.size;
+      in.clip = 1;
+      in.clip_range = clip;
+      ASSERT_EQ(c.roll(in), 1);
+      const bool whole = clip[1] - clip[0] > 1;
+      for (int i = 0; i <= 20; ++i) {
+        const Interval range = whole ? Interval{0, 1} : Interval{clip[0], clip[1]};
+        const double place = range.at(i / 20.0), turn = -360 * kDegree * place;
+        const double law = kind.size.law ? curvePoint(wave, place - std::floor(place)).x - 2 : 0;
+        const Vector P = c.at(i / 20.0, 0);
+        EXPECT_TRUE(near(P, (kind.contact + law) * Vector(std::cos(turn), std::sin(turn), 0), 0.02))
+            << i;
+      }
+      const FilletMeasure m = measure(c.header.get(), 0);
+      EXPECT_LT(m.gap(), kTol);
+      EXPECT_LT(m.sine(), kAngleTol);
+    }
+}
+
 TEST(RollingFillet, TooFewSpansAreReported) {
   Corner c = boss();
   RollingInput in = c.input(2);

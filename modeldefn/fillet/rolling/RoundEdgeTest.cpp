@@ -55,6 +55,33 @@ TEST(RoundEdge, AClosedOneStartsWithItsEdge) {
   EXPECT_LT(m.sine(), kAngleTol);
 }
 
+// The middle of the ring lies in a notch too.
+TEST(RoundEdge, CoversARingWithNotchesAtItsJoints) {
+  for (int faces : {6, 1}) {
+    Corner c = boss();
+    c.srfs[1].clear();
+    std::vector<Curve> arcs;
+    std::vector<const nq_curve*> edges;
+    std::vector<int> first(6), own(6);
+    for (int i = 0; i < 6; ++i) {
+      const auto arc = [&](double margin) {
+        return nq_crv_carc_ang(Triple(), Triple(Vector::zAxis), 10, Triple(Vector::xAxis),
+                               (60 * i + margin) * kDegree, (60 * i + 60 - margin) * kDegree, 3);
+      };
+      edges.push_back(arcs.emplace_back(arc(0)));
+      own[i] = std::min(i, faces - 1);
+      if (i < faces)
+        c.add(1, nq_srf_extr_bs(Curve(arc(3))->first, Triple(Vector::zAxis), 20, 0, 1));
+    }
+    c.flips[1].resize(faces);
+    const RoundEdgeInput in{c.input(1), {6, edges.data(), {first.data(), own.data()}}};
+    ASSERT_EQ(c.run(roundEdge, in), 2);
+    const FilletMeasure m = measure(c.header.get(), 1);
+    EXPECT_NEAR(m.length, 11 * (60 * faces - 6) * kDegree, 0.2);
+    EXPECT_LT(m.gap(), kTol);
+  }
+}
+
 TEST(RoundEdge, BridgesANotchOnTheSurfaceAndSaysSo) {
   Corner c = boss();
   // The floor ends at x = 11, which the contact circle of radius 12 passes.

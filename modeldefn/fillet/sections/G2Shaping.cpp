@@ -1,5 +1,6 @@
 #include "modeldefn/fillet/sections/G2Shaping.h"
 
+#include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/sections/NeighbourMatch.h"
@@ -182,7 +183,8 @@ void shapeByMode(const zs_msf_header* header, int selection, zs_msf_xsection* x,
     case kByRadius:
       double radius = shaper.apexDistance();
       const zs_msf_header* source = radiusSource(header);
-      if (!source || zs_msf_get_r(source, x->u, &radius, nullptr) == 0) shaper.byRadius(a, radius);
+      if (!source || zs_msf_get_r(source, placeOnLaw(source, x->u), &radius, nullptr) == 0)
+        shaper.byRadius(a, radius);
   }
 }
 

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "modeldefn/fillet/gap/GapSection.h"
+#include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
@@ -25,8 +26,9 @@ constexpr int kSeededSteps = 20;              // of a search for the nearest poi
 // Looks for the contacts in the plane across the centre rail, pair of surfaces by pair.
 class ContactSearch {
  public:
-  ContactSearch(const zs_msf_header* header, zs_msf_xsection* x, const Vector& Q, const Vector& T)
-      : m_header(header), m_x(x), m_Q(Q), m_T(T) {}
+  ContactSearch(const zs_msf_header* header, zs_msf_xsection* x, double place, const Vector& Q,
+                const Vector& T)
+      : m_header(header), m_x(x), m_place(place), m_Q(Q), m_T(T) {}
 
   // On the neighbours' surfaces, whatever their trim.
   bool fromBetween(const zs_msf_xsection* before, const zs_msf_xsection* behind) {
@@ -106,7 +108,7 @@ class ContactSearch {
       double uv[3] = {};
       if (!hint && nearby && nearby->srf(side) == m_x->srf(side))
         std::copy_n(nearby->uv(side), 2, uv);
-      else if (hint ? nq_eval1_0(domainOf(hint).clamp(m_x->u), hint, uv) != 0
+      else if (hint ? nq_eval1_0(domainOf(hint).clamp(m_place), hint, uv) != 0
                     : rma_clspt_srf(surfaceOf(m_x->srf(side)), Triple(m_Q), 0, uv) != 0)
         return false;
       std::copy_n(uv, 2, m_x->uv(side));
@@ -155,7 +157,8 @@ class ContactSearch {
 
   const zs_msf_header* m_header;
   zs_msf_xsection* m_x;
-  Vector m_Q, m_T;  // the rail's point and derivative
+  double m_place;   // on the rail
+  Vector m_Q, m_T;  // its point and derivative
 };
 
 // The curvature in the middle of a G2 section with even legs, for a ball of radius 1 between planes
@@ -191,14 +194,15 @@ std::optional<double> zs_msf_xse_centralK_scale(const zs_msf_header* header, con
 double sizeAt(const zs_msf_header* header, double u) {
   if (zs_msf_is_chordType_chordal(header->chordType) && !header->radius_law) return header->chord;
   double r;
-  return zs_msf_get_r(header, u, &r, nullptr) == 0 ? r : 0;
+  return zs_msf_get_r(header, placeOnLaw(header, u), &r, nullptr) == 0 ? r : 0;
 }
 
 // The result of zs_msf_xse_calc_u, for the contacts alone.
 int findContacts(const zs_msf_header* header, zs_msf_multiSrf_srf* const (&only)[2],
                  const zs_msf_xsection* before, const zs_msf_xsection* behind, zs_msf_xsection* x) {
   Triple Q, T;
-  const zs_msf_cenRail_piece* piece = zs_msf_find_railpiece_u(header, x->u, Q, T, nullptr);
+  const double place = placeOnRail(header, x->u);
+  const zs_msf_cenRail_piece* piece = zs_msf_find_railpiece_u(header, place, Q, T, nullptr);
   if (!piece) return 0;
   // The radius asked for is that of the section's middle, and the ball's follows from it.
   const bool byCentralRadius = modeInForce(header) && header->xsect_mode_opt == 2;
@@ -210,7 +214,7 @@ int findContacts(const zs_msf_header* header, zs_msf_multiSrf_srf* const (&only)
     return zs_msf_xse_calc_setback(header, x->r, Q, Triple(ahead), contactTolerance(), x) ||
            (before && behind && bridgeSetback(header, Vector(Q.xyz), ahead, before, x));
   }
-  ContactSearch search(header, x, Vector(Q.xyz), Vector(T.xyz));
+  ContactSearch search(header, x, place, Vector(Q.xyz), Vector(T.xyz));
   if (byCentralRadius) return search.onAnyPair(piece, {nullptr, nullptr});
   const bool between = !only[0] && !only[1] && search.fromBetween(before, behind);
   if (between && (search.isOnlyPair(piece) || search.liesInFaces())) return 2;

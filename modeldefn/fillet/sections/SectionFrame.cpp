@@ -1,5 +1,6 @@
 #include "modeldefn/fillet/sections/SectionFrame.h"
 
+#include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
@@ -16,7 +17,7 @@ enum : int { kTowardsChord = 0, kLeft, kRight, kIsoLeft, kIsoRight, kByAngleLaw 
 Vector planeOfHalfCircle(const zs_msf_header* header, const zs_msf_xsection* x, const Vector& N0) {
   Triple tangent;
   if (header->rail_mode == kCentreRail &&
-      zs_msf_find_railpiece_u(header, x->u, nullptr, tangent, nullptr))
+      zs_msf_find_railpiece_u(header, placeOnRail(header, x->u), nullptr, tangent, nullptr))
     return (header->cenRail->kind == 4 ? -1 : 1) * across(Vector(tangent.xyz), N0);
   return cross(N0, cv(x, 0, 1) - cv(x, 0));
 }

@@ -19,6 +19,7 @@ using namespace msf;
 
 namespace {
 
+constexpr int kStepsInPiece = 12;        // of the rail, where a notch in the sides may be
 constexpr int kGreatestDepth = 7;        // 255 sections in one of the first gaps
 constexpr double kShortGap = 0.002;      // of the length: never too long for the fillet's width
 constexpr double kLeastClipped = 0.001;  // of the rail
@@ -30,18 +31,22 @@ class EndSearch {
   EndSearch(zs_msf_header* header, zs_msf_multiSrf_srf* only0, zs_msf_multiSrf_srf* only1, int end)
       : m_header(header), m_only{only0, only1}, m_end(end) {}
 
-  // From u, the end of the rail; sections are expected at `inner`.
+  // From u, the end of the rail, inwards as far as `inner`.
   OwnedSection run(double u, double inner) {
     OwnedSection x = at(u);
-    if (x && reachesBeyondRail()) {
-      constexpr int kSteps = 10;
-      const double step = (m_end ? 1 : -1) * chordAtEnd() / kSteps;
-      for (int i = 0; i < kSteps && x; ++i) {
-        inner = u;
-        x = at(u += step);
+    if (!x) return outermost(u, inner, kStepsInPiece * pieces());
+    if (!reachesBeyondRail()) return x;
+    constexpr int kSteps = 10;
+    const double step = (m_end ? 1 : -1) * chordAtEnd() / kSteps;
+    for (int i = 0; i < kSteps; ++i, u += step) {
+      OwnedSection next = at(u + step);
+      if (!next) {
+        next = outermost(u + step, u, 3);
+        return next ? std::move(next) : std::move(x);
       }
+      x = std::move(next);
     }
-    return x ? std::move(x) : outermost(u, inner);
+    return x;
   }
 
  private:
@@ -55,24 +60,26 @@ class EndSearch {
   // A chordal fillet's rail is that of a smaller ball, which may leave the sides sooner.
   bool reachesBeyondRail() const {
     return m_header->rail_mode == kCentreRail && zs_msf_is_chordType_chordal(m_header->chordType) &&
-           !zs_msf_q_closed(m_header);
+           !isRing(m_header);
   }
+  int pieces() const { return m_header->cenRail ? m_header->cenRail->count : 1; }
   double chordAtEnd() const { return lawOr(m_header->chord, m_header->radius_law, m_end, {0, 1}); }
 
-  // By thirds, from the outside in.
-  OwnedSection outermost(double failing, double inner) const {
+  // The first one from the outside in: in so many steps, and then by thirds of these.
+  OwnedSection outermost(double failing, double inner, int steps) const {
     const ScopedValue strict(m_header->dist_tol, NQ_tol_dist);
     OwnedSection best;
     double step = inner - failing;
     do {
-      step /= 3;
-      // The third probe would be the best one again.
-      for (int probes = best ? 2 : 3; probes > 0; --probes, failing += step)
+      step /= steps;
+      // The last probe would be the best one again.
+      for (int probes = best ? steps - 1 : steps; probes > 0; --probes, failing += step)
         if (OwnedSection x = at(failing + step, best.get())) {
           best = std::move(x);
           break;
         }
-    } while (std::abs(step) >= NQ_tol_dist && std::isfinite(step));
+      steps = 3;
+    } while (best && std::abs(step) >= NQ_tol_dist && std::isfinite(step));
     return best;
   }
 
@@ -86,18 +93,29 @@ bool hasSoundClip(const zs_msf_header* header) {
   return !header->clip || (std::isfinite(hi - lo) && lo < hi && lo < 1 && hi > 0);
 }
 
-// Of a header with just its end sections.
+// Of a header with just its end sections. Beyond these a ring goes on, but only once round.
 void clipEnds(zs_msf_header* header) {
   zs_msf_xsection* const ends[] = {header->xsections->first, header->xsections->last()};
   const Interval full{ends[0]->u, ends[1]->u};
+  const bool ring = isRing(header);
+  if (ring && header->clip_range[1] - header->clip_range[0] >= 1) return;
   for (int end : {0, 1}) {
-    const double fraction = header->clip_range[end];
-    if ((end ? 1 - fraction : fraction) <= kLeastClipped) continue;
+    const double fraction = header->clip_range[end], cut = end ? 1 - fraction : fraction;
+    if ((ring ? std::abs(cut) : cut) <= kLeastClipped) continue;
     const OwnedSection x = sectionAt(header, full.at(fraction));
     if (!x) continue;
     x->next = x->prev = ends[!end];
     *ends[end] = *x;
   }
+}
+
+// Whether the end sections leave out more of the rail than a ball that rolls off a face near its
+// ends, which takes a few radii however the boundary slants.
+bool missesMuchOfRail(const zs_msf_header* header) {
+  if (header->rail_mode != kCentreRail) return false;
+  const double length = railDomain(header).length();
+  const double covered = header->xsections->last()->u - header->xsections->first->u;
+  return covered < 0.8 * length - 8 * std::abs(header->radius);
 }
 
 // ---- Between the ends
@@ -216,10 +234,21 @@ class Densifier {
     return rolls() && m_header->cenRail ? m_header->cenRail->first : nullptr;
   }
 
+  // Calls work(piece, range) for those with a curve, also where they recur round a ring.
+  template <class Work>
+  void forEachCentrePiece(Work work) const {
+    for (double turn : turnsRoundRail(m_header))
+      for (const zs_msf_cenRail_piece* piece : nqi::Ring(firstCentrePiece())) {
+        const Interval own = domainOf(piece->crv);
+        if (piece->crv) work(piece, Interval{own.lo + turn, own.hi + turn});
+      }
+  }
+
   void spread(int gaps) {
     if (rolls() && splitsAtSurfaces(m_header->fit_split_mode)) {
-      for (const zs_msf_cenRail_piece* piece : nqi::Ring(firstCentrePiece()))
-        divide(domainOf(piece->crv), std::max(gaps, nq_n_sp_in_crv(piece->crv)));
+      forEachCentrePiece([&](const zs_msf_cenRail_piece* piece, Interval range) {
+        divide(range, std::max(gaps, nq_n_sp_in_crv(piece->crv)));
+      });
     } else if (singleSided(m_header) && m_header->freeRail) {
       for (const zs_msf_freeRail_piece* piece : m_header->freeRail->pieces(0)) {
         divide(domainOf(piece->uv_crv), gaps);
@@ -327,8 +356,9 @@ class Densifier {
   }
 
   void visitEveryPiece() {
-    for (const zs_msf_cenRail_piece* piece : nqi::Ring(firstCentrePiece()))
-      if (piece->crv && isBare(domainOf(piece->crv))) insertAt(domainOf(piece->crv).middle());
+    forEachCentrePiece([&](const zs_msf_cenRail_piece*, Interval range) {
+      if (isBare(range)) insertAt(range.middle());
+    });
     if (!hasTwoRails()) return;
     for (int side : {0, 1})
       for (const zs_msf_freeRail_piece* piece : m_header->freeRail->pieces(side)) {
@@ -376,18 +406,19 @@ int zs_msf_construct_all_xses(zs_msf_header* header, int n_init, int max_depth) 
   if (!header || !hasSoundClip(header)) return 2;
   for (int end : {0, 1})
     if (!zs_msf_xse_add_end_xsect(header, nullptr, nullptr, -1, end)) return 2;
+  const bool missesMuch = missesMuchOfRail(header);
   if (header->clip) clipEnds(header);
   zs_msf_panelGap_set_valid_uRange(header, header->xsections->first->u,
                                    header->xsections->last()->u);
   zs_msf_xse_densify(header, n_init, 0.1 * header->dist_tol, max_depth);
-  header->xsections->has_hole |= runsOffItsFaces(header);
+  header->xsections->has_hole |= missesMuch || runsOffItsFaces(header);
   return 0;
 }
 
 int zs_msf_xse_add_end_xsect(zs_msf_header* header, zs_msf_multiSrf_srf* only_srf0,
                              zs_msf_multiSrf_srf* only_srf1, double /*reserved_r*/, int end) {
   Interval rail = railDomain(header);
-  double inner = rail.middle();
+  double inner = end ? rail.lo : rail.hi;
   const zs_msf_xsection_ring* known = header->xsections;
   if (known) {
     rail = {std::min(rail.lo, known->first->u), std::max(rail.hi, known->last()->u)};

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/sections/ContactSolve.h"
 #include "modeldefn/fillet/sections/SectionCurve.h"
 #include "nq/nq_curve.h"
@@ -80,11 +81,13 @@ const zs_msf_cenRail_piece* pieceHolding(const zs_msf_cenRail* rail, double u) {
 int zs_msf_xse_calc_u_symm_rail(zs_msf_header* header, double u, zs_msf_xsection** xse,
                                 int checkSide) {
   *xse = nullptr;
-  const zs_msf_cenRail_piece* piece = header->cenRail ? pieceHolding(header->cenRail, u) : nullptr;
+  const double place = header->cenRail ? placeOnRail(header, u) : u;
+  const zs_msf_cenRail_piece* piece =
+      header->cenRail ? pieceHolding(header->cenRail, place) : nullptr;
   OwnedSection x = newSection(header, u);
   double uv[3], duv[3];
   if (!piece || !x || !header->multiSrf[1] ||
-      nq_eval1_1(domainOf(piece->uv_crv0).clamp(u), piece->uv_crv0, uv, duv) != 0)
+      nq_eval1_1(domainOf(piece->uv_crv0).clamp(place), piece->uv_crv0, uv, duv) != 0)
     return 0;
   x->srf0 = piece->srf0;
   std::copy_n(uv, 2, x->uv0);

@@ -3,6 +3,7 @@
 #include "modeldefn/fillet/extend/Refit.h"
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/fit/SurfaceFit.h"
+#include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
@@ -59,6 +60,7 @@ int withoutSurfaces(zs_msf_header* header, int failure) {
 }  // namespace
 
 Extension extensionToClip(const zs_msf_header* header, int mode) {
+  if (isRing(header)) return {};  // its sections go round past the seam
   const double length = railDomain(header).length();
   const auto [lo, hi] = header->clip_range;
   return {mode,

@@ -1,5 +1,6 @@
 #include "modeldefn/fillet/trim/SymmetricTrim.h"
 
+#include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/KernelLists.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
@@ -122,6 +123,7 @@ void dropPiecesAlongRail(const zs_msf_header* header, double reach, nq_crvl* tri
   });
 }
 
+// The part of the rail in that range of u.
 void appendRail(const zs_msf_header* header, Interval range, nq_crvl* trims) {
   for (const zs_msf_cenRail_piece* piece : *header->cenRail) {
     nq_crvs* member = trims->first;
@@ -158,7 +160,9 @@ int zs_msf_fit_trim_crvs_symmFil(zs_msf_header* header, nq_crvl** trims0, nq_crv
   dropPiecesAlongRail(header, reach, *trims0);
   zs_msf_clip_trim_crvs_to_active(header, 0, *trims0);
   zs_msf_clip_trim_crvs_to_active(header, 1, *trims1);
-  if (addRail) appendRail(header, uRangeOf(split), *trims0);
+  const Interval range = uRangeOf(split);
+  for (double turn : turnsRoundRail(header))
+    if (addRail) appendRail(header, {range.lo - turn, range.hi - turn}, *trims0);
   if (join)
     for (nq_crvl* list : {*trims0, *trims1}) joinTrimPieces(list);
   return 0;

@@ -15,27 +15,65 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);  // as the files
 
-constexpr std::size_t kHeader = 84, kFacet = 50, kNormal = 12;  // bytes
+constexpr int kHeader = 84, kFacet = 50, kNormal = 12;  // bytes
 
 krUtil::Error broken(const char* what) { return krUtil::Error(EINVAL, what); }
 
-// The number of triangles follows a text of 80 bytes.
-bool isBinary(const std::string& data, std::size_t& numTriangles) {
-  if (data.size() < kHeader) return false;
+// Opens the file and returns how many triangles it has, -1 if it is no binary one: their number
+// follows a text of 80 bytes.
+std::int64_t openBinary(krOS::File& file) {
+  krOS::FileStatus status;
+  char header[kHeader];
+  std::size_t got = 0;
+  if (file.query(status).num() != 0 || !status.isFile()) return -1;
+  if (file.open(krOS::File::kRead).num() != 0) return -1;
+  if (file.read(header, kHeader, &got).num() != 0 || got < std::size_t(kHeader)) return -1;
   std::uint32_t count;
-  std::memcpy(&count, data.data() + kHeader - sizeof count, sizeof count);
-  numTriangles = count;
-  return numTriangles * kFacet + kHeader == data.size();
+  std::memcpy(&count, header + kHeader - sizeof count, sizeof count);
+  const std::int64_t numTriangles = count;
+  return kHeader + numTriangles * kFacet == status.getSize() ? numTriangles : -1;
 }
 
-krUtil::Error readBinary(const std::string& data, std::size_t numTriangles,
-                         Array<MeshVertex>& corners) {
-  if (numTriangles > INT_MAX / 3) return krUtil::Error(EFBIG, "It has too many triangles");
-  corners.resize(int(3 * numTriangles));
-  const char* facet = data.data() + kHeader + kNormal;
-  for (int i = 0; i < corners.size(); i += 3, facet += kFacet) {
-    std::memcpy(static_cast<void*>(&corners[i]), facet, 3 * sizeof(MeshVertex));
+// Each triangle with corners of its own.
+krUtil::Error readFacets(krOS::File& file, int numTriangles, CompactMesh& mesh) {
+  std::string data(numTriangles * kFacet, 0);
+  std::size_t got = 0;
+  const krUtil::Error error = file.read(data.data(), data.size(), &got);
+  if (error.num() != 0) return error;
+  if (got < data.size()) return broken("Its end is missing");
+  mesh.resizeVertexArray(3 * numTriangles);
+  mesh.resizeTriangleArray(numTriangles);
+  for (int t = 0; t < numTriangles; ++t) {
+    std::memcpy(static_cast<void*>(mesh.getVertices() + 3 * t), &data[t * kFacet + kNormal],
+                3 * sizeof(MeshVertex));
+    mesh.getTriangles()[t] = {{3 * t, 3 * t + 1, 3 * t + 2}};
   }
+  return {};
+}
+
+// Corners are joined part by part, so that they never all take memory at once, and then those of
+// different parts.
+krUtil::Error readBinary(krOS::File& file, std::int64_t numTriangles, CompactMesh& mesh) {
+  constexpr int kPart = 1 << 19;
+  if (numTriangles > INT_MAX / 3) return krUtil::Error(EFBIG, "It has too many triangles");
+  krOS::StopWatch watch;
+  watch.start();
+  krUtil::Progress progress;
+  mesh.resizeTriangleArray(int(numTriangles));
+  for (int first = 0, n; first < numTriangles; first += n) {
+    n = std::min(kPart, int(numTriangles) - first);
+    CompactMesh part;
+    if (const krUtil::Error error = readFacets(file, n, part); error.num() != 0) return error;
+    meshCompact(part, progress);
+    const int firstVertex = mesh.getNumVertices();
+    mesh.resizeVertexArray(firstVertex + part.getNumVertices());
+    std::copy_n(part.getVertices(), part.getNumVertices(), mesh.getVertices() + firstVertex);
+    std::transform(part.getTrianglesRaw(), part.getTrianglesRaw() + 3 * n,
+                   mesh.getTrianglesRaw() + 3 * first, [&](int v) { return firstVertex + v; });
+  }
+  if (numTriangles > kPart) meshCompact(mesh, progress);
+  debugChannel().print("read binary STL file (%d triangles): %g s\n", int(numTriangles),
+                       watch.stop());
   return {};
 }
 
@@ -84,32 +122,30 @@ class AsciiReader {
   TextReader& m_reader;
 };
 
-krUtil::Error read(const krOS::Filename& file, Array<MeshVertex>& corners) {
-  krOS::StopWatch watch;
-  watch.start();
+krUtil::Error readAscii(const krOS::Filename& file, CompactMesh& mesh) {
   TextReader reader(file);
   if (!reader.isOpen()) return reader.error();
-  std::size_t numTriangles;
-  if (!isBinary(reader.text(), numTriangles)) return AsciiReader(reader).read(corners);
-  const krUtil::Error error = readBinary(reader.text(), numTriangles, corners);
-  debugChannel().print("read binary STL file (%d triangles): %g s\n", int(numTriangles),
-                       watch.stop());
-  return error;
+  Array<MeshVertex> corners;
+  const krUtil::Error error = AsciiReader(reader).read(corners);
+  if (error.num() != 0) return error;
+  mesh.copyVertices(corners.size(), corners.data());
+  mesh.resizeTriangleArray(corners.size() / 3);
+  for (int i = 0; i < corners.size(); ++i) mesh.getTrianglesRaw()[i] = i;
+  krUtil::Progress progress;
+  meshCompact(mesh, progress);
+  return {};
 }
 
 }  // namespace
 
-bool meshReadSTL(CompactMesh& mesh, const krOS::Filename& file, krUtil::Error* reason) {
-  Array<MeshVertex> corners;
-  const krUtil::Error error = read(file, corners);
+bool meshReadSTL(CompactMesh& mesh, const krOS::Filename& name, krUtil::Error* reason) {
+  CompactMesh result;
+  krOS::File file(name);
+  const std::int64_t numTriangles = openBinary(file);
+  const krUtil::Error error =
+      numTriangles >= 0 ? readBinary(file, numTriangles, result) : readAscii(name, result);
   if (reason) *reason = error;
   if (error.num() != 0) return false;
-  CompactMesh result;
-  result.copyVertices(corners.size(), corners.data());
-  result.resizeTriangleArray(corners.size() / 3);
-  for (int i = 0; i < corners.size(); ++i) result.getTrianglesRaw()[i] = i;
-  krUtil::Progress progress;
-  meshCompact(result, progress);
   mesh.swap(result);
   MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
   mesh.modified(modification);

@@ -81,6 +81,23 @@ TEST_F(MeshStlFile, ReadsBinary) {
   }
 }
 
+// Large files are read in parts.
+TEST_F(MeshStlFile, JoinsWhatLiesInDifferentParts) {
+  const CompactMesh ball = test::makeBall(370);
+  std::vector<float> facets;
+  for (int i = 0; i < 3 * ball.getNumTriangles(); ++i) {
+    const MeshVertex& p = ball.getVertices()[ball.getTrianglesRaw()[i]];
+    facets.insert(facets.end(), {p.x, p.y, p.z});
+  }
+  ASSERT_TRUE(read(binary(ball.getNumTriangles(), facets)));
+  ASSERT_EQ(m_mesh.getNumTriangles(), ball.getNumTriangles());
+  EXPECT_EQ(m_mesh.getNumVertices(), ball.getNumVertices());
+  for (int i = 0; i < 3 * ball.getNumTriangles(); ++i) {
+    ASSERT_EQ(m_mesh.getVertices()[m_mesh.getTrianglesRaw()[i]],
+              ball.getVertices()[ball.getTrianglesRaw()[i]]);
+  }
+}
+
 TEST_F(MeshStlFile, KnowsItsWords) {
   EXPECT_TRUE(read("solid\nendsolid"));
   EXPECT_EQ(m_mesh.getNumVertices(), 0);

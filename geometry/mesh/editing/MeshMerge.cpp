@@ -62,8 +62,10 @@ void MeshMerge::merge(krUtil::Progress& progress) {
   }
   kr::set<krString::CString> channels;
   m_destination.getAttributeNames(channels);
+  kr::vector<bool> flips;
+  testDeterminants(placements, flips);
   CompactMesh all;
-  meshConcatenate(all, placements, isEmpty ? nullptr : &channels, nullptr);
+  meshConcatenate(all, placements, isEmpty ? nullptr : &channels, &flips);
 
   Remap remap;
   const Array<int> kept = weld(all, sizes, m_tolerance, progress, remap);

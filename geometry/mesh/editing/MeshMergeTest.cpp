@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/editing/MeshMerge.h"
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/repair/MeshConvexBoundary.h"
+#include "geometry/mesh/repair/MeshOrient.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {
@@ -40,6 +42,20 @@ TEST(MeshMerge, SheetsJoinAtTheirEdges) {
   EXPECT_TRUE(fresh.getNormals());
   MeshMerge(fresh, {}, 0).merge(progress);
   EXPECT_EQ(fresh.getNumVertices(), 231);
+}
+
+TEST(MeshMerge, MirrorImagesFaceTheSameWay) {
+  CompactMesh half = test::makeSheet(4);
+  krLinear::AffineMatrixFlt mirror;
+  mirror.scale(-1, 1, 1);
+  krUtil::Progress progress;
+  CompactMesh whole;
+  MeshMerge(whole, {{{}, &half}, {mirror, &half}}, 0).merge(progress);
+  EXPECT_EQ(whole.getNumVertices(), 28);
+  MeshAdjTris adjacency;
+  meshAdjTris(whole, adjacency);
+  EXPECT_TRUE(meshOriented(whole, adjacency));
+  for (int v = 0; v < whole.getNumVertices(); ++v) EXPECT_EQ(whole.getNormals()[v].z, 1);
 }
 
 TEST(MeshConvexBoundary, FillsNotches) {

@@ -34,6 +34,12 @@ class MeshCutTest : public test::SheetTest {
       area += z;
     }
     EXPECT_NEAR(area, 16, 1e-5) << name;
+    for (const TopoMeshVertexOrigin& origin : m_mesh->vertexOrigins()) {
+      const auto at = [&](int v) { return TopoMeshVertex(m_mesh, v).point().asVector(); };
+      krLinear::Vector sum;
+      for (int i = 0; i < 3; ++i) sum += at(origin.from[i]) * origin.weights[i];
+      EXPECT_LT((at(origin.vertex) - sum).length(), 1e-5) << name;
+    }
   }
   void expectEdgesAlongCurves(const char* name) const {
     for (const auto& curve : m_curves) {
@@ -217,6 +223,10 @@ TEST_F(MeshCutTest, CompactMesh) {
   EXPECT_EQ(meshCut(mesh, m_adjacency, {chain(1.2, 1.3, 2.7, 1.3)}, kTol).getStatus(),
             CompactMeshCutResult::kNoCurves);
   EXPECT_EQ(mesh.getNumTriangles(), 32);
+  mesh.allocUVArray();
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    mesh.getUVs()[v] = {mesh.getVertices()[v].x, mesh.getVertices()[v].y};
+  }
 
   // The first one ends short of the boundary and is made longer.
   EXPECT_TRUE(meshCut(mesh, m_adjacency, {chain(0.1, 1.3, 4, 1.3), {MeshCoord()}}, kTol));
@@ -225,6 +235,8 @@ TEST_F(MeshCutTest, CompactMesh) {
   EXPECT_EQ(meshComponents(mesh, adjacency, nullptr), 2);
   for (int v = 0; v < mesh.getNumVertices(); ++v) {
     EXPECT_GT(adjacency.numTris(v), 0);
+    EXPECT_NEAR(mesh.getUVs()[v].u, mesh.getVertices()[v].x, 1e-5);
+    EXPECT_NEAR(mesh.getUVs()[v].v, mesh.getVertices()[v].y, 1e-5);
   }
 }
 

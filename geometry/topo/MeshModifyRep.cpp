@@ -1,5 +1,7 @@
 #include "geometry/topo/MeshModifyRep.h"
 
+#include <cmath>
+
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
@@ -7,6 +9,14 @@
 #include "krOS/StopWatch.h"
 
 namespace krGeom {
+namespace {
+
+void normalize(float normal[3]) {
+  const float length = std::hypot(normal[0], normal[1], normal[2]);
+  for (int i = 0; i < 3 && length > 0; ++i) normal[i] /= length;
+}
+
+}  // namespace
 
 MeshModifyRep::MeshModifyRep(CompactMesh& mesh, const MeshAdjTris& adjacency)
     : MeshConvertRep(mesh, adjacency), m_targetMesh(mesh), m_editsOwnSelection(true) {}
@@ -116,7 +126,8 @@ ArrayMap<TopoMeshVertex, int> MeshModifyRep::writeVertices(Remap& moved) {
 
   ArrayMap<TopoMeshVertex, int> indexOf(-1);
   indexOf.reserve(m_topoMesh.numVertices());
-  int numVertices = m_mesh.getNumVertices();
+  const int numOld = m_mesh.getNumVertices();
+  int numVertices = numOld;
   for (TopoMeshVertex v = m_topoMesh.firstVertex(); v; v = v.next()) {
     const int index = oldIndex(v);
     indexOf.append(v, index < 0 ? numVertices++ : moved(index));
@@ -127,7 +138,40 @@ ArrayMap<TopoMeshVertex, int> MeshModifyRep::writeVertices(Remap& moved) {
     const krLinear::Point p = vertex.point();
     m_targetMesh.getVertices()[index].set(p.x, p.y, p.z);
   }
+  if (numVertices > numOld) blend(indexOf);
   return indexOf;
+}
+
+// Gives the new vertices, in every channel but that of their places, what the vertices have between
+// which they were made. The old ones still stand at their old numbers, also those that are to go.
+void MeshModifyRep::blend(const ArrayMap<TopoMeshVertex, int>& indexOf) {
+  const Array<TopoMeshVertexOrigin>& origins = m_topoMesh.vertexOrigins();
+  for (int i = 1; MeshAttributes* channel = m_targetMesh.getAttributes(i); ++i) {
+    const int size = channel->getNumComponents();
+    const auto valuesAt = [&](int index) { return channel->asFloat() + long(index) * size; };
+    Array<float> made(origins.size() * size);  // a vertex can lie among others that were made
+    const auto valuesOf = [&](int vertex) -> const float* {
+      if (vertex < m_vertices.size()) return valuesAt(m_vertices[vertex]);
+      const auto* origin =
+          std::ranges::lower_bound(origins, vertex, {}, &TopoMeshVertexOrigin::vertex);
+      const bool isMade = origin != origins.end() && origin->vertex == vertex;
+      return isMade ? made.data() + (origin - origins.begin()) * size : nullptr;
+    };
+    for (int k = 0; k < origins.size(); ++k) {
+      const TopoMeshVertexOrigin& origin = origins[k];
+      float* values = made.data() + long(k) * size;
+      for (int part = 0; part < 3; ++part) {
+        const float weight = origin.weights[part];
+        const float* from = weight > 0 ? valuesOf(origin.from[part]) : nullptr;
+        for (int c = 0; from && c < size; ++c) values[c] += weight * from[c];
+      }
+      if (channel->getName() == PointMesh::NormalsName) normalize(values);
+      const TopoMeshVertex vertex(&m_topoMesh, origin.vertex);
+      const int index = oldIndex(vertex) < 0 ? indexOf.get(vertex) : -1;
+      if (index >= 0) std::copy_n(values, size, valuesAt(index));
+    }
+    channel->invalidateRange();
+  }
 }
 
 void MeshModifyRep::writeTriangles(const ArrayMap<TopoMeshVertex, int>& indexOf) {

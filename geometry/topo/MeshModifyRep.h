@@ -25,9 +25,10 @@ class MeshModifyRep : public MeshConvertRep {
 
   // To be called once. What was not selected comes first, in its order, then the faces and the
   // vertices of the TopoMesh in theirs, except that vertices which other triangles use keep their
-  // place. Larger faces are split. Old vertices keep all their channels and lines, new ones start
-  // with zeros. The mesh's own selections are emptied if they were the ones to edit; else they
-  // stay.
+  // place. Larger faces are split. Old vertices keep all their channels and lines. New ones
+  // take what the channels have between the vertices where they were made, or zeros when
+  // allocVertex() made them. The mesh's own selections are emptied if they were the ones to edit;
+  // else they stay.
   void merge();
   // Also tells where the vertices are now: those that the mesh had, followed by those that were
   // added, -1 for one that is gone; and, if it is wanted, each vertex of the TopoMesh.
@@ -38,6 +39,7 @@ class MeshModifyRep : public MeshConvertRep {
   int oldIndex(TopoMeshVertex vertex) const;
   bool isReleased(int index) const { return m_interiorVertices.isBitSet(index); }
   ArrayMap<TopoMeshVertex, int> writeVertices(Remap& moved);
+  void blend(const ArrayMap<TopoMeshVertex, int>& indexOf);
   void writeTriangles(const ArrayMap<TopoMeshVertex, int>& indexOf);
 
   CompactMesh& m_targetMesh;

@@ -78,8 +78,12 @@ TEST_F(MeshModifyRepTest, MergeKeepsWhatIsNotEdited) {
   test::MeshListener listener(m_mesh);
   MeshModifyRep region(m_mesh, m_triangles, m_vertices, m_adjacency);
   TopoMesh& topo = region.extract();
-  const TopoMeshFace face = region.getTopoMeshVertex(12).edge().face();
-  const TopoMeshVertex added = topo.subdivideFace(face, face.centroid());
+  const TopoMeshEdge e = region.getTopoMeshVertex(12).edge();
+  float mean = 0;  // of the numbers at the corners
+  for (const TopoMeshEdge side : {e, e.next(), e.prev()}) {
+    mean += region.getCompactMeshIndex(side.firstVertex()) / 3.0f;
+  }
+  const TopoMeshVertex added = topo.subdivideFace(e.face(), e.face().centroid());
   topo.setPoint(region.getTopoMeshVertex(7), {2, 1.25, 0});  // used by others too
 
   Array<int> vertexMap;
@@ -93,7 +97,8 @@ TEST_F(MeshModifyRepTest, MergeKeepsWhatIsNotEdited) {
   EXPECT_EQ(m_mesh.getVertices()[vertexMap[7]].y, 1.25f);
   EXPECT_EQ(vertexMap[12], 24);  // behind those that other triangles use
   EXPECT_EQ(vertexIndex.get(added), 25);
-  EXPECT_EQ(numberAt(25), 0);
+  EXPECT_NEAR(numberAt(25), mean, 1e-5);
+  EXPECT_EQ(m_mesh.getNormals()[25].z, 1);
   EXPECT_EQ(m_mesh.getNormals()[24].z, 1);
   ASSERT_EQ(m_mesh.getNumLines(), 1);
   EXPECT_EQ(numberAt(m_mesh.getLines()[0][0]), 10);

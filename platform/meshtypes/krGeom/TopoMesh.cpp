@@ -1,5 +1,9 @@
 #include "krGeom/TopoMesh.h"
 
+#include <cmath>
+
+#include "krLinear/operations.h"
+
 namespace krGeom {
 namespace {
 
@@ -93,6 +97,7 @@ TopoMesh& TopoMesh::operator=(const TopoMesh& other) {
   for (int i = 0; i < faces.size(); ++i) {
     if (faces[i] >= 0) m_faces[faces[i]] = {edges[other.m_faces[i].edge]};
   }
+  m_origins.clear();
   m_numVertices = other.m_numVertices;
   m_numEdges = other.m_numEdges;
   m_numFaces = other.m_numFaces;
@@ -104,6 +109,41 @@ int TopoMesh::newVertex(const krLinear::Point& point) {
   m_vertices.append({point});
   ++m_numVertices;
   return m_vertices.size() - 1;
+}
+
+int TopoMesh::newVertex(const krLinear::Point& point, TopoMeshVertexOrigin origin) {
+  origin.vertex = newVertex(point);
+  m_origins.append(origin);
+  return origin.vertex;
+}
+
+// Between the ends of an edge.
+TopoMeshVertexOrigin TopoMesh::originOn(int e, const krLinear::Point& point) const {
+  const int a = m_edges[e].origin, b = end(e);
+  const krLinear::Vector along = m_vertices[b].point - m_vertices[a].point;
+  const double length2 = along.length2();
+  const double t = length2 > 0 ? (point - m_vertices[a].point) * along / length2 : 0.5;
+  const float weight = float(std::clamp(t, 0.0, 1.0));
+  return {-1, {a, b, b}, {1 - weight, weight, 0}};
+}
+
+// Among the corners of a face, which is seen as triangles around its first corner.
+TopoMeshVertexOrigin TopoMesh::originIn(int f, const krLinear::Point& point) const {
+  const int first = m_faces[f].edge, a = m_edges[first].origin;
+  TopoMeshVertexOrigin origin = {-1, {a, a, a}, {1, 0, 0}};
+  double nearest = HUGE_VAL;
+  for (int e = m_edges[first].next; m_edges[e].next != first; e = m_edges[e].next) {
+    const int b = m_edges[e].origin, c = end(e);
+    const krLinear::Point corners[] = {m_vertices[a].point, m_vertices[b].point,
+                                       m_vertices[c].point};
+    MeshCoordBase coord;
+    if (!coord.project(corners[0], corners[1], corners[2], point)) continue;
+    const double d2 = distance2(coord.evaluate(corners[0], corners[1], corners[2]), point);
+    if (!(d2 < nearest)) continue;
+    nearest = d2;
+    origin = {-1, {a, b, c}, {float(coord.w[0]), float(coord.w[1]), float(coord.w[2])}};
+  }
+  return origin;
 }
 
 int TopoMesh::newEdge(int origin, int face) {
@@ -349,7 +389,7 @@ TopoMeshVertex TopoMesh::subdivideEdge(TopoMeshEdge edge, const krLinear::Point&
   if (!has(edge)) return {};
   const int e = edge.index(), twin = m_rest[e].twin;
   const bool opposite = twinsRunOpposite(e);
-  const int vertex = newVertex(point);
+  const int vertex = newVertex(point, originOn(e, point));
   const int rest = insertCorner(e, vertex);
   if (twin >= 0) {
     const int twinRest = insertCorner(twin, vertex);
@@ -361,7 +401,8 @@ TopoMeshVertex TopoMesh::subdivideEdge(TopoMeshEdge edge, const krLinear::Point&
 
 TopoMeshVertex TopoMesh::subdivideFace(TopoMeshFace f, const krLinear::Point& point) {
   if (!has(f)) return {};
-  const int vertex = newVertex(point), first = m_faces[f.index()].edge;
+  const int vertex = newVertex(point, originIn(f.index(), point));
+  const int first = m_faces[f.index()].edge;
   int e = first, firstOut = -1, lastIn = -1;
   do {
     const int next = m_edges[e].next;
@@ -420,11 +461,14 @@ void TopoMesh::subdivideFace(TopoMeshFace f, TopoMeshVertex a, TopoMeshVertex b,
   if (!has(f) || !from || !b) return;
   const TopoMeshEdge to(this, findCorner(f.index(), b.index(), from.index()));
   if (!to || to == from) return;
+  kr::vector<TopoMeshVertexOrigin> origins;  // in the face while it is whole
+  for (const krLinear::Point& point : chain) origins.append(originIn(f.index(), point));
   TopoMeshEdge e = to.next() == from
                        ? TopoMeshEdge(this, cutFace(f.index(), to.index(), from.index())).twin()
                        : TopoMeshEdge(this, cutFace(f.index(), from.index(), to.index()));
-  for (const krLinear::Point& point : chain) {
-    subdivideEdge(e, point);
+  for (int i = 0; i < chain.size(); ++i) {
+    origins[i].vertex = subdivideEdge(e, chain[i]).index();
+    m_origins[m_origins.size() - 1] = origins[i];
     e = e.next();
   }
 }
@@ -619,7 +663,8 @@ bool TopoMesh::mergeVertices(TopoMeshEdge e, TopoMeshEdge f) {
 // unless it still reaches the other side.
 void TopoMesh::openVertex(Side keeps, Side moves) {
   if (lastSide(moves) == keeps) return;
-  const int vertex = newVertex(m_vertices[m_edges[moves.corner].origin].point);
+  const int old = m_edges[moves.corner].origin;
+  const int vertex = newVertex(m_vertices[old].point, {-1, {old, old, old}, {1, 0, 0}});
   while (moves.corner >= 0) {
     const Side next = across({moves.corner, !moves.arrives});  // before the corner moves
     moveTo(moves.corner, vertex);

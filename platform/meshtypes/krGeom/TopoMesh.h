@@ -109,6 +109,14 @@ class TopoMeshEntity {
   int m_type = 0;
 };
 
+// Where an edit made a vertex: among up to three others, whose weights add up to 1. All are given
+// by their hash().
+struct TopoMeshVertexOrigin {
+  int vertex;
+  int from[3];
+  float weights[3];
+};
+
 // A mesh of polygons with double coordinates whose faces, edges and vertices know each other, made
 // for editing. Elements are listed in the order they were made; a walk in progress reaches new
 // ones.
@@ -138,6 +146,10 @@ class TopoMesh : public Entity {
   TopoMeshFace allocTriangle(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c);
   TopoMeshFace allocQuad(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d);
   TopoMeshFace allocFace(const kr::vector<TopoMeshVertex>& vertices);
+
+  // Of all vertices made since by cutting edges and faces or by splitting vertices, the oldest
+  // first. Whoever keeps more of a vertex than its place learns here what the new ones should have.
+  const Array<TopoMeshVertexOrigin>& vertexOrigins() const { return m_origins; }
 
   // Links the two whatever their directions; former partners come to lie on the boundary.
   void setTwins(TopoMeshEdge e, TopoMeshEdge f);
@@ -256,6 +268,9 @@ class TopoMesh : public Entity {
   Side lastSide(Side side) const;
 
   int newVertex(const krLinear::Point& point);
+  int newVertex(const krLinear::Point& point, TopoMeshVertexOrigin origin);
+  TopoMeshVertexOrigin originOn(int e, const krLinear::Point& point) const;
+  TopoMeshVertexOrigin originIn(int f, const krLinear::Point& point) const;
   int newEdge(int origin, int face);
   int newFace();
   template <class Corner>
@@ -288,6 +303,7 @@ class TopoMesh : public Entity {
   int m_numVertices = 0, m_numEdges = 0, m_numFaces = 0;
   int m_firstVertex = 0, m_firstEdge = 0, m_firstFace = 0;  // everything before is deleted
   int m_mark = 0;
+  Array<TopoMeshVertexOrigin> m_origins;
 };
 
 // The half-edges that start at a vertex, each once: all of them, or only those that can be reached

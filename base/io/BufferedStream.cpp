@@ -169,7 +169,10 @@ void ioBufferedStreamOutput::open(std::unique_ptr<io::OutputLayer> layer) {
 
 void ioBufferedStreamOutput::openFile(const krString::IString& path) {
   close();  // it may be the same file
-  krOS::Descriptor file(path, O_WRONLY | O_CREAT | (m_truncate ? O_TRUNC : 0));
+  openFile(krOS::Descriptor(path, O_WRONLY | O_CREAT | (m_truncate ? O_TRUNC : 0)));
+}
+
+void ioBufferedStreamOutput::openFile(krOS::Descriptor file) {
   open(file ? std::make_unique<io::FileOutput>(m_status, std::move(file)) : nullptr);
 }
 

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "krOS/IOStream.h"
+#include "krOS/descriptor.h"
 #include "krString/CString.h"
 #include "krString/IString.h"
 
@@ -96,6 +97,7 @@ class ioBufferedStreamOutput : public ioBufferedStream {
 
   void truncateOnOpen(bool truncate) { m_truncate = truncate; }  // true at first
   void openFile(const krString::IString& path);                  // made if missing
+  void openFile(krOS::Descriptor file);                          // a file that is open already
   void openStream(krOS::IOStream& stream);                       // which must live on
 
   std::int64_t tell() const override;

@@ -208,21 +208,14 @@ Error ioPackageFile::open(const IString& path) {
   close();
   m_path = path;
   m_file = krOS::Descriptor(path, O_RDONLY);
-  if (!m_file && errno == ENOENT) {
-    const Error error = create();
-    if (error.num() != 0) return error;
-    m_file = krOS::Descriptor(path, O_RDONLY);
-  }
-  if (!m_file)
-    return Error(1, "cannot open the package file %S: %S", m_path,
-                 krOS::getLastWin32ErrorMessage());
-  const Error error = readDirectory();
-  if (error.num() != 0) close();
-  return error;
+  return !m_file && errno == ENOENT
+             ? create(path, krOS::Descriptor(path, O_WRONLY | O_CREAT | O_EXCL))
+             : openExisting();
 }
 
-Error ioPackageFile::create() {
-  krOS::Descriptor file(m_path, O_WRONLY | O_CREAT | O_EXCL);
+Error ioPackageFile::create(const IString& path, krOS::Descriptor file) {
+  close();
+  m_path = path;
   if (!file)
     return Error(1, "cannot create the package file %S: %S", m_path,
                  krOS::getLastWin32ErrorMessage());
@@ -236,9 +229,21 @@ Error ioPackageFile::create() {
   directory.write(0);
   directory.write(directory.checksum());
   output.finish();
-  if (status == 0) return Error();
-  krOS::fileDelete(m_path);
-  return failure("cannot write the package file");
+  if (status != 0) {
+    krOS::fileDelete(m_path);
+    return failure("cannot write the package file");
+  }
+  m_file = krOS::Descriptor(path, O_RDONLY);
+  return openExisting();
+}
+
+Error ioPackageFile::openExisting() {
+  if (!m_file)
+    return Error(1, "cannot open the package file %S: %S", m_path,
+                 krOS::getLastWin32ErrorMessage());
+  const Error error = readDirectory();
+  if (error.num() != 0) close();
+  return error;
 }
 
 // What the header says, 0 for nonsense; -1 without a header.

@@ -49,6 +49,8 @@ class ioPackageFile {
 
   // Makes an archive where nothing exists. Any other file that is no sound archive is refused.
   krUtil::Error open(const krString::IString& path);
+  krUtil::Error create(const krString::IString& path,
+                       krOS::Descriptor file);  // one just made there
   const ioPackageFileEntry* getEntry(const krString::IString& name) const;
 
   // What is added becomes part of the archive, and takes the place of an entry of the same name,
@@ -63,7 +65,7 @@ class ioPackageFile {
   friend class ioPackageFileEntry;
   using Entry = ioPackageFileEntry;
 
-  krUtil::Error create();
+  krUtil::Error openExisting();
   std::int64_t directoryPosition() const;
   krUtil::Error readDirectory();
   krUtil::Error startWriting();

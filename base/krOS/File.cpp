@@ -29,12 +29,18 @@ bool isFolder(const char* path) {
   return lstat(path, &info) == 0 && S_ISDIR(info.st_mode);
 }
 
-// With the permissions that `info` tells; nothing stays of a copy that breaks off.
+// A file system without permissions of its own may refuse: then all its files are alike.
+void setPermissions(const Descriptor& file, const struct stat& info) {
+  fchmod(file.get(), info.st_mode & 0777);
+}
+
+// Nothing stays of a copy that breaks off, and nobody else can read it before it is whole.
 Error copyToNewFile(const Descriptor& source, const struct stat& info, const Filename& to,
-                    int flags = O_EXCL) {
-  Descriptor target(to.getPath(), O_WRONLY | O_CREAT | flags);
+                    int flags) {
+  Descriptor target(to.getPath(), O_WRONLY | O_CREAT | flags, 0600);
   if (!target) return lastError();
-  bool well = source.copyTo(target) && fchmod(target.get(), info.st_mode & 0777) == 0;
+  bool well = source.copyTo(target);
+  if (well) setPermissions(target, info);
   well = target.close() && well;
   if (well) return Error();
   const Error error = lastError();
@@ -109,7 +115,7 @@ Error fileDelete(const Filename& path) {
 }
 
 Error fileCopy(const Filename& from, const Filename& to, bool overwrite) {
-  const Descriptor source(from.getPath(), O_RDONLY);
+  const Descriptor source(from.getPath(), O_RDONLY | O_NONBLOCK);  // a pipe would wait for ever
   struct stat info, old;
   if (!source || fstat(source.get(), &info) != 0) return lastError();
   if (!S_ISREG(info.st_mode)) return Error(EINVAL, "not a file: %S", from.getPath());
@@ -121,10 +127,10 @@ Error fileCopy(const Filename& from, const Filename& to, bool overwrite) {
     return Error(EEXIST, "source and target are the same file: %S", to.getPath());
   ProtectedWrite replacement(to);  // the old file is lost only when the copy is there
   if (!replacement.init()) return Error(EACCES, "cannot be written: %S", to.getPath());
-  const Error error = copyToNewFile(source, info, replacement.getTempFilename());
-  if (error.num() != 0) return error;
-  return errorUnless(replacement.finalize() &&
-                     chmod(systemPath(to.getPath()).asChar(), info.st_mode & 0777) == 0);
+  const Descriptor target = replacement.create();
+  if (!target || !source.copyTo(target) || !replacement.finalize()) return lastError();
+  setPermissions(target, info);
+  return Error();
 }
 
 Error fileRename(const Filename& from, const Filename& to) {
@@ -157,15 +163,25 @@ void DirectoryIterator::next() {
   if (std::exchange(m_pruned, false) || !current.isFolder) return;
 
   DIR* const folder = opendir(systemPath(current.path).asChar());
-  if (!folder) return;
+  if (!folder) {
+    m_isComplete = false;
+    return;
+  }
   const int first = m_waiting.size();
+  errno = 0;
   while (const dirent* const entry = readdir(folder)) {
     const krString::View<char> name = entry->d_name;
-    if (name == "." || name == ".." || name.find('\\') != name.npos) continue;
+    if (name == "." || name == "..") continue;
+    if (name.find('\\') != name.npos) {
+      m_isComplete = false;
+      continue;
+    }
     const IString path = Filename::join(current.path, IString(entry->d_name, krString::kMultibyte));
     m_waiting.append({path, entry->d_type == DT_UNKNOWN ? isFolder(systemPath(path).asChar())
                                                         : entry->d_type == DT_DIR});
+    errno = 0;
   }
+  if (errno != 0) m_isComplete = false;
   closedir(folder);
   std::sort(m_waiting.begin() + first, m_waiting.end(),
             [](const Entry& a, const Entry& b) { return b.path < a.path; });

@@ -81,6 +81,8 @@ class DirectoryIterator {
   explicit DirectoryIterator(const krString::IString& folder);
 
   bool valid() const { return !m_waiting.isEmpty(); }
+  // False once something was left out: a folder that can't be read, or such a name.
+  bool isComplete() const { return m_isComplete; }
   void next();
   void prune() { m_pruned = true; }  // next() leaves out what the current folder holds
 
@@ -95,7 +97,7 @@ class DirectoryIterator {
   };
 
   kr::vector<Entry> m_waiting;  // the current one is the last
-  bool m_pruned = false;
+  bool m_pruned = false, m_isComplete = true;
 };
 
 }  // namespace krOS

@@ -1,13 +1,34 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <fstream>
 
 #include "krOS/File.h"
 #include "krOS/ProtectedWrite.h"
 #include "krOS/SearchPath.h"
 #include "krOS/TestFolder.h"
+
+namespace {
+
+bool sRefusesGroups = false, sRefusesModes = false;
+
+int refuse() {
+  errno = EPERM;
+  return -1;
+}
+
+}  // namespace
+
+// These take the place of the system's own.
+extern "C" int fchown(int file, uid_t owner, gid_t group) noexcept {
+  return sRefusesGroups ? refuse() : syscall(SYS_fchown, file, owner, group);
+}
+extern "C" int fchmod(int file, mode_t mode) noexcept {
+  return sRefusesModes ? refuse() : syscall(SYS_fchmod, file, mode);
+}
 
 namespace krOS {
 namespace {
@@ -103,6 +124,10 @@ TEST(DirectoryIterator, VisitsAllInOrderAndFollowsNoLinks) {
     visited +=
         std::string(at.onDirectory() ? "[" : "") + Filename(at.getName()).basename().asUTF8();
   EXPECT_EQ(visited, "[topa[mxnz");
+  DirectoryIterator all(tree.top);
+  EXPECT_TRUE(all.isComplete());
+  while (all.valid()) all.next();
+  EXPECT_FALSE(all.isComplete());
   for (DirectoryIterator at(tree.top); at.valid(); at.next()) {
     pruned += Filename(at.getName()).basename().asUTF8();
     if (Filename(at.getName()).basename() == u"m") at.prune();
@@ -178,6 +203,64 @@ TEST(ProtectedWrite, TwoOfOneFileKeepApart) {
     writeFile(second.getTempFilename().getPath(), "half");
     EXPECT_TRUE(first.finalize());
     EXPECT_EQ(readFile(main), "whole");
+  }
+}
+
+TEST(ProtectedWrite, NeighboursCanNeitherReadNorRedirectIt) {
+  const TestFolder folder;
+  const IString main = folder.path(u"a.txt"), secret = folder.path(u"secret");
+  writeFile(main, "old");
+  writeFile(secret, "key");
+  for (const IString& path : {main, secret}) chmod(systemPath(path).asChar(), 0600);
+  const auto modeOf = [](const IString& path) {
+    struct stat info;
+    return stat(systemPath(path).asChar(), &info) == 0 ? info.st_mode & 0777 : 0;
+  };
+  ProtectedWrite write(main);
+  ASSERT_TRUE(write.init());
+  const IString temporary = write.getTempFilename().getPath();
+  link(secret, temporary);
+  EXPECT_FALSE(write.create());
+  EXPECT_EQ(write.getStatus(), ProtectedWrite::kOldFileInTheWay);
+  fileDelete(temporary);
+  EXPECT_EQ(write.create().write("new", 3), 3u);
+  EXPECT_EQ(modeOf(temporary), 0600u);
+
+  chmod(systemPath(main).asChar(), 0644);
+  fileDelete(temporary);
+  link(secret, temporary);
+  EXPECT_FALSE(write.finalize());
+  EXPECT_EQ(modeOf(secret), 0600u);
+  EXPECT_EQ(readFile(main), "old");
+}
+
+TEST(ProtectedWrite, KeepsGroupAndModeUnlessTheSystemRefuses) {
+  constexpr gid_t kGroup = 12345;
+  const struct {
+    mode_t mode;
+    bool refusesGroups, refusesModes, succeeds;
+    mode_t newMode;
+  } cases[] = {
+      {0660, false, false, true, 0660},
+      {0664, true, false, true, 0604},  // not for the saver's own group
+      {0600, false, true, true, 0600},  // as on a share where all files look alike
+      {0664, false, true, false, 0664},
+  };
+  for (const auto& c : cases) {
+    const TestFolder folder;
+    const IString main = folder.path(u"a");
+    writeFile(main, "old");
+    if (chown(systemPath(main).asChar(), -1, kGroup) != 0) GTEST_SKIP() << "needs a second group";
+    chmod(systemPath(main).asChar(), c.mode);
+    sRefusesGroups = c.refusesGroups;
+    sRefusesModes = c.refusesModes;
+    EXPECT_EQ(ProtectedWrite(main).write("new", 3), c.succeeds);
+    sRefusesGroups = sRefusesModes = false;
+    struct stat info;
+    stat(systemPath(main).asChar(), &info);
+    EXPECT_EQ(readFile(main), c.succeeds ? "new" : "old");
+    EXPECT_EQ(info.st_mode & 0777, c.newMode);
+    EXPECT_EQ(info.st_gid == kGroup, !c.refusesGroups);
   }
 }
 

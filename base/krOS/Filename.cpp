@@ -129,18 +129,22 @@ IString Filename::join(const IString& a, const IString& b, const IString& c) {
 
 IString Filename::separator() { return u"/"; }
 
-Filename createTmpFilename(const IString& base, const IString& tag) {
+IString randomName(const IString& base, const IString& tag) {
   // A path in them must not lead elsewhere, and the name must not get too long.
   constexpr int kMostUnits = 36;
   const IString baseStep = Filename(base).basename().substr(0, kMostUnits);
   const IString tagStep = Filename(tag).basename().substr(0, kMostUnits);
   std::uint64_t number = 0;
+  while (getrandom(&number, sizeof number, 0) != sizeof number) continue;
   IString name;
+  name.format("%S-%S-%016x", tagStep, baseStep, number);
+  return name;
+}
+
+Filename createTmpFilename(const IString& base, const IString& tag) {
   struct stat info;
   for (;;) {
-    if (getrandom(&number, sizeof number, 0) != sizeof number) continue;
-    name.format("%S-%S-%016x", tagStep, baseStep, number);
-    const Filename file(PrivateFolder::get().path(), name);
+    const Filename file(PrivateFolder::get().path(), randomName(base, tag));
     if (lstat(systemPath(file.getPath()).asChar(), &info) != 0) return file;
   }
 }

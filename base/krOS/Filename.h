@@ -42,6 +42,9 @@ class Filename {
   IString m_path, m_name, m_trunk, m_suffix;
 };
 
+// "<tag>-<base>-<number>", which nobody can foresee. Of both texts the beginning of the last step.
+krString::IString randomName(const krString::IString& base, const krString::IString& tag);
+
 // An unused name in a folder that only this process may write.
 Filename createTmpFilename(const krString::IString& base, const krString::IString& tag);
 

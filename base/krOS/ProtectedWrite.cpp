@@ -4,7 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <atomic>
+#include <cerrno>
 #include <climits>
 #include <cstdlib>
 
@@ -18,15 +18,25 @@ using krString::IString;
 
 namespace {
 
-// "trunk.process.count.tmp.suffix". Trunk, then suffix are left out of a name that gets too long.
+// The suffix is left out of a name that gets too long.
 IString temporaryName(const Filename& main) {
-  static std::atomic<unsigned> sCount = 0;
-  const auto fits = [](const IString& name) { return systemPath(name).length() <= NAME_MAX; };
-  IString middle;
-  middle.format(".%d.%u.tmp.", getpid(), sCount++);
-  const IString whole = main.baseTrunk() + middle + main.baseSuffix();
-  const IString bare = u"long" + middle;
-  return fits(whole) ? whole : fits(bare + main.baseSuffix()) ? bare + main.baseSuffix() : bare;
+  const IString name = randomName(main.baseTrunk(), u"tmp"),
+                whole = name + u'.' + main.baseSuffix();
+  return main.baseSuffix().isEmpty() || systemPath(whole).length() > NAME_MAX ? name : whole;
+}
+
+// Gives a new file group and mode of the old one, the group first, since its change may cost parts
+// of the mode. Where that is refused, the old group's rights must not go to another one. A file
+// system that shows all files alike refuses any mode, and this one is as good as the old one's.
+bool takeOverRights(const Descriptor& file, const struct stat& old) {
+  struct stat own;
+  if (fstat(file.get(), &own) != 0) return false;
+  mode_t mode = old.st_mode & 07777;
+  // Only the administrator can keep the owner.
+  if (own.st_uid != old.st_uid && fchown(file.get(), old.st_uid, -1) != 0) mode &= ~S_ISUID;
+  if (own.st_gid != old.st_gid && fchown(file.get(), -1, old.st_gid) != 0)
+    mode &= ~(S_ISGID | S_IRWXG);
+  return fchmod(file.get(), mode) == 0 || own.st_mode == old.st_mode;
 }
 
 }  // namespace
@@ -38,8 +48,9 @@ ProtectedWrite::~ProtectedWrite() {
   if (!m_keeps && !m_temporary.isEmpty()) fileDelete(m_temporary);
 }
 
-bool ProtectedWrite::fail(Status status) {
+bool ProtectedWrite::fail(Status status, int reason) {
   m_status = status;
+  errno = reason;
   return false;
 }
 
@@ -53,43 +64,50 @@ bool ProtectedWrite::init() {
   const Filename folder = m_target.dirname();
   FileStatus info;
   File::query(folder, info);
-  if (!info.exists()) return fail(kFolderMissing);
-  if (!info.isDirectory()) return fail(kNotAFolder);
+  if (!info.exists()) return fail(kFolderMissing, ENOENT);
+  if (!info.isDirectory()) return fail(kNotAFolder, ENOTDIR);
   File::query(m_target, info);
-  if (info.exists() && (!info.writable() || !info.isFile())) return fail(kNotWritable);
+  if (info.exists() && (!info.writable() || !info.isFile())) return fail(kNotWritable, EACCES);
+  m_isNew = !info.exists();
 
   if (!m_keeps && !m_temporary.isEmpty()) fileDelete(m_temporary);  // of an earlier attempt
-  const Filename temporary(folder.getPath(), temporaryName(m_main));
-  fileDelete(temporary);
-  if (doesFileExist(temporary)) return fail(kOldFileInTheWay);
-  m_temporary = temporary;
+  m_temporary = Filename(folder.getPath(), temporaryName(m_main));
   return true;
 }
 
+Descriptor ProtectedWrite::create(int mode) {
+  Descriptor file(m_temporary.getPath(), O_RDWR | O_CREAT | O_EXCL, m_isNew ? mode : 0600);
+  if (!file) fail(errno == EEXIST ? kOldFileInTheWay : kNotWritable, errno);
+  return file;
+}
+
 bool ProtectedWrite::finalize() {
-  if (m_temporary.isEmpty() || !doesFileExist(m_temporary)) return fail(kNothingWritten);
-  if (!(m_copies && doesFileExist(m_target) ? copyOver() : replace())) return fail(kNotReplaced);
+  // A neighbour may have put a link or a pipe in its place.
+  const Descriptor file(m_temporary.getPath(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  struct stat info;
+  if (!file || fstat(file.get(), &info) != 0 || !S_ISREG(info.st_mode))
+    return fail(kNothingWritten, errno);
+  if (!(m_copies && doesFileExist(m_target) ? copyOver(file) : replace(file)))
+    return fail(kNotReplaced, errno);
   m_temporary = Filename();
   return true;
 }
 
 // Only what has reached the disk may take the place of the old file.
-bool ProtectedWrite::replace() {
+bool ProtectedWrite::replace(const Descriptor& from) {
   const krString::CString main = systemPath(m_target.getPath());
-  const Descriptor file(m_temporary.getPath(), O_RDONLY);
-  struct stat info;
-  if (!file || (stat(main.asChar(), &info) == 0 && fchmod(file.get(), info.st_mode & 07777) != 0))
-    return false;
-  if (fsync(file.get()) != 0) return false;
+  struct stat old;
+  if (stat(main.asChar(), &old) == 0 && !takeOverRights(from, old)) return false;
+  if (m_waits && fsync(from.get()) != 0) return false;
   return rename(systemPath(m_temporary.getPath()).asChar(), main.asChar()) == 0;
 }
 
-bool ProtectedWrite::copyOver() {
-  const Descriptor from(m_temporary.getPath(), O_RDONLY);
+bool ProtectedWrite::copyOver(const Descriptor& from) {
   const Descriptor to(m_target.getPath(), O_WRONLY);
   struct stat info;
-  if (!from || !to || fstat(from.get(), &info) != 0) return false;  // nothing has changed yet
-  if (from.copyTo(to) && ftruncate(to.get(), info.st_size) == 0 && fsync(to.get()) == 0) {
+  if (!to || fstat(from.get(), &info) != 0) return false;  // nothing has changed yet
+  if (from.copyTo(to) && ftruncate(to.get(), info.st_size) == 0 &&
+      (!m_waits || fsync(to.get()) == 0)) {
     fileDelete(m_temporary);
     return true;
   }
@@ -97,6 +115,12 @@ bool ProtectedWrite::copyOver() {
   AppOutput::getInstance()("%S was only written in part. All of it is in %S\n", m_target.getPath(),
                            m_temporary.getPath());
   return false;
+}
+
+bool ProtectedWrite::write(const void* data, std::size_t size, int mode) {
+  if (!init()) return false;
+  Descriptor file = create(mode);
+  return file && file.write(data, size) == size && file.close() && finalize();
 }
 
 }  // namespace krOS

@@ -1,11 +1,16 @@
 #pragma once
 
 #include "krOS/Filename.h"
+#include "krOS/descriptor.h"
 
 namespace krOS {
 
-// Replaces a file safely: write the temporary file, close it, then finalize(). Whatever breaks off
-// before leaves the main file as it was. A link stays, and the file that it leads to is replaced.
+// Replaces a file safely: fill and close the temporary file that create() makes, then finalize().
+// Whatever breaks off before leaves the main file as it was. A link stays, and the file that it
+// leads to is replaced.
+//
+// The folder may be open to others. So nobody can foresee the temporary file's name, it is never
+// opened but made, and where it replaces a file, only this user can read it before the end.
 class ProtectedWrite {
  public:
   enum Status {
@@ -29,23 +34,37 @@ class ProtectedWrite {
   void useCopyStrategy() { m_copies = true; }
   bool usesCopyStrategy() const { return m_copies; }
 
-  bool init();
-  bool finalize();
+  // Doesn't wait for the disk, for files that can be made again: the old one is still safe from a
+  // failure or the end of the process, but not from a loss of power.
+  void skipDiskWait() { m_waits = false; }
 
+  // Failures leave their reason in errno too.
+  bool init();
+  // The temporary file, for reading and writing. A file that is new gets the mode, as open(2) does
+  // it; any other keeps its group and mode.
+  Descriptor create(int mode = 0666);
+  bool finalize();
+  bool write(const void* data, std::size_t size,
+             int mode = 0666);  // all three steps, for a whole file
+
+  // For plug-ins that can only write to a name. It begins with "tmp" and has the main file's
+  // suffix.
   const Filename& getTempFilename() const { return m_temporary; }
   const Filename& getMainFilename() const { return m_main; }
   int getStatus() const { return m_status; }
 
  private:
-  bool fail(Status status);
-  bool replace();
-  bool copyOver();
+  bool fail(Status status, int reason);
+  bool replace(const Descriptor& from);
+  bool copyOver(const Descriptor& from);
 
   const Filename m_main;
   Filename m_target;  // the main file, links followed
   Filename m_temporary;
   int m_status = kGood;
   bool m_copies;
+  bool m_waits = true;
+  bool m_isNew = true;  // there is no main file yet
   bool m_keeps = false;
 };
 

@@ -32,10 +32,10 @@ std::size_t repeat(std::size_t count, bool& failed, Transfer transfer) {
 
 }  // namespace
 
-Descriptor::Descriptor(const krString::IString& path, int flags) {
+Descriptor::Descriptor(const krString::IString& path, int flags, int mode) {
   const krString::CString name = systemPath(path);
   if (name.isEmpty()) errno = ENOENT;
-  m_number = name.isEmpty() ? -1 : ::open(name.asChar(), flags | O_CLOEXEC, 0666);
+  m_number = name.isEmpty() ? -1 : ::open(name.asChar(), flags | O_CLOEXEC, mode);
 }
 
 Descriptor& Descriptor::operator=(Descriptor&& other) noexcept {

@@ -14,7 +14,8 @@ namespace krOS {
 class Descriptor {
  public:
   explicit Descriptor(int number = -1) : m_number(number) {}
-  Descriptor(const krString::IString& path, int flags);  // flags of open(2)
+  // Flags of open(2); `mode` is for a file that it makes.
+  Descriptor(const krString::IString& path, int flags, int mode = 0666);
   Descriptor(Descriptor&& other) noexcept : m_number(other.release()) {}
   Descriptor& operator=(Descriptor&& other) noexcept;
   ~Descriptor() { close(); }

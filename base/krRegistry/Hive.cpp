@@ -218,12 +218,7 @@ Result Hive::store() const {
   text += "E\n";
   if (text.length() > kMostBytes) return kRefused;  // nobody could read it again
 
-  krOS::ProtectedWrite target(m_file);
-  if (!target.init()) return kRefused;
-  Descriptor file(target.getTempFilename().getPath(), O_WRONLY | O_CREAT | O_EXCL);
-  const bool written = file && fchmod(file.get(), 0600) == 0 &&
-                       file.write(text.asChar(), text.length()) == text.length() && file.close();
-  return written && target.finalize() ? kDone : kRefused;
+  return krOS::ProtectedWrite(m_file).write(text.asChar(), text.length(), 0600) ? kDone : kRefused;
 }
 
 Key* Hive::find(const IString& path) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "io/BufferedStream.h"
 #include "krOS/ProtectedWrite.h"
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/tpf/tpf.h"
@@ -52,16 +51,6 @@ class IncomingBytes {
   std::unique_ptr<char[]> m_bytes;
   int m_announced = -1, m_size = 0, m_capacity = 0;
 };
-
-bool writeFile(const krString::IString& path, const char* bytes, int numBytes) {
-  krOS::ProtectedWrite protection(path);
-  if (!protection.init()) return false;
-  ioBufferedStreamOutput stream;
-  stream.openFile(protection.getTempFilename().getPath());
-  stream.writeData(bytes, numBytes);
-  stream.close();
-  return stream.getStatus() == ioBufferedStream::kGood && protection.finalize();
-}
 
 }  // namespace
 
@@ -167,7 +156,8 @@ kr::Reference<file_texture_content> file_texture::borrowContent() {
 
 bool file_texture::copyTexture(const krString::IString& path) {
   const kr::Reference<file_texture_content> content = borrowContent();
-  return content && writeFile(path, content->getTextureContent(), content->getNumBytes());
+  return content &&
+         krOS::ProtectedWrite(path).write(content->getTextureContent(), content->getNumBytes());
 }
 
 bool file_texture::readTextureData(kr::vector<char>& bytes) {

@@ -7,6 +7,7 @@
 #include "io/PackageFile.h"
 #include "krOS/AppOutput.h"
 #include "krOS/File.h"
+#include "krOS/ProtectedWrite.h"
 #include "krUtil/text.h"
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/model/model.h"
@@ -191,17 +192,28 @@ bool model_file::readFile(const IString& name, kr::vector<char>& bytes) const {
 }
 
 bool model_file::copyFile(const IString& from, const IString& to) const {
+  if (isSameFile(pathOf(from), to)) return true;
+  krOS::ProtectedWrite target(to);
+  target.skipDiskWait();
+  target.init();
+  if (!copyFile(from, target)) return false;
+  if (target.finalize()) return true;
+  krOS::AppOutput::getInstance().error("Error: an error occurred while writing file: %S\n", to);
+  return false;
+}
+
+bool model_file::copyFile(const IString& from, krOS::ProtectedWrite& to) const {
   ioBufferedStreamInput input;
   openInputStream(input, from, nullptr);
   if (!reportUnlessOpen(input, from)) return false;
-  if (isSameFile(pathOf(from), to)) return true;  // opening it for writing would empty it
 
   const krOS::AppOutput& output = krOS::AppOutput::getInstance();
-  const copy_result result = copyStreamToFile(input, to);
+  const IString& path = to.getMainFilename().getPath();
+  const copy_result result = copyStreamToFile(input, to.create());
   if (result == copy_result::kCannotOpenTarget)
-    output.error("Error: the model could not open the output file: %S\n", to);
+    output.error("Error: the model could not open the output file: %S\n", path);
   else if (result == copy_result::kWriteFailed)
-    output.error("Error: an error occurred while writing file: %S\n", to);
+    output.error("Error: an error occurred while writing file: %S\n", path);
   else if (result == copy_result::kReadFailed)
     reportReadError(from);
   return result == copy_result::kCopied;

@@ -11,6 +11,10 @@ class ioBufferedStreamInput;
 class ioPackageFile;
 class ioPackageFileEntry;
 
+namespace krOS {
+class ProtectedWrite;
+}
+
 namespace krModelDefn {
 
 class tpf_read_model;
@@ -67,9 +71,10 @@ class model_file : public model_aspect {
   std::int64_t getModifiedDate(const IString& name) const;  // 0 for a missing file
   void openInputStream(ioBufferedStreamInput& stream, const IString& name,
                        std::int64_t* size) const;
-  // Both report what fails. `to` is taken as it stands.
+  // These report what fails. `to` is taken as it stands.
   bool readFile(const IString& name, kr::vector<char>& bytes) const;
   bool copyFile(const IString& from, const IString& to) const;
+  bool copyFile(const IString& from, krOS::ProtectedWrite& to) const;  // the caller finalizes it
 
   void dump(dump_file& out, int level) const;
 

@@ -250,7 +250,10 @@ bool tpf::openWriter(bool truncate) {
   if (m_entry) return fail(tpfOpenError);
   auto output = std::make_unique<ioBufferedStreamOutput>();
   output->truncateOnOpen(truncate);
-  output->openFile(m_path);
+  if (m_protection)
+    output->openFile(m_protection->create());
+  else
+    output->openFile(m_path);
   if (!isGood(*output)) return fail(tpfOpenError);
   m_output = std::move(output);
   return true;
@@ -260,6 +263,7 @@ bool tpf::openProtectedWriter() {
   m_output.reset();
   m_copies.clear();
   m_protection = std::make_unique<krOS::ProtectedWrite>(krOS::Filename(m_filename));
+  if (!m_waitsForDisk) m_protection->skipDiskWait();
   if (!m_protection->init()) return fail(tpfOpenError);
   m_path = m_protection->getTempFilename().getPath();
   return openWriter(true);

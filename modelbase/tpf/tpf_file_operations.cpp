@@ -1,9 +1,11 @@
 #include "modelbase/tpf/tpf_file_operations.h"
 
+#include <cstring>
 #include <filesystem>
 
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
+#include "krOS/ProtectedWrite.h"
 
 namespace krModelDefn {
 
@@ -26,21 +28,23 @@ struct FolderEntry {
   bool isFolder;
 };
 
-kr::vector<FolderEntry> contentsOf(const IString& folder) {
+// `isComplete` becomes false if something is left out.
+kr::vector<FolderEntry> contentsOf(const IString& folder, bool& isComplete) {
   kr::vector<FolderEntry> entries;
   krOS::DirectoryIterator at(folder);
   for (at.next(); at.valid(); at.next()) {
     entries.append({at.getName(), at.onDirectory()});
     at.prune();
   }
+  isComplete &= at.isComplete();
   return entries;
 }
 
 }  // namespace
 
-copy_result copyStreamToFile(ioBufferedStreamInput& input, const IString& to) {
+copy_result copyStreamToFile(ioBufferedStreamInput& input, krOS::Descriptor to) {
   ioBufferedStreamOutput output;
-  output.openFile(to);
+  output.openFile(std::move(to));
   if (output.getStatus() != ioBufferedStream::kGood) return copy_result::kCannotOpenTarget;
   char block[1 << 16];
   while (output.getStatus() == ioBufferedStream::kGood) {
@@ -49,10 +53,9 @@ copy_result copyStreamToFile(ioBufferedStreamInput& input, const IString& to) {
     output.writeData(block, count);
   }
   output.close();
-  const bool written = output.getStatus() == ioBufferedStream::kGood;
-  if (written && input.getStatus() == ioBufferedStream::kEndOfData) return copy_result::kCopied;
-  if (tpf_file_operations().getStatus(to).isFile()) krOS::fileDelete(to);
-  return written ? copy_result::kReadFailed : copy_result::kWriteFailed;
+  if (output.getStatus() != ioBufferedStream::kGood) return copy_result::kWriteFailed;
+  return input.getStatus() == ioBufferedStream::kEndOfData ? copy_result::kCopied
+                                                           : copy_result::kReadFailed;
 }
 
 IString absolutePath(const IString& path) {
@@ -63,9 +66,31 @@ IString absolutePath(const IString& path) {
   return Filename(current.getPath(), path).getPath();
 }
 
+IString plainFileName(const IString& name) {
+  IString step = Filename(name).basename();
+  step.strip(u'.');
+  return step.isEmpty() ? IString(u"file") : step;
+}
+
+bool isAnythingAt(const IString& path) {
+  std::error_code error;
+  return std::filesystem::exists(std::filesystem::symlink_status(systemPathOf(path), error));
+}
+
 bool isSameFile(const IString& a, const IString& b) {
   std::error_code error;
   return std::filesystem::equivalent(systemPathOf(a), systemPathOf(b), error);
+}
+
+bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b) {
+  char blockOfA[1 << 16], blockOfB[1 << 16];
+  for (int count = sizeof blockOfA; count == sizeof blockOfA;) {
+    count = a.readData(blockOfA, sizeof blockOfA);
+    if (b.readData(blockOfB, sizeof blockOfB) != count || std::memcmp(blockOfA, blockOfB, count))
+      return false;
+  }
+  return a.getStatus() == ioBufferedStream::kEndOfData &&
+         b.getStatus() == ioBufferedStream::kEndOfData;
 }
 
 krOS::FileStatus tpf_file_operations::getStatus(const IString& path) const {
@@ -83,7 +108,7 @@ bool tpf_file_operations::deleteFile(const IString& path) const {
 bool tpf_file_operations::deleteDirectory(const IString& path) const {
   if (isLink(path)) return deleteFile(path);
   bool well = true;
-  for (const FolderEntry& entry : contentsOf(path))
+  for (const FolderEntry& entry : contentsOf(path, well))
     well &= entry.isFolder ? deleteDirectory(entry.path) : deleteFile(entry.path);
   const krUtil::Error error = krOS::File(path).deleteSelf(krOS::File::kOnlyIfEmpty);
   if (error.num() == 0) return well;
@@ -92,9 +117,8 @@ bool tpf_file_operations::deleteDirectory(const IString& path) const {
 }
 
 bool tpf_file_operations::deleteTarget(const IString& path) const {
-  const krOS::FileStatus status = getStatus(path);
-  if (!status.exists() && !isLink(path)) return true;
-  return status.isDirectory() ? deleteDirectory(path) : deleteFile(path);
+  if (!isAnythingAt(path)) return true;
+  return getStatus(path).isDirectory() ? deleteDirectory(path) : deleteFile(path);
 }
 
 bool tpf_file_operations::createDirectory(const IString& path) const {
@@ -133,7 +157,11 @@ bool tpf_file_operations::copyPackageEntry(const ioPackageFile* package, const I
   }
   ioBufferedStreamInput input;
   input.openPackageFileEntry(source);
-  const copy_result result = copyStreamToFile(input, to);
+  krOS::ProtectedWrite target(to);
+  target.skipDiskWait();
+  target.init();
+  copy_result result = copyStreamToFile(input, target.create());
+  if (result == copy_result::kCopied && !target.finalize()) result = copy_result::kWriteFailed;
   if (result == copy_result::kCannotOpenTarget)
     m_output.error("  Error: could not open output file during copy: %S\n", to);
   if (result == copy_result::kReadFailed)
@@ -158,7 +186,9 @@ bool tpf_file_operations::copyDirectory(const IString& from, const IString& to) 
   }
   if (!createDirectory(to)) return false;
   bool well = true;
-  for (const FolderEntry& entry : contentsOf(from)) {
+  const auto entries = contentsOf(from, well);
+  if (!well) m_output.error("  Error: not all of the directory can be copied:\n     %S\n", from);
+  for (const FolderEntry& entry : entries) {
     const IString target = Filename::join(to, Filename(entry.path).basename());
     well &= entry.isFolder ? copyDirectory(entry.path, target) : copyFile(entry.path, target);
   }

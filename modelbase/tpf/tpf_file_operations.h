@@ -10,14 +10,23 @@ namespace krModelDefn {
 
 enum class copy_result { kCopied, kCannotOpenTarget, kReadFailed, kWriteFailed };
 
-// Writes the rest of an open stream to a file. A partial file is removed; nothing is reported.
-copy_result copyStreamToFile(ioBufferedStreamInput& input, const krString::IString& to);
+// Writes the rest of an open stream to an open file. Nothing is reported.
+copy_result copyStreamToFile(ioBufferedStreamInput& input, krOS::Descriptor to);
 
 // The path from the root, in normal form.
 krString::IString absolutePath(const krString::IString& path);
 
+// The last step of a name that comes from a model, without the dots at its start: a hidden file
+// could be one that a shell runs. "file" for nothing.
+krString::IString plainFileName(const krString::IString& name);
+
+bool isAnythingAt(const krString::IString& path);  // also a link that leads nowhere
+
 // Whether both lead to one file that exists, also by way of links.
 bool isSameFile(const krString::IString& a, const krString::IString& b);
+
+// Whether what is left of two open streams is the same, and all of it could be read.
+bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b);
 
 // Steps on the file system that saving needs. Each reports its own failure on the application
 // output; what works on a whole folder goes on after one.

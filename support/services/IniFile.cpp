@@ -61,12 +61,9 @@ void IniFile::set(const std::string& section, const std::string& key, const std:
 }
 
 bool IniFile::save() const {
-  krOS::ProtectedWrite replacement{krOS::Filename(m_path)};
-  if (!replacement.init()) return false;
-  std::ofstream file(krOS::systemPath(replacement.getTempFilename().getPath()).asChar());
-  for (const std::string& line : m_lines) file << line << '\n';
-  file.close();
-  return file && replacement.finalize();
+  std::string text;
+  for (const std::string& line : m_lines) text += line + '\n';
+  return krOS::ProtectedWrite(m_path).write(text.data(), text.size());
 }
 
 }  // namespace krSupport

@@ -174,7 +174,7 @@ bool CNetInterface::WriteTestfile(const char* path) {
 
   krOS::ProtectedWrite protection(krString::IString(path, krString::kUTF8));
   if (!protection.init()) return false;
-  File file(std::fopen(protection.getTempFilename().getPath().asUTF8(), "wb"));
+  File file(fdopen(protection.create().release(), "wb"));
   if (!file) return false;
   Writer writer(file.get());
   writer.number(m_distTolerance);

@@ -39,7 +39,7 @@ bool write(const Topology& topology, const krString::IString& path) {
   krOS::ProtectedWrite protection(path);
   if (!protection.init()) return false;
   ioBufferedStreamOutput stream;
-  stream.openFile(protection.getTempFilename().getPath());
+  stream.openFile(protection.create());
   if (stream.getStatus() != ioBufferedStream::kGood) return false;
   const bool written = writePackets(topology, stream);
   stream.close();

@@ -129,11 +129,8 @@ Status PathData::write(const krString::IString& path) const {
   all(checksum(body.bytes));
   all.bytes += body.bytes;
 
-  krOS::ProtectedWrite target(path);
-  if (!target.init()) return kCannotWrite;
-  krOS::Descriptor file(target.getTempFilename().getPath(), O_WRONLY | O_CREAT | O_TRUNC);
-  const bool written = file.write(all.bytes.data(), all.bytes.size()) == all.bytes.size();
-  return written && file.close() && target.finalize() ? kSuccess : kCannotWrite;
+  return krOS::ProtectedWrite(path).write(all.bytes.data(), all.bytes.size()) ? kSuccess
+                                                                              : kCannotWrite;
 }
 
 Status PathData::read(const krString::IString& path) {

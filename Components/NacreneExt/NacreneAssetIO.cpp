@@ -1,12 +1,11 @@
 #include "Components/NacreneExt/NacreneAssetIO.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
 
 #include "krOS/File.h"
+#include "krOS/ProtectedWrite.h"
 
 namespace NacreneExt {
 namespace {
@@ -32,12 +31,9 @@ void dumpAddress(const char* prefix, const assets::WideString& address) {
 
 bool NacreneAssetIO::writeBlobToFile(const IString& path, const void* data, int size) {
   if (!data || size < 1) return false;
-  krOS::Descriptor file(path, O_WRONLY | O_CREAT | O_TRUNC);
-  if (!file) return false;
-  if (file.write(data, size) == static_cast<std::size_t>(size) && file.close())
-    return isRegularFile(path);
-  removeBlobFile(path);
-  return false;
+  krOS::ProtectedWrite file(path);
+  file.skipDiskWait();
+  return file.write(data, size);
 }
 
 bool NacreneAssetIO::removeBlobFile(const IString& path) {

@@ -132,7 +132,9 @@ TEST_F(NacreneAssetReaderTest, HandlesPassThroughAFile) {
   EXPECT_FALSE(writer.registerAssetH(m_reader.extractAssetH(u"unknown"), id));
   EXPECT_EQ(id, u"old");
   ASSERT_TRUE(writer.registerAssetH(new NacreneAssetInstance(m_library.createAsset(u"Water")), id));
-  EXPECT_FALSE(writer.write(IString(u"/dev/full")));
+  krOS::writeFile(m_target.path(u"assets"), "old");
+  EXPECT_FALSE((krOS::SizeLimit(5), writer.write(m_target.path(u"assets"))));
+  EXPECT_EQ(krOS::readFile(m_target.path(u"assets")), "old");
   ASSERT_TRUE(writer.write(m_target.path(u"assets")));
 
   m_reader.initialize(u"", u"");

@@ -1,8 +1,8 @@
 #include "Components/NacreneExt/NacreneAssetWriter.h"
 
-#include "Components/NacreneExt/FileDataStream.h"
 #include "Components/NacreneExt/NacreneAssetLibraryManager.h"
 #include "Components/NacreneExt/VQCMemStream.h"
+#include "krOS/ProtectedWrite.h"
 
 namespace NacreneExt {
 
@@ -34,8 +34,8 @@ bool NacreneAssetWriter::write(void*& data, std::int64_t& size) {
 }
 
 bool NacreneAssetWriter::write(const krString::IString& path) {
-  FileDataStream stream(path.asWChar(), u"wb+", FileDataStream::kUsualBufferSize);
-  return write(stream);
+  VQCMemStream stream;
+  return write(stream) && krOS::ProtectedWrite(path).write(stream.data(), stream.dataSize());
 }
 
 bool NacreneAssetWriter::write(core::io::IDataStream& stream) {

@@ -26,7 +26,7 @@ class NacreneAssetWriter {
 
   // The caller frees `data` with free(). Null and 0 after a failure.
   bool write(void*& data, std::int64_t& size);
-  bool write(const krString::IString& path);  // may throw core::IOException
+  bool write(const krString::IString& path);  // a failure leaves an old file as it was
 
  private:
   bool write(core::io::IDataStream& stream);

@@ -35,6 +35,7 @@ class VQCMemStream : public core::io::IDataStream {
   std::int64_t wseek(std::int64_t offset, teStreamPosition whence) override;
   std::int64_t wfind(std::int64_t offset, teStreamPosition whence) override;
 
+  const char* data() const { return m_buffer.data(); }
   std::uint64_t dataSize() const { return m_dataSize; }  // the furthest end of any write
 
   // Empties the stream. The whole buffer, which may be longer than dataSize(), in a block that the

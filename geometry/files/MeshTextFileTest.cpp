@@ -98,9 +98,13 @@ TEST(TextReader, Numbers) {
 TEST(TextWriter, TellsOfFailures) {
   TextWriter nowhere(krOS::Filename(u"/no/such/folder/file"));
   EXPECT_FALSE(nowhere.close());
-  TextWriter full(krOS::Filename(u"/dev/full"));
+  const krOS::TestFolder folder;
+  krOS::writeFile(folder.path(u"a"), "old");
+  const krOS::SizeLimit limit(3);
+  TextWriter full(folder.path(u"a"));
   full << "text";
   EXPECT_FALSE(full.close());
+  EXPECT_EQ(krOS::readFile(folder.path(u"a")), "old");
 }
 
 }  // namespace

@@ -89,19 +89,22 @@ void TextReader::skipSpace() {
   while (m_next != m_end && (*m_next == '\n' || isBlank(*m_next))) ++m_next;
 }
 
-TextWriter::TextWriter(const krOS::Filename& name)
-    : m_file(name), m_isOpen(m_file.open(krOS::File::kWrite).num() == 0), m_good(m_isOpen) {}
+TextWriter::TextWriter(const krOS::Filename& name) : m_target(name) {
+  m_target.skipDiskWait();
+  if (m_target.init()) m_file = m_target.create();
+  m_isOpen = m_good = bool(m_file);
+}
 
 void TextWriter::flush() {
-  if (m_good) m_good = m_file.write(m_text.data(), m_text.size(), nullptr).num() == 0;
+  if (m_good) m_good = m_file.write(m_text.data(), m_text.size()) == m_text.size();
   m_text.clear();
 }
 
 bool TextWriter::close() {
   flush();
-  const bool closed = m_isOpen && m_file.close().num() == 0;
+  const bool closed = m_isOpen && m_file.close();
   m_isOpen = false;
-  return m_good && closed;
+  return m_good && closed && m_target.finalize();
 }
 
 }  // namespace krGeom

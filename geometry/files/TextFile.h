@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "krOS/File.h"
+#include "krOS/ProtectedWrite.h"
 
 // Numbers are read and written with a "." in every locale.
 namespace krGeom {
@@ -75,7 +76,7 @@ class TextWriter {
     return append(value, std::chars_format::general, precision), *this;
   }
   bool isOpen() const { return m_isOpen; }
-  bool close();  // false if the file could not be opened or written
+  bool close();  // false, with the old file as it was, if not all could be written
 
  private:
   static constexpr std::size_t kBuffer = 1 << 16;
@@ -92,7 +93,8 @@ class TextWriter {
   }
   void flush();
 
-  krOS::File m_file;
+  krOS::ProtectedWrite m_target;
+  krOS::Descriptor m_file;
   std::string m_text;
   bool m_isOpen;
   bool m_good;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "krOS/File.h"
+#include "krOS/ProtectedWrite.h"
 
 namespace krModelDefn {
 
@@ -43,11 +44,6 @@ bool readAll(krOS::File& file, void* data, std::size_t size) {
   return file.read(data, size, &got).num() == 0 && got == size;
 }
 
-bool writeAll(krOS::File& file, const void* data, std::size_t size) {
-  std::size_t written = 0;
-  return file.write(data, size, &written).num() == 0 && written == size;
-}
-
 }  // namespace
 
 bool writeRGB(const krString::IString& path, const krString::CString& name,
@@ -63,16 +59,14 @@ bool writeRGB(const krString::IString& path, const krString::CString& name,
   header.set(kChannels, channels);
   std::string(name.isEmpty() ? "RGB_Texture" : name.asChar()).copy(header.name(), kNameSize - 1);
 
-  krOS::File file(path);
-  if (file.open(krOS::File::kWrite | krOS::File::kBinary).num() != 0 ||
-      !writeAll(file, header.bytes.data(), header.bytes.size()))
-    return false;
-  std::vector<unsigned char> plane(std::size_t(width) * height);
-  for (int c = 0; c < channels; ++c) {
-    for (std::size_t i = 0; i < plane.size(); ++i) plane[i] = data[i * channels + c];
-    if (!writeAll(file, plane.data(), plane.size())) return false;
-  }
-  return file.close().num() == 0;
+  const std::size_t area = std::size_t(width) * height;
+  std::vector<unsigned char> content(header.bytes.size() + channels * area);
+  unsigned char* next = std::ranges::copy(header.bytes, content.data()).out;
+  for (int c = 0; c < channels; ++c)
+    for (std::size_t i = 0; i < area; ++i) *next++ = data[i * channels + c];
+  krOS::ProtectedWrite file(path);
+  file.skipDiskWait();
+  return file.write(content.data(), content.size());
 }
 
 bool readRGB(const krString::IString& path, krString::CString& name, unsigned char*& data,

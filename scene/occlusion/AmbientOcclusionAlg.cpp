@@ -9,6 +9,7 @@
 #include "scene/occlusion/OcclusionFiles.h"
 #include "scene/occlusion/TextureSet.h"
 #include "support/application/LocalizedStrings.h"
+#include "support/images/OutputFile.h"
 #include "support/paging/AttributeFile.h"
 
 namespace krScene {
@@ -239,11 +240,9 @@ bool AmbientOcclusionAlg::writeAttributesToFile(const krGeom::MeshAttributes* va
                                                 const IString& name) {
   if (!values || values->getNumElements() <= 0 || name.isEmpty()) return false;
   const std::int32_t count = values->getNumElements();
-  krOS::File file(name);
-  return file.open(krOS::File::kWrite | krOS::File::kBinary).num() == 0 &&
-         file.write(&count, sizeof count, nullptr).num() == 0 &&
-         file.write(values->asFloat(), count * sizeof(float), nullptr).num() == 0 &&
-         file.close().num() == 0;
+  krSupport::OutputFile file;
+  return file.open(name) && file.write(&count, sizeof count) &&
+         file.write(values->asFloat(), count * sizeof(float)) && file.close();
 }
 
 // Progress

@@ -103,7 +103,7 @@ bool BmpFile::writeOutStream(const unsigned char* rows, int rowCount) {
 
 bool BmpFile::endOutStream() {
   const bool complete = std::exchange(m_rowsLeft, 0) == 0;
-  return close(m_file) && (complete || failForInvalidData());
+  return close(m_file, complete) || (!m_file.hasFailed() && failForInvalidData());
 }
 
 }  // namespace krSupport

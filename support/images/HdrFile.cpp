@@ -205,7 +205,7 @@ bool HdrFile::writeOutStream(const float* rows, int rowCount) {
 
 bool HdrFile::endOutStream() {
   if (!m_file.isOpen()) return true;
-  return m_file.close() && m_rowsLeft == 0;
+  return m_file.close(m_rowsLeft == 0);
 }
 
 }  // namespace krSupport

@@ -148,9 +148,9 @@ bool JpegFile::endOutStream() {
   if (!m_stream) return true;
   const bool finished =
       attempt([](jpeg_compress_struct& record) { jpeg_finish_compress(&record); });
-  const bool closed = close(m_stream->file);
+  const bool closed = close(m_stream->file, finished);
   m_stream.reset();
-  return finished && closed;
+  return closed;
 }
 
 }  // namespace krSupport

@@ -114,7 +114,6 @@ bool MovieWriter::startMovie(const IString& name) {
     const IString path = m_splitShots ? getIndexedMovieName(i) : name + u".avi";
     const int frameCount =
         int(m_splitShots ? std::ranges::count(m_frames, i, &Frame::shot) : m_frames.size());
-    krOS::fileDelete(path);
     if (!m_movies[i].create(path, m_width, m_height, m_framesPerSecond, frameCount, m_compressor,
                             m_quality))
       return false;

@@ -2,16 +2,20 @@
 
 #include <cerrno>
 
-#include "krOS/Filename.h"
 #include "krOS/errors.h"
 
 namespace krSupport {
 
 bool OutputFile::open(const krString::IString& path) {
-  close();
+  close(false);
   m_error = 0;
   m_size = 0;
-  m_file = std::fopen(krOS::systemPath(path).asChar(), "wbe");
+  m_replacement.emplace(path);
+  m_replacement->skipDiskWait();
+  if (!check(m_replacement->init())) return false;
+  krOS::Descriptor file = m_replacement->create();
+  m_file = fdopen(file.get(), "wb");
+  if (m_file) file.release();
   return check(m_file);
 }
 
@@ -28,12 +32,14 @@ bool OutputFile::overwrite(std::uint64_t position, const void* data, std::size_t
                fseeko(m_file, 0, SEEK_END) == 0);
 }
 
-bool OutputFile::close() {
+bool OutputFile::close(bool isComplete) {
   if (m_file) {
     check(!std::ferror(m_file));
     check(std::fclose(std::exchange(m_file, nullptr)) == 0);
+    if (isComplete && m_error == 0) check(m_replacement->finalize());
   }
-  return m_error == 0;
+  m_replacement.reset();  // with what isn't whole
+  return isComplete && m_error == 0;
 }
 
 krString::IString OutputFile::errorText() const { return krOS::getWin32ErrorMessage(m_error); }

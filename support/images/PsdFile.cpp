@@ -50,7 +50,7 @@ class PsdFile::Writer {
     const bool complete = writeLayerInformation() &&
                           (!withComposite || writeChannels(kComposite, {0, 1, 2}, m_picture.m_width,
                                                            m_picture.m_height));
-    return m_file.close() && complete;
+    return m_file.close(complete);
   }
 
  private:

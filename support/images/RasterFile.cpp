@@ -15,8 +15,10 @@ bool RasterFile::open(OutputFile& file, const krString::IString& path) {
   return false;
 }
 
-bool RasterFile::close(OutputFile& file) {
-  return file.close() || fail(u"Can't write the file (%S)\n", file.errorText());
+bool RasterFile::close(OutputFile& file, bool isComplete) {
+  const bool closed = file.close(isComplete);
+  if (file.hasFailed()) fail(u"Can't write the file (%S)\n", file.errorText());
+  return closed;
 }
 
 }  // namespace krSupport

@@ -7,8 +7,8 @@ namespace krSupport {
 
 // What the writers of pictures share. Each writes a buffer that it borrows, or a tile set of the
 // size given to `setRes`, or a stream: beginOutStream, writeOutStream until all rows are there,
-// endOutStream. Nothing is thrown. Input that is refused makes no file; a later failure, such as a
-// full disk, leaves what was written and makes endOutStream answer false too. One thread at a time.
+// endOutStream. Nothing is thrown. Only a whole picture takes the place of an old file: input that
+// is refused, missing rows and a full disk leave that one. One thread at a time.
 class RasterFile {
  public:
   RasterFile(const RasterFile&) = delete;
@@ -34,7 +34,7 @@ class RasterFile {
   bool failForInvalidData() { return fail(u"Invalid image data provided."); }
 
   bool open(OutputFile& file, const krString::IString& path);  // prints its failure too
-  bool close(OutputFile& file);
+  bool close(OutputFile& file, bool isComplete = true);
 
   int m_width = 0, m_height = 0;
   krString::IString m_errorMessage;

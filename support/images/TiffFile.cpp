@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <new>
 
-#include "krOS/descriptor.h"
+#include "krOS/ProtectedWrite.h"
 #include "support/images/TileRows.h"
 
 namespace krSupport {
@@ -114,9 +114,15 @@ std::uint32_t readConverted(TIFF* tiff, const StoredLayout& layout, unsigned cha
 
 struct TiffFile::Stream {
   explicit Stream(const IString& path)
-      : path(path), file(path, O_RDWR | O_CREAT | O_TRUNC), tiff(openTiff(file, "w", 0)) {}
+      : path(path), replacement(path), file(begin()), tiff(openTiff(file, "w", 0)) {}
+
+  krOS::Descriptor begin() {
+    replacement.skipDiskWait();
+    return replacement.init() ? replacement.create() : krOS::Descriptor();
+  }
 
   IString path;
+  krOS::ProtectedWrite replacement;
   krOS::Descriptor file;
   Tiff tiff;
   int scanline = 0;
@@ -228,7 +234,8 @@ bool TiffFile::endOutStream() {
   const bool flushed =
       !m_stream->failed && m_stream->scanline == m_height && TIFFFlush(m_stream->tiff.get());
   m_stream->tiff.reset();
-  const bool done = (flushed && m_stream->file.close()) || failToWrite();
+  const bool done =
+      (flushed && m_stream->file.close() && m_stream->replacement.finalize()) || failToWrite();
   m_stream.reset();
   return done;
 }

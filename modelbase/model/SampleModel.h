@@ -219,8 +219,8 @@ inline void describeBulk(model& m, std::ostream& out) {
 // Its picture files and two levels of external models are put into the folder.
 inline kr::Reference<model> sampleModel(const krOS::TestFolder& folder, bool withAsset = true) {
   krOS::Filename(folder.path(u"parts")).makeDir();
-  krOS::writeFile(folder.path(u"wood.png"), "oak");
-  krOS::writeFile(folder.path(u"parts/wood.png"), "beech");
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+  krOS::writeFile(folder.path(u"parts/wood.png"), "GIF8 beech");
   for (const bool isWheel : {false, true}) {
     const kr::Reference<model> part = new model;
     FixedTree::giveTo(*part, [&](FixedTree& tree) {

@@ -1,7 +1,10 @@
 #include "modelbase/texture/file_texture_externalize.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 
+#include "krOS/errors.h"
 #include "modelbase/texture/file_channels.h"
 #include "modelbase/tpf/tpf_file_operations.h"
 
@@ -26,20 +29,20 @@ bool sameFile(const IString& path, const file_texture& texture) {
 
 bool writeTexture(const IString& path, const file_texture& texture) {
   const krOS::AppOutput& output = krOS::AppOutput::getInstance();
-  krOS::File file(path);
-  if (file.open(krOS::File::kWrite | krOS::File::kBinary).num() != 0) {
+  krOS::Descriptor file(path, O_WRONLY | O_CREAT | O_EXCL);
+  if (!file) {
     output.error(
         "Error: when externalizing texture to file, the file could not be written.\n"
         "   Filename: %S\n",
         path);
     return false;
   }
-  krUtil::Error error = file.write(texture.getTextureContent(), texture.getNumBytes(), nullptr);
-  if (error.num() == 0) error = file.close();
-  if (error.num() == 0) return true;
+  const std::size_t size = texture.getNumBytes();
+  if (file.write(texture.getTextureContent(), size) == size && file.close()) return true;
+  const IString reason = krOS::getLastWin32ErrorMessage();
   output.error(
-      "Error: write error when externalizing texture to file.\n  Filename: %S\n  Error: %s\n", path,
-      error.message());
+      "Error: write error when externalizing texture to file.\n  Filename: %S\n  Error: %S\n", path,
+      reason);
   krOS::fileDelete(path);
   return false;
 }
@@ -105,11 +108,11 @@ bool file_texture_externalize::externalizeTexture(IString& name, file_texture* t
 
 bool file_texture_externalize::createExternalFilename(const IString& name, IString& path,
                                                       const file_texture& texture) {
-  const Filename original(name);  // only its last step is used; ".." is a folder, and so is taken
+  const Filename original(plainFileName(name));
   for (int number = 0;; ++number) {
     path = Filename::join(m_directory, number ? numbered(original, number) : original.basename());
     if (number == 1) ++m_dupNameCount;
-    if (!tpf_file_operations().getStatus(path).exists()) return false;
+    if (!isAnythingAt(path)) return false;
     if (sameFile(path, texture)) {
       ++m_reusedCount;
       return true;

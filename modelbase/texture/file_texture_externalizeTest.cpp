@@ -17,6 +17,8 @@ TEST(file_texture_externalize, ReusesEqualFilesAndOverwritesNone) {
       {u"a_dup01.png", u"a_dup02.png", "new"},
       {u"x\\..\\..\\wood", u"wood", "oak"},
       {u"wood", u"wood_dup01", "ash"},
+      {u".profile", u"profile", "echo"},  // no shell may run it
+      {u"..", u"file", "elm"},
   };
   model m;
   kr::vector<file_texture_colour_channel*> channels;

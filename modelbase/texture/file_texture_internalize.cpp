@@ -5,6 +5,7 @@
 
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
+#include "krOS/pictureFile.h"
 #include "modelbase/texture/file_channels.h"
 #include "modelbase/tpf/tpf_file_operations.h"
 
@@ -79,7 +80,8 @@ file_texture* file_texture_internalize::internalizeTexture(const IString& name,
   return texture;
 }
 
-// A file of 2 GB or more counts as missing: a texture can't hold it.
+// A file of 2 GB or more counts as missing: a texture can't hold it. So does one that is no
+// picture.
 file_texture_internalize::Source file_texture_internalize::locate(const IString& name) const {
   const auto sourceOf = [](const IString& path, bool searched, std::int64_t size,
                            std::int64_t time) {
@@ -95,7 +97,7 @@ file_texture_internalize::Source file_texture_internalize::locate(const IString&
   const bool searched = !krOS::doesFileExist(path);
   if (searched) path = m_model.file.searchForFile(path);
   const krOS::FileStatus status = tpf_file_operations().getStatus(path);
-  if (!status.isFile() || !status.readable()) return {};
+  if (!status.isFile() || !status.readable() || !krOS::isPictureFile(path)) return {};
   return sourceOf(absolutePath(path), searched, status.getSize(), status.getLastModifiedDate());
 }
 

@@ -1,5 +1,6 @@
 #include "modelbase/tpf/tpf_file_locator.h"
 
+#include "io/BufferedStream.h"
 #include "io/PackageFile.h"
 #include "modelbase/model/model.h"
 #include "modelbase/tpf/tpf_file_operations.h"
@@ -20,14 +21,20 @@ IString numbered(const IString& fileName, int n) {
   return result;
 }
 
-// The names come from models, so nothing but a plain last step is taken from them.
-IString lastStep(const tpf_original_file& file) {
-  const Filename name(file.name);
-  const IString& step = name.basename();
-  if (step.isEmpty() || step == u"." || step == u"..") return u"file";
-  if (file.kind == tpf_file_kind::kExternalModel && step != name.baseTrunk())
-    return name.baseTrunk() + u".tpf";
-  return step;
+IString newFileName(const tpf_original_file& file, bool staysInItsFolder) {
+  const Filename name(staysInItsFolder ? Filename(file.name).basename() : plainFileName(file.name));
+  const bool isModel = file.kind == tpf_file_kind::kExternalModel;
+  return isModel && !name.baseSuffix().isEmpty() ? name.baseTrunk() + u".tpf" : name.basename();
+}
+
+bool holdsBytesOf(const IString& path, const tpf_original_file& file) {
+  std::int64_t size = 0;
+  ioBufferedStreamInput original, present;
+  file.owner.file.openInputStream(original, file.name, &size);
+  const krOS::FileStatus status = tpf_file_operations().getStatus(path);
+  if (!status.isFile() || status.getSize() != size) return false;
+  present.openFile(path);
+  return isEqual(original, present);
 }
 
 }  // namespace
@@ -46,30 +53,40 @@ IString tpf_original_file::sourcePath() const {
 }
 
 tpf_logical_file tpf_file_locator::placeMaster(const IString& fileName) {
-  return claim(m_baseFolder, fileName);
+  return claim(Filename::join(m_baseFolder, fileName), false);
 }
 
 tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
+  const bool inPackage = model_file::isFilenameInPackage(file.name);
+  const bool staysInItsFolder = m_strategy == kInPlace && !inPackage;
   IString folder = m_baseFolder;
   if (m_strategy == kPackage) {
     folder = Filename::join(folder, file.kind == tpf_file_kind::kTexture ? u"textures" : u"models");
     tpf_file_operations().createDirectory(folder);  // without it, writing the file fails
-  } else if (m_strategy == kInPlace && !model_file::isFilenameInPackage(file.name)) {
+  } else if (staysInItsFolder) {
     folder = Filename(absolutePath(file.name)).dirname().getPath();
   }
-  return claim(folder, lastStep(file));
+
+  const bool isTexture = file.kind == tpf_file_kind::kTexture;
+  const IString fileName = newFileName(file, staysInItsFolder);
+  IString path = Filename::join(folder, fileName);
+  for (int n = 2;; ++n) {
+    if (!m_takenPaths.contains(path)) {
+      if (!isAnythingAt(path)) return claim(path, false);
+      if (!inPackage && isSameFile(file.name, path)) return claim(path, isTexture);
+      if (isTexture && holdsBytesOf(path, file)) return claim(path, true);
+    }
+    path = Filename::join(folder, numbered(fileName, n));
+  }
 }
 
-tpf_logical_file tpf_file_locator::claim(const IString& folder, const IString& fileName) {
-  IString name = fileName;
-  for (int n = 2; m_takenPaths.contains(Filename::join(folder, name)); ++n)
-    name = numbered(fileName, n);
-  const IString path = Filename::join(folder, name);
+tpf_logical_file tpf_file_locator::claim(const IString& path, bool isThere) {
   m_takenPaths.insert(path);
-
-  if (m_strategy == kPackage)
-    return {IString(model_file::kPackagePrefix) + path.substr(m_baseFolder.length() + 1), path};
-  return {m_strategy == kInPlace ? path : name, path};
+  if (m_strategy == kPackage) {
+    const IString entry = path.substr(m_baseFolder.length() + 1);
+    return {IString(model_file::kPackagePrefix) + entry, path, isThere};
+  }
+  return {m_strategy == kInPlace ? path : Filename(path).basename(), path, isThere};
 }
 
 }  // namespace krModelDefn

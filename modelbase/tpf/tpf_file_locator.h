@@ -25,10 +25,12 @@ struct tpf_original_file {
 struct tpf_logical_file {
   krString::IString newName;  // as the written models name it
   krString::IString path;     // where its bytes are to be written
+  bool isThere = false;       // a texture whose bytes lie there already
 };
 
 // Gives out the names for the files of one saving. No two files get the same name, and but for
-// models that are saved in place, all lie in the base folder.
+// models that are saved in place, all lie in the base folder. What lies there already stays: only
+// the master, and a model that was read from the very file, are written over it.
 class tpf_file_locator {
  public:
   // The base folder is that of the output file, or the one in which a package is put together.
@@ -41,7 +43,7 @@ class tpf_file_locator {
   const krString::IString& getBaseFolder() const { return m_baseFolder; }
 
  private:
-  tpf_logical_file claim(const krString::IString& folder, const krString::IString& fileName);
+  tpf_logical_file claim(const krString::IString& path, bool isThere);
 
   const tpf_location m_strategy;
   const krString::IString m_baseFolder;

@@ -4,6 +4,7 @@
 
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
+#include "krOS/pictureFile.h"
 #include "modelbase/model/model.h"
 #include "modelbase/product/external_shape.h"
 #include "modelbase/texture/file_channels.h"
@@ -107,6 +108,7 @@ bool tpf_write_model::initializeOutput() {
 bool tpf_write_model::writeModel(const tpf_logical_file& target, tpf& file, model& source) {
   if (!placeFilesOf(source, target)) return false;
   file.holdBack();
+  if (m_strategy == kPackage) file.skipDiskWait();  // only the archive has to last
   m_heldBackModels.append(&file);
   if (!file.open() || !source.writeFile(&file) || !file.close()) {
     file.reportError();
@@ -247,14 +249,15 @@ bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_fi
   const IString from = searchForFile(original);
   if (from.isEmpty()) return true;
 
-  const tpf_logical_file target = m_locator->place(original);
-  if (!isSameFile(from, target.path)) {
+  const tpf_logical_file target = m_locator->place({original.kind, original.owner, from});
+  if (!target.isThere) {
     auto file = std::make_unique<krOS::ProtectedWrite>(target.path);
+    if (m_strategy == kPackage) file->skipDiskWait();
     if (!file->init()) {
       m_output.error("Attempt to overwrite the final file failed: %S\n", target.path);
       return false;
     }
-    if (!original.owner.file.copyFile(from, file->getTempFilename().getPath())) return false;
+    if (!original.owner.file.copyFile(from, *file)) return false;
     m_heldBackTextures.append(std::move(file));
   }
   copy = m_copiedTextures[sourcePath] = target;
@@ -279,8 +282,14 @@ IString tpf_write_model::searchForFile(const tpf_original_file& original) const 
         path);
   }
   const krOS::FileStatus status = m_operations.getStatus(path);
-  if (status.isFile() && status.readable()) return absolutePath(path);
-  m_output.error("Error: the model could not open the file: %S\n", path);
+  if (!status.isFile() || !status.readable()) {
+    m_output.error("Error: the model could not open the file: %S\n", path);
+  } else if (!krOS::isPictureFile(path)) {
+    m_output.error("Error: the file is no picture, and so it is not saved with the model: %S\n",
+                   path);
+  } else {
+    return absolutePath(path);
+  }
   return {};
 }
 
@@ -324,7 +333,7 @@ bool tpf_write_model::writePackage(const IString& path) const {
     m_output.error("Attempt to overwrite the final file failed: %S\n", path);
     return false;
   }
-  if (!copyDirToPackage(file.getTempFilename().getPath())) return false;
+  if (!copyDirToPackage(file)) return false;
   // Unloaded data outlives the renaming of its file, which stays open, but not an overwriting.
   const bool isSafe =
       !file.usesCopyStrategy() || tpf_registry::getInstance().preserveUnloadedData(path);
@@ -336,7 +345,7 @@ bool tpf_write_model::writePackage(const IString& path) const {
 // The folder goes only if it is a package that was unpacked, and only when the new one is whole.
 bool tpf_write_model::replaceFolderByPackage() const {
   const Filename beside(Filename(absolutePath(m_filename)).dirname().getPath(),
-                        krOS::createTmpFilename(u"package", u"tovratmp").basename());
+                        krOS::randomName(u"package", u"tovratmp"));
   const bool mayGo = isUnpackedPackage(m_filename);
   if (mayGo && !writePackage(beside.getPath())) return false;
   if (!mayGo || !m_operations.deleteTarget(m_filename)) {
@@ -348,14 +357,16 @@ bool tpf_write_model::replaceFolderByPackage() const {
   return false;
 }
 
-bool tpf_write_model::copyDirToPackage(const IString& path) const {
+bool tpf_write_model::copyDirToPackage(krOS::ProtectedWrite& target) const {
+  const IString& path = target.getTempFilename().getPath();
   ioPackageFile package;
-  if (package.open(path).num() != 0) {
+  if (package.create(path, target.create()).num() != 0) {
     m_output.error("Error writing to final package: %S\n", path);
     return false;
   }
   const IString& folder = m_locator->getBaseFolder();
-  for (krOS::DirectoryIterator at(folder); at.valid(); at.next()) {
+  krOS::DirectoryIterator at(folder);
+  for (; at.valid(); at.next()) {
     if (!at.onFile()) continue;
     const krUtil::Error error =
         package.addEntry(at.getName(), at.getName().substr(folder.length() + 1), false);
@@ -363,7 +374,8 @@ bool tpf_write_model::copyDirToPackage(const IString& path) const {
     m_output.error("Error adding entry to package: %s\n", error.message());
     return false;
   }
-  krUtil::Error error = package.update();
+  krUtil::Error error =
+      at.isComplete() ? package.update() : krUtil::Error(1, "cannot read %S", folder);
   if (error.num() == 0) error = package.close();
   if (error.num() != 0) m_output.error("Error writing the package: %s\n", error.message());
   return error.num() == 0;

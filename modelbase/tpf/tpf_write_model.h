@@ -76,7 +76,7 @@ class tpf_write_model {
   bool writePackageFile(const IString& name, const krString::CString& content) const;
   bool writePackage(const IString& path) const;
   bool replaceFolderByPackage() const;
-  bool copyDirToPackage(const IString& path) const;
+  bool copyDirToPackage(krOS::ProtectedWrite& target) const;
   void adoptNewFiles();
 
   const krOS::AppOutput& m_output = krOS::AppOutput::getInstance();

@@ -1,11 +1,26 @@
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <map>
 #include <optional>
 
+#include "io/PackageFile.h"
 #include "modelbase/model/SampleModel.h"
 #include "modelbase/model/TestOutput.h"
+
+static int sNumDiskWaits = 0;
+
+// These take the place of the system's own.
+extern "C" int fsync(int file) {
+  ++sNumDiskWaits;
+  return syscall(SYS_fsync, file);
+}
+extern "C" int fdatasync(int file) {
+  ++sNumDiskWaits;
+  return syscall(SYS_fdatasync, file);
+}
 
 namespace krModelDefn {
 namespace {
@@ -126,14 +141,22 @@ TEST(tpf_write_model, TexturesOfOneNameStayApartAndInTheFolder) {
     const char16_t *name, *newName;
     const char* content;
   } cases[] = {
-      {u"a/wood.png", u"wood.png", "1"},
-      {u"out/wood.png", u"wood,dup_2.png", "2"},  // lies where the first one goes
-      {u"b/wood,dup_2.png", u"wood,dup_3.png", "3"},
-      {u"b\\..\\a\\wood.png", u"wood.png", "1"},
-      {u"a/top.tpf", u"top,dup_2.tpf", "4"},
+      {u"a/wood.png", u"wood,dup_2.png", "GIF8 1"},
+      {u"out/wood.png", u"wood.png", "GIF8 2"},  // stays where it is
+      {u"b/wood,dup_2.png", u"wood,dup_3.png", "GIF8 3"},
+      {u"b\\..\\a\\wood.png", u"wood,dup_2.png", "GIF8 1"},
+      {u"a/top.tpf", u"top,dup_2.tpf", "GIF8 4"},
+      {u"a/oak.png", u"oak.png", "GIF8 5"},  // is there already
+      {u"a/.profile", u"profile", "GIF8 6"},
+      {u"a/b.TGA", u"b.TGA", "unmarked"},
       {u"a/none.png", u"a/none.png", "missing"},
       {u"package://../../x", u"package://../../x", "missing"},
+      {u"a/key", u"a/key", "missing"},  // no picture
+      {u"a/key.tga", u"a/key.tga", "missing"},
   };
+  krOS::writeFile(folder.path(u"out/oak.png"), "GIF8 5");
+  krOS::writeFile(folder.path(u"a/key"), "secret");
+  ASSERT_EQ(symlink("key", folder.path(u"a/key.tga").asUTF8()), 0);
   const kr::Reference<model> m = new model;
   m->file.setFilename(folder.path(u"old.tpf"));
   kr::vector<file_texture_colour_channel*> channels;
@@ -143,7 +166,7 @@ TEST(tpf_write_model, TexturesOfOneNameStayApartAndInTheFolder) {
   }
   const TestOutput output;
   ASSERT_TRUE(save(*m, folder.path(u"out/top.tpf"), kSingleDirectory));
-  EXPECT_TRUE(output.has("There were 2 errors in copying file textures.\n"));
+  EXPECT_TRUE(output.has("There were 4 errors in copying file textures.\n"));
   for (int i = 0; i < channels.size(); ++i) {
     EXPECT_EQ(channels[i]->getFilename(), cases[i].newName) << i;
     EXPECT_EQ(contentOf(*m, channels[i]->getFilename()), cases[i].content) << i;
@@ -195,6 +218,52 @@ TEST(tpf_write_model, ExternalPackageSavedInPlaceKeepsItsContent) {
   ASSERT_TRUE(writer.perform());
   EXPECT_FALSE(output.has("were left in their package"));
   EXPECT_EQ(describe(*readModel(part)), expected);
+}
+
+TEST(tpf_write_model, PackageWaitsForTheDiskAsAWholeOnly) {
+  const TestFolder source, target;
+  const auto countFor = [&](model& m) {
+    const int before = sNumDiskWaits;
+    EXPECT_TRUE(save(m, target.path(u"package"), kPackage));
+    return sNumDiskWaits - before;
+  };
+  const int once = countFor(*kr::Reference(new model));
+  EXPECT_GT(once, 0);
+  EXPECT_EQ(countFor(*sampleModel(source)), once);
+}
+
+TEST(tpf_write_model, PackageOfAStrangerChangesNoFileBesideIt) {
+  const auto addTo = [](ioPackageFile& package, const krOS::Filename& file, const IString& name) {
+    ASSERT_EQ(package.addEntry(file, name, false).num(), 0);
+  };
+  const TestFolder source;
+  const kr::Reference<model> m = modelShowing({u"package://models/wheel.tpf"}), wheel = new model;
+  addTexturedMaterial(*m, u"package://textures/.profile");
+  krOS::writeFile(source.path(u"master"), "package://car.tpf\n");
+  krOS::writeFile(source.path(u"picture"), "GIF8 theirs");
+  ASSERT_TRUE(save(*wheel, source.path(u"wheel.tpf")) && save(*m, source.path(u"car.tpf")));
+
+  for (const tpf_location strategy : {kInPlace, kSingleDirectory}) {
+    const TestFolder home;
+    ioPackageFile package;
+    package.open(home.path(u"car.tpf"));
+    addTo(package, source.path(u"master"), u"master");
+    addTo(package, source.path(u"master"), u"TovraPacketFile");
+    addTo(package, source.path(u"car.tpf"), u"car.tpf");
+    addTo(package, source.path(u"wheel.tpf"), u"models/wheel.tpf");
+    addTo(package, source.path(u"picture"), u"textures/.profile");
+    ASSERT_TRUE(package.update().num() == 0 && package.close().num() == 0);
+    for (const char16_t* const name : {u".profile", u"profile", u"wheel.tpf"})
+      krOS::writeFile(home.path(name), "mine");
+
+    const kr::Reference<model> received = readModel(home.path(u"car.tpf"));
+    ASSERT_TRUE(received && save(*received, home.path(u"car.tpf"), strategy));
+    for (const char16_t* const name : {u".profile", u"profile", u"wheel.tpf"})
+      EXPECT_EQ(krOS::readFile(home.path(name)), "mine");
+    EXPECT_EQ(krOS::readFile(home.path(u"profile,dup_2")), "GIF8 theirs");
+    EXPECT_TRUE(readModel(home.path(u"wheel,dup_2.tpf")));
+    EXPECT_EQ(filesIn(home).size(), 6u);
+  }
 }
 
 TEST(tpf_write_model, ReplacesAFolderOnlyIfItIsAnUnpackedPackage) {

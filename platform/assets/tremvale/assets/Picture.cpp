@@ -5,30 +5,18 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <string_view>
 
 #include "krOS/File.h"
+#include "krOS/pictureFile.h"
 
 namespace tremvale::platform::assets {
 namespace {
 
-using namespace std::string_view_literals;
 using core::string::toIString;
 using core::string::toWide;
 using krString::IString;
 
-constexpr std::size_t kSignatureSize = 10;  // the longest one below
 constexpr int kMostNamesakes = 10000;
-
-bool beginsLikePicture(std::string_view bytes) {
-  // PNG, JPEG, TIFF in both byte orders, Radiance HDR in both spellings, GIF, OpenEXR, DDS
-  constexpr std::string_view kSignatures[] = {"\x89PNG\r\n"sv, "\xFF\xD8\xFF"sv, "II*\0"sv,
-                                              "MM\0*"sv,       "#?RADIANCE"sv,   "#?RGBE"sv,
-                                              "GIF8"sv,        "v/1\x01"sv,      "DDS |\0\0\0"sv};
-  // Any text may begin with "BM", so the reserved bytes of that header count too.
-  if (bytes.starts_with("BM") && bytes.size() >= 10) return bytes.substr(6, 4) == "\0\0\0\0"sv;
-  return std::ranges::any_of(kSignatures, [&](auto start) { return bytes.starts_with(start); });
-}
 
 // -1 for anything but a regular file: opening a pipe would wait for ever.
 std::int64_t sizeOf(const IString& path) {
@@ -64,7 +52,8 @@ IString numbered(IString name, int number) {
 std::shared_ptr<Picture> Picture::load(const WideString& path) {
   const krOS::Filename file(toIString(path));
   const std::int64_t size = file.isAbsolute() ? sizeOf(file.getPath()) : -1;
-  if (size < 0 || !beginsLikePicture(readStart(file.getPath(), kSignatureSize))) return nullptr;
+  if (size < 0 || !krOS::beginsLikePicture(readStart(file.getPath(), krOS::kPictureMarkSize)))
+    return nullptr;
 
   auto picture = std::make_shared<Picture>();
   picture->bytes = readStart(file.getPath(), size);
@@ -80,7 +69,7 @@ std::uint32_t Picture::checksum() const {
 }
 
 std::optional<WideString> Picture::extractInto(const WideString& folder) const {
-  if (folder.empty() || !beginsLikePicture(bytes)) return std::nullopt;
+  if (folder.empty() || !krOS::beginsLikePicture(bytes)) return std::nullopt;
   const IString name = fileNameOf(address);
   for (int number = 0; number < kMostNamesakes; ++number) {
     const IString path = krOS::Filename::join(toIString(folder), numbered(name, number));

@@ -1,8 +1,8 @@
 #include "modeldefn/fillet/rolling/SymmetricRail.h"
 
-#include "krNQ/Owned.h"
 #include "modeldefn/fillet/rails/FreeRail.h"
 #include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/records/KernelLists.h"
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/rolling/CentreRailChain.h"
@@ -16,11 +16,7 @@
 namespace msf {
 namespace {
 
-bool addRailPiece(zs_msf_header* header, zs_msf_multiSrf_srf* entry, const nq_curve* given) {
-  if (!entry) return false;
-  krNQ::OwnedCurve uv(nq_crv_copy(given));
-  zs_msf_pcrv_arclen_3d(uv, entry->srf, header->dist_tol);
-  uv.reset(nq_crv_bs(nq_bs_crv(uv)));
+bool addRailPiece(zs_msf_header* header, zs_msf_multiSrf_srf* entry, krNQ::OwnedCurve uv) {
   const Interval range = domainOf(uv);
   nq_spline* image = nullptr;
   rma_pushforward(surfaceOf(entry), uv, range.lo, range.hi, header->dist_tol, 10, &image);
@@ -31,10 +27,21 @@ bool addRailPiece(zs_msf_header* header, zs_msf_multiSrf_srf* entry, const nq_cu
   return true;
 }
 
+// A curve that crosses a seam of its surface comes in parts that do not meet in (u, v).
+bool addRailCurve(zs_msf_header* header, zs_msf_multiSrf_srf* entry, const nq_curve* given) {
+  if (!entry) return false;
+  const krNQ::OwnedCurve uv(nq_crv_copy(given));
+  zs_msf_pcrv_arclen_3d(uv, entry->srf, header->dist_tol);
+  const krNQ::OwnedCurve parts(nq_crv_bs(nq_bs_crv(uv)));
+  for (const nq_spline* part : piecesOf(parts))
+    if (!addRailPiece(header, entry, krNQ::OwnedCurve(nq_crv_bs(nq_bs_copy(part))))) return false;
+  return true;
+}
+
 bool addRail(zs_msf_header* header, const SideInput& in) {
   if (in.nRails < 1 || !railsAreSound(in)) return false;
   for (int i = 0; i < in.nRails; ++i)
-    if (!addRailPiece(header, entryOf(header, 0, in, in.railSrfIdx[i]), in.rails[i])) return false;
+    if (!addRailCurve(header, entryOf(header, 0, in, in.railSrfIdx[i]), in.rails[i])) return false;
   zs_msf_cenRail* rail = header->cenRail;
   layEndToEnd(rail, 0);
   zs_msf_xsection* found;
@@ -48,7 +55,7 @@ bool addRail(zs_msf_header* header, const SideInput& in) {
 }
 
 int buildRail(zs_msf_header* header, const SideInput& in) {
-  if (addRail(header, in)) return in.nRails;
+  if (addRail(header, in)) return header->cenRail->count;
   dropRails(header);
   return 0;
 }

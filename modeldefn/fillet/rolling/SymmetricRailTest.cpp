@@ -46,6 +46,20 @@ TEST_F(SymmetricRail, ParallelPlanesGetAHalfCylinder) {
   EXPECT_NEAR(m_c.at(0.5, 0.5).z, 3, kTol);
 }
 
+TEST_F(SymmetricRail, OneCurveMayCrossASeam) {
+  m_c = boss();
+  std::swap(m_c.srfs[0], m_c.srfs[1]);
+  const SurfaceDomain wall = surfaceDomainOf(m_c.srfs[0][0]);
+  const double v = wall.v.at(0.15);
+  m_rail = uvLine(wall.u.at(0.75), v, wall.u.hi, v);
+  nq_crv_app_bs(m_rail, nq_bs_copy(Curve(uvLine(wall.u.lo, v, wall.u.middle(), v))->first));
+  ASSERT_EQ(again(), 1);
+  EXPECT_EQ(m_c.header->cenRail->count, 2);
+  const FilletMeasure m = measure(m_c.header.get(), 3);
+  EXPECT_NEAR(m.length, 15 * std::numbers::pi, 0.1);
+  EXPECT_NEAR(m.ball.hi, 3, 0.01);
+}
+
 TEST_F(SymmetricRail, ABallLargerThanTheSideItTouches) {
   ASSERT_EQ(build(nq_srf_sph(Triple({0, 0, 3}), 2, nullptr), 0, uvLine(-2, 6, 2, 6)), 1);
   const FilletMeasure m = measure(m_c.header.get(), 0);

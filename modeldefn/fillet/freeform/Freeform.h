@@ -57,7 +57,7 @@ struct FreeformInput {
   int ff_opt[4] = {};  // see zs_msf_freeRail_sync
   Leaving leaving[2] = {};
   int xsectType = 17;                // see SectionKinds.h; 8 stands for G1 and 9 for G2
-  const double* centralK = nullptr;  // two factors of the arms' lengths
+  const double* centralK = nullptr;  // two factors of the arms' lengths, which null makes 0
   int shoulder = 0;                  // kShoulderMode: if all sections can; any other but 0: always
   FitOptions fit = {};
 };

@@ -81,6 +81,18 @@ TEST(Freeform, ARefusedShoulderStaysRefused) {
   }
 }
 
+TEST(Freeform, IsTangentOnlyWithAnArm) {
+  RailedCorner c = railedCurvedCorner();
+  FreeformInput in = inputFor(c);
+  const double oneArm[] = {1, 0};
+  in.centralK = oneArm;
+  for (int continuity : {0, 1, 2, 3})
+    for (int alt : {0, 1}) {
+      in.xsectType = zs_msf_get_freeform_xsectType(1, continuity, alt);
+      EXPECT_EQ(c.run(freeform, in), continuity == 0 ? 1 : -2) << continuity;
+    }
+}
+
 TEST(Freeform, Refusals) {
   const LeakWatch leaks;
   RailedCorner c = railedCurvedCorner();

@@ -46,7 +46,7 @@ class SectionShaper {
     }
     if (m_type == 1) return flatten() ? kShaped : kFailed;
     const std::optional<Corner> corner = cornerOf(m_header, m_x);
-    if (zs_msf_q_freeform_xsectType(m_type)) scaleFreeformArms();
+    if (zs_msf_q_freeform_xsectType(m_type) && !scaleFreeformArms()) return kFailed;
     raiseToStage();
     if (!imposeCurvatures()) return kFailed;
     finishG3();
@@ -130,12 +130,15 @@ class SectionShaper {
     return true;
   }
 
-  void scaleFreeformArms() {
+  // False when a side that the section is to be tangent to would get no arm.
+  bool scaleFreeformArms() {
     if (zs_msf_q_freeform_shoulder_mode(m_type, m_header->xsect_mode))
       zs_msf_Bez_cubic_to_shoulder(Triple(m_frame.ends[0].N), Triple(m_frame.ends[1].N),
                                    m_x->point(0), m_x->point(0, 1), m_x->point(1, 1),
                                    m_x->point(1));
     for (int side : {0, 1}) scaleArm(side, m_header->centralK[side]);
+    const auto hasArm = [&](int side) { return differs(m_header->centralK[side], 0); };
+    return (isG0(0) || hasArm(0)) && (isG0(1) || hasArm(1));
   }
 
   void raiseToStage() {

@@ -53,14 +53,26 @@ struct Arc {
 };
 using Arcs = std::array<Arc, 3>;  // A to B, B to C, C to A
 
+// The mean of the knots that a control point belongs to. Points that are moved in proportion to it
+// move a polynomial curve in proportion to its parameter, and a rational one about so.
+double grevilleOf(const nq_cnd* point, int degree) {
+  double sum = 0;
+  for (int i = 0; i < degree; ++i, point = point->prev) sum += *point->kn;
+  return sum / degree;
+}
+
 // The ends of fillets of unequal radii lie apart, and are led to the middle between them.
 void letMeet(Arcs& arcs) {
   Vector gaps[3];  // in front of each arc
   for (int i = 0; i < 3; ++i) gaps[i] = arcs[i].at(0) - arcs[(i + 2) % 3].at(1);
   for (int i = 0; i < 3; ++i) {
-    const OwnedSpline move(
-        nq_bs_line_t2pt(0, 1, Triple(-0.5 * gaps[i]), Triple(0.5 * gaps[(i + 1) % 3]), 3));
-    arcs[i].curve.reset(nq_bs_plus_bs(arcs[i].curve, move));
+    nq_spline* const curve = arcs[i].curve;
+    for (nq_cnd* point = curve->first; point; point = point->next) {
+      const double share = grevilleOf(point, curve->deg);
+      put(Vector(point->crd) - 0.5 * (1 - share) * gaps[i] + 0.5 * share * gaps[(i + 1) % 3],
+          point->crd);
+    }
+    nq_boxdel(curve);
   }
 }
 

@@ -10,14 +10,16 @@ namespace {
 const Vector kOctant[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
 const Vector kWideCorners[] = {{1, 0, 0}, {-0.6, 0.8, 0}, {-0.28, -0.21, std::sqrt(0.8775)}};
 
-// Three fillets that end round a triangle of the ellipsoid with these half axes.
+// Three fillets that end round a triangle of the ellipsoid with these half axes, the first `exact`
+// ones as rational cylinders.
 struct Ends {
   Surface owned[3];
   nq_surface* srf[3];
   double u[3] = {};
   int rev[3] = {};
 
-  Ends(int degree, const Vector& size, const Vector& centre, const Vector (&corners)[3]) {
+  Ends(int degree, const Vector& size, const Vector& centre, const Vector (&corners)[3],
+       int exact = 0) {
     const double place[3][4] = {
         {size.x, 0, 0, centre.x}, {0, size.y, 0, centre.y}, {0, 0, size.z, centre.z}};
     for (int i = 0; i < 3; ++i) {
@@ -25,8 +27,11 @@ struct Ends {
       const Vector &from = corners[i], &to = corners[(i + 1) % 3], ahead = unit(across(to, from));
       zs_msf_bez_arc(newHeader().get(), degree, Triple(), Triple(from), Triple(ahead), 1, cvs,
                      radiansBetween(from, to));
-      const Spline arc(nq_Bez_get(degree, 0, 0, 3));
+      Spline arc(nq_Bez_get(degree, 0, 0, 3));
       loadPoints(arc, cvs);
+      if (i < exact)
+        arc = nq_bs_carc_ang(Triple(), Triple(cross(from, ahead)), 1, Triple(from), 0,
+                             radiansBetween(from, to), 3);
       owned[i] = srf[i] = nq_srf_extr_bs(arc, Triple(cross(ahead, from)), 3, 0, 1);
       nq_srf_trns(srf[i]);
       nq_transform(srf[i], place);
@@ -43,16 +48,21 @@ TEST(CornerPatch, ClosesTheCornerAndTellsHowWell) {
     Vector size, centre;
     double gap;
     const Vector (&corners)[3] = kOctant;
+    int exact = 0;
   } cases[] = {{5, {2, 2, 2}, {}, kTol},
                {7, {2, 2, 2}, {}, 2 * kTol, kWideCorners},
                {3, {2, 2, 2}, {1e4, -3e4, 50}, 2 * kTol},
                {7, {2, 2, 2}, {3e7, -2e7, 1e7}, kTol},
                {7, {2, 2.3, 2.5}, {}, kTol},
                {5, {2, 3, 4}, {-8e6, 3e6, 5e6}, kTol},
-               {5, {1, 2, 4}, {}, 2 * kTol, kWideCorners}};
+               {5, {1, 2, 4}, {}, 2 * kTol, kWideCorners},
+               {5, {2, 2, 2}, {}, kTol, kOctant, 1},
+               {5, {2, 2, 2}, {}, kTol, kOctant, 2},
+               {5, {2, 2.3, 2.5}, {1e4, -3e4, 50}, kTol, kOctant, 3},
+               {5, {2, 2, 2}, {}, 2 * kTol, kWideCorners, 3}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(c.degree);
-    const Ends corner(c.degree, c.size, c.centre, c.corners);
+    SCOPED_TRACE(&c - cases);
+    const Ends corner(c.degree, c.size, c.centre, c.corners, c.exact);
     double gap, sine;
     int fillets[3], status;
     const shapes::Owned<nq_face> face(zs_msf_sph_tri(corner.u, corner.srf, corner.rev, kTol,

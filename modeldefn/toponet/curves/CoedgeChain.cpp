@@ -9,20 +9,33 @@ namespace {
 double startOf(Coedge c) { return c.curveReversed() ? c.edge().t1() : c.edge().t0(); }
 double endOf(Coedge c) { return c.curveReversed() ? c.edge().t0() : c.edge().t1(); }
 
+bool isAt(double t, double place) { return std::abs(t - place) < krLinear::epsilonTol; }
+// Whether the coedge starts where its curve does, seen in its direction.
+bool startsWithCurve(Coedge c) {
+  const krLinear::Range1d domain = domainOf(*c.edge().curve());
+  return isAt(startOf(c), c.curveReversed() ? domain.max : domain.min);
+}
+bool endsWithCurve(Coedge c) {
+  const krLinear::Range1d domain = domainOf(*c.edge().curve());
+  return isAt(endOf(c), c.curveReversed() ? domain.min : domain.max);
+}
+
 int startIndex(const kr::vector<Coedge>& coedges) {
   const SplineRef curve = coedges[0].edge().curve();
   for (int i = 1; i < coedges.size(); ++i)
     if (coedges[i].edge().curve() != curve) return i;
-  for (int i = 0; curve && i < coedges.size(); ++i) {
-    const double entry = coedges[i].curveReversed() ? domainOf(*curve).max : domainOf(*curve).min;
-    if (std::abs(startOf(coedges[i]) - entry) < krLinear::epsilonTol) return i;
-  }
+  for (int i = 0; curve && i < coedges.size(); ++i)
+    if (startsWithCurve(coedges[i])) return i;
   return 0;
 }
 
+// On the same curve in the same direction, be it across the seam.
 bool continues(Coedge before, Coedge coedge) {
-  return coedge.edge().curve() && coedge.edge().curve() == before.edge().curve() &&
-         coedge.reversed() == before.reversed() && endOf(before) == startOf(coedge);
+  const SplineRef curve = coedge.edge().curve();
+  if (!curve || curve != before.edge().curve() || coedge.curveReversed() != before.curveReversed())
+    return false;
+  return endOf(before) == startOf(coedge) ||
+         (curve->form != kOpen && endsWithCurve(before) && startsWithCurve(coedge));
 }
 
 }  // namespace
@@ -33,9 +46,13 @@ double CoedgeChain::t1() const { return size() ? endOf(m_coedges.back()) : 0; }
 SplineRef CoedgeChain::computeTrimmedCurve() const {
   const SplineRef curve = size() ? m_coedges[0].edge().curve() : nullptr;
   if (!curve) return {};
-  const SplineRef part = periodic()
-                             ? new krNQ::nqCompactSpline(*curve)
-                             : trimmedCopy(curve, std::min(t0(), t1()), std::max(t0(), t1()));
+  double from = t0(), to = t1();
+  if (curveReversed()) std::swap(from, to);
+  const bool crossesSeam = size() > 1 && from >= to;
+  if (crossesSeam) to += domainOf(*curve).size();
+  const SplineRef whole = crossesSeam ? startedAt(curve, from) : curve;
+  const SplineRef part =
+      periodic() ? new krNQ::nqCompactSpline(*whole) : trimmedCopy(whole, from, to);
   if (curveReversed()) krNQ::reverse(*part);
   return part;
 }

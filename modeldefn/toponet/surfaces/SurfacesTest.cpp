@@ -94,6 +94,45 @@ Face addRevolvedWall(Topology& t) {
   return wall;
 }
 
+TEST(BoundarySurfaces, ASideGoesOnWhereTheCurveOfItsRimBegins) {
+  for (int begin : {0, 1, 2}) {
+    SCOPED_TRACE(begin);
+    Topology
+        t;  // a tube; the front takes two edges of each rim, the back the third, and one wall all
+    kr::vector<Edge> rims[2];
+    for (int level : {0, 1}) {
+      std::vector<Point> points;
+      for (int corner : {0, 1, 2}) {
+        const double angle = (corner - begin) * kPi / 2;
+        points.emplace_back(std::cos(angle), std::sin(angle), 2 * level);
+      }
+      const auto v = addVertices(t, points);
+      const SplineRef rim = circle({0, 0, 2.0 * level}, 1);
+      for (int i : {0, 1, 2}) {
+        const bool turned = i == 1;
+        rims[level].append(turned ? t.allocEdge(v[2], v[1]) : t.allocEdge(v[i], v[(i + 1) % 3]));
+        setCurveProjectVertices(t, rims[level].back(), rim, turned);
+      }
+    }
+    const auto &bottom = rims[0], &top = rims[1];
+    const Edge a = addLine(t, bottom[0].v1(), top[0].v1());
+    const Edge b = addLine(t, bottom[2].v1(), top[2].v1());
+    const Face front =
+        t.allocLoop(t.allocFace(nullptr), {bottom[0], bottom[1], b, top[1], top[0], a},
+                    {false, true, false, false, true, true})
+            .face();
+    const Face back =
+        t.allocLoop(t.allocFace(nullptr), bottom[2], false, a, false, top[2], true, b, true).face();
+    const Face round = t.allocLoop(t.allocFace(nullptr),
+                                   {bottom[0], bottom[1], bottom[2], a, top[2], top[1], top[0], a},
+                                   {false, true, false, false, true, false, true, true})
+                           .face();
+    for (Face face : {front, back, round}) ASSERT_TRUE(setBoundarySurface(t, face));
+    EXPECT_TRUE(fitsTogether(t, 1e-3));
+    EXPECT_TRUE(hasArea(t, 8 * kPi));
+  }
+}
+
 TEST(BoundarySurfaces, RevolvedFromAnyCoedge) {
   Topology t;
   addRevolvedWall(t);

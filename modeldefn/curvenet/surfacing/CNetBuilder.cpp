@@ -34,8 +34,9 @@ void addFace(const surfacing::FaceLoop& loop, Sources& sources, CNetInterface& i
   CNetFaceInfo* face = infos.AddFace(CNetFaceInfo());
   for (const surfacing::LoopEdge& edge : loop) {
     const Topology::SegmentSource source = sources[edge.curve];  // none for a curve left whole
-    face->AddSegment({infoOf(edge.start()), infoOf(edge.end())})
-        ->UserCurveSegment(source.curve, source.segmentIndex);
+    CNetSegmentInfo* info = face->AddSegment({infoOf(edge.start()), infoOf(edge.end())});
+    info->Spline(edge.curve->spline.get());
+    info->UserCurveSegment(source.curve, source.segmentIndex);
   }
 }
 

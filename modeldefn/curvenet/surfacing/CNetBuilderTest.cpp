@@ -52,7 +52,13 @@ Polylines diagonals(double height) {
   return {{{0, 0, 0}, middle, {2, 2, 0}}, {{2, 0, 0}, middle, {0, 2, 0}}};
 }
 
-TEST(FaceLoops, AreFoundHoweverTheCurvesAreListed) {
+std::map<int, int> loopsByLength(const Topology& topology) {
+  std::map<int, int> loops;
+  for (const surfacing::FaceLoop& loop : surfacing::findFaceLoops(topology)) ++loops[loop.size()];
+  return loops;
+}
+
+TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
   const Polyline rim = path({{1, 0}, {2, 0}, {2, 2}, {1, 2}, {0, 2}, {0, 0}, {1, 0}});
   const struct {
     const char* name;
@@ -82,15 +88,48 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListed) {
       {"box with a ring", prism(4, 2), flat, {{4, 10}}},
       {"triangular tube with rings", prism(3, 3), flat, {{3, 2}, {4, 9}}},
       {"round tube", prism(4, 3), tube, {{4, 14}}},
+      {"tube of three arcs a ring", prism(3, 2), tube, {{3, 2}, {4, 6}}},
+      {"flap on a side",
+       {path({{0, 0}, {1, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}),
+        {{1, 0, 0}, {1, 0, 1}, {2, 0, 1}, {2, 0, 0}}},
+       flat,
+       {{4, 1}, {5, 1}}},
   };
   for (const auto& c : cases)
     for (unsigned seed = 0; seed < 12; ++seed) {
       const auto topology = sketch(shuffled(c.lines, seed), c.map, 1);
-      std::map<int, int> loops;
-      for (const surfacing::FaceLoop& loop : surfacing::findFaceLoops(*topology))
-        ++loops[loop.size()];
-      EXPECT_EQ(loops, c.loops) << c.name << ", seed " << seed;
+      EXPECT_EQ(loopsByLength(*topology), c.loops) << c.name << ", seed " << seed;
+
+      for (CNetCrvTopo::Vertex* vertex : topology->getVertices()) {
+        double shortest = HUGE_VAL;
+        for (const CNetCrvTopo::VertexRef* ref : vertex->refs)
+          shortest = std::min(shortest, surfacing::lengthOf(ref->curve->spline.get()));
+        Vec step;
+        step[seed % 3] = (seed % 2 ? 0.05 : -0.05) * shortest;
+        drag(*vertex, step);
+        EXPECT_EQ(loopsByLength(*topology), c.loops) << c.name << ", seed " << seed << ", dragged";
+        drag(*vertex, -step);
+      }
     }
+}
+
+TEST(CNetBuilder, ATubeOfTwoHalfCylindersHasTwoWalls) {
+  for (unsigned seed = 0; seed < 12; ++seed) {
+    const auto topology = sketch(shuffled(prism(2, 1), seed));
+    std::map<double, int> arcs;  // by height
+    for (CNetCrvTopo::Curve* curve : topology->getCurves()) {
+      const Vec a = at(curve->spline.get(), 0), b = at(curve->spline.get(), 1);
+      if (a.z != b.z) continue;
+      const Vec bulge(0, arcs[a.z]++ ? 2 : -2, 0);
+      curve->spline = surfacing::bezierOf({a, a + bulge, b + bulge, b}).release();
+    }
+    const OwnedNetwork network(CNetBuilder().build(*topology));
+    ASSERT_EQ(network->Faces(), 2) << seed;
+    surface(*network);
+    const double y = pointAt(network->Face(0)->FinalSurface(), 0.5, 0.5).y;
+    EXPECT_NEAR(std::abs(y), 1.5, 1e-6) << seed;
+    EXPECT_NEAR(pointAt(network->Face(1)->FinalSurface(), 0.5, 0.5).y, -y, 1e-6) << seed;
+  }
 }
 
 TEST(CNetBuilder, BuildsWhatHangsOnTheFirstCurve) {
@@ -201,6 +240,34 @@ TEST(FaceSplit, ATriangleIsCutAlikeHoweverFastItsSidesRun) {
     const OwnedNetwork network(CNetBuilder().build(*topology));
     ASSERT_EQ(network->Faces(), 3) << fastAtEnd;
     EXPECT_LT(distance(network->Vertex(6)->Position(), {0.3, 0.44, 0}), 1e-3) << fastAtEnd;
+  }
+}
+
+TEST(FaceSplit, ATriangleMayHaveAHalfRoundSide) {
+  const auto halfCircle = [](const Vec& p) {
+    return Vec(-std::cos(kPi * p.x), std::sin(kPi * p.x), 0);
+  };
+  for (double height : {0.0, 0.001, 0.5}) {
+    const auto topology =
+        sketch({path({{-1, 0}, {1, 0}}), {{1, 0, 0}, {0.1, -1, height}, {-1, 0, 0}}});
+    (*topology->getCurves().begin())->spline = imageOf({}, {1, 0, 0}, halfCircle).release();
+    const OwnedNetwork network(CNetBuilder().build(*topology));
+    EXPECT_EQ(network->Faces(), 3) << height;
+    askForTangency(*network);
+    surface(*network);
+    forEachSide(*network, [&](CNetFace& face, int side) {
+      int g0, g1;
+      EXPECT_EQ(face.EdgeFitStatus(side, &g0, &g1), 1) << height;
+    });
+  }
+}
+
+TEST(FaceSplit, ASlightCornerIsNoSixthSide) {
+  for (const auto& [degrees, faces] : {std::pair{0.0, 2}, {0.06, 2}, {8.0, 2}, {12.0, 0}}) {
+    const double drop = std::tan(degrees / 2 * kPi / 180);
+    const OwnedNetwork network =
+        build({path({{0, 0}, {1, -drop}, {2, 0}, {2.6, 1.5}, {1, 2.6}, {-0.4, 1.4}, {0, 0}})});
+    EXPECT_EQ(network->Faces(), faces) << degrees;
   }
 }
 

@@ -70,6 +70,8 @@ class LoopSearch {
   bool isKnownBackwards(const std::vector<int>& loop) const;
   bool coversAFace(const std::vector<int>& loop) const;
   bool coversACurve(const std::vector<int>& loop) const;
+  bool missesANearerCurve(const std::vector<int>& loop) const;
+  Vec pointOf(int edge, double fraction) const;
   Vec normalOf(const std::vector<int>& loop) const;
   void spread();
   void accept();
@@ -183,7 +185,8 @@ int LoopSearch::search(int start, int length) {
         isWithin(step.length + penalty(step.edge, start))) {
       m_found.clear();
       for (const Step& taken : m_path) m_found.push_back(taken.edge);
-      if (!isKnownBackwards(m_found) && !coversAFace(m_found) && !coversACurve(m_found)) {
+      if (!isKnownBackwards(m_found) && !missesANearerCurve(m_found) && !coversAFace(m_found) &&
+          !coversACurve(m_found)) {
         nextLength = length;
         break;
       }
@@ -203,14 +206,32 @@ int LoopSearch::search(int start, int length) {
   return nextLength;
 }
 
-// Whether a face runs through the same vertices the other way round, on whatever curves.
+// Whether it is a face that was found, the other way round.
 bool LoopSearch::isKnownBackwards(const std::vector<int>& loop) const {
-  return std::ranges::any_of(m_leaving[m_edges[loop[0]].from], [&](int other) {
-    if (m_edges[other].loop < 0 || m_loops[m_edges[other].loop].size() != loop.size()) return false;
-    for (auto edge = loop.rbegin(); edge != loop.rend(); ++edge, other = m_edges[other].next)
-      if (m_edges[other].to != m_edges[*edge].from) return false;
-    return true;
-  });
+  for (size_t i = 0; i < loop.size(); ++i)
+    if (m_edges[opposite(loop[(i + 1) % loop.size()])].next != opposite(loop[i])) return false;
+  return true;
+}
+
+// Of several curves between two vertices a face takes the one nearest to what lies across from it,
+// unless that gives a face that is there. So a tube of two half cylinders has two walls, and no
+// sheet from the front of one end to the back of the other. The first edge is given.
+bool LoopSearch::missesANearerCurve(const std::vector<int>& loop) const {
+  const size_t count = loop.size();
+  const auto isBetter = [&](size_t i, int other) {
+    const Vec across = pointOf(loop[(i + count / 2) % count], count % 2 ? 1 : 0.5);
+    const auto gap = [&](int edge) { return (pointOf(edge, 0.5) - across).length2(); };
+    if (!(gap(other) < gap(loop[i]))) return false;
+    std::vector<int> changed = loop;
+    changed[i] = other;
+    return !isKnownBackwards(changed);
+  };
+  for (size_t i = 1; i < count; ++i)
+    for (int other : m_leaving[m_edges[loop[i]].from])
+      if (other != loop[i] && other != opposite(loop[0]) &&
+          m_edges[other].to == m_edges[loop[i]].to && isBetter(i, other))
+        return true;
+  return false;
 }
 
 // Two faces that share a sharp corner lie side by side if their normals agree, else back to back.
@@ -226,11 +247,17 @@ bool LoopSearch::coversAFace(const std::vector<int>& loop) const {
   return false;
 }
 
-// Whether a curve leaves one of the loop's corners between its sides and in their plane. So the
-// outline of a square with its diagonals is no face, but the base of a pyramid is one.
+// Whether a curve leaves one of the loop's corners between its sides and in their plane, and that
+// is the loop's. So the outline of a square with its diagonals is no face, but the base of a
+// pyramid is one. Sides that run straight on tell no plane.
 bool LoopSearch::coversACurve(const std::vector<int>& loop) const {
+  constexpr double kAlike = 0.5;  // cosine between the two planes
+  const auto isAcross = [](const Vec& plane, const Vec& normal) {
+    return plane * normal < -kAlike * plane.length() * normal.length();
+  };
   for (size_t i = 0; i < loop.size(); ++i) {
     const int back = opposite(loop[i]), out = loop[(i + 1) % loop.size()];
+    if (inLine(back, out)) continue;
     const Vec a = m_edges[back].direction, b = m_edges[out].direction, plane = cross(a, b);
     const double margin = kOutOfPlane * plane.length();
     const auto isBetween = [&](int edge) {
@@ -238,18 +265,20 @@ bool LoopSearch::coversACurve(const std::vector<int>& loop) const {
       return cross(a, d) * plane > margin && cross(d, b) * plane > margin &&
              std::abs(d * plane) < margin;
     };
-    if (std::ranges::any_of(m_leaving[m_edges[out].from], isBetween) && plane * normalOf(loop) < 0)
+    if (std::ranges::any_of(m_leaving[m_edges[out].from], isBetween) &&
+        isAcross(plane, normalOf(loop)))
       return true;
   }
   return false;
 }
 
+Vec LoopSearch::pointOf(int edge, double fraction) const {
+  const nq_spline* spline = m_curves[edge / 2]->spline.get();
+  return pointAt(spline, domainOf(spline).at(edge % 2 ? 1 - fraction : fraction));
+}
+
 // Newell's normal of the polygon through the curves' ends and middles.
 Vec LoopSearch::normalOf(const std::vector<int>& loop) const {
-  const auto pointOf = [&](int edge, double fraction) {
-    const nq_spline* spline = m_curves[edge / 2]->spline.get();
-    return pointAt(spline, domainOf(spline).at(edge % 2 ? 1 - fraction : fraction));
-  };
   const Vec origin = pointOf(loop[0], 0);
   Vec normal, previous;
   for (int edge : loop)

@@ -76,10 +76,10 @@ void addPart(CNetInterface& infos, const CNetFaceInfo& face, const CNetVertexInf
   loop.erase(startingAt(loop, to), loop.end());
   for (CNetSegmentInfo* segment : wayBack) loop.append(segment);
 
-  CNetFaceInfo* part =
-      infos.AddFace(CNetFaceInfo(loop, infos.DistTolerance(), infos.AngTolerance()));
-  part->Quadrified(true);
-  part->CNFace(face.CNFace());
+  CNetFaceInfo* part = infos.AddFace(CNetFaceInfo(face.CNFace()));
+  for (const CNetSegmentInfo* segment : loop) part->AddSegment(*segment);
+  part->Quadrified(true);  // so it gets no more than four sides
+  part->MakeG1Edges(infos.DistTolerance(), infos.AngTolerance());
 }
 
 }  // namespace surfacing

@@ -22,11 +22,12 @@ CurvePoint travelAt(const CNetSegmentInfo& segment, int end) {
   return {point, unit(segment.RevSpline() ? -derivative : derivative)};
 }
 
-bool isSmoothJoint(const CNetSegmentInfo& in, const CNetSegmentInfo& out, double dist, double ang) {
-  if (!in.Spline() || !out.Spline()) return false;
+// The sine of the angle at a joint; infinite where the curves turn back or don't meet.
+double turnAt(const CNetSegmentInfo& in, const CNetSegmentInfo& out, double dist) {
+  if (!in.Spline() || !out.Spline()) return HUGE_VAL;
   const CurvePoint a = travelAt(in, 1), b = travelAt(out, 0);
-  return (a.point - b.point).length() <= dist && a.derivative * b.derivative > 0 &&
-         sineBetween(a.derivative, b.derivative) <= ang;
+  const bool runsOn = (a.point - b.point).length() <= dist && a.derivative * b.derivative > 0;
+  return runsOn ? sineBetween(a.derivative, b.derivative) : HUGE_VAL;
 }
 
 }  // namespace
@@ -60,9 +61,12 @@ std::optional<Vec> CNetVertexInfo::CalculateNormal() const {
 }
 
 void CNetSegmentInfo::FindConnectingSpline() {
-  const auto common = std::ranges::find_first_of(m_v1->SplineList(), m_v2->SplineList());
-  if (common == m_v1->SplineList().end()) return;
-  m_spline = *common;
+  const kr::vector<nq_spline*>&atV1 = m_v1->SplineList(), &atV2 = m_v2->SplineList();
+  if (!std::ranges::count(atV1, m_spline) || !std::ranges::count(atV2, m_spline)) {
+    const auto common = std::ranges::find_first_of(atV1, atV2);
+    if (common == atV1.end()) return;
+    m_spline = *common;
+  }
   const Vec start = pointAt(m_spline, domainOf(m_spline).t0);
   m_revSpline = (start - m_v1->Position()).length2() > (start - m_v2->Position()).length2();
 }
@@ -107,12 +111,21 @@ void CNetFaceInfo::OrderSegments() {
 }
 
 int CNetFaceInfo::FindG1Breaks(double dist, double ang) {
+  constexpr double kFlatCorner = 0.17365;           // sine of 10 degrees
+  const size_t mostCorners = Quadrified() ? 4 : 5;  // a face with more gets no surface
   for (CNetSegmentInfo* segment : m_segments) segment->FindConnectingSpline();
-  m_breaks.clear();
   const int count = Segments();
-  for (int i = 0; i < count; ++i)
-    if (!isSmoothJoint(*Segment((i + count - 1) % count), *Segment(i), dist, ang))
-      m_breaks.push_back(i);
+  std::vector<double> turns;
+  m_breaks.clear();
+  for (int i = 0; i < count; ++i) {
+    turns.push_back(turnAt(*Segment((i + count - 1) % count), *Segment(i), dist));
+    if (!(turns[i] <= ang)) m_breaks.push_back(i);
+  }
+  while (m_breaks.size() > mostCorners) {
+    const auto flattest = std::ranges::min_element(m_breaks, {}, [&](int i) { return turns[i]; });
+    if (!(turns[*flattest] < kFlatCorner)) break;
+    m_breaks.erase(flattest);
+  }
   return int(m_breaks.size());
 }
 

@@ -76,7 +76,7 @@ class CNetSegmentInfo {
   void Spline(nq_spline* spline) { m_spline = spline; }
   bool RevSpline() const { return m_revSpline; }  // the spline runs from V2 to V1
   void RevSpline(bool reversed) { m_revSpline = reversed; }
-  // Sets both from the first spline that both vertices list, if there is one.
+  // Sets both. A spline that both vertices list stays; else it becomes the first such one, if any.
   void FindConnectingSpline();
 
   bool Used() const { return m_used; }  // chained by OrderSegments
@@ -139,7 +139,8 @@ class CNetFaceInfo {
   const kr::multiset<CNetUserCurveSegment>& UserCurveSegmentSet() const { return m_sources; }
 
   // The three steps below. A joint is a corner when the gap is above `dist` or the sine of the
-  // angle above `ang`.
+  // angle above `ang`. While there are too many corners for a surface, the flattest doesn't count,
+  // up to 10 degrees.
   void MakeG1Edges(double dist, double ang);
   void OrderSegments();                       // head to tail; the order stays if that fails
   int FindG1Breaks(double dist, double ang);  // the number of corners

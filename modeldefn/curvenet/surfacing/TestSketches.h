@@ -53,6 +53,17 @@ inline std::unique_ptr<Topology> sketch(const Polylines& lines, const Mapping& m
   return topology;
 }
 
+// Moves a vertex with the ends of its curves.
+inline void drag(CNetCrvTopo::Vertex& vertex, const Vec& by) {
+  vertex.position += by;
+  for (const CNetCrvTopo::VertexRef* ref : vertex.refs) {
+    CNetCrvTopo::Curve& curve = *ref->curve;
+    curve.spline = nq_copy(curve.spline.get());
+    const Vec atStart = ref == curve.refs[0] ? by : Vec();
+    addPolynomial(curve.spline.get(), {atStart, by - 2 * atStart});
+  }
+}
+
 // A polyline in the plane, by x and y.
 inline Polyline path(std::initializer_list<std::array<double, 2>> points) {
   Polyline line;

@@ -20,15 +20,19 @@ enum Role { kBase, kLeft, kRight };
 constexpr int kSpans = 16;  // of the curves that are sampled from the patch
 
 // The normal inside a side, from those at its ends. It follows how far the side has turned, or, if
-// that is little, the parameter.
+// that is little, the parameter. The directions across the side are blended; where it turns by more
+// than a right angle they begin to cancel, as on a half circle, and the normals are blended
+// instead.
 Vec blendSideNormal(const nq_spline* side, double t, const Vec& atStart, const Vec& atEnd) {
   constexpr double kTenDegrees = std::numbers::pi / 18;
   const auto tangent = [&](double s) { return unit(evaluate(side, s).derivative); };
   const Vec start = tangent(0), end = tangent(1), here = tangent(t);
   const double turned = sineBetween(here, start), toTurn = sineBetween(here, end);
   const double share = turned + toTurn > kTenDegrees ? turned / (turned + toTurn) : t;
-  const Vec sideways = mix(unit(cross(atStart, start)), unit(cross(atEnd, end)), share);
-  const Vec normal = unit(cross(here, sideways));
+  const Vec a = unit(cross(atStart, start)), b = unit(cross(atEnd, end));
+  const bool cancels = a * b < std::min(0.0, atStart * atEnd);
+  const Vec normal =
+      unit(cancels ? across(mix(atStart, atEnd, share), here) : cross(here, mix(a, b, share)));
   return normal == Vec() ? atStart : normal;
 }
 

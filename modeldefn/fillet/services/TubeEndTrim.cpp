@@ -5,6 +5,7 @@
 #include "modeldefn/fillet/extend/Refit.h"
 #include "modeldefn/fillet/extend/Resample.h"
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
+#include "modeldefn/fillet/records/KernelLists.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/tube/TubeCrossings.h"
@@ -48,15 +49,17 @@ OwnedSurface zs_msf_non_tan_tube_wall_srf(const zs_msf_header* header, double he
   return wall;
 }
 
-// Adds the intersections, in the tube's (u, v).
+// Adds the intersections, in the tube's (u, v), where its seam divides them.
 void zs_msf_non_tan_tube_x_wall(nq_surface* tube, nq_surface* wall, double tol,
                                 std::vector<OwnedCurve>& cuts) {
   const OwnedSurface divided(nq_srf_avoid_closed_single_span(tube));
   nq_Hsegs segments{divided ? divided.get() : tube, wall, NQ_tol_dist, tol, 0, nullptr};
   nq_xss_3cvs(&segments);
-  for (const nq_xseg* segment : nqi::Ring(segments.first))
-    if (segment->crv && segment->uv0 && nq_len_crv(segment->crv, tol) > NQ_tol_dist)
-      cuts.emplace_back(nq_crv_bs(nq_bs_crv(segment->uv0)));
+  for (const nq_xseg* segment : nqi::Ring(segments.first)) {
+    if (!segment->crv || !segment->uv0 || !(nq_len_crv(segment->crv, tol) > NQ_tol_dist)) continue;
+    const OwnedCurve cut(nq_crv_bs(nq_bs_crv(segment->uv0)));
+    for (const nq_spline* piece : piecesOf(cut)) cuts.emplace_back(nq_crv_bs(nq_bs_copy(piece)));
+  }
   nq_db_Hsegs_contents(&segments);
 }
 

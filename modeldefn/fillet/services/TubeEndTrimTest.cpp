@@ -14,6 +14,17 @@ struct Trim {
     zs_msf_non_tan_tube_end_trim(job.header.get(), curves[0].address(), curves[1].address(),
                                  &status[0], &status[1]);
   }
+
+  // The cut goes round the tube, where x grows by half of y.
+  void expectSlant(const TubeJob& job, int end) const {
+    const nq_surface* srf = endMember(job.header->filSrf, end)->srf;
+    for (int i = 0; i <= 20; ++i) {
+      const Vector uv = curvePoint(curves[end], domainOf(curves[end]).at(i / 20.0));
+      const Vector P = evalSurface(srf, Triple(uv), 0).value().P;
+      EXPECT_NEAR(P.x - P.y / 2, 30 * end, 2 * kTol);
+      EXPECT_TRUE(i % 20 != 0 || uv.y == i / 20);
+    }
+  }
 };
 
 TEST(TubeEndTrim, CutsAlongASlantingBoundary) {
@@ -31,15 +42,30 @@ TEST(TubeEndTrim, CutsAlongASlantingBoundary) {
       const Trim trim(job);
       for (int end : {0, 1}) {
         ASSERT_EQ(trim.status[end], 1);
-        const nq_surface* srf = endMember(job.header->filSrf, end)->srf;
-        for (int i = 0; i <= 20; ++i) {
-          const Vector uv = curvePoint(trim.curves[end], domainOf(trim.curves[end]).at(i / 20.0));
-          const Vector P = evalSurface(srf, Triple(uv), 0).value().P;
-          EXPECT_NEAR(P.x - P.y / 2, 30 * end, 2 * kTol);
-          EXPECT_TRUE(i % 20 != 0 || uv.y == i / 20);
-        }
+        trim.expectSlant(job, end);
       }
     }
+}
+
+// Of a cut that is divided both by the boundary's joint and by the tube's seam.
+TEST(TubeEndTrim, CutsAlongABoundaryWithAJointInTheTubesWidth) {
+  for (double joint : {0.5, -1.5}) {
+    TubeJob job;
+    for (const Interval y : {Interval{-10, joint}, Interval{joint, 10}}) {
+      nq_surface* strip =
+          parallelogram({y.lo / 2, y.lo, 0}, {30, 0, 0}, {y.length() / 2, y.length(), 0});
+      nq_srf_chv_lnu(strip, 0, 30);
+      nq_srf_chv_lnv(strip, y.lo, y.hi);
+      job.add(0, strip);
+    }
+    job.addRail(0, joint < 0, uvLine(0, 0, 30, 0));
+    ASSERT_EQ(job.build({}), 1);
+    const Trim trim(job);
+    for (int end : {0, 1}) {
+      ASSERT_EQ(trim.status[end], 1) << joint;
+      trim.expectSlant(job, end);
+    }
+  }
 }
 
 TEST(TubeEndTrim, EndsWithoutACutStayAsTheyAre) {

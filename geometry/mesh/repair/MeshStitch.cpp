@@ -1,123 +1,21 @@
 #include "geometry/mesh/repair/MeshStitch.h"
 
-#include <cmath>
+#include <algorithm>
+#include <memory>
+#include <tuple>
 
-#include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/editing/MeshWinding.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/queries/MeshSelect.h"
-#include "geometry/mesh/repair/MeshLineTopology.h"
+#include "geometry/mesh/repair/BoundarySeams.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "geometry/topo/MeshStitchSeam.h"
 
 namespace krGeom {
 namespace {
 
-using krLinear::Point;
-using Edge = kr::Reference<MeshLineTopology::Edge>;
-
-// The point weight * P(edge) + (1 - weight) * P(edge + 1) of a boundary.
-struct Sample {
-  int boundary, edge;
-  double weight;
-};
-
-int vertexAt(const MeshBoundaries& boundaries, int boundary, int k) {
-  return boundaries.getStart(boundary)[k % boundaries.getLength(boundary)];
-}
-
-// Boundaries as closed lines with points five times as close as the tolerance.
-class SampledBoundaries {
- public:
-  SampledBoundaries(const CompactMesh& mesh, const MeshBoundaries& boundaries)
-      : m_mesh(mesh), m_boundaries(boundaries) {}
-
-  // False when there is nothing to compare, or far too much.
-  bool sample(const Array<int>& selected, double tolerance) {
-    constexpr int kFewest = 10, kMost = 10'000'000;
-    for (const int b : selected) {
-      const int first = m_samples.size();
-      for (int k = 0; k < m_boundaries.getLength(b); ++k) {
-        const double count =
-            std::floor((end(b, k + 1) - end(b, k)).length() / (tolerance / 5) + 0.5);
-        if (!(m_samples.size() + count <= kMost)) return false;
-        const int n = std::max(int(count), 2);
-        for (int j = 0; j < n; ++j) m_samples.append({b, k, 1 - double(j) / n});
-      }
-      if (m_samples.size() - first < kFewest)
-        m_samples.resize(first);
-      else
-        m_starts.append(first);
-    }
-    return m_starts.size() >= 2;
-  }
-
-  CompactMesh makeLines() const {
-    CompactMesh lines;
-    const int n = m_samples.size();
-    lines.resizeVertexArray(n);
-    lines.resizeLineArray(n);
-    lines.resizeLineStripArrays(n, m_starts.size());
-    for (int line = 0; line < m_starts.size(); ++line) {
-      const int first = m_starts[line], next = line + 1 < m_starts.size() ? m_starts[line + 1] : n;
-      lines.getLineStripLengths()[line] = next - first;
-      for (int i = first; i < next; ++i) {
-        const Point p = pointOf(m_samples[i]);
-        lines.getVertices()[i].set(p.x, p.y, p.z);
-        lines.getLines()[i] = {{i, i + 1 < next ? i + 1 : first}};
-        lines.getLineStripPoints()[i] = i;
-      }
-    }
-    return lines;
-  }
-
-  const Sample& at(const MeshLineTopology::Point& p) const {
-    return m_samples[m_starts[p.boundary] + p.index];
-  }
-  int numLines() const { return m_starts.size(); }
-  int boundaryOf(int line) const { return m_samples[m_starts[line]].boundary; }
-
- private:
-  Point end(int boundary, int k) const {
-    return m_mesh.getVertices()[vertexAt(m_boundaries, boundary, k)].asPoint();
-  }
-  Point pointOf(const Sample& s) const {
-    const Point a = end(s.boundary, s.edge), b = end(s.boundary, s.edge + 1);
-    return b + (a - b) * s.weight;
-  }
-
-  const CompactMesh& m_mesh;
-  const MeshBoundaries& m_boundaries;
-  Array<Sample> m_samples;
-  Array<int> m_starts;  // of each line
-};
-
-void tieLinesOfEachPiece(const CompactMesh& mesh, const MeshAdjTris& adjacency,
-                         const MeshBoundaries& boundaries, const SampledBoundaries& samples,
-                         MeshLineTopology::TopologyAlg& topology) {
-  Array<int> pieceOfVertex;
-  kr::vector<int> firstLines(meshComponents(mesh, adjacency, &pieceOfVertex), -1);
-  for (int line = 0; line < samples.numLines(); ++line) {
-    int& first = firstLines[pieceOfVertex[vertexAt(boundaries, samples.boundaryOf(line), 0)]];
-    if (first < 0)
-      first = line;
-    else
-      topology.tieTogether(first, line);
-  }
-}
-
-// Turns the pieces with these boundaries. The mesh's selections stay.
-void reversePieces(CompactMesh& mesh, const MeshAdjTris& adjacency,
-                   const MeshBoundaries& boundaries, const SampledBoundaries& samples,
-                   const BitVector& lines) {
-  BitVector triangles, vertices;
-  MeshSelect select(mesh, adjacency, triangles, vertices);
-  for (int line = 0; line < lines.size(); ++line) {
-    if (!lines.isBitSet(line)) continue;
-    select.getSelectedTriangles().setBit(
-        *adjacency.triIndices(vertexAt(boundaries, samples.boundaryOf(line), 0)));
-  }
-  select.selectTrianglesRecursive(false);
+// The mesh's selections stay.
+void turn(CompactMesh& mesh, BitVector& triangles) {
   triangles.swap(mesh.getSelectedTriangles());
   meshReverseSelectedWinding(mesh);
   triangles.swap(mesh.getSelectedTriangles());
@@ -141,12 +39,11 @@ Array<int> boundariesOf(const MeshBoundaries& boundaries, const BitVector& verti
   return selected;
 }
 
-// Stitches the edges of a line topology in a half-edge mesh of the surroundings.
+// Stitches seams in a half-edge mesh of the surroundings.
 class Stitcher {
  public:
-  Stitcher(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshBoundaries& boundaries,
-           const SampledBoundaries& samples)
-      : m_mesh(mesh), m_boundaries(boundaries), m_samples(samples) {
+  Stitcher(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshBoundaries& boundaries)
+      : m_boundaries(boundaries) {
     BitVector triangles, vertices(mesh.getNumVertices());
     for (int b = 0; b < boundaries.size(); ++b) {
       for (const int* v = boundaries.getStart(b); v != boundaries.getEnd(b); ++v) {
@@ -162,98 +59,75 @@ class Stitcher {
     m_topoMesh = &m_editor->extract();
   }
 
-  bool stitch(MeshLineTopology::TopologyAlg& topology, double matchTolerance,
-              double seamTolerance) {
-    kr::vector<Edge> edges;
-    for (MeshLineTopology::EdgeIterator it(topology); it.valid(); it.next()) {
-      edges.append(it.getEdge());
-    }
-    if (edges.isEmpty()) return false;
-    placeEnds(edges);
+  bool stitch(const std::vector<BoundarySeam>& seams, double matchTolerance, double seamTolerance) {
+    placeEnds(seams);
     // Where several seams meet, their ends lie up to a tolerance beyond what was matched.
-    MeshStitchSeam seam(*m_topoMesh, 2 * matchTolerance);
-    seam.addCallback(new krRTB::FunctionArgMember<TopoMeshVertex, MeshModifyRep>(
-                         m_editor.get(), &MeshModifyRep::removeVertex),
-                     m_editor->signalClient());
-    kr::unordered_set<const MeshLineTopology::Edge*> isDone;
-    for (const Edge& edge : edges) {
-      if (isDone.contains(edge.get())) continue;
-      isDone.insert(edge->getTwin().get());
-      join(*edge, *edge->getTwin(), seam, seamTolerance);
+    MeshStitchSeam stitcher(*m_topoMesh, 2 * matchTolerance);
+    stitcher.addCallback(new krRTB::FunctionArgMember<TopoMeshVertex, MeshModifyRep>(
+                             m_editor.get(), &MeshModifyRep::removeVertex),
+                         m_editor->signalClient());
+    for (const BoundarySeam& seam : seams) {
+      const auto vertexAt = [&](const BoundaryPlace& place) {
+        return stitcher.survivorOf(m_vertexAt.find(&place).value());
+      };
+      const TopoMeshVertex a0 = vertexAt(seam.from), b0 = vertexAt(seam.otherFrom);
+      if (seam.isRing)
+        stitcher.stitchCircular(a0, b0, seamTolerance, true);
+      else
+        stitcher.stitch(a0, vertexAt(seam.to), b0, vertexAt(seam.otherTo), seamTolerance, true);
     }
-    if (seam.getNumMergedEdges() == 0) return false;
+    if (stitcher.getNumMergedEdges() == 0) return false;
     m_editor->merge();
     return true;
   }
 
  private:
-  using Place = const MeshLineTopology::Point*;
-
-  TopoMeshVertex topoVertex(const Sample& s, int k) const {
-    return m_editor->getTopoMeshVertex(vertexAt(m_boundaries, s.boundary, s.edge + k));
+  // The start of the place's edge, or its end.
+  TopoMeshVertex endOfEdge(const BoundaryPlace& place, int end) const {
+    const int length = m_boundaries.getLength(place.boundary);
+    return m_editor->getTopoMeshVertex(
+        m_boundaries.getStart(place.boundary)[(place.k + end) % length]);
   }
 
-  // Makes vertices where the edges end, from the start of each half-edge on.
-  void placeEnds(const kr::vector<Edge>& edges) {
-    struct End {
-      Sample sample;
-      Place place;
-      bool operator<(const End& other) const {
-        const Sample &a = sample, &b = other.sample;
-        return std::tuple(a.boundary, a.edge, -a.weight) <
-               std::tuple(b.boundary, b.edge, -b.weight);
-      }
-    };
-    kr::vector<End> ends;
-    for (const Edge& edge : edges) {
-      for (const Place place : {edge->getFirstPoint().get(), edge->getSecondPoint().get()}) {
-        const Sample& s = m_samples.at(*place);
-        if (edge->isCircular())
-          m_vertexOf.insert(place, topoVertex(s, s.weight > 0.5 ? 0 : 1));
+  // Makes vertices where the seams end, from the start of each edge on.
+  void placeEnds(const std::vector<BoundarySeam>& seams) {
+    std::vector<const BoundaryPlace*> ends;
+    for (const BoundarySeam& seam : seams) {
+      for (const auto* place : {&seam.from, &seam.to, &seam.otherFrom, &seam.otherTo}) {
+        if (seam.isRing || place->t == 0 || place->t == 1)
+          m_vertexAt.insert(place, endOfEdge(*place, place->t > 0.5));
         else
-          ends.append({s, place});
+          ends.push_back(place);
       }
     }
-    std::stable_sort(ends.begin(), ends.end());
-    Sample last{-1, -1, 1};
+    std::ranges::stable_sort(ends, {}, [](const BoundaryPlace* place) {
+      return std::tuple(place->boundary, place->k, place->t);
+    });
+    BoundaryPlace last{-1, -1, 0};
     TopoMeshVertex vertex;
-    for (const auto& [sample, place] : ends) {
-      if (sample.boundary != last.boundary || sample.edge != last.edge) {
-        last = {sample.boundary, sample.edge, 1};
-        vertex = topoVertex(sample, 0);
+    for (const BoundaryPlace* place : ends) {
+      if (place->boundary != last.boundary || place->k != last.k) {
+        last = {place->boundary, place->k, 0};
+        vertex = endOfEdge(*place, 0);
       }
-      if (sample.weight < last.weight) {
-        vertex = splitAfter(vertex, topoVertex(sample, 1), sample.weight / last.weight);
-        last.weight = sample.weight;
+      if (place->t > last.t) {
+        vertex = splitAfter(vertex, endOfEdge(*place, 1), (place->t - last.t) / (1 - last.t));
+        last.t = place->t;
       }
-      m_vertexOf.insert(place, vertex);
+      m_vertexAt.insert(place, vertex);
     }
   }
 
-  TopoMeshVertex splitAfter(TopoMeshVertex from, TopoMeshVertex to, double weight) {
+  TopoMeshVertex splitAfter(TopoMeshVertex from, TopoMeshVertex to, double t) {
     const TopoMeshEdge e = TopoMesh::findEdge(from, to);
     if (!e) return from;
-    return splitBoundaryEdge(*m_topoMesh, e, to.point() + (from.point() - to.point()) * weight);
+    return splitBoundaryEdge(*m_topoMesh, e, from.point() + (to.point() - from.point()) * t);
   }
 
-  void join(const MeshLineTopology::Edge& edge, const MeshLineTopology::Edge& twin,
-            MeshStitchSeam& seam, double tolerance) {
-    if (edge.isLinear() && edge.isTwinReversed()) return;
-    const auto vertexOf = [&](const kr::Reference<MeshLineTopology::Point>& place) {
-      return seam.survivorOf(m_vertexOf.find(place.get()).value());
-    };
-    const TopoMeshVertex a0 = vertexOf(edge.getFirstPoint()), a1 = vertexOf(edge.getSecondPoint());
-    const TopoMeshVertex b0 = vertexOf(twin.getSecondPoint()), b1 = vertexOf(twin.getFirstPoint());
-    if (edge.isCircular()) return seam.stitchCircular(a0, b0, tolerance, true);
-    seam.stitch(a0, a1, b0, b1, tolerance, true);
-  }
-
-  CompactMesh& m_mesh;
   const MeshBoundaries& m_boundaries;
-  const SampledBoundaries& m_samples;
   std::unique_ptr<MeshModifyRep> m_editor;
   TopoMesh* m_topoMesh;
-  kr::unordered_map<Place, TopoMeshVertex> m_vertexOf;
+  kr::unordered_map<const BoundaryPlace*, TopoMeshVertex> m_vertexAt;
 };
 
 }  // namespace
@@ -267,16 +141,14 @@ bool meshStitch(CompactMesh& mesh, kr::Reference<MeshAdjTris> adjacency,
   std::sort(ordered.begin(), ordered.end());
   SimpleMeshCache cache;
   for (int attempt = 0; attempt < 2; ++attempt) {
-    SampledBoundaries samples(mesh, *boundaries);
-    if (!samples.sample(ordered, matchTolerance)) return false;
-    const CompactMesh lines = samples.makeLines();
-    MeshLineTopology::TopologyAlg topology(lines);
-    tieLinesOfEachPiece(mesh, *adjacency, *boundaries, samples, topology);
-    if (!topology.compute(matchTolerance)) return false;
-    if (topology.getOrientation().numSet() == 0)
-      return Stitcher(mesh, *adjacency, *boundaries, samples)
-          .stitch(topology, matchTolerance, seamTolerance);
-    reversePieces(mesh, *adjacency, *boundaries, samples, topology.getOrientation());
+    BitVector toTurn;
+    const std::vector<BoundarySeam> seams =
+        findBoundarySeams(mesh, *adjacency, *boundaries, ordered, matchTolerance, toTurn);
+    if (toTurn.numSet() == 0) {
+      return !seams.empty() &&
+             Stitcher(mesh, *adjacency, *boundaries).stitch(seams, matchTolerance, seamTolerance);
+    }
+    turn(mesh, toTurn);
     // Pieces that touch can have fewer boundaries now, or more.
     const BitVector vertices = verticesOf(mesh, *boundaries, ordered);
     adjacency = cache.getAdjTris(mesh);

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
+#include <numbers>
 #include <set>
 #include <span>
 
@@ -43,6 +45,20 @@ class MeshStitchTest : public testing::Test {
   int numBoundaries() {
     SimpleMeshCache cache;
     return cache.getBoundaries(m_mesh)->size();
+  }
+  double boundaryLength() {
+    SimpleMeshCache cache;
+    const kr::Reference<MeshBoundaries> loops = cache.getBoundaries(m_mesh);
+    double length = 0;
+    for (int i = 0; i < loops->size(); ++i) {
+      krLinear::Point last = m_mesh.getVertices()[loops->getEnd(i)[-1]].asPoint();
+      for (const int* v = loops->getStart(i); v != loops->getEnd(i); ++v) {
+        const krLinear::Point p = m_mesh.getVertices()[*v].asPoint();
+        length += (p - last).length();
+        last = p;
+      }
+    }
+    return length;
   }
   double area() const {
     double area = 0;
@@ -174,6 +190,87 @@ TEST_F(MeshStitchTest, ThinOverlapsStayASurface) {
   std::set<std::pair<int, int>> edges;
   for (const MeshTriangle& t : std::span(m_mesh.getTriangles(), m_mesh.getNumTriangles())) {
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(edges.emplace(t[i], t[(i + 1) % 3]).second);
+  }
+}
+
+// Adds n rectangles in a row: `place` gets 0 to n, and 0 or 1 across.
+template <class Place>
+void addStrip(CompactMesh& mesh, int n, const Place& place) {
+  const int first = mesh.getNumVertices(), firstTriangle = mesh.getNumTriangles();
+  mesh.resizeVertexArray(first + 2 * n + 2);
+  mesh.resizeTriangleArray(firstTriangle + 2 * n);
+  for (int i = 0; i <= n; ++i) {
+    const int a = first + 2 * i;
+    mesh.getVertices()[a] = place(float(i), 0.f);
+    mesh.getVertices()[a + 1] = place(float(i), 1.f);
+    if (i == n) break;
+    mesh.getTriangles()[firstTriangle + 2 * i] = {{a, a + 2, a + 3}};
+    mesh.getTriangles()[firstTriangle + 2 * i + 1] = {{a, a + 3, a + 1}};
+  }
+}
+
+TEST_F(MeshStitchTest, TellsGapsFromStrips) {
+  const auto ring = [](float radius, double part) {
+    return [=](float i, float across) {
+      const double angle = i * part * 2 * std::numbers::pi / 40;
+      const double r = radius + 0.5 * across;
+      return MeshVertex{float(r * std::cos(angle)), float(r * std::sin(angle)), 0};
+    };
+  };
+  const auto lengthOfRing = [](double radius) {
+    return 80 * radius * std::sin(std::numbers::pi / 40);
+  };
+  const struct {
+    const char* name;
+    std::function<void(CompactMesh&)> make;
+    std::vector<double> tolerances;  // one after the other
+    double boundaryLength, area;
+  } cases[] = {
+      {"a gap that widens, stitched on",
+       [](CompactMesh& mesh) {
+         addStrip(mesh, 10, [](float x, float y) { return MeshVertex{x, 2 * y - 2, 0}; });
+         addStrip(mesh, 10, [](float x, float y) {
+           return MeshVertex{x, 2 * y + (1 - y) * x / 100, 0};
+         });
+       },
+       {0.04, 0.2},
+       28,
+       40},
+      {"strips that fit at one side",
+       [](CompactMesh& mesh) {
+         addStrip(mesh, 7, [](float x, float y) { return MeshVertex{5 * x, .8f * y, 0}; });
+         addStrip(mesh, 5, [](float x, float y) { return MeshVertex{7 * x, .8f * y + .8f, 0}; });
+       },
+       {1},
+       73.2,
+       56},
+      {"long sides at a small tolerance",
+       [](CompactMesh& mesh) {
+         addStrip(mesh, 2, [](float x, float y) { return MeshVertex{2000 * x, y, 0}; });
+         addStrip(mesh, 4000, [](float x, float y) { return MeshVertex{x, y + 1, 0}; });
+       },
+       {0.001},
+       8004,
+       8000},
+      {"a strip alone",
+       [](CompactMesh& mesh) {
+         addStrip(mesh, 7, [](float x, float y) { return MeshVertex{5 * x, .8f * y, 0}; });
+       },
+       {1},
+       71.6,
+       28},
+      {"a ring that is nearly closed",
+       [&](CompactMesh& mesh) { addStrip(mesh, 40, ring(5, .999)); },
+       {0.1, 1},
+       lengthOfRing(5) + lengthOfRing(5.5),
+       16.4},
+  };
+  for (const auto& c : cases) {
+    m_mesh = {};
+    c.make(m_mesh);
+    for (const double tolerance : c.tolerances) stitch(tolerance);
+    EXPECT_NEAR(boundaryLength(), c.boundaryLength, 0.01 * c.boundaryLength) << c.name;
+    EXPECT_NEAR(std::abs(area()), c.area, 0.01 * c.area) << c.name;
   }
 }
 

@@ -1,0 +1,552 @@
+#include "geometry/mesh/repair/BoundarySeams.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+
+#include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/space/TouchingBoxes.h"
+#include "krLinear/operations.h"
+
+// Every two edges within the tolerance are compared, and the stretch that they have in common is
+// linked to those before and behind. So the cost depends on the edges that lie close together, not
+// on their length.
+
+namespace krGeom {
+namespace {
+
+using krLinear::Point;
+using krLinear::Vector;
+
+struct Edge {
+  int boundary, k;
+  int next;
+  Point start, end;
+  double length;
+  double offset;  // of its start from the boundary's first vertex
+
+  Point at(double t) const { return start + (end - start) * t; }
+};
+
+// Numbered boundary after boundary.
+class BoundaryEdges {
+ public:
+  BoundaryEdges(const CompactMesh& mesh, const MeshBoundaries& boundaries,
+                const Array<int>& selected)
+      : m_lengths(boundaries.size()) {
+    const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
+    for (const int b : selected) {
+      const int n = boundaries.getLength(b), first = int(m_edges.size());
+      const int* loop = boundaries.getStart(b);
+      for (int k = 0; k < n; ++k) {
+        const Point start = at(loop[k]), end = at(loop[(k + 1) % n]);
+        const double length = distance(start, end);
+        m_edges.push_back({b, k, first + (k + 1) % n, start, end, length, m_lengths[b]});
+        m_lengths[b] += length;
+      }
+    }
+  }
+
+  int size() const { return int(m_edges.size()); }
+  double lengthOfBoundary(int e) const { return m_lengths[m_edges[e].boundary]; }
+  const Edge& operator[](int e) const { return m_edges[e]; }
+  // How far it is forward from a place to another one of the same boundary; backward when that is
+  // shorter, and then negative.
+  double wayBetween(int e, double t, int f, double s) const {
+    const Edge &a = m_edges[e], &b = m_edges[f];
+    return std::remainder(b.offset + s * b.length - a.offset - t * a.length, m_lengths[a.boundary]);
+  }
+
+ private:
+  std::vector<Edge> m_edges;
+  std::vector<double> m_lengths;  // of the boundaries
+};
+
+// A part of an edge and the part of another one beside it.
+struct Stretch {
+  int edge, other;
+  double from, to;
+  double otherFrom, otherTo;  // beside these
+  double gap;                 // the largest
+
+  bool runsAlong() const { return otherFrom < otherTo; }
+  Stretch seenFromOther() const {
+    Stretch stretch{other, edge, otherFrom, otherTo, from, to, gap};
+    if (runsAlong()) return stretch;
+    std::swap(stretch.from, stretch.to);
+    std::swap(stretch.otherFrom, stretch.otherTo);
+    return stretch;
+  }
+};
+
+// Where the edges lie side by side, as seen along the line between their directions, and not
+// farther apart than the tolerance. False where they don't.
+bool findCommonStretch(const Edge& a, const Edge& b, double tolerance, Stretch& out) {
+  constexpr double kLeastCosine = 0.5;
+  const Vector u = (a.end - a.start) / a.length, v = (b.end - b.start) / b.length;
+  if (!(std::abs(u * v) >= kLeastCosine)) return false;
+  const Vector along = (u * v > 0 ? u + v : u - v).normalized();
+  const double endOfA = (a.end - a.start) * along;
+  const double startOfB = (b.start - a.start) * along, endOfB = (b.end - a.start) * along;
+  double low = std::max(0.0, std::min(startOfB, endOfB));
+  double high = std::min(endOfA, std::max(startOfB, endOfB));
+  // Edges that follow each other overlap by rounding only.
+  const double least = 1e-6 * std::min(a.length, b.length);
+  if (!(high - low > least)) return false;
+
+  const auto onA = [&](double x) { return x / endOfA; };
+  const auto onB = [&](double x) { return (x - startOfB) / (endOfB - startOfB); };
+  const auto gapAt = [&](double x) { return b.at(onB(x)) - a.at(onA(x)); };
+  // The gap is p + q x, so where its square is not above the tolerance's lies between two roots.
+  const Vector p = gapAt(low), q = (gapAt(high) - p) / (high - low);
+  const double q2 = q.length2(), pq = p * q, rest = p.length2() - tolerance * tolerance;
+  if (q2 * (high - low) * (high - low) > 1e-12 * tolerance * tolerance) {
+    const double root2 = pq * pq - q2 * rest;
+    if (!(root2 >= 0)) return false;
+    const double root = std::sqrt(root2), begin = low;
+    low = std::max(low, begin + (-pq - root) / q2);
+    high = std::min(high, begin + (-pq + root) / q2);
+    if (!(high - low > least)) return false;
+  } else if (!(rest <= 0)) {
+    return false;
+  }
+  out.from = onA(low), out.to = onA(high);
+  out.otherFrom = onB(low), out.otherTo = onB(high);
+  out.gap = std::max(gapAt(low).length(), gapAt(high).length());
+  return true;
+}
+
+// Tells gaps from strips of the surface.
+class SurfaceWalk {
+ public:
+  SurfaceWalk(const CompactMesh& mesh, const MeshAdjTris& adjacency)
+      : m_mesh(mesh), m_adjacency(adjacency) {}
+
+  // Whether one comes to a boundary when one goes from p, on the boundary edge from a to b, over
+  // the surface in the direction of q and not much farther than that.
+  bool leadsToBoundary(int a, int b, const Point& p, const Point& q) const {
+    const Vector way = q - p;
+    int triangle = findTriangle(a, b, -1), c = oppositeCorner(triangle, a, b);
+    if (c < 0) return false;
+    const Vector along = at(b) - at(a), normal = cross(along, at(c) - at(a));
+    constexpr double kLeastSlope = 0.1;  // of a way that leads inward
+    const Vector inward = cross(normal, along);
+    if (!(way * inward > kLeastSlope * way.length() * inward.length())) return false;
+
+    constexpr int kMostSteps = 10'000;  // it may go round and round
+    constexpr double kMargin = 1.5;
+    const Vector side = cross(way, normal);  // the path is where the plane across it cuts
+    for (int step = 0; step < kMostSteps; ++step) {
+      const double ha = (at(a) - p) * side, hc = (at(c) - p) * side;
+      ((ha > 0) == (hc > 0) ? a : b) = c;
+      const double start = (at(a) - p) * side, end = (at(b) - p) * side;
+      const Point exit = at(a) + (at(b) - at(a)) * (start != end ? start / (start - end) : 0.5);
+      if (!((exit - p) * way < kMargin * way.length2())) return false;
+      triangle = findTriangle(a, b, triangle);
+      c = oppositeCorner(triangle, a, b);
+      if (c < 0) return true;
+    }
+    return false;
+  }
+
+ private:
+  Point at(int v) const { return m_mesh.getVertices()[v].asPoint(); }
+
+  int findTriangle(int a, int b, int other) const {
+    for (int i = 0; i < m_adjacency.numTris(a); ++i) {
+      const int t = m_adjacency.triIndices(a)[i];
+      if (t != other && findEdge(m_mesh.getTriangles()[t], a, b) >= 0) return t;
+    }
+    return -1;
+  }
+  int oppositeCorner(int triangle, int a, int b) const {
+    if (triangle < 0) return -1;
+    const MeshTriangle& corners = m_mesh.getTriangles()[triangle];
+    return corners[previousCorner(findEdge(corners, a, b))];
+  }
+
+  const CompactMesh& m_mesh;
+  const MeshAdjTris& m_adjacency;
+};
+
+// Turns as few pieces as it can so that neighbours are wound alike.
+class PieceTurner {
+ public:
+  explicit PieceTurner(int numPieces)
+      : m_parents(numPieces), m_isTurned(numPieces), m_sizes(numPieces, 1) {
+    std::iota(m_parents.begin(), m_parents.end(), 0);
+  }
+
+  // Unless others have settled it.
+  void settle(int a, int b, bool areWoundAlike) {
+    const auto [rootA, isATurned] = find(a);
+    const auto [rootB, isBTurned] = find(b);
+    if (rootA == rootB) return;
+    const bool isAGone = m_sizes[rootA] < m_sizes[rootB];
+    const int gone = isAGone ? rootA : rootB, kept = isAGone ? rootB : rootA;
+    m_parents[gone] = kept;
+    m_isTurned[gone] = (isATurned != isBTurned) == areWoundAlike;
+    m_sizes[kept] += m_sizes[gone];
+  }
+  bool isTurned(int piece) const { return find(piece).second; }
+
+ private:
+  // The piece that stands for all that were settled together, and whether this one is turned
+  // against it. The way is short, as the smaller set always joins the larger.
+  std::pair<int, bool> find(int piece) const {
+    bool isTurned = false;
+    for (; m_parents[piece] != piece; piece = m_parents[piece]) isTurned ^= m_isTurned[piece];
+    return {piece, isTurned};
+  }
+
+  std::vector<int> m_parents;
+  std::vector<char> m_isTurned;  // against the parent
+  std::vector<int> m_sizes;
+};
+
+// Stretches that follow each other along both boundaries.
+using Run = std::vector<Stretch>;
+
+// How far two boundaries run beside each other, and how far apart.
+struct Contact {
+  double length = 0, gap = 0;
+
+  void add(double stretchLength, double stretchGap) {
+    length += stretchLength;
+    gap = std::max(gap, stretchGap);
+  }
+  bool isSeam() const { return length > 2 * gap; }
+  double misfit() const { return gap * gap / length; }
+};
+
+// Stretches and seams belong together when they are little farther apart than the gap is wide. It
+// can be nothing, and so a part of the length comes to that.
+constexpr double kReach = 3, kRounding = 1e-3;
+
+class SeamFinder {
+ public:
+  SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+             const MeshBoundaries& boundaries, const Array<int>& selected, double tolerance);
+
+  BitVector findTrianglesToTurn() const;
+  std::vector<BoundarySeam> findSeams();
+
+ private:
+  int vertexAt(int e) const { return m_boundaries.getStart(m_edges[e].boundary)[m_edges[e].k]; }
+  int pieceOf(int e) const { return m_pieceOfVertex[vertexAt(e)]; }
+  double lengthOf(const Stretch& s) const { return (s.to - s.from) * m_edges[s.edge].length; }
+  double lengthOfOther(const Stretch& s) const {
+    return (s.otherFrom - s.otherTo) * m_edges[s.other].length;
+  }
+  std::tuple<int, double, int> placeOf(int i) const {
+    return {m_stretches[i].edge, m_stretches[i].from, i};
+  }
+  Contact contactOf(const Run& run) const;
+
+  void compare(int e, int f);
+  bool isGap(const Stretch& stretch) const;
+
+  void linkStretches();
+  int findNext(int i) const;
+  std::vector<Run> findRuns() const;
+
+  bool clip(Stretch& stretch) const;
+  void claim(int e, double from, double to);
+  void addSeams(const Run& run, std::vector<BoundarySeam>& seams);
+  void addSeam(const Run& run, const Contact& contact, std::vector<BoundarySeam>& seams);
+  double reach(const Stretch& stretch, double gap) const;
+  bool isCorner(const Stretch& stretch, double gap) const;
+  BoundaryPlace place(int e, double t, double reach) const;
+
+  const CompactMesh& m_mesh;
+  const MeshBoundaries& m_boundaries;
+  const BoundaryEdges m_edges;
+  const SurfaceWalk m_walk;
+  const double m_tolerance;
+  Array<int> m_pieceOfVertex;
+  const int m_numPieces;
+  std::map<std::tuple<int, int, bool>, Contact> m_contacts;  // of pieces; do they run alike?
+  // Where edges run against each other. Each comes twice, seen from either: 2 i and 2 i + 1.
+  std::vector<Stretch> m_stretches;
+  std::vector<int> m_order;  // by edge and place
+  std::vector<int> m_next;   // the stretch that goes on where this one ends, or -1
+  std::vector<std::vector<std::pair<double, double>>> m_claims;  // parts of each edge, ascending
+};
+
+SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                       const MeshBoundaries& boundaries, const Array<int>& selected,
+                       double tolerance)
+    : m_mesh(mesh),
+      m_boundaries(boundaries),
+      m_edges(mesh, boundaries, selected),
+      m_walk(mesh, adjacency),
+      m_tolerance(tolerance),
+      m_numPieces(meshComponents(mesh, adjacency, &m_pieceOfVertex)) {
+  std::vector<krLinear::Range3d> boxes;
+  for (int e = 0; e < m_edges.size(); ++e) {
+    krLinear::Range3d box(m_edges[e].start);
+    box.include(m_edges[e].end);
+    boxes.push_back(grown(box, tolerance / 2));
+  }
+  forEachTouchingPair(boxes, [&](int e, int f) { compare(e, f); });
+}
+
+Contact SeamFinder::contactOf(const Run& run) const {
+  Contact contact;
+  for (const Stretch& stretch : run) contact.add(lengthOf(stretch), stretch.gap);
+  return contact;
+}
+
+// ---- Comparing edges
+
+void SeamFinder::compare(int e, int f) {
+  Stretch stretch{e, f, 0, 0, 0, 0, 0};
+  if (!findCommonStretch(m_edges[e], m_edges[f], m_tolerance, stretch) || !isGap(stretch)) return;
+  const bool runsAlong = stretch.runsAlong();
+  if (const auto [a, b] = std::minmax({pieceOf(e), pieceOf(f)}); a != b) {
+    m_contacts[{a, b, runsAlong}].add(lengthOf(stretch), stretch.gap);
+  }
+  if (runsAlong) return;
+  m_stretches.push_back(stretch);
+  m_stretches.push_back(stretch.seenFromOther());
+}
+
+// Neither a place where a boundary turns round nor a narrow strip of the surface.
+bool SeamFinder::isGap(const Stretch& stretch) const {
+  const double t = (stretch.from + stretch.to) / 2, s = (stretch.otherFrom + stretch.otherTo) / 2;
+  const Edge &edge = m_edges[stretch.edge], &other = m_edges[stretch.other];
+  const Point p = edge.at(t), q = other.at(s);
+  constexpr double kLeastDetour = 3;
+  if (edge.boundary == other.boundary) {
+    const double way = std::abs(m_edges.wayBetween(stretch.edge, t, stretch.other, s));
+    if (!(way > kLeastDetour * distance(p, q))) return false;
+  }
+  return !m_walk.leadsToBoundary(vertexAt(stretch.edge), vertexAt(edge.next), p, q) &&
+         !m_walk.leadsToBoundary(vertexAt(stretch.other), vertexAt(other.next), q, p);
+}
+
+// ---- Winding
+
+BitVector SeamFinder::findTrianglesToTurn() const {
+  struct Wish {
+    double length;
+    int a, b;
+    bool runAlike;
+  };
+  std::vector<Wish> wishes;
+  for (const auto& [key, contact] : m_contacts) {
+    const auto& [a, b, runAlike] = key;
+    if (contact.isSeam()) wishes.push_back({contact.length, a, b, runAlike});
+  }
+  std::ranges::stable_sort(wishes, std::greater<>(), &Wish::length);
+  PieceTurner turner(m_numPieces);
+  for (const Wish& wish : wishes) turner.settle(wish.a, wish.b, !wish.runAlike);
+  BitVector triangles(m_mesh.getNumTriangles());
+  for (int t = 0; t < triangles.size(); ++t) {
+    if (turner.isTurned(m_pieceOfVertex[m_mesh.getTriangles()[t][0]])) triangles.setBit(t);
+  }
+  return triangles;
+}
+
+// ---- Runs
+
+void SeamFinder::linkStretches() {
+  const int n = int(m_stretches.size());
+  m_order.resize(n);
+  std::iota(m_order.begin(), m_order.end(), 0);
+  std::ranges::sort(m_order, {}, [&](int i) { return placeOf(i); });
+  std::vector<int> nearest;
+  for (int i = 0; i < n; ++i) nearest.push_back(findNext(i));
+  m_next.assign(n, -1);
+  for (int i = 0; i < n; ++i) {  // both must say so: seen from the other edge they go back
+    if (nearest[i] >= 0 && nearest[nearest[i] ^ 1] == (i ^ 1)) m_next[i] = nearest[i];
+  }
+}
+
+// The nearest stretch that goes on along both boundaries where this one ends, or -1. They need not
+// touch: where a boundary turns, some of it lies beside nothing.
+int SeamFinder::findNext(int i) const {
+  const Stretch& last = m_stretches[i];
+  const double size = lengthOf(last), sizeOfOther = lengthOfOther(last);
+  double nearest = m_tolerance;
+  int next = -1, e = last.edge;
+  double toEdge = -last.to * m_edges[e].length;  // from the end of this one
+  do {
+    const double length = m_edges[e].length;
+    const std::tuple first(e, -(nearest + toEdge) / length, -1);
+    auto place = std::ranges::lower_bound(m_order, first, {}, [&](int j) { return placeOf(j); });
+    for (; place != m_order.end() && m_stretches[*place].edge == e; ++place) {
+      const int j = *place;
+      const Stretch& s = m_stretches[j];
+      const double way = toEdge + s.from * length;
+      if (way > nearest) break;
+      if (j == i || j == (i ^ 1) || m_edges[s.other].boundary != m_edges[last.other].boundary)
+        continue;
+      const double wayOfOther = m_edges.wayBetween(s.other, s.otherFrom, last.other, last.otherTo);
+      if (way + (size + lengthOf(s)) / 2 <= 0) continue;  // it lies behind
+      if (wayOfOther + (sizeOfOther + lengthOfOther(s)) / 2 <= 0) continue;
+      const double apart = std::abs(way) + std::abs(wayOfOther);
+      const double reach =
+          kReach * std::max(last.gap, s.gap) + kRounding * std::min(size, lengthOf(s));
+      if (!(apart <= reach && apart < nearest)) continue;
+      nearest = apart;
+      next = j;
+    }
+    toEdge += length;
+    e = m_edges[e].next;
+  } while (toEdge < nearest && e != last.edge);
+  return next;
+}
+
+std::vector<Run> SeamFinder::findRuns() const {
+  std::vector<Run> runs;
+  std::vector<char> isDone(m_stretches.size());
+  const auto follow = [&](int first) {
+    Run run;
+    for (int i = first; i >= 0 && !isDone[i]; i = m_next[i]) {
+      run.push_back(m_stretches[i]);
+      isDone[i] = isDone[i ^ 1] = true;
+    }
+    runs.push_back(std::move(run));
+  };
+  const int n = int(m_stretches.size());
+  for (int i = 0; i < n; ++i) {
+    if (!isDone[i] && m_next[i ^ 1] < 0) follow(i);  // none before it
+  }
+  for (int i = 0; i < n; ++i) {
+    if (!isDone[i]) follow(i);
+  }
+  return runs;
+}
+
+// ---- Seams
+
+std::vector<BoundarySeam> SeamFinder::findSeams() {
+  linkStretches();
+  struct Place {
+    double misfit, length;
+    const Run* run;
+  };
+  const std::vector<Run> runs = findRuns();
+  std::vector<Place> order;
+  for (const Run& run : runs) {
+    const Contact contact = contactOf(run);
+    if (contact.isSeam()) order.push_back({contact.misfit(), contact.length, &run});
+  }
+  std::ranges::stable_sort(order, [](const Place& a, const Place& b) {
+    return a.misfit != b.misfit ? a.misfit < b.misfit : a.length > b.length;
+  });
+  m_claims.resize(m_edges.size());
+  std::vector<BoundarySeam> seams;
+  for (const Place& place : order) addSeams(*place.run, seams);
+  return seams;
+}
+
+// The largest part between two places of an edge that no claim takes. Claims hardly overlap.
+std::pair<double, double> findFree(const std::vector<std::pair<double, double>>& claims,
+                                   double from, double to) {
+  std::pair<double, double> free{from, from};
+  const auto offer = [&](double begin, double end) {
+    if (end - begin > free.second - free.first) free = {begin, end};
+  };
+  auto claim = std::ranges::upper_bound(claims, std::pair(from, HUGE_VAL));
+  if (claim != claims.begin()) --claim;
+  for (; claim != claims.end() && claim->first < to; ++claim) {
+    offer(from, claim->first);
+    from = std::max(from, claim->second);
+  }
+  offer(from, to);
+  return free;
+}
+
+// Leaves the part that is free on both edges. False when there is none.
+bool SeamFinder::clip(Stretch& s) const {
+  for (int side = 0; side < 2; ++side) {
+    const auto [from, to] = findFree(m_claims[s.edge], s.from, s.to);
+    if (!(to > from)) return false;
+    const double factor = (s.otherTo - s.otherFrom) / (s.to - s.from), start = s.otherFrom;
+    if (to < s.to) s.otherTo = start + (to - s.from) * factor;
+    if (from > s.from) s.otherFrom = start + (from - s.from) * factor;
+    s.from = from;
+    s.to = to;
+    s = s.seenFromOther();
+  }
+  return true;
+}
+
+void SeamFinder::claim(int e, double from, double to) {
+  auto& claims = m_claims[e];
+  const std::pair<double, double> part(from, to);
+  claims.insert(std::ranges::upper_bound(claims, part), part);
+}
+
+// What other seams have taken from the run is left out.
+void SeamFinder::addSeams(const Run& run, std::vector<BoundarySeam>& seams) {
+  Run parts;
+  const auto finish = [&] {
+    const Contact contact = contactOf(parts);
+    const auto isCorner = [&](const Stretch& s) { return this->isCorner(s, contact.gap); };
+    while (!parts.empty() && isCorner(parts.back())) parts.pop_back();
+    parts.erase(parts.begin(), std::ranges::find_if_not(parts, isCorner));
+    if (!parts.empty() && contact.isSeam()) addSeam(parts, contact, seams);
+    parts.clear();
+  };
+  for (const Stretch& stretch : run) {
+    Stretch part = stretch;
+    const bool isFree = clip(part);
+    if (!isFree || part.from > stretch.from) finish();
+    if (isFree) parts.push_back(part);
+    if (part.to < stretch.to) finish();
+  }
+  finish();
+}
+
+void SeamFinder::addSeam(const Run& run, const Contact& contact, std::vector<BoundarySeam>& seams) {
+  for (const Stretch& s : run) {
+    claim(s.edge, s.from, s.to);
+    claim(s.other, s.otherTo, s.otherFrom);
+  }
+  const Stretch &first = run.front(), &last = run.back();
+  // Where a ring closes, the last corner need not fit.
+  const double reach = kReach * contact.gap + kRounding * contact.length;
+  const auto isClosed = [&](int e, double t, int f, double s) {
+    return contact.length > m_edges.lengthOfBoundary(e) / 2 &&
+           std::abs(m_edges.wayBetween(e, t, f, s)) <= reach;
+  };
+  const bool isRing = isClosed(last.edge, last.to, first.edge, first.from) &&
+                      isClosed(first.other, first.otherFrom, last.other, last.otherTo);
+  const double start = this->reach(first, contact.gap), end = this->reach(last, contact.gap);
+  seams.push_back({place(first.edge, first.from, start), place(last.edge, last.to, end),
+                   place(first.other, first.otherFrom, start), place(last.other, last.otherTo, end),
+                   isRing});
+}
+
+// How far a seam's end may move to come to a vertex.
+double SeamFinder::reach(const Stretch& s, double gap) const {
+  return kReach * gap + kRounding * std::min(m_edges[s.edge].length, m_edges[s.other].length);
+}
+
+// Whether it is only what two edges have in common that meet where the boundary turns.
+bool SeamFinder::isCorner(const Stretch& s, double gap) const {
+  return std::max(s.to - s.from, s.otherFrom - s.otherTo) < 0.5 && lengthOf(s) <= reach(s, gap);
+}
+
+BoundaryPlace SeamFinder::place(int e, double t, double reach) const {
+  const double part = std::min(reach / m_edges[e].length, 0.5);
+  return {m_edges[e].boundary, m_edges[e].k, t <= part ? 0 : t >= 1 - part ? 1 : t};
+}
+
+}  // namespace
+
+std::vector<BoundarySeam> findBoundarySeams(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                                            const MeshBoundaries& boundaries,
+                                            const Array<int>& selected, double tolerance,
+                                            BitVector& toTurn) {
+  SeamFinder finder(mesh, adjacency, boundaries, selected, tolerance);
+  toTurn = finder.findTrianglesToTurn();
+  return toTurn.numSet() > 0 ? std::vector<BoundarySeam>() : finder.findSeams();
+}
+
+}  // namespace krGeom

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <vector>
+
+#include "krGeom/CompactMesh.h"
+#include "krGeom/adjacency.h"
+
+namespace krGeom {
+
+// On the edge that runs from vertex k of a boundary to the next one: 0 at its start, 1 at its end.
+struct BoundaryPlace {
+  int boundary, k;
+  double t;
+};
+
+// A stretch of a boundary and the one that runs against it on the other side of a gap, which can
+// belong to the same boundary.
+struct BoundarySeam {
+  BoundaryPlace from, to;
+  BoundaryPlace otherFrom, otherTo;  // beside these
+  bool isRing;                       // whole boundaries: only the first places count
+};
+
+// The seams between the listed boundaries of a mesh, whose two sides are nowhere farther apart than
+// the tolerance. What fits best comes first, and no place is part of two seams. The sides of a
+// strip of the surface are no gap, however narrow it is.
+//
+// When pieces are wound against their neighbours, `toTurn` gets their triangles, and there are no
+// seams yet. Where a piece cannot suit all of them, the longest common boundaries count.
+std::vector<BoundarySeam> findBoundarySeams(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                                            const MeshBoundaries& boundaries,
+                                            const Array<int>& selected, double tolerance,
+                                            BitVector& toTurn);
+
+}  // namespace krGeom

@@ -37,6 +37,7 @@ TextureRef createLinkedTexture(const TextureInfo* linked, const TextureSettings&
   parameters.wrapV(settings.wrapV);
   parameters.filter(settings.filter);
   parameters.linearize(settings.linearize);
+  parameters.panorama(settings.isPanorama);
   if (settings.borderColor &&
       (settings.wrapU == TextureSettings::kBorder || settings.wrapV == TextureSettings::kBorder))
     parameters.borderColor(settings.borderColor);

@@ -59,11 +59,14 @@ bool setShaderParameterFromValue(AShader* shader, const ValueRef& parameter) {
 }
 
 struct TextureSettings {
-  static constexpr int kRepeat = 0, kBorder = 2;
+  static constexpr int kRepeat = 0, kEdge = 1, kBorder = 2;
   int wrapU = kRepeat, wrapV = kRepeat;
   const float* borderColor = nullptr;  // red, green, blue, alpha; read only for kBorder
   int filter = 3;
   bool linearize = true;  // the picture holds display colours
+  // It shows all directions in the layout that its shape tells. The shader looks it up by latitude
+  // and longitude.
+  bool isPanorama = false;
 };
 
 // The ray tracer's texture for what is linked to a parameter. It is empty unless that is a bitmap

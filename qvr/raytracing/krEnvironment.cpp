@@ -71,7 +71,7 @@ void krEnvironment::applyIBLChannel(const GroupRef& group, const IString& channe
 
 void krEnvironment::applyEnvironmentLight() {
   zbq::Edit shader(getActiveShader());
-  m_reflectionMap = createLinkedTexture(get_linked_texture_reflectLatlong());
+  m_reflectionMap = createLinkedTexture(get_linked_texture_reflectLatlong(), {.isPanorama = true});
   bindTexture(getActiveShader(), "reflectionLatlong", m_reflectionMap);
   shader->setUniform2f("reflectIBLContrast", get_reflectIBLContrast());
   shader->setUniform1i("reflectIBLGainMode", get_reflectIBLGainMode());

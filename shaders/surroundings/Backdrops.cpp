@@ -188,7 +188,7 @@ void BackgroundGeometry::shade(ShadingServices& services, ShadingContext& contex
   const bool reflected =
       context.rayKind == kReflection || (context.rayKind == kContinued && !context.cameraPath);
   if (useOverriddenReflection && reflected) {
-    const Vec2f at = directionToLatLong(globalIBLMatrix * context.rayDirection);
+    const Vec2f at = directionToLatLong(context.rayDirection * globalIBLMatrix);
     context.color = {lookupTexture(reflectLatlong, at).rgb() * globalIBLGainValue, 1};
     return;
   }

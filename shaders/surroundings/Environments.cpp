@@ -76,7 +76,7 @@ void halcyon_Env_Default::shade(ShadingServices&, ShadingContext& context) const
   if (context.rayKind == kIndirect) {
     context.color = {0, 0, 0, 1};
   } else if (isReflected(context) || (useBackgroundGeometry && context.rayKind != kCamera)) {
-    const Vec3f image = latLongTexel(reflectionLatlong, globalIBLMatrix * context.rayDirection);
+    const Vec3f image = latLongTexel(reflectionLatlong, context.rayDirection * globalIBLMatrix);
     context.color = {adjustReflectionColor(image), 1};
   } else {
     context.color = {backgroundColor, 0};
@@ -97,7 +97,7 @@ void halcyon_Env_Backplate::shade(ShadingServices&, ShadingContext& context) con
     color = {};
     alpha = 1;
   } else if (isReflected(context)) {
-    color = latLongTexel(environmentSourceImage, globalIBLMatrix * context.rayDirection) *
+    color = latLongTexel(environmentSourceImage, context.rayDirection * globalIBLMatrix) *
             globalIBLGainValue;
   } else if (context.rayKind == kCamera || context.rayKind == kContinued) {
     if (backgroundMode != kFlatColor)

@@ -79,6 +79,11 @@ TEST(Environments, EachKindOfRaySeesItsOwnPicture) {
   EXPECT_EQ(seen(plate, kIndirect), background);
   plate.set("u_hasLightRepresentation", true);
   EXPECT_EQ(seen(plate, kIndirect), black);
+
+  for (TestShader* environment : {&plain, &plate}) {  // rays turn by the matrix: here x to y
+    environment->set("globalIBLMatrix", Mat3f{{0, 1, 0, -1, 0, 0, 0, 0, 1}});
+    EXPECT_NEAR(seen(*environment, kReflection).x, 0, 1e-6f);
+  }
 }
 
 TEST(Environments, ReflectionsAreAdjusted) {

@@ -24,7 +24,7 @@ constexpr int kColorChannelNames[] = {
     kReflectIBLChannelGainColor, kReflectIBLGainColor, kSpecularIBLChannelGainColor,
     kSpecularIBLGainColor, kXriteDiffuse, kFlakeColor, kFlakeColor2, kCompositeColor,
     kDiffuseTexture, kSpecularTexture, kSpecular2Texture, kBackplateTexture, kBackplateSkyTexture,
-    kBackplateSunTexture, kReflectTexture};
+    kBackplateSunTexture, kReflectTexture, kReflectIBLTexture};
 // clang-format on
 
 bool isAmong(const IString& name, std::span<const int> indices) {

@@ -18,11 +18,9 @@ constexpr UniformRow kRows[] = {
 BackgroundGeometryMIC::BackgroundGeometryMIC() : m_plain(this, kRows) {}
 
 void BackgroundGeometryMIC::updateUniforms(UniformWriter& shader) {
-  constexpr int kEndsAtThePoles = 1;
   LegacyBaseMIC::updateUniforms(shader);
   m_plain.upload(shader);
-  const bool hasPicture =
-      shader.setTexture("reflectLatlong", m_reflected, {.wrapV = kEndsAtThePoles});
+  const bool hasPicture = shader.setTexture("reflectLatlong", m_reflected, {.isPanorama = true});
   shader.set("useOverriddenReflection", hasPicture && *m_usesReflected);
 }
 

@@ -30,9 +30,11 @@ void BackplateMIC::updateUniforms(UniformWriter& shader) {
   int mode = *m_mode;
   if (mode == kFlatImage || mode == kCubeImage || mode == kLatLongImage) {
     const char* const uniform = mode == kCubeImage ? "customCubeBackground" : "custom2DBackground";
-    if (!shader.setTexture(uniform, m_plate)) mode = kPlainColor;
+    const int wrapV = mode == kLatLongImage ? TextureSettings::kEdge : TextureSettings::kRepeat;
+    if (!shader.setTexture(uniform, m_plate, {.wrapV = wrapV})) mode = kPlainColor;
   }
-  const bool hasPanorama = shader.setTexture("environmentSourceImage", m_panorama);
+  const bool hasPanorama =
+      shader.setTexture("environmentSourceImage", m_panorama, {.isPanorama = true});
   if (mode == kEnvironmentImage && !hasPanorama) mode = kPlainColor;
   shader.set("backgroundMode", mode);
   uploadPlacement(shader);

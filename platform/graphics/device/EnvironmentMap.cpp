@@ -3,52 +3,20 @@
 #include <cstring>
 #include <numbers>
 
+#include "krPicture/Panorama.h"
+
 namespace QVR::Devices {
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
 
-// v grows upwards.
-vec2<float> onBall(const vec3<float>& d) {  // the centre looks along -y, the rim along +y
-  const float side = std::hypot(d.x, d.z);
-  if (side == 0) return {0.5f, 0.5f};
-  const float scale = std::acos(std::clamp(-d.y, -1.0f, 1.0f)) / (2 * kPi * side);
-  return {0.5f + scale * d.x, 0.5f + scale * d.z};
-}
-
-vec2<float> onLatLong(const vec3<float>& d) {
-  return {(std::atan2(-d.x, -d.y) / kPi + 1) / 2,
-          std::asin(std::clamp(d.z, -1.0f, 1.0f)) / kPi + 0.5f};
-}
-
-vec2<float> onCross(const vec3<float>& d, bool lying) {
-  const float x = std::abs(d.x), y = std::abs(d.y), z = std::abs(d.z);
-  int column, row;  // of the standing cross, rows counted from the bottom
-  float s, t;
-  if (x >= y && x >= z) {
-    column = d.x > 0 ? 0 : 2, row = 2;
-    s = (d.x > 0 ? -d.y : d.y) / x, t = d.z / x;
-  } else if (y >= z) {
-    column = 1, row = d.y > 0 ? 0 : 2;
-    s = (d.y > 0 ? d.x : -d.x) / y, t = d.z / y;
-    if (d.y > 0) s = -s, t = -t;  // the face at the end of the cross stands on its head
-  } else {
-    column = 1, row = d.z > 0 ? 3 : 1;
-    s = -d.x / z, t = (d.z > 0 ? d.y : -d.y) / z;
-  }
-  if (lying) std::swap(column, row);
-  return {(column + (s + 1) / 2) / (lying ? 4 : 3), (row + (t + 1) / 2) / (lying ? 3 : 4)};
-}
-
-bool isCross(int width, int height) { return 4 * width == 3 * height || 3 * width == 4 * height; }
-
 int cubeSide(int width, int height) {
-  const int side = isCross(width, height) ? std::max(width, height) / 4 : height / 2;
+  const int side = krPicture::isCross(width, height) ? std::max(width, height) / 4 : height / 2;
   return std::clamp(side, 1, 2048);
 }
 
 vec2<int> latLongSize(int width, int height) {
-  const int rows = isCross(width, height) ? std::max(width, height) / 2 : height;
+  const int rows = krPicture::isCross(width, height) ? std::max(width, height) / 2 : height;
   return {2 * std::clamp(rows, 1, 4096), std::clamp(rows, 1, 4096)};
 }
 
@@ -56,15 +24,14 @@ vec2<int> latLongSize(int width, int height) {
 
 vec4<float> lightFrom(const LightPicture& picture, const vec3<float>& direction) {
   const int width = picture.width, height = picture.height;
-  const bool isBall = width == height, wraps = !isBall && !isCross(width, height);
-  const vec2<float> place = isBall  ? onBall(direction)
-                            : wraps ? onLatLong(direction)
-                                    : onCross(direction, width > height);
-  const float x = place.x * width - 0.5f, y = (1 - place.y) * height - 0.5f;
+  const bool wraps = krPicture::isLatLong(width, height);
+  const krPicture::PanoramaPlace place =
+      krPicture::placeOfDirection(width, height, direction.x, direction.y, direction.z);
+  const float x = place.x - 0.5f, y = place.y - 0.5f;
   const float x0 = std::floor(x), y0 = std::floor(y);
   const auto pixel = [&](int column, int row) {
-    column = wraps ? (column + width) % width : std::clamp(column, 0, width - 1);
-    row = std::clamp(row, 0, height - 1);
+    column = wraps ? (column + width) % width : std::clamp(column, place.left, place.right - 1);
+    row = std::clamp(row, place.top, place.bottom - 1);
     const float* p = &picture.pixels[4 * (std::size_t(row) * width + column)];
     return vec4<float>{p[0], p[1], p[2], p[3]};
   };

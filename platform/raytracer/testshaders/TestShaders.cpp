@@ -174,23 +174,27 @@ class Lamp final : public Simple<LightShader, Lamp> {
   }
 };
 
-// One colour below the horizon, another above; alpha 0 for the camera.
+// A panorama, or one colour below the horizon and another above; alpha 0 for the camera.
 class Sky final : public Simple<EnvironmentShader, Sky> {
  public:
   struct Values {
     Vec3f above{1, 1, 1}, below{1, 1, 1};
     bool isLight = false;  // indirect light must not find it again
+    TextureHandle panorama;
   } values;
   int declareParameters(ParameterDeclarator& d) override {
     d.beginDeclarations(this, kEnvironment);
     d.declareFloat3(this, "above", &values.above);
     d.declareFloat3(this, "below", &values.below);
+    d.declareTexture2D(this, "panorama", &values.panorama);
     return d.declareBool(this, "u_hasLightRepresentation", &values.isLight);
   }
   void shade(ShadingServices&, ShadingContext& c) const override {
     if (c.rayKind == kIndirect && values.isLight) return;
-    c.color = {c.rayDirection.z > 0 ? values.above : values.below,
-               c.rayKind == kCamera ? 0.f : 1.f};
+    Vec3f color = c.rayDirection.z > 0 ? values.above : values.below;
+    if (values.panorama.texture)
+      color = lookupTexture(values.panorama, directionToLatLong(c.rayDirection)).rgb();
+    c.color = {color, c.rayKind == kCamera ? 0.f : 1.f};
   }
 };
 

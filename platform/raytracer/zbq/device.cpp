@@ -133,8 +133,19 @@ Shader::Shader(std::unique_ptr<IShaderBase> native)
   update();
 }
 
+void Shader::updateNative(bool soft) const {
+  if (!soft) return m_native->updateParameters(m_block.data());
+  std::vector<std::byte> block = m_block;
+  for (const auto& [offset, texture] : m_textures)
+    if (texture && !texture->isCube()) {
+      const TextureHandle handle{&texture->soft(), texture->handle().id};
+      std::memcpy(block.data() + offset, &handle, sizeof handle);
+    }
+  m_native->updateParameters(block.data());
+}
+
 void Shader::update() {
-  m_native->updateParameters(m_block.data());
+  updateNative(false);
   m_opaque = m_material && (!has(kTransmission) || m_material->isOpaque());
 }
 

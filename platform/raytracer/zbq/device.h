@@ -117,6 +117,17 @@ class Shader final : public Object {
   bool isOpaque() const { return m_opaque; }  // a material that no shadow ray gets through
   std::uint64_t changes() const { return m_changes; }
 
+  // While it lives, the shader sees its flat pictures softly (see Texture::soft).
+  class SoftSight {
+   public:
+    explicit SoftSight(const Shader& shader) : m_shader(shader) { m_shader.updateNative(true); }
+    ~SoftSight() { m_shader.updateNative(false); }
+    SoftSight(const SoftSight&) = delete;
+
+   private:
+    const Shader& m_shader;
+  };
+
   enum Attribute { kUV, kUV1, kColor, kTangent, kBitangent, kAttributeCount };
   struct Varying {
     Attribute attribute;
@@ -141,6 +152,7 @@ class Shader final : public Object {
 
   void commit() override;
   void update();
+  void updateNative(bool soft) const;
   int set(const char* name, Kind kind, const void* value);
   int setTexture(const char* name, Kind kind, const TextureHandle& texture);
 

@@ -173,4 +173,10 @@ inline Vec2f directionToLatLong(const Vec3f& d) {
           std::asin(clamp(d.z, -1, 1)) * 0.3183099f + 0.5f};
 }
 
+// The direction of length 1 that such an image shows there.
+inline Vec3f latLongToDirection(const Vec2f& uv) {
+  const float around = (uv.x - 0.25f) * 6.2831853f, up = (uv.y - 0.5f) * 3.1415927f;
+  return {std::cos(up) * std::cos(around), -std::cos(up) * std::sin(around), std::sin(up)};
+}
+
 }  // namespace zbq

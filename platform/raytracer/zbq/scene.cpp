@@ -50,19 +50,6 @@ std::optional<Mat4f> inverse(const Mat4f& a) {
   return b;
 }
 
-// The nine lowest spherical harmonics.
-void harmonics(const Vec3f& d, float* out) {
-  out[0] = 0.2820948f;
-  out[1] = 0.4886025f * d.y;
-  out[2] = 0.4886025f * d.z;
-  out[3] = 0.4886025f * d.x;
-  out[4] = 1.0925484f * d.x * d.y;
-  out[5] = 1.0925484f * d.y * d.z;
-  out[6] = 0.3153916f * (3 * d.z * d.z - 1);
-  out[7] = 1.0925484f * d.x * d.z;
-  out[8] = 0.5462742f * (d.x * d.x - d.y * d.y);
-}
-
 PlacedLight placed(const Light& light, const Mat4f& toWorld) {
   const float* m = toWorld.m;
   const float tag = light.parameter(Light::kTag);
@@ -184,39 +171,28 @@ void Scene::placeLights() {
         if (group.valid()) placeGroup(*group.get(), {}, m_lights[i], kDeepestGroup);
 }
 
-// Projects what reflections would see onto the harmonics, over a spiral of directions that covers
-// the sphere evenly.
+// Asks what reflections would see, over a spiral of directions that covers the sphere evenly. Small
+// bright places would fall between them, so the shader sees its pictures softly.
 void Scene::measureAmbientLight() {
   const Shader* shader = m_source.environment.get();
   const std::uint64_t changes = shader ? shader->changes() : 0;
   if (shader == m_measured && changes == m_measuredChanges) return;
   m_measured = shader;
   m_measuredChanges = changes;
-  std::ranges::fill(m_ambient, Vec3f());
+  m_ambient = {};
   if (!environment()) return;
 
   constexpr int kDirections = 2048;
+  const Shader::SoftSight soft(*shader);
   Tracer tracer(*this, {}, 1, 1);
   for (int i = 0; i < kDirections; ++i) {
     const float z = 1 - (2 * i + 1) * (1.f / kDirections);
     const float around = 2.3999632f * i, r = std::sqrt(1 - z * z);
     const Vec3f d{r * std::cos(around), r * std::sin(around), z};
     const Vec3f light = tracer.reflectedSurroundings(d);
-    if (!std::isfinite(light.x + light.y + light.z)) continue;
-    float basis[9];
-    harmonics(d, basis);
-    for (int k = 0; k < 9; ++k) m_ambient[k] += light * (basis[k] * (4 * kPi / kDirections));
+    if (std::isfinite(light.x + light.y + light.z))
+      m_ambient.add(d, light * (4 * kPi / kDirections));
   }
-  // Each band as the cosine over a half sphere leaves it, divided by pi.
-  for (int k = 0; k < 9; ++k) m_ambient[k] *= k == 0 ? 1 : k < 4 ? 2 / 3.f : 0.25f;
-}
-
-Vec3f Scene::ambientLight(const Vec3f& normal) const {
-  float basis[9];
-  harmonics(normal, basis);
-  Vec3f sum;
-  for (int k = 0; k < 9; ++k) sum += m_ambient[k] * basis[k];
-  return {max(sum.x, 0), max(sum.y, 0), max(sum.z, 0)};
 }
 
 namespace {

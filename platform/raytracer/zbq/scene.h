@@ -9,6 +9,7 @@
 #include "zbq/device.h"
 #include "zbq/embree.h"
 #include "zbq/mesh.h"
+#include "zbq/softlight.h"
 
 namespace zbq {
 
@@ -75,9 +76,7 @@ class Scene {
     return m_source.environment.valid() ? m_source.environment->environment() : nullptr;
   }
   RTCScene top() const { return m_top; }
-  // What the surroundings send to a surface with this normal: the mean over its half sphere,
-  // weighted by the cosine.
-  Vec3f ambientLight(const Vec3f& normal) const;
+  const SoftLight& ambientLight() const { return m_ambient; }  // of the surroundings
 
  private:
   bool hasOtherOpaqueOnes() const;
@@ -95,9 +94,9 @@ class Scene {
   bool m_hasPassable = false;
   std::vector<std::shared_ptr<const LightGroups>> m_lightGroups;
   std::vector<std::vector<PlacedLight>> m_lights;  // for each of them
-  const Shader* m_measured = nullptr;              // whose light the coefficients describe
+  const Shader* m_measured = nullptr;              // whose light is known
   std::uint64_t m_measuredChanges = 0;
-  Vec3f m_ambient[9];
+  SoftLight m_ambient;
 };
 
 }  // namespace zbq

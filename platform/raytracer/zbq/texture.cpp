@@ -1,11 +1,16 @@
 #include "zbq/texture.h"
 
+#include <tbb/parallel_for.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
 #include <map>
+
+#include "krPicture/Panorama.h"
+#include "zbq/softlight.h"
 
 namespace zbq {
 
@@ -48,9 +53,80 @@ struct Key {
   std::uintmax_t size;
   TextureSettings settings;
   auto operator<=>(const Key&) const = default;
-  bool hasSamePicture(const Key& other) const {
+  bool hasSameFile(const Key& other) const {
     return file == other.file && time == other.time && size == other.size;
   }
+  // Whether a texture with this key can lend the picture that it keeps to another. Bytes are
+  // converted when they are looked up, floats before; a panorama may have been unrolled.
+  bool suits(const Key& other, const Picture& picture) const {
+    const TextureSettings &a = settings, &b = other.settings;
+    return !picture.isFloat || (a.invert == b.invert && a.panorama <= b.panorama &&
+                                (picture.isLinear || a.linearize == b.linearize));
+  }
+};
+
+void convertFloats(Picture& picture, const TextureSettings& settings) {
+  if (!settings.invert && (!settings.linearize || picture.isLinear)) return;
+  for (std::size_t i = 0; i < picture.floats.size(); ++i)
+    if (i % 4 != 3) picture.floats[i] = convert(picture.floats[i], settings, picture.isLinear);
+}
+
+// A ball or cross by latitude and longitude.
+std::shared_ptr<const Picture> unrolled(std::shared_ptr<const Picture> picture,
+                                        const TextureSettings& settings) {
+  constexpr int kMostRows = 4096;
+  const bool isLinear = picture->isLinear;
+  const bool isCross = krPicture::isCross(picture->width, picture->height);
+  const int faces = isCross ? std::max(picture->width, picture->height) / 2 : picture->height;
+  const int height = std::clamp(faces, 1, kMostRows), width = 2 * height;
+  const Texture ball(std::move(picture), settings);
+  std::vector<float> floats(std::size_t(4) * width * height);
+  tbb::parallel_for(0, height, [&](int row) {
+    for (int x = 0; x < width; ++x) {
+      const Vec3f d = latLongToDirection({(x + 0.5f) / width, 1 - (row + 0.5f) / height});
+      Vec4f light;
+      ball.lookup(light, Vec3f(d.x, d.z, -d.y));
+      std::memcpy(&floats[4 * (std::size_t(row) * width + x)], &light, sizeof light);
+    }
+  });
+  return std::make_shared<const Picture>(
+      Picture{width, height, true, isLinear, {}, std::move(floats)});
+}
+
+// What is left of a panorama in the light on matt surfaces.
+class SoftPicture final : public HostTexture {
+ public:
+  // Small pictures are read between their texels, which are too few to stand for a sum.
+  SoftPicture(const Texture& panorama, int width, int height) {
+    constexpr float kPi = 3.1415927f;
+    width = std::max(width, 256);
+    height = std::max(height, 128);
+    std::vector<Vec3f> horizon(width);
+    for (int x = 0; x < width; ++x) horizon[x] = latLongToDirection({(x + 0.5f) / width, 0.5f});
+    std::vector<SoftLight> rows(height);
+    tbb::parallel_for(0, height, [&](int row) {
+      const float v = (row + 0.5f) / height, side = std::sin(v * kPi), up = -std::cos(v * kPi);
+      const float area = side * (2 * kPi * kPi / width / height);
+      for (int x = 0; x < width; ++x) {
+        Vec4f light;
+        panorama.lookup(light, Vec2f((x + 0.5f) / width, v));
+        if (std::isfinite(light.x + light.y + light.z))
+          rows[row].add({horizon[x].x * side, horizon[x].y * side, up}, light.rgb() * area);
+      }
+    });
+    for (const SoftLight& row : rows) m_light += row;
+  }
+
+  void lookup(Vec4f& out, float u) const override { lookup(out, Vec2f(u, 0.5f)); }
+  void lookup(Vec4f& out, const Vec2f& uv) const override {
+    out = {m_light.from(latLongToDirection(uv)), 1};
+  }
+  void lookup(Vec4f& out, const Vec3f& d) const override {
+    out = {m_light.from({d.x, -d.z, d.y}), 1};
+  }
+
+ private:
+  SoftLight m_light;
 };
 
 std::int32_t nextId() {
@@ -73,38 +149,29 @@ std::shared_ptr<const Texture> Texture::open(const TextureSettings& settings) {
 
   std::shared_ptr<const Picture> picture;
   for (auto i = textures.lower_bound({key.file, key.time, key.size, {}});
-       i != textures.end() && i->first.hasSamePicture(key) && !picture; ++i)
-    if (const auto texture = i->second.lock()) picture = texture->m_picture;
+       i != textures.end() && i->first.hasSameFile(key) && !picture; ++i)
+    if (const auto texture = i->second.lock(); texture && i->first.suits(key, *texture->m_picture))
+      picture = texture->m_picture;
   if (!picture) {
     auto loaded = std::make_shared<Picture>();
     if (!krPicture::load(settings.file.c_str(), *loaded)) return nullptr;
+    convertFloats(*loaded, settings);
     picture = std::move(loaded);
   }
-  if (!isUsable(*picture, settings.cube)) return nullptr;
+  if (settings.panorama && !krPicture::isLatLong(picture->width, picture->height))
+    picture = unrolled(std::move(picture), settings);
   const auto texture = std::make_shared<const Texture>(std::move(picture), settings);
   textures[key] = texture;
   return texture;
 }
 
-bool Texture::isUsable(const Picture& picture, bool cube) {
-  const int w = picture.width, h = picture.height;
-  return w > 0 && h > 0 && (!cube || w == 2 * h || (w % 3 == 0 && h % 4 == 0 && w / 3 == h / 4));
-}
-
 Texture::Texture(std::shared_ptr<const Picture> picture, const TextureSettings& settings)
     : m_picture(std::move(picture)),
       m_cube(settings.cube),
-      m_wrap{settings.wrapU, settings.wrapV},
+      m_wrap{settings.wrapU, settings.panorama ? kEdge : settings.wrapV},
       m_border(settings.border[0], settings.border[1], settings.border[2], settings.border[3]),
       m_id(nextId()) {
   for (int i = 0; i < 256; ++i) m_values[i] = convert(i / 255.f, settings, m_picture->isLinear);
-  if (m_picture->isFloat && (settings.invert || (settings.linearize && !m_picture->isLinear))) {
-    auto converted = std::make_shared<Picture>(*m_picture);
-    for (std::size_t i = 0; i < converted->floats.size(); ++i)
-      if (i % 4 != 3)
-        converted->floats[i] = convert(converted->floats[i], settings, m_picture->isLinear);
-    m_picture = std::move(converted);
-  }
 }
 
 Vec4f Texture::texel(int x, int row) const { return blend(x, x, row, row, 0, 0); }
@@ -153,8 +220,8 @@ void Texture::lookup(Vec4f& out, const Vec3f& direction) const {
   const Vec3f d = normalize({direction.x, -direction.z, direction.y});
   if (!std::isfinite(dot(d, d))) {
     out = texel(0, 0);
-  } else if (m_picture->width != 2 * m_picture->height) {
-    out = lookupCross(d);
+  } else if (!krPicture::isLatLong(m_picture->width, m_picture->height)) {
+    out = lookupPart(d);
   } else {
     const Vec2f uv = directionToLatLong(d);
     const Place x = place(uv.x, m_picture->width, kRepeat);
@@ -163,34 +230,22 @@ void Texture::lookup(Vec4f& out, const Vec3f& direction) const {
   }
 }
 
-// The faces of the upright cross, rows from the bottom: +Y (turned by 180 degrees), -Z, then
-// +X, -Y, -X side by side, +Z on top.
-Vec4f Texture::lookupCross(const Vec3f& d) const {
-  const Vec3f a = abs(d);
-  int column = 1, row;
-  float s, t, divisor;
-  if (a.x >= a.y && a.x >= a.z) {
-    column = d.x > 0 ? 0 : 2;
-    row = 2;
-    s = d.x > 0 ? -d.y : d.y;
-    t = d.z;
-    divisor = a.x;
-  } else if (a.y >= a.z) {
-    row = d.y > 0 ? 0 : 2;
-    s = d.y > 0 ? -d.x : -d.x;
-    t = d.y > 0 ? -d.z : d.z;
-    divisor = a.y;
-  } else {
-    row = d.z > 0 ? 3 : 1;
-    s = -d.x;
-    t = d.z > 0 ? d.y : -d.y;
-    divisor = a.z;
-  }
-  const int size = m_picture->width / 3;
-  const float scale = divisor > 0 ? 0.5f / divisor : 0;
-  const Place x = place(s * scale + 0.5f, size, kEdge), y = place(t * scale + 0.5f, size, kEdge);
-  return blend(column * size + x.first, column * size + x.second, row * size + y.first,
-               row * size + y.second, x.fraction, y.fraction);
+// Of a ball or cross.
+Vec4f Texture::lookupPart(const Vec3f& d) const {
+  const krPicture::PanoramaPlace part =
+      krPicture::placeOfDirection(m_picture->width, m_picture->height, d.x, d.y, d.z);
+  const int width = part.right - part.left, height = part.bottom - part.top;
+  const int left = part.left, bottom = m_picture->height - part.bottom;
+  const Place x = place((part.x - left) / width, width, kEdge);
+  const Place y = place((part.bottom - part.y) / height, height, kEdge);
+  return blend(left + x.first, left + x.second, bottom + y.first, bottom + y.second, x.fraction,
+               y.fraction);
+}
+
+const HostTexture& Texture::soft() const {
+  if (!m_soft)
+    m_soft = std::make_shared<const SoftPicture>(*this, m_picture->width, m_picture->height);
+  return *m_soft;
 }
 
 }  // namespace zbq

@@ -18,6 +18,7 @@ struct TextureSettings {
   std::u16string file;
   bool invert = false;     // the colours, not alpha
   bool cube = false;       // looked up by direction
+  bool panorama = false;   // shows all directions, and is looked up by latitude and longitude
   bool linearize = false;  // the picture holds display colours; those with light values stay
   int wrapU = kRepeat, wrapV = kRepeat;
   float border[4] = {0, 0, 0, 1};
@@ -28,14 +29,14 @@ struct TextureSettings {
 // texel, since such textures hold numbers. Coordinates that aren't finite read the texel at (0, 0).
 class Texture final : public HostTexture, public std::enable_shared_from_this<Texture> {
  public:
-  // Null when the file can't be read, or for a cube is neither an upright cross of six faces nor a
-  // latitude-longitude picture twice as wide as high. While anybody holds a texture, asking again
-  // for the same file and settings gives the same one, unless the file has changed.
+  // Null when the file can't be read. While anybody holds a texture, asking again for the same file
+  // and settings gives the same one, unless the file has changed. Cubes and panoramas may come in
+  // any layout of krPicture/Panorama.h.
   static std::shared_ptr<const Texture> open(const TextureSettings& settings);
 
-  // The same from a picture in memory; `file` isn't read.
+  // From a picture in memory, whose floats are what lookups give. `file` isn't read, and a panorama
+  // has to be one.
   Texture(std::shared_ptr<const krPicture::Picture> picture, const TextureSettings& settings);
-  static bool isUsable(const krPicture::Picture& picture, bool cube);
 
   bool isCube() const { return m_cube; }
   TextureHandle handle() const { return {this, m_id}; }
@@ -44,17 +45,21 @@ class Texture final : public HostTexture, public std::enable_shared_from_this<Te
   void lookup(Vec4f& out, const Vec2f& uv) const override;
   void lookup(Vec4f& out, const Vec3f& direction) const override;  // (x, z, -y) of the world's
 
+  // A panorama as the light that matt surfaces get from it, which sums up all its texels.
+  const HostTexture& soft() const;
+
  private:
   Vec4f texel(int x, int row) const;  // row 0 at the bottom
   Vec4f blend(int x0, int x1, int row0, int row1, float fx, float fy) const;
-  Vec4f lookupCross(const Vec3f& direction) const;
+  Vec4f lookupPart(const Vec3f& direction) const;
 
   std::shared_ptr<const krPicture::Picture> m_picture;
   bool m_cube;
   int m_wrap[2];
   Vec4f m_border;
   std::int32_t m_id;
-  float m_values[256];  // what the bytes of the picture stand for
+  float m_values[256];                                // what the bytes of the picture stand for
+  mutable std::shared_ptr<const HostTexture> m_soft;  // once it was asked for
 };
 
 }  // namespace zbq

@@ -3,6 +3,8 @@
 
 #include <cmath>
 #include <filesystem>
+#include <fstream>
+#include <functional>
 #include <limits>
 #include <random>
 
@@ -63,50 +65,75 @@ TEST(Texture, PlacesAndWraps) {
   EXPECT_EQ(look(*texture, kNaN).x, 0);
 }
 
-// Both layouts of a picture of all directions that holds in each texel its own direction.
-TEST(Texture, BothCubeLayoutsShowEveryDirection) {
-  constexpr int kFace = 32;
-  auto cross = std::make_shared<Picture>(*ramp(3 * kFace, 4 * kFace));
-  const auto put = [&](int column, int row, int x, int y, Vec3f d) {  // rows from the bottom
-    d = normalize(d);
-    const int line = 4 * kFace - 1 - (row * kFace + y);
-    float* to = &cross->floats[4 * (line * 3 * kFace + column * kFace + x)];
-    to[0] = d.x, to[1] = d.y, to[2] = d.z;
-  };
-  for (int y = 0; y < kFace; ++y)
-    for (int x = 0; x < kFace; ++x) {
-      const float s = (2 * x + 1.f) / kFace - 1, t = (2 * y + 1.f) / kFace - 1;
-      put(1, 3, x, y, {-s, t, 1});
-      put(0, 2, x, y, {1, -s, t});
-      put(1, 2, x, y, {-s, -1, t});
-      put(2, 2, x, y, {-1, s, t});
-      put(1, 1, x, y, {-s, -t, -1});
-      put(1, 0, x, y, {-s, 1, -t});
-    }
-  auto latLong = ramp(128, 64);
-  for (int y = 0; y < 64; ++y)
-    for (int x = 0; x < 128; ++x) {
-      const float longitude = ((x + 0.5f) / 128 - 0.25f) * 6.2831853f;
-      const float latitude = (0.5f - (y + 0.5f) / 64) * 3.1415927f;
-      float* to = &latLong->floats[4 * (128 * y + x)];
-      to[0] = std::cos(latitude) * std::cos(longitude);
-      to[1] = -std::cos(latitude) * std::sin(longitude);
-      to[2] = std::sin(latitude);
-    }
+// What a standing cross shows in each cell, by column and row from the bottom; s and t from -1
+// to 1.
+Vec3f crossDirection(int column, int row, float s, float t) {
+  if (row == 2)
+    return column == 0 ? Vec3f(1, -s, t) : column == 1 ? Vec3f(-s, -1, t) : Vec3f(-1, s, t);
+  if (column != 1) return {};
+  return row == 3 ? Vec3f(-s, t, 1) : row == 1 ? Vec3f(-s, -t, -1) : Vec3f(-s, 1, -t);
+}
 
-  TextureSettings settings;
-  settings.cube = true;
-  std::mt19937 random(1);
-  std::normal_distribution<float> normal;
-  for (const auto& picture : {cross, latLong}) {
-    const auto texture = std::make_shared<const Texture>(picture, settings);
+// Each texel holds the direction d that it shows, as (d + 1) / 2.
+TEST(Texture, EveryLayoutShowsEveryDirection) {
+  const auto cell = [](float u, int count, int& index) {
+    index = static_cast<int>(u * count);
+    return 2 * (u * count - index) - 1;
+  };
+  using Direction = std::function<Vec3f(float u, float v)>;
+  const struct {
+    const char* name;
+    int width, height;
+    Direction at;
+  } layouts[] = {{"latitude and longitude", 128, 64,
+                  [](float u, float v) {
+                    return latLongToDirection({u, v});
+                  }},
+                 {"standing cross", 96, 128,
+                  [&](float u, float v) {
+                    int column, row;
+                    const float s = cell(u, 3, column), t = cell(v, 4, row);
+                    return crossDirection(column, row, s, t);
+                  }},
+                 {"lying cross", 128, 96,
+                  [&](float u, float v) {
+                    int column, row;
+                    const float s = cell(u, 4, column), t = cell(v, 3, row);
+                    return crossDirection(row, column, s, t);
+                  }},
+                 {"ball", 128, 128, [](float u, float v) {
+                    const float x = 2 * u - 1, z = 2 * v - 1, r = std::hypot(x, z),
+                                angle = min(r, 1) * 3.1415927f;
+                    return Vec3f(x / r * std::sin(angle), -std::cos(angle),
+                                 z / r * std::sin(angle));
+                  }}};
+  char folder[] = "/tmp/zbqTextureXXXXXX";
+  const std::filesystem::path file = std::filesystem::path(mkdtemp(folder)) / "sky.hdr";
+  for (const auto& layout : layouts) {
+    Picture picture{layout.width, layout.height, true, true, {}, {}};
+    for (int row = 0; row < layout.height; ++row)
+      for (int x = 0; x < layout.width; ++x) {
+        const Vec3f d =
+            normalize(layout.at((x + 0.5f) / layout.width, 1 - (row + 0.5f) / layout.height));
+        picture.floats.insert(picture.floats.end(),
+                              {d.x / 2 + 0.5f, d.y / 2 + 0.5f, d.z / 2 + 0.5f, 1});
+      }
+    krPicture::save(file.u16string().c_str(), picture);
+    const auto cube = Texture::open({.file = file.u16string(), .cube = true});
+    const auto panorama = Texture::open({.file = file.u16string(), .panorama = true});
+    ASSERT_TRUE(cube && panorama) << layout.name;
+    look(*cube, Vec3f());
+    std::mt19937 random(1);
+    std::normal_distribution<float> normal;
     for (int i = 0; i < 1000; ++i) {
       const Vec3f d = normalize({normal(random), normal(random), normal(random)});
-      const Vec3f seen = look(*texture, Vec3f(d.x, d.z, -d.y)).rgb();
-      EXPECT_LT(length(seen - d), 0.06f) << d.x << " " << d.y << " " << d.z;
+      for (const Vec4f& seen :
+           {look(*cube, Vec3f(d.x, d.z, -d.y)), look(*panorama, directionToLatLong(d))})
+        EXPECT_LT(length(2 * seen.rgb() - Vec3f(1) - d), 0.06f)
+            << layout.name << d.x << " " << d.y << " " << d.z;
     }
-    look(*texture, Vec3f());
   }
+  std::filesystem::remove_all(folder);
 }
 
 TEST(Texture, FilesAreSharedUntilTheyChange) {
@@ -123,8 +150,6 @@ TEST(Texture, FilesAreSharedUntilTheyChange) {
   EXPECT_NEAR(look(*Texture::open(settings), Vec2f()).x, 0.5f, 0.01f);
   settings.invert = true;
   EXPECT_NEAR(look(*Texture::open(settings), Vec2f()).y, 1, 1e-6f);
-  settings.cube = true;
-  EXPECT_FALSE(Texture::open(settings)) << "1 x 1 shows no directions";
 
   settings = {.file = file.u16string()};
   picture.width = 2;
@@ -133,6 +158,28 @@ TEST(Texture, FilesAreSharedUntilTheyChange) {
   EXPECT_NE(Texture::open(settings), first);
   std::filesystem::remove_all(folder);
   EXPECT_FALSE(Texture::open(settings));
+}
+
+// Samples of 16 bits are read as floats, and converted once.
+TEST(Texture, FloatsOfOneFileSuitEachOfItsTextures) {
+  char folder[] = "/tmp/zbqTextureXXXXXX";
+  const std::filesystem::path file = std::filesystem::path(mkdtemp(folder)) / "grey.tif";
+  const std::uint16_t tiff[] = {0x4949, 42, 8, 0,   9,  // 9 entries: tag, SHORT, count, value
+                                256,    3,  1, 0,   1,  0, 257, 3,   1, 0,   1, 0,  // one pixel
+                                258,    3,  1, 0,   16, 0, 259, 3,   1, 0,   1, 0, 262, 3, 1,
+                                0,      1,  0, 273, 3,  1, 0,   122, 0, 277, 3, 1, 0,   1, 0,
+                                278,    3,  1, 0,   1,  0, 279, 3,   1, 0,   2, 0, 0,   0, 0x8000};
+  std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(tiff), sizeof tiff);
+  std::vector<std::shared_ptr<const Texture>> kept;
+  for (const int wrap : {kRepeat, kEdge})
+    for (const auto& [linearize, invert, value] :
+         {std::tuple(true, false, 0.214f), {false, false, 0.5f}, {true, true, 0.214f}}) {
+      kept.push_back(Texture::open(
+          {.file = file.u16string(), .invert = invert, .linearize = linearize, .wrapU = wrap}));
+      ASSERT_TRUE(kept.back());
+      EXPECT_NEAR(look(*kept.back(), Vec2f()).x, value, 1e-3f) << wrap << linearize << invert;
+    }
+  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

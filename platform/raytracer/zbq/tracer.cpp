@@ -373,7 +373,7 @@ const LightSample* Tracer::lightSamples(int, const Vec3f& P, const Vec3f& N) {
   return first;
 }
 
-Vec3f Tracer::ambientLight(const Vec3f&, const Vec3f& N) { return m_scene.ambientLight(N); }
+Vec3f Tracer::ambientLight(const Vec3f&, const Vec3f& N) { return m_scene.ambientLight().on(N); }
 
 Vec3f Tracer::shadowTransmission(const Vec3f& P, const Vec3f& lightPosition) {
   if (!m_settings.shadows || (m_asked && !m_asked->castsShadows)) return Vec3f(1);

@@ -250,6 +250,32 @@ TEST(Tracer, AmbientLightIsThatOfTheNormalsSide) {
   EXPECT_NEAR(mean(s.render(aside, 1)).x, 2, 0.05f);
 }
 
+// A sun of 4 x 4 texels, at any height, lights as much as it shines into the half sphere.
+TEST(Tracer, SmallSunsCountAsAmbientLight) {
+  constexpr int kWidth = 1024, kHeight = 512;
+  constexpr float kPi = 3.1415927f, kBright = 1e5f;
+  for (const auto& [column, row] :
+       {std::pair(300, 250), {0, 130}, {777, 40}, {500, 4}, {90, 508}}) {
+    auto sky = std::make_shared<krPicture::Picture>(krPicture::Picture{
+        kWidth, kHeight, true, true, {}, std::vector<float>(4 * kWidth * kHeight)});
+    for (int i = 0; i < 16; ++i)
+      sky->floats[4 * ((row + i / 4) * kWidth + column + i % 4)] = kBright;
+    TestScene s;
+    s.setSky({}, {});
+    Edit(s.source.environment)
+        ->setUniformTexture2D("panorama",
+                              std::make_shared<const Texture>(sky, TextureSettings())->handle());
+    s.scene.update(s.source);
+    const Vec2f middle((column + 2.f) / kWidth, 1 - (row + 2.f) / kHeight);
+    const Vec3f toSun = latLongToDirection(middle);
+    const float size = 16 * std::sin(middle.y * kPi) * (2 * kPi / kWidth) * (kPi / kHeight);
+    const float right = kBright * size / kPi;
+    EXPECT_NEAR(s.scene.ambientLight().on(toSun).x, right, 0.07f * right) << row;
+    EXPECT_LT(s.scene.ambientLight().on(-toSun).x, 0.07f * right) << row;
+    EXPECT_EQ(s.scene.ambientLight().on(toSun).y, 0) << row;
+  }
+}
+
 TEST(Tracer, OcclusionInsideACorner) {
   TestScene s;
   ShaderHandle floor = s.shader("Matte");

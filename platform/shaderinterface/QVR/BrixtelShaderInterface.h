@@ -272,11 +272,12 @@ class TextureParameters {
   void filter(int) {}  // all are bilinear
   void borderColor(const float* rgba);
   void linearize(bool value) { m_linearize = value; }  // the image holds display colours
+  void panorama(bool value) { m_panorama = value; }    // it shows all directions, in any layout
 
  private:
   friend struct InterfaceUtil;
   std::u16string m_file;
-  bool m_invert, m_cube, m_linearize = false;
+  bool m_invert, m_cube, m_linearize = false, m_panorama = false;
   int m_wrapU = 0, m_wrapV = 0;
   float m_border[4] = {0, 0, 0, 1};
 };

@@ -45,6 +45,7 @@ int InterfaceUtil::createTexture(TextureRef& texture, const TextureParameters& p
   settings.invert = parameters.m_invert;
   settings.cube = parameters.m_cube;
   settings.linearize = parameters.m_linearize;
+  settings.panorama = parameters.m_panorama;
   settings.wrapU = parameters.m_wrapU;
   settings.wrapV = parameters.m_wrapV;
   std::copy_n(parameters.m_border, 4, settings.border);

@@ -482,7 +482,7 @@ void LumivistLegacy::reflect(ShadingServices& services, const ShadingContext& co
   const bool reflects = layers.reflectivity != Vec3f();
   if (reflects) {
     if (useReflectOverride) {
-      const Vec3f turned = normalize(globalIBLMatrix * direction);
+      const Vec3f turned = normalize(direction * globalIBLMatrix);
       layers.mirrored = lookupTexture(reflectOverride, directionToLatLong(turned)).rgb();
     } else {
       const Vec3f weight = globalIBLContrastValue * layers.reflectivity * (Vec3f(1) - layers.cut);

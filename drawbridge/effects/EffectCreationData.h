@@ -35,6 +35,8 @@ class EffectCreationData : public kr::Thing {
   bool keyIncludesMaterial() const { return m_keyIncludesMaterial; }
   void setKeyIncludesMaterial(bool on) { m_keyIncludesMaterial = on; }
 
+  bool isLayer() const { return m_layer; }  // over the base, showing where its decal says
+  void setLayer(bool on) { m_layer = on; }
   // The layer's own material; unless it was set, the appearance's base material.
   krScene::Appearance::Material getMaterial() const;
   void setMaterial(krScene::Appearance::Material material) { m_material = std::move(material); }
@@ -59,7 +61,7 @@ class EffectCreationData : public kr::Thing {
   AppearanceRef m_appearance;
   krScene::Appearance::Material m_material;
   ParametersRef m_parameters;
-  bool m_transparent, m_transparencyPass = false, m_keyIncludesMaterial = false;
+  bool m_transparent, m_transparencyPass = false, m_keyIncludesMaterial = false, m_layer = false;
   std::map<int, int> m_values;
   std::map<int, std::map<int, int>> m_properties;
   IString m_materialType;

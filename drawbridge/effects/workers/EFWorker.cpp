@@ -89,6 +89,7 @@ void EFWorker::takeLayer(EffectCreationData& data, int layer) {
   data.setParameters(layer == 0 ? appearance->getParameters()
                                 : appearance->getLayerParameters(layer - 1));
   data.setMaterial(layerMaterial(*appearance, layer));
+  data.setLayer(layer > 0);
 }
 
 DataRef EFWorker::createData(AppearanceRef appearance, int layer, ParametersRef) {

@@ -262,7 +262,12 @@ TEST_P(BothLooks, TheSettingsOfAssets) {
 
 TEST_P(BothLooks, DecalsOfEachWorker) {
   object->setMaterial(material(u"TPF", {red}));
-  expectNew("none", shoot("none"));
+  const Picture none = shoot("none");
+  expectNew("none", none);
+  const Material formerLayer =
+      material(u"TPF", {red, {u"decalSource", u"alpha"}, {u"decalTexture", spots}});
+  EXPECT_FALSE(differ(shoot("former layer", formerLayer), none));
+  object->setMaterial(material(u"TPF", {red}));
   const auto withLayer = [&](const char* name, const Material& layer, const Values& placement) {
     setValues(*layer, placement);
     object->getAppearance()->insertLayerMaterial(layer, 0);

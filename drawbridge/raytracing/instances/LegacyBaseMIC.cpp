@@ -34,13 +34,17 @@ constexpr UniformRow kRows[] = {
     {"reflect_ibl_channel_gain_value", 1.f, "reflectIBLChannelGainValue"},
     {"reflect_ibl_channel_sat_value", 1.f, "reflectIBLChannelSatValue"}};
 
-// Beyond the edges of its picture a channel has its plain colour.
-void uploadColorChannel(UniformWriter& shader, const std::string& name, const Vec3f& displayColor,
+// A channel has its plain colour where there is no picture, and beyond the edges of one. Returns
+// whether there is one.
+bool uploadColorChannel(UniformWriter& shader, const std::string& name, const Vec3f& displayColor,
                         const MappedTexture& map) {
+  constexpr int kConstant = 0;
   const Vec3f color = AShader::linearizeColor(displayColor);
+  const bool isMapped = map.projection() > 0;
+  const bool hasPicture = isMapped && map.upload(shader, name, {color, 1}, true);
   shader.set((name + "Color").c_str(), color);
-  shader.set((name + "Mode").c_str(), map.projection());
-  if (map.projection() > 0) map.upload(shader, name, {color, 1}, true);
+  shader.set((name + "Mode").c_str(), isMapped && !hasPicture ? kConstant : map.projection());
+  return hasPicture;
 }
 
 }  // namespace
@@ -52,7 +56,7 @@ LegacyBaseMIC::LegacyBaseMIC() : m_plain(this, kRows) {
 }
 
 void LegacyBaseMIC::updateUniforms(UniformWriter& shader) {
-  uploadColorChannel(shader, "diffuse", *m_diffuseColor, m_diffuse);
+  m_showsDiffusePicture = uploadColorChannel(shader, "diffuse", *m_diffuseColor, m_diffuse);
   uploadColorChannel(shader, "specular", *m_specularColor, m_specular);
   shader.set("bumpMode", m_bump.projection());
   if (m_bump.projection() > 0) m_bump.upload(shader, "bump", Vec4f(0.5f), false);  // no slope

@@ -14,6 +14,8 @@ class LegacyBaseMIC : public VaryingExtension<AMaterial> {
   // The Halcyon layer overrides it: the classes above that call it by name.
   virtual void updateUniforms(UniformWriter& shader);
 
+  bool m_showsDiffusePicture = false;  // since the last update
+
  private:
   Named<Vec3f> m_diffuseColor{this, "diffuse_color", Vec3f(1)};
   Named<Vec3f> m_specularColor{this, "specular_color", Vec3f(1)};

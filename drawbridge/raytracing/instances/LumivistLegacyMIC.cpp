@@ -100,18 +100,23 @@ void LumivistLegacyMIC::uploadReflection(UniformWriter& shader) const {
   shader.set("reflectivityColor",
              Vec3f(*m_reflectSource == ReflectSource::kNone ? 0 : *m_reflectValue));
   shader.set("surfaceRoughness", *m_roughness * *m_roughness);
-  const bool hasPicture = shader.setTexture("reflectOverride", m_reflectOverride);
+  const bool hasPicture =
+      shader.setTexture("reflectOverride", m_reflectOverride, {.wrapV = TextureSettings::kEdge});
   shader.set("useReflectOverride", hasPicture && *m_usesReflectOverride);
 }
 
 void LumivistLegacyMIC::uploadTransparency(UniformWriter& shader) const {
-  const bool textured = isTextured(*m_transparencySource);
-  const Vec3f color = *m_absorbs && *m_absorbsOnly ? Vec3f(1) : *m_transparencyColor;
-  m_transparency.upload(shader, "transparency", {color, 1}, false);
+  const ColorSource source = *m_transparencySource;
+  const Vec3f color = *m_absorbs && *m_absorbsOnly    ? Vec3f(1)
+                      : source == ColorSource::kAlpha ? Vec3f(0)
+                                                      : *m_transparencyColor;
+  const bool fromPicture = m_transparency.upload(shader, "transparency", {color, 1}, false) &&
+                           source == ColorSource::kTexture;
+  const bool fromAlpha = m_showsDiffusePicture && source == ColorSource::kAlpha;
   shader.set("transparencyColor", color);
-  shader.set("transparencyMode", textured ? m_transparency.projection() : 0);
-  shader.set("transparencyFromDiffuse", *m_transparencySource == ColorSource::kAlpha);
-  shader.set("transparencyInvert", textured && *m_invertsTransparency);
+  shader.set("transparencyMode", fromPicture ? m_transparency.projection() : 0);
+  shader.set("transparencyFromDiffuse", fromAlpha);
+  shader.set("transparencyInvert", (fromPicture || fromAlpha) && *m_invertsTransparency);
 
   const Vec3f left = linearizeColor(*m_absorbanceColor);
   const float depth = *m_absorbanceDepth;

@@ -4,11 +4,12 @@ namespace krDrawBridge::RayTracing {
 namespace {
 
 constexpr UniformRow kOcclusionRows[] = {
-    {"ambientOcclusionMode", 1},  // 0 nothing is baked, 1 a texture, 2 the vertex colours
     {"ambientOcclusionFactor", 1.f},
     {"ambientOcclusionColor", Vec3f(0), "ambientOcclusionColor", UniformRow::kDisplayColor},
     {"showAmbientOnly", false},
     {"usingRaytracedAO", false, nullptr}};
+
+enum OcclusionMode { kNothingBaked, kBakedTexture, kBakedVertices };
 
 }  // namespace
 
@@ -34,10 +35,13 @@ void DecalParameters::upload(UniformWriter& shader) const {
 OcclusionParameters::OcclusionParameters(ParameterContainer* owner)
     : m_plain(owner, kOcclusionRows),
       m_texture(owner, "ambientOcclusionTexture"),
+      m_mode(owner, "ambientOcclusionMode", kBakedTexture),
       m_useBaked(owner, "usePrecalcAO", true) {}
 
 void OcclusionParameters::upload(UniformWriter& shader) const {
-  shader.setTexture("ambientOcclusionTexture", m_texture);
+  const bool hasPicture = shader.setTexture("ambientOcclusionTexture", m_texture);
+  const bool isMissing = *m_mode == kBakedTexture && !hasPicture;
+  shader.set("ambientOcclusionMode", isMissing ? kNothingBaked : *m_mode);
   m_plain.upload(shader);
   shader.set("usePrecalcAO", *m_useBaked);
   shader.set("usingRaytracedAO", !*m_useBaked);

@@ -110,6 +110,7 @@ class OcclusionParameters {
  private:
   UniformTable m_plain;
   NamedTexture m_texture;
+  Named<int> m_mode;
   Named<bool> m_useBaked;
 };
 

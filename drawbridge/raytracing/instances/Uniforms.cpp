@@ -68,17 +68,17 @@ MappedTexture::MappedTexture(ParameterContainer* owner, const std::string& chann
       m_repeatU(owner, (channel + "_repeat_u").c_str(), TextureRepeat::kRepeat),
       m_repeatV(owner, (channel + "_repeat_v").c_str(), TextureRepeat::kRepeat) {}
 
-void MappedTexture::upload(UniformWriter& shader, const std::string& prefix, const Vec4f& border,
+bool MappedTexture::upload(UniformWriter& shader, const std::string& prefix, const Vec4f& border,
                            bool holdsDisplayColors) const {
   const float borderColor[] = {border.x, border.y, border.z, border.w};
-  shader.setTexture((prefix + "Texture").c_str(), m_picture,
-                    {.wrapU = wrapOf(*m_repeatU),
-                     .wrapV = wrapOf(*m_repeatV),
-                     .borderColor = borderColor,
-                     .linearize = holdsDisplayColors});
   shader.set((prefix + "TextureMatrix").c_str(), *m_projectionMatrix);
   shader.set((prefix + "UVMatrix").c_str(), *m_uvMatrix);
   shader.set((prefix + "AngularRepeat").c_str(), *m_angularRepeat);
+  return shader.setTexture((prefix + "Texture").c_str(), m_picture,
+                           {.wrapU = wrapOf(*m_repeatU),
+                            .wrapV = wrapOf(*m_repeatV),
+                            .borderColor = borderColor,
+                            .linearize = holdsDisplayColors});
 }
 
 }  // namespace krDrawBridge::RayTracing

@@ -120,8 +120,8 @@ class MappedTexture {
   bool hasPicture() const { return m_picture.getLinkedTexture(); }
 
   // Into the uniforms <prefix>Texture, TextureMatrix, UVMatrix and AngularRepeat. `border` shows
-  // beyond the edges of a picture that doesn't repeat.
-  void upload(UniformWriter& shader, const std::string& prefix, const Vec4f& border,
+  // beyond the edges of a picture that doesn't repeat. False when there is no picture.
+  bool upload(UniformWriter& shader, const std::string& prefix, const Vec4f& border,
               bool holdsDisplayColors) const;
 
  private:

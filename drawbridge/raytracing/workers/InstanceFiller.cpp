@@ -137,8 +137,9 @@ void InstanceFiller::fillReflectOverride(const IString& texture) {
   fillParameter(u"global_ibl_matrix", u"globalIBLMatrix", Mat3f());
 }
 
+// A base material may still have such settings from a former use as a layer.
 void InstanceFiller::fillDecal() {
-  fillChannel(channel::kDecal, kSource | kTexture | kInvert, Vec3f(0));
+  if (data.isLayer()) fillChannel(channel::kDecal, kSource | kTexture | kInvert, Vec3f(0));
 }
 
 void InstanceFiller::fillNormalOrientation(const IString& reversed, const IString& automatic) {

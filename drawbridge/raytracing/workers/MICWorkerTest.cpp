@@ -110,8 +110,11 @@ class Traced : public Studio {
   }
 
   void expectAsInRealTime(const Material& group, float tolerance) {
+    expectAsInRealTime(*object, group, tolerance);
+  }
+  void expectAsInRealTime(krScene::MeshGeometry& shown, const Material& group, float tolerance) {
     constexpr int kSize = 12;
-    object->setMaterial(group);
+    shown.setMaterial(group);
     const Picture traced = trace(kSize, {0, 0, 1, 1}), drawn = draw(kSize, {0, 0, 1, 1});
     for (const int x : {2, 9})
       for (const int y : {2, 9}) {
@@ -176,6 +179,86 @@ TEST_F(Traced, UnlitPicturesAreThoseOfRealTime) {
     expectAsInRealTime(material(type, {{u"diffuseTexture", quarters}}), 0.02f);
 }
 
+TEST_F(Traced, TheSkyIsThatOfRealTime) {
+  constexpr double kPi = std::numbers::pi;
+  const auto colorOf = [](const Vector& d) {
+    return Color{float(0.5 + 0.4 * d.x), float(0.5 + 0.4 * d.y), float(0.5 + 0.4 * d.z), 1};
+  };
+  const auto byAngles = [&](float u, float v) {
+    const double around = 2 * kPi * (u - 0.25), up = kPi * (v - 0.5);
+    return colorOf(
+        {std::cos(up) * std::cos(around), -std::cos(up) * std::sin(around), std::sin(up)});
+  };
+  const Value panorama{u"sourceImage", pictureFile("sky.hdr", 128, 64, byAngles)};
+  const Value ofBytes{u"sourceImage", pictureFile("sky.png", 128, 64, byAngles)};
+  const Value onBall{
+      u"sourceImage", pictureFile("ball.hdr", 128, 128, [&](float u, float v) {
+        const double x = 2 * u - 1, z = 2 * v - 1, r = std::hypot(x, z),
+                     angle = kPi * std::min(r, 1.0);
+        return colorOf({x / r * std::sin(angle), -std::cos(angle), z / r * std::sin(angle)});
+      })};
+  const Value sun{u"sourceImage", pictureFile("sun.hdr", 1024, 512, [](float u, float v) {
+                    const bool shines = std::abs(u - 0.3f) < 0.002f && std::abs(v - 0.8f) < 0.004f;
+                    return shines ? Color{5000, 5000, 5000, 1} : Color{};
+                  })};
+  const Value turned{u"globalIBLMatrix", u"0 1 0 -1 0 0 0 0 1 0 0 0"};
+  const Value tilted{u"globalIBLMatrix", u"1 0 0 0 0.6 0.8 0 -0.8 0.6 0 0 0"};
+
+  const auto solid = ball({0, 0, 0}, 120);
+  root->removeChild(object);
+  root->insertChild(solid);
+  const Values mirror{{u"diffuseColor", u"0 0 0"}, {u"reflectSource", u"value"}};
+  for (const Values& sky : {Values{panorama},
+                            {ofBytes},
+                            {panorama, turned},
+                            {panorama, tilted},
+                            {onBall},
+                            {onBall, turned},
+                            {sun},
+                            {sun, turned}}) {
+    SCOPED_TRACE(sky.front().text.asUTF8() + std::string(sky.size() > 1 ? " turned" : ""));
+    const ParametersRef environment = material(u"", sky);
+    solid->getAppearance()->setEnvironmentLighting(environment);
+    tracer->setEnvironmentLight(environment);
+    expectAsInRealTime(*solid, material(u"TPF"), 0.03f);
+    if (sky.front().text == sun.text) continue;
+    expectAsInRealTime(*solid, material(u"TPF", mirror), 0.03f);
+    const Material own = material(u"TPF", mirror);
+    setValues(*own, {{u"reflectIBLSource", u"texture"}, {u"reflectIBLTexture", ofBytes.text}});
+    expectAsInRealTime(*solid, own, 0.03f);
+  }
+}
+
+TEST_F(Traced, WithoutItsPictureAMaterialHasItsPlainColour) {
+  const Reports reports;
+  const ParametersRef white =
+      material(u"", {{u"sourceImage", pictureFile("white.png", 4, 2, [](float, float) {
+                        return Color{1, 1, 1, 1};
+                      })}});
+  tracer->setEnvironmentLight(white);
+  const Value orange{u"diffuseColor", u"0.9 0.5 0.1"},
+      inverted{u"transparencyInvertTexture", u"true"};
+  const Look looks[] = {
+      {"colour", {{u"diffuseSource", u"texture"}}},
+      {"transparency", {{u"transparencySource", u"texture"}, inverted}},
+      {"alpha", {{u"diffuseSource", u"texture"}, {u"transparencySource", u"alpha"}, inverted}},
+      {"occlusion", {{u"occlusionSource", u"texture"}}}};
+  for (const char16_t* type : {u"TPF", u"Unlit"}) {
+    object->setMaterial(material(type, {orange}));
+    const Color plain = trace(12, {})[50];
+    EXPECT_GT(plain.x, 0.3f);
+    for (const Look& look : looks) {
+      SCOPED_TRACE(look.name);
+      const Material group = material(type, {orange});
+      setValues(*group, look.values);
+      for (const IString channel : {u"diffuse", u"transparency", u"occlusion"})
+        setValues(*group, {{channel + u"Texture", folder.path(u"gone.png")}});
+      object->setMaterial(group);
+      drawing::expectColor(trace(12, {})[50], plain, 0.02f);
+    }
+  }
+}
+
 TEST_F(Traced, EachKindOfAssetArrivesWithItsColourAndPicture) {
   // A floor of white light below and a white sky above, for those that mirror or let through.
   const auto white = [](float, float) { return Color{1, 1, 1, 1}; };
@@ -196,13 +279,16 @@ TEST_F(Traced, EachKindOfAssetArrivesWithItsColourAndPicture) {
     object->setMaterial(asset(kind, {{u"material_Color", u"0.1 0.8 0.2 1"}}));
     const Color plain = trace(12, {})[2 * 12 + 2];
     EXPECT_GT(plain.y, 2 * std::max(plain.x, plain.z));
-    if (IString(kind) == u"Mirror") continue;  // its shader takes no picture
 
     object->setMaterial(asset(kind, {{u"material_Color_source", u"UnifiedBitmap"},
                                      {u"material_Color_unifiedbitmap_Bitmap", quarters},
                                      {u"material_Color_map_Width", u"1"},
                                      {u"material_Color_map_Height", u"1"}}));
     const Picture picture = trace(12, {});
+    if (IString(kind) == u"Mirror") {  // its shader takes no picture, but the mean colour
+      drawing::expectColor(picture[2 * 12 + 2], {0.156f, 0.356f, 0.159f, 1}, 0.02f);
+      continue;
+    }
     EXPECT_EQ(strongest(picture[2 * 12 + 2]), 0);
     EXPECT_EQ(strongest(picture[2 * 12 + 9]), 1);
     EXPECT_EQ(strongest(picture[9 * 12 + 2]), 2);

@@ -113,8 +113,8 @@ class Writer {
         mSurface(surface),
         mAsset(surface.asset),
         mMaterial(material),
-        mRoughness(mean(surface.roughness)),
-        mReflectance(mean(surface.reflectance)) {}
+        mRoughness(mean(surface.roughness).x),
+        mReflectance(mean(surface.reflectance).x) {}
 
   void write() {
     set("u_commonTintEnable", mAsset.flag(u"material_Tinted"));
@@ -127,7 +127,7 @@ class Writer {
       case Surface::kPaint:
         return writePaint();
       case Surface::kMirror:
-        return set("u_tintColor", rgb(mSurface.color.value));
+        return set("u_tintColor", mean(mSurface.color));
       case Surface::kPane:
         return writePane();
       case Surface::kSolidGlass:
@@ -141,12 +141,14 @@ class Writer {
     mMaterial.setUniform(name.c_str(), value);
   }
   // For what a shader takes no map.
-  float mean(const Channel& number) const {
-    if (!number.map) return number.value.x;
-    const std::vector<float> texels = bake(mDevice, number).floats;
-    double sum = 0;
-    for (std::size_t i = 0; i < texels.size(); i += 4) sum += texels[i];
-    return float(4 * sum / texels.size());
+  zbq::Vec3f mean(const Channel& channel) const {
+    if (!channel.map) return rgb(channel.value);
+    const std::vector<float> texels = bake(mDevice, channel).floats;
+    vec3<double> sum;
+    for (std::size_t i = 0; i < texels.size(); i += 4)
+      sum = sum + vec3<double>{texels[i], texels[i + 1], texels[i + 2]};
+    sum = sum * (4.0 / texels.size());
+    return {float(sum.x), float(sum.y), float(sum.z)};
   }
   float spread() const { return lobeWidth(mRoughness); }
   float highlightWidth() const { return std::max(spread(), kNarrowestHighlight); }

@@ -56,43 +56,51 @@ void entity_spline_fit::clear() {
   m_facts.shellFitValid = false;
 }
 
-void entity_spline_fit::beginFit(double tolerance, bool orientation, spline_fit_data* data) {
+void entity_spline_fit::setFit(Facts facts, spline_fit_data* data) {
+  const bool isRenewed = isSpline() || isSurface() || isShell();
   clear();
   m_data = data;
-  m_facts.tolerance = tolerance;
-  m_facts.orientation = orientation;
+  m_facts = std::move(facts);
   m_modified = false;
+  model* const owner = m_entity ? m_entity->getModel() : nullptr;
+  if (isRenewed && owner) owner->splineFit.fitRenewed(*m_entity);
 }
 
 void entity_spline_fit::update(double tolerance, nqCompactSpline* spline) {
-  beginFit(tolerance, true, newData(spline));
-  m_facts.box = boxOf(spline);
-  m_facts.isSpline = true;
+  setFit({.box = boxOf(spline), .tolerance = tolerance, .shellFitValid = false, .isSpline = true},
+         newData(spline));
 }
 
 void entity_spline_fit::update(double tolerance, nqCompactSurface* surface, bool orientation) {
-  beginFit(tolerance, orientation, newData(surface));
-  m_facts.box = boxOf(surface);
-  m_facts.isSurface = true;
+  setFit({.box = boxOf(surface),
+          .tolerance = tolerance,
+          .shellFitValid = false,
+          .isSurface = true,
+          .orientation = orientation},
+         newData(surface));
 }
 
 void entity_spline_fit::update(double tolerance, nqCompactSurface* surface, nq_face* faces,
                                bool orientation) {
-  beginFit(tolerance, orientation, newData(surface, faces));
-  m_facts.box = boxOf(surface);
-  m_facts.isSurface = m_facts.isShell = m_facts.shellFitValid = true;
+  setFit({.box = boxOf(surface),
+          .tolerance = tolerance,
+          .isSurface = true,
+          .isShell = true,
+          .orientation = orientation},
+         newData(surface, faces));
 }
 
 void entity_spline_fit::update(double tolerance, ShellHandle shell,
                                const kr::vector<int>& faceMapping, bool shellFitValid,
                                bool orientation) {
-  beginFit(tolerance, orientation, shell ? newData(shell) : nullptr);
-  m_facts.isShell = true;
-  m_facts.shellFitValid = shellFitValid;
-  m_facts.numFaces = nq_count(shell.get());
-  if (!shell) return;
-  m_facts.box = boxOfShell(shell.get());
-  m_facts.faceMapping = faceMapping;
+  setFit({.box = boxOfShell(shell.get()),
+          .faceMapping = shell ? faceMapping : kr::vector<int>(),
+          .tolerance = tolerance,
+          .numFaces = nq_count(shell.get()),
+          .shellFitValid = shellFitValid,
+          .isShell = true,
+          .orientation = orientation},
+         shell ? newData(shell) : nullptr);
 }
 
 void entity_spline_fit::throwAwayData() {

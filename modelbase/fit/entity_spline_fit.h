@@ -18,7 +18,8 @@ class entity_spline_fit : public unloadable_entity {
 
   explicit entity_spline_fit(persistent_entity* fitted) { setEntity(fitted); }
 
-  // For the builder. Each takes over the geometry, in place of the fit that was there.
+  // For the builder. Each takes over the geometry, in place of the fit that was there. Details and
+  // stitched shells that were made of that one go with it.
   void update(double tolerance, krNQ::nqCompactSpline* spline);
   void update(double tolerance, krNQ::nqCompactSurface* surface, bool orientation);
   void update(double tolerance, krNQ::nqCompactSurface* surface, nq_face* faces, bool orientation);
@@ -65,7 +66,7 @@ class entity_spline_fit : public unloadable_entity {
 
   struct Facts {
     bounding_box box;
-    kr::vector<int> faceMapping;
+    kr::vector<int> faceMapping = {};
     double tolerance = -1;
     int numFaces = 1;
     bool shellFitValid = true;
@@ -74,7 +75,7 @@ class entity_spline_fit : public unloadable_entity {
   };
 
   void setEntity(persistent_entity* fitted);
-  void beginFit(double tolerance, bool orientation, spline_fit_data* data);
+  void setFit(Facts facts, spline_fit_data* data);
   void updateIsModified(value_modification& change);
   void loadedSplineFitData(spline_fit_data* data) { m_data = data; }
 

@@ -6,6 +6,7 @@
 #include "krOS/File.h"
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/fit/entity_spline_fit.h"
+#include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
 #include "modelbase/product/external_shape.h"
 
@@ -31,24 +32,46 @@ bool isFitterLibraryPresent() {
 model_spline_fit::model_spline_fit() = default;
 model_spline_fit::~model_spline_fit() = default;
 
+void model_spline_fit::setBuilder(builder function) {
+  m_builder = function;
+  m_owner->valueSignal.disconnectInstance(this);
+  m_owner->valueSignal.addCallback(new krRTB::MemberFunction(this, &model_spline_fit::modelChanged),
+                                   m_client);
+}
+
+// Fits and levels of detail are made of the shapes, so new ones are no reason for a run. The model
+// tells of a new record of theirs as a change of its own.
+void model_spline_fit::modelChanged(value_modification& change) {
+  const value_modification* const part = change.causedBy();
+  if (part ? !dynamic_cast<const entity_lod*>(part->getEntity())
+           : change.getType() != value_changed)
+    noteShapeChange();
+}
+
 void model_spline_fit::create(bool allowRational, bool allowPeriodic, bool shrinkSurface,
                               bool useTovraFitter) {
+  if (!m_builder && m_records.size() > 0) return;
   const bool ownFitter =
       (useTovraFitter && !krOS::GetEnvExists(u"USE_QLK_FITTER")) || !isFitterLibraryPresent();
   const Options options{allowRational, allowPeriodic, shrinkSurface, ownFitter};
-  if (options != m_options) clear();
+  if (options != m_options) {
+    for (const auto& entry : m_records) m_owner->lod.deleteDetails(entry.key);
+    clear();
+  }
   m_options = options;
   if (!m_builder) return;
 
+  m_owner->sceneGraph.createGraph();  // without it the model does not hear of all changes
   krOS::AppOutputStream& log = krOS::AppOutput::getInstance().channel(1);
   log.increaseIndentLevel();
   m_builder(m_owner, allowRational, allowPeriodic, shrinkSurface, ownFitter);
   log.decreaseIndentLevel();
   m_hasBeenCreated = true;
+  m_isCurrent = m_owner->sceneGraph.getGraph();
 }
 
 bool model_spline_fit::required() {
-  if (m_records.size() == 0) {
+  if (m_builder && !m_isCurrent) {
     create(m_options.allowRational, m_options.allowPeriodic, m_options.shrinkSurface,
            m_options.useTovraFitter);
   }
@@ -57,7 +80,17 @@ bool model_spline_fit::required() {
 
 void model_spline_fit::clear() {
   m_owner->stitch.clear();  // its results point to the records
+  for (const auto& [handle, record] : m_records)
+    if (record->isModified()) m_owner->lod.deleteDetails(handle);  // the next fit can't tell
   m_records.clear();
+  m_isCurrent = false;
+}
+
+void model_spline_fit::fitRenewed(const persistent_entity& handle) {
+  m_owner->lod.deleteDetails(&handle);
+  int partition, member;
+  if (m_owner->stitch.lookupEntity(&handle, partition, member)) m_owner->stitch.clearResults();
+  m_owner->announceValueChange();  // the graph has boxes and face styles by the fit
 }
 
 int model_spline_fit::getNumFitEntities() const {

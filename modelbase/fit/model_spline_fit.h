@@ -1,11 +1,13 @@
 #pragma once
 
+#include "krRTB/Signal.h"
 #include "modelbase/model/model_aspect.h"
 #include "modelbase/model/record_table.h"
 
 namespace krModelDefn {
 
 class entity_spline_fit;
+class value_modification;
 
 // The NURBS approximations of the model's entities. A builder, which the model definition installs,
 // makes them; this aspect keeps them and the options that they were made with.
@@ -18,10 +20,12 @@ class model_spline_fit : public model_aspect {
   model_spline_fit();
   ~model_spline_fit();
 
-  void setBuilder(builder function) { m_builder = function; }
-  // Runs the builder. Fits that were made with other options are dropped first.
+  void setBuilder(builder function);
+  // Runs the builder. Fits that were made with other options are dropped first, unless there is no
+  // builder to replace them.
   void create(bool allowRational, bool allowPeriodic, bool shrinkSurface, bool useTovraFitter);
-  bool required();  // creates them with the last options if there are none; always true
+  bool required();  // runs it with the last options if the shapes have changed since; always true
+  void noteShapeChange() { m_isCurrent = false; }
   bool hasBeenCreated() const { return m_hasBeenCreated; }
   void clear();
 
@@ -33,6 +37,7 @@ class model_spline_fit : public model_aspect {
   }
   entity_spline_fit* createEntitySplineFit(const entity* e);  // unless there is one
   void newTPFEntitySplineFit(entity_spline_fit* record);      // one without an entity is dropped
+  void fitRenewed(const persistent_entity& handle);           // ends what was made of the old fit
 
   void fastDestruction();
   void dump(dump_file& out, int level) const;
@@ -47,10 +52,14 @@ class model_spline_fit : public model_aspect {
     bool operator==(const Options&) const = default;
   };
 
+  void modelChanged(value_modification& change);
+
   builder m_builder = nullptr;
   Records m_records;
   Options m_options;
   bool m_hasBeenCreated = false;
+  bool m_isCurrent = false;  // the shapes are as the builder met them last
+  krRTB::SignalClient m_client;
 };
 
 }  // namespace krModelDefn

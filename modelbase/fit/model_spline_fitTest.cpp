@@ -36,6 +36,10 @@ TEST(model_spline_fit, OtherOptionsDropTheFits) {
   m.splineFit.create(true, true, true, true);
   EXPECT_FALSE(sOwnFitter);
   EXPECT_EQ(sNumFound, 0);
+
+  m.splineFit.setBuilder(nullptr);  // as in a model from a file
+  m.splineFit.create(false, true, true, true);
+  EXPECT_EQ(m.splineFit.getNumLocalFitEntities(), 1);
   krOS::AppMain::getInstance().setBaseLocation(base);
 }
 

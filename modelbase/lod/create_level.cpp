@@ -158,6 +158,7 @@ bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& v
   visited.insert(&owner);
   scene_graph* const graph = owner.sceneGraph.getGraph();
   if (!graph) return false;
+  owner.splineFit.required();
   graph->refresh();
   if (!graph->getRootNode()) return false;
   if (settings.isModified()) owner.lod.deleteLevel(&settings);

@@ -74,8 +74,10 @@ bool model::dump(dump_file& out, int level, const char* name) const {
 
 void model::traverse_assembly(traversal_base& traversal) { product.traverse_assembly(traversal); }
 
+// Fits and scene graph are all that a file keeps of shapes and product structure.
 bool model::writeFile(tpf* target) {
-  sceneGraph.required(true);  // the graph is all that a file keeps of the product structure
+  splineFit.required();
+  sceneGraph.required(true);
   persistent.resetTPFReferences();
   if (unload.areAnyEntitiesUnloaded()) return writeWithUnloadedData(*target);
   return target->writeEntityToPartition(tpfModelPartition, this);

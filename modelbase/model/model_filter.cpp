@@ -92,7 +92,9 @@ bool model_filter::includes(int kind, const IString& name) const {
 }
 
 void model_filter::sendModificationMessage() {
-  if (m_owner) m_owner->announceValueChange();
+  if (!m_owner) return;
+  m_owner->splineFit.noteShapeChange();  // what was filtered out may have changed unheard
+  m_owner->announceValueChange();
 }
 
 }  // namespace krModelDefn

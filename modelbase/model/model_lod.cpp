@@ -38,11 +38,21 @@ int model_lod::deleteLevel(const tessellation_settings* settings) {
     if (position < 0) continue;
     levels->removeDetail(position);
     ++numRemoved;
-    if (levels->getNumDetails() > 0) continue;
-    m_owner->stopListening(record.get());
-    m_records.erase(record->getEntity());
+    if (levels->getNumDetails() == 0) erase(*record);
   }
   return numRemoved;
+}
+
+void model_lod::deleteDetails(const persistent_entity* handle) {
+  const kr::Reference<entity_lod> record = getEntityLOD(handle);
+  mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
+  while (levels && levels->getNumDetails() > 0) levels->removeDetail(levels->getNumDetails() - 1);
+  if (record) erase(*record);
+}
+
+void model_lod::erase(const entity_lod& record) {
+  m_owner->stopListening(&record);
+  m_records.erase(record.getEntity());
 }
 
 kr::vector<mesh_detail*> model_lod::getAllDetails() const {

@@ -33,12 +33,15 @@ class model_lod : public model_aspect {
   // Removes the details made with these settings, and records that are then empty. Returns the
   // number of details.
   int deleteLevel(const tessellation_settings* settings);
+  void deleteDetails(const persistent_entity* handle);  // all that the entity has
 
   void fastDestruction();
   void dump(dump_file& out, int level) const;
   void writeTPF(tpf_write_interface& writer) const;
 
  private:
+  void erase(const entity_lod& record);
+
   Records m_records;
 };
 

@@ -162,7 +162,9 @@ TEST_F(StitchedRow, ResultsGoWhenAMemberOrTheFitsChange) {
   EXPECT_FALSE(m->stitch.hasBeenPerformed());
 
   m->stitch.performAutoStitch();
-  m->splineFit.create(false, false, false, true);
+  const krNQ::NQSharedHandle wider = rectangle(2, 0, 2);
+  down->getEntity()->getEntitySplineFit()->update(0.01, new krNQ::nqCompactSurface(wider->srf),
+                                                  false);
   EXPECT_EQ(m->stitch.getNumPartitions(), 0);
 }
 

@@ -253,7 +253,7 @@ void stitch_partition::postProcessShell(model* owner, nq_shell* shell, int numSe
 
 bool stitch_partition::shouldTessellate(stitch_shell* shell,
                                         tessellation_settings* settings) const {
-  for (int face = 0; face < shell->getNumFaces(); face += 2)
+  for (int face = 0; face < shell->getNumFaces(); ++face)
     if (!hasDetail(*m_entities[shell->getEntityIndex(face)]->getEntity(), settings)) return true;
   return false;
 }

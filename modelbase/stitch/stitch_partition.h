@@ -64,7 +64,7 @@ class stitch_partition : public unsaved<entity> {
   // Moves the faces into one stitched shell for each set. A member's faces stay together.
   void postProcessShell(model* owner, nq_shell* shell, int numSets, int index);
 
-  // Does a member lack the level? Judged by every second face.
+  // Does a member lack the level?
   bool shouldTessellate(stitch_shell* shell, tessellation_settings* settings) const;
   // Gives the members their details, each in its own space. False when a shell fails.
   bool createLevel(model* owner, tessellation_settings* settings, int& meshCount,

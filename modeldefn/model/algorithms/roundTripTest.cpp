@@ -15,6 +15,7 @@
 #include "modeldefn/model/algorithms/create_model_defn_from_base.h"
 #include "modeldefn/surfaces/TestSurfaces.h"
 #include "modeldefn/surfaces/rectangular_trimmed_surface.h"
+#include "tessellation/stitch/TestFaces.h"
 
 namespace krModelDefn {
 
@@ -192,6 +193,101 @@ TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
         kr::Reference(new label("level")).get())));
     m->sceneGraph.required(false);
     EXPECT_EQ(m->lod.getAllDetails().size(), 7);
+  }
+}
+
+// The number of a shape is the radius of a circle, or the place of a ball or a unit square on the x
+// axis. Squares side by side can be stitched.
+struct EditedShapes {
+  enum Kind { kSquare, kCircle, kBall };
+  struct Shape {
+    Kind kind;
+    int number;
+    kr::Reference<geometric_representation_item> item;
+  };
+
+  kr::Reference<geometric_representation_item> newItem(Kind kind, int number) const {
+    if (kind == kCircle) return new circle(uprightAt(0, 0, 0), number);
+    if (kind == kBall) return new spherical_surface(uprightAt(number, 0, 0), 1);
+    return new hierarchical_shell(square(number), true);
+  }
+  static nq_shell* square(int x) { return nq_sh_face(krTess::test::rectangle(x, 0)); }
+
+  void add(Kind kind, int number) {
+    shapes.push_back({kind, number, newItem(kind, number)});
+    part->addItem(shapes.back().item.get());
+  }
+  void remove(int i) {
+    part->removeItem(shapes[i].item);
+    shapes.erase(shapes.begin() + i);
+  }
+  void change(int i, int newNumber) {
+    auto& [kind, number, item] = shapes[i];
+    number = newNumber;
+    if (kind == kSquare)
+      dynamic_cast<hierarchical_shell&>(*item).replaceShell(square(number));
+    else if (kind == kCircle)
+      dynamic_cast<circle&>(*item).getRadius()->set(number);
+    else
+      dynamic_cast<spherical_surface&>(*item).getAxis()->getLocation()->set(number, 0, 0);
+  }
+
+  TestDefinition d;
+  geometric_shape_representation* const part = d.product();
+  std::vector<Shape> shapes;
+};
+
+tessellation_settings* levelOf(model& m) {
+  return m.tessellationSettings.createTessellationSettings(new label("level"));
+}
+
+// For each leaf the boxes of its fit, its meshes and its node.
+Lines boxesIn(model& m) {
+  EXPECT_TRUE(m.sceneGraph.required(false) && m.lod.createLevel(levelOf(m)));
+  Lines lines;
+  for (scene_leaf* const leaf : nodesOf<scene_leaf>(m)) {
+    std::ostringstream line;
+    const persistent_entity& handle = *leaf->getEntity();
+    for (const krLinear::Range3d& box :
+         {handle.getEntitySplineFit()->getBoundingBox(), handle.getEntityLOD()->getBoundingBox(),
+          leaf->getBoundingBox()})
+      line << std::lround(1000 * box.min.x) << ' ' << std::lround(1000 * box.max.x) << "  ";
+    lines.push_back(line.str());
+  }
+  return lines;
+}
+
+TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
+  for (int seed = 0; seed < 60; ++seed) {
+    Dice dice(seed);
+    EditedShapes edited, fresh;
+    model& m = *edited.d.owner;
+    bool rational = true;
+    const auto anyShape = [&] { return dice.below(edited.shapes.size()); };
+    const auto add = [&] { edited.add(EditedShapes::Kind(dice.below(3)), 1 + dice.below(9)); };
+    const std::vector<std::function<void()>> steps{
+        add,
+        [&] { edited.change(anyShape(), 1 + dice.below(9)); },
+        [&] {
+          if (edited.shapes.size() > 1) edited.remove(anyShape());
+        },
+        [&] { m.splineFit.required(); },
+        [&] { m.splineFit.create(rational = dice.below(2), true, true, true); },
+        [&] { m.sceneGraph.required(false); },
+        [&] { m.stitch.performAutoStitch(); },
+        [&] { m.lod.createLevel(levelOf(m)); },
+        [&] { m.unload.unloadEverything(); },
+        [&] { savedAndRead(m); },
+    };
+    add();
+    for (int i = 0; i < 15; ++i) dice.oneOf(steps)();
+
+    for (const auto& shape : edited.shapes) fresh.add(shape.kind, shape.number);
+    fresh.d.owner->splineFit.create(rational, true, true, true);
+    const Lines expected = boxesIn(*fresh.d.owner);
+    EXPECT_EQ(expected.size(), edited.shapes.size());
+    EXPECT_EQ(boxesIn(*savedAndRead(m)), expected) << "seed " << seed;
+    EXPECT_EQ(boxesIn(m), expected) << "seed " << seed;
   }
 }
 

@@ -171,7 +171,7 @@ int debug_check_scene_graph(const kr::Reference<model>& checked, int option) {
   std::printf("nq_check_scene_graph option: SCENE_GRAPH_NQ_CHECK_OPT_%s\n", kNames[level]);
 
   scene_graph* const graph = checked->sceneGraph.createGraph();
-  if (!checked->splineFit.hasBeenCreated()) checked->splineFit.required();
+  checked->splineFit.required();
   if (graph) graph->refresh();
   nq_check_scene_graph check(graph, level);
   check.traverse();

@@ -2,6 +2,7 @@
 
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/model/model_registry.h"
+#include "modelbase/scene/scene_graph.h"
 #include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_interface.h"
 #include "modelbase/tpf/tpf_packet_registry.h"
@@ -77,7 +78,7 @@ void model::traverse_assembly(traversal_base& traversal) { product.traverse_asse
 // Fits and scene graph are all that a file keeps of shapes and product structure.
 bool model::writeFile(tpf* target) {
   splineFit.required();
-  sceneGraph.required(true);
+  if (sceneGraph.required(true)) sceneGraph.getGraph()->dropGuestLooks();
   persistent.resetTPFReferences();
   if (unload.areAnyEntitiesUnloaded()) return writeWithUnloadedData(*target);
   return target->writeEntityToPartition(tpfModelPartition, this);

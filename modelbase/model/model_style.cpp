@@ -8,6 +8,7 @@
 #include "modelbase/material/surface_material_iterator.h"
 #include "modelbase/model/material_assets.h"
 #include "modelbase/model/model.h"
+#include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_node_kinds.h"
 #include "modelbase/style/substitution.h"
 #include "modelbase/style/surface_side_style.h"
@@ -38,10 +39,13 @@ unsigned hashOf(const layered_shader& shader) {
   return hash;
 }
 
-void substitute(const Substitutions& substitutions, scene_node& node) {
+void clearOverrides(scene_node& node) {
   node.setLayeredShader(true, nullptr);
   node.setLayeredShader(false, nullptr);
   node.setLayerOverrideIndex(-1);
+}
+
+void substitute(const Substitutions& substitutions, scene_node& node) {
   bool materialDone = false, layerDone = false;
   for (const kr::Reference<appearance_substitution>& rule : substitutions) {
     if (dynamic_cast<const surface_material_substitution*>(rule.get()))
@@ -201,9 +205,27 @@ void model_style::deleteSubstitutions() {
 
 void model_style::setGraphAppearance(scene_graph* graph) {
   if (!graph) return;
+  for (scene_graph* const shown : graph->getShownGraphs())
+    shown->getModel()->style.applySubstitutions(*shown);
+}
+
+// To the model's own nodes, and then over what rules have done to those of the external models.
+void model_style::applySubstitutions(scene_graph& graph) const {
+  graph.dropGuestLayers();
   for (const auto& rule : m_substitutions) rule->initialize(m_owner);
-  forEachNode(graph, node_range::kWithExternalModels,
-              [&](scene_node& node) { substitute(m_substitutions, node); });
+  forEachNode(&graph, node_range::kOwn, [&](scene_node& node) {
+    clearOverrides(node);
+    substitute(m_substitutions, node);
+  });
+  if (m_substitutions.isEmpty()) return;
+
+  for (scene_graph* const shown : graph.getShownGraphs()) {
+    if (shown == &graph) continue;
+    shown->noteGuestLooks();
+    for (const auto& rule : m_substitutions) rule->initializeForExternal(*shown->getModel());
+    forEachNode(shown, node_range::kOwn,
+                [&](scene_node& node) { substitute(m_substitutions, node); });
+  }
 }
 
 int model_style::removeUnusedMaterials() {

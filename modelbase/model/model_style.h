@@ -48,7 +48,8 @@ class model_style : public model_aspect {
   int getNumSubstitutions() const { return m_substitutions.size(); }
   appearance_substitution* getSubstitution(int i) const { return m_substitutions[i].get(); }
   // Applies them. At a node the first rule for materials that fits wins, and so does the first for
-  // layers, but for later rules that take all layers.
+  // layers, but for later rules that take all layers. In external models their own rules stay in
+  // force where none of these fits.
   void setGraphAppearance(scene_graph* graph);
 
   int removeUnusedMaterials();  // returns their number
@@ -68,6 +69,7 @@ class model_style : public model_aspect {
  private:
   using Materials = kr::vector<kr::Reference<surface_material>>;
 
+  void applySubstitutions(scene_graph& graph) const;
   void addMaterial(surface_material* material);
   layered_shader* addShader(const kr::Reference<layered_shader>& shader);
   template <class Wanted>

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "modelbase/material/surface_material_iterator.h"
 #include "modelbase/model/TestModels.h"
 #include "modelbase/style/substitution.h"
@@ -67,6 +69,131 @@ TEST(model_style, FirstSubstitutionWinsButForThoseOfAllLayers) {
   expect("first", u"d");
   m.style.deleteSubstitutions();
   expect("own", u"a");
+}
+
+// Three models, of which each shows the next one, in files of one folder. Each has the same layers
+// in an order of its own, and a plain node on each of them and on none.
+class NestedModels {
+ public:
+  static constexpr const char16_t* kNames[] = {u"car.tpf", u"wheel.tpf", u"bolt.tpf"};
+
+  NestedModels() {
+    for (const int i : {2, 1, 0}) {
+      const kr::Reference<model> m = new model;
+      m->file.setFilename(m_folder.path(kNames[i]));
+      FixedTree::giveTo(*m, [&](FixedTree& tree) {
+        scene_node_group* const group = tree->newNodeGroup(tree.thing());
+        for (int layer = -1; layer < 3; ++layer) {
+          scene_node* const node = tree->newMesh(tree.thing());
+          node->setLayerIndex(layer);
+          node->setSurfaceStyle(true, styleWith(*m, "plain"));
+          group->addItem(node);
+        }
+        if (i < 2)
+          group->addItem(tree->newExternalModel(
+              tree.thing(),
+              new external_shape(m.get(), new label(krString::IString(kNames[i + 1])))));
+        return group;
+      });
+      for (int layer = 0; layer < 3; ++layer) {
+        const char name[] = {char('a' + (layer + i) % 3), 0};
+        m->sceneGraph.getGraph()->createLayer(new label(name), nullptr, true, 0);
+      }
+      for (const char* const name : {"red", "green"}) material(*m, name);
+      EXPECT_TRUE(save(*m, m_folder.path(kNames[i])));
+    }
+    top = read(0);
+  }
+
+  kr::Reference<model> read(int i) const { return readModel(m_folder.path(kNames[i])); }
+  bool saveAll() const {
+    tpf_write_model writer(top.get(), m_folder.path(kNames[0]));
+    writer.setSaveExternalModels(true);
+    return writer.perform();
+  }
+  kr::vector<model*> loaded() const {
+    EXPECT_TRUE(top->unload.loadEverything());
+    kr::vector<model*> all;
+    forEachLoadedModel(*top, [&](model& m) { all.append(&m); });
+    return all;
+  }
+
+  kr::Reference<model> top;
+
+ private:
+  krOS::TestFolder m_folder;
+};
+
+// Layer and material of each leaf, also of those in loaded external models.
+std::string looksOf(model& m) {
+  m.sceneGraph.required(false);
+  std::string looks;
+  forEachNode(m.sceneGraph.getGraph(), node_range::kWithExternalModels, [&](scene_node& node) {
+    const layered_shader* const shader = node.getLayeredShader(true);
+    if (!shader) return;
+    const scene_graph& graph = *node.getEntity()->getModel()->sceneGraph.getGraph();
+    const scene_graph_layer* const layer = graph.getLayer(node.getLayerIndex());
+    looks += layer ? layer->getName()->asUTF8() : "-";
+    looks += shader->getFirstShader()->getName()->asUTF8()[0];
+    looks += ' ';
+  });
+  return looks;
+}
+
+TEST(model_style, RulesOfAnAssemblyComeOverThoseOfItsPartsAndNotIntoTheirFiles) {
+  const NestedModels models;
+  const kr::vector<model*> loaded = models.loaded();
+  loaded[0]->style.addSubstitution(new layer_substitute_by_name(u"a", u"new"));
+  loaded[0]->style.addSubstitution(new surface_material_substitute_by_layer(u"red", u"b"));
+  loaded[1]->style.addSubstitution(new surface_material_substitute_all(u"green"));
+  const char* const expected = "-p newp br cp -g br cg newg -g cg newg br ";
+  EXPECT_EQ(looksOf(*loaded[0]), expected);
+  ASSERT_TRUE(models.saveAll());
+  EXPECT_EQ(looksOf(*loaded[0]), expected);
+  EXPECT_EQ(looksOf(*models.read(1)), "-g bg cg ag ");
+  EXPECT_EQ(looksOf(*models.read(2)), "-p cp ap bp ");
+  EXPECT_EQ(models.read(2)->sceneGraph.getGraph()->getNumLayers(), 3);
+}
+
+TEST(model_style, LooksDoNotDependOnWhenAModelWasLoadedRefreshedOrSaved) {
+  using Rule = kr::Reference<appearance_substitution>;
+  const std::vector<std::function<Rule()>> newRules{
+      [] { return new layer_substitute_by_name(u"a", u"b"); },
+      [] { return new layer_substitute_by_name(u"b", u"new"); },
+      [] { return new layer_substitute_all(u"c", false); },
+      [] { return new surface_material_substitute_by_layer(u"red", u"b"); },
+      [] { return new surface_material_substitute_by_layer(u"green", u"new"); },
+      [] { return new surface_material_substitute_by_name(u"red", u"plain"); },
+  };
+  for (int seed = 0; seed < 20; ++seed) {
+    std::mt19937 random(seed);
+    const NestedModels models, fresh;
+    std::vector<int> rules[3];
+    for (int step = 0; step < 12; ++step) {
+      const int i = random() % 3;
+      model& m = *models.loaded()[i];
+      if (const unsigned choice = random() % 10; choice < newRules.size()) {
+        m.style.addSubstitution(newRules[choice]());
+        rules[i].push_back(choice);
+      } else if (choice == 6) {
+        m.style.deleteSubstitutions();
+        rules[i].clear();
+      } else if (choice == 7) {
+        m.sceneGraph.required(false);
+      } else {
+        ASSERT_TRUE(models.saveAll());
+        if (choice == 8 && i < 2) m.sceneGraph.getExternalShapes()[0]->releaseExternalModel();
+      }
+    }
+    models.loaded();
+    const kr::vector<model*> loaded = fresh.loaded();
+    for (const int i : {0, 1, 2})
+      for (const int rule : rules[i]) loaded[i]->style.addSubstitution(newRules[rule]());
+    EXPECT_EQ(looksOf(*models.top), looksOf(*fresh.top)) << "seed " << seed;
+    ASSERT_TRUE(models.saveAll() && fresh.saveAll());
+    for (const int i : {0, 1, 2})
+      EXPECT_EQ(looksOf(*models.read(i)), looksOf(*fresh.read(i))) << "seed " << seed;
+  }
 }
 
 TEST(model_style, RemovesOnlyMaterialsThatNothingUses) {

@@ -51,6 +51,11 @@ void connect(krRTB::Signal<Arguments...>& signal, scene_graph* graph,
   signal.addCallback(new krRTB::MemberFunction<scene_graph, Arguments...>(graph, slot), client);
 }
 
+int newNumber() {
+  static int sLast = 0;
+  return kr::atomic_increment(&sLast);
+}
+
 // Such a tree is neither saved nor read: a part of it would pass for the whole.
 bool refusesDepthOf(const scene_node* root) {
   if (!root || !root->isTooDeep()) return false;
@@ -80,7 +85,7 @@ Entry* entryBeingRead(kr::vector<Entry>& table, int index, int announced) {
 
 scene_graph::scene_graph(model* owner, scene_graph_builder* builder,
                          scene_node_allocator* allocator)
-    : m_model(owner), m_allocator(allocator), m_builder(builder) {
+    : m_model(owner), m_allocator(allocator), m_builder(builder), m_looks(newNumber()) {
   KR_CHECK(owner);
   if (!m_allocator && builder) m_allocator.reset(builder->getAllocator());
   if (!m_allocator) m_allocator.reset(owner->sceneGraph.newAllocator());
@@ -107,7 +112,8 @@ void scene_graph::refresh() {
     m_valueModified = true;
   }
   if (m_root && (m_valueModified || m_externalModified)) m_root->initialize();
-  if (m_valueModified || m_appearanceModified) m_model->style.setGraphAppearance(this);
+  if (m_valueModified || m_appearanceModified || m_externalLooks != looksOfExternalModels())
+    renewLooks();
   m_valueModified = m_appearanceModified = m_externalModified = false;
   graphModified.send(kept);
 }
@@ -116,6 +122,32 @@ void scene_graph::valueModified(value_modification& change) { m_valueModified = 
 
 void scene_graph::appearanceModified(appearance_modification& change) {
   m_appearanceModified = change.isAppearance();
+  m_looks = newNumber();
+}
+
+// ---- Looks
+
+void scene_graph::renewLooks() {
+  m_model->style.setGraphAppearance(this);
+  m_looks = newNumber();
+  m_externalLooks = looksOfExternalModels();
+}
+
+void scene_graph::dropGuestLooks() {
+  if (m_hasGuestLooks) renewLooks();
+}
+
+void scene_graph::dropGuestLayers() {
+  m_layers.setSize(getNumLayers() - std::exchange(m_numGuestLayers, 0));
+  m_hasGuestLooks = false;
+}
+
+unsigned scene_graph::looksOfExternalModels() {
+  unsigned looks = 0;
+  if (!hasExternalModels()) return looks;
+  for (const scene_graph* const shown : getShownGraphs())
+    if (shown != this) looks = kr::combineHashes(looks, shown->m_looks);
+  return looks;
 }
 
 // ---- Layers and categories
@@ -127,6 +159,7 @@ int scene_graph::getLayerIndex(const krString::IString& name) const {
 }
 
 scene_graph_layer* scene_graph::createLayers(int count) {
+  m_numGuestLayers = 0;
   m_layers.setSize(count);
   return m_layers.data();
 }
@@ -134,8 +167,19 @@ scene_graph_layer* scene_graph::createLayers(int count) {
 int scene_graph::createLayer(const kr::Reference<label>& name,
                              const kr::Reference<text>& description, bool visible, int number) {
   const int existing = name ? getLayerIndex(name->asIString()) : -1;
+  // Guests that are asked for, or would no longer be the last ones, stay.
+  if (existing < 0 || existing >= getNumLayers() - m_numGuestLayers) m_numGuestLayers = 0;
   if (existing >= 0) return existing;
   m_layers.appendAndReturnPtr()->initialize(name, description, visible, number);
+  return m_layers.size() - 1;
+}
+
+int scene_graph::createGuestLayer(const kr::Reference<label>& name,
+                                  const kr::Reference<text>& description) {
+  const int existing = getLayerIndex(name->asIString());
+  if (existing >= 0) return existing;
+  m_layers.appendAndReturnPtr()->initialize(name, description, true, 0);
+  ++m_numGuestLayers;
   return m_layers.size() - 1;
 }
 
@@ -172,13 +216,31 @@ bool scene_graph::hasLayerSymmetry(bool searchExternal) const {
 // ---- External models
 
 void scene_graph::externalModel(external_shape* shape) {
-  if (!shape || !m_externalShapes.insert(shape).second) return;
+  if (!shape || !m_externalShapes.insert(shape, shape).second) return;
   if (!m_externalConnections) m_externalConnections = std::make_unique<krRTB::SignalClient>();
   krRTB::SignalClient& client = *m_externalConnections;
   connect(shape->destroySignal, this, &scene_graph::externalDestroyed, client);
   connect(shape->valueSignal, this, &scene_graph::externalValueModified, client);
   connect(shape->loadUnloadSignal, this, &scene_graph::externalLoadUnload, client);
   connect(shape->graphUpdatedSignal, this, &scene_graph::externalGraphUpdated, client);
+}
+
+kr::vector<scene_graph*> scene_graph::getShownGraphs() {
+  kr::vector<scene_graph*> all;
+  kr::unordered_set<const scene_graph*> met;
+  addShownGraphs(all, met);
+  return all;
+}
+
+void scene_graph::addShownGraphs(kr::vector<scene_graph*>& all,
+                                 kr::unordered_set<const scene_graph*>& met) {
+  if (!met.insert(this).second) return;
+  for (const auto& entry : m_externalShapes) {
+    model* const external = entry.second->getModel();
+    scene_graph* const graph = external ? external->sceneGraph.getGraph() : nullptr;
+    if (graph) graph->addShownGraphs(all, met);
+  }
+  all.append(this);
 }
 
 void scene_graph::gatherExternalModels() {

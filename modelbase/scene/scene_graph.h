@@ -53,7 +53,9 @@ class scene_graph : public kr::ReferenceCount {
   // The index of the layer of that name. One that exists stays as it is.
   int createLayer(const kr::Reference<label>& name, const kr::Reference<text>& description,
                   bool visible, int number);
-  void deleteLayers() { m_layers.clear(); }
+  // The same for the rules of a model that shows this one: the layer goes with their looks.
+  int createGuestLayer(const kr::Reference<label>& name, const kr::Reference<text>& description);
+  void deleteLayers() { createLayers(0); }
 
   int getNumCategories() const { return m_categories.size(); }
   const scene_graph_category* getCategory(int i) const;
@@ -67,6 +69,15 @@ class scene_graph : public kr::ReferenceCount {
   // Has changes of the shape and its model noted, until the tree is rebuilt.
   void externalModel(external_shape* shape);
   bool hasExternalModels() const { return !m_externalShapes.isEmpty(); }
+  // This graph and those of the loaded external models, at any depth: each once, and after those
+  // that it shows itself.
+  kr::vector<scene_graph*> getShownGraphs();
+
+  // A model that shows this one overrides its looks by rules of its own. No file of this model may
+  // hold them, so they go before it is written; the other model's next refresh() brings them back.
+  void noteGuestLooks() { m_hasGuestLooks = true; }
+  void dropGuestLooks();
+  void dropGuestLayers();
 
   void dump(dump_file& file, int level) const;
   virtual void writeTPF(tpf_write_interface& out) const;
@@ -84,6 +95,9 @@ class scene_graph : public kr::ReferenceCount {
   scene_graph_layer* layerBeingRead(int index);
   scene_graph_category* categoryBeingRead(int index);
 
+  void addShownGraphs(kr::vector<scene_graph*>& all, kr::unordered_set<const scene_graph*>& met);
+  unsigned looksOfExternalModels();
+  void renewLooks();
   void gatherExternalModels();
   void valueModified(value_modification& change);
   void appearanceModified(appearance_modification& change);
@@ -101,10 +115,14 @@ class scene_graph : public kr::ReferenceCount {
   bool m_externalModified = false;
   kr::vector<scene_graph_layer> m_layers;
   kr::vector<scene_graph_category> m_categories;
+  int m_numGuestLayers = 0;  // the last ones
+  bool m_hasGuestLooks = false;
+  int m_looks;                   // a new number each time that only the model's own rules hold
+  unsigned m_externalLooks = 0;  // looksOfExternalModels() when this model's rules joined them
   int m_layersAnnounced = 0;
   int m_categoriesAnnounced = 0;
 
-  kr::unordered_set<const entity*> m_externalShapes;
+  kr::unordered_map<const entity*, external_shape*> m_externalShapes;
   std::unique_ptr<krRTB::SignalClient> m_externalConnections;
   krRTB::SignalClient m_modelConnections;
 };

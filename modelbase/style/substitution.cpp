@@ -51,6 +51,11 @@ void layer_substitution::initialize(const model* owner) const {
   m_newIndex = graph->createLayer(new label(m_newName), new text(getRuleDescription()), true, 0);
 }
 
+void layer_substitution::initializeForExternal(const model& shown) const {
+  auto* const graph = const_cast<scene_graph*>(shown.sceneGraph.getGraph());
+  m_newIndex = graph->createGuestLayer(new label(m_newName), new text(getRuleDescription()));
+}
+
 bool layer_substitution::moveToNewLayer(scene_node* node) const {
   if (m_newIndex < 0) return false;
   node->setLayerOverrideIndex(m_newIndex);
@@ -102,6 +107,11 @@ void layer_substitute_all::readTPF(tpf_read_interface& in) {
 void layer_substitute_by_name::initialize(const model* owner) const {
   layer_substitution::initialize(owner);
   m_oldIndex = layerIndex(owner, m_oldName);
+}
+
+void layer_substitute_by_name::initializeForExternal(const model& shown) const {
+  m_oldIndex = layerIndex(&shown, m_oldName);
+  if (m_oldIndex >= 0) layer_substitution::initializeForExternal(shown);
 }
 
 bool layer_substitute_by_name::perform(scene_node* node) const {
@@ -183,6 +193,10 @@ void surface_material_substitute_by_layer::initialize(const model* owner) const 
   m_layerIndex = layerIndex(owner, m_layerName);
 }
 
+void surface_material_substitute_by_layer::initializeForExternal(const model& shown) const {
+  m_layerIndex = layerIndex(&shown, m_layerName);
+}
+
 bool surface_material_substitute_by_layer::perform(scene_node* node) const {
   return m_layerIndex >= 0 && node->getLayerIndex() == m_layerIndex &&
          overrideSides(node, [](const surface_side_style*) { return true; });
@@ -211,6 +225,10 @@ void surface_material_substitute_by_layer::readTPF(tpf_read_interface& in) {
 void surface_material_substitute_by_name::initialize(const model* owner) const {
   surface_material_substitution::initialize(owner);
   m_oldMaterial = materialNamed(owner, m_oldName);
+}
+
+void surface_material_substitute_by_name::initializeForExternal(const model& shown) const {
+  m_oldMaterial = materialNamed(&shown, m_oldName);
 }
 
 bool surface_material_substitute_by_name::perform(scene_node* node) const {

@@ -16,6 +16,9 @@ class appearance_substitution : public entity {
 
   // Looks the rule's names up in the model. A rule with a name that isn't found applies nowhere.
   virtual void initialize(const model* owner) const = 0;
+  // After that, for the nodes of an external model: what the rule looks for has its name and number
+  // there.
+  virtual void initializeForExternal(const model& /*shown*/) const {}
   // Sets the node's overrides, and answers whether the rule applied.
   virtual bool perform(scene_node* node) const = 0;
   virtual const IString& getNewName() const = 0;
@@ -25,6 +28,7 @@ class appearance_substitution : public entity {
 class layer_substitution : public appearance_substitution {
  public:
   void initialize(const model* owner) const override;
+  void initializeForExternal(const model& shown) const override;
   const IString& getNewName() const override { return m_newName; }
 
   bool dump(dump_file& file, int level, const char* role) const override;
@@ -71,6 +75,7 @@ class layer_substitute_by_name : public layer_substitution {
 
   const IString& getOldName() const { return m_oldName; }
   void initialize(const model* owner) const override;
+  void initializeForExternal(const model& shown) const override;
   bool perform(scene_node* node) const override;
 
   void writeDataToTPF(tpf_write_interface& out) const override;
@@ -130,6 +135,7 @@ class surface_material_substitute_by_layer : public surface_material_substitutio
 
   const IString& getLayerName() const { return m_layerName; }
   void initialize(const model* owner) const override;
+  void initializeForExternal(const model& shown) const override;
   bool perform(scene_node* node) const override;
 
   bool dump(dump_file& file, int level, const char* role) const override;
@@ -150,6 +156,7 @@ class surface_material_substitute_by_name : public surface_material_substitution
 
   const IString& getOldName() const { return m_oldName; }
   void initialize(const model* owner) const override;
+  void initializeForExternal(const model& shown) const override;
   bool perform(scene_node* node) const override;
   void removeUsedSurfaceMaterials(surface_materials_unused& unused) override;
 

@@ -328,6 +328,20 @@ TEST(Transform, SmallStepsLeaveNoVertexBehind) {
   EXPECT_EQ(heard.getAnnotations()[0]->name(), "transform");
 }
 
+TEST(Transform, AMirroredSolidIsNotInsideOut) {
+  const auto t = built(ClosedCone(tolerances(), true, Vector::zAxis, Point::origin));
+  const auto m = measure(*t);
+  const AffineMatrix mirror = AffineMatrix().scale(1, -2, 1);
+  const kr::Reference<State> before = t->createState();
+  transform(tolerances(), *t, mirror, 1);
+  EXPECT_TRUE(fitsTogether(*t));
+  EXPECT_NEAR(measure(*t).volume, 2 * m.volume, 0.01);
+  t->setState(before);
+  copyEntitiesWithGeometry(*t, allFaces(*t), mirror, 1, tolerances());
+  EXPECT_TRUE(fitsTogether(*t));
+  EXPECT_NEAR(measure(*t).volume, 3 * m.volume, 0.01);
+}
+
 TEST(Transform, MirrorsOntoPartners) {
   Topology t;
   const Edge source = addCurve(t, bezierCurve({{1, 0, 0}, {3, 1, 0}, {2, 2, 0}}));

@@ -1,5 +1,6 @@
 #include "modeldefn/toponet/build/Copy.h"
 
+#include "modeldefn/toponet/repair/FaceEdits.h"
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
 #include "modeldefn/toponet/surfaces/PullBack.h"
 
@@ -72,6 +73,7 @@ kr::Reference<CopyAnnotation> copyEntitiesWithGeometry(Topology& topology, Expan
     } else {
       setSurfaceOnFaceAsCopyFromFace(topology, copy, face, tolerances, matrix, mode);
     }
+    if (map.det3x3() < 0) reverseFace(topology, copy);  // a mirror turns normals over
   }
   annotator.add(copies);
   return copies;

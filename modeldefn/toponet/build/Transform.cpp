@@ -2,6 +2,7 @@
 
 #include "modeldefn/toponet/core/AnnotationKinds.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
+#include "modeldefn/toponet/repair/FaceEdits.h"
 #include "modeldefn/toponet/surfaces/PullBack.h"
 
 namespace krModeling::CNetTopo {
@@ -44,6 +45,8 @@ void transformEntities(const Tolerances& /*tolerances*/, Topology& topology, Exp
   for (const auto& [edge, curve] : transformedCurves(expansion, matrix))
     topology.setCurve(edge, curve, edge.t0(), edge.t1(), edge.reversed(),
                       description == 1 ? kModMoved : kModTransformed);
+  if (matrix.det3x3() < 0)  // a mirror turns normals over
+    for (Face face : expansion.faces()) reverseFace(topology, face);
   annotator.add(new TransformAnnotation(matrix, description));
 }
 

@@ -81,16 +81,20 @@ void toroidal_surface::eval(double u, double v, Point& p) const {
   toroidal_surface::eval(u, v, p, su, sv);
 }
 
-// In the half plane through p. There the inner part of a spindle torus is an arc of the tube on the
-// other side of the axis.
+// In the half plane through p. A tube that crosses the axis reaches into it from the other side as
+// well; that arc is the inner part of a spindle torus. Without the mark the nearer one counts.
 bool toroidal_surface::project(const Point& p, double& u, double& v) const {
   const Vector local = frame().toLocal(p);
-  const bool inner = isSpindle() && !m_selectOuter;
-  const double radius = std::hypot(local.x, local.y) * (inner ? -1 : 1);
+  const double major = m_major->eval(), radius = std::hypot(local.x, local.y);
+  const auto gapAt = [&](double x) {
+    return std::abs(std::hypot(x - major, local.z) - m_minor->eval());
+  };
+  const bool across =
+      isSpindle() ? !m_selectOuter : isDegenerate() && gapAt(-radius) < gapAt(radius);
   u = degrees_of(local.x, local.y);
-  if (inner) u += u < 180 ? 180 : -180;
-  v = degrees_of(radius - m_major->eval(), local.z);
-  if (isSpindle()) v = m_vDomain.clamp(!inner && v > 180 ? v - 360 : v);
+  if (across) u += u < 180 ? 180 : -180;
+  v = degrees_of((across ? -radius : radius) - major, local.z);
+  if (isSpindle()) v = m_vDomain.clamp(!across && v > 180 ? v - 360 : v);
   return true;
 }
 

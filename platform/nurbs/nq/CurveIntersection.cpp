@@ -6,6 +6,7 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/records/Allocation.h"
+#include "nqInternal/splines/Bernstein.h"
 #include "nqInternal/splines/BezierArc.h"
 
 // Places where two curves come nearer than eps.
@@ -13,11 +14,12 @@
 // Both curves are halved as Bezier arcs as long as their boxes, grown by eps, overlap. When the
 // tangents of two arcs share no direction they can meet only once, and Newton finds the place. Arcs
 // that run along each other go on until they are straight within eps; where they do, the whole
-// stretch is followed to both ends at once, so that the arcs inside it need no further look.
+// stretch is followed to both ends at once, so that the arcs inside it need no further look. Arcs
+// that run closely beside each other are told apart by their gap, long before their boxes are.
 
 namespace {
 
-using nqi::BezierArc;
+using nqi::Bernstein, nqi::BezierArc;
 
 bool near(const BezierArc& A, const BezierArc& B, double eps) {
   for (int c = 0; c < A.dim; ++c) {
@@ -29,6 +31,78 @@ bool near(const BezierArc& A, const BezierArc& B, double eps) {
         high[side] = std::max(high[side], arcs[side]->P[i]);
       }
     if (low[0] > high[1] + eps || low[1] > high[0] + eps) return false;
+  }
+  return true;
+}
+
+// About where the arc, from 0 at its start to 1, has that height along an axis beside which it
+// runs; exactly at its ends.
+double placeAt(const BezierArc& arc, const double* axis, double height) {
+  const double start = nq_v_dot(arc.point(0), axis, arc.dim);
+  const double end = nq_v_dot(arc.point(arc.deg()), axis, arc.dim), length = arc.b - arc.a;
+  double f = (height - start) / (end - start), P[8], D[8];
+  for (int step = 0; step < 2 && f != 0 && f != 1; ++step) {  // of Newton
+    evaluate(arc, arc.a + f * length, P, D);
+    f += (height - nq_v_dot(P, axis, arc.dim)) / (nq_v_dot(D, axis, arc.dim) * length);
+    f = std::clamp(f, 0.0, 1.0);
+  }
+  return f;
+}
+
+// The arc from f to g, which may lie before f: each coordinate times the weight, the weight last.
+// Control point j is the blossom of f and j times g.
+std::vector<Bernstein> cut(const BezierArc& arc, double f, double g) {
+  const int n = arc.deg();
+  std::vector<Bernstein> columns;
+  for (int c = 0; c <= arc.dim; ++c) {
+    Bernstein& out = columns.emplace_back(n + 1);
+    for (int j = 0; j <= n; ++j) {
+      Bernstein x = arc.w;
+      for (int i = 0; c < arc.dim && i <= n; ++i) x[i] *= arc.point(i)[c];
+      for (int r = 1; r <= n; ++r)
+        for (int i = 0; i <= n - r; ++i) x[i] = std::lerp(x[i], x[i + 1], r <= j ? g : f);
+      out[j] = x[0];
+    }
+  }
+  return columns;
+}
+
+// Whether two arcs whose tangents all lie within `turn` of an axis stay more than eps apart.
+//
+// Where both are abreast, let the gap be A(t) - B(s(t)) with a linear s. Any other B(s) lies off
+// B(s(t)) by a way along tangents, and so does what of one arc lies beyond the other's end. So the
+// distance is at least the gap's from the double cone around the axis. That holds for any s, and
+// the gap of arcs that run alike hardly changes, however long they are.
+bool runApart(const BezierArc& A, const BezierArc& B, const double* axis, double turn, double eps) {
+  const int dim = A.dim;
+  const auto range = [&](const BezierArc& arc) {
+    return std::minmax(
+        {nq_v_dot(arc.point(0), axis, dim), nq_v_dot(arc.point(arc.deg()), axis, dim)});
+  };
+  const auto [lowA, highA] = range(A);
+  const auto [lowB, highB] = range(B);
+  const double from = std::max(lowA, lowB), to = std::min(highA, highB);
+  if (!(from < to)) return false;
+
+  const std::vector<Bernstein> a = cut(A, placeAt(A, axis, from), placeAt(A, axis, to)),
+                               b = cut(B, placeAt(B, axis, from), placeAt(B, axis, to));
+  const Bernstein weights = nqi::multiply(a[dim], b[dim]);
+  std::vector<Bernstein> gap;
+  for (int c = 0; c < dim; ++c) {
+    gap.push_back(nqi::multiply(a[c], b[dim]));
+    nqi::add(gap[c], -1, nqi::multiply(b[c], a[dim]));
+  }
+  const auto gapAt = [&](int i, double* D) {  // returns its part along the axis
+    for (int c = 0; c < dim; ++c) D[c] = gap[c][i] / weights[i];
+    return nq_v_dot(D, axis, dim);
+  };
+  const int last = int(weights.size()) - 1;
+  double D[8], across[8];
+  nq_V_peq(-gapAt(last / 2, across), axis, across, dim);
+  if (!nq_V_unit(across, across, dim)) return false;
+  for (int i = 0; i <= last; ++i) {
+    const double along = std::abs(gapAt(i, D));
+    if (!(nq_v_dot(D, across, dim) * std::cos(turn) - along * std::sin(turn) > eps)) return false;
   }
   return true;
 }
@@ -67,6 +141,7 @@ class Search {
 
  private:
   static constexpr double kSlack = 1e-7;
+  static constexpr double kAbreast = 0.6;  // radians: arcs that turn less may run beside each other
 
   // Of the first coordinate: enough to pass over most pairs of two long curves.
   struct Range {
@@ -87,8 +162,16 @@ class Search {
   void pair(const BezierArc& A, const BezierArc& B, int depth) {
     if (--m_pairs < 0 || !near(A, B, m_eps) || inside(A, B)) return;
     double axes[2][8];
-    const double angle = tangentCone(A, axes[0]) + tangentCone(B, axes[1]);
-    const double between = std::acos(std::min(1.0, std::abs(nq_v_dot(axes[0], axes[1], A.dim))));
+    const double turns[2] = {tangentCone(A, axes[0]), tangentCone(B, axes[1])};
+    const double angle = turns[0] + turns[1], cosine = nq_v_dot(axes[0], axes[1], A.dim);
+    const double between = std::acos(std::min(1.0, std::abs(cosine)));
+    if (const double turn = std::max(turns[0], turns[1]) + 0.5 * between;
+        angle >= between && turn < kAbreast) {
+      double axis[8];
+      nq_V_ApbB(axes[0], std::copysign(1, cosine), axes[1], axis, A.dim);
+      nq_V_unit(axis, axis, A.dim);
+      if (runApart(A, B, axis, turn, m_eps)) return;
+    }
     const double reach = flatness(A) + flatness(B);
     const bool straight = reach <= 0.25 * m_eps;
     if (angle < between || straight || depth == 0)

@@ -137,4 +137,27 @@ TEST(CurveIntersection, BesideACorner) {
   }
 }
 
+// The way to the crossing at their ends takes no more steps the closer the curves are.
+TEST(CurveIntersection, CloselyBesideEachOther) {
+  for (double gap : {1e-2, 1e-4, 1e-6})
+    for (bool against : {false, true}) {
+      const auto wave = [](double up, double end) {
+        nq_spline* s = nq_bld_bs(2, nullptr, nullptr, 0, 3, 40, 0);
+        int i = 0;
+        for (nq_cnd* node = s->first; node; node = node->next, ++i) {
+          node->crd[0] = 0.5 * i;
+          node->crd[1] = i < 42 ? std::sin(i) + up : end;
+        }
+        return Curve(nq_crv_bs(s));
+      };
+      Curve a = wave(0, 1), b = wave(gap, 0);
+      if (against) nq_crv_rev_dir(b);
+      nq_ccxh* h = nq_bld_ccxh_eps(a, b, 0.01 * gap, 0);
+      EXPECT_EQ(nq_x_crv_crv_eps(h), 0);
+      ASSERT_EQ(h->n, 1) << gap << against;
+      EXPECT_GT(h->first->t1, 39);
+      nq_db_ccxh_eps(h);
+    }
+}
+
 }  // namespace

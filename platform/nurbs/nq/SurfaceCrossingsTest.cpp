@@ -298,4 +298,46 @@ TEST(SurfaceCrossings, AimedRays) {
   }
 }
 
+// Normals of one flank of a slanting trough, z = x * x / 10 moved along, that meet the other flank.
+TEST(SurfaceCrossings, FromTheSurfaceItself) {
+  for (const auto& [x, y, z] : {std::array{100, 100, 0}, {100, -20, 20}}) {
+    const Surface trough(nq_get_bi_Bez(2, 1, 0, 0, 3));
+    int i = 0;
+    for (nq_snd* row = trough->first; row; row = row->nu)
+      for (nq_snd* node = row; node; node = node->nv, ++i) {
+        const int side = i / 2 - 1, end = i % 2;
+        node->crd[0] = 20 * side + x * end;
+        node->crd[1] = y * end;
+        node->crd[2] = (side ? 40 : -40) + z * end;
+      }
+    std::mt19937 random(1);
+    const auto uniform = [&] { return random() / 4294967296.0; };
+    int missed = 0, met = 0;
+    for (int k = 0; k < 1000; ++k) {
+      double P[3], N[3], uv[2];
+      nq_eval2_0normal(uniform(), uniform(), trough, 1, P, N);
+      if (k % 2) nq_V_neg(N, N, 3);
+      // The height above the trough is a quadratic function of t, which is 0 at 0.
+      const auto heightAt = [&](double t) {
+        uv[1] = (P[1] + t * N[1]) / y;
+        const double across = P[0] + t * N[0] - x * uv[1];
+        uv[0] = (across + 20) / 40;
+        return P[2] + t * N[2] - z * uv[1] - across * across / 10;
+      };
+      const double ahead = heightAt(1), behind = heightAt(-1);
+      const double expected = (behind - ahead) / (ahead + behind);
+      heightAt(expected);
+      if (!(expected > 0.01 && std::abs(uv[0] - 0.5) < 0.499 && std::abs(uv[1] - 0.5) < 0.499))
+        continue;
+      ++met;
+      Hits hits;
+      nq_x_ray_srf_eps(P, N, trough, 0, 1e-3, nullptr, nullptr, &hits.first);
+      missed +=
+          std::ranges::none_of(hits.t(), [&](double t) { return std::abs(t - expected) < 1e-3; });
+    }
+    EXPECT_GT(met, 100);
+    EXPECT_EQ(missed, 0) << x;
+  }
+}
+
 }  // namespace

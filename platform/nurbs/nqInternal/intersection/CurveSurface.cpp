@@ -74,6 +74,7 @@ struct Foot {
   double aside;          // how far the point lies beyond the surface's edge
   double speed;          // of the curve
   double leaving;        // the slope of `aside`
+  double normal[3];      // of the surface
   Crossing crossing() const { return {t, {uv[0], uv[1]}, gap()}; }
   double gap() const {
     const double d = std::hypot(height, aside);  // below this it is what the search leaves
@@ -147,22 +148,42 @@ class Meeting {
     m_hits = std::move(kept);
   }
 
+  // Cuts what is left of a way from a to b to where it passes from low to high. False when nothing
+  // is left.
+  static bool cut(double a, double b, double low, double high, double& from, double& to) {
+    if (a == b) return a >= low && a <= high;
+    const double x = (low - a) / (b - a), y = (high - a) / (b - a);
+    from = std::max(from, std::min(x, y));
+    to = std::min(to, std::max(x, y));
+    return from <= to;
+  }
+
   // The part of an arc, from 0 to 1, that comes nearer than r to the box; more than that, since the
   // chord stands for the arc. False when none does.
   static bool clip(const Stroke& stroke, const nq_mmbox& box, double r, double& from, double& to) {
     const double *A = stroke.arc.point(0), *B = stroke.arc.point(stroke.arc.deg());
     r += stroke.reach;
     from = 0, to = 1;
-    for (int c = 0; c < 3; ++c) {
-      const double low = box.min[c] - r, high = box.max[c] + r, d = B[c] - A[c];
-      if (d == 0) {
-        if (A[c] < low || A[c] > high) return false;
-        continue;
-      }
-      const double x = (low - A[c]) / d, y = (high - A[c]) / d;
-      from = std::max(from, std::min(x, y));
-      to = std::min(to, std::max(x, y));
-      if (from > to) return false;
+    for (int c = 0; c < 3; ++c)
+      if (!cut(A[c], B[c], box.min[c] - r, box.max[c] + r, from, to)) return false;
+    return true;
+  }
+
+  // The part of an arc that passes the patch's own box, a thin one along its mean normal. That of
+  // the axes holds much more of a slanting patch, where other parts of the surface may be nearer.
+  // With room, so that an extreme at the rim of the patch lies inside. False when there is none.
+  bool clipToPatch(const Stroke& stroke, const PatchTree::Node& node, double size, double& from,
+                   double& to) const {
+    const double *A = stroke.arc.point(0), *B = stroke.arc.point(stroke.arc.deg());
+    double axes[3][3], low, high;
+    nq_V_copy(node.axis, axes[0], 3);
+    nq_V_basis_3d(axes[0], axes[1], axes[2]);
+    from = 0, to = 1;
+    for (const double* axis : axes) {
+      m_tree.reach(node, axis, low, high);
+      const double r = (axis == axes[0] ? 0.01 : 0.1) * size + m_eps + stroke.reach;
+      if (!cut(nq_v_dot(A, axis, 3), nq_v_dot(B, axis, 3), low - r, high + r, from, to))
+        return false;
     }
     return true;
   }
@@ -195,11 +216,10 @@ class Meeting {
       if (arcMay) return arcs();
     }
     if (patchMay && winds(m_tree, node, m_eps)) return patches();
-    // With some room, so that an extreme at the rim of the patch lies inside.
-    if (stroke.even)
-      clip(stroke, node.box, 0.1 * size + m_eps, from, to);
-    else
+    if (!stroke.even)
       from = 0, to = 1;
+    else if (!clipToPatch(stroke, node, size, from, to))
+      return;
     const double a = stroke.arc.a, b = stroke.arc.b;
     m_arc = &stroke.arc;
     look(from > 0 ? a + from * (b - a) : a, to < 1 ? a + to * (b - a) : b, node);
@@ -214,8 +234,8 @@ class Meeting {
   }
 
   Foot footAt(double t, const double* start, int side = 1) const {
-    Foot foot{t, {start[0], start[1]}, 0, 0, 0, 0, 0};
-    double C[3], T[3], P[3], N[3], d2;
+    Foot foot{t, {start[0], start[1]}, 0, 0, 0, 0, 0, {}};
+    double C[3], T[3], P[3], *N = foot.normal, d2;
     pointAt(t, side, C, T);
     searchNear(m_s, C, 40, foot.uv, &d2);
     nq_eval2_0normal(foot.uv[0], foot.uv[1], m_s, 1, P, N);
@@ -241,6 +261,30 @@ class Meeting {
     for (int i : {0, 1}) uv[i] = std::clamp(uv[i] + d[i], node.lo[i], node.hi[i]);
   }
 
+  // Whether the foot may lie on the patch or beside it, as its normal tells.
+  static bool isBeside(const PatchTree::Node& node, const Foot& foot) {
+    constexpr double kMostTurn = 0.5;
+    return nq_v_dot(foot.normal, node.axis, 3) >= std::cos(std::min(node.angle + kMostTurn, M_PI));
+  }
+
+  // The foot at t if the patch still has the nearest one there. Where another sheet gets nearer on
+  // the way from the middle, as that on which a ray begins, the last foot before it does.
+  Foot lastBeside(const PatchTree::Node& node, const Foot& middle, double t, int side) const {
+    const Foot end = footAt(t, middle.uv, side);
+    if (isBeside(node, end) || !isBeside(node, middle)) return end;
+    constexpr int kHalvings = 10;
+    Foot in = middle, out = end;
+    for (int i = 0; i < kHalvings; ++i) {
+      const Foot next = footAt(0.5 * (in.t + out.t), in.uv);
+      (isBeside(node, next) ? in : out) = next;
+    }
+    // The search may only have strayed on the long way from the middle.
+    if (const Foot again = footAt(t, in.uv, side); isBeside(node, again)) return again;
+    // Through a pole the normal changes at once, but the curve is on the surface there.
+    const double way = std::abs(out.t - in.t) * in.speed;
+    return std::max(in.gap(), out.gap()) <= way + m_eps ? end : in;
+  }
+
   // The curve from a to b against one patch, above which it turns little.
   void look(double a, double b, const PatchTree::Node& node) {
     if (inStretch(a, b) || --m_looks < 0) return;
@@ -248,7 +292,7 @@ class Meeting {
     const double t = 0.5 * (a + b);
     startOn(node, t, start);
     const Foot middle = footAt(t, start);
-    const Foot from = footAt(a, middle.uv), to = footAt(b, middle.uv, -1);
+    const Foot from = lastBeside(node, middle, a, 1), to = lastBeside(node, middle, b, -1);
     for (const Foot* foot : {&middle, &from, &to}) {
       const Stretch* along = foot->within(m_eps) ? follow(*foot) : nullptr;
       if (!along) continue;
@@ -260,8 +304,8 @@ class Meeting {
     between(from, middle);
     between(middle, to);
     if (m_ray) return;
-    if (a == m_d[0] && from.within(m_eps)) add(from);
-    if (b == m_d[1] && to.within(m_eps)) add(to);
+    if (from.t == m_d[0] && from.within(m_eps)) add(from);
+    if (to.t == m_d[1] && to.within(m_eps)) add(to);
   }
 
   // A Newton step to the surface's edge from the end that lies farther beyond it, else the middle.
@@ -328,6 +372,13 @@ class Meeting {
     if (best.within(m_eps)) add(best);
   }
 
+  // From the nearer one's foot. A height beyond both is that of another sheet as a rule.
+  Foot footBetween(const Foot& a, const Foot& b, double t) const {
+    const Foot &near = nearer(a, b), &far = &near == &a ? b : a;
+    const Foot foot = footAt(t, near.uv);
+    return std::abs(foot.height) > std::abs(far.height) ? nearer(foot, footAt(t, far.uv)) : foot;
+  }
+
   void cross(Foot a, Foot b) {
     if (a.height == 0) return add(a);
     if (b.height == 0) return add(b);
@@ -338,7 +389,7 @@ class Meeting {
       double t = near.slope != 0 ? near.t - near.height / near.slope : a.t;
       if (!(t > a.t && t < b.t) || i % 5 == 4) t = 0.5 * (a.t + b.t);
       if (t <= a.t || t >= b.t) break;
-      const Foot next = footAt(t, near.uv);
+      const Foot next = footBetween(a, b, t);
       const bool exact = std::abs(next.height) <= 1e-15 + 1e-7 * m_eps;
       (next.height * a.height > 0 ? a : b) = next;
       if (exact) break;

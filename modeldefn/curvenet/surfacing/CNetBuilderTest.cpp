@@ -105,7 +105,7 @@ TEST(FaceLoops, AreFoundHoweverTheCurvesAreListedAndDragged) {
         for (const CNetCrvTopo::VertexRef* ref : vertex->refs)
           shortest = std::min(shortest, surfacing::lengthOf(ref->curve->spline.get()));
         Vec step;
-        step[seed % 3] = (seed % 2 ? 0.05 : -0.05) * shortest;
+        step[seed % 3] = (seed % 2 ? 0.1 : -0.1) * shortest;
         drag(*vertex, step);
         EXPECT_EQ(loopsByLength(*topology), c.loops) << c.name << ", seed " << seed << ", dragged";
         drag(*vertex, -step);

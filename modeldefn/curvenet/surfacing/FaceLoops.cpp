@@ -31,6 +31,7 @@ constexpr int kSpareSteps = 100'000;
 struct Edge {
   int from, to;          // vertex ids
   Vec direction;         // unit, at the start
+  int ahead = -1;        // the edge at its start that it runs on into with a slight bend
   bool crossed = false;  // other curves leave its start to both sides
   int overCrease = -1;   // the edge that leaves its start on the far side of a crease
   bool done = false;     // taken by a face, or of no use to any
@@ -56,10 +57,12 @@ class LoopSearch {
     auto operator<=>(const Queued&) const = default;
   };
 
+  int findAhead(int edge, const std::vector<int>& leaving) const;
   void classifyVertex(const std::vector<int>& leaving);
   bool inLine(int a, int b) const {
     return m_edges[a].direction * m_edges[b].direction < -kStraight;
   }
+  bool runsOn(int a, int b) const { return inLine(a, b) || m_edges[a].ahead == b; }
   bool cornerIsTaken(int in, int out) const { return m_edges[opposite(out)].next == opposite(in); }
   bool mayFollow(int in, int out) const;
   // A loop over a crease counts as longer, so that the walls of a tube come before its rings.
@@ -110,14 +113,42 @@ LoopSearch::LoopSearch(const CNetCrvTopo::Topology& topology) {
   m_onPath.resize(m_leaving.size());
 }
 
+// Curves that were drawn as one still cross the others when a drag has bent them. Then each is the
+// straightest way on for the other, and the rest doesn't leave to one side of them, as it does at
+// an obtuse corner of a face. -1 without such an edge, and where inLine tells.
+int LoopSearch::findAhead(int edge, const std::vector<int>& leaving) const {
+  constexpr double kNearlyStraight = 0.866;  // cosine of 30 degrees
+  constexpr double kOneSide = 0.94;          // cosine of 20 degrees off the mean direction
+  const auto straightestFrom = [&](int from) {
+    return std::ranges::min(
+        leaving, {}, [&](int to) { return m_edges[from].direction * m_edges[to].direction; });
+  };
+  const int ahead = straightestFrom(edge);
+  const Vec &a = m_edges[edge].direction, &b = m_edges[ahead].direction;
+  if (inLine(edge, ahead) || a * b > -kNearlyStraight || straightestFrom(ahead) != edge) return -1;
+
+  const Vec along = unit(a - b);
+  const auto sideOf = [&](int other) {
+    return other == edge || other == ahead ? Vec() : unit(across(m_edges[other].direction, along));
+  };
+  Vec sum;
+  for (int other : leaving) sum += sideOf(other);
+  const auto isAside = [&, mean = unit(sum)](int other) {
+    return other != edge && other != ahead && sideOf(other) * mean < kOneSide;
+  };
+  return std::ranges::any_of(leaving, isAside) ? ahead : -1;
+}
+
 void LoopSearch::classifyVertex(const std::vector<int>& leaving) {
   if (leaving.size() < 4) return;
+  for (int edge : leaving) m_edges[edge].ahead = findAhead(edge, leaving);
   for (int edge : leaving) {
     const Vec along = m_edges[edge].direction;
     int branches[2] = {-1, -1};  // to different sides
     const auto sideOf = [&](int branch) { return unit(across(m_edges[branch].direction, along)); };
     for (int other : leaving) {
-      if (std::abs(m_edges[other].direction * along) > kStraight) continue;
+      if (std::abs(m_edges[other].direction * along) > kStraight || m_edges[edge].ahead == other)
+        continue;
       if (branches[0] < 0)
         branches[0] = other;
       else if (sideOf(other) * sideOf(branches[0]) < kSameSide)
@@ -127,8 +158,8 @@ void LoopSearch::classifyVertex(const std::vector<int>& leaving) {
     m_edges[edge].crossed = true;
 
     Edge &a = m_edges[branches[0]], &b = m_edges[branches[1]];
-    const bool runsOn = std::ranges::any_of(leaving, [&](int o) { return inLine(edge, o); });
-    if (leaving.size() == 4 && runsOn &&
+    const bool goesOn = std::ranges::any_of(leaving, [&](int o) { return runsOn(edge, o); });
+    if (leaving.size() == 4 && goesOn &&
         std::abs(cross(a.direction, b.direction) * along) > kOutOfPlane) {
       a.overCrease = branches[1];
       b.overCrease = branches[0];
@@ -140,7 +171,7 @@ void LoopSearch::classifyVertex(const std::vector<int>& leaving) {
 // meet: that is for coversAFace to judge.
 bool LoopSearch::mayFollow(int in, int out) const {
   if (m_edges[in].done || m_edges[out].done || in / 2 == out / 2) return false;
-  if (m_edges[out].crossed && inLine(opposite(in), out)) return false;
+  if (m_edges[out].crossed && runsOn(opposite(in), out)) return false;
   return !cornerIsTaken(in, out) || m_leaving[m_edges[out].from].size() == 2;
 }
 

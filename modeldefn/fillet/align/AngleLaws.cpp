@@ -11,7 +11,8 @@ bool zs_msf_eAlign_side_needs_G2(const zs_msf_header* source, const AlignCodes& 
   const bool anywhere = std::ranges::count(codes, kCurvedAsEdges) > 0;
   const int type = source->xsectType;
   if (zs_msf_q_G2_on_side_from_xsectType(side, type)) return anywhere;
-  if (source->fillet_kind != kProfile) return anywhere && (type == 25 || type == 26);
+  if (source->fillet_kind != kProfile)
+    return anywhere && (type == kQuinticArc || type == kSexticArc);
   return source->profile_data && source->profile_data->cont(side) >= 2 &&
          codes[kAlong] == kCurvedAsEdges;
 }

@@ -40,9 +40,8 @@ std::vector<double> samplesInU(const nq_surface* srf, int count, int perSpan) {
 
 OwnedHeader headerForSections(int degree, nq_surface* srf, double dist_tol, double angle_tol) {
   // Without rails the type only tells the degree.
-  const int type = degree < 3    ? zs_msf_get_freeform_xsectType(0, degree - 1, 0)
-                   : degree == 3 ? 0
-                                 : 20 + degree;
+  const int type =
+      degree < 3 ? zs_msf_get_freeform_xsectType(0, degree - 1, 0) : arcOfDegree(degree);
   OwnedHeader header(zs_msf_header_bld(kFreeRails, dist_tol, angle_tol, type, nullptr, 0));
   if (srf)
     for (int side : {0, 1}) zs_msf_add_srf_to_multiSrf(header.get(), srf, side, kBorrowed, 0);

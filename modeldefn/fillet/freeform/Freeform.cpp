@@ -43,9 +43,10 @@ int sideCode(const zs_msf_header* header, int side, const Leaving& leaving) {
 }
 
 void setShape(zs_msf_header* header, const FreeformInput& in) {
-  const int type = in.xsectType == 8   ? zs_msf_get_freeform_xsectType(1, 1, 0)
-                   : in.xsectType == 9 ? zs_msf_get_freeform_xsectType(2, 2, 0)
-                                       : in.xsectType;
+  constexpr int kG1 = 8, kG2 = 9;
+  const int type = in.xsectType == kG1   ? zs_msf_get_freeform_xsectType(1, 1, 0)
+                   : in.xsectType == kG2 ? zs_msf_get_freeform_xsectType(2, 2, 0)
+                                         : in.xsectType;
   const double centralK[] = {in.centralK ? in.centralK[0] : 0, in.centralK ? in.centralK[1] : 0};
   const int codes[] = {sideCode(header, 0, in.leaving[0]), sideCode(header, 1, in.leaving[1])};
   zs_msf_freeRail* rail = header->freeRail;

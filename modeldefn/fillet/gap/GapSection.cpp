@@ -27,8 +27,12 @@ using std::numbers::pi;
 constexpr double kWidestBlend = 175.1 * kDegree;  // beyond, its end tangents hardly meet
 constexpr int kSeededSteps = 10;
 
-bool zs_msf_q_arc_xsectType(int type) { return type == 0 || (type >= 24 && type <= 27); }
-bool isG2(const zs_msf_header* header) { return header->xsectType == 2 || header->xsectType == 4; }
+bool zs_msf_q_arc_xsectType(int type) {
+  return type == kCubicArc || isFittedArc(type) || type == kSepticArc;
+}
+bool isG2(const zs_msf_header* header) {
+  return header->xsectType == kG2OnBothSides || header->xsectType == kG2OnSide0;
+}
 
 // In radians; not a number when the parting line is not known.
 double zs_msf_panelGap_angle_at_u(const zs_msf_header* header, double u) {
@@ -131,7 +135,7 @@ class GapSection {
     m_r = m_first.r;
     if (m_acrossGap && zs_msf_get_r(m_header, m_u, &m_r, nullptr) != 0) return false;
     // The radius asked for is that of the section's middle, and the arc's follows from it.
-    if (m_header->xsect_mode && m_header->xsect_mode_opt == 2 &&
+    if (m_header->xsect_mode != kUnshaped && m_header->xsect_mode_opt == kByRadius &&
         (m_acrossGap || m_gap->primary->fillet_kind == kTube)) {
       double curvature, reach;
       zs_msf_unit_arc_mid(m_header, expectedTurn(), &curvature, &reach);

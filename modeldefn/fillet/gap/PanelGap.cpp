@@ -13,11 +13,13 @@ namespace msf {
 namespace {
 
 SectionShape zs_msf_get_arc_xsectType(const GapShape& shape, const double* centralK) {
-  SectionShape section{0, centralK, 0, shape.mode_opt};
-  if (shape.shapeKind < 2 && shape.degree >= 4) section.xsectType = 20 + std::min(shape.degree, 7);
+  SectionShape section{kCubicArc, centralK, kUnshaped, shape.mode_opt};
+  if (shape.shapeKind < 2 && shape.degree >= 4)
+    section.xsectType = arcOfDegree(std::min(shape.degree, 7));
   if (shape.shapeKind == 2) {
-    section.xsectType = shape.chordChoice == 2 ? 2 : 4;
-    section.mode = shape.modeRequest ? std::clamp(shape.degree, 5, 7) - 4 : 0;
+    section.xsectType = shape.chordChoice == 2 ? kG2OnBothSides : kG2OnSide0;
+    section.mode =
+        shape.modeRequest ? kShapedQuintic + std::clamp(shape.degree, 5, 7) - 5 : kUnshaped;
   }
   return section;
 }

@@ -40,7 +40,7 @@ struct GapShape {
   int degree = 3;       // across, up to 7
   int shapeKind = 0;    // 2: with the panel's curvature, else an arc
   int chordChoice = 0;  // of such sections; 2: they end without curvature
-  int modeRequest = 0;  // not 0: their middle is shaped by the next two, see G2Shaping.h
+  int modeRequest = 0;  // not 0: their middle is shaped by the next two, see SectionKinds.h
   int mode_opt = 0;
   double k = 1;
 };

@@ -7,6 +7,7 @@
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
 #include "modeldefn/fillet/sections/SectionList.h"
@@ -23,9 +24,8 @@ namespace {
 using krNQ::OwnedSpline;
 
 bool buildHalfCircles(zs_msf_header* header, int stations) {
-  constexpr int kArcOfDegree7 = 27;
   zs_msf_panelGap_data* gap = header->panelGap_data;
-  const ScopedValue type(header->xsectType, kArcOfDegree7);
+  const ScopedValue type(header->xsectType, kSepticArc);
   const ScopedValue mode(gap->angle_mode, kByAngle);
   const ScopedValue angle(gap->angle, 180);
   const ScopedValue law(gap->angle_law, nullptr);

@@ -8,6 +8,7 @@
 #include "modeldefn/fillet/profile/ProfileSection.h"
 #include "modeldefn/fillet/rails/FreeRail.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/Settings.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
@@ -155,7 +156,9 @@ OwnedCurveList sampleAtJoints(zs_msf_header* header, const nq_srfl* aligned,
 // The alignment's sections are those of a rolling fillet with these continuities.
 OwnedSurfaceList alignAlong(zs_msf_header* header, int alignMode,
                             const std::array<bool, 2>& curved) {
-  const ScopedValue type(header->xsectType, curved[0] ? (curved[1] ? 2 : 4) : curved[1] ? 5 : 0);
+  const ScopedValue type(header->xsectType, curved[0]   ? (curved[1] ? kG2OnBothSides : kG2OnSide0)
+                                            : curved[1] ? kG2OnSide1
+                                                        : kCubicArc);
   const int codes[] = {kUnaligned, alignMode, kUnaligned};
   OwnedSurfaceList aligned;
   if (zs_msf_eAlign(header, codes, header->fit_u_degree, header->fit_join_mode, header->bez_spans,

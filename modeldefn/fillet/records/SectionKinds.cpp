@@ -2,6 +2,8 @@
 
 #include "modeldefn/fillet/records/Vectors.h"
 
+using namespace msf;
+
 namespace {
 
 struct Freeform {
@@ -31,10 +33,11 @@ bool among(int type, T... types) {
 }
 
 int rollingDegree(int type, int mode) {
-  if (among(type, 0, 1)) return 3;
-  if (among(type, 2, 4, 5)) return among(mode, 3, 4, 5) ? 7 : mode == 2 ? 6 : 5;
-  if (among(type, 24, 25, 26)) return type - 20;
-  return among(type, 3, 6, 7, 27) ? 7 : -1;
+  if (among(type, kCubicArc, kFlattenedArc)) return 3;
+  if (among(type, kG2OnBothSides, kG2OnSide0, kG2OnSide1))
+    return among(mode, kShapedSeptic, kShapedG3, kG3Ends) ? 7 : mode == kShapedSextic ? 6 : 5;
+  if (isFittedArc(type)) return type - kQuarticArc + 4;
+  return hasCorner(type) || type == kSepticArc ? 7 : -1;
 }
 
 }  // namespace
@@ -63,21 +66,22 @@ int zs_msf_q_G3_freeform_xsectType_side(int side, int type) { return hasContinui
 
 int zs_msf_q_freeform_shoulder_mode(int type, int mode) {
   const Freeform* row = freeform(type);
-  return mode == msf::kShoulderMode && row && row->c0 > 0 && row->c1 > 0;
+  return mode == kShoulderMode && row && row->c0 > 0 && row->c1 > 0;
 }
 
 int zs_msf_q_G2_on_side_from_xsectType(int side, int type) {
   if (freeform(type)) return hasContinuity(side, type, 2) || hasContinuity(side, type, 3);
-  return type == 2 || (side == 0 && among(type, 4, 6)) || (side == 1 && among(type, 5, 7));
+  return type == kG2OnBothSides || (side == 0 && among(type, kG2OnSide0, kCornerG2OnSide0)) ||
+         (side == 1 && among(type, kG2OnSide1, kCornerG2OnSide1));
 }
 
 int zs_msf_deg_from_xsectType(const zs_msf_header* header) {
   switch (header->fillet_kind) {
-    case msf::kTube:
+    case kTube:
       return header->tube_data ? header->tube_data->tube_n0 + header->tube_data->tube_n1 - 1 : -1;
-    case msf::kRailWall:
+    case kRailWall:
       return 1;
-    case msf::kProfile: {
+    case kProfile: {
       const nq_spline* s = header->profile_data ? header->profile_data->firstPrepared() : nullptr;
       return s ? s->deg + s->n - 1 : -1;
     }
@@ -90,23 +94,23 @@ int zs_msf_xsectType_centralK_compat(int type, int oldType, const double* centra
                                      const double* oldCentralK, int mode, int oldMode, int modeOpt,
                                      int oldModeOpt) {
   if (type != oldType) return 0;
-  const auto same = [&](int i) { return !msf::differs(centralK[i], oldCentralK[i]); };
-  if (type == 1) return same(0);
-  if (among(type, 3, 6, 7)) return same(0) && same(1);
+  const auto same = [&](int i) { return !differs(centralK[i], oldCentralK[i]); };
+  if (type == kFlattenedArc) return same(0);
+  if (hasCorner(type)) return same(0) && same(1);
   if (zs_msf_get_freeform_xsectType_deg(type) >= 3) return same(0) && same(1) && mode == oldMode;
-  if (!among(type, 2, 4, 5, 25, 26, 27)) return 1;
+  if (!isShapedByMode(type) && type != kSepticArc) return 1;
   if (mode != oldMode) return 0;
-  return mode == 0 || (same(0) && (mode < 1 || mode > 4 || modeOpt == oldModeOpt));
+  const bool usesOption = mode >= kShapedQuintic && mode <= kShapedG3;
+  return mode == kUnshaped || (same(0) && (!usesOption || modeOpt == oldModeOpt));
 }
 
 int zs_msf_q_ff_freeRail(const zs_msf_header* header) {
-  return header->rail_mode == msf::kFreeRails && header->fillet_kind == msf::kPlain &&
-         header->freeRail && header->freeRail->count0 > 0;
+  return header->rail_mode == kFreeRails && header->fillet_kind == kPlain && header->freeRail &&
+         header->freeRail->count0 > 0;
 }
 
 int zs_msf_q_profile_freeRail(const zs_msf_header* header) {
-  return header->rail_mode == msf::kFreeRails && header->fillet_kind == msf::kProfile &&
-         header->freeRail;
+  return header->rail_mode == kFreeRails && header->fillet_kind == kProfile && header->freeRail;
 }
 
 int zs_msf_q_ff_or_profile(const zs_msf_header* header) {

@@ -2,11 +2,65 @@
 
 #include "modeldefn/fillet/records/Records.h"
 
-// What the numbers `chordType` and `xsectType` of a header mean.
+// What the numbers `chordType`, `xsectType` and `xsect_mode` of a header mean.
 //
 // Chord types: 0 radius, 1 and 4 chord length, 2 and 5 the same with a rail that may follow the
-// sides' common edge, 3 symmetric rail. Section types: 0 to 7 and 24 to 27 are the arcs and blends
-// of rolling fillets; 11 to 21 and 30 to 36 are free-form and name a continuity for each side.
+// sides' common edge, 3 symmetric rail.
+
+namespace msf {
+
+constexpr int kSymmetricRail = 3;  // a `chordType`
+
+// Values of `xsectType`. Here are those of rolling fillets, which are tangent to both sides.
+// Others, 11 to 21 and 30 to 36, are free-form: zs_msf_get_freeform_xsectType finds one by its
+// continuities.
+enum : int {
+  kCubicArc = 0,
+  kFlattenedArc = 1,   // by centralK[0]; a cubic
+  kG2OnBothSides = 2,  // with the sides' curvature at its ends
+  kCorner = 3,         // drawn towards a corner, see CornerSections.h
+  kG2OnSide0 = 4,
+  kG2OnSide1 = 5,
+  kCornerG2OnSide0 = 6,
+  kCornerG2OnSide1 = 7,
+  kQuarticArc = 24,
+  kQuinticArc = 25,
+  kSexticArc = 26,
+  kSepticArc = 27
+};
+constexpr int arcOfDegree(int degree) { return degree == 3 ? kCubicArc : kQuarticArc + degree - 4; }
+constexpr bool isFittedArc(int type) { return type >= kQuarticArc && type <= kSexticArc; }
+constexpr bool hasCorner(int type) {
+  return type == kCorner || type == kCornerG2OnSide0 || type == kCornerG2OnSide1;
+}
+
+// Values of `xsect_mode`. Except for the last they shape the middle of quintic and sextic arcs, and
+// of G2 sections without a corner, whose degree they choose.
+enum : int {
+  kUnshaped = 0,
+  kShapedQuintic = 1,
+  kShapedSextic = 2,
+  kShapedSeptic = 3,
+  kShapedG3 = 4,     // a septic that follows its G2 sides to third order
+  kG3Ends = 5,       // that alone
+  kShoulderMode = 6  // of free-form sections
+};
+
+constexpr bool isShapedByMode(int type) {
+  return type == kG2OnBothSides || type == kG2OnSide0 || type == kG2OnSide1 ||
+         type == kQuinticArc || type == kSexticArc;
+}
+
+// Values of `xsect_mode_opt`: what centralK[0] is for the shaped ones. It is the radius in their
+// middle, as a share of something, or the length of the inner legs.
+enum : int {
+  kByApexDistance = 0,  // a share of the distance from the contacts to the sharp edge
+  kBalanced = 1,        // a length; the sharpest place is moved to the middle
+  kByRadius = 2,        // a share of the fillet's radius
+  kUnbalanced = 3       // a length
+};
+
+}  // namespace msf
 
 int zs_msf_is_chordType_chordal(int chordType);  // 1 for types 1 and 4, 2 for 2 and 5, else 0
 
@@ -37,9 +91,6 @@ int zs_msf_q_profile_freeRail(const zs_msf_header* header);
 int zs_msf_q_ff_or_profile(const zs_msf_header* header);
 
 namespace msf {
-
-constexpr int kSymmetricRail = 3;  // a `chordType`
-constexpr int kShoulderMode = 6;   // an `xsect_mode` of free-form sections
 
 // Tubes and walls, of which only side 0 lies on a surface.
 inline bool singleSided(const zs_msf_header* header) {

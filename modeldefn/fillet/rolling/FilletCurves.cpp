@@ -60,7 +60,8 @@ int railsOfUnclipped(const zs_msf_header* header, nq_spline** rail0, nq_spline**
   plain->chordType = header->chordType;
   plain->chord = header->chord;
   plain->radius = header->radius;
-  if (header->xsect_mode > 0 && header->xsect_mode_opt == 2) {  // the shape decides the contacts
+  if (header->xsect_mode != kUnshaped &&
+      header->xsect_mode_opt == kByRadius) {  // the shape decides the contacts
     plain->xsect_mode = header->xsect_mode;
     plain->xsect_mode_opt = header->xsect_mode_opt;
     plain->xsectType = header->xsectType;

@@ -30,7 +30,7 @@ void setSize(zs_msf_header* header, const FilletSize& size) {
 }
 
 bool shapeMovesContacts(const zs_msf_header* header) {
-  return modeInForce(header) && header->xsect_mode_opt == 2;
+  return modeInForce(header) && header->xsect_mode_opt == kByRadius;
 }
 
 }  // namespace
@@ -46,7 +46,7 @@ zs_msf_header* setUpSides(const RollingInput& in, zs_msf_header** address) {
 }
 
 void setSectionShape(zs_msf_header* header, const SectionShape& shape) {
-  const int mode = shape.mode >= 0 && shape.mode <= 5 ? shape.mode : 0;
+  const int mode = shape.mode >= kUnshaped && shape.mode <= kG3Ends ? shape.mode : kUnshaped;
   const double* given = shape.centralK;
   const double centralK[] = {given ? given[0] : 0, given ? given[1] : 0};
   const bool same = zs_msf_xsectType_centralK_compat(shape.xsectType, header->xsectType, centralK,

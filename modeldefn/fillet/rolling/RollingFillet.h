@@ -9,9 +9,9 @@
 // frees it, also after a failure. The surfaces are borrowed, and are read only by a new header or
 // with `reset`. A flip puts the fillet opposite to its object's normal. The law is copied and gives
 // the radius or chord along the rail; `radius` should then be near its values. See SectionKinds.h
-// for chordType, SectionCurve.h and G2Shaping.h for the sections, FitOptions for the fit.
-// `clip_range` is the wanted part of the rail, 0 to 1. Beyond these the fillet is extended, or goes
-// on round a closed edge, up to the whole of it.
+// for chordType and the sections, FitOptions for the fit. `clip_range` is the wanted part of the
+// rail, 0 to 1. Beyond these the fillet is extended, or goes on round a closed edge, up to the
+// whole of it.
 //
 // 1 built; 2 built, but outside the tolerances (see `max_dev`), across a stretch where the ball has
 // no place, or only on a part of the rail; 0 nothing had changed.

@@ -56,10 +56,12 @@ void zs_msf_xse_match_mid_curvature(zs_msf_xsection* x, const SectionFrame& fram
 
 std::optional<Corner> cornerOf(const zs_msf_header* header, const zs_msf_xsection* cubic) {
   const int type = header->xsectType;
-  if (type != 3 && type != 6 && type != 7) return std::nullopt;
+  if (!hasCorner(type)) return std::nullopt;
   const double skew = header->centralK[1];
-  const int side = isCentred(skew) ? type == 6 : skew >= 0.5;
-  return Corner{zs_msf_xse_end_leg_point(cubic, side, skew), type == 3 ? 3 : type == 6 ? 4 : 2};
+  const int side = isCentred(skew) ? type == kCornerG2OnSide0 : skew >= 0.5;
+  return Corner{zs_msf_xse_end_leg_point(cubic, side, skew), type == kCorner            ? 3
+                                                             : type == kCornerG2OnSide0 ? 4
+                                                                                        : 2};
 }
 
 void pullIntoCorner(const zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame,

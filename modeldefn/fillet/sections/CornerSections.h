@@ -2,9 +2,9 @@
 
 #include "modeldefn/fillet/sections/SectionFrame.h"
 
-// Sections of degree 7 whose middle is drawn towards a corner on one of the end tangents: types 3,
-// 6 and 7. centralK[0] is the radius there as a share of the arc's, centralK[1] the corner's place
-// from side 0 to side 1.
+// Sections of degree 7 whose middle is drawn towards a corner on one of the end tangents.
+// centralK[0] is the radius there as a share of the arc's, centralK[1] the corner's place from side
+// 0 to side 1.
 
 namespace msf {
 

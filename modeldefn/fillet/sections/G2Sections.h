@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/sections/SectionFrame.h"
 
 // Building sections of degree 5 to 7 that have their frame's curvature at both ends. The contacts
@@ -15,7 +16,10 @@ using PerSide = std::array<double, 2>;
 // does, and the other follows its tangent plane.
 enum : int { kNoG3 = -1, kG3OnBothSides = 2 };
 constexpr int g3Selection(int xsectType) {
-  return xsectType == 2 ? kG3OnBothSides : xsectType == 4 ? 0 : xsectType == 5 ? 1 : kNoG3;
+  return xsectType == kG2OnBothSides ? kG3OnBothSides
+         : xsectType == kG2OnSide0   ? 0
+         : xsectType == kG2OnSide1   ? 1
+                                     : kNoG3;
 }
 
 // The triangle of a section's chord and end tangents.

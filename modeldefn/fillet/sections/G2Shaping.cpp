@@ -12,8 +12,6 @@
 namespace msf {
 namespace {
 
-enum ShapeMode : int { kByApexDistance = 0, kBalanced = 1, kByRadius = 2, kUnbalanced = 3 };
-
 constexpr int kMostSteps = 20;
 constexpr double kPrecision = 1e-4;         // of the target
 constexpr Interval kApexShares{0.1, 0.75};  // beyond these the legs cross, or the middle goes flat
@@ -156,7 +154,7 @@ bool runsBack(const zs_msf_xsection* x) {
 void makeEndsG3(const zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame) {
   for (int side : {0, 1})
     if (zs_msf_q_G2_on_side_from_xsectType(side, header->xsectType)) imposeG3(x, side);
-  if (header->rail_mode == kCentreRail && header->xsectType == 2 && x->srf0 && x->srf1)
+  if (header->rail_mode == kCentreRail && header->xsectType == kG2OnBothSides && x->srf0 && x->srf1)
     smoothMiddlePair(x, frame);
 }
 
@@ -167,8 +165,8 @@ void shapeByMode(const zs_msf_header* header, int selection, zs_msf_xsection* x,
     return zs_msf_xse_match_filSrf_G2(header, kApexShares.clamp(asked), selection, x, frame);
   const bool rolls = header->rail_mode == kCentreRail || header->fillet_kind == kPanelGap;
   if (rolls && g3Selection(header->xsectType) != kNoG3) {
-    if (header->xsect_mode == 5) return makeEndsG3(header, x, frame);
-    if (header->xsect_mode == 4) selection = g3Selection(header->xsectType);
+    if (header->xsect_mode == kG3Ends) return makeEndsG3(header, x, frame);
+    if (header->xsect_mode == kShapedG3) selection = g3Selection(header->xsectType);
   }
   const auto corner = zs_msf_xse_tangent_corner(x, frame);
   if (!corner) return;

@@ -2,13 +2,7 @@
 
 #include "modeldefn/fillet/sections/G2Sections.h"
 
-// The middle of a G2 section, for the types with an `xsect_mode` in force. Mode 5 only makes the
-// ends G3. Otherwise `xsect_mode_opt` says what centralK[0] is:
-//
-//   0  the radius in the middle, as a share of the distance from the contacts to the sharp edge
-//   1  the length of the inner legs; the sharpest place is moved to the middle
-//   2  the radius in the middle, as a share of the fillet's
-//   3  the length of the inner legs
+// The middle of a G2 section, for the types with an `xsect_mode` in force (SectionKinds.h).
 
 namespace msf {
 

@@ -2,6 +2,7 @@
 
 #include "krNQ/Owned.h"
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
 #include "modeldefn/fillet/sections/G2Sections.h"
@@ -98,7 +99,7 @@ void zs_msf_xse_blend_filSrf_isos(const zs_msf_header* header, zs_msf_xsection* 
 
 void zs_msf_xse_match_filSrf_G2(const zs_msf_header* header, double a, int selection,
                                 zs_msf_xsection* x, const SectionFrame& frame) {
-  if (header->xsectType == 25 || header->xsectType == 26)
+  if (header->xsectType == kQuinticArc || header->xsectType == kSexticArc)
     return zs_msf_xse_blend_filSrf_isos(header, x);
   if (!matchReaches(header, x, 2)) return;
   for (int side : {0, 1}) imposeCurvature(x, side, frame.ends[side]);

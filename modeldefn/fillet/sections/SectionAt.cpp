@@ -185,7 +185,7 @@ std::optional<double> zs_msf_xse_centralK_scale(const zs_msf_header* header, con
     frame.ends[side].T = across(-normals[!side], normals[side]);
     if (!makeUnit(frame.ends[side].T)) return std::nullopt;
   }
-  const int selection = header->xsect_mode == 4 ? g3Selection(header->xsectType) : kNoG3;
+  const int selection = header->xsect_mode == kShapedG3 ? g3Selection(header->xsectType) : kNoG3;
   zs_msf_xse_G2_shape(selection, &x, header->centralK[0], frame, {1, 1});
   return zs_msf_xse_signed_curvature(&x, 0.5, {});
 }
@@ -205,7 +205,7 @@ int findContacts(const zs_msf_header* header, zs_msf_multiSrf_srf* const (&only)
   const zs_msf_cenRail_piece* piece = zs_msf_find_railpiece_u(header, place, Q, T, nullptr);
   if (!piece) return 0;
   // The radius asked for is that of the section's middle, and the ball's follows from it.
-  const bool byCentralRadius = modeInForce(header) && header->xsect_mode_opt == 2;
+  const bool byCentralRadius = modeInForce(header) && header->xsect_mode_opt == kByRadius;
   if (byCentralRadius)
     x->r *= zs_msf_xse_centralK_scale(header, Vector(Q.xyz)).value_or(0) * header->centralK[0];
   if (!(x->r > 0) || !std::isfinite(x->r)) return 0;

@@ -44,7 +44,7 @@ class SectionShaper {
       zs_msf_xse_match_filSrf_tangents(m_header, m_x);
       return kMatched;
     }
-    if (m_type == 1) return flatten() ? kShaped : kFailed;
+    if (m_type == kFlattenedArc) return flatten() ? kShaped : kFailed;
     const std::optional<Corner> corner = cornerOf(m_header, m_x);
     if (zs_msf_q_freeform_xsectType(m_type) && !scaleFreeformArms()) return kFailed;
     raiseToStage();
@@ -72,7 +72,7 @@ class SectionShaper {
     return m_header->freeRail->src_kind == 0 || m_header->freeRail->src_kind == 1;
   }
   bool isG3ByMode() const {
-    return m_type == 2 && m_header->xsect_mode == 5 && m_x->srf0 && m_x->srf1;
+    return m_type == kG2OnBothSides && m_header->xsect_mode == kG3Ends && m_x->srf0 && m_x->srf1;
   }
   bool isG3FreeformOrRail() const {
     return (isG3(0) && isG3(1) && m_x->srf0 && m_x->srf1) ||
@@ -83,8 +83,9 @@ class SectionShaper {
     return isG3FreeformOrRail() || (isG3ByMode() && m_header->rail_mode == kCentreRail);
   }
   int flatSideSelection() const {
-    return isAlignment() && hasPlainVariant() && modeInForce(m_header) >= 4 ? g3Selection(m_type)
-                                                                            : kNoG3;
+    return isAlignment() && hasPlainVariant() && modeInForce(m_header) >= kShapedG3
+               ? g3Selection(m_type)
+               : kNoG3;
   }
 
   void setArm(int side, double length) {
@@ -143,9 +144,9 @@ class SectionShaper {
 
   void raiseToStage() {
     const SectionEnd& start = m_frame.ends[0];
-    if (m_type >= 24 && m_type <= 26) return fitCircle();
+    if (isFittedArc(m_type)) return fitCircle();
     zs_msf_xse_Bez_raise_deg(m_x, isG3OnBothSides() ? 5 : m_degree);
-    if (m_type != 27 || !isCircular()) return;
+    if (m_type != kSepticArc || !isCircular()) return;
     const Vector contacts[] = {cv(m_x, 0), cv(m_x, 1)};
     zs_msf_bez_arc(m_header, 7, m_x->centre, Triple(-start.N), Triple(start.T), m_x->r, m_x->ctl,
                    turn());
@@ -174,7 +175,7 @@ class SectionShaper {
 
   // Beyond a rail's end, where there is no surface to ask, it stays what it was at that end.
   std::optional<double> curvatureAtRailEnd(int side) const {
-    const ScopedValue onlyThisSide(m_header->xsectType, side ? 5 : 4);
+    const ScopedValue onlyThisSide(m_header->xsectType, side ? kG2OnSide1 : kG2OnSide0);
     const SectionEnd& end = m_frame.ends[side];
     const OwnedSection last = sectionAt(m_header, *end.railEnd);
     if (!last || isPoint(last.get())) return std::nullopt;
@@ -272,8 +273,7 @@ OwnedSection newSection(const zs_msf_header* header, double u) {
 bool shapeSection(zs_msf_header* header, zs_msf_xsection* x) { return shape(header, x) != kFailed; }
 
 int modeInForce(const zs_msf_header* header) {
-  const int type = header->xsectType;
-  return type == 2 || type == 4 || type == 5 || type == 25 || type == 26 ? header->xsect_mode : 0;
+  return isShapedByMode(header->xsectType) ? header->xsect_mode : kUnshaped;
 }
 
 }  // namespace msf

@@ -2,11 +2,8 @@
 
 #include "modeldefn/fillet/records/Header.h"
 
-// The control points of a cross-section, from its contacts and the header's `xsectType`:
-//
-//   0        cubic arc                      24 to 27  arcs of degree 4 to 7
-//   1        cubic, flattened by centralK   2, 4, 5   G2 on both sides, on side 0, on side 1
-//   3, 6, 7  degree 7 with a corner         11 to 21, 30 to 36  free-form (SectionKinds.h)
+// The control points of a cross-section, from its contacts and the header's `xsectType`, which
+// SectionKinds.h explains.
 
 // Gives x the header's degree and its points; tubes and sections on free rails get their contacts
 // here too. 1 done, 2 done after a neighbouring fillet. 0 when it has no shape, and when its

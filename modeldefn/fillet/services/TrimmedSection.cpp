@@ -17,8 +17,6 @@ namespace {
 constexpr double kWidestArc = 175 * kDegree;  // beyond it the tangents meet too far away
 constexpr double kSupportReach = 10;          // in tolerances
 
-bool isArcOfDegree(int type) { return type >= 24 && type <= 26; }
-
 // A side through P, which lies at (0.5, 0.5), with the normal N.
 class TangentPlane {
  public:
@@ -67,12 +65,12 @@ std::optional<WallPoint> TrimmedSections::supportOf(double u, const Vector& P) {
 int TrimmedSections::reshape(zs_msf_xsection* x, End start, End end) {
   const int type = m_shape.xsectType;
   const double turn = std::atan2(start.N * end.T, start.T * end.T);
-  if (type <= 2 && (turn < 0 || turn > kWidestArc)) return kTooWide;
+  if (type <= kG2OnBothSides && (turn < 0 || turn > kWidestArc)) return kTooWide;
 
   TangentPlane startPlane(start.P, start.T, start.N);
   startPlane.support(x, 0);
   zs_msf_multiSrf_srf side;
-  if (type > 1) {
+  if (type > kFlattenedArc) {
     const auto foot = supportOf(x->u, start.P);
     const auto N = foot ? orientedNormal(foot->entry, foot->uv) : std::nullopt;
     if (!N) return kNoCrossing;
@@ -81,11 +79,11 @@ int TrimmedSections::reshape(zs_msf_xsection* x, End start, End end) {
     side.flip = agrees == (foot->entry->flip != 0);
     x->srf0 = &side;
     std::ranges::copy(foot->uv, x->uv0);
-    if (isArcOfDegree(type)) start.N = agrees ? *N : -*N;
+    if (isFittedArc(type)) start.N = agrees ? *N : -*N;
   }
   Vector centre = cross(end.N, start.N);  // for a chordal section, the normal of its plane
   if (!makeUnit(centre, NQ_tol_machsqrt)) centre = cross(start.T, start.N);
-  if (isArcOfDegree(type)) {
+  if (isFittedArc(type)) {
     centre = start.P + x->r * start.N;
     const Vector axis = unit(cross(start.N, start.T));
     end.N = -unit(across(end.P - centre, axis));
@@ -98,7 +96,7 @@ int TrimmedSections::reshape(zs_msf_xsection* x, End start, End end) {
   const OwnedHeader shaper(zs_msf_header_bld(kCentreRail, m_header->dist_tol, m_header->angle_tol,
                                              type, m_shape.centralK, m_shape.mode));
   shaper->xsect_mode_opt = m_header->xsect_mode_opt;
-  shaper->chordType = isArcOfDegree(type) ? 0 : 1;
+  shaper->chordType = isFittedArc(type) ? 0 : 1;
   x->deg = zs_msf_deg_from_xsectType(shaper.get());
   if (x->deg < 1) return kNoShape;
   put(centre, x->centre);
@@ -107,7 +105,8 @@ int TrimmedSections::reshape(zs_msf_xsection* x, End start, End end) {
   put(end.P, x->point(1));
   const bool shaped = zs_msf_xse_Bez_coeffs(shaper.get(), x);
   x->srf0 = x->srf1 = nullptr;
-  if (type == 2) put(start.P + across(Vector(x->point(0, 1)) - start.P, start.N), x->point(0, 1));
+  if (type == kG2OnBothSides)
+    put(start.P + across(Vector(x->point(0, 1)) - start.P, start.N), x->point(0, 1));
   return shaped ? 0 : kNoShape;
 }
 

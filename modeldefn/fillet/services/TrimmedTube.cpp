@@ -10,6 +10,7 @@
 #include "modeldefn/fillet/fit/SurfaceFit.h"
 #include "modeldefn/fillet/records/KernelLists.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "modeldefn/fillet/services/TrimmedSection.h"
 #include "nq/nq_surface.h"
@@ -29,14 +30,17 @@ struct TrimRequest {
   SectionShape shape;
 };
 
-// Types 1 and 2 change more along the rail than the arc does.
+// These types change more along the rail than the arc does.
 int zs_msf_tube_trim_sample_count(const zs_msf_header* header, const nq_surface* tube, int type) {
   const Interval u = surfaceDomainOf(tube).u;
   const auto inside =
       std::ranges::count_if(sectionsOf(header, 0, std::numeric_limits<int>::max()),
                             [&](const zs_msf_xsection* x) { return u.lo < x->u && x->u < u.hi; });
   const int count = std::max(zs_msf_refit_n_xses(tube, tube->degu), int(inside));
-  return std::min(count * (type == 1 ? 2 : type == 2 ? 4 : 1), kMostSections);
+  return std::min(count * (type == kFlattenedArc    ? 2
+                           : type == kG2OnBothSides ? 4
+                                                    : 1),
+                  kMostSections);
 }
 
 double zs_msf_nearest_knu_to_pt(const nq_surface* srf, const double* P) {

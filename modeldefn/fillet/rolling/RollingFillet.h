@@ -3,7 +3,7 @@
 #include "modeldefn/fillet/rails/OneRail.h"
 
 // The fillet that a ball leaves behind as it rolls between two sides, each a set of surfaces or
-// faces. The result is `filSrf` of the header.
+// faces. The result is `filSrf` of the header; trim/TrimCurves.h tells how it gets into a solid.
 
 // Builds *header when it is null, else does again what depends on a changed argument; the caller
 // frees it, also after a failure. The surfaces are borrowed, and are read only by a new header or

@@ -1,4 +1,5 @@
 #include "modeldefn/fillet/TestRails.h"
+#include "modeldefn/fillet/rolling/SidePairs.h"
 #include "modeldefn/fillet/rolling/SymmetricRail.h"
 #include "modeldefn/fillet/trim/SymmetricTrim.h"
 #include "modeldefn/fillet/trim/TrimChains.h"
@@ -52,6 +53,51 @@ TEST(TrimCurves, FollowTheEdgesOverAllSurfacesAndChainUp) {
     EXPECT_NEAR(reached, range.hi, 0.01);
     EXPECT_EQ(tag, 0);
   }
+}
+
+// Divides the face and frees the part at P.
+void cutOff(nq_shell* solid, nq_face* face, const nq_curve* cut, const Vector& P) {
+  int added = 0, e1, e2;
+  ASSERT_EQ(nq_f_split_t(face, nullptr, cut, 0, kTol, 0, &added, &e1, &e2), 0);
+  ASSERT_EQ(added, 1);
+  double uv[2] = {};
+  rma_clspt_srf(face->srf, Triple(P), 0, uv);
+  nq_face* sliver = zs_msf_f_uv_act(face, uv, kTol) ? face : face->next;
+  if (solid->face == sliver) solid->face = sliver->next;
+  nq_db_face(sliver);
+}
+
+TEST(TrimCurves, RoundAnEdgeOfASolid) {
+  const LeakWatch leaks;
+  const Vector X(30, 0, 0), Y(0, 20, 0), Z(0, 0, 10);
+  nq_face* faces[] = {nq_face_srf(parallelogram({}, Y, X)), nq_face_srf(parallelogram({}, X, Z)),
+                      nq_face_srf(parallelogram({}, Y, Z)), nq_face_srf(parallelogram(X, Y, Z)),
+                      nq_face_srf(parallelogram(Y, X, Z)),  nq_face_srf(parallelogram(Z, X, Y))};
+  const shapes::Owned solid(nq_sh_face(faces[0]));
+  for (int i = 1; i < 6; ++i) ASSERT_GT(nq_sh_join_face_e(solid, faces[i], kTol, kTol, 0, 10), 0);
+
+  Corner c;
+  for (int side : {0, 1}) {
+    c.srfs[side] = {faces[side]};
+    c.flips[side] = {1};
+  }
+  ASSERT_EQ(c.roll(c.input(2)), 1);
+  OwnedCurveList trims[2];
+  ASSERT_EQ(zs_msf_fit_trim_crvs(c.header.get(), trims[0].address(), trims[1].address(), 1), 0);
+  for (int side : {0, 1}) cutOff(solid, faces[side], trims[side]->first->crv, X / 2);
+  const bool startsAtX = c.at(0, 0).x > 15;
+  for (int end : {0, 1}) {
+    nq_face* face = faces[end == startsAtX ? 2 : 3];
+    int status;
+    nq_tedge* cut = nq_pcrv_or_crv_to_tedls(face, Curve(nq_crv_srf_e(c.fillet(), end ? 1 : 3)), 1,
+                                            kTol, &status);
+    ASSERT_TRUE(cut);
+    cutOff(solid, face, cut->pcrv, end == startsAtX ? Vector() : X);
+    nq_db_tedl(&cut);
+  }
+  EXPECT_EQ(nq_sh_join_face_e(solid, nq_face_srf(nq_srf_copy(c.fillet())), kTol, kTol, 0, 10), 4);
+  for (const nq_face* face : nqi::Ring(solid->face))
+    for (const nq_tedge* edge : edgesOf(face)) EXPECT_TRUE(edge->twin);
 }
 
 TEST(TrimCurves, AClosedFilletGivesWholeCircles) {

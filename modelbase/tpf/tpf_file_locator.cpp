@@ -69,14 +69,16 @@ tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
 
   const bool isTexture = file.kind == tpf_file_kind::kTexture;
   const IString fileName = newFileName(file, staysInItsFolder);
-  IString path = Filename::join(folder, fileName);
-  for (int n = 2;; ++n) {
-    if (!m_takenPaths.contains(path)) {
-      if (!isAnythingAt(path)) return claim(path, false);
-      if (!inPackage && isSameFile(file.name, path)) return claim(path, isTexture);
-      if (isTexture && holdsBytesOf(path, file)) return claim(path, true);
+  int& numTaken = m_numTaken[Filename::join(folder, fileName)];
+  for (int n = numTaken + 1;; ++n) {
+    const IString path = Filename::join(folder, n == 1 ? fileName : numbered(fileName, n));
+    if (m_takenPaths.contains(path)) {
+      if (n == numTaken + 1) numTaken = n;
+      continue;
     }
-    path = Filename::join(folder, numbered(fileName, n));
+    if (!isAnythingAt(path)) return claim(path, false);
+    if (!inPackage && isSameFile(file.name, path)) return claim(path, isTexture);
+    if (isTexture && holdsBytesOf(path, file)) return claim(path, true);
   }
 }
 

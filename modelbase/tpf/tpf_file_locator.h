@@ -48,6 +48,8 @@ class tpf_file_locator {
   const tpf_location m_strategy;
   const krString::IString m_baseFolder;
   kr::unordered_set<krString::IString> m_takenPaths;
+  // By a file's first choice: how many of its choices are known to be taken, from that one on.
+  kr::unordered_map<krString::IString, int> m_numTaken;
 };
 
 }  // namespace krModelDefn

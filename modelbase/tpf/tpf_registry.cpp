@@ -42,33 +42,30 @@ bool tpf_registry::preserveUnloadedData(const krString::IString& path) {
   });
 }
 
-std::list<tpf_registry::entry>::iterator tpf_registry::find(const tpf* file) {
-  return std::ranges::find(m_files, file, &entry::file);
-}
-
 // The connections end with the file's signals.
 void tpf_registry::registerTPF(tpf* file) {
   file->openedSignal.addCallback(new krRTB::MemberFunction(this, &tpf_registry::tpfOpened));
   file->reopenedSignal.addCallback(new krRTB::MemberFunction(this, &tpf_registry::tpfOpened));
   file->closedSignal.addCallback(new krRTB::MemberFunction(this, &tpf_registry::tpfClosed));
   const krThread::Lock lock(m_mutex);
-  m_files.push_back({file, false});
+  m_places[file] = m_files.insert(m_files.end(), {file, false});
 }
 
 void tpf_registry::deregisterTPF(tpf* file) {
   const krThread::Lock lock(m_mutex);
-  m_files.erase(find(file));
+  m_files.erase(m_places[file]);
+  m_places.erase(file);
 }
 
 void tpf_registry::tpfOpened(tpf* file) {
   const krThread::Lock lock(m_mutex);
-  m_files.splice(m_files.begin(), m_files, find(file));
+  m_files.splice(m_files.begin(), m_files, m_places[file]);
   m_files.front().isOpen = file->m_input || file->m_output;
 }
 
 void tpf_registry::tpfClosed(tpf* file) {
   const krThread::Lock lock(m_mutex);
-  m_files.splice(m_files.end(), m_files, find(file));
+  m_files.splice(m_files.end(), m_files, m_places[file]);
   m_files.back().isOpen = false;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <list>
+#include <unordered_map>
 
 #include "krString/IString.h"
 #include "krThread/Mutex.h"
@@ -35,10 +36,10 @@ class tpf_registry {
   void deregisterTPF(tpf* file);
   void tpfOpened(tpf* file);  // or reopened
   void tpfClosed(tpf* file);
-  std::list<entry>::iterator find(const tpf* file);
 
   mutable krThread::Mutex m_mutex;
   std::list<entry> m_files;
+  std::unordered_map<const tpf*, std::list<entry>::iterator> m_places;
 };
 
 }  // namespace krModelDefn

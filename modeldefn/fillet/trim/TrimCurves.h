@@ -10,14 +10,12 @@
 // To round a convex edge of a solid, a kernel shell (TrimCurvesTest.cpp does it):
 //
 // 1. zs_msf between the edge's two faces, with flips of 1, makes the fillet.
-// 2. Each face gets a cut in its (u, v). For these two it comes from zs_msf_fit_trim_crvs. On a
-// face
+// 2. Each face gets a cut in its (u, v). For these two, zs_msf_fit_trim_crvs gives it. On a face
 //    across an end of the edge it is the fillet's own edge, nq_crv_srf_e(fillet, 3) at the start
 //    and 1 at the end: the `pcrv` of what nq_pcrv_or_crv_to_tedls makes of that.
 // 3. nq_f_split_t divides each of the four along its cut. The part beside the old edge is a sliver,
 //    which nq_db_face frees. If the shell's `face` is that one, it must become another first.
-// 4. nq_sh_join_face_e puts in a face on the fillet's surface, and returns 4 edges when all is
-// shut.
+// 4. nq_sh_join_face_e puts in a face on the fillet's surface; 4 joined edges leave no gap.
 
 // New lists; null for a side without surfaces. With `join`, pieces that meet become one, up to
 // their corners. 0, -1 without a fillet, -10 aborted.

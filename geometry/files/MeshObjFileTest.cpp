@@ -132,11 +132,12 @@ TEST_F(MeshObjFile, WritesMaterials) {
 }
 
 TEST_F(MeshObjFile, FailsOnFullDisks) {
+  const krOS::SizeLimit limit(2);
   TopoMesh half;
-  for (const char16_t* file : {u"/dev/full", u"/no/such/folder/part.obj"}) {
-    EXPECT_FALSE(meshWriteObj(test::makeSheet(2), krOS::Filename(file)));
+  for (const krString::IString& file : {m_folder.path(u"a.obj"), m_folder.path(u"none/a.obj")}) {
+    EXPECT_FALSE(meshWriteObj(test::makeSheet(2), file));
     half.allocVertex({});
-    EXPECT_FALSE(meshWriteObj(half, krOS::Filename(file)));
+    EXPECT_FALSE(meshWriteObj(half, file));
   }
 }
 

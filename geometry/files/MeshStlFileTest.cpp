@@ -59,7 +59,7 @@ TEST_F(MeshStlFile, TextRoundTrips) {
   for (std::size_t length = 0; length + 10 < text.size(); length += 3) {
     expectRefused(text.substr(0, length));
   }
-  EXPECT_FALSE(meshWriteAsciiSTL(sheet, krOS::Filename(u"/dev/full")));
+  EXPECT_FALSE((krOS::SizeLimit(9), meshWriteAsciiSTL(sheet, m_file)));
   EXPECT_FALSE(meshWriteBinarySTL(sheet, m_file));
 }
 

@@ -65,8 +65,10 @@ TEST(MeshTextFile, FullDiskIsAFailure) {
   CompactMesh mesh;
   mesh.resizeVertexArray(3);
   TopoMesh half;
-  EXPECT_FALSE(meshWrite(mesh, krOS::Filename(u"/dev/full")));
-  EXPECT_FALSE(meshWrite(half, krOS::Filename(u"/dev/full")));
+  const krOS::TestFolder folder;
+  const krOS::SizeLimit limit(2);
+  EXPECT_FALSE(meshWrite(mesh, folder.path(u"a")));
+  EXPECT_FALSE(meshWrite(half, folder.path(u"a")));
   EXPECT_FALSE(meshRead(mesh, krOS::Filename(u"/no/such/file")));
 }
 

@@ -58,7 +58,7 @@ TEST(model_file, ReadsAndCopiesFilesOrSaysThatItCouldNot) {
   EXPECT_TRUE(m.file.readFile(u"empty", bytes) && bytes.isEmpty());
   for (const char16_t* name : {u"none", u".", u"package://none", u"/dev/zero"})
     EXPECT_FALSE(m.file.readFile(name, bytes) || m.file.copyFile(name, folder.path(u"copy")));
-  EXPECT_FALSE(m.file.copyFile(u"large", u"/dev/full"));
+  EXPECT_FALSE((krOS::SizeLimit(9), m.file.copyFile(u"large", folder.path(u"copy"))));
   for (const char16_t* target : {u"copy", u"large"}) {
     EXPECT_TRUE(m.file.copyFile(u"large", folder.path(target)));
     EXPECT_EQ(krOS::readFile(folder.path(target)), large);

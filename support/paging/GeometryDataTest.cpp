@@ -61,7 +61,7 @@ class AttributeFile : public testing::Test {
 TEST_F(AttributeFile, AChannelComesBack) {
   EXPECT_FALSE(data->saveAttribute("other", path));
   EXPECT_FALSE(krOS::doesFileExist(path));
-  EXPECT_FALSE(data->saveAttribute("shade", u"/dev/full"));
+  EXPECT_FALSE((krOS::SizeLimit(9), data->saveAttribute("shade", path)));
   EXPECT_FALSE(data->reloadAttribute("shade"));
 
   ASSERT_TRUE(data->saveAttribute("shade", path));

@@ -197,10 +197,8 @@ TEST_F(Snapshots, AFullDiskIsFalse) {
   for (const char16_t* suffix : {u".jpg", u".tif", u".bmp", u".psd", u".hdr", u".tif_hdr"}) {
     const bool isFloat = IString(suffix) == u".tif_hdr";
     ASSERT_TRUE(snap(160, 120, isFloat ? kFloatChannels : HdrFormat(IString(suffix) == u".hdr")));
-    const IString link = folder.path(IString(u"full") + (isFloat ? u".tif" : suffix));
-    symlink("/dev/full", link.asUTF8());
-    EXPECT_FALSE(snapper->save(folder.path(IString(u"full") + suffix))) << link.asUTF8();
-    unlink(link.asUTF8());
+    const krOS::SizeLimit limit(100);
+    EXPECT_FALSE(snapper->save(folder.path(IString(u"full") + suffix))) << IString(suffix).asUTF8();
   }
 }
 

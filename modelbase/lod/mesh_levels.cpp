@@ -92,6 +92,19 @@ mesh_levels* entity_lod::createMeshLevels() {
   return m_levels.get();
 }
 
+void entity_lod::followEntity() { listenTo(m_entity->valueSignal, &entity_lod::entityModified); }
+
+void entity_lod::entityModified(value_modification& change) {
+  const auto* const membership = dynamic_cast<const membership_modification*>(change.getRoot());
+  const auto* const detail =
+      membership ? dynamic_cast<const mesh_detail*>(membership->getItem()) : nullptr;
+  if (!detail) return;
+  mesh_levels& levels = *createMeshLevels();
+  const int position = levels.findDetail(detail);
+  if (membership->isAdd() && position < 0) levels.addDetail(const_cast<mesh_detail*>(detail));
+  if (membership->isRemove() && position >= 0) levels.removeDetail(position);
+}
+
 const bounding_box& entity_lod::getBoundingBox() const {
   if (std::exchange(m_bounds.stale, false))
     m_bounds.box = m_levels ? m_levels->getBoundingBox() : bounding_box();

@@ -56,6 +56,7 @@ class entity_lod : public entity {
   const mesh_levels* getMeshLevels() const { return m_levels.get(); }  // null until created
   mesh_levels* getMeshLevels() { return m_levels.get(); }
   mesh_levels* createMeshLevels();  // unless there are some
+  void followEntity();              // gains and loses details with the entity from now on
 
   const bounding_box& getBoundingBox() const;
 
@@ -66,6 +67,7 @@ class entity_lod : public entity {
 
  private:
   void isModified(value_modification& change);
+  void entityModified(value_modification& change);
 
   kr::Reference<persistent_entity> m_entity;
   part<mesh_levels, forwarding::none> m_levels;

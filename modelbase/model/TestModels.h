@@ -69,17 +69,22 @@ inline kr::Reference<model> modelShowing(std::initializer_list<const char16_t*> 
   return m;
 }
 
-// A square of two triangles, as a level of detail of the node's entity.
-inline mesh_detail* addSquare(scene_node* node, const char* level, float side) {
+// A square of two triangles.
+inline kr::Reference<mesh_data> squareMesh(float side) {
   const krGeom::MeshVertex corners[] = {{0, 0, 0}, {side, 0, 0}, {side, side, 0}, {0, side, 0}};
   const int triangles[] = {0, 1, 2, 0, 2, 3};
   auto* const mesh = new krGeom::CompactMesh(4, corners, nullptr, nullptr, nullptr);
   mesh->copyTriangles(2, triangles);
   const kr::Reference<mesh_data> data = new mesh_data;
   data->appendMesh(new tovra_mesh(mesh));
+  return data;
+}
+
+// As a level of detail of the node's entity.
+inline mesh_detail* addSquare(scene_node* node, const char* level, float side) {
   model& owner = *node->getEntity()->getModel();
   auto* const detail = new mesh_detail(
-      data, owner.tessellationSettings.createTessellationSettings(new label(level)));
+      squareMesh(side), owner.tessellationSettings.createTessellationSettings(new label(level)));
   node->getEntity()->createEntityLOD()->createMeshLevels()->addDetail(detail);
   return detail;
 }

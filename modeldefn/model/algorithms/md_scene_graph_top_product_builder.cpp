@@ -321,12 +321,14 @@ scene_node* top_product_builder::makeMesh(entity* shown) {
   if (node->getEntity()->getEntityLOD()) return node;
   const auto* const leaf = dynamic_cast<hierarchical_geometric_mesh*>(shown);
   const geometric_mesh& mesh = leaf ? *leaf->getMesh() : dynamic_cast<geometric_mesh&>(*shown);
-  mesh_levels* const levels = node->getEntity()->createEntityLOD()->createMeshLevels();
+  entity_lod* const record = node->getEntity()->createEntityLOD();
+  mesh_levels* const levels = record->createMeshLevels();
   for (int i = 0; i < mesh.getNumMeshDetails(); ++i) {
     mesh_detail* const detail = mesh.getMeshDetail(i);
     if (m_model.unload.opened()) m_model.unload.unload(detail);
     if (levels->findDetail(detail) < 0) levels->addDetail(detail);
   }
+  record->followEntity();
   return node;
 }
 

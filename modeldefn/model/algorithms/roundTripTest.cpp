@@ -196,10 +196,10 @@ TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
   }
 }
 
-// The number of a shape is the radius of a circle, or the place of a ball or a unit square on the x
-// axis. Squares side by side can be stitched.
+// The number of a shape is the radius of a circle, the size of a mesh, or the place of a ball or a
+// unit square on the x axis. Squares side by side can be stitched.
 struct EditedShapes {
-  enum Kind { kSquare, kCircle, kBall };
+  enum Kind { kSquare, kCircle, kBall, kMesh };
   struct Shape {
     Kind kind;
     int number;
@@ -209,8 +209,10 @@ struct EditedShapes {
   kr::Reference<geometric_representation_item> newItem(Kind kind, int number) const {
     if (kind == kCircle) return new circle(uprightAt(0, 0, 0), number);
     if (kind == kBall) return new spherical_surface(uprightAt(number, 0, 0), 1);
+    if (kind == kMesh) return new hierarchical_geometric_mesh(new geometric_mesh(mesh(number)));
     return new hierarchical_shell(square(number), true);
   }
+  static mesh_detail* mesh(int size) { return new mesh_detail(squareMesh(size), nullptr); }
   static nq_shell* square(int x) { return nq_sh_face(krTess::test::rectangle(x, 0)); }
 
   void add(Kind kind, int number) {
@@ -224,7 +226,11 @@ struct EditedShapes {
   void change(int i, int newNumber) {
     auto& [kind, number, item] = shapes[i];
     number = newNumber;
-    if (kind == kSquare)
+    if (kind == kMesh) {
+      geometric_mesh& levels = *dynamic_cast<hierarchical_geometric_mesh&>(*item).getMesh();
+      levels.addMeshDetail(mesh(number));
+      levels.removeMeshDetail(0);
+    } else if (kind == kSquare)
       dynamic_cast<hierarchical_shell&>(*item).replaceShell(square(number));
     else if (kind == kCircle)
       dynamic_cast<circle&>(*item).getRadius()->set(number);
@@ -247,10 +253,10 @@ Lines boxesIn(model& m) {
   Lines lines;
   for (scene_leaf* const leaf : nodesOf<scene_leaf>(m)) {
     std::ostringstream line;
-    const persistent_entity& handle = *leaf->getEntity();
+    const entity_spline_fit* const fit = leaf->getEntity()->getEntitySplineFit();
+    const bounding_box& meshes = leaf->getEntityLOD()->getBoundingBox();
     for (const krLinear::Range3d& box :
-         {handle.getEntitySplineFit()->getBoundingBox(), handle.getEntityLOD()->getBoundingBox(),
-          leaf->getBoundingBox()})
+         {fit ? fit->getBoundingBox() : meshes, meshes, leaf->getBoundingBox()})
       line << std::lround(1000 * box.min.x) << ' ' << std::lround(1000 * box.max.x) << "  ";
     lines.push_back(line.str());
   }
@@ -264,7 +270,7 @@ TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
     model& m = *edited.d.owner;
     bool rational = true;
     const auto anyShape = [&] { return dice.below(edited.shapes.size()); };
-    const auto add = [&] { edited.add(EditedShapes::Kind(dice.below(3)), 1 + dice.below(9)); };
+    const auto add = [&] { edited.add(EditedShapes::Kind(dice.below(4)), 1 + dice.below(9)); };
     const std::vector<std::function<void()>> steps{
         add,
         [&] { edited.change(anyShape(), 1 + dice.below(9)); },
@@ -307,7 +313,25 @@ TEST(SplineFitUpdate, FitsOnlyWhatHasChanged) {
   EXPECT_TRUE(fits("Created 1 curve in", "Created 1 surface in"));
   EXPECT_TRUE(fits("Created 0 curves in", "Created 0 surfaces in"));
   frame->getLocation()->set(7, 7, 7);
+  d.owner->sceneGraph.required(false);
   EXPECT_TRUE(fits("Created 1 curve in", "Created 0 surfaces in"));
+  EXPECT_GT(nodesOf<scene_curve>(*d.owner).at(0)->getBoundingBox().min.x, 5);
+
+  const TestOutput summary(1);
+  d.owner->lod.createLevel(levelOf(*d.owner));
+  EXPECT_TRUE(savedAndRead(*d.owner));
+  EXPECT_FALSE(summary.has("Created spline fit"));
+}
+
+TEST(SplineFitUpdate, WarnsOfAChangeThatCannotBeFitted) {
+  TestDefinition d;
+  const kr::Reference ball = new spherical_surface(uprightAt(0, 0, 0), 1);
+  d.product({ball});
+  d.owner->splineFit.required();
+  ball->getRadius()->set(INFINITY);
+  const TestOutput output;
+  EXPECT_TRUE(savedAndRead(*d.owner));
+  EXPECT_TRUE(output.has("A changed shape can't be fitted.  Its earlier form stays"));
 }
 
 TEST(SplineFitUpdate, AFitFacesTheWayOfItsSurface) {

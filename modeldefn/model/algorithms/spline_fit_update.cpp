@@ -166,6 +166,14 @@ void spline_fit_update::maybeUnloadData(entity_spline_fit& record) {
   if (m_model->unload.opened()) m_model->unload.unload(&record);
 }
 
+void spline_fit_update::warnIfOutOfDate(const entity_spline_fit& record) const {
+  if (!record.isModified()) return;
+  output(0)(
+      "Warning: A changed shape can't be fitted.  Its earlier form stays in the model.\n"
+      "    The shape is of type: %s\n",
+      record.getEntity()->getEntity()->getTypeName().asChar());
+}
+
 void spline_fit_update::fitCurve(entity_spline_fit& record, curve& fitted) {
   krOS::StopWatch watch;
   watch.start();
@@ -181,6 +189,7 @@ void spline_fit_update::fitCurve(entity_spline_fit& record, curve& fitted) {
   const double seconds = watch.stop();
   ++m_curves.count;
   m_curves.seconds += seconds;
+  warnIfOutOfDate(record);
   output(0)(3, "Fit curve %s elapsed.\n", output(0).elapsed(seconds));
 }
 
@@ -203,6 +212,7 @@ void spline_fit_update::fitSurface(entity_spline_fit& record, surface& fitted, b
   const double seconds = watch.stop();
   ++m_surfaces.count;
   m_surfaces.seconds += seconds;
+  warnIfOutOfDate(record);
   output(0)(3, "Fit surface %s elapsed.\n", output(0).elapsed(seconds));
 }
 
@@ -221,7 +231,7 @@ void spline_fit_update::fitTrimSurfaces(entity_spline_fit& record, const kanvas_
 void spline_fit_update::fitBrep(entity_spline_fit& record, brep_fitter& fitter, double tolerance) {
   krOS::StopWatch watch;
   watch.start();
-  if (!fitter.fitShell()) return;
+  if (!fitter.fitShell()) return warnIfOutOfDate(record);
   const double seconds = watch.stop();
   ++m_shells.count;
   m_shells.seconds += seconds;

@@ -42,6 +42,7 @@ class spline_fit_update : public traversal {
   double getFitTolerance(const representation_item* item) const;
   const entity_spline_fit* currentRecord(const entity* fitted) const;  // null if missing or stale
   void maybeUnloadData(entity_spline_fit& record);
+  void warnIfOutOfDate(const entity_spline_fit& record) const;
   void printSummary() const;
 
   model* const m_model;

@@ -161,7 +161,7 @@ bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& v
   owner.splineFit.required();
   graph->refresh();
   if (!graph->getRootNode()) return false;
-  if (settings.isModified()) owner.lod.deleteLevel(&settings);
+  if (settings.isModified()) owner.lod.deleteLevel(&settings, true);
 
   create_level_of_detail visitor(owner, settings, visited);
   owner.stitch.createLevel(&settings, visitor.meshCount, visitor.triangleCount);

@@ -20,12 +20,14 @@ TEST(create_level, TessellatesEachKindInItsOrientationOnce) {
   const kr::Reference<model> m = new model;
   tessellation_settings* const level = levelNamed(*m, "level");
   EXPECT_FALSE(m->lod.createLevel(level));  // no graph
-  scene_node *curve, *up, *down, *shell;
+  scene_node *curve, *up, *down, *shell, *mesh;
   FixedTree::giveTo(*m, [&](FixedTree& tree) {
     curve = circle(tree), up = squareAt(tree, 0), down = squareAt(tree, 0, false);
     up->setVisible(false);
     shell = shellNode(tree, {rectangle(0, 0), rectangle(2, 0), rectangle(4, 0)}, false);
-    return groupOf(tree, {curve, up, down, shell, shell, tree->newShell(tree.thing())});
+    mesh = tree->newMesh(tree.thing());
+    addSquare(mesh, "level", 1);
+    return groupOf(tree, {curve, up, down, shell, shell, mesh, tree->newShell(tree.thing())});
   });
   EXPECT_FALSE(m->lod.createLevel(nullptr));
   const TestOutput output;
@@ -44,6 +46,7 @@ TEST(create_level, TessellatesEachKindInItsOrientationOnce) {
   level->setChordalDeviation(1e-4);
   m->lod.createLevel(level);
   EXPECT_GT(detailOf(curve).getNumVertices(), before->getNumVertices());
+  EXPECT_EQ(detailOf(mesh).getNumTriangles(), 2);  // it has no fit to make another from
 
   level->setIsTessellation(false);
   EXPECT_FALSE(m->lod.createLevel(level));

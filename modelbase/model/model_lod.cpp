@@ -29,13 +29,13 @@ bool model_lod::createLevel(tessellation_settings* settings) {
   return settings && createLevelOfDetail(*m_owner, *settings);
 }
 
-int model_lod::deleteLevel(const tessellation_settings* settings) {
+int model_lod::deleteLevel(const tessellation_settings* settings, bool onlyOfFits) {
   int numRemoved = 0;
   for (int i = m_records.size() - 1; i >= 0; --i) {  // backwards, as erasing moves the last one
     const kr::Reference<entity_lod> record = m_records[i].record;
     mesh_levels* const levels = record->getMeshLevels();
     const int position = levels ? levels->findDetail(settings) : -1;
-    if (position < 0) continue;
+    if (position < 0 || (onlyOfFits && !record->getEntity()->getEntitySplineFit())) continue;
     levels->removeDetail(position);
     ++numRemoved;
     if (levels->getNumDetails() == 0) erase(*record);

@@ -31,8 +31,8 @@ class model_lod : public model_aspect {
   bool createLevel(tessellation_settings* settings);
 
   // Removes the details made with these settings, and records that are then empty. Returns the
-  // number of details.
-  int deleteLevel(const tessellation_settings* settings);
+  // number of details. Those of entities without a fit, which can't be made anew, may stay.
+  int deleteLevel(const tessellation_settings* settings, bool onlyOfFits = false);
   void deleteDetails(const persistent_entity* handle);  // all that the entity has
 
   void fastDestruction();

@@ -243,6 +243,16 @@ TEST(FaceSplit, ATriangleIsCutAlikeHoweverFastItsSidesRun) {
   }
 }
 
+bool meetsItsCurves(CNetNetwork& network) {
+  surface(network);
+  bool meets = true;
+  forEachSide(network, [&](CNetFace& face, int side) {
+    int g0, g1;
+    meets &= face.EdgeFitStatus(side, &g0, &g1) == 1;
+  });
+  return meets;
+}
+
 TEST(FaceSplit, ATriangleMayHaveAHalfRoundSide) {
   const auto halfCircle = [](const Vec& p) {
     return Vec(-std::cos(kPi * p.x), std::sin(kPi * p.x), 0);
@@ -254,11 +264,7 @@ TEST(FaceSplit, ATriangleMayHaveAHalfRoundSide) {
     const OwnedNetwork network(CNetBuilder().build(*topology));
     EXPECT_EQ(network->Faces(), 3) << height;
     askForTangency(*network);
-    surface(*network);
-    forEachSide(*network, [&](CNetFace& face, int side) {
-      int g0, g1;
-      EXPECT_EQ(face.EdgeFitStatus(side, &g0, &g1), 1) << height;
-    });
+    EXPECT_TRUE(meetsItsCurves(*network)) << height;
   }
 }
 
@@ -268,6 +274,7 @@ TEST(FaceSplit, ASlightCornerIsNoSixthSide) {
     const OwnedNetwork network =
         build({path({{0, 0}, {1, -drop}, {2, 0}, {2.6, 1.5}, {1, 2.6}, {-0.4, 1.4}, {0, 0}})});
     EXPECT_EQ(network->Faces(), faces) << degrees;
+    EXPECT_TRUE(meetsItsCurves(*network)) << degrees;
   }
 }
 

@@ -89,6 +89,14 @@ std::vector<double> jumpsOf(const CNetEdge& edge) {
   return jumps;
 }
 
+constexpr double kNear = 1e-7;  // beside a jump
+
+// Slight corners may lie within a side.
+bool hasCornerAt(const CNetEdge& edge, double t) {
+  const Vec before = unit(edge.Eval(t - kNear).first), behind = unit(edge.Eval(t + kNear).first);
+  return cross(before, behind).length() > CNetFace::smTolG1;
+}
+
 int attemptsFor(const CNetFace& face, int side, bool normalsAgree) {
   const bool alongU = directionOf(side) == 0;
   if ((alongU ? face.NUfixed() : face.NVfixed()) > 0) return 1;
@@ -181,7 +189,6 @@ void SideFit::measureAt(const nq_spline* rows, double spacing, const SideTarget&
 // The edge's parameter with the jumps of its speed taken out, which no smooth spline could follow.
 double SideFit::evened(double t) const {
   constexpr double kMostStretch = 3;  // a cubic with steeper ends would turn back
-  constexpr double kNear = 1e-7;
   if (m_jumps.size() == 2) return t;
   const auto end = std::upper_bound(m_jumps.begin() + 1, m_jumps.end() - 1, t);
   const auto slopeAt = [&](double jump, double inside) {
@@ -221,7 +228,9 @@ bool SideFit::refine(nq_spline* rows, std::span<const double> failures) const {
         jump != m_jumps.end() ? *jump : m_edge->FindMidKnot(edgeParameter(a), edgeParameter(b));
     int multiplicity = 1;
     if (knot && pointCount(rows) < kMostForKnots)
-      multiplicity = std::clamp(rows->deg - m_edge->SmoothnessAt(*knot), 1, rows->deg - 1);
+      multiplicity = hasCornerAt(*m_edge, *knot)
+                         ? rows->deg
+                         : std::clamp(rows->deg - m_edge->SmoothnessAt(*knot), 1, rows->deg - 1);
     const double split = knot ? evened(*knot) : (a + b) / 2;
     refined |= nq_bs_add_knot(split, multiplicity, rows, NQ_tol_knot) > 0;
   }

@@ -20,9 +20,8 @@ enum Role { kBase, kLeft, kRight };
 constexpr int kSpans = 16;  // of the curves that are sampled from the patch
 
 // The normal inside a side, from those at its ends. It follows how far the side has turned, or, if
-// that is little, the parameter. The directions across the side are blended; where it turns by more
-// than a right angle they begin to cancel, as on a half circle, and the normals are blended
-// instead.
+// that is little, the parameter. The directions across the side are blended, or the normals where
+// those would cancel, as on a half circle.
 Vec blendSideNormal(const nq_spline* side, double t, const Vec& atStart, const Vec& atEnd) {
   constexpr double kTenDegrees = std::numbers::pi / 18;
   const auto tangent = [&](double s) { return unit(evaluate(side, s).derivative); };
@@ -30,7 +29,8 @@ Vec blendSideNormal(const nq_spline* side, double t, const Vec& atStart, const V
   const double turned = sineBetween(here, start), toTurn = sineBetween(here, end);
   const double share = turned + toTurn > kTenDegrees ? turned / (turned + toTurn) : t;
   const Vec a = unit(cross(atStart, start)), b = unit(cross(atEnd, end));
-  const bool cancels = a * b < std::min(0.0, atStart * atEnd);
+  constexpr double kOpposed = -0.5;  // cosine of 120 degrees
+  const bool cancels = a * b < std::min(kOpposed, atStart * atEnd);
   const Vec normal =
       unit(cancels ? across(mix(atStart, atEnd, share), here) : cross(here, mix(a, b, share)));
   return normal == Vec() ? atStart : normal;

@@ -93,6 +93,25 @@ std::shared_ptr<const Picture> unrolled(std::shared_ptr<const Picture> picture,
       Picture{width, height, true, isLinear, {}, std::move(floats)});
 }
 
+// Each texel has the light of the four that it covers, or none where one of them isn't finite.
+std::shared_ptr<const Picture> halved(const Texture& panorama, int width, int height) {
+  Picture half{std::max(width / 2, 1), height / 2, true, true, {}, {}};
+  half.floats.resize(std::size_t(4) * half.width * half.height);
+  tbb::parallel_for(0, half.height, [&](int row) {
+    const float upper = (2 * row + 0.5f) / height, lower = (2 * row + 1.5f) / height;
+    const float share = 1 / (1 + std::sin(lower * 3.1415927f) / std::sin(upper * 3.1415927f));
+    for (int x = 0; x < half.width; ++x) {
+      Vec4f above, below;
+      panorama.lookup(above, Vec2f((x + 0.5f) / half.width, 1 - upper));
+      panorama.lookup(below, Vec2f((x + 0.5f) / half.width, 1 - lower));
+      Vec4f light = lerp(below, above, share);
+      if (!std::isfinite(light.x + light.y + light.z)) light = {};
+      std::memcpy(&half.floats[4 * (std::size_t(row) * half.width + x)], &light, sizeof light);
+    }
+  });
+  return std::make_shared<const Picture>(std::move(half));
+}
+
 // What is left of a panorama in the light on matt surfaces.
 class SoftPicture final : public HostTexture {
  public:
@@ -172,6 +191,36 @@ Texture::Texture(std::shared_ptr<const Picture> picture, const TextureSettings& 
       m_border(settings.border[0], settings.border[1], settings.border[2], settings.border[3]),
       m_id(nextId()) {
   for (int i = 0; i < 256; ++i) m_values[i] = convert(i / 255.f, settings, m_picture->isLinear);
+  if (settings.panorama) addLevels();
+}
+
+thread_local float Texture::sBlur = 0;
+
+// A blur that is finer than the first of them has no effect.
+void Texture::addLevels() {
+  constexpr int kMostRows = 1024, kFewestRows = 4;
+  TextureSettings settings;
+  settings.wrapV = kEdge;
+  std::shared_ptr<const Texture> last;
+  for (const Picture* picture = m_picture.get(); picture->height >= 2 * kFewestRows;
+       picture = last->m_picture.get()) {
+    last = std::make_shared<const Texture>(
+        halved(last ? *last : *this, picture->width, picture->height), settings);
+    if (last->m_picture->height <= kMostRows) m_levels.push_back(last);
+  }
+  if (m_levels.empty()) return;
+  const float texel = 3.1415927f / m_levels[0]->m_picture->height;
+  m_leastBlur = 2 * texel * texel;
+}
+
+// Blends the two levels whose texels are a little smaller and larger than the part of the sphere.
+void Texture::lookupBlurred(Vec4f& out, const Vec2f& uv) const {
+  const float at = clamp(std::log2(sBlur / m_leastBlur) / 2, 0, m_levels.size() - 1);
+  const std::size_t i = static_cast<std::size_t>(at);
+  Vec4f fine, coarse;
+  m_levels[i]->lookup(fine, uv);
+  m_levels[std::min(i + 1, m_levels.size() - 1)]->lookup(coarse, uv);
+  out = lerp(fine, coarse, at - i);
 }
 
 Vec4f Texture::texel(int x, int row) const { return blend(x, x, row, row, 0, 0); }
@@ -211,6 +260,7 @@ void Texture::lookup(Vec4f& out, const Vec2f& uv) const {
     out = texel(0, 0);
     return;
   }
+  if (!m_levels.empty() && sBlur > m_leastBlur) return lookupBlurred(out, uv);
   const Place x = place(uv.x, m_picture->width, m_wrap[0]);
   const Place y = place(uv.y, m_picture->height, m_wrap[1]);
   out = blend(x.first, x.second, y.first, y.second, x.fraction, y.fraction);
@@ -243,8 +293,11 @@ Vec4f Texture::lookupPart(const Vec3f& d) const {
 }
 
 const HostTexture& Texture::soft() const {
-  if (!m_soft)
-    m_soft = std::make_shared<const SoftPicture>(*this, m_picture->width, m_picture->height);
+  if (!m_soft) {
+    const Texture& from = m_levels.empty() ? *this : *m_levels.front();
+    m_soft =
+        std::make_shared<const SoftPicture>(from, from.m_picture->width, from.m_picture->height);
+  }
   return *m_soft;
 }
 

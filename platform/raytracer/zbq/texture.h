@@ -2,8 +2,10 @@
 
 #include <compare>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "krPicture/Picture.h"
 #include "zbq/shader.h"
@@ -48,7 +50,23 @@ class Texture final : public HostTexture, public std::enable_shared_from_this<Te
   // A panorama as the light that matt surfaces get from it, which sums up all its texels.
   const HostTexture& soft() const;
 
+  // While it lives, this thread looks panoramas up by their mean over about that part of the
+  // sphere.
+  class Blur {
+   public:
+    explicit Blur(float steradians) : m_outer(sBlur) { sBlur = steradians; }
+    ~Blur() { sBlur = m_outer; }
+    Blur(const Blur&) = delete;
+
+   private:
+    const float m_outer;
+  };
+
  private:
+  static thread_local float sBlur;
+
+  void addLevels();
+  void lookupBlurred(Vec4f& out, const Vec2f& uv) const;
   Vec4f texel(int x, int row) const;  // row 0 at the bottom
   Vec4f blend(int x0, int x1, int row0, int row1, float fx, float fy) const;
   Vec4f lookupPart(const Vec3f& direction) const;
@@ -58,8 +76,10 @@ class Texture final : public HostTexture, public std::enable_shared_from_this<Te
   int m_wrap[2];
   Vec4f m_border;
   std::int32_t m_id;
-  float m_values[256];                                // what the bytes of the picture stand for
-  mutable std::shared_ptr<const HostTexture> m_soft;  // once it was asked for
+  float m_values[256];                                   // what the bytes of the picture stand for
+  std::vector<std::shared_ptr<const Texture>> m_levels;  // of a panorama: ever smaller ones
+  float m_leastBlur = std::numeric_limits<float>::infinity();  // for which they are read
+  mutable std::shared_ptr<const HostTexture> m_soft;           // once it was asked for
 };
 
 }  // namespace zbq

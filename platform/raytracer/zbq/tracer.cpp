@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "zbq/noise.h"
+#include "zbq/texture.h"
 
 namespace zbq {
 namespace {
@@ -13,6 +14,7 @@ constexpr float kPi = 3.1415927f;
 constexpr float kFaint = 1 / 256.f;  // what matters less isn't followed
 constexpr int kMostPassed = 64;      // surfaces that let a ray pass as if they weren't there
 constexpr int kMostScattered = 2;    // surfaces on the way of indirect light
+constexpr float kRaysOfALobe = 8;    // which share out what a rough surface sees
 constexpr float kBrightest = 16;  // of indirect light, whose rare bright paths would leave specks
 
 // Two directions across a unit vector: after Duff and others, "Building an Orthonormal Basis,
@@ -153,6 +155,7 @@ Vec4f Tracer::surroundings(const Ray& ray) {
   ShadingContext context;
   describe(context, ray);
   const Call call(*this, m_nowhere);
+  const Texture::Blur blur(ray.spread);
   environment->shade(*this, context);
   return context.color;
 }
@@ -261,21 +264,27 @@ Tracer::Ray Tracer::next(int kind, const Vec3f& P, const Vec3f& direction, float
   return ray;
 }
 
-// Turns a direction away by a random angle: by the widths along two others, which need not be
+// Turns a ray away by a random angle: by the widths along two directions, which need not be
 // perpendicular to it.
-Vec3f Tracer::lean(const Vec3f& direction, const Vec3f& T, const Vec3f& B, float alongT,
-                   float alongB, float share) {
+void Tracer::lean(Ray& ray, const Vec3f& T, const Vec3f& B, float alongT, float alongB,
+                  float share) {
   const Vec2f random = m_random.next2D();
-  const float around = 2 * kPi * random.x;
-  Vec3f aside =
-      T * (clampUnit(alongT) * std::cos(around)) + B * (clampUnit(alongB) * std::sin(around));
-  aside -= direction * dot(aside, direction);
+  const float around = 2 * kPi * random.x, beyond = 1 - random.y;
+  alongT = clampUnit(alongT);
+  alongB = clampUnit(alongB);
+  Vec3f aside = T * (alongT * std::cos(around)) + B * (alongB * std::sin(around));
+  aside -= ray.direction * dot(aside, ray.direction);
   const float width = length(aside);
-  if (!(width > 0)) return direction;
-  const float angle = share * 2 * std::atan(width * std::sqrt(random.y / (1 - random.y)));
-  const Vec3f leaned = direction * std::cos(angle) + aside * (std::sin(angle) / width);
+  if (!(width > 0)) return;
+  const float angle = share * 2 * std::atan(width * std::sqrt(random.y / beyond));
+  const Vec3f leaned = ray.direction * std::cos(angle) + aside * (std::sin(angle) / width);
   const Vec3f& normal = m_surface->context.geometricNormal;
-  return mirroredAbove(leaned, normal, dot(direction, normal));
+  ray.direction = mirroredAbove(leaned, normal, dot(ray.direction, normal));
+
+  // The fewer rays go in such directions, the larger the part of the sphere for each. So a small
+  // sun makes a highlight, not a few specks.
+  const float rare = share / (beyond + width * width * random.y);
+  ray.spread = max(ray.spread, 4 * kPi * alongT * alongB * rare * rare / kRaysOfALobe);
 }
 
 Vec3f Tracer::traceRay(int kind, const Vec3f& origin, const Vec3f& direction, float importance) {
@@ -299,15 +308,20 @@ Vec3f Tracer::traceGlossyReflection(const Vec3f& origin, const Vec3f& direction,
 Vec3f Tracer::traceAnisotropicReflection(const Vec3f& origin, const Vec3f& direction,
                                          const Vec3f& T, const Vec3f& B, float alongT, float alongB,
                                          float importance) {
-  return traceReflection(origin, lean(direction, T, B, alongT, alongB, 1), importance);
+  Ray ray = next(kReflection, origin, direction, importance);
+  ray.cameraPath = false;
+  lean(ray, T, B, alongT, alongB, 1);
+  return follow(ray).rgb();
 }
 
 Vec4f Tracer::traceRefraction(const Vec3f& origin, const Vec3f& direction, float roughness,
                               float importance) {
-  if (!(roughness > 0)) return follow(next(kContinued, origin, direction, importance));
-  const Frame frame(direction);
-  return follow(next(kContinued, origin,
-                     lean(direction, frame.T, frame.B, roughness, roughness, 0.5f), importance));
+  Ray ray = next(kContinued, origin, direction, importance);
+  if (roughness > 0) {
+    const Frame frame(ray.direction);
+    lean(ray, frame.T, frame.B, roughness, roughness, 0.5f);
+  }
+  return follow(ray);
 }
 
 Vec4f Tracer::traceBehind(const Vec3f& P, const Vec3f& direction, float importance) {
@@ -502,6 +516,7 @@ Vec3f Tracer::indirectDiffuse(const Vec3f& P, const Vec3f& N, float importance) 
     }
     if (share == Vec3f()) break;
     ++(bounce.straight ? passed : scattered);
+    if (!bounce.straight) ray.spread = kPi;
     ray.medium = bounce.medium;
     ray.origin = leave(surface, surface.context.position, bounce.direction);
     ray.direction = bounce.direction;

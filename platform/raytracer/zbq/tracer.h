@@ -68,6 +68,7 @@ class Tracer final : public ShadingServices {
     bool cameraPath = true;
     unsigned visibility = Entity::kToCamera;
     float medium = 1;  // index of refraction around it
+    float spread = 0;  // the part of the sphere, in steradians, that a scattered ray stands for
   };
 
   // A hit with the record that shaders get. Its shader is that of one layer of the entity.
@@ -121,8 +122,7 @@ class Tracer final : public ShadingServices {
   static Vec3f leave(const Surface& surface, const Vec3f& P, const Vec3f& direction);
   static Vec3f bulge(const Surface& surface);
   Ray next(int kind, const Vec3f& P, const Vec3f& direction, float importance) const;
-  Vec3f lean(const Vec3f& direction, const Vec3f& T, const Vec3f& B, float alongT, float alongB,
-             float share);
+  void lean(Ray& ray, const Vec3f& T, const Vec3f& B, float alongT, float alongB, float share);
   Vec3f aroundNormal(const Vec3f& N);
 
   bool ask(const PlacedLight& light, const Vec3f& P, const Vec3f& N, LightSample& sample);

@@ -250,30 +250,54 @@ TEST(Tracer, AmbientLightIsThatOfTheNormalsSide) {
   EXPECT_NEAR(mean(s.render(aside, 1)).x, 2, 0.05f);
 }
 
-// A sun of 4 x 4 texels, at any height, lights as much as it shines into the half sphere.
-TEST(Tracer, SmallSunsCountAsAmbientLight) {
-  constexpr int kWidth = 1024, kHeight = 512;
-  constexpr float kPi = 3.1415927f, kBright = 1e5f;
-  for (const auto& [column, row] :
-       {std::pair(300, 250), {0, 130}, {777, 40}, {500, 4}, {90, 508}}) {
+// A black sky with a sun of 4 x 4 red texels, and one that is damaged.
+struct Sunny : TestScene {
+  Sunny(int column, int row) {
+    constexpr int kWidth = 1024, kHeight = 512;
     auto sky = std::make_shared<krPicture::Picture>(krPicture::Picture{
         kWidth, kHeight, true, true, {}, std::vector<float>(4 * kWidth * kHeight)});
     for (int i = 0; i < 16; ++i)
       sky->floats[4 * ((row + i / 4) * kWidth + column + i % 4)] = kBright;
-    TestScene s;
-    s.setSky({}, {});
-    Edit(s.source.environment)
-        ->setUniformTexture2D("panorama",
-                              std::make_shared<const Texture>(sky, TextureSettings())->handle());
-    s.scene.update(s.source);
+    sky->floats[4 * kWidth * kHeight / 2] = std::numeric_limits<float>::quiet_NaN();
+    TextureSettings settings;
+    settings.panorama = true;
+    setSky({}, {});
+    Edit(source.environment)
+        ->setUniformTexture2D("panorama", std::make_shared<const Texture>(sky, settings)->handle());
     const Vec2f middle((column + 2.f) / kWidth, 1 - (row + 2.f) / kHeight);
-    const Vec3f toSun = latLongToDirection(middle);
-    const float size = 16 * std::sin(middle.y * kPi) * (2 * kPi / kWidth) * (kPi / kHeight);
-    const float right = kBright * size / kPi;
-    EXPECT_NEAR(s.scene.ambientLight().on(toSun).x, right, 0.07f * right) << row;
-    EXPECT_LT(s.scene.ambientLight().on(-toSun).x, 0.07f * right) << row;
-    EXPECT_EQ(s.scene.ambientLight().on(toSun).y, 0) << row;
+    toSun = latLongToDirection(middle);
+    light = kBright * 16 * std::sin(middle.y * kPi) * (2 * kPi / kWidth) * (kPi / kHeight);
   }
+
+  static constexpr float kPi = 3.1415927f, kBright = 1e5f;
+  Vec3f toSun;
+  float light;  // on a surface that faces it
+};
+
+TEST(Tracer, SmallSunsCountAsAmbientLight) {
+  for (const auto& [column, row] :
+       {std::pair(300, 250), {0, 130}, {777, 40}, {500, 4}, {90, 508}}) {
+    Sunny s(column, row);
+    s.scene.update(s.source);
+    const SoftLight& ambient = s.scene.ambientLight();
+    const float right = s.light / s.kPi;
+    EXPECT_NEAR(ambient.on(s.toSun).x, right, 0.07f * right) << row;
+    EXPECT_LT(ambient.on(-s.toSun).x, 0.07f * right) << row;
+    EXPECT_EQ(ambient.on(s.toSun).y, 0) << row;
+  }
+}
+
+// Of these thousand rays a third of one would meet the sun itself.
+TEST(Tracer, RoughMirrorsShowSmallSuns) {
+  constexpr float kRoughness = 0.3f;
+  Sunny s(300, 130);
+  ShaderHandle mirror = s.shader("PerfectMirror");
+  Edit(mirror)->setUniform1f("roughness", kRoughness);
+  s.add(square(1), {mirror});
+  const Vec3f eye = Vec3f(-s.toSun.x, -s.toSun.y, s.toSun.z) * 10;
+  const float seen = mean(s.render(fromEye(eye, {}, 0.01f, 8, 8), 16)).x;
+  const float right = s.light / (4 * s.kPi * kRoughness * kRoughness);
+  EXPECT_NEAR(seen, right, 0.3f * right);
 }
 
 TEST(Tracer, OcclusionInsideACorner) {

@@ -68,15 +68,18 @@ bool ProtectedWrite::init() {
   if (!info.isDirectory()) return fail(kNotAFolder, ENOTDIR);
   File::query(m_target, info);
   if (info.exists() && (!info.writable() || !info.isFile())) return fail(kNotWritable, EACCES);
-  m_isNew = !info.exists();
 
   if (!m_keeps && !m_temporary.isEmpty()) fileDelete(m_temporary);  // of an earlier attempt
   m_temporary = Filename(folder.getPath(), temporaryName(m_main));
   return true;
 }
 
+// What everybody may read begins so, since a mounted folder may refuse to change a mode later.
 Descriptor ProtectedWrite::create(int mode) {
-  Descriptor file(m_temporary.getPath(), O_RDWR | O_CREAT | O_EXCL, m_isNew ? mode : 0600);
+  struct stat old;
+  if (stat(systemPath(m_target.getPath()).asChar(), &old) == 0)
+    mode &= old.st_mode & S_IROTH ? 0644 : 0600;
+  Descriptor file(m_temporary.getPath(), O_RDWR | O_CREAT | O_EXCL, mode);
   if (!file) fail(errno == EEXIST ? kOldFileInTheWay : kNotWritable, errno);
   return file;
 }

@@ -10,7 +10,8 @@ namespace krOS {
 // leads to is replaced.
 //
 // The folder may be open to others. So nobody can foresee the temporary file's name, it is never
-// opened but made, and where it replaces a file, only this user can read it before the end.
+// opened but made, and only this user can read it before the end, unless everybody could read the
+// old file.
 class ProtectedWrite {
  public:
   enum Status {
@@ -44,11 +45,10 @@ class ProtectedWrite {
   // it; any other keeps its group and mode.
   Descriptor create(int mode = 0666);
   bool finalize();
-  bool write(const void* data, std::size_t size,
-             int mode = 0666);  // all three steps, for a whole file
+  // All three steps, for a whole file.
+  bool write(const void* data, std::size_t size, int mode = 0666);
 
-  // For plug-ins that can only write to a name. It begins with "tmp" and has the main file's
-  // suffix.
+  // For plug-ins, which can only write to a name. Its suffix is that of the main file.
   const Filename& getTempFilename() const { return m_temporary; }
   const Filename& getMainFilename() const { return m_main; }
   int getStatus() const { return m_status; }
@@ -64,7 +64,6 @@ class ProtectedWrite {
   int m_status = kGood;
   bool m_copies;
   bool m_waits = true;
-  bool m_isNew = true;  // there is no main file yet
   bool m_keeps = false;
 };
 

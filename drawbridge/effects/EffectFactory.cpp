@@ -76,6 +76,36 @@ std::vector<std::int64_t> fileTimesOf(EffectInstance& instance) {
   return times;
 }
 
+// One pixel for a channel whose picture is missing: its plain colour, no slope or no occlusion.
+// Null for other textures.
+TextureInstance* createPlainTexture(AVirtualDevice& device, const ParametersRef& values,
+                                    const IString& name) {
+  static const struct {
+    const char16_t *texture, *color;
+    vec3<float> usual;
+    bool holdsDisplayColors;
+  } kPlain[] = {{u"diffuseTexture", u"diffuseColor", {1, 1, 1}, true},
+                {u"specularTexture", u"specularColor", {1, 1, 1}, true},
+                {u"transparencyTexture", u"transparencyColor", {0, 0, 0}, false},
+                {u"bumpTexture", u"", {0.5f, 0.5f, 1}, false},
+                {u"occlusionTexture", u"", {1, 1, 1}, false}};
+  const auto plain =
+      std::ranges::find_if(kPlain, [&](const auto& row) { return name == row.texture; });
+  if (plain == std::end(kPlain)) return nullptr;
+
+  // Inverting must not make the surface clear.
+  const bool inverted = textOf(values, u"transparencyInvertTexture") == u"true";
+  const bool clear = inverted && textOf(values, u"transparencySource") == u"alpha";
+  vec3<float> color = groupValueOr(values, plain->color, plain->usual);
+  if (inverted && name == u"transparencyTexture") color = vec3<float>{1, 1, 1} - color;
+  const auto byte = [](float v) { return std::uint8_t(std::clamp(v, 0.f, 1.f) * 255 + 0.5f); };
+  const std::uint8_t pixel[] = {byte(color.z), byte(color.y), byte(color.x), byte(!clear)};
+  auto* const texture =
+      new TextureInstance(krQVR::CreateTexture(&device, 1, 1, kFormatBGRA8, pixel, kUsageDefault));
+  texture->LinearizeSRGB(plain->holdsDisplayColors && krQVR::isLinearizingInput());
+  return texture;
+}
+
 void bindDynamicTextures(const AppearanceRef& appearance, int layer, EffectInstance* instance) {
   if (const auto manager = Refresh::instance().getDynTextureManager())
     manager->updateDynTextureData(appearance, layer == 0 ? -1 : layer, instance);
@@ -250,10 +280,13 @@ bool EffectFactory::applyParameters(ParametersRef parameters, bool onlyModified,
       all &= krQVR::ApplyParameter(parameters, parameter, instance, &m_device);
   });
   const AParameterSet& slots = instance->Effect()->Parameters();
-  for (int i = 0; i < slots.Count(); ++i)
-    if (slots.At(i)->Type() == AParameter::kTexture2D && !instance->Values().AsTexture(i))
-      if (IBaseRaster* texture = createDefaultTexture())
-        instance->Values().AsTexture(i, new TextureInstance(texture));
+  for (int i = 0; i < slots.Count(); ++i) {
+    if (slots.At(i)->Type() != AParameter::kTexture2D || instance->Values().AsTexture(i)) continue;
+    if (auto* plain = createPlainTexture(m_device, parameters, slots.At(i)->Name()->String()))
+      instance->Values().AsTexture(i, plain);
+    else if (IBaseRaster* texture = createDefaultTexture())
+      instance->Values().AsTexture(i, new TextureInstance(texture));
+  }
   return all;
 }
 

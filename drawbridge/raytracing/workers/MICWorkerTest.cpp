@@ -236,25 +236,31 @@ TEST_F(Traced, WithoutItsPictureAMaterialHasItsPlainColour) {
                         return Color{1, 1, 1, 1};
                       })}});
   tracer->setEnvironmentLight(white);
+  object->getAppearance()->setEnvironmentLighting(white);
+  const auto shoot = [&](const Material& group) {
+    object->setMaterial(group);
+    return std::pair(trace(12, {})[50], draw(12, {})[50]);
+  };
   const Value orange{u"diffuseColor", u"0.9 0.5 0.1"},
       inverted{u"transparencyInvertTexture", u"true"};
   const Look looks[] = {
       {"colour", {{u"diffuseSource", u"texture"}}},
       {"transparency", {{u"transparencySource", u"texture"}, inverted}},
       {"alpha", {{u"diffuseSource", u"texture"}, {u"transparencySource", u"alpha"}, inverted}},
+      {"bump", {{u"bumpSource", u"texture"}}},
       {"occlusion", {{u"occlusionSource", u"texture"}}}};
   for (const char16_t* type : {u"TPF", u"Unlit"}) {
-    object->setMaterial(material(type, {orange}));
-    const Color plain = trace(12, {})[50];
-    EXPECT_GT(plain.x, 0.3f);
+    const auto [traced, drawn] = shoot(material(type, {orange}));
+    EXPECT_GT(traced.x, 0.3f);
     for (const Look& look : looks) {
       SCOPED_TRACE(look.name);
       const Material group = material(type, {orange});
       setValues(*group, look.values);
-      for (const IString channel : {u"diffuse", u"transparency", u"occlusion"})
+      for (const IString channel : {u"diffuse", u"transparency", u"bump", u"occlusion"})
         setValues(*group, {{channel + u"Texture", folder.path(u"gone.png")}});
-      object->setMaterial(group);
-      drawing::expectColor(trace(12, {})[50], plain, 0.02f);
+      const auto [tracedWithout, drawnWithout] = shoot(group);
+      drawing::expectColor(tracedWithout, traced, 0.02f);
+      drawing::expectColor(drawnWithout, {drawn.x, drawn.y, drawn.z, drawnWithout.w}, 0.02f);
     }
   }
 }

@@ -119,7 +119,7 @@ int freeform(const FreeformInput& input, zs_msf_header** address) {
 int zs_msf_ff_shoulder_test(zs_msf_header* header) {
   constexpr int kSections = 100;
   if (!header) return -1;
-  header->xsect_mode = 0;
+  header->xsect_mode = msf::kUnshaped;
   const bool dense =
       zs_msf_construct_all_xses(header, kSections, 0) == 0 && header->xsections->count >= kSections;
   const int result = dense ? msf::allTakeShoulders(*header->xsections) : -1;

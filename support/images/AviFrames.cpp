@@ -82,8 +82,7 @@ class AviFrames::Movie {
   std::uint64_t rowBytes() const { return avi::rowBytes(m_width, m_bitsPerPixel); }
 
   bool canHoldFrame(std::uint64_t size) const {
-    constexpr std::uint64_t kMostJpegPixelsPerByte = 512;  // a block of 64 takes a bit at least
-    return m_isJpeg ? std::uint64_t(m_width) * m_height <= kMostJpegPixelsPerByte * size
+    return m_isJpeg ? std::uint64_t(m_width) * m_height <= krPicture::kMostJpegPixelsPerByte * size
                     : rowBytes() <= size / m_height;
   }
 

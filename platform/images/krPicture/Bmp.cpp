@@ -124,7 +124,8 @@ bool readBmp(Bytes file, Picture& picture, bool pixels) {
   Bytes data = file.subspan(header.pixelsAt);
   std::vector<std::uint8_t> entries;
   if (runs) {
-    if (!canHold(file, picture)) return false;
+    constexpr int kMostPixelsPerByte = 8192;  // runs reach 128, but rows may be left out
+    if (!canHold(file, picture, kMostPixelsPerByte)) return false;
     entries.resize(header.width * header.height);
     if (!expandRuns(data, header, entries)) return false;
     data = entries;

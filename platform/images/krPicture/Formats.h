@@ -45,10 +45,12 @@ inline float* floatRow(Picture& picture, int y) {
   return picture.floats.data() + std::size_t(4) * picture.width * y;
 }
 
-// Whether so small a file can hold the picture: deflate packs up to 1032 bytes into one, and the
-// smallest pixels have one bit. Keeps a few bytes from taking gigabytes of memory.
-inline bool canHold(Bytes file, const Picture& picture) {
-  return std::int64_t(picture.width) * picture.height <= std::int64_t(file.size()) * 8 * 1032;
+// Whether so small a file can hold the picture, where a byte of it makes that many pixels at best.
+// Keeps a few bytes from taking gigabytes of memory.
+inline bool canHold(Bytes file, const Picture& picture, double mostPixelsPerByte) {
+  return double(picture.width) * picture.height <= double(file.size()) * mostPixelsPerByte;
 }
+
+inline constexpr int kMostJpegPixelsPerByte = 512;  // a block of 64 takes a bit at least
 
 }  // namespace krPicture

@@ -78,7 +78,9 @@ bool readHdr(Bytes file, Picture& picture, bool pixels) {
       (sign != '-' && sign != '+') || !setSize(picture, width, height, true, true))
     return false;
   if (!pixels) return true;
-  if (!canHold(file, picture)) return false;
+  // At best a wide row is one pixel and two codes that repeat it.
+  const int smallestRow = width > 256 ? 12 : 4;
+  if (!canHold(file, picture, double(width) / smallestRow)) return false;
 
   allocate(picture);
   std::vector<std::uint8_t> row(std::size_t(4) * width);

@@ -64,6 +64,9 @@ struct Reader {
     return true;
   }
 
+  // Arithmetic coding needs far less than a bit for a block that is like the one before.
+  double mostPixelsPerByte() const { return jpeg.arith_code ? 8192 : kMostJpegPixelsPerByte; }
+
   jpeg_decompress_struct jpeg{};
   Errors errors;
 };
@@ -74,7 +77,7 @@ bool readJpeg(Bytes file, Picture& picture, bool pixels) {
   Reader reader;
   if (!reader.header(file, picture)) return false;
   if (!pixels) return true;
-  if (!canHold(file, picture)) return false;
+  if (!canHold(file, picture, reader.mostPixelsPerByte())) return false;
   allocate(picture);
   return reader.pixels(picture);
 }

@@ -3,6 +3,7 @@
 #include <jpeglib.h>
 // clang-format on
 #include <gtest/gtest.h>
+#include <png.h>
 #include <sys/resource.h>
 #include <tiffio.h>
 #include <unistd.h>
@@ -239,6 +240,21 @@ TEST_F(PictureFiles, DamagedFilesDoNoHarm) {
   }
 }
 
+// 4 kB that begin like a 16-bit picture of 30 million pixels.
+void writeLargePngHeader(const char* name) {
+  png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+  png_infop info = png_create_info_struct(png);
+  std::FILE* file = std::fopen(name, "wb");
+  png_init_io(png, file);
+  png_set_IHDR(png, info, 5000, 6000, 16, PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_NONE,
+               PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+  png_write_info(png, info);
+  png_write_chunk_start(png, reinterpret_cast<png_const_bytep>("IDAT"), 4000);
+  png_destroy_write_struct(&png, &info);
+  std::fclose(file);
+  std::filesystem::resize_file(name, 4096);
+}
+
 TEST_F(PictureFiles, ClaimsTakeNoMemory) {
   const auto peakKilobytes = [] {
     rusage usage;
@@ -260,6 +276,8 @@ TEST_F(PictureFiles, ClaimsTakeNoMemory) {
     TIFFClose(tiff);
     EXPECT_FALSE(load(file.u16string().c_str(), picture));
   }
+  writeLargePngHeader(file.c_str());
+  EXPECT_FALSE(load(file.u16string().c_str(), picture));
   save(file.u16string().c_str(), sample(false));
   constexpr int kSecondChunk = 33;
   std::fstream(file).seekp(kSecondChunk).write("\x40\0\0\x19tEXt", 8);

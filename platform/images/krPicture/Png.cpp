@@ -36,6 +36,7 @@ struct Reader {
     // Texts and the like are skipped: libpng would take the memory that their length claims.
     png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
     png_read_info(png, info);
+    bitsPerPixel = png_get_channels(png, info) * png_get_bit_depth(png, info);
     return setSize(picture, png_get_image_width(png, info), png_get_image_height(png, info),
                    png_get_bit_depth(png, info) == 16);
   }
@@ -57,6 +58,7 @@ struct Reader {
   png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, fail, ignore);
   png_infop info = png ? png_create_info_struct(png) : nullptr;
   std::vector<png_bytep> rows;
+  int bitsPerPixel = 0;
 };
 
 struct Writer {
@@ -87,7 +89,8 @@ bool readPng(Bytes file, Picture& picture, bool pixels) {
   Reader reader(file);
   if (!reader.header(picture)) return false;
   if (!pixels) return true;
-  if (!canHold(file, picture)) return false;
+  constexpr double kBestRatio = 1032;  // of deflate
+  if (!canHold(file, picture, kBestRatio * 8 / reader.bitsPerPixel)) return false;
   allocate(picture);
   std::vector<std::uint16_t> wide(picture.floats.size());
   for (int y = 0; y < picture.height; ++y)

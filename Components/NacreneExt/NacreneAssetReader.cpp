@@ -76,7 +76,7 @@ void NacreneAssetReader::extractEmbeddedResource(assets::IUriValue& addresses, i
     if (!m_library->extractEmbeddedResource(path, address, toWide(m_textureFolder))) return;
     m_extracted[key] = toIString(path);
   }
-  addresses.set(toWide(m_extracted[key]), i);
+  addresses.setExtracted(toWide(m_extracted[key]), i);
 }
 
 void NacreneAssetReader::extractedTextureFiles(kr::vector<IString>& files) const {

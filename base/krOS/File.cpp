@@ -137,6 +137,8 @@ Error fileRename(const Filename& from, const Filename& to) {
   const CString source = systemPath(from.getPath()), target = systemPath(to.getPath());
   int result = renameat2(AT_FDCWD, source.asChar(), AT_FDCWD, target.asChar(), RENAME_NOREPLACE);
   if (result != 0 && errno == EINVAL) {  // a file system that can't do both in one step
+    if (link(source.asChar(), target.asChar()) == 0)
+      return errorUnless(unlink(source.asChar()) == 0);
     if (access(target.asChar(), F_OK) == 0)
       errno = EEXIST;
     else

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 
 #include "krOS/TestFolder.h"
 #include "tremvale/assets.h"
@@ -133,6 +134,20 @@ TEST(Picture, StaysInItsFolderAndOverwritesNothing) {
     EXPECT_EQ(*path, core::string::toWide(folder.path(c.file)));
     EXPECT_EQ(krOS::readFile(folder.path(c.file)), c.bytes);
   }
+}
+
+TEST(Picture, IsUnpackedOnceByAllWhoDoSoAtATime) {
+  const krOS::TestFolder folder;
+  const Picture picture{u"vqc:?asset=/a.png", kPng + std::string(3'000'000, 'x')};
+  std::vector<std::jthread> others;
+  for (int i = 0; i < 8; ++i)
+    others.emplace_back([&] { picture.extractInto(core::string::toWide(folder.path())); });
+  others.clear();
+  krOS::DirectoryIterator file(folder.path());
+  file.next();
+  EXPECT_EQ(file.getName(), folder.path(u"a.png"));
+  file.next();
+  EXPECT_FALSE(file.valid());
 }
 
 }  // namespace

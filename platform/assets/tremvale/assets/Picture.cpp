@@ -25,6 +25,19 @@ std::int64_t sizeOf(const IString& path) {
   return status.isFile() ? status.getSize() : -1;
 }
 
+// 0 or the system's error; EEXIST if the name is taken. Under its name a file is whole from the
+// start: several processes may unpack the same pictures, and each may be killed.
+int writeNewFile(const IString& path, const std::string& bytes) {
+  const krOS::Filename whole(krOS::Filename(path).dirname().getPath(),
+                             krOS::createTmpFilename(u"picture", u"tmp").basename());
+  krOS::Descriptor file(whole.getPath(), O_WRONLY | O_CREAT | O_EXCL);
+  if (!file) return errno;
+  const bool written = file.write(bytes.data(), bytes.size()) == bytes.size() && file.close();
+  const int error = written ? krOS::fileRename(whole, path).num() : EIO;
+  if (error != 0) krOS::fileDelete(whole);
+  return error;
+}
+
 std::string readStart(const IString& path, std::size_t count) {
   std::string bytes(count, 0);
   const std::int64_t got = krOS::Descriptor(path, O_RDONLY).read(bytes.data(), count);
@@ -73,13 +86,9 @@ std::optional<WideString> Picture::extractInto(const WideString& folder) const {
   const IString name = fileNameOf(address);
   for (int number = 0; number < kMostNamesakes; ++number) {
     const IString path = krOS::Filename::join(toIString(folder), numbered(name, number));
-    if (krOS::Descriptor file{path, O_WRONLY | O_CREAT | O_EXCL}) {
-      if (file.write(bytes.data(), bytes.size()) == bytes.size() && file.close())
-        return toWide(path);
-      krOS::fileDelete(path);
-      return std::nullopt;
-    }
-    if (errno != EEXIST) return std::nullopt;
+    const int error = krOS::doesFileExist(path) ? EEXIST : writeNewFile(path, bytes);
+    if (error == 0) return toWide(path);
+    if (error != EEXIST) return std::nullopt;
     if (sizeOf(path) == std::ssize(bytes) && readStart(path, bytes.size()) == bytes)
       return toWide(path);
   }

@@ -29,13 +29,12 @@ void ISerializer::embedPictures(IAssetInstance& asset) {
   }
 }
 
+// A file counts before the picture from which it was unpacked, as it may have been edited.
 void ISerializer::embedPicture(IUriValue& addresses, int i) {
-  std::shared_ptr<const Picture> picture = keep(addresses.embedded(i));
-  if (!picture) {
-    const auto [known, isNew] = m_pictureOfPath.try_emplace(addresses.entries()[i]);
-    if (isNew) known->second = keep(Picture::load(known->first));
-    picture = known->second;
-  }
+  const auto [known, isNew] = m_pictureOfPath.try_emplace(addresses.entries()[i]);
+  if (isNew) known->second = keep(Picture::load(known->first));
+  std::shared_ptr<const Picture> picture = known->second;
+  if (!picture) picture = keep(addresses.embedded(i));
   if (picture) addresses.setEmbedded(picture, i);
 }
 

@@ -50,8 +50,8 @@ class IIntegerValue : public ValueList<int, IIntegerValue> {};
 class IChoiceListValue : public ValueList<int, IChoiceListValue> {};
 
 // Addresses of pictures: absolute paths, paths below a library's texture folder, or those of
-// embedded pictures. These stay with the value until their address is replaced, so an asset can be
-// written again even where they couldn't be extracted.
+// embedded pictures. These stay with the value until another address is set, so an asset can be
+// written again even where they couldn't be extracted, or where their files are gone.
 class IUriValue : public IStringValue {
  public:
   std::unique_ptr<IValue> clone() const override { return std::make_unique<IUriValue>(*this); }
@@ -62,9 +62,16 @@ class IUriValue : public IStringValue {
 
   std::shared_ptr<const Picture> embedded(int i) const;  // null for other addresses
   void setEmbedded(std::shared_ptr<const Picture> picture, int i);
+  void setExtracted(const WideString& path, int i);  // the embedded picture is now also that file
 
  private:
-  std::vector<std::shared_ptr<const Picture>> m_pictures;  // by entry; may be shorter
+  struct Kept {
+    WideString address;  // the entry for which it is kept
+    std::shared_ptr<const Picture> picture;
+  };
+  void keep(const WideString& address, std::shared_ptr<const Picture> picture, int i);
+
+  std::vector<Kept> m_pictures;  // by entry; may be shorter
 };
 
 enum Unit : int {

@@ -29,6 +29,11 @@ void model::setModelDefn(model_definition* definition, entity* asEntity) {
   sendEntityAttributeAssignment(asEntity);
 }
 
+void model::setModelParent(const model* parent) {
+  m_parent = parent;
+  m_assembly = parent ? parent->m_assembly : std::make_shared<char>();
+}
+
 const model* model::getRootModel() const {
   const model* root = this;
   while (root->m_parent) root = root->m_parent;

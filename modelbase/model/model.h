@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "modelbase/entity/entity.h"
 #include "modelbase/fit/model_spline_fit.h"
 #include "modelbase/model/model_file.h"
@@ -51,8 +53,10 @@ class model : public entity {
 
   // The model that shows this one as an external model. It must outlive this one.
   const model* getModelParent() const { return m_parent; }
-  void setModelParent(const model* parent) { m_parent = parent; }
+  void setModelParent(const model* parent);
   const model* getRootModel() const;
+  // How many models are in memory under the same root, with that root.
+  int getAssemblySize() const { return static_cast<int>(m_assembly.use_count()); }
 
   // From now on the model passes the entity's changes on as its own.
   void listenToValueModifications(const entity* e);
@@ -86,6 +90,7 @@ class model : public entity {
   model_definition* m_definition = nullptr;
   kr::Reference<entity> m_definitionEntity;
   const model* m_parent = nullptr;
+  std::shared_ptr<char> m_assembly = std::make_shared<char>();  // its owners are counted
 };
 
 }  // namespace krModelDefn

@@ -35,6 +35,12 @@ bool isTooDeep(const model* parent) {
   return count > kMostParents;
 }
 
+// A few small files that name each other could be loaded in millions of orders.
+bool isTooLarge(const model* parent) {
+  constexpr int kMostModels = 100'000;
+  return parent && parent->getAssemblySize() >= kMostModels;
+}
+
 kr::Reference<model> reportFailure(const IString& name) {
   krOS::AppOutput::getInstance().error("Failed to load model: %S\n", name);
   return nullptr;
@@ -87,7 +93,8 @@ persistent_entity* model_registry::findEntity(const krOS::Uuid& id) const {
 
 kr::Reference<model> model_registry::readModel(const model* parent, const IString& name) const {
   const IString path = pathOf(parent, name);
-  if (isTooDeep(parent) || isFileOfAParent(parent, path)) return reportFailure(path);
+  if (isTooDeep(parent) || isTooLarge(parent) || isFileOfAParent(parent, path))
+    return reportFailure(path);
   return m_loader(parent, name);
 }
 

@@ -27,7 +27,8 @@ class model_registry {
   persistent_entity* findEntity(const krOS::Uuid& id) const;  // in any model; null for none
 
   // Loads an external model. Null also for the file of `parent` or of one of its parents, since
-  // models that show each other would be loaded without end, and below more than 100 parents.
+  // models that show each other would be loaded without end, below more than 100 parents, and
+  // where the assembly has 100,000 models in memory.
   kr::Reference<model> readModel(const model* parent, const krString::IString& name) const;
   void registerModelLoader(loader function);  // null: the default one
 

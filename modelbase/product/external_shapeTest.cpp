@@ -4,6 +4,7 @@
 
 #include "modelbase/model/TestModels.h"
 #include "modelbase/model/TestOutput.h"
+#include "modelbase/model/model_registry.h"
 
 namespace krModelDefn {
 namespace {
@@ -83,6 +84,23 @@ TEST(external_shape, AChainOfModelsIsLoadedAndWalkedOnlySoDeep) {
               [&](scene_node&) { ++numNodes; });
   EXPECT_EQ(numModels, 101);
   EXPECT_EQ(numNodes, 1050);
+}
+
+TEST(external_shape, AnAssemblyLoadsOnlySoManyModels) {
+  const krOS::TestFolder folder;
+  ASSERT_TRUE(save(*modelShowing({}), folder.path(u"part.tpf")));
+  kr::vector<kr::Reference<model>> models = {new model};
+  while (models.size() < 100'000) {
+    models.append(new model);
+    models.back()->setModelParent(models[0].get());
+  }
+  const auto loadOneMore = [&] {
+    return model_registry::getInstance().readModel(models[1].get(), folder.path(u"part.tpf"));
+  };
+  const TestOutput output;
+  EXPECT_FALSE(loadOneMore());
+  models.eraseBack();
+  EXPECT_TRUE(loadOneMore());
 }
 
 TEST(external_shape, ModelsThatShowEachOtherAreLoadedOnce) {

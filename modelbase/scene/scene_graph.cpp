@@ -57,10 +57,10 @@ int newNumber() {
 }
 
 // Such a tree is neither saved nor read: a part of it would pass for the whole.
-bool refusesDepthOf(const scene_node* root) {
-  if (!root || !root->isTooDeep()) return false;
+bool refusesSizeOf(const scene_node* root) {
+  if (!root || !root->isTooLarge()) return false;
   krOS::AppOutput::getInstance().error(
-      "Error: the scene graph has more levels than a model file can hold.\n");
+      "Error: the scene graph has more levels or leaves than a model file can hold.\n");
   return true;
 }
 
@@ -259,7 +259,7 @@ void scene_graph::externalDestroyed(entity* shape) { m_externalShapes.eraseMatch
 
 void scene_graph::writeTPF(tpf_write_interface& out) const {
   if (m_root) m_root->writeTPF(this, out);
-  if (refusesDepthOf(m_root)) out.getTPF()->fail(tpfFailed);
+  if (refusesSizeOf(m_root)) out.getTPF()->fail(tpfFailed);
   out.startPacket(typeid(scene_graph), nullptr);  // the model's packet has defined the graph
   {
     const sub_packet group(out);
@@ -289,7 +289,7 @@ bool scene_graph::readDataFromTPF(tpf_read_interface& in) {
   const sub_packet group(in);
   ioReadContext& context = in.context();
   m_root = in.readReference<scene_node>();
-  if (refusesDepthOf(m_root)) {
+  if (refusesSizeOf(m_root)) {
     m_root = nullptr;
     context.invalidPacket();
   }

@@ -131,16 +131,20 @@ TEST(scene_graph, DumpCountsNodesPathByPath) {
     EXPECT_THAT(text, HasSubstr(part));
 }
 
-// 2^60 paths: whatever went path by path would never end.
+// 2^29 paths: whatever went path by path would take minutes. With more, a host's own walk would
+// never end.
 TEST(scene_graph, MuchSharedTreeIsRefreshedSavedAndRead) {
-  TestScene s;
-  scene_node* top = s.square(1);
-  for (int i = 0; i < 60; ++i) top = s.group({s.part(1 + i % 2, top), s.part(3, top)});
-  s.owner->style.addSubstitution(new layer_substitute_all(u"all", true));
-  s.setRoot(top);
-  const kr::Reference<model> read = s.reread();
-  ASSERT_TRUE(read);
-  EXPECT_EQ(read->sceneGraph.getGraph()->getNodeAllocator()->numNodesAllocated(), 181);
+  for (const int numLevels : {29, 30}) {
+    TestScene s;
+    scene_node* top = s.square(1);
+    for (int i = 0; i < numLevels; ++i) top = s.group({s.part(1 + i % 2, top), s.part(3, top)});
+    s.owner->style.addSubstitution(new layer_substitute_all(u"all", true));
+    s.setRoot(top);
+    const kr::Reference<model> read = s.reread();
+    ASSERT_EQ(bool(read), numLevels == 29);
+    if (!read) continue;
+    EXPECT_EQ(read->sceneGraph.getGraph()->getNodeAllocator()->numNodesAllocated(), 88);
+  }
 }
 
 TEST(scene_graph, FileCannotMakeARing) {

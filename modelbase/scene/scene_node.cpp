@@ -82,6 +82,7 @@ bool scene_node::dump(dump_file& file, int level) const {
 
 void scene_node::standOver(const scene_node& child) const {
   m_height = std::max<short>(m_height, std::min(child.m_height, kMostLevels) + 1);
+  m_numLeaves = std::min(m_numLeaves + std::max(child.m_numLeaves, 1), kMostLeaves + 1);
 }
 
 // ---- Writing
@@ -89,6 +90,7 @@ void scene_node::standOver(const scene_node& child) const {
 void scene_node::writeTPF(const scene_graph* graph, tpf_write_interface& out) const {
   if (out.context().isReferenceDefined(this)) return;
   m_height = 0;
+  m_numLeaves = 0;
   out.startPacket(this);
   out.context().writeReference(graph, false);
   writeDataToTPF(graph, out);

@@ -40,8 +40,9 @@ class scene_node {
   // Writes the node and those below it, each once in a file.
   virtual void writeTPF(const scene_graph* graph, tpf_write_interface& out) const;
   // Whether the tree below, as written or read last, has more levels than the call stack is sure to
-  // hold: what walks it recurses.
-  bool isTooDeep() const { return m_height > kMostLevels; }
+  // hold, as what walks it recurses, or more leaves than a walk comes to an end with. A leaf counts
+  // for each path to it, and a small file may hold 2^40 paths.
+  bool isTooLarge() const { return m_height > kMostLevels || m_numLeaves > kMostLeaves; }
 
   // Only a damaged file leaves a node without an entity.
   persistent_entity* getEntity() { return m_entity.get(); }
@@ -107,7 +108,8 @@ class scene_node {
     kr::Reference<const layered_shader> shader;
   };
 
-  static constexpr short kMostLevels = 1000;  // far beyond any real assembly
+  static constexpr short kMostLevels = 1000;  // both far beyond any real assembly
+  static constexpr int kMostLeaves = 1'000'000'000;
 
   void standOver(const scene_node& child) const;
   Side& side(bool front) { return front ? m_front : m_back; }
@@ -123,7 +125,8 @@ class scene_node {
   int m_layerOverride = -1;
   bool m_visible = true;
   mutable short m_height = 0;  // levels below, as written or read last
-  int m_reserved = -1;         // only carried from file to file
+  mutable int m_numLeaves = 0;
+  int m_reserved = -1;  // only carried from file to file
   kr::Reference<persistent_entity> m_entity;
   kr::Reference<entity_lod> m_lod;
   kr::Reference<const label> m_name;

@@ -2,6 +2,7 @@
 // leaves becomes a part with these two levels of detail.
 #include "Components/NacreneExt/NacreneAssetInstance.h"
 #include "examples/show/show.h"
+#include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/lod/mesh_data.h"
 #include "modelbase/lod/tessellation_settings.h"
 #include "modelbase/material/layered_shader.h"
@@ -58,6 +59,36 @@ class PartCollector : public traverse_mesh_data {
   Reference<krScene::LodGroup> m_part;
 };
 
+// Measures the largest surface itself.
+class SizeFinder : public scene_graph_traversal {
+ public:
+  explicit SizeFinder(const scene_graph& graph) : scene_graph_traversal(&graph) {
+    enableTransform(true);
+    enableVisitOnce(true);
+  }
+
+  void visitSurface(scene_surface* node) override { measure(*node); }
+  void visitShell(scene_shell* node) override { measure(*node); }
+
+  double largest = 0;
+
+ private:
+  void measure(scene_node& node) {
+    entity_spline_fit* const fit =
+        node.getEntity() ? node.getEntity()->getEntitySplineFit() : nullptr;
+    if (!fit) return;
+    const temporary_load geometry(*fit);
+    bounding_box box = boxOfShell(fit->getShell().get());
+    if (const krNQ::nqCompactSurface* const surface = fit->getSurface())
+      surface->getBoundingBox(&box.min.x, &box.max.x);
+    if (box.isUnbounded()) return;
+    largest = std::max(largest,
+                       box.size().asVector().length() * std::abs(getTransform().getAverageScale()));
+  }
+};
+
+double sizeOf(const scene_node& node) { return node.getBoundingBox().size().asVector().length(); }
+
 // Neighbouring triangles meet at no more than that angle, and leave the surfaces by no more than
 // that length, which keeps the outlines of flat faces round.
 bool tessellate(model& source, const IString& level, double degrees, double deviation) {
@@ -66,6 +97,20 @@ bool tessellate(model& source, const IString& level, double degrees, double devi
   settings->setNormalTolerance(degrees);
   settings->setChordalDeviation(deviation);
   return source.lod.createLevel(settings);
+}
+
+// The box in a file is only a claim: with a tiny one a small file would take all memory for its
+// triangles. So the coarse level also goes by the surfaces, of which faces may be small pieces, and
+// the fine one by the meshes of the coarse one.
+bool tessellateTwice(model& source, scene_node& root) {
+  constexpr double kSmallestPiece = 0.01;
+  SizeFinder surfaces(*source.sceneGraph.getGraph());
+  surfaces.traverse();
+  const double claimed = sizeOf(root);
+  const double roughly = std::max(claimed, kSmallestPiece * surfaces.largest);
+  if (!tessellate(source, u"coarse", 30, roughly / 500)) return false;
+  root.initialize();
+  return tessellate(source, u"fine", 6, std::max(claimed, sizeOf(root)) / 10000);
 }
 
 }  // namespace
@@ -77,11 +122,9 @@ Reference<krScene::Group> readModelFile(const IString& file) {
   if (!source) throw Failure(name + " is no model file, or a damaged one.");
 
   say(u"Tessellating");
-  const scene_graph* graph = source->sceneGraph.getGraph();
+  scene_graph* const graph = source->sceneGraph.getGraph();
   if (!graph || !graph->getRootNode()) throw Failure(name + " has no surfaces.");
-  const double size = graph->getRootNode()->getBoundingBox().size().asVector().length();
-  if (!tessellate(*source, u"coarse", 30, size / 500) ||
-      !tessellate(*source, u"fine", 6, size / 10000))
+  if (!tessellateTwice(*source, *graph->getRootNode()))
     throw Failure(name + " can't be tessellated.");
   PartCollector collector(*source);
   collector.traverse();

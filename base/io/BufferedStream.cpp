@@ -121,6 +121,10 @@ void ioBufferedStreamInput::resetStatus() {
   if (m_top) m_top->forgetReadAhead();
 }
 
+void ioBufferedStreamInput::releaseDescriptor() {
+  if (m_top) m_top->releaseDescriptor();
+}
+
 void ioBufferedStreamInput::checksum(bool on) {
   toggle<io::ChecksumInput>(m_top, m_status, on, &io::InputLayer::leave);
 }
@@ -195,6 +199,10 @@ bool ioBufferedStreamOutput::truncate(std::int64_t size) {
   if (!m_top) return false;
   while (m_top->below) m_top = std::move(m_top->below);
   return m_top->truncate(size);
+}
+
+void ioBufferedStreamOutput::freeSpace(std::int64_t begin, std::int64_t size) {
+  if (m_top) m_top->freeSpace(begin, size);
 }
 
 void ioBufferedStreamOutput::checksum(bool on) {

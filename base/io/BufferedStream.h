@@ -72,6 +72,10 @@ class ioBufferedStreamInput : public ioBufferedStream {
   bool seek(std::int64_t position) override;  // also ends the status "end of data"
   // Also forgets what was read ahead, so that what has been written to the file since is seen.
   void resetStatus() override;
+  // For a file that nobody writes any more: it stays readable, even without its name. But where
+  // many files are open it no longer counts as one of the few that a process may have. Not while a
+  // layer is on; seek before you read on.
+  void releaseDescriptor();
   void checksum(bool on) override;
   void compress(bool on) override;
   void close() override;
@@ -109,6 +113,8 @@ class ioBufferedStreamOutput : public ioBufferedStream {
   // that place are dropped. The status stays: reset it to go on after a failure. False where the
   // file cannot be cut, or never got as many bytes.
   bool truncate(std::int64_t size);
+  // Gives the disk the space of bytes that nobody will read, where it can take that. They count on.
+  void freeSpace(std::int64_t begin, std::int64_t size);
   void close() override;  // ends open layers and flushes; the status tells whether all went well
 
   void writeChar(char c) { writeData(&c, 1); }

@@ -124,6 +124,11 @@ TEST_F(BufferedStreamTest, SeeksToAnyPosition) {
   std::mt19937 random(1);
   std::string part(300000, 0);
   for (int i = 0; i < 200; ++i) {
+    if (i == 100) {
+      const krOS::OpenFileLimit few(1);
+      input.releaseDescriptor();
+      krOS::fileDelete(path);
+    }
     const int at = 4 + random() % 699000, n = random() % (i % 2 ? 100 : 300000);
     EXPECT_TRUE(input.seek(at));
     EXPECT_EQ(input.tell(), at);

@@ -154,6 +154,12 @@ class EntryInput : public InputLayer {
     return true;
   }
 
+  void releaseDescriptor() override {
+    m_next = m_end = nullptr;  // they may lie in the buffer of a layer below
+    seek(0);
+    below->releaseDescriptor();
+  }
+
  private:
   bool fill() override {
     if (m_position >= m_size) return false;

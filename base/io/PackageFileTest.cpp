@@ -60,6 +60,7 @@ TEST_F(PackageFileTest, KeepsWhatWasUpdated) {
 }
 
 TEST_F(PackageFileTest, EntriesAreStreamsWithPositions) {
+  const krOS::OpenFileLimit few(16);  // so that the entry's descriptor is released
   ioPackageFile package;
   package.open(path);
   for (const bool compress : {false, true}) {
@@ -68,7 +69,8 @@ TEST_F(PackageFileTest, EntriesAreStreamsWithPositions) {
     ioBufferedStreamInput input;
     input.openPackageFileEntry(package.getEntry(u"e"));
     char text[4] = "";
-    for (const int at : {600000, 3, 599999, 0}) {
+    for (const int at : {600000, 3, 599999, 0, 3, 600000}) {
+      if (at == 0) input.releaseDescriptor();
       EXPECT_TRUE(input.seek(at));
       EXPECT_EQ(input.tell(), at);
       input.readData(text, 3);

@@ -1,5 +1,7 @@
 #include "io/layers.h"
 
+#include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -104,19 +106,20 @@ FileInput::FileInput(int& status, krOS::Descriptor file, std::int64_t begin, std
       m_begin(begin),
       m_size(size),
       m_bufferSize(
-          static_cast<int>(size < 0 ? kBufferSize : std::min<std::int64_t>(size, kBufferSize))),
-      m_buffer(new char[m_bufferSize]) {}
+          static_cast<int>(size < 0 ? kBufferSize : std::min<std::int64_t>(size, kBufferSize))) {}
 
 std::int64_t FileInput::readFile(char* data, std::int64_t count) {
   if (m_size >= 0) count = std::min(count, m_size - m_position);
   if (count <= 0) return 0;
-  const std::int64_t n = m_file.readAt(m_begin + m_position, data, count);
+  const std::int64_t n = m_map ? m_map.readAt(m_position, data, count)
+                               : m_file.readAt(m_begin + m_position, data, count);
   if (n < 0) fail(Status::kIOError);
   if (n > 0) m_position += n;
   return std::max<std::int64_t>(n, 0);
 }
 
 bool FileInput::fill() {
+  if (!m_buffer) m_buffer = std::make_unique_for_overwrite<char[]>(m_bufferSize);
   m_next = m_buffer.get();
   m_end = m_next + readFile(m_buffer.get(), std::min(m_readAhead, m_bufferSize));
   m_readAhead = std::min(2 * m_readAhead, kBufferSize);
@@ -137,11 +140,7 @@ std::int64_t FileInput::skipDirectly(std::int64_t count) {
 }
 
 bool FileInput::seek(std::int64_t position) {
-  if (position < 0) {
-    struct stat info;
-    position = m_size;
-    if (position < 0) position = fstat(m_file.get(), &info) == 0 ? info.st_size : 0;
-  }
+  if (position < 0) position = size();
   const std::int64_t first = m_position - (m_end - m_buffer.get());
   if (m_end && position >= first && position <= m_position) {
     m_next = m_buffer.get() + (position - first);
@@ -154,9 +153,29 @@ bool FileInput::seek(std::int64_t position) {
   return true;
 }
 
+std::int64_t FileInput::size() const {
+  if (m_size >= 0) return m_size;
+  if (m_map) return m_map.size();
+  struct stat info;
+  return fstat(m_file.get(), &info) == 0 ? info.st_size - m_begin : 0;
+}
+
 void FileInput::forgetReadAhead() {
   m_position = tell();
   m_next = m_end = nullptr;
+}
+
+// What is read from a map counts as memory of the process, so a file is only mapped when a quarter
+// of all descriptors are in use. Each file gets the lowest free number.
+void FileInput::releaseDescriptor() {
+  rlimit most;
+  if (m_map || getrlimit(RLIMIT_NOFILE, &most) != 0 || rlim_t(m_file.get()) < most.rlim_cur / 4)
+    return;
+  m_map = krOS::MappedFile(m_file, m_begin, size());
+  if (!m_map) return;
+  m_file.close();
+  forgetReadAhead();
+  m_buffer.reset();
 }
 
 bool BlockInput::readHeader(Header& header) {
@@ -363,6 +382,10 @@ bool FileOutput::truncate(std::int64_t size) {
   struct stat info;
   if (fstat(m_file.get(), &info) != 0 || info.st_size < size) return false;
   return ftruncate(m_file.get(), size) == 0 && seek(size);
+}
+
+void FileOutput::freeSpace(std::int64_t begin, std::int64_t size) {
+  fallocate(m_file.get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, begin, size);
 }
 
 void FileOutput::finish() {

@@ -8,7 +8,7 @@
 
 #include "io/BufferedStream.h"
 #include "io/Bytes.h"
-#include "krOS/descriptor.h"
+#include "krOS/MappedFile.h"
 #include "krUtil/ThreadPool.h"
 
 // What buffered streams and package files are put together from: each layer reads from, or writes
@@ -35,6 +35,9 @@ class InputLayer {
   virtual bool seek(std::int64_t) { return false; }
   virtual void leave() {}  // goes to the end of what belongs to this layer
   virtual void forgetReadAhead() {}
+  virtual void releaseDescriptor() {
+    if (below) below->releaseDescriptor();
+  }
 
   std::unique_ptr<InputLayer> below;
 
@@ -65,20 +68,23 @@ class FileInput : public InputLayer {
   std::int64_t tell() const override { return m_position - (m_end - m_next); }
   bool seek(std::int64_t position) override;
   void forgetReadAhead() override;
+  void releaseDescriptor() override;
 
  private:
   bool fill() override;
   std::int64_t readDirectly(char* data, std::int64_t count) override;
   std::int64_t skipDirectly(std::int64_t count) override;
   std::int64_t readFile(char* data, std::int64_t count);
+  std::int64_t size() const;
 
   krOS::Descriptor m_file;
+  krOS::MappedFile m_map;  // in place of the descriptor, once that is released
   const std::int64_t m_begin, m_size;
   const int m_bufferSize;
   std::int64_t m_position = 0;  // of m_end
   // Small after a jump, since little may be wanted there; it doubles as the reading goes on.
   int m_readAhead = kBufferSize;
-  std::unique_ptr<char[]> m_buffer;
+  std::unique_ptr<char[]> m_buffer;  // while it is read
 };
 
 // Runs of blocks. A block begins with its count of bytes, 0 at the end of the run, and a second
@@ -174,6 +180,7 @@ class OutputLayer {
   virtual std::int64_t tell() const { return below->tell(); }
   virtual bool seek(std::int64_t) { return false; }
   virtual bool truncate(std::int64_t) { return false; }  // forgets what lies behind, and goes there
+  virtual void freeSpace(std::int64_t, std::int64_t) {}
 
   std::unique_ptr<OutputLayer> below;
 
@@ -203,6 +210,7 @@ class FileOutput : public OutputLayer {
   std::int64_t tell() const override { return m_position + m_used; }
   bool seek(std::int64_t position) override;
   bool truncate(std::int64_t size) override;
+  void freeSpace(std::int64_t begin, std::int64_t size) override;
   void finish() override;
 
  private:

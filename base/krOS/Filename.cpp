@@ -9,6 +9,7 @@
 #include <string>
 
 #include "kr/vector.h"
+#include "krThread/Mutex.h"
 
 namespace krOS {
 
@@ -55,25 +56,40 @@ IString normalized(const IString& path) {
   return result;
 }
 
-// The folder goes with the process, if nothing is left in it.
+// The folder goes with the process, if nothing is left in it. Where someone tidied it away it is
+// made anew, under another name, since others may have taken the old one.
 class PrivateFolder {
  public:
+  static PrivateFolder& get() {
+    static PrivateFolder& folder = *new PrivateFolder;
+    return folder;
+  }
+
+  IString path() {
+    const krThread::Lock lock(m_mutex);
+    if (!isOurs()) make();
+    return IString(m_path.c_str(), krString::kMultibyte);
+  }
+
+ private:
   PrivateFolder() {
+    std::atexit([] { rmdir(get().m_path.c_str()); });
+  }
+
+  bool isOurs() const {
+    struct stat info;
+    return lstat(m_path.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == geteuid();
+  }
+
+  void make() {
     const char* const wanted = std::getenv("TMPDIR");
     for (const char* parent : {wanted && *wanted ? wanted : "/tmp", "/tmp"}) {
       m_path = std::string(parent) + "/qdBase-XXXXXX";
       if (mkdtemp(m_path.data())) break;  // without any folder no file in it can be opened
     }
-    std::atexit([] { rmdir(get().m_path.c_str()); });
   }
 
-  static const PrivateFolder& get() {
-    static const PrivateFolder& folder = *new PrivateFolder;
-    return folder;
-  }
-  IString path() const { return IString(m_path.c_str(), krString::kMultibyte); }
-
- private:
+  krThread::Mutex m_mutex;
   std::string m_path;
 };
 

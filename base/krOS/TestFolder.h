@@ -27,21 +27,33 @@ class TestFolder {
   const Filename m_folder;
 };
 
-// The process may write files of that size only, as if the disk were full.
-class SizeLimit {
+class ResourceLimit {
  public:
-  explicit SizeLimit(rlim_t size) {
-    getrlimit(RLIMIT_FSIZE, &m_old);
-    const rlimit limit{size, m_old.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, SIG_IGN);
+  ResourceLimit(int resource, rlim_t most) : m_resource(resource) {
+    getrlimit(resource, &m_old);
+    const rlimit limit{most, m_old.rlim_max};
+    setrlimit(resource, &limit);
   }
-  ~SizeLimit() { setrlimit(RLIMIT_FSIZE, &m_old); }
-  SizeLimit(const SizeLimit&) = delete;
-  SizeLimit& operator=(const SizeLimit&) = delete;
+  ~ResourceLimit() { setrlimit(m_resource, &m_old); }
+  ResourceLimit(const ResourceLimit&) = delete;
+  ResourceLimit& operator=(const ResourceLimit&) = delete;
 
  private:
+  const int m_resource;
   rlimit m_old;
+};
+
+// The process may write files of that size only, as if the disk were full.
+class SizeLimit : ResourceLimit {
+ public:
+  explicit SizeLimit(rlim_t size) : ResourceLimit(RLIMIT_FSIZE, size) {
+    std::signal(SIGXFSZ, SIG_IGN);
+  }
+};
+
+class OpenFileLimit : ResourceLimit {
+ public:
+  explicit OpenFileLimit(rlim_t most) : ResourceLimit(RLIMIT_NOFILE, most) {}
 };
 
 inline void writeFile(const krString::IString& path, const std::string& text) {

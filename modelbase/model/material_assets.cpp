@@ -3,6 +3,7 @@
 #include <climits>
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "Components/NacreneExt/NacreneAssetIO.h"
@@ -31,6 +32,7 @@ class PrivateFolder {
   PrivateFolder& operator=(const PrivateFolder&) = delete;
 
   const IString& path() const { return m_folder.getPath(); }
+  bool isThere() const { return krOS::File(m_folder).isDirectory(); }
 
  private:
   const krOS::Filename m_folder = krOS::createTmpFilename(u"assets", u"tovratmp");
@@ -39,8 +41,9 @@ class PrivateFolder {
 const IString& pictureFolder() {
   const IString& chosen = model_temp_directory::instance().getProductTempDirectory();
   if (!chosen.isEmpty()) return chosen;
-  static const PrivateFolder sFolder;
-  return sFolder.path();
+  static std::optional<PrivateFolder> sFolder;
+  if (!sFolder || !sFolder->isThere()) sFolder.emplace();  // it may have been tidied away
+  return sFolder->path();
 }
 
 }  // namespace

@@ -40,6 +40,38 @@ TEST(material_assets, TheirPicturesTravelInTheModelFile) {
   }
 }
 
+// Many systems remove old files from there, and a host may stay open over the holidays.
+TEST(material_assets, NothingIsLostWhenTheTemporaryFolderIsTidiedUp) {
+  const std::string picture = "\x89PNG\r\n\x1a\n and so on";
+  NacreneAssetLibrary library;
+  ASSERT_TRUE(library.loadSystemLibrary());
+  kr::Reference<model> m = new model;
+  FixedTree::giveTo(*m, [](FixedTree& tree) {
+    scene_node* const node = tree->newMesh(tree.thing());
+    addSquare(node, "fine", 2);
+    return node;
+  });
+  m->style.createSurfaceMaterial(new label("a"))
+      ->setAsset(new NacreneAssetInstance(library.createAsset(u"UnifiedBitmap")));
+  const krOS::Filename temporaryFolder = krOS::createTmpFilename(u"x", u"x").dirname();
+  {
+    const krOS::TestFolder folder;
+    krOS::writeFile(folder.path(u"a.png"), picture);
+    addressesIn(*m).set(folder.path(u"a.png").asWChar(), 0);
+    ASSERT_TRUE(save(*m, folder.path(u"m.tpf")));
+    m = readModel(folder.path(u"m.tpf"));
+  }
+  ASSERT_TRUE(m->unload.unloadEverything());
+  krOS::File(temporaryFolder).deleteSelf(krOS::File::kWithContents);
+
+  const krOS::TestFolder folder;
+  ASSERT_TRUE(save(*m, folder.path(u"package"), kPackage));
+  m = readModel(folder.path(u"package"));
+  EXPECT_EQ(krOS::readFile(addressesIn(*m).entries()[0].c_str()), picture);
+  mesh_detail* const detail = m->lod.getAllDetails()[0];
+  EXPECT_TRUE(detail->load() && detail->getNumTriangles() == 2);
+}
+
 TEST(material_assets, OneThatCannotBeSavedIsReported) {
   const krOS::TestFolder folder;
   const kr::Reference<model> m = new model;

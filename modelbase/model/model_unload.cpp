@@ -68,6 +68,10 @@ void model_unload::open() {
   close();
 }
 
+void model_unload::openWith(const model_unload& above) {
+  if (!m_file) m_file = above.m_file;
+}
+
 void model_unload::close() {
   if (m_file) m_file->reopenedSignal.disconnectInstance(this);
   m_file.reset();
@@ -100,8 +104,9 @@ bool model_unload::loadEverything() {
 
 bool model_unload::unloadEverything() {
   bool well = true;
+  open();
   forEachLoadedModel(*m_owner, [&](model& m) {
-    m.unload.open();
+    m.unload.openWith(*this);
     for (unloadable_entity* const record : m.unload.allRecords()) well &= m.unload.unload(record);
   });
   return well;

@@ -12,6 +12,7 @@ class unloadable_entity;
 
 // Moves the model's bulky data (meshes, fits, shells, pictures) out of memory into a temporary
 // file, and back. It sees all records of its own model, whether the scene graph shows them or not.
+// One file serves a whole assembly, as a process may only have so many open.
 // What works on many records goes on after a failure, and answers false in the end.
 class model_unload : public model_aspect {
  public:
@@ -19,6 +20,7 @@ class model_unload : public model_aspect {
   ~model_unload();
 
   void open();   // unless it is
+  void openWith(const model_unload& above);  // unless it is: with the file of that model
   void close();  // the file stays until no record needs it
   bool opened() const { return bool(m_file); }
   tpf* getUnloadFile();  // ready for writing; null unless opened
@@ -28,7 +30,7 @@ class model_unload : public model_aspect {
   bool unload(unloadable_entity* record, tpf* file);
 
   bool loadEverything();    // also the external models, and all of theirs
-  bool unloadEverything();  // loaded external models do the same, each into its own file
+  bool unloadEverything();  // loaded external models do the same
 
   bool areAnyLevelsOfDetailUnloaded() const;
   bool areAnySplineFitEntitiesUnloaded() const;

@@ -35,6 +35,38 @@ TEST(model_unload, DataStaysInMemoryUnlessItWasWritten) {
   EXPECT_EQ(meshOf(*m, 1)->getVerticesRaw()[3], 2);
 }
 
+TEST(model_unload, AnAssemblyMayHaveMorePartsThanAProcessMayOpenFiles) {
+  constexpr int kNumParts = 100;
+  const krOS::OpenFileLimit limit(50);
+  const krOS::TestFolder folder;
+  const auto nameOf = [](int i) { return label::append_("part", i); };
+  for (int i = 0; i < kNumParts; ++i) {
+    const kr::Reference<model> part = squareModel();
+    if (i % 2) part->unload.unloadEverything();  // then its file keeps the meshes
+    ASSERT_TRUE(save(*part, folder.path(nameOf(i))));
+  }
+  kr::Reference<model> top = new model;
+  FixedTree::giveTo(*top, [&](FixedTree& tree) {
+    scene_node_group* const group = tree->newNodeGroup(tree.thing());
+    for (int i = 0; i < kNumParts; ++i)
+      group->addItem(tree->newExternalModel(
+          tree.thing(), new external_shape(tree.getModel(), new label(nameOf(i)))));
+    return group;
+  });
+  top->file.setFilename(folder.path(u"top.tpf"));
+  top->unload.open();
+  ASSERT_TRUE(top->unload.loadEverything() && top->unload.unloadEverything());
+  ASSERT_TRUE(save(*top, folder.path(u"package"), kPackage));
+
+  top = readModel(folder.path(u"package"));
+  ASSERT_TRUE(top->unload.loadEverything());
+  int numMeshes = 0;
+  forEachLoadedModel(*top, [&](model& m) {
+    if (&m != top.get()) numMeshes += meshOf(m, 1)->getVerticesRaw()[3] == 2;
+  });
+  EXPECT_EQ(numMeshes, kNumParts);
+}
+
 TEST(model_parameterize, ItsResultSurvivesUnloadingInAModelFromAFile) {
   const krOS::TestFolder folder;
   for (const bool savedUnloaded : {false, true}) {

@@ -105,7 +105,7 @@ void external_shape::adopt(const kr::Reference<model>& external) {
   m_model->sceneGraph.required(true);
   if (scene_graph* const graph = m_model->sceneGraph.getGraph())
     listenTo(graph->graphModified, &external_shape::graphModified);
-  if (m_owner && m_owner->unload.opened()) m_model->unload.open();
+  if (m_owner) m_model->unload.openWith(m_owner->unload);
   if (fileInPackage()) m_model->file.setFilename(path());
   loadUnloadSignal.send(true);
 }

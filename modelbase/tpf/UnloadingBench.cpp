@@ -64,6 +64,8 @@ void copyUnloaded(const krOS::TestFolder& folder) {
     blobs.push_back(new test_blob(krString::CString(kSize, 'x')));
     blobs.back()->unloadToUnloadFile(file.get());
   }
+  const krString::IString peerSource = folder.path(u"as large");  // unload files have no name
+  krOS::writeFile(peerSource, std::string(file->getUnload().tell(), 'x'));
   bench::compare(
       "copy 10,000 unloaded pieces of 20 kB / cp", 1.3,
       [&] {
@@ -74,7 +76,7 @@ void copyUnloaded(const krOS::TestFolder& folder) {
         copy->discard();
       },
       [&] {
-        std::filesystem::copy_file(file->getFilename().asUTF8(), folder.path(u"peer").asUTF8());
+        std::filesystem::copy_file(peerSource.asUTF8(), folder.path(u"peer").asUTF8());
         krOS::fileDelete(folder.path(u"peer"));
       },
       3);

@@ -129,12 +129,6 @@ tpf::~tpf() {
     m_hasFailed = true;  // the writer may not have come to its end
   close();
   tpf_registry::getInstance().deregisterTPF(this);
-  if (!m_isUnloadFile) return;
-  const krUtil::Error error = krOS::fileDelete(m_filename);
-  if (error.num() == 0) return;
-  const krOS::AppOutputStream& out = krOS::AppOutput::getInstance().channel(1);
-  out("Error closing TPF file: %s\n", m_filename.asMultibyte());
-  out("   %s\n", error.message());
 }
 
 bool tpf::fail(tpf_status status) {
@@ -167,7 +161,7 @@ bool tpf::open() {
     opened = openProtectedWriter();
   } else if (m_mode == tpfUnloadMode) {
     // Opened a second time, it keeps what has been unloaded.
-    opened = (m_output || openWriter(true)) && writeUnloadHeaderPartition();
+    opened = (m_output || openNamelessFile()) && writeUnloadHeaderPartition();
   }
   openedSignal.send(this);
   return opened;
@@ -176,8 +170,10 @@ bool tpf::open() {
 bool tpf::close() {
   if (m_mode == tpfClosedMode) return false;
   const bool wasWriting = m_mode != tpfReadMode || m_protection;
-  closeWriter();
-  closeReader();
+  if (!m_isUnloadFile) {
+    closeWriter();
+    closeReader();
+  }
   if (m_protection && m_hasFailed) {
     m_protection.reset();
     fail(tpfWriteError);
@@ -269,8 +265,26 @@ bool tpf::openProtectedWriter() {
   return openWriter(true);
 }
 
+// An unload file has no name from its first moment on: its data is gone with the process, however
+// that ends, and nothing that tidies up temporary folders can take the only copy.
+bool tpf::openNamelessFile() {
+  const bool opened = openWriter(true) && openReader();
+  const krUtil::Error error = krOS::fileDelete(m_filename);
+  if (!opened) m_output.reset();
+  if (opened && error.num() != 0) {
+    const krOS::AppOutputStream& out = krOS::AppOutput::getInstance().channel(1);
+    out("Error closing TPF file: %s\n", m_filename.asMultibyte());
+    out("   %s\n", error.message());
+  }
+  return opened;
+}
+
+// An assembly may have more files with unloaded data than a process may have open.
 void tpf::closeReader() {
-  if (m_numDelegates == 0) m_input.reset();
+  if (m_numDelegates == 0)
+    m_input.reset();
+  else if (m_input)
+    m_input->releaseDescriptor();
 }
 
 void tpf::closeWriter() {
@@ -284,7 +298,21 @@ void tpf::closeWriter() {
 
 void tpf::removeDelegate() {
   --m_numDelegates;
-  if (m_mode == tpfClosedMode) closeReader();
+  if (m_mode == tpfClosedMode && !m_isUnloadFile) closeReader();
+}
+
+// Gives the disk back what no record needs any more, or the unload file of an assembly would grow
+// with each part that comes and goes. Records mostly go in the order in which they were written, so
+// neighbours are freed together.
+void tpf::freePartition(std::int64_t offset, std::int64_t size) {
+  constexpr std::int64_t kWorthACall = 1 << 16, kMostAtOnce = 1 << 24;
+  if (!m_isUnloadFile || !m_output) return;
+  const std::int64_t waiting = m_freedEnd - m_freedBegin;
+  if (offset != m_freedEnd || waiting >= kMostAtOnce) {
+    if (waiting >= kWorthACall) m_output->freeSpace(m_freedBegin, waiting);
+    m_freedBegin = offset;
+  }
+  m_freedEnd = offset + size;
 }
 
 // The copy has no name, and so goes with the stream.
@@ -302,6 +330,7 @@ bool tpf::moveToPrivateCopy() {
   krOS::fileDelete(name);
   if (!copied || !isGood(output) || !isGood(*input)) return false;
   m_input = std::move(input);
+  m_input->releaseDescriptor();
   return true;
 }
 

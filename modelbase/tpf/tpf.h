@@ -26,7 +26,7 @@ class tpf_delegate;
 //  - As long as delegates point into a file it stays open for reading, whatever its mode. Its
 //    content then outlives a name that is replaced or deleted.
 //  - A partition that can't be written to an unload file is cut off again.
-// An unload file is deleted with its object.
+// An unload file has no name, and goes with its object or its process.
 class tpf : public kr::ReferenceCount {
  public:
   using IString = krString::IString;
@@ -96,12 +96,14 @@ class tpf : public kr::ReferenceCount {
   tpf_file_type partitionType() const {
     return m_header ? m_header->getType() : tpfUnknownPartition;
   }
+  void freePartition(std::int64_t offset, std::int64_t size);
   void addDelegate() { ++m_numDelegates; }
   void removeDelegate();
 
   bool openReader();
   bool openWriter(bool truncate);
   bool openProtectedWriter();
+  bool openNamelessFile();
   void closeReader();
   void closeWriter();
   void setClosed();
@@ -132,6 +134,7 @@ class tpf : public kr::ReferenceCount {
   bool m_hasFailed = false;  // since it was opened, whatever resetStatus did
   tpf_status m_status = tpfOk;
   int m_numDelegates = 0;
+  std::int64_t m_freedBegin = 0, m_freedEnd = 0;  // not yet given back to the disk
 
   kr::Reference<tpf_file_header> m_header;
   tpf_read_interface* m_reading = nullptr;  // while a partition is read

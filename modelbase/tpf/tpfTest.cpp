@@ -19,7 +19,7 @@ class TPF : public testing::Test {
  protected:
   TPF() { unloadFile->open(); }
 
-  std::int64_t unloadSize() const { return ioBufferedStream::fileSize(unloadFile->getFilename()); }
+  std::int64_t unloadSize() const { return unloadFile->getUnload().tell(); }
   int numFiles() const {
     const std::filesystem::directory_iterator files(folder.path().asUTF8());
     return static_cast<int>(std::distance(begin(files), end(files)));
@@ -139,7 +139,7 @@ TEST_F(TPF, ASaveThatFailsAnywhereLeavesTheOldFile) {
   }
   written(blob)->discard();
   EXPECT_EQ(krOS::readFile(path), before);
-  EXPECT_EQ(numFiles(), 2);
+  EXPECT_EQ(numFiles(), 1);
 
   const Reference<tpf> held = written(blob);
   held->holdBack();

@@ -7,7 +7,11 @@ namespace krModelDefn {
 
 tpf_delegate::tpf_delegate(tpf* file) { setTPF(file); }
 tpf_delegate::tpf_delegate(tpf_read_interface&) {}
-tpf_delegate::~tpf_delegate() { setTPF(nullptr); }
+
+tpf_delegate::~tpf_delegate() {
+  if (valid()) m_file->freePartition(m_offset, m_size);
+  setTPF(nullptr);
+}
 
 void tpf_delegate::setTPF(tpf* file) {
   if (file) file->addDelegate();

@@ -45,6 +45,7 @@ class ForgetParent : public krRTB::Function<entity*> {
 kr::Reference<model> readFrom(const kr::Reference<tpf>& file, const model* parent) {
   if (!file->open()) return nullptr;
   kr::Reference<model> result = file->readModel();
+  file->close();
   if (!result || !parent) return result;
   result->setModelParent(parent);
   parent->destroySignal.addCallback(new ForgetParent(*result), result->signalClient);

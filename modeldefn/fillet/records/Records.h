@@ -254,7 +254,7 @@ struct zs_msf_header : msf::Record {
   zs_msf_freeRail* freeRail = nullptr;
   double radius = -1;               // also the centre rail's distance from the sides
   nq_spline* radius_law = nullptr;  // of the radius or chord; null: constant
-  int xsectType = 0;  // SectionKinds.h names the values of this and of the modes
+  int xsectType = 0;                // SectionKinds.h names the values of this and of the modes
   double centralK[2] = {};
   int xsect_mode = 0, xsect_mode_opt = 0;
   zs_msf_xsection_ring* xsections = nullptr;

@@ -42,6 +42,13 @@ std::optional<double> dihedralAngle(const Point& p, const Point& q, const Point&
   return isAbove(s, krLinear::Plane(p, n1), krLinear::epsilonTol) ? -size : size;
 }
 
+// Whether triangles with the corners b and a beside an edge from c to d would have no area or face
+// each other.
+bool foldsOver(const Point& a, const Point& b, const Point& c, const Point& d) {
+  const Normal n1 = normalBetween(b - d, c - d), n2 = normalBetween(c - d, a - d);
+  return !n1.isValid() || !n2.isValid() || n1 * n2 < 0;
+}
+
 int swapOnce(TopoMesh& mesh, MeshEdgeSwapper& swapper) {
   int numSwaps = 0;
   for (TopoMeshEdge e = mesh.firstEdge(); e; e = e.nextEdge()) {
@@ -94,11 +101,6 @@ void MeshEdgeSwapper::minimizeOppositeAngleSum(TopoMeshEdge e, bool& veto) {
   const double after = angleAt(a, c, d) + angleAt(b, c, d);
   const double before = angleAt(c, a, b) + angleAt(d, a, b);
   if (!(after < before - kMargin)) veto = true;
-}
-
-bool MeshEdgeSwapper::foldsOver(const Point& a, const Point& b, const Point& c, const Point& d) {
-  const Normal n1 = normalBetween(b - d, c - d), n2 = normalBetween(c - d, a - d);
-  return !n1.isValid() || !n2.isValid() || n1 * n2 < 0;
 }
 
 void MeshEdgeSwapper::preventFoldover(TopoMeshEdge e, bool& veto) {

@@ -29,9 +29,6 @@ class MeshEdgeSwapper {
   static void minimizeOppositeAngleSum(TopoMeshEdge e, bool& veto);
   // Vetoes where the new triangles would have no area or face each other.
   static void preventFoldover(TopoMeshEdge e, bool& veto);
-  // The same for an edge from c to d between triangles with the corners b and a.
-  static bool foldsOver(const krLinear::Point& a, const krLinear::Point& b,
-                        const krLinear::Point& c, const krLinear::Point& d);
   // Vetoes where the surface's bend would change by 2.5 degrees or more.
   static void preserveFeatures(TopoMeshEdge e, bool& veto);
 

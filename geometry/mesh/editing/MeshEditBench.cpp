@@ -86,6 +86,20 @@ void compareReduction(const CompactMesh& mesh) {
       1);
 }
 
+// The time must grow with the mesh, but for what a large one loses to the caches.
+void compareSizes() {
+  const auto reduce = [](CompactMesh mesh) {
+    krUtil::Progress progress;
+    kr::vector<krLinear::Point> removed;
+    meshReduceToFraction(mesh, 0.1, progress, removed);
+    bench::keep(mesh);
+  };
+  const CompactMesh small = test::makeBall(500), large = test::makeBall(1414);
+  bench::compare<bench::CpuClock>(
+      "decimation of 8 million, of 1 million", 20, [&] { reduce(large); }, [&] { reduce(small); },
+      1);
+}
+
 void compareStrips(CompactMesh mesh) {
   MeshAdjTris adjacency;
   meshAdjTris(mesh, adjacency);
@@ -135,4 +149,5 @@ int main() {
   compareStrips(mesh);
   compareFlattening();
   compareReduction(mesh);
+  compareSizes();
 }

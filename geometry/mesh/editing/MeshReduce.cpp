@@ -7,7 +7,6 @@
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/queries/MeshSelect.h"
-#include "geometry/plane/PlaneFit.h"
 #include "geometry/topo/MeshEdgeSwapper.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "krLinear/operations.h"
@@ -19,6 +18,7 @@ namespace krGeom {
 namespace {
 
 using krLinear::Point;
+using krLinear::Vector;
 
 using Faces = kr::vector<TopoMeshFace>;
 
@@ -27,7 +27,9 @@ using Faces = kr::vector<TopoMeshFace>;
 // deleted, and the edges beside the gap are swapped until the triangles are good.
 class MeshReduceBase {
  public:
-  explicit MeshReduceBase(CompactMesh& mesh) : m_mesh(mesh), m_initialSize(mesh.getNumVertices()) {}
+  // With a tolerance no triangle may move farther from its plane.
+  explicit MeshReduceBase(CompactMesh& mesh, double tolerance = HUGE_VAL)
+      : m_mesh(mesh), m_initialSize(mesh.getNumVertices()), m_tolerance(tolerance) {}
   MeshReduceBase(const MeshReduceBase&) = delete;
   MeshReduceBase& operator=(const MeshReduceBase&) = delete;
   virtual ~MeshReduceBase() = default;
@@ -55,42 +57,53 @@ class MeshReduceBase {
   CompactMesh& m_mesh;
   SimpleMeshCache m_cache;
   const int m_initialSize;
-  Array<double> m_flatness;
+  const double m_tolerance;
+  Array<double> m_losses;
   Array<Point> m_removed;
 
  private:
-  void computeFlatness();
-  Array<int> findCandidates(bool isForAll) const;
+  double lossOf(const Vector& way, const kr::vector<Vector>& normals) const;
+  void computeLosses();
+  Array<int> findCandidates(bool isForAll);
   int removeVertices(BitVector vertices, Array<int>& vertexMap);
   int tryToRemove(BitVector& vertices, MeshModifyRep& editor, TopoMesh& mesh, bool& isStopped);
   bool removeVertex(int index, MeshModifyRep& editor, TopoMesh& mesh);
+  void collectSpokes(TopoMeshVertex vertex);
   bool isolateVertex(TopoMeshVertex vertex, TopoMesh& mesh);
+  bool giveToNeighbour(TopoMeshVertex vertex, TopoMesh& mesh);
+  bool staysUpright(int spoke) const;
+  bool cutAround(TopoMeshVertex vertex, TopoMesh& mesh);
+  double distanceFromCut(const Point& vertex, int spoke) const;
 
   int m_iteration = 0;
+  double m_largestLoss = 0;  // that is allowed in this iteration
   // Of the vertex that is being removed.
   kr::vector<TopoMeshEdge> m_spokes, m_freed, m_improved;
+  kr::vector<Vector> m_normals;  // of the triangle after each spoke
+  kr::vector<std::pair<double, int>> m_targets;
   Faces m_faces;
 };
 
 void MeshReduceBase::reduce(krUtil::Progress& progress) {
-  constexpr int kBatch = 65536, kLastBatch = 98304;
   krOS::StopWatch watch;
   watch.start();
   bool isForAll = keepReducing(0);  // when no number is to be reached
   while (keepReducing(m_mesh.getNumVertices())) {
-    computeFlatness();
+    computeLosses();
     Array<int> candidates = findCandidates(isForAll);
     const int numCandidates = candidates.size();
     if (numCandidates == 0 && isForAll) break;
     beginIteration(m_iteration++, numCandidates, progress);
+    // Each batch looks at the whole mesh, so their number must not grow with it.
+    const int batch = std::max(65536, m_mesh.getNumVertices() / 8), lastBatch = batch + batch / 2;
     int numRemoved = 0;
     for (int first = 0, size; first < numCandidates && !progress.cancelled(); first += size) {
-      size = numCandidates - first <= kLastBatch ? numCandidates - first : kBatch;
-      BitVector batch(m_mesh.getNumVertices());
-      for (int i = first; i < first + size; ++i) batch.setBit(candidates[i]);
+      size = numCandidates - first <= lastBatch ? numCandidates - first : batch;
+      BitVector vertices(m_mesh.getNumVertices());
+      for (int i = first; i < first + size; ++i) vertices.setBit(candidates[i]);
       beginBatch(size, numCandidates);
       Array<int> vertexMap;
-      const int n = removeVertices(std::move(batch), vertexMap);
+      const int n = removeVertices(std::move(vertices), vertexMap);
       endBatch();
       for (int i = first + size; n > 0 && i < numCandidates; ++i) {
         candidates[i] = vertexMap[candidates[i]];
@@ -99,60 +112,72 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
     }
     endIteration();
     if (progress.cancelled()) break;
-    if (numRemoved >= 0.01 * m_mesh.getNumVertices()) continue;
-    if (isForAll) break;
-    isForAll = true;
+    const bool isStuck = numRemoved < 0.01 * m_mesh.getNumVertices();
+    if (isStuck && isForAll) break;
+    isForAll = isStuck || keepReducing(0);
   }
   debugChannel().print("MeshReduce: reduced from %d vertices to %d vertices: %f s\n", m_initialSize,
                        m_mesh.getNumVertices(), watch.stop());
 }
 
-// How far a vertex and its neighbours lie from their common plane.
-void MeshReduceBase::computeFlatness() {
+// How far the surface moves when a vertex goes this way into a neighbour: the neighbour's distance
+// from the planes of the vertex's triangles. So it is nothing along a straight edge, however sharp,
+// but not at a corner. With a tolerance the largest counts, else the root of the mean square over
+// the area. The normals are as long as the triangles are large.
+double MeshReduceBase::lossOf(const Vector& way, const kr::vector<Vector>& normals) const {
+  double squares = 0, area = 0, largest = 0;
+  for (const Vector& normal : normals) {
+    const double size = normal.length(), distance = size > 0 ? std::abs(way * normal) / size : 0;
+    squares += distance * distance * size;
+    area += size;
+    largest = std::max(largest, distance);
+  }
+  return m_tolerance < HUGE_VAL ? largest : area > 0 ? std::sqrt(squares / area) : 0;
+}
+
+// Of the neighbour that suits best, for each vertex that lies within the surface.
+void MeshReduceBase::computeLosses() {
   krOS::StopWatch watch;
   watch.start();
   const kr::Reference<MeshAdjVertices> neighbours = m_cache.getAdjVertices(m_mesh);
-  m_flatness.resize(m_mesh.getNumVertices());
-  kr::vector<Point> points;
-  for (int v = 0; v < m_flatness.size(); ++v) {
-    m_flatness[v] = DBL_MAX;
+  const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(m_mesh);
+  m_losses.resize(m_mesh.getNumVertices());
+  kr::vector<Vector> normals;
+  for (int v = 0; v < m_losses.size(); ++v) {
+    m_losses[v] = DBL_MAX;
     const int k = neighbours->numVertices(v);
-    if (k < 3) continue;
-    points.clear();
+    if (k < 3 || triangles->numTris(v) != k) continue;
     const Point centre = m_mesh.getVertices()[v].asPoint();
-    double reach = 0;
+    normals.clear();
     for (int i = 0; i < k; ++i) {
-      points.append(m_mesh.getVertices()[neighbours->vertexIndices(v)[i]].asPoint());
-      reach = std::max(reach, distance(points.back(), centre));
+      const auto [a, b, c] = m_mesh.getTriangles()[triangles->triIndices(v)[i]].vertices;
+      const Point p = m_mesh.getVertices()[a].asPoint();
+      normals.append(
+          cross(m_mesh.getVertices()[b].asPoint() - p, m_mesh.getVertices()[c].asPoint() - p));
     }
-    points.append(centre);
-    // Small places are scaled up, as what counts as a line depends on the size.
-    const double scale = reach > 0 ? std::exp2(-std::ilogb(reach)) : 1;
-    for (Point& p : points) p = Point::origin + p.asVector() * scale;
-    krLinear::Plane plane;
-    fit(points.size(), points.data(), plane);
-    double largest = 0;
-    for (const Point& p : points) largest = std::max(largest, std::abs(plane.eval(p)) / scale);
-    if (std::isfinite(largest)) m_flatness[v] = largest;
+    for (int i = 0; i < k; ++i) {
+      const int neighbour = neighbours->vertexIndices(v)[i];
+      const double loss = lossOf(m_mesh.getVertices()[neighbour].asPoint() - centre, normals);
+      if (loss < m_losses[v]) m_losses[v] = loss;
+    }
   }
-  debugChannel().print("MeshReduce: flatness computed in %f s\n", watch.stop());
+  debugChannel().print("MeshReduce: losses computed in %f s\n", watch.stop());
 }
 
-// Vertices inside the surface, none next to another, the flattest first. Unless it is for all, they
-// are among the flattest, as many as are to go or a fifth: else sharp corners would go before flat
-// places whose neighbours go now.
-Array<int> MeshReduceBase::findCandidates(bool isForAll) const {
-  auto& cache = const_cast<SimpleMeshCache&>(m_cache);
-  const kr::Reference<MeshAdjVertices> neighbours = cache.getAdjVertices(m_mesh);
-  const kr::Reference<MeshAdjTris> triangles = cache.getAdjTris(m_mesh);
+// Vertices inside the surface, none next to another, those first that are missed least. Unless it
+// is for all, they are the first of all, as many as are to go or a fifth: else sharp corners would
+// go before flat places whose neighbours go now.
+Array<int> MeshReduceBase::findCandidates(bool isForAll) {
+  const kr::Reference<MeshAdjVertices> neighbours = m_cache.getAdjVertices(m_mesh);
+  const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(m_mesh);
   int numVertices = m_mesh.getNumVertices();
   struct Place {
-    double flatness;
+    double loss;
     int vertex;
     auto operator<=>(const Place&) const = default;
   };
   Array<Place> order(numVertices);
-  for (int v = 0; v < numVertices; ++v) order[v] = {m_flatness[v], v};
+  for (int v = 0; v < numVertices; ++v) order[v] = {m_losses[v], v};
   krUtil::smpSort(order.begin(), order.end(), std::less<>());
   Array<int> candidates;
   constexpr int kSpare = 8;  // as some can't go
@@ -165,6 +190,10 @@ Array<int> MeshReduceBase::findCandidates(bool isForAll) const {
     for (int j = 0; j < k; ++j) isBlocked.setBit(neighbours->vertexIndices(v)[j]);
     if (!keepReducing(--numVertices + kSpare)) break;
   }
+  constexpr double kMargin = 2;
+  m_largestLoss = isForAll || candidates.size() == 0
+                      ? m_tolerance
+                      : kMargin * m_losses[candidates[candidates.size() - 1]];
   return candidates;
 }
 
@@ -218,36 +247,93 @@ void swapBack(TopoMesh& mesh, kr::vector<TopoMeshEdge>& edges) {
   edges.clear();
 }
 
-// Whether the edge of a vertex with four edges may be swapped to leave three. The triangle that
-// this makes at the vertex can be flat, since it goes with the vertex: what counts are the two that
-// fill the gap then.
-bool mayBeLastSwap(TopoMeshVertex vertex, TopoMeshEdge e) {
-  if (e.firstVertex() != vertex) e = e.twin();
-  const TopoMeshEdge opposite = e.prev().twin().next().next();
-  const Point b = e.secondVertex().point(), c = e.prev().firstVertex().point();
-  const Point d = e.twin().prev().firstVertex().point(), a = opposite.firstVertex().point();
-  return !MeshEdgeSwapper::foldsOver(a, b, c, d);
-}
-
-// Swaps edges away from the vertex until three are left. Whether that works can depend on the edge
-// to begin with, as on a regular grid.
-bool MeshReduceBase::isolateVertex(TopoMeshVertex vertex, TopoMesh& mesh) {
-  if (vertex.onBoundary()) return false;
+void MeshReduceBase::collectSpokes(TopoMeshVertex vertex) {
   m_spokes.clear();
   for (TopoMeshEdgeVertexIterator it(vertex); it.valid();) m_spokes.append(it.next());
+}
+
+// Swaps edges away from the vertex until three are left.
+bool MeshReduceBase::isolateVertex(TopoMeshVertex vertex, TopoMesh& mesh) {
+  return !vertex.onBoundary() && (giveToNeighbour(vertex, mesh) || cutAround(vertex, mesh));
+}
+
+// Without the vertex the others will run to one of its neighbours: the one that suits best of those
+// where no triangle turns over.
+bool MeshReduceBase::giveToNeighbour(TopoMeshVertex vertex, TopoMesh& mesh) {
+  collectSpokes(vertex);
   const int n = m_spokes.size();
-  for (int first = 0; first < n; ++first) {
-    for (int i = 0; i < n && n - m_freed.size() > 3; ++i) {
-      const TopoMeshEdge e = m_spokes[(first + i) % n];
-      bool veto = false;
-      MeshEdgeSwapper::preventFoldover(e, veto);
-      if (veto && n - m_freed.size() == 4) veto = !mayBeLastSwap(vertex, e);
-      if (!veto && mesh.swapEdge(e)) m_freed.append(e);
+  const Point centre = vertex.point();
+  m_normals.clear();
+  for (const TopoMeshEdge e : m_spokes) {
+    m_normals.append(cross(e.vector(), e.prev().firstVertex().point() - centre));
+  }
+  m_targets.clear();
+  for (int i = 0; i < n; ++i) {
+    const double loss = lossOf(m_spokes[i].vector(), m_normals);
+    if (loss <= m_largestLoss && staysUpright(i)) m_targets.append({loss, i});
+  }
+  std::sort(m_targets.begin(), m_targets.end());
+  for (const auto& [loss, target] : m_targets) {
+    for (int i = 1; i < n - 2 && mesh.swapEdge(m_spokes[(target + i) % n]); ++i) {
+      m_freed.append(m_spokes[(target + i) % n]);
     }
     if (n - m_freed.size() == 3) return true;
     swapBack(mesh, m_freed);
   }
   return false;
+}
+
+// Whether the triangles around a vertex that has gone along this spoke face as they did.
+bool MeshReduceBase::staysUpright(int spoke) const {
+  constexpr double kLeastCosine = 0.2;
+  const TopoMeshVertex target = m_spokes[spoke].secondVertex();
+  for (int i = 0; i < m_spokes.size(); ++i) {
+    const TopoMeshVertex a = m_spokes[i].secondVertex(), b = m_spokes[i].prev().firstVertex();
+    if (a == target || b == target) continue;
+    const Vector normal = cross(a.point() - target.point(), b.point() - target.point());
+    if (!(normal * m_normals[i] > kLeastCosine * normal.length() * m_normals[i].length())) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// For where no neighbour can take all edges, as on a regular grid. Each swap cuts off the triangle
+// of three neighbours that lies closest to the vertex.
+bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& mesh) {
+  collectSpokes(vertex);
+  const auto cutBest = [&] {
+    m_targets.clear();
+    for (int i = 0; i < m_spokes.size(); ++i) {
+      const double distance = distanceFromCut(vertex.point(), i);
+      if (distance <= m_largestLoss) m_targets.append({distance, i});
+    }
+    std::sort(m_targets.begin(), m_targets.end());
+    for (const auto& [distance, i] : m_targets) {
+      if (!mesh.swapEdge(m_spokes[i])) continue;
+      m_freed.append(m_spokes[i]);
+      m_spokes.erase(m_spokes.begin() + i);
+      return true;
+    }
+    return false;
+  };
+  while (m_spokes.size() > 3 && cutBest()) {
+  }
+  if (m_spokes.size() == 3 && distanceFromCut(vertex.point(), 0) <= m_largestLoss) return true;
+  swapBack(mesh, m_freed);
+  return false;
+}
+
+// Of the vertex, from the triangle between a spoke's end and its neighbours. No number when that
+// would face against those it replaces.
+double MeshReduceBase::distanceFromCut(const Point& vertex, int spoke) const {
+  const int n = m_spokes.size();
+  const Vector a = m_spokes[(spoke + n - 1) % n].secondVertex().point() - vertex;
+  const Vector b = m_spokes[spoke].secondVertex().point() - vertex;
+  const Vector c = m_spokes[(spoke + 1) % n].secondVertex().point() - vertex;
+  const Vector normal = cross(b - a, c - b);
+  if (!(normal * (cross(a, b) + cross(b, c)) > 0)) return NAN;
+  return std::abs(normal * a) / normal.length();
 }
 
 bool MeshReduceBase::removeVertex(int index, MeshModifyRep& editor, TopoMesh& mesh) {
@@ -357,14 +443,13 @@ class TriangleToVertices : public krUtil::ThreadedAlg {
 // can go only if others come as close.
 class MeshReduceTolerance : public MeshReduceBase {
  public:
-  MeshReduceTolerance(CompactMesh& mesh, double tolerance)
-      : MeshReduceBase(mesh), m_tolerance(tolerance) {}
+  MeshReduceTolerance(CompactMesh& mesh, double tolerance) : MeshReduceBase(mesh, tolerance) {}
 
   double getDeviation() const { return m_deviation; }
 
  private:
   bool keepReducing(int) const override { return true; }
-  bool isCandidate(int vertex) const override { return m_tolerance > m_flatness[vertex]; }
+  bool isCandidate(int vertex) const override { return m_tolerance > m_losses[vertex]; }
   void beginIteration(int iteration, int numCandidates, krUtil::Progress& progress) override;
   void endIteration() override;
   void beginBatch(int size, int numCandidates) override {
@@ -378,7 +463,6 @@ class MeshReduceTolerance : public MeshReduceBase {
   bool isNear(const Point& p, const Faces& faces) const;
   int findTriangle(const MeshAdjTris& adjacency, const MeshTriangle& corners) const;
 
-  const double m_tolerance;
   double m_deviation = 0;
   ArrayOfSets m_attached;  // to each triangle, as indices of removed places
   Array<MeshTriangle> m_oldTriangles;

@@ -7,17 +7,19 @@ namespace krUtil {
 class Progress;
 }
 
-// Takes vertices out of a mesh, the flattest places first. Those on a boundary stay, and so does
-// everything else that the mesh has. The places that are no longer there are added to `removed`, in
-// the order they went. Both can be cancelled, which leaves the mesh as far as it is.
+// Takes vertices out of a mesh, those first that change its shape least: flat places and straight
+// edges before corners. Those on a boundary stay, and so does everything else that the mesh has.
+// The places that are no longer there are added to `removed`, in the order they went. Both can be
+// cancelled, which leaves the mesh as far as it is.
 namespace krGeom {
 
 // Goes on until this fraction of the vertices is left or next to none can go any more.
 void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& progress,
                           kr::vector<krLinear::Point>& removed);
 
-// Keeps every place that goes within the tolerance of the triangles that close the gap. Returns the
-// largest distance from such a place to the mesh.
+// Keeps every place that goes within the tolerance of the triangles that close the gap, and these
+// as close to the planes of those that were there. Returns the largest distance from such a place
+// to the mesh.
 double meshReduceWithTolerance(CompactMesh& mesh, double tolerance, krUtil::Progress& progress,
                                kr::vector<krLinear::Point>& removed);
 

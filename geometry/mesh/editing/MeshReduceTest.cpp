@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <map>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
@@ -81,47 +83,53 @@ TEST(MeshReduce, WithinTolerance) {
   }
 }
 
-// A plate of thickness 1, n - 1 long and wide.
-CompactMesh makePlate(int n) {
-  const CompactMesh sheet = test::makeSheet(n);
-  const int above = n * n;
-  CompactMesh mesh;
-  mesh.resizeVertexArray(2 * above);
-  for (int v = 0; v < above; ++v) {
-    const MeshVertex& p = sheet.getVertices()[v];
-    mesh.getVertices()[v] = p;
-    mesh.getVertices()[v + above].set(p.x, p.y, 1);
-  }
+// A box of this size with vertices one apart.
+kr::Reference<CompactMesh> makeBox(const std::array<int, 3>& size) {
+  std::map<std::array<int, 3>, int> numbers;
+  Array<MeshVertex> vertices;
   Array<MeshTriangle> triangles;
-  for (int t = 0; t < sheet.getNumTriangles(); ++t) {
-    const auto [a, b, c] = sheet.getTriangles()[t].vertices;
-    triangles.append({{a, c, b}});
-    triangles.append({{a + above, b + above, c + above}});
+  for (int side = 0; side < 6; ++side) {
+    const int axis = side / 2, u = (axis + 1) % 3, v = (axis + 2) % 3;
+    const auto at = [&](int i, int j) {
+      std::array<int, 3> p;
+      p[axis] = side % 2 ? size[axis] : 0;
+      p[side % 2 ? u : v] = i;
+      p[side % 2 ? v : u] = j;
+      const auto [place, isNew] = numbers.emplace(p, vertices.size());
+      if (isNew) vertices.append({float(p[0]), float(p[1]), float(p[2])});
+      return place->second;
+    };
+    for (int i = 0; i < size[side % 2 ? u : v]; ++i) {
+      for (int j = 0; j < size[side % 2 ? v : u]; ++j) {
+        triangles.append({{at(i, j), at(i + 1, j), at(i + 1, j + 1)}});
+        triangles.append({{at(i, j), at(i + 1, j + 1), at(i, j + 1)}});
+      }
+    }
   }
-  const auto addWall = [&](int a, int b) {
-    triangles.append({{a, b, b + above}});
-    triangles.append({{a, b + above, a + above}});
-  };
-  for (int i = 0; i + 1 < n; ++i) {
-    addWall(i, i + 1);
-    addWall((i + 1) * n - 1, (i + 2) * n - 1);
-    addWall(above - 1 - i, above - 2 - i);
-    addWall((i + 1) * n, i * n);
-  }
-  mesh.copyTriangles(triangles.size(), triangles.data());
+  const kr::Reference<CompactMesh> mesh(
+      new CompactMesh(vertices.size(), vertices.data(), nullptr, nullptr, nullptr));
+  mesh->copyTriangles(triangles.size(), triangles.data());
   return mesh;
 }
 
-TEST(MeshReduce, KeepsSharpEdges) {
-  const kr::Reference<CompactMesh> plate(new CompactMesh(makePlate(13)));
-  kr::list<kr::Reference<CompactMesh>> meshes;
-  meshes.append(plate);
-  const MeshMassCalculator mass(meshes);
-  EXPECT_NEAR(mass.calculateVolume(), 144, 1e-6);
-  krUtil::Progress progress;
-  kr::vector<krLinear::Point> removed;
-  meshReduceToFraction(*plate, 0.5, progress, removed);
-  EXPECT_NEAR(mass.calculateVolume(), 144, 1e-4);
+TEST(MeshReduce, KeepsSharpEdgesAndCorners) {
+  const struct {
+    std::array<int, 3> size;
+    double fraction, volume;
+  } cases[] = {{{12, 12, 1}, 0.5, 144}, {{8, 8, 8}, 0.1, 512}};
+  for (const auto& c : cases) {
+    const kr::Reference<CompactMesh> box = makeBox(c.size);
+    kr::list<kr::Reference<CompactMesh>> meshes;
+    meshes.append(box);
+    const MeshMassCalculator mass(meshes);
+    EXPECT_NEAR(mass.calculateVolume(), c.volume, 1e-6);
+    krUtil::Progress progress;
+    kr::vector<krLinear::Point> removed;
+    const int target = int(box->getNumVertices() * c.fraction);
+    meshReduceToFraction(*box, c.fraction, progress, removed);
+    EXPECT_EQ(box->getNumVertices(), target);
+    EXPECT_NEAR(mass.calculateVolume(), c.volume, 1e-4);
+  }
 }
 
 TEST(MeshReduce, IsTheSameInAnyUnit) {

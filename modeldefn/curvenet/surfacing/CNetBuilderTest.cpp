@@ -268,14 +268,23 @@ TEST(FaceSplit, ATriangleMayHaveAHalfRoundSide) {
   }
 }
 
-TEST(FaceSplit, ASlightCornerIsNoSixthSide) {
-  for (const auto& [degrees, faces] : {std::pair{0.0, 2}, {0.06, 2}, {8.0, 2}, {12.0, 0}}) {
-    const double drop = std::tan(degrees / 2 * kPi / 180);
-    const OwnedNetwork network =
-        build({path({{0, 0}, {1, -drop}, {2, 0}, {2.6, 1.5}, {1, 2.6}, {-0.4, 1.4}, {0, 0}})});
-    EXPECT_EQ(network->Faces(), faces) << degrees;
-    EXPECT_TRUE(meetsItsCurves(*network)) << degrees;
-  }
+TEST(FaceSplit, ASlightCornerLiesWithinASide) {
+  const struct {
+    const char* name;
+    Polyline rest;
+    int faces, facesWithTheCorner;
+  } cases[] = {{"triangle", path({{2, 0}, {0.8, 2}, {0, 0}}), 3, 1},
+               {"square", path({{2, 0}, {2, 2}, {0, 2}, {0, 0}}), 1, 2},
+               {"pentagon", path({{2, 0}, {2.6, 1.5}, {1, 2.6}, {-0.4, 1.4}, {0, 0}}), 2, 0}};
+  for (const auto& c : cases)
+    for (double degrees : {0.0, 0.06, 8.0, 12.0}) {
+      SCOPED_TRACE(c.name + std::to_string(degrees));
+      Polyline rim = path({{0, 0}, {1, -std::tan(degrees / 2 * kPi / 180)}});
+      rim.insert(rim.end(), c.rest.begin(), c.rest.end());
+      const OwnedNetwork network = build({rim});
+      EXPECT_EQ(network->Faces(), degrees < 10 ? c.faces : c.facesWithTheCorner);
+      EXPECT_TRUE(meetsItsCurves(*network));
+    }
 }
 
 TEST(FaceSplit, AHouseIsCutFromItsRidgeToItsFloor) {

@@ -111,8 +111,8 @@ void CNetFaceInfo::OrderSegments() {
 }
 
 int CNetFaceInfo::FindG1Breaks(double dist, double ang) {
-  constexpr double kFlatCorner = 0.17365;           // sine of 10 degrees
-  const size_t mostCorners = Quadrified() ? 4 : 5;  // a face with more gets no surface
+  constexpr double kSlightCorner = 0.17365;  // sine of 10 degrees
+  const size_t leastCorners = Quadrified() ? 4 : 3;
   for (CNetSegmentInfo* segment : m_segments) segment->FindConnectingSpline();
   const int count = Segments();
   std::vector<double> turns;
@@ -121,9 +121,9 @@ int CNetFaceInfo::FindG1Breaks(double dist, double ang) {
     turns.push_back(turnAt(*Segment((i + count - 1) % count), *Segment(i), dist));
     if (!(turns[i] <= ang)) m_breaks.push_back(i);
   }
-  while (m_breaks.size() > mostCorners) {
+  while (m_breaks.size() > leastCorners) {
     const auto flattest = std::ranges::min_element(m_breaks, {}, [&](int i) { return turns[i]; });
-    if (!(turns[*flattest] < kFlatCorner)) break;
+    if (!(turns[*flattest] < kSlightCorner)) break;
     m_breaks.erase(flattest);
   }
   return int(m_breaks.size());

@@ -57,6 +57,17 @@ void substitute(const Substitutions& substitutions, scene_node& node) {
   }
 }
 
+// Visits each graph of an external model together with one that shows it, and whose present rules
+// have not been applied to it.
+template <class Visit>
+void forEachMissingGuest(scene_graph& top, Visit visit) {
+  for (scene_graph* const guest : top.getShownGraphs()) {
+    if (!guest->hasExternalModels()) continue;
+    for (scene_graph* const shown : guest->getShownGraphs())
+      if (shown != guest && !shown->hasRulesOf(*guest)) visit(*guest, *shown);
+  }
+}
+
 MaterialSet materialsShownBy(const scene_graph* graph) {
   MaterialSet used;
   const auto addShader = [&](const layered_shader* shader) {
@@ -203,29 +214,46 @@ void model_style::deleteSubstitutions() {
   m_owner->announceAppearanceChange();
 }
 
+// Each model's own rules come first, and then those of the models that show it, the outermost last.
 void model_style::setGraphAppearance(scene_graph* graph) {
   if (!graph) return;
   for (scene_graph* const shown : graph->getShownGraphs())
-    shown->getModel()->style.applySubstitutions(*shown);
+    shown->getModel()->style.setOwnAppearance(*shown);
+  applyMissingRules(*graph);
 }
 
-// To the model's own nodes, and then over what rules have done to those of the external models.
-void model_style::applySubstitutions(scene_graph& graph) const {
-  graph.dropGuestLayers();
+void model_style::updateExternalAppearance(scene_graph& graph) {
+  kr::unordered_set<scene_graph*> incomplete;
+  forEachMissingGuest(graph, [&](scene_graph&, scene_graph& shown) { incomplete.insert(&shown); });
+  for (scene_graph* const shown : incomplete) shown->getModel()->style.setOwnAppearance(*shown);
+  if (!incomplete.isEmpty()) applyMissingRules(graph);
+}
+
+void model_style::applyMissingRules(scene_graph& top) {
+  forEachMissingGuest(top, [](scene_graph& guest, scene_graph& shown) {
+    const model_style& style = guest.getModel()->style;
+    style.applyToExternal(shown);
+    shown.noteRulesOf(guest, style.getNumSubstitutions() > 0);
+  });
+}
+
+void model_style::setOwnAppearance(scene_graph& graph) const {
+  graph.dropGuests();
   for (const auto& rule : m_substitutions) rule->initialize(m_owner);
   forEachNode(&graph, node_range::kOwn, [&](scene_node& node) {
     clearOverrides(node);
     substitute(m_substitutions, node);
   });
-  if (m_substitutions.isEmpty()) return;
+}
 
-  for (scene_graph* const shown : graph.getShownGraphs()) {
-    if (shown == &graph) continue;
-    shown->noteGuestLooks();
-    for (const auto& rule : m_substitutions) rule->initializeForExternal(*shown->getModel());
-    forEachNode(shown, node_range::kOwn,
-                [&](scene_node& node) { substitute(m_substitutions, node); });
+void model_style::applyToExternal(scene_graph& shown) const {
+  if (m_substitutions.isEmpty()) return;
+  for (const auto& rule : m_substitutions) {
+    rule->initialize(m_owner);
+    rule->initializeForExternal(*shown.getModel());
   }
+  forEachNode(&shown, node_range::kOwn,
+              [&](scene_node& node) { substitute(m_substitutions, node); });
 }
 
 int model_style::removeUnusedMaterials() {

@@ -51,6 +51,9 @@ class model_style : public model_aspect {
   // layers, but for later rules that take all layers. In external models their own rules stay in
   // force where none of these fits.
   void setGraphAppearance(scene_graph* graph);
+  // The same only for external models that were loaded, or have got their own looks, since then.
+  void updateExternalAppearance(scene_graph& graph);
+  void setOwnAppearance(scene_graph& graph) const;  // without external models, and rules of theirs
 
   int removeUnusedMaterials();  // returns their number
   // Sent before that: listeners take out of the list what they still use.
@@ -69,7 +72,8 @@ class model_style : public model_aspect {
  private:
   using Materials = kr::vector<kr::Reference<surface_material>>;
 
-  void applySubstitutions(scene_graph& graph) const;
+  static void applyMissingRules(scene_graph& top);
+  void applyToExternal(scene_graph& shown) const;
   void addMaterial(surface_material* material);
   layered_shader* addShader(const kr::Reference<layered_shader>& shader);
   template <class Wanted>

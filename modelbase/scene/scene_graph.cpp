@@ -85,7 +85,7 @@ Entry* entryBeingRead(kr::vector<Entry>& table, int index, int announced) {
 
 scene_graph::scene_graph(model* owner, scene_graph_builder* builder,
                          scene_node_allocator* allocator)
-    : m_model(owner), m_allocator(allocator), m_builder(builder), m_looks(newNumber()) {
+    : m_model(owner), m_allocator(allocator), m_builder(builder), m_number(newNumber()) {
   KR_CHECK(owner);
   if (!m_allocator && builder) m_allocator.reset(builder->getAllocator());
   if (!m_allocator) m_allocator.reset(owner->sceneGraph.newAllocator());
@@ -112,8 +112,10 @@ void scene_graph::refresh() {
     m_valueModified = true;
   }
   if (m_root && (m_valueModified || m_externalModified)) m_root->initialize();
-  if (m_valueModified || m_appearanceModified || m_externalLooks != looksOfExternalModels())
-    renewLooks();
+  if (m_valueModified || m_appearanceModified)
+    m_model->style.setGraphAppearance(this);
+  else if (hasExternalModels())
+    m_model->style.updateExternalAppearance(*this);
   m_valueModified = m_appearanceModified = m_externalModified = false;
   graphModified.send(kept);
 }
@@ -122,32 +124,30 @@ void scene_graph::valueModified(value_modification& change) { m_valueModified = 
 
 void scene_graph::appearanceModified(appearance_modification& change) {
   m_appearanceModified = change.isAppearance();
-  m_looks = newNumber();
+  // This model's rules may be others now, here and in the external models.
+  m_guests.clear();
+  m_number = newNumber();
 }
 
-// ---- Looks
+// ---- Guests
 
-void scene_graph::renewLooks() {
-  m_model->style.setGraphAppearance(this);
-  m_looks = newNumber();
-  m_externalLooks = looksOfExternalModels();
+bool scene_graph::hasRulesOf(const scene_graph& guest) const {
+  return std::ranges::find(m_guests, guest.m_number) != m_guests.end();
 }
 
-void scene_graph::dropGuestLooks() {
-  if (m_hasGuestLooks) renewLooks();
+void scene_graph::noteRulesOf(const scene_graph& guest, bool changedLooks) {
+  m_guests.append(guest.m_number);
+  m_hasGuestLooks |= changedLooks;
 }
 
-void scene_graph::dropGuestLayers() {
+void scene_graph::dropGuests() {
   m_layers.setSize(getNumLayers() - std::exchange(m_numGuestLayers, 0));
+  m_guests.clear();
   m_hasGuestLooks = false;
 }
 
-unsigned scene_graph::looksOfExternalModels() {
-  unsigned looks = 0;
-  if (!hasExternalModels()) return looks;
-  for (const scene_graph* const shown : getShownGraphs())
-    if (shown != this) looks = kr::combineHashes(looks, shown->m_looks);
-  return looks;
+void scene_graph::dropGuestLooks() {
+  if (m_hasGuestLooks) m_model->style.setOwnAppearance(*this);
 }
 
 // ---- Layers and categories

@@ -73,11 +73,12 @@ class scene_graph : public kr::ReferenceCount {
   // that it shows itself.
   kr::vector<scene_graph*> getShownGraphs();
 
-  // A model that shows this one overrides its looks by rules of its own. No file of this model may
-  // hold them, so they go before it is written; the other model's next refresh() brings them back.
-  void noteGuestLooks() { m_hasGuestLooks = true; }
+  // The rules of a model that shows this one change its looks too. No file of this model may hold
+  // that, so it goes before the model is written; the other one's next refresh() brings it back.
+  bool hasRulesOf(const scene_graph& guest) const;
+  void noteRulesOf(const scene_graph& guest, bool changedLooks);
+  void dropGuests();  // forgets them, with their layers; the nodes are the caller's business
   void dropGuestLooks();
-  void dropGuestLayers();
 
   void dump(dump_file& file, int level) const;
   virtual void writeTPF(tpf_write_interface& out) const;
@@ -96,8 +97,6 @@ class scene_graph : public kr::ReferenceCount {
   scene_graph_category* categoryBeingRead(int index);
 
   void addShownGraphs(kr::vector<scene_graph*>& all, kr::unordered_set<const scene_graph*>& met);
-  unsigned looksOfExternalModels();
-  void renewLooks();
   void gatherExternalModels();
   void valueModified(value_modification& change);
   void appearanceModified(appearance_modification& change);
@@ -115,10 +114,10 @@ class scene_graph : public kr::ReferenceCount {
   bool m_externalModified = false;
   kr::vector<scene_graph_layer> m_layers;
   kr::vector<scene_graph_category> m_categories;
+  int m_number;              // stands for the rules of this model, as they are now
+  kr::vector<int> m_guests;  // the numbers of the rules of others that have been applied here
   int m_numGuestLayers = 0;  // the last ones
   bool m_hasGuestLooks = false;
-  int m_looks;                   // a new number each time that only the model's own rules hold
-  unsigned m_externalLooks = 0;  // looksOfExternalModels() when this model's rules joined them
   int m_layersAnnounced = 0;
   int m_categoriesAnnounced = 0;
 

@@ -305,7 +305,7 @@ void tpf::removeDelegate() {
 // with each part that comes and goes. Records mostly go in the order in which they were written, so
 // neighbours are freed together.
 void tpf::freePartition(std::int64_t offset, std::int64_t size) {
-  constexpr std::int64_t kWorthACall = 1 << 16, kMostAtOnce = 1 << 24;
+  constexpr std::int64_t kWorthACall = 1 << 14, kMostAtOnce = 1 << 24;
   if (!m_isUnloadFile || !m_output) return;
   const std::int64_t waiting = m_freedEnd - m_freedBegin;
   if (offset != m_freedEnd || waiting >= kMostAtOnce) {

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <filesystem>
+#include <random>
 
 #include "io/PackageFile.h"
 #include "modelbase/tpf/TestPackets.h"
@@ -84,6 +86,39 @@ TEST_F(TPF, UnloadingWritesOnlyWhatHasChanged) {
   EXPECT_TRUE(a.unloadToUnloadFile(unloadFile.get()));
   EXPECT_EQ(b.loaded(), "second");
   EXPECT_EQ(a.loaded(), "changed");
+}
+
+// The file has no name, but the system lists it among the open ones.
+std::int64_t sizeOnDisk(const IString& removedFile) {
+  for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code noLink;
+    const auto target = std::filesystem::read_symlink(open.path(), noLink);
+    struct stat info;
+    if (target == std::string(removedFile.asUTF8()) + " (deleted)" &&
+        stat(open.path().c_str(), &info) == 0)
+      return info.st_blocks * 512;
+  }
+  return -1;
+}
+
+TEST_F(TPF, AnUnloadFileGivesUpTheSpaceOfWhatIsGoneAndNothingElse) {
+  std::mt19937 random(1);
+  std::vector<std::pair<Reference<test_blob>, CString>> blobs(40);
+  for (int i = 0; i < 3000; ++i) {
+    auto& [blob, expected] = blobs[random() % blobs.size()];
+    if (blob && random() % 2) {
+      ASSERT_EQ(blob->loaded(), expected) << i;
+    } else {
+      expected = CString(random() % 100'000, char('a' + i % 26));
+      if (blob && random() % 2)
+        blob->set(expected);
+      else
+        blob = new test_blob(expected);
+    }
+    ASSERT_TRUE(blob->unloadToUnloadFile(unloadFile.get()));
+  }
+  EXPECT_GT(unloadSize(), 50'000'000);
+  EXPECT_LT(sizeOnDisk(unloadFile->getFilename()), 25'000'000);
 }
 
 TEST_F(TPF, AFullDiskCostsNoUnloadedData) {

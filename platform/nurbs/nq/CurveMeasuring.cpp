@@ -187,7 +187,8 @@ double chordArea(const double* A, const double* B) { return 0.5 * (A[0] * B[1] -
 
 // Half the integral of x dy - y dx over [a, b], a part of one span.
 double sweptArea(const nq_spline* s, double a, double b, double tol, int depth) {
-  const auto sum = [s](double a, double b) {
+  double size = 0;  // of what is added up: rounding leaves a share of it
+  const auto sum = [s, &size](double a, double b) {
     const nqi::GaussRule& rule = nqi::gaussRule(std::max(s->deg, s->rat ? 8 : 1));
     double area = 0;
     nqi::Scratch<16> out(2 * s->dim);
@@ -195,13 +196,14 @@ double sweptArea(const nq_spline* s, double a, double b, double tol, int depth) 
     for (size_t i = 0; i < rule.x.size(); ++i) {
       nq_eval1_1(a + rule.x[i] * (b - a), s, P, D);
       area += rule.w[i] * (b - a) * chordArea(P, D);
+      size += rule.w[i] * (b - a) * (std::abs(P[0] * D[1]) + std::abs(P[1] * D[0]));
     }
     return area;
   };
   const double whole = sum(a, b);
   if (!s->rat || depth == 0) return whole;  // exact
   const double middle = 0.5 * (a + b), halves = sum(a, middle) + sum(middle, b);
-  if (!(std::abs(halves - whole) > tol)) return halves;
+  if (!(std::abs(halves - whole) > std::max(tol, 1e-14 * size))) return halves;
   return sweptArea(s, a, middle, 0.5 * tol, depth - 1) +
          sweptArea(s, middle, b, 0.5 * tol, depth - 1);
 }

@@ -7,24 +7,35 @@ namespace {
 
 using namespace shapes;
 
-// Nothing, an empty record, an interval without length, points that are no numbers.
-enum Odd { kNothing, kEmpty, kNoLength, kNoNumbers };
+// Nothing, an empty record, an interval without length, points that are no numbers, points in a
+// line, a point where there are no digits left for the others.
+enum Odd { kNothing, kEmpty, kNoLength, kNoNumbers, kLine, kFarPoint };
+constexpr Odd kOdds[] = {kNothing, kEmpty, kNoLength, kNoNumbers, kLine, kFarPoint};
+
+// Of the point i in a row.
+void spoil(Odd odd, double* crd, int i) {
+  if (odd == kNoNumbers) crd[1] = std::nan("");
+  if (odd == kLine) crd[0] = i, crd[1] = crd[2] = 0;
+  if (odd == kFarPoint && i == 2) crd[1] = 1e99;
+}
 
 nq_spline* oddSpline(Odd odd) {
   if (odd == kNothing) return nullptr;
   if (odd == kEmpty) return static_cast<nq_spline*>(nq_create(NQ_K_BS));
   nq_spline* s = spline({3, 3, 1, 1, 0}).release();
-  for (nq_cnd* node = s->first; node; node = node->next)
-    (odd == kNoLength ? *node->kn : node->crd[1]) = odd == kNoLength ? 1 : std::nan("");
+  int i = 0;
+  for (nq_cnd* node = s->first; node; node = node->next, ++i)
+    odd == kNoLength ? void(*node->kn = 1) : spoil(odd, node->crd, i);
   return s;
 }
 nq_surface* oddSurface(Odd odd) {
   if (odd == kNothing) return nullptr;
   if (odd == kEmpty) return static_cast<nq_surface*>(nq_create(NQ_K_SRF));
-  nq_surface* s = surface({3, 3, 1, 0, 0}, {2, 2, 1, 0, 0}).release();
-  for (nq_snd* row = s->first; row; row = row->nu)
+  nq_surface* s = surface({3, 3, 1, 1, 0}, {2, 2, 1, 1, 0}).release();
+  int i = 0;
+  for (nq_snd* row = s->first; row; row = row->nu, ++i)
     for (nq_snd* node = row; node; node = node->nv)
-      (odd == kNoLength ? *node->ku : node->crd[1]) = odd == kNoLength ? 1 : std::nan("");
+      odd == kNoLength ? void(*node->ku = 1) : spoil(odd, node->crd, i);
   return s;
 }
 
@@ -32,7 +43,7 @@ nq_surface* oddSurface(Odd odd) {
 TEST(OddInput, FailsWithoutHarm) {
   double P[8], Q[8], t = 0.5, d;
   int err;
-  for (Odd odd : {kNothing, kEmpty, kNoLength, kNoNumbers})
+  for (Odd odd : kOdds)
     for (double x : {0.5, std::nan(""), 1e300}) {
       Spline s(oddSpline(odd)), other(oddSpline(odd));
       Curve c(nq_crv_bs(oddSpline(odd)));
@@ -69,7 +80,7 @@ TEST(OddInput, SearchesEnd) {
   Surface sound(nq_srf_sph(O, 5, nullptr));
   Spline line(nq_bs_line_t2pt(0, 1, std::array{-9.0, -9.0, -9.0}.data(),
                               std::array{9.0, 9.0, 9.0}.data(), 3));
-  for (Odd odd : {kNothing, kEmpty, kNoLength, kNoNumbers})
+  for (Odd odd : kOdds)
     for (double x : {0.5, std::nan(""), 1e300}) {
       Spline s(oddSpline(odd));
       Surface f(oddSurface(odd));

@@ -6,6 +6,7 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 #include "nqInternal/fitting/KnotReduction.h"
+#include "nqInternal/records/Box.h"
 #include "nqInternal/search/NearestPoint.h"
 #include "nqInternal/search/PatchTree.h"
 
@@ -456,6 +457,12 @@ bool usable(const nq_pullback* data) {
   return (kind == NQ_K_BS || kind == NQ_K_CRV) && nq_domain(data->crv, d) == 0;
 }
 
+bool hasDigits(const nq_ob* ob) {
+  const nq_mmbox* box = nq_box(ob);
+  return box && std::ranges::all_of(box->min, nqi::hasDigits) &&
+         std::ranges::all_of(box->max, nqi::hasDigits);
+}
+
 bool inSpace(const nq_ob* c) {
   return (c->kind == NQ_K_BS ? static_cast<const nq_spline*>(c)->dim
                              : static_cast<const nq_curve*>(c)->first->dim) == 3;
@@ -476,6 +483,7 @@ int rma_pullback_guts(nq_pullback* data, double t0, const double* uv0, const dou
   if (!uv) return -1;
   *uv = nullptr;
   if (!usable(data) || !inSpace(data->crv) || !(t0 < t1)) return -1;
+  if (!hasDigits(data->srf) || !hasDigits(data->crv)) return -1;
   PullBack work(data, data->tol > 0 ? data->tol : NQ_tol_dist);
   if (!work.run(t0, uv0, t1, uv1, std::clamp(depth, 0, 14))) return -1;
   *uv = work.spline();

@@ -282,8 +282,7 @@ class Search {
 
   bool run() {
     push(0);
-    // The number of parts is bounded for any input; a few are the rule.
-    for (int i = 0; i < 20000 && !m_heap.empty(); ++i) {
+    while (!m_heap.empty()) {
       std::ranges::pop_heap(m_heap, later);
       const Part part = m_heap.back();
       m_heap.pop_back();
@@ -306,7 +305,7 @@ class Search {
     return a.lo[0] != b.lo[0] ? a.lo[0] > b.lo[0] : a.lo[1] > b.lo[1];
   }
   bool worthwhile(double bound) const {
-    return bound < m_best * (1 - 1e-10) && m_best > 1e-8 * NQ_tol_dist2;
+    return bound < m_best * (1 - m_leastGain) && m_best > 1e-8 * NQ_tol_dist2;
   }
 
   void push(int node) {
@@ -477,6 +476,10 @@ class Search {
   }
 
   void halve(const Part& part) {
+    // A few are the rule. A valley of equal distances takes ever more, as on a surface that is a
+    // mere line: the gain that counts grows with them.
+    constexpr int kUsual = 128, kUntilTwice = 32;
+    if (++m_halved > kUsual) m_leastGain *= std::exp2(1.0 / kUntilTwice);
     // Across the direction in which the distance changes most.
     const int across = m_n[1] + 1;
     double change[2] = {};
@@ -512,7 +515,8 @@ class Search {
   const nq_surface* m_s;
   const double* m_P;
   double* m_uv;
-  double m_best;
+  double m_best, m_leastGain = 1e-10;  // a share of the best
+  int m_halved = 0;
   double* m_d2;
   int m_n[2], m_size;
   bool m_found;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <numeric>
 
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
@@ -102,7 +101,6 @@ class Meeting {
     m_pairs = 100000 + 1000 * int(arcs.size());
     m_looks = 20000 + 100 * int(arcs.size());
     for (BezierArc& arc : arcs) {
-      if (!std::isfinite(std::accumulate(arc.P.begin(), arc.P.end(), 0.0))) continue;
       Stroke stroke(std::move(arc), 0);
       pair(stroke, 0);
     }

@@ -5,6 +5,7 @@
 
 #include "nq/nq_vector.h"
 #include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Box.h"
 #include "nqInternal/splines/Creases.h"
 #include "nqInternal/splines/SurfacePartials.h"
 
@@ -75,9 +76,7 @@ double distance2(const nq_mmbox& box, const double* P) {
 PatchTree::PatchTree(const nq_surface* surface, double offset) : m_offset(offset) {
   if (!surface || !surface->first || surface->dim != 3) return;
   const SurfaceArrays s = load(surface);
-  double all = std::abs(offset);
-  for (double x : s.P) all += std::abs(x);
-  if (!(all < 1e100)) return;
+  if (!hasDigits(offset) || !std::ranges::all_of(s.P, hasDigits)) return;
   m_rational = s.rat;
   m_deg[0] = s.deg[0], m_deg[1] = s.deg[1];
   const Spans u(s, 0), v(s, 1);
@@ -107,6 +106,9 @@ PatchTree::PatchTree(const nq_surface* surface, double offset) : m_offset(offset
       setBox(node);
     }
   }
+  // What is a mere line has no normals, and so no offset.
+  const auto hasNormals = [](const Node& node) { return nq_v_dot(node.axis, node.axis, 3) > 0; };
+  if (offset != 0 && std::ranges::none_of(patches, hasNormals)) return;
   m_nodes.emplace_back();
   group(0, patches, int(v.at.size()), 0, int(u.at.size()), 0, int(v.at.size()));
 }

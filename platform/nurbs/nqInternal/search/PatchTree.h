@@ -24,7 +24,8 @@ class PatchTree {
   };
 
   // With an offset the boxes hold the surface at that distance along the normals, while the points
-  // stay those of s. Empty for a surface without spans or with points that are no numbers.
+  // stay those of s. Empty for a surface without spans, without normals for its offset, or with
+  // points that fail hasDigits().
   explicit PatchTree(const nq_surface* s, double offset = 0);
 
   bool empty() const { return m_nodes.empty(); }

@@ -6,6 +6,7 @@
 #include "nq/Ring.h"
 #include "nq/nq_vector.h"
 #include "nqInternal/records/Allocation.h"
+#include "nqInternal/records/Box.h"
 #include "nqInternal/splines/SplineArrays.h"
 
 namespace nqi {
@@ -23,7 +24,7 @@ void addArcs(const nq_spline* s, std::vector<BezierArc>& arcs) {
       for (int x = 0; x < b.dim; ++x) arc.P.push_back(b.point(i)[x] / w);
       arc.w.push_back(w);
     }
-    arcs.push_back(std::move(arc));
+    if (std::ranges::all_of(arc.P, hasDigits)) arcs.push_back(std::move(arc));
   }
 }
 

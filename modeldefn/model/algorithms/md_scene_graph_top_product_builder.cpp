@@ -61,6 +61,8 @@ class top_product_builder : public traversal {
 
   scene_node* build();
 
+  kr::unordered_set<kr::Reference<persistent_entity>> textured;
+
  private:
   struct Child {
     scene_node* node;
@@ -381,9 +383,11 @@ scene_node* top_product_builder::asPart(entity* shown, scene_node* content) {
 }
 
 void top_product_builder::copyTexture(entity* shown) {
-  if (const textured_item* const textured = textureTraversal.getTexturedItem())
-    m_model.persistent.createPersistent(shown)->createEntityTexture()->setBitmapTexture(
-        textured->getTexture());
+  const textured_item* const item = textureTraversal.getTexturedItem();
+  if (!item) return;
+  persistent_entity* const handle = m_model.persistent.createPersistent(shown);
+  handle->createEntityTexture()->setBitmapTexture(item->getTexture());
+  textured.insert(handle);
 }
 
 const surface_side_style* top_product_builder::styleOfFace(const face* asked) {
@@ -420,7 +424,12 @@ void top_product_builder::copyFaceStyles(const entity* shown, scene_shell& node)
 scene_node* scene_graph_top_product_builder::create() {
   model_definition* const definition = getModel()->getModelDefn();
   if (!definition || getModel()->product.getNumProducts() < 1) return nullptr;
-  return top_product_builder(*definition, *getAllocator()).build();
+  top_product_builder builder(*definition, *getAllocator());
+  scene_node* const root = builder.build();
+  for (const auto& before : std::exchange(m_textured, std::move(builder.textured)))
+    if (!m_textured.contains(before) && before->getEntityTexture())
+      before->getEntityTexture()->setBitmapTexture(nullptr);
+  return root;
 }
 
 }  // namespace krModelDefn

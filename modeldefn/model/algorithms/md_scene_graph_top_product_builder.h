@@ -1,5 +1,7 @@
 #pragma once
 
+#include "kr/unordered_map.h"
+#include "modelbase/model/persistent_entity.h"
 #include "modelbase/scene/scene_graph_builder.h"
 
 namespace krModelDefn {
@@ -13,6 +15,9 @@ class scene_graph_top_product_builder : public scene_graph_builder {
 
   bool refresh(scene_node*) override { return false; }
   scene_node* create() override;  // also renews the graph's layers and categories
+
+ private:
+  kr::unordered_set<kr::Reference<persistent_entity>> m_textured;  // by the definition, last time
 };
 
 }  // namespace krModelDefn

@@ -366,6 +366,9 @@ TEST(TopProductBuilder, LightsAndTexturesReachTheirNodes) {
   const auto* const record =
       nodesOf<scene_surface>(*d.owner).at(0)->getEntity()->getEntityTexture();
   EXPECT_EQ(record->getBitmaptextures(), textured->getTexture());
+  d.presentation->getTextureSet()->removeItem(0);
+  d.owner->sceneGraph.required(false);
+  EXPECT_EQ(record->getBitmaptextures(), nullptr);
 }
 
 TEST(TopProductBuilder, TheFilterKeepsChoicesAndCategoriesInStep) {

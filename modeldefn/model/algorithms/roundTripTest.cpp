@@ -158,7 +158,8 @@ TEST(DefinitionRoundTrip, ExternalModelsStayWithTheirSourceToo) {
   EXPECT_EQ(visiblePoints(*scene.owner), Lines{" 1 2 0"});
 }
 
-// A host's way: definition, fits, graph, file, levels of detail; and a definition again.
+// A host's way: definition, fits, graph, file, levels of detail; then a definition and a file
+// again.
 TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
   TestDefinition d;
   const face_list faces = SolidMaker().box();
@@ -176,10 +177,8 @@ TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
   const krOS::TestFolder folder;
   ASSERT_TRUE(save(*d.owner, folder.path(u"m.tpf")));
   const kr::Reference<model> read = readModel(folder.path(u"m.tpf"));
-  const kr::Reference<model> made = definitionOf(*read);
-  made->splineFit.required();
-  made->sceneGraph.required(false);
-  for (model* m : {read.get(), made.get()}) {
+  const kr::Reference<model> made = definitionOf(*read), again = savedAndRead(*made);
+  for (model* m : {read.get(), made.get(), again.get()}) {
     const auto shells = nodesOf<scene_shell>(*m);
     ASSERT_EQ(shells.size(), m == read.get() ? 3u : 4u);  // the single face has become one
     EXPECT_EQ(redOf(shells[0]->getFaceStyle(4, true)), 0.25);

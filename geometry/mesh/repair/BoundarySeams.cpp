@@ -540,13 +540,11 @@ BoundaryPlace SeamFinder::place(int e, double t, double reach) const {
 
 }  // namespace
 
-std::vector<BoundarySeam> findBoundarySeams(const CompactMesh& mesh, const MeshAdjTris& adjacency,
-                                            const MeshBoundaries& boundaries,
-                                            const Array<int>& selected, double tolerance,
-                                            BitVector& toTurn) {
+BoundarySeams findBoundarySeams(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                                const MeshBoundaries& boundaries, const Array<int>& selected,
+                                double tolerance) {
   SeamFinder finder(mesh, adjacency, boundaries, selected, tolerance);
-  toTurn = finder.findTrianglesToTurn();
-  return toTurn.numSet() > 0 ? std::vector<BoundarySeam>() : finder.findSeams();
+  return {finder.findTrianglesToTurn(), finder.findSeams()};
 }
 
 }  // namespace krGeom

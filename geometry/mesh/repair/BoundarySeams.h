@@ -21,15 +21,19 @@ struct BoundarySeam {
   bool isRing;                       // whole boundaries: only the first places count
 };
 
-// The seams between the listed boundaries of a mesh, whose two sides are nowhere farther apart than
-// the tolerance. What fits best comes first, and no place is part of two seams. The sides of a
-// strip of the surface are no gap, however narrow it is.
-//
-// When pieces are wound against their neighbours, `toTurn` gets their triangles, and there are no
-// seams yet. Where a piece cannot suit all of them, the longest common boundaries count.
-std::vector<BoundarySeam> findBoundarySeams(const CompactMesh& mesh, const MeshAdjTris& adjacency,
-                                            const MeshBoundaries& boundaries,
-                                            const Array<int>& selected, double tolerance,
-                                            BitVector& toTurn);
+struct BoundarySeams {
+  // The triangles of pieces that are wound against their neighbours. Where a piece cannot suit all
+  // of them, the longest common boundaries count.
+  BitVector trianglesToTurn;
+  // Between edges that run against each other. What fits best comes first, and no place is part of
+  // two seams.
+  std::vector<BoundarySeam> seams;
+};
+
+// Finds where the listed boundaries of a mesh run beside each other within the tolerance. The sides
+// of a strip of the surface are no gap, however narrow it is.
+BoundarySeams findBoundarySeams(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                                const MeshBoundaries& boundaries, const Array<int>& selected,
+                                double tolerance);
 
 }  // namespace krGeom

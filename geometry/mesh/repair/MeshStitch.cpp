@@ -140,22 +140,18 @@ bool meshStitch(CompactMesh& mesh, kr::Reference<MeshAdjTris> adjacency,
   ordered.assign(selected.data(), selected.size());
   std::sort(ordered.begin(), ordered.end());
   SimpleMeshCache cache;
-  for (int attempt = 0; attempt < 2; ++attempt) {
-    BitVector toTurn;
-    const std::vector<BoundarySeam> seams =
-        findBoundarySeams(mesh, *adjacency, *boundaries, ordered, matchTolerance, toTurn);
-    if (toTurn.numSet() == 0) {
-      return !seams.empty() &&
-             Stitcher(mesh, *adjacency, *boundaries).stitch(seams, matchTolerance, seamTolerance);
-    }
-    turn(mesh, toTurn);
+  BoundarySeams found = findBoundarySeams(mesh, *adjacency, *boundaries, ordered, matchTolerance);
+  if (found.trianglesToTurn.numSet() > 0) {
+    turn(mesh, found.trianglesToTurn);
     // Pieces that touch can have fewer boundaries now, or more.
     const BitVector vertices = verticesOf(mesh, *boundaries, ordered);
     adjacency = cache.getAdjTris(mesh);
     boundaries = cache.getBoundaries(mesh);
     ordered = boundariesOf(*boundaries, vertices);
+    found = findBoundarySeams(mesh, *adjacency, *boundaries, ordered, matchTolerance);
   }
-  return false;
+  return !found.seams.empty() &&
+         Stitcher(mesh, *adjacency, *boundaries).stitch(found.seams, matchTolerance, seamTolerance);
 }
 
 bool meshStitch(CompactMesh& mesh, kr::Reference<MeshAdjTris> adjacency,

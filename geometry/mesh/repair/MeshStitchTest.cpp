@@ -274,6 +274,23 @@ TEST_F(MeshStitchTest, TellsGapsFromStrips) {
   }
 }
 
+// It cannot be wound alike all around, so one gap stays.
+TEST_F(MeshStitchTest, JoinsATwistedBandAsFarAsPossible) {
+  for (int piece = 0; piece < 3; ++piece) {
+    addStrip(m_mesh, 10, [&](float i, float across) {
+      const double angle = (piece + i / 10.0) * 2 * std::numbers::pi / 3, side = across - 0.5;
+      const double r = 5 + side * std::cos(angle / 2);
+      return MeshVertex{float(r * std::cos(angle)), float(r * std::sin(angle)),
+                        float(side * std::sin(angle / 2))};
+    });
+  }
+  ASSERT_EQ(numBoundaries(), 3);
+  EXPECT_TRUE(stitch());
+  EXPECT_EQ(numBoundaries(), 1);
+  SimpleMeshCache cache;
+  EXPECT_EQ(cache.getBoundaries(m_mesh)->getLength(0), 62);
+}
+
 // Pieces that touch at vertices, edges of many triangles, mixed winding.
 TEST_F(MeshStitchTest, EndsForAnyTriangles) {
   std::mt19937 random(1);

@@ -29,7 +29,9 @@ bool ConstraintSolver::set_cv_free(int i, int j) {
 }
 
 bool ConstraintSolver::set_curve_equivalences() {
-  return succeeds(nq_mvls_eq_per, m_problem, 0, 0);
+  const int form = nq_get_form_bs(static_cast<nq_spline*>(get_geom()));
+  return form == 1 ? succeeds(nq_mvls_eq_wrap_bnd, m_problem, 0, 0, 1)
+                   : form == 0 || succeeds(nq_mvls_eq_per, m_problem, 0, 0);
 }
 
 bool ConstraintSolver::set_surface_equivalences() {

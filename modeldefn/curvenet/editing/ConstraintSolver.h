@@ -23,7 +23,7 @@ class ConstraintSolver {
 
   bool set_all_cvs_constant();
   bool set_cv_free(int i, int j);   // curves pass j = 0
-  bool set_curve_equivalences();    // of a periodic curve
+  bool set_curve_equivalences();    // of a closed or periodic curve
   bool set_surface_equivalences();  // at seams and poles
   // So many rows stay at v = vmin, u = umax, v = vmax and u = umin.
   bool set_constant_surface_boundary(const int* rows);

@@ -56,15 +56,13 @@ void limitCount(Constraint& constraint, int dir, int degree) {
   count = std::min(std::max(count, constraint.has_tangent() ? 2 : 1), degree + 1);
 }
 
-// The CVs first ... last and, in a periodic direction, those that repeat them.
+// The CVs first ... last and, in a closed or periodic direction, those that repeat them.
 std::vector<int> withPartners(int first, int last, int degree, int spans, int form) {
+  const int count = spans + degree;
+  const int period = form == 2 ? spans : form == 1 ? count - 1 : count;
   std::vector<int> cvs;
-  for (int i = first; i <= last; ++i) {
-    if (form != 2)
-      cvs.push_back(i);
-    else
-      for (int same = i % spans; same < spans + degree; same += spans) cvs.push_back(same);
-  }
+  for (int i = first; i <= last; ++i)
+    for (int same = i % period; same < count; same += period) cvs.push_back(same);
   return cvs;
 }
 

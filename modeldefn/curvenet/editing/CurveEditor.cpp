@@ -112,7 +112,7 @@ bool CurveEditor::preProcessGeom() {
   const krNQ::OwnedSpline given(m_curve.toNQ()), work(nq_bs_copy(given));
   // Beyond the leaders the polynomial runs away, and the solver would bring back only the
   // constrained points.
-  if (nq_get_form_bs(work) != 2 && !spanAll(leaders, get_constraint_list())) return false;
+  if (nq_get_form_bs(work) == 0 && !spanAll(leaders, get_constraint_list())) return false;
   const bool rigid = isOn(kRigidStretch) && leaders.size() == 2;
   if (!stretch(work, leaders, rigid)) return false;
   if (rigid || !swings(given, work, leaders)) {
@@ -125,16 +125,12 @@ bool CurveEditor::preProcessGeom() {
   return true;
 }
 
-bool CurveEditor::set_solver_equivalences() {
-  return nq_get_form_bs(static_cast<nq_spline*>(solver()->get_geom())) != 2 ||
-         solver()->set_curve_equivalences();
-}
+bool CurveEditor::set_solver_equivalences() { return solver()->set_curve_equivalences(); }
 
 Constraint* CurveEditor::new_constraint(Constraint::Type type, const double* param) {
   return new CurveConstraint(m_curve.toNQ(), type, param);
 }
 
-// A curve that is closed but not periodic opens when one end is dragged.
 void CurveEditor::replace_input_geom(nq_ob* geom) {
   auto* spline = static_cast<nq_spline*>(geom);
   if (spline->form != 0 && spline->form != 2) nq_set_form_bs(spline);

@@ -1,9 +1,10 @@
 #include "modeldefn/curvenet/editing/CurveStretch.h"
 
+#include <set>
+
 #include "krLinear/operations.h"
 #include "krNQ/functions.h"
 #include "modeldefn/curvenet/utilities/CurveSystem.h"
-#include "modeldefn/curvenet/utilities/SplineFit.h"
 #include "modeldefn/surfalign/rows/Geometry.h"
 
 namespace krModeling {
@@ -28,12 +29,27 @@ bool turnAndScale(nq_spline* curve, Triples sources, Triples targets, bool noSca
   return true;
 }
 
-OwnedSpline periodicThrough(kr::vector<Point> moves, int dim, const Interval& domain) {
-  moves.append(moves.front());
-  krNQ::nqCompactSpline cubic;
-  if (!interpolatePoints(dim, 3, 2, moves, cubic)) return {};
-  OwnedSpline spline(cubic.toNQ());
-  nq_bs_chv_ln(spline, domain.t0, domain.t1);
+// The cubic with a knot at each parameter; the one at the start is free if nothing is asked there.
+OwnedSpline periodicThrough(const kr::vector<Point>& moves, const double* params, int dim,
+                            const Interval& domain) {
+  constexpr int kDegree = 3;
+  std::set<double> breaks(params, params + moves.size());
+  breaks.insert(domain.t0);
+  breaks.erase(domain.t1);  // where the start comes again
+  const std::vector<double> period(breaks.begin(), breaks.end());
+  const int spans = int(period.size());
+  std::vector<double> knots;
+  for (int i = 1 - kDegree; i < spans + kDegree; ++i) {
+    const int turns = int(std::floor(double(i) / spans));
+    knots.push_back(period[i - turns * spans] + turns * domain.length());
+  }
+  OwnedSpline spline(nq_bs_array(kDegree, spans, knots.data(), dim));
+  if (!spline) return {};
+  nq_set_form_bs_value(spline, 2);
+  CurveSystem system(spline, 2);
+  for (int k = 0; k < moves.size(); ++k) system.require(params[k], 0, moves[k].asVector());
+  if (system.freePoints() > 0) system.wishUnchanged(1);
+  if (!system.solve()) return {};
   return spline;
 }
 
@@ -75,19 +91,19 @@ bool curveStretch(nq_spline* curve, int n, Triples sources, Triples targets, con
 
   kr::vector<Point> moves;
   for (int k = 0; k < n; ++k) moves.append(Point(targets[k]) - Vector(sources[k]));
-  const bool periodic = nq_get_form_bs(curve) == 2;
+  const int form = nq_get_form_bs(curve);
   const Interval domain = surfalign::domainOf(curve);
-  const OwnedSpline displacement = periodic ? periodicThrough(moves, curve->dim, domain)
-                                            : polynomialThrough(moves, params, curve->dim, domain);
+  const OwnedSpline displacement = form ? periodicThrough(moves, params, curve->dim, domain)
+                                        : polynomialThrough(moves, params, curve->dim, domain);
   const OwnedSpline work(nq_bs_copy(curve));
   const auto moved = [&](double t) {
     return surfalign::pointAt(curve, t) + surfalign::pointAt(displacement, t);
   };
-  const std::vector<double> places = periodic ? domain.divide(n) : std::vector(params, params + n);
+  const std::span<const double> places(params, n);
   if (!displacement || !makeRoom(work, displacement)) return false;
   if (surfalign::pointCount(work) < n)  // one for each target, however little they move
     for (double t : places) nq_bs_add_kn(t, 1, work);
-  if (!fitToCurve(work, periodic ? 2 : 0, moved, places)) return false;
+  if (!fitToCurve(work, form, moved, places)) return false;
   return nq_bs_transfer(work, curve) == 0;
 }
 

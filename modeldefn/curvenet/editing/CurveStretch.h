@@ -8,8 +8,7 @@ namespace krModeling {
 // may get more knots. False changes nothing.
 //
 // In general a smooth displacement is added: one polynomial, which needs at least two parameters,
-// all different. On a periodic curve it is a periodic cubic, and the points are taken to be evenly
-// spaced from the curve's start on, whatever their parameters.
+// all different. On a closed curve it is a periodic cubic, so that the curve stays closed.
 //
 // With `rigid` and two points the curve is turned and, unless `noScale`, scaled about the source
 // that moves less. That one stays where it is.

@@ -16,7 +16,7 @@ EdgeChainShaperBase::EdgeChainShaperBase(const Tolerances& tolerances, Topology&
   if (shifted) m_periodShift = shift;
   m_spline = *piece;
   const int flags = CurveEditor::kPreProcess | CurveEditor::kStretch | CurveEditor::kFreeAllCVs |
-                    (piece->form == kOpen ? CurveEditor::kQuintic : 0);
+                    (piece->form == kPeriodic ? 0 : CurveEditor::kQuintic);
   m_editor = std::make_unique<CurveEditor>(m_spline, flags);
 }
 

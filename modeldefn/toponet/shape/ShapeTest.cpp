@@ -36,6 +36,13 @@ EdgeChain addPolyline(Topology& t, const std::vector<Point>& points, bool closed
 }
 
 SplineRef unitCircle() { return circleCurve(Point::origin, Vector::zAxis, 1); }
+// As files have it: rational, and its ends meet without being one.
+SplineRef closedArc() {
+  const double centre[3] = {}, normal[] = {0, 0, 1}, start[] = {1, 0, 0};
+  const krNQ::OwnedSpline arc(nq_bs_carc_ang(centre, normal, 1, start, 0, 2 * kPi, 3));
+  nq_bs_chv_ln(arc, 0, 1);
+  return new krNQ::nqCompactSpline(arc);
+}
 SplineRef wave() { return bezierCurve({{0, 0, 0}, {1, 2, 0}, {2, -2, 0}, {3, 0, 0}}); }
 
 double distanceTo(const EdgeChain& chain, const Point& point) {
@@ -55,6 +62,8 @@ TEST(EdgeChainEditor, TheCurveFollowsDraggedVertices) {
       {"one closed edge", unitCircle(), {0, 1}},
       {"closed, of two edges", unitCircle(), {0, 0.3, 1}},
       {"closed, from the middle", unitCircle(), {0.4, 0.7, 1, 0, 0.4}},
+      {"its ends meet", closedArc(), {0, 0.25, 0.5, 0.75, 1}},
+      {"its ends meet, one edge", closedArc(), {0, 1}},
       {"before the seam", unitCircle(), {0.5, 0.8, 1}},
       {"across the seam", unitCircle(), {0.7, 1, 0, 0.1, 0.3}},
   };

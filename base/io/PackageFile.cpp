@@ -197,10 +197,11 @@ class EntryInput : public InputLayer {
 }  // namespace io
 
 std::unique_ptr<io::InputLayer> ioPackageFileEntry::open(int& status) const {
-  krOS::Descriptor file(fcntl(m_package->m_file.get(), F_DUPFD_CLOEXEC, 0));
-  if (!file) return nullptr;
+  const auto& map = m_package->m_map;
+  krOS::Descriptor file(map ? -1 : fcntl(m_package->m_file.get(), F_DUPFD_CLOEXEC, 0));
+  if (!file && !map) return nullptr;
   std::unique_ptr<io::InputLayer> data =
-      std::make_unique<io::FileInput>(status, std::move(file), m_offset, m_storedSize);
+      std::make_unique<io::FileInput>(status, std::move(file), m_offset, m_storedSize, map);
   if (m_compressed) data = std::make_unique<io::CompressionInput>(status, std::move(data));
   return std::make_unique<io::EntryInput>(status, std::move(data), m_size, m_checksum);
 }
@@ -302,6 +303,13 @@ Error ioPackageFile::readDirectory() {
   if (!sound || !directory.read(expected) || expected != actual)
     return failure("the directory of the package file is damaged");
   return Error();
+}
+
+void ioPackageFile::releaseDescriptor() {
+  struct stat info;
+  if (fstat(m_file.get(), &info) != 0) return;
+  krOS::MappedFile map = krOS::mapIfManyAreOpen(m_file, 0, info.st_size);
+  if (map) m_map = std::make_shared<krOS::MappedFile>(std::move(map));
 }
 
 const ioPackageFileEntry* ioPackageFile::getEntry(const IString& name) const {
@@ -433,5 +441,6 @@ Error ioPackageFile::close() {
   m_byName.clear();
   m_entries.clear();
   m_file.close();
+  m_map.reset();
   return well ? Error() : failure("cannot write the package file");
 }

@@ -6,7 +6,7 @@
 #include "kr/unordered_map.h"
 #include "kr/vector.h"
 #include "krOS/Filename.h"
-#include "krOS/descriptor.h"
+#include "krOS/MappedFile.h"
 #include "krString/CString.h"
 #include "krUtil/Error.h"
 
@@ -52,6 +52,8 @@ class ioPackageFile {
   krUtil::Error create(const krString::IString& path,
                        krOS::Descriptor file);  // one just made there
   const ioPackageFileEntry* getEntry(const krString::IString& name) const;
+  // For an archive that will only be read: as ioBufferedStreamInput::releaseDescriptor.
+  void releaseDescriptor();
 
   // What is added becomes part of the archive, and takes the place of an entry of the same name,
   // at the next update(). If that breaks off, the archive is as it was.
@@ -74,6 +76,7 @@ class ioPackageFile {
 
   krString::IString m_path;
   krOS::Descriptor m_file;                       // for reading
+  std::shared_ptr<const krOS::MappedFile> m_map;  // in its place, once it was released
   std::int64_t m_directory = 0;                  // position of the one that was read
   kr::vector<std::unique_ptr<Entry>> m_entries;  // also replaced ones, to keep their addresses
   kr::unordered_map<krString::CString, const Entry*> m_byName;

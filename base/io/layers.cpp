@@ -1,7 +1,6 @@
 #include "io/layers.h"
 
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -100,9 +99,11 @@ void InputLayer::skip(std::int64_t count) {
   }
 }
 
-FileInput::FileInput(int& status, krOS::Descriptor file, std::int64_t begin, std::int64_t size)
+FileInput::FileInput(int& status, krOS::Descriptor file, std::int64_t begin, std::int64_t size,
+                     std::shared_ptr<const krOS::MappedFile> map)
     : InputLayer(status, nullptr),
       m_file(std::move(file)),
+      m_map(std::move(map)),
       m_begin(begin),
       m_size(size),
       m_bufferSize(
@@ -111,7 +112,7 @@ FileInput::FileInput(int& status, krOS::Descriptor file, std::int64_t begin, std
 std::int64_t FileInput::readFile(char* data, std::int64_t count) {
   if (m_size >= 0) count = std::min(count, m_size - m_position);
   if (count <= 0) return 0;
-  const std::int64_t n = m_map ? m_map.readAt(m_position, data, count)
+  const std::int64_t n = m_map ? m_map->readAt(m_begin + m_position, data, count)
                                : m_file.readAt(m_begin + m_position, data, count);
   if (n < 0) fail(Status::kIOError);
   if (n > 0) m_position += n;
@@ -155,7 +156,7 @@ bool FileInput::seek(std::int64_t position) {
 
 std::int64_t FileInput::size() const {
   if (m_size >= 0) return m_size;
-  if (m_map) return m_map.size();
+  if (m_map) return m_map->size() - m_begin;
   struct stat info;
   return fstat(m_file.get(), &info) == 0 ? info.st_size - m_begin : 0;
 }
@@ -165,15 +166,11 @@ void FileInput::forgetReadAhead() {
   m_next = m_end = nullptr;
 }
 
-// What is read from a map counts as memory of the process, so a file is only mapped when a quarter
-// of all descriptors are in use. Each file gets the lowest free number.
 void FileInput::releaseDescriptor() {
-  rlimit most;
-  if (m_map || getrlimit(RLIMIT_NOFILE, &most) != 0 || rlim_t(m_file.get()) < most.rlim_cur / 4)
-    return;
-  m_map = krOS::MappedFile(m_file, m_begin, size());
-  if (!m_map) return;
-  m_file.close();
+  krOS::MappedFile map = krOS::mapIfManyAreOpen(m_file, m_begin, size());
+  if (!map) return;
+  m_map = std::make_shared<krOS::MappedFile>(std::move(map));
+  m_begin = 0;
   forgetReadAhead();
   m_buffer.reset();
 }

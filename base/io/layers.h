@@ -60,10 +60,11 @@ class InputLayer {
   const char* m_end = nullptr;
 };
 
-// The bytes of a file from `begin` on, `size` of them or all (-1).
+// The bytes of a file, or of its map, from `begin` on, `size` of them or all (-1).
 class FileInput : public InputLayer {
  public:
-  FileInput(int& status, krOS::Descriptor file, std::int64_t begin = 0, std::int64_t size = -1);
+  FileInput(int& status, krOS::Descriptor file, std::int64_t begin = 0, std::int64_t size = -1,
+            std::shared_ptr<const krOS::MappedFile> map = nullptr);
 
   std::int64_t tell() const override { return m_position - (m_end - m_next); }
   bool seek(std::int64_t position) override;
@@ -78,8 +79,9 @@ class FileInput : public InputLayer {
   std::int64_t size() const;
 
   krOS::Descriptor m_file;
-  krOS::MappedFile m_map;  // in place of the descriptor, once that is released
-  const std::int64_t m_begin, m_size;
+  std::shared_ptr<const krOS::MappedFile> m_map;  // in place of the descriptor
+  std::int64_t m_begin;
+  const std::int64_t m_size;
   const int m_bufferSize;
   std::int64_t m_position = 0;  // of m_end
   // Small after a jump, since little may be wanted there; it doubles as the reading goes on.

@@ -1,6 +1,7 @@
 #include "krOS/MappedFile.h"
 
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
@@ -55,6 +56,16 @@ std::int64_t MappedFile::readAt(std::int64_t position, void* data, std::size_t c
     done += n;
   }
   return static_cast<std::int64_t>(done);
+}
+
+// Each file gets the lowest free number.
+MappedFile mapIfManyAreOpen(Descriptor& file, std::int64_t begin, std::int64_t size) {
+  rlimit most;
+  if (!file || getrlimit(RLIMIT_NOFILE, &most) != 0 || rlim_t(file.get()) < most.rlim_cur / 4)
+    return {};
+  MappedFile map(file, begin, size);
+  if (map) file.close();
+  return map;
 }
 
 }  // namespace krOS

@@ -28,4 +28,8 @@ class MappedFile {
   std::int64_t m_size = 0;
 };
 
+// Once a quarter of all descriptors are in use it maps that part of the file and closes the
+// descriptor. Else nothing happens, as what is read from a map counts as memory of the process.
+MappedFile mapIfManyAreOpen(Descriptor& file, std::int64_t begin, std::int64_t size);
+
 }  // namespace krOS

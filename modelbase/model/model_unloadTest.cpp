@@ -43,7 +43,7 @@ TEST(model_unload, AnAssemblyMayHaveMorePartsThanAProcessMayOpenFiles) {
   for (int i = 0; i < kNumParts; ++i) {
     const kr::Reference<model> part = squareModel();
     if (i % 2) part->unload.unloadEverything();  // then its file keeps the meshes
-    ASSERT_TRUE(save(*part, folder.path(nameOf(i))));
+    ASSERT_TRUE(save(*part, folder.path(nameOf(i)), i % 3 ? kInPlace : kPackage));
   }
   kr::Reference<model> top = new model;
   FixedTree::giveTo(*top, [&](FixedTree& tree) {

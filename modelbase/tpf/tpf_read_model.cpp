@@ -104,6 +104,7 @@ bool tpf_read_model::isPackageFile() {
         krUtil::Error(1, "malformed package: the master file referenced is not a valid TPF file.");
     return false;
   }
+  package->releaseDescriptor();  // an assembly may have any number of packages
   m_package = std::move(package);
   m_master = name;
   return true;

@@ -40,10 +40,12 @@ std::vector<std::pair<std::string, TestShader>> whiteMaterials() {
       .set("u_brdf00Reflectivity", 0.8f)
       .set("u_brdf90Reflectivity", 1.f)
       .set("u_brdfCurvePower", 5.f);
+  add("matt metal", "halcyon_Mtl_Metal").set("u_diffuseColor", white);
   add("paint", "halcyon_Mtl_MetallicPaint")
       .set("u_topcoatEnable", true)
       .set("u_baseCurvePower", 5.f)
       .set("u_baseRoughValue", 0.3f);
+  add("matt paint", "halcyon_Mtl_MetallicPaint").set("u_base90Reflectivity", 0.f);
   add("classic", "LumivistLegacy")
       .set("diffuseColor", white)
       .set("transparencyColor", Vec3f(0.2f))
@@ -89,8 +91,9 @@ TEST(Furnace, LampsAllAroundGiveNoMoreThanTheySend) {
     }
 }
 
-TEST(Furnace, PathsGainNoWeightOnTheAverage) {
-  TestServices services;
+// As much as the eye sees, except for what wide highlights lose, the more the steeper one looks.
+TEST(Furnace, PathsKeepTheirWeightOnTheAverage) {
+  TestServices services = TestServices::whiteFurnace();
   for (auto& [name, shader] : whiteMaterials())
     for (const bool front : {true, false})
       for (float cosine : {1.f, 0.7f, 0.3f}) {
@@ -109,6 +112,10 @@ TEST(Furnace, PathsGainNoWeightOnTheAverage) {
           sum += maxComponent(weight);
         }
         EXPECT_LE(sum / samples, 1.05) << name << ' ' << cosine << ' ' << front;
+        if (!front || cosine < 1) continue;
+        ShadingContext context = hitAt(cosine);
+        shader->shade(services, context);
+        EXPECT_GE(sum / samples, 0.7 * context.color.x) << name;
       }
 }
 

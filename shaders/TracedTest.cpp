@@ -82,9 +82,39 @@ TEST(Traced, NothingShinesInWhiteSurroundings) {
     s.add(sphere(1), {shader}, moved(2, 0, 0));
     s.add(square(4), {shader}, moved(0, 0, -1));
     for (const Vec4f& c : s.render(fromAbove(12, 3), 32)) {
-      EXPECT_LT(maxComponent(c.rgb()), 1.03f);
+      EXPECT_LT(maxComponent(c.rgb()), 1.07f);  // a few of 32 samples above the mean
       EXPECT_GT(minComponent(c.rgb()), 0.1f);
     }
+  }
+}
+
+// Grey walls, as high as half their width, around a floor under a white sky. The middle of the
+// floor gets 0.555 from the sky and 0.074 by way of one wall.
+TEST(Traced, WallsHandOnTheLightOfTheSky) {
+  const Vec3f grey(0.5f);
+  const Material materials[] = {
+      {"ward", "halcyon_Mtl_Ward", {{"u_diffuseColor", grey}}, {{"u_brdf90Reflectivity", 0}}, {}},
+      {"metal", "halcyon_Mtl_Metal", {{"u_diffuseColor", grey}}, {}, {}},
+      {"classic",
+       "LumivistLegacy",
+       {{"diffuseColor", grey}, {"transparencyColor", {}}, {"specular2Color", {}}},
+       {},
+       {}},
+  };
+  for (const Material& material : materials) {
+    TestScene s;
+    s.setSky(Vec3f(1), Vec3f(1));
+    Edit(s.source.environment)->setUniform1b("u_hasLightRepresentation", true);
+    const ShaderHandle shader = create(material);
+    Edit(shader)->setUniform1b("NacreneAODisable", true);
+    s.add(square(1), {shader});
+    for (const float side : {-1.f, 1.f}) {
+      s.add(square(1), {shader}, {{0, 1, 0, 0, 0, 0, -side, 0, -side, 0, 0, 0, side, 0, 0, 1}});
+      s.add(square(1), {shader}, {{1, 0, 0, 0, 0, 0, side, 0, 0, -side, 0, 0, 0, side, 0, 1}});
+    }
+    float sum = 0;
+    for (const Vec4f& c : s.render(fromAbove(8, 0.05f), 200)) sum += c.x / 64;
+    EXPECT_NEAR(sum, 0.5f * (0.555f + 0.074f), 0.01f) << material.name;
   }
 }
 

@@ -672,7 +672,7 @@ void LumivistLegacy::sampleScattering(ShadingServices& services, ShadingContext&
   if (context.allowDiffuseSample && u < (1 - clearest) * (1 - reflected) * left * brightest) {
     const Vec3f local = cosineWeightedDirection(services.randomSample2D());
     take(kDiffuse, frameToWorld(buildOrthonormalBasis(N), local),
-         color * (Vec3f(1) - clear) / (brightest * (1 - clearest) * 3.1415927f));
+         color * (Vec3f(1) - clear) / (brightest * (1 - clearest)));
   }
 }
 

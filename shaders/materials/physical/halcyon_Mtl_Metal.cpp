@@ -297,6 +297,7 @@ SurfaceLight halcyon_Mtl_Metal::shadeMetalSurface(ShadingServices& services,
         reflectionTint * services.traceAnisotropicReflection(
                              P, reflectAboveSurface(D, context.geometricNormal, N), frame.T,
                              frame.B, u_glossyValueU, u_glossyValueV, maxComponent(reflectionTint));
+  light += indirectLighting(services, scattered, P, N);
   const Vec3f ambient = ambientLighting(services, scattered, P, N, NacreneAODisable);
   return {lerp(behind, light, solid), solid * ambient};
 }
@@ -332,7 +333,7 @@ void halcyon_Mtl_Metal::sampleScattering(ShadingServices& services, ShadingConte
   context.sampleKind = kNoLobe;
   if (ray.z >= 0) return;
   const Reflectance metal = metalReflectance(-ray.z, patina(services, at), u_specularColor, at);
-  const WardSampler sample{.cosineFromFrame = u_cosineUsesBump, .keepDiffuse = false};
+  const WardSampler sample{.cosineFromFrame = u_cosineUsesBump};
   sample(services, context, frame, ray, metal.colors);
 }
 

@@ -170,6 +170,7 @@ SurfaceLight halcyon_Mtl_MetallicPaint::shadePaintSurface(ShadingServices& servi
              services.traceGlossyReflection(
                  P, reflectAboveSurface(hit.ray, context.geometricNormal, layers.base.N),
                  u_topcoatRoughValue, maxComponent(colors.specular));
+  light += indirectLighting(services, colors.diffuse, P, N);
   return {light, ambientLighting(services, colors.diffuse, P, N, NacreneAODisable)};
 }
 
@@ -195,7 +196,7 @@ void halcyon_Mtl_MetallicPaint::sampleScattering(ShadingServices& services,
   const bool baseToo = context.allowDiffuseSample || context.allowGlossySample;
   const float coatShare = baseToo ? reflected : 1;
   if (services.randomFloat() > coatShare) {
-    const WardSampler sample{.cosineFromFrame = true, .keepDiffuse = false};
+    const WardSampler sample{.cosineFromFrame = true};
     sample(services, context, layers.base, layers.baseRay, layers.colors);
     return;
   }

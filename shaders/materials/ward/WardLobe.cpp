@@ -87,7 +87,7 @@ void WardSampler::operator()(ShadingServices& services, ShadingContext& context,
   } else {
     local = cosineHemisphereSample(services.randomSample2D());
     ward = wardBrdfAndPdf(localRay, local, colors);
-    if (ward.pdf <= 0 && !keepDiffuse) return;
+    if (ward.pdf < 0) return;
   }
   const Vec3f direction = frameToWorld(frame, local);
   const float cosine = cosineFromFrame ? local.z : dot(direction, context.shadingNormal);
@@ -108,12 +108,16 @@ void WardSampler::operator()(ShadingServices& services, ShadingContext& context,
 Vec3f ambientLighting(ShadingServices& services, const Vec3f& color, const Vec3f& point,
                       const Vec3f& normal, bool withoutOcclusion) {
   if (color == Vec3f()) return {};
-  const float importance = maxComponent(color);
-  Vec3f light =
-      services.ambientLight(point, normal) + services.indirectDiffuse(point, normal, importance);
+  Vec3f light = services.ambientLight(point, normal);
   if (!withoutOcclusion && light != Vec3f())
-    light *= services.ambientOcclusion(point, normal, importance);
+    light *= services.ambientOcclusion(point, normal, maxComponent(color));
   return light * color;
+}
+
+Vec3f indirectLighting(ShadingServices& services, const Vec3f& color, const Vec3f& point,
+                       const Vec3f& normal) {
+  if (color == Vec3f()) return {};
+  return color * services.indirectDiffuse(point, normal, maxComponent(color));
 }
 
 namespace {

@@ -35,16 +35,18 @@ inline float luminance(const Vec3f& c) {
 // the lobe or both, and writes the sample into the context.
 struct WardSampler {
   bool cosineFromFrame;  // rather than from the unbumped normal
-  bool keepDiffuse;      // also where the lobe can't go; otherwise such samples are dropped
 
   void operator()(ShadingServices& services, ShadingContext& context, const Frame& frame,
                   const Vec3f& localRay, const WardColors& colors) const;
 };
 
-// Ambient and indirect light on a surface of this colour. Asks for nothing that is multiplied
-// with black.
+// Light on a surface of this colour, from the sky and from other surfaces. The latter comes from
+// what hides the sky, so occlusion doesn't darken it. Asks for nothing that is multiplied with
+// black.
 Vec3f ambientLighting(ShadingServices& services, const Vec3f& color, const Vec3f& point,
                       const Vec3f& normal, bool withoutOcclusion);
+Vec3f indirectLighting(ShadingServices& services, const Vec3f& color, const Vec3f& point,
+                       const Vec3f& normal);
 
 // Brightness of the sparkling flecks in a lattice of this cell size.
 float flecksNoise(ShadingServices& services, const Vec3f& point, float size, float density);

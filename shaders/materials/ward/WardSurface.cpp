@@ -168,7 +168,8 @@ Vec3f WardSurface::shadowTransmission(const WardHit& hit, float coverage) const 
   const float reflectance = reflectanceCurve(hit.uv, cosine) * u_reflectivity;
   const float transparency = transparencyFactor(hit.uv);
   const float direct = context.frontSide ? 1 : 1 - translucencyFactor(hit.uv);
-  return direct * (1 - reflectance) * transparency * transmissionTint(transparency);
+  const Vec3f clear = direct * (1 - reflectance) * transparency * transmissionTint(transparency);
+  return lerp(Vec3f(1), clear, coverage);
 }
 
 SurfaceLight WardSurface::shadeWardSurface(ShadingServices& services, const WardHit& hit,
@@ -215,6 +216,8 @@ SurfaceLight WardSurface::shadeWardSurface(ShadingServices& services, const Ward
                                        u_reflectGlossyValue, maxComponent(colors.front.specular));
   const Vec3f ambient = ambientLighting(services, colors.front.diffuse, P, N, withoutOcclusion) +
                         ambientLighting(services, colors.translucent, P, -N, withoutOcclusion);
+  light += indirectLighting(services, colors.front.diffuse, P, N) +
+           indirectLighting(services, colors.translucent, P, -N);
   light += additionalColor(hit.uv);
 
   light += refraction(services, hit, N, colors.transmitted);
@@ -265,50 +268,49 @@ void WardSurface::evaluateScattering(ShadingServices& services, ShadingContext& 
 }
 
 void WardSurface::sampleScattering(ShadingServices& services, ShadingContext& context,
-                                   const WardHit& hit, const WardInputs& inputs, Kind kind) const {
+                                   const WardHit& hit, const WardInputs& inputs) const {
   context.cutoutPassThrough = inputs.coverage == 0;
   if (context.cutoutPassThrough) return;
   const Frame frame = buildWardFrames(services, hit, inputs).bumped;
   const Vec3f ray = worldToFrame(frame, context.rayDirection);
   context.sampleKind = kNoLobe;
   if (ray.z >= 0) return;
-  const Colors colors = evaluateSurfaceColors(hit, inputs, -ray.z);
-  if (kind == kPlain && u_transparency && sampleRefraction(services, context, hit, colors, -ray.z))
-    return;
-  const WardSampler sample{.cosineFromFrame = u_cosineUsesBump, .keepDiffuse = kind == kVariant};
+  Colors colors = evaluateSurfaceColors(hit, inputs, -ray.z);
+
+  // A path goes through or back as often as the light does.
+  float through = 0;
+  if (u_transparency) {
+    if (!context.frontSide) colors.front.specular = {};
+    const WantedLobes wanted(context);
+    const float passing = wanted.transmission ? maxComponent(colors.transmitted) : 0;
+    const float returning =
+        wanted.reflection ? maxComponent(colors.front.diffuse + colors.front.specular) : 0;
+    if (passing > 0) through = passing / (passing + returning);
+    if (through > 0 && services.randomFloat() < through)
+      return sampleRefraction(context, colors.transmitted / through);
+  }
+  const WardSampler sample{.cosineFromFrame = u_cosineUsesBump};
   sample(services, context, frame, ray, colors.front);
+  context.sampleInversePdf /= 1 - through;
 }
 
-// False leaves the sample to the reflecting lobes.
-bool WardSurface::sampleRefraction(ShadingServices& services, ShadingContext& context,
-                                   const WardHit& hit, const Colors& colors, float cosine) const {
-  const float eta = relativeIndex(context);
-  if (context.frontSide) context.exitIor = u_ior;
-  const WantedLobes wanted(context);
-  if (!wanted.transmission) return false;
-  const float reflectance = reflectanceCurve(hit.uv, cosine);
-  if (wanted.reflection && services.randomFloat() <= reflectance) return false;
-  Vec3f weight(wanted.reflection ? 1 : 1 - reflectance);
-  const float transparency = transparencyFactor(hit.uv);
-  const Vec3f passing = transparency * transmissionTint(transparency);
-
+void WardSurface::sampleRefraction(ShadingContext& context, const Vec3f& weight) const {
   const Vec3f& D = context.rayDirection;
   const Vec3f& N = context.shadingNormal;
-  context.sampleDirection = refractVector(D, N, eta);
+  context.sampleDirection = refractVector(D, N, relativeIndex(context));
+  context.sampleKind = kStraight;
   if (context.sampleDirection == Vec3f()) {
+    if (context.frontSide) {
+      context.sampleKind = kNoLobe;
+      return;
+    }
     context.sampleDirection = reflectVector(D, N);
-    context.sampleCosine = dot(context.sampleDirection, N);
     context.sampleKind = kMirror;
-    weight *= colors.front.diffuse;
-  } else {
-    context.sampleCosine = -dot(context.sampleDirection, N);
-    context.sampleKind = kStraight;
-    weight *= (1 - colors.reflectance) * passing;
   }
+  if (context.frontSide) context.exitIor = u_ior;
+  context.sampleCosine = std::fabs(dot(context.sampleDirection, N));
+  context.sampleValue = weight / context.sampleCosine;
   context.sampleInversePdf = 1;
-  const float direct = context.frontSide ? 1 : 1 - translucencyFactor(hit.uv);
-  context.sampleValue = weight * passing * direct;
-  return true;
 }
 
 }  // namespace zbq::shading

@@ -150,9 +150,7 @@ struct WardSurface {
   }
 
   // Where the plain material and its variants differ: what lessens the occlusion of ambient light
-  // is the specular colour in the plain one, in a variant the light that passes through. Only the
-  // plain one samples its refraction, and only variants keep diffuse samples in directions that
-  // the lobe doesn't reach.
+  // is the specular colour in the plain one, in a variant the light that passes through.
   enum Kind { kPlain, kVariant };
 
   SurfaceLight shadeWardSurface(ShadingServices& services, const WardHit& hit,
@@ -162,7 +160,7 @@ struct WardSurface {
   void evaluateScattering(ShadingServices& services, ShadingContext& context, const WardHit& hit,
                           const WardInputs& inputs) const;
   void sampleScattering(ShadingServices& services, ShadingContext& context, const WardHit& hit,
-                        const WardInputs& inputs, Kind kind) const;
+                        const WardInputs& inputs) const;
 
  private:
   enum Fade { kFadeByAlpha = 1, kFadeToMap, kFadeToColor, kFadeToGrey };
@@ -192,8 +190,7 @@ struct WardSurface {
   Vec3f refraction(ShadingServices& services, const WardHit& hit, const Vec3f& normal,
                    const Vec3f& weight) const;
   Vec3f additionalColor(Vec2f uv) const;
-  bool sampleRefraction(ShadingServices& services, ShadingContext& context, const WardHit& hit,
-                        const Colors& colors, float cosine) const;
+  void sampleRefraction(ShadingContext& context, const Vec3f& weight) const;
 };
 
 }  // namespace zbq::shading

@@ -36,10 +36,11 @@ TEST(Ward, LightsMattSurfaces) {
     EXPECT_NEAR(shaded(ward, services, hitAt(0.7f)).x, 0.15f * 0.25f, 1e-5);
     services.lights.clear();
     services.ambient = services.indirect = Vec3f(0.5f);
-    services.open = Vec3f(0.5f);  // counts twice: for the light, and for the material's own tint
-    EXPECT_NEAR(shaded(ward, services, hitAt(0.7f)).x, 0.25f, 1e-6);
+    // Of the sky alone, and twice: for the light, and for the material's own tint.
+    services.open = Vec3f(0.5f);
+    EXPECT_NEAR(shaded(ward, services, hitAt(0.7f)).x, 0.625f, 1e-6);
     ward.set("NacreneAODisable", true);
-    EXPECT_NEAR(shaded(ward, services, hitAt(0.7f)).x, 0.5f, 1e-6);
+    EXPECT_NEAR(shaded(ward, services, hitAt(0.7f)).x, 0.75f, 1e-6);
   }
 }
 
@@ -73,6 +74,32 @@ TEST(Ward, LightComesThroughFromTheOtherSide) {
   EXPECT_EQ(shadow.transmission, Vec3f(0.5f));
 }
 
+TEST(Ward, ClearSheetsPassPathsAsTheyPassTheView) {
+  for (const char* name : {"halcyon_Mtl_Ward", "halcyon_Mtl_Ward_f05db29e"}) {
+    TestShader sheet = matt(name, {0.8f, 0.4f, 0});
+    sheet.set("u_transparency", true).set("u_brdf90Reflectivity", 0.2f);
+    for (const auto& [transparency, ior] : {std::pair{1.f, 1.f}, {0.6f, 1.f}, {0.6f, 1.5f}})
+      for (const bool front : {true, false}) {
+        sheet.set("u_transparencyValue", transparency).set("u_ior", ior);
+        Vec3f sum;
+        constexpr int samples = 4000;
+        TestServices services;
+        for (int i = 0; i < samples; ++i) {
+          ShadingContext context = hitAt(0.8f, front);
+          setVarying(context, sheet, "tangent", Vec3f(1, 0, 0));
+          context.allowDiffuseSample = context.allowTransmission[0] = true;
+          sheet->sampleScattering(services, context);
+          if (context.sampleKind == kStraight)
+            sum += context.sampleValue * (context.sampleCosine * context.sampleInversePdf);
+        }
+        services.refracted = Vec4f(1);
+        const Vec4f seen = shaded(sheet, services, hitAt(0.8f, front));
+        EXPECT_NEAR(length(sum / samples - seen.rgb()), 0, 0.03f)
+            << name << ' ' << transparency << ' ' << ior << front;
+      }
+  }
+}
+
 TEST(Ward, CutoutsAndDecalsShowWhatLiesBehind) {
   TestShader ward = matt("halcyon_Mtl_Ward", Vec3f(1));
   TestServices services;
@@ -84,6 +111,11 @@ TEST(Ward, CutoutsAndDecalsShowWhatLiesBehind) {
   ShadingContext shadow = hitAt(1);
   ward->transmission(services, shadow);
   EXPECT_EQ(shadow.transmission, Vec3f(0.75f));
+
+  ward.set("u_transparency", true).set("u_transparencyValue", 0.6f);
+  ward->transmission(services, shadow);
+  EXPECT_NEAR(shadow.transmission.x, 0.75f + 0.25f * 0.6f, 1e-6);
+  ward.set("u_transparency", false);
 
   ward.set("u_cutoutMapEnable", false).set("u_isDecal", true);
   EXPECT_EQ(shaded(ward, services, hitAt(1)), Vec4f(1));

@@ -62,7 +62,7 @@ struct WardVariant : Material<WardVariant<Nodes>, kShade | kTransmission | kEval
   void sampleScattering(ShadingServices& services, ShadingContext& context) const final {
     const WardHit hit(context, *this);
     if (!masking.cutsAway(context, hit.uv))
-      surface.sampleScattering(services, context, hit, inputs(services, hit), surface.kVariant);
+      surface.sampleScattering(services, context, hit, inputs(services, hit));
   }
 
  private:

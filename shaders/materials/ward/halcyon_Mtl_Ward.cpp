@@ -46,7 +46,7 @@ struct halcyon_Mtl_Ward final
   void sampleScattering(ShadingServices& services, ShadingContext& context) const override {
     const WardHit hit(context, *this);
     if (!clipping.cutsAway(context) && !masking.cutsAway(context, hit.uv))
-      surface.sampleScattering(services, context, hit, inputs(hit), surface.kPlain);
+      surface.sampleScattering(services, context, hit, inputs(hit));
   }
 
  private:

@@ -107,9 +107,10 @@ void LumivistLegacyMIC::uploadReflection(UniformWriter& shader) const {
 
 void LumivistLegacyMIC::uploadTransparency(UniformWriter& shader) const {
   const ColorSource source = *m_transparencySource;
-  const Vec3f color = *m_absorbs && *m_absorbsOnly    ? Vec3f(1)
-                      : source == ColorSource::kAlpha ? Vec3f(0)
-                                                      : *m_transparencyColor;
+  const bool hasColor = source == ColorSource::kColor || source == ColorSource::kTexture;
+  const Vec3f color = *m_absorbs && *m_absorbsOnly ? Vec3f(1)
+                      : hasColor                   ? *m_transparencyColor
+                                                   : Vec3f(0);
   const bool fromPicture = m_transparency.upload(shader, "transparency", {color, 1}, false) &&
                            source == ColorSource::kTexture;
   const bool fromAlpha = m_showsDiffusePicture && source == ColorSource::kAlpha;

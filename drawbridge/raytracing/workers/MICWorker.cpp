@@ -129,9 +129,10 @@ struct MICWorkerLumivistLegacy : CreatingWorker {
     to.fillParameters(kRows);
     to.fillParameters(kShadowRows);
     to.fillChannel(channel::kSpecular2, Filler::kSource, kWhite);
+    const bool isUnlit = to.data.getChannelValue(setting::kUnlit);
     for (const int index : {channel::kDiffuse, channel::kSpecular}) {
       const IString& name = getChannelName(index);
-      const bool isLit = to.sourceOf(index) != ColorSource::kNone;
+      const bool isLit = !isUnlit && to.sourceOf(index) != ColorSource::kNone;
       to.setIfChanged(name + u"_light", isLit);
       to.setIfChanged(name + u"_IBL", isLit);
       to.fillColorAdjustment(name + u"_IBL_channel", name + u"IBLChannel", Filler::kAllAdjustments);

@@ -229,6 +229,20 @@ TEST_F(Traced, TheSkyIsThatOfRealTime) {
   }
 }
 
+TEST_F(Traced, MaterialsUnderLampAndSkyAreThoseOfRealTime) {
+  const auto blue = [](float, float) { return Color{0.4f, 0.6f, 0.8f, 1}; };
+  const ParametersRef sky = material(u"", {{u"sourceImage", pictureFile("sky.hdr", 4, 2, blue)}});
+  tracer->setEnvironmentLight(sky);
+  object->getAppearance()->setEnvironmentLighting(sky);
+  const Value grey{u"diffuseColor", u"0.5 0.5 0.5"}, mirrors{u"reflectSource", u"value"};
+  for (const ParametersRef& group :
+       {material(u"Unlit", {grey}),
+        material(u"TPF",
+                 {grey, {u"transparencySource", u"alpha"}, {u"transparencyColor", u"0.5 0.5 0.5"}}),
+        material(u"TPF", {grey, mirrors, {u"reflectType", u"custom"}, {u"reflectValue", u"0.5"}})})
+    expectAsInRealTime(group, 0.01f);
+}
+
 TEST_F(Traced, WithoutItsPictureAMaterialHasItsPlainColour) {
   const Reports reports;
   const ParametersRef white =

@@ -70,8 +70,8 @@ struct LumivistLegacy final
   bool useReflectOverride = false;
   float surfaceRoughness = 0;  // spread of traced rays
   float refractiveIndex = 1;
-  float simulatedThickness = 0;  // above 0: a slab, not the surface of a solid
-  int IBLDiffMode = -1, IBLSpecMode = -1;
+  float simulatedThickness = 0;            // above 0: a slab, not the surface of a solid
+  int IBLDiffMode = -1, IBLSpecMode = -1;  // -1 nothing, 0 all, 1 lamps, 2 the surroundings
   float diffuseIBLGainValue = 1, specularIBLGainValue = 1;
   TextureCube diffuseIBLCube, specularIBLCube;
   Vec3f globalIBLContrastPivot{1, 1, 1};
@@ -172,6 +172,8 @@ struct LumivistLegacy final
                       bool fromAlpha = false) const;
   Vec3f diffuse(const ShadingContext& context) const;
   Vec3f specular(const ShadingContext& context, const Vec3f& diffuse) const;
+  // Where a reflection should have its own colour and there is none, it only mirrors.
+  bool hasHighlights() const { return reflectType != 2 || specularMode != kNoMap; }
   Vec3f lookupTransparency(const ShadingContext& context) const;
   Mask mask(const ShadingContext& context, bool slab) const;
   Vec3f bumpedNormal(const ShadingContext& context, const Vec3f& normal, bool turned) const;
@@ -279,6 +281,7 @@ Vec3f LumivistLegacy::diffuse(const ShadingContext& context) const {
 Vec3f LumivistLegacy::specular(const ShadingContext& context, const Vec3f& diffuse) const {
   if (reflectType == 0) return diffuse * (1 - reflectAbsorb);
   if (reflectType == 1) return Vec3f(1 - reflectAbsorb);
+  if (!hasHighlights()) return Vec3f(1);
   return lookupChannel(
       {{specularMode, specularTextureMatrix, specularAngularRepeat, specularUVMatrix},
        specularTexture,
@@ -423,6 +426,8 @@ Vec3f LumivistLegacy::occlusionColor(ShadingServices& services, const ShadingCon
 
 Vec3f LumivistLegacy::diffuseLight(ShadingServices& services, const ShadingContext& context,
                                    const Layers& layers, const LightSums& sums) const {
+  const Vec3f given = layers.diffuse * (selfIlluminance ? Vec3f(1) : sums.diffuseB);
+  if (IBLDiffMode < 0) return given;
   const Vec3f& P = context.position;
   Vec3f weight = layers.diffuse * (Vec3f(1) - layers.transparency) * (Vec3f(1) - layers.cut);
   if (reflectLight) weight *= Vec3f(1) - layers.reflectivity;
@@ -430,8 +435,7 @@ Vec3f LumivistLegacy::diffuseLight(ShadingServices& services, const ShadingConte
   if (IBLDiffMode == 0 || IBLDiffMode == 2)
     light += occlusionColor(services, context, layers) * services.ambientLight(P, layers.normal);
   if (IBLDiffMode == 0 || IBLDiffMode == 1) light += diffuseLightGainValue * sums.diffuseA;
-  if (IBLDiffMode >= 0 && IBLDiffMode <= 2) light *= layers.diffuse;
-  return light + layers.diffuse * (selfIlluminance ? Vec3f(1) : sums.diffuseB);
+  return layers.diffuse * light + given;
 }
 
 void LumivistLegacy::refract(ShadingServices& services, const ShadingContext& context,
@@ -545,7 +549,8 @@ Vec3f LumivistLegacy::shadeLayers(ShadingServices& services, const ShadingContex
   const LightSums sums = sumLights(services, context, layers.normal);
   const Vec3f diffused = diffuseLight(services, context, layers, sums);
   const float gain = IBLSpecMode == 0 || IBLSpecMode == 1 ? specularLightGainValue : 0;
-  const Vec3f highlights = layers.specular * (sums.specularB + gain * sums.specularA);
+  const Vec3f highlights =
+      hasHighlights() ? layers.specular * (sums.specularB + gain * sums.specularA) : Vec3f();
   const float coatGain = IBLSpecMode != 2 ? specular2LightGainValue : 0;
   const Vec3f coatHighlights = specular2Color * (sums.coatB + coatGain * sums.coatA);
 
@@ -607,7 +612,7 @@ void LumivistLegacy::evaluateScattering(ShadingServices&, ShadingContext& contex
 
   Vec3f& value = context.sampleValue;
   value += (Vec3f(1) - reflected) * color * (Vec3f(1) - surface.transparency) * 0.3183099f;
-  if (std::fabs(cosine) >= 1e-6f)
+  if (hasHighlights() && std::fabs(cosine) >= 1e-6f)
     value += reflected * specular(context, color) * (Highlight(D, L, normal)(specularREG) / cosine);
   const Vec3f& cut = surface.cut;
   value *= Vec3f(1) - (transparencyBlocksHighlights ? Vec3f(maxComponent(cut)) : cut);

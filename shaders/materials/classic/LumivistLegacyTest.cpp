@@ -35,7 +35,7 @@ TEST(LumivistLegacy, DiffuseLightOfTwoKinds) {
     shader.set("IBLDiffMode", mode);
     return shade(shader, services, hitAt(0.7f)).color.x;
   };
-  EXPECT_NEAR(red(-1), 0.5f + 0.0625f, 1e-4);
+  EXPECT_NEAR(red(-1), 0.5f, 1e-4);
   EXPECT_NEAR(red(0), 0.5f + 0.25f + 0.125f + 0.0625f, 1e-4);
   EXPECT_NEAR(red(1), 0.5f + 0.25f + 0.0625f, 1e-4);
   EXPECT_NEAR(red(2), 0.5f + 0.125f + 0.0625f, 1e-4);

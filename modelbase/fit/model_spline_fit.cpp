@@ -86,10 +86,19 @@ void model_spline_fit::clear() {
   m_isCurrent = false;
 }
 
-void model_spline_fit::fitRenewed(const persistent_entity& handle) {
-  m_owner->lod.deleteDetails(&handle);
+void model_spline_fit::dropStitchedShells(const persistent_entity& handle) {
   int partition, member;
   if (m_owner->stitch.lookupEntity(&handle, partition, member)) m_owner->stitch.clearResults();
+}
+
+void model_spline_fit::deleteFit(const persistent_entity& handle) {
+  dropStitchedShells(handle);
+  m_records.erase(&handle);
+}
+
+void model_spline_fit::fitRenewed(const persistent_entity& handle) {
+  m_owner->lod.deleteDetails(&handle);
+  dropStitchedShells(handle);
   m_owner->announceValueChange();  // the graph has boxes and face styles by the fit
 }
 

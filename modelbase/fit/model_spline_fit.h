@@ -38,6 +38,7 @@ class model_spline_fit : public model_aspect {
   entity_spline_fit* createEntitySplineFit(const entity* e);  // unless there is one
   void newTPFEntitySplineFit(entity_spline_fit* record);      // one without an entity is dropped
   void fitRenewed(const persistent_entity& handle);           // ends what was made of the old fit
+  void deleteFit(const persistent_entity& handle);
 
   void fastDestruction();
   void dump(dump_file& out, int level) const;
@@ -53,6 +54,7 @@ class model_spline_fit : public model_aspect {
   };
 
   void modelChanged(value_modification& change);
+  void dropStitchedShells(const persistent_entity& handle);
 
   builder m_builder = nullptr;
   Records m_records;

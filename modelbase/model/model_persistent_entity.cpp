@@ -94,6 +94,16 @@ void model_persistent_entity::entityDestroyed(persistent_entity& handle) {
   m_handles.eraseBack();
 }
 
+void model_persistent_entity::dropRecordsOfDead() {
+  kr::vector<kr::Reference<persistent_entity>> dead;
+  for (persistent_entity* const handle : m_outlived) dead.append(handle);
+  for (const auto& handle : dead) {
+    m_owner->splineFit.deleteFit(*handle);
+    m_owner->lod.deleteDetails(handle.get());
+    m_owner->texture.deleteTexture(handle.get());
+  }
+}
+
 void model_persistent_entity::clearOwner() {
   for (const kr::Reference<persistent_entity>& handle : m_handles) handle->m_model = nullptr;
   for (persistent_entity* const handle : m_outlived) handle->m_model = nullptr;

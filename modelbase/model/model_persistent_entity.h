@@ -24,7 +24,8 @@ class model_persistent_entity : public model_aspect {
   persistent_entity* getPersistentFromERef(int number) const;
   void resetTPFReferences();
 
-  void clearOwner();  // of the handles, when the model dies
+  void dropRecordsOfDead();  // fits, meshes and bitmaps of entities that have died in this model
+  void clearOwner();         // of the handles, when the model dies
   void fastDestruction();
   void dump(dump_file& out, int level) const;
 

@@ -19,6 +19,8 @@ entity_bitmap_texture* model_texture::createEntityTexture(const persistent_entit
   return record.get();
 }
 
+void model_texture::deleteTexture(const persistent_entity* handle) { m_records.erase(handle); }
+
 void model_texture::newTPFEntityTextureData(entity_bitmap_texture* record) {
   if (record->getEntity()) m_records.put(record->getEntity(), record);
 }

@@ -21,6 +21,7 @@ class model_texture : public model_aspect {
     return m_records.find(handle);
   }
   void newTPFEntityTextureData(entity_bitmap_texture* record);  // one without an entity is dropped
+  void deleteTexture(const persistent_entity* handle);
 
   void fastDestruction();
   void dump(dump_file& out, int level) const;

@@ -291,7 +291,10 @@ TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
     fresh.d.owner->splineFit.create(rational, true, true, true);
     const Lines expected = boxesIn(*fresh.d.owner);
     EXPECT_EQ(expected.size(), edited.shapes.size());
-    EXPECT_EQ(boxesIn(*savedAndRead(m)), expected) << "seed " << seed;
+    const kr::Reference<model> read = savedAndRead(m);
+    EXPECT_EQ(read->splineFit.getNumLocalFitEntities(),
+              fresh.d.owner->splineFit.getNumLocalFitEntities());
+    EXPECT_EQ(boxesIn(*read), expected) << "seed " << seed;
     EXPECT_EQ(boxesIn(m), expected) << "seed " << seed;
   }
 }

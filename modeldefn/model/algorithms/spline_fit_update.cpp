@@ -54,6 +54,7 @@ void spline_fit_update::perform(bool allowRational, bool allowPeriodic, bool shr
   find_top_shape_definition_representations(m_model, tops);
   for (const auto& top : tops) traverse(top.get());
   m_visited.clear();
+  m_model->persistent.dropRecordsOfDead();
   if (scene_graph* const graph = m_model->sceneGraph.getGraph()) graph->refresh();
   printSummary();
 }

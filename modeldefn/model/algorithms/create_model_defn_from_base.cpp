@@ -106,6 +106,7 @@ create_model_defn_from_base::~create_model_defn_from_base() = default;
 
 kr::Reference<model> create_model_defn_from_base::perform() {
   if (!m_source || !getSceneGraph()) return nullptr;
+  if (m_source->sceneGraph.getGraph()) m_source->sceneGraph.getGraph()->dropGuestLooks();
   m_survey.emplace(getSceneGraph());
   m_model = new model;
   m_presentation = (new model_definition(m_model.get()))->styleLayer.createPresentation();

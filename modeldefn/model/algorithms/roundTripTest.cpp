@@ -9,6 +9,7 @@
 #include "modelbase/model/TestOutput.h"
 #include "modelbase/nurbs/TestShells.h"
 #include "modelbase/scene/TestScene.h"
+#include "modelbase/style/substitution.h"
 #include "modeldefn/brepfit/TestSolids.h"
 #include "modeldefn/hierarchy/kanvas_surface.h"
 #include "modeldefn/model/TestDefinition.h"
@@ -150,12 +151,16 @@ TEST(DefinitionRoundTrip, MeshesAndShadersComeBack) {
 
 TEST(DefinitionRoundTrip, ExternalModelsStayWithTheirSourceToo) {
   TestScene other, scene;
-  other.setRoot(other.point({1, 0, 0}));
+  other.setRoot(other.part(1, other.point({1, 0, 0})));
   scene_external_model* const external = scene.external(other);
   scene.setRoot(scene.part(1, scene.moved({0, 2, 0}, external)));
   EXPECT_EQ(visiblePoints(*definitionOf(*scene.owner)), Lines{" 1 2 0"});
   EXPECT_FALSE(external->getExternalShape()->fileExists());  // asks its owner, which must be alive
   EXPECT_EQ(visiblePoints(*scene.owner), Lines{" 1 2 0"});
+
+  scene.owner->style.addSubstitution(new layer_substitute_all(u"rule", true));
+  EXPECT_EQ(visiblePoints(*scene.owner), Lines{" 1 2 0 on rule"});
+  EXPECT_EQ(visiblePoints(*definitionOf(*other.owner)), Lines{" 1 0 0"});
 }
 
 // A host's way: definition, fits, graph, file, levels of detail; then a definition and a file

@@ -7,8 +7,8 @@
 
 namespace nqi {
 
-// Whether a coordinate has digits left for the tolerance, as below 9e12 with the usual one; what is no
-// number has not. The rest is damage, as of a file: searches refuse it, since they would follow
+// Whether a coordinate has digits left for the tolerance, as below 9e12 with the usual one; what is
+// no number has not. The rest is damage, as of a file: searches refuse it, since they would follow
 // rounding for a long time.
 inline bool hasDigits(double x) { return std::abs(x) * 0x1p-53 <= 100 * NQ_tol_dist; }
 

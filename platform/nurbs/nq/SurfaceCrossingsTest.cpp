@@ -298,6 +298,28 @@ TEST(SurfaceCrossings, AimedRays) {
   }
 }
 
+// Curves that cross right in their middle, where the search halves them.
+TEST(SurfaceCrossings, InTheMiddleOfCurves) {
+  const Surface torus(nq_srf_tor(O, Z, 5, 2, nullptr));
+  std::mt19937 random(1);
+  const auto uniform = [&] { return random() / 4294967296.0; };
+  for (int i = 0; i < 500; ++i) {
+    double P[3];
+    nq_eval2_0(2 * pi * uniform(), 2 * pi * uniform(), torus, P);
+    std::vector<std::vector<double>> points(4, std::vector<double>(3));
+    for (int c = 0; c < 3; ++c) {
+      for (int k : {0, 1, 3}) points[k][c] = P[c] + 6 * uniform() - 3;
+      points[2][c] = (8 * P[c] - points[0][c] - 3 * points[1][c] - points[3][c]) / 3;
+    }
+    const Spline curve = bezier(3, points);
+    nq_csxh found{{NQ_K_CSXH}, curve, torus, NQ_tol_dist, 0, nullptr};
+    nq_x_crv_srf_eps(&found);
+    const Hits hits{found.first};
+    EXPECT_TRUE(std::ranges::any_of(hits.t(), [](double t) { return std::abs(t - 0.5) < 1e-3; }))
+        << i;
+  }
+}
+
 // Normals of one flank of a slanting trough, z = x * x / 10 moved along, that meet the other flank.
 TEST(SurfaceCrossings, FromTheSurfaceItself) {
   for (const auto& [x, y, z] : {std::array{100, 100, 0}, {100, -20, 20}}) {

@@ -93,6 +93,7 @@ class Meeting {
     nq_domain(c, m_d);
     const nq_mmbox& box = tree[0].box;
     m_eps = std::min(eps, nq_v_dist(box.min, box.max, 3));
+    m_rounding = 1e-7 * m_eps + 1e-15 * (nq_v_len(box.min, 3) + nq_v_len(box.max, 3));
   }
 
   Crossings run() {
@@ -345,9 +346,12 @@ class Meeting {
     return std::ranges::any_of(m_hits, [&](const Crossing& x) { return x.t >= from && x.t <= to; });
   }
 
+  // Where an arc was halved right on the surface, rounding may hide the change of sign from both.
+  bool isOn(const Foot& foot) const { return std::abs(foot.height) <= m_rounding; }
+
   void uncut(const Foot& a, const Foot& b) {
-    if (a.height == 0) add(a);
-    if (b.height == 0) add(b);
+    if (isOn(a)) add(a);
+    if (isOn(b)) add(b);
     if (a.height * b.height < 0) return cross(a, b);
     if (!(a.height * a.slope < 0 && b.height * b.slope > 0)) return;
     const double fall = 2 * std::max(std::abs(a.slope), std::abs(b.slope)) * (b.t - a.t);
@@ -552,7 +556,7 @@ class Meeting {
   const nq_ob* m_c;
   const nq_surface* m_s;
   PatchTree& m_tree;
-  double m_eps, m_d[2];
+  double m_eps, m_rounding, m_d[2];
   bool m_ray;
   double m_offset;
   int m_pairs = 0, m_looks = 0;  // what is left; a small part of it is the rule

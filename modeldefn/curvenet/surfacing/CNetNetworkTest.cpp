@@ -238,6 +238,30 @@ TEST(CNetNetwork, ASlightCreaseIsCorrectedAndReported) {
             kAngle);
 }
 
+TEST(CNetNetwork, AFaceThatFoldsBackUnderItsNeighbourIsNotTangent) {
+  for (bool foldsFirst : {false, true}) {
+    const auto topology = sketch(grid(2, 1), [](const Vec& p) { return 10 * p; });
+    for (CNetCrvTopo::Curve* curve : topology->getCurves()) {
+      const Vec a = at(curve->spline.get(), 0), b = at(curve->spline.get(), 1);
+      if (a.x == 20 && b.x == 20)
+        curve->spline = surfacing::bezierOf({a, {-30, 5, 12}, b}).release();  // by (-5, 5, 6)
+    }
+    const OwnedNetwork network(CNetBuilder().build(*topology));
+    if (foldsFirst) network->SwapFaces(0, 1);
+    askForTangency(*network);
+    network->VerifyConsistentFaces();
+    network->ComputeQuinticBeziers();
+    network->AssignTwists();
+    network->ComputeFinalSurfaces();
+    forEachSide(*network, [](CNetFace& face, int side) {
+      const CNetNetworkSegment* segment = face.Edge(side)->Segment(0);
+      int g0, g1;
+      face.SegmentFitStatus(segment, &g0, &g1);
+      EXPECT_EQ(g1, segment->Twin() ? -1 : 0);
+    });
+  }
+}
+
 TEST(CNetNetwork, FacesAreSortedAndOrientedAlike) {
   const auto bentAtTheStart = [](const Vec& p) {
     return Vec(p.x, p.y, std::pow(std::max(1 - p.x, 0.0), 3));

@@ -177,8 +177,11 @@ void SideFit::measureAt(const nq_spline* rows, double spacing, const SideTarget&
   const double distance = (at.point - target.point).length();
   const Vec crossDerivative = (at.second - at.point) / spacing;
   double sine = 0;
-  if (m_checksNormals && !(crossDerivative.length() <= NQ_tol_dist))
-    sine = cross(unit(cross(at.tangent, crossDerivative)), target.normal).length();
+  if (m_checksNormals && !(crossDerivative.length() <= NQ_tol_dist)) {
+    const double turn = directionOf(m_side) == 0 ? 1 : -1;  // to the surface's own normal
+    const Vec normal = turn * unit(cross(at.tangent, crossDerivative));
+    sine = normal * target.normal < 0 ? 1 : cross(normal, target.normal).length();  // 1: a cusp
+  }
 
   raise(target.fromEdge ? found.toEdge : found.toTwin, distance);
   raise(found.sine, sine);

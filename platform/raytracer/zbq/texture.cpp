@@ -8,6 +8,7 @@
 #include <cstring>
 #include <filesystem>
 #include <map>
+#include <span>
 
 #include "krPicture/Panorama.h"
 #include "zbq/softlight.h"
@@ -93,21 +94,48 @@ std::shared_ptr<const Picture> unrolled(std::shared_ptr<const Picture> picture,
       Picture{width, height, true, isLinear, {}, std::move(floats)});
 }
 
+// Towards the poles of a panorama texels are narrow. There each gets the mean of so many that they
+// are as wide as one at the horizon: else a lookup would see too small a part of the sphere.
+void widen(std::span<Vec4f> row, float latitudeCosine) {
+  const std::size_t width = row.size();
+  const std::size_t half = static_cast<std::size_t>(0.5f / latitudeCosine);
+  if (half == 0) return;
+  const std::size_t count = std::min(2 * half + 1, width);
+  std::vector<Vec4f> before(row.begin(), row.end());
+  before.insert(before.end(), row.begin(), row.end());
+  double sum[3] = {};  // exact enough for a sun that comes and goes
+  const auto add = [&](const Vec4f& light, double sign) {
+    sum[0] += sign * light.x;
+    sum[1] += sign * light.y;
+    sum[2] += sign * light.z;
+  };
+  for (std::size_t i = 0; i < count; ++i) add(before[i], 1);
+  for (std::size_t i = 0; i < width; ++i) {
+    Vec4f& texel = row[(i + count / 2) % width];
+    texel = {float(sum[0] / count), float(sum[1] / count), float(sum[2] / count), texel.w};
+    add(before[i + count], 1);
+    add(before[i], -1);
+  }
+}
+
 // Each texel has the light of the four that it covers, or none where one of them isn't finite.
 std::shared_ptr<const Picture> halved(const Texture& panorama, int width, int height) {
   Picture half{std::max(width / 2, 1), height / 2, true, true, {}, {}};
   half.floats.resize(std::size_t(4) * half.width * half.height);
   tbb::parallel_for(0, half.height, [&](int row) {
+    std::vector<Vec4f> texels(half.width);
     const float upper = (2 * row + 0.5f) / height, lower = (2 * row + 1.5f) / height;
     const float share = 1 / (1 + std::sin(lower * 3.1415927f) / std::sin(upper * 3.1415927f));
     for (int x = 0; x < half.width; ++x) {
       Vec4f above, below;
       panorama.lookup(above, Vec2f((x + 0.5f) / half.width, 1 - upper));
       panorama.lookup(below, Vec2f((x + 0.5f) / half.width, 1 - lower));
-      Vec4f light = lerp(below, above, share);
-      if (!std::isfinite(light.x + light.y + light.z)) light = {};
-      std::memcpy(&half.floats[4 * (std::size_t(row) * half.width + x)], &light, sizeof light);
+      const Vec4f light = lerp(below, above, share);
+      if (std::isfinite(light.x + light.y + light.z)) texels[x] = light;
     }
+    widen(texels, std::sin((row + 0.5f) / half.height * 3.1415927f));
+    std::memcpy(&half.floats[std::size_t(4) * row * half.width], texels.data(),
+                sizeof(Vec4f) * half.width);
   });
   return std::make_shared<const Picture>(std::move(half));
 }

@@ -274,6 +274,7 @@ void Tracer::lean(Ray& ray, const Vec3f& T, const Vec3f& B, float alongT, float 
   alongB = clampUnit(alongB);
   Vec3f aside = T * (alongT * std::cos(around)) + B * (alongB * std::sin(around));
   aside -= ray.direction * dot(aside, ray.direction);
+  const float area = alongT * alongB * std::fabs(dot(cross(T, B), ray.direction));
   const float width = length(aside);
   if (!(width > 0)) return;
   const float angle = share * 2 * std::atan(width * std::sqrt(random.y / beyond));
@@ -284,7 +285,7 @@ void Tracer::lean(Ray& ray, const Vec3f& T, const Vec3f& B, float alongT, float 
   // The fewer rays go in such directions, the larger the part of the sphere for each. So a small
   // sun makes a highlight, not a few specks.
   const float rare = share / (beyond + width * width * random.y);
-  ray.spread = max(ray.spread, 4 * kPi * alongT * alongB * rare * rare / kRaysOfALobe);
+  ray.spread = max(ray.spread, 4 * kPi * area * rare * rare / kRaysOfALobe);
 }
 
 Vec3f Tracer::traceRay(int kind, const Vec3f& origin, const Vec3f& direction, float importance) {

@@ -290,14 +290,16 @@ TEST(Tracer, SmallSunsCountAsAmbientLight) {
 // Of these thousand rays a third of one would meet the sun itself.
 TEST(Tracer, RoughMirrorsShowSmallSuns) {
   constexpr float kRoughness = 0.3f;
-  Sunny s(300, 130);
-  ShaderHandle mirror = s.shader("PerfectMirror");
-  Edit(mirror)->setUniform1f("roughness", kRoughness);
-  s.add(square(1), {mirror});
-  const Vec3f eye = Vec3f(-s.toSun.x, -s.toSun.y, s.toSun.z) * 10;
-  const float seen = mean(s.render(fromEye(eye, {}, 0.01f, 8, 8), 16)).x;
-  const float right = s.light / (4 * s.kPi * kRoughness * kRoughness);
-  EXPECT_NEAR(seen, right, 0.3f * right);
+  for (const int row : {130, 40, 8}) {  // up to the zenith
+    Sunny s(300, row);
+    ShaderHandle mirror = s.shader("PerfectMirror");
+    Edit(mirror)->setUniform1f("roughness", kRoughness);
+    s.add(square(1), {mirror});
+    const Vec3f eye = Vec3f(-s.toSun.x, -s.toSun.y, s.toSun.z) * 10;
+    const float right = s.light / (4 * s.kPi * kRoughness * kRoughness);
+    for (const Vec4f& c : s.render(fromEye(eye, {}, 0.01f, 8, 8), 100))
+      EXPECT_NEAR(c.x, right, 0.6f * right) << row;
+  }
 }
 
 TEST(Tracer, OcclusionInsideACorner) {

@@ -45,4 +45,7 @@ void visitTriangles(TopoMeshFace face, const Visit& visit) {
   }
 }
 
+// Cuts a face, which may be hollow, into triangles as triangulatePolygon() does.
+void cutIntoTriangles(TopoMesh& mesh, TopoMeshFace face);
+
 }  // namespace krGeom

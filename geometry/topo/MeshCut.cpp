@@ -4,8 +4,8 @@
 #include <numbers>
 #include <vector>
 
-#include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/topo/ConditionMesh.h"
+#include "geometry/topo/FaceTriangles.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "krLinear/operations.h"
 #include "krOS/StopWatch.h"
@@ -46,7 +46,6 @@ class MeshCut {
   bool isCut(TopoMeshEdge e) const { return m_cuts.contains(e) || m_cuts.contains(e.twin()); }
 
   void retriangulatePolygons();
-  void retriangulateFace(TopoMeshFace face);
   kr::set<TopoMeshVertex> collectBoundaryVertices() const;
   void cleanUp(const kr::set<TopoMeshVertex>& oldBoundary);
 
@@ -321,32 +320,7 @@ TopoMeshEdge MeshCut::findAdjacentCutEdge(TopoMeshEdge e) const {
 
 void MeshCut::retriangulatePolygons() {
   for (TopoMeshFace f = m_mesh.firstFace(); f; f = f.next()) {
-    if (f.numVertices() > 3) retriangulateFace(f);
-  }
-}
-
-void MeshCut::retriangulateFace(TopoMeshFace face) {
-  kr::vector<TopoMeshVertex> vertices;
-  kr::vector<krLinear::Point> ring;
-  const int n = face.numVertices();
-  for (TopoMeshEdge e = face.edge(); ring.size() < n; e = e.next()) {
-    vertices.append(e.firstVertex());
-    ring.append(e.firstVertex().point());
-  }
-  kr::vector<int> corners;
-  triangulatePolygon(ring, corners);
-
-  // Sides of the triangles are sides of the ring or cut one of its parts.
-  kr::vector<TopoMeshFace> parts = {face};
-  for (int i = 0; i < corners.size(); ++i) {
-    const int from = corners[i], to = corners[i % 3 == 2 ? i - 2 : i + 1];
-    if (from > to) continue;  // each inner side comes twice
-    for (const TopoMeshFace part : parts) {
-      const TopoMeshEdge e = m_mesh.subdivideFace(part, vertices[from], vertices[to]);
-      if (!e) continue;
-      parts.append(e.twin().face());
-      break;
-    }
+    if (f.numVertices() > 3) cutIntoTriangles(m_mesh, f);
   }
 }
 

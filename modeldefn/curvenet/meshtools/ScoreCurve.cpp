@@ -2,6 +2,7 @@
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
+#include "geometry/topo/FaceTriangles.h"
 #include "geometry/topo/MeshCut.h"
 #include "geometry/topo/MeshFromTopo.h"
 #include "geometry/topo/SplitTopoMesh.h"
@@ -28,6 +29,7 @@ constexpr double kSnapShare = 0.001;
 bool triangulate(krGeom::TopoMesh& mesh) {
   bool all = true;
   for (TopoMeshFace face = mesh.firstFace(); face; face = face.next()) {
+    if (!face.isTriangle() && foldsAroundFirstVertex(face)) cutIntoTriangles(mesh, face);
     while (!face.isTriangle() &&
            mesh.subdivideFace(face, face.edge().firstVertex(), face.edge().next().secondVertex())) {
     }

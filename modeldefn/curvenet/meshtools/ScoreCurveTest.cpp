@@ -70,5 +70,16 @@ TEST(ScoreCurve, ACurveThatDividesNothingOnlyRefinesTheMesh) {
   }
 }
 
+TEST(ScoreCurve, HollowFacesKeepTheirArea) {
+  std::vector<Point> arrowHead{{2, -1, 0}, {0.5, 0, 0}, {2, 1, 0}, {0, 0, 0}};
+  for (size_t first = 0; first < arrowHead.size(); ++first) {
+    krGeom::TopoMesh mesh;
+    addFace(mesh, arrowHead);
+    EXPECT_TRUE(TopoMeshScoreCurve(mesh)(line({1, -2, 0}, {1, 2, 0}), krLinear::Normal::zAxis));
+    EXPECT_NEAR(measure(mesh).area, 0.5, 1e-9) << first;
+    std::ranges::rotate(arrowHead, arrowHead.begin() + 1);
+  }
+}
+
 }  // namespace
 }  // namespace krModeling::test

@@ -121,16 +121,28 @@ krNQ::OwnedSpline layOut(const Blend_Geom_Curve& settings, Chain chain) {
 
 // ---- Conditions
 
+// The line along which the curve is to run there, whatever its speed; zero where none is asked for.
+Vec askedDirection(const BlendPoint& point) {
+  if (point.tangentMode == BlendPoint::kTangentVector) return {};
+  if (point.kind == BlendPoint::kFree) return hasFreeTangent(point) ? Vec(point.tangent) : Vec();
+  return orderOf(point) > 0 && !blend::choosesDirection(point) ? Vec(point.targetDerivs[1]) : Vec();
+}
+
 void requireTangent(CurveSystem& system, const BlendPoint& point) {
   if (!hasFreeTangent(point) && orderOf(point) == 0) return;
   if (point.tangentMode == BlendPoint::kTangentVector)
     system.require(point.param, 1, Vec(point.tangent));
-  else if (point.kind == BlendPoint::kFree)
-    system.requireParallel(point.param, Vec(point.tangent));
-  else if (blend::choosesDirection(point))
+  else if (point.kind == BlendPoint::kAttached && blend::choosesDirection(point))
     system.requireComponent(point.param, 1, Vec(point.surfaceNormal), 0);
   else
-    system.requireParallel(point.param, Vec(point.targetDerivs[1]));
+    system.requireParallel(point.param, askedDirection(point));
+}
+
+// Along the chords to its neighbours: 1, but for uniform parameters.
+double chordSpeedAt(const BlendPoint& point) {
+  const BlendPoint &a = point.prev ? *point.prev : point, &b = point.next ? *point.next : point;
+  return (nq_v_dist(a.position, point.position, 3) + nq_v_dist(point.position, b.position, 3)) /
+         (b.param - a.param);
 }
 
 // Derivative k of the target, but for a part along its tangent, when the target is run through so
@@ -186,6 +198,32 @@ bool solve(const Blend_Geom_Curve& settings, Chain chain, nq_spline* spline, F a
   return system.solve();
 }
 
+// The fairest curve meets a direction across its way by coming almost to a stop, and runs on as if
+// nothing had been asked. Such points get the direction at the speed of the chords.
+bool solveTangents(const Blend_Geom_Curve& settings, Chain chain, nq_spline* spline) {
+  constexpr double kLeastSpeed = 0.1;  // within 6 degrees of straight across
+  std::vector<bool> hasSpeed(chain.size());
+  for (bool changed = true; changed;) {
+    const bool solved =
+        solve(settings, chain, spline, [&](CurveSystem& system, const BlendPoint& point) {
+          if (hasSpeed[&point - chain.data()])
+            system.require(point.param, 1,
+                           chordSpeedAt(point) * surfalign::unit(askedDirection(point)));
+          else
+            requireTangent(system, point);
+        });
+    if (!solved) return false;
+    changed = false;
+    for (size_t k = 0; k < chain.size(); ++k) {
+      if (hasSpeed[k] || askedDirection(chain[k]) == Vec::zero) continue;
+      const double speed = surfalign::evaluate(spline, chain[k].param).derivative.length();
+      hasSpeed[k] = speed < kLeastSpeed * chordSpeedAt(chain[k]);
+      changed = changed || hasSpeed[k];
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 void Blend_Geom_Curve::allocPoints(int n) {
@@ -206,7 +244,7 @@ nq_spline* Blend_Geom_Curve::calculate() {
   if (!spline) return nullptr;
   for (BlendPoint& point : chain)
     if (orderOf(point) > 0) blend::findTargets(point);
-  if (!solve(*this, chain, spline, requireTangent)) return nullptr;
+  if (!solveTangents(*this, chain, spline)) return nullptr;
 
   int highest = 0;
   for (BlendPoint& point : chain) {

@@ -38,6 +38,23 @@ TEST(BlendCurve, TwoTangentVectorsGiveOneSpan) {
   }
 }
 
+TEST(BlendCurve, ADirectionAcrossTheChordBendsTheCurve) {
+  for (int uniform : {0, 1})
+    for (double along : {0.0, 0.02}) {
+      Blend_Geom_Curve blend;
+      blend.uniformParams = uniform;
+      place(blend, {{0, 0, 0}, {10, 0, 0}});
+      for (int i : {0, 1}) {
+        blend.points[i].tangentMode = BlendPoint::kTangentDirection;
+        store({along, i ? -1.0 : 1.0, 0}, blend.points[i].tangent);
+      }
+      const OwnedSpline curve(blend.calculate());
+      ASSERT_TRUE(curve);
+      EXPECT_GT(at(curve, 0.5).y, 2);
+      EXPECT_LT(degreesBetween(evaluate(curve, 0).derivative, {along, 1, 0}), 1e-6);
+    }
+}
+
 TEST(BlendCurve, KnotsFollowPointsAndSettings) {
   const struct {
     int divisions, uniform, spans;

@@ -75,10 +75,10 @@ class ioPackageFile {
   krUtil::Error failure(const char* what) const;
 
   krString::IString m_path;
-  krOS::Descriptor m_file;                       // for reading
+  krOS::Descriptor m_file;                        // for reading
   std::shared_ptr<const krOS::MappedFile> m_map;  // in its place, once it was released
-  std::int64_t m_directory = 0;                  // position of the one that was read
-  kr::vector<std::unique_ptr<Entry>> m_entries;  // also replaced ones, to keep their addresses
+  std::int64_t m_directory = 0;                   // position of the one that was read
+  kr::vector<std::unique_ptr<Entry>> m_entries;   // also replaced ones, to keep their addresses
   kr::unordered_map<krString::CString, const Entry*> m_byName;
 
   int m_status = 0;                               // of the output

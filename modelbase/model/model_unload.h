@@ -12,16 +12,17 @@ class unloadable_entity;
 
 // Moves the model's bulky data (meshes, fits, shells, pictures) out of memory into a temporary
 // file, and back. It sees all records of its own model, whether the scene graph shows them or not.
-// One file serves a whole assembly, as a process may only have so many open.
+// One file serves a whole assembly, as a process may only have so many open. Whoever shares it must
+// stay on one thread, as the models of an assembly do.
 // What works on many records goes on after a failure, and answers false in the end.
 class model_unload : public model_aspect {
  public:
   model_unload();
   ~model_unload();
 
-  void open();   // unless it is
+  void open();                               // unless it is
   void openWith(const model_unload& above);  // unless it is: with the file of that model
-  void close();  // the file stays until no record needs it
+  void close();                              // the file stays until no record needs it
   bool opened() const { return bool(m_file); }
   tpf* getUnloadFile();  // ready for writing; null unless opened
 

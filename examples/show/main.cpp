@@ -6,6 +6,7 @@
 
 #include "cadclient/FileType.h"
 #include "examples/show/show.h"
+#include "krOS/AppOutput.h"
 #include "krOS/File.h"
 #include "krThread/Pool.h"
 #include "support/application/ApplicationSettings.h"
@@ -45,7 +46,16 @@ Reference<krScene::Group> readFile(const std::filesystem::path& path) {
                      : " is of an unknown kind: .tpf, .obj and .stl can be shown."));
 }
 
+struct GraphicsMessages : QVR::Objects::IErrorHandler {
+  using Text = QVR::Objects::KString;
+  void LogError(Text* severity, Text*, Text* message, Text*, const char16_t*, int) override {
+    std::fprintf(stderr, "%s%s\n", IString(severity->String()).asUTF8(),
+                 IString(message->String()).asUTF8());
+  }
+};
+
 void run(const char* file, bool window) {
+  krOS::AppOutput::getInstance().open(u"-");  // messages of all libraries but the graphics layer
   if (window && !std::getenv("DISPLAY")) throw Failure("A window needs a display.");
   krThread::Pool pool(int(std::thread::hardware_concurrency()));
   krUtil::ThreadPool::install(&pool);
@@ -63,6 +73,12 @@ void run(const char* file, bool window) {
 }
 
 }  // namespace
+
+void hearGraphicsLayer() {
+  static GraphicsMessages sMessages;
+  QVR::Objects::ObjModel::ErrorHandler(&sMessages);
+  QVR::Objects::ObjModel::ErrorLogEnabled(true);
+}
 
 void say(const IString& what) { std::fprintf(stderr, "%s ...\n", what.asUTF8()); }
 

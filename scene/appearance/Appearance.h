@@ -67,8 +67,10 @@ class Appearance : public kr::Thing, public krSupport::Owner, public krSupport::
 
   kr::Reference<ObjectProperties> getObjectProperties() const { return m_objectProperties; }
   void setObjectProperties(const kr::Reference<ObjectProperties>& properties);
+  // The sun: the attributes of a light, which must bear its id as their name (see Light.h).
   Values getLighting() const { return m_lighting; }
   void setLighting(const Values& lighting);
+  // The sky: a group with its picture in "sourceImage".
   Values getEnvironmentLighting() const { return m_environmentLighting; }
   void setEnvironmentLighting(const Values& lighting);
 

@@ -351,6 +351,7 @@ void Light::updateVisibility() {
 }
 
 bool linkLightToNode(Light& light, Node& node) {
+  if (!light.isClipping() && !light.hasUniqueId()) return false;
   const kr::Reference<Appearance> appearance = node.getAppearance();
   return light.isClipping() ? appearance->addClipLight(light.getUniqueId(), light.attributes())
                             : appearance->addLight(light.getUniqueId(), light.attributes());

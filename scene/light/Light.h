@@ -9,6 +9,16 @@ namespace krScene {
 // A light, a clip plane or a clip box. Its direction is its z axis: a spot light shines along it,
 // and that of a directional light points to where the light comes from.
 //
+// It stands anywhere in the scene, but shines only on nodes that it is linked to, and the renderer
+// finds it by its id, which the host has to set. A node has any number of such lights, and one more
+// that belongs to its surroundings, the sun:
+//
+//   light->setUniqueId(Node::generateUniqueId(u"light"));
+//   linkLightToNode(*light, *node);
+//
+//   sun->attributes()->setName(sun->getUniqueId());
+//   node->getAppearance()->setLighting(sun->attributes());
+//
 // What the renderer needs stands in its attributes. The light keeps "explicitLightType",
 // "lightPosition", "lightDirection", "lightVisible" and the axes of a clip box in step with the
 // node, in world space; the rest is the host's. Changes reach the linked nodes only from one that
@@ -111,7 +121,7 @@ class Light : public Locator {
 };
 
 // Lets the light shine on the node, or clip it, under the light's present id. False if it does
-// already.
+// already, or if a light that is to shine has no id.
 bool linkLightToNode(Light& light, Node& node);
 void getLinkedNodes(const Light& light, kr::list<kr::Reference<Node>>& nodes);
 

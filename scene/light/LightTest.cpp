@@ -29,7 +29,8 @@ TEST(Light, FollowsItsAncestorsAlsoIntoAMirror) {
 TEST(Light, NewAttributesPlaceItAndReachTheLinkedNodes) {
   const auto light = make<Light>(u"light"), model = make<Light>();
   const auto lit = make();
-  linkLightToNode(*light, *lit);
+  EXPECT_FALSE(linkLightToNode(*model, *lit));  // without an id no renderer finds it
+  EXPECT_TRUE(linkLightToNode(*light, *lit));
   EXPECT_FALSE(light->setAttributes(makeValues(u"lightPosition", u"")));
 
   light->updateMatrixFromAttributes();  // changes nothing, and must not swallow the next move

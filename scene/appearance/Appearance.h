@@ -60,6 +60,7 @@ class Appearance : public kr::Thing, public krSupport::Owner, public krSupport::
   bool isFlagDirty(DirtyFlag flag) const { return m_dirtyFlags >> flag & 1; }
   void clearDirtyFlags() { m_dirtyFlags = 0; }
 
+  // What a material may hold stands atop drawbridge/effects/workers/EFWorkerLumiVist.h.
   bool isValid() const { return m_material != nullptr; }
   Material getMaterial() const { return m_material; }
   Material getTopMaterial() const;

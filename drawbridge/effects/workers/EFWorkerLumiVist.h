@@ -5,7 +5,40 @@
 namespace krDrawBridge {
 
 // The system's own materials: diffuse, reflection and clear coat, with bump, decal and
-// transparency.
+// transparency. Their type begins with "TPF", "LumiVist", "Q7T" or "Imported".
+//
+// What they usually hold, all of it optional. Colours are Double4 from 0 to 1, numbers Double,
+// textures the paths of pictures, and the rest words; both are String.
+//
+//   diffuseColor         a colour, at first white
+//   diffuseSource        "color" or "texture"
+//   diffuseTexture       shown times the colour diffuseTextureTintColor
+//   transparencyColor    black is opaque, white clear
+//   transparencySource   "color", "texture", or "alpha" for that of the diffuse texture
+//   transparencyTexture
+//   reflectSource        "none", "value", or "fresnel" for more at grazing angles
+//   reflectValue         the share that is mirrored, a number
+//   fresnel              that share by the angle, a Double4: bias, scale, exponent, maximum
+//   reflectType          "normal", "metallic" in the diffuse colour, "custom" in the specular one
+//   specularSource       "none", "color" or "texture"
+//   specularColor        a colour
+//   eccentricity         how wide the highlights are on what reflects, a number
+//   rolloff              how strong they are, a number
+//   specular2Source      "color" for a clear coat
+//   clearCoatFresnel     as `fresnel`, of that coat
+//   bumpSource           "none" or "texture"
+//   bumpTexture          a normal map
+//
+// Each texture is laid by three more, here for the diffuse one:
+//
+//   diffuseProjection    "none" for the mesh's own coordinates, "planar", "triplanar", "cylinder"
+//                        or "equirectangular"
+//   diffuseUVMatrix      an AffineMatrix
+//   diffuseRepeatU, V    "Repeat" or "Clamp"
+//
+// A type that begins with "Unlit" shows the same values without light, one that holds "NcrMaterial"
+// is a material asset (NacreneParameterGroup), and "X-Rite" is measured paint. A material of any
+// other type shows its normals, and an error is reported.
 class EFWorkerLumiVist : public EFWorker {
  public:
   EFWorkerLumiVist(AVirtualDevice& device, bool unlit);

@@ -9,6 +9,7 @@
 #include "krOS/AppOutput.h"
 #include "krOS/File.h"
 #include "krThread/Pool.h"
+#include "krWindow/X11Window.h"
 #include "support/application/ApplicationSettings.h"
 
 namespace show {
@@ -56,7 +57,8 @@ struct GraphicsMessages : QVR::Objects::IErrorHandler {
 
 void run(const char* file, bool window) {
   krOS::AppOutput::getInstance().open(u"-");  // messages of all libraries but the graphics layer
-  if (window && !std::getenv("DISPLAY")) throw Failure("A window needs a display.");
+  if (window && !krWindow::X11Window::connect())
+    throw Failure("A window needs a display, which DISPLAY names.");
   krThread::Pool pool(int(std::thread::hardware_concurrency()));
   krUtil::ThreadPool::install(&pool);
   const ScratchFolder scratch;

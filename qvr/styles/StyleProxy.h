@@ -8,7 +8,8 @@ namespace krQVR {
 
 // Drawing styles that don't look like a photograph, and the settings of the tone curve. The proxy
 // is enabled while it has a style. Its fragment is a graph that depends on the style, the switches
-// and on whether there is blur; each such graph is built once for the process.
+// and on whether there is blur; each such graph is built once for the process. Outlines are drawn
+// only of parts whose appearance has the draw state kDrawObjectId.
 class StyleProxy : public SSAOProxy {
  public:
   using StyleType = krScene::Appearance::StyleType;

@@ -22,6 +22,7 @@ class SnapperSettings {
   bool getDisableToneMapping() const { return m_disableToneMapping; }
   void setSoftAntiAlias(krSupport::RenderSWAALevel level) { m_antiAliasing = level; }
   krSupport::RenderSWAALevel getSoftAntiAlias() const { return m_antiAliasing; }
+  // Black at first, whatever the window shows.
   void setBackgroundColor(double r, double g, double b, double a) {
     m_red = r, m_green = g, m_blue = b, m_alpha = a;
   }

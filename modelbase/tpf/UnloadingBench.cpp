@@ -64,8 +64,15 @@ void copyUnloaded(const krOS::TestFolder& folder) {
     blobs.push_back(new test_blob(krString::CString(kSize, 'x')));
     blobs.back()->unloadToUnloadFile(file.get());
   }
-  const krString::IString peerSource = folder.path(u"as large");  // unload files have no name
-  krOS::writeFile(peerSource, std::string(file->getUnload().tell(), 'x'));
+  // Unload files have no name, so the peer copies one that was written in the same pieces.
+  const krString::IString peerSource = folder.path(u"as large");
+  ioBufferedStreamOutput pieces;
+  pieces.openFile(peerSource);
+  const std::string piece(file->getUnload().tell() / kCount, 'x');
+  for (int i = 0; i < kCount; ++i) {
+    pieces.writeData(piece.data(), int(piece.size()));
+    pieces.flush();
+  }
   bench::compare(
       "copy 10,000 unloaded pieces of 20 kB / cp", 1.3,
       [&] {

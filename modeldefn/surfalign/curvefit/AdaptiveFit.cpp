@@ -97,18 +97,25 @@ int zs_fit_crvEntity(zs_crvEntity* entity, int useRange, double t0, double t1, i
   const Interval domain = range.length() > 0 ? range : Interval{-range.t0, -range.t1};
   nq_bs_chv_ln(bs, domain.t0, domain.t1);
 
-  OwnedSpline shape = startShape(startType, bs, degree, spans, domain), fitted;
+  OwnedSpline shape = startShape(startType, bs, degree, spans, domain), best;
   for (int pass = 0; pass < passes; ++pass) {
-    fitted.reset(zs_fit_crvEntity_to_bs_struct(&curve, range.t0, range.t1, shape, mode, maxDist));
+    double distance, spanDistance, angle;
+    OwnedSpline fitted(
+        zs_fit_crvEntity_to_bs_struct(&curve, range.t0, range.t1, shape, mode, &distance));
     if (!fitted) return -1;
     fitted->tag = flow ? kFlowsWithSurface : 0;
     shape.reset();
-    double spanDistance;
-    const bool within = zs_bs_span_refine(fitted, &curve, distTol, angleTol, &spanDistance,
-                                          maxAngle, shape.address());
-    *maxDist = std::max(*maxDist, spanDistance);  // short spans lie between the fit's samples
+    const bool within = zs_bs_span_refine(fitted, &curve, distTol, angleTol, &spanDistance, &angle,
+                                          shape.address());
+    distance = std::max(distance, spanDistance);  // short spans lie between the fit's samples
+    // More knots don't always help: a fit that turns back on itself may swing out farther.
+    if (!best || within || distance < *maxDist) {
+      best = std::move(fitted);
+      *maxDist = distance;
+      *maxAngle = angle;
+    }
     if (within || shape->n > kMostSpans) break;
   }
-  *result = fitted.release();
+  *result = best.release();
   return 0;
 }

@@ -50,6 +50,26 @@ TEST_F(AdaptiveFit, ReportsHowFarItSwingsOutAtACorner) {
   EXPECT_GT(maxDist, 0.9 * gap(result, bent));
 }
 
+// Turned round, the shape lies across the curve, and points of both ends have their feet in one
+// place.
+TEST_F(AdaptiveFit, MorePassesNeverEndFartherOff) {
+  const OwnedSpline wavy = uniformSpline(3, 6);
+  std::vector<Vec> points;
+  for (int k = 0; k < 9; ++k) points.push_back({10 * k / 8.0, std::sin(1.3 * k), 0});
+  setControlPoints(wavy, points);
+  entity = entityOf(wavy);
+  double last = HUGE_VAL;
+  for (int passes = 1; passes <= 8; ++passes) {
+    const OwnedSpline shape(nq_bs_copy(wavy));
+    ASSERT_EQ(fit(true, {1, 0}, kFitFromShape, kStartFromSpline, passes, shape), 0);
+    const double off = std::max(gap(result, wavy), gap(wavy, result));
+    EXPECT_LE(off, last + 1e-9) << passes;
+    EXPECT_NEAR(maxDist, off, 0.1 * off) << passes;
+    last = off;
+  }
+  EXPECT_LT(last, 2e-3);
+}
+
 TEST_F(AdaptiveFit, NoPassAndMissingStarts) {
   EXPECT_EQ(fit(false, {}, kFitByLength, kStartWithEqualSpans, 0), 0);
   EXPECT_FALSE(result);

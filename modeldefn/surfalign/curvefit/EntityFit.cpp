@@ -16,6 +16,7 @@ namespace {
 constexpr int kSamples = 100, kLeastCheckpoints = 25;
 constexpr int kCorrections = 10, kCorrectionsFromShape = 501;
 constexpr int kPullRounds = 10;
+constexpr int kStepsPerSpan = 10;
 constexpr int kTurningSteps = 100, kLeastMapPoints = 10;
 // Turning counts as much as length per 10 degrees, at most five times; below a degree not at all.
 constexpr double kDegreesPerWeight = 10, kMostTurningWeight = 5, kLeastTurningDegrees = 1;
@@ -58,9 +59,21 @@ double zs_bsFit_max_dev(const Samples& samples, const nq_spline* spline) {
   return feet.largest();
 }
 
+// How far the spline strays from the stretch. Free of smoothing it may pass every sample and swing
+// out between them, where two samples share a foot.
+double largestSwing(const nq_spline* spline, const Stretch& stretch) {
+  FootTracker feet(stretch.entity, stretch.range);
+  for (double t : divideSpans(breaksOf(spline), kStepsPerSpan)) feet.follow(pointAt(spline, t));
+  return feet.largest();
+}
+
 struct Fit {
   Fit(OwnedSpline fitted, const Samples& samples)
       : spline(std::move(fitted)), deviation(zs_bsFit_max_dev(samples, spline)) {}
+  Fit(OwnedSpline fitted, const Samples& samples, const Stretch& stretch)
+      : Fit(std::move(fitted), samples) {
+    deviation = std::max(deviation, largestSwing(spline, stretch));
+  }
 
   void keepBetter(Fit other) {
     if (other.deviation < deviation) *this = std::move(other);
@@ -70,10 +83,11 @@ struct Fit {
   double deviation;
 };
 
-void zs_bsFit_try_pull(Fit& fit, const zs_crvEntity& entity, const Samples& samples) {
-  OwnedSpline pulled(nq_bs_copy(fit.spline));
-  if (zs_align_pull_CVs_to_crvEntity(pulled, &entity, kPullRounds, 1))
-    fit.keepBetter({std::move(pulled), samples});
+// Null when there are too few points to pull.
+OwnedSpline zs_bsFit_try_pull(const nq_spline* spline, const zs_crvEntity& entity) {
+  OwnedSpline pulled(nq_bs_copy(spline));
+  return zs_align_pull_CVs_to_crvEntity(pulled, &entity, kPullRounds, 1) ? std::move(pulled)
+                                                                         : OwnedSpline();
 }
 
 double chord(const CurvePoint& a, const CurvePoint& b) { return (b.point - a.point).length(); }
@@ -145,29 +159,31 @@ Fit fitFreely(OwnedSpline spline, const Stretch& stretch, int mode, Samples& sam
     return {std::move(spline), samples};
   }
   Fit fit(std::move(spline), samples);
-  zs_bsFit_try_pull(fit, stretch.entity, samples);
+  if (OwnedSpline pulled = zs_bsFit_try_pull(fit.spline, stretch.entity))
+    fit.keepBetter({std::move(pulled), samples});
   return fit;
 }
 
 // The fit stays as it is when the parameters get out of order on the way.
-void zs_bsFit_param_correct_fit(Fit& fit, Samples& samples) {
+void zs_bsFit_param_correct_fit(Fit& fit, const Stretch& stretch, Samples& samples) {
   OwnedSpline spline(nq_bs_copy(fit.spline));
   const PointRows rows(samples.points);
   for (int step = 0; step < kCorrectionsFromShape; ++step)
     if (!correctParameters(spline, rows.size(), 0, rows.data(), samples.parameters.data()) ||
         !fitToPoints(spline, samples.points, samples.parameters, {.hold = kHoldGivenEnds}))
       return;
-  fit.keepBetter({std::move(spline), samples});
+  fit.keepBetter({std::move(spline), samples, stretch});
 }
 
-Fit fitFromShape(const nq_spline* shape, const zs_crvEntity& entity, Samples& samples) {
+Fit fitFromShape(const nq_spline* shape, const Stretch& stretch, Samples& samples) {
   double start[3], end[3];
   store(samples.points.front(), start);
   store(samples.points.back(), end);
-  Fit fit(OwnedSpline(transportToEnds(shape, start, end)), samples);
-  zs_bsFit_try_pull(fit, entity, samples);
+  Fit fit(OwnedSpline(transportToEnds(shape, start, end)), samples, stretch);
+  if (OwnedSpline pulled = zs_bsFit_try_pull(fit.spline, stretch.entity))
+    fit.keepBetter({std::move(pulled), samples, stretch});
   samples.projectOnto(fit.spline);
-  zs_bsFit_param_correct_fit(fit, samples);
+  zs_bsFit_param_correct_fit(fit, stretch, samples);
   return fit;
 }
 
@@ -205,7 +221,7 @@ nq_spline* zs_fit_crvEntity_to_bs_struct(const zs_crvEntity* entity, double t0, 
   const Stretch stretch{*entity, {t0, t1}};
   Samples samples(stretch, mode == kFitFromShape ? checkpoints : std::max(kSamples, checkpoints),
                   domainOf(bs));
-  Fit fit = mode == kFitFromShape         ? fitFromShape(spline, *entity, samples)
+  Fit fit = mode == kFitFromShape         ? fitFromShape(spline, stretch, samples)
             : mode == kFitWithDerivatives ? fitWithDerivatives(std::move(spline), samples)
                                           : fitFreely(std::move(spline), stretch, mode, samples);
   if (maxDev) *maxDev = fit.deviation;

@@ -94,7 +94,7 @@ StripTarget zs_black_box_sample_edge(BlackBox& box, const Request& request, int 
     const SurfacePoint at = dir == 0 ? box.withSlopes(t, level) : box.withSlopes(level, t);
     target.rows[0].push_back(at.point);
     target.rows[1].push_back(at.point + arm * (dir == 0 ? at.v : at.u));
-    target.normals.push_back(unit(cross(at.u, at.v)));
+    target.normals.push_back(dir == 0 ? stripNormal(at.u, at.v) : stripNormal(at.v, at.u));
   }
   return target;
 }

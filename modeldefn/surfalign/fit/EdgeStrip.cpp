@@ -31,8 +31,9 @@ StripDeviation check(const Strip& strip, const StripTarget& target, std::vector<
   StripDeviation result{true, 0, 0};
   for (size_t i = 0; i < target.parameters.size(); ++i) {
     const Foot foot = refineFoot(edge, target.rows[0][i], target.parameters[i], domain, kFootSteps);
-    const Vec normal = unit(cross(foot.derivative, inner.evaluate(foot.t).point - foot.point));
-    const double angle = target.normals[i] == Vec() ? 0 : sineBetween(normal, target.normals[i]);
+    const Vec normal = stripNormal(foot.derivative, inner.evaluate(foot.t).point - foot.point);
+    const bool comparable = normal != Vec() && target.normals[i] != Vec();
+    const double angle = comparable ? sineBetween(normal, target.normals[i]) : 0;
     result.distance = std::max(result.distance, foot.distance);
     result.angle = std::max(result.angle, angle);
     if (foot.distance <= target.distanceTolerance && angle <= target.angleTolerance) continue;
@@ -132,6 +133,14 @@ StripDeviation zs_fit_srf_edge_strip(int edge, nq_surface* surface, StripTarget&
   for (size_t k = 0; k < strip.size(); ++k)
     zs_set_srf_CV_row_from_bs(surface, strip[k], edge, int(k));
   return result;
+}
+
+// A direction is known to about the tolerance of angles. Nearer to each other, two of them span any
+// plane.
+Vec stripNormal(const Vec& along, const Vec& across) {
+  constexpr double kOneDirection = 1e-3;  // a sine
+  const Vec normal = cross(unit(along), unit(across));
+  return normal.length() > kOneDirection ? unit(normal) : Vec();
 }
 
 StripDeviation measureStrip(int edge, const nq_surface* surface, const StripTarget& target) {

@@ -63,6 +63,27 @@ TEST(FourSidedFace, CoversTheFaceWhereverItsLoopBegins) {
     }
 }
 
+// All along the straight edges the parameter lines run in one direction, so that there is no
+// normal.
+TEST(FourSidedFace, RoundEndsNeedNoMoreSpans) {
+  const auto face = faceInside({{{0.3, 0.2}, {0.7, 0.2}},
+                                {{0.7, 0.2}, {0.9, 0.2}, {0.9, 0.8}, {0.7, 0.8}},
+                                {{0.7, 0.8}, {0.3, 0.8}},
+                                {{0.3, 0.8}, {0.1, 0.8}, {0.1, 0.2}, {0.3, 0.2}}},
+                               0);
+  int status[5];
+  double angles[4];
+  OwnedSurface result;
+  ASSERT_EQ(zs_4sided_face_to_srf(face, 3, 3, 4, 4, 5, 0.01, 0.01, status, nullptr, angles, nullptr,
+                                  result.address()),
+            1);
+  for (int edge = 0; edge < 4; ++edge) {
+    EXPECT_EQ(status[edge], 1) << edge;
+    EXPECT_LT(angles[edge], 0.01) << edge;
+  }
+  EXPECT_LE(result->nsu, 16);
+}
+
 TEST(FourSidedFace, RefusesOtherFaces) {
   const Polygon bottom = {{0.1, 0.1}, {0.9, 0.1}};
   OwnedSurface result;

@@ -62,7 +62,8 @@ struct Deviation {
       if (!foot) continue;
       if (foot->distance > trusted) trusted = 2 * foot->distance;
       samples.push_back({foot->distance, point});
-      if (withNormals) angle = std::max(angle, sineBetween(from.normal(t), to.normal(foot->t)));
+      if (withNormals)  // 0 where a side has none
+        angle = std::max(angle, cross(from.normal(t), to.normal(foot->t)).length());
     }
     std::ranges::sort(samples, std::greater(), &Sample::distance);
     for (const Sample& sample : samples) {

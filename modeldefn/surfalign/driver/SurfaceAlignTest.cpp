@@ -415,6 +415,59 @@ TEST(SurfaceAlign, TheTipOfAThreeSidedSlaveStaysATip) {
   EXPECT_LT(distance(at(call.slave, 0, 1), at(call.slave, 0, 0)), 1e-9);
 }
 
+// The tip's arms are only rounding errors there.
+TEST(SurfaceAlign, HalvesOfAnEighthOfABallFarFromTheOrigin) {
+  const Vec centre(5000, -5000, 1667);
+  for (double scale : {1.0, 10.0})
+    for (int mode : {kToEdge, kToEdgeByParameter, kRefitThenToEdge}) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << " scale " << scale);
+      Call call;
+      call.mode = mode;
+      call.master =
+          copyOnUnitSquare(OwnedSurface(nq_srf_sph(Numbers(scale * centre), 10, nullptr)));
+      OwnedSurface rest;
+      nq_srf_div(0.5, 1, call.master.address(), rest.address());   // the half above the equator
+      nq_srf_div(0.25, 0, call.master.address(), rest.address());  // a quarter of that
+      nq_srf_div(0.125, 0, call.master.address(), call.slave.address());
+      for (nq_surface* half : {call.master.get(), call.slave.get()}) setDomain(half, {}, {});
+      for (int dir : {0, 1}) nq_srf_deg_up(call.slave, dir);
+      nq_translate(call.slave, Numbers({0.1, 0, 0}));
+      ASSERT_EQ(call.run(), kAligned);
+      EXPECT_LT(call.distance, kTolerance[0]);
+      EXPECT_LT(call.angle, 10 * kTolerance[1]);
+    }
+}
+
+TEST(SurfaceAlign, RefitKeepsWhatIsRound) {
+  const OwnedSurface tube = copyOnUnitSquare(cylinder(10, 2.6, 20));
+  for (int raised = 0; raised < 3; ++raised) {  // neither, the slave, the master
+    Call call;
+    call.mode = kRefitOnly;
+    call.masterEdge = 0;
+    call.master = copyOf(tube);
+    call.slave = copyOf(tube);
+    if (raised > 0) {
+      nq_surface* other = raised == 1 ? call.slave : call.master;
+      nq_srf_deg_up(other, 0);
+      nq_srf_add_knu(0.3, 1, other, NQ_tol_knot);
+    }
+    ASSERT_EQ(call.run(), kAligned);
+    EXPECT_TRUE(sameLayout(call.slave, call.master, 0)) << raised;
+    EXPECT_LT(gap(call.slave, tube), 1e-6) << raised;
+  }
+}
+
+// A bunched parameter would need more knots to become that of the edge.
+TEST(SurfaceAlign, RefitLeavesASlaveThatHasTheKnots) {
+  Call call;
+  call.mode = kRefitOnly;
+  call.master = surfaceLike(hill, 3, 1, 1);
+  call.slave = surfaceLike([](double u, double v) { return hill(u * u, 1 + v / 2); }, 3, 1, 1);
+  const auto points = pointsOf(call.slave);
+  EXPECT_EQ(call.run(), kAligned);
+  EXPECT_EQ(pointsOf(call.slave), points);
+}
+
 TEST(SurfaceAlign, RefitTakesTheMastersKnotsOrRefuses) {
   Call call;
   call.mode = kRefitOnly;

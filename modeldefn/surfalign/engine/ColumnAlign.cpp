@@ -17,6 +17,14 @@ int normalSignOf(const nq_ob* master) {
   return zs_srfobj_face_and_srf(master, &face, &surface);
 }
 
+// Some ten times what the coordinates of a surface are rounded by.
+double roundingOf(const nq_surface* surface) {
+  constexpr double kRounding = 1e-14;
+  double largest = 0;
+  for (const Vec& point : ControlNet(surface).points()) largest = std::max(largest, point.length());
+  return kRounding * largest;
+}
+
 double touchingDistance(const AlignJob& job) { return std::max(job.distTol / 2, NQ_tol_dist); }
 
 // The master's own cross curve, mirrored at the edge and scaled.
@@ -46,7 +54,11 @@ Vec secondPartialAlong(MasterDirection direction, const MasterPoint& at) {
 }
 
 ColumnAligner::ColumnAligner(const AlignJob& job, const nq_surface* slave)
-    : m_job(job), m_slave(slave), m_sign(normalSignOf(job.master)), m_map(job, slave) {}
+    : m_job(job),
+      m_slave(slave),
+      m_sign(normalSignOf(job.master)),
+      m_noLength(std::max(roundingOf(slave), NQ_tol_mach10)),
+      m_map(job, slave) {}
 
 ColumnAligner::~ColumnAligner() { nq_spa_tr_del(m_tree); }
 
@@ -71,7 +83,10 @@ int ColumnAligner::zs_align_CV_column_to_master(const ColumnPlan& plan, Station&
   }
   column.translate(move);
   // At the tip of a three-sided slave there is nothing to turn.
-  if (!m_job.scalesArms() && unit(column.arm(1)) == Vec()) return kAligned;
+  if (!m_job.scalesArms() && !(column.tangentLength() > m_noLength)) {
+    column[1] = column[0];  // what is left of the arm would give the surface a normal
+    return kAligned;
+  }
   if (const int failure = aimTangent(plan, master, factors, station)) return failure;
   turnAndBend(plan, master, factors, station);
   zs_align_slider_adjust_end_CVs(*m_job.options, station.u, factors, m_job.columnDepth(),

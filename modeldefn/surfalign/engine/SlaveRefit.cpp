@@ -1,35 +1,115 @@
 #include "modeldefn/surfalign/engine/SlaveRefit.h"
 
-#include "modeldefn/surfalign/fit/BlackBoxFit.h"
+#include "krNQ/SplineBasis.h"
+#include "modeldefn/surfalign/fit/InteriorFit.h"
 #include "modeldefn/surfalign/rows/ArcLengthMap.h"
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
+#include "modeldefn/surfalign/rows/EdgeDeviation.h"
 #include "modeldefn/surfalign/rows/TurnedSurface.h"
+
+// Across the edge nothing changes, so all rows are fitted as one curve along it, by least squares.
+// It is that of the weighted points and the weights, which keeps what is round.
 
 namespace surfalign {
 namespace {
 
-// The slave with the parameter of the master's edge.
+constexpr int kSamplesPerPoint = 3;  // a span needs degree + 1 of its own to be determined
+constexpr int kMeasuringSteps = 5;   // to a span
+
+// The slave by the parameter of the master's edge.
 struct Reparametrised {
   const nq_surface* slave;
   const nq_spline *ownEdge, *masterEdge;
   ArcLengthMap ownLengths{ownEdge}, masterLengths{masterEdge};
+
+  double parameterAt(double u) const { return ownLengths.parameterAt(masterLengths.fractionAt(u)); }
 };
 
-int zs_align_refit_eval(void* data, double u, double v, double* P, double* Pu, double* Pv,
-                        double* Puv) {
-  const auto& box = *static_cast<const Reparametrised*>(data);
-  const double t = box.ownLengths.parameterAt(box.masterLengths.fractionAt(u));
-  const SurfacePoint at = evaluate(box.slave, t, v, Puv ? 2 : 1);
-  store(at.point, P);
-  store(at.v, Pv);
-  if (!Pu && !Puv) return 0;
-  const double ownSpeed = evaluate(box.ownEdge, t).derivative.length() / box.ownLengths.length();
-  const double masterSpeed =
-      evaluate(box.masterEdge, u).derivative.length() / box.masterLengths.length();
-  const double rate = ownSpeed > NQ_tol_mach10 ? masterSpeed / ownSpeed : 1;
-  store(rate * at.u, Pu);
-  store(rate * at.uv, Puv);
-  return 0;
+Vec zs_align_refit_eval(const Reparametrised& box, double u, double v) {
+  return pointAt(box.slave, box.parameterAt(u), v);
+}
+
+// Weighted points with their weights, those of a column side by side.
+std::vector<double> homogeneous(const ControlNet& net) {
+  std::vector<double> numbers;
+  for (int i = 0; i < net.count(0); ++i)
+    for (int j = 0; j < net.count(1); ++j) {
+      const double w = net.weight(i, j);
+      const Vec P = w * net.point(i, j);
+      numbers.insert(numbers.end(), {P.x, P.y, P.z, w});
+    }
+  return numbers;
+}
+
+std::vector<double> weightsOf(const nq_spline* curve, std::span<const double> parameters) {
+  std::vector<double> weights, values(parameters.size());
+  for (const nq_cnd* node = curve->first; node; node = node->next)
+    weights.push_back(curve->rat ? node->crd[3] : 1);
+  krNQ::BasisTable(krNQ::SplineBasis(curve), parameters).blend(weights.data(), 1, values.data());
+  return values;
+}
+
+OwnedSurface surfaceOn(const nq_spline* alongU, const nq_spline* alongV, bool rational,
+                       const std::vector<double>& points) {
+  const OwnedSpline u(nq_bs_copy(alongU)), v(nq_bs_copy(alongV));
+  for (nq_spline* line : {u.get(), v.get()}) {
+    zs_bs_drop_rational(line);
+    if (rational) nq_bs_make_rat(line);
+  }
+  OwnedSurface surface(nq_bld_srf_uv_bs(3, u, v));
+  const ControlNet net(surface);
+  const double* point = points.data();
+  for (int i = 0; i < net.count(0); ++i)
+    for (int j = 0; j < net.count(1); ++j, point += 4) {
+      const double w = rational ? point[3] : 1;
+      if (!(w > 0)) return {};
+      store(Vec(point) / w, net.at(i, j));
+      if (rational) net.at(i, j)[3] = w;
+    }
+  reclassify(surface);
+  return surface;
+}
+
+// With the slave's own weights, or else with the edge's as the weights of row 0: that is exact for
+// an arc which is cut into other spans than the edge.
+OwnedSurface rebuild(const Reparametrised& box, bool withEdgeWeights) {
+  const krNQ::SplineBasis basis(box.masterEdge);
+  const std::vector<double> parameters =
+      divideSpans(breaksOf(box.masterEdge), kSamplesPerPoint * (basis.degree() + 1));
+  std::vector<double> own;
+  for (double u : parameters) own.push_back(box.parameterAt(u));
+
+  const ControlNet net(box.slave);
+  const int width = 4 * net.count(1);
+  std::vector<double> samples(own.size() * width), points(size_t(basis.count()) * width);
+  krNQ::BasisTable(krNQ::SplineBasis(box.slave, 0), own)
+      .blend(homogeneous(net).data(), width, samples.data());
+  if (withEdgeWeights) {
+    const std::vector<double> weights = weightsOf(box.masterEdge, parameters);
+    for (size_t k = 0; k < own.size(); ++k) {
+      double* sample = &samples[k * width];
+      const double scale = weights[k] / sample[3];
+      std::transform(sample, sample + width, sample, [&](double x) { return scale * x; });
+    }
+  }
+  std::copy_n(samples.begin(), width, points.begin());
+  std::copy_n(samples.end() - width, width, points.end() - width);
+  const krNQ::BandedFit fit(basis, parameters, {.heldAtStart = 1, .heldAtEnd = 1});
+  if (basis.count() > 2 && !fit.solve(samples.data(), width, points.data())) return {};
+  const bool rational = box.slave->ratu || box.slave->ratv || withEdgeWeights;
+  return surfaceOn(box.masterEdge, weightedRow(box.slave, 3, 0), rational, points);
+}
+
+double deviationOf(const nq_surface* rebuilt, const Reparametrised& box) {
+  if (!rebuilt) return HUGE_VAL;
+  std::vector<double> breaks = breaksOf(box.masterEdge);
+  if (breaks.size() < breaksOf(box.ownEdge).size()) breaks = breaksOf(box.ownEdge);
+  double largest = 0;
+  for (double u : divideSpans(breaks, kMeasuringSteps))
+    for (double v : divideSpans(breaksOf(weightedRow(box.slave, 3, 0)), kMeasuringSteps))
+      largest =
+          std::max(largest, distanceNear(rebuilt, zs_align_refit_eval(box, u, v), u, v, largest));
+  return largest;
 }
 
 }  // namespace
@@ -41,18 +121,20 @@ bool zs_align_refit_to_master_edge(nq_surface* slave, const nq_surface* master, 
   if (!strip) return false;
   clampKnots(strip);
   const OwnedSpline ownEdge = weightedRow(slave, 0, 0), edge = weightedRow(strip, 0, 0);
-  const OwnedSurface layout(nq_bld_srf_uv_bs(3, edge, weightedRow(slave, 3, 0)));
-  const OwnedSurface like(zs_srf_drop_rational(layout));
-  if (!like) return false;
+  const Reparametrised box{slave, ownEdge, edge};
 
-  Reparametrised box{slave, ownEdge, edge};
-  OwnedSurface rebuilt;
-  double deviations[5];
-  if (!zs_fit_black_box_srf(&box, zs_align_refit_eval, like, like->degu, like->degv, like->nsu,
-                            like->nsv, -1, kFitInterior, 1, tolerance, kTenthOfADegree, nullptr,
-                            deviations, nullptr, rebuilt.address()) ||
-      !(std::ranges::max(deviations) <= tolerance))
-    return false;
+  OwnedSurface rebuilt = rebuild(box, false);
+  double deviation = deviationOf(rebuilt, box);
+  if (edge->rat && deviation > NQ_tol_dist) {
+    OwnedSurface other = rebuild(box, true);
+    if (const double its = deviationOf(other, box); its < deviation) {
+      rebuilt = std::move(other);
+      deviation = its;
+    }
+  }
+  // A slave that has the knots already has nothing to gain from another shape.
+  const bool hasKnots = slave->degu == strip->degu && zs_srf_u_knots_equal(slave, strip);
+  if (!(deviation <= (hasKnots ? NQ_tol_dist : tolerance))) return hasKnots;
   nq_srf_transfer(rebuilt, slave);
   return true;
 }

@@ -17,7 +17,7 @@ inline constexpr int kFlowsWithSurface = 99;
 
 // Fits a spline to a curve, or with `useRange` to its stretch from t0 to t1, in an EntityFitMode.
 // Up to `passes` fits are made, between which the spans are halved that miss the distance or the
-// sine of the tangents' angle. The outputs are the largest of the last one, or -1.
+// sine of the tangents' angle. The best one is kept, and the outputs are its largest, or -1.
 //
 // The result, the caller's and null without a pass, has the stretch as its domain ([-t0, -t1] when
 // that runs backwards), and bs is given that domain too. A curve on a surface keeps its refinement

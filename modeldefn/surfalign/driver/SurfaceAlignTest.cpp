@@ -154,6 +154,44 @@ TEST(SurfaceAlign, PartOfARingByParameter) {
   call.expectMet(20);
 }
 
+// Two neighbours in a plane ring, whose common edge waves more than the slave's knots can follow.
+TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
+  const struct {
+    double turn, waves;
+    int masterSpans, slaveSpans;
+    double slide;  // of the slave's edge along the master's, at most
+  } cases[] = {{0.25, 1, 8, 6, 0.3}, {0.1, 2, 12, 8, HUGE_VAL}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.waves);
+    const auto from30To = [&](double radius) {
+      return [=](double u, double v) {
+        const double angle = 2 * kPi * c.turn * u;
+        const double r = std::lerp(30 + std::sin(2 * kPi * c.waves * u), radius, v);
+        return Vec(r * std::cos(angle), r * std::sin(angle), 0);
+      };
+    };
+    Call call;
+    call.master = surfaceLike(from30To(22), 3, c.masterSpans, 3);
+    call.masterEdge = 0;
+    call.slave = surfaceLike(from30To(38), 3, c.slaveSpans, 3);
+    call.mode = kToEdgeByParameter;
+    call.careful = 1;
+    call.distTol = 0.01;
+    ASSERT_EQ(call.run(), kAligned);
+    EXPECT_LT(call.distance, call.distTol);
+    EXPECT_LT(largestAlong(
+                  [&](double u) { return distance(at(call.slave, u, 0), at(call.master, u, 0)); }),
+              c.slide);
+
+    const OwnedSurface first = copyOf(call.slave);
+    for (int again = 0; again < 10; ++again) ASSERT_EQ(call.run(), kAligned);
+    EXPECT_LT(largestOver([&](double u, double v) {
+                return distance(at(call.slave, u, v), at(first, u, v));
+              }),
+              2e-3);
+  }
+}
+
 TEST(SurfaceAlign, DirectionMeetsARoundMasterSteeply) {
   Call call;
   call.master = copyOnUnitSquare(cylinder(100, kPi, 50));

@@ -76,6 +76,7 @@ struct AlignJob {
 // The aligned cross curve at one parameter of the slave's edge.
 struct Station {
   double u = 0;
+  double onEdge = 0;  // the fraction of the master's edge that it goes to by parameter
   Column column;
   Vec uv, normal;     // of the master
   Vec edgeDirection;  // unit, in its tangent plane

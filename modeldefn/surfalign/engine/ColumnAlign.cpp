@@ -67,7 +67,7 @@ int ColumnAligner::zs_align_CV_column_to_master(const ColumnPlan& plan, Station&
   const EndFactors factors(m_crossCurve.get());
   Column& column = station.column = firstColumnOf(m_crossCurve);
 
-  const std::optional<CurvePoint> place = match(station.u, column[0]);
+  const std::optional<CurvePoint> place = match(station, column[0]);
   if (!place) return kNoMasterPoint;
   const MasterPoint master(m_job.surface, place->point, m_sign);
   station.uv = master.uv;
@@ -95,8 +95,9 @@ int ColumnAligner::zs_align_CV_column_to_master(const ColumnPlan& plan, Station&
   return kAligned;
 }
 
-std::optional<CurvePoint> ColumnAligner::match(double u, const Vec& point) {
-  if (m_job.toEdge() || m_job.toCurve()) return m_map.find(u);
+std::optional<CurvePoint> ColumnAligner::match(const Station& station, const Vec& point) {
+  if (m_job.toEdge() || m_job.toCurve())
+    return m_map.find(m_job.edgeByParameter() ? station.onEdge : station.u);
   const std::optional<Vec> place = m_job.mode == kAlongDirection
                                        ? placeAlongDirection(point)
                                        : closestPlace(m_job.surface, point);

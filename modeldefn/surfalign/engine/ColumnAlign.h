@@ -32,13 +32,13 @@ class ColumnAligner {
   ColumnAligner& operator=(const ColumnAligner&) = delete;
   ~ColumnAligner();
 
-  // Completes the station at station.u. An AlignResult.
+  // Completes the station at station.u and station.onEdge. An AlignResult.
   int zs_align_CV_column_to_master(const ColumnPlan& plan, Station& station);
 
   const zs_stationMap& map() const { return m_map; }
 
  private:
-  std::optional<CurvePoint> match(double u, const Vec& point);
+  std::optional<CurvePoint> match(const Station& station, const Vec& point);
   std::optional<Vec> placeAlongDirection(const Vec& point);
   int alignAlongDirection(const MasterPoint& master, const EndFactors& factors,
                           Station& station) const;

@@ -21,10 +21,17 @@ class Sampler {
   Sampler(const AlignJob& job, const nq_surface* slave)
       : m_job(job), m_options(*job.options), m_slave(slave), m_aligner(job, slave) {}
 
-  // At equal steps. The ends come first, because the others interpolate what those record.
+  // At equal steps.
   int sample(int count, std::vector<Station>& stations) {
     stations.assign(count, {});
-    for (int i = 0; i < count; ++i) stations[i].u = Interval{}.at(i, count - 1);
+    for (int i = 0; i < count; ++i)
+      stations[i].u = stations[i].onEdge = Interval{}.at(i, count - 1);
+    return align(stations);
+  }
+
+  // The ends come first, because the others interpolate what those record.
+  int align(std::vector<Station>& stations) {
+    const int count = int(stations.size());
     forgetRecordedArms(m_options);
     m_plan = {};
     const int rule = m_options.tanDirRule;
@@ -73,7 +80,7 @@ class Sampler {
   // With the end turned as far as the plan says by now.
   int measureEnd(int end, EndDirection& found) {
     Station station;
-    station.u = end;
+    station.u = station.onEdge = end;
     if (const int failure = m_aligner.zs_align_CV_column_to_master(m_plan, station)) return failure;
     found = zs_align_end_direction(m_job, m_slave, condition(end), m_plan.direction, station);
     return kAligned;
@@ -115,12 +122,19 @@ int fitEdge(const AlignJob& job, const nq_surface* slave, std::vector<Station>& 
             OwnedSurface& fit) {
   const zs_alignSlider& options = *job.options;
   Sampler sampler(job, slave);
+  const auto flatten = [&] {
+    if (job.mode != kAlongDirection && options.armLensLocked)
+      zs_align_xsections_flatten_rows(stations, job.continuity);
+  };
   int count = std::max(kLeastStations, 2 * slave->degu * slave->nsu);
   for (;; count *= 4) {
     if (const int failure = sampler.sample(count, stations)) return failure;
-    if (job.mode != kAlongDirection && options.armLensLocked)
-      zs_align_xsections_flatten_rows(stations, job.continuity);
-    fit = zs_align_fit_stage(job, slave, sampler.map(), stations);
+    flatten();
+    fit = zs_align_fit_stage(job, slave, sampler.map(), stations, [&] {
+      const int result = sampler.align(stations);
+      flatten();
+      return result == kAligned;
+    });
     if (!fit) return kNoFit;
     if (job.careful == 1 || 4 * count > kMostStations || isDetermined(fit, count)) return kAligned;
   }

@@ -25,8 +25,9 @@ constexpr double kLeastAngle = 1e-5;  // a sine
 
 class FitStage {
  public:
-  FitStage(const AlignJob& job, const nq_surface* slave, std::vector<Station>& stations)
-      : m_job(job), m_slave(slave), m_stations(stations) {}
+  FitStage(const AlignJob& job, const nq_surface* slave, std::vector<Station>& stations,
+           const std::function<bool()>& realign)
+      : m_job(job), m_slave(slave), m_stations(stations), m_realign(realign) {}
 
   OwnedSurface run(const zs_stationMap& map) {
     const bool once = m_job.careful == 1;
@@ -112,7 +113,8 @@ class FitStage {
     return master && sameLayout(master, m_slave, 0) ? weightedRow(master, 0, 0) : OwnedSpline();
   }
 
-  // The best of four ways to put the slave's knots on the master's edge.
+  // The slave's knots on the master's edge: with its parameter if they can follow that, else the
+  // nearest of all ways, most of which let points slide along the edge.
   OwnedSpline zs_align_master_edge_row_fit() {
     const OwnedSurface master = strip();
     if (!master) return {};
@@ -125,33 +127,37 @@ class FitStage {
       best = std::move(row);
       least = error;
     };
-    for (int mode = kFitByParameter; mode <= kFitByLengthAndTurning && least > NQ_tol_dist;
-         ++mode) {
+    const auto considerFit = [&](int mode) {
       double error = HUGE_VAL;
       OwnedSpline row(zs_fit_crvEntity_to_bs_struct(&entity, 0, 1, own, mode, &error));
       consider(std::move(row), error);
-    }
+    };
+    considerFit(kFitWithDerivatives);
     if (least > NQ_tol_dist)
       if (const OwnedSurface fit = filletFit(1, m_slave->nsu)) {
         insertKnotsOf(m_slave, 0, fit);
         consider(weightedRow(fit, 0, 0), zs_align_fit_deviation(fit).distance);
       }
-    if (best && m_job.continuity > 0) moveStationsOnto(best);
+    if (!(least < m_job.distTol))
+      for (int mode : {kFitByParameter, kFitByLength, kFitByLengthAndTurning}) considerFit(mode);
+    if (best && m_job.continuity > 0) moveStationsOnto(best, target);
     return best;
   }
 
-  // Nothing moves unless they stay in order.
-  void moveStationsOnto(const nq_spline* row) {
-    std::vector<Station> moved = m_stations;
-    for (size_t i = 1; i < moved.size(); ++i) {
-      Station& station = moved[i];
-      if (i + 1 < moved.size())
-        station.u =
-            refineFoot(entityOf(row), station.column[0], moved[i - 1].u, {}, kRefineSteps).t;
-      if (!(station.u > moved[i - 1].u + NQ_tol_knot)) return;
-      station.column.translate(pointAt(row, station.u) - station.column[0]);
+  // Each column goes to where the row has its parameter, so that a slave which lies there already
+  // stays as it is. Nothing moves unless the stations stay in order.
+  void moveStationsOnto(const nq_spline* row, const nq_spline* masterEdge) {
+    const std::vector<Station> before = m_stations;
+    CurveWalker edge(entityOf(masterEdge));
+    for (size_t i = 1; i + 1 < m_stations.size(); ++i) {
+      Station& station = m_stations[i];
+      station.onEdge =
+          refineFoot(edge, pointAt(row, station.u), m_stations[i - 1].onEdge, {}, kRefineSteps).t;
+      if (station.onEdge < m_stations[i - 1].onEdge) return void(m_stations = before);
     }
-    m_stations = std::move(moved);
+    if (!m_realign()) return void(m_stations = before);
+    for (Station& station : m_stations)
+      station.column.translate(pointAt(row, station.u) - station.column[0]);
   }
 
   // ---- Fillet fit
@@ -223,13 +229,15 @@ class FitStage {
   const AlignJob& m_job;
   const nq_surface* m_slave;
   std::vector<Station>& m_stations;
+  const std::function<bool()>& m_realign;
 };
 
 }  // namespace
 
 OwnedSurface zs_align_fit_stage(const AlignJob& job, const nq_surface* slave,
-                                const zs_stationMap& map, std::vector<Station>& stations) {
-  return FitStage(job, slave, stations).run(map);
+                                const zs_stationMap& map, std::vector<Station>& stations,
+                                const std::function<bool()>& realign) {
+  return FitStage(job, slave, stations, realign).run(map);
 }
 
 void zs_align_xsections_flatten_rows(std::span<Station> stations, int continuity) {

@@ -69,16 +69,20 @@ std::optional<CNetFace::NormalPartials> CNetFace::SrfCornerNorm(int corner) cons
   return calcSrfN_Nu_Nv(evaluate(m_quintic, kCornerU[corner], kCornerV[corner], 2));
 }
 
+// What rounding leaves of a derivative at a pole is no direction.
 std::optional<CNetFace::NormalPartials> CNetFace::calcSrfN_Nu_Nv(const SurfacePoint& at) {
-  const Vec perpendicular = cross(at.u, at.v);
-  if (const double area = perpendicular.length(); area >= NQ_tol_mach10) {
-    const Vec normal = perpendicular / area;
-    return NormalPartials{normal, across(cross(at.uu, at.v) + cross(at.u, at.uv), normal) / area,
-                          across(cross(at.uv, at.v) + cross(at.u, at.vv), normal) / area};
+  const double speedU = at.u.length(), speedV = at.v.length();
+  if (std::min(speedU, speedV) < NQ_tol_dist) {
+    const Vec limit = unit(speedV <= speedU ? cross(at.u, at.uv) : cross(at.uv, at.v));
+    if (limit == Vec()) return {};
+    return NormalPartials{limit, {}, {}, true};
   }
-  const Vec limit = unit(cross(at.u, at.uv));
-  if (at.v.length() < NQ_tol_dist && limit != Vec()) return NormalPartials{limit, {}, {}};
-  return {};
+  const Vec perpendicular = cross(at.u, at.v);
+  const double area = perpendicular.length();
+  if (!(area >= NQ_tol_mach10)) return {};
+  const Vec normal = perpendicular / area;
+  return NormalPartials{normal, across(cross(at.uu, at.v) + cross(at.u, at.uv), normal) / area,
+                        across(cross(at.uv, at.v) + cross(at.u, at.vv), normal) / area};
 }
 
 bool CNetFace::TwinQuinticBezierExists(const CNetEdgeSegment* segment) {

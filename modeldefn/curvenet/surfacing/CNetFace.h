@@ -21,6 +21,7 @@ class CNetFace {
   // A unit normal and its partial derivatives.
   struct NormalPartials {
     Vector normal, u, v;
+    bool atPole = false;
   };
 
   // Of all faces in the process: the distance to the curves, the distance and the sine of the angle
@@ -110,7 +111,7 @@ class CNetFace {
   // Whether that one of them is to be tangent to a neighbour with a patch.
   bool CornerAdjacencyAllowed(int corner, int which) const;
   std::optional<NormalPartials> SrfCornerNorm(int corner) const;  // of the quintic patch
-  // At a collapsed side 3 the limit, with partials zero.
+  // At a pole the limit from the side of the rising parameter, with partials zero.
   static std::optional<NormalPartials> calcSrfN_Nu_Nv(const SurfacePoint& at);
 
   // All are false or null for a null segment.

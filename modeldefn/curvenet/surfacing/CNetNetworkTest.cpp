@@ -162,6 +162,34 @@ TEST(CNetNetwork, AFaceFollowsItsContactSurfaces) {
   }
 }
 
+TEST(CNetNetwork, AFaceMayEndInThePoleOfItsContactSurface) {
+  for (int layout = 0; layout < 8; ++layout) {  // where the pole lies and how v runs
+    const OwnedSurface disc = surfaceLike([&](double u, double v) {
+      if (layout & 1) std::swap(u, v);
+      if (layout & 2) u = 1 - u;
+      if (layout & 4) v = 1 - v;
+      const double angle = 2.5 * v - 0.5;
+      const Vec noise(std::sin(9 * v), std::cos(7 * v), std::sin(5 * v + 1));
+      return 4 * u * Vec(std::cos(angle), std::sin(angle), 0) + 3.8e-8 * (1 - u) * noise;
+    });
+    CNetInterface infos = interfaceOf(square()[0], flat);
+    std::ranges::for_each(infos.FaceList()[0]->SegmentList(), [&](CNetSegmentInfo* segment) {
+      segment->ContactSurface(disc);
+      segment->Continuity(1);
+    });
+    infos.MakeG1Edges();
+    const OwnedNetwork network(infos.BuildNetwork());
+    EXPECT_EQ(surface(*network), 0);
+    forEachSide(*network, [&](CNetFace& face, int side) {
+      int g0, g1;
+      EXPECT_EQ(face.EdgeFitStatus(side, &g0, &g1), 1) << layout;
+    });
+    const nq_surface* final = network->Face(0)->FinalSurface();
+    EXPECT_LT(largestOver([&](double u, double v) { return 1 - normalAt(final, u, v).z; }), 1e-6)
+        << layout;
+  }
+}
+
 TEST(CNetNetwork, AFaceThatLeavesItsContactSurfaceAtACornerFails) {
   const OwnedSurface floor = surfaceLike(plane);
   const auto tilted = [](const Vec& p) { return Vec(10 + p.x, 10 + p.y, 0.01 * p.y); };

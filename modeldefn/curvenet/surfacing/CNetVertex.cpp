@@ -72,7 +72,7 @@ std::optional<Vec> contactTwist(const CNetCornerData& corner, int i) {
   const Vec along = corner.DU(i), other = corner.DU(1 - i);
   const auto partials = CNetFace::calcSrfN_Nu_Nv(at);
   const auto velocity = decompose(at.u, at.v, along);
-  if (!partials || !velocity) return {};
+  if (!partials || partials->atPole || !velocity) return {};
 
   const Vec normal = unit(cross(corner.DU(0), corner.DU(1)));
   Vec turning = velocity->a * partials->u + velocity->b * partials->v;

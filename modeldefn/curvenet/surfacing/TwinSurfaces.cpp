@@ -69,7 +69,8 @@ std::optional<SurfacePoint> EvalTwinContactSurface(const CNetNetworkSegment& seg
   if ((pointAt(surface, (*foot)[0], (*foot)[1]) - point).length() > CNetFace::smTolG0)
     foot = footOn(surface, point);  // the near search may have been held up by a seam
   SurfacePoint at = evaluate(surface, (*foot)[0], (*foot)[1], 2);
-  if (cross(at.u, at.v) * coonsNormalAt(segment, t) < 0) {
+  const auto partials = CNetFace::calcSrfN_Nu_Nv(at);
+  if (partials && partials->normal * coonsNormalAt(segment, t) < 0) {
     std::swap(at.u, at.v);
     std::swap(at.uu, at.vv);
   }

@@ -162,6 +162,23 @@ TEST(CNetNetwork, AFaceFollowsItsContactSurfaces) {
   }
 }
 
+TEST(CNetNetwork, BothFacesMeetACurveThatStepsBack) {
+  const auto topology = sketch(grid(2, 1), [](const Vec& p) { return 10 * p; });
+  for (CNetCrvTopo::Curve* curve : topology->getCurves()) {
+    if (at(curve->spline.get(), 0).x != 10 || at(curve->spline.get(), 1).x != 10) continue;
+    const auto loop = [](const Vec& p) {
+      const double e = (p.y - 0.3) / 0.06, hump = std::exp(-e * e / 2);
+      return 10 * Vec(1 + 0.04 * hump, p.y - 0.102 * e * hump, 0.008 * hump);
+    };
+    curve->spline = imageOf({1, 0, 0}, {1, 1, 0}, loop, 100).release();
+  }
+  const OwnedNetwork network(CNetBuilder().build(*topology));
+  surface(*network);
+  forEachSide(*network, [](CNetFace& face, int side) {
+    EXPECT_LT(deviationAlong(*face.Edge(side)->Segment(0), 40).toCurve, 1e-3);
+  });
+}
+
 TEST(CNetNetwork, AFaceMayEndInThePoleOfItsContactSurface) {
   for (int layout = 0; layout < 8; ++layout) {  // where the pole lies and how v runs
     const OwnedSurface disc = surfaceLike([&](double u, double v) {

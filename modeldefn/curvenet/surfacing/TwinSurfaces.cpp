@@ -1,5 +1,7 @@
 #include "modeldefn/curvenet/surfacing/TwinSurfaces.h"
 
+#include "modeldefn/surfalign/rows/ControlPointRows.h"
+
 namespace krModeling::surfacing {
 
 using namespace surfalign;
@@ -53,9 +55,15 @@ std::optional<SurfacePoint> EvalTwinFinalSurface(const CNetNetworkSegment& segme
                                                  std::optional<SurfaceParameters>& foot) {
   if (!CNetFace::TwinFinalSurfaceExists(&segment)) return {};
   const nq_surface* surface = segment.TwinFace()->FinalSurface();
-  const int side = segment.TwinFace()->SideOf(segment.TwinEdge()), crossing = 1 - directionOf(side);
-  SurfaceParameters uv = footOn(surface, pointAt(segment.Spline(), t), foot);
-  uv[crossing] = domainOf(surface, crossing).at(levelOf(side));
+  const int side = segment.TwinFace()->SideOf(segment.TwinEdge()), along = directionOf(side);
+  const Vec point = pointAt(segment.Spline(), t);
+  SurfaceParameters uv = footOn(surface, point, foot);
+  uv[1 - along] = domainOf(surface, 1 - along).at(levelOf(side));
+  // The near search may have been held up where the curve steps back.
+  if ((pointAt(surface, uv[0], uv[1]) - point).length() > CNetFace::smTolG0) {
+    const OwnedSpline boundary(zs_get_CV_row_from_srf(surface, side, 0));
+    uv[along] = closestParameter(boundary, point);
+  }
   foot = uv;
   return evaluate(surface, uv[0], uv[1], 2);
 }

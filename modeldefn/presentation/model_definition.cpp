@@ -110,11 +110,13 @@ model_definition::model_definition(model* owner)
   listenTo(owner->appearanceSignal, &model_definition::modelAppearanceModified);
 }
 
-// Scene nodes share their styles with the definition. But which style a node has, whether it shows
-// and what the layers are like are copies, which only a value change renews.
+// Scene nodes share their styles with the definition. But names, which style a node has, whether it
+// shows and what the layers are like are copies, which only a value change renews. By any name the
+// filter may leave something out.
 void model_definition::modelAppearanceModified(appearance_modification& change) {
   const entity* const origin = change.getRoot()->getEntity();
-  if (change.getRoot()->getType() == switch_changed || dynamic_cast<const styled_item*>(origin) ||
+  const appearance_modification_type type = change.getRoot()->getType();
+  if (type == name_changed || type == switch_changed || dynamic_cast<const styled_item*>(origin) ||
       dynamic_cast<const presentation_style_assignment*>(origin) ||
       dynamic_cast<const named_entity_ptr_collection*>(origin))
     m_model->announceValueChange();

@@ -126,6 +126,10 @@ TEST(ModelDefinition, EditsReachTheSceneGraph) {
   layer->setVisible(true);
   styled->setVisible(false);
   EXPECT_EQ(shows(), Lines{});
+  styled->setVisible(true);
+  EXPECT_EQ(shows(), Lines{"a 2 0 0 red 1 on L"});
+  a->setName(new label("new"));
+  EXPECT_EQ(shows(), Lines{"new 2 0 0 red 1 on L"});
 }
 
 TEST(ModelDefinition, KeepsTheMaterialsOfOverrides) {

@@ -160,7 +160,7 @@ void create_model_defn_from_base::present(entity* made, int layer, bool hidden,
 void create_model_defn_from_base::associateNodeAndEntity(const scene_node* node, entity* made,
                                                          bool withStyles) {
   present(made, m_survey->getOwnLayer(node), m_survey->isAlwaysHidden(node),
-          withStyles ? node : nullptr);
+          withStyles ? m_survey->seenNodeOf(node) : nullptr);
 }
 
 void create_model_defn_from_base::assignStyles() {
@@ -180,7 +180,7 @@ void create_model_defn_from_base::assignStyles() {
 // ---- Leaves
 
 hierarchical_item* create_model_defn_from_base::findHierarchicalItem(const scene_node* node) const {
-  const auto found = m_items.find(scene_survey::keyOf(node));
+  const auto found = m_items.find(m_survey->variantOf(node));
   return found == m_items.end() ? nullptr : found.value();
 }
 
@@ -200,7 +200,7 @@ void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
     if (!item) return;
     copyName(node->getName(), *item);
     associateNodeAndEntity(node, item.get(), dynamic_cast<hierarchical_geometry*>(item.get()));
-    m_items[scene_survey::keyOf(node)] = item.get();
+    m_items[m_survey->variantOf(node)] = item.get();
   }
   addGeometry(node, item);
 }
@@ -307,7 +307,7 @@ void create_model_defn_from_base::groupItems(const Group& child) {
   for (const Item& item : child.items) group->appendItem(item);
   associateNodeAndEntity(child.node, group.get(), false);
   // Instances are not in the group, so a node with any must be walked each time.
-  if (child.instances.empty()) m_items[scene_survey::keyOf(child.node)] = group.get();
+  if (child.instances.empty()) m_items[m_survey->variantOf(child.node)] = group.get();
   addGeometry(child.node, group);
 }
 
@@ -329,7 +329,7 @@ void create_model_defn_from_base::liftInstances(Group& child) {
 
 geometric_shape_representation* create_model_defn_from_base::findPart(
     const scene_node* node) const {
-  const auto found = m_parts.find(scene_survey::keyOf(node));
+  const auto found = m_parts.find(m_survey->variantOf(node));
   return found == m_parts.end() ? nullptr : found.value();
 }
 
@@ -363,7 +363,7 @@ void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
   for (const Item& item : content.items) shape->addItem(item.get());
   createProduct(*node, shape.get());
   associateNodeAndEntity(node, shape.get(), false);
-  m_parts[scene_survey::keyOf(node)] = shape.get();
+  m_parts[m_survey->variantOf(node)] = shape.get();
   addPart(node, shape.get());
 }
 

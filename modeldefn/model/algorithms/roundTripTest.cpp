@@ -126,6 +126,26 @@ TEST(DefinitionRoundTrip, SavedInstancesKeepWhatIsTheirOwn) {
   EXPECT_EQ(made->sceneGraph.getGraph()->getLayer(0)->getUUID(), krOS::Uuid(1, 2, 3, 4));
 }
 
+TEST(DefinitionRoundTrip, WhatOneInstanceHidesStaysInTheOthers) {
+  for (const int hiding : {0, 1, 2}) {
+    TestDefinition d;
+    const auto bolt = pointLeaf("bolt"), plate = pointLeaf("plate");
+    auto* const part = d.product({groupOf({bolt, plate}), pointLeaf("nut")});
+    auto* const middle = d.product();
+    d.instance(middle, part, shift(0, 1));
+    auto* const top = d.product();
+    mapped_item* const places[] = {d.instance(top, middle, shift(10)),
+                                   d.instance(top, middle, shift(20)),
+                                   d.instance(top, part, shift(30))};
+    d.style(bolt.get())->addOverride(places[hiding], painted(1))->setVisible(false);
+    const Lines expected = visiblePoints(*d.owner);
+    EXPECT_EQ(expected.size(), 8u);
+    const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
+    EXPECT_EQ(visiblePoints(*made), expected);
+    EXPECT_EQ(visiblePoints(*definitionOf(*savedAndRead(*made))), expected);
+  }
+}
+
 TEST(DefinitionRoundTrip, NoPartsGiveNoModel) {
   TestScene scene;
   scene.setRoot(scene.group({scene.point()}));

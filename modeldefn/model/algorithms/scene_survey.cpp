@@ -2,6 +2,7 @@
 
 #include "modelbase/scene/scene_branches.h"
 #include "modelbase/scene/scene_graph_traversal.h"
+#include "modelbase/scene/scene_leaves.h"
 
 namespace krModelDefn {
 
@@ -42,19 +43,54 @@ scene_survey::scene_survey(const scene_graph* graph) {
 
   LinkWalk(graph, [&](const scene_node& node, const scene_node*) {
     if (!node.getVisible() && m_hiddenNodes.insert(&node).second)
-      m_seenElsewhere.insert(keyOf(&node), false);
+      m_seenElsewhere.insert(keyOf(&node), nullptr);
     return node.getVisible();
   }).traverse();
   LinkWalk(graph, [&](const scene_node& node, const scene_node*) {
-    if (node.getVisible() && m_seenElsewhere.contains(keyOf(&node)))
-      m_seenElsewhere[keyOf(&node)] = true;
-    return node.getVisible();
+    if (!node.getVisible()) return false;
+    const auto found = m_seenElsewhere.find(keyOf(&node));
+    if (found != m_seenElsewhere.end() && !found.value()) {
+      found.value() = &node;
+      m_anyHiddenHereOnly = true;
+    }
+    return true;
   }).traverse();
 }
 
 const void* scene_survey::keyOf(const scene_node* node) {
   if (node->getEntity()) return node->getEntity();
   return node;
+}
+
+std::vector<const scene_node*> scene_survey::childrenOf(const scene_node* node) const {
+  if (const auto* group = dynamic_cast<const scene_node_group*>(node)) {
+    std::vector<const scene_node*> items(group->getNumItems());
+    for (int i = 0; i < group->getNumItems(); ++i) items[i] = group->getItem(i);
+    return items;
+  }
+  if (const auto* reference = dynamic_cast<const scene_node_reference*>(node))
+    return {reference->getItem()};
+  if (const auto* solid = dynamic_cast<const scene_brep*>(node)) {
+    std::vector<const scene_node*> shells(solid->numShells());
+    for (int i = 0; i < solid->numShells(); ++i) shells[i] = solid->getShell(i);
+    return shells;
+  }
+  return {};
+}
+
+const void* scene_survey::variantOf(const scene_node* node) const {
+  if (!m_anyHiddenHereOnly || !node) return node ? keyOf(node) : nullptr;
+  if (const auto known = m_variants.find(node); known != m_variants.end()) return known.value();
+  Content content{keyOf(node)};
+  bool isUsual = true;
+  for (const scene_node* child : childrenOf(node)) {
+    content.push_back(child && isHiddenHereOnly(child) ? nullptr : variantOf(child));
+    isUsual &= !child || content.back() == keyOf(child);
+  }
+  const void* const variant =
+      isUsual ? content.front() : m_contents.emplace(std::move(content), node).first->second;
+  m_variants.insert(node, variant);
+  return variant;
 }
 
 bool scene_survey::isAlwaysHidden(const scene_node* node) const {
@@ -64,6 +100,12 @@ bool scene_survey::isAlwaysHidden(const scene_node* node) const {
 
 bool scene_survey::isHiddenHereOnly(const scene_node* node) const {
   return m_hiddenNodes.contains(node) && !isAlwaysHidden(node);
+}
+
+const scene_node* scene_survey::seenNodeOf(const scene_node* node) const {
+  const auto found = m_seenElsewhere.find(keyOf(node));
+  return node->getVisible() || found == m_seenElsewhere.end() || !found.value() ? node
+                                                                                : found.value();
 }
 
 int scene_survey::getOwnLayer(const scene_node* node) const {

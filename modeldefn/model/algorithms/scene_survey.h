@@ -1,5 +1,8 @@
 #pragma once
 
+#include <map>
+#include <vector>
+
 #include "kr/unordered_map.h"
 
 namespace krModelDefn {
@@ -20,15 +23,27 @@ class scene_survey {
   bool isAlwaysHidden(const scene_node* node) const;
   // The node is hidden, but its entity is seen elsewhere.
   bool isHiddenHereOnly(const scene_node* node) const;
+  // The node itself, or if that is hidden one of its entity that is seen.
+  const scene_node* seenNodeOf(const scene_node* node) const;
   int getOwnLayer(const scene_node* node) const;  // of its entity; -1 for none
 
   // What the nodes of one entity have in common; a node without entity stands for itself.
   static const void* keyOf(const scene_node* node);
+  // The same for nodes below which the same is to be seen: instances of one entity differ where
+  // some hide here only what others show.
+  const void* variantOf(const scene_node* node) const;
 
  private:
-  kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones
-  kr::unordered_map<const void*, bool> m_seenElsewhere;  // for the entities of those
+  using Content = std::vector<const void*>;
+
+  std::vector<const scene_node*> childrenOf(const scene_node* node) const;
+
+  kr::unordered_set<const scene_node*> m_hiddenNodes;                 // those below visible ones
+  kr::unordered_map<const void*, const scene_node*> m_seenElsewhere;  // for their entities
   kr::unordered_map<const void*, int> m_layers;
+  bool m_anyHiddenHereOnly = false;
+  mutable kr::unordered_map<const scene_node*, const void*> m_variants;
+  mutable std::map<Content, const scene_node*> m_contents;  // each with the first node that has it
 };
 
 }  // namespace krModelDefn

@@ -136,6 +136,24 @@ TEST(HierarchyCompactor, TakesOutGroupsAndMovesNoLeaf) {
   EXPECT_EQ(hierarchy_compactor(groupOf({}).get(), nullptr).doIt(), 1);
 }
 
+TEST(HierarchyCompactor, ShowsNothingHiddenAndEmptiesNoOtherPart) {
+  TestDefinition d;
+  const auto hidden = groupOf({pointLeaf("hidden")}), context = groupOf({pointLeaf("context")});
+  const auto both = groupOf({pointLeaf("both")});
+  const auto inner = groupOf({pointLeaf("inner")}, shift(1));
+  const auto outer = groupOf({groupOf({pointLeaf("outer")}, shift(1))}, shift(2));
+  const auto root = groupOf({hidden, context, both, groupOf({inner}, shift(2)), outer});
+  auto* const top = d.product({root});
+  d.instance(top, d.product({both, inner, outer}), shift(0, 5));
+  d.layer("off", {hidden.get()})->setVisible(false);
+  d.style(context->getItem(0), painted(0.1))->addOverride(context.get(), painted(0.2));
+  const Lines before = visiblePoints(*d.owner);
+  EXPECT_EQ(before.size(), 7u);
+
+  EXPECT_EQ(hierarchy_compactor(root.get(), d.presentation->getStyleSet()).doIt(), 1);
+  EXPECT_EQ(visiblePoints(*d.owner), before);
+}
+
 TEST(HierarchicalMesh, AFlipOutlastsUnloading) {
   const krGeom::MeshVertex corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
   const int triangle[] = {0, 1, 2};

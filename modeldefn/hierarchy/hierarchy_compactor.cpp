@@ -1,17 +1,74 @@
 #include "modeldefn/hierarchy/hierarchy_compactor.h"
 
-#include "modelbase/entity/shared_string.h"
+#include <optional>
+
+#include "modelbase/model/model.h"
+#include "modelbase/product/product_shape.h"
+#include "modelbase/product/shape_representation.h"
 #include "modeldefn/hierarchy/hierarchical_group.h"
-#include "modeldefn/presentation/presentation_sets.h"
+#include "modeldefn/presentation/model_definition.h"
 
 namespace krModelDefn {
 
 namespace {
 
+using Entities = kr::unordered_set<const entity*>;
+
+void addMembers(const entity_ptr_collection* members, Entities& to) {
+  for (entity_ptr_collection_iterator at(members); at.valid(); at.next()) to.insert(at.getItem());
+}
+
+void addStyled(const styled_item& styled, Entities& to) {
+  if (styled.getItem()) to.insert(styled.getItem());
+  for (int i = 0; i < styled.getNumStyles(); ++i) {
+    const auto* const byContext =
+        dynamic_cast<const presentation_style_by_context*>(styled.getStyle(i));
+    for (presentation_style_by_context_iterator at(byContext); at.valid(); at.next())
+      to.insert(at.getItem());
+  }
+  for (int i = 0; i < styled.getNumOverrides(); ++i) addStyled(*styled.getOverride(i), to);
+}
+
+const model_definition* definitionOf(const style_set* styles) {
+  const model_presentation* const owner = styles ? styles->getPresentation() : nullptr;
+  return owner ? owner->getModelDefn() : nullptr;
+}
+
+// Whatever has a style, layer, texture or group of its own, or is where an override begins.
+Entities presentedEntities(const style_set* styles) {
+  Entities found;
+  for (int i = 0; styles && i < styles->getNumStyledItems(); ++i)
+    addStyled(*styles->getItem(i), found);
+  const model_presentation* const owner = styles ? styles->getPresentation() : nullptr;
+  const layer_set* const layers = owner ? owner->getLayerSet() : nullptr;
+  for (int i = 0; layers && i < layers->getNumLayers(); ++i) addMembers(layers->getLayer(i), found);
+  const textured_set* const textures = owner ? owner->getTextureSet() : nullptr;
+  for (int i = 0; textures && i < textures->getNumTexturedItems(); ++i)
+    found.insert(textures->getItem(i)->getItem());
+  const model_definition* const definition = definitionOf(styles);
+  for (int i = 0; definition && i < definition->modelGroup.getNumGroups(); ++i)
+    addMembers(definition->modelGroup.getGroup(i), found);
+  return found;
+}
+
+// The items that parts hold themselves, whether or not they are in a group too.
+Entities contentsOfParts(const style_set* styles) {
+  Entities found;
+  const model_definition* const definition = definitionOf(styles);
+  if (!definition) return found;
+  const model_product& products = definition->base().product;
+  for (int i = 0; i < products.getNumProducts(); ++i)
+    for (representation_iterator at(products.getProductShape(i)->getShape()->getRepresentation());
+         at.valid(); at.next())
+      found.insert(at.getItem());
+  return found;
+}
+
 // Works from the leaves up, and enters a shared group once.
 class Compaction {
  public:
-  explicit Compaction(const style_set* styles) : m_styles(styles) {}
+  explicit Compaction(const style_set* styles)
+      : m_styles(styles), m_presented(presentedEntities(styles)) {}
 
   int run(hierarchical_group& root) {
     compactMembers(root);
@@ -25,7 +82,7 @@ class Compaction {
   void compactMembers(hierarchical_group& parent) {
     for (int i = 0; i < parent.getNumItems();) {
       const kr::Reference group = dynamic_cast<hierarchical_group*>(parent.getItem(i));
-      if (group && m_entered.insert(group).second) {
+      if (group && m_entered.insert(group.get()).second) {
         compactMembers(*group);
         // Groups that were taken out below may have stood in this one too.
         if (i >= parent.getNumItems() || parent.getItem(i) != group.get())
@@ -38,16 +95,23 @@ class Compaction {
     }
   }
 
+  bool isContentOfPart(const hierarchical_group& group) {
+    if (!m_contents) m_contents = contentsOfParts(m_styles);
+    return m_contents->contains(&group);
+  }
+
   // If the group can go, hands its name and transform to its member.
-  bool prepareRemoval(hierarchical_group& group) const {
+  bool prepareRemoval(hierarchical_group& group) {
     if (group.getNumItems() == 0) return true;
-    if (group.getNumItems() > 1 || group.getNumParents() != 1 || m_styles.isStyled(&group) ||
+    if (group.getNumItems() > 1 || group.getNumParents() != 1 || m_presented.contains(&group) ||
         dynamic_cast<hierarchical_switch*>(&group))
       return false;
     if (!group.getName() && !group.isTransformed()) return true;
 
     auto* const heir = dynamic_cast<hierarchical_group*>(group.getItem(0));
-    if (!heir || heir->getNumParents() != 1 || (group.getName() && heir->getName())) return false;
+    if (!heir || heir->getNumParents() != 1 || (group.getName() && heir->getName()) ||
+        isContentOfPart(group) || isContentOfPart(*heir))
+      return false;
     if (group.getName()) heir->setName(new label(group.getName()->asIString()));
     if (group.isTransformed()) {
       transformation_matrix matrix;
@@ -61,7 +125,8 @@ class Compaction {
   // One place of the group may be known, which saves the search of a wide parent.
   void spliceOut(hierarchical_group& group, hierarchical_group* knownParent, int knownPlace) {
     const kr::Reference heir = group.getNumItems() > 0 ? group.getItem(0) : nullptr;
-    if (heir) group.removeItem(0);
+    // One that has handed nothing on may be the content of another part, which still shows it.
+    if (heir && (group.getName() || group.isTransformed())) group.removeItem(0);
     const auto vacate = [&](hierarchical_group& parent, int place) {
       heir ? parent.replaceItem(place, heir) : parent.removeItem(place);
     };
@@ -73,8 +138,12 @@ class Compaction {
     ++m_removed;
   }
 
-  const style_index m_styles;
-  kr::unordered_set<kr::Reference<hierarchical_group>> m_entered;
+  const style_set* const m_styles;
+  const Entities m_presented;
+  std::optional<Entities> m_contents;
+  // Not kept alive: a group that is taken out must be no parent of its member any more. No address
+  // comes twice, since no groups are made meanwhile.
+  kr::unordered_set<const hierarchical_group*> m_entered;
   int m_removed = 0;
 };
 

@@ -8,7 +8,9 @@ class style_set;
 
 // Takes the groups out of a tree that add nothing to it: empty ones, and those around a single item
 // that have no name, transform or style, or can hand the first two to a group below. Every leaf
-// stays at its place. Root and styles are borrowed and may be null.
+// stays at its place, and looks as before: groups with a layer, texture or group assignment stay
+// too, if the styles belong to a presentation that tells of them. Root and styles are borrowed and
+// may be null.
 class hierarchy_compactor {
  public:
   hierarchy_compactor() = default;

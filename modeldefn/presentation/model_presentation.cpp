@@ -12,6 +12,16 @@ void model_presentation::setDescription(const kr::Reference<text>& description) 
   sendChange(description_changed);
 }
 
+void model_presentation::releaseStyleSet() {
+  if (m_styles && m_styles->m_owner == this) m_styles->m_owner = nullptr;
+}
+
+void model_presentation::setStyleSet(const kr::Reference<style_set>& set) {
+  releaseStyleSet();
+  if (set) set->m_owner = this;
+  m_styles.replace(*this, set);
+}
+
 bool model_presentation::dump(dump_file& file, int level, const char* name) const {
   if (!entity::dump(file, level, name)) return false;
   file.printf("%s  owner = 0x%p\n", file.spaces(level + 1), m_owner);

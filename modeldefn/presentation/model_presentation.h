@@ -9,6 +9,8 @@ class model_definition;
 // One way of showing a definition. It passes on all changes of its sets. Every part may be null.
 class model_presentation : public entity {
  public:
+  ~model_presentation() override { releaseStyleSet(); }
+
   const label* getName() const override { return m_name.get(); }
   const text* getDescription() const { return m_description.get(); }
   void setName(const kr::Reference<label>& name);
@@ -22,13 +24,15 @@ class model_presentation : public entity {
   textured_set* getTextureSet() const { return m_textures.get(); }
   void setCategorySet(const kr::Reference<category_set>& set) { m_categories.replace(*this, set); }
   void setLayerSet(const kr::Reference<layer_set>& set) { m_layers.replace(*this, set); }
-  void setStyleSet(const kr::Reference<style_set>& set) { m_styles.replace(*this, set); }
+  void setStyleSet(const kr::Reference<style_set>& set);
   void setTextureSet(const kr::Reference<textured_set>& set) { m_textures.replace(*this, set); }
 
   bool dump(dump_file& file, int level, const char* name) const override;
 
  private:
   friend class model_style_layer;
+
+  void releaseStyleSet();
 
   appearance_part<label> m_name;
   appearance_part<text> m_description;

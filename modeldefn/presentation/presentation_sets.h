@@ -9,6 +9,8 @@
 
 namespace krModelDefn {
 
+class model_presentation;
+
 template <class Member, forwarding kForwarding>
 class presentation_set : public entity {
  public:
@@ -97,9 +99,16 @@ class style_set : public named_presentation_set<styled_item, forwarding::appeara
   void addItem(const kr::Reference<styled_item>& item) { add(item); }
   void removeItem(int i) { remove(i); }
 
+  const model_presentation* getPresentation() const { return m_owner; }  // the last that took it
+
   bool dump(dump_file& file, int level, const char* name) const override {
     return dumpSet(file, level, name, "styled items");
   }
+
+ private:
+  friend model_presentation;
+
+  const model_presentation* m_owner = nullptr;
 };
 
 class textured_set : public presentation_set<textured_item, forwarding::appearance> {

@@ -1,6 +1,7 @@
 #include "modeldefn/sets/fitted_b_spline.h"
 
 #include "modelbase/entity/dump_file.h"
+#include "modeldefn/items/point.h"
 
 namespace krModelDefn {
 
@@ -12,6 +13,12 @@ void fitted_b_spline_curve::update() const {
   if (!fitted) return;
   m_upToDate = true;  // first, since replacing reads the spline
   const_cast<fitted_b_spline_curve*>(this)->replaceSpline(fitted->getSpline());
+}
+
+void fitted_b_spline_curve::fittedIsModified(value_modification& change) {
+  m_upToDate = false;
+  resendMessage(change);
+  if (is_told_in_advance(change)) m_upToDate = false;
 }
 
 bool fitted_b_spline_curve::dump(dump_file& file, int level, const char* name) const {
@@ -27,6 +34,12 @@ void fitted_b_spline_surface::update() const {
   if (!fitter.fitSurface(m_parent.get()) || fitter.getNumSurfaces() == 0) return;
   m_upToDate = true;
   const_cast<fitted_b_spline_surface*>(this)->replaceSurface(fitter.getSurface(0)->getSurface());
+}
+
+void fitted_b_spline_surface::fittedIsModified(value_modification& change) {
+  m_upToDate = false;
+  resendMessage(change);
+  if (is_told_in_advance(change)) m_upToDate = false;
 }
 
 bool fitted_b_spline_surface::dump(dump_file& file, int level, const char* name) const {

@@ -23,7 +23,7 @@ class fitted_b_spline_curve : public b_spline_curve {
 
  private:
   void update() const override;
-  void fittedIsModified(value_modification& change) { m_upToDate = false, resendMessage(change); }
+  void fittedIsModified(value_modification& change);
 
   const part<curve, forwarding::none> m_parent;
   const kr::Reference<curve_fitter> m_fitter;
@@ -42,7 +42,7 @@ class fitted_b_spline_surface : public b_spline_surface {
 
  private:
   void update() const override;
-  void fittedIsModified(value_modification& change) { m_upToDate = false, resendMessage(change); }
+  void fittedIsModified(value_modification& change);
 
   const part<surface, forwarding::none> m_parent;
   const kr::Reference<surface_fitter> m_fitter;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "modelbase/entity/TestEntities.h"
+#include "modelbase/fit/entity_spline_fit.h"
+#include "modelbase/model/TestOutput.h"
 #include "modeldefn/brepfit/TestSolids.h"
 #include "modeldefn/items/derived_points.h"
 #include "modeldefn/items/item_transform.h"
@@ -8,6 +10,9 @@
 #include "modeldefn/sets/fitted_b_spline.h"
 #include "modeldefn/sets/geometric_set.h"
 #include "modeldefn/sets/solid_model.h"
+#include "modeldefn/surfaces/TestSurfaces.h"
+#include "tessellation/TestMeasures.h"
+#include "tessellation/TestShells.h"
 
 namespace krModelDefn {
 
@@ -92,6 +97,30 @@ TEST(SolidModel, VoidsBecomeInnerShells) {
   EXPECT_EQ(nodesOf<scene_brep>(*d.owner).at(0)->numShells(), 2);
 }
 
+TEST(SolidModel, TheOrientationOfAVoidTurnsItsFaces) {
+  for (const bool orientation : {true, false}) {
+    const kr::Reference solid = new manifold_solid_brep(new closed_shell(SolidMaker(3).box()));
+    const face_list faces = SolidMaker().box();
+    solid->addVoid(new oriented_closed_shell(new closed_shell(faces), orientation));
+    TestDefinition d;
+    d.product({solid});
+    d.style(faces[1].get(), painted(0.5));
+    d.owner->splineFit.required();
+    d.owner->sceneGraph.required(false);
+    const scene_shell& hollow = *nodesOf<scene_shell>(*d.owner).at(1);
+    const auto skin = hollow.getEntity()->getEntitySplineFit()->getShell();
+    krTess::TesselateShell tessellator(skin.get(), krTess::test::adaptive(0.1, 10));
+    tessellator.compute();
+    EXPECT_NEAR(krTess::test::measure(krTess::test::faceMeshes(tessellator)).volume,
+                orientation ? 24 : -24, 1e-4);
+    EXPECT_EQ(redOf(hollow.getFaceStyle(orientation ? 1 : 4, true)), 0.5);
+
+    const TestOutput summary(1);
+    d.owner->splineFit.create(true, true, true, true);
+    EXPECT_TRUE(summary.has("Created 0 shells"));
+  }
+}
+
 TEST(FittedBSpline, FollowsItsParent) {
   const kr::Reference frame = create_axis2_placement_3d_at_origin();
   const auto table = tableWithTolerance(1e-4);
@@ -107,6 +136,29 @@ TEST(FittedBSpline, FollowsItsParent) {
   ChangeLog log(*rim);
   rim->getSpline();
   EXPECT_EQ(log.take(), "");
+}
+
+TEST(FittedBSpline, WhatAListenerReadsBeforeTheParentChangesIsNotKept) {
+  const auto wire = openSpline();
+  const auto patch = hillyPatch();
+  const auto table = tableWithTolerance(1e-4);
+  const kr::Reference rim = new fitted_b_spline_curve(wire, new curve_fitter(table.get()));
+  const kr::Reference skin = new fitted_b_spline_surface(patch, new surface_fitter(table.get()));
+  struct Listener {
+    void hear(value_modification&) { rim.getSpline(), skin.getSurface(); }
+    const b_spline_curve& rim;
+    const b_spline_surface& skin;
+    krRTB::SignalClient client = {};
+  } listener{*rim, *skin};
+  rim->getSpline(), skin->getSurface();
+  for (const entity* heard :
+       {static_cast<const entity*>(rim.get()), static_cast<const entity*>(skin.get())})
+    heard->valueSignal.addCallback(new krRTB::MemberFunction(&listener, &Listener::hear),
+                                   listener.client);
+  wire->replaceSpline(periodicSpline()->getSpline());
+  patch->replaceSurface(conePatch(3, 4)->getSurface());
+  EXPECT_EQ(rim->evalPoint(0), wire->evalPoint(0));
+  EXPECT_EQ(skin->evalPoint(0, 0), patch->evalPoint(0, 0));
 }
 
 TEST(ItemTransform, CarriesOneFrameOntoTheOther) {

@@ -12,8 +12,6 @@ kr::Reference<brep_fitter> create_fitter_for_faces(const entity* faces,
     fitter->add(single);
   else if (const auto* open = dynamic_cast<const open_shell*>(faces))
     fitter->add(open);
-  else if (const auto* oriented = dynamic_cast<const oriented_closed_shell*>(faces))
-    fitter->add(oriented->getClosedShellElement(), outer);
   else if (const auto* closed = dynamic_cast<const closed_shell*>(faces))
     fitter->add(closed, outer);
   else if (const auto* bounded = dynamic_cast<const curve_bounded_surface*>(faces))

@@ -50,8 +50,6 @@ void copyLayer(const presentation_layer_assignment& from, scene_graph_layer& to)
 // The faces that the fit of a shell has numbered, or null.
 const connected_face_set* faceSetOf(const entity* shown) {
   if (const auto* leaf = dynamic_cast<const hierarchical_brep*>(shown)) shown = leaf->getContent();
-  if (const auto* oriented = dynamic_cast<const oriented_closed_shell*>(shown))
-    return oriented->getClosedShellElement();
   return dynamic_cast<const connected_face_set*>(shown);
 }
 

@@ -5,7 +5,9 @@
 #include "krOS/AppOutput.h"
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/entity/traversal.h"
+#include "modeldefn/curves/conic.h"
 #include "modeldefn/curves/curve_fitter.h"
+#include "modeldefn/curves/line.h"
 #include "modeldefn/curves/parameters.h"
 #include "modeldefn/curves/splines.h"
 #include "modeldefn/fit/point_projector.h"
@@ -149,6 +151,7 @@ void trimmed_curve::computeTrims() const {
   }
   m_sense = m_givenSense;
   adjust_trim_parameters(m_trims[0], m_trims[1], m_sense, domain, m_master == Cartesian);
+  m_approximation.reset();
   m_upToDate = true;
 }
 
@@ -165,9 +168,32 @@ double trimmed_curve::findTrimParam(double basisParam) const {
 
 double trimmed_curve::adjustProjectParam(double basisParam, const Point& p) const {
   const double t = findTrimParam(basisParam), length = getParametricLength();
-  if (0 <= t && t <= length) return t;
-  if (!m_basis->isDomainClosed()) return std::clamp(t, 0.0, length);
-  return distance2(p, evalPoint(length)) > distance2(p, evalPoint(0)) ? 0 : length;
+  double end = std::clamp(t, 0.0, length);
+  if (std::abs(t - end) < NQ_tol_knot) return end;
+  const auto distanceAt = [&](double at) { return distance(p, evalPoint(at)); };
+  if (m_basis->isDomainClosed()) end = distanceAt(length) > distanceAt(0) ? 0 : length;
+  // Beside a line or an arc the nearer end is the nearest point.
+  if (dynamic_cast<const line*>(m_basis.get()) || dynamic_cast<const circle*>(m_basis.get()))
+    return end;
+  const double inside = projectBetweenTrims(p);
+  return distanceAt(end) - distanceAt(inside) > krLinear::epsilonTol ? inside : end;
+}
+
+// Searches an approximation, which only has to lead into the right valley, and refines the result.
+double trimmed_curve::projectBetweenTrims(const Point& p) const {
+  if (!m_approximation) {
+    const double length = getParametricLength();
+    double extent = 0;
+    for (const double share : {0.3, 0.6, 1.0})
+      extent = std::max(extent, distance(evalPoint(0), evalPoint(share * length)));
+    const kr::Reference table = new tolerance_table;
+    table->setFitTolerance(1e-4 * extent);
+    table->setAllowRationalCurves(true);
+    curve_fitter fitter(table.get());
+    if (fitter.fitCurve(this)) m_approximation = fitter.getSingleCurve();
+    if (!m_approximation) return 0;
+  }
+  return refine_curve_projection(*this, p, domain().clamp(m_approximation->project(p)));
 }
 
 void trimmed_curve::getDomain(parametric_domain& domain) const {

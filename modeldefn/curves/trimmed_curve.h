@@ -1,7 +1,7 @@
 #pragma once
 
 #include "modelbase/measure/measure_value.h"
-#include "modeldefn/curves/curve.h"
+#include "modeldefn/curves/b_spline_curve.h"
 #include "modeldefn/curves/forms.h"
 #include "modeldefn/items/point.h"
 
@@ -41,7 +41,8 @@ class trimmed_curve : public bounded_curve {
   double evalParam2() const { return update(), m_trims[1]; }
   double findBasisParam(double t) const;
   double findTrimParam(double basisParam) const;
-  // For the foot of p on the basis: its own parameter there, or that of the nearer end.
+  // For the foot of p on the basis: its own parameter there or, if that lies outside the trims,
+  // that of the nearest point between them.
   double adjustProjectParam(double basisParam, const krLinear::Point& p) const;
 
   int dim() const override { return m_basis->dim(); }
@@ -64,6 +65,7 @@ class trimmed_curve : public bounded_curve {
   }
   void computeTrims() const;
   double evalTrim(int i, const parametric_domain& domain) const;
+  double projectBetweenTrims(const krLinear::Point& p) const;
   void isModified(value_modification& change);
 
   template <class T>
@@ -80,6 +82,7 @@ class trimmed_curve : public bounded_curve {
   mutable bool m_sense;
   mutable bool m_upToDate = false;
   mutable double m_trims[2] = {};
+  mutable kr::Reference<b_spline_curve> m_approximation;  // for projections; made when it is needed
 };
 
 // All of a curve; null for null and for one that lacks a bound.

@@ -1,13 +1,19 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
+#include "krLinear/operations.h"
 #include "modelbase/model/TestOutput.h"
 #include "modeldefn/curves/TestCurves.h"
 #include "modeldefn/curves/conic.h"
 #include "modeldefn/curves/curve_fitter.h"
 #include "modeldefn/curves/trimmed_curve.h"
+#include "modeldefn/fit/point_projector.h"
 
 namespace krModelDefn {
 namespace {
+
+using krLinear::Point;
 
 TEST(trimmed_curve, TrimsAreBroughtIntoOrder) {
   const kr::Reference<curve> round = new circle(slantedPlacement(), 2), open = openSpline();
@@ -60,6 +66,34 @@ TEST(trimmed_curve, APointBesideTheArcGoesToTheNearerEnd) {
   const trimmed_curve arc(round, 0, 120, true);
   EXPECT_EQ(arc.project(round->evalPoint(359.9)), 0);
   EXPECT_EQ(arc.project(round->evalPoint(200)), 120);
+}
+
+// Where the basis has its foot outside the trims, there may be another valley between them.
+TEST(trimmed_curve, FindsTheNearestPointBetweenItsTrims) {
+  const kr::Reference<curve> corners = create_quasi_uniform_b_spline_curve(
+      controlPointsOf({{0, 0, 0}, {0, 9, 0}, {5, 9, 0}, {5, 0, 0}, {1, -1, 0}}), 1, false, false);
+  const trimmed_curve twoSides(corners, 0, 2, true);
+  EXPECT_LT(distance(twoSides.evalPoint(twoSides.project({1.5, 0.3, 0})), {0, 0.3, 0}), 1e-9);
+
+  std::mt19937 random(1);
+  const auto upTo = [&](double greatest) { return greatest * random() / std::mt19937::max(); };
+  const kr::Reference<curve> bases[] = {corners, openSpline(), periodicSpline(),
+                                        new ellipse(slantedPlacement(), 9, 2),
+                                        new circle(slantedPlacement(), 5)};
+  for (const auto& basis : bases)
+    for (int i = 0; i < 100; ++i) {
+      const parametric_domain whole = basis->domain();
+      const double from = whole.min() + upTo(whole.size()), to = whole.min() + upTo(whole.size());
+      const kr::Reference part = new trimmed_curve(basis, from, to, i % 2);
+      const Point p(upTo(20) - 5, upTo(20) - 10, upTo(4));
+      double nearest = HUGE_VAL;
+      for (int k = 0; k <= 2000; ++k)
+        nearest =
+            std::min(nearest, distance(p, part->evalPoint(part->getParametricLength() * k / 2000)));
+      EXPECT_LT(distance(p, part->evalPoint(part->project(p))), nearest + 1e-9)
+          << basis->getTypeName().asChar() << i;
+      EXPECT_EQ(part->createPointProjector()->project(p), part->project(p));
+    }
 }
 
 }  // namespace

@@ -137,7 +137,7 @@ void Shader::updateNative(bool soft) const {
   if (!soft) return m_native->updateParameters(m_block.data());
   std::vector<std::byte> block = m_block;
   for (const auto& [offset, texture] : m_textures)
-    if (texture && !texture->isCube()) {
+    if (texture && texture->isPanorama()) {
       const TextureHandle handle{&texture->soft(), texture->handle().id};
       std::memcpy(block.data() + offset, &handle, sizeof handle);
     }

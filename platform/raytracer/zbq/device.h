@@ -117,7 +117,7 @@ class Shader final : public Object {
   bool isOpaque() const { return m_opaque; }  // a material that no shadow ray gets through
   std::uint64_t changes() const { return m_changes; }
 
-  // While it lives, the shader sees its flat pictures softly (see Texture::soft).
+  // While it lives, the shader sees its panoramas softly (see Texture::soft).
   class SoftSight {
    public:
     explicit SoftSight(const Shader& shader) : m_shader(shader) { m_shader.updateNative(true); }

@@ -215,6 +215,7 @@ std::shared_ptr<const Texture> Texture::open(const TextureSettings& settings) {
 Texture::Texture(std::shared_ptr<const Picture> picture, const TextureSettings& settings)
     : m_picture(std::move(picture)),
       m_cube(settings.cube),
+      m_panorama(settings.panorama),
       m_wrap{settings.wrapU, settings.panorama ? kEdge : settings.wrapV},
       m_border(settings.border[0], settings.border[1], settings.border[2], settings.border[3]),
       m_id(nextId()) {

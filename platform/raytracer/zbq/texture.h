@@ -41,6 +41,7 @@ class Texture final : public HostTexture, public std::enable_shared_from_this<Te
   Texture(std::shared_ptr<const krPicture::Picture> picture, const TextureSettings& settings);
 
   bool isCube() const { return m_cube; }
+  bool isPanorama() const { return m_panorama; }
   TextureHandle handle() const { return {this, m_id}; }
 
   void lookup(Vec4f& out, float u) const override;
@@ -72,7 +73,7 @@ class Texture final : public HostTexture, public std::enable_shared_from_this<Te
   Vec4f lookupPart(const Vec3f& direction) const;
 
   std::shared_ptr<const krPicture::Picture> m_picture;
-  bool m_cube;
+  bool m_cube, m_panorama;
   int m_wrap[2];
   Vec4f m_border;
   std::int32_t m_id;

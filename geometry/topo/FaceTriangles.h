@@ -5,43 +5,25 @@
 
 namespace krGeom {
 
-// Whether triangles around the first vertex would lie partly outside, as they may in a hollow face.
-inline bool foldsAroundFirstVertex(TopoMeshFace face) {
-  const krLinear::Point corner = face.edge().firstVertex().point();
-  const TopoMeshEdge last = face.edge().prev();
-  const auto areaAt = [&](TopoMeshEdge e) {
-    return cross(e.firstVertex().point() - corner, e.secondVertex().point() - corner);
-  };
-  krLinear::Vector all;
-  for (TopoMeshEdge e = face.edge().next(); e != last; e = e.next()) all += areaAt(e);
-  for (TopoMeshEdge e = face.edge().next(); e != last; e = e.next()) {
-    if (areaAt(e) * all < -krLinear::epsilonTol * all.length2()) return true;
-  }
-  return false;
-}
+// The corners of a face's triangles, three for each, as places in its ring of vertices. They lie
+// around its first vertex, or around another one where that folds or gives triangles without area.
+// Diagonals that are edges of the mesh already, and would get too many triangles, are used only
+// without a choice.
+kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring);
 
-// Splits a face into triangles and visits each with its corners, in the face's winding: around its
-// first vertex unless that folds.
+// Visits the triangles of a face with their corners, in the face's winding.
 template <class Visit>
 void visitTriangles(TopoMeshFace face, const Visit& visit) {
+  kr::vector<TopoMeshVertex> ring;
+  ring.reserve(4);
   const TopoMeshEdge first = face.edge();
-  if (face.numVertices() > 3 && foldsAroundFirstVertex(face)) {
-    kr::vector<TopoMeshVertex> vertices;
-    kr::vector<krLinear::Point> ring;
-    for (TopoMeshEdge e = first; vertices.isEmpty() || e != first; e = e.next()) {
-      vertices.append(e.firstVertex());
-      ring.append(e.firstVertex().point());
-    }
-    kr::vector<int> corners;
-    triangulatePolygon(ring, corners);
-    for (int i = 0; i < corners.size(); i += 3) {
-      visit(vertices[corners[i]], vertices[corners[i + 1]], vertices[corners[i + 2]]);
-    }
-    return;
+  for (TopoMeshEdge e = first; e && (ring.isEmpty() || e != first); e = e.next()) {
+    ring.append(e.firstVertex());
   }
-  const TopoMeshVertex corner = first.firstVertex();
-  for (TopoMeshEdge e = first.next(); e && e != first && e.next() != first; e = e.next()) {
-    visit(corner, e.firstVertex(), e.secondVertex());
+  if (ring.size() == 3) return visit(ring[0], ring[1], ring[2]);
+  const kr::vector<int> corners = splitFace(ring);
+  for (int i = 0; i < corners.size(); i += 3) {
+    visit(ring[corners[i]], ring[corners[i + 1]], ring[corners[i + 2]]);
   }
 }
 

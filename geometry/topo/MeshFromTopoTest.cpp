@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/topo/MeshFromTopo.h"
 
 namespace krGeom {
@@ -57,6 +58,21 @@ TEST(MeshConvertRep, HollowFace) {
   for (int t = 0; t < 2; ++t) {
     const auto [a, b, c] = mesh->getTriangles()[t].vertices;
     EXPECT_EQ(cross(corners[b] - corners[a], corners[c] - corners[a]).z, 4);
+  }
+}
+
+TEST(MeshConvertRep, CornerOnAStraightSide) {
+  TopoMesh square;
+  kr::vector<TopoMeshVertex> vertices;
+  for (const krLinear::Point& p :
+       {krLinear::Point(0, 0, 0), {1, 0, 0}, {2, 0, 0}, {2, 2, 0}, {0, 2, 0}}) {
+    vertices.append(square.allocVertex(p));
+  }
+  square.allocFace(vertices);
+  const kr::Reference<CompactMesh> mesh = meshConvertRep(square);
+  ASSERT_EQ(mesh->getNumTriangles(), 3);
+  for (int t = 0; t < 3; ++t) {
+    EXPECT_TRUE(trueTriNormal(mesh->getVerticesRaw(), mesh->getTriangles()[t]).isValid());
   }
 }
 

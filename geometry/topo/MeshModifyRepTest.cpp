@@ -125,6 +125,32 @@ TEST_F(MeshModifyRepTest, RemovedVerticesGo) {
   EXPECT_EQ(m_mesh.getSelectedVertices().numSet(), 0);
 }
 
+// A pyramid on a bent square that loses its top: the new face must not be split along the edge in
+// which the square is bent.
+TEST(MeshModifyRep, SplitsFacesAlongNewEdges) {
+  for (const int turn : {0, 1}) {
+    const MeshVertex points[] = {{0, 0, 0}, {1, 0, .1f}, {1, 1, 0}, {0, 1, .1f}, {.5, .5, 1}};
+    CompactMesh mesh(5, points, nullptr, nullptr, nullptr);
+    const int a = turn, b = turn + 1, c = turn + 2, d = (turn + 3) % 4;
+    const MeshTriangle triangles[] = {{a, c, b}, {a, d, c}, {a, b, 4},
+                                      {b, c, 4}, {c, d, 4}, {d, a, 4}};
+    mesh.copyTriangles(6, triangles);
+    MeshAdjTris adjacency;
+    meshAdjTris(mesh, adjacency);
+    BitVector all(6), corners(5);
+    for (int t = 0; t < 6; ++t) all.setBit(t);
+    MeshModifyRep region(mesh, all, corners, adjacency);
+    TopoMesh& topo = region.extract();
+    const TopoMeshVertex top = region.getTopoMeshVertex(4);
+    region.removeVertex(top);
+    topo.deleteVertex(top);
+    region.merge();
+    ASSERT_EQ(mesh.getNumTriangles(), 4);
+    meshAdjTris(mesh, adjacency);
+    for (int v = 0; v < 4; ++v) EXPECT_EQ(adjacency.numTris(v), 3);
+  }
+}
+
 TEST_F(MeshModifyRepTest, NothingOrEverythingSelected) {
   const BitVector none(m_mesh.getNumTriangles());
   BitVector one(25);

@@ -1,6 +1,7 @@
 #include "geometry/mesh/elements/MeshTriangles.h"
 
 #include "geometry/mesh/elements/EdgeOrder.h"
+#include "krGeom/PolygonTriangles.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {
@@ -30,11 +31,10 @@ void meshTriangulate(CompactMesh& mesh, Remap& triangleToPolygon) {
   Array<MeshTriangle> triangles;
   Array<int> owners;
   for (int i = 0; i < polys.size(); ++i) {
-    const int* p = polys.start(i);
-    for (int k = 1; k + 1 < polys.lengths()[i]; ++k) {
-      triangles.append({{p[0], p[k], p[k + 1]}});
-      owners.append(i);
-    }
+    const int first = triangles.size(), length = polys.lengths()[i];
+    triangles.resize(first + std::max(length - 2, 0));
+    splitPolygon(mesh, polys.start(i), length, triangles.data() + first);
+    while (owners.size() < triangles.size()) owners.append(i);
   }
   triangleToPolygon.resize(triangles.size(), polys.size());
   for (int t = 0; t < owners.size(); ++t) triangleToPolygon.set(t, owners[t]);

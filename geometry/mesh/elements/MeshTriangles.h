@@ -12,9 +12,15 @@ namespace krGeom {
 // delete[]; it is null without triangles.
 void meshTrianglesAsLines(const CompactMesh& mesh, int& numLines, int*& lines);
 
-// Fills an empty triangle list from the polygons, which stay.
+// Fills an empty triangle list from the polygons, which stay. Without it most functions see nothing
+// of them.
 void meshTriangulate(CompactMesh& mesh);
 void meshTriangulate(CompactMesh& mesh, Remap& triangleToPolygon);
+
+// Whether the surface is there only as polygons, strips or fans.
+inline bool lacksTriangles(const CompactMesh& mesh) {
+  return mesh.getNumTriangles() == 0 && mesh.hasSurfaceData();
+}
 
 void meshTriBoundingBox(const MeshVertex* vertices, const MeshTriangle& triangle, BoundingBox& box);
 void meshTriBoundingBoxes(const MeshVertex* vertices, const MeshTriangle* triangles, int count,

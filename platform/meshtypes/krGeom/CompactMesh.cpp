@@ -1,20 +1,30 @@
 #include "krGeom/CompactMesh.h"
 
+#include "krGeom/PolygonTriangles.h"
+
 namespace krGeom {
 namespace {
 
-// Calls add(points, i) for every run and part i of it, with length - missing parts a run. Lengths
-// from a file may promise more points than there are.
-template <class Add>
-void forEachPart(const MeshSequence& runs, int missing, const Add& add) {
+// Calls visit(points, length) for every run. Lengths from a file may promise more points than there
+// are.
+template <class Visit>
+void forEachRun(const MeshSequence& runs, const Visit& visit) {
   const int* points = runs.indices();
   int left = runs.numIndices();
   for (int run = 0; run < runs.size(); ++run) {
     const int length = std::clamp(runs.lengths()[run], 0, left);
-    for (int i = 0; i < length - missing; ++i) add(points, i);
+    visit(points, length);
     points += length;
     left -= length;
   }
+}
+
+// Calls add(points, i) for every run and part i of it, with length - missing parts a run.
+template <class Add>
+void forEachPart(const MeshSequence& runs, int missing, const Add& add) {
+  forEachRun(runs, [&](const int* points, int length) {
+    for (int i = 0; i < length - missing; ++i) add(points, i);
+  });
 }
 
 int countParts(const MeshSequence& runs, int missing) {
@@ -74,9 +84,11 @@ void CompactMesh::fullyPopulateTriangleArray() {
   forEachPart(m_triStrips, 2, [&](const int* s, int i) {
     *out++ = {{s[i + i % 2], s[i + 1 - i % 2], s[i + 2]}};
   });
-  const auto addFan = [&](const int* f, int i) { *out++ = {{f[0], f[i + 1], f[i + 2]}}; };
-  forEachPart(m_triFans, 2, addFan);
-  forEachPart(m_polys, 2, addFan);
+  forEachPart(m_triFans, 2, [&](const int* f, int i) { *out++ = {{f[0], f[i + 1], f[i + 2]}}; });
+  forEachRun(m_polys, [&](const int* polygon, int length) {
+    splitPolygon(*this, polygon, length, out);
+    out += std::max(length - 2, 0);
+  });
 }
 
 void CompactMesh::fullyPopulateLineArray() {

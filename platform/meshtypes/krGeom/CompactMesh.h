@@ -8,8 +8,8 @@ namespace krGeom {
 // A PointMesh with triangles, lines, strips, fans, polygons and line strips over its vertices.
 // Pointers are null when there is nothing. No member checks indices against the vertices.
 //
-// Triangle k of a strip s is (s[k], s[k+1], s[k+2]), with the first two exchanged for odd k. Fans
-// and polygons f give (f[0], f[k], f[k+1]).
+// Triangle k of a strip s is (s[k], s[k+1], s[k+2]), with the first two exchanged for odd k. Fans f
+// give (f[0], f[k], f[k+1]), and so do polygons unless that folds (see PolygonTriangles.h).
 class CompactMesh : public PointMesh {
  public:
   CompactMesh() = default;

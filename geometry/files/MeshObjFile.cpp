@@ -1,6 +1,7 @@
 #include "geometry/files/MeshObjFile.h"
 
 #include "geometry/files/TextFile.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/topo/MeshTwin.h"
 #include "kr/unordered_map.h"
 
@@ -28,7 +29,7 @@ class ObjWriter {
   }
   void writeFloats(const char* key, const float* values, int n) {
     m_out << key;
-    for (int i = 0; i < n; ++i) (m_out << ' ').number(values[i], 6);
+    for (int i = 0; i < n; ++i) (m_out << ' ').number(values[i]);
     m_out << '\n';
   }
   void writeTriangle(const CompactMesh& mesh, int triangle) {
@@ -156,6 +157,7 @@ bool succeeded(const krUtil::Error& error, krUtil::Error* reason) {
 }  // namespace
 
 bool meshWriteObj(const CompactMesh& mesh, const krOS::Filename& file) {
+  if (lacksTriangles(mesh)) return false;
   ObjWriter writer(file);
   if (!writer.isOpen()) return false;
   writer.writeVertices(mesh);
@@ -165,6 +167,7 @@ bool meshWriteObj(const CompactMesh& mesh, const krOS::Filename& file) {
 
 bool meshWriteObj(const CompactMesh& mesh, const kr::list<kr::Reference<MeshSubset>>& subsets,
                   const kr::list<krUtil::Color>& colors, const krOS::Filename& file) {
+  if (lacksTriangles(mesh)) return false;
   ObjWriter writer(file);
   if (!writer.isOpen()) return false;
   writer.writeMtlName();

@@ -8,11 +8,11 @@
 #include "krUtil/Error.h"
 #include "krUtil/values.h"
 
-// Wavefront OBJ files. Numbers have six digits.
+// Wavefront OBJ files. Numbers have the fewest digits that read back as the same float.
 namespace krGeom {
 
 // Positions, normals, texture coordinates and triangles. False when the file cannot be written
-// whole.
+// whole, and for a mesh that has polygons but no triangles: call meshTriangulate first.
 bool meshWriteObj(const CompactMesh& mesh, const krOS::Filename& file);
 // Positions and faces. Also false when a face has a vertex of another mesh.
 bool meshWriteObj(const TopoMesh& mesh, const krOS::Filename& file);
@@ -24,7 +24,8 @@ bool meshWriteObj(const CompactMesh& mesh, const kr::list<kr::Reference<MeshSubs
 // Reads positions and faces; a face that names a missing position is left out. A file that cannot
 // be read, or is no such file, leaves the mesh as it was, and `reason` says what is wrong.
 //
-// Replaces the mesh by triangles or, if there is any larger face, by polygons only.
+// Replaces the mesh by triangles or, if there is any larger face, by polygons only. Call
+// meshTriangulate next: most functions on meshes see triangles alone.
 bool meshReadObj(CompactMesh& mesh, const krOS::Filename& file, krUtil::Error* reason = nullptr);
 // Adds to the mesh.
 bool meshReadObj(TopoMesh& mesh, const krOS::Filename& file, krUtil::Error* reason = nullptr);

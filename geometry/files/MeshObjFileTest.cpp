@@ -63,6 +63,7 @@ TEST_F(MeshObjFile, KeepsLargerFacesAsPolygons) {
   ASSERT_EQ(m_mesh.getNumPolys(), 2);
   EXPECT_EQ(m_mesh.getPolyLengths()[0], 4);
   EXPECT_EQ(m_mesh.getPolys().start(1)[1], 4);
+  EXPECT_FALSE(meshWriteObj(m_mesh, m_file)) << "the faces would be lost";
 
   TopoMesh half;
   ASSERT_TRUE(meshReadObj(half, m_file));
@@ -106,7 +107,7 @@ TEST_F(MeshObjFile, WritesWhatTheMeshHas) {
                      nullptr);
     mesh.copyTriangles(1, std::array{0, 1, 2}.data());
     ASSERT_TRUE(meshWriteObj(mesh, m_file));
-    EXPECT_EQ(written(), std::string("v 0.5 1e+06 1.23457e+06\nv 0 0 0\nv 1 0 0\n") + c.text);
+    EXPECT_EQ(written(), std::string("v 0.5 1e+06 1.234567e+06\nv 0 0 0\nv 1 0 0\n") + c.text);
   }
 }
 

@@ -81,15 +81,20 @@ class AsciiReader {
  public:
   explicit AsciiReader(TextReader& reader) : m_reader(reader) {}
 
+  // A file may hold a solid for each body. What else follows the last one is ignored.
   krUtil::Error read(Array<MeshVertex>& corners) {
     std::string_view word;
     if (!m_reader.readWord(word) || word != "solid") return broken("It is no STL file");
-    m_reader.readLine();  // the rest is a name
-    while (readWord(word) && word == "facet") {
-      if (corners.size() > INT_MAX - 3) return krUtil::Error(EFBIG, "It has too many triangles");
-      if (!readFacet(corners)) return broken("A triangle in it is broken");
-    }
-    return word == "endsolid" ? krUtil::Error() : broken("Its end is missing");
+    do {
+      m_reader.readLine();  // the rest is a name
+      while (readWord(word) && word == "facet") {
+        if (corners.size() > INT_MAX - 3) return krUtil::Error(EFBIG, "It has too many triangles");
+        if (!readFacet(corners)) return broken("A triangle in it is broken");
+      }
+      if (word != "endsolid") return broken("Its end is missing");
+      m_reader.readLine();
+    } while (readWord(word) && word == "solid");
+    return {};
   }
 
  private:
@@ -153,22 +158,21 @@ bool meshReadSTL(CompactMesh& mesh, const krOS::Filename& name, krUtil::Error* r
 }
 
 bool meshWriteAsciiSTL(const CompactMesh& mesh, const krOS::Filename& file) {
+  if (lacksTriangles(mesh)) return false;
   TextWriter out(file);
-  const auto writePoint = [&](const char* key, double x, double y, double z) {
-    (out << key).number(x, 6);
-    (out << ' ').number(y, 6);
-    (out << ' ').number(z, 6) << '\n';
-  };
   const char* name = file.basename().asMultibyte();
   out << "solid " << name << '\n';
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
     const MeshTriangle& triangle = mesh.getTriangles()[t];
     const krLinear::Normal n = meshTriNormal(mesh.getVerticesRaw(), triangle.vertices);
-    writePoint("  facet normal ", float(n.x), float(n.y), float(n.z));
-    out << "    outer loop\n";
+    out << "  facet normal";
+    for (const double value : {n.x, n.y, n.z}) (out << ' ').number(float(value), 6);
+    out << "\n    outer loop\n";
     for (const int corner : triangle.vertices) {
       const MeshVertex& p = mesh.getVertices()[corner];
-      writePoint("    vertex ", p.x, p.y, p.z);
+      out << "    vertex";
+      for (const float value : {p.x, p.y, p.z}) (out << ' ').number(value);
+      out << '\n';
     }
     out << "    endloop\n  endfacet\n";
   }

@@ -6,11 +6,13 @@
 
 namespace krGeom {
 
-// Replaces the mesh by the triangles of an STL file, text or binary. Corners at the same place
-// become one vertex. A broken file leaves the mesh as it was, and `reason` says what is wrong.
+// Replaces the mesh by the triangles of an STL file, text or binary, of all its solids. Corners at
+// the same place become one vertex. A broken file leaves the mesh as it was, and `reason` says what
+// is wrong.
 bool meshReadSTL(CompactMesh& mesh, const krOS::Filename& file, krUtil::Error* reason = nullptr);
 
-// Triangles with six digits for each number. False when the file cannot be written whole.
+// False when the file cannot be written whole, and for a mesh that has polygons but no triangles:
+// call meshTriangulate first.
 bool meshWriteAsciiSTL(const CompactMesh& mesh, const krOS::Filename& file);
 // Binary files are not written: always false.
 bool meshWriteBinarySTL(const CompactMesh& mesh, const krOS::Filename& file);

@@ -63,6 +63,30 @@ TEST_F(MeshStlFile, TextRoundTrips) {
   EXPECT_FALSE(meshWriteBinarySTL(sheet, m_file));
 }
 
+// A fine mesh far from the origin.
+TEST_F(MeshStlFile, TextKeepsEachFloat) {
+  CompactMesh sheet = test::makeSheet(9);
+  for (int v = 0; v < sheet.getNumVertices(); ++v) {
+    MeshVertex& p = sheet.getVertices()[v];
+    p = {100000 + p.x / 64, 0.1f * p.y, p.z};
+  }
+  ASSERT_TRUE(meshWriteAsciiSTL(sheet, m_file));
+  ASSERT_TRUE(read(written()));
+  ASSERT_EQ(m_mesh.getNumVertices(), sheet.getNumVertices());
+  for (int i = 0; i < 3 * sheet.getNumTriangles(); ++i) {
+    ASSERT_EQ(m_mesh.getVertices()[m_mesh.getTrianglesRaw()[i]],
+              sheet.getVertices()[sheet.getTrianglesRaw()[i]]);
+  }
+}
+
+TEST_F(MeshStlFile, ReadsAllSolidsOfAText) {
+  ASSERT_TRUE(meshWriteAsciiSTL(test::makeSheet(2), m_file));
+  const std::string solid = written();
+  ASSERT_TRUE(read(solid + "\n" + solid + "some words"));
+  EXPECT_EQ(m_mesh.getNumTriangles(), 4);
+  expectRefused(solid + solid.substr(0, solid.size() / 2));
+}
+
 TEST_F(MeshStlFile, ReadsBinary) {
   const float nan = std::nanf("");
   const std::vector<float> facets = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 0, 0, 1, 1, 0, 0, nan, 0};

@@ -1,6 +1,7 @@
 #include "geometry/files/MeshTextFile.h"
 
 #include "geometry/files/TextFile.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/topo/MeshTwin.h"
 #include "kr/unordered_map.h"
 
@@ -63,6 +64,7 @@ void writePoint(TextWriter& out, const Point& p) {
 }  // namespace
 
 bool meshWrite(const CompactMesh& mesh, const krOS::Filename& file) {
+  if (lacksTriangles(mesh)) return false;
   TextWriter out(file);
   out << mesh.getNumVertices() << ' ' << mesh.getNumTriangles() << '\n';
   for (int v = 0; v < mesh.getNumVertices(); ++v) writePoint(out, mesh.getVertices()[v].asPoint());

@@ -7,13 +7,15 @@ namespace krUtil {
 class Progress;
 }
 
-// Takes vertices out of a mesh, those first that change its shape least: flat places and straight
-// edges before corners. Those on a boundary stay, and so does everything else that the mesh has.
-// The places that are no longer there are added to `removed`, in the order they went. Both can be
-// cancelled, which leaves the mesh as far as it is.
+// To decimate a mesh: takes out vertices, those first that change its shape least: flat places and
+// straight edges before corners. Those on a boundary stay, and so does everything else that the
+// mesh has. The places that are no longer there are added to `removed`, in the order they went.
+// Both can be cancelled, which leaves the mesh as far as it is.
 namespace krGeom {
 
-// Goes on until this fraction of the vertices is left or next to none can go any more.
+// Goes on until this fraction of the vertices is left or next to none can go any more, whatever
+// that does to the shape. Those on a boundary count, but stay: a mesh with many of them loses its
+// middle. meshReduceWithTolerance is the safe one.
 void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& progress,
                           kr::vector<krLinear::Point>& removed);
 

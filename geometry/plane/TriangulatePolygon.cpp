@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "geometry/plane/ConstrainedDelaunay.h"
+#include "geometry/plane/TriangulateLongRing.h"
 #include "kr/unordered_map.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
@@ -174,9 +175,15 @@ bool triangulatePolygon(const kr::vector<Point>& points, kr::vector<int>& triang
   triangles.clear();
   const long n = points.size();
   if (n < 3) return true;
-  constexpr long kLarge = 200;
-  if (n > kLarge && fillFlat(points, forbidden, triangles)) return true;
-  triangles.clear();
+  constexpr long kLong = 200, kTooLong = 1000;  // for the best filling of all
+  if (n > kLong) {
+    if (fillFlat(points, forbidden, triangles)) return true;
+    triangles.clear();
+    if (triangulateLongRing(points, triangles, forbidden, progress)) return true;
+    if (progress && progress->cancelled()) return false;
+    if (n > kTooLong) return true;
+    triangles.clear();
+  }
   Parts parts(points, forbidden);
   const double all = double(n) * (n - 1) * (n - 2) / 6;
   long tried = 0;

@@ -13,8 +13,8 @@ namespace krGeom {
 // Fills a ring of n points, which need not be plane, with n - 2 triangles: those that fold least
 // where they meet, and then have the least area. Each is three indices, wound like the ring. Bit
 // a * n + b of `forbidden` rules out triangles with an edge from a to b, as long as there are
-// others. False, and no triangles, when the progress is cancelled. Takes time n cubed and some 60
-// bytes for each pair of points.
+// others. False, and no triangles, when the progress is cancelled. Takes time n cubed, but from
+// 1000 points on n log n, with nearly as good triangles; from 200 on too if these don't fold.
 bool triangulatePolygon(const kr::vector<krLinear::Point>& points, kr::vector<int>& triangles,
                         const krGeom::BitVector* forbidden = nullptr,
                         krUtil::Progress* progress = nullptr);

@@ -88,6 +88,28 @@ TEST(TriangulatePolygon, LargeFlatRings) {
   }
 }
 
+// A wavy star, which takes hours to fill in the best way of all.
+TEST(TriangulatePolygon, LongBentRings) {
+  constexpr int kLength = 20000;
+  Ring ring;
+  double area = 0;
+  for (int i = 0; i < kLength; ++i) {
+    const double angle = 2 * M_PI * i / kLength, radius = 1 + 0.3 * std::sin(7 * angle);
+    ring.append({radius * std::cos(angle), radius * std::sin(angle), 0.1 * std::cos(5 * angle)});
+    area += M_PI / kLength * radius * radius;
+  }
+  const kr::vector<int> triangles = triangulate(ring);
+  ASSERT_EQ(triangles.size(), 3 * (kLength - 2));
+  double covered = 0;
+  for (int i = 0; i < triangles.size(); i += 3) {
+    const Point& a = ring[triangles[i]];
+    const double part = cross(ring[triangles[i + 1]] - a, ring[triangles[i + 2]] - a).z / 2;
+    EXPECT_GT(part, 0);
+    covered += part;
+  }
+  EXPECT_NEAR(covered, area, 1e-5);
+}
+
 TEST(TriangulatePolygon, CanBeCancelled) {
   Ring ring;
   for (int i = 0; i < 40; ++i) ring.append({double(i), double(i) * i, 0});

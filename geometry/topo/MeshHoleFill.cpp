@@ -233,8 +233,15 @@ void HoleFiller::refine(const Loop& loop) {
   while (subdivideFaces()) meshSwapEdgesRepeatedly(m_mesh, m_inner, m_swapper);
 }
 
+double heightOf(const TopoMeshVertex (&corners)[3]) {
+  const krLinear::Point a = corners[0].point(), b = corners[1].point(), c = corners[2].point();
+  const double side2 = std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
+  return side2 > 0 ? cross(b - a, c - a).length() / std::sqrt(side2) : 0;
+}
+
 // The scale of a new vertex in the middle, or 0 when the face is small enough. Corners without a
-// scale say nothing about how small it should be.
+// scale say nothing about how small it should be. In a crack faces are long, but so narrow that a
+// vertex has no room between the sides: fairing would push it out of the surface.
 double HoleFiller::scaleIfTooLarge(TopoMeshFace face) const {
   const krLinear::Point centre = face.centroid();
   TopoMeshVertex corners[3];
@@ -245,6 +252,8 @@ double HoleFiller::scaleIfTooLarge(TopoMeshFace face) const {
     scales[i] = m_scale.find(corners[i]).value();
   }
   const double scale = (scales[0] + scales[1] + scales[2]) / 3;
+  constexpr double kNarrow = 0.01;  // a full triangle's height is about one scale
+  if (heightOf(corners) < kNarrow * scale) return 0;
   for (int i = 0; i < 3; ++i) {
     const double size = std::numbers::sqrt2 * distance(centre, corners[i].point());
     if (!(scales[i] > 0 && size > scales[i] && size > scale)) return 0;

@@ -80,6 +80,45 @@ TEST_F(MeshHoleFillTest, Sphere) {
   }
 }
 
+// Two slopes of a roof and its gables. Along the ridge the vertices of one slope stand between
+// those of the other.
+TEST_F(MeshHoleFillTest, CracksGetNoFins) {
+  constexpr int kLength = 12;
+  Array<MeshVertex> points;
+  Array<MeshTriangle> triangles;
+  points.append({0, 0, 0});
+  points.append({0, kLength, 0});
+  kr::vector<int> eaves[2];
+  for (const int side : {0, 1}) {
+    kr::vector<int> ridge{0};
+    for (float y = side ? 0.5f : 1; y < kLength; ++y) {
+      ridge.append(points.size());
+      points.append({0, y, 0});
+    }
+    ridge.append(1);
+    for (const int v : ridge) {
+      eaves[side].append(points.size());
+      points.append({side ? 1.f : -1.f, points[v].y, -1});
+    }
+    for (int i = 1; i < ridge.size(); ++i) {
+      int a = ridge[i - 1], b = ridge[i], c = eaves[side][i], d = eaves[side][i - 1];
+      if (side) std::swap(a, b), std::swap(c, d);
+      triangles.append({{a, b, c}});
+      triangles.append({{a, c, d}});
+    }
+  }
+  triangles.append({{0, eaves[0].front(), eaves[1].front()}});
+  triangles.append({{1, eaves[1].back(), eaves[0].back()}});
+  m_mesh.copyVertices(points.size(), points.data());
+  m_mesh.copyTriangles(triangles.size(), triangles.data());
+  compute();
+  ASSERT_EQ(m_boundaries.size(), 2);
+  const int crack = m_boundaries.getLength(0) == 2 * kLength + 1 ? 0 : 1;
+  ASSERT_EQ(m_boundaries.getLength(crack), 2 * kLength + 1);
+  EXPECT_EQ(fill(kFaired, {crack}), 1);
+  EXPECT_EQ(m_mesh.getNumVertices(), points.size());  // new ones would leave the ridge
+}
+
 TEST_F(MeshHoleFillTest, SeveralHolesAndWrongNumbers) {
   m_mesh = test::makeSheet(12);
   deleteTriangles([](const krLinear::Vector& at) {

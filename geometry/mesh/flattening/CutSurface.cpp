@@ -272,25 +272,35 @@ void cutSurface::sequenceEdges(Items& cut, Items& itinerary, const int* triangle
   }
 }
 
+// The walk passes a vertex once for each part that the cut makes of the triangles around it.
 void cutSurface::updateVertReferences(Items& itinerary, int* triangles, CompactMesh& mesh) {
+  const Array<int> neighbours = findNeighbours(triangles, mesh.getNumTriangles());
+  // The triangle's edge that starts at the vertex.
+  const auto edgeFrom = [&](int vertex, int t) {
+    return int(std::find(triangles + 3 * t, triangles + 3 * t + 2, vertex) - triangles);
+  };
+  Array<itineraryItem*> cut(neighbours.size());
+  for (itineraryItem& item : itinerary) cut[edgeFrom(item.first, item.fromTri)] = &item;
+
   BitVector seen(mesh.getNumVertices());
   kr::vector<int> originals;
-  itineraryItem* previous = nullptr;
+  kr::vector<Change> changes;
   for (itineraryItem& item : itinerary) {
-    if (seen.isBitSet(item.first)) {
-      item.newFirst = mesh.getNumVertices() + originals.size();
-      if (previous) previous->newSecond = item.newFirst;
-      originals.append(item.first);
+    if (!seen.isBitSet(item.first)) {
+      seen.setBit(item.first);
+      continue;
     }
-    seen.setBit(item.first);
-    previous = &item;
+    item.newFirst = mesh.getNumVertices() + originals.size();
+    originals.append(item.first);
+    int t = item.fromTri;
+    do {  // turns counterclockwise to the edge on which the walk came
+      changes.append({t, item.first, item.newFirst});
+      const int edge = edgeFrom(Wedge(item.first, triangles + 3 * t).y, t);
+      if (cut[edge]) cut[edge]->newSecond = item.newFirst;
+      t = cut[edge] ? -1 : neighbours[edge];
+    } while (t >= 0 && t != item.fromTri);
   }
-  appendVertexCopies(mesh, originals.size(), originals.data());
-  for (const itineraryItem& item : itinerary) {
-    int* corners = triangles + 3 * item.fromTri;
-    if (item.newFirst != item.first) replaceCorner(corners, item.first, item.newFirst);
-    if (item.newSecond != item.second) replaceCorner(corners, item.second, item.newSecond);
-  }
+  apply(changes, originals, triangles, mesh);
 }
 
 void cutSurface::sortFanTriangles(int vertex, int numTriangles, int* fan, const int* triangles) {

@@ -114,6 +114,27 @@ TEST(CutSurface, WalksAlongBothSidesOfTheCut) {
   }
 }
 
+TEST(CutSurface, BothWaysToCutMakeDisks) {
+  for (CompactMesh mesh : {octahedron(), torus(3, 3, false), torus(9, 12, true)}) {
+    CompactMesh other = mesh;
+    cutSurface().makeDisk(other);
+    MeshAdjTris adjacency;
+    meshAdjTris(mesh, adjacency);
+    kr::list<itineraryItem> cut, itinerary;
+    int* triangles = mesh.getTrianglesRaw();
+    cutSurface().findUnresolvedBoundary(cut, triangles, mesh.getNumTriangles(), adjacency);
+    cutSurface().sequenceEdges(cut, itinerary, triangles, adjacency);
+    cutSurface().updateVertReferences(itinerary, triangles, mesh);
+    expectDisk(mesh);
+    EXPECT_EQ(mesh.getNumVertices(), other.getNumVertices());
+    for (const itineraryItem& item : itinerary) {
+      const int* corners = triangles + 3 * item.fromTri;
+      EXPECT_EQ(std::count(corners, corners + 3, item.newFirst), 1);
+      EXPECT_EQ(std::count(corners, corners + 3, item.newSecond), 1);
+    }
+  }
+}
+
 // A sheet of 4 by 2 squares, cut from its border to its middle, and from border to border.
 TEST(CutSurface, SlitsAlongCurves) {
   for (const int length : {2, 4}) {

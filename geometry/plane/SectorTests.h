@@ -22,11 +22,12 @@ enum ESectorPolygonIntersection {
   kSectorPolygonBadPolygon,     // too few vertices, or no area
   kSectorPolygonNone,
   kSectorPolygonOverlap,
-  kSectorPolygonTouch,  // in one or two points
+  kSectorPolygonTouch,    // without a common area
+  kSectorPolygonSeveral,  // what both cover has several parts
 };
 
 // The polygon's last vertex repeats the first. The outline of what both cover is written only when
-// they overlap; its parameters count from 1. The tolerance has no effect.
+// that is one part; its parameters count from 1. The tolerance has no effect.
 void isSectorPolygonIntersect(const krLinear::Point2& apex, const krLinear::Vector2& d1,
                               const krLinear::Vector2& d2, const Polyline2d& polygon,
                               ESectorPolygonIntersection& relation, Polyline2d& outline,

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "geometry/plane/SectorTests.h"
@@ -81,6 +82,54 @@ TEST(SectorTests, Polygons) {
   Polyline2d outline;
   isSectorPolygonIntersect({0, 0}, {1, 0}, {0, 1}, Polyline2d(2, corners), relation, outline, 0);
   EXPECT_EQ(relation, kSectorPolygonBadPolygon);
+}
+
+double areaOf(const Polyline2d& outline) {
+  double area = 0;
+  for (int i = 1; i < outline.getNumVertices(); ++i) {
+    area += cross(outline.getVertex(i - 1).point - Point2(), outline.getVertex(i).point - Point2());
+  }
+  return area / 2;
+}
+
+// Also for polygons that run clockwise, and far from the origin.
+TEST(SectorTests, CommonAreas) {
+  const std::vector<Point2> square = {{0, 0}, {2, 0}, {2, 2}, {0, 2}};
+  const std::vector<Point2> fork = {{0, 0}, {3, 0}, {3, 3}, {2, 3}, {2, 1}, {1, 1}, {1, 3}, {0, 3}};
+  const struct {
+    const char* name;
+    std::vector<Point2> polygon;
+    Point2 apex;
+    Vector2 d1, d2;
+    double area;  // 0: several parts
+  } cases[] = {
+      {"half, through corners", square, {1, 1}, {1, -1}, {-1, 1}, 2},
+      {"wide", square, {1, 1}, {1, -2}, {-1, -2}, 3.5},
+      {"wide, apex outside", square, {1, 3}, {1, -4}, {-1, -4}, 0},
+      {"apex on a corner", square, {0, 0}, {2, 1}, {1, 2}, 2},
+      {"apex on a side", square, {1, 0}, {1, 0}, {0, 1}, 2},
+      {"along a side", square, {-1, 0}, {1, 0}, {1, 1}, 3.5},
+      {"all", square, {-5, 1}, {1, -1}, {1, 1}, 4},
+      {"two prongs", fork, {-1, 2}, {1, 0}, {0, 1}, 0},
+      {"a prong and a half", fork, {1.5, -1}, {0, 1}, {-1, 0}, 3.5},
+  };
+  for (const auto& c : cases) {
+    for (const double offset : {0., 1e4}) {
+      for (const bool isClockwise : {false, true}) {
+        std::vector<Polyline2d::vertex> corners;
+        for (const Point2& p : c.polygon) corners.push_back({{p.x + offset, p.y - offset}});
+        corners.push_back(corners.front());
+        if (isClockwise) std::reverse(corners.begin(), corners.end());
+        ESectorPolygonIntersection relation;
+        Polyline2d outline;
+        isSectorPolygonIntersect({c.apex.x + offset, c.apex.y - offset}, c.d1, c.d2,
+                                 Polyline2d(int(corners.size()), corners.data()), relation, outline,
+                                 0);
+        EXPECT_EQ(relation, c.area ? kSectorPolygonOverlap : kSectorPolygonSeveral) << c.name;
+        EXPECT_NEAR(areaOf(outline), isClockwise ? -c.area : c.area, 1e-5) << c.name;
+      }
+    }
+  }
 }
 
 }  // namespace

@@ -63,6 +63,15 @@ void tidy(SparseMatrix& a, NVector& b, const NVector& start) {
   }
 }
 
+// Without slivers a part may hang on nothing: it stays near its place.
+void holdLightly(SparseMatrix& a, NVector& b, const NVector& start) {
+  for (int i = 0; i < a.size(); ++i) {
+    const double weight = 1e-8 * a.getElement(i, i);
+    a.addToElement(i, i, weight);
+    b[i] += weight * start[i];
+  }
+}
+
 // The solver needs thousands of steps for a large mesh, but one or two with the matrix's own
 // factor.
 class FactorPreconditioner : public Preconditioner {
@@ -308,8 +317,8 @@ krLinear::AffineMatrix reparameterizeMesh::determineRotMatrix(const Boundary& ou
   return matrix;
 }
 
-// The fixed vertices come to lie one apart, the first in the origin, so that the solver's tolerances
-// suit meshes of any size and place.
+// The fixed vertices come to lie one apart, the first in the origin, so that the solver's
+// tolerances suit meshes of any size and place.
 void reparameterizeMesh::rotateAndProject(const Boundary& outer, kr::vector<Point>& plane,
                                           const int (&fixed)[2]) const {
   const krLinear::AffineMatrix matrix = determineRotMatrix(outer, fixed);
@@ -344,11 +353,15 @@ void reparameterizeMesh::fillHoles(const Boundaries& boundaries, int outer,
   }
 }
 
-// The equations of the free vertices, from the triangles of the mesh and those in its holes.
+// The equations of the free vertices, from the triangles of the mesh and those in its holes. Not
+// from those lower than the given part of their longest side.
 void reparameterizeMesh::setupCG(SparseMatrix& a, NVector& b, const kr::vector<Point>& plane,
-                                 const Array<int>& freeIndex,
-                                 const kr::vector<MeshTriangle>& holes) const {
+                                 const Array<int>& freeIndex, const kr::vector<MeshTriangle>& holes,
+                                 double leastHeight) const {
   const auto addTriangle = [&](const MeshTriangle& corners) {
+    const Point &p = plane[corners[0]], &q = plane[corners[1]], &r = plane[corners[2]];
+    const double side2 = std::max({distance2(p, q), distance2(q, r), distance2(r, p)});
+    if (cross(q - p, r - p).length() < leastHeight * side2) return;
     for (int i = 0; i < 3; ++i) {
       const int v = corners[i], j = corners[nextCorner(i)], k = corners[previousCorner(i)];
       if (freeIndex[v] < 0) continue;
@@ -383,16 +396,29 @@ bool reparameterizeMesh::iterateCG(ConjugateGradient& solver, krUtil::Progress& 
   return true;
 }
 
-// 0 when it is solved, 1 when it has no solution, -1 when cancelled.
+// 0 when it is solved, 1 when it has no solution, -1 when cancelled. The weights of slivers are so
+// large that their rounding can outweigh all others: then slivers have no say.
 int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2],
                              const kr::vector<Point>& plane, const Array<int>& freeIndex,
                              int numFree, const kr::vector<MeshTriangle>& holes,
                              krUtil::Progress& progress) {
+  int failure = 1;
+  for (const double leastHeight : {0.0, 1e-4, 1e-2}) {
+    if (failure != 1) break;
+    failure = solve(solution, fixed, plane, freeIndex, numFree, holes, leastHeight, progress);
+  }
+  return failure;
+}
+
+int reparameterizeMesh::solve(kr::vector<Point2>& solution, const int (&fixed)[2],
+                              const kr::vector<Point>& plane, const Array<int>& freeIndex,
+                              int numFree, const kr::vector<MeshTriangle>& holes,
+                              double leastHeight, krUtil::Progress& progress) const {
   ConjugateGradient solver(2 * numFree);
   NVector b(2 * numFree), start(2 * numFree);
   krUtil::Progress phase;
   progress.subPhase(0.1, phase);
-  setupCG(solver.A(), b, plane, freeIndex, holes);
+  setupCG(solver.A(), b, plane, freeIndex, holes, leastHeight);
   for (int v = 0; v < freeIndex.size(); ++v) {
     if (freeIndex[v] < 0) continue;
     const Point2 p = mirrorAt(plane[fixed[0]], plane[fixed[1]], plane[v]);
@@ -400,6 +426,7 @@ int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2]
     start[2 * freeIndex[v] + 1] = p.y;
   }
   tidy(solver.A(), b, start);
+  if (leastHeight > 0) holdLightly(solver.A(), b, start);
   if (progress.cancelled()) return -1;
 
   progress.subPhase(0.9, phase);
@@ -415,6 +442,7 @@ int reparameterizeMesh::doCG(kr::vector<Point2>& solution, const int (&fixed)[2]
   if (progress.cancelled()) return -1;
 
   // Vertices without triangles go where they disturb nobody.
+  solution.clear();
   solution.reserve(freeIndex.size());
   for (int v = 0; v < freeIndex.size(); ++v) {
     const int f = 2 * freeIndex[v];

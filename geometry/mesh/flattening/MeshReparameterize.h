@@ -53,11 +53,16 @@ class reparameterizeMesh {
   int buildFreeIndex(Array<int>& freeIndex, const int (&fixed)[2]);
   void fillHoles(const Boundaries& boundaries, int outer, kr::vector<MeshTriangle>& holes) const;
   void setupCG(SparseMatrix& a, NVector& b, const kr::vector<krLinear::Point>& plane,
-               const Array<int>& freeIndex, const kr::vector<MeshTriangle>& holes) const;
+               const Array<int>& freeIndex, const kr::vector<MeshTriangle>& holes,
+               double leastHeight) const;
   bool iterateCG(ConjugateGradient& solver, krUtil::Progress& progress) const;
   int doCG(kr::vector<krLinear::Point2>& solution, const int (&fixed)[2],
            const kr::vector<krLinear::Point>& plane, const Array<int>& freeIndex, int numFree,
            const kr::vector<MeshTriangle>& holes, krUtil::Progress& progress);
+  int solve(kr::vector<krLinear::Point2>& solution, const int (&fixed)[2],
+            const kr::vector<krLinear::Point>& plane, const Array<int>& freeIndex, int numFree,
+            const kr::vector<MeshTriangle>& holes, double leastHeight,
+            krUtil::Progress& progress) const;
   void applyUvsToMesh(const kr::vector<krLinear::Point2>& solution, const Remap& remap);
 
   CompactMesh& m_mesh;

@@ -2,6 +2,8 @@
 
 #include <cfloat>
 #include <cmath>
+#include <random>
+#include <span>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/elements/MeshChannels.h"
@@ -145,6 +147,25 @@ TEST(MeshReparameterize, LivesWithTrianglesWithoutArea) {
   mesh.resizeTriangleArray(n + 2);
   std::copy(slivers, slivers + 2, mesh.getTriangles() + n);
   EXPECT_TRUE(reparameterizeMesh(mesh).flatten());
+}
+
+// An octahedron with three more vertices somewhere on the edge from 0 to 1, where slivers lie
+// between the triangles of both sides.
+TEST(MeshReparameterize, SliversDoNotStopIt) {
+  const MeshTriangle triangles[] = {{0, 6, 4}, {6, 7, 4}, {7, 8, 4}, {8, 1, 4}, {1, 2, 4},
+                                    {2, 3, 4}, {3, 0, 4}, {1, 0, 5}, {2, 1, 5}, {3, 2, 5},
+                                    {0, 3, 5}, {0, 1, 6}, {1, 7, 6}, {1, 8, 7}};
+  std::mt19937 random(1);
+  for (int round = 0; round < 200; ++round) {
+    float places[3];
+    for (float& place : places) place = float(random() % 1000000 + 1) / 1000001;
+    std::sort(places, places + 3);
+    MeshVertex points[9] = {{1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};
+    for (int i = 0; i < 3; ++i) points[6 + i] = {1 - places[i], places[i], 0};
+    CompactMesh mesh(9, points, nullptr, nullptr, nullptr);
+    mesh.copyTriangles(14, triangles);
+    EXPECT_TRUE(reparameterizeMesh(mesh).flatten()) << places[0] << places[1] << places[2];
+  }
 }
 
 TEST(MeshReparameterize, RefusesWhatItCannotFlatten) {

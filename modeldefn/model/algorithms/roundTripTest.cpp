@@ -127,19 +127,19 @@ TEST(DefinitionRoundTrip, SavedInstancesKeepWhatIsTheirOwn) {
 }
 
 TEST(DefinitionRoundTrip, WhatOneInstanceHidesStaysInTheOthers) {
-  for (const int hiding : {0, 1, 2}) {
+  for (const int hiding : {0, 1, 2, 3}) {
     TestDefinition d;
     const auto bolt = pointLeaf("bolt"), plate = pointLeaf("plate");
-    auto* const part = d.product({groupOf({bolt, plate}), pointLeaf("nut")});
+    auto* const part = d.product({groupOf({bolt, plate}, shift(0, 0, 1)), pointLeaf("nut")});
     auto* const middle = d.product();
-    d.instance(middle, part, shift(0, 1));
+    mapped_item* const inside = d.instance(middle, part, shift(0, 1));
     auto* const top = d.product();
     mapped_item* const places[] = {d.instance(top, middle, shift(10)),
                                    d.instance(top, middle, shift(20)),
-                                   d.instance(top, part, shift(30))};
+                                   d.instance(top, part, shift(30)), inside};
     d.style(bolt.get())->addOverride(places[hiding], painted(1))->setVisible(false);
     const Lines expected = visiblePoints(*d.owner);
-    EXPECT_EQ(expected.size(), 8u);
+    EXPECT_EQ(expected.size(), hiding < 3 ? 8u : 7u);
     const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
     EXPECT_EQ(visiblePoints(*made), expected);
     EXPECT_EQ(visiblePoints(*definitionOf(*savedAndRead(*made))), expected);

@@ -80,6 +80,11 @@ std::vector<const scene_node*> scene_survey::childrenOf(const scene_node* node) 
 
 const void* scene_survey::variantOf(const scene_node* node) const {
   if (!m_anyHiddenHereOnly || !node) return node ? keyOf(node) : nullptr;
+  // A transform node and the group in it that show one entity become one item.
+  const auto* const reference = dynamic_cast<const scene_node_reference*>(node);
+  if (const scene_node* const item = reference ? reference->getItem() : nullptr;
+      item && keyOf(item) == keyOf(node) && !isHiddenHereOnly(item))
+    return variantOf(item);
   if (const auto known = m_variants.find(node); known != m_variants.end()) return known.value();
   Content content{keyOf(node)};
   bool isUsual = true;

@@ -5,6 +5,21 @@
 
 namespace krGeom {
 
+// Whether triangles around the first vertex would lie partly outside, as they may in a hollow face.
+inline bool foldsAroundFirstVertex(TopoMeshFace face) {
+  const krLinear::Point corner = face.edge().firstVertex().point();
+  const TopoMeshEdge last = face.edge().prev();
+  const auto areaAt = [&](TopoMeshEdge e) {
+    return cross(e.firstVertex().point() - corner, e.secondVertex().point() - corner);
+  };
+  krLinear::Vector all;
+  for (TopoMeshEdge e = face.edge().next(); e != last; e = e.next()) all += areaAt(e);
+  for (TopoMeshEdge e = face.edge().next(); e != last; e = e.next()) {
+    if (areaAt(e) * all < -krLinear::epsilonTol * all.length2()) return true;
+  }
+  return false;
+}
+
 // The corners of a face's triangles, three for each, as places in its ring of vertices. They lie
 // around its first vertex, or around another one where that folds or gives triangles without area.
 // Diagonals that are edges of the mesh already, and would get too many triangles, are used only

@@ -287,6 +287,15 @@ TEST(FaceSplit, ASlightCornerLiesWithinASide) {
     }
 }
 
+TEST(FaceSplit, SlightCornersNeedNotFaceEachOther) {
+  for (double offset : {0.0, 1e-4, 1e-3, 1e-2, 0.1}) {
+    const OwnedNetwork network =
+        build({path({{0, 0}, {1, -0.05}, {2, 0}, {2, 2}, {1 + offset, 2.05}, {0, 2}, {0, 0}})});
+    EXPECT_EQ(network->Faces(), 1) << offset;
+    EXPECT_TRUE(meetsItsCurves(*network)) << offset;
+  }
+}
+
 TEST(FaceSplit, AHouseIsCutFromItsRidgeToItsFloor) {
   CNetInterface infos = interfaceOf(path({{4, 0}, {4, 1}, {2, 2}, {0, 1}, {0, 0}, {4, 0}}), flat);
   infos.MakeG1Edges();

@@ -17,6 +17,9 @@ constexpr int kSamples = 101;
 constexpr int kFewSpans = 8;
 // Halves of a shorter span would have no sample to fit.
 constexpr double kShortestSplit = 2.0 / (kSamples - 1);
+// A jump may lie close beside the knot of one on the opposite side. It needs a knot of its own all
+// the same, but for the ends, where control points are held.
+constexpr double kShortestAtJump = 1e-5;
 // With more control points than this the samples would no longer hold multiple knots in place.
 constexpr int kMostForKnots = kSamples * 3 / 4;
 
@@ -225,8 +228,9 @@ bool SideFit::refine(nq_spline* rows, std::span<const double> failures) const {
     const auto behind = std::lower_bound(failure, failures.end(), b + NQ_tol_knot);
     if (std::exchange(failure, behind) == behind || b - a < kShortestSplit) continue;
     // Jumps come first: a curve mostly bends otherwise behind them.
-    const auto jump = std::ranges::find_if(
-        m_jumps, [&](double t) { return a + kShortestSplit < t && t < b - kShortestSplit; });
+    const double from = a + (j == 0 ? kShortestSplit : kShortestAtJump);
+    const double to = b - (j + 2 == breaks.size() ? kShortestSplit : kShortestAtJump);
+    const auto jump = std::ranges::find_if(m_jumps, [&](double t) { return from < t && t < to; });
     const std::optional<double> knot =
         jump != m_jumps.end() ? *jump : m_edge->FindMidKnot(edgeParameter(a), edgeParameter(b));
     int multiplicity = 1;

@@ -11,6 +11,7 @@
 #include "modelbase/scene/TestScene.h"
 #include "modelbase/style/substitution.h"
 #include "modeldefn/brepfit/TestSolids.h"
+#include "modeldefn/hierarchy/hierarchy_compactor.h"
 #include "modeldefn/hierarchy/kanvas_surface.h"
 #include "modeldefn/model/TestDefinition.h"
 #include "modeldefn/model/algorithms/create_model_defn_from_base.h"
@@ -321,6 +322,70 @@ TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
               fresh.d.owner->splineFit.getNumLocalFitEntities());
     EXPECT_EQ(boxesIn(*read), expected) << "seed " << seed;
     EXPECT_EQ(boxesIn(m), expected) << "seed " << seed;
+  }
+}
+
+// Names, layers, styles, visibility and places, in parts that share their groups.
+TEST(EditedDefinition, LooksAsIfItWereNew) {
+  for (int seed = 0; seed < 40; ++seed) {
+    Dice dice(seed);
+    TestDefinition d;
+    std::vector<kr::Reference<hierarchical_item>> items{pointLeaf("a"), pointLeaf("b")};
+    std::vector<kr::Reference<hierarchical_group>> groups;
+    std::vector<geometric_shape_representation*> parts;
+    std::vector<representation_item*> places;
+    for (int i = 0; i < 9; ++i) {
+      const AffineMatrix matrix = shift(dice.below(3) ? 0 : 1 << i);
+      groups.push_back(dice.below(4) ? groupOf({dice.oneOf(items)}, matrix)
+                                     : groupOf<hierarchical_switch>({dice.oneOf(items)}, matrix));
+      items.push_back(groups.back());
+    }
+    for (int i = 0; i < 4; ++i) {
+      parts.push_back(d.product({dice.oneOf(items), dice.oneOf(items)}));
+      for (int k = 0; k < 2 && i > 0; ++k)
+        places.push_back(d.instance(parts[i], parts[dice.below(i)], shift(0, 1 << places.size())));
+    }
+    for (const auto& item : items) places.push_back(item.get());
+    const std::vector<presentation_layer_assignment*> layers{d.layer("A", {}), d.layer("B", {})};
+    std::vector<styled_item*> styles{d.style(dice.oneOf(places))};
+    const auto shows = [&] { return visiblePoints(*d.owner); };
+    const std::vector<std::function<void()>> steps{
+        [&] { dice.oneOf(places)->setName(new label(dice.below(2) ? "x" : "y")); },
+        [&] { dice.oneOf(layers)->setName(new label("C")); },
+        [&] { dice.oneOf(layers)->setVisible(dice.below(2)); },
+        [&] { dice.oneOf(layers)->addItem(dice.oneOf(places)); },
+        [&] { styles.push_back(d.style(dice.oneOf(places))); },
+        [&] { dice.oneOf(styles)->setVisible(dice.below(2)); },
+        [&] {
+          dice.oneOf(styles)
+              ->addOverride(dice.oneOf(places), painted(0.5))
+              ->setVisible(dice.below(2));
+        },
+        [&] { dice.oneOf(groups)->appendItem(dice.oneOf(items)); },
+        [&] {
+          const Lines before = shows();
+          hierarchy_compactor(dice.oneOf(groups).get(), d.presentation->getStyleSet()).doIt();
+          EXPECT_EQ(shows(), before) << "compacted, seed " << seed;
+        },
+    };
+    for (int i = 0; i < 25; ++i) {
+      dice.oneOf(steps)();
+      const Lines shown = shows();
+      d.owner->announceValueChange();
+      ASSERT_EQ(shown, shows()) << "seed " << seed;
+    }
+
+    // An entity has one colour in a new definition, whatever its instances had.
+    const auto withoutColour = [](model& m) {
+      Lines lines = visiblePoints(m);
+      for (std::string& line : lines)
+        if (const size_t at = line.find(" red 0.5"); at != line.npos) line.erase(at, 8);
+      std::ranges::sort(lines);
+      return lines;
+    };
+    const kr::Reference<model> read = savedAndRead(*d.owner);
+    EXPECT_EQ(visiblePoints(*read), shows()) << "seed " << seed;
+    EXPECT_EQ(withoutColour(*definitionOf(*read)), withoutColour(*d.owner)) << "seed " << seed;
   }
 }
 

@@ -125,7 +125,7 @@ TEST_F(BufferedStreamTest, SeeksToAnyPosition) {
   std::string part(300000, 0);
   for (int i = 0; i < 200; ++i) {
     if (i == 100) {
-      const krOS::OpenFileLimit few(1);
+      const krOS::OpenFileLimit few(12);  // some are left for the sanitizer
       input.releaseDescriptor();
       krOS::fileDelete(path);
     }

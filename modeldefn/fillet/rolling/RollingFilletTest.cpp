@@ -281,7 +281,7 @@ TEST(RollingFillet, LawAndClipCountAlongTheRail) {
 }
 
 TEST(RollingFillet, AClipGoesRoundAClosedEdge) {
-  const Spline wave = shapes::bezier(4, {{2}, {2}, {4}, {2}, {2}});
+  const Spline wave = shapes::bezier(1, {{2}, {2}, {4}, {2}, {2}});
   const struct {
     FilletSize size;
     double contact;  // the least radius of the contact on the floor

@@ -463,10 +463,11 @@ TEST(SurfaceAlign, HalvesOfAnEighthOfABallFarFromTheOrigin) {
       call.mode = mode;
       call.master =
           copyOnUnitSquare(OwnedSurface(nq_srf_sph(Numbers(scale * centre), 10, nullptr)));
-      OwnedSurface rest;
-      nq_srf_div(0.5, 1, call.master.address(), rest.address());   // the half above the equator
-      nq_srf_div(0.25, 0, call.master.address(), rest.address());  // a quarter of that
-      nq_srf_div(0.125, 0, call.master.address(), call.slave.address());
+      OwnedSurface below, others, part;
+      nq_srf_div(0.5, 1, call.master.address(), below.address());
+      nq_srf_div(0.25, 0, call.master.address(), others.address());
+      nq_srf_div(0.125, 0, call.master.address(), part.address());
+      call.slave = std::move(part);
       for (nq_surface* half : {call.master.get(), call.slave.get()}) setDomain(half, {}, {});
       for (int dir : {0, 1}) nq_srf_deg_up(call.slave, dir);
       nq_translate(call.slave, Numbers({0.1, 0, 0}));

@@ -155,7 +155,7 @@ void Studio::bakeOcclusion() const {
 }
 
 void Studio::setUp(krViewing::Viewer& viewer) const {
-  hearGraphicsLayer();
+  hearLibraries();
   // Levels of detail go by the quality that the host asks for, which is the lowest at first.
   using Monitor = krSupport::PerformanceMonitor;
   Monitor::instance().setQualityMode(Monitor::kFullQuality);

@@ -56,7 +56,6 @@ struct GraphicsMessages : QVR::Objects::IErrorHandler {
 };
 
 void run(const char* file, bool window) {
-  krOS::AppOutput::getInstance().open(u"-");  // messages of all libraries but the graphics layer
   if (window && !krWindow::X11Window::connect())
     throw Failure("A window needs a display, which DISPLAY names.");
   krThread::Pool pool(int(std::thread::hardware_concurrency()));
@@ -76,7 +75,8 @@ void run(const char* file, bool window) {
 
 }  // namespace
 
-void hearGraphicsLayer() {
+void hearLibraries() {
+  krOS::AppOutput::getInstance().open(u"-");  // all but the graphics layer
   static GraphicsMessages sMessages;
   QVR::Objects::ObjModel::ErrorHandler(&sMessages);
   QVR::Objects::ObjModel::ErrorLogEnabled(true);

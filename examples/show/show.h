@@ -30,8 +30,8 @@ using Failure = std::runtime_error;
 constexpr int kWidth = 1000, kHeight = 700;  // of window and pictures
 
 void say(const IString& what);  // a line about the work in hand, on the error output
-// Prints what the graphics layer complains about. Each new viewer switches that off again.
-void hearGraphicsLayer();
+// Prints what the libraries complain about. Each new viewer switches the graphics layer off again.
+void hearLibraries();
 
 void saveProduct(const IString& file);
 

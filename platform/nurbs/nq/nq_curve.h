@@ -6,8 +6,8 @@
 #include "nq/nq_vector.h"
 
 // Splines and curves. "New" objects are the caller's, to be freed with nq_delete; builders return
-// null on failure. Unless told otherwise, functions that change an object do so in place and return
-// 0 when done. "Eats" means that the function takes the object over.
+// null on failure. Unless told otherwise, objects are changed in place and 0 means done. "Eats":
+// the function takes the object over. A parameter without a name is not read: pass 0 or null.
 
 // ---- Objects of any kind
 

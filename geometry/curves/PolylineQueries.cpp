@@ -1,3 +1,8 @@
+// An overlap is found segment by segment: the part of one that lies in the other's tube, cut to
+// where its feet fall on it. Such pieces are joined to runs as long as they follow each other on
+// both polylines, and the longest run wins. Boxes over groups of segments keep far ones out; a
+// projection and a ray try every segment.
+
 #include "geometry/curves/PolylineQueries.h"
 
 #include "krLinear/operations.h"

@@ -1,3 +1,7 @@
+// Points surely inside are dropped in one pass, the rest is sorted and walked around (Andrew's
+// monotone chain). For most sets next to nothing is left to sort. The smallest rectangle has a side
+// on an edge of the hull, and one turn around the hull tries them all.
+
 #include "geometry/plane/ConvexHull.h"
 
 #include <algorithm>

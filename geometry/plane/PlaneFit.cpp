@@ -1,3 +1,7 @@
+// A plane is fitted through the points' centre, square to the direction in which they scatter
+// least: the smallest axis of their 3 x 3 scatter matrix. Its rank tells whether they spread in two
+// directions at all.
+
 #include "geometry/plane/PlaneFit.h"
 
 #include <algorithm>

@@ -1,3 +1,7 @@
+// Points are inserted one by one: a walk finds the triangle, which is cut in three, and edges flip
+// until all are Delaunay again. With an InsertionPlan the walks stay short, and n points take about
+// n log n for the sorting alone. A constrained edge flips away what it crosses.
+
 #include "geometry/plane/PlaneTriangulation.h"
 
 #include <algorithm>

@@ -1,3 +1,8 @@
+// Both outlines are cut at their common points, of which near ones become one. A piece then lies
+// inside the other polygon, outside or on its boundary as a whole, and those inside join to the
+// outline of what both cover. Each edge meets each, so the time is the product of the numbers of
+// corners.
+
 #include "geometry/plane/PolygonRelations.h"
 
 #include <cstdio>

@@ -1,3 +1,6 @@
+// The sector is clipped like a polygon with two endless sides: both outlines are cut where they
+// meet, and the pieces that lie in the other join to the outline of what both cover.
+
 #include "geometry/plane/SectorTests.h"
 
 #include <algorithm>

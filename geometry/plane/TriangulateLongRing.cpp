@@ -1,3 +1,7 @@
+// From coarse to fine: the best triangles for every 2^k-th point, then twice as many points, added
+// to the triangles beside them, and edges swapped until that improves nothing. Only where folds are
+// left is a small part filled anew in the dear way.
+
 #include "geometry/plane/TriangulateLongRing.h"
 
 #include <algorithm>

@@ -1,3 +1,7 @@
+// Barequet and Sharir's dynamic program: the best triangles of each part of the ring come from
+// those of shorter parts, in time n cubed and memory n squared. Flat and long rings take faster
+// ways.
+
 #include "geometry/plane/TriangulatePolygon.h"
 
 #include <algorithm>

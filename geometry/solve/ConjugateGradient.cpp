@@ -1,3 +1,7 @@
+// The method of Hestenes and Stiefel. A step costs one product with the matrix, which is kept row
+// after row in three flat arrays for it. Without a good preconditioner the steps grow with about
+// the root of a mesh's size.
+
 #include "geometry/solve/ConjugateGradient.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Rows are plain lists, which suits meshes: a handful of elements each, found by looking at them
+// all. The Cholesky factor here is dense and for small systems; SparseFactor is for meshes.
+
 #include "geometry/solve/SparseMatrix.h"
 
 #include <algorithm>

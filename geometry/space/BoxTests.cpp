@@ -1,3 +1,6 @@
+// By separating axes: two convex shapes are apart if their shadows are along one of a few
+// directions. Each test is a few dozen multiplications, as trees ask millions of times.
+
 #include "geometry/space/BoxTests.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Points are projected once and get six bits, one for each side of the view that they lie beyond.
+// Most segments and triangles are decided by these; only the others are cut.
+
 #include "geometry/space/Clip.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Sweeps over the region: edges are swapped for better ones, then the corners of slivers go if what
+// takes their place stays within the tolerance.
+
 #include "geometry/topo/ConditionMesh.h"
 
 #include "geometry/space/TriangleTests.h"
@@ -6,9 +9,9 @@
 namespace krGeom {
 namespace {
 
-constexpr double kSliverRatio = 0.15;
-constexpr double kStraightness = 1.1;  // times the tolerance
-constexpr int kMaxSweeps = 5;
+constexpr double kSliverRatio = 0.15;  // of the longest side: thinner triangles are slivers
+constexpr double kStraightness = 1.1;  // times the tolerance, for points at just that distance
+constexpr int kMaxSweeps = 5;          // what is thin after these has to stay
 
 struct BoundaryNeighbours {
   explicit BoundaryNeighbours(TopoMeshVertex v) {

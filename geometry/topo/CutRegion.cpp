@@ -1,3 +1,7 @@
+// A cut starts on one loop and climbs, from vertex to vertex, a field that is 0 there and 1 on the
+// loops to reach, and harmonic in between. So cuts run straight and keep apart from each other. The
+// field's matrix is factored once, and each cut solves with it anew.
+
 #include "geometry/topo/CutRegion.h"
 
 #include <algorithm>

@@ -1,3 +1,7 @@
+// The part of the mesh around the curve becomes a half-edge mesh, on which the way is walked, cut
+// into equal lengths if asked, and given a frame at each point. The cost is that of the region,
+// whatever the mesh has.
+
 #include "geometry/topo/MeshCollar.h"
 
 #include <algorithm>

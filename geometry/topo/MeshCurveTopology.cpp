@@ -1,3 +1,7 @@
+// Ends that lie together share one point first, which compares each curve with each. Then the
+// curves' segments are sorted by the triangle in which they lie, and only those in one triangle, or
+// beside an edge of it, are tested for crossings.
+
 #include "geometry/topo/MeshCurveTopology.h"
 
 #include <limits>

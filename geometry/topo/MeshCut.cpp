@@ -1,3 +1,8 @@
+// The curves become edges: their points on edges turn into vertices, and each stretch between two
+// vertices divides a face. To cut, these edges are opened from the boundaries inwards, as a vertex
+// inside the surface has no place to open at. Then the new polygons are cut into triangles, and
+// slivers along the cut go.
+
 #include "geometry/topo/MeshCut.h"
 
 #include <algorithm>

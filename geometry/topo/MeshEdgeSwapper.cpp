@@ -1,3 +1,6 @@
+// Passes over the edges, each of which looks at the two triangles beside an edge alone. By angles
+// few passes are needed, since a swap can only unsettle the four edges around it.
+
 #include "geometry/topo/MeshEdgeSwapper.h"
 
 #include <algorithm>

@@ -1,3 +1,7 @@
+// A hole is filled corner to corner with the triangles that fold least, which takes the time; these
+// are refined as Liepa does it, until they are as large as those around; and the new vertices move
+// to where the surface bends evenly, by one sparse system.
+
 #include "geometry/topo/MeshHoleFill.h"
 
 #include <algorithm>

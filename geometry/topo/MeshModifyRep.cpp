@@ -1,3 +1,6 @@
+// Only the selected part becomes a half-edge mesh, but putting it back renumbers the whole mesh
+// once, in linear time. So edits should be collected in large regions.
+
 #include "geometry/topo/MeshModifyRep.h"
 
 #include <cmath>

@@ -1,3 +1,7 @@
+// Two cursors walk along the boundaries side by side, one step an edge. Where a vertex has one
+// across, within the tolerance, it moves there; else the edge across is cut at its place.
+// Afterwards both have the same edges, which are merged one after the other.
+
 #include "geometry/topo/MeshStitchSeam.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Edges are sorted to find those of more than two triangles; around each vertex, the triangles are
+// put into fans. Each round of repair takes linear time but for the sorting.
+
 #include "geometry/mesh/connectivity/MeshManifold.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Pieces grow breadth first over common vertices. Every vertex remembers how many of its triangles
+// are taken, so the time grows with the mesh and not with the number of pieces.
+
 #include "geometry/mesh/connectivity/MeshPartition.h"
 
 #include "geometry/mesh/editing/MeshSplit.h"

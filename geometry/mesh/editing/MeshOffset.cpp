@@ -1,3 +1,7 @@
+// The copy is made whole first. Then its vertices go that came too close to the surface, each one
+// as in a reduction: edges are swapped away until three are left. That leaves folds, whose vertices
+// follow until none is left. The dear part is one search for the closest vertex for each copy.
+
 #include "geometry/mesh/editing/MeshOffset.h"
 
 #include <algorithm>

@@ -1,3 +1,7 @@
+// To make a disk, the triangles are joined to a tree, breadth first, and all edges that it doesn't
+// use are cut. Sorting the edges takes the time, n log n. A cut doubles vertices: the triangles
+// around one, its fan, fall into parts between the cut edges, and every part but one gets a copy.
+
 #include "geometry/mesh/flattening/CutSurface.h"
 
 #include <algorithm>

@@ -1,3 +1,8 @@
+// The discrete conformal map of Desbrun, Meyer and Alliez: two vertices of the outer boundary stay,
+// and the others go where the angles change least, which is a linear system with the cotangents of
+// the triangles' angles, u and v coupled at the boundary alone. Holes are filled for it. The system
+// is factored, in about n to the power of 1.5; iterations only polish the result.
+
 #include "geometry/mesh/flattening/MeshReparameterize.h"
 
 #include <cmath>

@@ -1,3 +1,7 @@
+// Both curvatures of an inner vertex come from the triangles around it, in linear time and on all
+// threads: the Gaussian one from what their angles lack to a full turn, the mean one from the
+// cotangents' sum of its edges, each over the area that belongs to the vertex.
+
 #include "geometry/mesh/measuring/MeshCurvature.h"
 
 #include <numbers>

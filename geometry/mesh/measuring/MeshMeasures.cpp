@@ -1,3 +1,6 @@
+// Sums over all triangles, in blocks for the threads. The blocks' results are added in order, so
+// that the number of threads changes no bit.
+
 #include "geometry/mesh/measuring/MeshMeasures.h"
 
 #include <numeric>

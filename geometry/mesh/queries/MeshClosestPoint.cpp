@@ -1,3 +1,6 @@
+// The search goes down the octree into the nearest cell first, and leaves out those farther off
+// than the best triangle so far. In a leaf boxes keep most triangles from being looked at closely.
+
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 
 #include <immintrin.h>

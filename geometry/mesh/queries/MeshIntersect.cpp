@@ -1,3 +1,7 @@
+// Only triangles in a common leaf of the octrees are compared, first by their boxes, eight numbers
+// at a time. So the time is about that of the pairs whose boxes meet, and all threads share the
+// leaves.
+
 #include "geometry/mesh/queries/MeshIntersect.h"
 
 #include <immintrin.h>

@@ -1,3 +1,7 @@
+// The side follows from the normal at the closest point of the mesh, one search in the octree for
+// each question. Where that point lies on an edge or a corner, no triangle's own normal tells, but
+// their mean weighted by angle does.
+
 #include "geometry/mesh/queries/MeshPtInside.h"
 
 #include <algorithm>

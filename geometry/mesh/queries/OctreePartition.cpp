@@ -1,3 +1,7 @@
+// All triangles go down the tree together, each with a bit for every child that its box meets, so
+// that no cell is visited twice. Blocks of triangles are handed to the threads, and their results
+// joined in order.
+
 #include "geometry/mesh/queries/OctreePartition.h"
 
 #include <array>

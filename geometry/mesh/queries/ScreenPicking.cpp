@@ -1,3 +1,7 @@
+// No tree is needed for a click: one pass marks on which side of the rectangle each vertex lies,
+// and only the few triangles whose corners have no side in common are tried. All in linear time, at
+// the speed of memory.
+
 #include "geometry/mesh/queries/ScreenPicking.h"
 
 #include <cfloat>

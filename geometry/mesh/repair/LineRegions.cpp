@@ -1,3 +1,6 @@
+// An octree over the vertices finds what lies close to each one. Neighbours with close vertices on
+// the same boundary grow into regions, and two regions that name each other are twins.
+
 #include "geometry/mesh/repair/LineRegions.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Vertices are sorted by their place, first by x in three passes over its bits, which takes linear
+// time, and then among equal x alone. Equal ones then follow each other.
+
 #include "geometry/mesh/repair/MeshCompact.h"
 
 #include <bit>

@@ -1,3 +1,6 @@
+// Triangles are dealt out by their lowest vertex and compared only within such a group, so all of
+// this takes linear time.
+
 #include "geometry/mesh/repair/MeshDuplicates.h"
 
 #include <algorithm>

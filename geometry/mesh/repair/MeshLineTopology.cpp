@@ -1,3 +1,8 @@
+// Stretches of boundaries that lie beside each other come in pairs, the twins of LineRegions.h. The
+// closest pairs are chosen first, their ends are joined to vertices where several boundaries meet,
+// and at last the exact places are found. The work grows with the pairs, each measured by its own
+// vertices.
+
 #include "geometry/mesh/repair/MeshLineTopology.h"
 
 #include <algorithm>

@@ -1,3 +1,7 @@
+// The old fillet's trim curves become free rails, with a patch at each end that is to be met, and a
+// new fillet is built on these. Sections of both are paired, so that the new ones start from the
+// old shape; from there on it is a fillet like any other and costs as much.
+
 #include "modeldefn/fillet/align/AlignedFillet.h"
 
 #include "modeldefn/fillet/align/AngleLaws.h"

@@ -1,3 +1,7 @@
+// Where all contacts lie on an edge of a side, a stretch of that edge, made polynomial, is the
+// fillet's own edge. Its knots then shape the whole fit; if both sides offer theirs, those with
+// more points lead, and the others have to fit in.
+
 #include "modeldefn/fillet/fit/SideKnots.h"
 
 #include "modeldefn/fillet/fit/FitEstimates.h"

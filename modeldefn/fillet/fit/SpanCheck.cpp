@@ -1,3 +1,8 @@
+// Measures a fit span by span. For each section the nearest point of the fillet's edge is found by
+// a few Newton steps from the section's own parameter, on curves in the power basis, and position,
+// normal and curvature are compared there. This is most of the work of a fit, hence the care for
+// speed.
+
 #include "modeldefn/fillet/fit/SpanCheck.h"
 
 #include <limits>

@@ -1,3 +1,6 @@
+// Rails, sections and surfaces are stages. A call compares its arguments with the header's and
+// drops only the stages that a change touches, so that dragging one value costs little.
+
 #include "modeldefn/fillet/freeform/Freeform.h"
 
 #include <utility>

@@ -1,3 +1,6 @@
+// A request is stored field by field, each telling whether it changed. What changed decides what
+// has to go: the sections, or the surface that closes the gap.
+
 #include "modeldefn/fillet/gap/GapData.h"
 
 #include <optional>

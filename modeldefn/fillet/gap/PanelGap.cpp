@@ -1,3 +1,6 @@
+// A gap takes its rail from the primary's sections and builds its own from them. A quick look,
+// while the user drags, takes half as many sections and few passes of the fit.
+
 #include "modeldefn/fillet/gap/PanelGap.h"
 
 #include "modeldefn/fillet/gap/CloseOuts.h"

@@ -1,3 +1,7 @@
+// Each profile is placed by the feet of its ends on the rails. Sorted along these, the profiles
+// become Beziers of one degree, so that sections between two of them are plain blends, and the
+// rails are mapped to pass each at one parameter.
+
 #include "modeldefn/fillet/profile/ProfileSync.h"
 
 #include "modeldefn/fillet/rails/FreeRail.h"

@@ -1,3 +1,7 @@
+// Rails are only laid out anew, never bent: splines keep their points, and their parameters are
+// mapped linearly between pairs of points that belong together. Finding a partner is one search on
+// the other rail.
+
 #include "modeldefn/fillet/rails/FreeRailSync.h"
 
 #include <utility>

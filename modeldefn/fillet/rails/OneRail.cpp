@@ -1,3 +1,5 @@
+// What the header has is compared with the arguments, and only what differs is read again.
+
 #include "modeldefn/fillet/rails/OneRail.h"
 
 #include <vector>

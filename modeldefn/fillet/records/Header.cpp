@@ -1,3 +1,6 @@
+// Records own what hangs below them, from sides over rails and sections to surfaces; each drop
+// function frees a stage with all that was made from it.
+
 #include "modeldefn/fillet/records/Header.h"
 
 #include <algorithm>

@@ -80,6 +80,13 @@ class UsualSignals {
   posix_spawnattr_t m_attributes;
 };
 
+// Some launchers start us with this signal ignored. The system then keeps no exit codes for us.
+void askForExitCodes() {
+  struct sigaction action;
+  if (sigaction(SIGCHLD, nullptr, &action) == 0 && action.sa_handler == SIG_IGN)
+    std::signal(SIGCHLD, SIG_DFL);
+}
+
 }  // namespace
 
 ProcessManager& ProcessManager::getInstance() {
@@ -132,6 +139,7 @@ kr::pair<int, Error> ProcessManagerImpl::launch(const Arguments& arguments,
   }
   if (!isSharingStreams()) actions.closeStandardStreams();
 
+  askForExitCodes();
   pid_t process = 0;
   const int error = posix_spawn(&process, systemPath(path.getPath()).asChar(), actions.get(),
                                 UsualSignals().get(), words.data(), environ);

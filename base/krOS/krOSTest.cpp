@@ -103,6 +103,17 @@ TEST(ProcessManager, ProgramsHearSignals) {
   EXPECT_EQ(result.first, 0);
 }
 
+TEST(ProcessManager, KnowsExitCodesWhereALauncherIgnoredTheEndOfPrograms) {
+  const auto before = std::signal(SIGCHLD, SIG_IGN);
+  for (const int code : {0, 3}) {
+    IString command;
+    command.format("exit %d", code);
+    EXPECT_EQ(ProcessManager::getInstance().startSync({u"sh", u"-c", command}, Filename()).first,
+              code);
+  }
+  std::signal(SIGCHLD, before);
+}
+
 TEST(ProcessManager, PassesArgumentsAsTheyAre) {
   const TestFolder folder;
   const auto run = [&](const kr::vector<IString>& arguments) {

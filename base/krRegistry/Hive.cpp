@@ -9,7 +9,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <chrono>
 #include <string_view>
+#include <thread>
 
 #include "krOS/Environment.h"
 #include "krOS/File.h"
@@ -32,6 +34,9 @@ constexpr std::string_view kFirstLine = "kr registry 1";
 constexpr int kMostBytes = 1 << 30;  // of a file
 constexpr char kEscaped[] = "\t\n\r\\";
 constexpr char kLetters[] = "tnr\\";
+
+// For the lock. Many writers on a slow disk need less: then the one that has it was stopped.
+constexpr std::chrono::seconds kLongestWait(5);
 
 CString escaped(std::string_view text) {
   CString result;
@@ -146,8 +151,12 @@ Descriptor Hive::lock() const {
   for (const Filename& step : {product.dirname(), product, registry})
     mkdir(krOS::systemPath(step.getPath()).asChar(), 0700);
   Descriptor file(m_file + u".lock", O_RDWR | O_CREAT);
-  while (file && flock(file.get(), LOCK_EX) != 0)
-    if (errno != EINTR) file.close();
+  const auto end = std::chrono::steady_clock::now() + kLongestWait;
+  while (file && flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
+    if ((errno != EWOULDBLOCK && errno != EINTR) || std::chrono::steady_clock::now() > end)
+      file.close();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
   return file;
 }
 

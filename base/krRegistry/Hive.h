@@ -41,7 +41,7 @@ class Hive {
   kr::vector<krString::IString> subkeys(const krString::IString& path) const;
 
  private:
-  krOS::Descriptor lock() const;  // as long as it is open
+  krOS::Descriptor lock() const;  // as long as it is open; none if another process keeps it
   Result store() const;
 
   krString::IString m_file;

@@ -1,10 +1,13 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 
 #include <cstdlib>
 #include <thread>
 #include <vector>
 
 #include "krOS/TestFolder.h"
+#include "krOS/descriptor.h"
 #include "krRegistry/Registry.h"
 #include "krUtil/Error.h"
 
@@ -123,6 +126,19 @@ TEST_F(RegistryTest, LosesNothingBetweenWriters) {
     });
   for (auto& thread : threads) thread.join();
   EXPECT_EQ(krRegistry(u"HKEY_CURRENT_USER").getValueCount(), 20u);
+}
+
+TEST_F(RegistryTest, AWriterThatWasStoppedHoldsNobodyUpForLong) {
+  krRegistry key(u"HKEY_CURRENT_USER");
+  krRegistryValue value(u"", krRegistryValue::kString, u"text");
+  key.setValue(u"name", value);
+  krOS::Descriptor stopped(store() + u".lock", O_RDWR);
+  ASSERT_EQ(flock(stopped.get(), LOCK_EX), 0);
+  EXPECT_NE(failure([&] { key.setValue(u"other", value); }).find("Windows error 5"),
+            std::string::npos);
+  stopped.close();
+  key.setValue(u"other", value);
+  EXPECT_EQ(key.getValueCount(), 2u);
 }
 
 TEST_F(RegistryTest, WritesNothingWhenReadingOrForNamesThatItWouldChange) {

@@ -27,7 +27,10 @@ class StreamInput : public io::InputLayer {
   std::int64_t readDirectly(char* data, std::int64_t count) override {
     if (m_ended) return 0;
     std::size_t got = 0;
-    m_ended = m_stream.read(data, count, &got).num() != 0;
+    const int error = m_stream.read(data, count, &got).num();
+    constexpr int kClosed = 4;
+    if (error != 0 && error != kClosed) fail(io::Status::kIOError);
+    m_ended = error != 0;
     m_position += got;
     return got;
   }

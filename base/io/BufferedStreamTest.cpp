@@ -185,11 +185,12 @@ TEST_F(BufferedStreamTest, OpenInputSeesWhatReplacedACutOffEnd) {
 struct Counting : krOS::IOStream {
   std::string data;
   std::size_t taken = 0;
+  int codeAtEnd = 4;
   krUtil::Error read(void* buffer, std::size_t size, std::size_t* got) override {
     *got = std::min(size, data.size() - taken);
     data.copy(static_cast<char*>(buffer), *got, taken);
     taken += *got;
-    return *got == size ? krUtil::Error() : krUtil::Error(4, "closed");
+    return *got == size ? krUtil::Error() : krUtil::Error(codeAtEnd, "closed");
   }
   krUtil::Error write(const void* buffer, std::size_t size, std::size_t*) override {
     data.append(static_cast<const char*>(buffer), size);
@@ -218,6 +219,20 @@ TEST_F(BufferedStreamTest, TakesNoMoreFromOtherStreamsThanItNeeds) {
   EXPECT_EQ(stream.taken, stream.data.size());
   EXPECT_EQ(input.getStatus(), 0);
   EXPECT_EQ(input.readChar(), -1);
+}
+
+TEST_F(BufferedStreamTest, TellsABrokenConnectionFromTheEndOfTheData) {
+  for (const auto& [code, status] :
+       {std::pair(4, ioBufferedStream::kEndOfData), std::pair(1, ioBufferedStream::kIOError)}) {
+    Counting stream;
+    stream.data = "half";
+    stream.codeAtEnd = code;
+    ioBufferedStreamInput input;
+    input.openStream(stream);
+    char text[8];
+    EXPECT_EQ(input.readData(text, 8), 4);
+    EXPECT_EQ(input.getStatus(), status);
+  }
 }
 
 }  // namespace

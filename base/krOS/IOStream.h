@@ -7,7 +7,7 @@
 namespace krOS {
 
 // A stream of bytes. Both operations move everything or fail; the count, if one is asked for,
-// tells how far they came.
+// tells how far they came. Reading fails with code 4 where the data ends in good order.
 class IOStream {
  public:
   virtual ~IOStream() = default;

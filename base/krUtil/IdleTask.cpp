@@ -1,6 +1,7 @@
 #include "krUtil/IdleTask.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 
 #include "kr/vector.h"
@@ -18,7 +19,7 @@ class LockedList : public IdleTaskList {
       m_tasks.append(std::move(task));
       if (m_tasks.size() > 1) return;
     }
-    activated().send();
+    sendActivated();
   }
 
   void remove(IdleTask* task) override {
@@ -48,6 +49,14 @@ class LockedList : public IdleTaskList {
   }
 
  private:
+  // A signal belongs to one thread at a time: whoever comes while another sends leaves it to that.
+  void sendActivated() {
+    if (m_unsent++ > 0) return;
+    do activated().send();
+    while (--m_unsent > 0);
+  }
+
+  std::atomic<int> m_unsent = 0;
   std::mutex m_mutex;
   kr::vector<kr::Reference<IdleTask>> m_tasks;
   int m_next = 0;

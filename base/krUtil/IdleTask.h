@@ -28,7 +28,8 @@ class IdleTaskList {
   virtual void poll() = 0;  // one step of the next task in turn; finished ones leave the list
   virtual bool hasTasks() = 0;
 
-  krRTB::SignalVoid& activated() { return m_activated; }  // sent when the first task comes
+  // Sent when the first task comes, by whatever thread adds it, one at a time.
+  krRTB::SignalVoid& activated() { return m_activated; }
 
  private:
   krRTB::SignalVoid m_activated;

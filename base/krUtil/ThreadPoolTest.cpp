@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "krUtil/IdleTask.h"
 #include "krUtil/Progress.h"
@@ -117,6 +120,28 @@ TEST(IdleTaskList, PollsItsTasksInTurn) {
   list.remove(b.get());
   EXPECT_FALSE(list.hasTasks());
   list.poll();
+  list.activated().disconnectAll();
+}
+
+std::atomic<int> sSenders, sMostSenders;
+
+TEST(IdleTaskList, CallsItsListenersFromOneThreadAtATime) {
+  IdleTaskList& list = getIdleTasks();
+  list.activated().addCallback(new krRTB::FunctionVoidGlobal([] {
+    sMostSenders = std::max<int>(sMostSenders, ++sSenders);
+    std::this_thread::yield();
+    --sSenders;
+  }));
+  std::atomic<int> added = 0;
+  std::string log;
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 4; ++t)
+    threads.emplace_back([&] {
+      for (int i = 0; i < 500; ++i, ++added) list.add(new Steps(1, log, 'a'));
+    });
+  while (added < 2000 || list.hasTasks()) list.poll();
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(sMostSenders, 1);
   list.activated().disconnectAll();
 }
 

@@ -4,9 +4,11 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <exception>
 
 #include "krOS/File.h"
 #include "krOS/errors.h"
+#include "krUtil/Error.h"
 
 namespace krPlugin {
 
@@ -56,6 +58,22 @@ void* Plugin::getSymbol(const IString& name) const {
   return m_library ? dlsym(m_library, name.asMultibyte()) : nullptr;
 }
 
+bool Plugin::run(const std::function<bool()>& code) {
+  const auto fail = [this](const char* text) {
+    m_error.format("%S: %s", m_path, text);
+    return false;
+  };
+  try {
+    return code();
+  } catch (const std::exception& error) {
+    return fail(error.what());
+  } catch (const krUtil::Error& error) {
+    return fail(error.message());
+  } catch (...) {
+    return fail("the plug-in failed");
+  }
+}
+
 PluginProxy::PluginProxy(const IString& path) : Plugin(path) {
   if (const auto name = find<const char*()>(*this, u"getPluginProxyName"))
     m_proxyFor.assign(name(), krString::kMultibyte);
@@ -81,8 +99,9 @@ kr::Reference<Plugin> PluginProxy::getMainPlugin() {
   m_error = plugin->getError();
   if (!plugin->isLoaded()) return nullptr;
   const auto start = find<bool()>(*plugin, u"initializePlugin");
-  if (start && !start()) {
-    m_error.format("%S: the plug-in could not start", path);
+  if (start && !plugin->run(start)) {
+    m_error = plugin->getError();
+    if (m_error.isEmpty()) m_error.format("%S: the plug-in could not start", path);
     return nullptr;
   }
   plugin->m_uninitialize = find<void()>(*plugin, u"uninitializePlugin");

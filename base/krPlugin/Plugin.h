@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "kr/ReferenceCount.h"
 #include "krRTB/Signal.h"
 #include "krString/IString.h"
@@ -17,6 +19,9 @@ class Plugin : public kr::ReferenceCount {
   virtual krString::IString getError() const { return m_error; }  // why it isn't
 
   void* getSymbol(const krString::IString& name) const;  // null when absent
+  // Runs code of the library. What it throws ends here, as its type may go with the library: then
+  // the result is false and getError() tells the text.
+  bool run(const std::function<bool()>& code);
   const krString::IString& getName() const { return m_path; }
   krRTB::SignalArg<Plugin*>& getDestroySignal() { return m_destroySignal; }
 

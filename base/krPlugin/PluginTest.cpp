@@ -36,7 +36,8 @@ TEST(ServiceManager, ReplacesOnlyServicesThatPermitIt) {
 
 TEST(ServiceManager, LoadsDeclarationLibraries) {
   const krOS::TestFolder folder;
-  install(u"libserviceDecl_sample.so", folder.path(u"libserviceDecl_sample.so"));
+  for (const char16_t* name : {u"libserviceDecl_failing.so", u"libserviceDecl_sample.so"})
+    install(name, folder.path(name));
   krOS::writeFile(folder.path(u"serviceDecl_broken.so"), "no library");
   krOS::writeFile(folder.path(u"other.so"), "not looked at");
   ServiceManager& manager = ServiceManager::getInstance();
@@ -53,6 +54,15 @@ TEST(ServiceManager, LoadsDeclarationLibraries) {
   EXPECT_EQ(proxy.getMainPlugin(), main);
   EXPECT_EQ(reinterpret_cast<int (*)()>(main->getSymbol(u"getStarts"))(), 2);
   EXPECT_EQ(main->getSymbol(u"none"), nullptr);
+}
+
+TEST(PluginProxy, TellsWhatTheMainPluginThrows) {
+  const krOS::TestFolder folder;
+  for (const char16_t* name : {u"x.so", u"failing.so"})
+    install(u"libserviceDecl_failing.so", folder.path(name));
+  PluginProxy proxy(folder.path(u"x.so"));
+  EXPECT_FALSE(proxy.getMainPlugin());
+  EXPECT_NE(proxy.getError().find(u"no licence"), IString::npos);
 }
 
 TEST(Plugin, RefusesLibrariesFromUnsafePlaces) {

@@ -39,13 +39,12 @@ int ServiceManager::registerServices(const IString& folder) {
     const kr::Reference<PluginProxy> library(new PluginProxy(at.getName()));
     const auto install =
         reinterpret_cast<bool (*)(PluginProxy*)>(library->getSymbol(u"installPluginServices"));
-    if (!install) {
+    if (install) m_libraries.append(library);
+    if (install && library->run([&] { return install(library.get()); }))
+      ++loaded;
+    else if (!install || !library->getError().isEmpty())
       krOS::AppOutput::getInstance().error("Cannot load the plug-in %S: %S\n", at.getName(),
                                            library->getError());
-      continue;
-    }
-    m_libraries.append(library);
-    if (install(library.get())) ++loaded;
   }
   return loaded;
 }

@@ -33,6 +33,7 @@ double rounded(double magnitude, double stepsPerUnit) {
 }
 
 struct FeetInches {
+  bool isNegative = false;
   double feet = 0;
   double inches = 0;
 };
@@ -40,9 +41,9 @@ struct FeetInches {
 FeetInches splitLength(Notation notation, double value, int decimals) {
   const double steps = isFraction(notation) ? std::exp2(decimals) : std::pow(10, decimals);
   const double inches = rounded(std::abs(value), steps);
-  if (!hasFeet(notation)) return {0, inches};
+  if (!hasFeet(notation)) return {value < 0 && inches != 0, 0, inches};
   const double rest = std::fmod(inches, perFoot(notation));
-  return {(inches - rest) / perFoot(notation), rest};
+  return {value < 0, (inches - rest) / perFoot(notation), rest};
 }
 
 // Decimals, or a whole number and a fraction whose denominator is at most 2^decimals.
@@ -61,8 +62,8 @@ void writeInches(TextWriter& out, const NumberStyle& style, Notation notation, d
 }
 
 void writeLength(TextWriter& out, const NumberStyle& style, Notation notation, double value) {
-  const auto [feet, inches] = splitLength(notation, value, style.decimalDigits);
-  style.writeSign(out, value < 0);
+  const auto [isNegative, feet, inches] = splitLength(notation, value, style.decimalDigits);
+  style.writeSign(out, isNegative);
   if (hasFeet(notation)) {
     style.writeMagnitude(out, feet, 0);
     out.put(u'′');
@@ -150,16 +151,17 @@ void writePart(TextWriter& out, const NumberStyle& style, Notation notation, int
   if (notation <= Notation::NameOnly) return style.writeNumber(out, value, style.decimalDigits);
   if (notation == Notation::Bearing) return out.fail();  // its letters are no part
   const bool isLast = part + 1 == partCount(notation, 0);
-  if (part == 0) style.writeSign(out, value < 0);
   if (isAngle(notation)) {
     const Angle angle = splitAngle(value, style);
+    if (part == 0) style.writeSign(out, value < 0);
     style.writeMagnitude(out,
                          part == 0 ? angle.degrees
                          : isLast  ? angle.seconds
                                    : angle.minutes,
                          isLast ? secondDecimals(style) : 0);
   } else {
-    const auto [feet, inches] = splitLength(notation, value, style.decimalDigits);
+    const auto [isNegative, feet, inches] = splitLength(notation, value, style.decimalDigits);
+    if (part == 0) style.writeSign(out, isNegative);
     if (isLast)
       writeInches(out, style, notation, inches);
     else

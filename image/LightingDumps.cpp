@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "krString/CString.h"
+
 namespace {
 
 using krImage::GridPosition;
@@ -70,8 +72,11 @@ void writeCoefficients(const std::string& name, int highestBand, double scale,
         largest[c * count + i] = std::max(largest[c * count + i], std::abs(channels[c]));
     }
   for (int c = 0; c < 3; ++c) {
-    for (int i = 0; i < count; ++i)
-      std::fprintf(file.get(), "%lf ", scale * largest[c * count + i]);
+    for (int i = 0; i < count; ++i) {
+      krString::CString number;  // with a point in every locale
+      number.format("%f ", scale * largest[c * count + i]);
+      std::fputs(number.asChar(), file.get());
+    }
     std::fputc('\n', file.get());
   }
   for (const auto& texel : texels)

@@ -1,12 +1,13 @@
 #include "support/services/IniFile.h"
 
-#include <strings.h>
-
 #include <fstream>
 
 #include "krOS/ProtectedWrite.h"
 
 namespace krSupport {
+
+using krString::CString;
+
 namespace {
 
 std::string trimmed(const std::string& text) {
@@ -17,7 +18,7 @@ std::string trimmed(const std::string& text) {
 }
 
 bool isSameName(const std::string& a, const std::string& b) {
-  return strcasecmp(trimmed(a).c_str(), trimmed(b).c_str()) == 0;
+  return CString(trimmed(a).c_str()).compareNoCase(trimmed(b).c_str()) == 0;
 }
 
 }  // namespace

@@ -183,13 +183,9 @@ void prepareTexturePlacement(const ParametersRef& group, int index) {
     if (index == channel::kBump) setDerived(group, u"bumpMatrixInv", matrix.inverse());
   }
   if (!group->hasParameter(name + u"UVMatrix")) return;
-  krLinear::Point shift;
-  krLinear::Vector scale, rotation, shear;
-  krLinear::kanvasDecompose(matrixOf(group, name + u"UVMatrix"), shift, scale, rotation, shear);
-  const double angle = rotation[2] * std::numbers::pi / 180, cosine = std::cos(angle),
-               sine = std::sin(angle);
-  setDerived(group, name + u"TexTransfU", {cosine * scale[0], -sine * scale[1], shift[0]});
-  setDerived(group, name + u"TexTransfV", {sine * scale[0], cosine * scale[1], shift[1]});
+  const krLinear::AffineMatrix matrix = matrixOf(group, name + u"UVMatrix");
+  setDerived(group, name + u"TexTransfU", {matrix(0, 0), matrix(1, 0), matrix(3, 0)});
+  setDerived(group, name + u"TexTransfV", {matrix(0, 1), matrix(1, 1), matrix(3, 1)});
 }
 
 }  // namespace krDrawBridge

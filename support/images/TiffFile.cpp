@@ -8,6 +8,7 @@
 #include <climits>
 #include <cstdint>
 #include <new>
+#include <vector>
 
 #include "krOS/ProtectedWrite.h"
 #include "support/images/TileRows.h"
@@ -102,7 +103,18 @@ std::uint32_t readPlain(TIFF* tiff, const StoredLayout& layout, unsigned char* p
   return row;
 }
 
+// The library would multiply the colours by an alpha that is not in them yet. Told that it is, it
+// leaves them as they are.
+void keepColours(TIFF* tiff) {
+  std::uint16_t count = 0, *kinds = nullptr;
+  TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &kinds);
+  std::vector<std::uint16_t> extras(kinds, kinds + count);
+  std::ranges::replace(extras, EXTRASAMPLE_UNASSALPHA, EXTRASAMPLE_ASSOCALPHA);
+  if (count > 0) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, count, extras.data());
+}
+
 std::uint32_t readConverted(TIFF* tiff, const StoredLayout& layout, unsigned char* pixels) {
+  keepColours(tiff);
   const int stopOnError = 1;
   const bool done = TIFFReadRGBAImageOriented(tiff, layout.width, layout.height,
                                               reinterpret_cast<std::uint32_t*>(pixels),

@@ -48,6 +48,37 @@ TEST(TiffFile, ReadsBottomRowFirst) {
   EXPECT_EQ(readPixels(path), Bytes());
 }
 
+// In tiles, in planes and with more bits the library converts the pixels.
+TEST(TiffFile, ColoursDontDependOnTheirAlphaHoweverTheyAreStored) {
+  const krOS::TestFolder folder;
+  const Bytes pixel{200, 100, 50, 128};
+  for (int kind = 0; kind < 8; ++kind) {
+    const bool tiled = kind & 1, separate = kind & 2;
+    const int bytes = kind & 4 ? 2 : 1, side = tiled ? 16 : 1, planes = separate ? 4 : 1;
+    TIFF* tiff = TIFFOpen(folder.path(u"a.tiff").asUTF8(), "w");
+    for (const auto tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_IMAGELENGTH}) TIFFSetField(tiff, tag, 1);
+    if (tiled)
+      for (const auto tag : {TIFFTAG_TILEWIDTH, TIFFTAG_TILELENGTH}) TIFFSetField(tiff, tag, side);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8 * bytes);
+    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 4);
+    TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
+    TIFFSetField(tiff, TIFFTAG_PLANARCONFIG,
+                 separate ? PLANARCONFIG_SEPARATE : PLANARCONFIG_CONTIG);
+    const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
+    TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &alpha);
+    for (int plane = 0; plane < planes; ++plane) {
+      Bytes block(4 / planes * bytes * side * side);
+      for (std::size_t i = 0; i < block.size(); ++i)
+        block[i] = pixel[separate ? plane : i / bytes % 4];
+      (tiled ? TIFFWriteEncodedTile : TIFFWriteEncodedStrip)(tiff, plane, block.data(),
+                                                             block.size());
+    }
+    TIFFClose(tiff);
+    EXPECT_EQ(readPixels(folder.path(u"a.tiff")), pixel) << kind;
+  }
+}
+
 TEST(TiffFile, ABlankTextureComesBackHoweverWellItPacks) {
   const krOS::TestFolder folder;
   const Bytes pixels(2048 * 2048, 255);

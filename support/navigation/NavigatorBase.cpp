@@ -149,8 +149,8 @@ bool NavigatorBase::isMoving(double dt, const Vector& move) const {
 void NavigatorBase::walk(double dt, Vector move, double reach, double heightScale) {
   if (m_ortho) move.z = 0;
   if (!isMoving(dt, move) || std::abs(reach) < epsilonTol) return;
-  const Vector view = getViewVector();
-  const krLinear::Normal side(cross(view, Vector::zAxis)), ahead(view.x, view.y, 0);
+  // From the side axis, as a view straight down has no heading of its own.
+  const Vector side = getSideVector(), ahead(-side.y, side.x, 0);
   const Vector step = (ahead * move.y + side * (move.x * kSidewaysShare)) * reach;
   moveRelativeXYZ(step.x, step.y, heightScale * reach * move.z);
   updateLookAt();

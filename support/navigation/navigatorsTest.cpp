@@ -137,6 +137,20 @@ TEST(Navigators, AWalkerStaysLevelAndObeysTheConstraint) {
   EXPECT_EQ(copy.getElevation(), -pi / 2 + 1e-6);
 }
 
+TEST(Navigators, AViewStraightDownHasAHeadingToWalkIn) {
+  GroundPlaneNavigator ground;
+  EgocentricNavigator egocentric;
+  for (NavigatorBase* navigator : std::initializer_list<NavigatorBase*>{&ground, &egocentric}) {
+    navigator->setView({0, 0, 100}, {0, 0, 0});
+    navigator->lookAbsoluteAE(pi / 2, -pi / 2);
+    navigator->setIsActive(true);
+    navigator == &ground ? navigator->setMoveDirection(1, 1, 0)
+                         : navigator->setMove2Direction(0, 0, 0, 1, 1, 0);
+    navigator->advanceToTime(navigator == &ground ? 0.1 : 10);
+    EXPECT_THAT(navigator->getViewPosition(), IsAt(-20, 10, 100));
+  }
+}
+
 TEST(Navigators, AnEgocentricOneTakesOverAndTurnsAboutTheEye) {
   GroundPlaneNavigator ground;
   ground.setView({1, 2, 3}, {1, 7, 3});

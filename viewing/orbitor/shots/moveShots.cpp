@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "viewing/orbitor/camera/CameraOperations.h"
 #include "viewing/orbitor/camera/frames.h"
 #include "viewing/orbitor/camera/lens.h"
 
@@ -103,11 +104,15 @@ bool CenterShot::WriteFrame(double progress, CameraParameters& camera) {
   return true;
 }
 
-void ZoomRectShot::Prepare(CameraOperations&) {
+// What is left at the end may be as small a share of a watch in metres as of a scene of one unit. A
+// target nearer than twice the tolerance would give no view direction.
+void ZoomRectShot::Prepare(CameraOperations& owner) {
+  const double radius = owner.GetApplicationParameters().GlobalBoundingRadius;
+  m_smallest = std::clamp(radius * kRootEpsilon, 2 * kEpsilon, kRootEpsilon);
   m_translation = ViewFrame(m_start).ToWorld(
       {m_parameters.moveRight, m_parameters.moveUp, m_parameters.moveForward});
   m_valid =
-      !m_start.IsOrthographic() || std::min(m_start.orthoWidth, m_start.orthoHeight) > kRootEpsilon;
+      !m_start.IsOrthographic() || std::min(m_start.orthoWidth, m_start.orthoHeight) > m_smallest;
   if (!m_valid) SkipToEnd();
 }
 
@@ -116,12 +121,12 @@ bool ZoomRectShot::WriteFrame(double progress, CameraParameters& camera) {
   const Vector3 forward = m_start.ToTarget().Normalized();
   camera = m_start;
   camera.position += m_translation * progress;
-  const double depth = camera.ToPivot().Dot(forward);
+  const double depth = camera.ToPivot().Dot(forward), distance = std::abs(depth);
   camera.target =
-      camera.position + (progress == 1 ? (forward * std::abs(depth)).preventCollapse() : forward);
+      camera.position + forward * (progress == 1 && distance > m_smallest ? distance : 1);
   m_zoomFactor = m_start.ToPivot().Dot(forward) / depth;
-  camera.orthoWidth = std::max(m_start.orthoWidth / m_zoomFactor, kRootEpsilon);
-  camera.orthoHeight = std::max(m_start.orthoHeight / m_zoomFactor, kRootEpsilon);
+  camera.orthoWidth = std::max(m_start.orthoWidth / m_zoomFactor, m_smallest);
+  camera.orthoHeight = std::max(m_start.orthoHeight / m_zoomFactor, m_smallest);
   return true;
 }
 

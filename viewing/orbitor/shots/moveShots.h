@@ -78,6 +78,7 @@ class ZoomRectShot : public EasedShot {
   Vector3 m_translation;
   bool m_valid = true;
   double m_zoomFactor = 1;
+  double m_smallest = 0;  // window, and distance of the target
 };
 
 }  // namespace Orbitor

@@ -126,16 +126,22 @@ TEST_F(Tools, ARectangleComesToFillTheView) {
                {"centred", 0, true, 110, 140, {-8, -7.5, 1}, 2},
                {"flat", 0, false, 300, 100, {0, 0, 10}, 20}};
   const CameraParameters start = host.camera;
-  for (const auto& c : cases) {
-    RectZoomTool zoom;
-    Use(zoom);
-    host.camera = start;
-    host.camera.projection = c.projection;
-    if (c.centered) zoom.OnKeyDown(KeyID::Ctrl);
-    Drag(100, 100, c.toX, c.toY);
-    EXPECT_THAT(host.camera.position, IsNear(c.eye)) << c.name;
-    EXPECT_NEAR(host.camera.orthoWidth, c.window, 1e-9) << c.name;
-  }
+  for (const double size : {1.0, 1e-5})
+    for (const auto& c : cases) {
+      SCOPED_TRACE(testing::Message() << c.name << " in a scene of " << size);
+      RectZoomTool zoom;
+      Use(zoom);
+      renderer.sceneRadius = host.Parameters().GlobalBoundingRadius = 4 * size;
+      host.camera = start;
+      host.camera.projection = c.projection;
+      host.camera.position = start.position * size;
+      host.camera.orthoWidth = host.camera.orthoHeight = start.orthoWidth * size;
+      if (c.centered) zoom.OnKeyDown(KeyID::Ctrl);
+      Drag(100, 100, c.toX, c.toY);
+      EXPECT_THAT(host.camera.position * (1 / size), IsNear(c.eye));
+      EXPECT_NEAR(host.camera.orthoWidth / size, c.window, 1e-9);
+      EXPECT_NEAR(host.camera.ToTarget().Length() / size, host.camera.position.z / size, 1e-9);
+    }
 }
 
 TEST_F(Tools, AShotThatOutlastsItsToolIsStillOneElement) {

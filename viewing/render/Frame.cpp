@@ -68,6 +68,10 @@ void NativeRenderer::postRender() {
   m_accumulator->releaseTarget();
 }
 
+void NativeRenderer::saveViewport() {
+  if (m_saveViewport) std::exchange(m_saveViewport, nullptr)(getDevice(), m_colorBuffer);
+}
+
 bool NativeRenderer::RenderFrame() {
   LodAgent::RTMode(isRayTraced());
   AFragment* const main = getMainFragment();
@@ -107,10 +111,7 @@ void NativeRenderer::drawFrame(ATarget* target, IRenderCamera* camera, AFragment
     ApplyTonemappingToFrame(scene, target);
   }
 
-  if (hasScene) {
-    if (m_saveViewport) std::exchange(m_saveViewport, nullptr)(getDevice(), target);
-    renderWorld(world(kSceneWidgetWorld), target, camera, m_fragments.scene);
-  }
+  if (hasScene) renderWorld(world(kSceneWidgetWorld), target, camera, m_fragments.scene);
   drawOverScene(target, camera);
   if (draws(kDrawOffscreen) && !toneMap) drawInFront(kOffscreenWorld, target, camera);
   if (draws(kDrawLocators)) drawInFront(kManipulatorWorld, target, camera);

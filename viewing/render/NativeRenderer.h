@@ -116,8 +116,10 @@ class NativeRenderer : public FragmentRenderer {
   // Rows without gaps, the top one first. False without a colour buffer, or beyond its edges.
   bool copyRenderedBuffer(unsigned char* destination, HdrFormat format, const vec2<int>& origin,
                           const vec2<int>& size, EColorWriteEnable channels) const;
-  // Called once, with the tone-mapped scene of the next frame, before widgets and highlights.
+  // Called once, with the target of the next frame, by `saveViewport`: the owner knows when all
+  // viewports in the target are drawn.
   void setSaveViewportCB(SaveViewportCallback callback) { m_saveViewport = std::move(callback); }
+  void saveViewport();
   bool enableSynchronizedSwap(bool on);
   bool isSynchronizedSwapEnabled() const { return m_synchronizedSwap; }
 

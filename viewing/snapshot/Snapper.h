@@ -52,7 +52,7 @@ class Snapper : public kr::Thing {
 
   virtual kr::Reference<Camera> getCamera() { return nullptr; }
   virtual kr::Reference<ViewState> getViewState() { return nullptr; }
-  // Writes the next frame of the window to a JPEG or TIFF file.
+  // Writes the next frame of the window, without the navigation widgets, to a JPEG or TIFF file.
   virtual void saveViewport(const IString& path) = 0;
 
   void setSettings(const SnapperSettings& settings) { m_settings = settings; }

@@ -202,16 +202,28 @@ TEST_F(Snapshots, AFullDiskIsFalse) {
   }
 }
 
-TEST_F(Snapshots, TheWindowIsSavedOnce) {
-  const IString path = folder.path(u"window.tif");
-  snapper->saveViewport(path);
-  frame();
-  red->setIsVisible(false);
-  frame();
-  krPicture::Picture file;
-  ASSERT_TRUE(krPicture::load(path.asWChar(), file));
-  EXPECT_THAT(std::span(&file.bytes[4 * ((119 - 30) * 160 + 30)], 3),
-              testing::ElementsAre(255, 0, 0));
+TEST_F(Snapshots, TheWindowIsSavedOnceAsItIsShown) {
+  auto& monitor = krSupport::PerformanceMonitor::instance();
+  monitor.setQualityMode(krSupport::PerformanceMonitor::kFixedQuality);
+  monitor.setLockMode_AntiAliasQualityLevel(4);
+  viewer.setNumActiveViewports(2);
+  red->setMatrix(shift(3, 1).rotateZ(0.3));  // so that its edges are smoothed
+  for (const bool fades : {false, true}) {
+    viewer.setUseFade(fades);
+    viewer.setFadeFactor(0.5);
+    frame();
+    green->setMatrix(shift(fades, 2));
+    const IString path = folder.path(u"window.tif");
+    snapper->saveViewport(path);
+    const Picture shown = frame();
+    red->setIsVisible(fades);
+    frame();
+    krPicture::Picture file;
+    ASSERT_TRUE(krPicture::load(path.asWChar(), file));
+    for (std::size_t i = 0; i < file.bytes.size(); i += 4)
+      std::swap(file.bytes[i], file.bytes[i + 2]);
+    EXPECT_EQ(shown.countDifferent({160, 120, file.bytes}), 0) << fades;
+  }
 }
 
 // Loses its device in the first tries.

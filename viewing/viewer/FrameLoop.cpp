@@ -317,6 +317,7 @@ void Viewer::renderFrameMono() {
     renderer->setFadeColor(m_fadeColor[0], m_fadeColor[1], m_fadeColor[2]);
     renderer->renderScene();
   }
+  if (!m_context->UserActivity()) m_renderers[0]->saveViewport();
   if (tracesOn) checkCluster();
 
   if (m_orbitor) {

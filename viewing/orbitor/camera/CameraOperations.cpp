@@ -244,6 +244,10 @@ bool CameraOperations::EndShot() {
   return true;
 }
 
+void CameraOperations::EndShotForDrag() {
+  if (!isOneOf<ClosestViewAlignShot>(m_activeShot.get())) EndShot();
+}
+
 bool CameraOperations::AdvanceActiveShot(double seconds) {
   if (!m_activeShot) return false;
   const CameraParameters before = RefreshCamera();

@@ -74,6 +74,9 @@ class CameraOperations {
   virtual bool BeginShot(const ZoomShotParameters& parameters);
   virtual bool BeginShot(const TrackShotParameters& parameters);
   virtual bool EndShot();
+  // For a press that begins a drag. The shot would take the camera back with its next frame; one
+  // that only pulls at what the input moves goes on.
+  void EndShotForDrag();
   // Steps the shot outside PerformOperations and never ends it. False without a shot.
   virtual bool AdvanceActiveShot(double seconds);
   virtual bool IsShotActive() const { return m_activeShot != nullptr; }

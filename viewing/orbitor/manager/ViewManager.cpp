@@ -208,6 +208,9 @@ bool ViewManager::SetActiveTool(int id) {
   m_activeTool = id == 0 ? nullptr : m_tools[id].get();
   if (m_activeTool) {
     m_activeTool->Activate();
+    // It has missed the keys that changed meanwhile.
+    m_shiftDown ? m_activeTool->OnKeyDown(KeyID::Shift) : m_activeTool->OnKeyUp(KeyID::Shift);
+    m_ctrlDown ? m_activeTool->OnKeyDown(KeyID::Ctrl) : m_activeTool->OnKeyUp(KeyID::Ctrl);
     if (m_bar) m_bar->SetItemSelected(id, true);
   }
   RequestUpdate();

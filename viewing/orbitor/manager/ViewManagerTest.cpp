@@ -196,6 +196,40 @@ TEST_F(Managed, APressEndsTheZoomOfTheMouseWheelAndItsDragGoesOn) {
   EXPECT_TRUE(Operates(OperationType::Pan) && host.camera.position.x < -0.1);
 }
 
+TEST_F(Managed, APressEndsATurnOfTheViewAndTheDragGoesOnFromWhatIsSeen) {
+  const CameraParameters start = host.camera;
+  for (const int tool : {int(kOrbit), int(kPan), int(kZoom), int(kZoomWindow), int(kWalk), 0}) {
+    host.camera = start;
+    tool ? void(manager.SetActiveTool(tool)) : wheel.SetActiveWheel(Helmdial::TWO_D);  // it pans
+    Frame();
+    host.BeginShot(ViewAlignShotParameters{.directions = {true}, .duration = 1});
+    for (int i = 0; i < 3; ++i) Frame(0.2);
+    const Vector3 seen = host.camera.position;
+    EXPECT_GT((seen - start.position).Length(), 1);
+    EXPECT_TRUE(manager.OnLeftMouseDown(500, 400)) << tool;
+    for (int i = 0; i < 3; ++i) Frame(0.5);
+    EXPECT_THAT(host.camera.position, IsNear(seen)) << tool;
+    manager.OnLeftMouseUp(500, 400);
+    for (int i = 0; i < 3; ++i) Frame(1);
+  }
+}
+
+TEST_F(Managed, AToolKnowsTheKeysThatAreHeldWhenItIsChosen) {
+  const auto click = [&] {
+    manager.SetActiveTool(kZoom);
+    manager.OnLeftMouseDown(500, 400);
+    manager.OnLeftMouseUp(500, 400);
+    manager.SetActiveTool(kPan);
+    for (int i = 0; i < 3; ++i) Frame(1);
+    return host.camera.position.z;
+  };
+  manager.OnKeyDown(KeyID::Shift);
+  const double out = click();
+  EXPECT_GT(out, 10);
+  manager.OnKeyUp(KeyID::Shift);
+  EXPECT_LT(click(), out);
+}
+
 TEST_F(Managed, EachCommandIsOneElementOfTheHistory) {
   host.Parameters().GlobalBoundingRadius = 40;  // the history drops views that show nothing
   host.camera.position = {0, 10, 0};

@@ -37,6 +37,7 @@ bool RectZoomTool::OnMouseDown(int x, int y) {
   if (animating || IsOperating() || !IsConnected()) return animating;
   SetOperating(true);
   m_rectangle = Box2(m_anchor);
+  GetOrbitor()->EndShotForDrag();
   Step().Begin();
   return true;
 }

@@ -38,6 +38,7 @@ bool WalkTool::OnMouseDown(int x, int y) {
   EndWalk();  // whose release never came
   SetOperating(true);
   CameraOperations& orbitor = *GetOrbitor();
+  orbitor.EndShotForDrag();
   const CameraParameters before = orbitor.QuerySettledCamera();
   m_walking = orbitor.AutoSwitchToPerspectiveProjection();
   if (!m_walking) {

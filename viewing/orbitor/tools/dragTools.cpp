@@ -14,6 +14,7 @@ bool DragTool::OnMouseDown(int x, int y) {
   if (!IsConnected()) return false;
   if (IsOperating()) EndDrag();  // its release never came
   SetOperating(true);
+  GetOrbitor()->EndShotForDrag();
   Step().Begin();
   PrepareDrag(x, y);
   GetOrbitor()->BeginOperation(m_type, x, FlipY(y));

@@ -28,6 +28,7 @@ bool ZoomTool::BeginZoom(int x, int y) {
   if (IsOperating() || !IsConnected()) return false;
   SetOperating(true);
   m_hoverPending = false;
+  GetOrbitor()->EndShotForDrag();
   Step().Begin();
   if (m_constrainZoom) LimitZoom();
   if (m_useCurrentPivotPoint)

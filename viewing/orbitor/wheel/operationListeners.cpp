@@ -55,6 +55,7 @@ void OperationRegionListener::Finish() { Step().End(); }
 void OperationRegionListener::OnLeftMouseDown(int x, int y) {
   RegionListener::OnLeftMouseDown(x, y);
   HideMenu();
+  GetOrbitor().EndShotForDrag();
   m_operating = Prepare(x, y) && GetOrbitor().BeginOperation(m_type, x, FlipY(y));
 }
 
@@ -87,10 +88,7 @@ void ForwardRegionListener::HoldResources() {
 
 bool ForwardRegionListener::Prepare(int x, int y) {
   CameraOperations& orbitor = GetOrbitor();
-  if (m_shotRunning) {
-    orbitor.EndShot();
-    Finish();
-  }
+  if (m_shotRunning) Finish();
   const CameraParameters before = orbitor.QuerySettledCamera();
   orbitor.AutoSwitchToPerspectiveProjection();
   orbitor.RecalculateSceneBounds();

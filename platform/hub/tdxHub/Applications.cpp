@@ -1,5 +1,6 @@
 #include "tdxHub/Applications.h"
 
+#include <fcntl.h>
 #include <spawn.h>
 #include <unistd.h>
 
@@ -37,6 +38,26 @@ Application readApplication(const fs::path& file) {
   return application;
 }
 
+// A new process goes on when the terminal or the pipes of the one that starts it are gone.
+struct Detachment {
+  Detachment() {
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+    posix_spawn_file_actions_init(&streams);
+    posix_spawn_file_actions_addopen(&streams, STDIN_FILENO, "/dev/null", O_RDWR, 0);
+    posix_spawn_file_actions_adddup2(&streams, STDIN_FILENO, STDOUT_FILENO);
+    posix_spawn_file_actions_adddup2(&streams, STDIN_FILENO, STDERR_FILENO);
+  }
+  ~Detachment() {
+    posix_spawn_file_actions_destroy(&streams);
+    posix_spawnattr_destroy(&attributes);
+  }
+  Detachment(const Detachment&) = delete;
+
+  posix_spawnattr_t attributes;
+  posix_spawn_file_actions_t streams;
+};
+
 struct Entries {
   std::mutex mutex;
   std::deque<Application> all{Application()};
@@ -49,9 +70,15 @@ Entries& entries() {
 
 }  // namespace
 
+// An update puts another file in the place of the one that a process goes on running.
 bool Application::isRunBy(pid_t process) const {
+  const fs::path running = "/proc/" + std::to_string(process) + "/exe";
   std::error_code error;
-  return fs::equivalent(path, "/proc/" + std::to_string(process) + "/exe", error);
+  if (fs::equivalent(path, running, error)) return true;
+  constexpr std::string_view kReplaced = " (deleted)";
+  std::string file = fs::read_symlink(running, error);
+  if (file.ends_with(kReplaced)) file.resize(file.size() - kReplaced.size());
+  return !file.empty() && file == fs::weakly_canonical(path, error);
 }
 
 pid_t Application::start(std::span<const char* const> arguments,
@@ -68,10 +95,11 @@ pid_t Application::start(std::span<const char* const> arguments,
   }
   variables.push_back(nullptr);
 
+  const Detachment detachment;
   pid_t process = -1;
   const int error =
-      posix_spawn(&process, path.c_str(), nullptr, nullptr, const_cast<char**>(words.data()),
-                  const_cast<char**>(variables.data()));
+      posix_spawn(&process, path.c_str(), &detachment.streams, &detachment.attributes,
+                  const_cast<char**>(words.data()), const_cast<char**>(variables.data()));
   return error ? -1 : process;
 }
 

@@ -17,6 +17,12 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);
 constexpr std::size_t kHeaderSize = 5;
+constexpr std::size_t kLongestName = 11;  // of a socket, with the slash
+
+bool isOwnFolder(const char* path) {
+  struct stat status;
+  return stat(path, &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+}
 
 }  // namespace
 
@@ -81,10 +87,13 @@ bool Channel::receive(std::vector<Packet>& packets) {
   return true;
 }
 
+// After `su` the variable still names the folder of the former user, in which root could write.
 SocketFolder::SocketFolder() {
   const char* runtime = std::getenv("XDG_RUNTIME_DIR");
-  m_path = runtime && *runtime == '/' ? std::string(runtime) + "/tdxhub"
-                                      : "/tmp/tdxhub-" + std::to_string(geteuid());
+  if (runtime && *runtime == '/' && isOwnFolder(runtime)) m_path = std::string(runtime) + "/tdxhub";
+  const bool hasRoom = m_path.native().size() + kLongestName < sizeof sockaddr_un::sun_path;
+  if (m_path.empty() || !hasRoom || !isPrivate())
+    m_path = "/tmp/tdxhub-" + std::to_string(geteuid());
 }
 
 bool SocketFolder::isPrivate() const {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "krOS/descriptor.h"
+#include "tdxHub/Hub.h"
 
 namespace tdxHub {
 
@@ -17,7 +18,7 @@ namespace tdxHub {
 // are its code, in four bytes like the length.
 struct Packet {
   enum Kind : std::uint8_t { kMessage, kFeedback, kEvent };
-  static constexpr std::size_t kLargest = 64 << 20;
+  static constexpr std::size_t kLargest = kTdxMostUnsent;
 
   static Packet ofEvent(std::int32_t code);
   std::int32_t eventCode() const;
@@ -36,6 +37,7 @@ class Channel {
   pid_t peer() const { return m_peer; }
 
   bool send(Packet::Kind kind, std::string_view bytes);  // false if too much waits already
+  bool peerListens() const { return m_peerListens; }
   bool hasUnsent() const { return m_sent < m_output.size(); }
   void sendMore();
   // Adds the packets that are complete. False at the end, or when the peer talks nonsense.

@@ -15,8 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kTimeToStart = 30s;  // for a new process to run its server
-constexpr auto kTimeToClose = 2s;   // for a partner to take the last bytes
+constexpr auto kTimeToClose = 2s;  // for a partner to take the last bytes
 constexpr int kRetryMilliseconds = 20;
 // With more than this undelivered nothing is read, and the partners' sends fail in the end.
 constexpr std::size_t kMostUndelivered = 64 << 20;
@@ -127,7 +126,6 @@ TdxHandle Exchange::launch(const Application& application, std::span<const char*
   m_children.push_back(link.process);
   link.phase = Link::kAwaited;
   link.name = application.name;
-  link.deadline = Clock::now() + kTimeToStart;
   wake();
   return add(std::move(link));
 }
@@ -151,7 +149,8 @@ bool Exchange::start(TdxHandle handle) {
   Link* link = find(handle);
   if (link && link->phase == Link::kFound) connect(handle, *link);
   wake();
-  return link && (link->phase == Link::kAwaited || link->phase == Link::kOpen);
+  if (link && link->phase == Link::kOpen) return link->channel->peerListens();
+  return link && link->phase == Link::kAwaited;
 }
 
 // The link is forgotten when its end has been delivered.
@@ -317,7 +316,7 @@ void Exchange::acceptPartner() {
 void Exchange::serve(TdxHandle handle, Link& link) {
   if (link.phase == Link::kAwaited && !connect(handle, link)) {
     const bool hasEnded = std::ranges::count(m_children, link.process) == 0;
-    if (hasEnded || Clock::now() > link.deadline) close(handle, link);
+    if (hasEnded) close(handle, link);
   }
   if (!link.channel) return;
   if (link.channel->hasUnsent()) link.channel->sendMore();

@@ -30,15 +30,15 @@ struct Callbacks {
 };
 
 struct Link {
-  // kFound: to a running process, and nobody has started it yet.
+  // kFound: to a running process, and nobody has started it yet. kAwaited: to a process that was
+  // started here and has no server yet.
   enum Phase { kFound, kAwaited, kOpen, kClosed };
 
   Phase phase = kFound;
   pid_t process = -1;
   std::string name;  // of the application
   bool remotelyStarted = false;
-  std::optional<Channel> channel;                  // while it is open
-  std::chrono::steady_clock::time_point deadline;  // while it is awaited
+  std::optional<Channel> channel;  // while it is open
   int undelivered = 0;
 
   Callbacks<TdxMessageCallback> onMessage;

@@ -7,7 +7,7 @@
 //
 // An application is known by a file $XDG_CONFIG_HOME/tdxhub/*.app (else below ~/.config) with the
 // lines name=..., version=1.2.3.4 and path=... A process with a server listens on a socket named
-// by its id in $XDG_RUNTIME_DIR/tdxhub, else in /tmp/tdxhub-<uid>.
+// by its id in $XDG_RUNTIME_DIR/tdxhub, or in /tmp/tdxhub-<uid> if the user has no such folder.
 //
 // Unless said otherwise, an int result is 1 for success and 0 for failure. Every call takes a
 // handle that names nothing, such as -1.
@@ -50,9 +50,9 @@ int TdxHub_AppLink_removeEventCallback(TdxHandle link, void* user, TdxEventCallb
 
 // A link that the partner has closed counts as started until all that came over it is dispatched.
 int TdxHub_AppLink_getState(TdxHandle link);
-int TdxHub_AppLink_start(TdxHandle link, std::int32_t);
-int TdxHub_AppLink_stop(TdxHandle link);          // for good; what was sent still goes out
-int TdxHub_AppLink_getInitiator(TdxHandle link);  // 1: the partner
+int TdxHub_AppLink_start(TdxHandle link, std::int32_t);  // 0 also when the partner has closed it
+int TdxHub_AppLink_stop(TdxHandle link);                 // for good; what was sent still goes out
+int TdxHub_AppLink_getInitiator(TdxHandle link);         // 1: the partner
 // Who the partner is comes from the system, never from what it says. Without a link, -1 and no
 // text.
 std::int32_t TdxHub_AppLink_getRemoteAppProcessId(TdxHandle link);
@@ -63,7 +63,8 @@ int TdxHub_AppLink_getRemoteAddress(TdxHandle link, char* buffer, int size);
 TdxHandle TdxHub_AppLink_getRemoteAppLink(const char* name, const char* host, std::uint16_t port);
 // Links, not yet started, to the other processes of an application. Returns how many there are.
 int TdxHub_AppLink_getExistingAppLinks(TdxHandle info, TdxHandle* links, int capacity);
-// They don't wait. 0 unless the link is started and at most 64 MB are still to be sent.
+// They don't wait. 0 unless the link is started and no more than that is still to be sent.
+constexpr std::uint64_t kTdxMostUnsent = 64 << 20;
 int TdxHub_AppLink_sendMessage(TdxHandle link, const char* text, std::uint64_t size);
 int TdxHub_AppLink_sendFeedback(TdxHandle link, const char* text);
 int TdxHub_AppLink_sendEvent(TdxHandle link, std::int32_t code);
@@ -78,8 +79,9 @@ int TdxHub_AppDir_getAllInfos(TdxHandle* infos, int capacity);
 
 TdxHandle TdxHub_AppProcess_getLocalAppInfo();
 const char* TdxHub_AppProcess_getLocalAppName();
-// No shell takes part. The "name=value" texts go over the inherited environment. The link starts
-// when the new process runs its server, and stops if it ends or 30 seconds pass first.
+// No shell takes part. The "name=value" texts go over the inherited environment. The new process
+// has no terminal, and its standard streams are /dev/null. The link starts when it runs its server,
+// and stops if it ends before.
 TdxHandle TdxHub_AppProcess_start(TdxHandle info, const char* const* arguments, int argumentCount,
                                   const char* const* environment, int environmentCount);
 

@@ -171,6 +171,29 @@ TEST_F(Hub, RemindsOfWhatAThrowingCallbackLeft) {
   TdxHub_Dispatcher_clearNotificationCallback(&notified, notify);
 }
 
+TEST_F(Hub, AStartedProcessIsKnownWhateverBecomesOfItsStarterAndItsFile) {
+  namespace fs = std::filesystem;
+  const fs::path program = folders.socketOf(0).replace_filename("program");
+  fs::copy("/bin/sleep", program);
+  folders.add("Sleeper", "1", program);
+  TdxHandle infos[2];
+  ASSERT_EQ(TdxHub_AppDir_getAllInfos(infos, 2), 2);
+  const char* arguments[] = {"60"};
+  const TdxHandle link = TdxHub_AppProcess_start(infos[1], arguments, 1, nullptr, 0);
+  const pid_t process = TdxHub_AppLink_getRemoteAppProcessId(link);
+  ASSERT_GT(process, 0);
+  EXPECT_EQ(getsid(process), process);
+  for (const char* stream : {"0", "1", "2"})
+    EXPECT_EQ(fs::read_symlink("/proc/" + std::to_string(process) + "/fd/" + stream), "/dev/null");
+
+  std::ofstream(folders.socketOf(process));
+  EXPECT_EQ(TdxHub_AppLink_getExistingAppLinks(infos[1], nullptr, 0), 1);
+  fs::copy("/bin/sleep", program.string() + ".new");
+  fs::rename(program.string() + ".new", program);
+  EXPECT_EQ(TdxHub_AppLink_getExistingAppLinks(infos[1], nullptr, 0), 1);
+  kill(process, SIGKILL);
+}
+
 // The folder keeps others out. Even when it doesn't, they get no link.
 TEST_F(Hub, AdmitsNoOtherUser) {
   namespace fs = std::filesystem;
@@ -198,6 +221,23 @@ TEST_F(Hub, AdmitsNoOtherUser) {
   fs::permissions(fs::path(path).parent_path(), fs::perms::owner_all);
   EXPECT_FALSE(TdxHub_AppLink_startServerOnPort(8080));
   EXPECT_TRUE(TdxHub_AppLink_startServerOnPort(0));
+}
+
+// As after `su`, or in a session without such a folder.
+TEST(HubFolder, IsInTmpIfTheRuntimeFolderIsMissingOrAnothersOrTooDeep) {
+  const TestHub folders;
+  const std::string own = std::getenv("XDG_RUNTIME_DIR"), others = own + "others";
+  std::filesystem::create_directory(others);
+  const bool isOthers = chown(others.c_str(), 65534, -1) == 0;  // as root
+  const std::string deep = own + std::string(100, 'x');
+  std::filesystem::create_directory(deep);
+  for (const std::string& runtime : {own + "missing", isOthers ? others : "/", deep}) {
+    setenv("XDG_RUNTIME_DIR", runtime.c_str(), 1);
+    const Listener here;
+    const std::string id = std::to_string(getpid()), user = std::to_string(geteuid());
+    EXPECT_TRUE(std::filesystem::is_socket("/tmp/tdxhub-" + user + "/" + id)) << runtime;
+    EXPECT_FALSE(std::filesystem::exists(runtime + "/tdxhub"));
+  }
 }
 
 TEST(Trace, PrintsTheLevelsThatAreAskedFor) {

@@ -116,6 +116,10 @@ void AppLink::removeFeedbackCallback(void* user, TdxFeedbackCallback function) {
   TdxHub_AppLink_removeFeedbackCallback(m_handle, user, function);
 }
 
+bool AppLink::isTo(const std::string& name, std::int32_t processId) const {
+  return name == remoteAppName() && (processId < 0 || processId == remoteProcessId());
+}
+
 std::string AppLink::remoteAppName() const {
   return textOf(m_handle, TdxHub_AppLink_getRemoteAppName);
 }

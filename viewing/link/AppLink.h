@@ -56,6 +56,10 @@ class AppLink {
   void removeFeedbackCallback(void* user, TdxFeedbackCallback function);
 
   int state() const { return TdxHub_AppLink_getState(m_handle); }
+  // Also true for a link that starts or has started; false once its partner has closed it, though
+  // its state is still kTdxStarted while something that came over it waits.
+  bool start() const { return TdxHub_AppLink_start(m_handle, -1) > 0; }
+  bool isTo(const std::string& name, std::int32_t processId) const;  // negative: any instance
   bool startedByPartner() const { return TdxHub_AppLink_getInitiator(m_handle) != 0; }
   std::int32_t remoteProcessId() const { return TdxHub_AppLink_getRemoteAppProcessId(m_handle); }
   std::string remoteAppName() const;

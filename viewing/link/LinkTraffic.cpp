@@ -14,59 +14,96 @@ OneClickInterAppHandler& handlerOf(void* self) {
 
 }  // namespace
 
-bool OneClickInterAppHandler::connectForSending(const ConnectionRequest& to) {
-  if (ensureConnectionIsInitiated(to)) return true;
+// While a former partner is heard it is the present one, so that it gets the answers.
+class OneClickInterAppHandler::Hearing {
+ public:
+  Hearing(OneClickInterAppHandler& handler, TdxHandle link)
+      : m_handler(handler), m_link(link), m_present(handler._appLink.handle()) {
+    if (m_link != m_present) handler.switchTo(m_link);
+  }
+  ~Hearing() {
+    const TdxHandle now = m_handler._appLink.handle();  // others if a link was started meanwhile
+    if ((now == m_link || now == -1) && m_handler._formerLinks.contains(m_present))
+      m_handler.switchTo(m_present);
+  }
+  Hearing(const Hearing&) = delete;
+
+ private:
+  OneClickInterAppHandler& m_handler;
+  const TdxHandle m_link, m_present;
+};
+
+// What a partner refuses because its link has just ended goes over a new one.
+bool OneClickInterAppHandler::connectAndSend(OutputEntry entry, const ConnectionRequest& to) {
+  std::size_t waiting = entry.memory();
+  for (const OutputEntry& other : _outputQueue) waiting += other.memory();
+  if (waiting > kTdxMostUnsent) return false;
+
+  ConnectionRequest partner = to;
+  while (ensureConnectionIsInitiated(partner)) {
+    entry.partnerName = getRemoteAppName();
+    entry.partnerProcessId = to.remoteAppProcessId;
+    if (queue(entry)) return true;
+    if (_appLink.start()) return false;  // it has too much to read already
+    partner.remoteAppName = entry.partnerName.c_str();
+  }
   trace("Connection is not initiated, and cannot be started.");
   return false;
 }
 
-void OneClickInterAppHandler::queue(OutputEntry entry, const ConnectionRequest& to) {
-  entry.partnerName = getRemoteAppName();
-  entry.partnerProcessId = to.remoteAppProcessId;
+// Otherwise it stays with the caller.
+bool OneClickInterAppHandler::queue(OutputEntry& entry) {
   _outputQueue.push_back(std::move(entry));
-  flushOutputQueue();
+  if (flushOutputQueue()) return true;
+  entry = std::move(_outputQueue.back());
+  _outputQueue.pop_back();
+  return false;
 }
 
 bool OneClickInterAppHandler::sendMessage(const XmlDocument& message, const ConnectionRequest& to) {
   const HandlerScope scope("sendMessage");
-  if (!connectForSending(to)) return false;
+  OutputEntry entry{.data = xmlToString(message, kXmlCompact), .type = OutputEntry::kMessage};
+  if (!XmlDocument::parse(entry.data.c_str()).isValid()) return false;  // nor could the partner
   if (traceContent.isEnabled())
     traceContent("Sending message:\n", xmlToString(message, kXmlIndented));
-  queue({.data = xmlToString(message, kXmlCompact), .type = OutputEntry::kMessage}, to);
-  return true;
+  return connectAndSend(std::move(entry), to);
 }
 
 bool OneClickInterAppHandler::sendFeedback(const char* text, const ConnectionRequest& to) {
   const HandlerScope scope("sendFeedback");
-  if (!connectForSending(to)) return false;
   traceContent("Sending feedback:\n", text);
-  queue({.data = text, .type = OutputEntry::kFeedback}, to);
-  return true;
+  return connectAndSend({.data = text, .type = OutputEntry::kFeedback}, to);
 }
 
 bool OneClickInterAppHandler::raiseRemoteAppWindow(const ConnectionRequest& to) {
   const HandlerScope scope("raiseRemoteAppWindow");
-  if (!connectForSending(to)) return false;
-  queue({.event = kTdxRaiseWindow, .type = OutputEntry::kEvent}, to);
-  return true;
+  return connectAndSend({.event = kTdxRaiseWindow, .type = OutputEntry::kEvent}, to);
 }
 
-void OneClickInterAppHandler::flushOutputQueue() {
+bool OneClickInterAppHandler::isAwaited(const OutputEntry& entry) const {
+  return std::ranges::any_of(_formerLinks, [&](const auto& former) {
+    const AppLink link(former.first);
+    return link.state() == kTdxStarting && link.isTo(entry.partnerName, entry.partnerProcessId);
+  });
+}
+
+bool OneClickInterAppHandler::flushOutputQueue() {
   const HandlerScope scope("flushOutputQueue");
   trace("_outputQueue.size(): ", _outputQueue.size());
   if (!isLinkStarted()) {
     trace("Not connected.  Nothing to do for now.");
-    return;
+    return true;
   }
-  for (; !_outputQueue.empty(); _outputQueue.pop_front()) {
-    const OutputEntry& entry = _outputQueue.front();
-    if (!isPartner(entry.partnerName, entry.partnerProcessId)) continue;  // left from another link
-    if (const int result = send(entry); result <= 0) {
-      trace("Send error (", result, ").  Clearing ", _outputQueue.size(), " pending entries.");
-      _outputQueue.clear();
-      return;
+  for (auto entry = _outputQueue.begin(); entry != _outputQueue.end();) {
+    const bool isHere = _appLink.isTo(entry->partnerName, entry->partnerProcessId);
+    if (const int result = isHere ? send(*entry) : 1; result <= 0) {
+      trace("Send error (", result, ").");
+      return false;
     }
+    const bool isDone = isHere || !isAwaited(*entry);  // or left from a link that has ended
+    entry = isDone ? _outputQueue.erase(entry) : entry + 1;
   }
+  return true;
 }
 
 int OneClickInterAppHandler::send(const OutputEntry& entry) {
@@ -103,23 +140,29 @@ void OneClickInterAppHandler::messageCallback(void* self, TdxHandle link, const 
   }
   if (traceContent.isEnabled())
     traceContent("Received message:\n", xmlToString(message, kXmlIndented));
-  if (isOneClickBusyState(message)) return handlerOf(self).followBusyState(message);
+  if (isOneClickBusyState(message)) return handlerOf(self).followBusyState(link, message);
+  const Hearing hearing(handlerOf(self), link);
   const BusyGuard busy(handlerOf(self), nullptr);
   handlerOf(self).handleMessage(message);
 }
 
-void OneClickInterAppHandler::followBusyState(const XmlDocument& document) {
+void OneClickInterAppHandler::followBusyState(TdxHandle link, const XmlDocument& document) {
   bool busy = false;
   decodeBusyFlag(document, busy);
+  if (const auto former = _formerLinks.find(link); former != _formerLinks.end()) {
+    former->second = busy;
+    return;
+  }
   if (busy == _remoteAppBusy) return;
   trace("remoteAppBusy: ", busy);
   _remoteAppBusy = busy;
   handleConnectionStateChange();
 }
 
-void OneClickInterAppHandler::feedbackCallback(void* self, TdxHandle, const char* text) {
+void OneClickInterAppHandler::feedbackCallback(void* self, TdxHandle link, const char* text) {
   const HandlerScope scope("feedbackCallback");
   trace("feedback: ", text);
+  const Hearing hearing(handlerOf(self), link);
   const BusyGuard busy(handlerOf(self), nullptr);
   handlerOf(self).handleFeedback(text);
 }
@@ -141,20 +184,27 @@ void OneClickInterAppHandler::handleEvent(std::int32_t) { const HandlerScope sco
 
 BusyGuard::BusyGuard(OneClickInterAppHandler& handler, const char* remoteAppName)
     : m_handler(handler) {
-  m_sentBusy = handler._busyDepth == 0 && announce(true, remoteAppName);
-  ++handler._busyDepth;
+  const bool isMeant =
+      !remoteAppName || !*remoteAppName || handler._appLink.isTo(remoteAppName, -1);
+  if (handler._busyDepth++ == 0 && isMeant && announce(true)) m_told = handler._appLink.handle();
 }
 
 BusyGuard::~BusyGuard() {
-  if (--m_handler._busyDepth == 0 && m_sentBusy) announce(false, nullptr);
+  if (--m_handler._busyDepth > 0 || m_told == -1) return;
+  const OneClickInterAppHandler::Hearing hearing(m_handler, m_told);
+  announce(false);
 }
 
 // Never a reason to make a link.
-bool BusyGuard::announce(bool busy, const char* remoteAppName) {
+bool BusyGuard::announce(bool busy) {
   if (!m_handler.isLinkStarting() && !m_handler.isLinkStarted()) return false;
   XmlDocument document = XmlDocument::create();
   encodeBusyState(document, busy);
-  m_handler.sendMessage(document, {.remoteAppName = remoteAppName});
+  OneClickInterAppHandler::OutputEntry entry{.data = xmlToString(document, kXmlCompact),
+                                             .type = OneClickInterAppHandler::OutputEntry::kMessage,
+                                             .partnerName = m_handler.getRemoteAppName(),
+                                             .partnerProcessId = m_handler.getRemoteAppProcessId()};
+  m_handler.queue(entry);
   return true;
 }
 

@@ -89,11 +89,23 @@ const char* const kWorkflow = R"(
 const bool kHasty = tdxHub::definePartner("hasty", [] {
   Partner partner;
   const ConnectionRequest parent{"Twin", getppid()};
-  partner.send("no XML, so an empty text", parent);
+  const AppLink other = AppLink::getExistingAppLinks(AppProcess::getLocalAppInfo()).front();
+  if (other.start()) TdxHub_AppLink_sendMessage(other.handle(), "no XML", 7);
   partner.send("<Unknown Version='1.0'/>", parent);
   partner.raiseRemoteAppWindow(parent);
   partner.send(kWorkflow, parent);
   partner.send(commandText("open"), parent);
+});
+
+// Waits between its link and its message, and thanks for the answer.
+const bool kSlow = tdxHub::definePartner("slow", [] {
+  Partner partner;
+  partner.ensureConnectionIsInitiated({"Twin", getppid()});
+  raise(SIGSTOP);
+  partner.send(kWorkflow, {});
+  const std::string answer = "m1 final 0 " + std::to_string(getpid());
+  partner.until([&] { return std::ranges::count(partner.heard, answer) > 0; });
+  if (!partner.isRemoteAppBusy()) partner.send(commandText("thanks"), {});
 });
 
 // A host that answers one workflow message, and ends on a command.
@@ -143,6 +155,25 @@ TEST(OneClickHandler, HearsAPartnerThatHasEndedSince) {
   host.ferroWorkflowFinished(&workflow, u"nobody hört");
   host.ferroWorkflowFailed(nullptr, u"nor this");
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "nobody hört\nnor this\n");
+}
+
+TEST(OneClickHandler, HearsAndAnswersAllThatAreLinked) {
+  const tdxHub::TestHub folders;
+  Host host;
+  int thanks = 0;
+  host.onCommand = [&] { ++thanks; };
+  const pid_t partners[] = {start("slow"), start("slow"), start("slow")};
+  siginfo_t stopped;
+  for (const pid_t partner : partners) waitid(P_PID, partner, &stopped, WSTOPPED | WNOWAIT);
+  for (const pid_t partner : partners) {
+    kill(partner, SIGCONT);
+    ASSERT_TRUE(host.until([&] { return bool(host.workflow); }));
+    const auto message = std::move(host.workflow);
+    EXPECT_EQ(message->remoteAppProcessId, partner);
+    host.ferroWorkflowFinished(message.get(),
+                               IString(std::to_string(partner).c_str(), krString::kUTF8));
+  }
+  EXPECT_TRUE(host.until([&] { return thanks == 3; }));
 }
 
 TEST(OneClickHandler, HoldsNoLockThatAnotherThreadOrAThrowCouldTripOver) {
@@ -230,6 +261,37 @@ TEST_F(PartnerLinks, WhatWasMeantForOnePartnerReachesNoOther) {
   ASSERT_TRUE(partner.send(kWorkflow, {"Twin"}));
   ASSERT_TRUE(partner.until([&] { return partner.heard.size() >= 4; }));
   EXPECT_EQ(partner.heard[2], "m1 0 Twin");
+  endWorker();
+}
+
+TEST_F(PartnerLinks, AMessageForOneThatHasJustEndedStartsAnother) {
+  ASSERT_TRUE(partner.send(commandText("end"), {"Twin"}));
+  ASSERT_TRUE(partner.until([&] { return partner.isLinkStarted(); }));
+  partner.flushOutputQueue();
+  const pid_t first = partner.getRemoteAppProcessId();
+  siginfo_t end;
+  waitid(P_PID, first, &end, WEXITED | WNOWAIT);
+  ASSERT_TRUE(partner.send(kWorkflow, {}));  // before its end is dispatched
+  EXPECT_NE(partner.getRemoteAppProcessId(), first);
+  const std::string answer = "m1 final -1 zu groß";
+  EXPECT_TRUE(partner.until([&] { return std::ranges::count(partner.heard, answer) > 0; }));
+  endWorker();
+}
+
+TEST_F(PartnerLinks, WhatIsTooLargeIsRefused) {
+  XmlDocument message = XmlDocument::create();
+  xmlAddElement(message, "Text");
+  {
+    const auto element = XmlElementScope::open(message, "Text", 0);
+    xmlSetStringAttribute(message, "Value", std::string(10 << 20, 'x').c_str());
+  }
+  EXPECT_FALSE(partner.sendMessage(message, {"Twin"}));  // no parser would take it
+  const std::string feedback(40 << 20, 'x');
+  EXPECT_TRUE(partner.sendFeedback(feedback.c_str(), {"Twin"}));
+  EXPECT_FALSE(partner.sendFeedback(feedback.c_str(), {"Twin"}));  // too much for the link to come
+  ASSERT_TRUE(partner.send(kWorkflow, {}));
+  const std::string answer = "m1 final -1 zu groß";
+  EXPECT_TRUE(partner.until([&] { return std::ranges::count(partner.heard, answer) > 0; }));
   endWorker();
 }
 

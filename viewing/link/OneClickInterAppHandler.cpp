@@ -32,6 +32,10 @@ void OneClickInterAppHandler::stopListening() {
   if (!std::exchange(_listening, false)) return;
   TdxHub_AppLink_stopServer();
   TdxHub_AppLink_removeLinkStartedCallback(this, linkStartedCallback);
+  while (!_formerLinks.empty()) {
+    giveUpLink();
+    switchTo(_formerLinks.begin()->first);
+  }
   _appLink.removeMessageCallback(this, messageCallback);
   _appLink.removeFeedbackCallback(this, feedbackCallback);
   _appLink.removeEventCallback(this, eventCallback);
@@ -42,8 +46,20 @@ void OneClickInterAppHandler::startUsingLink(const AppLink& link) {
   const HandlerScope scope("startUsingLink");
   if (link.handle() == _appLink.handle()) return;
   if (_appLink.state() != kTdxStopped) trace("Disconnecting from: ", getRemoteAppName());
-  _appLink.assign(link.handle());
-  _remoteAppBusy = false;
+  switchTo(link.handle());
+}
+
+// The present partner may have said more than has been dispatched, or have messages waiting until
+// it starts. So its link stays, with its callbacks.
+void OneClickInterAppHandler::switchTo(TdxHandle link) {
+  if (_appLink.state() != kTdxStopped) {
+    _formerLinks[_appLink.handle()] = _remoteAppBusy;
+    _appLink.setManaged(false);
+  }
+  _appLink.assign(link);
+  _appLink.setManaged(true);
+  const auto former = _formerLinks.extract(link);
+  _remoteAppBusy = former && former.mapped();
   _appLink.addMessageCallback(this, messageCallback);
   _appLink.addFeedbackCallback(this, feedbackCallback);
   _appLink.addEventCallback(this, eventCallback);
@@ -52,10 +68,6 @@ void OneClickInterAppHandler::startUsingLink(const AppLink& link) {
 void OneClickInterAppHandler::giveUpLink() {
   _appLink.assign(-1);
   _remoteAppBusy = false;
-}
-
-bool OneClickInterAppHandler::isPartner(const std::string& name, std::int32_t processId) const {
-  return name == getRemoteAppName() && (processId < 0 || processId == getRemoteAppProcessId());
 }
 
 void OneClickInterAppHandler::linkStartedCallback(void* self, TdxHandle link) {
@@ -77,6 +89,7 @@ void OneClickInterAppHandler::linkStateChanged(TdxHandle link) {
   const HandlerScope scope("linkStateChanged");
   if (link != _appLink.handle()) {
     trace("Ignoring state change from another app than current: ", AppLink(link).remoteAppName());
+    if (AppLink(link).state() == kTdxStopped) _formerLinks.erase(link);
     return;
   }
   const int state = _appLink.state();

@@ -18,9 +18,10 @@ struct ConnectionRequest {
   std::uint16_t serverPort = 0;
 };
 
-// The process's end of the link: it has one partner at a time, and any link that starts replaces
-// the one before. It takes no lock. All calls and virtual operations belong to the thread that
-// calls `dispatch`; only `triggerDispatchFromMainThread` comes on the hub's.
+// The process's end of the link. It sends to one partner at a time, to that of the link that
+// started last or that a send named last; former partners are heard until they end, and while one
+// is heard, it is the present one. It takes no lock. All calls and virtual operations belong to the
+// thread that calls `dispatch`; only `triggerDispatchFromMainThread` comes on the hub's.
 // PartnerLinks.cpp chooses partners, LinkTraffic.cpp sends and receives.
 class OneClickInterAppHandler {
  public:
@@ -34,11 +35,12 @@ class OneClickInterAppHandler {
 
   std::int32_t dispatch();
 
-  // True when it is queued: it goes out when the link has started, to that partner or not at all.
+  // True when it is sent, or waits for the link to start: then it goes out to that partner or not
+  // at all. False also for what the partner couldn't read, and above kTdxMostUnsent.
   bool sendMessage(const XmlDocument& message, const ConnectionRequest& to);
   bool sendFeedback(const char* text, const ConnectionRequest& to);
   bool raiseRemoteAppWindow(const ConnectionRequest& to);
-  void flushOutputQueue();
+  bool flushOutputQueue();  // false if the partner refuses something, which stays queued
   bool disconnect();
 
   // Keeps the link, links to a running instance, or starts one. True if a link is started or
@@ -84,12 +86,16 @@ class OneClickInterAppHandler {
   struct OutputEntry {
     enum Type : std::int32_t { kMessage, kFeedback, kEvent };
 
+    // Counts a little more than the hub does.
+    std::size_t memory() const { return sizeof(OutputEntry) + data.size(); }
+
     std::string data{};
     std::int32_t event = -1;
     Type type;
     std::string partnerName{};
     std::int32_t partnerProcessId = -1;  // negative: any instance
   };
+  class Hearing;
   struct StartParameters {
     std::vector<std::string> arguments;
     AppProcess::Environment environment;
@@ -102,21 +108,24 @@ class OneClickInterAppHandler {
   static void eventCallback(void* self, TdxHandle link, std::int32_t code);
 
   void startUsingLink(const AppLink& link);
+  void switchTo(TdxHandle link);
   void giveUpLink();
   void linkStarted(TdxHandle link);
   void linkStateChanged(TdxHandle link);
-  bool isPartner(const std::string& name, std::int32_t processId) const;
+  bool isAwaited(const OutputEntry& entry) const;
 
+  bool resumeFormerLink(const std::string& name, std::int32_t processId);
   bool startLink(const AppLink& link, const std::string& name);
   bool startNewInstance(const AppInfo& info, const std::string& name);
 
-  bool connectForSending(const ConnectionRequest& to);
-  void queue(OutputEntry entry, const ConnectionRequest& to);
+  bool connectAndSend(OutputEntry entry, const ConnectionRequest& to);
+  bool queue(OutputEntry& entry);
   int send(const OutputEntry& entry);
-  void followBusyState(const XmlDocument& document);
+  void followBusyState(TdxHandle link, const XmlDocument& document);
 
   HubInit _hubInit;
   AppLink _appLink;
+  std::map<TdxHandle, bool> _formerLinks;  // not yet ended, and whether their partners are busy
   const std::uint16_t _port;
   bool _listening = false;
   std::deque<OutputEntry> _outputQueue;
@@ -134,10 +143,10 @@ class BusyGuard {
   void operator=(const BusyGuard&) = delete;
 
  private:
-  bool announce(bool busy, const char* remoteAppName);
+  bool announce(bool busy);
 
   OneClickInterAppHandler& m_handler;
-  bool m_sentBusy = false;
+  TdxHandle m_told = -1;  // the link that "Busy" went over
 };
 
 }  // namespace Tandema

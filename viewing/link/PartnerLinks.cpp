@@ -1,4 +1,6 @@
 // How OneClickInterAppHandler chooses a partner and comes to a link with it.
+#include <ranges>
+
 #include "viewing/link/LinkTrace.h"
 #include "viewing/link/OneClickInterAppHandler.h"
 
@@ -91,6 +93,18 @@ bool OneClickInterAppHandler::isRemoteAppRunning(const std::string& remoteAppNam
   return !AppLink::getExistingAppLinks(getMatchingRemoteAppInfo(remoteAppName)).empty();
 }
 
+// The newest of them, if there are several.
+bool OneClickInterAppHandler::resumeFormerLink(const std::string& name, std::int32_t processId) {
+  if (name.empty() && processId < 0) return false;
+  for (const auto& [handle, isBusy] : std::views::reverse(_formerLinks)) {
+    const AppLink link(handle);
+    if (!link.isTo(name, processId) || !link.start()) continue;
+    startUsingLink(link);
+    return true;
+  }
+  return false;
+}
+
 bool OneClickInterAppHandler::ensureConnectionIsInitiated(const ConnectionRequest& to) {
   const HandlerScope scope("ensureConnectionIsInitiated");
   if (to.remoteAppName) trace(to.remoteAppName);
@@ -98,12 +112,13 @@ bool OneClickInterAppHandler::ensureConnectionIsInitiated(const ConnectionReques
   const std::string name =
       to.remoteAppName && *to.remoteAppName ? to.remoteAppName : getRemoteAppName();
 
-  if (_appLink.state() != kTdxStopped && !isPartner(name, to.remoteAppProcessId)) {
+  if (_appLink.state() != kTdxStopped &&
+      !(_appLink.isTo(name, to.remoteAppProcessId) && _appLink.start())) {
     trace("Disconnecting from ", getRemoteAppName());
-    giveUpLink();
+    switchTo(-1);
     handleConnectionStateChange();
   }
-  if (_appLink.state() != kTdxStopped) {
+  if (_appLink.state() != kTdxStopped || resumeFormerLink(name, to.remoteAppProcessId)) {
     trace("Connection is already established.");
     return true;
   }
@@ -143,7 +158,7 @@ bool OneClickInterAppHandler::startNewInstance(const AppInfo& info, const std::s
 
 bool OneClickInterAppHandler::startLink(const AppLink& link, const std::string& name) {
   startUsingLink(link);
-  if (TdxHub_AppLink_start(_appLink.handle(), -1) > 0) return true;
+  if (_appLink.start()) return true;
   trace("Failed to start link for ", name);
   giveUpLink();
   return false;

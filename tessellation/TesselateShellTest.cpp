@@ -87,6 +87,32 @@ TEST(TesselateShell, KeepsTheDeviationUnlessALimitSaysOtherwise) {
   EXPECT_EQ(tessellate(shell, properties)[0]->getNumVertices(), 19 * 19);
 }
 
+// The lines of the surface's cells meet the slanting edge at a few degrees.
+TEST(TesselateShell, ALongRoundWallCutAtASlantKeepsTheDeviationWithFewTriangles) {
+  constexpr int kSpans = 512;
+  constexpr double kLength = 200;
+  const krNQ::NQSharedHandle<nq_spline> ring(circle({0, 0}, 5, 3));
+  double domain[2];
+  nq_domain(ring.get(), domain);
+  std::vector<double> knots;
+  Polygon slant;
+  for (int i = 0; i <= kSpans; ++i) {
+    const double share = double(i) / kSpans;
+    knots.push_back(share);
+    slant.emplace_back(std::lerp(domain[1], domain[0], share), (1 - std::cos(2 * kPi * share)) / 2);
+  }
+  ShellBuilder builder;
+  nq_face* wall = builder.addFace(nq_srf_extr_bs(ring.get(), kZAxis, kLength, 0, 1));
+  const double corners[][2] = {{domain[0], 0}, {domain[1], 0}};
+  builder.addLoop(
+      wall, {nq_bs_line_t2pt(0, 1, corners[0], corners[1], 2), spline(1, knots, slant, 2).toNQ()});
+  for (double deviation : {0.1, 0.01, 0.001}) {
+    const auto mesh = tessellate(builder.shell, adaptive(deviation))[0];
+    EXPECT_LT(largestDeviation(*mesh, krNQ::nqCompactSurface(wall->srf)), 1.01 * deviation);
+    EXPECT_LT(mesh->getNumTriangles(), 400 / std::sqrt(deviation));
+  }
+}
+
 TEST(TesselateShell, ALoneTriangleFacesUpWhicheverWayItsLoopRuns) {
   for (const Polygon& corners :
        {Polygon{{0, 0}, {1, 0}, {0, 1}}, Polygon{{0, 0}, {0, 1}, {1, 0}}}) {

@@ -28,8 +28,9 @@ namespace {
 using Triangle = std::array<int, 3>;
 
 // A fold moves on by one row of cells in each pass. Where the surface itself is folded no number of
-// passes helps, so the vertices are limited too.
-constexpr int kMaxPasses = 32, kMaxGrowth = 4;
+// passes helps, so the vertices added for that are limited, as a multiple of those at the start. An
+// edge that sags gets better with each halving, however many it takes.
+constexpr int kMaxPasses = 32, kMaxUnfoldingGrowth = 3;
 
 class EdgeSplitter {
  public:
@@ -38,9 +39,10 @@ class EdgeSplitter {
       : m_face(face), m_successors(successors), m_deviation(deviation), m_mesh(mesh) {}
 
   void run() {
-    const std::int64_t maxVertices = std::int64_t(kMaxGrowth) * m_mesh.points.size();
+    const std::int64_t maxUnfolding = std::int64_t(kMaxUnfoldingGrowth) * m_mesh.points.size();
     int firstNew = 0;
-    for (int pass = 0; pass < kMaxPasses && m_mesh.points.size() < maxVertices; ++pass) {
+    for (int pass = 0; pass < kMaxPasses; ++pass) {
+      m_mayUnfold = m_numUnfolding < maxUnfolding;
       for (int i = firstNew; i < m_mesh.triangles.size(); i += 3) examine(triangleAt(i));
       if (m_middles.empty()) return;
       firstNew = splitTriangles();
@@ -82,7 +84,7 @@ class EdgeSplitter {
     for (int k = 0; k < 3; ++k)
       if (t[k] < t[(k + 1) % 3]) splitIfSagging(t[k], t[(k + 1) % 3]);
     const auto& p = m_mesh.points;
-    if (facesAway(t, p[t[0]], p[t[1]], p[t[2]]) && hasWidth(t) &&
+    if (m_mayUnfold && facesAway(t, p[t[0]], p[t[1]], p[t[2]]) && hasWidth(t) &&
         facesAway(t, onSurface(t[0]), onSurface(t[1]), onSurface(t[2])))
       splitLongestSide(t);
   }
@@ -113,7 +115,9 @@ class EdgeSplitter {
   void splitLongestSide(Triangle t) {
     const auto side = [&](int k) { return length2(t[k], t[(k + 1) % 3]); };
     const int k = std::ranges::max({0, 1, 2}, {}, side), a = t[k], b = t[(k + 1) % 3];
-    if (maySplit(a, b)) addMiddle(a, b, middleOf(a, b));
+    if (!maySplit(a, b)) return;
+    addMiddle(a, b, middleOf(a, b));
+    ++m_numUnfolding;
   }
 
   FacePoint middleOf(int a, int b) const {
@@ -168,6 +172,8 @@ class EdgeSplitter {
   const kr::vector<int>& m_successors;
   const double m_deviation;
   compactMeshWorkSpace& m_mesh;
+  std::int64_t m_numUnfolding = 0;  // vertices added for triangles that are turned over
+  bool m_mayUnfold = true;
   std::unordered_map<std::uint64_t, int> m_middles;  // the new vertex of each edge of this pass
 };
 

@@ -81,6 +81,7 @@ class Imprinter {
     for (const Side& side : sides) {
       if (!claim(side)) continue;
       m_side = side;
+      m_leafSize = leaf.getUVBBox().size().asVector();
       inside ? m_lines.append({side.from, side.to}) : imprintSide();
     }
     if (inside && leaf.isGridCell()) m_lines.append({c0, c3});
@@ -164,12 +165,16 @@ class Imprinter {
       if (!resolved[i].exact && resolve(*ends[i], false, resolved[i]) && addIfAcceptable()) return;
   }
 
-  // The angle is taken where lengths in u and v are about those in space.
+  // The angle is taken where lengths in u and v are about those in space. A leaf that is so long
+  // and narrow that the boundary passes it from side to side has thin triangles anyway; without its
+  // lines they would lead across many leaves.
   bool crossesFlatly(const PieceEnd& end) const {
     const BoundarySegment& segment = segments()[end.segment];
     const Vector2 step = segment.end->uv() - segment.start->uv();
     const Vector2 scaled(step.x * m_scale.x, step.y * m_scale.y);
-    return std::abs(scaled[m_side.axis]) > kFlattestCrossingCosine * scaled.length();
+    const int along = m_side.axis, across = 1 - along;
+    return std::abs(scaled[along]) > kFlattestCrossingCosine * scaled.length() &&
+           std::abs(step[along]) * m_leafSize[across] > std::abs(step[across]) * m_leafSize[along];
   }
 
   Range2d snapWindow() const {
@@ -266,6 +271,7 @@ class Imprinter {
   // Of the side that is being imprinted.
   OverlappingBoundary* m_level = nullptr;
   Side m_side = {};
+  Vector2 m_leafSize;
   std::vector<EdgeCrossing> m_crossings;
 };
 

@@ -5,6 +5,7 @@
 #include "tessellation/TestMeasures.h"
 #include "tessellation/TestOutput.h"
 #include "tessellation/TestShells.h"
+#include "tessellation/curve/SplineSampling.h"
 
 namespace krTess {
 namespace {
@@ -67,6 +68,27 @@ TEST(TesselateSurface, DividesOnlyWhereNeeded) {
   };
   for (const auto& c : cases)
     EXPECT_EQ(meshOf(c.surface, c.properties)->getNumVertices(), c.vertices) << c.name;
+}
+
+// Measured sections have as many.
+TEST(TesselateSurface, SectionsOfManySpansKeepAllCornersAsCurvesAndWhenExtruded) {
+  constexpr int kCorners = 20'000;
+  std::vector<double> knots;
+  Polygon corners;
+  for (int i = 0; i < kCorners; ++i) {
+    knots.push_back(i);
+    corners.emplace_back(i, i % 2);
+  }
+  const krNQ::nqCompactSpline section = spline(1, knots, corners);
+  kr::vector<krLinear::Point> points;
+  kr::vector<double> parameters, breaks;
+  kr::vector<int> multiplicities;
+  tesselate_spline_adaptive(section, adaptive(0.1), points, parameters, breaks, multiplicities);
+  EXPECT_EQ(points.size(), kCorners);
+
+  const krNQ::NQSharedHandle<nq_spline> profile(section.toNQ());
+  const auto wall = meshOf(compact(nq_srf_extr_bs(profile.get(), kZAxis, 5, 0, 1)), adaptive(0.1));
+  EXPECT_EQ(wall->getNumVertices(), 2 * kCorners);
 }
 
 TEST(TesselateSurface, SeesATwistBehindABend) {

@@ -103,7 +103,8 @@ class AdaptiveSampler {
     const SplineSample &start = *span.start, &end = *span.end;
     const auto needsExtraSplit = [&] { return m_curve.needsExtraSplit(p, start.t, mid.t, end.t); };
 
-    if (span.depth > kMaxSplitDepth || p.testMaxSpanSubdivision(span.spanLevel)) return Accept;
+    if (span.spanLevel > kMaxSpanHalvings || p.testMaxSpanSubdivision(span.spanLevel))
+      return Accept;
     if (p.testMaxChord(start.point, end.point)) return Refine;
     if (span.depth > 0 && !p.testMinChord(start.point, mid.point) &&
         !p.testMinChord(mid.point, end.point))

@@ -17,8 +17,9 @@ enum class SplitVerdict {
   Probe,   // split to look closer; the middle is kept only if something is found
 };
 
-// Pieces deeper in a subdivision than this are final.
-inline constexpr int kMaxSplitDepth = 13;
+// How often a span may be halved. Splits at knots don't count: however many spans there are, each
+// of them is looked at.
+inline constexpr int kMaxSpanHalvings = 14;
 
 // For a piece that passes all tests: could a span of this degree, halved `spanLevel` times, still
 // hide a bend between the samples?

@@ -130,10 +130,6 @@ class Subdivider {
 
   void subdividePatch(AdaptivePatch& patch) {
     if (!patch.quad) return patch.accept();
-    if (patch.depth > kMaxSplitDepth) {
-      m_cutShort = true;
-      return patch.accept();
-    }
     if (m_allocator.getNumQuads() > kMaxQuads) {
       m_output.error("Error: Adaptive surface tessellation: maximum number of quads exceeded.\n");
       m_cutShort = true;
@@ -204,6 +200,10 @@ class Subdivider {
     const krLinear::Range2d box = patch.quad->getUVBBox();
     cut.value = box.mid()[axis];
     if (!(cut.value - box.min[axis] >= 10 * NQ_tol_knot)) return false;
+    if (range.spanLevel >= kMaxSpanHalvings) {
+      m_cutShort = true;
+      return false;
+    }
     for (AdaptivePatch& child : children) ++child.along[axis].spanLevel;
     if (!m_properties.testMaxSpanSubdivision(range.spanLevel + 1)) return true;
     m_output(1,

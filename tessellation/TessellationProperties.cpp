@@ -27,7 +27,7 @@ void adjustChordLengths(TessellationProperties& p, double diagonal) {
     p.setMinChordLength(minimum);
     maximum = p.getMaxChordLength();
   }
-  if (minimum >= 0 && minimum > maximum) {
+  if (maximum >= 0 && minimum > maximum) {
     p.setMinChordLength(maximum / 10);
     minimum = p.getMinChordLength();
   }

@@ -46,13 +46,14 @@ TEST(TessellationProperties, TestsFollowTheLimits) {
 
 TEST(TessellationProperties, AdjustsToAModelAndReports) {
   const krLinear::Range3d box({0, 0, 0}, {60, 80, 0});
-  Properties unset(Properties::kTessellationOn), given = unset, fixed = unset;
+  Properties unset(Properties::kTessellationOn), given = unset, coarse = unset, fixed = unset;
   given.setChordalDeviation(0.5);
   given.setMaxChordLength(0.1);
+  coarse.setMinChordLength(7);
   fixed.setIsAdaptive(false);
 
   test::CapturedOutput output(0);
-  for (Properties* p : {&unset, &given, &fixed}) {
+  for (Properties* p : {&unset, &given, &coarse, &fixed}) {
     adjustProperties(*p, box);
     reportProperties(*p, output.stream());
   }
@@ -61,6 +62,8 @@ TEST(TessellationProperties, AdjustsToAModelAndReports) {
             "normal tol = 10.0; max span subdivisions = 10\n"
             "Tessellation settings: \n    adaptive; chord deviation = 0.500; min chord = 0.050; "
             "max chord = 0.400; max span subdivisions = 10\n"
+            "Tessellation settings: \n    adaptive; chord deviation = 1.000; min chord = 7.000; "
+            "normal tol = 10.0; max span subdivisions = 10\n"
             "Tessellation settings: \n    non-adaptive; type = per span; num samples = 2 "
             "(knot values)\n");
 }

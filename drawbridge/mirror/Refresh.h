@@ -53,7 +53,7 @@ class Refresh : public krSupport::Singleton<Refresh> {
   bool getDebugConsolidation() const { return m_debugConsolidation; }
   void setDebugConsolidation(bool on) { m_debugConsolidation = on; }
 
-  void reset();                             // of the paging of geometry: its requests and loaders
+  void reset();                             // drops the requests for paged geometry
   bool isResetted() const;                  // as the model imports tell
   void imageCacheRemove(const IString&) {}  // a picture is read again with its node's update
 

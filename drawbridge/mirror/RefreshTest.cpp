@@ -244,6 +244,10 @@ TEST_F(Mirror, ACollapseIsDrawnInPlaceOfItsSubgraph) {
   EXPECT_EQ(settled(), apart);
   EXPECT_EQ(worlds().getWorld(kDefaultWorld, 0)->Count(), 1);
 
+  Refresh::instance().reset();  // as each change of the scene does
+  mirrorAfresh();
+  EXPECT_EQ(settled(), apart);
+
   collapse->setCollapseGroup(nullptr);
   EXPECT_EQ(settled(), apart);
   EXPECT_EQ(worlds().getWorld(kDefaultWorld, 0)->Count(), 2);

@@ -190,7 +190,7 @@ TEST(LumivistInputProducer, FeedsWhatIsShownWhereItsGroupsPutIt) {
               testing::ElementsAre(PointFlt(2, 20, 0), PointFlt(6, 0, 0), PointFlt(18, 0, 0)));
   EXPECT_EQ(producer.triangleCount(), 3);
   EXPECT_EQ(paged->getGeometryData()->getLoadState(), GeometryData::kUnloaded);
-  krSupport::GeometryDataManager::instance().reset();
+  krSupport::GeometryDataManager::destruct();
 }
 
 }  // namespace

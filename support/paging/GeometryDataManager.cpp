@@ -37,6 +37,7 @@ GeometryDataManager::GeometryDataManager() : m_loaders(std::make_shared<Loaders>
 GeometryDataManager::~GeometryDataManager() {
   stop();
   reset();
+  changeLoaders([](Loaders& loaders) { loaders.clear(); });
 }
 
 GeometryDataManager::SharedLoaders GeometryDataManager::currentLoaders() const {
@@ -177,11 +178,8 @@ void GeometryDataManager::stop() {
 
 void GeometryDataManager::reset() {
   Requests dropped;
-  {
-    const std::lock_guard lock(m_queueMutex);
-    dropped.swap(m_queue);
-  }
-  changeLoaders([](Loaders& loaders) { loaders.clear(); });
+  const std::lock_guard lock(m_queueMutex);
+  dropped.swap(m_queue);
 }
 
 bool GeometryDataManager::onWorkerThread() { return sOnWorker; }

@@ -46,7 +46,7 @@ class GeometryDataManager : public Singleton<GeometryDataManager> {
   // Drops the waiting requests, without their callbacks, and waits for the worker's end. Data whose
   // load is dropped stays kLoadRequested until the next one. Not for loaders and callbacks.
   void stop();
-  void reset();  // drops the waiting requests and all loaders
+  void reset();  // drops the waiting requests; loaders stay until their owners remove them
 
   // Whether the caller is the worker, on which owners must not touch the scene.
   static bool onWorkerThread();

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <span>
 
 #include "drawbridge/fragments/TestDrawing.h"
@@ -325,6 +326,17 @@ TEST_F(Mirror, LinesPointsCirclesAndPicturesFollowTheirEdits) {
   EXPECT_NEAR(count(picture, kRed), 90, 10);
   EXPECT_EQ(count(picture, {1, 1, 0, 1}), 16 * 16);
   EXPECT_FALSE(root->isDirty() || point->isDirty());
+
+  line->setMaterial(new krSupport::ValueParameterGroup(u"plain", u"", u"material"));
+  EXPECT_NEAR(count(frame(), {1, 1, 1, 1}), 32, 1);
+  image->setMatrix(AffineMatrix().rotateX(std::numbers::pi / 2).scale(0.25) *
+                   shift(0.75, 0.75, 0.5));  // edge-on
+  for (const auto& [constraint, pixels] :
+       {std::pair{krScene::ImageGeometry::kFaceViewer, 16 * 16},
+        {krScene::ImageGeometry::kUnconstrained, 0}}) {
+    image->setOrientationConstraint(constraint);
+    EXPECT_EQ(count(frame(), {1, 1, 0, 1}), pixels);
+  }
 }
 
 TEST_F(Mirror, TextIsCutToItsWidthAndStandsOnItsOrigin) {
@@ -345,6 +357,16 @@ TEST_F(Mirror, TextIsCutToItsWidthAndStandsOnItsOrigin) {
   const SBox3 box = worlds().getRenderNode(*text)->WorldBox();
   EXPECT_LE(box.mMax[0], 100);
   EXPECT_NEAR(box.mMin[1], 0, 1e-3);
+
+  text->setMatrix(AffineMatrix().rotateZ(std::numbers::pi / 2).scale(2));  // now it runs upwards
+  for (const float height : {16, 40}) {
+    text->setHeight(height);
+    Refresh::instance().update();
+    const SBox3 turned = worlds().getRenderNode(*text)->WorldBox();
+    EXPECT_LT(turned.mMin[0], -2 * 0.9 * height);
+    EXPECT_NEAR(turned.mMax[0], 0, 1e-3);
+    EXPECT_NEAR(turned.mMin[1], 0, 1e-3);
+  }
 }
 
 // One square faces the viewer; the other, which comes second, lies behind it and faces away.

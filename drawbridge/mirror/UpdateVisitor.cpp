@@ -417,9 +417,11 @@ void UpdateVisitor::apply(krScene::TextGeometry& text) {
     text.getColor(block.color.x, block.color.y, block.color.z, block.color.w);
     packet->setBlock(block);
     packet->setText(text.getText());
-    if (text.getFont().length() >= 2 && text.getFont() != u"None") packet->setFont(text.getFont());
+    const bool hasFont = text.getFont().length() >= 2 && text.getFont() != u"None";
+    packet->setFont(hasFont ? text.getFont() : IString());
   }
   m_state.pushTransform(text.getTextTransform());
+  if (hasChanged) updateMatrix(*packet);
   finishNode(text, bridge.get(), packet);
   m_state.popTransform();
 }

@@ -14,13 +14,16 @@ using krSupport::ParameterConstants;
 
 namespace {
 
+// What the material leaves out is 1 and white, whatever the node had before.
 void updateStroke(LineNodeChangePacket& packet, const krSupport::ParameterGroup& material) {
-  const auto weight = material.getParameterByConstant(ParameterConstants::kLineWeight);
-  const auto color = material.getParameterByConstant(ParameterConstants::kColor);
-  const auto channel = [&](int i) { return color->getValueAsDoubleWithDefault(i, 1); };
-  if (weight) packet.setWeight(weight->getValueAsDoubleWithDefault(0, 1));
-  if (color) packet.setColor(channel(0), channel(1), channel(2), channel(3));
-  if (weight || color) announce(packet, kChangeOther);
+  const auto value = [&](int name, int i) {
+    const auto parameter = material.getParameterByConstant(name);
+    return parameter ? parameter->getValueAsDoubleWithDefault(i, 1) : 1;
+  };
+  const auto channel = [&](int i) { return value(ParameterConstants::kColor, i); };
+  packet.setWeight(value(ParameterConstants::kLineWeight, 0));
+  packet.setColor(channel(0), channel(1), channel(2), channel(3));
+  announce(packet, kChangeOther);
 }
 
 // Of all that the appearance says, only what decides where the surface is and which way it faces.

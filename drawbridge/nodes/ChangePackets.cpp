@@ -35,8 +35,8 @@ bool NodeChangePacket::UpdateNode() {
   if (auto* node = queryAs<RenderNode>(Node())) {
     if (mChanges & kChangeEffects) {
       if (m_effect) node->EffectInst(m_effect);
-      if (m_normalDepthEffect) node->SSAONormalDepthInst(m_normalDepthEffect);
-      if (m_normalDepthIdEffect) node->NPRNormalDepthIDInst(m_normalDepthIdEffect);
+      node->SSAONormalDepthInst(m_normalDepthEffect);
+      node->NPRNormalDepthIDInst(m_normalDepthIdEffect);
     }
     if (mChanges & kChangeSelection) node->SelectionEffectInst(m_selectionEffect);
     markForConsolidation(*node, mChanges);
@@ -48,8 +48,8 @@ IChangePacket& NodeChangePacket::MergeChanges(IChangePacket& later) {
   if (const auto* other = queryAs<NodeChangePacket>(&later)) {
     if (later.Changes() & kChangeEffects) {
       takeIfSet(m_effect, other->m_effect);
-      takeIfSet(m_normalDepthEffect, other->m_normalDepthEffect);
-      takeIfSet(m_normalDepthIdEffect, other->m_normalDepthIdEffect);
+      m_normalDepthEffect = other->m_normalDepthEffect;
+      m_normalDepthIdEffect = other->m_normalDepthIdEffect;
     }
     if (later.Changes() & kChangeSelection) m_selectionEffect = other->m_selectionEffect;
   }
@@ -176,10 +176,15 @@ struct MetricsReleaser {
 };
 using Metrics = std::unique_ptr<QVR::Text::TextMetrics, MetricsReleaser>;
 
-double blockHeight(const TextNode& node) {
+float blockHeight(const TextNode& node) {
   const Metrics metrics(node.Metrics());
   QVR::Text::Box2 box;
-  return metrics && metrics->BlockBox(0, box) ? box.mMax.y - box.mMin.y : 0;
+  return metrics && metrics->BlockBox(0, box) ? float(box.mMax.y - box.mMin.y) : 0;
+}
+
+// Before the matrix is applied, so that the text is turned and scaled about its origin.
+void raise(SharedMatrix& matrix, float height) {
+  matrix.mMatrix = ADevMatrix::Multiply(ADevMatrix::Translation(0, height, 0), matrix.mMatrix);
 }
 
 void showText(TextNode& node, const IString& text) {
@@ -198,7 +203,7 @@ bool TextNodeChangePacket::UpdateNode() {
   if (auto* node = queryAs<TextNode>(Node())) {
     if (m_font || m_block) applyStyle(*node);
     if (m_text) applyText(*node);
-    if ((mChanges & kChangeMatrix) && NewMatrix()) NewMatrix()->Offset(0, blockHeight(*node), 0);
+    if ((mChanges & kChangeMatrix) && NewMatrix()) raise(*NewMatrix(), blockHeight(*node));
   }
   return NodeChangePacket::UpdateNode();
 }

@@ -18,8 +18,8 @@ inline void announce(IChangePacket& packet, unsigned changes) {
   packet.Changes(packet.Changes() | changes);
 }
 
-// With kChangeEffects, the effects that are set replace the node's. With kChangeSelect or
-// kChangeDeselect the selection effect does, even if it is null.
+// With kChangeEffects the packet's effects replace the node's, and with kChangeSelect or
+// kChangeDeselect the selection effect does. Only the main effect must not be null: it then stays.
 class NodeChangePacket : public ChangePacket {
  public:
   QVR_INTERFACE(NodeChangePacket, ChangePacket, u"krDrawBridge.NodeChangePacket")
@@ -128,7 +128,8 @@ class RPCNodeChangePacket : public NodeChangePacket {
   AutoPtr<TextureInstance> m_environmentMap;
 };
 
-// A new matrix is raised by the height of the text, which then stands on its origin.
+// A new matrix is raised by the height of the text, which then stands on its origin. So a packet
+// that may change the height needs one too.
 class TextNodeChangePacket : public NodeChangePacket {
  public:
   QVR_INTERFACE(TextNodeChangePacket, NodeChangePacket, u"krDrawBridge.TextNodeChangePacket")

@@ -52,7 +52,10 @@ void ImageNode::setOrientationConstraint(int mode) {
   if (mode < 0 || mode > ImageGeometry::kTurnAboutY) mode = ImageGeometry::kUnconstrained;
   if (mode == m_orientationConstraint) return;
   m_orientationConstraint = mode;
-  if (mode == ImageGeometry::kUnconstrained) return;
+  if (mode == ImageGeometry::kUnconstrained) {
+    RemoveAttachment(Billboard::InterfaceID());
+    return ClearFlag(kNodeHasBillboard);
+  }
 
   auto* billboard = new Billboard;
   if (m_fixedPixelSize) billboard->FixedScaleFactor(kImagePixelsPerUnit);

@@ -34,9 +34,9 @@ class Frames : public Stage {
     for (const auto& [name, value] : options)
       viewer.getDisplayOptions()->getNativeParameterByName(name)->setValueAsDouble(0, value);
   }
-  void setDrawStates(int states) {
+  void setDrawStates(int states, bool on = true) {
     for (const Ref<Node>& node : root->getChildren())
-      node->getAppearance()->setDrawState(states, true);
+      node->getAppearance()->setDrawState(states, on);
   }
   Ref<Node> add(Node::WorldType world, const Ref<Node>& node) {
     node->setProperty(world, true);
@@ -205,12 +205,15 @@ TEST_F(Frames, TheHighlightMarksWhatIsSeenOfTheSelection) {
 
 TEST_F(Frames, OcclusionDarkensCornersOnly) {
   green->setMatrix(shift(5, 5, -1.6));
-  setDrawStates(krScene::Appearance::kDrawScreenSpaceOcclusion);
   viewer.getSSAOProxy(0)->enable(true);
+  const Picture plain = frame();
+  setDrawStates(krScene::Appearance::kDrawScreenSpaceOcclusion);
   const Picture picture = frame();
   EXPECT_LT(picture.at(48, 56).red, 245);
   EXPECT_EQ(picture.at(25, 25), kRed);
   EXPECT_EQ(picture.at(70, 70), kGreen);
+  setDrawStates(krScene::Appearance::kDrawScreenSpaceOcclusion, false);
+  EXPECT_EQ(frame().countDifferent(plain), 0);
 }
 
 TEST_F(Frames, EachStyleDrawsLinesAndLeavesNoTrace) {

@@ -54,6 +54,7 @@ class DynTextureData : public kr::Thing {
   Binding* find(const DynTextureManager::AppearanceRef& appearance, int layer);
   void bindEffect(const DynTextureManager::AppearanceRef& appearance, int layer, int channel,
                   EffectInstance& effect);
+  bool isCreated() const { return width > 0; }  // by the host
   bool isShown() const;
   bool update(AVirtualDevice& device);
 
@@ -83,12 +84,6 @@ class EffectWatch : public ARefCounted {
   kr::Reference<DynTextureData> m_texture;
   const EffectInstance* m_effect;
 };
-
-// Once only the bridge's copy of the appearance holds the material, no object wears it.
-bool isWorn(const DynTextureData::Binding& binding) {
-  const auto material = materialOf(*binding.appearance, binding.layer);
-  return !material || material->getOwnerCount() >= 2;
-}
 
 // Calls `visit` with the values and the index of the channel's parameter in each pass that has it.
 template <class Visit>
@@ -151,28 +146,46 @@ void DynTextureData::bindEffect(const DynTextureManager::AppearanceRef& appearan
 }
 
 bool DynTextureData::isShown() const {
-  return pixels && width >= kMinimumSide && height >= kMinimumSide &&
-         std::ranges::any_of(bindings, showsTexture);
+  return pixels && isCreated() && std::ranges::any_of(bindings, showsTexture);
 }
 
 bool DynTextureData::update(AVirtualDevice& device) {
-  const auto isSeen = [](const Binding& each) { return showsTexture(each) && isWorn(each); };
-  if (!modified || !isShown() || std::ranges::none_of(bindings, isSeen)) return false;
+  if (!modified || !isShown()) return false;
   const KString name = krQVR::AssignKString(id);
   if (!krQVR::SetDynamicTexture(&device, name, width, height, format, pixels)) return false;
   modified = false;
   uploaded = krQVR::GetDynamicTexture(&device, name);
-  for (const Binding& binding : bindings)  // an effect that nobody wears may be worn again
+  for (const Binding& binding : bindings)
     for (const int channel : binding.channels)
       if (binding.effect) replaceTexture(*binding.effect, channel, uploaded);
   return true;
 }
 
 DynTextureManager::DynTextureManager(AVirtualDevice& device) : m_device(device) {
+  if (const auto* former =
+          dynamic_cast<DynTextureManager*>(krSupport::DynamicTextures::getManager()))
+    takeOver(*former);
   krSupport::DynamicTextures::setManager(this);
 }
 
 DynTextureManager::DynTextureManager(const DynTextureManager&) = default;
+
+void DynTextureManager::takeOver(const DynTextureManager& former) {
+  for (const auto& [id, texture] : former.m_textures) {
+    if (!texture->isCreated()) continue;
+    DynTextureData& own = ensureTextureData(id);
+    own.width = texture->width;
+    own.height = texture->height;
+    own.format = texture->format;
+    own.pixels = texture->pixels;
+    own.modified = texture->modified || texture->uploaded;
+  }
+}
+
+void DynTextureManager::releaseUploads() {
+  for (const auto& [id, texture] : m_textures)
+    if (std::exchange(texture->uploaded, nullptr)) texture->modified = true;
+}
 
 DynTextureManager::~DynTextureManager() {
   if (krSupport::DynamicTextures::getManager() == this)
@@ -210,6 +223,12 @@ bool DynTextureManager::isBound(const IString& id) const {
 bool DynTextureManager::areAnyBound() const {
   for (const auto& [id, texture] : m_textures)
     if (!texture->bindings.empty()) return true;
+  return false;
+}
+
+bool DynTextureManager::mayChangePicture() const {
+  for (const auto& [id, texture] : m_textures)
+    if (texture->isCreated() && !texture->bindings.empty()) return true;
   return false;
 }
 
@@ -292,7 +311,7 @@ void DynTextureManager::unbindTextureFromAppearance(const IString& id, Appearanc
 
 void DynTextureManager::updateDynTextureData(AppearanceRef appearance, int layer,
                                              EffectInstance* effect) {
-  if (!appearance || !effect || m_textures.size() == 0) return;
+  if (!appearance || !effect) return;
   const auto material = materialOf(*appearance, layer);
   if (!material) return;
   for (const ChannelPair& pair : kChannelPairs)

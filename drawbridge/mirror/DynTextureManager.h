@@ -11,7 +11,8 @@ class DynTextureData;
 
 // Textures whose pixels the host keeps changing. Materials name one by an id that begins with
 // "dtx:"; the manager knows which effects show it, and uploads it when the host says that it was
-// modified. The pixels stay the host's. The newest manager serves krSupport::DynamicTextures.
+// modified. The pixels stay the host's, which keeps them until it sets others. The newest manager
+// serves krSupport::DynamicTextures, and takes over what the host has told the one before.
 class DynTextureManager : public kr::Thing, public krSupport::DynTextureManagerHandler {
  public:
   using AppearanceRef = kr::Reference<krScene::Appearance>;
@@ -51,11 +52,12 @@ class DynTextureManager : public kr::Thing, public krSupport::DynTextureManagerH
   void unbindTextureFromAppearance(const IString& id, AppearanceRef appearance, int channel);
 
   // Binds the textures that a material names to the effect made of it, for as long as that lives.
-  // Layer -1 is the base material, n the layer material n - 1. Does nothing until the host has
-  // created some texture.
+  // The host may create them later. Layer -1 is the base material, n the layer material n - 1.
   void updateDynTextureData(AppearanceRef appearance, int layer, EffectInstance* effect);
 
+  bool mayChangePicture() const;    // whether any is bound that the host has created
   bool updateAllDynamicTextures();  // whether any was uploaded
+  void releaseUploads();            // before the device ends
 
  protected:
   kr::Reference<DynTextureData> getTextureData(const IString& id) const;  // or null
@@ -64,6 +66,7 @@ class DynTextureManager : public kr::Thing, public krSupport::DynTextureManagerH
                                           int source, int texture);
 
  private:
+  void takeOver(const DynTextureManager& former);
   DynTextureData& ensureTextureData(const IString& id);
 
   kr::unordered_map<IString, kr::Reference<DynTextureData>> m_textures;

@@ -12,11 +12,15 @@ using krScene::test::Ref;
 class DynTextures : public testing::Test {
  protected:
   DynTextures() {
+    wearFilm();
+    effect->Parameters().Add(
+        new AParameter(Intern(u"diffuseTexture"), nullptr, AParameter::kTexture2D, false, 0));
+  }
+
+  void wearFilm() {
     const auto material = krScene::test::makeValues(u"diffuseTexture", u"dtx:film");
     material->createParameter(u"diffuseSource", krSupport::Parameter::kString, u"texture");
     appearance->setMaterial(material);
-    effect->Parameters().Add(
-        new AParameter(Intern(u"diffuseTexture"), nullptr, AParameter::kTexture2D, false, 0));
   }
 
   // As the effect factory does it, from a copy of the appearance.
@@ -53,6 +57,25 @@ TEST_F(DynTextures, AreUploadedOnceForEachChange) {
     EXPECT_EQ(textureOf(first), textureOf(second));
     EXPECT_FALSE(manager->updateAllDynamicTextures());
   }
+}
+
+TEST_F(DynTextures, ReachAllThatShowThemAtAnyTime) {
+  const auto before = newInstance();
+  host.create(u"film", 2, 2);
+  host.set(u"film", pixels);
+  host.modified(u"film");
+  ASSERT_TRUE(manager->updateAllDynamicTextures());
+  EXPECT_EQ(textureOf(before)->Pixels(0)[0], 7);
+
+  wearFilm();  // an equal material, so the effect stays
+  host.modified(u"film");
+  EXPECT_TRUE(manager->updateAllDynamicTextures());
+
+  manager = new DynTextureManager(*drawing::device());  // for another viewer
+  const auto after = newInstance();
+  ASSERT_TRUE(manager->updateAllDynamicTextures());
+  EXPECT_EQ(textureOf(after)->Pixels(0)[0], 7);
+  EXPECT_TRUE(host.modified(u"film"));
 }
 
 TEST_F(DynTextures, ForgetPixelsThatNoLongerFit) {

@@ -29,13 +29,20 @@ Refresh::Refresh() { krOS::GetEnv(u"LUMIVIST_USE_CONSOLIDATION", m_useConsolidat
 
 // What ends here may ask for the singleton, so the members are emptied while it is whole.
 Refresh::~Refresh() {
+  releaseDevice();
+  m_dynamicTextures.reset();
+}
+
+void Refresh::releaseDevice() {
   if (m_worlds) m_worlds->reset();
   stopIgnoringIdleMode();
   m_effects.reset();
   m_shadows.reset();
   m_worlds.reset();
-  m_dynamicTextures.reset();
+  if (m_dynamicTextures) m_dynamicTextures->releaseUploads();
   for (NodeRef* root : {&m_modelRoot, &m_backplateRoot, &m_scene, &m_overlayRoot}) root->reset();
+  m_context = nullptr;
+  m_rtEnabled = m_rtUpdateMode = false;
 }
 
 void Refresh::replaceRoot(NodeRef& held, const NodeRef& root) {
@@ -154,7 +161,7 @@ bool Refresh::synchronize(Node& root, UpdateVisitor& visitor) {
 
 // The host may change such a texture at any time without an event, so the viewer must not sleep.
 void Refresh::updateDynamicTextures() {
-  if (!m_dynamicTextures->areAnyBound()) return stopIgnoringIdleMode();
+  if (!m_dynamicTextures->mayChangePicture()) return stopIgnoringIdleMode();
   const bool former = PerformanceMonitor::instance().setIgnoreIdleMode(true);
   if (!m_formerIgnoreIdleMode) m_formerIgnoreIdleMode = former;
   m_dynamicTextures->updateAllDynamicTextures();

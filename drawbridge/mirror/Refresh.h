@@ -34,6 +34,9 @@ class Refresh : public krSupport::Singleton<Refresh> {
   // Begins anew, with empty worlds for view 0. Until the first call nothing is mirrored, and there
   // is no world manager to ask for.
   void setVirtualDevice(AVirtualDevice* device, ADrawContext* context);
+  // Before the device ends. The roots go, and all that was made of them. What the host has said of
+  // merging and of its dynamic textures stays for the next device.
+  void releaseDevice();
   // For the present device. Everything is mirrored again with it, and nothing without one.
   void setEffectSource(kr::Reference<EffectSource> effects);
   WorldManager& getWorldManager() const { return *m_worlds; }

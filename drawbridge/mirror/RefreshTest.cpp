@@ -415,6 +415,9 @@ TEST_F(Mirror, BoundDynamicTexturesKeepTheViewerAwake) {
   const int channel = krSupport::ParameterConstants::kDiffuseTexture;
   textures.bindTextureToAppearance(u"dtx:film", root->getAppearance(), channel);
   settled();
+  EXPECT_FALSE(monitor.getIgnoreIdleMode()) << "nothing to show yet";
+  textures.create(u"film", 2, 2);
+  settled();
   EXPECT_TRUE(monitor.getIgnoreIdleMode());
   textures.unbindTextureFromAppearance(u"dtx:film", root->getAppearance(), channel);
   frame();

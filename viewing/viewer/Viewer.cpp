@@ -234,7 +234,7 @@ void Viewer::releaseBridge() {
   if (m_shadows) m_shadows->setWorldManager(nullptr);
   if (GraphicsSystem::bridgeViewer() != this) return;
   GraphicsSystem::setBridgeViewer(nullptr);
-  Refresh::destruct();
+  Refresh::instance().releaseDevice();
 }
 
 // The end

@@ -129,6 +129,15 @@ bool NativeRenderer::setDrawElements(int elements) {
   return std::exchange(m_drawElements, elements) != elements;
 }
 
+void NativeRenderer::copyViewSettings(const NativeRenderer& other) {
+  m_wireframe = other.m_wireframe;
+  m_selectionWireframe = other.m_selectionWireframe;
+  m_drawsSelection = other.m_drawsSelection;
+  m_cameraAdjusted = other.m_cameraAdjusted;
+  m_manualStereo = other.m_manualStereo;
+  *m_viewState = *other.m_viewState;
+}
+
 kr::Reference<Camera> NativeRenderer::getCamera() const {
   return m_viewState ? m_viewState->getCamera() : nullptr;
 }

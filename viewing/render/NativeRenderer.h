@@ -79,6 +79,9 @@ class NativeRenderer : public FragmentRenderer {
   void setEnableSelectionDraw(bool on) { m_drawsSelection = on; }
   bool isSelectionDrawEnabled() const { return m_drawsSelection; }
 
+  // Takes over what the host has set of another viewport: wireframes, selection, eyes and camera.
+  void copyViewSettings(const NativeRenderer& other);
+
   // Cameras. Those of the overlay and the backplate are parallel and count in pixels. An override,
   // as each tile of a snapshot has, takes a camera's place until it is set to null.
   kr::Reference<ViewState> getViewState() const { return m_viewState; }

@@ -245,9 +245,7 @@ class Viewer : public Display, public krInput::EventQueueClient {
 
  private:
   static constexpr EMultiSampleType kDefaultSamples{4};
-  static constexpr int kSceneElements = 15;  // scene, backplate and environment
-  static constexpr int kAllElements =
-      kSceneElements | NativeRenderer::kDrawOverlay | NativeRenderer::kDrawLocators;
+  static constexpr int kAllElements = NativeRenderer::kDrawOffscreen - 1;  // all but those
 
   // Viewer.cpp
   void buildOnDevice();

@@ -56,8 +56,11 @@ void Viewer::ApplyBloomParameters(NativeRenderer* renderer) {
 
 // What is drawn
 
+// The overlay spans the window, so it is drawn once, after all viewports.
 void Viewer::onDrawElementsChanged(int elements) {
-  for (NativeRenderer* renderer : m_renderers) renderer->setDrawElements(elements);
+  for (NativeRenderer* renderer : m_renderers)
+    renderer->setDrawElements(elements & ~NativeRenderer::kDrawOverlay);
+  if (!m_renderers.empty()) m_renderers.back()->setDrawElements(elements);
 }
 
 void Viewer::setDrawMode(DrawMode mode) {

@@ -165,6 +165,10 @@ TEST_F(Stage, ViewportsShareTheWindowAndFollowItsSize) {
   EXPECT_EQ(picture.width, 300);
   EXPECT_EQ(picture.count(kBlue), 10 * 10) << "not stretched";
   EXPECT_EQ(picture.at(250, 30), kBlue);
+
+  viewer.setDrawElements(NativeRenderer::kDrawBackplate);
+  viewer.setNumActiveViewports(2);
+  EXPECT_EQ(frame().count(kBlack), 300 * 60);
 }
 
 TEST_F(Stage, SettingsReachThePicture) {

@@ -58,14 +58,12 @@ kr::Reference<ViewState> Viewer::getViewState(int viewport) const {
 
 kr::Reference<Snapper> Viewer::getSnapper() { return m_snapper; }
 
-// The overlay spans the window, so it is drawn once, after all viewports.
 void Viewer::setNumActiveViewports(int count) {
   if (m_cleanedUp || count == numActiveViewports() || count < 1 || count > kMaxViewports) return;
   if (m_realized) QVR::Brixtel::BrixtelToolkit::Device()->Stop();
   for (; numActiveViewports() > count; m_renderers.pop_back()) m_renderers.back()->cleanup();
   while (numActiveViewports() < count) addViewport();
-  for (NativeRenderer* renderer : m_renderers) renderer->setDrawElements(kSceneElements);
-  m_renderers.back()->setDrawElements(kAllElements);
+  onDrawElementsChanged(getDrawElements());
   m_snapper->setNumActiveViewports(count);
   layOutViewports();
 }
@@ -74,8 +72,7 @@ void Viewer::addViewport() {
   const int index = numActiveViewports();
   NativeRenderer& added = *m_renderers.emplace_back(new NativeRenderer(m_camera));
   const NativeRenderer& first = *m_renderers[0];
-  added.enableWireframeMode(first.isWireframe());
-  added.enableSelectionWireframeMode(first.isSelectionWireframe());
+  added.copyViewSettings(first);
   if (!m_realized) return;
   added.setWorldManager(first.getWorldManager());
   added.setWorldIndex(index);

@@ -58,6 +58,7 @@ bool WorldManager::addToWorld(krScene::Node& node, ARenderNode& renderNode) {
   bridge->setObjectManager(getObjectManager(getWorldKey(node)));
   bridge->getObjectManager()->AddNode(&renderNode);
   node.setBridge(bridge);
+  ++m_nodesAdded;
   return true;
 }
 
@@ -70,6 +71,7 @@ QVRBridge* WorldManager::getBridge(krScene::Node& node) {
     manager->AddNode(bridge->getRenderNode());
     bridge->setObjectManager(manager);
     bridge->setOutdated(true);
+    ++m_nodesAdded;
   }
   return bridge;
 }

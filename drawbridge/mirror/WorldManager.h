@@ -47,6 +47,8 @@ class WorldManager : public kr::Thing {
   QVRBridge* getBridge(krScene::Node& node);
   ARenderNode* getRenderNode(krScene::Node& node);
 
+  int nodesAdded() const { return m_nodesAdded; }  // so far, to any world
+
   void syncChanges();
   void reset();                                              // empties the worlds
   std::vector<kr::Reference<krScene::Node>> takeUnlinked();  // see UpdateObjectManager
@@ -82,6 +84,7 @@ class WorldManager : public kr::Thing {
   kr::Reference<KrToQVRGeometryConverter> m_converter;
   bool m_useConsolidation = true;
   bool m_consolidating = false;
+  int m_nodesAdded = 0;
   Thresholds m_thresholds;
 };
 

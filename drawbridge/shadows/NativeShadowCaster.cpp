@@ -85,7 +85,12 @@ bool NativeShadowCaster::isAnyDirty(std::initializer_list<DirtyFlag> flags) cons
 bool NativeShadowCaster::update() {
   bool ok = m_manager && isEnabled() && !getLightId().isEmpty() && getNumCasterNodes() > 0 &&
             getNumReceiverNodes() > 0;
-  if (ok) lookForAwaitedNodes();
+  if (ok) {
+    lookForAwaitedNodes();
+  } else if (hasCasterNodes()) {
+    clearShadowId();
+    setDirty(kDirtyCasters, true);
+  }
   if (ok && isDirty()) {
     ok = updateShadowMapWorld() && updateBoundingBoxes() && updateLightCamera() &&
          updateRenderingResources();

@@ -52,8 +52,11 @@ class NativeShadowCaster : public krScene::ShadowCaster {
   // Follows what has changed in the scene. True while the map waits to be drawn. Leaves that have
   // no render node or no box yet are left out until they get them.
   bool update() override;
+  void lookForReplacedNodes();  // before an update, if there are new render nodes
   void onParameterChanged(const IString& name) override;
   void resetAllRTCasters() override;
+  bool hasCasterNodes() const { return m_casterNodes->Count() > 0; }
+  bool updatesRTCasters() const { return m_updateRTCasters; }
 
   // Both draw only when forced or when the map waits for it, and tell whether they drew.
   bool render(bool force, ScriptInterpreter* interpreter, AFragment* fragment);
@@ -70,7 +73,6 @@ class NativeShadowCaster : public krScene::ShadowCaster {
   bool updateShadowMapWorld();
   void updateCasterNode(RenderNode& node, bool add);
   void clearShadowId();
-  void resetRTCasters(IWorld* world, const WorldKey& key);
   bool updateBoundingBoxes();
   krLinear::Range3d calcBoundingBox(const NodeIds& ids);
   static std::vector<kr::Reference<krScene::Node>> collectNodesFromIDs(const NodeIds& ids);
@@ -98,7 +100,6 @@ class NativeShadowCaster : public krScene::ShadowCaster {
   void lookForAwaitedNodes();
   std::vector<RenderNode*> renderNodesOf(const NodeIds& ids, bool onlyInView);
   void setCasterNodes(const std::vector<RenderNode*>& nodes);
-  void setRTCasters(const std::vector<RenderNode*>& nodes);
 
   bool updateLightView(const krScene::Light& light);
   void fitLightCamera(bool perspective);

@@ -61,6 +61,21 @@ bool isShownInScene(const ARenderNode& renderNode) {
   return !bridge || bridge->getSceneNode()->isWorldVisible();
 }
 
+// The ray tracer's shadows come from the nodes that are visible to transmitted light. What doesn't
+// even darken its surroundings is a grip, and stays out of sight.
+void setCastsTracedShadow(ARenderNode& node, IObjectManager* manager, bool casts) {
+  QVR::Brixtel::NodeAttributes attributes;
+  QVR::Brixtel::Attributes::GetNodeAttributes(&node, attributes);
+  if (attributes.TransmissionVisibility() == casts || !attributes.OcclusionVisibility()) return;
+  attributes.TransmissionVisibility(casts);
+  QVR::Brixtel::Attributes::SetNodeAttributes(&node, manager, attributes);
+}
+
+bool castsDrawnShadow(ARenderNode& node) {
+  const RenderNode* const own = queryAs<RenderNode>(&node);
+  return own && own->ShadowIds().size() > 0;
+}
+
 }  // namespace
 
 ShadowManager::ShadowManager(ADrawContext* context) : m_context(context), m_interpreter(context) {
@@ -92,6 +107,11 @@ void ShadowManager::createShadowFragment() {
   }
 }
 
+void ShadowManager::setWorldManager(kr::Reference<WorldManager> worlds) {
+  m_worlds = worlds;
+  renewTracedCasters();
+}
+
 void ShadowManager::setLODStrategy(GlobalLODStrategy* strategy) { m_lodStrategy = strategy; }
 
 bool ShadowManager::isLODRefining() { return m_lodStrategy && m_lodStrategy->lodChanged(false); }
@@ -117,8 +137,8 @@ bool ShadowManager::hasShadowCaster(const CasterRef& caster) const {
 
 void ShadowManager::onDeleted(ShadowCaster* caster) { std::erase(m_casters, caster); }
 
-std::vector<kr::Reference<NativeShadowCaster>> ShadowManager::casters() const {
-  std::vector<kr::Reference<NativeShadowCaster>> all;
+ShadowManager::Casters ShadowManager::casters() const {
+  Casters all;
   for (ShadowCaster* caster : m_casters) all.emplace_back(static_cast<NativeShadowCaster*>(caster));
   return all;
 }
@@ -135,13 +155,35 @@ IString ShadowManager::unusedShadowId(const IString& name) const {
 
 bool ShadowManager::synchronize() {
   bool mustDraw = false;
-  for (const auto& caster : casters()) {
+  const auto all = casters();
+  const int nodesAdded = m_worlds ? m_worlds->nodesAdded() : 0;
+  const bool hasNewNodes = std::exchange(m_nodesAdded, nodesAdded) != nodesAdded;
+  for (const auto& caster : all) {
+    if (hasNewNodes) caster->lookForReplacedNodes();
     if (caster->getVisibilityMask() == 0) continue;
     if (caster->getShadowType() == ShadowCaster::kShadowTypeCascaded)
       caster->setSceneCamera(m_sceneCamera);
     mustDraw |= caster->update();
   }
+  m_tracedCastersOutdated |= hasNewNodes && !all.empty();
+  updateTracedCasters(all);
   return mustDraw;
+}
+
+// While there is any drawn shadow, the nodes that cast one also cast the traced ones; else all do.
+// The cost is linear in the world, and is paid only when its nodes or the casters have changed.
+void ShadowManager::updateTracedCasters(const Casters& all) {
+  const bool isFixed =
+      !all.empty() && std::ranges::none_of(all, &NativeShadowCaster::updatesRTCasters);
+  if (!m_worlds || isFixed || !std::exchange(m_tracedCastersOutdated, false)) return;
+  const bool areNamed = std::ranges::any_of(all, &NativeShadowCaster::hasCasterNodes);
+  for (const WorldType type : {kDefaultWorld, kUnplacedRayTracedWorld}) {
+    const kr::Reference<UpdateObjectManager> manager = m_worlds->getObjectManager({type, 0});
+    krQVR::forEachNode(m_worlds->getWorld(type, 0), [&](ARenderNode& node) {
+      if (!(node.Flags() & kNodeConsolidated))
+        setCastsTracedShadow(node, manager.get(), !areNamed || castsDrawnShadow(node));
+    });
+  }
 }
 
 void ShadowManager::prepareShadows() {

@@ -27,7 +27,7 @@ class ShadowManager : public kr::Thing,
 
   AVirtualDevice* getDevice() const { return m_context->VirtualDevice(); }
   kr::Reference<WorldManager> getWorldManager() const { return m_worlds; }
-  void setWorldManager(kr::Reference<WorldManager> worlds) { m_worlds = worlds; }
+  void setWorldManager(kr::Reference<WorldManager> worlds);
   void setLODStrategy(GlobalLODStrategy* strategy);
   bool isLODRefining();  // levels have switched that the maps don't show yet
   void setSceneCamera(IRenderCamera* camera) { m_sceneCamera = camera; }
@@ -40,6 +40,7 @@ class ShadowManager : public kr::Thing,
 
   bool synchronize();  // true when a map has to be drawn
   void prepareShadows();
+  void renewTracedCasters() { m_tracedCastersOutdated = true; }  // with the next synchronize()
 
   // Hides the nodes of the environment that receive no shadow of its light, or lets the scene
   // decide about them again.
@@ -55,9 +56,12 @@ class ShadowManager : public kr::Thing,
 
  private:
   // Counted, since updating one tells listeners, which may remove others.
-  std::vector<kr::Reference<NativeShadowCaster>> casters() const;
+  using Casters = std::vector<kr::Reference<NativeShadowCaster>>;
+
+  Casters casters() const;
   AFragment* mapFragmentFor(const NativeShadowCaster& caster) const;
   void drawMap(NativeShadowCaster& caster, bool force);
+  void updateTracedCasters(const Casters& all);
 
   AutoPtr<ADrawContext> m_context;
   kr::Reference<WorldManager> m_worlds;
@@ -67,6 +71,8 @@ class ShadowManager : public kr::Thing,
   std::vector<krScene::ShadowCaster*> m_casters;  // all native
   AutoPtr<IRenderCamera> m_sceneCamera;
   bool m_deviceWasReady = false;
+  bool m_tracedCastersOutdated = false;
+  int m_nodesAdded = 0;  // to the worlds, at the last synchronize()
 };
 
 }  // namespace krDrawBridge

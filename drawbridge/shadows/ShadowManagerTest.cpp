@@ -246,6 +246,32 @@ TEST_F(Shadows, CastersOfOneNameStayApartAlsoWhenMerged) {
   EXPECT_FALSE(manager->synchronize());
 }
 
+TEST_F(Shadows, AreTracedOfTheSameCastersAsTheyAreDrawn) {
+  const kr::Reference<Block> late{new Block(kBystander, u"late")};
+  std::vector<Block*> nodes = {block.get(), bystander.get(), ground.get()};
+  mirror();
+  const auto traced = [&] {
+    manager->synchronize();
+    std::string names;
+    for (const Block* node : nodes)
+      if (castsTracedShadow(*node)) names += std::string(node->getUniqueId().asUTF8()) + " ";
+    return names;
+  };
+  EXPECT_EQ(traced(), "block bystander ground ");
+  const auto caster = addCaster(ShadowCaster::kShadowTypePCF);
+  EXPECT_EQ(traced(), "block ");
+  caster->resetCasterNodes();
+  caster->addCasterNode(u"bystander");
+  EXPECT_EQ(traced(), "bystander ");
+  late->mirror(*worlds, meter);
+  nodes.push_back(late.get());
+  EXPECT_EQ(traced(), "bystander ");
+  caster->setIsEnabled(false);
+  EXPECT_EQ(traced(), "block bystander ground late ");
+  caster->setIsEnabled(true);
+  EXPECT_EQ(traced(), "bystander ");
+}
+
 TEST_F(Shadows, AreDrawnOnlyWhenSomethingHasChanged) {
   const auto caster = addCaster(ShadowCaster::kShadowTypeCascaded);
   caster->addCasterNode(u"bystander");

@@ -50,20 +50,6 @@ krLinear::Range3d boxOf(Node& node) {
   return box;
 }
 
-// The ray tracer's shadows come from the nodes that are visible to transmitted light.
-void setCastsTracedShadow(ARenderNode& node, IObjectManager* manager, bool casts) {
-  QVR::Brixtel::NodeAttributes attributes;
-  QVR::Brixtel::Attributes::GetNodeAttributes(&node, attributes);
-  if (attributes.TransmissionVisibility() == casts) return;
-  attributes.TransmissionVisibility(casts);
-  QVR::Brixtel::Attributes::SetNodeAttributes(&node, manager, attributes);
-}
-
-bool castsAnotherShadow(ARenderNode& node, const IString& ownId) {
-  const RenderNode* const own = queryAs<RenderNode>(&node);
-  return own && int(own->ShadowIds().size()) > int(own->HasShadowId(ownId));
-}
-
 }  // namespace
 
 std::vector<kr::Reference<Node>> NativeShadowCaster::collectNodesFromIDs(const NodeIds& ids) {
@@ -91,6 +77,13 @@ void NativeShadowCaster::lookForAwaitedNodes() {
   setDirty(kDirtyReceivers, true);
 }
 
+// A leaf that has got another render node, as for a second level of detail, has lost its mark.
+void NativeShadowCaster::lookForReplacedNodes() {
+  RenderNodeList& nodes = m_casterNodes->Nodes();
+  for (int i = 0; i < nodes.Size(); ++i)
+    if (nodes.At(i) && !QVRBridge::of(*nodes.At(i))) return setDirty(kDirtyCasters, true);
+}
+
 std::vector<RenderNode*> NativeShadowCaster::renderNodesOf(const NodeIds& ids, bool onlyInView) {
   std::vector<RenderNode*> nodes;
   for (const kr::Reference<Node>& leaf : collectNodesFromIDs(ids)) {
@@ -112,9 +105,8 @@ bool NativeShadowCaster::updateShadowMapWorld() {
 
   std::vector<RenderNode*> casters = renderNodesOf(getCasterNodeIds(), true);
   const bool hasCasters = !casters.empty();
-  if (receiversCast)
+  if (receiversCast && hasCasters)
     for (RenderNode* node : renderNodesOf(getReceiverNodeIds(), true)) casters.push_back(node);
-  if (hasCasters && m_updateRTCasters) setRTCasters(casters);
   setCasterNodes(casters);
 
   m_environmentReceivers->Clear();
@@ -142,35 +134,13 @@ void NativeShadowCaster::updateCasterNode(RenderNode& node, bool add) {
   if (UpdateObjectManager* manager = objectManagerOf(node); manager && (node.Flags() & kNodeMerged))
     manager->World()->NodeChanged(&node, kChangeConsolidation);
   add ? m_casterNodes->AddNode(&node) : m_casterNodes->RemoveNode(&node);
+  resetAllRTCasters();
 }
 
 void NativeShadowCaster::clearShadowId() { setCasterNodes({}); }
 
-// At first all nodes cast traced shadows; from the first shadow on only those that were named.
-void NativeShadowCaster::setRTCasters(const std::vector<RenderNode*>& nodes) {
-  if (m_resetRTCasters)
-    resetAllRTCasters();
-  else
-    resetRTCasters(m_casterNodes, {kDefaultWorld, 0});
-  for (RenderNode* node : nodes) setCastsTracedShadow(*node, objectManagerOf(*node), true);
-  m_resetRTCasters = m_updateRTCasters = false;
-}
-
 void NativeShadowCaster::resetAllRTCasters() {
-  const kr::Reference<WorldManager> worlds = m_manager ? m_manager->getWorldManager() : nullptr;
-  if (!worlds) return;
-  for (const WorldType type : {kDefaultWorld, kUnplacedRayTracedWorld})
-    resetRTCasters(worlds->getWorld(type, 0), {type, 0});
-}
-
-void NativeShadowCaster::resetRTCasters(IWorld* world, const WorldKey& key) {
-  const kr::Reference<WorldManager> worlds = m_manager->getWorldManager();
-  if (!world || !worlds) return;
-  const kr::Reference<UpdateObjectManager> manager = worlds->getObjectManager(key);
-  krQVR::forEachNode(world, [&](ARenderNode& node) {
-    if (!(node.Flags() & kNodeConsolidated) && !castsAnotherShadow(node, m_shadowId))
-      setCastsTracedShadow(node, manager.get(), false);
-  });
+  if (m_manager) m_manager->renewTracedCasters();
 }
 
 krLinear::Range3d NativeShadowCaster::calcBoundingBox(const NodeIds& ids) {

@@ -131,6 +131,7 @@ class ShadowCaster : public kr::Thing,
   // The renderer's side.
   bool isValid() const { return m_valid; }
   void setValid(bool valid) { m_valid = valid; }
+  // Whether traced shadows follow this caster's nodes.
   void updateRTCasters(bool on) { m_updateRTCasters = on; }
   virtual void resetAllRTCasters() {}
   virtual bool update() { return true; }
@@ -145,7 +146,6 @@ class ShadowCaster : public kr::Thing,
   krLinear::Range3d m_casterBounds;
   krLinear::Range3d m_receiverBounds;
   bool m_updateRTCasters = true;
-  bool m_resetRTCasters = true;
 
  private:
   static constexpr unsigned kAllFlags = (2u << kDirtyShadowParameters) - 1;

@@ -175,7 +175,7 @@ void Studio::lookAtProduct(krViewing::Camera& camera) const {
     const Vector corner((i & 1 ? 0.5 : -0.5) * size.x, (i & 2 ? 0.5 : -0.5) * size.y,
                         (i & 4 ? 0.5 : -0.5) * size.z);
     const double aside =
-        std::max(std::abs(corner * up), std::abs(corner * right) * kHeight / kWidth);
+        std::max(std::abs(corner * up), std::abs(corner * right) / camera.getAspectRatio());
     distance = std::max(distance, corner * kToEye + aside / std::tan(kFieldOfView / 2));
   }
   camera.setView(m_box.mid() + kToEye * distance, m_box.mid(), {0, 0, 1});

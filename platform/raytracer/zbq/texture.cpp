@@ -1,7 +1,5 @@
 #include "zbq/texture.h"
 
-#include <tbb/parallel_for.h>
-
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -11,6 +9,7 @@
 #include <span>
 
 #include "krPicture/Panorama.h"
+#include "zbq/parallel.h"
 #include "zbq/softlight.h"
 
 namespace zbq {
@@ -82,7 +81,7 @@ std::shared_ptr<const Picture> unrolled(std::shared_ptr<const Picture> picture,
   const int height = std::clamp(faces, 1, kMostRows), width = 2 * height;
   const Texture ball(std::move(picture), settings);
   std::vector<float> floats(std::size_t(4) * width * height);
-  tbb::parallel_for(0, height, [&](int row) {
+  inParallel(height, [&](int row) {
     for (int x = 0; x < width; ++x) {
       const Vec3f d = latLongToDirection({(x + 0.5f) / width, 1 - (row + 0.5f) / height});
       Vec4f light;
@@ -122,7 +121,7 @@ void widen(std::span<Vec4f> row, float latitudeCosine) {
 std::shared_ptr<const Picture> halved(const Texture& panorama, int width, int height) {
   Picture half{std::max(width / 2, 1), height / 2, true, true, {}, {}};
   half.floats.resize(std::size_t(4) * half.width * half.height);
-  tbb::parallel_for(0, half.height, [&](int row) {
+  inParallel(half.height, [&](int row) {
     std::vector<Vec4f> texels(half.width);
     const float upper = (2 * row + 0.5f) / height, lower = (2 * row + 1.5f) / height;
     const float share = 1 / (1 + std::sin(lower * 3.1415927f) / std::sin(upper * 3.1415927f));
@@ -151,7 +150,7 @@ class SoftPicture final : public HostTexture {
     std::vector<Vec3f> horizon(width);
     for (int x = 0; x < width; ++x) horizon[x] = latLongToDirection({(x + 0.5f) / width, 0.5f});
     std::vector<SoftLight> rows(height);
-    tbb::parallel_for(0, height, [&](int row) {
+    inParallel(height, [&](int row) {
       const float v = (row + 0.5f) / height, side = std::sin(v * kPi), up = -std::cos(v * kPi);
       const float area = side * (2 * kPi * kPi / width / height);
       for (int x = 0; x < width; ++x) {

@@ -1,11 +1,11 @@
 #include "zbq/view.h"
 
-#include <tbb/parallel_for.h>
-
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
+
+#include "zbq/parallel.h"
 
 namespace zbq {
 namespace {
@@ -18,16 +18,6 @@ using Clock = std::chrono::steady_clock;
 
 double secondsSince(Clock::time_point start) {
   return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
-template <class Work>
-void inParallel(std::size_t count, const Work& work) {
-  tbb::parallel_for(
-      tbb::blocked_range<std::size_t>(0, count, 1),
-      [&](const tbb::blocked_range<std::size_t>& range) {
-        for (std::size_t i = range.begin(); i != range.end(); ++i) work(i);
-      },
-      tbb::simple_partitioner());
 }
 
 // From the middle of the pixel.

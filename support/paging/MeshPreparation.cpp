@@ -69,10 +69,11 @@ CompactMeshes split(CompactMesh& mesh, int maxVertices) {
   krGeom::MeshAdjTris adjacency;
   krGeom::meshAdjTris(mesh, adjacency);
   krGeom::MeshPartition partition(mesh, adjacency, maxVertices);
+  krGeom::Remap places(mesh.getNumVertices(), maxVertices);
   CompactMeshes pieces;
   while (const auto subset = partition.nextSubMesh()) {
     pieces.append(new CompactMesh);
-    krGeom::meshExtract(*pieces.back(), mesh, *subset);
+    krGeom::meshExtract(*pieces.back(), mesh, *subset, places);
   }
   return pieces;
 }

@@ -39,6 +39,12 @@ MeshSequence dropUnknown(MeshSequence strips, int numVertices) {
 }  // namespace
 
 void meshExtract(CompactMesh& out, const CompactMesh& mesh, const MeshSubset& subset) {
+  Remap places(mesh.getNumVertices(), subset.getNumVertices());
+  meshExtract(out, mesh, subset, places);
+}
+
+void meshExtract(CompactMesh& out, const CompactMesh& mesh, const MeshSubset& subset,
+                 Remap& places) {
   debugChannel().print("MeshExtract:  extracting %d(%d) vertices, %d(%d) triangles\n",
                        subset.getNumVertices(), mesh.getNumVertices(), subset.getNumTriangles(),
                        mesh.getNumTriangles());
@@ -47,8 +53,7 @@ void meshExtract(CompactMesh& out, const CompactMesh& mesh, const MeshSubset& su
   CompactMesh result;
   gatherVertices(result, mesh, subset.getNumVertices(), subset.getVertices());
   BitVector().swap(result.getSelectedVertices());
-  Remap vertices(mesh.getNumVertices(), subset.getNumVertices());
-  for (int k = 0; k < subset.getNumVertices(); ++k) vertices.set(subset.getVertices()[k], k);
+  for (int k = 0; k < subset.getNumVertices(); ++k) places.set(subset.getVertices()[k], k);
 
   const MeshNormal* normals = mesh.getTriangleNormals();
   if (normals) result.allocTriangleNormalArray();
@@ -57,12 +62,13 @@ void meshExtract(CompactMesh& out, const CompactMesh& mesh, const MeshSubset& su
   for (int k = 0; k < subset.getNumTriangles(); ++k) {
     const int t = subset.getTriangles()[k];
     MeshTriangle triangle = mesh.getTriangles()[t];
-    vertices(triangle.vertices, 3);
+    places(triangle.vertices, 3);
     if (cornerOf(triangle, -1) >= 0) continue;
     if (normals) result.getTriangleNormals()[kept] = normals[t];
     result.getTriangles()[kept++] = triangle;
   }
   result.resizeTriangleArray(kept);
+  for (int k = 0; k < subset.getNumVertices(); ++k) places.set(subset.getVertices()[k], -1);
   out.swap(result);
 
   MeshModification modification(&out, MeshModification::kContentChanged, nullptr);

@@ -9,6 +9,10 @@ namespace krGeom {
 // Makes `out` the vertices of the subset, in its order and with all channels, and those of its
 // triangles whose corners are among them.
 void meshExtract(CompactMesh& out, const CompactMesh& mesh, const MeshSubset& subset);
+// For many pieces of one mesh: `places` has to map all its vertices to -1, and does so again after
+// the call, whose cost is that of the piece.
+void meshExtract(CompactMesh& out, const CompactMesh& mesh, const MeshSubset& subset,
+                 Remap& places);
 void meshExtract(CompactMesh& out, const CompactMesh& mesh);  // the mesh's own selections
 
 // Line strips as a mesh of their own, as strips and as lines; a closed one gets a line from its

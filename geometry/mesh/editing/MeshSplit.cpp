@@ -16,9 +16,10 @@ void meshSplit(const CompactMesh& mesh, int maxVertices, kr::vector<CompactMesh*
   const MeshSubsets subsets = MeshPartition(mesh, adjacency, maxVertices).partition();
   if (subsets.size() == 1) return;
   pieces.reserve(subsets.size());
+  Remap places(mesh.getNumVertices(), maxVertices);
   for (const kr::Reference<MeshSubset>& subset : subsets) {
     pieces.append(new CompactMesh);
-    meshExtract(*pieces.back(), mesh, *subset);
+    meshExtract(*pieces.back(), mesh, *subset, places);
   }
   debugChannel().print("meshSplit: %f s\n", watch.stop());
 }

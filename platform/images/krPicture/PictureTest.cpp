@@ -66,6 +66,7 @@ void writeJpeg(const char* name) {
 struct TiffKind {
   int bits;
   bool tiled = false, planes = false, half = false;
+  int wholeFormat = SAMPLEFORMAT_UINT;
 };
 
 void writeTiff(const char* name, TiffKind kind) {
@@ -78,7 +79,7 @@ void writeTiff(const char* name, TiffKind kind) {
   TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
   TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
   TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT,
-               kind.bits == 32 || kind.half ? SAMPLEFORMAT_IEEEFP : SAMPLEFORMAT_UINT);
+               kind.bits == 32 || kind.half ? SAMPLEFORMAT_IEEEFP : kind.wholeFormat);
   const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
   TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &alpha);
   TIFFSetField(tiff, TIFFTAG_PLANARCONFIG,
@@ -171,6 +172,9 @@ const Kind kinds[] = {
     {"JPEG", writeJpeg, false, false, false, 3},
     {"BMP", writeBmp, false, false, true, 0},
     {"TIFF 8", [](auto name) { writeTiff(name, {8}); }, false, false, true, 0},
+    {"TIFF 8 that leaves the kind of its samples open",
+     [](auto name) { writeTiff(name, {.bits = 8, .wholeFormat = SAMPLEFORMAT_VOID}); }, false,
+     false, true, 0},
     {"TIFF 16 tiled",
      [](auto name) {
        writeTiff(name, {16, true});

@@ -71,13 +71,13 @@ struct Layout {
   int colors() const { return color == PHOTOMETRIC_RGB ? 3 : 1; }
   bool hasAlpha() const { return samples > colors(); }
   bool isLinear() const { return format == SAMPLEFORMAT_IEEEFP; }
+  bool isWhole() const { return format == SAMPLEFORMAT_UINT || format == SAMPLEFORMAT_VOID; }
   // Plain grey or colour samples; the library's own conversion does the rest, in 8 bits and with
   // the alpha multiplied in.
   bool isPlain() const {
     return (color == PHOTOMETRIC_RGB || color == PHOTOMETRIC_MINISBLACK) && samples >= colors() &&
            samples <= 16 &&
-           (isLinear() ? bits == 16 || bits == 32
-                       : (bits == 8 || bits == 16) && format == SAMPLEFORMAT_UINT);
+           (isLinear() ? bits == 16 || bits == 32 : (bits == 8 || bits == 16) && isWhole());
   }
 };
 

@@ -78,8 +78,8 @@ class Snapper : public kr::Thing {
   // The layer snapped last, four channels a pixel in the device's order, the top row first unless
   // flipped. False when there is none or nothing in it, or its rows are longer than the stride.
   bool copyRenderedBuffer(unsigned char* buffer, int rowStride, bool flip) const;
-  // False also when the file's format doesn't take the layers' kind of pixels. The layers are gone
-  // afterwards in any case.
+  // As JPEG, TIFF, BMP, PSD or Radiance file, by the path's ending. False also when such a file
+  // doesn't take the layers' kind of pixels. The layers are gone afterwards in any case.
   bool save(const IString& path);
 
  protected:

@@ -68,6 +68,22 @@ TEST(LodCollapse, MergesTheLevelsInPlaceAndGivesTheSubgraphBack) {
   EXPECT_TRUE(node->isDirty(LodCollapse::kDirtyLodCollapse));
 }
 
+TEST(LodCollapse, ADuplicateMergesDuplicatesOfTheSameParts) {
+  const auto node = collapseOf({makeLevels(2, shift(10)), makeLevels(1)});
+  ASSERT_TRUE(node->collapse());
+  using V = DuplicateVisitor;
+  V duplicator(V::kDuplicateHierarchy | V::kDuplicateShareGeometry | V::kDuplicateRename |
+               V::kDuplicateMatrix);
+  node->accept(duplicator);
+  auto& copy = dynamic_cast<LodCollapse&>(*duplicator.getDuplicate(node));
+  EXPECT_TRUE(copy.collapse());
+  EXPECT_EQ(copy.getCollapseChildCount(), 2);
+  ASSERT_EQ(copy.childCount(), 1);
+  const auto &meshes = load(copy, 0), &originals = load(*node, 0);
+  ASSERT_EQ(meshes.size(), 2);
+  for (int i : {0, 1}) EXPECT_EQ(tipOf(meshes[i]), tipOf(originals[i]));
+}
+
 TEST(LodCollapse, WaitsForOriginalsButNotForDataThatCannotBeLoaded) {
   const auto group = makeLevels(1), lost = makeLevels(1);
   levelOf(*lost, 0).setGeometryData(new GeometryData);

@@ -206,7 +206,14 @@ void DuplicateVisitor::copyLevelOfDetail(const LodGroup& original, LodGroup& dup
 void DuplicateVisitor::duplicateChildren(Node& original, Node& duplicate) {
   kr::vector<kr::Reference<Node>> children;
   auto* const outer = std::exchange(m_childCollector, &children);
-  original.traverse(*this);
+  if (const auto* collapse = dynamic_cast<const LodCollapse*>(&original)) {
+    // Not the merged meshes: the duplicate makes its own when it collapses.
+    LodCollapse::Nodes parts;
+    collapse->getCollapseChildren(parts);
+    for (const kr::Reference<Node>& part : parts) part->accept(*this);
+  } else {
+    original.traverse(*this);
+  }
   m_childCollector = outer;
   auto* group = dynamic_cast<Group*>(&duplicate);
   if (group && has(kDuplicateHierarchy))

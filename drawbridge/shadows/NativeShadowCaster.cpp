@@ -87,6 +87,7 @@ bool NativeShadowCaster::update() {
             getNumReceiverNodes() > 0;
   if (ok) {
     lookForAwaitedNodes();
+    if (isDirty(kDirtyReceivers)) updateReceivingLeaves();
   } else if (hasCasterNodes()) {
     clearShadowId();
     setDirty(kDirtyCasters, true);

@@ -297,6 +297,26 @@ TEST_F(Shadows, AreDrawnOnlyWhenSomethingHasChanged) {
   EXPECT_EQ(caster->getShadower(), shadower);
 }
 
+TEST_F(Shadows, FallOnWhatComesBelowAReceiverLaterAndNoLongerOnWhatHasLeft) {
+  mirror();
+  const kr::Reference<krScene::Group> floor(new krScene::Group);
+  floor->setUniqueId(u"floor");
+  floor->insertChild(ground);
+  const auto caster = addCaster(ShadowCaster::kShadowTypePCF);
+  caster->resetReceiverNodes();
+  caster->addReceiverNode(u"floor");
+  const auto receives = [&](const Node& node) {
+    manager->synchronize();
+    floor->setAllDirty(false);  // as each frame does, or it tells no further change
+    return node.getAppearance()->getShadowing(u"light") != nullptr;
+  };
+  EXPECT_TRUE(receives(*ground));
+  floor->insertChild(bystander);
+  EXPECT_TRUE(receives(*bystander));
+  floor->removeChild(ground);
+  EXPECT_FALSE(receives(*ground));
+}
+
 TEST_F(Shadows, AreInvalidWhileNoMapCanBeMade) {
   mirror();
   const auto caster = addCaster(ShadowCaster::kShadowTypeELGS);  // with an ordinary light

@@ -62,14 +62,6 @@ Vector parseVector(const IString& text) {
   return vectorOf(*numbers);
 }
 
-template <class T>
-std::vector<kr::Reference<T>> ownersOf(const krSupport::OwnedObject& object) {
-  std::vector<kr::Reference<T>> owners;
-  for (int i = 0; i < object.getOwnerCount(); ++i)
-    if (auto owner = keepAlive(dynamic_cast<T*>(object.getOwner(i)))) owners.push_back(owner);
-  return owners;
-}
-
 }  // namespace
 
 Light::Light()
@@ -347,7 +339,7 @@ void Light::updateVisibility() {
   group->dirtyOwners();
   group->setDirtyOwners(isClipping());
   if (isIllumination())
-    for (const auto& caster : ShadowCasters(m_casters)) caster->setIsEnabled(Node::isDisplayed());
+    for (const auto& caster : ShadowCasters(m_casters)) caster->followLight(Node::isDisplayed());
 }
 
 bool linkLightToNode(Light& light, Node& node) {

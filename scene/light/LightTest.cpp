@@ -67,6 +67,23 @@ TEST(Light, LinkedNodesHearOfMovesOnlyWhenItClipsButAlwaysOfHiding) {
   }
 }
 
+TEST(Light, ShownAgainBringsBackOnlyTheShadowsThatItHid) {
+  const auto light = make<Light>(u"light");
+  const Ref<ShadowCaster> on = new ShadowCaster, off = new ShadowCaster,
+                          offLater = new ShadowCaster;
+  for (const auto& caster : {on, off, offLater}) caster->setLight(u"light");
+  off->setIsEnabled(false);
+  light->setIsVisible(false);
+  light->setIsAlternateVisible(false);
+  EXPECT_FALSE(on->isEnabled());
+  offLater->setIsEnabled(false);
+  light->setIsVisible(true);
+  EXPECT_FALSE(on->isEnabled());
+  light->setIsAlternateVisible(true);
+  EXPECT_TRUE(on->isEnabled());
+  EXPECT_FALSE(off->isEnabled() || offLater->isEnabled());
+}
+
 TEST(Light, TakesTheMaterialOfItsGripAndLaysOverridesOverItsAttributes) {
   const auto light = make<Light>();
   const auto grip = make(Light::getGripId(Light::kLinearLight));

@@ -63,6 +63,7 @@ ShadowCaster::ShadowCaster(const ShadowCaster& other)
       m_shadowType(other.m_shadowType),
       m_parameters(new krSupport::ValueParameterGroup(*other.m_parameters)),
       m_envLight(other.m_envLight),
+      m_isOffWithLight(other.m_isOffWithLight),
       m_viewportIndex(other.m_viewportIndex),
       m_visibilityMask(other.m_visibilityMask) {
   for (const IString& id : other.m_casterNodeIds) addCasterNode(id);
@@ -99,6 +100,17 @@ void ShadowCaster::write(const IString& name, std::initializer_list<double> valu
 
 void ShadowCaster::setShadowType(ShadowType type) {
   if (std::exchange(m_shadowType, type) != type) setDirty(kDirtyShadowType, true);
+}
+
+void ShadowCaster::setIsEnabled(bool on) {
+  m_isOffWithLight = false;
+  writeSwitch(kShadowEnabled, on);
+}
+
+void ShadowCaster::followLight(bool isShown) {
+  if (isShown ? !m_isOffWithLight : !isEnabled()) return;
+  setIsEnabled(isShown);
+  m_isOffWithLight = !isShown;
 }
 
 void ShadowCaster::getShadowColour(float& r, float& g, float& b) const {
@@ -230,6 +242,26 @@ void ShadowCaster::updateReceiverAppearance(Node* node, bool add) {
       leaf->getAppearance()->removeShadowing(m_receiver);
     else if (leaf->getVisibilityMask() & m_visibilityMask)
       leaf->getAppearance()->addShadowing(m_receiver);
+  }
+}
+
+// One light may have several casters, of which the last to link a leaf has it. So a leaf that is
+// linked stays as it is.
+void ShadowCaster::updateReceivingLeaves() {
+  if (m_lightId.isEmpty()) return;
+  const auto self = keepAlive(this);
+  LeafNodeCollector collector;
+  for (const IString& id : m_receiverNodeIds)
+    if (const auto node = Node::getNodeById(id)) node->accept(collector);
+  kr::unordered_set<kr::Reference<Appearance>> receiving;
+  for (const kr::Reference<Node>& leaf : collector.leafNodes())
+    if (leaf->getVisibilityMask() & m_visibilityMask) receiving.insert(leaf->getAppearance());
+
+  for (const auto& appearance : ownersOf<Appearance>(*m_receiver))
+    if (!receiving.contains(appearance)) appearance->removeShadowing(m_receiver);
+  for (const kr::Reference<Appearance>& appearance : receiving) {
+    const kr::Reference<ShadowReceiver> held = appearance->getShadowing(m_lightId);
+    if (!held || !held->getShadowCaster()) appearance->addShadowing(m_receiver);
   }
 }
 

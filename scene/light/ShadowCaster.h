@@ -67,7 +67,8 @@ class ShadowCaster : public kr::Thing,
   bool isInELGS_Mode() const { return m_envLight && m_shadowType == kShadowTypeELGS; }
 
   // Adding is false for an id that is there or that no node has. Of a receiving subgraph the
-  // leaves are linked that it has now and whose visibility masks share a bit with the caster's.
+  // leaves are linked whose visibility masks share a bit with the caster's; of those that come or
+  // go later the renderer takes care.
   bool addCasterNode(const IString& id);
   bool removeCasterNode(const IString& id);
   void resetCasterNodes();
@@ -84,7 +85,8 @@ class ShadowCaster : public kr::Thing,
   void setShadowType(ShadowType type);
 
   bool isEnabled() const { return read(kShadowEnabled) > 0; }
-  void setIsEnabled(bool on) { writeSwitch(kShadowEnabled, on); }
+  void setIsEnabled(bool on);
+  void followLight(bool isShown);  // switches it off, and on again if it was on before
   int getShadowMapSize() const { return static_cast<int>(read(kShadowMapSize)); }
   void setShadowMapSize(int size) { write(kShadowMapSize, {double(size)}); }
   float getShadowMapConstBias() const { return read(kShadowMapConstBias); }
@@ -141,6 +143,8 @@ class ShadowCaster : public kr::Thing,
   void onNodeDirty(Node* node) override;
   void onNodeDeleted(Node* node) override;
   void updateReceiverAppearance(Node* node, bool add);
+  // After changes below the receivers: links new leaves, and unlinks those that are gone.
+  void updateReceivingLeaves();
 
   // For the renderer's class to keep.
   krLinear::Range3d m_casterBounds;
@@ -169,6 +173,7 @@ class ShadowCaster : public kr::Thing,
   unsigned m_dirtyFlags = kAllFlags;
   bool m_valid = false;
   bool m_envLight = false;
+  bool m_isOffWithLight = false;
   int m_viewportIndex = 0;
   unsigned m_visibilityMask = 1;
   float m_exposureScale = 1;

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <vector>
+
 #include "kr/ReferenceCount.h"
+#include "support/objects/OwnedObject.h"
 
 namespace krScene {
 
@@ -9,6 +12,15 @@ namespace krScene {
 template <class T>
 kr::Reference<T> keepAlive(T* object) {
   return object && object->refs() > 0 ? object : nullptr;
+}
+
+// Those owners of a material, a light's attributes or the like that are of one class.
+template <class T>
+std::vector<kr::Reference<T>> ownersOf(const krSupport::OwnedObject& object) {
+  std::vector<kr::Reference<T>> owners;
+  for (int i = 0; i < object.getOwnerCount(); ++i)
+    if (auto owner = keepAlive(dynamic_cast<T*>(object.getOwner(i)))) owners.push_back(owner);
+  return owners;
 }
 
 }  // namespace krScene

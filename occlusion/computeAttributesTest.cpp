@@ -11,6 +11,9 @@ using namespace test;
 // The values of all meshes in a row; -1 where none was written.
 std::vector<float> bake(const Options& options, const Mesh& occluders,
                         const kr::vector<Mesh>& meshes, krUtil::Progress* progress = nullptr) {
+  const int count = occluders->getNumTriangles();
+  occluders->resizeTriangleArray(count + 1);
+  occluders->getTriangles()[count] = {{0, 1, 1 << 28}};  // no such vertex: it must not count
   Octree octree;
   octree.initialize(occluders.get(), 16);
   kr::vector<krGeom::MeshAttributes*> channels;

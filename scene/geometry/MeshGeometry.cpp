@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "krLinear/operations.h"
 #include "scene/node/Group.h"
 
@@ -13,17 +14,12 @@ namespace {
 
 bool hasArea(const kr::Reference<krGeom::CompactMesh>& mesh) {
   if (!mesh) return false;
-  const krGeom::MeshVertex* vertices = mesh->getVertices();
-  const int* corners = mesh->getTrianglesRaw();
-  const auto isVertex = [&](int v) { return v >= 0 && v < mesh->getNumVertices(); };
-  for (int i = 0; i < mesh->getNumTriangles(); ++i, corners += 3) {
-    // A faulty mesh goes on to whoever reports it.
-    if (!vertices || !std::all_of(corners, corners + 3, isVertex)) return true;
-    if (!krLinear::areCollinear(vertices[corners[0]].asPoint(), vertices[corners[1]].asPoint(),
-                                vertices[corners[2]].asPoint(), krLinear::epsilonTol))
-      return true;
-  }
-  return false;
+  const auto isFlat = [&](const krGeom::MeshTriangle& triangle) {
+    if (!hasCorners(*mesh, triangle)) return false;  // it goes on to whoever reports it
+    const auto corner = [&](int i) { return mesh->getVertices()[triangle[i]].asPoint(); };
+    return krLinear::areCollinear(corner(0), corner(1), corner(2), krLinear::epsilonTol);
+  };
+  return !std::all_of(mesh->getTriangles(), mesh->getTriangles() + mesh->getNumTriangles(), isFlat);
 }
 
 }  // namespace

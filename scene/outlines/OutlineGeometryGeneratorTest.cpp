@@ -8,7 +8,7 @@ namespace {
 using namespace test;
 using krLinear::AffineMatrix;
 
-// A cube from -1 to 1, each face a patch.
+// A cube from -1 to 1, each face a patch, with a triangle too many that lacks a vertex.
 Ref<LodGroup> makeCube() {
   const Ref<MeshGeometry> mesh = new MeshGeometry;
   const auto data = mesh->getGeometryData();
@@ -19,9 +19,9 @@ Ref<LodGroup> makeCube() {
       corners[i][(face + 1) % 3] = i & 1 ? -1 : 1;
       corners[i][(face + 2) % 3] = i & 2 ? -1 : 1;
     }
-    const int triangles[] = {0, 1, 2, 2, 1, 3};
+    const int triangles[] = {0, 1, 2, 2, 1, 3, 0, 3, 1 << 28};
     data->createMesh(corners[0], 4);
-    data->compactMeshes().back()->copyTriangles(2, triangles);
+    data->compactMeshes().back()->copyTriangles(3, triangles);
   }
   data->setLoadState(krSupport::GeometryData::kLoaded);
   const Ref<LodGroup> cube = new LodGroup;

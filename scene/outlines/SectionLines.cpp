@@ -6,6 +6,8 @@
 #include <optional>
 #include <vector>
 
+#include "geometry/mesh/elements/MeshTriangles.h"
+
 namespace krScene {
 
 using krLinear::Plane;
@@ -58,6 +60,7 @@ void appendCuts(std::span<const Plane> planes, const Plane& plane, const krGeom:
 
   for (const krGeom::MeshTriangle& triangle :
        std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
+    if (!hasCorners(mesh, triangle)) continue;
     const auto [a, b, c] = triangle.vertices;
     const int reached = sides[a] | sides[b] | sides[c];
     if (!(reached & kBelow) || reached == kBelow) continue;

@@ -31,7 +31,13 @@ kr::Reference<MeshGeometry> house() {
   scene.addRectangle({-800, -600, 230}, {1800, 0, 0}, {0, 600, 0});
   scene.addBox({300, -600, 0}, {10, 600, 220});
   for (int i = 0; i < 10; ++i) scene.addBox({28.f * i, 200, 18.f * i}, {700 - 28.f * i, 200, 18});
-  return meshOf(scene);
+  const kr::Reference<MeshGeometry> house = meshOf(scene);
+  GeometryData::Meshes& patches = house->getGeometryData()->compactMeshes();
+  krGeom::CompactMesh& mesh = *patches[0];
+  mesh.resizeTriangleArray(mesh.getNumTriangles() + 1);
+  mesh.getTriangles()[mesh.getNumTriangles() - 1] = {{0, 1, 1 << 28}};  // no such vertex
+  patches.append(nullptr);
+  return house;
 }
 
 class NavoraManagerTest : public testing::Test {

@@ -1,7 +1,9 @@
 #include "scene/walk/NavoraVisitor.h"
 
 #include <algorithm>
+#include <span>
 
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "scene/geometry/MeshGeometry.h"
 #include "scene/lod/LodCollapse.h"
 
@@ -29,7 +31,8 @@ void NavoraVisitor::apply(MeshGeometry& mesh) {
       isInTheWay(mesh) ? mesh.getGeometryData() : nullptr;
   if (!data) return;
   requestLoad(data, nullptr, true);
-  for (const auto& compactMesh : data->compactMeshes()) feed(*compactMesh);
+  for (const auto& compactMesh : data->compactMeshes())
+    if (compactMesh) feed(*compactMesh);
   requestUnload(data, nullptr, true);
   mesh.traverse(*this);
 }
@@ -54,14 +57,16 @@ void NavoraVisitor::feed(const krGeom::CompactMesh& mesh) {
     const krLinear::Point point = krLinear::PointFlt(mesh.getVerticesRaw() + 3 * vertex);
     return krLinear::PointFlt(point * m_matrix);
   };
-  for (int i = 0; i < mesh.getNumTriangles(); ++i) {
-    const int* corners = mesh.getTrianglesRaw() + 3 * i;
-    const krLinear::PointFlt a = placed(corners[0]), b = placed(corners[1]), c = placed(corners[2]);
+  for (const krGeom::MeshTriangle& triangle :
+       std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
+    if (!hasCorners(mesh, triangle)) continue;
+    const krLinear::PointFlt a = placed(triangle[0]), b = placed(triangle[1]),
+                             c = placed(triangle[2]);
     const krLinear::VectorFlt normal = cross(b - a, c - b);
     const float length = normal.length();
     m_consumer.pushTriangle(a, b, c, length == 0 ? normal : normal / length);
+    ++m_counter;
   }
-  m_counter += mesh.getNumTriangles();
 }
 
 }  // namespace krScene

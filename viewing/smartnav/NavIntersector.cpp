@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <vector>
 
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "krLinear/operations.h"
 #include "viewing/smartnav/WorldTriangles.h"
 
@@ -30,11 +31,6 @@ double intersectBbox(const krLinear::Line& ray, const krSupport::BoundingBox& bo
     far = std::min(far, std::max(first, second));
   }
   return near > 0 && far >= near ? near : -1;
-}
-
-bool hasCorners(const krGeom::CompactMesh& mesh, const MeshTriangle& triangle) {
-  return std::ranges::all_of(triangle.vertices,
-                             [&](int i) { return i >= 0 && i < mesh.getNumVertices(); });
 }
 
 // A bit for each face of the box that the point lies beyond.

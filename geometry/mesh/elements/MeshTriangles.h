@@ -22,6 +22,14 @@ inline bool lacksTriangles(const CompactMesh& mesh) {
   return mesh.getNumTriangles() == 0 && mesh.hasSurfaceData();
 }
 
+// Whether the mesh has the vertices that the triangle refers to. What comes from files and hosts
+// may refer to others, so ask before anything below.
+inline bool hasCorners(const CompactMesh& mesh, const MeshTriangle& triangle) {
+  const unsigned count = mesh.getNumVertices();
+  return unsigned(triangle[0]) < count && unsigned(triangle[1]) < count &&
+         unsigned(triangle[2]) < count;
+}
+
 void meshTriBoundingBox(const MeshVertex* vertices, const MeshTriangle& triangle, BoundingBox& box);
 void meshTriBoundingBoxes(const MeshVertex* vertices, const MeshTriangle* triangles, int count,
                           BoundingBox* boxes);

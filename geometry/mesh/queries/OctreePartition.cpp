@@ -176,14 +176,15 @@ void computeOctreeTris(const CompactMesh& mesh, const Octree& octree, OctreeTris
       "OctreeTris:  Partitioned %d triangles into %d voxels in %.3f seconds.\n"
       "             (%.2f coherence, %.2f voxels/tri, %.0f tri/sec)\n",
       mesh.getNumTriangles(), octree,
-      [=](int t) {
-        BoundingBox box;
-        meshTriBoundingBox(vertices, triangles[t], box);
+      [&](int t) {
+        BoundingBox box{krLinear::PointFlt(NAN, NAN, NAN)};  // meets no leaf and fits into none
+        if (hasCorners(mesh, triangles[t])) meshTriBoundingBox(vertices, triangles[t], box);
         return box;
       },
-      [=](const BoundingBox& leaf, int t) {
+      [&](const BoundingBox& leaf, int t) {
         const auto [a, b, c] = triangles[t].vertices;
-        return intersects(leaf, &vertices[a].x, &vertices[b].x, &vertices[c].x);
+        return hasCorners(mesh, triangles[t]) &&
+               intersects(leaf, &vertices[a].x, &vertices[b].x, &vertices[c].x);
       });
   OctreeTris(sets).swap(result);
 }

@@ -34,10 +34,13 @@ IString getOcclusionFilename(const char* suffix) {
   return unusedOcclusionFile("AO", sNext, suffix);
 }
 
+// Around the origin, where single precision tells the points of a far scene apart.
 krLinear::AffineMatrix normalizingTransform(const krSupport::BoundingBox& box) {
+  if (box.isUnbounded()) return {};
   const float shortest = float(std::min({box.size().x, box.size().y, box.size().z}));
-  if (!(shortest > krLinear::epsilonTolFlt)) return {};
-  return krLinear::AffineMatrix().translate(box.mid()).scale(kShortestSceneSide / shortest);
+  const bool isFlat = !(shortest > krLinear::epsilonTolFlt);
+  return krLinear::AffineMatrix(isFlat ? 1.0 : kShortestSceneSide / shortest)
+      .translate(-box.mid().asVector());
 }
 
 // 0 beyond the drop-off distance; else 1 minus the loss at that share of it.
@@ -256,8 +259,10 @@ IString AmbientOcclusionAlg::getProgressDescription() const {
   static std::atomic<unsigned> sCalls = 0;
   const double fraction = getProgress();
   const int digits = (fraction > 0.99f) + (fraction > 0.999f);  // so that it never reads 100
-  IString format, text;  // the host's text ends in the middle of a conversion, with "%."
-  format.format(u"%S%d%s", localized(kPercentageText).asWChar(), digits, "f%%    %s");
+  // The host's text ends in the middle of a conversion, with "%.".
+  const IString caption = localized(kPercentageText).isEmpty() ? u"%." : localized(kPercentageText);
+  IString format, text;
+  format.format(u"%S%d%s", caption.asWChar(), digits, "f%%    %s");
   text.format(format, fraction * 100, std::string(1 + sCalls++ % 4, '.').c_str());
   return text;
 }

@@ -72,11 +72,28 @@ struct Bake {
   AmbientOcclusionAlg alg;
 };
 
-TEST(AmbientOcclusionAlg, MeetsClosedFormsInAnyUnitAndUnderMirrors) {
+// The last is a hall in millimetres, five kilometres away.
+TEST(AmbientOcclusionAlg, MeetsClosedFormsInAnyUnitAndPlaceAndUnderMirrors) {
   for (const auto& [setting, open] : kClosedForms)
     for (Way way : {kVertices, kMeshTexture, kSurfaceTexture})
-      for (const AffineMatrix& place : {shift(5, 6, 7), AffineMatrix().scale(-1e-3, 1e-3, 1e-3)})
+      for (const AffineMatrix& place : {shift(5, 6, 7), AffineMatrix().scale(-1e-3, 1e-3, 1e-3),
+                                        shift(5e6, 5e6, 5e6).scale(50)})
         EXPECT_NEAR(Bake(setting, way, place).run(), open, 0.04) << way << ' ' << place(0, 0);
+}
+
+TEST(AmbientOcclusionAlg, TakesPolygonsAndLeavesOutTrianglesWithoutTheirVertices) {
+  for (Way way : {kVertices, kMeshTexture, kSurfaceTexture}) {
+    Bake bake(kWall, way);
+    krGeom::CompactMesh& room = *bake.room->getGeometryData()->compactMeshes()[0];
+    room.resizePolyArrays(3 * room.getNumTriangles(), room.getNumTriangles());
+    std::copy_n(room.getTrianglesRaw(), room.getNumPolyPoints(), room.getPolyPoints());
+    std::fill_n(room.getPolyLengths(), room.getNumPolys(), 3);
+    room.deleteTriangles();
+    krGeom::CompactMesh& mat = *levelOf(*bake.mat, 0).getGeometryData()->compactMeshes()[1];
+    mat.resizeTriangleArray(3);
+    mat.getTriangles()[2] = {{0, 1, 1 << 28}};
+    EXPECT_NEAR(bake.run(), 0.5, 0.04) << way;
+  }
 }
 
 // Both triangles lie at the same uvs, where a texture could hold the light of only one.
@@ -108,7 +125,7 @@ TEST(AmbientOcclusionAlg, CountsOnlyWhatIsShownOpaqueAndNearEnough) {
 
   bake.mat->setPatchesOneReversed(1, true);  // it looks down, onto a floor
   bake.alg.setUseEnvFloorPosition(true);
-  bake.alg.setEnvFloorZcoord(-0.002f);
+  bake.alg.setEnvFloorZcoord(0);
   EXPECT_LT(bake.run(), 0.1);
 }
 
@@ -159,13 +176,17 @@ TEST(AmbientOcclusionAlg, CancellingLeavesTheSceneAsItWas) {
 
 TEST(AmbientOcclusionAlg, TellsItsProgressInTheWordsOfTheHost) {
   krSupport::LocalizedStrings::instance().setString(0, u"Waiting");
-  krSupport::LocalizedStrings::instance().setString(2, u"Baking %.");
+  krSupport::LocalizedStrings::instance().setString(2, u"");
   Bake bake(kOpenPlane, kVertices);
   EXPECT_FALSE(bake.alg.addReceiver(new Group));
   EXPECT_EQ(bake.alg.getProgressDescription(), u"Waiting");
   bake.run();
-  EXPECT_TRUE(
-      std::string(bake.alg.getProgressDescription().asUTF8()).starts_with("Baking 99.99%    ."));
+  const auto tells = [&](const char* text) {
+    return std::string(bake.alg.getProgressDescription().asUTF8()).starts_with(text);
+  };
+  EXPECT_TRUE(tells("99.99%    ."));
+  krSupport::LocalizedStrings::instance().setString(2, u"Baking %.");
+  EXPECT_TRUE(tells("Baking 99.99%    ."));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "geometry/mesh/editing/MeshConcatenate.h"
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/MeshTransform.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/plane/MeshScanConverter.h"
 #include "krOS/Environment.h"
@@ -24,6 +25,7 @@ using Mesh = kr::Reference<CompactMesh>;
 
 constexpr int kOrientationSamples = 50;
 constexpr float kFloorScale = 1.5f;     // of the casters' box
+constexpr float kFloorGap = 0.004f;     // of its half diagonal, four times the offset of most rays
 constexpr int kInvalidMeshPlace = 271;  // the number by which the warning is known
 
 bool isTransparent(const krSupport::ParameterGroup& material) {
@@ -46,6 +48,28 @@ bool areNormalsFlipped(const LodGroup* group) {
 }
 
 bool hasVertices(const Mesh& mesh) { return mesh && mesh->getNumVertices() > 0; }
+
+// As it is drawn: also what is there only as polygons, strips or fans, but no triangle that refers
+// to vertices which the mesh lacks. Among the joined casters that would take those of the next one.
+Mesh asDrawn(const Mesh& mesh) {
+  if (!mesh) return mesh;
+  const auto isFaulty = [&](const krGeom::MeshTriangle& t) { return !hasCorners(*mesh, t); };
+  if (!lacksTriangles(*mesh) &&
+      std::none_of(mesh->getTriangles(), mesh->getTriangles() + mesh->getNumTriangles(), isFaulty))
+    return mesh;
+  const Mesh copy = new CompactMesh(*mesh);
+  copy->fullyPopulateTriangleArray();
+  krGeom::MeshTriangle* const first = copy->getTriangles();
+  copy->resizeTriangleArray(
+      int(std::remove_if(first, first + copy->getNumTriangles(), isFaulty) - first));
+  return copy;
+}
+
+GeometryData::Meshes patchesOf(const GeometryData& data) {
+  GeometryData::Meshes patches;
+  for (const Mesh& mesh : data.compactMeshes()) patches.append(asDrawn(mesh));
+  return patches;
+}
 
 // Whether a texture can hold a value for each place of the mesh. It can't where uvs repeat a
 // picture or lay it on from several sides. Counts the samples of a grid that triangles cover again;
@@ -220,9 +244,10 @@ Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floor
                                                    krGeom::BoundingBox& box) {
   box.setInvalid();
   kr::list<krGeom::MeshPlacement> placements;
+  std::vector<GeometryData::Meshes> placed;  // to outlive the placements
   for (const Record& caster : m_casters) {
     requestLoad(caster.geometry, nullptr, true);
-    const GeometryData::Meshes& patches = caster.geometry->compactMeshes();
+    const GeometryData::Meshes& patches = placed.emplace_back(patchesOf(*caster.geometry));
     for (int i = 0; i < patches.size(); ++i) {
       if (!patches[i] || patches[i]->getNumVertices() < 3) continue;
       if (caster.group && caster.group->getPatchesDeleted().testBit(i)) continue;
@@ -235,7 +260,7 @@ Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floor
   }
   if (!box.isValid()) box.zero();
   const Mesh floor = useEnvFloor ? makeFloor(floorZ, box) : nullptr;
-  if (floor) placements.append({AffineMatrixFlt(m_transform), floor.get()});
+  if (floor) placements.append({{}, floor.get()});
 
   const Mesh all = placements.isEmpty() ? nullptr : new CompactMesh;
   const kr::set<krString::CString> onlyVertices = {CompactMesh::VerticesName};
@@ -244,14 +269,16 @@ Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floor
   return all;
 }
 
-// In the world, for a box in the space of the bake.
+// In the space of the bake, like the box. It lies a little lower than it is said to: the rays from
+// points that touch it would start in it or below, and miss it.
 Mesh AmbientOcclusionDataManager::makeFloor(float floorZ, krGeom::BoundingBox box) const {
-  box.transform(m_transform.inverse());
+  const float z = float((krLinear::Point(0, 0, floorZ) * m_transform).z) -
+                  kFloorGap * box.halfDiagonal().length();
   box.scale(kFloorScale);
-  const krGeom::MeshVertex corners[] = {{box.min[0], box.min[1], floorZ},
-                                        {box.max[0], box.min[1], floorZ},
-                                        {box.max[0], box.max[1], floorZ},
-                                        {box.min[0], box.max[1], floorZ}};
+  const krGeom::MeshVertex corners[] = {{box.min[0], box.min[1], z},
+                                        {box.max[0], box.min[1], z},
+                                        {box.max[0], box.max[1], z},
+                                        {box.min[0], box.max[1], z}};
   const int triangles[] = {0, 1, 2, 2, 3, 0};
   const Mesh floor = new CompactMesh(4, corners, nullptr, nullptr, nullptr);
   floor->copyTriangles(2, triangles);
@@ -266,7 +293,7 @@ OcclusionSurfaces AmbientOcclusionDataManager::getSurfaces(LodGroup& group) {
   const Record& record = m_lodReceiverData.at(&group);
   requestLoad(record.surfaces, nullptr, true);
   requestLoad(record.geometry, nullptr, true);
-  const GeometryData::Meshes& meshes = record.geometry->compactMeshes();
+  const GeometryData::Meshes meshes = patchesOf(*record.geometry);
   const bool opposed = m_reverseTest && meshesOpposeSurfaces(*record.surfaces, meshes);
   const bool flip = areNormalsFlipped(&group) ^ opposed ^ (record.world.det3x3() < 0);
 
@@ -297,7 +324,7 @@ void AmbientOcclusionDataManager::getPolys(MeshGeometry& mesh, const LodGroup* g
   if (!m_polyReceiverData.contains(&mesh)) return;
   const Record& record = m_polyReceiverData.at(&mesh);
   requestLoad(record.geometry, nullptr, true);
-  const GeometryData::Meshes& patches = record.geometry->compactMeshes();
+  const GeometryData::Meshes patches = patchesOf(*record.geometry);
   if (std::ranges::none_of(patches, hasVertices)) return;
   const bool asTextures = surfaces && std::ranges::all_of(patches, [](const Mesh& patch) {
                             return !hasVertices(patch) || hasUniqueUVs(*patch);

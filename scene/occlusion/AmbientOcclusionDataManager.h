@@ -45,7 +45,7 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   // The root's, widened by the casters that it lacks as they haven't been drawn. In the world.
   // The casters stay loaded for getOccludingMesh.
   krSupport::BoundingBox getSceneBox();
-  // From the world into the space of the bake.
+  // From the world into the space of the bake: moved, and scaled evenly.
   void setTransform(const krLinear::AffineMatrix& transform) { m_transform = transform; }
 
   // All casters as one mesh, or null. The floor lies at a height in the world, reaches beyond the

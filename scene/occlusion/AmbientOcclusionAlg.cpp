@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "krOS/File.h"
+#include "occlusion/BuriedCorners.h"
 #include "occlusion/computeAttributes.h"
 #include "occlusion/computeTextures.h"
 #include "scene/occlusion/OcclusionFiles.h"
@@ -23,6 +24,7 @@ enum Text { kIdleText, kTitleText, kPercentageText };
 constexpr int kFinestLevelPercent = 100;
 constexpr float kShortestSceneSide = 100;  // so that the tracer's fixed tolerances suit any unit
 constexpr float kLowestCosine = 0.02f;     // flatter rays would graze the point's own surface
+constexpr float kLongEdge = 0.05f;         // of the half diagonal: darkness along it is seen
 constexpr float kTexelShare = 0.390625f;   // 640 by 640 out of 1024 by 1024
 
 const IString& localized(Text text) {
@@ -224,6 +226,10 @@ void AmbientOcclusionAlg::computeTextures(LodGroup& group, const OcclusionSurfac
 void AmbientOcclusionAlg::computeAttributes(MeshGeometry& mesh, const OcclusionPolys& polys,
                                             krUtil::Progress& progress) {
   krOcclusion::computeAttributes(m_options, &m_octree, polys.meshes, polys.attributes, &progress);
+  const float longEdge = kLongEdge * m_occluderBox.halfDiagonal().length();
+  for (int i = 0; i < polys.meshes.size() && !cancelled(); ++i)
+    if (polys.attributes[i])
+      lightenBuriedCorners(m_options, m_octree, *polys.meshes[i], *polys.attributes[i], longEdge);
   if (cancelled()) return;
   const IString file = getOcclusionFilename(".aov");
   if (krSupport::saveAttributeToFile(polys.meshes, mesh.getUniqueId().asUTF8(), file))

@@ -81,6 +81,18 @@ TEST(AmbientOcclusionAlg, MeetsClosedFormsInAnyUnitAndPlaceAndUnderMirrors) {
         EXPECT_NEAR(Bake(setting, way, place).run(), open, 0.04) << way << ' ' << place(0, 0);
 }
 
+// A long mat that ends in the middle of a closed room.
+TEST(AmbientOcclusionAlg, ACornerInsideAnotherPartDarkensOnlyWhatIsInside) {
+  for (const auto& [start, least, most] : {std::tuple(1000.0, 0.7, 1.0), {100.0, 0.0, 0.0}}) {
+    Bake bake(kClosedBox, kVertices);
+    levelOf(*bake.mat, 0).getGeometryData()->compactMeshes()[1] =
+        makeQuad({start, 0, 100}, {-start, 0, 0}, {0, 10, 0});
+    const double open = bake.run();
+    EXPECT_GE(open, least);
+    EXPECT_LE(open, most);
+  }
+}
+
 TEST(AmbientOcclusionAlg, TakesPolygonsAndLeavesOutTrianglesWithoutTheirVertices) {
   for (Way way : {kVertices, kMeshTexture, kSurfaceTexture}) {
     Bake bake(kWall, way);

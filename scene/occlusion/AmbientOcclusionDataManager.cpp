@@ -135,6 +135,7 @@ Mesh placedCopy(const Mesh& mesh, const AffineMatrixFlt& place, bool flip) {
   if (!hasVertices(mesh)) return new CompactMesh;
   const Mesh copy = new CompactMesh(mesh->getNumVertices(), mesh->getVertices(),
                                     withNormals(mesh)->getNormals(), nullptr, nullptr);
+  copy->copyTriangles(mesh->getNumTriangles(), mesh->getTriangles());
   meshTransform(*copy, place);
   if (float* normals = copy->getNormalsRaw(); normals && flip)
     std::transform(normals, normals + 3 * copy->getNumVertices(), normals, std::negate());

@@ -1,5 +1,6 @@
 // LODConsolidatedWorld of QVR/Scene.h, which draws many small meshes as few large ones.
 #include <algorithm>
+#include <optional>
 
 #include "platform/graphics/scene/Merged.h"
 #include "platform/graphics/scene/Pool.h"
@@ -78,6 +79,33 @@ class WorldIterator : public IWorldIterator {
   int mPart = 0, mNext = 0;
 };
 
+// Each time that its size has doubled, since nodes that can't be parted take as long to look at.
+bool isDueForSplit(int count) {
+  float size = std::max(BSPCell::msMeanWidthMinCellCapacity, 1.0f);
+  while (int(size) + 1 < count) size *= 2;
+  return int(size) + 1 == count;
+}
+
+// At the median of the box centres, or where those that agree with it begin or end. Nothing if that
+// parts off few: it would make a deep tree of tiny cells.
+std::optional<double> findPlane(const RenderNodeList& nodes, int axis) {
+  constexpr int kSmallestShare = 8;
+  std::vector<double> centers;
+  for (int i = 0; i < nodes.Size(); ++i)
+    if (ARenderNode* node = nodes.At(i)) centers.push_back(node->WorldBox().Center()[axis]);
+  const auto half = centers.begin() + std::ptrdiff_t(centers.size() / 2);
+  std::nth_element(centers.begin(), half, centers.end());
+  const double median = *half;
+  double nextBelow = median, nextAbove = median;
+  std::size_t below = 0, above = 0;
+  for (const double center : centers) {
+    if (center < median) nextBelow = below++ ? std::max(nextBelow, center) : center;
+    if (center > median) nextAbove = above++ ? std::min(nextAbove, center) : center;
+  }
+  if (std::max(below, above) < centers.size() / kSmallestShare) return std::nullopt;
+  return (median + (below >= above ? nextBelow : nextAbove)) / 2;
+}
+
 }  // namespace
 
 BSPCell::~BSPCell() = default;
@@ -126,23 +154,20 @@ void BSPCell::Add(ARenderNode* node) {
   if (!cell->mItems.Add(node)) return;
   if (mPlaces) (*mPlaces)[node] = cell;
   cell->Changed();
-  if (cell->mItems.Count() > msMeanWidthMinCellCapacity) cell->Split();
+  if (isDueForSplit(cell->mItems.Count())) cell->Split();
 }
 
-// At the median of the box centres along the longest side; nodes in one place stay together.
+// Across the longest side along which the nodes can be parted: the centres of bars side by side
+// agree along the bars. Nodes in one place stay together.
 void BSPCell::Split() {
   const SBox3 box = WorldBox();
-  mAxis = 0;
-  for (int i = 1; i < 3; ++i)
-    if (box.mMax[i] - box.mMin[i] > box.mMax[mAxis] - box.mMin[mAxis]) mAxis = i;
-  std::vector<double> centers;
-  for (int i = 0; i < mItems.Size(); ++i)
-    if (ARenderNode* node = mItems.At(i)) centers.push_back(node->WorldBox().Center()[mAxis]);
-  const auto middle = centers.begin() + std::ptrdiff_t(centers.size() / 2);
-  std::nth_element(centers.begin(), middle, centers.end());
-  const auto below = std::max_element(centers.begin(), middle);
-  if (*below == *middle) return;
-  mPlane = (*below + *middle) / 2;
+  int axes[] = {0, 1, 2};
+  std::ranges::stable_sort(axes, std::greater(),
+                           [&](int axis) { return box.mMax[axis] - box.mMin[axis]; });
+  std::optional<double> plane;
+  for (int i = 0; i < 3 && !plane; ++i) plane = findPlane(mItems, mAxis = axes[i]);
+  if (!plane) return;
+  mPlane = *plane;
   for (auto& child : mChildren) {
     child = std::make_unique<BSPCell>();
     child->mParent = this;

@@ -197,6 +197,36 @@ TEST(Scene, ChangedNodesLeaveTheStaticScene) {
   EXPECT_EQ(world->Count(), 99);
 }
 
+int mostInACell(BSPCell* cell) {
+  return !cell ? 0
+               : std::max({cell->Items().Count(), mostInACell(cell->Child(0)),
+                           mostInACell(cell->Child(1))});
+}
+
+// The centres of bars side by side agree on the longest axis; what is in one place can't be parted.
+TEST(Scene, CellsStaySmallWhereTheirNodesCanBeParted) {
+  const AutoPtr<EffectInstance> look(solid(1, 1, 1));
+  const AutoPtr<SimpleMesh> shape(box());
+  const struct {
+    const char* name;
+    float length;
+    int inOnePlace, most;
+  } cases[] = {{"bundle of bars", 1000, 0, 96}, {"pile among tiles", 1, 300, 400}};
+  for (const auto& c : cases) {
+    const AutoPtr<LODConsolidatedWorld> world(new LODConsolidatedWorld);
+    std::vector<AutoPtr<GeometryNode>> nodes;
+    for (int i = 0; i < 2000; ++i) {
+      nodes.emplace_back(node(shape, look));
+      const float y = std::max(0, i - c.inOnePlace) % 40, z = std::max(0, i - c.inOnePlace) / 40;
+      nodes.back()->WorldMatrix(new SharedMatrix(ADevMatrix(mat4<float>{
+                                    {c.length, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, y, z, 1}})),
+                                true);
+      world->AddNode(nodes.back());
+    }
+    EXPECT_LE(mostInACell(static_cast<BSPCell*>(world->StaticScene())), c.most) << c.name;
+  }
+}
+
 // A world is reset by walking it and removing its nodes.
 TEST(Scene, NodesMayChangeAndGoDuringAWalk) {
   device();

@@ -16,7 +16,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kTimeToClose = 2s;  // for a partner to take the last bytes
-constexpr int kRetryMilliseconds = 20;
+constexpr auto kUsualStart = 30s;  // of a new process; one that takes longer is tried less often
+constexpr int kRetryMilliseconds = 20, kLateRetryMilliseconds = 1000;
 // With more than this undelivered nothing is read, and the partners' sends fail in the end.
 constexpr std::size_t kMostUndelivered = 64 << 20;
 
@@ -126,6 +127,7 @@ TdxHandle Exchange::launch(const Application& application, std::span<const char*
   m_children.push_back(link.process);
   link.phase = Link::kAwaited;
   link.name = application.name;
+  link.launched = Clock::now();
   wake();
   return add(std::move(link));
 }
@@ -275,10 +277,11 @@ void Exchange::run() {
 void Exchange::waitForWork(std::unique_lock<std::mutex>& lock) {
   std::vector<pollfd> sources{{m_wakeUp.get(), POLLIN, 0}};
   if (!m_acceptFails) sources.push_back({m_server.get(), POLLIN, 0});
-  bool retries = m_acceptFails || !m_closing.empty();
+  bool retriesSoon = m_acceptFails || !m_closing.empty(), retriesLate = false;
   const int reading = m_deliveriesMemory < kMostUndelivered ? POLLIN : 0;
   for (const auto& [handle, link] : m_links) {
-    retries = retries || link.phase == Link::kAwaited;
+    if (link.phase == Link::kAwaited)
+      (Clock::now() < link.launched + kUsualStart ? retriesSoon : retriesLate) = true;
     if (!link.channel) continue;
     const short events = short(reading | (link.channel->hasUnsent() ? POLLOUT : 0));
     if (events) sources.push_back({link.channel->descriptor(), events, 0});
@@ -287,7 +290,10 @@ void Exchange::waitForWork(std::unique_lock<std::mutex>& lock) {
     sources.push_back({closing.channel.descriptor(), POLLOUT, 0});
 
   lock.unlock();
-  poll(sources.data(), sources.size(), retries ? kRetryMilliseconds : -1);
+  poll(sources.data(), sources.size(),
+       retriesSoon   ? kRetryMilliseconds
+       : retriesLate ? kLateRetryMilliseconds
+                     : -1);
   eventfd_t count;
   eventfd_read(m_wakeUp.get(), &count);
   lock.lock();

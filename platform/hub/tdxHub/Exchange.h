@@ -39,6 +39,7 @@ struct Link {
   std::string name;  // of the application
   bool remotelyStarted = false;
   std::optional<Channel> channel;  // while it is open
+  std::chrono::steady_clock::time_point launched;
   int undelivered = 0;
 
   Callbacks<TdxMessageCallback> onMessage;

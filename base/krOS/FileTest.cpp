@@ -1,19 +1,24 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <fstream>
 
 #include "krOS/File.h"
+#include "krOS/MappedFile.h"
 #include "krOS/ProtectedWrite.h"
 #include "krOS/SearchPath.h"
 #include "krOS/TestFolder.h"
+#include "krOS/pictureFile.h"
 
 namespace {
 
-bool sRefusesGroups = false, sRefusesModes = false;
+bool sRefusesGroups = false, sRefusesModes = false, sRefusesMemory = false,
+     sRefusesNewFiles = false;
 
 int refuse() {
   errno = EPERM;
@@ -28,6 +33,15 @@ extern "C" int fchown(int file, uid_t owner, gid_t group) noexcept {
 }
 extern "C" int fchmod(int file, mode_t mode) noexcept {
   return sRefusesModes ? refuse() : syscall(SYS_fchmod, file, mode);
+}
+extern "C" ssize_t process_vm_readv(pid_t process, const iovec* to, unsigned long numTo,
+                                    const iovec* from, unsigned long numFrom,
+                                    unsigned long flags) noexcept {
+  return sRefusesMemory ? refuse()
+                        : syscall(SYS_process_vm_readv, process, to, numTo, from, numFrom, flags);
+}
+extern "C" int eaccess(const char* path, int rights) noexcept {
+  return sRefusesNewFiles ? refuse() : faccessat(AT_FDCWD, path, rights, AT_EACCESS);
 }
 
 namespace krOS {
@@ -242,7 +256,8 @@ TEST(ProtectedWrite, KeepsGroupAndModeUnlessTheSystemRefuses) {
     mode_t newMode;
   } cases[] = {
       {0660, false, false, true, 0660},
-      {0664, true, false, true, 0604},  // not for the saver's own group
+      {0660, true, false, true, 0600},  // not for the saver's own group
+      {0664, true, false, true, 0644},  // which may do what everybody may
       {0600, false, true, true, 0600},  // as on a share where all files look alike
       {0664, false, true, false, 0664},
   };
@@ -264,6 +279,23 @@ TEST(ProtectedWrite, KeepsGroupAndModeUnlessTheSystemRefuses) {
   }
 }
 
+TEST(ProtectedWrite, WritesOverAFileInAFolderThatTakesNoNewOnes) {
+  const TestFolder folder;
+  const IString main = folder.path(u"main");
+  writeFile(main, "old and longer");
+  struct stat old, now;
+  stat(systemPath(main).asChar(), &old);
+  sRefusesNewFiles = true;
+  ProtectedWrite file(main);
+  EXPECT_TRUE(file.init() && file.usesCopyStrategy());
+  EXPECT_NE(file.getTempFilename().dirname().getPath(), folder.path());
+  EXPECT_TRUE(ProtectedWrite(main).write("new", 3));
+  sRefusesNewFiles = false;
+  stat(systemPath(main).asChar(), &now);
+  EXPECT_EQ(readFile(main), "new");
+  EXPECT_EQ(now.st_ino, old.st_ino);
+}
+
 TEST(ProtectedWrite, RefusesImpossiblePlaces) {
   const TestFolder folder;
   writeFile(folder.path(u"file"), "x");
@@ -275,6 +307,39 @@ TEST(ProtectedWrite, RefusesImpossiblePlaces) {
   EXPECT_EQ(onFolder.getStatus(), ProtectedWrite::kNotWritable);
   mkfifo(systemPath(folder.path(u"pipe")).asChar(), 0600);
   EXPECT_FALSE(ProtectedWrite(folder.path(u"pipe")).init());
+}
+
+TEST(MappedFile, ReadsOrFailsAlsoWhereASandboxForbidsTheUsualWay) {
+  const TestFolder folder;
+  for (const bool refuses : {false, true}) {
+    sRefusesMemory = refuses;
+    writeFile(folder.path(u"a"), std::string(10000, 'a') + "end");
+    const Descriptor file(folder.path(u"a"), O_RDWR);
+    const MappedFile map(file, 5000, 5003);
+    char text[8] = {};
+    EXPECT_EQ(map.readAt(5000, text, sizeof text), 3);
+    EXPECT_STREQ(text, "end");
+    ASSERT_EQ(ftruncate(file.get(), 0), 0);
+    EXPECT_EQ(map.readAt(5000, text, sizeof text), -1);
+  }
+  sRefusesMemory = false;
+}
+
+TEST(pictureFile, KnowsRareFormatsButNoOtherFiles) {
+  using namespace std::string_view_literals;
+  for (const std::string_view start :
+       {"P6\r\n12 7"sv, "PF\n196 196"sv, "P7\nWIDTH 1"sv, "\x59\xA6\x6A\x95\0\0"sv,
+        "FORM\0\0\x18\x9CILBM"sv, "RIFF\1\0\0\0WEBP"sv,
+        "\0\0\0\x1C"
+        "ftypavif"sv,
+        "\xFF\x4F\xFF\x51\0"sv, "/* XPM */"sv})
+    EXPECT_TRUE(beginsLikePicture(start)) << start;
+  for (const std::string_view start : {"-----BEGIN OPENSSH"sv, "ssh-rsa AAAA"sv, "#!/bin/sh"sv,
+                                       "Password: x"sv, "PK\3\4"sv, "RIFF\1\0\0\0WAVE"sv,
+                                       "\0\0\0\x1C"
+                                       "ftypisom"sv,
+                                       "SQLite format 3"sv, ""sv})
+    EXPECT_FALSE(beginsLikePicture(start)) << start;
 }
 
 TEST(SearchPath, TakesTheFirstFolderThatHasTheFile) {

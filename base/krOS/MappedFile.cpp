@@ -1,11 +1,13 @@
 #include "krOS/MappedFile.h"
 
+#include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 namespace krOS {
@@ -13,6 +15,16 @@ namespace krOS {
 namespace {
 
 const std::int64_t kPageSize = sysconf(_SC_PAGESIZE);
+
+// A plain copy would end the process where the file was cut or can't be read. The system's own copy
+// only fails there. Some sandboxes forbid the first way, which needs no descriptor.
+std::int64_t copyFromMap(const char* from, char* to, std::size_t size) {
+  const iovec source{const_cast<char*>(from), size}, target{to, size};
+  const std::int64_t count = process_vm_readv(getpid(), &target, 1, &source, 1, 0);
+  if (count >= 0 || errno == EFAULT) return count;
+  return Descriptor(u"/proc/self/mem", O_RDONLY)
+      .readAt(reinterpret_cast<std::intptr_t>(from), to, size);
+}
 
 }  // namespace
 
@@ -24,7 +36,7 @@ MappedFile::MappedFile(const Descriptor& file, std::int64_t begin, std::int64_t 
   m_begin = static_cast<char*>(start) + lead;
   m_size = size;
   char first;
-  if (readAt(0, &first, 1) != 1) *this = MappedFile();  // some sandboxes forbid the call below
+  if (readAt(0, &first, 1) != 1) *this = MappedFile();  // the system forbids both ways
 }
 
 MappedFile::MappedFile(MappedFile&& other) noexcept
@@ -42,16 +54,13 @@ MappedFile::~MappedFile() {
   munmap(m_begin - lead, lead + m_size);
 }
 
-// A plain copy would end the process where the file was cut or can't be read. The system's own copy
-// only fails there.
 std::int64_t MappedFile::readAt(std::int64_t position, void* data, std::size_t count) const {
   if (position < 0 || position >= m_size) return 0;
   const std::size_t wanted = std::min<std::size_t>(count, m_size - position);
   std::size_t done = 0;
   while (done < wanted) {
-    const iovec to{static_cast<char*>(data) + done, wanted - done};
-    const iovec from{m_begin + position + done, wanted - done};
-    const ssize_t n = process_vm_readv(getpid(), &to, 1, &from, 1, 0);
+    const std::int64_t n =
+        copyFromMap(m_begin + position + done, static_cast<char*>(data) + done, wanted - done);
     if (n <= 0) return -1;
     done += n;
   }

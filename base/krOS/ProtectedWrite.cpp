@@ -26,8 +26,9 @@ IString temporaryName(const Filename& main) {
 }
 
 // Gives a new file group and mode of the old one, the group first, since its change may cost parts
-// of the mode. Where that is refused, the old group's rights must not go to another one. A file
-// system that shows all files alike refuses any mode, and this one is as good as the old one's.
+// of the mode. Where that is refused, the old group's rights must not go to another one, whose
+// members may still do what everybody may. A file system that shows all files alike refuses any
+// mode, and this one is as good as the old one's.
 bool takeOverRights(const Descriptor& file, const struct stat& old) {
   struct stat own;
   if (fstat(file.get(), &own) != 0) return false;
@@ -35,7 +36,7 @@ bool takeOverRights(const Descriptor& file, const struct stat& old) {
   // Only the administrator can keep the owner.
   if (own.st_uid != old.st_uid && fchown(file.get(), old.st_uid, -1) != 0) mode &= ~S_ISUID;
   if (own.st_gid != old.st_gid && fchown(file.get(), -1, old.st_gid) != 0)
-    mode &= ~(S_ISGID | S_IRWXG);
+    mode = (mode & ~(S_ISGID | S_IRWXG)) | ((mode & S_IRWXO) << 3);
   return fchmod(file.get(), mode) == 0 || own.st_mode == old.st_mode;
 }
 
@@ -70,7 +71,12 @@ bool ProtectedWrite::init() {
   if (info.exists() && (!info.writable() || !info.isFile())) return fail(kNotWritable, EACCES);
 
   if (!m_keeps && !m_temporary.isEmpty()) fileDelete(m_temporary);  // of an earlier attempt
-  m_temporary = Filename(folder.getPath(), temporaryName(m_main));
+  // A folder may take no new file, though one in it may be written over.
+  const bool isClosed = info.exists() && eaccess(systemPath(folder.getPath()).asChar(), W_OK) != 0;
+  if (isClosed) m_copies = true;
+  m_temporary =
+      Filename((isClosed ? createTmpFilename(u"copy", u"tmp").dirname() : folder).getPath(),
+               temporaryName(m_main));
   return true;
 }
 

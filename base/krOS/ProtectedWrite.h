@@ -31,7 +31,8 @@ class ProtectedWrite {
 
   // Overwrites the main file's contents instead of replacing the file. When that breaks off, the
   // temporary file is the only good copy: it stays and is named on output channel 0. Also chosen
-  // by the environment variable VINDO_PROTECTED_WRITE_USE_COPY.
+  // by the environment variable VINDO_PROTECTED_WRITE_USE_COPY, and where the folder takes no new
+  // files.
   void useCopyStrategy() { m_copies = true; }
   bool usesCopyStrategy() const { return m_copies; }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <string>
+#include <utility>
 
 #include "krOS/File.h"
 
@@ -32,15 +33,32 @@ constexpr std::string_view kMarks[] = {
     "FOR8"sv,              // IFF
     "\x53\x80\xF6\x34"sv,  // PIC
     "\0\0\0\x0CjP  "sv,    // JPEG 2000
+    "\xFF\x4F\xFF\x51"sv,  // its plain codestream
+    "II\xBC\1"sv,          // JPEG XR
+    "\0\0\0\x0CJXL "sv,    // JPEG XL
+    "\xFF\x0A"sv,          // its plain codestream
     "\xABKTX "sv,          // KTX
     "\0\0\1\0"sv,          // ICO
+    "\x59\xA6\x6A\x95"sv,  // Sun raster
+    "SDPX"sv,              // DPX
+    "XPDS"sv,              // DPX, little-endian
+    "\x80\x2A\x5F\xD7"sv,  // Cineon
+    "\x52\xCC"sv,          // Utah RLE
+    "qoif"sv,              // QOI
+    "/* XPM"sv,            // XPM
 };
-constexpr const char16_t* kUnmarkedSuffixes[] = {u"tga", u"icb",  u"vda", u"vst",
-                                                 u"pct", u"pict", u"pcx"};
+constexpr std::pair<std::size_t, std::string_view> kLaterMarks[] = {
+    {8, "WEBP"},     {8, "ILBM"},     {8, "PBM "},  // IFF
+    {4, "ftypavif"}, {4, "ftypheic"}, {4, "ftypheix"}, {4, "ftypmif1"},
+};
+constexpr const char16_t* kUnmarkedSuffixes[] = {u"tga", u"targa", u"icb", u"vda", u"vst",
+                                                 u"pct", u"pict",  u"pcx", u"pix", u"als",
+                                                 u"rla", u"rpf",   u"svg", u"xbm", u"xwd"};
 
-bool isPortableMap(std::string_view bytes) {  // PBM, PGM, PPM
-  return bytes.size() > 2 && bytes[0] == 'P' && bytes[1] >= '1' && bytes[1] <= '6' &&
-         (bytes[2] == '\n' || bytes[2] == ' ');
+bool isPortableMap(std::string_view bytes) {  // PBM, PGM, PPM, PAM, PFM
+  const auto isOneOf = [](char c, std::string_view some) { return some.find(c) < some.size(); };
+  return bytes.size() > 2 && bytes[0] == 'P' && isOneOf(bytes[1], "1234567Ff") &&
+         isOneOf(bytes[2], " \t\r\n");
 }
 
 IString withoutLinks(const IString& path) {
@@ -55,8 +73,10 @@ IString withoutLinks(const IString& path) {
 bool beginsLikePicture(std::string_view bytes) {
   // Any text may begin with "BM", so the reserved bytes of that header count too.
   if (bytes.starts_with("BM") && bytes.size() >= 10) return bytes.substr(6, 4) == "\0\0\0\0"sv;
-  if (bytes.starts_with("RIFF")) return bytes.size() >= 12 && bytes.substr(8, 4) == "WEBP";
-  return isPortableMap(bytes) ||
+  const auto has = [&](const auto& mark) {
+    return bytes.size() > mark.first && bytes.substr(mark.first).starts_with(mark.second);
+  };
+  return isPortableMap(bytes) || std::ranges::any_of(kLaterMarks, has) ||
          std::ranges::any_of(kMarks, [&](auto mark) { return bytes.starts_with(mark); });
 }
 

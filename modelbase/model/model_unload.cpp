@@ -56,7 +56,7 @@ bool loadExternalModels(model& parent) {
 }  // namespace
 
 model_unload::model_unload() = default;
-model_unload::~model_unload() = default;
+model_unload::~model_unload() { close(); }
 
 void model_unload::open() {
   if (m_file) return;
@@ -73,7 +73,11 @@ void model_unload::openWith(const model_unload& above) {
 }
 
 void model_unload::close() {
-  if (m_file) m_file->reopenedSignal.disconnectInstance(this);
+  if (!m_file) return;
+  {
+    const krThread::Lock lock(m_file->getMutex());  // another thread's model may be reopening it
+    m_file->reopenedSignal.disconnectInstance(this);
+  }
   m_file.reset();
 }
 
@@ -83,7 +87,9 @@ void model_unload::fileReopened(tpf* file) {
 }
 
 tpf* model_unload::getUnloadFile() {
-  if (m_file && m_file->getFileMode() != tpfUnloadMode) m_file->reopenForUnload();
+  if (!m_file) return nullptr;
+  const krThread::Lock lock(m_file->getMutex());
+  if (m_file->getFileMode() != tpfUnloadMode) m_file->reopenForUnload();
   return m_file.get();
 }
 

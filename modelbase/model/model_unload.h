@@ -12,8 +12,8 @@ class unloadable_entity;
 
 // Moves the model's bulky data (meshes, fits, shells, pictures) out of memory into a temporary
 // file, and back. It sees all records of its own model, whether the scene graph shows them or not.
-// One file serves a whole assembly, as a process may only have so many open. Whoever shares it must
-// stay on one thread, as the models of an assembly do.
+// One file serves a whole assembly, as a process may only have so many open. Models that have left
+// the assembly go on using it, each on a thread of its own if need be.
 // What works on many records goes on after a failure, and answers false in the end.
 class model_unload : public model_aspect {
  public:

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "modelbase/model/TestModels.h"
 
 namespace krModelDefn {
@@ -65,6 +67,27 @@ TEST(model_unload, AnAssemblyMayHaveMorePartsThanAProcessMayOpenFiles) {
     if (&m != top.get()) numMeshes += meshOf(m, 1)->getVerticesRaw()[3] == 2;
   });
   EXPECT_EQ(numMeshes, kNumParts);
+}
+
+TEST(model_unload, AModelThatHasLeftItsAssemblyMayGoToAnotherThread) {
+  const krOS::TestFolder folder;
+  ASSERT_TRUE(save(*squareModel(), folder.path(u"part.tpf")));
+  const kr::Reference<model> top = modelShowing({u"part.tpf", u"part.tpf", u"part.tpf"});
+  top->file.setFilename(folder.path(u"top.tpf"));
+  ASSERT_TRUE(top->unload.loadEverything() && top->unload.unloadEverything());
+  std::vector<std::jthread> threads;
+  for (const kr::Reference<external_shape>& shape : top->sceneGraph.getExternalShapes()) {
+    const kr::Reference<model> part = shape->getModel();
+    shape->releaseExternalModel();
+    threads.emplace_back([part] {
+      for (int i = 0; i < 200; ++i) {
+        const krGeom::CompactMesh* const mesh = meshOf(*part, 1);
+        ASSERT_TRUE(mesh && mesh->getVerticesRaw()[3] == 2);
+        mesh_detail* const detail = part->lod.getAllDetails()[1];
+        ASSERT_TRUE(part->unload.unload(detail) && !detail->isLoaded());
+      }
+    });
+  }
 }
 
 TEST(model_parameterize, ItsResultSurvivesUnloadingInAModelFromAFile) {

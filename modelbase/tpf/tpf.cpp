@@ -296,7 +296,13 @@ void tpf::closeWriter() {
   if (m_numDelegates > 0) openReader();  // while the bytes still have this name
 }
 
+void tpf::addDelegate() {
+  const krThread::Lock lock(m_mutex);
+  ++m_numDelegates;
+}
+
 void tpf::removeDelegate() {
+  const krThread::Lock lock(m_mutex);
   --m_numDelegates;
   if (m_mode == tpfClosedMode && !m_isUnloadFile) closeReader();
 }
@@ -306,6 +312,7 @@ void tpf::removeDelegate() {
 // neighbours are freed together.
 void tpf::freePartition(std::int64_t offset, std::int64_t size) {
   constexpr std::int64_t kWorthACall = 1 << 14, kMostAtOnce = 1 << 24;
+  const krThread::Lock lock(m_mutex);
   if (!m_isUnloadFile || !m_output) return;
   const std::int64_t waiting = m_freedEnd - m_freedBegin;
   if (offset != m_freedEnd || waiting >= kMostAtOnce) {
@@ -405,6 +412,7 @@ bool tpf::copyPartition(const tpf_delegate& delegate) {
   if (!delegate.valid()) return fail(tpfCorrupt);
   if (offsetOfCopy(delegate) >= 0) return true;
   tpf& source = *delegate.getTPF();
+  const krThread::Lock lock(source.m_mutex);
   source.resetStatus();
   if (!source.openReader()) return fail(tpfOpenError);
   const std::int64_t offset = m_output->tell();

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "krRTB/Signal.h"
+#include "krThread/Mutex.h"
 #include "modelbase/tpf/tpf_file_header.h"
 #include "modelbase/tpf/tpf_unload.h"
 
@@ -19,6 +20,8 @@ class model;
 class tpf_delegate;
 
 // One model file or unload file, to be held in a kr::Reference and used by one thread at a time.
+// But for delegates: they take turns, since a model that has left its assembly may go to another
+// thread while its data stays in the assembly's unload file.
 //
 // Nothing that fails loses data:
 //  - In write mode all goes to a temporary file, which takes the old one's place only when all was
@@ -71,7 +74,9 @@ class tpf : public kr::ReferenceCount {
   const ioPackageFileEntry* getPackageFileEntry() const { return m_entry; }  // not owned
   const IString& getFilename() const { return m_filename; }     // for an entry, its package's
   void setFilename(const IString& name) { m_filename = name; }  // renames nothing
+  const IString& getPath() const { return m_path; }             // where the bytes are at present
   tpf_unload& getUnload() { return m_unload; }
+  krThread::Mutex& getMutex() const { return m_mutex; }  // held while a delegate uses the file
 
   // Of the partition that was last begun.
   bool isModelPartition() const { return partitionType() == tpfModelPartition; }
@@ -97,7 +102,7 @@ class tpf : public kr::ReferenceCount {
     return m_header ? m_header->getType() : tpfUnknownPartition;
   }
   void freePartition(std::int64_t offset, std::int64_t size);
-  void addDelegate() { ++m_numDelegates; }
+  void addDelegate();
   void removeDelegate();
 
   bool openReader();
@@ -123,9 +128,10 @@ class tpf : public kr::ReferenceCount {
                        const std::function<void(tpf_read_interface&)>& takeResult);
   bool readModelPartition(const std::function<void(tpf_read_interface&)>& takeResult);
 
+  mutable krThread::Mutex m_mutex;
   tpf_unload m_unload;
   IString m_filename;
-  IString m_path;  // where the bytes are at present
+  IString m_path;
   const ioPackageFileEntry* m_entry = nullptr;
   tpf_file_mode m_mode;
   const bool m_isUnloadFile;

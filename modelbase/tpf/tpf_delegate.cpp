@@ -22,6 +22,7 @@ void tpf_delegate::setTPF(tpf* file) {
 // An unload file goes on after a failure; a model file that is being written must not.
 bool tpf_delegate::writePartition(tpf_file_type type, entity* data) {
   if (!m_file) return false;
+  const krThread::Lock lock(m_file->getMutex());
   if (m_file->isUnloadFile()) {
     m_file->resetStatus();
     if (m_file->getFileMode() != tpfUnloadMode) m_file->reopenForUnload();
@@ -36,7 +37,9 @@ bool tpf_delegate::writePartition(tpf_file_type type, entity* data) {
 }
 
 kr::Reference<entity> tpf_delegate::readEntity(tpf_file_type type) const {
-  if (!valid() || m_file->m_reading) return nullptr;
+  if (!valid()) return nullptr;
+  const krThread::Lock lock(m_file->getMutex());
+  if (m_file->m_reading) return nullptr;
   m_file->resetStatus();
   return m_file->readEntityFromPartition(this, type);
 }

@@ -69,6 +69,7 @@ tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
 
   const bool isTexture = file.kind == tpf_file_kind::kTexture;
   const IString fileName = newFileName(file, staysInItsFolder);
+  kr::vector<IString> namesakes;
   int& numTaken = m_numTaken[Filename::join(folder, fileName)];
   for (int n = numTaken + 1;; ++n) {
     const IString path = Filename::join(folder, n == 1 ? fileName : numbered(fileName, n));
@@ -76,9 +77,14 @@ tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
       if (n == numTaken + 1) numTaken = n;
       continue;
     }
-    if (!isAnythingAt(path)) return claim(path, false);
+    if (!isAnythingAt(path)) {
+      tpf_logical_file target = claim(path, false);
+      if (!isTexture) target.namesakes = std::move(namesakes);
+      return target;
+    }
     if (!inPackage && isSameFile(file.name, path)) return claim(path, isTexture);
     if (isTexture && holdsBytesOf(path, file)) return claim(path, true);
+    namesakes.append(path);
   }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kr/unordered_map.h"
+#include "kr/vector.h"
 #include "krString/IString.h"
 
 namespace krModelDefn {
@@ -25,7 +26,10 @@ struct tpf_original_file {
 struct tpf_logical_file {
   krString::IString newName;  // as the written models name it
   krString::IString path;     // where its bytes are to be written
-  bool isThere = false;       // a texture whose bytes lie there already
+  bool isThere = false;       // its bytes lie there already
+  // What else lies there under a model's names. Whether it holds the same is known only when the
+  // model is written.
+  kr::vector<krString::IString> namesakes{};
 };
 
 // Gives out the names for the files of one saving. No two files get the same name, and but for
@@ -39,6 +43,7 @@ class tpf_file_locator {
 
   tpf_logical_file placeMaster(const krString::IString& fileName);  // a bare name; comes first
   tpf_logical_file place(const tpf_original_file& file);
+  tpf_logical_file reuse(const krString::IString& namesake) { return claim(namesake, true); }
 
   const krString::IString& getBaseFolder() const { return m_baseFolder; }
 

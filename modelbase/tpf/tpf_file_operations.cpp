@@ -1,7 +1,11 @@
 #include "modelbase/tpf/tpf_file_operations.h"
 
+#include <fcntl.h>
+
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <string>
 
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
@@ -38,6 +42,24 @@ kr::vector<FolderEntry> contentsOf(const IString& folder, bool& isComplete) {
   }
   isComplete &= at.isComplete();
   return entries;
+}
+
+std::string readBlock(const krOS::Descriptor& file, std::int64_t position, std::size_t size) {
+  std::string block(size, 0);
+  block.resize(std::max<std::int64_t>(file.readAt(position, block.data(), size), 0));
+  return block;
+}
+
+// Where the line ends in which a partition's header tells its time, if the position lies in one;
+// else -1.
+std::int64_t endOfDate(const krOS::Descriptor& file, std::int64_t position) {
+  constexpr std::string_view kLine = "written 1234567890   ; Sun Dec 27 12:00:00 2026\n";
+  const std::int64_t begin = std::max<std::int64_t>(position - kLine.size(), 0);
+  const std::string text = readBlock(file, begin, 2 * kLine.size());
+  const std::size_t line = text.rfind("written ", position - begin), end = line + kLine.size() - 1;
+  const bool isDate = line < text.size() && end < text.size() && text[end] == '\n' &&
+                      text.compare(line + 18, 5, "   ; ") == 0;
+  return isDate && begin + std::int64_t(end) > position ? begin + end : -1;
 }
 
 }  // namespace
@@ -91,6 +113,24 @@ bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b) {
   }
   return a.getStatus() == ioBufferedStream::kEndOfData &&
          b.getStatus() == ioBufferedStream::kEndOfData;
+}
+
+bool holdSamePartitions(const IString& a, const IString& b) {
+  const krOS::FileStatus status = tpf_file_operations().getStatus(a);
+  const std::int64_t size = status.getSize();
+  if (!status.isFile() || tpf_file_operations().getStatus(b).getSize() != size) return false;
+  const krOS::Descriptor first(a, O_RDONLY), second(b, O_RDONLY);
+  for (std::int64_t position = 0; position < size;) {
+    const std::string ours = readBlock(first, position, 1 << 16),
+                      theirs = readBlock(second, position, 1 << 16);
+    if (ours.empty() || ours.size() != theirs.size()) return false;
+    position += std::ranges::mismatch(ours, theirs).in1 - ours.begin();
+    if (ours == theirs) continue;
+    const std::int64_t end = endOfDate(first, position);
+    if (end < 0 || endOfDate(second, position) != end) return false;
+    position = end;
+  }
+  return true;
 }
 
 krOS::FileStatus tpf_file_operations::getStatus(const IString& path) const {

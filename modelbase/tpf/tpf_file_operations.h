@@ -28,6 +28,9 @@ bool isSameFile(const krString::IString& a, const krString::IString& b);
 // Whether what is left of two open streams is the same, and all of it could be read.
 bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b);
 
+// Whether two model files are the same but for the times at which they were written.
+bool holdSamePartitions(const krString::IString& a, const krString::IString& b);
+
 // Steps on the file system that saving needs. Each reports its own failure on the application
 // output; what works on a whole folder goes on after one.
 class tpf_file_operations {

@@ -190,16 +190,31 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   // Loading may have found the file elsewhere.
   saved = m_savedModels[sourcePath] =
       m_locator->place({original.kind, original.owner, shape.name()});
-  if (wasLoaded) {
-    m_movedModels.append({external, &shape, saved});
-  } else {
+  if (!wasLoaded) {
     external->unload.open();
     external->splineFit.required();
   }
   const bool written =
       writeModel(saved, *kr::Reference(new tpf(saved.path, tpfWriteMode)), *external);
-  if (!wasLoaded) shape.releaseExternalModel();
+  if (written) useEqualFile(saved);
+  m_savedModels[sourcePath] = saved;
+  if (wasLoaded)
+    m_movedModels.append({external, &shape, saved});
+  else
+    shape.releaseExternalModel();
   return written;
+}
+
+// Else each saving of an unchanged assembly into one folder would leave its parts there once more.
+void tpf_write_model::useEqualFile(tpf_logical_file& saved) {
+  tpf& written = *m_heldBackModels.back();
+  const auto equal = std::ranges::find_if(saved.namesakes, [&](const IString& path) {
+    return holdSamePartitions(path, written.getPath());
+  });
+  if (equal == saved.namesakes.end()) return;
+  written.discard();
+  m_heldBackModels.eraseBack();
+  saved = m_locator->reuse(*equal);
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {

@@ -65,6 +65,7 @@ class tpf_write_model {
   bool saveExternalModels(const tpf_logical_file& target, model& source);
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
+  void useEqualFile(tpf_logical_file& saved);
   void rename(external_shape& shape, const IString& name);
 
   bool copyExternalFileTextures(const tpf_logical_file& target, model& source);

@@ -266,6 +266,27 @@ TEST(tpf_write_model, PackageOfAStrangerChangesNoFileBesideIt) {
   }
 }
 
+TEST(tpf_write_model, UnchangedAssemblySavedIntoAFolderAgainAddsNothing) {
+  const TestFolder source, target;
+  ASSERT_TRUE(save(*sampleModel(source), source.path(u"top.tpf")));
+  std::map<IString, std::string> files;
+  for (int time : {0, 1}) {
+    const kr::Reference<model> m = readModel(source.path(u"top.tpf"));
+    ASSERT_TRUE(save(*m, target.path(u"top.tpf"), kSingleDirectory));
+    EXPECT_EQ(describe(*readModel(target.path(u"top.tpf"))), describe(*m));
+    if (time == 0) {
+      files = filesIn(target);
+      for (auto& [name, bytes] : files) {  // written at another time
+        const std::size_t date = bytes.find("written 1");
+        if (date < bytes.size()) krOS::writeFile(name, bytes.replace(date + 8, 3, "100"));
+      }
+    }
+  }
+  EXPECT_EQ(filesIn(target).size(), files.size());
+  const IString part = target.path(u"nut.tpf");
+  EXPECT_EQ(krOS::readFile(part), files[part]);
+}
+
 TEST(tpf_write_model, ReplacesAFolderOnlyIfItIsAnUnpackedPackage) {
   const TestFolder folder;
   const IString path = folder.path(u"out");

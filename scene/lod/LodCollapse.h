@@ -38,6 +38,11 @@ class LodCollapse : public LodGroup {
   int getCollapseChildCount() const { return collapseChildren().size(); }
   kr::Reference<Node> getCollapseChild(int index) const;  // null outside the list
 
+  // For a duplicate with the same object properties: whether their occlusion was only carried over.
+  void copyRetainedOcclusion(const LodCollapse& from) {
+    m_retainedOcclusionFile = from.m_retainedOcclusionFile;
+  }
+
   void setCollapseGroupMaintainSceneHierarchy(bool on) { m_groupMaintainsHierarchy = on; }
   bool getCollapseGroupMaintainSceneHierarchy() const { return m_groupMaintainsHierarchy; }
 

@@ -213,6 +213,16 @@ TEST(LodCollapse, CarriesOcclusionOverAfreshEachTimeButKeepsItsOwn) {
   };
   ASSERT_TRUE(node->collapse());
   EXPECT_EQ(collapseAgainWith(makeTextured(folder.path(u"b.tiff"), 9, 70)), 2);
+
+  DuplicateVisitor duplicator(DuplicateVisitor::kDuplicateHierarchy |
+                              DuplicateVisitor::kDuplicateShareGeometry |
+                              DuplicateVisitor::kDuplicateObjectProperties);
+  node->accept(duplicator);
+  auto& copy = dynamic_cast<LodCollapse&>(*duplicator.getDuplicate(node));
+  copy.removeChild(copy.getChild(0));
+  EXPECT_TRUE(copy.collapse());
+  EXPECT_EQ(copy.textureTransforms().size(), 1);
+
   EXPECT_EQ(collapseAgainWith(makeLevels(1)), 0);
   const auto properties = node->getAppearance()->getObjectProperties();
   EXPECT_FALSE(properties->hasOcclusionTexture());

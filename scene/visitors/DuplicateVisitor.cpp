@@ -100,6 +100,7 @@ void DuplicateVisitor::apply(LodCollapse& node) {
   if (!isNew(node)) return apply(static_cast<Group&>(node));
   LodCollapse& duplicate = record(node, new LodCollapse);
   copyLevelOfDetail(node, duplicate);
+  duplicate.copyRetainedOcclusion(node);
   if (copyConstructs()) copyState(node, duplicate);  // no constructor has done it
   apply(static_cast<Group&>(node));
   for (int state : {Appearance::kDrawShowNormals, Appearance::kDrawHostFlag8})

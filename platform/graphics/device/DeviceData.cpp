@@ -193,7 +193,9 @@ void toPixels(const vec4<float>& area, int width, int height, int (&out)[4]) {
 }  // namespace
 
 void DeviceData::ApplyStates() {
-  const RasterizerValues& rasterizer = mRasterizer.current->Values();
+  const bool isStroke = mActiveProgram && !mActiveProgram->program.geometry.empty();
+  RasterizerValues rasterizer = mRasterizer.current->Values();
+  if (isStroke) rasterizer.cullMode = kCullNone, rasterizer.fillMode = kFillSolid;
   if (!mStatesKnown || !(rasterizer == mAppliedRasterizer)) {
     enable(GL_CULL_FACE, rasterizer.cullMode != kCullNone);
     glCullFace(rasterizer.cullMode == kCullFront ? GL_FRONT : GL_BACK);
@@ -234,6 +236,9 @@ void DeviceData::ApplyStates() {
     glViewport(viewport[0], viewport[1], viewport[2], viewport[3]);
     std::copy_n(viewport, 4, mAppliedViewport);
   }
+  if (isStroke)
+    glProgramUniform3f(mActiveProgram->id, Program::kStrokeLocation, viewport[2] / 2.0f,
+                       viewport[3] / 2.0f, mStrokeWidth / 2);
   toPixels(mScissor, mWidth, mHeight, scissor);
   if (!mStatesKnown || !std::equal(scissor, scissor + 4, mAppliedScissor)) {
     glScissor(scissor[0], scissor[1], scissor[2], scissor[3]);
@@ -260,15 +265,18 @@ GLuint DeviceData::Compile(GLenum stage, const std::string& text) {
 }
 
 GlProgram* DeviceData::Link(Program program) {
-  std::string key = program.vertex + program.fragment;
+  std::string key = program.vertex + program.geometry + program.fragment;
   if (const auto known = mPrograms.find(key); known != mPrograms.end())
     return known->second->id ? known->second.get() : nullptr;
   auto made = std::make_unique<GlProgram>();
   const GLuint vertex = Compile(GL_VERTEX_SHADER, program.vertex);
   const GLuint fragment = vertex ? Compile(GL_FRAGMENT_SHADER, program.fragment) : 0;
+  const GLuint geometry =
+      program.geometry.empty() ? 0 : Compile(GL_GEOMETRY_SHADER, program.geometry);
   if (fragment) {
     made->id = glCreateProgram();
     glAttachShader(made->id, vertex);
+    if (geometry) glAttachShader(made->id, geometry);
     glAttachShader(made->id, fragment);
     glLinkProgram(made->id);
     GLint good = 0;
@@ -281,8 +289,7 @@ GlProgram* DeviceData::Link(Program program) {
       made->id = 0;
     }
   }
-  glDeleteShader(vertex);
-  glDeleteShader(fragment);
+  for (const GLuint shader : {vertex, geometry, fragment}) glDeleteShader(shader);
   if (made->id) {
     made->usesInverse = glGetUniformLocation(made->id, "uWorldInverse") >= 0;
     made->usesObjectID = glGetUniformLocation(made->id, "uObjectID") >= 0;

@@ -52,6 +52,7 @@ class DeviceData {
   void UpdatePass(const ADrawContext& context);
   void NewPass() { ++mPass; }
   GlProgram* mActiveProgram = nullptr;  // of the active pass; null: nothing can be drawn
+  float mStrokeWidth = 1;               // in pixels, for programs that draw strokes
 
   // Room for data that is drawn once; valid until the frame after the next.
   struct Stream {

@@ -791,6 +791,8 @@ std::string Compiler::VertexText() const {
 Program Compiler::Run() {
   mProgram.fragment = PixelText();
   mProgram.vertex = VertexText();
+  if (mProgram.fragment.find("strokeColor(") != std::string::npos)
+    mProgram.geometry = kStrokeShader;
   return std::move(mProgram);
 }
 

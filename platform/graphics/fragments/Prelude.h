@@ -96,4 +96,52 @@ inline constexpr char kVertexPosition[] = R"(  vec4 turned = mat3x4(uWorld) * aP
   gl_Position = uEyeToClip * (turned + (uWorld[3] - vec4(uEye.xyz * world.w, 0.0)));
 )";
 
+// Draws wide lines, which the graphics interface leaves notched at their bends. A triangle stands for
+// the line from its second corner to its third, and its first is where the line before began. The
+// bend between the two is rounded on its outer side; ends stay straight.
+inline constexpr char kStrokeShader[] = R"(#version 450 core
+layout(triangles) in;
+layout(triangle_strip, max_vertices = 22) out;
+layout(location = 6) uniform vec3 uStroke;  // half the viewport and half the width, in pixels
+
+float depth(vec4 p) { return p.z + p.w; }  // behind the near plane
+vec4 inFront(vec4 p, vec4 other) {
+  return depth(p) < 0.0 && depth(other) > 0.0
+             ? mix(p, other, depth(p) / (depth(p) - depth(other))) : p;
+}
+vec2 sideOf(vec4 from, vec4 to) {
+  vec2 way = (to.xy / to.w - from.xy / from.w) * uStroke.xy;
+  return vec2(-way.y, way.x) * inversesqrt(max(dot(way, way), 1e-30)) * uStroke.z;
+}
+void put(vec4 p, vec2 pixels) {
+  gl_Position = vec4(p.xy + pixels / uStroke.xy * p.w, p.zw);
+  EmitVertex();
+}
+
+void main() {
+  vec4 before = gl_in[0].gl_Position, start = gl_in[1].gl_Position, end = gl_in[2].gl_Position;
+  if (max(depth(start), depth(end)) <= 0.0) return;
+  vec4 from = inFront(start, end), to = inFront(end, start);
+  vec2 side = sideOf(from, to);
+  put(from, side);
+  put(from, -side);
+  put(to, side);
+  put(to, -side);
+  EndPrimitive();
+
+  if (before == start || depth(start) < 0.0) return;
+  vec2 old = sideOf(inFront(before, start), start);
+  float angle = atan(old.x * side.y - old.y * side.x, dot(old, side));
+  float outer = angle > 0.0 ? -1.0 : 1.0;
+  int steps = 1 + int(abs(angle) * 2.5);
+  for (int i = 0; i <= steps; ++i) {
+    float c = cos(angle * i / steps), s = sin(angle * i / steps);
+    vec2 turned = vec2(c * old.x - s * old.y, s * old.x + c * old.y);
+    put(start, outer * (i < steps ? turned : side));
+    put(start, vec2(0.0));
+  }
+  EndPrimitive();
+}
+)";
+
 }  // namespace QVR::Devices

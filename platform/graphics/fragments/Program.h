@@ -74,9 +74,9 @@ struct SchemeShape {
   void finish();  // fills values, slots and key from the fragments
 };
 
-// Two shader texts and what to feed them with.
+// The shader texts and what to feed them with.
 struct Program {
-  std::string vertex, fragment;
+  std::string vertex, geometry, fragment;  // most have no geometry shader
 
   enum Origin { kOfEffect, kOfScheme, kOfSystem };
   struct Texture {  // uniform t<i>, texture unit i
@@ -88,7 +88,8 @@ struct Program {
   };
   std::vector<Texture> textures;
 
-  static constexpr int kWorldLocation = 0, kWorldInverseLocation = 4, kObjectIDLocation = 5;
+  static constexpr int kWorldLocation = 0, kWorldInverseLocation = 4, kObjectIDLocation = 5,
+                       kStrokeLocation = 6;
   static constexpr int kFirstSystemLocation = 8;
   // Asked from the functions of system shader parameters: uniform y<i>, and textures.
   std::vector<AutoPtr<AParameter>> systemValues, systemTextures;

@@ -114,6 +114,10 @@ void registerSolid() {
   FragmentBuilder(u"solidColor", "float4 solidColor(float4 color) { return color; }")
       .Default("color", {1, 1, 1, 1})
       .Register();
+  // The same for wide lines: its name brings their geometry shader along.
+  FragmentBuilder(u"strokeColor", "float4 strokeColor(float4 color) { return color; }")
+      .Default("color", {1, 1, 1, 1})
+      .Register();
   FragmentBuilder(u"solidTexture",
                   R"(float4 solidTexture(float4 color, texture2D map, sampler2D samp,
     bool useAlpha, float3 U0) {
@@ -179,12 +183,16 @@ ARenderEffect* makeEffect(AVirtualDevice& device, UString* name) {
   static UString* const layered = Intern(u"Stock_Layered");
   static UString* const solid = Intern(u"Stock_Solid");
   static UString* const textured = Intern(u"Stock_SolidT");
+  static UString* const stroke = Intern(u"Stock_Stroke");
   if (name == layered) return new LayeredEffect(&device);
-  if (name != solid && name != textured) return nullptr;
+  const char16_t* const fragment = name == solid      ? u"solidColor"
+                                   : name == textured ? u"solidTexture"
+                                   : name == stroke   ? u"strokeColor"
+                                                      : nullptr;
+  if (!fragment) return nullptr;
   auto* effect = new SolidEffect(&device);
-  effect->Initialize(ObjModel::Factory().CreateAs<AFragment>(
-                         Intern(name == solid ? u"solidColor" : u"solidTexture")),
-                     nullptr, nullptr, nullptr, nullptr);
+  effect->Initialize(ObjModel::Factory().CreateAs<AFragment>(Intern(fragment)), nullptr, nullptr,
+                     nullptr, nullptr);
   return effect;
 }
 

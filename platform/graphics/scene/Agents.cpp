@@ -122,15 +122,51 @@ class LODAgent : public AAgent {
   ALODStrategy* mStrategy = nullptr;
 };
 
-// A line as wide as its stroke.
+// The lines as triangles for effects that draw strokes. Lines that follow on each other share a
+// bend, and so do the last and the first of a closed run; lines without length are left out.
+SimpleMesh* bendsOf(const SimpleMesh& lines) {
+  const AIndexBuffer* const indices = lines.IndexBuffer();
+  const unsigned count = lines.VertexBuffer()->VertexCount();
+  const auto same = [&](unsigned a, unsigned b) {
+    return a == b || std::equal(lines.Position(a), lines.Position(a) + 3, lines.Position(b));
+  };
+  std::vector<std::array<unsigned, 3>> bends;
+  std::size_t run = 0;  // where the last one begins
+  const auto endRun = [&] {
+    if (run < bends.size() && same(bends.back()[2], bends[run][1])) bends[run][0] = bends.back()[1];
+    run = bends.size();
+  };
+  for (int i = 0; i < lines.PrimitiveCount(); ++i) {
+    const unsigned from = indices ? indices->Index(2 * i) : 2 * i;
+    const unsigned to = indices ? indices->Index(2 * i + 1) : 2 * i + 1;
+    if (std::max(from, to) >= count || same(from, to)) continue;
+    if (run < bends.size() && !same(bends.back()[2], from)) endRun();
+    bends.push_back({run < bends.size() ? bends.back()[1] : from, from, to});
+  }
+  endRun();
+  IndexBufferBuilder builder(int(3 * bends.size()));
+  for (const auto& bend : bends)
+    for (const unsigned vertex : bend) builder.Add(vertex);
+  return new SimpleMesh(kTriangleList, lines.VertexBuffer(), builder.ToIndexBuffer(true, 0, 0, 0),
+                        nullptr);
+}
+
+// A line as wide as its stroke. Only its own effect rounds the bends.
 class StrokeItem : public RenderItem {
  public:
   void Draw(ADrawContext& context, bool flag) override {
+    if (mBends && context.ActiveEffectInstance() == EffectInst()) {
+      context.VirtualDevice()->Data().mStrokeWidth = std::min(mWidth, 255.0f);
+      context.ActiveGeometry(mBends);
+      context.DrawActive();
+      return;
+    }
     glLineWidth(std::clamp(mWidth, 1.0f, 255.0f));
     RenderItem::Draw(context, flag);
     glLineWidth(1);
   }
   float mWidth = 1;
+  AutoPtr<SimpleMesh> mBends;  // of lines wider than a pixel
 };
 
 class SwapAgent : public AAgent {
@@ -158,18 +194,28 @@ class SwapAgent : public AAgent {
   }
 
  private:
+  static bool AreLines(const CacheContainer* items) {
+    for (int i = 0; items && i < items->Count(); ++i) {
+      const auto* mesh = dynamic_cast<const SimpleMesh*>(items->At(i)->RenderGeometry());
+      if (!mesh || mesh->PrimitiveType() != kLineList || !mesh->VertexBuffer()) return false;
+    }
+    return true;
+  }
+
   // The node's items in the stroke's colour and width, made again when the node drops them.
   static const CacheContainer* Stroked(ADrawContext& context, ARenderNode& node,
                                        const LineStroke& stroke) {
     static UString* const style = Intern(u"LineWeightFragment");
-    static UString* const solid = Intern(u"Stock_Solid");
+    static UString* const thin = Intern(u"Stock_Solid");
+    static UString* const wide = Intern(u"Stock_Stroke");
     UString* const data = AttributeLODList::BaseDataID();
     AttributeCache& cache = *node.Attributes();
     const CacheContainer* made = cache.GetCacheContainer(data, style, 14);
     if (made && made->Count() > 0) return made;
     const CacheContainer* items =
         cache.GetCacheContainer(data, AttributeLODList::UnstylizedID(), 14);
-    ARenderEffect* effect = AcquireEffect(context.VirtualDevice(), solid);
+    const bool isWide = stroke.LineWeight() > 1 && AreLines(items);
+    ARenderEffect* effect = AcquireEffect(context.VirtualDevice(), isWide ? wide : thin);
     if (!items || !effect) return items;
     const AutoPtr<SolidEffectInstance> instance(
         dynamic_cast<SolidEffectInstance*>(effect->NewInstance()));
@@ -181,6 +227,7 @@ class SwapAgent : public AAgent {
       auto* item = new StrokeItem;
       item->mWidth = stroke.LineWeight();
       item->RenderGeometry(items->At(i)->RenderGeometry());
+      if (isWide) item->mBends = bendsOf(static_cast<SimpleMesh&>(*item->RenderGeometry()));
       item->EffectInst(instance);
       item->ObjectID(items->At(i)->ObjectID());
       cache.AddCache(data, style, item, 14, 0);

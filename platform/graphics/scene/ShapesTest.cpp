@@ -32,12 +32,13 @@ TEST(Shapes, DrawTextLinesAndDisks) {
   label->WorldMatrix(new SharedMatrix(ADevMatrix::Translation(-0.9f, 1, 0)), true);
   world->AddNode(label);
 
-  // A frame about the label's box.
+  // A frame about the label's box. Nothing lies in one plane, where rounding would choose.
   const SBox3 box = label->WorldBox();
   ASSERT_FALSE(box.IsEmpty());
   const float left = float(box.mMin[0]), right = float(box.mMax[0]);
   const float low = float(box.mMin[1]), high = float(box.mMax[1]);
-  const float corners[] = {left, low, 0, right, low, 0, right, high, 0, left, high, 0};
+  const float z = 0.1f;
+  const float corners[] = {left, low, z, right, low, z, right, high, z, left, high, z};
   VertexBufferBuilder vertices(nullptr);
   vertices.VertexFormat(FormatCache().Acquire(kVertexPosition));
   vertices.SetVertices(4, corners);
@@ -55,10 +56,10 @@ TEST(Shapes, DrawTextLinesAndDisks) {
 
   const AutoPtr<EffectInstance> red(solid(0.9f, 0.1f, 0.1f)), green(solid(0.2f, 1, 0.4f));
   auto* disk = new Colored<DiskNode<double>>(red);
-  disk->Model(Disk<double>{{-0.6, -0.6, 0}, {0, 0, 1}, 0.3});
+  disk->Model(Disk<double>{{-0.6, -0.6, 0.05}, {0, 0, 1}, 0.3});
   world->AddNode(disk);
   auto* circle = new Colored<CircleNode<double>>(green);
-  circle->Model(Circle<double>({-0.2, -0.6, 0}, {-0.6, -0.2, 0}, {-1, -0.6, 0}));
+  circle->Model(Circle<double>({-0.2, -0.6, 0.05}, {-0.6, -0.2, 0.05}, {-1, -0.6, 0.05}));
   world->AddNode(circle);
 
   // A square that lies flat turns to the eye and is as many pixels large as it says.
@@ -81,7 +82,70 @@ TEST(Shapes, DrawTextLinesAndDisks) {
       new ScriptPipeRenderer(u"RealizeBoxAgent,FrustumAgent,SwapAgent,DrawAgent"));
   renderer->Render(*context, world);
   device()->BlendState(blend);
-  expectPicture(*canvas.color, "shapes");
+  expectPicture(*canvas.color, "shapes", 4);
+}
+
+// A ring and a star: all that is nearer than half the width is inked, and nothing beyond it.
+TEST(Shapes, WideLinesBendWithoutNotches) {
+  ASSERT_TRUE(device());
+  constexpr float kHalfWidth = 7;
+  using Place = vec2<float>;  // in pixels from the middle
+  std::vector<std::pair<Place, Place>> lines;
+  const auto addLoop = [&](int corners, int turns, Place middle) {
+    const auto corner = [&](int i) {
+      const float angle = 6.2831853f * (i % corners) * turns / corners;
+      return middle + Place{std::cos(angle), std::sin(angle)} * 30.0f;
+    };
+    for (int i = 0; i < corners; ++i) lines.push_back({corner(i), corner(i + 1)});
+  };
+  addLoop(20, 1, {-38, 5});
+  addLoop(5, 2, {38, -3});
+  std::vector<float> points;
+  for (const auto& [from, to] : lines)
+    points.insert(points.end(), {from.x / 100, from.y / 100, 0, to.x / 100, to.y / 100, 0});
+
+  VertexBufferBuilder vertices(nullptr);
+  vertices.VertexFormat(FormatCache().Acquire(kVertexPosition));
+  vertices.SetVertices(int(points.size() / 3), points.data());
+  const AutoPtr<GeometryNode> node(new GeometryNode);
+  node->RenderGeometry(
+      new SimpleMesh(kLineList, vertices.ToVertexBuffer(0, 0, 0), nullptr, nullptr));
+  const AutoPtr<StyleGraph> style(
+      ObjModel::Factory().CreateAs<StyleGraph>(StyleGraphs::Symbolize()));
+  style->Input(StyleParameters::LineStroke())->AsObject(new LineStroke(2 * kHalfWidth, 0xFFFFFFFF));
+  node->Style(style);
+  const AutoPtr<ARenderList> world(new ARenderList);
+  world->AddNode(node);
+
+  for (const int samples : {1, 4}) {
+    SCOPED_TRACE(samples);
+    Canvas canvas(kFormatBGRA8, samples);
+    const AutoPtr<ADrawContext> context(new ADrawContext(device()));
+    const AutoPtr<SharedMatrix> view(new SharedMatrix), projection(new SharedMatrix);
+    projection->mMatrix.mMatrix.m[0] = 200.0f / kWidth;
+    projection->mMatrix.mMatrix.m[5] = 200.0f / kHeight;
+    context->ViewMatrix(view);
+    context->ProjMatrix(projection);
+    const AutoPtr<ScriptPipeRenderer> renderer(new ScriptPipeRenderer(u"SwapAgent,DrawAgent"));
+    renderer->Render(*context, world);
+
+    int missing = 0, beyond = 0;
+    const std::vector<Pixel> picture = pixels(*canvas.color);
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+      const Place p{i % kWidth + 0.5f - kWidth / 2, kHeight / 2 - i / kWidth - 0.5f};
+      float nearest = 1e9f;
+      for (const auto& [from, to] : lines) {
+        const Place way = to - from, at = p - from;
+        const float t = dot(at, way) / dot(way, way);
+        const Place gap = at - way * std::clamp(t, 0.0f, 1.0f);
+        nearest = std::min(nearest, std::sqrt(dot(gap, gap)));
+      }
+      missing += nearest < kHalfWidth - 0.8f && picture[i].green < 250;
+      beyond += nearest > kHalfWidth + 0.8f && picture[i].green > 100;
+    }
+    EXPECT_EQ(missing, 0);
+    EXPECT_EQ(beyond, 0);
+  }
 }
 
 TEST(Shapes, TextShowsNoEscapes) {

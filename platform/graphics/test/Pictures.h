@@ -31,8 +31,9 @@ Pixel pixelAt(Devices::ATarget& target, int x, int y);  // y from the top
 
 // Compares with the picture stored under that name: the mean difference stays below one step of
 // 255, and fewer than one pixel in 200 is off by more than 16. What was drawn is written to the
-// folder for temporary files when it differs.
-void expectPicture(Devices::ATarget& target, const char* name);
+// folder for temporary files when it differs. With a `grain`, squares of so many pixels count as
+// one: releases of the font libraries smooth the edges of letters differently.
+void expectPicture(Devices::ATarget& target, const char* name, int grain = 1);
 
 // A camera at `eye` that looks at the origin, z up.
 Devices::ARenderCamera* camera(const vec3<float>& eye, float fovDegrees = 40);

@@ -92,7 +92,22 @@ std::vector<Pixel> pixels(ATarget& target) {
 
 Pixel pixelAt(ATarget& target, int x, int y) { return pixels(target)[y * target.Width() + x]; }
 
-void expectPicture(ATarget& target, const char* name) {
+namespace {
+// One pixel for each square of `grain` pixels.
+krPicture::Picture coarse(const krPicture::Picture& picture, int grain) {
+  krPicture::Picture result{picture.width / grain, picture.height / grain, false, false, {}, {}};
+  for (int i = 0; i < 4 * result.width * result.height; ++i) {
+    const int x = i / 4 % result.width * grain, y = i / 4 / result.width * grain;
+    int sum = 0;
+    for (int k = 0; k < grain * grain; ++k)
+      sum += picture.bytes[4 * ((y + k / grain) * picture.width + x + k % grain) + i % 4];
+    result.bytes.push_back(std::uint8_t(sum / (grain * grain)));
+  }
+  return result;
+}
+}  // namespace
+
+void expectPicture(ATarget& target, const char* name, int grain) {
   krPicture::Picture drawn, stored;
   drawn.width = target.Width();
   drawn.height = target.Height();
@@ -105,16 +120,17 @@ void expectPicture(ATarget& target, const char* name) {
   double sum = 0;
   int off = 0;
   const bool fits = isThere && stored.bytes.size() == drawn.bytes.size();
-  for (std::size_t i = 0; fits && i < drawn.bytes.size(); i += 4) {
+  const krPicture::Picture is = coarse(drawn, grain), was = coarse(fits ? stored : drawn, grain);
+  for (std::size_t i = 0; i < is.bytes.size(); i += 4) {
     int most = 0;
     for (int k = 0; k < 3; ++k) {
-      const int difference = std::abs(drawn.bytes[i + k] - stored.bytes[i + k]);
+      const int difference = std::abs(is.bytes[i + k] - was.bytes[i + k]);
       sum += difference;
       most = std::max(most, difference);
     }
     off += most > 16;
   }
-  const int count = target.Width() * target.Height();
+  const int count = is.width * is.height;
   if (fits && sum / (3 * count) < 1 && off * 200 < count) return;
   krPicture::save(copy.u16string().c_str(), drawn);
   ADD_FAILURE() << copy << " differs from the stored picture: mean " << sum / (3 * count) << ", "

@@ -1,9 +1,11 @@
 #include "viewing/render/NativeRenderer.h"
 
+#include <cmath>
 #include <cstdio>
 
 #include "krWindow/Window.h"
 #include "qvr/Textures.h"
+#include "qvr/WorldWalk.h"
 #include "viewing/camera/QVRCamera.h"
 #include "viewing/camera/QVRViewState.h"
 #include "viewing/render/AgentLists.h"
@@ -27,6 +29,16 @@ kr::Reference<Camera> flatCamera() {
   camera->setOrthographic(true);
   camera->setNearFarClip(-1, 10000);
   return camera;
+}
+
+// A wide line reaches into tiles that its middle misses. Anti-aliasing moves it by half a pixel.
+int marginForLines(IWorld* world) {
+  float widest = 1;
+  krQVR::forEachNode(world, [&](ARenderNode& node) {
+    const LineStroke* const stroke = node.Style() ? node.Style()->Stroke() : nullptr;
+    if (stroke) widest = std::max(widest, std::min(stroke->LineWeight(), 255.0f));
+  });
+  return widest > 1 ? int(std::ceil((widest + 1) / 2)) : 0;
 }
 
 }  // namespace
@@ -209,7 +221,9 @@ AFragment* NativeRenderer::getMainFragment() const {
 int NativeRenderer::getTileMargin() const {
   krQVR::ParameterProxy* const proxy = mainProxy();
   const bool canAnswer = proxy && (isRayTraced() || proxy->update());
-  const int margin = canAnswer ? proxy->getTileMargin(m_interpreter.get()) : 0;
+  int margin = canAnswer ? proxy->getTileMargin(m_interpreter.get()) : 0;
+  for (int type = 0; type < krDrawBridge::kUnplacedRayTracedWorld; ++type)
+    margin = std::max(margin, marginForLines(world(WorldType(type))));
   return m_useBloom ? std::max(margin, m_bloomMargin) : margin;
 }
 

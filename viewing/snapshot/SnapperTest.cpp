@@ -5,6 +5,7 @@
 
 #include "krOS/TestFolder.h"
 #include "krPicture/Picture.h"
+#include "scene/geometry/LineGeometry.h"
 #include "viewing/viewer/TestViewer.h"
 
 namespace krViewing::stage {
@@ -43,6 +44,15 @@ TEST_F(Snapshots, TilesGiveThePictureOfTheWindow) {
   root->insertChild(square(u"1 1 1", 6.5, 1, 3, 3));
   const auto label = square(u"1 0 1", 500, 10, 40);
   label->setProperty(krScene::Node::kOverlay, true);
+  // Runs two pixels beyond the first tile, into which it reaches by half its width.
+  const Ref<krScene::LineGeometry> line = new krScene::LineGeometry;
+  line->getGeometryData()->createMesh(std::array{7.637, 8.6, 0.0, 7.637, 11.9, 0.0}.data(), 2);
+  line->getGeometryData()->addStripInfo(krSupport::StripInfo::kLineStrip, 0, 2);
+  line->getGeometryData()->setLoadState(krSupport::GeometryData::kLoaded);
+  line->setMaterial(new krSupport::ValueParameterGroup(u"stroke", u"", u"material"));
+  line->getAppearance()->getMaterial()->forceParameter(u"lineWeight", krSupport::Parameter::kDouble,
+                                                       u"9");
+  root->insertChild(line);
   viewer.setOverlayRoot(krScene::test::groupOf({label}).get());
   viewer.setPositionAndSize(0, 0, kWidth, kHeight);
   viewer.getCamera(0)->setOrthographic(false);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "modelbase/entity/dump_file.h"
+#include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
 #include "nq/nq_curve.h"
 
@@ -46,6 +47,10 @@ void entity_spline_fit::setEntity(persistent_entity* fitted) {
 
 void entity_spline_fit::updateIsModified(value_modification& change) {
   m_modified = true;
+  entity_lod* const record = m_entity->getEntityLOD();
+  mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
+  for (int i = 0; levels && i < levels->getNumDetails(); ++i)
+    levels->getDetail(i)->setEndsWithFit();
   resendMessage(change);
 }
 

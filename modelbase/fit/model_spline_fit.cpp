@@ -55,7 +55,7 @@ void model_spline_fit::create(bool allowRational, bool allowPeriodic, bool shrin
       (useTovraFitter && !krOS::GetEnvExists(u"USE_QLK_FITTER")) || !isFitterLibraryPresent();
   const Options options{allowRational, allowPeriodic, shrinkSurface, ownFitter};
   if (options != m_options) {
-    for (const auto& entry : m_records) m_owner->lod.deleteDetails(entry.key);
+    for (const auto& entry : m_records) m_owner->lod.deleteDetails(entry.key, true);
     clear();
   }
   m_options = options;
@@ -81,7 +81,7 @@ bool model_spline_fit::required() {
 void model_spline_fit::clear() {
   m_owner->stitch.clear();  // its results point to the records
   for (const auto& [handle, record] : m_records)
-    if (record->isModified()) m_owner->lod.deleteDetails(handle);  // the next fit can't tell
+    if (record->isModified()) m_owner->lod.deleteDetails(handle, true);  // the next fit can't tell
   m_records.clear();
   m_isCurrent = false;
 }
@@ -97,7 +97,7 @@ void model_spline_fit::deleteFit(const persistent_entity& handle) {
 }
 
 void model_spline_fit::fitRenewed(const persistent_entity& handle) {
-  m_owner->lod.deleteDetails(&handle);
+  m_owner->lod.deleteDetails(&handle, true);
   dropStitchedShells(handle);
   m_owner->announceValueChange();  // the graph has boxes and face styles by the fit
 }

@@ -205,6 +205,7 @@ const mesh_detail& storeDetail(model& owner, persistent_entity& handle,
   mesh_levels& levels = *owner.lod.createEntityLOD(&handle)->createMeshLevels();
   if (const int old = levels.findDetail(settings); old >= 0) levels.removeDetail(old);
   const kr::Reference<mesh_detail> detail = new mesh_detail(meshes, settings);
+  detail->setEndsWithFit();
   levels.addDetail(detail);
   if (owner.unload.opened()) owner.unload.unload(detail.get());
   return *detail;

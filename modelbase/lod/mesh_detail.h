@@ -29,6 +29,11 @@ class mesh_detail : public unloadable_entity {
   mesh_data* getMeshData() { return m_data.get(); }
   const tessellation_settings* getTessellationSettings() const { return m_settings.get(); }
 
+  // Whether it shows what the entity's fit shows, or an earlier shape: a new fit ends it. Others
+  // are the host's own meshes of the present shape. Not saved, as a file's model gets no new fits.
+  bool endsWithFit() const { return m_endsWithFit; }
+  void setEndsWithFit() { m_endsWithFit = true; }
+
   kr::Reference<tpf_delegate> createTPFDelegate(tpf* file) override;
   bool isDataPresent() const override { return bool(m_data); }
   void throwAwayData() override;
@@ -50,6 +55,7 @@ class mesh_detail : public unloadable_entity {
 
   part<mesh_data, forwarding::values> m_data;
   kr::Reference<tessellation_settings> m_settings;
+  bool m_endsWithFit = false;
   mutable Retained m_retained;
 };
 

@@ -43,11 +43,12 @@ int model_lod::deleteLevel(const tessellation_settings* settings, bool onlyOfFit
   return numRemoved;
 }
 
-void model_lod::deleteDetails(const persistent_entity* handle) {
+void model_lod::deleteDetails(const persistent_entity* handle, bool onlyOfFit) {
   const kr::Reference<entity_lod> record = getEntityLOD(handle);
   mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
-  while (levels && levels->getNumDetails() > 0) levels->removeDetail(levels->getNumDetails() - 1);
-  if (record) erase(*record);
+  for (int i = levels ? levels->getNumDetails() - 1 : -1; i >= 0; --i)
+    if (!onlyOfFit || levels->getDetail(i)->endsWithFit()) levels->removeDetail(i);
+  if (record && (!levels || levels->getNumDetails() == 0)) erase(*record);
 }
 
 void model_lod::erase(const entity_lod& record) {

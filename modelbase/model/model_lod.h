@@ -33,7 +33,8 @@ class model_lod : public model_aspect {
   // Removes the details made with these settings, and records that are then empty. Returns the
   // number of details. Those of entities without a fit, which can't be made anew, may stay.
   int deleteLevel(const tessellation_settings* settings, bool onlyOfFits = false);
-  void deleteDetails(const persistent_entity* handle);  // all that the entity has
+  // All that the entity has, or only those that end with its fit.
+  void deleteDetails(const persistent_entity* handle, bool onlyOfFit = false);
 
   void fastDestruction();
   void dump(dump_file& out, int level) const;

@@ -325,6 +325,25 @@ TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
   }
 }
 
+TEST(EditedDefinition, KeepsAHostsOwnMeshUntilTheShapeChanges) {
+  EditedShapes shapes;
+  model& m = *shapes.d.owner;
+  shapes.add(EditedShapes::kBall, 1);
+  ASSERT_TRUE(m.sceneGraph.required(false) && m.lod.createLevel(levelOf(m)));
+  const auto addOwn = [&] {
+    nodesOf<scene_leaf>(m).at(0)->getEntity()->createEntityLOD()->createMeshLevels()->addDetail(
+        EditedShapes::mesh(5));
+  };
+  const auto numSaved = [&] { return savedAndRead(m)->lod.getAllDetails().size(); };
+  addOwn();
+  EXPECT_EQ(numSaved(), 2);
+  m.splineFit.create(false, true, true, true);
+  EXPECT_EQ(numSaved(), 1);
+  shapes.change(0, 2);
+  addOwn();
+  EXPECT_EQ(numSaved(), 1);
+}
+
 // Names, layers, styles, visibility and places, in parts that share their groups.
 TEST(EditedDefinition, LooksAsIfItWereNew) {
   for (int seed = 0; seed < 40; ++seed) {

@@ -5,6 +5,7 @@
 
 #include "drawbridge/fragments/Names.h"
 #include "drawbridge/nodes/GlobalLODStrategy.h"
+#include "drawbridge/shadows/CutAgent.h"
 #include "drawbridge/shadows/NativeShadowCaster.h"
 #include "qvr/Constants.h"
 #include "qvr/WorldWalk.h"
@@ -17,11 +18,11 @@ using krScene::ShadowCaster;
 
 constexpr char16_t kShadowCasterAgents[] =
     u"DrawFilterAgent,ShadowCastingFilterAgent,RealizeBoxAgent,FrustumAgent,LodAgent,SwapAgent,"
-    u"FilterShadowIdAgent,TextureAgent,DrawAgent";
+    u"FilterShadowIdAgent,CutAgent,TextureAgent,DrawAgent";
 // For a list of single nodes, which must be drawn even while their world shows them merged.
 constexpr char16_t kShadowTextureMapAgents[] =
     u"ConsolidationFilterAgent,ShadowCastingFilterAgent,RealizeBoxAgent,FrustumAgent,LodAgent,"
-    u"SwapAgent,TextureAgent,DrawAgent";
+    u"SwapAgent,CutAgent,TextureAgent,DrawAgent";
 
 // Scattered places about a texel, for the blurs of the environment's shadow.
 constexpr vec2<float> kKernel9[] = {{-0.9830, -0.8604}, {0.7011, 0.6547},  {-0.1544, -0.1842},
@@ -85,6 +86,7 @@ ShadowManager::ShadowManager(ADrawContext* context) : m_context(context), m_inte
 ShadowManager::~ShadowManager() { clearMonitoredDeletions(); }
 
 void ShadowManager::createShadowFragment() {
+  ObjModel::Factory().AddObject(Intern(u"CutAgent"), new CutAgent);
   m_sharpMap = acquire(u"VE_SharpShadowMap");
   m_softMap = acquire(u"VE_SoftShadows_Map");
   m_environmentDepths = acquire(u"krELGS_CastersDepthMapScript");

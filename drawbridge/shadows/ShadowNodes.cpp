@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "drawbridge/nodes/RenderNode.h"
+#include "drawbridge/shadows/CutAgent.h"
 #include "drawbridge/shadows/NativeShadowCaster.h"
 #include "drawbridge/shadows/ShadowManager.h"
 #include "qvr/Convert.h"
@@ -130,6 +131,7 @@ void NativeShadowCaster::setCasterNodes(const std::vector<RenderNode*>& nodes) {
 
 void NativeShadowCaster::updateCasterNode(RenderNode& node, bool add) {
   add ? node.AddShadowId(m_shadowId) : node.RemoveShadowId(m_shadowId);
+  m_isCut |= add && CutAgent::isCut(node.EffectInst());
   // Nodes are merged with those that cast the same shadows.
   if (UpdateObjectManager* manager = objectManagerOf(node); manager && (node.Flags() & kNodeMerged))
     manager->World()->NodeChanged(&node, kChangeConsolidation);

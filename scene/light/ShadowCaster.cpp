@@ -288,7 +288,14 @@ void ShadowCaster::onNodeDirty(Node* node) {
   if (id == m_lightId) return setDirty(kDirtyLight, true);
   if (isDirty(kDirtyCasters) && isDirty(kDirtyReceivers)) return;
   const Node* source = node->getLastDirtySource(true);
-  if (!changesShadows(source->getLastDirtyFlag()) || dynamic_cast<const Light*>(source)) return;
+  if (dynamic_cast<const Light*>(source)) return;
+  if (source->getLastDirtyFlag() == Node::kDirtyAppearance) {
+    // The last clip may just have left.
+    const bool isCut = source->getAppearance()->getNumClipLights() > 0;
+    if (m_isCut || isCut) setDirty(kDirtyRefresh, true);
+    m_isCut |= isCut;
+  }
+  if (!changesShadows(source->getLastDirtyFlag())) return;
   if (m_casterNodeIds.contains(id)) setDirty(kDirtyCasters, true);
   if (m_receiverNodeIds.contains(id)) setDirty(kDirtyReceivers, true);
 }

@@ -149,6 +149,7 @@ class ShadowCaster : public kr::Thing,
   // For the renderer's class to keep.
   krLinear::Range3d m_casterBounds;
   krLinear::Range3d m_receiverBounds;
+  bool m_isCut = false;  // a clip plane or box has cut one of the nodes
   bool m_updateRTCasters = true;
 
  private:

@@ -334,6 +334,33 @@ TEST_F(Looks, AHighlightIsCutWithItsObject) {
   EXPECT_TRUE(differ(highlight(), cut));
 }
 
+TEST_F(Looks, WhatIsCutOffCastsNoShadow) {
+  lookFrom({0, -330, 260}, {0, 0, 20}, {0, 0, 1});
+  object->setMaterial(material(u"TPF", {{u"transparencyColor", u"0.3 0.3 0.6"}}));
+  const auto plane = addLight(u"plane", Light::kClipPlaneLight, {0, 0, -1}, {});
+  const auto corner = addLight(u"corner", Light::kClipBoxLight, {0, 0, -1}, {});
+  addShadow(*sun, ShadowCaster::kShadowTypePCF);
+  for (const auto type : {ShadowCaster::kShadowTypePCF, ShadowCaster::kShadowTypeCascaded,
+                          ShadowCaster::kShadowTypeExpVariance, ShadowCaster::kShadowTypeELGS}) {
+    SCOPED_TRACE(type);
+    shadow->setShadowType(type);
+    const Picture whole = shoot("whole");
+    object->setIsVisible(false);
+    const Picture gone = shoot("gone");
+    object->setIsVisible(true);
+    EXPECT_TRUE(differ(whole, gone));
+    for (const auto& clip : {plane, corner}) {
+      clip->setLightPosition({-200, -200, 300});
+      krScene::linkLightToNode(*clip, *object);
+      EXPECT_FALSE(differ(shoot("uncut"), whole));
+      clip->setLightPosition({-200, -200, -300});
+      EXPECT_FALSE(differ(shoot("cut"), gone));
+      object->getAppearance()->removeClipLight(clip->getUniqueId());
+      EXPECT_FALSE(differ(shoot("whole again"), whole));
+    }
+  }
+}
+
 TEST_F(Looks, EachLightWithEachShadow) {
   lookFrom({0, -330, 260}, {0, 0, 20}, {0, 0, 1});
   sun->setIsLightOn(false);

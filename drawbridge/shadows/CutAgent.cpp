@@ -1,0 +1,151 @@
+#include "drawbridge/shadows/CutAgent.h"
+
+#include "drawbridge/effects/GraphBuilder.h"
+#include "drawbridge/effects/MaterialValues.h"
+#include "drawbridge/effects/TwoPassTransparencyEffect.h"
+#include "drawbridge/nodes/RenderItems.h"
+
+namespace krDrawBridge {
+namespace {
+
+// The parameters of one clip in the effect of a material. A plane has no axes.
+struct ClipNames {
+  UString *position, *direction, *axisMajor, *axisMinor;
+};
+
+const ClipNames& clipNames(int i) {
+  static const std::vector<ClipNames> sNames = [] {
+    std::vector<ClipNames> names;
+    for (int number = 0; number < channel::kMaxClips; ++number) {
+      const auto name = [&](const char16_t* text) { return intern(withTwoDigits(text, number)); };
+      names.push_back({name(u"clipPosition"), name(u"clipDirection"), name(u"clipAxisMajor"),
+                       name(u"clipAxisMinor")});
+    }
+    return names;
+  }();
+  return sNames[i];
+}
+
+bool has(const EffectInstance& effect, UString* name) {
+  return effect.Effect()->Parameters().Find(name) >= 0;
+}
+
+// All layers are cut alike.
+EffectInstance* baseOf(EffectInstance* effect) {
+  if (const auto* layers = queryAs<LayeredEffectInstance>(effect))
+    return layers->LayerCount() > 0 ? baseOf(layers->Layer(0)) : nullptr;
+  if (const auto* passes = queryAs<TwoPassTransparencyEffectInstance>(effect))
+    return passes->LayerCount() > 0 ? baseOf(passes->Layer(passes->LayerCount() - 1)) : nullptr;
+  return effect;
+}
+
+int countClips(const EffectInstance& effect) {
+  int count = 0;
+  while (count < channel::kMaxClips && has(effect, clipNames(count).position)) ++count;
+  return count;
+}
+
+// The kinds and values of the clips.
+std::vector<float> describeClips(const EffectInstance& effect, int count) {
+  std::vector<float> values;
+  for (int i = 0; i < count; ++i) {
+    const ClipNames& names = clipNames(i);
+    values.push_back(has(effect, names.axisMajor));
+    for (UString* name : {names.position, names.direction, names.axisMajor, names.axisMinor})
+      if (const int index = effect.Effect()->Parameters().Find(name); index >= 0) {
+        const vec3<float> value = effect.Values().AsFloat3(index);
+        values.insert(values.end(), {value.x, value.y, value.z});
+      }
+  }
+  return values;
+}
+
+ARenderEffect* cutEffect(AVirtualDevice& device, const EffectInstance& pass,
+                         const EffectInstance& own, int count) {
+  auto* const plain = dynamic_cast<AFragmentEffect*>(pass.Effect());
+  if (!plain) return nullptr;
+  const DataRef data = new EffectCreationData(nullptr, false);
+  data->setChannelValue(setting::kClipCount, count);
+  IString name = plain->Name()->String() + IString(u"_cut");
+  for (int i = 0; i < count; ++i) {
+    const bool isBox = has(own, clipNames(i).axisMajor);
+    data->setChannelValue(channel::kFirstClip + i, property::kClipKind,
+                          isBox ? code::kClipBox : code::kClipPlane);
+    name += isBox ? u"B" : u"P";
+  }
+  if (ARenderEffect* known = AcquireEffect(&device, intern(name))) return known;
+
+  GraphBuilder builder(*data);
+  auto* const shader = static_cast<AFragment*>(plain->PixelShader()->Clone());
+  const Source end =
+      builder.applyFeatures({}, builder.clipped(builder.keep(shader)), feature::kClips);
+  const AutoPtr<FragmentGraph> graph(new FragmentGraph);
+  graph->AddGraph(end.output, false);
+  graph->Name(intern(name));
+  auto* const effect = new AFragmentEffect(&device);
+  effect->Name(intern(name));
+  effect->Initialize(graph, nullptr, nullptr, nullptr, nullptr);
+  device.Caches()->Effects()->Add(effect, false);
+  return effect;
+}
+
+void copyValues(const EffectInstance& from, EffectInstance& to) {
+  const AParameterSet& parameters = to.Effect()->Parameters();
+  for (int i = 0; i < parameters.Count(); ++i)
+    if (const int source = from.Effect()->Parameters().Find(parameters.At(i)->Name()); source >= 0)
+      to.Values().Copy(i, from.Values(), source);
+}
+
+// Draws another item with its own effect, whatever that of the pass.
+class CutItem : public QVR::Devices::RenderItem {
+ public:
+  CutItem(IRenderItem* item, EffectInstance* effect) : m_item(item) {
+    RenderGeometry(item->RenderGeometry());
+    EffectInst(effect);
+    ObjectID(item->ObjectID());
+  }
+  void Draw(ADrawContext& context, bool flag) override {
+    context.ActiveEffectInstance(EffectInst());
+    m_item->Draw(context, flag);
+  }
+
+ private:
+  AutoPtr<IRenderItem> m_item;
+};
+
+}  // namespace
+
+bool CutAgent::isCut(EffectInstance* effect) {
+  const EffectInstance* const base = baseOf(effect);
+  return base && has(*base, clipNames(0).position);
+}
+
+bool CutAgent::BeginPass(ADrawContext&, IWorld*, bool) {
+  m_effects.clear();
+  return true;
+}
+
+EAgentControl CutAgent::Visit(ADrawContext& context, QVR::Graphics::TraversalState* state,
+                              IWorldIterator**) {
+  const EffectInstance* const pass = context.OverrideEffectInstance();
+  for (int i = 0, left = pass ? state->ItemCount() : 0; left > 0; --left) {
+    EffectInstance* const own = baseOf(state->Item(i)->EffectInst());
+    const int count = own ? countClips(*own) : 0;
+    if (count == 0) {
+      ++i;
+      continue;
+    }
+    AutoPtr<EffectInstance>& cut = m_effects[describeClips(*own, count)];
+    if (!cut) {
+      ARenderEffect* const effect = cutEffect(*context.VirtualDevice(), *pass, *own, count);
+      if (!effect) return kNextAgent;
+      cut = effect->NewInstance();
+      copyValues(*own, *cut);
+      copyValues(*pass, *cut);
+    }
+    state->AddItem(new CutItem(state->ExtractItem(i), cut));
+  }
+  return kNextAgent;
+}
+
+}  // namespace krDrawBridge

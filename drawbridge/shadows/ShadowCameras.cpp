@@ -80,7 +80,7 @@ bool NativeShadowCaster::updateLightCamera() {
   const bool moved = isAnyDirty({kDirtyLight, kDirtyCasters, kDirtyReceivers, kDirtyShadowType});
   const bool settingsChanged = isDirty(kDirtyShadowParameters);
   if (isInELGS_Mode()) {
-    if (moved) updateELGS_LightCameraMatrices();
+    if (moved || settingsChanged) updateELGS_LightCameraMatrices();  // softer is wider
     if (settingsChanged) m_receiversOutdated = true;
   } else if (getShadowType() == kShadowTypeCascaded) {
     if (moved || isDirty(kDirtyRefresh)) fitCascades();

@@ -52,6 +52,8 @@ class Block : public Node {
     worlds.addToWorld(*this, *drawn);
   }
 
+  const Range3d& range() const { return m_range; }
+
   const AutoPtr<MeshNode> drawn{new MeshNode};
 
  private:
@@ -108,8 +110,8 @@ struct Shadows : testing::Test {
     return static_cast<NativeShadowCaster*>(manager->addShadowCaster(settings).get());
   }
 
-  // The ground alone, from above. The first call hands the shadow over as the effect factory does.
-  std::vector<Color> drawGround(NativeShadowCaster& caster) {
+  // One block alone. The first call hands the shadow over as the effect factory does.
+  std::vector<Color> draw(const Block& shown, NativeShadowCaster& caster) {
     manager->synchronize();
     worlds->syncChanges();
     manager->prepareShadows();
@@ -122,21 +124,27 @@ struct Shadows : testing::Test {
     camera->Activate(*canvas.context);
     canvas.context->GlobalGraphicScheme(scheme);
     const AutoPtr<ARenderList> list(new ARenderList);
-    list->AddNode(ground->drawn);
+    list->AddNode(shown.drawn);
     AutoPtr<ARenderer>(new ScriptPipeRenderer(u"SwapAgent,DrawAgent"))
         ->Render(*canvas.context, list);
     return canvas.pixels();
   }
 
-  // Against rays from each pixel to the light; those that pass near an edge may be anything.
+  // On a block's top, against rays from each pixel to the light; those that pass near an edge may
+  // be anything.
   void expectShadowOf(const Range3d& box, NativeShadowCaster& caster, double edge = 12) {
-    const std::vector<Color> pixels = drawGround(caster);
+    expectShadowOn(*ground, box, caster, edge);
+  }
+  void expectShadowOn(const Block& shown, const Range3d& box, NativeShadowCaster& caster,
+                      double edge) {
+    const std::vector<Color> pixels = draw(shown, caster);
+    const Range3d& top = shown.range();
     const bool isParallel =
         light->getLightType() == Light::kDirectionalLight && !caster.isInELGS_Mode();
     int dark = 0, wrong = 0;
     for (int i = 0; i < kPixels * kPixels; ++i) {
-      const auto place = [](int pixel) { return kHalfWidth * ((pixel + 0.5) * 2 / kPixels - 1); };
-      const Point at(place(i % kPixels), -place(i / kPixels), 0);
+      const Point at(place(i % kPixels), -place(i / kPixels), top.max.z);
+      if (!top.contains(at, 0)) continue;
       const Vector toLight =
           isParallel ? light->getLightDirection() : light->getLightPosition() - at;
       if (rayHits(at, toLight, box, -edge))
@@ -147,6 +155,8 @@ struct Shadows : testing::Test {
     EXPECT_GT(dark, 30);
     EXPECT_EQ(wrong, 0);
   }
+
+  static double place(int pixel) { return kHalfWidth * ((pixel + 0.5) * 2 / kPixels - 1); }
 
   static bool castsTracedShadow(const Block& node) {
     QVR::Brixtel::NodeAttributes attributes;
@@ -216,6 +226,68 @@ TEST_F(Shadows, OfTheEnvironmentLight) {
   caster->addReceiverNode(u"bystander");
   manager->synchronize();
   EXPECT_EQ(caster->getELGS_ReceiverWorld()->Count(), 2);
+}
+
+// The map fits again to each of them, and brightness grows steadily from the middle outwards.
+TEST_F(Shadows, OfALargerLampAreSofter) {
+  light->setProperty(Node::kEnvironment, true);
+  ground->setProperty(Node::kEnvironment, true);
+  mirror();
+  aim(Light::kDirectionalLight, {-10, 10, 800});
+  const auto caster = addCaster(ShadowCaster::kShadowTypeELGS);
+  float former = 2;
+  for (const float radius : {0.1f, 1.f, 2.f, 3.f}) {
+    SCOPED_TRACE(radius);
+    caster->setLightRadius(radius);
+    const std::vector<Color> pixels = draw(*ground, *caster);
+    float steepest = 0;
+    for (int i = kPixels * (kPixels + 1) / 2 - 1; (i + 1) % kPixels; ++i) {
+      const float rise = pixels[i + 1].x - pixels[i].x;
+      EXPECT_GT(rise, -0.01f);
+      steepest = std::max(steepest, rise);
+    }
+    EXPECT_LT(steepest, 0.9f * former);
+    former = steepest;
+  }
+}
+
+TEST_F(Shadows, LeaveSidesThatLightGrazes) {
+  mirror();
+  const auto caster = addCaster(ShadowCaster::kShadowTypePCF);
+  caster->addCasterNode(u"ground");
+  caster->addReceiverNode(u"block");
+  camera->ViewMatrix(  // to the front
+      new SharedMatrix(
+          ADevMatrix(mat4<float>{{1, 0, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 500, 1}})));
+  for (const auto type : {ShadowCaster::kShadowTypePCF, ShadowCaster::kShadowTypeCascaded})
+    for (const Point& from : {Point(300, -100, 800), Point(-100, -40, 900), Point(900, -60, 100)}) {
+      aim(Light::kDirectionalLight, from + kBlock.mid().asVector());
+      caster->setShadowType(type);
+      const std::vector<Color> pixels = draw(*block, *caster);
+      int lit = 0, dark = 0;
+      for (int i = 0; i < kPixels * kPixels; ++i)
+        if (kBlock.contains(Point(place(i % kPixels), 0, -place(i / kPixels)), -1))
+          pixels[i].x > 0.99f ? ++lit : ++dark;
+      EXPECT_GT(lit, 60);
+      EXPECT_EQ(dark, 0) << type << " from x = " << from.x;
+    }
+}
+
+// Up to the edges of the shelf.
+TEST_F(Shadows, AreSoftBeforeAFarBackground) {
+  const kr::Reference<Block> shelf(new Block({{-200, -200, 20}, {20, 200, 30}}, u"shelf"));
+  const kr::Reference<Block> abyss(new Block({{-400, -400, -1500}, {400, 400, -1490}}, u"abyss"));
+  mirror();
+  for (Block* node : {shelf.get(), abyss.get()}) node->mirror(*worlds, meter);
+  const auto caster = addCaster(ShadowCaster::kShadowTypeExpVariance);
+  caster->resetReceiverNodes();  // the ground would hide the abyss
+  for (const char16_t* id : {u"shelf", u"abyss"}) caster->addReceiverNode(id);
+  caster->setShadowMapSize(128);
+  caster->setShadowSoftness(14);
+  for (const Point& from : {Point(-10, 10, 900), Point(50, 20, 900), Point(200, 100, 500)}) {
+    aim(Light::kDirectionalLight, from);
+    expectShadowOn(*shelf, kBlock, *caster, 22);
+  }
 }
 
 TEST_F(Shadows, CastersOfOneNameStayApartAlsoWhenMerged) {

@@ -190,7 +190,7 @@ void Studio::switchOnLights(krViewing::Viewer& viewer) const {
     tracer->setRaytracedAODistance(3 * float((m_box.max - m_box.min).length()));
   }
   addGroundShadow(viewer, *m_sun, 0.2f, 0.75f);
-  addGroundShadow(viewer, *m_lamp, 3, 1);
+  addGroundShadow(viewer, *m_lamp, 1, 1);
 }
 
 void Studio::addGroundShadow(krViewing::Viewer& viewer, const krScene::Light& light, float softness,

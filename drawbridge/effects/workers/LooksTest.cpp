@@ -391,6 +391,30 @@ TEST_F(Looks, EachLightWithEachShadow) {
   EXPECT_TRUE(differ(shoot("any reach"), usual));
 }
 
+// Also where the sun only grazes a facet of the ball.
+TEST_F(Looks, ASoftShadowHasNoHolesWhereTheSharpOneIsDark) {
+  sun->setLightDirection(krLinear::Normal(std::cos(1.05), std::sin(1.05), 0.5));
+  lookFrom({-120, -208, 260}, {-60, -104, 0}, {0, 1, 0});
+  ground->setMaterial(material(u"TPF"));
+  addShadow(*sun, ShadowCaster::kShadowTypePCF);
+  shadow->setShadowMapSize(1024);
+  shadow->setShadowSoftness(14);
+  constexpr int size = 256;
+  const Picture sharp = draw(size, {});
+  shadow->setShadowType(ShadowCaster::kShadowTypeExpVariance);
+  const Picture soft = draw(size, {});
+  const float lit = sharp[0].x;
+  int dark = 0, holes = 0;
+  for (int i = 2 * size + 2; i < size * (size - 2) - 2; ++i) {
+    const auto isDark = [&](int step) { return sharp[i + step].x < 0.9f * lit; };
+    if (!isDark(-2) || !isDark(2) || !isDark(-2 * size) || !isDark(2 * size)) continue;
+    ++dark;
+    holes += soft[i].x > 0.98f * lit;
+  }
+  EXPECT_GT(dark, 1000);
+  EXPECT_EQ(holes, 0);
+}
+
 TEST_F(Looks, GroundsThatCatchShadows) {
   lookFrom({0, -330, 260}, {0, 0, 20}, {0, 0, 1});
   object->setMaterial(material(u"TPF", {red}));

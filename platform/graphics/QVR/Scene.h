@@ -788,7 +788,7 @@ class ViewHelper {
 
 class ShadowHelper {
  public:
-  // A square target, borrowed from the cache: one float for each texel, two for kind 2. Or null.
+  // A square target, borrowed from the cache: one float for each texel, four for kind 2. Or null.
   static Devices::ATarget* CreateShadowMap(Devices::AVirtualDevice* device, int kind, int light,
                                            int size);
   // Gives the cameras parallel views along the light, each for a part of what the scene's camera

@@ -41,15 +41,28 @@ void registerShadowers() {
 })")
       .Register();
 
-  // The mean of four comparisons, weighed by the place between the texels.
+  // The mean of four comparisons, weighed by the place between the texels. A surface that slopes
+  // comes nearer to the light by the next texel, and must not shadow itself there, nor by rounding.
   static const char* const compare =
-      R"(float fourTexels(sampler2D map, float2 uv, float depth, float size) {
-  float2 place = uv * size - 0.5, part = frac(place);
-  float2 corner = (floor(place) + 0.5) / size;
+      R"(float2 depthSlope(float3 alongX, float3 alongY) {
+  float area = alongX.x * alongY.y - alongX.y * alongY.x;
+  return area == 0.0 ? float2(0.0) : float2(alongX.z * alongY.y - alongX.y * alongY.z,
+                                            alongX.x * alongY.z - alongX.z * alongY.x) / area;
+}
+float fourTexels(sampler2D map, float3 place, float2 slope, float size) {
+  float2 part = frac(place.xy * size - 0.5);
   float4 lit;
-  for (int i = 0; i < 4; ++i)
-    lit[i] = tex2D(map, corner + float2(i & 1, i >> 1) / size).r < depth ? 0.0 : 1.0;
+  for (int i = 0; i < 4; ++i) {
+    float2 away = (float2(i & 1, i >> 1) - part) / size;
+    float depth = place.z - 1e-5 + min(dot(slope, away), 0.0);
+    lit[i] = tex2D(map, place.xy + away).r < depth ? 0.0 : 1.0;
+  }
   return lerp(lerp(lit.x, lit.y, part.x), lerp(lit.z, lit.w, part.x), part.y);
+}
+float litAtMost(float2 moments, float here, float steepness) {
+  float gap = max(here - moments.x, 0.0), least = 0.00025 * max(steepness, 1.0) * here;
+  float spread = max(moments.y - moments.x * moments.x, least * least);
+  return spread / (spread + gap * gap);
 }
 float insideBorder(float2 uv, float border) {
   float2 side = min(uv, 1.0 - uv);
@@ -62,11 +75,11 @@ float insideBorder(float2 uv, float border) {
   FragmentBuilder single(u"shadowTermPCF",
                          R"(float shadowTermPCF(texture2D shadowMap, sampler2D shadowSamp,
     int shadowMapSize, float border, float4 Pl) {
-  float3 p = Pl.xyz / Pl.w;
-  float2 uv = float2(0.5 + 0.5 * p.x, 0.5 - 0.5 * p.y);
-  if (any(greaterThan(abs(p.xy), float2(1.0))) || p.z <= 0.0 || p.z >= 1.0) return 1.0;
-  float lit = fourTexels(shadowSamp, uv, p.z, float(max(shadowMapSize, 1)));
-  return lerp(1.0, lit, insideBorder(uv, border));
+  float3 p = float3(0.5, -0.5, 1.0) * Pl.xyz / Pl.w + float3(0.5, 0.5, 0.0);
+  float2 slope = depthSlope(dFdx(p), dFdy(p));
+  if (any(lessThan(p, float3(0.0))) || any(greaterThan(p, float3(1.0)))) return 1.0;
+  float lit = fourTexels(shadowSamp, p, slope, float(max(shadowMapSize, 1)));
+  return lerp(1.0, lit, insideBorder(p.xy, border));
 })");
   registerShadower(u"shadowerPCF4", withCompare(single));
 
@@ -76,20 +89,24 @@ float insideBorder(float2 uv, float border) {
                            R"(float shadowTermCSM(texture2D shadowMap, sampler2D shadowSamp,
     int shadowMapSize, float border, float4x4 lightViewProj[4], float3 Pw) {
   float size = float(max(shadowMapSize, 2));
+  float3 alongX = dFdx(Pw), alongY = dFdy(Pw);
   for (int i = 0; i < 4; ++i) {
-    float4 place = mul(lightViewProj[i], float4(Pw, 1.0));
-    float3 p = place.xyz / place.w;
+    float3 p = mul(lightViewProj[i], float4(Pw, 1.0)).xyz;
     if (any(greaterThan(abs(p.xy), float2(1.0 - 4.0 / size))) || p.z <= 0.0 || p.z >= 1.0) continue;
-    float2 uv = float2(0.5 + 0.5 * p.x, 0.5 - 0.5 * p.y);
-    float lit = fourTexels(shadowSamp, 0.5 * (uv + float2(i & 1, i >> 1)), p.z, size);
-    return i < 3 ? lit : lerp(1.0, lit, insideBorder(uv, border));
+    float3 toMap = float3(0.25, -0.25, 1.0);
+    float2 slope = depthSlope(toMap * mul(lightViewProj[i], float4(alongX, 0.0)).xyz,
+                              toMap * mul(lightViewProj[i], float4(alongY, 0.0)).xyz);
+    float3 quarter = float3(0.25 + 0.5 * float2(i & 1, i >> 1), 0.0);
+    float lit = fourTexels(shadowSamp, toMap * p + quarter, slope, size);
+    return i < 3 ? lit : lerp(1.0, lit, insideBorder(float2(0.5, -0.5) * p.xy + 0.5, border));
   }
   return 1.0;
 })");
   registerShadower(u"shadowerCSM4", withCompare(cascades));
 
-  // From the mean and the variance of the depths about the place, after a steep exponential curve,
-  // follows how much of them lies behind it at most.
+  // From the mean and the variance of the depths about the place follows how much of them lies
+  // behind it at most. Depths are taken after two steep curves: one tells near depths apart, but a
+  // single far one outweighs them; with the other it is the near ones that count.
   FragmentBuilder soft(u"shadowTermExpVar",
                        R"(float shadowTermExpVar(texture2D shadowMap, sampler2D shadowSamp,
     float border, float2 expFactor, float threshold, float4 Pl) {
@@ -98,17 +115,16 @@ float insideBorder(float2 uv, float border) {
   if (any(greaterThan(abs(p.xy), float2(1.0))) || p.z <= 0.0 || p.z >= 1.0) return 1.0;
   // Interpolated here: callers give this map a point sampler.
   float2 size = float2(textureSize(shadowSamp, 0)), place = uv * size - 0.5, part = frac(place);
-  float2 moments = float2(0.0);
+  float4 moments = float4(0.0);
   for (int i = 0; i < 4; ++i) {
     float2 corner = float2(i & 1, i >> 1), weight = lerp(1.0 - part, part, corner);
     ivec2 texel = ivec2(clamp(floor(place) + corner, float2(0.0), size - 1.0));
-    moments += weight.x * weight.y * texelFetch(shadowSamp, texel, 0).rg;
+    moments += weight.x * weight.y * texelFetch(shadowSamp, texel, 0);
   }
-  float depth = exp(min(expFactor.x, 42.0) * p.z);
-  if (depth <= moments.x) return 1.0;
-  float spread = max(moments.y - moments.x * moments.x, 1e-4 * depth * depth);
-  float gap = depth - moments.x;
-  float lit = saturate((spread / (spread + gap * gap) - threshold) / max(1.0 - threshold, 0.001));
+  float2 steepness = clamp(expFactor, float2(1.0, 0.0), float2(42.0));
+  float lit = min(litAtMost(moments.xy, exp(steepness.x * p.z), steepness.x),
+                  litAtMost(moments.zw, -exp(-steepness.y * p.z), steepness.y));
+  lit = saturate((lit - threshold) / max(1.0 - threshold, 0.001));
   return lerp(1.0, lit, insideBorder(uv, border));
 })");
   soft.Default("expFactor", {40, 5});
@@ -116,15 +132,16 @@ float insideBorder(float2 uv, float border) {
 }
 
 void registerMapEffects() {
+  // The margin by slope keeps a surface from shadowing what it meets within a texel.
   FragmentBuilder(u"shadowDepth", R"(float4 shadowDepth(float3 Pw, float4x4 lightMatrix, float bias,
-    bool useSlopeBias, float exponent) {
+    float mostSlope, float2 exponents) {
   float4 p = mul(lightMatrix, float4(Pw, 1.0));
   float depth = p.z / p.w;
-  float slope = max(abs(dFdx(depth)), abs(dFdy(depth)));
-  depth = saturate(depth + bias + (useSlopeBias ? 1.5 * slope : 0.0));
-  if (exponent == 0.0) return float4(depth, 0.0, 0.0, 1.0);
-  float curved = exp(exponent * depth);
-  return float4(curved, curved * curved, 0.0, 1.0);
+  float slope = abs(dFdx(depth)) + abs(dFdy(depth));
+  depth = saturate(depth + bias + min(slope, mostSlope));
+  if (exponents.x == 0.0) return float4(depth, 0.0, 0.0, 1.0);
+  float2 curved = float2(exp(exponents.x * depth), -exp(-exponents.y * depth));
+  return float4(curved.x, curved.x * curved.x, curved.y, curved.y * curved.y);
 })")
       .Register();
   FragmentBuilder(u"shadowBlur",
@@ -158,18 +175,22 @@ void registerMapEffects() {
     float4 gShadowParameters) {
   float4 view = mul(gLightViewMatrix, float4(Pw, 1.0)), p = mul(gLightProjMatrix, view);
   float2 uv = float2(0.5 + 0.5 * p.x / p.w, 0.5 - 0.5 * p.y / p.w);
-  float depth = (view.z - gDepthRangeInfo.z) * gDepthRangeInfo.y - 0.002;
-  float sum = 0.0, count = 0.0;
+  float depth = max((view.z - gDepthRangeInfo.z) * gDepthRangeInfo.y - 0.002, 0.0);
+  // Casters count whose penumbra reaches this place; that of the nearest to the light is the
+  // widest. Few samples meet a small caster, so the middle of all casters counts as one more.
+  float toCasters = gDepthRangeInfo.z * gDepthRangeInfo.y;
+  float widest = gShadowParameters.z * depth / toCasters;
+  float sum = clamp(gDepthRangeInfo.w * gDepthRangeInfo.y - toCasters, 0.0, depth), count = 1.0;
   for (int i = 0; i < 32; ++i) {
-    float round = 2.4 * float(i), reach = 0.5 * gShadowParameters.z * sqrt(float(i) / 32.0);
-    float caster = tex2D(samp, uv + reach * float2(cos(round), sin(round))).r;
-    if (caster <= 0.0 || caster >= depth) continue;
+    float round = 2.4 * float(i), away = widest * float(i) / 32.0;
+    float caster = tex2D(samp, uv + away * float2(cos(round), sin(round))).r;
+    bool reaches = away * (caster + toCasters) <= gShadowParameters.z * (depth - caster);
+    if (caster <= 0.0 || caster >= depth || !reaches) continue;
     sum += caster;
     count += 1.0;
   }
-  if (count == 0.0) return float4(0.0, 0.0, 0.0, 1.0);
-  float mean = sum / count, gap = depth - mean;
-  float radius = gShadowParameters.z * gap / (mean + gDepthRangeInfo.z * gDepthRangeInfo.y);
+  float mean = sum / count;
+  float radius = gShadowParameters.z * max(depth - mean, 0.0) / (mean + toCasters);
   float caster = tex2D(samp, uv).r;
   float fall = 1.0 - saturate((depth - caster) / max(gShadowParameters.x, 1e-6));
   bool isHidden = caster > 0.0 && caster < depth;
@@ -181,17 +202,25 @@ void registerMapEffects() {
                   R"(float4 blurTheRadius(texture2D gBlurRadiusMapTex, sampler2D samp,
     float2 gKernel9sArray[9], float3 U0) {
   float4 here = tex2D(samp, U0.xy);
-  float reach = max(here.r, 4.0 / float(textureSize(samp, 0).x)), sum = 0.0;
-  for (int i = 0; i < 9; ++i) sum += tex2D(samp, U0.xy + gKernel9sArray[i] * reach).r;
-  return float4(sum / 9.0, here.g, 0.0, 1.0);
+  float reach = max(here.r, 4.0 / float(textureSize(samp, 0).x));
+  float sum = here.r, count = here.r > 0.0 ? 1.0 : 0.0;
+  for (int i = 0; i < 9; ++i) {
+    float radius = tex2D(samp, U0.xy + gKernel9sArray[i] * reach).r;
+    sum += radius;
+    count += radius > 0.0 ? 1.0 : 0.0;
+  }
+  return float4(sum / max(count, 1.0), here.g, 0.0, 1.0);
 })")
       .Register();
   FragmentBuilder(u"BlurTheShadow",
                   R"(float4 blurTheShadow(texture2D gBlurShadowMapTex, sampler2D samp,
     float2 gKernel25sArray[25], float3 U0) {
   float radius = tex2D(samp, U0.xy).r, sum = 0.0;
-  for (int i = 0; i < 25; ++i) sum += tex2D(samp, U0.xy + gKernel25sArray[i] * radius).g;
-  return float4(1.0 - sum / 25.0, 0.0, 0.0, 1.0);
+  for (int i = 0; i < 25; ++i) {
+    float2 away = gKernel25sArray[i] * radius;
+    sum += tex2D(samp, U0.xy + away).g + tex2D(samp, U0.xy + float2(-away.y, away.x)).g;
+  }
+  return float4(1.0 - sum / 50.0, 0.0, 0.0, 1.0);
 })")
       .Register();
   FragmentBuilder(u"SmoothTheShadow",
@@ -239,24 +268,24 @@ class ShadowMapPass : public NativePass {
     if (!camera) camera = interpreter.CameraOf(Input(Intern(u"camera")));
     if (!target || !world) return false;
     const bool isSoft = Value(u"Exponential").AsBool();
-    const float exponent = isSoft ? std::min(Value(u"ExpFactor").AsFloat2().x, 42.0f) : 0;
-    const float farthest = isSoft ? std::exp(exponent) : 1;
+    const vec2<float> exponents = isSoft ? Exponents() : vec2<float>{0, 0};
+    const float far = std::exp(exponents.x), near = -std::exp(-exponents.y);
     device.SetTargets(1, &target, nullptr);
     device.Viewport({0, 0, 1, 1});
-    device.Clear(kClearColor | kClearDepth, {farthest, farthest * farthest, 0, 1}, 1, 0);
+    device.Clear(kClearColor | kClearDepth, {far, far * far, near, near * near}, 1, 0);
 
     ARenderer* renderer = Value(u"renderer").AsRenderer();
     const AutoPtr<ARenderer> hold(renderer ? renderer
                                            : interpreter.Renderer(u"::StdShadowMapAgents"));
     if (!Value(u"useCascades").AsBool()) {
       if (!camera) return false;
-      Draw(interpreter, *hold, *world, *camera, exponent);
+      Draw(interpreter, *hold, *world, *camera, exponents, 2.0f / float(target->Width()));
     } else {
       for (int i = 0; i < kCascades; ++i) {
         IRenderCamera* part = Value(u"lightCameras").CameraAt(i);
         if (!part) continue;
         device.Viewport({0.5f * float(i & 1), i < 2 ? 0.5f : 0.0f, 0.5f, 0.5f});
-        Draw(interpreter, *hold, *world, *part, exponent);
+        Draw(interpreter, *hold, *world, *part, exponents, 4.0f / float(target->Width()));
       }
       device.Viewport({0, 0, 1, 1});
     }
@@ -268,9 +297,22 @@ class ShadowMapPass : public NativePass {
  private:
   static constexpr int kCascades = 4;
 
+  vec2<float> Exponents() {
+    const vec2<float> set = Value(u"ExpFactor").AsFloat2();
+    return {std::clamp(set.x, 1.0f, 42.0f), std::clamp(set.y, 0.0f, 42.0f)};
+  }
+
+  // The depth that a surface of slope 16 gains over a texel. Steeper ones get hardly any light, and
+  // with a margin as large as theirs they would miss what lies behind them.
+  static float MostSlope(const IRenderCamera& camera, float texel) {
+    const mat4<float>& projection = camera.ProjMatrix()->mMatrix.mMatrix;
+    const float width = std::min(std::abs(projection.m[0]), std::abs(projection.m[5]));
+    return 16 * texel * std::abs(projection.m[10]) / width;
+  }
+
   // The light's camera may begin behind some casters: they are drawn too, at its nearest depth.
   void Draw(ScriptInterpreter& interpreter, ARenderer& renderer, IWorld& world,
-            IRenderCamera& camera, float exponent) {
+            IRenderCamera& camera, const vec2<float>& exponents, float texel) {
     ADrawContext& context = *interpreter.DrawContext();
     const AutoPtr<ARenderCamera> all(
         new ARenderCamera(new SharedMatrix(camera.ViewMatrix()->mMatrix),
@@ -287,8 +329,9 @@ class ShadowMapPass : public NativePass {
         effect.At(u"lightMatrix"),
         ADevMatrix::Multiply(camera.ViewMatrix()->mMatrix, camera.ProjMatrix()->mMatrix).mMatrix);
     effect.Values().AsFloat(effect.At(u"bias"), Value(u"constantBias").AsFloat());
-    effect.Values().AsBool(effect.At(u"useSlopeBias"), Value(u"useSlopeBias").AsBool());
-    effect.Values().AsFloat(effect.At(u"exponent"), exponent);
+    effect.Values().AsFloat(effect.At(u"mostSlope"),
+                            Value(u"useSlopeBias").AsBool() ? MostSlope(camera, texel) : 0);
+    effect.Values().AsFloat2(effect.At(u"exponents"), exponents);
     context.OverrideEffectInstance(effect.Instance());
     DrawWorld(context, renderer, world, *all);
     context.OverrideEffectInstance(nullptr);

@@ -11,7 +11,7 @@ using namespace Devices;
 ATarget* ShadowHelper::CreateShadowMap(AVirtualDevice* device, int kind, int, int size) {
   if (!device) return nullptr;
   return device->Caches()->Targets()->AcquireTarget(
-      size, size, kind == 2 ? kFormatRG32F : kFormatR32F, kMultiSampleNone, 0, 1, false, 0, false,
+      size, size, kind == 2 ? kFormatRGBA32F : kFormatR32F, kMultiSampleNone, 0, 1, false, 0, false,
       false, false);
 }
 

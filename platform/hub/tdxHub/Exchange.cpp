@@ -100,7 +100,7 @@ TdxHandle Exchange::add(Link link) {
   return m_lastHandle;
 }
 
-// It connects to none of them: each would give up its partner for us.
+// It connects to none of them: each would turn from its partner to us.
 std::vector<TdxHandle> Exchange::findLinks(const Application& application) {
   std::lock_guard lock(m_mutex);
   std::vector<TdxHandle> handles;

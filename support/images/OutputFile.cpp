@@ -14,6 +14,7 @@ bool OutputFile::open(const krString::IString& path) {
   m_replacement->skipDiskWait();
   if (!check(m_replacement->init())) return false;
   krOS::Descriptor file = m_replacement->create();
+  if (!check(bool(file))) return false;  // fdopen would hide the reason
   m_file = fdopen(file.get(), "wb");
   if (m_file) file.release();
   return check(m_file);

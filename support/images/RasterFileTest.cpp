@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <functional>
 
 #include "krOS/TestFolder.h"
+#include "krOS/errors.h"
 #include "krPicture/Formats.h"
 #include "support/images/BmpFile.h"
 #include "support/images/JpegFile.h"
@@ -121,6 +123,14 @@ TEST(RasterFile, InputThatDoesNotFitMakesNoFile) {
     EXPECT_FALSE(krOS::doesFileExist(path)) << format.name;
     EXPECT_FALSE(format.writeTiles(folder.path(u"no/folder"), makeTiles())) << format.name;
   }
+}
+
+TEST(RasterFile, AFileThatCanNotBeMadeTellsTheReason) {
+  const krOS::TestFolder folder;
+  const krOS::OpenFileLimit none(0);
+  OutputFile file;
+  EXPECT_FALSE(file.open(folder.path(u"picture")));
+  EXPECT_EQ(file.errorText(), krOS::getWin32ErrorMessage(EMFILE));
 }
 
 TEST(RasterFile, AFullDiskIsAFailureUpToTheLastByte) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "drawbridge/nodes/LodNode.h"
+#include "drawbridge/nodes/MeshNode.h"
 #include "qvr/Convert.h"
 #include "qvr/WorldWalk.h"
 
@@ -94,15 +96,26 @@ void collectCell(BSPCell* cell, ListOfNodes& nodes) {
   collectCell(cell->Child(1), nodes);
 }
 
-std::uint64_t bufferBytes(const ARenderNode& node) {
+std::uint64_t bufferBytes(IRenderGeom* geometry) {
+  const auto* mesh = queryAs<SimpleMesh>(geometry);
+  if (!mesh) return 0;
+  return (mesh->VertexBuffer() ? mesh->VertexBuffer()->Size() : 0) +
+         (mesh->IndexBuffer() ? mesh->IndexBuffer()->Size() : 0);
+}
+
+// A node has no items until it is merged or drawn for the first time.
+std::uint64_t bufferBytes(ARenderNode& node) {
   const CacheContainer* items = node.Attributes()->GetCacheContainer(
       AttributeLODList::BaseDataID(), AttributeLODList::UnstylizedID(), 15);
   std::uint64_t bytes = 0;
   for (int i = 0; items && i < items->Count(); ++i)
-    if (const auto* mesh = queryAs<SimpleMesh>(items->At(i)->RenderGeometry())) {
-      if (mesh->VertexBuffer()) bytes += mesh->VertexBuffer()->Size();
-      if (mesh->IndexBuffer()) bytes += mesh->IndexBuffer()->Size();
-    }
+    bytes += bufferBytes(items->At(i)->RenderGeometry());
+  if (items && items->Count() > 0) return bytes;
+  kr::Reference<SharedGeomList> list;
+  if (const auto* mesh = queryAs<MeshNode>(&node)) list = mesh->RenderGeoms();
+  if (const auto* levels = queryAs<LodNode>(&node))
+    list = levels->GetClosestDetail(levels->GetCurrentLevel());
+  for (int i = 0; list && i < list->Count(); ++i) bytes += bufferBytes(list->At(i));
   return bytes;
 }
 

@@ -60,6 +60,7 @@ class Mirror : public testing::Test {
     Sys::NextFrameStamp();
     worlds().updateConsolidation();
     Refresh::instance().update();
+    worlds().mergeNewGeometry();
     const drawing::Canvas canvas(kBlack, kSize);
     AutoPtr<ARenderCamera>(new ARenderCamera)->Activate(*m_context);
     strategy->PreFrame();
@@ -156,6 +157,20 @@ TEST_F(Mirror, ASceneAtRestIsMergedAndDoesNoWork) {
   krSupport::BoundingBox box;
   root->getBoundingBox(box);
   EXPECT_EQ(box, krSupport::BoundingBox({-1, 0, 0.5}, {1, 0.5, 0.5}));
+}
+
+// Else the device would keep a copy of each.
+TEST_F(Mirror, ManyNewMeshesAreMergedBeforeTheyAreDrawn) {
+  for (int i = 0; i < 1024; ++i) {
+    root->insertChild(makeSquare(1 / 16.0));
+    root->getChild(i)->setMatrix(shift(i % 32 / 16.0 - 1, i / 32 / 16.0 - 1));
+  }
+  const std::uint64_t before = ObjModel::mMemoryMonitor->GetUsedDeviceMemory();
+  EXPECT_EQ(count(frame(), kRed), kSize * kSize);
+  EXPECT_TRUE(worlds().getRenderNode(*root->getChild(0))->Flags() & kNodeMerged);
+  const std::uint64_t merged = ObjModel::mMemoryMonitor->GetUsedDeviceMemory() - before;
+  EXPECT_EQ(count(settled(), kRed), kSize * kSize);
+  EXPECT_EQ(ObjModel::mMemoryMonitor->GetUsedDeviceMemory() - before, merged);
 }
 
 TEST_F(Mirror, MergingStartsAndStopsWithTheDeviceMemory) {

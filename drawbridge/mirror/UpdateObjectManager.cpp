@@ -19,6 +19,7 @@ void UpdateObjectManager::markPackets() {
   if (!tracing && !World()->IsConsolidated()) return;
   ForEachPacket([&](IChangePacket& packet) {
     const unsigned changes = packet.Changes();
+    if (World()->IsConsolidated() && (changes & kChangeGeometry)) ++m_newGeometryCount;
     if (changes == kChangeConsolidation) return;
     m_consolidationUpToDate = false;
     if (changes & kChangeConsolidation) return;
@@ -32,7 +33,8 @@ bool UpdateObjectManager::isConsolidationPending(bool force) {
   return isRayTracing() && !m_consolidationUpToDate;
 }
 
-void UpdateObjectManager::resendConsolidation(bool consolidate) {
+void UpdateObjectManager::resendConsolidation(bool consolidate, bool atOnce) {
+  constexpr int kPacketsInBatch = 64;
   ListOfNodes nodes;
   if (auto* world = queryAs<ConsolidatedWorld>(World())) {
     world->setConsolidationEnabled(consolidate);
@@ -44,7 +46,9 @@ void UpdateObjectManager::resendConsolidation(bool consolidate) {
     IChangePacket* packet = node->NewChangePacket();
     packet->Changes(kChangeConsolidation);
     ChangeNode(packet);
+    if (atOnce && ChangePacketCount() >= kPacketsInBatch) SyncChanges();
   }
+  if (atOnce) SyncChanges();
   m_consolidationUpToDate = true;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "QVR/Brixtel.h"
@@ -19,7 +20,10 @@ class UpdateObjectManager : public StandardObjectManager, public kr::Thing {
 
   // `force`: consolidation has been switched on or off.
   bool isConsolidationPending(bool force);
-  void resendConsolidation(bool consolidate);
+  // `atOnce`: not with the next SyncChanges, so that few packets are in memory at a time.
+  void resendConsolidation(bool consolidate, bool atOnce = false);
+  // How many nodes of a merging world have been given a geometry since the last call.
+  int takeNewGeometryCount() { return std::exchange(m_newGeometryCount, 0); }
 
   // Takes their bridges from the scene nodes of the world, but for those with kNodeFlag16.
   void detachAll();
@@ -34,6 +38,7 @@ class UpdateObjectManager : public StandardObjectManager, public kr::Thing {
   void markPackets();
 
   bool m_consolidationUpToDate = false;
+  int m_newGeometryCount = 0;
   RenderNodeList m_unlinked;
 };
 

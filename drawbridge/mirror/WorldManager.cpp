@@ -101,11 +101,22 @@ void WorldManager::setGeometryConverter(kr::Reference<KrToQVRGeometryConverter> 
 
 // Consolidation
 
-void WorldManager::updateConsolidation() {
+void WorldManager::updateConsolidation() { sendConsolidation(false); }
+
+void WorldManager::sendConsolidation(bool atOnce) {
   const bool consolidate = m_useConsolidation && shouldConsolidate();
   const bool changed = std::exchange(m_consolidating, consolidate) != consolidate;
   for (const auto& [key, manager] : m_managers)
-    if (manager->isConsolidationPending(changed)) manager->resendConsolidation(consolidate);
+    if (manager->isConsolidationPending(changed)) manager->resendConsolidation(consolidate, atOnce);
+}
+
+// What is drawn by itself stays on the device, where a small mesh takes kilobytes. A few can wait
+// for the next frame, so that edits don't merge twice.
+void WorldManager::mergeNewGeometry() {
+  constexpr int kMany = 1000;
+  int count = 0;
+  for (const auto& [key, manager] : m_managers) count += manager->takeNewGeometryCount();
+  if (m_useConsolidation && count >= kMany) sendConsolidation(true);
 }
 
 // Without any nodes the ratio is not a number, and neither starts nor stops anything.

@@ -58,6 +58,7 @@ class WorldManager : public kr::Thing {
 
   void setUseConsolidation(bool on) { m_useConsolidation = on; }
   void updateConsolidation();        // once for each frame, before Refresh::update
+  void mergeNewGeometry();           // and after it, before anything is drawn
   bool isConsolidationDone() const;  // the viewer may rest
 
   // To the standard output; nodes without a name only with `showAll`.
@@ -80,6 +81,7 @@ class WorldManager : public kr::Thing {
     float startRatio, stopRatio;    // the share of the nodes that can be merged
   };
   bool shouldConsolidate() const;
+  void sendConsolidation(bool atOnce);
 
   kr::Reference<KrToQVRGeometryConverter> m_converter;
   bool m_useConsolidation = true;

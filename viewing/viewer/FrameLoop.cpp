@@ -138,7 +138,9 @@ bool Viewer::update() {
   }
   if (!dispatcher || !dispatcher->isMessageDispatched())
     m_renderers[0]->getWorldManager()->updateConsolidation();
-  return Display::update();
+  if (!Display::update()) return false;
+  m_renderers[0]->getWorldManager()->mergeNewGeometry();
+  return true;
 }
 
 void Viewer::processEvents(krInput::EventList& events) {

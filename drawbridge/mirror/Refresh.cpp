@@ -138,8 +138,14 @@ bool Refresh::dropUnlinked() {
     if (isBelowRoot(*node))
       node->setDirty(Node::kDirtyIsVisible);
     else
-      node->setBridge(nullptr);
+      dropBridge(*node);
   return !nodes.empty();
+}
+
+void Refresh::dropBridge(Node& node) {
+  const QVRBridge* bridge = QVRBridge::of(node);
+  if (bridge && m_shadows) m_shadows->onNodeLeaves(*bridge->getRenderNode());
+  node.setBridge(nullptr);
 }
 
 bool Refresh::synchronizeRoots(UpdateVisitor& visitor) {

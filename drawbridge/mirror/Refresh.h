@@ -69,6 +69,7 @@ class Refresh : public krSupport::Singleton<Refresh> {
   void replaceRoot(NodeRef& held, const NodeRef& root);
   bool isBelowRoot(const krScene::Node& node) const;
   bool dropUnlinked();
+  void dropBridge(krScene::Node& node);
   bool synchronizeRoots(UpdateVisitor& visitor);
   bool synchronize(krScene::Node& root, UpdateVisitor& visitor);
   void updateDynamicTextures();

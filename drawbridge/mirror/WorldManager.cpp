@@ -58,7 +58,7 @@ bool WorldManager::addToWorld(krScene::Node& node, ARenderNode& renderNode) {
   bridge->setObjectManager(getObjectManager(getWorldKey(node)));
   bridge->getObjectManager()->AddNode(&renderNode);
   node.setBridge(bridge);
-  ++m_nodesAdded;
+  if (m_newNodes) m_newNodes->emplace_back(&renderNode);
   return true;
 }
 
@@ -71,9 +71,14 @@ QVRBridge* WorldManager::getBridge(krScene::Node& node) {
     manager->AddNode(bridge->getRenderNode());
     bridge->setObjectManager(manager);
     bridge->setOutdated(true);
-    ++m_nodesAdded;
+    if (m_newNodes) m_newNodes->emplace_back(bridge->getRenderNode());
   }
   return bridge;
+}
+
+WorldManager::RenderNodes WorldManager::takeNewNodes() {
+  if (!m_newNodes) m_newNodes.emplace();
+  return std::exchange(*m_newNodes, {});
 }
 
 ARenderNode* WorldManager::getRenderNode(krScene::Node& node) {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <map>
+#include <optional>
+#include <vector>
 
 #include "drawbridge/geometry/KrToQVRGeometryConverter.h"
 #include "drawbridge/mirror/QVRBridge.h"
@@ -47,7 +49,9 @@ class WorldManager : public kr::Thing {
   QVRBridge* getBridge(krScene::Node& node);
   ARenderNode* getRenderNode(krScene::Node& node);
 
-  int nodesAdded() const { return m_nodesAdded; }  // so far, to any world
+  // The render nodes that have joined a world since the last call; from the first call on.
+  using RenderNodes = std::vector<AutoPtr<ARenderNode>>;
+  RenderNodes takeNewNodes();
 
   void syncChanges();
   void reset();                                              // empties the worlds
@@ -86,7 +90,7 @@ class WorldManager : public kr::Thing {
   kr::Reference<KrToQVRGeometryConverter> m_converter;
   bool m_useConsolidation = true;
   bool m_consolidating = false;
-  int m_nodesAdded = 0;
+  std::optional<RenderNodes> m_newNodes;
   Thresholds m_thresholds;
 };
 

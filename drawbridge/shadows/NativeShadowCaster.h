@@ -52,7 +52,7 @@ class NativeShadowCaster : public krScene::ShadowCaster {
   // Follows what has changed in the scene. True while the map waits to be drawn. Leaves that have
   // no render node or no box yet are left out until they get them.
   bool update() override;
-  void lookForReplacedNodes();  // before an update, if there are new render nodes
+  void markNewNodes(const WorldManager::RenderNodes& nodes);  // with the next update
   void onParameterChanged(const IString& name) override;
   void resetAllRTCasters() override;
   bool hasCasterNodes() const { return m_casterNodes->Count() > 0; }

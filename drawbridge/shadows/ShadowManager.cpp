@@ -158,34 +158,49 @@ IString ShadowManager::unusedShadowId(const IString& name) const {
 bool ShadowManager::synchronize() {
   bool mustDraw = false;
   const auto all = casters();
-  const int nodesAdded = m_worlds ? m_worlds->nodesAdded() : 0;
-  const bool hasNewNodes = std::exchange(m_nodesAdded, nodesAdded) != nodesAdded;
+  const auto newNodes = m_worlds ? m_worlds->takeNewNodes() : WorldManager::RenderNodes();
   for (const auto& caster : all) {
-    if (hasNewNodes) caster->lookForReplacedNodes();
+    caster->markNewNodes(newNodes);
     if (caster->getVisibilityMask() == 0) continue;
     if (caster->getShadowType() == ShadowCaster::kShadowTypeCascaded)
       caster->setSceneCamera(m_sceneCamera);
     mustDraw |= caster->update();
   }
-  m_tracedCastersOutdated |= hasNewNodes && !all.empty();
-  updateTracedCasters(all);
+  updateTracedCasters(all, newNodes);
   return mustDraw;
 }
 
 // While there is any drawn shadow, the nodes that cast one also cast the traced ones; else all do.
-// The cost is linear in the world, and is paid only when its nodes or the casters have changed.
-void ShadowManager::updateTracedCasters(const Casters& all) {
-  const bool isFixed =
-      !all.empty() && std::ranges::none_of(all, &NativeShadowCaster::updatesRTCasters);
-  if (!m_worlds || isFixed || !std::exchange(m_tracedCastersOutdated, false)) return;
+// The cost is linear in the world when the casters have changed, and else in the new nodes.
+void ShadowManager::updateTracedCasters(const Casters& all,
+                                        const WorldManager::RenderNodes& newNodes) {
+  if (!m_worlds || (newNodes.empty() && !m_tracedCastersOutdated)) return;
+  if (!all.empty() && std::ranges::none_of(all, &NativeShadowCaster::updatesRTCasters))
+    return renewTracedCasters();  // once they follow again
   const bool areNamed = std::ranges::any_of(all, &NativeShadowCaster::hasCasterNodes);
+  const auto update = [&](ARenderNode& node, UpdateObjectManager* manager) {
+    if (!(node.Flags() & kNodeConsolidated))
+      setCastsTracedShadow(node, manager, !areNamed || castsDrawnShadow(node));
+  };
+  const bool isOutdated = std::exchange(m_tracedCastersOutdated, false);
   for (const WorldType type : {kDefaultWorld, kUnplacedRayTracedWorld}) {
     const kr::Reference<UpdateObjectManager> manager = m_worlds->getObjectManager({type, 0});
-    krQVR::forEachNode(m_worlds->getWorld(type, 0), [&](ARenderNode& node) {
-      if (!(node.Flags() & kNodeConsolidated))
-        setCastsTracedShadow(node, manager.get(), !areNamed || castsDrawnShadow(node));
-    });
+    if (isOutdated)
+      krQVR::forEachNode(m_worlds->getWorld(type, 0),
+                         [&](ARenderNode& node) { update(node, manager.get()); });
+    else
+      for (const AutoPtr<ARenderNode>& node : newNodes)
+        if (const QVRBridge* bridge = QVRBridge::of(*node))
+          if (bridge->getObjectManager() == manager) update(*node, manager.get());
   }
+}
+
+void ShadowManager::onNodeLeaves(ARenderNode& node) {
+  const auto* own = queryAs<RenderNode>(&node);
+  if (!own || own->ShadowIds().size() == 0) return;
+  for (const auto& caster : casters())
+    if (own->HasShadowId(caster->getShadowId()))
+      caster->setDirty(ShadowCaster::kDirtyCasters, true);
 }
 
 void ShadowManager::prepareShadows() {

@@ -40,6 +40,7 @@ class ShadowManager : public kr::Thing,
 
   bool synchronize();  // true when a map has to be drawn
   void prepareShadows();
+  void onNodeLeaves(ARenderNode& node);  // the scene; the host may still hold its scene node
   void renewTracedCasters() { m_tracedCastersOutdated = true; }  // with the next synchronize()
 
   // Hides the nodes of the environment that receive no shadow of its light, or lets the scene
@@ -61,7 +62,7 @@ class ShadowManager : public kr::Thing,
   Casters casters() const;
   AFragment* mapFragmentFor(const NativeShadowCaster& caster) const;
   void drawMap(NativeShadowCaster& caster, bool force);
-  void updateTracedCasters(const Casters& all);
+  void updateTracedCasters(const Casters& all, const WorldManager::RenderNodes& newNodes);
 
   AutoPtr<ADrawContext> m_context;
   kr::Reference<WorldManager> m_worlds;
@@ -72,7 +73,6 @@ class ShadowManager : public kr::Thing,
   AutoPtr<IRenderCamera> m_sceneCamera;
   bool m_deviceWasReady = false;
   bool m_tracedCastersOutdated = false;
-  int m_nodesAdded = 0;  // to the worlds, at the last synchronize()
 };
 
 }  // namespace krDrawBridge

@@ -1,6 +1,6 @@
 #include "drawbridge/fragments/TestDrawing.h"
 #include "drawbridge/mirror/LumivistWorldManager.h"
-#include "drawbridge/mirror/TestMirror.h"
+#include "drawbridge/mirror/TestEdits.h"
 #include "drawbridge/nodes/MeshNode.h"
 #include "drawbridge/shadows/NativeShadowCaster.h"
 #include "drawbridge/shadows/ShadowManager.h"
@@ -434,6 +434,20 @@ TEST_F(Shadows, FollowTheSceneWithinOneRefresh) {
   refresh.update();
   EXPECT_FALSE(root->isDirty());
   EXPECT_FALSE(manager->synchronize());
+
+  const kr::Reference<krScene::LodGroup> levels = test::makeLevels(1);
+  product->insertChild(levels);
+  refresh.update();
+  levels->insertChild(test::makeSquare(9));  // a render node of another kind takes over
+  refresh.update();
+  EXPECT_TRUE(queryAs<RenderNode>(QVRBridge::of(*levels)->getRenderNode())->HasShadowId(u"shadow"));
+
+  root->removeChild(product);  // but it lives on
+  refresh.update();
+  EXPECT_FALSE(caster->isValid());
+  root->insertChild(product);
+  refresh.update();
+  EXPECT_TRUE(caster->isValid());
   Refresh::destruct();
 }
 

@@ -51,6 +51,14 @@ krLinear::Range3d boxOf(Node& node) {
   return box;
 }
 
+// Or is itself one of them.
+bool isBelow(const Node& node, const krScene::ShadowCaster::NodeIds& ids) {
+  if (ids.contains(node.getUniqueId())) return true;
+  for (int i = 0; i < node.parentCount(); ++i)
+    if (isBelow(*node.getParent(i), ids)) return true;
+  return false;
+}
+
 }  // namespace
 
 std::vector<kr::Reference<Node>> NativeShadowCaster::collectNodesFromIDs(const NodeIds& ids) {
@@ -78,11 +86,17 @@ void NativeShadowCaster::lookForAwaitedNodes() {
   setDirty(kDirtyReceivers, true);
 }
 
-// A leaf that has got another render node, as for a second level of detail, has lost its mark.
-void NativeShadowCaster::lookForReplacedNodes() {
-  RenderNodeList& nodes = m_casterNodes->Nodes();
-  for (int i = 0; i < nodes.Size(); ++i)
-    if (nodes.At(i) && !QVRBridge::of(*nodes.At(i))) return setDirty(kDirtyCasters, true);
+// A leaf may have got another render node, as for a second level of detail.
+void NativeShadowCaster::markNewNodes(const WorldManager::RenderNodes& nodes) {
+  const std::pair<DirtyFlag, const NodeIds*> roles[] = {{kDirtyCasters, &getCasterNodeIds()},
+                                                        {kDirtyReceivers, &getReceiverNodeIds()}};
+  for (const auto& [flag, ids] : roles) {
+    const auto plays = [&](const AutoPtr<ARenderNode>& node) {
+      const QVRBridge* const bridge = QVRBridge::of(*node);
+      return bridge && isBelow(*bridge->getSceneNode(), *ids);
+    };
+    if (!isDirty(flag) && std::ranges::any_of(nodes, plays)) setDirty(flag, true);
+  }
 }
 
 std::vector<RenderNode*> NativeShadowCaster::renderNodesOf(const NodeIds& ids, bool onlyInView) {

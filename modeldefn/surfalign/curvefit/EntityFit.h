@@ -17,7 +17,8 @@ enum EntityFitMode : int {
 
 // A new spline, the caller's, with the degree, knots and domain of bs, that follows the curve from
 // t0 to t1. *maxDev is how far the curve is from it at most, and with kFitFromShape also how far it
-// is from the curve. When the fit fails the spline is the chord. Null for missing input or when bs is not in space.
+// is from the curve. When the fit fails the spline is the chord. Null for missing input or when bs
+// is not in space.
 nq_spline* zs_fit_crvEntity_to_bs_struct(const zs_crvEntity* entity, double t0, double t1,
                                          const nq_spline* bs, int mode, double* maxDev);
 

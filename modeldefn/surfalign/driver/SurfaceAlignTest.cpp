@@ -478,22 +478,35 @@ TEST(SurfaceAlign, HalvesOfAnEighthOfABallFarFromTheOrigin) {
 }
 
 TEST(SurfaceAlign, RefitKeepsWhatIsRound) {
-  const OwnedSurface tube = copyOnUnitSquare(cylinder(10, 2.6, 20));
-  for (int raised = 0; raised < 3; ++raised) {  // neither, the slave, the master
-    Call call;
-    call.mode = kRefitOnly;
-    call.masterEdge = 0;
-    call.master = copyOf(tube);
-    call.slave = copyOf(tube);
-    if (raised > 0) {
-      nq_surface* other = raised == 1 ? call.slave : call.master;
-      nq_srf_deg_up(other, 0);
-      nq_srf_add_knu(0.3, 1, other, NQ_tol_knot);
+  const double centre[3] = {};
+  const struct {
+    const char* name;
+    OwnedSurface surface;
+    int edge;
+  } shapes[] = {
+      {"tube", copyOnUnitSquare(cylinder(10, 2.6, 20)), 0},
+      {"pole of a sphere", copyOnUnitSquare(OwnedSurface(nq_srf_sph(centre, 10, nullptr))), 1},
+  };
+  for (const auto& shape : shapes)
+    for (int raised = 0; raised < 3; ++raised) {  // neither, the slave, the master
+      SCOPED_TRACE(testing::Message() << shape.name << " " << raised);
+      Call call;
+      call.mode = kRefitOnly;
+      call.edge = call.masterEdge = shape.edge;
+      call.master = copyOf(shape.surface);
+      call.slave = copyOf(shape.surface);
+      if (raised > 0) {
+        nq_surface* other = raised == 1 ? call.slave : call.master;
+        nq_srf_deg_up(other, shape.edge);
+        nq_srf_add_knu(0.3, 1, other, NQ_tol_knot);
+        nq_srf_add_knv(0.3, 1, other, NQ_tol_knot);
+      }
+      ASSERT_EQ(call.run(), kAligned);
+      EXPECT_LT(gap(call.slave, shape.surface), 1e-6);
+      for (nq_surface* surface : {call.slave.get(), call.master.get()})
+        zs_srf_map_edgeNo_to_edge0(shape.edge, surface);
+      EXPECT_TRUE(sameLayout(call.slave, call.master, 0));
     }
-    ASSERT_EQ(call.run(), kAligned);
-    EXPECT_TRUE(sameLayout(call.slave, call.master, 0)) << raised;
-    EXPECT_LT(gap(call.slave, tube), 1e-6) << raised;
-  }
 }
 
 // A bunched parameter would need more knots to become that of the edge.

@@ -34,13 +34,13 @@ double ArcLengthMap::lengthBetween(double t0, double t1) const {
 
 double ArcLengthMap::fractionAt(double t) const {
   t = domain().clamp(t);
-  if (!(length() > 0)) return domain().fractionOf(t);
+  if (isPoint()) return domain().fractionOf(t);
   const size_t i = pieceOf(m_parameters, t);
   return (m_lengths[i] + lengthBetween(m_parameters[i], t)) / length();
 }
 
 double ArcLengthMap::parameterAt(double fraction) const {
-  if (fraction <= 0 || fraction >= 1 || !(length() > 0))
+  if (fraction <= 0 || fraction >= 1 || isPoint())
     return domain().at(std::clamp(fraction, 0.0, 1.0));
   const double wanted = fraction * length();
   const size_t i = pieceOf(m_lengths, wanted);

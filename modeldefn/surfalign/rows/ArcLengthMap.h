@@ -4,8 +4,8 @@
 
 namespace surfalign {
 
-// Turns parameters of a curve into fractions of its length and back. It borrows the curve. On a
-// curve without length the fractions are those of the domain.
+// Turns parameters of a curve into fractions of its length and back. It borrows the curve. On one
+// that is a point within the tolerance, as a pole, the fractions are those of the domain.
 class ArcLengthMap {
  public:
   explicit ArcLengthMap(const nq_spline* spline)
@@ -19,6 +19,7 @@ class ArcLengthMap {
 
  private:
   double lengthBetween(double t0, double t1) const;
+  bool isPoint() const { return !(length() > NQ_tol_dist); }
   Interval domain() const { return {m_parameters.front(), m_parameters.back()}; }
 
   zs_crvEntity m_curve;

@@ -1,4 +1,6 @@
 // What OneClickInterAppHandler sends and receives.
+#include <algorithm>
+
 #include "viewing/link/LinkTrace.h"
 #include "viewing/link/MessageDocuments.h"
 #include "viewing/link/OneClickInterAppHandler.h"

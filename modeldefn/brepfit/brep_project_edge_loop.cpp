@@ -1,3 +1,8 @@
+// A loop must close in (u, v) as it does in space. But on a seam, where a closed patch meets
+// itself, a point has two places, and at a pole, a side of the domain that is one point in space,
+// it has a whole line of them. So the ends of all curves are settled together first, and each curve
+// is then projected between its own two.
+
 #include "modeldefn/brepfit/brep_project_edge_loop.h"
 
 #include "krLinear/operations.h"

@@ -1,3 +1,8 @@
+// The outer boundary should be the one that the input names, or the only one that runs
+// counter-clockwise in (u, v). Files can be wrong about both, so it must also hold a point of every
+// other boundary; else the first one that does is taken. Without any, the rim of the whole domain
+// is added.
+
 #include "modeldefn/brepfit/face_piece.h"
 
 #include "krLinear/operations.h"

@@ -66,7 +66,7 @@ nqCompactSpline arcLengthCircle(const circle& whole, const curve_fitter& fitter)
                         fitter, 1);
 }
 
-// Chords whose sagitta is within the tolerance.
+// Chords whose sagitta is within the tolerance, but at least three in a full turn.
 nqCompactSpline polygonArc(const circle& whole, const curve_fitter& fitter) {
   constexpr double kMostChords = 1e6;  // beyond any use
   const parametric_domain& degrees = fitter.domain();

@@ -1,3 +1,7 @@
+// The patch must be placed before any edge can go into its (u, v). So a few points of each edge are
+// projected onto the surface itself first. They tell how much of an endless surface is needed, and
+// where a closed one can be cut open without crossing an edge.
+
 #include "modeldefn/fit/surface_curve_projector.h"
 
 #include "krLinear/operations.h"

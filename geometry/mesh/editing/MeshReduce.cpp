@@ -1,3 +1,8 @@
+// Decimation by independent sets. Each iteration sorts the vertices by what the shape loses without
+// them, and takes out a share of them, so there are few iterations, of n log n each. With a
+// tolerance, the places that went are kept at the triangle closest to them; when that triangle goes
+// too, each costs a new search in the octree.
+
 #include "geometry/mesh/editing/MeshReduce.h"
 
 #include <cfloat>

@@ -1,3 +1,7 @@
+// A point of a B-spline and its derivatives are linear in the control points. So a constraint is
+// one equation for its position and one more for each tangent, and it frees only those control
+// points that weigh most at its parameter.
+
 #include "modeldefn/curvenet/editing/Constraints.h"
 
 #include "krLinear/Matrix.h"

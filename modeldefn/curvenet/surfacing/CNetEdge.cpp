@@ -14,7 +14,8 @@ namespace {
 
 bool meet(const Vec& a, const Vec& b) { return (a - b).length() < CNetFace::smTolEd; }
 
-// The fraction of a segment over which a second derivative of this length is taken out.
+// The fraction of a segment over which a second derivative of this length is taken out. The 100
+// lets the control point that does it move by five times `size`.
 double bendSupport(double secondDerivative, double size) {
   const double support = std::sqrt(100 * size / secondDerivative);
   return support < 0.95 ? std::max(support, 0.05) : 1;

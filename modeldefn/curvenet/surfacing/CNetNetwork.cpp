@@ -1,3 +1,8 @@
+// What the curves leave open at a patch's corners are its twists, the mixed derivatives there.
+// Faces can be tangent to each other round a vertex only if their twists there fit together. So all
+// faces get a first patch, then each vertex settles its twists, and only then the final surfaces
+// are made, one after the other.
+
 #include "modeldefn/curvenet/surfacing/CNetNetwork.h"
 
 namespace krModeling {

@@ -1,3 +1,7 @@
+// The chain is built greedily: it begins with the piece whose start lies farthest from any other's
+// end, and goes on to the nearest start each time, which compares each piece with each. Then the
+// joints are mended one by one, which moves the end of the earlier piece only.
+
 #include "modeldefn/fillet/rolling/CentreRailChain.h"
 
 #include "modeldefn/fillet/records/Header.h"

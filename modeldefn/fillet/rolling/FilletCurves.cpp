@@ -167,6 +167,7 @@ int zs_msf_approx_fillet_arc(const nq_srfl* filSrf, const nq_curve* crv, int cho
   const Vector C(corner.xyz), P0 = C + len / size * (A->P - C), P3 = C + len / size * (B->P - C);
   Vector T0 = C - A->P, T3 = C - B->P;
   if (!makeUnit(T0) || !makeUnit(T3)) return -1;
+  // For an arc of the radius r and the angle a this is 4/3 r tan(a/4), the usual cubic for it.
   const double arm = 2.0 / 3 * distance(P0, P3) / (T0 * unit(P3 - P0) + 1);
   double points[12];
   put(P0, points), put(P0 + arm * T0, points + 3), put(P3 + arm * T3, points + 6);

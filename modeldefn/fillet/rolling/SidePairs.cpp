@@ -1,3 +1,7 @@
+// Copies of the objects are joined to one shell, always the next one that fits. A face is turned
+// round if some of its edges ask for that and none speaks against it, as those do at which the
+// faces meet at an angle. Up to n^2 joins are tried for n objects.
+
 #include "modeldefn/fillet/rolling/SidePairs.h"
 
 #include "modeldefn/fillet/records/SideSurface.h"

@@ -1,3 +1,7 @@
+// A rolling fillet's section hangs on its contacts, the points where it touches the sides. They are
+// found by iteration, which needs a start. The cheapest is tried first: between two neighbouring
+// sections, then beside a single one, and at last on each pair of surfaces anew.
+
 #include "modeldefn/fillet/sections/SectionAt.h"
 
 #include <array>

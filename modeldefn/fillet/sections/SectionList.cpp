@@ -1,3 +1,7 @@
+// The ends are sought from the outside in. Then gaps are halved until the lines along the fillet
+// are straight in them. Most sections would only confirm that; they are spared where the sag of the
+// gap around them, its middle section's way from the straight line, foretells it.
+
 #include "modeldefn/fillet/sections/SectionList.h"
 
 #include <array>

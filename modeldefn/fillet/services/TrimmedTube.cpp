@@ -1,3 +1,7 @@
+// Sections of the part that stays are taken at steps along the tube, closer for shapes that change
+// more, and a surface is fitted through them like that of any fillet. Each surface of the tube gets
+// up to three tries, of which the best is kept.
+
 #include "modeldefn/fillet/services/TrimmedTube.h"
 
 #include <limits>

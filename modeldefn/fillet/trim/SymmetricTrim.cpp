@@ -1,3 +1,7 @@
+// A symmetric fillet follows its rail, but may go on beyond the rail's ends. So it is split there
+// first. Then trim curves are fitted as for any fillet, and those of side 0 that run along the rail
+// are left out or, if asked for, replaced by the rail itself.
+
 #include "modeldefn/fillet/trim/SymmetricTrim.h"
 
 #include "modeldefn/fillet/rails/ClosedRail.h"

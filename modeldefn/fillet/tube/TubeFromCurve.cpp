@@ -1,3 +1,7 @@
+// The curve is cut at its corners, and a circle is swept along each part up to the mitres, the
+// slanting planes in which neighbours meet. If one part fails, all are made again with twice as
+// many spans in the circle.
+
 #include "modeldefn/fillet/tube/TubeFromCurve.h"
 
 #include <vector>

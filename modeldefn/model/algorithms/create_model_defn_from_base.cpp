@@ -1,3 +1,8 @@
+// One walk through the scene graph, with a stack of the open nodes. A leaf becomes an item, and a
+// node that closes makes a group of the items below it. Parts rise further, up to the part around
+// them, and gather the transforms on their way. A node that comes again is looked up, unless parts
+// have risen out of it.
+
 #include "modeldefn/model/algorithms/create_model_defn_from_base.h"
 
 #include <cmath>

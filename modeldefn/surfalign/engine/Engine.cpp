@@ -1,3 +1,7 @@
+// The end columns are aligned before all others, first to learn how far each has to turn, then how
+// much it bends sideways. The columns between them blend these values. If the fit gets knots too
+// close together for its stations, it is made again with four times as many.
+
 #include "modeldefn/surfalign/engine/Engine.h"
 
 #include <numbers>

@@ -1,3 +1,6 @@
+// The curve is intersected with one edge after the other, in space. Near a vertex it hits several,
+// so such hits are moved onto the vertex, and those at one place become one crossing.
+
 #include "modeldefn/toponet/cut/BoundaryCrossings.h"
 
 #include <set>

@@ -1,3 +1,7 @@
+// Each face's surface is intersected with the plane first, whatever the boundary. Every section is
+// then cut where it crosses edges, and each piece that lies inside divides that part of the face in
+// which it runs.
+
 #include "modeldefn/toponet/cut/IntersectSurface.h"
 
 #include "krLinear/operations.h"

@@ -1,3 +1,7 @@
+// Parts are checked before the whole: the tests of a face evaluate its curves and its surface, and
+// are left out when one of these is broken. The tens of a code tell the place: 1 points and knots,
+// 2 curves, 3 edges, 4 the parts of a face, 5 edges on the surface, 6 boundaries, 7 shells.
+
 #include <algorithm>
 #include <cmath>
 

@@ -1,3 +1,7 @@
+// A value is a sum over the (degU + 1) (degV + 1) control points of its span. For bicubic surfaces
+// in space there is a short cut to the derivatives, which works out the basis functions of u and v
+// side by side in vector registers.
+
 #include "krNQ/nqCompactSurface.h"
 
 #include <cstdio>

@@ -79,11 +79,16 @@ void hierarchical_shell::setOrientation(bool orientation) {
   sendChange(value_changed);
 }
 
+void hierarchical_shell::setFaceStyles(const FaceStyles& styles) {
+  m_faceStyles = styles;
+  sendChange(appearance_changed);
+}
+
 void hierarchical_shell::setFaceStyles(const kr::vector<const surface_side_style*>& styles) {
   FaceStyles held;
   for (const surface_side_style* style : styles)
     held.append(const_cast<surface_side_style*>(style));
-  m_faceStyles = std::move(held);
+  setFaceStyles(held);
 }
 
 bool hierarchical_shell::dump(dump_file& file, int level, const char* name) const {

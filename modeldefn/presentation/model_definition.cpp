@@ -3,6 +3,7 @@
 #include "modelbase/material/layered_shader.h"
 #include "modelbase/material/surface_material_iterator.h"
 #include "modelbase/model/model.h"
+#include "modeldefn/hierarchy/hierarchical_geometry.h"
 #include "modeldefn/model/algorithms/builder_hooks.h"
 
 namespace krModelDefn {
@@ -118,6 +119,8 @@ void model_definition::modelAppearanceModified(appearance_modification& change) 
   const appearance_modification_type type = change.getRoot()->getType();
   if (type == name_changed || type == switch_changed || dynamic_cast<const styled_item*>(origin) ||
       dynamic_cast<const presentation_style_assignment*>(origin) ||
+      dynamic_cast<const textured_item*>(origin) ||
+      dynamic_cast<const hierarchical_shell*>(origin) ||
       dynamic_cast<const named_entity_ptr_collection*>(origin))
     m_model->announceValueChange();
 }

@@ -23,7 +23,10 @@ void presentation_layer_assignment::setNumber(int number) {
 }
 
 void presentation_layer_assignment::setUUID(const unsigned int* words) {
-  if (krOS::Uuid uuid; uuid.set(words) && uuid.valid()) m_uuid = uuid;
+  krOS::Uuid uuid;
+  if (!uuid.set(words) || !uuid.valid()) return;
+  m_uuid = uuid;
+  sendChange(appearance_changed);
 }
 
 void presentation_layer_assignment::setSymmetric(bool symmetric) {

@@ -56,8 +56,10 @@ class textured_item : public presenting_item {
   explicit textured_item(const entity* item) : presenting_item(item) {}
 
   bitmap_texture* getTexture() const { return m_texture.get(); }
-  // In place of the one it had. Nothing is announced.
-  void addTexture(const kr::Reference<bitmap_texture>& texture) { m_texture.set(*this, texture); }
+  void addTexture(const kr::Reference<bitmap_texture>& texture) {  // in place of the one it had
+    m_texture.set(*this, texture);
+    sendChange(appearance_changed);
+  }
 
   bool dump(dump_file& file, int level, const char* name) const override;
 

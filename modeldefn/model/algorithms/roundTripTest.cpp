@@ -114,12 +114,13 @@ TEST(DefinitionRoundTrip, SavedInstancesKeepWhatIsTheirOwn) {
   d.style(first)->setVisible(false);
   d.style(hidden.get())->setVisible(false);
   d.style(shown.get(), painted(0.5));
-  const unsigned words[] = {1, 2, 3, 4};
-  d.layer("outer", {first})->setUUID(words);
+  auto* const outer = d.layer("outer", {first});
   d.layer("own", {shown.get()});
 
   const Lines expected{"middle 20 0 0", "shown 18 3 3 red 0.5 on own"};
   EXPECT_EQ(visiblePoints(*d.owner), expected);
+  const unsigned words[] = {1, 2, 3, 4};
+  outer->setUUID(words);
   const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
   EXPECT_EQ(visiblePoints(*made), expected);
   EXPECT_EQ(made->product.getNumProducts(), 3);
@@ -191,14 +192,15 @@ TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
   const face_list faces = SolidMaker().box();
   const kr::Reference trimmed = new kanvas_surface(hillyPatch());
   for (int i = 0; i < 2; ++i) trimmed->addNQFace(nq_face_srf(trimmed->getSurface().toNQ()));
-  d.product({new hierarchical_brep(new closed_shell(faces), true),
-             new hierarchical_shell(nq_sh_face(newFacetedFace(0)), false),
+  const kr::Reference sheet = new hierarchical_shell(nq_sh_face(newFacetedFace(0)), false);
+  d.product({new hierarchical_brep(new closed_shell(faces), true), sheet,
              new hierarchical_surface(trimmed, true), new hierarchical_surface(hillyPatch(), false),
              new hierarchical_curve(openSpline()), new circle(slantedPlacement(), 1),
              dynamic_cast<face_surface*>(faces[0].get())});
   d.style(faces[4].get(), painted(0.25));
   d.owner->unload.open();
   d.owner->splineFit.required();
+  sheet->setFaceStyles(hierarchical_shell::FaceStyles(1, redStyle(0.75)));
 
   const krOS::TestFolder folder;
   ASSERT_TRUE(save(*d.owner, folder.path(u"m.tpf")));
@@ -209,6 +211,7 @@ TEST(DefinitionRoundTrip, ShellsAndSurfacesReachAFileAndComeBack) {
     ASSERT_EQ(shells.size(), m == read.get() ? 3u : 4u);  // the single face has become one
     EXPECT_EQ(redOf(shells[0]->getFaceStyle(4, true)), 0.25);
     EXPECT_EQ(shells[0]->getFaceStyle(3, true), nullptr);
+    EXPECT_EQ(redOf(shells[1]->getFaceStyle(0, true)), 0.75);
     EXPECT_FALSE(shells[1]->getEntity()->getEntitySplineFit()->getOrientation());
     EXPECT_FALSE(
         nodesOf<scene_surface>(*m).at(0)->getEntity()->getEntitySplineFit()->getOrientation());
@@ -476,6 +479,9 @@ TEST(TopProductBuilder, LightsAndTexturesReachTheirNodes) {
   EXPECT_EQ(nodesOf<scene_light>(*d.owner).at(0)->get(), lamp);
   const auto* const record =
       nodesOf<scene_surface>(*d.owner).at(0)->getEntity()->getEntityTexture();
+  EXPECT_EQ(record->getBitmaptextures(), textured->getTexture());
+  textured->addTexture(new bitmap_texture);
+  d.owner->sceneGraph.required(false);
   EXPECT_EQ(record->getBitmaptextures(), textured->getTexture());
   d.presentation->getTextureSet()->removeItem(0);
   d.owner->sceneGraph.required(false);

@@ -1,5 +1,6 @@
-// Both rails are made. The ball's path counts if it is closed like the edges and as long within a
-// fifth, and if a ball that is set beside the edges has its centre on it.
+// The edges become one rail, and the ball's path another. That counts if it is closed like the
+// edges and as long within a fifth, and if a ball that is set beside the edges has its centre on
+// it.
 
 #include "modeldefn/fillet/rolling/RoundEdgeRail.h"
 

@@ -1,6 +1,6 @@
 // The ends are sought from the outside in. Then gaps are halved until the lines along the fillet
-// are straight in them. Most sections would only confirm that; they are spared where the sag of the
-// gap around them, its middle section's way from the straight line, foretells it.
+// are straight in them. Most sections would only confirm that, so one is spared if the gap around
+// it foretells it by its sag, the distance of the middle section from the straight line.
 
 #include "modeldefn/fillet/sections/SectionList.h"
 

@@ -243,6 +243,7 @@ class SeamFinder {
   std::tuple<int, double, int> placeOf(int i) const {
     return {m_stretches[i].edge, m_stretches[i].from, i};
   }
+  double distanceBetween(const Stretch& last, const Stretch& next) const;
   Contact contactOf(const Run& run) const;
 
   void compare(int e, int f);
@@ -291,6 +292,13 @@ SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
     boxes.push_back(grown(box, tolerance / 2));
   }
   forEachTouchingPair(boxes, [&](int e, int f) { compare(e, f); });
+}
+
+// From the end of one to the start of the other, on both boundaries. Not along them: the tip of a
+// sharp tooth can stick out much farther than the gap beside it is wide.
+double SeamFinder::distanceBetween(const Stretch& last, const Stretch& next) const {
+  return distance(m_edges[last.edge].at(last.to), m_edges[next.edge].at(next.from)) +
+         distance(m_edges[last.other].at(last.otherTo), m_edges[next.other].at(next.otherFrom));
 }
 
 Contact SeamFinder::contactOf(const Run& run) const {
@@ -366,11 +374,11 @@ void SeamFinder::linkStretches() {
 }
 
 // The nearest stretch that goes on along both boundaries where this one ends, or -1. They need not
-// touch: where a boundary turns, some of it lies beside nothing.
+// touch: where a boundary turns, some of it lies beside nothing, but less than either of them.
 int SeamFinder::findNext(int i) const {
   const Stretch& last = m_stretches[i];
   const double size = lengthOf(last), sizeOfOther = lengthOfOther(last);
-  double nearest = m_tolerance;
+  double nearest = std::min(m_tolerance, size);
   int next = -1, e = last.edge;
   double toEdge = -last.to * m_edges[e].length;  // from the end of this one
   do {
@@ -387,11 +395,11 @@ int SeamFinder::findNext(int i) const {
       const double wayOfOther = m_edges.wayBetween(s.other, s.otherFrom, last.other, last.otherTo);
       if (way + (size + lengthOf(s)) / 2 <= 0) continue;  // it lies behind
       if (wayOfOther + (sizeOfOther + lengthOfOther(s)) / 2 <= 0) continue;
-      const double apart = std::abs(way) + std::abs(wayOfOther);
+      const double ways = std::abs(way) + std::abs(wayOfOther);
       const double reach =
           kReach * std::max(last.gap, s.gap) + kRounding * std::min(size, lengthOf(s));
-      if (!(apart <= reach && apart < nearest)) continue;
-      nearest = apart;
+      if (!(ways < std::min(nearest, lengthOf(s)) && distanceBetween(last, s) <= reach)) continue;
+      nearest = ways;
       next = j;
     }
     toEdge += length;

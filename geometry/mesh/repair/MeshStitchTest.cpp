@@ -244,6 +244,17 @@ TEST_F(MeshStitchTest, TellsGapsFromStrips) {
        {1},
        73.2,
        56},
+      {"teeth, moved apart along their sides",
+       [](CompactMesh& mesh) {
+         const auto side = [](float x) { return std::fmod(x, 3.f) == 1 ? 5.f : 1.f; };
+         addStrip(mesh, 12, [&](float x, float y) { return MeshVertex{x, y * side(x), 0}; });
+         addStrip(mesh, 12, [&](float x, float y) {
+           return MeshVertex{x, y == 0 ? side(x) + 0.02f : 6, 0};
+         });
+       },
+       {0.1},
+       36,
+       72},
       {"long sides at a small tolerance",
        [](CompactMesh& mesh) {
          addStrip(mesh, 2, [](float x, float y) { return MeshVertex{2000 * x, y, 0}; });

@@ -118,18 +118,24 @@ void widen(std::span<Vec4f> row, float latitudeCosine) {
 }
 
 // Each texel has the light of the four that it covers, or none where one of them isn't finite.
+// Where a side is odd, each covers a little more: lookups that are spread evenly then weigh all
+// texels about alike, and leave none out.
 std::shared_ptr<const Picture> halved(const Texture& panorama, int width, int height) {
   Picture half{std::max(width / 2, 1), height / 2, true, true, {}, {}};
   half.floats.resize(std::size_t(4) * half.width * half.height);
   inParallel(half.height, [&](int row) {
     std::vector<Vec4f> texels(half.width);
-    const float upper = (2 * row + 0.5f) / height, lower = (2 * row + 1.5f) / height;
+    const float upper = (row + 0.25f) / half.height, lower = (row + 0.75f) / half.height;
     const float share = 1 / (1 + std::sin(lower * 3.1415927f) / std::sin(upper * 3.1415927f));
-    for (int x = 0; x < half.width; ++x) {
+    const auto lightAt = [&](float x) {
       Vec4f above, below;
-      panorama.lookup(above, Vec2f((x + 0.5f) / half.width, 1 - upper));
-      panorama.lookup(below, Vec2f((x + 0.5f) / half.width, 1 - lower));
-      const Vec4f light = lerp(below, above, share);
+      panorama.lookup(above, Vec2f(x / half.width, 1 - upper));
+      panorama.lookup(below, Vec2f(x / half.width, 1 - lower));
+      return lerp(below, above, share);
+    };
+    for (int x = 0; x < half.width; ++x) {
+      const Vec4f light =
+          width % 2 ? lerp(lightAt(x + 0.25f), lightAt(x + 0.75f), 0.5f) : lightAt(x + 0.5f);
       if (std::isfinite(light.x + light.y + light.z)) texels[x] = light;
     }
     widen(texels, std::sin((row + 0.5f) / half.height * 3.1415927f));

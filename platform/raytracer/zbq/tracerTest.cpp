@@ -252,21 +252,21 @@ TEST(Tracer, AmbientLightIsThatOfTheNormalsSide) {
 
 // A black sky with a sun of 4 x 4 red texels, and one that is damaged.
 struct Sunny : TestScene {
-  Sunny(int column, int row) {
-    constexpr int kWidth = 1024, kHeight = 512;
-    auto sky = std::make_shared<krPicture::Picture>(krPicture::Picture{
-        kWidth, kHeight, true, true, {}, std::vector<float>(4 * kWidth * kHeight)});
+  Sunny(int column, int row, int height = 512) {
+    const int width = 2 * height;
+    auto sky = std::make_shared<krPicture::Picture>(
+        krPicture::Picture{width, height, true, true, {}, std::vector<float>(4 * width * height)});
     for (int i = 0; i < 16; ++i)
-      sky->floats[4 * ((row + i / 4) * kWidth + column + i % 4)] = kBright;
-    sky->floats[4 * kWidth * kHeight / 2] = std::numeric_limits<float>::quiet_NaN();
+      sky->floats[4 * ((row + i / 4) * width + column + i % 4)] = kBright;
+    sky->floats[4 * width * (height / 2)] = std::numeric_limits<float>::quiet_NaN();
     TextureSettings settings;
     settings.panorama = true;
     setSky({}, {});
     Edit(source.environment)
         ->setUniformTexture2D("panorama", std::make_shared<const Texture>(sky, settings)->handle());
-    const Vec2f middle((column + 2.f) / kWidth, 1 - (row + 2.f) / kHeight);
+    const Vec2f middle((column + 2.f) / width, 1 - (row + 2.f) / height);
     toSun = latLongToDirection(middle);
-    light = kBright * 16 * std::sin(middle.y * kPi) * (2 * kPi / kWidth) * (kPi / kHeight);
+    light = kBright * 16 * std::sin(middle.y * kPi) * (2 * kPi / width) * (kPi / height);
   }
 
   static constexpr float kPi = 3.1415927f, kBright = 1e5f;
@@ -290,8 +290,10 @@ TEST(Tracer, SmallSunsCountAsAmbientLight) {
 // Of these thousand rays a third of one would meet the sun itself.
 TEST(Tracer, RoughMirrorsShowSmallSuns) {
   constexpr float kRoughness = 0.3f;
-  for (const int row : {130, 40, 8}) {  // up to the zenith
-    Sunny s(300, row);
+  // Up to the zenith, and where halves of the picture's sides are odd.
+  for (const auto& [column, row, height] :
+       {std::tuple(300, 130, 512), {300, 40, 512}, {300, 8, 512}, {998, 250, 1000}}) {
+    Sunny s(column, row, height);
     ShaderHandle mirror = s.shader("PerfectMirror");
     Edit(mirror)->setUniform1f("roughness", kRoughness);
     s.add(square(1), {mirror});

@@ -263,13 +263,14 @@ void WardSurface::evaluateScattering(ShadingServices& services, ShadingContext& 
   context.sampleValue = {};
   context.sampleCosine = 0;
   if (!(toLight.z > 0 && ray.z < 0 && cosine > 0)) return;
-  context.sampleValue = wardBrdf(ray, toLight, evaluateSurfaceColors(hit, inputs, -ray.z).front);
+  context.sampleValue =
+      inputs.coverage * wardBrdf(ray, toLight, evaluateSurfaceColors(hit, inputs, -ray.z).front);
   context.sampleCosine = cosine;
 }
 
 void WardSurface::sampleScattering(ShadingServices& services, ShadingContext& context,
                                    const WardHit& hit, const WardInputs& inputs) const {
-  context.cutoutPassThrough = inputs.coverage == 0;
+  context.cutoutPassThrough = inputs.coverage < 1 && services.randomFloat() >= inputs.coverage;
   if (context.cutoutPassThrough) return;
   const Frame frame = buildWardFrames(services, hit, inputs).bumped;
   const Vec3f ray = worldToFrame(frame, context.rayDirection);

@@ -74,13 +74,17 @@ TEST(Ward, LightComesThroughFromTheOtherSide) {
   EXPECT_EQ(shadow.transmission, Vec3f(0.5f));
 }
 
-TEST(Ward, ClearSheetsPassPathsAsTheyPassTheView) {
+TEST(Ward, ClearAndPiercedSheetsPassPathsAsTheyPassTheView) {
   for (const char* name : {"halcyon_Mtl_Ward", "halcyon_Mtl_Ward_f05db29e"}) {
     TestShader sheet = matt(name, {0.8f, 0.4f, 0});
     sheet.set("u_transparency", true).set("u_brdf90Reflectivity", 0.2f);
-    for (const auto& [transparency, ior] : {std::pair{1.f, 1.f}, {0.6f, 1.f}, {0.6f, 1.5f}})
+    sheet.set("u_cutoutMapEnable", true);
+    for (const auto& [transparency, ior, coverage] :
+         {std::tuple{1.f, 1.f, 1.f}, {0.6f, 1.f, 1.f}, {0.6f, 1.5f, 1.f}, {0.6f, 1.5f, 0.25f}})
       for (const bool front : {true, false}) {
+        const TestTexture cutout{Vec4f(coverage)};
         sheet.set("u_transparencyValue", transparency).set("u_ior", ior);
+        sheet.set<TextureHandle>("u_cutoutMap", cutout);
         Vec3f sum;
         constexpr int samples = 4000;
         TestServices services;
@@ -89,10 +93,12 @@ TEST(Ward, ClearSheetsPassPathsAsTheyPassTheView) {
           setVarying(context, sheet, "tangent", Vec3f(1, 0, 0));
           context.allowDiffuseSample = context.allowTransmission[0] = true;
           sheet->sampleScattering(services, context);
-          if (context.sampleKind == kStraight)
+          if (context.cutoutPassThrough)
+            sum += Vec3f(1);
+          else if (context.sampleKind == kStraight)
             sum += context.sampleValue * (context.sampleCosine * context.sampleInversePdf);
         }
-        services.refracted = Vec4f(1);
+        services.refracted = services.behind = Vec4f(1);
         const Vec4f seen = shaded(sheet, services, hitAt(0.8f, front));
         EXPECT_NEAR(length(sum / samples - seen.rgb()), 0, 0.03f)
             << name << ' ' << transparency << ' ' << ior << front;

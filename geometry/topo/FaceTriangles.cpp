@@ -42,6 +42,10 @@ bool isJoined(TopoMeshVertex a, TopoMeshVertex b) {
 
 kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring) {
   const int n = ring.size();
+  if (n == 4 && isPlainQuad(ring[0].point(), ring[1].point(), ring[2].point(), ring[3].point()) &&
+      !isJoined(ring[0], ring[2])) {
+    return {0, 1, 2, 0, 2, 3};
+  }
   kr::vector<krLinear::Point> points;
   points.reserve(n);
   for (const TopoMeshVertex v : ring) points.append(v.point());

@@ -92,6 +92,15 @@ class CornerCutter {
 
 }  // namespace
 
+bool isPlainQuad(const Point& a, const Point& b, const Point& c, const Point& d) {
+  const Vector first = cross(b - a, c - a), second = cross(c - a, d - a);
+  const double both = first * second, first2 = first.length2(), second2 = second.length2();
+  const double side2 = std::max(longestSide2(a, b, c), longestSide2(a, c, d));
+  constexpr double kLeast = 4 * kFlat * kFlat;  // as each has half its area in the common plane
+  return both > 0 && 4 * both * both > first2 * second2 &&
+         std::min(first2, second2) > kLeast * side2 * side2;
+}
+
 int fanCorner(const kr::vector<Point>& polygon) {
   const int n = polygon.size();
   const Vector area = areaOf(polygon);
@@ -120,10 +129,12 @@ void splitPolygon(const PointMesh& mesh, const int* polygon, int numCorners,
     }
   };
   const auto isThere = [&](int v) { return v >= 0 && v < mesh.getNumVertices(); };
+  const auto at = [&](int i) { return mesh.getVertices()[polygon[i]].asPoint(); };
   if (numCorners <= 3 || !std::all_of(polygon, polygon + numCorners, isThere)) return addFan(0);
+  if (numCorners == 4 && isPlainQuad(at(0), at(1), at(2), at(3))) return addFan(0);
   kr::vector<Point> points;
   points.reserve(numCorners);
-  for (int i = 0; i < numCorners; ++i) points.append(mesh.getVertices()[polygon[i]].asPoint());
+  for (int i = 0; i < numCorners; ++i) points.append(at(i));
   const int corner = fanCorner(points);
   if (corner >= 0) return addFan(corner);
   CornerCutter(points, areaOf(points)).cutAll(add);

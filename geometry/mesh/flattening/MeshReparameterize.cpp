@@ -101,19 +101,8 @@ class FactorPreconditioner : public Preconditioner {
   SparseFactor m_factor;
 };
 
-// Triangulating takes time with the third power of the length: long rings are halved.
 void triangulateRing(const kr::vector<int>& ring, const MeshVertex* vertices,
                      kr::vector<MeshTriangle>& triangles) {
-  constexpr int kLongest = 100;
-  const int n = ring.size(), half = n / 2;
-  if (n > kLongest) {
-    kr::vector<int> first, second;
-    for (int i = 0; i <= half; ++i) first.append(ring[i]);
-    for (int i = half; i <= n; ++i) second.append(ring[i % n]);
-    triangulateRing(first, vertices, triangles);
-    triangulateRing(second, vertices, triangles);
-    return;
-  }
   kr::vector<Point> points;
   for (const int v : ring) points.append(vertices[v].asPoint());
   kr::vector<int> corners;

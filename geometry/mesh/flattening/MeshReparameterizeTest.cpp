@@ -184,5 +184,19 @@ TEST(MeshReparameterize, RefusesWhatItCannotFlatten) {
   EXPECT_FALSE(cancelled.getUVs());
 }
 
+// Its rim is long and hollow: triangles that fill it must not fold.
+TEST(MeshReparameterize, KeepsAFlatSheetWithALargeRoundHole) {
+  constexpr int kSize = 100;
+  CompactMesh mesh = test::makeSheet(kSize);
+  Array<MeshTriangle> kept;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshVertex& p = mesh.getVertices()[mesh.getTriangles()[t - t % 2][0]];
+    if (std::hypot(p.x - 49, p.y - 49) >= 33) kept.append(mesh.getTriangles()[t]);
+  }
+  mesh.copyTriangles(kept.size(), kept.data());
+  ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+  EXPECT_LT(findStretch(mesh), 0.01);
+}
+
 }  // namespace
 }  // namespace krGeom

@@ -88,7 +88,7 @@ TEST(TrimCurves, RoundAnEdgeOfASolid) {
   const bool startsAtX = c.at(0, 0).x > 15;
   for (int end : {0, 1}) {
     nq_face* face = faces[end == startsAtX ? 2 : 3];
-    int status;
+    int status = 0;
     nq_tedge* cut = nq_pcrv_or_crv_to_tedls(face, Curve(nq_crv_srf_e(c.fillet(), end ? 1 : 3)), 1,
                                             kTol, &status);
     ASSERT_TRUE(cut);

@@ -1,6 +1,7 @@
 #include "drawbridge/shadows/ShadowManager.h"
 
 #include <algorithm>
+#include <ranges>
 #include <string>
 
 #include "drawbridge/fragments/Names.h"
@@ -159,7 +160,8 @@ bool ShadowManager::synchronize() {
   bool mustDraw = false;
   const auto all = casters();
   const auto newNodes = m_worlds ? m_worlds->takeNewNodes() : WorldManager::RenderNodes();
-  for (const auto& caster : all) {
+  // The last first: of a light's casters it has the parts that are below receivers of several.
+  for (const auto& caster : std::views::reverse(all)) {
     caster->markNewNodes(newNodes);
     if (caster->getVisibilityMask() == 0) continue;
     if (caster->getShadowType() == ShadowCaster::kShadowTypeCascaded)

@@ -389,6 +389,42 @@ TEST_F(Shadows, FallOnWhatComesBelowAReceiverLaterAndNoLongerOnWhatHasLeft) {
   EXPECT_FALSE(receives(*ground));
 }
 
+TEST_F(Shadows, FallOnPartsThatGoFromOneCasterOfALampToTheOther) {
+  mirror();
+  kr::Reference<krScene::Group> floors[2];
+  kr::Reference<NativeShadowCaster> casters[2];
+  for (const int i : {0, 1}) {
+    floors[i] = new krScene::Group;
+    floors[i]->setUniqueId(i ? u"right" : u"left");
+    floors[i]->insertChild(i ? bystander : ground);
+    casters[i] = addCaster(ShadowCaster::kShadowTypePCF);
+    casters[i]->resetReceiverNodes();
+    casters[i]->addReceiverNode(floors[i]->getUniqueId());
+  }
+  const auto casterOn = [&](const Node& node) {
+    for (int i = 0; i < 2; ++i) manager->synchronize();  // as a refresh does after changes
+    for (const auto& floor : floors) floor->setAllDirty(false);
+    const auto receiver = node.getAppearance()->getShadowing(u"light");
+    return receiver ? receiver->getShadowCaster() : nullptr;
+  };
+  EXPECT_EQ(casterOn(*ground), casters[0].get());
+  for (const int to : {1, 0, 1}) {
+    floors[1 - to]->removeChild(ground);
+    floors[to]->insertChild(ground);
+    EXPECT_EQ(casterOn(*ground), casters[to].get()) << to;
+  }
+
+  const kr::Reference<Block> late(new Block(kBystander, u"late"));
+  casters[0]->addReceiverNode(u"right");
+  casters[1]->rebind();  // the last to link a part has it, and what comes there later
+  floors[1]->insertChild(late);
+  EXPECT_EQ(casterOn(*ground), casters[1].get());
+  EXPECT_EQ(casterOn(*late), casters[1].get());
+  casters[1]->resetReceiverNodes();
+  EXPECT_EQ(casterOn(*ground), casters[0].get());
+  EXPECT_EQ(casterOn(*late), casters[0].get());
+}
+
 TEST_F(Shadows, AreInvalidWhileNoMapCanBeMade) {
   mirror();
   const auto caster = addCaster(ShadowCaster::kShadowTypeELGS);  // with an ordinary light

@@ -189,6 +189,8 @@ class Window : public krInput::EventDispatcher, private krViewing::OrbitorInterf
   }
 
   void goHome() {
+    getCameraOperations()->EndShot();  // of a turn that would go on to its own end
+    m_pivot.reset();
     m_studio.lookAtProduct(*m_viewer.getCamera(0));
     m_viewer.setPointOfInterest(m_studio.box().mid());
     m_viewer.setOrbitorChangePending(false);  // of a move from before

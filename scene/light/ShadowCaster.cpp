@@ -33,6 +33,15 @@ bool changesShadows(int nodeFlag) {
          nodeFlag == Node::kDirtyIsVisible || nodeFlag == Node::kDirtyStructure;
 }
 
+// What one caster has given up may also lie below a receiver of the light's other ones. They link
+// it with their next update.
+void offerReceiversOf(const ShadowCaster& giver) {
+  const kr::Reference<Node> node = Node::getNodeById(giver.getLightId());
+  if (const auto* light = dynamic_cast<const Light*>(node.get()))
+    for (const auto& caster : light->getShadowCasters())
+      if (caster.get() != &giver) caster->setDirty(ShadowCaster::kDirtyReceivers, true);
+}
+
 }  // namespace
 
 ShadowCaster::ShadowCaster()
@@ -231,6 +240,7 @@ void ShadowCaster::resetReceiverNodes() {
 void ShadowCaster::linkReceivers(bool add) {
   for (const IString& id : NodeIds(m_receiverNodeIds))  // a copy, as handlers may delete nodes
     if (const auto node = Node::getNodeById(id)) updateReceiverAppearance(node.get(), add);
+  if (!add) offerReceiversOf(*this);
 }
 
 void ShadowCaster::updateReceiverAppearance(Node* node, bool add) {
@@ -257,8 +267,13 @@ void ShadowCaster::updateReceivingLeaves() {
   for (const kr::Reference<Node>& leaf : collector.leafNodes())
     if (leaf->getVisibilityMask() & m_visibilityMask) receiving.insert(leaf->getAppearance());
 
+  bool anyLeft = false;
   for (const auto& appearance : ownersOf<Appearance>(*m_receiver))
-    if (!receiving.contains(appearance)) appearance->removeShadowing(m_receiver);
+    if (!receiving.contains(appearance)) {
+      appearance->removeShadowing(m_receiver);
+      anyLeft = true;
+    }
+  if (anyLeft) offerReceiversOf(*this);
   for (const kr::Reference<Appearance>& appearance : receiving) {
     const kr::Reference<ShadowReceiver> held = appearance->getShadowing(m_lightId);
     if (!held || !held->getShadowCaster()) appearance->addShadowing(m_receiver);

@@ -35,6 +35,9 @@ bool ViewManager::WantActiveToolEnabled() {
   if (IsStoryboardMovingCamera()) return false;
   if (m_gyrobox && (m_gyrobox->IsMouseOnCompassPart() || m_gyrobox->IsMouseOnGeometryPart()))
     return false;
+  // The cube refuses a press while it turns the view. A second click on it must not end the turn.
+  if (m_gyrobox && m_gyrobox->IsMouseInRegion() && m_orbitor && m_orbitor->IsShotActive())
+    return false;
   if (m_helmdial && (m_helmdial->GetEnabled() || m_helmdial->IsOverWelcome())) return false;
   if (m_storyboard && (m_storyboard->IsMouseInRegion() || m_playreelPlaying)) return false;
   if (m_bar && m_bar->IsMouseInRegion()) return false;

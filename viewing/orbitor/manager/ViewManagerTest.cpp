@@ -214,6 +214,19 @@ TEST_F(Managed, APressEndsATurnOfTheViewAndTheDragGoesOnFromWhatIsSeen) {
   }
 }
 
+TEST_F(Managed, ASecondClickOnTheArrowsOfTheCubeLeavesItsTurnAlone) {
+  manager.SetActiveTool(kOrbit);
+  manager.OnMouseMove(990, 790);
+  Frame();
+  host.BeginShot(ViewAlignShotParameters{.directions = {true}, .duration = 1});
+  Frame(0.2);
+  ASSERT_TRUE(cube.IsMouseInRegion() && !cube.IsMouseOnPart());
+  manager.OnLeftMouseDown(990, 790);
+  manager.OnLeftMouseUp(990, 790);
+  EXPECT_TRUE(host.IsShotActive());
+  for (int i = 0; i < 3; ++i) Frame(1);
+}
+
 TEST_F(Managed, AToolKnowsTheKeysThatAreHeldWhenItIsChosen) {
   const auto click = [&] {
     manager.SetActiveTool(kZoom);

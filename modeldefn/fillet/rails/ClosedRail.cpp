@@ -59,7 +59,7 @@ double msf::placeOnRail(const zs_msf_header* header, double u) {
 }
 
 double msf::placeOnLaw(const zs_msf_header* header, double u) {
-  return howRadiusCloses(header->radius_law) == 3 ? placeOnRail(header, u) : u;
+  return howRadiusCloses(header->radius_law) != 1 ? placeOnRail(header, u) : u;
 }
 
 std::vector<double> msf::turnsRoundRail(const zs_msf_header* header) {

@@ -15,7 +15,7 @@ namespace msf {
 bool isRing(const zs_msf_header* header);
 
 // Round a ring, u goes on beyond both ends of the rail. There these give the u within the rail for
-// the same place, and for the radius, which goes round only where it closes too; else u itself.
+// the same place, and for the radius, which goes on straight if it ends otherwise than it starts.
 double placeOnRail(const zs_msf_header* header, double u);
 double placeOnLaw(const zs_msf_header* header, double u);
 

@@ -230,6 +230,12 @@ TEST(RollingFillet, EndsWhereAContactLeavesItsFace) {
   c.srfs[0][0] = zs_msf_f_uv_act(face, nearOrigin, 0) ? face : face->next;
   ASSERT_EQ(c.roll(c.input(4)), 1);
   EXPECT_NEAR(measure(c.header.get(), 4).length, 27, kTol);
+
+  const Spline law = shapes::bezier(1, {{10}, {10}});
+  RollingInput in = c.input(0);
+  in.size.law = law;
+  ASSERT_EQ(c.roll(in), 1);
+  EXPECT_NEAR(measure(c.header.get(), 10).length, 22.5, kTol);
 }
 
 TEST(RollingFillet, AChangedArgumentGivesWhatAFreshHeaderGives) {
@@ -282,11 +288,13 @@ TEST(RollingFillet, LawAndClipCountAlongTheRail) {
 
 TEST(RollingFillet, AClipGoesRoundAClosedEdge) {
   const Spline wave = shapes::bezier(1, {{2}, {2}, {4}, {2}, {2}});
+  const Spline creased = shapes::bezier(1, {{2}, {6}, {2}});  // at the seam
   const struct {
     FilletSize size;
     double contact;  // the least radius of the contact on the floor
   } kinds[] = {{{2}, 12},
                {{3, wave}, 12},
+               {{3, creased}, 12},
                {{0, nullptr, 1, 3}, 10 + 3 / std::sqrt(2)},
                {{0, nullptr, 2, 3}, 13}};
   const double clips[][2] = {{-0.1, 1.1}, {0, 0.95}, {0.2, 1.05}, {-0.3, 0.5}};
@@ -303,7 +311,8 @@ TEST(RollingFillet, AClipGoesRoundAClosedEdge) {
       for (int i = 0; i <= 20; ++i) {
         const Interval range = whole ? Interval{0, 1} : Interval{clip[0], clip[1]};
         const double place = range.at(i / 20.0), turn = -360 * kDegree * place;
-        const double law = kind.size.law ? curvePoint(wave, place - std::floor(place)).x - 2 : 0;
+        const double law =
+            kind.size.law ? curvePoint(kind.size.law, place - std::floor(place)).x - 2 : 0;
         const Vector P = c.at(i / 20.0, 0);
         EXPECT_TRUE(near(P, (kind.contact + law) * Vector(std::cos(turn), std::sin(turn), 0), 0.02))
             << i;
@@ -312,6 +321,17 @@ TEST(RollingFillet, AClipGoesRoundAClosedEdge) {
       EXPECT_LT(m.gap(), kTol);
       EXPECT_LT(m.sine(), kAngleTol);
     }
+}
+
+TEST(RollingFillet, AClipBeyondTheLeastRadiusIsNoSuccess) {
+  Corner c = boss();
+  const Spline law = shapes::bezier(1, {{0.5}, {4}});
+  const double clip[] = {-0.3, 0.5};  // at the start the radius would be -0.55
+  RollingInput in = c.input(2);
+  in.size.law = law;
+  in.clip = 1;
+  in.clip_range = clip;
+  EXPECT_EQ(c.roll(in), 2);
 }
 
 TEST(RollingFillet, TooFewSpansAreReported) {

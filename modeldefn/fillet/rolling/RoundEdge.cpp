@@ -40,7 +40,7 @@ bool widenRail(zs_msf_header* header, OwnedSpline& law) {
   zs_msf_cenRail* rail = header->cenRail;
   rail->u0 = domainOf(rail->first->crv).lo;
   rail->u1 = domainOf(rail->last()->crv).hi;
-  const bool open = zs_msf_q_closed(header) != 3;
+  const bool open = !isRing(header);
   const double length = rail->u1 - rail->u0;
   double by[2] = {};
   if (open) zs_msf_cenRail_end_xtd_amounts(rail, &by[0], &by[1]);

@@ -55,6 +55,24 @@ TEST(RoundEdge, AClosedOneStartsWithItsEdge) {
   EXPECT_LT(m.sine(), kAngleTol);
 }
 
+// Where its radius leaps at the seam, too, a closed edge has no ends to extend.
+TEST(RoundEdge, AClosedOneEndsAtItsSeam) {
+  Curve edge(
+      nq_crv_carc_ang(Triple(), Triple({0, 0, 1}), 10, Triple({0, 1, 0}), 0, 360 * kDegree, 3));
+  const Spline law = shapes::bezier(1, {{0.5}, {4}});
+  for (int chordType : {0, 1}) {
+    Corner c = boss();
+    RoundEdgeInput in = along(c, 0, edge.address());
+    in.fillet.size = {0, law, chordType};
+    in.ends = kBothEnds;
+    in.xtd_type = 1;
+    // Chords much shorter than the mean have no place on the rail.
+    ASSERT_EQ(c.run(roundEdge, in), chordType ? 2 : 1);
+    EXPECT_TRUE(chordType || near(c.at(0, 0), {0, 10.5, 0}, kTol));
+    for (int i = 0; i <= 20; ++i) EXPECT_LT(c.at(i / 20.0, 0).length(), 14 + kTol);
+  }
+}
+
 // The middle of the ring lies in a notch too.
 TEST(RoundEdge, CoversARingWithNotchesAtItsJoints) {
   for (int faces : {6, 1}) {

@@ -107,6 +107,7 @@ void clipEnds(zs_msf_header* header) {
     const double fraction = header->clip_range[end], cut = end ? 1 - fraction : fraction;
     if ((ring ? std::abs(cut) : cut) <= kLeastClipped) continue;
     const OwnedSection x = sectionAt(header, full.at(fraction));
+    header->xsections->has_hole |= !x;
     if (!x) continue;
     x->next = x->prev = ends[!end];
     *ends[end] = *x;
@@ -114,12 +115,13 @@ void clipEnds(zs_msf_header* header) {
 }
 
 // Whether the end sections leave out more of the rail than a ball that rolls off a face near its
-// ends, which takes a few radii however the boundary slants.
+// ends, which takes a few radii however the boundary slants. A ring has no ends to roll off at.
 bool missesMuchOfRail(const zs_msf_header* header) {
   if (header->rail_mode != kCentreRail) return false;
-  const double length = railDomain(header).length();
-  const double covered = header->xsections->last()->u - header->xsections->first->u;
-  return covered < 0.8 * length - 8 * std::abs(header->radius);
+  const zs_msf_xsection *first = header->xsections->first, *last = header->xsections->last();
+  const double length = railDomain(header).length(), missed = length - (last->u - first->u);
+  const double size = std::max(first->r, last->r);
+  return missed > (isRing(header) ? size : 0.2 * length + 8 * size);
 }
 
 // ---- Between the ends

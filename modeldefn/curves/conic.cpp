@@ -212,7 +212,7 @@ conic::local_values hyperbola::evalLocal(double t) const {
 
 double hyperbola::project(const Point& p) const {
   const Vector2 local = toLocal(p);
-  if (isAtOrigin(local) || local.x < 0) return 0;
+  if (isAtOrigin(local)) return 0;
   return projectOnBranch(
       p, local.y,
       std::asinh(std::max(local.x / evalSemiAxis(), std::abs(local.y) / evalSemiImagAxis())));
@@ -258,9 +258,9 @@ conic::local_values parabola::evalLocal(double t) const {
 double parabola::project(const Point& p) const {
   const double f = evalFocalDist();
   const Vector2 local = toLocal(p);
-  if (f == 0 || isAtOrigin(local) || local.x / f < 0) return 0;
-  const double byY = local.y / (2 * f);
-  return projectOnBranch(p, byY, std::max(std::sqrt(local.x / f), std::abs(byY)));
+  if (f == 0 || isAtOrigin(local)) return 0;
+  const double byX = std::sqrt(std::max(0.0, local.x / f)), byY = local.y / (2 * f);
+  return projectOnBranch(p, byY, std::max(byX, std::abs(byY)));
 }
 
 bool parabola::fitCurve(curve_fitter& fitter) const {

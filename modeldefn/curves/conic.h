@@ -133,7 +133,7 @@ class hyperbola : public conic {
 
   bool isDomainClosed() const override { return false; }
   void getDomain(parametric_domain& domain) const override { domain.setUnbounded(); }
-  double project(const krLinear::Point& p) const override;  // 0 for points behind the centre
+  double project(const krLinear::Point& p) const override;  // 0 for the centre
 
   bool dump(dump_file& file, int level, const char* name) const override;
   void traverse_internal(traversal_base& traversal) override;
@@ -162,7 +162,7 @@ class parabola : public conic {
 
   bool isDomainClosed() const override { return false; }
   void getDomain(parametric_domain& domain) const override { domain.setUnbounded(); }
-  double project(const krLinear::Point& p) const override;  // 0 for points behind the vertex
+  double project(const krLinear::Point& p) const override;
 
   bool dump(dump_file& file, int level, const char* name) const override;
   void traverse_internal(traversal_base& traversal) override;

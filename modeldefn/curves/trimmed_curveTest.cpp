@@ -77,9 +77,14 @@ TEST(trimmed_curve, FindsTheNearestPointBetweenItsTrims) {
 
   std::mt19937 random(1);
   const auto upTo = [&](double greatest) { return greatest * random() / std::mt19937::max(); };
-  const kr::Reference<curve> bases[] = {corners, openSpline(), periodicSpline(),
-                                        new ellipse(slantedPlacement(), 9, 2),
-                                        new circle(slantedPlacement(), 5)};
+  const kr::Reference<curve> bases[] = {
+      corners,
+      openSpline(),
+      periodicSpline(),
+      new ellipse(slantedPlacement(), 9, 2),
+      new circle(slantedPlacement(), 5),
+      new trimmed_curve(new parabola(slantedPlacement(), 2), -3, 3, true),
+      new trimmed_curve(new hyperbola(slantedPlacement(), 3, 2), -2, 2, true)};
   for (const auto& basis : bases)
     for (int i = 0; i < 100; ++i) {
       const parametric_domain whole = basis->domain();

@@ -132,6 +132,58 @@ TEST(CNetBuilder, ATubeOfTwoHalfCylindersHasTwoWalls) {
   }
 }
 
+TEST(FaceLoops, OfTwoHalfRingsAWallTakesThoseOnOneSide) {
+  const auto oblique = [](const Vec& p) { return p + (p.z + 1) * Vec(0, 2, 0); };
+  const auto plate = [](const Vec& p) { return Vec(p.x, p.y + 4 * p.z, 0.3 * p.z); };
+  const auto bend = [](double angle) {
+    return [angle](const Vec& p) {
+      const double a = angle * (p.z + 1) / 2 * kPi / 180;
+      return Vec(p.x, (p.y + 4) * std::cos(a), (p.y + 4) * std::sin(a));
+    };
+  };
+  Polylines split = prism(2, 1);
+  split.back().insert(split.back().begin() + 1, mix(split.back()[0], split.back()[1], 0.3));
+  const struct {
+    const char* name;
+    Polylines lines;
+    Mapping map;
+    int walls;
+  } cases[] = {{"oblique", prism(2, 1), oblique, 2},
+               {"elbow", prism(2, 1), bend(90), 2},
+               {"half a ring", prism(2, 1), bend(180), 2},
+               {"split seam", split, flat, 2},
+               {"oblique with a split seam", split, oblique, 2},
+               {"plate with a lens at each end", prism(2, 1), plate, 0}};
+  for (const auto& c : cases)
+    for (unsigned seed = 0; seed < 12; ++seed) {
+      std::map<double, int> arcs;  // by height
+      Topology topology;
+      std::map<CNetCrvTopo::Curve*, double> sides;
+      std::map<std::array<double, 3>, CNetCrvTopo::Vertex*> vertices;
+      for (const Polyline& leg : shuffled(c.lines, seed)) {
+        const double side = leg[0].z != leg[1].z ? 0 : arcs[leg[0].z]++ ? 1 : -1;
+        const auto arched = [&](const Vec& p) {
+          return c.map(p + Vec(0, side * (1.4 - p.x * p.x / 1.4), 0));
+        };
+        CNetCrvTopo::Vertex* ends[2];
+        for (int end : {0, 1}) {
+          CNetCrvTopo::Vertex*& vertex = vertices[{leg[end].x, leg[end].y, leg[end].z}];
+          if (!vertex) vertex = topology.createVertex(krLinear::Point() + c.map(leg[end]));
+          ends[end] = vertex;
+        }
+        sides[topology.createCurve(imageOf(leg[0], leg[1], arched).release(), ends[0], ends[1])] =
+            side;
+      }
+      int walls = 0;
+      for (const surfacing::FaceLoop& loop : surfacing::findFaceLoops(topology)) {
+        double side = 0;
+        for (const surfacing::LoopEdge& edge : loop) side += sides[edge.curve];
+        walls += std::abs(side) == 2;
+      }
+      EXPECT_EQ(walls, c.walls) << c.name << ", seed " << seed;
+    }
+}
+
 TEST(CNetBuilder, BuildsWhatHangsOnTheFirstCurve) {
   const Polyline corner = path({{0, 0}, {-1, 0}, {-1, -1}, {0, -1}, {0, 0}});
   const Polyline hexagon = path({{0, 0}, {1, 0}, {2, 1}, {1, 2}, {0, 2}, {-1, 1}, {0, 0}});

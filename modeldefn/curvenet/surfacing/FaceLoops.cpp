@@ -74,6 +74,7 @@ class LoopSearch {
   bool coversAFace(const std::vector<int>& loop) const;
   bool coversACurve(const std::vector<int>& loop) const;
   bool missesANearerCurve(const std::vector<int>& loop) const;
+  std::vector<Vec> middlesAcross(const std::vector<int>& loop, size_t side) const;
   Vec pointOf(int edge, double fraction) const;
   Vec normalOf(const std::vector<int>& loop) const;
   void spread();
@@ -244,20 +245,46 @@ bool LoopSearch::isKnownBackwards(const std::vector<int>& loop) const {
   return true;
 }
 
+// The middle of what lies across from a side, and then those of other curves between the same two
+// vertices. A side with such curves counts as across even if it isn't quite, since others may be
+// in several pieces.
+std::vector<Vec> LoopSearch::middlesAcross(const std::vector<int>& loop, size_t side) const {
+  const size_t count = loop.size(), half = count / 2;
+  for (size_t k = 0; k + 3 < count; ++k) {  // ever farther from the middle, not next to the side
+    const int across = loop[(side + half + (k % 2 ? (k + 1) / 2 : count - k / 2)) % count];
+    std::vector<Vec> middles{pointOf(across, 0.5)};
+    for (int other : m_leaving[m_edges[across].from])
+      if (other != across && m_edges[other].to == m_edges[across].to)
+        middles.push_back(pointOf(other, 0.5));
+    if (middles.size() > 1) return middles;
+  }
+  return {pointOf(loop[(side + half) % count], count % 2 ? 1 : 0.5)};
+}
+
 // Of several curves between two vertices a face takes the one nearest to what lies across from it,
 // unless that gives a face that is there. So a tube of two half cylinders has two walls, and no
 // sheet from the front of one end to the back of the other. The first edge is given.
+//
+// Where there is a choice across as well, all walls together are to be short: those of an oblique
+// or bent tube would else cross. The power decides where they all lie in a plane, or within some
+// 18 degrees of it: there the inner curves belong together, and the outer ones.
 bool LoopSearch::missesANearerCurve(const std::vector<int>& loop) const {
-  const size_t count = loop.size();
+  constexpr double kPower = 0.9;
   const auto isBetter = [&](size_t i, int other) {
-    const Vec across = pointOf(loop[(i + count / 2) % count], count % 2 ? 1 : 0.5);
-    const auto gap = [&](int edge) { return (pointOf(edge, 0.5) - across).length2(); };
-    if (!(gap(other) < gap(loop[i]))) return false;
+    const std::vector<Vec> across = middlesAcross(loop, i);
+    const auto cost = [&](int edge) {
+      const Vec middle = pointOf(edge, 0.5);
+      const auto gapTo = [&](const Vec& p) { return std::pow((middle - p).length(), kPower); };
+      double sum = gapTo(across[0]);
+      for (size_t k = 1; k < across.size(); ++k) sum -= gapTo(across[k]) / (across.size() - 1);
+      return sum;
+    };
+    if (!(cost(other) < cost(loop[i]))) return false;
     std::vector<int> changed = loop;
     changed[i] = other;
     return !isKnownBackwards(changed);
   };
-  for (size_t i = 1; i < count; ++i)
+  for (size_t i = 1; i < loop.size(); ++i)
     for (int other : m_leaving[m_edges[loop[i]].from])
       if (other != loop[i] && other != opposite(loop[0]) &&
           m_edges[other].to == m_edges[loop[i]].to && isBetter(i, other))

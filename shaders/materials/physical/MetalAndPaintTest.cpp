@@ -70,6 +70,17 @@ TEST(Metal, HolesShowWhatLiesBehind) {
   setVarying(shadow, shader, "uv", Vec2f(3.5f, 0.5f));
   shader->transmission(services, shadow);
   EXPECT_EQ(shadow.transmission, Vec3f(1));
+
+  // Paths go through as often as the view does.
+  const TestTexture quarter(Vec4f(0.25f));
+  shader.set("u_cutoutsSwitcher", 7).set<TextureHandle>("u_cutoutMap", quarter);
+  int passed = 0;
+  for (int i = 0; i < 1000; ++i) {
+    ShadingContext context = hitAt(1);
+    shader->sampleScattering(services, context);
+    passed += context.cutoutPassThrough;
+  }
+  EXPECT_NEAR(passed, 750, 50);
 }
 
 TEST(MetalPatterns, ShareOfMetalInEachPattern) {

@@ -320,12 +320,14 @@ void halcyon_Mtl_Metal::evaluateScattering(ShadingServices& services,
   context.sampleCosine = 0;
   if (!(toLight.z > 0 && ray.z < 0 && cosine > 0)) return;
   const Reflectance metal = metalReflectance(-ray.z, patina(services, at), u_specularColor, at);
-  context.sampleValue = wardBrdf(ray, toLight, metal.colors);
+  context.sampleValue = coverage(context) * wardBrdf(ray, toLight, metal.colors);
   context.sampleCosine = cosine;
 }
 
 void halcyon_Mtl_Metal::sampleScattering(ShadingServices& services, ShadingContext& context) const {
   if (cutsAway(context)) return;
+  context.cutoutPassThrough = services.randomFloat() >= coverage(context);
+  if (context.cutoutPassThrough) return;
   const Vec2f at = uv(context);
   Frame frame = buildMetalFrame(context);
   rotateAnisotropy(frame, 0, at);

@@ -339,6 +339,18 @@ TEST(FaceSplit, ASlightCornerLiesWithinASide) {
     }
 }
 
+TEST(FaceSplit, ARoundOutlineHasNoSides) {
+  for (int corners : {30, 40}) {
+    Polyline rim;
+    for (int i = 0; i <= corners; ++i) {
+      const double angle = 2 * kPi * (i % corners) / corners;
+      rim.emplace_back(std::cos(angle), std::sin(angle), 0);
+    }
+    const OwnedNetwork network = build({rim});
+    EXPECT_EQ(network ? network->Faces() : 0, 0) << corners;
+  }
+}
+
 TEST(FaceSplit, SlightCornersNeedNotFaceEachOther) {
   for (double offset : {0.0, 1e-4, 1e-3, 1e-2, 0.1}) {
     const OwnedNetwork network =

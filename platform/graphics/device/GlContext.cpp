@@ -10,6 +10,7 @@
 #include <span>
 #include <utility>
 
+#include "krWindow/BrokenPipe.h"
 #include "krWindow/Window.h"
 #include "krWindow/X11Reply.h"
 
@@ -77,6 +78,7 @@ void GlContext::OpenOnWindow(const char* displayName) {
 }
 
 GlContext::~GlContext() {
+  const krWindow::BrokenPipeIgnored guard;
   if (mContext) eglDestroyContext(mDisplay, mContext);
   if (mSurface) eglDestroySurface(mDisplay, mSurface);
   if (!mConnection) return;  // other devices share the display
@@ -102,6 +104,7 @@ void GlContext::Release() {
 }
 
 void GlContext::Present(unsigned texture, int width, int height) {
+  const krWindow::BrokenPipeIgnored guard;
   GLuint source = 0;
   glCreateFramebuffers(1, &source);
   glNamedFramebufferTexture(source, GL_COLOR_ATTACHMENT0, texture, 0);

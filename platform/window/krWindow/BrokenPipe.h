@@ -1,0 +1,29 @@
+#pragma once
+
+#include <csignal>
+#include <ctime>
+
+namespace krWindow {
+
+// While it lives, writing to a display that has gone is only an error for this thread. The signal
+// that comes with it would end the program.
+class BrokenPipeIgnored {
+ public:
+  BrokenPipeIgnored() {
+    sigemptyset(&m_signal);
+    sigaddset(&m_signal, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &m_signal, &m_before);
+  }
+  ~BrokenPipeIgnored() {
+    if (sigismember(&m_before, SIGPIPE)) return;
+    const timespec now = {};
+    sigtimedwait(&m_signal, nullptr, &now);
+    pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
+  }
+  BrokenPipeIgnored(const BrokenPipeIgnored&) = delete;
+
+ private:
+  sigset_t m_signal, m_before;
+};
+
+}  // namespace krWindow

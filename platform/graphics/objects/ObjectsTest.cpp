@@ -55,6 +55,7 @@ TEST(Objects, BlocksGoBackToTheirPool) {
   for (void* block : blocks) QVRDelete(block);
   EXPECT_EQ(pool->Allocate(), last);
   QVRDelete(last);
+  EXPECT_EQ(ObjModel::CreateFixedBlockAllocator(nullptr, 100, 32, ~0u), pool);
   QVRDelete(ObjModel::QVRNew(10));
   QVRDelete(nullptr);
 }

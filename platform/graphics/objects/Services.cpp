@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <map>
+#include <mutex>
 #include <set>
 
 #include "QVR/Objects.h"
@@ -208,9 +210,14 @@ std::uint64_t ObjModel::mThresholdForGPUMemoryPaging = 0;
 int ObjModel::ReleaseCount() { return sReleaseCount; }
 void countRelease() { ++sReleaseCount; }
 
+// Pools live on, as their blocks may outlast any owner. Who asks again, as after a shutdown, gets
+// the same one.
 IFixedBlockAllocator* ObjModel::CreateFixedBlockAllocator(void*, std::size_t size, unsigned blocks,
                                                           unsigned) {
-  return new BlockPool(size, std::max(blocks, 1u));  // lives on: its blocks may outlast any owner
+  static std::mutex sMutex;
+  static auto& sPools = *new std::map<std::pair<std::size_t, unsigned>, BlockPool>;
+  std::lock_guard lock(sMutex);
+  return &sPools.try_emplace({size, blocks}, size, std::max(blocks, 1u)).first->second;
 }
 
 void* ObjModel::QVRNew(std::size_t size) {

@@ -305,8 +305,32 @@ TEST(ProtectedWrite, RefusesImpossiblePlaces) {
   EXPECT_EQ(missing.getStatus(), ProtectedWrite::kFolderMissing);
   EXPECT_EQ(inFile.getStatus(), ProtectedWrite::kNotAFolder);
   EXPECT_EQ(onFolder.getStatus(), ProtectedWrite::kNotWritable);
-  mkfifo(systemPath(folder.path(u"pipe")).asChar(), 0600);
-  EXPECT_FALSE(ProtectedWrite(folder.path(u"pipe")).init());
+}
+
+TEST(ProtectedWrite, WritesIntoWhatNoFileCanReplace) {
+  const TestFolder folder;
+  const IString fifo = folder.path(u"pipe"), device = folder.path(u"device");
+  mkfifo(systemPath(fifo).asChar(), 0600);
+  link(u"/dev/null", device);
+  EXPECT_TRUE(ProtectedWrite(device).write("new", 3));
+  EXPECT_FALSE(ProtectedWrite(IString(u"/dev/full")).write("new", 3));
+
+  const Descriptor pipe(fifo, O_RDWR), file(folder.path(u"file"), O_RDWR | O_CREAT);
+  ASSERT_EQ(file.write("old and longer", 14), 14u);
+  fileDelete(folder.path(u"file"));
+  IString nameless;
+  nameless.format("/proc/self/fd/%d", file.get());
+  char text[8] = {};
+  for (const IString& path : {fifo, nameless}) EXPECT_TRUE(ProtectedWrite(path).write("new", 3));
+  EXPECT_EQ(read(pipe.get(), text, sizeof text), 3);
+  EXPECT_STREQ(text, "new");
+  EXPECT_EQ(file.readAt(0, text, sizeof text), 3);
+  EXPECT_STREQ(text, "new");
+
+  FileStatus status;
+  File::query(fifo, status);
+  EXPECT_TRUE(status.exists() && !status.isFile());
+  EXPECT_TRUE(doesFileExist(device));
 }
 
 TEST(MappedFile, ReadsOrFailsAlsoWhereASandboxForbidsTheUsualWay) {

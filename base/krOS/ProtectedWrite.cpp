@@ -58,24 +58,26 @@ bool ProtectedWrite::fail(Status status, int reason) {
 bool ProtectedWrite::init() {
   m_status = kGood;
   m_target = m_main;
-  if (char* const real = realpath(systemPath(m_main.getPath()).asChar(), nullptr)) {
-    m_target = IString(real, krString::kMultibyte);
-    std::free(real);
-  }
+  char* const real = realpath(systemPath(m_main.getPath()).asChar(), nullptr);
+  if (real) m_target = IString(real, krString::kMultibyte);
+  std::free(real);
   const Filename folder = m_target.dirname();
   FileStatus info;
   File::query(folder, info);
   if (!info.exists()) return fail(kFolderMissing, ENOENT);
   if (!info.isDirectory()) return fail(kNotAFolder, ENOTDIR);
   File::query(m_target, info);
-  if (info.exists() && (!info.writable() || !info.isFile())) return fail(kNotWritable, EACCES);
+  if (info.exists() && (!info.writable() || info.isDirectory())) return fail(kNotWritable, EACCES);
 
   if (!m_keeps && !m_temporary.isEmpty()) fileDelete(m_temporary);  // of an earlier attempt
-  // A folder may take no new file, though one in it may be written over.
-  const bool isClosed = info.exists() && eaccess(systemPath(folder.getPath()).asChar(), W_OK) != 0;
-  if (isClosed) m_copies = true;
+  // Nothing can take the place of a device, a pipe or an open file without a name, which
+  // /dev/stdout or /proc/self/fd may lead to. And a folder may take no new file, though one in it
+  // may be written over.
+  const bool isFixed = info.exists() && (!info.isFile() || !real ||
+                                         eaccess(systemPath(folder.getPath()).asChar(), W_OK) != 0);
+  if (isFixed) m_copies = true;
   m_temporary =
-      Filename((isClosed ? createTmpFilename(u"copy", u"tmp").dirname() : folder).getPath(),
+      Filename((isFixed ? createTmpFilename(u"copy", u"tmp").dirname() : folder).getPath(),
                temporaryName(m_main));
   return true;
 }
@@ -112,14 +114,17 @@ bool ProtectedWrite::replace(const Descriptor& from) {
 }
 
 bool ProtectedWrite::copyOver(const Descriptor& from) {
-  const Descriptor to(m_target.getPath(), O_WRONLY);
-  struct stat info;
-  if (!to || fstat(from.get(), &info) != 0) return false;  // nothing has changed yet
-  if (from.copyTo(to) && ftruncate(to.get(), info.st_size) == 0 &&
-      (!m_waits || fsync(to.get()) == 0)) {
+  const Descriptor to(m_target.getPath(), O_WRONLY | O_NOCTTY);
+  struct stat info, old;
+  if (!to || fstat(from.get(), &info) != 0 || fstat(to.get(), &old) != 0)
+    return false;                            // nothing has changed yet
+  const bool isFile = S_ISREG(old.st_mode);  // others have no length, and no contents to lose
+  if (from.copyTo(to) &&
+      (!isFile || (ftruncate(to.get(), info.st_size) == 0 && (!m_waits || fsync(to.get()) == 0)))) {
     fileDelete(m_temporary);
     return true;
   }
+  if (!isFile) return false;
   m_keeps = true;
   AppOutput::getInstance()("%S was only written in part. All of it is in %S\n", m_target.getPath(),
                            m_temporary.getPath());

@@ -7,7 +7,8 @@ namespace krOS {
 
 // Replaces a file safely: fill and close the temporary file that create() makes, then finalize().
 // Whatever breaks off before leaves the main file as it was. A link stays, and the file that it
-// leads to is replaced.
+// leads to is replaced. A device or a pipe gets the finished file's bytes in the end, so that
+// formats may go back in what they write.
 //
 // The folder may be open to others. So nobody can foresee the temporary file's name, it is never
 // opened but made, and only this user can read it before the end, unless everybody could read the
@@ -31,8 +32,8 @@ class ProtectedWrite {
 
   // Overwrites the main file's contents instead of replacing the file. When that breaks off, the
   // temporary file is the only good copy: it stays and is named on output channel 0. Also chosen
-  // by the environment variable VINDO_PROTECTED_WRITE_USE_COPY, and where the folder takes no new
-  // files.
+  // by the environment variable VINDO_PROTECTED_WRITE_USE_COPY, and where the file can't be
+  // replaced.
   void useCopyStrategy() { m_copies = true; }
   bool usesCopyStrategy() const { return m_copies; }
 

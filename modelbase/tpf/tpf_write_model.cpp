@@ -66,18 +66,19 @@ bool tpf_write_model::perform() {
   m_masterFile = new tpf(m_master.path, tpfWriteMode);
   m_movedModels.append({m_model, nullptr, m_master});
   const bool succeeded = writeModel(m_master, *m_masterFile, *m_model) && finalizeOutput();
-  if (succeeded) {
-    adoptNewFiles();
-    if (m_leftFilesInPackage) {
-      m_output.error(
-          "Warning: textures or external models were left in their package, where the\n"
-          "  saved model will not find them: %S\n",
-          m_filename);
-    }
-  } else {
-    for (const auto& undo : m_undos) undo();
-    for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
+  if (succeeded && m_leftFilesInPackage) {
+    m_output.error(
+        "Warning: textures or external models were left in their package, where the\n"
+        "  saved model will not find them: %S\n",
+        m_filename);
   }
+  if (succeeded && m_operations.getStatus(m_filename).isFile()) {
+    adoptNewFiles();
+  } else {  // what went into a device or a pipe can't be read again
+    for (const auto& undo : m_undos) undo();
+  }
+  if (!succeeded)
+    for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
 
   m_heldBackTextures.clear();
   m_heldBackModels.clear();

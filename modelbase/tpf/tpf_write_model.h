@@ -24,7 +24,8 @@ class tpf;
 //
 // All files are written under temporary names and put in place last, the master as the very last.
 // A saving that fails or is killed before that leaves the old files as they were, and one that
-// fails leaves the model so too. After success the model names the new files.
+// fails leaves the model so too. After success the model names the new files, unless it went into a
+// device or a pipe.
 class tpf_write_model {
  public:
   using IString = krString::IString;

@@ -118,6 +118,17 @@ TEST(tpf_write_model, FullDiskLeavesFilesAndModelAsTheyWere) {
   }
 }
 
+TEST(tpf_write_model, WrittenToADeviceTheModelKeepsItsFiles) {
+  const TestFolder source;
+  const kr::Reference<model> m = sampleModel(source);
+  const std::string expected = describe(*m);
+  for (const tpf_location strategy : {kInPlace, kPackage}) {
+    ASSERT_TRUE(m->unload.unloadEverything());
+    EXPECT_TRUE(save(*m, u"/dev/null", strategy));
+    EXPECT_EQ(describe(*m), expected);
+  }
+}
+
 TEST(tpf_write_modelDeathTest, KilledSavingLeavesTheOldFilesWhole) {
   const TestFolder source, target;
   const IString path = target.path(u"top.tpf");

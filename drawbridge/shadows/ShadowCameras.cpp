@@ -17,8 +17,7 @@ constexpr float kLeastNear = 0.01f;
 constexpr float kWidestView = 3;  // radians; a projection can't span half a turn
 constexpr float kViewMargin = 1.05f;
 constexpr float kLeastScale = 0.25f;  // of the casters' picture, however soft the shadow is
-// Of the range of depths: a ground that faces the light would else lie on the far plane itself.
-constexpr double kDepthMargin = 0.01;
+constexpr float kDepthMargin = 0.01f;
 
 template <class Triple>
 vec3<float> toFloats(const Triple& v) {
@@ -60,6 +59,15 @@ const mat4<float>& projectionOf(const IRenderCamera& camera) {
 
 SharedMatrix* share(const mat4<float>& matrix) { return new SharedMatrix(ADevMatrix(matrix)); }
 
+// Leaves a border free about the picture, given as a share of its width, and some depth behind it:
+// a ground that faces the light would else lie on the far plane itself.
+void addBorder(ARenderCamera& camera, float border) {
+  mat4<float> shrink;
+  shrink.m[0] = shrink.m[5] = std::max(1 - 2 * border, kLeastScale);
+  shrink.m[10] = 1 - kDepthMargin;
+  camera.ProjMatrix(share(projectionOf(camera) * shrink));
+}
+
 }  // namespace
 
 void NativeShadowCaster::setSceneCamera(IRenderCamera* camera) {
@@ -85,8 +93,7 @@ bool NativeShadowCaster::updateLightCamera() {
   } else if (getShadowType() == kShadowTypeCascaded) {
     if (moved || isDirty(kDirtyRefresh)) fitCascades();
   } else if (getShadowType() == kShadowTypePCF || getShadowType() == kShadowTypeExpVariance) {
-    if (moved || (settingsChanged && getShadowType() == kShadowTypeExpVariance))
-      fitLightCamera(hasPosition(*light));
+    if (moved || settingsChanged) fitLightCamera(hasPosition(*light));
   }
   return true;
 }
@@ -113,14 +120,10 @@ void NativeShadowCaster::fitLightCamera(bool perspective) {
   // What lies before all casters has no shadow, and would only cost precision.
   SBox3 depths = casters;
   depths.mMax[2] = std::max(casters.mMax[2], receivers.mMax[2]);
-  depths.mMax[2] += kDepthMargin * (depths.mMax[2] - depths.mMin[2]);
   ViewHelper::FitNearFarToBox(*m_lightCamera, depths, false);
 
-  // A border stays free on each side, for the blur to spread into.
-  mat4<float> shrink;
-  shrink.m[0] = shrink.m[5] =
-      std::max(1 - 4.0f * float(getShadowSoftness()) / float(getMapSize()), kLeastScale);
-  m_lightCamera->ProjMatrix(share(projectionOf(*m_lightCamera) * shrink));
+  // For the blur to spread into, and for the fade of shadows at the edges of the map.
+  addBorder(*m_lightCamera, getShadowSoftBorder() + 2.0f * getShadowSoftness() / getMapSize());
   m_viewProjection = viewOf(*m_lightCamera) * projectionOf(*m_lightCamera);
   m_lightsOutdated = true;
 }
@@ -128,8 +131,13 @@ void NativeShadowCaster::fitLightCamera(bool perspective) {
 void NativeShadowCaster::fitCascades() {
   if (!m_cascades) m_cascades = std::make_unique<CameraList>(kCascades);
   if (!m_sceneCamera) return;
-  ShadowHelper::FitLight(*m_lightView, *m_sceneCamera, toBox(m_casterBounds),
-                         toBox(m_receiverBounds), *m_cascades, m_splits.data(), {0, 0});
+  if (!ShadowHelper::FitLight(*m_lightView, *m_sceneCamera, toBox(m_casterBounds),
+                              toBox(m_receiverBounds), *m_cascades, m_splits.data(), {0, 0}))
+    return;
+  // The outermost texels of each quarter aren't read, and at the edges of the last shadows fade.
+  for (int i = 0; i < kCascades; ++i)
+    addBorder(*(*m_cascades)[i],
+              4.0f / getMapSize() + (i + 1 < kCascades ? 0 : getShadowSoftBorder()));
 }
 
 // The cone about the casters' sphere, widened by a tenth of the light's radius for each unit of

@@ -148,7 +148,7 @@ struct Shadows : testing::Test {
       const Vector toLight =
           isParallel ? light->getLightDirection() : light->getLightPosition() - at;
       if (rayHits(at, toLight, box, -edge))
-        ++dark, wrong += !(pixels[i].x < 0.5f);
+        ++dark, wrong += !(pixels[i].x < 0.3f);
       else if (!rayHits(at, toLight, box, edge))
         wrong += !(pixels[i].x > 0.9f);
     }
@@ -186,9 +186,10 @@ struct Shadows : testing::Test {
 TEST_F(Shadows, FallWhereRaysSayForEachTypeAndLight) {
   mirror();
   const auto caster = addCaster(ShadowCaster::kShadowTypePCF);
+  caster->setShadowMapSize(1024);
   EXPECT_EQ(ground->getAppearance()->getShadowing(u"light")->getShadowCaster(), caster.get());
   const std::pair<Light::LightType, Point> lights[] = {{Light::kDirectionalLight, {300, 100, 500}},
-                                                       {Light::kDirectionalLight, {-10, 10, 500}},
+                                                       {Light::kDirectionalLight, {-10, 10, 9000}},
                                                        {Light::kPointLight, {-150, 80, 300}},
                                                        {Light::kSpotLight, {100, -150, 330}}};
   for (const auto& [lightType, position] : lights)
@@ -199,7 +200,7 @@ TEST_F(Shadows, FallWhereRaysSayForEachTypeAndLight) {
       SCOPED_TRACE(testing::Message() << "light at x = " << position.x << ", type " << type);
       if (light->getLightPosition() != position) aim(lightType, position);
       caster->setShadowType(type);
-      expectShadowOf(kBlock, *caster);
+      expectShadowOf(kBlock, *caster, 2);
     }
 }
 

@@ -8,9 +8,9 @@
 #include <climits>
 #include <cstdint>
 #include <new>
-#include <vector>
 
 #include "krOS/ProtectedWrite.h"
+#include "krPicture/Picture.h"
 #include "support/images/TileRows.h"
 
 namespace krSupport {
@@ -54,20 +54,29 @@ struct StoredLayout {
       : width(getTag<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH)),
         height(getTag<std::uint32_t>(tiff, TIFFTAG_IMAGELENGTH)),
         samples(getTag<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL)),
-        bits(getTag<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE)),
-        compression(getTag<std::uint16_t>(tiff, TIFFTAG_COMPRESSION)) {
+        compression(getTag<std::uint16_t>(tiff, TIFFTAG_COMPRESSION)),
+        orientation(getTag<std::uint16_t>(tiff, TIFFTAG_ORIENTATION)) {
     const int colours = getTag<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC);
     const bool isGrey = colours == PHOTOMETRIC_MINISBLACK && samples == 1;
     const bool isColour = colours == PHOTOMETRIC_RGB && (samples == 3 || samples == 4) &&
                           getTag<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG;
-    isPlain = bits == 8 && !TIFFIsTiled(tiff) && (isGrey || isColour);
+    const bool isMirrored =
+        orientation == ORIENTATION_TOPRIGHT || orientation == ORIENTATION_BOTRIGHT;
+    isPlain = getTag<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE) == 8 && !TIFFIsTiled(tiff) &&
+              (isGrey || isColour) && !hasColoursTimesAlpha(tiff) && !isMirrored;
+  }
+
+  static bool hasColoursTimesAlpha(TIFF* tiff) {
+    std::uint16_t count = 0, *kinds = nullptr;
+    TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &kinds);
+    return count > 0 && kinds[0] == EXTRASAMPLE_ASSOCALPHA;
   }
 
   // The most bytes that one byte of the file can stand for.
   double highestCompression() const {
     switch (compression) {
       case COMPRESSION_NONE:
-        return 2;  // colour may be stored for every other pixel
+        return 1;
       case COMPRESSION_PACKBITS:
         return 128;
       case COMPRESSION_LZW:
@@ -83,43 +92,28 @@ struct StoredLayout {
   // Keeps a few bytes from taking gigabytes of memory.
   bool fitsInto(double fileSize) const {
     if (width < 1 || height < 1 || width > INT_MAX || height > INT_MAX) return false;
-    return double(width) * height * samples * bits / 8 <= fileSize * highestCompression();
+    return double(width) * height * samples <= fileSize * highestCompression();
   }
 
   std::uint32_t width, height;
-  int samples, bits, compression;
+  int samples, compression, orientation;
   bool isPlain;  // its rows are those of an image buffer
 };
 
-// Both return the number of rows that were read.
+// Returns the number of rows that were read.
 std::uint32_t readPlain(TIFF* tiff, const StoredLayout& layout, unsigned char* pixels) {
   const std::size_t rowBytes = std::size_t(layout.width) * layout.samples;
-  const bool bottomFirst = getTag<std::uint16_t>(tiff, TIFFTAG_ORIENTATION) == ORIENTATION_BOTLEFT;
   std::uint32_t row = 0;
   for (; row < layout.height; ++row) {
-    const std::size_t place = bottomFirst ? row : layout.height - 1 - row;
+    const std::size_t place =
+        layout.orientation == ORIENTATION_BOTLEFT ? row : layout.height - 1 - row;
     if (TIFFReadScanline(tiff, pixels + place * rowBytes, row, 0) < 0) break;
   }
   return row;
 }
 
-// The library would multiply the colours by an alpha that is not in them yet. Told that it is, it
-// leaves them as they are.
-void keepColours(TIFF* tiff) {
-  std::uint16_t count = 0, *kinds = nullptr;
-  TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &kinds);
-  std::vector<std::uint16_t> extras(kinds, kinds + count);
-  std::ranges::replace(extras, EXTRASAMPLE_UNASSALPHA, EXTRASAMPLE_ASSOCALPHA);
-  if (count > 0) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, count, extras.data());
-}
-
-std::uint32_t readConverted(TIFF* tiff, const StoredLayout& layout, unsigned char* pixels) {
-  keepColours(tiff);
-  const int stopOnError = 1;
-  const bool done = TIFFReadRGBAImageOriented(tiff, layout.width, layout.height,
-                                              reinterpret_cast<std::uint32_t*>(pixels),
-                                              ORIENTATION_BOTLEFT, stopOnError);
-  return done ? layout.height : 0;
+unsigned char toByte(float value) {
+  return static_cast<unsigned char>(std::clamp(value, 0.f, 1.f) * 255 + 0.5f);
 }
 
 }  // namespace
@@ -262,19 +256,39 @@ bool TiffFile::read(const IString& path) {
   if (!tiff) return fail(u"Can't open %S\n", path);
 
   const StoredLayout layout(tiff.get());
-  const int samples = layout.isPlain ? layout.samples : 4;
+  if (!layout.isPlain) return readConverted(path);
   std::unique_ptr<unsigned char[]> pixels;
   if (layout.fitsInto(status.st_size)) {
-    const std::size_t size = std::size_t(layout.width) * layout.height * samples;
+    const std::size_t size = std::size_t(layout.width) * layout.height * layout.samples;
     pixels.reset(new (std::nothrow) unsigned char[size]());
   }
-  const auto readRows = layout.isPlain ? readPlain : readConverted;
-  const std::uint32_t rows = pixels ? readRows(tiff.get(), layout, pixels.get()) : 0;
+  const std::uint32_t rows = pixels ? readPlain(tiff.get(), layout, pixels.get()) : 0;
   if (!pixels || rows < layout.height) return fail(u"Read %S (scanline %d) failed.\n", path, rows);
 
   m_pixels = pixels.release();
   m_isFloat = false;
-  setRes(layout.width, layout.height, samples, m_flip);
+  setRes(layout.width, layout.height, layout.samples, m_flip);
+  return true;
+}
+
+bool TiffFile::readConverted(const IString& path) {
+  krPicture::Picture picture;
+  std::unique_ptr<unsigned char[]> pixels;
+  if (krPicture::load(path.asWChar(), picture) && !picture.isLinear)
+    pixels.reset(new (std::nothrow) unsigned char[std::size_t(4) * picture.width * picture.height]);
+  if (!pixels) return fail(u"Read %S (scanline %d) failed.\n", path, 0);
+
+  const std::size_t rowSamples = std::size_t(4) * picture.width;
+  unsigned char* to = pixels.get();
+  for (std::size_t row = picture.height; row-- > 0; to += rowSamples) {
+    if (picture.isFloat)
+      std::transform(&picture.floats[row * rowSamples],
+                     &picture.floats[row * rowSamples] + rowSamples, to, toByte);
+    else
+      std::copy_n(&picture.bytes[row * rowSamples], rowSamples, to);
+  }
+  m_isFloat = false;
+  setRGBA(pixels.release(), picture.width, picture.height, m_flip);
   return true;
 }
 

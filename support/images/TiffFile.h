@@ -31,8 +31,8 @@ class TiffFile : public RasterFile {
   bool endOutStream();
 
   // Makes a new image buffer, bottom row first, which the caller frees with delete[]. Plain 8-bit
-  // grey, RGB and RGBA come as they are; other kinds, but not floats, as RGBA. After a failure
-  // there is no buffer and no size.
+  // grey, RGB and RGBA come as they are; other kinds, but not floats, as RGBA. Alpha is not
+  // multiplied in. After a failure there is no buffer and no size.
   bool read(const krString::IString& path);
 
   unsigned char* getImageBuffer() const { return const_cast<unsigned char*>(m_pixels); }
@@ -45,6 +45,7 @@ class TiffFile : public RasterFile {
 
   int bytesPerSample() const { return m_isFloat ? sizeof(float) : 1; }
   std::size_t rowBytes() const;
+  bool readConverted(const krString::IString& path);
   void setTags();
   bool failToWrite();
 

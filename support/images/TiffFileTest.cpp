@@ -24,13 +24,13 @@ Bytes readPixels(const IString& path) {
 
 // Grey and not compressed.
 void writeForeign(const IString& path, int width, int height, int bits, int orientation,
-                  Bytes strip) {
+                  Bytes strip, int photometric = PHOTOMETRIC_MINISBLACK) {
   TIFF* tiff = TIFFOpen(path.asUTF8(), "w");
   TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, width);
   TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, height);
   TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, bits);
   TIFFSetField(tiff, TIFFTAG_ORIENTATION, orientation);
-  TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+  TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, photometric);
   TIFFWriteRawStrip(tiff, 0, strip.data(), strip.size());
   TIFFClose(tiff);
 }
@@ -44,38 +44,47 @@ TEST(TiffFile, ReadsBottomRowFirst) {
   EXPECT_EQ(readPixels(path), (Bytes{1, 2}));
   writeForeign(path, 1, 2, 1, ORIENTATION_TOPLEFT, {0x80, 0});
   EXPECT_EQ(readPixels(path), (Bytes{0, 0, 0, 255, 255, 255, 255, 255}));
+  writeForeign(path, 2, 1, 8, ORIENTATION_BOTRIGHT, {1, 2});
+  EXPECT_EQ(readPixels(path), (Bytes{2, 2, 2, 255, 1, 1, 1, 255}));
+  writeForeign(path, 1, 1, 32, ORIENTATION_TOPLEFT, {51, 51, 51, 51});
+  EXPECT_EQ(readPixels(path), (Bytes{51, 51, 51, 255}));
+  writeForeign(path, 1, 1, 16, ORIENTATION_TOPLEFT, {51, 51}, PHOTOMETRIC_MINISWHITE);
+  EXPECT_EQ(readPixels(path), (Bytes{204, 204, 204, 255}));
   writeForeign(path, 2000000, 2000000, 8, ORIENTATION_TOPLEFT, {1, 2});
   EXPECT_EQ(readPixels(path), Bytes());
 }
 
-// In tiles, in planes and with more bits the library converts the pixels.
-TEST(TiffFile, ColoursDontDependOnTheirAlphaHoweverTheyAreStored) {
+TEST(TiffFile, APixelWithAlphaIsTheSameHoweverItIsStored) {
   const krOS::TestFolder folder;
-  const Bytes pixel{200, 100, 50, 128};
-  for (int kind = 0; kind < 8; ++kind) {
-    const bool tiled = kind & 1, separate = kind & 2;
-    const int bytes = kind & 4 ? 2 : 1, side = tiled ? 16 : 1, planes = separate ? 4 : 1;
+  for (int kind = 0; kind < 64; ++kind) {
+    const bool tiled = kind & 1, separate = kind & 2, grey = kind & 8, multiplied = kind & 16;
+    const Bytes pixel = grey ? Bytes{150, 85} : Bytes{150, 90, 30, 85};
+    const int bytes = kind & 4 ? 2 : 1, side = tiled ? 16 : 1, samples = int(pixel.size()),
+              planes = separate ? samples : 1;
     TIFF* tiff = TIFFOpen(folder.path(u"a.tiff").asUTF8(), "w");
     for (const auto tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_IMAGELENGTH}) TIFFSetField(tiff, tag, 1);
     if (tiled)
       for (const auto tag : {TIFFTAG_TILEWIDTH, TIFFTAG_TILELENGTH}) TIFFSetField(tiff, tag, side);
     TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8 * bytes);
-    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 4);
-    TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
-    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
+    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, samples);
+    TIFFSetField(tiff, TIFFTAG_COMPRESSION, kind & 32 ? COMPRESSION_LZW : COMPRESSION_NONE);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, grey ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB);
     TIFFSetField(tiff, TIFFTAG_PLANARCONFIG,
                  separate ? PLANARCONFIG_SEPARATE : PLANARCONFIG_CONTIG);
-    const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
+    const std::uint16_t alpha = multiplied ? EXTRASAMPLE_ASSOCALPHA : EXTRASAMPLE_UNASSALPHA;
     TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &alpha);
     for (int plane = 0; plane < planes; ++plane) {
-      Bytes block(4 / planes * bytes * side * side);
-      for (std::size_t i = 0; i < block.size(); ++i)
-        block[i] = pixel[separate ? plane : i / bytes % 4];
+      Bytes block(samples / planes * bytes * side * side);
+      for (std::size_t i = 0; i < block.size(); ++i) {
+        const int sample = separate ? plane : int(i) / bytes % samples;
+        block[i] = pixel[sample] / (multiplied && sample < samples - 1 ? 3 : 1);
+      }
       (tiled ? TIFFWriteEncodedTile : TIFFWriteEncodedStrip)(tiff, plane, block.data(),
                                                              block.size());
     }
     TIFFClose(tiff);
-    EXPECT_EQ(readPixels(folder.path(u"a.tiff")), pixel) << kind;
+    EXPECT_EQ(readPixels(folder.path(u"a.tiff")), grey ? (Bytes{150, 150, 150, 85}) : pixel)
+        << kind;
   }
 }
 

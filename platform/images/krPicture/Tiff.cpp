@@ -1,6 +1,7 @@
 #include <tiffio.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <memory>
@@ -75,9 +76,10 @@ struct Layout {
   // Plain grey or colour samples; the library's own conversion does the rest, in 8 bits and with
   // the alpha multiplied in.
   bool isPlain() const {
-    return (color == PHOTOMETRIC_RGB || color == PHOTOMETRIC_MINISBLACK) && samples >= colors() &&
-           samples <= 16 &&
-           (isLinear() ? bits == 16 || bits == 32 : (bits == 8 || bits == 16) && isWhole());
+    return (color == PHOTOMETRIC_RGB || color == PHOTOMETRIC_MINISBLACK ||
+            color == PHOTOMETRIC_MINISWHITE) &&
+           samples >= colors() && samples <= 16 &&
+           (bits == 16 || bits == 32 ? isLinear() || isWhole() : bits == 8 && isWhole());
   }
 };
 
@@ -90,9 +92,9 @@ float fromHalf(std::uint16_t half) {
 
 float toFloat(const std::uint8_t* sample, const Layout& layout) {
   if (layout.bits == 32) {
-    float value;
+    std::uint32_t value;
     std::memcpy(&value, sample, sizeof value);
-    return value;
+    return layout.isLinear() ? std::bit_cast<float>(value) : float(value / 4294967295.);
   }
   std::uint16_t value;
   std::memcpy(&value, sample, sizeof value);
@@ -127,6 +129,13 @@ void place(const std::vector<std::uint8_t>& block, int blockWidth, int left, int
       }
     }
   }
+}
+
+void invertColors(Picture& picture) {
+  for (std::size_t i = 0; i < picture.bytes.size(); ++i)
+    if (i % 4 < 3) picture.bytes[i] = 255 - picture.bytes[i];
+  for (std::size_t i = 0; i < picture.floats.size(); ++i)
+    if (i % 4 < 3) picture.floats[i] = 1 - picture.floats[i];
 }
 
 void takeAlphaOut(Picture& picture) {
@@ -175,6 +184,7 @@ bool readPlain(TIFF* tiff, const Layout& layout, Picture& picture) {
         if (read != wanted) return false;
         place(block, blockWidth, left, top, rows, plane, layout, picture);
       }
+  if (layout.color == PHOTOMETRIC_MINISWHITE) invertColors(picture);
   if (layout.hasAlpha() && layout.alpha == EXTRASAMPLE_ASSOCALPHA) takeAlphaOut(picture);
   return true;
 }

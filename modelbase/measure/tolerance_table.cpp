@@ -84,14 +84,7 @@ bool tolerance_table::get(option which) const {
   return (isSet(which) ? *this : defaultToleranceTable()).m_values.options[which].value_or(false);
 }
 
-void tolerance_table::set(tolerance which, double value) {
-  m_values.tolerances[which] = value;
-  tolerance_table_modification change(this);
-  sendMessage(change);
-}
-
-void tolerance_table::set(option which, bool on) {
-  m_values.options[which] = on;
+void tolerance_table::announceChange() const {
   tolerance_table_modification change(this);
   sendMessage(change);
 }

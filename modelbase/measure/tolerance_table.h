@@ -7,24 +7,23 @@
 namespace krModelDefn {
 
 // The units, tolerances and options under which geometry is fitted. What is not set in a table is
-// taken from defaultToleranceTable(). Setting a tolerance or an option is announced, setting a unit
-// is not.
+// taken from defaultToleranceTable(). Every setter announces a change, even if there is none.
 class tolerance_table : public entity {
  public:
   tolerance_table() = default;
   tolerance_table(const tolerance_table& other) : entity(), m_values(other.m_values) {}
-  tolerance_table& operator=(const tolerance_table& other) {  // without a message
-    m_values = other.m_values;
+  tolerance_table& operator=(const tolerance_table& other) {
+    assign(m_values, other.m_values);
     return *this;
   }
 
   // Null unsets.
-  void setLengthUnit(const kr::Reference<length_unit>& unit) { m_values.lengthUnit = unit; }
+  void setLengthUnit(const kr::Reference<length_unit>& unit) { assign(m_values.lengthUnit, unit); }
   void setDisplayLengthUnit(const kr::Reference<length_unit>& unit) {
-    m_values.displayLengthUnit = unit;
+    assign(m_values.displayLengthUnit, unit);
   }
   void setPlaneAngleUnit(const kr::Reference<plane_angle_unit>& unit) {
-    m_values.planeAngleUnit = unit;
+    assign(m_values.planeAngleUnit, unit);
   }
   void setPlaneAngleUnitToRadians();
   void setPlaneAngleUnitToDegree();
@@ -34,7 +33,7 @@ class tolerance_table : public entity {
   length_unit* getLengthUnit() const;
   length_unit* getDisplayLengthUnit() const;  // the length unit unless set
   plane_angle_unit* getPlaneAngleUnit() const;
-  void setDisplayAngularUnitInDegree(bool on) { m_values.displayAngularUnitInDegree = on; }
+  void setDisplayAngularUnitInDegree(bool on) { assign(m_values.displayAngularUnitInDegree, on); }
   bool isDisplayAngularUnitInDegree() const { return m_values.displayAngularUnitInDegree; }
 
   // A negative value unsets, but the fit tolerance is raised to 1e-6. G1 is in radians.
@@ -110,8 +109,14 @@ class tolerance_table : public entity {
   bool isSet(option which) const { return m_values.options[which].has_value(); }
   double get(tolerance which) const;
   bool get(option which) const;
-  void set(tolerance which, double value);
-  void set(option which, bool on);
+  void set(tolerance which, double value) { assign(m_values.tolerances[which], value); }
+  void set(option which, bool on) { assign(m_values.options[which], std::optional(on)); }
+  template <class T>
+  void assign(T& member, const T& value) {
+    member = value;
+    announceChange();
+  }
+  void announceChange() const;
 
   values m_values;
 };

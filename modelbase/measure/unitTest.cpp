@@ -81,7 +81,7 @@ TEST(ToleranceTable, FallsBackOnTheDefaults) {
   table.setG2Tolerance(0.5);
   table.setG2Tolerance(-1);
   table.setPlaneAngleUnitToDegree();
-  EXPECT_EQ(log.take(), "v1 v1 v1 v1");
+  EXPECT_EQ(log.take(), "v1 v1 v1 v1 v1");
   EXPECT_EQ(table.getFitTolerance(), 1e-6);
   EXPECT_EQ(table.getTrimGap(), 0);
   EXPECT_EQ(table.getG2Tolerance(), 0.1);

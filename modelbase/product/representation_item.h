@@ -44,7 +44,10 @@ class geometric_representation_item : public virtual representation_item {
   const length_unit* getLengthUnit() const;
   const plane_angle_unit* getPlaneAngleUnit() const;
 
-  void setLocalFitTolerance(double tolerance) { m_localFitTolerance = tolerance; }
+  void setLocalFitTolerance(double tolerance) {  // a negative one unsets
+    m_localFitTolerance = tolerance;
+    sendChange(tolerance_changed);
+  }
   double getLocalFitTolerance() const { return m_localFitTolerance; }
   bool isLocalFitToleranceSet() const { return m_localFitTolerance >= 0; }
 

@@ -67,10 +67,14 @@ kr::Reference<Assignment> painted(double red) {
 }
 
 struct TestDefinition {
+  static geometric_shape_representation* newShape() {
+    return new geometric_shape_representation(
+        nullptr, new geometric_representation_context(new identifier(" "), new text(" "), 3));
+  }
+
   geometric_shape_representation* product(
       std::initializer_list<kr::Reference<geometric_representation_item>> items = {}) {
-    auto* const shape = new geometric_shape_representation(
-        nullptr, new geometric_representation_context(new identifier(" "), new text(" "), 3));
+    auto* const shape = newShape();
     for (const auto& item : items) shape->addItem(item.get());
     owner->product.addProductShape(kr::Reference(new shape_definition_representation(
         new product_definition(new product_origin_system(new identifier("test")),
@@ -86,6 +90,17 @@ struct TestDefinition {
                         new affine_transformation_operator_3d(matrix));
     assembly->addItem(item);
     return item;
+  }
+
+  static shape_representation::placed_relationship* place(shape_representation& part,
+                                                          shape_representation& assembly,
+                                                          const krLinear::AffineMatrix& matrix) {
+    const kr::Reference related = new shape_representation::placed_relationship(
+        nullptr, nullptr, &part, &assembly,
+        new item_defined_transformation(nullptr, nullptr, create_axis2_placement_3d_at_origin(),
+                                        new affine_transformation_operator_3d(matrix)));
+    assembly.relateShapeRepresentation(related);
+    return related.get();
   }
 
   styled_item* style(const entity* styled, const styled_item::Style& styles = nullptr) {

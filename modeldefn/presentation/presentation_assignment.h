@@ -163,6 +163,7 @@ class presentation_style_by_context : public presentation_style_assignment {
   int getNumContextItems() const { return m_contexts.getNumItems(); }
   void addContextItem(const representation_item* item) {
     m_contexts.addRepresentationItem(const_cast<representation_item*>(item));
+    sendChange(appearance_changed);
   }
 
   bool isByContext() const override { return true; }

@@ -8,7 +8,10 @@ namespace krModelDefn {
 // Reading may fill caches, so even a const one belongs to one thread at a time.
 class topological_representation_item : public virtual representation_item {
  public:
-  void setLocalFitTolerance(double tolerance) { m_localFitTolerance = tolerance; }  // < 0 unsets
+  void setLocalFitTolerance(double tolerance) {  // a negative one unsets
+    m_localFitTolerance = tolerance;
+    sendChange(tolerance_changed);
+  }
   double getLocalFitTolerance() const { return m_localFitTolerance; }
   bool isLocalFitToleranceSet() const { return m_localFitTolerance >= 0; }
 

@@ -80,6 +80,8 @@ class top_product_builder : public traversal {
 
   void enter(entity* visited);
   void leave(entity* visited);
+  void follow(const entity* e);
+  void followShape(const shape_representation& shape);
   void traverseShape(const shape_representation& shape);
   const std::vector<representation_item*>& shownItems(const shape_representation& shape);
 
@@ -224,12 +226,29 @@ const std::vector<representation_item*>& top_product_builder::shownItems(
     representation_item* const item = at.getItem();
     if (classify(*item).node == node_kind::kNone) continue;
     place.value().push_back(item);
-    // A shape doesn't pass on the changes of its items, but they put the graph out of date.
-    m_model.stopListening(item);
-    m_model.listenToValueModifications(item);
-    m_model.listenToAppearanceModifications(item);
+    follow(item);
   }
+  if (isNew) followShape(shape);
   return place.value();
+}
+
+// From now on the model passes its changes on, which put the graph out of date.
+void top_product_builder::follow(const entity* e) {
+  m_model.stopListening(e);
+  m_model.listenToValueModifications(e);
+  m_model.listenToAppearanceModifications(e);
+}
+
+// A shape passes on neither the changes of its unit nor those of the relationships in it, and its
+// own reach the model only if it is a product's.
+void top_product_builder::followShape(const shape_representation& shape) {
+  if (const auto* const context =
+          dynamic_cast<const geometric_representation_context*>(shape.getContextOfItems()))
+    follow(context->getToleranceTable());
+  for (int i = 0; i < shape.getNumRelationships(); ++i) follow(shape.getRelationship(i));
+  for (int i = 0; i < shape.getNumRelationshipsWithTransform(); ++i)
+    follow(shape.getRelationshipWithTransform(i));
+  if (!shape.getModel()) follow(&shape);
 }
 
 void top_product_builder::leave(entity* visited) {

@@ -34,6 +34,11 @@ kr::Reference<model> savedAndRead(model& saved) {
   return save(saved, folder.path(u"m.tpf")) ? readModel(folder.path(u"m.tpf")) : nullptr;
 }
 
+tolerance_table& tableOf(const representation& shape) {
+  return *dynamic_cast<geometric_representation_context&>(*shape.getContextOfItems())
+              .getToleranceTable();
+}
+
 class Dice {
  public:
   explicit Dice(int seed) : m_random(seed) {}
@@ -297,6 +302,7 @@ TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
     EditedShapes edited, fresh;
     model& m = *edited.d.owner;
     bool rational = true;
+    double tolerance = 0.1;
     const auto anyShape = [&] { return dice.below(edited.shapes.size()); };
     const auto add = [&] { edited.add(EditedShapes::Kind(dice.below(4)), 1 + dice.below(9)); };
     const std::vector<std::function<void()>> steps{
@@ -304,6 +310,12 @@ TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
         [&] { edited.change(anyShape(), 1 + dice.below(9)); },
         [&] {
           if (edited.shapes.size() > 1) edited.remove(anyShape());
+        },
+        [&] {
+          tableOf(*edited.part).setFitTolerance(tolerance = dice.oneOf<double>({0.1, 1e-3}));
+        },
+        [&] {
+          edited.shapes[anyShape()].item->setLocalFitTolerance(dice.oneOf<double>({-1, 1e-2}));
         },
         [&] { m.splineFit.required(); },
         [&] { m.splineFit.create(rational = dice.below(2), true, true, true); },
@@ -316,7 +328,11 @@ TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
     add();
     for (int i = 0; i < 15; ++i) dice.oneOf(steps)();
 
-    for (const auto& shape : edited.shapes) fresh.add(shape.kind, shape.number);
+    for (const auto& shape : edited.shapes) {
+      fresh.add(shape.kind, shape.number);
+      fresh.shapes.back().item->setLocalFitTolerance(shape.item->getLocalFitTolerance());
+    }
+    tableOf(*fresh.part).setFitTolerance(tolerance);
     fresh.d.owner->splineFit.create(rational, true, true, true);
     const Lines expected = boxesIn(*fresh.d.owner);
     EXPECT_EQ(expected.size(), edited.shapes.size());
@@ -347,7 +363,14 @@ TEST(EditedDefinition, KeepsAHostsOwnMeshUntilTheShapeChanges) {
   EXPECT_EQ(numSaved(), 1);
 }
 
-// Names, layers, styles, visibility and places, in parts that share their groups.
+Lines pointsAndUnits(model& m) {
+  Lines lines = visiblePoints(m);
+  for (const scene_node_part* const part : nodesOf<scene_node_part>(m))
+    lines.push_back(std::to_string(part->getUnitMagnitude()));
+  return lines;
+}
+
+// Names, layers, styles, visibility, places and units, in parts that share their groups.
 TEST(EditedDefinition, LooksAsIfItWereNew) {
   for (int seed = 0; seed < 40; ++seed) {
     Dice dice(seed);
@@ -368,9 +391,14 @@ TEST(EditedDefinition, LooksAsIfItWereNew) {
         places.push_back(d.instance(parts[i], parts[dice.below(i)], shift(0, 1 << places.size())));
     }
     for (const auto& item : items) places.push_back(item.get());
+    const kr::Reference bare = TestDefinition::newShape();  // of no product
+    places.push_back(d.instance(parts[0], bare.get(), shift(0, 0, 1)));
+    const kr::Reference related = TestDefinition::place(*parts[0], *parts[3], shift(0, 0, 2));
     const std::vector<presentation_layer_assignment*> layers{d.layer("A", {}), d.layer("B", {})};
     std::vector<styled_item*> styles{d.style(dice.oneOf(places))};
-    const auto shows = [&] { return visiblePoints(*d.owner); };
+    const kr::Reference contextual = painted<presentation_style_by_context>(0.5);
+    styles[0]->addStyle(contextual);
+    const auto shows = [&] { return pointsAndUnits(*d.owner); };
     const std::vector<std::function<void()>> steps{
         [&] { dice.oneOf(places)->setName(new label(dice.below(2) ? "x" : "y")); },
         [&] { dice.oneOf(layers)->setName(new label("C")); },
@@ -384,6 +412,12 @@ TEST(EditedDefinition, LooksAsIfItWereNew) {
               ->setVisible(dice.below(2));
         },
         [&] { dice.oneOf(groups)->appendItem(dice.oneOf(items)); },
+        [&] { contextual->addContextItem(dice.oneOf(places)); },
+        [&] { bare->addItem(dice.oneOf(items).get()); },
+        [&] { related->setScale(1 + dice.below(3)); },
+        [&] {
+          tableOf(*dice.oneOf(parts)).setLengthUnit(create_length_unit(dice.below(2) ? "m" : "in"));
+        },
         [&] {
           const Lines before = shows();
           hierarchy_compactor(dice.oneOf(groups).get(), d.presentation->getStyleSet()).doIt();
@@ -406,7 +440,7 @@ TEST(EditedDefinition, LooksAsIfItWereNew) {
       return lines;
     };
     const kr::Reference<model> read = savedAndRead(*d.owner);
-    EXPECT_EQ(visiblePoints(*read), shows()) << "seed " << seed;
+    EXPECT_EQ(pointsAndUnits(*read), shows()) << "seed " << seed;
     EXPECT_EQ(withoutColour(*definitionOf(*read)), withoutColour(*d.owner)) << "seed " << seed;
   }
 }

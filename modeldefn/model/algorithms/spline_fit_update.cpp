@@ -98,26 +98,30 @@ void spline_fit_update::visitExternalShape(entity* visited) {
     external->splineFit.create(m_allowRational, m_allowPeriodic, m_shrink, m_useOwnFitter);
 }
 
-const entity_spline_fit* spline_fit_update::currentRecord(const entity* fitted) const {
+const entity_spline_fit* spline_fit_update::currentRecord(const entity* fitted,
+                                                          const representation_item* item) const {
   const persistent_entity* const handle = m_model->persistent.getPersistent(fitted);
   const entity_spline_fit* const record = handle ? handle->getEntitySplineFit() : nullptr;
   // By its kind, not by its geometry, which may be unloaded.
   const bool isFilled = record && (record->isSpline() || record->isSurface() ||
                                    (record->isShell() && record->getNumFaces() > 0));
-  return isFilled && !record->isModified() ? record : nullptr;
+  const bool isCurrent =
+      isFilled && !record->isModified() && record->getFitTolerance() == getFitTolerance(item);
+  return isCurrent ? record : nullptr;
 }
 
 void spline_fit_update::visitCurve(entity* visited, curve& shown) {
   if (dynamic_cast<curve_replica*>(&shown)) return;
   if (!shown.isBounded()) return warnUnbounded("curve", *visited);
-  if (!currentRecord(visited)) fitCurve(*m_model->splineFit.createEntitySplineFit(visited), shown);
+  if (!currentRecord(visited, &shown))
+    fitCurve(*m_model->splineFit.createEntitySplineFit(visited), shown);
 }
 
 void spline_fit_update::visitSurface(entity* visited, surface& shown, bool reversed) {
   if (dynamic_cast<curve_bounded_surface*>(&shown)) return visitBrep(visited, &shown);
   if (dynamic_cast<surface_replica*>(&shown)) return;
   if (!shown.isBounded()) return warnUnbounded("surface", *visited);
-  if (currentRecord(visited)) return;
+  if (currentRecord(visited, &shown)) return;
   entity_spline_fit& record = *m_model->splineFit.createEntitySplineFit(visited);
   const auto* const trimmed = dynamic_cast<kanvas_surface*>(&shown);
   if (trimmed && trimmed->getNumNQFaces() > 0 && dynamic_cast<hierarchical_surface*>(visited))
@@ -127,7 +131,7 @@ void spline_fit_update::visitSurface(entity* visited, surface& shown, bool rever
 }
 
 void spline_fit_update::visitBrep(entity* visited, const representation_item* faces) {
-  if (currentRecord(visited)) return;
+  if (currentRecord(visited, faces)) return;
   const double tolerance = getFitTolerance(faces);
   if (const auto* const finished = dynamic_cast<const hierarchical_shell*>(faces)) {
     entity_spline_fit& record = *m_model->splineFit.createEntitySplineFit(visited);

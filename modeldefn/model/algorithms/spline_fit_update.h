@@ -40,7 +40,9 @@ class spline_fit_update : public traversal {
   // The representation's table with this run's options and the item's own fit tolerance.
   kr::Reference<tolerance_table> createToleranceTable(const representation_item* item) const;
   double getFitTolerance(const representation_item* item) const;
-  const entity_spline_fit* currentRecord(const entity* fitted) const;  // null if missing or stale
+  // Null if it is missing or stale. The item's tolerance is that of the fit.
+  const entity_spline_fit* currentRecord(const entity* fitted,
+                                         const representation_item* item) const;
   void maybeUnloadData(entity_spline_fit& record);
   void warnIfOutOfDate(const entity_spline_fit& record) const;
   void printSummary() const;

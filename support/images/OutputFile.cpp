@@ -16,8 +16,10 @@ bool OutputFile::open(const krString::IString& path) {
   krOS::Descriptor file = m_replacement->create();
   if (!check(bool(file))) return false;  // fdopen would hide the reason
   m_file = fdopen(file.get(), "wb");
-  if (m_file) file.release();
-  return check(m_file);
+  if (!check(m_file)) return false;
+  file.release();
+  std::setvbuf(m_file, m_buffer.get(), _IOFBF, kBufferSize);
+  return true;
 }
 
 bool OutputFile::write(const void* data, std::size_t size) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <memory>
 #include <optional>
 
 #include "krOS/ProtectedWrite.h"
@@ -33,8 +34,12 @@ class OutputFile {
   krString::IString errorText() const;          // the system's, for the first failure
 
  private:
+  // JPEG's library hands over 4 kB at a time, which cost less to copy than to write one by one.
+  static constexpr std::size_t kBufferSize = 1 << 16;
+
   bool check(bool succeeded);
 
+  const std::unique_ptr<char[]> m_buffer = std::make_unique_for_overwrite<char[]>(kBufferSize);
   std::optional<krOS::ProtectedWrite> m_replacement;
   std::FILE* m_file = nullptr;
   int m_error = 0;

@@ -1,5 +1,7 @@
 #include "modelbase/tpf/tpf_write_model.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 
 #include "io/BufferedStream.h"
@@ -317,7 +319,7 @@ bool tpf_write_model::finalizeOutput() {
       !writePackageFile(u"index.txt", m_index.asText(m_master.newName)))
     return false;
   return m_operations.getStatus(m_filename).isDirectory() ? replaceFolderByPackage()
-                                                          : writePackage(m_filename);
+                                                          : writePackage(m_filename, 0666);
 }
 
 bool tpf_write_model::putFilesInPlace() {
@@ -343,13 +345,13 @@ bool tpf_write_model::writePackageFile(const IString& name, const CString& conte
   return false;
 }
 
-bool tpf_write_model::writePackage(const IString& path) const {
+bool tpf_write_model::writePackage(const IString& path, int mode) const {
   krOS::ProtectedWrite file(path);
   if (!file.init()) {
     m_output.error("Attempt to overwrite the final file failed: %S\n", path);
     return false;
   }
-  if (!copyDirToPackage(file)) return false;
+  if (!copyDirToPackage(file, mode)) return false;
   // Unloaded data outlives the renaming of its file, which stays open, but not an overwriting.
   const bool isSafe =
       !file.usesCopyStrategy() || tpf_registry::getInstance().preserveUnloadedData(path);
@@ -359,11 +361,14 @@ bool tpf_write_model::writePackage(const IString& path) const {
 }
 
 // The folder goes only if it is a package that was unpacked, and only when the new one is whole.
+// Who could not look into it may not read that either.
 bool tpf_write_model::replaceFolderByPackage() const {
   const Filename beside(Filename(absolutePath(m_filename)).dirname().getPath(),
                         krOS::randomName(u"package", u"tovratmp"));
   const bool mayGo = isUnpackedPackage(m_filename);
-  if (mayGo && !writePackage(beside.getPath())) return false;
+  struct stat folder {};
+  stat(krOS::systemPath(m_filename).asChar(), &folder);
+  if (mayGo && !writePackage(beside.getPath(), (folder.st_mode & 0066) | 0600)) return false;
   if (!mayGo || !m_operations.deleteTarget(m_filename)) {
     m_output.error("Error deleting the target, which is a directory: %S\n", m_filename);
   } else if (krOS::fileRename(beside, m_filename).num() == 0) {
@@ -373,10 +378,10 @@ bool tpf_write_model::replaceFolderByPackage() const {
   return false;
 }
 
-bool tpf_write_model::copyDirToPackage(krOS::ProtectedWrite& target) const {
+bool tpf_write_model::copyDirToPackage(krOS::ProtectedWrite& target, int mode) const {
   const IString& path = target.getTempFilename().getPath();
   ioPackageFile package;
-  if (package.create(path, target.create()).num() != 0) {
+  if (package.create(path, target.create(mode)).num() != 0) {
     m_output.error("Error writing to final package: %S\n", path);
     return false;
   }

@@ -76,9 +76,9 @@ class tpf_write_model {
   bool finalizeOutput();
   bool putFilesInPlace();
   bool writePackageFile(const IString& name, const krString::CString& content) const;
-  bool writePackage(const IString& path) const;
+  bool writePackage(const IString& path, int mode) const;
   bool replaceFolderByPackage() const;
-  bool copyDirToPackage(krOS::ProtectedWrite& target) const;
+  bool copyDirToPackage(krOS::ProtectedWrite& target, int mode) const;
   void adoptNewFiles();
 
   const krOS::AppOutput& m_output = krOS::AppOutput::getInstance();

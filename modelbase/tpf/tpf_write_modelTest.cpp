@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -309,7 +310,11 @@ TEST(tpf_write_model, ReplacesAFolderOnlyIfItIsAnUnpackedPackage) {
   EXPECT_EQ(krOS::readFile(folder.path(u"out/master")), "work");
 
   krOS::writeFile(folder.path(u"out/TovraPacketFile"), "");
+  chmod(krOS::systemPath(path).asChar(), 0700);
   EXPECT_TRUE(save(*m, path, kPackage));
+  struct stat info {};
+  stat(krOS::systemPath(path).asChar(), &info);
+  EXPECT_EQ(info.st_mode & 0777, 0600u);
   EXPECT_EQ(filesIn(folder).size(), 1u);
   EXPECT_EQ(contentOf(*readModel(path), u"package://master"), "package://master.tpf\n");
 }

@@ -1,5 +1,7 @@
 #include "modelbase/translate/translator_service.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <ctime>
 
@@ -22,6 +24,23 @@ CString now() {  // with its line end
   const std::time_t seconds = std::time(nullptr);
   char text[26];
   return ctime_r(&seconds, text);
+}
+
+// Whoever makes a file decides who may read it, and translators let everybody. So they find one
+// made already. It is dated back, which tells an empty file from one that was never written.
+bool makeFileToWrite(krOS::ProtectedWrite& file, krOS::FileStatus& status) {
+  const krOS::Descriptor made = file.create();
+  if (!made) return false;
+  constexpr timespec kLongAgo[2] = {};
+  futimens(made.get(), kLongAgo);
+  krOS::File::query(file.getTempFilename().getPath(), status);
+  return true;
+}
+
+bool isUnchanged(const krOS::Filename& file, const krOS::FileStatus& before) {
+  krOS::FileStatus now;
+  krOS::File::query(file.getPath(), now);
+  return now.getSize() == 0 && now.getLastModifiedDate() == before.getLastModifiedDate();
 }
 
 }  // namespace
@@ -101,8 +120,11 @@ bool output_service::writeFile(const IString& fileName, const model* source) {
   if (m_avoidTemporary) return translate(fileName, fileName, source);
 
   krOS::ProtectedWrite file(fileName);
-  if (file.init()) {
-    if (!translate(fileName, file.getTempFilename().getPath(), source)) return false;
+  const krOS::Filename& temporary = file.getTempFilename();
+  krOS::FileStatus made;
+  if (file.init() && makeFileToWrite(file, made)) {
+    if (!translate(fileName, temporary.getPath(), source)) return false;
+    if (isUnchanged(temporary, made)) krOS::fileDelete(temporary);  // finalize() misses it
     if (file.finalize()) return moveToFinalName(fileName);
   }
   reportStatus(file);

@@ -1,4 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <fstream>
 
 #include "modelbase/material/surface_material.h"
 #include "modelbase/model/TestOutput.h"
@@ -55,14 +58,18 @@ struct Renaming : output_service {
   Renaming() : output_service(u"renaming", false) {}
   IString getDescription() const override { return {}; }
   bool localWriteFile(const IString& file, model*) override {
-    if (writes) krOS::writeFile(file, "new");
+    if (writes) std::ofstream(krOS::systemPath(file).asChar()) << text;
+    struct stat info;
+    if (stat(krOS::systemPath(file).asChar(), &info) == 0) mode = info.st_mode & 0777;
     setFinalName(finalName);
     renameFinalName();
     return true;
   }
 
   IString finalName;
+  const char* text = "new";
   bool writes = true;
+  int mode = 0;  // of the temporary file
 };
 
 TEST(translator_service, MovesOnlyAFinishedFileToItsFinalName) {
@@ -82,6 +89,18 @@ TEST(translator_service, MovesOnlyAFinishedFileToItsFinalName) {
   EXPECT_FALSE(krOS::doesFileExist(file));
   EXPECT_FALSE(service.writeFile(file, nullptr));  // the name is taken now
   EXPECT_FALSE(service.writeFile(folder.path(u"none/a"), nullptr));
+}
+
+TEST(translator_service, WhatReplacesAPrivateFileIsPrivateFromTheStart) {
+  const krOS::TestFolder folder;
+  Renaming service;
+  service.finalName = folder.path(u"a");
+  krOS::writeFile(service.finalName, "old");
+  chmod(krOS::systemPath(service.finalName).asChar(), 0600);
+  service.text = "";
+  EXPECT_TRUE(service.writeFile(service.finalName, nullptr));
+  EXPECT_EQ(service.mode, 0600);
+  EXPECT_EQ(krOS::readFile(service.finalName), "");
 }
 
 }  // namespace

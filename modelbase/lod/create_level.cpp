@@ -29,13 +29,17 @@ bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& v
 // An entity that is shown several times gets its meshes for the scale of its first instance.
 class create_level_of_detail : public scene_graph_traversal {
  public:
-  create_level_of_detail(model& owner, tessellation_settings& settings, VisitedModels& visited)
+  // With `only`, these entities alone, also where a switch hides them, and no external models.
+  create_level_of_detail(model& owner, tessellation_settings& settings, VisitedModels& visited,
+                         const HandleSet* only = nullptr)
       : scene_graph_traversal(owner.sceneGraph.getGraph()),
         m_model(owner),
         m_settings(settings),
-        m_visited(visited) {
+        m_visited(visited),
+        m_only(only) {
     enableTransform(true);
     enableVisitOnce(true);
+    enableAllChoices(only);
   }
 
   int meshCount = 0, triangleCount = 0;
@@ -52,7 +56,7 @@ class create_level_of_detail : public scene_graph_traversal {
 
   bool preExternalModel(scene_external_model* node) override {
     external_shape* const shape = node->getExternalShape();
-    model* const external = shape ? shape->getModel() : nullptr;
+    model* const external = shape && !m_only ? shape->getModel() : nullptr;
     if (!external || m_visited.contains(external)) return false;
     tessellation_settings& theirs =
         *external->tessellationSettings.createTessellationSettings(m_settings.getName());
@@ -63,7 +67,7 @@ class create_level_of_detail : public scene_graph_traversal {
 
   void visit(scene_node& node, const char* kind, void (Self::*tessellate)(entity_spline_fit&)) {
     persistent_entity* const handle = node.getEntity();
-    if (!handle) return;
+    if (!handle || (m_only && !m_only->contains(handle))) return;
     if (m_model.lod.createEntityLOD(handle)->createMeshLevels()->findDetail(&m_settings) >= 0)
       return;
     entity_spline_fit* const fit = handle->getEntitySplineFit();
@@ -151,6 +155,7 @@ class create_level_of_detail : public scene_graph_traversal {
   model& m_model;
   tessellation_settings& m_settings;
   VisitedModels& m_visited;
+  const HandleSet* const m_only;
   double m_seconds = 0;  // of the last computation
 };
 
@@ -180,6 +185,13 @@ bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& v
 bool createLevelOfDetail(model& owner, tessellation_settings& settings) {
   VisitedModels visited;
   return createLevel(owner, settings, visited);
+}
+
+void createDetails(model& owner, tessellation_settings& settings, const HandleSet& entities) {
+  VisitedModels visited;
+  create_level_of_detail visitor(owner, settings, visited, &entities);
+  owner.stitch.createLevel(&settings, visitor.meshCount, visitor.triangleCount);
+  visitor.traverse();
 }
 
 kr::Reference<krTess::TessellationProperties> prepareProperties(

@@ -2,15 +2,18 @@
 
 #include "krLinear/Range.h"
 #include "modelbase/lod/mesh_detail.h"
+#include "modelbase/model/persistent_entity.h"
 
 // Making levels of detail from NURBS geometry.
 namespace krModelDefn {
 
 class model;
-class persistent_entity;
+using HandleSet = kr::unordered_set<kr::Reference<const persistent_entity>>;
 
 // The work of model_lod::createLevel.
 bool createLevelOfDetail(model& owner, tessellation_settings& settings);
+// The same for some entities of the model itself, whose graph and fits are up to date.
+void createDetails(model& owner, tessellation_settings& settings, const HandleSet& entities);
 
 // ---- Shared with the stitched shells
 

@@ -80,10 +80,13 @@ bool model::dump(dump_file& out, int level, const char* name) const {
 
 void model::traverse_assembly(traversal_base& traversal) { product.traverse_assembly(traversal); }
 
-// Fits and scene graph are all that a file keeps of shapes and product structure.
+// Fits, levels of detail and scene graph are all that a file keeps of shapes and product structure.
 bool model::writeFile(tpf* target) {
   splineFit.required();
-  if (sceneGraph.required(true)) sceneGraph.getGraph()->dropGuestLooks();
+  if (sceneGraph.required(true)) {
+    lod.renewDetails();
+    sceneGraph.getGraph()->dropGuestLooks();
+  }
   persistent.resetTPFReferences();
   if (unload.areAnyEntitiesUnloaded()) return writeWithUnloadedData(*target);
   return target->writeEntityToPartition(tpfModelPartition, this);

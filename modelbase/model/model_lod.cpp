@@ -26,10 +26,14 @@ void model_lod::newTPFEntityLod(entity_lod* record) {
 }
 
 bool model_lod::createLevel(tessellation_settings* settings) {
-  return settings && createLevelOfDetail(*m_owner, *settings);
+  if (!settings) return false;
+  const bool done = createLevelOfDetail(*m_owner, *settings);
+  m_ended.eraseMatching(settings);
+  return done;
 }
 
 int model_lod::deleteLevel(const tessellation_settings* settings, bool onlyOfFits) {
+  m_ended.eraseMatching(settings);
   int numRemoved = 0;
   for (int i = m_records.size() - 1; i >= 0; --i) {  // backwards, as erasing moves the last one
     const kr::Reference<entity_lod> record = m_records[i].record;
@@ -46,9 +50,23 @@ int model_lod::deleteLevel(const tessellation_settings* settings, bool onlyOfFit
 void model_lod::deleteDetails(const persistent_entity* handle, bool onlyOfFit) {
   const kr::Reference<entity_lod> record = getEntityLOD(handle);
   mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
-  for (int i = levels ? levels->getNumDetails() - 1 : -1; i >= 0; --i)
-    if (!onlyOfFit || levels->getDetail(i)->endsWithFit()) levels->removeDetail(i);
+  for (int i = levels ? levels->getNumDetails() - 1 : -1; i >= 0; --i) {
+    const mesh_detail& detail = *levels->getDetail(i);
+    if (onlyOfFit && !detail.endsWithFit()) continue;
+    if (onlyOfFit && detail.getTessellationSettings())
+      m_ended[detail.getTessellationSettings()].insert(handle);
+    levels->removeDetail(i);
+  }
   if (record && (!levels || levels->getNumDetails() == 0)) erase(*record);
+  if (onlyOfFit) return;
+  for (auto&& [settings, handles] : m_ended) handles.eraseMatching(handle);
+}
+
+void model_lod::renewDetails() {
+  if (m_ended.isEmpty()) return;
+  for (const auto& [settings, handles] : std::exchange(m_ended, {}))
+    createDetails(*m_owner, const_cast<tessellation_settings&>(*settings), handles);
+  m_owner->sceneGraph.required(false);  // the boxes are new
 }
 
 void model_lod::erase(const entity_lod& record) {

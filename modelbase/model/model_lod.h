@@ -33,8 +33,10 @@ class model_lod : public model_aspect {
   // Removes the details made with these settings, and records that are then empty. Returns the
   // number of details. Those of entities without a fit, which can't be made anew, may stay.
   int deleteLevel(const tessellation_settings* settings, bool onlyOfFits = false);
-  // All that the entity has, or only those that end with its fit.
+  // All that the entity has, or only those that end with its fit. The model remembers these.
   void deleteDetails(const persistent_entity* handle, bool onlyOfFit = false);
+  // For saving: makes those anew that ended with a fit since their level was created.
+  void renewDetails();
 
   void fastDestruction();
   void dump(dump_file& out, int level) const;
@@ -44,6 +46,9 @@ class model_lod : public model_aspect {
   void erase(const entity_lod& record);
 
   Records m_records;
+  kr::unordered_map<kr::Reference<const tessellation_settings>,
+                    kr::unordered_set<kr::Reference<const persistent_entity>>>
+      m_ended;
 };
 
 }  // namespace krModelDefn

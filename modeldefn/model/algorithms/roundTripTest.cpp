@@ -344,23 +344,35 @@ TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
   }
 }
 
-TEST(EditedDefinition, KeepsAHostsOwnMeshUntilTheShapeChanges) {
+// A level is made anew; a host's own mesh, which nobody can make anew, stays until the shape
+// changes.
+TEST(EditedDefinition, IsSavedWithMeshesOfItsPresentShapes) {
   EditedShapes shapes;
   model& m = *shapes.d.owner;
   shapes.add(EditedShapes::kBall, 1);
   ASSERT_TRUE(m.sceneGraph.required(false) && m.lod.createLevel(levelOf(m)));
-  const auto addOwn = [&] {
+  const auto addOwn = [&](int size) {
     nodesOf<scene_leaf>(m).at(0)->getEntity()->createEntityLOD()->createMeshLevels()->addDetail(
-        EditedShapes::mesh(5));
+        EditedShapes::mesh(size));
   };
-  const auto numSaved = [&] { return savedAndRead(m)->lod.getAllDetails().size(); };
-  addOwn();
-  EXPECT_EQ(numSaved(), 2);
+  const auto savedEnds = [&] {  // on the x axis
+    std::set<long> ends;
+    for (const mesh_detail* const detail : savedAndRead(m)->lod.getAllDetails())
+      ends.insert(std::lround(detail->getBoundingBox().max.x));
+    return ends;
+  };
+  using Ends = std::set<long>;
+  addOwn(5);
+  EXPECT_EQ(savedEnds(), Ends({2, 5}));
   m.splineFit.create(false, true, true, true);
-  EXPECT_EQ(numSaved(), 1);
+  EXPECT_EQ(savedEnds(), Ends({2, 5}));
   shapes.change(0, 2);
-  addOwn();
-  EXPECT_EQ(numSaved(), 1);
+  addOwn(6);
+  EXPECT_EQ(savedEnds(), Ends({3, 6}));
+  shapes.change(0, 3);
+  m.splineFit.required();
+  m.lod.deleteLevel(levelOf(m));
+  EXPECT_EQ(savedEnds(), Ends());
 }
 
 Lines pointsAndUnits(model& m) {

@@ -178,7 +178,7 @@ void Display::post(krInput::EventType type) {
 
 void Display::setActivityStatus(bool active) {
   m_activity = active;
-  if (active) post(krInput::kActivity);
+  if (active) m_queue.queueEvent(m_activityEvent.get());
 }
 
 void Display::setDirtyCamera(bool dirty) {

@@ -253,6 +253,8 @@ class Display : public krScene::NodeDirtyListener {
   krInput::EventDispatcher* m_dispatcher = nullptr;
   krInput::EventList m_spareList;  // empty; these two save a quiet frame from taking memory
   kr::Reference<krInput::Event> m_timeEvent;
+  // One for all, as every node of a new scene reports activity.
+  const kr::Reference<krInput::Event> m_activityEvent = new krInput::Event(krInput::kActivity, 0);
   double m_lastDispatchTime = 0;
   double m_frameTimeValue = 0, m_frameTimeStart = 0;
   int m_frameTimeCount = 0;

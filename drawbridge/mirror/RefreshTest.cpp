@@ -159,7 +159,8 @@ TEST_F(Mirror, ASceneAtRestIsMergedAndDoesNoWork) {
   EXPECT_EQ(box, krSupport::BoundingBox({-1, 0, 0.5}, {1, 0.5, 0.5}));
 }
 
-// Else the device would keep a copy of each.
+// Else the device would keep a copy of each. Nor does it keep what was changed, and so drawn by
+// itself, once that is merged again.
 TEST_F(Mirror, ManyNewMeshesAreMergedBeforeTheyAreDrawn) {
   for (int i = 0; i < 1024; ++i) {
     root->insertChild(makeSquare(1 / 16.0));
@@ -169,7 +170,11 @@ TEST_F(Mirror, ManyNewMeshesAreMergedBeforeTheyAreDrawn) {
   EXPECT_EQ(count(frame(), kRed), kSize * kSize);
   EXPECT_TRUE(worlds().getRenderNode(*root->getChild(0))->Flags() & kNodeMerged);
   const std::uint64_t merged = ObjModel::mMemoryMonitor->GetUsedDeviceMemory() - before;
+  for (int i = 0; i < 1024; i += 100) root->getChild(i)->setDirty(Node::kDirtyMatrix);
+  EXPECT_EQ(count(frame(), kRed), kSize * kSize);
+  EXPECT_FALSE(worlds().getRenderNode(*root->getChild(0))->Flags() & kNodeMerged);
   EXPECT_EQ(count(settled(), kRed), kSize * kSize);
+  EXPECT_TRUE(worlds().getRenderNode(*root->getChild(0))->Flags() & kNodeMerged);
   EXPECT_EQ(ObjModel::mMemoryMonitor->GetUsedDeviceMemory() - before, merged);
 }
 

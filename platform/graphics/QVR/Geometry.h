@@ -6,7 +6,6 @@ namespace QVR::Devices {
 
 class ADrawContext;
 class GlBuffer;
-class GlVertexArray;
 
 enum EVertexFieldUsage : int {
   kUsagePosition = 0,
@@ -51,7 +50,8 @@ class FormatCache {
   std::vector<AutoPtr<AVertexFormat>> mFormats;
 };
 
-// Buffers live in memory; the device gets a copy at the first draw and after each write lock.
+// Buffers live in memory; the device gets a copy at the first draw, after each write lock and after
+// LeaveDevice.
 class ABuffer : public ARefCounted {
  public:
   ~ABuffer() override;
@@ -63,7 +63,8 @@ class ABuffer : public ARefCounted {
 
   const unsigned char* Data() const { return mBytes.data(); }
   unsigned Version() const { return mVersion; }  // changes with each write lock
-  const std::shared_ptr<GlBuffer>& Upload(AVirtualDevice& device);
+  const GlBuffer& Upload(AVirtualDevice& device);
+  void LeaveDevice();
 
  protected:
   explicit ABuffer(std::vector<unsigned char> bytes);
@@ -71,7 +72,7 @@ class ABuffer : public ARefCounted {
  private:
   std::vector<unsigned char> mBytes;
   unsigned mFlags = 0, mVersion = 1, mUploaded = 0;
-  std::shared_ptr<GlBuffer> mBuffer;
+  std::unique_ptr<GlBuffer> mBuffer;
 };
 
 class AVertexBuffer : public ABuffer {
@@ -184,7 +185,7 @@ class SimpleMesh : public IRenderGeom {
   static constexpr int kRun = 256;
   const std::vector<SBox3>& RunBoxes();
 
-  GlVertexArray& VertexArray(AVirtualDevice& device);
+  void LeaveDevice();  // its buffers
 
  private:
   EPrimitiveType mType = kTriangleList;
@@ -195,7 +196,6 @@ class SimpleMesh : public IRenderGeom {
   bool mOwnBox = true;
   std::vector<SBox3> mRunBoxes;
   unsigned mRunBoxesVersion = 0;
-  std::unique_ptr<GlVertexArray> mArray;
 };
 
 class MeshSupplement {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <forward_list>
+
 #include "QVR/Devices.h"
 
 namespace QVR {
@@ -274,7 +276,7 @@ class AttributeLODList : public ARefCounted {
     UString *data, *style;
     CacheContainer items;
   };
-  std::deque<Entry> mEntries;  // stay in place
+  std::forward_list<Entry> mEntries;  // stay in place; a deque takes half a kilobyte for each node
 };
 class AttributeCache : public AttributeLODList {};
 

@@ -73,8 +73,6 @@ void DeviceData::EmptyTrash() {
     for (GLuint& bound : mTextures)
       if (bound == texture) bound = 0;
   }
-  for (const GLuint array : names[GlTrash::kVertexArray])
-    if (mVertexArray == array) mVertexArray = 0;
   for (const GLuint buffer : names[GlTrash::kBuffer])
     for (GLuint& bound : mBlocks)
       if (bound == buffer) bound = 0;
@@ -82,8 +80,6 @@ void DeviceData::EmptyTrash() {
     glDeleteTextures(int(all.size()), all.data());
   if (auto& all = names[GlTrash::kBuffer]; !all.empty())
     glDeleteBuffers(int(all.size()), all.data());
-  if (auto& all = names[GlTrash::kVertexArray]; !all.empty())
-    glDeleteVertexArrays(int(all.size()), all.data());
 }
 
 GLuint DeviceData::FindFramebuffer(const GLuint (&textures)[kTargets + 1]) {
@@ -354,8 +350,34 @@ void DeviceData::BindBlock(int binding, const GlBuffer& buffer) {
   glBindBufferBase(GL_UNIFORM_BUFFER, binding, mBlocks[binding] = buffer.Id());
 }
 
-void DeviceData::BindVertexArray(GLuint array) {
+// One for all meshes of a format, since a driver may take kilobytes for each. Fields that the
+// format lacks are read as constants.
+GLuint DeviceData::FindVertexArray(const AVertexFormat& format) {
+  for (const VertexArray& array : mVertexArrays)
+    if (*array.format == format) return array.id;
+  static const int keys[] = {AVertexFormat::Key(kUsagePosition), AVertexFormat::Key(kUsageNormal),
+                             AVertexFormat::Key(kUsageColor), AVertexFormat::Key(kUsageCoordinates),
+                             AVertexFormat::Key(kUsageCoordinates, 1)};
+  GLuint array;
+  glCreateVertexArrays(1, &array);
+  for (int location = 0; location < 5; ++location) {
+    const int field = format.Find(keys[location]);
+    if (field < 0) continue;
+    glEnableVertexArrayAttrib(array, location);
+    glVertexArrayAttribFormat(array, location, format.At(field).type + 1, GL_FLOAT, GL_FALSE,
+                              4 * format.At(field).offset);
+    glVertexArrayAttribBinding(array, location, 0);
+  }
+  mVertexArrays.push_back({format.Clone(), array});
+  return array;
+}
+
+void DeviceData::BindGeometry(const AVertexFormat& format, GLuint vertices, std::size_t offset,
+                              GLuint indices) {
+  const GLuint array = FindVertexArray(format);
   if (mVertexArray != array) glBindVertexArray(mVertexArray = array);
+  glBindVertexBuffer(0, vertices, GLintptr(offset), format.Stride());
+  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
 void DeviceData::UpdatePass(const ADrawContext& context) {
@@ -423,23 +445,6 @@ DeviceData::Stream DeviceData::Allocate(std::size_t size) {
   const std::size_t offset = mRingFrame * mRingPart + mRingUsed;
   mRingUsed += size;
   return {mRingData + offset, mRing, offset};
-}
-
-GLuint DeviceData::StreamArray(const Stream& stream) {
-  if (!mStreamArray) {
-    mStreamArray = std::make_unique<GlVertexArray>(mDevice);
-    static constexpr int sizes[] = {3, 3, 4, 2, 2};
-    int offset = 0;
-    for (int i = 0; i < 5; ++i) {
-      glEnableVertexArrayAttrib(mStreamArray->Id(), i);
-      glVertexArrayAttribFormat(mStreamArray->Id(), i, sizes[i], GL_FLOAT, GL_FALSE, offset);
-      glVertexArrayAttribBinding(mStreamArray->Id(), i, 0);
-      offset += 4 * sizes[i];
-    }
-  }
-  glVertexArrayVertexBuffer(mStreamArray->Id(), 0, stream.buffer, GLintptr(stream.offset), 56);
-  glVertexArrayElementBuffer(mStreamArray->Id(), stream.buffer);
-  return mStreamArray->Id();
 }
 
 }  // namespace QVR::Devices

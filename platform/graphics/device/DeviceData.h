@@ -46,7 +46,9 @@ class DeviceData {
   GLuint Sampler(const ASamplerState::Settings& settings, bool linearize);
   GlTexture& BlackTexture(GLenum target);
   void BindBlock(int binding, const GlBuffer& buffer);
-  void BindVertexArray(GLuint array);
+  // What is drawn next: vertices of the format, from the offset on, and indices or 0.
+  void BindGeometry(const AVertexFormat& format, GLuint vertices, std::size_t offset,
+                    GLuint indices);
 
   // The camera's values, written when the view changed.
   void UpdatePass(const ADrawContext& context);
@@ -61,7 +63,6 @@ class DeviceData {
     std::size_t offset;
   };
   Stream Allocate(std::size_t size);
-  GLuint StreamArray(const Stream& stream);  // reads loose vertices there
 
   AVirtualDevice& mDevice;
   int mFrameDepth = 0, mFrames = 0, mGeneration = 0, mPass = 0;
@@ -97,7 +98,12 @@ class DeviceData {
     bool linearize;
     GLuint id;
   };
+  struct VertexArray {
+    AutoPtr<AVertexFormat> format;
+    GLuint id;
+  };
   GLuint FindFramebuffer(const GLuint (&textures)[kTargets + 1]);
+  GLuint FindVertexArray(const AVertexFormat& format);
 
   GlContext mContext;
   std::shared_ptr<GlTrash> mTrash = std::make_shared<GlTrash>();
@@ -111,13 +117,13 @@ class DeviceData {
   int mAppliedViewport[4] = {}, mAppliedScissor[4] = {};
 
   std::unordered_map<std::string, std::unique_ptr<GlProgram>> mPrograms;
+  std::vector<VertexArray> mVertexArrays;
   GLuint mProgram = 0, mVertexArray = 0;
   GLuint mTextures[kUnits] = {}, mSamplers[kUnits] = {};
   GLuint mBlocks[3] = {};
   std::vector<SamplerEntry> mSamplerObjects;
   std::unique_ptr<GlTexture> mBlack[3];
 
-  std::unique_ptr<GlVertexArray> mStreamArray;
   std::unique_ptr<GlBuffer> mPassBlock;
   float mPassValues[72] = {};
 

@@ -16,13 +16,16 @@ void drawGeometry(DeviceData& data, IRenderGeom& geometry) {
   data.BindTargets();
   data.ApplyStates();
   data.MarkDrawn();
-  data.BindVertexArray(mesh->VertexArray(data.mDevice).Id());
+  AVertexBuffer& vertices = *mesh->VertexBuffer();
+  AIndexBuffer* const indices = mesh->IndexBuffer();
+  data.BindGeometry(*vertices.Format(), vertices.Upload(data.mDevice).Id(), 0,
+                    indices ? indices->Upload(data.mDevice).Id() : 0);
   const GLenum primitive = glPrimitive(mesh->PrimitiveType());
-  if (const AIndexBuffer* indices = mesh->IndexBuffer())
+  if (indices)
     glDrawElements(primitive, indices->IndexCount(),
                    indices->IndexSize() == 2 ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT, nullptr);
   else
-    glDrawArrays(primitive, 0, mesh->VertexBuffer()->VertexCount());
+    glDrawArrays(primitive, 0, vertices.VertexCount());
 }
 
 }  // namespace
@@ -116,6 +119,8 @@ bool DrawManager::DrawIndexedPrimitive(ADrawContext& context, EPrimitiveType typ
   const ManagerViewport viewport(data, *this);
 
   // Position, normal, colour and two sets of coordinates, whatever was given.
+  static const AutoPtr<AVertexFormat> format(FormatCache().Acquire(
+      kVertexPosition | kVertexNormal | kVertexColor | kVertexCoordinates | kVertexCoordinates2));
   constexpr int kFloats = 3 + 3 + 4 + 2 + 2;
   const std::size_t vertexBytes = std::size_t(vertices) * kFloats * 4;
   const std::size_t indexBytes = indices ? std::size_t(count) * 4 : 0;
@@ -134,7 +139,6 @@ bool DrawManager::DrawIndexedPrimitive(ADrawContext& context, EPrimitiveType typ
   }
   if (indexBytes) std::memcpy(out, indices, indexBytes);
 
-  const GLuint array = data.StreamArray(stream);
   const AutoPtr<EffectInstance> before(context.ActiveEffectInstance());
   context.ActiveEffectInstance(effect);
   context.RunPasses([&](DeviceData&) {
@@ -142,7 +146,7 @@ bool DrawManager::DrawIndexedPrimitive(ADrawContext& context, EPrimitiveType typ
     data.BindTargets();
     data.ApplyStates();
     data.MarkDrawn();
-    data.BindVertexArray(array);
+    data.BindGeometry(*format, stream.buffer, stream.offset, indices ? stream.buffer : 0);
     if (indices)
       glDrawElements(glPrimitive(type), count, GL_UNSIGNED_INT,
                      reinterpret_cast<const void*>(stream.offset + vertexBytes));

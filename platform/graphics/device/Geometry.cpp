@@ -73,12 +73,14 @@ void* ABuffer::Lock(int mode) {
   return mBytes.data();
 }
 
-const std::shared_ptr<GlBuffer>& ABuffer::Upload(AVirtualDevice& device) {
-  if (mBuffer && mUploaded == mVersion && mBuffer->BelongsTo(device)) return mBuffer;
-  mBuffer = std::make_shared<GlBuffer>(device, mBytes.size(), mBytes.data(), false);
+const GlBuffer& ABuffer::Upload(AVirtualDevice& device) {
+  if (mBuffer && mUploaded == mVersion && mBuffer->BelongsTo(device)) return *mBuffer;
+  mBuffer = std::make_unique<GlBuffer>(device, mBytes.size(), mBytes.data(), false);
   mUploaded = mVersion;
-  return mBuffer;
+  return *mBuffer;
 }
+
+void ABuffer::LeaveDevice() { mBuffer = nullptr; }
 
 AVertexBuffer::AVertexBuffer(AVertexFormat* format, std::vector<unsigned char> bytes)
     : ABuffer(std::move(bytes)),
@@ -234,13 +236,9 @@ const std::vector<SBox3>& SimpleMesh::RunBoxes() {
   return mRunBoxes;
 }
 
-GlVertexArray& SimpleMesh::VertexArray(AVirtualDevice& device) {
-  const std::shared_ptr<GlBuffer> vertices = mVertices->Upload(device);
-  const std::shared_ptr<GlBuffer> indices = mIndices ? mIndices->Upload(device) : nullptr;
-  if (!mArray || !mArray->BelongsTo(device)) mArray = std::make_unique<GlVertexArray>(device);
-  if (mArray->mVertices != vertices || mArray->mIndices != indices)
-    mArray->Set(*mVertices->Format(), vertices, indices);
-  return *mArray;
+void SimpleMesh::LeaveDevice() {
+  if (mVertices) mVertices->LeaveDevice();
+  if (mIndices) mIndices->LeaveDevice();
 }
 
 AVertexBuffer* MeshSupplement::ComputeMissingData(AVertexBuffer* vertices, AIndexBuffer* indices,

@@ -79,38 +79,4 @@ void GlBuffer::Write(const void* data, std::size_t size) {
 
 bool GlBuffer::BelongsTo(AVirtualDevice& device) const { return mTrash == device.Data().Trash(); }
 
-GlVertexArray::GlVertexArray(AVirtualDevice& device) : mTrash(device.Data().Trash()) {
-  device.Data().Use();
-  glCreateVertexArrays(1, &mId);
-}
-
-GlVertexArray::~GlVertexArray() { mTrash->Add(GlTrash::kVertexArray, mId); }
-
-bool GlVertexArray::BelongsTo(AVirtualDevice& device) const {
-  return mTrash == device.Data().Trash();
-}
-
-// Fields that a format lacks are read as constants, which the device sets once.
-void GlVertexArray::Set(const AVertexFormat& format, const std::shared_ptr<GlBuffer>& vertices,
-                        const std::shared_ptr<GlBuffer>& indices) {
-  static const int keys[] = {AVertexFormat::Key(kUsagePosition), AVertexFormat::Key(kUsageNormal),
-                             AVertexFormat::Key(kUsageColor), AVertexFormat::Key(kUsageCoordinates),
-                             AVertexFormat::Key(kUsageCoordinates, 1)};
-  for (int location = 0; location < 5; ++location) {
-    const int field = format.Find(keys[location]);
-    if (field < 0) {
-      glDisableVertexArrayAttrib(mId, location);
-      continue;
-    }
-    glEnableVertexArrayAttrib(mId, location);
-    glVertexArrayAttribFormat(mId, location, format.At(field).type + 1, GL_FLOAT, GL_FALSE,
-                              4 * format.At(field).offset);
-    glVertexArrayAttribBinding(mId, location, 0);
-  }
-  glVertexArrayVertexBuffer(mId, 0, vertices->Id(), 0, format.Stride());
-  glVertexArrayElementBuffer(mId, indices ? indices->Id() : 0);
-  mVertices = vertices;
-  mIndices = indices;
-}
-
 }  // namespace QVR::Devices

@@ -14,7 +14,7 @@ namespace QVR::Devices {
 // names when it next draws.
 class GlTrash {
  public:
-  enum Kind { kTexture, kBuffer, kVertexArray, kKinds };
+  enum Kind { kTexture, kBuffer, kKinds };
   void Add(Kind kind, GLuint name) {
     std::lock_guard lock(mMutex);
     if (mOpen) mNames[kind].push_back(name);
@@ -81,24 +81,6 @@ class GlBuffer {
   std::shared_ptr<GlTrash> mTrash;
   GLuint mId = 0;
   std::size_t mSize;
-};
-
-class GlVertexArray {
- public:
-  explicit GlVertexArray(AVirtualDevice& device);
-  ~GlVertexArray();
-  GlVertexArray(const GlVertexArray&) = delete;
-
-  GLuint Id() const { return mId; }
-  bool BelongsTo(AVirtualDevice& device) const;
-  void Set(const AVertexFormat& format, const std::shared_ptr<GlBuffer>& vertices,
-           const std::shared_ptr<GlBuffer>& indices);
-  // What it was set to. Held, since names of deleted buffers may be given to others.
-  std::shared_ptr<GlBuffer> mVertices, mIndices;
-
- private:
-  std::shared_ptr<GlTrash> mTrash;
-  GLuint mId = 0;
 };
 
 }  // namespace QVR::Devices

@@ -84,6 +84,17 @@ void main() { color = vec4(0.2, 0.5, 1.0, 1.0); })"));
   return program;
 }
 
+GLuint arrayOf(const SimpleMesh& mesh) {
+  GLuint array;
+  glCreateVertexArrays(1, &array);
+  glEnableVertexArrayAttrib(array, 0);
+  glVertexArrayAttribFormat(array, 0, 3, GL_FLOAT, GL_FALSE, 0);
+  glVertexArrayAttribBinding(array, 0, 0);
+  glVertexArrayVertexBuffer(array, 0, mesh.VertexBuffer()->Upload(*device()).Id(), 0, 12);
+  glVertexArrayElementBuffer(array, mesh.IndexBuffer()->Upload(*device()).Id());
+  return array;
+}
+
 void run(const char* name, double atMost, int nodes, int side, int colors, int size,
          bool merged = false) {
   Scene scene(nodes, side, colors, merged);
@@ -121,7 +132,7 @@ void run(const char* name, double atMost, int nodes, int side, int colors, int s
         children->Delete();
       } else if (auto* geometry = dynamic_cast<GeometryNode*>(node)) {
         auto& mesh = static_cast<SimpleMesh&>(*geometry->RenderGeometry());
-        draws.push_back({mesh.VertexArray(*device()).Id(), mesh.IndexBuffer()->IndexCount(),
+        draws.push_back({arrayOf(mesh), mesh.IndexBuffer()->IndexCount(),
                          geometry->WorldMatrix()->mMatrix.mMatrix});
       }
     }

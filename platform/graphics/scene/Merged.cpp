@@ -107,8 +107,9 @@ void mergeBucket(const Bucket& bucket, BaseBucketKey& prototype,
     Merger merger(static_cast<const SimpleMesh&>(*first.item->RenderGeometry()));
     do {
       const Part& part = bucket.parts[i++];
-      merger.Add(static_cast<const SimpleMesh&>(*part.item->RenderGeometry()),
-                 part.node->WorldMatrix());
+      auto& mesh = static_cast<SimpleMesh&>(*part.item->RenderGeometry());
+      merger.Add(mesh, part.node->WorldMatrix());
+      mesh.LeaveDevice();  // who still shows it by itself uploads it anew, for less than this took
     } while (i < bucket.parts.size() && merger.HasRoomFor(static_cast<const SimpleMesh&>(
                                             *bucket.parts[i].item->RenderGeometry())));
     auto* node = new MergedNode(prototype.GenerateKey(first.node, first.item));

@@ -47,7 +47,7 @@ UString* AttributeLODList::UnstylizedID() {
 
 void AttributeLODList::AddCache(UString* data, UString* style, IRenderItem* item, int, int) {
   CacheContainer* container = GetCacheContainer(data, style, 0);
-  if (!container) container = &mEntries.emplace_back(Entry{data, style, {}}).items;
+  if (!container) container = &mEntries.emplace_front(Entry{data, style, {}}).items;
   if (item) container->mItems.emplace_back(item);
 }
 

@@ -1,13 +1,31 @@
 #include "geometry/topo/FaceTriangles.h"
 
+#include <algorithm>
+
 #include "geometry/topo/ArrayMap.h"
 #include "krGeom/PolygonTriangles.h"
 
 namespace krGeom {
 namespace {
 
+// Until visit(other) returns true, which is the result.
+template <class Visit>
+bool visitJoined(TopoMeshVertex v, const FaceDiagonals* diagonals, const Visit& visit) {
+  for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+    if (visit(it.edge().secondVertex()) || visit(it.edge().prev().firstVertex())) return true;
+  }
+  if (!diagonals) return false;
+  const auto others = diagonals->find(v);
+  return others != diagonals->end() &&
+         std::any_of(others.value().begin(), others.value().end(), visit);
+}
+
+bool isJoined(TopoMeshVertex a, TopoMeshVertex b, const FaceDiagonals* diagonals) {
+  return visitJoined(a, diagonals, [b](TopoMeshVertex other) { return other == b; });
+}
+
 // The pairs of a ring's n vertices that an edge across it joins: bit i * n + j, in both directions.
-BitVector findJoined(const kr::vector<TopoMeshVertex>& ring) {
+BitVector findJoined(const kr::vector<TopoMeshVertex>& ring, const FaceDiagonals* diagonals) {
   constexpr int kTooLong = 40000;  // for its square
   const int n = ring.size();
   if (n > kTooLong) return {};
@@ -16,34 +34,23 @@ BitVector findJoined(const kr::vector<TopoMeshVertex>& ring) {
   for (int i = 0; i < n; ++i) places.append(ring[i], i);
   places.sort();
   BitVector joined(n * n);
-  const auto set = [&](int i, TopoMeshVertex other) {
-    const int j = places.get(other);
-    if (j < 0 || (i + 1) % n == j || (j + 1) % n == i) return;
-    joined.setBit(i * n + j);
-    joined.setBit(j * n + i);
-  };
   for (int i = 0; i < n; ++i) {
-    for (TopoMeshEdgeVertexIterator it(ring[i]); it.valid(); it.next()) {
-      set(i, it.edge().secondVertex());
-      set(i, it.edge().prev().firstVertex());
-    }
+    visitJoined(ring[i], diagonals, [&](TopoMeshVertex other) {
+      const int j = places.get(other);
+      if (j < 0 || (i + 1) % n == j || (j + 1) % n == i) return false;
+      joined.setBit(i * n + j);
+      joined.setBit(j * n + i);
+      return false;
+    });
   }
   return joined;
 }
 
-bool isJoined(TopoMeshVertex a, TopoMeshVertex b) {
-  for (TopoMeshEdgeVertexIterator it(a); it.valid(); it.next()) {
-    if (it.edge().secondVertex() == b || it.edge().prev().firstVertex() == b) return true;
-  }
-  return false;
-}
-
-}  // namespace
-
-kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring) {
+kr::vector<int> cornersOfTriangles(const kr::vector<TopoMeshVertex>& ring,
+                                   const FaceDiagonals* diagonals) {
   const int n = ring.size();
   if (n == 4 && isPlainQuad(ring[0].point(), ring[1].point(), ring[2].point(), ring[3].point()) &&
-      !isJoined(ring[0], ring[2])) {
+      !isJoined(ring[0], ring[2], diagonals)) {
     return {0, 1, 2, 0, 2, 3};
   }
   kr::vector<krLinear::Point> points;
@@ -53,14 +60,27 @@ kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring) {
   corners.reserve(3 * n);
   const int first = fanCorner(points);
   bool isFree = first >= 0;
-  for (int i = 2; i < n - 1 && isFree; ++i) isFree = !isJoined(ring[first], ring[(first + i) % n]);
+  for (int i = 2; i < n - 1 && isFree; ++i) {
+    isFree = !isJoined(ring[first], ring[(first + i) % n], diagonals);
+  }
   if (!isFree) {
-    const BitVector joined = findJoined(ring);
+    const BitVector joined = findJoined(ring, diagonals);
     triangulatePolygon(points, corners, &joined);
     return corners;
   }
   for (int i = 2; i < n; ++i) {
     for (const int corner : {first, (first + i - 1) % n, (first + i) % n}) corners.append(corner);
+  }
+  return corners;
+}
+
+}  // namespace
+
+kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring, FaceDiagonals* diagonals) {
+  const kr::vector<int> corners = cornersOfTriangles(ring, diagonals);
+  for (int i = 0; diagonals && i < corners.size(); ++i) {
+    const int a = corners[i], b = corners[i % 3 == 2 ? i - 2 : i + 1];
+    if ((a + 1) % ring.size() != b) (*diagonals)[ring[a]].append(ring[b]);  // comes both ways
   }
   return corners;
 }
@@ -74,7 +94,7 @@ void cutIntoTriangles(TopoMesh& mesh, TopoMeshFace face) {
     ring.append(e.firstVertex().point());
   }
   kr::vector<int> corners;
-  const BitVector joined = findJoined(vertices);
+  const BitVector joined = findJoined(vertices, nullptr);
   triangulatePolygon(ring, corners, &joined);
 
   // Sides of the triangles are sides of the ring or cut one of its parts.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "geometry/plane/TriangulatePolygon.h"
+#include "kr/unordered_map.h"
 #include "krGeom/TopoMesh.h"
 
 namespace krGeom {
@@ -20,15 +21,19 @@ inline bool foldsAroundFirstVertex(TopoMeshFace face) {
   return false;
 }
 
+// For each vertex the other ends of the diagonals along which faces have been split.
+using FaceDiagonals = kr::unordered_map<TopoMeshVertex, kr::vector<TopoMeshVertex>>;
+
 // The corners of a face's triangles, three for each, as places in its ring of vertices. They lie
 // around its first vertex, or around another one where that folds or gives triangles without area.
 // Diagonals that are edges of the mesh already, and would get too many triangles, are used only
-// without a choice.
-kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring);
+// without a choice. So are those of other faces, if they are given; then the new ones are added.
+kr::vector<int> splitFace(const kr::vector<TopoMeshVertex>& ring,
+                          FaceDiagonals* diagonals = nullptr);
 
 // Visits the triangles of a face with their corners, in the face's winding.
 template <class Visit>
-void visitTriangles(TopoMeshFace face, const Visit& visit) {
+void visitTriangles(TopoMeshFace face, const Visit& visit, FaceDiagonals* diagonals = nullptr) {
   kr::vector<TopoMeshVertex> ring;
   ring.reserve(4);
   const TopoMeshEdge first = face.edge();
@@ -36,7 +41,7 @@ void visitTriangles(TopoMeshFace face, const Visit& visit) {
     ring.append(e.firstVertex());
   }
   if (ring.size() == 3) return visit(ring[0], ring[1], ring[2]);
-  const kr::vector<int> corners = splitFace(ring);
+  const kr::vector<int> corners = splitFace(ring, diagonals);
   for (int i = 0; i < corners.size(); i += 3) {
     visit(ring[corners[i]], ring[corners[i + 1]], ring[corners[i + 2]]);
   }

@@ -184,10 +184,12 @@ void MeshModifyRep::writeTriangles(const ArrayMap<TopoMeshVertex, int>& indexOf)
   for (const auto& [vertex, index] : indexOf) indices[int(vertex.hash())] = index;
   const auto at = [&](TopoMeshVertex v) { return indices[int(v.hash())]; };
   Array<MeshTriangle> triangles;
+  FaceDiagonals diagonals;
   for (TopoMeshFace f = m_topoMesh.firstFace(); f; f = f.next()) {
-    visitTriangles(f, [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
+    const auto add = [&](TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
       triangles.append({{at(a), at(b), at(c)}});
-    });
+    };
+    visitTriangles(f, add, &diagonals);
   }
   const int first = m_mesh.getNumTriangles();
   m_targetMesh.resizeTriangleArray(first + triangles.size());

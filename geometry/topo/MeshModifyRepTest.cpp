@@ -151,6 +151,28 @@ TEST(MeshModifyRep, SplitsFacesAlongNewEdges) {
   }
 }
 
+// An octahedron that loses two opposite tips: its two squares must not share a diagonal.
+TEST(MeshModifyRep, SplitsFacesAlongDifferentDiagonals) {
+  for (const int tip : {0, 1, 2, 3, 4, 5}) {
+    CompactMesh mesh = test::makeSphere(0);
+    MeshAdjTris adjacency;
+    meshAdjTris(mesh, adjacency);
+    BitVector all(8), corners(6);
+    for (int t = 0; t < 8; ++t) all.setBit(t);
+    MeshModifyRep region(mesh, all, corners, adjacency);
+    TopoMesh& topo = region.extract();
+    for (const int v : {tip, (tip + 3) % 6}) {
+      const TopoMeshVertex vertex = region.getTopoMeshVertex(v);
+      region.removeVertex(vertex);
+      topo.deleteVertex(vertex);
+    }
+    region.merge();
+    ASSERT_EQ(mesh.getNumTriangles(), 4);
+    meshAdjTris(mesh, adjacency);
+    for (int v = 0; v < 4; ++v) EXPECT_EQ(adjacency.numTris(v), 3) << tip;
+  }
+}
+
 TEST_F(MeshModifyRepTest, NothingOrEverythingSelected) {
   const BitVector none(m_mesh.getNumTriangles());
   BitVector one(25);

@@ -62,11 +62,6 @@ TEST_F(Effects, BrightnessIsLightTimesColour) {
       {"lit", material(u"LumiVist", {kOrange}), {0.5, 0.25, 0}},
       {"unlit", material(u"Unlit_DC", {kOrange}), {1, 0.5, 0}},
       {"occluded", material(u"TPF", {kOrange, {u"occlusionSource", u"color"}}), {0.25, 0.125, 0}},
-      {"clear of an unlit decal",
-       material(u"Unlit", {{u"decalSource", u"color"},
-                           {u"decalColor", u"0 0 0"},
-                           {u"transparencyColor", u"0.1 0.1 0.1"}}),
-       {0, 0, 1}},
       {"image", material(u"Images", {{u"imageColor", u"0 1 0 1"}}), {0, 1, 0}},
       {"half clear",
        material(u"TPF", {red, {u"transparencyColor", u"0.5 0.5 0.5"}}),
@@ -88,6 +83,13 @@ TEST_F(Effects, BrightnessIsLightTimesColour) {
     SCOPED_TRACE(c.name);
     expectRgb(middleOf(c.material), c.expected);
   }
+  // A layer shows nothing where its decal is black.
+  object->getAppearance()->insertLayerMaterial(
+      material(u"Unlit", {{u"decalSource", u"color"},
+                          {u"decalColor", u"0 0 0"},
+                          {u"transparencyColor", u"0.1 0.1 0.1"}}),
+      0);
+  expectRgb(middleOf(material(u"LumiVist", {kOrange})), {0.5, 0.25, 0});
 }
 
 TEST_F(Effects, DisplayColoursBecomeLightOnRequest) {

@@ -145,7 +145,9 @@ void EFWorkerLumiVist::classifyMaterial(EffectCreationData& data) const {
   setLightingWeight(data);
 }
 
+// A base material may still have such settings from a former use as a layer.
 void EFWorkerLumiVist::classifyDecal(EffectCreationData& data) {
+  if (!data.isLayer()) return;
   const ParametersRef values = data.getParameters();
   data.setChannelValue(channel::kDecal, property::kSource,
                        lookupCode(values, u"decalSource", kAlphaSources, code::kNone));

@@ -264,8 +264,8 @@ TEST_P(BothLooks, DecalsOfEachWorker) {
   object->setMaterial(material(u"TPF", {red}));
   const Picture none = shoot("none");
   expectNew("none", none);
-  const Material formerLayer =
-      material(u"TPF", {red, {u"decalSource", u"alpha"}, {u"decalTexture", spots}});
+  const Material formerLayer = material(u"TPF", {red});
+  setValues(*formerLayer, decal(u"alpha"));
   EXPECT_FALSE(differ(shoot("former layer", formerLayer), none));
   object->setMaterial(material(u"TPF", {red}));
   const auto withLayer = [&](const char* name, const Material& layer, const Values& placement) {

@@ -28,10 +28,10 @@ enum Status { kTrimmed = 1, kAtOwnEnd = 0, kNoTube = -1, kNotNeeded = -2, kNoCut
 
 // As high below the surface as above it.
 OwnedSurface zs_msf_non_tan_tube_wall_srf(const zs_msf_header* header, double height,
-                                          const TubeCrossing& at) {
-  nq_ob* const srf = surfaceOf(at.entry);
-  const OwnedCurve natural(at.edge ? nullptr : nq_crv_srf_uv_e(surfaceOf(at.entry), at.index));
-  const nq_curve* const rail = at.edge ? at.edge->pcrv : natural.get();
+                                          const RimPiece& rim) {
+  nq_ob* const srf = surfaceOf(rim.entry);
+  const OwnedCurve natural(rim.edge ? nullptr : nq_crv_srf_uv_e(surfaceOf(rim.entry), rim.index));
+  const nq_curve* const rail = rim.edge ? rim.edge->pcrv : natural.get();
   const int zero = 0;
   zs_msf_header* address = nullptr;
   const int built = railWall({.side = {1, &srf, &zero, 1, &zero, &rail},
@@ -91,43 +91,56 @@ class EndCut {
     OwnedSurface halves[] = {OwnedSurface(nq_srf_copy(endMember(header->filSrf, m_end)->srf)), {}};
     nq_srf_div(surfaceDomainOf(m_original).u.middle(), 1, halves[0].address(), halves[1].address());
     nq_surface* half = halves[m_end];
-    std::vector<OwnedCurve> cuts;
-    std::optional<TubeCrossing> before;
-    for (int side : {0, 1}) {
-      const auto at = tubeCrossing(half, header, side, m_end);
-      if (!at || zs_msf_check_abort() ||
-          (before && before->entry == at->entry && before->edge == at->edge &&
-           before->index == at->index))
-        continue;
-      if (const OwnedSurface wall =
-              zs_msf_non_tan_tube_wall_srf(header, kWallHeight * m_radius, *at))
-        zs_msf_non_tan_tube_x_wall(half, wall, header->dist_tol, cuts);
-      before = at;
-    }
-    m_curve = chainRound(cuts, surfaceDomainOf(m_original).v);
+    std::vector<RimPiece> pierced;
+    for (int side : {0, 1})
+      if (const auto at = tubeCrossing(half, header, side, m_end))
+        if (pierced.empty() || pierced[0] != at->rim) pierced.push_back(at->rim);
+    m_curve = cutAlong(pierced, half, header);
+    // Between those that pierce the tube, there may be others inside it.
+    if (!m_curve) m_curve = cutAlong(rimNear(half, header), half, header);
     m_status = m_curve ? zs_msf_non_tan_tube_trim_crv() : kNoCut;
   }
 
  private:
   // In radii. A tube reaches up to two from its surface, and must not just touch the wall's top.
   static constexpr double kWallHeight = 2.5;
-  static constexpr double kJointGap = 1e-3;  // of cuts, as a share of the way round
+
+  OwnedCurve cutAlong(const std::vector<RimPiece>& rims, nq_surface* half,
+                      const zs_msf_header* header) const {
+    std::vector<OwnedCurve> cuts;
+    for (const RimPiece& rim : rims) {
+      if (zs_msf_check_abort()) return {};
+      if (const OwnedSurface wall =
+              zs_msf_non_tan_tube_wall_srf(header, kWallHeight * m_radius, rim))
+        zs_msf_non_tan_tube_x_wall(half, wall, header->dist_tol, cuts);
+    }
+    return chainRound(cuts, header);
+  }
 
   // One curve from the least v to the greatest; where there is a choice, the outermost.
-  OwnedCurve chainRound(std::vector<OwnedCurve>& cuts, Interval v) const {
+  OwnedCurve chainRound(std::vector<OwnedCurve>& cuts, const zs_msf_header* header) const {
+    const auto [u, v] = surfaceDomainOf(m_original);
+    const double along = lengthOf(m_original) / u.length(),
+                 round = widthOf(m_original) / v.length();
+    const double same = header->dist_tol;
+    // The walls on two surfaces that are tangent within the tolerance part this far at the top.
+    const double parted = same + 2 * m_radius * header->angle_tol;
     for (OwnedCurve& cut : cuts)
       if (pointOn(cut, 0).y > pointOn(cut, 1).y) nq_crv_rev_dir(cut);
     std::ranges::sort(
         cuts, {}, [&](const OwnedCurve& cut) { return (m_end ? -1 : 1) * pointOn(cut, 0.5).x; });
-    const double gaps[] = {kJointGap * surfaceDomainOf(m_original).u.length(),
-                           kJointGap * v.length()};
     OwnedCurve chain;
-    while (!chain || pointOn(chain, 1).y < v.hi - gaps[1]) {
-      const auto next = std::ranges::find_if(cuts, [&](const OwnedCurve& cut) {
-        if (!chain) return pointOn(cut, 0).y < v.lo + gaps[1];
-        const Vector step = pointOn(cut, 0) - pointOn(chain, 1);
-        return std::abs(step.x) < gaps[0] && std::abs(step.y) < gaps[1];
+    const auto follows = [&](double gap) {
+      return std::ranges::find_if(cuts, [&](const OwnedCurve& cut) {
+        const Vector start = pointOn(cut, 0);
+        if (!chain) return (start.y - v.lo) * round < same;
+        const Vector step = start - pointOn(chain, 1);
+        return std::hypot(step.x * along, step.y * round) < gap;
       });
+    };
+    while (!chain || (v.hi - pointOn(chain, 1).y) * round > same) {
+      auto next = follows(same);
+      if (next == cuts.end()) next = follows(parted);
       if (next == cuts.end()) return {};
       if (chain) {
         nq_spline* piece = nq_bs_crv(*next);

@@ -47,22 +47,32 @@ TEST(TubeEndTrim, CutsAlongASlantingBoundary) {
     }
 }
 
-// Of a cut that is divided both by the boundary's joint and by the tube's seam.
-TEST(TubeEndTrim, CutsAlongABoundaryWithAJointInTheTubesWidth) {
-  for (double joint : {0.5, -1.5}) {
+// Each joint divides the cut, as the tube's seam at y = 0 does. The rows of floors also meet where
+// the tube passes.
+TEST(TubeEndTrim, CutsAlongABoundaryWithJointsInTheTubesWidth) {
+  const LeakWatch watch;
+  const struct {
+    std::vector<double> joints;
+    int rows;
+  } cases[] = {{{0.5}, 1}, {{-1.5}, 1}, {{-1.6, -0.7, 0.01, 1.1, 1.9}, 1}, {{-1.2, 0.3, 0.8}, 30}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
     TubeJob job;
-    for (const Interval y : {Interval{-10, joint}, Interval{joint, 10}}) {
-      nq_surface* strip =
-          parallelogram({y.lo / 2, y.lo, 0}, {30, 0, 0}, {y.length() / 2, y.length(), 0});
-      nq_srf_chv_lnu(strip, 0, 30);
-      nq_srf_chv_lnv(strip, y.lo, y.hi);
-      job.add(0, strip);
-    }
-    job.addRail(0, joint < 0, uvLine(0, 0, 30, 0));
+    const double length = 30.0 / c.rows;
+    for (int row = 0; row < c.rows; ++row)
+      for (size_t i = 0; i <= c.joints.size(); ++i) {
+        const Interval y{i ? c.joints[i - 1] : -10, i < c.joints.size() ? c.joints[i] : 10};
+        nq_surface* strip = parallelogram({row * length + y.lo / 2, y.lo, 0}, {length, 0, 0},
+                                          {y.length() / 2, y.length(), 0});
+        nq_srf_chv_lnu(strip, 0, length);
+        nq_srf_chv_lnv(strip, y.lo, y.hi);
+        if (y.lo < 0 && y.hi > 0) job.addRail(0, int(job.srfs[0].size()), uvLine(0, 0, length, 0));
+        job.add(0, strip);
+      }
     ASSERT_EQ(job.build({}), 1);
     const Trim trim(job);
     for (int end : {0, 1}) {
-      ASSERT_EQ(trim.status[end], 1) << joint;
+      ASSERT_EQ(trim.status[end], 1);
       trim.expectSlant(job, end);
     }
   }

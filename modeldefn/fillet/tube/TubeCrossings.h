@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "modeldefn/fillet/records/Records.h"
 
@@ -17,13 +18,23 @@ namespace msf {
 
 constexpr int kEitherSide = 2;
 
-struct TubeCrossing {
-  double uv[2];
+// An edge of side 0. A bare surface has no trimming edge, a face no index.
+struct RimPiece {
   zs_msf_multiSrf_srf* entry;
   nq_tedge* edge;
   int index;
+
+  bool operator==(const RimPiece&) const = default;
+};
+
+struct TubeCrossing {
+  double uv[2];
+  RimPiece rim;
 };
 std::optional<TubeCrossing> tubeCrossing(const nq_surface* tube, const zs_msf_header* header,
                                          int side, int end);
+
+// The edges near the tube where side 0 ends; where two of its surfaces meet, it goes on.
+std::vector<RimPiece> rimNear(const nq_surface* tube, const zs_msf_header* header);
 
 }  // namespace msf

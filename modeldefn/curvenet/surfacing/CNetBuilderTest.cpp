@@ -352,12 +352,17 @@ TEST(FaceSplit, ARoundOutlineHasNoSides) {
 }
 
 TEST(FaceSplit, SlightCornersNeedNotFaceEachOther) {
-  for (double offset : {0.0, 1e-4, 1e-3, 1e-2, 0.1}) {
-    const OwnedNetwork network =
-        build({path({{0, 0}, {1, -0.05}, {2, 0}, {2, 2}, {1 + offset, 2.05}, {0, 2}, {0, 0}})});
-    EXPECT_EQ(network->Faces(), 1) << offset;
-    EXPECT_TRUE(meetsItsCurves(*network)) << offset;
-  }
+  for (bool inPairs : {false, true})
+    for (double offset : {0.0, 1e-4, 1e-3, 1e-2, 0.1}) {
+      Polyline rim = path({{0, 0}, {1, -0.05}, {2, 0}, {2, 2}, {1 + offset, 2.05}, {0, 2}, {0, 0}});
+      if (inPairs) {
+        rim.insert(rim.begin() + 4, rim[4] + Vec(0.05, 0, 0));
+        rim.insert(rim.begin() + 2, rim[1] + Vec(0.05, 0, 0));
+      }
+      const OwnedNetwork network = build({rim});
+      EXPECT_EQ(network->Faces(), 1) << offset;
+      EXPECT_TRUE(meetsItsCurves(*network)) << offset << (inPairs ? ", in pairs" : "");
+    }
 }
 
 TEST(FaceSplit, AHouseIsCutFromItsRidgeToItsFloor) {

@@ -5,6 +5,7 @@
 
 // Both rows are one spline of six coordinates, so that one banded least-squares system serves them.
 // After each fit the spans with failing samples are split. An attempt costs O(samples degree²).
+// Joints that don't quite face each other leave short spans, which then get samples of their own.
 
 namespace krModeling::surfacing {
 
@@ -12,16 +13,14 @@ using namespace surfalign;
 
 namespace {
 
-constexpr int kSamples = 101;
+constexpr int kSamples = 101;  // at first
 // With more spans than this the rows may stray between the samples, and are checked there too.
 constexpr int kFewSpans = 8;
-// Halves of a shorter span would have no sample to fit.
-constexpr double kShortestSplit = 2.0 / (kSamples - 1);
+// Halves of a shorter span would have no sample to fit, unless each span gets its own.
+constexpr double kShortestSplit = 2.0 / (kSamples - 1), kShortestSampled = kShortestSplit / 20;
 // A jump may lie close beside the knot of one on the opposite side. It needs a knot of its own all
 // the same, but for the ends, where control points are held.
 constexpr double kShortestAtJump = 1e-5;
-// With more control points than this the samples would no longer hold multiple knots in place.
-constexpr int kMostForKnots = kSamples * 3 / 4;
 
 OwnedSpline rowsOf(const nq_surface* surface, int side) {
   const OwnedSpline boundary(zs_get_CV_row_from_srf(surface, side, 0));
@@ -111,14 +110,11 @@ int attemptsFor(const CNetFace& face, int side, bool normalsAgree) {
 
 SideFit::SideFit(CNetFace& face, int side)
     : m_face(&face), m_edge(face.Edge(side)), m_side(side), m_jumps(jumpsOf(*m_edge)) {
-  const std::vector<double> edgeParameters = Interval().divide(kSamples - 1);
-  for (double t : edgeParameters) m_parameters.push_back(evened(t));
-  SideTargets targets = P_dP_N(face, side, edgeParameters);
-  m_targets = std::move(targets.samples);
-  if (targets.maxCorrection != 0) m_edge->ContinuityAlert(CNetEdge::kNormalsCorrected);
+  const double maxCorrection = sample(Interval().divide(kSamples - 1));
+  if (maxCorrection != 0) m_edge->ContinuityAlert(CNetEdge::kNormalsCorrected);
 
   // A side that comes first is free in its normals: the neighbour will follow them.
-  const bool normalsAgree = targets.maxCorrection < CNetFace::smTolG1 / 10;
+  const bool normalsAgree = maxCorrection < CNetFace::smTolG1 / 10;
   const CNetNetworkSegment* first = m_edge->FindSegment(CNetEnd::kStart);
   const bool leads = normalsAgree && m_edge->Segments() == 1 &&
                      !CNetFace::TwinFinalSurfaceExists(first) &&
@@ -131,9 +127,15 @@ void SideFit::fitRows(nq_surface* surface) {
   if (m_edge->IsDegenerate()) return;
   const double spacing = rowSpacing(surface, m_side);
   const OwnedSpline rows = rowsOf(surface, m_side);
-  for (int attempt = 1;; ++attempt) {
-    if (!refit(rows, spacing)) break;
-    if (attempt == m_attempts || !refine(rows, measure(rows, spacing).failures)) break;
+  for (int attempt = 1; refit(rows, spacing) && attempt < m_attempts; ++attempt) {
+    const std::vector<double> failures = measure(rows, spacing).failures;
+    if (failures.empty()) break;
+    if (!m_samplesSpans && refine(rows, failures)) continue;
+    // What fails here and there lacks samples between close knots. The rest can't be met.
+    if (4 * failures.size() > m_targets.size() + m_between.size()) break;
+    m_samplesSpans = true;
+    refine(rows, failures);
+    sampleSpansOf(rows);
   }
   setRows(surface, m_side, rows);
 }
@@ -141,17 +143,18 @@ void SideFit::fitRows(nq_surface* surface) {
 // The change of the rows is fitted, not the rows themselves. So the smoothing does not pull them
 // off their targets, which on a large face would take up all of the tolerance.
 bool SideFit::refit(nq_spline* rows, double spacing) {
-  double misses[kSamples][6];
-  const double* missRows[kSamples];
-  for (int k = 0; k < kSamples; ++k) {
+  const int count = int(m_targets.size());
+  std::vector<std::array<double, 6>> misses(count);
+  std::vector<const double*> missRows(count);
+  for (int k = 0; k < count; ++k) {
     const SideTarget& target = m_targets[k];
     const RowPoint at = evaluateRows(rows, m_parameters[k]);
-    store(target.point - at.point, misses[k]);
-    store(target.point - at.second + spacing * target.crossDerivative, misses[k] + 3);
-    missRows[k] = misses[k];
+    store(target.point - at.point, misses[k].data());
+    store(target.point - at.second + spacing * target.crossDerivative, misses[k].data() + 3);
+    missRows[k] = misses[k].data();
   }
   const OwnedSpline change(nq_bld_bskn(rows, 6, NQ_tol_knot));
-  if (zs_bs_lsq_fit_to_pts(change, kSamples, 6, 0, missRows, nullptr, m_parameters.data(),
+  if (zs_bs_lsq_fit_to_pts(change, count, 6, 0, missRows.data(), nullptr, m_parameters.data(),
                            kHoldEndsAndArms, nullptr, nullptr, nullptr, nullptr, kLightSmoothing, 0,
                            kKeepParameters) != 0)
     return false;
@@ -161,12 +164,13 @@ bool SideFit::refit(nq_spline* rows, double spacing) {
 
 SideFit::Deviations SideFit::measure(const nq_spline* rows, double spacing) {
   if (rows->n > kFewSpans && m_between.empty()) {
-    const double halfStep = 0.5 / (kSamples - 1);
-    m_between =
-        P_dP_N(*m_face, m_side, Interval{halfStep, 1 - halfStep}.divide(kSamples - 2)).samples;
+    std::vector<double> between;
+    for (size_t k = 1; k < m_edgeParameters.size(); ++k)
+      between.push_back((m_edgeParameters[k - 1] + m_edgeParameters[k]) / 2);
+    m_between = P_dP_N(*m_face, m_side, between).samples;
   }
   Deviations found;
-  for (size_t k = 0; k < kSamples; ++k) {
+  for (size_t k = 0; k < m_targets.size(); ++k) {
     measureAt(rows, spacing, m_targets[k], m_parameters[k], found);
     if (k < m_between.size())
       measureAt(rows, spacing, m_between[k], (m_parameters[k] + m_parameters[k + 1]) / 2, found);
@@ -192,6 +196,33 @@ void SideFit::measureAt(const nq_spline* rows, double spacing, const SideTarget&
   if (!(distance < tolerance && sine < CNetFace::smTolG1)) found.failures.push_back(t);
 }
 
+// Samples the side at the given parameters of the edge; returns the largest correction of a normal.
+double SideFit::sample(std::vector<double> edgeParameters) {
+  m_edgeParameters = std::move(edgeParameters);
+  m_parameters.clear();
+  for (double t : m_edgeParameters) m_parameters.push_back(evened(t));
+  m_between.clear();
+  SideTargets targets = P_dP_N(*m_face, m_side, m_edgeParameters);
+  m_targets = std::move(targets.samples);
+  return targets.maxCorrection;
+}
+
+// Gives every span of the rows as many samples as it may have control points of its own.
+void SideFit::sampleSpansOf(const nq_spline* rows) {
+  std::vector<double> parameters = m_edgeParameters;
+  const std::vector<double> breaks = breaksOf(rows);
+  for (size_t j = 0; j + 1 < breaks.size(); ++j) {
+    const Interval span{edgeParameter(breaks[j]), edgeParameter(breaks[j + 1])};
+    const auto first = std::ranges::upper_bound(m_edgeParameters, span.t0);
+    const auto behind = std::ranges::lower_bound(m_edgeParameters, span.t1);
+    if (behind - first >= rows->deg) continue;
+    const std::vector<double> inside = span.divide(rows->deg + 1);
+    parameters.insert(parameters.end(), inside.begin() + 1, inside.end() - 1);
+  }
+  std::ranges::sort(parameters);
+  if (parameters.size() > m_edgeParameters.size()) sample(std::move(parameters));
+}
+
 // The edge's parameter with the jumps of its speed taken out, which no smooth spline could follow.
 double SideFit::evened(double t) const {
   constexpr double kMostStretch = 3;  // a cubic with steeper ends would turn back
@@ -214,27 +245,31 @@ double SideFit::evened(double t) const {
 double SideFit::edgeParameter(double t) const {
   const auto above = std::upper_bound(m_parameters.begin() + 1, m_parameters.end() - 1, t);
   const double share = (t - above[-1]) / (above[0] - above[-1]);
-  return (above - m_parameters.begin() - 1 + share) / (kSamples - 1);
+  const double* edge = &m_edgeParameters[above - m_parameters.begin()];
+  return std::lerp(edge[-1], edge[0], share);
 }
 
 // Splits the spans that hold failures, at a knot of the curves if one is near the middle. There the
 // rows need be no smoother than the curves. False when there was nothing to split.
 bool SideFit::refine(nq_spline* rows, std::span<const double> failures) const {
   const std::vector<double> breaks = breaksOf(rows);
+  const double shortest = m_samplesSpans ? kShortestSampled : kShortestSplit;
+  // With more control points than this the samples would no longer hold multiple knots in place.
+  const int mostForKnots = int(m_targets.size()) * 3 / 4;
   auto failure = failures.begin();
   bool refined = false;
   for (size_t j = 0; j + 1 < breaks.size(); ++j) {
     const double a = breaks[j], b = breaks[j + 1];
     const auto behind = std::lower_bound(failure, failures.end(), b + NQ_tol_knot);
-    if (std::exchange(failure, behind) == behind || b - a < kShortestSplit) continue;
+    if (std::exchange(failure, behind) == behind || b - a < shortest) continue;
     // Jumps come first: a curve mostly bends otherwise behind them.
-    const double from = a + (j == 0 ? kShortestSplit : kShortestAtJump);
-    const double to = b - (j + 2 == breaks.size() ? kShortestSplit : kShortestAtJump);
+    const double from = a + (j == 0 ? shortest : kShortestAtJump);
+    const double to = b - (j + 2 == breaks.size() ? shortest : kShortestAtJump);
     const auto jump = std::ranges::find_if(m_jumps, [&](double t) { return from < t && t < to; });
     const std::optional<double> knot =
         jump != m_jumps.end() ? *jump : m_edge->FindMidKnot(edgeParameter(a), edgeParameter(b));
     int multiplicity = 1;
-    if (knot && pointCount(rows) < kMostForKnots)
+    if (knot && pointCount(rows) < mostForKnots)
       multiplicity = hasCornerAt(*m_edge, *knot)
                          ? rows->deg
                          : std::clamp(rows->deg - m_edge->SmoothnessAt(*knot), 1, rows->deg - 1);

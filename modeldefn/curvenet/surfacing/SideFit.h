@@ -22,6 +22,8 @@ class SideFit {
     std::vector<double> failures;  // parameters of the samples that are out of tolerance
   };
 
+  double sample(std::vector<double> edgeParameters);
+  void sampleSpansOf(const nq_spline* rows);
   bool refit(nq_spline* rows, double spacing);
   Deviations measure(const nq_spline* rows, double spacing);
   void measureAt(const nq_spline* rows, double spacing, const SideTarget& target, double t,
@@ -33,11 +35,13 @@ class SideFit {
   const CNetFace* m_face;
   CNetEdge* m_edge;
   int m_side;
-  std::vector<double> m_jumps;       // of the edge's speed
-  std::vector<double> m_parameters;  // of the samples, along the rows
+  std::vector<double> m_jumps;           // of the edge's speed
+  std::vector<double> m_edgeParameters;  // of the samples
+  std::vector<double> m_parameters;      // of the samples, along the rows
   std::vector<SideTarget> m_targets;
   std::vector<SideTarget> m_between;  // not fitted, only checked; sampled when they are needed
   bool m_checksNormals;
+  bool m_samplesSpans = false;  // each span of the rows, and not only the side
   int m_attempts;
 };
 

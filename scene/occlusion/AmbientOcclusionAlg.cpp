@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <numbers>
 
+#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "krOS/File.h"
 #include "occlusion/BuriedCorners.h"
 #include "occlusion/computeAttributes.h"
@@ -24,6 +25,8 @@ enum Text { kIdleText, kTitleText, kPercentageText };
 constexpr int kFinestLevelPercent = 100;
 constexpr float kShortestSceneSide = 100;  // so that the tracer's fixed tolerances suit any unit
 constexpr float kLowestCosine = 0.02f;     // flatter rays would graze the point's own surface
+constexpr float kMostOffset = 20;          // times what a receiver would get that is alone
+constexpr float kLeastOffset = 2e-6f;      // of the half diagonal, some steps of single precision
 constexpr float kLongEdge = 0.05f;         // of the half diagonal: darkness along it is seen
 constexpr float kTexelShare = 0.390625f;   // 640 by 640 out of 1024 by 1024
 
@@ -140,7 +143,7 @@ bool AmbientOcclusionAlg::initializeAlgorithm() {
 
   m_options.maxVerticesPerVoxel =
       AmbientOcclusionDataManager::maxVertexPerVoxel(m_occludingMesh->getNumVertices());
-  m_options.normalOffset = 0.1f * m_occluderBox.halfDiagonal().length() * m_selfShadowCorrection;
+  m_options.normalOffset = offsetFor(m_occluderBox);
   m_options.backfaceCullDistance = 2 * krLinear::epsilonTolFlt;
   m_options.minCosine =
       std::max(float(std::cos(m_spreadAngle * std::numbers::pi / 360)), kLowestCosine);
@@ -148,6 +151,22 @@ bool AmbientOcclusionAlg::initializeAlgorithm() {
   validateOptions(m_options);
   m_octree.initialize(m_occludingMesh.get(), m_options.maxVerticesPerVoxel);
   return true;
+}
+
+float AmbientOcclusionAlg::offsetFor(const krGeom::BoundingBox& box) const {
+  return 0.1f * box.halfDiagonal().length() * m_selfShadowCorrection;
+}
+
+// Where parts lie far apart, the rays of a small one would start beyond all that covers it.
+krOcclusion::Options AmbientOcclusionAlg::optionsFor(
+    const kr::list<krGeom::MeshPlacement>& receiver) const {
+  krGeom::BoundingBox box;
+  arrangementBoundingBox(receiver, box);
+  krOcclusion::Options options = m_options;
+  options.normalOffset = std::min(
+      options.normalOffset,
+      std::max(kMostOffset * offsetFor(box), kLeastOffset * m_occluderBox.halfDiagonal().length()));
+  return options;
 }
 
 void AmbientOcclusionAlg::compute() {
@@ -198,14 +217,18 @@ void AmbientOcclusionAlg::bakeMesh(MeshGeometry& mesh, LodGroup* group,
 void AmbientOcclusionAlg::computeTextures(LodGroup& group, const OcclusionSurfaces& input,
                                           krUtil::Progress& progress) {
   kr::vector<krOcclusion::Surface> surfaces;
-  for (const krOcclusion::Surface& surface : input.surfaces)
-    if (hasTriangles(surface)) surfaces.append(surface);
+  kr::list<krGeom::MeshPlacement> meshes;
+  for (const krOcclusion::Surface& surface : input.surfaces) {
+    if (!hasTriangles(surface)) continue;
+    surfaces.append(surface);
+    meshes.append({surface.transform, surface.mesh.get()});
+  }
   if (surfaces.isEmpty()) return;
   TextureSet textures(surfaces.size());
   textures.setMinTileWidth(m_minTileSize);
   textures.computeResolutions(surfaces, m_occluderBox, m_resolutionFactor * kTexelShare,
                               m_options.useMeshUvRange);
-  krOcclusion::computeTextures(m_options, &m_octree, surfaces, textures, &progress);
+  krOcclusion::computeTextures(optionsFor(meshes), &m_octree, surfaces, textures, &progress);
   if (cancelled()) return;
 
   krImage::Packing packing(surfaces.size(), kAtlasFilterSize);
@@ -225,11 +248,14 @@ void AmbientOcclusionAlg::computeTextures(LodGroup& group, const OcclusionSurfac
 
 void AmbientOcclusionAlg::computeAttributes(MeshGeometry& mesh, const OcclusionPolys& polys,
                                             krUtil::Progress& progress) {
-  krOcclusion::computeAttributes(m_options, &m_octree, polys.meshes, polys.attributes, &progress);
+  kr::list<krGeom::MeshPlacement> meshes;
+  for (const auto& mesh : polys.meshes) meshes.append({{}, mesh.get()});
+  const krOcclusion::Options options = optionsFor(meshes);
+  krOcclusion::computeAttributes(options, &m_octree, polys.meshes, polys.attributes, &progress);
   const float longEdge = kLongEdge * m_occluderBox.halfDiagonal().length();
   for (int i = 0; i < polys.meshes.size() && !cancelled(); ++i)
     if (polys.attributes[i])
-      lightenBuriedCorners(m_options, m_octree, *polys.meshes[i], *polys.attributes[i], longEdge);
+      lightenBuriedCorners(options, m_octree, *polys.meshes[i], *polys.attributes[i], longEdge);
   if (cancelled()) return;
   const IString file = getOcclusionFilename(".aov");
   if (krSupport::saveAttributeToFile(polys.meshes, mesh.getUniqueId().asUTF8(), file))

@@ -76,6 +76,8 @@ class AmbientOcclusionAlg {
   };
 
   bool initializeAlgorithm();
+  float offsetFor(const krGeom::BoundingBox& box) const;
+  krOcclusion::Options optionsFor(const kr::list<krGeom::MeshPlacement>& receiver) const;
   void bakeGroup(LodGroup& group, krUtil::Progress& progress);
   void bakeMesh(MeshGeometry& mesh, LodGroup* group, krUtil::Progress& progress);
   void computeTextures(LodGroup& group, const OcclusionSurfaces& input, krUtil::Progress& progress);

@@ -81,6 +81,14 @@ TEST(AmbientOcclusionAlg, MeetsClosedFormsInAnyUnitAndPlaceAndUnderMirrors) {
         EXPECT_NEAR(Bake(setting, way, place).run(), open, 0.04) << way << ' ' << place(0, 0);
 }
 
+TEST(AmbientOcclusionAlg, APartKeepsItsOcclusionHoweverFarOthersStand) {
+  for (Way way : {kVertices, kMeshTexture, kSurfaceTexture}) {
+    Bake bake(kClosedBox, way);
+    bake.room->getParent(0)->insertChild(nodeOf({makeQuad({1e6, 0, 0}, {1, 0, 0}, {0, 1, 0})}));
+    EXPECT_NEAR(bake.run(), 0, 0.04) << way;
+  }
+}
+
 // A long mat that ends in the middle of a closed room.
 TEST(AmbientOcclusionAlg, ACornerInsideAnotherPartDarkensOnlyWhatIsInside) {
   for (const auto& [start, least, most] : {std::tuple(1000.0, 0.7, 1.0), {100.0, 0.0, 0.0}}) {

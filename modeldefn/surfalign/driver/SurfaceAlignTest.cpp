@@ -160,9 +160,11 @@ TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
     double turn, waves;
     int masterSpans, slaveSpans;
     double slide;  // of the slave's edge along the master's, at most
-  } cases[] = {{0.25, 1, 8, 6, 0.3}, {0.1, 2, 12, 8, HUGE_VAL}};
+    int armLensLocked;
+  } cases[] = {
+      {0.25, 1, 8, 6, 0.3, 0}, {0.1, 2, 12, 8, HUGE_VAL, 0}, {0.02, 2, 12, 8, HUGE_VAL, 1}};
   for (const auto& c : cases) {
-    SCOPED_TRACE(c.waves);
+    SCOPED_TRACE(c.turn);
     const auto from30To = [&](double radius) {
       return [=](double u, double v) {
         const double angle = 2 * kPi * c.turn * u;
@@ -177,6 +179,7 @@ TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
     call.mode = kToEdgeByParameter;
     call.careful = 1;
     call.distTol = 0.01;
+    call.options.armLensLocked = c.armLensLocked;
     ASSERT_EQ(call.run(), kAligned);
     EXPECT_LT(call.distance, call.distTol);
     EXPECT_LT(largestAlong(

@@ -22,6 +22,7 @@ constexpr double kRowSmoothing = 0.1;
 constexpr int kFootSteps = 3;  // a station lies near the fit at its own parameter
 constexpr int kAllKnots = 2;
 constexpr double kLeastAngle = 1e-5;  // a sine
+constexpr double kLeastScale = 0.1;   // of an arm; errors of the fit would turn shorter ones
 
 class FitStage {
  public:
@@ -247,11 +248,18 @@ void zs_align_xsections_flatten_rows(std::span<Station> stations, int continuity
     return unit(across(first.arm(1) + last.arm(1), unit(last[depth] - first[depth])));
   };
   const Vec normal1 = planeNormal(1), normal2 = planeNormal(2);
-  for (Station& station : stations.subspan(1, stations.size() - 2)) {
+  const auto scaleOf = [&](const Column& column) {
+    return (first[1] - column[0]) * normal1 / (column.arm(1) * normal1);
+  };
+  const std::span<Station> inner = stations.subspan(1, stations.size() - 2);
+  if (std::ranges::any_of(
+          inner, [&](const Station& station) { return scaleOf(station.column) < kLeastScale; }))
+    return;
+  for (Station& station : inner) {
     Column& column = station.column;
     const Vec tangent = unit(column.arm(1));
     if (!(std::abs(tangent * normal1) > NQ_tol_machsqrt)) continue;
-    const double scale = (first[1] - column[0]) * normal1 / (column.arm(1) * normal1);
+    const double scale = scaleOf(column);
     column[1] = column[0] + scale * column.arm(1);
     if (continuity < 2) continue;
     column[2] += (scale * scale - 1) * across(column.arm(2), tangent);

@@ -179,8 +179,8 @@ void ioBufferedStreamOutput::openFile(const krString::IString& path) {
   openFile(krOS::Descriptor(path, O_WRONLY | O_CREAT | (m_truncate ? O_TRUNC : 0)));
 }
 
-void ioBufferedStreamOutput::openFile(krOS::Descriptor file) {
-  open(file ? std::make_unique<io::FileOutput>(m_status, std::move(file)) : nullptr);
+void ioBufferedStreamOutput::openFile(krOS::Descriptor file, bool startDisk) {
+  open(file ? std::make_unique<io::FileOutput>(m_status, std::move(file), startDisk) : nullptr);
 }
 
 void ioBufferedStreamOutput::openStream(krOS::IOStream& stream) {

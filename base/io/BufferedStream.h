@@ -101,7 +101,8 @@ class ioBufferedStreamOutput : public ioBufferedStream {
 
   void truncateOnOpen(bool truncate) { m_truncate = truncate; }  // true at first
   void openFile(const krString::IString& path);                  // made if missing
-  void openFile(krOS::Descriptor file);                          // a file that is open already
+  // A file that is open already. If somebody will wait for the disk, let that start early.
+  void openFile(krOS::Descriptor file, bool startDisk = false);
   void openStream(krOS::IOStream& stream);                       // which must live on
 
   std::int64_t tell() const override;

@@ -359,9 +359,13 @@ void OutputLayer::failBySystem() {
 }
 
 void FileOutput::writeBlock(const char* data, std::int64_t count) {
+  constexpr std::int64_t kDiskStep = 1 << 22;
   m_position += count;
-  if (m_status != 0 || m_file.write(data, count) == static_cast<std::size_t>(count)) return;
-  failBySystem();
+  if (m_status != 0) return;
+  if (m_file.write(data, count) != static_cast<std::size_t>(count)) return failBySystem();
+  if (!m_startsDisk || m_position - m_toldDisk < kDiskStep) return;
+  sync_file_range(m_file.get(), m_toldDisk, m_position - m_toldDisk, SYNC_FILE_RANGE_WRITE);
+  m_toldDisk = m_position;
 }
 
 bool FileOutput::seek(std::int64_t position) {

@@ -206,8 +206,10 @@ class OutputLayer {
 
 class FileOutput : public OutputLayer {
  public:
-  FileOutput(int& status, krOS::Descriptor file)
-      : OutputLayer(status, nullptr, kBufferSize), m_file(std::move(file)) {}
+  FileOutput(int& status, krOS::Descriptor file, bool startsDisk = false)
+      : OutputLayer(status, nullptr, kBufferSize),
+        m_file(std::move(file)),
+        m_startsDisk(startsDisk) {}
 
   std::int64_t tell() const override { return m_position + m_used; }
   bool seek(std::int64_t position) override;
@@ -220,7 +222,9 @@ class FileOutput : public OutputLayer {
   bool takesLargeBlocks() const override { return true; }
 
   krOS::Descriptor m_file;
+  const bool m_startsDisk;
   std::int64_t m_position = 0;
+  std::int64_t m_toldDisk = 0;  // how far it was told to write
 };
 
 class ChecksumOutput : public OutputLayer {

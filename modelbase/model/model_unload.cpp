@@ -33,9 +33,10 @@ bool anyUnloaded(const Records& records) {
 }
 
 bool copyUnloaded(const Records& records, tpf& target) {
-  bool well = true;
-  for (const unloadable_entity* const record : records) well &= record->copyUnloadedData(target);
-  return well;
+  kr::vector<const tpf_delegate*> delegates;
+  for (const unloadable_entity* const record : records)
+    if (!record->isLoaded()) delegates.append(record->getDelegate());
+  return target.copyPartitions(delegates);
 }
 
 bool loadExternalModels(model& parent) {

@@ -77,6 +77,7 @@ void copyUnloaded(const krOS::TestFolder& folder) {
       "copy 10,000 unloaded pieces of 20 kB / cp", 1.3,
       [&] {
         const kr::Reference<tpf> copy = new tpf(folder.path(u"ours"), tpfWriteMode);
+        copy->skipDiskWait();
         copy->open();
         for (int i = 0; i < kCount; ++i)
           if (!blobs[i * kStride % kCount]->copyUnloadedData(*copy)) std::abort();

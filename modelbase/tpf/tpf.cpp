@@ -94,10 +94,10 @@ class body_layers {
 
 bool copyBytes(ioBufferedStreamInput& from, std::int64_t offset, std::int64_t size,
                ioBufferedStreamOutput& to) {
-  constexpr std::int64_t kBlockSize = 1
-                                      << 18;  // passes the streams' buffers by, yet stays in cache
+  constexpr std::int64_t kBlockSize = 1 << 18;  // passes the streams' buffers by; stays in cache
   if (!isGood(from)) from.resetStatus();
   if (!from.seek(offset)) return false;
+  if (size > kBlockSize) to.flush();
   const auto block = std::make_unique_for_overwrite<char[]>(std::min(size, kBlockSize));
   while (size > 0 && isGood(to)) {
     const int count = static_cast<int>(std::min(size, kBlockSize));
@@ -247,7 +247,7 @@ bool tpf::openWriter(bool truncate) {
   auto output = std::make_unique<ioBufferedStreamOutput>();
   output->truncateOnOpen(truncate);
   if (m_protection)
-    output->openFile(m_protection->create());
+    output->openFile(m_protection->create(), m_waitsForDisk);
   else
     output->openFile(m_path);
   if (!isGood(*output)) return fail(tpfOpenError);
@@ -407,19 +407,37 @@ bool tpf::writeDynamicHeaderPartition(std::int64_t modelOffset, std::int64_t mod
                         [&](tpf_write_interface& out) { header.writeTPF(out); });
 }
 
-bool tpf::copyPartition(const tpf_delegate& delegate) {
+// As a rule they lie in a row, which is copied as a whole.
+bool tpf::copyPartitions(const kr::vector<const tpf_delegate*>& delegates) {
   if (!m_output) return fail(tpfInternalError);
-  if (!delegate.valid()) return fail(tpfCorrupt);
-  if (offsetOfCopy(delegate) >= 0) return true;
-  tpf& source = *delegate.getTPF();
+  for (auto next = delegates.begin(); next != delegates.end();) {
+    const tpf_delegate& first = **next;
+    if (!first.valid()) return fail(tpfCorrupt);
+    if (holdsDataOf(first)) {
+      ++next;
+      continue;
+    }
+    const std::int64_t offset = m_output->tell();
+    std::int64_t size = 0;
+    const auto continuesRow = [&](const tpf_delegate& delegate) {
+      return delegate.getTPF() == first.getTPF() && delegate.valid() &&
+             delegate.getOffset() == first.getOffset() + size && !holdsDataOf(delegate);
+    };
+    for (; next != delegates.end() && continuesRow(**next); ++next) {
+      m_copies[*next] = {*next, offset + size};
+      size += (*next)->getSize();
+    }
+    if (!copyFrom(*first.getTPF(), first.getOffset(), size)) return false;
+  }
+  return true;
+}
+
+bool tpf::copyFrom(tpf& source, std::int64_t offset, std::int64_t size) {
   const krThread::Lock lock(source.m_mutex);
   source.resetStatus();
   if (!source.openReader()) return fail(tpfOpenError);
-  const std::int64_t offset = m_output->tell();
-  if (!copyBytes(*source.m_input, delegate.getOffset(), delegate.getSize(), *m_output))
-    return fail(isGood(*m_output) ? tpfCorrupt : failureOf(*m_output));
-  m_copies[&delegate] = {&delegate, offset};
-  return true;
+  if (copyBytes(*source.m_input, offset, size, *m_output)) return true;
+  return fail(isGood(*m_output) ? tpfCorrupt : failureOf(*m_output));
 }
 
 // -1 if this file doesn't hold the delegate's data.

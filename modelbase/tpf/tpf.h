@@ -55,9 +55,9 @@ class tpf : public kr::ReferenceCount {
   bool writeEntityToPartition(tpf_file_type type, entity* written);
   // Always of the same length, so that it can be written over.
   bool writeDynamicHeaderPartition(std::int64_t modelOffset, std::int64_t modelSize);
-  // Appends the bytes of a delegate's partition as they are, once. The delegate stays as it is, but
-  // is written into this file with the copy's offset.
-  bool copyPartition(const tpf_delegate& delegate);
+  // Appends the bytes of the delegates' partitions as they are, once. The delegates stay as they
+  // are, but are written into this file with the copies' offsets.
+  bool copyPartitions(const kr::vector<const tpf_delegate*>& delegates);
   bool holdsDataOf(const tpf_delegate& delegate) const { return offsetOfCopy(delegate) >= 0; }
 
   kr::Reference<model> readModel();
@@ -119,6 +119,7 @@ class tpf : public kr::ReferenceCount {
                       const std::function<void(tpf_write_interface&)>& writePackets);
   bool writeUnloadHeaderPartition();
   void cutBack(std::int64_t size);
+  bool copyFrom(tpf& source, std::int64_t offset, std::int64_t size);
   std::int64_t offsetOfCopy(const tpf_delegate& delegate) const;
 
   bool readCurrentPartitionHeader();

@@ -33,7 +33,7 @@ class tpf_delegate : public entity {
   bool valid() const { return getTPF() && m_offset >= 0 && m_size >= 0; }
 
   bool dump(dump_file& file, int level, const char* name) const override;
-  // Into another file only after tpf::copyPartition; else that file fails.
+  // Into another file only after tpf::copyPartitions; else that file fails.
   void writeDataToTPF(tpf_write_interface& out) const override;
   bool readDataFromTPF(tpf_read_interface& in) override;  // then points into the file being read
 

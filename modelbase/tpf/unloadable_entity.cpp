@@ -50,7 +50,7 @@ bool unloadable_entity::unloadWithNewDelegate(tpf* file) {
 }
 
 bool unloadable_entity::copyUnloadedData(tpf& file) const {
-  return isLoaded() || file.copyPartition(*m_delegate);
+  return isLoaded() || file.copyPartitions({m_delegate.get()});
 }
 
 bool unloadable_entity::getDelegateOffsetSize(std::int64_t& offset, std::int64_t& size) const {

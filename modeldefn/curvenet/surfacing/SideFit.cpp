@@ -217,7 +217,7 @@ void SideFit::sampleSpansOf(const nq_spline* rows) {
     const auto behind = std::ranges::lower_bound(m_edgeParameters, span.t1);
     if (behind - first >= rows->deg) continue;
     const std::vector<double> inside = span.divide(rows->deg + 1);
-    parameters.insert(parameters.end(), inside.begin() + 1, inside.end() - 1);
+    parameters.insert(parameters.end(), inside.begin() + (j == 0), inside.end() - 1);
   }
   std::ranges::sort(parameters);
   if (parameters.size() > m_edgeParameters.size()) sample(std::move(parameters));

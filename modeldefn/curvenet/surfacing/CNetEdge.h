@@ -122,7 +122,7 @@ class CNetEdge {
   void IsDegenerate(bool degenerate) { m_isDegenerate = degenerate; }
 
   // How far the final surface is from the curves and from its neighbours, and the sine of the angle
-  // to their normals. Infinite until there is a surface.
+  // to their normals. Infinite until there is a surface; FitEd also where that is folded.
   double FitEd() const { return m_fitEd; }
   void FitEd(double distance) { m_fitEd = distance; }
   double FitG0() const { return m_fitG0; }

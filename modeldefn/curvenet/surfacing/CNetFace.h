@@ -89,7 +89,8 @@ class CNetFace {
   // ---- The final surface (FinalSurface.cpp, FitStatus.cpp)
 
   // Follows the final surfaces that neighbours have already. 1 when all sides are within the
-  // tolerances, else 0; the surface is stored either way. Needs the quintic patch.
+  // tolerances, else 0; the surface is stored either way. One that is folded, as in an outline that
+  // a drag has turned over, counts as out of tolerance on all sides. Needs the quintic patch.
   int ComputeFinalSurface();
   // 1 within the tolerances, else -1. g0 and g1 tell the same of position and tangency; g1 is 0
   // where none was asked for. An edge is judged by its fit values, a segment by both its faces

@@ -350,6 +350,36 @@ TEST(CNetFace, FixedSpansAndMissedTolerancesAreReported) {
   EXPECT_EQ(face.EdgeFitStatus(1, &g0, &g1), -1);
 }
 
+TEST(CNetFace, WhatADragFoldsMeetsNothing) {
+  const auto topology = sketch(tee());
+  drag(**topology->getVertices().begin(), {1.6, 0.6, 0});  // the corner of the long face
+  const OwnedNetwork network(CNetBuilder().build(*topology));
+  surface(*network);
+  int folded = 0, others = 0;
+  forEachSide(*network, [&](const CNetFace& face, int side) {
+    for (const CNetNetworkSegment* segment : face.Edge(side)->SegmentList()) {
+      int g0, g1;
+      (face.SegmentFitStatus(segment, &g0, &g1) == -1 ? folded : others) += 1;
+    }
+  });
+  EXPECT_EQ(folded, 5 + 2);  // those of the long face, and of the short ones where they touch it
+  EXPECT_EQ(others, 6);
+}
+
+TEST(CNetFace, ASharpCreaseIsNoFold) {
+  const auto topology = sketch(square());
+  for (CNetCrvTopo::Curve* curve : topology->getCurves()) {
+    const Vec a = at(curve->spline.get(), 0), b = at(curve->spline.get(), 1);
+    if (a.y != b.y) continue;
+    OwnedSpline blade = uniformSpline(1, 2);
+    setControlPoints(blade, std::array{a, mix(a, b, 0.5) + Vec(0, 0, 5), b});
+    curve->spline = blade.release();
+  }
+  const OwnedNetwork network(CNetBuilder().build(*topology));
+  surface(*network);
+  expectSmoothAndOnItsCurves(*network);
+}
+
 TEST(CNetFace, AFineSurfaceIsMeasuredBetweenItsSamplesToo) {
   const OwnedNetwork network(CNetBuilder().build(*sketch(
       square(), [](const Vec& p) { return Vec(p.x, p.y, 0.01 * std::sin(kPi * p.x * 30)); }, 200)));

@@ -37,6 +37,46 @@ OwnedSurface fitOppositeSides(const CNetFace& face, int direction, std::vector<S
   return surface;
 }
 
+Vec perpendicularAt(const nq_surface* surface, const krLinear::Vector2& uv) {
+  const SurfacePoint at = evaluate(surface, uv.x, uv.y, 1);
+  return cross(at.u, at.v);
+}
+
+// Whether the normal turns over between two points, and not merely bends far or has a crease there:
+// where it does, the product of the partial derivatives vanishes.
+bool turnsOverBetween(const nq_surface* surface, krLinear::Vector2 a, krLinear::Vector2 b) {
+  constexpr int kHalvings = 20;
+  constexpr double kVanishes = 1e-4;  // beside the ends
+  Vec start = perpendicularAt(surface, a), end = perpendicularAt(surface, b);
+  const double size = start.length() + end.length();
+  for (int i = 0; i < kHalvings && start * end < 0; ++i) {
+    const krLinear::Vector2 middle((a.x + b.x) / 2, (a.y + b.y) / 2);
+    const Vec between = perpendicularAt(surface, middle);
+    const bool isBefore = start * between < 0;
+    (isBefore ? b : a) = middle;
+    (isBefore ? end : start) = between;
+  }
+  return start * end < 0 && start.length() < kVanishes * size;
+}
+
+bool isFolded(const nq_surface* surface) {
+  constexpr int kSteps = 16;
+  const auto placeOf = [](int i, int j) {
+    return krLinear::Vector2((i + 0.5) / kSteps, (j + 0.5) / kSteps);
+  };
+  Vec normals[kSteps][kSteps];
+  const auto isFoldedBetween = [&](int i, int j, int k, int l) {
+    return k >= 0 && l >= 0 && normals[i][j] * normals[k][l] < 0 &&
+           turnsOverBetween(surface, placeOf(i, j), placeOf(k, l));
+  };
+  for (int i = 0; i < kSteps; ++i)
+    for (int j = 0; j < kSteps; ++j) {
+      normals[i][j] = perpendicularAt(surface, placeOf(i, j));
+      if (isFoldedBetween(i, j, i - 1, j) || isFoldedBetween(i, j, i, j - 1)) return true;
+    }
+  return false;
+}
+
 }  // namespace
 
 int CNetFace::ComputeFinalSurface() {
@@ -48,7 +88,9 @@ int CNetFace::ComputeFinalSurface() {
   if (!m_final) return 0;
   bool passed = true;
   for (SideFit& fit : fits) passed = fit.judge(m_final) && passed;
-  return passed;
+  if (!isFolded(m_final)) return passed;
+  for (CNetEdge* edge : m_edges) edge->FitEd(HUGE_VAL);
+  return 0;
 }
 
 }  // namespace krModeling

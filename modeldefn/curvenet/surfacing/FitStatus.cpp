@@ -36,13 +36,17 @@ FitStatus statusOf(const CNetEdge& edge) {
   return statusOf(edge.FitEd(), edge.FitG0(), edge.FitG1()).askingFor(edge.FinalContinuity());
 }
 
+bool isFolded(const CNetEdge& edge) { return std::isinf(edge.FitEd()); }
+
 // From the surfaces on both sides themselves. A contact surface may face either way.
 FitStatus measure(const CNetNetworkSegment& segment) {
   constexpr int kSteps = 64;
   const nq_surface* own = segment.Owner()->Owner()->FinalSurface();
   const nq_surface* contact = CNetFace::GetTwinContactSurface(&segment);
   const nq_surface* twin = contact ? contact : segment.TwinFace()->FinalSurface();
-  if (!own || !twin) return {-1, -1};
+  const CNetEdge* twinEdge = segment.TwinEdge();
+  if (!own || !twin || isFolded(*segment.Owner()) || (twinEdge && isFolded(*twinEdge)))
+    return {-1, -1};
   FitStatus status{1, 1};
   std::optional<SurfaceParameters> foot, twinFoot;
   for (double angle : Interval{0, std::numbers::pi}.divide(kSteps)) {

@@ -91,6 +91,28 @@ TEST(TesselateSurface, SectionsOfManySpansKeepAllCornersAsCurvesAndWhenExtruded)
   EXPECT_EQ(wall->getNumVertices(), 2 * kCorners);
 }
 
+// Halfway through such a span the curve crosses its chord.
+TEST(TesselateSurface, SeesTheSInEachOfManySpansOfCurvesAndWalls) {
+  constexpr int kSpans = 80;
+  constexpr double kDeviation = 1e-3;
+  std::vector<double> knots;
+  Polygon steps;
+  for (int i = 0; i <= kSpans; ++i) knots.push_back(i);
+  for (int i = 0; i < kSpans + 3; ++i) steps.emplace_back(i, 0.6 * (i / 2 % 2));
+  const krNQ::nqCompactSpline section = spline(3, knots, steps);
+  const krNQ::NQSharedHandle<nq_spline> profile(section.toNQ());
+  const nqCompactSurface wall = compact(nq_srf_extr_bs(profile.get(), kZAxis, 5, 0, 1));
+  const auto mesh = meshOf(wall, adaptive(kDeviation));
+  EXPECT_LT(largestDeviation(*mesh, wall), kDeviation);
+
+  kr::vector<krLinear::Point> points;
+  kr::vector<double> parameters, breaks;
+  kr::vector<int> multiplicities;
+  tesselate_spline_adaptive(section, adaptive(kDeviation), points, parameters, breaks,
+                            multiplicities);
+  EXPECT_EQ(2 * points.size(), mesh->getNumVertices());
+}
+
 TEST(TesselateSurface, SeesATwistBehindABend) {
   const nqCompactSurface surface = hills(9);
   EXPECT_LT(largestDeviation(*meshOf(surface, adaptive(3e-4)), surface), 2.5 * 3e-4);

@@ -117,7 +117,7 @@ class AdaptiveSampler {
         p.testNormalDev(mid.tangentAbove, end.tangentBelow, cosine))
       return Refine;
     if (p.getMinSubdivisions() >= 1 && span.depth >= p.getMinSubdivisions()) return Accept;
-    return needsExtraSplit() ? Refine : probeOrAccept(m_degree, span.spanLevel, span.depth);
+    return needsExtraSplit() ? Refine : probeOrAccept(m_degree, span.spanLevel);
   }
 
   void accept(const AdaptiveSpan& span) {
@@ -163,9 +163,8 @@ bool sampleBetween(const splineWrapper& curve, const kr::vector<double>& breaks,
 
 }  // namespace
 
-SplitVerdict probeOrAccept(int degree, int spanLevel, int depth) {
-  constexpr int kFineDepth = 6;  // pieces that deep are small enough for one look at their middle
-  const int levelsNeeded = degree <= 2 || depth >= kFineDepth ? 1 : degree <= 5 ? 2 : 4;
+SplitVerdict probeOrAccept(int degree, int spanLevel) {
+  const int levelsNeeded = degree <= 2 ? 1 : degree <= 5 ? 2 : 4;
   return spanLevel < levelsNeeded ? SplitVerdict::Probe : SplitVerdict::Accept;
 }
 

@@ -280,7 +280,20 @@ class Subdivider {
     if (patch.depth > 0 && !anyLine(canSplit)) return Accept;
     const int depth = patch.depth + 1;
     if (p.getMinSubdivisions() >= 1 && depth >= p.getMinSubdivisions()) return Accept;
-    return probeOrAccept(m_degrees[axis], spanLevel, depth);
+    // Small patches are many, so a second look into them takes a doubt.
+    constexpr int kSmallDepth = 6;
+    const double sag = patch.deviationScale * p.getChordalDeviation();
+    const auto isDoubtful = [&](Sample a, Sample, Sample b) { return mayHideBend(a, b, sag); };
+    if (spanLevel > 0 && depth >= kSmallDepth && !anyLine(isDoubtful)) return Accept;
+    return probeOrAccept(m_degrees[axis], spanLevel);
+  }
+
+  // An arc sags by an eighth of what its ends rise. One that rises more, but doesn't sag in the
+  // middle, crosses its chord there.
+  static bool mayHideBend(const SurfaceSample& a, const SurfaceSample& b, double sag) {
+    constexpr double kRisePerSag = 12;
+    const krLinear::Vector chord = b.point - a.point;
+    return sag > 0 && std::abs(chord * a.normal) + std::abs(chord * b.normal) > kRisePerSag * sag;
   }
 
   // A patch may be straight along both axes and yet twisted or domed.

@@ -524,14 +524,15 @@ void makeCompatible(SplineArrays& a, SplineArrays& b, double eps) {
   const std::vector<KnotRun> ra = knotRuns(a), rb = knotRuns(b);
   std::vector<KnotRun> both{ra.front()};
   const size_t endA = ra.size() - 1, endB = rb.size() - 1;
+  auto t = b.t.begin();
   for (size_t i = 1, j = 1; i < endA || j < endB;) {
     if (j == endB || (i < endA && ra[i].t < rb[j].t - eps)) {
       both.push_back(ra[i++]);
     } else if (i == endA || rb[j].t < ra[i].t - eps) {
       both.push_back(rb[j++]);
     } else {  // one knot: b takes a's value
-      for (double& t : b.t)
-        if (std::abs(t - rb[j].t) <= NQ_tol_knot) t = ra[i].t;
+      while (*t < rb[j].t - NQ_tol_knot) ++t;
+      for (; *t <= rb[j].t + NQ_tol_knot; ++t) *t = ra[i].t;
       both.push_back({ra[i].t, std::max(ra[i].mult, rb[j].mult)});
       ++i, ++j;
     }

@@ -128,11 +128,13 @@ bool MeshEdgeSwapper::isBetterSwapped(TopoMeshEdge e, const Point& place) {
   if (isFolded(atB) || isFolded(atA)) return false;
   const double before = std::abs(left * (place - a)) + std::abs(right * (place - a));
   const double after = std::abs(atB * (place - c)) + std::abs(atA * (place - c));
-  // Below this part of the edges' size it makes no difference which one is closer.
+  // Where the edges pass each other at less than this part of their size it makes no difference
+  // which one is closer.
   constexpr double kFlat = 1e-3;
-  const double ab2 = distance2(a, b), cd2 = distance2(c, d);
-  const double change2 = (after - before) * (after - before);
-  if (change2 > kFlat * kFlat * ab2 * cd2 * std::min(ab2, cd2)) return after < before;
+  const double area2 = cross(b - a, d - c).length2(), change2 = (after - before) * (after - before);
+  if (change2 > kFlat * kFlat * area2 * std::min(distance2(a, b), distance2(c, d))) {
+    return after < before;
+  }
   bool veto = false;
   minimizeOppositeAngleSum(e, veto);
   return !veto;

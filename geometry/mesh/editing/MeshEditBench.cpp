@@ -96,7 +96,7 @@ void compareSizes() {
   };
   const CompactMesh small = test::makeBall(500), large = test::makeBall(1414);
   bench::compare<bench::CpuClock>(
-      "decimation of 8 million, of 1 million", 20, [&] { reduce(large); }, [&] { reduce(small); },
+      "decimation of 8 million, of 1 million", 12, [&] { reduce(large); }, [&] { reduce(small); },
       1);
 }
 

@@ -1,5 +1,6 @@
 // Decimation by independent sets. Each iteration sorts the vertices by what the shape loses without
-// them, and takes out a share of them, so there are few iterations, of n log n each. With a
+// them, and takes out a share of them, so there are few iterations, of n log n each. What stays
+// keeps its order, as large meshes take twice the time when neighbours lie apart in memory. With a
 // tolerance, the places that went are kept at the triangle closest to them; when that triangle goes
 // too, each costs a new search in the octree.
 
@@ -9,11 +10,15 @@
 #include <cmath>
 #include <memory>
 
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/elements/VisitMarks.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
-#include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/topo/MeshEdgeSwapper.h"
-#include "geometry/topo/MeshModifyRep.h"
+#include "krGeom/TopoMesh.h"
 #include "krLinear/operations.h"
 #include "krOS/StopWatch.h"
 #include "krUtil/Ordering.h"
@@ -25,11 +30,10 @@ namespace {
 using krLinear::Point;
 using krLinear::Vector;
 
-using Faces = kr::vector<TopoMeshFace>;
-
-// Each iteration takes out vertices that are no neighbours of each other, in batches. A batch is
-// edited as a half-edge mesh: edges are swapped away from a vertex until three are left, then it is
-// deleted, and the edges beside the gap are swapped until the triangles are good.
+// Each iteration takes out vertices that are no neighbours of each other. So each can be replaced
+// within its star, the triangles around it, which is edited as a half-edge mesh: edges are swapped
+// away from the vertex until three are left, then it is deleted, and the edges in the gap are
+// swapped until the triangles are good.
 class MeshReduceBase {
  public:
   // With a tolerance no triangle may move farther from its plane.
@@ -47,17 +51,15 @@ class MeshReduceBase {
   int getNumIterations() const { return m_iteration; }
 
  protected:
-  virtual bool vertexRemoved() { return true; }  // false ends the batch
+  virtual bool vertexRemoved() { return true; }  // false ends the iteration
   virtual void beginIteration(int /*iteration*/, int /*numCandidates*/, krUtil::Progress&) {}
   virtual void endIteration() {}
-  virtual void beginBatch(int /*size*/, int /*numCandidates*/) {}
-  virtual void endBatch() {}
   virtual bool keepReducing(int numVertices) const = 0;
-  // Whether the faces may take the vertex's place.
-  virtual bool acceptRemoval(int /*vertex*/, const Faces&) { return true; }
+  // Whether the star's faces may take the vertex's place.
+  virtual bool acceptRemoval(int /*vertex*/, const TopoMesh& /*star*/) { return true; }
   virtual bool isCandidate(int /*vertex*/) const { return true; }
   virtual void beforeMerge() {}
-  virtual void afterMerge(const Array<int>& /*vertexMap*/) {}
+  virtual void afterMerge(const Remap& /*vertexMap*/) {}
 
   CompactMesh& m_mesh;
   SimpleMeshCache m_cache;
@@ -67,26 +69,51 @@ class MeshReduceBase {
   Array<Point> m_removed;
 
  private:
-  double lossOf(const Vector& way, const kr::vector<Vector>& normals) const;
+  struct SizedNormal {
+    explicit SizedNormal(const Vector& normal) : vector(normal), size(normal.length()) {}
+    Vector vector;
+    double size;  // its length, twice the triangle's area
+  };
+  double lossOf(const Vector& way, const kr::vector<SizedNormal>& normals) const;
   void computeLosses();
   Array<int> findCandidates(bool isForAll);
-  int removeVertices(BitVector vertices, Array<int>& vertexMap);
-  int tryToRemove(BitVector& vertices, MeshModifyRep& editor, TopoMesh& mesh, bool& isStopped);
-  bool removeVertex(int index, MeshModifyRep& editor, TopoMesh& mesh);
+  int removeVertices(const Array<int>& candidates, krUtil::Progress& progress);
+  void extractStar(int vertex, TopoMesh& star);
+  bool removeVertex(int index, TopoMesh& star);
+  void replaceTriangles(int vertex, const TopoMesh& star);
+  void writeTriangles();
+  bool areJoined(int a, int b) const;
+  bool swapEdge(TopoMesh& star, TopoMeshEdge edge) const;
   void collectSpokes(TopoMeshVertex vertex);
-  bool isolateVertex(TopoMeshVertex vertex, TopoMesh& mesh);
-  bool giveToNeighbour(TopoMeshVertex vertex, TopoMesh& mesh);
+  bool isolateVertex(TopoMeshVertex vertex, TopoMesh& star);
+  bool giveToNeighbour(TopoMeshVertex vertex, TopoMesh& star);
   bool staysUpright(int spoke) const;
-  bool cutAround(TopoMeshVertex vertex, TopoMesh& mesh);
+  bool cutAround(TopoMeshVertex vertex, TopoMesh& star);
   double distanceFromCut(const Point& vertex, int spoke) const;
 
   int m_iteration = 0;
   double m_largestLoss = 0;  // that is allowed in this iteration
+
+  // Of this iteration. The mesh stays as it was until its end.
+  struct NewTriangle {
+    int place;
+    MeshTriangle corners;
+  };
+  struct NewEdge {
+    int end, next;  // of those from the same vertex
+  };
+  kr::Reference<MeshAdjTris> m_adjacency;
+  Array<NewTriangle> m_newTriangles;
+  BitVector m_unusedTriangles;
+  Array<NewEdge> m_newEdges;
+  Array<int> m_firstNewEdges;  // from each vertex to later ones, counted from 1
+
   // Of the vertex that is being removed.
-  kr::vector<TopoMeshEdge> m_spokes, m_freed, m_improved;
-  kr::vector<Vector> m_normals;  // of the triangle after each spoke
+  kr::vector<int> m_corners;  // which vertices of the mesh the star has
+  Array<int> m_cornerPlaces;  // where each of them stands there
+  kr::vector<TopoMeshEdge> m_spokes, m_freed;
+  kr::vector<SizedNormal> m_normals;  // of the triangle after each spoke
   kr::vector<std::pair<double, int>> m_targets;
-  Faces m_faces;
 };
 
 void MeshReduceBase::reduce(krUtil::Progress& progress) {
@@ -95,26 +122,10 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
   bool isForAll = keepReducing(0);  // when no number is to be reached
   while (keepReducing(m_mesh.getNumVertices())) {
     computeLosses();
-    Array<int> candidates = findCandidates(isForAll);
-    const int numCandidates = candidates.size();
-    if (numCandidates == 0 && isForAll) break;
-    beginIteration(m_iteration++, numCandidates, progress);
-    // Each batch looks at the whole mesh, so their number must not grow with it.
-    const int batch = std::max(65536, m_mesh.getNumVertices() / 8), lastBatch = batch + batch / 2;
-    int numRemoved = 0;
-    for (int first = 0, size; first < numCandidates && !progress.cancelled(); first += size) {
-      size = numCandidates - first <= lastBatch ? numCandidates - first : batch;
-      BitVector vertices(m_mesh.getNumVertices());
-      for (int i = first; i < first + size; ++i) vertices.setBit(candidates[i]);
-      beginBatch(size, numCandidates);
-      Array<int> vertexMap;
-      const int n = removeVertices(std::move(vertices), vertexMap);
-      endBatch();
-      for (int i = first + size; n > 0 && i < numCandidates; ++i) {
-        candidates[i] = vertexMap[candidates[i]];
-      }
-      numRemoved += n;
-    }
+    const Array<int> candidates = findCandidates(isForAll);
+    if (candidates.size() == 0 && isForAll) break;
+    beginIteration(m_iteration++, candidates.size(), progress);
+    const int numRemoved = removeVertices(candidates, progress);
     endIteration();
     if (progress.cancelled()) break;
     const bool isStuck = numRemoved < 0.01 * m_mesh.getNumVertices();
@@ -128,11 +139,11 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
 // How far the surface moves when a vertex goes this way into a neighbour: the neighbour's distance
 // from the planes of the vertex's triangles. So it is nothing along a straight edge, however sharp,
 // but not at a corner. With a tolerance the largest counts, else the root of the mean square over
-// the area. The normals are as long as the triangles are large.
-double MeshReduceBase::lossOf(const Vector& way, const kr::vector<Vector>& normals) const {
+// the area.
+double MeshReduceBase::lossOf(const Vector& way, const kr::vector<SizedNormal>& normals) const {
   double squares = 0, area = 0, largest = 0;
-  for (const Vector& normal : normals) {
-    const double size = normal.length(), distance = size > 0 ? std::abs(way * normal) / size : 0;
+  for (const auto& [normal, size] : normals) {
+    const double distance = size > 0 ? std::abs(way * normal) / size : 0;
     squares += distance * distance * size;
     area += size;
     largest = std::max(largest, distance);
@@ -140,28 +151,35 @@ double MeshReduceBase::lossOf(const Vector& way, const kr::vector<Vector>& norma
   return m_tolerance < HUGE_VAL ? largest : area > 0 ? std::sqrt(squares / area) : 0;
 }
 
-// Of the neighbour that suits best, for each vertex that lies within the surface.
+// Of the neighbour that suits best. DBL_MAX for a vertex that does not lie within the surface.
 void MeshReduceBase::computeLosses() {
   krOS::StopWatch watch;
   watch.start();
-  const kr::Reference<MeshAdjVertices> neighbours = m_cache.getAdjVertices(m_mesh);
   const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(m_mesh);
   m_losses.resize(m_mesh.getNumVertices());
-  kr::vector<Vector> normals;
+  VisitMarks marks(m_mesh.getNumVertices());
+  kr::vector<int> neighbours;
+  kr::vector<SizedNormal> normals;
   for (int v = 0; v < m_losses.size(); ++v) {
     m_losses[v] = DBL_MAX;
-    const int k = neighbours->numVertices(v);
-    if (k < 3 || triangles->numTris(v) != k) continue;
-    const Point centre = m_mesh.getVertices()[v].asPoint();
+    const int k = triangles->numTris(v);
+    if (k < 3) continue;
+    marks.clear();
+    marks.mark(v);
+    neighbours.clear();
     normals.clear();
     for (int i = 0; i < k; ++i) {
-      const auto [a, b, c] = m_mesh.getTriangles()[triangles->triIndices(v)[i]].vertices;
-      const Point p = m_mesh.getVertices()[a].asPoint();
-      normals.append(
-          cross(m_mesh.getVertices()[b].asPoint() - p, m_mesh.getVertices()[c].asPoint() - p));
+      const MeshTriangle& corners = m_mesh.getTriangles()[triangles->triIndices(v)[i]];
+      for (const int corner : corners.vertices) {
+        if (marks.mark(corner)) neighbours.append(corner);
+      }
+      const Point a = m_mesh.getVertices()[corners[0]].asPoint();
+      normals.append(SizedNormal(cross(m_mesh.getVertices()[corners[1]].asPoint() - a,
+                                       m_mesh.getVertices()[corners[2]].asPoint() - a)));
     }
-    for (int i = 0; i < k; ++i) {
-      const int neighbour = neighbours->vertexIndices(v)[i];
+    if (neighbours.size() != k) continue;
+    const Point centre = m_mesh.getVertices()[v].asPoint();
+    for (const int neighbour : neighbours) {
       const double loss = lossOf(m_mesh.getVertices()[neighbour].asPoint() - centre, normals);
       if (loss < m_losses[v]) m_losses[v] = loss;
     }
@@ -171,9 +189,9 @@ void MeshReduceBase::computeLosses() {
 
 // Vertices inside the surface, none next to another, those first that are missed least. Unless it
 // is for all, they are the first of all, as many as are to go or a fifth: else sharp corners would
-// go before flat places whose neighbours go now.
+// go before flat places whose neighbours go now. Equal ones are treated alike: else one end of a
+// tube would be thinned out before the other. They come in the order of the mesh.
 Array<int> MeshReduceBase::findCandidates(bool isForAll) {
-  const kr::Reference<MeshAdjVertices> neighbours = m_cache.getAdjVertices(m_mesh);
   const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(m_mesh);
   int numVertices = m_mesh.getNumVertices();
   struct Place {
@@ -188,89 +206,153 @@ Array<int> MeshReduceBase::findCandidates(bool isForAll) {
   constexpr int kSpare = 8;  // as some can't go
   BitVector isBlocked(numVertices);
   for (int i = 0; i < order.size(); ++i) {
-    if (!isForAll && i > order.size() / 5 && !keepReducing(order.size() - i)) break;
-    const int v = order[i].vertex, k = neighbours->numVertices(v);
-    if (isBlocked.isBitSet(v) || k < 3 || triangles->numTris(v) != k || !isCandidate(v)) continue;
+    const auto [loss, v] = order[i];
+    const bool isEnough = i > order.size() / 5 && !keepReducing(order.size() - i);
+    if (!isForAll && isEnough && loss > order[i - 1].loss) break;
+    if (isBlocked.isBitSet(v) || loss == DBL_MAX || !isCandidate(v)) continue;
     candidates.append(v);
-    for (int j = 0; j < k; ++j) isBlocked.setBit(neighbours->vertexIndices(v)[j]);
+    for (int j = 0; j < triangles->numTris(v); ++j) {
+      const MeshTriangle& corners = m_mesh.getTriangles()[triangles->triIndices(v)[j]];
+      for (const int corner : corners.vertices) isBlocked.setBit(corner);
+    }
     if (!keepReducing(--numVertices + kSpare)) break;
   }
   constexpr double kMargin = 2;
   m_largestLoss = isForAll || candidates.size() == 0
                       ? m_tolerance
                       : kMargin * m_losses[candidates[candidates.size() - 1]];
+  std::sort(candidates.begin(), candidates.end());
   return candidates;
 }
 
-// When many vertices turn out to stay, the work is done again without them: their surroundings were
-// edited in vain. Returns the number of those removed.
-int MeshReduceBase::removeVertices(BitVector vertices, Array<int>& vertexMap) {
-  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_mesh);
-  for (;;) {
-    BitVector regionVertices = vertices, regionTriangles;
-    MeshSelect select(m_mesh, *adjacency, regionTriangles, regionVertices);
-    for (int ring = 0; ring < 2; ++ring) {
-      select.selectAllTrianglesFromVertices();
-      select.selectVerticesFromTriangles();
+// Returns the number of those removed.
+int MeshReduceBase::removeVertices(const Array<int>& candidates, krUtil::Progress& progress) {
+  const int numBefore = m_removed.size();
+  m_adjacency = m_cache.getAdjTris(m_mesh);
+  m_newTriangles.clear();
+  m_newEdges.clear();
+  m_firstNewEdges = Array<int>(m_mesh.getNumVertices());
+  m_cornerPlaces.resize(m_mesh.getNumVertices());
+  m_unusedTriangles = BitVector(m_mesh.getNumTriangles());
+  BitVector removed(m_mesh.getNumVertices());
+  for (int i = 0; i < candidates.size(); ++i) {
+    if (i % 100 == 0 && progress.cancelled()) break;
+    const int v = candidates[i];
+    TopoMesh star;
+    extractStar(v, star);
+    if (!removeVertex(v, star)) continue;
+    replaceTriangles(v, star);
+    removed.setBit(v);
+    m_removed.append(m_mesh.getVertices()[v].asPoint());
+    if (!vertexRemoved()) break;
+  }
+  if (removed.numSet() > 0) {
+    beforeMerge();
+    writeTriangles();
+    MeshDeleteSelected deleteRest(m_mesh);
+    deleteRest(m_unusedTriangles, removed);
+    afterMerge(*deleteRest.getVertexMap());
+  }
+  return m_removed.size() - numBefore;
+}
+
+// The vertex becomes the first of the star.
+void MeshReduceBase::extractStar(int vertex, TopoMesh& star) {
+  m_corners.clear();
+  const auto at = [&](int v) {
+    int& place = m_cornerPlaces[v];
+    if (place >= m_corners.size() || m_corners[place] != v) {
+      place = m_corners.size();
+      m_corners.append(v);
+      star.allocVertex(m_mesh.getVertices()[v].asPoint());
     }
-    MeshModifyRep editor(m_mesh, regionTriangles, regionVertices, *adjacency);
-    TopoMesh& topoMesh = editor.extract();
-    const int numBefore = m_removed.size(), numTried = vertices.numSet();
-    bool isStopped = false;
-    const int numRemoved = tryToRemove(vertices, editor, topoMesh, isStopped);
-    if (numRemoved > 0 && 3L * numRemoved / 2 < numTried && !isStopped) {
-      m_removed.resize(numBefore);
-      continue;
-    }
-    if (numRemoved > 0) {
-      beforeMerge();
-      editor.merge(vertexMap, nullptr);
-      afterMerge(vertexMap);
-    }
-    return numRemoved;
+    return TopoMeshVertex(&star, place);
+  };
+  const int numTriangles = m_adjacency->numTris(vertex);
+  star.reserve(numTriangles + 1, numTriangles);
+  const TopoMeshVertex centre = at(vertex);
+  for (int i = 0; i < numTriangles; ++i) {
+    const auto [a, b, c] = m_mesh.getTriangles()[m_adjacency->triIndices(vertex)[i]].vertices;
+    const TopoMeshVertex corners[] = {at(a), at(b), at(c)};
+    star.allocTriangle(corners[0], corners[1], corners[2]);
+  }
+  for (TopoMeshEdgeVertexIterator it(centre); it.valid();) {
+    const TopoMeshEdge spoke = it.next();
+    star.setTwins(spoke, TopoMesh::findEdge(spoke.secondVertex(), centre));
   }
 }
 
-int MeshReduceBase::tryToRemove(BitVector& vertices, MeshModifyRep& editor, TopoMesh& mesh,
-                                bool& isStopped) {
-  int numRemoved = 0;
-  for (int v = 0; v < vertices.size() && !isStopped; ++v) {
-    if (!vertices.isBitSet(v)) continue;
-    if (removeVertex(v, editor, mesh)) {
-      ++numRemoved;
-      m_removed.append(m_mesh.getVertices()[v].asPoint());
-      isStopped = !vertexRemoved();
-    } else {
-      vertices.clearBit(v);
-    }
+// The star's faces take the places of the triangles that were there.
+void MeshReduceBase::replaceTriangles(int vertex, const TopoMesh& star) {
+  const auto indexOf = [&](TopoMeshVertex v) { return m_corners[int(v.hash())]; };
+  const int *place = m_adjacency->triIndices(vertex), *end = place + m_adjacency->numTris(vertex);
+  for (TopoMeshFace face = star.firstFace(); face; face = face.next()) {
+    const TopoMeshEdge e = face.edge();
+    m_newTriangles.append(
+        {*place++,
+         {{indexOf(e.firstVertex()), indexOf(e.secondVertex()), indexOf(e.prev().firstVertex())}}});
   }
-  return numRemoved;
+  while (place != end) m_unusedTriangles.setBit(*place++);
+  for (const TopoMeshEdge e : m_freed) {
+    const auto [from, to] = std::minmax({indexOf(e.firstVertex()), indexOf(e.secondVertex())});
+    m_newEdges.append({to, m_firstNewEdges[from]});
+    m_firstNewEdges[from] = m_newEdges.size();
+  }
 }
 
-void swapBack(TopoMesh& mesh, kr::vector<TopoMeshEdge>& edges) {
-  for (int i = edges.size() - 1; i >= 0; --i) mesh.swapEdge(edges[i]);
+void MeshReduceBase::writeTriangles() {
+  for (const auto& [place, corners] : m_newTriangles) {
+    m_mesh.getTriangles()[place] = corners;
+    m_mesh.getSelectedTriangles().clearBit(place);
+    if (MeshNormal* normals = m_mesh.getTriangleNormals()) {
+      const krLinear::Normal n = meshTriNormal(m_mesh.getVerticesRaw(), corners.vertices);
+      normals[place].set(n.x, n.y, n.z);
+    }
+  }
+}
+
+// By an edge that the mesh had or that a vertex has left behind in this iteration. Those that have
+// gone ended at such vertices.
+bool MeshReduceBase::areJoined(int a, int b) const {
+  for (int i = m_firstNewEdges[std::min(a, b)]; i > 0; i = m_newEdges[i - 1].next) {
+    if (m_newEdges[i - 1].end == std::max(a, b)) return true;
+  }
+  const int from = quietEnd(*m_adjacency, a, b), to = from == a ? b : a;
+  const int *begin = m_adjacency->triIndices(from), *end = begin + m_adjacency->numTris(from);
+  return std::any_of(begin, end,
+                     [&](int t) { return cornerOf(m_mesh.getTriangles()[t], to) >= 0; });
+}
+
+// Not where an edge outside the star joins the two vertices already.
+bool MeshReduceBase::swapEdge(TopoMesh& star, TopoMeshEdge edge) const {
+  const TopoMeshVertex a = edge.prev().firstVertex(), b = edge.twin().prev().firstVertex();
+  return !areJoined(m_corners[int(a.hash())], m_corners[int(b.hash())]) && star.swapEdge(edge);
+}
+
+void swapBack(TopoMesh& star, kr::vector<TopoMeshEdge>& edges) {
+  for (int i = edges.size() - 1; i >= 0; --i) star.swapEdge(edges[i]);
   edges.clear();
 }
 
 void MeshReduceBase::collectSpokes(TopoMeshVertex vertex) {
   m_spokes.clear();
-  for (TopoMeshEdgeVertexIterator it(vertex); it.valid();) m_spokes.append(it.next());
+  for (TopoMeshEdgeVertexIterator it(vertex, false); it.valid();) m_spokes.append(it.next());
 }
 
 // Swaps edges away from the vertex until three are left.
-bool MeshReduceBase::isolateVertex(TopoMeshVertex vertex, TopoMesh& mesh) {
-  return !vertex.onBoundary() && (giveToNeighbour(vertex, mesh) || cutAround(vertex, mesh));
+bool MeshReduceBase::isolateVertex(TopoMeshVertex vertex, TopoMesh& star) {
+  return !vertex.onBoundary() && (giveToNeighbour(vertex, star) || cutAround(vertex, star));
 }
 
 // Without the vertex the others will run to one of its neighbours: the one that suits best of those
 // where no triangle turns over.
-bool MeshReduceBase::giveToNeighbour(TopoMeshVertex vertex, TopoMesh& mesh) {
+bool MeshReduceBase::giveToNeighbour(TopoMeshVertex vertex, TopoMesh& star) {
   collectSpokes(vertex);
   const int n = m_spokes.size();
   const Point centre = vertex.point();
   m_normals.clear();
   for (const TopoMeshEdge e : m_spokes) {
-    m_normals.append(cross(e.vector(), e.prev().firstVertex().point() - centre));
+    m_normals.append(SizedNormal(cross(e.vector(), e.prev().firstVertex().point() - centre)));
   }
   m_targets.clear();
   for (int i = 0; i < n; ++i) {
@@ -279,11 +361,11 @@ bool MeshReduceBase::giveToNeighbour(TopoMeshVertex vertex, TopoMesh& mesh) {
   }
   std::sort(m_targets.begin(), m_targets.end());
   for (const auto& [loss, target] : m_targets) {
-    for (int i = 1; i < n - 2 && mesh.swapEdge(m_spokes[(target + i) % n]); ++i) {
+    for (int i = 1; i < n - 2 && swapEdge(star, m_spokes[(target + i) % n]); ++i) {
       m_freed.append(m_spokes[(target + i) % n]);
     }
     if (n - m_freed.size() == 3) return true;
-    swapBack(mesh, m_freed);
+    swapBack(star, m_freed);
   }
   return false;
 }
@@ -296,7 +378,8 @@ bool MeshReduceBase::staysUpright(int spoke) const {
     const TopoMeshVertex a = m_spokes[i].secondVertex(), b = m_spokes[i].prev().firstVertex();
     if (a == target || b == target) continue;
     const Vector normal = cross(a.point() - target.point(), b.point() - target.point());
-    if (!(normal * m_normals[i] > kLeastCosine * normal.length() * m_normals[i].length())) {
+    const auto& [before, size] = m_normals[i];
+    if (!(normal * before > kLeastCosine * normal.length() * size)) {
       return false;
     }
   }
@@ -305,7 +388,7 @@ bool MeshReduceBase::staysUpright(int spoke) const {
 
 // For where no neighbour can take all edges, as on a regular grid. Each swap cuts off the triangle
 // of three neighbours that lies closest to the vertex.
-bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& mesh) {
+bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& star) {
   collectSpokes(vertex);
   const auto cutBest = [&] {
     m_targets.clear();
@@ -315,7 +398,7 @@ bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& mesh) {
     }
     std::sort(m_targets.begin(), m_targets.end());
     for (const auto& [distance, i] : m_targets) {
-      if (!mesh.swapEdge(m_spokes[i])) continue;
+      if (!swapEdge(star, m_spokes[i])) continue;
       m_freed.append(m_spokes[i]);
       m_spokes.erase(m_spokes.begin() + i);
       return true;
@@ -325,7 +408,7 @@ bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& mesh) {
   while (m_spokes.size() > 3 && cutBest()) {
   }
   if (m_spokes.size() == 3 && distanceFromCut(vertex.point(), 0) <= m_largestLoss) return true;
-  swapBack(mesh, m_freed);
+  swapBack(star, m_freed);
   return false;
 }
 
@@ -341,38 +424,19 @@ double MeshReduceBase::distanceFromCut(const Point& vertex, int spoke) const {
   return std::abs(normal * a) / normal.length();
 }
 
-bool MeshReduceBase::removeVertex(int index, MeshModifyRep& editor, TopoMesh& mesh) {
-  const TopoMeshVertex vertex = editor.getTopoMeshVertex(index);
-  m_freed.clear();
-  m_improved.clear();
-  if (!isolateVertex(vertex, mesh)) return false;
+bool MeshReduceBase::removeVertex(int index, TopoMesh& star) {
+  const TopoMeshVertex vertex = star.firstVertex();
   const Point place = vertex.point();
-  const TopoMeshVertex corner = vertex.edge().secondVertex();
-  const TopoMeshFace face = mesh.deleteVertex(vertex);
-  if (!face) return swapBack(mesh, m_freed), false;
-  const TopoMeshVertex nextCorner = face.adjacent(corner).secondVertex();
-
-  for (int pass = 0; pass < 10; ++pass) {
-    const int numBefore = m_improved.size();
+  m_freed.clear();
+  if (!isolateVertex(vertex, star) || !star.deleteVertex(vertex)) return false;
+  bool isSwapped = true;
+  for (int pass = 0; pass < 10 && isSwapped; ++pass) {
+    isSwapped = false;
     for (const TopoMeshEdge e : m_freed) {
-      if (MeshEdgeSwapper::isBetterSwapped(e, place) && mesh.swapEdge(e)) m_improved.append(e);
-    }
-    if (m_improved.size() == numBefore) break;
-  }
-
-  m_faces.clear();
-  m_faces.append(face);
-  for (const TopoMeshEdge e : m_freed) {
-    for (const TopoMeshFace f : {e.face(), e.twin().face()}) {
-      if (std::find(m_faces.begin(), m_faces.end(), f) == m_faces.end()) m_faces.append(f);
+      isSwapped |= MeshEdgeSwapper::isBetterSwapped(e, place) && swapEdge(star, e);
     }
   }
-  if (acceptRemoval(index, m_faces)) return editor.removeVertex(vertex), true;
-  swapBack(mesh, m_improved);
-  const TopoMeshFace gap = TopoMesh::findEdge(corner, nextCorner).face();
-  editor.replaceVertex(vertex, mesh.subdivideFace(gap, vertex.point()));
-  swapBack(mesh, m_freed);
-  return false;
+  return acceptRemoval(index, star);
 }
 
 class MeshReduceFraction : public MeshReduceBase {
@@ -388,7 +452,6 @@ class MeshReduceFraction : public MeshReduceBase {
   bool vertexRemoved() override {
     if (!keepReducing(m_initialSize - m_removed.size())) return false;
     if (m_removed.size() % 100) return true;
-    if (m_progress->cancelled()) return false;
     const double done = m_removed.size() / double(m_initialSize - m_target);
     if (done <= 1) m_progress->set(done);
     return true;
@@ -457,15 +520,11 @@ class MeshReduceTolerance : public MeshReduceBase {
   bool isCandidate(int vertex) const override { return m_tolerance > m_losses[vertex]; }
   void beginIteration(int iteration, int numCandidates, krUtil::Progress& progress) override;
   void endIteration() override;
-  void beginBatch(int size, int numCandidates) override {
-    m_iterationProgress.subPhase(double(size) / numCandidates, m_batchProgress);
-  }
-  void endBatch() override { m_batchProgress.set(1); }
-  bool acceptRemoval(int vertex, const Faces& faces) override;
+  bool acceptRemoval(int vertex, const TopoMesh& star) override;
   void beforeMerge() override;
-  void afterMerge(const Array<int>& vertexMap) override;
+  void afterMerge(const Remap& vertexMap) override;
 
-  bool isNear(const Point& p, const Faces& faces) const;
+  bool isNear(const Point& p, const TopoMesh& star) const;
   int findTriangle(const MeshAdjTris& adjacency, const MeshTriangle& corners) const;
 
   double m_deviation = 0;
@@ -473,7 +532,7 @@ class MeshReduceTolerance : public MeshReduceBase {
   Array<MeshTriangle> m_oldTriangles;
   int m_numCandidates = 0, m_expectedIterations = 1;
   double m_usedShare = 0;
-  krUtil::Progress m_iterationProgress, m_batchProgress;
+  krUtil::Progress m_iterationProgress;
 };
 
 // Expects the number of candidates to go on falling as from the first iteration to the second,
@@ -502,26 +561,29 @@ void MeshReduceTolerance::endIteration() {
   m_iterationProgress.setCaption(caption.asChar());
 }
 
-bool MeshReduceTolerance::isNear(const Point& p, const Faces& faces) const {
-  return std::any_of(faces.begin(), faces.end(), [&](TopoMeshFace face) {
+bool MeshReduceTolerance::isNear(const Point& p, const TopoMesh& star) const {
+  for (TopoMeshFace face = star.firstFace(); face; face = face.next()) {
     const TopoMeshEdge e = face.edge();
     const Point a = e.firstVertex().point(), b = e.secondVertex().point();
     const Point c = e.prev().firstVertex().point();
     MeshCoordBase coord;
-    return coord.project(a, b, c, p) &&
-           distance2(coord.evaluate(a, b, c), p) <= m_tolerance * m_tolerance;
-  });
+    if (coord.project(a, b, c, p) &&
+        distance2(coord.evaluate(a, b, c), p) <= m_tolerance * m_tolerance) {
+      return true;
+    }
+  }
+  return false;
 }
 
-bool MeshReduceTolerance::acceptRemoval(int vertex, const Faces& faces) {
-  if (!isNear(m_mesh.getVertices()[vertex].asPoint(), faces)) return false;
+bool MeshReduceTolerance::acceptRemoval(int vertex, const TopoMesh& star) {
+  if (!isNear(m_mesh.getVertices()[vertex].asPoint(), star)) return false;
   if (m_attached.size() == 0) return true;
   const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_mesh);
   for (int i = 0; i < adjacency->numTris(vertex); ++i) {
     const int t = adjacency->triIndices(vertex)[i];
     const int* attached = m_attached.getSet(t);
     for (int k = 0; k < m_attached.getSetSize(t); ++k) {
-      if (!isNear(m_removed[attached[k]], faces)) return false;
+      if (!isNear(m_removed[attached[k]], star)) return false;
     }
   }
   return true;
@@ -541,14 +603,14 @@ int MeshReduceTolerance::findTriangle(const MeshAdjTris& adjacency,
   return -1;
 }
 
-void MeshReduceTolerance::afterMerge(const Array<int>& vertexMap) {
+void MeshReduceTolerance::afterMerge(const Remap& vertexMap) {
   Array<int> pairs;
   BitVector isPlaced(m_removed.size());
   const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_mesh);
   for (int t = 0; t < m_oldTriangles.size(); ++t) {
     if (m_attached.getSetSize(t) == 0) continue;
     MeshTriangle corners;
-    for (int i = 0; i < 3; ++i) corners[i] = vertexMap[m_oldTriangles[t][i]];
+    for (int i = 0; i < 3; ++i) corners[i] = vertexMap(m_oldTriangles[t][i]);
     if (std::find(corners.vertices, corners.vertices + 3, -1) != corners.vertices + 3) continue;
     const int now = findTriangle(*adjacency, corners);
     for (int k = 0; now >= 0 && k < m_attached.getSetSize(t); ++k) {
@@ -568,10 +630,10 @@ void MeshReduceTolerance::afterMerge(const Array<int>& vertexMap) {
   const kr::Reference<Octree> octree = m_cache.getOctree(m_mesh, 64);
   TriangleToVertices placing(m_mesh, *octree, *m_cache.getOctreeTris(m_mesh), m_removed, toPlace,
                              pairs.data() + numKept);
-  placing.setProgress(&m_batchProgress);
+  placing.setProgress(&m_iterationProgress);
   krUtil::ThreadPool::get()->execute(placing);
   m_deviation = std::max(m_deviation, placing.getLargestDistance());
-  if (m_batchProgress.cancelled()) return;
+  if (m_iterationProgress.cancelled()) return;
   m_attached.assignFromPairs(m_mesh.getNumTriangles(), pairs.size() / 2, pairs.data());
   m_oldTriangles.clear();
 }

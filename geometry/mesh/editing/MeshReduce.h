@@ -9,8 +9,8 @@ class Progress;
 
 // To decimate a mesh: takes out vertices, those first that change its shape least: flat places and
 // straight edges before corners. Those on a boundary stay, and so does everything else that the
-// mesh has. The places that are no longer there are added to `removed`, in the order they went.
-// Both can be cancelled, which leaves the mesh as far as it is.
+// mesh has, in its order. The places that are no longer there are added to `removed`, in the order
+// they went. Both can be cancelled, which leaves the mesh as far as it is.
 namespace krGeom {
 
 // Goes on until this fraction of the vertices is left or next to none can go any more, whatever

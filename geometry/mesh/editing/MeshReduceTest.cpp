@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <tuple>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
@@ -41,6 +42,9 @@ void expectSound(const CompactMesh& mesh) {
     EXPECT_GT(adjacency.numTris(v), 0);
     EXPECT_EQ(mesh.getUVs()[v].u, mesh.getVertices()[v].x);
     EXPECT_EQ(mesh.getNormals()[v].z, 1);
+    if (v == 0) continue;  // what stays keeps its order
+    const MeshVertex &last = mesh.getVertices()[v - 1], &p = mesh.getVertices()[v];
+    EXPECT_LT(std::tie(last.y, last.x), std::tie(p.y, p.x));
   }
 }
 
@@ -129,6 +133,33 @@ TEST(MeshReduce, KeepsSharpEdgesAndCorners) {
     meshReduceToFraction(*box, c.fraction, progress, removed);
     EXPECT_EQ(box->getNumVertices(), target);
     EXPECT_NEAR(mass.calculateVolume(), c.volume, 1e-4);
+  }
+}
+
+// Its straight lines can go until their ends are left.
+TEST(MeshReduce, TubesStayRound) {
+  constexpr int kRings = 18, kAround = 67;
+  Array<MeshVertex> vertices;
+  Array<MeshTriangle> triangles;
+  for (int v = 0; v < kRings * kAround; ++v) {
+    const int ring = v / kAround, k = v % kAround, next = ring * kAround + (k + 1) % kAround;
+    const double angle = 2 * M_PI * k / kAround;
+    vertices.append({float(std::cos(angle)), float(std::sin(angle)), 0.1f * ring});
+    if (ring == kRings - 1) continue;
+    triangles.append({{v, next, v + kAround}});
+    triangles.append({{next, next + kAround, v + kAround}});
+  }
+  for (const double fraction : {0.5, 0.25, 0.15}) {
+    CompactMesh mesh(vertices.size(), vertices.data(), nullptr, nullptr, nullptr);
+    mesh.copyTriangles(triangles.size(), triangles.data());
+    krUtil::Progress progress;
+    kr::vector<krLinear::Point> removed;
+    meshReduceToFraction(mesh, fraction, progress, removed);
+    EXPECT_EQ(mesh.getNumVertices(), int(vertices.size() * fraction));
+    SimpleMeshCache cache;
+    MeshClosestPoint closest(mesh, *cache.getOctree(mesh, 0), *cache.getOctreeTris(mesh));
+    for (const krLinear::Point& p : removed)
+      EXPECT_LT(closest.compute(p, nullptr), 1e-6) << fraction;
   }
 }
 

@@ -24,17 +24,19 @@ class topShape : public traversal_base {
   bool isUsed(const representation* shape) const { return m_used.contains(shape); }
 
  private:
+  // Instances first, of which there are the most.
   void visit(entity* visited) {
-    if (dynamic_cast<geometric_representation_item*>(visited))
+    if (const auto* const instance = dynamic_cast<mapped_item*>(visited)) {
+      const representation_map* const source = instance->getMappingSource();
+      if (!source || !m_used.insert(source->getMappedRepresentation()).second) prune();
+    } else if (dynamic_cast<geometric_representation_item*>(visited)) {
       prune();
-    else if (auto* relationship = dynamic_cast<representation_relationship*>(visited))
-      m_used.insert(relationship->getRepresentation1());
-    else if (auto* instance = dynamic_cast<mapped_item*>(visited);
-             instance && instance->getMappingSource())
-      m_used.insert(instance->getMappingSource()->getMappedRepresentation());
-    else if (auto* shape = dynamic_cast<representation*>(visited);
-             shape && !m_entered.insert(shape).second)
+    } else if (const auto* const related = dynamic_cast<representation_relationship*>(visited)) {
+      m_used.insert(related->getRepresentation1());
+    } else if (const auto* const shape = dynamic_cast<representation*>(visited);
+               shape && !m_entered.insert(shape).second) {
       prune();
+    }
   }
 
   std::unordered_set<const representation*> m_used, m_entered;

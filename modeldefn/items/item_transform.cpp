@@ -32,8 +32,9 @@ void eval_item_defined_transform_defn(const representation_item* item1,
     result.setIsPlacement();
     return result.setIdentity();
   }
-  const int dim = frameOf(item1, 3) ? 3 : 2;
-  const transformation_matrix* const from = frameOf(item1, dim);
+  const transformation_matrix* from = frameOf(item1, 3);
+  const int dim = from ? 3 : 2;
+  if (!from) from = frameOf(item1, dim);
   const transformation_matrix* const to = frameOf(item2, dim);
   if (!from || !to) return;
 

@@ -64,6 +64,7 @@ node_kind classifyGeometric(const geometric_representation_item& item) {
 }  // namespace
 
 node_kind classify(const entity& shown) {
+  if (typeid(shown) == typeid(mapped_item)) return {kGroup, true};  // an assembly has the most
   if (const auto* item = dynamic_cast<const hierarchical_item*>(&shown))
     return classifyHierarchical(*item);
   if (const auto* item = dynamic_cast<const geometric_representation_item*>(&shown))

@@ -37,6 +37,7 @@ class HoleFiller {
 
  private:
   bool prepareLoop(Loop& loop);
+  bool isClosed(TopoMeshVertex a, TopoMeshVertex b) const;
   bool isThere(TopoMeshVertex a, TopoMeshVertex b) const;
   BitVector findForbidden(const Loop& loop) const;
   bool addTriangles(const Loop& loop, const kr::vector<int>& corners);
@@ -81,6 +82,9 @@ bool HoleFiller::fill(Loop loop, krUtil::Progress& progress) {
   m_newVertices.clear();
   m_scale.clear();
   if (loop.size() > kMaxLength || !prepareLoop(loop) || loop.size() < 3) return false;
+  for (int i = 0; i < loop.size(); ++i) {
+    if (isClosed(loop[i], loop[(i + 1) % loop.size()])) return false;
+  }
 
   kr::vector<krLinear::Point> ring;
   for (const TopoMeshVertex v : loop) ring.append(v.point());
@@ -158,6 +162,19 @@ bool HoleFiller::prepareLoop(Loop& loop) {
   }
   loop.swap(kept);
   return !failed;
+}
+
+// Whether faces meet along this part of the loop. It runs with them, so they are wound against each
+// other, and there is no hole between them.
+bool HoleFiller::isClosed(TopoMeshVertex a, TopoMeshVertex b) const {
+  bool isFound = false;
+  for (TopoMeshEdgeVertexIterator it(a); it.valid(); it.next()) {
+    const TopoMeshEdge e = it.edge();
+    if (e.secondVertex() != b || m_dropped.contains(e.face())) continue;
+    if (!e.twin() || m_dropped.contains(e.twin().face())) return false;
+    isFound = true;
+  }
+  return isFound;
 }
 
 // Whether a half-edge runs from a to b in a face that stays.

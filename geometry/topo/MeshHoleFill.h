@@ -17,9 +17,10 @@ enum HoleQuality {
 };
 
 // Closes holes, given as numbers of boundary loops, and returns how many. A hole that would need an
-// edge which the mesh has already is left open. When the progress is cancelled the mesh stays as it
-// was and the result is 0. Vertices that the loop passes twice may lose a triangle that hangs on
-// them alone.
+// edge which the mesh has already is left open, and so is a loop that runs between regions wound
+// against each other: meshMakeOriented() first takes care of these. When the progress is cancelled
+// the mesh stays as it was and the result is 0. Vertices that the loop passes twice may lose a
+// triangle that hangs on them alone.
 int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
                  const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
                  krUtil::Progress& progress);

@@ -164,6 +164,18 @@ TEST_F(MeshHoleFillTest, LeavesAHoleThatNeedsAnExistingEdge) {
   }
 }
 
+TEST_F(MeshHoleFillTest, ThereIsNoHoleBetweenDifferentlyWoundTriangles) {
+  m_mesh = test::makeSheet(6);
+  for (int t = 0; t < m_mesh.getNumTriangles() / 2; ++t) {
+    MeshTriangle& corners = m_mesh.getTriangles()[t];
+    std::swap(corners[0], corners[1]);
+  }
+  compute();
+  ASSERT_EQ(m_boundaries.size(), 2);
+  EXPECT_EQ(fill(kTriangulated, {0, 1}), 0);
+  EXPECT_EQ(m_mesh.getNumTriangles(), 50);
+}
+
 TEST_F(MeshHoleFillTest, DropsDoubleVerticesThatHangOnOneFace) {
   m_mesh = test::makeSheet(7);
   deleteTriangles(

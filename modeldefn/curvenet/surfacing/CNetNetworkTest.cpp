@@ -352,7 +352,7 @@ TEST(CNetFace, FixedSpansAndMissedTolerancesAreReported) {
 
 TEST(CNetFace, WhatADragFoldsMeetsNothing) {
   const auto topology = sketch(tee());
-  drag(**topology->getVertices().begin(), {1.6, 0.6, 0});  // the corner of the long face
+  drag(**topology->getVertices().begin(), {1.6, 0.6, 0.1});  // the corner of the long face
   const OwnedNetwork network(CNetBuilder().build(*topology));
   surface(*network);
   int folded = 0, others = 0;

@@ -37,43 +37,37 @@ OwnedSurface fitOppositeSides(const CNetFace& face, int direction, std::vector<S
   return surface;
 }
 
-Vec perpendicularAt(const nq_surface* surface, const krLinear::Vector2& uv) {
-  const SurfacePoint at = evaluate(surface, uv.x, uv.y, 1);
-  return cross(at.u, at.v);
-}
-
-// Whether the normal turns over between two points, and not merely bends far or has a crease there:
-// where it does, the product of the partial derivatives vanishes.
-bool turnsOverBetween(const nq_surface* surface, krLinear::Vector2 a, krLinear::Vector2 b) {
-  constexpr int kHalvings = 20;
-  constexpr double kVanishes = 1e-4;  // beside the ends
-  Vec start = perpendicularAt(surface, a), end = perpendicularAt(surface, b);
-  const double size = start.length() + end.length();
-  for (int i = 0; i < kHalvings && start * end < 0; ++i) {
-    const krLinear::Vector2 middle((a.x + b.x) / 2, (a.y + b.y) / 2);
-    const Vec between = perpendicularAt(surface, middle);
-    const bool isBefore = start * between < 0;
-    (isBefore ? b : a) = middle;
-    (isBefore ? end : start) = between;
+// Whether what lies across a parameter line changes sides on its way: it turns round the line by
+// far more than a right angle, and not by winding but through a narrow place. A line that bends
+// sharply keeps it on its side, over a crease or a rib too.
+bool changesSides(std::span<const SurfacePoint> line, Vec SurfacePoint::*along,
+                  Vec SurfacePoint::*other) {
+  constexpr double kNarrow = 0.5;  // beside both ends
+  Vec carried;                     // from the first point, without a twist
+  double narrowest = HUGE_VAL;
+  for (const SurfacePoint& at : line) {
+    const Vec tangent = unit(at.*along), width = across(at.*other, tangent);
+    carried = &at == &line.front() ? width : carried.length() * unit(across(carried, tangent));
+    narrowest = std::min(narrowest, width.length());
+    if (width * carried < 0 && narrowest < kNarrow * std::min(width.length(), carried.length()))
+      return true;
   }
-  return start * end < 0 && start.length() < kVanishes * size;
+  return false;
 }
 
 bool isFolded(const nq_surface* surface) {
-  constexpr int kSteps = 16;
-  const auto placeOf = [](int i, int j) {
-    return krLinear::Vector2((i + 0.5) / kSteps, (j + 0.5) / kSteps);
-  };
-  Vec normals[kSteps][kSteps];
-  const auto isFoldedBetween = [&](int i, int j, int k, int l) {
-    return k >= 0 && l >= 0 && normals[i][j] * normals[k][l] < 0 &&
-           turnsOverBetween(surface, placeOf(i, j), placeOf(k, l));
-  };
-  for (int i = 0; i < kSteps; ++i)
-    for (int j = 0; j < kSteps; ++j) {
-      normals[i][j] = perpendicularAt(surface, placeOf(i, j));
-      if (isFoldedBetween(i, j, i - 1, j) || isFoldedBetween(i, j, i, j - 1)) return true;
+  constexpr int kLines = 16;
+  for (int i = 0; i < kLines; ++i) {
+    SurfacePoint alongU[kLines], alongV[kLines];
+    for (int j = 0; j < kLines; ++j) {
+      const double fixed = (i + 0.5) / kLines, running = (j + 0.5) / kLines;
+      alongU[j] = evaluate(surface, running, fixed, 1);
+      alongV[j] = evaluate(surface, fixed, running, 1);
     }
+    if (changesSides(alongU, &SurfacePoint::u, &SurfacePoint::v) ||
+        changesSides(alongV, &SurfacePoint::v, &SurfacePoint::u))
+      return true;
+  }
   return false;
 }
 

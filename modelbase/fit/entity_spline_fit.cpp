@@ -47,6 +47,8 @@ void entity_spline_fit::setEntity(persistent_entity* fitted) {
 
 void entity_spline_fit::updateIsModified(value_modification& change) {
   m_modified = true;
+  // A host's own mesh, which nobody can make anew, stays until the shape itself changes.
+  if (change.getRoot()->getType() == tolerance_changed) return resendMessage(change);
   entity_lod* const record = m_entity->getEntityLOD();
   mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
   for (int i = 0; levels && i < levels->getNumDetails(); ++i)

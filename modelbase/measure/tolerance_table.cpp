@@ -1,6 +1,7 @@
 #include "modelbase/measure/tolerance_table.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "krLinear/solve.h"
 #include "modelbase/entity/dump_file.h"
@@ -46,6 +47,13 @@ std::optional<bool> readOption(tpf_read_interface& in) {
 tolerance_table& defaultToleranceTable() {
   static const kr::Reference<tolerance_table> sTable = makeDefaultTable();
   return *sTable;
+}
+
+void tolerance_table::setLengthUnit(const kr::Reference<length_unit>& unit) {
+  const kr::Reference<length_unit> former = std::exchange(m_values.lengthUnit, unit);
+  const bool isSame =
+      former && unit ? former->evalMagnitude() == unit->evalMagnitude() : former == unit;
+  if (!isSame) announceChange();
 }
 
 void tolerance_table::setPlaneAngleUnitToRadians() {

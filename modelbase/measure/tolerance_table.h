@@ -7,23 +7,25 @@
 namespace krModelDefn {
 
 // The units, tolerances and options under which geometry is fitted. What is not set in a table is
-// taken from defaultToleranceTable(). Every setter announces a change, even if there is none.
+// taken from defaultToleranceTable(). Setting a tolerance or an option is announced, even if it
+// stays the same. Of the units only another length is, and an assignment only if it changes
+// something, so that a listener may set them in answer to any change.
 class tolerance_table : public entity {
  public:
   tolerance_table() = default;
   tolerance_table(const tolerance_table& other) : entity(), m_values(other.m_values) {}
   tolerance_table& operator=(const tolerance_table& other) {
-    assign(m_values, other.m_values);
+    if (m_values != other.m_values) assign(m_values, other.m_values);
     return *this;
   }
 
   // Null unsets.
-  void setLengthUnit(const kr::Reference<length_unit>& unit) { assign(m_values.lengthUnit, unit); }
+  void setLengthUnit(const kr::Reference<length_unit>& unit);
   void setDisplayLengthUnit(const kr::Reference<length_unit>& unit) {
-    assign(m_values.displayLengthUnit, unit);
+    m_values.displayLengthUnit = unit;
   }
   void setPlaneAngleUnit(const kr::Reference<plane_angle_unit>& unit) {
-    assign(m_values.planeAngleUnit, unit);
+    m_values.planeAngleUnit = unit;
   }
   void setPlaneAngleUnitToRadians();
   void setPlaneAngleUnitToDegree();
@@ -33,7 +35,7 @@ class tolerance_table : public entity {
   length_unit* getLengthUnit() const;
   length_unit* getDisplayLengthUnit() const;  // the length unit unless set
   plane_angle_unit* getPlaneAngleUnit() const;
-  void setDisplayAngularUnitInDegree(bool on) { assign(m_values.displayAngularUnitInDegree, on); }
+  void setDisplayAngularUnitInDegree(bool on) { m_values.displayAngularUnitInDegree = on; }
   bool isDisplayAngularUnitInDegree() const { return m_values.displayAngularUnitInDegree; }
 
   // A negative value unsets, but the fit tolerance is raised to 1e-6. G1 is in radians.
@@ -103,6 +105,7 @@ class tolerance_table : public entity {
     bool displayAngularUnitInDegree = true;
     double tolerances[kNumTolerances] = {-1.0, -1.0, -1.0, -1.0, -1.0};
     std::optional<bool> options[kNumOptions];
+    bool operator==(const values&) const = default;
   };
 
   bool isSet(tolerance which) const { return m_values.tolerances[which] >= 0; }

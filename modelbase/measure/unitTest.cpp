@@ -81,12 +81,33 @@ TEST(ToleranceTable, FallsBackOnTheDefaults) {
   table.setG2Tolerance(0.5);
   table.setG2Tolerance(-1);
   table.setPlaneAngleUnitToDegree();
-  EXPECT_EQ(log.take(), "v1 v1 v1 v1 v1");
+  EXPECT_EQ(log.take(), "v1 v1 v1 v1");
   EXPECT_EQ(table.getFitTolerance(), 1e-6);
   EXPECT_EQ(table.getTrimGap(), 0);
   EXPECT_EQ(table.getG2Tolerance(), 0.1);
   EXPECT_DOUBLE_EQ(plane_angle_measure(90).evalAsRadians(table.getPlaneAngleUnit()),
                    std::numbers::pi / 2);
+}
+
+TEST(ToleranceTable, AListenerMayPutItBack) {
+  struct Keeper {
+    void restore(value_modification&) {
+      table = wanted;
+      table.setLengthUnit(create_length_unit("in"));
+      table.setPlaneAngleUnitToDegree();
+    }
+    tolerance_table table, wanted;
+    krRTB::SignalClient client;
+  } keeper;
+  keeper.wanted.setLengthUnit(create_length_unit("in"));
+  ChangeLog log(keeper.table);
+  keeper.table.valueSignal.addCallback(new krRTB::MemberFunction(&keeper, &Keeper::restore),
+                                       keeper.client);
+  keeper.table.setLengthUnit(create_length_unit("ft"));
+  keeper.table.setTrimFit(3);
+  EXPECT_EQ(log.take(), "v1 v1 v1 v1");  // each change and its answer
+  EXPECT_DOUBLE_EQ(keeper.table.getLengthUnit()->evalMagnitude(), 0.0254);
+  EXPECT_EQ(keeper.table.getTrimFit(), 0.01);
 }
 
 TEST(ToleranceTable, IsCopiedStoredAndListed) {

@@ -366,6 +366,8 @@ TEST(EditedDefinition, IsSavedWithMeshesOfItsPresentShapes) {
   EXPECT_EQ(savedEnds(), Ends({2, 5}));
   m.splineFit.create(false, true, true, true);
   EXPECT_EQ(savedEnds(), Ends({2, 5}));
+  shapes.shapes[0].item->setLocalFitTolerance(1e-3);
+  EXPECT_EQ(savedEnds(), Ends({2, 5}));
   shapes.change(0, 2);
   addOwn(6);
   EXPECT_EQ(savedEnds(), Ends({3, 6}));

@@ -105,8 +105,10 @@ const entity_spline_fit* spline_fit_update::currentRecord(const entity* fitted,
   // By its kind, not by its geometry, which may be unloaded.
   const bool isFilled = record && (record->isSpline() || record->isSurface() ||
                                    (record->isShell() && record->getNumFaces() > 0));
-  const bool isCurrent =
-      isFilled && !record->isModified() && record->getFitTolerance() == getFitTolerance(item);
+  if (!isFilled || record->isModified()) return nullptr;
+  // A finished shell is taken as it is, whatever the tolerance.
+  const bool isCurrent = dynamic_cast<const hierarchical_shell*>(item) ||
+                         record->getFitTolerance() == getFitTolerance(item);
   return isCurrent ? record : nullptr;
 }
 

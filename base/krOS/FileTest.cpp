@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <fstream>
+#include <thread>
 
 #include "krOS/File.h"
 #include "krOS/MappedFile.h"
@@ -331,6 +332,19 @@ TEST(ProtectedWrite, WritesIntoWhatNoFileCanReplace) {
   File::query(fifo, status);
   EXPECT_TRUE(status.exists() && !status.isFile());
   EXPECT_TRUE(doesFileExist(device));
+}
+
+TEST(ProtectedWrite, SurvivesWhoeverStopsReadingItsPipe) {
+  const TestFolder folder;
+  const IString fifo = folder.path(u"pipe");
+  mkfifo(systemPath(fifo).asChar(), 0600);
+  std::thread reader([&] {
+    char first;
+    Descriptor(fifo, O_RDONLY).read(&first, 1);
+  });
+  const std::string text(1 << 20, 'x');  // more than a pipe holds
+  EXPECT_FALSE(ProtectedWrite(fifo).write(text.data(), text.size()));
+  reader.join();
 }
 
 TEST(MappedFile, ReadsOrFailsAlsoWhereASandboxForbidsTheUsualWay) {

@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "krOS/AppOutput.h"
+#include "krOS/BrokenPipe.h"
 #include "krOS/Environment.h"
 #include "krOS/File.h"
 
@@ -114,6 +115,7 @@ bool ProtectedWrite::replace(const Descriptor& from) {
 }
 
 bool ProtectedWrite::copyOver(const Descriptor& from) {
+  const BrokenPipeIgnored guard;
   const Descriptor to(m_target.getPath(), O_WRONLY | O_NOCTTY);
   struct stat info, old;
   if (!to || fstat(from.get(), &info) != 0 || fstat(to.get(), &old) != 0)

@@ -10,7 +10,7 @@
 #include <span>
 #include <utility>
 
-#include "krWindow/BrokenPipe.h"
+#include "krOS/BrokenPipe.h"
 #include "krWindow/Window.h"
 #include "krWindow/X11Reply.h"
 
@@ -78,7 +78,7 @@ void GlContext::OpenOnWindow(const char* displayName) {
 }
 
 GlContext::~GlContext() {
-  const krWindow::BrokenPipeIgnored guard;
+  const krOS::BrokenPipeIgnored guard;
   if (mContext) eglDestroyContext(mDisplay, mContext);
   if (mSurface) eglDestroySurface(mDisplay, mSurface);
   if (!mConnection) return;  // other devices share the display
@@ -104,7 +104,7 @@ void GlContext::Release() {
 }
 
 void GlContext::Present(unsigned texture, int width, int height) {
-  const krWindow::BrokenPipeIgnored guard;
+  const krOS::BrokenPipeIgnored guard;
   GLuint source = 0;
   glCreateFramebuffers(1, &source);
   glNamedFramebufferTexture(source, GL_COLOR_ATTACHMENT0, texture, 0);

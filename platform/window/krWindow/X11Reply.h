@@ -6,7 +6,7 @@
 #include <cstring>
 #include <memory>
 
-#include "krWindow/BrokenPipe.h"
+#include "krOS/BrokenPipe.h"
 
 namespace krWindow {
 
@@ -19,7 +19,7 @@ using X11Reply = std::unique_ptr<T, FreeReply>;
 // Sends a request and waits for the answer: null for an error, and when the display is gone.
 template <class Request, class Fetch, class... Arguments>
 auto ask(xcb_connection_t* connection, Request request, Fetch fetch, Arguments... arguments) {
-  const BrokenPipeIgnored guard;
+  const krOS::BrokenPipeIgnored guard;
   xcb_generic_error_t* error = nullptr;
   auto* reply = fetch(connection, request(connection, arguments...), &error);
   std::free(error);

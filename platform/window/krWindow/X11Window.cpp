@@ -10,7 +10,7 @@
 #include <filesystem>
 #include <utility>
 
-#include "krWindow/BrokenPipe.h"
+#include "krOS/BrokenPipe.h"
 #include "krWindow/X11Reply.h"
 
 #define explicit isExplicit  // a field of this C header
@@ -140,7 +140,7 @@ void X11Window::wake() const { eventfd_write(m_wakeUp, 1); }
 // Ends each call that may come from another thread. Such a call can read events into the
 // connection's own queue, where the `poll` of the window's thread doesn't see them.
 void X11Window::flush() const {
-  const BrokenPipeIgnored guard;
+  const krOS::BrokenPipeIgnored guard;
   xcb_flush(m_connection);
   wake();
 }

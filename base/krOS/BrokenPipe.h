@@ -3,10 +3,10 @@
 #include <csignal>
 #include <ctime>
 
-namespace krWindow {
+namespace krOS {
 
-// While it lives, writing to a display that has gone is only an error for this thread. The signal
-// that comes with it would end the program.
+// While it lives, writing to what nobody reads any more is only an error for this thread. The
+// signal that comes with it would end the program.
 class BrokenPipeIgnored {
  public:
   BrokenPipeIgnored() {
@@ -26,4 +26,4 @@ class BrokenPipeIgnored {
   sigset_t m_signal, m_before;
 };
 
-}  // namespace krWindow
+}  // namespace krOS

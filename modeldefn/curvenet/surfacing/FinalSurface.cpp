@@ -57,17 +57,14 @@ bool changesSides(std::span<const SurfacePoint> line, Vec SurfacePoint::*along,
 
 bool isFolded(const nq_surface* surface) {
   constexpr int kLines = 16;
-  for (int i = 0; i < kLines; ++i) {
-    SurfacePoint alongU[kLines], alongV[kLines];
-    for (int j = 0; j < kLines; ++j) {
-      const double fixed = (i + 0.5) / kLines, running = (j + 0.5) / kLines;
-      alongU[j] = evaluate(surface, running, fixed, 1);
-      alongV[j] = evaluate(surface, fixed, running, 1);
-    }
-    if (changesSides(alongU, &SurfacePoint::u, &SurfacePoint::v) ||
-        changesSides(alongV, &SurfacePoint::v, &SurfacePoint::u))
+  SurfacePoint alongU[kLines][kLines], alongV[kLines][kLines];
+  for (int i = 0; i < kLines; ++i)
+    for (int j = 0; j < kLines; ++j)
+      alongU[j][i] = alongV[i][j] = evaluate(surface, (i + 0.5) / kLines, (j + 0.5) / kLines, 1);
+  for (int k = 0; k < kLines; ++k)
+    if (changesSides(alongU[k], &SurfacePoint::u, &SurfacePoint::v) ||
+        changesSides(alongV[k], &SurfacePoint::v, &SurfacePoint::u))
       return true;
-  }
   return false;
 }
 

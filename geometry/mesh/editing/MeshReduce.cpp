@@ -92,7 +92,6 @@ class MeshReduceBase {
   double distanceFromCut(const Point& vertex, int spoke) const;
 
   int m_iteration = 0;
-  double m_largestLoss = 0;  // that is allowed in this iteration
 
   // Of this iteration. The mesh stays as it was until its end.
   struct NewTriangle {
@@ -190,7 +189,8 @@ void MeshReduceBase::computeLosses() {
 // Vertices inside the surface, none next to another, those first that are missed least. Unless it
 // is for all, they are the first of all, as many as are to go or a fifth: else sharp corners would
 // go before flat places whose neighbours go now. Equal ones are treated alike: else one end of a
-// tube would be thinned out before the other. They come in the order of the mesh.
+// tube would be thinned out before the other. They come in the order of the mesh, but for the last
+// ones, which are spare.
 Array<int> MeshReduceBase::findCandidates(bool isForAll) {
   const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(m_mesh);
   int numVertices = m_mesh.getNumVertices();
@@ -217,11 +217,7 @@ Array<int> MeshReduceBase::findCandidates(bool isForAll) {
     }
     if (!keepReducing(--numVertices + kSpare)) break;
   }
-  constexpr double kMargin = 2;
-  m_largestLoss = isForAll || candidates.size() == 0
-                      ? m_tolerance
-                      : kMargin * m_losses[candidates[candidates.size() - 1]];
-  std::sort(candidates.begin(), candidates.end());
+  std::sort(candidates.begin(), candidates.begin() + std::max(0, candidates.size() - kSpare));
   return candidates;
 }
 
@@ -357,7 +353,7 @@ bool MeshReduceBase::giveToNeighbour(TopoMeshVertex vertex, TopoMesh& star) {
   m_targets.clear();
   for (int i = 0; i < n; ++i) {
     const double loss = lossOf(m_spokes[i].vector(), m_normals);
-    if (loss <= m_largestLoss && staysUpright(i)) m_targets.append({loss, i});
+    if (loss <= m_tolerance && staysUpright(i)) m_targets.append({loss, i});
   }
   std::sort(m_targets.begin(), m_targets.end());
   for (const auto& [loss, target] : m_targets) {
@@ -372,6 +368,7 @@ bool MeshReduceBase::giveToNeighbour(TopoMeshVertex vertex, TopoMesh& star) {
 
 // Whether the triangles around a vertex that has gone along this spoke face as they did.
 bool MeshReduceBase::staysUpright(int spoke) const {
+  // At 0, as many go, but a twentieth more sharp folds stay; above this value no fewer do.
   constexpr double kLeastCosine = 0.2;
   const TopoMeshVertex target = m_spokes[spoke].secondVertex();
   for (int i = 0; i < m_spokes.size(); ++i) {
@@ -394,7 +391,7 @@ bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& star) {
     m_targets.clear();
     for (int i = 0; i < m_spokes.size(); ++i) {
       const double distance = distanceFromCut(vertex.point(), i);
-      if (distance <= m_largestLoss) m_targets.append({distance, i});
+      if (distance <= m_tolerance) m_targets.append({distance, i});
     }
     std::sort(m_targets.begin(), m_targets.end());
     for (const auto& [distance, i] : m_targets) {
@@ -407,7 +404,7 @@ bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& star) {
   };
   while (m_spokes.size() > 3 && cutBest()) {
   }
-  if (m_spokes.size() == 3 && distanceFromCut(vertex.point(), 0) <= m_largestLoss) return true;
+  if (m_spokes.size() == 3 && distanceFromCut(vertex.point(), 0) <= m_tolerance) return true;
   swapBack(star, m_freed);
   return false;
 }

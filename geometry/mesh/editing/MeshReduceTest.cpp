@@ -120,7 +120,7 @@ TEST(MeshReduce, KeepsSharpEdgesAndCorners) {
   const struct {
     std::array<int, 3> size;
     double fraction, volume;
-  } cases[] = {{{12, 12, 1}, 0.5, 144}, {{8, 8, 8}, 0.1, 512}};
+  } cases[] = {{{12, 12, 1}, 0.5, 144}, {{8, 8, 8}, 0.1, 512}, {{14, 4, 10}, 0.07, 560}};
   for (const auto& c : cases) {
     const kr::Reference<CompactMesh> box = makeBox(c.size);
     kr::list<kr::Reference<CompactMesh>> meshes;

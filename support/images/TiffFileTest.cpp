@@ -24,14 +24,17 @@ Bytes readPixels(const IString& path) {
 
 // Grey and not compressed.
 void writeForeign(const IString& path, int width, int height, int bits, int orientation,
-                  Bytes strip, int photometric = PHOTOMETRIC_MINISBLACK) {
+                  Bytes block, int photometric = PHOTOMETRIC_MINISBLACK, int tileSide = 0) {
   TIFF* tiff = TIFFOpen(path.asUTF8(), "w");
   TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, width);
   TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, height);
   TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, bits);
   TIFFSetField(tiff, TIFFTAG_ORIENTATION, orientation);
   TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, photometric);
-  TIFFWriteRawStrip(tiff, 0, strip.data(), strip.size());
+  if (tileSide)
+    for (const auto tag : {TIFFTAG_TILEWIDTH, TIFFTAG_TILELENGTH})
+      TIFFSetField(tiff, tag, tileSide);
+  (tileSide ? TIFFWriteRawTile : TIFFWriteRawStrip)(tiff, 0, block.data(), block.size());
   TIFFClose(tiff);
 }
 
@@ -43,6 +46,10 @@ TEST(TiffFile, ReadsBottomRowFirst) {
   writeForeign(path, 1, 2, 8, ORIENTATION_BOTLEFT, {1, 2});
   EXPECT_EQ(readPixels(path), (Bytes{1, 2}));
   writeForeign(path, 1, 2, 1, ORIENTATION_TOPLEFT, {0x80, 0});
+  EXPECT_EQ(readPixels(path), (Bytes{0, 0, 0, 255, 255, 255, 255, 255}));
+  Bytes tile(32);
+  tile[0] = 0x80;
+  writeForeign(path, 1, 2, 1, ORIENTATION_TOPLEFT, tile, PHOTOMETRIC_MINISBLACK, 16);
   EXPECT_EQ(readPixels(path), (Bytes{0, 0, 0, 255, 255, 255, 255, 255}));
   writeForeign(path, 2, 1, 8, ORIENTATION_BOTRIGHT, {1, 2});
   EXPECT_EQ(readPixels(path), (Bytes{2, 2, 2, 255, 1, 1, 1, 255}));

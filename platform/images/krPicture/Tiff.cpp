@@ -32,6 +32,14 @@ toff_t seek(thandle_t handle, toff_t offset, int from) {
 }
 int close(thandle_t) { return 0; }
 toff_t size(thandle_t handle) { return static_cast<Source*>(handle)->file.size(); }
+// Without it the library refuses uncompressed tiles whose bytes aren't a multiple of 1024.
+int map(thandle_t handle, void** data, toff_t* length) {
+  const Source& source = *static_cast<Source*>(handle);
+  *data = const_cast<std::uint8_t*>(source.file.data());  // only read
+  *length = source.file.size();
+  return 1;
+}
+void unmap(thandle_t, void*, toff_t) {}
 int ignore(TIFF*, void*, const char*, const char*, va_list) { return 1; }
 
 struct Close {
@@ -43,8 +51,8 @@ Tiff open(Source& source) {
   TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
   TIFFOpenOptionsSetErrorHandlerExtR(options, ignore, nullptr);
   TIFFOpenOptionsSetWarningHandlerExtR(options, ignore, nullptr);
-  Tiff tiff(TIFFClientOpenExt("picture", "rm", &source, take, refuse, seek, close, size, nullptr,
-                              nullptr, options));
+  Tiff tiff(TIFFClientOpenExt("picture", "r", &source, take, refuse, seek, close, size, map, unmap,
+                              options));
   TIFFOpenOptionsFree(options);
   return tiff;
 }

@@ -32,11 +32,14 @@ class GeometryCache : public krSupport::DeletionSignalListener<SharedGeomList>, 
  private:
   struct Entry {
     bool persistent;
-    SharedGeomList* list;
+    SharedGeomList* list = nullptr;
   };
+  using Entries = kr::unordered_map<IString, Entry>;
 
-  kr::unordered_map<IString, Entry> m_entries;
-  std::unordered_multimap<const SharedGeomList*, IString> m_keys;  // some may have been reassigned
+  void releaseKey(Entries::iterator entry);
+
+  Entries m_entries;
+  std::unordered_multimap<const SharedGeomList*, const IString*> m_keys;  // where the entries are
   kr::Reference<krSupport::DrawCacheMap> m_diskCache;
 };
 

@@ -44,14 +44,22 @@ void RenderNode::EffectInst(EffectInstance* instance) {
   ClearFlag(kNodeItemsReady);
 }
 
-void RenderNode::AddShadowId(const IString& id) { m_shadowIds.insert(krQVR::AssignUString(id)); }
+const ShadowIdSet& RenderNode::ShadowIds() const {
+  static const ShadowIdSet sNone;
+  return m_shadowIds ? *m_shadowIds : sNone;
+}
+
+void RenderNode::AddShadowId(const IString& id) {
+  if (!m_shadowIds) m_shadowIds = std::make_unique<ShadowIdSet>();
+  m_shadowIds->insert(krQVR::AssignUString(id));
+}
 
 void RenderNode::RemoveShadowId(const IString& id) {
-  m_shadowIds.eraseMatching(krQVR::AssignUString(id));
+  if (m_shadowIds) m_shadowIds->eraseMatching(krQVR::AssignUString(id));
 }
 
 bool RenderNode::HasShadowId(const IString& id) const {
-  return m_shadowIds.contains(krQVR::AssignUString(id));
+  return ShadowIds().contains(krQVR::AssignUString(id));
 }
 
 SBox3 RenderNode::WorldBox() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "drawbridge/Types.h"
 #include "kr/unordered_map.h"
 
@@ -36,7 +38,7 @@ class RenderNode : public ARenderNode {
   void NPRNormalDepthIDInst(EffectInstance* instance) { m_normalDepthIdEffect = instance; }
 
   // The shadows that the node casts.
-  const ShadowIdSet& ShadowIds() const { return m_shadowIds; }
+  const ShadowIdSet& ShadowIds() const;
   void AddShadowId(const IString& id);
   void RemoveShadowId(const IString& id);
   bool HasShadowId(const IString& id) const;
@@ -69,7 +71,7 @@ class RenderNode : public ARenderNode {
 
  private:
   AutoPtr<EffectInstance> m_effect, m_selectionEffect, m_normalDepthEffect, m_normalDepthIdEffect;
-  ShadowIdSet m_shadowIds;
+  std::unique_ptr<ShadowIdSet> m_shadowIds;  // null until the first, as few cast shadows
   AutoPtr<SharedMatrix> m_pathMatrix;
   unsigned m_blockers = 0;
   int m_objectId = kNoObjectID;

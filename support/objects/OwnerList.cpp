@@ -50,10 +50,8 @@ bool OwnerList::add(Owner* owner) {
     for (int i = 0; i < m_slots.size(); ++i) m_index->slotOf[m_slots[i]] = i;
   }
   if (m_index) m_index->slotOf[owner] = m_slots.size();
-  if (m_slots.capacity() == 0)
-    m_slots = {owner};  // most lists never get a second
-  else
-    m_slots.append(owner);
+  m_slots.reserve(3);  // most lists never get a second, and growing begins with eight
+  m_slots.append(owner);
   return true;
 }
 

@@ -94,6 +94,7 @@ bool GeometryData::unloadUnlessGuarded() {
 int GeometryData::addCompactMesh(kr::Reference<CompactMesh> mesh) {
   if (std::ranges::find(m_meshes, mesh) != m_meshes.end()) return -1;
   keepInMemory();
+  m_meshes.reserve(3);  // most have one, and growing begins with eight
   m_meshes.append(std::move(mesh));
   return m_meshes.size() - 1;
 }
@@ -114,6 +115,7 @@ CompactMesh& GeometryData::lastMeshForEditing() {
 }
 
 void GeometryData::createMesh(const double* xyz, int numVertices) {
+  m_meshes.reserve(3);
   m_meshes.append(new CompactMesh);
   m_meshes.back()->resizeVertexArray(numVertices);
   updateMesh(xyz, numVertices);

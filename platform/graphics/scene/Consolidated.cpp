@@ -177,7 +177,7 @@ void BSPCell::Split() {
   for (int i = 0; i < mItems.Size(); ++i)
     if (ARenderNode* node = mItems.At(i))
       mChildren[node->WorldBox().Center()[mAxis] > mPlane]->Add(node);
-  mItems.Clear();
+  mItems = {};  // with its memory: such cells stay empty
   mMerged.clear();
 }
 

@@ -69,6 +69,7 @@ class Merger {
   }
 
   SimpleMesh* Mesh() {
+    mBytes.shrink_to_fit();
     return new SimpleMesh(mType, new AVertexBuffer(mFormat, std::move(mBytes)),
                           mIndices.ToIndexBuffer(true, 0, 0, 0), nullptr);
   }

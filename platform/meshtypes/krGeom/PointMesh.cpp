@@ -91,6 +91,7 @@ MeshAttributes** PointMesh::standardChannel(const krString::CString& name) {
 // With another width a channel is only known by its name: getNormals and the like would read past
 // it.
 void PointMesh::addChannel(MeshAttributes* channel) {
+  m_channels.reserve(3);  // few meshes have more, and growing begins with eight
   m_channels.append(channel);
   MeshAttributes** standard = standardChannel(channel->getName());
   const int width = standard == &m_normals ? 3 : standard == &m_colours ? 4 : 2;

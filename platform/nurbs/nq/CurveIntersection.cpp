@@ -110,8 +110,13 @@ bool runApart(const BezierArc& A, const BezierArc& B, const double* axis, double
 struct Hit {
   double t1, t2, d;
 };
-struct Stretch {  // the curves run along each other
-  Hit from, to;   // rising t1
+struct Stretch {
+  Hit from, to;  // rising t1
+
+  bool contains(const Hit& hit) const {
+    const auto [low, high] = std::minmax(from.t2, to.t2);
+    return hit.t1 >= from.t1 && hit.t1 <= to.t1 && hit.t2 >= low && hit.t2 <= high;
+  }
 };
 
 class Search {
@@ -124,6 +129,7 @@ class Search {
   void run(const std::vector<BezierArc>& first, const std::vector<BezierArc>& second) {
     // The time is bounded for any input; a small part of this is the rule.
     m_pairs = 2000000 + 2000 * int(first.size() + second.size());
+    m_valleyStep = std::min(0.02, 0.125 / first.size()) * (m_d1[1] - m_d1[0]);
     const std::vector<Range> a = ranges(first), b = ranges(second);
     for (size_t i = 0; i < a.size(); ++i)
       for (size_t j = 0; j < b.size(); ++j)
@@ -142,6 +148,9 @@ class Search {
  private:
   static constexpr double kSlack = 1e-7;
   static constexpr double kAbreast = 0.6;  // radians: arcs that turn less may run beside each other
+  static constexpr double kAlike = 0.05;   // radians: such arcs may stay near beyond their ends
+
+  const double kTouching = 1e-4 * NQ_tol_dist;
 
   // Of the first coordinate: enough to pass over most pairs of two long curves.
   struct Range {
@@ -188,15 +197,16 @@ class Search {
     }
   }
 
+  // A stretch takes along what runs on from its end, a valley only what lies in it as a whole.
   bool inside(const BezierArc& A, const BezierArc& B) const {
-    for (const Stretch& s : m_stretches) {
-      const double low = std::min(s.from.t2, s.to.t2), high = std::max(s.from.t2, s.to.t2);
-      const double slack1 = kSlack * (m_d1[1] - m_d1[0]), slack2 = kSlack * (m_d2[1] - m_d2[0]);
-      if (A.a >= s.from.t1 - slack1 && A.b <= s.to.t1 + slack1 && B.b >= low - slack2 &&
-          B.a <= high + slack2)
-        return true;
-    }
-    return false;
+    const double slack1 = kSlack * (m_d1[1] - m_d1[0]), slack2 = kSlack * (m_d2[1] - m_d2[0]);
+    const auto holds = [&](const Stretch& s, double first, double last) {  // these places of B
+      const auto [low, high] = std::minmax(s.from.t2, s.to.t2);
+      return A.a >= s.from.t1 - slack1 && A.b <= s.to.t1 + slack1 && first >= low - slack2 &&
+             last <= high + slack2;
+    };
+    return std::ranges::any_of(m_stretches, [&](const Stretch& s) { return holds(s, B.b, B.a); }) ||
+           std::ranges::any_of(m_valleys, [&](const Stretch& s) { return holds(s, B.a, B.b); });
   }
 
   // Nearest approach of two arcs that are nearly straight or cross at most once. False when it was
@@ -212,13 +222,40 @@ class Search {
     // straight arcs can tell that there is no hit.
     if (!(hit.d < m_eps) && !straight) return false;
     // Near without meeting, and the curves get nearer in the next arcs.
-    if (found == 1 && hit.d > 1e-4 * NQ_tol_dist && nq_extr_bs_bs_it(A.s, B.s, &t1, &t2) >= 0)
+    if (found == 1 && hit.d > kTouching && nq_extr_bs_bs_it(A.s, B.s, &t1, &t2) >= 0)
       if (const Hit nearer = at(A.s, B.s, t1, t2); nearer.d < hit.d) hit = nearer;
-    if (!(hit.d < m_eps) || (angle < 0.05 && follow(hit))) return true;
-    for (const Hit& other : m_hits)
-      if (same(other, hit)) return true;
+    if (!(hit.d < m_eps) || (angle < kAlike && follow(hit))) return true;
+    for (Hit& other : m_hits)
+      if (same(other, hit) || inOneValley(other, hit)) {
+        if (hit.d < other.d) other = hit;
+        return true;
+      }
+    if (angle < kAlike) addValley(hit);
     m_hits.push_back(hit);
     return true;
+  }
+
+  // Curves that cross at a tiny angle are near each other for long. What rises from the crossing on
+  // both sides belongs to it.
+  void addValley(const Hit& hit) {
+    const Stretch& valley = m_valleys.emplace_back(valleyEnd(hit, -1), valleyEnd(hit, 1));
+    std::erase_if(m_hits, [&](const Hit& other) { return valley.contains(other); });
+  }
+  Hit valleyEnd(Hit hit, int way) const {
+    const double end = way > 0 ? m_d1[1] : m_d1[0];
+    for (double step = 1e-4 * (m_d1[1] - m_d1[0]); hit.t1 != end;
+         step = std::min(2 * step, m_valleyStep)) {
+      const double left = std::abs(end - hit.t1);
+      const Hit next = beside(step < left ? hit.t1 + way * step : end, hit.t2);
+      if (!(next.d < m_eps)) return limitOf(hit, way, m_eps);
+      if (next.d < hit.d - kTouching) break;
+      hit = next;
+    }
+    return hit;
+  }
+  bool inOneValley(const Hit& a, const Hit& b) const {
+    return std::ranges::any_of(
+        m_valleys, [&](const Stretch& valley) { return valley.contains(a) && valley.contains(b); });
   }
 
   // Closest points of the chords.
@@ -300,7 +337,9 @@ class Search {
   const nq_curve *m_c1, *m_c2;
   double m_eps, m_d1[2], m_d2[2];
   std::vector<Hit> m_hits;
-  std::vector<Stretch> m_stretches;
+  std::vector<Stretch> m_stretches;  // where the curves run along each other
+  std::vector<Stretch> m_valleys;    // where they part from a hit
+  double m_valleyStep = 0;           // the longest, some to an arc, so that none between is missed
   int m_pairs = 0;
 };
 

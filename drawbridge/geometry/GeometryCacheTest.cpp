@@ -5,7 +5,6 @@
 
 #include "drawbridge/fragments/TestDrawing.h"
 #include "drawbridge/geometry/GeometryCache.h"
-#include "drawbridge/geometry/GeometryCache.h"
 
 namespace krDrawBridge {
 namespace {

@@ -98,12 +98,15 @@ class EndCut {
     m_curve = cutAlong(pierced, half, header);
     // Between those that pierce the tube, there may be others inside it.
     if (!m_curve) m_curve = cutAlong(rimNear(half, header), half, header);
-    m_status = m_curve ? zs_msf_non_tan_tube_trim_crv() : kNoCut;
+    m_status = m_curve ? zs_msf_non_tan_tube_trim_crv(header->dist_tol) : kNoCut;
   }
 
  private:
   // In radii. A tube reaches up to two from its surface, and must not just touch the wall's top.
   static constexpr double kWallHeight = 2.5;
+  // In tolerances. The tube, a wall and their cut each keep to one, so that cuts along the tube,
+  // where the boundary has a step, may run as far back round it.
+  static constexpr double kMostBack = 3;
 
   OwnedCurve cutAlong(const std::vector<RimPiece>& rims, nq_surface* half,
                       const zs_msf_header* header) const {
@@ -130,15 +133,20 @@ class EndCut {
     std::ranges::sort(
         cuts, {}, [&](const OwnedCurve& cut) { return (m_end ? -1 : 1) * pointOn(cut, 0.5).x; });
     OwnedCurve chain;
+    const auto gapTo = [&](const nq_curve* cut, int end) {
+      const Vector step = pointOn(cut, end) - pointOn(chain, 1);
+      return std::hypot(step.x * along, step.y * round);
+    };
     const auto follows = [&](double gap) {
       return std::ranges::find_if(cuts, [&](const OwnedCurve& cut) {
-        const Vector start = pointOn(cut, 0);
-        if (!chain) return (start.y - v.lo) * round < same;
-        const Vector step = start - pointOn(chain, 1);
-        return std::hypot(step.x * along, step.y * round) < gap;
+        return chain ? gapTo(cut, 0) < gap : (pointOn(cut, 0).y - v.lo) * round < same;
       });
     };
     while (!chain || (v.hi - pointOn(chain, 1).y) * round > same) {
+      for (OwnedCurve& cut : cuts) {
+        const bool runsAlong = (pointOn(cut, 1).y - pointOn(cut, 0).y) * round < kMostBack * same;
+        if (chain && runsAlong && gapTo(cut, 1) < gapTo(cut, 0)) nq_crv_rev_dir(cut);
+      }
       auto next = follows(same);
       if (next == cuts.end()) next = follows(parted);
       if (next == cuts.end()) return {};
@@ -160,9 +168,12 @@ class EndCut {
   }
 
   // A cut that is straight round the tube becomes a line.
-  Status zs_msf_non_tan_tube_trim_crv() {
-    for (const nq_cnd* node = m_curve->first->first; node->next; node = node->next)
-      if (node->next->crd[1] < node->crd[1] - NQ_tol_knot) return kNoCut;
+  Status zs_msf_non_tan_tube_trim_crv(double tol) {
+    const double round = widthOf(m_original) / surfaceDomainOf(m_original).v.length();
+    for (nq_cnd* node = m_curve->first->first; node->next; node = node->next) {
+      if ((node->crd[1] - node->next->crd[1]) * round > kMostBack * tol) return kNoCut;
+      node->next->crd[1] = std::max(node->next->crd[1], node->crd[1]);
+    }
     const nq_mmbox box = *nq_box(m_curve);
     const double same = std::max(
         NQ_tol_knot, NQ_tol_dist * surfaceDomainOf(m_original).u.length() / lengthOf(m_original));

@@ -2,6 +2,7 @@
 #include "modeldefn/fillet/services/TubeEndTrim.h"
 #include "modeldefn/fillet/tube/TestTubes.h"
 #include "modeldefn/fillet/tube/TubeCrossings.h"
+#include "nq/nq_topo.h"
 
 namespace msf::test {
 namespace {
@@ -74,6 +75,50 @@ TEST(TubeEndTrim, CutsAlongABoundaryWithJointsInTheTubesWidth) {
     for (int end : {0, 1}) {
       ASSERT_EQ(trim.status[end], 1);
       trim.expectSlant(job, end);
+    }
+  }
+}
+
+// A face of the plane z = 0 inside a polygon.
+nq_face* plateInside(const std::vector<Vector>& corners) {
+  nq_face* face = nq_bld_face(nullptr, nullptr, nullptr, plane().release(), 0, 0, nullptr);
+  face->bnd = nq_bld_bnd(nullptr, nullptr, face, 0, nullptr);
+  nq_tedge* last = nullptr;
+  for (size_t i = 0; i < corners.size(); ++i) {
+    const Vector &a = corners[i], &b = corners[(i + 1) % corners.size()];
+    last = nq_bld_te(nullptr, last, face->bnd, nq_crv_line_2pt(Triple(a), Triple(b), 3), 0, 0, -1,
+                     0, uvLine(a.x, a.y, b.x, b.y), 0, nullptr);
+    if (!face->bnd->te) face->bnd->te = last;
+  }
+  return face;
+}
+
+// Beside a step the cut runs along the tube, where its v tells no direction.
+TEST(TubeEndTrim, CutsAlongABoundaryWithSteps) {
+  const LeakWatch watch;
+  const std::vector<Vector> end = {{30, -10, 0},    {30, -2, 0},    {29.5, -2, 0},  {29.5, -1.3, 0},
+                                   {30.4, -1.3, 0}, {30.4, 0.6, 0}, {29.8, 0.6, 0}, {29.8, 1.1, 0},
+                                   {30.9, 1.1, 0},  {30.9, 10, 0}};
+  std::vector<Vector> outline = end;
+  for (const Vector& corner : end) outline.push_back(Vector(30, 0, 0) - corner);
+  TubeJob job;
+  job.add(0, plateInside(outline));
+  job.addRail(0, 0, uvLine(-0.4, 0, 30.4, 0));
+  ASSERT_EQ(job.build({}), 1);
+  const Trim trim(job);
+  for (int at : {0, 1}) {
+    ASSERT_EQ(trim.status[at], 1);
+    for (int i = 0; i <= 100; ++i) {
+      const Vector uv = curvePoint(trim.curves[at], domainOf(trim.curves[at]).at(i / 100.0));
+      const Vector P = evalSurface(endMember(job.header->filSrf, at)->srf, Triple(uv), 0)->P;
+      const Vector foot = at ? Vector(P.x, P.y, 0) : Vector(30 - P.x, -P.y, 0);
+      double off = HUGE_VAL;
+      for (size_t k = 1; k < end.size(); ++k) {
+        const Vector side = end[k] - end[k - 1];
+        const double share = std::clamp((foot - end[k - 1]) * side / side.length2(), 0.0, 1.0);
+        off = std::min(off, distance(foot, end[k - 1] + share * side));
+      }
+      EXPECT_LT(off, 2 * kTol) << foot.x << " " << foot.y;
     }
   }
 }

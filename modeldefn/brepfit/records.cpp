@@ -106,6 +106,8 @@ double brep_fitter_impl::getFitTolerance() const {
   return (table ? *table : defaultToleranceTable()).getFitTolerance();
 }
 
+// A dropped edge leaves a gap of its length, which must be well within what the fit may miss. Real
+// parts come out alike from a fiftieth to a half of that; at twice it they lose faces.
 double brep_fitter_impl::getPointTolerance() const {
   const double fit = getFitTolerance();
   return fit >= 0.001 ? fit / 10 : fit / 2;

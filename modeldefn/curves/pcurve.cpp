@@ -125,7 +125,7 @@ double pcurve::projectFoot(const Point& p, Point uv) const {
     uv = image, best = t, nearest = d;
     return true;
   };
-  constexpr int kMostTurns = 1000;
+  constexpr int kMostTurns = 1000;  // only a curve that winds as often gets there
   for (int i : {0, 1})
     for (double side : {1, -1})
       for (int turns = 0; domains[i].isClosed() && turns < kMostTurns; ++turns)

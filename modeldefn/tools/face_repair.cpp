@@ -318,7 +318,8 @@ int mo_face_split_at_multi_knots(nq_face* face, double tolerance) {
 }
 
 void mo_trim_face_refit_edges(nq_face* face, double tolerance) {
-  constexpr double kEdgeTolerance = 0.001;
+  // Never less than 0.001: the curve doesn't come from a twin's own curve in (u, v).
+  const double edgeTolerance = std::max(0.001, tolerance);
   std::unordered_set<const nq_tedge*> renewed;
   for (const nq_face* member : Ring(face))
     for (nq_tedge* edge : edgesOf(member)) {
@@ -332,7 +333,7 @@ void mo_trim_face_refit_edges(nq_face* face, double tolerance) {
         renewed.insert(holder);
         forgetBoxes(holder);
       }
-      edge->tol = kEdgeTolerance;
+      edge->tol = edgeTolerance;
       forgetBoxes(edge);
     }
 }

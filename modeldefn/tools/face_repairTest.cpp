@@ -62,12 +62,16 @@ TEST(FaceRepair, AnEdgeIsRefittedThoughItsEndHasNoTangent) {
       false);
   nq_delete(&edge->pcrv);
   edge->pcrv = nq_crv_bs(uv->getSpline().toNQ());
-  mo_trim_face_refit_edges(shell->face, 1e-4);
-  for (const double t : {0.0, 0.1, 0.7, 1.0, 2.0}) {
-    const krLinear::Point at = uv->evalPoint(t);
-    krLinear::Point there;
-    krNQ::evaluate(edge->crv, t, there);
-    EXPECT_LT((there - krLinear::Point(at.x, at.y, std::min(at.x, 1.0))).length(), 2e-4) << t;
+  for (const double tolerance : {1e-4, 1.0}) {
+    mo_trim_face_refit_edges(shell->face, tolerance);
+    for (const double t : {0.0, 0.1, 0.7, 1.0, 2.0}) {
+      const krLinear::Point at = uv->evalPoint(t);
+      krLinear::Point there;
+      krNQ::evaluate(edge->crv, t, there);
+      const double gap = (there - krLinear::Point(at.x, at.y, std::min(at.x, 1.0))).length();
+      EXPECT_LT(gap, 2 * tolerance) << t;
+      EXPECT_LT(gap, edge->tol) << t;
+    }
   }
 }
 

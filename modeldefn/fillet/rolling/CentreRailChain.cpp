@@ -62,6 +62,8 @@ zs_msf_cenRail_piece* startOf(const Pieces& pieces, double reach) {
 bool putInOrder(zs_msf_cenRail* rail, double tol) {
   Pieces rest = piecesOf(rail);
   const double shortest = lengthOf(std::ranges::min(rest, {}, lengthOf));
+  // No piece may be passed over, and a longer gap is a missing piece. In real parts the pieces meet
+  // within a thousandth of the rail.
   const double reach = std::max(std::min(shortest / 2, 0.02 * zs_msf_cenRail_len(rail)), tol);
   for (zs_msf_cenRail_piece* piece = startOf(rest, reach);;) {
     rail->unlink(piece);

@@ -26,8 +26,14 @@ CString now() {  // with its line end
   return ctime_r(&seconds, text);
 }
 
+bool isPrivate(const IString& path) {
+  struct stat info;
+  return stat(krOS::systemPath(path).asChar(), &info) == 0 && !(info.st_mode & S_IROTH);
+}
+
 // Whoever makes a file decides who may read it, and translators let everybody. So they find one
-// made already. It is dated back, which tells an empty file from one that was never written.
+// made already where that matters; elsewhere not, as some may write over no file. It is dated back,
+// which tells an empty file from one that was never written.
 bool makeFileToWrite(krOS::ProtectedWrite& file, krOS::FileStatus& status) {
   const krOS::Descriptor made = file.create();
   if (!made) return false;
@@ -122,7 +128,7 @@ bool output_service::writeFile(const IString& fileName, const model* source) {
   krOS::ProtectedWrite file(fileName);
   const krOS::Filename& temporary = file.getTempFilename();
   krOS::FileStatus made;
-  if (file.init() && makeFileToWrite(file, made)) {
+  if (file.init() && (!isPrivate(fileName) || makeFileToWrite(file, made))) {
     if (!translate(fileName, temporary.getPath(), source)) return false;
     if (isUnchanged(temporary, made)) krOS::fileDelete(temporary);  // finalize() misses it
     if (file.finalize()) return moveToFinalName(fileName);

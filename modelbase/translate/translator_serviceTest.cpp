@@ -58,6 +58,7 @@ struct Renaming : output_service {
   Renaming() : output_service(u"renaming", false) {}
   IString getDescription() const override { return {}; }
   bool localWriteFile(const IString& file, model*) override {
+    findsFile = krOS::doesFileExist(file);
     if (writes) std::ofstream(krOS::systemPath(file).asChar()) << text;
     struct stat info;
     if (stat(krOS::systemPath(file).asChar(), &info) == 0) mode = info.st_mode & 0777;
@@ -68,7 +69,7 @@ struct Renaming : output_service {
 
   IString finalName;
   const char* text = "new";
-  bool writes = true;
+  bool writes = true, findsFile = false;
   int mode = 0;  // of the temporary file
 };
 
@@ -101,6 +102,14 @@ TEST(translator_service, WhatReplacesAPrivateFileIsPrivateFromTheStart) {
   EXPECT_TRUE(service.writeFile(service.finalName, nullptr));
   EXPECT_EQ(service.mode, 0600);
   EXPECT_EQ(krOS::readFile(service.finalName), "");
+
+  // A translator that writes over no file is only refused there.
+  chmod(krOS::systemPath(service.finalName).asChar(), 0644);
+  for (const char16_t* name : {u"a", u"new"}) {
+    service.finalName = folder.path(name);
+    EXPECT_TRUE(service.writeFile(service.finalName, nullptr));
+    EXPECT_FALSE(service.findsFile);
+  }
 }
 
 }  // namespace

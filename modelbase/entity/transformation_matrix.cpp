@@ -21,8 +21,14 @@ std::array<double, 3> axisLengths(const AffineMatrix& matrix) {
   return {x.length(), y.length(), z.length()};
 }
 
-void dumpMatrix(dump_file& file, int level, const char* name, bool valid, const AffineMatrix& m) {
-  if (!valid) return file.printf("%s  %s is invalid\n", file.spaces(level), name);
+const std::shared_ptr<const AffineMatrix>& identity() {
+  static const auto sIdentity = std::make_shared<const AffineMatrix>(AffineMatrix::Identity);
+  return sIdentity;
+}
+
+void dumpMatrix(dump_file& file, int level, const char* name, const AffineMatrix* matrix) {
+  if (!matrix) return file.printf("%s  %s is invalid\n", file.spaces(level), name);
+  const AffineMatrix& m = *matrix;
   file.printf("%s  %s =\n", file.spaces(level), name);
   for (int row = 0; row < 4; ++row)
     file.printf("%s  %10.3f %10.3f %10.3f\n", file.spaces(level + 1), m(row, 0), m(row, 1),
@@ -57,17 +63,19 @@ bool transformation_matrix::hasMirror() const {
 }
 
 const AffineMatrix& transformation_matrix::getInverse() const {
-  if (!m_hasInverse) m_inverse = m_isIdentity ? AffineMatrix::Identity : m_matrix.inverse();
-  m_hasInverse = true;
-  return m_inverse;
+  if (!m_inverse)
+    m_inverse = m_isIdentity ? identity() : std::make_shared<AffineMatrix>(m_matrix.inverse());
+  return *m_inverse;
 }
 
 const AffineMatrix& transformation_matrix::getNormalMatrix() const {
   bool invertible;
-  if (!m_hasNormalMatrix)
-    m_normalMatrix = m_isIdentity ? AffineMatrix::Identity : m_matrix.normalMatrix(invertible);
-  m_hasNormalMatrix = true;
-  return m_normalMatrix;
+  if (!m_normalMatrix) {
+    m_normalMatrix = m_isIdentity
+                         ? identity()
+                         : std::make_shared<AffineMatrix>(m_matrix.normalMatrix(invertible));
+  }
+  return *m_normalMatrix;
 }
 
 void transformation_matrix::postMult(const transformation_matrix& after) {
@@ -104,9 +112,9 @@ void transformation_matrix::dump(dump_file& file, int level) const {
               : isCartesianTransformation() ? "cartesian transformation"
                                             : "general transformation");
   file.printf("%s  scale = %f\n", indent, m_scale);
-  dumpMatrix(file, level + 1, "matrix", m_isSet, m_matrix);
-  dumpMatrix(file, level + 1, "inverse", m_hasInverse, m_inverse);
-  dumpMatrix(file, level + 1, "normal matrix", m_hasNormalMatrix, m_normalMatrix);
+  dumpMatrix(file, level + 1, "matrix", m_isSet ? &m_matrix : nullptr);
+  dumpMatrix(file, level + 1, "inverse", m_inverse.get());
+  dumpMatrix(file, level + 1, "normal matrix", m_normalMatrix.get());
 }
 
 void transformation_matrix::writeDataToTPF(tpf_write_interface& out) const {

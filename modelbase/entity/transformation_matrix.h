@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "krLinear/Matrix.h"
 
 namespace krModelDefn {
@@ -57,15 +59,20 @@ class transformation_matrix {
  private:
   enum class kind : char { untold, placement, cartesian, general };
 
-  void forgetDerived() { m_hasDeterminant = m_hasInverse = m_hasNormalMatrix = false; }
+  using derived_matrix = std::shared_ptr<const krLinear::AffineMatrix>;
+
+  void forgetDerived() {
+    m_hasDeterminant = false;
+    m_inverse = m_normalMatrix = nullptr;
+  }
 
   krLinear::AffineMatrix m_matrix;
-  mutable krLinear::AffineMatrix m_inverse, m_normalMatrix;
+  mutable derived_matrix m_inverse, m_normalMatrix;  // apart, as few of many placements need them
   double m_scale = 1.0;
   mutable double m_determinant = 1.0;
   int m_dimension = -1;
   bool m_isSet = false;
-  mutable bool m_hasDeterminant = false, m_hasInverse = false, m_hasNormalMatrix = false;
+  mutable bool m_hasDeterminant = false;
   bool m_isIdentity = true;
   bool m_isUniformScale = true;
   kind m_kind = kind::untold;

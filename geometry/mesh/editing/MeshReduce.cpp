@@ -76,6 +76,7 @@ class MeshReduceBase {
   };
   double lossOf(const Vector& way, const kr::vector<SizedNormal>& normals) const;
   void computeLosses();
+  void fetchAhead(int place, const MeshAdjTris& triangles, const BitVector& isBlocked) const;
   Array<int> findCandidates(bool isForAll);
   int removeVertices(const Array<int>& candidates, krUtil::Progress& progress);
   void extractStar(int vertex, TopoMesh& star);
@@ -93,6 +94,14 @@ class MeshReduceBase {
 
   int m_iteration = 0;
 
+  // By loss. It keeps its memory, as do the lists below: fresh pages cost a large mesh much time.
+  struct Place {
+    double loss;
+    int vertex;
+    auto operator<=>(const Place&) const = default;
+  };
+  kr::vector<Place> m_order;
+
   // Of this iteration. The mesh stays as it was until its end.
   struct NewTriangle {
     int place;
@@ -102,9 +111,9 @@ class MeshReduceBase {
     int end, next;  // of those from the same vertex
   };
   kr::Reference<MeshAdjTris> m_adjacency;
-  Array<NewTriangle> m_newTriangles;
+  kr::vector<NewTriangle> m_newTriangles;
   BitVector m_unusedTriangles;
-  Array<NewEdge> m_newEdges;
+  kr::vector<NewEdge> m_newEdges;
   Array<int> m_firstNewEdges;  // from each vertex to later ones, counted from 1
 
   // Of the vertex that is being removed.
@@ -186,6 +195,19 @@ void MeshReduceBase::computeLosses() {
   debugChannel().print("MeshReduce: losses computed in %f s\n", watch.stop());
 }
 
+// For a walk by loss, which jumps about in the mesh: first where a vertex's triangles are listed,
+// then these themselves.
+void MeshReduceBase::fetchAhead(int place, const MeshAdjTris& triangles,
+                                const BitVector& isBlocked) const {
+  constexpr int kAhead = 16;
+  if (place + 2 * kAhead >= m_order.size()) return;
+  __builtin_prefetch(triangles.triIndices(m_order[place + 2 * kAhead].vertex));
+  const int next = m_order[place + kAhead].vertex;
+  for (int i = 0; i < triangles.numTris(next) && !isBlocked.isBitSet(next); ++i) {
+    __builtin_prefetch(m_mesh.getTriangles() + triangles.triIndices(next)[i]);
+  }
+}
+
 // Vertices inside the surface, none next to another, those first that are missed least. Unless it
 // is for all, they are the first of all, as many as are to go or a fifth: else sharp corners would
 // go before flat places whose neighbours go now. Equal ones are treated alike: else one end of a
@@ -194,21 +216,17 @@ void MeshReduceBase::computeLosses() {
 Array<int> MeshReduceBase::findCandidates(bool isForAll) {
   const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(m_mesh);
   int numVertices = m_mesh.getNumVertices();
-  struct Place {
-    double loss;
-    int vertex;
-    auto operator<=>(const Place&) const = default;
-  };
-  Array<Place> order(numVertices);
-  for (int v = 0; v < numVertices; ++v) order[v] = {m_losses[v], v};
-  krUtil::smpSort(order.begin(), order.end(), std::less<>());
+  m_order.clear();
+  for (int v = 0; v < numVertices; ++v) m_order.append({m_losses[v], v});
+  krUtil::smpSort(m_order.begin(), m_order.end(), std::less<>());
   Array<int> candidates;
   constexpr int kSpare = 8;  // as some can't go
   BitVector isBlocked(numVertices);
-  for (int i = 0; i < order.size(); ++i) {
-    const auto [loss, v] = order[i];
-    const bool isEnough = i > order.size() / 5 && !keepReducing(order.size() - i);
-    if (!isForAll && isEnough && loss > order[i - 1].loss) break;
+  for (int i = 0; i < m_order.size(); ++i) {
+    fetchAhead(i, *triangles, isBlocked);
+    const auto [loss, v] = m_order[i];
+    const bool isEnough = i > m_order.size() / 5 && !keepReducing(m_order.size() - i);
+    if (!isForAll && isEnough && loss > m_order[i - 1].loss) break;
     if (isBlocked.isBitSet(v) || loss == DBL_MAX || !isCandidate(v)) continue;
     candidates.append(v);
     for (int j = 0; j < triangles->numTris(v); ++j) {

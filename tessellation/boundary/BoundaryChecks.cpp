@@ -62,9 +62,13 @@ Segments crossingSegments(Loop& loopA, Loop& loopB) {
   if (!boxesMeet(loopA.getUVBox(), loopB.getUVBox(), epsilonTol)) return found;
   const BoundaryUVPointGroup &a = loopA.getPointGroup(), &b = loopB.getPointGroup();
   for (int i = 0; i < a.getNumRuns(); ++i) {
-    if (!boxesMeet(a.getRunBox(i), loopB.getUVBox(), epsilonTol)) continue;
-    for (int j = &a == &b ? i : 0; j < b.getNumRuns(); ++j)
-      if (boxesMeet(a.getRunBox(i), b.getRunBox(j), epsilonTol)) intersectRuns(a, i, b, j, found);
+    const krLinear::Range2d& own = a.getRunBox(i);
+    if (!boxesMeet(own, loopB.getUVBox(), epsilonTol)) continue;
+    b.anyRun([&](const krLinear::Range2d& box) { return boxesMeet(own, box, epsilonTol); },
+             [&](int j) {
+               if (&a != &b || j >= i) intersectRuns(a, i, b, j, found);
+               return false;
+             });
   }
   return found;
 }

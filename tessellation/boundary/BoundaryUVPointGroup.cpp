@@ -12,10 +12,13 @@ void BoundaryUVPointGroup::build(const kr::vector<BoundarySample>& samples) {
   KR_CHECK(m_runLength >= 2);
   m_samples = &samples;
   m_runs.clear();
+  m_blocks.clear();
   for (int first = 0; first < samples.size() - 1; first += m_runLength - 1) {
     const int last = std::min(first + m_runLength - 1, samples.size() - 1);
     Range2d box(samples[first]->uv());
     for (int i = first + 1; i <= last; ++i) box.include(samples[i]->uv());
+    if (m_runs.size() % kBlockLength == 0) m_blocks.append(box);
+    m_blocks.back().unite(box);
     m_runs.append({box, samples[last].get(), last});
   }
 }
@@ -33,9 +36,9 @@ krGeom::pointPolygonRelation isPointInPolygon(const Point2& p, const BoundaryUVP
   const auto passesP = [&](const Point2& a, const Point2& b) {
     return boxAround(a, b).contains(p, tol) && krGeom::isPointOnEdge(a, b, p, tol);
   };
-  for (int run = 0; run < loop.getNumRuns(); ++run)
-    if (loop.getRunBox(run).contains(p, tol) && loop.anySegment(run, passesP))
-      return krGeom::kOnPolygonBoundary;
+  if (loop.anyRun([&](const Range2d& box) { return box.contains(p, tol); },
+                  [&](int run) { return loop.anySegment(run, passesP); }))
+    return krGeom::kOnPolygonBoundary;
   return isPointInButNotOnPolygon(p, loop, tol);
 }
 
@@ -50,11 +53,11 @@ krGeom::pointPolygonRelation isPointInButNotOnPolygon(const Point2& p,
     inside ^= x > p.x;
     return std::abs(x - p.x) < tol;
   };
-  for (int run = 0; run < loop.getNumRuns(); ++run) {
-    const Range2d& box = loop.getRunBox(run);
-    if (box.max.x >= p.x && box.min.y <= p.y && p.y < box.max.y && loop.anySegment(run, crossesAtP))
-      return krGeom::kOnPolygonBoundary;
-  }
+  const auto meetsRay = [&](const Range2d& box) {
+    return box.max.x >= p.x && box.min.y <= p.y && p.y < box.max.y;
+  };
+  if (loop.anyRun(meetsRay, [&](int run) { return loop.anySegment(run, crossesAtP); }))
+    return krGeom::kOnPolygonBoundary;
   return inside ? krGeom::kInsidePolygon : krGeom::kOutsidePolygon;
 }
 

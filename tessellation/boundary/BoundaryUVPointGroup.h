@@ -26,6 +26,19 @@ class BoundaryUVPointGroup {
   int getRunFirst(int run) const { return run == 0 ? 0 : getRunLast(run - 1); }
   int getRunLast(int run) const;
 
+  // Whether visit(run) returns true for any run whose box passes the test. That has to hold for
+  // every box around one for which it holds.
+  template <class TestBox, class Visit>
+  bool anyRun(const TestBox& testBox, const Visit& visit) const {
+    for (int run = 0; run < getNumRuns(); ++run) {
+      if (run % kBlockLength == 0 && !testBox(m_blocks[run / kBlockLength])) {
+        run += kBlockLength - 1;
+        continue;
+      }
+      if (testBox(getRunBox(run)) && visit(run)) return true;
+    }
+    return false;
+  }
   // Whether test(a, b) holds for the (u, v) ends of any segment of the run.
   template <class Test>
   bool anySegment(int run, const Test& test) const {
@@ -41,7 +54,10 @@ class BoundaryUVPointGroup {
     mutable int lastIndex;  // no greater than the true one
   };
 
+  static constexpr int kBlockLength = 32;
+
   kr::vector<Run> m_runs;
+  kr::vector<krLinear::Range2d> m_blocks;  // around so many runs each
   int m_runLength;
   const kr::vector<BoundarySample>* m_samples = nullptr;
 };

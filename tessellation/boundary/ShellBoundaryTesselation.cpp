@@ -124,10 +124,9 @@ boxBoundaryClassifyType ShellBoundaryTesselation::classifyBox(const Range2d& box
   const auto entersBox = [&box](const Point2& a, const Point2& b) {
     return isIntersection(box, a, b, 0);
   };
-  for (int run = 0; run < m_pointGroup.getNumRuns(); ++run)
-    if (boxesMeet(box, m_pointGroup.getRunBox(run), epsilonTol) &&
-        m_pointGroup.anySegment(run, entersBox))
-      return kBoxCrossesLoop;
+  if (m_pointGroup.anyRun([&](const Range2d& run) { return boxesMeet(box, run, epsilonTol); },
+                          [&](int run) { return m_pointGroup.anySegment(run, entersBox); }))
+    return kBoxCrossesLoop;
   return isPointInButNotOnPolygon(box.mid(), m_pointGroup, kSameUVTol) == krGeom::kOutsidePolygon
              ? kBoxOutside
              : kBoxInside;

@@ -417,17 +417,20 @@ bool tpf::copyPartitions(const kr::vector<const tpf_delegate*>& delegates) {
       ++next;
       continue;
     }
-    const std::int64_t offset = m_output->tell();
+    const auto row = next;
     std::int64_t size = 0;
     const auto continuesRow = [&](const tpf_delegate& delegate) {
       return delegate.getTPF() == first.getTPF() && delegate.valid() &&
              delegate.getOffset() == first.getOffset() + size && !holdsDataOf(delegate);
     };
-    for (; next != delegates.end() && continuesRow(**next); ++next) {
-      m_copies[*next] = {*next, offset + size};
-      size += (*next)->getSize();
-    }
+    for (; next != delegates.end() && continuesRow(**next); ++next) size += (*next)->getSize();
+
+    std::int64_t offset = m_output->tell();
     if (!copyFrom(*first.getTPF(), first.getOffset(), size)) return false;
+    for (const tpf_delegate* const copied : std::ranges::subrange(row, next)) {
+      m_copies[copied] = {copied, offset};
+      offset += copied->getSize();
+    }
   }
   return true;
 }

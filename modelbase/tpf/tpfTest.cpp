@@ -27,6 +27,14 @@ class TPF : public testing::Test {
     return static_cast<int>(std::distance(begin(files), end(files)));
   }
 
+  struct place : tpf_delegate {
+    place(tpf* file, std::int64_t offset, std::int64_t size) : tpf_delegate(file) {
+      unloaded(offset, size);
+    }
+    bool load() override { return false; }
+    bool unload() override { return false; }
+  };
+
   // The blob's partition, if it is unloaded, and then the blob in place of a model.
   Reference<tpf> written(test_blob& blob) {
     const Reference<tpf> file = new tpf(path, tpfWriteMode);
@@ -38,11 +46,7 @@ class TPF : public testing::Test {
     return file;
   }
   Reference<test_blob> read(const Reference<tpf>& file) {
-    struct place : tpf_delegate {
-      explicit place(std::int64_t offset) : tpf_delegate(nullptr) { unloaded(offset, 0); }
-      bool load() override { return false; }
-      bool unload() override { return false; }
-    } const model(modelOffset);
+    const place model(nullptr, modelOffset, 0);
     file->open();
     const Reference<entity> found = file->readEntityFromPartition(&model, tpfModelPartition);
     file->close();
@@ -182,6 +186,61 @@ TEST_F(TPF, ASaveThatFailsAnywhereLeavesTheOldFile) {
   EXPECT_EQ(krOS::readFile(path), before);
   EXPECT_TRUE(held->putInPlace());
   EXPECT_EQ(read()->loaded(), blob.loaded());
+}
+
+// Each blob lies in one of two files, in its own order, and may be asked for twice.
+TEST_F(TPF, UnloadedDataIsCopiedOnceHoweverItLies) {
+  const Reference<tpf> otherFile = new tpf(folder.path(u"other"), tpfUnloadMode);
+  otherFile->open();
+  std::mt19937 random(1);
+  std::vector<std::pair<Reference<test_blob>, CString>> blobs;
+  kr::vector<const tpf_delegate*> delegates;
+  std::int64_t size = 0;
+  for (int i = 0; i < 300; ++i) {
+    const CString bytes(random() % (i % 50 ? 3000 : 600'000), char('a' + i % 26));
+    const Reference<test_blob> blob = new test_blob(bytes);
+    ASSERT_TRUE(blob->unloadToUnloadFile((random() % 10 ? unloadFile : otherFile).get()));
+    blobs.emplace_back(blob, bytes);
+    delegates.append(blob->getDelegate());
+    size += blob->getDelegate()->getSize();
+  }
+  for (int i = 0; i < 20; ++i) std::swap(delegates[random() % 300], delegates[random() % 300]);
+  for (int i = 0; i < 20; ++i)
+    delegates.insert(delegates.begin() + random() % 300, delegates[random() % 300]);
+
+  const Reference<tpf> file = new tpf(path, tpfWriteMode);
+  file->open();
+  EXPECT_TRUE(file->copyPartitions(delegates) && file->copyPartitions(delegates));
+  EXPECT_EQ(file->getUnload().tell(), size);
+  std::vector<std::int64_t> places;
+  for (const auto& [blob, bytes] : blobs) {
+    places.push_back(file->getUnload().tell());
+    file->writeEntityToPartition(tpfModelPartition, newHolder(*blob).get());
+  }
+  ASSERT_TRUE(file->close());
+  for (int i = 0; i < 300; ++i) {
+    modelOffset = places[i];
+    const Reference<test_blob> found = read();
+    ASSERT_TRUE(found && !found->isLoaded()) << i;
+    ASSERT_EQ(found->loaded(), blobs[i].second) << i;
+  }
+}
+
+TEST_F(TPF, WhatCouldNotBeCopiedIsNotTakenForCopied) {
+  test_blob blob(CString(5000, 'b'));
+  blob.unloadToUnloadFile(unloadFile.get());
+  written(blob)->close();
+  const Reference<test_blob> found = read();
+  std::filesystem::resize_file(path.asUTF8(), 2000);
+  const Reference<tpf> copy = new tpf(folder.path(u"copy"), tpfWriteMode);
+  copy->open();
+  EXPECT_FALSE(found->copyUnloadedData(*copy));
+  EXPECT_FALSE(copy->holdsDataOf(*found->getDelegate()) || found->copyUnloadedData(*copy));
+
+  constexpr std::int64_t kMost = std::numeric_limits<std::int64_t>::max();
+  const place damaged(unloadFile.get(), 100, kMost - 100), next(unloadFile.get(), kMost, 200);
+  EXPECT_FALSE(copy->copyPartitions({&damaged, &next}));
+  EXPECT_FALSE(copy->close());
 }
 
 TEST_F(TPF, ADelegateIsNotWrittenWithoutItsData) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 
 #include "modelbase/entity/entity.h"
 #include "modelbase/tpf/tpf_interface.h"
@@ -30,7 +31,10 @@ class tpf_delegate : public entity {
   tpf* getTPF() const { return m_file.get(); }
   std::int64_t getOffset() const { return m_offset; }  // both -1 until the data was written
   std::int64_t getSize() const { return m_size; }
-  bool valid() const { return getTPF() && m_offset >= 0 && m_size >= 0; }
+  bool valid() const {  // a damaged file may tell any numbers
+    constexpr std::int64_t kMost = std::numeric_limits<std::int64_t>::max();
+    return getTPF() && m_offset >= 0 && m_size >= 0 && m_size <= kMost - m_offset;
+  }
 
   bool dump(dump_file& file, int level, const char* name) const override;
   // Into another file only after tpf::copyPartitions; else that file fails.

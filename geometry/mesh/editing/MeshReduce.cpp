@@ -90,7 +90,13 @@ class MeshReduceBase {
   bool giveToNeighbour(TopoMeshVertex vertex, TopoMesh& star);
   bool staysUpright(int spoke) const;
   bool cutAround(TopoMeshVertex vertex, TopoMesh& star);
-  double distanceFromCut(const Point& vertex, int spoke) const;
+  struct Target {
+    bool coversVertex;
+    double loss;
+    int spoke;
+    auto operator<=>(const Target&) const = default;
+  };
+  Target cutOff(const Point& vertex, int spoke) const;
 
   int m_iteration = 0;
 
@@ -121,7 +127,7 @@ class MeshReduceBase {
   Array<int> m_cornerPlaces;  // where each of them stands there
   kr::vector<TopoMeshEdge> m_spokes, m_freed;
   kr::vector<SizedNormal> m_normals;  // of the triangle after each spoke
-  kr::vector<std::pair<double, int>> m_targets;
+  kr::vector<Target> m_targets;
 };
 
 void MeshReduceBase::reduce(krUtil::Progress& progress) {
@@ -371,10 +377,10 @@ bool MeshReduceBase::giveToNeighbour(TopoMeshVertex vertex, TopoMesh& star) {
   m_targets.clear();
   for (int i = 0; i < n; ++i) {
     const double loss = lossOf(m_spokes[i].vector(), m_normals);
-    if (loss <= m_tolerance && staysUpright(i)) m_targets.append({loss, i});
+    if (loss <= m_tolerance && staysUpright(i)) m_targets.append({false, loss, i});
   }
   std::sort(m_targets.begin(), m_targets.end());
-  for (const auto& [loss, target] : m_targets) {
+  for (const auto& [covers, loss, target] : m_targets) {
     for (int i = 1; i < n - 2 && swapEdge(star, m_spokes[(target + i) % n]); ++i) {
       m_freed.append(m_spokes[(target + i) % n]);
     }
@@ -402,17 +408,18 @@ bool MeshReduceBase::staysUpright(int spoke) const {
 }
 
 // For where no neighbour can take all edges, as on a regular grid. Each swap cuts off the triangle
-// of three neighbours that lies closest to the vertex.
+// of three neighbours that lies closest to the vertex, if possible beside it: then the others still
+// lie around the vertex, and on flat places there is always a next one.
 bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& star) {
   collectSpokes(vertex);
   const auto cutBest = [&] {
     m_targets.clear();
     for (int i = 0; i < m_spokes.size(); ++i) {
-      const double distance = distanceFromCut(vertex.point(), i);
-      if (distance <= m_tolerance) m_targets.append({distance, i});
+      const Target target = cutOff(vertex.point(), i);
+      if (target.loss <= m_tolerance) m_targets.append(target);
     }
     std::sort(m_targets.begin(), m_targets.end());
-    for (const auto& [distance, i] : m_targets) {
+    for (const auto& [covers, distance, i] : m_targets) {
       if (!swapEdge(star, m_spokes[i])) continue;
       m_freed.append(m_spokes[i]);
       m_spokes.erase(m_spokes.begin() + i);
@@ -422,21 +429,22 @@ bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& star) {
   };
   while (m_spokes.size() > 3 && cutBest()) {
   }
-  if (m_spokes.size() == 3 && distanceFromCut(vertex.point(), 0) <= m_tolerance) return true;
+  if (m_spokes.size() == 3 && cutOff(vertex.point(), 0).loss <= m_tolerance) return true;
   swapBack(star, m_freed);
   return false;
 }
 
-// Of the vertex, from the triangle between a spoke's end and its neighbours. No number when that
-// would face against those it replaces.
-double MeshReduceBase::distanceFromCut(const Point& vertex, int spoke) const {
+// The triangle between a spoke's end and its neighbours, with its distance from the vertex. That is
+// no number when the triangle would face against those it replaces.
+MeshReduceBase::Target MeshReduceBase::cutOff(const Point& vertex, int spoke) const {
   const int n = m_spokes.size();
   const Vector a = m_spokes[(spoke + n - 1) % n].secondVertex().point() - vertex;
   const Vector b = m_spokes[spoke].secondVertex().point() - vertex;
   const Vector c = m_spokes[(spoke + 1) % n].secondVertex().point() - vertex;
   const Vector normal = cross(b - a, c - b);
-  if (!(normal * (cross(a, b) + cross(b, c)) > 0)) return NAN;
-  return std::abs(normal * a) / normal.length();
+  const bool isUpright = normal * (cross(a, b) + cross(b, c)) > 0;
+  return {normal * cross(a, c) < 0, isUpright ? std::abs(normal * a) / normal.length() : NAN,
+          spoke};
 }
 
 bool MeshReduceBase::removeVertex(int index, TopoMesh& star) {

@@ -87,6 +87,16 @@ TEST(MeshReduce, WithinTolerance) {
   }
 }
 
+TEST(MeshReduce, EmptiesAFlatSheet) {
+  CompactMesh mesh = test::makeSheet(60);
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  meshReduceWithTolerance(mesh, 0.001, progress, removed);
+  constexpr int kBoundary = 4 * 59;  // stays
+  EXPECT_GE(mesh.getNumVertices(), kBoundary);
+  EXPECT_LE(mesh.getNumVertices(), 1.02 * kBoundary);
+}
+
 // A box of this size with vertices one apart.
 kr::Reference<CompactMesh> makeBox(const std::array<int, 3>& size) {
   std::map<std::array<int, 3>, int> numbers;

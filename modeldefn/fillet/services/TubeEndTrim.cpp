@@ -31,7 +31,10 @@ OwnedSurface zs_msf_non_tan_tube_wall_srf(const zs_msf_header* header, double he
                                           const RimPiece& rim) {
   nq_ob* const srf = surfaceOf(rim.entry);
   const OwnedCurve natural(rim.edge ? nullptr : nq_crv_srf_uv_e(surfaceOf(rim.entry), rim.index));
-  const nq_curve* const rail = rim.edge ? rim.edge->pcrv : natural.get();
+  const bool reversed = rim.edge && rim.edge->rev;
+  const OwnedCurve stretch(nq_crv_trim(reversed ? -rim.to : rim.from, reversed ? -rim.from : rim.to,
+                                       rim.edge ? rim.edge->pcrv : natural.get()));
+  const nq_curve* const rail = stretch.get();
   const int zero = 0;
   zs_msf_header* address = nullptr;
   const int built = railWall({.side = {1, &srf, &zero, 1, &zero, &rail},
@@ -95,9 +98,11 @@ class EndCut {
     for (int side : {0, 1})
       if (const auto at = tubeCrossing(half, header, side, m_end))
         if (pierced.empty() || pierced[0] != at->rim) pierced.push_back(at->rim);
-    m_curve = cutAlong(pierced, half, header);
-    // Between those that pierce the tube, there may be others inside it.
-    if (!m_curve) m_curve = cutAlong(rimNear(half, header), half, header);
+    m_curve = cutAlong(pierced, half, header, header->dist_tol);
+    // Between those that pierce the tube, there may be others inside it. The walls on two surfaces
+    // that are tangent within the tolerance part this far at the top.
+    const double parted = header->dist_tol + 2 * m_radius * header->angle_tol;
+    if (!m_curve) m_curve = cutAlong(rimNear(half, header), half, header, parted);
     m_status = m_curve ? zs_msf_non_tan_tube_trim_crv(header->dist_tol) : kNoCut;
   }
 
@@ -109,7 +114,7 @@ class EndCut {
   static constexpr double kMostBack = 3;
 
   OwnedCurve cutAlong(const std::vector<RimPiece>& rims, nq_surface* half,
-                      const zs_msf_header* header) const {
+                      const zs_msf_header* header, double largestGap) const {
     std::vector<OwnedCurve> cuts;
     for (const RimPiece& rim : rims) {
       if (zs_msf_check_abort()) return {};
@@ -117,17 +122,14 @@ class EndCut {
               zs_msf_non_tan_tube_wall_srf(header, kWallHeight * m_radius, rim))
         zs_msf_non_tan_tube_x_wall(half, wall, header->dist_tol, cuts);
     }
-    return chainRound(cuts, header);
+    return chainRound(cuts, header->dist_tol, largestGap);
   }
 
   // One curve from the least v to the greatest; where there is a choice, the outermost.
-  OwnedCurve chainRound(std::vector<OwnedCurve>& cuts, const zs_msf_header* header) const {
+  OwnedCurve chainRound(std::vector<OwnedCurve>& cuts, double same, double largestGap) const {
     const auto [u, v] = surfaceDomainOf(m_original);
     const double along = lengthOf(m_original) / u.length(),
                  round = widthOf(m_original) / v.length();
-    const double same = header->dist_tol;
-    // The walls on two surfaces that are tangent within the tolerance part this far at the top.
-    const double parted = same + 2 * m_radius * header->angle_tol;
     for (OwnedCurve& cut : cuts)
       if (pointOn(cut, 0).y > pointOn(cut, 1).y) nq_crv_rev_dir(cut);
     std::ranges::sort(
@@ -148,7 +150,7 @@ class EndCut {
         if (chain && runsAlong && gapTo(cut, 1) < gapTo(cut, 0)) nq_crv_rev_dir(cut);
       }
       auto next = follows(same);
-      if (next == cuts.end()) next = follows(parted);
+      if (next == cuts.end()) next = follows(largestGap);
       if (next == cuts.end()) return {};
       if (chain) {
         nq_spline* piece = nq_bs_crv(*next);

@@ -93,32 +93,45 @@ nq_face* plateInside(const std::vector<Vector>& corners) {
   return face;
 }
 
-// Beside a step the cut runs along the tube, where its v tells no direction.
+// Beside a step the cut runs along the tube, where its v tells no direction. Of boards side by side
+// the long edges are free in part.
 TEST(TubeEndTrim, CutsAlongABoundaryWithSteps) {
   const LeakWatch watch;
-  const std::vector<Vector> end = {{30, -10, 0},    {30, -2, 0},    {29.5, -2, 0},  {29.5, -1.3, 0},
-                                   {30.4, -1.3, 0}, {30.4, 0.6, 0}, {29.8, 0.6, 0}, {29.8, 1.1, 0},
-                                   {30.9, 1.1, 0},  {30.9, 10, 0}};
-  std::vector<Vector> outline = end;
-  for (const Vector& corner : end) outline.push_back(Vector(30, 0, 0) - corner);
-  TubeJob job;
-  job.add(0, plateInside(outline));
-  job.addRail(0, 0, uvLine(-0.4, 0, 30.4, 0));
-  ASSERT_EQ(job.build({}), 1);
-  const Trim trim(job);
-  for (int at : {0, 1}) {
-    ASSERT_EQ(trim.status[at], 1);
-    for (int i = 0; i <= 100; ++i) {
-      const Vector uv = curvePoint(trim.curves[at], domainOf(trim.curves[at]).at(i / 100.0));
-      const Vector P = evalSurface(endMember(job.header->filSrf, at)->srf, Triple(uv), 0)->P;
-      const Vector foot = at ? Vector(P.x, P.y, 0) : Vector(30 - P.x, -P.y, 0);
-      double off = HUGE_VAL;
-      for (size_t k = 1; k < end.size(); ++k) {
-        const Vector side = end[k] - end[k - 1];
-        const double share = std::clamp((foot - end[k - 1]) * side / side.length2(), 0.0, 1.0);
-        off = std::min(off, distance(foot, end[k - 1] + share * side));
+  const double joints[] = {-10, -2, -0.6, 0.6, 2, 10}, ends[] = {30, 29.5, 30.4, 29.8, 30.9};
+  std::vector<Vector> boundary;
+  for (int i = 0; i < 5; ++i)
+    for (int k : {i, i + 1}) boundary.emplace_back(ends[i], joints[k], 0);
+  for (bool asBoards : {false, true}) {
+    SCOPED_TRACE(asBoards);
+    TubeJob job;
+    if (asBoards) {
+      for (int i = 0; i < 5; ++i)
+        job.add(0, plateInside({{30 - ends[4 - i], joints[i], 0},
+                                {ends[i], joints[i], 0},
+                                {ends[i], joints[i + 1], 0},
+                                {30 - ends[4 - i], joints[i + 1], 0}}));
+    } else {
+      std::vector<Vector> outline = boundary;
+      for (const Vector& corner : boundary) outline.push_back(Vector(30, 0, 0) - corner);
+      job.add(0, plateInside(outline));
+    }
+    job.addRail(0, asBoards ? 2 : 0, uvLine(-0.4, 0, 30.4, 0));
+    ASSERT_EQ(job.build({}), 1);
+    const Trim trim(job);
+    for (int at : {0, 1}) {
+      ASSERT_EQ(trim.status[at], 1);
+      for (int i = 0; i <= 100; ++i) {
+        const Vector uv = curvePoint(trim.curves[at], domainOf(trim.curves[at]).at(i / 100.0));
+        const Vector P = evalSurface(endMember(job.header->filSrf, at)->srf, Triple(uv), 0)->P;
+        const Vector foot = at ? Vector(P.x, P.y, 0) : Vector(30 - P.x, -P.y, 0);
+        double off = HUGE_VAL;
+        for (size_t k = 1; k < boundary.size(); ++k) {
+          const Vector &a = boundary[k - 1], side = boundary[k] - a;
+          const double share = std::clamp((foot - a) * side / side.length2(), 0.0, 1.0);
+          off = std::min(off, distance(foot, a + share * side));
+        }
+        EXPECT_LT(off, 2 * kTol) << foot.x << " " << foot.y;
       }
-      EXPECT_LT(off, 2 * kTol) << foot.x << " " << foot.y;
     }
   }
 }

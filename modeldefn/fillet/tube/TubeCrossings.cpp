@@ -11,14 +11,39 @@
 namespace msf {
 namespace {
 
-// Whether the other curve passes by the middle of the first.
-bool runsAlong(const nq_curve* curve, const nq_curve* other, double tol) {
-  Triple middle, foot;
+std::optional<double> footOn(const nq_curve* curve, const double* P, double tol) {
+  Triple foot;
   double t;
-  return nq_eval1_0(domainOf(curve).middle(), curve, middle) == 0 &&
-         nq_box_pt_eps2(nq_box(other), middle, tol * tol) &&
-         rma_clspt_crv(other, middle, 0, &t) == 0 && nq_eval1_0(t, other, foot) == 0 &&
-         nq_v_dist(middle, foot, 3) < tol;
+  if (nq_box_pt_eps2(nq_box(curve), P, tol * tol) && rma_clspt_crv(curve, P, 0, &t) == 0 &&
+      nq_eval1_0(t, curve, foot) == 0 && nq_v_dist(P, foot, 3) < tol)
+    return t;
+  return std::nullopt;
+}
+
+// The ends of a curve, and where others end between them.
+std::vector<double> jointsOn(const nq_curve* curve, const std::vector<const nq_curve*>& others,
+                             double tol) {
+  const Interval domain = domainOf(curve);
+  const auto endOf = [](const nq_curve* any, int end) {
+    Triple P;
+    nq_eval1_0(domainOf(any).at(end), any, P);
+    return Vector(P.xyz);
+  };
+  const Vector ends[] = {endOf(curve, 0), endOf(curve, 1)};
+  std::vector<double> joints = {domain.lo, domain.hi};
+  for (const nq_curve* other : others)
+    for (int end : {0, 1}) {
+      const Vector P = endOf(other, end);
+      if (std::min(distance(P, ends[0]), distance(P, ends[1])) < 2 * tol) continue;
+      if (const auto t = footOn(curve, Triple(P), tol)) joints.push_back(*t);
+    }
+  std::ranges::sort(joints);
+  return joints;
+}
+
+RimPiece wholeOf(zs_msf_multiSrf_srf* entry, const BoundaryEdge& edge) {
+  const Interval domain = domainOf(edge.curve);
+  return {entry, edge.edge, edge.index, domain.lo, domain.hi};
 }
 
 }  // namespace
@@ -42,7 +67,7 @@ std::optional<TubeCrossing> tubeCrossing(const nq_surface* tube, const zs_msf_he
       nq_x_crv_srf_dat(&hits, &tree);
       for (const nq_csx* hit : nqi::Ring(hits.first))
         if ((!best || (end ? hit->uv[0] > best->uv[0] : hit->uv[0] < best->uv[0])) && isWanted(hit))
-          best = {{hit->uv[0], hit->uv[1]}, {entry, edge.edge, edge.index}};
+          best = {{hit->uv[0], hit->uv[1]}, wholeOf(entry, edge)};
       nq_db_csxdl_eps(&hits.first);
     }
   nq_spa_tr_del(tree);
@@ -51,21 +76,31 @@ std::optional<TubeCrossing> tubeCrossing(const nq_surface* tube, const zs_msf_he
 
 std::vector<RimPiece> rimNear(const nq_surface* tube, const zs_msf_header* header) {
   std::vector<SideBoundary> boundaries;  // own the curves
-  std::vector<std::pair<RimPiece, const nq_curve*>> near;
+  std::vector<RimPiece> edges;
+  std::vector<const nq_curve*> curves;
   for (zs_msf_multiSrf_srf* entry : *header->multiSrf[0])
     for (const BoundaryEdge& edge : boundaries.emplace_back(entry).edges())
-      if (nq_box_Xover(nq_box(tube), nq_box(edge.curve), 0, 3))
-        near.push_back({{entry, edge.edge, edge.index}, edge.curve});
+      if (nq_box_Xover(nq_box(tube), nq_box(edge.curve), 0, 3)) {
+        edges.push_back(wholeOf(entry, edge));
+        curves.push_back(edge.curve);
+      }
 
   std::vector<RimPiece> rim;
-  for (const auto& [piece, curve] : near) {
-    // Those that only end where a short edge ends are not to count.
-    const double tol =
-        std::min(kFreeEndReach * header->dist_tol, nq_len_crv(curve, header->dist_tol) / 10);
-    if (std::ranges::none_of(near, [&](const auto& other) {
-          return other.first != piece && runsAlong(curve, other.second, tol);
-        }))
-      rim.push_back(piece);
+  for (size_t i = 0; i < edges.size(); ++i) {
+    const std::vector<double> joints = jointsOn(curves[i], curves, header->dist_tol);
+    for (size_t k = 1; k < joints.size(); ++k) {
+      Triple ends[2], middle;
+      for (int end : {0, 1}) nq_eval1_0(joints[k - 1 + end], curves[i], ends[end]);
+      nq_eval1_0((joints[k - 1] + joints[k]) / 2, curves[i], middle);
+      const double length = nq_v_dist(ends[0], middle, 3) + nq_v_dist(middle, ends[1], 3);
+      // Those that only end where a short stretch ends are not to count.
+      const double tol = std::min(kFreeEndReach * header->dist_tol, length / 10);
+      bool isShared = false;  // twins have one curve
+      for (size_t other = 0; other < curves.size() && !isShared; ++other)
+        isShared = other != i && footOn(curves[other], middle, tol);
+      if (length > NQ_tol_dist && !isShared)
+        rim.push_back({edges[i].entry, edges[i].edge, edges[i].index, joints[k - 1], joints[k]});
+    }
   }
   return rim;
 }

@@ -18,11 +18,12 @@ namespace msf {
 
 constexpr int kEitherSide = 2;
 
-// An edge of side 0. A bare surface has no trimming edge, a face no index.
+// A stretch of an edge of side 0. A bare surface has no trimming edge, a face no index.
 struct RimPiece {
   zs_msf_multiSrf_srf* entry;
   nq_tedge* edge;
   int index;
+  double from, to;  // on the edge's curve in space
 
   bool operator==(const RimPiece&) const = default;
 };
@@ -34,7 +35,7 @@ struct TubeCrossing {
 std::optional<TubeCrossing> tubeCrossing(const nq_surface* tube, const zs_msf_header* header,
                                          int side, int end);
 
-// The edges near the tube where side 0 ends; where two of its surfaces meet, it goes on.
+// Where side 0 ends near the tube; along edges that two of its surfaces share, it goes on.
 std::vector<RimPiece> rimNear(const nq_surface* tube, const zs_msf_header* header);
 
 }  // namespace msf

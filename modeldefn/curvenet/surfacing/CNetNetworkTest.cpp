@@ -352,7 +352,7 @@ TEST(CNetFace, FixedSpansAndMissedTolerancesAreReported) {
 
 TEST(CNetFace, WhatADragFoldsMeetsNothing) {
   const auto topology = sketch(tee());
-  drag(**topology->getVertices().begin(), {1.6, 0.6, 0.1});  // the corner of the long face
+  drag(**topology->getVertices().begin(), {1.6, 0.6, 0.01});  // the corner of the long face
   const OwnedNetwork network(CNetBuilder().build(*topology));
   surface(*network);
   int folded = 0, others = 0;
@@ -378,6 +378,21 @@ TEST(CNetFace, ASharpCreaseIsNoFold) {
   const OwnedNetwork network(CNetBuilder().build(*topology));
   surface(*network);
   expectSmoothAndOnItsCurves(*network);
+}
+
+TEST(CNetFace, WhatWindsFarIsNoFold) {
+  const Mapping shapes[] = {
+      [](const Vec& p) { return Vec(p.x, p.y, 8 * (p.x - 1) * (p.y - 1)); },
+      [](const Vec& p) { return Vec(p.x, p.y, std::sin(6 * p.x + 1) * std::cos(6 * p.y + 0.4)); },
+      [](const Vec& p) {  // a strip with a narrow waist, twisted by half a turn
+        const double along = p.x - 1, width = (0.2 + along * along) * (p.y - 1);
+        return Vec(5 * along, width * std::cos(kPi / 2 * along), width * std::sin(kPi / 2 * along));
+      }};
+  for (const Mapping& shape : shapes) {
+    const OwnedNetwork network = build(square(), shape);
+    surface(*network);
+    expectSmoothAndOnItsCurves(*network);
+  }
 }
 
 TEST(CNetFace, AFineSurfaceIsMeasuredBetweenItsSamplesToo) {

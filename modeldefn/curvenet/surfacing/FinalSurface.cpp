@@ -37,34 +37,47 @@ OwnedSurface fitOppositeSides(const CNetFace& face, int direction, std::vector<S
   return surface;
 }
 
-// Whether what lies across a parameter line changes sides on its way: it turns round the line by
-// far more than a right angle, and not by winding but through a narrow place. A line that bends
-// sharply keeps it on its side, over a crease or a rib too.
-bool changesSides(std::span<const SurfacePoint> line, Vec SurfacePoint::*along,
-                  Vec SurfacePoint::*other) {
-  constexpr double kNarrow = 0.5;  // beside both ends
-  Vec carried;                     // from the first point, without a twist
-  double narrowest = HUGE_VAL;
-  for (const SurfacePoint& at : line) {
-    const Vec tangent = unit(at.*along), width = across(at.*other, tangent);
-    carried = &at == &line.front() ? width : carried.length() * unit(across(carried, tangent));
-    narrowest = std::min(narrowest, width.length());
-    if (width * carried < 0 && narrowest < kNarrow * std::min(width.length(), carried.length()))
-      return true;
+// A point of a surface, for each of the two parameter lines through it with the line's tangent and
+// what lies across it.
+struct Crossing {
+  double u, v;
+  Vec tangents[2], widths[2];
+};
+
+Crossing crossingAt(const nq_surface* surface, double u, double v) {
+  const SurfacePoint at = evaluate(surface, u, v, 1);
+  const Vec alongU = unit(at.u), alongV = unit(at.v);
+  return {u, v, {alongU, alongV}, {across(at.v, alongU), across(at.u, alongV)}};
+}
+
+// Whether what lies across a parameter line changes sides between two points, through a narrow
+// place. Over a sharp rib it keeps its width.
+bool changesSides(const nq_surface* surface, int direction, Crossing a, Crossing b) {
+  constexpr double kNarrow = 0.1;  // beside both ends: it turns by some 170 degrees
+  constexpr int kHalvings = 8;     // enough to find a tenth
+  const Vec start = a.widths[direction], end = b.widths[direction];
+  if (!(a.tangents[direction] * b.tangents[direction] > 0 && start * end < 0)) return false;
+  const double narrow = kNarrow * std::min(start.length(), end.length());
+  for (int i = 0; i < kHalvings; ++i) {
+    const Crossing middle = crossingAt(surface, (a.u + b.u) / 2, (a.v + b.v) / 2);
+    const Vec& width = middle.widths[direction];
+    if (width.length() < narrow) return true;
+    (start * width < 0 ? b : a) = middle;
   }
   return false;
 }
 
+// Only what is sure counts: steep saddles and twisted strips turn as far, but on a longer way.
 bool isFolded(const nq_surface* surface) {
-  constexpr int kLines = 16;
-  SurfacePoint alongU[kLines][kLines], alongV[kLines][kLines];
+  constexpr int kLines = 16, kWay = kLines / 4;
+  Crossing grid[kLines][kLines];
   for (int i = 0; i < kLines; ++i)
-    for (int j = 0; j < kLines; ++j)
-      alongU[j][i] = alongV[i][j] = evaluate(surface, (i + 0.5) / kLines, (j + 0.5) / kLines, 1);
-  for (int k = 0; k < kLines; ++k)
-    if (changesSides(alongU[k], &SurfacePoint::u, &SurfacePoint::v) ||
-        changesSides(alongV[k], &SurfacePoint::v, &SurfacePoint::u))
-      return true;
+    for (int j = 0; j < kLines; ++j) {
+      const Crossing& at = grid[i][j] = crossingAt(surface, (i + 0.5) / kLines, (j + 0.5) / kLines);
+      if ((i >= kWay && changesSides(surface, 0, grid[i - kWay][j], at)) ||
+          (j >= kWay && changesSides(surface, 1, grid[i][j - kWay], at)))
+        return true;
+    }
   return false;
 }
 

@@ -129,7 +129,11 @@ class Search {
   void run(const std::vector<BezierArc>& first, const std::vector<BezierArc>& second) {
     // The time is bounded for any input; a small part of this is the rule.
     m_pairs = 2000000 + 2000 * int(first.size() + second.size());
-    m_valleyStep = std::min(0.02, 0.125 / first.size()) * (m_d1[1] - m_d1[0]);
+    double length = 0;
+    for (const BezierArc& arc : first) length += chord(arc);
+    const double domain = m_d1[1] - m_d1[0];
+    m_valleyStep = std::min(0.02, 0.125 / std::max(first.size(), second.size())) * domain;
+    m_firstStep = std::min(0.25 * m_eps / length * domain, m_valleyStep);
     const std::vector<Range> a = ranges(first), b = ranges(second);
     for (size_t i = 0; i < a.size(); ++i)
       for (size_t j = 0; j < b.size(); ++j)
@@ -149,6 +153,8 @@ class Search {
   static constexpr double kSlack = 1e-7;
   static constexpr double kAbreast = 0.6;  // radians: arcs that turn less may run beside each other
   static constexpr double kAlike = 0.05;   // radians: such arcs may stay near beyond their ends
+
+  static constexpr double kRounding = 1e-15;  // of a gap, for each unit from the origin
 
   const double kTouching = 1e-4 * NQ_tol_dist;
 
@@ -241,17 +247,35 @@ class Search {
     const Stretch& valley = m_valleys.emplace_back(valleyEnd(hit, -1), valleyEnd(hit, 1));
     std::erase_if(m_hits, [&](const Hit& other) { return valley.contains(other); });
   }
+  // Until the gap shrinks or changes sides: then another crossing is near. Steps that start below
+  // eps and grow by half of the way don't pass over two.
   Hit valleyEnd(Hit hit, int way) const {
+    const int dim = m_c1->first->dim;
     const double end = way > 0 ? m_d1[1] : m_d1[0];
-    for (double step = 1e-4 * (m_d1[1] - m_d1[0]); hit.t1 != end;
-         step = std::min(2 * step, m_valleyStep)) {
+    double along[8], gap[8], before[8] = {};
+    for (double step = m_firstStep; hit.t1 != end; step = std::min(1.5 * step, m_valleyStep)) {
       const double left = std::abs(end - hit.t1);
       const Hit next = beside(step < left ? hit.t1 + way * step : end, hit.t2);
-      if (!(next.d < m_eps)) return limitOf(hit, way, m_eps);
-      if (next.d < hit.d - kTouching) break;
+      if (!(next.d < m_eps)) return lastWithin(hit, next, m_eps);
+      gapAt(next, along, gap);
+      if (way * nq_v_dot(along, gap, dim) < 0) break;
+      if (nq_v_len(before, dim) > 0 && nq_v_dot(before, gap, dim) <= 0) break;
+      nq_V_copy(gap, before, dim);
       hit = next;
     }
     return hit;
+  }
+  // From the second curve to the first and across the second, or none if rounding could make it;
+  // and the way along the first.
+  void gapAt(const Hit& hit, double* along, double* gap) const {
+    const int dim = m_c1->first->dim;
+    double P[8], Q[8], along2[8];
+    nq_eval1_1(hit.t1, m_c1, P, along);
+    nq_eval1_1(hit.t2, m_c2, Q, along2);
+    nq_V_AmB(P, Q, gap, dim);
+    nq_V_unit(along2, along2, dim);
+    nq_V_ApbB(gap, -nq_v_dot(gap, along2, dim), along2, gap, dim);
+    if (nq_v_len(gap, dim) <= kRounding * nq_v_len(P, dim)) std::fill_n(gap, dim, 0.0);
   }
   bool inOneValley(const Hit& a, const Hit& b) const {
     return std::ranges::any_of(
@@ -314,7 +338,9 @@ class Search {
       in = out;
       step = std::min(2 * step, 0.02 * (m_d1[1] - m_d1[0]));
     }
-    if (in.t1 == end) return in;
+    return in.t1 == end ? in : lastWithin(in, out, limit);
+  }
+  Hit lastWithin(Hit in, Hit out, double limit) const {
     for (int i = 0; i < 50 && std::abs(out.t1 - in.t1) > NQ_tol_knot; ++i) {
       const Hit middle = beside(0.5 * (in.t1 + out.t1), in.t2);
       (middle.d < limit ? in : out) = middle;
@@ -339,6 +365,7 @@ class Search {
   std::vector<Hit> m_hits;
   std::vector<Stretch> m_stretches;  // where the curves run along each other
   std::vector<Stretch> m_valleys;    // where they part from a hit
+  double m_firstStep = 0;            // from a hit, to find the ends of its valley
   double m_valleyStep = 0;           // the longest, some to an arc, so that none between is missed
   int m_pairs = 0;
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "geometry/topo/ArrayMap.h"
 #include "krGeom/PolygonTriangles.h"
 
 namespace krGeom {
@@ -25,25 +24,59 @@ bool isJoined(TopoMeshVertex a, TopoMeshVertex b, const FaceDiagonals* diagonals
 }
 
 // The pairs of a ring's n vertices that an edge across it joins: bit i * n + j, in both directions.
+// Where vertices have gone side by side the ring may pass one several times; these are pairs too.
 BitVector findJoined(const kr::vector<TopoMeshVertex>& ring, const FaceDiagonals* diagonals) {
   constexpr int kTooLong = 40000;  // for its square
   const int n = ring.size();
   if (n > kTooLong) return {};
-  ArrayMap<TopoMeshVertex, int> places(-1);
+  kr::vector<std::pair<TopoMeshVertex, int>> places;
   places.reserve(n);
-  for (int i = 0; i < n; ++i) places.append(ring[i], i);
-  places.sort();
+  for (int i = 0; i < n; ++i) places.append({ring[i], i});
+  std::sort(places.begin(), places.end());
   BitVector joined(n * n);
   for (int i = 0; i < n; ++i) {
-    visitJoined(ring[i], diagonals, [&](TopoMeshVertex other) {
-      const int j = places.get(other);
-      if (j < 0 || (i + 1) % n == j || (j + 1) % n == i) return false;
-      joined.setBit(i * n + j);
-      joined.setBit(j * n + i);
+    const auto join = [&](TopoMeshVertex other) {
+      auto place = std::lower_bound(places.begin(), places.end(), std::pair(other, 0));
+      for (; place != places.end() && place->first == other; ++place) {
+        const int j = place->second;
+        if (i == j || (i + 1) % n == j || (j + 1) % n == i) continue;
+        joined.setBit(i * n + j);
+        joined.setBit(j * n + i);
+      }
       return false;
-    });
+    };
+    join(ring[i]);
+    visitJoined(ring[i], diagonals, join);
   }
   return joined;
+}
+
+bool passesOneTwice(kr::vector<TopoMeshVertex> ring) {
+  std::sort(ring.begin(), ring.end());
+  return std::adjacent_find(ring.begin(), ring.end()) != ring.end();
+}
+
+// Of several diagonals between the same two vertices all but one become forbidden. Whether there
+// were any.
+bool forbidDoubles(const kr::vector<TopoMeshVertex>& ring, const kr::vector<int>& corners,
+                   BitVector& joined) {
+  const int n = ring.size();
+  kr::vector<std::pair<std::pair<TopoMeshVertex, TopoMeshVertex>, int>> diagonals;
+  for (int i = 0; i < corners.size() && joined.size() > 0; ++i) {
+    const int a = corners[i], b = corners[i % 3 == 2 ? i - 2 : i + 1];
+    if (a > b || a + 1 == b || (a == 0 && b == n - 1)) continue;  // comes both ways
+    diagonals.append({std::minmax({ring[a], ring[b]}), a * n + b});
+  }
+  std::sort(diagonals.begin(), diagonals.end());
+  bool isFound = false;
+  for (int i = 1; i < diagonals.size(); ++i) {
+    if (diagonals[i].first != diagonals[i - 1].first) continue;
+    const int a = diagonals[i].second / n, b = diagonals[i].second % n;
+    joined.setBit(a * n + b);
+    joined.setBit(b * n + a);
+    isFound = true;
+  }
+  return isFound;
 }
 
 kr::vector<int> cornersOfTriangles(const kr::vector<TopoMeshVertex>& ring,
@@ -59,13 +92,18 @@ kr::vector<int> cornersOfTriangles(const kr::vector<TopoMeshVertex>& ring,
   kr::vector<int> corners;
   corners.reserve(3 * n);
   const int first = fanCorner(points);
-  bool isFree = first >= 0;
+  bool isFree = first >= 0 && !passesOneTwice(ring);
   for (int i = 2; i < n - 1 && isFree; ++i) {
     isFree = !isJoined(ring[first], ring[(first + i) % n], diagonals);
   }
   if (!isFree) {
-    const BitVector joined = findJoined(ring, diagonals);
-    triangulatePolygon(points, corners, &joined);
+    BitVector joined = findJoined(ring, diagonals);
+    constexpr int kTries = 10;  // one does in 98 of 100 cases, six have been the most
+    for (int i = 0; i < kTries; ++i) {
+      corners.clear();
+      triangulatePolygon(points, corners, &joined);
+      if (!forbidDoubles(ring, corners, joined)) break;
+    }
     return corners;
   }
   for (int i = 2; i < n; ++i) {

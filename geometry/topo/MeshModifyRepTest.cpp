@@ -2,6 +2,7 @@
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "krGeom/TopoMeshFaults.h"
 
@@ -170,6 +171,30 @@ TEST(MeshModifyRep, SplitsFacesAlongDifferentDiagonals) {
     ASSERT_EQ(mesh.getNumTriangles(), 4);
     meshAdjTris(mesh, adjacency);
     for (int v = 0; v < 4; ++v) EXPECT_EQ(adjacency.numTris(v), 3) << tip;
+  }
+}
+
+// Faces that lose many vertices side by side pass some of the others several times.
+TEST(MeshModifyRep, RandomDeletionsLeaveTwoTrianglesAtEachEdge) {
+  std::mt19937 random(1);
+  for (int run = 0; run < 10; ++run) {
+    CompactMesh mesh = test::makeSphere(3);
+    MeshAdjTris adjacency;
+    meshAdjTris(mesh, adjacency);
+    BitVector all(mesh.getNumTriangles()), corners(mesh.getNumVertices());
+    for (int t = 0; t < all.size(); ++t) all.setBit(t);
+    MeshModifyRep region(mesh, all, corners, adjacency);
+    TopoMesh& topo = region.extract();
+    for (int v = 0; v < corners.size(); ++v) {
+      const TopoMeshVertex vertex = region.getTopoMeshVertex(v);
+      if (random() % 10 > 6 || vertex.valence() < 3) continue;
+      if (topo.deleteVertex(vertex)) region.removeVertex(vertex);
+    }
+    region.merge();
+    meshAdjTris(mesh, adjacency);
+    MeshManifoldResult manifold;
+    meshManifold(mesh, adjacency, manifold);
+    EXPECT_TRUE(manifold.badEdges.isEmpty()) << run;
   }
 }
 

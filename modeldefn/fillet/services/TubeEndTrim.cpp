@@ -14,6 +14,7 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_intersect.h"
 #include "nq/nq_surface.h"
+#include "nq/nq_topo.h"
 
 // The tube is extended by its radius. A wall is set on each edge of the boundary that pierces it,
 // through the surface, and the outer half of the end surface is intersected with those walls.
@@ -66,6 +67,11 @@ void zs_msf_non_tan_tube_x_wall(nq_surface* tube, nq_surface* wall, double tol,
   nq_db_Hsegs_contents(&segments);
 }
 
+// Where a face meets itself, it does not end.
+bool isSeam(const RimPiece& rim) {
+  return rim.edge && rim.edge->twin && nq_face_of_te(rim.edge->twin) == nq_face_of_te(rim.edge);
+}
+
 // The point (u, v) as x and y.
 Vector pointOn(const nq_curve* cut, double fraction) {
   Triple uv;
@@ -96,7 +102,7 @@ class EndCut {
     nq_surface* half = halves[m_end];
     std::vector<RimPiece> pierced;
     for (int side : {0, 1})
-      if (const auto at = tubeCrossing(half, header, side, m_end))
+      if (const auto at = tubeCrossing(half, header, side, m_end); at && !isSeam(at->rim))
         if (pierced.empty() || pierced[0] != at->rim) pierced.push_back(at->rim);
     m_curve = cutAlong(pierced, half, header, header->dist_tol);
     // Between those that pierce the tube, there may be others inside it. The walls on two surfaces

@@ -136,6 +136,27 @@ TEST(TubeEndTrim, CutsAlongABoundaryWithSteps) {
   }
 }
 
+// Beside the rail the plate goes on, with a seam in it.
+TEST(TubeEndTrim, ASeamIsNoBoundary) {
+  const LeakWatch watch;
+  const Vector joint(30, 0.5, 0), tip(29, 3, 0);
+  nq_face* plate = plateInside(
+      {{-9, -10, 0}, {30, -10, 0}, joint, tip, joint, {50, 0.5, 0}, {50, 10, 0}, {-9, 10, 0}});
+  nq_tedge *there = plate->bnd->te->next->next, *back = there->next;
+  const double length = distance(joint, tip), from[] = {tip.x, tip.y}, to[] = {joint.x, joint.y};
+  nq_delete(&back->crv);
+  nq_delete(&back->pcrv);
+  back->pcrv = nq_crv_line_t2pt(-length, 0, from, to, 2);
+  back->rev = 1;
+  back->twin = there;
+  there->twin = back;
+  TubeJob job;
+  job.add(0, plate);
+  job.addRail(0, 0, uvLine(0, 0, 30, 0));
+  ASSERT_EQ(job.build({}), 1);
+  EXPECT_EQ(Trim(job).status[1], -3);
+}
+
 TEST(TubeEndTrim, EndsWithoutACutStayAsTheyAre) {
   const LeakWatch watch;
   const struct {

@@ -356,8 +356,9 @@ TEST(EditedDefinition, IsSavedWithMeshesOfItsPresentShapes) {
         EditedShapes::mesh(size));
   };
   const auto savedEnds = [&] {  // on the x axis
+    const kr::Reference<model> read = savedAndRead(m);
     std::set<long> ends;
-    for (const mesh_detail* const detail : savedAndRead(m)->lod.getAllDetails())
+    for (const mesh_detail* const detail : read->lod.getAllDetails())
       ends.insert(std::lround(detail->getBoundingBox().max.x));
     return ends;
   };

@@ -351,9 +351,8 @@ TEST_F(Mirror, LinesPointsCirclesAndPicturesFollowTheirEdits) {
   EXPECT_NEAR(count(frame(), {1, 1, 1, 1}), 32, 1);
   image->setMatrix(AffineMatrix().rotateX(std::numbers::pi / 2).scale(0.25) *
                    shift(0.75, 0.75, 0.5));  // edge-on
-  for (const auto& [constraint, pixels] :
-       {std::pair{krScene::ImageGeometry::kFaceViewer, 16 * 16},
-        {krScene::ImageGeometry::kUnconstrained, 0}}) {
+  for (const auto& [constraint, pixels] : {std::pair{krScene::ImageGeometry::kFaceViewer, 16 * 16},
+                                           {krScene::ImageGeometry::kUnconstrained, 0}}) {
     image->setOrientationConstraint(constraint);
     EXPECT_EQ(count(frame(), {1, 1, 0, 1}), pixels);
   }

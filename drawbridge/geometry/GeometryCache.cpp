@@ -21,7 +21,7 @@ kr::Reference<SharedGeomList> GeometryCache::find(const IString& key) const {
 void GeometryCache::remove(const IString& key) {
   if (const Entries::iterator entry = m_entries.find(key); entry != m_entries.end()) {
     releaseKey(entry);
-    m_entries.eraseMatching(key);
+    m_entries.erase(entry);
   } else if (m_diskCache && m_diskCache->isConsistent()) {
     m_diskCache->getCache(key).setValid(false);
   }

@@ -126,6 +126,21 @@ TEST_F(MeshModifyRepTest, RemovedVerticesGo) {
   EXPECT_EQ(m_mesh.getSelectedVertices().numSet(), 0);
 }
 
+// One after the other, but for those that have lost too many neighbours by then.
+void deleteVertices(CompactMesh& mesh, const kr::vector<int>& vertices) {
+  MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  BitVector all(mesh.getNumTriangles()), corners(mesh.getNumVertices());
+  for (int t = 0; t < all.size(); ++t) all.setBit(t);
+  MeshModifyRep region(mesh, all, corners, adjacency);
+  TopoMesh& topo = region.extract();
+  for (const int v : vertices) {
+    const TopoMeshVertex vertex = region.getTopoMeshVertex(v);
+    if (vertex.valence() >= 3 && topo.deleteVertex(vertex)) region.removeVertex(vertex);
+  }
+  region.merge();
+}
+
 // A pyramid on a bent square that loses its top: the new face must not be split along the edge in
 // which the square is bent.
 TEST(MeshModifyRep, SplitsFacesAlongNewEdges) {
@@ -136,17 +151,9 @@ TEST(MeshModifyRep, SplitsFacesAlongNewEdges) {
     const MeshTriangle triangles[] = {{a, c, b}, {a, d, c}, {a, b, 4},
                                       {b, c, 4}, {c, d, 4}, {d, a, 4}};
     mesh.copyTriangles(6, triangles);
-    MeshAdjTris adjacency;
-    meshAdjTris(mesh, adjacency);
-    BitVector all(6), corners(5);
-    for (int t = 0; t < 6; ++t) all.setBit(t);
-    MeshModifyRep region(mesh, all, corners, adjacency);
-    TopoMesh& topo = region.extract();
-    const TopoMeshVertex top = region.getTopoMeshVertex(4);
-    region.removeVertex(top);
-    topo.deleteVertex(top);
-    region.merge();
+    deleteVertices(mesh, {4});
     ASSERT_EQ(mesh.getNumTriangles(), 4);
+    MeshAdjTris adjacency;
     meshAdjTris(mesh, adjacency);
     for (int v = 0; v < 4; ++v) EXPECT_EQ(adjacency.numTris(v), 3);
   }
@@ -156,19 +163,9 @@ TEST(MeshModifyRep, SplitsFacesAlongNewEdges) {
 TEST(MeshModifyRep, SplitsFacesAlongDifferentDiagonals) {
   for (const int tip : {0, 1, 2, 3, 4, 5}) {
     CompactMesh mesh = test::makeSphere(0);
-    MeshAdjTris adjacency;
-    meshAdjTris(mesh, adjacency);
-    BitVector all(8), corners(6);
-    for (int t = 0; t < 8; ++t) all.setBit(t);
-    MeshModifyRep region(mesh, all, corners, adjacency);
-    TopoMesh& topo = region.extract();
-    for (const int v : {tip, (tip + 3) % 6}) {
-      const TopoMeshVertex vertex = region.getTopoMeshVertex(v);
-      region.removeVertex(vertex);
-      topo.deleteVertex(vertex);
-    }
-    region.merge();
+    deleteVertices(mesh, {tip, (tip + 3) % 6});
     ASSERT_EQ(mesh.getNumTriangles(), 4);
+    MeshAdjTris adjacency;
     meshAdjTris(mesh, adjacency);
     for (int v = 0; v < 4; ++v) EXPECT_EQ(adjacency.numTris(v), 3) << tip;
   }
@@ -179,18 +176,12 @@ TEST(MeshModifyRep, RandomDeletionsLeaveTwoTrianglesAtEachEdge) {
   std::mt19937 random(1);
   for (int run = 0; run < 10; ++run) {
     CompactMesh mesh = test::makeSphere(3);
-    MeshAdjTris adjacency;
-    meshAdjTris(mesh, adjacency);
-    BitVector all(mesh.getNumTriangles()), corners(mesh.getNumVertices());
-    for (int t = 0; t < all.size(); ++t) all.setBit(t);
-    MeshModifyRep region(mesh, all, corners, adjacency);
-    TopoMesh& topo = region.extract();
-    for (int v = 0; v < corners.size(); ++v) {
-      const TopoMeshVertex vertex = region.getTopoMeshVertex(v);
-      if (random() % 10 > 6 || vertex.valence() < 3) continue;
-      if (topo.deleteVertex(vertex)) region.removeVertex(vertex);
+    kr::vector<int> chosen;
+    for (int v = 0; v < mesh.getNumVertices(); ++v) {
+      if (random() % 10 <= 6) chosen.append(v);
     }
-    region.merge();
+    deleteVertices(mesh, chosen);
+    MeshAdjTris adjacency;
     meshAdjTris(mesh, adjacency);
     MeshManifoldResult manifold;
     meshManifold(mesh, adjacency, manifold);

@@ -249,7 +249,7 @@ void AmbientOcclusionAlg::computeTextures(LodGroup& group, const OcclusionSurfac
 void AmbientOcclusionAlg::computeAttributes(MeshGeometry& mesh, const OcclusionPolys& polys,
                                             krUtil::Progress& progress) {
   kr::list<krGeom::MeshPlacement> meshes;
-  for (const auto& mesh : polys.meshes) meshes.append({{}, mesh.get()});
+  for (const auto& part : polys.meshes) meshes.append({{}, part.get()});
   const krOcclusion::Options options = optionsFor(meshes);
   krOcclusion::computeAttributes(options, &m_octree, polys.meshes, polys.attributes, &progress);
   const float longEdge = kLongEdge * m_occluderBox.halfDiagonal().length();

@@ -6,21 +6,6 @@
 
 namespace krGeom {
 
-// Whether triangles around the first vertex would lie partly outside, as they may in a hollow face.
-inline bool foldsAroundFirstVertex(TopoMeshFace face) {
-  const krLinear::Point corner = face.edge().firstVertex().point();
-  const TopoMeshEdge last = face.edge().prev();
-  const auto areaAt = [&](TopoMeshEdge e) {
-    return cross(e.firstVertex().point() - corner, e.secondVertex().point() - corner);
-  };
-  krLinear::Vector all;
-  for (TopoMeshEdge e = face.edge().next(); e != last; e = e.next()) all += areaAt(e);
-  for (TopoMeshEdge e = face.edge().next(); e != last; e = e.next()) {
-    if (areaAt(e) * all < -krLinear::epsilonTol * all.length2()) return true;
-  }
-  return false;
-}
-
 // For each vertex the other ends of the diagonals along which faces have been split.
 using FaceDiagonals = kr::unordered_map<TopoMeshVertex, kr::vector<TopoMeshVertex>>;
 

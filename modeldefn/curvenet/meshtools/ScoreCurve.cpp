@@ -6,6 +6,7 @@
 #include "geometry/topo/MeshCut.h"
 #include "geometry/topo/MeshFromTopo.h"
 #include "geometry/topo/SplitTopoMesh.h"
+#include "krGeom/PolygonTriangles.h"
 #include "krLinear/operations.h"
 #include "modeldefn/curvenet/meshtools/ProjectCurve.h"
 #include "tessellation/TesselateCurve.h"
@@ -25,14 +26,24 @@ constexpr double kFullSize = 100;
 // get free ends, and all of it would be trimmed away.
 constexpr double kSnapShare = 0.001;
 
+// Along the diagonal from its first corner, unless it is hollow there or has a corner on a straight
+// side.
+bool cutQuad(krGeom::TopoMesh& mesh, TopoMeshFace face) {
+  if (face.numVertices() != 4) return false;
+  kr::vector<krLinear::Point> corners;
+  const krGeom::TopoMeshEdge first = face.edge();
+  for (krGeom::TopoMeshEdge e = first; corners.size() < 4; e = e.next()) {
+    corners.append(e.firstVertex().point());
+  }
+  return krGeom::fanCorner(corners) == 0 &&
+         mesh.subdivideFace(face, first.firstVertex(), first.next().secondVertex());
+}
+
 // False when a face is left that can't be cut.
 bool triangulate(krGeom::TopoMesh& mesh) {
   bool all = true;
   for (TopoMeshFace face = mesh.firstFace(); face; face = face.next()) {
-    if (!face.isTriangle() && foldsAroundFirstVertex(face)) cutIntoTriangles(mesh, face);
-    while (!face.isTriangle() &&
-           mesh.subdivideFace(face, face.edge().firstVertex(), face.edge().next().secondVertex())) {
-    }
+    if (!face.isTriangle() && !cutQuad(mesh, face)) cutIntoTriangles(mesh, face);
     all = all && face.isTriangle();
   }
   return all;

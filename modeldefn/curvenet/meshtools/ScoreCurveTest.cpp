@@ -70,14 +70,26 @@ TEST(ScoreCurve, ACurveThatDividesNothingOnlyRefinesTheMesh) {
   }
 }
 
-TEST(ScoreCurve, HollowFacesKeepTheirArea) {
-  std::vector<Point> arrowHead{{2, -1, 0}, {0.5, 0, 0}, {2, 1, 0}, {0, 0, 0}};
-  for (size_t first = 0; first < arrowHead.size(); ++first) {
-    krGeom::TopoMesh mesh;
-    addFace(mesh, arrowHead);
-    EXPECT_TRUE(TopoMeshScoreCurve(mesh)(line({1, -2, 0}, {1, 2, 0}), krLinear::Normal::zAxis));
-    EXPECT_NEAR(measure(mesh).area, 0.5, 1e-9) << first;
-    std::ranges::rotate(arrowHead, arrowHead.begin() + 1);
+TEST(ScoreCurve, FacesOfAnyShapeKeepTheirArea) {
+  struct {
+    std::vector<Point> corners;
+    nqCompactSpline curve;
+    double area;
+  } cases[] = {
+      {{{2, -1, 0}, {0.5, 0, 0}, {2, 1, 0}, {0, 0, 0}}, line({1, -2, 0}, {1, 2, 0}), 0.5},
+      {{{0, 0, 0}, {2, 0, 0}, {2, 1, 0}, {1, 1, 0}, {1, 2, 0}, {0, 2, 0}},
+       line({-1, 0.3, 0}, {3, 0.3, 0}),
+       3},
+      {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {1, 1, 0}}, line({0.5, -1, 0}, {0.5, 2, 0}), 1},
+  };
+  for (auto& [corners, curve, area] : cases) {
+    for (size_t first = 0; first < corners.size(); ++first) {
+      krGeom::TopoMesh mesh;
+      addFace(mesh, corners);
+      EXPECT_TRUE(TopoMeshScoreCurve(mesh)(curve, krLinear::Normal::zAxis));
+      EXPECT_NEAR(measure(mesh).area, area, 1e-9) << corners.size() << " corners from " << first;
+      std::ranges::rotate(corners, corners.begin() + 1);
+    }
   }
 }
 

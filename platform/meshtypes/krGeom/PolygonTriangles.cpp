@@ -42,17 +42,26 @@ class CornerCutter {
     for (int i = 0; i < n; ++i) m_next[i] = (i + 1) % n, m_previous[i] = (i + n - 1) % n;
   }
 
-  // Calls add with the places of each triangle's corners.
+  // Calls add with the places of each triangle's corners. Where the polygon crosses itself there
+  // may be no corner to cut, and any one is taken; if it does so all over, the rest becomes a fan.
   template <class Add>
   void cutAll(const Add& add) {
+    const int n = m_points.size();
+    // In vain, for each of the n: with a tenth of that a wavy rim on which half of the corners have
+    // changed places loses its shape, and the time grows with it.
+    constexpr long kMostTries = 100;
+    long numInVain = 0;
     int corner = 1;
-    for (int left = m_points.size(); left > 2; --left) {
-      for (int tries = left; tries > 0 && !canCut(corner); --tries) corner = m_next[corner];
+    for (int left = n; left > 2; --left) {
+      const bool isFan = numInVain > kMostTries * n;
+      int tries = isFan ? 0 : left;
+      for (; tries > 0 && !canCut(corner); --tries) corner = m_next[corner];
+      if (tries == 0) numInVain += left;
       const int before = m_previous[corner], after = m_next[corner];
       add(before, corner, after);
       m_next[before] = after;
       m_previous[after] = before;
-      corner = m_next[after];  // goes on elsewhere, for fewer narrow triangles
+      corner = isFan ? after : m_next[after];  // goes on elsewhere, for fewer narrow triangles
     }
   }
 

@@ -76,5 +76,24 @@ TEST(PolygonTriangles, CoverStars) {
   }
 }
 
+// A wavy rim on which many corners have changed places with the next one keeps its shape. When a
+// polygon crosses itself everywhere there is none, but the triangles must come in seconds.
+TEST(PolygonTriangles, PolygonsThatCrossThemselves) {
+  std::vector<Point2> rim, tangle;
+  for (int i = 0; i < 500; ++i) {
+    const double angle = 2 * M_PI * i / 500, r = 2 + std::sin(25 * angle);
+    rim.push_back({r * std::cos(angle), r * std::sin(angle)});
+  }
+  for (int i = 0; i < 480; i += 2) std::swap(rim[i], rim[i + 1]);
+  double sum = 0;
+  for (const double part : areas(rim, {}, 0)) sum += std::abs(part);
+  EXPECT_NEAR(sum, 14.1, 1);
+
+  std::mt19937 random(1);
+  std::uniform_real_distribution<> place(-1, 1);
+  for (int i = 0; i < 20'000; ++i) tangle.push_back({place(random), place(random)});
+  EXPECT_EQ(areas(tangle, {}, 0).size(), tangle.size() - 2);
+}
+
 }  // namespace
 }  // namespace krGeom

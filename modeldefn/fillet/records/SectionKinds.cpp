@@ -1,5 +1,7 @@
 #include "modeldefn/fillet/records/SectionKinds.h"
 
+#include <algorithm>
+
 #include "modeldefn/fillet/records/Vectors.h"
 
 using namespace msf;
@@ -27,20 +29,67 @@ bool hasContinuity(int side, int type, int c) {
   return row && (side == 1 || row->c0 == c) && (side == 0 || row->c1 == c);
 }
 
+// What besides the contacts decides about a section's curve.
+enum Shape {
+  kFixed,
+  kByValue,   // centralK[0]
+  kByCorner,  // both values of centralK
+  kByMode     // `xsect_mode` and, where that is set, centralK[0]
+};
+
+struct Rolling {
+  int type, degree;  // where a mode may raise it, the lowest
+  bool curved[2];    // which ends have their side's curvature
+  Shape shape;
+  int sectionsPerArc;
+};
+constexpr Rolling kRolling[] = {{kCubicArc, 3, {false, false}, kFixed, 1},
+                                {kFlattenedArc, 3, {false, false}, kByValue, 2},
+                                {kG2OnBothSides, 5, {true, true}, kByMode, 4},
+                                {kCorner, 7, {false, false}, kByCorner, 1},
+                                {kG2OnSide0, 5, {true, false}, kByMode, 1},
+                                {kG2OnSide1, 5, {false, true}, kByMode, 1},
+                                {kCornerG2OnSide0, 7, {true, false}, kByCorner, 1},
+                                {kCornerG2OnSide1, 7, {false, true}, kByCorner, 1},
+                                {kQuarticArc, 4, {false, false}, kFixed, 1},
+                                {kQuinticArc, 5, {false, false}, kByMode, 1},
+                                {kSexticArc, 6, {false, false}, kByMode, 1},
+                                {kSepticArc, 7, {false, false}, kByMode, 1}};
+
+const Rolling* rolling(int type) {
+  const Rolling* row = std::ranges::find(kRolling, type, &Rolling::type);
+  return row == std::end(kRolling) ? nullptr : row;
+}
+
 template <class... T>
-bool among(int type, T... types) {
-  return ((type == types) || ...);
+bool among(int value, T... values) {
+  return ((value == values) || ...);
 }
 
 int rollingDegree(int type, int mode) {
-  if (among(type, kCubicArc, kFlattenedArc)) return 3;
-  if (among(type, kG2OnBothSides, kG2OnSide0, kG2OnSide1))
-    return among(mode, kShapedSeptic, kShapedG3, kG3Ends) ? 7 : mode == kShapedSextic ? 6 : 5;
-  if (isFittedArc(type)) return type - kQuarticArc + 4;
-  return hasCorner(type) || type == kSepticArc ? 7 : -1;
+  const Rolling* row = rolling(type);
+  if (!row) return -1;
+  if (row->shape != kByMode || !(row->curved[0] || row->curved[1])) return row->degree;
+  return among(mode, kShapedSeptic, kShapedG3, kG3Ends) ? 7 : mode == kShapedSextic ? 6 : 5;
 }
 
 }  // namespace
+
+bool msf::hasCorner(int type) {
+  const Rolling* row = rolling(type);
+  return row && row->shape == kByCorner;
+}
+
+int msf::sectionsPerArc(int type) {
+  const Rolling* row = rolling(type);
+  return row ? row->sectionsPerArc : 1;
+}
+
+// A septic arc only has a mode; it is the same with any.
+bool msf::isShapedByMode(int type) {
+  const Rolling* row = rolling(type);
+  return row && row->shape == kByMode && type != kSepticArc;
+}
 
 int zs_msf_is_chordType_chordal(int chordType) {
   return among(chordType, 1, 4) ? 1 : among(chordType, 2, 5) ? 2 : 0;
@@ -71,8 +120,8 @@ int zs_msf_q_freeform_shoulder_mode(int type, int mode) {
 
 int zs_msf_q_G2_on_side_from_xsectType(int side, int type) {
   if (freeform(type)) return hasContinuity(side, type, 2) || hasContinuity(side, type, 3);
-  return type == kG2OnBothSides || (side == 0 && among(type, kG2OnSide0, kCornerG2OnSide0)) ||
-         (side == 1 && among(type, kG2OnSide1, kCornerG2OnSide1));
+  const Rolling* row = rolling(type);
+  return row && (side == 1 || row->curved[0]) && (side == 0 || row->curved[1]);
 }
 
 int zs_msf_deg_from_xsectType(const zs_msf_header* header) {
@@ -95,10 +144,20 @@ int zs_msf_xsectType_centralK_compat(int type, int oldType, const double* centra
                                      int oldModeOpt) {
   if (type != oldType) return 0;
   const auto same = [&](int i) { return !differs(centralK[i], oldCentralK[i]); };
-  if (type == kFlattenedArc) return same(0);
-  if (hasCorner(type)) return same(0) && same(1);
-  if (zs_msf_get_freeform_xsectType_deg(type) >= 3) return same(0) && same(1) && mode == oldMode;
-  if (!isShapedByMode(type) && type != kSepticArc) return 1;
+  if (const Freeform* row = freeform(type))
+    return row->degree < 3 || (same(0) && same(1) && mode == oldMode);
+  const Rolling* row = rolling(type);
+  if (!row) return 0;
+  switch (row->shape) {
+    case kFixed:
+      return 1;
+    case kByValue:
+      return same(0);
+    case kByCorner:
+      return same(0) && same(1);
+    case kByMode:
+      break;
+  }
   if (mode != oldMode) return 0;
   const bool usesOption = mode >= kShapedQuintic && mode <= kShapedG3;
   return mode == kUnshaped || (same(0) && (!usesOption || modeOpt == oldModeOpt));

@@ -11,9 +11,9 @@ namespace msf {
 
 constexpr int kSymmetricRail = 3;  // a `chordType`
 
-// Values of `xsectType`. Here are those of rolling fillets, which are tangent to both sides.
-// Others, 11 to 21 and 30 to 36, are free-form: zs_msf_get_freeform_xsectType finds one by its
-// continuities.
+// Values of `xsectType`. Here are those of rolling fillets, which are tangent to both sides; a new
+// one needs a row in kRolling in SectionKinds.cpp. Others, 11 to 21 and 30 to 36, are free-form:
+// zs_msf_get_freeform_xsectType finds one by its continuities.
 enum : int {
   kCubicArc = 0,
   kFlattenedArc = 1,   // by centralK[0]; a cubic
@@ -30,9 +30,10 @@ enum : int {
 };
 constexpr int arcOfDegree(int degree) { return degree == 3 ? kCubicArc : kQuarticArc + degree - 4; }
 constexpr bool isFittedArc(int type) { return type >= kQuarticArc && type <= kSexticArc; }
-constexpr bool hasCorner(int type) {
-  return type == kCorner || type == kCornerG2OnSide0 || type == kCornerG2OnSide1;
-}
+bool hasCorner(int type);
+// How many sections a trimmed tube needs for each one of its own arc: more than one where they
+// change faster along the rail.
+int sectionsPerArc(int type);
 
 // Values of `xsect_mode`. Except for the last they shape the middle of quintic and sextic arcs, and
 // of G2 sections without a corner, whose degree they choose.
@@ -46,10 +47,7 @@ enum : int {
   kShoulderMode = 6  // of free-form sections
 };
 
-constexpr bool isShapedByMode(int type) {
-  return type == kG2OnBothSides || type == kG2OnSide0 || type == kG2OnSide1 ||
-         type == kQuinticArc || type == kSexticArc;
-}
+bool isShapedByMode(int type);
 
 // Values of `xsect_mode_opt`: what centralK[0] is for the shaped ones. It is the radius in their
 // middle, as a share of something, or the length of the inner legs.
@@ -80,7 +78,7 @@ int zs_msf_q_G2_on_side_from_xsectType(int side, int type);
 // One less than the control points of the header's sections; -1 when it does not say.
 int zs_msf_deg_from_xsectType(const zs_msf_header* header);
 
-// 1 when sections made with the old values are right for the new ones.
+// 1 when sections made with the old values are right for the new ones; 0 for an unknown type.
 int zs_msf_xsectType_centralK_compat(int type, int oldType, const double* centralK,
                                      const double* oldCentralK, int mode, int oldMode, int modeOpt,
                                      int oldModeOpt);

@@ -33,7 +33,8 @@ TEST(SectionKinds, SectionsAreKeptWhenWhatTheyUseIsUnchanged) {
     int type, changedK, mode, oldMode, changedOption, kept;
   } cases[] = {{0, 0, 1, 2, 1, 1},  {1, 0, 0, 0, 0, 0},  {1, 1, 0, 0, 0, 1},  {3, 1, 0, 0, 0, 0},
                {2, -1, 3, 3, 1, 0}, {2, -1, 5, 5, 1, 1}, {2, 0, 0, 0, 1, 1},  {27, 0, 5, 5, 0, 0},
-               {2, -1, 0, 1, 0, 0}, {12, 0, 6, 0, 0, 1}, {14, 1, 0, 0, 0, 0}, {17, -1, 6, 0, 0, 0}};
+               {2, -1, 0, 1, 0, 0}, {12, 0, 6, 0, 0, 1}, {14, 1, 0, 0, 0, 0}, {17, -1, 6, 0, 0, 0},
+               {28, -1, 0, 0, 0, 0}};
   for (const auto& c : cases) {
     const double old[] = {0, 0}, K[] = {double(c.changedK == 0), double(c.changedK == 1)};
     EXPECT_EQ(zs_msf_xsectType_centralK_compat(c.type, c.type, K, old, c.mode, c.oldMode,

@@ -58,10 +58,10 @@ std::optional<Corner> cornerOf(const zs_msf_header* header, const zs_msf_xsectio
   const int type = header->xsectType;
   if (!hasCorner(type)) return std::nullopt;
   const double skew = header->centralK[1];
-  const int side = isCentred(skew) ? type == kCornerG2OnSide0 : skew >= 0.5;
-  return Corner{zs_msf_xse_end_leg_point(cubic, side, skew), type == kCorner            ? 3
-                                                             : type == kCornerG2OnSide0 ? 4
-                                                                                        : 2};
+  const int curved[] = {zs_msf_q_G2_on_side_from_xsectType(0, type),
+                        zs_msf_q_G2_on_side_from_xsectType(1, type)};
+  const int side = isCentred(skew) ? curved[0] : skew >= 0.5;
+  return Corner{zs_msf_xse_end_leg_point(cubic, side, skew), 3 + curved[0] - curved[1]};
 }
 
 void pullIntoCorner(const zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame,

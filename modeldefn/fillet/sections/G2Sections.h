@@ -15,11 +15,11 @@ using PerSide = std::array<double, 2>;
 // Which ends of a section of degree 7 follow their surface to third order. 0 or 1: that side's
 // does, and the other follows its tangent plane.
 enum : int { kNoG3 = -1, kG3OnBothSides = 2 };
-constexpr int g3Selection(int xsectType) {
-  return xsectType == kG2OnBothSides ? kG3OnBothSides
-         : xsectType == kG2OnSide0   ? 0
-         : xsectType == kG2OnSide1   ? 1
-                                     : kNoG3;
+inline int g3Selection(int xsectType) {
+  if (!isShapedByMode(xsectType)) return kNoG3;
+  const int curved[] = {zs_msf_q_G2_on_side_from_xsectType(0, xsectType),
+                        zs_msf_q_G2_on_side_from_xsectType(1, xsectType)};
+  return curved[0] && curved[1] ? kG3OnBothSides : curved[0] ? 0 : curved[1] ? 1 : kNoG3;
 }
 
 // The triangle of a section's chord and end tangents.

@@ -37,6 +37,10 @@ class SectionShaper {
   SectionShaper(zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame)
       : m_header(header), m_x(x), m_frame(frame), m_type(header->xsectType), m_degree(x->deg) {}
 
+  // First what needs no more than the base curve: beside another fillet a cubic takes that one's
+  // tangents instead of any shape, and the corner of a section is sought on the arc. Then arms
+  // before curvatures, which are imposed on arms of a given length, and these before the middle,
+  // whose shape starts from finished ends.
   Outcome run() {
     setBaseCurve();
     if (m_degree == 2) return kShaped;
@@ -112,7 +116,9 @@ class SectionShaper {
     for (int side : {0, 1}) setArm(side, length);
   }
 
-  // Arms for a radius in the middle of centralK times the arc's.
+  // Arms for a radius in the middle of centralK times the arc's. With arms of x chords at an angle
+  // of cosine c to the chord, a cubic has that radius when 3 (1 - c x)² = 4 a x. The smaller root
+  // is x = 3 / (a root²), and the arms so far are 2 / (3 (1 + c)) chords long.
   bool flatten() {
     const double c = m_frame.halfTurnCosine;
     // At the bound the arms meet in the corner.

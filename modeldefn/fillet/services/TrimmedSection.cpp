@@ -64,13 +64,14 @@ std::optional<WallPoint> TrimmedSections::supportOf(double u, const Vector& P) {
 
 int TrimmedSections::reshape(zs_msf_xsection* x, End start, End end) {
   const int type = m_shape.xsectType;
+  const bool isCubic = type == kCubicArc || type == kFlattenedArc;
   const double turn = std::atan2(start.N * end.T, start.T * end.T);
-  if (type <= kG2OnBothSides && (turn < 0 || turn > kWidestArc)) return kTooWide;
+  if ((isCubic || type == kG2OnBothSides) && (turn < 0 || turn > kWidestArc)) return kTooWide;
 
   TangentPlane startPlane(start.P, start.T, start.N);
   startPlane.support(x, 0);
   zs_msf_multiSrf_srf side;
-  if (type > kFlattenedArc) {
+  if (!isCubic) {
     const auto foot = supportOf(x->u, start.P);
     const auto N = foot ? orientedNormal(foot->entry, foot->uv) : std::nullopt;
     if (!N) return kNoCrossing;

@@ -34,17 +34,13 @@ struct TrimRequest {
   SectionShape shape;
 };
 
-// These types change more along the rail than the arc does.
 int zs_msf_tube_trim_sample_count(const zs_msf_header* header, const nq_surface* tube, int type) {
   const Interval u = surfaceDomainOf(tube).u;
   const auto inside =
       std::ranges::count_if(sectionsOf(header, 0, std::numeric_limits<int>::max()),
                             [&](const zs_msf_xsection* x) { return u.lo < x->u && x->u < u.hi; });
   const int count = std::max(zs_msf_refit_n_xses(tube, tube->degu), int(inside));
-  return std::min(count * (type == kFlattenedArc    ? 2
-                           : type == kG2OnBothSides ? 4
-                                                    : 1),
-                  kMostSections);
+  return std::min(count * sectionsPerArc(type), kMostSections);
 }
 
 double zs_msf_nearest_knu_to_pt(const nq_surface* srf, const double* P) {

@@ -1,6 +1,7 @@
 #include "modeldefn/surfalign/columns/MasterColumns.h"
 
 #include "modeldefn/surfalign/columns/MasterPull.h"
+#include "modeldefn/surfalign/columns/ModalColumns.h"
 #include "modeldefn/surfalign/curve/ArmShaping.h"
 #include "modeldefn/surfalign/curve/CurveAlign.h"
 #include "modeldefn/surfalign/rows/TurnedSurface.h"
@@ -66,6 +67,37 @@ std::vector<Column> continuedColumns(const Pair& pair, const nq_surface* slave,
   return columns;
 }
 
+// The arms of the curves at the modes.
+std::vector<ArmLengths> armsOf(const ModalColumns& columns) {
+  std::vector<ArmLengths> arms;
+  for (int k = 0; k < columns.size(); ++k) {
+    const Column column = columns.column(k);
+    arms.push_back({column.tangentLength(), column.curvatureLength()});
+  }
+  return arms;
+}
+
+// Turning the arms of control points makes those of the surface longer here and shorter there, and
+// aligning again would add to that. So the points slide along their arms until the surface's are as
+// long as before.
+void keepArms(nq_surface* slave, const std::vector<ArmLengths>& before, int continuity) {
+  constexpr int kRounds = 5;  // each leaves a tenth of the misses or less
+  const ModalColumns columns(slave);
+  const ControlNet& net = columns.net();
+  const krNQ::BandedFit fit(krNQ::SplineBasis(slave, 0), columns.modes());
+  std::vector<double> misses(before.size()), slides(before.size());
+  for (int depth = 1; depth <= continuity; ++depth)
+    for (int round = 0; round < kRounds; ++round) {
+      const std::vector<ArmLengths> now = armsOf(columns);
+      for (size_t k = 0; k < before.size(); ++k)
+        misses[k] = depth == 1 ? before[k].tangent - now[k].tangent
+                               : before[k].curvature - now[k].curvature;
+      if (!fit.solve(misses.data(), 1, slides.data())) return;
+      for (int k = 0; k < columns.size(); ++k)
+        store(net.point(k, depth) + slides[k] * unit(columnOf(net, k).arm(1)), net.at(k, depth));
+    }
+}
+
 }  // namespace
 
 int zs_align_to_master_CV_columns(int continuity, int method, const nq_surface* master,
@@ -102,6 +134,7 @@ int zs_align_slave_hull_to_master_hull(int continuity, const nq_surface* master,
   const std::optional<Pair> pair = pairUp(continuity, master, slave, masterEdgeNo, {t0, t1});
   if (!pair || !options) return -1;
   const ControlNet net(slave), hull(pair->strip);
+  const std::vector<ArmLengths> arms = armsOf(ModalColumns(slave));
   zs_alignSlider plain;
   for (int k = 0; k < net.count(0); ++k) {
     const auto [i, fraction] = locate(pair->masterChords, pair->slaveChords[k]);
@@ -114,6 +147,7 @@ int zs_align_slave_hull_to_master_hull(int continuity, const nq_surface* master,
                      &plain);
     setColumn(net, k, firstColumnOf(column), continuity);
   }
+  keepArms(slave, arms, continuity);
   nq_boxdel(slave);
   zs_align_pull_CVs_to_masterSrf(slave, pair->strip, continuity, kThoroughRounds, options);
   return 0;

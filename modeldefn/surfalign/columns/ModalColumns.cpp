@@ -8,7 +8,8 @@ namespace surfalign {
 ModalColumns::ModalColumns(nq_surface* surface)
     : m_surface(surface),
       m_net(surface),
-      m_table(krNQ::SplineBasis(surface, 0), BasisModes(weightedRow(surface, 0, 0)).parameters()) {}
+      m_modes(BasisModes(weightedRow(surface, 0, 0)).parameters()),
+      m_table(krNQ::SplineBasis(surface, 0), m_modes) {}
 
 double ModalColumns::weight(int k, int depth) const {
   double sum = 0;

@@ -12,6 +12,7 @@ class ModalColumns {
   explicit ModalColumns(nq_surface* surface);
 
   int size() const { return m_table.size(); }
+  const std::vector<double>& modes() const { return m_modes; }  // parameters of the curves
   const ControlNet& net() const { return m_net; }
   Vec point(int k, int depth) const;  // a control point of curve k
   Column column(int k) const;
@@ -26,6 +27,7 @@ class ModalColumns {
 
   nq_surface* m_surface;
   ControlNet m_net;
+  std::vector<double> m_modes;
   krNQ::BasisTable m_table;
 };
 

@@ -154,15 +154,18 @@ TEST(SurfaceAlign, PartOfARingByParameter) {
   call.expectMet(20);
 }
 
-// Two neighbours in a plane ring, whose common edge waves more than the slave's knots can follow.
+// Two neighbours in a plane ring, whose common edge waves more than the slave's knots can follow,
+// or whose ends follow the master.
 TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
   const struct {
     double turn, waves;
     int masterSpans, slaveSpans;
     double slide;  // of the slave's edge along the master's, at most
-    int armLensLocked;
-  } cases[] = {
-      {0.25, 1, 8, 6, 0.3, 0}, {0.1, 2, 12, 8, HUGE_VAL, 0}, {0.02, 2, 12, 8, HUGE_VAL, 1}};
+    int armLensLocked, ends;
+  } cases[] = {{0.25, 1, 8, 6, 0.3, 0, kFreeEnd},
+               {0.1, 2, 12, 8, HUGE_VAL, 0, kFreeEnd},
+               {0.02, 2, 12, 8, HUGE_VAL, 1, kFreeEnd},
+               {0.2, 0, 8, 3, HUGE_VAL, 0, kFollowParameterLine}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.turn);
     const auto from30To = [&](double radius) {
@@ -180,6 +183,7 @@ TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
     call.careful = 1;
     call.distTol = 0.01;
     call.options.armLensLocked = c.armLensLocked;
+    call.ends[0] = call.ends[1] = c.ends;
     ASSERT_EQ(call.run(), kAligned);
     EXPECT_LT(call.distance, call.distTol);
     EXPECT_LT(largestAlong(

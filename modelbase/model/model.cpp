@@ -1,5 +1,7 @@
 #include "modelbase/model/model.h"
 
+#include <algorithm>
+
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/model/model_registry.h"
 #include "modelbase/scene/scene_graph.h"
@@ -18,6 +20,7 @@ model::model() {
 }
 
 model::~model() {
+  m_endSignal.send(this);
   model_registry::getInstance().deregisterModel(this);
   persistent.clearOwner();
   m_definitionEntity.reset();
@@ -29,9 +32,37 @@ void model::setModelDefn(model_definition* definition, entity* asEntity) {
   sendEntityAttributeAssignment(asEntity);
 }
 
-void model::setModelParent(const model* parent) {
-  m_parent = parent;
-  m_assembly = parent ? parent->m_assembly : std::make_shared<char>();
+void model::setModelParent(const model* parent, const external_shape* shape) {
+  for (int i = static_cast<int>(m_parents.size()) - 1; i >= 0; --i) {
+    const Parent known = m_parents[i];
+    if (known.shape != shape && (known.shape || !parent)) continue;
+    known.parent->m_endSignal.disconnect(known.end);
+    m_parents.erase(m_parents.begin() + i);
+  }
+  if (parent) {
+    krRTB::Connection* const end = parent->m_endSignal.addCallback(
+        new krRTB::MemberFunction(this, &model::parentEnds), signalClient);
+    m_parents.push_back({parent, shape, end});
+  }
+  chooseParent();
+}
+
+void model::parentEnds(const model* parent) {
+  std::erase_if(m_parents, [&](const Parent& known) { return known.parent == parent; });
+  chooseParent();
+}
+
+void model::chooseParent() {
+  const auto isBelow = [&](const Parent& known) {
+    const model* above = known.parent;
+    while (above && above != this) above = above->m_parent;
+    return above == this;
+  };
+  const auto latest = std::find_if_not(m_parents.rbegin(), m_parents.rend(), isBelow);
+  const model* const chosen = latest == m_parents.rend() ? nullptr : latest->parent;
+  if (chosen == m_parent) return;
+  m_parent = chosen;
+  m_assembly = chosen ? chosen->getRootModel()->m_assembly : std::make_shared<char>();
 }
 
 const model* model::getRootModel() const {

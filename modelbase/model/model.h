@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "modelbase/entity/entity.h"
 #include "modelbase/fit/model_spline_fit.h"
@@ -20,6 +21,7 @@
 
 namespace krModelDefn {
 
+class external_shape;
 class model_definition;
 class tpf;
 
@@ -51,12 +53,15 @@ class model : public entity {
   model_definition* getModelDefn() const { return m_definition; }
   void setModelDefn(model_definition* definition, entity* asEntity);
 
-  // The model that shows this one as an external model. It must outlive this one.
+  // The model that shows this one as an external model: of several the latest, but none that is
+  // itself below this one. Each may go first.
   const model* getModelParent() const { return m_parent; }
-  void setModelParent(const model* parent);
+  // Each external shape says which model it shows this one in, or null when it no longer does. What
+  // was said without a shape holds until one comes.
+  void setModelParent(const model* parent, const external_shape* shape = nullptr);
   const model* getRootModel() const;
   // How many models are in memory under the same root, with that root.
-  int getAssemblySize() const { return static_cast<int>(m_assembly.use_count()); }
+  int getAssemblySize() const { return static_cast<int>(getRootModel()->m_assembly.use_count()); }
 
   // From now on the model passes the entity's changes on as its own.
   void listenToValueModifications(const entity* e);
@@ -85,11 +90,21 @@ class model : public entity {
   static void readTPF2(tpf_read_interface& reader);
 
  private:
+  struct Parent {
+    const model* parent;
+    const external_shape* shape;  // or null
+    krRTB::Connection* end;
+  };
+
+  void parentEnds(const model* parent);
+  void chooseParent();
   bool writeWithUnloadedData(tpf& target);
 
   model_definition* m_definition = nullptr;
   kr::Reference<entity> m_definitionEntity;
+  std::vector<Parent> m_parents;
   const model* m_parent = nullptr;
+  mutable krRTB::SignalArg<const model*> m_endSignal;  // sent while the model is still whole
   std::shared_ptr<char> m_assembly = std::make_shared<char>();  // its owners are counted
 };
 

@@ -129,7 +129,10 @@ IString model_file::searchForFile(const IString& name) const {
   return {};
 }
 
-void model_file::setTPFReader(tpf_read_model* reader) { m_reader = reader; }
+void model_file::setTPFReader(tpf_read_model* reader, bool isOwn) {
+  m_reader = reader;
+  m_isReaderOwn = isOwn;
+}
 
 tpf_read_model* model_file::getTPFReader() const {
   for (const model* m = m_owner; m; m = m->getModelParent())
@@ -137,7 +140,9 @@ tpf_read_model* model_file::getTPFReader() const {
   return nullptr;
 }
 
-bool model_file::isTPFPackageFile() const { return m_reader && m_reader->isTPFPackageFile(); }
+bool model_file::isTPFPackageFile() const {
+  return getOwnTPFReader() && m_reader->isTPFPackageFile();
+}
 
 bool model_file::getTPFPackageMasterFileName(IString& name) const {
   name = isTPFPackageFile() ? m_reader->getMasterEntryName() : IString();

@@ -57,12 +57,14 @@ class model_file : public model_aspect {
   void modelRelativeFilename(const IString& name, IString& relative) const;
 
   void addSearchPath(const IString& folder) { m_searchFolders.append(folder); }
+  void addSearchPathsOf(const model_file& other) { m_searchFolders.append(other.m_searchFolders); }
   // The first file with the same last step in a search folder. Empty, with a message, for none.
   IString searchForFile(const IString& name) const;
 
-  void setTPFReader(tpf_read_model* reader);
-  tpf_read_model* getOwnTPFReader() const { return m_reader.get(); }
-  tpf_read_model* getTPFReader() const;  // its own, else that of the nearest parent with one
+  // That of its package, if the model is one of several there, isn't its own.
+  void setTPFReader(tpf_read_model* reader, bool isOwn = true);
+  tpf_read_model* getOwnTPFReader() const { return m_isReaderOwn ? m_reader.get() : nullptr; }
+  tpf_read_model* getTPFReader() const;  // the model's, else that of the nearest parent with one
   bool isTPFPackageFile() const;         // by its own reader
   bool getTPFPackageMasterFileName(IString& name) const;
   const ioPackageFile* getPackageFile() const;                           // of getTPFReader()
@@ -86,6 +88,7 @@ class model_file : public model_aspect {
   bool m_isTPF = false;
   kr::vector<IString> m_searchFolders;
   kr::Reference<tpf_read_model> m_reader;
+  bool m_isReaderOwn = true;
 };
 
 // The host's folder for the pictures that are unpacked from material assets. Until it sets one,

@@ -26,6 +26,19 @@ external_shape::external_shape(const kr::Reference<label>& filename)
 
 external_shape::~external_shape() { disconnectModel(); }
 
+kr::Reference<external_shape> external_shape::copyFor(const model* owner) const {
+  const kr::Reference copy = new external_shape(owner, m_filename);
+  copy->associateNewModel(m_model.get());
+  copy->m_timeStamp = m_timeStamp;  // the file may have changed since
+  return copy;
+}
+
+void external_shape::belongsToModel(const model* owner) {
+  if (owner == m_owner) return;
+  m_owner = owner;
+  if (m_model) m_model->setModelParent(owner, this);
+}
+
 IString external_shape::name() const { return m_filename ? m_filename->asIString() : IString(); }
 
 IString external_shape::path() const {
@@ -100,6 +113,7 @@ bool external_shape::findFile() {
 void external_shape::adopt(const kr::Reference<model>& external) {
   disconnectModel();
   m_model = external;
+  m_model->setModelParent(m_owner, this);
   connectSignals(m_model.get());
   recordTimeStamp();
   m_model->sceneGraph.required(true);
@@ -112,6 +126,7 @@ void external_shape::adopt(const kr::Reference<model>& external) {
 
 void external_shape::disconnectModel() {
   if (!m_model) return;
+  m_model->setModelParent(nullptr, this);
   disconnectSignals(m_model.get());
   if (scene_graph* const graph = m_model->sceneGraph.getGraph())
     stopListeningTo(graph->graphModified);
@@ -145,6 +160,7 @@ bool external_shape::readDataFromTPF(tpf_read_interface& reader) {
   const sub_packet group(reader);
   m_filename = reader.readReference<label>();
   if (enterChunk(reader)) m_owner = reader.readReference<model>();
+  if (!m_owner) m_owner = reader.getModel();
   return true;
 }
 

@@ -18,7 +18,10 @@ class external_shape : public entity {
   explicit external_shape(const kr::Reference<label>& filename);
   ~external_shape() override;
 
-  void belongsToModel(const model* owner) { m_owner = owner; }
+  // For another model: a shape of its own, which shares what is loaded.
+  kr::Reference<external_shape> copyFor(const model* owner) const;
+
+  void belongsToModel(const model* owner);
   const label* getFilename() const { return m_filename.get(); }
   krString::IString name() const;                               // its text; empty without one
   void setFilename(label* filename) { m_filename = filename; }  // loads and sends nothing

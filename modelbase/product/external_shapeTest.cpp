@@ -40,15 +40,59 @@ TEST(external_shape, FollowsItsFile) {
   EXPECT_TRUE(shape->getModel()->sceneGraph.required(false));
 }
 
-TEST(external_shape, ItsModelMayOutliveTheOwner) {
+TEST(external_shape, TheLatestModelThatShowsAPartIsItsParent) {
   const krOS::TestFolder folder;
   ASSERT_TRUE(save(*modelShowing({}), folder.path(u"part.tpf")));
-  kr::Reference<model> owner = modelShowing({u"part.tpf"});
+  kr::Reference<model> models[3];
+  kr::vector<kr::Reference<external_shape>> shapes[3];
+  for (int i = 0; i < 3; ++i) {
+    models[i] = modelShowing({u"part.tpf", u"part.tpf"});
+    models[i]->file.setFilename(folder.path(u"top.tpf"));
+    shapes[i] = models[i]->sceneGraph.getExternalShapes();
+  }
+  ASSERT_TRUE(shapes[0][0]->loadExternalModel());
+  const kr::Reference<model> part = shapes[0][0]->getModel();
+  const auto parent = [&] { return part->getModelParent(); };
+  EXPECT_EQ(parent(), models[0]);
+  for (external_shape* const shape : {shapes[1][0].get(), shapes[2][0].get(), shapes[2][1].get()})
+    shape->associateNewModel(part.get());
+  EXPECT_EQ(parent(), models[2]);
+  EXPECT_EQ(part->getAssemblySize(), 2);
+  shapes[2][1]->releaseExternalModel();
+  EXPECT_EQ(parent(), models[2]);
+  models[2].reset();  // though its shapes stay
+  EXPECT_EQ(parent(), models[1]);
+
+  const kr::Reference<external_shape> back = new external_shape(part.get(), nullptr);
+  back->associateNewModel(models[1].get());  // which closes a ring
+  EXPECT_EQ(models[1]->getRootModel(), models[1]);
+  shapes[1][0]->releaseExternalModel();
+  EXPECT_EQ(parent(), models[0]);
+  shapes[0].clear();
+  models[0].reset();
+  EXPECT_EQ(parent(), nullptr);
+  EXPECT_EQ(part->getAssemblySize(), 1);
+}
+
+// As it was written before each one named its model.
+TEST(external_shape, WithoutAnOwnerInItsPacketItBelongsToTheFilesModel) {
+  const krOS::TestFolder folder;
+  krOS::writeFile(folder.path(u"part.tpf"), "");
+  const kr::Reference<model> owner = new model;
   owner->file.setFilename(folder.path(u"top.tpf"));
-  ASSERT_TRUE(owner->sceneGraph.getExternalShapes()[0]->loadExternalModel());
-  const kr::Reference<model> kept = owner->sceneGraph.getExternalShapes()[0]->getModel();
-  owner.reset();
-  EXPECT_EQ(kept->getModelParent(), nullptr);
+  const kr::Reference<label> name = new label("part.tpf");
+  const kr::Reference<external_shape> shape = new external_shape(nullptr);
+  TestPackets packets;
+  packets.write([&](tpf_write_interface& out) {
+    emptySubPacket(out);
+    const sub_packet group(out);
+    out.writePart(name.get());
+  });
+  packets.read([&](tpf_read_interface& in) {
+    in.setModel(owner);
+    shape->readDataFromTPF(in);
+  });
+  EXPECT_TRUE(shape->fileExists());
 }
 
 TEST(external_shape, SearchesForAMissingFile) {

@@ -29,26 +29,11 @@ std::optional<CString> firstLine(const ioPackageFileEntry* entry) {
   return std::nullopt;
 }
 
-// A model may outlive the one that it was read for, as when a definition made from that shares it.
-class ForgetParent : public krRTB::Function<entity*> {
- public:
-  explicit ForgetParent(model& child) : m_child(child) {}
-
-  void call(entity* dying) override {
-    if (m_child.getModelParent() == dying) m_child.setModelParent(nullptr);
-  }
-
- private:
-  model& m_child;
-};
-
 kr::Reference<model> readFrom(const kr::Reference<tpf>& file, const model* parent) {
   if (!file->open()) return nullptr;
   kr::Reference<model> result = file->readModel();
   file->close();
-  if (!result || !parent) return result;
-  result->setModelParent(parent);
-  parent->destroySignal.addCallback(new ForgetParent(*result), result->signalClient);
+  if (result) result->setModelParent(parent);
   return result;
 }
 
@@ -122,7 +107,10 @@ kr::Reference<model> tpf_read_model::readModel(const model* parent) {
 kr::Reference<model> tpf_read_model::readModelFromPackage(const model* parent,
                                                           const IString& entry) {
   const ioPackageFileEntry* const found = isTPFPackageFile() ? m_package->getEntry(entry) : nullptr;
-  return found ? readFrom(new tpf(*found, tpfReadMode), parent) : nullptr;
+  const kr::Reference<model> result =
+      found ? readFrom(new tpf(*found, tpfReadMode), parent) : nullptr;
+  if (result) result->file.setTPFReader(this, false);
+  return result;
 }
 
 }  // namespace krModelDefn

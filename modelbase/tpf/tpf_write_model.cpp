@@ -136,16 +136,22 @@ bool tpf_write_model::placeFilesOf(model& source, const tpf_logical_file& target
   return placed;
 }
 
-// What lies in a package would be lost when the output takes that package's place, for the model or
-// on the disk. An external model may be a package too.
-bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) {
-  if (requested) return true;
+// Whether the file lies in a package whose place the output takes on the disk. An external model
+// may be a package too.
+bool tpf_write_model::replacesPackageOf(const tpf_original_file& file) const {
   const ioPackageFileEntry* const entry = file.owner.file.getPackageEntry(file.name);
-  if (!entry) return false;
-  const auto replacesPackage = [&](const IString& target) {
+  const auto isReplacedBy = [&](const IString& target) {
     return isSameFile(entry->getPackage()->getPackageFileName(), target);
   };
-  if (m_strategy == kPackage || std::ranges::any_of(m_openTargets, replacesPackage)) return true;
+  return entry && (isReplacedBy(m_filename) || std::ranges::any_of(m_openTargets, isReplacedBy));
+}
+
+// What lies in a package would be lost when the output takes that package's place, for the model or
+// on the disk.
+bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) {
+  if (requested) return true;
+  if (!file.owner.file.getPackageEntry(file.name)) return false;
+  if (m_strategy == kPackage || replacesPackageOf(file)) return true;
   m_leftFilesInPackage = true;
   return false;
 }
@@ -170,7 +176,8 @@ bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& 
   return true;
 }
 
-// False when writing fails. `saved` stays empty for a model that can't be loaded.
+// False when writing fails. `saved` stays empty for a model that can't be loaded, which is a
+// failure only if it would be lost.
 bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_original_file& original,
                                         tpf_logical_file& saved) {
   if (std::ranges::find(m_openModels, shape.getModel()) != m_openModels.end()) return true;
@@ -187,7 +194,7 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
 
   if (!wasLoaded && !shape.loadExternalModel()) {
     m_output("  Failure to load external model: %S\n", shape.name());
-    return true;
+    return !replacesPackageOf(original);
   }
   const kr::Reference<model> external = shape.getModel();
   // Loading may have found the file elsewhere.
@@ -411,7 +418,7 @@ void tpf_write_model::adoptNewFiles() {
       if (tpf_read_model* const reader = file.getOwnTPFReader()) reader->reset(path);
       file.setFilename(path);
     } else if (moved.shape) {
-      file.setTPFReader(nullptr);
+      file.setTPFReader(m_model->file.getOwnTPFReader(), false);
       file.setFilename(moved.file.newName);
     } else {
       file.setTPFReader(new tpf_read_model(path));

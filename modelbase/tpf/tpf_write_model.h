@@ -43,7 +43,8 @@ class tpf_write_model {
   void setSaveExternalModels(bool save) { m_saveExternalModels = save; }
   void setCopyTextures(bool copy);  // refused, with a message, in place
 
-  // Textures and external models that can't be found keep their names, and are no failure.
+  // Textures and external models that can't be found keep their names, and are no failure. But what
+  // lies in a package whose place the output takes must be readable, or it would be lost.
   bool perform();
   void finalFilename(const IString& name);  // for the messages about the master's file
 
@@ -61,6 +62,7 @@ class tpf_write_model {
   bool initializeOutput();
   bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
   bool placeFilesOf(model& source, const tpf_logical_file& target);
+  bool replacesPackageOf(const tpf_original_file& file) const;
   bool goesAlong(const tpf_original_file& file, bool requested);
 
   bool saveExternalModels(const tpf_logical_file& target, model& source);

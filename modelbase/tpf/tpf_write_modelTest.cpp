@@ -244,10 +244,41 @@ TEST(tpf_write_model, PackageWaitsForTheDiskAsAWholeOnly) {
   EXPECT_EQ(countFor(*sampleModel(source)), once);
 }
 
-TEST(tpf_write_model, PackageOfAStrangerChangesNoFileBesideIt) {
-  const auto addTo = [](ioPackageFile& package, const krOS::Filename& file, const IString& name) {
-    ASSERT_EQ(package.addEntry(file, name, false).num(), 0);
+void addTo(ioPackageFile& package, const krOS::Filename& file, const IString& name) {
+  ASSERT_EQ(package.addEntry(file, name, false).num(), 0);
+}
+
+TEST(tpf_write_model, APackageWithADamagedPartIsNotReplaced) {
+  const TestFolder folder;
+  krOS::writeFile(folder.path(u"master"), "package://car.tpf\n");
+  const struct {
+    const char16_t *part, *target;
+    bool isSaved;
+  } cases[] = {
+      {u"package://models/wheel.tpf", u"car.zip", false},
+      {u"package://models/wheel.tpf", u"other.zip", true},
+      {u"package://models/none.tpf", u"car.zip", true},
   };
+  for (const auto& c : cases)
+    for (const tpf_location strategy : {kInPlace, kPackage}) {
+      ASSERT_TRUE(save(*modelShowing({c.part}), folder.path(u"car.tpf")));
+      krOS::fileDelete(folder.path(u"car.zip"));
+      ioPackageFile package;
+      package.open(folder.path(u"car.zip"));
+      for (const char16_t* const name : {u"master", u"TovraPacketFile", u"models/wheel.tpf"})
+        addTo(package, folder.path(u"master"), name);
+      addTo(package, folder.path(u"car.tpf"), u"car.tpf");
+      ASSERT_TRUE(package.update().num() == 0 && package.close().num() == 0);
+      const std::string before = krOS::readFile(folder.path(u"car.zip"));
+      EXPECT_EQ(save(*readModel(folder.path(u"car.zip")), folder.path(c.target), strategy),
+                c.isSaved);
+      if (!c.isSaved) {
+        EXPECT_EQ(krOS::readFile(folder.path(u"car.zip")), before);
+      }
+    }
+}
+
+TEST(tpf_write_model, PackageOfAStrangerChangesNoFileBesideIt) {
   const TestFolder source;
   const kr::Reference<model> m = modelShowing({u"package://models/wheel.tpf"}), wheel = new model;
   addTexturedMaterial(*m, u"package://textures/.profile");

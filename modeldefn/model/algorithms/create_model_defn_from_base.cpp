@@ -147,7 +147,8 @@ void create_model_defn_from_base::copyModelSettings() {
     m_model->unload.open();
   m_model->stitch.copyFrom(m_source->stitch);
   if (tpf_read_model* const reader = m_source->file.getTPFReader())
-    m_model->file.setTPFReader(reader);
+    m_model->file.setTPFReader(reader, reader == m_source->file.getOwnTPFReader());
+  m_model->file.addSearchPathsOf(m_source->getRootModel()->file);
   const krString::IString location = m_source->file.getModelLocation();
   if (!location.isEmpty()) m_model->file.setFilename(location);
 }
@@ -237,13 +238,8 @@ void create_model_defn_from_base::visitNull(scene_null* node) {
 bool create_model_defn_from_base::preExternalModel(scene_external_model* node) {
   external_shape* const original = node->getExternalShape();
   if (!original) return false;
-  // A shape points to one model as its owner, so each model needs its own.
-  visitLeaf(node, [&] {
-    const kr::Reference shape =
-        new external_shape(m_model.get(), const_cast<label*>(original->getFilename()));
-    shape->associateNewModel(original->getModel());
-    return new hierarchical_external_model(shape);
-  });
+  visitLeaf(node,
+            [&] { return new hierarchical_external_model(original->copyFor(m_model.get())); });
   return false;
 }
 

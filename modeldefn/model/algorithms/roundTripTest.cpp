@@ -10,6 +10,7 @@
 #include "modelbase/nurbs/TestShells.h"
 #include "modelbase/scene/TestScene.h"
 #include "modelbase/style/substitution.h"
+#include "modelbase/texture/file_channels.h"
 #include "modeldefn/brepfit/TestSolids.h"
 #include "modeldefn/hierarchy/hierarchy_compactor.h"
 #include "modeldefn/hierarchy/kanvas_surface.h"
@@ -188,6 +189,46 @@ TEST(DefinitionRoundTrip, ExternalModelsStayWithTheirSourceToo) {
   scene.owner->style.addSubstitution(new layer_substitute_all(u"rule", true));
   EXPECT_EQ(visiblePoints(*scene.owner), Lines{" 1 2 0 on rule"});
   EXPECT_EQ(visiblePoints(*definitionOf(*other.owner)), Lines{" 1 0 0"});
+}
+
+TEST(DefinitionRoundTrip, APackageKeepsItsPartsWhoeverHasLoadedThem) {
+  const krOS::TestFolder folder;
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+  const char16_t* below = nullptr;
+  for (const char16_t* const name : {u"nut.tpf", u"wheel.tpf", u"car.tpf"}) {
+    TestDefinition d;
+    auto* const product = d.product({pointLeaf("mark")});
+    if (const char16_t* const shown = std::exchange(below, name)) {
+      const kr::Reference part =
+          new external_shape(d.owner.get(), new label(krString::IString(shown)));
+      product->addItem(new hierarchical_external_model(part));
+    }
+    addTexturedMaterial(*d.owner, u"wood.png");
+    ASSERT_TRUE(save(*d.owner, folder.path(name)));
+  }
+  const krString::IString package = folder.path(u"package"), other = folder.path(u"other");
+  ASSERT_TRUE(save(*readModel(folder.path(u"car.tpf")), package, kPackage));
+  krOS::fileDelete(folder.path(u"wood.png"));
+  const auto isWhole = [&](const krString::IString& path) {
+    const kr::Reference<model> read = readModel(path);
+    int numPictures = 0;
+    const bool loaded = read->unload.loadEverything();
+    forEachLoadedModel(*read, [&](model& m) {
+      forEachFileChannel(
+          m, [&](auto& channel) { numPictures += pictureOf(m, channel) == "GIF8 oak"; });
+    });
+    return loaded && numPictures == 3;
+  };
+  ASSERT_TRUE(isWhole(package));
+
+  kr::Reference<model> source = readModel(package);
+  ASSERT_TRUE(source->sceneGraph.getExternalShapes()[0]->loadExternalModel());
+  const kr::Reference<model> made = definitionOf(*source);
+  source.reset();
+  EXPECT_TRUE(save(*made, package, kPackage) && isWhole(package));
+  EXPECT_TRUE(save(*definitionOf(*made), other, kPackage) && isWhole(other));
+  krOS::fileDelete(other);
+  EXPECT_TRUE(save(*made, package, kPackage) && isWhole(package));
 }
 
 // A host's way: definition, fits, graph, file, levels of detail; then a definition and a file

@@ -6,6 +6,7 @@
 #include "modeldefn/model/algorithms/create_model_defn_from_base.h"
 
 #include <cmath>
+#include <set>
 
 #include "modelbase/measure/measure_with_unit.h"
 #include "modelbase/measure/tolerance_table.h"
@@ -122,7 +123,7 @@ kr::Reference<model> create_model_defn_from_base::perform() {
   traverse();
   placeTopParts(m_groups.back().instances);
   // Last, since each new instance searches the items of its part for a ring.
-  for (const auto& [shape, origin] : m_origins) shape->addItem(origin.get());
+  for (const auto& [shape, item] : m_contents) shape->addItem(item.get());
   assignStyles();
   if (m_model->product.getNumProducts() == 0) m_model.reset();
   return m_model;
@@ -224,7 +225,9 @@ void create_model_defn_from_base::visitSurface(scene_surface* node) {
 }
 
 void create_model_defn_from_base::visitShell(scene_shell* node) {
-  visitLeaf(node, [&] { return create_item_from_fit(*node); });
+  // The node also tells the styles of the faces.
+  auto* const seen = const_cast<scene_node*>(m_survey->seenNodeOf(node));
+  visitLeaf(node, [&] { return create_item_from_fit(*seen); });
 }
 
 void create_model_defn_from_base::visitMesh(scene_mesh* node) {
@@ -283,9 +286,27 @@ void create_model_defn_from_base::closeGroup() {
   Group child = popGroup();
   if (child.isMatrixApplied)
     addGeometry(child.node, child.items.front());
+  else if (isOwnGroupOfPart(child))
+    m_groups.back().items = child.items;
   else if (!child.items.empty())
     groupItems(child);
   liftInstances(child);
+}
+
+// A graph has a group for the shape of each part. It becomes that shape again, or each way there
+// and back would add a level. A shape holds no item twice, though.
+bool create_model_defn_from_base::isOwnGroupOfPart(const Group& child) const {
+  const auto* const part = dynamic_cast<const scene_node_part*>(m_groups.back().node);
+  const scene_node& node = *child.node;
+  if (!part ||
+      (typeid(node) != typeid(scene_node_group) && typeid(node) != typeid(scene_node_reference)))
+    return false;
+  if (m_survey->getOwnLayer(&node) >= 0 || m_survey->isAlwaysHidden(&node) ||
+      m_survey->isHiddenHereOnly(&node))
+    return false;
+  if (node.getName() && (!part->getName() || *node.getName() != part->getName()->asIString()))
+    return false;
+  return std::set(child.items.begin(), child.items.end()).size() == child.items.size();
 }
 
 // A transform node and the group in it that show one entity become one group.
@@ -361,7 +382,7 @@ void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
   setLengthUnit(tableOf(*shape), content.unit);
 
   for (const Instance& instance : content.instances) createMappedItem(instance, *shape);
-  for (const Item& item : content.items) shape->addItem(item.get());
+  for (const Item& item : content.items) m_contents.emplace_back(shape.get(), item);
   createProduct(*node, shape.get());
   associateNodeAndEntity(node, shape.get(), false);
   m_parts[m_survey->variantOf(node)] = shape.get();
@@ -396,7 +417,7 @@ void create_model_defn_from_base::createMappedItem(const Instance& instance,
   copyName(instance.name, *item);
   assembly.addItem(target.frame.get());
   assembly.addItem(item.get());
-  m_origins.emplace_back(instance.shape, origin);
+  m_contents.emplace_back(instance.shape, origin);
   present(item.get(), instance.layer, instance.hidden, nullptr);
 }
 

@@ -12,8 +12,6 @@
 
 namespace krModelDefn {
 
-class axis2_placement_3d;
-
 // Makes a new model with a definition from a model's scene graph: a product for each part, a mapped
 // item for each part within another, a tree of hierarchical items for the rest, and one
 // presentation with the layers and styles. Nodes of one entity become one entity.
@@ -86,6 +84,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
 
   bool openGroup(scene_node* node);
   void closeGroup();
+  bool isOwnGroupOfPart(const Group& child) const;
   Group popGroup();
   void groupItems(const Group& child);
   void liftInstances(Group& child);
@@ -109,8 +108,9 @@ class create_model_defn_from_base : public scene_graph_traversal {
   kr::Reference<model_presentation> m_presentation;
   std::vector<Group> m_groups;
   std::vector<StyleTarget> m_styleTargets;
-  std::vector<std::pair<geometric_shape_representation*, kr::Reference<axis2_placement_3d>>>
-      m_origins;
+  std::vector<
+      std::pair<geometric_shape_representation*, kr::Reference<geometric_representation_item>>>
+      m_contents;  // of the shapes
   // By scene_survey::keyOf. The groups hold the items, and the products the shapes.
   kr::unordered_map<const void*, hierarchical_item*> m_items;
   kr::unordered_map<const void*, geometric_shape_representation*> m_parts;

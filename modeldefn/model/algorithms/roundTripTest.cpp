@@ -154,6 +154,36 @@ TEST(DefinitionRoundTrip, WhatOneInstanceHidesStaysInTheOthers) {
   }
 }
 
+TEST(DefinitionRoundTrip, ColoursAreThoseOfWhatIsSeen) {
+  for (const bool byLayer : {false, true}) {
+    TestDefinition d;
+    auto* const part = d.product({pointLeaf("bolt")});
+    auto* const top = d.product();
+    mapped_item* const first = d.instance(top, part, shift(10));
+    d.style(d.instance(top, part, shift(20)), painted(0.5));
+    if (byLayer)
+      d.layer("off", {first})->setVisible(false);
+    else
+      d.style(first)->setVisible(false);
+    const Lines expected{"bolt 20 0 0 red 0.5"};
+    EXPECT_EQ(visiblePoints(*d.owner), expected);
+    EXPECT_EQ(visiblePoints(*definitionOf(*savedAndRead(*d.owner))), expected);
+  }
+}
+
+TEST(DefinitionRoundTrip, ThereAndBackAddsNoLevels) {
+  TestDefinition d;
+  auto* const bolt = d.product({pointLeaf("bolt")});
+  auto* const pair = d.product({pointLeaf("a"), groupOf({pointLeaf("b"), pointLeaf("c")})});
+  d.instance(pair, bolt, shift(1));
+  d.owner->sceneGraph.required(false);
+  const size_t numNodes = nodesOf<scene_node>(*d.owner).size();
+  kr::Reference<model> made = d.owner;
+  for (int round = 0; round < 3; ++round) made = definitionOf(*savedAndRead(*made));
+  EXPECT_EQ(visiblePoints(*made), visiblePoints(*d.owner));
+  EXPECT_EQ(nodesOf<scene_node>(*made).size(), numNodes);
+}
+
 TEST(DefinitionRoundTrip, NoPartsGiveNoModel) {
   TestScene scene;
   scene.setRoot(scene.group({scene.point()}));

@@ -1,6 +1,7 @@
 #include "modeldefn/model/algorithms/scene_survey.h"
 
 #include "modelbase/scene/scene_branches.h"
+#include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_graph_traversal.h"
 #include "modelbase/scene/scene_leaves.h"
 
@@ -8,16 +9,16 @@ namespace krModelDefn {
 
 namespace {
 
-// Calls visit(node, parent) for every link of the graph, and goes below a node once if that says
-// true. It keeps to the enabled choices and to the graph's own model.
+using Path = scene_graph_traversal_path;
+
+// Calls visit(node, path to its parent) for every link of the graph, and goes below a node once if
+// that says true. It keeps to the enabled choices and to the graph's own model.
 template <class Visit>
 class LinkWalk : public scene_graph_traversal {
  public:
   LinkWalk(const scene_graph* graph, Visit visit) : scene_graph_traversal(graph), m_visit(visit) {}
 
-  bool preNode(scene_node* node) override {
-    return m_visit(*node, getPath() ? getPath()->getNode() : nullptr);
-  }
+  bool preNode(scene_node* node) override { return m_visit(*node, getPath()); }
   bool preNodeGroup(scene_node_group* node) override { return m_entered.insert(node).second; }
   bool preNodeSwitch(scene_node_switch* node) override { return m_entered.insert(node).second; }
   bool preNodePart(scene_node_part* node) override { return m_entered.insert(node).second; }
@@ -32,25 +33,36 @@ class LinkWalk : public scene_graph_traversal {
 
 scene_survey::scene_survey(const scene_graph* graph) {
   bool anyHidden = false;
-  LinkWalk(graph, [&](const scene_node& node, const scene_node* parent) {
+  const auto isHidden = [&](const scene_node& node, const Path* above) {
+    const bool hasLayer = above && above->getLayer();  // which decides for all below it
+    const scene_graph_layer* const layer =
+        hasLayer ? nullptr : graph->getLayer(node.getLayerIndex());
+    return !node.getVisible() || (layer && !layer->getIsVisible());
+  };
+  LinkWalk(graph, [&](const scene_node& node, const Path* above) {
     const int layer = node.getLayerIndex();
-    if (layer >= 0 && (!parent || parent->getLayerIndex() != layer))
+    if (layer >= 0 && (!above || above->getNode()->getLayerIndex() != layer))
       m_layers.insert(keyOf(&node), layer);
-    anyHidden |= !node.getVisible();
+    anyHidden |= isHidden(node, above);
     return true;
   }).traverse();
   if (!anyHidden) return;
 
-  LinkWalk(graph, [&](const scene_node& node, const scene_node*) {
+  LinkWalk(graph, [&](const scene_node& node, const Path* above) {
+    if (isHidden(node, above)) return false;
+    if (dynamic_cast<const scene_leaf*>(&node)) m_seenLeaves.insert(keyOf(&node), &node);
+    return true;
+  }).traverse();
+  LinkWalk(graph, [&](const scene_node& node, const Path*) {
     if (!node.getVisible() && m_hiddenNodes.insert(&node).second)
-      m_seenElsewhere.insert(keyOf(&node), nullptr);
+      m_seenElsewhere.insert(keyOf(&node), false);
     return node.getVisible();
   }).traverse();
-  LinkWalk(graph, [&](const scene_node& node, const scene_node*) {
+  LinkWalk(graph, [&](const scene_node& node, const Path*) {
     if (!node.getVisible()) return false;
     const auto found = m_seenElsewhere.find(keyOf(&node));
     if (found != m_seenElsewhere.end() && !found.value()) {
-      found.value() = &node;
+      found.value() = true;
       m_anyHiddenHereOnly = true;
     }
     return true;
@@ -107,10 +119,9 @@ bool scene_survey::isHiddenHereOnly(const scene_node* node) const {
   return m_hiddenNodes.contains(node) && !isAlwaysHidden(node);
 }
 
-const scene_node* scene_survey::seenNodeOf(const scene_node* node) const {
-  const auto found = m_seenElsewhere.find(keyOf(node));
-  return node->getVisible() || found == m_seenElsewhere.end() || !found.value() ? node
-                                                                                : found.value();
+const scene_node* scene_survey::seenNodeOf(const scene_node* leaf) const {
+  const auto found = m_seenLeaves.find(keyOf(leaf));
+  return found == m_seenLeaves.end() ? leaf : found.value();
 }
 
 int scene_survey::getOwnLayer(const scene_node* node) const {

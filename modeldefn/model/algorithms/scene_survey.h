@@ -23,8 +23,9 @@ class scene_survey {
   bool isAlwaysHidden(const scene_node* node) const;
   // The node is hidden, but its entity is seen elsewhere.
   bool isHiddenHereOnly(const scene_node* node) const;
-  // The node itself, or if that is hidden one of its entity that is seen.
-  const scene_node* seenNodeOf(const scene_node* node) const;
+  // The first node of a leaf's entity that is seen, if any is: neither it nor what is above it is
+  // hidden, by itself or by its layer.
+  const scene_node* seenNodeOf(const scene_node* leaf) const;
   int getOwnLayer(const scene_node* node) const;  // of its entity; -1 for none
 
   // What the nodes of one entity have in common; a node without entity stands for itself.
@@ -38,8 +39,9 @@ class scene_survey {
 
   std::vector<const scene_node*> childrenOf(const scene_node* node) const;
 
-  kr::unordered_set<const scene_node*> m_hiddenNodes;                 // those below visible ones
-  kr::unordered_map<const void*, const scene_node*> m_seenElsewhere;  // for their entities
+  kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones
+  kr::unordered_map<const void*, bool> m_seenElsewhere;  // for their entities
+  kr::unordered_map<const void*, const scene_node*> m_seenLeaves;
   kr::unordered_map<const void*, int> m_layers;
   bool m_anyHiddenHereOnly = false;
   mutable kr::unordered_map<const scene_node*, const void*> m_variants;

@@ -62,6 +62,7 @@ class ioPackageFile {
   krUtil::Error close();  // drops what was added since
 
   const krString::IString& getPackageFileName() const { return m_path; }
+  void fileRenamed(const krString::IString& path) { m_path = path; }  // by somebody else
 
  private:
   friend class ioPackageFileEntry;

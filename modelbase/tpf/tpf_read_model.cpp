@@ -43,6 +43,12 @@ tpf_read_model::tpf_read_model(const IString& filename) : m_filename(filename) {
 
 tpf_read_model::~tpf_read_model() = default;
 
+void tpf_read_model::fileRenamed(const IString& filename) {
+  // After a reset the package is another file.
+  if (m_package && m_package->getPackageFileName() == m_filename) m_package->fileRenamed(filename);
+  m_filename = filename;
+}
+
 tpf_read_model::tpf_type tpf_read_model::typeOfFile() {
   if (!m_classified) classifyInputFile();
   return m_type;

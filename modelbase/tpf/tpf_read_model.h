@@ -27,6 +27,7 @@ class tpf_read_model : public kr::ReferenceCount {
   ~tpf_read_model() override;
 
   void reset(const krString::IString& filename) { m_filename = filename; }  // the package stays
+  void fileRenamed(const krString::IString& filename);
   const krString::IString& getFilename() const { return m_filename; }
 
   // The file is looked at when one of these is first called.

@@ -10,6 +10,7 @@
 #include "krOS/StopWatch.h"
 #include "krUtil/text.h"
 #include "modelbase/model/model.h"
+#include "modelbase/tpf/tpf_read_model.h"
 
 namespace krModelDefn {
 
@@ -47,6 +48,14 @@ bool isUnchanged(const krOS::Filename& file, const krOS::FileStatus& before) {
   krOS::FileStatus now;
   krOS::File::query(file.getPath(), now);
   return now.getSize() == 0 && now.getLastModifiedDate() == before.getLastModifiedDate();
+}
+
+// For a model that its translator has saved, and which so took the temporary file for its own.
+void nameAfter(const IString& path, const krOS::Filename& temporary, const model* source) {
+  if (!source || krOS::Filename(source->file.getModelLocation()) != temporary) return;
+  model_file& file = const_cast<model*>(source)->file;
+  if (tpf_read_model* const reader = file.getOwnTPFReader()) reader->fileRenamed(path);
+  path.isEmpty() ? file.setFilename(path, path) : file.setFilename(path);
 }
 
 }  // namespace
@@ -125,13 +134,26 @@ bool output_service::writeFile(const IString& fileName, const model* source) {
   m_finalName = fileName;
   if (m_avoidTemporary) return translate(fileName, fileName, source);
 
+  const IString formerName = source ? source->file.getModelLocation() : IString();
   krOS::ProtectedWrite file(fileName);
+  file.init();
+  const krOS::Filename temporary = file.getTempFilename();  // until it is put in place
+  const bool written = replaceFile(fileName, file, source);
+  const bool moved = written && moveToFinalName(fileName);
+  const IString& newName = moved && m_renameFinal ? m_finalName : fileName;
+  nameAfter(written ? newName : formerName, temporary, source);
+  return moved;
+}
+
+bool output_service::replaceFile(const IString& fileName, krOS::ProtectedWrite& file,
+                                 const model* source) {
   const krOS::Filename& temporary = file.getTempFilename();
   krOS::FileStatus made;
-  if (file.init() && (!isPrivate(fileName) || makeFileToWrite(file, made))) {
+  if (file.getStatus() == krOS::ProtectedWrite::kGood &&
+      (!isPrivate(fileName) || makeFileToWrite(file, made))) {
     if (!translate(fileName, temporary.getPath(), source)) return false;
     if (isUnchanged(temporary, made)) krOS::fileDelete(temporary);  // finalize() misses it
-    if (file.finalize()) return moveToFinalName(fileName);
+    if (file.finalize()) return true;
   }
   reportStatus(file);
   return false;

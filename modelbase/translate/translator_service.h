@@ -101,6 +101,7 @@ class output_service : public translator_service {
   void avoidTemporaryFile() { m_avoidTemporary = true; }
 
  private:
+  bool replaceFile(const IString& fileName, krOS::ProtectedWrite& file, const model* source);
   bool translate(const IString& fileName, const IString& target, const model* source);
   bool moveToFinalName(const IString& written);
   void reportStatus(const krOS::ProtectedWrite& file) const;

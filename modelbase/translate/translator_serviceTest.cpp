@@ -4,8 +4,8 @@
 #include <fstream>
 
 #include "modelbase/material/surface_material.h"
+#include "modelbase/model/TestModels.h"
 #include "modelbase/model/TestOutput.h"
-#include "modelbase/model/model.h"
 #include "modelbase/translate/translator_service.h"
 
 namespace krModelDefn {
@@ -90,6 +90,31 @@ TEST(translator_service, MovesOnlyAFinishedFileToItsFinalName) {
   EXPECT_FALSE(krOS::doesFileExist(file));
   EXPECT_FALSE(service.writeFile(file, nullptr));  // the name is taken now
   EXPECT_FALSE(service.writeFile(folder.path(u"none/a"), nullptr));
+}
+
+TEST(translator_service, AModelThatItsTranslatorSavesIsNamedAfterTheFinalFile) {
+  struct Saving : Renaming {
+    bool localWriteFile(const IString& file, model* source) override {
+      return save(*source, file, strategy) && Renaming::localWriteFile(file, source);
+    }
+    tpf_location strategy = kInPlace;
+  };
+  const krOS::TestFolder folder;
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+  Saving service;
+  service.writes = false;
+  for (const tpf_location strategy : {kInPlace, kPackage}) {
+    const kr::Reference<model> m = new model;
+    file_texture_colour_channel* const channel = addTexturedMaterial(*m, u"wood.png");
+    m->file.setFilename(folder.path(u"before.tpf"));
+    service.strategy = strategy;
+    service.finalName = folder.path(strategy == kInPlace ? u"a.tpf" : u"b.tpf");
+    ASSERT_TRUE(service.writeFile(folder.path(u"first.tpf"), m.get()));
+    EXPECT_EQ(krOS::Filename(m->file.getModelLocation()).getPath(), service.finalName);
+    EXPECT_EQ(pictureOf(*m, *channel), "GIF8 oak");
+    EXPECT_TRUE(save(*m, service.finalName));
+    EXPECT_EQ(pictureOf(*readModel(service.finalName), *channel), "GIF8 oak");
+  }
 }
 
 TEST(translator_service, WhatReplacesAPrivateFileIsPrivateFromTheStart) {

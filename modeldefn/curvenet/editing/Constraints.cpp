@@ -26,8 +26,11 @@ int submit(ConstraintSolver& solver, const Constraint& constraint,
   for (const Equation& equation : equations) equation.variable = -1;
   for (const Equation& equation : equations) {
     const int result = solver.submit_constraint(constraint.param, equation.du, equation.dv, index);
-    if (result != ConstraintSolver::kAccepted) return result == ConstraintSolver::kContradicts;
-    equation.variable = index++;
+    const bool isPosition = equation.du + equation.dv == 0;
+    if (result == ConstraintSolver::kAccepted)
+      equation.variable = index++;
+    else if (result != ConstraintSolver::kContradicts || !isPosition || !constraint.repeats)
+      return result == ConstraintSolver::kContradicts;
     if (!constraint.has_tangent()) break;
   }
   return 0;
@@ -71,6 +74,10 @@ std::vector<int> withPartners(int first, int last, int degree, int spans, int fo
 }
 
 }  // namespace
+
+bool Constraint::has_target_of(const Constraint& other) const {
+  return comesTo(*this, Vec(other.pos), 3);
+}
 
 void Constraint::set_num_affected_cvs(const int* counts) {
   std::copy_n(counts, 2, num_affected_cvs);

@@ -22,6 +22,7 @@ class Constraint {
   double magn = 1;     // a curve's speed, a factor for a surface's derivatives
   int pos_index = -1;  // the solver's variable, like the other indices; -1 without one
   int num_affected_cvs[2] = {};
+  bool repeats = false;  // an earlier constraint has the same target point: at one place both hold
 
   explicit Constraint(Type type) : type(type) {}
   virtual ~Constraint() = default;
@@ -48,6 +49,7 @@ class Constraint {
   void get_num_affected_cvs(int* out) const { std::copy_n(num_affected_cvs, 2, out); }
 
   bool has_tangent() const { return type == kPositionAndTangent; }
+  bool has_target_of(const Constraint& other) const;  // apart from tangents
 };
 
 class CurveConstraint : public Constraint {

@@ -93,6 +93,36 @@ TEST(CurveEditor, ChainsFollowAVertexWithoutSwinging) {
       }
 }
 
+// The first and the last constraint hold one point, where the ring is closed or periodic.
+TEST(CurveEditor, AClosedCurveIsDraggedWhileBothItsEndsAreHeld) {
+  const double centre[3] = {}, start[3] = {5, 0, 0};
+  const OwnedSpline circle(
+      nq_bs_carc_ang(centre, &Vector::zAxis.x, 5, start, 0, 2 * std::numbers::pi, 3));
+  nqCompactSpline periodic;
+  interpolatePoints(3, 3, 2, samplesOf(saddleRing, 17), periodic);
+  for (const nqCompactSpline& given : {nqCompactSpline(circle), periodic})
+    for (auto type : {Constraint::kPosition, Constraint::kPositionAndTangent}) {
+      if (given.form == 2 && type == Constraint::kPositionAndTangent) continue;
+      nqCompactSpline curve = given;
+      CurveEditor editor(curve, CurveEditor::kFreeAllCVs);
+      const double from = given.knots[0], to = given.knots[given.n];
+      pin(editor, from, type);
+      Constraint *middle = pin(editor, std::midpoint(from, to)), *last = pin(editor, to, type);
+      editor.initialize();
+      for (int step = 0; step < 2; ++step) {
+        drag(editor, middle, {0, 0, 1});
+        ASSERT_EQ(editor.doExecute(), 0);
+        EXPECT_LT(worstMiss(editor, curve), 1e-9);
+        EXPECT_LT(distance(slopeOf(curve, to), last->magn * Vector(last->dir)),
+                  type == Constraint::kPosition ? HUGE_VAL : 1e-8);
+      }
+      const nqCompactSpline before = curve;
+      drag(editor, last, {0, 0, 1});
+      for (int again = 0; again < 2; ++again) EXPECT_EQ(editor.doExecute(), 1);
+      EXPECT_EQ(largestMove(before, curve), 0);
+    }
+}
+
 TEST(CurveEditor, AStretchGivesAShortCurveRoomForItsVertices) {
   for (double size : {1e-3, 1e3}) {
     nqCompactSpline curve = splineOnPoints({{{0, 0, 0}, {size, 0, 0}}}, 1);

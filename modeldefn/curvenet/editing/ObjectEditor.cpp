@@ -82,10 +82,11 @@ int ObjectEditor::doExecute() {
     if (const int result = init_solver()) return result;
   for (Constraint* constraint : m_constraints) constraint->update_solver(solver());
   // Constraints that all but contradict each other leave little more than rounding errors.
-  if (!std::ranges::all_of(m_constraints,
-                           [&](const Constraint* c) { return c->is_met(m_solver->get_geom()); })) {
+  const auto missed = std::ranges::find_if_not(
+      m_constraints, [&](const Constraint* c) { return c->is_met(m_solver->get_geom()); });
+  if (missed != m_constraints.end()) {
     cleanup_solver();
-    return kFailed;
+    return (*missed)->repeats ? kTooFewFreeCVs : kFailed;  // it was dragged off its like
   }
   replace_input_geom(m_solver->get_geom());
   postProcessGeom();
@@ -106,8 +107,12 @@ int ObjectEditor::prepare_solver() {
       !m_solver->before_constraints())
     return kFailed;
   int index = 0;
-  for (Constraint* constraint : m_constraints)
-    if (constraint->add_to_solver(solver(), index) != 0) return kTooFewFreeCVs;
+  for (auto it = m_constraints.begin(); it != m_constraints.end(); ++it) {
+    (*it)->repeats = std::any_of(m_constraints.begin(), it, [&](const Constraint* earlier) {
+      return (*it)->has_target_of(*earlier);
+    });
+    if ((*it)->add_to_solver(solver(), index) != 0) return kTooFewFreeCVs;
+  }
   return m_solver->add_haze_constraint() && m_solver->after_constraints() ? kSolved : kFailed;
 }
 

@@ -56,7 +56,8 @@ class ObjectEditor {
   void geometry_changed();  // by anyone else
 
   // A Result. A constraint whose CVs must all stay does no harm while its target does too, and
-  // fails once that is moved. kTooFewFreeCVs is also the answer to two constraints at one place.
+  // fails once that is moved. kTooFewFreeCVs is also the answer to two targets for one place, as
+  // where a closed curve ends; equal ones count as one.
   // Only a stretch changes the geometry when the solver fails.
   virtual int doExecute();
 

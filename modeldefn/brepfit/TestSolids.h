@@ -157,13 +157,14 @@ class SolidMaker {
     return {new face_surface(
         tube(), true, band(parallel, parallel, arc(centre, toward(angle - 90), start, start)))};
   }
-  face_list drilledPlate(double angle, bool seam) {  // the box with a hole of radius 0.5
+  face_list drilledPlate(double angle, bool seam) { return drilledPlate(angle, seam, 0.5); }
+  face_list drilledPlate(double angle, bool seam, double radius) {  // the box with a hole
     const face_list plain = box();
-    const auto bottom = ring({1, 1, 0}, 0.5, angle), top = ring({1, 1, 4}, 0.5, angle);
+    const auto bottom = ring({1, 1, 0}, radius, angle), top = ring({1, 1, 4}, radius, angle);
     face_list faces = {
         flat({}, {0, 0, -1}, {boundOf({forth(bottom)}), plain[0]->getBoundary(0)}),
         flat({0, 0, 4}, {0, 0, 1}, {plain[1]->getBoundary(0), boundOf({back(top)})}),
-        new face_surface(new cylindrical_surface(at({1, 1, 0}), 0.5 * m_scale), false,
+        new face_surface(new cylindrical_surface(at({1, 1, 0}), radius * m_scale), false,
                          band(bottom, top, seam ? lineBetween(bottom, top) : nullptr, false))};
     faces.insert(faces.end(), plain.begin() + 2, plain.end());
     return faces;

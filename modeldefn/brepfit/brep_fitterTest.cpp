@@ -418,6 +418,24 @@ TEST(brep_fitter, AnEdgeBelowTheToleranceStaysOnlyInASliver) {
   }
 }
 
+TEST(brep_fitter, AHoleBelowTheToleranceIsLeftOutAndARimIsATip) {
+  constexpr double kRadius = 0.0025;
+  for (bool seam : {false, true}) {
+    SolidMaker maker;
+    const auto rim = maker.ring({}, 3, 10), tip = maker.ring({0, 0, 4}, kRadius, 10);
+    const face_list stump = {
+        new face_surface(new conical_surface(maker.at({}), 3, -std::atan((3 - kRadius) / 4)), true,
+                         SolidMaker::band(rim, tip, seam ? maker.lineBetween(rim, tip) : nullptr)),
+        maker.lid(rim, 0, false), maker.lid(tip, 4, true)};
+    for (const auto& [faces, volume] :
+         {std::pair(maker.drilledPlate(30, seam, kRadius), 24.0), {stump, 12 * kPi}}) {
+      const auto solid = measure(*fitSolid(faces, 0.1));
+      EXPECT_EQ(solid.openEdges, 0);
+      EXPECT_NEAR(solid.volume, volume, 0.005 * volume);
+    }
+  }
+}
+
 TEST(brep_fitter, AnAlmostFlatConeKeepsItsFace) {
   for (double scale : {1.0, 1e-3}) {
     SolidMaker maker(scale);

@@ -1,7 +1,9 @@
 // Edges below the point tolerance are dropped, and the gaps that they leave are closed later like
 // any other. The short sides of a sliver stay: without them its long sides would cross.
+#include "krLinear/operations.h"
 #include "modeldefn/brepfit/geometry.h"
 #include "modeldefn/brepfit/stages.h"
+#include "modeldefn/surfaces/conical_surface.h"
 
 namespace krModelDefn::impl {
 namespace {
@@ -54,12 +56,67 @@ bool isAtPole(const surface* geometry, const krLinear::Point& p) {
   return geometry && geometry->project(p, u, v) && geometry->isSingular(u, v, kAtPole);
 }
 
-void dropFromBound(face_info& info, face_bound_info& bound) {
+// Whether the surface is a tube there, or the neck of a bottle, and narrower than the width.
+bool isThinAt(const surface& geometry, const krLinear::Point& p, double width) {
+  krLinear::Point uv;
+  if (!geometry.project(p, uv.x, uv.y)) return false;
+  const krLinear::Point here = geometry.evalPoint(uv.x, uv.y);
+  return std::ranges::any_of(std::array{0, 1}, [&](int coordinate) {
+    const parametric_domain domain = domainOf(geometry, coordinate);
+    if (!domain.isClosed()) return false;
+    krLinear::Point across = uv;
+    across[coordinate] += (uv[coordinate] < domain.mid() ? 0.5 : -0.5) * domain.size();
+    return distance(geometry.evalPoint(across.x, across.y), here) < width;
+  });
+}
+
+// Whether the surface has a side or a tip there.
+bool endsAt(const surface& geometry, const krLinear::Point& p, double tolerance) {
+  krLinear::Point uv;
+  if (!geometry.project(p, uv.x, uv.y)) return false;
+  const auto isEnd = [&](int coordinate, double value) {
+    krLinear::Point end = uv;
+    end[coordinate] = value;
+    return std::isfinite(value) && distance(geometry.evalPoint(end.x, end.y), p) < tolerance;
+  };
+  if (const auto* cone = dynamic_cast<const conical_surface*>(&geometry))
+    return isEnd(1, cone->getApexParameter());
+  const parametric_domain u = geometry.uDomain(), v = geometry.vDomain();
+  return (!u.isClosed() && (isEnd(0, u.min()) || isEnd(0, u.max()))) ||
+         (!v.isClosed() && (isEnd(1, v.min()) || isEnd(1, v.max())));
+}
+
+// A bound whose edges are all dropped is a point for the face beside a larger one: a hole is none
+// then, and a rim a tip, if the surface does not go on behind it.
+bool canBePoint(const brep_fitter_impl& fitter, const face_info& info, const krLinear::Point& p) {
+  const surface* geometry = info.face->getFaceGeometry();
+  if (isAtPole(geometry, p)) return true;
+  const bool hasLarger = !std::ranges::all_of(info.bounds, [](const face_bound_info& bound) {
+    return std::ranges::all_of(bound.orientedEdges, isDropped);
+  });
+  return geometry && hasLarger &&
+         (!isThinAt(*geometry, p, fitter.getPointTolerance()) ||
+          endsAt(*geometry, p, fitter.getFitTolerance()));
+}
+
+// Of a tube between two points only the seam is left.
+bool isThread(const brep_fitter_impl& fitter, const face_info& info,
+              const std::vector<oriented_edge_info>& edges) {
+  const surface* geometry = info.face->getFaceGeometry();
+  const edge_info& seam = *edges[0].edgeInfo;
+  return geometry && seam.curve &&
+         std::ranges::all_of(edges, [](const auto& use) { return use.edgeInfo->isSeam(); }) &&
+         isThinAt(*geometry, middleOf(*seam.curve), fitter.getPointTolerance());
+}
+
+void dropFromBound(const brep_fitter_impl& fitter, face_info& info, face_bound_info& bound) {
   std::vector<oriented_edge_info>& edges = bound.orientedEdges;
   const vertex* any = edges.empty() ? nullptr : edges[0].orientedEdge->getEdgeStart();
-  std::erase_if(edges, isDropped);
-  if (!edges.empty() || !dynamic_cast<const edge_loop*>(bound.bound->getBoundary())) return;
-  if (any && isAtPole(info.face->getFaceGeometry(), any->eval())) {
+  const bool hasDropped = std::erase_if(edges, isDropped) > 0;
+  if (edges.empty() ? !dynamic_cast<const edge_loop*>(bound.bound->getBoundary())
+                    : !hasDropped || !isThread(fitter, info, edges))
+    return;
+  if (any && edges.empty() && canBePoint(fitter, info, any->eval())) {
     bound.vertexLoop = true;
     bound.vertex = any->eval();
     return;
@@ -89,7 +146,7 @@ void dropPointSizedEdges(brep_fitter_impl& fitter) {
     if (record.pointSized) reportPoint(record, tolerance);
   }
   for (face_info& info : fitter.faceInfos)
-    for (face_bound_info& bound : info.bounds) dropFromBound(info, bound);
+    for (face_bound_info& bound : info.bounds) dropFromBound(fitter, info, bound);
 }
 
 }  // namespace krModelDefn::impl

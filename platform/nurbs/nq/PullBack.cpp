@@ -245,15 +245,15 @@ class PullBack {
     return walk(from, middle, depth - 1) && walk(middle, to, depth - 1);
   }
 
-  // How many lead to about one step per span of the curve.
-  int halvings(double t0, double t1) const {
+  // How many lead to about so many steps per span of the curve.
+  int halvings(double t0, double t1, int stepsPerSpan = 1) const {
     double d[2];
     nq_domain(m_data->crv, d);
     const int n = m_data->crv->kind == NQ_K_BS
                       ? nq_n_sp_in_bs(static_cast<const nq_spline*>(m_data->crv))
                       : nq_n_sp_in_crv(static_cast<const nq_curve*>(m_data->crv));
-    const double share = n * (t1 - t0) / (d[1] - d[0]);
-    return std::clamp(int(std::ceil(std::log2(std::max(1.0, share)))), 0, 10);
+    const double steps = stepsPerSpan * n * (t1 - t0) / (d[1] - d[0]);
+    return std::clamp(int(std::ceil(std::log2(std::max(1.0, steps)))), 0, 10);
   }
 
   // The parameter that does not matter at a foot, since all its range moves the point by less than
@@ -430,8 +430,9 @@ class PullBack {
     if (!good(a, b, false)) {
       Foot middle = a;
       middle.t = 0.5 * (a.t + b.t);
-      // In one step over many spans, as half round a ring, the search may find another branch.
-      const int steps = std::min(halvings(a.t, middle.t), 4);
+      // In one step half round a ring, which may be half a span, the search finds another branch or
+      // stands still at the opposite point.
+      const int steps = std::min(halvings(a.t, middle.t, 4), 4);
       if (depth > 0 && middle.t > a.t && middle.t < b.t && walk(a, middle, steps)) {
         add(a, middle, depth - 1, out);
         add(middle, b, depth - 1, out);

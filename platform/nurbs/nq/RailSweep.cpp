@@ -13,7 +13,12 @@
 // Sweeping ribs along one rail or two.
 //
 // Sections at ever more stations are joined by cubics through their control points, until the
-// sections between them come out right.
+// sections between them come out right. Each doubling costs as much as all before it. 1,024 spans
+// are taken as they are, since some rails never get there: where the speed jumps at a knot, the
+// sections lie right but for a little shift along the rail. One with hundreds of bends is rounded.
+//
+// At a corner of a rail the surface has a crease, so that it keeps to the rail. Unless the rib only
+// moves there, it can't lie right on both sides: it turns in a short span of its own.
 
 namespace {
 
@@ -112,6 +117,23 @@ class MovingFrame {
   std::vector<Frame> m_frames;
 };
 
+// Inner parameters where the curve has a corner, rising.
+std::vector<double> cornersOf(const nq_spline* c) {
+  constexpr double kCorner = 0.1;  // radians; a polyline turns by less where it stands for a curve
+  const nqi::SplineArrays b = nqi::load(c);
+  std::vector<double> corners;
+  for (const nqi::KnotRun& run : nqi::knotRuns(b)) {
+    if (run.mult < b.deg || run.t <= b.start() || run.t >= b.end()) continue;
+    double before[3], behind[3], *sides[] = {before, behind};
+    nq_eval1_n(run.t, c, -1, 1, nullptr, &sides[0]);
+    nq_eval1_n(run.t, c, 1, 1, nullptr, &sides[1]);
+    if (nq_V_unit(before, before, 3) && nq_V_unit(behind, behind, 3) &&
+        nq_v_dot(before, behind, 3) < std::cos(kCorner))
+      corners.push_back(run.t);
+  }
+  return corners;
+}
+
 using Points = std::vector<double>;  // control points of a section, three coordinates each
 
 class Sweep {
@@ -130,29 +152,70 @@ class Sweep {
       m_places.push_back({t, std::move(points)});
     }
     std::ranges::sort(m_places, {}, &Place::t);
+    findCorners();
   }
 
   nq_surface* surface() const {
     for (int n = 8;; n *= 2) {
-      std::vector<double> t;
-      for (int i = 0; i <= n; ++i) t.push_back(m_d[0] + i * (m_d[1] - m_d[0]) / n);
-      for (const Place& place : m_places) t.push_back(place.t);
-      std::ranges::sort(t);
-      const auto same = [&](double a, double b) { return b - a < 0.01 * (m_d[1] - m_d[0]) / n; };
-      t.erase(std::unique(t.begin(), t.end(), same), t.end());
-      t.back() = m_d[1];
+      const std::vector<double> t = stations(n);
       nq_surface* s = through(t);
-      if (!s || n >= 1024 || isNear(s, t)) return s;
+      if (!s || n >= kMostSpans || isNear(s, t)) return s;
       nq_delete(&s);
     }
   }
 
  private:
-  static constexpr int kSteps = 2048;
+  static constexpr int kSteps = 2048, kMostSpans = 1024;
+  const double m_tolerance = 10 * NQ_tol_dist;
   struct Place {
     double t;
     Points points;
   };
+  struct Corner {
+    double from, to;  // where the rib turns; the same if it only moves
+  };
+
+  void findCorners() {
+    std::vector<double> at = cornersOf(m_rail1);
+    if (m_rail2)
+      for (double t : cornersOf(m_rail2))
+        at.push_back(m_d[0] + (t - m_d2[0]) / (m_d2[1] - m_d2[0]) * (m_d[1] - m_d[0]));
+    std::ranges::sort(at);
+    const double length = m_d[1] - m_d[0], same = 1e-6 * length, rightBefore = 1e-9 * length;
+    double last = m_d[0];
+    for (double t : at) {
+      if (t - last < same || m_d[1] - t < same) continue;  // both rails may have it
+      const bool turns = !areNear(section(t - rightBefore), section(t));
+      m_corners.push_back(
+          {turns ? std::max(t - length / kMostSpans, std::midpoint(last, t)) : t, t});
+      last = t;
+    }
+  }
+
+  std::vector<double> stations(int n) const {
+    const double spacing = (m_d[1] - m_d[0]) / n, close = 0.01 * spacing;
+    std::vector<double> t;
+    for (int i = 0; i <= n; ++i) t.push_back(m_d[0] + i * spacing);
+    for (const Place& place : m_places) t.push_back(place.t);
+    std::ranges::sort(t);
+    const auto same = [&](double a, double b) { return b - a < close; };
+    t.erase(std::unique(t.begin(), t.end(), same), t.end());
+    t.back() = m_d[1];
+
+    for (const Corner& c : m_corners)
+      t.erase(std::lower_bound(t.begin() + 1, t.end() - 1, c.from - close),
+              std::upper_bound(t.begin() + 1, t.end() - 1, c.to + close));
+    for (const Corner& c : m_corners) t.insert(t.end(), {c.from, c.to});
+    std::ranges::sort(t);
+    t.erase(std::unique(t.begin(), t.end()), t.end());
+    return t;
+  }
+
+  bool areNear(const Points& a, const Points& b) const {
+    for (size_t i = 0; i < a.size(); i += 3)
+      if (!(nq_v_dist(&a[i], &b[i], 3) <= m_tolerance)) return false;
+    return true;
+  }
 
   // The rib of one place moved to t.
   Points moved(const Place& place, double t) const {
@@ -206,32 +269,47 @@ class Sweep {
     net.rat = rib.rat;
     net.deg[1] = rib.deg, net.n[1] = rib.n, net.form[1] = rib.form, net.t[1] = rib.t;
 
+    nqi::SplineArrays whole;
     nqi::Samples rows;  // whole sections, homogeneous
     rows.dim = rib.points() * rib.stride();
-    rows.t = t;
     for (const double at : t) {
+      rows.t.push_back(at);
       const Points points = section(at);
       for (int i = 0; i < rib.points(); ++i) {
         const double w = rib.rat ? rib.point(i)[3] : 1;
         for (int c = 0; c < 3; ++c) rows.P.push_back(w * points[3 * i + c]);
         if (rib.rat) rows.P.push_back(w);
       }
+      if (at != t.back() && !isCrease(at)) continue;
+      const double* const free[2] = {};
+      if (!nqi::tidy(rows)) return nullptr;
+      nqi::SplineArrays piece = nqi::interpolate(rows, free);
+      whole.n ? nqi::join(whole, std::move(piece)) : void(whole = std::move(piece));
+      rows.t = {at};
+      rows.P.erase(rows.P.begin(), rows.P.end() - rows.dim);
     }
-    const double* const free[2] = {};
-    if (!nqi::tidy(rows)) return nullptr;
-    net.setAlong(0, nqi::interpolate(rows, free));
+    net.setAlong(0, whole);
     return nqi::make(net);
+  }
+
+  bool isCrease(double t) const {
+    return std::ranges::any_of(m_corners,
+                               [t](const Corner& c) { return t == c.from || t == c.to; });
+  }
+  bool turnsFrom(double t) const {
+    return std::ranges::any_of(m_corners, [t](const Corner& c) { return t == c.from && t < c.to; });
   }
 
   // True when the sections in the middle between stations are right.
   bool isNear(const nq_surface* s, const std::vector<double>& t) const {
     for (size_t k = 0; k + 1 < t.size(); ++k) {
+      if (turnsFrom(t[k])) continue;
       const double middle = 0.5 * (t[k] + t[k + 1]);
       const Points exact = section(middle);
       const Spline iso(nq_bs_srf_u(middle, s, nullptr));
       const nq_cnd* node = iso ? iso->first : nullptr;
       for (size_t i = 0; i < exact.size() && node; i += 3, node = node->next)
-        if (!(nq_v_dist(&exact[i], node->crd, 3) <= 10 * NQ_tol_dist)) return false;
+        if (!(nq_v_dist(&exact[i], node->crd, 3) <= m_tolerance)) return false;
     }
     return true;
   }
@@ -240,7 +318,8 @@ class Sweep {
   std::vector<Spline> m_ribs;
   const MovingFrame m_frames;
   double m_d[2], m_d2[2] = {};
-  std::vector<Place> m_places;  // by rising t
+  std::vector<Place> m_places;    // by rising t
+  std::vector<Corner> m_corners;  // too
 };
 
 // Turns a rail round whose end lies at the point.

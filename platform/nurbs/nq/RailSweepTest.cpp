@@ -2,6 +2,7 @@
 
 #include "nq/TestShapes.h"
 #include "nq/nq_topo.h"
+#include "nqInternal/splines/SplineArrays.h"
 
 namespace {
 
@@ -91,6 +92,34 @@ TEST(RailSweep, TwoRailsMakeACone) {
     rma_clspt_crv(b, P, 0, &t);
     nq_eval1_0(t, b, Q);
     EXPECT_LE(nq_v_dist(P, Q, 3), 1e-4);
+  }
+}
+
+// An upright rib only moves, a lying one turns at the corner. Both keep to the rail.
+TEST(RailSweep, AroundACorner) {
+  const nqi::SplineArrays legs{3, 1, 2, 0, 0, {0, 1, 2}, {0, 0, 0, 100, 0, 0, 100, -100, 0}};
+  Curve rail = nq_crv_bs(nqi::make(legs));
+  const struct {
+    std::array<double, 3> ribEnd, farEnd;
+  } cases[] = {{{0, 0, 5}, {100, -100, 5}}, {{0, 5, 0}, {105, -100, 0}}};
+  for (const auto& c : cases) {
+    Surface s = sweep(rail, nullptr, {line({0, 0, 0}, c.ribEnd)});
+    ASSERT_NE(s, nullptr);
+    EXPECT_LT(s->nsu, 40);
+    double d[4], P[3], Q[3], t;
+    nq_domain(s, d);
+    for (int i = 0; i <= 999; ++i) {
+      const double u = std::lerp(d[0], d[2], i / 999.0);
+      nq_eval2_0(u, d[1], s, P);
+      rma_clspt_crv(rail, P, 0, &t);
+      nq_eval1_0(t, rail, Q);
+      EXPECT_LE(nq_v_dist(P, Q, 3), 1e-4);
+      nq_eval2_0(u, d[3], s, Q);
+      if (std::abs(u - 1) > 1e-2) {
+        EXPECT_NEAR(nq_v_dist(P, Q, 3), 5, 1e-4);
+      }
+    }
+    EXPECT_LE(nq_v_dist(Q, c.farEnd.data(), 3), 1e-4);
   }
 }
 

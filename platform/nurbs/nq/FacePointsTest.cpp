@@ -112,6 +112,23 @@ TEST(FacePoints, CornersAndHoles) {
   EXPECT_EQ(d[2], 1);
 }
 
+// The left side comes to lie right before the seam, by rounding.
+TEST(FacePoints, AreaOfAWindowSomeTurnsAway) {
+  Face face(nq_bld_face(nullptr, nullptr, nullptr, tube(1, 4), 0, 0, nullptr));
+  int below = 0;
+  for (int i = 1; i < 100; ++i) {
+    nq_srf_chv_lnu(face->srf, 0.1 * i, 0.1 * i + 0.7);
+    double d[4];
+    nq_domain(face, d);
+    const double period = d[2] - d[0], left = d[0] - 3 * period, right = left + 0.25 * period;
+    below += left + 3 * period < d[0];
+    polygon(face, {{left, 1}, {right, 1}, {right, 3}, {left, 3}});
+    EXPECT_NEAR(nqi::faceArea(face), pi, 1e-9) << i;
+    nq_delete(&face->bnd);
+  }
+  EXPECT_GT(below, 0);
+}
+
 // Loops around a tube that has no seam edge; lower and upper end at v = 1 and v = 3.
 TEST(FacePoints, LoopsAroundAClosedSurface) {
   Face face(nq_bld_face(nullptr, nullptr, nullptr, tube(1, 4), 0, 0, nullptr));

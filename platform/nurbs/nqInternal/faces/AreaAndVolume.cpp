@@ -103,7 +103,7 @@ class FaceIntegral {
     if (turns != 0)
       for (size_t i = 0; i + 1 < knots.size(); ++i) whole += gauss(knots[i], knots[i + 1], f);
     x -= turns * period;
-    if (x < low) return -gauss(x, low, f);
+    if (x < low) return turns * whole - gauss(x, low, f);  // by rounding, or far outside
     for (size_t i = 0; i + 1 < knots.size() && knots[i] < x; ++i)
       sum += gauss(knots[i], std::min(x, knots[i + 1]), f);
     if (x > knots.back()) sum += gauss(knots.back(), x, f);

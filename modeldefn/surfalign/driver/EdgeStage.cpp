@@ -6,6 +6,7 @@
 #include "modeldefn/surfalign/columns/MasterPull.h"
 #include "modeldefn/surfalign/curvefit/RowPull.h"
 #include "modeldefn/surfalign/driver/EntryPaths.h"
+#include "modeldefn/surfalign/engine/ColumnAlign.h"
 #include "modeldefn/surfalign/rows/EdgeDeviation.h"
 #include "modeldefn/surfalign/rows/RowBlend.h"
 #include "modeldefn/surfalign/rows/TurnedSurface.h"
@@ -109,16 +110,26 @@ int measuringSteps(const nq_surface* surface, int dir) {
 
 EdgeGap measureAgainstSurface(const AlignJob& job, const nq_surface* slave, int steps) {
   EdgeGap gap;
+  NormalGap normals;
   for (double u : Interval{}.divide(steps)) {
     const Vec point = pointAt(slave, u, 0);
     const std::optional<Vec> uv = closestPlace(job.surface, point);
     if (!uv) continue;
     gap.distance = std::max(gap.distance, (pointAt(job.surface, uv->x, uv->y) - point).length());
-    if (job.continuity > 0)
-      gap.angle = std::max(
-          gap.angle, cross(normalAt(job.surface, uv->x, uv->y), normalAt(slave, u, 0)).length());
+    if (job.continuity > 0) normals.add(normalAt(job.surface, uv->x, uv->y), normalAt(slave, u, 0));
   }
+  gap.angle = normals.sine();
   return gap;
+}
+
+// Whether the slave leaves its edge over the master, so that the joint is a cusp.
+bool runsBack(const AlignJob& job, const nq_surface* slave) {
+  const SurfacePoint own = evaluate(slave, 0.5, 0, 1);
+  const std::optional<Vec> place = closestPlace(job.surface, own.point);
+  if (!place) return false;
+  const MasterPoint master(job.surface, *place);
+  const Vec square = unit(cross(master.N, own.u));
+  return sideOf(job, master, square, own.v) * (own.v * square) < 0;
 }
 
 }  // namespace
@@ -143,12 +154,16 @@ EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave) {
   int steps = std::max(kLeastMeasuringSteps, measuringSteps(slave, 0));
   if (job.toEdge())
     steps = std::max(steps, measuringSteps(job.surface, directionOf(job.masterEdge)));
-  if (!job.toEdge() && !job.toCurve()) return measureAgainstSurface(job, slave, steps);
-  const Interval& range = job.toCurve() ? job.curveRange : job.edgeRange;
   EdgeGap gap;
-  zs_srf_align_careful_fit_check(job.master, slave, 0, job.continuity, job.masterEdge,
-                                 job.toCurve() ? job.uvCurve : nullptr, range.t0, range.t1, nullptr,
-                                 &gap.distance, &gap.angle, steps);
+  if (job.toEdge() || job.toCurve()) {
+    const Interval& range = job.toCurve() ? job.curveRange : job.edgeRange;
+    zs_srf_align_careful_fit_check(job.master, slave, 0, job.continuity, job.masterEdge,
+                                   job.toCurve() ? job.uvCurve : nullptr, range.t0, range.t1,
+                                   nullptr, &gap.distance, &gap.angle, steps);
+  } else {
+    gap = measureAgainstSurface(job, slave, steps);
+  }
+  if (job.continuity > 0 && runsBack(job, slave)) gap.angle = 1;
   return gap;
 }
 

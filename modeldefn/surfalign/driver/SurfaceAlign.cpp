@@ -140,7 +140,7 @@ class Driver {
     m_options.blendOn = thirdOrder ? 0 : m_blendOn;
     int result = zs_srf_align_srf_blend(m_job, m_fraction, m_slave, contact);
     if (result == kAtRightAnglesToMaster) {
-      m_options.tanDirRule = -1;
+      m_options.tanDirRule = kSquareArms;
       result = zs_srf_align_srf_blend(m_job, m_fraction, m_slave, contact);
     }
     if (thirdOrder) addThirdOrder();

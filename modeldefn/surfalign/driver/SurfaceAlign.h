@@ -10,7 +10,8 @@
 //   passCode     -1; or -2 to use the master's control net only where it can be copied
 //   careful      1 keeps the slave's knots, however near they let it come; more allows as many
 //                rounds of adding knots, up to `fitCount` spans, until the tolerances are met
-//   angleTol     the sine of the angle between the normals
+//   angleTol     the sine of the angle between the normals; 1 where the slave runs back over the
+//                master or turns over on its way along the edge
 //   ends         an EndCondition for each end of the edge; a 2 is handed back as 3
 //   mode         an AlignMode. t0 and t1, on the master's edge or on uvCrv, meet the two ends
 //   twoStage     1 or 2: in the modes with an edge or a curve, G0 comes first, and the next rows

@@ -452,6 +452,36 @@ TEST(SurfaceAlign, RetriesWhenTheSlaveStandsAtRightAngles) {
   EXPECT_GT(call.arm(0.5).y, 29);
 }
 
+TEST(SurfaceAlign, WallsThatLeanOverTheMasterLeaveItAllTheSame) {
+  const double leans[][2] = {{-1, -1}, {-3, 1}, {0, 0}};  // at both ends, in degrees outwards
+  for (const auto& lean : leans)
+    for (int mode : {kToNearest, kToEdge, kToCurve, kToFittedCurve})
+      for (int end : {kFreeEnd, kFollowParameterLine}) {
+        SCOPED_TRACE(testing::Message() << lean[0] << " mode " << mode << " end " << end);
+        Call call;
+        call.master = surfaceLike(plane);
+        call.slave = surfaceLike([&](double u, double v) {
+          const double angle = std::lerp(lean[0], lean[1], u) * kPi / 180;
+          return Vec(100 * (1 - u), 80 + 30 * v * std::sin(angle), 30 * v * std::cos(angle));
+        });
+        call.mode = mode;
+        call.uvCurve = uvLine(1, 1, 0, 1);
+        if (mode == kToEdge) call.stretch = {1, 0};
+        call.ends[0] = call.ends[1] = end;
+        call.expectMet();
+        EXPECT_LT(largestAlong([&](double u) { return distance(unit(call.arm(u)), Vec(0, 1, 0)); }),
+                  1e-3);
+      }
+
+  Call pushed;  // over the master
+  pushed.master = surfaceLike(plane);
+  pushed.slave = surfaceLike([](double u, double v) { return Vec(100 * u, 80, 30 * v); });
+  pushed.twoStage = 1;
+  pushed.direction = {0, -1, -1};
+  ASSERT_EQ(pushed.run(), kAligned);
+  EXPECT_EQ(pushed.angle, 1);
+}
+
 TEST(SurfaceAlign, TheTipOfAThreeSidedSlaveStaysATip) {
   Call call;
   call.slave = surfaceLike(

@@ -43,6 +43,8 @@ enum AlignResult : int {
   kAtRightAnglesToMaster = 4
 };
 
+constexpr int kSquareArms = 2;  // a `tanDirRule`
+
 struct AlignJob {
   const nq_ob* master = nullptr;        // a surface or a face
   const nq_surface* surface = nullptr;  // the master's

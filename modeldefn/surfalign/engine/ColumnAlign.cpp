@@ -37,7 +37,30 @@ Column mirroredColumn(const MasterPoint& master, int edge, double scale, const E
   return factors.pointsFor({master.P, scale * first, scale * scale * mirrored});
 }
 
+// Whether there is more of the master beside one of its points, in this unit direction.
+bool goesOn(const AlignJob& job, const MasterPoint& at, const Vec& way) {
+  const std::optional<Vec> step = at.stepFor(2 * touchingDistance(job) * way);
+  if (!step) return true;
+  Vec place = at.uv + *step;
+  for (int dir : {0, 1}) {
+    const Interval domain = domainOf(job.surface, dir);
+    if (domain.clamp(place[dir]) == place[dir]) continue;
+    if (!(dir == 0 ? nq_q_srf_clsd_u : nq_q_srf_clsd_v)(job.surface)) return false;
+    place[dir] += place[dir] < domain.t0 ? domain.length() : -domain.length();
+  }
+  nq_face* face;
+  nq_surface* surface;
+  zs_srfobj_face_and_srf(job.master, &face, &surface);
+  return !face || zs_msf_f_uv_act(face, Numbers(place), NQ_tol_dist);
+}
+
 }  // namespace
+
+int sideOf(const AlignJob& job, const MasterPoint& at, const Vec& across, const Vec& arm) {
+  if (job.toEdge()) return partialAlong(outwardAcross(job.masterEdge), at) * across < 0 ? -1 : 1;
+  if (const int open = int(goesOn(job, at, -across)) - int(goesOn(job, at, across))) return open;
+  return unit(arm) * across < -NQ_tol_mach10 ? -1 : 1;
+}
 
 MasterDirection outwardAcross(int edge) {
   constexpr MasterDirection kOutward[] = {kMinusV, kPlusU, kPlusV, kMinusU};
@@ -63,26 +86,12 @@ ColumnAligner::ColumnAligner(const AlignJob& job, const nq_surface* slave)
 ColumnAligner::~ColumnAligner() { nq_spa_tr_del(m_tree); }
 
 int ColumnAligner::zs_align_CV_column_to_master(const ColumnPlan& plan, Station& station) {
-  m_crossCurve.reset(nq_bs_srf_u(station.u, m_slave, m_crossCurve.release()));
+  MasterPoint master;
+  if (const int failure = carry(station, master)) return failure;
   const EndFactors factors(m_crossCurve.get());
-  Column& column = station.column = firstColumnOf(m_crossCurve);
-
-  const std::optional<CurvePoint> place = match(station, column[0]);
-  if (!place) return kNoMasterPoint;
-  const MasterPoint master(m_job.surface, place->point, m_sign);
-  station.uv = master.uv;
-  station.normal = master.N;
   if (m_job.mode == kAlongDirection) return alignAlongDirection(master, factors, station);
-
-  const Vec move = master.P - column[0];
-  if (m_job.toEdge() || m_job.toCurve()) {
-    station.edgeDirection = unit(master.tangentFor(place->derivative));
-  } else {
-    if (!(across(move, master.N).length() < touchingDistance(m_job))) return kNoMasterPoint;
-    station.edgeDirection = unit(across(evaluate(m_slave, station.u, 0, 1).u, master.N));
-  }
-  column.translate(move);
   // At the tip of a three-sided slave there is nothing to turn.
+  Column& column = station.column;
   if (!m_job.scalesArms() && !(column.tangentLength() > m_noLength)) {
     column[1] = column[0];  // what is left of the arm would give the surface a normal
     return kAligned;
@@ -92,6 +101,37 @@ int ColumnAligner::zs_align_CV_column_to_master(const ColumnPlan& plan, Station&
   zs_align_slider_adjust_end_CVs(*m_job.options, station.u, factors, m_job.columnDepth(),
                                  plan.bendsSideways ? std::nullopt : std::optional(master.N),
                                  column);
+  return kAligned;
+}
+
+int ColumnAligner::sideOfEdge() {
+  Station middle;
+  middle.u = middle.onEdge = 0.5;
+  MasterPoint master;
+  if (carry(middle, master) != kAligned) return 0;
+  return sideOf(m_job, master, cross(middle.normal, middle.edgeDirection), middle.column.arm(1));
+}
+
+// Moves the slave's column to its point on the master; along a direction, that is left to do.
+int ColumnAligner::carry(Station& station, MasterPoint& master) {
+  m_crossCurve.reset(nq_bs_srf_u(station.u, m_slave, m_crossCurve.release()));
+  Column& column = station.column = firstColumnOf(m_crossCurve);
+
+  const std::optional<CurvePoint> place = match(station, column[0]);
+  if (!place) return kNoMasterPoint;
+  master = MasterPoint(m_job.surface, place->point, m_sign);
+  station.uv = master.uv;
+  station.normal = master.N;
+  if (m_job.mode == kAlongDirection) return kAligned;
+
+  const Vec move = master.P - column[0];
+  if (m_job.toEdge() || m_job.toCurve()) {
+    station.edgeDirection = unit(master.tangentFor(place->derivative));
+  } else {
+    if (!(across(move, master.N).length() < touchingDistance(m_job))) return kNoMasterPoint;
+    station.edgeDirection = unit(across(evaluate(m_slave, station.u, 0, 1).u, master.N));
+  }
+  column.translate(move);
   return kAligned;
 }
 
@@ -156,10 +196,8 @@ int ColumnAligner::aimTangent(const ColumnPlan& plan, const MasterPoint& master,
   std::optional<Vec> arm;
   if (plan.direction != kNoDirection)
     arm = column.tangentLength() * unit(partialAlong(plan.direction, master));
-  else if (m_job.toEdge() || m_job.toCurve())
-    arm = ownTangent(station);
   else
-    arm = across(column.arm(1), master.N);
+    arm = ownTangent(plan, station);
   if (!arm) return kAtRightAnglesToMaster;
   const Vec before = std::exchange(column[1], column[0] + *arm);
   if (m_job.continuity < 2) return kAligned;
@@ -173,18 +211,22 @@ int ColumnAligner::aimTangent(const ColumnPlan& plan, const MasterPoint& master,
   return kAligned;
 }
 
-std::optional<Vec> ColumnAligner::ownTangent(const Station& station) const {
-  int& rule = m_job.options->tanDirRule;
+// Nothing when the slave stands upright there or leans to the wrong side. Then all arms had better
+// be at right angles to the edge.
+std::optional<Vec> ColumnAligner::ownTangent(const ColumnPlan& plan, const Station& station) const {
   const Vec square = cross(station.normal, station.edgeDirection);
+  const double length = station.column.tangentLength();
+  if (const int rule = m_job.options->tanDirRule) return (rule < 0 ? length : -length) * square;
   Vec arm = station.column.arm(1);
-  if (rule == 0 || rule == 2) {
+  if (m_job.mode == kToNearest) {
+    arm = across(arm, station.normal);
+    if (!(arm.length() >= NQ_tol_mach10 * length)) return std::nullopt;
+  } else {
     const Vec own = normalAt(m_slave, station.u, 0);
     if (!(std::abs(own * station.normal) >= NQ_tol_mach10)) return std::nullopt;
-    arm -= (arm * station.normal) / (own * station.normal) * own;
+    arm = length * unit(arm - (arm * station.normal) / (own * station.normal) * own);
   }
-  if (rule == 2) rule = arm * square >= 0 ? -1 : 1;
-  if (rule != 0) arm = rule < 0 ? square : -square;
-  return station.column.tangentLength() * unit(arm);
+  return plan.side * (arm * square) < 0 ? std::nullopt : std::optional(arm);
 }
 
 void ColumnAligner::turnAndBend(const ColumnPlan& plan, const MasterPoint& master,

@@ -12,19 +12,24 @@ enum MasterDirection : int { kNoDirection = -1, kPlusU = 0, kMinusU = 1, kPlusV 
 MasterDirection outwardAcross(int edge);
 Vec partialAlong(MasterDirection direction, const MasterPoint& at);
 Vec secondPartialAlong(MasterDirection direction, const MasterPoint& at);
+// On which side of the job's edge or curve a slave continues the master: 1 in this unit direction
+// across it, -1 opposite to that. It is where the master isn't or, where that goes on to both
+// sides, where the slave's arm points.
+int sideOf(const AlignJob& job, const MasterPoint& at, const Vec& across, const Vec& arm);
 
 // How the columns lie within the master's tangent planes. Pairs belong to the ends of the edge, and
 // are interpolated between them.
 struct ColumnPlan {
   MasterDirection direction = kNoDirection;  // of the tangent arms; without one the slave's own
-  double armScale = 1;                       // of that partial, if the job scales the arms
-  double angle[2] = {};                      // of a turn towards the edge's direction, in radians
+  int side = 0;          // of own arms: 1 along normal x edgeDirection, -1 opposite, 0 as they come
+  double armScale = 1;   // of that partial, if the job scales the arms
+  double angle[2] = {};  // of a turn towards the edge's direction, in radians
   bool bendsSideways = false;
   double sideCurvature[2] = {};
 };
 
 // Tells where the first control points of the slave's cross curves must go. It borrows the job and
-// the slave and changes neither; the options get the recorded arms and the chosen `tanDirRule`.
+// the slave and changes neither; the options get the recorded arms.
 class ColumnAligner {
  public:
   ColumnAligner(const AlignJob& job, const nq_surface* slave);
@@ -35,16 +40,20 @@ class ColumnAligner {
   // Completes the station at station.u and station.onEdge. An AlignResult.
   int zs_align_CV_column_to_master(const ColumnPlan& plan, Station& station);
 
+  // The plan's side for the whole edge, found in its middle; 0 when there is nothing to meet.
+  int sideOfEdge();
+
   const zs_stationMap& map() const { return m_map; }
 
  private:
+  int carry(Station& station, MasterPoint& master);
   std::optional<CurvePoint> match(const Station& station, const Vec& point);
   std::optional<Vec> placeAlongDirection(const Vec& point);
   int alignAlongDirection(const MasterPoint& master, const EndFactors& factors,
                           Station& station) const;
   int aimTangent(const ColumnPlan& plan, const MasterPoint& master, const EndFactors& factors,
                  Station& station) const;
-  std::optional<Vec> ownTangent(const Station& station) const;
+  std::optional<Vec> ownTangent(const ColumnPlan& plan, const Station& station) const;
   void turnAndBend(const ColumnPlan& plan, const MasterPoint& master, const EndFactors& factors,
                    Station& station) const;
 

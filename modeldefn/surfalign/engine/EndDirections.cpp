@@ -118,7 +118,14 @@ MasterDirection zs_align_master_dir_vote(const AlignJob& job, const nq_surface* 
     const MasterPoint master(job.surface, pointAt(job.uvCurve, job.curveRange.at(u)));
     ++votes[nearestDirection(master, evaluate(slave, u, 0, 1).v)];
   }
-  return MasterDirection(std::ranges::max_element(votes) - votes);
+  const auto voted = MasterDirection(std::ranges::max_element(votes) - votes);
+  // A slanting slave that stands upright may have voted for the curve's own direction.
+  const CurvePoint path = evaluate(job.uvCurve, job.curveRange.at(0.5));
+  const MasterPoint middle(job.surface, path.point);
+  Vec square = unit(cross(middle.N, middle.tangentFor(path.derivative)));
+  if (sideOf(job, middle, square, evaluate(slave, 0.5, 0, 1).v) < 0) square = -square;
+  return unit(partialAlong(voted, middle)) * square > kOneDegree ? voted
+                                                                 : nearestDirection(middle, square);
 }
 
 MasterPoint masterEdgeEnd(const AlignJob& job, int end) {

@@ -17,7 +17,8 @@ struct EndDirection {
 EndDirection zs_align_end_direction(const AlignJob& job, const nq_surface* slave, int condition,
                                     MasterDirection direction, const Station& station);
 
-// The master's partial that the slave's cross curves follow at most places of the job's uv curve.
+// The master's partial that the slave's cross curves follow at most places of the job's uv curve,
+// or else one that leaves the curve to the slave's side.
 MasterDirection zs_align_master_dir_vote(const AlignJob& job, const nq_surface* slave);
 
 // The factor on the master's cross derivative with which the first tangent arm keeps its length;

@@ -63,6 +63,9 @@ class Sampler {
     if (m_job.toCurve() && condition(0) == kFollowParameterLine &&
         condition(1) == kFollowParameterLine)
       m_plan.direction = zs_align_master_dir_vote(m_job, m_slave);
+    if (m_job.continuity > 0 && m_plan.direction == kNoDirection && !m_job.scalesArms())
+      m_plan.side = m_aligner.sideOfEdge();
+    if (m_options.tanDirRule == kSquareArms) m_options.tanDirRule = m_plan.side < 0 ? 1 : -1;
     if (m_job.scalesArms() && m_job.continuity > 0) {
       const std::optional<double> scale = zs_align_end_arm_scale(m_job, m_slave);
       if (!scale) return kNoFit;

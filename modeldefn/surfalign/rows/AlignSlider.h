@@ -50,7 +50,7 @@ struct zs_alignSlider {
   int quickEdgePass = 0;
   int armLensLocked = 0;  // no correction of the arms' lengths afterwards
   // The tangent arm: 0 projected into the master's tangent plane, -1 and 1 the two senses of
-  // normal x cross direction, 2 decide between these once and write the choice back.
+  // normal x edge direction, 2 the one of these that continues the master.
   int tanDirRule = 0;
 };
 

@@ -49,7 +49,8 @@ struct Sample {
 struct Deviation {
   int steps;
   bool withNormals;
-  double distance = 0, angle = 0;
+  double distance = 0;
+  NormalGap normals = {};
 
   void measure(const Side& from, const Side& to) {
     std::vector<Sample> samples;
@@ -63,7 +64,7 @@ struct Deviation {
       if (foot->distance > trusted) trusted = 2 * foot->distance;
       samples.push_back({foot->distance, point});
       if (withNormals)  // 0 where a side has none
-        angle = std::max(angle, cross(from.normal(t), to.normal(foot->t)).length());
+        normals.add(from.normal(t), to.normal(foot->t));
     }
     std::ranges::sort(samples, std::greater(), &Sample::distance);
     for (const Sample& sample : samples) {
@@ -84,7 +85,7 @@ void measure(int continuity, const nq_surface* srf, int edgeNo, const Side& targ
   deviation.measure(target, edge);
   if (twoWay) deviation.measure(edge, target);
   *maxDist = deviation.distance;
-  *maxAngle = deviation.angle;
+  *maxAngle = deviation.normals.sine();
 }
 
 bool knotsEqual(const nq_surface* a, const nq_surface* b, int dir) {

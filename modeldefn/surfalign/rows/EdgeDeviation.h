@@ -1,9 +1,29 @@
 #pragma once
 
-#include "nq/nq_records.h"
+#include "modeldefn/surfalign/rows/Geometry.h"
 
 // How far an edge of a surface is from a curve on its master, and whether two surfaces are laid out
-// alike along an edge. Angles are the sines of those between the normals, and 0 for continuity 0.
+// alike along an edge. Angles are those of a NormalGap, and 0 for continuity 0.
+
+namespace surfalign {
+
+// The largest sine between the normals of two surfaces along their joint. Which way they point as a
+// whole depends on the parameters, but where they turn over on the way the joint is folded, which
+// counts as a right angle.
+class NormalGap {
+ public:
+  void add(const Vec& a, const Vec& b) {
+    const double sine = cross(a, b).length(), cosine = a * b;
+    m_alike = std::max(m_alike, cosine < 0 ? 1 : sine);
+    m_opposite = std::max(m_opposite, cosine > 0 ? 1 : sine);
+  }
+  double sine() const { return std::min(m_alike, m_opposite); }
+
+ private:
+  double m_alike = 0, m_opposite = 0;  // as if the normals were to be so
+};
+
+}  // namespace surfalign
 
 // Measures both ways against the first there is of: the whole contact curve *contact, the curve
 // pcrv from t0 to t1, the master's edge from t0 to t1. The master is a surface or a face.

@@ -25,6 +25,15 @@ TEST(EdgeDeviation, GapAngleAndOverhang) {
   }
 }
 
+TEST(EdgeDeviation, ASlaveThatTurnsOverIsNotTangent) {
+  const OwnedSurface master = surfaceLike(plane);
+  const OwnedSurface slave = surfaceLike(
+      [](double u, double v) { return Vec(100 * u, 80 + v * (10 - 20 * u), 0); }, 1, 1, 1);
+  double gap, angle;
+  zs_srf_align_careful_fit_check(master, slave, 0, 1, 2, nullptr, 0, 1, nullptr, &gap, &angle);
+  EXPECT_EQ(angle, 1);
+}
+
 TEST(EdgeDeviation, EdgesFromTheSeamOfTheMaster) {
   const OwnedSurface master = copyOnUnitSquare(cylinder(50, 2 * kPi, 40));
   const OwnedSurface slave = copyOnUnitSquare(cylinder(50.01, kPi, 40));

@@ -15,6 +15,7 @@
 #include "io/layers.h"
 #include "krOS/File.h"
 #include "krOS/errors.h"
+#include "krOS/waitForDisk.h"
 
 using krString::CString;
 using krString::IString;
@@ -403,7 +404,7 @@ bool ioPackageFile::writeDirectory() {
   }
   directory.write(directory.checksum());
   m_output->flush();
-  return m_status == 0 && fdatasync(m_file.get()) == 0;
+  return m_status == 0 && krOS::waitForDisk(m_file);
 }
 
 // The header points to the new directory only when everything has reached the disk.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <csignal>
 #include <ctime>
 
@@ -16,9 +17,11 @@ class BrokenPipeIgnored {
   }
   ~BrokenPipeIgnored() {
     if (sigismember(&m_before, SIGPIPE)) return;
+    const int reason = errno;  // of what failed meanwhile
     const timespec now = {};
     sigtimedwait(&m_signal, nullptr, &now);
     pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
+    errno = reason;
   }
   BrokenPipeIgnored(const BrokenPipeIgnored&) = delete;
 

@@ -8,10 +8,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
-#include <filesystem>
 
 #include "krOS/ProtectedWrite.h"
 #include "krOS/errors.h"
+#include "krOS/fileRights.h"
 
 namespace krOS {
 
@@ -29,18 +29,32 @@ bool isFolder(const char* path) {
   return lstat(path, &info) == 0 && S_ISDIR(info.st_mode);
 }
 
-// A file system without permissions of its own may refuse: then all its files are alike.
-void setPermissions(const Descriptor& file, const struct stat& info) {
-  fchmod(file.get(), info.st_mode & 0777);
+// Goes on after a failure, and leaves its reason in errno. It finds a folder's contents by its
+// descriptor: a neighbour may put a link in its place at any moment.
+bool deleteWithContents(int parent, const char* name) {
+  if (unlinkat(parent, name, 0) == 0) return true;
+  if (errno != EISDIR) return false;
+  int reason = 0;
+  Descriptor folder(openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (DIR* const entries = folder ? fdopendir(folder.release()) : nullptr) {
+    while (const dirent* const entry = readdir(entries)) {
+      const krString::View<char> step = entry->d_name;
+      if (step != "." && step != ".." && !deleteWithContents(dirfd(entries), entry->d_name))
+        reason = errno;
+    }
+    closedir(entries);
+  }
+  if (unlinkat(parent, name, AT_REMOVEDIR) == 0) return true;
+  if (reason != 0) errno = reason;
+  return false;
 }
 
 // Nothing stays of a copy that breaks off, and nobody else can read it before it is whole.
-Error copyToNewFile(const Descriptor& source, const struct stat& info, const Filename& to,
-                    int flags) {
+Error copyToNewFile(const Descriptor& source, const Filename& from, const Filename& to, int flags) {
   Descriptor target(to.getPath(), O_WRONLY | O_CREAT | flags, 0600);
   if (!target) return lastError();
   bool well = source.copyTo(target);
-  if (well) setPermissions(target, info);
+  if (well) copyPermissions(target, from.getPath());
   well = target.close() && well;
   if (well) return Error();
   const Error error = lastError();
@@ -103,11 +117,8 @@ bool File::isDirectory() const {
 Error File::deleteSelf(int flags) {
   const CString path = systemPath(Filename(m_path).getPath());  // "link/" would be what it leads to
   if (!isFolder(path.asChar())) return fileDelete(m_path);
-  if (flags & kOnlyIfEmpty) return errorUnless(rmdir(path.asChar()) == 0);
-  std::error_code error;
-  std::filesystem::remove_all(path.asChar(), error);
-  errno = error.value();
-  return errorUnless(!error);
+  return errorUnless(flags & kOnlyIfEmpty ? rmdir(path.asChar()) == 0
+                                          : deleteWithContents(AT_FDCWD, path.asChar()));
 }
 
 Error fileDelete(const Filename& path) {
@@ -120,7 +131,7 @@ Error fileCopy(const Filename& from, const Filename& to, bool overwrite) {
   if (!source || fstat(source.get(), &info) != 0) return lastError();
   if (!S_ISREG(info.st_mode)) return Error(EINVAL, "not a file: %S", from.getPath());
   if (!overwrite || stat(systemPath(to.getPath()).asChar(), &old) != 0)
-    return copyToNewFile(source, info, to, overwrite ? 0 : O_EXCL);  // 0 follows a link
+    return copyToNewFile(source, from, to, overwrite ? 0 : O_EXCL);  // 0 follows a link
 
   if (!S_ISREG(old.st_mode)) return Error(EINVAL, "not a file: %S", to.getPath());
   if (info.st_dev == old.st_dev && info.st_ino == old.st_ino)
@@ -129,7 +140,7 @@ Error fileCopy(const Filename& from, const Filename& to, bool overwrite) {
   if (!replacement.init()) return Error(EACCES, "cannot be written: %S", to.getPath());
   const Descriptor target = replacement.create();
   if (!target || !source.copyTo(target) || !replacement.finalize()) return lastError();
-  setPermissions(target, info);
+  copyPermissions(target, from.getPath());
   return Error();
 }
 

@@ -3,10 +3,13 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/uio.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <fstream>
+#include <string_view>
 #include <thread>
 
 #include "krOS/File.h"
@@ -19,10 +22,12 @@
 namespace {
 
 bool sRefusesGroups = false, sRefusesModes = false, sRefusesMemory = false,
-     sRefusesNewFiles = false;
+     sRefusesNewFiles = false, sRefusesLists = false, sIsMounted = false, sIsSomeoneElse = false;
+int sDiskError = 0;
+std::string_view sUndeletable;
 
-int refuse() {
-  errno = EPERM;
+int refuse(int reason = EPERM) {
+  errno = reason;
   return -1;
 }
 
@@ -40,6 +45,23 @@ extern "C" ssize_t process_vm_readv(pid_t process, const iovec* to, unsigned lon
                                     unsigned long flags) noexcept {
   return sRefusesMemory ? refuse()
                         : syscall(SYS_process_vm_readv, process, to, numTo, from, numFrom, flags);
+}
+extern "C" int fsetxattr(int file, const char* name, const void* value, size_t size,
+                         int flags) noexcept {
+  return sRefusesLists ? refuse() : syscall(SYS_fsetxattr, file, name, value, size, flags);
+}
+extern "C" int fsync(int file) {
+  return sDiskError != 0 ? refuse(sDiskError) : syscall(SYS_fsync, file);
+}
+extern "C" int unlinkat(int folder, const char* name, int flags) noexcept {
+  return name == sUndeletable ? refuse() : syscall(SYS_unlinkat, folder, name, flags);
+}
+extern "C" uid_t geteuid() noexcept { return syscall(SYS_geteuid) + (sIsSomeoneElse ? 1000 : 0); }
+extern "C" int statx(int folder, const char* path, int flags, unsigned mask,
+                     struct statx* info) noexcept {
+  const int result = syscall(SYS_statx, folder, path, flags, mask, info);
+  if (sIsMounted) info->stx_attributes |= STATX_ATTR_MOUNT_ROOT;
+  return result;
 }
 extern "C" int eaccess(const char* path, int rights) noexcept {
   return sRefusesNewFiles ? refuse() : faccessat(AT_FDCWD, path, rights, AT_EACCESS);
@@ -158,6 +180,12 @@ TEST(File, DeletesFoldersButNotWhatLinksLeadTo) {
   const Tree tree;
   EXPECT_NE(File(tree.top).deleteSelf(File::kOnlyIfEmpty).num(), 0);
   EXPECT_EQ(File(tree.top + u"/n/").deleteSelf(0).num(), 0);
+  sUndeletable = "x";
+  EXPECT_EQ(File(tree.top).deleteSelf(0).num(), EPERM);
+  sUndeletable = {};
+  int left = 0;
+  for (DirectoryIterator at(tree.top); at.valid(); at.next()) ++left;
+  EXPECT_EQ(left, 3);  // it went on, and only "x" and its two folders are there
   EXPECT_EQ(File(tree.top).deleteSelf(0).num(), 0);
   EXPECT_FALSE(doesFileExist(tree.top));
   EXPECT_EQ(readFile(tree.outside + u"/kept"), "x");
@@ -246,6 +274,13 @@ TEST(ProtectedWrite, NeighboursCanNeitherReadNorRedirectIt) {
   link(secret, temporary);
   EXPECT_FALSE(write.finalize());
   EXPECT_EQ(modeOf(secret), 0600u);
+
+  ASSERT_TRUE(write.init());
+  EXPECT_TRUE(write.create());
+  ASSERT_EQ(
+      rename(systemPath(secret).asChar(), systemPath(write.getTempFilename().getPath()).asChar()),
+      0);
+  EXPECT_FALSE(write.finalize());
   EXPECT_EQ(readFile(main), "old");
 }
 
@@ -280,21 +315,77 @@ TEST(ProtectedWrite, KeepsGroupAndModeUnlessTheSystemRefuses) {
   }
 }
 
-TEST(ProtectedWrite, WritesOverAFileInAFolderThatTakesNoNewOnes) {
+TEST(ProtectedWrite, KeepsTheListOfThoseWhoMayUseTheFile) {
+  struct Entry {
+    std::uint16_t kind = 0, rights = 0;
+    std::uint32_t id = -1;
+    bool operator==(const Entry&) const = default;
+  };
+  struct List {
+    std::uint32_t version = 2;
+    Entry owner{1, 6}, user{2, 6, 1234}, group{4, 0}, most{16, 6}, others{32, 0};
+  };
+  constexpr char kName[] = "system.posix_acl_access";
+  constexpr uid_t kOwner = 4321, kNone = -1;
+  const struct {
+    bool refusesOwners, refusesLists;
+    uid_t user;  // in the list afterwards
+  } cases[] = {{false, false, 1234}, {false, true, kNone}, {true, false, kOwner}};
+  for (const auto& c : cases) {
+    const TestFolder folder;
+    const IString main = folder.path(u"a");
+    const krString::CString path = systemPath(main);
+    writeFile(main, "old");
+    List list;
+    if (c.refusesOwners) list.user.id = geteuid();  // who saves
+    if (chown(path.asChar(), kOwner, -1) != 0 ||
+        setxattr(path.asChar(), kName, &list, sizeof list, 0) != 0)
+      GTEST_SKIP() << "needs another user, and a disk with access control lists";
+    sRefusesGroups = c.refusesOwners;
+    sRefusesLists = c.refusesLists;
+    EXPECT_TRUE(ProtectedWrite(main).write("new", 3));
+    sRefusesGroups = sRefusesLists = false;
+    List now{0, {}, {}, {}, {}, {}};
+    getxattr(path.asChar(), kName, &now, sizeof now);
+    EXPECT_EQ(now.user.id, c.user);
+    EXPECT_EQ(now.group, c.user == kNone ? Entry() : list.group);
+    struct stat info;
+    stat(path.asChar(), &info);
+    EXPECT_EQ(info.st_mode & 0777, c.user == kNone ? 0600u : 0660u);
+  }
+}
+
+TEST(ProtectedWrite, WritesOverAFileThatNoneMayReplace) {
+  for (bool* const reason : {&sRefusesNewFiles, &sIsMounted, &sIsSomeoneElse}) {
+    const TestFolder folder;
+    const IString main = folder.path(u"main");
+    writeFile(main, "old and longer");
+    chmod(systemPath(folder.path()).asChar(), 01777);
+    const char* const before = std::getenv("TMPDIR");
+    const std::string temporary = before ? before : "";
+    setenv("TMPDIR", folder.path().asUTF8(), true);  // someone else gets another folder there
+    struct stat old, now;
+    stat(systemPath(main).asChar(), &old);
+    *reason = true;
+    ProtectedWrite file(main);
+    EXPECT_TRUE(file.init() && file.usesCopyStrategy());
+    EXPECT_NE(file.getTempFilename().dirname().getPath(), folder.path());
+    EXPECT_TRUE(ProtectedWrite(main).write("new", 3));
+    *reason = false;
+    setenv("TMPDIR", temporary.c_str(), true);
+    stat(systemPath(main).asChar(), &now);
+    EXPECT_EQ(readFile(main), "new");
+    EXPECT_EQ(now.st_ino, old.st_ino);
+  }
+}
+
+TEST(ProtectedWrite, SavesWhereTheDiskKnowsNoWaitButNotWhereItFails) {
   const TestFolder folder;
-  const IString main = folder.path(u"main");
-  writeFile(main, "old and longer");
-  struct stat old, now;
-  stat(systemPath(main).asChar(), &old);
-  sRefusesNewFiles = true;
-  ProtectedWrite file(main);
-  EXPECT_TRUE(file.init() && file.usesCopyStrategy());
-  EXPECT_NE(file.getTempFilename().dirname().getPath(), folder.path());
-  EXPECT_TRUE(ProtectedWrite(main).write("new", 3));
-  sRefusesNewFiles = false;
-  stat(systemPath(main).asChar(), &now);
-  EXPECT_EQ(readFile(main), "new");
-  EXPECT_EQ(now.st_ino, old.st_ino);
+  for (const int reason : {EINVAL, ENOTSUP, EIO}) {
+    sDiskError = reason;
+    EXPECT_EQ(ProtectedWrite(folder.path(u"a")).write("new", 3), reason != EIO);
+    sDiskError = 0;
+  }
 }
 
 TEST(ProtectedWrite, RefusesImpossiblePlaces) {
@@ -315,6 +406,8 @@ TEST(ProtectedWrite, WritesIntoWhatNoFileCanReplace) {
   link(u"/dev/null", device);
   EXPECT_TRUE(ProtectedWrite(device).write("new", 3));
   EXPECT_FALSE(ProtectedWrite(IString(u"/dev/full")).write("new", 3));
+  EXPECT_FALSE(ProtectedWrite(fifo).write("new", 3));  // nobody reads it
+  EXPECT_EQ(errno, ENXIO);
 
   const Descriptor pipe(fifo, O_RDWR), file(folder.path(u"file"), O_RDWR | O_CREAT);
   ASSERT_EQ(file.write("old and longer", 14), 14u);
@@ -338,9 +431,11 @@ TEST(ProtectedWrite, SurvivesWhoeverStopsReadingItsPipe) {
   const TestFolder folder;
   const IString fifo = folder.path(u"pipe");
   mkfifo(systemPath(fifo).asChar(), 0600);
+  Descriptor pipe(fifo, O_RDONLY | O_NONBLOCK);
+  fcntl(pipe.get(), F_SETFL, 0);
   std::thread reader([&] {
-    char first;
-    Descriptor(fifo, O_RDONLY).read(&first, 1);
+    for (char first; pipe.read(&first, 1) == 0;) std::this_thread::yield();
+    pipe.close();
   });
   const std::string text(1 << 20, 'x');  // more than a pipe holds
   EXPECT_FALSE(ProtectedWrite(fifo).write(text.data(), text.size()));

@@ -1,6 +1,7 @@
 #include "krOS/ProtectedWrite.h"
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -12,9 +13,12 @@
 #include "krOS/BrokenPipe.h"
 #include "krOS/Environment.h"
 #include "krOS/File.h"
+#include "krOS/fileRights.h"
+#include "krOS/waitForDisk.h"
 
 namespace krOS {
 
+using krString::CString;
 using krString::IString;
 
 namespace {
@@ -26,27 +30,52 @@ IString temporaryName(const Filename& main) {
   return main.baseSuffix().isEmpty() || systemPath(whole).length() > NAME_MAX ? name : whole;
 }
 
-// Gives a new file group and mode of the old one, the group first, since its change may cost parts
-// of the mode. Where that is refused, the old group's rights must not go to another one, whose
-// members may still do what everybody may. A file system that shows all files alike refuses any
-// mode, and this one is as good as the old one's.
-bool takeOverRights(const Descriptor& file, const struct stat& old) {
-  struct stat own;
-  if (fstat(file.get(), &own) != 0) return false;
-  mode_t mode = old.st_mode & 07777;
-  // Only the administrator can keep the owner.
-  if (own.st_uid != old.st_uid && fchown(file.get(), old.st_uid, -1) != 0) mode &= ~S_ISUID;
-  if (own.st_gid != old.st_gid && fchown(file.get(), -1, old.st_gid) != 0)
-    mode = (mode & ~(S_ISGID | S_IRWXG)) | ((mode & S_IRWXO) << 3);
-  return fchmod(file.get(), mode) == 0 || own.st_mode == old.st_mode;
+// Whether another file may take the place of this one. A folder may take no new files; one with the
+// sticky bit leaves that to the owners of the file and of the folder; and a file may be mounted
+// there by itself.
+bool isReplaceable(const Filename& file, const Filename& folder) {
+  const CString path = systemPath(file.getPath()), around = systemPath(folder.getPath());
+  struct statx own, outer;
+  if (eaccess(around.asChar(), W_OK) != 0 ||
+      statx(AT_FDCWD, path.asChar(), 0, STATX_BASIC_STATS, &own) != 0 ||
+      statx(AT_FDCWD, around.asChar(), 0, STATX_BASIC_STATS, &outer) != 0)
+    return false;
+  const uid_t user = geteuid();
+  const bool isOwner = user == 0 || user == own.stx_uid || user == outer.stx_uid;
+  return !(own.stx_attributes & STATX_ATTR_MOUNT_ROOT) && (isOwner || !(outer.stx_mode & S_ISVTX));
 }
 
 }  // namespace
 
+// What create() made. Some file systems give a file another number once nobody uses it, so it stays
+// mapped, which takes no descriptor: an assembly may have more files than a process may open.
+struct ProtectedWrite::MadeFile {
+  explicit MadeFile(const Descriptor& file)
+      : map(mmap(nullptr, 1, PROT_NONE, MAP_PRIVATE, file.get(), 0)) {
+    fstat(file.get(), &info);
+  }
+  ~MadeFile() {
+    if (map != MAP_FAILED) munmap(map, 1);
+  }
+  MadeFile(const MadeFile&) = delete;
+
+  bool is(const struct stat& other) const {
+    return info.st_dev == other.st_dev && info.st_ino == other.st_ino;
+  }
+
+  void* const map;
+  struct stat info {};
+};
+
 ProtectedWrite::ProtectedWrite(const Filename& main)
     : m_main(main), m_copies(GetEnvExists(u"VINDO_PROTECTED_WRITE_USE_COPY")) {}
 
-ProtectedWrite::~ProtectedWrite() {
+ProtectedWrite::~ProtectedWrite() { deleteTemporary(); }
+
+void ProtectedWrite::acceptOtherFile() { m_made.reset(); }
+
+void ProtectedWrite::deleteTemporary() {
+  m_made.reset();  // some shares keep what is in use
   if (!m_keeps && !m_temporary.isEmpty()) fileDelete(m_temporary);
 }
 
@@ -70,12 +99,11 @@ bool ProtectedWrite::init() {
   File::query(m_target, info);
   if (info.exists() && (!info.writable() || info.isDirectory())) return fail(kNotWritable, EACCES);
 
-  if (!m_keeps && !m_temporary.isEmpty()) fileDelete(m_temporary);  // of an earlier attempt
+  deleteTemporary();  // of an earlier attempt
   // Nothing can take the place of a device, a pipe or an open file without a name, which
-  // /dev/stdout or /proc/self/fd may lead to. And a folder may take no new file, though one in it
-  // may be written over.
-  const bool isFixed = info.exists() && (!info.isFile() || !real ||
-                                         eaccess(systemPath(folder.getPath()).asChar(), W_OK) != 0);
+  // /dev/stdout or /proc/self/fd may lead to. Some other files can only be written over, too.
+  const bool isFixed =
+      info.exists() && (!info.isFile() || !real || !isReplaceable(m_target, folder));
   if (isFixed) m_copies = true;
   m_temporary =
       Filename((isFixed ? createTmpFilename(u"copy", u"tmp").dirname() : folder).getPath(),
@@ -89,15 +117,19 @@ Descriptor ProtectedWrite::create(int mode) {
   if (stat(systemPath(m_target.getPath()).asChar(), &old) == 0)
     mode &= old.st_mode & S_IROTH ? 0644 : 0600;
   Descriptor file(m_temporary.getPath(), O_RDWR | O_CREAT | O_EXCL, mode);
-  if (!file) fail(errno == EEXIST ? kOldFileInTheWay : kNotWritable, errno);
+  if (file)
+    m_made = std::make_unique<MadeFile>(file);
+  else
+    fail(errno == EEXIST ? kOldFileInTheWay : kNotWritable, errno);
   return file;
 }
 
 bool ProtectedWrite::finalize() {
-  // A neighbour may have put a link or a pipe in its place.
+  // A neighbour may have put a link, a pipe or a private file of ours in its place.
   const Descriptor file(m_temporary.getPath(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
   struct stat info;
-  if (!file || fstat(file.get(), &info) != 0 || !S_ISREG(info.st_mode))
+  if (!file || fstat(file.get(), &info) != 0 || !S_ISREG(info.st_mode) ||
+      (m_made && !m_made->is(info)))
     return fail(kNothingWritten, errno);
   if (!(m_copies && doesFileExist(m_target) ? copyOver(file) : replace(file)))
     return fail(kNotReplaced, errno);
@@ -107,23 +139,25 @@ bool ProtectedWrite::finalize() {
 
 // Only what has reached the disk may take the place of the old file.
 bool ProtectedWrite::replace(const Descriptor& from) {
-  const krString::CString main = systemPath(m_target.getPath());
-  struct stat old;
-  if (stat(main.asChar(), &old) == 0 && !takeOverRights(from, old)) return false;
-  if (m_waits && fsync(from.get()) != 0) return false;
-  return rename(systemPath(m_temporary.getPath()).asChar(), main.asChar()) == 0;
+  if (!takeOverRights(from, m_target.getPath()) || (m_waits && !waitForDisk(from))) return false;
+  return rename(systemPath(m_temporary.getPath()).asChar(),
+                systemPath(m_target.getPath()).asChar()) == 0;
 }
 
 bool ProtectedWrite::copyOver(const Descriptor& from) {
   const BrokenPipeIgnored guard;
-  const Descriptor to(m_target.getPath(), O_WRONLY | O_NOCTTY);
   struct stat info, old;
-  if (!to || fstat(from.get(), &info) != 0 || fstat(to.get(), &old) != 0)
+  if (fstat(from.get(), &info) != 0 || stat(systemPath(m_target.getPath()).asChar(), &old) != 0)
+    return false;
+  // A pipe that nobody reads is refused; opened in the plain way it would wait for ever.
+  const int pipeFlag = S_ISFIFO(old.st_mode) ? O_NONBLOCK : 0;
+  const Descriptor to(m_target.getPath(), O_WRONLY | O_NOCTTY | pipeFlag);
+  if (!to || (pipeFlag && fcntl(to.get(), F_SETFL, 0) != 0))
     return false;                            // nothing has changed yet
   const bool isFile = S_ISREG(old.st_mode);  // others have no length, and no contents to lose
   if (from.copyTo(to) &&
-      (!isFile || (ftruncate(to.get(), info.st_size) == 0 && (!m_waits || fsync(to.get()) == 0)))) {
-    fileDelete(m_temporary);
+      (!isFile || (ftruncate(to.get(), info.st_size) == 0 && (!m_waits || waitForDisk(to))))) {
+    deleteTemporary();
     return true;
   }
   if (!isFile) return false;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "krOS/Filename.h"
 #include "krOS/descriptor.h"
 
@@ -11,8 +13,8 @@ namespace krOS {
 // formats may go back in what they write.
 //
 // The folder may be open to others. So nobody can foresee the temporary file's name, it is never
-// opened but made, and only this user can read it before the end, unless everybody could read the
-// old file.
+// opened but made, only this user can read it before the end, unless everybody could read the old
+// file, and nothing else that was put under its name gets into the main file's place.
 class ProtectedWrite {
  public:
   enum Status {
@@ -32,8 +34,8 @@ class ProtectedWrite {
 
   // Overwrites the main file's contents instead of replacing the file. When that breaks off, the
   // temporary file is the only good copy: it stays and is named on output channel 0. Also chosen
-  // by the environment variable VINDO_PROTECTED_WRITE_USE_COPY, and where the file can't be
-  // replaced.
+  // by the environment variable VINDO_PROTECTED_WRITE_USE_COPY, and by init() where the file can't
+  // be replaced.
   void useCopyStrategy() { m_copies = true; }
   bool usesCopyStrategy() const { return m_copies; }
 
@@ -52,17 +54,23 @@ class ProtectedWrite {
 
   // For plug-ins, which can only write to a name. Its suffix is that of the main file.
   const Filename& getTempFilename() const { return m_temporary; }
+  // They may also put another file in the place of the one that create() made.
+  void acceptOtherFile();
   const Filename& getMainFilename() const { return m_main; }
   int getStatus() const { return m_status; }
 
  private:
+  struct MadeFile;
+
   bool fail(Status status, int reason);
+  void deleteTemporary();
   bool replace(const Descriptor& from);
   bool copyOver(const Descriptor& from);
 
   const Filename m_main;
   Filename m_target;  // the main file, links followed
   Filename m_temporary;
+  std::unique_ptr<const MadeFile> m_made;
   int m_status = kGood;
   bool m_copies;
   bool m_waits = true;

@@ -22,11 +22,6 @@ std::filesystem::path systemPathOf(const IString& path) {
   return krOS::systemPath(Filename(path).getPath()).asChar();
 }
 
-bool isLink(const IString& path) {
-  std::error_code error;
-  return std::filesystem::is_symlink(systemPathOf(path), error);
-}
-
 struct FolderEntry {
   IString path;
   bool isFolder;
@@ -146,12 +141,8 @@ bool tpf_file_operations::deleteFile(const IString& path) const {
 }
 
 bool tpf_file_operations::deleteDirectory(const IString& path) const {
-  if (isLink(path)) return deleteFile(path);
-  bool well = true;
-  for (const FolderEntry& entry : contentsOf(path, well))
-    well &= entry.isFolder ? deleteDirectory(entry.path) : deleteFile(entry.path);
-  const krUtil::Error error = krOS::File(path).deleteSelf(krOS::File::kOnlyIfEmpty);
-  if (error.num() == 0) return well;
+  const krUtil::Error error = krOS::File(path).deleteSelf(krOS::File::kWithContents);
+  if (error.num() == 0) return true;
   m_output.error("Error: failed to delete directory: %s\n", error.message());
   return false;
 }

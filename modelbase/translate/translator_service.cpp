@@ -38,6 +38,7 @@ bool isPrivate(const IString& path) {
 bool makeFileToWrite(krOS::ProtectedWrite& file, krOS::FileStatus& status) {
   const krOS::Descriptor made = file.create();
   if (!made) return false;
+  file.acceptOtherFile();
   constexpr timespec kLongAgo[2] = {};
   futimens(made.get(), kLongAgo);
   krOS::File::query(file.getTempFilename().getPath(), status);

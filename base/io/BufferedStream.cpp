@@ -97,7 +97,10 @@ void ioBufferedStreamInput::open(std::unique_ptr<io::InputLayer> layer) {
 }
 
 void ioBufferedStreamInput::openFile(const krString::IString& path) {
-  krOS::Descriptor file(path, O_RDONLY);
+  openFile(krOS::Descriptor(path, O_RDONLY));
+}
+
+void ioBufferedStreamInput::openFile(krOS::Descriptor file) {
   open(file ? std::make_unique<io::FileInput>(m_status, std::move(file)) : nullptr);
 }
 
@@ -122,6 +125,10 @@ bool ioBufferedStreamInput::seek(std::int64_t position) {
 void ioBufferedStreamInput::resetStatus() {
   ioBufferedStream::resetStatus();
   if (m_top) m_top->forgetReadAhead();
+}
+
+ioBufferedStreamInput::FileState ioBufferedStreamInput::getFileState() const {
+  return m_top ? m_top->fileState() : FileState();
 }
 
 void ioBufferedStreamInput::releaseDescriptor() {

@@ -63,6 +63,7 @@ class ioBufferedStreamInput : public ioBufferedStream {
   ~ioBufferedStreamInput() override;
 
   void openFile(const krString::IString& path);
+  void openFile(krOS::Descriptor file);  // which is open already; it is read from its start
   // The entry's original bytes. The package file may be closed meanwhile.
   void openPackageFileEntry(const ioPackageFileEntry* entry);
   // Takes no more from the other stream than it is asked for. That one must live on.
@@ -72,6 +73,14 @@ class ioBufferedStreamInput : public ioBufferedStream {
   bool seek(std::int64_t position) override;  // also ends the status "end of data"
   // Also forgets what was read ahead, so that what has been written to the file since is seen.
   void resetStatus() override;
+  // Size and time of the file's last change: other ones when somebody has written over it. Unknown
+  // once the descriptor was released.
+  struct FileState {
+    std::int64_t size = -1, nanoseconds = 0;
+    bool isKnown() const { return size >= 0; }
+    bool operator==(const FileState&) const = default;
+  };
+  FileState getFileState() const;
   // For a file that nobody writes any more: it stays readable, even without its name. But where
   // many files are open it no longer counts as one of the few that a process may have. Not while a
   // layer is on; seek before you read on.
@@ -103,7 +112,7 @@ class ioBufferedStreamOutput : public ioBufferedStream {
   void openFile(const krString::IString& path);                  // made if missing
   // A file that is open already. If somebody will wait for the disk, let that start early.
   void openFile(krOS::Descriptor file, bool startDisk = false);
-  void openStream(krOS::IOStream& stream);                       // which must live on
+  void openStream(krOS::IOStream& stream);  // which must live on
 
   std::int64_t tell() const override;
   bool seek(std::int64_t position) override;

@@ -166,6 +166,12 @@ void FileInput::forgetReadAhead() {
   m_next = m_end = nullptr;
 }
 
+ioBufferedStreamInput::FileState FileInput::fileState() const {
+  struct stat info;
+  if (fstat(m_file.get(), &info) != 0) return {};
+  return {info.st_size, info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec};
+}
+
 void FileInput::releaseDescriptor() {
   krOS::MappedFile map = krOS::mapIfManyAreOpen(m_file, m_begin, size());
   if (!map) return;

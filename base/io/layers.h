@@ -35,6 +35,9 @@ class InputLayer {
   virtual bool seek(std::int64_t) { return false; }
   virtual void leave() {}  // goes to the end of what belongs to this layer
   virtual void forgetReadAhead() {}
+  virtual ioBufferedStreamInput::FileState fileState() const {
+    return below ? below->fileState() : ioBufferedStreamInput::FileState();
+  }
   virtual void releaseDescriptor() {
     if (below) below->releaseDescriptor();
   }
@@ -69,6 +72,7 @@ class FileInput : public InputLayer {
   std::int64_t tell() const override { return m_position - (m_end - m_next); }
   bool seek(std::int64_t position) override;
   void forgetReadAhead() override;
+  ioBufferedStreamInput::FileState fileState() const override;
   void releaseDescriptor() override;
 
  private:

@@ -1,17 +1,20 @@
 #include "krOS/pictureFile.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <algorithm>
-#include <cstdlib>
+#include <cerrno>
+#include <filesystem>
 #include <string>
 #include <utility>
 
-#include "krOS/File.h"
+#include "krOS/Filename.h"
 
 namespace krOS {
 
 using namespace std::string_view_literals;
+using krString::CString;
 using krString::IString;
 
 namespace {
@@ -61,11 +64,22 @@ bool isPortableMap(std::string_view bytes) {  // PBM, PGM, PPM, PAM, PFM
          isOneOf(bytes[2], " \t\r\n");
 }
 
-IString withoutLinks(const IString& path) {
-  char* const real = realpath(systemPath(path).asChar(), nullptr);
-  const IString result(real ? real : "", krString::kMultibyte);
-  std::free(real);
-  return result;
+// Where the system has found it, with links followed.
+IString nameOf(const Descriptor& file) {
+  CString link;
+  link.format("/proc/self/fd/%d", file.get());
+  std::error_code error;
+  return IString(std::filesystem::read_symlink(link.asChar(), error).c_str(), krString::kMultibyte);
+}
+
+bool isPicture(const Descriptor& file) {
+  char start[kPictureMarkSize];
+  const std::int64_t count = file.readAt(0, start, sizeof start);
+  if (count < 0) return false;
+  if (beginsLikePicture({start, std::size_t(count)})) return true;
+  const IString suffix = Filename(nameOf(file)).baseSuffix();
+  return std::ranges::any_of(kUnmarkedSuffixes,
+                             [&](auto s) { return suffix.compareNoCase(s) == 0; });
 }
 
 }  // namespace
@@ -80,17 +94,13 @@ bool beginsLikePicture(std::string_view bytes) {
          std::ranges::any_of(kMarks, [&](auto mark) { return bytes.starts_with(mark); });
 }
 
-bool isPictureFile(const IString& path) {
-  FileStatus status;
-  File::query(path, status);
-  if (!status.isFile()) return false;  // a pipe would wait for ever
-  char start[kPictureMarkSize];
-  const std::int64_t count = Descriptor(path, O_RDONLY).read(start, sizeof start);
-  if (count < 0) return false;
-  if (beginsLikePicture({start, std::size_t(count)})) return true;
-  const IString suffix = Filename(withoutLinks(path)).baseSuffix();
-  return std::ranges::any_of(kUnmarkedSuffixes,
-                             [&](auto s) { return suffix.compareNoCase(s) == 0; });
+Descriptor openPicture(const IString& path) {
+  Descriptor file(path, O_RDONLY | O_NONBLOCK);  // a pipe would wait for ever
+  struct stat info;
+  if (!file || (fstat(file.get(), &info) == 0 && S_ISREG(info.st_mode) && isPicture(file)))
+    return file;
+  errno = EINVAL;
+  return Descriptor();
 }
 
 }  // namespace krOS

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <string_view>
 
-#include "krString/IString.h"
+#include "krOS/descriptor.h"
 
 namespace krOS {
 
@@ -13,7 +13,9 @@ namespace krOS {
 inline constexpr std::size_t kPictureMarkSize = 12;  // as many bytes tell all that have a mark
 bool beginsLikePicture(std::string_view bytes);
 
-// Also true for formats without a mark, if the file is named so; the name of a link doesn't count.
-bool isPictureFile(const krString::IString& path);
+// Opens a file for reading and looks at that one, whatever is put under its name meanwhile. Also
+// takes formats without a mark, if the file is named so; the name of a link doesn't count. Empty,
+// with EINVAL for what is no picture, or another reason in errno.
+Descriptor openPicture(const krString::IString& path);
 
 }  // namespace krOS

@@ -198,29 +198,29 @@ bool model_file::readFile(const IString& name, kr::vector<char>& bytes) const {
 
 bool model_file::copyFile(const IString& from, const IString& to) const {
   if (isSameFile(pathOf(from), to)) return true;
+  ioBufferedStreamInput input;
+  openInputStream(input, from, nullptr);
+  if (!reportUnlessOpen(input, from)) return false;
   krOS::ProtectedWrite target(to);
   target.skipDiskWait();
   target.init();
-  if (!copyFile(from, target)) return false;
+  if (!copyStream(input, from, target)) return false;
   if (target.finalize()) return true;
   krOS::AppOutput::getInstance().error("Error: an error occurred while writing file: %S\n", to);
   return false;
 }
 
-bool model_file::copyFile(const IString& from, krOS::ProtectedWrite& to) const {
-  ioBufferedStreamInput input;
-  openInputStream(input, from, nullptr);
-  if (!reportUnlessOpen(input, from)) return false;
-
+bool model_file::copyStream(ioBufferedStreamInput& from, const IString& name,
+                            krOS::ProtectedWrite& to) {
   const krOS::AppOutput& output = krOS::AppOutput::getInstance();
   const IString& path = to.getMainFilename().getPath();
-  const copy_result result = copyStreamToFile(input, to.create());
+  const copy_result result = copyStreamToFile(from, to.create());
   if (result == copy_result::kCannotOpenTarget)
     output.error("Error: the model could not open the output file: %S\n", path);
   else if (result == copy_result::kWriteFailed)
     output.error("Error: an error occurred while writing file: %S\n", path);
   else if (result == copy_result::kReadFailed)
-    reportReadError(from);
+    reportReadError(name);
   return result == copy_result::kCopied;
 }
 

@@ -76,7 +76,9 @@ class model_file : public model_aspect {
   // These report what fails. `to` is taken as it stands.
   bool readFile(const IString& name, kr::vector<char>& bytes) const;
   bool copyFile(const IString& from, const IString& to) const;
-  bool copyFile(const IString& from, krOS::ProtectedWrite& to) const;  // the caller finalizes it
+  // The rest of an open stream. The name is for messages, and the caller finalizes the target.
+  static bool copyStream(ioBufferedStreamInput& from, const IString& name,
+                         krOS::ProtectedWrite& to);
 
   void dump(dump_file& out, int level) const;
 

@@ -1,5 +1,7 @@
 #include "modelbase/texture/file_texture_internalize.h"
 
+#include <sys/stat.h>
+
 #include <climits>
 #include <memory>
 
@@ -14,7 +16,8 @@ namespace krModelDefn {
 using krString::IString;
 
 struct file_texture_internalize::Source {
-  IString name;  // under which the model can open it; empty for a missing file
+  krOS::Descriptor file;
+  IString name;  // empty for a missing file
   bool wasSearched = false;
   int size = 0, timeStamp = 0;
 };
@@ -50,7 +53,7 @@ void file_texture_internalize::internalizeFileTexture(Channel& channel) {
 file_texture* file_texture_internalize::internalizeTexture(const IString& name,
                                                            IString& foundName) {
   const krOS::AppOutput& output = krOS::AppOutput::getInstance();
-  const Source source = locate(name);
+  Source source = locate(name);
   if (source.wasSearched) foundName = source.name;
 
   if (m_textures.contains(name) && !source.name.isEmpty()) {
@@ -83,27 +86,27 @@ file_texture* file_texture_internalize::internalizeTexture(const IString& name,
 // A file of 2 GB or more counts as missing: a texture can't hold it. So does one that is no
 // picture.
 file_texture_internalize::Source file_texture_internalize::locate(const IString& name) const {
-  const auto sourceOf = [](const IString& path, bool searched, std::int64_t size,
-                           std::int64_t time) {
-    return size <= INT_MAX ? Source{path, searched, static_cast<int>(size), static_cast<int>(time)}
-                           : Source();
-  };
   IString path;
   m_model.file.expandFilename(name, path);
   if (model_file::isFilenameInPackage(path)) {
     const ioPackageFileEntry* const entry = m_model.file.getPackageEntry(path);
-    return entry ? sourceOf(path, false, entry->getSize(), entry->getTimeStamp()) : Source();
+    if (!entry || entry->getSize() > INT_MAX) return Source();
+    return {krOS::Descriptor(), path, false, int(entry->getSize()), int(entry->getTimeStamp())};
   }
   const bool searched = !krOS::doesFileExist(path);
   if (searched) path = m_model.file.searchForFile(path);
-  const krOS::FileStatus status = tpf_file_operations().getStatus(path);
-  if (!status.isFile() || !status.readable() || !krOS::isPictureFile(path)) return {};
-  return sourceOf(absolutePath(path), searched, status.getSize(), status.getLastModifiedDate());
+  krOS::Descriptor file = krOS::openPicture(path);
+  struct stat info;
+  if (!file || fstat(file.get(), &info) != 0 || info.st_size > INT_MAX) return Source();
+  return {std::move(file), absolutePath(path), searched, int(info.st_size), int(info.st_mtime)};
 }
 
-file_texture* file_texture_internalize::read(const IString& name, const Source& source) {
+file_texture* file_texture_internalize::read(const IString& name, Source& source) {
   ioBufferedStreamInput input;
-  m_model.file.openInputStream(input, source.name, nullptr);
+  if (source.file)
+    input.openFile(std::move(source.file));
+  else
+    input.openPackageFileEntry(m_model.file.getPackageEntry(source.name));
   auto bytes = std::make_unique_for_overwrite<char[]>(source.size);
   if (input.readData(bytes.get(), source.size) != source.size ||
       input.getStatus() != ioBufferedStream::kGood)

@@ -32,7 +32,7 @@ class file_texture_internalize {
   // `foundName` is set when the file lay elsewhere.
   file_texture* internalizeTexture(const IString& name, IString& foundName);
   Source locate(const IString& name) const;
-  file_texture* read(const IString& name, const Source& source);
+  file_texture* read(const IString& name, Source& source);
 
   model& m_model;
   int& m_missingCount;

@@ -17,6 +17,9 @@
 #include "modelbase/tpf/tpf_registry.h"
 
 namespace krModelDefn {
+
+using FileState = ioBufferedStreamInput::FileState;
+
 namespace {
 
 bool isGood(const ioBufferedStream& stream) {
@@ -239,6 +242,7 @@ bool tpf::openReader() {
     input->openFile(m_path);
   if (!isGood(*input)) return fail(tpfOpenError);
   m_input = std::move(input);
+  m_stateWhenOpened = m_input->getFileState();
   return true;
 }
 
@@ -336,6 +340,7 @@ bool tpf::moveToPrivateCopy() {
   input->openFile(name.getPath());
   krOS::fileDelete(name);
   if (!copied || !isGood(output) || !isGood(*input)) return false;
+  m_stateWhenOpened = mayHaveChanged() ? FileState() : input->getFileState();
   m_input = std::move(input);
   m_input->releaseDescriptor();
   return true;
@@ -426,8 +431,10 @@ bool tpf::copyPartitions(const kr::vector<const tpf_delegate*>& delegates) {
     for (; next != delegates.end() && continuesRow(**next); ++next) size += (*next)->getSize();
 
     std::int64_t offset = m_output->tell();
-    if (!copyFrom(*first.getTPF(), first.getOffset(), size)) return false;
+    bool mayBeDamaged = false;
+    if (!copyFrom(*first.getTPF(), first.getOffset(), size, mayBeDamaged)) return false;
     for (const tpf_delegate* const copied : std::ranges::subrange(row, next)) {
+      if (mayBeDamaged && !isSound(offset, copied->getSize())) return fail(tpfBadChecksum);
       m_copies[copied] = {copied, offset};
       offset += copied->getSize();
     }
@@ -435,12 +442,36 @@ bool tpf::copyPartitions(const kr::vector<const tpf_delegate*>& delegates) {
   return true;
 }
 
-bool tpf::copyFrom(tpf& source, std::int64_t offset, std::int64_t size) {
+bool tpf::copyFrom(tpf& source, std::int64_t offset, std::int64_t size, bool& mayBeDamaged) {
   const krThread::Lock lock(source.m_mutex);
   source.resetStatus();
   if (!source.openReader()) return fail(tpfOpenError);
-  if (copyBytes(*source.m_input, offset, size, *m_output)) return true;
-  return fail(isGood(*m_output) ? tpfCorrupt : failureOf(*m_output));
+  const bool copied = copyBytes(*source.m_input, offset, size, *m_output);
+  mayBeDamaged = source.mayHaveChanged();
+  return copied || fail(isGood(*m_output) ? tpfCorrupt : failureOf(*m_output));
+}
+
+// By others: only we write an unload file.
+bool tpf::mayHaveChanged() const {
+  const FileState now = m_input->getFileState();
+  return !m_isUnloadFile && !(now.isKnown() && now == m_stateWhenOpened);
+}
+
+// Tests the copy, since the original may go on changing. A text has no checksum.
+bool tpf::isSound(std::int64_t offset, std::int64_t size) {
+  m_output->flush();
+  if (!openReader()) return false;
+  m_input->resetStatus();
+  tpf_file_header header;
+  if (!m_input->seek(offset) || !header.read(*m_input)) return false;
+  if (!header.isChecksummed()) return true;
+  m_input->checksum(true);
+  char block[1 << 16];
+  while (m_input->readData(block, sizeof block) == sizeof block) continue;
+  const bool isWhole = m_input->getStatus() == ioBufferedStream::kEndOfData;
+  m_input->checksum(false);
+  m_input->resetStatus();
+  return isWhole && m_input->tell() == offset + size;
 }
 
 // -1 if this file doesn't hold the delegate's data.

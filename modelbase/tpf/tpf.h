@@ -5,6 +5,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "io/BufferedStream.h"
 #include "krRTB/Signal.h"
 #include "krThread/Mutex.h"
 #include "modelbase/tpf/tpf_file_header.h"
@@ -29,6 +30,7 @@ class tpf_delegate;
 //  - As long as delegates point into a file it stays open for reading, whatever its mode. Its
 //    content then outlives a name that is replaced or deleted.
 //  - A partition that can't be written to an unload file is cut off again.
+//  - What is copied from a file that others have written over meanwhile is tested.
 // An unload file has no name, and goes with its object or its process.
 class tpf : public kr::ReferenceCount {
  public:
@@ -119,7 +121,9 @@ class tpf : public kr::ReferenceCount {
                       const std::function<void(tpf_write_interface&)>& writePackets);
   bool writeUnloadHeaderPartition();
   void cutBack(std::int64_t size);
-  bool copyFrom(tpf& source, std::int64_t offset, std::int64_t size);
+  bool copyFrom(tpf& source, std::int64_t offset, std::int64_t size, bool& mayBeDamaged);
+  bool isSound(std::int64_t offset, std::int64_t size);
+  bool mayHaveChanged() const;
   std::int64_t offsetOfCopy(const tpf_delegate& delegate) const;
 
   bool readCurrentPartitionHeader();
@@ -146,6 +150,7 @@ class tpf : public kr::ReferenceCount {
   kr::Reference<tpf_file_header> m_header;
   tpf_read_interface* m_reading = nullptr;  // while a partition is read
   std::unique_ptr<ioBufferedStreamInput> m_input;
+  ioBufferedStreamInput::FileState m_stateWhenOpened;  // of the input
   std::unique_ptr<ioBufferedStreamOutput> m_output;
   std::unique_ptr<krOS::ProtectedWrite> m_protection;
   std::unordered_map<const tpf_delegate*, copied_partition> m_copies;

@@ -1,5 +1,9 @@
 #include "modelbase/tpf/tpf_file_locator.h"
 
+#include <fcntl.h>
+
+#include <algorithm>
+
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
 #include "modelbase/model/model.h"
@@ -73,11 +77,12 @@ tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
   int& numTaken = m_numTaken[Filename::join(folder, fileName)];
   for (int n = numTaken + 1;; ++n) {
     const IString path = Filename::join(folder, n == 1 ? fileName : numbered(fileName, n));
-    if (m_takenPaths.contains(path)) {
+    const bool isNew = reserve(path);
+    if (isTaken(path)) {
       if (n == numTaken + 1) numTaken = n;
       continue;
     }
-    if (!isAnythingAt(path)) {
+    if (isNew) {
       tpf_logical_file target = claim(path, false);
       if (!isTexture) target.namesakes = std::move(namesakes);
       return target;
@@ -88,8 +93,30 @@ tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
   }
 }
 
+bool tpf_file_locator::isTaken(const IString& path) const {
+  const auto alike = m_takenPaths.find(IString(path).toLowerCase());
+  return alike != m_takenPaths.end() &&
+         std::ranges::any_of(alike.value(), [&](const IString& taken) {
+           return taken == path || isSameFile(taken, path);
+         });
+}
+
+// Whether nothing was there.
+bool tpf_file_locator::reserve(const IString& path) {
+  if (m_strategy == kPackage) return !isAnythingAt(path);  // a folder of our own
+  if (!krOS::Descriptor(path, O_WRONLY | O_CREAT | O_EXCL))
+    return !isAnythingAt(path);  // writing will fail too, and say so
+  m_reservedPaths.append(path);
+  return true;
+}
+
+tpf_file_locator::~tpf_file_locator() {
+  for (const IString& path : m_reservedPaths)
+    if (ioBufferedStream::fileSize(path) == 0) krOS::fileDelete(path);
+}
+
 tpf_logical_file tpf_file_locator::claim(const IString& path, bool isThere) {
-  m_takenPaths.insert(path);
+  m_takenPaths[IString(path).toLowerCase()].append(path);
   if (m_strategy == kPackage) {
     const IString entry = path.substr(m_baseFolder.length() + 1);
     return {IString(model_file::kPackagePrefix) + entry, path, isThere};

@@ -35,11 +35,18 @@ struct tpf_logical_file {
 // Gives out the names for the files of one saving. No two files get the same name, and but for
 // models that are saved in place, all lie in the base folder. What lies there already stays: only
 // the master, and a model that was read from the very file, are written over it.
+//
+// An empty file keeps each new name from others who save into the same folder meanwhile, and from
+// the same name in other capitals, where the disk makes no difference. It goes in the end unless
+// something was written over it.
 class tpf_file_locator {
  public:
   // The base folder is that of the output file, or the one in which a package is put together.
   tpf_file_locator(tpf_location strategy, const krString::IString& baseFolder)
       : m_strategy(strategy), m_baseFolder(baseFolder) {}
+  ~tpf_file_locator();
+  tpf_file_locator(const tpf_file_locator&) = delete;
+  tpf_file_locator& operator=(const tpf_file_locator&) = delete;
 
   tpf_logical_file placeMaster(const krString::IString& fileName);  // a bare name; comes first
   tpf_logical_file place(const tpf_original_file& file);
@@ -48,11 +55,15 @@ class tpf_file_locator {
   const krString::IString& getBaseFolder() const { return m_baseFolder; }
 
  private:
+  bool isTaken(const krString::IString& path) const;
+  bool reserve(const krString::IString& path);
   tpf_logical_file claim(const krString::IString& path, bool isThere);
 
   const tpf_location m_strategy;
   const krString::IString m_baseFolder;
-  kr::unordered_set<krString::IString> m_takenPaths;
+  kr::unordered_map<krString::IString, kr::vector<krString::IString>>
+      m_takenPaths;  // by lower case
+  kr::vector<krString::IString> m_reservedPaths;
   // By a file's first choice: how many of its choices are known to be taken, from that one on.
   kr::unordered_map<krString::IString, int> m_numTaken;
 };

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "io/BufferedStream.h"
 #include "io/PackageFile.h"
@@ -25,10 +26,12 @@ using krString::IString;
 
 namespace {
 
+// Without line ends, since a package tells its master's name in a line.
 IString nameOfModel(const model& source, const IString& otherwise) {
   IString name;
   if (!source.file.getTPFPackageMasterFileName(name)) name = source.file.getModelLocation();
-  return name.isEmpty() ? otherwise : Filename(name).baseTrunk();
+  name = name.isEmpty() ? otherwise : Filename(name).baseTrunk();
+  return name.replace(u"\n", u"_").replace(u"\r", u"_");
 }
 
 IString nameForMessages(const model& source) {
@@ -91,6 +94,7 @@ bool tpf_write_model::perform() {
   m_savedModels.clear();
   m_index = {};
   if (m_strategy == kPackage) m_operations.deleteDirectory(m_locator->getBaseFolder());
+  m_locator.reset();
   return succeeded;
 }
 
@@ -170,7 +174,7 @@ bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& 
     tpf_logical_file saved;
     if (!saveExternalModel(*shape, original, saved)) return false;
     if (saved.newName.isEmpty()) continue;
-    rename(*shape, saved.newName);
+    rename(*shape, nameFor(shape->name(), saved, target));
     m_index.addModel(target.newName, saved.newName);
   }
   return true;
@@ -227,6 +231,22 @@ void tpf_write_model::useEqualFile(tpf_logical_file& saved) {
   saved = m_locator->reuse(*equal);
 }
 
+// A file that is saved in place keeps the name that it had, but for a new last step, if that leads
+// to it from the file that will name it. Else a project that is copied or moved would go on with
+// the files of the old one.
+IString tpf_write_model::nameFor(const IString& oldName, const tpf_logical_file& file,
+                                 const tpf_logical_file& owner) const {
+  if (m_strategy != kInPlace) return file.newName;
+  const Filename old(model_file::isFilenameInPackage(oldName) ? IString() : oldName);
+  const IString step = Filename(file.path).basename();
+  const IString name =
+      old.basename() == step ? oldName : Filename(old.dirname().getPath(), step).getPath();
+  const IString expanded = Filename(name).isAbsolute()
+                               ? name
+                               : Filename::join(Filename(owner.path).dirname().getPath(), name);
+  return isSameFile(expanded, file.path) ? name : file.newName;
+}
+
 void tpf_write_model::rename(external_shape& shape, const IString& name) {
   m_renamed.insert(&shape);
   m_undos.append([&shape, old = shape.m_filename] { shape.setFilename(old.get()); });
@@ -249,7 +269,7 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
     }
     m_renamed.insert(&channel);
     m_undos.append([&channel, old = channel.getFilename()] { channel.setFilename(old); });
-    channel.setFilename(copy.newName);
+    channel.setFilename(nameFor(channel.getFilename(), copy, target));
     m_index.addTexture(target.newName, copy.newName);
     ++numCopied;
   });
@@ -271,7 +291,8 @@ bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_fi
     copy = m_copiedTextures[sourcePath];
     return true;
   }
-  const IString from = searchForFile(original);
+  ioBufferedStreamInput input;
+  const IString from = openTexture(original, input);
   if (from.isEmpty()) return true;
 
   const tpf_logical_file target = m_locator->place({original.kind, original.owner, from});
@@ -282,17 +303,19 @@ bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_fi
       m_output.error("Attempt to overwrite the final file failed: %S\n", target.path);
       return false;
     }
-    if (!original.owner.file.copyFile(from, *file)) return false;
+    if (!model_file::copyStream(input, from, *file)) return false;
     m_heldBackTextures.append(std::move(file));
   }
   copy = m_copiedTextures[sourcePath] = target;
   return true;
 }
 
-// A name under which the file can be read. Empty, with a message, for none.
-IString tpf_write_model::searchForFile(const tpf_original_file& original) const {
+// The name under which the file was found. Empty, with a message, for none.
+IString tpf_write_model::openTexture(const tpf_original_file& original,
+                                     ioBufferedStreamInput& input) const {
   if (model_file::isFilenameInPackage(original.name)) {
-    if (original.owner.file.getPackageEntry(original.name)) return original.name;
+    input.openPackageFileEntry(original.owner.file.getPackageEntry(original.name));
+    if (input.getStatus() == ioBufferedStream::kGood) return original.name;
     m_output.error("  Error: the entry name does not exist in package: %S\n",
                    model_file::entryName(original.name));
     return {};
@@ -306,15 +329,14 @@ IString tpf_write_model::searchForFile(const tpf_original_file& original) const 
         "  for it found a file by the same name: %S\n  Using the found file.\n",
         path);
   }
-  const krOS::FileStatus status = m_operations.getStatus(path);
-  if (!status.isFile() || !status.readable()) {
-    m_output.error("Error: the model could not open the file: %S\n", path);
-  } else if (!krOS::isPictureFile(path)) {
-    m_output.error("Error: the file is no picture, and so it is not saved with the model: %S\n",
-                   path);
-  } else {
+  if (krOS::Descriptor file = krOS::openPicture(path)) {
+    input.openFile(std::move(file));
     return absolutePath(path);
   }
+  m_output.error(errno == EINVAL
+                     ? "Error: the file is no picture, and so it is not saved with the model: %S\n"
+                     : "Error: the model could not open the file: %S\n",
+                 path);
   return {};
 }
 
@@ -367,21 +389,27 @@ bool tpf_write_model::writePackage(const IString& path, int mode) const {
   return false;
 }
 
-// The folder goes only if it is a package that was unpacked, and only when the new one is whole.
-// Who could not look into it may not read that either.
+// The folder goes only if it is a package that was unpacked, and only when the new one is in its
+// place. Who could not look into it may not read that either.
 bool tpf_write_model::replaceFolderByPackage() const {
-  const Filename beside(Filename(absolutePath(m_filename)).dirname().getPath(),
-                        krOS::randomName(u"package", u"tovratmp"));
+  const Filename folder(absolutePath(m_filename));
+  const auto newNameBeside = [&](const IString& base) {
+    return Filename(folder.dirname().getPath(), krOS::randomName(base, u"tovratmp"));
+  };
+  const Filename package = newNameBeside(u"package"), away = newNameBeside(folder.basename());
   const bool mayGo = isUnpackedPackage(m_filename);
-  struct stat folder {};
-  stat(krOS::systemPath(m_filename).asChar(), &folder);
-  if (mayGo && !writePackage(beside.getPath(), (folder.st_mode & 0066) | 0600)) return false;
-  if (!mayGo || !m_operations.deleteTarget(m_filename)) {
-    m_output.error("Error deleting the target, which is a directory: %S\n", m_filename);
-  } else if (krOS::fileRename(beside, m_filename).num() == 0) {
-    return true;
+  struct stat info {};
+  stat(krOS::systemPath(m_filename).asChar(), &info);
+  if (mayGo && !writePackage(package.getPath(), (info.st_mode & 0066) | 0600)) return false;
+  if (mayGo && krOS::fileRename(folder, away).num() == 0) {
+    if (krOS::fileRename(package, folder).num() == 0) {
+      m_operations.deleteDirectory(away.getPath());
+      return true;
+    }
+    krOS::fileRename(away, folder);
   }
-  if (mayGo) m_output.error("The package was written to: %S\n", beside.getPath());
+  m_output.error("Error deleting the target, which is a directory: %S\n", m_filename);
+  if (mayGo) m_output.error("The package was written to: %S\n", package.getPath());
   return false;
 }
 

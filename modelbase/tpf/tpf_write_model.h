@@ -69,11 +69,13 @@ class tpf_write_model {
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
   void useEqualFile(tpf_logical_file& saved);
+  IString nameFor(const IString& oldName, const tpf_logical_file& file,
+                  const tpf_logical_file& owner) const;
   void rename(external_shape& shape, const IString& name);
 
   bool copyExternalFileTextures(const tpf_logical_file& target, model& source);
   bool copyFile(const tpf_original_file& original, tpf_logical_file& copy);
-  IString searchForFile(const tpf_original_file& original) const;
+  IString openTexture(const tpf_original_file& original, ioBufferedStreamInput& input) const;
 
   bool finalizeOutput();
   bool putFilesInPlace();

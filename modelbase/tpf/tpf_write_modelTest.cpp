@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
+#include <sys/random.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <fstream>
+#include <functional>
 #include <map>
 #include <optional>
 
@@ -13,14 +16,27 @@
 
 static int sNumDiskWaits = 0;
 
+// What others do meanwhile, once: when a file waits for the disk, gets a temporary name, or goes
+// with its folder.
+static std::function<void()> sWhileWaiting, sWhileNaming, sWhileDeleting;
+
+static void letOthers(std::function<void()>& act) {
+  if (const auto now = std::exchange(act, nullptr)) now();
+}
+
 // These take the place of the system's own.
 extern "C" int fsync(int file) {
   ++sNumDiskWaits;
+  letOthers(sWhileWaiting);
   return syscall(SYS_fsync, file);
 }
-extern "C" int fdatasync(int file) {
-  ++sNumDiskWaits;
-  return syscall(SYS_fdatasync, file);
+extern "C" ssize_t getrandom(void* bytes, size_t count, unsigned flags) {
+  letOthers(sWhileNaming);
+  return syscall(SYS_getrandom, bytes, count, flags);
+}
+extern "C" int unlinkat(int folder, const char* name, int flags) noexcept {
+  letOthers(sWhileDeleting);
+  return syscall(SYS_unlinkat, folder, name, flags);
 }
 
 namespace krModelDefn {
@@ -183,6 +199,76 @@ TEST(tpf_write_model, TexturesOfOneNameStayApartAndInTheFolder) {
     EXPECT_EQ(channels[i]->getFilename(), cases[i].newName) << i;
     EXPECT_EQ(contentOf(*m, channels[i]->getFilename()), cases[i].content) << i;
   }
+}
+
+TEST(tpf_write_model, TwoWhoSaveIntoOneFolderAtATimeKeepTheirPictures) {
+  const TestFolder folder;
+  for (const char16_t* name : {u"a", u"b", u"out"}) krOS::Filename(folder.path(name)).makeDir();
+  krOS::writeFile(folder.path(u"a/color.png"), "GIF8 a");
+  krOS::writeFile(folder.path(u"b/color.png"), "GIF8 b");
+  const kr::Reference<model> ours = new model, theirs = new model;
+  const auto* const picture = addTexturedMaterial(*ours, u"color.png");
+  const auto* const theirPicture = addTexturedMaterial(*theirs, u"color.png");
+  ours->file.setFilename(folder.path(u"a/top.tpf"));
+  theirs->file.setFilename(folder.path(u"b/top.tpf"));
+
+  sWhileWaiting = [&] { EXPECT_TRUE(save(*theirs, folder.path(u"out/b.tpf"), kSingleDirectory)); };
+  EXPECT_TRUE(save(*ours, folder.path(u"out/a.tpf"), kSingleDirectory));
+  EXPECT_EQ(contentOf(*ours, picture->getFilename()), "GIF8 a");
+  EXPECT_EQ(contentOf(*theirs, theirPicture->getFilename()), "GIF8 b");
+}
+
+TEST(tpf_write_model, PictureIsCopiedAsItWasLookedAt) {
+  const TestFolder folder, target;
+  const IString path = folder.path(u"wood.png");
+  krOS::writeFile(path, "GIF8 oak");
+  krOS::writeFile(folder.path(u"key"), "secret");
+  const kr::Reference<model> m = new model;
+  const auto* const picture = addTexturedMaterial(*m, u"wood.png");
+  m->file.setFilename(folder.path(u"top.tpf"));
+  sWhileNaming = [&] {
+    krOS::fileDelete(path);
+    ASSERT_EQ(symlink("key", path.asUTF8()), 0);
+  };
+  EXPECT_TRUE(save(*m, target.path(u"top.tpf"), kSingleDirectory));
+  EXPECT_EQ(contentOf(*m, picture->getFilename()), "GIF8 oak");
+}
+
+TEST(tpf_write_model, ProjectSavedInPlaceCanBeMoved) {
+  for (const tpf_location before : {kInPlace, kPackage}) {
+    const TestFolder folder, elsewhere;
+    const kr::Reference<model> original = sampleModel(folder);
+    const std::string expected = describe(*original);
+    ASSERT_TRUE(save(*original, folder.path(u"top.tpf"), before));
+
+    const kr::Reference<model> m = readModel(folder.path(u"top.tpf"));
+    tpf_write_model writer(m.get(), folder.path(u"top.tpf"));
+    writer.setSaveExternalModels(true);
+    ASSERT_TRUE(writer.perform());
+    ASSERT_EQ(krOS::fileRename(folder.path(), elsewhere.path(u"moved")).num(), 0);
+    EXPECT_EQ(describe(*readModel(elsewhere.path(u"moved/top.tpf"))), expected);
+  }
+}
+
+TEST(tpf_write_model, UnloadedDataIsTestedIfOthersHaveWrittenOverItsFile) {
+  const TestFolder folder;
+  const IString path = folder.path(u"top.tpf"), copy = folder.path(u"copy.tpf");
+  const std::string picture(1 << 19, 'i');  // more than is read ahead
+  kr::Reference<model> m = new model;
+  addTexturedMaterial(*m, u"a.png")->setFileTexture(newFileTexture(picture));
+  ASSERT_TRUE(m->unload.unloadEverything() && save(*m, path));
+  m = readModel(path);
+
+  const std::string bytes = krOS::readFile(path);
+  std::string damaged = bytes;
+  damaged[bytes.rfind("iiii")] = 'j';
+  for (const std::string& written : {damaged, bytes}) {
+    std::fstream(path.asUTF8()) << written << "more";
+    EXPECT_EQ(save(*m, copy), written == bytes);
+    EXPECT_EQ(krOS::doesFileExist(copy), written == bytes);
+  }
+  m = readModel(copy);
+  forEachFileChannel(*m, [&](auto& channel) { EXPECT_EQ(pictureOf(*m, channel), picture); });
 }
 
 TEST(tpf_write_model, PackageListsItsContentAndKeepsItWithoutBeingAsked) {
@@ -348,6 +434,28 @@ TEST(tpf_write_model, ReplacesAFolderOnlyIfItIsAnUnpackedPackage) {
   EXPECT_EQ(info.st_mode & 0777, 0600u);
   EXPECT_EQ(filesIn(folder).size(), 1u);
   EXPECT_EQ(contentOf(*readModel(path), u"package://master"), "package://master.tpf\n");
+}
+
+TEST(tpf_write_modelDeathTest, FolderGoesOnlyWhenThePackageIsInItsPlace) {
+  const TestFolder folder;
+  const IString path = folder.path(u"out");
+  krOS::Filename(path).makeDir();
+  for (const char16_t* name : {u"out/master", u"out/TovraPacketFile"})
+    krOS::writeFile(folder.path(name), "");
+  const auto saveUntilKilled = [&] {
+    sWhileDeleting = [] { std::raise(SIGKILL); };
+    save(*kr::Reference(new model), path, kPackage);
+  };
+  EXPECT_EXIT(saveUntilKilled(), testing::KilledBySignal(SIGKILL), "");
+  EXPECT_TRUE(readModel(path));
+}
+
+TEST(tpf_write_model, PackageOfAModelWithALineEndInItsNameCanBeRead) {
+  const TestFolder folder;
+  const kr::Reference<model> m = new model;
+  m->file.setFilename(u"two\nlines.tpf");
+  EXPECT_TRUE(save(*m, folder.path(u"package"), kPackage));
+  EXPECT_TRUE(readModel(folder.path(u"package")));
 }
 
 TEST(tpf_write_model, ExternalModelThatIsMissingKeepsItsName) {

@@ -70,7 +70,8 @@ std::shared_ptr<Picture> Picture::load(const WideString& path) {
 
   auto picture = std::make_shared<Picture>();
   picture->bytes = readStart(file.getPath(), size);
-  if (std::ssize(picture->bytes) != size) return nullptr;
+  if (std::ssize(picture->bytes) != size || !krOS::beginsLikePicture(picture->bytes))
+    return nullptr;  // another file has taken its place meanwhile
   IString folder;
   folder.format(u"vqc:?asset=/%08x/", picture->checksum());
   picture->address = toWide(folder + file.basename());

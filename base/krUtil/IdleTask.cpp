@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <exception>
 #include <mutex>
 
 #include "kr/vector.h"
@@ -50,10 +51,18 @@ class LockedList : public IdleTaskList {
 
  private:
   // A signal belongs to one thread at a time: whoever comes while another sends leaves it to that.
+  // So what a listener throws is thrown on only when all is sent.
   void sendActivated() {
     if (m_unsent++ > 0) return;
-    do activated().send();
-    while (--m_unsent > 0);
+    std::exception_ptr thrown;
+    do {
+      try {
+        activated().send();
+      } catch (...) {
+        thrown = std::current_exception();
+      }
+    } while (--m_unsent > 0);
+    if (thrown) std::rethrow_exception(thrown);
   }
 
   std::atomic<int> m_unsent = 0;

@@ -123,6 +123,22 @@ TEST(IdleTaskList, PollsItsTasksInTurn) {
   list.activated().disconnectAll();
 }
 
+TEST(IdleTaskList, StillTellsAfterAListenerThrew) {
+  IdleTaskList& list = getIdleTasks();
+  std::string log;
+  sActivations = 0;
+  list.activated().addCallback(new krRTB::FunctionVoidGlobal([] {
+    if (++sActivations == 1) throw 1;
+  }));
+  EXPECT_THROW(list.add(new Steps(1, log, 'a')), int);
+  list.poll();
+  list.add(new Steps(1, log, 'b'));
+  EXPECT_EQ(sActivations, 2);
+  list.poll();
+  EXPECT_EQ(log, "ab");
+  list.activated().disconnectAll();
+}
+
 std::atomic<int> sSenders, sMostSenders;
 
 TEST(IdleTaskList, CallsItsListenersFromOneThreadAtATime) {

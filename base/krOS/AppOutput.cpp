@@ -8,6 +8,23 @@
 #include "krOS/errors.h"
 
 namespace krOS {
+namespace {
+
+// Names from files may hold signs that steer a terminal: below the blank, 0x7F, and in UTF-8 those
+// from U+0080 to U+009F.
+krString::CString withoutControls(krString::View<char> text) {
+  krString::CString kept;
+  for (const char *at = text.begin(), *end = text.end(); at != end; ++at) {
+    const auto c = static_cast<unsigned char>(*at);
+    if (c == 0xC2 && at + 1 != end && static_cast<unsigned char>(at[1]) < 0xA0)
+      ++at;
+    else if ((c >= ' ' && c != 0x7F) || c == '\n' || c == '\t')
+      kept += *at;
+  }
+  return kept;
+}
+
+}  // namespace
 
 krUtil::Error AppOutputStream::open(const krString::IString& path) {
   close();
@@ -32,18 +49,14 @@ void AppOutputStream::print(const krString::CString& text, bool indented) const 
   std::FILE* const file = m_file;
   if (!file || text.isEmpty()) return;
   krString::CString lines;
-  const int indent = indented ? m_indent.load() : 0;
-  if (indent > 0) {
-    const krString::CString blanks(indent, ' ');
-    for (const char c : krString::View<char>(text)) {
-      if (!m_insideLine) lines += blanks;
-      lines += c;
-      m_insideLine = c != '\n';
-    }
+  const krString::CString shown = withoutControls(text);
+  const krString::CString blanks(indented ? m_indent.load() : 0, ' ');
+  for (const char c : krString::View<char>(shown)) {
+    if (!m_insideLine) lines += blanks;
+    lines += c;
+    m_insideLine = c != '\n';
   }
-  const krString::CString& all = indent > 0 ? lines : text;
-  std::fwrite(all.asChar(), 1, all.length(), file);
-  m_insideLine = text[text.length() - 1] != '\n';
+  std::fwrite(lines.asChar(), 1, lines.length(), file);
   if (m_flush) std::fflush(file);
 }
 

@@ -21,10 +21,11 @@ TEST(AppOutputStream, PrintsWhatItsLevelAllowsIndented) {
   out.printf("c\n");
   out.decreaseIndentLevel();
   out("end%s\n", AppOutputStream::plural(2));
+  out("%s\n", "\x1B]0;n\xC3\xA9\x07\te\r\x7F\xC2\x9B");  // nothing that steers a terminal
   EXPECT_STREQ(out.elapsed(1.5), "1.500 seconds");
   EXPECT_STREQ(out.elapsed(125), "02:05 minutes");
   out.close();
-  EXPECT_EQ(readFile(folder.path(u"log")), "zero 5\n a\n bc\nends\n");
+  EXPECT_EQ(readFile(folder.path(u"log")), "zero 5\n a\n bc\nends\n]0;n\xC3\xA9\te\n");
 }
 
 TEST(AppOutput, SendsErrorsToTwoChannelsAndDebugTextToOne) {

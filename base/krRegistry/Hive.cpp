@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <charconv>
 #include <chrono>
+#include <cstdlib>
 #include <string_view>
 #include <thread>
 
@@ -111,14 +112,23 @@ std::string_view nextPart(std::string_view& text, char separator) {
 
 char16_t lower(char16_t c) { return c >= u'A' && c <= u'Z' ? c + 32 : c; }
 
+// For a user without a home: it goes with the process.
+const IString& temporaryFolder() {
+  static const IString& folder =
+      *new IString(krOS::createTmpFilename(u"settings", u"kr").getPath());
+  [[maybe_unused]] static const int atEnd =
+      std::atexit([] { krOS::File(temporaryFolder()).deleteSelf(0); });
+  return folder;
+}
+
 // "$XDG_CONFIG_HOME/qdBase/registry".
 IString folder() {
   IString base;
   if (!krOS::GetEnv(u"XDG_CONFIG_HOME", base) || !Filename(base).isAbsolute()) {
-    if (!krOS::GetEnv(u"HOME", base) || base.isEmpty())
+    if (!krOS::GetEnv(u"HOME", base) || !Filename(base).isAbsolute())
       if (const passwd* const user = getpwuid(getuid()))
         base.assign(user->pw_dir, krString::kMultibyte);
-    base = Filename::join(base, u".config");
+    base = Filename(base).isAbsolute() ? Filename::join(base, u".config") : temporaryFolder();
   }
   return Filename::join(base, u"qdBase", u"registry");
 }
@@ -180,8 +190,7 @@ Result Hive::load() {
     IString name;
     int type;
     if (kind == "K") {
-      if (!unescape(line, name)) return kDamaged;
-      key = &create(name);
+      if (!unescape(line, name) || !(key = create(name))) return kDamaged;
     } else if (kind == "C") {
       if (!key || !unescape(line, key->className)) return kDamaged;
     } else if (kind == "V") {
@@ -235,10 +244,19 @@ Key* Hive::find(const IString& path) {
   return place == m_keys.end() ? nullptr : &place.value();
 }
 
-Key& Hive::create(const IString& path) {
-  for (unsigned at = path.find(u'\\'); at != IString::npos; at = path.find(u'\\', at + 1))
-    m_keys[path.substr(0, at)];
-  return m_keys[path];
+// Each step costs the path that leads to it, so a file with one long path would take minutes.
+Key* Hive::create(const IString& path) {
+  constexpr int kMostSteps = 512;
+  const krString::View<char16_t> text = path;
+  if (std::count(text.begin(), text.end(), u'\\') >= kMostSteps) return nullptr;
+  Key* const key = &m_keys[path];
+  unsigned end = path.rfind(u'\\');
+  for (IString above; end != IString::npos; end = above.rfind(u'\\')) {
+    above = path.substr(0, end);
+    if (find(above)) break;  // and so those above it
+    m_keys[above];
+  }
+  return key;
 }
 
 Result Hive::erase(const IString& path) {

@@ -36,7 +36,7 @@ class Hive {
   }
 
   Key* find(const krString::IString& path);    // null for none
-  Key& create(const krString::IString& path);  // with the keys above it
+  Key* create(const krString::IString& path);  // with those above it; null for over 512 steps
   Result erase(const krString::IString& path);
   kr::vector<krString::IString> subkeys(const krString::IString& path) const;
 

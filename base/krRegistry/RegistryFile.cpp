@@ -55,7 +55,9 @@ int make(const IString& hiveName, const IString& key, const IString& className) 
   Hive hive(hiveName);
   return hive.change([&] {
     if (hive.find(key)) return krRegistryStore::kDone;
-    hive.create(key).className = className;
+    Key* const made = hive.create(key);
+    if (!made) return krRegistryStore::kRefused;
+    made->className = className;
     return krRegistryStore::kDone;
   });
 }

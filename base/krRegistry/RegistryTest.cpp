@@ -1,11 +1,13 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <thread>
 #include <vector>
 
+#include "krOS/Filename.h"
 #include "krOS/TestFolder.h"
 #include "krOS/descriptor.h"
 #include "krRegistry/Registry.h"
@@ -165,6 +167,36 @@ TEST_F(RegistryTest, LeavesADamagedStoreAlone) {
         << length;
     EXPECT_EQ(krOS::readFile(store()), cut);
   }
+}
+
+TEST_F(RegistryTest, RefusesKeysThatLieTooDeep) {
+  IString path = u"HKEY_CURRENT_USER";
+  for (int i = 0; i < 512; ++i) path += u"\\a";
+  krRegistry(u"HKEY_CURRENT_USER").createKey(path, true, u"");
+  EXPECT_EQ(krRegistry(path).getSubkeyCount(), 0u);
+  EXPECT_NE(failure([&] { krRegistry(path).createKey(u"a", false, u""); }), "");
+
+  std::string steps = "a";
+  for (int i = 0; i < 20'000; ++i) steps += "\\\\a";
+  krOS::writeFile(store(), "kr registry 1\nK\t" + steps + "\nE\n");
+  EXPECT_NE(failure([] { krRegistry(u"HKEY_CURRENT_USER"); }).find("Windows error 13"),
+            std::string::npos);
+}
+
+// Nothing may land in the current folder, which this user can't write.
+TEST_F(RegistryTest, KeepsTheSettingsOfAUserWithoutAHomeForAWhile) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can become somebody else";
+  EXPECT_EXIT(
+      {
+        unsetenv("XDG_CONFIG_HOME");
+        unsetenv("HOME");
+        krOS::Filename(folder.path()).setCwd();
+        if (setuid(54321) != 0) std::exit(1);
+        krRegistryValue value(u"", krRegistryValue::kDWord, 7u);
+        krRegistry(u"HKEY_CURRENT_USER").setValue(u"name", value);
+        std::exit(krRegistry(u"HKEY_CURRENT_USER").getValueCount() == 1 ? 0 : 2);
+      },
+      testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -89,10 +89,12 @@ struct StoredLayout {
     }
   }
 
-  // Keeps a few bytes from taking gigabytes of memory.
+  // Keeps a few bytes from taking gigabytes of memory, also where they hold a single colour.
   bool fitsInto(double fileSize) const {
     if (width < 1 || height < 1 || width > INT_MAX || height > INT_MAX) return false;
-    return double(width) * height * samples <= fileSize * highestCompression();
+    const double pixels = double(width) * height;
+    return pixels * samples <= fileSize * highestCompression() &&
+           (pixels <= 1 << 28 || fileSize >= 1 << 20);
   }
 
   std::uint32_t width, height;

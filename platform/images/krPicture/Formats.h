@@ -46,9 +46,13 @@ inline float* floatRow(Picture& picture, int y) {
 }
 
 // Whether so small a file can hold the picture, where a byte of it makes that many pixels at best.
-// Keeps a few bytes from taking gigabytes of memory.
+// Keeps a few bytes from taking gigabytes of memory. One colour does fit into a few bytes: a file
+// below 1 MB may fill 1 GB with it, but no more. Panoramas of 32768 x 16384 are longer.
 inline bool canHold(Bytes file, const Picture& picture, double mostPixelsPerByte) {
-  return double(picture.width) * picture.height <= double(file.size()) * mostPixelsPerByte;
+  constexpr double kMostPixelsOfSmallFile = 1 << 28;
+  const double pixels = double(picture.width) * picture.height;
+  return pixels <= double(file.size()) * mostPixelsPerByte &&
+         (pixels <= kMostPixelsOfSmallFile || file.size() >= 1 << 20);
 }
 
 inline constexpr int kMostJpegPixelsPerByte = 512;  // a block of 64 takes a bit at least

@@ -16,6 +16,24 @@ struct Close {
 };
 using File = std::unique_ptr<std::FILE, Close>;
 
+using Reader = bool (*)(Bytes, Picture&, bool pixels);
+
+// The one whose mark the file begins with; null for none.
+Reader readerOf(Bytes file) {
+  const auto begins = [&](std::initializer_list<std::uint8_t> mark) {
+    return file.size() > mark.size() && std::equal(mark.begin(), mark.end(), file.begin());
+  };
+  if (begins({0x89, 'P', 'N', 'G'})) return readPng;
+  if (begins({0xFF, 0xD8, 0xFF})) return readJpeg;
+  if (begins({'I', 'I', 42, 0}) || begins({'M', 'M', 0, 42}) || begins({'I', 'I', 43, 0}) ||
+      begins({'M', 'M', 0, 43}))
+    return readTiff;
+  if (begins({'B', 'M'})) return readBmp;
+  if (begins({'#', '?'})) return readHdr;
+  return nullptr;
+}
+
+// Of a file that is no picture only the beginning: it may be a film, or one that never ends.
 std::vector<std::uint8_t> readFile(const char16_t* name, std::size_t most) {
   std::vector<std::uint8_t> content;
   const File file(name ? std::fopen(systemPath(name).c_str(), "rb") : nullptr);
@@ -27,28 +45,17 @@ std::vector<std::uint8_t> readFile(const char16_t* name, std::size_t most) {
       content.resize(size);
       break;
     }
+    if (!readerOf(content)) break;
   }
   return content;
-}
-
-bool read(Bytes file, Picture& picture, bool pixels) {
-  const auto begins = [&](std::initializer_list<std::uint8_t> mark) {
-    return file.size() > mark.size() && std::equal(mark.begin(), mark.end(), file.begin());
-  };
-  if (begins({0x89, 'P', 'N', 'G'})) return readPng(file, picture, pixels);
-  if (begins({0xFF, 0xD8, 0xFF})) return readJpeg(file, picture, pixels);
-  if (begins({'I', 'I', 42, 0}) || begins({'M', 'M', 0, 42}) || begins({'I', 'I', 43, 0}) ||
-      begins({'M', 'M', 0, 43}))
-    return readTiff(file, picture, pixels);
-  if (begins({'B', 'M'})) return readBmp(file, picture, pixels);
-  if (begins({'#', '?'})) return readHdr(file, picture, pixels);
-  return false;
 }
 
 bool readPicture(const char16_t* name, Picture& picture, bool pixels, std::size_t most) {
   picture = {};
   try {
-    if (read(readFile(name, most), picture, pixels)) return true;
+    const std::vector<std::uint8_t> file = readFile(name, most);
+    const Reader read = readerOf(file);
+    if (read && read(file, picture, pixels)) return true;
   } catch (const std::bad_alloc&) {  // the file asks for more than there is
   }
   picture = {};

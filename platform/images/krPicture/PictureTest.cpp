@@ -259,6 +259,17 @@ void writeLargePngHeader(const char* name) {
   std::filesystem::resize_file(name, 4096);
 }
 
+// A square of one colour, of which each row takes one bit.
+void writeWhiteFax(const char* name, int size) {
+  TIFF* tiff = TIFFOpen(name, "w");
+  for (const int tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_IMAGELENGTH}) TIFFSetField(tiff, tag, size);
+  TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_CCITTFAX4);
+  TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
+  std::string rows(size / 8, '\xFF');
+  TIFFWriteRawStrip(tiff, 0, rows.data(), rows.size());
+  TIFFClose(tiff);
+}
+
 TEST_F(PictureFiles, ClaimsTakeNoMemory) {
   const auto peakKilobytes = [] {
     rusage usage;
@@ -286,6 +297,12 @@ TEST_F(PictureFiles, ClaimsTakeNoMemory) {
   constexpr int kSecondChunk = 33;
   std::fstream(file).seekp(kSecondChunk).write("\x40\0\0\x19tEXt", 8);
   EXPECT_FALSE(load(file.u16string().c_str(), picture));
+  writeWhiteFax(file.c_str(), 32768);
+  EXPECT_FALSE(load(file.u16string().c_str(), picture));
+  std::ofstream(file) << "a film";
+  std::filesystem::resize_file(file, 1 << 30);
+  EXPECT_FALSE(load(file.u16string().c_str(), picture));
+  EXPECT_FALSE(describe(file.u16string().c_str(), picture));
   EXPECT_LT(peakKilobytes() - before, 100'000);
 }
 

@@ -205,16 +205,16 @@ bool readConverted(TIFF* tiff, Picture& picture) {
 }
 
 // Whether the samples, and one tile of them, can come out of so few bytes.
-bool isLongEnough(Bytes file, TIFF* tiff, const Layout& layout) {
+bool isLongEnough(Bytes file, TIFF* tiff, const Layout& layout, const Picture& picture) {
   std::uint16_t compression = COMPRESSION_NONE;
   TIFFGetFieldDefaulted(tiff, TIFFTAG_COMPRESSION, &compression);
   const bool packsMore = compression == COMPRESSION_CCITTFAX3 ||
                          compression == COMPRESSION_CCITTFAX4 || compression == COMPRESSION_LZMA ||
                          compression == COMPRESSION_ZSTD || compression == COMPRESSION_WEBP;
   // The best of these takes four bytes for a block of 128 KB; LZW's longest code stands for 4 KB.
-  const double most = double(file.size()) * (packsMore ? 32768 : 4096);
-  return double(layout.width) * layout.height * layout.samples * layout.bits / 8 <= most &&
-         (!TIFFIsTiled(tiff) || double(TIFFTileSize64(tiff)) <= most);
+  const double mostPerByte = packsMore ? 32768 : 4096;
+  return canHold(file, picture, mostPerByte * 8 / (double(layout.samples) * layout.bits)) &&
+         (!TIFFIsTiled(tiff) || double(TIFFTileSize64(tiff)) <= double(file.size()) * mostPerByte);
 }
 
 }  // namespace
@@ -229,7 +229,7 @@ bool readTiff(Bytes file, Picture& picture, bool pixels) {
                plain && layout.isLinear()))
     return false;
   if (!pixels) return true;
-  if (!isLongEnough(file, tiff.get(), layout)) return false;
+  if (!isLongEnough(file, tiff.get(), layout, picture)) return false;
   return plain ? readPlain(tiff.get(), layout, picture) : readConverted(tiff.get(), picture);
 }
 

@@ -59,6 +59,18 @@ class PartCollector : public traverse_mesh_data {
   Reference<krScene::LodGroup> m_part;
 };
 
+// A file of 3 kB may show a part 10^12 times. So they are counted before each gets its nodes.
+bool hasTooManyParts(model& source) {
+  struct Counter : traverse_mesh_data {
+    using traverse_mesh_data::traverse_mesh_data;
+    void processMeshData(entity_spline_fit*, mesh_data*, int, int) override {}
+  };
+  Counter counter(&source, source.sceneGraph.getGraph(), Counter::first_detail, false, false);
+  counter.enableInvisibleCulling(true);
+  counter.traverse();
+  return !counter.isValid();
+}
+
 // Measures the largest surface itself.
 class SizeFinder : public scene_graph_traversal {
  public:
@@ -126,6 +138,7 @@ Reference<krScene::Group> readModelFile(const IString& file) {
   if (!graph || !graph->getRootNode()) throw Failure(name + " has no surfaces.");
   if (!tessellateTwice(*source, *graph->getRootNode()))
     throw Failure(name + " can't be tessellated.");
+  if (hasTooManyParts(*source)) throw Failure(name + " has too many parts.");
   PartCollector collector(*source);
   collector.traverse();
   if (collector.product->childCount() == 0) throw Failure(name + " has no surfaces.");

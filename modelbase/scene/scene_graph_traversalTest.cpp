@@ -175,5 +175,27 @@ TEST(traverse_mesh_data, SelectsDetailsAndRestoresWhatWasUnloaded) {
   }
 }
 
+TEST(traverse_mesh_data, StopsInATreeOfTooManyLeaves) {
+  struct Shapes : traverse_mesh_data {
+    using traverse_mesh_data::traverse_mesh_data;
+    void processMeshData(entity_spline_fit*, mesh_data*, int, int) override { ++count; }
+    int count = 0;
+  };
+  TestScene part, whole;  // 2^12 leaves each, and so 2^24 together
+  scene_node *inner = part.square(1), *outer = whole.external(part);
+  for (int i = 0; i < 12; ++i) {
+    inner = part.group({inner, inner});
+    outer = whole.group({outer, outer});
+  }
+  part.setRoot(inner);
+  whole.setRoot(outer);
+  const TestOutput output;
+  Shapes walk(whole.owner.get(), whole.graph(), Shapes::first_detail, false, false);
+  walk.traverse();
+  EXPECT_FALSE(walk.isValid());
+  EXPECT_EQ(walk.count, 10'000'000);
+  EXPECT_TRUE(output.has("more than 10000000 parts"));
+}
+
 }  // namespace
 }  // namespace krModelDefn

@@ -1,5 +1,6 @@
 #include "modelbase/scene/traverse_mesh_data.h"
 
+#include "krOS/AppOutput.h"
 #include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
@@ -18,7 +19,17 @@ traverse_mesh_data::traverse_mesh_data(model* owner, const scene_graph* graph,
   enableTransform(true);
 }
 
+void traverse_mesh_data::reset() {
+  scene_graph_traversal::reset();
+  m_numLeaves = 0;
+}
+
 void traverse_mesh_data::processEntity(persistent_entity* record) {
+  constexpr int kMostLeaves = 10'000'000;
+  if (++m_numLeaves > kMostLeaves) {
+    krOS::AppOutput::getInstance()("Error: The model shows more than %d parts.\n", kMostLeaves);
+    return invalidate();
+  }
   entity_lod* lod = record ? record->getEntityLOD() : nullptr;
   mesh_levels* levels = lod ? lod->getMeshLevels() : nullptr;
   if (!levels || levels->getNumDetails() == 0) return;

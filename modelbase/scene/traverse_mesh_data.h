@@ -10,7 +10,9 @@ class mesh_detail;
 class model;
 
 // Hands the levels of detail of every mesh, surface and shell node to a subclass, with transforms
-// accumulated.
+// accumulated. A leaf counts for each path to it, and a file of 3 kB may hold 10^12 paths: after
+// ten million leaves, those of external models included, the walk stops with an error and isn't
+// valid.
 class traverse_mesh_data : public scene_graph_traversal {
  public:
   enum detail_selection : int {
@@ -23,6 +25,8 @@ class traverse_mesh_data : public scene_graph_traversal {
   // loaded is unloaded again.
   traverse_mesh_data(model* owner, const scene_graph* graph, detail_selection selection,
                      bool loadUnloaded, bool unloadAfter);
+
+  void reset() override;
 
   // The fit is null for an entity without one; the data for a detail that has none.
   virtual void processMeshData(entity_spline_fit* fit, mesh_data* data, int index,
@@ -41,6 +45,7 @@ class traverse_mesh_data : public scene_graph_traversal {
   detail_selection m_selection;
   bool m_loadUnloaded;
   bool m_unloadAfter;
+  int m_numLeaves = 0;  // met since the beginning or reset()
 };
 
 }  // namespace krModelDefn

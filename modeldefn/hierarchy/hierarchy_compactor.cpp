@@ -67,8 +67,7 @@ Entities contentsOfParts(const style_set* styles) {
 // Works from the leaves up, and enters a shared group once.
 class Compaction {
  public:
-  explicit Compaction(const style_set* styles)
-      : m_styles(styles), m_presented(presentedEntities(styles)) {}
+  explicit Compaction(const style_set* styles) : m_styles(styles) {}
 
   int run(hierarchical_group& root) {
     compactMembers(root);
@@ -95,15 +94,39 @@ class Compaction {
     }
   }
 
+  // Gathering goes through the whole definition, which would take too long for each of many small
+  // trees. But who presents or holds an entity also listens to it. So for most groups it is enough
+  // that nobody does, save the model's own handle, and the first others are looked for directly.
+  bool isPresented(const hierarchical_group& group) {
+    if (!hasListeners(group, group.destroySignal)) return false;
+    constexpr int kFew = 5;
+    if (m_numFound < kFew && (isOnLayer(group) || isEntityStyled(&group, m_styles)))
+      return ++m_numFound;
+    if (!m_presented) m_presented = presentedEntities(m_styles);
+    return m_presented->contains(&group);
+  }
+  bool isOnLayer(const hierarchical_group& group) const {
+    const model_presentation* const owner = m_styles ? m_styles->getPresentation() : nullptr;
+    const layer_set* const layers = owner ? owner->getLayerSet() : nullptr;
+    for (int i = 0; layers && i < layers->getNumLayers(); ++i)
+      if (layers->getLayer(i)->isItemPresent(&group)) return true;
+    return false;
+  }
   bool isContentOfPart(const hierarchical_group& group) {
+    if (!hasListeners(group, group.valueSignal)) return false;
     if (!m_contents) m_contents = contentsOfParts(m_styles);
     return m_contents->contains(&group);
+  }
+  bool hasListeners(const hierarchical_group& group, const krRTB::SignalBase& signal) const {
+    const model_definition* const definition = definitionOf(m_styles);
+    const bool hasHandle = definition && definition->base().persistent.getPersistent(&group);
+    return signal.numConnections() > hasHandle;
   }
 
   // If the group can go, hands its name and transform to its member.
   bool prepareRemoval(hierarchical_group& group) {
     if (group.getNumItems() == 0) return true;
-    if (group.getNumItems() > 1 || group.getNumParents() != 1 || m_presented.contains(&group) ||
+    if (group.getNumItems() > 1 || group.getNumParents() != 1 || isPresented(group) ||
         dynamic_cast<hierarchical_switch*>(&group))
       return false;
     if (!group.getName() && !group.isTransformed()) return true;
@@ -139,8 +162,8 @@ class Compaction {
   }
 
   const style_set* const m_styles;
-  const Entities m_presented;
-  std::optional<Entities> m_contents;
+  std::optional<Entities> m_presented, m_contents;
+  int m_numFound = 0;
   // Not kept alive: a group that is taken out must be no parent of its member any more. No address
   // comes twice, since no groups are made meanwhile.
   kr::unordered_set<const hierarchical_group*> m_entered;

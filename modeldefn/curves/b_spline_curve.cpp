@@ -45,13 +45,14 @@ b_spline_curve::b_spline_curve(const nqCompactSpline& spline, b_spline_curve_for
     : m_spline(spline), m_form(form), m_knotType(knots), m_selfIntersect(selfIntersect) {}
 
 void b_spline_curve::replaceSpline(const nqCompactSpline& spline) {
-  b_spline_curve_modification change(this, getSpline(), spline);
-  sendMessage(change);
+  const nqCompactSpline before = getSpline();
   m_spline = spline;
   m_form = UnspecifiedSplineForm;
   m_knotType = UnspecifiedKnotType;
   m_selfIntersect = logical::kUnknown;
   m_projector.reset();
+  b_spline_curve_modification change(this, before, m_spline);
+  sendMessage(change);
 }
 
 kr::Reference<b_spline_curve> b_spline_curve::duplicate() const {

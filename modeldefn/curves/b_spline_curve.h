@@ -21,7 +21,7 @@ class b_spline_curve : public bounded_curve {
                  logical selfIntersect);
 
   const krNQ::nqCompactSpline& getSpline() const { return update(), m_spline; }
-  // Listeners are told first, with a b_spline_curve_modification. The attributes become unknown.
+  // The attributes become unknown. Listeners get a b_spline_curve_modification, with both splines.
   void replaceSpline(const krNQ::nqCompactSpline& spline);
   kr::Reference<b_spline_curve> duplicate() const;
 

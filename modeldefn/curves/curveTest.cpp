@@ -338,20 +338,20 @@ TEST(curve, AnOffsetThatShrinksToAPointIsFittedAsOne) {
   EXPECT_LT(distance(fitter.getSingleCurve()->evalPoint(100), Point()), 1e-12);
 }
 
-TEST(curve, WhatAListenerEvaluatesBeforeASplineChangesIsNotKept) {
+TEST(curve, ListenersSeeTheNewShapeOfASplineAndHearTheNextChange) {
   const auto spline = openSpline();
   const Curve fromStart = new line(new point_on_curve(spline, -9.0), new vector(Vector::zAxis));
   struct Listener {
-    void hear(value_modification&) { watched->evalPoint(0); }
+    void hear(value_modification&) { seen.push_back(watched->evalPoint(0)); }
     const curve* watched;
+    std::vector<Point> seen = {};
     krRTB::SignalClient client = {};
   } listener{fromStart.get()};
   fromStart->valueSignal.addCallback(new krRTB::MemberFunction(&listener, &Listener::hear),
                                      listener.client);
-  const Point end = spline->evalPoint(3);
-  ASSERT_NE(fromStart->evalPoint(0), end);
-  reverse(spline.get());
-  EXPECT_EQ(fromStart->evalPoint(0), end);
+  const Point start = fromStart->evalPoint(0), end = spline->evalPoint(3);
+  for (int i = 0; i < 2; ++i) reverse(spline.get());
+  EXPECT_EQ(listener.seen, (std::vector{end, start}));
 }
 
 TEST(curve, ListenersSeeTheNewShapeAndHearTheNextChange) {

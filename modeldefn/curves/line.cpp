@@ -28,7 +28,6 @@ void line::replaceDirection(const kr::Reference<vector>& along) {
 
 void line::isModified(value_modification& change) {
   if (std::exchange(m_upToDate, false)) resendMessage(change);
-  if (is_told_in_advance(change)) m_upToDate = false;
 }
 
 void line::update() const {

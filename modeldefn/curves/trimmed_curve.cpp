@@ -113,12 +113,9 @@ void trimmed_curve::setSenseAgreement(bool sense) {
   sendChange(value_changed);
 }
 
-// A B-spline tells before it changes, so what a listener has computed meanwhile doesn't count
-// either.
 void trimmed_curve::isModified(value_modification& change) {
   m_upToDate = false;
   resendMessage(change);
-  m_upToDate = false;
 }
 
 double trimmed_curve::evalTrim(int i, const parametric_domain& domain) const {

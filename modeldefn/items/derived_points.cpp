@@ -39,7 +39,6 @@ void point_on_curve::eval(Point& position) const {
 
 void point_on_curve::isModified(value_modification& change) {
   if (std::exchange(m_position, {})) resendMessage(change);
-  if (is_told_in_advance(change)) m_position.reset();
 }
 
 bool point_on_curve::dump(dump_file& file, int level, const char* name) const {
@@ -87,7 +86,6 @@ void point_on_surface::eval(Point& position) const {
 
 void point_on_surface::isModified(value_modification& change) {
   if (std::exchange(m_position, {})) resendMessage(change);
-  if (is_told_in_advance(change)) m_position.reset();
 }
 
 bool point_on_surface::dump(dump_file& file, int level, const char* name) const {

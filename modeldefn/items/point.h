@@ -5,12 +5,6 @@
 
 namespace krModelDefn {
 
-// A B-spline tells of a change before it makes it, so what a listener has had computed meanwhile is
-// out of date as well.
-inline bool is_told_in_advance(const value_modification& change) {
-  return change.getRoot()->getType() == spline_changed;
-}
-
 // An item that evaluates to one position; z is 0 in two dimensions.
 class point : public geometric_representation_item {
  public:

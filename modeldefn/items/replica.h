@@ -82,7 +82,6 @@ class replica : public Kind {
  private:
   void isModified(value_modification& change) {
     if (forgetDerived()) this->resendMessage(change);
-    if (is_told_in_advance(change)) forgetDerived();
   }
 
   part<Kind, forwarding::none> m_parent;

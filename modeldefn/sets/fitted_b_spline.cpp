@@ -18,7 +18,6 @@ void fitted_b_spline_curve::update() const {
 void fitted_b_spline_curve::fittedIsModified(value_modification& change) {
   m_upToDate = false;
   resendMessage(change);
-  if (is_told_in_advance(change)) m_upToDate = false;
 }
 
 bool fitted_b_spline_curve::dump(dump_file& file, int level, const char* name) const {
@@ -39,7 +38,6 @@ void fitted_b_spline_surface::update() const {
 void fitted_b_spline_surface::fittedIsModified(value_modification& change) {
   m_upToDate = false;
   resendMessage(change);
-  if (is_told_in_advance(change)) m_upToDate = false;
 }
 
 bool fitted_b_spline_surface::dump(dump_file& file, int level, const char* name) const {

@@ -38,13 +38,14 @@ b_spline_surface::b_spline_surface(const nqCompactSurface& patch, b_spline_surfa
 }
 
 void b_spline_surface::replaceSurface(const nqCompactSurface& patch) {
-  b_spline_surface_modification change(this, getSurface(), patch);
-  sendMessage(change);
+  const nqCompactSurface before = getSurface();
   m_projector.reset();
   m_patch = patch;
   m_form = UnspecifiedSurfaceForm;
   m_knotType = UnspecifiedKnotType;
   adjustClosePoles();
+  b_spline_surface_modification change(this, before, m_patch);
+  sendMessage(change);
 }
 
 void b_spline_surface::adjustClosePoles() {

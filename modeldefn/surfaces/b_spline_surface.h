@@ -23,7 +23,7 @@ class b_spline_surface : public bounded_surface {
                    logical selfIntersect);
 
   const krNQ::nqCompactSurface& getSurface() const { return update(), m_patch; }
-  // Listeners are told first, with a b_spline_surface_modification.
+  // Listeners get a b_spline_surface_modification, with both surfaces.
   void replaceSurface(const krNQ::nqCompactSurface& patch);
 
   int getUDegree() const { return getSurface().degU; }

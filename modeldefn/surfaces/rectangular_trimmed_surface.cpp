@@ -39,12 +39,9 @@ void rectangular_trimmed_surface::setSense(bool& given, bool sense) {
   sendChange(value_changed);
 }
 
-// A B-spline tells before it changes, so what a listener has computed meanwhile doesn't count
-// either.
 void rectangular_trimmed_surface::isModified(value_modification& change) {
   m_upToDate = false;
   if (std::exchange(m_used, false)) resendMessage(change);
-  m_upToDate = false;
 }
 
 void rectangular_trimmed_surface::update() const {

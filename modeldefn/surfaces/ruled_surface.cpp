@@ -43,15 +43,10 @@ void ruled_surface::replaceBasis(int i, const kr::Reference<curve>& basis) {
   m_curves[i].replace(*this, basis, &ruled_surface::isModified);
 }
 
-// A B-spline tells before it changes, so a fit that a listener has caused doesn't count either.
 void ruled_surface::isModified(value_modification& change) {
-  const auto forget = [&] {
-    for (int i : {0, 1})
-      if (change.getEntity() == m_curves[i].get()) m_byLength[i] = {};
-  };
-  forget();
+  for (int i : {0, 1})
+    if (change.getEntity() == m_curves[i].get()) m_byLength[i] = {};
   resendMessage(change);
-  forget();
 }
 
 entity* ruled_surface::basis(int i) const {

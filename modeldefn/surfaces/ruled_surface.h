@@ -27,10 +27,9 @@ class ruled_surface : public bounded_surface {
   form getForm() const { return m_form; }
   int getDirectionFlag() const { return m_directionFlag; }
   int getDevelopableFlag() const { return m_developableFlag; }
-  // Listeners are told first.
-  void replaceForm(form matching) { sendChange(value_changed), m_form = matching; }
-  void replaceDirectionFlag(int flag) { sendChange(value_changed), m_directionFlag = flag; }
-  void replaceDevelopableFlag(int flag) { sendChange(value_changed), m_developableFlag = flag; }
+  void replaceForm(form matching) { m_form = matching, sendChange(value_changed); }
+  void replaceDirectionFlag(int flag) { m_directionFlag = flag, sendChange(value_changed); }
+  void replaceDevelopableFlag(int flag) { m_developableFlag = flag, sendChange(value_changed); }
 
   basis_type getBasisType0() const { return m_points[0] ? point_basis : curve_basis; }
   basis_type getBasisType1() const { return m_points[1] ? point_basis : curve_basis; }

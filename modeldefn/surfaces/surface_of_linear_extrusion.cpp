@@ -18,12 +18,9 @@ void surface_of_linear_extrusion::replaceExtrusionAxis(const kr::Reference<vecto
   m_axis.replace(*this, axis, &surface_of_linear_extrusion::sweptSurfaceModified);
 }
 
-// A B-spline tells before it changes, so a projector that a listener has caused doesn't count
-// either.
 void surface_of_linear_extrusion::sweptSurfaceModified(value_modification& change) {
   forgetDerived();
   if (std::exchange(m_used, false)) resendMessage(change);
-  forgetDerived();
 }
 
 bool surface_of_linear_extrusion::valid(krString::CString* message) const {

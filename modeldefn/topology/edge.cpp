@@ -66,11 +66,8 @@ void edge_curve::edgeModified(value_modification& change) {
   resendMessage(change);
 }
 
-// A B-spline tells before it changes, so what a listener has computed meanwhile doesn't count
-// either.
 void edge_curve::isModified(value_modification& change) {
   if (std::exchange(m_upToDate, false)) resendMessage(change);
-  m_upToDate = false;
 }
 
 double edge_curve::evalParam(const vertex* end, const parametric_domain& domain) const {

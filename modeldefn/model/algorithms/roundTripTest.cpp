@@ -18,6 +18,7 @@
 #include "modeldefn/model/algorithms/create_model_defn_from_base.h"
 #include "modeldefn/surfaces/TestSurfaces.h"
 #include "modeldefn/surfaces/rectangular_trimmed_surface.h"
+#include "modeldefn/surfaces/ruled_surface.h"
 #include "tessellation/stitch/TestFaces.h"
 
 namespace krModelDefn {
@@ -25,6 +26,7 @@ namespace krModelDefn {
 namespace {
 
 using krLinear::AffineMatrix;
+using krLinear::Point;
 
 kr::Reference<model> definitionOf(model& source) {
   return create_model_defn_from_base("test", &source, source.sceneGraph.getGraph()).perform();
@@ -566,6 +568,33 @@ TEST(SplineFitUpdate, WarnsOfAChangeThatCannotBeFitted) {
   const TestOutput output;
   EXPECT_TRUE(savedAndRead(*d.owner));
   EXPECT_TRUE(output.has("A changed shape can't be fitted.  Its earlier form stays"));
+}
+
+TEST(SplineFitUpdate, AListenerThatFitsAtOnceGetsTheNewShape) {
+  const auto rail = openSpline();
+  const kr::Reference strip =
+      new ruled_surface(rail, openSpline(), ruled_surface::by_parameter, 0, 0);
+  const kr::Reference leaf = new hierarchical_surface(strip, true);
+  TestDefinition d;
+  d.product({groupOf({leaf})});
+  d.owner->splineFit.required();
+  struct Listener {
+    void hear(value_modification&) { fits.create(true, true, true, true); }
+    model_spline_fit& fits;
+    krRTB::SignalClient client = {};
+  } listener{d.owner->splineFit};
+  d.owner->valueSignal.addCallback(new krRTB::MemberFunction(&listener, &Listener::hear),
+                                   listener.client);
+  for (int i = 0; i < 2; ++i) {
+    reverse(rail.get());
+    d.owner->splineFit.required();
+    Point corner;
+    d.owner->persistent.getPersistent(leaf.get())
+        ->getEntitySplineFit()
+        ->getSurface()
+        ->eval(0, 0, &corner.x);
+    EXPECT_LT((corner - strip->evalPoint(0, 0)).length(), 1e-6);
+  }
 }
 
 TEST(SplineFitUpdate, AFitFacesTheWayOfItsSurface) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "modelbase/entity/dump_file.h"
+#include "modelbase/entity/enclosing_modification.h"
 #include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
 #include "nq/nq_curve.h"
@@ -46,6 +47,7 @@ void entity_spline_fit::setEntity(persistent_entity* fitted) {
 }
 
 void entity_spline_fit::updateIsModified(value_modification& change) {
+  if (dynamic_cast<const enclosing_modification*>(&change)) return resendMessage(change);
   m_modified = true;
   // A host's own mesh, which nobody can make anew, stays until the shape itself changes.
   if (change.getRoot()->getType() == tolerance_changed) return resendMessage(change);

@@ -1,6 +1,7 @@
 #include "modeldefn/hierarchy/hierarchical_item.h"
 
 #include "modelbase/entity/dump_file.h"
+#include "modelbase/entity/enclosing_modification.h"
 #include "modelbase/entity/shared_string.h"
 #include "modeldefn/hierarchy/hierarchical_group.h"
 
@@ -14,7 +15,7 @@ int hierarchical_item::findParent(const hierarchical_group* group) const {
 }
 
 void hierarchical_item::handleParentValue(value_modification& cause) {
-  value_modification change(this, cause, value_changed);
+  enclosing_modification change(this, cause, value_changed);
   valueSignal.send(change);
   passDown(change);
 }

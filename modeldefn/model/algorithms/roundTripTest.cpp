@@ -451,6 +451,22 @@ TEST(EditedDefinition, IsSavedWithMeshesOfItsPresentShapes) {
   EXPECT_EQ(savedEnds(), Ends());
 }
 
+TEST(EditedDefinition, KeepsTheMeshesOfWhatIsInAMovedGroup) {
+  TestDefinition d;
+  model& m = *d.owner;
+  const kr::Reference shell = new hierarchical_shell(EditedShapes::square(1), true);
+  const auto group = groupOf({groupOf({shell})});
+  d.product({group});
+  ASSERT_TRUE(m.sceneGraph.required(false) && m.lod.createLevel(levelOf(m)));
+  m.persistent.getPersistent(shell.get())
+      ->getEntityLOD()
+      ->getMeshLevels()
+      ->addDetail(EditedShapes::mesh(5));
+  group->setLocalTransform(new hierarchical_transform_matrix(shift(7)));
+  m.splineFit.required();
+  EXPECT_EQ(m.lod.getAllDetails().size(), 2);
+}
+
 Lines pointsAndUnits(model& m) {
   Lines lines = visiblePoints(m);
   for (const scene_node_part* const part : nodesOf<scene_node_part>(m))

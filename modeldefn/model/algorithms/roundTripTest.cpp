@@ -613,6 +613,20 @@ TEST(SplineFitUpdate, AListenerThatFitsAtOnceGetsTheNewShape) {
   }
 }
 
+TEST(SplineFitUpdate, ABadFaceLeavesTheOthersTheirStyles) {
+  SolidMaker maker;
+  face_list faces = maker.box();
+  faces.insert(faces.begin(), maker.flat({{0, 0, 9}, {2e-5, 0, 9}, {0, 2e-5, 9}}));
+  TestDefinition d;
+  d.product({new hierarchical_brep(new closed_shell(faces), true)});
+  for (int i = 0; i < faces.size(); ++i) d.style(faces[i].get(), painted(i / 10.0));
+  d.owner->splineFit.required();
+  d.owner->sceneGraph.required(false);
+  const scene_shell* const shell = nodesOf<scene_shell>(*d.owner).at(0);
+  ASSERT_EQ(shell->getEntity()->getEntitySplineFit()->getNumFaces(), 6);
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(redOf(shell->getFaceStyle(i, true)), (i + 1) / 10.0);
+}
+
 TEST(SplineFitUpdate, AFitFacesTheWayOfItsSurface) {
   for (const int turns : {0, 1, 2, 3}) {
     const kr::Reference basis = new plane(uprightAt(0, 0, 0));

@@ -245,7 +245,7 @@ void spline_fit_update::fitBrep(entity_spline_fit& record, brep_fitter& fitter, 
   output(0)(1, "Fit shell %s elapsed.\n", output(0).elapsed(seconds));
 
   kr::vector<int> faceMapping;
-  if (fitter.getShellFitValid()) fitter.getFaceMapping(faceMapping);
+  fitter.getFaceMapping(faceMapping);
   record.update(tolerance, fitter.getShell(), faceMapping, fitter.getShellFitValid(), true);
   maybeUnloadData(record);
 }

@@ -27,6 +27,20 @@ bool isFitterLibraryPresent() {
   return false;
 }
 
+// Fits and levels of detail are made of the shapes, here or in a part, so new ones are no reason
+// for a run. A model tells of a new record of theirs as a plain change of its own.
+bool isMadeOfShapes(const value_modification& change) {
+  for (const value_modification* step = &change; step; step = step->causedBy())
+    if (dynamic_cast<const entity_lod*>(step->getEntity())) return true;
+  const value_modification& root = *change.getRoot();
+  return root.getType() == value_changed && dynamic_cast<const model*>(root.getEntity());
+}
+
+bool isRenamedPart(const value_modification& root) {  // as by saving
+  return root.getType() == attribute_assigned &&
+         dynamic_cast<const external_shape*>(root.getEntity());
+}
+
 }  // namespace
 
 model_spline_fit::model_spline_fit() = default;
@@ -39,51 +53,59 @@ void model_spline_fit::setBuilder(builder function) {
                                    m_client);
 }
 
-// Fits and levels of detail are made of the shapes, so new ones are no reason for a run. The model
-// tells of a new record of theirs as a change of its own.
 void model_spline_fit::modelChanged(value_modification& change) {
-  const value_modification* const part = change.causedBy();
-  if (part ? !dynamic_cast<const entity_lod*>(part->getEntity())
-           : change.getType() != value_changed)
-    noteShapeChange();
+  if (isMadeOfShapes(change)) return;
+  noteShapeChange();
+  if (!isRenamedPart(*change.getRoot())) m_isWithheld = false;
 }
 
 void model_spline_fit::create(bool allowRational, bool allowPeriodic, bool shrinkSurface,
-                              bool useTovraFitter) {
-  if (!m_builder && m_records.size() > 0) return;
+                              bool useTovraFitter, bool forHost) {
+  if (m_isRunning || (!m_builder && m_records.size() > 0)) return;
+  if (forHost) m_isWithheld = false;
   const bool ownFitter =
       (useTovraFitter && !krOS::GetEnvExists(u"USE_QLK_FITTER")) || !isFitterLibraryPresent();
   const Options options{allowRational, allowPeriodic, shrinkSurface, ownFitter};
-  if (options != m_options) {
-    for (const auto& entry : m_records) m_owner->lod.deleteDetails(entry.key, true);
-    clear();
-  }
+  m_isRunning = true;
+  m_isForHost = forHost;
+  if (options != m_options) drop(true);
   m_options = options;
-  if (!m_builder) return;
+  if (m_builder) run();
+  m_isRunning = false;
+}
 
+void model_spline_fit::run() {
   m_owner->sceneGraph.createGraph();  // without it the model does not hear of all changes
   krOS::AppOutputStream& log = krOS::AppOutput::getInstance().channel(1);
   log.increaseIndentLevel();
-  m_builder(m_owner, allowRational, allowPeriodic, shrinkSurface, ownFitter);
+  m_isCurrent = m_owner->sceneGraph.getGraph();  // first, since a listener may change a shape
+  m_builder(m_owner, m_options.allowRational, m_options.allowPeriodic, m_options.shrinkSurface,
+            m_options.useTovraFitter);
   log.decreaseIndentLevel();
   m_hasBeenCreated = true;
-  m_isCurrent = m_owner->sceneGraph.getGraph();
 }
 
-bool model_spline_fit::required() {
+bool model_spline_fit::required(bool forHost) {
+  if (forHost) m_isWithheld = false;
   if (m_builder && !m_isCurrent) {
     create(m_options.allowRational, m_options.allowPeriodic, m_options.shrinkSurface,
-           m_options.useTovraFitter);
+           m_options.useTovraFitter, forHost);
   }
   return true;
 }
 
 void model_spline_fit::clear() {
+  drop(false);
+  m_isWithheld = true;
+}
+
+void model_spline_fit::drop(bool withDetails) {
   m_owner->stitch.clear();  // its results point to the records
-  for (const auto& [handle, record] : m_records)
-    if (record->isModified()) m_owner->lod.deleteDetails(handle, true);  // the next fit can't tell
-  m_records.clear();
   m_isCurrent = false;
+  // First out of the table, since whoever hears of a detail's end may have new fits made. These
+  // can't tell which details show a shape as it was.
+  for (const auto& [handle, record] : std::exchange(m_records, {}))
+    if (withDetails || record->isModified()) m_owner->lod.deleteDetails(handle, true);
 }
 
 void model_spline_fit::dropStitchedShells(const persistent_entity& handle) {
@@ -118,6 +140,7 @@ int model_spline_fit::getNumFitEntities() const {
 entity_spline_fit* model_spline_fit::createEntitySplineFit(const entity* e) {
   persistent_entity* const handle = m_owner->persistent.createPersistent(e);
   if (entity_spline_fit* const known = getEntitySplineFit(handle)) return known;
+  if (!m_isRunning) m_isWithheld = false;
   const kr::Reference<entity_spline_fit> record = new entity_spline_fit(handle);
   m_records.put(handle, record);
   m_owner->announceValueChange();

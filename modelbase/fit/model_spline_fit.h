@@ -22,12 +22,19 @@ class model_spline_fit : public model_aspect {
 
   void setBuilder(builder function);
   // Runs the builder. Fits that were made with other options are dropped first, unless there is no
-  // builder to replace them.
-  void create(bool allowRational, bool allowPeriodic, bool shrinkSurface, bool useTovraFitter);
-  bool required();  // runs it with the last options if the shapes have changed since; always true
+  // builder to replace them. A run that is under way answers whoever calls meanwhile.
+  //
+  // What the library needs for its own work is not `forHost`: it leaves a clear() in force.
+  void create(bool allowRational, bool allowPeriodic, bool shrinkSurface, bool useTovraFitter,
+              bool forHost = true);
+  // Runs it with the last options if the shapes have changed since; always true.
+  bool required(bool forHost = true);
   void noteShapeChange() { m_isCurrent = false; }
   bool hasBeenCreated() const { return m_hasBeenCreated; }
+  // Also keeps fits out of files, until a shape changes or the host has some made again.
   void clear();
+  bool isWithheld() const { return m_isWithheld; }
+  bool isForHost() const { return m_isForHost; }  // the run that is under way
 
   int getNumLocalFitEntities() const { return m_records.size(); }
   int getNumFitEntities() const;  // with the loaded external models; 0 without a scene graph
@@ -53,6 +60,8 @@ class model_spline_fit : public model_aspect {
     bool operator==(const Options&) const = default;
   };
 
+  void run();
+  void drop(bool withDetails);
   void modelChanged(value_modification& change);
   void dropStitchedShells(const persistent_entity& handle);
 
@@ -61,6 +70,8 @@ class model_spline_fit : public model_aspect {
   Options m_options;
   bool m_hasBeenCreated = false;
   bool m_isCurrent = false;  // the shapes are as the builder met them last
+  bool m_isRunning = false, m_isForHost = true;
+  bool m_isWithheld = false;
   krRTB::SignalClient m_client;
 };
 

@@ -43,6 +43,26 @@ TEST(model_spline_fit, OtherOptionsDropTheFits) {
   krOS::AppMain::getInstance().setBaseLocation(base);
 }
 
+TEST(model_spline_fit, AListenerThatAsksForFitsStartsNoFurtherRun) {
+  static int sNumRuns;
+  sNumRuns = 0;
+  const auto fitThings = [](model* m, bool, bool, bool, bool) {
+    if (++sNumRuns > 1) return;
+    for (const double size : {1, 2, 3})
+      m->splineFit.createEntitySplineFit(kr::Reference(new length_measure(size)).get());
+  };
+  model m;
+  m.splineFit.setBuilder(fitThings);
+  struct Listener {
+    void hear(value_modification&) { fits.required(); }
+    model_spline_fit& fits;
+    krRTB::SignalClient client = {};
+  } listener{m.splineFit};
+  m.valueSignal.addCallback(new krRTB::MemberFunction(&listener, &Listener::hear), listener.client);
+  m.splineFit.required();
+  EXPECT_EQ(sNumRuns, 1);
+}
+
 TEST(entity_spline_fit, NewFitTakesThePlaceOfAnUnloadedOne) {
   model m;
   const kr::Reference<length_measure> thing = new length_measure(1);

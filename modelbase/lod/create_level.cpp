@@ -1,6 +1,7 @@
 #include "modelbase/lod/create_level.h"
 
 #include <cmath>
+#include <vector>
 
 #include "geometry/mesh/editing/MeshWinding.h"
 #include "krNQ/shells.h"
@@ -24,73 +25,93 @@ using VisitedModels = kr::unordered_set<const model*>;
 
 krOS::AppOutput& output() { return krOS::AppOutput::getInstance(); }
 
-bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& visited);
+// What the walk through a scene graph finds. Meshes are made after it, since whoever hears of them
+// may have the graph built anew.
+enum shape_kind { kCurve, kSurface, kShell };
+struct shown_shape {
+  kr::Reference<persistent_entity> entity;
+  shape_kind kind;
+  double scale;
+  kr::Reference<const label> name;
+  bool isNameOfParent;
+};
 
-// An entity that is shown several times gets its meshes for the scale of its first instance.
-class create_level_of_detail : public scene_graph_traversal {
+class shape_finder : public scene_graph_traversal {
  public:
-  // With `only`, these entities alone, also where a switch hides them, and no external models.
-  create_level_of_detail(model& owner, tessellation_settings& settings, VisitedModels& visited,
-                         const HandleSet* only = nullptr)
-      : scene_graph_traversal(owner.sceneGraph.getGraph()),
-        m_model(owner),
-        m_settings(settings),
-        m_visited(visited),
-        m_only(only) {
+  // With `only`, these entities alone, also where a switch hides them.
+  shape_finder(const model& owner, const tessellation_settings& settings, const HandleSet* only)
+      : scene_graph_traversal(owner.sceneGraph.getGraph()), m_settings(settings), m_only(only) {
     enableTransform(true);
     enableVisitOnce(true);
     enableAllChoices(only);
+    traverse();
+  }
+
+  std::vector<shown_shape> shapes;
+  std::vector<kr::Reference<model>> externalModels;
+
+ private:
+  void visitCurve(scene_curve* node) override { add(*node, kCurve); }
+  void visitSurface(scene_surface* node) override { add(*node, kSurface); }
+  void visitShell(scene_shell* node) override { add(*node, kShell); }
+  bool preExternalModel(scene_external_model* node) override {
+    external_shape* const shape = node->getExternalShape();
+    if (shape && shape->getModel()) externalModels.push_back(shape->getModel());
+    return false;
+  }
+
+  void add(scene_node& node, shape_kind kind) {
+    persistent_entity* const handle = node.getEntity();
+    if (!handle || (m_only && !m_only->contains(handle)) || hasDetail(*handle, &m_settings)) return;
+    const scene_graph_traversal_path* const parent = getPath()->getPrev();
+    const bool isNameOfParent = !node.getName() && parent;
+    const scene_node& named = isNameOfParent ? *parent->getNode() : node;
+    shapes.push_back({handle, kind, std::abs(getTransform().getAverageScale()), named.getName(),
+                      isNameOfParent});
+  }
+
+  const tessellation_settings& m_settings;
+  const HandleSet* const m_only;
+};
+
+// An entity that is shown several times gets its meshes for the scale of its first instance.
+class create_level_of_detail {
+ public:
+  create_level_of_detail(model& owner, tessellation_settings& settings)
+      : m_model(owner), m_settings(settings) {
+    owner.stitch.createLevel(&settings, meshCount, triangleCount);
   }
 
   int meshCount = 0, triangleCount = 0;
   bool success = true;
 
- private:
-  using Self = create_level_of_detail;
-
-  void visitCurve(scene_curve* node) override { visit(*node, "curve", &Self::tessellateCurve); }
-  void visitSurface(scene_surface* node) override {
-    visit(*node, "surface", &Self::tessellateSurface);
-  }
-  void visitShell(scene_shell* node) override { visit(*node, "shell", &Self::tessellateShell); }
-
-  bool preExternalModel(scene_external_model* node) override {
-    external_shape* const shape = node->getExternalShape();
-    model* const external = shape && !m_only ? shape->getModel() : nullptr;
-    if (!external || m_visited.contains(external)) return false;
-    tessellation_settings& theirs =
-        *external->tessellationSettings.createTessellationSettings(m_settings.getName());
-    if (!m_settings.equivalent(theirs, true)) theirs.assign(m_settings);
-    createLevel(*external, theirs, m_visited);
-    return false;
-  }
-
-  void visit(scene_node& node, const char* kind, void (Self::*tessellate)(entity_spline_fit&)) {
-    persistent_entity* const handle = node.getEntity();
-    if (!handle || (m_only && !m_only->contains(handle))) return;
-    if (m_model.lod.createEntityLOD(handle)->createMeshLevels()->findDetail(&m_settings) >= 0)
-      return;
-    entity_spline_fit* const fit = handle->getEntitySplineFit();
-    if (!fit) return output()(1, "LOD: Spline fit geometry is missing for %s 0x%p\n", kind, fit);
+  void tessellate(const shown_shape& shape) {
+    static constexpr const char* kKinds[] = {"curve", "surface", "shell"};
+    const char* const kind = kKinds[shape.kind];
+    m_model.lod.createEntityLOD(shape.entity.get())->createMeshLevels();
+    if (hasDetail(*shape.entity, &m_settings)) return;
+    const kr::Reference<entity_spline_fit> fit = shape.entity->getEntitySplineFit();
+    if (!fit)
+      return output()(1, "LOD: Spline fit geometry is missing for %s 0x%p\n", kind, fit.get());
     if (fit->getNumFaces() < 1) return;
     const temporary_load geometry(*fit);
     if (geometry.failed())
       return output()("LOD: Unloaded spline fit geometry for %s could not be loaded.\n", kind);
-    reportNode(node);
-    (this->*tessellate)(*fit);
+    if (shape.name)
+      output()(
+          2, shape.isNameOfParent ? "Tessellating child of node: %S\n" : "Tessellating node: %S\n",
+          shape.name->asIString());
+    m_scale = shape.scale;
+    if (shape.kind == kCurve) return tessellateCurve(*fit);
+    if (shape.kind == kSurface) return tessellateSurface(*fit);
+    tessellateShell(*fit);
   }
 
-  void reportNode(const scene_node& node) const {
-    const scene_graph_traversal_path* const parent = getPath()->getPrev();
-    if (node.getName())
-      output()(2, "Tessellating node: %S\n", node.getName()->asIString());
-    else if (parent && parent->getNode()->getName())
-      output()(2, "Tessellating child of node: %S\n", parent->getNode()->getName()->asIString());
-  }
+ private:
+  using Meshes = kr::vector<kr::Reference<krGeom::CompactMesh>>;
 
   kr::Reference<krTess::TessellationProperties> propertiesFor(const krLinear::Range3d& box) const {
-    const auto properties =
-        prepareProperties(m_model, m_settings, box, std::abs(getTransform().getAverageScale()));
+    const auto properties = prepareProperties(m_model, m_settings, box, m_scale);
     if (output().getLevel() > 0) krTess::reportProperties(*properties, output());
     return properties;
   }
@@ -119,15 +140,18 @@ class create_level_of_detail : public scene_graph_traversal {
   }
 
   void tessellateShell(entity_spline_fit& fit) {
-    nq_shell* const shell = fit.getShell().get();
+    const entity_spline_fit::ShellHandle shell = fit.getShell();
     if (!shell) return;
-    krNQ::nqShellFlipNorm flip(shell);
-    if (!fit.getOrientation()) flip.doIt();
-    krTess::TesselateShell tessellator(shell, *propertiesFor(boxOfShell(shell)));
-    if (!compute(tessellator, fit, "LOD: Shell tessellation failed on entity 0x%p\n")) return;
-    // A face that failed gets an empty mesh, so that each mesh keeps the number of its face.
     Meshes meshes;
-    for (int i = 0; i < tessellator.getNumFaces(); ++i) meshes.append(tessellator.getMesh(i, true));
+    {
+      krNQ::nqShellFlipNorm flip(shell.get());
+      if (!fit.getOrientation()) flip.doIt();
+      krTess::TesselateShell tessellator(shell.get(), *propertiesFor(boxOfShell(shell.get())));
+      if (!compute(tessellator, fit, "LOD: Shell tessellation failed on entity 0x%p\n")) return;
+      // A face that failed gets an empty mesh, so that each mesh keeps the number of its face.
+      for (int i = 0; i < tessellator.getNumFaces(); ++i)
+        meshes.append(tessellator.getMesh(i, true));
+    }
     store(fit, meshes, "LOD: Shell tessellation with %d vertices took %s\n");
   }
 
@@ -141,43 +165,50 @@ class create_level_of_detail : public scene_graph_traversal {
     return done;
   }
 
-  using Meshes = kr::vector<kr::Reference<krGeom::CompactMesh>>;
-
   void store(entity_spline_fit& fit, const Meshes& meshes, const char* report) {
     const kr::Reference<mesh_data> data = new mesh_data;
     for (const auto& mesh : meshes) data->appendMesh(new tovra_mesh(mesh.get()));
-    const mesh_detail& detail = storeDetail(m_model, *fit.getEntity(), data, &m_settings);
+    const auto detail = storeDetail(m_model, *fit.getEntity(), data, &m_settings);
     meshCount += meshes.size();
-    triangleCount += detail.getNumTriangles();
-    output()(1, report, detail.getNumVertices(), output().elapsed(m_seconds));
+    triangleCount += detail->getNumTriangles();
+    output()(1, report, detail->getNumVertices(), output().elapsed(m_seconds));
   }
 
   model& m_model;
   tessellation_settings& m_settings;
-  VisitedModels& m_visited;
-  const HandleSet* const m_only;
+  double m_scale = 1;
   double m_seconds = 0;  // of the last computation
 };
+
+tessellation_settings& settingsForPart(const tessellation_settings& ours, model& part) {
+  tessellation_settings& theirs =
+      *part.tessellationSettings.createTessellationSettings(ours.getName());
+  if (!ours.equivalent(theirs, true)) theirs.assign(ours);
+  return theirs;
+}
 
 bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& visited) {
   visited.insert(&owner);
   scene_graph* const graph = owner.sceneGraph.getGraph();
   if (!graph) return false;
-  owner.splineFit.required();
+  owner.splineFit.required(false);
   graph->refresh();
   if (!graph->getRootNode()) return false;
   if (settings.isModified()) owner.lod.deleteLevel(&settings, true);
 
-  create_level_of_detail visitor(owner, settings, visited);
-  owner.stitch.createLevel(&settings, visitor.meshCount, visitor.triangleCount);
-  visitor.traverse();
+  create_level_of_detail level(owner, settings);
+  const shape_finder found(owner, settings, nullptr);
+  for (const shown_shape& shape : found.shapes) level.tessellate(shape);
+  for (const kr::Reference<model>& part : found.externalModels)
+    if (!visited.contains(part.get()))
+      createLevel(*part, settingsForPart(settings, *part), visited);
   graph->refresh();
   settings.clearModified();
-  if (visitor.triangleCount > 0) {
-    output()("Level with %d meshes and %d triangles created.\n", visitor.meshCount,
-             visitor.triangleCount);
+  if (level.triangleCount > 0) {
+    output()("Level with %d meshes and %d triangles created.\n", level.meshCount,
+             level.triangleCount);
   }
-  return visitor.success;
+  return level.success;
 }
 
 }  // namespace
@@ -188,10 +219,9 @@ bool createLevelOfDetail(model& owner, tessellation_settings& settings) {
 }
 
 void createDetails(model& owner, tessellation_settings& settings, const HandleSet& entities) {
-  VisitedModels visited;
-  create_level_of_detail visitor(owner, settings, visited, &entities);
-  owner.stitch.createLevel(&settings, visitor.meshCount, visitor.triangleCount);
-  visitor.traverse();
+  create_level_of_detail level(owner, settings);
+  const shape_finder found(owner, settings, &entities);
+  for (const shown_shape& shape : found.shapes) level.tessellate(shape);
 }
 
 kr::Reference<krTess::TessellationProperties> prepareProperties(
@@ -211,16 +241,17 @@ bool hasDetail(const persistent_entity& handle, const tessellation_settings* set
   return levels && levels->findDetail(settings) >= 0;
 }
 
-const mesh_detail& storeDetail(model& owner, persistent_entity& handle,
-                               const kr::Reference<mesh_data>& meshes,
-                               tessellation_settings* settings) {
-  mesh_levels& levels = *owner.lod.createEntityLOD(&handle)->createMeshLevels();
-  if (const int old = levels.findDetail(settings); old >= 0) levels.removeDetail(old);
+kr::Reference<const mesh_detail> storeDetail(model& owner, persistent_entity& handle,
+                                             const kr::Reference<mesh_data>& meshes,
+                                             tessellation_settings* settings) {
+  const kr::Reference levels = owner.lod.createEntityLOD(&handle)->createMeshLevels();
+  if (const int old = levels->findDetail(settings); old >= 0) levels->removeDetail(old);
   const kr::Reference<mesh_detail> detail = new mesh_detail(meshes, settings);
   detail->setEndsWithFit();
-  levels.addDetail(detail);
+  owner.lod.noteRenewed(settings, &handle);
+  levels->addDetail(detail);
   if (owner.unload.opened()) owner.unload.unload(detail.get());
-  return *detail;
+  return detail;
 }
 
 }  // namespace krModelDefn

@@ -26,8 +26,8 @@ kr::Reference<krTess::TessellationProperties> prepareProperties(
 bool hasDetail(const persistent_entity& handle, const tessellation_settings* settings);
 // Makes the meshes the entity's detail with these settings, in place of one that it had. They are
 // unloaded at once while the model's unload file is open.
-const mesh_detail& storeDetail(model& owner, persistent_entity& handle,
-                               const kr::Reference<mesh_data>& meshes,
-                               tessellation_settings* settings);
+kr::Reference<const mesh_detail> storeDetail(model& owner, persistent_entity& handle,
+                                             const kr::Reference<mesh_data>& meshes,
+                                             tessellation_settings* settings);
 
 }  // namespace krModelDefn

@@ -112,12 +112,15 @@ bool model::dump(dump_file& out, int level, const char* name) const {
 void model::traverse_assembly(traversal_base& traversal) { product.traverse_assembly(traversal); }
 
 // Fits, levels of detail and scene graph are all that a file keeps of shapes and product structure.
+// The other two are made with the help of the fits, even if these stay out of the file.
 bool model::writeFile(tpf* target) {
-  splineFit.required();
+  const bool withFits = !splineFit.isWithheld();
+  if (withFits || lod.hasEndedDetails() || sceneGraph.isOutOfDate()) splineFit.required(false);
   if (sceneGraph.required(true)) {
     lod.renewDetails();
     sceneGraph.getGraph()->dropGuestLooks();
   }
+  if (!withFits) splineFit.clear();
   persistent.resetTPFReferences();
   if (unload.areAnyEntitiesUnloaded()) return writeWithUnloadedData(*target);
   return target->writeEntityToPartition(tpfModelPartition, this);

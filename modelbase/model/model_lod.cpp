@@ -1,5 +1,7 @@
 #include "modelbase/model/model_lod.h"
 
+#include <algorithm>
+
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/lod/create_level.h"
 #include "modelbase/lod/mesh_levels.h"
@@ -26,23 +28,28 @@ void model_lod::newTPFEntityLod(entity_lod* record) {
 }
 
 bool model_lod::createLevel(tessellation_settings* settings) {
-  if (!settings) return false;
-  const bool done = createLevelOfDetail(*m_owner, *settings);
-  m_ended.eraseMatching(settings);
-  return done;
+  return settings && createLevelOfDetail(*m_owner, *settings);
 }
 
 int model_lod::deleteLevel(const tessellation_settings* settings, bool onlyOfFits) {
   m_ended.eraseMatching(settings);
+  // Collected first: whoever hears of a removal may have records made or erased.
+  kr::vector<kr::Reference<entity_lod>> holders;
+  for (int i = m_records.size() - 1; i >= 0; --i) {
+    entity_lod& record = *m_records[i].record;
+    const mesh_levels* const levels = record.getMeshLevels();
+    if (levels && levels->findDetail(settings) >= 0 &&
+        (!onlyOfFits || record.getEntity()->getEntitySplineFit()))
+      holders.append(&record);
+  }
   int numRemoved = 0;
-  for (int i = m_records.size() - 1; i >= 0; --i) {  // backwards, as erasing moves the last one
-    const kr::Reference<entity_lod> record = m_records[i].record;
-    mesh_levels* const levels = record->getMeshLevels();
-    const int position = levels ? levels->findDetail(settings) : -1;
-    if (position < 0 || (onlyOfFits && !record->getEntity()->getEntitySplineFit())) continue;
-    levels->removeDetail(position);
+  for (const auto& holder : holders) {
+    mesh_levels& levels = *holder->getMeshLevels();
+    const int position = levels.findDetail(settings);
+    if (position < 0) continue;
+    levels.removeDetail(position);
     ++numRemoved;
-    if (levels->getNumDetails() == 0) erase(*record);
+    if (levels.getNumDetails() == 0) erase(*holder);
   }
   return numRemoved;
 }
@@ -62,8 +69,18 @@ void model_lod::deleteDetails(const persistent_entity* handle, bool onlyOfFit) {
   for (auto&& [settings, handles] : m_ended) handles.eraseMatching(handle);
 }
 
+void model_lod::noteRenewed(const tessellation_settings* settings,
+                            const persistent_entity* handle) {
+  const auto ended = m_ended.find(settings);
+  if (ended != m_ended.end()) ended.value().eraseMatching(handle);
+}
+
+bool model_lod::hasEndedDetails() const {
+  return std::ranges::any_of(m_ended, [](const auto& ended) { return !ended.second.isEmpty(); });
+}
+
 void model_lod::renewDetails() {
-  if (m_ended.isEmpty()) return;
+  if (!hasEndedDetails()) return;
   for (const auto& [settings, handles] : std::exchange(m_ended, {}))
     createDetails(*m_owner, const_cast<tessellation_settings&>(*settings), handles);
   m_owner->sceneGraph.required(false);  // the boxes are new

@@ -35,8 +35,10 @@ class model_lod : public model_aspect {
   int deleteLevel(const tessellation_settings* settings, bool onlyOfFits = false);
   // All that the entity has, or only those that end with its fit. The model remembers these.
   void deleteDetails(const persistent_entity* handle, bool onlyOfFit = false);
-  // For saving: makes those anew that ended with a fit since their level was created.
+  // For saving: makes those anew that ended with a fit and were not made again since.
   void renewDetails();
+  bool hasEndedDetails() const;
+  void noteRenewed(const tessellation_settings* settings, const persistent_entity* handle);
 
   void fastDestruction();
   void dump(dump_file& out, int level) const;

@@ -81,6 +81,8 @@ bool model_scene_graph::required(bool report) {
   return false;
 }
 
+bool model_scene_graph::isOutOfDate() const { return !m_graph || m_graph->isOutOfDate(); }
+
 kr::vector<kr::Reference<external_shape>> model_scene_graph::getExternalShapes() const {
   kr::vector<kr::Reference<external_shape>> shapes;
   if (!m_graph || !m_graph->hasExternalModels()) return shapes;

@@ -33,6 +33,7 @@ class model_scene_graph : public model_aspect {
   const scene_graph* getGraph() const { return m_graph.get(); }
   scene_graph* createGraph();  // unless there is one; null without a builder factory
   bool required(bool report);  // creates and refreshes it; false when it has no root
+  bool isOutOfDate() const;    // required() would build the tree anew
 
   // The external shapes of the graph as it stands, each once, also those under disabled choices.
   kr::vector<kr::Reference<external_shape>> getExternalShapes() const;

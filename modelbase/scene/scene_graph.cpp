@@ -102,7 +102,7 @@ double scene_graph::getUnitMagnitude() const {
 }
 
 void scene_graph::refresh() {
-  if (!m_builder) return;
+  if (!m_builder || std::exchange(m_isRefreshing, true)) return;
   const bool kept = m_root && (!m_valueModified || m_builder->refresh(m_root));
   if (!kept) {
     m_root = nullptr;
@@ -116,7 +116,7 @@ void scene_graph::refresh() {
     m_model->style.setGraphAppearance(this);
   else if (hasExternalModels())
     m_model->style.updateExternalAppearance(*this);
-  m_valueModified = m_appearanceModified = m_externalModified = false;
+  m_valueModified = m_appearanceModified = m_externalModified = m_isRefreshing = false;
   graphModified.send(kept);
 }
 

@@ -42,8 +42,9 @@ class scene_graph : public kr::ReferenceCount {
   double getUnitMagnitude() const;  // of the root when that is a part, else -1
 
   // Rebuilds the tree, its boxes and its substitutions as far as they are out of date. Does nothing
-  // without a builder.
+  // without a builder, nor for whoever hears of a change that it makes itself.
   void refresh();
+  bool isOutOfDate() const { return !m_root || m_valueModified; }  // the tree, as far as it knows
 
   // Pointers into the two tables hold until their sizes change.
   int getNumLayers() const { return m_layers.size(); }
@@ -112,6 +113,7 @@ class scene_graph : public kr::ReferenceCount {
   bool m_valueModified = false;
   bool m_appearanceModified = false;
   bool m_externalModified = false;
+  bool m_isRefreshing = false;
   kr::vector<scene_graph_layer> m_layers;
   kr::vector<scene_graph_category> m_categories;
   int m_number;              // stands for the rules of this model, as they are now

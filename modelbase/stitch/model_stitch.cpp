@@ -107,7 +107,7 @@ void model_stitch::performLocalAutoStitch() {
   PhaseTimer timer(0);
   clear();
   if (!m_owner->sceneGraph.required(false)) return;
-  m_owner->splineFit.required();
+  m_owner->splineFit.required(false);
   partitionModel();
   splitDistinctPartitions();
   stitchPartitions();

@@ -292,11 +292,10 @@ bool stitch_partition::tessellate(model& owner, stitch_shell& shell,
       bringBack(*mesh, *m_entities[index]);
       data->appendMesh(new tovra_mesh(mesh.get()));
     }
-    const mesh_detail& detail =
-        storeDetail(owner, *m_entities[index]->getEntity(), data, &settings);
-    meshCount += detail.getNumMeshes();
-    triangleCount += detail.getNumTriangles();
-    numVertices += detail.getNumVertices();
+    const auto detail = storeDetail(owner, *m_entities[index]->getEntity(), data, &settings);
+    meshCount += detail->getNumMeshes();
+    triangleCount += detail->getNumTriangles();
+    numVertices += detail->getNumVertices();
   }
   output()(1, "LOD: AutoStitch tessellation with %d vertices took %s\n", numVertices,
            output().elapsed(watch.check()));

@@ -353,6 +353,19 @@ tessellation_settings* levelOf(model& m) {
   return m.tessellationSettings.createTessellationSettings(new label("level"));
 }
 
+// A host that answers each change by bringing the model up to date.
+struct Watcher {
+  explicit Watcher(model& m) : watched(m) {
+    m.valueSignal.addCallback(new krRTB::MemberFunction(this, &Watcher::hear), client);
+  }
+  void hear(value_modification&) {
+    watched.sceneGraph.required(false);
+    watched.splineFit.required();
+  }
+  model& watched;
+  krRTB::SignalClient client;
+};
+
 // For each leaf the boxes of its fit, its meshes and its node.
 Lines boxesIn(model& m) {
   EXPECT_TRUE(m.sceneGraph.required(false) && m.lod.createLevel(levelOf(m)));
@@ -374,6 +387,8 @@ TEST(EditedDefinition, IsSavedAndTessellatedAsIfItWereNew) {
     Dice dice(seed);
     EditedShapes edited, fresh;
     model& m = *edited.d.owner;
+    std::optional<Watcher> watcher;
+    if (seed % 2) watcher.emplace(m);
     bool rational = true;
     double tolerance = 0.1;
     const auto anyShape = [&] { return dice.below(edited.shapes.size()); };
@@ -465,6 +480,36 @@ TEST(EditedDefinition, KeepsTheMeshesOfWhatIsInAMovedGroup) {
   group->setLocalTransform(new hierarchical_transform_matrix(shift(7)));
   m.splineFit.required();
   EXPECT_EQ(m.lod.getAllDetails().size(), 2);
+}
+
+TEST(EditedDefinition, KeepsClearedFitsOutOfFiles) {
+  TestDefinition d;
+  model& m = *d.owner;
+  const kr::Reference shell = new hierarchical_shell(EditedShapes::square(1), true);
+  shell->setFaceStyles(hierarchical_shell::FaceStyles(1, redStyle(0.75)));
+  d.product({shell});
+  const auto numSaved = [&] {
+    const kr::Reference<model> read = savedAndRead(m);
+    EXPECT_EQ(read->lod.getAllDetails().size(), 1);
+    EXPECT_EQ(redOf(nodesOf<scene_shell>(*read).at(0)->getFaceStyle(0, true)), 0.75);
+    return read->splineFit.getNumLocalFitEntities();
+  };
+  ASSERT_TRUE(m.sceneGraph.required(false) && m.lod.createLevel(levelOf(m)));
+  EXPECT_EQ(numSaved(), 1);
+  m.splineFit.clear();
+  EXPECT_EQ(numSaved(), 0);
+  shell->setName(new label("builds the graph anew"));
+  EXPECT_EQ(numSaved(), 0);
+  m.lod.deleteLevel(levelOf(m));
+  m.lod.createLevel(levelOf(m));
+  EXPECT_EQ(numSaved(), 0);
+  shell->replaceShell(EditedShapes::square(2));
+  EXPECT_EQ(numSaved(), 1);
+  shell->replaceShell(EditedShapes::square(3));
+  m.splineFit.clear();
+  EXPECT_EQ(numSaved(), 0);
+  m.splineFit.required();
+  EXPECT_EQ(numSaved(), 1);
 }
 
 Lines pointsAndUnits(model& m) {

@@ -95,7 +95,8 @@ void spline_fit_update::visitEvery(entity* visited) {
 
 void spline_fit_update::visitExternalShape(entity* visited) {
   if (model* const external = static_cast<external_shape*>(visited)->getModel())
-    external->splineFit.create(m_allowRational, m_allowPeriodic, m_shrink, m_useOwnFitter);
+    external->splineFit.create(m_allowRational, m_allowPeriodic, m_shrink, m_useOwnFitter,
+                               m_model->splineFit.isForHost());
 }
 
 const entity_spline_fit* spline_fit_update::currentRecord(const entity* fitted,

@@ -1,5 +1,6 @@
 #include "modelbase/lod/create_level.h"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -180,10 +181,30 @@ class create_level_of_detail {
   double m_seconds = 0;  // of the last computation
 };
 
-tessellation_settings& settingsForPart(const tessellation_settings& ours, model& part) {
+kr::Reference<length_unit> unitOfMagnitude(double metres) {
+  return new length_conversion_unit(
+      new label(name_of_length_unit(metres, false)),
+      new length_measure_with_unit(new length_measure(metres), new length_si_unit(si_no_prefix)));
+}
+
+// Lengths without a unit are in that of the assembly, which a part in another one has to be told.
+tessellation_settings& settingsForPart(const tessellation_settings& ours, double unit,
+                                       model& part) {
   tessellation_settings& theirs =
       *part.tessellationSettings.createTessellationSettings(ours.getName());
-  if (!ours.equivalent(theirs, true)) theirs.assign(ours);
+  const double unitOfPart =
+      part.sceneGraph.required(false) ? part.sceneGraph.getGraph()->getUnitMagnitude() : -1;
+  const bool hasLengths = std::max({ours.getChordalDeviation(), ours.getMaxChordLength(),
+                                    ours.getMinChordLength()}) > 0;
+  const bool needsUnit = hasLengths && !ours.getLinearUnit() && unit > 0 && unitOfPart > 0;
+  const auto isUnit = [&](double magnitude) {
+    return std::abs(magnitude - unit) < krLinear::epsilonTol;
+  };
+  const length_unit* const given = theirs.getLinearUnit();
+  const bool hasUnit = !needsUnit || isUnit(given ? given->evalMagnitude() : unitOfPart);
+  if (hasUnit && ours.equivalent(theirs, true)) return theirs;
+  theirs.assign(ours);
+  if (needsUnit && !isUnit(unitOfPart)) theirs.setLinearUnit(unitOfMagnitude(unit));
   return theirs;
 }
 
@@ -194,6 +215,7 @@ bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& v
   owner.splineFit.required(false);
   graph->refresh();
   if (!graph->getRootNode()) return false;
+  const double unit = graph->getUnitMagnitude();
   if (settings.isModified()) owner.lod.deleteLevel(&settings, true);
 
   create_level_of_detail level(owner, settings);
@@ -201,7 +223,7 @@ bool createLevel(model& owner, tessellation_settings& settings, VisitedModels& v
   for (const shown_shape& shape : found.shapes) level.tessellate(shape);
   for (const kr::Reference<model>& part : found.externalModels)
     if (!visited.contains(part.get()))
-      createLevel(*part, settingsForPart(settings, *part), visited);
+      createLevel(*part, settingsForPart(settings, unit, *part), visited);
   graph->refresh();
   settings.clearModified();
   if (level.triangleCount > 0) {

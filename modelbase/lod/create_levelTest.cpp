@@ -87,5 +87,32 @@ TEST(create_level, ExternalModelsFollowEvenInARing) {
   shapes[1]->releaseExternalModel();
 }
 
+TEST(create_level, LengthsWithoutAUnitAreTheAssemblysAlsoInItsParts) {
+  const double units[] = {0.001, 1};
+  for (const int outer : {0, 1}) {
+    const kr::Reference<model> models[] = {new model, new model};
+    scene_node* circles[2];
+    kr::Reference<external_shape> shape;
+    for (const int i : {0, 1}) {
+      FixedTree::giveTo(*models[i], [&](FixedTree& tree) {
+        circles[i] = circle(tree);
+        scene_node* content = circles[i];
+        if (i == outer) {
+          shape = new external_shape(tree.getModel(), new label("part.tpf"));
+          content = groupOf(tree, {content, tree->newExternalModel(tree.thing(), shape.get())});
+        }
+        return tree->newNodePart(nullptr, content, units[i], nullptr);
+      });
+    }
+    shape->associateNewModel(models[1 - outer].get());
+    tessellation_settings* const level = levelNamed(*models[outer], "level");
+    level->setChordalDeviation(outer ? 1e-5 : 1e-2);  // as much in metres
+    for (int i = 0; i < 2; ++i) models[outer]->lod.createLevel(level);
+    const int numVertices[] = {detailOf(circles[0]).getNumVertices(),
+                               detailOf(circles[1]).getNumVertices()};
+    EXPECT_GT(numVertices[1], 10 * numVertices[0]);
+  }
+}
+
 }  // namespace
 }  // namespace krModelDefn

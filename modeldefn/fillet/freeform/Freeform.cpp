@@ -8,6 +8,7 @@
 #include "modeldefn/fillet/rails/FreeRail.h"
 #include "modeldefn/fillet/rails/FreeRailSync.h"
 #include "modeldefn/fillet/records/Header.h"
+#include "modeldefn/fillet/records/Laws.h"
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
@@ -36,11 +37,31 @@ bool buildRails(zs_msf_header* header, const FreeformInput& in) {
   return true;
 }
 
+// Where a rail passes below the other one, sections that run towards that would change sides, and
+// the fillet would turn over. So they all leave at right angles to where most of the other rail
+// lies: 1 or 2, as zs_msf_freeRail_side has it. 0 for a rail that stays on one side.
+int sideIfPassed(const zs_msf_header* header, int side) {
+  constexpr int kSteps = 32;
+  const Interval range = railDomain(header);
+  double sum = 0, least = 0, most = 0;
+  for (int i = 0; i <= kSteps; ++i) {
+    const double u = range.at(double(i) / kSteps);
+    const auto own = railFrameAt(header, side, u), other = railFrameAt(header, !side, u);
+    if (!own || !other || own->beyond || other->beyond) continue;
+    const double offset = (other->P - own->P) * own->binormal();
+    sum += offset;
+    least = std::min(least, offset);
+    most = std::max(most, offset);
+  }
+  if (std::min(-least, most) <= header->dist_tol) return 0;
+  return sum > 0 ? 1 : 2;
+}
+
 int sideCode(const zs_msf_header* header, int side, const Leaving& leaving) {
   constexpr int kAtRightAngles = 1, kAlongIsoLines = 2;
   const bool iso = leaving.mode == kAlongIsoLines && zs_msf_freeRail_collinear(header, side);
   const int mode = leaving.mode == kAlongIsoLines ? leaving.fallback : leaving.mode;
-  if (!iso && mode != kAtRightAngles) return 0;
+  if (!iso && mode != kAtRightAngles) return sideIfPassed(header, side);
   const int code = leaving.code ? leaving.code : zs_msf_freeRail_side(header, side);
   return iso && code ? code + 2 : code;
 }

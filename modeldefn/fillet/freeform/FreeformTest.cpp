@@ -43,6 +43,18 @@ TEST(Freeform, SectionsChangeSteadilyOnATwistedCorner) {
   EXPECT_LT(largestStep(c.header.get()), 0.06);
 }
 
+// The wall leans over the floor, where the lower rail crosses to the other side of the upper one.
+TEST(Freeform, ARailMayPassBelowTheOther) {
+  RailedCorner c;
+  const Vector up(std::sqrt(0.75), 0, 0.5);
+  c.add(0, plane().release());
+  c.add(1, plane({}, {0, 1, 0}, up).release(), 1);
+  c.addRail(0, 0, uvLine(1, 0, 8, 30));
+  c.addRail(1, 0, uvLine(0, 5 / up.x, 30, 5 / up.x));
+  ASSERT_EQ(c.run(freeform, inputFor(c)), 1);
+  EXPECT_LT(largestStep(c.header.get()), 0.04);
+}
+
 TEST(Freeform, LeavesItsRailsAsAsked) {
   RailedCorner c(wedge());
   c.addRail(0, 0, uvLine(0, 0.2, 0.8, 0.3));

@@ -33,6 +33,14 @@ Mapping domeAt(double scale, const Vec& place = {}) {
   return [=](const Vec& p) { return place + scale * dome(p); };
 }
 
+// A strip along two lines and the arc that joins them, whose curves run at different speeds.
+const Polylines kBentStrip = {
+    path({{0, 0}, {0.8, 0}, {1.1, 0}, {2, 0}, {2, 1}, {1.1, 1}, {0.8, 1}, {0, 1}, {0, 0}})};
+Vec bent(const Vec& p) {
+  const double inArc = std::clamp(p.x - 0.8, 0.0, 0.3);
+  return 10 * Vec(p.x, p.y, inArc * (inArc / 2 + std::max(p.x - 1.1, 0.0)) / 0.3);
+}
+
 TEST(CNetNetwork, SurfacesMeetTheirCurvesAndAreTangent) {
   const struct {
     const char* name;
@@ -62,13 +70,7 @@ TEST(CNetNetwork, SurfacesMeetTheirCurvesAndAreTangent) {
        12},
       {"tube", prism(3, 2), tube, 6},
       {"box of 60 m", prism(4, 1), [](const Vec& p) { return 3000 * ball(p); }, 6},
-      {"lines joined by an arc",
-       {path({{0, 0}, {0.8, 0}, {1.1, 0}, {2, 0}, {2, 1}, {1.1, 1}, {0.8, 1}, {0, 1}, {0, 0}})},
-       [](const Vec& p) {
-         const double bent = std::clamp(p.x - 0.8, 0.0, 0.3);
-         return 10 * Vec(p.x, p.y, bent * (bent / 2 + std::max(p.x - 1.1, 0.0)) / 0.3);
-       },
-       1},
+      {"lines joined by an arc", kBentStrip, bent, 1},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -78,6 +80,13 @@ TEST(CNetNetwork, SurfacesMeetTheirCurvesAndAreTangent) {
     EXPECT_EQ(network->Faces(), c.faces);
     expectSmoothAndOnItsCurves(*network);
   }
+}
+
+TEST(CNetNetwork, AJumpOfSpeedTakesFewSpans) {
+  const OwnedNetwork network = build(kBentStrip, bent);
+  surface(*network);
+  const nq_surface* strip = network->FaceList().front()->FinalSurface();
+  EXPECT_LT(strip->nsu * strip->nsv, 25);  // 97 if the rows had to follow it
 }
 
 // With twists that disagree the normals would have to be corrected near the centre.

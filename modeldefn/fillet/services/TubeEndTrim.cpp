@@ -14,10 +14,9 @@
 #include "nq/nq_curve.h"
 #include "nq/nq_intersect.h"
 #include "nq/nq_surface.h"
-#include "nq/nq_topo.h"
 
-// The tube is extended by its radius. A wall is set on each edge of the boundary that pierces it,
-// through the surface, and the outer half of the end surface is intersected with those walls.
+// The tube is extended by its radius. A wall is set on each edge of the boundary near it, through
+// the surface, and the outer half of the end surface is intersected with those walls.
 
 namespace msf {
 namespace {
@@ -67,11 +66,6 @@ void zs_msf_non_tan_tube_x_wall(nq_surface* tube, nq_surface* wall, double tol,
   nq_db_Hsegs_contents(&segments);
 }
 
-// Where a face meets itself, it does not end.
-bool isSeam(const RimPiece& rim) {
-  return rim.edge && rim.edge->twin && nq_face_of_te(rim.edge->twin) == nq_face_of_te(rim.edge);
-}
-
 // The point (u, v) as x and y.
 Vector pointOn(const nq_curve* cut, double fraction) {
   Triple uv;
@@ -100,15 +94,7 @@ class EndCut {
     OwnedSurface halves[] = {OwnedSurface(nq_srf_copy(endMember(header->filSrf, m_end)->srf)), {}};
     nq_srf_div(surfaceDomainOf(m_original).u.middle(), 1, halves[0].address(), halves[1].address());
     nq_surface* half = halves[m_end];
-    std::vector<RimPiece> pierced;
-    for (int side : {0, 1})
-      if (const auto at = tubeCrossing(half, header, side, m_end); at && !isSeam(at->rim))
-        if (pierced.empty() || pierced[0] != at->rim) pierced.push_back(at->rim);
-    m_curve = cutAlong(pierced, half, header, header->dist_tol);
-    // Between those that pierce the tube, there may be others inside it. The walls on two surfaces
-    // that are tangent within the tolerance part this far at the top.
-    const double parted = header->dist_tol + 2 * m_radius * header->angle_tol;
-    if (!m_curve) m_curve = cutAlong(rimNear(half, header), half, header, parted);
+    m_curve = cutAlong(rimNear(half, header), half, header);
     m_status = m_curve ? zs_msf_non_tan_tube_trim_crv(header->dist_tol) : kNoCut;
   }
 
@@ -120,7 +106,7 @@ class EndCut {
   static constexpr double kMostBack = 3;
 
   OwnedCurve cutAlong(const std::vector<RimPiece>& rims, nq_surface* half,
-                      const zs_msf_header* header, double largestGap) const {
+                      const zs_msf_header* header) const {
     std::vector<OwnedCurve> cuts;
     for (const RimPiece& rim : rims) {
       if (zs_msf_check_abort()) return {};
@@ -128,7 +114,9 @@ class EndCut {
               zs_msf_non_tan_tube_wall_srf(header, kWallHeight * m_radius, rim))
         zs_msf_non_tan_tube_x_wall(half, wall, header->dist_tol, cuts);
     }
-    return chainRound(cuts, header->dist_tol, largestGap);
+    // The walls on two surfaces that are tangent within the tolerance part this far at the top.
+    const double parted = header->dist_tol + 2 * m_radius * header->angle_tol;
+    return chainRound(cuts, header->dist_tol, parted);
   }
 
   // One curve from the least v to the greatest; where there is a choice, the outermost.

@@ -24,8 +24,6 @@ struct RimPiece {
   nq_tedge* edge;
   int index;
   double from, to;  // on the edge's curve in space
-
-  bool operator==(const RimPiece&) const = default;
 };
 
 struct TubeCrossing {

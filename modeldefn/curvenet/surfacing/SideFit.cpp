@@ -13,13 +13,17 @@ using namespace surfalign;
 
 namespace {
 
-constexpr int kSamples = 101;  // at first
-// With more spans than this the rows may stray between the samples, and are checked there too.
+// At first. With half as many, twice as many sides miss their curves; with more, few are won.
+constexpr int kSamples = 101;
+// With more spans than this the rows may stray between the samples, and are checked there too. With
+// fewer, that has never found anything.
 constexpr int kFewSpans = 8;
-// Halves of a shorter span would have no sample to fit, unless each span gets its own.
+// Halves of a shorter span would have no sample to fit, unless each span gets its own. Then it is
+// the distance of the closest joints that are told apart; finer spans follow nothing.
 constexpr double kShortestSplit = 2.0 / (kSamples - 1), kShortestSampled = kShortestSplit / 20;
 // A jump may lie close beside the knot of one on the opposite side. It needs a knot of its own all
-// the same, but for the ends, where control points are held.
+// the same, but for the ends, where control points are held. At 1e-2 jumps stay unmet; still nearer
+// to a knot than this, it is the same one.
 constexpr double kShortestAtJump = 1e-5;
 
 OwnedSpline rowsOf(const nq_surface* surface, int side) {
@@ -60,7 +64,7 @@ RowPoint evaluateRows(const nq_spline* rows, double t) {
 // The rows next to a point that was fitted at t. A search that goes astray can only make the
 // distance seem larger.
 RowPoint footOnRows(const nq_spline* rows, const Vec& target, double t) {
-  constexpr int kMostSteps = 8;
+  constexpr int kMostSteps = 8;  // one or two are usual
   RowPoint at = evaluateRows(rows, t);
   for (int i = 0; i < kMostSteps; ++i) {
     const double next = std::clamp(t + at.stepTowards(target), 0.0, 1.0);
@@ -91,7 +95,9 @@ std::vector<double> jumpsOf(const CNetEdge& edge) {
   return jumps;
 }
 
-constexpr double kNear = 1e-7;  // beside a jump
+// Beside a jump. Within 1e-9 the kernel takes a parameter for the knot; from 1e-3 on, a curve's own
+// change of speed would count too.
+constexpr double kNear = 1e-7;
 
 // Slight corners may lie within a side.
 bool hasCornerAt(const CNetEdge& edge, double t) {
@@ -99,6 +105,8 @@ bool hasCornerAt(const CNetEdge& edge, double t) {
   return cross(before, behind).length() > CNetFace::smTolG1;
 }
 
+// Five leave five times as many sides off their curves as ten do, and twenty win hardly any. Where
+// normals had to be corrected, or sides end in a point, most of what is left can't be met.
 int attemptsFor(const CNetFace& face, int side, bool normalsAgree) {
   const bool alongU = directionOf(side) == 0;
   if ((alongU ? face.NUfixed() : face.NVfixed()) > 0) return 1;
@@ -131,7 +139,8 @@ void SideFit::fitRows(nq_surface* surface) {
     const std::vector<double> failures = measure(rows, spacing).failures;
     if (failures.empty()) break;
     if (!m_samplesSpans && refine(rows, failures)) continue;
-    // What fails here and there lacks samples between close knots. The rest can't be met.
+    // What fails here and there lacks samples between close knots. The rest can't be met, and would
+    // only take spans. Counted from less than a quarter on, sides with many joints stay unmet too.
     if (4 * failures.size() > m_targets.size() + m_between.size()) break;
     m_samplesSpans = true;
     refine(rows, failures);
@@ -254,7 +263,8 @@ double SideFit::edgeParameter(double t) const {
 bool SideFit::refine(nq_spline* rows, std::span<const double> failures) const {
   const std::vector<double> breaks = breaksOf(rows);
   const double shortest = m_samplesSpans ? kShortestSampled : kShortestSplit;
-  // With more control points than this the samples would no longer hold multiple knots in place.
+  // With more control points than this the samples would no longer hold multiple knots in place;
+  // with half as many, the last jumps of a side with many joints get knots that are too smooth.
   const int mostForKnots = int(m_targets.size()) * 3 / 4;
   auto failure = failures.begin();
   bool refined = false;

@@ -22,7 +22,7 @@ using krLinear::Vector;
 
 struct Edge {
   int boundary, k;
-  int next;
+  int next, previous;
   Point start, end;
   double length;
   double offset;  // of its start from the boundary's first vertex
@@ -35,23 +35,42 @@ class BoundaryEdges {
  public:
   BoundaryEdges(const CompactMesh& mesh, const MeshBoundaries& boundaries,
                 const Array<int>& selected)
-      : m_lengths(boundaries.size()) {
+      : m_firsts(boundaries.size()), m_lengths(boundaries.size()) {
     const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
     for (const int b : selected) {
       const int n = boundaries.getLength(b), first = int(m_edges.size());
       const int* loop = boundaries.getStart(b);
+      m_firsts[b] = first;
       for (int k = 0; k < n; ++k) {
         const Point start = at(loop[k]), end = at(loop[(k + 1) % n]);
         const double length = distance(start, end);
-        m_edges.push_back({b, k, first + (k + 1) % n, start, end, length, m_lengths[b]});
+        m_edges.push_back(
+            {b, k, first + (k + 1) % n, first + (k + n - 1) % n, start, end, length, m_lengths[b]});
         m_lengths[b] += length;
       }
     }
   }
 
   int size() const { return int(m_edges.size()); }
-  double lengthOfBoundary(int e) const { return m_lengths[m_edges[e].boundary]; }
   const Edge& operator[](int e) const { return m_edges[e]; }
+  const Edge& operator[](const BoundaryPlace& place) const {
+    return m_edges[m_firsts[place.boundary] + place.k];
+  }
+  double lengthOf(int boundary) const { return m_lengths[boundary]; }
+  double offsetOf(const BoundaryPlace& place) const {
+    return (*this)[place].offset + place.t * (*this)[place].length;
+  }
+  double wayFrom(const BoundaryPlace& start, const BoundaryPlace& end) const {  // forward
+    const double way = offsetOf(end) - offsetOf(start);
+    return way < 0 ? way + m_lengths[start.boundary] : way;
+  }
+  // Whether the boundary has a corner at the start of an edge, and not only follows a curve.
+  bool hasCorner(const Edge& edge) const {
+    constexpr double kLeastCosine = 0.7;
+    const Edge& last = m_edges[edge.previous];
+    return !((edge.end - edge.start) * (last.end - last.start) >
+             kLeastCosine * edge.length * last.length);
+  }
   // How far it is forward from a place to another one of the same boundary; backward when that is
   // shorter, and then negative.
   double wayBetween(int e, double t, int f, double s) const {
@@ -61,6 +80,7 @@ class BoundaryEdges {
 
  private:
   std::vector<Edge> m_edges;
+  std::vector<int> m_firsts;      // of each boundary
   std::vector<double> m_lengths;  // of the boundaries
 };
 
@@ -84,7 +104,7 @@ struct Stretch {
 // Where the edges lie side by side, as seen along the line between their directions, and not
 // farther apart than the tolerance. False where they don't.
 bool findCommonStretch(const Edge& a, const Edge& b, double tolerance, Stretch& out) {
-  constexpr double kLeastCosine = 0.5;
+  constexpr double kLeastCosine = 0.5;  // edges that are steeper to each other only meet
   const Vector u = (a.end - a.start) / a.length, v = (b.end - b.start) / b.length;
   if (!(std::abs(u * v) >= kLeastCosine)) return false;
   const Vector along = (u * v > 0 ? u + v : u - v).normalized();
@@ -131,11 +151,15 @@ class SurfaceWalk {
     int triangle = findTriangle(a, b, -1), c = oppositeCorner(triangle, a, b);
     if (c < 0) return false;
     const Vector along = at(b) - at(a), normal = cross(along, at(c) - at(a));
-    constexpr double kLeastSlope = 0.1;  // of a way that leads inward
+    // Of a way that leads inward. At a tenth, pieces that lie over each other count as strips near
+    // the tips of teeth; strips that are bent further than this are none.
+    constexpr double kLeastSlope = 0.5;
     const Vector inward = cross(normal, along);
     if (!(way * inward > kLeastSlope * way.length() * inward.length())) return false;
 
     constexpr int kMostSteps = 10'000;  // it may go round and round
+    // A little below, the sides of strips are taken for a gap; far above, those of teeth for a
+    // strip.
     constexpr double kMargin = 1.5;
     const Vector side = cross(way, normal);  // the path is where the plane across it cuts
     for (int step = 0; step < kMostSteps; ++step) {
@@ -217,13 +241,122 @@ struct Contact {
     length += stretchLength;
     gap = std::max(gap, stretchGap);
   }
+  // With a larger factor short sides stay open; with a smaller one corners count.
   bool isSeam() const { return length > 2 * gap; }
   double misfit() const { return gap * gap / length; }
 };
 
-// Stretches and seams belong together when they are little farther apart than the gap is wide. It
+// Stretches and seams belong together when they are little farther apart than the gap is wide: by
+// less, corners that miss each other leave slits; by more, narrow pieces lose their ends. The gap
 // can be nothing, and so a part of the length comes to that.
 constexpr double kReach = 3, kRounding = 1e-3;
+
+// Seams that follow each other along a boundary must end at one place, or the slit between them
+// would stay open for good. So ends with little between them are joined: at a corner of the
+// boundary if there is one, else where one of them is.
+class EndJoiner {
+ public:
+  EndJoiner(const BoundaryEdges& edges, double reach) : m_edges(edges), m_reach(reach) {}
+
+  void join(std::vector<BoundarySeam>& seams) {
+    for (BoundarySeam& seam : seams) {
+      if (seam.isRing) continue;
+      for (auto* place : {&seam.from, &seam.to, &seam.otherFrom, &seam.otherTo}) goToVertex(*place);
+      // What two pieces have in common that only meet at their corners, not the end of a strip.
+      const bool isShort = m_edges.wayFrom(seam.from, seam.to) <= m_reach &&
+                           !isWholeSide(seam.from, seam.to) &&
+                           !isWholeSide(seam.otherTo, seam.otherFrom);
+      m_parts.push_back(partOf(seam.from, seam.to, isShort));
+      m_parts.push_back(partOf(seam.otherTo, seam.otherFrom, isShort));
+    }
+    findGaps();
+    for (const Gap& gap : m_gaps) {
+      const double reach = std::min(m_reach, gap.length + kRounding * m_reach);
+      goToCorner(*gap.from, true, reach);
+      goToCorner(*gap.to, false, reach);
+    }
+    // To and fro, as a corner can be at either end of several gaps.
+    const auto close = [&](const Gap& gap) { this->close(gap); };
+    std::ranges::for_each(m_gaps, close);
+    std::for_each(m_gaps.rbegin(), m_gaps.rend(), close);
+  }
+
+ private:
+  struct Part {  // of a boundary, on one side of a seam
+    BoundaryPlace *start, *end;
+    double offset, length;
+    bool isShort;
+  };
+  struct Gap {
+    BoundaryPlace *from, *to;
+    double length;
+  };
+
+  static BoundaryPlace startOf(const Edge& edge) { return {edge.boundary, edge.k, 0}; }
+  Part partOf(BoundaryPlace& start, BoundaryPlace& end, bool isShort) const {
+    return {&start, &end, m_edges.offsetOf(start), m_edges.wayFrom(start, end), isShort};
+  }
+  bool isCorner(const BoundaryPlace& place) const {
+    return place.t == 0 && m_edges.hasCorner(m_edges[place]);
+  }
+  bool isWholeSide(const BoundaryPlace& a, const BoundaryPlace& b) const {
+    return isCorner(a) && isCorner(b) && a.k != b.k;
+  }
+
+  void findGaps() {
+    std::ranges::sort(m_parts, {}, [](const Part& part) {
+      return std::tuple(part.start->boundary, part.offset, part.length);
+    });
+    for (std::size_t i = 0, first = 0; i < m_parts.size(); ++i) {
+      const Part& part = m_parts[i];
+      const int boundary = part.start->boundary;
+      const bool isLast = i + 1 == m_parts.size() || m_parts[i + 1].start->boundary != boundary;
+      const Part& next = m_parts[isLast ? first : i + 1];
+      const double end = part.offset + part.length - (isLast ? m_edges.lengthOf(boundary) : 0);
+      if (part.isShort) m_gaps.push_back({part.start, part.end, 0});
+      m_gaps.push_back({part.end, next.start, next.offset - end});
+      if (isLast) first = i + 1;
+    }
+  }
+
+  // A tenth of what can be joined: where a gap grows wider than the tolerance just behind a vertex,
+  // an edge without length would be left.
+  void goToVertex(BoundaryPlace& place) const {
+    const Edge& edge = m_edges[place];
+    const double part = std::min(m_reach / 10 / edge.length, 0.5);
+    if (place.t >= 1 - part) place = startOf(m_edges[edge.next]);
+    if (place.t <= part) place.t = 0;
+  }
+
+  // To the next one, if it is so near.
+  void goToCorner(BoundaryPlace& place, bool isForward, double reach) const {
+    const Edge* edge = &m_edges[place];
+    double way = place.t * edge->length;
+    if (isForward && place.t > 0) {
+      way = edge->length - way;
+      edge = &m_edges[edge->next];
+    }
+    while (way <= reach && !m_edges.hasCorner(*edge)) {
+      const Edge& next = m_edges[isForward ? edge->next : edge->previous];
+      way += isForward ? edge->length : next.length;
+      edge = &next;
+    }
+    if (way <= reach) place = startOf(*edge);
+  }
+
+  void close(const Gap& gap) const {
+    if (gap.length > m_reach) return;
+    if (!isCorner(*gap.to))
+      *gap.to = *gap.from;
+    else if (!isCorner(*gap.from))
+      *gap.from = *gap.to;
+  }
+
+  const BoundaryEdges& m_edges;
+  const double m_reach;
+  std::vector<Part> m_parts;
+  std::vector<Gap> m_gaps;  // between them, and parts without a seam of their own
+};
 
 class SeamFinder {
  public:
@@ -257,9 +390,7 @@ class SeamFinder {
   void claim(int e, double from, double to);
   void addSeams(const Run& run, std::vector<BoundarySeam>& seams);
   void addSeam(const Run& run, const Contact& contact, std::vector<BoundarySeam>& seams);
-  double reach(const Stretch& stretch, double gap) const;
-  bool isCorner(const Stretch& stretch, double gap) const;
-  BoundaryPlace place(int e, double t, double reach) const;
+  BoundaryPlace place(int e, double t) const { return {m_edges[e].boundary, m_edges[e].k, t}; }
 
   const CompactMesh& m_mesh;
   const MeshBoundaries& m_boundaries;
@@ -274,6 +405,7 @@ class SeamFinder {
   std::vector<int> m_order;  // by edge and place
   std::vector<int> m_next;   // the stretch that goes on where this one ends, or -1
   std::vector<std::vector<std::pair<double, double>>> m_claims;  // parts of each edge, ascending
+  double m_largestGap = 0;                                       // of all seams
 };
 
 SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
@@ -321,16 +453,11 @@ void SeamFinder::compare(int e, int f) {
   m_stretches.push_back(stretch.seenFromOther());
 }
 
-// Neither a place where a boundary turns round nor a narrow strip of the surface.
+// And not the width of a strip of the surface.
 bool SeamFinder::isGap(const Stretch& stretch) const {
-  const double t = (stretch.from + stretch.to) / 2, s = (stretch.otherFrom + stretch.otherTo) / 2;
   const Edge &edge = m_edges[stretch.edge], &other = m_edges[stretch.other];
-  const Point p = edge.at(t), q = other.at(s);
-  constexpr double kLeastDetour = 3;
-  if (edge.boundary == other.boundary) {
-    const double way = std::abs(m_edges.wayBetween(stretch.edge, t, stretch.other, s));
-    if (!(way > kLeastDetour * distance(p, q))) return false;
-  }
+  const Point p = edge.at((stretch.from + stretch.to) / 2);
+  const Point q = other.at((stretch.otherFrom + stretch.otherTo) / 2);
   return !m_walk.leadsToBoundary(vertexAt(stretch.edge), vertexAt(edge.next), p, q) &&
          !m_walk.leadsToBoundary(vertexAt(stretch.other), vertexAt(other.next), q, p);
 }
@@ -365,12 +492,7 @@ void SeamFinder::linkStretches() {
   m_order.resize(n);
   std::iota(m_order.begin(), m_order.end(), 0);
   std::ranges::sort(m_order, {}, [&](int i) { return placeOf(i); });
-  std::vector<int> nearest;
-  for (int i = 0; i < n; ++i) nearest.push_back(findNext(i));
-  m_next.assign(n, -1);
-  for (int i = 0; i < n; ++i) {  // both must say so: seen from the other edge they go back
-    if (nearest[i] >= 0 && nearest[nearest[i] ^ 1] == (i ^ 1)) m_next[i] = nearest[i];
-  }
+  for (int i = 0; i < n; ++i) m_next.push_back(findNext(i));
 }
 
 // The nearest stretch that goes on along both boundaries where this one ends, or -1. They need not
@@ -449,6 +571,9 @@ std::vector<BoundarySeam> SeamFinder::findSeams() {
   m_claims.resize(m_edges.size());
   std::vector<BoundarySeam> seams;
   for (const Place& place : order) addSeams(*place.run, seams);
+  // Pieces that fit well can be narrower than the tolerance and still have ends of their own.
+  const double reach = kReach * m_largestGap + kRounding * m_tolerance;
+  EndJoiner(m_edges, std::min(m_tolerance, reach)).join(seams);
   return seams;
 }
 
@@ -495,9 +620,6 @@ void SeamFinder::addSeams(const Run& run, std::vector<BoundarySeam>& seams) {
   Run parts;
   const auto finish = [&] {
     const Contact contact = contactOf(parts);
-    const auto isCorner = [&](const Stretch& s) { return this->isCorner(s, contact.gap); };
-    while (!parts.empty() && isCorner(parts.back())) parts.pop_back();
-    parts.erase(parts.begin(), std::ranges::find_if_not(parts, isCorner));
     if (!parts.empty() && contact.isSeam()) addSeam(parts, contact, seams);
     parts.clear();
   };
@@ -520,30 +642,14 @@ void SeamFinder::addSeam(const Run& run, const Contact& contact, std::vector<Bou
   // Where a ring closes, the last corner need not fit.
   const double reach = kReach * contact.gap + kRounding * contact.length;
   const auto isClosed = [&](int e, double t, int f, double s) {
-    return contact.length > m_edges.lengthOfBoundary(e) / 2 &&
+    return contact.length > m_edges.lengthOf(m_edges[e].boundary) / 2 &&
            std::abs(m_edges.wayBetween(e, t, f, s)) <= reach;
   };
   const bool isRing = isClosed(last.edge, last.to, first.edge, first.from) &&
                       isClosed(first.other, first.otherFrom, last.other, last.otherTo);
-  const double start = this->reach(first, contact.gap), end = this->reach(last, contact.gap);
-  seams.push_back({place(first.edge, first.from, start), place(last.edge, last.to, end),
-                   place(first.other, first.otherFrom, start), place(last.other, last.otherTo, end),
-                   isRing});
-}
-
-// How far a seam's end may move to come to a vertex.
-double SeamFinder::reach(const Stretch& s, double gap) const {
-  return kReach * gap + kRounding * std::min(m_edges[s.edge].length, m_edges[s.other].length);
-}
-
-// Whether it is only what two edges have in common that meet where the boundary turns.
-bool SeamFinder::isCorner(const Stretch& s, double gap) const {
-  return std::max(s.to - s.from, s.otherFrom - s.otherTo) < 0.5 && lengthOf(s) <= reach(s, gap);
-}
-
-BoundaryPlace SeamFinder::place(int e, double t, double reach) const {
-  const double part = std::min(reach / m_edges[e].length, 0.5);
-  return {m_edges[e].boundary, m_edges[e].k, t <= part ? 0 : t >= 1 - part ? 1 : t};
+  m_largestGap = std::max(m_largestGap, contact.gap);
+  seams.push_back({place(first.edge, first.from), place(last.edge, last.to),
+                   place(first.other, first.otherFrom), place(last.other, last.otherTo), isRing});
 }
 
 }  // namespace

@@ -95,6 +95,34 @@ TEST_F(MeshStitchTest, JoinsFourAtACorner) {
   EXPECT_NEAR(std::abs(area()), 4, 0.03);
 }
 
+// Three rows of rectangles, of which the middle one begins with one as wide as the shift. Ends that
+// miss each other must not leave slits, and narrow pieces that fit must keep their own ends.
+TEST_F(MeshStitchTest, JoinsPiecesWhoseCornersMissEachOther) {
+  const struct { double shift, miss; } cases[] = {{1, 0.01}, {0.5, 0.01}, {0.03, 0}};
+  std::mt19937 random(1);
+  for (const auto& [shift, miss] : cases) {
+    std::uniform_real_distribution<float> off(-miss, miss);
+    for (int round = 0; round < 10; ++round) {
+      std::vector<MeshVertex> vertices;
+      std::vector<MeshTriangle> triangles;
+      for (int row = 0; row < 3; ++row) {
+        for (double x = 0, end; x < 3; x = end) {
+          end = std::min(3., x == 0 && row == 1 ? shift : x + 1);
+          const int a = int(vertices.size());
+          for (const auto& [u, v] : {std::pair(x, 0), {end, 0}, {end, 1}, {x, 1}}) {
+            vertices.push_back({float(u) + off(random), float(row + v) + off(random), 0});
+          }
+          triangles.insert(triangles.end(), {{a, a + 1, a + 2}, {a, a + 2, a + 3}});
+        }
+      }
+      m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+      m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+      EXPECT_TRUE(stitch(0.05));
+      EXPECT_NEAR(boundaryLength(), 12, 0.2) << "shifted by " << shift << ", round " << round;
+    }
+  }
+}
+
 // A sheet with a hole that another one fills.
 TEST_F(MeshStitchTest, ClosesHoles) {
   addSheet(m_mesh, 4, 0, 0);
@@ -255,6 +283,19 @@ TEST_F(MeshStitchTest, TellsGapsFromStrips) {
        {0.1},
        36,
        72},
+      {"teeth, lifted off each other",
+       [](CompactMesh& mesh) {
+         const auto side = [](float x) { return 8 - 7 * std::abs(std::fmod(x, 2.f) - 1); };
+         addStrip(mesh, 60, [&](float i, float y) {
+           return MeshVertex{i / 10, y * side(i / 10), 0};
+         });
+         addStrip(mesh, 60, [&](float i, float y) {
+           return MeshVertex{i / 10 + 0.02f, y == 0 ? side(i / 10) : 9, 0.1f};
+         });
+       },
+       {0.2},
+       30,
+       54},
       {"long sides at a small tolerance",
        [](CompactMesh& mesh) {
          addStrip(mesh, 2, [](float x, float y) { return MeshVertex{2000 * x, y, 0}; });

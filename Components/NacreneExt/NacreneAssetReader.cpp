@@ -17,7 +17,8 @@ bool NacreneAssetReader::initialize(const IString& libraryFile, const IString& t
   m_deserializer = assets::adopt(manager->createDeserializer());
   m_request = new NacreneAssetLibraryRequest;
   m_library = manager->loadLibrary(toWide(libraryFile));
-  if (krOS::File(textureFolder).isDirectory()) m_textureFolder = textureFolder;
+  m_textureFolder = krOS::File(textureFolder).isDirectory() ? textureFolder : IString();
+  m_extracted.clear();
   return true;
 }
 

@@ -19,8 +19,9 @@ class NacreneAssetReader {
   NacreneAssetReader(const NacreneAssetReader&) = delete;
   NacreneAssetReader& operator=(const NacreneAssetReader&) = delete;
 
-  // `libraryFile` holds the same bytes as are read. Its pictures become files in `textureFolder`
-  // and stay there. Where either is missing, the assets keep their pictures to themselves.
+  // `libraryFile` holds the same bytes as are read. Its pictures become files below
+  // `textureFolder` and stay there. Where either is missing, the assets keep their pictures to
+  // themselves.
   bool initialize(const IString& libraryFile, const IString& textureFolder);
   void cleanup();  // unloads what was loaded; the assets live on
 

@@ -75,15 +75,20 @@ TEST_F(NacreneAssetReaderTest, PicturesTravelAndBecomeFilesOnce) {
   EXPECT_EQ(bytes.find("no picture"), bytes.npos);
   EXPECT_EQ(bytes.find("oak"), bytes.rfind("oak"));
 
-  unpack(bytes, m_target.path());
-  EXPECT_EQ(pictureOf(extract(u"1")), m_target.path(u"wood.png"));
-  EXPECT_EQ(pictureOf(extract(u"2")), m_target.path(u"wood.png"));
-  EXPECT_EQ(krOS::readFile(pictureOf(extract(u"3"))), kPng + "ash");
-  EXPECT_EQ(krOS::readFile(m_target.path(u"wood.png")), kPng + "oak");
-  EXPECT_EQ(pictureOf(extract(u"4")), m_source.path(u"secret.png"));
-  kr::vector<IString> files;
-  m_reader.extractedTextureFiles(files);
-  EXPECT_EQ(files.size(), 2);
+  for (const krOS::TestFolder* const folder : {&m_target, &elsewhere}) {  // the reader goes on
+    unpack(bytes, folder->path());
+    const IString oak = pictureOf(extract(u"1"));
+    EXPECT_EQ(oak.find(folder->path()), 0u);
+    EXPECT_EQ(krOS::readFile(oak), kPng + "oak");
+    EXPECT_EQ(pictureOf(extract(u"2")), oak);
+    EXPECT_EQ(krOS::readFile(pictureOf(extract(u"3"))), kPng + "ash");
+    EXPECT_EQ(pictureOf(extract(u"4")), m_source.path(u"secret.png"));
+    kr::vector<IString> files;
+    m_reader.extractedTextureFiles(files);
+    EXPECT_EQ(files.size(), 2);
+  }
+  unpack(bytes, u"");
+  EXPECT_TRUE(NacreneAssetIO::isEmbedded(toWide(pictureOf(extract(u"1")))));
 }
 
 TEST_F(NacreneAssetReaderTest, APictureThatCantBeExtractedIsWrittenAgain) {

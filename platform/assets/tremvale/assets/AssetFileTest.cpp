@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 #include <thread>
 
 #include "krOS/TestFolder.h"
@@ -121,19 +122,36 @@ TEST(Picture, StaysInItsFolderAndOverwritesNothing) {
   const struct {
     WideString address;
     std::string bytes;
-    const char16_t* file;
+    const char16_t* name;
   } cases[] = {{u"vqc:?asset=/../../a.png", kPng + "1", u"a.png"},
-               {u"vqc:?asset=/x\\..\\..\\a.png", kPng + "2", u"a_1.png"},
-               {u"vqc:?asset=/a.png", kPng + "2", u"a_1.png"},
+               {u"vqc:?asset=/x\\..\\..\\a.png", kPng + "2", u"a.png"},
+               {u"vqc:?asset=/a.png", kPng + "edited", u"a.png"},
+               {u"vqc:?asset=/a.png", kPng + "edited", u"a_1.png"},
                {u"vqc:?asset=/..", kPng, u"picture"},
                {u"vqc:?asset=/run.sh", "#!/bin/sh", nullptr}};
   for (const auto& c : cases) {
     const auto path = Picture{c.address, c.bytes}.extractInto(core::string::toWide(folder.path()));
-    ASSERT_EQ(path.has_value(), c.file != nullptr);
+    ASSERT_EQ(path.has_value(), c.name != nullptr);
     if (!path) continue;
-    EXPECT_EQ(*path, core::string::toWide(folder.path(c.file)));
-    EXPECT_EQ(krOS::readFile(folder.path(c.file)), c.bytes);
+    const krOS::Filename file(core::string::toIString(*path));
+    EXPECT_EQ(file.basename(), c.name);
+    EXPECT_EQ(file.dirname().dirname().getPath(), folder.path());
+    EXPECT_EQ(krOS::readFile(file.getPath()), c.bytes);
+    if (c.bytes == kPng + "edited") krOS::writeFile(file.getPath(), "GIF8 anew");
   }
+}
+
+// Whoever uses a path must never find another picture there.
+TEST(Picture, GetsNoPathThatAnotherHadBeforeTheFolderWasTidied) {
+  const krOS::TestFolder folder;
+  std::set<WideString> paths;
+  for (const char* const bytes : {"1", "2", "1"}) {
+    const auto path = Picture{u"vqc:?asset=/a.png", kPng + bytes}.extractInto(
+        core::string::toWide(folder.path()));
+    paths.insert(path.value());
+    krOS::fileDelete(core::string::toIString(*path));
+  }
+  EXPECT_EQ(paths.size(), 2u);
 }
 
 TEST(Picture, IsUnpackedOnceByAllWhoDoSoAtATime) {
@@ -143,11 +161,9 @@ TEST(Picture, IsUnpackedOnceByAllWhoDoSoAtATime) {
   for (int i = 0; i < 8; ++i)
     others.emplace_back([&] { picture.extractInto(core::string::toWide(folder.path())); });
   others.clear();
-  krOS::DirectoryIterator file(folder.path());
-  file.next();
-  EXPECT_EQ(file.getName(), folder.path(u"a.png"));
-  file.next();
-  EXPECT_FALSE(file.valid());
+  int numFiles = 0;
+  for (krOS::DirectoryIterator at(folder.path()); at.valid(); at.next()) numFiles += at.onFile();
+  EXPECT_EQ(numFiles, 1);
 }
 
 }  // namespace

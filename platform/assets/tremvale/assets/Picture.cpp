@@ -84,9 +84,13 @@ std::uint32_t Picture::checksum() const {
 
 std::optional<WideString> Picture::extractInto(const WideString& folder) const {
   if (folder.empty() || !krOS::beginsLikePicture(bytes)) return std::nullopt;
+  IString ownFolder;
+  ownFolder.format(u"%08x", checksum());
+  const krOS::Filename place(toIString(folder), ownFolder);
+  place.makeDir();  // unless it is there; without it, nothing can be written
   const IString name = fileNameOf(address);
   for (int number = 0; number < kMostNamesakes; ++number) {
-    const IString path = krOS::Filename::join(toIString(folder), numbered(name, number));
+    const IString path = krOS::Filename::join(place.getPath(), numbered(name, number));
     const int error = krOS::doesFileExist(path) ? EEXIST : writeNewFile(path, bytes);
     if (error == 0) return toWide(path);
     if (error != EEXIST) return std::nullopt;

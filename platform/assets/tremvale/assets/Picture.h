@@ -23,8 +23,9 @@ struct Picture {
 
   std::uint32_t checksum() const;
 
-  // Makes it a file in the folder and returns the path. An equal file that is already there is
-  // used; beside a different one of the same name it gets a number.
+  // Makes it a file below the folder and returns the path, which no other picture can get, even if
+  // the file is gone by then. An equal file that is already there is used; beside one that was
+  // edited since it gets a number.
   std::optional<WideString> extractInto(const WideString& folder) const;
 };
 

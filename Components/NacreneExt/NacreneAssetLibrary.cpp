@@ -59,7 +59,7 @@ assets::IAssetDefinition* NacreneAssetLibrary::getAssetDefinition(
   return library ? library->findDefinition(toWide(id)) : nullptr;
 }
 
-const assets::IAssetLibrary* NacreneAssetLibrary::getAssetLibrary(const IString& id) {
+kr::Reference<const assets::IAssetLibrary> NacreneAssetLibrary::getAssetLibrary(const IString& id) {
   return NacreneAssetLibraryManager::get()->findLibrary(toWide(id));
 }
 

@@ -29,7 +29,8 @@ class NacreneAssetLibrary {
                                              const IString& id);
   static assets::IAssetDefinition* getAssetDefinition(const assets::IAssetLibrary* library,
                                                       const IString& id);
-  static const assets::IAssetLibrary* getAssetLibrary(const IString& id);  // if it is loaded
+  // Null if it isn't loaded.
+  static kr::Reference<const assets::IAssetLibrary> getAssetLibrary(const IString& id);
 
  private:
   bool load(const IString& path, const IString& texturePath);

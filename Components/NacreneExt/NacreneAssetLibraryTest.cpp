@@ -60,5 +60,23 @@ TEST(NacreneAssetLibrary, FindsTheFoldersOfAnotherLibraryAndRequestsLoadItOnce) 
   EXPECT_TRUE(library.unloadLibrary());
 }
 
+// As when assets are read on two threads, and one is ready first.
+TEST(NacreneAssetLibrary, ARequestKeepsWhatAnotherLoaded) {
+  const krOS::TestFolder folder;
+  const auto path = folder.path(u"own.trvllib");
+  krOS::writeFile(path, "TremvaleAssets 1\n<library id='own'><definition id='Felt'/></library>");
+  auto* const first = new NacreneAssetLibraryRequest;
+  auto* const second = new NacreneAssetLibraryRequest;
+  const assets::LibraryInfo info{toWide(path), u"own"};
+  const assets::IAssetLibrary* const library = first->RequestLibrary(info);
+  ASSERT_TRUE(library);
+  EXPECT_EQ(second->RequestLibrary(info), library);
+  first->Destroy();
+  krOS::fileDelete(path);
+  ASSERT_EQ(second->RequestLibrary(info), library);
+  EXPECT_TRUE(adopt(library->findDefinition(u"Felt")));
+  second->Destroy();
+}
+
 }  // namespace
 }  // namespace NacreneExt

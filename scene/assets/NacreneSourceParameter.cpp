@@ -95,9 +95,8 @@ bool NacreneSourceParameter::switchToMap(const IString& kind) {
 }
 
 NacreneSourceParameter::Asset NacreneSourceParameter::createMap(const IString& kind) const {
-  const assets::IAssetLibrary* library =
-      NacreneAssetLibrary::getAssetLibrary(toIString(m_libraryId));
-  const Asset map = adopt(NacreneAssetLibrary::createAsset(library, kind));
+  const auto library = NacreneAssetLibrary::getAssetLibrary(toIString(m_libraryId));
+  const Asset map = adopt(NacreneAssetLibrary::createAsset(library.get(), kind));
   if (!map) return nullptr;
   if (assets::IProperty* picture = pictureOf(*map))
     if (auto* addresses = picture->valueAs<assets::IUriValue>()) showInvitation(*addresses);

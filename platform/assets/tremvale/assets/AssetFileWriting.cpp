@@ -108,7 +108,7 @@ Element propertyElement(const IProperty& property, bool linked) {
 }
 
 kr::Reference<IAssetDefinition> loadedDefinition(const IAssetDescription& about) {
-  const IAssetLibrary* library = GetIAssetLibraryManager()->findLibrary(about.library.id);
+  const auto library = GetIAssetLibraryManager()->findLibrary(about.library.id);
   return adopt(library ? library->findDefinition(about.identifier) : nullptr);
 }
 

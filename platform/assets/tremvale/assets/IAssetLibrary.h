@@ -37,7 +37,8 @@ class IAssetLibrary : public Counted {
 
 // Asked for the libraries that linked assets need.
 struct ILibraryRequest {
-  virtual const IAssetLibrary* RequestLibrary(const LibraryInfo& info) = 0;  // or null
+  // Null if it can't be had. The library lives as long as the request.
+  virtual const IAssetLibrary* RequestLibrary(const LibraryInfo& info) = 0;
   virtual ~ILibraryRequest() = default;
 };
 

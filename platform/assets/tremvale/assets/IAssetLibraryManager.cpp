@@ -62,10 +62,10 @@ const IAssetLibrary* IAssetLibraryManager::loadLibrary(const WideString& path) {
   return m_libraries.emplace_back(new IAssetLibrary(std::move(*file))).get();
 }
 
-const IAssetLibrary* IAssetLibraryManager::findLibrary(const WideString& id) const {
+kr::Reference<const IAssetLibrary> IAssetLibraryManager::findLibrary(const WideString& id) const {
   const std::lock_guard lock(m_mutex);
   for (const auto& library : m_libraries)
-    if (!id.empty() && library->getId() == id) return library.get();
+    if (!id.empty() && library->getId() == id) return library;
   return nullptr;
 }
 

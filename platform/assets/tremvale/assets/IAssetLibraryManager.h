@@ -29,8 +29,9 @@ class IAssetLibraryManager {
   // Null unless the path names a sound, regular file. Each call gives a library of its own, to be
   // unloaded by its caller.
   const IAssetLibrary* loadLibrary(const WideString& path);
-  const IAssetLibrary* findLibrary(const WideString& id) const;  // the first one loaded, or null
-  bool unloadLibrary(const IAssetLibrary* library);              // false if it isn't loaded
+  // The first one loaded, or null. Whoever loaded it may unload it at any time.
+  kr::Reference<const IAssetLibrary> findLibrary(const WideString& id) const;
+  bool unloadLibrary(const IAssetLibrary* library);  // false if it isn't loaded
 
   void addLocation(LibraryLocation location);
   std::vector<LibraryLocation> libraryLocations() const;

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <functional>
+#include <string>
 
 #include "krOS/errors.h"
 #include "modelbase/texture/file_channels.h"
@@ -15,16 +17,17 @@ using krString::IString;
 
 namespace {
 
-bool sameFile(const IString& path, const file_texture& texture) {
+// -1 for anything but a regular file.
+std::int64_t sizeOf(const IString& path) {
   const krOS::FileStatus status = tpf_file_operations().getStatus(path);
-  if (!status.isFile() || status.getSize() != texture.getNumBytes()) return false;
-  krOS::File file(path);
-  kr::vector<char> bytes(texture.getNumBytes());
-  std::size_t got = 0;
-  return file.open(krOS::File::kRead | krOS::File::kBinary).num() == 0 &&
-         file.read(bytes.data(), bytes.size(), &got).num() == 0 &&
-         std::equal(bytes.begin(), bytes.begin() + got, texture.getTextureContent(),
-                    texture.getTextureContent() + bytes.size());
+  return status.isFile() ? status.getSize() : -1;
+}
+
+std::string readFile(const IString& path, std::size_t size) {
+  std::string bytes(size, 0);
+  const std::int64_t got = krOS::Descriptor(path, O_RDONLY).read(bytes.data(), size);
+  bytes.resize(std::max<std::int64_t>(got, 0));
+  return bytes;
 }
 
 bool writeTexture(const IString& path, const file_texture& texture) {
@@ -109,14 +112,31 @@ bool file_texture_externalize::externalizeTexture(IString& name, file_texture* t
 bool file_texture_externalize::createExternalFilename(const IString& name, IString& path,
                                                       const file_texture& texture) {
   const Filename original(plainFileName(name));
+  const std::string_view picture(texture.getTextureContent(), texture.getNumBytes());
+  const std::size_t hash = std::hash<std::string_view>()(picture);
+  const auto pathOf = [&](int number) {
+    return Filename::join(m_directory, number ? numbered(original, number) : original.basename());
+  };
+
+  kr::vector<PresentFile>& present = m_present[original.basename()];
   for (int number = 0;; ++number) {
-    path = Filename::join(m_directory, number ? numbered(original, number) : original.basename());
-    if (number == 1) ++m_dupNameCount;
-    if (!isAnythingAt(path)) return false;
-    if (sameFile(path, texture)) {
-      ++m_reusedCount;
-      return true;
+    if (number == present.size()) {
+      path = pathOf(number);
+      if (!isAnythingAt(path)) {
+        m_dupNameCount += number > 0;
+        return false;
+      }
+      present.append(PresentFile{sizeOf(path)});
     }
+    PresentFile& file = present[number];
+    if (file.size != texture.getNumBytes() || file.hash.value_or(hash) != hash) continue;
+    path = pathOf(number);
+    const std::string bytes = readFile(path, picture.size());
+    file.hash = std::hash<std::string_view>()(bytes);
+    if (bytes != picture) continue;
+    m_dupNameCount += number > 0;
+    ++m_reusedCount;
+    return true;
   }
 }
 

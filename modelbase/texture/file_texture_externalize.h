@@ -1,7 +1,12 @@
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
 #include "kr/ReferenceCount.h"
 #include "kr/unordered_map.h"
+#include "kr/vector.h"
 #include "krString/IString.h"
 
 namespace krModelDefn {
@@ -25,6 +30,11 @@ class file_texture_externalize {
   bool externalizeAllFileTextures();
 
  private:
+  struct PresentFile {
+    std::int64_t size;
+    std::optional<std::size_t> hash{};  // made when a picture of this size comes by
+  };
+
   template <class Channel>
   bool externalizeFileTexture(Channel& channel);
   bool externalizeTexture(IString& name,
@@ -38,6 +48,9 @@ class file_texture_externalize {
   int& m_reusedCount;
   int& m_dupNameCount;
   kr::unordered_map<kr::Reference<file_texture>, IString> m_written;
+  // What was found under a name and its numbers, by number. Else many pictures of one name would
+  // each have to look at all the files of those before.
+  kr::unordered_map<IString, kr::vector<PresentFile>> m_present;
 };
 
 }  // namespace krModelDefn

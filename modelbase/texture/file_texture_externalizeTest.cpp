@@ -15,6 +15,9 @@ TEST(file_texture_externalize, ReusesEqualFilesAndOverwritesNone) {
   } cases[] = {
       {u"a.png", u"a_dup01.png", "picture"},
       {u"a_dup01.png", u"a_dup02.png", "new"},
+      {u"a.png", u"a_dup03.png", "old"},
+      {u"a.png", u"a_dup02.png", "new"},
+      {u"a.png", u"a_dup04.png", "red"},
       {u"x\\..\\..\\wood", u"wood", "oak"},
       {u"wood", u"wood_dup01", "ash"},
       {u".profile", u"profile", "echo"},  // no shell may run it
@@ -31,8 +34,8 @@ TEST(file_texture_externalize, ReusesEqualFilesAndOverwritesNone) {
   int reused = -1, renamed = -1;
   EXPECT_FALSE(m.style.externalizeFileTextures(folder.path(u"none"), reused, renamed));
   ASSERT_TRUE(m.style.externalizeFileTextures(folder.path(), reused, renamed));
-  EXPECT_EQ(reused, 1);
-  EXPECT_EQ(renamed, 3);
+  EXPECT_EQ(reused, 2);
+  EXPECT_EQ(renamed, 6);
   for (int i = 0; i < channels.size(); ++i) {
     EXPECT_FALSE(channels[i]->getFileTexture()) << i;
     EXPECT_EQ(channels[i]->getFilename(), folder.path(cases[i].file)) << i;

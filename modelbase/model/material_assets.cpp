@@ -3,6 +3,7 @@
 #include <climits>
 #include <cstdlib>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -38,10 +39,13 @@ class PrivateFolder {
   const krOS::Filename m_folder = krOS::createTmpFilename(u"assets", u"tovratmp");
 };
 
-const IString& pictureFolder() {
+// Models may be read on several threads.
+IString pictureFolder() {
   const IString& chosen = model_temp_directory::instance().getProductTempDirectory();
   if (!chosen.isEmpty()) return chosen;
+  static std::mutex sMutex;
   static std::optional<PrivateFolder> sFolder;
+  const std::lock_guard lock(sMutex);
   if (!sFolder || !sFolder->isThere()) sFolder.emplace();  // it may have been tidied away
   return sFolder->path();
 }

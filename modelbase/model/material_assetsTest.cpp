@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "Components/NacreneExt/NacreneAssetInstance.h"
 #include "Components/NacreneExt/NacreneAssetLibrary.h"
 #include "modelbase/model/TestModels.h"
@@ -70,6 +72,36 @@ TEST(material_assets, NothingIsLostWhenTheTemporaryFolderIsTidiedUp) {
   EXPECT_EQ(krOS::readFile(addressesIn(*m).entries()[0].c_str()), picture);
   mesh_detail* const detail = m->lod.getAllDetails()[0];
   EXPECT_TRUE(detail->load() && detail->getNumTriangles() == 2);
+}
+
+// The first ones to be unpacked make the folder for the pictures.
+TEST(material_assets, SeveralThreadsMayReadAtOnce) {
+  const std::string picture = "\x89PNG\r\n\x1a\n and so on";
+  const krOS::TestFolder folder;
+  NacreneAssetLibrary library;
+  ASSERT_TRUE(library.loadSystemLibrary());
+  krOS::writeFile(folder.path(u"a.png"), picture);
+  {
+    const kr::Reference<model> m = new model;
+    m->style.createSurfaceMaterial(new label("a"))
+        ->setAsset(new NacreneAssetInstance(library.createAsset(u"UnifiedBitmap")));
+    addressesIn(*m).set(folder.path(u"a.png").asWChar(), 0);
+    ASSERT_TRUE(save(*m, folder.path(u"m.tpf")));
+  }
+  krString::IString path;
+  for (int round = 0; round < 20; ++round) {
+    std::vector<std::jthread> readers;
+    for (int i = 0; i < 8; ++i) {
+      readers.emplace_back([&, i] {
+        const kr::Reference<model> m = readModel(folder.path(u"m.tpf"));
+        const krString::IString unpacked = addressesIn(*m).entries()[0].c_str();
+        EXPECT_EQ(krOS::readFile(unpacked), picture);
+        if (i == 0) path = unpacked;
+      });
+    }
+    readers.clear();
+    krOS::File(krOS::Filename(path).dirname().dirname()).deleteSelf(krOS::File::kWithContents);
+  }
 }
 
 TEST(material_assets, OneThatCannotBeSavedIsReported) {

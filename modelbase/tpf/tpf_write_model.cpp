@@ -161,7 +161,8 @@ bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) {
 }
 
 bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {
-  if (!m_saveExternalModels && !source.file.getPackageFile()) return true;
+  const bool moves = movesAway(source, target);
+  if (!m_saveExternalModels && !source.file.getPackageFile() && !moves) return true;
   source.sceneGraph.required(true);
   auto shapes = source.sceneGraph.getExternalShapes();
   // Of several shapes with one file, a loaded one may hold changes.
@@ -170,21 +171,28 @@ bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& 
   for (const kr::Reference<external_shape>& shape : shapes) {
     if (m_renamed.contains(shape)) continue;
     const tpf_original_file original(tpf_file_kind::kExternalModel, source, shape->name());
-    if (!goesAlong(original, m_saveExternalModels)) continue;
     tpf_logical_file saved;
-    if (!saveExternalModel(*shape, original, saved)) return false;
-    if (saved.newName.isEmpty()) continue;
-    rename(*shape, nameFor(shape->name(), saved, target));
-    m_index.addModel(target.newName, saved.newName);
+    if (goesAlong(original, m_saveExternalModels) && !saveExternalModel(*shape, original, saved))
+      return false;
+    if (!saved.newName.isEmpty()) {
+      rename(*shape, nameOfSaved(shape->name(), saved, target));
+      m_index.addModel(target.newName, saved.newName);
+    } else if (moves && !isBeingSaved(shape->getModel())) {
+      rename(*shape, nameOfLeft(shape->name(), original, target));
+    }
   }
   return true;
+}
+
+bool tpf_write_model::isBeingSaved(const model* m) const {
+  return std::ranges::find(m_openModels, m) != m_openModels.end();
 }
 
 // False when writing fails. `saved` stays empty for a model that can't be loaded, which is a
 // failure only if it would be lost.
 bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_original_file& original,
                                         tpf_logical_file& saved) {
-  if (std::ranges::find(m_openModels, shape.getModel()) != m_openModels.end()) return true;
+  if (isBeingSaved(shape.getModel())) return true;
   const IString sourcePath = original.sourcePath();
   const bool wasLoaded = shape.getModel();
   if (m_savedModels.contains(sourcePath)) {
@@ -231,20 +239,45 @@ void tpf_write_model::useEqualFile(tpf_logical_file& saved) {
   saved = m_locator->reuse(*equal);
 }
 
+// Where the names in a written model start. A package's master starts at the package.
+IString tpf_write_model::folderOf(const tpf_logical_file& owner) const {
+  const bool isPackage = m_strategy == kPackage && owner.path == m_master.path;
+  return Filename(isPackage ? absolutePath(m_filename) : owner.path).dirname().getPath();
+}
+
+// Whether relative names lead elsewhere from the new file. What goes into a pipe may end anywhere.
+bool tpf_write_model::movesAway(const model& source, const tpf_logical_file& owner) const {
+  const krOS::FileStatus output = m_operations.getStatus(m_filename);
+  const bool isPipe = output.exists() && !output.isFile() && !output.isDirectory();
+  return source.file.isFilenameSet() && !isPipe &&
+         absolutePath(source.file.getFilenameBase()) != folderOf(owner);
+}
+
+IString tpf_write_model::pathFrom(const tpf_logical_file& owner, const IString& name) const {
+  return Filename(name).isAbsolute() ? name : Filename(folderOf(owner), name).getPath();
+}
+
 // A file that is saved in place keeps the name that it had, but for a new last step, if that leads
 // to it from the file that will name it. Else a project that is copied or moved would go on with
 // the files of the old one.
-IString tpf_write_model::nameFor(const IString& oldName, const tpf_logical_file& file,
-                                 const tpf_logical_file& owner) const {
+IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_logical_file& file,
+                                     const tpf_logical_file& owner) const {
   if (m_strategy != kInPlace) return file.newName;
   const Filename old(model_file::isFilenameInPackage(oldName) ? IString() : oldName);
   const IString step = Filename(file.path).basename();
   const IString name =
       old.basename() == step ? oldName : Filename(old.dirname().getPath(), step).getPath();
-  const IString expanded = Filename(name).isAbsolute()
-                               ? name
-                               : Filename::join(Filename(owner.path).dirname().getPath(), name);
-  return isSameFile(expanded, file.path) ? name : file.newName;
+  return isSameFile(pathFrom(owner, name), file.path) ? name : file.newName;
+}
+
+// What isn't saved stays where it lies. Its name becomes its path if it would lead nowhere from the
+// file that will name it.
+IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_file& file,
+                                    const tpf_logical_file& owner) const {
+  const bool isLost = !model_file::isFilenameInPackage(file.name) &&
+                      krOS::doesFileExist(file.name) &&
+                      !krOS::doesFileExist(pathFrom(owner, oldName));
+  return isLost ? absolutePath(file.name) : oldName;
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {
@@ -256,20 +289,27 @@ void tpf_write_model::rename(external_shape& shape, const IString& name) {
 bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, model& source) {
   const bool requested = m_copyTextures && m_strategy != kInPlace;
   bool well = true;
+  const bool moves = movesAway(source, target);
   int numCopied = 0;
   forEachFileChannel(source, [&](auto& channel) {
     if (!well || channel.getFileTexture() || m_renamed.contains(&channel)) return;
     const tpf_original_file original(tpf_file_kind::kTexture, source, channel.getFilename());
-    if (!goesAlong(original, requested)) return;
+    const auto rename = [&](const IString& name) {
+      m_renamed.insert(&channel);
+      m_undos.append([&channel, old = channel.getFilename()] { channel.setFilename(old); });
+      channel.setFilename(name);
+    };
+    if (!goesAlong(original, requested)) {
+      if (moves) rename(nameOfLeft(channel.getFilename(), original, target));
+      return;
+    }
     tpf_logical_file copy;
     well = copyFile(original, copy);
     if (copy.newName.isEmpty()) {
       ++m_copyErrors;
       return;
     }
-    m_renamed.insert(&channel);
-    m_undos.append([&channel, old = channel.getFilename()] { channel.setFilename(old); });
-    channel.setFilename(nameFor(channel.getFilename(), copy, target));
+    rename(nameOfSaved(channel.getFilename(), copy, target));
     m_index.addTexture(target.newName, copy.newName);
     ++numCopied;
   });

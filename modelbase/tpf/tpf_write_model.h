@@ -69,8 +69,14 @@ class tpf_write_model {
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
   void useEqualFile(tpf_logical_file& saved);
-  IString nameFor(const IString& oldName, const tpf_logical_file& file,
-                  const tpf_logical_file& owner) const;
+  bool isBeingSaved(const model* m) const;
+  IString folderOf(const tpf_logical_file& owner) const;
+  bool movesAway(const model& source, const tpf_logical_file& owner) const;
+  IString pathFrom(const tpf_logical_file& owner, const IString& name) const;
+  IString nameOfSaved(const IString& oldName, const tpf_logical_file& file,
+                      const tpf_logical_file& owner) const;
+  IString nameOfLeft(const IString& oldName, const tpf_original_file& file,
+                     const tpf_logical_file& owner) const;
   void rename(external_shape& shape, const IString& name);
 
   bool copyExternalFileTextures(const tpf_logical_file& target, model& source);

@@ -250,6 +250,19 @@ TEST(tpf_write_model, ProjectSavedInPlaceCanBeMoved) {
   }
 }
 
+TEST(tpf_write_model, SavedElsewhereTheModelFindsWhatStays) {
+  for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage}) {
+    const TestFolder folder, elsewhere;
+    const kr::Reference<model> m = sampleModel(folder);
+    const std::string expected = describe(*m);
+    tpf_write_model writer(m.get(), elsewhere.path(u"top.tpf"));
+    writer.setLocationStrategy(strategy);
+    ASSERT_TRUE(writer.perform());
+    EXPECT_EQ(describe(*m), expected);
+    EXPECT_EQ(describe(*readModel(elsewhere.path(u"top.tpf"))), expected);
+  }
+}
+
 TEST(tpf_write_model, UnloadedDataIsTestedIfOthersHaveWrittenOverItsFile) {
   const TestFolder folder;
   const IString path = folder.path(u"top.tpf"), copy = folder.path(u"copy.tpf");

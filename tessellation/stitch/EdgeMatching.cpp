@@ -18,7 +18,10 @@ namespace {
 
 using krLinear::Range1d;
 
-// Shares of a box's diagonal, so that small edges and faces are not swallowed by the tolerance.
+// Shares of a box's diagonal, so that small edges and faces are not swallowed by the tolerance. The
+// first is what the polyline of a circle misses at the angle below. A strip between two faces that
+// is wider than an eighth of its length stays open, and no face is drawn over a gap of a fifth of
+// its own size.
 constexpr double kFineShare = 1 / 500.0, kGapShare = 0.125, kFaceShare = 0.2;
 constexpr double kNormalToleranceDegrees = 10;
 // A stretch that covers less of an edge may be two edges that merely cross at a corner. It counts

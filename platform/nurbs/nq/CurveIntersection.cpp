@@ -127,17 +127,21 @@ class Search {
   }
 
   void run(const std::vector<BezierArc>& first, const std::vector<BezierArc>& second) {
-    // The time is bounded for any input; a small part of this is the rule.
+    // The time is bounded for any input. Ordinary curves take up to ten thousand and lose hits with
+    // less; with more, odd ones only take longer.
     m_pairs = 2000000 + 2000 * int(first.size() + second.size());
     double length = 0;
     for (const BezierArc& arc : first) length += chord(arc);
     const double domain = m_d1[1] - m_d1[0];
+    // Longer steps pass over a second crossing; shorter ones take more time, and end a valley where
+    // rounding turns the gap.
     m_valleyStep = std::min(0.02, 0.125 / std::max(first.size(), second.size())) * domain;
     m_firstStep = std::min(0.25 * m_eps / length * domain, m_valleyStep);
     const std::vector<Range> a = ranges(first), b = ranges(second);
     for (size_t i = 0; i < a.size(); ++i)
       for (size_t j = 0; j < b.size(); ++j)
-        if (a[i].lo <= b[j].hi + m_eps && b[j].lo <= a[i].hi + m_eps) pair(first[i], second[j], 60);
+        if (a[i].lo <= b[j].hi + m_eps && b[j].lo <= a[i].hi + m_eps)
+          pair(first[i], second[j], kMostHalvings);
   }
 
   std::vector<Hit> hits() {
@@ -150,13 +154,17 @@ class Search {
   }
 
  private:
-  static constexpr double kSlack = 1e-7;
-  static constexpr double kAbreast = 0.6;  // radians: arcs that turn less may run beside each other
-  static constexpr double kAlike = 0.05;   // radians: such arcs may stay near beyond their ends
-
-  static constexpr double kRounding = 1e-15;  // of a gap, for each unit from the origin
-
-  const double kTouching = 1e-4 * NQ_tol_dist;
+  // Of both arcs together, to the last bit; with half of it, hits are lost.
+  static constexpr int kMostHalvings = 60;
+  // Radians. Arcs that turn less may run beside each other. With less, they are halved down to
+  // their gap; with more, which must stay below a right angle, little changes.
+  static constexpr double kAbreast = 0.6;
+  // Radians. Such arcs may stay near beyond their ends. With less, a stretch or a crossing at a
+  // tiny angle gives many hits; with more, steeper crossings are followed for nothing.
+  static constexpr double kAlike = 0.05;
+  // Of a gap, for each unit from the origin. With less, rounding ends a valley early that lies far
+  // from there; more would hide small gaps.
+  static constexpr double kRounding = 1e-15;
 
   // Of the first coordinate: enough to pass over most pairs of two long curves.
   struct Range {
@@ -188,6 +196,7 @@ class Search {
       if (runApart(A, B, axis, turn, m_eps)) return;
     }
     const double reach = flatness(A) + flatness(B);
+    // With more, hits are lost that Newton doesn't reach; with less, arcs are halved for long.
     const bool straight = reach <= 0.25 * m_eps;
     if (angle < between || straight || depth == 0)
       if (settle(A, B, between, straight) || depth == 0) return;
@@ -205,11 +214,9 @@ class Search {
 
   // A stretch takes along what runs on from its end, a valley only what lies in it as a whole.
   bool inside(const BezierArc& A, const BezierArc& B) const {
-    const double slack1 = kSlack * (m_d1[1] - m_d1[0]), slack2 = kSlack * (m_d2[1] - m_d2[0]);
     const auto holds = [&](const Stretch& s, double first, double last) {  // these places of B
       const auto [low, high] = std::minmax(s.from.t2, s.to.t2);
-      return A.a >= s.from.t1 - slack1 && A.b <= s.to.t1 + slack1 && first >= low - slack2 &&
-             last <= high + slack2;
+      return A.a >= s.from.t1 && A.b <= s.to.t1 && first >= low && last <= high;
     };
     return std::ranges::any_of(m_stretches, [&](const Stretch& s) { return holds(s, B.b, B.a); }) ||
            std::ranges::any_of(m_valleys, [&](const Stretch& s) { return holds(s, B.a, B.b); });
@@ -228,7 +235,7 @@ class Search {
     // straight arcs can tell that there is no hit.
     if (!(hit.d < m_eps) && !straight) return false;
     // Near without meeting, and the curves get nearer in the next arcs.
-    if (found == 1 && hit.d > kTouching && nq_extr_bs_bs_it(A.s, B.s, &t1, &t2) >= 0)
+    if (found == 1 && nq_extr_bs_bs_it(A.s, B.s, &t1, &t2) >= 0)
       if (const Hit nearer = at(A.s, B.s, t1, t2); nearer.d < hit.d) hit = nearer;
     if (!(hit.d < m_eps) || (angle < kAlike && follow(hit))) return true;
     for (Hit& other : m_hits)
@@ -248,7 +255,7 @@ class Search {
     std::erase_if(m_hits, [&](const Hit& other) { return valley.contains(other); });
   }
   // Until the gap shrinks or changes sides: then another crossing is near. Steps that start below
-  // eps and grow by half of the way don't pass over two.
+  // eps and grow by half don't pass over two, as those do that grow sixfold.
   Hit valleyEnd(Hit hit, int way) const {
     const int dim = m_c1->first->dim;
     const double end = way > 0 ? m_d1[1] : m_d1[0];
@@ -307,6 +314,8 @@ class Search {
     return {t1, t2, nq_v_dist(P, Q, dim)};
   }
 
+  // A loop may pass one point twice, so the parameters must be near too: anything from the rounding
+  // of Newton's to the loop's length will do.
   bool same(const Hit& x, const Hit& y) const {
     if (!(std::abs(x.t1 - y.t1) < 1e-3 * (m_d1[1] - m_d1[0])) ||
         !(std::abs(x.t2 - y.t2) < 1e-3 * (m_d2[1] - m_d2[0])))
@@ -325,7 +334,8 @@ class Search {
     return at(m_c1, m_c2, t1, t2);
   }
 
-  // How far from `hit` the curves stay within `limit` of each other, in direction `way`.
+  // How far from `hit` the curves stay within `limit` of each other, in direction `way`. Longer
+  // steps pass over gaps between two stretches, shorter ones take longer.
   Hit limitOf(const Hit& hit, int way, double limit) const {
     const double end = way > 0 ? m_d1[1] : m_d1[0];
     double step = 1e-4 * (m_d1[1] - m_d1[0]);
@@ -341,6 +351,7 @@ class Search {
     return in.t1 == end ? in : lastWithin(in, out, limit);
   }
   Hit lastWithin(Hit in, Hit out, double limit) const {
+    // The count ends it where a bit is more than the knot tolerance.
     for (int i = 0; i < 50 && std::abs(out.t1 - in.t1) > NQ_tol_knot; ++i) {
       const Hit middle = beside(0.5 * (in.t1 + out.t1), in.t2);
       (middle.d < limit ? in : out) = middle;
@@ -349,7 +360,9 @@ class Search {
   }
 
   // Records the stretch around a hit if the curves run along each other there. A mere touch parts
-  // gradually: most of its stretch is much farther apart than its middle.
+  // gradually: most of its stretch is much farther apart than its middle. At a tenth of the way to
+  // eps a parabola has a third of its width, and a stretch nearly all. Below a thousandth of the
+  // curve, a crossing at a tiny angle would pass for one.
   bool follow(const Hit& hit) {
     const Hit from = limitOf(hit, -1, m_eps), to = limitOf(hit, 1, m_eps);
     const double limit = hit.d + 0.1 * (m_eps - hit.d);

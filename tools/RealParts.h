@@ -255,6 +255,20 @@ inline Handle(Geom_BSplineCurve) curveOf(const TopoDS_Edge& edge) {
   return stretch(spline, a, b);
 }
 
+// The peer's conversion lays some seams of surfaces of revolution slantwise: their ends are a
+// period off.
+inline void straightenSeam(Geom2d_BSplineCurve& uv, const TopoDS_Edge& edge,
+                           const TopoDS_Face& face) {
+  double u0, u1, v0, v1;
+  BRep_Tool::Surface(face)->Bounds(u0, u1, v0, v1);
+  const gp_Vec2d way(uv.StartPoint(), uv.EndPoint());
+  if (!BRep_Tool::IsClosed(edge, face) || std::abs(way.X()) < 0.5 * (u1 - u0) ||
+      std::abs(way.Y()) < 1e-6 * (v1 - v0))
+    return;
+  const double u = uv.StartPoint().X();
+  for (int i = 1; i <= uv.NbPoles(); ++i) uv.SetPole(i, {u, uv.Pole(i).Y()});
+}
+
 // In the direction of the edge's curve in space.
 inline Handle(Geom2d_BSplineCurve) uvOf(const TopoDS_Edge& edge, const TopoDS_Face& face) {
   double a, b;
@@ -301,6 +315,7 @@ inline std::vector<Side> loopOf(const TopoDS_Shape& wire, const TopoDS_Face& fac
     const TopoDS_Edge& edge = TopoDS::Edge(i.Value());
     if (edge.Orientation() != TopAbs_FORWARD && edge.Orientation() != TopAbs_REVERSED) continue;
     const Handle(Geom2d_BSplineCurve) uv = uvOf(edge, face);
+    straightenSeam(*uv, edge, face);
     if (edge.Orientation() == TopAbs_REVERSED) {
       const double b = uv->LastParameter();
       uv->Reverse();
@@ -320,6 +335,22 @@ inline std::vector<Side> loopOf(const TopoDS_Shape& wire, const TopoDS_Face& fac
     std::iter_swap(side + 1, std::ranges::min_element(side + 1, loop.end(), {}, gap));
   }
   return loop;
+}
+
+// In (u, v).
+inline double areaOf(const std::vector<Side>& loop) {
+  double area = 0;
+  for (const Side& side : loop) {
+    const int n = 8 * side.uv->NbKnots();
+    gp_Pnt2d last = side.uv->StartPoint();
+    for (int i = 1; i <= n; ++i) {
+      const gp_Pnt2d next = side.uv->Value(
+          std::lerp(side.uv->FirstParameter(), side.uv->LastParameter(), double(i) / n));
+      area += 0.5 * last.XY().Crossed(next.XY());
+      last = next;
+    }
+  }
+  return std::abs(area);
 }
 
 // How far (u, v) lies outside the domain, in space.
@@ -364,11 +395,13 @@ class ShellBuilder {
     f.face = nq_bld_face(nullptr, shell->face ? shell->face->prev : nullptr, shell,
                          surfaceOf(*f.surface), peer.Orientation() == TopAbs_REVERSED, 0, nullptr);
     if (!shell->face) shell->face = f.face;
-    const TopoDS_Wire outer = BRepTools::OuterWire(forward);
-    if (outer.IsNull()) throw std::runtime_error("a face without boundary");
-    addLoop(f, loopOf(outer, forward));
+    std::vector<std::vector<Side>> loops;
     for (TopExp_Explorer i(forward, TopAbs_WIRE); i.More(); i.Next())
-      if (!i.Current().IsSame(outer)) addLoop(f, loopOf(i.Current(), forward));
+      loops.push_back(loopOf(i.Current(), forward));
+    if (loops.empty()) throw std::runtime_error("a face without boundary");
+    const auto outer = std::ranges::max_element(loops, {}, areaOf);
+    std::rotate(loops.begin(), outer, outer + 1);
+    for (const std::vector<Side>& loop : loops) addLoop(f, loop);
     m_part.faces.push_back(std::move(f));
   }
 

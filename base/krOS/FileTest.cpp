@@ -356,6 +356,7 @@ TEST(ProtectedWrite, KeepsTheListOfThoseWhoMayUseTheFile) {
 }
 
 TEST(ProtectedWrite, WritesOverAFileThatNoneMayReplace) {
+  const Filename home = Filename(TestFolder().path()).dirname();
   for (bool* const reason : {&sRefusesNewFiles, &sIsMounted, &sIsSomeoneElse}) {
     const TestFolder folder;
     const IString main = folder.path(u"main");
@@ -377,6 +378,7 @@ TEST(ProtectedWrite, WritesOverAFileThatNoneMayReplace) {
     EXPECT_EQ(readFile(main), "new");
     EXPECT_EQ(now.st_ino, old.st_ino);
   }
+  File(home).deleteSelf(File::kOnlyIfEmpty);  // the process goes on with another
 }
 
 TEST(ProtectedWrite, SavesWhereTheDiskKnowsNoWaitButNotWhereItFails) {

@@ -441,26 +441,15 @@ TEST(tpf_write_model, ReplacesAFolderOnlyIfItIsAnUnpackedPackage) {
 
   krOS::writeFile(folder.path(u"out/TovraPacketFile"), "");
   chmod(krOS::systemPath(path).asChar(), 0700);
+  bool wasThere = false;
+  sWhileDeleting = [&] { wasThere = bool(readModel(path)); };
   EXPECT_TRUE(save(*m, path, kPackage));
+  EXPECT_TRUE(wasThere);  // before the folder went
   struct stat info {};
   stat(krOS::systemPath(path).asChar(), &info);
   EXPECT_EQ(info.st_mode & 0777, 0600u);
   EXPECT_EQ(filesIn(folder).size(), 1u);
   EXPECT_EQ(contentOf(*readModel(path), u"package://master"), "package://master.tpf\n");
-}
-
-TEST(tpf_write_modelDeathTest, FolderGoesOnlyWhenThePackageIsInItsPlace) {
-  const TestFolder folder;
-  const IString path = folder.path(u"out");
-  krOS::Filename(path).makeDir();
-  for (const char16_t* name : {u"out/master", u"out/TovraPacketFile"})
-    krOS::writeFile(folder.path(name), "");
-  const auto saveUntilKilled = [&] {
-    sWhileDeleting = [] { std::raise(SIGKILL); };
-    save(*kr::Reference(new model), path, kPackage);
-  };
-  EXPECT_EXIT(saveUntilKilled(), testing::KilledBySignal(SIGKILL), "");
-  EXPECT_TRUE(readModel(path));
 }
 
 TEST(tpf_write_model, PackageOfAModelWithALineEndInItsNameCanBeRead) {

@@ -86,8 +86,11 @@ class MeshReduceBase {
   bool areJoined(int a, int b) const;
   bool swapEdge(TopoMesh& star, TopoMeshEdge edge) const;
   void collectSpokes(TopoMeshVertex vertex);
+  void computeNormals(const Point& vertex);
+  bool isUpright(const SizedNormal& normal) const;
+  bool isUprightSwapped(TopoMeshEdge edge) const;
   bool isolateVertex(TopoMeshVertex vertex, TopoMesh& star);
-  bool giveToNeighbour(TopoMeshVertex vertex, TopoMesh& star);
+  bool giveToNeighbour(TopoMesh& star);
   bool staysUpright(int spoke) const;
   bool cutAround(TopoMeshVertex vertex, TopoMesh& star);
   struct Target {
@@ -127,6 +130,8 @@ class MeshReduceBase {
   Array<int> m_cornerPlaces;  // where each of them stands there
   kr::vector<TopoMeshEdge> m_spokes, m_freed;
   kr::vector<SizedNormal> m_normals;  // of the triangle after each spoke
+  Vector m_side;  // to which all of them together face: it stays when the star is filled anew
+  bool m_isSmooth = false;  // without a sharp edge
   kr::vector<Target> m_targets;
 };
 
@@ -359,21 +364,48 @@ void MeshReduceBase::collectSpokes(TopoMeshVertex vertex) {
   for (TopoMeshEdgeVertexIterator it(vertex, false); it.valid();) m_spokes.append(it.next());
 }
 
+void MeshReduceBase::computeNormals(const Point& vertex) {
+  m_normals.clear();
+  Vector area;
+  for (const TopoMeshEdge e : m_spokes) {
+    m_normals.append(SizedNormal(cross(e.vector(), e.prev().firstVertex().point() - vertex)));
+    area += m_normals.back().vector;
+  }
+  m_side = area / area.length();
+  constexpr double kLeastCosine = 0.5;  // at 0.3 edges of a box that has noise count as smooth
+  m_isSmooth = std::all_of(m_normals.begin(), m_normals.end(), [&](const SizedNormal& normal) {
+    return normal.vector * m_side >= kLeastCosine * normal.size;
+  });
+}
+
+// Whether a new triangle faces roughly as the star did. On a rough surface triangles that are
+// turned far aside now would be turned over later. At a sharp edge the star has no common side.
+bool MeshReduceBase::isUpright(const SizedNormal& normal) const {
+  constexpr double kLeastCosine = 0.4;  // at 0.2 scans keep four times as many that face down
+  return !m_isSmooth || normal.vector * m_side > kLeastCosine * normal.size;
+}
+
+// Whether both triangles beside an edge are once it is swapped.
+bool MeshReduceBase::isUprightSwapped(TopoMeshEdge edge) const {
+  const Point a = edge.firstVertex().point(), b = edge.secondVertex().point();
+  const Point c = edge.prev().firstVertex().point();
+  const Vector across = edge.twin().prev().firstVertex().point() - c;
+  return isUpright(SizedNormal(cross(across, b - c))) &&
+         isUpright(SizedNormal(cross(a - c, across)));
+}
+
 // Swaps edges away from the vertex until three are left.
 bool MeshReduceBase::isolateVertex(TopoMeshVertex vertex, TopoMesh& star) {
-  return !vertex.onBoundary() && (giveToNeighbour(vertex, star) || cutAround(vertex, star));
+  if (vertex.onBoundary()) return false;
+  collectSpokes(vertex);
+  computeNormals(vertex.point());
+  return giveToNeighbour(star) || cutAround(vertex, star);
 }
 
 // Without the vertex the others will run to one of its neighbours: the one that suits best of those
 // where no triangle turns over.
-bool MeshReduceBase::giveToNeighbour(TopoMeshVertex vertex, TopoMesh& star) {
-  collectSpokes(vertex);
+bool MeshReduceBase::giveToNeighbour(TopoMesh& star) {
   const int n = m_spokes.size();
-  const Point centre = vertex.point();
-  m_normals.clear();
-  for (const TopoMeshEdge e : m_spokes) {
-    m_normals.append(SizedNormal(cross(e.vector(), e.prev().firstVertex().point() - centre)));
-  }
   m_targets.clear();
   for (int i = 0; i < n; ++i) {
     const double loss = lossOf(m_spokes[i].vector(), m_normals);
@@ -392,17 +424,12 @@ bool MeshReduceBase::giveToNeighbour(TopoMeshVertex vertex, TopoMesh& star) {
 
 // Whether the triangles around a vertex that has gone along this spoke face as they did.
 bool MeshReduceBase::staysUpright(int spoke) const {
-  // At 0, as many go, but a twentieth more sharp folds stay; above this value no fewer do.
-  constexpr double kLeastCosine = 0.2;
   const TopoMeshVertex target = m_spokes[spoke].secondVertex();
   for (int i = 0; i < m_spokes.size(); ++i) {
     const TopoMeshVertex a = m_spokes[i].secondVertex(), b = m_spokes[i].prev().firstVertex();
     if (a == target || b == target) continue;
-    const Vector normal = cross(a.point() - target.point(), b.point() - target.point());
-    const auto& [before, size] = m_normals[i];
-    if (!(normal * before > kLeastCosine * normal.length() * size)) {
-      return false;
-    }
+    const SizedNormal normal(cross(a.point() - target.point(), b.point() - target.point()));
+    if (!(normal.vector * m_normals[i].vector > 0) || !isUpright(normal)) return false;
   }
   return true;
 }
@@ -438,12 +465,12 @@ bool MeshReduceBase::cutAround(TopoMeshVertex vertex, TopoMesh& star) {
 // no number when the triangle would face against those it replaces.
 MeshReduceBase::Target MeshReduceBase::cutOff(const Point& vertex, int spoke) const {
   const int n = m_spokes.size();
-  const Vector a = m_spokes[(spoke + n - 1) % n].secondVertex().point() - vertex;
+  const Vector a = m_spokes[(spoke + 1) % n].secondVertex().point() - vertex;
   const Vector b = m_spokes[spoke].secondVertex().point() - vertex;
-  const Vector c = m_spokes[(spoke + 1) % n].secondVertex().point() - vertex;
-  const Vector normal = cross(b - a, c - b);
-  const bool isUpright = normal * (cross(a, b) + cross(b, c)) > 0;
-  return {normal * cross(a, c) < 0, isUpright ? std::abs(normal * a) / normal.length() : NAN,
+  const Vector c = m_spokes[(spoke + n - 1) % n].secondVertex().point() - vertex;
+  const SizedNormal normal(cross(b - a, c - b));
+  const bool isGood = normal.vector * (cross(a, b) + cross(b, c)) > 0 && isUpright(normal);
+  return {normal.vector * cross(a, c) < 0, isGood ? std::abs(normal.vector * a) / normal.size : NAN,
           spoke};
 }
 
@@ -456,7 +483,8 @@ bool MeshReduceBase::removeVertex(int index, TopoMesh& star) {
   for (int pass = 0; pass < 10 && isSwapped; ++pass) {
     isSwapped = false;
     for (const TopoMeshEdge e : m_freed) {
-      isSwapped |= MeshEdgeSwapper::isBetterSwapped(e, place) && swapEdge(star, e);
+      isSwapped |=
+          MeshEdgeSwapper::isBetterSwapped(e, place) && isUprightSwapped(e) && swapEdge(star, e);
     }
   }
   return acceptRemoval(index, star);

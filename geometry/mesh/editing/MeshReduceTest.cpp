@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <span>
 #include <tuple>
 
 #include "geometry/mesh/TestMeshes.h"
@@ -10,6 +11,7 @@
 #include "geometry/mesh/connectivity/MeshManifold.h"
 #include "geometry/mesh/editing/MeshReduce.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/repair/MeshOrient.h"
@@ -171,6 +173,52 @@ TEST(MeshReduce, TubesStayRound) {
     for (const krLinear::Point& p : removed)
       EXPECT_LT(closest.compute(p, nullptr), 1e-6) << fraction;
   }
+}
+
+// As in a thinned scan: noise must not end up as triangles that face down.
+TEST(MeshReduce, RoughSheetsStayUpright) {
+  int numTurned = 0;
+  for (const unsigned seed : {1, 2, 3}) {
+    CompactMesh mesh = test::makeSheet(100);
+    std::mt19937 random(seed);
+    std::normal_distribution<float> noise(0, 0.15f);
+    for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getVertices()[v].z = noise(random);
+    krUtil::Progress progress;
+    kr::vector<krLinear::Point> removed;
+    meshReduceToFraction(mesh, 0.1, progress, removed);
+    EXPECT_EQ(mesh.getNumVertices(), 1000);
+    for (const MeshTriangle& corners : std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
+      numTurned += meshTriNormal(mesh.getVerticesRaw(), corners.vertices).z < 0;
+    }
+  }
+  EXPECT_LE(numTurned, 6);
+}
+
+// There the last vertices of a ring are neighbours of each other across the tube.
+TEST(MeshReduce, NarrowRingsStayASurface) {
+  constexpr int kRings = 20, kAround = 6;
+  Array<MeshVertex> vertices;
+  Array<MeshTriangle> triangles;
+  for (int ring = 0; ring < kRings; ++ring) {
+    for (int k = 0; k < kAround; ++k) {
+      const double a = 2 * M_PI * ring / kRings, b = 2 * M_PI * k / kAround, r = 5 + std::cos(b);
+      vertices.append({float(r * std::cos(a)), float(r * std::sin(a)), float(std::sin(b))});
+      const auto at = [&](int i, int j) { return i % kRings * kAround + j % kAround; };
+      triangles.append({{at(ring, k), at(ring + 1, k), at(ring + 1, k + 1)}});
+      triangles.append({{at(ring, k), at(ring + 1, k + 1), at(ring, k + 1)}});
+    }
+  }
+  CompactMesh mesh(vertices.size(), vertices.data(), nullptr, nullptr, nullptr);
+  mesh.copyTriangles(triangles.size(), triangles.data());
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  meshReduceToFraction(mesh, 0.1, progress, removed);
+  MeshAdjTris adjacency;
+  meshAdjTris(mesh, adjacency);
+  MeshManifoldResult manifold;
+  meshManifold(mesh, adjacency, manifold);
+  EXPECT_TRUE(manifold.badEdges.isEmpty());
+  EXPECT_EQ(manifold.badVertices.numSet(), 0);
 }
 
 TEST(MeshReduce, IsTheSameInAnyUnit) {

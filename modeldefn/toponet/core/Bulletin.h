@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "kr/vector.h"
 #include "modeldefn/toponet/core/Records.h"
@@ -11,6 +13,14 @@ namespace krModeling::CNetTopo {
 
 class WriteInterface;
 
+// A record that a transaction creates, deletes, or both. Its memory reaches to `end`.
+struct Life {
+  const char *begin, *end;
+  bool created, deleted;
+
+  bool isOver() const { return created && deleted; }
+};
+
 class Bulletin {
  public:
   virtual ~Bulletin() = default;
@@ -20,6 +30,14 @@ class Bulletin {
   bool isApplied() const { return m_applied; }
   // The history lets go of it: it frees the records that nothing else leads to.
   virtual void discard() {}
+
+  // For joined transactions. An edit tells where its value belongs, and takes over what a later one
+  // does there, unless that is about another value. The others tell of their records, and let go of
+  // those whose life is over; these are sorted by address.
+  virtual const void* place() const { return nullptr; }
+  virtual bool absorb(Bulletin& /*later*/) { return false; }
+  virtual void addLives(std::vector<Life>& /*lives*/) const {}
+  virtual void forget(const std::vector<Life>& /*over*/) {}
 
   // Writes so many packets, each followed by a reference to it.
   virtual int numPackets() const { return 1; }
@@ -38,6 +56,11 @@ template <class T>
 class EditBulletin : public Bulletin {
  public:
   EditBulletin(TrackedField<T>* field, T value) : m_field(field), m_value(std::move(value)) {}
+  const void* place() const override { return m_field; }
+  bool absorb(Bulletin& later) override {
+    if (!isApplied()) m_value = std::move(static_cast<EditBulletin&>(later).m_value);
+    return true;
+  }
   void writePF(WriteInterface& out) const override;
 
  private:
@@ -53,6 +76,13 @@ class AttributeBulletin : public Bulletin {
  public:
   AttributeBulletin(Attributes* attributes, const krString::CString& name, const krOS::Uuid& value)
       : m_attributes(attributes), m_name(name), m_value(value) {}
+  const void* place() const override { return m_attributes; }
+  bool absorb(Bulletin& other) override {
+    const auto& later = static_cast<AttributeBulletin&>(other);
+    if (!(m_name == later.m_name)) return false;
+    if (!isApplied()) m_value = later.m_value;
+    return true;
+  }
   void writePF(WriteInterface& out) const override;
 
  private:
@@ -78,6 +108,23 @@ class LifeBulletin : public Bulletin {
   void discard() override {
     if (ownsRecords())
       for (T* record : m_records) m_list->free(record);
+  }
+  void addLives(std::vector<Life>& lives) const override {
+    for (T* record : m_records) {
+      const char* begin = reinterpret_cast<const char*>(record);
+      lives.push_back({begin, begin + sizeof(T), !kDeletes, kDeletes});
+    }
+  }
+  void forget(const std::vector<Life>& over) override {
+    const auto isOver = [&](T* record) {
+      return std::ranges::binary_search(over, reinterpret_cast<const char*>(record), {},
+                                        &Life::begin);
+    };
+    const auto rest = std::stable_partition(m_records.begin(), m_records.end(),
+                                            [&](T* record) { return !isOver(record); });
+    if (ownsRecords())
+      for (auto it = rest; it != m_records.end(); ++it) m_list->free(*it);
+    m_records.erase(rest, m_records.end());
   }
   int numPackets() const override { return m_records.size(); }
   void writePF(WriteInterface& out) const override;

@@ -20,6 +20,85 @@ void Transaction::discard() {
   m_bulletins.clear();
 }
 
+int Transaction::countPackets() const {
+  int count = 0;
+  for (const auto& bulletin : m_bulletins) count += bulletin->numPackets();
+  return count;
+}
+
+// Only the shorter list is moved. Condensing takes time with the length of the whole, so it waits
+// until half of it may be superfluous.
+void Transaction::join(Transaction& next) {
+  for (Transaction* part : {this, &next})
+    if (part->m_numPackets == 0) part->m_numPackets = part->m_numNeeded = part->countPackets();
+  auto& more = next.m_bulletins;
+  if (more.size() > m_bulletins.size()) {
+    for (; !m_bulletins.empty(); m_bulletins.pop_back())
+      more.push_front(std::move(m_bulletins.back()));
+    m_bulletins.swap(more);
+  } else {
+    std::ranges::move(more, std::back_inserter(m_bulletins));
+    more.clear();
+  }
+  m_target = next.m_target;
+  m_numPackets += next.m_numPackets;
+  m_numNeeded = std::max(m_numNeeded, next.m_numNeeded);
+  if (m_numPackets > 2 * m_numNeeded) condense();
+}
+
+// Drops what only states in between needed: all edits of a value but one, and the records that
+// begin and end in this transaction.
+void Transaction::condense() {
+  std::vector<Life> lives;
+  for (const auto& bulletin : m_bulletins) bulletin->addLives(lives);
+  std::ranges::sort(lives, {}, &Life::begin);
+  size_t numRecords = 0;
+  for (const Life& life : lives) {
+    if (numRecords && lives[numRecords - 1].begin == life.begin)
+      lives[numRecords - 1].created = lives[numRecords - 1].deleted = true;
+    else
+      lives[numRecords++] = life;
+  }
+  lives.resize(numRecords);
+
+  condenseEdits(lives);
+  std::erase_if(lives, [](const Life& life) { return !life.isOver(); });
+  for (const auto& bulletin : m_bulletins) bulletin->forget(lives);
+  std::erase_if(m_bulletins, [](const auto& bulletin) { return bulletin->numPackets() == 0; });
+  m_numPackets = m_numNeeded = countPackets();
+}
+
+// A record that is created or deleted here has only one state to remember. It gets the values from
+// there for good, as others may lead to records that are over.
+void Transaction::condenseEdits(const std::vector<Life>& lives) {
+  struct Edit {
+    const char* place;
+    std::unique_ptr<Bulletin>* bulletin;
+  };
+  std::vector<Edit> edits;
+  for (auto& bulletin : m_bulletins)
+    if (const void* place = bulletin->place())
+      edits.push_back({static_cast<const char*>(place), &bulletin});
+  std::ranges::stable_sort(edits, {}, &Edit::place);
+
+  auto life = lives.begin();
+  for (auto first = edits.begin(), edit = first; edit != edits.end(); ++edit) {
+    if (first->place != edit->place) first = edit;
+    const auto takes = [&](const Edit& earlier) {
+      return *earlier.bulletin && (*earlier.bulletin)->absorb(**edit->bulletin);
+    };
+    if (std::any_of(first, edit, takes)) edit->bulletin->reset();
+  }
+  for (const Edit& edit : edits) {
+    while (life != lives.end() && life->end <= edit.place) ++life;
+    if (!*edit.bulletin || life == lives.end() || edit.place < life->begin) continue;
+    Bulletin& last = **edit.bulletin;
+    if (last.isApplied() != life->created) life->created ? last.apply() : last.revert();
+    edit.bulletin->reset();
+  }
+  std::erase(m_bulletins, nullptr);
+}
+
 void StateImpl::unref() {
   if (--m_refs > 0) return;
   if (m_manager)
@@ -97,10 +176,7 @@ void StateManager::removeState(StateImpl* state) {
   if (state == m_root) {
     m_root = out->m_target;
   } else if (out) {
-    Transaction& in = **state->incoming();
-    std::ranges::move(out->m_bulletins, std::back_inserter(in.m_bulletins));
-    out->m_bulletins.clear();
-    in.m_target = out->m_target;
+    (*state->incoming())->join(*out);
   } else {
     (*state->incoming())->discard();
     state->m_parent->m_transactions.erase(state->incoming());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -36,7 +37,7 @@ class State {
 class Transaction {
  public:
   void add(std::unique_ptr<Bulletin> bulletin) { m_bulletins.push_back(std::move(bulletin)); }
-  const std::vector<std::unique_ptr<Bulletin>>& bulletins() const { return m_bulletins; }
+  const std::deque<std::unique_ptr<Bulletin>>& bulletins() const { return m_bulletins; }
   StateImpl* target() const { return m_target; }  // null while it is open
 
   // Its one bulletin for creations, or deletions, in this list.
@@ -57,9 +58,15 @@ class Transaction {
   void apply();
   void revert();
   void discard();
+  void join(Transaction& next);  // takes over all that it does
+  void condense();
+  void condenseEdits(const std::vector<Life>& lives);
+  int countPackets() const;
 
   StateImpl* m_target = nullptr;
-  std::vector<std::unique_ptr<Bulletin>> m_bulletins;
+  std::deque<std::unique_ptr<Bulletin>> m_bulletins;
+  int m_numPackets = 0;  // once it is joined
+  int m_numNeeded = 0;   // of them when it was condensed last
   Bulletin* m_lifeBulletins[2][kFaceType + 1] = {};
   bool m_applied = true;  // it lies between the root and the present
 };

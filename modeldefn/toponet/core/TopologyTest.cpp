@@ -222,5 +222,34 @@ TEST(TopologyHistory, LetsGoOfWhatPrunedStatesHeld) {
   EXPECT_EQ(curve->refs(), 1);
 }
 
+// An old state is held while a body is changed for hours: what the states between had alone goes.
+TEST(TopologyHistory, HoldsNothingOfStepsThatNobodyCanReturnTo) {
+  Topology t;
+  const Vertex v = t.allocVertex();
+  const Edge ring = t.allocEdge(v, v);
+  std::vector<SplineRef> curves, trials;
+  const auto change = [&] {
+    t.setCurve(ring, curves.emplace_back(circle({}, 1)), 0, 1, false);
+    const Edge trial = t.allocEdge(v, v);
+    t.setCurve(trial, trials.emplace_back(circle({}, 2)), 0, 1, false);
+    const auto between = t.createState();
+    t.deleteEdge(trial);
+  };
+  change();
+  const auto first = t.createState();
+  const std::string before = describe(t, true);
+  for (int i = 0; i < 200; ++i) change();
+  const auto last = t.createState();
+  const std::string after = describe(t, true);
+
+  const auto isHeld = [](const SplineRef& curve) { return curve->refs() > 1; };
+  EXPECT_LT(std::ranges::count_if(curves, isHeld), 6);
+  EXPECT_LT(std::ranges::count_if(trials, isHeld), 6);
+  t.setState(first);
+  EXPECT_EQ(describe(t, true), before);
+  t.setState(last);
+  EXPECT_EQ(describe(t, true), after);
+}
+
 }  // namespace
 }  // namespace krModeling::CNetTopo::test

@@ -5,6 +5,7 @@
 #include "krOS/AppOutput.h"
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/material/layered_shader.h"
+#include "modelbase/material/material_copier.h"
 #include "modelbase/material/surface_material_iterator.h"
 #include "modelbase/model/material_assets.h"
 #include "modelbase/model/model.h"
@@ -126,20 +127,47 @@ surface_material* model_style::createSurfaceMaterial(const kr::Reference<label>&
 }
 
 bool model_style::importMaterial(const surface_material* material, bool replace) {
-  if (!material) return false;
-  surface_material* const own = getSurfaceMaterial(nameOf(*material));
-  if (!own)
-    addMaterial(const_cast<surface_material*>(material));
-  else if (replace && own != material)
-    own->copyContentFrom(material);
-  return !own || replace;
+  material_copier copier(nullptr, *m_owner);
+  return material && takeOver(const_cast<surface_material&>(*material), copier, replace);
 }
 
 int model_style::importMaterials(model* other, bool replace) {
+  material_copier copier(other, *m_owner);
   int count = 0;
   for (int i = 0; other && i < other->style.getNumMaterials(); ++i)
-    count += importMaterial(other->style.getSurfaceMaterial(i), replace);
+    count += takeOver(*other->style.getSurfaceMaterial(i), copier, replace);
   return count;
+}
+
+bool model_style::takeOver(surface_material& original, material_copier& copier, bool replace) {
+  surface_material* const own = getSurfaceMaterial(nameOf(original));
+  if (own == &original || (own && !replace)) return replace;
+  const kr::Reference<surface_material> copy = copier.copy(original);
+  surface_material* const taken = copy ? copy.get() : &original;
+  if (own)
+    own->copyContentFrom(taken);
+  else
+    addMaterial(taken);
+  if (copy) m_copies[original.getName()] = own ? own : taken;
+  return true;
+}
+
+model_style::Materials model_style::withCopies(Materials materials) const {
+  for (kr::Reference<surface_material>& material : materials) {
+    const auto copy = m_copies.find(material ? material->getName() : nullptr);
+    if (copy != m_copies.end()) material = copy.value();
+  }
+  return materials;
+}
+
+// Null for one that needs none.
+kr::Reference<layered_shader> model_style::withCopies(const layered_shader& shader) const {
+  if (m_copies.isEmpty() || shader.isEmpty()) return nullptr;
+  Materials materials;
+  for (int i = 0; i < shader.getNumShaders(); ++i)
+    materials.append(const_cast<surface_material*>(shader.getShader(i)));
+  const Materials own = withCopies(materials);
+  return own == materials ? nullptr : new layered_shader(own);
 }
 
 template <class Wanted>
@@ -169,14 +197,18 @@ layered_shader* model_style::addShader(const kr::Reference<layered_shader>& shad
 }
 
 layered_shader* model_style::getLayeredShader(const layered_shader* equal) const {
-  return equal ? findShader(hashOf(*equal), equal) : nullptr;
+  if (!equal) return nullptr;
+  const kr::Reference<layered_shader> copy = withCopies(*equal);
+  const layered_shader* const wanted = copy ? copy.get() : equal;
+  return findShader(hashOf(*wanted), wanted);
 }
 
 layered_shader* model_style::createLayeredShader(const Materials& materials) {
+  const Materials own = withCopies(materials);
   unsigned hash = 0;
-  for (const auto& material : materials) hash = addToHash(hash, material.get());
-  layered_shader* const known = findShader(hash, materials);
-  return known ? known : addShader(new layered_shader(materials));
+  for (const auto& material : own) hash = addToHash(hash, material.get());
+  layered_shader* const known = findShader(hash, own);
+  return known ? known : addShader(new layered_shader(own));
 }
 
 layered_shader* model_style::createLayeredShader(kr::Reference<surface_material> material) {
@@ -185,14 +217,20 @@ layered_shader* model_style::createLayeredShader(kr::Reference<surface_material>
 
 layered_shader* model_style::getUniqueShader(kr::Reference<layered_shader> shader) {
   layered_shader* const known = getLayeredShader(shader.get());
-  return known || !shader ? known : addShader(shader);
+  if (known || !shader) return known;
+  const kr::Reference<layered_shader> copy = withCopies(*shader);
+  return addShader(copy ? copy : shader);
+}
+
+layered_shader* model_style::getOwnShader(layered_shader* shader) {
+  return shader && withCopies(*shader) ? getUniqueShader(shader) : shader;
 }
 
 // Equal shaders have the very same materials, so replacing has nothing to copy.
 bool model_style::importShader(const layered_shader* shader, bool replace) {
   if (!shader) return false;
   if (getLayeredShader(shader)) return replace;
-  addShader(const_cast<layered_shader*>(shader));
+  getUniqueShader(const_cast<layered_shader*>(shader));
   return true;
 }
 

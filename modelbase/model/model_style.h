@@ -12,12 +12,17 @@ namespace krModelDefn {
 class appearance_substitution;
 class label;
 class layered_shader;
+class material_copier;
 class scene_graph;
 class surface_material;
 class surface_materials_unused;
 
 // The model's surface materials, which have unique names, its layered shaders, and the rules that
-// override the appearance of scene nodes. What is imported is shared with the other model.
+// override the appearance of scene nodes.
+//
+// What is imported is shared with the other model. Only materials with pictures are copied, since
+// each model names its own files; shaders with the originals then stand for shaders with the
+// copies, so import the materials first.
 class model_style : public model_aspect {
  public:
   model_style();
@@ -40,6 +45,8 @@ class model_style : public model_aspect {
   layered_shader* createLayeredShader(const kr::vector<kr::Reference<surface_material>>& materials);
   layered_shader* createLayeredShader(kr::Reference<surface_material> material);
   layered_shader* getUniqueShader(kr::Reference<layered_shader> shader);
+  // The shader itself, or the model's one with copies of its materials.
+  layered_shader* getOwnShader(layered_shader* shader);
   bool importShader(const layered_shader* shader, bool replace);
   int importShaders(model* other, bool replace);
 
@@ -75,6 +82,9 @@ class model_style : public model_aspect {
   static void applyMissingRules(scene_graph& top);
   void applyToExternal(scene_graph& shown) const;
   void addMaterial(surface_material* material);
+  bool takeOver(surface_material& original, material_copier& copier, bool replace);
+  Materials withCopies(Materials materials) const;
+  kr::Reference<layered_shader> withCopies(const layered_shader& shader) const;
   layered_shader* addShader(const kr::Reference<layered_shader>& shader);
   template <class Wanted>
   layered_shader* findShader(unsigned hash, const Wanted& wanted) const;
@@ -82,6 +92,8 @@ class model_style : public model_aspect {
   void shaderModified(Change& change);
 
   record_table<krString::IString, surface_material> m_materials;
+  // By the label of the original, which stands for it without keeping its pictures in memory.
+  kr::unordered_map<kr::Reference<const label>, kr::Reference<surface_material>> m_copies;
   kr::vector<kr::Reference<appearance_substitution>> m_substitutions;
   kr::vector<kr::Reference<layered_shader>> m_shaders;
   // Positions of the first shaders by the hash of their materials; lookups add the rest.

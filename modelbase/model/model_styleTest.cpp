@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <random>
 
 #include "modelbase/material/surface_material_iterator.h"
-#include "modelbase/model/TestModels.h"
+#include "modelbase/model/SampleModel.h"
 #include "modelbase/style/substitution.h"
 #include "modelbase/style/surface_side_style.h"
 
@@ -30,6 +31,73 @@ TEST(model_style, ImportsShareOrReplaceContent) {
   EXPECT_EQ(m.style.importMaterials(&other, true), 2);
   EXPECT_EQ(material(m, "a"), own);
   EXPECT_EQ(own->getShaderType(), "other");
+}
+
+std::string materialsIn(const model& m) {
+  const krOS::TestFolder folder;
+  dump_file out;
+  out.open(folder.path(u"dump"));
+  m.style.dump(out, 0);
+  out.close();
+  return sample::lastingPartOf(krOS::readFile(folder.path(u"dump")));
+}
+
+TEST(model_style, CopiesMaterialsWithPicturesWhole) {
+  model m, other;
+  sample::addMaterials(other, true);
+  other.style.deleteSubstitutions();
+  surface_material& paint = *other.style.getSurfaceMaterial(u"paint");
+  paint.setShaderType("shiny");
+  paint.getBumpMap()->setAlpha(new file_texture_value_channel(u"alpha.png"));
+  const kr::Reference term = new colour_assignment;
+  term->setTexture(new file_texture_colour_channel(u"term.png"));
+  paint.getBumpMap()->getColourBalance()->setRGBAmult(term);
+  auto& decal = dynamic_cast<decal_file_texture_colour_channel&>(*paint.getBumpMap());
+  decal.setExtension("gif");
+  decal_info info;
+  info.setWrapFace(true);
+  decal.setDecalInfo(info);
+
+  EXPECT_EQ(m.style.importMaterials(&other, false), 3);
+  EXPECT_EQ(materialsIn(m), materialsIn(other));
+  EXPECT_EQ(m.style.getSurfaceMaterial(u"paint")->getAsset(), paint.getAsset());
+  kr::unordered_set<const entity*> channels;
+  const auto count = [&](auto& channel) { channels.insert(&channel); };
+  forEachFileChannel(other, count);
+  const int numOriginals = channels.size();
+  forEachFileChannel(m, count);
+  EXPECT_EQ(channels.size(), 2 * numOriginals);
+}
+
+// A library of materials is a file or a package in a folder of its own.
+TEST(model_style, ImportedPicturesAreFoundAndTheOriginalsKeepTheirNames) {
+  for (const tpf_location strategy : {kInPlace, kPackage}) {
+    const krOS::TestFolder home, away;
+    std::optional<krOS::TestFolder> shelf(std::in_place);
+    krOS::writeFile(shelf->path(u"wood.png"), "GIF8 oak");
+    krOS::writeFile(home.path(u"wood.png"), "GIF8 beech");
+    const kr::Reference<model> library = new model, m = new model;
+    library->file.setFilename(shelf->path(u"library.tpf"));
+    const auto* const original = addTexturedMaterial(*library, u"wood.png");
+    library->style.createLayeredShader(library->style.getSurfaceMaterial(0));
+    ASSERT_TRUE(save(*library, shelf->path(u"library.tpf"), strategy));
+    const krString::IString name = original->getFilename();
+
+    m->file.setFilename(home.path(u"m.tpf"));
+    EXPECT_EQ(m->style.importMaterials(library.get(), false), 1);
+    EXPECT_EQ(m->style.importShaders(library.get(), false), 1);
+    ASSERT_TRUE(save(*m, away.path(u"m.tpf"), kPackage));
+    EXPECT_EQ(original->getFilename(), name);
+    EXPECT_EQ(pictureOf(*library, *original), "GIF8 oak");
+
+    shelf.reset();
+    for (const auto& saved : {m, readModel(away.path(u"m.tpf"))}) {
+      surface_material* const shown = saved->style.getLayeredShader(0)->getFirstShader();
+      EXPECT_EQ(shown, saved->style.getSurfaceMaterial(0));
+      EXPECT_EQ(pictureOf(*saved, *static_cast<file_texture_colour_channel*>(shown->getBumpMap())),
+                "GIF8 oak");
+    }
+  }
 }
 
 TEST(model_style, FindsAShaderByItsPresentMaterials) {

@@ -11,6 +11,18 @@ constexpr const char* kSideNames[] = {"positive", "negative", "both"};
 
 }  // namespace
 
+kr::Reference<surface_side_style> surface_side_style::copyWith(
+    const kr::Reference<layered_shader>& shader) const {
+  const kr::Reference copy = new surface_side_style(shader);
+  copy->setName(const_cast<label*>(getName()));
+  copy->setFillAreaStyle(m_fill.reference());
+  copy->setTextureMapping(m_mapping.reference());
+  for (int i = 0; i < kNumLines; ++i) copy->setLineStyle(Lines(i), m_lines[i].reference());
+  copy->setDirectionCount(m_uCount, m_vCount);
+  copy->setDirectionCountSurface(m_countsFullSurface);
+  return copy;
+}
+
 bool surface_side_style::getRGB(double& red, double& green, double& blue) const {
   if (m_fill) return m_fill->getRGB(red, green, blue);
   const surface_material* material = m_shader ? m_shader->getFirstShader() : nullptr;

@@ -18,6 +18,9 @@ class surface_side_style : public named_style {
   explicit surface_side_style(const kr::Reference<layered_shader>& shader)
       : m_shader(*this, shader) {}
 
+  // All but the shader is shared.
+  kr::Reference<surface_side_style> copyWith(const kr::Reference<layered_shader>& shader) const;
+
   // The fill colour when there is a fill style, else the first material's diffuse colour.
   bool getRGB(double& red, double& green, double& blue) const;
 

@@ -6,12 +6,13 @@
 namespace krModelDefn {
 
 // Calls visit(file_texture_colour_channel&) or visit(file_texture_value_channel&) for each channel
-// of the model's materials that names a picture file. A shared one is met as often as it is used.
+// of the material that names a picture file. A shared one is met as often as it is used.
 template <class Visit>
-void forEachFileChannel(model& owner, Visit visit) {
+void forEachFileChannel(surface_material& material, Visit&& visit) {
   class Iterator : public surface_material_iterator {
    public:
-    explicit Iterator(Visit& visit) : surface_material_iterator(nullptr), m_visit(visit) {}
+    Iterator(surface_material& material, Visit& visit)
+        : surface_material_iterator(&material), m_visit(visit) {}
     void visitFileTexture(file_texture_colour_channel* channel) override { m_visit(*channel); }
     void visitFileTexture(file_texture_value_channel* channel) override { m_visit(*channel); }
 
@@ -19,11 +20,14 @@ void forEachFileChannel(model& owner, Visit visit) {
     Visit& m_visit;
   };
 
-  Iterator iterator(visit);
-  for (int i = 0; i < owner.style.getNumMaterials(); ++i) {
-    iterator.reset(owner.style.getSurfaceMaterial(i));
-    iterator.iterate();
-  }
+  Iterator(material, visit).iterate();
+}
+
+// The same for all materials of a model.
+template <class Visit>
+void forEachFileChannel(model& owner, Visit visit) {
+  for (int i = 0; i < owner.style.getNumMaterials(); ++i)
+    forEachFileChannel(*owner.style.getSurfaceMaterial(i), visit);
 }
 
 }  // namespace krModelDefn

@@ -173,7 +173,10 @@ void create_model_defn_from_base::associateNodeAndEntity(const scene_node* node,
 void create_model_defn_from_base::assignStyles() {
   m_model->style.importMaterials(m_source, true);
   m_model->style.importShaders(m_source, true);
-  node_styles converter;
+  node_styles converter(m_model->style);
+  for (const auto& entry : m_items)
+    if (auto* const shell = dynamic_cast<hierarchical_shell*>(entry.second))
+      converter.adoptFaceStyles(*shell);
   for (const StyleTarget& target : std::exchange(m_styleTargets, {})) {
     const auto styles = target.looks ? converter.createAssignment(*target.looks) : nullptr;
     if (!styles && !target.hidden) continue;

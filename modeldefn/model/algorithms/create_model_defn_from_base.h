@@ -16,11 +16,11 @@ namespace krModelDefn {
 // item for each part within another, a tree of hierarchical items for the rest, and one
 // presentation with the layers and styles. Nodes of one entity become one entity.
 //
-// Geometry is copied from the fits; meshes, styles and loaded models are shared with the source.
-// Where one hides what others show, it is built anew from the same leaves, so a part may become
-// several products. Lights, disabled choices and what lies outside all parts are left out, and an
-// entity has the styles of its first node that is seen. An object serves one run, during which
-// nothing else may use the source.
+// Geometry is copied from the fits, and so are styles with pictures; meshes, other styles and
+// loaded models are shared with the source. Where one hides what others show, it is built anew from
+// the same leaves, so a part may become several products. Lights, disabled choices and what lies
+// outside all parts are left out, and an entity has the styles of its first node that is seen. An
+// object serves one run, during which nothing else may use the source.
 class create_model_defn_from_base : public scene_graph_traversal {
  public:
   // All three are borrowed. The system's name goes into the origins of the products.

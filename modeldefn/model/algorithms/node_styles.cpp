@@ -5,6 +5,7 @@
 #include "modelbase/scene/scene_node.h"
 #include "modelbase/style/colour.h"
 #include "modelbase/style/fill_area_style.h"
+#include "modeldefn/hierarchy/hierarchical_geometry.h"
 
 namespace krModelDefn {
 
@@ -33,7 +34,8 @@ kr::Reference<presentation_style_assignment> node_styles::createAssignment(const
 kr::Reference<surface_side_style> node_styles::sideStyle(const scene_node& node, bool front) {
   auto* const given = const_cast<surface_side_style*>(node.getSurfaceStyle(front));
   auto* const shader = const_cast<layered_shader*>(node.getLayeredShader(front));
-  if (!shader || shader->isEmpty() || (given && given->getLayeredShader() == shader)) return given;
+  if (!shader || shader->isEmpty()) return given;
+  if (given && given->getLayeredShader() == shader) return adopt(given);
 
   constexpr double kGrey = 0.8;
   double red, green, blue;
@@ -43,8 +45,24 @@ kr::Reference<surface_side_style> node_styles::sideStyle(const scene_node& node,
   const kr::Reference style = new surface_side_style(fill);
   if (given && given->getTextureMapping())
     style->setTextureMapping(getNewSharedMapping(*given->getTextureMapping()));
-  style->setLayeredShader(shader);
+  style->setLayeredShader(m_target.getOwnShader(shader));
   return style;
+}
+
+kr::Reference<surface_side_style> node_styles::adopt(
+    const kr::Reference<surface_side_style>& style) {
+  layered_shader* const shader = style ? style->getLayeredShader() : nullptr;
+  layered_shader* const own = m_target.getOwnShader(shader);
+  if (own == shader) return style;
+  kr::Reference<surface_side_style>& copy = m_copies[style.get()];
+  if (!copy) copy = style->copyWith(own);
+  return copy;
+}
+
+void node_styles::adoptFaceStyles(hierarchical_shell& shell) {
+  hierarchical_shell::FaceStyles styles;
+  for (const auto& style : shell.getFaceStyles()) styles.append(adopt(style));
+  if (styles != shell.getFaceStyles()) shell.setFaceStyles(styles);
 }
 
 kr::Reference<texture_mapping> node_styles::getNewSharedMapping(const texture_mapping& original) {

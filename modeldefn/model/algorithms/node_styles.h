@@ -1,23 +1,32 @@
 #pragma once
 
-#include "modelbase/material/texture_mapping.h"
+#include "modelbase/model/model_style.h"
+#include "modelbase/style/surface_side_style.h"
 #include "modeldefn/presentation/presentation_assignment.h"
 
 namespace krModelDefn {
 
+class hierarchical_shell;
 class scene_node;
 
-// Turns the looks of scene nodes into style assignments, which share the nodes' styles.
+// Turns the looks of scene nodes into style assignments for another model, which has imported the
+// materials. They share the nodes' styles but for those whose materials were copied.
 class node_styles {
  public:
+  explicit node_styles(model_style& target) : m_target(target) {}
+
   // Null for a node without styles and shaders. A node without shaders has one style for both
   // sides.
   kr::Reference<presentation_style_assignment> createAssignment(const scene_node& node);
+  void adoptFaceStyles(hierarchical_shell& shell);  // which were a node's
 
  private:
   kr::Reference<surface_side_style> sideStyle(const scene_node& node, bool front);
+  kr::Reference<surface_side_style> adopt(const kr::Reference<surface_side_style>& style);
   kr::Reference<texture_mapping> getNewSharedMapping(const texture_mapping& original);
 
+  model_style& m_target;
+  kr::unordered_map<const surface_side_style*, kr::Reference<surface_side_style>> m_copies;
   kr::vector<kr::Reference<texture_mapping>> m_sharedMappings;
 };
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <random>
 
 #include "modelbase/fit/entity_spline_fit.h"
@@ -207,6 +208,53 @@ TEST(DefinitionRoundTrip, MeshesAndShadersComeBack) {
   EXPECT_EQ(back->getLayeredShader(false), shader);
   EXPECT_EQ(back->getLayeredShader(true), nullptr);
   EXPECT_EQ(made->style.getNumMaterials(), 1);
+}
+
+// Saving renames the pictures. Those of faces have styles of their own.
+TEST(DefinitionRoundTrip, SavedElsewhereItLeavesItsSourceThePictures) {
+  std::optional<krOS::TestFolder> home(std::in_place);
+  const krOS::TestFolder away;
+  TestScene scene;
+  model& source = *scene.owner;
+  source.file.setFilename(home->path(u"m.tpf"));
+  const auto styleWith = [&](const char16_t* picture) {
+    krOS::writeFile(home->path(picture),
+                    std::string("GIF8 ") + krString::IString(picture).asUTF8());
+    addTexturedMaterial(source, picture);
+    return new surface_side_style(kr::Reference(source.style.createLayeredShader(
+        source.style.getSurfaceMaterial(source.style.getNumMaterials() - 1))));
+  };
+  scene_shell* const shell = scene->newShell(scene.thing());
+  source.splineFit.createEntitySplineFit(shell->getEntity()->getEntity())
+      ->update(0.1, nq_sh_face(newFacetedFace(0)), {0}, true, true);
+  scene.setRoot(scene.part(1, shell));
+  shell->setNumFaces(1);
+  shell->setFaceStyle(0, true, styleWith(u"face.png"));
+  shell->setSurfaceStyle(true, styleWith(u"side.png"));
+
+  const auto picturesIn = [](model& m) {
+    m.sceneGraph.required(false);
+    const scene_shell& shown = *nodesOf<scene_shell>(m).at(0);
+    std::string pictures;
+    for (const surface_side_style* const style :
+         {shown.getFaceStyle(0, true), shown.getSurfaceStyle(true)}) {
+      const surface_material* const material = style->getLayeredShader()->getFirstShader();
+      EXPECT_EQ(m.style.getSurfaceMaterial(material->getName()), material);
+      pictures +=
+          pictureOf(m, dynamic_cast<const file_texture_colour_channel&>(*material->getBumpMap()));
+    }
+    return pictures;
+  };
+  const std::string expected = picturesIn(source);
+  EXPECT_EQ(expected, "GIF8 face.pngGIF8 side.png");
+  const kr::Reference<model> made = definitionOf(source);
+  ASSERT_TRUE(save(*made, away.path(u"m.tpf"), kPackage));
+  EXPECT_EQ(picturesIn(source), expected);
+  ASSERT_TRUE(save(source, home->path(u"m.tpf")));
+  EXPECT_EQ(picturesIn(*readModel(home->path(u"m.tpf"))), expected);
+  home.reset();
+  EXPECT_EQ(picturesIn(*made), expected);
+  EXPECT_EQ(picturesIn(*readModel(away.path(u"m.tpf"))), expected);
 }
 
 TEST(DefinitionRoundTrip, ExternalModelsStayWithTheirSourceToo) {

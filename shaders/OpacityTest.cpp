@@ -68,5 +68,100 @@ TEST(Opacity, MasksOpenTheWayForAllLight) {
   }
 }
 
+// What a picture on a clear background shows when it is laid over white, it shows on white too.
+TEST(Opacity, AClearBackgroundLeavesRoomForAnother) {
+  static const TestTexture half(Vec4f(0.5f)), quarter(Vec4f(0.25f));
+  const Change halfMasked = [](TestShader& s) { s.set("maskingColor", Vec3f(0.5f)); };
+  const struct {
+    const char* shader;
+    Change change;
+  } cases[] = {
+      {"halcyon_Mtl_Dielectric", [](TestShader&) {}},
+      {"halcyon_Mtl_Glazing", [](TestShader& s) { s.set("u_refractColor", Vec3f(0.6f)); }},
+      {"halcyon_Mtl_Glazing",
+       [](TestShader& s) {
+         s.set("u_commonTintEnable", true).set("u_commonTintColor", Vec4f(0.3f));
+       }},
+      {"halcyon_Mtl_Ward",
+       [](TestShader& s) {
+         s.set("u_transparency", true).set("u_transparencyValue", 0.7f);
+         s.set("u_brdf90Reflectivity", 0.1f);
+       }},
+      {"halcyon_Mtl_Ward",
+       [](TestShader& s) {
+         s.set("u_cutoutMapEnable", true).set<TextureHandle>("u_cutoutMap", quarter);
+       }},
+      {"halcyon_Mtl_Ward_ccb3a2e6", halfMasked},
+      {"halcyon_Mtl_Metal",
+       [](TestShader& s) {
+         s.set("u_cutoutsSwitcher", 7).set<TextureHandle>("u_cutoutMap", quarter);
+       }},
+      {"halcyon_Mtl_MetallicPaint", halfMasked},
+      {"halcyon_Mtl_Mirror", halfMasked},
+      {"XRite", halfMasked},
+      {"LumivistLegacy", halfMasked},
+      {"LumivistLegacy",
+       [](TestShader& s) { s.set("transparencyColor", Vec3f()).set("maskingColor", Vec3f(0.5f)); }},
+      {"LumivistLegacy", [](TestShader& s) { s.set("transparencyBlocksHighlights", true); }},
+      {"halcyon_Mtl_ShadowPlane", [](TestShader&) {}},
+      {"BackgroundGeometry",
+       [](TestShader& s) { s.set("diffuseMode", 1).set<TextureHandle>("diffuseTexture", half); }},
+  };
+  for (const auto& c : cases) {
+    TestShader shader(c.shader);
+    c.change(shader);
+    for (const bool front : {true, false}) {
+      SCOPED_TRACE(testing::Message() << c.shader << ", row " << &c - cases << front);
+      const auto seenOn = [&](const Vec4f& background) {
+        TestServices services;
+        services.addLight({1, 0, 1}, Vec3f(0.2f));
+        services.open = Vec3f(0.5f);
+        services.behind = services.refracted = background;
+        ShadingContext context = hitAt(0.9f, front);
+        context.position = {0, 0, 0.1f};
+        setVarying(context, shader, "tangent", Vec3f(1, 0, 0));
+        shader->shade(services, context);
+        return context.cutoutPassThrough ? background : context.color;
+      };
+      const Vec4f onClear = seenOn({}), onWhite = seenOn({1, 1, 1, 0});
+      EXPECT_NEAR(onClear.x + 1 - onClear.w, onWhite.x, 1e-5);
+      EXPECT_LT(onClear.w, 1);
+      EXPECT_EQ(seenOn({1, 1, 1, 1}).w, 1) << "before something opaque";
+    }
+  }
+}
+
+// Pits stay pits on mirrored parts, and where the texture coordinates run the other way.
+TEST(Bumps, TiltTheNormalWhereverVGrows) {
+  const TestTexture ramp([](Vec3f at) { return Vec4f(0, 0.1f + at.y, 0, 1); });
+  const struct {
+    const char *shader, *enable, *map, *amount, *reflectance = nullptr;
+  } cases[] = {
+      {"halcyon_Mtl_Ward", "u_normal0MapEnable", "u_normal0Map", "u_normal0Amount"},
+      {"halcyon_Mtl_Metal", "u_patternEnable", "u_patternMap", "u_patternAmount",
+       "u_brdf90Reflectivity"},
+      {"halcyon_Mtl_Dielectric", "u_normal1MapEnable", "u_normal1Map", "u_normal1Amount"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.shader);
+    TestShader shader(c.shader);
+    shader.set(c.enable, true).set<TextureHandle>(c.map, ramp).set(c.amount, 10.f);
+    if (c.reflectance) shader.set(c.reflectance, 0.5f);
+    const auto leanOf = [&](float width, float alongV) {
+      TestServices services;
+      ShadingContext context = hitAt(1);
+      context.objectTransform.m[0] = width;
+      setVarying(context, shader, "tangent", Vec3f(1, 0, 0));
+      setVarying(context, shader, "bitangent", Vec3f(0, alongV, 0));
+      shader->shade(services, context);
+      return services.direction.y;
+    };
+    const float plain = leanOf(1, 1);
+    EXPECT_GT(std::fabs(plain), 0.01f);
+    EXPECT_EQ(leanOf(-1, 1), plain);
+    EXPECT_EQ(leanOf(1, -1), -plain);
+  }
+}
+
 }  // namespace
 }  // namespace zbq

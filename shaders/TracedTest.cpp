@@ -155,5 +155,25 @@ TEST(Traced, ClosedGlassLetsLightThrough) {
   EXPECT_LT(seen, 0.8f);
 }
 
+// A tile is finished when its noise has gone, also where that is in the alpha.
+TEST(Traced, ShadowsCaughtOnAClearBackgroundAreAsSmoothAsOnWhite) {
+  TestScene s;
+  s.add(square(5), {create({"", "halcyon_Mtl_ShadowPlane", {}, {}, {}})});
+  s.add(sphere(0.3f), {create(whiteMaterials()[0])}, moved(0, 0, 0.5f));
+  const auto pictureOn = [&](float background) {
+    s.source.environment = Device().createShader("halcyon_Env_Default", "brixShaders64");
+    Edit(s.source.environment)->setUniform3f("backgroundColor", Vec3f(background));
+    s.scene.update(s.source);
+    View view;
+    view.start(fromAbove(16, 2));
+    view.refine(s.scene, 500, 0.5f);
+    return std::vector<Vec4f>(view.picture().begin(), view.picture().end());
+  };
+  const std::vector<Vec4f> clear = pictureOn(0), white = pictureOn(1);
+  for (std::size_t i = 0; i < clear.size(); ++i)
+    ASSERT_NEAR(clear[i].x + 1 - clear[i].w, white[i].x, 1e-4) << i;
+  EXPECT_GT(clear[16 * 8 + 4].w, 0.02f);
+}
+
 }  // namespace
 }  // namespace zbq

@@ -159,7 +159,12 @@ struct SurfaceLight {
   Vec3f direct;  // everything that no occlusion darkens
   Vec3f ambient{};
   Vec3f transmissionWeight{};
+  Vec3f open{};  // the share of a clear background's light that comes through
 };
+
+// A picture on a clear background can be laid over another one: it adds to the share that still
+// comes through. As in real time, the clearest colour counts.
+inline float alphaOf(const Vec3f& open) { return 1 - clampUnit(maxComponent(open)); }
 
 // The frame around a material's shading: leaves out what the mask cuts away, darkens the ambient
 // light, tints, and mixes in what lies behind a half masked surface. `light` is called without
@@ -179,12 +184,13 @@ void shadeMasked(ShadingServices& services, ShadingContext& context, const Hit& 
     color += terms.ambient * occlusion.evaluateAmbientOcclusion(
                                  services, hit, terms.transmissionWeight, 1 - minComponent(mask));
   color = tint(color);
-  if (mask == Vec3f()) {
-    context.color = {color, 1};
-    return;
+  Vec3f open = tint(terms.open);
+  if (mask != Vec3f()) {
+    const Vec4f behind = services.traceBehind(hit.point, hit.ray, 1);
+    color = lerp(color, behind.rgb(), mask);
+    open = lerp(open, Vec3f(1 - behind.w), mask);
   }
-  const Vec4f behind = services.traceBehind(hit.point, hit.ray, 1);
-  context.color = {lerp(color, behind.rgb(), mask), behind.w};
+  context.color = {color, alphaOf(open)};
 }
 
 }  // namespace zbq::shading

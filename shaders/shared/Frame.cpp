@@ -10,11 +10,14 @@ Vec3f worldToFrame(const Frame& frame, const Vec3f& v) {
 
 void orthonormalizeFrame(Frame& frame) {
   frame.T = normalize(frame.T - frame.N * dot(frame.T, frame.N));
-  frame.B = normalize(cross(frame.N, frame.T));
+  const Vec3f across = normalize(cross(frame.N, frame.T));
+  frame.B = dot(across, frame.B) < 0 ? -across : across;
 }
 
-Frame surfaceFrame(const Vec3f& tangent, const Mat4f& objectTransform, const Vec3f& normal) {
-  Frame frame{transformVector(tangent, objectTransform), {}, normal};
+Frame surfaceFrame(const Vec3f& tangent, const Vec3f& bitangent, const Mat4f& objectTransform,
+                   const Vec3f& normal) {
+  Frame frame{transformVector(tangent, objectTransform),
+              transformVector(bitangent, objectTransform), normal};
   orthonormalizeFrame(frame);
   return frame;
 }

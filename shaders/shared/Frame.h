@@ -5,6 +5,8 @@
 // The local frame that materials shade in, and what tilts its normal.
 namespace zbq::shading {
 
+// B points to where v grows. So the frame of a mirrored surface is left-handed, and its bumps stay
+// bumps.
 struct Frame {
   Vec3f T, B, N;
 };
@@ -14,11 +16,12 @@ Vec3f worldToFrame(const Frame& frame, const Vec3f& v);
 inline Vec3f frameToWorld(const Frame& frame, const Vec3f& v) {
   return frame.T * v.x + frame.B * v.y + frame.N * v.z;
 }
-// Rebuilds T and B around N, which stays as it is.
+// Rebuilds T and B around N, which stays as it is, and keeps B's side.
 void orthonormalizeFrame(Frame& frame);
-// The frame of a surface whose tangent lies in object space.
-Frame surfaceFrame(const Vec3f& tangent, const Mat4f& objectTransform, const Vec3f& normal);
-// Turns T and B about N.
+// The frame of a surface whose tangents lie in object space.
+Frame surfaceFrame(const Vec3f& tangent, const Vec3f& bitangent, const Mat4f& objectTransform,
+                   const Vec3f& normal);
+// Turns T toward B, and B with it.
 void rotateFrame(Frame& frame, float angle);
 // Adds to the normal, in the frame's own coordinates, and rebuilds the frame around the result.
 void tiltFrame(Frame& frame, const Vec3f& by);

@@ -136,10 +136,13 @@ void halcyon_Mtl_ShadowPlane::shade(ShadingServices& services, ShadingContext& c
     context.cutoutPassThrough = true;
     return;
   }
-  const int kind = context.rayKind == kCamera ? kContinued : context.rayKind;
-  const Vec3f behind = services.traceRay(kind, context.position, context.rayDirection, 1);
-  const bool hidden = draw_mere_shadow && maxComponent(shadow.factor) >= 0.7f;
-  context.color = {behind * shadow.factor, hidden ? 0.f : 1.f};
+  const Vec3f &P = context.position, &D = context.rayDirection;
+  const Vec4f behind = context.rayKind == kReflection
+                           ? Vec4f(services.traceRay(kReflection, P, D, 1), 1)
+                           : services.traceBehind(P, D, 1);
+  float alpha = alphaOf(shadow.factor * (1 - behind.w));
+  if (draw_mere_shadow) alpha = maxComponent(shadow.factor) < 0.7f;
+  context.color = {behind.rgb() * shadow.factor, alpha};
 }
 
 void halcyon_Mtl_ShadowPlane::transmission(ShadingServices&, ShadingContext& context) const {
@@ -192,14 +195,14 @@ void BackgroundGeometry::shade(ShadingServices& services, ShadingContext& contex
     context.color = {lookupTexture(reflectLatlong, at).rgb() * globalIBLGainValue, 1};
     return;
   }
-  Vec3f behind(1);
-  if (alpha < 1) behind = services.traceBehind(context.position, context.rayDirection, 1).rgb();
+  Vec4f behind(1);
+  if (alpha < 1) behind = services.traceBehind(context.position, context.rayDirection, 1);
   FloorShadow shadow;
   if (receiveShadow != 0 && context.shadingNormal.z > 0.9f)
     shadow = floorShadow(*this, services, context);
   const Vec3f color = adjustBackdrop(backdrop.rgb() * shadow.factor);
   const bool hidden = draw_mere_shadow && maxComponent(shadow.factor) >= 0.7f;
-  context.color = {lerp(behind, color, alpha), hidden ? 0.f : 1.f};
+  context.color = {lerp(behind.rgb(), color, alpha), hidden ? 0 : lerp(behind.w, 1, alpha)};
 }
 
 // The floor blocks shadow rays: what lies below it casts none on it.

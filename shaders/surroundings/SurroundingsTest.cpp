@@ -134,7 +134,7 @@ TEST(ShadowPlane, ShowsOnlyShadows) {
   plane->shade(services, context);
   EXPECT_FALSE(context.cutoutPassThrough);
   EXPECT_NEAR(context.color.x, 0.25f + 0.75f * 0.3f, 1e-6);
-  EXPECT_EQ(services.rayKind, kContinued);
+  EXPECT_NEAR(context.color.w, 1, 1e-6);
 
   services.open = Vec3f(0.5f);
   context = hitAt(1);

@@ -32,8 +32,10 @@ bool isUsable(const Vec4f& c) { return std::isfinite(c.x + c.y + c.z + c.w); }
 
 Vec4f positive(const Vec4f& c) { return {max(c.x, 0), max(c.y, 0), max(c.z, 0), max(c.w, 0)}; }
 
+// Shadows and glass on a clear background show only when it is laid over another one, so a white
+// one counts too.
 float brightness(const Vec4f& c) {
-  const float l = 0.2125f * c.x + 0.7154f * c.y + 0.0721f * c.z;
+  const float l = max(0.2125f * c.x + 0.7154f * c.y + 0.0721f * c.z, 1 - c.w);
   return l / (1 + l);
 }
 

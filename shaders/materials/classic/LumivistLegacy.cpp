@@ -203,6 +203,7 @@ struct LumivistLegacy::Layers {
   Vec3f absorbed{1, 1, 1};  // what the way through the material leaves
   bool refracts = false;
   Vec3f refraction;
+  float refractionAlpha = 1;
   Vec3f mirrored;    // as traced
   Vec3f reflection;  // adjusted and tinted
   float alpha = 1;
@@ -471,10 +472,12 @@ void LumivistLegacy::refract(ShadingServices& services, const ShadingContext& co
       services.traceRefraction(start, direction, surfaceRoughness, maxComponent(weight));
   layers.refracts = true;
   layers.refraction = behind.rgb();
+  layers.refractionAlpha = behind.w;
   if (useAlpha)
     layers.alpha = lerp(lerp(1, behind.w, maxComponent(layers.absorbed)), 1, layers.opacity);
   if (simulatedThickness > 0) {  // a slab absorbs only what passes through it
     layers.refraction *= layers.absorbed;
+    layers.refractionAlpha = lerp(1, behind.w, maxComponent(layers.absorbed));
     layers.absorbed = Vec3f(1);
   }
 }
@@ -529,11 +532,12 @@ void LumivistLegacy::shade(ShadingServices& services, ShadingContext& context) c
   const Vec3f& cut = layers.cut;
   if (cut != Vec3f()) {
     const float most = maxComponent(cut);
-    const Vec3f behind =
-        layers.refracts ? layers.refraction
-                        : services.traceBehind(context.position, context.rayDirection, most).rgb();
-    color = color * (Vec3f(1) - (transparencyBlocksHighlights ? Vec3f(most) : cut)) + cut * behind;
-    layers.alpha = lerp(layers.alpha, 1, most);
+    const Vec4f behind = layers.refracts
+                             ? Vec4f(layers.refraction, layers.refractionAlpha)
+                             : services.traceBehind(context.position, context.rayDirection, most);
+    color = color * (Vec3f(1) - (transparencyBlocksHighlights ? Vec3f(most) : cut)) +
+            cut * behind.rgb();
+    if (useAlpha) layers.alpha = lerp(layers.alpha, behind.w, most);
   }
   context.color = {color, clampUnit(layers.alpha)};
 }

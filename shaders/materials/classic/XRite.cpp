@@ -155,8 +155,9 @@ void XRite::shade(ShadingServices& services, ShadingContext& context) const {
   color = clamp(
       color * occlusion.evaluateAmbientOcclusion(services, hit, Vec3f(), 1 - minComponent(mask)), 0,
       1);
-  if (mask != Vec3f()) color = lerp(color, services.traceBehind(hit.point, D, 1).rgb(), mask);
-  context.color = {color, context.color.w};
+  Vec4f behind(0, 0, 0, 1);
+  if (mask != Vec3f()) behind = services.traceBehind(hit.point, D, 1);
+  context.color = {lerp(color, behind.rgb(), mask), alphaOf(mask * (1 - behind.w))};
 }
 
 }  // namespace zbq

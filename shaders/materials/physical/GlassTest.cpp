@@ -74,7 +74,7 @@ TEST(Glazing, LetsLightStraightThrough) {
   services.behind = {0, 1, 0, 0};
   services.reflected = {1, 0, 0};
   pane.set("u_reflectance", 0.5f);
-  EXPECT_EQ(shaded(pane, services, hitAt(0.5f)), Vec4f(0.25f, 0.75f, 0, 1));
+  EXPECT_EQ(shaded(pane, services, hitAt(0.5f)), Vec4f(0.25f, 0.75f, 0, 0.25f));
   EXPECT_EQ(services.direction, hitAt(0.5f).rayDirection);
 
   const TestTexture grey(Vec4f(0.25f));
@@ -99,36 +99,36 @@ TEST(Mirror, ReflectsWhatTheMaskLeaves) {
   EXPECT_EQ(shaded(mirror, services, hitAt(0.5f)), Vec4f(1, 0.5f, 0, 1));
   EXPECT_EQ(services.asked.traceBehind, 0);
   mirror.set("maskingColor", Vec3f(0.5f));
-  EXPECT_EQ(shaded(mirror, services, hitAt(0.5f)), Vec4f(0.5f, 0.25f, 0.5f, 0.25f));
+  EXPECT_EQ(shaded(mirror, services, hitAt(0.5f)), Vec4f(0.5f, 0.25f, 0.5f, 0.625f));
   mirror.set("u_commonTintEnable", true).set("u_commonTintColor", Vec4f(0, 1, 1, 1));
-  EXPECT_EQ(shaded(mirror, services, hitAt(0.5f)), Vec4f(0, 0.25f, 0.5f, 0.25f));
+  EXPECT_EQ(shaded(mirror, services, hitAt(0.5f)), Vec4f(0, 0.25f, 0.5f, 0.625f));
 }
 
 struct MaskCase {
   const char* name;
   int mode;
   Vec3f point, normal;
-  Vec4f expected;  // the texture's coordinates; -1 where nothing is left
+  Vec3f expected;  // the texture's coordinates; -1 where nothing is left
 };
 
 TEST(Masking, EachModeLaysTheTextureOnInItsWay) {
   TestShader mirror("halcyon_Mtl_Mirror");
   TestServices services;
-  services.behind = {1, 1, 1, 0};
+  services.behind = Vec4f(1);
   const TestTexture coordinates([](Vec3f at) { return Vec4f(at, 0); });
   mirror.set<TextureHandle>("maskingTexture", coordinates).set("maskingAngularRepeat", 2.f);
-  const Vec4f gone(-1);
+  const Vec3f gone(-1);
   const MaskCase cases[] = {
-      {"none", -1, {}, {}, {0, 0, 0, 1}},
-      {"unknown", 6, {}, {}, {0, 0, 0, 1}},
-      {"uv", 1, {}, {}, {0.25f, 0.5f, 0, 0}},
-      {"planar", 2, {0.1f, 0.2f, 1}, {}, {0.1f, 0.2f, 0, 0}},
+      {"none", -1, {}, {}, {}},
+      {"unknown", 6, {}, {}, {}},
+      {"uv", 1, {}, {}, {0.25f, 0.5f, 0}},
+      {"planar", 2, {0.1f, 0.2f, 1}, {}, {0.1f, 0.2f, 0}},
       {"planar, too high", 2, {0.1f, 0.2f, 1.001f}, {}, gone},
-      {"box along x", 3, {0.1f, 0.2f, 0.3f}, {-1, 1, 0.5f}, {0.3f, 0.2f, 0, 0}},
-      {"box along y", 3, {0.1f, 0.2f, 0.3f}, {0, 1, 1}, {0.1f, 0.3f, 0, 0}},
-      {"box along z", 3, {0.1f, 0.2f, 0.3f}, {1, 1, 1}, {0.1f, 0.2f, 0, 0}},
-      {"cylinder", 4, {0.5f, 1, 0.3f}, {}, {1, 0.3f, 0, 0}},
-      {"panorama", 5, {0.5f, 1, 1}, {}, {0, 0.75f, 0, 0}},
+      {"box along x", 3, {0.1f, 0.2f, 0.3f}, {-1, 1, 0.5f}, {0.3f, 0.2f, 0}},
+      {"box along y", 3, {0.1f, 0.2f, 0.3f}, {0, 1, 1}, {0.1f, 0.3f, 0}},
+      {"box along z", 3, {0.1f, 0.2f, 0.3f}, {1, 1, 1}, {0.1f, 0.2f, 0}},
+      {"cylinder", 4, {0.5f, 1, 0.3f}, {}, {1, 0.3f, 0}},
+      {"panorama", 5, {0.5f, 1, 1}, {}, {0, 0.75f, 0}},
   };
   for (const MaskCase& c : cases) {
     mirror.set("maskingMode", c.mode);
@@ -137,9 +137,8 @@ TEST(Masking, EachModeLaysTheTextureOnInItsWay) {
     context.objectNormal = c.normal;
     setVarying(context, mirror, "uv", Vec2f(0.25f, 0.5f));
     mirror->shade(services, context);
-    const Vec4f seen = context.cutoutPassThrough ? gone : context.color;
-    EXPECT_NEAR(length(seen.rgb() - c.expected.rgb()) + std::fabs(seen.w - c.expected.w), 0, 1e-6)
-        << c.name;
+    const Vec3f seen = context.cutoutPassThrough ? gone : context.color.rgb();
+    EXPECT_NEAR(length(seen - c.expected), 0, 1e-6) << c.name;
   }
 }
 

@@ -64,7 +64,7 @@ TEST(Metal, HolesShowWhatLiesBehind) {
   shader.set("u_cutoutsCenter", 0.5f).set("u_uvDefScale", 1.f).set("u_otherScale", 1.f);
   TestServices services;
   services.behind = {0, 0, 1, 0};
-  EXPECT_EQ(shaded(shader, services, hitAt(1), {0.5f, 0.74f}), Vec4f(0, 0, 1, 1));
+  EXPECT_EQ(shaded(shader, services, hitAt(1), {0.5f, 0.74f}), Vec4f(0, 0, 1, 0));
   EXPECT_EQ(shaded(shader, services, hitAt(1), {0.5f, 0.76f}), Vec4f(0, 0, 0, 1));
   ShadingContext shadow = hitAt(1);
   setVarying(shadow, shader, "uv", Vec2f(3.5f, 0.5f));

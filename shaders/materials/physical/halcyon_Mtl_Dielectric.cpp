@@ -69,7 +69,8 @@ struct halcyon_Mtl_Dielectric final
     return clampUnit(schlickGeneral(cosine, 5, u_reflectance, 1));
   }
   Vec3f absorptionTransmittance(const ShadingContext& context) const;
-  Vec3f shadeDielectricLighting(ShadingServices& services, const ShadingContext& context) const;
+  SurfaceLight shadeDielectricLighting(ShadingServices& services,
+                                       const ShadingContext& context) const;
 };
 
 namespace {
@@ -85,7 +86,8 @@ Vec3f absorb(const Vec3f& decades, float distance) {
 
 Frame halcyon_Mtl_Dielectric::buildDielectricFrame(ShadingServices& services,
                                                    const ShadingContext& context) const {
-  Frame frame = surfaceFrame(tangent(context), context.objectTransform, context.shadingNormal);
+  Frame frame = surfaceFrame(tangent(context), bitangent(context), context.objectTransform,
+                             context.shadingNormal);
   const Vec2f at = uv(context);
   if (u_normal0MapEnable) {
     bumpFromHeightMap(frame, at, u_normal0Map, u_normal0Transform, u_normal0Amount,
@@ -123,11 +125,11 @@ Vec3f halcyon_Mtl_Dielectric::absorptionTransmittance(const ShadingContext& cont
 
 void halcyon_Mtl_Dielectric::shade(ShadingServices& services, ShadingContext& context) const {
   shadeMasked(services, context, Hit(context, *this), masking, occlusion, tint,
-              [&] { return SurfaceLight{shadeDielectricLighting(services, context)}; });
+              [&] { return shadeDielectricLighting(services, context); });
 }
 
-Vec3f halcyon_Mtl_Dielectric::shadeDielectricLighting(ShadingServices& services,
-                                                      const ShadingContext& context) const {
+SurfaceLight halcyon_Mtl_Dielectric::shadeDielectricLighting(ShadingServices& services,
+                                                             const ShadingContext& context) const {
   const Vec3f& D = context.rayDirection;
   const Vec3f& P = context.position;
   const Frame frame = buildDielectricFrame(services, context);
@@ -154,16 +156,17 @@ Vec3f halcyon_Mtl_Dielectric::shadeDielectricLighting(ShadingServices& services,
   if (reflectWeight != Vec3f())
     color += reflectWeight * services.traceGlossyReflection(P, mirrored, u_glossyValue,
                                                             maxComponent(reflectWeight));
-  const Vec3f refractWeight = (1 - reflected) * u_refractColor;
+  Vec3f refractWeight = (1 - reflected) * u_refractColor, open;
   Vec3f onward = refractVector(D, frame.N, etaO / etaI);
   if (onward == Vec3f() && !context.frontSide) onward = mirrored;
   if (refractWeight != Vec3f() && onward != Vec3f()) {
     const Vec4f refracted =
         services.traceRefraction(P, onward, u_glossyValue, maxComponent(refractWeight));
-    const Vec3f kept = context.frontSide ? Vec3f(1) : absorptionTransmittance(context);
-    color += refractWeight * refracted.rgb() * kept;
+    if (!context.frontSide) refractWeight *= absorptionTransmittance(context);
+    color += refractWeight * refracted.rgb();
+    open = refractWeight * (1 - refracted.w);
   }
-  return color;
+  return {.direct = color, .open = open};
 }
 
 void halcyon_Mtl_Dielectric::transmission(ShadingServices&, ShadingContext& context) const {

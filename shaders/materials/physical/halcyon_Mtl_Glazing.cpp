@@ -36,7 +36,7 @@ struct halcyon_Mtl_Glazing final
   float level() const { return u_level > 0 ? u_level : 1; }
   float glazingReflectance() const { return clampUnit(u_reflectance * u_reflectance / level()); }
   Vec3f transmittedColor(const ShadingContext& context) const;
-  Vec3f shadeGlazingLighting(ShadingServices& services, const ShadingContext& context) const;
+  SurfaceLight shadeGlazingLighting(ShadingServices& services, const ShadingContext& context) const;
   // Share of the light from wi that goes to the viewer.
   float lightShare(const Frame& frame, const ShadingContext& context, const Vec3f& wi) const {
     const Vec3f wo = -worldToFrame(frame, context.rayDirection);
@@ -55,15 +55,16 @@ Vec3f halcyon_Mtl_Glazing::transmittedColor(const ShadingContext& context) const
 
 void halcyon_Mtl_Glazing::shade(ShadingServices& services, ShadingContext& context) const {
   shadeMasked(services, context, Hit(context, *this), masking, occlusion, tint,
-              [&] { return SurfaceLight{shadeGlazingLighting(services, context)}; });
+              [&] { return shadeGlazingLighting(services, context); });
 }
 
-Vec3f halcyon_Mtl_Glazing::shadeGlazingLighting(ShadingServices& services,
-                                                const ShadingContext& context) const {
+SurfaceLight halcyon_Mtl_Glazing::shadeGlazingLighting(ShadingServices& services,
+                                                       const ShadingContext& context) const {
   const Vec3f& D = context.rayDirection;
   const Vec3f& P = context.position;
   const Vec3f& N = context.shadingNormal;
-  const Frame frame = surfaceFrame(tangent(context), context.objectTransform, N);
+  const Frame frame =
+      surfaceFrame(tangent(context), bitangent(context), context.objectTransform, N);
 
   Vec3f color;
   for (auto* light = services.lightSamples(0, P, N); light; light = light->next) {
@@ -81,9 +82,9 @@ Vec3f halcyon_Mtl_Glazing::shadeGlazingLighting(ShadingServices& services,
              services.traceReflection(P, reflectAboveSurface(D, context.geometricNormal, N),
                                       maxComponent(reflectWeight));
   const Vec3f throughWeight = (1 - reflected) * transmittedColor(context);
-  if (throughWeight != Vec3f())
-    color += throughWeight * services.traceBehind(P, D, maxComponent(throughWeight)).rgb();
-  return color;
+  Vec4f behind(0, 0, 0, 1);
+  if (throughWeight != Vec3f()) behind = services.traceBehind(P, D, maxComponent(throughWeight));
+  return {.direct = color + throughWeight * behind.rgb(), .open = throughWeight * (1 - behind.w)};
 }
 
 void halcyon_Mtl_Glazing::transmission(ShadingServices&, ShadingContext& context) const {
@@ -93,8 +94,8 @@ void halcyon_Mtl_Glazing::transmission(ShadingServices&, ShadingContext& context
 
 void halcyon_Mtl_Glazing::evaluateScattering(ShadingServices&, ShadingContext& context) const {
   if (clipping.cutsAway(context) || masking.cutsAway(context, uv(context))) return;
-  const Frame frame =
-      surfaceFrame(tangent(context), context.objectTransform, context.shadingNormal);
+  const Frame frame = surfaceFrame(tangent(context), bitangent(context), context.objectTransform,
+                                   context.shadingNormal);
   const Vec3f wi = worldToFrame(frame, context.sampleDirection);
   context.sampleValue = Vec3f(lightShare(frame, context, wi));
   context.sampleCosine = std::fabs(wi.z);

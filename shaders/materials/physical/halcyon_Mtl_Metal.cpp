@@ -157,7 +157,8 @@ bool halcyon_Mtl_Metal::cutsAway(ShadingContext& context) const {
 
 Frame halcyon_Mtl_Metal::buildMetalFrame(const ShadingContext& context) const {
   const Vec2f at = uv(context);
-  Frame frame = surfaceFrame(tangent(context), context.objectTransform, context.shadingNormal);
+  Frame frame = surfaceFrame(tangent(context), bitangent(context), context.objectTransform,
+                             context.shadingNormal);
   if (u_patternEnable)
     bumpFromHeightMap(frame, at, u_patternMap, u_patternTransform, u_patternAmount);
   if (u_bumpSwitcher == 1) {
@@ -258,9 +259,10 @@ SurfaceLight halcyon_Mtl_Metal::shadeMetalSurface(ShadingServices& services,
   const Vec3f& P = context.position;
   const Vec2f at = uv(context);
   const float solid = coverage(context);
-  Vec3f behind;
-  if (solid < 1) behind = services.traceBehind(P, D, 1 - solid).rgb();
-  if (solid == 0) return {behind};
+  Vec4f behind(0, 0, 0, 1);
+  if (solid < 1) behind = services.traceBehind(P, D, 1 - solid);
+  const Vec3f open((1 - solid) * (1 - behind.w));
+  if (solid == 0) return {.direct = behind.rgb(), .open = open};
 
   Frame frame = buildMetalFrame(context);
   const Sources sources = selectMetalSources(services, context);
@@ -299,7 +301,7 @@ SurfaceLight halcyon_Mtl_Metal::shadeMetalSurface(ShadingServices& services,
                              frame.B, u_glossyValueU, u_glossyValueV, maxComponent(reflectionTint));
   light += indirectLighting(services, scattered, P, N);
   const Vec3f ambient = ambientLighting(services, scattered, P, N, NacreneAODisable);
-  return {lerp(behind, light, solid), solid * ambient};
+  return {.direct = lerp(behind.rgb(), light, solid), .ambient = solid * ambient, .open = open};
 }
 
 void halcyon_Mtl_Metal::transmission(ShadingServices&, ShadingContext& context) const {

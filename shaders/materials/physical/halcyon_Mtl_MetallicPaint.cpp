@@ -81,7 +81,8 @@ Vec3f brighter(const Vec3f& a, const Vec3f& b) {
 halcyon_Mtl_MetallicPaint::Layers halcyon_Mtl_MetallicPaint::buildPaintLayers(
     ShadingServices& services, const ShadingContext& context, const Vec3f& normal) const {
   Layers layers;
-  layers.coat = layers.base = surfaceFrame(tangent(context), context.objectTransform, normal);
+  layers.coat = layers.base =
+      surfaceFrame(tangent(context), bitangent(context), context.objectTransform, normal);
   if (u_finish == 1) {
     const Vec3f slope =
         noiseBumpGradient(services, 0.9f * context.position, 2.6f, {.octaves = 2}, layers.base);

@@ -51,7 +51,8 @@ float refractionGlossFromMap(float value) {
 WardSurface::Frames WardSurface::buildWardFrames(ShadingServices& services, const WardHit& hit,
                                                  const WardInputs& inputs) const {
   const ShadingContext& context = hit.context;
-  Frame frame = surfaceFrame(hit.tangent, context.objectTransform, context.shadingNormal);
+  Frame frame =
+      surfaceFrame(hit.tangent, hit.bitangent, context.objectTransform, context.shadingNormal);
   if (u_normal0MapEnable) {
     float amount = u_normal0Amount;
     if (u_normal0AmountMapEnable)
@@ -179,9 +180,10 @@ SurfaceLight WardSurface::shadeWardSurface(ShadingServices& services, const Ward
   const Vec3f& D = context.rayDirection;
   const Vec3f& P = context.position;
   const float coverage = inputs.coverage;
-  Vec3f behind;
-  if (coverage != 1) behind = services.traceBehind(P, D, 1 - coverage).rgb();
-  if (coverage == 0) return {behind, {}, Vec3f(1)};
+  Vec4f behind(0, 0, 0, 1);
+  if (coverage != 1) behind = services.traceBehind(P, D, 1 - coverage);
+  const Vec3f openBeside(1 - behind.w);  // where the surface is cut away
+  if (coverage == 0) return {behind.rgb(), {}, Vec3f(1), openBeside};
 
   Frames frames = buildWardFrames(services, hit, inputs);
   Frame& frame = frames.bumped;
@@ -220,20 +222,24 @@ SurfaceLight WardSurface::shadeWardSurface(ShadingServices& services, const Ward
            indirectLighting(services, colors.translucent, P, -N);
   light += additionalColor(hit.uv);
 
-  light += refraction(services, hit, N, colors.transmitted);
+  const Vec4f refracted = refraction(services, hit, N, colors.transmitted);
+  light += colors.transmitted * refracted.rgb();
+  const Vec3f open = colors.transmitted * (1 - refracted.w);
 
   Vec3f unoccluded = colors.transmitted;
   if (kind == kPlain) unoccluded = context.frontSide ? colors.front.specular : Vec3f();
-  return {lerp(behind, light, coverage), coverage * ambient, unoccluded};
+  return {lerp(behind.rgb(), light, coverage), coverage * ambient, unoccluded,
+          lerp(openBeside, open, coverage)};
 }
 
-Vec3f WardSurface::refraction(ShadingServices& services, const WardHit& hit, const Vec3f& normal,
+Vec4f WardSurface::refraction(ShadingServices& services, const WardHit& hit, const Vec3f& normal,
                               const Vec3f& weight) const {
   const ShadingContext& context = hit.context;
-  if (weight == Vec3f()) return {};
+  constexpr Vec4f nothing{0, 0, 0, 1};
+  if (weight == Vec3f()) return nothing;
   Vec3f direction = refractVector(context.rayDirection, normal, relativeIndex(context));
   if (direction == Vec3f()) {
-    if (context.frontSide) return {};
+    if (context.frontSide) return nothing;
     direction = reflectAboveSurface(context.rayDirection, context.geometricNormal, normal);
   }
   float spread = u_refractGlossyValue;
@@ -241,8 +247,7 @@ Vec3f WardSurface::refraction(ShadingServices& services, const WardHit& hit, con
     spread = refractionGlossFromMap(
         sampleTextureUV(u_refractGlossyMap, hit.uv, u_refractGlossyTransform).x *
         u_refractGlossyAmount);
-  return weight *
-         services.traceRefraction(context.position, direction, spread, maxComponent(weight)).rgb();
+  return services.traceRefraction(context.position, direction, spread, maxComponent(weight));
 }
 
 Vec3f WardSurface::additionalColor(Vec2f uv) const {

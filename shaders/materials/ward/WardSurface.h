@@ -187,7 +187,8 @@ struct WardSurface {
   float relativeIndex(const ShadingContext& context) const {
     return context.frontSide ? context.mediumIor / u_ior : u_ior / context.exitIor;
   }
-  Vec3f refraction(ShadingServices& services, const WardHit& hit, const Vec3f& normal,
+  // What is seen through the surface, which counts with this weight.
+  Vec4f refraction(ShadingServices& services, const WardHit& hit, const Vec3f& normal,
                    const Vec3f& weight) const;
   Vec3f additionalColor(Vec2f uv) const;
   void sampleRefraction(ShadingContext& context, const Vec3f& weight) const;

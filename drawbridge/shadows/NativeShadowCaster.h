@@ -102,7 +102,7 @@ class NativeShadowCaster : public krScene::ShadowCaster {
   void setCasterNodes(const std::vector<RenderNode*>& nodes);
 
   bool updateLightView(const krScene::Light& light);
-  void fitLightCamera(bool perspective);
+  void fitLightCamera(const krScene::Light& light);
   void fitCascades();
 
   bool updateTarget();

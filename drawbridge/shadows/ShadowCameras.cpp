@@ -2,9 +2,11 @@
 // more texels of the map a shadow gets.
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "drawbridge/shadows/NativeShadowCaster.h"
 #include "qvr/Convert.h"
+#include "qvr/Parameters.h"
 
 namespace krDrawBridge {
 namespace {
@@ -59,6 +61,23 @@ const mat4<float>& projectionOf(const IRenderCamera& camera) {
 
 SharedMatrix* share(const mat4<float>& matrix) { return new SharedMatrix(ADevMatrix(matrix)); }
 
+// Beyond a spot's cone there is no light to take.
+void endAtCone(ARenderCamera& camera, const Light& light) {
+  const float angle = krQVR::groupValueOr(light.attributes(), u"coneAngle", 60.0f);
+  if (!(angle > 0 && angle < 90)) return;
+  const float slope = std::tan(angle * std::numbers::pi_v<float> / 180);
+  mat4<float> projection = projectionOf(camera);
+  for (const int axis : {0, 1}) {
+    float &scale = projection.m[5 * axis], &shift = projection.m[8 + axis];
+    const float lower = std::max((-1 - shift) / scale, -slope);
+    const float upper = std::min((1 - shift) / scale, slope);
+    if (!(lower < upper)) return;  // no caster is lit
+    scale = 2 / (upper - lower);
+    shift = -(upper + lower) / (upper - lower);
+  }
+  camera.ProjMatrix(share(projection));
+}
+
 // Leaves a border free about the picture, given as a share of its width, and some depth behind it:
 // a ground that faces the light would else lie on the far plane itself.
 void addBorder(ARenderCamera& camera, float border) {
@@ -93,7 +112,7 @@ bool NativeShadowCaster::updateLightCamera() {
   } else if (getShadowType() == kShadowTypeCascaded) {
     if (moved || isDirty(kDirtyRefresh)) fitCascades();
   } else if (getShadowType() == kShadowTypePCF || getShadowType() == kShadowTypeExpVariance) {
-    if (moved || settingsChanged) fitLightCamera(hasPosition(*light));
+    if (moved || settingsChanged) fitLightCamera(*light);
   }
   return true;
 }
@@ -110,12 +129,13 @@ bool NativeShadowCaster::updateLightView(const Light& light) {
   return true;
 }
 
-void NativeShadowCaster::fitLightCamera(bool perspective) {
+void NativeShadowCaster::fitLightCamera(const Light& light) {
   m_lightCamera = new ARenderCamera(*m_lightView);
   SBox3 casters = toBox(m_casterBounds), receivers = toBox(m_receiverBounds);
   casters.TransformAndRebox(viewOf(*m_lightView));
   receivers.TransformAndRebox(viewOf(*m_lightView));
-  ViewHelper::FitToBox(*m_lightCamera, casters, false, perspective);
+  ViewHelper::FitToBox(*m_lightCamera, casters, false, hasPosition(light));
+  if (light.getLightType() == Light::kSpotLight) endAtCone(*m_lightCamera, light);
 
   // What lies before all casters has no shadow, and would only cost precision.
   SBox3 depths = casters;

@@ -204,6 +204,22 @@ TEST_F(Shadows, FallWhereRaysSayForEachTypeAndLight) {
     }
 }
 
+// Which reaches behind the lamp.
+TEST_F(Shadows, StayWhereAWideGroundCastsToo) {
+  mirror();
+  for (const auto lightType : {Light::kPointLight, Light::kSpotLight})
+    for (const auto type : {ShadowCaster::kShadowTypePCF, ShadowCaster::kShadowTypeExpVariance}) {
+      SCOPED_TRACE(testing::Message() << lightType << ' ' << type);
+      aim(lightType, {-130, 80, 250});
+      const auto caster = addCaster(type);
+      caster->addCasterNode(u"ground");
+      caster->setShadowMapSize(1024);
+      placeholder->Shadower(nullptr);
+      expectShadowOf(kBlock, *caster, 8);
+      light->removeShadowCaster(caster);
+    }
+}
+
 TEST_F(Shadows, OfTheEnvironmentLight) {
   light->setProperty(Node::kEnvironment, true);
   for (Block* node : {ground.get(), bystander.get()}) node->setProperty(Node::kEnvironment, true);

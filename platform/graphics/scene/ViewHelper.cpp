@@ -5,6 +5,10 @@ namespace QVR::Utilities {
 
 using namespace Devices;
 
+// 76 degrees to each side of the middle. A box that reaches behind the origin would need half the
+// sphere, and leave no texels for what lies before it.
+constexpr double kWidestSlope = 4;
+
 // Parallel, or seen from the origin: then the sides of the box that lie nearest count.
 bool ViewHelper::FitToBox(ARenderCamera& camera, const SBox3& box, bool, bool perspective) {
   if (box.IsEmpty()) return false;
@@ -16,6 +20,9 @@ bool ViewHelper::FitToBox(ARenderCamera& camera, const SBox3& box, bool, bool pe
   for (int i = 0; i < 2; ++i) {
     lower[i] = perspective ? std::min(box.mMin[i] / near, box.mMin[i] / far) : box.mMin[i];
     upper[i] = perspective ? std::max(box.mMax[i] / near, box.mMax[i] / far) : box.mMax[i];
+    if (perspective)
+      for (double* side : {&lower[i], &upper[i]})
+        *side = std::clamp(*side, -kWidestSlope, kWidestSlope);
     if (!(upper[i] > lower[i])) lower[i] -= 1e-4, upper[i] += 1e-4;
   }
   const auto scale = [&](int i) { return float(2 / (upper[i] - lower[i])); };

@@ -229,6 +229,8 @@ TEST_F(Shadows, OfTheEnvironmentLight) {
     caster->setLightRadius(radius);
     expectShadowOf(kBlock, *caster, 20);
   }
+  caster->setShadowDensity(0.7f);
+  EXPECT_NEAR(std::ranges::min(draw(*ground, *caster), {}, &Color::x).x, 0.3f, 0.02f);
 
   const auto isHidden = [](const Block& node) { return (node.drawn->Flags() & kNodeHidden) != 0; };
   manager->toggleNotShadowableEnvironNodes(true);

@@ -194,7 +194,7 @@ void registerMapEffects() {
   float caster = tex2D(samp, uv).r;
   float fall = 1.0 - saturate((depth - caster) / max(gShadowParameters.x, 1e-6));
   bool isHidden = caster > 0.0 && caster < depth;
-  float dark = isHidden ? gShadowParameters.w * pow(fall, gShadowParameters.y) : 0.0;
+  float dark = isHidden ? pow(fall, gShadowParameters.y) : 0.0;  // whoever reads it has the density
   return float4(radius, dark, 0.0, 1.0);
 })")
       .Register();

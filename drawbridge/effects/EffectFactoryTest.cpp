@@ -78,7 +78,13 @@ TEST_F(Effects, BrightnessIsLightTimesColour) {
        {0.25, 0, 0.5}},
       {"two grey panes",
        asset(u"Glazing", {{u"material_Color", u"0.7 0.7 0.7 1"}, {u"material_Sheets", u"2"}, matt}),
-       {0, 0, 0.49}}};
+       {0, 0, 0.49}},
+      {"a tinted pane",
+       asset(u"Glazing", {{u"material_Color", u"1 0.5 0.5 1"},
+                          {u"material_Tinted", u"1"},
+                          {u"material_TintColor", u"0.9 0.9 0.4 1"},
+                          matt}),
+       {0, 0, 0.2}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     expectRgb(middleOf(c.material), c.expected);
@@ -126,6 +132,9 @@ TEST_F(Effects, AWhiteEnvironmentGivesEachColourBack) {
     expectRgb(middleOf(asset(u"Mirror", {{u"material_Color", u"0 1 0.5 1"}})), {0, 1, 0.5});
     expectRgb(middleOf(asset(u"Ceramic", {{u"material_Color", u"1 1 1 1"}})), {1, 1, 1});
   }
+  const Material pane =
+      asset(u"Glazing", {{u"material_Color", u"0 0.8 0.3 1"}, {u"material_Reflectance", u"0"}});
+  expectRgb(middleOf(pane), {0, 0, 0.3});  // it gives its colour only to what lies behind
 }
 
 TEST_F(Effects, AMaterialThatReflectsItsOwnPictureIsLitByItsEnvironment) {

@@ -14,9 +14,11 @@ void addCombinations(Catalogue& catalogue) {
        if (isTransparency == 1.0) return float4(finalColor, opacity) * scDecal;
        return float4(finalColor, opacity * scDecal);
      })", {{kFinalColor, {0, 0, 0}}, {kOpacity, {1}}, {kDecal, {1}}, {kIsTransparency, {0}}}},
-    {kCombineNacrene, R"(float4 krCombineNacrene(float4 finalColor, float scDecal) {
+    {kCombineNacrene,
+     R"(float4 krCombineNacrene(float4 finalColor, float scDecal, float isTransparency) {
+       if (isTransparency == 1.0) return finalColor * scDecal;
        return float4(finalColor.rgb, finalColor.a * scDecal);
-     })", {{kFinalColor, {0, 0, 0, 1}}, {kDecal, {1}}}},
+     })", {{kFinalColor, {0, 0, 0, 1}}, {kDecal, {1}}, {kIsTransparency, {0}}}},
     {kPixelColor, R"(float4 krPixelColor(float4 finalPixelColor, float isDiscard) {
        return finalPixelColor;
      })", {{kFinalPixelColor, {0, 0, 0, 1}}}},

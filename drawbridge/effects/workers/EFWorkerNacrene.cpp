@@ -42,6 +42,20 @@ void lightByAll(GraphBuilder& graph, FragmentGraph* shader) {
   krQVR::setInput(sums[0], u"selector", KString(selector->Name()));
 }
 
+// By name.
+void copyValues(EffectInstance& from, EffectInstance& to) {
+  const AParameterSet &given = from.Effect()->Parameters(), &wanted = to.Effect()->Parameters();
+  for (int i = 0; i < given.Count(); ++i)
+    if (const int index = wanted.Find(given.At(i)->Name()); index >= 0 && from.Values().HasValue(i))
+      to.Values().Copy(index, from.Values(), i);
+}
+
+// What the pixel shader of an effect gives.
+Source colorOf(EffectInstance& translated) {
+  auto* const effect = queryAs<AFragmentEffect>(translated.Effect());
+  return innerOutput(queryAs<FragmentGraph>(effect->PixelShader())->Output(0))->ParentFragment();
+}
+
 }  // namespace
 
 IString NacreneEffectCreationData::getKey() const {
@@ -50,12 +64,8 @@ IString NacreneEffectCreationData::getKey() const {
 }
 
 void NacreneEffectCreationData::applyToInstance(EffectInstance* instance) const {
-  const AParameterSet &given = m_translated->Effect()->Parameters(),
-                      &wanted = instance->Effect()->Parameters();
-  for (int i = 0; i < given.Count(); ++i)
-    if (const int index = wanted.Find(given.At(i)->Name());
-        index >= 0 && m_translated->Values().HasValue(i))
-      instance->Values().Copy(index, m_translated->Values(), i);
+  copyValues(*m_translated, *instance);
+  if (m_passing) copyValues(*m_passing, *instance);
   EffectCreationData::applyToInstance(instance);
   QVR::Objects::Singleton<QVR::Brixtel::BrixtelPalette>::Instance()->Remap(m_translated, instance);
 }
@@ -65,26 +75,21 @@ bool EFWorkerNacrene::accepts(const IString& type) const { return isAssetType(ty
 DataRef EFWorkerNacrene::createData(AppearanceRef appearance, int layer, ParametersRef) {
   const auto material = layerMaterial(*appearance, layer);
   const auto* const group = dynamic_cast<krScene::NacreneParameterGroup*>(material.get());
-  EffectInstance* const translated =
-      group ? translate(group->getAssetInstance(), *appearance) : nullptr;
-  if (!translated) return nullptr;
-
-  const DataRef data = new NacreneEffectCreationData(appearance, translated);
+  const DataRef data = group ? translate(group->getAssetInstance(), appearance) : nullptr;
+  if (!data) return nullptr;
   takeLayer(*data, layer);
   data->setMaterialType(u"NcrMaterial");
   prepareDecal(*data);
   classifyDecal(*data);
   classify(*data, kFeatures);
   data->setChannelValue(setting::kTriplanarY, code::kFalse);
-  const AutoPtr<ADrawContext> context(new ADrawContext(&m_device));
-  data->setTransparent(translated->IsTransparent(*context, nullptr));
   return data;
 }
 
-EffectInstance* EFWorkerNacrene::translate(const assets::IAssetInstance* asset,
-                                           const krScene::Appearance& appearance) {
+DataRef EFWorkerNacrene::translate(const assets::IAssetInstance* asset,
+                                   const AppearanceRef& appearance) {
   const auto look = std::ranges::find_if(
-      kLooks, [&](const auto& row) { return row.style == appearance.getStyleType(); });
+      kLooks, [&](const auto& row) { return row.style == appearance->getStyleType(); });
   if (look == std::end(kLooks)) return nullptr;
   m_translator.LinearizeInput(krQVR::isLinearizingInput());
   m_translator.RayTracing(m_rayTracing);
@@ -93,11 +98,14 @@ EffectInstance* EFWorkerNacrene::translate(const assets::IAssetInstance* asset,
     m_translator.GlobalPhysicalScale(scale);
 
   const int usualUnit = m_translator.Unit();
-  m_translator.Unit(lookupCode(appearance.getObjectProperties(), u"uvUnit", kUnits, usualUnit));
-  EffectInstance* const translated =
-      m_translator.translate(asset, look->plainColors, look->lit, look->reflects);
+  m_translator.Unit(lookupCode(appearance->getObjectProperties(), u"uvUnit", kUnits, usualUnit));
+  DataRef data;
+  if (EffectInstance* const translated =
+          m_translator.translate(asset, look->plainColors, look->lit, look->reflects))
+    data = new NacreneEffectCreationData(appearance, translated,
+                                         m_translator.translatePassing(asset, look->plainColors));
   m_translator.Unit(usualUnit);
-  return translated;
+  return data;
 }
 
 SchemeDataRef EFWorkerNacrene::createGraphicSchemeData(AppearanceRef appearance) {
@@ -122,10 +130,24 @@ Source EFWorkerNacrene::buildEffectGraph(GraphBuilder& graph, AFragment*& bump) 
   bump = effect->NormalShader();
   lightByAll(graph, shader);
 
-  Source color = innerOutput(shader->Output(0))->ParentFragment();
-  if (const Source decal = decalCoverage(graph))
-    color = graph.make(u"krCombineNacrene", {{u"finalColor", color}, {u"scDecal", decal}});
+  Source color = colorOf(*data.getTranslated());
+  if (const Source decal = decalCoverage(graph)) {
+    AFragment* const combined =
+        graph.make(u"krCombineNacrene", {{u"finalColor", color}, {u"scDecal", decal}});
+    if (data.isTransparent()) combined->Input(Intern(u"isTransparency"))->AsFloat(1);
+    color = combined;
+  }
   return graph.applyFeatures({}, graph.clipped(color), kFeatures);
+}
+
+// The main pass dims what lies behind by the strength of the light that passes; here is its hue.
+Source EFWorkerNacrene::buildTransparencyGraph(GraphBuilder& graph) {
+  const auto& data = static_cast<NacreneEffectCreationData&>(graph.data);
+  AFragment* const factor = graph.make(
+      u"krTransparencyDecal",
+      {{u"transparencyFinalColor", graph.filter(u"krTransparencyHue", colorOf(*data.getPassing()))},
+       {u"decalAlpha", decalCoverage(graph)}});
+  return graph.applyFeatures({}, graph.clipped(factor), kFeatures & ~feature::kOcclusion);
 }
 
 }  // namespace krDrawBridge

@@ -8,17 +8,23 @@ namespace krDrawBridge {
 // The record of an asset material: it holds what the translator has made of the asset.
 class NacreneEffectCreationData : public EffectCreationData {
  public:
-  NacreneEffectCreationData(AppearanceRef appearance, EffectInstance* translated)
-      : EffectCreationData(std::move(appearance), false), m_translated(translated) {}
+  NacreneEffectCreationData(AppearanceRef appearance, EffectInstance* translated,
+                            EffectInstance* passing)
+      : EffectCreationData(std::move(appearance), passing),
+        m_translated(translated),
+        m_passing(passing) {
+    setTransparencyPass(passing);
+  }
 
   EffectInstance* getTranslated() const { return m_translated; }
+  EffectInstance* getPassing() const { return m_passing; }  // null for opaque assets
 
   IString getKey() const override;
-  // Also hands over the translated instance's values and its ray-traced material.
+  // Also hands over the translated instances' values and the ray-traced material.
   void applyToInstance(EffectInstance* instance) const override;
 
  private:
-  AutoPtr<EffectInstance> m_translated;
+  AutoPtr<EffectInstance> m_translated, m_passing;
 };
 
 // Materials of the asset library. The translator makes their shader; this gives it all lights,
@@ -33,10 +39,10 @@ class EFWorkerNacrene : public EFWorkerLumiVist {
   SchemeDataRef createGraphicSchemeData(AppearanceRef appearance) override;
   EffectInstance* createEffectInstance(const DataRef& data) override;
   Source buildEffectGraph(GraphBuilder& graph, AFragment*& bump) override;
+  Source buildTransparencyGraph(GraphBuilder& graph) override;
 
  private:
-  EffectInstance* translate(const QVR::QMX::assets::IAssetInstance* asset,
-                            const krScene::Appearance& appearance);
+  DataRef translate(const QVR::QMX::assets::IAssetInstance* asset, const AppearanceRef& appearance);
 
   QVR::QMX::QMXAssetTranslator m_translator;
 };

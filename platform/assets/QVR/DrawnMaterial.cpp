@@ -58,15 +58,22 @@ constexpr char kPearl[] =
   return lerp(color, pearl, amount * saturate(1.0 - abs(dot(Nw, Vw))));
 })";
 
-// The body of a surface: the colour that it scatters, and as w the share of light that passes.
-constexpr char kCloudyBody[] = R"(float4 assetCloudyBody(float3 color, float transparency) {
-  return float4(color * (1.0 - transparency), transparency);
+// The light that passes through a surface, as its tint leaves it.
+constexpr char kCloudyPassing[] =
+    R"(float4 assetCloudyPassing(float transparency, float3 tint) {
+  return float4(transparency * tint, 1.0);
 })";
-// Blending lets all colours pass alike, so what passes of one beyond that is scattered instead.
-constexpr char kClearBody[] = R"(float4 assetClearBody(float3 color, float layers) {
-  float3 passing = pow(saturate(color), float3(layers));
-  float least = min(passing.r, min(passing.g, passing.b));
-  return float4(passing - least, least);
+constexpr char kClearPassing[] =
+    R"(float4 assetClearPassing(float3 color, float layers, float3 tint) {
+  return float4(pow(saturate(color), float3(layers)) * tint, 1.0);
+})";
+// The body of a surface: the colour that it scatters, and as w the share of light that passes in
+// the clearest colour. Blending takes all colours alike, so a pass before it takes the rest.
+constexpr char kCloudy[] = R"(float3 assetCloudy(float3 color, float transparency) {
+  return color * (1.0 - transparency);
+})";
+constexpr char kBody[] = R"(float4 assetBody(float3 color, float3 passing) {
+  return float4(color, saturate(max(passing.r, max(passing.g, passing.b))));
 })";
 
 constexpr char kMatt[] = R"(float4 assetMatt(float4 body, float3 light, float3 AmbientEnv) {
@@ -78,11 +85,9 @@ constexpr char kShiny[] = R"(float4 assetShiny(float4 below, float reflected, fl
   return below * (1.0 - reflected) +
          float4(reflected * color * (highlights * flecks + SpecularEnv), 0.0);
 })";
-// Blending multiplies the colour by its alpha again.
 constexpr char kPixel[] =
     R"(float4 assetPixel(float4 light, float3 emission, float emissionScale, float3 tint) {
-  float opacity = saturate(1.0 - light.w);
-  return float4((light.rgb + emission * emissionScale) * tint / max(opacity, 0.001), opacity);
+  return float4((light.rgb + emission * emissionScale) * tint, 1.0 - light.w);
 })";
 constexpr char kCutout[] = R"(float4 assetCutout(float4 color, float coverage) {
   clip(coverage - 0.5);
@@ -128,8 +133,12 @@ AFragment* fromLibrary(const char16_t* name) {
 
 class Builder {
  public:
-  Builder(AVirtualDevice& device, const Surface& surface, const Look& look)
-      : mGraph(device), mMaps(mGraph), mSurface(surface), mAsset(surface.asset), mLook(look) {}
+  Builder(AVirtualDevice& device, const char* owner, const Surface& surface, const Look& look)
+      : mGraph(device, owner),
+        mMaps(mGraph),
+        mSurface(surface),
+        mAsset(surface.asset),
+        mLook(look) {}
 
   EffectInstance* build() {
     if (mLook.lit && mLook.maps) mNormal = bumpedNormal();
@@ -141,6 +150,12 @@ class Builder {
     EffectInstance* const instance = mGraph.instantiate(pixel(light), mNormal, mGloss);
     instance->IsTransparent(mSurface.isTransparent());
     return instance;
+  }
+
+  EffectInstance* buildPassing() {
+    AFragment* const light = mSurface.isClear() ? passing(valueOf(mSurface.color), {})
+                                                : passing({}, valueOf(mSurface.transparency));
+    return mGraph.instantiate(cutOut(light), nullptr, nullptr);
   }
 
  private:
@@ -162,11 +177,18 @@ class Builder {
   }
 
   // A solid is drawn twice, its back and its front.
+  AFragment* passing(Operand color, Operand transparency) {
+    if (!mSurface.isClear()) return mGraph.add(kCloudyPassing, {transparency, mSurface.tint});
+    const float layers = mSurface.family == Surface::kPane ? float(mSurface.sheets) : 0.5f;
+    return mGraph.add(kClearPassing, {color, layers, mSurface.tint});
+  }
+
   Operand body(Operand color) {
-    if (!mSurface.isClear())
-      return mGraph.add(kCloudyBody, {color, valueOf(mSurface.transparency)});
-    return mGraph.add(kClearBody,
-                      {color, mSurface.family == Surface::kPane ? float(mSurface.sheets) : 0.5f});
+    if (!mSurface.isTransparent()) return mGraph.add(kBody, {color, 0.f});
+    if (mSurface.isClear()) return mGraph.add(kBody, {0.f, passing(color, {})});
+    const Operand transparency = valueOf(mSurface.transparency);
+    AFragment* const scattered = mGraph.add(kCloudy, {color, transparency});
+    return mGraph.add(kBody, {scattered, passing(color, transparency)});
   }
 
   Operand lit(Operand color) {
@@ -203,8 +225,11 @@ class Builder {
   }
 
   AFragment* pixel(Operand light) {
-    AFragment* const color = mGraph.add(kPixel, {light, valueOf(mSurface.emission),
-                                                 emissionScale(mAsset.settings()), mSurface.tint});
+    return cutOut(mGraph.add(kPixel, {light, valueOf(mSurface.emission),
+                                      emissionScale(mAsset.settings()), mSurface.tint}));
+  }
+
+  AFragment* cutOut(AFragment* color) {
     if (!mSurface.cutout.map) return color;
     return mGraph.add(kCutout, {color, mMaps.valueOf(mSurface.cutout)});  // shape, so in every look
   }
@@ -220,7 +245,11 @@ class Builder {
 }  // namespace
 
 EffectInstance* drawnMaterial(AVirtualDevice& device, const Surface& surface, const Look& look) {
-  return Builder(device, surface, look).build();
+  return Builder(device, "asset", surface, look).build();
+}
+
+EffectInstance* passingLight(AVirtualDevice& device, const Surface& surface, const Look& look) {
+  return Builder(device, "passing", surface, look).buildPassing();
 }
 
 }  // namespace QVR::QMX

@@ -9,8 +9,12 @@ struct Look {
   bool maps = true, lit = true, reflects = true;
 };
 
-// A new instance of a new effect that shows the surface in real time.
+// A new instance of a new effect that shows the surface in real time. Its colour is multiplied by
+// its alpha already.
 Devices::EffectInstance* drawnMaterial(Devices::AVirtualDevice& device, const Surface& surface,
                                        const Look& look);
+// The same for the light that passes through the surface.
+Devices::EffectInstance* passingLight(Devices::AVirtualDevice& device, const Surface& surface,
+                                      const Look& look);
 
 }  // namespace QVR::QMX

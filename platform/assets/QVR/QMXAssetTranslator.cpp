@@ -20,4 +20,13 @@ Devices::EffectInstance* QMXAssetTranslator::translate(const assets::IAssetInsta
   return instance;
 }
 
+Devices::EffectInstance* QMXAssetTranslator::translatePassing(const assets::IAssetInstance* asset,
+                                                              bool plainColors) {
+  if (!asset) return nullptr;
+  const AssetValues values(*asset, mSettings);
+  const std::optional<Surface> surface = surfaceOf(values);
+  if (!surface || !surface->isTransparent()) return nullptr;
+  return passingLight(mDevice, *surface, {.maps = !plainColors});
+}
+
 }  // namespace QVR::QMX

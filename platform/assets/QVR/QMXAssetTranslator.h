@@ -28,6 +28,9 @@ class QMXAssetTranslator {
   // without maps, without any light, without highlights and reflections.
   Devices::EffectInstance* translate(const assets::IAssetInstance* asset, bool plainColors,
                                      bool lit, bool reflects);
+  // For a transparent asset, whose own colour comes multiplied by its alpha: an effect of the light
+  // that passes through it, by which what lies behind is to be multiplied first. Null for others.
+  Devices::EffectInstance* translatePassing(const assets::IAssetInstance* asset, bool plainColors);
 
  private:
   Devices::AVirtualDevice& mDevice;

@@ -58,7 +58,7 @@ void ShaderGraph::feed(InParameter& input, const Operand& operand) {
     return;
   }
   mStructure += '=';
-  const std::string owner = "asset" + std::to_string(mFragments.size()) + '_';
+  const std::string owner = mOwner + std::to_string(mFragments.size()) + '_';
   input.Name(Intern((owner + OS::wcstombs(input.Name()->String())).c_str()));
   if (const auto* numbers = std::get_if<vec4<float>>(&source)) input.AsFloat4(*numbers);
   if (const auto* texture = std::get_if<TextureInstance*>(&source)) input.AsTexture(*texture);

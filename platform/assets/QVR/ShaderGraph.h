@@ -34,7 +34,9 @@ class ShaderGraph {
   // In the order of the fragment's inputs; those at the end may be left out.
   using Operands = std::initializer_list<Operand>;
 
-  explicit ShaderGraph(AVirtualDevice& device) : device(device) {}
+  // The owner's name begins those of the parameters.
+  explicit ShaderGraph(AVirtualDevice& device, const char* owner = "asset")
+      : device(device), mOwner(owner) {}
 
   // The function may call assetHash and assetNoise, which give 0 to 1 for a cell and for a point.
   AFragment* add(const char* function, Operands operands);
@@ -48,6 +50,7 @@ class ShaderGraph {
  private:
   void feed(InParameter& input, const Operand& operand);
 
+  const std::string mOwner;
   std::vector<AutoPtr<AFragment>> mFragments;
   std::string mStructure;
 };

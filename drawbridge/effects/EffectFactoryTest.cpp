@@ -137,6 +137,18 @@ TEST_F(Effects, AWhiteEnvironmentGivesEachColourBack) {
   expectRgb(middleOf(pane), {0, 0, 0.3});  // it gives its colour only to what lies behind
 }
 
+TEST_F(Effects, FlecksThrowBackNoMoreLightThanPlainPaint) {
+  const auto paint = [](const char16_t* flecks) {
+    return asset(u"MetallicPaint", {{u"material_Color", u"0 0 0 1"},
+                                    {u"material_Flecks", flecks},
+                                    {u"material_FleckColor", u"1 1 1 1"},
+                                    {u"material_FleckSize", u"0.01"}});
+  };
+  const Color plain = middleOf(paint(u"0"));
+  EXPECT_GT(plain.x, 0.1f);
+  expectRgb(middleOf(paint(u"1")), {plain.x, plain.y, plain.z});
+}
+
 TEST_F(Effects, AMaterialThatReflectsItsOwnPictureIsLitByItsEnvironment) {
   lamp->setIsVisible(false);
   const IString white = pictureFile("white.png", 4, 2, [](float, float) {

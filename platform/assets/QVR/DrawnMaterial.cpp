@@ -47,11 +47,12 @@ constexpr char kGloss[] = R"(float assetGloss(float roughness) {
   return saturate(log2(0.5 / (width * width)) / 16.0);
 })";
 
-// Flecks smaller than a pixel give their mean.
+// Half of a highlight comes from the flecks: few are bright, and white ones give back as much as
+// the paint without them. Flecks smaller than a pixel give their mean.
 constexpr char kFlecks[] = R"(float3 assetFlecks(float3 at, float3 color) {
   float sparkle = pow(assetHash(floor(at)), 7.0);
   float blur = saturate(length(ddx(at)) + length(ddy(at)) - 1.0);
-  return 1.0 + 8.0 * color * lerp(sparkle, 1.0 / 8.0, blur);
+  return 0.5 + 4.0 * color * lerp(sparkle, 1.0 / 8.0, blur);
 })";
 constexpr char kPearl[] =
     R"(float3 assetPearl(float3 color, float3 pearl, float amount, float3 Nw, float3 Vw) {

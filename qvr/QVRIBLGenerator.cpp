@@ -85,9 +85,15 @@ bool QVRIBLGenerator::tryAcquireCachedResults(const IString& name, Texture& refl
 }
 
 TextureInstance* QVRIBLGenerator::acquireReflectionTexture(const IString& name, bool& isCube) {
+  if (isDynamicTextureName(name)) return nullptr;
   ImageInfo picture;
-  if (isDynamicTextureName(name) || !Sys::ImageHandler()->Describe(AssignKString(name), picture))
+  KString file = AssignKString(name);
+  const bool exists = ObjModel::FileHandler()->FindFile(file, 3);
+  if (!exists || !Sys::ImageHandler()->Describe(file, picture)) {
+    reportErrorOnce(
+        KString(exists ? u"The picture can't be read: " : u"There is no texture file ") + file);
     return nullptr;
+  }
   const EEnvMapType layout = layoutOf(picture.width, picture.height);
   isCube = layout == kUprightCross;
   IBaseRaster* raster = nullptr;

@@ -137,6 +137,24 @@ TEST_F(Effects, AWhiteEnvironmentGivesEachColourBack) {
   expectRgb(middleOf(pane), {0, 0, 0.3});  // it gives its colour only to what lies behind
 }
 
+TEST_F(Effects, ASkyIsFoundWhereTexturesAreAndMissedAloud) {
+  lamp->setIsVisible(false);
+  pictureFile("bare sky.png", 4, 2, [](float, float) { return Color{1, 1, 1, 1}; });
+  auto& settings = krSupport::ApplicationSettings::instance();
+  settings.addDirectoryToSearchPath(krSupport::kFirstTextureSearchPath, folder.path());
+  surroundWith({{u"sourceImage", u"bare sky.png"}});
+  expectRgb(middleOf(material(u"TPF", {kOrange})), {1, 0.5, 0});
+  settings.removeDirectoryFromSearchPath(krSupport::kFirstTextureSearchPath, folder.path());
+
+  const Reports reports;
+  for (const IString& sky : {folder.path(u"no sky.hdr"), IString(u"no bare sky.hdr")}) {
+    surroundWith({{u"sourceImage", sky}});
+    middleOf(material(u"TPF"));
+    ASSERT_FALSE(reports.messages.empty());
+    EXPECT_TRUE(reports.messages.back().ends_with(sky.asUTF8())) << reports.messages.back();
+  }
+}
+
 TEST_F(Effects, FlecksThrowBackNoMoreLightThanPlainPaint) {
   const auto paint = [](const char16_t* flecks) {
     return asset(u"MetallicPaint", {{u"material_Color", u"0 0 0 1"},

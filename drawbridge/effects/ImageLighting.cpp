@@ -5,6 +5,7 @@
 #include "drawbridge/fragments/Names.h"
 #include "qvr/Fragments.h"
 #include "qvr/QVRIBLGenerator.h"
+#include "support/application/ApplicationSettings.h"
 
 namespace krDrawBridge {
 using krQVR::setInput;
@@ -44,11 +45,8 @@ void bind(AFragment* fragment, const char16_t* input, UString* name, T* value) {
 
 IBLInstanceData::IBLInstanceData(const ParametersRef& values)
     : transform(matrixOf(values, u"globalIBLMatrix")),
-      gain(groupValueOr(values, u"globalIBLGainValue", 1.f)) {
-  IString second;
-  krSupport::Parameter::parseFilenames(
-      groupValueOr(values, u"sourceImage", textOf(values, u"reflectCube")), sourceImage, second);
-}
+      gain(groupValueOr(values, u"globalIBLGainValue", 1.f)),
+      sourceImage(groupValueOr(values, u"sourceImage", textOf(values, u"reflectCube"))) {}
 
 IBLInstance* ImageLighting::instanceFor(const ParametersRef& values) {
   const IBLInstanceData data(values);
@@ -64,8 +62,10 @@ void ImageLighting::refreshIBLInstance(const ParametersRef& values) {
   m_instance = nullptr;
   krQVR::QVRIBLGenerator::Texture sharp, glossy, diffuse;
   bool isCube = false;
-  if (!krQVR::QVRIBLGenerator(m_device).compute(m_data.sourceImage, sharp, glossy, diffuse, isCube))
-    return;
+  IString file =
+      krSupport::ApplicationSettings::instance().qualifyTextureFilename(m_data.sourceImage);
+  if (file.isEmpty()) file = m_data.sourceImage;  // which the generator reports
+  if (!krQVR::QVRIBLGenerator(m_device).compute(file, sharp, glossy, diffuse, isCube)) return;
 
   prepareEnvironmentTransform(values);
   AFragment* lookUp = nullptr;
@@ -92,8 +92,8 @@ void ImageLighting::refreshIBLInstance(const ParametersRef& values) {
     bind(lookUp, u"samp", kReflectLatLongSampler, sampler);
   }
 
-  if (isCube) sharp = latLongOf(m_device, m_data.sourceImage);  // all that glossy reflections read
-  constexpr float kGlossyWidth = 128, kGlossyHeight = 64;       // as the generator makes it
+  if (isCube) sharp = latLongOf(m_device, file);           // all that glossy reflections read
+  constexpr float kGlossyWidth = 128, kGlossyHeight = 64;  // as the generator makes it
   m_instance->SpecularShader(shader(kMixedReflection));
   setInput(lookUp, u"Glossy_tex", glossy.Get());
   setInput(lookUp, u"Sharp_tex", sharp.Get());

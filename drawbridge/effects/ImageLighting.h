@@ -12,7 +12,7 @@ struct IBLInstanceData {
 
   krLinear::AffineMatrix transform;
   float gain = -1;
-  IString sourceImage;
+  IString sourceImage;  // one or more names for it, as of a texture
 };
 
 // Keeps the one instance for image-based lighting, and makes it anew when the settings change.

@@ -143,12 +143,15 @@ int zs_srf_align_srf_G3(const nq_ob* master, nq_surface* slave, int edgeNo, int 
   const ControlNet& net = columns.net();
   if (turned.get()->degv < 3 || net.count(0) > kMostPulledColumns) return 1;
 
+  // A row that may slide needs no direction of its own. The net's normal could throw it far out:
+  // behind an edge that has just been turned it may be nearly tangent to the master.
+  const bool slides = option == kKeepingItsDistance && !alongDir && !alongReference;
   std::vector<Vec> directions, targets;
-  for (int k = 0; k < net.count(0); ++k) directions.push_back(zs_srf_CV_net_normal_at_row3(net, k));
+  for (int k = 0; k < net.count(0); ++k)
+    directions.push_back(slides ? Vec() : zs_srf_CV_net_normal_at_row3(net, k));
   for (int k = 0; option == kFromItsNeighbours && net.count(1) > 4 && k < net.count(0); ++k)
     store(mix(net.point(k, 2), net.point(k, 4), weight), net.at(k, 3));
 
-  const bool slides = option == kKeepingItsDistance && !alongDir && !alongReference;
   for (int k = 0; k < net.count(0); ++k) {
     const Column column = columns.column(k);
     if (alongDir) directions[k] = unit(Vec(dir));
@@ -157,7 +160,6 @@ int zs_srf_align_srf_G3(const nq_ob* master, nq_surface* slave, int edgeNo, int 
         zs_srf_G3_column(surfaceOf(master), column, columns.factors(k), directions[k]);
     if (!target || !isFinite(*target)) return 2;
     targets.push_back(slides ? atFormerDistance(column, *target) : *target);
-    if (slides) directions[k] = {};
   }
   zs_bs_fit_row_to_targets(columns, targets, directions);
   turned.moveInto(slave);

@@ -595,6 +595,24 @@ TEST(SurfaceAlign, ThirdOrderHoldsBetweenFewColumns) {
   call.expectMet();
 }
 
+// Once turned down to the master, the slave's net is steep behind the three rows that meet it.
+TEST(SurfaceAlign, ThirdOrderKeepsAWallInShape) {
+  Call call;
+  call.mode = kToEdgeByParameter;
+  call.continuity = 3;
+  call.slave = surfaceLike([](double u, double v) { return hill(u, 1) + v * Vec(0, 15, 30); }, 5);
+  const OwnedSurface before = copyOf(call.slave);
+  const auto moved = [&](const nq_surface* from) {
+    return largestOver(
+        [&](double u, double v) { return distance(at(call.slave, u, v), at(from, u, v)); });
+  };
+  call.expectMet(2);
+  EXPECT_LT(moved(before), 20);
+  const OwnedSurface first = copyOf(call.slave);
+  call.expectMet(2);
+  EXPECT_LT(moved(first), 0.01);
+}
+
 TEST(SurfaceAlign, BadInputChangesNothing) {
   const std::function<void(Call&)> spoilers[] = {
       [](Call& c) { c.master.reset(); },

@@ -25,6 +25,10 @@ double roundingOf(const nq_surface* surface) {
   return kRounding * largest;
 }
 
+// Of an arm that is projected, across the edge. What is left of a steeper one bends the slave like
+// a crease, or runs along the edge.
+constexpr double kLeastReach = 0.1;
+
 double touchingDistance(const AlignJob& job) { return std::max(job.distTol / 2, NQ_tol_dist); }
 
 // The master's own cross curve, mirrored at the edge and scaled.
@@ -220,7 +224,7 @@ std::optional<Vec> ColumnAligner::ownTangent(const ColumnPlan& plan, const Stati
   Vec arm = station.column.arm(1);
   if (m_job.mode == kToNearest) {
     arm = across(arm, station.normal);
-    if (!(arm.length() >= NQ_tol_mach10 * length)) return std::nullopt;
+    if (std::abs(arm * square) < kLeastReach * length) return std::nullopt;
   } else {
     const Vec own = normalAt(m_slave, station.u, 0);
     if (!(std::abs(own * station.normal) >= NQ_tol_mach10)) return std::nullopt;

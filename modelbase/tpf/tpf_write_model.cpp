@@ -163,6 +163,8 @@ bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) {
 bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {
   const bool moves = movesAway(source, target);
   if (!m_saveExternalModels && !source.file.getPackageFile() && !moves) return true;
+  // The graph is made with the help of the fits, even if these stay out of the file.
+  if (source.sceneGraph.isOutOfDate()) source.splineFit.required(false);
   source.sceneGraph.required(true);
   auto shapes = source.sceneGraph.getExternalShapes();
   // Of several shapes with one file, a loaded one may hold changes.

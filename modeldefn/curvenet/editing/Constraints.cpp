@@ -26,10 +26,9 @@ int submit(ConstraintSolver& solver, const Constraint& constraint,
   for (const Equation& equation : equations) equation.variable = -1;
   for (const Equation& equation : equations) {
     const int result = solver.submit_constraint(constraint.param, equation.du, equation.dv, index);
-    const bool isPosition = equation.du + equation.dv == 0;
     if (result == ConstraintSolver::kAccepted)
       equation.variable = index++;
-    else if (result != ConstraintSolver::kContradicts || !isPosition || !constraint.repeats)
+    else if (result != ConstraintSolver::kContradicts || !constraint.repeats)
       return result == ConstraintSolver::kContradicts;
     if (!constraint.has_tangent()) break;
   }
@@ -56,6 +55,14 @@ bool comesTo(const Constraint& constraint, const Vec& point, int dim) {
   constexpr double kRounding = 1e-9;  // far from the origin
   return nq_v_dist(&point.x, constraint.pos, dim) <=
          NQ_tol_dist + kRounding * nq_v_len(constraint.pos, dim);
+}
+
+// Whether a derivative is the target's, where a like constraint has to see to that.
+bool hasRepeated(const Constraint& constraint, int variable, const Vec& derivative,
+                 const Vec& target) {
+  constexpr double kRounding = 1e-6;  // which derivatives have more of than points
+  return !constraint.repeats || !constraint.has_tangent() || variable >= 0 ||
+         (derivative - target).length() <= kRounding * target.length() + NQ_tol_dist;
 }
 
 void limitCount(Constraint& constraint, int dir, int degree) {
@@ -130,7 +137,9 @@ void CurveConstraint::initialize() {
 }
 
 bool CurveConstraint::is_met(const nq_ob* geom) const {
-  return comesTo(*this, surfalign::pointAt(geom, param[0]), curve->dim);
+  const auto [point, derivative] = surfalign::evaluate(geom, param[0]);
+  return comesTo(*this, point, curve->dim) &&
+         hasRepeated(*this, dir_index, derivative, magn * Vec(dir));
 }
 
 // ---- Surfaces
@@ -196,7 +205,10 @@ void SurfaceConstraint::initialize() {
 
 bool SurfaceConstraint::is_met(const nq_ob* geom) const {
   const auto* solved = static_cast<const nq_surface*>(geom);
-  return comesTo(*this, surfalign::pointAt(solved, param[0], param[1]), solved->dim);
+  const surfalign::SurfacePoint at = surfalign::evaluate(solved, param[0], param[1], 1);
+  return comesTo(*this, at.point, solved->dim) &&
+         hasRepeated(*this, du_index, at.u, magn * Vec(target_du)) &&
+         hasRepeated(*this, dv_index, at.v, magn * Vec(target_dv));
 }
 
 }  // namespace krModeling

@@ -102,7 +102,6 @@ TEST(CurveEditor, AClosedCurveIsDraggedWhileBothItsEndsAreHeld) {
   interpolatePoints(3, 3, 2, samplesOf(saddleRing, 17), periodic);
   for (const nqCompactSpline& given : {nqCompactSpline(circle), periodic})
     for (auto type : {Constraint::kPosition, Constraint::kPositionAndTangent}) {
-      if (given.form == 2 && type == Constraint::kPositionAndTangent) continue;
       nqCompactSpline curve = given;
       CurveEditor editor(curve, CurveEditor::kFreeAllCVs);
       const double from = given.knots[0], to = given.knots[given.n];
@@ -117,6 +116,10 @@ TEST(CurveEditor, AClosedCurveIsDraggedWhileBothItsEndsAreHeld) {
                   type == Constraint::kPosition ? HUGE_VAL : 1e-8);
       }
       const nqCompactSpline before = curve;
+      if (given.form == 2 && type == Constraint::kPositionAndTangent) {
+        editor.update_constraint_dir(last, &Vector::zAxis.x, 1);
+        for (int again = 0; again < 2; ++again) EXPECT_EQ(editor.doExecute(), 1);
+      }
       drag(editor, last, {0, 0, 1});
       for (int again = 0; again < 2; ++again) EXPECT_EQ(editor.doExecute(), 1);
       EXPECT_EQ(largestMove(before, curve), 0);

@@ -92,11 +92,12 @@ TEST(SurfaceEditor, APeriodicSurfaceIsDraggedAtItsSeam) {
   nq_set_formuv(tube);
   nqCompactSurface surface(tube);
   SurfaceEditor editor(surface, SurfaceEditor::kQuintic);
-  const double uv[] = {1, 0.5};
-  Constraint* handle = editor.add_constraint(Constraint::kPosition, uv);
+  const double behind[] = {1, 0.5}, before[] = {surface.knotsU[surface.nU], 0.5};
+  Constraint* const handles[] = {editor.add_constraint(Constraint::kPosition, behind),
+                                 editor.add_constraint(Constraint::kPositionAndTangent, before)};
   editor.initialize();
-  const Vector target = Vector(handle->pos) + Vector(1, 2, 3);
-  editor.update_constraint_pos(handle, &target.x);
+  const Vector target = Vector(handles[0]->pos) + Vector(1, 2, 3);
+  for (Constraint* handle : handles) editor.update_constraint_pos(handle, &target.x);
   ASSERT_EQ(editor.doExecute(), 0);
   const OwnedSurface edited(surface.toNQ());
   nq_set_formuv(edited);

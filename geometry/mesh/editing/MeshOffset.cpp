@@ -12,6 +12,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshNormals.h"
+#include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/plane/TriangulatePolygon.h"
@@ -49,6 +50,10 @@ Normal offsetNormal(TopoMeshVertex v) {
   return sum.length() < krLinear::epsilonTol ? normalOf(v.edge()) : Normal(sum);
 }
 
+double longestSide2(const Point& a, const Point& b, const Point& c) {
+  return std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
+}
+
 // The mesh with its copy as a half-edge mesh.
 class OffsetBuilder {
  public:
@@ -72,6 +77,8 @@ class OffsetBuilder {
     }
     for (int t = 0; t < m_source.getNumTriangles(); ++t) {
       const auto [a, b, c] = m_source.getTriangles()[t].vertices;
+      m_longest2 =
+          std::max(m_longest2, longestSide2(base(a).point(), base(b).point(), base(c).point()));
       m_mesh.allocTriangle(m_copies[c], m_copies[b], m_copies[a]);
     }
     for (int i = 0; i < boundaries.size(); ++i) {
@@ -87,7 +94,8 @@ class OffsetBuilder {
   }
 
   // Takes out copies that are too close to the surface, and then those that are left in folds.
-  void removeCollisions(const Octree& octree, double distance) {
+  // False when the rest doesn't follow the surface.
+  bool removeCollisions(const Octree& octree, double distance) {
     const double least2 = distance * distance * (1 - 1e-6);
     kr::vector<int> close;
     for (int v = 0; v < m_copies.size(); ++v) {
@@ -98,6 +106,7 @@ class OffsetBuilder {
     }
     bool isChanged = remove(close);
     m_isLeaving.clear();
+    const bool isAnyGone = isChanged;
     while (isChanged) {
       kr::vector<int> folded;
       for (int v = 0; v < m_copies.size(); ++v) {
@@ -105,6 +114,7 @@ class OffsetBuilder {
       }
       isChanged = remove(folded);
     }
+    return !isAnyGone || removeStrays(distance);
   }
 
   void merge(Array<int>& vertexMap, Array<int>& copyIndex) {
@@ -119,15 +129,71 @@ class OffsetBuilder {
  private:
   TopoMeshVertex base(int v) const { return m_editor.getTopoMeshVertex(v); }
 
+  // Whether the triangle of a copy's edge stands on the boundary.
+  bool isWall(TopoMeshEdge e) const {
+    return m_isBoundary.contains(e.secondVertex()) || m_isBoundary.contains(e.prev().firstVertex());
+  }
+
   // Triangles of the copy face against the normal.
   bool isFolded(int v) const {
     for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
-      const TopoMeshEdge e = it.edge();
-      const bool isWall =
-          m_isBoundary.contains(e.secondVertex()) || m_isBoundary.contains(e.next().secondVertex());
-      if (!isWall && normalOf(e) * m_normals[v] > 0) return true;
+      if (!isWall(it.edge()) && normalOf(it.edge()) * m_normals[v] > 0) return true;
     }
     return false;
+  }
+
+  // Where walls are thinner than twice the distance, so few copies can be left that triangles hang
+  // across a hollow. Their corners go too, with more and more around them until that succeeds.
+  // False when such a triangle is left.
+  bool removeStrays(double distance) {
+    SimpleMeshCache cache;
+    const MeshClosestPoint closest(m_source, *cache.getOctree(m_source, 0),
+                                   *cache.getOctreeTris(m_source));
+    for (;;) {
+      const int before = m_isLeaving.size();
+      bool isFound = false;
+      for (const TopoMeshVertex v : m_copies) {
+        if (!v || !hasStray(v, closest, distance)) continue;
+        isFound = true;
+        m_isLeaving.insert(v);
+      }
+      if (!isFound) return true;
+      if (m_isLeaving.size() == before) includeNeighbours();
+      kr::vector<int> leaving;
+      for (int v = 0; v < m_copies.size(); ++v) {
+        if (m_copies[v] && m_isLeaving.contains(m_copies[v])) leaving.append(v);
+      }
+      if (!remove(leaving) && m_isLeaving.size() == before) return false;
+    }
+  }
+
+  // Whether a triangle of this copy is farther from the surface than the corner of an offset cube,
+  // and not only because it spans a few others that were taken out.
+  bool hasStray(TopoMeshVertex copy, const MeshClosestPoint& closest, double distance) const {
+    constexpr double kFarthest = 1.8;  // times the distance; the corner is at the root of 3
+    constexpr double kLeastSpan = 3;   // edges
+    for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
+      if (isWall(it.edge())) continue;
+      const Point a = copy.point(), b = it.edge().secondVertex().point();
+      const Point c = it.edge().prev().firstVertex().point();
+      if (longestSide2(a, b, c) < kLeastSpan * kLeastSpan * m_longest2) continue;
+      for (const Point& p :
+           {a + (b - a + (c - a)) / 3, combine(a, b), combine(b, c), combine(c, a)}) {
+        if (closest.compute(p, nullptr) > kFarthest * std::abs(distance)) return true;
+      }
+    }
+    return false;
+  }
+
+  void includeNeighbours() {
+    kr::vector<TopoMeshVertex> neighbours;
+    for (const TopoMeshVertex v : m_copies) {
+      if (!v || !m_isLeaving.contains(v)) continue;
+      for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+        if (!isWall(it.edge())) neighbours.append(it.edge().secondVertex());
+      }
+    }
+    for (const TopoMeshVertex v : neighbours) m_isLeaving.insert(v);
   }
 
   // Takes out these copies, as far as that is possible. One that cannot go may do so when its
@@ -217,6 +283,7 @@ class OffsetBuilder {
   Array<TopoMeshVertex> m_copies;  // null without triangles, and when taken out
   kr::unordered_set<TopoMeshVertex> m_isBoundary;
   kr::unordered_set<TopoMeshVertex> m_isLeaving;
+  double m_longest2 = 0;  // squared, of the source's edges
 };
 
 void copyChannels(CompactMesh& mesh, int from, int to) {
@@ -232,7 +299,7 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
   auto result = std::make_unique<CompactMesh>(m_mesh);
   OffsetBuilder builder(m_mesh, m_adjacency, *result);
   builder.build(m_boundaries, m_distance);
-  builder.removeCollisions(m_octree, m_distance);
+  if (!builder.removeCollisions(m_octree, m_distance)) return nullptr;
   builder.merge(vertexMap, offsetIndex);
   for (int v = 0; v < offsetIndex.size(); ++v) {
     if (offsetIndex[v] >= 0) copyChannels(*result, vertexMap[v], offsetIndex[v]);
@@ -244,7 +311,7 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
 CompactMesh* MeshOffset::calculate(bool closedShell) {
   Array<int> vertexMap, offsetIndex;
   std::unique_ptr<CompactMesh> result(calculate(vertexMap, offsetIndex));
-  if (closedShell) return result.release();
+  if (closedShell || !result) return result.release();
   MeshAdjTris adjacency;
   meshAdjTris(*result, adjacency);
   BitVector triangles, vertices(result->getNumVertices());

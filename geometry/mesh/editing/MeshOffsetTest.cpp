@@ -1,11 +1,17 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <map>
 #include <memory>
+#include <span>
+#include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/editing/MeshOffset.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/measuring/MeshMass.h"
+#include "geometry/mesh/queries/MeshClosestPoint.h"
 
 namespace krGeom {
 namespace {
@@ -81,6 +87,56 @@ TEST_F(MeshOffsetTest, HollowsALens) {
   for (int v = 0; v < m_mesh.getNumVertices(); ++v) m_mesh.getVertices()[v].z *= 0.1f;
   const std::unique_ptr<CompactMesh> inside(offset(0.05).calculate(false));
   EXPECT_NEAR(-volume(*inside) / volume(m_mesh), 0.3, 0.03);
+}
+
+// The surface of a box without a lid, with walls of the thickness 1, in unit squares.
+CompactMesh makeOpenBox(int size) {
+  const auto isSolid = [=](const std::array<int, 3>& cell) {
+    const auto [x, y, z] = cell;
+    const auto isWall = [=](int i) { return i == 0 || i == size - 1; };
+    return std::ranges::min(cell) >= 0 && std::ranges::max(cell) < size &&
+           (isWall(x) || isWall(y) || z == 0);
+  };
+  std::map<std::array<int, 3>, int> numbers;
+  std::vector<MeshVertex> vertices;
+  std::vector<MeshTriangle> triangles;
+  const auto vertexAt = [&](const std::array<int, 3>& p) {
+    const auto [place, isNew] = numbers.emplace(p, int(vertices.size()));
+    if (isNew) vertices.push_back({float(p[0]), float(p[1]), float(p[2])});
+    return place->second;
+  };
+  for (int i = 0; i < size * size * size * 6; ++i) {
+    const int cell = i / 6, axis = i % 3, side = i / 3 % 2;
+    std::array<int, 3> p{cell % size, cell / size % size, cell / size / size}, beside = p;
+    beside[axis] += side ? 1 : -1;
+    if (!isSolid(p) || isSolid(beside)) continue;
+    p[axis] += side;
+    const int u = (axis + 2 - side) % 3, v = (axis + 1 + side) % 3, a = vertexAt(p);
+    ++p[u];
+    const int b = vertexAt(p);
+    ++p[v];
+    const int c = vertexAt(p);
+    --p[u];
+    triangles.insert(triangles.end(), {{a, b, c}, {a, c, vertexAt(p)}});
+  }
+  CompactMesh mesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
+  return mesh;
+}
+
+// No triangle may be left that hangs across the hollow.
+TEST_F(MeshOffsetTest, WallsThinnerThanTheOffset) {
+  constexpr double kDistance = 0.8;
+  m_mesh = makeOpenBox(10);
+  EXPECT_NEAR(volume(m_mesh), 1000 - 8 * 8 * 9, 1e-3);
+  const std::unique_ptr<CompactMesh> inside(offset(kDistance).calculate(false));
+  ASSERT_TRUE(inside);
+  const MeshClosestPoint closest(m_mesh, *m_octree, *m_cache.getOctreeTris(m_mesh));
+  for (const MeshTriangle& corners : std::span(inside->getTriangles(), inside->getNumTriangles())) {
+    const auto at = [&](int i) { return inside->getVertices()[corners[i]].asPoint(); };
+    const krLinear::Point middle = at(0) + (at(1) - at(0) + (at(2) - at(0))) / 3;
+    EXPECT_LT(closest.compute(middle, nullptr), 2 * kDistance);
+  }
 }
 
 TEST_F(MeshOffsetTest, KeepsDistancesFarFromTheOrigin) {

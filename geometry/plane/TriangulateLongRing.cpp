@@ -63,7 +63,8 @@ class RingTriangles {
   void relax() {
     std::vector<int> open(m_corners.size());
     std::iota(open.begin(), open.end(), 0);
-    for (long left = 50L * long(open.size()); left > 0 && !open.empty(); --left) {
+    constexpr long kMostTries = 50;  // for each edge; few need two, but no proof says it must end
+    for (long left = kMostTries * long(open.size()); left > 0 && !open.empty(); --left) {
       const int e = open.back();
       open.pop_back();
       if (m_twins[e] < 0 || !shouldSwap(e)) continue;
@@ -76,7 +77,8 @@ class RingTriangles {
   // Where swapping has left a fold, fills the part of the ring around it anew. That may leave
   // another one at the part's rim.
   void mendFolds() {
-    for (int round = 0; round < 5 && hasFoldOrForbidden(); ++round) {
+    constexpr int kRounds = 5;  // one leaves two thirds more folds, twenty take twice the time
+    for (int round = 0; round < kRounds && hasFoldOrForbidden(); ++round) {
       for (int e = 0; e < m_corners.size(); ++e) {
         if (isFoldOrForbidden(e)) refillAround(e);
       }
@@ -115,7 +117,7 @@ class RingTriangles {
   // Triangles that hang together always fill a smaller ring, which has their corners in the same
   // order.
   void refillAround(int edge) {
-    constexpr int kNumTriangles = 50;
+    constexpr int kNumTriangles = 30;  // 50 take three times as long, 12 leave twice as many folds
     kr::vector<int> triangles{edge / 3}, ring, outside, corners;
     for (int i = 0; i < triangles.size(); ++i) {
       for (int e = 3 * triangles[i]; e < 3 * triangles[i] + 3; ++e) {
@@ -199,7 +201,7 @@ class RingTriangles {
               db = m_twins[previous(f)];
     const Quality now = qualityOf(areaOf(a, b, c), bc, ca, areaOf(b, a, d), ad, db);
     const Quality then = qualityOf(areaOf(a, d, c), ad, ca, areaOf(d, b, c), db, bc);
-    constexpr double kRounding = 1e-9;
+    constexpr double kRounding = 1e-9;  // or equally good ones would be swapped to and fro
     if (std::abs(then.fold - now.fold) > kRounding) return then.fold > now.fold;
     return then.area < now.area * (1 - kRounding);
   }
@@ -224,6 +226,8 @@ class RingTriangles {
 
 bool triangulateLongRing(const kr::vector<Point>& points, kr::vector<int>& triangles,
                          const BitVector* forbidden, krUtil::Progress* progress) {
+  // Points in the first ring: from fewer, stars with many arms get more folds; the time to fill it
+  // grows with the cube.
   constexpr int kCoarse = 200;
   int stride = 1;
   while (points.size() / stride > kCoarse) stride *= 2;

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
+#include <random>
 #include <vector>
 
 #include "geometry/plane/TriangulatePolygon.h"
@@ -108,6 +110,33 @@ TEST(TriangulatePolygon, LongBentRings) {
     covered += part;
   }
   EXPECT_NEAR(covered, area, 1e-5);
+}
+
+// Noise as long as the sides leaves hardly a way without folds.
+TEST(TriangulatePolygon, LongRoughRings) {
+  constexpr int kLength = 1500;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<> noise(-0.003, 0.003);
+  Ring ring;
+  for (int i = 0; i < kLength; ++i) {
+    const double angle = 2 * M_PI * i / kLength, radius = 1 + 0.3 * std::sin(7 * angle);
+    ring.append({radius * std::cos(angle) + noise(random), radius * std::sin(angle) + noise(random),
+                 0.1 * std::cos(5 * angle) + noise(random)});
+  }
+  const kr::vector<int> triangles = triangulate(ring);
+  ASSERT_EQ(triangles.size(), 3 * (kLength - 2));
+  std::map<std::pair<int, int>, krLinear::Vector> areas;
+  int numFolds = 0;
+  for (int i = 0; i < triangles.size(); i += 3) {
+    const int* corners = &triangles[i];
+    const krLinear::Vector area =
+        cross(ring[corners[1]] - ring[corners[0]], ring[corners[2]] - ring[corners[0]]);
+    for (int k = 0; k < 3; ++k) {
+      const auto [side, isNew] = areas.emplace(std::minmax(corners[k], corners[(k + 1) % 3]), area);
+      numFolds += !isNew && side->second * area < 0;
+    }
+  }
+  EXPECT_LT(numFolds, kLength / 50);
 }
 
 TEST(TriangulatePolygon, CanBeCancelled) {

@@ -32,6 +32,7 @@ class tpf_write_model {
   // kInPlace: external models beside their originals. kSingleDirectory: all beside the output file.
   // kPackage: all in one archive. What lies in the model's old package goes along unasked, if the
   // output is a package or replaces the old one. Otherwise it stays behind, with a warning.
+  // Other files that aren't saved along stay where they lie, and the saved model finds them there.
   using location = tpf_location;
 
   tpf_write_model(model* source, const IString& filename);

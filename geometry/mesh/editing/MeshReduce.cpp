@@ -147,7 +147,8 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
     const int numRemoved = removeVertices(candidates, progress);
     endIteration();
     if (progress.cancelled()) break;
-    const bool isStuck = numRemoved < 0.01 * m_mesh.getNumVertices();
+    constexpr double kLeastShare = 0.01;  // at 0.05 some of a bent surface stays that could go
+    const bool isStuck = numRemoved < kLeastShare * m_mesh.getNumVertices();
     if (isStuck && isForAll) break;
     isForAll = isStuck || keepReducing(0);
   }
@@ -210,7 +211,7 @@ void MeshReduceBase::computeLosses() {
 // then these themselves.
 void MeshReduceBase::fetchAhead(int place, const MeshAdjTris& triangles,
                                 const BitVector& isBlocked) const {
-  constexpr int kAhead = 16;
+  constexpr int kAhead = 16;  // vertices: enough for memory to answer, and few for the cache
   if (place + 2 * kAhead >= m_order.size()) return;
   __builtin_prefetch(triangles.triIndices(m_order[place + 2 * kAhead].vertex));
   const int next = m_order[place + kAhead].vertex;
@@ -231,7 +232,7 @@ Array<int> MeshReduceBase::findCandidates(bool isForAll) {
   for (int v = 0; v < numVertices; ++v) m_order.append({m_losses[v], v});
   krUtil::smpSort(m_order.begin(), m_order.end(), std::less<>());
   Array<int> candidates;
-  constexpr int kSpare = 8;  // as some can't go
+  constexpr int kSpare = 8;  // as some can't go, and the last round would miss the number
   BitVector isBlocked(numVertices);
   for (int i = 0; i < m_order.size(); ++i) {
     fetchAhead(i, *triangles, isBlocked);
@@ -479,8 +480,9 @@ bool MeshReduceBase::removeVertex(int index, TopoMesh& star) {
   const Point place = vertex.point();
   m_freed.clear();
   if (!isolateVertex(vertex, star) || !star.deleteVertex(vertex)) return false;
+  constexpr int kMostPasses = 10;  // three nearly always do; one leaves a quarter more error
   bool isSwapped = true;
-  for (int pass = 0; pass < 10 && isSwapped; ++pass) {
+  for (int pass = 0; pass < kMostPasses && isSwapped; ++pass) {
     isSwapped = false;
     for (const TopoMeshEdge e : m_freed) {
       isSwapped |=

@@ -64,7 +64,8 @@ class BoundaryEdges {
     const double way = offsetOf(end) - offsetOf(start);
     return way < 0 ? way + m_lengths[start.boundary] : way;
   }
-  // Whether the boundary has a corner at the start of an edge, and not only follows a curve.
+  // Whether the boundary has a corner at the start of an edge. The angle lies between a right one
+  // and the steps of a rough circle.
   bool hasCorner(const Edge& edge) const {
     constexpr double kLeastCosine = 0.7;
     const Edge& last = m_edges[edge.previous];
@@ -104,7 +105,7 @@ struct Stretch {
 // Where the edges lie side by side, as seen along the line between their directions, and not
 // farther apart than the tolerance. False where they don't.
 bool findCommonStretch(const Edge& a, const Edge& b, double tolerance, Stretch& out) {
-  constexpr double kLeastCosine = 0.5;  // edges that are steeper to each other only meet
+  constexpr double kLeastCosine = 0.5;  // edges that are steeper to each other only meet at corners
   const Vector u = (a.end - a.start) / a.length, v = (b.end - b.start) / b.length;
   if (!(std::abs(u * v) >= kLeastCosine)) return false;
   const Vector along = (u * v > 0 ? u + v : u - v).normalized();

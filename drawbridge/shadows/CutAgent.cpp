@@ -1,56 +1,19 @@
 #include "drawbridge/shadows/CutAgent.h"
 
+#include "drawbridge/effects/Clips.h"
 #include "drawbridge/effects/GraphBuilder.h"
 #include "drawbridge/effects/MaterialValues.h"
-#include "drawbridge/effects/TwoPassTransparencyEffect.h"
 #include "drawbridge/nodes/RenderItems.h"
 
 namespace krDrawBridge {
 namespace {
-
-// The parameters of one clip in the effect of a material. A plane has no axes.
-struct ClipNames {
-  UString *position, *direction, *axisMajor, *axisMinor;
-};
-
-const ClipNames& clipNames(int i) {
-  static const std::vector<ClipNames> sNames = [] {
-    std::vector<ClipNames> names;
-    for (int number = 0; number < channel::kMaxClips; ++number) {
-      const auto name = [&](const char16_t* text) { return intern(withTwoDigits(text, number)); };
-      names.push_back({name(u"clipPosition"), name(u"clipDirection"), name(u"clipAxisMajor"),
-                       name(u"clipAxisMinor")});
-    }
-    return names;
-  }();
-  return sNames[i];
-}
-
-bool has(const EffectInstance& effect, UString* name) {
-  return effect.Effect()->Parameters().Find(name) >= 0;
-}
-
-// All layers are cut alike.
-EffectInstance* baseOf(EffectInstance* effect) {
-  if (const auto* layers = queryAs<LayeredEffectInstance>(effect))
-    return layers->LayerCount() > 0 ? baseOf(layers->Layer(0)) : nullptr;
-  if (const auto* passes = queryAs<TwoPassTransparencyEffectInstance>(effect))
-    return passes->LayerCount() > 0 ? baseOf(passes->Layer(passes->LayerCount() - 1)) : nullptr;
-  return effect;
-}
-
-int countClips(const EffectInstance& effect) {
-  int count = 0;
-  while (count < channel::kMaxClips && has(effect, clipNames(count).position)) ++count;
-  return count;
-}
 
 // The kinds and values of the clips.
 std::vector<float> describeClips(const EffectInstance& effect, int count) {
   std::vector<float> values;
   for (int i = 0; i < count; ++i) {
     const ClipNames& names = clipNames(i);
-    values.push_back(has(effect, names.axisMajor));
+    values.push_back(isClipBox(effect, i));
     for (UString* name : {names.position, names.direction, names.axisMajor, names.axisMinor})
       if (const int index = effect.Effect()->Parameters().Find(name); index >= 0) {
         const vec3<float> value = effect.Values().AsFloat3(index);
@@ -68,7 +31,7 @@ ARenderEffect* cutEffect(AVirtualDevice& device, const EffectInstance& pass,
   data->setChannelValue(setting::kClipCount, count);
   IString name = plain->Name()->String() + IString(u"_cut");
   for (int i = 0; i < count; ++i) {
-    const bool isBox = has(own, clipNames(i).axisMajor);
+    const bool isBox = isClipBox(own, i);
     data->setChannelValue(channel::kFirstClip + i, property::kClipKind,
                           isBox ? code::kClipBox : code::kClipPlane);
     name += isBox ? u"B" : u"P";
@@ -116,8 +79,8 @@ class CutItem : public QVR::Devices::RenderItem {
 }  // namespace
 
 bool CutAgent::isCut(EffectInstance* effect) {
-  const EffectInstance* const base = baseOf(effect);
-  return base && has(*base, clipNames(0).position);
+  const EffectInstance* const base = clippedLayer(effect);
+  return base && countClips(*base) > 0;
 }
 
 bool CutAgent::BeginPass(ADrawContext&, IWorld*, bool) {
@@ -129,7 +92,7 @@ EAgentControl CutAgent::Visit(ADrawContext& context, QVR::Graphics::TraversalSta
                               IWorldIterator**) {
   const EffectInstance* const pass = context.OverrideEffectInstance();
   for (int i = 0, left = pass ? state->ItemCount() : 0; left > 0; --left) {
-    EffectInstance* const own = baseOf(state->Item(i)->EffectInst());
+    EffectInstance* const own = clippedLayer(state->Item(i)->EffectInst());
     const int count = own ? countClips(*own) : 0;
     if (count == 0) {
       ++i;

@@ -3,7 +3,9 @@
 #include <cmath>
 #include <random>
 
+#include "geometry/mesh/making/MeshRoundSolids.h"
 #include "scene/geometry/LineGeometry.h"
+#include "scene/light/Light.h"
 #include "viewing/viewer/TestViewer.h"
 
 namespace krViewing::stage {
@@ -101,6 +103,45 @@ TEST_F(Picking, AgreesWithThePictureAmongManyNodes) {
   std::vector<Ref<Node>> found(box->intersect(nullptr, 22, 12, -50, 7));
   for (std::size_t i = 0; i < found.size(); ++i) found[i] = box->getHit(i);
   EXPECT_THAT(found, UnorderedElementsAreArray({cells[16], cells[17], cells[18]}));
+}
+
+// The red square lies in a ball that is cut open.
+TEST_F(Picking, WhatIsCutOffIsNotInTheWay) {
+  const auto ball = square(u"0 0 1", 4, 4, 1);
+  const Ref<krGeom::CompactMesh> mesh = new krGeom::CompactMesh;
+  constructSphere({}, 3, 6, *mesh);
+  ball->getGeometryData()->compactMeshes()[0] = mesh;
+  root->insertChild(ball);
+  green->setIsVisible(false);
+  const Ref<krScene::Light> clip = new krScene::Light;
+  clip->setUniqueId(u"clip");
+  root->insertChild(clip);
+  const auto clipAt = [&](krScene::Light::LightType type, const krLinear::Point& place) {
+    clip->setLightType(type);
+    clip->setLightDirection({0, 0, 1});
+    clip->setLightPosition(place);
+    krScene::linkLightToNode(*clip, *ball);
+  };
+  for (const auto type : {krScene::Light::kClipPlaneLight, krScene::Light::kClipBoxLight}) {
+    clipAt(type, {4, 4, 1});
+    frame();
+    const Picture picture = frame();
+    ASSERT_GT(picture.count(kRed), 300) << type;
+    for (int x = 0; x < 80; ++x)
+      for (int y = 0; y < 80; ++y) {
+        const Rgb seen = picture.at(x, y);
+        if (seen != kRed && seen != kBlue && seen != kBlack) continue;  // a smooth edge
+        const auto hit = pick((x + 0.5) / 10, (y + 0.5) / 10)->getHit(0);
+        ASSERT_EQ(seen, hit == red ? kRed : hit ? kBlue : kBlack) << x << ' ' << y << ' ' << type;
+      }
+  }
+
+  const auto box = viewer.createBoxIntersector(kScene);
+  EXPECT_EQ(box->intersect(nullptr, 0, 0, 80, 80), 2);
+  clipAt(krScene::Light::kClipPlaneLight, {0, 0, -3});  // all of it, but for a corner
+  frame();
+  ASSERT_EQ(box->intersect(nullptr, 0, 0, 80, 80), 1);
+  EXPECT_EQ(box->getHit(0), red);
 }
 
 // The red square lies a fiftieth of its side above a blue one, and is seen from many directions.

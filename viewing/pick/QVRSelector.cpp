@@ -1,5 +1,6 @@
 #include "viewing/pick/QVRSelector.h"
 
+#include "drawbridge/effects/Clips.h"
 #include "drawbridge/mirror/QVRBridge.h"
 #include "drawbridge/nodes/RenderNode.h"
 #include "viewing/agents/SelectionFilterHiddenAgent.h"
@@ -64,6 +65,8 @@ bool QVRSelector::initialize(ARenderCamera& camera, int width, int height) {
   argument(u"List of Agent Strings")->AsStringArray(agentNames());
   argument(u"Intersection List")->AsPointer(&m_intersections);
   argument(u"Selection Region")->AsPointer(region);
+  static krDrawBridge::ClipCuts sCuts;
+  argument(u"Cuts")->AsPointer(static_cast<QVR::Devices::ICuts*>(&sCuts));
   return true;
 }
 

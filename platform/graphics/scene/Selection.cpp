@@ -1,7 +1,9 @@
 // SelectionStage of QVR/Scene.h.
 #include <algorithm>
 #include <optional>
+#include <span>
 
+#include "QVR/Cuts.h"
 #include "platform/graphics/objects/Widen.h"
 #include "platform/graphics/scene/Pick.h"
 
@@ -45,6 +47,11 @@ struct Pick {
   vec2<float> pixel;
   float tolerance = 0;
   IIntersectionList* found = nullptr;
+  const ICuts* cuts = nullptr;
+
+  std::vector<Cut> CutsOf(const IRenderItem& item) const {
+    return cuts ? cuts->Of(item) : std::vector<Cut>();
+  }
 };
 
 // With a far plane ten million times as far as the near one, single precision puts the depth 1 at
@@ -160,7 +167,10 @@ Point3 position(const SimpleMesh& mesh, unsigned vertex) {
   return {p[0], p[1], p[2]};
 }
 
-std::optional<Hit> nearestTriangle(SimpleMesh& mesh, const Point3& from, const Point3& ray) {
+// Only those hits count that are shown.
+template <class IsShown>
+std::optional<Hit> nearestTriangle(SimpleMesh& mesh, const Point3& from, const Point3& ray,
+                                   const IsShown& isShown) {
   std::optional<Hit> nearest;
   const std::vector<SBox3>& runs = mesh.RunBoxes();
   const Point3 perRay{1 / ray.x, 1 / ray.y, 1 / ray.z};
@@ -174,28 +184,54 @@ std::optional<Hit> nearestTriangle(SimpleMesh& mesh, const Point3& from, const P
       const Point3 p[3] = {position(mesh, corners[0]), position(mesh, corners[1]),
                            position(mesh, corners[2])};
       const auto hit = hitTriangle(from, ray, p);
-      if (hit && (!nearest || hit->along < nearest->along))
+      if (hit && (!nearest || hit->along < nearest->along) && isShown(hit->along))
         nearest = {hit->along, i, hit->u, hit->v};
     }
   }
   return nearest;
 }
 
+double side(const vec4<double>& plane, const Point3& p) {
+  return plane.x * p.x + plane.y * p.y + plane.z * p.z + plane.w;
+}
+
+bool isCutOff(const Point3& point, const std::vector<Cut>& cuts) {
+  return std::ranges::any_of(cuts, [&](const Cut& cut) {
+    return std::ranges::all_of(cut,
+                               [&](const vec4<double>& plane) { return side(plane, point) > 0; });
+  });
+}
+
 // Cuts a polygon by a plane; true while something is left.
 bool cut(std::vector<Point3>& polygon, const vec4<double>& plane) {
   thread_local std::vector<Point3> sKept;
   sKept.clear();
-  const auto side = [&](const Point3& p) {
-    return plane.x * p.x + plane.y * p.y + plane.z * p.z + plane.w;
-  };
   for (std::size_t i = 0; i < polygon.size(); ++i) {
     const Point3 &a = polygon[i], &b = polygon[(i + 1) % polygon.size()];
-    const double da = side(a), db = side(b);
+    const double da = side(plane, a), db = side(plane, b);
     if (da >= 0) sKept.push_back(a);
     if ((da >= 0) != (db >= 0)) sKept.push_back(a + (b - a) * (da / (da - db)));
   }
   polygon.swap(sKept);
   return !polygon.empty();
+}
+
+// Reduces a polygon to a piece that no cut takes away; false if there is none. A part that ends at
+// a cut still reaches over it by the rounding of its single precision, which doesn't count.
+bool cutOff(std::vector<Point3>& polygon, std::span<const Cut> cuts) {
+  if (cuts.empty()) return true;
+  double reach = 0;
+  for (const Point3& p : polygon) reach = std::max(reach, 1e-6 * length(p));
+  for (const vec4<double>& plane : cuts.front()) {
+    std::vector<Point3> outside = polygon;
+    if (cut(outside, {-plane.x, -plane.y, -plane.z, -plane.w - reach}) &&
+        cutOff(outside, cuts.subspan(1))) {
+      polygon = outside;
+      return true;
+    }
+    if (!cut(polygon, plane)) return false;
+  }
+  return false;
 }
 
 class SWPickAgent : public AAgent {
@@ -234,10 +270,16 @@ class SWPickAgent : public AAgent {
     if (mesh.PrimitiveType() == kLineList) return FindLine(pick, state, item, mesh, world);
     const mat4<double> back = inverse(widen(world));
     const Point3 from = transformPoint(pick.near, back);
-    const auto hit = nearestTriangle(mesh, from, transformPoint(pick.far, back) - from);
+    const auto pointAt = [&](double along) { return pick.near + (pick.far - pick.near) * along; };
+    std::optional<std::vector<Cut>> cuts;  // of the few items that are hit at all
+    const auto isShown = [&](double along) {
+      if (!cuts) cuts = pick.CutsOf(*state.Item(item));
+      return !isCutOff(pointAt(along), *cuts);
+    };
+    const auto hit = nearestTriangle(mesh, from, transformPoint(pick.far, back) - from, isShown);
     if (!hit) return false;
     Add(pick, state, item, Intersection::kTriangleHit, hit->primitive, hit->u, hit->v,
-        pick.near + (pick.far - pick.near) * hit->along);
+        pointAt(hit->along));
     return true;
   }
 
@@ -246,6 +288,7 @@ class SWPickAgent : public AAgent {
                        const SimpleMesh& mesh, const mat4<float>& world) {
     const mat4<double> toWorld = widen(world);
     const AIndexBuffer* indices = mesh.IndexBuffer();
+    const std::vector<Cut> cuts = pick.CutsOf(*state.Item(item));
     double best = pick.tolerance;
     int found = -1;
     Point3 place;
@@ -267,11 +310,12 @@ class SWPickAgent : public AAgent {
       const double size = dot(ab, ab);
       const double t = size > 0 ? std::clamp(dot(p - a, ab) / size, 0.0, 1.0) : 0;
       const vec2<double> gap = p - (a + ab * t);
-      if (const double distance = std::sqrt(dot(gap, gap)); distance <= best) {
-        best = distance;
-        found = i;
-        place = points[0] + (points[1] - points[0]) * t;
-      }
+      const Point3 nearest = points[0] + (points[1] - points[0]) * t;
+      const double distance = std::sqrt(dot(gap, gap));
+      if (distance > best || isCutOff(nearest, cuts)) continue;
+      best = distance;
+      found = i;
+      place = nearest;
     }
     if (found >= 0) Add(pick, state, item, 0, found, 0, 0, place);
     return found >= 0;
@@ -282,6 +326,7 @@ class SWPickAgent : public AAgent {
     const bool isLine = mesh.PrimitiveType() == kLineList;
     const AIndexBuffer* indices = mesh.IndexBuffer();
     const mat4<double> toWorld = widen(world);
+    const std::vector<Cut> cuts = pick.CutsOf(*state.Item(item));
     thread_local std::vector<Point3> sPolygon;
     for (int i = 0; i < mesh.PrimitiveCount(); ++i) {
       unsigned corners[3];
@@ -298,7 +343,7 @@ class SWPickAgent : public AAgent {
       bool isInside = true;
       for (int k = 0; k < pick.planes.count && isInside; ++k)
         isInside = cut(sPolygon, pick.planes.planes[k]);
-      if (!isInside) continue;
+      if (!isInside || !cutOff(sPolygon, cuts)) continue;
       Add(pick, state, item, isLine ? 0 : Intersection::kTriangleHit, i, 0, 0, sPolygon[0]);
       return true;
     }
@@ -326,6 +371,7 @@ void SelectionStage::Initialize(bool) {
       {u"Intersection List", AParameter::kPointer},
       {u"Selection Region", AParameter::kPointer},
       {u"World", AParameter::kWorld},
+      {u"Cuts", AParameter::kPointer},
   };
   for (const auto& [name, type] : arguments)
     if (mArguments.Find(Intern(name)) < 0)
@@ -343,6 +389,7 @@ bool SelectionStage::Run(double, void*) {
   if (!camera || !context || !region || !found || !world) return false;
   std::optional<Pick> pick = makePick(*camera, *context, *region, *found);
   if (!pick) return false;
+  pick->cuts = static_cast<const ICuts*>(argument(u"Cuts")->AsPointer());
 
   const StringList& names = argument(u"List of Agent Strings")->AsStringArray();
   if (!std::equal(names.begin(), names.end(), mAgentNames.begin(), mAgentNames.end())) {

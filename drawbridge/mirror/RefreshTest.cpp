@@ -15,6 +15,7 @@
 #include "scene/geometry/RpcGeometry.h"
 #include "scene/geometry/TextGeometry.h"
 #include "scene/lod/LodCollapse.h"
+#include "scene/visitors/DuplicateVisitor.h"
 #include "support/application/PerformanceMonitor.h"
 #include "support/parameters/ParameterConstants.h"
 
@@ -268,6 +269,14 @@ TEST_F(Mirror, ACollapseIsDrawnInPlaceOfItsSubgraph) {
   Refresh::instance().reset();  // as each change of the scene does
   mirrorAfresh();
   EXPECT_EQ(settled(), apart);
+
+  krScene::DuplicateVisitor copying(0x273);  // as hosts copy parts
+  collapse->accept(copying);
+  root->insertChild(copying.getDuplicate(collapse));
+  collapse->setIsVisible(false);
+  EXPECT_EQ(settled(), apart);
+  root->removeChild(copying.getDuplicate(collapse));
+  collapse->setIsVisible(true);
 
   collapse->setCollapseGroup(nullptr);
   EXPECT_EQ(settled(), apart);

@@ -101,6 +101,7 @@ void DuplicateVisitor::apply(LodCollapse& node) {
   LodCollapse& duplicate = record(node, new LodCollapse);
   copyLevelOfDetail(node, duplicate);
   duplicate.copyRetainedOcclusion(node);
+  duplicate.setProperty(Node::kCollapseGroup, node.hasProperty(Node::kCollapseGroup));
   if (copyConstructs()) copyState(node, duplicate);  // no constructor has done it
   apply(static_cast<Group&>(node));
   for (int state : {Appearance::kDrawShowNormals, Appearance::kDrawHostFlag8})

@@ -9,15 +9,13 @@ namespace krSupport {
 
 // Writes an AVI movie of up to 4 GB, frame by frame. The compressors are "Full Frames
 // (Uncompressed)" and "Motion JPEG". The one chosen last, and its quality, hold for all later
-// movies of the process and have no lock: make movies on one thread.
+// movies of the process and have no lock: make movies on one thread. Until `close` nothing lies at
+// the path but what was there before, and a movie that is never closed leaves no trace.
 class AviFile {
  public:
   using IString = krString::IString;
 
   static constexpr unsigned long kBestQuality = 10000;  // 0 leaves it to the compressor
-
-  AviFile() = default;
-  ~AviFile() { close(); }
 
   // An empty description keeps compressor and quality; an unknown one means no compression. The
   // frames are counted as they come, whatever `frameCount` says.
@@ -29,6 +27,8 @@ class AviFile {
   // False if a frame or the file could not be written. A movie that grew too large is sound up to
   // the frame that was refused.
   bool close();
+  // Whether the movie that was created lies at its path by now.
+  bool isInPlace() const { return !m_file.isOpen() && !m_file.hasFailed(); }
 
   // There is no dialog for choosing: this takes the values as they are and answers "cancelled".
   static bool selectCompressionOption(unsigned long window, unsigned long handler,

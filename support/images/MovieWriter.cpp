@@ -109,13 +109,15 @@ bool MovieWriter::readFTB(const IString& path, float* fade, float* red, float* g
 bool MovieWriter::startMovie(const IString& name) {
   m_name = name;
   if (m_type != kAvi) return true;
-  m_movies = std::vector<AviFile>(m_splitShots ? m_shots.size() : 1);
+  leaveOlderMovies();
+  m_movies = std::vector<Movie>(m_splitShots ? m_shots.size() : 1);
   for (int i = 0; i < std::ssize(m_movies); ++i) {
-    const IString path = m_splitShots ? getIndexedMovieName(i) : name + u".avi";
+    auto& [path, file] = m_movies[i];
+    path = m_splitShots ? getIndexedMovieName(i) : name + u".avi";
     const int frameCount =
         int(m_splitShots ? std::ranges::count(m_frames, i, &Frame::shot) : m_frames.size());
-    if (!m_movies[i].create(path, m_width, m_height, m_framesPerSecond, frameCount, m_compressor,
-                            m_quality))
+    if (!file.create(path, m_width, m_height, m_framesPerSecond, frameCount, m_compressor,
+                     m_quality))
       return false;
     m_outputs.push_back(path);
   }
@@ -132,7 +134,8 @@ bool MovieWriter::saveFrame(int frame) {
   const int shot = m_splitShots ? m_frames[frame].shot : 0;
   std::vector<unsigned char> pixels;
   if (!hasShot(shot) || !readFaded(m_frames[frame], pixels)) return false;
-  if (m_type == kAvi) return shot < std::ssize(m_movies) && m_movies[shot].addFrame(pixels.data());
+  if (m_type == kAvi)
+    return shot < std::ssize(m_movies) && m_movies[shot].file.addFrame(pixels.data());
 
   const IString path = framePath(frame);
   if (!writePicture(path, pixels.data())) return false;
@@ -190,7 +193,7 @@ bool MovieWriter::writePicture(const IString& path, const unsigned char* pixels)
 
 bool MovieWriter::endMovie() {
   bool complete = true;
-  for (AviFile& movie : m_movies) complete &= movie.close();
+  for (Movie& movie : m_movies) complete &= movie.file.close();
   return complete;
 }
 
@@ -204,8 +207,16 @@ void MovieWriter::cleanup() {
 }
 
 void MovieWriter::cleanupOutput() {
+  leaveOlderMovies();
   for (const IString& path : m_outputs) moveToTrash(path);
   m_outputs.clear();
+}
+
+// A movie that isn't whole has no file: what lies in its place is no output.
+void MovieWriter::leaveOlderMovies() {
+  for (const Movie& movie : m_movies)
+    if (!movie.file.isInPlace()) std::erase(m_outputs, movie.path);
+  m_movies.clear();
 }
 
 IString MovieWriter::uniqueShotName(int shot) const {

@@ -55,8 +55,10 @@ class MovieWriter {
 
   IString getIndexedMovieName(int shot) const;
   IString getLastOutputFile() const { return m_outputs.empty() ? IString() : m_outputs.back(); }
-  void cleanup();        // deletes the images and FTB files, and forgets the outputs
-  void cleanupOutput();  // moves the outputs to the trash
+  void cleanup();  // deletes the images and FTB files, and forgets the outputs
+  // Moves the outputs to the trash. Movies without an `endMovie` are given up, and older ones in
+  // their places stay.
+  void cleanupOutput();
 
   static IString getMovieName(const IString& base, const IString& shot);
   static const IString& getMovieNamePattern(bool avi);  // a format for the base name
@@ -72,12 +74,18 @@ class MovieWriter {
     int firstFrame = -1;
   };
 
+  struct Movie {
+    IString path;
+    AviFile file;
+  };
+
   bool hasFrame(int frame) const { return frame >= 0 && frame < std::ssize(m_frames); }
   bool hasShot(int shot) const { return shot >= 0 && shot < getNumberOfShots(); }
   bool countsByShot() const { return m_type >= kFirstEncoderType && m_type <= kLastEncoderType; }
   IString uniqueShotName(int shot) const;
   IString framePath(int frame) const;
   bool readFaded(const Frame& frame, std::vector<unsigned char>& pixels) const;
+  void leaveOlderMovies();
   bool writePicture(const IString& path, const unsigned char* pixels) const;
 
   int m_width = 0, m_height = 0, m_framesPerSecond = 0;
@@ -89,7 +97,7 @@ class MovieWriter {
   std::vector<Frame> m_frames;
   std::vector<Shot> m_shots;
   IString m_name;
-  std::vector<AviFile> m_movies;
+  std::vector<Movie> m_movies;
   std::vector<IString> m_outputs;
 };
 

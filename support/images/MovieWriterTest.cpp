@@ -131,5 +131,18 @@ TEST_F(Movie, DiscardedOutputCanBeBroughtBack) {
               testing::HasSubstr("/out/a%20b.avi\nDeletionDate=2"));
 }
 
+TEST_F(Movie, GivenUpItLeavesTheFormerOne) {
+  prepare(MovieWriter::kAvi, false);
+  ASSERT_TRUE(run());
+  writer.cleanup();
+  const std::string former = krOS::readFile(home.path(u"out/m.avi"));
+  prepare(MovieWriter::kAvi, false);
+  ASSERT_TRUE(writer.startMovie(home.path(u"out/m")) && writer.saveFrame(0));
+  writer.cleanupOutput();
+  EXPECT_TRUE(AviFile().create(home.path(u"out/m.avi"), 1, 2, 25, 1, u"", 0));  // never closed
+  EXPECT_EQ(filesIn(u"out"), "m.avi|");
+  EXPECT_TRUE(krOS::readFile(home.path(u"out/m.avi")) == former);
+}
+
 }  // namespace
 }  // namespace krSupport

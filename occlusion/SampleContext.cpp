@@ -40,10 +40,14 @@ void SampleContext::sampleRange(const SampleArray& array, int thread, int begin,
       continue;
     }
     if (m_options.sumOpenDirections) continue;
-    worker.sampler.setPoint(i, array.period, krLinear::Normal(krLinear::Vector(normal)));
-    const PointFlt origin = PointFlt(array.vertices[i]) + normal * m_options.normalOffset;
-    array.values[i] = 1 - (m_options.adaptive ? coveredShareAdaptive(worker, origin)
-                                              : coveredShare(worker, origin));
+    const auto openShare = [&](const VectorFlt& up) {
+      worker.sampler.setPoint(i, array.period, krLinear::Normal(krLinear::Vector(up)));
+      const PointFlt origin = PointFlt(array.vertices[i]) + up * m_options.normalOffset;
+      return 1 - (m_options.adaptive ? coveredShareAdaptive(worker, origin)
+                                     : coveredShare(worker, origin));
+    };
+    array.values[i] = openShare(normal);
+    if (m_options.bothSides) array.values[i] = std::max(array.values[i], openShare(-normal));
   }
 }
 

@@ -157,12 +157,14 @@ float AmbientOcclusionAlg::offsetFor(const krGeom::BoundingBox& box) const {
   return 0.1f * box.halfDiagonal().length() * m_selfShadowCorrection;
 }
 
-// Where parts lie far apart, the rays of a small one would start beyond all that covers it.
 krOcclusion::Options AmbientOcclusionAlg::optionsFor(
-    const kr::list<krGeom::MeshPlacement>& receiver) const {
+    const Node& receiver, const kr::list<krGeom::MeshPlacement>& meshes) const {
   krGeom::BoundingBox box;
-  arrangementBoundingBox(receiver, box);
+  arrangementBoundingBox(meshes, box);
   krOcclusion::Options options = m_options;
+  const auto properties = receiver.getAppearance()->getObjectProperties();
+  options.bothSides = properties && properties->areNormalsAuto();
+  // Where parts lie far apart, the rays of a small one would start beyond all that covers it.
   options.normalOffset = std::min(
       options.normalOffset,
       std::max(kMostOffset * offsetFor(box), kLeastOffset * m_occluderBox.halfDiagonal().length()));
@@ -210,7 +212,8 @@ void AmbientOcclusionAlg::bakeMesh(MeshGeometry& mesh, LodGroup* group,
   OcclusionSurfaces surfaces;
   m_dataManager->getPolys(mesh, group, polys, group && !m_usePolyAttributes ? &surfaces : nullptr);
   if (!surfaces.surfaces.isEmpty()) computeTextures(*group, surfaces, progress);
-  if (!polys.meshes.isEmpty()) computeAttributes(mesh, polys, progress);
+  const Node& receiver = group ? static_cast<const Node&>(*group) : mesh;
+  if (!polys.meshes.isEmpty()) computeAttributes(mesh, receiver, polys, progress);
   m_dataManager->releasePolyReceiverData(mesh);
 }
 
@@ -228,7 +231,7 @@ void AmbientOcclusionAlg::computeTextures(LodGroup& group, const OcclusionSurfac
   textures.setMinTileWidth(m_minTileSize);
   textures.computeResolutions(surfaces, m_occluderBox, m_resolutionFactor * kTexelShare,
                               m_options.useMeshUvRange);
-  krOcclusion::computeTextures(optionsFor(meshes), &m_octree, surfaces, textures, &progress);
+  krOcclusion::computeTextures(optionsFor(group, meshes), &m_octree, surfaces, textures, &progress);
   if (cancelled()) return;
 
   krImage::Packing packing(surfaces.size(), kAtlasFilterSize);
@@ -246,11 +249,12 @@ void AmbientOcclusionAlg::computeTextures(LodGroup& group, const OcclusionSurfac
     m_attributeFiles.eraseMatching(dynamic_cast<MeshGeometry*>(level.get()));
 }
 
-void AmbientOcclusionAlg::computeAttributes(MeshGeometry& mesh, const OcclusionPolys& polys,
+void AmbientOcclusionAlg::computeAttributes(MeshGeometry& mesh, const Node& receiver,
+                                            const OcclusionPolys& polys,
                                             krUtil::Progress& progress) {
   kr::list<krGeom::MeshPlacement> meshes;
   for (const auto& part : polys.meshes) meshes.append({{}, part.get()});
-  const krOcclusion::Options options = optionsFor(meshes);
+  const krOcclusion::Options options = optionsFor(receiver, meshes);
   krOcclusion::computeAttributes(options, &m_octree, polys.meshes, polys.attributes, &progress);
   const float longEdge = kLongEdge * m_occluderBox.halfDiagonal().length();
   for (int i = 0; i < polys.meshes.size() && !cancelled(); ++i)

@@ -149,6 +149,18 @@ TEST(AmbientOcclusionAlg, CountsOnlyWhatIsShownOpaqueAndNearEnough) {
   EXPECT_LT(bake.run(), 0.1);
 }
 
+// As one side of a coat is dark, whichever way it was wound.
+TEST(AmbientOcclusionAlg, WithAutomaticNormalsTheLighterSideCounts) {
+  for (Way way : {kVertices, kMeshTexture, kSurfaceTexture}) {
+    Bake bake(kOpenPlane, way);
+    bake.mat->setMatrix(shift(0, 0, 1));
+    bake.mat->setPatchesOneReversed(1, true);
+    EXPECT_LT(bake.run(), 0.1) << way;
+    bake.mat->getAppearance()->forceDrawPropertyS(u"normal", u"automatic");
+    EXPECT_GT(bake.run(), 0.9) << way;
+  }
+}
+
 TEST(AmbientOcclusionAlg, TheDropoffDistanceHoldsBeforeAnythingWasDrawn) {
   Bake bake(kClosedBox, kVertices, AffineMatrix().scale(1e-3));
   const auto root = bake.room->getParent(0);

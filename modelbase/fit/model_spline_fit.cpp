@@ -97,6 +97,7 @@ bool model_spline_fit::required(bool forHost) {
 void model_spline_fit::clear() {
   drop(false);
   m_isWithheld = true;
+  m_isMissed = false;
 }
 
 void model_spline_fit::drop(bool withDetails) {

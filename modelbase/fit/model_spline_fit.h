@@ -34,6 +34,9 @@ class model_spline_fit : public model_aspect {
   // Also keeps fits out of files, until a shape changes or the host has some made again.
   void clear();
   bool isWithheld() const { return m_isWithheld; }
+  // Whether the scene graph, which has face styles by the fits, has missed one since clear().
+  bool isMissed() const { return m_isMissed; }
+  void noteMissing() { m_isMissed = true; }
   bool isForHost() const { return m_isForHost; }  // the run that is under way
 
   int getNumLocalFitEntities() const { return m_records.size(); }
@@ -71,7 +74,7 @@ class model_spline_fit : public model_aspect {
   bool m_hasBeenCreated = false;
   bool m_isCurrent = false;  // the shapes are as the builder met them last
   bool m_isRunning = false, m_isForHost = true;
-  bool m_isWithheld = false;
+  bool m_isWithheld = false, m_isMissed = false;
   krRTB::SignalClient m_client;
 };
 

@@ -115,7 +115,8 @@ void model::traverse_assembly(traversal_base& traversal) { product.traverse_asse
 // The other two are made with the help of the fits, even if these stay out of the file.
 bool model::writeFile(tpf* target) {
   const bool withFits = !splineFit.isWithheld();
-  if (withFits || lod.hasEndedDetails() || sceneGraph.isOutOfDate()) splineFit.required(false);
+  if (withFits || lod.hasEndedDetails() || splineFit.isMissed() || sceneGraph.isOutOfDate())
+    splineFit.required(false);
   if (sceneGraph.required(true)) {
     lod.renewDetails();
     sceneGraph.getGraph()->dropGuestLooks();

@@ -418,7 +418,7 @@ const surface_side_style* top_product_builder::styleOfFace(const face* asked) {
 
 void top_product_builder::copyFaceStyles(const entity* shown, scene_shell& node) {
   const entity_spline_fit* const fit = node.getEntity()->getEntitySplineFit();
-  if (!fit) return;
+  if (!fit) return m_model.splineFit.noteMissing();
   const int numFaces = fit->getNumFaces();
   node.setNumFaces(numFaces);
   const auto setStyle = [&](int i, const surface_side_style* style) {

@@ -546,8 +546,11 @@ TEST(EditedDefinition, KeepsClearedFitsOutOfFiles) {
   EXPECT_EQ(numSaved(), 1);
   m.splineFit.clear();
   EXPECT_EQ(numSaved(), 0);
-  shell->setName(new label("builds the graph anew"));
-  EXPECT_EQ(numSaved(), 0);
+  for (const bool isShown : {false, true}) {
+    shell->setName(new label("builds the graph anew"));
+    if (isShown) m.sceneGraph.required(false);
+    EXPECT_EQ(numSaved(), 0);
+  }
   m.lod.deleteLevel(levelOf(m));
   m.lod.createLevel(levelOf(m));
   EXPECT_EQ(numSaved(), 0);

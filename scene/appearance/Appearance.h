@@ -66,12 +66,14 @@ class Appearance : public kr::Thing, public krSupport::Owner, public krSupport::
   Material getTopMaterial() const;
   void setMaterial(const Material& material);
 
+  // With "normal" = "automatic" both sides of a mesh are lit, whichever way its faces are wound.
   kr::Reference<ObjectProperties> getObjectProperties() const { return m_objectProperties; }
   void setObjectProperties(const kr::Reference<ObjectProperties>& properties);
   // The sun: the attributes of a light, which must bear its id as their name (see Light.h).
   Values getLighting() const { return m_lighting; }
   void setLighting(const Values& lighting);
-  // The sky: a group with its picture in "sourceImage".
+  // The sky: a group with its picture in "sourceImage". It lights what is drawn; the ray tracer
+  // gets the same group by Display::setEnvironmentLight.
   Values getEnvironmentLighting() const { return m_environmentLighting; }
   void setEnvironmentLighting(const Values& lighting);
 

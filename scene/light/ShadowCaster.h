@@ -20,8 +20,8 @@ class ShadowCaster : public kr::Thing,
   using NodeIds = kr::unordered_set<IString>;
 
   enum ShadowType : int {
-    kShadowTypePCF,  // percentage-closer filtering
-    kShadowTypeCascaded,
+    kShadowTypePCF,       // percentage-closer filtering
+    kShadowTypeCascaded,  // only for directional lights
     kShadowTypeExpVariance,
     kShadowTypeELGS,  // only for a light of the environment
   };

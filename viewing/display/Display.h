@@ -56,6 +56,10 @@ class Display : public krScene::NodeDirtyListener {
   void setScene(krScene::Node* root);
   void setModelRoot(krScene::Node* root);
   void setOverlayRoot(krScene::Node* root);
+  // What lies behind the scene. For a sky: an ImageGeometry with the property kUnderlay, and with a
+  // material of the type "Background" that holds "backplateMapping" = "latLong" (or "cube") and the
+  // picture's path as "backplateTexture". For the ray tracer it also needs "RayTracingMaterialHint"
+  // = "BackplateMIC", and the path as "sourceImage".
   void setBackplateRoot(krScene::Node* root);
   static void reloadBackplateImage();
   virtual void reset();  // of the paging of geometry
@@ -196,6 +200,7 @@ class Display : public krScene::NodeDirtyListener {
   virtual bool getEnableRTCluster() const { return false; }
   virtual void setRTCluster(const IString& /*host*/, int /*port*/, int /*cpus*/) {}
   virtual void setRTMaxAODistanceDefault(float) {}
+  // The sky for what is traced; what is drawn has it from Appearance::setEnvironmentLighting.
   virtual void setEnvironmentLight(Parameters) {}
   virtual void setUseBackgroundGeometry(bool) {}
 

@@ -27,12 +27,14 @@ namespace krDrawBridge {
 //   specular2Source      "color" for a clear coat
 //   clearCoatFresnel     as `fresnel`, of that coat
 //   bumpSource           "none" or "texture"
-//   bumpTexture          a normal map
+//   bumpTexture          a normal map, but its red counts against u
 //
-// Each texture is laid by three more, here for the diffuse one:
+// Each texture is laid by four more, here for the diffuse one:
 //
 //   diffuseProjection    "none" for the mesh's own coordinates, "planar", "triplanar", "cylinder"
 //                        or "equirectangular"
+//   diffuseProjMatrix    an AffineMatrix from the part to the unit square or cube that the picture
+//                        fills
 //   diffuseUVMatrix      an AffineMatrix
 //   diffuseRepeatU, V    "Repeat" or "Clamp"
 //

@@ -4,6 +4,7 @@
 
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/model/model_registry.h"
+#include "modelbase/product/external_shape.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/tpf/tpf.h"
 #include "modelbase/tpf/tpf_interface.h"
@@ -32,7 +33,7 @@ void model::setModelDefn(model_definition* definition, entity* asEntity) {
   sendEntityAttributeAssignment(asEntity);
 }
 
-void model::setModelParent(const model* parent, const external_shape* shape) {
+void model::setModelParent(const model* parent, external_shape* shape) {
   for (int i = static_cast<int>(m_parents.size()) - 1; i >= 0; --i) {
     const Parent known = m_parents[i];
     if (known.shape != shape && (known.shape || !parent)) continue;
@@ -48,8 +49,13 @@ void model::setModelParent(const model* parent, const external_shape* shape) {
 }
 
 void model::parentEnds(const model* parent) {
-  std::erase_if(m_parents, [&](const Parent& known) { return known.parent == parent; });
-  chooseParent();
+  for (const Parent& known : std::vector(m_parents)) {
+    if (known.parent != parent) continue;
+    if (known.shape)
+      known.shape->belongsToModel(nullptr);
+    else
+      setModelParent(nullptr);
+  }
 }
 
 void model::chooseParent() {

@@ -58,7 +58,7 @@ class model : public entity {
   const model* getModelParent() const { return m_parent; }
   // Each external shape says which model it shows this one in, or null when it no longer does. What
   // was said without a shape holds until one comes.
-  void setModelParent(const model* parent, const external_shape* shape = nullptr);
+  void setModelParent(const model* parent, external_shape* shape = nullptr);
   const model* getRootModel() const;
   // How many models are in memory under the same root, with that root.
   int getAssemblySize() const { return static_cast<int>(getRootModel()->m_assembly.use_count()); }
@@ -92,7 +92,7 @@ class model : public entity {
  private:
   struct Parent {
     const model* parent;
-    const external_shape* shape;  // or null
+    external_shape* shape;  // or null
     krRTB::Connection* end;
   };
 

@@ -62,6 +62,7 @@ TEST(external_shape, TheLatestModelThatShowsAPartIsItsParent) {
   EXPECT_EQ(parent(), models[2]);
   models[2].reset();  // though its shapes stay
   EXPECT_EQ(parent(), models[1]);
+  EXPECT_FALSE(shapes[2][0]->fileExists());
 
   const kr::Reference<external_shape> back = new external_shape(part.get(), nullptr);
   back->associateNewModel(models[1].get());  // which closes a ring

@@ -132,7 +132,7 @@ void GeometryDataManager::requestUnload(kr::Reference<SurfaceData> data, Surface
 }
 
 void GeometryDataManager::submit(Request request, bool immediate) {
-  if (immediate) return executeRequest(request);
+  if (immediate) return executeAtOnce(request);
   const std::lock_guard lock(m_queueMutex);
   if (m_stopping && sOnWorker) return;  // dropped, like all that waited behind the running one
   m_queue.push_back(std::move(request));
@@ -143,6 +143,22 @@ void GeometryDataManager::submit(Request request, bool immediate) {
 void GeometryDataManager::executeRequest(const Request& request) {
   const std::lock_guard lock(m_executeMutex);
   request();
+}
+
+// Without the count the worker, which lets go of the mutex only to take it again, would run all
+// that is queued first.
+void GeometryDataManager::executeAtOnce(const Request& request) {
+  const struct Turn {
+    explicit Turn(GeometryDataManager& manager) : manager(manager) { count(1); }
+    ~Turn() { count(-1); }
+    void count(int change) const {
+      const std::lock_guard lock(manager.m_queueMutex);
+      manager.m_numImmediate += change;
+      manager.m_queueChanged.notify_one();
+    }
+    GeometryDataManager& manager;
+  } turn(*this);
+  executeRequest(request);
 }
 
 void GeometryDataManager::start() {
@@ -196,7 +212,8 @@ void GeometryDataManager::threadFunc() {
 // Empty when the worker is to end.
 GeometryDataManager::Request GeometryDataManager::nextRequest() {
   std::unique_lock lock(m_queueMutex);
-  m_queueChanged.wait(lock, [this] { return m_stopping || !m_queue.empty(); });
+  m_queueChanged.wait(lock,
+                      [this] { return m_stopping || (!m_queue.empty() && m_numImmediate == 0); });
   if (m_stopping) return nullptr;
   Request request = std::move(m_queue.front());
   m_queue.pop_front();

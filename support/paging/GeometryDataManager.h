@@ -20,9 +20,10 @@ namespace krSupport {
 // touch the scene.
 //
 // A request runs at once on the caller's thread, or waits its turn for the one worker thread; only
-// one runs at a time. It ends by calling its callback, if there is one, with whether it did
-// anything, and then, for geometry, the data's owners. Both run on the thread of the request, while
-// no other request can. They may make requests, but must not wait for a thread that does.
+// one runs at a time, and the worker begins none while others want to run at once. It ends by
+// calling its callback, if there is one, with whether it did anything, and then, for geometry, the
+// data's owners. Both run on the thread of the request, while no other request can. They may make
+// requests, but must not wait for a thread that does.
 class GeometryDataManager : public Singleton<GeometryDataManager> {
  public:
   using Loaders = kr::list<kr::Reference<GeometryDataLoader>>;
@@ -77,6 +78,7 @@ class GeometryDataManager : public Singleton<GeometryDataManager> {
 
   void submit(Request request, bool immediate);
   void executeRequest(const Request& request);
+  void executeAtOnce(const Request& request);
   void startWorker();
   static void threadMain(void* manager);
   void threadFunc();
@@ -91,6 +93,7 @@ class GeometryDataManager : public Singleton<GeometryDataManager> {
   Requests m_queue;
   std::unique_ptr<krThread::Thread> m_worker;
   bool m_stopping = false;
+  int m_numImmediate = 0;  // requests of callers' threads that wait or run
 
   std::mutex m_stopMutex;
   std::recursive_mutex m_executeMutex;

@@ -156,6 +156,24 @@ TEST_F(Paging, ALoadQueuedBehindAnUnloadLoads) {
   EXPECT_EQ(data->getLoadState(), GeometryData::kLoaded);
 }
 
+TEST_F(Paging, WhatMustRunAtOnceGoesBeforeWhatIsQueued) {
+  addLoader(true);
+  int roundsWon = 0;
+  for (int round = 0; round < 20; ++round) {
+    std::latch allWait(1);
+    queueAction([&] { allWait.wait(); });
+    for (int i = 0; i < 3; ++i) manager.requestLoad(Data(new GeometryData), record, false);
+    std::jthread hurried([&] { manager.requestLoad(Data(new GeometryData), record, true); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // on a busy machine too short
+    allWait.count_down();
+    hurried.join();
+    waitForWorker();
+    roundsWon += sResults == "dDDD";
+    sResults.clear();
+  }
+  EXPECT_GE(roundsWon, 18);
+}
+
 TEST_F(Paging, StopDropsWhatWaitsWhileTheRunningRequestMayMakeMore) {
   addLoader(true);
   const Data marker = new GeometryData, late = new GeometryData;

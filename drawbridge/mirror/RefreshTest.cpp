@@ -17,6 +17,7 @@
 #include "scene/lod/LodCollapse.h"
 #include "scene/visitors/DuplicateVisitor.h"
 #include "support/application/PerformanceMonitor.h"
+#include "support/paging/GeometryDataManager.h"
 #include "support/parameters/ParameterConstants.h"
 
 namespace krDrawBridge::test {
@@ -252,6 +253,38 @@ TEST_F(Mirror, ALevelWithoutDataIsAskedForOnceAndShownWhenItComes) {
   addSquare(*late->getGeometryData(), 1);
   late->getGeometryData()->dirtyOwners();
   EXPECT_EQ(count(frame(), kRed), 32 * 32);
+}
+
+TEST_F(Mirror, ALevelWhoseLoadFailsForANewNodeComesBackWithItsData) {
+  struct Loader : krSupport::GeometryDataLoader {
+    bool loadGeometry(Ref<krSupport::GeometryData> data) override {
+      if (works) addSquare(*data, 1);
+      return works;
+    }
+    bool loadSpline(Ref<krSupport::SurfaceData>) override { return false; }
+    IString getGeometryId() override { return u"paged"; }
+    bool works = true;
+  };
+  const Ref<Loader> loader = new Loader;
+  auto& manager = krSupport::GeometryDataManager::instance();
+  manager.addGeometryDataLoader(loader);
+  const Ref<LodGroup> group = makeLevels(0);
+  const Ref<MeshGeometry> levels[] = {new MeshGeometry, new MeshGeometry};
+  for (const auto& level : levels) group->insertChild(level);
+  root->insertChild(group);
+  ASSERT_EQ(count(settled(), kRed), 32 * 32);
+
+  loader->works = false;
+  for (const auto& level : levels) manager.requestUnload(level->getGeometryData(), nullptr, true);
+  Refresh::instance().setScene(nullptr);
+  frame();
+  mirrorAfresh();
+  EXPECT_EQ(count(settled(), kRed), 0);
+
+  loader->works = true;
+  manager.requestLoad(levels[1]->getGeometryData(), nullptr, true);
+  EXPECT_EQ(count(settled(), kRed), 32 * 32);
+  manager.removeGeometryDataLoader(loader);
 }
 
 TEST_F(Mirror, ACollapseIsDrawnInPlaceOfItsSubgraph) {

@@ -247,7 +247,10 @@ kr::Reference<SharedGeomList> UpdateVisitor::convertMeshGeometry(MeshGeometry& m
 
   const bool reconvert = mesh.getState() == MeshGeometry::kNeedsRecompile;
   const auto list = converter->getGeometry(conversion, mesh.getPatchMap(), reconvert);
-  if (list) mesh.setState(MeshGeometry::kCompiled);
+  if (list)
+    mesh.setState(MeshGeometry::kCompiled);
+  else if (mesh.getState() == MeshGeometry::kCompiled)
+    mesh.setState(MeshGeometry::kUncompiled);  // for a former render node it was
   return list;
 }
 

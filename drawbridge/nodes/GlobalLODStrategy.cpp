@@ -30,6 +30,8 @@ bool requestLevel(krScene::LodGroup& group, int level) {
   if (group.getPendingLevel() == level) return false;
   if (!group.isDirty(krScene::LodGroup::kDirtyLodPendingLevel)) group.setPendingLevel(-1);
   group.setCurrentLevel(level);
+  // A new node may lack also the level that the former one showed.
+  if (group.getPendingLevel() == -1) group.setPendingLevel(level);
   return group.getPendingLevel() == level;
 }
 

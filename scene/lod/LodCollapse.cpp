@@ -10,6 +10,7 @@
 
 namespace krScene {
 
+using krSupport::GeometryData;
 using krSupport::GeometryDataManager;
 using krSupport::SurfaceData;
 
@@ -86,7 +87,7 @@ struct LodCollapse::RegisteredLoader {
       GeometryDataManager::instance().removeGeometryDataLoader(loader);
   }
 
-  const kr::Reference<krSupport::GeometryDataLoader> loader;
+  const kr::Reference<MergedSubgraphLoader> loader;
 };
 
 LodCollapse::LodCollapse() {
@@ -112,6 +113,7 @@ LodCollapse& LodCollapse::operator=(const LodCollapse& other) {
 LodCollapse::~LodCollapse() {
   sendDeletionSignal();
   leaveSurfaceData();
+  unwatchAll();
 }
 
 void LodCollapse::accept(NodeVisitor& visitor) { visitor.apply(*this); }
@@ -217,8 +219,9 @@ void LodCollapse::retainOcclusion(const CollapseDataManager& data,
 }
 
 bool LodCollapse::collapse() {
-  if (isCollapsed()) return true;
   const auto self = keepAlive(this);
+  if (m_isIncomplete) resetCollapseState();
+  if (isCollapsed()) return true;
   if (!m_collapseData && !beginCollapse()) return false;
   const kr::Reference<CollapseDataManager> data = m_collapseData;
   if (data && !data->isReady()) return false;
@@ -261,6 +264,7 @@ void LodCollapse::merge(const CollapseDataManager& data) {
     suffix.format(u"_Mesh_L%d", level);
     mesh->setUniqueId(getUniqueId() + suffix);
     loader->addGeometryData(mesh->getGeometryData(), data.getLevelData(level));
+    watch(mesh->getGeometryData());
     levels.append(mesh);
   }
   const kr::Reference<SurfaceData> surfaces = new SurfaceData;
@@ -278,8 +282,31 @@ void LodCollapse::merge(const CollapseDataManager& data) {
   if (!hasOwnOcclusion()) retainOcclusion(data, *loader);
 }
 
+void LodCollapse::watch(const kr::Reference<GeometryData>& data) {
+  if (data->addOwner(this)) m_watched.append(data);
+}
+
+void LodCollapse::unwatchAll() {
+  for (const auto& data : std::exchange(m_watched, {})) data->removeOwner(this);
+}
+
+// A merged level tells which originals it lacks when it is loaded; such an original, that it is
+// there at last. All is merged anew then, as the patches of the others get other numbers.
+void LodCollapse::onOwnedObjectDirty(krSupport::OwnedObject* object) {
+  auto* data = dynamic_cast<GeometryData*>(object);
+  if (!data) return LodGroup::onOwnedObjectDirty(object);
+  if (deferPagedData(*data) || !m_loader) return;
+  for (const auto& missing : m_loader->loader->getMissingOriginals()) {
+    watch(missing);
+    m_isIncomplete |= missing->getLoadState() == GeometryData::kLoaded;
+  }
+  if (m_isIncomplete) setDirty(kDirtyLodCollapse);
+}
+
 bool LodCollapse::resetCollapseState() {
   m_collapseData.reset();
+  m_isIncomplete = false;
+  unwatchAll();
   if (!isCollapsed()) return false;
   const auto self = keepAlive(this);
   removeAllChildren();

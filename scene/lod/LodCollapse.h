@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "scene/lod/LodGroup.h"
+#include "support/paging/GeometryData.h"
 
 namespace krScene {
 
@@ -12,6 +13,7 @@ class MergedSubgraphLoader;
 // Stands for a subgraph of many LodGroups and, once collapsed, draws it as one mesh for each level.
 // Its children are then those meshes, which are paged in from the originals, and the subgraph is
 // held aside. Baked occlusion is carried over. Only LodGroups are merged; other leaves vanish.
+// What couldn't be loaded for that is merged as soon as somebody has loaded it.
 class LodCollapse : public LodGroup {
  public:
   using Nodes = kr::vector<kr::Reference<Node>>;
@@ -63,6 +65,7 @@ class LodCollapse : public LodGroup {
  protected:
   using LodGroup::operator=;
   LodCollapse& operator=(const LodCollapse& other);  // only what a LodGroup has
+  void onOwnedObjectDirty(krSupport::OwnedObject* object) override;
 
   static bool skipLodGroup(const LodGroup& group);
   // The fewest levels among the groups that have any; 0 without such, -1 if one has no original.
@@ -80,6 +83,8 @@ class LodCollapse : public LodGroup {
   bool beginCollapse();
   void setChildrenAside();
   void merge(const CollapseDataManager& data);
+  void watch(const kr::Reference<krSupport::GeometryData>& data);
+  void unwatchAll();
   kr::Reference<Group> unwrap(Group& parent);
   void wrap(Group& group);
 
@@ -87,6 +92,9 @@ class LodCollapse : public LodGroup {
   bool m_groupMaintainsHierarchy = false;
   std::shared_ptr<RegisteredLoader> m_loader;
   kr::Reference<CollapseDataManager> m_collapseData;  // while a collapse waits for its data
+  // The merged levels, and the originals that these lack.
+  kr::vector<kr::Reference<krSupport::GeometryData>> m_watched;
+  bool m_isIncomplete = false;                // and needn't be any more
   krString::IString m_retainedOcclusionFile;  // tells what was carried over from a later bake
 };
 

@@ -102,6 +102,38 @@ TEST(LodCollapse, WaitsForOriginalsButNotForDataThatCannotBeLoaded) {
   EXPECT_EQ(load(*node, 0).size(), 1);
 }
 
+TEST(LodCollapse, MergesAgainWhenWhatWasMissingIsLoaded) {
+  struct Loader : krSupport::GeometryDataLoader {
+    bool loadGeometry(Ref<GeometryData> data) override {
+      if (works && data == own) addTriangle(*data, 7);
+      return works && data == own;
+    }
+    bool loadSpline(Ref<krSupport::SurfaceData>) override { return false; }
+    krString::IString getGeometryId() override { return u"late"; }
+    const Ref<GeometryData> own = new GeometryData;
+    bool works = false;
+  };
+  const Ref<Loader> loader = new Loader;
+  GeometryDataManager& manager = GeometryDataManager::instance();
+  manager.addGeometryDataLoader(loader);
+  const auto late = makeLevels(1);
+  levelOf(*late, 0).setGeometryData(loader->own);
+  const auto node = collapseOf({late, makeLevels(1)});
+  ASSERT_TRUE(node->collapse());
+  EXPECT_EQ(load(*node, 0).size(), 1);
+  EXPECT_FALSE(node->isDirty(LodCollapse::kDirtyLodCollapse));
+
+  loader->works = true;
+  manager.requestLoad(loader->own, nullptr, true);
+  EXPECT_TRUE(node->isDirty(LodCollapse::kDirtyLodCollapse));
+  ASSERT_TRUE(node->collapse());
+  const auto& meshes = load(*node, 0);
+  ASSERT_EQ(meshes.size(), 2);
+  EXPECT_EQ(tipOf(meshes[0]), Point(7, 7, 7));
+  EXPECT_FALSE(node->isDirty(LodCollapse::kDirtyLodCollapse));
+  manager.removeGeometryDataLoader(loader);
+}
+
 TEST(LodCollapse, TakesTheExactPlaceOfAGroupAndGivesItBack) {
   const auto part = makeLevels(2);
   const auto group = groupOf({part}), root = groupOf({new Node, group, new Node});

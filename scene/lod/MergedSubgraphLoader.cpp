@@ -64,11 +64,29 @@ void MergedSubgraphLoader::setSurfaceData(kr::Reference<SurfaceData> merged,
   m_originalSurfaceDatas = std::move(ofGroups);
 }
 
+kr::vector<kr::Reference<GeometryData>> MergedSubgraphLoader::getMissingOriginals() const {
+  kr::vector<kr::Reference<GeometryData>> all;
+  const std::lock_guard lock(m_missingMutex);
+  for (const auto& [merged, originals] : m_missing)
+    for (const auto& original : originals) all.append(original);
+  return all;
+}
+
+void MergedSubgraphLoader::setMissingOriginals(GeometryData* merged,
+                                               kr::vector<kr::Reference<GeometryData>> originals) {
+  const std::lock_guard lock(m_missingMutex);
+  m_missing[merged].swap(originals);
+}
+
 bool MergedSubgraphLoader::loadGeometry(kr::Reference<GeometryData> merged) {
   const auto info = getOriginalGeometryDataInfo(merged);
   if (!info) return false;
+  setMissingOriginals(merged.get(), {});  // what is loaded from here on isn't late
+  kr::vector<kr::Reference<GeometryData>> missing;
   for (const auto& original : info->originals) {
     const Pin pin(this, original.geometryData);
+    if (original.geometryData->getLoadState() != GeometryData::kLoaded)
+      missing.append(original.geometryData);
     const krLinear::AffineMatrixFlt matrix(m_worldMatrices[original.group]);
     for (const auto& mesh : original.geometryData->compactMeshes()) {
       const kr::Reference copy = mesh ? new krGeom::CompactMesh(*mesh) : new krGeom::CompactMesh;
@@ -77,6 +95,7 @@ bool MergedSubgraphLoader::loadGeometry(kr::Reference<GeometryData> merged) {
       merged->compactMeshes().append(copy);
     }
   }
+  setMissingOriginals(merged.get(), missing);
   return true;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <vector>
 
 #include "support/paging/GeometryDataLoader.h"
@@ -8,6 +9,7 @@ namespace krScene {
 
 // Builds the meshes and surfaces of a LodCollapse from those of the groups it has merged, whenever
 // they are paged in. Fill it before it is registered: from then on the paging thread reads it.
+// Originals that can't be loaded are left out, so that one of them doesn't take all others along.
 class MergedSubgraphLoader : public krSupport::GeometryDataLoader, public krSupport::Guard {
  public:
   using SurfaceDatas = kr::vector<kr::Reference<krSupport::SurfaceData>>;
@@ -32,17 +34,27 @@ class MergedSubgraphLoader : public krSupport::GeometryDataLoader, public krSupp
       kr::Reference<krSupport::GeometryData> merged) const;
   void setSurfaceData(kr::Reference<krSupport::SurfaceData> merged, SurfaceDatas ofGroups);
 
+  // The originals that the merged levels lack, as these were loaded last.
+  kr::vector<kr::Reference<krSupport::GeometryData>> getMissingOriginals() const;
+
   bool loadGeometry(kr::Reference<krSupport::GeometryData> merged) override;
   bool loadSpline(kr::Reference<krSupport::SurfaceData> merged) override;
   const krString::IString& getGuardType() const override;
 
  private:
+  void setMissingOriginals(krSupport::GeometryData* merged,
+                           kr::vector<kr::Reference<krSupport::GeometryData>> originals);
+
   kr::vector<krLinear::AffineMatrix> m_worldMatrices;
   kr::vector<bool> m_flipFlags;
   kr::unordered_map<kr::Reference<krSupport::GeometryData>, kr::Reference<OriginalGeometryDataInfo>>
       m_originals;
   kr::Reference<krSupport::SurfaceData> m_mergedSurfaceData;
   SurfaceDatas m_originalSurfaceDatas;
+
+  mutable std::mutex m_missingMutex;
+  kr::unordered_map<krSupport::GeometryData*, kr::vector<kr::Reference<krSupport::GeometryData>>>
+      m_missing;  // for each merged level
 };
 
 }  // namespace krScene

@@ -53,6 +53,7 @@ struct Foot {
   double t, uv[2];
   double d[2][2];  // derivative by t before and behind t
   double P[3];     // on the surface
+  double gap = 0;  // to the curve
 };
 
 class PullBack {
@@ -194,6 +195,7 @@ class PullBack {
       nq_eval1_n(foot.t, m_data->crv, side ? 1 : -1, 1, C, &D);
       double gap[3], H[3];
       nq_V_AmB(P, C, gap, 3);
+      foot.gap = nq_v_len(gap, 3);
       // The foot moves so that the gap stays perpendicular.
       for (int i = 0; i < 3; ++i)
         H[i] = nq_v_dot(S[(i + 1) / 2], S[i / 2], 3) + nq_v_dot(gap, S[2 + i], 3);
@@ -230,11 +232,12 @@ class PullBack {
   }
 
   // The same over a longer way, in 2^depth steps, and more where the feet move fast: a step must
-  // not lead so far around a closed surface that its direction becomes doubtful.
+  // not lead so far around a closed surface that its direction becomes doubtful, nor from the curve
+  // to a point that is merely the nearest around, as on the other side of an oval.
   bool walk(const Foot& from, Foot& to, int depth) const {
     if (depth <= 0) {
       if (!follow(from, to)) return false;
-      bool far = false;
+      bool far = from.gap <= m_tol && to.gap > 10 * m_tol;
       for (int dir : {0, 1})
         far =
             far || (m_period[dir] > 0 && std::abs(to.uv[dir] - from.uv[dir]) > 0.2 * m_period[dir]);

@@ -40,6 +40,17 @@ TEST(PullBack, CurvesOnClosedForms) {
   nq_V_unit(slanting, slanting, 3);
   Spline circle(nq_bs_carc_ang(O, Z, 3, P, 0, 2 * pi, 3));
   Surface cylinder(nq_srf_extr_bs(circle, Z, 4, 0, 4)), sphere(nq_srf_sph(O, 3, &err));
+  Spline ellipse(nq_bs_copy(circle));
+  for (nq_cnd* node = ellipse->first; node; node = node->next) node->crd[0] *= 4;
+  Surface oval(nq_srf_extr_bs(ellipse, Z, 4, 0, 4));
+  const auto rimInOneSpan = [](double width) {
+    return bezier(3, {{0, 3, 4, 5},
+                      {4 * width, 3, 4, 1},
+                      {2 * width, -9, 4, 1},
+                      {-2 * width, -9, 4, 1},
+                      {-4 * width, 3, 4, 1},
+                      {0, 3, 4, 5}});
+  };
   Surface torus(nq_srf_tor(O, Z, 5, 2, &err));
   struct Case {
     const char* name;
@@ -51,14 +62,8 @@ TEST(PullBack, CurvesOnClosedForms) {
   Case cases[] = {
       {"ruling of a cylinder", cylinder, nq_bs_line_t2pt(2, 5, P, Q, 3), 1e-5, 1},
       {"circle through the seam", cylinder, nq_bs_carc_ang(high, Z, 3, S, -pi / 2, pi, 3), 1e-5, 0},
-      {"the rim in one span", cylinder,
-       bezier(3, {{0, 3, 4, 5},
-                  {12, 3, 4, 1},
-                  {6, -9, 4, 1},
-                  {-6, -9, 4, 1},
-                  {-12, 3, 4, 1},
-                  {0, 3, 4, 5}}),
-       1e-5, 0},
+      {"the rim in one span", cylinder, rimInOneSpan(3), 1e-5, 0},
+      {"an oval rim in one span", oval, rimInOneSpan(12), 1e-5, 0},
       {"beside the cylinder", cylinder, nq_bs_line_t2pt(0, 1, E, F, 3), 1e-5, 0},
       {"great circle through a pole", sphere, nq_bs_carc_ang(O, X, 3, P, 0, pi, 3), 1e-5, 0},
       {"circle beside the pole", sphere, nq_bs_carc_ang(O, slanting, 3, P, 0.3, 5, 3), 1e-4, 0},

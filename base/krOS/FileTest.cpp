@@ -7,10 +7,13 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
 #include <string_view>
 #include <thread>
+#include <vector>
 
 #include "krOS/File.h"
 #include "krOS/MappedFile.h"
@@ -321,37 +324,46 @@ TEST(ProtectedWrite, KeepsTheListOfThoseWhoMayUseTheFile) {
     std::uint32_t id = -1;
     bool operator==(const Entry&) const = default;
   };
-  struct List {
-    std::uint32_t version = 2;
-    Entry owner{1, 6}, user{2, 6, 1234}, group{4, 0}, most{16, 6}, others{32, 0};
-  };
   constexpr char kName[] = "system.posix_acl_access";
-  constexpr uid_t kOwner = 4321, kNone = -1;
+  constexpr std::uint32_t kVersion = 2, kOther = 1234, kFormer = 4321;
+  const Entry owner{1, 6}, group{4, 4}, most{16, 6}, others{32, 0};
+  const std::uint32_t self = geteuid();
   const struct {
     bool refusesOwners, refusesLists;
-    uid_t user;  // in the list afterwards
-  } cases[] = {{false, false, 1234}, {false, true, kNone}, {true, false, kOwner}};
+    std::vector<Entry> before, after;
+  } cases[] = {
+      {false,
+       false,
+       {owner, {2, 6, kOther}, group, most, others},
+       {owner, {2, 6, kOther}, group, most, others}},
+      {false, true, {owner, {2, 6, kOther}, group, most, others}, {}},
+      {true,
+       false,
+       {owner, {2, 6, self}, group, most, others},
+       {owner, {2, 6, kFormer}, {4, 0}, {8, 4, kFormer}, most, others}},
+  };
   for (const auto& c : cases) {
     const TestFolder folder;
     const IString main = folder.path(u"a");
     const krString::CString path = systemPath(main);
     writeFile(main, "old");
-    List list;
-    if (c.refusesOwners) list.user.id = geteuid();  // who saves
-    if (chown(path.asChar(), kOwner, -1) != 0 ||
-        setxattr(path.asChar(), kName, &list, sizeof list, 0) != 0)
+    char list[100];
+    std::memcpy(list, &kVersion, sizeof kVersion);
+    std::memcpy(list + sizeof kVersion, c.before.data(), c.before.size() * sizeof(Entry));
+    if (chown(path.asChar(), kFormer, kFormer) != 0 ||
+        setxattr(path.asChar(), kName, list, sizeof kVersion + c.before.size() * sizeof(Entry), 0))
       GTEST_SKIP() << "needs another user, and a disk with access control lists";
     sRefusesGroups = c.refusesOwners;
     sRefusesLists = c.refusesLists;
     EXPECT_TRUE(ProtectedWrite(main).write("new", 3));
     sRefusesGroups = sRefusesLists = false;
-    List now{0, {}, {}, {}, {}, {}};
-    getxattr(path.asChar(), kName, &now, sizeof now);
-    EXPECT_EQ(now.user.id, c.user);
-    EXPECT_EQ(now.group, c.user == kNone ? Entry() : list.group);
+    const ssize_t size = getxattr(path.asChar(), kName, list, sizeof list);
+    std::vector<Entry> now(size > 0 ? (size - sizeof kVersion) / sizeof(Entry) : 0);
+    std::memcpy(now.data(), list + sizeof kVersion, now.size() * sizeof(Entry));
+    EXPECT_EQ(now, c.after);
     struct stat info;
     stat(path.asChar(), &info);
-    EXPECT_EQ(info.st_mode & 0777, c.user == kNone ? 0600u : 0660u);
+    EXPECT_EQ(info.st_mode & 0777, c.refusesLists ? 0640u : 0660u);
   }
 }
 
@@ -475,6 +487,20 @@ TEST(pictureFile, KnowsRareFormatsButNoOtherFiles) {
                                        "ftypisom"sv,
                                        "SQLite format 3"sv, ""sv})
     EXPECT_FALSE(beginsLikePicture(start)) << start;
+}
+
+TEST(pictureFile, WaitsForAPictureThatAFileServerHasLent) {
+  const TestFolder folder;
+  const IString path = folder.path(u"a.png");
+  writeFile(path, "GIF8");
+  const Descriptor file(path, O_RDWR);
+  static int sLent;
+  sLent = file.get();
+  const auto before = std::signal(SIGIO, [](int) { fcntl(sLent, F_SETLEASE, F_UNLCK); });
+  if (fcntl(sLent, F_SETLEASE, F_WRLCK) == 0) {  // not every disk can
+    EXPECT_TRUE(openPicture(path));
+  }
+  std::signal(SIGIO, before);
 }
 
 TEST(SearchPath, TakesTheFirstFolderThatHasTheFile) {

@@ -42,16 +42,16 @@ class AccessList {
       if (entry.e_tag == ACL_GROUP_OBJ) rights &= entry.e_perm;
     return rights;
   }
-  void setGroupRights(mode_t rights) {
-    for (Entry& entry : m_entries)
-      if (entry.e_tag == ACL_GROUP_OBJ) entry.e_perm = rights;
-  }
 
-  // The former owner stays, as one of the single users.
+  // The former owner stays as one of the single users, and the former group as one of the groups.
   void changeOwner(uid_t from, uid_t to) {
-    if (m_entries.empty()) return;
     std::erase_if(m_entries, [&](const Entry& e) { return e.e_tag == ACL_USER && e.e_id == to; });
-    m_entries.insert(m_entries.begin() + 1, {ACL_USER, m_entries.front().e_perm, from});
+    keep(ACL_USER_OBJ, ACL_USER, from);
+  }
+  void changeGroup(gid_t from, mode_t rightsOfNew) {
+    keep(ACL_GROUP_OBJ, ACL_GROUP, from);
+    for (Entry& entry : m_entries)
+      if (entry.e_tag == ACL_GROUP_OBJ) entry.e_perm = rightsOfNew;
   }
 
   bool giveTo(const Descriptor& file) const {  // false also for no list
@@ -64,6 +64,19 @@ class AccessList {
 
  private:
   using Entry = posix_acl_xattr_entry;
+
+  // The system wants the single ones right behind the owning one.
+  void keep(std::uint16_t owning, std::uint16_t single, std::uint32_t id) {
+    const auto own = std::ranges::find(m_entries, owning, &Entry::e_tag);
+    if (own == m_entries.end()) return;
+    const std::uint16_t rights = own->e_perm;
+    const auto known = std::ranges::find_if(
+        m_entries, [&](const Entry& e) { return e.e_tag == single && e.e_id == id; });
+    if (known == m_entries.end())
+      m_entries.insert(own + 1, {single, rights, id});
+    else
+      known->e_perm |= rights;
+  }
 
   posix_acl_xattr_header m_header{};
   std::vector<Entry> m_entries;
@@ -98,7 +111,7 @@ bool takeOverRights(const Descriptor& file, const krString::IString& old) {
   if (own.st_gid != info.st_gid && fchown(file.get(), -1, info.st_gid) != 0) {
     mode &= ~S_ISGID;
     group = mode & S_IRWXO;
-    list.setGroupRights(group);
+    list.changeGroup(info.st_gid, group);
   }
   return setPermissions(file, list, mode, group) || own.st_mode == info.st_mode;
 }

@@ -96,6 +96,8 @@ bool beginsLikePicture(std::string_view bytes) {
 
 Descriptor openPicture(const IString& path) {
   Descriptor file(path, O_RDONLY | O_NONBLOCK);  // a pipe would wait for ever
+  // A file server has lent the file to somebody, and gets it back in a moment.
+  if (!file && errno == EWOULDBLOCK) file = Descriptor(path, O_RDONLY);
   struct stat info;
   if (!file || (fstat(file.get(), &info) == 0 && S_ISREG(info.st_mode) && isPicture(file)))
     return file;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <numbers>
 #include <vector>
 
 #include "nq/Ring.h"
@@ -13,19 +14,23 @@
 // Sweeping ribs along one rail or two.
 //
 // Sections at ever more stations are joined by cubics through their control points, until the
-// sections between them come out right. Each doubling costs as much as all before it. 1,024 spans
-// are taken as they are, since some rails never get there: where the speed jumps at a knot, the
-// sections lie right but for a little shift along the rail. One with hundreds of bends is rounded.
+// sections between them come out right. Each doubling costs as much as all before it.
 //
 // At a corner of a rail the surface has a crease, so that it keeps to the rail. Unless the rib only
-// moves there, it can't lie right on both sides: it turns in a short span of its own.
+// moves there, it can't lie right on both sides: it turns in a short span of its own. Bends so
+// small that a polyline has them where it stands for a curve, and jumps of the speed, are passed
+// over as long as 1,024 spans can do so; else they become creases, too.
 
 namespace {
 
 struct Delete {
-  void operator()(nq_spline* s) const { nq_delete(&s); }
+  template <class T>
+  void operator()(T* ob) const {
+    nq_delete(&ob);
+  }
 };
 using Spline = std::unique_ptr<nq_spline, Delete>;
+using Surface = std::unique_ptr<nq_surface, Delete>;
 
 // One spline of a curve in space; null when it has gaps.
 Spline splineOf(const nq_curve* c) {
@@ -117,9 +122,10 @@ class MovingFrame {
   std::vector<Frame> m_frames;
 };
 
-// Inner parameters where the curve has a corner, rising.
-std::vector<double> cornersOf(const nq_spline* c) {
+// Inner parameters where the curve has a corner, or where its derivative jumps at all, rising.
+std::vector<double> cornersOf(const nq_spline* c, bool small) {
   constexpr double kCorner = 0.1;  // radians; a polyline turns by less where it stands for a curve
+  constexpr double kJump = 1e-6;   // of the speed; smooth rails have less by rounding
   const nqi::SplineArrays b = nqi::load(c);
   std::vector<double> corners;
   for (const nqi::KnotRun& run : nqi::knotRuns(b)) {
@@ -127,6 +133,10 @@ std::vector<double> cornersOf(const nq_spline* c) {
     double before[3], behind[3], *sides[] = {before, behind};
     nq_eval1_n(run.t, c, -1, 1, nullptr, &sides[0]);
     nq_eval1_n(run.t, c, 1, 1, nullptr, &sides[1]);
+    if (small) {
+      if (nq_v_dist(before, behind, 3) > kJump * nq_v_len(before, 3)) corners.push_back(run.t);
+      continue;
+    }
     if (nq_V_unit(before, before, 3) && nq_V_unit(behind, behind, 3) &&
         nq_v_dot(before, behind, 3) < std::cos(kCorner))
       corners.push_back(run.t);
@@ -152,16 +162,17 @@ class Sweep {
       m_places.push_back({t, std::move(points)});
     }
     std::ranges::sort(m_places, {}, &Place::t);
-    findCorners();
   }
 
-  nq_surface* surface() const {
-    for (int n = 8;; n *= 2) {
-      const std::vector<double> t = stations(n);
-      nq_surface* s = through(t);
-      if (!s || n >= kMostSpans || isNear(s, t)) return s;
-      nq_delete(&s);
-    }
+  nq_surface* surface() {
+    bool keepsToRails = false;
+    findCorners(false);
+    Surface first = refined(kMostSpans, keepsToRails);
+    if (!first || keepsToRails) return first.release();
+    findCorners(true);
+    const int bends = std::max(nq_n_sp_in_bs(m_rail1), m_rail2 ? nq_n_sp_in_bs(m_rail2) : 0);
+    Surface second = refined(std::clamp(4 * bends, 4 * kMostSpans, 16 * kMostSpans), keepsToRails);
+    return (second ? second : first).release();
   }
 
  private:
@@ -175,21 +186,51 @@ class Sweep {
     double from, to;  // where the rib turns; the same if it only moves
   };
 
-  void findCorners() {
-    std::vector<double> at = cornersOf(m_rail1);
+  // With about so many spans it is taken as it is, and from kMostSpans on if it keeps to the rails.
+  Surface refined(int mostSpans, bool& keepsToRails) const {
+    for (int n = 8;; n *= 2) {
+      const std::vector<double> t = stations(n);
+      Surface s(through(t));
+      keepsToRails = s && isNear(s.get(), t, n >= kMostSpans);
+      if (!s || keepsToRails || n >= mostSpans) return s;
+    }
+  }
+
+  void findCorners(bool small) {
+    m_corners.clear();
+    std::vector<double> at = cornersOf(m_rail1, small);
     if (m_rail2)
-      for (double t : cornersOf(m_rail2))
-        at.push_back(m_d[0] + (t - m_d2[0]) / (m_d2[1] - m_d2[0]) * (m_d[1] - m_d[0]));
+      for (double t : cornersOf(m_rail2, small)) at.push_back(sameShare(t, m_d2, m_d));
     std::ranges::sort(at);
     const double length = m_d[1] - m_d[0], same = 1e-6 * length, rightBefore = 1e-9 * length;
     double last = m_d[0];
     for (double t : at) {
       if (t - last < same || m_d[1] - t < same) continue;  // both rails may have it
       const bool turns = !areNear(section(t - rightBefore), section(t));
-      m_corners.push_back(
-          {turns ? std::max(t - length / kMostSpans, std::midpoint(last, t)) : t, t});
+      m_corners.push_back({turns ? turnStart(last, t) : t, t});
       last = t;
     }
+  }
+
+  // The rib turns straight on, so it must not take long where the rails are curved.
+  double turnStart(double last, double t) const {
+    double from = std::max(t - (m_d[1] - m_d[0]) / kMostSpans, std::midpoint(last, t));
+    while (bulge(m_rail1, from, t) > m_tolerance / 2 ||
+           (m_rail2 &&
+            bulge(m_rail2, sameShare(from, m_d, m_d2), sameShare(t, m_d, m_d2)) > m_tolerance / 2))
+      from = std::midpoint(from, t);
+    return from;
+  }
+  static double bulge(const nq_spline* rail, double from, double to) {
+    double P[3], Q[3], R[3];
+    nq_eval1_0(from, rail, P);
+    nq_eval1_0(std::midpoint(from, to), rail, Q);
+    nq_eval1_0(to, rail, R);
+    for (int c = 0; c < 3; ++c) P[c] = std::midpoint(P[c], R[c]);
+    return nq_v_dist(P, Q, 3);
+  }
+  static double sameShare(double t, const double* from, const double* to) {
+    return to[0] + (t - from[0]) / (from[1] - from[0]) * (to[1] - to[0]);
   }
 
   std::vector<double> stations(int n) const {
@@ -225,7 +266,7 @@ class Sweep {
     nq_V_copy(place.points.data(), start, 3);
     if (m_rail2) {  // the end goes to the second rail
       double target[3], own[3];
-      nq_eval1_0(m_d2[0] + (t - m_d[0]) / (m_d[1] - m_d[0]) * (m_d2[1] - m_d2[0]), m_rail2, target);
+      nq_eval1_0(sameShare(t, m_d, m_d2), m_rail2, target);
       nq_V_AmB(target, P, target, 3);
       nq_V_AmB(&place.points[place.points.size() - 3], start, chord, 3);
       to.turn(from, chord, own);
@@ -293,23 +334,34 @@ class Sweep {
   }
 
   bool isCrease(double t) const {
-    return std::ranges::any_of(m_corners,
-                               [t](const Corner& c) { return t == c.from || t == c.to; });
+    return std::ranges::binary_search(m_corners, t, {}, &Corner::from) ||
+           std::ranges::binary_search(m_corners, t, {}, &Corner::to);
   }
   bool turnsFrom(double t) const {
-    return std::ranges::any_of(m_corners, [t](const Corner& c) { return t == c.from && t < c.to; });
+    const auto corner = std::ranges::lower_bound(m_corners, t, {}, &Corner::from);
+    return corner != m_corners.end() && corner->from == t && t < corner->to;
   }
 
-  // True when the sections in the middle between stations are right.
-  bool isNear(const nq_surface* s, const std::vector<double>& t) const {
+  // True when the sections between stations are right: in the middle and at a place that differs
+  // from span to span, as else the stations could pass over a rail's regular waves.
+  bool isNear(const nq_surface* s, const std::vector<double>& t, bool onlyAtRails) const {
+    double share = 0;
     for (size_t k = 0; k + 1 < t.size(); ++k) {
+      share = std::fmod(share + std::numbers::phi, 1);
       if (turnsFrom(t[k])) continue;
-      const double middle = 0.5 * (t[k] + t[k + 1]);
-      const Points exact = section(middle);
-      const Spline iso(nq_bs_srf_u(middle, s, nullptr));
-      const nq_cnd* node = iso ? iso->first : nullptr;
-      for (size_t i = 0; i < exact.size() && node; i += 3, node = node->next)
-        if (!(nq_v_dist(&exact[i], node->crd, 3) <= m_tolerance)) return false;
+      for (double at : {0.5, 0.1 + 0.8 * share})
+        if (!isNear(s, std::lerp(t[k], t[k + 1], at), onlyAtRails)) return false;
+    }
+    return true;
+  }
+  bool isNear(const nq_surface* s, double t, bool onlyAtRails) const {
+    const Points exact = section(t);
+    const Spline iso(nq_bs_srf_u(t, s, nullptr));
+    const nq_cnd* node = iso ? iso->first : nullptr;
+    for (size_t i = 0; i < exact.size() && node; i += 3, node = node->next) {
+      const bool isAtRail = i == 0 || (m_rail2 && i + 3 == exact.size());
+      if ((isAtRail || !onlyAtRails) && !(nq_v_dist(&exact[i], node->crd, 3) <= m_tolerance))
+        return false;
     }
     return true;
   }

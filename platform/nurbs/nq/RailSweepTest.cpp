@@ -95,6 +95,20 @@ TEST(RailSweep, TwoRailsMakeACone) {
   }
 }
 
+// How far the surface's first side leaves the rail.
+double missOf(const nq_surface* s, const nq_curve* rail) {
+  double d[4], worst = 0;
+  nq_domain(s, d);
+  for (int i = 0; i <= 4999; ++i) {
+    double P[3], Q[3], t;
+    nq_eval2_0(std::lerp(d[0], d[2], i / 4999.0), d[1], s, P);
+    rma_clspt_crv(rail, P, 0, &t);
+    nq_eval1_0(t, rail, Q);
+    worst = std::max(worst, nq_v_dist(P, Q, 3));
+  }
+  return worst;
+}
+
 // An upright rib only moves, a lying one turns at the corner. Both keep to the rail.
 TEST(RailSweep, AroundACorner) {
   const nqi::SplineArrays legs{3, 1, 2, 0, 0, {0, 1, 2}, {0, 0, 0, 100, 0, 0, 100, -100, 0}};
@@ -106,20 +120,51 @@ TEST(RailSweep, AroundACorner) {
     Surface s = sweep(rail, nullptr, {line({0, 0, 0}, c.ribEnd)});
     ASSERT_NE(s, nullptr);
     EXPECT_LT(s->nsu, 40);
-    double d[4], P[3], Q[3], t;
+    EXPECT_LE(missOf(s, rail), 1e-4);
+    double d[4], P[3], Q[3];
     nq_domain(s, d);
     for (int i = 0; i <= 999; ++i) {
       const double u = std::lerp(d[0], d[2], i / 999.0);
       nq_eval2_0(u, d[1], s, P);
-      rma_clspt_crv(rail, P, 0, &t);
-      nq_eval1_0(t, rail, Q);
-      EXPECT_LE(nq_v_dist(P, Q, 3), 1e-4);
       nq_eval2_0(u, d[3], s, Q);
       if (std::abs(u - 1) > 1e-2) {
         EXPECT_NEAR(nq_v_dist(P, Q, 3), 5, 1e-4);
       }
     }
     EXPECT_LE(nq_v_dist(Q, c.farEnd.data(), 3), 1e-4);
+  }
+}
+
+TEST(RailSweep, KeepsToOddRails) {
+  struct Case {
+    const char* name;
+    int deg;
+    std::vector<double> knots, points;
+  };
+  Case waves{"waves that eight stations pass over", 3, {0, 0, 0}, {0, 0, 0}};
+  for (int i = 1; i <= 16; ++i) {
+    const double x = 3 * i;
+    waves.knots.insert(waves.knots.end(), 3, i);
+    waves.points.insert(waves.points.end(), {x - 2, 3, 0, x - 1, -3, 0, x, 0, 0});
+  }
+  const Case cases[] = {
+      waves,
+      {"a small bend", 1, {0, 1, 2}, {0, 0, 0, 500, 0, 0, 1000, 40, 0}},
+      {"a corner between arcs",
+       2,
+       {0, 0, 1, 1, 2, 2},
+       {0, 0, 0, 250, 300, 0, 500, 0, 0, 750, 300, 0, 1000, 0, 0}},
+      {"a jump of the speed",
+       2,
+       {0, 0, 1, 1, 4, 4},
+       {0, 0, 0, 250, 0, 0, 500, 100, 0, 750, 200, 0, 900, 500, 0}},
+  };
+  for (const Case& c : cases) {
+    const int spans = int(c.knots.size()) + 1 - 2 * c.deg;
+    Curve rail = nq_crv_bs(nqi::make({3, c.deg, spans, 0, 0, c.knots, c.points}));
+    Surface s = sweep(rail, nullptr, {line({0, 0, 0}, {0, 5, 0})});
+    ASSERT_NE(s, nullptr) << c.name;
+    EXPECT_LE(missOf(s, rail), 1e-4) << c.name;
   }
 }
 

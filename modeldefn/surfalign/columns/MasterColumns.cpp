@@ -78,24 +78,37 @@ std::vector<ArmLengths> armsOf(const ModalColumns& columns) {
 }
 
 // Turning the arms of control points makes those of the surface longer here and shorter there, and
-// aligning again would add to that. So the points slide along their arms until the surface's are as
-// long as before.
-void keepArms(nq_surface* slave, const std::vector<ArmLengths>& before, int continuity) {
+// aligning again would add to that. So the points of a row slide along their arms until the
+// surface's are as long as before.
+void keepArms(const ModalColumns& columns, const krNQ::BandedFit& fit,
+              const std::vector<ArmLengths>& before, int depth) {
   constexpr int kRounds = 5;  // each leaves a tenth of the misses or less
-  const ModalColumns columns(slave);
   const ControlNet& net = columns.net();
-  const krNQ::BandedFit fit(krNQ::SplineBasis(slave, 0), columns.modes());
   std::vector<double> misses(before.size()), slides(before.size());
-  for (int depth = 1; depth <= continuity; ++depth)
-    for (int round = 0; round < kRounds; ++round) {
-      const std::vector<ArmLengths> now = armsOf(columns);
-      for (size_t k = 0; k < before.size(); ++k)
-        misses[k] = depth == 1 ? before[k].tangent - now[k].tangent
-                               : before[k].curvature - now[k].curvature;
-      if (!fit.solve(misses.data(), 1, slides.data())) return;
-      for (int k = 0; k < columns.size(); ++k)
-        store(net.point(k, depth) + slides[k] * unit(columnOf(net, k).arm(1)), net.at(k, depth));
+  std::vector<Vec> row(before.size());
+  double least = HUGE_VAL;
+  for (int round = 0; round <= kRounds; ++round) {
+    const std::vector<ArmLengths> now = armsOf(columns);
+    double largest = 0;
+    for (size_t k = 0; k < before.size(); ++k) {
+      misses[k] =
+          depth == 1 ? before[k].tangent - now[k].tangent : before[k].curvature - now[k].curvature;
+      largest = std::max(largest, std::abs(misses[k]));
     }
+    if (!(largest < least)) {  // the arms turn too far within a span
+      for (int k = 0; k < columns.size(); ++k) store(row[k], net.at(k, depth));
+      return;
+    }
+    least = largest;
+    if (round == kRounds || !fit.solve(misses.data(), 1, slides.data())) return;
+    for (int k = 0; k < columns.size(); ++k) {
+      row[k] = net.point(k, depth);
+      // Where arms are short between long ones, a point's own may point the other way.
+      const Vec arm = unit(columnOf(net, k).arm(1));
+      const double sense = arm * columns.column(k).arm(1) < 0 ? -1 : 1;
+      store(row[k] + sense * slides[k] * arm, net.at(k, depth));
+    }
+  }
 }
 
 }  // namespace
@@ -134,7 +147,8 @@ int zs_align_slave_hull_to_master_hull(int continuity, const nq_surface* master,
   const std::optional<Pair> pair = pairUp(continuity, master, slave, masterEdgeNo, {t0, t1});
   if (!pair || !options) return -1;
   const ControlNet net(slave), hull(pair->strip);
-  const std::vector<ArmLengths> arms = armsOf(ModalColumns(slave));
+  const ModalColumns columns(slave);
+  const std::vector<ArmLengths> arms = armsOf(columns);
   zs_alignSlider plain;
   for (int k = 0; k < net.count(0); ++k) {
     const auto [i, fraction] = locate(pair->masterChords, pair->slaveChords[k]);
@@ -147,7 +161,8 @@ int zs_align_slave_hull_to_master_hull(int continuity, const nq_surface* master,
                      &plain);
     setColumn(net, k, firstColumnOf(column), continuity);
   }
-  keepArms(slave, arms, continuity);
+  const krNQ::BandedFit fit(krNQ::SplineBasis(slave, 0), columns.modes());
+  for (int depth = 1; depth <= continuity; ++depth) keepArms(columns, fit, arms, depth);
   nq_boxdel(slave);
   zs_align_pull_CVs_to_masterSrf(slave, pair->strip, continuity, kThoroughRounds, options);
   return 0;

@@ -155,30 +155,34 @@ TEST(SurfaceAlign, PartOfARingByParameter) {
 }
 
 // Two neighbours in a plane ring, whose common edge waves more than the slave's knots can follow,
-// or whose ends follow the master.
+// or whose ends follow the master, with arms that may be short in the middle.
 TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
   const struct {
     double turn, waves;
     int masterSpans, slaveSpans;
     double slide;  // of the slave's edge along the master's, at most
     int armLensLocked, ends;
+    int slaveDegree = 3;
+    double waist = 0, drift = 2e-3;
   } cases[] = {{0.25, 1, 8, 6, 0.3, 0, kFreeEnd},
                {0.1, 2, 12, 8, HUGE_VAL, 0, kFreeEnd},
                {0.02, 2, 12, 8, HUGE_VAL, 1, kFreeEnd},
-               {0.2, 0, 8, 3, HUGE_VAL, 0, kFollowParameterLine}};
+               {0.2, 0, 8, 3, HUGE_VAL, 0, kFollowParameterLine},
+               {0.33, 0, 12, 1, HUGE_VAL, 0, kFollowParameterLine, 5, 7, 0.02}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.turn);
-    const auto from30To = [&](double radius) {
+    const auto from30To = [&](double radius, double waist = 0) {
       return [=](double u, double v) {
         const double angle = 2 * kPi * c.turn * u;
-        const double r = std::lerp(30 + std::sin(2 * kPi * c.waves * u), radius, v);
+        const double r =
+            std::lerp(30 + std::sin(2 * kPi * c.waves * u), radius - 4 * waist * u * (1 - u), v);
         return Vec(r * std::cos(angle), r * std::sin(angle), 0);
       };
     };
     Call call;
     call.master = surfaceLike(from30To(22), 3, c.masterSpans, 3);
     call.masterEdge = 0;
-    call.slave = surfaceLike(from30To(38), 3, c.slaveSpans, 3);
+    call.slave = surfaceLike(from30To(38, c.waist), c.slaveDegree, c.slaveSpans, 3);
     call.mode = kToEdgeByParameter;
     call.careful = 1;
     call.distTol = 0.01;
@@ -195,7 +199,7 @@ TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
     EXPECT_LT(largestOver([&](double u, double v) {
                 return distance(at(call.slave, u, v), at(first, u, v));
               }),
-              2e-3);
+              c.drift);
   }
 }
 

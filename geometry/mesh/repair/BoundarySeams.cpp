@@ -153,8 +153,9 @@ class SurfaceWalk {
     if (c < 0) return false;
     const Vector along = at(b) - at(a), normal = cross(along, at(c) - at(a));
     // Of a way that leads inward. At a tenth, pieces that lie over each other count as strips near
-    // the tips of teeth; strips that are bent further than this are none.
-    constexpr double kLeastSlope = 0.5;
+    // the tips of teeth; at a half, narrow fillets and beads that turn by more than 120 degrees are
+    // taken for a gap and rolled up.
+    constexpr double kLeastSlope = 0.25;
     const Vector inward = cross(normal, along);
     if (!(way * inward > kLeastSlope * way.length() * inward.length())) return false;
 

@@ -311,6 +311,17 @@ TEST_F(MeshStitchTest, TellsGapsFromStrips) {
        {1},
        71.6,
        28},
+      {"a bead alone",
+       [](CompactMesh& mesh) {
+         mesh = test::makeSheet(9);
+         for (MeshVertex& p : std::span(mesh.getVertices(), mesh.getNumVertices())) {
+           const float angle = float(70 * std::numbers::pi / 180) * (p.y / 4 - 1);
+           p = {5 * p.x, std::sin(angle), std::cos(angle)};
+         }
+       },
+       {2},
+       84.9,
+       75.2},
       {"a ring that is nearly closed",
        [&](CompactMesh& mesh) { addStrip(mesh, 40, ring(5, .999)); },
        {0.1, 1},

@@ -202,24 +202,40 @@ class Sweep {
     if (m_rail2)
       for (double t : cornersOf(m_rail2, small)) at.push_back(sameShare(t, m_d2, m_d));
     std::ranges::sort(at);
-    const double length = m_d[1] - m_d[0], same = 1e-6 * length, rightBefore = 1e-9 * length;
+    const double length = m_d[1] - m_d[0], rightBefore = 1e-9 * length;
+    const auto same = [&](double a, double b) { return b - a < 1e-6 * length; };
+    at.erase(std::unique(at.begin(), at.end(), same), at.end());  // both rails may have it
+    std::erase_if(at, [&](double t) { return same(m_d[0], t) || same(t, m_d[1]); });
     double last = m_d[0];
-    for (double t : at) {
-      if (t - last < same || m_d[1] - t < same) continue;  // both rails may have it
-      const bool turns = !areNear(section(t - rightBefore), section(t));
-      m_corners.push_back({turns ? turnStart(last, t) : t, t});
-      last = t;
+    for (size_t i = 0; i < at.size(); ++i) {
+      double from = at[i];
+      // The far side of such a sweep has two corners, between which the next rib turns as well.
+      // With spans of their own there, the sides of a profile would double them one by one.
+      if (i + 1 < at.size() && isShortAndStraight(from, at[i + 1]))
+        from -= rightBefore, ++i;
+      else if (!areNear(section(from - rightBefore), section(from)))
+        from = turnStart(last, from);
+      last = at[i];
+      m_corners.push_back({from, last});
     }
   }
 
   // The rib turns straight on, so it must not take long where the rails are curved.
   double turnStart(double last, double t) const {
-    double from = std::max(t - (m_d[1] - m_d[0]) / kMostSpans, std::midpoint(last, t));
-    while (bulge(m_rail1, from, t) > m_tolerance / 2 ||
-           (m_rail2 &&
-            bulge(m_rail2, sameShare(from, m_d, m_d2), sameShare(t, m_d, m_d2)) > m_tolerance / 2))
-      from = std::midpoint(from, t);
+    double from = std::max(t - longestTurn(), std::midpoint(last, t));
+    while (bulge(from, t) > m_tolerance / 2) from = std::midpoint(from, t);
     return from;
+  }
+  bool isShortAndStraight(double from, double to) const {
+    return to - from < 1.01 * longestTurn() && bulge(from, to) <= m_tolerance / 2;
+  }
+  double longestTurn() const { return (m_d[1] - m_d[0]) / kMostSpans; }
+
+  // Of the rails beside their chords.
+  double bulge(double from, double to) const {
+    const double first = bulge(m_rail1, from, to);
+    if (!m_rail2) return first;
+    return std::max(first, bulge(m_rail2, sameShare(from, m_d, m_d2), sameShare(to, m_d, m_d2)));
   }
   static double bulge(const nq_spline* rail, double from, double to) {
     double P[3], Q[3], R[3];

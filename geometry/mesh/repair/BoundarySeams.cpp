@@ -265,7 +265,7 @@ class EndJoiner {
       if (seam.isRing) continue;
       for (auto* place : {&seam.from, &seam.to, &seam.otherFrom, &seam.otherTo}) goToVertex(*place);
       // What two pieces have in common that only meet at their corners, not the end of a strip.
-      const bool isShort = m_edges.wayFrom(seam.from, seam.to) <= m_reach &&
+      const bool isShort = !seam.isAround && m_edges.wayFrom(seam.from, seam.to) <= m_reach &&
                            !isWholeSide(seam.from, seam.to) &&
                            !isWholeSide(seam.otherTo, seam.otherFrom);
       m_parts.push_back(partOf(seam.from, seam.to, isShort));
@@ -647,11 +647,12 @@ void SeamFinder::addSeam(const Run& run, const Contact& contact, std::vector<Bou
     return contact.length > m_edges.lengthOf(m_edges[e].boundary) / 2 &&
            std::abs(m_edges.wayBetween(e, t, f, s)) <= reach;
   };
-  const bool isRing = isClosed(last.edge, last.to, first.edge, first.from) &&
-                      isClosed(first.other, first.otherFrom, last.other, last.otherTo);
+  const bool isWhole = isClosed(last.edge, last.to, first.edge, first.from);
+  const bool isOtherWhole = isClosed(first.other, first.otherFrom, last.other, last.otherTo);
   m_largestGap = std::max(m_largestGap, contact.gap);
   seams.push_back({place(first.edge, first.from), place(last.edge, last.to),
-                   place(first.other, first.otherFrom), place(last.other, last.otherTo), isRing});
+                   place(first.other, first.otherFrom), place(last.other, last.otherTo),
+                   isWhole && isOtherWhole, isWhole != isOtherWhole});
 }
 
 }  // namespace

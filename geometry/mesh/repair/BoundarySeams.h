@@ -19,6 +19,9 @@ struct BoundarySeam {
   BoundaryPlace from, to;
   BoundaryPlace otherFrom, otherTo;  // beside these
   bool isRing;                       // whole boundaries: only the first places count
+  // One of them is a whole boundary. So the other becomes one, too, when all other seams are
+  // joined, as at the end of a tube that is cut open along its side.
+  bool isAround;
 };
 
 struct BoundarySeams {

@@ -66,15 +66,29 @@ class Stitcher {
     stitcher.addCallback(new krRTB::FunctionArgMember<TopoMeshVertex, MeshModifyRep>(
                              m_editor.get(), &MeshModifyRep::removeVertex),
                          m_editor->signalClient());
-    for (const BoundarySeam& seam : seams) {
-      const auto vertexAt = [&](const BoundaryPlace& place) {
-        return stitcher.survivorOf(m_vertexAt.find(&place).value());
-      };
-      const TopoMeshVertex a0 = vertexAt(seam.from), b0 = vertexAt(seam.otherFrom);
-      if (seam.isRing)
+    const auto vertexAt = [&](const BoundaryPlace& place) {
+      return m_vertexAt.find(&place).value();
+    };
+    // Whether a stretch of a boundary has become a whole one, as other seams have joined its ends.
+    const auto isClosed = [&](const BoundaryPlace& from, const BoundaryPlace& to) {
+      const TopoMeshVertex a = vertexAt(from), b = vertexAt(to);
+      return a != b && stitcher.survivorOf(a) == stitcher.survivorOf(b);
+    };
+    const auto stitch = [&](const BoundarySeam& seam) {
+      const TopoMeshVertex a0 = stitcher.survivorOf(vertexAt(seam.from));
+      const TopoMeshVertex b0 = stitcher.survivorOf(vertexAt(seam.otherFrom));
+      const bool isA = isClosed(seam.from, seam.to), isB = isClosed(seam.otherFrom, seam.otherTo);
+      if (seam.isRing || (isA && isB) || (seam.isAround && (isA || isB))) {
         stitcher.stitchCircular(a0, b0, seamTolerance, true);
-      else
-        stitcher.stitch(a0, vertexAt(seam.to), b0, vertexAt(seam.otherTo), seamTolerance, true);
+      } else {
+        stitcher.stitch(a0, stitcher.survivorOf(vertexAt(seam.to)), b0,
+                        stitcher.survivorOf(vertexAt(seam.otherTo)), seamTolerance, true);
+      }
+    };
+    for (const bool isAround : {false, true}) {
+      for (const BoundarySeam& seam : seams) {
+        if (seam.isAround == isAround) stitch(seam);
+      }
     }
     if (stitcher.getNumMergedEdges() == 0) return false;
     m_editor->merge();

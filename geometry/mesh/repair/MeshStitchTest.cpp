@@ -196,6 +196,23 @@ TEST_F(MeshStitchTest, KeepsTheShape) {
         {0, 1, 1}},
        {{0, 1, 2}, {3, 4, 7}, {3, 7, 6}, {4, 5, 8}, {4, 8, 7}, {5, 3, 6}, {5, 6, 8}, {9, 10, 11}},
        0},
+      {"a tube that is cut open along its side, with two lids",
+       {{0, 0, 0},
+        {1, 0, 0},
+        {0, 1, 0},
+        {0, 0, 0},
+        {0, 0, 1},
+        {1, 0, 1},
+        {0, 1, 1},
+        {0, 0, 1},
+        {0, 0, 0},
+        {1, 0, 0},
+        {0, 1, 0},
+        {0, 0, 1},
+        {1, 0, 1},
+        {0, 1, 1}},
+       {{0, 1, 5}, {0, 5, 4}, {1, 2, 6}, {1, 6, 5}, {2, 3, 7}, {2, 7, 6}, {8, 10, 9}, {11, 12, 13}},
+       0},
   };
   for (const auto& c : cases) {
     m_mesh = CompactMesh(int(c.vertices.size()), c.vertices.data(), nullptr, nullptr, nullptr);

@@ -39,22 +39,19 @@ bool buildRails(zs_msf_header* header, const FreeformInput& in) {
 
 // Where a rail passes below the other one, sections that run towards that would change sides, and
 // the fillet would turn over. So they all leave at right angles to where most of the other rail
-// lies: 1 or 2, as zs_msf_freeRail_side has it. 0 for a rail that stays on one side.
+// lies: 1 or 2, as zs_msf_freeRail_side has it. 0 for a rail that stays on one side, or whose faces
+// are oriented unequally: 1 would be another side on each.
 int sideIfPassed(const zs_msf_header* header, int side) {
   constexpr int kSteps = 32;
   const Interval range = railDomain(header);
-  double sum = 0, least = 0, most = 0;
+  ReachBeside reach;
   for (int i = 0; i <= kSteps; ++i) {
     const double u = range.at(double(i) / kSteps);
     const auto own = railFrameAt(header, side, u), other = railFrameAt(header, !side, u);
-    if (!own || !other || own->beyond || other->beyond) continue;
-    const double offset = (other->P - own->P) * own->binormal();
-    sum += offset;
-    least = std::min(least, offset);
-    most = std::max(most, offset);
+    if (own && other && !own->beyond && !other->beyond) reach.add(*own, other->P - own->P);
   }
-  if (std::min(-least, most) <= header->dist_tol) return 0;
-  return sum > 0 ? 1 : 2;
+  if (!reach.changesSides(header->dist_tol) || reach.turns()) return 0;
+  return reach.sum() > 0 ? 1 : 2;
 }
 
 int sideCode(const zs_msf_header* header, int side, const Leaving& leaving) {

@@ -44,6 +44,8 @@ TEST(Freeform, SectionsChangeSteadilyOnATwistedCorner) {
 }
 
 // The wall leans over the floor, where the lower rail crosses to the other side of the upper one.
+// An arm that ends below the middle of the chord, as where the fillet only touches the wall, does
+// too.
 TEST(Freeform, ARailMayPassBelowTheOther) {
   RailedCorner c;
   const Vector up(std::sqrt(0.75), 0, 0.5);
@@ -51,6 +53,21 @@ TEST(Freeform, ARailMayPassBelowTheOther) {
   c.add(1, plane({}, {0, 1, 0}, up).release(), 1);
   c.addRail(0, 0, uvLine(1, 0, 8, 30));
   c.addRail(1, 0, uvLine(0, 5 / up.x, 30, 5 / up.x));
+  FreeformInput in = inputFor(c);
+  ASSERT_EQ(c.run(freeform, in), 1);
+  EXPECT_LT(largestStep(c.header.get()), 0.04);
+  in.xsectType = zs_msf_get_freeform_xsectType(1, 0, 0);
+  EXPECT_EQ(c.run(freeform, in), 2);
+}
+
+TEST(Freeform, FacesOfASideMayBeOrientedUnequally) {
+  RailedCorner c;
+  for (int flip : {0, 1}) {
+    c.add(0, plane().release(), flip);
+    c.addRail(0, flip, uvLine(8, 15 * flip, 8, 15 * flip + 15));
+  }
+  c.add(1, plane({}, {0, 1, 0}, {0, 0, 1}).release(), 1);
+  c.addRail(1, 0, uvLine(0, 5, 30, 5));
   ASSERT_EQ(c.run(freeform, inputFor(c)), 1);
   EXPECT_LT(largestStep(c.header.get()), 0.04);
 }

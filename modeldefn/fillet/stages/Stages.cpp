@@ -6,7 +6,9 @@
 #include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/Laws.h"
+#include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/sections/SectionFrame.h"
 #include "modeldefn/fillet/sections/SectionList.h"
 #include "modeldefn/fillet/stages/SurfaceLists.h"
@@ -52,6 +54,21 @@ bool gaveUp(const zs_msf_header* header) {
          (missesClearly(header) || missesCurvature(header));
 }
 
+// Whether the sections leave a free rail now to one side of it, now to the other. Between these the
+// fillet is not tangent, and then it lies upside down.
+bool changesSides(const zs_msf_header* header) {
+  if (header->rail_mode != kFreeRails || header->fillet_kind != kPlain) return false;
+  for (int side : {0, 1}) {
+    if (zs_msf_q_G0_freeform_xsectType_side(side, header->xsectType)) continue;
+    ReachBeside reach;
+    for (const zs_msf_xsection* x : *header->xsections)
+      if (const auto rail = railFrameAt(header, side, x->u); rail && !rail->beyond)
+        reach.add(*rail, cv(x, side, 1) - cv(x, side));
+    if (reach.changesSides(header->dist_tol)) return true;
+  }
+  return false;
+}
+
 int withoutSurfaces(zs_msf_header* header, int failure) {
   dropSurfaces(header);
   return zs_msf_check_abort() ? kAborted : failure;
@@ -78,7 +95,7 @@ int buildSections(zs_msf_header* header, int failure, int n_init, int max_depth)
 bool missesTolerance(const zs_msf_header* header, bool warned) {
   const bool atLimit = zs_msf_get_max_filSrf_nu_count(header->filSrf) >= header->fit_u_max;
   return (warned && atLimit) || gaveUp(header) || header->xsections->has_hole ||
-         surfacesTurnOver(header) || widthOf(header) < header->dist_tol;
+         surfacesTurnOver(header) || changesSides(header) || widthOf(header) < header->dist_tol;
 }
 
 int runStages(zs_msf_header* header, const Stages& stages) {

@@ -36,9 +36,11 @@ bool isMadeOfShapes(const value_modification& change) {
   return root.getType() == value_changed && dynamic_cast<const model*>(root.getEntity());
 }
 
-bool isRenamedPart(const value_modification& root) {  // as by saving
-  return root.getType() == attribute_assigned &&
-         dynamic_cast<const external_shape*>(root.getEntity());
+// An edit in a loaded part, or a new name for it, as by saving.
+bool isAboutPart(const value_modification& change) {
+  for (const value_modification* step = &change; step; step = step->causedBy())
+    if (dynamic_cast<const external_shape*>(step->getEntity())) return true;
+  return false;
 }
 
 }  // namespace
@@ -56,7 +58,7 @@ void model_spline_fit::setBuilder(builder function) {
 void model_spline_fit::modelChanged(value_modification& change) {
   if (isMadeOfShapes(change)) return;
   noteShapeChange();
-  if (!isRenamedPart(*change.getRoot())) m_isWithheld = false;
+  if (m_isWithheld && !isAboutPart(change)) m_isWithheld = false;
 }
 
 void model_spline_fit::create(bool allowRational, bool allowPeriodic, bool shrinkSurface,
@@ -72,6 +74,7 @@ void model_spline_fit::create(bool allowRational, bool allowPeriodic, bool shrin
   m_options = options;
   if (m_builder) run();
   m_isRunning = false;
+  if (forHost && m_isWithheld) clear();
 }
 
 void model_spline_fit::run() {
@@ -94,9 +97,11 @@ bool model_spline_fit::required(bool forHost) {
   return true;
 }
 
+// A run that is under way still fills its records, so for a listener they go at its end.
 void model_spline_fit::clear() {
-  drop(false);
   m_isWithheld = true;
+  if (m_isRunning) return noteShapeChange();
+  drop(false);
   m_isMissed = false;
 }
 
@@ -145,7 +150,8 @@ entity_spline_fit* model_spline_fit::createEntitySplineFit(const entity* e) {
   const kr::Reference<entity_spline_fit> record = new entity_spline_fit(handle);
   m_records.put(handle, record);
   m_owner->announceValueChange();
-  return record.get();
+  if (!getEntitySplineFit(handle)) m_records.put(handle, record);  // a listener has dropped it
+  return getEntitySplineFit(handle);
 }
 
 void model_spline_fit::newTPFEntitySplineFit(entity_spline_fit* record) {

@@ -266,7 +266,9 @@ bool hasDetail(const persistent_entity& handle, const tessellation_settings* set
 kr::Reference<const mesh_detail> storeDetail(model& owner, persistent_entity& handle,
                                              const kr::Reference<mesh_data>& meshes,
                                              tessellation_settings* settings) {
-  const kr::Reference levels = owner.lod.createEntityLOD(&handle)->createMeshLevels();
+  // Both are held, since whoever hears of the meshes may delete them at once.
+  const kr::Reference record = owner.lod.createEntityLOD(&handle);
+  const kr::Reference levels = record->createMeshLevels();
   if (const int old = levels->findDetail(settings); old >= 0) levels->removeDetail(old);
   const kr::Reference<mesh_detail> detail = new mesh_detail(meshes, settings);
   detail->setEndsWithFit();

@@ -120,14 +120,14 @@ void model::traverse_assembly(traversal_base& traversal) { product.traverse_asse
 // Fits, levels of detail and scene graph are all that a file keeps of shapes and product structure.
 // The other two are made with the help of the fits, even if these stay out of the file.
 bool model::writeFile(tpf* target) {
-  const bool withFits = !splineFit.isWithheld();
-  if (withFits || lod.hasEndedDetails() || splineFit.isMissed() || sceneGraph.isOutOfDate())
+  if (!splineFit.isWithheld() || lod.hasEndedDetails() || splineFit.isMissed() ||
+      sceneGraph.isOutOfDate())
     splineFit.required(false);
   if (sceneGraph.required(true)) {
     lod.renewDetails();
     sceneGraph.getGraph()->dropGuestLooks();
   }
-  if (!withFits) splineFit.clear();
+  if (splineFit.isWithheld()) splineFit.clear();
   persistent.resetTPFReferences();
   if (unload.areAnyEntitiesUnloaded()) return writeWithUnloadedData(*target);
   return target->writeEntityToPartition(tpfModelPartition, this);

@@ -18,7 +18,8 @@ entity_lod* model_lod::createEntityLOD(const persistent_entity* handle) {
   const kr::Reference<entity_lod> record = new entity_lod(const_cast<persistent_entity*>(handle));
   newTPFEntityLod(record.get());
   m_owner->announceValueChange();
-  return record.get();
+  if (!getEntityLOD(handle)) newTPFEntityLod(record.get());  // a listener has dropped it
+  return getEntityLOD(handle);
 }
 
 void model_lod::newTPFEntityLod(entity_lod* record) {
@@ -57,6 +58,7 @@ int model_lod::deleteLevel(const tessellation_settings* settings, bool onlyOfFit
 void model_lod::deleteDetails(const persistent_entity* handle, bool onlyOfFit) {
   const kr::Reference<entity_lod> record = getEntityLOD(handle);
   mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
+  if (onlyOfFit && (!levels || levels->getNumDetails() == 0)) return;  // it may await a host's own
   for (int i = levels ? levels->getNumDetails() - 1 : -1; i >= 0; --i) {
     const mesh_detail& detail = *levels->getDetail(i);
     if (onlyOfFit && !detail.endsWithFit()) continue;

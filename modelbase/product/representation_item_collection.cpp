@@ -32,7 +32,10 @@ bool representation_item_collection::dump(dump_file& file, int level, const char
 }
 
 void representation_item_collection::traverse_container(traversal_base& traversal) {
-  for (int i = 0; i < m_slots.size(); ++i) traversal.traverse(m_slots[i].get());
+  for (int i = 0; i < m_slots.size(); ++i) {
+    const kr::Reference item = m_slots[i].get();  // a listener may take it out meanwhile
+    traversal.traverse(item.get());
+  }
 }
 
 void representation_item_collection_iterator::reset(

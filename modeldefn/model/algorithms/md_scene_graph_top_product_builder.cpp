@@ -83,7 +83,8 @@ class top_product_builder : public traversal {
   void follow(const entity* e);
   void followShape(const shape_representation& shape);
   void traverseShape(const shape_representation& shape);
-  const std::vector<representation_item*>& shownItems(const shape_representation& shape);
+  const std::vector<kr::Reference<representation_item>>& shownItems(
+      const shape_representation& shape);
 
   scene_node* makeNode(entity* shown, node_kind::type kind, Children children);
   scene_node* makePoint(entity* shown);
@@ -107,7 +108,8 @@ class top_product_builder : public traversal {
   std::vector<builder_frame> m_frames;
   std::vector<Child> m_children;  // of all frames
   bool m_filteredOut = false;     // the entity that was just entered
-  kr::unordered_map<const shape_representation*, std::vector<representation_item*>> m_shownItems;
+  kr::unordered_map<const shape_representation*, std::vector<kr::Reference<representation_item>>>
+      m_shownItems;
   std::optional<style_index> m_faceStyles;
   kr::vector<int> m_faceMapping;  // of the shell at hand
 };
@@ -212,14 +214,15 @@ void top_product_builder::enter(entity* visited) {
 // In place of the shape's own way down, which passes its placements too. A part has one for each of
 // its instances, so that would take quadratic time.
 void top_product_builder::traverseShape(const shape_representation& shape) {
-  for (representation_item* item : std::span(shownItems(shape))) traverse(item);
+  for (const kr::Reference<representation_item>& item : std::span(shownItems(shape)))
+    traverse(item.get());
   for (int i = 0; i < shape.getNumRelationships(); ++i) traverse(shape.getRelationship(i));
   for (int i = 0; i < shape.getNumRelationshipsWithTransform(); ++i)
     traverse(shape.getRelationshipWithTransform(i));
   for (int i = 0; i < shape.getNumExternalShapes(); ++i) traverse(shape.getExternalShape(i));
 }
 
-const std::vector<representation_item*>& top_product_builder::shownItems(
+const std::vector<kr::Reference<representation_item>>& top_product_builder::shownItems(
     const shape_representation& shape) {
   auto [place, isNew] = m_shownItems.insert(&shape);
   for (representation_iterator at(&shape); isNew && at.valid(); at.next()) {
@@ -342,12 +345,12 @@ scene_node* top_product_builder::makeMesh(entity* shown) {
   const geometric_mesh& mesh = leaf ? *leaf->getMesh() : dynamic_cast<geometric_mesh&>(*shown);
   entity_lod* const record = node->getEntity()->createEntityLOD();
   mesh_levels* const levels = record->createMeshLevels();
+  record->followEntity();  // first, since a listener may change the mesh
   for (int i = 0; i < mesh.getNumMeshDetails(); ++i) {
     mesh_detail* const detail = mesh.getMeshDetail(i);
     if (m_model.unload.opened()) m_model.unload.unload(detail);
     if (levels->findDetail(detail) < 0) levels->addDetail(detail);
   }
-  record->followEntity();
   return node;
 }
 

@@ -508,6 +508,9 @@ TEST(EditedDefinition, IsSavedWithMeshesOfItsPresentShapes) {
   shapes.change(0, 2);
   addOwn(6);
   EXPECT_EQ(savedEnds(), Ends({3, 6}));
+  m.splineFit.clear();
+  shapes.change(0, 4);
+  EXPECT_EQ(savedEnds(), Ends({5, 6}));
   shapes.change(0, 3);
   m.splineFit.required();
   m.lod.deleteLevel(levelOf(m));
@@ -561,6 +564,46 @@ TEST(EditedDefinition, KeepsClearedFitsOutOfFiles) {
   EXPECT_EQ(numSaved(), 0);
   m.splineFit.required();
   EXPECT_EQ(numSaved(), 1);
+}
+
+TEST(EditedDefinition, AnEditInAPartLeavesTheFitsOfItsAssemblyCleared) {
+  TestDefinition part, assembly;
+  auto* const product = part.product({pointLeaf("mark")});
+  const kr::Reference shown = new external_shape(assembly.owner.get(), new label("part"));
+  shown->associateNewModel(part.owner.get());
+  assembly.product({new hierarchical_external_model(shown)});
+  for (const TestDefinition* d : {&part, &assembly}) {
+    d->owner->splineFit.required();
+    d->owner->splineFit.clear();
+  }
+  product->addItem(pointLeaf("new").get());
+  EXPECT_FALSE(part.owner->splineFit.isWithheld());
+  EXPECT_TRUE(assembly.owner->splineFit.isWithheld());
+}
+
+TEST(EditedDefinition, AHostMayDropWhatItHearsOf) {
+  EditedShapes shapes;
+  model& m = *shapes.d.owner;
+  for (const auto kind : {EditedShapes::kSquare, EditedShapes::kCircle}) shapes.add(kind, 1);
+  struct Listener {
+    void hear(value_modification&) {
+      m.splineFit.clear();
+      m.lod.deleteLevel(levelOf(m));
+    }
+    model& m;
+    krRTB::SignalClient client = {};
+  };
+  {
+    Listener listener{m};
+    m.valueSignal.addCallback(new krRTB::MemberFunction(&listener, &Listener::hear),
+                              listener.client);
+    m.splineFit.required();
+    m.lod.createLevel(levelOf(m));
+    EXPECT_EQ(m.splineFit.getNumLocalFitEntities(), 0);
+    EXPECT_EQ(m.lod.getAllDetails().size(), 0);
+  }
+  m.lod.createLevel(levelOf(m));
+  EXPECT_EQ(m.lod.getAllDetails().size(), 2);
 }
 
 Lines pointsAndUnits(model& m) {

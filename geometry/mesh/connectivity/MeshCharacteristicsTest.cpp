@@ -103,6 +103,26 @@ TEST(MeshManifold, EndsForAnyTriangles) {
   }
 }
 
+// Two tetrahedra, the first inside out but for one face, beside a sheet.
+TEST(MeshOrient, TurnsClosedPiecesOutwardEachByItself) {
+  CompactMesh mesh = makeMesh(12, {{{0, 1, 2}},
+                                   {{0, 3, 1}},
+                                   {{1, 3, 2}},
+                                   {{0, 3, 2}},
+                                   {{4, 6, 5}},
+                                   {{4, 5, 7}},
+                                   {{5, 6, 7}},
+                                   {{4, 7, 6}},
+                                   {{8, 9, 10}},
+                                   {{9, 10, 11}}});
+  meshTurnOutward(mesh, adjacencyOf(mesh));
+  const int* const corners = mesh.getTrianglesRaw();
+  EXPECT_THAT(std::vector(corners, corners + 30),
+              ElementsAre(0, 2, 1, 0, 1, 3, 1, 2, 3, 0, 3, 2,  //
+                          4, 6, 5, 4, 5, 7, 5, 6, 7, 4, 7, 6,  //
+                          8, 9, 10, 9, 10, 11));
+}
+
 TEST(MeshOrient, TurnsNeighbours) {
   CompactMesh mesh = makeMesh(6, {{{0, 1, 2}}, {{0, 3, 2}}, {{2, 3, 4}}, {{5, 1, 0}}});
   const test::MeshListener listener(mesh);

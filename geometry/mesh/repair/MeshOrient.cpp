@@ -1,7 +1,10 @@
 #include "geometry/mesh/repair/MeshOrient.h"
 
+#include <vector>
+
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "krLinear/operations.h"
 
 namespace krGeom {
 namespace {
@@ -27,6 +30,30 @@ bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacenc
   return true;
 }
 
+void turn(CompactMesh& mesh, int triangle) {
+  std::swap(mesh.getTriangles()[triangle][1], mesh.getTriangles()[triangle][2]);
+  if (MeshNormal* const normals = mesh.getTriangleNormals()) {
+    MeshNormal& n = normals[triangle];
+    n.set(-n.x, -n.y, -n.z);
+  }
+}
+
+void tellTurned(CompactMesh& mesh) {
+  MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  modification.uvsValid();
+  modification.stsValid();
+  modification.coloursValid();
+  modification.triangleNormalsValid();
+  mesh.modified(modification);
+}
+
+// Seen from the point; six times as large.
+double volumeBelow(const CompactMesh& mesh, const MeshTriangle& triangle,
+                   const krLinear::Point& point) {
+  const auto corner = [&](int i) { return mesh.getVertices()[triangle[i]].asPoint() - point; };
+  return cross(corner(0), corner(1)) * corner(2);
+}
+
 }  // namespace
 
 MeshOrient::MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency)
@@ -49,19 +76,11 @@ void MeshOrient::orient() {
   }
   m_oriented = good;
   m_orientable = m_orientable || good;
-  if (!reversed) return;
-  MeshModification modification(m_mesh, MeshModification::kContentChanged, nullptr);
-  modification.uvsValid();
-  modification.stsValid();
-  modification.coloursValid();
-  modification.triangleNormalsValid();
-  m_mesh->modified(modification);
+  if (reversed) tellTurned(*m_mesh);
 }
 
 // Breadth first over all triangles that are connected by edges.
 bool MeshOrient::search(int first, bool& reversed) {
-  MeshTriangle* triangles = m_mesh->getTriangles();
-  MeshNormal* normals = m_mesh->getTriangleNormals();
   m_visited.setBit(first);
   m_queue[0] = first;
   int numQueued = 1;
@@ -69,8 +88,7 @@ bool MeshOrient::search(int first, bool& reversed) {
     const bool isNew = !m_visited.isBitSet(other);
     if (sameWay) {
       if (!isNew) return m_conflict = other, false;
-      std::swap(triangles[other][1], triangles[other][2]);
-      if (normals) normals[other].set(-normals[other].x, -normals[other].y, -normals[other].z);
+      turn(*m_mesh, other);
       reversed = true;
     }
     if (isNew) {
@@ -80,7 +98,7 @@ bool MeshOrient::search(int first, bool& reversed) {
     return true;
   };
   for (int head = 0; head < numQueued; ++head) {
-    if (!forEachNeighbour(triangles, *m_adjacency, m_queue[head], visit)) return false;
+    if (!forEachNeighbour(m_mesh->getTriangles(), *m_adjacency, m_queue[head], visit)) return false;
   }
   return true;
 }
@@ -98,6 +116,42 @@ bool meshMakeOriented(CompactMesh& mesh, const MeshAdjTris& adjacency) {
   MeshOrient orient(mesh, adjacency);
   orient.orient();
   return orient.isOriented();
+}
+
+// Goes over each piece edge by edge. It is closed if all its triangles have three neighbours and
+// agree on their winding; where more than two meet at an edge, some always disagree.
+void meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency) {
+  enum Side : char { kUnseen, kKept, kTurned };
+  std::vector<Side> sides(mesh.getNumTriangles());
+  std::vector<int> piece;
+  bool reversed = false;
+  for (int first = 0; first < mesh.getNumTriangles(); ++first) {
+    if (sides[first] != kUnseen) continue;
+    sides[first] = kKept;
+    piece = {first};
+    const krLinear::Point start = mesh.getVertices()[mesh.getTriangles()[first][0]].asPoint();
+    bool isClosed = true;
+    double volume = 0;
+    for (std::size_t i = 0; i < piece.size(); ++i) {
+      const int t = piece[i];
+      int numNeighbours = 0;
+      forEachNeighbour(mesh.getTriangles(), adjacency, t, [&](int other, bool sameWay) {
+        ++numNeighbours;
+        const Side side = (sides[t] == kTurned) != sameWay ? kTurned : kKept;
+        if (sides[other] == kUnseen) piece.push_back(other), sides[other] = side;
+        isClosed = isClosed && sides[other] == side;
+        return true;
+      });
+      isClosed = isClosed && numNeighbours == 3;
+      const double share = volumeBelow(mesh, mesh.getTriangles()[t], start);
+      volume += sides[t] == kTurned ? -share : share;
+    }
+    if (!isClosed) continue;
+    const Side wrong = volume < 0 ? kKept : kTurned;
+    for (const int t : piece)
+      if (sides[t] == wrong) turn(mesh, t), reversed = true;
+  }
+  if (reversed) tellTurned(mesh);
 }
 
 }  // namespace krGeom

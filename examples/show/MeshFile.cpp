@@ -1,12 +1,12 @@
-// From an OBJ or STL file to a scene of one grey part. Such files give only corners and faces.
+// From an OBJ or STL file to a scene of one grey part. Only corners and faces are read.
 #include "examples/show/show.h"
 #include "geometry/files/MeshObjFile.h"
 #include "geometry/files/MeshStlFile.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/editing/MeshNormals.h"
-#include "geometry/mesh/editing/MeshWinding.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/repair/MeshCompact.h"
+#include "geometry/mesh/repair/MeshDuplicates.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 
 namespace show {
@@ -17,21 +17,17 @@ using krGeom::CompactMesh;
 constexpr double kCentimetresPerUnit = 0.1;
 constexpr float kLeastSmoothCosine = 0.8f;  // faces that meet at more than 37 degrees keep an edge
 
-// Outward is where the enclosed volume is positive.
-void turnOutward(CompactMesh& mesh) {
+// Files list corners anew for each face, and faces twice, to be seen from both sides. Joined, each
+// face is there once, and knows its neighbours.
+void clean(CompactMesh& mesh) {
+  krUtil::Progress progress;
+  krGeom::meshTriangulate(mesh);
+  krGeom::meshCompact(mesh, progress);
   krGeom::MeshAdjTris around;
   krGeom::meshAdjTris(mesh, around);
-  krGeom::meshMakeOriented(mesh, around);
-  krLinear::Range3d box;
-  mesh.getBoundingBox(box);
-  double volume = 0;
-  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    const auto corner = [&](int i) {
-      return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint() - box.mid();
-    };
-    volume += cross(corner(0), corner(1)) * corner(2);
-  }
-  if (volume < 0) krGeom::meshReverseWinding(mesh, false);
+  krGeom::meshRemoveDuplicateTris(mesh, around);
+  krGeom::meshAdjTris(mesh, around);
+  krGeom::meshTurnOutward(mesh, around);
 }
 
 // Each corner of each triangle gets the mean normal of the neighbours that face nearly the same
@@ -63,24 +59,42 @@ Reference<CompactMesh> withSharpEdges(CompactMesh& mesh) {
   return result;
 }
 
+// Many files don't care which way their faces are wound, so both sides are lit.
+Reference<krScene::Group> makeProduct(const IString& file, CompactMesh& mesh,
+                                      const krLinear::AffineMatrix& place) {
+  clean(mesh);
+  if (mesh.getNumTriangles() == 0) throw Failure(file.asUTF8() + std::string(" has no faces."));
+  const auto product = makeNode<krScene::Group>();
+  const auto part = addPart(*product, krOS::Filename(file).basename(),
+                            place * krLinear::AffineMatrix(kCentimetresPerUnit),
+                            makePlainMaterial(0.6f, 0.6f, 0.62f));
+  part->getAppearance()->forceDrawPropertyS(u"normal", u"automatic");
+  part->insertChild(makeMeshNode({withSharpEdges(mesh)}));
+  return product;
+}
+
+Failure unreadable(const IString& file, const krUtil::Error& reason) {
+  return Failure(file.asUTF8() + std::string(": ") + reason.message() + ".");
+}
+
 }  // namespace
 
-Reference<krScene::Group> readMeshFile(const IString& file, bool isObj) {
+Reference<krScene::Group> readObjFile(const IString& file) {
   CompactMesh mesh;
   krUtil::Error reason;
-  if (!(isObj ? krGeom::meshReadObj(mesh, file, &reason) : meshReadSTL(mesh, file, &reason)))
-    throw Failure(file.asUTF8() + std::string(": ") + reason.message() + ".");
-  krGeom::meshTriangulate(mesh);
-  if (mesh.getNumTriangles() == 0) throw Failure(file.asUTF8() + std::string(" has no faces."));
-  turnOutward(mesh);
-
+  if (!krGeom::meshReadObj(mesh, file, &reason)) throw unreadable(file, reason);
   krLinear::AffineMatrix place;
-  if (isObj) place.setFrame({}, {-1, 0, 0}, {0, 0, 1}, {0, 1, 0});  // there y is up, z the front
-  const auto product = makeNode<krScene::Group>();
-  addPart(*product, krOS::Filename(file).basename(),
-          place * krLinear::AffineMatrix(kCentimetresPerUnit), makePlainMaterial(0.6f, 0.6f, 0.62f))
-      ->insertChild(makeMeshNode({withSharpEdges(mesh)}));
+  place.setFrame({}, {-1, 0, 0}, {0, 0, 1}, {0, 1, 0});  // there y is up, z the front
+  const auto product = makeProduct(file, mesh, place);
+  say(u"Leaving out the colours and pictures that OBJ files may name");
   return product;
+}
+
+Reference<krScene::Group> readStlFile(const IString& file) {
+  CompactMesh mesh;
+  krUtil::Error reason;
+  if (!krGeom::meshReadSTL(mesh, file, &reason)) throw unreadable(file, reason);
+  return makeProduct(file, mesh, {});
 }
 
 }  // namespace show

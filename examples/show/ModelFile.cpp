@@ -45,8 +45,7 @@ class PartCollector : public traverse_mesh_data {
   void processMeshData(entity_spline_fit*, mesh_data* data, int level, int) override {
     if (level == 0) {
       const scene_node& node = *getPath()->getNode();
-      m_part = addPart(*product, node.getName() ? node.getName()->asIString() : u"unnamed",
-                       getTransform().getMatrix(), materialOf(node));
+      m_part = addPart(*product, nearestName(), getTransform().getMatrix(), materialOf(node));
     }
     Meshes meshes;
     for (int i = 0; data && i < data->getNumMesh(); ++i) meshes.append(data->getMesh(i)->getMesh());
@@ -56,6 +55,14 @@ class PartCollector : public traverse_mesh_data {
   const Reference<krScene::Group> product = makeNode<krScene::Group>();
 
  private:
+  // A part's name often stands on a group above its shape.
+  IString nearestName() const {
+    for (const scene_graph_traversal_path* step = getPath(); step; step = step->getPrev())
+      if (const label* name = step->getNode()->getName(); name && !name->asIString().isEmpty())
+        return name->asIString();
+    return u"unnamed";
+  }
+
   Reference<krScene::LodGroup> m_part;
 };
 

@@ -79,28 +79,35 @@ Studio::Studio(const Reference<krScene::Group>& product, const IString& folder)
   saveSky(skyFile);
   m_sky = new krSupport::ValueParameterGroup(u"sky", u"environment", u"lighting");
   m_sky->createParameter(u"sourceImage", Parameter::kString, skyFile);
-  addSun();
-  addGround();
+  m_sun = addLight(kToSun);
+  m_sun->setValueAsString(u"lightColor", Parameter::kDouble4, u"0.6 0.6 0.6 1");
+  m_sunGround = addGround(*m_sun, 0);
   addLamp();
-  forEachPart(*product, [&](const Reference<Node>& part) { shineOn(*part); });
+  forEachPart(*product, [&](const Reference<Node>& part) { shineOn(*part, *m_sun); });
   bakeOcclusion();
 }
 
 // Materials find the light of the environment by the name of its attributes. Its shadow falls from
 // its position.
-void Studio::addSun() {
-  m_sun = makeNode<krScene::Light>();
-  m_sun->setLightType(krScene::Light::kDirectionalLight);
-  m_sun->setProperty(Node::kEnvironment, true);
-  m_sun->setLightDirection(kToSun);
-  m_sun->setLightPosition(m_box.mid() + kToSun * 3 * (m_box.max - m_box.min).length());
-  m_sun->setValueAsString(u"lightColor", Parameter::kDouble4, u"0.6 0.6 0.6 1");
-  m_sun->attributes()->setName(m_sun->getUniqueId());
-  m_root->insertChild(m_sun);
+Reference<krScene::Light> Studio::addLight(const krLinear::Normal& direction) {
+  const auto light = makeNode<krScene::Light>();
+  light->setLightType(krScene::Light::kDirectionalLight);
+  light->setProperty(Node::kEnvironment, true);
+  light->setLightDirection(direction);
+  light->setLightPosition(m_box.mid() + direction * 3 * (m_box.max - m_box.min).length());
+  light->attributes()->setName(light->getUniqueId());
+  m_root->insertChild(light);
+  return light;
 }
 
-// A clear square of which only the shadow shows.
-void Studio::addGround() {
+void Studio::shineOn(Node& node, const krScene::Light& light) const {
+  node.getAppearance()->setLighting(light.attributes());
+  node.getAppearance()->setEnvironmentLighting(m_sky);
+}
+
+// A clear square of which only the light's shadow shows. Each light has its own, as a common one
+// would show the mean of their shadows.
+Reference<krScene::MeshGeometry> Studio::addGround(const krScene::Light& light, double depth) {
   const float reach = float(2 * (m_box.max - m_box.min).length());
   const Reference<krGeom::CompactMesh> square = new krGeom::CompactMesh;
   const krGeom::MeshVertex corners[] = {
@@ -115,30 +122,23 @@ void Studio::addGround() {
   material->createParameter(u"RayTracingMaterialHint", Parameter::kString, u"ShadowPlaneMIC");
 
   krLinear::AffineMatrix place;
-  place.setFrame({m_box.mid().x, m_box.mid().y, m_box.min.z}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
-  m_ground = makeMeshNode({square});
-  m_ground->setMatrix(place);
-  m_ground->setProperty(Node::kEnvironment, true);
-  m_ground->setMaterial(material);
-  shineOn(*m_ground);
-  m_root->insertChild(m_ground);
+  place.setFrame({m_box.mid().x, m_box.mid().y, m_box.min.z - depth}, {1, 0, 0}, {0, 1, 0},
+                 {0, 0, 1});
+  const auto ground = makeMeshNode({square});
+  ground->setMatrix(place);
+  ground->setProperty(Node::kEnvironment, true);
+  ground->setMaterial(material);
+  shineOn(*ground, light);
+  m_root->insertChild(ground);
+  return ground;
 }
 
 // Straight above. It only darkens the ground about the product's foot, as a bright ceiling does;
-// the ray tracer finds that by itself.
+// the ray tracer finds that by itself, and leaves out the lamp's ground.
 void Studio::addLamp() {
-  m_lamp = makeNode<krScene::Light>();
-  m_lamp->setLightType(krScene::Light::kDirectionalLight);
-  m_lamp->setProperty(Node::kEnvironment, true);
-  m_lamp->setLightDirection({0, 0, 1});
-  m_lamp->setLightPosition(m_box.mid() + Vector(0, 0, 3 * (m_box.max - m_box.min).length()));
-  m_root->insertChild(m_lamp);
-  krScene::linkLightToNode(*m_lamp, *m_ground);
-}
-
-void Studio::shineOn(Node& node) const {
-  node.getAppearance()->setLighting(m_sun->attributes());
-  node.getAppearance()->setEnvironmentLighting(m_sky);
+  m_lamp = addLight({0, 0, 1});
+  m_lampGround = addGround(*m_lamp, 0.001 * (m_box.max - m_box.min).length());
+  m_lampGround->getBaseMaterial()->createParameter(u"rtreceiveshadow", Parameter::kDouble, u"0");
 }
 
 void Studio::bakeOcclusion() const {
@@ -189,19 +189,19 @@ void Studio::switchOnLights(krViewing::Viewer& viewer) const {
     tracer->setSceneLight(m_sun);
     tracer->setRaytracedAODistance(3 * float((m_box.max - m_box.min).length()));
   }
-  addGroundShadow(viewer, *m_sun, 0.2f, 0.75f);
-  addGroundShadow(viewer, *m_lamp, 1, 1);
+  addGroundShadow(viewer, *m_sun, *m_sunGround, 0.3f, 0.75f);
+  addGroundShadow(viewer, *m_lamp, *m_lampGround, 1, 0.5f);
 }
 
-void Studio::addGroundShadow(krViewing::Viewer& viewer, const krScene::Light& light, float softness,
-                             float density) const {
+void Studio::addGroundShadow(krViewing::Viewer& viewer, const krScene::Light& light,
+                             const Node& ground, float softness, float density) const {
   const Reference<krScene::ShadowCaster> shadow = viewer.addShadowCaster(new krScene::ShadowCaster);
   shadow->setShadowType(krScene::ShadowCaster::kShadowTypeELGS);
   shadow->setLight(light.getUniqueId());
   shadow->setLightRadius(softness);
   shadow->setShadowDensity(density);
   shadow->addCasterNode(m_product->getUniqueId());
-  shadow->addReceiverNode(m_ground->getUniqueId());
+  shadow->addReceiverNode(ground.getUniqueId());
 }
 
 }  // namespace show

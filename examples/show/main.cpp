@@ -40,7 +40,8 @@ Reference<krScene::Group> readFile(const std::filesystem::path& path) {
   const IString file(path.c_str(), krString::kMultibyte);
   const IString suffix = IString(krOS::Filename(file).baseSuffix()).toLowerCase();
   if (suffix == u"tpf") return readModelFile(file);
-  if (suffix == u"obj" || suffix == u"stl") return readMeshFile(file, suffix == u"obj");
+  if (suffix == u"obj") return readObjFile(file);
+  if (suffix == u"stl") return readStlFile(file);
   throw Failure(path.string() +
                 (tovraAPI::testFile(file, header, length)
                      ? " needs the CAD translator, which is not installed."

@@ -37,7 +37,8 @@ void saveProduct(const IString& file);
 
 // Each gives a group with one group for each part, which places a LodGroup.
 Reference<krScene::Group> readModelFile(const IString& file);
-Reference<krScene::Group> readMeshFile(const IString& file, bool isObj);
+Reference<krScene::Group> readObjFile(const IString& file);
+Reference<krScene::Group> readStlFile(const IString& file);
 
 // Lights, shadows and baking find nodes by their ids, so every node gets one.
 template <class Node>
@@ -62,19 +63,19 @@ class Studio {
   void switchOnLights(krViewing::Viewer& viewer) const;  // once it runs
 
  private:
-  void addSun();
-  void addGround();
+  Reference<krScene::Light> addLight(const krLinear::Normal& direction);
+  Reference<krScene::MeshGeometry> addGround(const krScene::Light& light, double depth);
   void addLamp();
-  void shineOn(krScene::Node& node) const;
+  void shineOn(krScene::Node& node, const krScene::Light& light) const;
   void bakeOcclusion() const;
-  void addGroundShadow(krViewing::Viewer& viewer, const krScene::Light& light, float softness,
-                       float density) const;
+  void addGroundShadow(krViewing::Viewer& viewer, const krScene::Light& light,
+                       const krScene::Node& ground, float softness, float density) const;
 
   const Reference<krScene::Group> m_root = makeNode<krScene::Group>(), m_product;
   krLinear::Range3d m_box;
   Reference<krSupport::ValueParameterGroup> m_sky;
   Reference<krScene::Light> m_sun, m_lamp;
-  Reference<krScene::MeshGeometry> m_ground;
+  Reference<krScene::MeshGeometry> m_sunGround, m_lampGround;
 };
 
 void takePictures(const Studio& studio);

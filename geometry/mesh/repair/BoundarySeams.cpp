@@ -390,6 +390,7 @@ class SeamFinder {
 
   bool clip(Stretch& stretch) const;
   void claim(int e, double from, double to);
+  void cutMouths(Run& run) const;
   void addSeams(const Run& run, std::vector<BoundarySeam>& seams);
   void addSeam(const Run& run, const Contact& contact, std::vector<BoundarySeam>& seams);
   BoundaryPlace place(int e, double t) const { return {m_edges[e].boundary, m_edges[e].k, t}; }
@@ -617,10 +618,33 @@ void SeamFinder::claim(int e, double from, double to) {
   claims.insert(std::ranges::upper_bound(claims, part), part);
 }
 
+// Where the sides of a sharp tip meet, the edges behind it lie beside each other as well, until
+// they are too far apart. A seam that went on there would fold the tip, and its side would stay
+// open.
+void SeamFinder::cutMouths(Run& run) const {
+  constexpr double kLongest = 10;  // times the gap; sides that part more slowly count as a seam
+  const auto isTip = [&](const Stretch& before, const Stretch& s) {
+    return before.edge != s.edge && before.other != s.other && m_edges.hasCorner(m_edges[s.edge]) &&
+           m_edges.hasCorner(m_edges[m_edges[s.other].next]);
+  };
+  for (int end = 0; end < 2; ++end) {
+    const bool isTooFar = !run.empty() && run.back().to < 1 && run.back().otherTo > 0;
+    double left = isTooFar ? kLongest * run.back().gap : 0;
+    for (std::size_t i = run.size() - 1; isTooFar && i > 0; --i) {
+      left -= lengthOf(run[i]);
+      if (left < 0) break;
+      if (isTip(run[i - 1], run[i])) run.resize(i);
+    }
+    std::ranges::reverse(run);
+    for (Stretch& stretch : run) stretch = stretch.seenFromOther();
+  }
+}
+
 // What other seams have taken from the run is left out.
 void SeamFinder::addSeams(const Run& run, std::vector<BoundarySeam>& seams) {
   Run parts;
   const auto finish = [&] {
+    cutMouths(parts);
     const Contact contact = contactOf(parts);
     if (!parts.empty() && contact.isSeam()) addSeam(parts, contact, seams);
     parts.clear();

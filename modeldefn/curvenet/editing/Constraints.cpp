@@ -28,7 +28,9 @@ int submit(ConstraintSolver& solver, const Constraint& constraint,
     const int result = solver.submit_constraint(constraint.param, equation.du, equation.dv, index);
     if (result == ConstraintSolver::kAccepted)
       equation.variable = index++;
-    else if (result != ConstraintSolver::kContradicts || !constraint.repeats)
+    else if (result == ConstraintSolver::kContradicts && constraint.repeats)
+      equation.variable = Constraint::kLeftToOther;
+    else
       return result == ConstraintSolver::kContradicts;
     if (!constraint.has_tangent()) break;
   }
@@ -57,11 +59,10 @@ bool comesTo(const Constraint& constraint, const Vec& point, int dim) {
          NQ_tol_dist + kRounding * nq_v_len(constraint.pos, dim);
 }
 
-// Whether a derivative is the target's, where a like constraint has to see to that.
-bool hasRepeated(const Constraint& constraint, int variable, const Vec& derivative,
-                 const Vec& target) {
+// Whether a derivative is the target's, where another constraint has to see to that.
+bool hasRepeated(int variable, const Vec& derivative, const Vec& target) {
   constexpr double kRounding = 1e-6;  // which derivatives have more of than points
-  return !constraint.repeats || !constraint.has_tangent() || variable >= 0 ||
+  return variable != Constraint::kLeftToOther ||
          (derivative - target).length() <= kRounding * target.length() + NQ_tol_dist;
 }
 
@@ -138,8 +139,7 @@ void CurveConstraint::initialize() {
 
 bool CurveConstraint::is_met(const nq_ob* geom) const {
   const auto [point, derivative] = surfalign::evaluate(geom, param[0]);
-  return comesTo(*this, point, curve->dim) &&
-         hasRepeated(*this, dir_index, derivative, magn * Vec(dir));
+  return comesTo(*this, point, curve->dim) && hasRepeated(dir_index, derivative, magn * Vec(dir));
 }
 
 // ---- Surfaces
@@ -207,8 +207,8 @@ bool SurfaceConstraint::is_met(const nq_ob* geom) const {
   const auto* solved = static_cast<const nq_surface*>(geom);
   const surfalign::SurfacePoint at = surfalign::evaluate(solved, param[0], param[1], 1);
   return comesTo(*this, at.point, solved->dim) &&
-         hasRepeated(*this, du_index, at.u, magn * Vec(target_du)) &&
-         hasRepeated(*this, dv_index, at.v, magn * Vec(target_dv));
+         hasRepeated(du_index, at.u, magn * Vec(target_du)) &&
+         hasRepeated(dv_index, at.v, magn * Vec(target_dv));
 }
 
 }  // namespace krModeling

@@ -20,7 +20,9 @@ class Constraint {
   double pos[3] = {};
   double dir[3] = {};  // a curve's unit tangent, a surface's normal
   double magn = 1;     // a curve's speed, a factor for a surface's derivatives
-  int pos_index = -1;  // the solver's variable, like the other indices; -1 without one
+  static constexpr int kLeftToOther = -2;
+  int pos_index = -1;  // the solver's variable, like the other indices; -1 without one, or
+                       // kLeftToOther where an earlier constraint has to see to the target
   int num_affected_cvs[2] = {};
   bool repeats = false;  // an earlier constraint has the same target point: at one place both hold
 

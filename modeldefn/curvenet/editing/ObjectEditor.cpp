@@ -85,8 +85,9 @@ int ObjectEditor::doExecute() {
   const auto missed = std::ranges::find_if_not(
       m_constraints, [&](const Constraint* c) { return c->is_met(m_solver->get_geom()); });
   if (missed != m_constraints.end()) {
+    const bool wasDraggedOffItsLike = (*missed)->pos_index == Constraint::kLeftToOther;
     cleanup_solver();
-    return (*missed)->repeats ? kTooFewFreeCVs : kFailed;  // it was dragged off its like
+    return wasDraggedOffItsLike ? kTooFewFreeCVs : kFailed;
   }
   replace_input_geom(m_solver->get_geom());
   postProcessGeom();

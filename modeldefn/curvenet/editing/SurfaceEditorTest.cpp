@@ -65,6 +65,23 @@ TEST(SurfaceEditor, APlaceThatMustStayCantBeDragged) {
   EXPECT_EQ(shapes::distance(OwnedSurface(surface.toNQ()), before), 0);
 }
 
+TEST(SurfaceEditor, APoleThatIsHeldTwiceLetsTheRestBeDragged) {
+  const OwnedSurface ball(nq_srf_sph(&Vector::zero.x, 3, nullptr));
+  nq_set_formuv(ball);
+  nq_set_poleuv(ball);
+  nqCompactSurface surface(ball);
+  SurfaceEditor editor(surface, 0);
+  const double pole[] = {0, 0}, again[] = {0, 4.2}, beside[] = {1.2, 3.6};
+  editor.add_constraint(Constraint::kPosition, pole);
+  editor.add_constraint(Constraint::kPositionAndTangent, again);
+  Constraint* handle = editor.add_constraint(Constraint::kPosition, beside);
+  editor.initialize();
+  const Vector target = Vector(handle->pos) + Vector(0.4, -0.6, 0.6);
+  editor.update_constraint_pos(handle, &target.x);
+  ASSERT_EQ(editor.doExecute(), 0);
+  EXPECT_LT(distance(surfalign::pointAt(OwnedSurface(surface.toNQ()), 1.2, 3.6), target), 1e-9);
+}
+
 TEST(SurfaceEditor, EdgesStayThoughTheKnotsRunOnBeyondThem) {
   nqCompactSurface surface(surfaceLike(hill, 3, 1, 4));
   for (int i = -3; i <= 4; ++i) surface.knotsU[i] = i;

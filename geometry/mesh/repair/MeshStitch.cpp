@@ -66,36 +66,45 @@ class Stitcher {
     stitcher.addCallback(new krRTB::FunctionArgMember<TopoMeshVertex, MeshModifyRep>(
                              m_editor.get(), &MeshModifyRep::removeVertex),
                          m_editor->signalClient());
-    const auto vertexAt = [&](const BoundaryPlace& place) {
-      return m_vertexAt.find(&place).value();
-    };
-    // Whether a stretch of a boundary has become a whole one, as other seams have joined its ends.
-    const auto isClosed = [&](const BoundaryPlace& from, const BoundaryPlace& to) {
-      const TopoMeshVertex a = vertexAt(from), b = vertexAt(to);
-      return a != b && stitcher.survivorOf(a) == stitcher.survivorOf(b);
-    };
-    const auto stitch = [&](const BoundarySeam& seam) {
-      const TopoMeshVertex a0 = stitcher.survivorOf(vertexAt(seam.from));
-      const TopoMeshVertex b0 = stitcher.survivorOf(vertexAt(seam.otherFrom));
-      const bool isA = isClosed(seam.from, seam.to), isB = isClosed(seam.otherFrom, seam.otherTo);
-      if (seam.isRing || (isA && isB) || (seam.isAround && (isA || isB))) {
-        stitcher.stitchCircular(a0, b0, seamTolerance, true);
-      } else {
-        stitcher.stitch(a0, stitcher.survivorOf(vertexAt(seam.to)), b0,
-                        stitcher.survivorOf(vertexAt(seam.otherTo)), seamTolerance, true);
-      }
-    };
-    for (const bool isAround : {false, true}) {
-      for (const BoundarySeam& seam : seams) {
-        if (seam.isAround == isAround) stitch(seam);
-      }
+    std::vector<const BoundarySeam*> waiting;  // until others have closed both sides
+    for (const BoundarySeam& seam : seams) {
+      if (seam.isAround || isClosed(stitcher, seam.from, seam.to) !=
+                               isClosed(stitcher, seam.otherFrom, seam.otherTo))
+        waiting.push_back(&seam);
+      else
+        stitch(stitcher, seam, seamTolerance);
     }
+    for (const BoundarySeam* seam : waiting) stitch(stitcher, *seam, seamTolerance);
     if (stitcher.getNumMergedEdges() == 0) return false;
     m_editor->merge();
     return true;
   }
 
  private:
+  TopoMeshVertex vertexAt(const BoundaryPlace& place) const {
+    return m_vertexAt.find(&place).value();
+  }
+
+  // Whether a stretch of a boundary has become a whole one, as other seams have joined its ends.
+  bool isClosed(const MeshStitchSeam& stitcher, const BoundaryPlace& from,
+                const BoundaryPlace& to) const {
+    const TopoMeshVertex a = vertexAt(from), b = vertexAt(to);
+    return a != b && stitcher.survivorOf(a) == stitcher.survivorOf(b);
+  }
+
+  void stitch(MeshStitchSeam& stitcher, const BoundarySeam& seam, double tolerance) const {
+    const auto at = [&](const BoundaryPlace& place) {
+      return stitcher.survivorOf(vertexAt(place));
+    };
+    const bool isA = isClosed(stitcher, seam.from, seam.to);
+    const bool isB = isClosed(stitcher, seam.otherFrom, seam.otherTo);
+    if (seam.isRing || (isA && isB) || (seam.isAround && (isA || isB)))
+      stitcher.stitchCircular(at(seam.from), at(seam.otherFrom), tolerance, true);
+    else
+      stitcher.stitch(at(seam.from), at(seam.to), at(seam.otherFrom), at(seam.otherTo), tolerance,
+                      true);
+  }
+
   // The start of the place's edge, or its end.
   TopoMeshVertex endOfEdge(const BoundaryPlace& place, int end) const {
     const int length = m_boundaries.getLength(place.boundary);

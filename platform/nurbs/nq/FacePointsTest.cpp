@@ -127,6 +127,21 @@ TEST(FacePoints, AreaOfAWindowSomeTurnsAway) {
     nq_delete(&face->bnd);
   }
   EXPECT_GT(below, 0);
+
+  int err = 0;
+  const double O[3] = {}, Z[3] = {0, 0, 1};
+  Face ring(nq_bld_face(nullptr, nullptr, nullptr, nq_srf_tor(O, Z, 5, 2, &err), 0, 0, nullptr));
+  double d[4], areas[2][2];
+  nq_domain(ring, d);
+  for (int dir : {0, 1})
+    for (int away : {0, 1}) {
+      const double u = d[0] + 3 * away * (1 - dir) * (d[2] - d[0]),
+                   v = d[1] + 3 * away * dir * (d[3] - d[1]), du = d[2] - d[0], dv = d[3] - d[1];
+      polygon(ring, {{u, v}, {u + 0.7 * du, v}, {u + 0.7 * du, v + 0.6 * dv}, {u, v + 0.6 * dv}});
+      areas[dir][away] = nqi::faceArea(ring);
+      nq_delete(&ring->bnd);
+    }
+  for (const auto& [here, there] : areas) EXPECT_NEAR(here, there, 1e-9);
 }
 
 // Loops around a tube that has no seam edge; lower and upper end at v = 1 and v = 3.

@@ -87,6 +87,13 @@ class FaceIntegral {
     return (b - a) * sum;
   }
 
+  // A loop may run beyond a seam, though hardly farther than this.
+  int turnsTo(double x, int dir) const {
+    const double period = m_periods.of[dir];
+    return period > 0 ? int(std::clamp(std::floor((x - m_knots[dir].front()) / period), -4.0, 4.0))
+                      : 0;
+  }
+
   // From the start of the domain to x in the inner direction.
   double antiderivative(double x, double other) const {
     const std::vector<double>& knots = m_knots[m_inner];
@@ -98,7 +105,7 @@ class FaceIntegral {
     };
     // Beyond a seam the knots repeat.
     const double period = m_periods.of[m_inner], low = knots.front();
-    const int turns = period > 0 ? int(std::clamp(std::floor((x - low) / period), -4.0, 4.0)) : 0;
+    const int turns = turnsTo(x, m_inner);
     double sum = 0, whole = 0;
     if (turns != 0)
       for (size_t i = 0; i + 1 < knots.size(); ++i) whole += gauss(knots[i], knots[i + 1], f);
@@ -130,8 +137,7 @@ class FaceIntegral {
         low = std::min(low, x), high = std::max(high, x);
       }
       const double D[2] = {1.0 - c, double(c)};
-      const int turns = m_periods.of[c] > 0;  // a loop may run beyond a seam
-      for (int k = -turns; k <= turns; ++k)
+      for (int k = turnsTo(low, c); k <= turnsTo(high, c); ++k)
         for (double knot : m_knots[c])
           if (const double at = knot + k * m_periods.of[c];
               at > low + NQ_tol_knot && at < high - NQ_tol_knot)

@@ -83,6 +83,9 @@ bool model_file::isAbsolutePath(const IString& name) {
 bool model_file::expandFilename(const IString& name, IString& expanded) const {
   expanded = name;
   if (isFilenameInPackage(expanded)) return false;
+  const IString relative = relativeNameOf(name);
+  if (relative != name && krOS::doesFileExist(Filename::join(m_base, relative)))
+    expanded = relative;
   nativeSlashes(expanded);
   if (!isAbsolutePath(expanded)) expanded = Filename::join(m_base, expanded);
   return true;

@@ -83,6 +83,19 @@ IString absolutePath(const IString& path) {
   return Filename(current.getPath(), path).getPath();
 }
 
+constexpr char16_t kStartOfRelative[] = u"/./";
+
+IString fullNameOf(const IString& folder, const IString& name) {
+  return Filename(name).isAbsolute() ? name : absolutePath(folder) + kStartOfRelative + name;
+}
+
+IString relativeNameOf(const IString& fullName) {
+  const unsigned start =
+      Filename(fullName).isAbsolute() ? fullName.find(kStartOfRelative) : IString::npos;
+  return start == IString::npos ? fullName
+                                : fullName.substr(start + std::size(kStartOfRelative) - 1);
+}
+
 IString plainFileName(const IString& name) {
   IString step = Filename(name).basename();
   step.strip(u'.');

@@ -16,6 +16,13 @@ copy_result copyStreamToFile(ioBufferedStreamInput& input, krOS::Descriptor to);
 // The path from the root, in normal form.
 krString::IString absolutePath(const krString::IString& path);
 
+// A full name that also tells the relative one from which it was made: "wood.png" in "/car" gives
+// "/car/./wood.png". Models that were saved away from their files name these so. As soon as a file
+// lies there under the relative name, that one counts.
+krString::IString fullNameOf(const krString::IString& folder, const krString::IString& name);
+// The other way; any other name stays as it is.
+krString::IString relativeNameOf(const krString::IString& fullName);
+
 // The last step of a name that comes from a model, without the dots at its start: a hidden file
 // could be one that a shell runs. "file" for nothing.
 krString::IString plainFileName(const krString::IString& name);

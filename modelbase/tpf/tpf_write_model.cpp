@@ -38,6 +38,17 @@ IString nameForMessages(const model& source) {
   return source.file.isFilenameSet() ? source.file.getModelLocation() : u"model";
 }
 
+// For a file that had one of these names in the model's old place. It tells the relative name too,
+// if that one leads there.
+IString fullNameFor(const IString& path, const model& owner, const IString& oldName,
+                    const IString& relativeName) {
+  for (const IString& name : {oldName, relativeName}) {
+    const IString fullName = fullNameOf(owner.file.getFilenameBase(), name);
+    if (isSameFile(fullName, path)) return fullName;
+  }
+  return absolutePath(path);
+}
+
 bool isUnpackedPackage(const IString& folder) {
   return krOS::doesFileExist(Filename(folder, kPackageMarkEntry)) &&
          krOS::doesFileExist(Filename(folder, kPackageMasterEntry));
@@ -161,8 +172,6 @@ bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) {
 }
 
 bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {
-  const bool moves = movesAway(source, target);
-  if (!m_saveExternalModels && !source.file.getPackageFile() && !moves) return true;
   // The graph is made with the help of the fits, even if these stay out of the file.
   if (source.sceneGraph.isOutOfDate()) source.splineFit.required(false);
   source.sceneGraph.required(true);
@@ -177,9 +186,9 @@ bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& 
     if (goesAlong(original, m_saveExternalModels) && !saveExternalModel(*shape, original, saved))
       return false;
     if (!saved.newName.isEmpty()) {
-      rename(*shape, nameOfSaved(shape->name(), saved, target));
+      rename(*shape, nameOfSaved(shape->name(), saved, source, target));
       m_index.addModel(target.newName, saved.newName);
-    } else if (moves && !isBeingSaved(shape->getModel())) {
+    } else if (!isBeingSaved(shape->getModel())) {
       rename(*shape, nameOfLeft(shape->name(), original, target));
     }
   }
@@ -247,43 +256,43 @@ IString tpf_write_model::folderOf(const tpf_logical_file& owner) const {
   return Filename(isPackage ? absolutePath(m_filename) : owner.path).dirname().getPath();
 }
 
-// Whether relative names lead elsewhere from the new file. What goes into a pipe may end anywhere.
-bool tpf_write_model::movesAway(const model& source, const tpf_logical_file& owner) const {
-  const krOS::FileStatus output = m_operations.getStatus(m_filename);
-  const bool isPipe = output.exists() && !output.isFile() && !output.isDirectory();
-  return source.file.isFilenameSet() && !isPipe &&
-         absolutePath(source.file.getFilenameBase()) != folderOf(owner);
-}
-
 IString tpf_write_model::pathFrom(const tpf_logical_file& owner, const IString& name) const {
-  return Filename(name).isAbsolute() ? name : Filename(folderOf(owner), name).getPath();
+  return Filename(name).isAbsolute() ? name : Filename::join(folderOf(owner), name);
 }
 
 // A file that is saved in place keeps the name that it had, but for a new last step, if that leads
 // to it from the file that will name it. Else a project that is copied or moved would go on with
 // the files of the old one.
 IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_logical_file& file,
-                                     const tpf_logical_file& owner) const {
+                                     const model& source, const tpf_logical_file& owner) const {
   if (m_strategy != kInPlace) return file.newName;
-  const Filename old(model_file::isFilenameInPackage(oldName) ? IString() : oldName);
+  IString name = model_file::isFilenameInPackage(oldName) ? IString() : relativeNameOf(oldName);
   const IString step = Filename(file.path).basename();
-  const IString name =
-      old.basename() == step ? oldName : Filename(old.dirname().getPath(), step).getPath();
-  return isSameFile(pathFrom(owner, name), file.path) ? name : file.newName;
+  if (Filename(name).basename() != step)
+    name = Filename(Filename(name).dirname().getPath(), step).getPath();
+  const IString path = pathFrom(owner, name);
+  if (isSameFile(path, file.path)) return name;
+  return krOS::doesFileExist(path) ? file.newName : fullNameFor(file.path, source, oldName, name);
 }
 
-// What isn't saved stays where it lies. Its name becomes its path if it would lead nowhere from the
-// file that will name it.
+// What isn't saved stays where it lies. Its name becomes a full one if it would lead nowhere from
+// the file that will name it. What goes into a pipe may end anywhere.
 IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_file& file,
                                     const tpf_logical_file& owner) const {
-  const bool isLost = !model_file::isFilenameInPackage(file.name) &&
-                      krOS::doesFileExist(file.name) &&
-                      !krOS::doesFileExist(pathFrom(owner, oldName));
-  return isLost ? absolutePath(file.name) : oldName;
+  const krOS::FileStatus output = m_operations.getStatus(m_filename);
+  const bool isPipe = output.exists() && !output.isFile() && !output.isDirectory();
+  if (isPipe || !file.owner.file.isFilenameSet() || model_file::isFilenameInPackage(file.name) ||
+      !krOS::doesFileExist(file.name))
+    return oldName;
+  const IString name = relativeNameOf(oldName);
+  return krOS::doesFileExist(pathFrom(owner, name))
+             ? name
+             : fullNameFor(file.name, file.owner, oldName, name);
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {
   m_renamed.insert(&shape);
+  if (name == shape.name()) return;  // nobody need hear of it
   m_undos.append([&shape, old = shape.m_filename] { shape.setFilename(old.get()); });
   shape.setFilename(new label(name));
 }
@@ -291,18 +300,18 @@ void tpf_write_model::rename(external_shape& shape, const IString& name) {
 bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, model& source) {
   const bool requested = m_copyTextures && m_strategy != kInPlace;
   bool well = true;
-  const bool moves = movesAway(source, target);
   int numCopied = 0;
   forEachFileChannel(source, [&](auto& channel) {
     if (!well || channel.getFileTexture() || m_renamed.contains(&channel)) return;
     const tpf_original_file original(tpf_file_kind::kTexture, source, channel.getFilename());
     const auto rename = [&](const IString& name) {
       m_renamed.insert(&channel);
+      if (name == channel.getFilename()) return;
       m_undos.append([&channel, old = channel.getFilename()] { channel.setFilename(old); });
       channel.setFilename(name);
     };
     if (!goesAlong(original, requested)) {
-      if (moves) rename(nameOfLeft(channel.getFilename(), original, target));
+      rename(nameOfLeft(channel.getFilename(), original, target));
       return;
     }
     tpf_logical_file copy;
@@ -311,7 +320,7 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
       ++m_copyErrors;
       return;
     }
-    rename(nameOfSaved(channel.getFilename(), copy, target));
+    rename(nameOfSaved(channel.getFilename(), copy, source, target));
     m_index.addTexture(target.newName, copy.newName);
     ++numCopied;
   });

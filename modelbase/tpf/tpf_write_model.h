@@ -32,7 +32,8 @@ class tpf_write_model {
   // kInPlace: external models beside their originals. kSingleDirectory: all beside the output file.
   // kPackage: all in one archive. What lies in the model's old package goes along unasked, if the
   // output is a package or replaces the old one. Otherwise it stays behind, with a warning.
-  // Other files that aren't saved along stay where they lie, and the saved model finds them there.
+  // Other files that aren't saved along stay where they lie, and the saved model finds them there,
+  // until somebody brings them to its new place.
   using location = tpf_location;
 
   tpf_write_model(model* source, const IString& filename);
@@ -72,9 +73,8 @@ class tpf_write_model {
   void useEqualFile(tpf_logical_file& saved);
   bool isBeingSaved(const model* m) const;
   IString folderOf(const tpf_logical_file& owner) const;
-  bool movesAway(const model& source, const tpf_logical_file& owner) const;
   IString pathFrom(const tpf_logical_file& owner, const IString& name) const;
-  IString nameOfSaved(const IString& oldName, const tpf_logical_file& file,
+  IString nameOfSaved(const IString& oldName, const tpf_logical_file& file, const model& source,
                       const tpf_logical_file& owner) const;
   IString nameOfLeft(const IString& oldName, const tpf_original_file& file,
                      const tpf_logical_file& owner) const;

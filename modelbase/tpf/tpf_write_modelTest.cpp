@@ -242,6 +242,9 @@ TEST(tpf_write_model, ProjectSavedInPlaceCanBeMoved) {
     ASSERT_TRUE(save(*original, folder.path(u"top.tpf"), before));
 
     const kr::Reference<model> m = readModel(folder.path(u"top.tpf"));
+    if (before == kInPlace) {  // meanwhile it was saved elsewhere, as a backup
+      ASSERT_TRUE(save(*m, elsewhere.path(u"backup.tpf")));
+    }
     tpf_write_model writer(m.get(), folder.path(u"top.tpf"));
     writer.setSaveExternalModels(true);
     ASSERT_TRUE(writer.perform());
@@ -260,6 +263,20 @@ TEST(tpf_write_model, SavedElsewhereTheModelFindsWhatStays) {
     ASSERT_TRUE(writer.perform());
     EXPECT_EQ(describe(*m), expected);
     EXPECT_EQ(describe(*readModel(elsewhere.path(u"top.tpf"))), expected);
+  }
+}
+
+TEST(tpf_write_model, SavedElsewhereTheModelTakesWhatIsBroughtThereLater) {
+  const TestFolder folder, elsewhere;
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 old");
+  const kr::Reference<model> m = new model;
+  addTexturedMaterial(*m, u"wood.png");
+  m->file.setFilename(folder.path(u"top.tpf"));
+  ASSERT_TRUE(save(*m, elsewhere.path(u"top.tpf")));
+  for (const char* const picture : {"GIF8 old", "GIF8 new"}) {
+    const kr::Reference<model> saved = readModel(elsewhere.path(u"top.tpf"));
+    forEachFileChannel(*saved, [&](auto& c) { EXPECT_EQ(pictureOf(*saved, c), picture); });
+    krOS::writeFile(elsewhere.path(u"wood.png"), "GIF8 new");
   }
 }
 

@@ -154,6 +154,8 @@ class Search {
   }
 
  private:
+  // Of a domain. Without it, an arc that ends where a stretch does gives hits of its own.
+  static constexpr double kSlack = 1e-7;
   // Of both arcs together, to the last bit; with half of it, hits are lost.
   static constexpr int kMostHalvings = 60;
   // Radians. Arcs that turn less may run beside each other. With less, they are halved down to
@@ -214,9 +216,11 @@ class Search {
 
   // A stretch takes along what runs on from its end, a valley only what lies in it as a whole.
   bool inside(const BezierArc& A, const BezierArc& B) const {
+    const double slack1 = kSlack * (m_d1[1] - m_d1[0]), slack2 = kSlack * (m_d2[1] - m_d2[0]);
     const auto holds = [&](const Stretch& s, double first, double last) {  // these places of B
       const auto [low, high] = std::minmax(s.from.t2, s.to.t2);
-      return A.a >= s.from.t1 && A.b <= s.to.t1 && first >= low && last <= high;
+      return A.a >= s.from.t1 - slack1 && A.b <= s.to.t1 + slack1 && first >= low - slack2 &&
+             last <= high + slack2;
     };
     return std::ranges::any_of(m_stretches, [&](const Stretch& s) { return holds(s, B.b, B.a); }) ||
            std::ranges::any_of(m_valleys, [&](const Stretch& s) { return holds(s, B.a, B.b); });

@@ -11,6 +11,7 @@
 #include "krOS/Environment.h"
 #include "krOS/File.h"
 #include "krOS/ProtectedWrite.h"
+#include "krOS/bytes.h"
 #include "krUtil/build.h"
 #include "modelbase/tpf/tpf_delegate.h"
 #include "modelbase/tpf/tpf_interface.h"
@@ -465,13 +466,24 @@ bool tpf::isSound(std::int64_t offset, std::int64_t size) {
   tpf_file_header header;
   if (!m_input->seek(offset) || !header.read(*m_input)) return false;
   if (!header.isChecksummed()) return true;
+  const std::int64_t begin = m_input->tell();
   m_input->checksum(true);
   char block[1 << 16];
   while (m_input->readData(block, sizeof block) == sizeof block) continue;
   const bool isWhole = m_input->getStatus() == ioBufferedStream::kEndOfData;
   m_input->checksum(false);
   m_input->resetStatus();
-  return isWhole && m_input->tell() == offset + size;
+  // The copy may have been cut off from a longer partition. Each block tells its length, and an
+  // empty one is the last.
+  std::int64_t end = begin;
+  int length = 1;
+  while (length > 0 && m_input->seek(end) &&
+         m_input->readData(&length, sizeof length) == sizeof length) {
+    length = krOS::swapLittle(length);
+    end += length > 0 ? 2 * sizeof length + length : sizeof length;
+  }
+  m_input->resetStatus();
+  return isWhole && length == 0 && end == offset + size;
 }
 
 // -1 if this file doesn't hold the delegate's data.

@@ -292,7 +292,11 @@ TEST(tpf_write_model, UnloadedDataIsTestedIfOthersHaveWrittenOverItsFile) {
   const std::string bytes = krOS::readFile(path);
   std::string damaged = bytes;
   damaged[bytes.rfind("iiii")] = 'j';
-  for (const std::string& written : {damaged, bytes}) {
+  const kr::Reference<model> other = new model;
+  addTexturedMaterial(*other, u"a.png")->setFileTexture(newFileTexture(picture + picture));
+  ASSERT_TRUE(other->unload.unloadEverything() && save(*other, folder.path(u"other.tpf")));
+  const std::string longer = krOS::readFile(folder.path(u"other.tpf"));
+  for (const std::string& written : {damaged, longer, bytes}) {
     std::fstream(path.asUTF8()) << written << "more";
     EXPECT_EQ(save(*m, copy), written == bytes);
     EXPECT_EQ(krOS::doesFileExist(copy), written == bytes);

@@ -88,6 +88,7 @@ void model_style_layer::removePresentation(int i) {
   announce(m_owner, removed.get(), false);
   m_presentations.erase(i);
   if (findPresentation(removed.get()) < 0) release(*removed);
+  m_owner.base().announceValueChange();  // once more, as its sets do
 }
 
 void model_style_layer::removeUsedSurfaceMaterials(surface_materials_unused& unused) {

@@ -26,12 +26,14 @@ class presentation_set : public entity {
     m_members.append(*this, member);
     sendMembership(member.get(), true);
   }
-  // Listeners still find the member in the set.
+  // Listeners still find the member in the set. So they hear once more when it is gone, or one that
+  // builds the scene graph at each change would go on showing it.
   void remove(int i) {
     const kr::Reference<Member> removed = at(i);
     m_members[i].hold(removed);
     sendMembership(removed.get(), false);
     m_members.erase(i);
+    sendChange(value_changed);
   }
 
   bool dumpSet(dump_file& file, int level, const char* name, const char* counted) const {

@@ -581,6 +581,22 @@ TEST(EditedDefinition, AnEditInAPartLeavesTheFitsOfItsAssemblyCleared) {
   EXPECT_TRUE(assembly.owner->splineFit.isWithheld());
 }
 
+TEST(EditedDefinition, AHostThatFollowsEachChangeShowsNoRemovedStyle) {
+  TestDefinition d;
+  const Watcher watcher(*d.owner);
+  const auto leaf = pointLeaf("leaf");
+  d.product({leaf});
+  for (const bool isWhole : {false, true}) {
+    d.style(leaf.get(), painted(0.5));
+    EXPECT_EQ(visiblePoints(*d.owner), Lines{"leaf 0 0 0 red 0.5"});
+    if (isWhole)
+      d.definition->styleLayer.removePresentation(0);
+    else
+      d.presentation->getStyleSet()->removeItem(0);
+    EXPECT_EQ(visiblePoints(*d.owner), Lines{"leaf 0 0 0"});
+  }
+}
+
 TEST(EditedDefinition, AHostMayDropWhatItHearsOf) {
   EditedShapes shapes;
   model& m = *shapes.d.owner;

@@ -28,7 +28,11 @@ external_shape::~external_shape() { disconnectModel(); }
 
 kr::Reference<external_shape> external_shape::copyFor(const model* owner) const {
   const kr::Reference copy = new external_shape(owner, m_filename);
+  if (!m_model) return copy;
+  const model_file& file = m_model->file;  // elsewhere, if another model was saved with it since
+  const IString base = file.getFilenameBase(), name = file.getRelativeFilename();
   copy->associateNewModel(m_model.get());
+  m_model->file.setFilename(base, name);
   copy->m_timeStamp = m_timeStamp;  // the file may have changed since
   return copy;
 }

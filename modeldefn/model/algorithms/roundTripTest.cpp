@@ -309,6 +309,8 @@ TEST(DefinitionRoundTrip, APackageKeepsItsPartsWhoeverHasLoadedThem) {
   EXPECT_TRUE(save(*definitionOf(*made), other, kPackage) && isWhole(other));
   krOS::fileDelete(other);
   EXPECT_TRUE(save(*made, package, kPackage) && isWhole(package));
+  EXPECT_TRUE(save(*definitionOf(*made), folder.path(u"unpacked.tpf"), kSingleDirectory));
+  EXPECT_TRUE(save(*definitionOf(*made), package, kPackage) && isWhole(package));
 }
 
 // A host's way: definition, fits, graph, file, levels of detail; then a definition and a file

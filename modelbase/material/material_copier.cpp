@@ -91,8 +91,17 @@ void material_copier::copyAs(value_assignment& original) {
 
 void material_copier::copyAs(colour_balance& original) {
   colour_balance& made = note(original, new colour_balance);
-  made.setRGBAmult(copyPart(original.getRGBAmult()));
-  made.setRGBAoffset(copyPart(original.getRGBAoffset()));
+  const kr::Reference factor = copyPart(original.getRGBAmult());
+  const kr::Reference offset = copyPart(original.getRGBAoffset());
+  const auto hasTexture = [](const auto& term) { return term && term->getTexture(); };
+  if (hasTexture(factor) || hasTexture(offset)) {
+    // A file may hold balances within balances that share their terms. Then a change, such as that
+    // of a picture's name, would climb from the innermost by 2^100 ways.
+    made.holdTerms(factor, offset);
+  } else {
+    made.setRGBAmult(factor);
+    made.setRGBAoffset(offset);
+  }
 }
 
 void material_copier::copyAs(rgb_channel& original) {

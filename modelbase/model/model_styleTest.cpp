@@ -100,6 +100,30 @@ TEST(model_style, ImportedPicturesAreFoundAndTheOriginalsKeepTheirNames) {
   }
 }
 
+// In a small file, each balance may have one texture for both terms: 2^60 ways lead up from the
+// innermost.
+TEST(model_style, PicturesInCopiedBalancesAreRenamedAtOnce) {
+  model m, library;
+  kr::Reference<texture_colour_channel> texture = new file_texture_colour_channel(u"wood.png");
+  for (int i = 0; i < 60; ++i) {
+    const kr::Reference term = new colour_assignment;
+    const kr::Reference balance = new colour_balance;
+    term->setTexture(texture);
+    balance->setRGBAmult(term);
+    balance->setRGBAoffset(term);
+    texture = new file_texture_colour_channel(u"wood.png");
+    texture->setColourBalance(balance);
+  }
+  material(library, "wood")->setBumpMap(texture);
+  m.style.importMaterials(&library, false);
+  int numRenamed = 0;
+  forEachFileChannel(m, [&](auto& channel) {
+    channel.setFilename(u"oak.png");
+    ++numRenamed;
+  });
+  EXPECT_EQ(numRenamed, 61);
+}
+
 TEST(model_style, FindsAShaderByItsPresentMaterials) {
   model m;
   const kr::Reference<surface_material> a = material(m, "a"), b = material(m, "b");

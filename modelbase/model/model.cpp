@@ -126,6 +126,7 @@ bool model::writeFile(tpf* target) {
   if (sceneGraph.required(true)) {
     lod.renewDetails();
     sceneGraph.getGraph()->dropGuestLooks();
+    style.showCopies(*sceneGraph.getGraph());
   }
   if (splineFit.isWithheld()) splineFit.clear();
   persistent.resetTPFReferences();

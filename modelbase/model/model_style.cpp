@@ -11,6 +11,7 @@
 #include "modelbase/model/model.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_node_kinds.h"
+#include "modelbase/style/own_side_styles.h"
 #include "modelbase/style/substitution.h"
 #include "modelbase/style/surface_side_style.h"
 #include "modelbase/texture/file_texture_externalize.h"
@@ -117,6 +118,7 @@ surface_material* model_style::getSurfaceMaterial(const label* name) const {
 }
 
 void model_style::addMaterial(surface_material* material) {
+  m_copies.eraseMatching(material->getName());  // it stands for itself
   m_materials.put(nameOf(*material), material);
 }
 
@@ -128,7 +130,10 @@ surface_material* model_style::createSurfaceMaterial(const kr::Reference<label>&
 
 bool model_style::importMaterial(const surface_material* material, bool replace) {
   material_copier copier(nullptr, *m_owner);
-  return material && takeOver(const_cast<surface_material&>(*material), copier, replace);
+  const bool taken =
+      material && takeOver(const_cast<surface_material&>(*material), copier, replace);
+  replaceOriginals();
+  return taken;
 }
 
 int model_style::importMaterials(model* other, bool replace) {
@@ -136,6 +141,7 @@ int model_style::importMaterials(model* other, bool replace) {
   int count = 0;
   for (int i = 0; other && i < other->style.getNumMaterials(); ++i)
     count += takeOver(*other->style.getSurfaceMaterial(i), copier, replace);
+  replaceOriginals();
   return count;
 }
 
@@ -143,13 +149,46 @@ bool model_style::takeOver(surface_material& original, material_copier& copier, 
   surface_material* const own = getSurfaceMaterial(nameOf(original));
   if (own == &original || (own && !replace)) return replace;
   const kr::Reference<surface_material> copy = copier.copy(original);
-  surface_material* const taken = copy ? copy.get() : &original;
-  if (own)
-    own->copyContentFrom(taken);
-  else
-    addMaterial(taken);
-  if (copy) m_copies[original.getName()] = own ? own : taken;
+  surface_material* const given = copy ? copy.get() : &original;
+  // Shaders may still have an earlier copy that was removed as unused.
+  const auto earlier = copy ? m_copies.find(original.getName()) : m_copies.end();
+  kr::Reference<surface_material> taken = own ? own : given;
+  if (!own && earlier != m_copies.end()) taken = earlier.value();
+  if (taken != given) taken->copyContentFrom(given);
+  if (!own) {
+    taken->setAsset(original.getAsset());
+    addMaterial(taken.get());
+  }
+  if (copy) m_copies[original.getName()] = taken;
   return true;
+}
+
+// In the shaders that were there before the import.
+void model_style::replaceOriginals() {
+  for (kr::Reference<layered_shader>& shader : m_shaders) {
+    const kr::Reference<layered_shader> own = withCopies(*shader);
+    if (!own) continue;
+    m_replacedShaders.append(shader);
+    shader = own;
+    follow(*shader);
+    m_shaderIndex.clear();
+  }
+}
+
+void model_style::showCopies(scene_graph& graph) {
+  if (m_copies.isEmpty()) return;
+  own_side_styles styles(*this);
+  const auto ownOf = [&](const surface_side_style* style) {
+    return styles.get(const_cast<surface_side_style*>(style));
+  };
+  forEachNode(&graph, node_range::kOwn, [&](scene_node& node) {
+    auto* const shell = dynamic_cast<scene_shell*>(&node);
+    for (const bool front : {true, false}) {
+      node.setSurfaceStyle(front, ownOf(node.getSurfaceStyle(front)).get());
+      for (int face = 0; shell && face < shell->numFaceStyles(front); ++face)
+        shell->setFaceStyle(face, front, ownOf(shell->getFaceStyle(face, front)).get());
+    }
+  });
 }
 
 model_style::Materials model_style::withCopies(Materials materials) const {
@@ -162,9 +201,8 @@ model_style::Materials model_style::withCopies(Materials materials) const {
 
 // Null for one that needs none.
 kr::Reference<layered_shader> model_style::withCopies(const layered_shader& shader) const {
-  if (m_copies.isEmpty() || shader.isEmpty()) return nullptr;
   Materials materials;
-  for (int i = 0; i < shader.getNumShaders(); ++i)
+  for (int i = 0; i < shader.getNumShaders() && !m_copies.isEmpty(); ++i)
     materials.append(const_cast<surface_material*>(shader.getShader(i)));
   const Materials own = withCopies(materials);
   return own == materials ? nullptr : new layered_shader(own);
@@ -187,13 +225,17 @@ void model_style::shaderModified(Change& change) {
 }
 
 layered_shader* model_style::addShader(const kr::Reference<layered_shader>& shader) {
-  using krRTB::MemberFunction;
   m_shaders.append(shader);
-  shader->valueSignal.addCallback(
-      new MemberFunction(this, &model_style::shaderModified<value_modification>), m_client);
-  shader->appearanceSignal.addCallback(
-      new MemberFunction(this, &model_style::shaderModified<appearance_modification>), m_client);
+  follow(*shader);
   return shader.get();
+}
+
+void model_style::follow(layered_shader& shader) {
+  using krRTB::MemberFunction;
+  shader.valueSignal.addCallback(
+      new MemberFunction(this, &model_style::shaderModified<value_modification>), m_client);
+  shader.appearanceSignal.addCallback(
+      new MemberFunction(this, &model_style::shaderModified<appearance_modification>), m_client);
 }
 
 layered_shader* model_style::getLayeredShader(const layered_shader* equal) const {
@@ -275,8 +317,9 @@ void model_style::applyMissingRules(scene_graph& top) {
   });
 }
 
-void model_style::setOwnAppearance(scene_graph& graph) const {
+void model_style::setOwnAppearance(scene_graph& graph) {
   graph.dropGuests();
+  showCopies(graph);
   for (const auto& rule : m_substitutions) rule->initialize(m_owner);
   forEachNode(&graph, node_range::kOwn, [&](scene_node& node) {
     clearOverrides(node);
@@ -297,6 +340,7 @@ void model_style::applyToExternal(scene_graph& shown) const {
 int model_style::removeUnusedMaterials() {
   if (m_materials.size() == 0) return 0;
   surface_materials_unused unused(m_owner);
+  if (scene_graph* const graph = m_owner->sceneGraph.getGraph()) showCopies(*graph);
   const MaterialSet shown = materialsShownBy(m_owner->sceneGraph.getGraph());
   const auto used =
       std::ranges::remove_if(unused.materials, [&](const auto* m) { return shown.contains(m); });

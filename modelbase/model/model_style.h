@@ -21,8 +21,8 @@ class surface_materials_unused;
 // override the appearance of scene nodes.
 //
 // What is imported is shared with the other model. Only materials with pictures are copied, since
-// each model names its own files; shaders with the originals then stand for shaders with the
-// copies, so import the materials first.
+// each model names its own files. Shaders with the originals then stand for shaders with the
+// copies, also those that the scene graph's nodes have got from a host.
 class model_style : public model_aspect {
  public:
   model_style();
@@ -60,7 +60,9 @@ class model_style : public model_aspect {
   void setGraphAppearance(scene_graph* graph);
   // The same only for external models that were loaded, or have got their own looks, since then.
   void updateExternalAppearance(scene_graph& graph);
-  void setOwnAppearance(scene_graph& graph) const;  // without external models, and rules of theirs
+  void setOwnAppearance(scene_graph& graph);  // without external models, and rules of theirs
+  // Gives nodes that show originals of copied materials the copies.
+  void showCopies(scene_graph& graph);
 
   int removeUnusedMaterials();  // returns their number
   // Sent before that: listeners take out of the list what they still use.
@@ -83,9 +85,11 @@ class model_style : public model_aspect {
   void applyToExternal(scene_graph& shown) const;
   void addMaterial(surface_material* material);
   bool takeOver(surface_material& original, material_copier& copier, bool replace);
+  void replaceOriginals();
   Materials withCopies(Materials materials) const;
   kr::Reference<layered_shader> withCopies(const layered_shader& shader) const;
   layered_shader* addShader(const kr::Reference<layered_shader>& shader);
+  void follow(layered_shader& shader);
   template <class Wanted>
   layered_shader* findShader(unsigned hash, const Wanted& wanted) const;
   template <class Change>
@@ -96,6 +100,7 @@ class model_style : public model_aspect {
   kr::unordered_map<kr::Reference<const label>, kr::Reference<surface_material>> m_copies;
   kr::vector<kr::Reference<appearance_substitution>> m_substitutions;
   kr::vector<kr::Reference<layered_shader>> m_shaders;
+  kr::vector<kr::Reference<layered_shader>> m_replacedShaders;  // which hosts may still use
   // Positions of the first shaders by the hash of their materials; lookups add the rest.
   mutable std::unordered_multimap<unsigned, int> m_shaderIndex;
   krRTB::SignalClient m_client;

@@ -5,6 +5,7 @@
 
 #include "modelbase/material/surface_material_iterator.h"
 #include "modelbase/model/SampleModel.h"
+#include "modelbase/scene/TestScene.h"
 #include "modelbase/style/substitution.h"
 #include "modelbase/style/surface_side_style.h"
 
@@ -97,6 +98,52 @@ TEST(model_style, ImportedPicturesAreFoundAndTheOriginalsKeepTheirNames) {
       EXPECT_EQ(pictureOf(*saved, *static_cast<file_texture_colour_channel*>(shown->getBumpMap())),
                 "GIF8 oak");
     }
+  }
+}
+
+// Hosts have the library's materials at hand, and so build shaders of them.
+TEST(model_style, OriginalsOfCopiedMaterialsMayStandInShaders) {
+  const krOS::TestFolder home, away;
+  krOS::writeFile(home.path(u"wood.png"), "GIF8 oak");
+  model library;
+  library.file.setFilename(home.path(u"library.tpf"));
+  const auto* const picture = addTexturedMaterial(library, u"wood.png");
+  surface_material* const wood = library.style.getSurfaceMaterial(0);
+  layered_shader* const oak = library.style.createLayeredShader(wood);
+
+  TestScene scene;
+  model_style& style = scene.owner->style;
+  scene.owner->file.setFilename(home.path(u"m.tpf"));
+  layered_shader* const made = style.createLayeredShader(wood);
+  EXPECT_EQ(style.importMaterials(&library, false), 1);
+  scene_shell* const shell = scene->newShell(scene.thing());
+  shell->setNumFaces(1);
+  scene.setRoot(scene.part(1, shell));
+  shell->setSurfaceStyle(true, new surface_side_style(kr::Reference(made)));
+  shell->setSurfaceStyle(false, new surface_side_style(kr::Reference(oak)));
+  shell->setFaceStyle(0, true, new surface_side_style(kr::Reference(new layered_shader({wood}))));
+
+  EXPECT_EQ(style.removeUnusedMaterials(), 0);
+  ASSERT_TRUE(save(*scene.owner, away.path(u"m.tpf"), kPackage));
+  EXPECT_EQ(pictureOf(library, *picture), "GIF8 oak");
+  for (const auto& saved : {scene.owner, readModel(away.path(u"m.tpf"))}) {
+    std::string pictures;
+    const auto add = [&](const surface_side_style* side) {
+      const surface_material* const shown = side->getLayeredShader()->getFirstShader();
+      EXPECT_EQ(shown, saved->style.getSurfaceMaterial(0));
+      pictures +=
+          pictureOf(*saved, dynamic_cast<const file_texture_colour_channel&>(*shown->getBumpMap()));
+    };
+    saved->sceneGraph.required(false);
+    forEachNode(saved->sceneGraph.getGraph(), node_range::kOwn, [&](scene_node& node) {
+      auto* const sheet = dynamic_cast<scene_shell*>(&node);
+      if (!sheet) return;
+      add(sheet->getSurfaceStyle(true));
+      add(sheet->getSurfaceStyle(false));
+      add(sheet->getFaceStyle(0, true));
+    });
+    EXPECT_EQ(pictures, "GIF8 oakGIF8 oakGIF8 oak");
+    EXPECT_EQ(saved->style.getNumLayeredShaders(), 1);
   }
 }
 

@@ -35,7 +35,7 @@ kr::Reference<surface_side_style> node_styles::sideStyle(const scene_node& node,
   auto* const given = const_cast<surface_side_style*>(node.getSurfaceStyle(front));
   auto* const shader = const_cast<layered_shader*>(node.getLayeredShader(front));
   if (!shader || shader->isEmpty()) return given;
-  if (given && given->getLayeredShader() == shader) return adopt(given);
+  if (given && given->getLayeredShader() == shader) return m_own.get(given);
 
   constexpr double kGrey = 0.8;
   double red, green, blue;
@@ -49,19 +49,9 @@ kr::Reference<surface_side_style> node_styles::sideStyle(const scene_node& node,
   return style;
 }
 
-kr::Reference<surface_side_style> node_styles::adopt(
-    const kr::Reference<surface_side_style>& style) {
-  layered_shader* const shader = style ? style->getLayeredShader() : nullptr;
-  layered_shader* const own = m_target.getOwnShader(shader);
-  if (own == shader) return style;
-  kr::Reference<surface_side_style>& copy = m_copies[style.get()];
-  if (!copy) copy = style->copyWith(own);
-  return copy;
-}
-
 void node_styles::adoptFaceStyles(hierarchical_shell& shell) {
   hierarchical_shell::FaceStyles styles;
-  for (const auto& style : shell.getFaceStyles()) styles.append(adopt(style));
+  for (const auto& style : shell.getFaceStyles()) styles.append(m_own.get(style));
   if (styles != shell.getFaceStyles()) shell.setFaceStyles(styles);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "modelbase/model/model_style.h"
-#include "modelbase/style/surface_side_style.h"
+#include "modelbase/style/own_side_styles.h"
 #include "modeldefn/presentation/presentation_assignment.h"
 
 namespace krModelDefn {
@@ -13,7 +13,7 @@ class scene_node;
 // materials. They share the nodes' styles but for those whose materials were copied.
 class node_styles {
  public:
-  explicit node_styles(model_style& target) : m_target(target) {}
+  explicit node_styles(model_style& target) : m_target(target), m_own(target) {}
 
   // Null for a node without styles and shaders. A node without shaders has one style for both
   // sides.
@@ -22,11 +22,10 @@ class node_styles {
 
  private:
   kr::Reference<surface_side_style> sideStyle(const scene_node& node, bool front);
-  kr::Reference<surface_side_style> adopt(const kr::Reference<surface_side_style>& style);
   kr::Reference<texture_mapping> getNewSharedMapping(const texture_mapping& original);
 
   model_style& m_target;
-  kr::unordered_map<const surface_side_style*, kr::Reference<surface_side_style>> m_copies;
+  own_side_styles m_own;
   kr::vector<kr::Reference<texture_mapping>> m_sharedMappings;
 };
 

@@ -359,7 +359,7 @@ TEST(ProtectedWrite, KeepsTheListOfThoseWhoMayUseTheFile) {
     sRefusesGroups = sRefusesLists = false;
     const ssize_t size = getxattr(path.asChar(), kName, list, sizeof list);
     std::vector<Entry> now(size > 0 ? (size - sizeof kVersion) / sizeof(Entry) : 0);
-    std::memcpy(now.data(), list + sizeof kVersion, now.size() * sizeof(Entry));
+    if (!now.empty()) std::memcpy(now.data(), list + sizeof kVersion, now.size() * sizeof(Entry));
     EXPECT_EQ(now, c.after);
     struct stat info;
     stat(path.asChar(), &info);

@@ -1,28 +1,30 @@
 #include "modeldefn/toponet/core/History.h"
 
 #include <algorithm>
+#include <ranges>
 #include <string>
 
 namespace krModeling::CNetTopo {
 
 void Transaction::apply() {
-  for (const auto& bulletin : m_bulletins) bulletin->apply();
+  for (const auto& bulletin : bulletins()) bulletin->apply();
   m_applied = true;
 }
 
 void Transaction::revert() {
-  for (auto it = m_bulletins.rbegin(); it != m_bulletins.rend(); ++it) (*it)->revert();
+  for (const auto& bulletin : bulletins() | std::views::reverse) bulletin->revert();
   m_applied = false;
 }
 
 void Transaction::discard() {
-  for (const auto& bulletin : m_bulletins) bulletin->discard();
+  for (const auto& bulletin : bulletins()) bulletin->discard();
   m_bulletins.clear();
+  m_numFree = 0;
 }
 
 int Transaction::countPackets() const {
   int count = 0;
-  for (const auto& bulletin : m_bulletins) count += bulletin->numPackets();
+  for (const auto& bulletin : bulletins()) count += bulletin->numPackets();
   return count;
 }
 
@@ -31,24 +33,38 @@ int Transaction::countPackets() const {
 void Transaction::join(Transaction& next) {
   for (Transaction* part : {this, &next})
     if (part->m_numPackets == 0) part->m_numPackets = part->m_numNeeded = part->countPackets();
-  auto& more = next.m_bulletins;
-  if (more.size() > m_bulletins.size()) {
-    for (; !m_bulletins.empty(); m_bulletins.pop_back())
-      more.push_front(std::move(m_bulletins.back()));
-    m_bulletins.swap(more);
-  } else {
-    std::ranges::move(more, std::back_inserter(m_bulletins));
-    more.clear();
-  }
+  const bool isShorter = bulletins().size() < next.bulletins().size();
+  if (isShorter) std::swap(m_bulletins, next.m_bulletins), std::swap(m_numFree, next.m_numFree);
+  const auto moved = std::span(next.m_bulletins).subspan(next.m_numFree);
+  if (isShorter)
+    addBefore(moved);
+  else
+    std::ranges::move(moved, std::back_inserter(m_bulletins));
+  next.m_bulletins.clear();
+  next.m_numFree = 0;
   m_target = next.m_target;
   m_numPackets += next.m_numPackets;
   m_numNeeded = std::max(m_numNeeded, next.m_numNeeded);
   if (m_numPackets > 2 * m_numNeeded) condense();
 }
 
+// The list, which is at least as long, grows at its front as a vector does at its end.
+void Transaction::addBefore(std::span<std::unique_ptr<Bulletin>> former) {
+  if (m_numFree < former.size()) {
+    std::vector<std::unique_ptr<Bulletin>> wider(2 * m_bulletins.size());
+    std::ranges::move_backward(m_bulletins, wider.end());
+    m_numFree += m_bulletins.size();
+    m_bulletins.swap(wider);
+  }
+  m_numFree -= former.size();
+  std::ranges::move(former, m_bulletins.begin() + m_numFree);
+}
+
 // Drops what only states in between needed: all edits of a value but one, and the records that
 // begin and end in this transaction.
 void Transaction::condense() {
+  std::erase(m_bulletins, nullptr);
+  m_numFree = 0;
   std::vector<Life> lives;
   for (const auto& bulletin : m_bulletins) bulletin->addLives(lives);
   std::ranges::sort(lives, {}, &Life::begin);

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <deque>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "modeldefn/toponet/core/Bulletin.h"
@@ -37,7 +37,9 @@ class State {
 class Transaction {
  public:
   void add(std::unique_ptr<Bulletin> bulletin) { m_bulletins.push_back(std::move(bulletin)); }
-  const std::deque<std::unique_ptr<Bulletin>>& bulletins() const { return m_bulletins; }
+  std::span<const std::unique_ptr<Bulletin>> bulletins() const {
+    return std::span(m_bulletins).subspan(m_numFree);
+  }
   StateImpl* target() const { return m_target; }  // null while it is open
 
   // Its one bulletin for creations, or deletions, in this list.
@@ -59,12 +61,14 @@ class Transaction {
   void revert();
   void discard();
   void join(Transaction& next);  // takes over all that it does
+  void addBefore(std::span<std::unique_ptr<Bulletin>> former);
   void condense();
   void condenseEdits(const std::vector<Life>& lives);
   int countPackets() const;
 
   StateImpl* m_target = nullptr;
-  std::deque<std::unique_ptr<Bulletin>> m_bulletins;
+  std::vector<std::unique_ptr<Bulletin>> m_bulletins;
+  size_t m_numFree = 0;  // places before them, for what is joined there
   int m_numPackets = 0;  // once it is joined
   int m_numNeeded = 0;   // of them when it was condensed last
   Bulletin* m_lifeBulletins[2][kFaceType + 1] = {};

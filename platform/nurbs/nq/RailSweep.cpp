@@ -19,7 +19,8 @@
 // At a corner of a rail the surface has a crease, so that it keeps to the rail. Unless the rib only
 // moves there, it can't lie right on both sides: it turns in a short span of its own. Bends so
 // small that a polyline has them where it stands for a curve, and jumps of the speed, are passed
-// over as long as 1,024 spans can do so; else they become creases, too.
+// over as long as 1,024 even spans can do so; else they become creases, too, and each span is
+// halved until it is right.
 
 namespace {
 
@@ -30,7 +31,6 @@ struct Delete {
   }
 };
 using Spline = std::unique_ptr<nq_spline, Delete>;
-using Surface = std::unique_ptr<nq_surface, Delete>;
 
 // One spline of a curve in space; null when it has gaps.
 Spline splineOf(const nq_curve* c) {
@@ -148,35 +148,36 @@ using Points = std::vector<double>;  // control points of a section, three coord
 
 class Sweep {
  public:
-  Sweep(const nq_spline* rail1, const nq_spline* rail2, std::vector<Spline> ribs)
-      : m_rail1(rail1), m_rail2(rail2), m_ribs(std::move(ribs)), m_frames(rail1, kSteps) {
+  Sweep(const nq_spline* rail1, const nq_spline* rail2, const std::vector<Spline>& ribs)
+      : m_rail1(rail1), m_rail2(rail2), m_rib(nqi::load(ribs[0].get())), m_frames(rail1, kSteps) {
     nq_domain(rail1, m_d);
     if (rail2) nq_domain(rail2, m_d2);
-    for (const Spline& rib : m_ribs) {
+    for (const Spline& rib : ribs) {
       Points points;
       const nq_cnd* node = rib->first;
       for (int i = 0; i < rib->n + rib->deg; ++i, node = node->next)
         points.insert(points.end(), node->crd, node->crd + 3);
       double t = m_d[0];
-      if (m_ribs.size() > 1) rma_clspt_crv(rail1, points.data(), 0, &t);
+      if (ribs.size() > 1) rma_clspt_crv(rail1, points.data(), 0, &t);
       m_places.push_back({t, std::move(points)});
     }
     std::ranges::sort(m_places, {}, &Place::t);
   }
 
   nq_surface* surface() {
-    bool keepsToRails = false;
     findCorners(false);
-    Surface first = refined(kMostSpans, keepsToRails);
-    if (!first || keepsToRails) return first.release();
+    for (int n = 8; n <= kMostSpans; n *= 2) {
+      const std::vector<double> t = evenStations(n);
+      const nqi::SplineArrays rows = through(t);
+      if (misses(rows, t, n == kMostSpans, 1).empty()) return withRows(rows);
+    }
     findCorners(true);
-    const int bends = std::max(nq_n_sp_in_bs(m_rail1), m_rail2 ? nq_n_sp_in_bs(m_rail2) : 0);
-    Surface second = refined(std::clamp(4 * bends, 4 * kMostSpans, 16 * kMostSpans), keepsToRails);
-    return (second ? second : first).release();
+    return refined();
   }
 
  private:
   static constexpr int kSteps = 2048, kMostSpans = 1024;
+  static constexpr double kJumps = 1e-8;  // of the rail: in less, ribs may turn as they like
   const double m_tolerance = 10 * NQ_tol_dist;
   struct Place {
     double t;
@@ -186,14 +187,27 @@ class Sweep {
     double from, to;  // where the rib turns; the same if it only moves
   };
 
-  // With about so many spans it is taken as it is, and from kMostSpans on if it keeps to the rails.
-  Surface refined(int mostSpans, bool& keepsToRails) const {
-    for (int n = 8;; n *= 2) {
-      const std::vector<double> t = stations(n);
-      Surface s(through(t));
-      keepsToRails = s && isNear(s.get(), t, n >= kMostSpans);
-      if (!s || keepsToRails || n >= mostSpans) return s;
+  // Begins with the spans of the rails, and halves those that miss: tight bends may need stations a
+  // thousand times as close as elsewhere. Gives nothing if that doesn't help.
+  nq_surface* refined() const {
+    std::vector<double> t = stations(knotsOfRails(), kJumps * (m_d[1] - m_d[0]));
+    for (const size_t most = 8 * t.size() + 64 * kMostSpans; t.size() < most;) {
+      const nqi::SplineArrays rows = through(t);
+      const std::vector<double> more = misses(rows, t, t.size() > 16 * kMostSpans, t.size());
+      if (more.empty()) return withRows(rows);
+      t.insert(t.end(), more.begin(), more.end());
+      std::ranges::sort(t);
     }
+    return nullptr;
+  }
+
+  std::vector<double> knotsOfRails() const {
+    std::vector<double> t;
+    for (const nqi::KnotRun& run : nqi::knotRuns(nqi::load(m_rail1))) t.push_back(run.t);
+    if (m_rail2)
+      for (const nqi::KnotRun& run : nqi::knotRuns(nqi::load(m_rail2)))
+        t.push_back(sameShare(run.t, m_d2, m_d));
+    return t;
   }
 
   void findCorners(bool small) {
@@ -203,7 +217,7 @@ class Sweep {
       for (double t : cornersOf(m_rail2, small)) at.push_back(sameShare(t, m_d2, m_d));
     std::ranges::sort(at);
     const double length = m_d[1] - m_d[0], rightBefore = 1e-9 * length;
-    const auto same = [&](double a, double b) { return b - a < 1e-6 * length; };
+    const auto same = [&](double a, double b) { return b - a < 10 * rightBefore; };
     at.erase(std::unique(at.begin(), at.end(), same), at.end());  // both rails may have it
     std::erase_if(at, [&](double t) { return same(m_d[0], t) || same(t, m_d[1]); });
     double last = m_d[0];
@@ -238,21 +252,28 @@ class Sweep {
     return std::max(first, bulge(m_rail2, sameShare(from, m_d, m_d2), sameShare(to, m_d, m_d2)));
   }
   static double bulge(const nq_spline* rail, double from, double to) {
-    double P[3], Q[3], R[3];
+    double P[3], Q[3], R[3], most = 0;
     nq_eval1_0(from, rail, P);
-    nq_eval1_0(std::midpoint(from, to), rail, Q);
     nq_eval1_0(to, rail, R);
-    for (int c = 0; c < 3; ++c) P[c] = std::midpoint(P[c], R[c]);
-    return nq_v_dist(P, Q, 3);
+    for (double share : {0.25, 0.5, 0.75}) {  // an S crosses its chord in the middle
+      nq_eval1_0(std::lerp(from, to, share), rail, Q);
+      for (int c = 0; c < 3; ++c) Q[c] -= std::lerp(P[c], R[c], share);
+      most = std::max(most, nq_v_len(Q, 3));
+    }
+    return most;
   }
   static double sameShare(double t, const double* from, const double* to) {
     return to[0] + (t - from[0]) / (from[1] - from[0]) * (to[1] - to[0]);
   }
 
-  std::vector<double> stations(int n) const {
-    const double spacing = (m_d[1] - m_d[0]) / n, close = 0.01 * spacing;
+  std::vector<double> evenStations(int n) const {
+    const double spacing = (m_d[1] - m_d[0]) / n;
     std::vector<double> t;
     for (int i = 0; i <= n; ++i) t.push_back(m_d[0] + i * spacing);
+    return stations(std::move(t), 0.01 * spacing);
+  }
+  // With the places of the ribs and the corners.
+  std::vector<double> stations(std::vector<double> t, double close) const {
     for (const Place& place : m_places) t.push_back(place.t);
     std::ranges::sort(t);
     const auto same = [&](double a, double b) { return b - a < close; };
@@ -319,33 +340,37 @@ class Sweep {
     return points;
   }
 
-  nq_surface* through(const std::vector<double>& t) const {
-    const nqi::SplineArrays rib = nqi::load(m_ribs[0].get());
-    nqi::SurfaceArrays net;
-    net.dim = 3;
-    net.rat = rib.rat;
-    net.deg[1] = rib.deg, net.n[1] = rib.n, net.form[1] = rib.form, net.t[1] = rib.t;
-
+  // Whole sections as points, homogeneous; empty if any is not finite.
+  nqi::SplineArrays through(const std::vector<double>& t) const {
     nqi::SplineArrays whole;
-    nqi::Samples rows;  // whole sections, homogeneous
-    rows.dim = rib.points() * rib.stride();
+    nqi::Samples rows;
+    rows.dim = m_rib.points() * m_rib.stride();
     for (const double at : t) {
       rows.t.push_back(at);
       const Points points = section(at);
-      for (int i = 0; i < rib.points(); ++i) {
-        const double w = rib.rat ? rib.point(i)[3] : 1;
+      for (int i = 0; i < m_rib.points(); ++i) {
+        const double w = m_rib.rat ? m_rib.point(i)[3] : 1;
         for (int c = 0; c < 3; ++c) rows.P.push_back(w * points[3 * i + c]);
-        if (rib.rat) rows.P.push_back(w);
+        if (m_rib.rat) rows.P.push_back(w);
       }
       if (at != t.back() && !isCrease(at)) continue;
       const double* const free[2] = {};
-      if (!nqi::tidy(rows)) return nullptr;
+      if (!nqi::tidy(rows)) return {};
       nqi::SplineArrays piece = nqi::interpolate(rows, free);
       whole.n ? nqi::join(whole, std::move(piece)) : void(whole = std::move(piece));
       rows.t = {at};
       rows.P.erase(rows.P.begin(), rows.P.end() - rows.dim);
     }
-    net.setAlong(0, whole);
+    return whole;
+  }
+
+  nq_surface* withRows(const nqi::SplineArrays& rows) const {
+    if (!rows.n) return nullptr;
+    nqi::SurfaceArrays net;
+    net.dim = 3;
+    net.rat = m_rib.rat;
+    net.deg[1] = m_rib.deg, net.n[1] = m_rib.n, net.form[1] = m_rib.form, net.t[1] = m_rib.t;
+    net.setAlong(0, rows);
     return nqi::make(net);
   }
 
@@ -358,32 +383,42 @@ class Sweep {
     return corner != m_corners.end() && corner->from == t && t < corner->to;
   }
 
-  // True when the sections between stations are right: in the middle and at a place that differs
-  // from span to span, as else the stations could pass over a rail's regular waves.
-  bool isNear(const nq_surface* s, const std::vector<double>& t, bool onlyAtRails) const {
+  // Middles of up to `most` spans in which sections are wrong: in the middle or at a place that
+  // differs from span to span, as else the stations could pass over a rail's regular waves.
+  std::vector<double> misses(const nqi::SplineArrays& rows, const std::vector<double>& t,
+                             bool onlyAtRails, size_t most) const {
+    std::vector<double> middles;
+    if (!rows.n) return middles;
     double share = 0;
-    for (size_t k = 0; k + 1 < t.size(); ++k) {
+    for (size_t k = 0; k + 1 < t.size() && middles.size() < most; ++k) {
       share = std::fmod(share + std::numbers::phi, 1);
       if (turnsFrom(t[k])) continue;
-      for (double at : {0.5, 0.1 + 0.8 * share})
-        if (!isNear(s, std::lerp(t[k], t[k + 1], at), onlyAtRails)) return false;
+      const double middle = std::midpoint(t[k], t[k + 1]);
+      const bool atRails = onlyAtRails || t[k + 1] - t[k] < kJumps * (m_d[1] - m_d[0]);
+      if (!isNear(rows, middle, atRails) ||
+          !isNear(rows, std::lerp(t[k], t[k + 1], 0.1 + 0.8 * share), atRails))
+        middles.push_back(middle);
     }
-    return true;
+    return middles;
   }
-  bool isNear(const nq_surface* s, double t, bool onlyAtRails) const {
+  bool isNear(const nqi::SplineArrays& rows, double t, bool onlyAtRails) const {
     const Points exact = section(t);
-    const Spline iso(nq_bs_srf_u(t, s, nullptr));
-    const nq_cnd* node = iso ? iso->first : nullptr;
-    for (size_t i = 0; i < exact.size() && node; i += 3, node = node->next) {
+    std::vector<double> row(rows.dim);
+    nqi::eval(rows, t, 1, 0, row.data());
+    const double* point = row.data();
+    for (size_t i = 0; i < exact.size(); i += 3, point += m_rib.stride()) {
       const bool isAtRail = i == 0 || (m_rail2 && i + 3 == exact.size());
-      if ((isAtRail || !onlyAtRails) && !(nq_v_dist(&exact[i], node->crd, 3) <= m_tolerance))
-        return false;
+      if (!isAtRail && onlyAtRails) continue;
+      double P[3];
+      nq_V_copy(point, P, 3);
+      if (m_rib.rat) nqi::dehomogenise(3, 0, point, P);
+      if (!(nq_v_dist(&exact[i], P, 3) <= m_tolerance)) return false;
     }
     return true;
   }
 
   const nq_spline *m_rail1, *m_rail2;
-  std::vector<Spline> m_ribs;
+  const nqi::SplineArrays m_rib;  // the first one, for what they have in common
   const MovingFrame m_frames;
   double m_d[2], m_d2[2] = {};
   std::vector<Place> m_places;    // by rising t
@@ -436,7 +471,7 @@ nq_surface* sweep(const nq_curve* r1, const nq_curve* r2, int n, nq_curve** curv
   startAt(rail1.get(), start);
   if (rail2) startAt(rail2.get(), end);
   if (rail2 || n > 1 || !isStraight(rail1.get()))
-    return Sweep(rail1.get(), rail2.get(), std::move(ribs)).surface();
+    return Sweep(rail1.get(), rail2.get(), ribs).surface();
   nq_surface* s = nq_srf_sum(rail1.get(), ribs[0].get());
   nq_set_pt_soe_bs(rail1.get(), 0, first);
   nq_V_AmB(start, first, start, 3);

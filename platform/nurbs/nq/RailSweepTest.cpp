@@ -172,8 +172,23 @@ TEST(RailSweep, KeepsToOddRails) {
     waves.knots.insert(waves.knots.end(), 3, i);
     waves.points.insert(waves.points.end(), {x - 2, 3, 0, x - 1, -3, 0, x, 0, 0});
   }
+  Case bends{"tight bends", 3, {0, 0, 0}, {0, 0, 0, 1, 0, 0}};
+  for (int i = 1; i <= 100; ++i) {
+    bends.knots.push_back(bends.knots.back() + (i % 3 == 0 ? 1 : 0.05));
+    bends.points.insert(bends.points.end(), {2.0 * i, i % 2 * 20.0, 0});
+  }
+  bends.knots.insert(bends.knots.end(), 2, bends.knots.back());
+  bends.points.insert(bends.points.end(), {201, 0, 0});
+  Case curls{"corners between many short S curves", 3, {0, 0, 0}, {0, 0, 0}};
+  for (int i = 0; i < 1100; ++i) {
+    const double x = i, y = 0.3 * (i % 2), z = 0.3 - y;
+    curls.knots.insert(curls.knots.end(), 3, i + 1);
+    curls.points.insert(curls.points.end(), {x + 0.3, y, z, x + 0.7, -y, -z, x + 1, 0, 0});
+  }
   const Case cases[] = {
       waves,
+      bends,
+      curls,
       {"a small bend", 1, {0, 1, 2}, {0, 0, 0, 500, 0, 0, 1000, 40, 0}},
       {"a corner between arcs",
        2,

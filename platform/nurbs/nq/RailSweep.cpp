@@ -2,6 +2,7 @@
 #include <cmath>
 #include <memory>
 #include <numbers>
+#include <optional>
 #include <vector>
 
 #include "nq/Ring.h"
@@ -55,35 +56,46 @@ struct Frame {
   }
 };
 
+// Where a rib turns; from equals to if it only moves on.
+struct Corner {
+  double from, to;
+};
+
 // Frames along a curve that turn about its tangent as little as possible (by double reflection).
+// Between the two ends of a corner it keeps the direction before: there the far side of an earlier
+// sweep may run back, and turning by nearly half a turn twice would twist it.
 class MovingFrame {
  public:
-  MovingFrame(const nq_spline* c, int steps) : m_c(c) {
+  MovingFrame(const nq_spline* c, int steps, std::vector<Corner> corners)
+      : m_c(c), m_steps(steps), m_corners(std::move(corners)) {
     nq_domain(c, m_d);
     Frame f;
     double P[3];
     place(m_d[0], P, f.T);
     nq_V_basis_3d(f.T, f.U, f.V);
     m_frames.push_back(f);
-    for (int i = 1; i <= steps; ++i) {
-      m_frames.push_back(next(m_frames.back(), P, m_d[0] + i * (m_d[1] - m_d[0]) / steps, P));
-    }
-    m_steps = steps;
+    for (int i = 1; i <= steps; ++i)
+      m_frames.push_back(next(m_frames.back(), station(i - 1), P, station(i), P));
   }
 
   Frame at(double t) const {
     const double x = (t - m_d[0]) / (m_d[1] - m_d[0]) * m_steps;
     const int i = std::clamp(int(x), 0, m_steps);
-    const double from = m_d[0] + i * (m_d[1] - m_d[0]) / m_steps;
+    const double from = station(i);
     double P[3], T[3], Q[3];
     place(from, P, T);
-    return std::abs(t - from) > 0 ? next(m_frames[i], P, t, Q) : m_frames[i];
+    return std::abs(t - from) > 0 ? next(m_frames[i], from, P, t, Q) : m_frames[i];
   }
 
  private:
+  double station(int i) const { return m_d[0] + i * (m_d[1] - m_d[0]) / m_steps; }
   void place(double t, double* P, double* T) const {
-    double D[3];
-    nq_eval1_1(t, m_c, P, D);
+    double D[3], *derivative = D;
+    const auto corner = nextCorner(t);
+    if (corner != m_corners.end() && corner->from <= t)
+      nq_eval1_n(t = corner->from, m_c, -1, 1, P, &derivative);
+    else
+      nq_eval1_1(t, m_c, P, D);
     if (nq_V_unit(D, T, 3)) return;
     // A curve that stands still: the direction shortly before or behind.
     double Q[3];
@@ -98,11 +110,18 @@ class MovingFrame {
     const double nn = nq_v_dot(N, N, 3);
     if (nn > 0) nq_V_peq(-2 * nq_v_dot(N, V, 3) / nn, N, V, 3);
   }
-  Frame next(const Frame& f, const double* from, double t, double* P) const {
+  std::vector<Corner>::const_iterator nextCorner(double t) const {
+    return std::ranges::upper_bound(m_corners, t, {}, &Corner::to);
+  }
+  Frame next(const Frame& f, double start, const double* from, double t, double* P) const {
     Frame r;
     double Q[3], chord[3], U[3], T[3], change[3];
     place(t, Q, r.T);
-    nq_V_AmB(Q, from, chord, 3);
+    const auto corner = nextCorner(start);
+    if (corner != m_corners.end() && corner->to <= t)
+      nq_V_copy(f.T, chord, 3);  // turns straight from one direction to the other
+    else
+      nq_V_AmB(Q, from, chord, 3);
     nq_V_copy(f.U, U, 3);
     nq_V_copy(f.T, T, 3);
     reflect(chord, U);
@@ -119,6 +138,7 @@ class MovingFrame {
   const nq_spline* m_c;
   double m_d[2];
   int m_steps;
+  std::vector<Corner> m_corners;  // rising
   std::vector<Frame> m_frames;
 };
 
@@ -149,7 +169,7 @@ using Points = std::vector<double>;  // control points of a section, three coord
 class Sweep {
  public:
   Sweep(const nq_spline* rail1, const nq_spline* rail2, const std::vector<Spline>& ribs)
-      : m_rail1(rail1), m_rail2(rail2), m_rib(nqi::load(ribs[0].get())), m_frames(rail1, kSteps) {
+      : m_rail1(rail1), m_rail2(rail2), m_rib(nqi::load(ribs[0].get())) {
     nq_domain(rail1, m_d);
     if (rail2) nq_domain(rail2, m_d2);
     for (const Spline& rib : ribs) {
@@ -183,9 +203,6 @@ class Sweep {
     double t;
     Points points;
   };
-  struct Corner {
-    double from, to;  // where the rib turns; the same if it only moves
-  };
 
   // Begins with the spans of the rails, and halves those that miss: tight bends may need stations a
   // thousand times as close as elsewhere. Gives nothing if that doesn't help.
@@ -210,27 +227,39 @@ class Sweep {
     return t;
   }
 
-  void findCorners(bool small) {
-    m_corners.clear();
+  std::vector<double> cornersOfRails(bool small) const {
     std::vector<double> at = cornersOf(m_rail1, small);
     if (m_rail2)
       for (double t : cornersOf(m_rail2, small)) at.push_back(sameShare(t, m_d2, m_d));
     std::ranges::sort(at);
-    const double length = m_d[1] - m_d[0], rightBefore = 1e-9 * length;
-    const auto same = [&](double a, double b) { return b - a < 10 * rightBefore; };
+    const auto same = [&](double a, double b) { return b - a < 10 * rightBefore(); };
     at.erase(std::unique(at.begin(), at.end(), same), at.end());  // both rails may have it
     std::erase_if(at, [&](double t) { return same(m_d[0], t) || same(t, m_d[1]); });
-    double last = m_d[0];
+    return at;
+  }
+  double rightBefore() const { return 1e-9 * (m_d[1] - m_d[0]); }
+
+  void findCorners(bool small) {
+    m_corners.clear();
+    // The far side of such a sweep has two corners, between which the next rib turns as well. With
+    // spans of their own there, the sides of a profile would double them one by one.
+    const std::vector<double> at = cornersOfRails(true), large = cornersOfRails(false);
     for (size_t i = 0; i < at.size(); ++i) {
-      double from = at[i];
-      // The far side of such a sweep has two corners, between which the next rib turns as well.
-      // With spans of their own there, the sides of a profile would double them one by one.
-      if (i + 1 < at.size() && isShortAndStraight(from, at[i + 1]))
-        from -= rightBefore, ++i;
-      else if (!areNear(section(from - rightBefore), section(from)))
-        from = turnStart(last, from);
-      last = at[i];
-      m_corners.push_back({from, last});
+      const bool both = i + 1 < at.size() && isShortAndStraight(at[i], at[i + 1]);
+      const Corner c{at[i], at[i + both]};
+      const auto next = std::ranges::lower_bound(large, c.from - 10 * rightBefore());
+      if (small || (next != large.end() && *next < c.to + 10 * rightBefore()))
+        m_corners.push_back(c);
+      i += both;
+    }
+    m_frames.emplace(m_rail1, kSteps, m_corners);
+    double last = m_d[0];
+    for (Corner& c : m_corners) {
+      if (c.from < c.to)
+        c.from -= rightBefore();
+      else if (!areNear(section(c.from - rightBefore()), section(c.from)))
+        c.from = turnStart(last, c.to);
+      last = c.to;
     }
   }
 
@@ -297,7 +326,7 @@ class Sweep {
 
   // The rib of one place moved to t.
   Points moved(const Place& place, double t) const {
-    const Frame from = m_frames.at(place.t), to = m_frames.at(t);
+    const Frame from = m_frames->at(place.t), to = m_frames->at(t);
     double P[3], start[3], chord[3], scale = 1, turnAxis[3] = {}, cosine = 1, sine = 0;
     nq_eval1_0(t, m_rail1, P);
     nq_V_copy(place.points.data(), start, 3);
@@ -419,7 +448,7 @@ class Sweep {
 
   const nq_spline *m_rail1, *m_rail2;
   const nqi::SplineArrays m_rib;  // the first one, for what they have in common
-  const MovingFrame m_frames;
+  std::optional<MovingFrame> m_frames;
   double m_d[2], m_d2[2] = {};
   std::vector<Place> m_places;    // by rising t
   std::vector<Corner> m_corners;  // too

@@ -135,28 +135,36 @@ TEST(RailSweep, AroundACorner) {
   }
 }
 
-// Each side of a ring follows the far side of the one before it, which has its corners, too.
-TEST(RailSweep, SideBySideAroundACorner) {
+// Each side of a ring follows the far side of the one before it, which has its corners, too, and
+// runs back there where the ring is wide.
+TEST(RailSweep, SideBySideAroundCorners) {
+  nqi::SplineArrays chords{3, 1, 60, 0, 0, {}, {}};
+  for (int i = 0; i <= 60; ++i) {
+    chords.t.push_back(i);
+    chords.P.insert(chords.P.end(), {100 * std::cos(0.05 * i) - 95, 0, 100 * std::sin(0.05 * i)});
+  }
   const nqi::SplineArrays legs{3, 1, 2, 0, 0, {0, 1, 2}, {5, 0, 0, 5, 0, 100, 105, 0, 100}};
-  Curve given = nq_crv_bs(nqi::make(legs)), rail = nq_copy(+given);
   constexpr int kSides = 16;
   const auto corner = [](int i) {
     const double angle = 2 * pi * i / kSides;
     return std::array{5 * std::cos(angle), 5 * std::sin(angle), 0.0};
   };
-  for (int i = 0; i < kSides; ++i) {
-    Surface s = sweep(rail, nullptr, {line(corner(i), corner(i + 1))});
-    ASSERT_NE(s, nullptr);
-    EXPECT_LT(s->nsu, 40);
-    double d[4];
-    nq_domain(s, d);
-    rail = nq_crv_bs(nq_bs_srf_v(d[3], s, nullptr));
-  }
-  for (double t : {0.0, 0.5, 0.99, 1.01, 1.5, 2.0}) {
-    double P[3], Q[3];
-    nq_eval1_0(t, given, P);
-    nq_eval1_0(t, rail, Q);
-    EXPECT_LE(nq_v_dist(P, Q, 3), 1e-4) << t;
+  for (const nqi::SplineArrays& b : {legs, chords}) {
+    Curve given = nq_crv_bs(nqi::make(b)), rail = nq_copy(+given);
+    for (int i = 0; i < kSides; ++i) {
+      Surface s = sweep(rail, nullptr, {line(corner(i), corner(i + 1))});
+      ASSERT_NE(s, nullptr);
+      EXPECT_LT(s->nsu, 20 * b.n);
+      double d[4];
+      nq_domain(s, d);
+      rail = nq_crv_bs(nq_bs_srf_v(d[3], s, nullptr));
+    }
+    for (double share : {0.0, 0.25, 0.49, 0.51, 0.75, 1.0}) {
+      double P[3], Q[3];
+      nq_eval1_0(share * b.end(), given, P);
+      nq_eval1_0(share * b.end(), rail, Q);
+      EXPECT_LE(nq_v_dist(P, Q, 3), 1e-4) << b.n << " legs at " << share;
+    }
   }
 }
 

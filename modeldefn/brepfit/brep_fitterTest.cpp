@@ -436,6 +436,31 @@ TEST(brep_fitter, AHoleBelowTheToleranceIsLeftOutAndARimIsATip) {
   }
 }
 
+// The only edges of a ball or a ring are those of a hole that is dropped or hardly wide enough.
+TEST(brep_fitter, ATinyHoleLeavesTheWholeBall) {
+  constexpr double kDepth = 0.5;
+  const Vector outward(1, 0, 0);
+  for (double radius : {0.0025, 0.008})
+    for (bool isBall : {true, false}) {
+      SolidMaker maker;
+      const double tube = isBall ? 2 : 1, mouth = isBall ? 0 : 5;
+      const auto ringAt = [&](double x) {
+        return maker.arc({x, 0, 0}, outward, {x, radius, 0}, {x, radius, 0});
+      };
+      const double x = mouth + std::sqrt(tube * tube - radius * radius);
+      const auto rim = ringAt(x), floor = ringAt(x - kDepth);
+      const face_list faces = {
+          new face_surface(isBall ? maker.ball() : maker.tube(), true, {boundOf({back(rim)})}),
+          new face_surface(new cylindrical_surface(maker.at({}, outward), radius), false,
+                           SolidMaker::band(floor, rim, nullptr, false)),
+          maker.flat({x - kDepth, 0, 0}, outward, {boundOf({forth(floor)})})};
+      const auto solid = measure(*fitSolid(faces, 0.1));
+      const double volume = isBall ? 32 * kPi / 3 : 10 * kPi * kPi;
+      EXPECT_EQ(solid.openEdges, 0);
+      EXPECT_NEAR(solid.volume, volume, 0.005 * volume) << radius;
+    }
+}
+
 TEST(brep_fitter, AnAlmostFlatConeKeepsItsFace) {
   for (double scale : {1.0, 1e-3}) {
     SolidMaker maker(scale);

@@ -25,17 +25,8 @@ bool liesInside(const nq_boundary* inner, const nq_boundary* outer) {
   return nq_bnd_active(uv, outer);
 }
 
-// Every side is a seam or a pole, as on a sphere or a torus.
-bool hasNoRim(const b_spline_surface& patch) {
-  const std::vector<pole> poles = polesOf(patch);
-  const auto isShut = [&](int c) {
-    return domainOf(patch, c).isClosed() || std::ranges::count(poles, c, &pole::coordinate) == 2;
-  };
-  return isShut(0) && isShut(1);
-}
-
-// A loop no wider than the tolerance runs neither way for sure, as when the short edges of a thin
-// face were dropped. Taken for a hole, it would turn that face into its whole patch.
+// A long loop no wider than the tolerance runs neither way for sure, as when the short edges of a
+// thin face were dropped. Taken for a hole, it would turn that face into its whole patch.
 bool isSliver(const nq_boundary* boundary, const b_spline_surface& patch, double tolerance) {
   constexpr int kSamples = 8;
   std::vector<krLinear::Point> polygon;
@@ -46,7 +37,8 @@ bool isSliver(const nq_boundary* boundary, const b_spline_surface& patch, double
       nq_eval1_0(std::lerp(range[0], range[1], double(i) / kSamples), tedge->pcrv, uv);
       polygon.push_back(patch.evalPoint(uv[0], uv[1]));
     }
-  return isNarrowerThan(polygon, tolerance);
+  const loop_size size = sizeOfLoop(polygon);
+  return size.isNarrowerThan(tolerance) && !(size.isCompact() && hasNoRim(patch));
 }
 
 void closeUVGaps(const nq_face* built) {

@@ -52,15 +52,28 @@ double diagonalOf(const nqCompactSpline& spline) {
   return distance(box.min, box.max);
 }
 
-bool isNarrowerThan(const std::vector<Point>& polygon, double width) {
-  krLinear::Vector twiceArea;
-  double length = 0;
+loop_size sizeOfLoop(const std::vector<Point>& polygon) {
+  loop_size size;
   for (std::size_t i = 0; i < polygon.size(); ++i) {
     const Point &from = polygon[i], &to = polygon[(i + 1) % polygon.size()];
-    twiceArea += cross(from - polygon[0], to - polygon[0]);
-    length += distance(from, to);
+    size.twiceArea += cross(from - polygon[0], to - polygon[0]);
+    size.length += distance(from, to);
   }
-  return twiceArea.length() <= width * length;
+  return size;
+}
+
+bool hasNoRim(const surface& asked) {
+  const parametric_domain domains[] = {asked.uDomain(), asked.vDomain()};
+  if (domains[0].isUnbounded() || domains[1].isUnbounded()) return false;
+  return std::ranges::all_of(std::array{0, 1}, [&](int coordinate) {
+    const auto isPole = [&](double value) {
+      Point uv(domains[0].mid(), domains[1].mid(), 0);
+      uv[coordinate] = value;
+      return asked.isSingular(uv.x, uv.y, kOnSide) != 0;
+    };
+    const parametric_domain& domain = domains[coordinate];
+    return domain.isClosed() || (isPole(domain.min()) && isPole(domain.max()));
+  });
 }
 
 std::vector<pole> polesOf(const b_spline_surface& patch) {

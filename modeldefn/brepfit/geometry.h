@@ -26,12 +26,22 @@ krLinear::Point endOf(const b_spline_curve& asked);
 krLinear::Range3d boxOf(const krNQ::nqCompactSpline& spline);
 double diagonalOf(const krNQ::nqCompactSpline& spline);
 
-// On average, judged by the area that the closed polygon spans and by its length.
-bool isNarrowerThan(const std::vector<krLinear::Point>& polygon, double width);
+// Of a closed polygon.
+struct loop_size {
+  krLinear::Vector twiceArea;
+  double length = 0;
+
+  bool isNarrowerThan(double width) const { return twiceArea.length() <= width * length; }
+  // At most some eight times as long as wide: then it runs one way for sure, however small it is.
+  bool isCompact() const { return !isNarrowerThan(0.05 * length); }
+};
+loop_size sizeOfLoop(const std::vector<krLinear::Point>& polygon);
 
 inline parametric_domain domainOf(const surface& asked, int coordinate) {
   return coordinate ? asked.vDomain() : asked.uDomain();
 }
+// Every side is a seam or a pole, as on a sphere or a torus.
+bool hasNoRim(const surface& asked);
 inline int sidesAt(const b_spline_surface& patch, const krLinear::Point& uv) {
   return patch.onDomainEdge(uv.x, uv.y, kOnSide);
 }

@@ -14,18 +14,23 @@ double sizeOf(const edge_info& record) {
 
 bool isDropped(const oriented_edge_info& use) { return use.edgeInfo->pointSized; }
 
-bool isSliver(const face_bound_info& bound, double width) {
+loop_size sizeOf(const face_bound_info& bound) {
   constexpr int kSamples = 8;
   std::vector<krLinear::Point> polygon;
   for (const oriented_edge_info& use : bound.orientedEdges) {
-    if (use.edgeInfo->isSeam()) return false;  // a band spans no area either
     for (int i = 0; use.edgeInfo->curve && i < kSamples; ++i) {
       const double share = double(i) / kSamples;
       polygon.push_back(
           pointAtShare(*use.edgeInfo->curve, sameOrientation(bound, use) ? share : 1 - share));
     }
   }
-  return isNarrowerThan(polygon, width);
+  return sizeOfLoop(polygon);
+}
+
+bool isSliver(const face_bound_info& bound, double width) {
+  const auto isSeam = [](const oriented_edge_info& use) { return use.edgeInfo->isSeam(); };
+  return std::ranges::none_of(bound.orientedEdges, isSeam) &&  // a band spans no area either
+         sizeOf(bound).isNarrowerThan(width);
 }
 
 // True if it has spared any. Those that the kernel can't tell from a point go all the same.
@@ -86,15 +91,36 @@ bool endsAt(const surface& geometry, const krLinear::Point& p, double tolerance)
          (!v.isClosed() && (isEnd(1, v.min()) || isEnd(1, v.max())));
 }
 
-// A bound whose edges are all dropped is a point for the face beside a larger one: a hole is none
-// then, and a rim a tip, if the surface does not go on behind it.
-bool canBePoint(const brep_fitter_impl& fitter, const face_info& info, const krLinear::Point& p) {
+bool isHoleIn(const surface& geometry, const face_bound_info& bound) {
+  const loop_size size = sizeOf(bound);
+  krLinear::Point uv;
+  return size.isCompact() &&
+         geometry.project(bound.orientedEdges[0].orientedEdge->getEdgeStart()->eval(), uv.x,
+                          uv.y) &&
+         size.twiceArea * geometry.evalNormal(uv.x, uv.y) < 0;
+}
+
+// Whether the face is more than a point: it has a larger bound, or is a whole ball or ring in which
+// all bounds are tiny holes.
+bool isLarge(const face_info& info) {
+  const surface* geometry = info.face->getFaceGeometry();
+  const auto isTiny = [](const face_bound_info& bound) {
+    return std::ranges::all_of(bound.orientedEdges, isDropped);
+  };
+  return !std::ranges::all_of(info.bounds, isTiny) ||
+         (geometry && hasNoRim(*geometry) &&
+          std::ranges::all_of(info.bounds, [&](const face_bound_info& bound) {
+            return bound.vertexLoop || (!bound.orientedEdges.empty() && isHoleIn(*geometry, bound));
+          }));
+}
+
+// A bound whose edges are all dropped is a point for a large face: a hole is none then, and a rim a
+// tip, if the surface does not go on behind it.
+bool canBePoint(const brep_fitter_impl& fitter, const face_info& info, const krLinear::Point& p,
+                bool isInLargeFace) {
   const surface* geometry = info.face->getFaceGeometry();
   if (isAtPole(geometry, p)) return true;
-  const bool hasLarger = !std::ranges::all_of(info.bounds, [](const face_bound_info& bound) {
-    return std::ranges::all_of(bound.orientedEdges, isDropped);
-  });
-  return geometry && hasLarger &&
+  return geometry && isInLargeFace &&
          (!isThinAt(*geometry, p, fitter.getPointTolerance()) ||
           endsAt(*geometry, p, fitter.getFitTolerance()));
 }
@@ -109,14 +135,15 @@ bool isThread(const brep_fitter_impl& fitter, const face_info& info,
          isThinAt(*geometry, middleOf(*seam.curve), fitter.getPointTolerance());
 }
 
-void dropFromBound(const brep_fitter_impl& fitter, face_info& info, face_bound_info& bound) {
+void dropFromBound(const brep_fitter_impl& fitter, face_info& info, face_bound_info& bound,
+                   bool isInLargeFace) {
   std::vector<oriented_edge_info>& edges = bound.orientedEdges;
   const vertex* any = edges.empty() ? nullptr : edges[0].orientedEdge->getEdgeStart();
   const bool hasDropped = std::erase_if(edges, isDropped) > 0;
   if (edges.empty() ? !dynamic_cast<const edge_loop*>(bound.bound->getBoundary())
                     : !hasDropped || !isThread(fitter, info, edges))
     return;
-  if (any && edges.empty() && canBePoint(fitter, info, any->eval())) {
+  if (any && edges.empty() && canBePoint(fitter, info, any->eval(), isInLargeFace)) {
     bound.vertexLoop = true;
     bound.vertex = any->eval();
     return;
@@ -145,8 +172,10 @@ void dropPointSizedEdges(brep_fitter_impl& fitter) {
     fitter.pointSizedEdges += record.pointSized;
     if (record.pointSized) reportPoint(record, tolerance);
   }
-  for (face_info& info : fitter.faceInfos)
-    for (face_bound_info& bound : info.bounds) dropFromBound(fitter, info, bound);
+  for (face_info& info : fitter.faceInfos) {
+    const bool large = isLarge(info);
+    for (face_bound_info& bound : info.bounds) dropFromBound(fitter, info, bound, large);
+  }
 }
 
 }  // namespace krModelDefn::impl

@@ -106,6 +106,29 @@ TEST_F(Snapshots, TracedTilesShareTheirBloom) {
   EXPECT_NEAR(picture.at(512, 6).red, picture.at(511, 6).red, 10);
 }
 
+TEST_F(Snapshots, ShowAsMuchOfTheirBackgroundTracedAsDrawn) {
+  const Ref<krScene::Node> pane = square(u"0 0 0", 8, 2, 6, 0, u"TPF");
+  pane->getBaseMaterial()->createParameter(u"transparencyColor", krSupport::Parameter::kDouble3,
+                                           u"0.5 0.5 0.5");
+  root->insertChild(pane);
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageLevels(2);
+  SnapperSettings settings;
+  for (const bool isTraced : {false, true})
+    for (const double alpha : {0.0, 0.5, 1.0}) {
+      SCOPED_TRACE(testing::Message() << isTraced << ' ' << alpha);
+      settings.setBackgroundColor(1, 1, 1, alpha);
+      snapper->setSettings(settings);
+      viewer.setEnableRT(isTraced);
+      ASSERT_TRUE(snap(160, 120));
+      const auto alphaAt = [&](int x) {
+        return copied(160, 120).bytes[4 * (60 * 160 + x) + 3] / 255.0;
+      };
+      EXPECT_NEAR(alphaAt(150), alpha, 0.01);
+      EXPECT_NEAR(alphaAt(110), (1 + alpha) / 2, 0.01) << "through the pane";
+    }
+}
+
 TEST_F(Snapshots, EachFormatHoldsThePicture) {
   const struct {
     const char16_t *name, *written;

@@ -133,6 +133,7 @@ bool ABrixtelFragment::Picture::Prepare() {
       settings.top =
           static_cast<int>(std::lround(zbq::clamp(offset.y / scale.y, -1e4f, 1e4f) * height));
     }
+    settings.backgroundAlpha = zbq::clampUnit(context->BackgroundColor().w);
   }
   settings.filter = {applied.filter.Type, applied.filter.Width, applied.filter.Height};
   settings.trace.depth = std::clamp(applied.traceDepth, 0, 64);

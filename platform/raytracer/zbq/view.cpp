@@ -70,11 +70,14 @@ Vec4f View::sample(Tracer& tracer, Random& random, double x, double y) const {
   const double dy = side * (far.y * near.w - near.y * far.w);
   const double dz = side * (far.z * near.w - near.z * far.w);
   const double length = std::sqrt(dx * dx + dy * dy + dz * dz);
-  return tracer.look({static_cast<float>(near.x / near.w), static_cast<float>(near.y / near.w),
-                      static_cast<float>(near.z / near.w)},
-                     {static_cast<float>(dx / length), static_cast<float>(dy / length),
-                      static_cast<float>(dz / length)},
-                     {static_cast<float>(x), static_cast<float>(y)}, random);
+  Vec4f color =
+      tracer.look({static_cast<float>(near.x / near.w), static_cast<float>(near.y / near.w),
+                   static_cast<float>(near.z / near.w)},
+                  {static_cast<float>(dx / length), static_cast<float>(dy / length),
+                   static_cast<float>(dz / length)},
+                  {static_cast<float>(x), static_cast<float>(y)}, random);
+  color.w = lerp(color.w, 1, m_settings.backgroundAlpha);
+  return color;
 }
 
 void View::sketch(const Scene& scene, float seconds) {

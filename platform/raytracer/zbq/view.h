@@ -19,7 +19,8 @@ struct ViewSettings {
   // Inverse of view times projection for row vectors: x and y from -1 to 1, y upward, depth 0 near
   // and 1 far.
   double clipToWorld[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-  int left = 0, top = 0;  // place in a larger picture that is made in pieces
+  int left = 0, top = 0;      // place in a larger picture that is made in pieces
+  float backgroundAlpha = 0;  // of what the picture lies on, and shows where nothing covers it
   Filter filter = {};
   TraceSettings trace = {};
   bool operator==(const ViewSettings&) const = default;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <set>
 
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
@@ -102,13 +103,19 @@ struct Stretch {
   }
 };
 
+// The line between the directions of two edges, which may run against each other.
+Vector axisOf(const Edge& a, const Edge& b) {
+  const Vector u = (a.end - a.start) / a.length, v = (b.end - b.start) / b.length;
+  return (u * v > 0 ? u + v : u - v).normalized();
+}
+
 // Where the edges lie side by side, as seen along the line between their directions, and not
 // farther apart than the tolerance. False where they don't.
 bool findCommonStretch(const Edge& a, const Edge& b, double tolerance, Stretch& out) {
   constexpr double kLeastCosine = 0.5;  // edges that are steeper to each other only meet at corners
-  const Vector u = (a.end - a.start) / a.length, v = (b.end - b.start) / b.length;
-  if (!(std::abs(u * v) >= kLeastCosine)) return false;
-  const Vector along = (u * v > 0 ? u + v : u - v).normalized();
+  const double cosine = (a.end - a.start) * (b.end - b.start) / (a.length * b.length);
+  if (!(std::abs(cosine) >= kLeastCosine)) return false;
+  const Vector along = axisOf(a, b);
   const double endOfA = (a.end - a.start) * along;
   const double startOfB = (b.start - a.start) * along, endOfB = (b.end - a.start) * along;
   double low = std::max(0.0, std::min(startOfB, endOfB));
@@ -145,36 +152,30 @@ class SurfaceWalk {
   SurfaceWalk(const CompactMesh& mesh, const MeshAdjTris& adjacency)
       : m_mesh(mesh), m_adjacency(adjacency) {}
 
-  // Whether one comes to a boundary when one goes from p, on the boundary edge from a to b, over
-  // the surface in the direction of q and not much farther than that.
-  bool leadsToBoundary(int a, int b, const Point& p, const Point& q) const {
-    const Vector way = q - p;
-    int triangle = findTriangle(a, b, -1), c = oppositeCorner(triangle, a, b);
-    if (c < 0) return false;
-    const Vector along = at(b) - at(a), normal = cross(along, at(c) - at(a));
-    // Of a way that leads inward. At a tenth, pieces that lie over each other count as strips near
-    // the tips of teeth; at a half, narrow fillets and beads that turn by more than 120 degrees are
-    // taken for a gap and rolled up.
-    constexpr double kLeastSlope = 0.25;
-    const Vector inward = cross(normal, along);
-    if (!(way * inward > kLeastSlope * way.length() * inward.length())) return false;
-
+  // Whether one comes to a boundary near q when one goes over the surface from p, which lies on the
+  // boundary edge from a to b. The way is where the plane across `axis` cuts; it may be bent.
+  bool leadsTo(const Point& q, const Point& p, int a, int b, const Vector& axis) const {
+    // Both times the distance from p to q. A way that leads farther is bent by more than 270
+    // degrees or so: it goes around a tube with a slit.
+    constexpr double kFarthest = 1.5;
+    // At one, pieces that lie over each other count as strips near the tips of teeth; at a half,
+    // the far sides of two narrow strips that lie side by side count as a gap.
+    constexpr double kNearest = 0.8;
     constexpr int kMostSteps = 10'000;  // it may go round and round
-    // A little below, the sides of strips are taken for a gap; far above, those of teeth for a
-    // strip.
-    constexpr double kMargin = 1.5;
-    const Vector side = cross(way, normal);  // the path is where the plane across it cuts
-    for (int step = 0; step < kMostSteps; ++step) {
-      const double ha = (at(a) - p) * side, hc = (at(c) - p) * side;
+    const double distance2 = (q - p).length2();
+    Point exit = p;
+    int triangle = findTriangle(a, b, -1), c = oppositeCorner(triangle, a, b);
+    for (int step = 0; c >= 0; ++step) {
+      const double ha = (at(a) - p) * axis, hc = (at(c) - p) * axis;
       ((ha > 0) == (hc > 0) ? a : b) = c;
-      const double start = (at(a) - p) * side, end = (at(b) - p) * side;
-      const Point exit = at(a) + (at(b) - at(a)) * (start != end ? start / (start - end) : 0.5);
-      if (!((exit - p) * way < kMargin * way.length2())) return false;
+      const double start = (at(a) - p) * axis, end = (at(b) - p) * axis;
+      exit = at(a) + (at(b) - at(a)) * (start != end ? start / (start - end) : 0.5);
+      const bool isNear = (exit - p).length2() < kFarthest * kFarthest * distance2;
+      if (!isNear || step == kMostSteps) return false;
       triangle = findTriangle(a, b, triangle);
       c = oppositeCorner(triangle, a, b);
-      if (c < 0) return true;
     }
-    return false;
+    return (exit - q).length2() < kNearest * kNearest * distance2;
   }
 
  private:
@@ -235,6 +236,9 @@ class PieceTurner {
 // Stretches that follow each other along both boundaries.
 using Run = std::vector<Stretch>;
 
+// Parts of an edge that are taken, each from where to where.
+using Claims = std::set<std::pair<double, double>>;
+
 // How far two boundaries run beside each other, and how far apart.
 struct Contact {
   double length = 0, gap = 0;
@@ -255,7 +259,8 @@ constexpr double kReach = 3, kRounding = 1e-3;
 
 // Seams that follow each other along a boundary must end at one place, or the slit between them
 // would stay open for good. So ends with little between them are joined: at a corner of the
-// boundary if there is one, else where one of them is.
+// boundary if there is one, else at a vertex, beside which another would only make slivers, else
+// where one of them is.
 class EndJoiner {
  public:
   EndJoiner(const BoundaryEdges& edges, double reach) : m_edges(edges), m_reach(reach) {}
@@ -263,7 +268,11 @@ class EndJoiner {
   void join(std::vector<BoundarySeam>& seams) {
     for (BoundarySeam& seam : seams) {
       if (seam.isRing) continue;
-      for (auto* place : {&seam.from, &seam.to, &seam.otherFrom, &seam.otherTo}) goToVertex(*place);
+      // Where a gap grows wider than the tolerance just behind a vertex, an edge without length
+      // would be left.
+      for (auto* place : {&seam.from, &seam.to, &seam.otherFrom, &seam.otherTo}) {
+        goToVertex(*place, m_reach / 10);
+      }
       // What two pieces have in common that only meet at their corners, not the end of a strip.
       const bool isShort = !seam.isAround && m_edges.wayFrom(seam.from, seam.to) <= m_reach &&
                            !isWholeSide(seam.from, seam.to) &&
@@ -276,6 +285,9 @@ class EndJoiner {
       const double reach = std::min(m_reach, gap.length + kRounding * m_reach);
       goToCorner(*gap.from, true, reach);
       goToCorner(*gap.to, false, reach);
+      if (gap.length > m_reach || isCorner(*gap.from) || isCorner(*gap.to)) continue;
+      goToVertex(*gap.from, m_reach);
+      goToVertex(*gap.to, m_reach);
     }
     // To and fro, as a corner can be at either end of several gaps.
     const auto close = [&](const Gap& gap) { this->close(gap); };
@@ -301,7 +313,12 @@ class EndJoiner {
   bool isCorner(const BoundaryPlace& place) const {
     return place.t == 0 && m_edges.hasCorner(m_edges[place]);
   }
-  bool isWholeSide(const BoundaryPlace& a, const BoundaryPlace& b) const {
+  static constexpr int kCorner = 2;
+  int rankOf(const BoundaryPlace& place) const { return isCorner(place) ? kCorner : place.t == 0; }
+  // Of a boundary, from corner to corner.
+  bool isWholeSide(BoundaryPlace a, BoundaryPlace b) const {
+    goToCorner(a, false, m_reach);
+    goToCorner(b, true, m_reach);
     return isCorner(a) && isCorner(b) && a.k != b.k;
   }
 
@@ -321,11 +338,10 @@ class EndJoiner {
     }
   }
 
-  // A tenth of what can be joined: where a gap grows wider than the tolerance just behind a vertex,
-  // an edge without length would be left.
-  void goToVertex(BoundaryPlace& place) const {
+  // Of the same edge, if it is so near.
+  void goToVertex(BoundaryPlace& place, double reach) const {
     const Edge& edge = m_edges[place];
-    const double part = std::min(m_reach / 10 / edge.length, 0.5);
+    const double part = std::min(reach / edge.length, 0.5);
     if (place.t >= 1 - part) place = startOf(m_edges[edge.next]);
     if (place.t <= part) place.t = 0;
   }
@@ -348,10 +364,11 @@ class EndJoiner {
 
   void close(const Gap& gap) const {
     if (gap.length > m_reach) return;
-    if (!isCorner(*gap.to))
-      *gap.to = *gap.from;
-    else if (!isCorner(*gap.from))
+    const int from = rankOf(*gap.from), to = rankOf(*gap.to);
+    if (from < to)
       *gap.from = *gap.to;
+    else if (to < kCorner)
+      *gap.to = *gap.from;
   }
 
   const BoundaryEdges& m_edges;
@@ -365,7 +382,7 @@ class SeamFinder {
   SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
              const MeshBoundaries& boundaries, const Array<int>& selected, double tolerance);
 
-  BitVector findTrianglesToTurn() const;
+  BitVector findTrianglesToTurn();
   std::vector<BoundarySeam> findSeams();
 
  private:
@@ -389,7 +406,7 @@ class SeamFinder {
   std::vector<Run> findRuns() const;
 
   bool clip(Stretch& stretch) const;
-  void claim(int e, double from, double to);
+  void claim(const Stretch& stretch);
   void cutMouths(Run& run) const;
   void addSeams(const Run& run, std::vector<BoundarySeam>& seams);
   void addSeam(const Run& run, const Contact& contact, std::vector<BoundarySeam>& seams);
@@ -402,13 +419,13 @@ class SeamFinder {
   const double m_tolerance;
   Array<int> m_pieceOfVertex;
   const int m_numPieces;
-  std::map<std::tuple<int, int, bool>, Contact> m_contacts;  // of pieces; do they run alike?
+  std::vector<Stretch> m_sameWay;  // where edges run in the same direction, each once
   // Where edges run against each other. Each comes twice, seen from either: 2 i and 2 i + 1.
   std::vector<Stretch> m_stretches;
-  std::vector<int> m_order;  // by edge and place
-  std::vector<int> m_next;   // the stretch that goes on where this one ends, or -1
-  std::vector<std::vector<std::pair<double, double>>> m_claims;  // parts of each edge, ascending
-  double m_largestGap = 0;                                       // of all seams
+  std::vector<int> m_order;      // by edge and place
+  std::vector<int> m_next;       // the stretch that goes on where this one ends, or -1
+  std::vector<Claims> m_claims;  // on each edge
+  double m_largestGap = 0;       // of all seams
 };
 
 SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
@@ -447,13 +464,12 @@ Contact SeamFinder::contactOf(const Run& run) const {
 void SeamFinder::compare(int e, int f) {
   Stretch stretch{e, f, 0, 0, 0, 0, 0};
   if (!findCommonStretch(m_edges[e], m_edges[f], m_tolerance, stretch) || !isGap(stretch)) return;
-  const bool runsAlong = stretch.runsAlong();
-  if (const auto [a, b] = std::minmax({pieceOf(e), pieceOf(f)}); a != b) {
-    m_contacts[{a, b, runsAlong}].add(lengthOf(stretch), stretch.gap);
+  if (stretch.runsAlong()) {
+    m_sameWay.push_back(stretch);
+  } else {
+    m_stretches.push_back(stretch);
+    m_stretches.push_back(stretch.seenFromOther());
   }
-  if (runsAlong) return;
-  m_stretches.push_back(stretch);
-  m_stretches.push_back(stretch.seenFromOther());
 }
 
 // And not the width of a strip of the surface.
@@ -461,20 +477,34 @@ bool SeamFinder::isGap(const Stretch& stretch) const {
   const Edge &edge = m_edges[stretch.edge], &other = m_edges[stretch.other];
   const Point p = edge.at((stretch.from + stretch.to) / 2);
   const Point q = other.at((stretch.otherFrom + stretch.otherTo) / 2);
-  return !m_walk.leadsToBoundary(vertexAt(stretch.edge), vertexAt(edge.next), p, q) &&
-         !m_walk.leadsToBoundary(vertexAt(stretch.other), vertexAt(other.next), q, p);
+  const Vector axis = axisOf(edge, other);
+  return !m_walk.leadsTo(q, p, vertexAt(stretch.edge), vertexAt(edge.next), axis) &&
+         !m_walk.leadsTo(p, q, vertexAt(stretch.other), vertexAt(other.next), axis);
 }
 
 // ---- Winding
 
-BitVector SeamFinder::findTrianglesToTurn() const {
+BitVector SeamFinder::findTrianglesToTurn() {
+  // At each place only what lies nearest counts: behind it are the far sides of strips and walls.
+  std::vector<Stretch> stretches = m_sameWay;
+  for (std::size_t i = 0; i < m_stretches.size(); i += 2) stretches.push_back(m_stretches[i]);
+  std::ranges::stable_sort(stretches, {}, &Stretch::gap);
+  std::map<std::tuple<int, int, bool>, Contact> contacts;  // of pieces; do they run alike?
+  m_claims.assign(m_edges.size(), {});
+  for (Stretch& s : stretches) {
+    const auto [a, b] = std::minmax({pieceOf(s.edge), pieceOf(s.other)});
+    if (!clip(s)) continue;
+    claim(s);
+    if (a != b) contacts[{a, b, s.runsAlong()}].add(lengthOf(s), s.gap);
+  }
+
   struct Wish {
     double length;
     int a, b;
     bool runAlike;
   };
   std::vector<Wish> wishes;
-  for (const auto& [key, contact] : m_contacts) {
+  for (const auto& [key, contact] : contacts) {
     const auto& [a, b, runAlike] = key;
     if (contact.isSeam()) wishes.push_back({contact.length, a, b, runAlike});
   }
@@ -556,22 +586,46 @@ std::vector<Run> SeamFinder::findRuns() const {
 
 // ---- Seams
 
+// Where the sides of a sharp tip meet, the edges behind it lie beside each other as well, until
+// they are too far apart or one of them turns away. A seam that went on there would fold the tip,
+// and its sides, however well they fit, would come after others.
+void SeamFinder::cutMouths(Run& run) const {
+  constexpr double kLongest = 10;  // times the gap; sides that part more slowly count as a seam
+  const auto isTip = [&](const Stretch& before, const Stretch& s) {
+    return before.edge != s.edge && before.other != s.other && m_edges.hasCorner(m_edges[s.edge]) &&
+           m_edges.hasCorner(m_edges[m_edges[s.other].next]);
+  };
+  for (int end = 0; end < 2; ++end) {
+    const bool isTooFar = run.back().to < 1 && run.back().otherTo > 0;
+    const double longest = isTooFar ? kLongest * run.back().gap : 0;
+    Contact mouth;
+    for (std::size_t i = run.size() - 1; i > 0; --i) {
+      mouth.add(lengthOf(run[i]), run[i].gap);
+      if (mouth.length > longest && mouth.isSeam()) break;
+      if (isTip(run[i - 1], run[i])) run.resize(i);
+    }
+    std::ranges::reverse(run);
+    for (Stretch& stretch : run) stretch = stretch.seenFromOther();
+  }
+}
+
 std::vector<BoundarySeam> SeamFinder::findSeams() {
   linkStretches();
   struct Place {
     double misfit, length;
     const Run* run;
   };
-  const std::vector<Run> runs = findRuns();
+  std::vector<Run> runs = findRuns();
   std::vector<Place> order;
-  for (const Run& run : runs) {
+  for (Run& run : runs) {
+    cutMouths(run);
     const Contact contact = contactOf(run);
     if (contact.isSeam()) order.push_back({contact.misfit(), contact.length, &run});
   }
   std::ranges::stable_sort(order, [](const Place& a, const Place& b) {
     return a.misfit != b.misfit ? a.misfit < b.misfit : a.length > b.length;
   });
-  m_claims.resize(m_edges.size());
+  m_claims.assign(m_edges.size(), {});
   std::vector<BoundarySeam> seams;
   for (const Place& place : order) addSeams(*place.run, seams);
   // Pieces that fit well can be narrower than the tolerance and still have ends of their own.
@@ -581,13 +635,12 @@ std::vector<BoundarySeam> SeamFinder::findSeams() {
 }
 
 // The largest part between two places of an edge that no claim takes. Claims hardly overlap.
-std::pair<double, double> findFree(const std::vector<std::pair<double, double>>& claims,
-                                   double from, double to) {
+std::pair<double, double> findFree(const Claims& claims, double from, double to) {
   std::pair<double, double> free{from, from};
   const auto offer = [&](double begin, double end) {
     if (end - begin > free.second - free.first) free = {begin, end};
   };
-  auto claim = std::ranges::upper_bound(claims, std::pair(from, HUGE_VAL));
+  auto claim = claims.upper_bound({from, HUGE_VAL});
   if (claim != claims.begin()) --claim;
   for (; claim != claims.end() && claim->first < to; ++claim) {
     offer(from, claim->first);
@@ -612,39 +665,15 @@ bool SeamFinder::clip(Stretch& s) const {
   return true;
 }
 
-void SeamFinder::claim(int e, double from, double to) {
-  auto& claims = m_claims[e];
-  const std::pair<double, double> part(from, to);
-  claims.insert(std::ranges::upper_bound(claims, part), part);
-}
-
-// Where the sides of a sharp tip meet, the edges behind it lie beside each other as well, until
-// they are too far apart. A seam that went on there would fold the tip, and its side would stay
-// open.
-void SeamFinder::cutMouths(Run& run) const {
-  constexpr double kLongest = 10;  // times the gap; sides that part more slowly count as a seam
-  const auto isTip = [&](const Stretch& before, const Stretch& s) {
-    return before.edge != s.edge && before.other != s.other && m_edges.hasCorner(m_edges[s.edge]) &&
-           m_edges.hasCorner(m_edges[m_edges[s.other].next]);
-  };
-  for (int end = 0; end < 2; ++end) {
-    const bool isTooFar = !run.empty() && run.back().to < 1 && run.back().otherTo > 0;
-    double left = isTooFar ? kLongest * run.back().gap : 0;
-    for (std::size_t i = run.size() - 1; isTooFar && i > 0; --i) {
-      left -= lengthOf(run[i]);
-      if (left < 0) break;
-      if (isTip(run[i - 1], run[i])) run.resize(i);
-    }
-    std::ranges::reverse(run);
-    for (Stretch& stretch : run) stretch = stretch.seenFromOther();
-  }
+void SeamFinder::claim(const Stretch& s) {
+  m_claims[s.edge].insert(std::minmax(s.from, s.to));
+  m_claims[s.other].insert(std::minmax(s.otherFrom, s.otherTo));
 }
 
 // What other seams have taken from the run is left out.
 void SeamFinder::addSeams(const Run& run, std::vector<BoundarySeam>& seams) {
   Run parts;
   const auto finish = [&] {
-    cutMouths(parts);
     const Contact contact = contactOf(parts);
     if (!parts.empty() && contact.isSeam()) addSeam(parts, contact, seams);
     parts.clear();
@@ -660,10 +689,7 @@ void SeamFinder::addSeams(const Run& run, std::vector<BoundarySeam>& seams) {
 }
 
 void SeamFinder::addSeam(const Run& run, const Contact& contact, std::vector<BoundarySeam>& seams) {
-  for (const Stretch& s : run) {
-    claim(s.edge, s.from, s.to);
-    claim(s.other, s.otherTo, s.otherFrom);
-  }
+  for (const Stretch& s : run) claim(s);
   const Stretch &first = run.front(), &last = run.back();
   // Where a ring closes, the last corner need not fit.
   const double reach = kReach * contact.gap + kRounding * contact.length;

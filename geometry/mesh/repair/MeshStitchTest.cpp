@@ -123,6 +123,66 @@ TEST_F(MeshStitchTest, JoinsPiecesWhoseCornersMissEachOther) {
   }
 }
 
+// Three sheets around a point, where one of them has hardly a corner.
+TEST_F(MeshStitchTest, LeavesNoSliversAtBluntCorners) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> off(-0.01, 0.01);
+  const float spokes[] = {0, 150, 255, 360};  // degrees
+  for (int round = 0; round < 20; ++round) {
+    std::vector<MeshVertex> vertices;
+    for (int i = 0; i < 3; ++i) {
+      const float x = off(random), y = off(random);
+      vertices.push_back({x, y, 0});
+      for (const float angle : {spokes[i], (spokes[i] + spokes[i + 1]) / 2, spokes[i + 1]}) {
+        const float radians = angle * std::numbers::pi_v<float> / 180;
+        vertices.push_back({x + std::cos(radians), y + std::sin(radians), 0});
+      }
+    }
+    const MeshTriangle triangles[] = {{0, 1, 2}, {0, 2, 3},  {4, 5, 6},
+                                      {4, 6, 7}, {8, 9, 10}, {8, 10, 11}};
+    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(6, triangles);
+    EXPECT_TRUE(stitch(0.05));
+    EXPECT_EQ(m_mesh.getNumVertices(), 7) << round;
+  }
+}
+
+// Faces lie nearer to some on the other side of the wall than the tolerance, and run along them.
+TEST_F(MeshStitchTest, KeepsWallsThinnerThanTheTolerance) {
+  const struct {
+    float low[3], high[3];
+  } boxes[] = {{{0, 0, 0}, {1, 1, 1}},  // and its cavity
+               {{.1f, .3f, .1f}, {.6f, .7f, .5f}}};
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> off(-0.002, 0.002);
+  std::vector<MeshVertex> vertices;
+  std::vector<MeshTriangle> triangles;
+  for (int face = 0; face < 12; ++face) {
+    const bool isInner = face < 6, isFar = face % 6 < 3;
+    const int axis = face % 3, a = int(vertices.size());
+    for (int corner = 0; corner < 4; ++corner) {
+      const bool isHigh[] = {isFar, corner == 1 || corner == 2, corner >= 2};
+      float p[3];
+      for (int i = 0; i < 3; ++i) {
+        const int k = (axis + i) % 3;
+        p[k] = isHigh[i] ? boxes[isInner].high[k] : boxes[isInner].low[k];
+      }
+      vertices.push_back({p[0], p[1], p[2]});
+    }
+    const MeshVertex miss{off(random), off(random), off(random)};
+    for (MeshVertex& p : std::span(vertices).last(4)) {
+      p = {p.x + miss.x, p.y + miss.y, p.z + miss.z};
+    }
+    const int b = isFar == isInner ? 3 : 1, d = 4 - b;
+    triangles.insert(triangles.end(), {{a, a + b, a + 2}, {a, a + 2, a + d}});
+  }
+  m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+  m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+  EXPECT_TRUE(stitch(0.15));
+  EXPECT_EQ(numBoundaries(), 0);
+  EXPECT_EQ(m_mesh.getNumVertices(), 16);
+}
+
 // A sheet with a hole that another one fills.
 TEST_F(MeshStitchTest, ClosesHoles) {
   addSheet(m_mesh, 4, 0, 0);
@@ -200,6 +260,21 @@ TEST_F(MeshStitchTest, KeepsTheShape) {
        {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {0, 0, 0}, {1, 0, .2}, {1, 1, .2}, {0, 1, 0}},
        {{0, 1, 2}, {0, 2, 3}, {4, 6, 5}, {4, 7, 6}},
        1},
+      {"two sides of a trough, and a sheet near its bottom",
+       {{0, 0, 0},
+        {1, 0, 0},
+        {1, .2, 1},
+        {0, .2, 1},
+        {0, 0, 0},
+        {1, 0, 0},
+        {1, -.2, 1},
+        {0, -.2, 1},
+        {-1, 0, -.003},
+        {2, 0, -.003},
+        {2, 0, -1},
+        {-1, 0, -1}},
+       {{0, 1, 2}, {0, 2, 3}, {4, 6, 5}, {4, 7, 6}, {8, 10, 9}, {8, 11, 10}},
+       2},
       {"a tube that is cut open along its side, with two lids",
        {{0, 0, 0},
         {1, 0, 0},
@@ -296,6 +371,13 @@ TEST_F(MeshStitchTest, TellsGapsFromStrips) {
       return MeshVertex{float(r * std::cos(angle)), float(r * std::sin(angle)), 0};
     };
   };
+  const auto makeBead = [](CompactMesh& mesh, double degrees) {
+    mesh = test::makeSheet(9);
+    for (MeshVertex& p : std::span(mesh.getVertices(), mesh.getNumVertices())) {
+      const float angle = float(degrees * std::numbers::pi / 360) * (p.y / 4 - 1);
+      p = {5 * p.x, std::sin(angle), std::cos(angle)};
+    }
+  };
   const auto lengthOfRing = [](double radius) {
     return 80 * radius * std::sin(std::numbers::pi / 40);
   };
@@ -362,17 +444,12 @@ TEST_F(MeshStitchTest, TellsGapsFromStrips) {
        {1},
        71.6,
        28},
-      {"a bead alone",
-       [](CompactMesh& mesh) {
-         mesh = test::makeSheet(9);
-         for (MeshVertex& p : std::span(mesh.getVertices(), mesh.getNumVertices())) {
-           const float angle = float(70 * std::numbers::pi / 180) * (p.y / 4 - 1);
-           p = {5 * p.x, std::sin(angle), std::cos(angle)};
-         }
-       },
+      {"a bead alone", [&](CompactMesh& mesh) { makeBead(mesh, 140); }, {2}, 84.9, 75.2},
+      {"a bead that is nearly round",
+       [&](CompactMesh& mesh) { makeBead(mesh, 240); },
        {2},
-       84.9,
-       75.2},
+       88.3,
+       69.3},
       {"a ring that is nearly closed",
        [&](CompactMesh& mesh) { addStrip(mesh, 40, ring(5, .999)); },
        {0.1, 1},

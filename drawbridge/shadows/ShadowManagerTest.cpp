@@ -247,6 +247,27 @@ TEST_F(Shadows, OfTheEnvironmentLight) {
   EXPECT_EQ(caster->getELGS_ReceiverWorld()->Count(), 2);
 }
 
+// Across it, no place is lighter than one before it and one behind it.
+TEST_F(Shadows, OfAThinBarHaveNoStreaks) {
+  light->setProperty(Node::kEnvironment, true);
+  ground->setProperty(Node::kEnvironment, true);
+  const kr::Reference<Block> bar(new Block({{-300, 0, 200}, {300, 12, 212}}, u"bar"));
+  bar->mirror(*worlds, meter);
+  mirror();
+  aim(Light::kDirectionalLight, {-10, 10, 800});
+  const auto caster = addCaster(ShadowCaster::kShadowTypeELGS, u"bar");
+  caster->setLightRadius(0.3f);
+  const std::vector<Color> pixels = draw(*ground, *caster);
+  std::vector<float> across;
+  for (int row = 0; row < kPixels; ++row) across.push_back(pixels[row * kPixels + kPixels / 2].x);
+  float streak = 0;
+  for (auto here = across.begin(); here != across.end(); ++here)
+    streak = std::max(streak, *here - std::max(*std::min_element(across.begin(), here + 1),
+                                               *std::min_element(here, across.end())));
+  EXPECT_LT(std::ranges::min(across), 0.93f);
+  EXPECT_LT(streak, 0.012f);
+}
+
 // The map fits again to each of them, and brightness grows steadily from the middle outwards.
 TEST_F(Shadows, OfALargerLampAreSofter) {
   light->setProperty(Node::kEnvironment, true);

@@ -250,6 +250,7 @@ Else
 EndIf
 SetEffect MyBlurTheShadowEffect BlurTheShadow
 SetEffectParameter MyBlurTheShadowEffect gKernel25sArray @kernel25sArray
+SetEffectParameter MyBlurTheShadowEffect isSmoothed @applyExtraSmoothing
 SetTexture MyBlurTheShadowEffect gBlurShadowMapTex LinearClamp localBuffer_RG16F_02
 Render Quad
 SetTexture MyBlurTheShadowEffect gBlurShadowMapTex '' ''

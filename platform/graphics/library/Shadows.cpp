@@ -212,12 +212,17 @@ void registerMapEffects() {
   return float4(sum / max(count, 1.0), here.g, 0.0, 1.0);
 })")
       .Register();
+  // 50 samples leave gaps in a wide blur, and thin casters streaks. So neighbours look into 16
+  // directions, where the smoothing that follows takes their mean.
   FragmentBuilder(u"BlurTheShadow",
                   R"(float4 blurTheShadow(texture2D gBlurShadowMapTex, sampler2D samp,
-    float2 gKernel25sArray[25], float3 U0) {
+    float2 gKernel25sArray[25], bool isSmoothed, float3 U0) {
   float radius = tex2D(samp, U0.xy).r, sum = 0.0;
+  ivec2 texel = ivec2(U0.xy * float2(textureSize(samp, 0))) & 3;
+  float turn = isSmoothed ? 1.5707963 * float(4 * texel.x + texel.y) / 16.0 : 0.0;
+  float2 side = radius * float2(cos(turn), sin(turn)), up = float2(-side.y, side.x);
   for (int i = 0; i < 25; ++i) {
-    float2 away = gKernel25sArray[i] * radius;
+    float2 away = gKernel25sArray[i].x * side + gKernel25sArray[i].y * up;
     sum += tex2D(samp, U0.xy + away).g + tex2D(samp, U0.xy + float2(-away.y, away.x)).g;
   }
   return float4(1.0 - sum / 50.0, 0.0, 0.0, 1.0);

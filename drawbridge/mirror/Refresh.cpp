@@ -109,9 +109,10 @@ void Refresh::update() {
   bool changed = dropUnlinked();
   changed |= synchronizeRoots(visitor);
   const bool hasSetAside = dropUnlinked();  // a collapse does that
-  // New render nodes cast in this very frame, and a shadow that became valid marks its receivers.
-  const bool shadowsChanged = changed && m_shadows && m_shadows->synchronize();
-  if (visitor.markWaitingNodes() || hasSetAside || shadowsChanged) {
+  // New render nodes cast in this very frame, and a shadow that comes or goes marks its receivers.
+  const bool shadowsMayChange = changed && m_shadows;
+  if (shadowsMayChange) m_shadows->synchronize();
+  if (visitor.markWaitingNodes() || hasSetAside || shadowsMayChange) {
     synchronizeRoots(visitor);
     visitor.markWaitingNodes();  // for the next frame
   }

@@ -505,7 +505,14 @@ TEST_F(Shadows, FollowTheSceneWithinOneRefresh) {
   product->setMatrix(test::shift(-200));
   product->removeChild(product->getChild(0));
   refresh.update();
-  expectShadowOf({{-200, 0, 67}, {-50, 150, 93}}, *caster);  // as thick as the edge's allowance
+  const Range3d shape{{-200, 0, 67}, {-50, 150, 93}};  // as thick as the edge's allowance
+  expectShadowOf(shape, *caster);
+  refresh.setScene(nullptr);
+  refresh.update();
+  light->setLightDirection(krLinear::Normal(-300, 100, 600));
+  refresh.setScene(root);
+  refresh.update();
+  expectShadowOf(shape, *caster);
 
   refresh.update();
   EXPECT_FALSE(root->isDirty());
@@ -521,6 +528,7 @@ TEST_F(Shadows, FollowTheSceneWithinOneRefresh) {
   root->removeChild(product);  // but it lives on
   refresh.update();
   EXPECT_FALSE(caster->isValid());
+  EXPECT_FALSE(root->isDirty());  // its receivers have lost the shadow already
   root->insertChild(product);
   refresh.update();
   EXPECT_TRUE(caster->isValid());

@@ -183,8 +183,11 @@ void ShadowCaster::attachToLight(Node* node) {
     light->removeShadowCaster(keepAlive(this));
 }
 
+// All but the quiet mark: the light may move before the renderer visits it, and must still tell.
 void ShadowCaster::notifyParentLight() {
-  if (const auto light = Node::getNodeById(m_lightId)) light->setAllDirty(true);
+  const kr::Reference<Node> light = Node::getNodeById(m_lightId);
+  if (!light) return;
+  for (int flag = 0; flag < Node::kDirtyQuietSomething; ++flag) light->setDirty(flag);
 }
 
 // Casting and receiving nodes

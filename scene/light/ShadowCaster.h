@@ -128,7 +128,7 @@ class ShadowCaster : public kr::Thing,
   void setAllDirty(bool on) { m_dirtyFlags = on ? kAllFlags : 0; }
 
   void notifyReceivers();    // marks the appearances that are linked
-  void notifyParentLight();  // marks the light all dirty
+  void notifyParentLight();  // marks the light, for the renderer to visit it
 
   // The renderer's side.
   bool isValid() const { return m_valid; }

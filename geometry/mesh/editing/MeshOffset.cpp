@@ -144,7 +144,7 @@ class OffsetBuilder {
 
   // Where walls are thinner than twice the distance, so few copies can be left that triangles hang
   // across a hollow. Their corners go too, with more and more around them until that succeeds.
-  // False when such a triangle is left.
+  // False when such triangles are left.
   bool removeStrays(double distance) {
     SimpleMeshCache cache;
     const MeshClosestPoint closest(m_source, *cache.getOctree(m_source, 0),
@@ -157,7 +157,7 @@ class OffsetBuilder {
         isFound = true;
         m_isLeaving.insert(v);
       }
-      if (!isFound) return true;
+      if (!isFound) return followsSurface(closest, distance);
       if (m_isLeaving.size() == before) includeNeighbours();
       kr::vector<int> leaving;
       for (int v = 0; v < m_copies.size(); ++v) {
@@ -170,8 +170,7 @@ class OffsetBuilder {
   // Whether a triangle of this copy is farther from the surface than the corner of an offset cube,
   // and not only because it spans a few others that were taken out.
   bool hasStray(TopoMeshVertex copy, const MeshClosestPoint& closest, double distance) const {
-    constexpr double kFarthest = 1.8;  // times the distance; the corner is at the root of 3
-    constexpr double kLeastSpan = 3;   // edges
+    constexpr double kLeastSpan = 3;  // edges
     for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
       if (isWall(it.edge())) continue;
       const Point a = copy.point(), b = it.edge().secondVertex().point();
@@ -183,6 +182,28 @@ class OffsetBuilder {
       }
     }
     return false;
+  }
+
+  // Whether only a small part of the copy is too far away. Where the surface has long edges, what
+  // hangs across a hollow need not span more than a few.
+  bool followsSurface(const MeshClosestPoint& closest, double distance) const {
+    constexpr double kMostFar = 0.1;  // of it; at half of that rough meshes of few triangles fail
+    double area = 0, farArea = 0;
+    for (const TopoMeshVertex v : m_copies) {
+      if (!v) continue;
+      for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+        const TopoMeshEdge e = it.edge();
+        if (isWall(e) || e.next() < e || e.prev() < e) continue;  // each triangle once
+        const Point a = v.point(), b = e.secondVertex().point(), c = e.prev().firstVertex().point();
+        const double size = cross(b - a, c - a).length();
+        area += size;
+        // The corners are at the distance, so small triangles are near.
+        if (longestSide2(a, b, c) > distance * distance &&
+            closest.compute(a + (b - a + (c - a)) / 3, nullptr) > kFarthest * std::abs(distance))
+          farArea += size;
+      }
+    }
+    return farArea <= kMostFar * area;
   }
 
   void includeNeighbours() {
@@ -275,6 +296,9 @@ class OffsetBuilder {
     }
     return true;
   }
+
+  // Times the distance: the corner of an offset cube is at the root of 3.
+  static constexpr double kFarthest = 1.8;
 
   const CompactMesh& m_source;
   MeshModifyRep m_editor;

@@ -8,8 +8,9 @@ namespace krGeom {
 
 // Thickens a surface: makes a copy at a distance against its normals, turned over, and walls along
 // the boundaries. Places of the copy that come too close to the surface are taken out. Where hardly
-// any are left, as within walls thinner than twice the distance, the rest can fail to close; then
-// the results are null. The mesh and what was derived from it are referred to.
+// any are left, as within walls thinner than twice the distance, the rest can fail to close or to
+// follow the surface; then the results are null. The mesh and what was derived from it are referred
+// to.
 class MeshOffset {
  public:
   // The octree is one over the vertices.

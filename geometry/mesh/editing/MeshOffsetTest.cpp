@@ -139,6 +139,20 @@ TEST_F(MeshOffsetTest, WallsThinnerThanTheOffset) {
   }
 }
 
+// Beside long edges, what hangs across the hollow doesn't stand out by its size.
+TEST_F(MeshOffsetTest, FailsWhereItCannotFollowThinWalls) {
+  m_mesh = makeOpenBox(10);
+  const int n = m_mesh.getNumVertices(), numTriangles = m_mesh.getNumTriangles();
+  m_mesh.resizeVertexArray(n + 3);
+  m_mesh.resizeTriangleArray(numTriangles + 1);
+  m_mesh.getVertices()[n] = {0, 0, -50};
+  m_mesh.getVertices()[n + 1] = {20, 0, -50};
+  m_mesh.getVertices()[n + 2] = {20, 0.1f, -50};
+  m_mesh.getTriangles()[numTriangles] = {{n, n + 1, n + 2}};
+  EXPECT_TRUE(std::unique_ptr<CompactMesh>(offset(0.4).calculate(false)));
+  EXPECT_FALSE(std::unique_ptr<CompactMesh>(offset(0.85).calculate(false)));
+}
+
 TEST_F(MeshOffsetTest, KeepsDistancesFarFromTheOrigin) {
   m_mesh = test::makeSheet(12);
   for (int v = 0; v < 144; ++v) m_mesh.getVertices()[v].x += 1000;

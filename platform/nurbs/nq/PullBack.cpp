@@ -151,13 +151,20 @@ class PullBack {
   }
 
  private:
-  // Where the curve's second derivative may jump.
+  // Where the curve's second derivative may jump; and inside spans that their weights make so
+  // uneven that nearly all of the curve may lie close to one end.
   static std::vector<double> breaksOf(const nq_ob* c) {
     std::vector<double> all;
     const auto add = [&all](const nq_spline* s) {
       const nqi::SplineArrays b = nqi::load(s);
-      for (const nqi::KnotRun& run : nqi::knotRuns(b))
+      const std::vector<nqi::KnotRun> runs = nqi::knotRuns(b);
+      for (const nqi::KnotRun& run : runs)
         if (run.mult + 1 >= b.deg) all.push_back(run.t);
+      for (size_t i = 0; b.rat && i + 1 < runs.size(); ++i) {
+        const double t0 = runs[i].t, t1 = runs[i + 1].t;
+        const double slant = std::pow(weightAt(b, t1) / weightAt(b, t0), 1.0 / b.deg);
+        if (slant > 2 || slant < 0.5) all.push_back(std::lerp(t0, t1, 1 / (1 + slant)));
+      }
     };
     if (c->kind == NQ_K_BS) {
       add(static_cast<const nq_spline*>(c));
@@ -166,6 +173,12 @@ class PullBack {
       for (int i = 0; i < n; ++i) add(static_cast<const nq_spline*>(nq_index(c, i)));
     }
     return all;
+  }
+
+  static double weightAt(const nqi::SplineArrays& b, double t) {
+    double P[4];
+    nqi::eval(b, t, 1, 0, P);
+    return P[3];
   }
 
   double wrap(double x, int dir) const {

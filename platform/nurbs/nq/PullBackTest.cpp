@@ -43,13 +43,14 @@ TEST(PullBack, CurvesOnClosedForms) {
   Spline ellipse(nq_bs_copy(circle));
   for (nq_cnd* node = ellipse->first; node; node = node->next) node->crd[0] *= 4;
   Surface oval(nq_srf_extr_bs(ellipse, Z, 4, 0, 4));
-  const auto rimInOneSpan = [](double width) {
+  // With a slant of 16, half of it lies in a seventeenth of the parameters.
+  const auto rimInOneSpan = [](double width, double slant = 1) {
     return bezier(3, {{0, 3, 4, 5},
-                      {4 * width, 3, 4, 1},
-                      {2 * width, -9, 4, 1},
-                      {-2 * width, -9, 4, 1},
-                      {-4 * width, 3, 4, 1},
-                      {0, 3, 4, 5}});
+                      {4 * width, 3, 4, slant},
+                      {2 * width, -9, 4, std::pow(slant, 2)},
+                      {-2 * width, -9, 4, std::pow(slant, 3)},
+                      {-4 * width, 3, 4, std::pow(slant, 4)},
+                      {0, 3, 4, 5 * std::pow(slant, 5)}});
   };
   Surface torus(nq_srf_tor(O, Z, 5, 2, &err));
   struct Case {
@@ -64,6 +65,7 @@ TEST(PullBack, CurvesOnClosedForms) {
       {"circle through the seam", cylinder, nq_bs_carc_ang(high, Z, 3, S, -pi / 2, pi, 3), 1e-5, 0},
       {"the rim in one span", cylinder, rimInOneSpan(3), 1e-5, 0},
       {"an oval rim in one span", oval, rimInOneSpan(12), 1e-5, 0},
+      {"the same with uneven parameters", oval, rimInOneSpan(12, 16), 1e-5, 0},
       {"beside the cylinder", cylinder, nq_bs_line_t2pt(0, 1, E, F, 3), 1e-5, 0},
       {"great circle through a pole", sphere, nq_bs_carc_ang(O, X, 3, P, 0, pi, 3), 1e-5, 0},
       {"circle beside the pole", sphere, nq_bs_carc_ang(O, slanting, 3, P, 0.3, 5, 3), 1e-4, 0},

@@ -9,6 +9,7 @@
 #include "modeldefn/surfalign/curvefit/EntityFit.h"
 #include "modeldefn/surfalign/rows/PointFit.h"
 #include "modeldefn/surfalign/rows/RowBlend.h"
+#include "modeldefn/surfalign/rows/Transport.h"
 #include "modeldefn/surfalign/rows/TurnedSurface.h"
 
 // Two fits, both least squares. The row fit keeps the slave's knots and weights and can take over a
@@ -21,8 +22,9 @@ namespace {
 constexpr double kRowSmoothing = 0.1;
 constexpr int kFootSteps = 3;  // a station lies near the fit at its own parameter
 constexpr int kAllKnots = 2;
-constexpr double kLeastAngle = 1e-5;  // a sine
-constexpr double kLeastScale = 0.1;   // of an arm; errors of the fit would turn shorter ones
+constexpr double kLeastAngle = 1e-5;     // a sine
+constexpr double kLeastScale = 0.1;      // of an arm; errors of the fit would turn shorter ones
+constexpr double kLeastSteepness = 0.1;  // a sine; flatter arms meet a plane far out
 
 class FitStage {
  public:
@@ -244,27 +246,33 @@ OwnedSurface zs_align_fit_stage(const AlignJob& job, const nq_surface* slave,
 void zs_align_xsections_flatten_rows(std::span<Station> stations, int continuity) {
   if (continuity < 1 || stations.size() < 2) return;
   const Column &first = stations.front().column, &last = stations.back().column;
+  // The plane holds the row's chord, if there is one.
   const auto planeNormal = [&](int depth) {
-    return unit(across(first.arm(1) + last.arm(1), unit(last[depth] - first[depth])));
+    std::vector<Vec> row;
+    for (const Station& station : stations) row.push_back(station.column[depth]);
+    Vec chord = row.back() - row.front();
+    if (chord.length() < kNearlyClosed * polygonLength(row)) chord = {};
+    return unit(across(first.arm(1) + last.arm(1), unit(chord)));
   };
   const Vec normal1 = planeNormal(1), normal2 = planeNormal(2);
   const auto scaleOf = [&](const Column& column) {
     return (first[1] - column[0]) * normal1 / (column.arm(1) * normal1);
   };
+  const auto reachesPlanes = [&](const Station& station) {
+    const Vec tangent = unit(station.column.arm(1));
+    return tangent * normal1 > kLeastSteepness && scaleOf(station.column) > kLeastScale &&
+           (continuity < 2 || tangent * normal2 > kLeastSteepness);
+  };
   const std::span<Station> inner = stations.subspan(1, stations.size() - 2);
-  if (std::ranges::any_of(
-          inner, [&](const Station& station) { return scaleOf(station.column) < kLeastScale; }))
-    return;
+  if (!std::ranges::all_of(inner, reachesPlanes)) return;
   for (Station& station : inner) {
     Column& column = station.column;
     const Vec tangent = unit(column.arm(1));
-    if (!(std::abs(tangent * normal1) > NQ_tol_machsqrt)) continue;
     const double scale = scaleOf(column);
     column[1] = column[0] + scale * column.arm(1);
     if (continuity < 2) continue;
     column[2] += (scale * scale - 1) * across(column.arm(2), tangent);
-    if (std::abs(tangent * normal2) > NQ_tol_machsqrt)
-      column[2] += (first[2] - column[2]) * normal2 / (tangent * normal2) * tangent;
+    column[2] += (first[2] - column[2]) * normal2 / (tangent * normal2) * tangent;
   }
 }
 

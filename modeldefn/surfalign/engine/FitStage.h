@@ -15,8 +15,8 @@ OwnedSurface zs_align_fit_stage(const AlignJob& job, const nq_surface* slave,
                                 const std::function<bool()>& realign);
 
 // Scales the arms of the inner stations so that each row lies in a plane through its ends. Where
-// the edge waves so much that an arm would turn round for it, or nearly vanish, all stay as they
-// are.
+// the edge waves so much that an arm would turn round for it, nearly vanish or reach far out, all
+// stay as they are.
 void zs_align_xsections_flatten_rows(std::span<Station> stations, int continuity);
 
 }  // namespace surfalign

@@ -12,9 +12,6 @@ namespace {
 
 // Within some 8 degrees of the target's line the axis to turn about is poorly defined.
 constexpr double kNearlyParallel = 0.99;
-// Ends that lie nearer to each other than this share of the way between them have a gap, which says
-// nothing of the shape's size or direction.
-constexpr double kNearlyClosed = 0.01;
 constexpr int kSteps = 20;  // that tell the length of a target
 
 // The ends, at the fractions 0 and 1.

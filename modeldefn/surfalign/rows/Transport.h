@@ -15,6 +15,10 @@ nq_surface* zs_transport_srf_edge0_to_pcrv(const nq_surface* srf, const nq_ob* p
 
 namespace surfalign {
 
+// Ends that lie nearer to each other than this share of the way between them have a gap, which says
+// nothing of the shape's size or direction.
+inline constexpr double kNearlyClosed = 0.01;
+
 // With its shape kept where that can be done.
 nq_spline* transportToEnds(const nq_spline* bs, const double* A, const double* B);
 

@@ -76,6 +76,11 @@ std::optional<Vec> zs_srf_G3_column(const nq_surface* master, const Column& colu
   return column[3] + rise->height / slope * direction;
 }
 
+// Enough to determine a row between them.
+std::vector<double> placesAlong(const nq_surface* slave) {
+  return divideSpans(breaksOf(weightedRow(slave, 0, 0)), 3 * slave->degu);
+}
+
 // Sliding along the tangent changes the speed of the contact, not its order.
 Vec atFormerDistance(const Column& column, const Vec& target) {
   const Vec tangent = unit(column.arm(1)), leg = column[3] - column[2];
@@ -166,6 +171,21 @@ int zs_srf_align_srf_G3(const nq_ob* master, nq_surface* slave, int edgeNo, int 
   return 0;
 }
 
+double surfalign::thirdOrderMiss(const nq_surface* master, const nq_surface* slave) {
+  if (slave->degv < 3) return 0;
+  double misses = 0, lengths = 0;
+  OwnedSpline curve;
+  for (double u : placesAlong(slave)) {
+    curve.reset(nq_bs_srf_u(u, slave, curve.release()));
+    const Column column = firstColumnOf(curve);
+    const auto rise = riseOfFourthPoint(master, column, EndFactors(curve.get()));
+    if (!rise) continue;
+    misses += rise->height * rise->height;
+    lengths += column.arm(3) * column.arm(3);
+  }
+  return lengths > 0 ? std::sqrt(misses / lengths) : 0;
+}
+
 // Where the normal turns along the edge, what the row has slid within the tangent planes at the
 // modes sticks out of those between them. Least squares at many places, with the points free to
 // move in space, takes that out.
@@ -181,7 +201,7 @@ void surfalign::evenOutThirdOrder(const nq_surface* master, nq_surface* slave) {
   }
   nq_mvls_fix(system, &status);
   OwnedSpline curve;
-  for (double u : divideSpans(breaksOf(way), 3 * way->deg)) {
+  for (double u : placesAlong(slave)) {
     curve.reset(nq_bs_srf_u(u, slave, curve.release()));
     if (const auto rise = riseOfFourthPoint(master, firstColumnOf(curve), EndFactors(curve.get())))
       nq_mvls_dot_s(system, 0, &u, nullptr, Numbers(rise->normal), rise->height, 1, &status);

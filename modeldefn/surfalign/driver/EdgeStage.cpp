@@ -7,6 +7,7 @@
 #include "modeldefn/surfalign/curvefit/RowPull.h"
 #include "modeldefn/surfalign/driver/EntryPaths.h"
 #include "modeldefn/surfalign/engine/ColumnAlign.h"
+#include "modeldefn/surfalign/engine/Engine.h"
 #include "modeldefn/surfalign/rows/EdgeDeviation.h"
 #include "modeldefn/surfalign/rows/RowBlend.h"
 #include "modeldefn/surfalign/rows/TurnedSurface.h"
@@ -61,8 +62,11 @@ bool tryMasterNet(const AlignJob& job, nq_surface* slave) {
   return true;
 }
 
+double tightDistance(const AlignJob& job) { return std::max(0.01 * job.distTol, NQ_tol_dist); }
+
 // Whether the slave's first two rows nearly, but not quite, continue those of the master's strip.
-bool zs_align_CV_pos_tan_check(const ControlNet& net, const ControlNet& strip, double distTol) {
+bool zs_align_CV_pos_tan_check(const AlignJob& job, const ControlNet& net,
+                               const ControlNet& strip) {
   double distance = 0, angle = 0, endAngle = 0;
   for (int i = 0; i < net.count(0); ++i) {
     const Column own = columnOf(net, i), other = columnOf(strip, i);
@@ -72,8 +76,8 @@ bool zs_align_CV_pos_tan_check(const ControlNet& net, const ControlNet& strip, d
     angle = std::max(angle, degrees);
     if (i == 0 || i == net.count(0) - 1) endAngle = std::max(endAngle, degrees);
   }
-  const bool tight = distance < std::max(0.01 * distTol, NQ_tol_dist) && angle < kTightAngle;
-  return !tight && distance < distTol && angle < kLooseAngle && endAngle < kEndAngle;
+  const bool tight = distance < tightDistance(job) && angle < kTightAngle;
+  return !tight && distance < job.distTol && angle < kLooseAngle && endAngle < kEndAngle;
 }
 
 bool zs_align_snap_CVs_to_master_edge(const AlignJob& job, nq_surface* slave) {
@@ -81,7 +85,7 @@ bool zs_align_snap_CVs_to_master_edge(const AlignJob& job, nq_surface* slave) {
   const OwnedSurface strip = masterStrip(job.surface, job.masterEdge, job.edgeRange, slave);
   if (!strip || !sameLayout(strip, slave, 1)) return false;
   const ControlNet net(slave), master(strip);
-  if (!zs_align_CV_pos_tan_check(net, master, job.distTol)) return false;
+  if (!zs_align_CV_pos_tan_check(job, net, master)) return false;
   for (int i = 0; i < net.count(0); ++i) {
     const Vec edge = master.point(i, 0), line = unit(columnOf(master, i).arm(1));
     setColumn(net, i, {{edge, edge + ((net.point(i, 1) - edge) * line) * line}}, 1);
@@ -102,6 +106,47 @@ void finish(const AlignJob& job, nq_surface* slave) {
       zs_align_correct_srf_CV_armLens(slave, job.continuity, &options))
     pull();
   if (zs_align_snap_CVs_to_master_edge(job, slave)) pull();
+}
+
+// ---- Whether the slave is aligned already
+
+// Where the job wants the slave's columns; empty when the result goes by something else.
+std::vector<Station> wantedColumns(const AlignJob& job, const nq_surface* slave) {
+  constexpr int kLeastColumns = 12;
+  const bool pulled = job.mode == kToNearest && job.options->mode >= kToEdge;
+  std::vector<Station> wanted;
+  if (pulled || job.mode == kRefitOnly || job.options->fitSrfInUse ||
+      alignedColumns(job, slave, std::max(kLeastColumns, slave->degu + slave->nsu), wanted) !=
+          kAligned)
+    return {};
+  return wanted;
+}
+
+// The root of the mean square: of the edge's distance from the wanted one, or of the arms' miss as
+// a share of their length.
+double missOf(const std::vector<Station>& wanted, const nq_surface* slave, int depth) {
+  const OwnedSpline edge = weightedRow(slave, 0, 0), row = weightedRow(slave, 0, depth);
+  double misses = 0, lengths = 0;
+  for (const Station& station : wanted) {
+    const Vec start = pointAt(edge.get(), station.u), arm = station.column.arm(depth);
+    const Vec miss =
+        depth == 0 ? start - station.column[0] : pointAt(row.get(), station.u) - start - arm;
+    misses += miss * miss;
+    lengths += depth == 0 ? 1 : arm * arm;
+  }
+  return lengths > 0 ? std::sqrt(misses / lengths) : 0;
+}
+
+// The rows may slide along the edge to come nearer to the master, away from the wanted columns.
+bool hasGained(const AlignJob& job, const std::vector<Station>& wanted, const nq_surface* before,
+               const nq_surface* aligned) {
+  const double tight = tightDistance(job);
+  for (int depth = 0; depth <= job.continuity; ++depth)
+    if (isGain(missOf(wanted, before, depth), missOf(wanted, aligned, depth),
+               depth == 0 ? tight : kLeastMiss))
+      return true;
+  const EdgeGap gap = measureEdge(job, before), left = measureEdge(job, aligned);
+  return isGain(gap.distance, left.distance, tight) || isGain(gap.angle, left.angle, kLeastMiss);
 }
 
 int measuringSteps(const nq_surface* surface, int dir) {
@@ -148,6 +193,18 @@ int zs_srf_align_srf_edge0(const AlignJob& job, nq_surface* slave, OwnedCurve& c
   blendInto(before, slave, job.continuity, *job.options);
   nq_srf_transfer(before, slave);
   return kAligned;
+}
+
+// Least squares leave something of every row, and move it again when they are repeated, for the
+// arms that are read from their result aren't quite those that were asked for. What is lost by that
+// is little each time, but it adds up to any size.
+int alignEdge0IfItGains(const AlignJob& job, nq_surface* slave, OwnedCurve& contact) {
+  const OwnedSurface before = copyOf(slave);
+  const std::vector<Station> wanted = wantedColumns(job, slave);
+  const int result = zs_srf_align_srf_edge0(job, slave, contact);
+  if (result == kAligned && !wanted.empty() && !hasGained(job, wanted, before, slave))
+    nq_srf_transfer(before, slave);
+  return result;
 }
 
 EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave) {

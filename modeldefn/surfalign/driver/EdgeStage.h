@@ -8,6 +8,16 @@ namespace surfalign {
 // touches, and the blend of the rows behind. An AlignResult.
 int zs_srf_align_srf_edge0(const AlignJob& job, nq_surface* slave, OwnedCurve& contact);
 
+// The same, but a slave that it would bring no nearer to what the job asks for stays in place, as
+// the result of an earlier alignment does.
+int alignEdge0IfItGains(const AlignJob& job, nq_surface* slave, OwnedCurve& contact);
+
+// Whether a miss, if it was one, has become smaller by enough to move a slave for it.
+inline bool isGain(double before, double after, double least) {
+  return before > least && after < 0.9 * before;
+}
+inline constexpr double kLeastMiss = 1e-5;  // of an arm as a share of its length, or as a sine
+
 // Measures edge 0 densely against the job's edge or curve, both ways, or else against the surface.
 EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave);
 

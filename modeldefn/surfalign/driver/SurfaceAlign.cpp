@@ -81,7 +81,7 @@ int zs_srf_align_srf_blend(AlignJob job, double fraction, nq_surface* slave, Own
   if (fraction > 1 - kNoFraction && job.mode == kToEdge) job.mode = kToEdgeByParameter;
   if (fraction > 1 - kNoFraction && job.mode == kToCurve) job.mode = kToFittedCurve;
   if (fraction < kNoFraction || job.edgeByParameter() || job.mode == kToFittedCurve)
-    return zs_srf_align_srf_edge0(job, slave, contact);
+    return alignEdge0IfItGains(job, slave, contact);
   return alignMixed(job, fraction, slave, contact);
 }
 
@@ -168,11 +168,15 @@ class Driver {
   }
 
   void addThirdOrder() {
+    const OwnedSurface secondOrder = copyOf(m_slave);
     const int result =
         zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, m_twoStage, kKeepingItsDistance,
                             kNeighbourWeight, m_before, Numbers(m_job.direction));
     const bool movesFreely = m_job.mode != kAlongDirection && !m_twoStage;
     if (result == 0 && movesFreely) evenOutThirdOrder(m_job.surface, m_slave);
+    if (!isGain(thirdOrderMiss(m_job.surface, secondOrder), thirdOrderMiss(m_job.surface, m_slave),
+                kLeastMiss))
+      nq_srf_transfer(secondOrder, m_slave);
     m_options.blendOn = m_blendOn;
     if (!m_blendOn) return;
     blendInto(m_before, m_slave, 3, m_options);

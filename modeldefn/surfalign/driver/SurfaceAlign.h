@@ -5,7 +5,8 @@
 // Makes an edge of a slave surface meet a master, a surface or a face, with continuity 0 to 3. The
 // rows of control points up to that depth move, and those that the options blend. The slave keeps
 // its domain and is clamped. The continuity is at most its degree across the edge, and G3 needs at
-// most 100 control points along it. The master is only read.
+// most 100 control points along it. The master is only read. Rows that would come no nearer to what
+// is asked for stay in place, so that an alignment can be repeated.
 //
 //   passCode     -1; or -2 to use the master's control net only where it can be copied
 //   careful      1 keeps the slave's knots, however near they let it come; more allows as many

@@ -163,12 +163,13 @@ TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
     double slide;  // of the slave's edge along the master's, at most
     int armLensLocked, ends;
     int slaveDegree = 3;
-    double waist = 0, drift = 2e-3;
+    double waist = 0;
   } cases[] = {{0.25, 1, 8, 6, 0.3, 0, kFreeEnd},
                {0.1, 2, 12, 8, HUGE_VAL, 0, kFreeEnd},
                {0.02, 2, 12, 8, HUGE_VAL, 1, kFreeEnd},
                {0.2, 0, 8, 3, HUGE_VAL, 0, kFollowParameterLine},
-               {0.33, 0, 12, 1, HUGE_VAL, 0, kFollowParameterLine, 5, 7, 0.02}};
+               {0.33, 0, 12, 1, HUGE_VAL, 0, kFollowParameterLine, 5, 7},
+               {0.4, 0, 12, 2, HUGE_VAL, 0, kFollowParameterLine, 5, 7}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.turn);
     const auto from30To = [&](double radius, double waist = 0) {
@@ -185,6 +186,7 @@ TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
     call.slave = surfaceLike(from30To(38, c.waist), c.slaveDegree, c.slaveSpans, 3);
     call.mode = kToEdgeByParameter;
     call.careful = 1;
+    call.continuity = 3;
     call.distTol = 0.01;
     call.options.armLensLocked = c.armLensLocked;
     call.ends[0] = call.ends[1] = c.ends;
@@ -199,7 +201,7 @@ TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
     EXPECT_LT(largestOver([&](double u, double v) {
                 return distance(at(call.slave, u, v), at(first, u, v));
               }),
-              c.drift);
+              1e-9);
   }
 }
 

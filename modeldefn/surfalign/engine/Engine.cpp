@@ -176,9 +176,14 @@ int zs_align_srf_engine(const AlignJob& job, nq_surface* slave, OwnedCurve& cont
   return contact ? kAligned : kNoMasterPoint;
 }
 
+int alignedColumns(const AlignJob& job, const nq_surface* slave, int count,
+                   std::vector<Station>& stations) {
+  return Sampler(job, slave).sample(count, stations);
+}
+
 int alignedEndColumns(const AlignJob& job, const nq_surface* slave, std::array<Column, 2>& ends) {
   std::vector<Station> stations;
-  const int result = Sampler(job, slave).sample(2, stations);
+  const int result = alignedColumns(job, slave, 2, stations);
   ends = {stations[0].column, stations[1].column};
   return result;
 }

@@ -3,7 +3,7 @@
 #include "modeldefn/surfalign/engine/AlignJob.h"
 
 // Aligns a slave's edge 0: its cross curves are aligned at a hundred or more stations, and new rows
-// are fitted through them. Both functions return an AlignResult.
+// are fitted through them. All functions return an AlignResult.
 
 namespace surfalign {
 
@@ -11,7 +11,10 @@ namespace surfalign {
 // the slave is unchanged, but for a refit, and unless only that curve is missing.
 int zs_align_srf_engine(const AlignJob& job, nq_surface* slave, OwnedCurve& contact);
 
-// Only tells where the first and the last column would go.
+// Only tells where the columns at equal steps would go.
+int alignedColumns(const AlignJob& job, const nq_surface* slave, int count,
+                   std::vector<Station>& stations);
+// The first and the last of them.
 int alignedEndColumns(const AlignJob& job, const nq_surface* slave, std::array<Column, 2>& ends);
 
 }  // namespace surfalign

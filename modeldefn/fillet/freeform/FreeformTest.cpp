@@ -60,6 +60,20 @@ TEST(Freeform, ARailMayPassBelowTheOther) {
   EXPECT_EQ(c.run(freeform, in), 2);
 }
 
+// The fit can't follow the corner from which the lower rail crosses over, and runs back there.
+TEST(Freeform, WarnsWhereItRunsBackAtACorner) {
+  RailedCorner c;
+  const Vector up(std::sqrt(0.75), 0, 0.5);
+  c.add(0, plane().release());
+  c.add(1, plane({}, {0, 1, 0}, up).release(), 1);
+  c.addRail(0, 0, uvLine(0, 0, 0, 15));
+  c.addRail(0, 0, uvLine(0, 15, 10, 30));
+  c.addRail(1, 0, uvLine(0, 5 / up.x, 30, 5 / up.x));
+  FreeformInput in = inputFor(c);
+  in.xsectType = zs_msf_get_freeform_xsectType(1, 1, 0);
+  EXPECT_EQ(c.run(freeform, in), 2);
+}
+
 TEST(Freeform, FacesOfASideMayBeOrientedUnequally) {
   RailedCorner c;
   for (int flip : {0, 1}) {

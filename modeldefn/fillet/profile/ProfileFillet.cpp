@@ -9,7 +9,7 @@
 namespace msf {
 namespace {
 
-constexpr int kNoSections = -2;
+constexpr int kNoSections = -2, kUpsideDown = 2;
 
 // Of a fillet with sections: whether they leave a side to which they are tangent forwards here and
 // backwards there, so that it would have a cusp between these.
@@ -41,7 +41,9 @@ int buildOnce(const ProfileInput& in, zs_msf_header** address) {
     dropSections(header);
     return kNoSections;
   }
-  return runStages(header, {.railsCross = 0, .atSpanLimit = 1, .endsBefore = in.extended_ends});
+  const int result =
+      runStages(header, {.railsCross = 0, .atSpanLimit = 1, .endsBefore = in.extended_ends});
+  return result == 1 && liesUpsideDown(header) ? kUpsideDown : result;
 }
 
 }  // namespace

@@ -7,8 +7,9 @@
 // the faces' edges where the rails pass from face to face (1), also in curvature (3). Along one
 // rail it has mitres at corners, between surfaces.
 //
-// 1 built, 0 nothing had changed. -1 bad surfaces or rails and -4 unusable profiles (the header is
-// freed), -2 no sections, -3 no surface, -5 the alignment failed, -10 aborted.
+// 1 built, 2 built, but upside down somewhere, 0 nothing had changed. -1 bad surfaces or rails and
+// -4 unusable profiles (the header is freed), -2 no sections, -3 no surface, -5 the alignment
+// failed, -10 aborted.
 
 int zs_msf_profile(int count0, nq_ob* const* srfs0, const int* flips0, int count1,
                    nq_ob* const* srfs1, const int* flips1, int crvCount0, const int* idx0,

@@ -238,6 +238,21 @@ TEST(ProfileFillet, CannotTurnOverBetweenItsProfiles) {
   EXPECT_EQ(c.build(), -2);
 }
 
+TEST(ProfileFillet, WarnsWhereARailPassesBelowTheOther) {
+  const Vector up(std::sqrt(0.75), 0, 0.5);
+  const double height = 5 / up.x;
+  Profiled c;
+  c.add(0, plane().release());
+  c.add(1, plane({}, {0, 1, 0}, up).release(), 1);
+  c.addRail(0, 0, uvLine(3, 0, 5.5, 30));
+  c.addRail(1, 0, uvLine(0, height, 30, height));
+  const Vector start(3.25, 3, 0), end = Vector(0, 3, 0) + height * up;
+  c.addProfile({start, start + Vector(1.5, 0, 0), end - 1.6 * up, end});
+  EXPECT_EQ(c.build(), 1);
+  c.in.meets[0].cont = c.in.meets[1].cont = 1;
+  EXPECT_EQ(c.build(), 2);
+}
+
 TEST(ProfileFillet, FillsAHoleTangentToAllFourSides) {
   const LeakWatch leaks;
   const Surface whole = hill();

@@ -57,9 +57,11 @@ bool gaveUp(const zs_msf_header* header) {
 // Whether the sections leave a free rail now to one side of it, now to the other. Between these the
 // fillet is not tangent, and then it lies upside down.
 bool changesSides(const zs_msf_header* header) {
-  if (header->rail_mode != kFreeRails || header->fillet_kind != kPlain) return false;
+  const bool profiled = header->fillet_kind == kProfile;
   for (int side : {0, 1}) {
-    if (zs_msf_q_G0_freeform_xsectType_side(side, header->xsectType)) continue;
+    if (profiled ? header->profile_data->cont(side) == 0
+                 : zs_msf_q_G0_freeform_xsectType_side(side, header->xsectType))
+      continue;
     ReachBeside reach;
     for (const zs_msf_xsection* x : *header->xsections)
       if (const auto rail = railFrameAt(header, side, x->u); rail && !rail->beyond)
@@ -92,10 +94,17 @@ int buildSections(zs_msf_header* header, int failure, int n_init, int max_depth)
   return zs_msf_check_abort() ? kAborted : failure;
 }
 
+bool liesUpsideDown(const zs_msf_header* header) {
+  const bool onFreeRails = header->rail_mode == kFreeRails &&
+                           (header->fillet_kind == kPlain || header->fillet_kind == kProfile);
+  return surfacesTurnOver(header) ||
+         (onFreeRails && (surfacesRunBack(header) || changesSides(header)));
+}
+
 bool missesTolerance(const zs_msf_header* header, bool warned) {
   const bool atLimit = zs_msf_get_max_filSrf_nu_count(header->filSrf) >= header->fit_u_max;
   return (warned && atLimit) || gaveUp(header) || header->xsections->has_hole ||
-         surfacesTurnOver(header) || changesSides(header) || widthOf(header) < header->dist_tol;
+         liesUpsideDown(header) || widthOf(header) < header->dist_tol;
 }
 
 int runStages(zs_msf_header* header, const Stages& stages) {

@@ -77,6 +77,32 @@ bool turnsOver(const nq_surface* srf, double tol) {
   return false;
 }
 
+// Whether both edges go back for a while, and the surface with them, as a fit does at a corner that
+// it can't follow.
+bool runsBack(const nq_surface* srf, double tol) {
+  constexpr int kStepsInSpan = 6;
+  const std::vector<double> us = samplesInU(srf, 1, kStepsInSpan);
+  const Interval v = surfaceDomainOf(srf).v;
+  Vector ahead;
+  double way = 0;  // since it has turned back
+  for (size_t i = 1; i < us.size(); ++i) {
+    const Interval step{us[i - 1], us[i]};
+    Vector move;
+    for (double edge : {v.lo, v.hi}) {
+      const double uv[] = {step.at(0.5), edge};
+      if (const auto S = evalSurface(srf, uv, 1)) move = move + step.length() / 2 * S->Su;
+    }
+    if (move * ahead < 0) {
+      way += move.length();
+    } else {
+      way = 0;
+      ahead = move;
+    }
+    if (way > tol) return true;
+  }
+  return false;
+}
+
 void zs_msf_split_filSrf_u(nq_srfl* list) {
   for (nq_srfs* member : nqi::Ring(list->first)) {  // new members are passed over
     member->srf->tag = 0;
@@ -126,6 +152,12 @@ int zs_msf_check_fillet_rail_dirs(const zs_msf_header* header) {
 bool msf::surfacesTurnOver(const zs_msf_header* header) {
   for (const nq_srfs* member : fittedSurfaces(header))
     if (turnsOver(member->srf, header->dist_tol)) return true;
+  return false;
+}
+
+bool msf::surfacesRunBack(const zs_msf_header* header) {
+  for (const nq_srfs* member : fittedSurfaces(header))
+    if (runsBack(member->srf, header->dist_tol)) return true;
   return false;
 }
 

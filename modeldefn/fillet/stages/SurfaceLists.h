@@ -11,6 +11,8 @@ namespace msf {
 
 // Whether one turns over somewhere: lines along the rail run back for more than the tolerance.
 bool surfacesTurnOver(const zs_msf_header* header);
+// Whether one goes back along its rails for more than the tolerance.
+bool surfacesRunBack(const zs_msf_header* header);
 
 }  // namespace msf
 

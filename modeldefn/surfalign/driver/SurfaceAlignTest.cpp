@@ -552,15 +552,19 @@ TEST(SurfaceAlign, RefitKeepsWhatIsRound) {
     }
 }
 
-// A bunched parameter would need more knots to become that of the edge.
+// A bunched parameter would need more knots to become that of the edge, and a nearly even one has
+// nothing to gain.
 TEST(SurfaceAlign, RefitLeavesASlaveThatHasTheKnots) {
-  Call call;
-  call.mode = kRefitOnly;
-  call.master = surfaceLike(hill, 3, 1, 1);
-  call.slave = surfaceLike([](double u, double v) { return hill(u * u, 1 + v / 2); }, 3, 1, 1);
-  const auto points = pointsOf(call.slave);
-  EXPECT_EQ(call.run(), kAligned);
-  EXPECT_EQ(pointsOf(call.slave), points);
+  for (double bunched : {1.0, 3e-4}) {
+    Call call;
+    call.mode = kRefitOnly;
+    call.master = surfaceLike(hill, 3, 1, 1);
+    call.slave = surfaceLike(
+        [&](double u, double v) { return hill(std::lerp(u, u * u, bunched), 1 + v / 2); }, 3, 1, 1);
+    const auto points = pointsOf(call.slave);
+    EXPECT_EQ(call.run(), kAligned);
+    EXPECT_EQ(pointsOf(call.slave), points) << bunched;
+  }
 }
 
 TEST(SurfaceAlign, RefitTakesTheMastersKnotsOrRefuses) {

@@ -15,6 +15,7 @@ namespace {
 
 constexpr int kSamplesPerPoint = 3;  // a span needs degree + 1 of its own to be determined
 constexpr int kMeasuringSteps = 5;   // to a span
+constexpr double kSameParameter = 1e-3;  // of the whole edge
 
 // The slave by the parameter of the master's edge.
 struct Reparametrised {
@@ -112,6 +113,13 @@ double deviationOf(const nq_surface* rebuilt, const Reparametrised& box) {
   return largest;
 }
 
+// What a refit would still slide adds up when it is repeated.
+bool hasMastersParameter(const Reparametrised& box) {
+  return std::ranges::all_of(divideSpans(breaksOf(box.masterEdge), kMeasuringSteps), [&](double u) {
+    return std::abs(box.parameterAt(u) - u) < kSameParameter;
+  });
+}
+
 }  // namespace
 
 bool zs_align_refit_to_master_edge(nq_surface* slave, const nq_surface* master, int masterEdge,
@@ -122,6 +130,8 @@ bool zs_align_refit_to_master_edge(nq_surface* slave, const nq_surface* master, 
   clampKnots(strip);
   const OwnedSpline ownEdge = weightedRow(slave, 0, 0), edge = weightedRow(strip, 0, 0);
   const Reparametrised box{slave, ownEdge, edge};
+  const bool hasKnots = slave->degu == strip->degu && zs_srf_u_knots_equal(slave, strip);
+  if (hasKnots && hasMastersParameter(box)) return true;
 
   OwnedSurface rebuilt = rebuild(box, false);
   double deviation = deviationOf(rebuilt, box);
@@ -133,7 +143,6 @@ bool zs_align_refit_to_master_edge(nq_surface* slave, const nq_surface* master, 
     }
   }
   // A slave that has the knots already has nothing to gain from another shape.
-  const bool hasKnots = slave->degu == strip->degu && zs_srf_u_knots_equal(slave, strip);
   if (!(deviation <= (hasKnots ? NQ_tol_dist : tolerance))) return hasKnots;
   nq_srf_transfer(rebuilt, slave);
   return true;

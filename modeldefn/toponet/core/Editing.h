@@ -25,9 +25,12 @@ class Topology::Operation {
   std::optional<Annotator> m_annotator;
 };
 
-// Undo needs only the value from before the transaction, so a field is saved once in each.
+// Undo needs only the value from before the transaction, so a field is saved once in each. This and
+// set() are inlined by force, since a network takes dozens of them for each face; compilers begin
+// to call them as soon as the bulletins grow.
 template <class Owner, class T>
-inline void Topology::store(Owner& owner, T& field, std::type_identity_t<T> value) {
+[[gnu::always_inline]] inline void Topology::store(Owner& owner, T& field,
+                                                   std::type_identity_t<T> value) {
   Transaction* transaction = getCurrentTransaction();
   if (owner.stamp != m_history.serial()) owner.stamp = m_history.serial(), owner.saved = 0;
   const auto offset = reinterpret_cast<char*>(&field) - reinterpret_cast<char*>(&owner);
@@ -36,13 +39,13 @@ inline void Topology::store(Owner& owner, T& field, std::type_identity_t<T> valu
     field = std::move(value);
     return;
   }
-  transaction->add(std::make_unique<EditBulletin<T>>(&field, std::move(value)));
-  transaction->bulletins().back()->apply();
+  transaction->edit(field, std::move(value));
   owner.saved |= bit;
 }
 
 template <class Record, class T>
-inline void Topology::set(Record* record, T& field, std::type_identity_t<T> value, ModType type) {
+[[gnu::always_inline]] inline void Topology::set(Record* record, T& field,
+                                                 std::type_identity_t<T> value, ModType type) {
   store(*record, field, std::move(value));
   modifiedSignal.send(*this, EntityHandle(record), type);
 }

@@ -36,19 +36,26 @@ class State {
 // The edits between two states.
 class Transaction {
  public:
-  void add(std::unique_ptr<Bulletin> bulletin) { m_bulletins.push_back(std::move(bulletin)); }
+  Bulletin& add(std::unique_ptr<Bulletin> bulletin) {
+    return *m_bulletins.emplace_back(std::move(bulletin));
+  }
   std::span<const std::unique_ptr<Bulletin>> bulletins() const {
     return std::span(m_bulletins).subspan(m_numFree);
   }
   StateImpl* target() const { return m_target; }  // null while it is open
+
+  // Needed once for each field, so it stays out of the code that is inlined for all edits.
+  template <class T>
+  [[gnu::noinline]] void edit(TrackedField<T>& field, T value) {
+    add(std::make_unique<EditBulletin<T>>(&field, std::move(value))).apply();
+  }
 
   // Its one bulletin for creations, or deletions, in this list.
   template <bool kDeletes, class T>
   LifeBulletin<T, kDeletes>& lifeBulletin(EntityList<T>& list) {
     Bulletin*& known = m_lifeBulletins[kDeletes][T::kType];
     if (!known) {
-      add(std::make_unique<LifeBulletin<T, kDeletes>>(&list));
-      known = m_bulletins.back().get();
+      known = &add(std::make_unique<LifeBulletin<T, kDeletes>>(&list));
       known->apply();
     }
     return static_cast<LifeBulletin<T, kDeletes>&>(*known);

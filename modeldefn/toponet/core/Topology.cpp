@@ -285,9 +285,9 @@ void Topology::setAttribute(Entity entity, const krString::CString& name, const 
   if (!entity) return;
   Operation operation(*this);
   operation.annotate<AttributeAnnotation>(entity, name);
-  Transaction* transaction = getCurrentTransaction();
-  transaction->add(std::make_unique<AttributeBulletin>(entity.getAttributes(), name, value));
-  transaction->bulletins().back()->apply();
+  getCurrentTransaction()
+      ->add(std::make_unique<AttributeBulletin>(entity.getAttributes(), name, value))
+      .apply();
 }
 
 void Topology::clearAttribute(Entity entity, const krString::CString& name) {

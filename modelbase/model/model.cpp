@@ -12,6 +12,27 @@
 
 namespace krModelDefn {
 
+namespace {
+
+// Fits, levels of detail and scene graph are all that a file keeps of shapes and product structure.
+// The other two are made with the help of the fits, even if these stay out of the file. False when
+// the model shows nothing.
+//
+// Whoever hears of what is made may edit the model, so it takes several rounds, but not for ever.
+bool bringUpToDate(model& saved) {
+  constexpr int kMostRounds = 3;
+  for (int round = 1;; ++round) {
+    if (!saved.splineFit.isWithheld() || saved.lod.hasEndedDetails() ||
+        saved.splineFit.isMissed() || saved.sceneGraph.isOutOfDate())
+      saved.splineFit.required(false);
+    if (!saved.sceneGraph.required(true)) return false;
+    saved.lod.renewDetails();
+    if (!saved.sceneGraph.isOutOfDate() || round == kMostRounds) return true;
+  }
+}
+
+}  // namespace
+
 model::model() {
   const std::initializer_list<model_aspect*> aspects = {
       &file, &filter,     &persistent, &uuid,  &product, &splineFit,    &tessellationSettings,
@@ -117,14 +138,8 @@ bool model::dump(dump_file& out, int level, const char* name) const {
 
 void model::traverse_assembly(traversal_base& traversal) { product.traverse_assembly(traversal); }
 
-// Fits, levels of detail and scene graph are all that a file keeps of shapes and product structure.
-// The other two are made with the help of the fits, even if these stay out of the file.
 bool model::writeFile(tpf* target) {
-  if (!splineFit.isWithheld() || lod.hasEndedDetails() || splineFit.isMissed() ||
-      sceneGraph.isOutOfDate())
-    splineFit.required(false);
-  if (sceneGraph.required(true)) {
-    lod.renewDetails();
+  if (bringUpToDate(*this)) {
     sceneGraph.getGraph()->dropGuestLooks();
     style.showCopies(*sceneGraph.getGraph());
   }

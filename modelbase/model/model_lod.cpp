@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "modelbase/entity/dump_file.h"
+#include "modelbase/entity/record_modification.h"
 #include "modelbase/lod/create_level.h"
 #include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
@@ -17,7 +18,8 @@ entity_lod* model_lod::createEntityLOD(const persistent_entity* handle) {
   if (entity_lod* const known = getEntityLOD(handle)) return known;
   const kr::Reference<entity_lod> record = new entity_lod(const_cast<persistent_entity*>(handle));
   newTPFEntityLod(record.get());
-  m_owner->announceValueChange();
+  record_modification change(m_owner);
+  m_owner->sendMessage(change);
   if (!getEntityLOD(handle)) newTPFEntityLod(record.get());  // a listener has dropped it
   return getEntityLOD(handle);
 }

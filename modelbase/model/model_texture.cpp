@@ -1,6 +1,7 @@
 #include "modelbase/model/model_texture.h"
 
 #include "modelbase/entity/dump_file.h"
+#include "modelbase/entity/record_modification.h"
 #include "modelbase/model/model.h"
 #include "modelbase/model/persistent_entity.h"
 #include "modelbase/texture/bitmap_texture.h"
@@ -15,7 +16,8 @@ entity_bitmap_texture* model_texture::createEntityTexture(const persistent_entit
   const kr::Reference<entity_bitmap_texture> record =
       new entity_bitmap_texture(const_cast<persistent_entity*>(handle));
   m_records.put(handle, record);
-  m_owner->announceValueChange();
+  record_modification change(m_owner);
+  m_owner->sendMessage(change);
   return record.get();
 }
 

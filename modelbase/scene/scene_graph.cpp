@@ -1,6 +1,8 @@
 #include "modelbase/scene/scene_graph.h"
 
 #include "krOS/AppOutput.h"
+#include "modelbase/entity/record_modification.h"
+#include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
 #include "modelbase/product/external_shape.h"
 #include "modelbase/scene/scene_graph_builder.h"
@@ -49,6 +51,13 @@ template <class... Arguments>
 void connect(krRTB::Signal<Arguments...>& signal, scene_graph* graph,
              void (scene_graph::*slot)(Arguments...), krRTB::SignalClient& client) {
   signal.addCallback(new krRTB::MemberFunction<scene_graph, Arguments...>(graph, slot), client);
+}
+
+// Made for the nodes, not by somebody who edits the model.
+bool isAboutRecords(const value_modification& change) {
+  for (const value_modification* step = &change; step; step = step->causedBy())
+    if (dynamic_cast<const entity_lod*>(step->getEntity())) return true;
+  return dynamic_cast<const record_modification*>(change.getRoot());
 }
 
 int newNumber() {
@@ -103,24 +112,27 @@ double scene_graph::getUnitMagnitude() const {
 
 void scene_graph::refresh() {
   if (!m_builder || std::exchange(m_isRefreshing, true)) return;
-  const bool kept = m_root && (!m_valueModified || m_builder->refresh(m_root));
+  const bool wasModified = std::exchange(m_valueModified, false);
+  const bool kept = m_root && (!wasModified || m_builder->refresh(m_root));
   if (!kept) {
     m_root = nullptr;
     m_allocator->freeAll();
     m_root = m_builder->create();
     gatherExternalModels();
-    m_valueModified = true;
   }
-  if (m_root && (m_valueModified || m_externalModified)) m_root->initialize();
-  if (m_valueModified || m_appearanceModified)
+  const bool isNew = wasModified || !kept;
+  if (m_root && (isNew || m_externalModified)) m_root->initialize();
+  if (isNew || m_appearanceModified)
     m_model->style.setGraphAppearance(this);
   else if (hasExternalModels())
     m_model->style.updateExternalAppearance(*this);
-  m_valueModified = m_appearanceModified = m_externalModified = m_isRefreshing = false;
+  m_appearanceModified = m_externalModified = m_isRefreshing = false;
   graphModified.send(kept);
 }
 
-void scene_graph::valueModified(value_modification& change) { m_valueModified = change.isValue(); }
+void scene_graph::valueModified(value_modification& change) {
+  if (!m_isRefreshing || !isAboutRecords(change)) m_valueModified = true;
+}
 
 void scene_graph::appearanceModified(appearance_modification& change) {
   m_appearanceModified = change.isAppearance();

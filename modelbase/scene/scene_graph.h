@@ -42,8 +42,11 @@ class scene_graph : public kr::ReferenceCount {
   double getUnitMagnitude() const;  // of the root when that is a part, else -1
 
   // Rebuilds the tree, its boxes and its substitutions as far as they are out of date. Does nothing
-  // without a builder, nor for whoever hears of a change that it makes itself.
+  // without a builder, nor for whoever hears of a change that it makes itself. What listeners edit
+  // meanwhile puts the graph out of date again.
   void refresh();
+  // For a builder that has completed the model before it makes the tree: that was no such edit.
+  void noteCompletion() { m_valueModified = false; }
   bool isOutOfDate() const { return !m_root || m_valueModified; }  // the tree, as far as it knows
 
   // Pointers into the two tables hold until their sizes change.

@@ -135,7 +135,9 @@ scene_node* top_product_builder::build() {
   rebuildLayers(graph);
   rebuildCategories(graph);
   m_frames.push_back({0});
-  traverse(find_top_shape_definition_representation(&m_model).get());
+  const kr::Reference top = find_top_shape_definition_representation(&m_model);
+  graph.noteCompletion();
+  traverse(top.get());
   return m_children.size() == 1 ? m_children[0].node : nullptr;
 }
 

@@ -624,6 +624,27 @@ TEST(EditedDefinition, AHostMayDropWhatItHearsOf) {
   EXPECT_EQ(m.lod.getAllDetails().size(), 2);
 }
 
+// An item that a listener adds as it hears of what is made for the file, or for its scene graph.
+TEST(EditedDefinition, IsSavedWithWhatAListenerAddsMeanwhile) {
+  struct Adder {
+    void hear(value_modification&) {
+      if (numHeard++ == addsAt) shapes.part->addItem(pointLeaf("late").get());
+    }
+    EditedShapes& shapes;
+    const int addsAt;
+    int numHeard = 0;
+    krRTB::SignalClient client = {};
+  };
+  for (int addsAt = 0; addsAt < 3; ++addsAt) {
+    EditedShapes shapes;
+    for (const auto kind : {EditedShapes::kMesh, EditedShapes::kSquare}) shapes.add(kind, 1);
+    Adder adder{shapes, addsAt};
+    model& m = *shapes.d.owner;
+    m.valueSignal.addCallback(new krRTB::MemberFunction(&adder, &Adder::hear), adder.client);
+    EXPECT_EQ(visiblePoints(*savedAndRead(m)), Lines{"late 0 0 0"}) << "message " << addsAt;
+  }
+}
+
 Lines pointsAndUnits(model& m) {
   Lines lines = visiblePoints(m);
   for (const scene_node_part* const part : nodesOf<scene_node_part>(m))

@@ -164,6 +164,16 @@ std::vector<double> cornersOf(const nq_spline* c, bool small) {
   return corners;
 }
 
+// Where the curve is nearest to P; at a corner to the last bit.
+double placeOf(const double* P, const nq_spline* c) {
+  double t = 0, d[2];
+  nq_domain(c, d);
+  if (rma_clspt_crv(c, P, 0, &t) != 0) return d[0];
+  for (const nqi::KnotRun& run : nqi::knotRuns(nqi::load(c)))
+    if (std::abs(run.t - t) < 1e-7 * (d[1] - d[0])) return run.t;
+  return t;
+}
+
 using Points = std::vector<double>;  // control points of a section, three coordinates each
 
 class Sweep {
@@ -178,7 +188,7 @@ class Sweep {
       for (int i = 0; i < rib->n + rib->deg; ++i, node = node->next)
         points.insert(points.end(), node->crd, node->crd + 3);
       double t = m_d[0];
-      if (ribs.size() > 1) rma_clspt_crv(rail1, points.data(), 0, &t);
+      if (ribs.size() > 1) t = placeOf(points.data(), rail1);
       m_places.push_back({t, std::move(points)});
     }
     std::ranges::sort(m_places, {}, &Place::t);
@@ -245,7 +255,8 @@ class Sweep {
     // spans of their own there, the sides of a profile would double them one by one.
     const std::vector<double> at = cornersOfRails(true), large = cornersOfRails(false);
     for (size_t i = 0; i < at.size(); ++i) {
-      const bool both = i + 1 < at.size() && isShortAndStraight(at[i], at[i + 1]);
+      const bool both = i + 1 < at.size() && isShortAndStraight(at[i], at[i + 1]) &&
+                        !(lastRibBefore(at[i + 1]) > at[i]);
       const Corner c{at[i], at[i + both]};
       const auto next = std::ranges::lower_bound(large, c.from - 10 * rightBefore());
       if (small || (next != large.end() && *next < c.to + 10 * rightBefore()))
@@ -265,12 +276,17 @@ class Sweep {
 
   // The rib turns straight on, so it must not take long where the rails are curved.
   double turnStart(double last, double t) const {
+    last = std::max(last, lastRibBefore(t));
     double from = std::max(t - longestTurn(), std::midpoint(last, t));
     while (bulge(from, t) > m_tolerance / 2) from = std::midpoint(from, t);
     return from;
   }
   bool isShortAndStraight(double from, double to) const {
     return to - from < 1.01 * longestTurn() && bulge(from, to) <= m_tolerance / 2;
+  }
+  double lastRibBefore(double t) const {
+    const auto next = std::ranges::lower_bound(m_places, t, {}, &Place::t);
+    return next == m_places.begin() ? m_d[0] : std::prev(next)->t;
   }
   double longestTurn() const { return (m_d[1] - m_d[0]) / kMostSpans; }
 

@@ -135,6 +135,19 @@ TEST(RailSweep, AroundACorner) {
   }
 }
 
+TEST(RailSweep, PassesARibRightBeforeACorner) {
+  const nqi::SplineArrays legs{3, 1, 2, 0, 0, {0, 1, 2}, {0, 0, 0, 100, 0, 0, 100, -100, 0}};
+  Curve rail = nq_crv_bs(nqi::make(legs));
+  Curve first = line({0, 0, 0}, {0, 5, 0}), second = line({99.95, 0, 0}, {99.95, 5, 2});
+  Surface s = sweep(rail, nullptr, {first, second});
+  ASSERT_NE(s, nullptr);
+  double d[4], P[3];
+  nq_domain(s, d);
+  nq_eval2_0(0.9995, d[3], s, P);
+  EXPECT_LE(nq_v_dist(P, std::array{99.95, 5.0, 2.0}.data(), 3), 1e-4);
+  EXPECT_LE(missOf(s, rail), 1e-4);
+}
+
 // Each side of a ring follows the far side of the one before it, which has its corners, too, and
 // runs back there where the ring is wide.
 TEST(RailSweep, SideBySideAroundCorners) {

@@ -199,8 +199,8 @@ class SeamCursor {
     advanceA();
   }
 
-  // Where the runs turn apart, the shorter edge goes, with the vertex at hand. False when it must
-  // stay.
+  // Where the runs turn apart, the shorter edge goes, with the vertex at hand and its triangle,
+  // which can have the edge before as well. False when it must stay.
   bool contract() {
     constexpr double kRightAngle = std::numbers::pi / 2, kMargin = 5 * std::numbers::pi / 180;
     const krLinear::Vector alongA = m_edgeA.vector(), alongB = -m_edgeB.vector();
@@ -208,14 +208,16 @@ class SeamCursor {
     if (std::min(alongA.length(), alongB.length()) > m_largestGap) return false;
     if (alongB.length2() > alongA.length2()) {
       const TopoMeshVertex start = m_edgeA.firstVertex(), merged = a();
-      const TopoMeshEdge previous = previousOnBoundary(m_edgeA);
+      const TopoMeshEdge previous = previousOnBoundary(m_edgeA), next = nextOnBoundary(m_edgeA);
+      const bool isPreviousGone = m_edgeA.prev() == previous;
       if (start == m_a0 || !m_mesh.contractEdge(m_edgeA)) return false;
       m_mesh.setPoint(merged, start.point());
-      m_edgeA = nextOnBoundary(previous);
+      m_edgeA = isPreviousGone ? next : nextOnBoundary(previous);
     } else {
-      const TopoMeshEdge before = nextOnBoundary(m_edgeB);
+      const TopoMeshEdge before = nextOnBoundary(m_edgeB), after = previousOnBoundary(m_edgeB);
+      const bool isBeforeGone = m_edgeB.next() == before;
       if (m_edgeB.secondVertex() == m_b0 || !m_mesh.contractEdge(m_edgeB)) return false;
-      m_edgeB = previousOnBoundary(before);
+      m_edgeB = isBeforeGone ? after : previousOnBoundary(before);
     }
     return true;
   }

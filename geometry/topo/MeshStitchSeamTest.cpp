@@ -165,5 +165,24 @@ TEST(MeshStitchSeam, EndsOnJaggedSides) {
   }
 }
 
+// One side has a triangle that sticks out and points forward.
+TEST(MeshStitchSeam, GoesOnBehindATriangleThatIsTakenIn) {
+  for (const bool isLeft : {true, false}) {
+    TopoMesh mesh;
+    const int numLeft = isLeft ? 10 : 3, numRight = 2;
+    const Vertices left = addColumn(mesh, 1, numLeft), right = addColumn(mesh, 1.01, numRight);
+    addBand(mesh, addColumn(mesh, 0, numLeft), left);
+    addBand(mesh, right, addColumn(mesh, 2, numRight));
+    if (isLeft)
+      mesh.allocTriangle(left[2], mesh.allocVertex({1.02, 0.36, 0}), left[3]);
+    else
+      mesh.allocTriangle(right[0], right[1], mesh.allocVertex({0.99, 0.56, 0}));
+    meshTwin(mesh);
+    MeshStitchSeam(mesh, 0.3).stitch(left.front(), left.back(), right.front(), right.back(), 0.01,
+                                     true);
+    EXPECT_EQ(numBoundaryEdges(mesh), numLeft + numRight + 4);
+  }
+}
+
 }  // namespace
 }  // namespace krGeom

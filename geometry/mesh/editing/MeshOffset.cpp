@@ -79,6 +79,7 @@ class OffsetBuilder {
       const auto [a, b, c] = m_source.getTriangles()[t].vertices;
       m_longest2 =
           std::max(m_longest2, longestSide2(base(a).point(), base(b).point(), base(c).point()));
+      m_meanSide += (base(b).point() - base(a).point()).length() / m_source.getNumTriangles();
       m_mesh.allocTriangle(m_copies[c], m_copies[b], m_copies[a]);
     }
     for (int i = 0; i < boundaries.size(); ++i) {
@@ -185,9 +186,10 @@ class OffsetBuilder {
   }
 
   // Whether only a small part of the copy is too far away. Where the surface has long edges, what
-  // hangs across a hollow need not span more than a few.
+  // hangs across a hollow need not span more than a few. But few triangles can't follow it closely.
   bool followsSurface(const MeshClosestPoint& closest, double distance) const {
-    constexpr double kMostFar = 0.1;  // of it; at half of that rough meshes of few triangles fail
+    constexpr double kMostFar = 0.1;  // of the area: more than single triangles at corners
+    const double farthest = std::max(kFarthest * std::abs(distance), m_meanSide);
     double area = 0, farArea = 0;
     for (const TopoMeshVertex v : m_copies) {
       if (!v) continue;
@@ -199,7 +201,7 @@ class OffsetBuilder {
         area += size;
         // The corners are at the distance, so small triangles are near.
         if (longestSide2(a, b, c) > distance * distance &&
-            closest.compute(a + (b - a + (c - a)) / 3, nullptr) > kFarthest * std::abs(distance))
+            closest.compute(a + (b - a + (c - a)) / 3, nullptr) > farthest)
           farArea += size;
       }
     }
@@ -308,6 +310,7 @@ class OffsetBuilder {
   kr::unordered_set<TopoMeshVertex> m_isBoundary;
   kr::unordered_set<TopoMeshVertex> m_isLeaving;
   double m_longest2 = 0;  // squared, of the source's edges
+  double m_meanSide = 0;  // of its triangles
 };
 
 void copyChannels(CompactMesh& mesh, int from, int to) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <random>
 #include <span>
 #include <vector>
 
@@ -151,6 +152,21 @@ TEST_F(MeshOffsetTest, FailsWhereItCannotFollowThinWalls) {
   m_mesh.getTriangles()[numTriangles] = {{n, n + 1, n + 2}};
   EXPECT_TRUE(std::unique_ptr<CompactMesh>(offset(0.4).calculate(false)));
   EXPECT_FALSE(std::unique_ptr<CompactMesh>(offset(0.85).calculate(false)));
+}
+
+// Their offsets cannot follow them closely.
+TEST_F(MeshOffsetTest, DoesNotFailForRoughMeshesOfFewTriangles) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> size(0.4f, 1.6f);
+  for (int round = 0; round < 100; ++round) {
+    m_mesh = test::makeSphere(1);
+    for (MeshVertex& p : std::span(m_mesh.getVertices(), m_mesh.getNumVertices())) {
+      const float factor = size(random);
+      p = {p.x * factor, p.y * factor, p.z * factor * 0.3f};
+    }
+    m_cache.clear();
+    EXPECT_TRUE(std::unique_ptr<CompactMesh>(offset(0.1).calculate(false))) << round;
+  }
 }
 
 TEST_F(MeshOffsetTest, KeepsDistancesFarFromTheOrigin) {

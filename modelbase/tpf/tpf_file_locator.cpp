@@ -31,16 +31,6 @@ IString newFileName(const tpf_original_file& file, bool staysInItsFolder) {
   return isModel && !name.baseSuffix().isEmpty() ? name.baseTrunk() + u".tpf" : name.basename();
 }
 
-bool holdsBytesOf(const IString& path, const tpf_original_file& file) {
-  std::int64_t size = 0;
-  ioBufferedStreamInput original, present;
-  file.owner.file.openInputStream(original, file.name, &size);
-  const krOS::FileStatus status = tpf_file_operations().getStatus(path);
-  if (!status.isFile() || status.getSize() != size) return false;
-  present.openFile(path);
-  return isEqual(original, present);
-}
-
 }  // namespace
 
 tpf_original_file::tpf_original_file(tpf_file_kind kind, const model& owner, const IString& name)
@@ -54,6 +44,16 @@ IString tpf_original_file::sourcePath() const {
   IString entry = model_file::entryName(name);
   model_file::forwardSlashes(entry);
   return (package ? absolutePath(package->getPackageFileName()) : IString()) + u"//" + entry;
+}
+
+bool tpf_original_file::isEqualTo(const IString& path) const {
+  std::int64_t size = 0;
+  ioBufferedStreamInput original, present;
+  owner.file.openInputStream(original, name, &size);
+  const krOS::FileStatus status = tpf_file_operations().getStatus(path);
+  if (!status.isFile() || status.getSize() != size) return false;
+  present.openFile(path);
+  return isEqual(original, present);
 }
 
 tpf_logical_file tpf_file_locator::placeMaster(const IString& fileName) {
@@ -88,7 +88,7 @@ tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
       return target;
     }
     if (!inPackage && isSameFile(file.name, path)) return claim(path, isTexture);
-    if (isTexture && holdsBytesOf(path, file)) return claim(path, true);
+    if (isTexture && file.isEqualTo(path)) return claim(path, true);
     namesakes.append(path);
   }
 }

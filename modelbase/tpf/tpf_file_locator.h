@@ -16,6 +16,7 @@ struct tpf_original_file {
   tpf_original_file(tpf_file_kind kind, const model& owner, const krString::IString& name);
 
   krString::IString sourcePath() const;  // the same however the file is named
+  bool isEqualTo(const krString::IString& path) const;
 
   tpf_file_kind kind;
   const model& owner;

@@ -276,7 +276,8 @@ IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_logical_f
 }
 
 // What isn't saved stays where it lies. Its name becomes a full one if it would lead nowhere from
-// the file that will name it. What goes into a pipe may end anywhere.
+// the file that will name it, or for a part to another one's picture: parts that are gathered from
+// several folders often have pictures of one name. What goes into a pipe may end anywhere.
 IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_file& file,
                                     const tpf_logical_file& owner) const {
   const krOS::FileStatus output = m_operations.getStatus(m_filename);
@@ -284,10 +285,10 @@ IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_f
   if (isPipe || !file.owner.file.isFilenameSet() || model_file::isFilenameInPackage(file.name) ||
       !krOS::doesFileExist(file.name))
     return oldName;
-  const IString name = relativeNameOf(oldName);
-  return krOS::doesFileExist(pathFrom(owner, name))
-             ? name
-             : fullNameFor(file.name, file.owner, oldName, name);
+  const IString name = relativeNameOf(oldName), path = pathFrom(owner, name);
+  if (!krOS::doesFileExist(path)) return fullNameFor(file.name, file.owner, oldName, name);
+  const bool isOfPart = file.kind == tpf_file_kind::kTexture && &file.owner != m_model;
+  return isOfPart && !file.isEqualTo(path) ? absolutePath(file.name) : name;
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {

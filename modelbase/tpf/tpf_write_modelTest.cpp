@@ -280,6 +280,23 @@ TEST(tpf_write_model, SavedElsewhereTheModelTakesWhatIsBroughtThereLater) {
   }
 }
 
+TEST(tpf_write_model, PartsThatAreGatheredKeepTheirOwnPictures) {
+  const TestFolder folder, elsewhere;
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+  krOS::writeFile(elsewhere.path(u"wood.png"), "GIF8 fir");
+  const kr::Reference<model> part = new model;
+  addTexturedMaterial(*part, u"wood.png");
+  ASSERT_TRUE(save(*part, folder.path(u"part.tpf")));
+  const kr::Reference<model> m = modelShowing({u"part.tpf"});
+  m->file.setFilename(folder.path(u"top.tpf"));
+  tpf_write_model writer(m.get(), elsewhere.path(u"top.tpf"));
+  writer.setLocationStrategy(kSingleDirectory);
+  writer.setSaveExternalModels(true);
+  ASSERT_TRUE(writer.perform());
+  const kr::Reference<model> gathered = readModel(elsewhere.path(u"part.tpf"));
+  forEachFileChannel(*gathered, [&](auto& c) { EXPECT_EQ(pictureOf(*gathered, c), "GIF8 oak"); });
+}
+
 TEST(tpf_write_model, UnloadedDataIsTestedIfOthersHaveWrittenOverItsFile) {
   const TestFolder folder;
   const IString path = folder.path(u"top.tpf"), copy = folder.path(u"copy.tpf");

@@ -205,6 +205,26 @@ TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
   }
 }
 
+// The slave's few knots leave more of its shape along the master to wish for than its curvature.
+TEST(SurfaceAlign, ATangentSlaveGetsTheMastersCurvature) {
+  const auto round = [](double height, double flare) {
+    return [=](double u, double v) {
+      const double angle = 2 * kPi * u, r = 40 + flare * v;
+      return Vec(r * std::cos(angle), r * std::sin(angle), height + 2 * std::cos(3 * v) + 30 * v);
+    };
+  };
+  Call call;
+  call.master = surfaceLike(round(0, 0), 5, 8, 2);
+  call.slave = surfaceLike(round(28 + 2 * std::cos(3.0), 24), 3, 3, 2);
+  call.careful = 1;
+  call.ends[0] = call.ends[1] = kFollowParameterLine;
+  for (int continuity : {1, 2}) {
+    call.continuity = continuity;
+    ASSERT_EQ(call.run(), kAligned);
+  }
+  EXPECT_LT(measureJoint(call.master, call.slave)[2], kTolerance[2]);
+}
+
 TEST(SurfaceAlign, DirectionMeetsARoundMasterSteeply) {
   Call call;
   call.master = copyOnUnitSquare(cylinder(100, kPi, 50));

@@ -207,7 +207,6 @@ class Sweep {
 
  private:
   static constexpr int kSteps = 2048, kMostSpans = 1024;
-  static constexpr double kJumps = 1e-8;  // of the rail: in less, ribs may turn as they like
   const double m_tolerance = 10 * NQ_tol_dist;
   struct Place {
     double t;
@@ -217,7 +216,7 @@ class Sweep {
   // Begins with the spans of the rails, and halves those that miss: tight bends may need stations a
   // thousand times as close as elsewhere. Gives nothing if that doesn't help.
   nq_surface* refined() const {
-    std::vector<double> t = stations(knotsOfRails(), kJumps * (m_d[1] - m_d[0]));
+    std::vector<double> t = stations(knotsOfRails(), shortest());
     for (const size_t most = 8 * t.size() + 64 * kMostSpans; t.size() < most;) {
       const nqi::SplineArrays rows = through(t);
       const std::vector<double> more = misses(rows, t, t.size() > 16 * kMostSpans, t.size());
@@ -242,12 +241,14 @@ class Sweep {
     if (m_rail2)
       for (double t : cornersOf(m_rail2, small)) at.push_back(sameShare(t, m_d2, m_d));
     std::ranges::sort(at);
-    const auto same = [&](double a, double b) { return b - a < 10 * rightBefore(); };
+    const auto same = [&](double a, double b) { return b - a < shortest(); };
     at.erase(std::unique(at.begin(), at.end(), same), at.end());  // both rails may have it
     std::erase_if(at, [&](double t) { return same(m_d[0], t) || same(t, m_d[1]); });
     return at;
   }
-  double rightBefore() const { return 1e-9 * (m_d[1] - m_d[0]); }
+  // Closer to a knot the kernel takes a parameter for the knot itself.
+  double rightBefore() const { return std::max(1e-9 * (m_d[1] - m_d[0]), 2 * NQ_tol_knot); }
+  double shortest() const { return 10 * rightBefore(); }  // in less, ribs may turn as they like
 
   void findCorners(bool small) {
     m_corners.clear();
@@ -258,9 +259,8 @@ class Sweep {
       const bool both = i + 1 < at.size() && isShortAndStraight(at[i], at[i + 1]) &&
                         !(lastRibBefore(at[i + 1]) > at[i]);
       const Corner c{at[i], at[i + both]};
-      const auto next = std::ranges::lower_bound(large, c.from - 10 * rightBefore());
-      if (small || (next != large.end() && *next < c.to + 10 * rightBefore()))
-        m_corners.push_back(c);
+      const auto next = std::ranges::lower_bound(large, c.from - shortest());
+      if (small || (next != large.end() && *next < c.to + shortest())) m_corners.push_back(c);
       i += both;
     }
     m_frames.emplace(m_rail1, kSteps, m_corners);
@@ -439,7 +439,7 @@ class Sweep {
       share = std::fmod(share + std::numbers::phi, 1);
       if (turnsFrom(t[k])) continue;
       const double middle = std::midpoint(t[k], t[k + 1]);
-      const bool atRails = onlyAtRails || t[k + 1] - t[k] < kJumps * (m_d[1] - m_d[0]);
+      const bool atRails = onlyAtRails || t[k + 1] - t[k] < shortest();
       if (!isNear(rows, middle, atRails) ||
           !isNear(rows, std::lerp(t[k], t[k + 1], 0.1 + 0.8 * share), atRails))
         middles.push_back(middle);

@@ -111,12 +111,16 @@ double missOf(const nq_surface* s, const nq_curve* rail) {
 
 // An upright rib only moves, a lying one turns at the corner. Both keep to the rail.
 TEST(RailSweep, AroundACorner) {
-  const nqi::SplineArrays legs{3, 1, 2, 0, 0, {0, 1, 2}, {0, 0, 0, 100, 0, 0, 100, -100, 0}};
-  Curve rail = nq_crv_bs(nqi::make(legs));
   const struct {
     std::array<double, 3> ribEnd, farEnd;
-  } cases[] = {{{0, 0, 5}, {100, -100, 5}}, {{0, 5, 0}, {105, -100, 0}}};
+    double cornerAt;
+  } cases[] = {{{0, 0, 5}, {100, -100, 5}, 1},
+               {{0, 5, 0}, {105, -100, 0}, 1},
+               {{0, 5, 0}, {105, -100, 0}, 0.1}};
   for (const auto& c : cases) {
+    const std::vector<double> knots = {0, c.cornerAt, 2 * c.cornerAt};
+    const nqi::SplineArrays legs{3, 1, 2, 0, 0, knots, {0, 0, 0, 100, 0, 0, 100, -100, 0}};
+    Curve rail = nq_crv_bs(nqi::make(legs));
     Surface s = sweep(rail, nullptr, {line({0, 0, 0}, c.ribEnd)});
     ASSERT_NE(s, nullptr);
     EXPECT_LT(s->nsu, 40);
@@ -127,7 +131,7 @@ TEST(RailSweep, AroundACorner) {
       const double u = std::lerp(d[0], d[2], i / 999.0);
       nq_eval2_0(u, d[1], s, P);
       nq_eval2_0(u, d[3], s, Q);
-      if (std::abs(u - 1) > 1e-2) {
+      if (std::abs(u / c.cornerAt - 1) > 1e-2) {
         EXPECT_NEAR(nq_v_dist(P, Q, 3), 5, 1e-4);
       }
     }

@@ -377,6 +377,40 @@ class EndJoiner {
   std::vector<Gap> m_gaps;  // between them, and parts without a seam of their own
 };
 
+// A run passes over short edges that don't fit in. They can lie beside others by themselves, but a
+// seam within another one would take its ends.
+void removeInnerSeams(const BoundaryEdges& edges, std::vector<BoundarySeam>& seams) {
+  struct Part {  // of a boundary
+    int boundary;
+    double start, end;
+    std::size_t seam;
+  };
+  std::vector<Part> parts;
+  const auto add = [&](const BoundaryPlace& from, const BoundaryPlace& to, std::size_t seam) {
+    const double start = edges.offsetOf(from), end = start + edges.wayFrom(from, to);
+    for (const double round : {0.0, edges.lengthOf(from.boundary)}) {
+      parts.push_back({from.boundary, start + round, end + round, seam});
+    }
+  };
+  for (std::size_t i = 0; i < seams.size(); ++i) {
+    if (seams[i].isRing) continue;
+    add(seams[i].from, seams[i].to, i);
+    add(seams[i].otherTo, seams[i].otherFrom, i);
+  }
+  std::ranges::sort(
+      parts, {}, [](const Part& part) { return std::tuple(part.boundary, part.start, -part.end); });
+  std::vector<char> isInner(seams.size());
+  const Part* longest = nullptr;  // the one that reaches farthest
+  for (const Part& part : parts) {
+    if (longest && longest->boundary == part.boundary && part.end <= longest->end)
+      isInner[part.seam] = true;
+    else
+      longest = &part;
+  }
+  std::size_t i = 0;
+  std::erase_if(seams, [&](const BoundarySeam&) { return isInner[i++]; });
+}
+
 class SeamFinder {
  public:
   SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
@@ -628,6 +662,7 @@ std::vector<BoundarySeam> SeamFinder::findSeams() {
   m_claims.assign(m_edges.size(), {});
   std::vector<BoundarySeam> seams;
   for (const Place& place : order) addSeams(*place.run, seams);
+  removeInnerSeams(m_edges, seams);
   // Pieces that fit well can be narrower than the tolerance and still have ends of their own.
   const double reach = kReach * m_largestGap + kRounding * m_tolerance;
   EndJoiner(m_edges, std::min(m_tolerance, reach)).join(seams);

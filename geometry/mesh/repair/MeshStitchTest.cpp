@@ -465,6 +465,20 @@ TEST_F(MeshStitchTest, TellsGapsFromStrips) {
   }
 }
 
+// The corners of two sheets miss each other by more than an edge beside them is long.
+TEST_F(MeshStitchTest, PassesOverShortEdges) {
+  const MeshVertex line[] = {{0, 0, 0}, {10, 0, 0}, {10.02f, 0.11f, 0}, {13.8f, 19.6f, 0}};
+  const MeshVertex otherLine[] = {{-0.07f, -0.16f, 0}, {9.93f, -0.16f, 0}, {11.83f, 9.66f, 0}};
+  addStrip(m_mesh, 3, [&](float i, float y) {
+    return MeshVertex{line[int(i)].x + 8 * (1 - y), line[int(i)].y - 10 * (1 - y), 0};
+  });
+  addStrip(m_mesh, 2, [&](float i, float y) {
+    return MeshVertex{otherLine[int(i)].x - 8 * y, otherLine[int(i)].y + 10 * y, 0};
+  });
+  EXPECT_TRUE(stitch(0.5));
+  EXPECT_EQ(numBoundaries(), 1);
+}
+
 // It cannot be wound alike all around, so one gap stays.
 TEST_F(MeshStitchTest, JoinsATwistedBandAsFarAsPossible) {
   for (int piece = 0; piece < 3; ++piece) {

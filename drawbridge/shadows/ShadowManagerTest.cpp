@@ -283,7 +283,7 @@ TEST_F(Shadows, OfALargerLampAreSofter) {
     float steepest = 0;
     for (int i = kPixels * (kPixels + 1) / 2 - 1; (i + 1) % kPixels; ++i) {
       const float rise = pixels[i + 1].x - pixels[i].x;
-      EXPECT_GT(rise, -0.01f);
+      EXPECT_GT(rise, -0.005f);
       steepest = std::max(steepest, rise);
     }
     EXPECT_LT(steepest, 0.9f * former);

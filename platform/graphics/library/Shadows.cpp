@@ -213,13 +213,15 @@ void registerMapEffects() {
 })")
       .Register();
   // 50 samples leave gaps in a wide blur, and thin casters streaks. So neighbours look into 16
-  // directions, where the smoothing that follows takes their mean.
+  // directions, any four that share a corner into widely spread ones. Of these the smoothing that
+  // follows takes the mean: it samples at corners, where each sample is that of four texels.
   FragmentBuilder(u"BlurTheShadow",
                   R"(float4 blurTheShadow(texture2D gBlurShadowMapTex, sampler2D samp,
     float2 gKernel25sArray[25], bool isSmoothed, float3 U0) {
   float radius = tex2D(samp, U0.xy).r, sum = 0.0;
-  ivec2 texel = ivec2(U0.xy * float2(textureSize(samp, 0))) & 3;
-  float turn = isSmoothed ? 1.5707963 * float(4 * texel.x + texel.y) / 16.0 : 0.0;
+  ivec2 texel = ivec2(U0.xy * float2(textureSize(samp, 0))), odd = texel & 1, far = texel >> 1 & 1;
+  int direction = 8 * odd.x + 4 * odd.y + 2 * far.x + far.y;
+  float turn = isSmoothed ? 1.5707963 * float(direction) / 16.0 : 0.0;
   float2 side = radius * float2(cos(turn), sin(turn)), up = float2(-side.y, side.x);
   for (int i = 0; i < 25; ++i) {
     float2 away = gKernel25sArray[i].x * side + gKernel25sArray[i].y * up;
@@ -231,8 +233,10 @@ void registerMapEffects() {
   FragmentBuilder(u"SmoothTheShadow",
                   R"(float4 smoothTheShadow(texture2D gBlurShadowMapTex, sampler2D samp,
     float2 gScaledKernel25sArray[25], float3 U0) {
+  float2 size = float2(textureSize(samp, 0));
   float sum = 0.0;
-  for (int i = 0; i < 25; ++i) sum += tex2D(samp, U0.xy + gScaledKernel25sArray[i]).r;
+  for (int i = 0; i < 25; ++i)
+    sum += tex2D(samp, round((U0.xy + gScaledKernel25sArray[i]) * size) / size).r;
   return float4(sum / 25.0, 0.0, 0.0, 1.0);
 })")
       .Register();

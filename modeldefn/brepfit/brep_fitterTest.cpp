@@ -12,6 +12,7 @@
 #include "modeldefn/curves/surface_curve.h"
 #include "modeldefn/curves/trimmed_curve.h"
 #include "modeldefn/surfaces/curve_bounded_surface.h"
+#include "modeldefn/surfaces/surface_of_revolution.h"
 #include "modeldefn/topology/reversal.h"
 #include "nq/Ring.h"
 #include "nq/nq_topo.h"
@@ -440,24 +441,34 @@ TEST(brep_fitter, AHoleBelowTheToleranceIsLeftOutAndARimIsATip) {
 TEST(brep_fitter, ATinyHoleLeavesTheWholeBall) {
   constexpr double kDepth = 0.5;
   const Vector outward(1, 0, 0);
+  const SolidMaker frame;
+  const Point middle = frame.inWorld(Point());
+  const kr::Reference turnedBall = new surface_of_revolution(
+      new trimmed_curve(new circle(frame.at({}, {0, -1, 0}), 2), 270, 90, true),
+      new axis1_placement(new cartesian_point(middle),
+                          new direction(frame.inWorld(Vector(0, 0, 1)))));
+  const struct {
+    kr::Reference<surface> whole;
+    double volume, tube, mouth;
+  } cases[] = {{frame.ball(), 32 * kPi / 3, 2, 0},
+               {frame.tube(), 10 * kPi * kPi, 1, 5},
+               {turnedBall, 32 * kPi / 3, 2, 0}};
   for (double radius : {0.0025, 0.008})
-    for (bool isBall : {true, false}) {
+    for (const auto& c : cases) {
       SolidMaker maker;
-      const double tube = isBall ? 2 : 1, mouth = isBall ? 0 : 5;
       const auto ringAt = [&](double x) {
         return maker.arc({x, 0, 0}, outward, {x, radius, 0}, {x, radius, 0});
       };
-      const double x = mouth + std::sqrt(tube * tube - radius * radius);
+      const double x = c.mouth + std::sqrt(c.tube * c.tube - radius * radius);
       const auto rim = ringAt(x), floor = ringAt(x - kDepth);
       const face_list faces = {
-          new face_surface(isBall ? maker.ball() : maker.tube(), true, {boundOf({back(rim)})}),
+          new face_surface(c.whole, true, {boundOf({back(rim)})}),
           new face_surface(new cylindrical_surface(maker.at({}, outward), radius), false,
                            SolidMaker::band(floor, rim, nullptr, false)),
           maker.flat({x - kDepth, 0, 0}, outward, {boundOf({forth(floor)})})};
       const auto solid = measure(*fitSolid(faces, 0.1));
-      const double volume = isBall ? 32 * kPi / 3 : 10 * kPi * kPi;
       EXPECT_EQ(solid.openEdges, 0);
-      EXPECT_NEAR(solid.volume, volume, 0.005 * volume) << radius;
+      EXPECT_NEAR(solid.volume, c.volume, 0.005 * c.volume) << &c - cases << ", " << radius;
     }
 }
 

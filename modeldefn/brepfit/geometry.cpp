@@ -67,9 +67,10 @@ bool hasNoRim(const surface& asked) {
   if (domains[0].isUnbounded() || domains[1].isUnbounded()) return false;
   return std::ranges::all_of(std::array{0, 1}, [&](int coordinate) {
     const auto isPole = [&](double value) {
-      Point uv(domains[0].mid(), domains[1].mid(), 0);
-      uv[coordinate] = value;
-      return asked.isSingular(uv.x, uv.y, kOnSide) != 0;
+      Point uv(domains[0].mid(), domains[1].mid(), 0), start(domains[0].min(), domains[1].min(), 0);
+      uv[coordinate] = start[coordinate] = value;
+      return asked.isSingular(uv.x, uv.y, kOnSide) != 0 ||  // a turned profile tells of none
+             distance(asked.evalPoint(uv.x, uv.y), asked.evalPoint(start.x, start.y)) < NQ_tol_dist;
     };
     const parametric_domain& domain = domains[coordinate];
     return domain.isClosed() || (isPole(domain.min()) && isPole(domain.max()));

@@ -220,6 +220,22 @@ TEST_F(Shadows, StayWhereAWideGroundCastsToo) {
     }
 }
 
+TEST_F(Shadows, OfASheetThatFacesTheLightAndLiesNearestToIt) {
+  mirror();
+  aim(Light::kDirectionalLight, {-10, 10, 700});
+  for (double height = 121; height < 150; height += 2.6) {
+    SCOPED_TRACE(height);
+    const kr::Reference<Block> sheet(
+        new Block({{-160, -140, height}, {140, 160, height}}, u"sheet"));
+    sheet->mirror(*worlds, meter);
+    const auto caster = addCaster(ShadowCaster::kShadowTypePCF, u"sheet");
+    caster->addCasterNode(u"block");
+    placeholder->Shadower(nullptr);
+    expectShadowOf(sheet->range(), *caster);
+    light->removeShadowCaster(caster);
+  }
+}
+
 TEST_F(Shadows, OfTheEnvironmentLight) {
   light->setProperty(Node::kEnvironment, true);
   for (Block* node : {ground.get(), bystander.get()}) node->setProperty(Node::kEnvironment, true);

@@ -319,7 +319,8 @@ class ShadowMapPass : public NativePass {
     return 16 * texel * std::abs(projection.m[10]) / width;
   }
 
-  // The light's camera may begin behind some casters: they are drawn too, at its nearest depth.
+  // The light's camera may begin behind some casters: they are drawn too, at its nearest depth. The
+  // margin keeps a sheet that faces the light from lying on the near plane itself.
   void Draw(ScriptInterpreter& interpreter, ARenderer& renderer, IWorld& world,
             IRenderCamera& camera, const vec2<float>& exponents, float texel) {
     ADrawContext& context = *interpreter.DrawContext();
@@ -331,6 +332,7 @@ class ShadowMapPass : public NativePass {
       box.TransformAndRebox(*camera.ViewMatrix());
       box.mMin[2] = std::min(box.mMin[2], double(camera.NearClip()));
       box.mMax[2] = std::max(box.mMax[2], double(camera.FarClip()));
+      box.mMin[2] -= 0.01 * (box.mMax[2] - box.mMin[2]);
       Utilities::ViewHelper::FitNearFarToBox(*all, box, false);
     }
     PassEffect effect(*context.VirtualDevice(), u"shadowDepth");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 
 #include "kr/ReferenceCount.h"
 #include "kr/unordered_map.h"
@@ -46,7 +47,8 @@ class scene_graph : public kr::ReferenceCount {
   // meanwhile puts the graph out of date again.
   void refresh();
   // For a builder that has completed the model before it makes the tree: that was no such edit.
-  void noteCompletion() { m_valueModified = false; }
+  // True if there was something to complete. Listeners may have edited the model then, too.
+  bool noteCompletion() { return m_isRefreshing && std::exchange(m_valueModified, false); }
   bool isOutOfDate() const { return !m_root || m_valueModified; }  // the tree, as far as it knows
 
   // Pointers into the two tables hold until their sizes change.

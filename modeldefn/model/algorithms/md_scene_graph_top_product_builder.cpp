@@ -57,7 +57,7 @@ class top_product_builder : public traversal {
  public:
   top_product_builder(model_definition& definition, scene_node_allocator& allocator);
 
-  scene_node* build();
+  scene_node* build(shape_definition_representation* top);
 
   kr::unordered_set<kr::Reference<persistent_entity>> textured;
 
@@ -130,14 +130,12 @@ top_product_builder::top_product_builder(model_definition& definition,
   connect(callback.post_every(), &top_product_builder::leave);
 }
 
-scene_node* top_product_builder::build() {
+scene_node* top_product_builder::build(shape_definition_representation* top) {
   scene_graph& graph = *m_model.sceneGraph.createGraph();
   rebuildLayers(graph);
   rebuildCategories(graph);
   m_frames.push_back({0});
-  const kr::Reference top = find_top_shape_definition_representation(&m_model);
-  graph.noteCompletion();
-  traverse(top.get());
+  traverse(top);
   return m_children.size() == 1 ? m_children[0].node : nullptr;
 }
 
@@ -441,13 +439,22 @@ void top_product_builder::copyFaceStyles(const entity* shown, scene_shell& node)
   }
 }
 
+// Several products without one above them get one, which is no edit. But a listener that hears of
+// it may add more of them, or change what the builder has read by then; hence before it is made.
+kr::Reference<shape_definition_representation> completeProducts(model& m) {
+  const kr::Reference top = find_top_shape_definition_representation(&m);
+  const bool isChanged = m.sceneGraph.createGraph()->noteCompletion();
+  return isChanged ? find_top_shape_definition_representation(&m) : top;
+}
+
 }  // namespace
 
 scene_node* scene_graph_top_product_builder::create() {
   model_definition* const definition = getModel()->getModelDefn();
   if (!definition || getModel()->product.getNumProducts() < 1) return nullptr;
+  const kr::Reference top = completeProducts(*getModel());
   top_product_builder builder(*definition, *getAllocator());
-  scene_node* const root = builder.build();
+  scene_node* const root = builder.build(top.get());
   for (const auto& before : std::exchange(m_textured, std::move(builder.textured)))
     if (!m_textured.contains(before) && before->getEntityTexture())
       before->getEntityTexture()->setBitmapTexture(nullptr);

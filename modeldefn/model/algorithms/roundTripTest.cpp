@@ -624,24 +624,34 @@ TEST(EditedDefinition, AHostMayDropWhatItHearsOf) {
   EXPECT_EQ(m.lod.getAllDetails().size(), 2);
 }
 
-// An item that a listener adds as it hears of what is made for the file, or for its scene graph.
+// What a listener adds as it hears of what is made for the file, or for its scene graph: an item,
+// or a product beside the others, for which the model makes one above them.
 TEST(EditedDefinition, IsSavedWithWhatAListenerAddsMeanwhile) {
   struct Adder {
     void hear(value_modification&) {
-      if (numHeard++ == addsAt) shapes.part->addItem(pointLeaf("late").get());
+      if (numHeard++ != addsAt) return;
+      if (addsProduct)
+        shapes.d.product({pointLeaf("late")});
+      else
+        shapes.part->addItem(pointLeaf("late").get());
     }
     EditedShapes& shapes;
+    const bool addsProduct;
     const int addsAt;
     int numHeard = 0;
     krRTB::SignalClient client = {};
   };
-  for (int addsAt = 0; addsAt < 3; ++addsAt) {
-    EditedShapes shapes;
-    for (const auto kind : {EditedShapes::kMesh, EditedShapes::kSquare}) shapes.add(kind, 1);
-    Adder adder{shapes, addsAt};
-    model& m = *shapes.d.owner;
-    m.valueSignal.addCallback(new krRTB::MemberFunction(&adder, &Adder::hear), adder.client);
-    EXPECT_EQ(visiblePoints(*savedAndRead(m)), Lines{"late 0 0 0"}) << "message " << addsAt;
+  for (const bool addsProduct : {false, true}) {
+    for (int addsAt = 0; addsAt < 6; ++addsAt) {
+      EditedShapes shapes;
+      for (const auto kind : {EditedShapes::kMesh, EditedShapes::kSquare}) shapes.add(kind, 1);
+      shapes.d.product({pointLeaf("first")});
+      Adder adder{shapes, addsProduct, addsAt};
+      model& m = *shapes.d.owner;
+      m.valueSignal.addCallback(new krRTB::MemberFunction(&adder, &Adder::hear), adder.client);
+      EXPECT_EQ(visiblePoints(*savedAndRead(m)), Lines({"first 0 0 0", "late 0 0 0"}))
+          << "message " << addsAt;
+    }
   }
 }
 

@@ -40,55 +40,61 @@ void SampleContext::sampleRange(const SampleArray& array, int thread, int begin,
       continue;
     }
     if (m_options.sumOpenDirections) continue;
-    const auto openShare = [&](const VectorFlt& up) {
+    const auto coverOf = [&](const VectorFlt& up, float mostHits) {
       worker.sampler.setPoint(i, array.period, krLinear::Normal(krLinear::Vector(up)));
       const PointFlt origin = PointFlt(array.vertices[i]) + up * m_options.normalOffset;
-      return 1 - (m_options.adaptive ? coveredShareAdaptive(worker, origin)
-                                     : coveredShare(worker, origin));
+      return m_options.adaptive ? coverAdaptive(worker, origin) : cover(worker, origin, mostHits);
     };
-    array.values[i] = openShare(normal);
-    if (m_options.bothSides) array.values[i] = std::max(array.values[i], openShare(-normal));
+    // The hits decide, as the walls within a closed body may be too far away to take light.
+    Cover seen = coverOf(normal, 1);
+    if (m_options.bothSides)
+      if (const Cover behind = coverOf(-normal, seen.hits); behind.hits < seen.hits) seen = behind;
+    array.values[i] = 1 - seen.shade;
   }
 }
 
-// The sum of the weights of the hits.
-float SampleContext::trace(Worker& worker, const PointFlt& origin, const VectorFlt* four) const {
+SampleContext::Cover SampleContext::trace(Worker& worker, const PointFlt& origin,
+                                          const VectorFlt* four) const {
   krGeom::QuadRay rays(origin, four[0], four[1], four[2], four[3], m_options.useFalloff);
   worker.tracer.intersect(rays);
-  float sum = 0;
+  Cover sum;
   for (int ray = 0; ray < 4; ++ray) {
     if (!rays.triHit(ray)) continue;
     const double weight =
         m_options.useFalloff ? m_options.falloff(rays.triIntersectionRayParam(ray)) : 1;
-    if (weight > 0) sum += float(std::min(weight, 1.0));
+    ++sum.hits;
+    if (weight > 0) sum.shade += float(std::min(weight, 1.0));
   }
   return sum;
 }
 
-float SampleContext::coveredShare(Worker& worker, const PointFlt& origin) const {
+SampleContext::Cover SampleContext::cover(Worker& worker, const PointFlt& origin,
+                                          float mostHits) const {
   const std::vector<VectorFlt>& directions = worker.sampler.next(m_options.numSamples);
-  float sum = 0;
-  for (int k = 0; k < m_options.numSamples; k += 4) sum += trace(worker, origin, &directions[k]);
-  return sum / m_options.numSamples;
+  const float count = float(m_options.numSamples);
+  Cover sum;
+  for (int k = 0; k < m_options.numSamples && sum.hits <= mostHits * count; k += 4)
+    sum += trace(worker, origin, &directions[k]);
+  return sum / count;
 }
 
-float SampleContext::coveredShareAdaptive(Worker& worker, const PointFlt& origin) const {
+SampleContext::Cover SampleContext::coverAdaptive(Worker& worker, const PointFlt& origin) const {
   std::vector<float>& estimates = worker.estimates;
   estimates.clear();
-  float sum = 0;
-  for (int count = 4; count <= m_options.adaptiveMaxSamples; count += 4) {
+  Cover sum;
+  for (int count = 4;; count += 4) {
     sum += trace(worker, origin, worker.sampler.next(4).data());
-    const float estimate = sum / count;
+    const float estimate = sum.shade / count;
     const auto agrees = [&](float earlier) {
       return std::abs(earlier - estimate) <= m_options.adaptiveTolerance;
     };
     const int window = std::min(m_options.adaptiveWindow, int(estimates.size()));
-    if (count > m_options.adaptiveMinSamples &&
-        std::all_of(estimates.end() - window, estimates.end(), agrees))
-      return estimate;
+    if (count >= m_options.adaptiveMaxSamples ||
+        (count > m_options.adaptiveMinSamples &&
+         std::all_of(estimates.end() - window, estimates.end(), agrees)))
+      return sum / count;
     estimates.push_back(estimate);
   }
-  return estimates.back();
 }
 
 }  // namespace krOcclusion

@@ -33,10 +33,18 @@ class SampleContext {
     std::vector<float> estimates;
   };
 
-  float trace(Worker& worker, const krLinear::PointFlt& origin,
+  // The number or share of rays that hit anything, and of light that this takes.
+  struct Cover {
+    float hits = 0, shade = 0;
+    void operator+=(const Cover& other) { hits += other.hits, shade += other.shade; }
+    Cover operator/(float count) const { return {hits / count, shade / count}; }
+  };
+
+  Cover trace(Worker& worker, const krLinear::PointFlt& origin,
               const krLinear::VectorFlt* four) const;
-  float coveredShare(Worker& worker, const krLinear::PointFlt& origin) const;
-  float coveredShareAdaptive(Worker& worker, const krLinear::PointFlt& origin) const;
+  // Ends early when it has more hits than that share.
+  Cover cover(Worker& worker, const krLinear::PointFlt& origin, float mostHits) const;
+  Cover coverAdaptive(Worker& worker, const krLinear::PointFlt& origin) const;
 
   Options m_options;
   std::vector<Worker> m_workers;

@@ -135,8 +135,6 @@ DynamicIcon2D* OrbitorRenderer::CreateThumbnail(int width, int height,
   if (!snapper->snap(width, height, kElements, kColorAndAlphaMask, 0, m_adapter->isDrawing()) ||
       !snapper->copyRenderedBuffer(pixels.data(), 4 * width, false))
     return nullptr;
-  // Opaque also where no ray has hit, or it could not be told from the model behind it.
-  for (std::size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = 255;
   return CreateIconOf(width, height, pixels);
 }
 

@@ -338,9 +338,7 @@ TEST_F(Frames, TheTracedBackplateIsTheDrawnOne) {
     const Picture drawn = frame();
     viewer.setEnableRT(true);
     frame();
-    Picture traced = frame();
-    for (std::size_t i = 3; i < traced.bytes.size(); i += 4)
-      traced.bytes[i] = 255;  // it covers nothing
+    const Picture traced = frame();
     EXPECT_GT(drawn.at(40, 40).green, 0);
     EXPECT_LT(traced.countDifferent(drawn, 4), 160 * 120 / 10)
         << &c - cases << ": " << drawn.at(40, 40) << ", " << drawn.at(120, 80) << " and "

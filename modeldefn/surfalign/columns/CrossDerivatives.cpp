@@ -52,15 +52,18 @@ struct Rise {
   double height;
 };
 
-std::optional<Rise> riseOfFourthPoint(const nq_surface* master, const Column& column,
-                                      const EndFactors& factors) {
+// Of the third point, or the fourth.
+std::optional<Rise> riseOf(int order, const nq_surface* master, const Column& column,
+                           const EndFactors& factors) {
   const std::optional<Vec> place = closestPlace(master, column[0]);
   if (!place) return std::nullopt;
   const MasterPoint foot(master, *place);
   const Derivatives own = factors.derivativesOf(column);
   const std::optional<Vec> step = foot.stepFor(own[1]);
   if (!step || unit(own[1]) == Vec()) return std::nullopt;
-  const Vec step2 = foot.stepFor(own[2] - foot.accelerationFor(*step)).value_or(Vec());
+  const Vec miss2 = foot.accelerationFor(*step) - own[2];
+  if (order == 2) return Rise{foot.N, factors.k22 * (miss2 * foot.N)};
+  const Vec step2 = foot.stepFor(-1 * miss2).value_or(Vec());
   const Vec third = pathOn(master, {*place, *step, step2})[3];
   return Rise{foot.N, factors.k33 * ((third - own[3]) * foot.N)};
 }
@@ -68,17 +71,12 @@ std::optional<Rise> riseOfFourthPoint(const nq_surface* master, const Column& co
 // The fourth point, moved along a direction or, when that is 0, along the master's normal.
 std::optional<Vec> zs_srf_G3_column(const nq_surface* master, const Column& column,
                                     const EndFactors& factors, Vec direction) {
-  const std::optional<Rise> rise = riseOfFourthPoint(master, column, factors);
+  const std::optional<Rise> rise = riseOf(3, master, column, factors);
   if (!rise) return std::nullopt;
   if (direction == Vec()) direction = rise->normal;
   const double slope = direction * rise->normal;
   if (!(std::abs(slope) > NQ_tol_machsqrt)) return std::nullopt;
   return column[3] + rise->height / slope * direction;
-}
-
-// Enough to determine a row between them.
-std::vector<double> placesAlong(const nq_surface* slave) {
-  return divideSpans(breaksOf(weightedRow(slave, 0, 0)), 3 * slave->degu);
 }
 
 // Sliding along the tangent changes the speed of the contact, not its order.
@@ -171,17 +169,18 @@ int zs_srf_align_srf_G3(const nq_ob* master, nq_surface* slave, int edgeNo, int 
   return 0;
 }
 
-double surfalign::thirdOrderMiss(const nq_surface* master, const nq_surface* slave) {
-  if (slave->degv < 3) return 0;
+double surfalign::contactMiss(int order, const nq_surface* master, const nq_surface* slave) {
+  if (slave->degv < order) return 0;
+  constexpr int kLeastSteps = 12;
   double misses = 0, lengths = 0;
   OwnedSpline curve;
-  for (double u : placesAlong(slave)) {
+  for (double u : Interval{}.divide(std::max(kLeastSteps, slave->degu + slave->nsu))) {
     curve.reset(nq_bs_srf_u(u, slave, curve.release()));
     const Column column = firstColumnOf(curve);
-    const auto rise = riseOfFourthPoint(master, column, EndFactors(curve.get()));
+    const auto rise = riseOf(order, master, column, EndFactors(curve.get()));
     if (!rise) continue;
     misses += rise->height * rise->height;
-    lengths += column.arm(3) * column.arm(3);
+    lengths += column.arm(order) * column.arm(order);
   }
   return lengths > 0 ? std::sqrt(misses / lengths) : 0;
 }
@@ -201,9 +200,9 @@ void surfalign::evenOutThirdOrder(const nq_surface* master, nq_surface* slave) {
   }
   nq_mvls_fix(system, &status);
   OwnedSpline curve;
-  for (double u : placesAlong(slave)) {
+  for (double u : divideSpans(breaksOf(way), 3 * way->deg)) {
     curve.reset(nq_bs_srf_u(u, slave, curve.release()));
-    if (const auto rise = riseOfFourthPoint(master, firstColumnOf(curve), EndFactors(curve.get())))
+    if (const auto rise = riseOf(3, master, firstColumnOf(curve), EndFactors(curve.get())))
       nq_mvls_dot_s(system, 0, &u, nullptr, Numbers(rise->normal), rise->height, 1, &status);
     nq_mvls_at_pt_s(system, 0, &u, nullptr, Numbers(), kMoveWeight, &status);
   }

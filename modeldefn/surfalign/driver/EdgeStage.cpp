@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "modeldefn/surfalign/columns/ArmTools.h"
+#include "modeldefn/surfalign/columns/CrossDerivatives.h"
 #include "modeldefn/surfalign/columns/MasterPull.h"
 #include "modeldefn/surfalign/curvefit/RowPull.h"
 #include "modeldefn/surfalign/driver/EntryPaths.h"
@@ -122,38 +123,32 @@ std::vector<Station> wantedColumns(const AlignJob& job, const nq_surface* slave)
   return wanted;
 }
 
-// How far a row misses the wanted columns: the edge as a distance, the arms as a share of their
-// length. Roots of mean squares.
-struct RowMiss {
-  double whole = 0, offMaster = 0;  // the latter along its normals, which the contact depends on
-};
-
-RowMiss missOf(const std::vector<Station>& wanted, const nq_surface* slave, int depth) {
+// The root of the mean square: of the edge's distance from the wanted one, or of the arms' miss as
+// a share of their length.
+double missOf(const std::vector<Station>& wanted, const nq_surface* slave, int depth) {
   const OwnedSpline edge = weightedRow(slave, 0, 0), row = weightedRow(slave, 0, depth);
-  RowMiss miss;
-  double lengths = 0;
+  double misses = 0, lengths = 0;
   for (const Station& station : wanted) {
     const Vec start = pointAt(edge.get(), station.u), arm = station.column.arm(depth);
-    const Vec own =
+    const Vec miss =
         depth == 0 ? start - station.column[0] : pointAt(row.get(), station.u) - start - arm;
-    miss.whole += own * own;
-    miss.offMaster += (own * station.normal) * (own * station.normal);
+    misses += miss * miss;
     lengths += depth == 0 ? 1 : arm * arm;
   }
-  if (!(lengths > 0)) return {};
-  return {std::sqrt(miss.whole / lengths), std::sqrt(miss.offMaster / lengths)};
+  return lengths > 0 ? std::sqrt(misses / lengths) : 0;
 }
 
 // The rows may slide along the edge to come nearer to the master, away from the wanted columns.
 bool hasGained(const AlignJob& job, const std::vector<Station>& wanted, const nq_surface* before,
                const nq_surface* aligned) {
   const double tight = tightDistance(job);
-  for (int depth = 0; depth <= job.continuity; ++depth) {
-    const double least = depth == 0 ? tight : kLeastMiss;
-    const RowMiss miss = missOf(wanted, before, depth), left = missOf(wanted, aligned, depth);
-    if (isGain(miss.whole, left.whole, least) || isGain(miss.offMaster, left.offMaster, least))
+  for (int depth = 0; depth <= job.continuity; ++depth)
+    if (isGain(missOf(wanted, before, depth), missOf(wanted, aligned, depth),
+               depth == 0 ? tight : kLeastMiss))
       return true;
-  }
+  if (job.continuity == 2 &&
+      isGain(contactMiss(2, job.surface, before), contactMiss(2, job.surface, aligned), kLeastMiss))
+    return true;
   const EdgeGap gap = measureEdge(job, before), left = measureEdge(job, aligned);
   return isGain(gap.distance, left.distance, tight) || isGain(gap.angle, left.angle, kLeastMiss);
 }

@@ -174,7 +174,7 @@ class Driver {
                             kNeighbourWeight, m_before, Numbers(m_job.direction));
     const bool movesFreely = m_job.mode != kAlongDirection && !m_twoStage;
     if (result == 0 && movesFreely) evenOutThirdOrder(m_job.surface, m_slave);
-    if (!isGain(thirdOrderMiss(m_job.surface, secondOrder), thirdOrderMiss(m_job.surface, m_slave),
+    if (!isGain(contactMiss(3, m_job.surface, secondOrder), contactMiss(3, m_job.surface, m_slave),
                 kLeastMiss))
       nq_srf_transfer(secondOrder, m_slave);
     m_options.blendOn = m_blendOn;

@@ -225,6 +225,25 @@ TEST(SurfaceAlign, ATangentSlaveGetsTheMastersCurvature) {
   EXPECT_LT(measureJoint(call.master, call.slave)[2], kTolerance[2]);
 }
 
+// By less than what the slave's few knots leave of its place and tangent.
+TEST(SurfaceAlign, ASlaveFollowsWhereOnlyItsMastersCurvatureChanges) {
+  const auto cone = [](double from, double width, double bulge) {
+    return [=](double u, double v) {
+      const double angle = 0.6 * kPi * u, r = from + width * v;
+      return Vec(r * std::cos(angle), r * std::sin(angle), 0.3 * r + bulge * (1 - v) * (1 - v));
+    };
+  };
+  Call call;
+  call.slave = surfaceLike(cone(70, 20, 4), 3, 1, 2);
+  call.mode = kToEdgeByParameter;
+  call.careful = 1;
+  for (double bulge : {0.0, 0.1}) {
+    call.master = surfaceLike(cone(30, 40, bulge), 5, 8, 2);
+    ASSERT_EQ(call.run(), kAligned);
+    EXPECT_LT(measureJoint(call.master, call.slave)[2], 0.5 * kTolerance[2]) << bulge;
+  }
+}
+
 TEST(SurfaceAlign, DirectionMeetsARoundMasterSteeply) {
   Call call;
   call.master = copyOnUnitSquare(cylinder(100, kPi, 50));

@@ -74,6 +74,20 @@ TEST(Freeform, WarnsWhereItRunsBackAtACorner) {
   EXPECT_EQ(c.run(freeform, in), 2);
 }
 
+TEST(Freeform, GoesBackWhereItsRailsDo) {
+  RailedCorner c;
+  for (int side : {0, 1}) {
+    c.add(side, plane({0, 0, 5.0 * side}).release(), side);
+    c.addRail(side, 0, uvLine(40, 40, 60, 40));
+    c.addRail(side, 0, uvLine(60, 40, 40, 43));
+  }
+  FreeformInput in = inputFor(c);
+  in.crv_opt[0] = in.crv_opt[1] = 0;
+  in.xsectType = zs_msf_get_freeform_xsectType(0, 0, 0);
+  in.fit.pass_max = 4;
+  EXPECT_EQ(c.run(freeform, in), 1);
+}
+
 TEST(Freeform, FacesOfASideMayBeOrientedUnequally) {
   RailedCorner c;
   for (int flip : {0, 1}) {

@@ -5,6 +5,7 @@
 
 #include "modeldefn/fillet/extend/Resample.h"
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
+#include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_surface.h"
 
@@ -77,28 +78,23 @@ bool turnsOver(const nq_surface* srf, double tol) {
   return false;
 }
 
-// Whether both edges go back for a while, and the surface with them, as a fit does at a corner that
-// it can't follow.
-bool runsBack(const nq_surface* srf, double tol) {
+// Whether both edges go against the rails for a while, and the surface with them, as a fit does at
+// a corner that it can't follow.
+bool runsBack(const zs_msf_header* header, const nq_surface* srf) {
   constexpr int kStepsInSpan = 6;
   const std::vector<double> us = samplesInU(srf, 1, kStepsInSpan);
   const Interval v = surfaceDomainOf(srf).v;
-  Vector ahead;
-  double way = 0;  // since it has turned back
+  double back = 0;
   for (size_t i = 1; i < us.size(); ++i) {
     const Interval step{us[i - 1], us[i]};
-    Vector move;
-    for (double edge : {v.lo, v.hi}) {
-      const double uv[] = {step.at(0.5), edge};
+    Vector move, ahead;
+    for (int side : {0, 1}) {
+      const double uv[] = {step.at(0.5), side ? v.hi : v.lo};
       if (const auto S = evalSurface(srf, uv, 1)) move = move + step.length() / 2 * S->Su;
+      if (const auto rail = railFrameAt(header, side, uv[0])) ahead = ahead + rail->dP;
     }
-    if (move * ahead < 0) {
-      way += move.length();
-    } else {
-      way = 0;
-      ahead = move;
-    }
-    if (way > tol) return true;
+    back = move * ahead < 0 ? back + move.length() : 0;
+    if (back > header->dist_tol) return true;
   }
   return false;
 }
@@ -157,7 +153,7 @@ bool msf::surfacesTurnOver(const zs_msf_header* header) {
 
 bool msf::surfacesRunBack(const zs_msf_header* header) {
   for (const nq_srfs* member : fittedSurfaces(header))
-    if (runsBack(member->srf, header->dist_tol)) return true;
+    if (runsBack(header, member->srf)) return true;
   return false;
 }
 

@@ -288,7 +288,8 @@ IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_f
   const IString name = relativeNameOf(oldName), path = pathFrom(owner, name);
   if (!krOS::doesFileExist(path)) return fullNameFor(file.name, file.owner, oldName, name);
   const bool isOfPart = file.kind == tpf_file_kind::kTexture && &file.owner != m_model;
-  return isOfPart && !file.isEqualTo(path) ? absolutePath(file.name) : name;
+  const bool leadsThere = !isOfPart || isSameFile(file.name, path) || file.isEqualTo(path);
+  return leadsThere ? name : absolutePath(file.name);
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {

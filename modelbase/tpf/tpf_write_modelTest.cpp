@@ -297,6 +297,28 @@ TEST(tpf_write_model, PartsThatAreGatheredKeepTheirOwnPictures) {
   forEachFileChannel(*gathered, [&](auto& c) { EXPECT_EQ(pictureOf(*gathered, c), "GIF8 oak"); });
 }
 
+TEST(tpf_write_model, PicturesThatStayInTheirPlaceAreNotRead) {
+  const TestFolder folder;
+  const int size = 1 << 24;
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8" + std::string(size, 'x'));
+  const kr::Reference<model> part = new model;
+  addTexturedMaterial(*part, u"wood.png");
+  ASSERT_TRUE(save(*part, folder.path(u"part.tpf")));
+  const kr::Reference<model> m = modelShowing({u"part.tpf"});
+  m->file.setFilename(folder.path(u"top.tpf"));
+  tpf_write_model writer(m.get(), folder.path(u"top.tpf"));
+  writer.setSaveExternalModels(true);
+  const auto numBytesRead = [] {
+    std::string name;
+    long count = 0;
+    std::ifstream("/proc/self/io") >> name >> count;
+    return count;
+  };
+  const long before = numBytesRead();
+  EXPECT_TRUE(writer.perform());
+  EXPECT_LT(numBytesRead() - before, size);
+}
+
 TEST(tpf_write_model, UnloadedDataIsTestedIfOthersHaveWrittenOverItsFile) {
   const TestFolder folder;
   const IString path = folder.path(u"top.tpf"), copy = folder.path(u"copy.tpf");

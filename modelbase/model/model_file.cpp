@@ -83,8 +83,9 @@ bool model_file::isAbsolutePath(const IString& name) {
 bool model_file::expandFilename(const IString& name, IString& expanded) const {
   expanded = name;
   if (isFilenameInPackage(expanded)) return false;
+  // An empty file there only keeps its name for another one that is being saved.
   const IString relative = relativeNameOf(name);
-  if (relative != name && krOS::doesFileExist(Filename::join(m_base, relative)))
+  if (relative != name && ioBufferedStream::fileSize(Filename::join(m_base, relative)) > 0)
     expanded = relative;
   nativeSlashes(expanded);
   if (!isAbsolutePath(expanded)) expanded = Filename::join(m_base, expanded);

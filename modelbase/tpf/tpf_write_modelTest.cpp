@@ -297,6 +297,31 @@ TEST(tpf_write_model, PartsThatAreGatheredKeepTheirOwnPictures) {
   forEachFileChannel(*gathered, [&](auto& c) { EXPECT_EQ(pictureOf(*gathered, c), "GIF8 oak"); });
 }
 
+// First without the pictures, of which two have one name.
+TEST(tpf_write_model, PicturesThatFollowTheirPartsLaterStayApart) {
+  const TestFolder folder, parts, elsewhere;
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+  krOS::writeFile(parts.path(u"wood.png"), "GIF8 fir");
+  const kr::Reference<model> part = new model;
+  addTexturedMaterial(*part, u"wood.png");
+  ASSERT_TRUE(save(*part, parts.path(u"part.tpf")));
+  const kr::Reference<model> m = modelShowing({parts.path(u"part.tpf").asWChar()});
+  addTexturedMaterial(*m, u"wood.png");
+  m->file.setFilename(folder.path(u"top.tpf"));
+  for (const bool copiesPictures : {false, true}) {
+    tpf_write_model writer(m.get(), elsewhere.path(u"top.tpf"));
+    writer.setLocationStrategy(kSingleDirectory);
+    writer.setSaveExternalModels(true);
+    writer.setCopyTextures(copiesPictures);
+    ASSERT_TRUE(writer.perform());
+    for (const auto& [file, picture] :
+         {std::pair(u"top.tpf", "GIF8 oak"), {u"part.tpf", "GIF8 fir"}}) {
+      const kr::Reference<model> saved = readModel(elsewhere.path(file));
+      forEachFileChannel(*saved, [&](auto& c) { EXPECT_EQ(pictureOf(*saved, c), picture); });
+    }
+  }
+}
+
 TEST(tpf_write_model, PicturesThatStayInTheirPlaceAreNotRead) {
   const TestFolder folder;
   const int size = 1 << 24;

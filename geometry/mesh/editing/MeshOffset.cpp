@@ -96,7 +96,7 @@ class OffsetBuilder {
 
   // Takes out copies that are too close to the surface, and then those that are left in folds.
   // False when the rest doesn't follow the surface.
-  bool removeCollisions(const Octree& octree, double distance) {
+  bool removeCollisions(const Octree& octree, double distance, bool keepsStrays) {
     const double least2 = distance * distance * (1 - 1e-6);
     kr::vector<int> close;
     for (int v = 0; v < m_copies.size(); ++v) {
@@ -115,7 +115,7 @@ class OffsetBuilder {
       }
       isChanged = remove(folded);
     }
-    return !isAnyGone || removeStrays(distance);
+    return !isAnyGone || removeStrays(distance, keepsStrays);
   }
 
   void merge(Array<int>& vertexMap, Array<int>& copyIndex) {
@@ -145,11 +145,17 @@ class OffsetBuilder {
 
   // Where walls are thinner than twice the distance, so few copies can be left that triangles hang
   // across a hollow. Their corners go too, with more and more around them until that succeeds.
-  // False when such triangles are left.
-  bool removeStrays(double distance) {
+  // False when such triangles are left, or when much of a copy that is mostly there would go.
+  bool removeStrays(double distance, bool keepsStrays) {
+    const int numCopies = int(std::ranges::count_if(m_copies, [](auto v) { return bool(v); }));
+    const bool isRemnant = numCopies < m_copies.size() / 10;
+    // Of the area. What spans the mouth of a hollow ball is more than a tenth of it; a remnant that
+    // has so much is all wrong.
+    const double mostFar = isRemnant ? 0.1 : 0.15;
     SimpleMeshCache cache;
     const MeshClosestPoint closest(m_source, *cache.getOctree(m_source, 0),
                                    *cache.getOctreeTris(m_source));
+    if (keepsStrays) return !isRemnant && followsSurface(closest, distance, mostFar);
     for (;;) {
       const int before = m_isLeaving.size();
       bool isFound = false;
@@ -158,7 +164,8 @@ class OffsetBuilder {
         isFound = true;
         m_isLeaving.insert(v);
       }
-      if (!isFound) return followsSurface(closest, distance);
+      if (!isFound) return followsSurface(closest, distance, mostFar);
+      if (!isRemnant && m_isLeaving.size() > numCopies / 10) return false;
       if (m_isLeaving.size() == before) includeNeighbours();
       kr::vector<int> leaving;
       for (int v = 0; v < m_copies.size(); ++v) {
@@ -187,8 +194,7 @@ class OffsetBuilder {
 
   // Whether only a small part of the copy is too far away. Where the surface has long edges, what
   // hangs across a hollow need not span more than a few. But few triangles can't follow it closely.
-  bool followsSurface(const MeshClosestPoint& closest, double distance) const {
-    constexpr double kMostFar = 0.1;  // of the area: more than single triangles at corners
+  bool followsSurface(const MeshClosestPoint& closest, double distance, double mostFar) const {
     const double farthest = std::max(kFarthest * std::abs(distance), m_meanSide);
     double area = 0, farArea = 0;
     for (const TopoMeshVertex v : m_copies) {
@@ -205,7 +211,7 @@ class OffsetBuilder {
           farArea += size;
       }
     }
-    return farArea <= kMostFar * area;
+    return farArea <= mostFar * area;
   }
 
   void includeNeighbours() {
@@ -323,16 +329,21 @@ void copyChannels(CompactMesh& mesh, int from, int to) {
 }  // namespace
 
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
-  auto result = std::make_unique<CompactMesh>(m_mesh);
-  OffsetBuilder builder(m_mesh, m_adjacency, *result);
-  builder.build(m_boundaries, m_distance);
-  if (!builder.removeCollisions(m_octree, m_distance)) return nullptr;
-  builder.merge(vertexMap, offsetIndex);
-  for (int v = 0; v < offsetIndex.size(); ++v) {
-    if (offsetIndex[v] >= 0) copyChannels(*result, vertexMap[v], offsetIndex[v]);
+  // On curved walls, taking out triangles that hang across a hollow leaves larger ones, and so on.
+  // So a second try keeps them.
+  for (const bool keepsStrays : {false, true}) {
+    auto result = std::make_unique<CompactMesh>(m_mesh);
+    OffsetBuilder builder(m_mesh, m_adjacency, *result);
+    builder.build(m_boundaries, m_distance);
+    if (!builder.removeCollisions(m_octree, m_distance, keepsStrays)) continue;
+    builder.merge(vertexMap, offsetIndex);
+    for (int v = 0; v < offsetIndex.size(); ++v) {
+      if (offsetIndex[v] >= 0) copyChannels(*result, vertexMap[v], offsetIndex[v]);
+    }
+    meshComputeNormals(*result);
+    return result.release();
   }
-  meshComputeNormals(*result);
-  return result.release();
+  return nullptr;
 }
 
 CompactMesh* MeshOffset::calculate(bool closedShell) {

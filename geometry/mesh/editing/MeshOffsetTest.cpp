@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <memory>
+#include <numbers>
 #include <random>
 #include <span>
 #include <vector>
@@ -166,6 +168,53 @@ TEST_F(MeshOffsetTest, DoesNotFailForRoughMeshesOfFewTriangles) {
     }
     m_cache.clear();
     EXPECT_TRUE(std::unique_ptr<CompactMesh>(offset(0.1).calculate(false))) << round;
+  }
+}
+
+// A ball with thick walls and a round hole in its top, whose rim is much finer than the rest.
+CompactMesh makeHollowBall(double inside, double hole) {
+  constexpr int kSteps = 10, kAround = 96;
+  std::vector<MeshVertex> vertices{{0, 0, -1}, {0, 0, float(-inside)}};  // the poles
+  std::vector<MeshTriangle> triangles;
+  const auto addRing = [&](double radius, double z) {
+    for (int i = 0; i < kAround; ++i) {
+      const double angle = 2 * std::numbers::pi * i / kAround;
+      vertices.push_back(
+          {float(radius * std::cos(angle)), float(radius * std::sin(angle)), float(z)});
+    }
+  };
+  const auto addArc = [&](double size, double edge, int step) {  // of the profile, up or down
+    const double top = std::numbers::pi - std::asin(edge / size);
+    for (int i = step > 0 ? 1 : kSteps; i > 0 && i <= kSteps; i += step) {
+      addRing(size * std::sin(top * i / kSteps), -size * std::cos(top * i / kSteps));
+    }
+  };
+  addArc(1, hole + 0.01, 1);
+  addRing(hole, std::sqrt(1 - (hole + 0.01) * (hole + 0.01)) - 0.01);
+  addArc(inside, hole, -1);
+  const int numRings = (int(vertices.size()) - 2) / kAround;
+  for (int i = 0; i < kAround; ++i) {
+    const int next = (i + 1) % kAround;
+    const auto at = [](int ring, int k) { return 2 + ring * kAround + k; };
+    triangles.push_back({{0, at(0, next), at(0, i)}});
+    for (int ring = 0; ring + 1 < numRings; ++ring) {
+      const int a = at(ring, i), b = at(ring, next), c = at(ring + 1, next);
+      triangles.insert(triangles.end(), {{a, b, c}, {a, c, at(ring + 1, i)}});
+    }
+    triangles.push_back({{1, at(numRings - 1, i), at(numRings - 1, next)}});
+  }
+  CompactMesh mesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
+  return mesh;
+}
+
+// Few copies are left at the rim. Taking out what hangs across there must not eat up the walls.
+TEST_F(MeshOffsetTest, KeepsCurvedWallsBesideAFineRim) {
+  m_mesh = makeHollowBall(0.7, 0.5);
+  for (const auto& [distance, expected] : {std::pair(0.06, 1.44), {0.076, 1.17}, {0.1, 0.78}}) {
+    const std::unique_ptr<CompactMesh> inside(offset(distance).calculate(false));
+    ASSERT_TRUE(inside) << distance;
+    EXPECT_NEAR(std::abs(volume(*inside)), expected, 0.1) << distance;
   }
 }
 

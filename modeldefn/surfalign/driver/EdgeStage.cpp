@@ -141,7 +141,8 @@ double missOf(const std::vector<Station>& wanted, const nq_surface* slave, int d
 // The rows may slide along the edge to come nearer to the master, away from the wanted columns.
 bool hasGained(const AlignJob& job, const std::vector<Station>& wanted, const nq_surface* before,
                const nq_surface* aligned) {
-  const double tight = tightDistance(job);
+  const double length = polygonLength(controlPoints(weightedRow(before, 0, 0)));
+  const double tight = std::min(tightDistance(job), kLeastMiss * length);  // small parts count too
   for (int depth = 0; depth <= job.continuity; ++depth)
     if (isGain(missOf(wanted, before, depth), missOf(wanted, aligned, depth),
                depth == 0 ? tight : kLeastMiss))

@@ -16,7 +16,7 @@ int alignEdge0IfItGains(const AlignJob& job, nq_surface* slave, OwnedCurve& cont
 inline bool isGain(double before, double after, double least) {
   return before > least && after < 0.9 * before;
 }
-inline constexpr double kLeastMiss = 1e-5;  // of an arm as a share of its length, or as a sine
+inline constexpr double kLeastMiss = 1e-5;  // of an arm or edge as a share of its length, or a sine
 
 // Measures edge 0 densely against the job's edge or curve, both ways, or else against the surface.
 EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave);

@@ -244,6 +244,19 @@ TEST(SurfaceAlign, ASlaveFollowsWhereOnlyItsMastersCurvatureChanges) {
   }
 }
 
+// As in a file that counts in metres; the gap is less than the kernel's tolerance.
+TEST(SurfaceAlign, MeetsTheMasterOfATinyPart) {
+  const auto tiny = [](double from, double height) {
+    return [=](double u, double v) { return 1e-5 * (hill(u, from + v / 2) + Vec(0, 0, height)); };
+  };
+  Call call;
+  call.master = surfaceLike(tiny(0.5, 0), 4, 3, 2);
+  call.slave = surfaceLike(tiny(1, 0.5), 5, 6, 2);
+  call.continuity = 0;
+  ASSERT_EQ(call.run(), kAligned);
+  EXPECT_LT(call.distance, 1e-8);
+}
+
 TEST(SurfaceAlign, DirectionMeetsARoundMasterSteeply) {
   Call call;
   call.master = copyOnUnitSquare(cylinder(100, kPi, 50));

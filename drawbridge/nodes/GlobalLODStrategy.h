@@ -17,7 +17,8 @@ class GlobalLODStrategy : public ALODStrategy {
   void ComputeLOD(QVR::Graphics::TraversalState* state, int) override;
   void PostFrame();
 
-  bool lodChanged(bool reset);  // whether a group has switched levels; true at first
+  bool lodChanged(bool reset);                // whether a group has switched levels; true at first
+  void noteChange() { m_lodChanged = true; }  // levels may be switched elsewhere, as by tracing
 
   static int GlobalLOD() { return 14; }  // the level that agents write into the traversal state
 

@@ -25,8 +25,10 @@ void NativeRenderer::renderScene() {
 
 void NativeRenderer::preRender() {
   if (!m_interpreter) return;
+  LodAgent::RTMode(isRayTraced());  // also for the passes of the shadow maps
   if (m_lodStrategy) {
     m_lodStrategy->PreFrame();
+    if (isRayTraced()) m_lodStrategy->noteChange();
     m_interpreter->SetArgument(kGLodStrategy, static_cast<ALODStrategy*>(m_lodStrategy));
   }
   if (m_rayTracer) m_rayTracer->update();
@@ -73,7 +75,6 @@ void NativeRenderer::saveViewport() {
 }
 
 bool NativeRenderer::RenderFrame() {
-  LodAgent::RTMode(isRayTraced());
   AFragment* const main = getMainFragment();
   if (!m_interpreter || !main || !m_fragments.effect || !getDevice()->IsOpen()) return false;
 

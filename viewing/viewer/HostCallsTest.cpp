@@ -166,5 +166,30 @@ TEST_F(HostCalls, LeadToThePictureOfAFreshViewer) {
   }
 }
 
+TEST_F(HostCalls, TracingSwitchesLevelsAlsoInShadows) {
+  const Ref<krScene::LodGroup> levels = makeLevels(3);
+  levels->requestPreload(true);
+  levels->setMatrix(krLinear::AffineMatrix(4));
+  add(levels, u"levels");
+  caster->resetCasterNodes();
+  caster->addCasterNode(u"levels");
+  Stand stand(*this);
+  caster = stand.viewer.addShadowCaster(caster);
+  const auto settled = [&] {
+    for (int i = 0; i < 4; ++i) frameOf(stand.viewer);
+    return frameOf(stand.viewer);
+  };
+  const Picture fine = settled();
+  auto& monitor = krSupport::PerformanceMonitor::instance();
+  monitor.setQualityMode(krSupport::PerformanceMonitor::kFixedQuality);
+  monitor.setQualityLevel(0);
+  EXPECT_GT(settled().countDifferent(fine, 6), 100);
+  stand.viewer.setEnableRT(true);
+  frameOf(stand.viewer);
+  stand.viewer.setEnableRT(false);
+  monitor.setQualityMode(krSupport::PerformanceMonitor::kFullQuality);
+  EXPECT_EQ(settled().countDifferent(fine, 6), 0);
+}
+
 }  // namespace
 }  // namespace krViewing::stage

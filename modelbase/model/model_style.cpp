@@ -122,14 +122,21 @@ void model_style::addMaterial(surface_material* material) {
   m_materials.put(nameOf(*material), material);
 }
 
+void model_style::addOwnMaterial(surface_material* material) {
+  if (!m_home) m_home.reset(m_owner, [](const model*) {});
+  material->setHome(m_home);
+  addMaterial(material);
+}
+
 surface_material* model_style::createSurfaceMaterial(const kr::Reference<label>& name) {
   if (!name) return nullptr;
-  if (!getSurfaceMaterial(name.get())) addMaterial(new surface_material(name));
+  if (!getSurfaceMaterial(name.get())) addOwnMaterial(new surface_material(name));
   return getSurfaceMaterial(name.get());
 }
 
 bool model_style::importMaterial(const surface_material* material, bool replace) {
-  material_copier copier(nullptr, *m_owner);
+  const std::shared_ptr<const model> home = material ? material->getHome() : nullptr;
+  material_copier copier(home.get(), *m_owner);
   const bool taken =
       material && takeOver(const_cast<surface_material&>(*material), copier, replace);
   replaceOriginals();
@@ -157,7 +164,7 @@ bool model_style::takeOver(surface_material& original, material_copier& copier, 
   if (taken != given) taken->copyContentFrom(given);
   if (!own) {
     taken->setAsset(original.getAsset());
-    addMaterial(taken.get());
+    copy ? addOwnMaterial(taken.get()) : addMaterial(taken.get());
   }
   if (copy) m_copies[original.getName()] = taken;
   return true;
@@ -401,7 +408,7 @@ void model_style::writeDataToTPF(tpf_write_interface& writer) const {
 
 bool model_style::readDataFromTPF(tpf_read_interface& reader) {
   const sub_packet group(reader);
-  for (const auto& material : readParts<surface_material>(reader)) addMaterial(material.get());
+  for (const auto& material : readParts<surface_material>(reader)) addOwnMaterial(material.get());
   m_substitutions = readParts<appearance_substitution>(reader);
   if (enterChunk(reader)) {
     for (const auto& shader : readParts<layered_shader>(reader)) addShader(shader);

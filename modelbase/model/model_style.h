@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <unordered_map>
 
 #include "krRTB/Signal.h"
@@ -84,6 +85,7 @@ class model_style : public model_aspect {
   static void applyMissingRules(scene_graph& top);
   void applyToExternal(scene_graph& shown) const;
   void addMaterial(surface_material* material);
+  void addOwnMaterial(surface_material* material);  // not shared with another model
   bool takeOver(surface_material& original, material_copier& copier, bool replace);
   void replaceOriginals();
   Materials withCopies(Materials materials) const;
@@ -95,6 +97,7 @@ class model_style : public model_aspect {
   template <class Change>
   void shaderModified(Change& change);
 
+  std::shared_ptr<const model> m_home;  // the model, which it doesn't hold, for its own materials
   record_table<krString::IString, surface_material> m_materials;
   // By the label of the original, which stands for it without keeping its pictures in memory.
   kr::unordered_map<kr::Reference<const label>, kr::Reference<surface_material>> m_copies;

@@ -72,7 +72,8 @@ TEST(model_style, CopiesMaterialsWithPicturesWhole) {
 
 // A library of materials is a file or a package in a folder of its own.
 TEST(model_style, ImportedPicturesAreFoundAndTheOriginalsKeepTheirNames) {
-  for (const tpf_location strategy : {kInPlace, kPackage}) {
+  for (const auto& [strategy, isAlone] :
+       {std::pair(kInPlace, false), {kPackage, false}, {kInPlace, true}, {kPackage, true}}) {
     const krOS::TestFolder home, away;
     std::optional<krOS::TestFolder> shelf(std::in_place);
     krOS::writeFile(shelf->path(u"wood.png"), "GIF8 oak");
@@ -85,7 +86,10 @@ TEST(model_style, ImportedPicturesAreFoundAndTheOriginalsKeepTheirNames) {
     const krString::IString name = original->getFilename();
 
     m->file.setFilename(home.path(u"m.tpf"));
-    EXPECT_EQ(m->style.importMaterials(library.get(), false), 1);
+    if (isAlone)
+      EXPECT_TRUE(m->style.importMaterial(library->style.getSurfaceMaterial(0), false));
+    else
+      EXPECT_EQ(m->style.importMaterials(library.get(), false), 1);
     EXPECT_EQ(m->style.importShaders(library.get(), false), 1);
     ASSERT_TRUE(save(*m, away.path(u"m.tpf"), kPackage));
     EXPECT_EQ(original->getFilename(), name);

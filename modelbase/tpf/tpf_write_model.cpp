@@ -142,6 +142,10 @@ bool tpf_write_model::writeModel(const tpf_logical_file& target, tpf& file, mode
 }
 
 bool tpf_write_model::placeFilesOf(model& source, const tpf_logical_file& target) {
+  // First, as whoever hears of it may add pictures and parts. The graph is made with the help of
+  // the fits, even if these stay out of the file.
+  if (source.sceneGraph.isOutOfDate()) source.splineFit.required(false);
+  source.sceneGraph.required(true);
   m_openModels.append(&source);
   m_openTargets.append(target.path);
   const bool placed =
@@ -172,9 +176,6 @@ bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) {
 }
 
 bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {
-  // The graph is made with the help of the fits, even if these stay out of the file.
-  if (source.sceneGraph.isOutOfDate()) source.splineFit.required(false);
-  source.sceneGraph.required(true);
   auto shapes = source.sceneGraph.getExternalShapes();
   // Of several shapes with one file, a loaded one may hold changes.
   std::ranges::stable_partition(shapes, [](const auto& shape) { return shape->getModel(); });

@@ -655,6 +655,28 @@ TEST(EditedDefinition, IsSavedWithWhatAListenerAddsMeanwhile) {
   }
 }
 
+TEST(EditedDefinition, IsSavedWithAPictureThatAListenerAddsMeanwhile) {
+  struct Painter {
+    void hear(value_modification&) {
+      if (m.style.getNumMaterials() == 0) addTexturedMaterial(m, u"wood.png");
+    }
+    model& m;
+    krRTB::SignalClient client = {};
+  };
+  const krOS::TestFolder folder, elsewhere;
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+  TestDefinition d;
+  for (const char* const name : {"a", "b"}) d.product({pointLeaf(name)});
+  d.owner->file.setFilename(folder.path(u"m.tpf"));
+  Painter painter{*d.owner};
+  d.owner->valueSignal.addCallback(new krRTB::MemberFunction(&painter, &Painter::hear),
+                                   painter.client);
+  ASSERT_TRUE(save(*d.owner, elsewhere.path(u"m.tpf"), kPackage));
+  const kr::Reference<model> read = readModel(elsewhere.path(u"m.tpf"));
+  ASSERT_EQ(read->style.getNumMaterials(), 1);
+  forEachFileChannel(*read, [&](auto& c) { EXPECT_EQ(pictureOf(*read, c), "GIF8 oak"); });
+}
+
 Lines pointsAndUnits(model& m) {
   Lines lines = visiblePoints(m);
   for (const scene_node_part* const part : nodesOf<scene_node_part>(m))

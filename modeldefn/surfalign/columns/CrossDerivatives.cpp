@@ -180,7 +180,7 @@ double surfalign::contactMiss(int order, const nq_surface* master, const nq_surf
     const auto rise = riseOf(order, master, column, EndFactors(curve.get()));
     if (!rise) continue;
     misses += rise->height * rise->height;
-    lengths += column.arm(order) * column.arm(order);
+    lengths += order * order * (column.arm(1) * column.arm(1));
   }
   return lengths > 0 ? std::sqrt(misses / lengths) : 0;
 }

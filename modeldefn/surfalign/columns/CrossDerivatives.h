@@ -40,8 +40,9 @@ namespace surfalign {
 // row 3, in any direction, so that it has G3 between those places too, as far as its knots allow.
 void evenOutThirdOrder(const nq_surface* master, nq_surface* slave);
 
-// How far row 2 of a slave that has G1 at edge 0 lies from G2, or row 3 of one that has G2 from G3,
-// as a share of its arms: the root of the mean square. 0 below that degree.
+// How far row 2 of a slave that has G1 at edge 0 lies from G2, or row 3 of one that has G2 from G3:
+// the root of the mean square, as a share of their arms if the rows lay at even distances. 0 below
+// that degree.
 double contactMiss(int order, const nq_surface* master, const nq_surface* slave);
 
 }  // namespace surfalign

@@ -205,6 +205,29 @@ TEST(SurfaceAlign, AligningAgainByParameterMovesNothing) {
   }
 }
 
+// The slave's few knots leave much of the third order, however far its row would go for the rest.
+TEST(SurfaceAlign, AligningAgainToARoundEdgeMovesNothing) {
+  const auto bead = [](double u, double v) {
+    const double turn = kPi * u, steepness = kPi / 2 * v, r = 32 + 10 * std::sin(steepness);
+    return Vec(r * std::cos(turn), r * std::sin(turn), 10 * std::cos(steepness));
+  };
+  const auto lid = [](double u, double v) {
+    const double turn = kPi * u, r = 32 - 30 * v;
+    return Vec(r * std::cos(turn), r * std::sin(turn), 10 + 3 * v + 10 * v * v);
+  };
+  Call call;
+  call.master = surfaceLike(bead, 5, 8, 2);
+  call.masterEdge = 0;
+  call.slave = surfaceLike(lid, 3, 2, 1);
+  call.careful = 1;
+  call.continuity = 3;
+  call.distTol = call.angleTol = 0.01;
+  ASSERT_EQ(call.run(), kAligned);
+  const auto first = pointsOf(call.slave);
+  ASSERT_EQ(call.run(), kAligned);
+  EXPECT_EQ(pointsOf(call.slave), first);
+}
+
 // The slave's few knots leave more of its shape along the master to wish for than its curvature.
 TEST(SurfaceAlign, ATangentSlaveGetsTheMastersCurvature) {
   const auto round = [](double height, double flare) {

@@ -11,6 +11,8 @@ namespace {
 
 constexpr int kMostRays = 1 << 24;  // a float counts no further
 
+constexpr float kSlips = 0.01f;  // the share of rays that may slip through the seams of a body
+
 int wholePackets(int rays) { return (std::clamp(rays, 1, kMostRays) + 3) / 4 * 4; }
 
 Options usable(Options options) {
@@ -45,10 +47,14 @@ void SampleContext::sampleRange(const SampleArray& array, int thread, int begin,
       const PointFlt origin = PointFlt(array.vertices[i]) + up * m_options.normalOffset;
       return m_options.adaptive ? coverAdaptive(worker, origin) : cover(worker, origin, mostHits);
     };
-    // The hits decide, as the walls within a closed body may be too far away to take light.
+    // The hits decide, as the walls within a closed body may be too far away to take light. In a
+    // closed room all rays hit on both sides: there the lighter one counts.
     Cover seen = coverOf(normal, 1);
-    if (m_options.bothSides)
-      if (const Cover behind = coverOf(-normal, seen.hits); behind.hits < seen.hits) seen = behind;
+    if (m_options.bothSides) {
+      const Cover behind = coverOf(-normal, seen.hits + kSlips);
+      const float more = behind.hits - seen.hits;
+      if (more < -kSlips || (more <= kSlips && behind.shade < seen.shade)) seen = behind;
+    }
     array.values[i] = 1 - seen.shade;
   }
 }

@@ -65,6 +65,16 @@ TEST(computeAttributes, TheRoofOfAHallIsSeenFromOutsideWhicheverWayItWasWound) {
         << side;
 }
 
+// Rays hit something on both sides, but the floor is near.
+TEST(computeAttributes, ATableInAClosedRoomIsLightWhicheverWayItWasWound) {
+  Options options{.normalOffset = 0.01f, .bothSides = true, .minCosine = 0, .useFalloff = true};
+  options.falloff = [](double distance) { return distance < 2 ? 1.0 : 0.0; };
+  for (const double side : {1, -1}) {
+    const Mesh table = makeQuad({0, 0, 1}, {side, 0, 0}, {0, 1, 0});
+    EXPECT_NEAR(bake(options, makeOccluders(kClosedBox), {table})[0], 1, 0.02) << side;
+  }
+}
+
 TEST(computeAttributes, IsTheSameOnAnyNumberOfThreadsAndSkipsMeshesWithoutNormals) {
   kr::vector<Mesh> meshes = {makeMat(1, 2), makeMat(1, 47)};
   meshes[0]->deleteNormals();

@@ -66,62 +66,71 @@ struct Corner {
 // sweep may run back, and turning by nearly half a turn twice would twist it.
 class MovingFrame {
  public:
+  // All corners, rising.
   MovingFrame(const nq_spline* c, int steps, std::vector<Corner> corners)
-      : m_c(c), m_steps(steps), m_corners(std::move(corners)) {
+      : m_c(c), m_corners(std::move(corners)) {
     nq_domain(c, m_d);
-    Frame f;
-    double P[3];
-    place(m_d[0], P, f.T);
-    nq_V_basis_3d(f.T, f.U, f.V);
-    m_frames.push_back(f);
-    for (int i = 1; i <= steps; ++i)
-      m_frames.push_back(next(m_frames.back(), station(i - 1), P, station(i), P));
+    for (double x : nqi::load(c).P) m_shortest = std::max(m_shortest, 1e-8 * std::abs(x));
+    std::vector<double> t;
+    for (int i = 1; i <= steps; ++i) t.push_back(std::lerp(m_d[0], m_d[1], double(i) / steps));
+    for (const Corner& corner : m_corners) t.push_back(corner.to);
+    std::ranges::sort(t);
+
+    Station first = place(m_d[0], 1);
+    nq_V_basis_3d(first.frame.T, first.frame.U, first.frame.V);
+    m_stations.push_back(first);
+    for (double at : t) m_stations.push_back(next(m_stations.back(), at));
   }
 
   Frame at(double t) const {
-    const double x = (t - m_d[0]) / (m_d[1] - m_d[0]) * m_steps;
-    const int i = std::clamp(int(x), 0, m_steps);
-    const double from = station(i);
-    double P[3], T[3], Q[3];
-    place(from, P, T);
-    return std::abs(t - from) > 0 ? next(m_frames[i], from, P, t, Q) : m_frames[i];
+    const auto behind = std::ranges::upper_bound(m_stations, t, {}, &Station::t);
+    const Station& last = *(behind == m_stations.begin() ? behind : behind - 1);
+    return last.t == t ? last.frame : next(last, t).frame;
   }
 
  private:
-  double station(int i) const { return m_d[0] + i * (m_d[1] - m_d[0]) / m_steps; }
-  void place(double t, double* P, double* T) const {
-    double D[3], *derivative = D;
-    const auto corner = nextCorner(t);
-    if (corner != m_corners.end() && corner->from <= t)
-      nq_eval1_n(t = corner->from, m_c, -1, 1, P, &derivative);
-    else
-      nq_eval1_1(t, m_c, P, D);
-    if (nq_V_unit(D, T, 3)) return;
+  struct Station {
+    double t, P[3];
+    Frame frame;
+  };
+
+  // With the direction behind t or before it, and nothing across.
+  Station place(double t, int side) const {
+    Station s{t, {}, {}};
+    double D[3], *derivative = D, Q[3];
+    nq_eval1_n(t, m_c, side, 1, s.P, &derivative);
+    if (nq_V_unit(D, s.frame.T, 3)) return s;
     // A curve that stands still: the direction shortly before or behind.
-    double Q[3];
     const double by = 1e-4 * (m_d[1] - m_d[0]);
-    const bool back = t + by > m_d[1];
+    const bool back = side < 0 || t + by > m_d[1];
     nq_eval1_0(back ? t - by : t + by, m_c, Q);
-    nq_V_AmB(back ? P : Q, back ? Q : P, D, 3);
-    if (!nq_V_unit(D, T, 3)) T[0] = 1, T[1] = T[2] = 0;
+    nq_V_AmB(back ? s.P : Q, back ? Q : s.P, D, 3);
+    if (!nq_V_unit(D, s.frame.T, 3)) s.frame.T[0] = 1;
+    return s;
+  }
+
+  // Across a corner only to its end.
+  Station next(const Station& last, double t) const {
+    const auto corner = std::ranges::upper_bound(m_corners, last.t, {}, &Corner::to);
+    if (corner == m_corners.end() || t < corner->from) return moved(last, place(t, 1));
+    Station before = moved(last, place(corner->from, -1));
+    if (t < corner->to) return before;
+    nq_V_copy(place(t, 1).P, before.P, 3);  // turns on the spot
+    return moved(before, place(t, 1));
   }
 
   static void reflect(const double* N, double* V) {
     const double nn = nq_v_dot(N, N, 3);
     if (nn > 0) nq_V_peq(-2 * nq_v_dot(N, V, 3) / nn, N, V, 3);
   }
-  std::vector<Corner>::const_iterator nextCorner(double t) const {
-    return std::ranges::upper_bound(m_corners, t, {}, &Corner::to);
-  }
-  Frame next(const Frame& f, double start, const double* from, double t, double* P) const {
-    Frame r;
-    double Q[3], chord[3], U[3], T[3], change[3];
-    place(t, Q, r.T);
-    const auto corner = nextCorner(start);
-    if (corner != m_corners.end() && corner->to <= t)
-      nq_V_copy(f.T, chord, 3);  // turns straight from one direction to the other
-    else
-      nq_V_AmB(Q, from, chord, 3);
+  // Gives `to` the directions across of `from`. A chord that is too short to have a direction, for
+  // all its coordinates' rounding, is taken for the tangent.
+  Station moved(const Station& from, Station to) const {
+    const Frame& f = from.frame;
+    Frame& r = to.frame;
+    double chord[3], U[3], T[3], change[3];
+    nq_V_AmB(to.P, from.P, chord, 3);
+    if (!(nq_v_len(chord, 3) > m_shortest)) nq_V_copy(f.T, chord, 3);
     nq_V_copy(f.U, U, 3);
     nq_V_copy(f.T, T, 3);
     reflect(chord, U);
@@ -131,15 +140,13 @@ class MovingFrame {
     nq_V_peq(-nq_v_dot(U, r.T, 3), r.T, U, 3);
     nq_V_unit(U, r.U, 3);
     nq_V_AxB(r.T, r.U, r.V);
-    nq_V_copy(Q, P, 3);
-    return r;
+    return to;
   }
 
   const nq_spline* m_c;
-  double m_d[2];
-  int m_steps;
-  std::vector<Corner> m_corners;  // rising
-  std::vector<Frame> m_frames;
+  double m_d[2], m_shortest = 0;
+  std::vector<Corner> m_corners;
+  std::vector<Station> m_stations;  // rising
 };
 
 // Inner parameters where the curve has a corner, or where its derivative jumps at all, rising.
@@ -255,15 +262,21 @@ class Sweep {
     // The far side of such a sweep has two corners, between which the next rib turns as well. With
     // spans of their own there, the sides of a profile would double them one by one.
     const std::vector<double> at = cornersOfRails(true), large = cornersOfRails(false);
+    std::vector<Corner> all;
     for (size_t i = 0; i < at.size(); ++i) {
       const bool both = i + 1 < at.size() && isShortAndStraight(at[i], at[i + 1]) &&
                         !(lastRibBefore(at[i + 1]) > at[i]);
       const Corner c{at[i], at[i + both]};
       const auto next = std::ranges::lower_bound(large, c.from - shortest());
-      if (small || (next != large.end() && *next < c.to + shortest())) m_corners.push_back(c);
+      const bool isLarge = next != large.end() && *next < c.to + shortest();
+      if (small || isLarge) m_corners.push_back(c);
+      if (isLarge)
+        all.push_back(c);
+      else
+        for (size_t k = i; k <= i + both; ++k) all.push_back({at[k], at[k]});
       i += both;
     }
-    m_frames.emplace(m_rail1, kSteps, m_corners);
+    m_frames.emplace(m_rail1, kSteps, std::move(all));
     double last = m_d[0];
     for (Corner& c : m_corners) {
       if (c.from < c.to)

@@ -139,6 +139,37 @@ TEST(RailSweep, AroundACorner) {
   }
 }
 
+// An upright rib is turned over backwards where the rail goes straight up behind the bend.
+TEST(RailSweep, TurnsAtTheEndOfABend) {
+  Curve rail = arc({0, 10, 0}, {0, 0, 1}, 10, {0, 0, 0}, 0, pi / 2);
+  const double corner[] = {10, 10, 0}, end[] = {10, 10, 50}, expected[] = {10, 5, 50};
+  nq_crv_app_bs(rail, nq_bs_line_2pt(corner, end, 3));
+  Surface s = sweep(rail, nullptr, {line({0, 0, 0}, {0, 0, 5})});
+  ASSERT_NE(s, nullptr);
+  double d[4], P[3];
+  nq_domain(s, d);
+  nq_eval2_0(d[2], d[3], s, P);
+  EXPECT_LE(nq_v_dist(P, expected, 3), 1e-9);
+}
+
+// Two places on the rail that differ only by rounding have no direction from one to the other.
+TEST(RailSweep, FarFromTheOrigin) {
+  for (double radius : {200, 300, 1000})
+    for (double angle : {5.7, 5.9, 2 * pi}) {
+      const std::array centre = {1e4, 2e4, 3e4}, start = {1e4 + radius, 2e4, 3e4};
+      Curve rail = arc(centre, {0, 0.6, 0.8}, radius, start, 0, angle);
+      Surface s = sweep(rail, nullptr, {line(start, {start[0] + 1, start[1], start[2]})});
+      ASSERT_NE(s, nullptr);
+      EXPECT_LE(s->nsu, 1024);
+      double d[4], P[3];
+      nq_domain(s, d);
+      for (int i = 0; i <= 999; ++i) {
+        nq_eval2_0(std::lerp(d[0], d[2], i / 999.0), d[3], s, P);
+        EXPECT_NEAR(nq_v_dist(P, centre.data(), 3), radius + 1, 1e-4);
+      }
+    }
+}
+
 TEST(RailSweep, PassesARibRightBeforeACorner) {
   const nqi::SplineArrays legs{3, 1, 2, 0, 0, {0, 1, 2}, {0, 0, 0, 100, 0, 0, 100, -100, 0}};
   Curve rail = nq_crv_bs(nqi::make(legs));

@@ -218,6 +218,7 @@ class Sweep {
   struct Place {
     double t;
     Points points;
+    Frame frame = {};  // of the rail
   };
 
   // Begins with the spans of the rails, and halves those that miss: tight bends may need stations a
@@ -277,6 +278,7 @@ class Sweep {
       i += both;
     }
     m_frames.emplace(m_rail1, kSteps, std::move(all));
+    for (Place& place : m_places) place.frame = m_frames->at(place.t);
     double last = m_d[0];
     for (Corner& c : m_corners) {
       if (c.from < c.to)
@@ -355,7 +357,7 @@ class Sweep {
 
   // The rib of one place moved to t.
   Points moved(const Place& place, double t) const {
-    const Frame from = m_frames->at(place.t), to = m_frames->at(t);
+    const Frame &from = place.frame, to = m_frames->at(t);
     double P[3], start[3], chord[3], scale = 1, turnAxis[3] = {}, cosine = 1, sine = 0;
     nq_eval1_0(t, m_rail1, P);
     nq_V_copy(place.points.data(), start, 3);

@@ -236,6 +236,11 @@ class PieceTurner {
 // Stretches that follow each other along both boundaries.
 using Run = std::vector<Stretch>;
 
+void turn(Run& run) {
+  std::ranges::reverse(run);
+  for (Stretch& stretch : run) stretch = stretch.seenFromOther();
+}
+
 // Parts of an edge that are taken, each from where to where.
 using Claims = std::set<std::pair<double, double>>;
 
@@ -600,20 +605,22 @@ int SeamFinder::findNext(int i) const {
 std::vector<Run> SeamFinder::findRuns() const {
   std::vector<Run> runs;
   std::vector<char> isDone(m_stretches.size());
-  const auto follow = [&](int first) {
-    Run run;
-    for (int i = first; i >= 0 && !isDone[i]; i = m_next[i]) {
+  const auto follow = [&](Run& run, int i) {
+    for (; i >= 0 && !isDone[i]; i = m_next[i]) {
       run.push_back(m_stretches[i]);
       isDone[i] = isDone[i ^ 1] = true;
     }
-    runs.push_back(std::move(run));
   };
-  const int n = int(m_stretches.size());
-  for (int i = 0; i < n; ++i) {
-    if (!isDone[i] && m_next[i ^ 1] < 0) follow(i);  // none before it
-  }
-  for (int i = 0; i < n; ++i) {
-    if (!isDone[i]) follow(i);
+  // From where none is before them, as links can lead to a stretch from several others. What is
+  // left, such as rings, is followed both ways.
+  for (const bool isStart : {true, false}) {
+    for (int i = 0; i < int(m_stretches.size()); ++i) {
+      if (isDone[i] || (isStart && m_next[i ^ 1] >= 0)) continue;
+      Run& run = runs.emplace_back();
+      follow(run, i ^ 1);
+      turn(run);
+      follow(run, m_next[i]);
+    }
   }
   return runs;
 }
@@ -638,8 +645,7 @@ void SeamFinder::cutMouths(Run& run) const {
       if (mouth.length > longest && mouth.isSeam()) break;
       if (isTip(run[i - 1], run[i])) run.resize(i);
     }
-    std::ranges::reverse(run);
-    for (Stretch& stretch : run) stretch = stretch.seenFromOther();
+    turn(run);
   }
 }
 

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <random>
 #include <set>
 #include <span>
 
@@ -477,6 +478,32 @@ TEST_F(MeshStitchTest, PassesOverShortEdges) {
   });
   EXPECT_TRUE(stitch(0.5));
   EXPECT_EQ(numBoundaries(), 1);
+}
+
+// Of two sheets on both sides of a line with corners, each with more vertices of its own.
+TEST_F(MeshStitchTest, ClosesGapsAlongRoughLines) {
+  constexpr int kNumCorners = 21;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> off(-1, 1);
+  for (int round = 0; round < 350; ++round) {
+    m_mesh = {};
+    float line[kNumCorners];
+    for (float& y : line) y = 0.3f * off(random);
+    for (const bool isUpper : {false, true}) {
+      const MeshVertex miss{0.04f * off(random), 0.04f * off(random), 0.04f * off(random)};
+      float between[kNumCorners];
+      for (float& t : between) t = 0.5f + 0.4f * off(random);
+      addStrip(m_mesh, 2 * kNumCorners - 2, [&](float i, float across) {
+        const int corner = int(i) / 2;
+        const float t = int(i) % 2 ? between[corner] : 0;
+        const float y = t > 0 ? std::lerp(line[corner], line[corner + 1], t) : line[corner];
+        const float end = across == isUpper ? 2 * across - 1 : y;
+        return MeshVertex{(corner + t) / 2 + miss.x, end + miss.y, miss.z};
+      });
+    }
+    EXPECT_TRUE(stitch(0.14));
+    EXPECT_EQ(numBoundaries(), 1) << round;
+  }
 }
 
 // It cannot be wound alike all around, so one gap stays.

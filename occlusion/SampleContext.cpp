@@ -36,7 +36,7 @@ SampleContext::SampleContext(int numThreads, const Options& options, const Octre
 void SampleContext::sampleRange(const SampleArray& array, int thread, int begin, int end) {
   Worker& worker = m_workers[thread];
   for (int i = begin; i < end; ++i) {
-    const VectorFlt normal = array.normals[i];
+    VectorFlt normal = array.normals[i];
     if (!(normal.length() > krLinear::epsilonTolFlt)) {
       array.values[i] = 0;
       continue;
@@ -47,10 +47,12 @@ void SampleContext::sampleRange(const SampleArray& array, int thread, int begin,
       const PointFlt origin = PointFlt(array.vertices[i]) + up * m_options.normalOffset;
       return m_options.adaptive ? coverAdaptive(worker, origin) : cover(worker, origin, mostHits);
     };
-    // The hits decide, as the walls within a closed body may be too far away to take light. In a
-    // closed room all rays hit on both sides: there the lighter one counts.
+    const float outerSide = m_options.bothSides && array.outerSides ? array.outerSides[i] : 0;
+    if (outerSide < 0) normal = -normal;
+    // The hits decide, as the walls within a body that is nearly closed may be too far away to take
+    // light. In a closed room all rays hit on both sides: there the lighter one counts.
     Cover seen = coverOf(normal, 1);
-    if (m_options.bothSides) {
+    if (m_options.bothSides && outerSide == 0) {
       const Cover behind = coverOf(-normal, seen.hits + kSlips);
       const float more = behind.hits - seen.hits;
       if (more < -kSlips || (more <= kSlips && behind.shade < seen.shade)) seen = behind;

@@ -12,6 +12,7 @@ struct SampleArray {
   const krGeom::MeshVertex* vertices = nullptr;
   const krGeom::MeshNormal* normals = nullptr;
   float* values = nullptr;
+  const float* outerSides = nullptr;  // see OuterSides.h
 };
 
 // Casts the rays of one bake. It sets the distance from which back faces count for the whole

@@ -1,6 +1,7 @@
 #include "occlusion/computeAttributes.h"
 
 #include "krOS/StopWatch.h"
+#include "occlusion/OuterSides.h"
 #include "occlusion/TaskBatcher.h"
 
 namespace krOcclusion {
@@ -19,8 +20,10 @@ void computeAttributes(const Options& options, const Octree* octree,
     if (!mesh || !mesh->getNormals() || !values[i] || values[i]->getNumComponents() != 1 ||
         values[i]->getNumElements() != mesh->getNumVertices())
       continue;
-    const SampleArray array{mesh->getNumVertices(), 0, mesh->getVertices(), mesh->getNormals(),
-                            values[i]->asFloat()};
+    const krGeom::MeshAttributes* const sides = mesh->getAttributes(outerSideAttrName());
+    const SampleArray array{mesh->getNumVertices(), 0,
+                            mesh->getVertices(),    mesh->getNormals(),
+                            values[i]->asFloat(),   sides ? sides->asFloat() : nullptr};
     items.push_back(std::make_unique<SampleArrayTaskObject>(context, array));
   }
   runItems(std::move(items), context.options().numSamples, progress);

@@ -162,8 +162,7 @@ krOcclusion::Options AmbientOcclusionAlg::optionsFor(
   krGeom::BoundingBox box;
   arrangementBoundingBox(meshes, box);
   krOcclusion::Options options = m_options;
-  const auto properties = receiver.getAppearance()->getObjectProperties();
-  options.bothSides = properties && properties->areNormalsAuto();
+  options.bothSides = areNormalsAuto(receiver);
   // Where parts lie far apart, the rays of a small one would start beyond all that covers it.
   options.normalOffset = std::min(
       options.normalOffset,

@@ -20,6 +20,19 @@ Ref<MeshGeometry> nodeOf(const krSupport::GeometryData::Meshes& patches) {
   return node;
 }
 
+// Four sides that meet in a point.
+Ref<krGeom::CompactMesh> makeRoofOverMat() {
+  const krGeom::MeshVertex corners[] = {
+      {0.1f, 0, 0}, {1.1f, 0, 0}, {1.1f, 1, 0}, {0.1f, 1, 0}, {0.6f, 0.5f, 1}};
+  const int triangles[] = {0, 1, 4, 1, 2, 4, 2, 3, 4, 3, 0, 4};
+  const Ref<krGeom::CompactMesh> roof =
+      new krGeom::CompactMesh(5, corners, nullptr, nullptr, nullptr);
+  roof->copyTriangles(4, triangles);
+  roof->allocUVArray();
+  for (int i = 0; i < 5; ++i) roof->getUVs()[i].set(corners[i].x, corners[i].y);
+  return roof;
+}
+
 enum Way { kVertices, kMeshTexture, kSurfaceTexture };
 
 // A mat at the foot of the wall. Its first patch is empty.
@@ -51,7 +64,8 @@ struct Bake {
     if (way == kVertices) {
       if (!properties || !properties->getOcclusionAttributesIndexed(0, file)) return -1;
       const std::string bytes = krOS::readFile(file);
-      EXPECT_EQ(bytes.size(), 4u + 8 + 8 + 16);
+      const auto patches = levelOf(*mat, 0).getGeometryData()->compactMeshes();
+      EXPECT_EQ(bytes.size(), 4u + 8 + 4 * patches[0]->getNumVertices() + 8 + 16);
       float value;
       std::memcpy(&value, &bytes[bytes.size() - 4], 4);
       return value;
@@ -158,6 +172,13 @@ TEST(AmbientOcclusionAlg, WithAutomaticNormalsTheLighterSideCounts) {
     EXPECT_LT(bake.run(), 0.1) << way;
     bake.mat->getAppearance()->forceDrawPropertyS(u"normal", u"automatic");
     EXPECT_GT(bake.run(), 0.9) << way;
+
+    // As the underside of a closed part it sees only the floor.
+    levelOf(*bake.mat, 0).getGeometryData()->compactMeshes()[0] = makeRoofOverMat();
+    for (const bool reversed : {true, false}) {
+      bake.mat->setPatchesOneReversed(1, reversed);
+      EXPECT_LT(bake.run(), 0.1) << way << reversed;
+    }
   }
 }
 

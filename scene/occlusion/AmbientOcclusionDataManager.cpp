@@ -9,6 +9,7 @@
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/plane/MeshScanConverter.h"
 #include "krOS/Environment.h"
+#include "occlusion/OuterSides.h"
 #include "scene/lod/LodCollapse.h"
 
 namespace krScene {
@@ -144,12 +145,23 @@ Mesh placedCopy(const Mesh& mesh, const AffineMatrixFlt& place, bool flip) {
 
 }  // namespace
 
+bool areNormalsAuto(const Node& receiver) {
+  const auto properties = receiver.getAppearance()->getObjectProperties();
+  return properties && properties->areNormalsAuto();
+}
+
 AmbientOcclusionDataManager::Record::Record(MeshGeometry& mesh, LodGroup* group)
     : mesh(&mesh),
       group(group),
       geometry(mesh.getGeometryData() ? mesh.getGeometryData() : new GeometryData),
       surfaces(group ? group->getSurfaceData() : nullptr) {
   mesh.getWorldTransform(world, true);
+}
+
+// A mirroring matrix turns normals over, too, which the flips undo.
+bool AmbientOcclusionDataManager::Record::isTurnedOver(int patch) const {
+  return areNormalsFlipped(group.get()) ^ (world.det3x3() < 0) ^
+         (group && group->getPatchesReversed().testBit(patch));
 }
 
 AmbientOcclusionDataManager::AmbientOcclusionDataManager(int casterLevelPercent,
@@ -286,7 +298,20 @@ Mesh AmbientOcclusionDataManager::makeFloor(float floorZ, krGeom::BoundingBox bo
   return floor;
 }
 
-// Receivers. A mirroring matrix turns normals over, which the flips undo.
+// Receivers
+
+// For textures, as each holds one value for a place, whatever the side.
+void AmbientOcclusionDataManager::findOuterSides(const Record& record,
+                                                 const GeometryData::Meshes& patches,
+                                                 OcclusionSurfaces& found) const {
+  kr::vector<Mesh> placed;
+  for (int i = 0; i < found.surfaces.size(); ++i)
+    placed.append(placedCopy(i < patches.size() ? patches[i] : nullptr, placeOf(record),
+                             record.isTurnedOver(i)));
+  krOcclusion::findOuterSides(placed);
+  for (int i = 0; i < placed.size(); ++i)
+    found.surfaces[i].outerSide = krOcclusion::commonOuterSide(*placed[i]);
+}
 
 OcclusionSurfaces AmbientOcclusionDataManager::getSurfaces(LodGroup& group) {
   OcclusionSurfaces result;
@@ -296,7 +321,6 @@ OcclusionSurfaces AmbientOcclusionDataManager::getSurfaces(LodGroup& group) {
   requestLoad(record.geometry, nullptr, true);
   const GeometryData::Meshes meshes = patchesOf(*record.geometry);
   const bool opposed = m_reverseTest && meshesOpposeSurfaces(*record.surfaces, meshes);
-  const bool flip = areNormalsFlipped(&group) ^ opposed ^ (record.world.det3x3() < 0);
 
   for (int i = 0; i < record.surfaces->size(); ++i) {
     result.surfaces.append(krOcclusion::Surface());
@@ -310,13 +334,13 @@ OcclusionSurfaces AmbientOcclusionDataManager::getSurfaces(LodGroup& group) {
       surface.surface = result.kernelSurfaces.back().get();
     }
     surface.transform = placeOf(record);
-    surface.reverseNormals =
-        flip ^ datum->areNormalsFlipped() ^ group.getPatchesReversed().testBit(i);
+    surface.reverseNormals = record.isTurnedOver(i) ^ opposed ^ datum->areNormalsFlipped();
     surface.mesh = meshes[i];
     auto& octree = result.octrees.emplace_back(std::make_unique<krOcclusion::Octree>());
     octree->initialize(meshes[i].get(), maxVertexPerVoxel(meshes[i]->getNumVertices()));
     surface.meshOctree = octree.get();
   }
+  if (areNormalsAuto(group)) findOuterSides(record, meshes, result);
   return result;
 }
 
@@ -330,20 +354,23 @@ void AmbientOcclusionDataManager::getPolys(MeshGeometry& mesh, const LodGroup* g
   const bool asTextures = surfaces && std::ranges::all_of(patches, [](const Mesh& patch) {
                             return !hasVertices(patch) || hasUniqueUVs(*patch);
                           });
-  const bool flipAll = areNormalsFlipped(group) != (record.world.det3x3() < 0);
-
   for (int i = 0; i < patches.size(); ++i) {
-    const bool flip = flipAll != (group && group->getPatchesReversed().testBit(i));
     if (asTextures) {
-      surfaces->surfaces.append(
-          {.transform = placeOf(record), .mesh = withNormals(patches[i]), .reverseNormals = flip});
+      surfaces->surfaces.append({.transform = placeOf(record),
+                                 .mesh = withNormals(patches[i]),
+                                 .reverseNormals = record.isTurnedOver(i)});
       continue;
     }
-    const Mesh copy = placedCopy(patches[i], placeOf(record), flip);
+    const Mesh copy = placedCopy(patches[i], placeOf(record), record.isTurnedOver(i));
     polys.meshes.append(copy);
     polys.attributes.append(
         hasVertices(copy) ? copy->allocAttributes(mesh.getUniqueId().asUTF8(), 1) : nullptr);
   }
+  if (!areNormalsAuto(group ? static_cast<const Node&>(*group) : mesh)) return;
+  if (asTextures)
+    findOuterSides(record, patches, *surfaces);
+  else
+    krOcclusion::findOuterSides(polys.meshes);
 }
 
 void AmbientOcclusionDataManager::releaseReceiverData(LodGroup& group) {

@@ -23,6 +23,9 @@ struct OcclusionPolys {
   kr::vector<krGeom::MeshAttributes*> attributes;
 };
 
+// Whether its normals may point to either side of its surface.
+bool areNormalsAuto(const Node& receiver);
+
 // Finds the nodes that cast and receive occlusion in one bake, pages their geometry in one receiver
 // at a time, and hands it out in the space of the bake. It changes nothing in the scene.
 //
@@ -75,6 +78,7 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
  private:
   struct Record {
     Record(MeshGeometry& mesh, LodGroup* group);
+    bool isTurnedOver(int patch) const;
 
     kr::Reference<MeshGeometry> mesh;
     kr::Reference<LodGroup> group;  // null unless the mesh is a level
@@ -85,6 +89,8 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
 
   void addCaster(const Record& record);
   krLinear::AffineMatrixFlt placeOf(const Record& record) const;
+  void findOuterSides(const Record& record, const krSupport::GeometryData::Meshes& patches,
+                      OcclusionSurfaces& found) const;
   kr::Reference<krGeom::CompactMesh> makeFloor(float floorZ, krGeom::BoundingBox box) const;
 
   kr::Reference<Node> m_root;

@@ -120,10 +120,11 @@ bool meshMakeOriented(CompactMesh& mesh, const MeshAdjTris& adjacency) {
 
 // Goes over each piece edge by edge. It is closed if all its triangles have three neighbours and
 // agree on their winding; where more than two meet at an edge, some always disagree.
-void meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency) {
+BitVector meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency) {
   enum Side : char { kUnseen, kKept, kTurned };
   std::vector<Side> sides(mesh.getNumTriangles());
   std::vector<int> piece;
+  BitVector closed(mesh.getNumTriangles());
   bool reversed = false;
   for (int first = 0; first < mesh.getNumTriangles(); ++first) {
     if (sides[first] != kUnseen) continue;
@@ -148,10 +149,13 @@ void meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency) {
     }
     if (!isClosed) continue;
     const Side wrong = volume < 0 ? kKept : kTurned;
-    for (const int t : piece)
+    for (const int t : piece) {
+      closed.setBit(t);
       if (sides[t] == wrong) turn(mesh, t), reversed = true;
+    }
   }
   if (reversed) tellTurned(mesh);
+  return closed;
 }
 
 }  // namespace krGeom

@@ -35,8 +35,8 @@ class MeshOrient {
 bool meshOriented(const CompactMesh& mesh, const MeshAdjTris& adjacency);
 bool meshMakeOriented(CompactMesh& mesh, const MeshAdjTris& adjacency);  // false when it cannot
 
-// Turns the triangles of each closed piece so that it encloses a positive volume. Elsewhere neither
-// side is the outer one, and all stays as it is.
-void meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency);
+// Turns the triangles of each closed piece so that it encloses a positive volume, and returns them.
+// Elsewhere neither side is the outer one, and all stays as it is.
+BitVector meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency);
 
 }  // namespace krGeom

@@ -290,7 +290,13 @@ class EndJoiner {
       const double reach = std::min(m_reach, gap.length + kRounding * m_reach);
       goToCorner(*gap.from, true, reach);
       goToCorner(*gap.to, false, reach);
-      if (gap.length > m_reach || isCorner(*gap.from) || isCorner(*gap.to)) continue;
+      if (gap.length > m_reach) {
+        // A seam that ends just behind a corner would leave a sliver there.
+        goToCorner(*gap.from, false, m_reach);
+        goToCorner(*gap.to, true, m_reach);
+      } else if (isCorner(*gap.from) || isCorner(*gap.to)) {
+        continue;
+      }
       goToVertex(*gap.from, m_reach);
       goToVertex(*gap.to, m_reach);
     }

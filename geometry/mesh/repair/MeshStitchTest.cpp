@@ -148,6 +148,30 @@ TEST_F(MeshStitchTest, LeavesNoSliversAtBluntCorners) {
   }
 }
 
+// The edges behind both ends of their seam turn away only slowly.
+TEST_F(MeshStitchTest, LeavesNoSliversBetweenHexagons) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> off(-0.01, 0.01);
+  for (int round = 0; round < 20; ++round) {
+    std::vector<MeshVertex> vertices;
+    std::vector<MeshTriangle> triangles;
+    for (const float x : {0.f, std::sqrt(3.f)}) {
+      const int centre = int(vertices.size());
+      vertices.push_back({x, 0, 0});
+      for (int k = 0; k < 6; ++k) {
+        const float angle = (k + 0.5f) * std::numbers::pi_v<float> / 3;
+        vertices.push_back(
+            {x + std::cos(angle) + off(random), std::sin(angle) + off(random), off(random)});
+        triangles.push_back({centre, centre + 1 + k, centre + 1 + (k + 1) % 6});
+      }
+    }
+    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+    EXPECT_TRUE(stitch(0.05));
+    EXPECT_EQ(m_mesh.getNumVertices(), 12) << round;
+  }
+}
+
 // Faces lie nearer to some on the other side of the wall than the tolerance, and run along them.
 TEST_F(MeshStitchTest, KeepsWallsThinnerThanTheTolerance) {
   const struct {

@@ -93,6 +93,7 @@ bool tpf_write_model::perform() {
   } else {  // what went into a device or a pipe can't be read again
     for (const auto& undo : m_undos) undo();
   }
+  for (const auto& act : m_afterwards) act();
   if (!succeeded)
     for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
 
@@ -100,6 +101,7 @@ bool tpf_write_model::perform() {
   m_heldBackModels.clear();
   m_movedModels.clear();
   m_undos.clear();
+  m_afterwards.clear();
   m_renamed.clear();
   m_copiedTextures.clear();
   m_savedModels.clear();
@@ -293,6 +295,18 @@ IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_f
   return leadsThere ? name : absolutePath(file.name);
 }
 
+// The model goes on with the full name, which holds wherever it is saved next. Its file gets the
+// one that the picture had before, if that leads to it from there, and so can be moved along with
+// it. Empty for none.
+IString tpf_write_model::nameOfImported(const IString& nameBefore, const tpf_original_file& file,
+                                        const tpf_logical_file& owner) const {
+  const IString path = pathFrom(owner, nameBefore);
+  const bool leadsThere =
+      krOS::doesFileExist(path) &&
+      (!krOS::doesFileExist(file.name) || isSameFile(file.name, path) || file.isEqualTo(path));
+  return leadsThere ? nameBefore : IString();
+}
+
 void tpf_write_model::rename(external_shape& shape, const IString& name) {
   m_renamed.insert(&shape);
   if (name == shape.name()) return;  // nobody need hear of it
@@ -310,11 +324,18 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
     const auto rename = [&](const IString& name) {
       m_renamed.insert(&channel);
       if (name == channel.getFilename()) return;
-      m_undos.append([&channel, old = channel.getFilename()] { channel.setFilename(old); });
+      m_undos.append(
+          [&channel, old = channel.getFilename(), before = channel.getNameBeforeImport()] {
+            channel.setFilename(old, before);
+          });
       channel.setFilename(name);
     };
     if (!goesAlong(original, requested)) {
-      rename(nameOfLeft(channel.getFilename(), original, target));
+      const IString& before = channel.getNameBeforeImport();
+      if (before.isEmpty()) return rename(nameOfLeft(channel.getFilename(), original, target));
+      m_renamed.insert(&channel);
+      channel.setNameInFiles(nameOfImported(before, original, target));
+      m_afterwards.append([&channel] { channel.setNameInFiles({}); });
       return;
     }
     tpf_logical_file copy;

@@ -282,44 +282,41 @@ class EndJoiner {
       const bool isShort = !seam.isAround && m_edges.wayFrom(seam.from, seam.to) <= m_reach &&
                            !isWholeSide(seam.from, seam.to) &&
                            !isWholeSide(seam.otherTo, seam.otherFrom);
-      m_parts.push_back(partOf(seam.from, seam.to, isShort));
-      m_parts.push_back(partOf(seam.otherTo, seam.otherFrom, isShort));
+      const End from{&seam.from, &seam.otherFrom}, to{&seam.to, &seam.otherTo};
+      m_parts.push_back(partOf(from, to, isShort));
+      m_parts.push_back(partOf(to.seenFromOther(), from.seenFromOther(), isShort));
     }
     findGaps();
-    for (const Gap& gap : m_gaps) {
-      const double reach = std::min(m_reach, gap.length + kRounding * m_reach);
-      goToCorner(*gap.from, true, reach);
-      goToCorner(*gap.to, false, reach);
-      if (gap.length > m_reach) {
-        // A seam that ends just behind a corner would leave a sliver there.
-        goToCorner(*gap.from, false, m_reach);
-        goToCorner(*gap.to, true, m_reach);
-      } else if (isCorner(*gap.from) || isCorner(*gap.to)) {
-        continue;
-      }
-      goToVertex(*gap.from, m_reach);
-      goToVertex(*gap.to, m_reach);
-    }
+    for (const Gap& gap : m_gaps) moveEnds(*gap.from.place, *gap.to.place, gap.length);
     // To and fro, as a corner can be at either end of several gaps.
     const auto close = [&](const Gap& gap) { this->close(gap); };
     std::ranges::for_each(m_gaps, close);
     std::for_each(m_gaps.rbegin(), m_gaps.rend(), close);
+    for (BoundarySeam& seam : seams) {
+      seam.isRing |= seam.isAround && seam.from == seam.to && seam.otherFrom == seam.otherTo;
+    }
   }
 
  private:
+  struct End {  // of a seam
+    BoundaryPlace *place, *other;
+
+    End seenFromOther() const { return {other, place}; }
+  };
   struct Part {  // of a boundary, on one side of a seam
-    BoundaryPlace *start, *end;
+    End start, end;
     double offset, length;
     bool isShort;
   };
   struct Gap {
-    BoundaryPlace *from, *to;
+    End from, to;
     double length;
   };
 
   static BoundaryPlace startOf(const Edge& edge) { return {edge.boundary, edge.k, 0}; }
-  Part partOf(BoundaryPlace& start, BoundaryPlace& end, bool isShort) const {
-    return {&start, &end, m_edges.offsetOf(start), m_edges.wayFrom(start, end), isShort};
+  Part partOf(const End& start, const End& end, bool isShort) const {
+    return {start, end, m_edges.offsetOf(*start.place), m_edges.wayFrom(*start.place, *end.place),
+            isShort};
   }
   bool isCorner(const BoundaryPlace& place) const {
     return place.t == 0 && m_edges.hasCorner(m_edges[place]);
@@ -335,12 +332,13 @@ class EndJoiner {
 
   void findGaps() {
     std::ranges::sort(m_parts, {}, [](const Part& part) {
-      return std::tuple(part.start->boundary, part.offset, part.length);
+      return std::tuple(part.start.place->boundary, part.offset, part.length);
     });
     for (std::size_t i = 0, first = 0; i < m_parts.size(); ++i) {
       const Part& part = m_parts[i];
-      const int boundary = part.start->boundary;
-      const bool isLast = i + 1 == m_parts.size() || m_parts[i + 1].start->boundary != boundary;
+      const int boundary = part.start.place->boundary;
+      const bool isLast =
+          i + 1 == m_parts.size() || m_parts[i + 1].start.place->boundary != boundary;
       const Part& next = m_parts[isLast ? first : i + 1];
       const double end = part.offset + part.length - (isLast ? m_edges.lengthOf(boundary) : 0);
       if (part.isShort) m_gaps.push_back({part.start, part.end, 0});
@@ -373,13 +371,31 @@ class EndJoiner {
     if (way <= reach) place = startOf(*edge);
   }
 
+  // From a gap's ends to the corners or vertices near them.
+  void moveEnds(BoundaryPlace& from, BoundaryPlace& to, double length) const {
+    const double reach = std::min(m_reach, length + kRounding * m_reach);
+    goToCorner(from, true, reach);
+    goToCorner(to, false, reach);
+    if (length > m_reach) {
+      // A seam that ends just behind a corner would leave a sliver there.
+      goToCorner(from, false, m_reach);
+      goToCorner(to, true, m_reach);
+    } else if (isCorner(from) || isCorner(to)) {
+      return;
+    }
+    goToVertex(from, m_reach);
+    goToVertex(to, m_reach);
+  }
+
   void close(const Gap& gap) const {
-    if (gap.length > m_reach) return;
-    const int from = rankOf(*gap.from), to = rankOf(*gap.to);
+    // What the other side has nothing beside would stay open for good.
+    const bool isClosedBeside = *gap.from.other == *gap.to.other;
+    if (gap.length > (isClosedBeside ? 2 * m_reach : m_reach)) return;
+    const int from = rankOf(*gap.from.place), to = rankOf(*gap.to.place);
     if (from < to)
-      *gap.from = *gap.to;
+      *gap.from.place = *gap.to.place;
     else if (to < kCorner)
-      *gap.to = *gap.from;
+      *gap.to.place = *gap.from.place;
   }
 
   const BoundaryEdges& m_edges;
@@ -634,8 +650,8 @@ std::vector<Run> SeamFinder::findRuns() const {
 // ---- Seams
 
 // Where the sides of a sharp tip meet, the edges behind it lie beside each other as well, until
-// they are too far apart or one of them turns away. A seam that went on there would fold the tip,
-// and its sides, however well they fit, would come after others.
+// they are too far apart or one of them turns away. A seam that went on there would
+// fold the tip, and its sides, however well they fit, would come after others.
 void SeamFinder::cutMouths(Run& run) const {
   constexpr double kLongest = 10;  // times the gap; sides that part more slowly count as a seam
   const auto isTip = [&](const Stretch& before, const Stretch& s) {

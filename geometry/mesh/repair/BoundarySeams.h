@@ -11,6 +11,8 @@ namespace krGeom {
 struct BoundaryPlace {
   int boundary, k;
   double t;
+
+  bool operator==(const BoundaryPlace&) const = default;
 };
 
 // A stretch of a boundary and the one that runs against it on the other side of a gap, which can

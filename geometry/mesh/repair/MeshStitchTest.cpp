@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <complex>
 #include <functional>
 #include <numbers>
 #include <random>
@@ -169,6 +170,37 @@ TEST_F(MeshStitchTest, LeavesNoSliversBetweenHexagons) {
     m_mesh.copyTriangles(int(triangles.size()), triangles.data());
     EXPECT_TRUE(stitch(0.05));
     EXPECT_EQ(m_mesh.getNumVertices(), 12) << round;
+  }
+}
+
+// Their sides have vertices of their own, and the corners miss each other by more than the gap
+// beside them is wide.
+TEST_F(MeshStitchTest, ClosesPyramidsThatLieBaseToBase) {
+  std::mt19937 random(20);
+  std::uniform_real_distribution<float> off(-1, 1);
+  for (int round = 0; round < 250; ++round) {
+    const int numCorners = 3 + round % 2;
+    std::vector<MeshVertex> vertices;
+    std::vector<MeshTriangle> triangles;
+    for (const int top : {-1, 1}) {
+      const MeshVertex miss{0.04f * off(random), 0.04f * off(random), 0.04f * off(random)};
+      const int first = int(vertices.size()), apex = first + 2 * numCorners;
+      for (int k = 0; k < 2 * numCorners; ++k) {
+        const auto corner = [&](int i) {
+          return std::polar(1.f, 2 * std::numbers::pi_v<float> * i / numCorners);
+        };
+        const float t = k % 2 ? 0.5f + 0.45f * off(random) : 0;
+        const std::complex<float> p = (1 - t) * corner(k / 2) + t * corner(k / 2 + 1);
+        vertices.push_back({p.real() + miss.x, p.imag() + miss.y, miss.z});
+        const int a = first + k, b = first + (k + 1) % (2 * numCorners);
+        triangles.push_back({top > 0 ? a : b, top > 0 ? b : a, apex});
+      }
+      vertices.push_back({0, 0, float(top)});
+    }
+    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+    EXPECT_TRUE(stitch(0.14));
+    EXPECT_EQ(numBoundaries(), 0) << round;
   }
 }
 

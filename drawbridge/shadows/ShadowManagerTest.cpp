@@ -307,6 +307,21 @@ TEST_F(Shadows, OfALargerLampAreSofter) {
   }
 }
 
+// However soft they are farther away, and though its other side is lit.
+TEST_F(Shadows, BeginDarkAtTheFootOfAWall) {
+  light->setProperty(Node::kEnvironment, true);
+  ground->setProperty(Node::kEnvironment, true);
+  const kr::Reference<Block> wall(new Block({{-2, -200, 0}, {0, 200, 150}}, u"wall"));
+  wall->mirror(*worlds, meter);
+  mirror();
+  aim(Light::kDirectionalLight, {-300, 10, 500});
+  const auto caster = addCaster(ShadowCaster::kShadowTypeELGS, u"wall");
+  caster->setShadowMapSize(1024);
+  caster->setLightRadius(0.3f);
+  const std::vector<Color> pixels = draw(*ground, *caster);
+  EXPECT_LT(pixels[kPixels * (kPixels + 1) / 2].x, 0.2f);
+}
+
 TEST_F(Shadows, LeaveSidesThatLightGrazes) {
   mirror();
   const auto caster = addCaster(ShadowCaster::kShadowTypePCF);

@@ -177,7 +177,8 @@ void registerMapEffects() {
   float2 uv = float2(0.5 + 0.5 * p.x / p.w, 0.5 - 0.5 * p.y / p.w);
   float depth = max((view.z - gDepthRangeInfo.z) * gDepthRangeInfo.y - 0.002, 0.0);
   // Casters count whose penumbra reaches this place; that of the nearest to the light is the
-  // widest. Few samples meet a small caster, so the middle of all casters counts as one more.
+  // widest. Few samples meet a small caster, so the middle of all casters counts as one more. What
+  // hides the place itself, at the first sample, counts most: shadows begin sharp at a wall's foot.
   float toCasters = gDepthRangeInfo.z * gDepthRangeInfo.y;
   float widest = gShadowParameters.z * depth / toCasters;
   float sum = clamp(gDepthRangeInfo.w * gDepthRangeInfo.y - toCasters, 0.0, depth), count = 1.0;
@@ -186,8 +187,9 @@ void registerMapEffects() {
     float caster = tex2D(samp, uv + away * float2(cos(round), sin(round))).r;
     bool reaches = away * (caster + toCasters) <= gShadowParameters.z * (depth - caster);
     if (caster <= 0.0 || caster >= depth || !reaches) continue;
-    sum += caster;
-    count += 1.0;
+    float weight = i == 0 ? 8.0 : 1.0;
+    sum += weight * caster;
+    count += weight;
   }
   float mean = sum / count;
   float radius = gShadowParameters.z * max(depth - mean, 0.0) / (mean + toCasters);
@@ -201,15 +203,17 @@ void registerMapEffects() {
   FragmentBuilder(u"BlurTheRadius",
                   R"(float4 blurTheRadius(texture2D gBlurRadiusMapTex, sampler2D samp,
     float2 gKernel9sArray[9], float3 U0) {
+  // Hidden places ask only hidden ones, as the lit ground before a wall knows nothing of its foot.
   float4 here = tex2D(samp, U0.xy);
   float reach = max(here.r, 4.0 / float(textureSize(samp, 0).x));
   float sum = here.r, count = here.r > 0.0 ? 1.0 : 0.0;
   for (int i = 0; i < 9; ++i) {
-    float radius = tex2D(samp, U0.xy + gKernel9sArray[i] * reach).r;
-    sum += radius;
-    count += radius > 0.0 ? 1.0 : 0.0;
+    float2 there = tex2D(samp, U0.xy + gKernel9sArray[i] * reach).rg;
+    float weight = there.r > 0.0 ? lerp(1.0, there.g, here.g) : 0.0;
+    sum += weight * there.r;
+    count += weight;
   }
-  return float4(sum / max(count, 1.0), here.g, 0.0, 1.0);
+  return float4(sum / max(count, 0.001), here.g, 0.0, 1.0);
 })")
       .Register();
   // 50 samples leave gaps in a wide blur, and thin casters streaks. So neighbours look into 16

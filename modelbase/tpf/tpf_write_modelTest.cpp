@@ -280,13 +280,18 @@ TEST(tpf_write_model, SavedElsewhereTheModelTakesWhatIsBroughtThereLater) {
   }
 }
 
-TEST(tpf_write_model, PartsThatAreGatheredKeepTheirOwnPictures) {
-  const TestFolder folder, elsewhere;
-  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
-  krOS::writeFile(elsewhere.path(u"wood.png"), "GIF8 fir");
+// As part.tpf, with its picture as wood.png.
+void addPart(const TestFolder& folder, const std::string& picture) {
+  krOS::writeFile(folder.path(u"wood.png"), picture);
   const kr::Reference<model> part = new model;
   addTexturedMaterial(*part, u"wood.png");
   ASSERT_TRUE(save(*part, folder.path(u"part.tpf")));
+}
+
+TEST(tpf_write_model, PartsThatAreGatheredKeepTheirOwnPictures) {
+  const TestFolder folder, elsewhere;
+  addPart(folder, "GIF8 oak");
+  krOS::writeFile(elsewhere.path(u"wood.png"), "GIF8 fir");
   const kr::Reference<model> m = modelShowing({u"part.tpf"});
   m->file.setFilename(folder.path(u"top.tpf"));
   tpf_write_model writer(m.get(), elsewhere.path(u"top.tpf"));
@@ -301,10 +306,7 @@ TEST(tpf_write_model, PartsThatAreGatheredKeepTheirOwnPictures) {
 TEST(tpf_write_model, PicturesThatFollowTheirPartsLaterStayApart) {
   const TestFolder folder, parts, elsewhere;
   krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
-  krOS::writeFile(parts.path(u"wood.png"), "GIF8 fir");
-  const kr::Reference<model> part = new model;
-  addTexturedMaterial(*part, u"wood.png");
-  ASSERT_TRUE(save(*part, parts.path(u"part.tpf")));
+  addPart(parts, "GIF8 fir");
   const kr::Reference<model> m = modelShowing({parts.path(u"part.tpf").asWChar()});
   addTexturedMaterial(*m, u"wood.png");
   m->file.setFilename(folder.path(u"top.tpf"));
@@ -325,10 +327,7 @@ TEST(tpf_write_model, PicturesThatFollowTheirPartsLaterStayApart) {
 TEST(tpf_write_model, PicturesThatStayInTheirPlaceAreNotRead) {
   const TestFolder folder;
   const int size = 1 << 24;
-  krOS::writeFile(folder.path(u"wood.png"), "GIF8" + std::string(size, 'x'));
-  const kr::Reference<model> part = new model;
-  addTexturedMaterial(*part, u"wood.png");
-  ASSERT_TRUE(save(*part, folder.path(u"part.tpf")));
+  addPart(folder, "GIF8" + std::string(size, 'x'));
   const kr::Reference<model> m = modelShowing({u"part.tpf"});
   m->file.setFilename(folder.path(u"top.tpf"));
   tpf_write_model writer(m.get(), folder.path(u"top.tpf"));

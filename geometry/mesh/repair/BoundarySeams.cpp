@@ -271,8 +271,13 @@ class EndJoiner {
   EndJoiner(const BoundaryEdges& edges, double reach) : m_edges(edges), m_reach(reach) {}
 
   void join(std::vector<BoundarySeam>& seams) {
+    std::vector<BoundarySeam*> longSeams;  // they go around if their ends meet
     for (BoundarySeam& seam : seams) {
       if (seam.isRing) continue;
+      if (seam.isAround ||
+          m_edges.wayFrom(seam.from, seam.to) > m_edges.lengthOf(seam.from.boundary) / 2) {
+        longSeams.push_back(&seam);
+      }
       // Where a gap grows wider than the tolerance just behind a vertex, an edge without length
       // would be left.
       for (auto* place : {&seam.from, &seam.to, &seam.otherFrom, &seam.otherTo}) {
@@ -292,8 +297,8 @@ class EndJoiner {
     const auto close = [&](const Gap& gap) { this->close(gap); };
     std::ranges::for_each(m_gaps, close);
     std::for_each(m_gaps.rbegin(), m_gaps.rend(), close);
-    for (BoundarySeam& seam : seams) {
-      seam.isRing |= seam.isAround && seam.from == seam.to && seam.otherFrom == seam.otherTo;
+    for (BoundarySeam* seam : longSeams) {
+      seam->isRing = seam->from == seam->to && seam->otherFrom == seam->otherTo;
     }
   }
 
@@ -590,11 +595,13 @@ void SeamFinder::linkStretches() {
 }
 
 // The nearest stretch that goes on along both boundaries where this one ends, or -1. They need not
-// touch: where a boundary turns, some of it lies beside nothing, but less than either of them.
+// touch: where a boundary turns, some of it lies beside nothing, but less than either of them, or
+// than half the gap where the edges are shorter still.
 int SeamFinder::findNext(int i) const {
   const Stretch& last = m_stretches[i];
   const double size = lengthOf(last), sizeOfOther = lengthOfOther(last);
-  double nearest = std::min(m_tolerance, size);
+  const auto reachOf = [&](const Stretch& s) { return std::max(lengthOf(s), s.gap / 2); };
+  double nearest = std::min(m_tolerance, reachOf(last));
   int next = -1, e = last.edge;
   double toEdge = -last.to * m_edges[e].length;  // from the end of this one
   do {
@@ -614,7 +621,7 @@ int SeamFinder::findNext(int i) const {
       const double ways = std::abs(way) + std::abs(wayOfOther);
       const double reach =
           kReach * std::max(last.gap, s.gap) + kRounding * std::min(size, lengthOf(s));
-      if (!(ways < std::min(nearest, lengthOf(s)) && distanceBetween(last, s) <= reach)) continue;
+      if (!(ways < std::min(nearest, reachOf(s)) && distanceBetween(last, s) <= reach)) continue;
       nearest = ways;
       next = j;
     }

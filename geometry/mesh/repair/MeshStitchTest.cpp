@@ -562,6 +562,30 @@ TEST_F(MeshStitchTest, ClosesGapsAlongRoughLines) {
   }
 }
 
+// Of two half rings, one in the other.
+TEST_F(MeshStitchTest, ClosesGapsWiderThanTheEdgesAreLong) {
+  constexpr int kNumEdges = 150;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> off(-1, 1);
+  for (int round = 0; round < 60; ++round) {
+    m_mesh = {};
+    for (const float radius : {0.5f, 1.f}) {
+      const MeshVertex miss{0.04f * off(random), 0.04f * off(random), 0.04f * off(random)};
+      float angles[kNumEdges + 1];
+      for (int i = 0; i <= kNumEdges; ++i) {
+        const float step = i % kNumEdges == 0 ? 0 : 0.45f * off(random);
+        angles[i] = std::numbers::pi_v<float> * (i + step) / kNumEdges;
+      }
+      addStrip(m_mesh, kNumEdges, [&](float i, float across) {
+        const float angle = angles[int(i)], r = radius + across / 2;
+        return MeshVertex{r * std::cos(angle) + miss.x, r * std::sin(angle) + miss.y, miss.z};
+      });
+    }
+    EXPECT_TRUE(stitch(0.14));
+    EXPECT_EQ(numBoundaries(), 1) << round;
+  }
+}
+
 // It cannot be wound alike all around, so one gap stays.
 TEST_F(MeshStitchTest, JoinsATwistedBandAsFarAsPossible) {
   for (int piece = 0; piece < 3; ++piece) {

@@ -48,7 +48,7 @@ model_file::~model_file() = default;
 
 void model_file::setFilename(const IString& path) {
   if (isFilenameInPackage(path)) return setFilename(kPackagePrefix, entryName(path));
-  const Filename name(path);
+  const Filename name(directPath(path));
   setFilename(name.dirname().getPath(), name.basename());
 }
 
@@ -83,10 +83,13 @@ bool model_file::isAbsolutePath(const IString& name) {
 bool model_file::expandFilename(const IString& name, IString& expanded) const {
   expanded = name;
   if (isFilenameInPackage(expanded)) return false;
-  // An empty file there only keeps its name for another one that is being saved.
   const IString relative = relativeNameOf(name);
-  if (relative != name && ioBufferedStream::fileSize(Filename::join(m_base, relative)) > 0)
-    expanded = relative;
+  if (relative != name) {
+    // An empty file there only keeps its name for another one that is being saved.
+    const bool isThere = ioBufferedStream::fileSize(Filename::join(m_base, relative)) > 0;
+    // The folder where a ".." starts may be gone.
+    expanded = isThere ? relative : Filename(name).getPath();
+  }
   nativeSlashes(expanded);
   if (!isAbsolutePath(expanded)) expanded = Filename::join(m_base, expanded);
   return true;

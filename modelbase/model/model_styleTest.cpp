@@ -106,28 +106,31 @@ TEST(model_style, ImportedPicturesAreFoundAndTheOriginalsKeepTheirNames) {
 }
 
 // The model is new, or gets its file name between the import and the first saving.
-TEST(model_style, SavedBesideTheLibraryImportedPicturesMoveAlong) {
-  for (const bool isNamed : {false, true}) {
-    const krOS::TestFolder folder, elsewhere;
-    krOS::Filename(folder.path(u"project")).makeDir();
-    krOS::writeFile(folder.path(u"project/wood.png"), "GIF8 oak");
-    krOS::writeFile(elsewhere.path(u"wood.png"), "GIF8 fir");
-    model library;
-    library.file.setFilename(folder.path(u"project/library.tpf"));
-    addTexturedMaterial(library, u"wood.png");
-    const kr::Reference<model> m = new model;
-    EXPECT_EQ(m->style.importMaterials(&library, false), 1);
-    const auto expectOakIn = [](const krString::IString& path) {
-      const kr::Reference<model> saved = readModel(path);
-      forEachFileChannel(*saved, [&](auto& c) { EXPECT_EQ(pictureOf(*saved, c), "GIF8 oak"); });
-    };
-    if (isNamed) m->file.setFilename(elsewhere.path(u"m.tpf"));
-    ASSERT_TRUE(save(*m, elsewhere.path(u"m.tpf")));
-    expectOakIn(elsewhere.path(u"m.tpf"));
-    ASSERT_TRUE(save(*m, folder.path(u"project/m.tpf")));
-    ASSERT_EQ(krOS::fileRename(folder.path(u"project"), folder.path(u"moved")).num(), 0);
-    expectOakIn(folder.path(u"moved/m.tpf"));
-  }
+TEST(model_style, SavedNearTheLibraryImportedPicturesMoveAlong) {
+  for (const char16_t* const place : {u"", u"materials/", u"models/"})
+    for (const bool isNamed : {false, true}) {
+      const krOS::TestFolder folder, elsewhere;
+      for (const char16_t* const name : {u"car", u"car/materials", u"car/models"})
+        krOS::Filename(folder.path(name)).makeDir();
+      krOS::writeFile(folder.path(u"car/materials/wood.png"), "GIF8 oak");
+      krOS::writeFile(elsewhere.path(u"wood.png"), "GIF8 fir");
+      model library;
+      library.file.setFilename(folder.path(u"car/materials/library.tpf"));
+      addTexturedMaterial(library, u"wood.png");
+      const kr::Reference<model> m = new model;
+      EXPECT_EQ(m->style.importMaterials(&library, false), 1);
+      const auto expectOakIn = [](const krString::IString& path) {
+        const kr::Reference<model> saved = readModel(path);
+        forEachFileChannel(*saved, [&](auto& c) { EXPECT_EQ(pictureOf(*saved, c), "GIF8 oak"); });
+      };
+      if (isNamed) m->file.setFilename(elsewhere.path(u"m.tpf"));
+      ASSERT_TRUE(save(*m, elsewhere.path(u"m.tpf")));
+      expectOakIn(elsewhere.path(u"m.tpf"));
+      const krString::IString name = krString::IString(place) + u"m.tpf";
+      ASSERT_TRUE(save(*m, folder.path(u"car/" + name)));
+      ASSERT_EQ(krOS::fileRename(folder.path(u"car"), folder.path(u"moved")).num(), 0);
+      expectOakIn(folder.path(u"moved/" + name));
+    }
 }
 
 // Hosts have the library's materials at hand, and so build shaders of them.

@@ -1,10 +1,12 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "modelbase/model/TestModels.h"
 #include "modelbase/model/TestOutput.h"
 #include "modelbase/model/model_registry.h"
+#include "modelbase/texture/file_channels.h"
 
 namespace krModelDefn {
 namespace {
@@ -105,6 +107,31 @@ TEST(external_shape, SearchesForAMissingFile) {
   owner->file.addSearchPath(folder.path());
   EXPECT_TRUE(shape->loadExternalModel());
   EXPECT_EQ(shape->name(), folder.path(u"part.tpf"));
+}
+
+// Its files lie beside it, not beside the link, and it is saved over its own file.
+TEST(external_shape, APartAboveALinkedFolderIsAtHomeWhereItLies) {
+  const krOS::TestFolder folder, elsewhere;
+  krOS::Filename(folder.path(u"sub")).makeDir();
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+  const kr::Reference<model> part = new model;
+  addTexturedMaterial(*part, u"wood.png");
+  ASSERT_TRUE(save(*part, folder.path(u"part.tpf")));
+  ASSERT_TRUE(save(*modelShowing({u"../part.tpf"}), folder.path(u"sub/top.tpf")));
+  ASSERT_EQ(symlink(folder.path(u"sub").asUTF8(), elsewhere.path(u"link").asUTF8()), 0);
+
+  const kr::Reference<model> top = readModel(elsewhere.path(u"link/top.tpf"));
+  top->sceneGraph.required(false);
+  const auto shapes = top->sceneGraph.getExternalShapes();
+  ASSERT_TRUE(shapes.size() == 1 && shapes[0]->loadExternalModel());
+  model& shown = *shapes[0]->getModel();
+  forEachFileChannel(shown, [&](auto& c) { EXPECT_EQ(pictureOf(shown, c), "GIF8 oak"); });
+
+  tpf_write_model writer(top.get(), elsewhere.path(u"link/top.tpf"));
+  writer.setSaveExternalModels(true);
+  ASSERT_TRUE(writer.perform());
+  EXPECT_FALSE(krOS::doesFileExist(elsewhere.path(u"part.tpf")));
+  EXPECT_EQ(shapes[0]->name(), u"../part.tpf");
 }
 
 TEST(external_shape, AChainOfModelsIsLoadedAndWalkedOnlySoDeep) {

@@ -96,6 +96,23 @@ IString relativeNameOf(const IString& fullName) {
                                 : fullName.substr(start + std::size(kStartOfRelative) - 1);
 }
 
+IString directPath(const IString& path) {
+  if (path.find(u"..") == IString::npos) return path;
+  const std::filesystem::path opened = krOS::systemPath(path).asChar(), text = systemPathOf(path);
+  std::error_code error;
+  if (std::filesystem::equivalent(opened, text, error)) return path;
+  const std::filesystem::path real = std::filesystem::canonical(opened, error);
+  return error ? path : IString(real.c_str(), krString::kMultibyte);
+}
+
+IString wayFrom(const IString& folder, const IString& path) {
+  const Filename file(absolutePath(path));  // which may itself be a link
+  std::error_code error;
+  const std::filesystem::path way = std::filesystem::relative(
+      systemPathOf(file.dirname().getPath()), systemPathOf(absolutePath(folder)), error);
+  return Filename(IString(way.c_str(), krString::kMultibyte), file.basename()).getPath();
+}
+
 IString plainFileName(const IString& name) {
   IString step = Filename(name).basename();
   step.strip(u'.');

@@ -23,6 +23,13 @@ krString::IString fullNameOf(const krString::IString& folder, const krString::IS
 // The other way; any other name stays as it is.
 krString::IString relativeNameOf(const krString::IString& fullName);
 
+// The same file by a path that holds for a Filename too. That takes a ".." from the text, where
+// opening goes up from where a linked folder lies.
+krString::IString directPath(const krString::IString& path);
+
+// The way from a folder to a file, which goes on to lead there if both are moved together.
+krString::IString wayFrom(const krString::IString& folder, const krString::IString& path);
+
 // The last step of a name that comes from a model, without the dots at its start: a hidden file
 // could be one that a shell runs. "file" for nothing.
 krString::IString plainFileName(const krString::IString& name);

@@ -273,7 +273,7 @@ IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_logical_f
   const IString step = Filename(file.path).basename();
   if (Filename(name).basename() != step)
     name = Filename(Filename(name).dirname().getPath(), step).getPath();
-  const IString path = pathFrom(owner, name);
+  const IString path = directPath(pathFrom(owner, name));
   if (isSameFile(path, file.path)) return name;
   return krOS::doesFileExist(path) ? file.newName : fullNameFor(file.path, source, oldName, name);
 }
@@ -295,16 +295,18 @@ IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_f
   return leadsThere ? name : absolutePath(file.name);
 }
 
-// The model goes on with the full name, which holds wherever it is saved next. Its file gets the
-// one that the picture had before, if that leads to it from there, and so can be moved along with
-// it. Empty for none.
+// The model goes on with the full name, which holds wherever it is saved next. Its file gets one
+// that holds where both are moved together: the one that the picture had before, if that leads to
+// it from there, else one that also tells the way from the file. Empty for none.
 IString tpf_write_model::nameOfImported(const IString& nameBefore, const tpf_original_file& file,
                                         const tpf_logical_file& owner) const {
   const IString path = pathFrom(owner, nameBefore);
   const bool leadsThere =
       krOS::doesFileExist(path) &&
       (!krOS::doesFileExist(file.name) || isSameFile(file.name, path) || file.isEqualTo(path));
-  return leadsThere ? nameBefore : IString();
+  if (leadsThere) return nameBefore;
+  const IString folder = folderOf(owner), way = wayFrom(folder, file.name);
+  return isSameFile(pathFrom(owner, way), file.name) ? fullNameOf(folder, way) : IString();
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {

@@ -657,21 +657,22 @@ std::vector<Run> SeamFinder::findRuns() const {
 // ---- Seams
 
 // Where the sides of a sharp tip meet, the edges behind it lie beside each other as well, until
-// they are too far apart or one of them turns away. A seam that went on there would
-// fold the tip, and its sides, however well they fit, would come after others.
+// they are too far apart or one of them turns away. A seam that went on there would fold the tip,
+// and its sides, however well they fit, would come after others.
 void SeamFinder::cutMouths(Run& run) const {
-  constexpr double kLongest = 10;  // times the gap; sides that part more slowly count as a seam
+  constexpr double kLeastSlope = 0.1;  // sides that part more slowly count as a seam
+  const auto gapAt = [&](const Stretch& s, double t, double otherT) {
+    return distance(m_edges[s.edge].at(t), m_edges[s.other].at(otherT));
+  };
+  const auto opens = [&](const Stretch& s) {
+    return gapAt(s, s.to, s.otherTo) - gapAt(s, s.from, s.otherFrom) > kLeastSlope * lengthOf(s);
+  };
   const auto isTip = [&](const Stretch& before, const Stretch& s) {
     return before.edge != s.edge && before.other != s.other && m_edges.hasCorner(m_edges[s.edge]) &&
            m_edges.hasCorner(m_edges[m_edges[s.other].next]);
   };
   for (int end = 0; end < 2; ++end) {
-    const bool isTooFar = run.back().to < 1 && run.back().otherTo > 0;
-    const double longest = isTooFar ? kLongest * run.back().gap : 0;
-    Contact mouth;
-    for (std::size_t i = run.size() - 1; i > 0; --i) {
-      mouth.add(lengthOf(run[i]), run[i].gap);
-      if (mouth.length > longest && mouth.isSeam()) break;
+    for (std::size_t i = run.size() - 1; i > 0 && opens(run[i]); --i) {
       if (isTip(run[i - 1], run[i])) run.resize(i);
     }
     turn(run);

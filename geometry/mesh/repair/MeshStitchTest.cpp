@@ -3,6 +3,7 @@
 #include <cmath>
 #include <complex>
 #include <functional>
+#include <map>
 #include <numbers>
 #include <random>
 #include <set>
@@ -558,6 +559,43 @@ TEST_F(MeshStitchTest, ClosesGapsAlongRoughLines) {
       });
     }
     EXPECT_TRUE(stitch(0.14));
+    EXPECT_EQ(numBoundaries(), 1) << round;
+  }
+}
+
+// Of a sheet that was cut up along the edges of its triangles, so that there are corners all along.
+TEST_F(MeshStitchTest, ClosesGapsAlongStairs) {
+  constexpr int kSize = 10;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> off(-1, 1);
+  for (int round = 0; round < 40; ++round) {
+    const float x = 5 + off(random), y = 5 + off(random), start = off(random);
+    std::vector<MeshVertex> vertices;
+    std::vector<MeshTriangle> triangles;
+    for (int piece = 0; piece < 3; ++piece) {
+      const MeshVertex miss{0.01f * off(random), 0.01f * off(random), 0.01f * off(random)};
+      std::map<std::pair<int, int>, int> corners;
+      const auto corner = [&](int i, int k) {
+        const auto [at, isNew] = corners.insert({{i, k}, int(vertices.size())});
+        if (isNew) vertices.push_back({i + miss.x, k + miss.y, miss.z});
+        return at->second;
+      };
+      for (int i = 0; i < kSize; ++i) {
+        for (int k = 0; k < kSize; ++k) {
+          for (const bool isUpper : {false, true}) {
+            const float u = i + (isUpper ? 1 : 2) / 3.f - x, v = k + (isUpper ? 2 : 1) / 3.f - y;
+            const float turns = std::atan2(v, u) / (2 * std::numbers::pi_v<float>)+start + 2;
+            if (int(3 * turns) % 3 != piece) continue;
+            const int a = corner(i, k), b = corner(i + 1, k + 1);
+            const int c = isUpper ? corner(i, k + 1) : corner(i + 1, k);
+            triangles.push_back(isUpper ? MeshTriangle{a, b, c} : MeshTriangle{a, c, b});
+          }
+        }
+      }
+    }
+    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+    EXPECT_TRUE(stitch(0.3));
     EXPECT_EQ(numBoundaries(), 1) << round;
   }
 }

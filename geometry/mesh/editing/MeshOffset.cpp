@@ -1,6 +1,8 @@
 // The copy is made whole first. Then its vertices go that came too close to the surface, each one
 // as in a reduction: edges are swapped away until three are left. That leaves folds, whose vertices
 // follow until none is left. The dear part is one search for the closest vertex for each copy.
+// Where triangles then lead far away from the surface, as across a hollow, all is done again
+// without making such triangles.
 
 #include "geometry/mesh/editing/MeshOffset.h"
 
@@ -8,6 +10,8 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <optional>
+#include <utility>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/editing/MeshDelete.h"
@@ -54,16 +58,73 @@ double longestSide2(const Point& a, const Point& b, const Point& c) {
   return std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
 }
 
+// Tells how far a surface is. What that takes is made when it is first asked.
+class Surroundings {
+ public:
+  explicit Surroundings(const CompactMesh& surface) : m_surface(surface) {}
+
+  double distance(const Point& p, MeshCoord* foot) {
+    if (!m_closest) {
+      m_closest.emplace(m_surface, *m_cache.getOctree(m_surface, 0),
+                        *m_cache.getOctreeTris(m_surface));
+    }
+    return m_closest->compute(p, foot);
+  }
+
+  Point pointAt(const MeshCoord& coord) const {
+    return coord.evaluate(m_surface.getVertices(), m_surface.getTriangles());
+  }
+
+  // Whether a triangle leads farther off than its corners may be. Nowhere is it farther from a
+  // triangle of the surface than at a corner. So where one is far from the triangle closest to the
+  // middle, the triangle is cut and both parts are looked at, but at most so many times: along fine
+  // walls it could take a search for each of their triangles.
+  bool isLeftBy(const Point& a, const Point& b, const Point& c, double farthest,
+                int numCuts = kMostCuts) {
+    const double most = farthest * farthest;
+    if (m_last.triangle >= 0 && gap2(a) <= most && gap2(b) <= most && gap2(c) <= most) return false;
+    if (distance(a + (b - a + (c - a)) / 3, &m_last) > farthest) return true;
+    std::pair<double, Point> corners[] = {{gap2(a), a}, {gap2(b), b}, {gap2(c), c}};
+    std::ranges::sort(corners, {}, &std::pair<double, Point>::first);
+    if (corners[2].first <= most || numCuts == 0) return false;
+    const Point corner = corners[2].second;
+    Point p = corners[0].second, q = corners[1].second;
+    if (distance2(p, corner) < distance2(q, corner)) std::swap(p, q);
+    if (distance2(p, corner) < most / 16) return false;
+    const Point cut = combine(p, corner);
+    return isLeftBy(p, q, cut, farthest, numCuts - 1) ||
+           isLeftBy(cut, q, corner, farthest, numCuts - 1);
+  }
+
+ private:
+  static constexpr int kMostCuts = 6;
+
+  // Squared, from the triangle on which the place lies.
+  double gap2(const Point& p) const {
+    MeshCoord place = m_last;
+    place.project(place.triangle, m_surface.getVerticesRaw(), m_surface.getTrianglesRaw(), p);
+    return distance2(p, pointAt(place));
+  }
+
+  const CompactMesh& m_surface;
+  SimpleMeshCache m_cache;
+  std::optional<MeshClosestPoint> m_closest;
+  MeshCoord m_last;
+};
+
 // The mesh with its copy as a half-edge mesh.
 class OffsetBuilder {
  public:
-  OffsetBuilder(const CompactMesh& source, const MeshAdjTris& adjacency, CompactMesh& result)
+  OffsetBuilder(const CompactMesh& source, const MeshAdjTris& adjacency, double distance,
+                Surroundings& surroundings, CompactMesh& result)
       : m_source(source),
+        m_distance(distance),
+        m_surroundings(surroundings),
         m_editor(result, allOf(result.getNumTriangles()), allOf(result.getNumVertices()),
                  adjacency),
         m_mesh(m_editor.extract()) {}
 
-  void build(const MeshBoundaries& boundaries, double distance) {
+  void build(const MeshBoundaries& boundaries) {
     const int n = m_source.getNumVertices();
     m_normals.resize(n);
     m_copies.resize(n);
@@ -72,21 +133,17 @@ class OffsetBuilder {
     }
     for (int v = 0; v < n; ++v) {
       if (base(v).edge()) {
-        m_copies[v] = m_mesh.allocVertex(base(v).point() - m_normals[v] * distance);
+        m_copies[v] = m_mesh.allocVertex(base(v).point() - m_normals[v] * m_distance);
       }
     }
     for (int t = 0; t < m_source.getNumTriangles(); ++t) {
       const auto [a, b, c] = m_source.getTriangles()[t].vertices;
-      m_longest2 =
-          std::max(m_longest2, longestSide2(base(a).point(), base(b).point(), base(c).point()));
-      m_meanSide += (base(b).point() - base(a).point()).length() / m_source.getNumTriangles();
       m_mesh.allocTriangle(m_copies[c], m_copies[b], m_copies[a]);
     }
     for (int i = 0; i < boundaries.size(); ++i) {
       const int *loop = boundaries.getStart(i), length = boundaries.getLength(i);
       for (int k = 0; k < length; ++k) {
         const int v = loop[k], next = loop[(k + 1) % length];
-        m_isBoundary.insert(base(v));
         m_mesh.allocTriangle(base(next), base(v), m_copies[v]);
         m_mesh.allocTriangle(m_copies[v], m_copies[next], base(next));
       }
@@ -94,10 +151,11 @@ class OffsetBuilder {
     meshTwin(m_mesh);
   }
 
-  // Takes out copies that are too close to the surface, and then those that are left in folds.
-  // False when the rest doesn't follow the surface.
-  bool removeCollisions(const Octree& octree, double distance, bool keepsStrays) {
-    const double least2 = distance * distance * (1 - 1e-6);
+  // Takes out copies that are too close to the surface, and then those that are left in folds. When
+  // careful, which takes much longer, those stay without which triangles would lead far away.
+  void removeCollisions(const Octree& octree, bool isCareful) {
+    m_isCareful = isCareful;
+    const double least2 = m_distance * m_distance * (1 - 1e-6);
     kr::vector<int> close;
     for (int v = 0; v < m_copies.size(); ++v) {
       if (!m_copies[v] || meshClosestVertex2(m_source, octree, m_copies[v].point()) >= least2)
@@ -105,17 +163,36 @@ class OffsetBuilder {
       close.append(v);
       m_isLeaving.insert(m_copies[v]);
     }
-    bool isChanged = remove(close);
+    m_isAnyGone = remove(close);
     m_isLeaving.clear();
-    const bool isAnyGone = isChanged;
-    while (isChanged) {
+    for (bool isChanged = m_isAnyGone; isChanged;) {
       kr::vector<int> folded;
       for (int v = 0; v < m_copies.size(); ++v) {
         if (m_copies[v] && isFolded(v)) folded.append(v);
       }
       isChanged = remove(folded);
     }
-    return !isAnyGone || removeStrays(distance, keepsStrays);
+  }
+
+  bool hasStrays() { return m_isAnyGone && !findStrays().isEmpty(); }
+
+  // Whether the offset has vanished but for a few copies, as within walls thinner than twice the
+  // distance: hardly any are well on their side of the surface.
+  bool isRemnant() {
+    constexpr double kLeastSound = 0.025;
+    const auto isSound = [&](TopoMeshVertex v) { return v && isAway(v.point()); };
+    return std::ranges::count_if(m_copies, isSound) < kLeastSound * m_copies.size();
+  }
+
+  // Takes out the corners of triangles that lead far away, until there are none. False when one is
+  // left.
+  bool removeStrays() {
+    for (;;) {
+      kr::vector<int> strays = findStrays();
+      if (strays.isEmpty()) return true;
+      for (const int v : strays) m_isLeaving.insert(m_copies[v]);
+      if (!remove(strays)) return false;
+    }
   }
 
   void merge(Array<int>& vertexMap, Array<int>& copyIndex) {
@@ -130,9 +207,21 @@ class OffsetBuilder {
  private:
   TopoMeshVertex base(int v) const { return m_editor.getTopoMeshVertex(v); }
 
+  bool isBase(TopoMeshVertex v) const { return m_editor.getCompactMeshIndex(v) >= 0; }
   // Whether the triangle of a copy's edge stands on the boundary.
   bool isWall(TopoMeshEdge e) const {
-    return m_isBoundary.contains(e.secondVertex()) || m_isBoundary.contains(e.prev().firstVertex());
+    return isBase(e.secondVertex()) || isBase(e.prev().firstVertex());
+  }
+
+  // Whether a place is on the copy's side of the surface and at least half as far as the copy.
+  bool isAway(const Point& p) {
+    MeshCoord foot;
+    const double distance = m_surroundings.distance(p, &foot);
+    if (foot.triangle < 0 || distance < 0.5 * std::abs(m_distance)) return false;
+    const auto& corners = m_source.getTriangles()[foot.triangle].vertices;
+    Vector normal;
+    for (int i = 0; i < 3; ++i) normal += m_normals[corners[i]] * foot.w[i];
+    return (p - m_surroundings.pointAt(foot)) * normal * m_distance < 0;
   }
 
   // Triangles of the copy face against the normal.
@@ -143,86 +232,32 @@ class OffsetBuilder {
     return false;
   }
 
-  // Where walls are thinner than twice the distance, so few copies can be left that triangles hang
-  // across a hollow. Their corners go too, with more and more around them until that succeeds.
-  // False when such triangles are left, or when much of a copy that is mostly there would go.
-  bool removeStrays(double distance, bool keepsStrays) {
-    const int numCopies = int(std::ranges::count_if(m_copies, [](auto v) { return bool(v); }));
-    const bool isRemnant = numCopies < m_copies.size() / 10;
-    // Of the area. What spans the mouth of a hollow ball is more than a tenth of it; a remnant that
-    // has so much is all wrong.
-    const double mostFar = isRemnant ? 0.1 : 0.15;
-    SimpleMeshCache cache;
-    const MeshClosestPoint closest(m_source, *cache.getOctree(m_source, 0),
-                                   *cache.getOctreeTris(m_source));
-    if (keepsStrays) return !isRemnant && followsSurface(closest, distance, mostFar);
-    for (;;) {
-      const int before = m_isLeaving.size();
-      bool isFound = false;
-      for (const TopoMeshVertex v : m_copies) {
-        if (!v || !hasStray(v, closest, distance)) continue;
-        isFound = true;
-        m_isLeaving.insert(v);
-      }
-      if (!isFound) return followsSurface(closest, distance, mostFar);
-      if (!isRemnant && m_isLeaving.size() > numCopies / 10) return false;
-      if (m_isLeaving.size() == before) includeNeighbours();
-      kr::vector<int> leaving;
-      for (int v = 0; v < m_copies.size(); ++v) {
-        if (m_copies[v] && m_isLeaving.contains(m_copies[v])) leaving.append(v);
-      }
-      if (!remove(leaving) && m_isLeaving.size() == before) return false;
-    }
+  // Whether a triangle of the copy leads far away from the surface. Its corners are at most at the
+  // distance, so small ones don't.
+  bool isStray(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
+    const double distance = std::abs(m_distance), reach = (kFarthest - 1) * distance;
+    return longestSide2(a.point(), b.point(), c.point()) > 3 * reach * reach &&
+           m_surroundings.isLeftBy(a.point(), b.point(), c.point(), kFarthest * distance);
+  }
+  // The one of this edge, if it is of the copy.
+  bool isStray(TopoMeshEdge e) {
+    return !isBase(e.firstVertex()) && !isWall(e) &&
+           isStray(e.firstVertex(), e.secondVertex(), e.prev().firstVertex());
   }
 
-  // Whether a triangle of this copy is farther from the surface than the corner of an offset cube,
-  // and not only because it spans a few others that were taken out.
-  bool hasStray(TopoMeshVertex copy, const MeshClosestPoint& closest, double distance) const {
-    constexpr double kLeastSpan = 3;  // edges
-    for (TopoMeshEdgeVertexIterator it(copy); it.valid(); it.next()) {
-      if (isWall(it.edge())) continue;
-      const Point a = copy.point(), b = it.edge().secondVertex().point();
-      const Point c = it.edge().prev().firstVertex().point();
-      if (longestSide2(a, b, c) < kLeastSpan * kLeastSpan * m_longest2) continue;
-      for (const Point& p :
-           {a + (b - a + (c - a)) / 3, combine(a, b), combine(b, c), combine(c, a)}) {
-        if (closest.compute(p, nullptr) > kFarthest * std::abs(distance)) return true;
-      }
+  // The corners of such triangles.
+  kr::vector<int> findStrays() {
+    kr::unordered_set<TopoMeshVertex> corners;
+    for (TopoMeshFace f = m_mesh.firstFace(); f; f = f.next()) {
+      const TopoMeshEdge e = f.edge();
+      if (!isStray(e)) continue;
+      for (const TopoMeshEdge side : {e, e.next(), e.prev()}) corners.insert(side.firstVertex());
     }
-    return false;
-  }
-
-  // Whether only a small part of the copy is too far away. Where the surface has long edges, what
-  // hangs across a hollow need not span more than a few. But few triangles can't follow it closely.
-  bool followsSurface(const MeshClosestPoint& closest, double distance, double mostFar) const {
-    const double farthest = std::max(kFarthest * std::abs(distance), m_meanSide);
-    double area = 0, farArea = 0;
-    for (const TopoMeshVertex v : m_copies) {
-      if (!v) continue;
-      for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
-        const TopoMeshEdge e = it.edge();
-        if (isWall(e) || e.next() < e || e.prev() < e) continue;  // each triangle once
-        const Point a = v.point(), b = e.secondVertex().point(), c = e.prev().firstVertex().point();
-        const double size = cross(b - a, c - a).length();
-        area += size;
-        // The corners are at the distance, so small triangles are near.
-        if (longestSide2(a, b, c) > distance * distance &&
-            closest.compute(a + (b - a + (c - a)) / 3, nullptr) > farthest)
-          farArea += size;
-      }
+    kr::vector<int> strays;
+    for (int v = 0; v < m_copies.size(); ++v) {
+      if (m_copies[v] && corners.contains(m_copies[v])) strays.append(v);
     }
-    return farArea <= mostFar * area;
-  }
-
-  void includeNeighbours() {
-    kr::vector<TopoMeshVertex> neighbours;
-    for (const TopoMeshVertex v : m_copies) {
-      if (!v || !m_isLeaving.contains(v)) continue;
-      for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
-        if (!isWall(it.edge())) neighbours.append(it.edge().secondVertex());
-      }
-    }
-    for (const TopoMeshVertex v : neighbours) m_isLeaving.insert(v);
+    return strays;
   }
 
   // Takes out these copies, as far as that is possible. One that cannot go may do so when its
@@ -253,6 +288,15 @@ class OffsetBuilder {
     return quality > 0 || !isPassing ? quality : 1e-6 / (1 - quality);
   }
 
+  // Whether another edge joins the same vertices. A swap could not be taken back then, which leaves
+  // triangles that nothing has looked at.
+  static bool isDouble(TopoMeshEdge edge) {
+    for (TopoMeshEdgeVertexIterator it(edge.firstVertex()); it.valid(); it.next()) {
+      if (it.edge().secondVertex() == edge.secondVertex() && !(it.edge() == edge)) return true;
+    }
+    return false;
+  }
+
   // Swaps the edge of a vertex that leaves the best triangle behind.
   TopoMeshEdge swapBest(TopoMeshVertex vertex, const Normal& normal) {
     kr::vector<std::pair<double, TopoMeshEdge>> places;
@@ -265,7 +309,7 @@ class OffsetBuilder {
     }
     std::sort(places.begin(), places.end(), std::greater<>());
     for (const auto& [gain, e] : places) {
-      if (m_mesh.swapEdge(e)) return e;
+      if (!(m_isCareful && isDouble(e)) && m_mesh.swapEdge(e)) return e;
     }
     return {};
   }
@@ -288,7 +332,8 @@ class OffsetBuilder {
       if (!e) break;
       queue.append(e);
     }
-    if (!isLastTriangleGood(vertex, normal) || !m_mesh.deleteVertex(vertex)) {
+    if (!isLastTriangleGood(vertex, normal) || (m_isCareful && leavesStray(vertex, queue)) ||
+        !m_mesh.deleteVertex(vertex)) {
       for (int i = queue.size() - 1; i >= 0; --i) m_mesh.swapEdge(queue[i]);
       return false;
     }
@@ -297,7 +342,9 @@ class OffsetBuilder {
     const int most = 10 * queue.size();
     for (int i = 0; i < queue.size() && i < most; ++i) {
       const TopoMeshEdge e = queue[i];
-      if (!e.twin() || !MeshEdgeSwapper::isBetterSwapped(e, place) || !m_mesh.swapEdge(e)) continue;
+      if (!e.twin() || !MeshEdgeSwapper::isBetterSwapped(e, place) ||
+          (m_isCareful && makesStray(e)) || !m_mesh.swapEdge(e))
+        continue;
       for (const TopoMeshEdge side : {e.next(), e.prev(), e.twin().next(), e.twin().prev()}) {
         if (swapped.contains(side)) queue.append(side);
       }
@@ -305,18 +352,30 @@ class OffsetBuilder {
     return true;
   }
 
+  // Whether one of the triangles would lead far away that a vertex with three edges leaves behind.
+  bool leavesStray(TopoMeshVertex vertex, const kr::vector<TopoMeshEdge>& swapped) {
+    const TopoMeshEdge e = vertex.edge();
+    return isStray(e.secondVertex(), e.prev().firstVertex(), e.twin().prev().firstVertex()) ||
+           std::ranges::any_of(swapped, [&](TopoMeshEdge edge) { return isStray(edge.twin()); });
+  }
+  bool makesStray(TopoMeshEdge e) {
+    const TopoMeshVertex c = e.prev().firstVertex(), d = e.twin().prev().firstVertex();
+    return isStray(c, d, e.firstVertex()) || isStray(c, d, e.secondVertex());
+  }
+
   // Times the distance: the corner of an offset cube is at the root of 3.
   static constexpr double kFarthest = 1.8;
 
   const CompactMesh& m_source;
+  const double m_distance;
+  Surroundings& m_surroundings;
   MeshModifyRep m_editor;
   TopoMesh& m_mesh;
   Array<Normal> m_normals;
   Array<TopoMeshVertex> m_copies;  // null without triangles, and when taken out
-  kr::unordered_set<TopoMeshVertex> m_isBoundary;
   kr::unordered_set<TopoMeshVertex> m_isLeaving;
-  double m_longest2 = 0;  // squared, of the source's edges
-  double m_meanSide = 0;  // of its triangles
+  bool m_isAnyGone = false;
+  bool m_isCareful = false;
 };
 
 void copyChannels(CompactMesh& mesh, int from, int to) {
@@ -329,13 +388,16 @@ void copyChannels(CompactMesh& mesh, int from, int to) {
 }  // namespace
 
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
-  // On curved walls, taking out triangles that hang across a hollow leaves larger ones, and so on.
-  // So a second try keeps them.
-  for (const bool keepsStrays : {false, true}) {
+  Surroundings surroundings(m_mesh);
+  for (const bool isCareful : {false, true}) {
     auto result = std::make_unique<CompactMesh>(m_mesh);
-    OffsetBuilder builder(m_mesh, m_adjacency, *result);
-    builder.build(m_boundaries, m_distance);
-    if (!builder.removeCollisions(m_octree, m_distance, keepsStrays)) continue;
+    OffsetBuilder builder(m_mesh, m_adjacency, m_distance, surroundings, *result);
+    builder.build(m_boundaries);
+    builder.removeCollisions(m_octree, isCareful);
+    if (!isCareful && builder.hasStrays()) {
+      if (!builder.isRemnant()) continue;
+      if (!builder.removeStrays()) break;
+    }
     builder.merge(vertexMap, offsetIndex);
     for (int v = 0; v < offsetIndex.size(); ++v) {
       if (offsetIndex[v] >= 0) copyChannels(*result, vertexMap[v], offsetIndex[v]);

@@ -32,6 +32,17 @@ class MeshOffsetTest : public testing::Test {
     solids.append(new CompactMesh(mesh));
     return MeshMassCalculator(solids).calculateVolume();
   }
+  // How far the middle of a triangle is from the mesh, at most.
+  double farthestMiddle(const CompactMesh& offset) {
+    const MeshClosestPoint closest(m_mesh, *m_octree, *m_cache.getOctreeTris(m_mesh));
+    double farthest = 0;
+    for (const MeshTriangle& corners : std::span(offset.getTriangles(), offset.getNumTriangles())) {
+      const auto at = [&](int i) { return offset.getVertices()[corners[i]].asPoint(); };
+      const krLinear::Point middle = at(0) + (at(1) - at(0) + (at(2) - at(0))) / 3;
+      farthest = std::max(farthest, closest.compute(middle, nullptr));
+    }
+    return farthest;
+  }
 
   CompactMesh m_mesh;
   SimpleMeshCache m_cache;
@@ -134,16 +145,11 @@ TEST_F(MeshOffsetTest, WallsThinnerThanTheOffset) {
   EXPECT_NEAR(volume(m_mesh), 1000 - 8 * 8 * 9, 1e-3);
   const std::unique_ptr<CompactMesh> inside(offset(kDistance).calculate(false));
   ASSERT_TRUE(inside);
-  const MeshClosestPoint closest(m_mesh, *m_octree, *m_cache.getOctreeTris(m_mesh));
-  for (const MeshTriangle& corners : std::span(inside->getTriangles(), inside->getNumTriangles())) {
-    const auto at = [&](int i) { return inside->getVertices()[corners[i]].asPoint(); };
-    const krLinear::Point middle = at(0) + (at(1) - at(0) + (at(2) - at(0))) / 3;
-    EXPECT_LT(closest.compute(middle, nullptr), 2 * kDistance);
-  }
+  EXPECT_LT(farthestMiddle(*inside), 2 * kDistance);
 }
 
 // Beside long edges, what hangs across the hollow doesn't stand out by its size.
-TEST_F(MeshOffsetTest, FailsWhereItCannotFollowThinWalls) {
+TEST_F(MeshOffsetTest, ThinWallsBesideLongEdges) {
   m_mesh = makeOpenBox(10);
   const int n = m_mesh.getNumVertices(), numTriangles = m_mesh.getNumTriangles();
   m_mesh.resizeVertexArray(n + 3);
@@ -152,8 +158,30 @@ TEST_F(MeshOffsetTest, FailsWhereItCannotFollowThinWalls) {
   m_mesh.getVertices()[n + 1] = {20, 0, -50};
   m_mesh.getVertices()[n + 2] = {20, 0.1f, -50};
   m_mesh.getTriangles()[numTriangles] = {{n, n + 1, n + 2}};
-  EXPECT_TRUE(std::unique_ptr<CompactMesh>(offset(0.4).calculate(false)));
-  EXPECT_FALSE(std::unique_ptr<CompactMesh>(offset(0.85).calculate(false)));
+  for (const double distance : {0.4, 0.85}) {
+    const std::unique_ptr<CompactMesh> inside(offset(distance).calculate(false));
+    ASSERT_TRUE(inside) << distance;
+    EXPECT_LT(farthestMiddle(*inside), 2 * distance) << distance;
+  }
+}
+
+// The few copies that are left cannot go around it.
+TEST_F(MeshOffsetTest, FailsInAThinPipe) {
+  constexpr int kAround = 18, kSize = 4 * kAround;
+  constexpr float kProfile[4][2] = {{9.8f, 0}, {10, 0}, {10, 10}, {9.8f, 10}};
+  std::vector<MeshVertex> vertices;
+  std::vector<MeshTriangle> triangles;
+  for (int v = 0; v < kSize; ++v) {
+    const auto& [radius, z] = kProfile[v % 4];
+    const double angle = 2 * std::numbers::pi * (v / 4) / kAround;
+    vertices.push_back({float(radius * std::cos(angle)), float(radius * std::sin(angle)), z});
+    const int up = v / 4 * 4 + (v + 1) % 4;
+    triangles.insert(triangles.end(),
+                     {{v, (v + 4) % kSize, (up + 4) % kSize}, {v, (up + 4) % kSize, up}});
+  }
+  m_mesh = CompactMesh(kSize, vertices.data(), nullptr, nullptr, nullptr);
+  m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+  EXPECT_FALSE(std::unique_ptr<CompactMesh>(offset(0.25).calculate(false)));
 }
 
 // Their offsets cannot follow them closely.
@@ -215,6 +243,7 @@ TEST_F(MeshOffsetTest, KeepsCurvedWallsBesideAFineRim) {
     const std::unique_ptr<CompactMesh> inside(offset(distance).calculate(false));
     ASSERT_TRUE(inside) << distance;
     EXPECT_NEAR(std::abs(volume(*inside)), expected, 0.1) << distance;
+    EXPECT_LT(farthestMiddle(*inside), 2 * distance) << distance;
   }
 }
 

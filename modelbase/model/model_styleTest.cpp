@@ -130,6 +130,8 @@ TEST(model_style, SavedNearTheLibraryImportedPicturesMoveAlong) {
       ASSERT_TRUE(save(*m, folder.path(u"car/" + name)));
       ASSERT_EQ(krOS::fileRename(folder.path(u"car"), folder.path(u"moved")).num(), 0);
       expectOakIn(folder.path(u"moved/" + name));
+      ASSERT_TRUE(save(*readModel(folder.path(u"moved/" + name)), elsewhere.path(u"m.tpf")));
+      expectOakIn(elsewhere.path(u"m.tpf"));
     }
 }
 

@@ -89,6 +89,16 @@ IString fullNameOf(const IString& folder, const IString& name) {
   return Filename(name).isAbsolute() ? name : absolutePath(folder) + kStartOfRelative + name;
 }
 
+IString fullNameFrom(const IString& folder, const IString& path) {
+  const Filename file(absolutePath(path));  // which may itself be a link
+  std::error_code error;
+  const std::filesystem::path way = std::filesystem::relative(
+      systemPathOf(file.dirname().getPath()), systemPathOf(absolutePath(folder)), error);
+  const Filename relative(IString(way.c_str(), krString::kMultibyte), file.basename());
+  const IString name = fullNameOf(folder, relative.getPath());
+  return isSameFile(name, path) ? name : file.getPath();
+}
+
 IString relativeNameOf(const IString& fullName) {
   const unsigned start =
       Filename(fullName).isAbsolute() ? fullName.find(kStartOfRelative) : IString::npos;
@@ -103,14 +113,6 @@ IString directPath(const IString& path) {
   if (std::filesystem::equivalent(opened, text, error)) return path;
   const std::filesystem::path real = std::filesystem::canonical(opened, error);
   return error ? path : IString(real.c_str(), krString::kMultibyte);
-}
-
-IString wayFrom(const IString& folder, const IString& path) {
-  const Filename file(absolutePath(path));  // which may itself be a link
-  std::error_code error;
-  const std::filesystem::path way = std::filesystem::relative(
-      systemPathOf(file.dirname().getPath()), systemPathOf(absolutePath(folder)), error);
-  return Filename(IString(way.c_str(), krString::kMultibyte), file.basename()).getPath();
 }
 
 IString plainFileName(const IString& name) {

@@ -20,15 +20,14 @@ krString::IString absolutePath(const krString::IString& path);
 // "/car/./wood.png". Models that were saved away from their files name these so. As soon as a file
 // lies there under the relative name, that one counts.
 krString::IString fullNameOf(const krString::IString& folder, const krString::IString& name);
-// The other way; any other name stays as it is.
+// One for a file anywhere, with the way to it from the folder: both can be moved together.
+krString::IString fullNameFrom(const krString::IString& folder, const krString::IString& path);
+// The relative name that a full one tells; any other name stays as it is.
 krString::IString relativeNameOf(const krString::IString& fullName);
 
 // The same file by a path that holds for a Filename too. That takes a ".." from the text, where
 // opening goes up from where a linked folder lies.
 krString::IString directPath(const krString::IString& path);
-
-// The way from a folder to a file, which goes on to lead there if both are moved together.
-krString::IString wayFrom(const krString::IString& folder, const krString::IString& path);
 
 // The last step of a name that comes from a model, without the dots at its start: a hidden file
 // could be one that a shell runs. "file" for nothing.

@@ -279,8 +279,9 @@ IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_logical_f
 }
 
 // What isn't saved stays where it lies. Its name becomes a full one if it would lead nowhere from
-// the file that will name it, or for a part to another one's picture: parts that are gathered from
-// several folders often have pictures of one name. What goes into a pipe may end anywhere.
+// the file that will name it, or to another picture of that name. That is only right for a relative
+// name in the model that is saved; parts that are gathered from several folders often have pictures
+// of one name. What goes into a pipe may end anywhere.
 IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_file& file,
                                     const tpf_logical_file& owner) const {
   const krOS::FileStatus output = m_operations.getStatus(m_filename);
@@ -289,24 +290,28 @@ IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_f
       !krOS::doesFileExist(file.name))
     return oldName;
   const IString name = relativeNameOf(oldName), path = pathFrom(owner, name);
-  if (!krOS::doesFileExist(path)) return fullNameFor(file.name, file.owner, oldName, name);
-  const bool isOfPart = file.kind == tpf_file_kind::kTexture && &file.owner != m_model;
-  const bool leadsThere = !isOfPart || isSameFile(file.name, path) || file.isEqualTo(path);
-  return leadsThere ? name : absolutePath(file.name);
+  if (!krOS::doesFileExist(path)) {
+    const IString folder = absolutePath(folderOf(owner)), fullPath = absolutePath(file.name);
+    return fullPath.find(folder + u'/') == 0
+               ? fullNameOf(folder, fullPath.substr(folder.length() + 1))
+               : fullNameFor(file.name, file.owner, oldName, name);
+  }
+  const bool mayBeAnother =
+      file.kind != tpf_file_kind::kTexture || (&file.owner == m_model && name == oldName);
+  const bool leadsThere = mayBeAnother || isSameFile(file.name, path) || file.isEqualTo(path);
+  return leadsThere ? name : fullNameFrom(folderOf(owner), file.name);
 }
 
 // The model goes on with the full name, which holds wherever it is saved next. Its file gets one
-// that holds where both are moved together: the one that the picture had before, if that leads to
-// it from there, else one that also tells the way from the file. Empty for none.
+// that also tells the way from there, so that both can be moved together, or the name that the
+// picture had before, if that leads to a copy.
 IString tpf_write_model::nameOfImported(const IString& nameBefore, const tpf_original_file& file,
                                         const tpf_logical_file& owner) const {
-  const IString path = pathFrom(owner, nameBefore);
+  const IString folder = folderOf(owner), path = pathFrom(owner, nameBefore);
   const bool leadsThere =
       krOS::doesFileExist(path) &&
       (!krOS::doesFileExist(file.name) || isSameFile(file.name, path) || file.isEqualTo(path));
-  if (leadsThere) return nameBefore;
-  const IString folder = folderOf(owner), way = wayFrom(folder, file.name);
-  return isSameFile(pathFrom(owner, way), file.name) ? fullNameOf(folder, way) : IString();
+  return leadsThere ? fullNameOf(folder, nameBefore) : fullNameFrom(folder, file.name);
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {

@@ -5,6 +5,7 @@
 
 #include <utility>
 
+#include "modeldefn/fillet/freeform/PassingRail.h"
 #include "modeldefn/fillet/rails/FreeRail.h"
 #include "modeldefn/fillet/rails/FreeRailSync.h"
 #include "modeldefn/fillet/records/Header.h"
@@ -37,28 +38,11 @@ bool buildRails(zs_msf_header* header, const FreeformInput& in) {
   return true;
 }
 
-// Where a rail passes below the other one, sections that run towards that would change sides, and
-// the fillet would turn over. So they all leave at right angles to where most of the other rail
-// lies: 1 or 2, as zs_msf_freeRail_side has it. 0 for a rail that stays on one side, or whose faces
-// are oriented unequally: 1 would be another side on each.
-int sideIfPassed(const zs_msf_header* header, int side) {
-  constexpr int kSteps = 32;
-  const Interval range = railDomain(header);
-  ReachBeside reach;
-  for (int i = 0; i <= kSteps; ++i) {
-    const double u = range.at(double(i) / kSteps);
-    const auto own = railFrameAt(header, side, u), other = railFrameAt(header, !side, u);
-    if (own && other && !own->beyond && !other->beyond) reach.add(*own, other->P - own->P);
-  }
-  if (!reach.changesSides(header->dist_tol) || reach.turns()) return 0;
-  return reach.sum() > 0 ? 1 : 2;
-}
-
-int sideCode(const zs_msf_header* header, int side, const Leaving& leaving) {
+int sideCode(const zs_msf_header* header, int side, const Leaving& leaving, int otherwise) {
   constexpr int kAtRightAngles = 1, kAlongIsoLines = 2;
   const bool iso = leaving.mode == kAlongIsoLines && zs_msf_freeRail_collinear(header, side);
   const int mode = leaving.mode == kAlongIsoLines ? leaving.fallback : leaving.mode;
-  if (!iso && mode != kAtRightAngles) return sideIfPassed(header, side);
+  if (!iso && mode != kAtRightAngles) return otherwise;
   const int code = leaving.code ? leaving.code : zs_msf_freeRail_side(header, side);
   return iso && code ? code + 2 : code;
 }
@@ -69,8 +53,16 @@ void setShape(zs_msf_header* header, const FreeformInput& in) {
                    : in.xsectType == kG2 ? zs_msf_get_freeform_xsectType(2, 2, 0)
                                          : in.xsectType;
   const double centralK[] = {in.centralK ? in.centralK[0] : 0, in.centralK ? in.centralK[1] : 0};
-  const int codes[] = {sideCode(header, 0, in.leaving[0]), sideCode(header, 1, in.leaving[1])};
   zs_msf_freeRail* rail = header->freeRail;
+  // Sections that are tangent on one side only turn with the chord and needn't keep to a side.
+  const bool tangent = !zs_msf_q_G0_freeform_xsectType_side(0, type) &&
+                       !zs_msf_q_G0_freeform_xsectType_side(1, type);
+  int codes[2];
+  for (int side : {0, 1}) {
+    const PassingRail other = tangent ? passingRail(header, side) : PassingRail{};
+    codes[side] = sideCode(header, side, in.leaving[side], other.code);
+    put(other.away, rail->away[side]);
+  }
   if (codes[0] != rail->side0 || codes[1] != rail->side1 ||
       !zs_msf_xsectType_centralK_compat(type, header->xsectType, centralK, header->centralK,
                                         in.shoulder, rail->shoulder, 0, 0))

@@ -42,7 +42,8 @@ namespace msf {
 // In which direction the sections leave a rail.
 struct Leaving {
   // 1 at right angles; 2 along the iso-lines if the rail follows one, else as `fallback` says. Any
-  // other: towards the other rail, unless that passes to the other side of this one; then as 1.
+  // other: towards the other rail, unless that passes to the other side of this one; then to one
+  // side as PassingRail.h has it.
   int mode = 0;
   int code = 0;  // 1 towards normal x tangent, 2 opposite; 0: where the other rail lies
   int fallback = 0;

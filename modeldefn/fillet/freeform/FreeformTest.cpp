@@ -43,34 +43,57 @@ TEST(Freeform, SectionsChangeSteadilyOnATwistedCorner) {
   EXPECT_LT(largestStep(c.header.get()), 0.06);
 }
 
-// The wall leans over the floor, where the lower rail crosses to the other side of the upper one.
-// An arm that ends below the middle of the chord, as where the fillet only touches the wall, does
-// too.
-TEST(Freeform, ARailMayPassBelowTheOther) {
+// A floor and a wall that leans over it, with a straight rail above x = 5.
+RailedCorner leaningWall() {
   RailedCorner c;
   const Vector up(std::sqrt(0.75), 0, 0.5);
   c.add(0, plane().release());
   c.add(1, plane({}, {0, 1, 0}, up).release(), 1);
-  c.addRail(0, 0, uvLine(1, 0, 8, 30));
   c.addRail(1, 0, uvLine(0, 5 / up.x, 30, 5 / up.x));
+  return c;
+}
+
+// The lower rail crosses to the other side of the upper one. Sections that are tangent to both
+// planes leave the floor to one side all the same.
+TEST(Freeform, ARailMayPassBelowTheOther) {
+  for (bool corner : {false, true})
+    for (int wallG : {0, 1}) {
+      RailedCorner c = leaningWall();
+      if (corner) c.addRail(0, 0, uvLine(0, 0, 0, 15));
+      c.addRail(0, 0, corner ? uvLine(0, 15, 10, 30) : uvLine(1, 0, 8, 30));
+      FreeformInput in = inputFor(c);
+      in.xsectType = zs_msf_get_freeform_xsectType(1, wallG, 0);
+      in.fit.pass_max = 4;
+      ASSERT_EQ(c.run(freeform, in), 1);
+      EXPECT_LT(largestStep(c.header.get()), 0.04);
+      if (wallG == 0) continue;  // turns with the chord
+      Interval upwards{1, -1};
+      for (int i = 0; i <= 50; ++i)
+        widen(upwards, normalOf(pointOn(c.header->filSrf, i / 50.0, 0)).z);
+      EXPECT_GT(upwards.lo * upwards.hi, 0.99);
+    }
+}
+
+// Sections at right angles turn all at once there, and cross each other.
+TEST(Freeform, WarnsWhereItRunsBackAtACorner) {
+  RailedCorner c = leaningWall();
+  c.addRail(0, 0, uvLine(0, 0, 0, 15));
+  c.addRail(0, 0, uvLine(0, 15, 10, 30));
   FreeformInput in = inputFor(c);
-  ASSERT_EQ(c.run(freeform, in), 1);
-  EXPECT_LT(largestStep(c.header.get()), 0.04);
-  in.xsectType = zs_msf_get_freeform_xsectType(1, 0, 0);
+  in.leaving[0].mode = 1;
+  in.fit.pass_max = 4;
   EXPECT_EQ(c.run(freeform, in), 2);
 }
 
-// The fit can't follow the corner from which the lower rail crosses over, and runs back there.
-TEST(Freeform, WarnsWhereItRunsBackAtACorner) {
+TEST(Freeform, WarnsWhereNoSideOfARailWillDo) {
   RailedCorner c;
-  const Vector up(std::sqrt(0.75), 0, 0.5);
-  c.add(0, plane().release());
-  c.add(1, plane({}, {0, 1, 0}, up).release(), 1);
-  c.addRail(0, 0, uvLine(0, 0, 0, 15));
-  c.addRail(0, 0, uvLine(0, 15, 10, 30));
-  c.addRail(1, 0, uvLine(0, 5 / up.x, 30, 5 / up.x));
+  for (int side : {0, 1}) {
+    c.add(side, plane({0, 0, 5.0 * side}).release(), side);
+    c.addRail(side, 0, uvLine(40, 40 + side, 60, 40 - side));
+    c.addRail(side, 0, uvLine(60, 40 - side, 40, 50));
+  }
   FreeformInput in = inputFor(c);
-  in.xsectType = zs_msf_get_freeform_xsectType(1, 1, 0);
+  in.fit.pass_max = 4;
   EXPECT_EQ(c.run(freeform, in), 2);
 }
 

@@ -4,6 +4,7 @@
 #include "modeldefn/fillet/profile/ProfileSection.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/sections/SectionFrame.h"
+#include "modeldefn/fillet/stages/FoldCheck.h"
 #include "modeldefn/fillet/stages/Stages.h"
 
 namespace msf {

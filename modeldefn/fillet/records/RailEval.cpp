@@ -63,15 +63,6 @@ std::optional<RailFrame> railFrameAt(const zs_msf_header* header, int side, doub
   return f;
 }
 
-void ReachBeside::add(const RailFrame& rail, const Vector& offset) {
-  if (rail.N * m_normal < 0) m_sense = -m_sense, m_turns = true;
-  m_normal = rail.N;
-  const double reach = m_sense * (offset * rail.binormal());
-  m_least = std::min(m_least, reach);
-  m_most = std::max(m_most, reach);
-  m_sum += reach;
-}
-
 std::optional<RailPoint> piecePointAt(const zs_msf_freeRail_piece* piece, double u) {
   double uv[3], duv[3];
   if (nq_eval1_1(domainOf(piece->uv_crv).clamp(u), piece->uv_crv, uv, duv) != 0)

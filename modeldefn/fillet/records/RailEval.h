@@ -47,23 +47,6 @@ struct RailFrame {
 };
 std::optional<RailFrame> railFrameAt(const zs_msf_header* header, int side, double u);
 
-// How far something lies beside a rail as that goes on, along its binormal. The side's faces may be
-// oriented unequally, so what counts is the orientation where the rail begins.
-class ReachBeside {
- public:
-  void add(const RailFrame& rail, const Vector& offset);
-
-  bool turns() const { return m_turns; }  // some faces are oriented otherwise
-  bool changesSides(double tol) const { return std::min(-m_least, m_most) > tol; }
-  double sum() const { return m_sum; }
-
- private:
-  Vector m_normal;
-  int m_sense = 1;
-  bool m_turns = false;
-  double m_least = 0, m_most = 0, m_sum = 0;
-};
-
 // A point of a rail and its derivative.
 struct RailPoint {
   Vector P, dP;

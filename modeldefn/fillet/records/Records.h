@@ -116,7 +116,7 @@ struct zs_msf_freeRail : msf::Record {
   int count0 = 0, count1 = 0;
   zs_msf_freeRail_piece* first0 = nullptr;
   // Where the other rail lies: 0 undecided, 1 towards normal x tangent, 2 opposite; 3 and 4 the
-  // same for a rail along iso-lines; 5 by the laws of an edge alignment.
+  // same for a rail along iso-lines; 5 by the laws of an edge alignment; 6 towards `away`.
   int side0 = 0;
   zs_msf_freeRail_piece* first1 = nullptr;
   int side1 = 0;
@@ -129,7 +129,8 @@ struct zs_msf_freeRail : msf::Record {
   nq_srfl* src_filSrf = nullptr;  // who only lends them clears this before the record is freed
   nq_crvl *src_rail0 = nullptr, *src_rail1 = nullptr;  // its edges along the sides
   int ff_opt[4] = {};                                  // see zs_msf_freeRail_sync
-  int shoulder = 0;  // what a free-form fillet was asked for; `xsect_mode` is what it got
+  int shoulder = 0;        // what a free-form fillet was asked for; `xsect_mode` is what it got
+  double away[2][3] = {};  // the direction of side code 6
 
   int& count(int side) { return side ? count1 : count0; }
   int count(int side) const { return side ? count1 : count0; }

@@ -10,7 +10,7 @@ namespace msf {
 namespace {
 
 // Values of a free rail's side code.
-enum : int { kTowardsChord = 0, kLeft, kRight, kIsoLeft, kIsoRight, kByAngleLaw };
+enum : int { kTowardsChord = 0, kLeft, kRight, kIsoLeft, kIsoRight, kByAngleLaw, kInOneDirection };
 
 // The contacts of a half circle lie in many planes. Its own is across the rail or, without one,
 // the plane that it lies in so far.
@@ -103,6 +103,8 @@ class RailEnd {
       }
       case kByAngleLaw:
         return tangentAtAngle(toOther, otherNormal);
+      case kInOneDirection:
+        return across(Vector(m_header->freeRail->away[m_side]), m_at.N);
     }
     return across(toOther, m_at.N);
   }

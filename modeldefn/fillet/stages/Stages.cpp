@@ -6,11 +6,10 @@
 #include "modeldefn/fillet/rails/ClosedRail.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/Laws.h"
-#include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/ScopedValue.h"
-#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/sections/SectionFrame.h"
 #include "modeldefn/fillet/sections/SectionList.h"
+#include "modeldefn/fillet/stages/FoldCheck.h"
 #include "modeldefn/fillet/stages/SurfaceLists.h"
 
 namespace msf {
@@ -54,23 +53,6 @@ bool gaveUp(const zs_msf_header* header) {
          (missesClearly(header) || missesCurvature(header));
 }
 
-// Whether the sections leave a free rail now to one side of it, now to the other. Between these the
-// fillet is not tangent, and then it lies upside down.
-bool changesSides(const zs_msf_header* header) {
-  const bool profiled = header->fillet_kind == kProfile;
-  for (int side : {0, 1}) {
-    if (profiled ? header->profile_data->cont(side) == 0
-                 : zs_msf_q_G0_freeform_xsectType_side(side, header->xsectType))
-      continue;
-    ReachBeside reach;
-    for (const zs_msf_xsection* x : *header->xsections)
-      if (const auto rail = railFrameAt(header, side, x->u); rail && !rail->beyond)
-        reach.add(*rail, cv(x, side, 1) - cv(x, side));
-    if (reach.changesSides(header->dist_tol)) return true;
-  }
-  return false;
-}
-
 int withoutSurfaces(zs_msf_header* header, int failure) {
   dropSurfaces(header);
   return zs_msf_check_abort() ? kAborted : failure;
@@ -92,13 +74,6 @@ int buildSections(zs_msf_header* header, int failure, int n_init, int max_depth)
   if (zs_msf_construct_all_xses(header, n_init, max_depth) == 0 && !zs_msf_check_abort()) return 0;
   dropSections(header);
   return zs_msf_check_abort() ? kAborted : failure;
-}
-
-bool liesUpsideDown(const zs_msf_header* header) {
-  const bool onFreeRails = header->rail_mode == kFreeRails &&
-                           (header->fillet_kind == kPlain || header->fillet_kind == kProfile);
-  return surfacesTurnOver(header) ||
-         (onFreeRails && (surfacesRunBack(header) || changesSides(header)));
 }
 
 bool missesTolerance(const zs_msf_header* header, bool warned) {

@@ -31,9 +31,6 @@ struct Stages {
 // 0 when the header has sections, else `failure` or kAborted.
 int buildSections(zs_msf_header* header, int failure, int n_init = 40, int max_depth = 10);
 
-// Whether a surface of a fitted header turns over somewhere or, on free rails, runs back along
-// them.
-bool liesUpsideDown(const zs_msf_header* header);
 // Of a fitted header: for lack of spans, given the fit's warning, or by far, over a hole, or where
 // a surface lies upside down. A fillet narrower than its tolerance always does: no shape would miss
 // it.

@@ -1,11 +1,8 @@
 #include "modeldefn/fillet/stages/SurfaceLists.h"
 
-#include <array>
 #include <vector>
 
-#include "modeldefn/fillet/extend/Resample.h"
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
-#include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_surface.h"
 
@@ -38,65 +35,6 @@ bool railsRunTogether(const nq_surface* srf, double tol) {
       if (distance(P->P, Q->P) > tol && (A * forwards) * (B * forwards) < 0) return false;
     }
   return true;
-}
-
-// Whether the line along the rail at A passes the curve across the fillet the other way than the
-// one at B, further along that curve. Where the fillet is only twisted, they turn between the two.
-bool passOppositely(const nq_surface* srf, double u, Interval v, const SurfacePoint& A,
-                    const SurfacePoint& B, int halvings = 6) {
-  if (!(across(A.Su, unit(A.Sv)) * across(B.Su, unit(B.Sv)) < 0)) return false;
-  if (halvings == 0) return true;
-  const double uv[] = {u, v.at(0.5)};
-  const SurfacePoint M = evalSurface(srf, uv, 1).value_or(A);
-  return passOppositely(srf, u, {v.lo, uv[1]}, A, M, halvings - 1) !=
-         passOppositely(srf, u, {uv[1], v.hi}, M, B, halvings - 1);
-}
-
-// Where the surface has turned over, some lines run against the others.
-bool turnsOver(const nq_surface* srf, double tol) {
-  constexpr int kStepsInSpan = 6, kStepsAcross = 8;
-  const std::vector<double> us = samplesInU(srf, 1, kStepsInSpan);
-  const Interval range = surfaceDomainOf(srf).v;
-  std::array<double, kStepsAcross + 1> steps, back{};  // of each line; how far it has run back
-  for (size_t i = 1; i < us.size(); ++i) {
-    const Interval step{us[i - 1], us[i]};
-    SurfacePoint before;
-    double sign = 1, sum = 0;
-    for (int j = 0; j <= kStepsAcross; ++j) {
-      const Interval v{range.at((j - 1.0) / kStepsAcross), range.at(double(j) / kStepsAcross)};
-      const double uv[] = {step.at(0.5), v.hi};
-      const SurfacePoint S = evalSurface(srf, uv, 1).value_or(SurfacePoint{});
-      if (passOppositely(srf, uv[0], v, before, S)) sign = -sign;
-      before = S;
-      sum += steps[j] = sign * step.length() * S.Su.length();
-    }
-    for (int j = 0; j <= kStepsAcross; ++j) {
-      back[j] = steps[j] * sum < 0 ? back[j] + std::abs(steps[j]) : 0;
-      if (back[j] > tol) return true;
-    }
-  }
-  return false;
-}
-
-// Whether both edges go against the rails for a while, and the surface with them, as a fit does at
-// a corner that it can't follow.
-bool runsBack(const zs_msf_header* header, const nq_surface* srf) {
-  constexpr int kStepsInSpan = 6;
-  const std::vector<double> us = samplesInU(srf, 1, kStepsInSpan);
-  const Interval v = surfaceDomainOf(srf).v;
-  double back = 0;
-  for (size_t i = 1; i < us.size(); ++i) {
-    const Interval step{us[i - 1], us[i]};
-    Vector move, ahead;
-    for (int side : {0, 1}) {
-      const double uv[] = {step.at(0.5), side ? v.hi : v.lo};
-      if (const auto S = evalSurface(srf, uv, 1)) move = move + step.length() / 2 * S->Su;
-      if (const auto rail = railFrameAt(header, side, uv[0])) ahead = ahead + rail->dP;
-    }
-    back = move * ahead < 0 ? back + move.length() : 0;
-    if (back > header->dist_tol) return true;
-  }
-  return false;
 }
 
 void zs_msf_split_filSrf_u(nq_srfl* list) {
@@ -143,18 +81,6 @@ int zs_msf_check_fillet_rail_dirs(const zs_msf_header* header) {
   for (const nq_srfs* member : fittedSurfaces(header))
     if (!railsRunTogether(member->srf, std::max(header->dist_tol, NQ_tol_dist))) return 0;
   return 1;
-}
-
-bool msf::surfacesTurnOver(const zs_msf_header* header) {
-  for (const nq_srfs* member : fittedSurfaces(header))
-    if (turnsOver(member->srf, header->dist_tol)) return true;
-  return false;
-}
-
-bool msf::surfacesRunBack(const zs_msf_header* header) {
-  for (const nq_srfs* member : fittedSurfaces(header))
-    if (runsBack(header, member->srf)) return true;
-  return false;
 }
 
 void zs_msf_filSrf_to_bez_spans_u(zs_msf_header* header) {

@@ -7,15 +7,6 @@
 // 1 when both edges along the sides run on together and neither turns back, else 0.
 int zs_msf_check_fillet_rail_dirs(const zs_msf_header* header);
 
-namespace msf {
-
-// Whether one turns over somewhere: lines along the rail run back for more than the tolerance.
-bool surfacesTurnOver(const zs_msf_header* header);
-// Whether one goes back along its rails for more than the tolerance.
-bool surfacesRunBack(const zs_msf_header* header);
-
-}  // namespace msf
-
 void zs_msf_filSrf_to_bez_spans_u(zs_msf_header* header);  // knots of full multiplicity in u
 void zs_msf_rev_filSrf_in_u(zs_msf_header* header);        // over the same range of u
 

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <memory>
 #include <numbers>
+#include <numeric>
 #include <optional>
 #include <vector>
 
@@ -63,14 +64,15 @@ struct Corner {
 
 // Frames along a curve that turn about its tangent as little as possible (by double reflection).
 // Between the two ends of a corner it keeps the direction before: there the far side of an earlier
-// sweep may run back, and turning by nearly half a turn twice would twist it.
+// sweep may run back, and turning by nearly half a turn twice would twist it. Only where the curve
+// itself turns back, as round a thin strip, the leg between tells about which axis.
 class MovingFrame {
  public:
   // All corners, rising.
   MovingFrame(const nq_spline* c, int steps, std::vector<Corner> corners)
       : m_c(c), m_corners(std::move(corners)) {
     nq_domain(c, m_d);
-    for (double x : nqi::load(c).P) m_shortest = std::max(m_shortest, 1e-8 * std::abs(x));
+    for (double x : nqi::load(c).P) m_shortest = std::max(m_shortest, 1e-12 * std::abs(x));
     std::vector<double> t;
     for (int i = 1; i <= steps; ++i) t.push_back(std::lerp(m_d[0], m_d[1], double(i) / steps));
     for (const Corner& corner : m_corners) t.push_back(corner.to);
@@ -115,8 +117,14 @@ class MovingFrame {
     if (corner == m_corners.end() || t < corner->from) return moved(last, place(t, 1));
     Station before = moved(last, place(corner->from, -1));
     if (t < corner->to) return before;
-    nq_V_copy(place(t, 1).P, before.P, 3);  // turns on the spot
-    return moved(before, place(t, 1));
+    const Station behind = place(t, 1);
+    Station leg = behind;
+    nq_V_AmB(behind.P, before.P, leg.frame.T, 3);
+    nq_V_copy(behind.P, before.P, 3);  // turns on the spot
+    const bool turnsBack = nq_v_dot(before.frame.T, behind.frame.T, 3) < -0.9;
+    if (turnsBack && nq_V_unit_eps(leg.frame.T, leg.frame.T, 3, m_shortest))
+      before = moved(before, leg);
+    return moved(before, behind);
   }
 
   static void reflect(const double* N, double* V) {

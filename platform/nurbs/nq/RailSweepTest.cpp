@@ -152,6 +152,19 @@ TEST(RailSweep, TurnsAtTheEndOfABend) {
   EXPECT_LE(nq_v_dist(P, expected, 3), 1e-9);
 }
 
+// Half a turn from one long side to the other, in a plane that is at right angles to the rib.
+TEST(RailSweep, StaysUprightRoundAThinStrip) {
+  const std::vector<double> knots = {0, 1000, 1000.3, 2000.3};
+  const std::vector<double> points = {0, 0, 0, 0, 1000, 0, 0.24, 1000, -0.18, 0.24, 0, -0.18};
+  Curve rail = nq_crv_bs(nqi::make({3, 1, 3, 0, 0, knots, points}));
+  Surface s = sweep(rail, nullptr, {line({0, 0, 0}, {3, 0, 4})});
+  ASSERT_NE(s, nullptr);
+  double d[4], P[3];
+  nq_domain(s, d);
+  nq_eval2_0(d[2], d[3], s, P);
+  EXPECT_LE(nq_v_dist(P, std::array{3.24, 0.0, 3.82}.data(), 3), 1e-4);
+}
+
 // Two places on the rail that differ only by rounding have no direction from one to the other.
 TEST(RailSweep, FarFromTheOrigin) {
   for (double radius : {200, 300, 1000})

@@ -437,6 +437,27 @@ TEST(brep_fitter, AHoleBelowTheToleranceIsLeftOutAndARimIsATip) {
   }
 }
 
+// The rim of a tip is near its pole and the seam all round, wherever it starts.
+TEST(brep_fitter, ATipMayBeHardlyWiderThanTheTolerance) {
+  constexpr double kTolerance = 1e-3;
+  for (double radius : {1.2 * kTolerance, 3 * kTolerance})
+    for (int angle = 0; angle < 360; angle += 50) {
+      SCOPED_TRACE(testing::Message() << radius << " from " << angle << " degrees on");
+      SolidMaker maker;
+      const auto rim = maker.ring({}, 2, 30), tip = maker.ring({0, 0, 2}, radius, angle);
+      const kr::Reference<surface> cone =
+          new conical_surface(maker.at({}), 2, std::atan(radius / 2 - 1));
+      for (const auto& [whole, volume] :
+           {std::pair(cone, 8 * kPi / 3), {maker.ball(), 16 * kPi / 3}}) {
+        const auto fitter = fitSolid({new face_surface(whole, true, maker.band(rim, tip, nullptr)),
+                                      maker.lid(rim, 0, false), maker.lid(tip, 2, true)},
+                                     kTolerance);
+        EXPECT_TRUE(fitter->getShellFitValid());
+        EXPECT_NEAR(measure(*fitter).volume, volume, 0.005 * volume);
+      }
+    }
+}
+
 // The only edges of a ball or a ring are those of a hole that is dropped or hardly wide enough.
 TEST(brep_fitter, ATinyHoleLeavesTheWholeBall) {
   constexpr double kDepth = 0.5;

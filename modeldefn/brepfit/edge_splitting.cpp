@@ -135,12 +135,20 @@ class face_splitter {
       const krLinear::Range3d box = boxOf(edgeCurve.getSpline());
       if (!box.contains(p, m_tolerance)) continue;
       const double t = edgeCurve.project(p);
-      if (distance(edgeCurve.evalPoint(t), p) <= m_tolerance)
+      if (distance(edgeCurve.evalPoint(t), p) <= reachOf(*record))
         splitEdge(m_fitter, *record, snappedToKnot(edgeCurve, t, m_leastPiece), m_leastPiece);
     }
   }
 
  private:
+  // How near an edge passes what cuts it. A ring around a pole that is hardly wider than the
+  // tolerance would be near the pole and the seam all round.
+  double reachOf(const edge_info& record) const {
+    const double width = distance(startOf(*record.curve), middleOf(*record.curve));
+    const bool isNarrow = 2 * m_leastPiece < width && width < 10 * m_tolerance;
+    return isNarrow && isClosedEdgeCurve(record) ? width / 200 : m_tolerance;
+  }
+
   // An edge that hovers above the surface passes the seam at that height.
   double heightAbovePatch(const b_spline_curve& edgeCurve) const {
     const auto [from, to] = edgeCurve.domain().getRange();
@@ -176,7 +184,8 @@ class face_splitter {
     const auto [from, to] = whole->domain().getRange();
     if (curveLiesOnCurve(seam, *whole, from, to, m_leastPiece + height)) return;
 
-    nq_ccxh* hits = nq_bld_ccxh_eps(seam, crossing, m_tolerance + 3 * height, 0);
+    const double reach = reachOf(*record), beside = std::min(m_leastPiece, reach) + height;
+    nq_ccxh* hits = nq_bld_ccxh_eps(seam, crossing, reach + 3 * height, 0);
     nq_x_crv_crv_eps(hits);
     nq_clean_Hcc_eps1(hits);
     nq_clean_Hcc_eps2(hits);
@@ -191,7 +200,7 @@ class face_splitter {
     const auto isOnlyLeaving = [&](double end, double t) {
       const double stretch = distance(whole->evalPoint(end), whole->evalPoint(t));
       return m_leastPiece < stretch && stretch < m_info.size / 20 &&
-             curveLiesOnCurve(seam, *whole, end, t, m_leastPiece + height);
+             curveLiesOnCurve(seam, *whole, end, t, beside);
     };
     std::erase_if(cuts, [&](double t) { return isOnlyLeaving(from, t) || isOnlyLeaving(to, t); });
 

@@ -584,7 +584,7 @@ TEST_F(MeshStitchTest, ClosesGapsAlongStairs) {
         for (int k = 0; k < kSize; ++k) {
           for (const bool isUpper : {false, true}) {
             const float u = i + (isUpper ? 1 : 2) / 3.f - x, v = k + (isUpper ? 2 : 1) / 3.f - y;
-            const float turns = std::atan2(v, u) / (2 * std::numbers::pi_v<float>)+start + 2;
+            const float turns = start + 2 + std::atan2(v, u) / (2 * std::numbers::pi_v<float>);
             if (int(3 * turns) % 3 != piece) continue;
             const int a = corner(i, k), b = corner(i + 1, k + 1);
             const int c = isUpper ? corner(i, k + 1) : corner(i + 1, k);

@@ -47,18 +47,18 @@ bool tryFittedAlignment(const AlignJob& job, nq_surface* slave) {
   return true;
 }
 
-// Lets an aligned slave follow the master's control net, unless that misses a tolerance to which
-// careful fitting has come nearer.
+// Lets an aligned slave follow the master's control net, unless that misses a tolerance which it
+// holds already, or to which careful fitting has come nearer.
 bool tryMasterNet(const AlignJob& job, nq_surface* slave) {
   const OwnedSurface following = copyOf(slave);
   if (!zs_align_srf_quick_path(job, kFollowMasterColumns, following) &&
       !zs_align_srf_quick_path(job, kFollowMasterHull, following))
     return false;
-  if (job.careful > 1)
-    if (const EdgeGap gap = measureEdge(job, following); !gap.within(job)) {
-      const EdgeGap fitted = measureEdge(job, slave);
-      if (gap.distance > fitted.distance || gap.angle > fitted.angle) return false;
-    }
+  if (const EdgeGap gap = measureEdge(job, following); !gap.within(job)) {
+    const EdgeGap fitted = measureEdge(job, slave);
+    const bool isNearer = fitted.distance < gap.distance || fitted.angle < gap.angle;
+    if (fitted.within(job) || (job.careful > 1 && isNearer)) return false;
+  }
   nq_srf_transfer(following, slave);
   return true;
 }

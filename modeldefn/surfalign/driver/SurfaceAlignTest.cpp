@@ -563,6 +563,23 @@ TEST(SurfaceAlign, WallsThatLeanOverTheMasterLeaveItAllTheSame) {
   EXPECT_EQ(pushed.angle, 1);
 }
 
+// Where a side of the slave runs into the edge, its arm can't tell to which side the slave leans.
+TEST(SurfaceAlign, SidesThatRunIntoTheEdgeKeepTheirDirection) {
+  Call call;
+  call.master = surfaceLike(plane);
+  call.slave = surfaceLike(
+      [](double u, double v) {
+        return Vec(100 * u + 20 * v * (1 - 2 * u), 80 + 30 * u * (1 - u) * v, u * (1 - u) * v);
+      },
+      5, 3, 2);
+  call.mode = kToNearest;
+  call.continuity = 1;
+  const Vec arm = call.arm(0.1);
+  ASSERT_EQ(call.run(), kAligned);
+  EXPECT_LT(call.angle, 1e-3);
+  EXPECT_LT(distance(unit(call.arm(0.1)), unit(Vec(arm.x, arm.y, 0))), 0.01);
+}
+
 TEST(SurfaceAlign, TheTipOfAThreeSidedSlaveStaysATip) {
   Call call;
   call.slave = surfaceLike(

@@ -25,9 +25,12 @@ double roundingOf(const nq_surface* surface) {
   return kRounding * largest;
 }
 
-// Of an arm that is projected, across the edge. What is left of a steeper one bends the slave like
-// a crease, or runs along the edge.
+// Of a steep arm that is projected, across the edge. What is left of it with less bends the slave
+// like a crease, or runs along the edge.
 constexpr double kLeastReach = 0.1;
+// As a share of the arm in the middle. An arm that leaves the edge by less, as at the corners of
+// many slaves, doesn't tell to which side the slave leans.
+constexpr double kNoReach = 1e-3;
 
 double touchingDistance(const AlignJob& job) { return std::max(job.distTol / 2, NQ_tol_dist); }
 
@@ -85,6 +88,7 @@ ColumnAligner::ColumnAligner(const AlignJob& job, const nq_surface* slave)
       m_slave(slave),
       m_sign(normalSignOf(job.master)),
       m_noLength(std::max(roundingOf(slave), NQ_tol_mach10)),
+      m_middleLength(firstColumnOf(OwnedSpline(nq_bs_srf_u(0.5, slave, nullptr))).tangentLength()),
       m_map(job, slave) {}
 
 ColumnAligner::~ColumnAligner() { nq_spa_tr_del(m_tree); }
@@ -222,15 +226,18 @@ std::optional<Vec> ColumnAligner::ownTangent(const ColumnPlan& plan, const Stati
   const double length = station.column.tangentLength();
   if (const int rule = m_job.options->tanDirRule) return (rule < 0 ? length : -length) * square;
   Vec arm = station.column.arm(1);
+  const bool leans = across(arm, station.edgeDirection).length() > kNoReach * m_middleLength;
   if (m_job.mode == kToNearest) {
+    const double reach = std::abs(arm * square), rise = std::abs(arm * station.normal);
+    if (leans && reach < std::min(rise, kLeastReach * length)) return std::nullopt;
     arm = across(arm, station.normal);
-    if (std::abs(arm * square) < kLeastReach * length) return std::nullopt;
   } else {
     const Vec own = normalAt(m_slave, station.u, 0);
     if (!(std::abs(own * station.normal) >= NQ_tol_mach10)) return std::nullopt;
     arm = length * unit(arm - (arm * station.normal) / (own * station.normal) * own);
   }
-  return plan.side * (arm * square) < 0 ? std::nullopt : std::optional(arm);
+  if (plan.side * (arm * square) >= 0) return arm;
+  return leans ? std::nullopt : std::optional(arm - 2.0 * (arm * square) * square);
 }
 
 void ColumnAligner::turnAndBend(const ColumnPlan& plan, const MasterPoint& master,

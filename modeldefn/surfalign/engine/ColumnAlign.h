@@ -59,8 +59,9 @@ class ColumnAligner {
 
   const AlignJob& m_job;
   const nq_surface* m_slave;
-  int m_sign;         // of the master's normal
-  double m_noLength;  // an arm up to this is that of a tip
+  int m_sign;             // of the master's normal
+  double m_noLength;      // an arm up to this is that of a tip
+  double m_middleLength;  // of the slave's arm there
   zs_stationMap m_map;
   OwnedSpline m_crossCurve;     // its storage serves all stations
   nq_spa_tr* m_tree = nullptr;  // of the master, for rays

@@ -9,18 +9,22 @@ namespace surfalign {
 
 // The largest sine between the normals of two surfaces along their joint. Which way they point as a
 // whole depends on the parameters, but where they turn over on the way the joint is folded, which
-// counts as a right angle.
+// counts as a right angle. Only at a corner may they, where the sides of a surface run along nearly
+// one line.
 class NormalGap {
  public:
   void add(const Vec& a, const Vec& b) {
-    const double sine = cross(a, b).length(), cosine = a * b;
-    m_alike = std::max(m_alike, cosine < 0 ? 1 : sine);
-    m_opposite = std::max(m_opposite, cosine > 0 ? 1 : sine);
+    m_sine = std::max(m_sine, cross(a, b).length());
+    ++(a * b < 0 ? m_opposite : m_alike);
   }
-  double sine() const { return std::min(m_alike, m_opposite); }
+  double sine() const {
+    constexpr double kCorner = 0.02;  // of the samples
+    return std::min(m_alike, m_opposite) > kCorner * (m_alike + m_opposite) ? 1 : m_sine;
+  }
 
  private:
-  double m_alike = 0, m_opposite = 0;  // as if the normals were to be so
+  double m_sine = 0;
+  int m_alike = 0, m_opposite = 0;
 };
 
 }  // namespace surfalign

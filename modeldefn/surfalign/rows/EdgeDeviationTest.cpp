@@ -34,6 +34,15 @@ TEST(EdgeDeviation, ASlaveThatTurnsOverIsNotTangent) {
   EXPECT_EQ(angle, 1);
 }
 
+TEST(EdgeDeviation, APoleButForRounding) {
+  const OwnedSurface master = surfaceLike(plane);
+  const OwnedSurface slave = surfaceLike(
+      [](double u, double v) { return Vec(100 * u, 80 + 30 * u * v, 1e-5 * v * (1 - u)); });
+  double gap, angle;
+  zs_srf_align_careful_fit_check(master, slave, 0, 1, 2, nullptr, 0, 1, nullptr, &gap, &angle);
+  EXPECT_LT(angle, 0.01);
+}
+
 TEST(EdgeDeviation, EdgesFromTheSeamOfTheMaster) {
   const OwnedSurface master = copyOnUnitSquare(cylinder(50, 2 * kPi, 40));
   const OwnedSurface slave = copyOnUnitSquare(cylinder(50.01, kPi, 40));

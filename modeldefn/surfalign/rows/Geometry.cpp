@@ -139,10 +139,26 @@ SurfacePoint evaluate(const nq_surface* surface, double u, double v, int order) 
   return {Vec(d[0]), Vec(d[1]), Vec(d[2]), Vec(d[3]), Vec(d[4]), Vec(d[5])};
 }
 
+Vec besidePole(const nq_surface* surface, Vec place, const Vec& Su, const Vec& Sv) {
+  constexpr double kPinched = 1e-6;     // of the other partial's length
+  constexpr double kBesidePole = 1e-4;  // of the domain; directions are off by about as much
+  const auto moveInside = [&](int dir) {
+    place[dir] = std::lerp(place[dir], domainOf(surface, dir).at(0.5), kBesidePole);
+  };
+  if (Su.length() <= kPinched * Sv.length()) moveInside(1);
+  if (Sv.length() <= kPinched * Su.length()) moveInside(0);
+  return place;
+}
+
+// Where a pole is one but for rounding, as in many files, the normal is that of the rounding.
 Vec normalAt(const nq_surface* surface, double u, double v) {
-  double P[3], N[3] = {};
-  nq_eval2_0normal(u, v, surface, 1, P, N);
-  return Vec(N);
+  constexpr double kSameNormal = 0.99;  // a cosine; no surface turns so far beside a pole
+  double P[3], Su[3], Sv[3], N[3] = {}, beside[3] = {};
+  nq_eval2_1normal(u, v, surface, 1, P, Su, Sv, N);
+  const Vec place(u, v, 0), inside = besidePole(surface, place, Vec(Su), Vec(Sv));
+  if (inside == place || Vec(N) == Vec()) return Vec(N);
+  nq_eval2_0normal(inside.x, inside.y, surface, 1, P, beside);
+  return Vec(N) * Vec(beside) < kSameNormal ? Vec(beside) : Vec(N);
 }
 
 bool isSound(const nq_surface* surface) {

@@ -91,6 +91,9 @@ void setDomain(nq_surface* surface, const Interval& u, const Interval& v);
 Vec pointAt(const nq_surface* surface, double u, double v);
 SurfacePoint evaluate(const nq_surface* surface, double u, double v, int order);  // 1 or 2
 Vec normalAt(const nq_surface* surface, double u, double v);  // unit, or 0 where there is none
+// The place itself or, at a pole, one a little farther inside. One of the partials is 0 at a pole,
+// though the parameter lines arrive there with a direction and a curvature.
+Vec besidePole(const nq_surface* surface, Vec place, const Vec& Su, const Vec& Sv);
 bool isSound(const nq_surface* surface);
 OwnedSurface copyOnUnitSquare(const nq_surface* surface);
 // Finds anew what the surface knows of itself (box, closed directions, poles).

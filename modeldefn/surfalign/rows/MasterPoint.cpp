@@ -3,28 +3,11 @@
 #include "modeldefn/surfalign/rows/ControlPointRows.h"
 
 namespace surfalign {
-namespace {
-
-constexpr double kPinched = 1e-6;     // of the other partial's length
-constexpr double kBesidePole = 1e-4;  // of the domain; directions are off by about as much
-
-// At a pole one partial is 0, though the parameter lines arrive there with a direction and a
-// curvature. Those are read a little farther inside.
-Vec besidePole(const nq_surface* surface, Vec place, double speedU, double speedV) {
-  const auto moveInside = [&](int dir) {
-    place[dir] = std::lerp(place[dir], domainOf(surface, dir).at(0.5), kBesidePole);
-  };
-  if (speedU <= kPinched * speedV) moveInside(1);
-  if (speedV <= kPinched * speedU) moveInside(0);
-  return place;
-}
-
-}  // namespace
 
 MasterPoint::MasterPoint(const nq_surface* surface, const Vec& place, int sign)
     : uv(place), N((sign < 0 ? -1.0 : 1.0) * normalAt(surface, place.x, place.y)) {
   surfalign::SurfacePoint at = evaluate(surface, place.x, place.y, 2);
-  const Vec point = at.point, inside = besidePole(surface, place, at.u.length(), at.v.length());
+  const Vec point = at.point, inside = besidePole(surface, place, at.u, at.v);
   if (inside != place) at = evaluate(surface, inside.x, inside.y, 2);
   static_cast<msf::SurfacePoint&>(*this) = {point, at.u, at.v, at.uu, at.uv, at.vv};
 }

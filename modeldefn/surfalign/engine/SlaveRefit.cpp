@@ -13,8 +13,8 @@
 namespace surfalign {
 namespace {
 
-constexpr int kSamplesPerPoint = 3;  // a span needs degree + 1 of its own to be determined
-constexpr int kMeasuringSteps = 5;   // to a span
+constexpr int kSamplesPerPoint = 3;      // a span needs degree + 1 of its own to be determined
+constexpr int kMeasuringSteps = 5;       // to a span
 constexpr double kSameParameter = 1e-3;  // of the whole edge
 
 // The slave by the parameter of the master's edge.

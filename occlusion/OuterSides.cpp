@@ -69,6 +69,26 @@ void closeSmallHoles(CompactMesh& mesh) {
   std::ranges::copy(lids, mesh.getTriangles() + numTriangles);
 }
 
+// Where all normals of a piece point inwards, but not those of others, it may be a room in them.
+void leaveHollows(const kr::vector<kr::Reference<CompactMesh>>& patches, const CompactMesh& joined,
+                  const krGeom::MeshAdjTris& around) {
+  krGeom::Array<int> pieces;
+  std::vector<char> isOutward(meshComponents(joined, around, &pieces));
+  const auto forEachCorner = [&](auto visit) {
+    int next = 0;
+    for (const auto& patch : patches) {
+      float* const sides = patch->getAttributes(outerSideAttrName())->asFloat();
+      for (const MeshTriangle& t : std::span(patch->getTriangles(), patch->getNumTriangles())) {
+        const int piece = pieces[joined.getTriangles()[next++][0]];
+        for (const int vertex : t.vertices) visit(sides[vertex], piece);
+      }
+    }
+  };
+  forEachCorner([&](float side, int piece) { isOutward[piece] |= side > 0; });
+  if (std::ranges::find(isOutward, 1) == isOutward.end()) return;
+  forEachCorner([&](float& side, int piece) { side = isOutward[piece] ? side : 0; });
+}
+
 }  // namespace
 
 const krString::CString& outerSideAttrName() {
@@ -76,7 +96,11 @@ const krString::CString& outerSideAttrName() {
   return kName;
 }
 
-void findOuterSides(const kr::vector<kr::Reference<CompactMesh>>& patches) {
+void findOuterSides(const kr::vector<kr::Reference<CompactMesh>>& patches, bool isRoom) {
+  if (isRoom) {
+    for (const auto& patch : patches) patch->allocAttributes(outerSideAttrName(), 1);
+    return;
+  }
   const kr::Reference<CompactMesh> joined = join(patches);
   closeSmallHoles(*joined);
   krGeom::MeshAdjTris around;
@@ -97,6 +121,7 @@ void findOuterSides(const kr::vector<kr::Reference<CompactMesh>>& patches) {
       sides[i] = float(along > 0) - float(along < 0);
     }
   }
+  leaveHollows(patches, *joined, around);
 }
 
 float commonOuterSide(const CompactMesh& patch) {

@@ -1,5 +1,8 @@
 #include "occlusion/SampleContext.h"
 
+#include <cmath>
+#include <numbers>
+
 #include "krLinear/operations.h"
 
 namespace krOcclusion {
@@ -12,6 +15,9 @@ namespace {
 constexpr int kMostRays = 1 << 24;  // a float counts no further
 
 constexpr float kSlips = 0.01f;  // the share of rays that may slip through the seams of a body
+
+constexpr int kGroundSamples = 100;
+constexpr float kGroundOpen = 0.6f;  // bowls and coats are darker inside
 
 int wholePackets(int rays) { return (std::clamp(rays, 1, kMostRays) + 3) / 4 * 4; }
 
@@ -33,6 +39,22 @@ SampleContext::SampleContext(int numThreads, const Options& options, const Octre
   krGeom::QuadRay::setBackfaceCullDistance(options.backfaceCullDistance);
 }
 
+void SampleContext::findGround(const SampleArray& array, int thread) {
+  if (!m_options.bothSides || !array.outerSides) return;
+  Worker& worker = m_workers[thread];
+  const int numSamples = std::min(array.count, kGroundSamples);
+  float open = 0, count = 0;
+  for (int k = 0; k < numSamples; ++k) {
+    const int i = int(std::fmod(k * std::numbers::phi, 1) * array.count);  // not all in one column
+    const VectorFlt normal = array.normals[i];
+    if (!(normal.length() > krLinear::epsilonTolFlt)) continue;
+    if (array.outerSides[i] != 0 || coverOf(worker, array, i, -normal, 0).hits > 0) return;
+    open += 1 - coverOf(worker, array, i, normal, 1).hits;
+    ++count;
+  }
+  if (open > kGroundOpen * count) std::fill_n(array.outerSides, array.count, 1.0f);
+}
+
 void SampleContext::sampleRange(const SampleArray& array, int thread, int begin, int end) {
   Worker& worker = m_workers[thread];
   for (int i = begin; i < end; ++i) {
@@ -42,23 +64,25 @@ void SampleContext::sampleRange(const SampleArray& array, int thread, int begin,
       continue;
     }
     if (m_options.sumOpenDirections) continue;
-    const auto coverOf = [&](const VectorFlt& up, float mostHits) {
-      worker.sampler.setPoint(i, array.period, krLinear::Normal(krLinear::Vector(up)));
-      const PointFlt origin = PointFlt(array.vertices[i]) + up * m_options.normalOffset;
-      return m_options.adaptive ? coverAdaptive(worker, origin) : cover(worker, origin, mostHits);
-    };
     const float outerSide = m_options.bothSides && array.outerSides ? array.outerSides[i] : 0;
     if (outerSide < 0) normal = -normal;
     // The hits decide, as the walls within a body that is nearly closed may be too far away to take
     // light. In a closed room all rays hit on both sides: there the lighter one counts.
-    Cover seen = coverOf(normal, 1);
+    Cover seen = coverOf(worker, array, i, normal, 1);
     if (m_options.bothSides && outerSide == 0) {
-      const Cover behind = coverOf(-normal, seen.hits + kSlips);
+      const Cover behind = coverOf(worker, array, i, -normal, seen.hits + kSlips);
       const float more = behind.hits - seen.hits;
       if (more < -kSlips || (more <= kSlips && behind.shade < seen.shade)) seen = behind;
     }
     array.values[i] = 1 - seen.shade;
   }
+}
+
+SampleContext::Cover SampleContext::coverOf(Worker& worker, const SampleArray& array, int point,
+                                            const VectorFlt& up, float mostHits) const {
+  worker.sampler.setPoint(point, array.period, krLinear::Normal(krLinear::Vector(up)));
+  const PointFlt origin = PointFlt(array.vertices[point]) + up * m_options.normalOffset;
+  return m_options.adaptive ? coverAdaptive(worker, origin) : cover(worker, origin, mostHits);
 }
 
 SampleContext::Cover SampleContext::trace(Worker& worker, const PointFlt& origin,

@@ -12,7 +12,7 @@ struct SampleArray {
   const krGeom::MeshVertex* vertices = nullptr;
   const krGeom::MeshNormal* normals = nullptr;
   float* values = nullptr;
-  const float* outerSides = nullptr;  // see OuterSides.h
+  float* outerSides = nullptr;  // see OuterSides.h
 };
 
 // Casts the rays of one bake. It sets the distance from which back faces count for the whole
@@ -24,7 +24,9 @@ class SampleContext {
 
   const Options& options() const { return m_options; }
 
-  // Threads with different numbers may call at once. A point without a normal gets 0.
+  // Threads with different numbers may call at once.
+  void findGround(const SampleArray& array, int thread);  // see OuterSides.h
+  // A point without a normal gets 0.
   void sampleRange(const SampleArray& array, int thread, int begin, int end);
 
  private:
@@ -41,9 +43,12 @@ class SampleContext {
     Cover operator/(float count) const { return {hits / count, shade / count}; }
   };
 
+  // Of a point's rays to the side of `up`. Without `adaptive` it ends early when it has more hits
+  // than that share.
+  Cover coverOf(Worker& worker, const SampleArray& array, int point, const krLinear::VectorFlt& up,
+                float mostHits) const;
   Cover trace(Worker& worker, const krLinear::PointFlt& origin,
               const krLinear::VectorFlt* four) const;
-  // Ends early when it has more hits than that share.
   Cover cover(Worker& worker, const krLinear::PointFlt& origin, float mostHits) const;
   Cover coverAdaptive(Worker& worker, const krLinear::PointFlt& origin) const;
 

@@ -40,7 +40,7 @@ class BatchTask : public ThreadedTask {
   void execute(int thread) override {
     m_watch.start();
     for (const auto& item : m_items) {
-      item->prepare();
+      item->prepare(thread);
       item->compute(thread, 0, item->numItems());
       item->finish();
       m_work += item->workDone();
@@ -101,7 +101,7 @@ class ChunkTask : public ThreadedTask {
 class PreChunkTask : public ThreadedTask {
  public:
   explicit PreChunkTask(Chunks& chunks) : m_chunks(chunks) {}
-  void execute(int) override { m_chunks.item->prepare(); }
+  void execute(int thread) override { m_chunks.item->prepare(thread); }
 
  private:
   Chunks& m_chunks;

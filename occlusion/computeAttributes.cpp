@@ -16,11 +16,11 @@ void computeAttributes(const Options& options, const Octree* octree,
   SampleContext context(numBakeThreads(), options, *octree);
   WorkItems items;
   for (int i = 0; i < std::min(meshes.size(), values.size()); ++i) {
-    const krGeom::CompactMesh* mesh = meshes[i].get();
+    krGeom::CompactMesh* const mesh = meshes[i].get();
     if (!mesh || !mesh->getNormals() || !values[i] || values[i]->getNumComponents() != 1 ||
         values[i]->getNumElements() != mesh->getNumVertices())
       continue;
-    const krGeom::MeshAttributes* const sides = mesh->getAttributes(outerSideAttrName());
+    krGeom::MeshAttributes* const sides = mesh->getAttributes(outerSideAttrName());
     const SampleArray array{mesh->getNumVertices(), 0,
                             mesh->getVertices(),    mesh->getNormals(),
                             values[i]->asFloat(),   sides ? sides->asFloat() : nullptr};

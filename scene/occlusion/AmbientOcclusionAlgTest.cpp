@@ -182,6 +182,17 @@ TEST(AmbientOcclusionAlg, WithAutomaticNormalsTheLighterSideCounts) {
   }
 }
 
+// Its lower side is lighter, but the wall stands on the upper one.
+TEST(AmbientOcclusionAlg, WithAutomaticNormalsAGroundKeepsTheShadowOfWhatStandsOnIt) {
+  for (Way way : {kVertices, kMeshTexture, kSurfaceTexture}) {
+    Bake bake(kWall, way);
+    bake.room->getGeometryData()->compactMeshes()[0] =
+        makeQuad({0, -9, 0}, {0, 18, 0}, {0, 0, 0.6});
+    bake.mat->getAppearance()->forceDrawPropertyS(u"normal", u"automatic");
+    EXPECT_LT(bake.run(), 0.9) << way;
+  }
+}
+
 TEST(AmbientOcclusionAlg, TheDropoffDistanceHoldsBeforeAnythingWasDrawn) {
   Bake bake(kClosedBox, kVertices, AffineMatrix().scale(1e-3));
   const auto root = bake.room->getParent(0);

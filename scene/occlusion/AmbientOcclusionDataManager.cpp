@@ -164,6 +164,16 @@ bool AmbientOcclusionDataManager::Record::isTurnedOver(int patch) const {
          (group && group->getPatchesReversed().testBit(patch));
 }
 
+krSupport::BoundingBox AmbientOcclusionDataManager::Record::boxInWorld() const {
+  krSupport::BoundingBox box;
+  geometry->getBoundingBox(box);
+  return box.isUnbounded() ? box : box *= world;
+}
+
+bool AmbientOcclusionDataManager::Record::isDeleted(int patch) const {
+  return group && group->getPatchesDeleted().testBit(patch);
+}
+
 AmbientOcclusionDataManager::AmbientOcclusionDataManager(int casterLevelPercent,
                                                          kr::Reference<Node> root,
                                                          const LodReceivers& lodReceivers,
@@ -244,11 +254,10 @@ krSupport::BoundingBox AmbientOcclusionDataManager::getSceneBox() {
   krSupport::BoundingBox all;
   const krSupport::BoundingBox& ofRoot = m_root->updateBoundingBox(true);
   if (ofRoot != krSupport::BoundingBox({}, {})) all = ofRoot;  // that of a group without any
-  for (const Record& caster : m_casters) {
+  for (Record& caster : m_casters) {
     requestLoad(caster.geometry, nullptr, true);
-    krSupport::BoundingBox box;
-    caster.geometry->getBoundingBox(box);
-    if (!box.isUnbounded()) all.unite(box *= caster.world);
+    caster.box = caster.boxInWorld();
+    if (!caster.box.isUnbounded()) all.unite(caster.box);
   }
   return all;
 }
@@ -263,7 +272,7 @@ Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floor
     const GeometryData::Meshes& patches = placed.emplace_back(patchesOf(*caster.geometry));
     for (int i = 0; i < patches.size(); ++i) {
       if (!patches[i] || patches[i]->getNumVertices() < 3) continue;
-      if (caster.group && caster.group->getPatchesDeleted().testBit(i)) continue;
+      if (caster.isDeleted(i)) continue;
       placements.append({placeOf(caster), patches[i].get()});
       krGeom::BoundingBox patchBox;
       meshBoundingBox(*patches[i], patchBox);
@@ -300,15 +309,24 @@ Mesh AmbientOcclusionDataManager::makeFloor(float floorZ, krGeom::BoundingBox bo
 
 // Receivers
 
+// As a room does, which is seen from inside however it is wound.
+bool AmbientOcclusionDataManager::holdsOthers(const Record& record) const {
+  const krSupport::BoundingBox box = record.boxInWorld();
+  return std::ranges::any_of(m_casters, [&](const Record& other) {
+    const bool isSame = other.mesh == record.mesh || (other.group && other.group == record.group);
+    return !isSame && !other.box.isUnbounded() && box.contains(other.box);
+  });
+}
+
 // For textures, as each holds one value for a place, whatever the side.
 void AmbientOcclusionDataManager::findOuterSides(const Record& record,
                                                  const GeometryData::Meshes& patches,
                                                  OcclusionSurfaces& found) const {
   kr::vector<Mesh> placed;
   for (int i = 0; i < found.surfaces.size(); ++i)
-    placed.append(placedCopy(i < patches.size() ? patches[i] : nullptr, placeOf(record),
-                             record.isTurnedOver(i)));
-  krOcclusion::findOuterSides(placed);
+    placed.append(placedCopy(i < patches.size() && !record.isDeleted(i) ? patches[i] : nullptr,
+                             placeOf(record), record.isTurnedOver(i)));
+  krOcclusion::findOuterSides(placed, holdsOthers(record));
   for (int i = 0; i < placed.size(); ++i)
     found.surfaces[i].outerSide = krOcclusion::commonOuterSide(*placed[i]);
 }
@@ -367,10 +385,11 @@ void AmbientOcclusionDataManager::getPolys(MeshGeometry& mesh, const LodGroup* g
         hasVertices(copy) ? copy->allocAttributes(mesh.getUniqueId().asUTF8(), 1) : nullptr);
   }
   if (!areNormalsAuto(group ? static_cast<const Node&>(*group) : mesh)) return;
-  if (asTextures)
-    findOuterSides(record, patches, *surfaces);
-  else
-    krOcclusion::findOuterSides(polys.meshes);
+  if (asTextures) return findOuterSides(record, patches, *surfaces);
+  kr::vector<Mesh> shown;
+  for (int i = 0; i < patches.size(); ++i)
+    if (!record.isDeleted(i)) shown.append(polys.meshes[i]);
+  krOcclusion::findOuterSides(shown, holdsOthers(record));
 }
 
 void AmbientOcclusionDataManager::releaseReceiverData(LodGroup& group) {

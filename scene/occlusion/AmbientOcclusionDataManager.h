@@ -79,15 +79,19 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   struct Record {
     Record(MeshGeometry& mesh, LodGroup* group);
     bool isTurnedOver(int patch) const;
+    bool isDeleted(int patch) const;
+    krSupport::BoundingBox boxInWorld() const;  // of loaded geometry
 
     kr::Reference<MeshGeometry> mesh;
     kr::Reference<LodGroup> group;  // null unless the mesh is a level
     kr::Reference<krSupport::GeometryData> geometry;
     kr::Reference<krSupport::SurfaceData> surfaces;
     krLinear::AffineMatrix world;
+    krSupport::BoundingBox box;  // in the world, of a caster after getSceneBox
   };
 
   void addCaster(const Record& record);
+  bool holdsOthers(const Record& record) const;
   krLinear::AffineMatrixFlt placeOf(const Record& record) const;
   void findOuterSides(const Record& record, const krSupport::GeometryData::Meshes& patches,
                       OcclusionSurfaces& found) const;

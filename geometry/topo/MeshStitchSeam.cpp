@@ -294,7 +294,7 @@ TopoMeshVertex splitBoundaryEdge(TopoMesh& mesh, TopoMeshEdge e, const Point& p)
 void MeshStitchSeam::stitch(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0,
                             TopoMeshVertex b1, double tolerance, bool merge) {
   auto [runA, runB] = findSeam(a0, a1, b0, b1, m_largestGap);
-  if (a0 == a1 || b0 == b1 || runA.isEmpty()) return;
+  if ((a0 == a1 && b0 == b1) || runA.isEmpty()) return;
   m_preservedA = runB.size() <= runA.size();
   if (!m_preservedA) {  // each the other way round
     std::swap(a0, b1);

@@ -17,9 +17,10 @@ class MeshStitchSeam : public krRTB::SignalArg<TopoMeshVertex> {
   explicit MeshStitchSeam(TopoMesh& mesh, double largestGap = HUGE_VAL)
       : m_mesh(mesh), m_largestGap(largestGap) {}
 
-  // Along the boundary from a0 forward to a1, and from b0 backward to b1. Without `merge` they only
-  // come to lie on each other. The tolerance is a part of an edge's length. Nothing happens where
-  // there is no such way. Where there are several, the two nearest to each other are taken.
+  // Along the boundary from a0 forward to a1, and from b0 backward to b1. One of them may go all
+  // around and end where it began; then the ends of the other are joined, too. Without `merge` they
+  // only come to lie on each other. The tolerance is a part of an edge's length. Nothing happens
+  // where there is no such way. Where there are several, the two nearest to each other are taken.
   void stitch(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0, TopoMeshVertex b1,
               double tolerance, bool merge);
   // The whole boundaries through the two vertices.

@@ -300,6 +300,11 @@ class EndJoiner {
     for (BoundarySeam* seam : longSeams) {
       seam->isRing = seam->from == seam->to && seam->otherFrom == seam->otherTo;
     }
+    // What has shrunk to a point on one side must not be taken for a whole boundary.
+    std::erase_if(seams, [](const BoundarySeam& seam) {
+      const bool isPoint = seam.from == seam.to || seam.otherFrom == seam.otherTo;
+      return isPoint && !seam.isRing && !seam.isAround;
+    });
   }
 
  private:

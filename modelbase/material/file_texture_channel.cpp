@@ -42,10 +42,8 @@ bool file_texture_channel<Texture>::readTextureData(const model* owner,
 }
 
 template <class Texture>
-void file_texture_channel<Texture>::setFilename(const IString& filename,
-                                                const IString& nameBeforeImport) {
+void file_texture_channel<Texture>::setFilename(const IString& filename) {
   m_filename = filename;
-  m_nameBeforeImport = nameBeforeImport;
   this->sendChange(name_changed);
 }
 
@@ -70,7 +68,7 @@ template <class Texture>
 void file_texture_channel<Texture>::writeDataToTPF(tpf_write_interface& out) const {
   Texture::writeDataToTPF(out);
   const sub_packet group(out);
-  writeToTPF(out, m_nameInFiles.isEmpty() ? m_filename : m_nameInFiles);
+  writeToTPF(out, m_filename);
   out.writePart(m_texture.get());
   out.context().startChunk();
   writeToTPF(out, m_extension);

@@ -31,21 +31,16 @@ class file_texture_channel : public Texture {
   bool readTextureData(const model* owner, kr::vector<char>& bytes) const;
 
   // For those who move pictures into and out of a model.
-  void setFilename(const IString& filename, const IString& nameBeforeImport = {});
+  void setFilename(const IString& filename);
   void setFileTexture(file_texture* texture) { m_texture.set(*this, texture); }
   void externalizedFileTexture(const IString& filename);  // drops the bytes
-
-  // What a picture that got a full name in an import was called before. Empty for any other.
-  const IString& getNameBeforeImport() const { return m_nameBeforeImport; }
-  // For writing, if files are to hold another name than the model. Empty for the same.
-  void setNameInFiles(const IString& name) { m_nameInFiles = name; }
 
   bool dump(dump_file& file, int level, const char* role) const override;
   void writeDataToTPF(tpf_write_interface& out) const override;
   bool readDataFromTPF(tpf_read_interface& in) override;
 
  private:
-  IString m_filename, m_nameBeforeImport, m_nameInFiles;
+  IString m_filename;
   krString::CString m_extension;
   part<file_texture, forwarding::values> m_texture;
 };

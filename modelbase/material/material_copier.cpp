@@ -120,9 +120,6 @@ void material_copier::copyAs(Channel& original) {
   const Picture picture =
       original.getFileTexture() ? Picture{name, original.getFileTexture()} : pictureCalled(name);
   Channel& made = note(original, new Channel(picture.name));
-  const IString& before = original.getNameBeforeImport();
-  if (!before.isEmpty() || picture.name != name)
-    made.setFilename(picture.name, before.isEmpty() ? relativeNameOf(name) : before);
   made.setFileTexture(picture.content.get());
   if (original.getExtension() != made.getExtension()) made.setExtension(original.getExtension());
   made.setTransform(original.getTransform());
@@ -147,10 +144,10 @@ material_copier::Picture material_copier::findPicture(const IString& name) const
     m_to.file.expandFilename(name, here);
     // A new model may yet be saved anywhere. Until then its names start in the process's folder.
     const bool isHereByChance = m_from->file.isFilenameSet() && !m_to.file.isFilenameSet() &&
-                                !krOS::Filename(name).isAbsolute();
-    const bool isLost =
-        here != there && krOS::doesFileExist(there) && (isHereByChance || !isSameFile(here, there));
-    return {isLost ? absolutePath(there) : name, nullptr};
+                                !krOS::Filename(relativeNameOf(name)).isAbsolute();
+    const bool leadsThere = !isHereByChance && (here == there || isSameFile(here, there));
+    if (leadsThere || !krOS::doesFileExist(there)) return {name, nullptr};
+    return {importedNameOf(krOS::Filename(there).dirname().getPath(), there), nullptr};
   }
 
   const ioPackageFileEntry* const entry = m_from->file.getPackageEntry(name);

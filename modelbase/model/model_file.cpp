@@ -85,10 +85,11 @@ bool model_file::expandFilename(const IString& name, IString& expanded) const {
   if (isFilenameInPackage(expanded)) return false;
   const IString relative = relativeNameOf(name);
   if (relative != name) {
+    const bool isImported = isNameOfImported(name);
+    if (isImported) expanded = Filename(name).getPath();
     // An empty file there only keeps its name for another one that is being saved.
     const bool isThere = ioBufferedStream::fileSize(Filename::join(m_base, relative)) > 0;
-    // The folder where a ".." starts may be gone.
-    expanded = isThere ? relative : Filename(name).getPath();
+    if (isThere && !(isImported && krOS::doesFileExist(expanded))) expanded = relative;
   }
   nativeSlashes(expanded);
   if (!isAbsolutePath(expanded)) expanded = Filename::join(m_base, expanded);

@@ -16,7 +16,7 @@ TEST(model_file, ExpandsNamesAgainstItsFolder) {
       {u"/m.tpf", u"d.png", u"\\d.png"},
       {u"/a/m.tpf", u"/d.png", u"\\d.png"},
       {u"/a/m.tpf", u"C:/d.png", u"C:\\d.png"},
-      {u"/a/m.tpf", u"/gone/./../d.png", u"\\d.png"},
+      {u"/a/m.tpf", u"/gone/././../d.png", u"\\d.png"},
       {u"/a/m.tpf", u"package://t/d.png", u"package://t/d.png"},
       {u"package://models/m.tpf", u"d.png", u"package://d.png"},
   };

@@ -128,6 +128,8 @@ TEST(model_style, SavedNearTheLibraryImportedPicturesMoveAlong) {
       expectOakIn(elsewhere.path(u"m.tpf"));
       const krString::IString name = krString::IString(place) + u"m.tpf";
       ASSERT_TRUE(save(*m, folder.path(u"car/" + name)));
+      krOS::fileCopy(folder.path(u"car/" + name), elsewhere.path(u"copy.tpf"), true);
+      expectOakIn(elsewhere.path(u"copy.tpf"));
       ASSERT_EQ(krOS::fileRename(folder.path(u"car"), folder.path(u"moved")).num(), 0);
       expectOakIn(folder.path(u"moved/" + name));
       ASSERT_TRUE(save(*readModel(folder.path(u"moved/" + name)), elsewhere.path(u"m.tpf")));

@@ -132,6 +132,8 @@ TEST(external_shape, APartAboveALinkedFolderIsAtHomeWhereItLies) {
   ASSERT_TRUE(writer.perform());
   EXPECT_FALSE(krOS::doesFileExist(elsewhere.path(u"part.tpf")));
   EXPECT_EQ(shapes[0]->name(), u"../part.tpf");
+  ASSERT_TRUE(save(*top, elsewhere.path(u"link/../copy.tpf")));
+  EXPECT_TRUE(krOS::doesFileExist(folder.path(u"copy.tpf")));
 }
 
 TEST(external_shape, AChainOfModelsIsLoadedAndWalkedOnlySoDeep) {

@@ -89,16 +89,6 @@ IString fullNameOf(const IString& folder, const IString& name) {
   return Filename(name).isAbsolute() ? name : absolutePath(folder) + kStartOfRelative + name;
 }
 
-IString fullNameFrom(const IString& folder, const IString& path) {
-  const Filename file(absolutePath(path));  // which may itself be a link
-  std::error_code error;
-  const std::filesystem::path way = std::filesystem::relative(
-      systemPathOf(file.dirname().getPath()), systemPathOf(absolutePath(folder)), error);
-  const Filename relative(IString(way.c_str(), krString::kMultibyte), file.basename());
-  const IString name = fullNameOf(folder, relative.getPath());
-  return isSameFile(name, path) ? name : file.getPath();
-}
-
 IString relativeNameOf(const IString& fullName) {
   const unsigned start =
       Filename(fullName).isAbsolute() ? fullName.find(kStartOfRelative) : IString::npos;
@@ -106,13 +96,24 @@ IString relativeNameOf(const IString& fullName) {
                                 : fullName.substr(start + std::size(kStartOfRelative) - 1);
 }
 
+IString importedNameOf(const IString& folder, const IString& path) {
+  const std::filesystem::path way =
+      systemPathOf(absolutePath(path)).lexically_relative(systemPathOf(absolutePath(folder)));
+  return fullNameOf(folder, u"./" + IString(way.c_str(), krString::kMultibyte));
+}
+
+bool isNameOfImported(const IString& name) {
+  const IString relative = relativeNameOf(name);
+  return relative != name && relative.find(u"./") == 0;
+}
+
 IString directPath(const IString& path) {
   if (path.find(u"..") == IString::npos) return path;
   const std::filesystem::path opened = krOS::systemPath(path).asChar(), text = systemPathOf(path);
   std::error_code error;
-  if (std::filesystem::equivalent(opened, text, error)) return path;
-  const std::filesystem::path real = std::filesystem::canonical(opened, error);
-  return error ? path : IString(real.c_str(), krString::kMultibyte);
+  if (std::filesystem::equivalent(opened.parent_path(), text.parent_path(), error)) return path;
+  const std::filesystem::path folder = std::filesystem::canonical(opened.parent_path(), error);
+  return error ? path : IString((folder / opened.filename()).c_str(), krString::kMultibyte);
 }
 
 IString plainFileName(const IString& name) {

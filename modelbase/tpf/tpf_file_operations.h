@@ -20,10 +20,14 @@ krString::IString absolutePath(const krString::IString& path);
 // "/car/./wood.png". Models that were saved away from their files name these so. As soon as a file
 // lies there under the relative name, that one counts.
 krString::IString fullNameOf(const krString::IString& folder, const krString::IString& name);
-// One for a file anywhere, with the way to it from the folder: both can be moved together.
-krString::IString fullNameFrom(const krString::IString& folder, const krString::IString& path);
-// The relative name that a full one tells; any other name stays as it is.
+// The other way; any other name stays as it is.
 krString::IString relativeNameOf(const krString::IString& fullName);
+
+// For a picture that came with a library's material and stays there: "/car/././mat/wood.png". Here
+// the full name counts, and the relative one only once nothing lies there any more: the library may
+// have been moved together with the model.
+krString::IString importedNameOf(const krString::IString& folder, const krString::IString& path);
+bool isNameOfImported(const krString::IString& name);
 
 // The same file by a path that holds for a Filename too. That takes a ".." from the text, where
 // opening goes up from where a linked folder lies.

@@ -59,6 +59,7 @@ bool isUnpackedPackage(const IString& folder) {
 tpf_write_model::tpf_write_model(model* source, const IString& filename)
     : m_model(source), m_filename(filename) {
   model_file::nativeSlashes(m_filename);
+  m_filename = directPath(m_filename);
 }
 
 tpf_write_model::~tpf_write_model() = default;
@@ -93,7 +94,6 @@ bool tpf_write_model::perform() {
   } else {  // what went into a device or a pipe can't be read again
     for (const auto& undo : m_undos) undo();
   }
-  for (const auto& act : m_afterwards) act();
   if (!succeeded)
     for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
 
@@ -101,7 +101,6 @@ bool tpf_write_model::perform() {
   m_heldBackModels.clear();
   m_movedModels.clear();
   m_undos.clear();
-  m_afterwards.clear();
   m_renamed.clear();
   m_copiedTextures.clear();
   m_savedModels.clear();
@@ -279,9 +278,8 @@ IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_logical_f
 }
 
 // What isn't saved stays where it lies. Its name becomes a full one if it would lead nowhere from
-// the file that will name it, or to another picture of that name. That is only right for a relative
-// name in the model that is saved; parts that are gathered from several folders often have pictures
-// of one name. What goes into a pipe may end anywhere.
+// the file that will name it, or for a part to another one's picture: parts that are gathered from
+// several folders often have pictures of one name. What goes into a pipe may end anywhere.
 IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_file& file,
                                     const tpf_logical_file& owner) const {
   const krOS::FileStatus output = m_operations.getStatus(m_filename);
@@ -290,28 +288,20 @@ IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_f
       !krOS::doesFileExist(file.name))
     return oldName;
   const IString name = relativeNameOf(oldName), path = pathFrom(owner, name);
-  if (!krOS::doesFileExist(path)) {
-    const IString folder = absolutePath(folderOf(owner)), fullPath = absolutePath(file.name);
-    return fullPath.find(folder + u'/') == 0
-               ? fullNameOf(folder, fullPath.substr(folder.length() + 1))
-               : fullNameFor(file.name, file.owner, oldName, name);
-  }
-  const bool mayBeAnother =
-      file.kind != tpf_file_kind::kTexture || (&file.owner == m_model && name == oldName);
-  const bool leadsThere = mayBeAnother || isSameFile(file.name, path) || file.isEqualTo(path);
-  return leadsThere ? name : fullNameFrom(folderOf(owner), file.name);
+  if (!krOS::doesFileExist(path)) return fullNameFor(file.name, file.owner, oldName, name);
+  const bool isOfPart = file.kind == tpf_file_kind::kTexture && &file.owner != m_model;
+  const bool leadsThere = !isOfPart || isSameFile(file.name, path) || file.isEqualTo(path);
+  return leadsThere ? name : absolutePath(file.name);
 }
 
-// The model goes on with the full name, which holds wherever it is saved next. Its file gets one
-// that also tells the way from there, so that both can be moved together, or the name that the
-// picture had before, if that leads to a copy.
-IString tpf_write_model::nameOfImported(const IString& nameBefore, const tpf_original_file& file,
+// The relative part of the name is to lead to the library, or to an equal picture, from the file
+// that will hold it. From within a package no name leads out.
+IString tpf_write_model::nameOfImported(const IString& oldName, const tpf_original_file& file,
                                         const tpf_logical_file& owner) const {
-  const IString folder = folderOf(owner), path = pathFrom(owner, nameBefore);
-  const bool leadsThere =
-      krOS::doesFileExist(path) &&
-      (!krOS::doesFileExist(file.name) || isSameFile(file.name, path) || file.isEqualTo(path));
-  return leadsThere ? fullNameOf(folder, nameBefore) : fullNameFrom(folder, file.name);
+  const IString path = pathFrom(owner, relativeNameOf(oldName));
+  const bool mayStay = m_strategy == kPackage || !krOS::doesFileExist(file.name) ||
+                       isSameFile(file.name, path) || file.isEqualTo(path);
+  return mayStay ? oldName : importedNameOf(folderOf(owner), file.name);
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {
@@ -331,18 +321,13 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
     const auto rename = [&](const IString& name) {
       m_renamed.insert(&channel);
       if (name == channel.getFilename()) return;
-      m_undos.append(
-          [&channel, old = channel.getFilename(), before = channel.getNameBeforeImport()] {
-            channel.setFilename(old, before);
-          });
+      m_undos.append([&channel, old = channel.getFilename()] { channel.setFilename(old); });
       channel.setFilename(name);
     };
     if (!goesAlong(original, requested)) {
-      const IString& before = channel.getNameBeforeImport();
-      if (before.isEmpty()) return rename(nameOfLeft(channel.getFilename(), original, target));
-      m_renamed.insert(&channel);
-      channel.setNameInFiles(nameOfImported(before, original, target));
-      m_afterwards.append([&channel] { channel.setNameInFiles({}); });
+      const IString& name = channel.getFilename();
+      rename(isNameOfImported(name) ? nameOfImported(name, original, target)
+                                    : nameOfLeft(name, original, target));
       return;
     }
     tpf_logical_file copy;

@@ -78,7 +78,7 @@ class tpf_write_model {
                       const tpf_logical_file& owner) const;
   IString nameOfLeft(const IString& oldName, const tpf_original_file& file,
                      const tpf_logical_file& owner) const;
-  IString nameOfImported(const IString& nameBefore, const tpf_original_file& file,
+  IString nameOfImported(const IString& oldName, const tpf_original_file& file,
                          const tpf_logical_file& owner) const;
   void rename(external_shape& shape, const IString& name);
 
@@ -115,7 +115,6 @@ class tpf_write_model {
   kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last
   kr::vector<MovedModel> m_movedModels;             // those that stay in memory
   kr::vector<std::function<void()>> m_undos;        // each gives something its old name back
-  kr::vector<std::function<void()>> m_afterwards;   // whatever came of it
   int m_copyErrors = 0, m_numFitEntities = 0, m_numLODEntities = 0;
 };
 

@@ -280,16 +280,16 @@ TEST(tpf_write_model, SavedElsewhereTheModelTakesWhatIsBroughtThereLater) {
   }
 }
 
-TEST(tpf_write_model, SavedAboveItsPicturesTheModelCanBeMovedWithThem) {
-  const TestFolder folder, elsewhere;
+TEST(tpf_write_model, SavedAboveItsPicturesTheModelTakesThemWhenTheyFollow) {
+  const TestFolder folder;
   krOS::Filename(folder.path(u"sub")).makeDir();
   krOS::writeFile(folder.path(u"sub/wood.png"), "GIF8 oak");
   const kr::Reference<model> m = new model;
   addTexturedMaterial(*m, u"wood.png");
   m->file.setFilename(folder.path(u"sub/top.tpf"));
   ASSERT_TRUE(save(*m, folder.path(u"top.tpf")));
-  ASSERT_EQ(krOS::fileRename(folder.path(), elsewhere.path(u"moved")).num(), 0);
-  const kr::Reference<model> saved = readModel(elsewhere.path(u"moved/top.tpf"));
+  ASSERT_EQ(krOS::fileRename(folder.path(u"sub/wood.png"), folder.path(u"wood.png")).num(), 0);
+  const kr::Reference<model> saved = readModel(folder.path(u"top.tpf"));
   forEachFileChannel(*saved, [&](auto& c) { EXPECT_EQ(pictureOf(*saved, c), "GIF8 oak"); });
 }
 

@@ -25,8 +25,9 @@ Leaders leadersOf(const kr::list<Constraint*>& constraints) {
   return leaders;
 }
 
-// The parameters stay when two targets coincide, since the two would come to share one.
-void spaceByChords(const Leaders& leaders) {
+// The parameters stay when two targets coincide, since the two would come to share one. Constraints
+// that are one with a leader go with it: hardly apart they would throw the curve far away.
+void spaceByChords(const Leaders& leaders, const kr::list<Constraint*>& constraints) {
   std::vector<double> way{0};
   for (size_t k = 1; k < leaders.size(); ++k) {
     const double chord = nq_v_dist(leaders[k - 1]->pos, leaders[k]->pos, 3);
@@ -34,9 +35,14 @@ void spaceByChords(const Leaders& leaders) {
     way.push_back(way.back() + chord);
   }
   const surfalign::Interval range{leaders.front()->param[0], leaders.back()->param[0]};
-  for (size_t k = 1; k + 1 < leaders.size(); ++k) {
-    const double param[] = {range.at(way[k] / way.back()), 0};
-    leaders[k]->set_param(param);
+  std::map<Constraint*, double> slides;
+  for (size_t k = 1; k + 1 < leaders.size(); ++k)
+    for (Constraint* constraint : constraints)
+      if (constraint->param[0] == leaders[k]->param[0] && constraint->has_target_of(*leaders[k]))
+        slides[constraint] = range.at(way[k] / way.back());
+  for (const auto& [constraint, t] : slides) {
+    const double param[] = {t, 0};
+    constraint->set_param(param);
   }
 }
 
@@ -105,7 +111,7 @@ bool CurveEditor::preProcessGeom() {
   if (!isOn(kPreProcess)) return false;
   const Leaders leaders = leadersOf(get_constraint_list());
   if (isOn(kChordSpacing) && leaders.size() > 2) {
-    spaceByChords(leaders);
+    spaceByChords(leaders, get_constraint_list());
     cleanup_solver();
   }
   if (!isOn(kStretch)) return true;

@@ -161,14 +161,16 @@ TEST(CurveEditor, UnevenVerticesDontFlingTheCurve) {
 TEST(CurveEditor, ChordSpacingSlidesTheInnerConstraints) {
   nqCompactSpline curve(curveLike(wave, 3, 4));
   CurveEditor editor(curve, kChain | CurveEditor::kChordSpacing);
-  Constraint* pins[] = {pin(editor, 0), pin(editor, 0.5), pin(editor, 0.9), pin(editor, 1)};
+  Constraint* pins[] = {pin(editor, 0), pin(editor, 0.5), pin(editor, 0.9), pin(editor, 1),
+                        pin(editor, 0.5)};
   editor.initialize();
-  for (const auto& places : {std::array{0., 1., 3., 4.}, std::array{2., 2., 2., 2.}}) {
-    for (int k = 0; k < 4; ++k)
+  for (const auto& places : {std::array{0., 1., 3., 4., 1.}, std::array{2., 2., 2., 2., 2.}}) {
+    for (int k = 0; k < 5; ++k)
       editor.update_constraint_pos(pins[k], std::array{places[k], 0., 0.}.data());
     ASSERT_EQ(editor.doExecute(), 0);
     EXPECT_EQ(pins[1]->param[0], 0.25);
     EXPECT_EQ(pins[2]->param[0], 0.75);
+    EXPECT_EQ(pins[4]->param[0], 0.25);
     EXPECT_LT(worstMiss(editor, curve), 1e-9);
   }
 }
@@ -187,13 +189,15 @@ TEST(CurveEditor, WhatCannotBeMetLeavesTheCurve) {
   EXPECT_EQ(editor.doExecute(), 2);
   EXPECT_EQ(largestMove(given, curve), 0);
 
-  CurveEditor crowded(curve, CurveEditor::kFreeAllCVs);
-  Constraint* near = pin(crowded, 0.49, Constraint::kPositionAndTangent);
-  pin(crowded, 0.49001, Constraint::kPositionAndTangent);
-  crowded.initialize();
-  drag(crowded, near, {0, 5, 0});
-  EXPECT_EQ(crowded.doExecute(), 2);
-  EXPECT_EQ(largestMove(given, curve), 0);
+  for (double other : {0.49001, 0.491}) {
+    CurveEditor crowded(curve, CurveEditor::kFreeAllCVs);
+    Constraint* near = pin(crowded, 0.49, Constraint::kPositionAndTangent);
+    pin(crowded, other, Constraint::kPositionAndTangent);
+    crowded.initialize();
+    drag(crowded, near, {0, 5, 0});
+    EXPECT_EQ(crowded.doExecute(), 2) << other;
+    EXPECT_EQ(largestMove(given, curve), 0);
+  }
 
   CurveEditor ofNothing(empty, kChain);
   pin(ofNothing, 0);

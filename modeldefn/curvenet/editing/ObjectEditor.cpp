@@ -1,5 +1,7 @@
 #include "modeldefn/curvenet/editing/ObjectEditor.h"
 
+#include "krLinear/Range.h"
+#include "krLinear/operations.h"
 #include "modeldefn/curvenet/editing/ConstraintSolver.h"
 #include "modeldefn/surfalign/rows/Geometry.h"
 
@@ -13,6 +15,14 @@ std::array<double, 2> padded(const double* param, int count) {
 bool hasFiniteTargets(const Constraint* c) {
   using surfalign::Vec;
   return surfalign::isFinite(Vec(c->pos) + (c->has_tangent() ? c->magn * Vec(c->dir) : Vec()));
+}
+
+// From corner to corner of a box round the control points and the targets.
+double extentOf(const nq_ob* geom, const kr::list<Constraint*>& constraints) {
+  krLinear::Range3d box;
+  if (const nq_mmbox* cvs = nq_box(geom)) box.set(cvs->min, cvs->max);
+  for (const Constraint* constraint : constraints) box.include(constraint->pos);
+  return krLinear::distance(box.min, box.max);
 }
 
 }  // namespace
@@ -80,12 +90,18 @@ int ObjectEditor::doExecute() {
   if (preProcessGeom()) geometry_changed();
   if (!m_solver)
     if (const int result = init_solver()) return result;
+  const double extent = extentOf(m_solver->get_geom(), m_constraints);
   for (Constraint* constraint : m_constraints) constraint->update_solver(solver());
-  // Constraints that all but contradict each other leave little more than rounding errors.
+  // Constraints that all but contradict each other leave little more than rounding errors, or are
+  // met by a shape that swings out thousands of times as far as it should reach.
+  constexpr double kMostGrowth = 1000;
+  const bool isThrown =
+      extent > NQ_tol_dist && extentOf(m_solver->get_geom(), m_constraints) > kMostGrowth * extent;
   const auto missed = std::ranges::find_if_not(
       m_constraints, [&](const Constraint* c) { return c->is_met(m_solver->get_geom()); });
-  if (missed != m_constraints.end()) {
-    const bool wasDraggedOffItsLike = (*missed)->pos_index == Constraint::kLeftToOther;
+  if (missed != m_constraints.end() || isThrown) {
+    const bool wasDraggedOffItsLike =
+        missed != m_constraints.end() && (*missed)->pos_index == Constraint::kLeftToOther;
     cleanup_solver();
     return wasDraggedOffItsLike ? kTooFewFreeCVs : kFailed;
   }

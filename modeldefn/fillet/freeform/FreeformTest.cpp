@@ -54,7 +54,8 @@ RailedCorner leaningWall() {
 }
 
 // The lower rail crosses to the other side of the upper one. Sections that are tangent to both
-// planes leave the floor to one side all the same.
+// planes leave the floor to one side all the same; others turn with the chord, and show the floor
+// now their front, now their back.
 TEST(Freeform, ARailMayPassBelowTheOther) {
   for (bool corner : {false, true})
     for (int wallG : {0, 1}) {
@@ -64,14 +65,24 @@ TEST(Freeform, ARailMayPassBelowTheOther) {
       FreeformInput in = inputFor(c);
       in.xsectType = zs_msf_get_freeform_xsectType(1, wallG, 0);
       in.fit.pass_max = 4;
-      ASSERT_EQ(c.run(freeform, in), 1);
+      ASSERT_EQ(c.run(freeform, in), wallG == 0 ? 2 : 1);
       EXPECT_LT(largestStep(c.header.get()), 0.04);
-      if (wallG == 0) continue;  // turns with the chord
+      if (wallG == 0) continue;
       Interval upwards{1, -1};
       for (int i = 0; i <= 50; ++i)
         widen(upwards, normalOf(pointOn(c.header->filSrf, i / 50.0, 0)).z);
       EXPECT_GT(upwards.lo * upwards.hi, 0.99);
     }
+}
+
+// The rail on the wall goes through the floor, on the side that the sections leave.
+TEST(Freeform, WarnsWhereItPassesThroughItsOwnEdge) {
+  RailedCorner c;
+  c.add(0, plane().release());
+  c.add(1, plane({}, {0, 1, 0}, {std::sqrt(0.75), 0, 0.5}).release(), 1);
+  c.addRail(0, 0, uvLine(0, 0, 4, 30));
+  c.addRail(1, 0, uvLine(0, 6, 30, -5));
+  EXPECT_EQ(c.run(freeform, inputFor(c)), 2);
 }
 
 // Sections at right angles turn all at once there, and cross each other.

@@ -7,6 +7,7 @@
 #include "modeldefn/fillet/records/RailEval.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/records/SideSurface.h"
+#include "modeldefn/fillet/stages/SelfCrossing.h"
 
 namespace msf {
 namespace {
@@ -96,13 +97,10 @@ bool changesFaces(const zs_msf_header* header, int side) {
   return std::min(lengths[0], lengths[1]) > header->dist_tol;
 }
 
-// Free-form sections that are tangent on one side only may turn with the chord: the fillet is
-// twisted there, not folded.
-bool keepsToOneSide(const zs_msf_header* header, int side) {
+bool isTangent(const zs_msf_header* header, int side) {
   return header->fillet_kind == kProfile
              ? header->profile_data->cont(side) != 0
-             : !zs_msf_q_G0_freeform_xsectType_side(0, header->xsectType) &&
-                   !zs_msf_q_G0_freeform_xsectType_side(1, header->xsectType);
+             : !zs_msf_q_G0_freeform_xsectType_side(side, header->xsectType);
 }
 
 }  // namespace
@@ -121,8 +119,10 @@ bool liesUpsideDown(const zs_msf_header* header) {
   for (const nq_srfs* member : surfacesOf(header))
     if (runsBack(header, member->srf)) return true;
   for (int side : {0, 1})
-    if (keepsToOneSide(header, side) && changesFaces(header, side)) return true;
-  return false;
+    if (isTangent(header, side) && changesFaces(header, side)) return true;
+  // Sections that are kept to one side may have to run back to the other rail.
+  const zs_msf_freeRail* rail = header->freeRail;
+  return (rail->side0 || rail->side1) && crossThemselves(header->filSrf);
 }
 
 }  // namespace msf

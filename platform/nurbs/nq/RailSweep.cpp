@@ -211,10 +211,13 @@ class Sweep {
 
   nq_surface* surface() {
     findCorners(false);
+    // A smooth rail is worth more stations, unless it has as many ripples itself, as the far side
+    // of an earlier sweep has.
+    const bool smooth = m_rail1->n < kMostSpans && cornersOfRails(true).empty();
     for (int n = 8; n <= kMostSpans; n *= 2) {
       const std::vector<double> t = evenStations(n);
       const nqi::SplineArrays rows = through(t);
-      if (misses(rows, t, n == kMostSpans, 1).empty()) return withRows(rows);
+      if (misses(rows, t, n == kMostSpans && !smooth, 1).empty()) return withRows(rows);
     }
     findCorners(true);
     return refined();
@@ -235,7 +238,7 @@ class Sweep {
     std::vector<double> t = stations(knotsOfRails(), shortest());
     for (const size_t most = 8 * t.size() + 64 * kMostSpans; t.size() < most;) {
       const nqi::SplineArrays rows = through(t);
-      const std::vector<double> more = misses(rows, t, t.size() > 16 * kMostSpans, t.size());
+      const std::vector<double> more = misses(rows, t, t.size() > 4 * kMostSpans, t.size());
       if (more.empty()) return withRows(rows);
       t.insert(t.end(), more.begin(), more.end());
       std::ranges::sort(t);
@@ -305,7 +308,18 @@ class Sweep {
     return from;
   }
   bool isShortAndStraight(double from, double to) const {
-    return to - from < 1.01 * longestTurn() && bulge(from, to) <= m_tolerance / 2;
+    return to - from < 1.01 * longestTurn() && bulge(from, to) <= m_tolerance / 2 &&
+           isInPlane(from, to);
+  }
+  // Whether the way lies in the plane of the rail's directions before and behind, as it does on the
+  // far side of a turn. A short leg between two corners points elsewhere, and ribs turn at both.
+  bool isInPlane(double from, double to) const {
+    double P[3], way[3], before[3], behind[3], normal[3], *sides[] = {before, behind};
+    nq_eval1_n(from, m_rail1, -1, 1, P, &sides[0]);
+    nq_eval1_n(to, m_rail1, 1, 1, way, &sides[1]);
+    nq_V_AmB(way, P, way, 3);
+    nq_V_AxB(before, behind, normal);
+    return std::abs(nq_v_dot(way, normal, 3)) <= 0.05 * nq_v_len(way, 3) * nq_v_len(normal, 3);
   }
   double lastRibBefore(double t) const {
     const auto next = std::ranges::lower_bound(m_places, t, {}, &Place::t);
@@ -415,21 +429,49 @@ class Sweep {
     rows.dim = m_rib.points() * m_rib.stride();
     for (const double at : t) {
       rows.t.push_back(at);
-      const Points points = section(at);
-      for (int i = 0; i < m_rib.points(); ++i) {
-        const double w = m_rib.rat ? m_rib.point(i)[3] : 1;
-        for (int c = 0; c < 3; ++c) rows.P.push_back(w * points[3 * i + c]);
-        if (m_rib.rat) rows.P.push_back(w);
-      }
+      append(section(at), 1, rows.P);
       if (at != t.back() && !isCrease(at)) continue;
-      const double* const free[2] = {};
       if (!nqi::tidy(rows)) return {};
-      nqi::SplineArrays piece = nqi::interpolate(rows, free);
+      nqi::SplineArrays piece = smoothThrough(rows);
       whole.n ? nqi::join(whole, std::move(piece)) : void(whole = std::move(piece));
       rows.t = {at};
       rows.P.erase(rows.P.begin(), rows.P.end() - rows.dim);
     }
     return whole;
+  }
+  // Where a rib turns it moves straight on. Elsewhere the ends have exact slopes: the next side of
+  // a profile is swept square to the far end of this one, and the wider it is, the more it feels
+  // how that is tilted.
+  nqi::SplineArrays smoothThrough(const nqi::Samples& rows) const {
+    const double* ends[2] = {};
+    const auto next = rows.t.begin() + 1, last = rows.t.end() - 1;
+    const double length = std::min(*next - rows.t[0], *last - *(last - 1));
+    const bool hasSlopes = length > 100 * shortest();  // else parameters have too few digits
+    if (turnsFrom(rows.t[0]) || !hasSlopes) return nqi::interpolate(rows, ends);
+    const std::vector<double> slopes[] = {slope(rows.t[0], *next), slope(*last, *(last - 1))};
+    for (int end : {0, 1}) ends[end] = slopes[end].data();
+    return nqi::interpolate(rows, ends);
+  }
+  // The weight is 1, or 0 for a slope.
+  void append(const Points& points, double weight, std::vector<double>& rows) const {
+    for (int i = 0; i < m_rib.points(); ++i) {
+      const double w = m_rib.rat ? m_rib.point(i)[3] : 1;
+      for (int c = 0; c < 3; ++c) rows.push_back(w * points[3 * i + c]);
+      if (m_rib.rat) rows.push_back(weight * w);
+    }
+  }
+  // How the sections move at t, by the cubic through four of them on the way to the next station.
+  std::vector<double> slope(double t, double next) const {
+    constexpr double kShares[] = {-11 / 6.0, 3, -1.5, 1 / 3.0};
+    const double step = (next - t) / 8;
+    Points sum(3 * m_rib.points());
+    for (int i = 0; i < 4; ++i) {
+      const Points points = section(t + i * step);
+      for (size_t k = 0; k < sum.size(); ++k) sum[k] += kShares[i] / step * points[k];
+    }
+    std::vector<double> row;
+    append(sum, 0, row);
+    return row;
   }
 
   nq_surface* withRows(const nqi::SplineArrays& rows) const {

@@ -165,6 +165,20 @@ TEST(RailSweep, StaysUprightRoundAThinStrip) {
   EXPECT_LE(nq_v_dist(P, std::array{3.24, 0.0, 3.82}.data(), 3), 1e-4);
 }
 
+// A short leg between two corners turns the rib like a long one.
+TEST(RailSweep, TurnsAtBothEndsOfAShortLeg) {
+  for (double leg : {0.1, 100.0}) {
+    const std::vector<double> points = {0, 0, 0, 100, 0, 0, 100, leg, 0, 100, leg, 100};
+    Curve rail = nq_crv_bs(nqi::make({3, 1, 3, 0, 0, {0, 100, 100 + leg, 200 + leg}, points}));
+    Surface s = sweep(rail, nullptr, {line({0, 0, 0}, {0, 0, 5})});
+    ASSERT_NE(s, nullptr);
+    double d[4], P[3];
+    nq_domain(s, d);
+    nq_eval2_0(d[2], d[3], s, P);
+    EXPECT_LE(nq_v_dist(P, std::array{100.0, leg - 5, 100.0}.data(), 3), 1e-4);
+  }
+}
+
 // Two places on the rail that differ only by rounding have no direction from one to the other.
 TEST(RailSweep, FarFromTheOrigin) {
   for (double radius : {200, 300, 1000})
@@ -196,8 +210,32 @@ TEST(RailSweep, PassesARibRightBeforeACorner) {
   EXPECT_LE(missOf(s, rail), 1e-4);
 }
 
-// Each side of a ring follows the far side of the one before it, which has its corners, too, and
-// runs back there where the ring is wide.
+// Sweeps the sides of a polygon across z one by one, each along the far side of the one before it.
+// The last one ends where the first began.
+void expectClosed(const nqi::SplineArrays& b, int sides, double radius, int most, double miss) {
+  const auto corner = [&](int i) {
+    const double angle = 2 * pi * i / sides;
+    return std::array{radius * std::cos(angle), radius * std::sin(angle), 0.0};
+  };
+  Curve given = nq_crv_bs(nqi::make(b)), rail = nq_copy(+given);
+  for (int i = 0; i < sides; ++i) {
+    Surface s = sweep(rail, nullptr, {line(corner(i), corner(i + 1))});
+    ASSERT_NE(s, nullptr);
+    EXPECT_LT(s->nsu, most);
+    double d[4];
+    nq_domain(s, d);
+    rail = nq_crv_bs(nq_bs_srf_v(d[3], s, nullptr));
+  }
+  for (double share : {0.0, 0.25, 0.49, 0.51, 0.75, 1.0}) {
+    double P[3], Q[3];
+    const double t = std::lerp(b.start(), b.end(), share);
+    nq_eval1_0(t, given, P);
+    nq_eval1_0(t, rail, Q);
+    EXPECT_LE(nq_v_dist(P, Q, 3), miss) << b.n << " legs at " << share;
+  }
+}
+
+// The far sides have the rail's corners, too, and run back there where the ring is wide.
 TEST(RailSweep, SideBySideAroundCorners) {
   nqi::SplineArrays chords{3, 1, 60, 0, 0, {}, {}};
   for (int i = 0; i <= 60; ++i) {
@@ -205,28 +243,14 @@ TEST(RailSweep, SideBySideAroundCorners) {
     chords.P.insert(chords.P.end(), {100 * std::cos(0.05 * i) - 95, 0, 100 * std::sin(0.05 * i)});
   }
   const nqi::SplineArrays legs{3, 1, 2, 0, 0, {0, 1, 2}, {5, 0, 0, 5, 0, 100, 105, 0, 100}};
-  constexpr int kSides = 16;
-  const auto corner = [](int i) {
-    const double angle = 2 * pi * i / kSides;
-    return std::array{5 * std::cos(angle), 5 * std::sin(angle), 0.0};
-  };
-  for (const nqi::SplineArrays& b : {legs, chords}) {
-    Curve given = nq_crv_bs(nqi::make(b)), rail = nq_copy(+given);
-    for (int i = 0; i < kSides; ++i) {
-      Surface s = sweep(rail, nullptr, {line(corner(i), corner(i + 1))});
-      ASSERT_NE(s, nullptr);
-      EXPECT_LT(s->nsu, 20 * b.n);
-      double d[4];
-      nq_domain(s, d);
-      rail = nq_crv_bs(nq_bs_srf_v(d[3], s, nullptr));
-    }
-    for (double share : {0.0, 0.25, 0.49, 0.51, 0.75, 1.0}) {
-      double P[3], Q[3];
-      nq_eval1_0(share * b.end(), given, P);
-      nq_eval1_0(share * b.end(), rail, Q);
-      EXPECT_LE(nq_v_dist(P, Q, 3), 1e-4) << b.n << " legs at " << share;
-    }
-  }
+  expectClosed(legs, 16, 5, 40, 1e-4);
+  expectClosed(chords, 16, 5, 1200, 1e-4);
+}
+
+// Where a far side ends a little askew, the next wide side leaves its place by far more.
+TEST(RailSweep, WideSidesAlongACircle) {
+  Curve circle = arc({-750, 0, 0}, {0, -1, 0}, 1000, {250, 0, 0}, 0, 6);
+  expectClosed(nqi::load(Spline(nq_bs_crv(circle))), 4, 250, 1025, 1e-3);
 }
 
 TEST(RailSweep, KeepsToOddRails) {

@@ -22,6 +22,10 @@ void recordEnd(zs_alignSlider& o, int end, int continuity, const Column& column)
            o.kLenAt[end]);
 }
 
+// Of a point's distance, by a frame of two directions. Where these are nearly one, as where a side
+// of the slave runs into its edge, the point has coordinates of any size.
+constexpr double kMostStretch = 3;
+
 std::optional<double> interpolated(int applyAbs, const double* factors, const double* lengths,
                                    double s, double present) {
   if (applyAbs == 0) return std::lerp(factors[0], factors[1], s) * present;
@@ -94,6 +98,11 @@ Vec zs_align_transport_CV2(const Vec& edgeDirection, const Column& column, const
   if (normalFrom == Vec() || normalTo == Vec() ||
       !nq_slv_2x2(W * W, W * from, W * from, 1, arm * W, arm * from, &alpha, &beta))
     return column[2];
+  const double most = kMostStretch * across(arm, normalFrom).length();
+  if (std::abs(beta) > most) {
+    beta = std::copysign(most, beta);
+    alpha = (arm - beta * from) * W;
+  }
   return column[0] + alpha * W + beta * to + (arm * normalFrom) * normalTo;
 }
 

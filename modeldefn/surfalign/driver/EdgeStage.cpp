@@ -47,13 +47,14 @@ bool tryFittedAlignment(const AlignJob& job, nq_surface* slave) {
   return true;
 }
 
-// Lets an aligned slave follow the master's control net, unless that misses a tolerance which it
-// holds already, or to which careful fitting has come nearer.
+// Lets an aligned slave follow the master's control net, unless that throws it out, or misses a
+// tolerance which it holds already, or to which careful fitting has come nearer.
 bool tryMasterNet(const AlignJob& job, nq_surface* slave) {
   const OwnedSurface following = copyOf(slave);
   if (!zs_align_srf_quick_path(job, kFollowMasterColumns, following) &&
       !zs_align_srf_quick_path(job, kFollowMasterHull, following))
     return false;
+  if (isThrownOut(slave, following, job.continuity)) return false;
   if (const EdgeGap gap = measureEdge(job, following); !gap.within(job)) {
     const EdgeGap fitted = measureEdge(job, slave);
     const bool isNearer = fitted.distance < gap.distance || fitted.angle < gap.angle;
@@ -227,6 +228,22 @@ EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave) {
   }
   if (job.continuity > 0 && runsBack(job, slave)) gap.angle = 1;
   return gap;
+}
+
+bool isThrownOut(const nq_surface* before, const nq_surface* aligned, int depth) {
+  constexpr double kFarOut = 20;
+  const auto reachOf = [](const std::vector<Vec>& points) {
+    double reach = 0;
+    for (const Vec& point : points) reach = std::max(reach, (point - points[0]).length());
+    return reach;
+  };
+  const double size =
+      std::max(reachOf(ControlNet(before).points()), reachOf(rowPoints(aligned, 0)));
+  const ControlNet net(aligned);
+  for (int i = 0; i < net.count(0); ++i)
+    for (int j = 1; j <= std::min(depth, net.count(1) - 1); ++j)
+      if ((net.point(i, j) - net.point(i, 0)).length() > kFarOut * size) return true;
+  return false;
 }
 
 void blendInto(nq_surface* before, nq_surface* aligned, int continuity, const zs_alignSlider& o) {

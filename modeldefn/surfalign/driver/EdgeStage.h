@@ -21,6 +21,10 @@ inline constexpr double kLeastMiss = 1e-5;  // of an arm or edge as a share of i
 // Measures edge 0 densely against the job's edge or curve, both ways, or else against the surface.
 EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave);
 
+// Whether the rows up to this depth have left their edge by many times the slave's size, as where a
+// direction that they move along hardly leads to the master's tangent planes.
+bool isThrownOut(const nq_surface* before, const nq_surface* aligned, int depth);
+
 // Rows 0 to `continuity` of `before` become those of `aligned`, and the next ones follow as the
 // options say.
 void blendInto(nq_surface* before, nq_surface* aligned, int continuity,

@@ -174,7 +174,8 @@ class Driver {
                             kNeighbourWeight, m_before, Numbers(m_job.direction));
     const bool movesFreely = m_job.mode != kAlongDirection && !m_twoStage;
     if (result == 0 && movesFreely) evenOutThirdOrder(m_job.surface, m_slave);
-    if (!isGain(contactMiss(3, m_job.surface, secondOrder), contactMiss(3, m_job.surface, m_slave),
+    if (isThrownOut(secondOrder, m_slave, 3) ||
+        !isGain(contactMiss(3, m_job.surface, secondOrder), contactMiss(3, m_job.surface, m_slave),
                 kLeastMiss))
       nq_srf_transfer(secondOrder, m_slave);
     m_options.blendOn = m_blendOn;
@@ -258,7 +259,7 @@ int zs_srf_align_srf(const nq_ob* master, nq_surface* slave, int edgeNo, int con
   driver.adoptFitSurface(edgeNo, contact);
   const int result = driver.run(continuity == 3, found);
   if (contact) *contact = nullptr;
-  if (!isSound(turned.get())) return kNoFit;
+  if (!isSound(turned.get()) || isThrownOut(slave, turned, continuity)) return kNoFit;
   report(measureEdge(job, turned));
   turned.moveInto(slave);
   if (contact) *contact = found.release();

@@ -25,7 +25,8 @@
 //   *maxDist, *maxAngle   measured on the result; 0 is returned whether they are small or not
 //
 // The last three may be null. Returns an AlignResult. After kInvalidInput nothing has changed and
-// the deviations are -1; after other failures the slave is as the stages before have left it.
+// the deviations are -1, just as when the slave would be thrown many times its size out, which is
+// kNoFit; after other failures the slave is as the stages before have left it.
 int zs_srf_align_srf(const nq_ob* master, nq_surface* slave, int edgeNo, int continuity,
                      int passCode, int careful, int fitCount, double distTol, double angleTol,
                      int ends[2], int mode, int twoStage, const double* dir, int masterEdgeNo,

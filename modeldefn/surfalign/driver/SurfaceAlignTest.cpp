@@ -580,6 +580,45 @@ TEST(SurfaceAlign, SidesThatRunIntoTheEdgeKeepTheirDirection) {
   EXPECT_LT(distance(unit(call.arm(0.1)), unit(Vec(arm.x, arm.y, 0))), 0.01);
 }
 
+TEST(SurfaceAlign, NoSlaveIsThrownOut) {
+  const SurfaceFunction finelyRounded = [](double u, double v) {
+    return Vec(100 * u, 80 + 0.05 * std::sin(v), 0.05 - 0.05 * std::cos(v));
+  };
+  const SurfaceFunction flat = [](double u, double v) { return Vec(100 * u, 80 + 30 * v, 0); };
+  const SurfaceFunction cornerInEdge = [](double u, double v) {
+    return Vec(100 * u + 30 * v * (1 - u), 80, 30 * (u * v + std::max(v - 0.2, 0.0)));
+  };
+  const SurfaceFunction tilted = [](double u, double v) {
+    return Vec(100 * u, 80 + 30 * v, 9 * v);
+  };
+  const struct {
+    const char* name;
+    SurfaceFunction master, slave;
+    int mode, result;
+  } cases[] = {
+      {"beside a sharp bend", finelyRounded, flat, kToEdge, kAligned},
+      {"a side that runs into the edge", plane, cornerInEdge, kToNearest, kAligned},
+      {"along a direction that hardly leads there", plane, tilted, kAlongDirection, kNoFit},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Call call;
+    call.master = surfaceLike(c.master);
+    call.slave = surfaceLike(c.slave);
+    call.careful = 1;
+    call.mode = c.mode;
+    call.direction = {0, 1, 1e-4};
+    const auto before = pointsOf(call.slave);
+    ASSERT_EQ(call.run(), c.result);
+    for (const Vec& point : pointsOf(call.slave)) EXPECT_LT(distance(point, Vec(50, 80, 0)), 150);
+    if (c.result == kAligned) {
+      EXPECT_LT(call.angle, 0.01);
+    } else {
+      EXPECT_EQ(pointsOf(call.slave), before);
+    }
+  }
+}
+
 TEST(SurfaceAlign, TheTipOfAThreeSidedSlaveStaysATip) {
   Call call;
   call.slave = surfaceLike(

@@ -32,6 +32,10 @@ constexpr double kLeastReach = 0.1;
 // many slaves, doesn't tell to which side the slave leans.
 constexpr double kNoReach = 1e-3;
 
+// Of the third point off the tangent, as a share of the arm. It grows with the arm's square, so
+// that beside a master that bends sharply a long arm would throw the slave far out.
+constexpr double kMostRise = 10;
+
 double touchingDistance(const AlignJob& job) { return std::max(job.distTol / 2, NQ_tol_dist); }
 
 // The master's own cross curve, mirrored at the edge and scaled.
@@ -252,15 +256,22 @@ void ColumnAligner::turnAndBend(const ColumnPlan& plan, const MasterPoint& maste
     column[depth] = column[0] + turned(column.arm(depth), tangent, side, angle);
   if (m_job.continuity < 2) return;
 
-  const Vec arm = column.arm(1);
+  const zs_alignSlider& options = *m_job.options;
+  Vec arm = column.arm(1);
+  const double bend = options.kNFactor * master.curvatureAlong(arm);
+  const double sideBend =
+      plan.bendsSideways
+          ? options.kSideFactor * std::lerp(plan.sideCurvature[0], plan.sideCurvature[1], station.u)
+          : 0;
+  const double rise = factors.heightFor(std::hypot(bend, sideBend), arm);
+  const double most = kMostRise * arm.length();
+  if (rise > most) column[1] = column[0] + (arm *= most / rise);
+
   const auto bendTowards = [&](const Vec& direction, double curvature) {
     column[2] += (factors.heightFor(curvature, arm) - column.arm(2) * direction) * direction;
   };
-  const zs_alignSlider& options = *m_job.options;
-  bendTowards(master.N, options.kNFactor * master.curvatureAlong(arm));
-  if (plan.bendsSideways)
-    bendTowards(sideOf(arm), options.kSideFactor * std::lerp(plan.sideCurvature[0],
-                                                             plan.sideCurvature[1], station.u));
+  bendTowards(master.N, bend);
+  if (plan.bendsSideways) bendTowards(sideOf(arm), sideBend);
 }
 
 }  // namespace surfalign

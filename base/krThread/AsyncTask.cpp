@@ -50,7 +50,12 @@ class AsyncTask::PollingWait : public krUtil::IdleTask {
       m_task->setFinished();
     }
     m_task->m_submitted = false;
-    m_task->sigFinished.send(m_task.get());
+    try {
+      m_task->sigFinished.send(m_task.get());
+    } catch (...) {  // told all the same: the next poll must not tell again
+      krUtil::getIdleTasks().remove(this);
+      throw;
+    }
     setFinished();
   }
 

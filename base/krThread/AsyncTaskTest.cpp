@@ -54,5 +54,16 @@ TEST(AsyncTask, RunsInOrderAndReportsToThePollingThread) {
   EXPECT_EQ(ended, 3);
 }
 
+TEST(AsyncTask, ReportsOnceAlsoToAListenerThatThrows) {
+  int order = 0, ended = 0;
+  kr::Reference<Work> task = new Work(order, ended);
+  task->sigFinished.addCallback(
+      new krRTB::FunctionArgGlobal<AsyncTask*>([](AsyncTask*) { throw 1; }));
+  task->submit();
+  while (!task->isFinished()) std::this_thread::yield();
+  EXPECT_THROW(krUtil::getIdleTasks().poll(), int);
+  EXPECT_FALSE(krUtil::getIdleTasks().hasTasks());
+}
+
 }  // namespace
 }  // namespace krThread

@@ -1,5 +1,6 @@
 #include "krThread/Message.h"
 
+#include <exception>
 #include <utility>
 
 namespace krThread {
@@ -13,11 +14,18 @@ Mutex& connections() {
   return mutex;
 }
 
+// What a message throws is thrown on only when all are dispatched, as nobody else has them.
 int dispatchAll(const kr::vector<Message*>& messages) {
+  std::exception_ptr thrown;
   for (Message* message : messages) {
-    message->dispatch();
+    try {
+      message->dispatch();
+    } catch (...) {
+      thrown = std::current_exception();
+    }
     delete message;
   }
+  if (thrown) std::rethrow_exception(thrown);
   return messages.size();
 }
 

@@ -54,6 +54,20 @@ TEST(MessageReceiver, DispatchesWhatIsLeftAtItsEnd) {
   EXPECT_EQ(text, "ab~");
 }
 
+TEST(MessageReceiver, DispatchesAlsoWhatFollowsAMessageThatThrows) {
+  struct Thrower : Message {
+    void dispatch() override { throw 1; }
+  };
+  std::string text;
+  MessageSender sender;
+  MessageReceiver receiver;
+  sender.connect(receiver);
+  sender.send(new Thrower);
+  sender.send(new Letter(text, 'a'));
+  EXPECT_THROW(receiver.dispatch(), int);
+  EXPECT_EQ(text, "a");
+}
+
 class Countdown : public PollingThread {
  public:
   explicit Countdown(int steps) : left(steps) {}

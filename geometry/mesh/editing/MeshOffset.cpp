@@ -134,6 +134,7 @@ class OffsetBuilder {
     for (int v = 0; v < n; ++v) {
       if (base(v).edge()) {
         m_copies[v] = m_mesh.allocVertex(base(v).point() - m_normals[v] * m_distance);
+        ++m_numCopies;
       }
     }
     for (int t = 0; t < m_source.getNumTriangles(); ++t) {
@@ -181,7 +182,7 @@ class OffsetBuilder {
   bool isRemnant() {
     constexpr double kLeastSound = 0.025;
     const auto isSound = [&](TopoMeshVertex v) { return v && isAway(v.point()); };
-    return std::ranges::count_if(m_copies, isSound) < kLeastSound * m_copies.size();
+    return std::ranges::count_if(m_copies, isSound) < kLeastSound * m_numCopies;
   }
 
   // Takes out the corners of triangles that lead far away, until there are none. False when one is
@@ -374,6 +375,7 @@ class OffsetBuilder {
   Array<Normal> m_normals;
   Array<TopoMeshVertex> m_copies;  // null without triangles, and when taken out
   kr::unordered_set<TopoMeshVertex> m_isLeaving;
+  int m_numCopies = 0;  // at first
   bool m_isAnyGone = false;
   bool m_isCareful = false;
 };

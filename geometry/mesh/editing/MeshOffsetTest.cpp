@@ -236,9 +236,11 @@ CompactMesh makeHollowBall(double inside, double hole) {
   return mesh;
 }
 
-// Few copies are left at the rim. Taking out what hangs across there must not eat up the walls.
+// Few copies are left at the rim. Taking out what hangs across there must not eat up the walls,
+// also where most vertices have no triangles and so no copies.
 TEST_F(MeshOffsetTest, KeepsCurvedWallsBesideAFineRim) {
   m_mesh = makeHollowBall(0.7, 0.5);
+  m_mesh.resizeVertexArray(40 * m_mesh.getNumVertices());
   for (const auto& [distance, expected] : {std::pair(0.06, 1.44), {0.076, 1.17}, {0.1, 0.78}}) {
     const std::unique_ptr<CompactMesh> inside(offset(distance).calculate(false));
     ASSERT_TRUE(inside) << distance;

@@ -96,11 +96,7 @@ const krString::CString& outerSideAttrName() {
   return kName;
 }
 
-void findOuterSides(const kr::vector<kr::Reference<CompactMesh>>& patches, bool isRoom) {
-  if (isRoom) {
-    for (const auto& patch : patches) patch->allocAttributes(outerSideAttrName(), 1);
-    return;
-  }
+void findOuterSides(const kr::vector<kr::Reference<CompactMesh>>& patches) {
   const kr::Reference<CompactMesh> joined = join(patches);
   closeSmallHoles(*joined);
   krGeom::MeshAdjTris around;

@@ -16,8 +16,7 @@ const krString::CString& outerSideAttrName();
 
 // Adds the channel to the patches of one part, which join where their vertices are at one place.
 // Normals that point inwards beside others that don't may be those of a hollow, such as a room.
-// In a room, which holds other parts, closed pieces count as open ones.
-void findOuterSides(const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches, bool isRoom);
+void findOuterSides(const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches);
 
 // Of nearly all vertices of a patch that has the channel, else 0.
 float commonOuterSide(const krGeom::CompactMesh& patch);

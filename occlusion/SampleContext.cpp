@@ -18,6 +18,8 @@ constexpr float kSlips = 0.01f;  // the share of rays that may slip through the 
 
 constexpr int kGroundSamples = 100;
 constexpr float kGroundOpen = 0.6f;  // bowls and coats are darker inside
+constexpr float kFromRim = 0.01f;    // of the way to the middle
+constexpr float kFacesDown = -0.5f;  // as roofs and table tops do that are wound the wrong way
 
 int wholePackets(int rays) { return (std::clamp(rays, 1, kMostRays) + 3) / 4 * 4; }
 
@@ -41,16 +43,30 @@ SampleContext::SampleContext(int numThreads, const Options& options, const Octre
 
 void SampleContext::findGround(const SampleArray& array, int thread) {
   if (!m_options.bothSides || !array.outerSides) return;
-  Worker& worker = m_workers[thread];
-  const int numSamples = std::min(array.count, kGroundSamples);
-  float open = 0, count = 0;
-  for (int k = 0; k < numSamples; ++k) {
+  std::vector<krGeom::MeshVertex> points;
+  std::vector<krGeom::MeshNormal> normals;
+  VectorFlt sum(0, 0, 0);
+  for (int k = 0; k < std::min(array.count, kGroundSamples); ++k) {
     const int i = int(std::fmod(k * std::numbers::phi, 1) * array.count);  // not all in one column
     const VectorFlt normal = array.normals[i];
     if (!(normal.length() > krLinear::epsilonTolFlt)) continue;
-    if (array.outerSides[i] != 0 || coverOf(worker, array, i, -normal, 0).hits > 0) return;
-    open += 1 - coverOf(worker, array, i, normal, 1).hits;
-    ++count;
+    if (array.outerSides[i] != 0 || normal.z < kFacesDown) return;
+    points.push_back(array.vertices[i]);
+    normals.push_back(array.normals[i]);
+    sum += PointFlt(points.back()).asVector();
+  }
+  // On its rim a side of a box would see past the others.
+  const float count = float(points.size());
+  for (krGeom::MeshVertex& point : points) {
+    const VectorFlt moved = PointFlt(point).asVector() * (1 - kFromRim) + sum * (kFromRim / count);
+    point = {moved.x, moved.y, moved.z};
+  }
+  const SampleArray samples{int(points.size()), array.period, points.data(), normals.data()};
+  float open = 0;
+  for (int i = 0; i < samples.count; ++i) {
+    const VectorFlt normal = normals[i];
+    if (coverOf(m_workers[thread], samples, i, -normal, 0).hits > 0) return;
+    open += 1 - coverOf(m_workers[thread], samples, i, normal, 1).hits;
   }
   if (open > kGroundOpen * count) std::fill_n(array.outerSides, array.count, 1.0f);
 }

@@ -137,6 +137,7 @@ bool AmbientOcclusionAlg::prepareData() {
 bool AmbientOcclusionAlg::initializeAlgorithm() {
   if (!isDataReady() || !m_occludersRoot) return false;
   m_dataManager->setTransform(normalizingTransform(m_dataManager->getSceneBox()));
+  m_dataManager->setDropoffDistance(m_options.useFalloff ? dropoffDistance : FLT_MAX);
   m_occludingMesh =
       m_dataManager->getOccludingMesh(m_useEnvFloorPosition, m_envFloorZcoord, m_occluderBox);
   if (!m_occludingMesh || m_occludingMesh->getNumTriangles() == 0) return false;

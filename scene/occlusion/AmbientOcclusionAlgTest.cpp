@@ -182,14 +182,39 @@ TEST(AmbientOcclusionAlg, WithAutomaticNormalsTheLighterSideCounts) {
   }
 }
 
-// Its lower side is lighter, but the wall stands on the upper one.
+// Its lower side is lighter, but the wall stands on the upper one. A roof over a wall has no
+// shadow.
 TEST(AmbientOcclusionAlg, WithAutomaticNormalsAGroundKeepsTheShadowOfWhatStandsOnIt) {
   for (Way way : {kVertices, kMeshTexture, kSurfaceTexture}) {
+    for (const bool isRoof : {false, true}) {
+      Bake bake(kWall, way);
+      bake.room->getGeometryData()->compactMeshes()[0] =
+          makeQuad({0, -9, 0}, {0, 18, 0}, {0, 0, isRoof ? -0.6 : 0.6});
+      bake.mat->setPatchesOneReversed(1, isRoof);
+      bake.mat->getAppearance()->forceDrawPropertyS(u"normal", u"automatic");
+      EXPECT_EQ(bake.run() > 0.9, isRoof) << way;
+    }
+  }
+}
+
+// The mat is the floor of a tent that is wound to be seen from inside, where a wall stands.
+TEST(AmbientOcclusionAlg, WithAutomaticNormalsARoomKeepsTheShadowsInIt) {
+  for (Way way : {kVertices, kMeshTexture}) {
     Bake bake(kWall, way);
     bake.room->getGeometryData()->compactMeshes()[0] =
-        makeQuad({0, -9, 0}, {0, 18, 0}, {0, 0, 0.6});
+        makeQuad({0.55, 0.2, 0}, {0, 0.6, 0}, {0, 0, 0.3});
+    levelOf(*bake.mat, 0).getGeometryData()->compactMeshes()[0] = makeRoofOverMat();
+    for (MeshGeometry* changed : {bake.room.get(), &levelOf(*bake.mat, 0)})
+      changed->getGeometryData()->setLoadState(krSupport::GeometryData::kLoaded);  // for the boxes
+    bake.mat->setPatchesOneReversed(0, true);
     bake.mat->getAppearance()->forceDrawPropertyS(u"normal", u"automatic");
-    EXPECT_LT(bake.run(), 0.9) << way;
+    bake.alg.setResolutionFactor(0.1f);
+    bake.alg.setUseDropoffDistance(true);
+    bake.alg.setDropoffDistance(50);
+    const double open = bake.run();
+    EXPECT_GT(open, 0.1) << way;
+    EXPECT_LT(open, 0.9) << way;
+    bake.alg.setDropoffDistance(FLT_MAX);
   }
 }
 

@@ -27,6 +27,7 @@ using Mesh = kr::Reference<CompactMesh>;
 constexpr int kOrientationSamples = 50;
 constexpr float kFloorScale = 1.5f;     // of the casters' box
 constexpr float kFloorGap = 0.004f;     // of its half diagonal, four times the offset of most rays
+constexpr float kRoomShare = 0.6f;      // of a room's shortest side: farther shadows fill it
 constexpr int kInvalidMeshPlace = 271;  // the number by which the warning is known
 
 bool isTransparent(const krSupport::ParameterGroup& material) {
@@ -309,13 +310,37 @@ Mesh AmbientOcclusionDataManager::makeFloor(float floorZ, krGeom::BoundingBox bo
 
 // Receivers
 
-// As a room does, which is seen from inside however it is wound.
-bool AmbientOcclusionDataManager::holdsOthers(const Record& record) const {
+AmbientOcclusionDataManager::Contents AmbientOcclusionDataManager::contentsOf(
+    const Record& record) const {
   const krSupport::BoundingBox box = record.boxInWorld();
-  return std::ranges::any_of(m_casters, [&](const Record& other) {
+  const double tol = kFloorGap * krLinear::distance(box.min, box.max);  // for what stands in it
+  int numOthers = 0, numHeld = 0;
+  for (const Record& other : m_casters) {
     const bool isSame = other.mesh == record.mesh || (other.group && other.group == record.group);
-    return !isSame && !other.box.isUnbounded() && box.contains(other.box);
-  });
+    if (isSame || other.box.isUnbounded()) continue;
+    ++numOthers;
+    numHeld += box.contains(other.box, tol);
+  }
+  return numHeld == 0 ? kNothing : numHeld < numOthers ? kSome : kAll;
+}
+
+// Without a drop-off distance closed parts are dark inside. With one, those that hold others may be
+// rooms, so their more open side counts. One that holds all others, and is wound to be seen from
+// inside, is a room: it keeps the shadows in it, unless they reach so far that they fill it.
+void AmbientOcclusionDataManager::findOuterSides(const Record& record,
+                                                 const kr::vector<Mesh>& patches) const {
+  krOcclusion::findOuterSides(patches);
+  const Contents contents = m_dropoffDistance < FLT_MAX ? contentsOf(record) : kNothing;
+  if (contents == kNothing) return;
+  const krLinear::Point size = (record.boxInWorld() *= m_transform).size();
+  const bool isRoom = contents == kAll &&
+                      m_dropoffDistance < kRoomShare * std::min({size.x, size.y, size.z}) &&
+                      std::ranges::all_of(patches, [](const Mesh& patch) {
+                        return !hasVertices(patch) || krOcclusion::commonOuterSide(*patch) < 0;
+                      });
+  for (const Mesh& patch : patches)
+    std::fill_n(patch->getAttributes(krOcclusion::outerSideAttrName())->asFloat(),
+                patch->getNumVertices(), float(isRoom));
 }
 
 // For textures, as each holds one value for a place, whatever the side.
@@ -326,7 +351,7 @@ void AmbientOcclusionDataManager::findOuterSides(const Record& record,
   for (int i = 0; i < found.surfaces.size(); ++i)
     placed.append(placedCopy(i < patches.size() && !record.isDeleted(i) ? patches[i] : nullptr,
                              placeOf(record), record.isTurnedOver(i)));
-  krOcclusion::findOuterSides(placed, holdsOthers(record));
+  findOuterSides(record, placed);
   for (int i = 0; i < placed.size(); ++i)
     found.surfaces[i].outerSide = krOcclusion::commonOuterSide(*placed[i]);
 }
@@ -389,7 +414,7 @@ void AmbientOcclusionDataManager::getPolys(MeshGeometry& mesh, const LodGroup* g
   kr::vector<Mesh> shown;
   for (int i = 0; i < patches.size(); ++i)
     if (!record.isDeleted(i)) shown.append(polys.meshes[i]);
-  krOcclusion::findOuterSides(shown, holdsOthers(record));
+  findOuterSides(record, shown);
 }
 
 void AmbientOcclusionDataManager::releaseReceiverData(LodGroup& group) {

@@ -50,6 +50,7 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   krSupport::BoundingBox getSceneBox();
   // From the world into the space of the bake: moved, and scaled evenly.
   void setTransform(const krLinear::AffineMatrix& transform) { m_transform = transform; }
+  void setDropoffDistance(float distance) { m_dropoffDistance = distance; }  // in that space
 
   // All casters as one mesh, or null. The floor lies at a height in the world, reaches beyond the
   // casters, and doesn't count for the box.
@@ -91,8 +92,11 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   };
 
   void addCaster(const Record& record);
-  bool holdsOthers(const Record& record) const;
+  enum Contents { kNothing, kSome, kAll };
+  Contents contentsOf(const Record& record) const;  // which of the other casters are in its box
   krLinear::AffineMatrixFlt placeOf(const Record& record) const;
+  void findOuterSides(const Record& record,
+                      const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches) const;
   void findOuterSides(const Record& record, const krSupport::GeometryData::Meshes& patches,
                       OcclusionSurfaces& found) const;
   kr::Reference<krGeom::CompactMesh> makeFloor(float floorZ, krGeom::BoundingBox box) const;
@@ -105,6 +109,7 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   bool m_forcePolys = false;
   bool m_reverseTest, m_useFace;
   krLinear::AffineMatrix m_transform;
+  float m_dropoffDistance = FLT_MAX;
 
   std::vector<Record> m_casters;  // in the order of the walk
   kr::unordered_set<MeshGeometry*> m_casterMeshes;

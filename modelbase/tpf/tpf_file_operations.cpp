@@ -99,7 +99,11 @@ IString relativeNameOf(const IString& fullName) {
 IString importedNameOf(const IString& folder, const IString& path) {
   const std::filesystem::path way =
       systemPathOf(absolutePath(path)).lexically_relative(systemPathOf(absolutePath(folder)));
-  return fullNameOf(folder, u"./" + IString(way.c_str(), krString::kMultibyte));
+  const IString name = fullNameOf(folder, u"./" + IString(way.c_str(), krString::kMultibyte));
+  std::error_code error;
+  const bool leadsThere =
+      std::filesystem::equivalent(krOS::systemPath(name).asChar(), systemPathOf(path), error);
+  return leadsThere ? name : absolutePath(path);
 }
 
 bool isNameOfImported(const IString& name) {

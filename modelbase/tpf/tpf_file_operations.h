@@ -25,7 +25,8 @@ krString::IString relativeNameOf(const krString::IString& fullName);
 
 // For a picture that came with a library's material and stays there: "/car/././mat/wood.png". Here
 // the full name counts, and the relative one only once nothing lies there any more: the library may
-// have been moved together with the model.
+// have been moved together with the model. Just the full path if the way goes up from a linked
+// folder.
 krString::IString importedNameOf(const krString::IString& folder, const krString::IString& path);
 bool isNameOfImported(const krString::IString& name);
 

@@ -298,9 +298,10 @@ IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_f
 // that will hold it. From within a package no name leads out.
 IString tpf_write_model::nameOfImported(const IString& oldName, const tpf_original_file& file,
                                         const tpf_logical_file& owner) const {
+  if (m_strategy == kPackage) return absolutePath(file.name);
   const IString path = pathFrom(owner, relativeNameOf(oldName));
-  const bool mayStay = m_strategy == kPackage || !krOS::doesFileExist(file.name) ||
-                       isSameFile(file.name, path) || file.isEqualTo(path);
+  const bool mayStay =
+      !krOS::doesFileExist(file.name) || isSameFile(file.name, path) || file.isEqualTo(path);
   return mayStay ? oldName : importedNameOf(folderOf(owner), file.name);
 }
 

@@ -146,7 +146,7 @@ class face_splitter {
   double reachOf(const edge_info& record) const {
     const double width = distance(startOf(*record.curve), middleOf(*record.curve));
     const bool isNarrow = 2 * m_leastPiece < width && width < 10 * m_tolerance;
-    return isNarrow && isClosedEdgeCurve(record) ? width / 200 : m_tolerance;
+    return isNarrow && isClosedEdgeCurve(record) ? width / 20 : m_tolerance;
   }
 
   // An edge that hovers above the surface passes the seam at that height.

@@ -194,6 +194,13 @@ class Driver {
   std::optional<TurnedSurface> m_fitSurface;
 };
 
+// Whether a slave that was tangent has got a crease instead, and no curvature for it.
+bool isSpoilt(const AlignJob& job, const nq_surface* before, const nq_surface* aligned) {
+  return measureEdge(job, before).within(job) &&
+         (job.continuity == 1 || !isGain(contactMiss(2, job.surface, before),
+                                         contactMiss(2, job.surface, aligned), kLeastMiss));
+}
+
 // ---- Input
 
 // Cuts the stretch back to the domain; false when nothing is left.
@@ -259,8 +266,18 @@ int zs_srf_align_srf(const nq_ob* master, nq_surface* slave, int edgeNo, int con
   driver.adoptFitSurface(edgeNo, contact);
   const int result = driver.run(continuity == 3, found);
   if (contact) *contact = nullptr;
-  if (!isSound(turned.get()) || isThrownOut(slave, turned, continuity)) return kNoFit;
-  report(measureEdge(job, turned));
+  // Arms that the caller gives may lead far out, or back over the master.
+  const bool givesArms = options->tanArmMode != 0 || options->kArmMode != 0;
+  if (!isSound(turned.get()) || (!givesArms && isThrownOut(slave, turned, continuity)))
+    return kNoFit;
+  constexpr double kCrease = 0.3;  // a sine
+  EdgeGap gap = measureEdge(job, turned);
+  if (job.continuity > 0 && !givesArms && gap.angle > kCrease)
+    if (TurnedSurface former(slave, edgeNo); isSpoilt(job, former, turned)) {
+      gap = measureEdge(job, former);
+      std::swap(turned, former);
+    }
+  report(gap);
   turned.moveInto(slave);
   if (contact) *contact = found.release();
   return result;

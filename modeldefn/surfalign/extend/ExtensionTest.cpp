@@ -62,6 +62,7 @@ TEST(Extension, MeasuresAndRefusals) {
        {std::pair(kCutByLength, 100.2), {kCutByFraction, 120}, {kCutByEndSpan, 105}})
     EXPECT_NEAR(at(extended(flat, {.mode = mode}, 0.2, 0.2), 1, 0.5).x, x, 1e-6);
   EXPECT_NEAR(at(extended(flat, strip, -5, -5), 1, 0.5).x, 95, 1e-9);
+  EXPECT_NEAR(at(extended(flat, strip, 9000, 9000), 1, 0.5).x, 9100, 1e-6);
 
   EXPECT_FALSE(extended(flat, {}, -5, -5));
   EXPECT_FALSE(extended(flat, strip, -5, 5));

@@ -14,6 +14,7 @@
 #include "geometry/solve/SparseFactor.h"
 #include "geometry/topo/MeshEdgeSwapper.h"
 #include "geometry/topo/MeshModifyRep.h"
+#include "krLinear/Range.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
@@ -47,7 +48,8 @@ class HoleFiller {
   bool subdivideFaces();
   double scaleIfTooLarge(TopoMeshFace face) const;
   double scaleAround(TopoMeshVertex v) const;
-  void fair();
+  void fair(const Loop& loop);
+  Array<krLinear::Vector> findFairPositions(bool isHeld) const;
 
   TopoMesh& m_mesh;
   MeshModifyRep& m_region;
@@ -101,7 +103,7 @@ bool HoleFiller::fill(Loop loop, krUtil::Progress& progress) {
   progress.subPhase(1 - triangulationShare, refinement);
   refine(loop);
   if (progress.cancelled()) return false;
-  if (m_quality != kRefined) fair();
+  if (m_quality != kRefined) fair(loop);
   refinement.set(1);
   return !progress.cancelled();
 }
@@ -311,9 +313,46 @@ bool HoleFiller::subdivideFaces() {
 
 // ---- Fairing
 
-// Moves the new vertices to where the umbrella, the sum of the vectors to a vertex's neighbours,
-// vanishes when it is taken twice. Vertices on a boundary have no part in it.
-void HoleFiller::fair() {
+// Beside long triangles, and where a fan of them meets, the sum of the edges from v to vertices
+// that stay may be longer than its edges into the patch are together. This is the share of that sum
+// which these can balance without growing.
+template <class Rows>
+double shareInBalance(TopoMeshVertex v, const Rows& moving) {
+  krLinear::Vector outside;
+  double inside = 0;
+  forEachInnerNeighbour(v, [&](TopoMeshVertex w) {
+    const krLinear::Vector edge = w.point() - v.point();
+    if (moving.contains(w))
+      inside += edge.length();
+    else
+      outside += edge;
+  });
+  return outside.length() > inside ? inside / outside.length() : 1;
+}
+
+// Moves the new vertices to where the surface bends evenly. Long triangles around can throw them
+// far out, as the patch's short edges must balance theirs; such a patch is held back.
+void HoleFiller::fair(const Loop& loop) {
+  krLinear::Range3d rim(loop[0].point());
+  for (const TopoMeshVertex v : loop) rim.include(v.point());
+  const double farOut = 0.5 * distance(rim.min, rim.max);  // 0.2 for a ball's cap
+  const auto isFarOut = [&](const Array<krLinear::Vector>& positions) {
+    for (int i = 0; i < positions.size(); ++i) {
+      if ((positions[i] - m_newVertices[i].point().asVector()).length() > farOut) return true;
+    }
+    return false;
+  };
+  Array<krLinear::Vector> positions = findFairPositions(false);
+  if (isFarOut(positions)) positions = findFairPositions(true);
+  for (int i = 0; i < positions.size(); ++i) {
+    m_mesh.setPoint(m_newVertices[i], krLinear::Point() + positions[i]);
+  }
+}
+
+// Where the umbrella, the sum of the vectors to a vertex's neighbours, vanishes when it is taken
+// twice. Vertices on a boundary have no part in it. None when nothing around ties the patch down.
+// Those around a patch that is held back pull it no more than its edges can balance.
+Array<krLinear::Vector> HoleFiller::findFairPositions(bool isHeld) const {
   kr::unordered_map<TopoMeshVertex, int> rows;
   for (const TopoMeshVertex v : m_newVertices) rows.insert(v, rows.size());
   SparseMatrix system(m_newVertices.size());
@@ -326,9 +365,11 @@ void HoleFiller::fair() {
       else
         positions[row] -= w.point().asVector() * weight;
     };
+    const double share = isHeld && !rows.contains(v) ? shareInBalance(v, rows) : 1;
     forEachInnerNeighbour(v, [&](TopoMeshVertex w) {
-      add(w, factor);
-      add(v, -factor);
+      const double weight = rows.contains(w) ? factor : factor * share;
+      add(w, weight);
+      add(v, -weight);
     });
   };
   for (int row = 0; row < system.size(); ++row) {
@@ -341,11 +382,9 @@ void HoleFiller::fair() {
     addUmbrella(row, v, -numNeighbours);
   }
   SparseFactor factor;
-  if (!factor.factorize(system)) return;  // nothing around holds the patch
+  if (!factor.factorize(system)) return {};
   factor.solve(positions);
-  for (int row = 0; row < system.size(); ++row) {
-    m_mesh.setPoint(m_newVertices[row], krLinear::Point() + positions[row]);
-  }
+  return positions;
 }
 
 }  // namespace

@@ -119,6 +119,30 @@ TEST_F(MeshHoleFillTest, CracksGetNoFins) {
   EXPECT_EQ(m_mesh.getNumVertices(), points.size());  // new ones would leave the ridge
 }
 
+// Half a ball. Its flat side is a fan of long triangles from one corner, two of which are missing.
+TEST_F(MeshHoleFillTest, FansDontThrowThePatchOut) {
+  m_mesh = test::makeSphere(4);
+  deleteTriangles([](const krLinear::Vector& at) { return at.z > 0; });
+  ASSERT_EQ(m_boundaries.size(), 1);
+  const int* const rim = m_boundaries.getStart(0);
+  const int length = m_boundaries.getLength(0);
+  Array<MeshTriangle> triangles;
+  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) triangles.append(m_mesh.getTriangles()[t]);
+  for (int i = 2; i < length; ++i) {
+    if (i != length / 2 && i != length / 2 + 1) triangles.append({{rim[0], rim[i], rim[i - 1]}});
+  }
+  m_mesh.copyTriangles(triangles.size(), triangles.data());
+  compute();
+  ASSERT_EQ(m_boundaries.size(), 1);
+  EXPECT_EQ(fill(kFaired, {0}), 1);
+  EXPECT_GT(m_mesh.getNumTriangles(), triangles.size() + 2);
+  for (int t = triangles.size(); t < m_mesh.getNumTriangles(); ++t) {
+    for (const int v : m_mesh.getTriangles()[t].vertices) {
+      EXPECT_LT(m_mesh.getVertices()[v].asPoint().asVector().length(), 1.001);
+    }
+  }
+}
+
 TEST_F(MeshHoleFillTest, SeveralHolesAndWrongNumbers) {
   m_mesh = test::makeSheet(12);
   deleteTriangles([](const krLinear::Vector& at) {

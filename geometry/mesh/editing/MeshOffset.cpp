@@ -2,7 +2,7 @@
 // as in a reduction: edges are swapped away until three are left. That leaves folds, whose vertices
 // follow until none is left. The dear part is one search for the closest vertex for each copy.
 // Where triangles then lead far away from the surface, as across a hollow, all is done again
-// without making such triangles.
+// without making such triangles on that piece of the mesh.
 
 #include "geometry/mesh/editing/MeshOffset.h"
 
@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/elements/MeshCache.h"
@@ -64,6 +65,7 @@ class Surroundings {
   explicit Surroundings(const CompactMesh& surface) : m_surface(surface) {}
 
   double distance(const Point& p, MeshCoord* foot) {
+    ++m_numSearches;
     if (!m_closest) {
       m_closest.emplace(m_surface, *m_cache.getOctree(m_surface, 0),
                         *m_cache.getOctreeTris(m_surface));
@@ -79,8 +81,18 @@ class Surroundings {
   // triangle of the surface than at a corner. So where one is far from the triangle closest to the
   // middle, the triangle is cut and both parts are looked at, but at most so many times: along fine
   // walls it could take a search for each of their triangles.
-  bool isLeftBy(const Point& a, const Point& b, const Point& c, double farthest,
-                int numCuts = kMostCuts) {
+  bool isLeftBy(const Point& a, const Point& b, const Point& c, double farthest) {
+    const bool isLate = m_numSearches > kManySearches * m_surface.getNumTriangles();
+    return isLeftBy(a, b, c, farthest, isLate ? kFewCuts : kMostCuts);
+  }
+
+ private:
+  static constexpr int kMostCuts = 6, kFewCuts = 1;
+  // For each triangle of the surface. Only along large, fine walls thinner than the offset it takes
+  // more, and there it could take a thousand.
+  static constexpr long kManySearches = 50;
+
+  bool isLeftBy(const Point& a, const Point& b, const Point& c, double farthest, int numCuts) {
     const double most = farthest * farthest;
     if (m_last.triangle >= 0 && gap2(a) <= most && gap2(b) <= most && gap2(c) <= most) return false;
     if (distance(a + (b - a + (c - a)) / 3, &m_last) > farthest) return true;
@@ -96,9 +108,6 @@ class Surroundings {
            isLeftBy(cut, q, corner, farthest, numCuts - 1);
   }
 
- private:
-  static constexpr int kMostCuts = 6;
-
   // Squared, from the triangle on which the place lies.
   double gap2(const Point& p) const {
     MeshCoord place = m_last;
@@ -110,15 +119,19 @@ class Surroundings {
   SimpleMeshCache m_cache;
   std::optional<MeshClosestPoint> m_closest;
   MeshCoord m_last;
+  long m_numSearches = 0;
 };
 
-// The mesh with its copy as a half-edge mesh.
+// The mesh with its copy as a half-edge mesh. Copies of the careful vertices, which take much
+// longer, stay where triangles would lead far away without them.
 class OffsetBuilder {
  public:
   OffsetBuilder(const CompactMesh& source, const MeshAdjTris& adjacency, double distance,
-                Surroundings& surroundings, CompactMesh& result)
+                const BitVector& careful, Surroundings& surroundings, CompactMesh& result)
       : m_source(source),
+        m_adjacency(adjacency),
         m_distance(distance),
+        m_careful(careful),
         m_surroundings(surroundings),
         m_editor(result, allOf(result.getNumTriangles()), allOf(result.getNumVertices()),
                  adjacency),
@@ -134,7 +147,6 @@ class OffsetBuilder {
     for (int v = 0; v < n; ++v) {
       if (base(v).edge()) {
         m_copies[v] = m_mesh.allocVertex(base(v).point() - m_normals[v] * m_distance);
-        ++m_numCopies;
       }
     }
     for (int t = 0; t < m_source.getNumTriangles(); ++t) {
@@ -152,10 +164,8 @@ class OffsetBuilder {
     meshTwin(m_mesh);
   }
 
-  // Takes out copies that are too close to the surface, and then those that are left in folds. When
-  // careful, which takes much longer, those stay without which triangles would lead far away.
-  void removeCollisions(const Octree& octree, bool isCareful) {
-    m_isCareful = isCareful;
+  // Takes out copies that are too close to the surface, and then those that are left in folds.
+  void removeCollisions(const Octree& octree) {
     const double least2 = m_distance * m_distance * (1 - 1e-6);
     kr::vector<int> close;
     for (int v = 0; v < m_copies.size(); ++v) {
@@ -175,25 +185,57 @@ class OffsetBuilder {
     }
   }
 
-  bool hasStrays() { return m_isAnyGone && !findStrays().isEmpty(); }
-
-  // Whether the offset has vanished but for a few copies, as within walls thinner than twice the
-  // distance: hardly any are well on their side of the surface.
-  bool isRemnant() {
-    constexpr double kLeastSound = 0.025;
-    const auto isSound = [&](TopoMeshVertex v) { return v && isAway(v.point()); };
-    return std::ranges::count_if(m_copies, isSound) < kLeastSound * m_numCopies;
+  // The corners of triangles that lead far away, but for careful ones.
+  kr::vector<int> findStrays() {
+    if (!m_isAnyGone) return {};
+    kr::unordered_set<TopoMeshVertex> corners;
+    for (TopoMeshFace f = m_mesh.firstFace(); f; f = f.next()) {
+      const TopoMeshEdge e = f.edge();
+      if (!isStray(e)) continue;
+      for (const TopoMeshEdge side : {e, e.next(), e.prev()}) corners.insert(side.firstVertex());
+    }
+    kr::vector<int> strays;
+    for (int v = 0; v < m_copies.size(); ++v) {
+      if (m_copies[v] && !m_careful.isBitSet(v) && corners.contains(m_copies[v])) strays.append(v);
+    }
+    return strays;
   }
 
-  // Takes out the corners of triangles that lead far away, until there are none. False when one is
-  // left.
-  bool removeStrays() {
-    for (;;) {
-      kr::vector<int> strays = findStrays();
-      if (strays.isEmpty()) return true;
+  // Makes the pieces of the mesh careful on which strays are. Not those on which the offset has
+  // vanished but for a few copies, as within walls thinner than twice the distance: hardly any of
+  // these are well on their side of the surface. Returns whether there are any.
+  bool addCareful(const kr::vector<int>& strays, BitVector& careful) {
+    if (strays.isEmpty()) return false;
+    struct Piece {
+      bool hasStrays = false;
+      int numLeft = 0, numSound = 0;
+    };
+    Array<int> pieceOf;
+    kr::vector<Piece> pieces(meshComponents(m_source, m_adjacency, &pieceOf));
+    for (const int v : strays) pieces[pieceOf[v]].hasStrays = true;
+    for (int v = 0; v < m_copies.size(); ++v) {
+      if (!m_copies[v] || !pieces[pieceOf[v]].hasStrays) continue;
+      ++pieces[pieceOf[v]].numLeft;
+      pieces[pieceOf[v]].numSound += isAway(m_copies[v].point());
+    }
+    bool isAny = false;
+    for (int v = 0; v < m_copies.size(); ++v) {
+      if (pieceOf[v] < 0) continue;
+      const Piece& piece = pieces[pieceOf[v]];
+      if (!piece.hasStrays || 10 * piece.numSound < piece.numLeft) continue;
+      careful.setBit(v);
+      isAny = true;
+    }
+    return isAny;
+  }
+
+  // Takes out the strays until there are none. False when one is left.
+  bool removeStrays(kr::vector<int>& strays) {
+    for (; !strays.isEmpty(); strays = findStrays()) {
       for (const int v : strays) m_isLeaving.insert(m_copies[v]);
       if (!remove(strays)) return false;
     }
+    return true;
   }
 
   void merge(Array<int>& vertexMap, Array<int>& copyIndex) {
@@ -246,25 +288,11 @@ class OffsetBuilder {
            isStray(e.firstVertex(), e.secondVertex(), e.prev().firstVertex());
   }
 
-  // The corners of such triangles.
-  kr::vector<int> findStrays() {
-    kr::unordered_set<TopoMeshVertex> corners;
-    for (TopoMeshFace f = m_mesh.firstFace(); f; f = f.next()) {
-      const TopoMeshEdge e = f.edge();
-      if (!isStray(e)) continue;
-      for (const TopoMeshEdge side : {e, e.next(), e.prev()}) corners.insert(side.firstVertex());
-    }
-    kr::vector<int> strays;
-    for (int v = 0; v < m_copies.size(); ++v) {
-      if (m_copies[v] && corners.contains(m_copies[v])) strays.append(v);
-    }
-    return strays;
-  }
-
   // Takes out these copies, as far as that is possible. One that cannot go may do so when its
   // neighbours have gone. Returns whether any went.
   bool remove(kr::vector<int>& copies) {
     const auto goes = [&](int v) {
+      m_isCareful = m_careful.isBitSet(v);
       if (!remove(m_copies[v], m_normals[v])) return false;
       m_copies[v] = {};
       return true;
@@ -368,16 +396,17 @@ class OffsetBuilder {
   static constexpr double kFarthest = 1.8;
 
   const CompactMesh& m_source;
+  const MeshAdjTris& m_adjacency;
   const double m_distance;
+  const BitVector m_careful;
   Surroundings& m_surroundings;
   MeshModifyRep m_editor;
   TopoMesh& m_mesh;
   Array<Normal> m_normals;
   Array<TopoMeshVertex> m_copies;  // null without triangles, and when taken out
   kr::unordered_set<TopoMeshVertex> m_isLeaving;
-  int m_numCopies = 0;  // at first
   bool m_isAnyGone = false;
-  bool m_isCareful = false;
+  bool m_isCareful = false;  // with the copy that leaves now
 };
 
 void copyChannels(CompactMesh& mesh, int from, int to) {
@@ -391,15 +420,15 @@ void copyChannels(CompactMesh& mesh, int from, int to) {
 
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
   Surroundings surroundings(m_mesh);
-  for (const bool isCareful : {false, true}) {
+  BitVector careful(m_mesh.getNumVertices());
+  for (;;) {
     auto result = std::make_unique<CompactMesh>(m_mesh);
-    OffsetBuilder builder(m_mesh, m_adjacency, m_distance, surroundings, *result);
+    OffsetBuilder builder(m_mesh, m_adjacency, m_distance, careful, surroundings, *result);
     builder.build(m_boundaries);
-    builder.removeCollisions(m_octree, isCareful);
-    if (!isCareful && builder.hasStrays()) {
-      if (!builder.isRemnant()) continue;
-      if (!builder.removeStrays()) break;
-    }
+    builder.removeCollisions(m_octree);
+    kr::vector<int> strays = builder.findStrays();
+    if (builder.addCareful(strays, careful)) continue;
+    if (!builder.removeStrays(strays)) return nullptr;
     builder.merge(vertexMap, offsetIndex);
     for (int v = 0; v < offsetIndex.size(); ++v) {
       if (offsetIndex[v] >= 0) copyChannels(*result, vertexMap[v], offsetIndex[v]);
@@ -407,7 +436,6 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
     meshComputeNormals(*result);
     return result.release();
   }
-  return nullptr;
 }
 
 CompactMesh* MeshOffset::calculate(bool closedShell) {

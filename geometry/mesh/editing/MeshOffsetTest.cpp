@@ -249,6 +249,30 @@ TEST_F(MeshOffsetTest, KeepsCurvedWallsBesideAFineRim) {
   }
 }
 
+// The offset of the plate vanishes, although it has most of the vertices.
+TEST_F(MeshOffsetTest, KeepsCurvedWallsBesideAFineThinPlate) {
+  constexpr int kSize = 160, kSheet = kSize * kSize;
+  m_mesh = makeHollowBall(0.7, 0.5);
+  const CompactMesh sheet = test::makeSheet(kSize);
+  const int n = m_mesh.getNumVertices(), numTriangles = m_mesh.getNumTriangles();
+  m_mesh.resizeVertexArray(n + 2 * kSheet);
+  m_mesh.resizeTriangleArray(numTriangles + 2 * sheet.getNumTriangles());
+  for (int v = 0; v < 2 * kSheet; ++v) {
+    const MeshVertex& p = sheet.getVertices()[v % kSheet];
+    m_mesh.getVertices()[n + v] = {2 + 0.02f * p.x, 0.02f * p.y, v < kSheet ? 0 : -0.01f};
+  }
+  for (int t = 0; t < sheet.getNumTriangles(); ++t) {
+    const auto [a, b, c] = sheet.getTriangles()[t].vertices;
+    MeshTriangle* const triangles = m_mesh.getTriangles() + numTriangles + 2 * t;
+    triangles[0] = {{n + a, n + b, n + c}};
+    triangles[1] = {{n + kSheet + c, n + kSheet + b, n + kSheet + a}};
+  }
+  const std::unique_ptr<CompactMesh> inside(offset(0.076).calculate(false));
+  ASSERT_TRUE(inside);
+  EXPECT_NEAR(std::abs(volume(*inside)), 1.17, 0.1);
+  EXPECT_LT(farthestMiddle(*inside), 2 * 0.076);
+}
+
 TEST_F(MeshOffsetTest, KeepsDistancesFarFromTheOrigin) {
   m_mesh = test::makeSheet(12);
   for (int v = 0; v < 144; ++v) m_mesh.getVertices()[v].x += 1000;

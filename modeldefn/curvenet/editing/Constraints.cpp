@@ -142,6 +142,10 @@ bool CurveConstraint::is_met(const nq_ob* geom) const {
   return comesTo(*this, point, curve->dim) && hasRepeated(dir_index, derivative, magn * Vec(dir));
 }
 
+double CurveConstraint::tangent_reach() const {
+  return has_tangent() && curve ? std::abs(magn) * surfalign::domainOf(curve.get()).length() : 0;
+}
+
 // ---- Surfaces
 
 SurfaceConstraint::SurfaceConstraint(krNQ::NQSharedHandle<nq_surface> surface, Type type,
@@ -209,6 +213,14 @@ bool SurfaceConstraint::is_met(const nq_ob* geom) const {
   return comesTo(*this, at.point, solved->dim) &&
          hasRepeated(du_index, at.u, magn * Vec(target_du)) &&
          hasRepeated(dv_index, at.v, magn * Vec(target_dv));
+}
+
+double SurfaceConstraint::tangent_reach() const {
+  if (!has_tangent() || !surface) return 0;
+  double d[4];
+  nq_domain(surface.get(), d);
+  return std::abs(magn) *
+         std::max(nq_v_len(target_du, 3) * (d[2] - d[0]), nq_v_len(target_dv, 3) * (d[3] - d[1]));
 }
 
 }  // namespace krModeling

@@ -44,6 +44,8 @@ class Constraint {
   virtual void initialize() = 0;  // the targets become the present shape
   // Whether the solved geometry comes to `pos`, also by chance where the constraint was left out.
   virtual bool is_met(const nq_ob* geom) const = 0;
+  // How far its tangents would lead from end to end of the domain.
+  virtual double tangent_reach() const = 0;
 
   void set_pos(const double* values) { std::copy_n(values, 3, pos); }
   void set_magn(double value) { magn = value; }
@@ -69,6 +71,7 @@ class CurveConstraint : public Constraint {
   void fix_num_affected_cvs() override;
   void initialize() override;
   bool is_met(const nq_ob* geom) const override;
+  double tangent_reach() const override;
 };
 
 // A new direction tilts the tangent plane and keeps the lengths of the derivatives.
@@ -91,6 +94,7 @@ class SurfaceConstraint : public Constraint {
   void fix_num_affected_cvs() override;
   void initialize() override;
   bool is_met(const nq_ob* geom) const override;
+  double tangent_reach() const override;
 };
 
 }  // namespace krModeling

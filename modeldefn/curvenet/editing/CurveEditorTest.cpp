@@ -60,10 +60,12 @@ TEST(CurveEditor, ATangentAtACornerOrAnEndHasItsTwoCVs) {
     Constraint* handle = pin(editor, t, Constraint::kPositionAndTangent);
     const int counts[] = {2, 0};
     editor.set_constraint_num_affected_cvs(handle, counts);
-    editor.update_constraint_dir(handle, &Vector::zAxis.x, 7);
-    ASSERT_EQ(editor.doExecute(), 0);
-    EXPECT_LT(distance(pointOf(curve, t), at(cornered, t)), 1e-9);
-    EXPECT_LT(distance(slopeOf(curve, t), {0, 0, 7}), 1e-9);
+    for (double speed : {7., 1e7}) {  // also much longer than the curve
+      editor.update_constraint_dir(handle, &Vector::zAxis.x, speed);
+      ASSERT_EQ(editor.doExecute(), 0);
+      EXPECT_LT(distance(pointOf(curve, t), at(cornered, t)), 1e-9);
+      EXPECT_LT(distance(slopeOf(curve, t), {0, 0, speed}), 1e-9 * speed);
+    }
   }
 }
 

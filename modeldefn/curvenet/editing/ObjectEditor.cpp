@@ -17,12 +17,17 @@ bool hasFiniteTargets(const Constraint* c) {
   return surfalign::isFinite(Vec(c->pos) + (c->has_tangent() ? c->magn * Vec(c->dir) : Vec()));
 }
 
-// From corner to corner of a box round the control points and the targets.
+// From corner to corner of a box round the control points and the targets, and on along tangents,
+// which may be pulled much longer than the shape.
 double extentOf(const nq_ob* geom, const kr::list<Constraint*>& constraints) {
   krLinear::Range3d box;
   if (const nq_mmbox* cvs = nq_box(geom)) box.set(cvs->min, cvs->max);
-  for (const Constraint* constraint : constraints) box.include(constraint->pos);
-  return krLinear::distance(box.min, box.max);
+  double reach = 0;
+  for (const Constraint* constraint : constraints) {
+    box.include(constraint->pos);
+    reach = std::max(reach, constraint->tangent_reach());
+  }
+  return krLinear::distance(box.min, box.max) + reach;
 }
 
 }  // namespace

@@ -174,7 +174,7 @@ class Driver {
                             kNeighbourWeight, m_before, Numbers(m_job.direction));
     const bool movesFreely = m_job.mode != kAlongDirection && !m_twoStage;
     if (result == 0 && movesFreely) evenOutThirdOrder(m_job.surface, m_slave);
-    if (isThrownOut(secondOrder, m_slave, 3) ||
+    if (isThrownOut(m_before, m_slave, 3) ||
         !isGain(contactMiss(3, m_job.surface, secondOrder), contactMiss(3, m_job.surface, m_slave),
                 kLeastMiss))
       nq_srf_transfer(secondOrder, m_slave);

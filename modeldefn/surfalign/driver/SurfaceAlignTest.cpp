@@ -619,6 +619,21 @@ TEST(SurfaceAlign, NoSlaveIsThrownOut) {
   }
 }
 
+// The second order makes this slave larger, which doesn't let the third throw it farther out.
+TEST(SurfaceAlign, AThirdOrderThatLeadsFarOutIsLeftAway) {
+  Call call;
+  call.master = surfaceLike([](double u, double v) {
+    return Vec(100 * u, 80 + 4 * std::sin(v - 1), 4 - 4 * std::cos(v - 1));
+  });
+  call.slave =
+      surfaceLike([](double u, double v) { return Vec(100 * u, 80 + 100 * v, 0); }, 3, 4, 1);
+  call.careful = 1;
+  call.continuity = 3;
+  ASSERT_EQ(call.run(), kAligned);
+  EXPECT_LT(measureJoint(call.master, call.slave)[2], 0.01);
+  for (const Vec& point : pointsOf(call.slave)) EXPECT_LT(distance(point, Vec(50, 80, 0)), 400);
+}
+
 TEST(SurfaceAlign, TheTipOfAThreeSidedSlaveStaysATip) {
   Call call;
   call.slave = surfaceLike(

@@ -33,6 +33,7 @@ std::vector<Vector> pointsAcross(const nq_srfl* surfaces, int i) {
 
 std::vector<Cell> cellsOf(const nq_srfl* surfaces) {
   std::vector<Cell> cells;
+  cells.reserve(kCellsAlong * kCellsAcross);
   std::vector<Vector> row = pointsAcross(surfaces, 0);
   for (int i = 0; i < kCellsAlong; ++i) {
     const std::vector<Vector> next = pointsAcross(surfaces, i + 1);
@@ -63,15 +64,30 @@ bool edgesPass(const Cell& a, const Cell& b) {
   return false;
 }
 
+// From the first cell to the one farthest from it.
+Vector directionOf(const std::vector<Cell>& cells) {
+  Vector longest;
+  for (const Cell& cell : cells)
+    if (const Vector way = cell.centre - cells[0].centre; way.length2() > longest.length2())
+      longest = way;
+  return unit(longest);
+}
+
 }  // namespace
 
+// In their order along one direction, a cell meets only those that begin before it ends.
 bool crossThemselves(const nq_srfl* surfaces) {
   if (!surfaces) return false;
-  const std::vector<Cell> cells = cellsOf(surfaces);
+  std::vector<Cell> cells = cellsOf(surfaces);
+  const Vector direction = directionOf(cells);
+  const auto start = [&](const Cell& cell) { return cell.centre * direction - cell.radius; };
+  std::ranges::sort(cells, {}, start);
   for (size_t k = 0; k < cells.size(); ++k)
     for (const Cell& b : std::span(cells).subspan(k + 1)) {
       const Cell& a = cells[k];
-      const int steps = std::min(b.i - a.i, kCellsAlong - (b.i - a.i));  // it may be a ring
+      if (start(b) > start(a) + 2 * a.radius) break;
+      const int along = std::abs(b.i - a.i);
+      const int steps = std::min(along, kCellsAlong - along);  // it may be a ring
       const double reach = a.radius + b.radius;
       if ((steps > 1 || std::abs(b.j - a.j) > 1) &&
           (a.centre - b.centre).length2() < reach * reach && (edgesPass(a, b) || edgesPass(b, a)))

@@ -147,6 +147,16 @@ bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b) {
          b.getStatus() == ioBufferedStream::kEndOfData;
 }
 
+bool isCopy(const IString& a, const IString& b) {
+  const krOS::FileStatus first = tpf_file_operations().getStatus(a),
+                         second = tpf_file_operations().getStatus(b);
+  if (!first.isFile() || !second.isFile() || first.getSize() != second.getSize()) return false;
+  constexpr int kSize = 1 << 16;
+  const std::int64_t middle = std::max<std::int64_t>((first.getSize() - kSize) / 2, 0);
+  return readBlock(krOS::Descriptor(a, O_RDONLY), middle, kSize) ==
+         readBlock(krOS::Descriptor(b, O_RDONLY), middle, kSize);
+}
+
 bool holdSamePartitions(const IString& a, const IString& b) {
   const krOS::FileStatus status = tpf_file_operations().getStatus(a);
   const std::int64_t size = status.getSize();

@@ -46,6 +46,10 @@ bool isSameFile(const krString::IString& a, const krString::IString& b);
 // Whether what is left of two open streams is the same, and all of it could be read.
 bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b);
 
+// Whether one picture is a copy of the other, by its size and the bytes in its middle: saving isn't
+// to read all pictures of a project.
+bool isCopy(const krString::IString& a, const krString::IString& b);
+
 // Whether two model files are the same but for the times at which they were written.
 bool holdSamePartitions(const krString::IString& a, const krString::IString& b);
 

@@ -294,14 +294,14 @@ IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_f
   return leadsThere ? name : absolutePath(file.name);
 }
 
-// The relative part of the name is to lead to the library, or to an equal picture, from the file
-// that will hold it. From within a package no name leads out.
+// The relative part of the name is to lead to the library, or to a copy of the picture, from the
+// file that will hold it. From within a package no name leads out.
 IString tpf_write_model::nameOfImported(const IString& oldName, const tpf_original_file& file,
                                         const tpf_logical_file& owner) const {
   if (m_strategy == kPackage) return absolutePath(file.name);
   const IString path = pathFrom(owner, relativeNameOf(oldName));
   const bool mayStay =
-      !krOS::doesFileExist(file.name) || isSameFile(file.name, path) || file.isEqualTo(path);
+      !krOS::doesFileExist(file.name) || isSameFile(file.name, path) || isCopy(file.name, path);
   return mayStay ? oldName : importedNameOf(folderOf(owner), file.name);
 }
 

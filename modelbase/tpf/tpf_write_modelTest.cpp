@@ -337,6 +337,13 @@ TEST(tpf_write_model, PicturesThatFollowTheirPartsLaterStayApart) {
   }
 }
 
+long numBytesRead() {
+  std::string name;
+  long count = 0;
+  std::ifstream("/proc/self/io") >> name >> count;
+  return count;
+}
+
 TEST(tpf_write_model, PicturesThatStayInTheirPlaceAreNotRead) {
   const TestFolder folder;
   const int size = 1 << 24;
@@ -345,15 +352,28 @@ TEST(tpf_write_model, PicturesThatStayInTheirPlaceAreNotRead) {
   m->file.setFilename(folder.path(u"top.tpf"));
   tpf_write_model writer(m.get(), folder.path(u"top.tpf"));
   writer.setSaveExternalModels(true);
-  const auto numBytesRead = [] {
-    std::string name;
-    long count = 0;
-    std::ifstream("/proc/self/io") >> name >> count;
-    return count;
-  };
   const long before = numBytesRead();
   EXPECT_TRUE(writer.perform());
   EXPECT_LT(numBytesRead() - before, size);
+}
+
+TEST(tpf_write_model, ACopiedProjectIsSavedWithoutReadingItsPicturesAndKeepsThem) {
+  const TestFolder folder, copy;
+  const std::string picture = "GIF8" + std::string(1 << 24, 'x');
+  addPart(folder, picture);
+  const kr::Reference<model> m = new model;
+  ASSERT_EQ(m->style.importMaterials(readModel(folder.path(u"part.tpf")).get(), false), 1);
+  ASSERT_TRUE(save(*m, folder.path(u"m.tpf")));
+  for (const char16_t* const name : {u"m.tpf", u"wood.png"})
+    krOS::fileCopy(folder.path(name), copy.path(name), true);
+
+  const kr::Reference<model> copied = readModel(copy.path(u"m.tpf"));
+  const long before = numBytesRead();
+  ASSERT_TRUE(save(*copied, copy.path(u"m.tpf")));
+  EXPECT_LT(numBytesRead() - before, long(picture.size()));
+  krOS::fileDelete(folder.path(u"wood.png"));
+  const kr::Reference<model> saved = readModel(copy.path(u"m.tpf"));
+  forEachFileChannel(*saved, [&](auto& c) { EXPECT_TRUE(pictureOf(*saved, c) == picture); });
 }
 
 TEST(tpf_write_model, UnloadedDataIsTestedIfOthersHaveWrittenOverItsFile) {

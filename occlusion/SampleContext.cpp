@@ -19,6 +19,7 @@ constexpr float kSlips = 0.01f;  // the share of rays that may slip through the 
 constexpr int kGroundSamples = 100;
 constexpr float kGroundOpen = 0.6f;  // bowls and coats are darker inside
 constexpr float kFromRim = 0.01f;    // of the way to the middle
+constexpr float kFacesUp = 0.5f;
 constexpr float kFacesDown = -0.5f;  // as roofs and table tops do that are wound the wrong way
 
 int wholePackets(int rays) { return (std::clamp(rays, 1, kMostRays) + 3) / 4 * 4; }
@@ -66,7 +67,10 @@ void SampleContext::findGround(const SampleArray& array, int thread) {
   for (int i = 0; i < samples.count; ++i) {
     const VectorFlt normal = normals[i];
     if (coverOf(m_workers[thread], samples, i, -normal, 0).hits > 0) return;
-    open += 1 - coverOf(m_workers[thread], samples, i, normal, 1).hits;
+    // Walls around a floor are no lid if they are too far away to take light. What faces sideways may
+    // be such a wall, wound inwards: its light side is outside, so all that is before it counts.
+    const Cover above = coverOf(m_workers[thread], samples, i, normal, 1);
+    open += 1 - (normal.z > kFacesUp ? above.shade : above.hits);
   }
   if (open > kGroundOpen * count) std::fill_n(array.outerSides, array.count, 1.0f);
 }

@@ -197,6 +197,20 @@ TEST(AmbientOcclusionAlg, WithAutomaticNormalsAGroundKeepsTheShadowOfWhatStandsO
   }
 }
 
+// The room has no ceiling, and its walls are farther away than the drop-off distance.
+TEST(AmbientOcclusionAlg, WithAutomaticNormalsAFloorBetweenWallsKeepsTheShadowOfWhatStandsOnIt) {
+  Bake bake(kWall, kVertices);
+  auto& patches = bake.room->getGeometryData()->compactMeshes();
+  patches[0] = makeQuad({0, -0.5, 0}, {0, 2, 0}, {0, 0, 0.6});
+  for (const double x : {-1, 2}) patches.append(makeQuad({x, -1, 0}, {0, 3, 0}, {0, 0, 9}));
+  for (const double y : {-1, 2}) patches.append(makeQuad({-1, y, 0}, {3, 0, 0}, {0, 0, 9}));
+  bake.mat->getAppearance()->forceDrawPropertyS(u"normal", u"automatic");
+  bake.alg.setUseDropoffDistance(true);
+  bake.alg.setDropoffDistance(1);
+  EXPECT_LT(bake.run(), 0.9);
+  bake.alg.setDropoffDistance(FLT_MAX);
+}
+
 // The mat is the floor of a tent that is wound to be seen from inside, where a wall stands.
 TEST(AmbientOcclusionAlg, WithAutomaticNormalsARoomKeepsTheShadowsInIt) {
   for (Way way : {kVertices, kMeshTexture}) {

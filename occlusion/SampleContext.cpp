@@ -67,8 +67,9 @@ void SampleContext::findGround(const SampleArray& array, int thread) {
   for (int i = 0; i < samples.count; ++i) {
     const VectorFlt normal = normals[i];
     if (coverOf(m_workers[thread], samples, i, -normal, 0).hits > 0) return;
-    // Walls around a floor are no lid if they are too far away to take light. What faces sideways may
-    // be such a wall, wound inwards: its light side is outside, so all that is before it counts.
+    // Walls around a floor are no lid if they are too far away to take light. What faces sideways
+    // may be such a wall, wound inwards: its light side is outside, so all that is before it
+    // counts.
     const Cover above = coverOf(m_workers[thread], samples, i, normal, 1);
     open += 1 - (normal.z > kFacesUp ? above.shade : above.hits);
   }

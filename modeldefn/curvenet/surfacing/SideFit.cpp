@@ -95,6 +95,18 @@ std::vector<double> jumpsOf(const CNetEdge& edge) {
   return jumps;
 }
 
+// Evenly spread, and where segments meet: a slight corner there would be cut off unseen.
+std::vector<double> firstSamples(const CNetEdge& edge) {
+  std::vector<double> samples = Interval().divide(kSamples - 1);
+  for (const CNetNetworkSegment* segment : edge.SegmentList()) {
+    const double joint = segment->Parameter(CNetEnd::kEnd);
+    const auto isSame = [&](double t) { return std::abs(t - joint) < kShortestAtJump; };
+    if (std::ranges::none_of(samples, isSame)) samples.push_back(joint);
+  }
+  std::ranges::sort(samples);
+  return samples;
+}
+
 // Beside a jump. Within 1e-9 the kernel takes a parameter for the knot; from 1e-3 on, a curve's own
 // change of speed would count too.
 constexpr double kNear = 1e-7;
@@ -118,7 +130,7 @@ int attemptsFor(const CNetFace& face, int side, bool normalsAgree) {
 
 SideFit::SideFit(CNetFace& face, int side)
     : m_face(&face), m_edge(face.Edge(side)), m_side(side), m_jumps(jumpsOf(*m_edge)) {
-  const double maxCorrection = sample(Interval().divide(kSamples - 1));
+  const double maxCorrection = sample(firstSamples(*m_edge));
   if (maxCorrection != 0) m_edge->ContinuityAlert(CNetEdge::kNormalsCorrected);
 
   // A side that comes first is free in its normals: the neighbour will follow them.

@@ -146,6 +146,35 @@ inline CompactMesh makeWavySphere(int n) {
   return mesh;
 }
 
+// The same surface with a picture in several parts, the number of which partOf(triangle) tells.
+// Each part has vertices of its own, whose UVs, STs and colours begin with its number.
+template <class PartOf>
+CompactMesh makeSeams(const CompactMesh& mesh, const PartOf& partOf) {
+  std::map<std::pair<int, int>, int> vertices;  // of each part and old vertex
+  std::vector<MeshVertex> places;
+  std::vector<MeshTriangle> triangles(mesh.getTriangles(),
+                                      mesh.getTriangles() + mesh.getNumTriangles());
+  for (std::size_t t = 0; t < triangles.size(); ++t) {
+    const int part = partOf(int(t));
+    for (int& v : triangles[t].vertices) {
+      const auto [corner, isNew] = vertices.insert({{part, v}, int(places.size())});
+      if (isNew) places.push_back(mesh.getVertices()[v]);
+      v = corner->second;
+    }
+  }
+  CompactMesh result(int(places.size()), places.data(), nullptr, nullptr, nullptr);
+  result.copyTriangles(int(triangles.size()), triangles.data());
+  result.allocUVArray();
+  result.allocSTArray();
+  result.allocColourArray();
+  for (const auto& [corner, v] : vertices) {
+    const float part = float(corner.first);
+    result.getUVs()[v] = result.getSTs()[v] = {part, places[v].z};
+    result.getColours()[v] = {part, 0, 0, 1};
+  }
+  return result;
+}
+
 inline Octree makeOctree(const CompactMesh& mesh, int leafCapacity = 10) {
   krLinear::Range3d range;
   mesh.getBoundingBox(range);

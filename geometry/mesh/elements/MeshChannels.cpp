@@ -101,6 +101,34 @@ void renumberLineStrips(MeshSequence& strips, const Remap& vertices) {
 
 }  // namespace
 
+VertexChannels::VertexChannels(const PointMesh& mesh) {
+  const MeshAttributes* const normals = mesh.getAttributes(PointMesh::NormalsName);
+  if (normals && !mesh.getNormalsComputed()) m_channels.append(normals);
+  for (int i = 1; const MeshAttributes* channel = mesh.getAttributes(i); ++i) {
+    if (channel != normals) m_channels.append(channel);
+  }
+}
+
+bool VertexChannels::agree(int a, int b) const {
+  return std::all_of(m_channels.begin(), m_channels.end(), [&](const MeshAttributes* channel) {
+    const int size = channel->getNumComponents();
+    const float *p = channel->asFloat() + long(a) * size, *q = channel->asFloat() + long(b) * size;
+    return std::equal(p, p + size, q);
+  });
+}
+
+int VertexChannels::compare(int a, int b) const {
+  for (const MeshAttributes* channel : m_channels) {
+    const int size = channel->getNumComponents();
+    for (int i = 0; i < size; ++i) {
+      const unsigned p = orderOf(channel->asFloat()[long(a) * size + i]);
+      const unsigned q = orderOf(channel->asFloat()[long(b) * size + i]);
+      if (p != q) return p < q ? -1 : 1;
+    }
+  }
+  return 0;
+}
+
 void gatherVertices(PointMesh& out, const PointMesh& mesh, int n, const int* from) {
   PointMesh result;
   result.resizeVertexArray(n);

@@ -1,9 +1,32 @@
 #pragma once
 
+#include <bit>
+
 #include "krGeom/CompactMesh.h"
 
 // What editors do to whole meshes without losing anything on the way. None of it sends a notice.
 namespace krGeom {
+
+// A number that is ordered as the float: 0 equals -0, and what is no number comes last.
+inline unsigned orderOf(float x) {
+  if (x != x) return ~0u;
+  const unsigned bits = std::bit_cast<unsigned>(x + 0.0f);
+  return bits >> 31 ? ~bits : bits | 1u << 31;
+}
+
+// What a mesh's vertices have besides their places, in all of its channels. Who joins vertices asks
+// whether they agree in it; else pictures are smeared along their seams. Computed normals follow
+// from the triangles and don't count.
+class VertexChannels {
+ public:
+  explicit VertexChannels(const PointMesh& mesh);  // which is referred to
+
+  bool agree(int a, int b) const;
+  int compare(int a, int b) const;  // below 0 if a comes first; by the normals, then the others
+
+ private:
+  Array<const MeshAttributes*> m_channels;
+};
 
 // Vertex k of `out` becomes vertex from[k] of `mesh`, in every channel that this one has and in the
 // selection. Other channels of `out` go. Both may be the same mesh.

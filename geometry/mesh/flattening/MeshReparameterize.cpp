@@ -168,7 +168,7 @@ bool reparameterizeMesh::flatten(krUtil::Progress& progress) {
   return true;
 }
 
-// Leaves the copy without UVs and normals, so that these keep no vertices apart.
+// Leaves the copy without channels, so that these keep no vertices apart.
 void reparameterizeMesh::prepareMesh(krUtil::Progress& progress, Remap& remap) {
   const auto announce = [&] {
     MeshModification modification(&m_copy, MeshModification::kContentChanged, nullptr);
@@ -177,8 +177,9 @@ void reparameterizeMesh::prepareMesh(krUtil::Progress& progress, Remap& remap) {
   m_copy = m_mesh;
   announce();
   const int numBoundaries = m_keepsCompaction ? 0 : m_cache.getBoundaries(m_copy)->size();
-  m_copy.deleteUVs();
-  m_copy.deleteNormals();
+  while (const MeshAttributes* channel = m_copy.getAttributes(1)) {
+    m_copy.deleteAttributes(channel->getName());
+  }
   meshCompact(m_copy, progress, remap);
   if (m_keepsCompaction) return;
   const int numCompacted = m_cache.getBoundaries(m_copy)->size();

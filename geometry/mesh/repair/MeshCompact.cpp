@@ -3,7 +3,7 @@
 
 #include "geometry/mesh/repair/MeshCompact.h"
 
-#include <bit>
+#include <algorithm>
 
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "krOS/StopWatch.h"
@@ -18,13 +18,6 @@ class DefaultMeshVertexEqualityChecker : public IMeshVertexEqualityChecker {
     return a[0] == b[0] && a[1] == b[1] && a[2] == b[2];
   }
 };
-
-// A number that is ordered as the float: 0 equals -0, and what is no number comes last.
-unsigned orderOf(float x) {
-  if (x != x) return ~0u;
-  const unsigned bits = std::bit_cast<unsigned>(x + 0.0f);
-  return bits >> 31 ? ~bits : bits | 1u << 31;
-}
 
 struct Place {
   unsigned x, y, z;
@@ -45,39 +38,8 @@ void sortByX(Array<Place>& places) {
   }
 }
 
-// What besides the position makes vertices differ: up to five floats.
-class Attributes {
- public:
-  explicit Attributes(const CompactMesh& mesh) {
-    if (mesh.getNormalsComputed()) return;
-    m_normals = mesh.getNormalsRaw();
-    if (m_normals) m_uvs = mesh.getUVsRaw();
-  }
-  int size() const { return m_normals ? m_uvs ? 5 : 3 : 0; }
-  float get(int vertex, int i) const {
-    return i < 3 ? m_normals[3L * vertex + i] : m_uvs[2L * vertex + i - 3];
-  }
-  bool equal(int a, int b) const {
-    for (int i = 0; i < size(); ++i) {
-      if (!(get(a, i) == get(b, i))) return false;
-    }
-    return true;
-  }
-  int compare(int a, int b) const {
-    for (int i = 0; i < size(); ++i) {
-      const unsigned p = orderOf(get(a, i)), q = orderOf(get(b, i));
-      if (p != q) return p < q ? -1 : 1;
-    }
-    return 0;
-  }
-
- private:
-  const float* m_normals = nullptr;
-  const float* m_uvs = nullptr;
-};
-
 // Few vertices have the same x, or at least far from all.
-Array<Place> sortVertices(const CompactMesh& mesh, const Attributes& attributes) {
+Array<Place> sortVertices(const CompactMesh& mesh, const VertexChannels& channels) {
   Array<Place> places(mesh.getNumVertices());
   for (int v = 0; v < places.size(); ++v) {
     const MeshVertex& p = mesh.getVertices()[v];
@@ -87,7 +49,7 @@ Array<Place> sortVertices(const CompactMesh& mesh, const Attributes& attributes)
   const auto less = [&](const Place& a, const Place& b) {
     if (a.y != b.y) return a.y < b.y;
     if (a.z != b.z) return a.z < b.z;
-    const int difference = attributes.compare(a.vertex, b.vertex);
+    const int difference = channels.compare(a.vertex, b.vertex);
     return difference ? difference < 0 : a.vertex < b.vertex;
   };
   for (Place *begin = places.begin(), *end; begin != places.end(); begin = end) {
@@ -113,8 +75,8 @@ void meshCompact(CompactMesh& mesh, krUtil::Progress& progress, Remap& remap,
 
   krUtil::Progress phase;
   progress.subPhase(0.8, phase);
-  const Attributes attributes(mesh);
-  const Array<Place> order = sortVertices(mesh, attributes);
+  const VertexChannels channels(mesh);
+  const Array<Place> order = sortVertices(mesh, channels);
   printTime("  sorted vertices: %f s\n");
 
   progress.subPhase(0.2, phase);
@@ -123,7 +85,7 @@ void meshCompact(CompactMesh& mesh, krUtil::Progress& progress, Remap& remap,
   for (int first = -1; const Place& place : order) {  // of those that are equal
     const int v = place.vertex;
     const bool isNew = first < 0 || !checker.equal(vertices + 3L * first, vertices + 3L * v) ||
-                       !attributes.equal(first, v);
+                       !channels.agree(first, v);
     if (isNew) {
       first = v;
       ++numDistinct;

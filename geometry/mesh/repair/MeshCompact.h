@@ -17,10 +17,9 @@ class IMeshVertexEqualityChecker {
   virtual bool equal(const float* a, const float* b) = 0;
 };
 
-// Merges vertices at the same place that also agree in their normals, unless these were computed,
-// and then in their UVs. If there are any, the vertices come out in ascending order, and of those
-// merged the last one's other channels stay. Triangles that lose their area remain. The remap leads
-// from old vertices to new ones.
+// Merges vertices at the same place that also agree in all channels; normals that were computed
+// don't count. If there are any, the vertices come out in ascending order. Triangles that lose
+// their area remain. The remap leads from old vertices to new ones.
 void meshCompact(CompactMesh& mesh, krUtil::Progress& progress, Remap& remap,
                  IMeshVertexEqualityChecker& checker);
 void meshCompact(CompactMesh& mesh, krUtil::Progress& progress, Remap& remap);

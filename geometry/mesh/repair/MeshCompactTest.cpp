@@ -23,7 +23,7 @@ CompactMesh makeLooseSquare() {
   return mesh;
 }
 
-TEST(MeshCompact, NormalsAndUVsKeepVerticesApart) {
+TEST(MeshCompact, ChannelsKeepVerticesApart) {
   krUtil::Progress progress;
   CompactMesh mesh = makeLooseSquare();
   const test::MeshListener listener(mesh);
@@ -40,14 +40,30 @@ TEST(MeshCompact, NormalsAndUVsKeepVerticesApart) {
   EXPECT_EQ(remap(4), 4);
   EXPECT_EQ(listener.count, 1);  // nothing to merge
 
-  mesh = makeLooseSquare();
-  mesh.allocColourArray();
-  for (int v = 0; v < 6; ++v) mesh.getColours()[v].r = float(v);
-  mesh.setNormalsComputed(true);
-  meshCompact(mesh, progress, remap);
-  EXPECT_EQ(mesh.getNumVertices(), 4);
-  EXPECT_EQ(mesh.getUVs()[remap(1)].u, 5);
-  EXPECT_EQ(mesh.getColours()[remap(1)].r, 5);
+  // Each channel does so, whichever others there are. Only computed normals don't.
+  const struct {
+    void (*differ)(CompactMesh&);
+    int numVertices;
+  } cases[] = {
+      {[](CompactMesh& m) { m.allocNormalArray(), m.getNormals()[5].x = 1; }, 5},
+      {[](CompactMesh& m) { m.allocUVArray(), m.getUVs()[5].v = 1; }, 5},
+      {[](CompactMesh& m) { m.allocSTArray(), m.getSTs()[5].v = 1; }, 5},
+      {[](CompactMesh& m) { m.allocColourArray(), m.getColours()[5].a = 1; }, 5},
+      {[](CompactMesh& m) { m.allocAttributes("heat", 1)->asFloat()[5] = 1; }, 5},
+      {[](CompactMesh& m) {
+         m.allocNormalArray(), m.getNormals()[5].x = 1;
+         m.setNormalsComputed(true);
+       },
+       4},
+  };
+  for (const auto& c : cases) {
+    mesh = makeLooseSquare();
+    mesh.deleteNormals();
+    mesh.deleteUVs();
+    c.differ(mesh);
+    meshCompact(mesh, progress, remap);
+    EXPECT_EQ(mesh.getNumVertices(), c.numVertices) << &c - cases;
+  }
 }
 
 TEST(MeshCompact, ToleranceCountsFromTheFirst) {

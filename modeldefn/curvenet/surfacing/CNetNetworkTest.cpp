@@ -111,6 +111,26 @@ TEST(CNetVertex, TwistsAgreeRoundAStar) {
   }
 }
 
+// Its frames stand at right angles on the straight keel, where the faces beside each other look
+// like mirror images by their edges alone.
+TEST(CNetVertex, AHullKeepsItsTwistAtTheKeel) {
+  const auto breadthAt = [](double x, double z) {
+    return 3 * (1 - std::pow(x / 20, 2)) * (1 - std::pow(z / 2.5, 2));
+  };
+  const OwnedNetwork network = build(grid(8, 3), [&](const Vec& p) {
+    const double x = 5 * p.x - 20, z = 2.5 * (p.y / 3 - 1);
+    return Vec(x, breadthAt(x, z), z);
+  });
+  askForTangency(*network);
+  surface(*network);
+  for (const CNetFace* face : network->FaceList())
+    for (double u : Interval().divide(8))
+      for (double v : Interval().divide(8)) {
+        const Vec point = pointAt(face->FinalSurface(), u, v);
+        EXPECT_NEAR(point.y, breadthAt(point.x, point.z), 0.006) << point.x << " " << point.z;
+      }
+}
+
 TEST(CNetVertex, ACurveThatRunsUnevenlyDoesNotFoldItsFaces) {
   const auto topology = sketch({path({{0, 0}, {1, 0}, {1, 1}, {-0.5, 1}, {0, 0}}),
                                 path({{-0.5, 1}, {-1.5, 0}, {-0.5, -1}, {0, 0}}),

@@ -45,11 +45,19 @@ bool isMirrored(const TwistFan& fan, int k) {
          isSmall((a.second + c.second) * a.direction);
 }
 
-// Mirrored faces stay so if their twists run along the outer edges.
+// Mirrored faces stay so if their twists run along the outer edges. Two halves of one surface may
+// look mirrored by their edges, though: its twist along the normal changes sign from corner to
+// corner, and stays. That of true mirror images doesn't, and leaves 0.
 void keepMirrored(TwistFan& fan, int k) {
   if (!isMirrored(fan, k)) return;
-  const Vec along = fan.edges[k].direction;
-  for (Vec& twist : fan.twists) twist = (twist * along) * along;
+  const Vec along = fan.edges[k].direction, normal = unit(cross(along, fan.edges[k + 1].direction));
+  double through = 0, sign = 1;
+  for (const Vec& twist : fan.twists) through += sign * (twist * normal), sign = -sign;
+  through /= double(fan.twists.size());
+  for (Vec& twist : fan.twists) {
+    twist = (twist * along) * along + through * normal;
+    through = -through;
+  }
 }
 
 // Both twists move, by the least weighted change.

@@ -269,6 +269,27 @@ TEST(FaceSplit, ATriangleIsCutAtItsShortestSideAndKeepsWhatItHad) {
   EXPECT_EQ(contacts, 2);
 }
 
+TEST(FaceSplit, AHoleInASmoothSurfaceIsFilledWithoutACrease) {
+  const OwnedSurface roof = surfaceLike(
+      [](double u, double v) { return Vec(10 * std::sin(2 * u), 20 * v, 10 * std::cos(2 * u)); });
+  for (const Polylines& hole : {triangle(), pentagon()}) {
+    CNetInterface infos = interfaceOf(
+        hole[0], [&](const Vec& p) { return pointAt(roof, 0.3 + 0.2 * p.x, 0.2 + 0.2 * p.y); });
+    for (CNetSegmentInfo* side : infos.FaceList()[0]->SegmentList()) {
+      side->ContactSurface(roof);
+      side->Continuity(1);
+    }
+    infos.MakeG1Edges();
+    infos.FindAndSplitNSidedFaces();
+    const OwnedNetwork network(infos.BuildNetwork());
+    surface(*network);
+    forEachSide(*network, [](CNetFace& face, int side) {
+      for (const CNetNetworkSegment* segment : face.Edge(side)->SegmentList())
+        EXPECT_LT(deviationAlong(*segment).angle, 2e-3);
+    });
+  }
+}
+
 // The centre lies close to a knot of the triangle's patch.
 TEST(FaceSplit, NewCurvesRunEvenlyUpToTheirEnds) {
   const Polylines lines = grid(2, 2) + Polylines{path({{0, 0}, {1, 1}, {2, 2}})};

@@ -22,12 +22,27 @@ std::vector<OwnedSpline> sideCurvesOf(const CNetFaceInfo& face) {
   return curves;
 }
 
+namespace {
+
+std::optional<Vec> normalNear(const nq_surface* surface, const Vec& point) {
+  double P[3], uv[2] = {};
+  store(point, P);
+  if (rma_clspt_srf(surface, P, 0, uv) != 0) return {};
+  const Vec normal = normalAt(surface, uv[0], uv[1]);
+  return normal == Vec() ? std::nullopt : std::optional(normal);
+}
+
+}  // namespace
+
 std::optional<SplitPoint> findSplitPoint(const CNetSegmentInfoList& side, const nq_spline* curve,
                                          double fraction) {
   const auto place = CNetFaceInfo::FindSegmentAtDistance(side, fraction);
   if (!place) return {};
   SplitPoint split{*place, closestParameter(curve, place->point), {}};
-  if (place->vertex && place->segment->Continuity() > 0)
+  if (place->segment->Continuity() <= 0) return split;
+  if (const nq_surface* contact = place->segment->ContactSurface())
+    split.normal = normalNear(contact, place->point);
+  else if (place->vertex)
     split.normal = place->vertex->CalculateNormal();
   return split;
 }

@@ -16,7 +16,8 @@ std::vector<OwnedSpline> sideCurvesOf(const CNetFaceInfo& face);
 struct SplitPoint {
   CNetFaceInfo::SidePoint place;
   double t;  // of the side's curve
-  // Of the vertex there, if the side is to be tangent and the vertex has a tangent plane.
+  // If the side is to be tangent: of its contact surface, or else of the vertex there, if that has
+  // a tangent plane.
   std::optional<Vec> normal;
 };
 std::optional<SplitPoint> findSplitPoint(const CNetSegmentInfoList& side, const nq_spline* curve,

@@ -21,21 +21,39 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::PointFlt;
 
+// Joins ends in triangles that share an edge. Those that share no more than a corner may have a
+// slit between them, so that the curve has to run through the corner.
 class VertexMergeVeto : public krGeom::MergeSegments::VertexMergeVeTol {
  public:
-  VertexMergeVeto(const int* triangles, const std::deque<MeshCoord>& coords)
-      : m_triangles(triangles), m_coords(coords) {}
+  VertexMergeVeto(const krGeom::CompactMesh& mesh, const std::deque<MeshCoord>& coords,
+                  double tolerance)
+      : m_vertices(mesh.getVerticesRaw()),
+        m_triangles(mesh.getTrianglesRaw()),
+        m_coords(coords),
+        m_tolerance(tolerance) {}
 
   bool allowMerge(int polylineEnd, int segmentEnd) const override {
-    const int first = m_coords[polylineEnd].triangle, second = m_coords[segmentEnd].triangle;
-    if (first < 0 || second < 0) return false;
-    const int *a = m_triangles + 3 * size_t(first), *b = m_triangles + 3 * size_t(second);
-    return std::find_first_of(a, a + 3, b, b + 3) != a + 3;
+    const MeshCoord &first = m_coords[polylineEnd], &second = m_coords[segmentEnd];
+    if (first.triangle < 0 || second.triangle < 0) return false;
+    const std::span a = cornersOf(first), b = cornersOf(second);
+    const auto shared = std::ranges::count_if(a, [&](int v) { return std::ranges::count(b, v); });
+    return shared > 1 ||
+           (shared == 1 && vertexAt(first) >= 0 && vertexAt(first) == vertexAt(second));
   }
 
  private:
+  std::span<const int, 3> cornersOf(const MeshCoord& coord) const {
+    return std::span<const int, 3>(m_triangles + 3 * size_t(coord.triangle), 3);
+  }
+  int vertexAt(const MeshCoord& coord) const {  // -1 for none
+    const int corner = coord.onVertex(m_vertices, m_triangles, m_tolerance);
+    return corner < 0 ? -1 : cornersOf(coord)[corner];
+  }
+
+  const float* m_vertices;
   const int* m_triangles;
   const std::deque<MeshCoord>& m_coords;
+  double m_tolerance;
 };
 
 nq_spline* splineOf(const krGeom::Polyline& polyline) {
@@ -153,7 +171,7 @@ void MeshMergeSegments::operator()(kr::list<krNQ::NQSharedHandle<nq_spline>>& cu
                                    std::deque<std::deque<MeshCoord>>& chains,
                                    const std::deque<krGeom::Segment>& pieces,
                                    const std::deque<MeshCoord>& coords, double tolerance) const {
-  const VertexMergeVeto veto(m_mesh->getTrianglesRaw(), coords);
+  const VertexMergeVeto veto(*m_mesh, coords, tolerance);
   kr::vector<kr::Reference<krGeom::Polyline>> polylines;
   std::deque<std::deque<int>*> runs;
   krGeom::MergeSegments()(polylines, runs, &veto, pieces, float(tolerance));

@@ -11,8 +11,8 @@
 
 namespace krModeling {
 
-// Joins straight pieces that lie on a mesh into chains, but only where their triangles share a
-// vertex. The mesh must outlive it.
+// Joins straight pieces that lie on a mesh into chains, but only in a triangle, across an edge that
+// two share, or through a vertex. The mesh must outlive it.
 class MeshMergeSegments {
  public:
   explicit MeshMergeSegments(const krGeom::CompactMesh& mesh) : m_mesh(&mesh) {}

@@ -53,6 +53,17 @@ TEST(ProjectCurve, ASphereIsMetOnBothSides) {
   EXPECT_EQ(castDown(sphere, {-0.3f, 0.6f, 0, 0.3f, 0.6f, 0}).size(), 2);
 }
 
+// Two triangles with one corner in common and a slit between them, which closes towards it.
+TEST(ProjectCurve, ASlitIsCrossedOnlyAtItsEnd) {
+  const krGeom::MeshVertex vertices[] = {
+      {0, 0, 0}, {10, 0, 0}, {0, 10, 0}, {10, 0, 0}, {0, -10, 0}};
+  const krGeom::MeshTriangle triangles[] = {{{0, 1, 2}}, {{0, 4, 3}}};
+  krGeom::CompactMesh mesh(5, vertices, nullptr, nullptr, nullptr);
+  mesh.copyTriangles(2, triangles);
+  EXPECT_EQ(castDown(mesh, {4, -3, 1, 4, 3, 1}).size(), 2);
+  EXPECT_EQ(castDown(mesh, {-2, -4, 1, 2, 4, 1}).size(), 1);
+}
+
 TEST(ProjectCurve, PiecesJoinOnlyWhereTheirTrianglesTouch) {
   const krGeom::CompactMesh sheet = krGeom::test::makeSheet(5);
   const float a[] = {0, 0, 0}, b[] = {1, 0, 0}, c[] = {2, 0, 0};

@@ -138,11 +138,40 @@ void requireTangent(CurveSystem& system, const BlendPoint& point) {
     system.requireParallel(point.param, askedDirection(point));
 }
 
+struct Neighbours {
+  explicit Neighbours(const BlendPoint& point)
+      : a(point.prev ? *point.prev : point), b(point.next ? *point.next : point) {}
+  Vec chord() const { return Vec(b.position) - Vec(a.position); }
+  const BlendPoint &a, &b;  // the point itself at an end of the chain
+};
+
 // Along the chords to its neighbours: 1, but for uniform parameters.
 double chordSpeedAt(const BlendPoint& point) {
-  const BlendPoint &a = point.prev ? *point.prev : point, &b = point.next ? *point.next : point;
+  const auto [a, b] = Neighbours(point);
   return (nq_v_dist(a.position, point.position, 3) + nq_v_dist(point.position, b.position, 3)) /
          (b.param - a.param);
+}
+
+// 1 at the end of the curve that the point is attached to, -1 at its start, else 0.
+int endOfTarget(const BlendPoint& point) {
+  const nq_spline* target = point.surface ? point.uvCurve : point.curve;
+  if (point.kind != BlendPoint::kAttached || !target) return 0;
+  const surfalign::Interval domain = surfalign::domainOf(target);
+  return (point.curveParam >= domain.t1 - NQ_tol_knot) -
+         (point.curveParam <= domain.t0 + NQ_tol_knot);
+}
+
+// The unit direction in which the curve is to pass a point that leaves it the speed; zero if all
+// will do. A chain that begins or ends at the end of a curve leads on from there, others to their
+// next point.
+Vec wayOn(const BlendPoint& point) {
+  const Vec chord = Neighbours(point).chord();
+  if (orderOf(point) > 0 && blend::choosesDirection(point))
+    return surfalign::unit(surfalign::across(chord, Vec(point.surfaceNormal)));
+  const Vec line = surfalign::unit(askedDirection(point));
+  const int end = point.prev && point.next ? 0 : endOfTarget(point);
+  const double along = end ? (point.prev ? -end : end) : line * chord;
+  return along < 0 ? -line : line;
 }
 
 // Derivative k of the target, but for a part along its tangent, when the target is run through so
@@ -198,8 +227,8 @@ bool solve(const Blend_Geom_Curve& settings, Chain chain, nq_spline* spline, F a
   return system.solve();
 }
 
-// The fairest curve meets a direction across its way by coming almost to a stop, and runs on as if
-// nothing had been asked. Such points get the direction at the speed of the chords.
+// The fairest curve may meet a direction by coming almost to a stop, and run on as if nothing had
+// been asked, or by a start backwards. Such points get the way on at the speed of the chords.
 bool solveTangents(const Blend_Geom_Curve& settings, Chain chain, nq_spline* spline) {
   constexpr double kLeastSpeed = 0.1;  // within 6 degrees of straight across
   std::vector<bool> hasSpeed(chain.size());
@@ -207,16 +236,16 @@ bool solveTangents(const Blend_Geom_Curve& settings, Chain chain, nq_spline* spl
     const bool solved =
         solve(settings, chain, spline, [&](CurveSystem& system, const BlendPoint& point) {
           if (hasSpeed[&point - chain.data()])
-            system.require(point.param, 1,
-                           chordSpeedAt(point) * surfalign::unit(askedDirection(point)));
+            system.require(point.param, 1, chordSpeedAt(point) * wayOn(point));
           else
             requireTangent(system, point);
         });
     if (!solved) return false;
     changed = false;
     for (size_t k = 0; k < chain.size(); ++k) {
-      if (hasSpeed[k] || askedDirection(chain[k]) == Vec::zero) continue;
-      const double speed = surfalign::evaluate(spline, chain[k].param).derivative.length();
+      const Vec way = wayOn(chain[k]);
+      if (hasSpeed[k] || way == Vec::zero) continue;
+      const double speed = surfalign::evaluate(spline, chain[k].param).derivative * way;
       hasSpeed[k] = speed < kLeastSpeed * chordSpeedAt(chain[k]);
       changed = changed || hasSpeed[k];
     }

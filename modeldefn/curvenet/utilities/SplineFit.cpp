@@ -180,9 +180,13 @@ bool fitSplineToPoints(nqCompactSpline& result, const Points& points, const Para
     if (tangents.size() != points.size()) return false;
     pass = {&tangents.front(), &tangents.back()};
   }
-  const int spans = settings.defaultSpan[0] > 0 ? settings.defaultSpan[0] : closure > 0 ? 4 : 2;
+  constexpr int kFewestPeriodic = 3;  // fewer leave nothing to the end tangents
   const int degree = settings.fitDegree[0] > 0 ? settings.fitDegree[0] : 3;
   const int form = points.front() == points.back() ? std::max(closure, 1) : 0;
+  const int spans = std::max(settings.defaultSpan[0] > 0 ? settings.defaultSpan[0]
+                             : closure > 0               ? 4
+                                                         : 2,
+                             form == 2 ? kFewestPeriodic : 1);
   const OwnedSpline spline(nq_bld_bs_kn(dim, nullptr, nullptr, 0, degree, spans, 0, form, 0));
   if (nq_set_bs_unif_kn(spline, params.front(), params.back()) != 0) return false;
 

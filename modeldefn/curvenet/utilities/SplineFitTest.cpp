@@ -94,6 +94,19 @@ TEST(SplineFit, ApproximationFollowsTangentsAndEndsOnNoise) {
   for (double t : {0, 1}) EXPECT_LT(cross(slopeOf(curve, t), tangents[0]).length(), 1e-8);
 }
 
+TEST(SplineFit, APeriodicCurveFollowsItsTangent) {
+  const auto points = samplesOf(saddleRing, 40);
+  const Vector tangent = saddleRing(0.001) - saddleRing(-0.001);
+  zsPointFitterSettings settings;
+  settings.setFitDerivatives(true);
+  nqCompactSpline curve;
+  ASSERT_TRUE(fitSplineToPoints(curve, points, fractions(40), kr::vector<Vector>(40, tangent), 2, 3,
+                                settings));
+  EXPECT_EQ(curve.form, 2);
+  EXPECT_LE(farthest(curve, points), 0.01);
+  EXPECT_LT(degreesBetween(slopeOf(curve, 0), tangent), 1e-6);
+}
+
 TEST(SplineFit, ModifyingKeepsTheKnotsAndReportsFailure) {
   nqCompactSpline curve(curveLike(wave, 3, 6));
   const kr::vector<Point> points{{0, 0, 0}, {50, 40, 0}, {100, 0, 0}};

@@ -60,11 +60,11 @@ bool extract_ruled_surface_basis(const surface_evaluator& source, double toleran
   };
   using enum impl::surface_iso_eval::running;
 
-  // Rulings can't be closed. Where that doesn't decide, straight edges are rulings.
+  // Rulings can't be closed. Where that doesn't decide, two straight edges are rulings.
   const bool uClosed = source.uClosure() != 0, vClosed = source.vClosure() != 0;
   if (!fitEdges(uClosed && !vClosed ? kAlongU : kAlongV)) return false;
-  const bool foundRulings = uClosed == vClosed && (shapeOf(first, tolerance) == shape::straight ||
-                                                   shapeOf(second, tolerance) == shape::straight);
+  const bool foundRulings = uClosed == vClosed && shapeOf(first, tolerance) == shape::straight &&
+                            shapeOf(second, tolerance) == shape::straight;
   if (foundRulings && !fitEdges(kAlongU)) return false;
   firstIsPoint = shapeOf(first, tolerance) == shape::point;
   secondIsPoint = shapeOf(second, tolerance) == shape::point;

@@ -13,7 +13,9 @@
 
 // Approximation is least squares with knot refinement: solve, find the span with the greatest
 // error, halve it and its neighbours, and solve again. A pass is linear in the points, and there is
-// one for about every 2 degree - 1 spans of the result.
+// one for about every 2 degree - 1 spans of the result. With as many spans as points the spline
+// goes through them instead. A polyline needs none of that: its corners are points (Douglas and
+// Peucker).
 
 namespace krModelDefn {
 
@@ -25,6 +27,7 @@ using krNQ::nqCompactSpline;
 namespace {
 
 constexpr int kFirstOrder = 1;
+constexpr double kPolylineShare = 0.75;  // of the tolerance; the rest is left to the sampler
 
 // Conditions on the control points of one spline, which is solved in place.
 class condition_system {
@@ -54,8 +57,17 @@ class condition_system {
   void haveDerivative(double t, int order, const Vector& value) {
     nq_mvls_hc_dp(m_system, m_index, 1, &t, &order, &value.x, &m_status);
   }
-  // Settles what nothing else decides.
+  // These settle what nothing else decides.
   void preferShort(double weight) { nq_haze_bs_smooth(m_system, m_index, weight, &m_status); }
+  void preferUnchanged(double weight) { nq_mvls_haze_same(m_system, m_index, weight, &m_status); }
+  void preferSteadyBend() {
+    const int order = std::min(m_spline->deg, 3);
+    const Vector zero;
+    nq_haze points;
+    nq_haze_bs_init(m_spline, m_spline->deg, 1, &points);
+    for (double t, share; nq_haze_bs(&points, &t, &share);)
+      nq_mvls_sc_dp(m_system, m_index, 1, &t, &order, &zero.x, share, &m_status);
+  }
 
   bool solve() {
     nq_mvls_solve(m_system, &m_status);
@@ -78,35 +90,80 @@ bool areUsable(const kr::vector<Point>& points, const kr::vector<double>& parame
   return true;
 }
 
+// With all inner knots simple.
+krNQ::OwnedSpline splineOver(const std::vector<double>& breaks, int degree, int dim, bool closed) {
+  krNQ::OwnedSpline spline(
+      nq_bld_bs_kn(dim, nullptr, nullptr, 0, degree, int(breaks.size()) - 1, 0, closed, 0));
+  if (!spline) return spline;
+  nq_cnd* node = spline->first;
+  for (double t : breaks) *node->kn = t, node = node->next;
+  return spline;
+}
+
 class least_squares_fit {
  public:
-  least_squares_fit(const kr::vector<Point>& points, const kr::vector<double>& parameters,
-                    nq_spline* spline)
-      : m_points(points), m_parameters(parameters), m_spline(spline) {}
-
   // `tangents` may be null.
-  bool run(const kr::vector<Vector>* tangents, double tolerance) {
+  least_squares_fit(const kr::vector<Point>& points, const kr::vector<double>& parameters,
+                    const kr::vector<Vector>* tangents, krNQ::OwnedSpline spline)
+      : m_points(points),
+        m_given(parameters),
+        m_parameters(parameters),
+        m_tangents(tangents),
+        m_spline(std::move(spline)) {}
+
+  bool run(double tolerance) {
     constexpr int kPassesWithGivenParameters = 3;  // before that the shape is too rough to ask
     for (int pass = 1;; ++pass) {
       if (pass > kPassesWithGivenParameters) correctParameters();
-      if (!solve(tangents)) return false;
+      if (!approximate(pass > 1)) return false;
       const auto [span, error] = worstSpan();
       if (error <= tolerance) return true;
-      if (m_fit.n >= m_points.size() || !refineAround(span)) return false;
+      if (m_fit.n >= m_points.size() || !refineAround(span))
+        return interpolate() && worstSpan().second <= tolerance;
     }
   }
 
+  const nqCompactSpline& result() const { return m_fit; }
+
  private:
-  bool solve(const kr::vector<Vector>* tangents) {
+  bool approximate(bool hasShape) {
     const double start = m_parameters.front(), end = m_parameters.back();
     condition_system system(m_spline, false);
     system.passThrough(start, m_points.front());
     for (int i = 1; i + 1 < m_points.size(); ++i) system.passNear(m_parameters[i], m_points[i]);
     system.passThrough(end, m_points.back());
-    if (tangents) system.headAlong(start, tangents->front());
-    if (tangents && m_spline->deg > 1) system.headAlong(end, tangents->back());
+    headAlongTangents(system);
     system.preferShort(1e-6 * std::min(end - start, 1.0));  // too weak to pull it off the points
+    // Control points that hardly any point decides would run away from the pass before.
+    if (hasShape) system.preferUnchanged(0.01);
+    return solve(system);
+  }
+
+  // With a knot at each point, or for even degrees between any two, which keeps it from swinging.
+  bool interpolate() {
+    std::vector<double> breaks(m_given.begin(), m_given.end());
+    if (m_spline->deg % 2 == 0) {
+      for (size_t i = breaks.size() - 1; i > 0; --i) breaks[i] = (breaks[i - 1] + breaks[i]) / 2;
+      breaks.push_back(m_given.back());
+    }
+    m_parameters = m_given;
+    m_spline = splineOver(breaks, m_spline->deg, m_spline->dim, false);
+    condition_system system(m_spline, false);
+    for (int i = 0; i < m_points.size(); ++i) system.passThrough(m_given[i], m_points[i]);
+    headAlongTangents(system);
+    system.preferSteadyBend();
+    return solve(system);
+  }
+
+  void headAlongTangents(condition_system& system) const {
+    if (!m_tangents) return;
+    system.headAlong(m_given.front(), m_tangents->front());
+    system.headAlong(m_given.back(), m_tangents->back());
+  }
+
+  bool solve(condition_system& system) {
     const bool solved = system.solve();
+    nq_set_form_bs(m_spline);
     m_fit.fromNQ(m_spline);
     return solved;
   }
@@ -158,10 +215,47 @@ class least_squares_fit {
   }
 
   const kr::vector<Point>& m_points;
+  const kr::vector<double>& m_given;
   kr::vector<double> m_parameters;
-  nq_spline* const m_spline;
+  const kr::vector<Vector>* const m_tangents;
+  krNQ::OwnedSpline m_spline;
   nqCompactSpline m_fit;  // as of the last solution
 };
+
+// Straight from corner to corner, with their parameters as knots. Between two corners the farthest
+// point becomes another one until all are within the tolerance.
+nqCompactSpline polylineNear(const kr::vector<Point>& points, const kr::vector<double>& parameters,
+                             int dim, double tolerance) {
+  const auto gap = [&](int i, int from, int to) {
+    Vector chord = points[to] - points[from], offset = points[i] - points[from];
+    for (int c = dim; c < 3; ++c) chord[c] = offset[c] = 0;
+    const double along = chord.length2() > 0 ? offset * chord / chord.length2() : 0;
+    return (offset - chord * std::clamp(along, 0.0, 1.0)).length();
+  };
+  std::vector<double> knots{parameters.front()};
+  kr::vector<Point> corners{points.front()};
+  std::vector<int> ahead{points.size() - 1};  // corners that are still to come, the next one last
+  for (int from = 0; !ahead.empty();) {
+    const int to = ahead.back();
+    int farthest = to;
+    double widest = tolerance;
+    for (int i = from + 1; i < to; ++i)
+      if (const double width = gap(i, from, to); width > widest) farthest = i, widest = width;
+    if (farthest != to) {
+      ahead.push_back(farthest);
+      continue;
+    }
+    knots.push_back(parameters[to]);
+    corners.append(points[to]);
+    from = to;
+    ahead.pop_back();
+  }
+  const krNQ::OwnedSpline spline = splineOver(knots, 1, dim, false);
+  nq_cnd* node = spline->first;
+  for (const Point& corner : corners) std::copy_n(&corner.x, dim, node->crd), node = node->next;
+  nq_set_form_bs(spline);
+  return nqCompactSpline(spline);
+}
 
 struct sample {
   double t;
@@ -172,8 +266,11 @@ struct sample {
 // Points of an evaluator, in rising order and so dense that their polygon follows it.
 class adaptive_sampler {
  public:
-  adaptive_sampler(const curve_evaluator& source, const parametric_domain& domain, double tolerance)
-      : m_source(source), m_tolerance(tolerance) {
+  adaptive_sampler(const curve_evaluator& source, const parametric_domain& domain,
+                   const point_fitter_settings& settings)
+      : m_source(source),
+        m_tolerance(settings.tolerance),
+        m_flatness(settings.tolerance * (settings.uDegree == 1 ? 1 - kPolylineShare : 0.5)) {
     const sample start = at(domain.min()), end = at(domain.max());
     m_samples.push_back(start);
     // The chord of a whole closed curve says nothing.
@@ -219,8 +316,7 @@ class adaptive_sampler {
     // A longer chord could hide a wave that crosses it in the middle.
     if (distance(a, b) > 100 * m_tolerance) return false;
     const krLinear::Line chord(a, b);
-    return (chord.direction.isValid() ? distance(middle, chord) : distance(middle, a)) <
-           m_tolerance;
+    return (chord.direction.isValid() ? distance(middle, chord) : distance(middle, a)) < m_flatness;
   }
 
   // Appends what lies behind `from`, up to `to`.
@@ -237,7 +333,7 @@ class adaptive_sampler {
   }
 
   const curve_evaluator& m_source;
-  const double m_tolerance;
+  const double m_tolerance, m_flatness;
   std::vector<sample> m_samples;
   bool m_failed = false;
 };
@@ -245,7 +341,7 @@ class adaptive_sampler {
 bool fitSamples(const curve_evaluator& source, const parametric_domain& domain,
                 const point_fitter_settings& settings, nqCompactSpline& result) {
   constexpr int kMostRounds = 8;
-  adaptive_sampler sampler(source, domain, settings.tolerance);
+  adaptive_sampler sampler(source, domain, settings);
   for (int round = 0; round < kMostRounds && sampler.fit(settings, result); ++round)
     if (!sampler.addMissedPoints(result)) return true;
   return false;
@@ -290,14 +386,18 @@ bool fit_spline_curve_to_points(nqCompactSpline& result, const kr::vector<Point>
   if (!areUsable(points, parameters, dim) || (settings.fitDerivatives && tangents.isEmpty()))
     return false;
   const int degree = settings.uDegree >= 1 ? settings.uDegree : 3;
+  if (degree == 1) {
+    result = polylineNear(points, parameters, dim, kPolylineShare * settings.tolerance);
+    return true;
+  }
   const int spans = settings.uSpans >= 1 ? settings.uSpans : closure >= 1 ? 4 : 2;
-  const krNQ::OwnedSpline spline(nq_bld_bs_kn(dim, nullptr, nullptr, 0, degree, spans, 0, 0, 0));
+  krNQ::OwnedSpline spline(nq_bld_bs_kn(dim, nullptr, nullptr, 0, degree, spans, 0, 0, 0));
   if (!spline) return false;
   nq_set_bs_unif_kn(spline, parameters.front(), parameters.back());
-  const bool held = least_squares_fit(points, parameters, spline)
-                        .run(settings.fitDerivatives ? &tangents : nullptr, settings.tolerance);
-  nq_set_form_bs(spline);
-  result.fromNQ(spline);
+  least_squares_fit fit(points, parameters, settings.fitDerivatives ? &tangents : nullptr,
+                        std::move(spline));
+  const bool held = fit.run(settings.tolerance);
+  result = fit.result();
   return held;
 }
 
@@ -310,12 +410,9 @@ bool fit_interpolating_bspline(int degree, bool closed, int dim, const kr::vecto
   const kr::vector<Vector>* derivatives[] = {&firstDerivatives, &secondDerivatives};
   for (const auto* list : derivatives)
     if (!list->isEmpty() && list->size() != points.size()) return false;
-  const krNQ::OwnedSpline spline(
-      nq_bld_bs_kn(dim, nullptr, nullptr, 0, degree, last, 0, closed, 0));
+  const krNQ::OwnedSpline spline =
+      splineOver({parameters.begin(), parameters.end()}, degree, dim, closed);
   if (!spline) return false;
-  nq_cnd* node = spline->first;
-  for (int i = 0; i <= last; ++i, node = node->next) *node->kn = parameters[i];
-
   condition_system system(spline, closed);
   for (int i = 0; i < (closed ? last : last + 1); ++i) system.passThrough(parameters[i], points[i]);
   const auto impose = [&](int order, int i) {
@@ -325,9 +422,10 @@ bool fit_interpolating_bspline(int degree, bool closed, int dim, const kr::vecto
   };
   for (int order : {1, 2})
     for (int i : {0, last}) impose(order, i);
+  // From both ends in turn: those that gather at one end make the other swing.
   for (int order : {1, 2})
-    for (int i = 1; i < last; ++i) impose(order, i);
-  if (system.hasFreedom()) system.preferShort(1);
+    for (int i = 1; i < last; ++i) impose(order, i % 2 ? (i + 1) / 2 : last - i / 2);
+  if (system.hasFreedom()) system.preferSteadyBend();
   const bool solved = system.solve();
   result.fromNQ(spline);
   return solved;

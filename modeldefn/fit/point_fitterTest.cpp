@@ -71,13 +71,73 @@ TEST(point_fitter, HoldsTheToleranceAtAnyScaleOrSaysNo) {
     }
 }
 
+// Points on a circle of radius 10, with their distances along it as parameters.
+struct ArcPoints {
+  explicit ArcPoints(const std::vector<double>& steps) {
+    for (double angle = 0; double step : steps) {
+      angle += step;
+      points.append({10 * std::cos(angle), 10 * std::sin(angle), 0});
+      parameters.append(10 * angle);
+      tangents.append({-std::sin(angle), std::cos(angle), 0});
+    }
+  }
+  double farthestOff(const nqCompactSpline& curve) const {
+    double farthest = 0;
+    for (double share = 0; share < 1; share += 0.005) {
+      Point p;
+      curve.eval(share * parameters.back(), &p.x);
+      farthest = std::max(farthest, std::abs(p.asVector().length() - 10));
+    }
+    return farthest;
+  }
+  kr::vector<Point> points;
+  kr::vector<double> parameters;
+  kr::vector<Vector> tangents;
+};
+
+TEST(point_fitter, FewUnevenPointsStayCalmBetweenThem) {
+  const ArcPoints arc({0, 0.1, 0.6, 0.1, 0.05, 0.7, 0.4, 0.05, 0.6, 0.1, 0.5});
+  for (int degree = 2; degree <= 7; ++degree) {
+    SCOPED_TRACE(degree);
+    point_fitter_settings settings;
+    settings.setFitDegree(degree);
+    settings.setFitTolerance(1e-5);
+    nqCompactSpline curve;
+    EXPECT_TRUE(fit_spline_curve_to_points(curve, arc.points, arc.parameters, arc.tangents, 0, 3,
+                                           settings));
+    EXPECT_LT(arc.farthestOff(curve), 0.1);
+    for (const kr::vector<Vector>& tangents : {arc.tangents, {}}) {
+      EXPECT_TRUE(fit_interpolating_bspline(degree, false, 3, arc.points, tangents, {},
+                                            arc.parameters, curve));
+      EXPECT_LT(arc.farthestOff(curve), 0.1) << tangents.size();
+    }
+  }
+}
+
+TEST(point_fitter, APolylineRunsStraightOn) {
+  const ArcPoints arc(std::vector<double>(401, 2 * std::numbers::pi / 400));
+  point_fitter_settings settings;
+  settings.setFitDegree(1);
+  settings.setFitTolerance(0.1);
+  nqCompactSpline curve;
+  ASSERT_TRUE(
+      fit_spline_curve_to_points(curve, arc.points, arc.parameters, arc.tangents, 0, 3, settings));
+  EXPECT_LT(arc.farthestOff(curve), settings.tolerance);
+  EXPECT_LE(curve.n, 32);
+  double length = 0;
+  for (int i = 0; i < curve.n; ++i)
+    length += nq_v_dist(curve.cvs + i * curve.cvSize, curve.cvs + (i + 1) * curve.cvSize, 3);
+  EXPECT_NEAR(length, 20 * std::numbers::pi, 0.5);
+}
+
 TEST(point_fitter, SamplesAnEvaluatorEitherWay) {
   const auto cone = conePatch(9, 0);
   const EvaluatorOf source(cone);
-  for (bool rational : {false, true})
+  for (const auto& [rational, degree] : {std::pair(false, 3), {true, 3}, {false, 1}})
     for (double v : {0.2, 1.0}) {
       point_fitter_settings settings;
       settings.setRational(rational);
+      settings.setFitDegree(degree);
       nqCompactSpline fit;
       ASSERT_TRUE(sample_and_fit_spline_curve_to_points(
           impl::surface_iso_eval(source, impl::surface_iso_eval::kAlongU, v), settings, fit));
@@ -126,6 +186,24 @@ TEST(point_fitter, SurfacesOfAnEvaluator) {
     }
   settings.setDefaultSpan(2);
   EXPECT_FALSE(sample_and_fit_spline_surface_to_points(source, settings, sampled));
+
+  // Only one of its edges is straight, and the rulings run along u.
+  const auto parabola = [](double y, double height) {
+    return krNQ::OwnedSpline(
+        create_quasi_uniform_b_spline_curve(
+            controlPointsOf({{0, y, 0}, {4, y, 2 * height}, {8, y, 0}}), 2, false, false)
+            ->getSpline()
+            .toNQ());
+  };
+  const krNQ::OwnedSurface vault(nq_srf_rule(parabola(0, 0), parabola(5, 3), 0, 1, 1));
+  nq_srf_trns(vault);
+  const auto roof = create_b_spline_surface(nqCompactSurface(vault), RuledSurf, false);
+  ASSERT_TRUE(fit_ruled_surface(EvaluatorOf(roof), 0.01, ruled));
+  double start, end;
+  ruled.getUDomain(start, end);
+  Point top;
+  ruled.eval((start + end) / 2, 1, &top.x);
+  EXPECT_LT(distance(top, Point(4, 5, 3)), 0.01);
   EXPECT_FALSE(fit_ruled_surface(EvaluatorOf(new TestCylinder(1)), 0.01, ruled));
 }
 

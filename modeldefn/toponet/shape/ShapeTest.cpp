@@ -120,6 +120,7 @@ TEST(ChainCurves, RunsFollowTheCurveEvenThroughAVertexTwice) {
 
 TEST(ChainFitting, EdgesShareACurveThroughTheChosenPoints) {
   const std::vector<Point> zigzag{{0, 0, 0}, {2, 2, 0}, {4, 2, 0}, {6, 0, 0}, {4, -2, 0}};
+  const std::vector<Point> loop{{0, 0, 0}, {2, 1, 0}, {3, 0, 0}, {2, -1, 0}, {0, 0, 0}, {-2, 1, 0}};
   using Fit = void (*)(Topology&, const EdgeChain&);
   const Fit vertices = [](Topology& t, const EdgeChain& c) {
     setCurveInterpolateVertices(t, c, 0);
@@ -142,6 +143,7 @@ TEST(ChainFitting, EdgesShareACurveThroughTheChosenPoints) {
   } cases[] = {
       {"vertices", vertices, zigzag, false, zigzag},
       {"vertices, closed", vertices, zigzag, true, zigzag},
+      {"vertices, two at one place", vertices, loop, false, loop},
       {"middles", middles, zigzag, false, {{0, 0, 0}, {3, 2, 0}, {5, 1, 0}, {4, -2, 0}}},
       {"middles, closed", middles, zigzag, true, {{1, 1, 0}, {3, 2, 0}, {2, -1, 0}}},
       {"middle of one edge", middles, {{0, 0, 0}, {2, 2, 0}}, false, {{1, 1, 0}}},
@@ -168,11 +170,30 @@ TEST(ChainFitting, EdgesShareACurveThroughTheChosenPoints) {
   }
 }
 
+TEST(ChainFitting, UnevenPointsOnAnArcGiveTheArcAtAnySize) {
+  for (double radius : {0.01, 1.0, 1e4})
+    for (bool closed : {false, true}) {
+      SCOPED_TRACE(testing::Message() << radius << " " << closed);
+      std::vector<Point> points;
+      for (int step : {0, 1, 2, 5, 6, 9, 10, 11, 14, 15, 16})
+        points.push_back(Point() + radius * Vector(std::cos(step / 3.0), std::sin(step / 3.0), 0));
+      Topology t;
+      const EdgeChain chain = addPolyline(t, points, closed);
+      setCurveInterpolateVertices(t, chain, false);
+      const SplineRef curve = chain.firstEdge().curve();
+      const auto [first, last] = domainOf(*curve);
+      for (double share = 0; share < 1; share += 0.01)
+        EXPECT_NEAR(pointAt(*curve, std::lerp(first, last, share)).asVector().length() / radius, 1,
+                    0.03);
+    }
+}
+
 TEST(ChainFitting, ABlendIsTangentToBothNeighbours) {
-  for (bool oneEdge : {true, false}) {
+  for (const auto& [oneEdge, size] : {std::pair(true, 1), {false, 1}, {true, 1000}}) {
     Topology t;
     std::vector<Point> points{{-1, 0, 0}, {0, 0, 0}, {0.5, 0.5, 0}, {2, 2, 0}, {2, 3, 0}};
     if (oneEdge) points.erase(points.begin() + 2);
+    for (Point& point : points) point = Point() + size * point.asVector();
     EdgeChain all = addPolyline(t, points, false), bridge, rest;
     const Edge from = all.firstEdge(), to = all.lastEdge();
     all.removeEdge(from, bridge);
@@ -186,6 +207,7 @@ TEST(ChainFitting, ABlendIsTangentToBothNeighbours) {
     const auto length = [](const SplineRef& c) { return nq_len_bs(kernelSpline(c), 0, nullptr); };
     EXPECT_NEAR(length(bridge.firstEdge().computeTrimmedCurve()) / length(blend),
                 oneEdge ? 1 : 0.25, 1e-3);
+    EXPECT_LT(length(blend), 3.5 * size);  // a quarter of a circle is 3.14 long
   }
 }
 

@@ -4,11 +4,10 @@
 #include <memory>
 
 #include "io/PackageFile.h"
-#include "krOS/File.h"
 #include "modelbase/material/decal_texture_channel.h"
 #include "modelbase/material/thread_texture_channel.h"
+#include "modelbase/model/references.h"
 #include "modelbase/texture/file_channels.h"
-#include "modelbase/tpf/tpf_file_operations.h"
 
 namespace krModelDefn {
 
@@ -139,16 +138,8 @@ const material_copier::Picture& material_copier::pictureCalled(const IString& na
 
 material_copier::Picture material_copier::findPicture(const IString& name) const {
   if (!m_from) return {name, nullptr};
-  IString there, here;
-  if (m_from->file.expandFilename(name, there)) {
-    m_to.file.expandFilename(name, here);
-    // A new model may yet be saved anywhere. Until then its names start in the process's folder.
-    const bool isHereByChance = m_from->file.isFilenameSet() && !m_to.file.isFilenameSet() &&
-                                !krOS::Filename(relativeNameOf(name)).isAbsolute();
-    const bool leadsThere = !isHereByChance && (here == there || isSameFile(here, there));
-    if (leadsThere || !krOS::doesFileExist(there)) return {name, nullptr};
-    return {importedNameOf(krOS::Filename(there).dirname().getPath(), there), nullptr};
-  }
+  if (!model_file::isFilenameInPackage(name))
+    return {referenceFrom(*m_from, name, m_to.file.getFilenameBase()), nullptr};
 
   const ioPackageFileEntry* const entry = m_from->file.getPackageEntry(name);
   kr::vector<char> bytes;

@@ -13,8 +13,8 @@ class model;
 // own. For one import, in which what the materials share stays one object.
 class material_copier {
  public:
-  // Where `to` would not find a picture under the name that it has in `from`, the copy names the
-  // file in full, or holds the picture if that lies in a package. Without `from` all names stay.
+  // Where `to` would not find a picture under the name that it has in `from`, the copy gets another
+  // one, or holds the picture if that lies in a package. Without `from` all names stay.
   material_copier(const model* from, model& to) : m_from(from), m_to(to) {}
 
   // Null for a material without pictures, which can be shared, and for one without a name.

@@ -11,6 +11,7 @@
 #include "krUtil/text.h"
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/model/model.h"
+#include "modelbase/model/references.h"
 #include "modelbase/tpf/tpf_file_operations.h"
 #include "modelbase/tpf/tpf_read_model.h"
 
@@ -82,17 +83,11 @@ bool model_file::isAbsolutePath(const IString& name) {
 
 bool model_file::expandFilename(const IString& name, IString& expanded) const {
   expanded = name;
-  if (isFilenameInPackage(expanded)) return false;
-  const IString relative = relativeNameOf(name);
-  if (relative != name) {
-    const bool isImported = isNameOfImported(name);
-    if (isImported) expanded = Filename(name).getPath();
-    // An empty file there only keeps its name for another one that is being saved.
-    const bool isThere = ioBufferedStream::fileSize(Filename::join(m_base, relative)) > 0;
-    if (isThere && !(isImported && krOS::doesFileExist(expanded))) expanded = relative;
-  }
+  if (isFilenameInPackage(name)) return false;
+  expanded = chosenReference(name, m_base);
   nativeSlashes(expanded);
   if (!isAbsolutePath(expanded)) expanded = Filename::join(m_base, expanded);
+  expanded = directPath(expanded);
   return true;
 }
 

@@ -137,10 +137,14 @@ surface_material* model_style::createSurfaceMaterial(const kr::Reference<label>&
 bool model_style::importMaterial(const surface_material* material, bool replace) {
   const std::shared_ptr<const model> home = material ? material->getHome() : nullptr;
   material_copier copier(home.get(), *m_owner);
-  const bool taken =
-      material && takeOver(const_cast<surface_material&>(*material), copier, replace);
-  replaceOriginals();
-  return taken;
+  if (!material || !takeOver(const_cast<surface_material&>(*material), copier, replace))
+    return false;
+  indexShaders();
+  kr::vector<int> positions;
+  for (auto [at, end] = m_shadersOfMaterial.equal_range(material->getName()); at != end; ++at)
+    positions.append(at->second);
+  for (const int i : positions) replaceOriginals(i);
+  return true;
 }
 
 int model_style::importMaterials(model* other, bool replace) {
@@ -148,7 +152,7 @@ int model_style::importMaterials(model* other, bool replace) {
   int count = 0;
   for (int i = 0; other && i < other->style.getNumMaterials(); ++i)
     count += takeOver(*other->style.getSurfaceMaterial(i), copier, replace);
-  replaceOriginals();
+  for (int i = 0; i < m_shaders.size(); ++i) replaceOriginals(i);
   return count;
 }
 
@@ -170,16 +174,14 @@ bool model_style::takeOver(surface_material& original, material_copier& copier, 
   return true;
 }
 
-// In the shaders that were there before the import.
-void model_style::replaceOriginals() {
-  for (kr::Reference<layered_shader>& shader : m_shaders) {
-    const kr::Reference<layered_shader> own = withCopies(*shader);
-    if (!own) continue;
-    m_replacedShaders.append(shader);
-    shader = own;
-    follow(*shader);
-    m_shaderIndex.clear();
-  }
+// In a shader that was there before the import.
+void model_style::replaceOriginals(int position) {
+  const kr::Reference<layered_shader> own = withCopies(*m_shaders[position]);
+  if (!own) return;
+  m_replacedShaders.append(m_shaders[position]);
+  m_shaders[position] = own;
+  follow(*own);
+  if (position < m_numIndexed) addToIndex(position);
 }
 
 void model_style::showCopies(scene_graph& graph) {
@@ -215,10 +217,20 @@ kr::Reference<layered_shader> model_style::withCopies(const layered_shader& shad
   return own == materials ? nullptr : new layered_shader(own);
 }
 
+void model_style::indexShaders() const {
+  for (; m_numIndexed < m_shaders.size(); ++m_numIndexed) addToIndex(m_numIndexed);
+}
+
+void model_style::addToIndex(int position) const {
+  const layered_shader& shader = *m_shaders[position];
+  m_shaderIndex.emplace(hashOf(shader), position);
+  for (int i = 0; i < shader.getNumShaders(); ++i)
+    m_shadersOfMaterial.emplace(shader.getShader(i)->getName(), position);
+}
+
 template <class Wanted>
 layered_shader* model_style::findShader(unsigned hash, const Wanted& wanted) const {
-  for (int i = static_cast<int>(m_shaderIndex.size()); i < m_shaders.size(); ++i)
-    m_shaderIndex.emplace(hashOf(*m_shaders[i]), i);
+  indexShaders();
   int first = m_shaders.size();
   for (auto [at, end] = m_shaderIndex.equal_range(hash); at != end; ++at)
     if (at->second < first && m_shaders[at->second]->isEqual(wanted)) first = at->second;
@@ -228,7 +240,10 @@ layered_shader* model_style::findShader(unsigned hash, const Wanted& wanted) con
 // A change that starts at the shader is one of its list of materials.
 template <class Change>
 void model_style::shaderModified(Change& change) {
-  if (change.isRoot()) m_shaderIndex.clear();
+  if (!change.isRoot()) return;
+  m_numIndexed = 0;
+  m_shaderIndex.clear();
+  m_shadersOfMaterial.clear();
 }
 
 layered_shader* model_style::addShader(const kr::Reference<layered_shader>& shader) {

@@ -87,11 +87,13 @@ class model_style : public model_aspect {
   void addMaterial(surface_material* material);
   void addOwnMaterial(surface_material* material);  // not shared with another model
   bool takeOver(surface_material& original, material_copier& copier, bool replace);
-  void replaceOriginals();
+  void replaceOriginals(int position);
   Materials withCopies(Materials materials) const;
   kr::Reference<layered_shader> withCopies(const layered_shader& shader) const;
   layered_shader* addShader(const kr::Reference<layered_shader>& shader);
   void follow(layered_shader& shader);
+  void indexShaders() const;
+  void addToIndex(int position) const;
   template <class Wanted>
   layered_shader* findShader(unsigned hash, const Wanted& wanted) const;
   template <class Change>
@@ -104,8 +106,11 @@ class model_style : public model_aspect {
   kr::vector<kr::Reference<appearance_substitution>> m_substitutions;
   kr::vector<kr::Reference<layered_shader>> m_shaders;
   kr::vector<kr::Reference<layered_shader>> m_replacedShaders;  // which hosts may still use
-  // Positions of the first shaders by the hash of their materials; lookups add the rest.
+  // Positions of the first shaders by the hash of their materials, and by the name of each. Lookups
+  // add the rest, and pass over shaders that no longer fit.
+  mutable int m_numIndexed = 0;
   mutable std::unordered_multimap<unsigned, int> m_shaderIndex;
+  mutable std::unordered_multimap<const label*, int> m_shadersOfMaterial;
   krRTB::SignalClient m_client;
 };
 

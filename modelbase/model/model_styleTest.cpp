@@ -110,7 +110,7 @@ TEST(model_style, SavedNearTheLibraryImportedPicturesMoveAlong) {
   for (const char16_t* const place : {u"", u"materials/", u"models/"})
     for (const bool isNamed : {false, true}) {
       const krOS::TestFolder folder, elsewhere;
-      for (const char16_t* const name : {u"car", u"car/materials", u"car/models"})
+      for (const char16_t* const name : {u"car", u"car/materials", u"car/models", u"alone"})
         krOS::Filename(folder.path(name)).makeDir();
       krOS::writeFile(folder.path(u"car/materials/wood.png"), "GIF8 oak");
       krOS::writeFile(elsewhere.path(u"wood.png"), "GIF8 fir");
@@ -128,8 +128,8 @@ TEST(model_style, SavedNearTheLibraryImportedPicturesMoveAlong) {
       expectOakIn(elsewhere.path(u"m.tpf"));
       const krString::IString name = krString::IString(place) + u"m.tpf";
       ASSERT_TRUE(save(*m, folder.path(u"car/" + name)));
-      krOS::fileCopy(folder.path(u"car/" + name), elsewhere.path(u"copy.tpf"), true);
-      expectOakIn(elsewhere.path(u"copy.tpf"));
+      krOS::fileCopy(folder.path(u"car/" + name), folder.path(u"alone/copy.tpf"), true);
+      expectOakIn(folder.path(u"alone/copy.tpf"));
       ASSERT_EQ(krOS::fileRename(folder.path(u"car"), folder.path(u"moved")).num(), 0);
       expectOakIn(folder.path(u"moved/" + name));
       ASSERT_TRUE(save(*readModel(folder.path(u"moved/" + name)), elsewhere.path(u"m.tpf")));

@@ -34,6 +34,7 @@ kr::Reference<external_shape> external_shape::copyFor(const model* owner) const 
   copy->associateNewModel(m_model.get());
   m_model->file.setFilename(base, name);
   copy->m_timeStamp = m_timeStamp;  // the file may have changed since
+  copy->m_loadedFrom = m_loadedFrom;
   return copy;
 }
 
@@ -63,7 +64,16 @@ bool external_shape::fileIsReadable() const {
   return fileInPackage() || statusOf(path()).readable();
 }
 
-bool external_shape::isOutOfDate() const { return m_model && modifiedDate() != m_timeStamp; }
+bool external_shape::isOutOfDate() const {
+  if (!m_model) return false;
+  const IString now = path();
+  return modifiedDate() != m_timeStamp || (now != m_loadedFrom && !isSameFile(now, m_loadedFrom));
+}
+
+void external_shape::recordFile() {
+  m_timeStamp = modifiedDate();
+  m_loadedFrom = path();
+}
 
 bool external_shape::loadExternalModel() {
   if (m_model) return true;
@@ -119,7 +129,7 @@ void external_shape::adopt(const kr::Reference<model>& external) {
   m_model = external;
   m_model->setModelParent(m_owner, this);
   connectSignals(m_model.get());
-  recordTimeStamp();
+  recordFile();
   m_model->sceneGraph.required(true);
   if (scene_graph* const graph = m_model->sceneGraph.getGraph())
     listenTo(graph->graphModified, &external_shape::graphModified);

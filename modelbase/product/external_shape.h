@@ -29,7 +29,8 @@ class external_shape : public entity {
   bool fileInPackage() const;
   bool fileExists() const;
   bool fileIsReadable() const;
-  bool isOutOfDate() const;  // the file has changed since the model was loaded
+  // The file has changed since the model was loaded, or the name leads to another one now.
+  bool isOutOfDate() const;
 
   model* getModel() { return m_model.get(); }  // null unless loaded
   const model* getModel() const { return m_model.get(); }
@@ -58,12 +59,13 @@ class external_shape : public entity {
   kr::Reference<model> readModel();
   void adopt(const kr::Reference<model>& external);
   void disconnectModel();
-  void recordTimeStamp() { m_timeStamp = modifiedDate(); }
+  void recordFile();
   void graphModified(bool kept) { graphUpdatedSignal.send(kept); }
 
   kr::Reference<label> m_filename;
   const model* m_owner;
   std::int64_t m_timeStamp = -1;  // of the file when it was loaded
+  krString::IString m_loadedFrom;
   kr::Reference<model> m_model;
 };
 

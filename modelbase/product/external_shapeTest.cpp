@@ -42,6 +42,45 @@ TEST(external_shape, FollowsItsFile) {
   EXPECT_TRUE(shape->getModel()->sceneGraph.required(false));
 }
 
+// A colleague has saved the part meanwhile, or the name leads to another project's part now.
+TEST(external_shape, OnlyTheFileThatWasLoadedIsWrittenOver) {
+  for (const bool isRenewed : {true, false}) {
+    const krOS::TestFolder folder;
+    krOS::Filename(folder.path(u"bus")).makeDir();
+    for (const char16_t* const name : {u"wheel.tpf", u"bus/wheel.tpf"}) {
+      ASSERT_TRUE(save(*modelShowing({}), folder.path(name)));
+      setTime(folder.path(name), 1000);
+    }
+    const kr::Reference<model> top = modelShowing({u"wheel.tpf"});
+    ASSERT_TRUE(save(*top, folder.path(u"top.tpf")));
+    const kr::Reference<external_shape> shape = top->sceneGraph.getExternalShapes()[0];
+    ASSERT_TRUE(shape->loadExternalModel());
+    if (isRenewed)
+      setTime(folder.path(u"wheel.tpf"), 2000);
+    else
+      top->file.setFilename(folder.path(u"bus/top.tpf"));
+    const IString path = top->file.getModelLocation();
+    const std::string before = krOS::readFile(path);
+
+    const auto saveWithParts = [&] {
+      tpf_write_model writer(top.get(), path);
+      writer.setSaveExternalModels(true);
+      return writer.perform();
+    };
+    const TestOutput output;
+    EXPECT_FALSE(saveWithParts());
+    EXPECT_TRUE(output.has("wheel.tpf"));
+    EXPECT_EQ(krOS::readFile(path), before);
+    for (const char16_t* const name : {u"wheel.tpf", u"bus/wheel.tpf"}) {
+      krOS::FileStatus status;
+      krOS::File::query(folder.path(name), status);
+      EXPECT_LE(status.getLastModifiedDate(), 2000);
+    }
+    EXPECT_TRUE(save(*top, path));
+    EXPECT_TRUE(shape->refreshModel() && saveWithParts());
+  }
+}
+
 TEST(external_shape, TheLatestModelThatShowsAPartIsItsParent) {
   const krOS::TestFolder folder;
   ASSERT_TRUE(save(*modelShowing({}), folder.path(u"part.tpf")));

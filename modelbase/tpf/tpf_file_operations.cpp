@@ -83,34 +83,6 @@ IString absolutePath(const IString& path) {
   return Filename(current.getPath(), path).getPath();
 }
 
-constexpr char16_t kStartOfRelative[] = u"/./";
-
-IString fullNameOf(const IString& folder, const IString& name) {
-  return Filename(name).isAbsolute() ? name : absolutePath(folder) + kStartOfRelative + name;
-}
-
-IString relativeNameOf(const IString& fullName) {
-  const unsigned start =
-      Filename(fullName).isAbsolute() ? fullName.find(kStartOfRelative) : IString::npos;
-  return start == IString::npos ? fullName
-                                : fullName.substr(start + std::size(kStartOfRelative) - 1);
-}
-
-IString importedNameOf(const IString& folder, const IString& path) {
-  const std::filesystem::path way =
-      systemPathOf(absolutePath(path)).lexically_relative(systemPathOf(absolutePath(folder)));
-  const IString name = fullNameOf(folder, u"./" + IString(way.c_str(), krString::kMultibyte));
-  std::error_code error;
-  const bool leadsThere =
-      std::filesystem::equivalent(krOS::systemPath(name).asChar(), systemPathOf(path), error);
-  return leadsThere ? name : absolutePath(path);
-}
-
-bool isNameOfImported(const IString& name) {
-  const IString relative = relativeNameOf(name);
-  return relative != name && relative.find(u"./") == 0;
-}
-
 IString directPath(const IString& path) {
   if (path.find(u"..") == IString::npos) return path;
   const std::filesystem::path opened = krOS::systemPath(path).asChar(), text = systemPathOf(path);
@@ -133,7 +105,8 @@ bool isAnythingAt(const IString& path) {
 
 bool isSameFile(const IString& a, const IString& b) {
   std::error_code error;
-  return std::filesystem::equivalent(systemPathOf(a), systemPathOf(b), error);
+  return std::filesystem::equivalent(krOS::systemPath(a).asChar(), krOS::systemPath(b).asChar(),
+                                     error);
 }
 
 bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b) {
@@ -145,16 +118,6 @@ bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b) {
   }
   return a.getStatus() == ioBufferedStream::kEndOfData &&
          b.getStatus() == ioBufferedStream::kEndOfData;
-}
-
-bool isCopy(const IString& a, const IString& b) {
-  const krOS::FileStatus first = tpf_file_operations().getStatus(a),
-                         second = tpf_file_operations().getStatus(b);
-  if (!first.isFile() || !second.isFile() || first.getSize() != second.getSize()) return false;
-  constexpr int kSize = 1 << 16;
-  const std::int64_t middle = std::max<std::int64_t>((first.getSize() - kSize) / 2, 0);
-  return readBlock(krOS::Descriptor(a, O_RDONLY), middle, kSize) ==
-         readBlock(krOS::Descriptor(b, O_RDONLY), middle, kSize);
 }
 
 bool holdSamePartitions(const IString& a, const IString& b) {

@@ -16,20 +16,6 @@ copy_result copyStreamToFile(ioBufferedStreamInput& input, krOS::Descriptor to);
 // The path from the root, in normal form.
 krString::IString absolutePath(const krString::IString& path);
 
-// A full name that also tells the relative one from which it was made: "wood.png" in "/car" gives
-// "/car/./wood.png". Models that were saved away from their files name these so. As soon as a file
-// lies there under the relative name, that one counts.
-krString::IString fullNameOf(const krString::IString& folder, const krString::IString& name);
-// The other way; any other name stays as it is.
-krString::IString relativeNameOf(const krString::IString& fullName);
-
-// For a picture that came with a library's material and stays there: "/car/././mat/wood.png". Here
-// the full name counts, and the relative one only once nothing lies there any more: the library may
-// have been moved together with the model. Just the full path if the way goes up from a linked
-// folder.
-krString::IString importedNameOf(const krString::IString& folder, const krString::IString& path);
-bool isNameOfImported(const krString::IString& name);
-
 // The same file by a path that holds for a Filename too. That takes a ".." from the text, where
 // opening goes up from where a linked folder lies.
 krString::IString directPath(const krString::IString& path);
@@ -45,10 +31,6 @@ bool isSameFile(const krString::IString& a, const krString::IString& b);
 
 // Whether what is left of two open streams is the same, and all of it could be read.
 bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b);
-
-// Whether one picture is a copy of the other, by its size and the bytes in its middle: saving isn't
-// to read all pictures of a project.
-bool isCopy(const krString::IString& a, const krString::IString& b);
 
 // Whether two model files are the same but for the times at which they were written.
 bool holdSamePartitions(const krString::IString& a, const krString::IString& b);

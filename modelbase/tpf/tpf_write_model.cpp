@@ -9,6 +9,7 @@
 #include "io/PackageFile.h"
 #include "krOS/pictureFile.h"
 #include "modelbase/model/model.h"
+#include "modelbase/model/references.h"
 #include "modelbase/product/external_shape.h"
 #include "modelbase/texture/file_channels.h"
 #include "modelbase/tpf/tpf.h"
@@ -36,17 +37,6 @@ IString nameOfModel(const model& source, const IString& otherwise) {
 
 IString nameForMessages(const model& source) {
   return source.file.isFilenameSet() ? source.file.getModelLocation() : u"model";
-}
-
-// For a file that had one of these names in the model's old place. It tells the relative name too,
-// if that one leads there.
-IString fullNameFor(const IString& path, const model& owner, const IString& oldName,
-                    const IString& relativeName) {
-  for (const IString& name : {oldName, relativeName}) {
-    const IString fullName = fullNameOf(owner.file.getFilenameBase(), name);
-    if (isSameFile(fullName, path)) return fullName;
-  }
-  return absolutePath(path);
 }
 
 bool isUnpackedPackage(const IString& folder) {
@@ -83,13 +73,7 @@ bool tpf_write_model::perform() {
   m_masterFile = new tpf(m_master.path, tpfWriteMode);
   m_movedModels.append({m_model, nullptr, m_master});
   const bool succeeded = writeModel(m_master, *m_masterFile, *m_model) && finalizeOutput();
-  if (succeeded && m_leftFilesInPackage) {
-    m_output.error(
-        "Warning: textures or external models were left in their package, where the\n"
-        "  saved model will not find them: %S\n",
-        m_filename);
-  }
-  if (succeeded && m_operations.getStatus(m_filename).isFile()) {
+  if (succeeded && !m_isStream) {
     adoptNewFiles();
   } else {  // what went into a device or a pipe can't be read again
     for (const auto& undo : m_undos) undo();
@@ -111,6 +95,8 @@ bool tpf_write_model::perform() {
 }
 
 bool tpf_write_model::initializeOutput() {
+  const krOS::FileStatus output = m_operations.getStatus(m_filename);
+  m_isStream = output.exists() && !output.isFile() && !output.isDirectory();
   if (m_strategy != kPackage) {
     const Filename output(absolutePath(m_filename));
     m_locator.emplace(m_strategy, output.dirname().getPath());
@@ -166,13 +152,14 @@ bool tpf_write_model::replacesPackageOf(const tpf_original_file& file) const {
   return entry && (isReplacedBy(m_filename) || std::ranges::any_of(m_openTargets, isReplacedBy));
 }
 
-// What lies in a package would be lost when the output takes that package's place, for the model or
-// on the disk.
-bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) {
-  if (requested) return true;
-  if (!file.owner.file.getPackageEntry(file.name)) return false;
-  if (m_strategy == kPackage || replacesPackageOf(file)) return true;
-  m_leftFilesInPackage = true;
+// What lies in a package wouldn't be found there once the model has another file. Beside a device
+// or a pipe there is no place for it.
+bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) const {
+  if (requested || !file.owner.file.getPackageEntry(file.name)) return requested;
+  if (m_strategy == kPackage || !m_isStream) return true;
+  m_output.error(
+      "Warning: the file was left in its package, where the saved model will not find it: %S\n",
+      file.name);
   return false;
 }
 
@@ -181,6 +168,7 @@ bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& 
   // Of several shapes with one file, a loaded one may hold changes.
   std::ranges::stable_partition(shapes, [](const auto& shape) { return shape->getModel(); });
 
+  const IString folder = folderOf(target, source);
   for (const kr::Reference<external_shape>& shape : shapes) {
     if (m_renamed.contains(shape)) continue;
     const tpf_original_file original(tpf_file_kind::kExternalModel, source, shape->name());
@@ -188,10 +176,12 @@ bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& 
     if (goesAlong(original, m_saveExternalModels) && !saveExternalModel(*shape, original, saved))
       return false;
     if (!saved.newName.isEmpty()) {
-      rename(*shape, nameOfSaved(shape->name(), saved, source, target));
+      rename(*shape, nameOfSaved(shape->name(), saved, folder));
       m_index.addModel(target.newName, saved.newName);
     } else if (!isBeingSaved(shape->getModel())) {
-      rename(*shape, nameOfLeft(shape->name(), original, target));
+      const bool isMissing = m_saveExternalModels && !krOS::doesFileExist(original.name);
+      rename(*shape, isMissing ? nameOfMissing(shape->name(), original)
+                               : referenceFrom(source, shape->name(), folder));
     }
   }
   return true;
@@ -223,8 +213,15 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   }
   const kr::Reference<model> external = shape.getModel();
   // Loading may have found the file elsewhere.
-  saved = m_savedModels[sourcePath] =
-      m_locator->place({original.kind, original.owner, shape.name()});
+  const tpf_original_file found(original.kind, original.owner, shape.name());
+  saved = m_savedModels[sourcePath] = m_locator->place(found);
+  if (shape.isOutOfDate() && isSameFile(saved.path, found.name)) {
+    m_output.error(
+        "Error: the external model on the disk isn't the one that was loaded, and would be lost.\n"
+        "  Nothing was saved. Refresh it, or save without external models or elsewhere: %S\n",
+        found.name);
+    return false;
+  }
   if (!wasLoaded) {
     external->unload.open();
     external->splineFit.required();
@@ -252,57 +249,33 @@ void tpf_write_model::useEqualFile(tpf_logical_file& saved) {
   saved = m_locator->reuse(*equal);
 }
 
-// Where the names in a written model start. A package's master starts at the package.
-IString tpf_write_model::folderOf(const tpf_logical_file& owner) const {
-  const bool isPackage = m_strategy == kPackage && owner.path == m_master.path;
-  return Filename(isPackage ? absolutePath(m_filename) : owner.path).dirname().getPath();
-}
-
-IString tpf_write_model::pathFrom(const tpf_logical_file& owner, const IString& name) const {
-  return Filename(name).isAbsolute() ? name : Filename::join(folderOf(owner), name);
+// Where the names in a written model start. What goes into a pipe may end anywhere.
+IString tpf_write_model::folderOf(const tpf_logical_file& target, const model& source) const {
+  const bool isMaster = target.path == m_master.path;
+  if (isMaster && m_isStream) return source.file.getFilenameBase();
+  if (m_strategy == kPackage && !isMaster) return model_file::kPackagePrefix;
+  return Filename(isMaster ? absolutePath(m_filename) : target.path).dirname().getPath();
 }
 
 // A file that is saved in place keeps the name that it had, but for a new last step, if that leads
-// to it from the file that will name it. Else a project that is copied or moved would go on with
-// the files of the old one.
+// to it from the file that will name it.
 IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_logical_file& file,
-                                     const model& source, const tpf_logical_file& owner) const {
+                                     const IString& folder) const {
   if (m_strategy != kInPlace) return file.newName;
-  IString name = model_file::isFilenameInPackage(oldName) ? IString() : relativeNameOf(oldName);
   const IString step = Filename(file.path).basename();
-  if (Filename(name).basename() != step)
-    name = Filename(Filename(name).dirname().getPath(), step).getPath();
-  const IString path = directPath(pathFrom(owner, name));
-  if (isSameFile(path, file.path)) return name;
-  return krOS::doesFileExist(path) ? file.newName : fullNameFor(file.path, source, oldName, name);
+  IString name = model_file::isFilenameInPackage(oldName) ? step : oldName;
+  if (const IString oldStep = Filename(name).basename(); oldStep != step)
+    name = name.substr(0, name.rfind(oldStep)) + step;
+  return referenceTo(file.path, folder, name);
 }
 
-// What isn't saved stays where it lies. Its name becomes a full one if it would lead nowhere from
-// the file that will name it, or for a part to another one's picture: parts that are gathered from
-// several folders often have pictures of one name. What goes into a pipe may end anywhere.
-IString tpf_write_model::nameOfLeft(const IString& oldName, const tpf_original_file& file,
-                                    const tpf_logical_file& owner) const {
-  const krOS::FileStatus output = m_operations.getStatus(m_filename);
-  const bool isPipe = output.exists() && !output.isFile() && !output.isDirectory();
-  if (isPipe || !file.owner.file.isFilenameSet() || model_file::isFilenameInPackage(file.name) ||
-      !krOS::doesFileExist(file.name))
-    return oldName;
-  const IString name = relativeNameOf(oldName), path = pathFrom(owner, name);
-  if (!krOS::doesFileExist(path)) return fullNameFor(file.name, file.owner, oldName, name);
-  const bool isOfPart = file.kind == tpf_file_kind::kTexture && &file.owner != m_model;
-  const bool leadsThere = !isOfPart || isSameFile(file.name, path) || file.isEqualTo(path);
-  return leadsThere ? name : absolutePath(file.name);
-}
-
-// The relative part of the name is to lead to the library, or to a copy of the picture, from the
-// file that will hold it. From within a package no name leads out.
-IString tpf_write_model::nameOfImported(const IString& oldName, const tpf_original_file& file,
-                                        const tpf_logical_file& owner) const {
-  if (m_strategy == kPackage) return absolutePath(file.name);
-  const IString path = pathFrom(owner, relativeNameOf(oldName));
-  const bool mayStay =
-      !krOS::doesFileExist(file.name) || isSameFile(file.name, path) || isCopy(file.name, path);
-  return mayStay ? oldName : importedNameOf(folderOf(owner), file.name);
+// All that is gathered in a folder gets bare names there, and a missing file's could become another
+// one's. Nor does another one get its place.
+IString tpf_write_model::nameOfMissing(const IString& oldName, const tpf_original_file& file) {
+  const bool mayBeAnothers = m_strategy == kSingleDirectory && file.owner.file.isFilenameSet() &&
+                             Filename(oldName).basename() == oldName &&
+                             !model_file::isFilenameInPackage(file.name);
+  return mayBeAnothers ? m_locator->reuse(absolutePath(file.name)).path : oldName;
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {
@@ -316,6 +289,7 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
   const bool requested = m_copyTextures && m_strategy != kInPlace;
   bool well = true;
   int numCopied = 0;
+  const IString folder = folderOf(target, source);
   forEachFileChannel(source, [&](auto& channel) {
     if (!well || channel.getFileTexture() || m_renamed.contains(&channel)) return;
     const tpf_original_file original(tpf_file_kind::kTexture, source, channel.getFilename());
@@ -325,19 +299,15 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
       m_undos.append([&channel, old = channel.getFilename()] { channel.setFilename(old); });
       channel.setFilename(name);
     };
-    if (!goesAlong(original, requested)) {
-      const IString& name = channel.getFilename();
-      rename(isNameOfImported(name) ? nameOfImported(name, original, target)
-                                    : nameOfLeft(name, original, target));
-      return;
-    }
+    if (!goesAlong(original, requested))
+      return rename(referenceFrom(source, channel.getFilename(), folder));
     tpf_logical_file copy;
     well = copyFile(original, copy);
     if (copy.newName.isEmpty()) {
       ++m_copyErrors;
-      return;
+      return rename(nameOfMissing(channel.getFilename(), original));
     }
-    rename(nameOfSaved(channel.getFilename(), copy, source, target));
+    rename(nameOfSaved(channel.getFilename(), copy, folder));
     m_index.addTexture(target.newName, copy.newName);
     ++numCopied;
   });
@@ -352,7 +322,8 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
   return well;
 }
 
-// False when copying fails. `copy` stays empty then, and also for a file that isn't there.
+// False when copying fails. `copy` stays empty then, and also for a file that can't be opened. That
+// is a failure only in a package, as the picture would be lost.
 bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_file& copy) {
   const IString sourcePath = original.sourcePath();
   if (m_copiedTextures.contains(sourcePath)) {
@@ -361,7 +332,7 @@ bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_fi
   }
   ioBufferedStreamInput input;
   const IString from = openTexture(original, input);
-  if (from.isEmpty()) return true;
+  if (from.isEmpty()) return !original.owner.file.getPackageEntry(original.name);
 
   const tpf_logical_file target = m_locator->place({original.kind, original.owner, from});
   if (!target.isThere) {
@@ -382,9 +353,11 @@ bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_fi
 IString tpf_write_model::openTexture(const tpf_original_file& original,
                                      ioBufferedStreamInput& input) const {
   if (model_file::isFilenameInPackage(original.name)) {
-    input.openPackageFileEntry(original.owner.file.getPackageEntry(original.name));
+    const ioPackageFileEntry* const entry = original.owner.file.getPackageEntry(original.name);
+    input.openPackageFileEntry(entry);
     if (input.getStatus() == ioBufferedStream::kGood) return original.name;
-    m_output.error("  Error: the entry name does not exist in package: %S\n",
+    m_output.error(entry ? "  Error: the entry of the package can't be read: %S\n"
+                         : "  Error: the entry name does not exist in package: %S\n",
                    model_file::entryName(original.name));
     return {};
   }
@@ -523,7 +496,7 @@ void tpf_write_model::adoptNewFiles() {
     }
   }
   for (const MovedModel& moved : m_movedModels)
-    if (moved.shape) moved.shape->recordTimeStamp();
+    if (moved.shape) moved.shape->recordFile();
 }
 
 }  // namespace krModelDefn

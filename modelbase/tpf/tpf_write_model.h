@@ -30,10 +30,12 @@ class tpf_write_model {
  public:
   using IString = krString::IString;
   // kInPlace: external models beside their originals. kSingleDirectory: all beside the output file.
-  // kPackage: all in one archive. What lies in the model's old package goes along unasked, if the
-  // output is a package or replaces the old one. Otherwise it stays behind, with a warning.
-  // Other files that aren't saved along stay where they lie, and the saved model finds them there,
-  // until somebody brings them to its new place.
+  // kPackage: all in one archive. What lies in the model's old package goes along unasked, for a
+  // plain file to its folder. Other files that aren't saved along stay where they lie, and the
+  // saved model finds them there; references.h tells how it names them.
+  //
+  // An external model on the disk is written over only if it is still the one that was loaded.
+  // Otherwise nothing is saved.
   using location = tpf_location;
 
   tpf_write_model(model* source, const IString& filename);
@@ -65,21 +67,17 @@ class tpf_write_model {
   bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
   bool placeFilesOf(model& source, const tpf_logical_file& target);
   bool replacesPackageOf(const tpf_original_file& file) const;
-  bool goesAlong(const tpf_original_file& file, bool requested);
+  bool goesAlong(const tpf_original_file& file, bool requested) const;
 
   bool saveExternalModels(const tpf_logical_file& target, model& source);
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
   void useEqualFile(tpf_logical_file& saved);
   bool isBeingSaved(const model* m) const;
-  IString folderOf(const tpf_logical_file& owner) const;
-  IString pathFrom(const tpf_logical_file& owner, const IString& name) const;
-  IString nameOfSaved(const IString& oldName, const tpf_logical_file& file, const model& source,
-                      const tpf_logical_file& owner) const;
-  IString nameOfLeft(const IString& oldName, const tpf_original_file& file,
-                     const tpf_logical_file& owner) const;
-  IString nameOfImported(const IString& oldName, const tpf_original_file& file,
-                         const tpf_logical_file& owner) const;
+  IString folderOf(const tpf_logical_file& target, const model& source) const;
+  IString nameOfSaved(const IString& oldName, const tpf_logical_file& file,
+                      const IString& folder) const;
+  IString nameOfMissing(const IString& oldName, const tpf_original_file& file);
   void rename(external_shape& shape, const IString& name);
 
   bool copyExternalFileTextures(const tpf_logical_file& target, model& source);
@@ -98,6 +96,7 @@ class tpf_write_model {
   tpf_file_operations m_operations;
   model* const m_model;
   IString m_filename;
+  bool m_isStream = false;  // a device or a pipe
   location m_strategy = kInPlace;
   bool m_saveExternalModels = false, m_copyTextures = false;
 
@@ -109,7 +108,6 @@ class tpf_write_model {
   kr::unordered_set<kr::Reference<const entity>> m_renamed;  // shared ones are met again
   kr::vector<const model*> m_openModels;                     // whose files are being placed
   kr::vector<IString> m_openTargets;                         // where those go
-  bool m_leftFilesInPackage = false;
 
   kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
   kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last

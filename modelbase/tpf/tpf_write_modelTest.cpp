@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/random.h>
 #include <sys/stat.h>
@@ -277,6 +278,7 @@ TEST(tpf_write_model, SavedElsewhereTheModelTakesWhatIsBroughtThereLater) {
     const kr::Reference<model> saved = readModel(elsewhere.path(u"top.tpf"));
     forEachFileChannel(*saved, [&](auto& c) { EXPECT_EQ(pictureOf(*saved, c), picture); });
     krOS::writeFile(elsewhere.path(u"wood.png"), "GIF8 new");
+    krOS::fileDelete(folder.path(u"wood.png"));
   }
 }
 
@@ -313,6 +315,20 @@ TEST(tpf_write_model, PartsThatAreGatheredKeepTheirOwnPictures) {
   ASSERT_TRUE(writer.perform());
   const kr::Reference<model> gathered = readModel(elsewhere.path(u"part.tpf"));
   forEachFileChannel(*gathered, [&](auto& c) { EXPECT_EQ(pictureOf(*gathered, c), "GIF8 oak"); });
+}
+
+TEST(tpf_write_model, AMissingPictureIsNotReplacedByOneOfItsNameThatIsGathered) {
+  const TestFolder folder, parts, elsewhere;
+  addPart(parts, "GIF8 fir");
+  for (const TestFolder* const target : {&elsewhere, &folder}) {
+    const kr::Reference<model> m = modelShowing({parts.path(u"part.tpf").asWChar()});
+    const auto* const missing = addTexturedMaterial(*m, u"wood.png");
+    m->file.setFilename(folder.path(u"top.tpf"));
+    ASSERT_TRUE(save(*m, target->path(u"top.tpf"), kSingleDirectory));
+    EXPECT_EQ(pictureOf(*m, *missing), "missing");
+    const kr::Reference<model> part = readModel(target->path(u"part.tpf"));
+    forEachFileChannel(*part, [&](auto& c) { EXPECT_EQ(pictureOf(*part, c), "GIF8 fir"); });
+  }
 }
 
 // First without the pictures, of which two have one name.
@@ -423,12 +439,13 @@ TEST(tpf_write_model, PackageListsItsContentAndKeepsItWithoutBeingAsked) {
       "\"package://textures/wood,dup_2.png\"\n"
       "  model \"package://models/wheel.tpf\" references model \"package://models/nut.tpf\"\n");
 
-  const TestOutput output;
-  ASSERT_TRUE(tpf_write_model(readModel(path).get(), target.path(u"plain.tpf")).perform());
-  EXPECT_TRUE(output.has("were left in their package"));
-
-  ASSERT_TRUE(save(*readModel(path), path, kInPlace));  // a plain file in the package's place
-  EXPECT_EQ(describe(*readModel(path)), expected);
+  // A plain file, elsewhere or in the package's place, has all beside it, and once only.
+  ASSERT_TRUE(save(*readModel(path), target.path(u"plain.tpf")));
+  const std::size_t numFiles = filesIn(target).size();
+  ASSERT_TRUE(save(*readModel(path), path));
+  EXPECT_EQ(filesIn(target).size(), numFiles);
+  for (const char16_t* const name : {u"plain.tpf", u"car.zip"})
+    EXPECT_EQ(describe(*readModel(target.path(name))), expected);
 }
 
 TEST(tpf_write_model, ExternalPackageSavedInPlaceKeepsItsContent) {
@@ -438,14 +455,35 @@ TEST(tpf_write_model, ExternalPackageSavedInPlaceKeepsItsContent) {
   const std::string expected = describe(*original);
   ASSERT_TRUE(save(*original, part, kPackage));
 
-  const TestOutput output;
   const kr::Reference<model> top = modelShowing({u"part.tpf"});
   top->file.setFilename(target.path(u"top.tpf"));
   tpf_write_model writer(top.get(), target.path(u"top.tpf"));
   writer.setSaveExternalModels(true);
   ASSERT_TRUE(writer.perform());
-  EXPECT_FALSE(output.has("were left in their package"));
   EXPECT_EQ(describe(*readModel(part)), expected);
+}
+
+TEST(tpf_write_model, WithoutFreeDescriptorsAPackageKeepsItsPicturesOrIsNotReplaced) {
+  const TestFolder folder;
+  const IString path = folder.path(u"car.zip");
+  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+  const kr::Reference<model> m = new model;
+  const auto* const picture = addTexturedMaterial(*m, u"wood.png");
+  m->file.setFilename(folder.path(u"car.tpf"));
+  ASSERT_TRUE(save(*m, path, kPackage));
+  const int next = krOS::Descriptor(path, O_RDONLY).get();
+  int numFree = 0;
+  for (bool isSaved = false; !isSaved; ++numFree) {
+    {
+      const krOS::OpenFileLimit limit(next + numFree);
+      isSaved = save(*m, path, kPackage);
+    }
+    EXPECT_EQ(contentOf(*m, picture->getFilename()), "GIF8 oak") << numFree;
+    const kr::Reference<model> read = readModel(path);
+    forEachFileChannel(*read, [&](auto& c) { EXPECT_EQ(pictureOf(*read, c), "GIF8 oak"); });
+    ASSERT_LT(numFree, 20);
+  }
+  EXPECT_GT(numFree, 1);
 }
 
 TEST(tpf_write_model, PackageWaitsForTheDiskAsAWholeOnly) {

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "krString/IString.h"
+
+// How models name their parts and pictures. For the user: what was moved or copied together with a
+// model is taken from its new place, anything else from where it lay.
+//
+//   parts/wheel.tpf                      the way from the model's folder
+//   /pictures/wood.png                   the full path
+//   /office/car/././../library/wood.png  both: the model lay in /office/car, where the way starts
+//   package://textures/wood.png          an entry of the model's package
+//
+// Hosts give names of the first two kinds. Those that tell both are made by saving and importing.
+// A new model may yet be saved anywhere, and no way leads out of a package, so for both the root
+// takes the folder's place.
+namespace krModelDefn {
+
+class model;
+
+// A name that tells both becomes the path that counts for a model in that folder; any other stays.
+krString::IString chosenReference(const krString::IString& name, const krString::IString& folder);
+
+// The name of `file` for a model that is saved in `folder` and called it `oldName`. That stays,
+// letter by letter, if it tells only one thing and leads there. But a full path below the folder
+// would not move along.
+krString::IString referenceTo(const krString::IString& file, const krString::IString& folder,
+                              const krString::IString& oldName);
+
+// The same for what `owner` calls `name`. The name of a missing file stays, unless it would lead to
+// another one.
+krString::IString referenceFrom(const model& owner, const krString::IString& name,
+                                const krString::IString& folder);
+
+}  // namespace krModelDefn

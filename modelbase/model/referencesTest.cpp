@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "modelbase/model/TestModels.h"
+#include "modelbase/texture/file_channels.h"
+
+namespace krModelDefn {
+namespace {
+
+using krString::IString;
+namespace fs = std::filesystem;
+
+// Projects and libraries as an office keeps them. Each folder with a picture has it as wood.png.
+class Office {
+ public:
+  IString path(const char* name) const { return m_folder.path(IString(name, krString::kUTF8)); }
+  void paint(const char* folder, const std::string& picture) const {
+    fs::create_directories(on(folder));
+    krOS::writeFile(path(folder) + u"/wood.png", "GIF8 " + picture);
+  }
+  void copy(const char* from, const char* to) const {
+    fs::copy(on(from), on(to), fs::copy_options::recursive);
+  }
+  void move(const char* from, const char* to) const {
+    fs::create_directories(on(to).parent_path());
+    fs::rename(on(from), on(to));
+  }
+  void link(const char* to, const char* name) const {
+    fs::create_directory_symlink(on(to), on(name));
+  }
+  void remove(const char* name) const { fs::remove_all(on(name)); }
+
+  // With the material of a library that lies beside the picture.
+  void make(const char* name, const char* library) const {
+    const kr::Reference<model> m = new model, from = new model;
+    from->file.setFilename(path(library) + u"/library.tpf");
+    addTexturedMaterial(*from, u"wood.png");
+    m->style.importMaterials(from.get(), false);
+    fs::create_directories(on(name).parent_path());
+    ASSERT_TRUE(save(*m, path(name)));
+  }
+  std::string shownBy(const char* name) const {
+    const kr::Reference<model> m = readModel(path(name));
+    std::string picture = "no model";
+    if (m) forEachFileChannel(*m, [&](auto& channel) { picture = pictureOf(*m, channel); });
+    return picture;
+  }
+
+ private:
+  fs::path on(const char* name) const { return path(name).asUTF8(); }
+
+  const krOS::TestFolder m_folder;
+};
+
+TEST(references, WhatMovesWithTheModelIsTakenFromItsNewPlaceAndAllElseFromWhereItLay) {
+  const struct {
+    const char *what, *library, *model;
+    std::function<void(const Office&)> act;
+    const char *opened, *shown;
+  } cases[] = {
+      {"a copied project is painted anew", "car/mat", "car/top.tpf",
+       [](auto& o) { o.copy("car", "copy"), o.paint("copy/mat", "new"); }, "copy/top.tpf", "new"},
+      {"so for its parts", "car/mat", "car/parts/wheel.tpf",
+       [](auto& o) { o.copy("car", "copy"), o.paint("copy/mat", "new"); }, "copy/parts/wheel.tpf",
+       "new"},
+      {"a project is renamed, and a new one begun", "car/mat", "car/top.tpf",
+       [](auto& o) { o.move("car", "old"), o.paint("car/mat", "new"); }, "old/top.tpf", "oak"},
+      {"a project is moved beside another library", "a/lib", "a/car/top.tpf",
+       [](auto& o) { o.paint("b/lib", "other"), o.move("a/car", "b/boat"); }, "b/boat/top.tpf",
+       "oak"},
+      {"the folder above a variant is renamed", "a/car", "a/variants/top.tpf",
+       [](auto& o) { o.move("a", "b"), o.paint("a/car", "new"); }, "b/variants/top.tpf", "oak"},
+      {"a model is saved beside a namesake", "car", "other/top.tpf",
+       [](auto& o) { o.paint("other", "other"); }, "other/top.tpf", "oak"},
+      {"a file is copied beside a namesake", "car", "car/top.tpf",
+       [](auto& o) { o.paint("b", "other"), o.copy("car/top.tpf", "b/top.tpf"); }, "b/top.tpf",
+       "other"},
+      {"a project is opened by a link", "lib", "a/car/top.tpf",
+       [](auto& o) { o.link("a/car", "link"), o.paint("x/lib", "other"); }, "link/top.tpf", "oak"},
+      {"model and picture are brought by hand", "lib/pics", "car/top.tpf",
+       [](auto& o) { o.move("lib/pics", "car/pics"), o.move("car", "b"); }, "b/top.tpf", "oak"},
+  };
+  for (const auto& c : cases) {
+    const Office office;
+    office.paint(c.library, "oak");
+    office.make(c.model, c.library);
+    c.act(office);
+    EXPECT_EQ(office.shownBy(c.opened), std::string("GIF8 ") + c.shown) << c.what;
+    // So it stays when it is saved again.
+    ASSERT_TRUE(save(*readModel(office.path(c.opened)), office.path(c.opened)));
+    EXPECT_EQ(office.shownBy(c.opened), std::string("GIF8 ") + c.shown) << c.what;
+  }
+}
+
+// As file dialogs give them, or as hosts join them.
+TEST(references, FullPathsOfHostsLeadWhereTheySayAndMoveAlongWithinTheProject) {
+  const Office office;
+  office.paint("car", "car");
+  office.paint("pictures", "pictures");
+  const kr::Reference<model> m = new model;
+  m->file.setFilename(office.path("car/top.tpf"));
+  const IString outside = office.path("pictures/wood.png");
+  const auto* const own = addTexturedMaterial(*m, office.path("car/wood.png").asWChar());
+  const auto* const other = addTexturedMaterial(*m, outside.asWChar());
+  const auto* const joined = addTexturedMaterial(*m, office.path("pictures/./wood.png").asWChar());
+  for (int time : {0, 1}) {
+    EXPECT_EQ(pictureOf(*m, *own) + pictureOf(*m, *other), "GIF8 carGIF8 pictures") << time;
+    EXPECT_EQ(pictureOf(*m, *joined), "GIF8 pictures");
+    ASSERT_TRUE(save(*m, office.path("car/top.tpf")));
+  }
+  EXPECT_EQ(other->getFilename(), outside);
+
+  office.move("car", "moved");
+  office.paint("car", "new");
+  const kr::Reference<model> moved = readModel(office.path("moved/top.tpf"));
+  std::string shown;
+  forEachFileChannel(*moved, [&](auto& channel) { shown += pictureOf(*moved, channel); });
+  EXPECT_EQ(shown, "GIF8 carGIF8 picturesGIF8 pictures");
+}
+
+// A way up from there starts where the folder lies.
+TEST(references, PicturesAboveALinkedFolderAreFoundWhenImportedAndSavedElsewhere) {
+  const Office office;
+  office.paint("a", "oak");
+  office.paint("car", "car");
+  office.paint("a/sub", "fir");
+  office.link("a/sub", "link");
+  const kr::Reference<model> library = new model, m = new model;
+  addTexturedMaterial(*library, u"../wood.png");
+  library->file.setFilename(office.path("link/library.tpf"));
+  m->file.setFilename(office.path("car/top.tpf"));
+  m->style.importMaterials(library.get(), false);
+  ASSERT_TRUE(save(*m, office.path("car/top.tpf")));
+  ASSERT_TRUE(save(*library, office.path("car/library.tpf")));
+  EXPECT_EQ(office.shownBy("car/top.tpf"), "GIF8 oak");
+  EXPECT_EQ(office.shownBy("car/library.tpf"), "GIF8 oak");
+}
+
+}  // namespace
+}  // namespace krModelDefn

@@ -94,11 +94,15 @@ IString chosenReference(const IString& name, const IString& folder) {
 }
 
 IString referenceTo(const IString& file, const IString& folder, const IString& oldName) {
+  const std::optional<TwoWays> ways = waysIn(oldName);
+  const bool isFromHere = ways && !ways->isFullPathFirst && ways->folder == pathOf(folder);
+  if (isFromHere && Filename(oldName) == Filename(file)) return oldName;  // without the disk
+
   const path home = homeIn(folder), place = pathOf(absolutePath(file));
   const path way = (resolved(place.parent_path()) / place.filename()).lexically_relative(home);
   const bool isFullPath = Filename(oldName).isAbsolute(), isBelow = *way.begin() != "..";
   const IString oldPath = isFullPath ? oldName : Filename::join(textOf(home), oldName);
-  const bool mayStay = !waysIn(oldName) && !(isFullPath && isBelow) && isSameFile(oldPath, file);
+  const bool mayStay = !ways && !(isFullPath && isBelow) && isSameFile(oldPath, file);
   return mayStay ? oldName : textOf(home / "").append(u"././").append(textOf(way));
 }
 

@@ -1,4 +1,3 @@
-#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/random.h>
 #include <sys/stat.h>
@@ -463,7 +462,7 @@ TEST(tpf_write_model, ExternalPackageSavedInPlaceKeepsItsContent) {
   EXPECT_EQ(describe(*readModel(part)), expected);
 }
 
-TEST(tpf_write_model, WithoutFreeDescriptorsAPackageKeepsItsPicturesOrIsNotReplaced) {
+TEST(tpf_write_model, APackageWhosePictureCannotBeOpenedForAMomentIsNotReplaced) {
   const TestFolder folder;
   const IString path = folder.path(u"car.zip");
   krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
@@ -471,19 +470,19 @@ TEST(tpf_write_model, WithoutFreeDescriptorsAPackageKeepsItsPicturesOrIsNotRepla
   const auto* const picture = addTexturedMaterial(*m, u"wood.png");
   m->file.setFilename(folder.path(u"car.tpf"));
   ASSERT_TRUE(save(*m, path, kPackage));
-  const int next = krOS::Descriptor(path, O_RDONLY).get();
-  int numFree = 0;
-  for (bool isSaved = false; !isSaved; ++numFree) {
-    {
-      const krOS::OpenFileLimit limit(next + numFree);
-      isSaved = save(*m, path, kPackage);
-    }
-    EXPECT_EQ(contentOf(*m, picture->getFilename()), "GIF8 oak") << numFree;
-    const kr::Reference<model> read = readModel(path);
-    forEachFileChannel(*read, [&](auto& c) { EXPECT_EQ(pictureOf(*read, c), "GIF8 oak"); });
-    ASSERT_LT(numFree, 20);
-  }
-  EXPECT_GT(numFree, 1);
+  // From the naming of the new package until that of the next file.
+  std::optional<krOS::OpenFileLimit> noFreeDescriptor;
+  sWhileNaming = [&] {
+    noFreeDescriptor.emplace(0);
+    sWhileNaming = [&] { noFreeDescriptor.reset(); };
+  };
+  EXPECT_FALSE(save(*m, path, kPackage));
+  noFreeDescriptor.reset();
+  sWhileNaming = nullptr;
+  EXPECT_EQ(contentOf(*m, picture->getFilename()), "GIF8 oak");
+  EXPECT_TRUE(save(*m, path, kPackage));
+  const kr::Reference<model> read = readModel(path);
+  forEachFileChannel(*read, [&](auto& c) { EXPECT_EQ(pictureOf(*read, c), "GIF8 oak"); });
 }
 
 TEST(tpf_write_model, PackageWaitsForTheDiskAsAWholeOnly) {

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "krLinear/operations.h"
 #include "modeldefn/toponet/curves/CoedgeChain.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
@@ -10,6 +11,7 @@
 namespace krModeling::CNetTopo {
 namespace {
 
+using krLinear::Point;
 using krNQ::nqCompactSurface, krNQ::OwnedSpline, krNQ::OwnedSurface;
 
 bool fail(Topology& topology, Face face) {
@@ -63,6 +65,27 @@ kr::vector<CoedgeChain> sidesOf(Loop loop) {
   return chains;
 }
 
+Point centreOf(const krNQ::nqCompactSpline& curve) {
+  constexpr int kSamples = 64;
+  const krLinear::Range1d domain = domainOf(curve);
+  krLinear::Vector sum;
+  for (int i = 0; i < kSamples; ++i)
+    sum += pointAt(curve, std::lerp(domain.min, domain.max, double(i) / kSamples)).asVector();
+  return Point() + sum / kSamples;
+}
+
+// Where the second of two closed curves is nearest to the first one's start, once their centres lie
+// on each other. Its own start, if that is as near.
+double paramFacingStart(const krNQ::nqCompactSpline& first, const krNQ::nqCompactSpline& second) {
+  const Point target = pointAt(first, domainOf(first).min) + (centreOf(second) - centreOf(first));
+  const double start = domainOf(second).min;
+  double t = start;
+  if (krNQ::closestPoint(second, target, t) < 0) return start;
+  const bool isBetter = distance(pointAt(second, t), target) + 10 * NQ_tol_dist <
+                        distance(pointAt(second, start), target);
+  return isBetter ? t : start;
+}
+
 // The edge's first use in the face's first loop.
 Coedge useOf(Edge edge, Face face) {
   for (Coedge coedge : coedgesOf(face ? face.firstLoop() : Loop()))
@@ -76,13 +99,19 @@ bool setRuledSurface(Topology& topology, Face face) {
   const kr::vector<Loop> loops = loopsOf(face);
   if (loops.size() != 2) return fail(topology, face);
   const Coedge a = loops[0].firstCoedge(), b = loops[1].firstCoedge();
-  const SurfaceRef surface = ruledBetween(a.computeTrimmedCurve(), b.computeTrimmedCurve());
+  const SplineRef first = a.computeTrimmedCurve(), second = b.computeTrimmedCurve();
+  const bool mayTurn = a.periodic() && b.periodic() && first && second;
+  const double facing = mayTurn ? paramFacingStart(*first, *second) : 0;
+  const SurfaceRef surface = ruledBetween(first, mayTurn ? startedAt(second, facing) : second);
   if (!surface) return fail(topology, face);
   const ParamCurves sides = ruledSidesOf(*surface);
   topology.setSurface(face, surface);
   topology.setFaceOrientation(face, computeFaceReversed(sides));
   topology.setParamCurve(a, sides[0]);
-  topology.setParamCurve(b, sides[1]);
+  SplineRef line = sides[1];
+  if (mayTurn)  // its coedge begins where its curve does
+    line = startedAt(line, paramAtPoint(*line, *surface, pointAt(*second, domainOf(*second).min)));
+  topology.setParamCurve(b, line);
   return true;
 }
 
@@ -128,8 +157,12 @@ bool setRevolvedSurface(Topology& topology, Edge profile, Face face, const krLin
     topology.setFaceOrientation(face, false);
     return fail(topology, face);
   }
-  store(topology, first, surface, rimOf(*surface));
+  setSurfaceOnRim(topology, first, surface);
   return true;
+}
+
+void setSurfaceOnRim(Topology& topology, Coedge first, const SurfaceRef& surface) {
+  store(topology, first, surface, rimOf(*surface));
 }
 
 void writeTrimmedBoundaryEdges(std::span<const krNQ::NQSharedHandle<nq_spline>> curves) {

@@ -22,6 +22,8 @@ bool setBoundarySurface(Topology& topology, Face face);
 // turned profile and the path of its start.
 bool setRevolvedSurface(Topology& topology, Edge profile, Face face, const krLinear::Line& axis,
                         double radians, const Tolerances& tolerances);
+// A surface whose rim lies under a loop of four, from v = vmin at `first` on.
+void setSurfaceOnRim(Topology& topology, Coedge first, const SurfaceRef& surface);
 
 // For debugging: writes the curves to "trimmedBoundaryEdges.nq" in the working folder.
 void writeTrimmedBoundaryEdges(std::span<const krNQ::NQSharedHandle<nq_spline>> curves);

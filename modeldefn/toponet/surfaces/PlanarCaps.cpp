@@ -4,7 +4,6 @@
 
 #include "krLinear/operations.h"
 #include "modeldefn/toponet/convert/ToKernel.h"
-#include "modeldefn/toponet/curves/CoedgeChain.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
@@ -56,27 +55,6 @@ kr::vector<Point> boundaryPoints(Face face) {
   return all;
 }
 
-// What krNQ::isPlanar answers. For a line the plane holds a point and the direction.
-enum CurveShape { kStraight = 1, kPlanar = 2, kTwisted = 3 };
-
-// The boundary's chains by their shape; false when one is twisted.
-bool classifyChains(Face face, double tolerance, kr::vector<Plane>& lines,
-                    kr::vector<Plane>& planes) {
-  kr::vector<CoedgeChain> chains;
-  for (Loop loop : loopsOf(face)) {
-    createChains(loop, chains);
-    for (const CoedgeChain& chain : chains) {
-      const krNQ::OwnedSpline curve = kernelSpline(chain.computeTrimmedCurve());
-      Plane place;
-      const int shape = curve ? krNQ::isPlanar(curve.get(), place, tolerance) : 0;
-      if (shape == kTwisted) return false;
-      if (shape == kStraight) lines.append(place);
-      if (shape == kPlanar) planes.append(place);
-    }
-  }
-  return true;
-}
-
 }  // namespace
 
 void setPlanarCapSurface(Topology& topology, Face face, const ParamPlane& plane, double size) {
@@ -101,33 +79,22 @@ void setPlanarCapSurface(const Tolerances& tolerances, Topology& topology, Face 
   setSurfaceAndPullBack(topology, tolerances, face, compactSurface(planar->srf), kModReplaced);
 }
 
+// By the control points of all sides: directions tell little of sides that are very short or hardly
+// bent.
 bool isFaceBoundaryPlanar(const Tolerances& tolerances, Face face, Plane& plane) {
-  kr::vector<Plane> lines, planes;
-  if (!classifyChains(face, tolerances.g0Tol(), lines, planes)) return false;
-  const auto crossing = std::ranges::find_if(lines, [&](const Plane& line) {
-    return !isParallel(lines[0].normal, line.normal, tolerances.parallelTol());
-  });
-  if (planes.isEmpty() && crossing == lines.end()) return false;
-  if (planes.isEmpty()) planes.append(Plane(lines[0].point, lines[0].normal, crossing->normal));
-
-  // The plane of a curve that bends little is off far away from it, so another's may hold them all.
-  const auto holdsAll = [&](const Plane& candidate) {
-    const auto holdsPoint = [&](const Plane& place) {
-      return std::abs(candidate.eval(place.point)) < tolerances.g0Tol();
-    };
-    return std::ranges::all_of(lines,
-                               [&](const Plane& line) {
-                                 return holdsPoint(line) &&
-                                        isPerpendicular(line.normal, candidate.normal,
-                                                        tolerances.perpendicularTol());
-                               }) &&
-           std::ranges::all_of(planes, [&](const Plane& other) {
-             return holdsPoint(other) && tolerances.isG1(other.normal, candidate.normal);
-           });
-  };
-  const auto found = std::ranges::find_if(planes, holdsAll);
-  plane = found == planes.end() ? planes[0] : *found;
-  return found != planes.end();
+  constexpr int kPlanar = 2;
+  std::vector<Point> points;
+  for (Coedge coedge : coedgesOf(face))
+    if (const SplineRef curve = coedge.computeTrimmedCurve())
+      for (int i = 0; i < curve->getNumCVs(); ++i)
+        points.emplace_back(curve->cvs + size_t(i) * curve->cvSize);
+  if (points.size() < 3) return false;
+  krNQ::nqCompactSpline polygon(int(points.size()) - 1, 1, kOpen, 3, false);
+  for (int i = -1; i <= polygon.n + 1; ++i) polygon.knots[i] = i;
+  for (size_t i = 0; i < points.size(); ++i)
+    std::copy_n(coordinates(points[i]), 3, polygon.cvs + 3 * i);
+  const krNQ::OwnedSpline kernel(polygon.toNQ());
+  return krNQ::isPlanar(kernel, plane, tolerances.g0Tol()) == kPlanar;
 }
 
 void makePolygonFace(Topology& topology, const Normal& normal, Face face) {
@@ -144,8 +111,8 @@ void makePolygonFace(Topology& topology, const Normal& normal, Face face) {
 void setCapSurface(const Tolerances& tolerances, Topology& topology, Face face) {
   if (Plane plane; isFaceBoundaryPlanar(tolerances, face, plane))
     makePolygonFace(topology, plane.normal, face);
-  else
-    setBoundarySurface(topology, face);
+  else if (setBoundarySurface(topology, face) && !face.hasSingleLoop())
+    recomputeParamCurves(topology, tolerances, face);  // it knows nothing of the holes
 }
 
 void makePolygonFace(Topology& topology, Face face, const Point& centre, const Normal& normal,

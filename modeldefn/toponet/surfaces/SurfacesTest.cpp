@@ -84,6 +84,27 @@ TEST(BoundarySurfaces, ACylinderOfTwoCirclesIsClosed) {
   EXPECT_EQ(measure(t).openEdges, 0);
 }
 
+TEST(BoundarySurfaces, ATubeIsNotPinchedWhereverItsVerticesLie) {
+  for (double angle : {0.0, 1e-4, 1.0, kPi / 2, kPi, 5.0}) {
+    SCOPED_TRACE(angle);
+    Topology t;
+    const Edge bottom = addCircle(t, {}, 1), top = addCircle(t, {3, 0, 2}, 1);
+    t.setPosition(top.v1(), {3 + std::cos(angle), std::sin(angle), 2});
+    setCurveProjectVertices(t, top, top.curve(), false);
+    const Face wall = t.allocFace(nullptr);
+    t.allocLoop(wall, bottom, false);
+    t.allocLoop(wall, top, true);
+    ASSERT_TRUE(setRuledSurface(t, wall));
+    for (Edge rim : {bottom, top})
+      makePolygonFace(t, Normal::zAxis,
+                      t.allocLoop(t.allocFace(nullptr), rim, rim == bottom).face());
+    EXPECT_TRUE(fitsTogether(t, 1e-3));
+    const auto m = measure(t);
+    EXPECT_NEAR(m.volume, 2 * kPi, 0.01);
+    EXPECT_EQ(m.openEdges, 0);
+  }
+}
+
 // The wall of a cylinder with its seam; the loop begins with the top.
 Face addRevolvedWall(Topology& t) {
   const Edge bottom = addCircle(t, {}, 1), top = addCircle(t, {0, 0, 2}, 1);
@@ -192,6 +213,13 @@ TEST(PlanarCaps, ASideThatBendsLittleDoesntTellThePlane) {
   krLinear::Plane plane;
   EXPECT_TRUE(isFaceBoundaryPlanar(tolerances(), face, plane));
   EXPECT_EQ(std::abs(plane.normal.z), 1);
+}
+
+TEST(PlanarCaps, AVeryShortSideDoesntTellThePlane) {
+  Topology t;
+  const Face face = addPolygon(t, {{0, 0, 0}, {10, 0, 0}, {10, 0.002, 5e-4}, {10, 10, 0}});
+  krLinear::Plane plane;
+  EXPECT_TRUE(isFaceBoundaryPlanar(tolerances(), face, plane));
 }
 
 TEST(PlanarCaps, ARegularPolygon) {

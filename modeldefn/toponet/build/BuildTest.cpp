@@ -240,31 +240,58 @@ TEST(OffsetFace, ACurvedFaceBecomesAShell) {
   EXPECT_TRUE(enclosesSolid(t, 2.5 * kPi + 2.5 * kPi + 2, 1.25 * kPi));
 }
 
+// Straight in (u, v), through the points at these shares of the domain.
+void addLoopOnSurface(Topology& t, Face face, const std::vector<krLinear::Point2>& shares) {
+  const krLinear::Range2d domain = domainOf(*face.surface());
+  std::vector<krLinear::Point2> uvs;
+  std::vector<Point> corners;
+  for (const auto& [u, v] : shares) {
+    uvs.emplace_back(std::lerp(domain.min.x, domain.max.x, u),
+                     std::lerp(domain.min.y, domain.max.y, v));
+    corners.push_back(pointAt(*face.surface(), uvs.back()));
+  }
+  size_t i = 0;
+  for (Coedge coedge : coedgesOf(addLoop(t, face, addVertices(t, corners)))) {
+    t.setParamCurve(coedge, paramLine(uvs[i], uvs[(i + 1) % uvs.size()]));
+    setCurveFromParamCurve(tolerances(), t, coedge);
+    ++i;
+  }
+}
+
 TEST(OffsetFace, ACurvedFaceKeepsItsHole) {
   Topology t;
   Expansion arc(kr::set<Entity>{addCurve(t, circle(Point::origin, 2, kPi / 2))});
   extrude(t, arc, {0, 0, 1}, tolerances());
   const Face face = t.firstFace();
-  const krLinear::Range2d domain = domainOf(*face.surface());
-  std::vector<krLinear::Point2> uvs;
-  std::vector<Point> corners;
-  for (const auto& [u, v] : {std::pair(0.3, 0.3), {0.7, 0.3}, {0.5, 0.7}}) {
-    uvs.emplace_back(std::lerp(domain.min.x, domain.max.x, u),
-                     std::lerp(domain.min.y, domain.max.y, v));
-    corners.push_back(pointAt(*face.surface(), uvs.back()));
-  }
   ASSERT_TRUE(face.reversed());  // so the hole runs counter-clockwise
-  int i = 0;
-  for (Coedge coedge : coedgesOf(addLoop(t, face, addVertices(t, corners)))) {
-    t.setParamCurve(coedge, paramLine(uvs[i], uvs[(i + 1) % 3]));
-    setCurveFromParamCurve(tolerances(), t, coedge);
-    ++i;
-  }
+  addLoopOnSurface(t, face, {{0.3, 0.3}, {0.7, 0.3}, {0.5, 0.7}});
   const double volume = measure(t).area * 1.25;
   OffsetFace(t, tolerances())(face, 1);
   orientOutwards(t);
   EXPECT_TRUE(fitsTogether(t, 5e-3));
   EXPECT_TRUE(isAbout(measure(t).volume, volume));
+}
+
+TEST(OffsetFace, AWindowInABallIsEvenlyThick) {
+  Topology ball;
+  const SplineRef meridian =
+      transformedCopy(circle(Point::origin, 50, 1), AffineMatrix().rotateX(kPi / 2).rotateZ(-0.5));
+  Expansion profile(kr::set<Entity>{addCurve(ball, meridian)});
+  revolve(ball, profile, kZAxis, 1, tolerances());
+  for (const std::vector<krLinear::Point2>& sides :
+       {std::vector<krLinear::Point2>{{0, 0}, {1, 0}, {1, 1}, {0, 1}},
+        {{0.1, 0.1}, {0.9, 0.1}, {0.9, 0.6}, {0.5, 0.9}, {0.1, 0.6}}}) {
+    Topology t;
+    const Face face = t.allocFace(ball.firstFace().surface());
+    addLoopOnSurface(t, face, sides);
+    const double area = measure(t, 0.01).area;
+    OffsetFace(t, tolerances())(face, -1);  // outwards
+    orientOutwards(t);
+    EXPECT_TRUE(fitsTogether(t, 5e-3));
+    const auto m = measure(t, 0.01);
+    EXPECT_TRUE(isAbout(m.volume, area * (51 * 51 * 51 - 50 * 50 * 50) / 7500)) << m.volume;
+    EXPECT_EQ(m.openEdges, 0);
+  }
 }
 
 TEST(ClosedEdge, MayHaveItsVertexAnywhereOnItsCurve) {

@@ -1,15 +1,33 @@
 #include "modeldefn/toponet/build/OffsetFace.h"
 
+#include "krLinear/operations.h"
 #include "modeldefn/toponet/build/OffsetCurve.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
 #include "modeldefn/toponet/surfaces/PlanarCaps.h"
 #include "modeldefn/toponet/surfaces/PullBack.h"
+#include "nq/nq_surface.h"
 
 namespace krModeling::CNetTopo {
 
 using krLinear::Point;
+
+namespace {
+
+// Half way, as the ends may do so by chance.
+bool liesOnFace(const Tolerances& tolerances, Coedge coedge) {
+  constexpr double kFits = 5;  // of the edge, the surface and the parameter curve, with some margin
+  const SplineRef uv = coedge.paramCurve(), curve = coedge.computeTrimmedCurve();
+  if (!uv || !curve) return true;
+  const Point image = pointAt(*faceOf(coedge).surface(), uvAt(*uv, domainOf(*uv).mid()));
+  double foot = domainOf(*curve).min;
+  krNQ::closestPoint(*curve, image, foot);
+  return distance(image, pointAt(*curve, foot)) <=
+         kFits * std::max(tolerances.g0Tol(), NQ_tol_dist);
+}
+
+}  // namespace
 
 void OffsetFaceEditor::init(Face face, kr::Reference<OffsetAnnotation> annotation) {
   const auto* extension = findSubAnnotation<ExtendAnnotation>(annotation.get());
@@ -63,17 +81,22 @@ void OffsetFaceEditor::offset(double distance) {
                             edge.reversed());
   }
   for (Face wall : m_state->walls) setBoundarySurface(m_topology, wall);
-  if (input.isPlanar(m_tolerances.g0Tol())) {  // which the fitted boundary may not show as clearly
-    Point middle;
-    krLinear::Normal normal;
-    input.evaluate(domainOf(*input.surface()).mid(), middle, normal);
-    makePolygonFace(m_topology, normal, m_state->offset);
-  } else {
-    setCapSurface(m_tolerances, m_topology, m_state->offset);
-  }
-  // A surface over the sides tells nothing of the holes.
-  if (loopsOf(m_state->offset).size() > 1 && !m_state->offset.isPlanar(m_tolerances.g0Tol()))
-    recomputeParamCurves(m_topology, m_tolerances, m_state->offset);
+  setLid(surface, input.reversed() ? -distance : distance);
+}
+
+// The face's own surface, pushed, knows its shape between the sides and around its holes. At a
+// corner or a tip it tears, and something is spanned over the sides instead.
+void OffsetFaceEditor::setLid(const nq_surface* surface, double distance) {
+  const Face lid = m_state->offset;
+  int error = 0;
+  const krNQ::OwnedSurface pushed(
+      nq_srf_offset(surface, distance, m_tolerances.g0Tol(), 0, &error));
+  if (!error &&
+      setSurfaceAndPullBack(m_topology, m_tolerances, lid, compactSurface(pushed), kModReplaced) &&
+      std::ranges::all_of(coedgesOf(lid), [&](Coedge c) { return liesOnFace(m_tolerances, c); }))
+    m_topology.setFaceOrientation(lid, m_state->input.reversed());
+  else
+    setCapSurface(m_tolerances, m_topology, lid);
 }
 
 kr::Reference<OffsetAnnotation> OffsetFace::createTopology(Face face) {

@@ -4,9 +4,8 @@
 
 #include "modeldefn/toponet/build/Extend.h"
 
-// A face pushed out along its normals, with a wall on each edge. The pushed face gets a plane where
-// its boundary is planar, else a surface over its two to four sides. Neither class may outlive the
-// topology and the tolerances.
+// A face pushed out along its normals, with a wall on each edge. The pushed face gets the face's
+// surface, pushed as well. Neither class may outlive the topology and the tolerances.
 namespace krModeling::CNetTopo {
 
 // Recomputes such an offset. Copies share their faces.
@@ -26,6 +25,8 @@ class OffsetFaceEditor {
   const Tolerances& tolerance() const { return m_tolerances; }
 
  private:
+  void setLid(const nq_surface* surface, double distance);
+
   struct State {
     Face input, offset;
     kr::vector<Face> walls;

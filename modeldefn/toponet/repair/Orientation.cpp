@@ -41,14 +41,30 @@ struct Target {
   nq_spa_tr* tree = nullptr;
 };
 
+// Where the line of the point's u leaves the face above it.
+double endOfWidth(const nq_face* face, const Point2& uv) {
+  int n = 0;
+  double* crossings = nullptr;
+  nq_x_bnd_rayu(uv.x, face, 0, &n, &crossings);
+  const double* next = std::upper_bound(crossings, crossings + n, uv.y);
+  krLinear::Range1d u, v;
+  krNQ::domain(face->srf, u, v);
+  const double end = next == crossings + n ? v.max : *next;
+  nq_dal_dbl(&crossings, n);
+  return end;
+}
+
 // The first runs along the normal. The others start elsewhere and lean a little, since in a
-// symmetric part all normals along a line may meet an edge.
+// symmetric part all normals along a line may meet an edge. None starts in the middle, where a
+// corner may run through the face.
 std::optional<Line> rayFromFace(const nq_face* face, int attempt) {
   constexpr double kFirstStep = 0.1, kStepGrowth = 0.037;  // between the lines that are searched
   constexpr double kLean = 0.1, kGoldenAngle = 2.4;
+  constexpr double kShareStep = 0.31, kMostShare = 0.8;  // of the way from the middle to the end
   Point2 uv;
   int error = 0;
   if (!nq_uv_f_act(face, kFirstStep + kStepGrowth * attempt, &uv.x, &error)) return {};
+  uv.y = std::lerp(uv.y, endOfWidth(face, uv), std::fmod((attempt + 1) * kShareStep, kMostShare));
   Point start;
   Normal normal;
   krNQ::evaluate(face, uv, start, normal);

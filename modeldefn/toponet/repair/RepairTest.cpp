@@ -1,4 +1,5 @@
 #include "modeldefn/toponet/TestSolids.h"
+#include "modeldefn/toponet/build/OffsetFace.h"
 #include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/primitives/PolyhedralShapes.h"
@@ -105,6 +106,20 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
   const Vector axis(1, 2, 2);
   const auto hollow = built(Cube(tolerances(), Point::origin));
   Sphere(hollow.get(), tolerances(), {0.4, 0, 0}, Point::origin, axis, true).createAll();
+  const kr::Reference<Topology> bentWalls = new Topology;
+  const Vertex ends[] = {bentWalls->allocVertex({0, 0, 0}), bentWalls->allocVertex({10, 10, 0})};
+  kr::vector<Edge> sides;
+  for (const Point& corner : {Point(10, 0, 0), Point(0, 10, 0)}) {
+    const Vertex &from = ends[sides.size()], &to = ends[1 - sides.size()];
+    sides.append(bentWalls->allocEdge(from, to));
+    const kr::vector<SplineRef> legs{lineCurve(from.position(), corner),
+                                     lineCurve(corner, to.position())};
+    setCurveWithEndPoints(*bentWalls, sides.back(), compactSpline(kernelCurve(legs).get()), false);
+  }
+  const Face plate =
+      bentWalls->allocLoop(bentWalls->allocFace(nullptr), sides, {false, false}).face();
+  makePolygonFace(*bentWalls, krLinear::Normal::zAxis, plate);
+  OffsetFace(*bentWalls, tolerances())(plate, -4);
   const struct {
     const char* name;
     kr::Reference<Topology> topology;
@@ -119,6 +134,7 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
                  0.0005)),
        0.0202, 5e-6},
       {"hollow cube", hollow, 6 + 0.64 * kPi, 1 - 0.256 * kPi / 3},
+      {"walls with a corner in the middle", bentWalls, 200 + 160, 400},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

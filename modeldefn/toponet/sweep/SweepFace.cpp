@@ -1,11 +1,8 @@
-// Each side of the profile is swept along the path of its start, which gives the path of its end
-// and so of the next side's start. The last side closes the ring between two known paths. All
-// curves are computed before the first edit.
+// The outline is swept as one rib, of whose surface each wall is a part; inner loops go with it.
+// All curves and surfaces are computed before the first edit.
 #include "modeldefn/toponet/sweep/SweepFace.h"
 
-#include <optional>
-
-#include "modeldefn/curvenet/editing/Rail.h"
+#include "krLinear/Line.h"
 #include "modeldefn/toponet/curves/EdgeChain.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
@@ -15,41 +12,86 @@
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
 #include "modeldefn/toponet/surfaces/PlanarCaps.h"
 #include "modeldefn/toponet/sweep/Rails.h"
+#include "nq/nq_surface.h"
+#include "nq/nq_topo.h"
 
 namespace krModeling::CNetTopo {
 namespace {
 
 using KernelCurve = krNQ::NQSharedHandle<nq_spline>;
 using Rails = kr::vector<kr::Reference<Monorail>>;
+using krLinear::Point;
 
 KernelCurve shared(const SplineRef& curve) { return kernelSpline(curve).release(); }
 
-// For each coedge the path of its start, and its own curve at the far end.
-struct SweptCurves {
-  kr::vector<SplineRef> paths, profiles;
-};
+// The coedge's curve from corner to corner, over [0, 1].
+SplineRef sideOf(const Tolerances& tolerances, Coedge coedge) {
+  const SplineRef curve = curveFromVertex(tolerances, coedge.edge());
+  const SplineRef side = withEndsAt(coedge.curveReversed() ? reversedCopy(curve) : curve,
+                                    coedge.v1().position(), coedge.v2().position());
+  if (side) krNQ::reparameterise(*side, 0, 1);
+  return side;
+}
 
-std::optional<SweptCurves> computeCurves(const Tolerances& tolerances,
-                                         const kr::vector<Coedge>& coedges,
-                                         const kr::vector<SplineRef>& rails) {
-  SweptCurves curves{rails, {}};
-  const int n = coedges.size();
-  for (int k = 0; k < n; ++k) {
-    const SplineRef side = curveFromVertex(tolerances, coedges[k].edge());
-    const KernelCurve rib = shared(coedges[k].curveReversed() ? reversedCopy(side) : side);
-    const KernelCurve path = shared(curves.paths[k]);
-    const int next = (k + 1) % n;
-    const bool knowsBoth = next != k && next < curves.paths.size();
-    krModeling::Rail builder;
-    if (!rib || !path) return {};
-    if (knowsBoth ? !builder.computeBiRail(rib, path, shared(curves.paths[next]))
-                  : !builder.computeMonoRail(rib, path))
-      return {};
-    if (!knowsBoth) curves.paths.append(compactSpline(builder.getRail2().get()));
-    curves.profiles.append(compactSpline(builder.getRib2().get()));
-    if (!curves.profiles.back()) return {};
+struct SweptSide {
+  SurfaceRef wall;  // u runs along the rail, v along the side
+  SplineRef path;   // of the side's start
+  SplineRef farSide;
+};
+using SweptSides = kr::vector<SweptSide>;
+
+// Sweeps sides that follow each other over [0, 1] each, from the rail on. Nothing on failure.
+SweptSides sweepSides(const kr::vector<SplineRef>& sides, const SplineRef& rail,
+                      const SplineRef& secondRail = nullptr) {
+  const krNQ::Owned<nq_shell> shell(nq_sh_ribs_2rail(kernelCurve(rail), kernelCurve(secondRail), 1,
+                                                     kernelCurve(sides).address(), nullptr));
+  krLinear::Range1d u, v;
+  if (!shell || !shell->face || krNQ::domain(shell->face->srf, u, v) != 0) return {};
+  SweptSides swept;
+  for (int k = 0; k < sides.size(); ++k) {
+    const double low[] = {u.min, v.min + k}, high[] = {u.max, v.min + k + 1};
+    const krNQ::OwnedSurface part(nq_srf_sub_uvbox(low, high, shell->face->srf));
+    if (!part) return {};
+    nq_set_formuv(part);
+    nq_set_poleuv(part);
+    const SurfaceRef wall = compactSurface(part);
+    SplineRef farSide = isoCurve(wall, 0, u.max);
+    // Beside an arc it would have weights.
+    if (krLinear::ParamLine line; krNQ::isStraight(*sides[k], line) && farSide)
+      farSide = bezierCurve({pointAt(*farSide, low[1]), pointAt(*farSide, high[1])});
+    swept.append({wall, isoCurve(wall, 1, low[1]), farSide});
+    if (!swept.back().path || !farSide) return {};
   }
-  return curves;
+  return swept;
+}
+
+// Between two rails lies the first side. The next ones go along the second rail, and the last one
+// closes the ring.
+SweptSides sweepOutline(const kr::vector<SplineRef>& sides, const kr::vector<SplineRef>& rails) {
+  if (rails.size() == 1) return sweepSides(sides, rails[0]);
+  kr::vector<SplineRef> middle;
+  for (int k = 1; k + 1 < sides.size(); ++k) middle.append(sides[k]);
+  SweptSides swept = sweepSides({sides[0]}, rails[0], rails[1]);
+  const SweptSides next = sweepSides(middle, rails[1]);
+  if (swept.isEmpty() || next.isEmpty()) return {};
+  swept.append(next);
+  const SurfaceRef& neighbour = next.back().wall;
+  const SweptSides last =
+      sweepSides({sides.back()}, isoCurve(neighbour, 1, domainOf(*neighbour).max.y), rails[0]);
+  if (last.isEmpty()) return {};
+  swept.append(last);
+  return swept;
+}
+
+// A line from the rail to the hole goes along, as a rib begins on its rail.
+SweptSides sweepHole(const kr::vector<SplineRef>& sides, const SplineRef& rail) {
+  if (!sides[0]) return {};
+  kr::vector<SplineRef> rib{bezierCurve(
+      {pointAt(*rail, domainOf(*rail).min), pointAt(*sides[0], domainOf(*sides[0]).min)})};
+  rib.append(sides);
+  SweptSides swept = sweepSides(rib, rail);
+  if (!swept.isEmpty()) swept.erase(swept.begin());
+  return swept;
 }
 
 // The curve runs the way of the link; a reversed link gets an edge and a curve that run back.
@@ -60,50 +102,63 @@ EdgeLink addLink(Topology& topology, Vertex from, Vertex to, const SplineRef& cu
   return {edge, reversed};
 }
 
-// Cuts the face between two split rails from the end of the first to that of the second. Null when
-// there is none.
-Edge crossSplit(const Tolerances& tolerances, Topology& topology, const Rails& rails,
-                const SplineRef& profile) {
-  for (Coedge coedge : coedgesOf(rails[0]->rail())) {
-    const Face face = faceOf(coedge);
-    if (!adjacent(face, rails[1]->rail())) continue;
-    const Vertex from = rails[0]->end(), to = rails[1]->end();
-    Face newFace;
-    return face.surface() ? SplitFace(tolerances, topology)(face, from, to, newFace)
-                          : cutFace(topology, face, {from, to, profile, nullptr}, newFace);
-  }
+// Of the first rail's faces the one that has the second, too. Null when there is none.
+Face faceBetween(const Rails& rails) {
+  for (Coedge coedge : coedgesOf(rails[0]->rail()))
+    if (adjacent(faceOf(coedge), rails[1]->rail())) return faceOf(coedge);
   return {};
 }
 
-void buildSweep(const Tolerances& tolerances, Topology& topology, const kr::vector<Coedge>& coedges,
-                const Rails& rails, const SweptCurves& curves, Edge crossEdge) {
-  const int n = coedges.size();
-  kr::vector<EdgeLink> sides;  // from each corner to its swept vertex
-  for (const auto& rail : rails) sides.append({rail->rail(), rail->reversed()});
-  for (int k = rails.size(); k < n; ++k) {
-    const SplineRef& path = curves.paths[k];
-    const Vertex swept = topology.allocVertex(pointAt(*path, domainOf(*path).max));
-    sides.append(addLink(topology, coedges[k].v1(), swept, path, rails[0]->reversed()));
-  }
+// Cuts that face between the ends of the rails.
+Edge crossSplit(const Tolerances& tolerances, Topology& topology, const Rails& rails,
+                const SplineRef& profile) {
+  const Face face = faceBetween(rails);
+  if (!face) return {};
+  const Vertex from = rails[0]->end(), to = rails[1]->end();
+  Face newFace;
+  return face.surface() ? SplitFace(tolerances, topology)(face, from, to, newFace)
+                        : cutFace(topology, face, {from, to, profile, nullptr}, newFace);
+}
 
-  kr::vector<Edge> capEdges;
-  kr::vector<bool> capReversed;
-  for (int k = 0; k < n; ++k) {
-    const EdgeLink &near = sides[k], &far = sides[(k + 1) % n];
-    EdgeLink swept{crossEdge, false};
-    if (k > 0 || !crossEdge) {
-      swept = addLink(topology, near.v2(), far.v2(), curves.profiles[k], coedges[k].reversed());
-      const Face wall = topology.allocFace(nullptr);
-      topology.allocLoop(wall, near.edge, near.reversed, swept.edge, swept.reversed, far.edge,
-                         !far.reversed, coedges[k].edge(), !coedges[k].reversed());
-      setBoundarySurface(topology, wall);
-    }
-    capEdges.append(swept.edge);
-    capReversed.append(swept.reversed);
+// Its edge from end to end, where the rails are followed as far as it reaches.
+Edge farSideBetween(const Rails& rails) {
+  for (Coedge coedge : coedgesOf(faceBetween(rails)))
+    if (adjacent(coedge.edge(), rails[0]->end()) && adjacent(coedge.edge(), rails[1]->end()))
+      return coedge.edge();
+  return {};
+}
+
+// Builds the walls on one loop; the result is the loop at the far end. The first corners have their
+// paths already, and the first far side may be there with its wall.
+kr::vector<EdgeLink> buildWalls(Topology& topology, const kr::vector<Coedge>& coedges,
+                                const SweptSides& swept, kr::vector<EdgeLink> paths, Edge farSide) {
+  const int n = coedges.size();
+  const bool runsBack = !paths.isEmpty() && paths[0].reversed;
+  for (int k = paths.size(); k < n; ++k) {
+    const SplineRef& path = swept[k].path;
+    const Vertex end = topology.allocVertex(pointAt(*path, domainOf(*path).max));
+    paths.append(addLink(topology, coedges[k].v1(), end, path, runsBack));
   }
-  const Face cap = topology.allocFace(nullptr);
-  topology.allocLoop(cap, capEdges, capReversed);
-  setCapSurface(tolerances, topology, cap);
+  kr::vector<EdgeLink> farLoop;
+  if (farSide) farLoop.append({farSide, farSide.v1() != paths[0].v2()});
+  for (int k = farLoop.size(); k < n; ++k) {
+    const EdgeLink &near = paths[k], &next = paths[(k + 1) % n];
+    const EdgeLink side =
+        addLink(topology, near.v2(), next.v2(), swept[k].farSide, coedges[k].reversed());
+    const Loop wall = topology.allocLoop(topology.allocFace(nullptr), near.edge, near.reversed,
+                                         side.edge, side.reversed, next.edge, !next.reversed,
+                                         coedges[k].edge(), !coedges[k].reversed());
+    setSurfaceOnRim(topology, wall.firstCoedge(), swept[k].wall);
+    farLoop.append(side);
+  }
+  return farLoop;
+}
+
+void addLoop(Topology& topology, Face face, const kr::vector<EdgeLink>& links) {
+  kr::vector<Edge> edges;
+  kr::vector<bool> reversed;
+  for (const EdgeLink& link : links) edges.append(link.edge), reversed.append(link.reversed);
+  topology.allocLoop(face, edges, reversed);
 }
 
 }  // namespace
@@ -126,14 +181,14 @@ KernelCurve SweepFace::sweepOrigin(int index) const {
   return sweep ? shared(Monorail(sweep->rails[0], sweep->coedges[0].v1()).curve()) : nullptr;
 }
 
-KernelCurve SweepFace::sweepPoint(int index, const krLinear::Point& point) const {
-  const KernelCurve rail = sweepOrigin(index);
+KernelCurve SweepFace::sweepPoint(int index, const Point& point) const {
+  const SweepInfo* sweep = select(index);
+  const SplineRef rail =
+      sweep ? Monorail(sweep->rails[0], sweep->coedges[0].v1()).curve() : nullptr;
   if (!rail) return {};
-  krLinear::Point start;
-  nq_set_pt_soe_bs(rail.get(), 0, coordinates(start));
-  krModeling::Rail builder;
-  return builder.computeMonoRail(shared(lineCurve(start, point)), rail) ? builder.getRail2()
-                                                                        : nullptr;
+  const SplineRef rib = bezierCurve({pointAt(*rail, domainOf(*rail).min), point});
+  const SweptSides swept = sweepSides({rib}, rail);
+  return swept.isEmpty() ? nullptr : shared(isoCurve(swept[0].wall, 1, 1));
 }
 
 void SweepFace::sweep(int index, double t) {
@@ -143,24 +198,43 @@ void SweepFace::sweep(int index, double t) {
   bool splits = true;
   for (int k = 0; k < sweep->rails.size(); ++k) {
     rails.append(new Monorail(sweep->rails[k], sweep->coedges[k].v1()));
-    const krLinear::Point stop = rails[k]->evaluate(t);
+    const Point stop = rails[k]->evaluate(t);
     if (!rails[k]->curve() || m_tolerances.isG0(stop, rails[k]->start().position())) return;
     splits = splits && !m_tolerances.isG0(stop, rails[k]->end().position());
   }
   kr::vector<SplineRef> paths;
   for (const auto& rail : rails)
     paths.append(trimmedCopy(rail->curve(), rail->getParam(0), rail->getParam(splits ? t : 1)));
-  const std::optional<SweptCurves> curves = computeCurves(m_tolerances, sweep->coedges, paths);
-  if (!curves) return;
 
-  for (Coedge coedge : sweep->coedges) restartAtVertex(m_tolerances, m_topology, coedge.edge());
-  Edge crossEdge;
-  if (splits) {
-    for (auto& rail : rails) rail = rail->split(m_topology, m_tolerances, t)->asMonorail();
-    if (rails.size() == 2)
-      crossEdge = crossSplit(m_tolerances, m_topology, rails, curves->profiles[0]);
+  const Loop outline = sweep->coedges[0].loop();
+  kr::vector<kr::vector<Coedge>> loops{sweep->coedges};
+  for (Loop loop : loopsOf(outline.face()))
+    if (loop != outline) loops.append(coedgesOf(loop));
+  kr::vector<SweptSides> swept;
+  for (const kr::vector<Coedge>& loop : loops) {
+    kr::vector<SplineRef> sides;
+    for (Coedge coedge : loop) sides.append(sideOf(m_tolerances, coedge));
+    swept.append(swept.isEmpty() ? sweepOutline(sides, paths) : sweepHole(sides, paths[0]));
+    if (swept.back().isEmpty()) return;
   }
-  buildSweep(m_tolerances, m_topology, sweep->coedges, rails, *curves, crossEdge);
+
+  for (const kr::vector<Coedge>& loop : loops)
+    for (Coedge coedge : loop) restartAtVertex(m_tolerances, m_topology, coedge.edge());
+  if (splits)
+    for (auto& rail : rails) rail = rail->split(m_topology, m_tolerances, t)->asMonorail();
+  Edge farSide;
+  if (rails.size() == 2)
+    farSide = splits ? crossSplit(m_tolerances, m_topology, rails, swept[0][0].farSide)
+                     : farSideBetween(rails);
+  kr::vector<EdgeLink> railLinks;
+  for (const auto& rail : rails) railLinks.append({rail->rail(), rail->reversed()});
+  kr::vector<kr::vector<EdgeLink>> farLoops{
+      buildWalls(m_topology, loops[0], swept[0], railLinks, farSide)};
+  for (int i = 1; i < loops.size(); ++i)
+    farLoops.append(buildWalls(m_topology, loops[i], swept[i], {}, {}));
+  const Face cap = m_topology.allocFace(nullptr);
+  for (const kr::vector<EdgeLink>& loop : farLoops) addLoop(m_topology, cap, loop);
+  setCapSurface(m_tolerances, m_topology, cap);
 }
 
 }  // namespace krModeling::CNetTopo

@@ -98,6 +98,63 @@ TEST(SweepFace, ADiscAndACurvedRail) {
   EXPECT_EQ(measure(*bent, 1e-3).openEdges, 0);
 }
 
+// The volume is the profile's area times the way of its centre, however it leans aside.
+TEST(SweepFace, KeepsTheProfileThroughBendsAndCorners) {
+  const auto bend = [](double radius, double radians) {  // from the origin up, and over to -x
+    return transformedCopy(circle({-radius, 0, 0}, radius, radians),
+                           krLinear::AffineMatrix().rotateX(kPi / 2));
+  };
+  const SplineRef corner = compactSpline(
+      kernelCurve({lineCurve({}, {0, 0, 100}), lineCurve({0, 0, 100}, {100, 0, 100})}).get());
+  const struct {
+    const char* name;
+    Face (*addProfile)(Topology&);
+    SplineRef rail;
+    int faces;
+    double volume;
+  } cases[] = {
+      {"disc along a half circle",
+       [](Topology& t) {
+         const Edge rim = addCircle(t, {-1, 0, 0}, 1);
+         const Face disc = t.allocLoop(t.allocFace(nullptr), rim, false).face();
+         makePolygonFace(t, krLinear::Normal::zAxis, disc);
+         return disc;
+       },
+       bend(5, kPi), 3, kPi * kPi * 4},
+      {"leaning pentagon",
+       [](Topology& t) {
+         std::vector<Point> corners;
+         for (int i = 0; i < 5; ++i) {
+           const double x = std::cos(0.4 * kPi * i) - 1, y = std::sin(0.4 * kPi * i);
+           corners.emplace_back(x, y * std::cos(0.3), y * std::sin(0.3));
+         }
+         const Face face = addPolygon(t, corners);
+         makePolygonFace(t, {0, -std::sin(0.3), std::cos(0.3)}, face);
+         return face;
+       },
+       bend(10, 1.5), 7, 2.5 * std::sin(0.4 * kPi) * std::cos(0.3) * 9 * 1.5},
+      {"on the inner side of a corner",
+       [](Topology& t) {
+         return addPlate(t, {{0, 0, 0}, {10, 0, 0}, {10, 5, 0}, {0, 5, 0}});
+       },
+       corner, 6, 50 * 190},
+      {"frame", [](Topology& t) { return addFrame(t); }, bend(10, 1), 10, 12 * 12},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Topology t;
+    const Face face = c.addProfile(t);
+    const Vertex end = t.allocVertex(pointAt(*c.rail, domainOf(*c.rail).max));
+    setCurveWithEndPoints(t, t.allocEdge(t.firstVertex(), end), c.rail, false);
+    SweepFace(tolerances(), t, face).sweep(0, 1);
+    orientOutwards(t);
+    EXPECT_TRUE(fitsTogether(t, 1e-3));
+    EXPECT_EQ(t.numFaces(), c.faces);
+    EXPECT_TRUE(isAbout(measure(t, 1e-3).volume, c.volume)) << measure(t, 1e-3).volume;
+    EXPECT_EQ(measure(t, 1e-3).openEdges, 0);
+  }
+}
+
 // The unit square, with walls on its first side that reach to these heights.
 Face addSquareWithWalls(Topology& t, std::initializer_list<Vector> walls) {
   const Face face = addPlate(t, {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}});
@@ -123,8 +180,8 @@ TEST(SweepFace, TwoRailsSplitTheFaceBetweenThem) {
   }
   Topology t;
   SweepFace(tolerances(), t, addSquareWithWalls(t, {{0, 0, 4}})).sweep(0, 1);
-  EXPECT_EQ(t.numVertices(), 8);
-  EXPECT_TRUE(fitsTogether(t));
+  EXPECT_EQ(countsOf(t), (std::array{8, 12, 6}));
+  EXPECT_TRUE(enclosesSolid(t, 2 + 16, 4));
 }
 
 TEST(SweepFace, OfTwoNeighboursTheOneThatLeansOverComesFirst) {

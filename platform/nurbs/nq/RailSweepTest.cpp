@@ -109,7 +109,8 @@ double missOf(const nq_surface* s, const nq_curve* rail) {
   return worst;
 }
 
-// An upright rib only moves, a lying one turns at the corner. Both keep to the rail.
+// An upright rib only moves, a lying one runs on to the plane between the legs. Both keep to the
+// rail.
 TEST(RailSweep, AroundACorner) {
   const struct {
     std::array<double, 3> ribEnd, farEnd;
@@ -125,15 +126,12 @@ TEST(RailSweep, AroundACorner) {
     ASSERT_NE(s, nullptr);
     EXPECT_LT(s->nsu, 40);
     EXPECT_LE(missOf(s, rail), 1e-4);
-    double d[4], P[3], Q[3];
+    double d[4], Q[3];
     nq_domain(s, d);
     for (int i = 0; i <= 999; ++i) {
       const double u = std::lerp(d[0], d[2], i / 999.0);
-      nq_eval2_0(u, d[1], s, P);
       nq_eval2_0(u, d[3], s, Q);
-      if (std::abs(u / c.cornerAt - 1) > 1e-2) {
-        EXPECT_NEAR(nq_v_dist(P, Q, 3), 5, 1e-4);
-      }
+      EXPECT_NEAR(u < c.cornerAt ? std::hypot(Q[1], Q[2]) : std::hypot(Q[0] - 100, Q[2]), 5, 1e-4);
     }
     EXPECT_LE(nq_v_dist(Q, c.farEnd.data(), 3), 1e-4);
   }
@@ -235,16 +233,40 @@ void expectClosed(const nqi::SplineArrays& b, int sides, double radius, int most
   }
 }
 
-// The far sides have the rail's corners, too, and run back there where the ring is wide.
-TEST(RailSweep, SideBySideAroundCorners) {
+// Each corner of the outline keeps its distance from every leg.
+TEST(RailSweep, AnOutlineIsMitredBetweenTheLegs) {
   nqi::SplineArrays chords{3, 1, 60, 0, 0, {}, {}};
   for (int i = 0; i <= 60; ++i) {
+    const double angle = 0.05 * i - 0.025;  // the first one goes straight up
     chords.t.push_back(i);
-    chords.P.insert(chords.P.end(), {100 * std::cos(0.05 * i) - 95, 0, 100 * std::sin(0.05 * i)});
+    chords.P.insert(chords.P.end(), {100 * std::cos(angle) - 95, 0, 100 * std::sin(angle)});
   }
   const nqi::SplineArrays legs{3, 1, 2, 0, 0, {0, 1, 2}, {5, 0, 0, 5, 0, 100, 105, 0, 100}};
-  expectClosed(legs, 16, 5, 40, 1e-4);
-  expectClosed(chords, 16, 5, 1200, 1e-4);
+  for (const nqi::SplineArrays& b : {legs, chords}) {
+    nqi::SplineArrays outline{3, 1, 16, 0, 0, {}, {}};
+    for (int k = 0; k <= 16; ++k) {
+      const double angle = pi * (k % 16) / 8;
+      outline.t.push_back(k);
+      outline.P.insert(outline.P.end(),
+                       {b.P[0] + 5 * std::cos(angle) - 5, 5 * std::sin(angle), b.P[2]});
+    }
+    Curve rail = nq_crv_bs(nqi::make(b));
+    Surface s = sweep(rail, nullptr, {nq_crv_bs(nqi::make(outline))});
+    ASSERT_NE(s, nullptr);
+    EXPECT_EQ(s->nsu, 3 * b.n - 2);
+    for (int leg = 0; leg < b.n; ++leg)
+      for (int k = 0; k <= 16; ++k)
+        for (double share : {0.0, 0.5, 1.0}) {
+          double T[3], P[3];
+          nq_V_AmB(b.point(leg + 1), b.point(leg), T, 3);
+          nq_V_unit(T, T, 3);
+          nq_eval2_0(leg + share, k, s, P);
+          nq_V_AmB(P, b.point(leg), P, 3);
+          nq_V_peq(-nq_v_dot(P, T, 3), T, P, 3);
+          EXPECT_NEAR(nq_v_len(P, 3), nq_v_dist(outline.point(k), b.point(0), 3), 1e-4)
+              << b.n << " legs, on " << leg;
+        }
+  }
 }
 
 // Where a far side ends a little askew, the next wide side leaves its place by far more.
@@ -299,6 +321,29 @@ TEST(RailSweep, KeepsToOddRails) {
     ASSERT_NE(s, nullptr) << c.name;
     EXPECT_LE(missOf(s, rail), 1e-4) << c.name;
   }
+}
+
+TEST(RailSweep, RibsMayHaveKnotsOfTheirOwn) {
+  Curve rail = line({0, 0, 0}, {0, 0, 2});
+  std::vector<Curve> ribs;
+  std::vector<nq_curve*> given;
+  for (int i = 0; i < 3; ++i) {
+    const double z = i, inner = 0.3 + 0.2 * i;
+    const std::vector<double> points = {0, 0, z, 1, z, z, 2, 1, z, 3, 0, z};
+    ribs.push_back(nq_crv_bs(nqi::make({3, 2, 2, 0, 0, {0, 0, inner, 1, 1}, points})));
+    given.push_back(ribs.back());
+  }
+  Surface s = sweep(rail, nullptr, given);
+  ASSERT_NE(s, nullptr);
+  double d[4];
+  nq_domain(s, d);
+  for (int i = 0; i < 3; ++i)
+    for (double t : {0.2, 0.4, 0.6, 0.9}) {
+      double P[3], Q[3];
+      nq_eval2_0(std::lerp(d[0], d[2], i / 2.0), t, s, P);
+      nq_eval1_0(t, ribs[i], Q);
+      EXPECT_LE(nq_v_dist(P, Q, 3), 1e-4);
+    }
 }
 
 TEST(RailSweep, SeveralRibsAndFailures) {

@@ -152,6 +152,7 @@ template <class PartOf>
 CompactMesh makeSeams(const CompactMesh& mesh, const PartOf& partOf) {
   std::map<std::pair<int, int>, int> vertices;  // of each part and old vertex
   std::vector<MeshVertex> places;
+  std::vector<MeshNormal> normals;
   std::vector<MeshTriangle> triangles(mesh.getTriangles(),
                                       mesh.getTriangles() + mesh.getNumTriangles());
   for (std::size_t t = 0; t < triangles.size(); ++t) {
@@ -159,10 +160,11 @@ CompactMesh makeSeams(const CompactMesh& mesh, const PartOf& partOf) {
     for (int& v : triangles[t].vertices) {
       const auto [corner, isNew] = vertices.insert({{part, v}, int(places.size())});
       if (isNew) places.push_back(mesh.getVertices()[v]);
+      if (isNew && mesh.getNormals()) normals.push_back(mesh.getNormals()[v]);
       v = corner->second;
     }
   }
-  CompactMesh result(int(places.size()), places.data(), nullptr, nullptr, nullptr);
+  CompactMesh result(int(places.size()), places.data(), normals.data(), nullptr, nullptr);
   result.copyTriangles(int(triangles.size()), triangles.data());
   result.allocUVArray();
   result.allocSTArray();

@@ -16,11 +16,13 @@ enum HoleQuality {
   kFaired = 2,        // and a smooth surface
 };
 
-// Closes holes, given as numbers of boundary loops, and returns how many. A hole that would need an
-// edge which the mesh has already is left open, and so is a loop that runs between regions wound
-// against each other: meshMakeOriented() first takes care of these. When the progress is cancelled
-// the mesh stays as it was and the result is 0. Vertices that the loop passes twice may lose a
-// triangle that hangs on them alone.
+// Closes holes, given as numbers of boundary loops, and returns how many. A seam, where the mesh
+// has several vertices at each place, is no hole; a hole that seams cut into several loops is one,
+// and it is enough to give one of them. A hole that would need an edge which the mesh has already
+// is left open, and so is a loop that runs between regions wound against each other:
+// meshMakeOriented() first takes care of these. When the progress is cancelled the mesh stays as it
+// was and the result is 0. Vertices that the loop passes twice may lose a triangle that hangs on
+// them alone.
 int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
                  const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
                  krUtil::Progress& progress);

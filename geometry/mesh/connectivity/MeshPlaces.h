@@ -1,5 +1,6 @@
 #pragma once
 
+#include "geometry/mesh/elements/MeshChannels.h"
 #include "krGeom/CompactMesh.h"
 #include "krGeom/adjacency.h"
 
@@ -20,6 +21,9 @@ class MeshPlaces {
   bool areShared() const { return m_areShared; }  // whether any two vertices are at one place
 
  private:
+  friend class MeshSeams;
+  MeshPlaces() = default;
+
   Array<int> m_first;
   bool m_areShared = false;
 };
@@ -28,11 +32,30 @@ class MeshPlaces {
 // its adjacencies are those of the places.
 CompactMesh meshJoinPlaces(const CompactMesh& mesh, const MeshPlaces& places);
 
-// What is open of all boundaries that a mesh has by its vertices: edges that lie at the same two
-// places are none. Each loop names the vertices where its edges start and passes no place twice.
-// `oldLoops`, if wanted, gets the loop from which each of these edges comes. Where triangles beside
-// a seam are wound against each other, a rest that doesn't close is left out.
-void meshJoinBoundaries(const MeshPlaces& places, const MeshBoundaries& boundaries,
-                        MeshBoundaries& out, Array<int>* oldLoops = nullptr);
+// Leads over seams, the edges on which the surface goes on though its vertices end: two triangles
+// have them at the same two places, with vertices that differ in a channel. Where these are alike
+// the mesh was cut. Triangles of the mesh, which is referred to, may be turned over meanwhile.
+class MeshSeams {
+ public:
+  explicit MeshSeams(const CompactMesh& mesh);
+
+  struct Side {  // of a triangle, from a corner to the next one
+    int triangle = -1, corner = 0;
+    bool runsSameWay = false;
+  };
+  // What lies beyond an edge whose vertices no other triangle has; its triangle is -1 for nothing,
+  // and where there are several, as where solids touch.
+  Side across(int triangle, int corner) const;
+
+  // The places of the surface without the seams. Vertices that no seam joins are apart, wherever
+  // they are.
+  MeshPlaces join(const MeshAdjTris& adjacency) const;
+
+ private:
+  const CompactMesh& m_mesh;
+  MeshPlaces m_places;
+  VertexChannels m_channels;
+  MeshAdjTris m_trianglesAt;  // each place; empty if none is shared
+};
 
 }  // namespace krGeom

@@ -2,8 +2,6 @@
 
 #include <cmath>
 #include <random>
-#include <set>
-#include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
@@ -31,49 +29,32 @@ TEST(MeshPlaces, AgreeWithTryingAllPairs) {
   }
 }
 
-using Edge = std::pair<int, int>;
-
-// The open edges from place to place, and the number of their loops.
-std::pair<std::set<Edge>, int> boundaryOf(const CompactMesh& mesh) {
+int numLoops(const CompactMesh& mesh) {
   SimpleMeshCache cache;
-  const MeshPlaces places(mesh);
-  MeshBoundaries found;
-  Array<int> oldLoops;
-  meshJoinBoundaries(places, *cache.getBoundaries(mesh), found, &oldLoops);
-  EXPECT_EQ(oldLoops.size(), found.getSequence().numIndices());
-  std::set<Edge> edges;
-  for (int i = 0; i < found.size(); ++i) {
-    int last = found.getEnd(i)[-1];
-    for (const int* v = found.getStart(i); v != found.getEnd(i); last = *v++) {
-      EXPECT_TRUE(edges.insert({places(last), places(*v)}).second);
-    }
-  }
-  return {edges, found.size()};
+  const MeshPlaces places = MeshSeams(mesh).join(*cache.getAdjTris(mesh));
+  return cache.getBoundaries(meshJoinPlaces(mesh, places))->size();
 }
 
-// Whatever parts its picture has, a surface has the boundaries that it has without one.
-TEST(MeshPlaces, SeamsAreNoBoundary) {
-  CompactMesh sheet = test::makeSheet(9);  // with two holes that touch at a corner
-  const int n = sheet.getNumTriangles();
-  std::vector<MeshTriangle> triangles;
-  for (int t = 0; t < n; ++t) {
-    const int square = t / 2;
-    if (square != 2 * 8 + 2 && square != 3 * 8 + 3) triangles.push_back(sheet.getTriangles()[t]);
-  }
-  sheet.copyTriangles(int(triangles.size()), triangles.data());
-  const CompactMesh shapes[] = {sheet, test::makeBall(6), test::makeSphere(2)};
+// Whatever parts its picture has, a surface without its seams is what it is without a picture.
+TEST(MeshSeams, JoinWhatTheyPart) {
+  constexpr int kRings = 8;
+  const CompactMesh ball = test::makeBall(kRings);  // open at its poles
   std::mt19937 random(1);
-  for (const CompactMesh& shape : shapes) {
-    for (const int numParts : {1, 2, 5, 1000}) {
-      const CompactMesh mesh =
-          test::makeSeams(shape, [&](int) { return int(random() % numParts); });
-      const MeshPlaces places(mesh);
-      const auto [edges, numLoops] = boundaryOf(mesh);
-      const auto [expected, numExpected] = boundaryOf(meshJoinPlaces(mesh, places));
-      EXPECT_EQ(edges, expected);
-      EXPECT_EQ(numLoops, numExpected);
-    }
+  for (const int numParts : {1, 2, 5, 1000}) {
+    const auto part = [&](int) { return int(random() % numParts); };
+    EXPECT_EQ(numLoops(test::makeSeams(ball, part)), 2);
   }
+
+  // After a cut the vertices on both sides of it are alike.
+  const auto sector = [&](int t) { return t / 2 % (2 * kRings) / 5; };
+  const auto isUp = [&](int t) { return t < ball.getNumTriangles() / 2; };
+  CompactMesh mesh = test::makeSeams(ball, [&](int t) { return sector(t) + 10 * isUp(t); });
+  EXPECT_EQ(numLoops(mesh), 2);
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    const float u = float(int(mesh.getUVs()[v].u) % 10);
+    mesh.getUVs()[v].u = mesh.getSTs()[v].u = mesh.getColours()[v].r = u;
+  }
+  EXPECT_EQ(numLoops(mesh), 4);
 }
 
 }  // namespace

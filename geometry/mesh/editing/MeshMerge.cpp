@@ -9,41 +9,83 @@
 namespace krGeom {
 namespace {
 
+// The vertices that stay. Those at one place follow each other; a vertex joins one that is like it,
+// or else any that no unlike vertex of its own mesh has joined.
+class Corners {
+ public:
+  explicit Corners(const CompactMesh& mesh) : m_channels(mesh) {}
+
+  const Array<int>& getVertices() const { return m_vertices; }
+
+  // The number that a vertex of the given mesh gets at a place whose first one is `first`, -1 for a
+  // new place.
+  int add(int first, int vertex, int mesh) {
+    int found = -1, last = -1;
+    for (int c = first; c >= 0; last = c, c = m_corners[c].next) {
+      const Corner& corner = m_corners[c];
+      if (corner.mesh == mesh && !m_channels.agree(corner.newest, vertex)) continue;
+      if (found < 0 || m_channels.agree(m_vertices[c], vertex)) found = c;
+    }
+    if (found < 0) {
+      found = m_vertices.size();
+      m_vertices.append(vertex);
+      m_corners.append({});
+      if (last >= 0) m_corners[last].next = found;
+    }
+    m_corners[found].mesh = mesh;
+    m_corners[found].newest = vertex;
+    return found;
+  }
+
+ private:
+  struct Corner {
+    int mesh = -1, newest = -1;  // that joined it
+    int next = -1;               // at the same place
+  };
+  VertexChannels m_channels;
+  Array<int> m_vertices;
+  Array<Corner> m_corners;
+};
+
 // Visits the vertices of each mesh in a hundred passes, so that the tree grows evenly. Returns
 // those that stay, in the order they are met; the remap leads from all to them.
-Array<int> weld(const CompactMesh& mesh, const kr::vector<int>& meshSizes, float tolerance,
+Array<int> weld(CompactMesh& mesh, const kr::vector<int>& meshSizes, float tolerance,
                 krUtil::Progress& progress, Remap& remap) {
   constexpr int kPasses = 100;
   const int n = mesh.getNumVertices();
   remap.resize(n, 0);
-  Array<int> kept;
+  Corners corners(mesh);
+  Array<int> firstCorners;  // of each place
   Array<MeshVertex> points;
   KDTree tree(n);
   krOS::StopWatch watch;
-  int first = 0;
+  int first = 0, number = 0;
   for (const int size : meshSizes) {
+    ++number;
     if (size == 0) continue;
     watch.start();
     for (int pass = 0; pass < kPasses; ++pass) {
       for (int i = pass; i < size; i += kPasses) {
         const int v = first + i;
         const BoundingBox box(krLinear::PointFlt(mesh.getVertices()[v]), tolerance);
-        int found = points.size() ? tree.search(box, &points[0].x) : -1;
-        if (found < 0) {
-          found = kept.size();
-          kept.append(v);
+        const int place = points.size() ? tree.search(box, &points[0].x) : -1;
+        const int corner = corners.add(place < 0 ? -1 : firstCorners[place], v, number);
+        remap.set(v, corner);
+        if (place < 0) {
+          firstCorners.append(corner);
           points.append(mesh.getVertices()[v]);
-          tree.insert(found, &points[0].x);
+          tree.insert(points.size() - 1, &points[0].x);
+        } else {
+          mesh.getVertices()[v] = points[place];
         }
-        remap.set(v, found);
       }
       progress.set((first + double(size) * (pass + 1) / kPasses) / n);
     }
     debugChannel().print("    mergeVertices:  insert a src: %g s\n", watch.clear());
     first += size;
   }
-  remap.setRangeSize(kept.size());
-  return kept;
+  remap.setRangeSize(corners.getVertices().size());
+  return corners.getVertices();
 }
 
 }  // namespace

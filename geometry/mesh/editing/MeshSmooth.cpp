@@ -1,8 +1,15 @@
 #include "geometry/mesh/editing/MeshSmooth.h"
 
+#include <algorithm>
 #include <cmath>
+#include <optional>
 
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshNormals.h"
+#include "geometry/mesh/elements/MeshNormalize.h"
 #include "geometry/mesh/elements/VisitMarks.h"
+#include "geometry/mesh/repair/MeshCompact.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
@@ -11,23 +18,116 @@ namespace {
 
 using krLinear::Point;
 
+// The selected places of a mesh and what lies around them. The vertices at one place move together,
+// and not at all if one of them isn't selected.
+class Places {
+ public:
+  Places(const CompactMesh& mesh, const MeshAdjVertices& neighbours)
+      : m_mesh(mesh),
+        m_places(mesh),
+        m_selected(mesh.getSelectedVertices()),
+        m_neighbours(&neighbours) {
+    if (!m_places.areShared()) return;
+    const CompactMesh joined = meshJoinPlaces(mesh, m_places);
+    MeshAdjTris tris;
+    meshAdjTris(joined, tris);
+    meshAdjVertices(joined, tris, m_joined);
+    m_neighbours = &m_joined;
+    BitVector isHeld(mesh.getNumVertices());
+    for (int v = 0; v < isHeld.size(); ++v) {
+      if (!m_selected.isBitSet(v)) isHeld.setBit(m_places(v));
+    }
+    for (int v = 0; v < isHeld.size(); ++v) {
+      if (isHeld.isBitSet(m_places(v))) m_selected.clearBit(v);
+    }
+  }
+
+  int operator()(int vertex) const { return m_places(vertex); }
+  const BitVector& getSelected() const { return m_selected; }
+  const MeshAdjVertices& getNeighbours() const { return *m_neighbours; }
+
+  // By place: on a sharp edge the direction between those of its faces.
+  Array<MeshNormal> findNormals() const {
+    Array<MeshNormal> normals;
+    normals.assign(m_mesh.getNormals(), m_mesh.getNumVertices());
+    if (!m_places.areShared()) return normals;
+    for (int v = 0; v < normals.size(); ++v) {
+      if (m_places(v) == v) continue;
+      MeshNormal& sum = normals[m_places(v)];
+      sum = {sum.x + normals[v].x, sum.y + normals[v].y, sum.z + normals[v].z};
+    }
+    meshNormalize(&normals[0].x, normals.size());
+    return normals;
+  }
+
+ private:
+  const CompactMesh& m_mesh;
+  MeshPlaces m_places;
+  BitVector m_selected;
+  const MeshAdjVertices* m_neighbours;
+  MeshAdjVertices m_joined;
+};
+
+// Renews the normals around vertices that move. Made before they do, it knows which vertices at one
+// place have the same normal: these keep one, and sharp edges stay sharp.
+class Shading {
+ public:
+  explicit Shading(const CompactMesh& mesh)
+      : m_surface(mesh.getNumVertices(), mesh.getVertices(), mesh.getNormals(), nullptr, nullptr) {
+    m_surface.copyTriangles(mesh.getNumTriangles(), mesh.getTriangles());
+    krUtil::Progress progress;
+    meshCompact(m_surface, progress, m_vertices);
+  }
+
+  void renew(CompactMesh& mesh, const BitVector& moved) {
+    for (int v = 0; v < mesh.getNumVertices(); ++v) {
+      m_surface.getVertices()[m_vertices(v)] = mesh.getVertices()[v];
+    }
+    meshComputeNormals(m_surface);
+    BitVector isNew(m_surface.getNumVertices());
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      const MeshTriangle& corners = mesh.getTriangles()[t];
+      const auto isMoved = [&](int v) { return moved.isBitSet(v); };
+      if (std::none_of(corners.vertices, corners.vertices + 3, isMoved)) continue;
+      for (const int v : m_surface.getTriangles()[t].vertices) isNew.setBit(v);
+    }
+    for (int v = 0; v < mesh.getNumVertices(); ++v) {
+      const int shaded = m_vertices(v);
+      if (isNew.isBitSet(shaded)) mesh.getNormals()[v] = m_surface.getNormals()[shaded];
+    }
+  }
+
+ private:
+  CompactMesh m_surface;  // without seams
+  Remap m_vertices;       // where the mesh's vertices are in it
+};
+
+// move(place) tells where a place goes.
 template <class Move>
-void moveSelected(CompactMesh& mesh, krUtil::Progress& progress, const Move& move) {
+void moveSelected(CompactMesh& mesh, const Places& places, krUtil::Progress& progress,
+                  const Move& move) {
   struct Moved {
     int vertex;
     MeshVertex place;
   };
-  const BitVector& selected = mesh.getSelectedVertices();
+  const BitVector& selected = places.getSelected();
   Array<Moved> moved;
   for (int v = 0; v < mesh.getNumVertices(); ++v) {
     if (moved.size() % 1000 == 0) {
       if (progress.cancelled()) return;
       if (selected.numSet()) progress.set((moved.size() + 1.0) / selected.numSet());
     }
-    if (selected.isBitSet(v)) moved.append({v, move(v)});
+    if (selected.isBitSet(v)) moved.append({v, move(places(v))});
   }
+  std::optional<Shading> shading;
+  if (mesh.getNormals() && moved.size() > 0) shading.emplace(mesh);
   for (const auto& [vertex, place] : moved) mesh.getVertices()[vertex] = place;
   MeshModification modification(&mesh, MeshModification::kVerticesMoved, nullptr);
+  if (shading) {
+    shading->renew(mesh, selected);
+    modification.normalsModified();
+    modification.normalsValid();
+  }
   mesh.modified(modification);
 }
 
@@ -76,12 +176,14 @@ class Neighbourhood {
 
 void meshSmoothLaplacian(CompactMesh& mesh, const MeshAdjVertices& neighbours,
                          krUtil::Progress& progress) {
-  moveSelected(mesh, progress, [&](int v) {
-    const int n = neighbours.numVertices(v);
+  const Places places(mesh, neighbours);
+  const MeshAdjVertices& around = places.getNeighbours();
+  moveSelected(mesh, places, progress, [&](int v) {
+    const int n = around.numVertices(v);
     if (n == 0) return mesh.getVertices()[v];
     krLinear::VectorFlt sum;
     for (int i = 0; i < n; ++i) {
-      const MeshVertex& p = mesh.getVertices()[neighbours.vertexIndices(v)[i]];
+      const MeshVertex& p = mesh.getVertices()[around.vertexIndices(v)[i]];
       sum += krLinear::VectorFlt(p.x, p.y, p.z);
     }
     return MeshVertex{sum.x / float(n), sum.y / float(n), sum.z / float(n)};
@@ -92,12 +194,14 @@ void meshSmoothLaplacian(CompactMesh& mesh, const MeshAdjVertices& neighbours,
 void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, double sigma,
                          krUtil::Progress& progress) {
   if (!mesh.getNormals()) return;
-  Neighbourhood neighbourhood(mesh, neighbours, sigma);
+  const Places places(mesh, neighbours);
+  const Array<MeshNormal> normals = places.findNormals();
+  Neighbourhood neighbourhood(mesh, places.getNeighbours(), sigma);
   Array<double> heights;
-  moveSelected(mesh, progress, [&](int v) {
+  moveSelected(mesh, places, progress, [&](int v) {
     const MeshVertex stay = mesh.getVertices()[v];
     const Point p = stay.asPoint();
-    const krLinear::Vector normal = krLinear::VectorFlt(mesh.getNormals()[v]);
+    const krLinear::Vector normal = krLinear::VectorFlt(normals[v]);
     const auto& around = neighbourhood.find(v);
     const int n = around.size();
     if (n == 0) return stay;

@@ -7,8 +7,9 @@ namespace krUtil {
 class Progress;
 }
 
-// One pass over the selected vertices; call them again for more. All move at once. Cancelled, they
-// leave the mesh as it was.
+// One pass over the selected vertices; call them again for more. All move at once, and vertices at
+// one place together, unless one of them isn't selected. Normals around them are computed anew.
+// Cancelled, they leave the mesh as it was.
 namespace krGeom {
 
 // To the middle of the neighbours.

@@ -13,6 +13,7 @@ constexpr int kPeak = 12;  // in the middle of a sheet of 5 by 5
 CompactMesh makePeak(bool selected) {
   CompactMesh mesh = test::makeSheet(5);
   mesh.resizeVertexArray(26);  // the last one has no neighbours
+  mesh.getVertices()[25].z = 7;
   mesh.getVertices()[kPeak].z = 0.5f;
   mesh.getSelectedVertices().resize(26);
   for (int v = 0; v < 26 && selected; ++v) mesh.getSelectedVertices().setBit(v);
@@ -38,7 +39,7 @@ TEST(MeshSmooth, MovesSelectedVertices) {
       } else {
         EXPECT_LT(z, 0.01f);
       }
-      EXPECT_TRUE(mesh.getVertices()[25] == MeshVertex());
+      EXPECT_EQ(mesh.getVertices()[25], (MeshVertex{0, 0, 7}));
     }
   }
 }

@@ -10,6 +10,7 @@
 #include <array>
 #include <vector>
 
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/elements/VisitMarks.h"
 #include "geometry/space/OctreeIterators.h"
@@ -85,7 +86,7 @@ struct Item {
   int triangle() const { return corners[3]; }
 };
 
-// Tells which triangles one may cross: their boxes meet, and they have no vertex in common. Without
+// Tells which triangles one may cross: their boxes meet, and they have no corner in common. Without
 // jumps, since both happen again and again in a leaf.
 class MayCross {
  public:
@@ -203,13 +204,14 @@ void MeshIntersect::selfIntersect(krUtil::Progress& progress,
   watch.start();
   m_impl->findLeaves();
   const CompactMesh& mesh = m_impl->mesh;
+  const MeshPlaces places(mesh);
   const auto search = [&](int leaf, VisitMarks&, std::deque<MeshIntersectPair>& out) {
     const int* tris = m_impl->tris.firstTri(leaf);
     std::vector<Item> items;  // side by side, which makes up for the copying
     items.reserve(m_impl->tris.numTris(leaf));
     for (int k = 0; k < m_impl->tris.numTris(leaf); ++k) {
       const BoundingBox& box = m_impl->boxes[tris[k]];
-      if (box.isValid()) items.push_back({box, mesh.getTriangles()[tris[k]], tris[k]});
+      if (box.isValid()) items.push_back({box, places(mesh.getTriangles()[tris[k]]), tris[k]});
     }
     for (std::size_t k = 1; k < items.size(); ++k) {
       const MayCross mayCross(items[k]);

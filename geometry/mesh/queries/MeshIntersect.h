@@ -26,7 +26,7 @@ class MeshIntersect {
   MeshIntersect(const CompactMesh& mesh, const Octree& octree, const OctreeTris& tris);
 
   // For each crossing the segment on the triangle with the higher number, then the one on the
-  // other. Triangles that have a vertex in common are not looked at.
+  // other. Triangles with a corner at the same place are not looked at.
   void selfIntersect(krUtil::Progress& progress, std::deque<MeshIntersectPair>& result);
 
   // The matrix places this object's mesh in the frame of the other one. Entry k of both results

@@ -1,6 +1,7 @@
 #include "geometry/mesh/queries/MeshSilhouette.h"
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 
 namespace krGeom {
@@ -73,13 +74,23 @@ struct MeshSilhouette::Search {
     if (!silhouette.m_adjacency) return true;
     const MeshTriangle* triangles = silhouette.m_mesh.getTriangles();
     int other = -1, second = -1;
-    getSharedEdgeAdjacentTriangle(t, edge, triangles, *silhouette.m_adjacency, other, second);
-    if (second < 0 || isVisited.isBitSet(other)) return false;
+    if (!getSharedEdgeAdjacentTriangle(t, edge, triangles, *silhouette.m_adjacency, other,
+                                       second)) {
+      const MeshSeams::Side beyond = silhouette.m_seams->across(t, edge);
+      other = beyond.triangle;
+      second = beyond.corner;
+    }
+    if (other < 0 || isVisited.isBitSet(other)) return false;
     isVisited.setBit(other);
     const int otherSide = signs[triangles[other][previousCorner(second)]];
     return otherSide != 0 && otherSide != side;
   }
 };
+
+void MeshSilhouette::setAdjacentTrianglesForDuplicateEdgeDetection(const MeshAdjTris& adjacency) {
+  m_adjacency = &adjacency;
+  m_seams = std::make_shared<MeshSeams>(m_mesh);
+}
 
 template <class Facing>
 void MeshSilhouette::compute(std::deque<MeshCoord>& out, const Facing& facing) const {

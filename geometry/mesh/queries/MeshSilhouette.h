@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <memory>
 
 #include "kr/list.h"
 #include "krGeom/CompactMesh.h"
@@ -8,6 +9,8 @@
 #include "krGeom/adjacency.h"
 
 namespace krGeom {
+
+class MeshSeams;
 
 // The lines where a surface turns away from the viewer by its vertex normals; none without these.
 // They consist of segments, whose left side faces the viewer where triangles run counterclockwise.
@@ -30,9 +33,7 @@ class MeshSilhouette {
   void setZeroCrossingTriangleList(kr::list<int>* list) { m_zeroCrossings = list; }
   // Edges on the silhouette come once instead of once for each triangle, and only if the triangles
   // beside them face different ways.
-  void setAdjacentTrianglesForDuplicateEdgeDetection(const MeshAdjTris& adjacency) {
-    m_adjacency = &adjacency;
-  }
+  void setAdjacentTrianglesForDuplicateEdgeDetection(const MeshAdjTris& adjacency);
 
  private:
   struct Search;
@@ -44,6 +45,7 @@ class MeshSilhouette {
   const CompactMesh& m_mesh;
   const float m_tolerance;
   const MeshAdjTris* m_adjacency = nullptr;
+  std::shared_ptr<const MeshSeams> m_seams;  // with the adjacency
   kr::list<int>* m_zeroCrossings = nullptr;
 };
 

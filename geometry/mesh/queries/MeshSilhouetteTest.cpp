@@ -72,6 +72,18 @@ TEST(MeshSilhouette, EdgesAndFlatTriangles) {
     count();
     EXPECT_EQ(flat.size(), c.numFlat) << c.name;
   }
+  // The same fold on a seam, where each triangle has vertices of its own.
+  CompactMesh mesh = test::makeSheet(2);
+  const int triangles[] = {0, 1, 2, 1, 0, 3};
+  mesh.copyTriangles(2, triangles);
+  for (int v = 0; v < 4; ++v) mesh.getNormals()[v] = {0, 0, cases[0].facing[v]};
+  const CompactMesh seam = test::makeSeams(mesh, [](int t) { return t; });
+  MeshAdjTris adjacency;
+  meshAdjTris(seam, adjacency);
+  MeshSilhouette silhouette(seam, 0.001f);
+  silhouette.setAdjacentTrianglesForDuplicateEdgeDetection(adjacency);
+  EXPECT_EQ(silhouette.computeOrtho({0, 0, 1})->getNumLineStrips(), 1);
+
   CompactMesh noNormals = test::makeSheet(2);
   noNormals.deleteNormals();
   EXPECT_EQ(MeshSilhouette(noNormals, 0).computeOrtho({0, 0, 1})->getNumVertices(), 0);

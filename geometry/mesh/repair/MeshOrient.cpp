@@ -1,8 +1,10 @@
 #include "geometry/mesh/repair/MeshOrient.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "krLinear/operations.h"
 
@@ -13,19 +15,25 @@ namespace {
 // returns false; sameWay: whether both pass the edge in the same direction. Triangles that name a
 // vertex twice pass theirs both ways, so they have no say.
 template <class Visit>
-bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacency, int t,
-                      const Visit& visit) {
+bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacency,
+                      const MeshSeams& seams, int t, const Visit& visit) {
   if (repeatsVertex(triangles[t])) return true;
   for (int i = 0; i < 3; ++i) {
     const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
     const int pivot = quietEnd(adjacency, a, b);
+    bool isOpen = true;
     for (int k = 0; k < adjacency.numTris(pivot); ++k) {
       const int other = adjacency.triIndices(pivot)[k];
       if (other == t) continue;
       const bool sameWay = findDirectedEdge(triangles[other], a, b) >= 0;
       if (!sameWay && findDirectedEdge(triangles[other], b, a) < 0) continue;
-      if (!repeatsVertex(triangles[other]) && !visit(other, sameWay)) return false;
+      if (repeatsVertex(triangles[other])) continue;
+      isOpen = false;
+      if (!visit(other, sameWay)) return false;
     }
+    if (!isOpen) continue;
+    const MeshSeams::Side beyond = seams.across(t, i);
+    if (beyond.triangle >= 0 && !visit(beyond.triangle, beyond.runsSameWay)) return false;
   }
   return true;
 }
@@ -38,8 +46,32 @@ void turn(CompactMesh& mesh, int triangle) {
   }
 }
 
-void tellTurned(CompactMesh& mesh) {
+// Whether a vertex's normal points against all triangles around, so that they look lit from within.
+bool isInsideOut(const CompactMesh& mesh, const MeshAdjTris& adjacency, int vertex) {
+  const krLinear::Vector normal = krLinear::VectorFlt(mesh.getNormals()[vertex]);
+  const int* tris = adjacency.triIndices(vertex);
+  return std::all_of(tris, tris + adjacency.numTris(vertex), [&](int t) {
+    const auto corner = [&](int i) {
+      return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint();
+    };
+    return cross(corner(1) - corner(0), corner(2) - corner(0)) * normal < 0;
+  });
+}
+
+// After triangles were turned: brings the normals of their corners to the same side, and tells it.
+void finishTurning(CompactMesh& mesh, const MeshAdjTris& adjacency, const Array<int>& turned) {
+  if (turned.size() == 0) return;
   MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
+  if (MeshNormal* const normals = mesh.getNormals()) {
+    for (const int t : turned) {
+      for (const int v : mesh.getTriangles()[t].vertices) {
+        if (isInsideOut(mesh, adjacency, v)) {
+          normals[v] = {-normals[v].x, -normals[v].y, -normals[v].z};
+        }
+      }
+    }
+    modification.normalsModified();
+  }
   modification.uvsValid();
   modification.stsValid();
   modification.coloursValid();
@@ -67,20 +99,22 @@ void MeshOrient::orient() {
   const int n = m_mesh->getNumTriangles();
   m_visited.resize(n);
   m_queue.resize(n);
-  bool reversed = false, good = true;
+  const MeshSeams seams(*m_mesh);
+  Array<int> turned;
+  bool good = true;
   for (int t = 0; t < n && good; ++t) {
-    if (m_visited.isBitSet(t) || search(t, reversed)) continue;
+    if (m_visited.isBitSet(t) || search(t, seams, turned)) continue;
     good = false;
     m_visited.clearBits();
-    search(m_conflict, reversed);  // marks what lies around it
+    search(m_conflict, seams, turned);  // marks what lies around it
   }
   m_oriented = good;
   m_orientable = m_orientable || good;
-  if (reversed) tellTurned(*m_mesh);
+  finishTurning(*m_mesh, *m_adjacency, turned);
 }
 
 // Breadth first over all triangles that are connected by edges.
-bool MeshOrient::search(int first, bool& reversed) {
+bool MeshOrient::search(int first, const MeshSeams& seams, Array<int>& turned) {
   m_visited.setBit(first);
   m_queue[0] = first;
   int numQueued = 1;
@@ -89,7 +123,7 @@ bool MeshOrient::search(int first, bool& reversed) {
     if (sameWay) {
       if (!isNew) return m_conflict = other, false;
       turn(*m_mesh, other);
-      reversed = true;
+      turned.append(other);
     }
     if (isNew) {
       m_visited.setBit(other);
@@ -98,16 +132,19 @@ bool MeshOrient::search(int first, bool& reversed) {
     return true;
   };
   for (int head = 0; head < numQueued; ++head) {
-    if (!forEachNeighbour(m_mesh->getTriangles(), *m_adjacency, m_queue[head], visit)) return false;
+    if (!forEachNeighbour(m_mesh->getTriangles(), *m_adjacency, seams, m_queue[head], visit)) {
+      return false;
+    }
   }
   return true;
 }
 
 bool meshOriented(const CompactMesh& mesh, const MeshAdjTris& adjacency) {
   const MeshTriangle* triangles = mesh.getTriangles();
+  const MeshSeams seams(mesh);
   const auto agrees = [](int, bool sameWay) { return !sameWay; };
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-    if (!forEachNeighbour(triangles, adjacency, t, agrees)) return false;
+    if (!forEachNeighbour(triangles, adjacency, seams, t, agrees)) return false;
   }
   return true;
 }
@@ -125,7 +162,8 @@ BitVector meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency) {
   std::vector<Side> sides(mesh.getNumTriangles());
   std::vector<int> piece;
   BitVector closed(mesh.getNumTriangles());
-  bool reversed = false;
+  const MeshSeams seams(mesh);
+  Array<int> turned;
   for (int first = 0; first < mesh.getNumTriangles(); ++first) {
     if (sides[first] != kUnseen) continue;
     sides[first] = kKept;
@@ -136,7 +174,7 @@ BitVector meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency) {
     for (std::size_t i = 0; i < piece.size(); ++i) {
       const int t = piece[i];
       int numNeighbours = 0;
-      forEachNeighbour(mesh.getTriangles(), adjacency, t, [&](int other, bool sameWay) {
+      forEachNeighbour(mesh.getTriangles(), adjacency, seams, t, [&](int other, bool sameWay) {
         ++numNeighbours;
         const Side side = (sides[t] == kTurned) != sameWay ? kTurned : kKept;
         if (sides[other] == kUnseen) piece.push_back(other), sides[other] = side;
@@ -151,10 +189,10 @@ BitVector meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency) {
     const Side wrong = volume < 0 ? kKept : kTurned;
     for (const int t : piece) {
       closed.setBit(t);
-      if (sides[t] == wrong) turn(mesh, t), reversed = true;
+      if (sides[t] == wrong) turn(mesh, t), turned.append(t);
     }
   }
-  if (reversed) tellTurned(mesh);
+  finishTurning(mesh, adjacency, turned);
   return closed;
 }
 

@@ -5,8 +5,11 @@
 
 namespace krGeom {
 
+class MeshSeams;
+
 // Whether neighbouring triangles are wound the same way, so that they pass their common edge in
-// opposite directions; and makes them so. The mesh and its adjacency are referred to.
+// opposite directions; and makes them so, also across seams. Normals that then point against all
+// triangles around them turn along. The mesh and its adjacency are referred to.
 class MeshOrient {
  public:
   MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency);
@@ -21,7 +24,7 @@ class MeshOrient {
   const BitVector& getAffectedTriangles() const { return m_visited; }
 
  private:
-  bool search(int first, bool& reversed);
+  bool search(int first, const MeshSeams& seams, Array<int>& turned);
 
   CompactMesh* m_mesh;
   const MeshAdjTris* m_adjacency;

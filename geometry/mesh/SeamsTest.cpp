@@ -1,0 +1,190 @@
+// A surface stays the same surface when its picture gets seams. So whatever is done to a mesh comes
+// out as it does without them, and shows no part of the picture where another one was.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshMerge.h"
+#include "geometry/mesh/editing/MeshSmooth.h"
+#include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/repair/MeshCompact.h"
+#include "geometry/mesh/repair/MeshOrient.h"
+#include "geometry/mesh/repair/MeshRepair.h"
+#include "geometry/topo/MeshHoleFill.h"
+#include "krUtil/Progress.h"
+
+namespace krGeom {
+namespace {
+
+void compact(CompactMesh& mesh) {
+  krUtil::Progress progress;
+  meshCompact(mesh, progress);
+}
+
+void repair(CompactMesh& mesh) {
+  MeshRepair repair(mesh);
+  repair.checkSelfIntersection(true);
+  bool isRepaired = false;
+  repair.repairAll(&isRepaired);
+  EXPECT_TRUE(isRepaired);
+}
+
+template <HoleQuality quality>
+void fillHoles(CompactMesh& mesh) {
+  SimpleMeshCache cache;
+  krUtil::Progress progress;
+  kr::list<int> all;
+  const auto boundaries = cache.getBoundaries(mesh);
+  for (int i = 0; i < boundaries->size(); ++i) all.append(i);
+  EXPECT_EQ(meshHoleFill(mesh, *cache.getAdjTris(mesh), *cache.getAdjVertices(mesh), *boundaries,
+                         all, quality, progress),
+            1);
+}
+
+template <bool isBilateral>
+void smooth(CompactMesh& mesh) {
+  SimpleMeshCache cache;
+  krUtil::Progress progress;
+  for (int pass = 0; pass < 2; ++pass) {
+    BitVector& selected = mesh.getSelectedVertices();
+    selected.resize(mesh.getNumVertices());
+    for (int v = 0; v < selected.size(); ++v) {
+      if (mesh.getVertices()[v].x > -0.5f) selected.setBit(v);
+    }
+    if (isBilateral)
+      meshSmoothBilateral(mesh, *cache.getAdjVertices(mesh), 0.3, progress);
+    else
+      meshSmoothLaplacian(mesh, *cache.getAdjVertices(mesh), progress);
+  }
+}
+
+// The first triangle stays as it is, so that the others have to follow it.
+void turnSomeAndOrient(CompactMesh& mesh) {
+  for (int t = 1; t < mesh.getNumTriangles(); ++t) {
+    MeshTriangle& corners = mesh.getTriangles()[t];
+    if (mesh.getVertices()[corners[0]].y > 0.1f) std::swap(corners[1], corners[2]);
+  }
+  SimpleMeshCache cache;
+  EXPECT_TRUE(meshMakeOriented(mesh, *cache.getAdjTris(mesh)));
+}
+
+void turnOutward(CompactMesh& mesh) {
+  fillHoles<kTriangulated>(mesh);
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    std::swap(mesh.getTriangles()[t][1], mesh.getTriangles()[t][2]);
+  }
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    MeshNormal& n = mesh.getNormals()[v];
+    n = {-n.x, -n.y, -n.z};
+  }
+  SimpleMeshCache cache;
+  EXPECT_EQ(meshTurnOutward(mesh, *cache.getAdjTris(mesh)).numSet(), mesh.getNumTriangles());
+}
+
+void merge(CompactMesh& mesh) {
+  krUtil::Progress progress;
+  CompactMesh merged;
+  MeshMerge(merged, {{{}, &mesh}, {{}, &mesh}}, 1e-4f).merge(progress);
+  EXPECT_EQ(merged.getNumVertices(), mesh.getNumVertices());
+  merged.resizeTriangleArray(mesh.getNumTriangles());
+  mesh = merged;
+}
+
+constexpr struct {
+  const char* name;
+  void (*edit)(CompactMesh&);
+  double tolerance;        // of area, volume and shading
+  bool keepsParts = true;  // a patch has corners in several parts of the picture
+} kOperations[] = {
+    {"compact", compact, 1e-6},
+    {"repair", repair, 1e-6},
+    {"fill holes", fillHoles<kTriangulated>, 1e-3, false},
+    {"fill holes smoothly", fillHoles<kFaired>, 0.03, false},
+    {"smooth", smooth<false>, 1e-6},
+    {"smooth bilaterally", smooth<true>, 1e-4},
+    {"orient", turnSomeAndOrient, 1e-6},
+    {"turn outward", turnOutward, 1e-3, false},
+    {"merge", merge, 1e-6},
+};
+
+struct Measures {
+  double area = 0, volume = 0, openLength = 0;
+  double litArea = 0;  // as the normals show it
+
+  explicit Measures(const CompactMesh& mesh) {
+    const auto at = [&](int v) { return mesh.getVertices()[v].asPoint().asVector(); };
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      const auto [a, b, c] = mesh.getTriangles()[t].vertices;
+      const krLinear::Vector normal = cross(at(b) - at(a), at(c) - at(a)) / 2;
+      area += normal.length();
+      for (const int v : {a, b, c})
+        litArea += normal * krLinear::VectorFlt(mesh.getNormals()[v]) / 3;
+      volume += cross(at(a), at(b)) * at(c) / 6;
+    }
+    SimpleMeshCache cache;
+    const CompactMesh surface = meshJoinPlaces(mesh, MeshPlaces(mesh));
+    const auto open = cache.getBoundaries(surface);
+    for (int i = 0; i < open->size(); ++i) {
+      int last = open->getEnd(i)[-1];
+      for (const int* v = open->getStart(i); v != open->getEnd(i); last = *v++) {
+        openLength += (at(*v) - at(last)).length();
+      }
+    }
+  }
+};
+
+// An uneven ball with an opening at the top.
+CompactMesh makeVase() {
+  CompactMesh mesh = test::makeSphere(3);
+  std::vector<MeshTriangle> triangles;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshTriangle& corners = mesh.getTriangles()[t];
+    if (mesh.getVertices()[corners[0]].z < 0.8f) triangles.push_back(corners);
+  }
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    MeshVertex& p = mesh.getVertices()[v];
+    const float size = 1 + 0.02f * std::sin(50 * p.x) * std::sin(40 * p.y);
+    p = {size * p.x, size * p.y, size * p.z};
+  }
+  return mesh;
+}
+
+int numSmeared(const CompactMesh& mesh) {
+  int smeared = 0;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const auto [a, b, c] = mesh.getTriangles()[t].vertices;
+    const auto partAt = [&](int v) { return mesh.getColours()[v].r; };
+    smeared += partAt(a) != partAt(b) || partAt(b) != partAt(c);
+  }
+  return smeared;
+}
+
+TEST(Seams, ChangeNoSurface) {
+  const CompactMesh vase = makeVase();
+  const auto sector = [&](int t) {  // three seams that end at the opening
+    const MeshVertex& p = vase.getVertices()[vase.getTriangles()[t][0]];
+    return int(std::atan2(p.y, p.x) / 2.1 + 2);
+  };
+  for (const auto& operation : kOperations) {
+    CompactMesh plain = vase;
+    operation.edit(plain);
+    const Measures expected(plain);
+    for (const bool isTorn : {false, true}) {  // each triangle for itself
+      SCOPED_TRACE(std::string(operation.name) + (isTorn ? ", torn" : ""));
+      CompactMesh mesh = test::makeSeams(vase, [&](int t) { return isTorn ? t : sector(t); });
+      operation.edit(mesh);
+      const Measures measures(mesh);
+      EXPECT_NEAR(measures.area, expected.area, operation.tolerance * expected.area);
+      EXPECT_NEAR(measures.volume, expected.volume, operation.tolerance * expected.area);
+      EXPECT_NEAR(measures.openLength, expected.openLength, 1e-4);
+      EXPECT_NEAR(measures.litArea, expected.litArea, operation.tolerance * expected.area);
+      EXPECT_TRUE(!operation.keepsParts || numSmeared(mesh) == 0);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace krGeom

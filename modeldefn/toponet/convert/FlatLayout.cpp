@@ -43,13 +43,38 @@ void moveBehind(ParamCurves& curves, int dir, double start, double period) {
 
 }  // namespace
 
-FlatLayout::FlatLayout(Face face) : surface(face.surface()) {
+FlatLayout::FlatLayout(Face face)
+    : surface(face.surface()), period(domainOf(*face.surface()).size()) {
   const bool isOpen = surface->formU == kOpen && surface->formV == kOpen;
-  const bool asItIs = isOpen || leadsAroundSurface(face.firstLoop());
+  const bool isBand = !isOpen && leadsAroundSurface(face.firstLoop());
   for (Loop loop : loopsOf(face))
-    loops.push_back(asItIs ? collectParamCurves(loop) : unrolledParamCurves(loop));
-  if (asItIs || loops.empty()) return;
-  for (int dir : {0, 1}) unroll(dir);
+    loops.push_back(isOpen || isBand ? collectParamCurves(loop) : unrolledParamCurves(loop));
+  if (isOpen || loops.empty()) return;
+  for (int dir : {0, 1}) isBand ? unrollBand(dir) : unroll(dir);
+  if (!isBand) period = domainOf(*surface).size();
+}
+
+// The loops of a band begin where their edges do. They go side by side, half a period apart at
+// most.
+void FlatLayout::unrollBand(int dir) {
+  const krLinear::Range2d domain = domainOf(*surface);
+  const double start = domain.min[dir], size = period[dir];
+  const auto fits = [&](const ParamCurves& curves) {
+    const krLinear::Range1d extent = extentOf(curves, dir);
+    return extent.isUnbounded() || (extent.min >= start - kOvershoot * size &&
+                                    extent.max <= domain.max[dir] + kOvershoot * size);
+  };
+  if (std::ranges::all_of(loops, fits)) return;
+  if (const auto s = kernelSurface(surface); !(dir ? nq_q_srf_clsd_v(s) : nq_q_srf_clsd_u(s)))
+    return;
+  moveBehind(loops[0], dir, start + size, size);
+  const double middle = extentOf(loops[0], dir).min - size / 2;
+  double end = start;
+  for (ParamCurves& curves : loops) {
+    if (&curves != &loops[0]) moveBehind(curves, dir, middle, size);
+    end = std::max(end, extentOf(curves, dir).max);
+  }
+  surface = repeated(surface, dir, int(std::ceil((end - start) / size - kOvershoot)));
 }
 
 void FlatLayout::unroll(int dir) {

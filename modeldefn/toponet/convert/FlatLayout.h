@@ -14,9 +14,11 @@ struct FlatLayout {
 
   SurfaceRef surface;
   std::vector<ParamCurves> loops;
+  krLinear::Point2 period;  // a step of this size leads once around the surface
 
  private:
   void unroll(int dir);
+  void unrollBand(int dir);
 };
 
 }  // namespace krModeling::CNetTopo

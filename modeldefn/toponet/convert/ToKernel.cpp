@@ -92,6 +92,7 @@ class FaceBuilder {
   std::unordered_map<const EdgeData*, nq_tedge*> m_firstUses;
   nq_face* m_face = nullptr;
   krLinear::Range2d m_domain;
+  Point2 m_period;
   double m_poleSize = 0;
 };
 
@@ -125,8 +126,8 @@ bool FaceBuilder::turnToOpenEnd(Sides& sides) const {
     const Side &before = sides[(i + sides.size() - 1) % sides.size()], &side = sides[i];
     if (!before.uv || !side.uv) return false;
     const krLinear::Vector2 gap = side.start - before.end;
-    const bool isRound = std::abs(gap.x) > (1 - kLongGap) * m_domain.size().x ||
-                         std::abs(gap.y) > (1 - kLongGap) * m_domain.size().y;
+    const bool isRound = std::abs(gap.x) > (1 - kLongGap) * m_period.x ||
+                         std::abs(gap.y) > (1 - kLongGap) * m_period.y;
     if (!isRound || isPole(before.end, side.start)) continue;
     std::ranges::rotate(sides, sides.begin() + i);
     return true;
@@ -182,7 +183,7 @@ void FaceBuilder::addBand(Sides& a, Sides* b) {
   Point2 farStart = b ? b->front().start : a.back().end, farEnd = b ? b->back().end : a[0].start;
   if (!b) {
     const krLinear::Vector2 round = a.back().end - a[0].start;
-    const int across = std::abs(round.x) / m_domain.size().x > 0.5;
+    const int across = std::abs(round.x) / m_period.x > 0.5;
     const bool towardsMax = round.orthogonalVector()[across] > 0;
     farStart[across] = farEnd[across] = towardsMax ? m_domain.max[across] : m_domain.min[across];
   }
@@ -207,6 +208,7 @@ nq_face* FaceBuilder::build(Face face) {
   }
   m_face = nq_bld_face(nullptr, nullptr, nullptr, surface, face.reversed(), 0, nullptr);
   m_domain = domainOf(*layout.surface);
+  m_period = layout.period;
   m_poleSize = poleSizeOn(*layout.surface);
 
   std::vector<Sides> closed, open;

@@ -88,9 +88,12 @@ TEST(BoundarySurfaces, ATubeIsNotPinchedWhereverItsVerticesLie) {
   for (double angle : {0.0, 1e-4, 1.0, kPi / 2, kPi, 5.0}) {
     SCOPED_TRACE(angle);
     Topology t;
-    const Edge bottom = addCircle(t, {}, 1), top = addCircle(t, {3, 0, 2}, 1);
+    const Edge bottom = addCircle(t, {}, 1), top = addCircle(t, {}, 1);
     t.setPosition(top.v1(), {3 + std::cos(angle), std::sin(angle), 2});
-    setCurveProjectVertices(t, top, top.curve(), false);
+    setCurveWithEndPoints(
+        t, top,
+        transformedCopy(top.curve(), krLinear::AffineMatrix().translate(3, 0, 2).rotateZ(angle)),
+        false);
     const Face wall = t.allocFace(nullptr);
     t.allocLoop(wall, bottom, false);
     t.allocLoop(wall, top, true);

@@ -1,5 +1,5 @@
 #include "modeldefn/toponet/TestSolids.h"
-#include "modeldefn/toponet/build/OffsetFace.h"
+#include "modeldefn/toponet/build/Extrude.h"
 #include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/primitives/PolyhedralShapes.h"
@@ -119,7 +119,8 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
   const Face plate =
       bentWalls->allocLoop(bentWalls->allocFace(nullptr), sides, {false, false}).face();
   makePolygonFace(*bentWalls, krLinear::Normal::zAxis, plate);
-  OffsetFace(*bentWalls, tolerances())(plate, -4);
+  Expansion all(kr::set<Entity>{plate});
+  extrude(*bentWalls, all, {0, 0, -4}, tolerances());
   const struct {
     const char* name;
     kr::Reference<Topology> topology;

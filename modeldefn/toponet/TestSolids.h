@@ -38,6 +38,24 @@ inline Edge addCurve(Topology& t, const SplineRef& curve, bool reversed = false)
   return edge;
 }
 
+// Straight in (u, v), through the points at these shares of the domain.
+inline void addLoopOnSurface(Topology& t, Face face, const std::vector<krLinear::Point2>& shares) {
+  const krLinear::Range2d domain = domainOf(*face.surface());
+  std::vector<krLinear::Point2> uvs;
+  std::vector<Point> corners;
+  for (const auto& [u, v] : shares) {
+    uvs.emplace_back(std::lerp(domain.min.x, domain.max.x, u),
+                     std::lerp(domain.min.y, domain.max.y, v));
+    corners.push_back(pointAt(*face.surface(), uvs.back()));
+  }
+  size_t i = 0;
+  for (Coedge coedge : coedgesOf(addLoop(t, face, addVertices(t, corners)))) {
+    t.setParamCurve(coedge, paramLine(uvs[i], uvs[(i + 1) % uvs.size()]));
+    setCurveFromParamCurve(tolerances(), t, coedge);
+    ++i;
+  }
+}
+
 inline Vertex vertexAt(const Topology& t, const Point& point) {
   Vertex vertex = t.firstVertex();
   while (vertex && !tolerances().isG0(vertex.position(), point)) vertex = t.next(vertex);

@@ -240,24 +240,6 @@ TEST(OffsetFace, ACurvedFaceBecomesAShell) {
   EXPECT_TRUE(enclosesSolid(t, 2.5 * kPi + 2.5 * kPi + 2, 1.25 * kPi));
 }
 
-// Straight in (u, v), through the points at these shares of the domain.
-void addLoopOnSurface(Topology& t, Face face, const std::vector<krLinear::Point2>& shares) {
-  const krLinear::Range2d domain = domainOf(*face.surface());
-  std::vector<krLinear::Point2> uvs;
-  std::vector<Point> corners;
-  for (const auto& [u, v] : shares) {
-    uvs.emplace_back(std::lerp(domain.min.x, domain.max.x, u),
-                     std::lerp(domain.min.y, domain.max.y, v));
-    corners.push_back(pointAt(*face.surface(), uvs.back()));
-  }
-  size_t i = 0;
-  for (Coedge coedge : coedgesOf(addLoop(t, face, addVertices(t, corners)))) {
-    t.setParamCurve(coedge, paramLine(uvs[i], uvs[(i + 1) % uvs.size()]));
-    setCurveFromParamCurve(tolerances(), t, coedge);
-    ++i;
-  }
-}
-
 TEST(OffsetFace, ACurvedFaceKeepsItsHole) {
   Topology t;
   Expansion arc(kr::set<Entity>{addCurve(t, circle(Point::origin, 2, kPi / 2))});

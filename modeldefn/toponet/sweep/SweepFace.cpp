@@ -2,7 +2,7 @@
 // All curves and surfaces are computed before the first edit.
 #include "modeldefn/toponet/sweep/SweepFace.h"
 
-#include "krLinear/Line.h"
+#include "krLinear/operations.h"
 #include "modeldefn/toponet/curves/EdgeChain.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
@@ -11,6 +11,7 @@
 #include "modeldefn/toponet/cut/SplitFace.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
 #include "modeldefn/toponet/surfaces/PlanarCaps.h"
+#include "modeldefn/toponet/surfaces/PullBack.h"
 #include "modeldefn/toponet/sweep/Rails.h"
 #include "nq/nq_surface.h"
 #include "nq/nq_topo.h"
@@ -20,7 +21,7 @@ namespace {
 
 using KernelCurve = krNQ::NQSharedHandle<nq_spline>;
 using Rails = kr::vector<kr::Reference<Monorail>>;
-using krLinear::Point;
+using krLinear::AffineMatrix, krLinear::Point, krLinear::Vector;
 
 KernelCurve shared(const SplineRef& curve) { return kernelSpline(curve).release(); }
 
@@ -92,6 +93,33 @@ SweptSides sweepHole(const kr::vector<SplineRef>& sides, const SplineRef& rail) 
   SweptSides swept = sweepSides(rib, rail);
   if (!swept.isEmpty()) swept.erase(swept.begin());
   return swept;
+}
+
+// Of what stands at the start of the rail to its end.
+AffineMatrix motionAlong(const SplineRef& rail) {
+  const Point start = pointAt(*rail, domainOf(*rail).min), aside = start + Vector::xAxis;
+  const SweptSides swept =
+      sweepSides({bezierCurve({start, aside}), bezierCurve({aside, aside + Vector::yAxis})}, rail);
+  AffineMatrix motion;
+  if (swept.isEmpty()) return motion;
+  Point corners[3];
+  krNQ::evaluateEndPoints(*swept[0].farSide, corners[0], corners[1]);
+  krNQ::evaluateEndPoints(*swept[1].farSide, corners[1], corners[2]);
+  const Vector x = corners[1] - corners[0], y = corners[2] - corners[1];
+  motion.setFrame(corners[0], x, y, cross(x, y));
+  return motion.translate(-start.asVector());
+}
+
+// Along one rail a curved face ends in itself, moved.
+void setCap(const Tolerances& tolerances, Topology& topology, Face cap, Face face,
+            const kr::vector<SplineRef>& rails) {
+  if (krLinear::Plane plane;
+      rails.size() == 1 && !isFaceBoundaryPlanar(tolerances, cap, plane) &&
+      setSurfaceAndPullBack(topology, tolerances, cap,
+                            transformedSurface(face, motionAlong(rails[0])), kModReplaced))
+    topology.setFaceOrientation(cap, face.reversed());
+  else
+    setCapSurface(tolerances, topology, cap);
 }
 
 // The curve runs the way of the link; a reversed link gets an edge and a curve that run back.
@@ -234,7 +262,7 @@ void SweepFace::sweep(int index, double t) {
     farLoops.append(buildWalls(m_topology, loops[i], swept[i], {}, {}));
   const Face cap = m_topology.allocFace(nullptr);
   for (const kr::vector<EdgeLink>& loop : farLoops) addLoop(m_topology, cap, loop);
-  setCapSurface(m_tolerances, m_topology, cap);
+  setCap(m_tolerances, m_topology, cap, outline.face(), paths);
 }
 
 }  // namespace krModeling::CNetTopo

@@ -1,4 +1,5 @@
 #include "modeldefn/toponet/TestSolids.h"
+#include "modeldefn/toponet/build/Extrude.h"
 #include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
@@ -153,6 +154,32 @@ TEST(SweepFace, KeepsTheProfileThroughBendsAndCorners) {
     EXPECT_TRUE(isAbout(measure(t, 1e-3).volume, c.volume)) << measure(t, 1e-3).volume;
     EXPECT_EQ(measure(t, 1e-3).openEdges, 0);
   }
+}
+
+TEST(SweepFace, ACurvedFaceEndsInItself) {
+  Topology sheet;
+  Expansion arc(kr::set<Entity>{addCurve(sheet, circle({}, 2, 2))});
+  extrude(sheet, arc, {0, 0, 3}, tolerances());
+  double volumes[2];
+  for (bool swept : {false, true}) {
+    Topology t;
+    const Face face = t.allocFace(sheet.firstFace().surface());
+    addLoopOnSurface(t, face, {{0.1, 0.1}, {0.9, 0.1}, {0.9, 0.6}, {0.5, 0.9}, {0.1, 0.6}});
+    const Vector way(4, 4, 0);
+    if (swept) {
+      const Vertex foot = t.firstVertex();
+      addLine(t, foot, t.allocVertex(foot.position() + way));
+      SweepFace(tolerances(), t, face).sweep(0, 1);
+    } else {
+      Expansion all(kr::set<Entity>{face});
+      extrude(t, all, way, tolerances());
+    }
+    orientOutwards(t);
+    EXPECT_TRUE(fitsTogether(t, 2e-3));
+    EXPECT_EQ(measure(t).openEdges, 0);
+    volumes[swept] = measure(t).volume;
+  }
+  EXPECT_TRUE(isAbout(volumes[1], volumes[0])) << volumes[1] << " for " << volumes[0];
 }
 
 // The unit square, with walls on its first side that reach to these heights.

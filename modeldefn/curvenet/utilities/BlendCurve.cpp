@@ -228,9 +228,10 @@ bool solve(const Blend_Geom_Curve& settings, Chain chain, nq_spline* spline, F a
 }
 
 // The fairest curve may meet a direction by coming almost to a stop, and run on as if nothing had
-// been asked, or by a start backwards. Such points get the way on at the speed of the chords.
+// been asked, by a start backwards, or by a wide loop. Such points get the way on at the speed of
+// the chords.
 bool solveTangents(const Blend_Geom_Curve& settings, Chain chain, nq_spline* spline) {
-  constexpr double kLeastSpeed = 0.1;  // within 6 degrees of straight across
+  constexpr double kLeastSpeed = 0.1, kMostSpeed = 4;  // of the chords'; arcs need no more than 2
   std::vector<bool> hasSpeed(chain.size());
   for (bool changed = true; changed;) {
     const bool solved =
@@ -245,8 +246,9 @@ bool solveTangents(const Blend_Geom_Curve& settings, Chain chain, nq_spline* spl
     for (size_t k = 0; k < chain.size(); ++k) {
       const Vec way = wayOn(chain[k]);
       if (hasSpeed[k] || way == Vec::zero) continue;
-      const double speed = surfalign::evaluate(spline, chain[k].param).derivative * way;
-      hasSpeed[k] = speed < kLeastSpeed * chordSpeedAt(chain[k]);
+      const double speed =
+          surfalign::evaluate(spline, chain[k].param).derivative * way / chordSpeedAt(chain[k]);
+      hasSpeed[k] = speed < kLeastSpeed || speed > kMostSpeed;
       changed = changed || hasSpeed[k];
     }
   }

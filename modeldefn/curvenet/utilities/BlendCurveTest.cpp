@@ -56,29 +56,32 @@ TEST(BlendCurve, ADirectionAcrossTheChordBendsTheCurve) {
 }
 
 // At any size, though the weights of the fairness favour loops where the points are near.
-TEST(BlendCurve, LeadsOnFromTheEndsOfItsCurves) {
+TEST(BlendCurve, LeadsOnFromTheEndsOfItsCurvesWithoutALoop) {
   for (double size : {0.01, 1.0, 100.0})
-    for (int order : {1, 2, 3}) {
-      SCOPED_TRACE(testing::Message() << size << " " << order);
-      const Vector out[] = {{0.6, 0.8, 0}, {0.8, 0.6, 0}};
-      Blend_Geom_Curve blend;
-      place(blend, {{0, 0, 0}, {size, 0, 0}});
-      const OwnedSpline lines[] = {
-          curveLike([&](double t) { return size * (t - 1) * out[0]; }, 1, 1),
-          curveLike([&](double t) { return size * (Vector(1, 0, 0) + t * out[1]); }, 1, 1)};
-      for (int i : {0, 1}) {
-        BlendPoint& end = blend.points[i];
-        end.kind = BlendPoint::kAttached;
-        end.order = order;
-        end.curve = lines[i];
-        end.curveParam = 1 - i;
+    for (int order : {1, 2, 3})
+      for (const auto& [first, last] : {std::pair(0.9, 0.6), {1.3, -1.2}, {2.4, 0.7}, {2.9, 2.8}}) {
+        SCOPED_TRACE(testing::Message() << size << " " << order << " " << first);
+        const Vector out[] = {{std::cos(first), std::sin(first), 0},
+                              {std::cos(last), std::sin(last), 0}};
+        const OwnedSpline lines[] = {
+            curveLike([&](double t) { return size * (t - 1) * out[0]; }, 1, 1),
+            curveLike([&](double t) { return size * (Vector(1, 0, 0) + t * out[1]); }, 1, 1)};
+        Blend_Geom_Curve blend;
+        place(blend, {{0, 0, 0}, {size, 0, 0}});
+        for (int i : {0, 1}) {
+          BlendPoint& end = blend.points[i];
+          end.kind = BlendPoint::kAttached;
+          end.order = order;
+          end.curve = lines[i];
+          end.curveParam = 1 - i;
+        }
+        const OwnedSpline curve(blend.calculate());
+        ASSERT_TRUE(curve);
+        EXPECT_LT(nq_len_bs(curve, 0, nullptr), 3 * size);
+        const double ends[] = {*curve->first->kn, *curve->end->kn};
+        for (int i : {0, 1})
+          EXPECT_LT(distance(surfalign::unit(evaluate(curve, ends[i]).derivative), out[i]), 1e-6);
       }
-      const OwnedSpline curve(blend.calculate());
-      ASSERT_TRUE(curve);
-      const double ends[] = {*curve->first->kn, *curve->end->kn};
-      for (int i : {0, 1})
-        EXPECT_LT(distance(surfalign::unit(evaluate(curve, ends[i]).derivative), out[i]), 1e-6);
-    }
 }
 
 TEST(BlendCurve, KnotsFollowPointsAndSettings) {

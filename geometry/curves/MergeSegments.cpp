@@ -44,6 +44,13 @@ class Merger {
     return chain;
   }
 
+  // Chains that come back to their start do so by a rounding only.
+  bool isRing(const std::deque<int>& chain, const Veto* veto) const {
+    const int first = chain.front(), last = chain.back();
+    return chain.size() > 3 && distance(m_points[first], m_points[last]) <= m_tol &&
+           (!veto || veto->allowMerge(id(first), id(last)));
+  }
+
   PointFlt point(int endpoint) const { return m_points[endpoint]; }
   int id(int endpoint) const {
     const Segment& segment = m_segments[endpoint / 2];
@@ -68,7 +75,8 @@ class Merger {
         continue;
       }
       const float d2 = distance2(p, m_points[e]);
-      if (!(d2 < best2)) continue;
+      // What lies nearer to the neighbour goes on from there, if the last segment is a short one.
+      if (!(d2 < best2) || d2 > distance2(q, m_points[e])) continue;
       best2 = d2;
       best = e;
     }
@@ -107,6 +115,7 @@ void merge(kr::vector<kr::Reference<Polyline>>& out, const std::deque<Segment>& 
     for (int k = 0; k < vertices.size(); ++k) {
       vertices[k] = {krLinear::Point(merger.point(chain[k])), double(k)};
     }
+    if (merger.isRing(chain, veto)) vertices.back().point = vertices[0].point;
     out.append(new Polyline(vertices.size(), vertices.data()));
     take(merger, chain);
   }

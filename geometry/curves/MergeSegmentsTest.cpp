@@ -54,6 +54,10 @@ TEST(MergeSegments, SmallSets) {
        {{3, 5, 1, 2}}},
       {"repeated", {make(0, 0, 1, 0, 1, 2), make(1, 0, 0, 0, 3, 4)}, 0.1f, {{1, 2}}},
       {"apart", {make(0, 0, 1, 0, 1, 2), make(1.2f, 0, 2, 0, 3, 4)}, 0.1f, {{1, 2}, {3, 4}}},
+      {"after a short one",
+       {make(1.02f, 0, 1, 0, 1, 2), make(0, 0, 1, 0, 3, 4)},
+       0.1f,
+       {{1, 2, 3}}},
       {"wide tolerance", {make(0, 0, 50, 0, 1, 2), make(58, 0, 99, 0, 3, 4)}, 10, {{1, 2, 4}}},
   };
   for (const auto& c : cases) EXPECT_EQ(mergeIds(c.segments, c.tol), c.expected) << c.name;
@@ -73,6 +77,19 @@ TEST(MergeSegments, ShuffledCurve) {
   ASSERT_EQ(polylines.size(), 1);
   EXPECT_EQ(polylines[0]->getNumVertices(), 1001);
   EXPECT_EQ(polylines[0]->getLength(), 1000);
+}
+
+TEST(MergeSegments, RingsAreClosed) {
+  constexpr float kOff = 1e-5f;
+  const std::deque<Segment> ring = {make(0, 0, 1, 0), make(1, 0, 1, 1), make(1, 1, 0, 1),
+                                    make(0, 1, kOff, 0)};
+  for (const float tol : {1e-3f, 1e-6f}) {
+    kr::vector<kr::Reference<Polyline>> polylines;
+    MergeSegments()(polylines, ring, tol);
+    ASSERT_EQ(polylines.size(), 1);
+    EXPECT_EQ(polylines[0]->getNumVertices(), 5);
+    EXPECT_EQ(polylines[0]->getClosed(), tol > kOff);
+  }
 }
 
 }  // namespace

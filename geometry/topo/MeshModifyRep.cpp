@@ -145,33 +145,43 @@ ArrayMap<TopoMeshVertex, int> MeshModifyRep::writeVertices(Remap& moved) {
   return indexOf;
 }
 
-// Gives the new vertices, in every channel but that of their places, what the vertices have between
-// which they were made. The old ones still stand at their old numbers, also those that are to go.
-void MeshModifyRep::blend(const ArrayMap<TopoMeshVertex, int>& indexOf) {
+// Vertices that were made take what those have between which they were made, which can be such
+// vertices themselves.
+Array<float> MeshModifyRep::valuesOf(const MeshAttributes& channel) const {
+  const int size = channel.getNumComponents();
   const Array<TopoMeshVertexOrigin>& origins = m_topoMesh.vertexOrigins();
+  const int numVertices =
+      std::max(m_vertices.size(), origins.size() ? (origins.end() - 1)->vertex + 1 : 0);
+  Array<float> all(numVertices * size);
+  const auto valuesAt = [&](int vertex) { return all.data() + long(vertex) * size; };
+  for (int k = 0; k < m_vertices.size(); ++k) {
+    std::copy_n(channel.asFloat() + long(m_vertices[k]) * size, size, valuesAt(k));
+  }
+  for (const TopoMeshVertexOrigin& origin : origins) {
+    float* values = valuesAt(origin.vertex);
+    for (int part = 0; part < 3; ++part) {
+      const float weight = origin.weights[part];
+      for (int c = 0; weight > 0 && c < size; ++c) {
+        values[c] += weight * valuesAt(origin.from[part])[c];
+      }
+    }
+    if (channel.getName() == PointMesh::NormalsName) normalize(values);
+  }
+  return all;
+}
+
+// Gives the new vertices their values in every channel but that of their places. The old ones still
+// stand at their old numbers, also those that are to go.
+void MeshModifyRep::blend(const ArrayMap<TopoMeshVertex, int>& indexOf) {
   for (int i = 1; MeshAttributes* channel = m_targetMesh.getAttributes(i); ++i) {
     const int size = channel->getNumComponents();
-    const auto valuesAt = [&](int index) { return channel->asFloat() + long(index) * size; };
-    Array<float> made(origins.size() * size);  // a vertex can lie among others that were made
-    const auto valuesOf = [&](int vertex) -> const float* {
-      if (vertex < m_vertices.size()) return valuesAt(m_vertices[vertex]);
-      const auto* origin =
-          std::ranges::lower_bound(origins, vertex, {}, &TopoMeshVertexOrigin::vertex);
-      const bool isMade = origin != origins.end() && origin->vertex == vertex;
-      return isMade ? made.data() + (origin - origins.begin()) * size : nullptr;
-    };
-    for (int k = 0; k < origins.size(); ++k) {
-      const TopoMeshVertexOrigin& origin = origins[k];
-      float* values = made.data() + long(k) * size;
-      for (int part = 0; part < 3; ++part) {
-        const float weight = origin.weights[part];
-        const float* from = weight > 0 ? valuesOf(origin.from[part]) : nullptr;
-        for (int c = 0; from && c < size; ++c) values[c] += weight * from[c];
-      }
-      if (channel->getName() == PointMesh::NormalsName) normalize(values);
+    const Array<float> values = valuesOf(*channel);
+    for (const TopoMeshVertexOrigin& origin : m_topoMesh.vertexOrigins()) {
       const TopoMeshVertex vertex(&m_topoMesh, origin.vertex);
       const int index = oldIndex(vertex) < 0 ? indexOf.get(vertex) : -1;
-      if (index >= 0) std::copy_n(values, size, valuesAt(index));
+      if (index < 0) continue;
+      std::copy_n(values.data() + long(origin.vertex) * size, size,
+                  channel->asFloat() + long(index) * size);
     }
     channel->invalidateRange();
   }

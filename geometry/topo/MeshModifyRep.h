@@ -23,6 +23,9 @@ class MeshModifyRep : public MeshConvertRep {
   // removeVertex() for one that was deleted and made again.
   void replaceVertex(TopoMeshVertex vertex, TopoMeshVertex by);
 
+  // What each vertex of the TopoMesh has in a channel of the mesh, by its index.
+  Array<float> valuesOf(const MeshAttributes& channel) const;
+
   // To be called once. What was not selected comes first, in its order, then the faces and the
   // vertices of the TopoMesh in theirs, except that vertices which other triangles use keep their
   // place. Larger faces are split. Old vertices keep all their channels and lines. New ones

@@ -259,8 +259,15 @@ bool areJoined(TopoMeshVertex a, TopoMeshVertex b) {
   return a != b && (TopoMesh::findEdge(a, b) || TopoMesh::findEdge(b, a));
 }
 
-// Whether joining two boundary edges, which run against each other, would give two triangles the
-// same edge in the same direction or the same corners.
+}  // namespace
+
+TopoMeshVertex splitBoundaryEdge(TopoMesh& mesh, TopoMeshEdge e, const Point& p) {
+  const TopoMeshVertex opposite = e.prev().firstVertex();
+  const TopoMeshVertex v = mesh.subdivideEdge(e, p);
+  mesh.subdivideFace(e.face(), v, opposite);
+  return v;
+}
+
 bool wouldOverlap(TopoMeshEdge a, TopoMeshEdge b) {
   const auto merged = [&](TopoMeshVertex v) {
     return v == b.secondVertex() ? a.firstVertex() : v == b.firstVertex() ? a.secondVertex() : v;
@@ -280,15 +287,6 @@ bool wouldOverlap(TopoMeshEdge a, TopoMeshEdge b) {
     }
   }
   return false;
-}
-
-}  // namespace
-
-TopoMeshVertex splitBoundaryEdge(TopoMesh& mesh, TopoMeshEdge e, const Point& p) {
-  const TopoMeshVertex opposite = e.prev().firstVertex();
-  const TopoMeshVertex v = mesh.subdivideEdge(e, p);
-  mesh.subdivideFace(e.face(), v, opposite);
-  return v;
 }
 
 void MeshStitchSeam::stitch(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0,

@@ -45,4 +45,8 @@ class MeshStitchSeam : public krRTB::SignalArg<TopoMeshVertex> {
 // Cuts the edge in two at a new vertex, and the triangle beside it too. The edge keeps its start.
 TopoMeshVertex splitBoundaryEdge(TopoMesh& mesh, TopoMeshEdge e, const krLinear::Point& p);
 
+// Whether joining two boundary edges, which run against each other, would give two triangles the
+// same edge in the same direction or the same corners.
+bool wouldOverlap(TopoMeshEdge a, TopoMeshEdge b);
+
 }  // namespace krGeom

@@ -11,9 +11,9 @@
 #include "geometry/space/TouchingBoxes.h"
 #include "krLinear/operations.h"
 
-// Every two edges within the tolerance are compared, and the stretch that they have in common is
-// linked to those before and behind. So the cost depends on the edges that lie close together, not
-// on their length.
+// Every two edges within the tolerance are compared. Of the stretches that they have in common the
+// best ones take their parts of both edges first. So the cost depends on the edges that lie close
+// together, not on their length.
 
 namespace krGeom {
 namespace {
@@ -23,7 +23,7 @@ using krLinear::Vector;
 
 struct Edge {
   int boundary, k;
-  int next, previous;
+  int next;
   Point start, end;
   double length;
   double offset;  // of its start from the boundary's first vertex
@@ -36,17 +36,15 @@ class BoundaryEdges {
  public:
   BoundaryEdges(const CompactMesh& mesh, const MeshBoundaries& boundaries,
                 const Array<int>& selected)
-      : m_firsts(boundaries.size()), m_lengths(boundaries.size()) {
+      : m_lengths(boundaries.size()) {
     const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
     for (const int b : selected) {
       const int n = boundaries.getLength(b), first = int(m_edges.size());
       const int* loop = boundaries.getStart(b);
-      m_firsts[b] = first;
       for (int k = 0; k < n; ++k) {
         const Point start = at(loop[k]), end = at(loop[(k + 1) % n]);
         const double length = distance(start, end);
-        m_edges.push_back(
-            {b, k, first + (k + 1) % n, first + (k + n - 1) % n, start, end, length, m_lengths[b]});
+        m_edges.push_back({b, k, first + (k + 1) % n, start, end, length, m_lengths[b]});
         m_lengths[b] += length;
       }
     }
@@ -54,25 +52,6 @@ class BoundaryEdges {
 
   int size() const { return int(m_edges.size()); }
   const Edge& operator[](int e) const { return m_edges[e]; }
-  const Edge& operator[](const BoundaryPlace& place) const {
-    return m_edges[m_firsts[place.boundary] + place.k];
-  }
-  double lengthOf(int boundary) const { return m_lengths[boundary]; }
-  double offsetOf(const BoundaryPlace& place) const {
-    return (*this)[place].offset + place.t * (*this)[place].length;
-  }
-  double wayFrom(const BoundaryPlace& start, const BoundaryPlace& end) const {  // forward
-    const double way = offsetOf(end) - offsetOf(start);
-    return way < 0 ? way + m_lengths[start.boundary] : way;
-  }
-  // Whether the boundary has a corner at the start of an edge. The angle lies between a right one
-  // and the steps of a rough circle.
-  bool hasCorner(const Edge& edge) const {
-    constexpr double kLeastCosine = 0.7;
-    const Edge& last = m_edges[edge.previous];
-    return !((edge.end - edge.start) * (last.end - last.start) >
-             kLeastCosine * edge.length * last.length);
-  }
   // How far it is forward from a place to another one of the same boundary; backward when that is
   // shorter, and then negative.
   double wayBetween(int e, double t, int f, double s) const {
@@ -82,7 +61,6 @@ class BoundaryEdges {
 
  private:
   std::vector<Edge> m_edges;
-  std::vector<int> m_firsts;      // of each boundary
   std::vector<double> m_lengths;  // of the boundaries
 };
 
@@ -113,6 +91,9 @@ Vector axisOf(const Edge& a, const Edge& b) {
 // farther apart than the tolerance. False where they don't.
 bool findCommonStretch(const Edge& a, const Edge& b, double tolerance, Stretch& out) {
   constexpr double kLeastCosine = 0.5;  // edges that are steeper to each other only meet at corners
+  // Edges that part faster until they are too far apart are the sides of a sharp tip, which would
+  // be folded together.
+  constexpr double kLargestSlope = 0.1;
   const double cosine = (a.end - a.start) * (b.end - b.start) / (a.length * b.length);
   if (!(std::abs(cosine) >= kLeastCosine)) return false;
   const Vector along = axisOf(a, b);
@@ -133,9 +114,11 @@ bool findCommonStretch(const Edge& a, const Edge& b, double tolerance, Stretch& 
   if (q2 * (high - low) * (high - low) > 1e-12 * tolerance * tolerance) {
     const double root2 = pq * pq - q2 * rest;
     if (!(root2 >= 0)) return false;
-    const double root = std::sqrt(root2), begin = low;
-    low = std::max(low, begin + (-pq - root) / q2);
-    high = std::min(high, begin + (-pq + root) / q2);
+    const double root = std::sqrt(root2), first = low + (-pq - root) / q2;
+    const double last = low + (-pq + root) / q2;
+    if ((first > low || last < high) && q2 > kLargestSlope * kLargestSlope) return false;
+    low = std::max(low, first);
+    high = std::min(high, last);
     if (!(high - low > least)) return false;
   } else if (!(rest <= 0)) {
     return false;
@@ -233,219 +216,23 @@ class PieceTurner {
   std::vector<int> m_sizes;
 };
 
-// Stretches that follow each other along both boundaries.
-using Run = std::vector<Stretch>;
-
-void turn(Run& run) {
-  std::ranges::reverse(run);
-  for (Stretch& stretch : run) stretch = stretch.seenFromOther();
-}
-
 // Parts of an edge that are taken, each from where to where.
 using Claims = std::set<std::pair<double, double>>;
 
-// How far two boundaries run beside each other, and how far apart.
-struct Contact {
-  double length = 0, gap = 0;
-
-  void add(double stretchLength, double stretchGap) {
-    length += stretchLength;
-    gap = std::max(gap, stretchGap);
-  }
-  // With a larger factor short sides stay open; with a smaller one corners count.
-  bool isSeam() const { return length > 2 * gap; }
-  double misfit() const { return gap * gap / length; }
-};
-
-// Stretches and seams belong together when they are little farther apart than the gap is wide: by
-// less, corners that miss each other leave slits; by more, narrow pieces lose their ends. The gap
-// can be nothing, and so a part of the length comes to that.
-constexpr double kReach = 3, kRounding = 1e-3;
-
-// Seams that follow each other along a boundary must end at one place, or the slit between them
-// would stay open for good. So ends with little between them are joined: at a corner of the
-// boundary if there is one, else at a vertex, beside which another would only make slivers, else
-// where one of them is.
-class EndJoiner {
- public:
-  EndJoiner(const BoundaryEdges& edges, double reach) : m_edges(edges), m_reach(reach) {}
-
-  void join(std::vector<BoundarySeam>& seams) {
-    std::vector<BoundarySeam*> longSeams;  // they go around if their ends meet
-    for (BoundarySeam& seam : seams) {
-      if (seam.isRing) continue;
-      if (seam.isAround ||
-          m_edges.wayFrom(seam.from, seam.to) > m_edges.lengthOf(seam.from.boundary) / 2) {
-        longSeams.push_back(&seam);
-      }
-      // Where a gap grows wider than the tolerance just behind a vertex, an edge without length
-      // would be left.
-      for (auto* place : {&seam.from, &seam.to, &seam.otherFrom, &seam.otherTo}) {
-        goToVertex(*place, m_reach / 10);
-      }
-      // What two pieces have in common that only meet at their corners, not the end of a strip.
-      const bool isShort = !seam.isAround && m_edges.wayFrom(seam.from, seam.to) <= m_reach &&
-                           !isWholeSide(seam.from, seam.to) &&
-                           !isWholeSide(seam.otherTo, seam.otherFrom);
-      const End from{&seam.from, &seam.otherFrom}, to{&seam.to, &seam.otherTo};
-      m_parts.push_back(partOf(from, to, isShort));
-      m_parts.push_back(partOf(to.seenFromOther(), from.seenFromOther(), isShort));
-    }
-    findGaps();
-    for (const Gap& gap : m_gaps) moveEnds(*gap.from.place, *gap.to.place, gap.length);
-    // To and fro, as a corner can be at either end of several gaps.
-    const auto close = [&](const Gap& gap) { this->close(gap); };
-    std::ranges::for_each(m_gaps, close);
-    std::for_each(m_gaps.rbegin(), m_gaps.rend(), close);
-    for (BoundarySeam* seam : longSeams) {
-      seam->isRing = seam->from == seam->to && seam->otherFrom == seam->otherTo;
-    }
-    // What has shrunk to a point on one side must not be taken for a whole boundary.
-    std::erase_if(seams, [](const BoundarySeam& seam) {
-      const bool isPoint = seam.from == seam.to || seam.otherFrom == seam.otherTo;
-      return isPoint && !seam.isRing && !seam.isAround;
-    });
-  }
-
- private:
-  struct End {  // of a seam
-    BoundaryPlace *place, *other;
-
-    End seenFromOther() const { return {other, place}; }
+// The largest part between two places of an edge that no claim takes. Claims hardly overlap.
+std::pair<double, double> findFree(const Claims& claims, double from, double to) {
+  std::pair<double, double> free{from, from};
+  const auto offer = [&](double begin, double end) {
+    if (end - begin > free.second - free.first) free = {begin, end};
   };
-  struct Part {  // of a boundary, on one side of a seam
-    End start, end;
-    double offset, length;
-    bool isShort;
-  };
-  struct Gap {
-    End from, to;
-    double length;
-  };
-
-  static BoundaryPlace startOf(const Edge& edge) { return {edge.boundary, edge.k, 0}; }
-  Part partOf(const End& start, const End& end, bool isShort) const {
-    return {start, end, m_edges.offsetOf(*start.place), m_edges.wayFrom(*start.place, *end.place),
-            isShort};
+  auto claim = claims.upper_bound({from, HUGE_VAL});
+  if (claim != claims.begin()) --claim;
+  for (; claim != claims.end() && claim->first < to; ++claim) {
+    offer(from, claim->first);
+    from = std::max(from, claim->second);
   }
-  bool isCorner(const BoundaryPlace& place) const {
-    return place.t == 0 && m_edges.hasCorner(m_edges[place]);
-  }
-  static constexpr int kCorner = 2;
-  int rankOf(const BoundaryPlace& place) const { return isCorner(place) ? kCorner : place.t == 0; }
-  // Of a boundary, from corner to corner.
-  bool isWholeSide(BoundaryPlace a, BoundaryPlace b) const {
-    goToCorner(a, false, m_reach);
-    goToCorner(b, true, m_reach);
-    return isCorner(a) && isCorner(b) && a.k != b.k;
-  }
-
-  void findGaps() {
-    std::ranges::sort(m_parts, {}, [](const Part& part) {
-      return std::tuple(part.start.place->boundary, part.offset, part.length);
-    });
-    for (std::size_t i = 0, first = 0; i < m_parts.size(); ++i) {
-      const Part& part = m_parts[i];
-      const int boundary = part.start.place->boundary;
-      const bool isLast =
-          i + 1 == m_parts.size() || m_parts[i + 1].start.place->boundary != boundary;
-      const Part& next = m_parts[isLast ? first : i + 1];
-      const double end = part.offset + part.length - (isLast ? m_edges.lengthOf(boundary) : 0);
-      if (part.isShort) m_gaps.push_back({part.start, part.end, 0});
-      m_gaps.push_back({part.end, next.start, next.offset - end});
-      if (isLast) first = i + 1;
-    }
-  }
-
-  // Of the same edge, if it is so near.
-  void goToVertex(BoundaryPlace& place, double reach) const {
-    const Edge& edge = m_edges[place];
-    const double part = std::min(reach / edge.length, 0.5);
-    if (place.t >= 1 - part) place = startOf(m_edges[edge.next]);
-    if (place.t <= part) place.t = 0;
-  }
-
-  // To the next one, if it is so near.
-  void goToCorner(BoundaryPlace& place, bool isForward, double reach) const {
-    const Edge* edge = &m_edges[place];
-    double way = place.t * edge->length;
-    if (isForward && place.t > 0) {
-      way = edge->length - way;
-      edge = &m_edges[edge->next];
-    }
-    while (way <= reach && !m_edges.hasCorner(*edge)) {
-      const Edge& next = m_edges[isForward ? edge->next : edge->previous];
-      way += isForward ? edge->length : next.length;
-      edge = &next;
-    }
-    if (way <= reach) place = startOf(*edge);
-  }
-
-  // From a gap's ends to the corners or vertices near them.
-  void moveEnds(BoundaryPlace& from, BoundaryPlace& to, double length) const {
-    const double reach = std::min(m_reach, length + kRounding * m_reach);
-    goToCorner(from, true, reach);
-    goToCorner(to, false, reach);
-    if (length > m_reach) {
-      // A seam that ends just behind a corner would leave a sliver there.
-      goToCorner(from, false, m_reach);
-      goToCorner(to, true, m_reach);
-    } else if (isCorner(from) || isCorner(to)) {
-      return;
-    }
-    goToVertex(from, m_reach);
-    goToVertex(to, m_reach);
-  }
-
-  void close(const Gap& gap) const {
-    // What the other side has nothing beside would stay open for good.
-    const bool isClosedBeside = *gap.from.other == *gap.to.other;
-    if (gap.length > (isClosedBeside ? 2 * m_reach : m_reach)) return;
-    const int from = rankOf(*gap.from.place), to = rankOf(*gap.to.place);
-    if (from < to)
-      *gap.from.place = *gap.to.place;
-    else if (to < kCorner)
-      *gap.to.place = *gap.from.place;
-  }
-
-  const BoundaryEdges& m_edges;
-  const double m_reach;
-  std::vector<Part> m_parts;
-  std::vector<Gap> m_gaps;  // between them, and parts without a seam of their own
-};
-
-// A run passes over short edges that don't fit in. They can lie beside others by themselves, but a
-// seam within another one would take its ends.
-void removeInnerSeams(const BoundaryEdges& edges, std::vector<BoundarySeam>& seams) {
-  struct Part {  // of a boundary
-    int boundary;
-    double start, end;
-    std::size_t seam;
-  };
-  std::vector<Part> parts;
-  const auto add = [&](const BoundaryPlace& from, const BoundaryPlace& to, std::size_t seam) {
-    const double start = edges.offsetOf(from), end = start + edges.wayFrom(from, to);
-    for (const double round : {0.0, edges.lengthOf(from.boundary)}) {
-      parts.push_back({from.boundary, start + round, end + round, seam});
-    }
-  };
-  for (std::size_t i = 0; i < seams.size(); ++i) {
-    if (seams[i].isRing) continue;
-    add(seams[i].from, seams[i].to, i);
-    add(seams[i].otherTo, seams[i].otherFrom, i);
-  }
-  std::ranges::sort(
-      parts, {}, [](const Part& part) { return std::tuple(part.boundary, part.start, -part.end); });
-  std::vector<char> isInner(seams.size());
-  const Part* longest = nullptr;  // the one that reaches farthest
-  for (const Part& part : parts) {
-    if (longest && longest->boundary == part.boundary && part.end <= longest->end)
-      isInner[part.seam] = true;
-    else
-      longest = &part;
-  }
-  std::size_t i = 0;
-  std::erase_if(seams, [&](const BoundarySeam&) { return isInner[i++]; });
+  offer(from, to);
+  return free;
 }
 
 class SeamFinder {
@@ -454,34 +241,25 @@ class SeamFinder {
              const MeshBoundaries& boundaries, const Array<int>& selected, double tolerance);
 
   BitVector findTrianglesToTurn();
-  std::vector<BoundarySeam> findSeams();
+  std::vector<std::pair<BoundaryPlace, BoundaryPlace>> findPartners(double seamTolerance);
 
  private:
   int vertexAt(int e) const { return m_boundaries.getStart(m_edges[e].boundary)[m_edges[e].k]; }
   int pieceOf(int e) const { return m_pieceOfVertex[vertexAt(e)]; }
   double lengthOf(const Stretch& s) const { return (s.to - s.from) * m_edges[s.edge].length; }
-  double lengthOfOther(const Stretch& s) const {
-    return (s.otherFrom - s.otherTo) * m_edges[s.other].length;
-  }
-  std::tuple<int, double, int> placeOf(int i) const {
-    return {m_stretches[i].edge, m_stretches[i].from, i};
-  }
-  double distanceBetween(const Stretch& last, const Stretch& next) const;
-  Contact contactOf(const Run& run) const;
+
+  struct Contact {  // of two pieces
+    int a, b;
+    bool runAlike;
+    double length = 0, gap = 0, weight = 0;
+  };
 
   void compare(int e, int f);
   bool isGap(const Stretch& stretch) const;
-
-  void linkStretches();
-  int findNext(int i) const;
-  std::vector<Run> findRuns() const;
-
+  std::vector<Contact> findContacts();
   bool clip(Stretch& stretch) const;
   void claim(const Stretch& stretch);
-  void cutMouths(Run& run) const;
-  void addSeams(const Run& run, std::vector<BoundarySeam>& seams);
-  void addSeam(const Run& run, const Contact& contact, std::vector<BoundarySeam>& seams);
-  BoundaryPlace place(int e, double t) const { return {m_edges[e].boundary, m_edges[e].k, t}; }
+  BoundaryPlace placeOn(int e, double t, double reach, double seamTolerance) const;
 
   const CompactMesh& m_mesh;
   const MeshBoundaries& m_boundaries;
@@ -490,13 +268,8 @@ class SeamFinder {
   const double m_tolerance;
   Array<int> m_pieceOfVertex;
   const int m_numPieces;
-  std::vector<Stretch> m_sameWay;  // where edges run in the same direction, each once
-  // Where edges run against each other. Each comes twice, seen from either: 2 i and 2 i + 1.
   std::vector<Stretch> m_stretches;
-  std::vector<int> m_order;      // by edge and place
-  std::vector<int> m_next;       // the stretch that goes on where this one ends, or -1
   std::vector<Claims> m_claims;  // on each edge
-  double m_largestGap = 0;       // of all seams
 };
 
 SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
@@ -517,213 +290,25 @@ SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
   forEachTouchingPair(boxes, [&](int e, int f) { compare(e, f); });
 }
 
-// From the end of one to the start of the other, on both boundaries. Not along them: the tip of a
-// sharp tooth can stick out much farther than the gap beside it is wide.
-double SeamFinder::distanceBetween(const Stretch& last, const Stretch& next) const {
-  return distance(m_edges[last.edge].at(last.to), m_edges[next.edge].at(next.from)) +
-         distance(m_edges[last.other].at(last.otherTo), m_edges[next.other].at(next.otherFrom));
-}
-
-Contact SeamFinder::contactOf(const Run& run) const {
-  Contact contact;
-  for (const Stretch& stretch : run) contact.add(lengthOf(stretch), stretch.gap);
-  return contact;
-}
-
-// ---- Comparing edges
-
 void SeamFinder::compare(int e, int f) {
   Stretch stretch{e, f, 0, 0, 0, 0, 0};
-  if (!findCommonStretch(m_edges[e], m_edges[f], m_tolerance, stretch) || !isGap(stretch)) return;
-  if (stretch.runsAlong()) {
-    m_sameWay.push_back(stretch);
-  } else {
+  if (findCommonStretch(m_edges[e], m_edges[f], m_tolerance, stretch) && isGap(stretch)) {
     m_stretches.push_back(stretch);
-    m_stretches.push_back(stretch.seenFromOther());
   }
 }
 
-// And not the width of a strip of the surface.
+// And neither the width of a strip of the surface nor its end.
 bool SeamFinder::isGap(const Stretch& stretch) const {
+  constexpr double kLeastWay = 2.5;  // times the gap; nearly round beads would lose their ends else
   const Edge &edge = m_edges[stretch.edge], &other = m_edges[stretch.other];
-  const Point p = edge.at((stretch.from + stretch.to) / 2);
-  const Point q = other.at((stretch.otherFrom + stretch.otherTo) / 2);
+  const double t = (stretch.from + stretch.to) / 2, s = (stretch.otherFrom + stretch.otherTo) / 2;
+  const Point p = edge.at(t), q = other.at(s);
+  if (edge.boundary == other.boundary &&
+      std::abs(m_edges.wayBetween(stretch.edge, t, stretch.other, s)) < kLeastWay * distance(p, q))
+    return false;
   const Vector axis = axisOf(edge, other);
-  return !m_walk.leadsTo(q, p, vertexAt(stretch.edge), vertexAt(edge.next), axis) &&
-         !m_walk.leadsTo(p, q, vertexAt(stretch.other), vertexAt(other.next), axis);
-}
-
-// ---- Winding
-
-BitVector SeamFinder::findTrianglesToTurn() {
-  // At each place only what lies nearest counts: behind it are the far sides of strips and walls.
-  std::vector<Stretch> stretches = m_sameWay;
-  for (std::size_t i = 0; i < m_stretches.size(); i += 2) stretches.push_back(m_stretches[i]);
-  std::ranges::stable_sort(stretches, {}, &Stretch::gap);
-  std::map<std::tuple<int, int, bool>, Contact> contacts;  // of pieces; do they run alike?
-  m_claims.assign(m_edges.size(), {});
-  for (Stretch& s : stretches) {
-    const auto [a, b] = std::minmax({pieceOf(s.edge), pieceOf(s.other)});
-    if (!clip(s)) continue;
-    claim(s);
-    if (a != b) contacts[{a, b, s.runsAlong()}].add(lengthOf(s), s.gap);
-  }
-
-  struct Wish {
-    double length;
-    int a, b;
-    bool runAlike;
-  };
-  std::vector<Wish> wishes;
-  for (const auto& [key, contact] : contacts) {
-    const auto& [a, b, runAlike] = key;
-    if (contact.isSeam()) wishes.push_back({contact.length, a, b, runAlike});
-  }
-  std::ranges::stable_sort(wishes, std::greater<>(), &Wish::length);
-  PieceTurner turner(m_numPieces);
-  for (const Wish& wish : wishes) turner.settle(wish.a, wish.b, !wish.runAlike);
-  BitVector triangles(m_mesh.getNumTriangles());
-  for (int t = 0; t < triangles.size(); ++t) {
-    if (turner.isTurned(m_pieceOfVertex[m_mesh.getTriangles()[t][0]])) triangles.setBit(t);
-  }
-  return triangles;
-}
-
-// ---- Runs
-
-void SeamFinder::linkStretches() {
-  const int n = int(m_stretches.size());
-  m_order.resize(n);
-  std::iota(m_order.begin(), m_order.end(), 0);
-  std::ranges::sort(m_order, {}, [&](int i) { return placeOf(i); });
-  for (int i = 0; i < n; ++i) m_next.push_back(findNext(i));
-}
-
-// The nearest stretch that goes on along both boundaries where this one ends, or -1. They need not
-// touch: where a boundary turns, some of it lies beside nothing, but less than either of them, or
-// than half the gap where the edges are shorter still.
-int SeamFinder::findNext(int i) const {
-  const Stretch& last = m_stretches[i];
-  const double size = lengthOf(last), sizeOfOther = lengthOfOther(last);
-  const auto reachOf = [&](const Stretch& s) { return std::max(lengthOf(s), s.gap / 2); };
-  double nearest = std::min(m_tolerance, reachOf(last));
-  int next = -1, e = last.edge;
-  double toEdge = -last.to * m_edges[e].length;  // from the end of this one
-  do {
-    const double length = m_edges[e].length;
-    const std::tuple first(e, -(nearest + toEdge) / length, -1);
-    auto place = std::ranges::lower_bound(m_order, first, {}, [&](int j) { return placeOf(j); });
-    for (; place != m_order.end() && m_stretches[*place].edge == e; ++place) {
-      const int j = *place;
-      const Stretch& s = m_stretches[j];
-      const double way = toEdge + s.from * length;
-      if (way > nearest) break;
-      if (j == i || j == (i ^ 1) || m_edges[s.other].boundary != m_edges[last.other].boundary)
-        continue;
-      const double wayOfOther = m_edges.wayBetween(s.other, s.otherFrom, last.other, last.otherTo);
-      if (way + (size + lengthOf(s)) / 2 <= 0) continue;  // it lies behind
-      if (wayOfOther + (sizeOfOther + lengthOfOther(s)) / 2 <= 0) continue;
-      const double ways = std::abs(way) + std::abs(wayOfOther);
-      const double reach =
-          kReach * std::max(last.gap, s.gap) + kRounding * std::min(size, lengthOf(s));
-      if (!(ways < std::min(nearest, reachOf(s)) && distanceBetween(last, s) <= reach)) continue;
-      nearest = ways;
-      next = j;
-    }
-    toEdge += length;
-    e = m_edges[e].next;
-  } while (toEdge < nearest && e != last.edge);
-  return next;
-}
-
-std::vector<Run> SeamFinder::findRuns() const {
-  std::vector<Run> runs;
-  std::vector<char> isDone(m_stretches.size());
-  const auto follow = [&](Run& run, int i) {
-    for (; i >= 0 && !isDone[i]; i = m_next[i]) {
-      run.push_back(m_stretches[i]);
-      isDone[i] = isDone[i ^ 1] = true;
-    }
-  };
-  // From where none is before them, as links can lead to a stretch from several others. What is
-  // left, such as rings, is followed both ways.
-  for (const bool isStart : {true, false}) {
-    for (int i = 0; i < int(m_stretches.size()); ++i) {
-      if (isDone[i] || (isStart && m_next[i ^ 1] >= 0)) continue;
-      Run& run = runs.emplace_back();
-      follow(run, i ^ 1);
-      turn(run);
-      follow(run, m_next[i]);
-    }
-  }
-  return runs;
-}
-
-// ---- Seams
-
-// Where the sides of a sharp tip meet, the edges behind it lie beside each other as well, until
-// they are too far apart or one of them turns away. A seam that went on there would fold the tip,
-// and its sides, however well they fit, would come after others.
-void SeamFinder::cutMouths(Run& run) const {
-  constexpr double kLeastSlope = 0.1;  // sides that part more slowly count as a seam
-  const auto gapAt = [&](const Stretch& s, double t, double otherT) {
-    return distance(m_edges[s.edge].at(t), m_edges[s.other].at(otherT));
-  };
-  const auto opens = [&](const Stretch& s) {
-    return gapAt(s, s.to, s.otherTo) - gapAt(s, s.from, s.otherFrom) > kLeastSlope * lengthOf(s);
-  };
-  const auto isTip = [&](const Stretch& before, const Stretch& s) {
-    return before.edge != s.edge && before.other != s.other && m_edges.hasCorner(m_edges[s.edge]) &&
-           m_edges.hasCorner(m_edges[m_edges[s.other].next]);
-  };
-  for (int end = 0; end < 2; ++end) {
-    for (std::size_t i = run.size() - 1; i > 0 && opens(run[i]); --i) {
-      if (isTip(run[i - 1], run[i])) run.resize(i);
-    }
-    turn(run);
-  }
-}
-
-std::vector<BoundarySeam> SeamFinder::findSeams() {
-  linkStretches();
-  struct Place {
-    double misfit, length;
-    const Run* run;
-  };
-  std::vector<Run> runs = findRuns();
-  std::vector<Place> order;
-  for (Run& run : runs) {
-    cutMouths(run);
-    const Contact contact = contactOf(run);
-    if (contact.isSeam()) order.push_back({contact.misfit(), contact.length, &run});
-  }
-  std::ranges::stable_sort(order, [](const Place& a, const Place& b) {
-    return a.misfit != b.misfit ? a.misfit < b.misfit : a.length > b.length;
-  });
-  m_claims.assign(m_edges.size(), {});
-  std::vector<BoundarySeam> seams;
-  for (const Place& place : order) addSeams(*place.run, seams);
-  removeInnerSeams(m_edges, seams);
-  // Pieces that fit well can be narrower than the tolerance and still have ends of their own.
-  const double reach = kReach * m_largestGap + kRounding * m_tolerance;
-  EndJoiner(m_edges, std::min(m_tolerance, reach)).join(seams);
-  return seams;
-}
-
-// The largest part between two places of an edge that no claim takes. Claims hardly overlap.
-std::pair<double, double> findFree(const Claims& claims, double from, double to) {
-  std::pair<double, double> free{from, from};
-  const auto offer = [&](double begin, double end) {
-    if (end - begin > free.second - free.first) free = {begin, end};
-  };
-  auto claim = claims.upper_bound({from, HUGE_VAL});
-  if (claim != claims.begin()) --claim;
-  for (; claim != claims.end() && claim->first < to; ++claim) {
-    offer(from, claim->first);
-    from = std::max(from, claim->second);
-  }
-  offer(from, to);
-  return free;
+  return !(m_walk.leadsTo(q, p, vertexAt(stretch.edge), vertexAt(edge.next), axis) &&
+           m_walk.leadsTo(p, q, vertexAt(stretch.other), vertexAt(other.next), axis));
 }
 
 // Leaves the part that is free on both edges. False when there is none.
@@ -746,48 +331,118 @@ void SeamFinder::claim(const Stretch& s) {
   m_claims[s.other].insert(std::minmax(s.otherFrom, s.otherTo));
 }
 
-// What other seams have taken from the run is left out.
-void SeamFinder::addSeams(const Run& run, std::vector<BoundarySeam>& seams) {
-  Run parts;
-  const auto finish = [&] {
-    const Contact contact = contactOf(parts);
-    if (!parts.empty() && contact.isSeam()) addSeam(parts, contact, seams);
-    parts.clear();
+// Which pieces run beside each other, and how far. At each place only what lies nearest counts:
+// behind it are the far sides of strips and walls.
+std::vector<SeamFinder::Contact> SeamFinder::findContacts() {
+  constexpr double kSameGap = 1e-3;        // as a part of the tolerance
+  constexpr double kCrowdedWeight = 1e-3;  // of a length with several neighbours
+  struct Ranked {
+    Stretch stretch;
+    double gap;  // in steps
   };
-  for (const Stretch& stretch : run) {
-    Stretch part = stretch;
-    const bool isFree = clip(part);
-    if (!isFree || part.from > stretch.from) finish();
-    if (isFree) parts.push_back(part);
-    if (part.to < stretch.to) finish();
+  std::vector<Ranked> order;
+  for (const Stretch& s : m_stretches) {
+    order.push_back({s, std::round(s.gap / (kSameGap * m_tolerance))});
   }
-  finish();
+  std::ranges::stable_sort(order, {},
+                           [](const Ranked& r) { return std::pair(r.gap, r.stretch.runsAlong()); });
+
+  m_claims.assign(m_edges.size(), {});
+  std::vector<double> lastGap(m_edges.size(), -1);
+  std::vector<char> isCrowded(m_edges.size());
+  std::vector<Stretch> taken;
+  for (auto& [s, gap] : order) {
+    for (int side = 0; side < 2; ++side) {
+      const auto [from, to] = findFree(m_claims[s.edge], s.from, s.to);
+      if (to - from < (s.to - s.from) / 2 && lastGap[s.edge] == gap) isCrowded[s.edge] = true;
+      s = s.seenFromOther();
+    }
+    if (!clip(s)) continue;
+    claim(s);
+    lastGap[s.edge] = lastGap[s.other] = gap;
+    taken.push_back(s);
+  }
+
+  std::map<std::tuple<int, int, bool>, Contact> contacts;
+  for (const Stretch& s : taken) {
+    const auto [a, b] = std::minmax({pieceOf(s.edge), pieceOf(s.other)});
+    if (a == b) continue;
+    Contact& contact = contacts[{a, b, s.runsAlong()}];
+    const double length = lengthOf(s);
+    contact.a = a, contact.b = b, contact.runAlike = s.runsAlong();
+    contact.length += length;
+    contact.gap = std::max(contact.gap, s.gap);
+    contact.weight += isCrowded[s.edge] || isCrowded[s.other] ? kCrowdedWeight * length : length;
+  }
+  std::vector<Contact> all;
+  for (const auto& [key, contact] : contacts) all.push_back(contact);
+  return all;
 }
 
-void SeamFinder::addSeam(const Run& run, const Contact& contact, std::vector<BoundarySeam>& seams) {
-  for (const Stretch& s : run) claim(s);
-  const Stretch &first = run.front(), &last = run.back();
-  // Where a ring closes, the last corner need not fit.
-  const double reach = kReach * contact.gap + kRounding * contact.length;
-  const auto isClosed = [&](int e, double t, int f, double s) {
-    return contact.length > m_edges.lengthOf(m_edges[e].boundary) / 2 &&
-           std::abs(m_edges.wayBetween(e, t, f, s)) <= reach;
-  };
-  const bool isWhole = isClosed(last.edge, last.to, first.edge, first.from);
-  const bool isOtherWhole = isClosed(first.other, first.otherFrom, last.other, last.otherTo);
-  m_largestGap = std::max(m_largestGap, contact.gap);
-  seams.push_back({place(first.edge, first.from), place(last.edge, last.to),
-                   place(first.other, first.otherFrom), place(last.other, last.otherTo),
-                   isWhole && isOtherWhole, isWhole != isOtherWhole});
+// Where solids touch at an edge, several pieces lie equally near, and any two of them would do:
+// there the winding stays if it can, and all others have a say first.
+BitVector SeamFinder::findTrianglesToTurn() {
+  std::vector<Contact> contacts = findContacts();
+  std::ranges::stable_sort(contacts, std::greater<>(), &Contact::weight);
+  PieceTurner turner(m_numPieces);
+  for (const Contact& contact : contacts) {
+    // With a larger factor short sides don't count; with a smaller one corners do.
+    if (contact.length > 2 * contact.gap) turner.settle(contact.a, contact.b, !contact.runAlike);
+  }
+  BitVector triangles(m_mesh.getNumTriangles());
+  for (int t = 0; t < triangles.size(); ++t) {
+    if (turner.isTurned(m_pieceOfVertex[m_mesh.getTriangles()[t][0]])) triangles.setBit(t);
+  }
+  return triangles;
+}
+
+std::vector<std::pair<BoundaryPlace, BoundaryPlace>> SeamFinder::findPartners(
+    double seamTolerance) {
+  constexpr double kLeastPart = 0.1;  // of the shorter edge; else corners that only touch count
+  constexpr double kReach = 3;        // times the largest gap; with less, slivers stay at corners
+  std::vector<Stretch> order, taken;
+  std::ranges::copy_if(m_stretches, std::back_inserter(order),
+                       [](const Stretch& s) { return !s.runsAlong(); });
+  std::ranges::stable_sort(order, {}, [&](const Stretch& s) {
+    return std::pair(s.gap * s.gap / lengthOf(s), -lengthOf(s));
+  });
+  m_claims.assign(m_edges.size(), {});
+  double largestGap = 0;
+  for (Stretch& s : order) {
+    if (!clip(s)) continue;
+    const double shorter = std::min(m_edges[s.edge].length, m_edges[s.other].length);
+    if (lengthOf(s) < std::min(s.gap, kLeastPart * shorter)) continue;
+    claim(s);
+    taken.push_back(s);
+    largestGap = std::max(largestGap, s.gap);
+  }
+
+  const double reach = std::min(kReach * largestGap, m_tolerance);
+  std::vector<std::pair<BoundaryPlace, BoundaryPlace>> partners;
+  for (const Stretch& s : taken) {
+    const auto place = [&](int e, double t) { return placeOn(e, t, reach, seamTolerance); };
+    partners.emplace_back(place(s.edge, s.from), place(s.other, s.otherFrom));
+    partners.emplace_back(place(s.edge, s.to), place(s.other, s.otherTo));
+  }
+  return partners;
+}
+
+// The nearer end of the edge, if it is so near.
+BoundaryPlace SeamFinder::placeOn(int e, double t, double reach, double seamTolerance) const {
+  const Edge& edge = m_edges[e];
+  const double slip = std::min(t, 1 - t) * edge.length;
+  if (slip > std::max(reach, std::min(seamTolerance * edge.length, m_tolerance)))
+    return {edge.boundary, edge.k, t};
+  return {edge.boundary, t < 0.5 ? edge.k : m_edges[edge.next].k, 0};
 }
 
 }  // namespace
 
 BoundarySeams findBoundarySeams(const CompactMesh& mesh, const MeshAdjTris& adjacency,
                                 const MeshBoundaries& boundaries, const Array<int>& selected,
-                                double tolerance) {
+                                double tolerance, double seamTolerance) {
   SeamFinder finder(mesh, adjacency, boundaries, selected, tolerance);
-  return {finder.findTrianglesToTurn(), finder.findSeams()};
+  return {finder.findTrianglesToTurn(), finder.findPartners(seamTolerance)};
 }
 
 }  // namespace krGeom

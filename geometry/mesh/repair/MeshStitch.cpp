@@ -1,18 +1,28 @@
 #include "geometry/mesh/repair/MeshStitch.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
+#include <numeric>
+#include <span>
 #include <tuple>
+#include <vector>
 
+#include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/MeshWinding.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/mesh/repair/BoundarySeams.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "geometry/topo/MeshStitchSeam.h"
+#include "krLinear/operations.h"
 
 namespace krGeom {
 namespace {
+
+using krLinear::Point;
+using krLinear::Vector;
+using Partners = std::vector<std::pair<BoundaryPlace, BoundaryPlace>>;
 
 // The mesh's selections stay.
 void turn(CompactMesh& mesh, BitVector& triangles) {
@@ -39,118 +49,347 @@ Array<int> boundariesOf(const MeshBoundaries& boundaries, const BitVector& verti
   return selected;
 }
 
-// Stitches seams in a half-edge mesh of the surroundings.
+// Sets of numbers from 0 on, each named by one of its own. At first they are alone.
+class Sets {
+ public:
+  int find(int i) {
+    if (i >= int(m_parents.size())) grow(i);
+    for (; m_parents[i] != i; i = m_parents[i]) m_parents[i] = m_parents[m_parents[i]];
+    return i;
+  }
+  void join(int i, int j) {
+    i = find(i), j = find(j);
+    m_parents[std::max(i, j)] = std::min(i, j);
+  }
+
+ private:
+  void grow(int i) {
+    const int n = int(m_parents.size());
+    m_parents.resize(i + 1);
+    std::iota(m_parents.begin() + n, m_parents.end(), n);
+  }
+
+  std::vector<int> m_parents;
+};
+
+// Brings partners together in a half-edge mesh of the surroundings: edges are cut where they have
+// one, all that belong together move to one point, and edges that then lie on each other are
+// joined.
 class Stitcher {
  public:
-  Stitcher(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshBoundaries& boundaries)
-      : m_boundaries(boundaries) {
-    BitVector triangles, vertices(mesh.getNumVertices());
-    for (int b = 0; b < boundaries.size(); ++b) {
-      for (const int* v = boundaries.getStart(b); v != boundaries.getEnd(b); ++v) {
-        vertices.setBit(*v);
-      }
-    }
+  // Around the vertices of the selected boundaries.
+  Stitcher(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshBoundaries& boundaries,
+           const BitVector& selected)
+      : m_target(mesh), m_boundaries(boundaries) {
+    BitVector triangles, vertices = selected;
     MeshSelect select(mesh, adjacency, triangles, vertices);
     for (int ring = 0; ring < 2; ++ring) {
       select.selectAllTrianglesFromVertices();
       select.selectVerticesFromTriangles();
     }
     m_editor = std::make_unique<MeshModifyRep>(mesh, triangles, vertices, adjacency);
-    m_topoMesh = &m_editor->extract();
+    m_mesh = &m_editor->extract();
+    for (int v = 0; v < selected.size(); ++v) {
+      if (selected.isBitSet(v)) m_rim.insert(m_editor->getTopoMeshVertex(v));
+    }
   }
 
-  bool stitch(const std::vector<BoundarySeam>& seams, double matchTolerance, double seamTolerance) {
-    placeEnds(seams);
-    // Where several seams meet, their ends lie up to a tolerance beyond what was matched.
-    MeshStitchSeam stitcher(*m_topoMesh, 2 * matchTolerance);
-    stitcher.addCallback(new krRTB::FunctionArgMember<TopoMeshVertex, MeshModifyRep>(
-                             m_editor.get(), &MeshModifyRep::removeVertex),
-                         m_editor->signalClient());
-    std::vector<const BoundarySeam*> waiting;  // until others have closed both sides
-    for (const BoundarySeam& seam : seams) {
-      if (seam.isAround || isClosed(stitcher, seam.from, seam.to) !=
-                               isClosed(stitcher, seam.otherFrom, seam.otherTo))
-        waiting.push_back(&seam);
-      else
-        stitch(stitcher, seam, seamTolerance);
+  // False when nothing was joined. The mesh stays as it is until merge().
+  bool stitch(const Partners& partners, double tolerance) {
+    group(partners);
+    readChannels();
+    moveToMiddles();
+    deleteFlatTriangles();
+    deleteFoldedTriangles(tolerance);
+    joinEdges();
+    return m_isStitched;
+  }
+
+  // Tells which vertices the selected boundaries can have now.
+  BitVector merge() {
+    for (const TopoMeshVertex v : m_members) {
+      if (v.edge()) continue;
+      m_editor->removeVertex(v);
+      m_mesh->deleteVertex(v);
     }
-    for (const BoundarySeam* seam : waiting) stitch(stitcher, *seam, seamTolerance);
-    if (stitcher.getNumMergedEdges() == 0) return false;
-    m_editor->merge();
-    return true;
+    Array<int> vertexMap;
+    ArrayMap<TopoMeshVertex, int> indexOf(-1);
+    m_editor->merge(vertexMap, &indexOf);
+    BitVector vertices(m_target.getNumVertices());
+    for (const TopoMeshVertex v : m_rim) {
+      if (const int index = indexOf.get(v); index >= 0) vertices.setBit(index);
+    }
+    return vertices;
   }
 
  private:
-  TopoMeshVertex vertexAt(const BoundaryPlace& place) const {
-    return m_vertexAt.find(&place).value();
-  }
+  int groupOf(TopoMeshVertex v) { return m_groups.find(int(v.hash())); }
 
-  // Whether a stretch of a boundary has become a whole one, as other seams have joined its ends.
-  bool isClosed(const MeshStitchSeam& stitcher, const BoundaryPlace& from,
-                const BoundaryPlace& to) const {
-    const TopoMeshVertex a = vertexAt(from), b = vertexAt(to);
-    return a != b && stitcher.survivorOf(a) == stitcher.survivorOf(b);
-  }
+  // ---- Partners
 
-  void stitch(MeshStitchSeam& stitcher, const BoundarySeam& seam, double tolerance) const {
-    const auto at = [&](const BoundaryPlace& place) {
-      return stitcher.survivorOf(vertexAt(place));
-    };
-    const bool isA = isClosed(stitcher, seam.from, seam.to);
-    const bool isB = isClosed(stitcher, seam.otherFrom, seam.otherTo);
-    if (seam.isRing || (isA && isB) || (seam.isAround && (isA || isB)))
-      stitcher.stitchCircular(at(seam.from), at(seam.otherFrom), tolerance, true);
-    else
-      stitcher.stitch(at(seam.from), at(seam.to), at(seam.otherFrom), at(seam.otherTo), tolerance,
-                      true);
-  }
-
-  // The start of the place's edge, or its end.
-  TopoMeshVertex endOfEdge(const BoundaryPlace& place, int end) const {
-    const int length = m_boundaries.getLength(place.boundary);
-    return m_editor->getTopoMeshVertex(
-        m_boundaries.getStart(place.boundary)[(place.k + end) % length]);
-  }
-
-  // Makes vertices where the seams end, from the start of each edge on.
-  void placeEnds(const std::vector<BoundarySeam>& seams) {
-    std::vector<const BoundaryPlace*> ends;
-    for (const BoundarySeam& seam : seams) {
-      for (const auto* place : {&seam.from, &seam.to, &seam.otherFrom, &seam.otherTo}) {
-        if (seam.isRing || place->t == 0 || place->t == 1)
-          m_vertexAt.insert(place, endOfEdge(*place, place->t > 0.5));
-        else
-          ends.push_back(place);
-      }
+  void group(const Partners& partners) {
+    std::vector<const BoundaryPlace*> places;
+    for (const auto& [place, other] : partners) places.insert(places.end(), {&place, &other});
+    const std::vector<TopoMeshVertex> vertices = findVertices(places);
+    for (std::size_t i = 0; i < vertices.size(); i += 2) {
+      m_groups.join(int(vertices[i].hash()), int(vertices[i + 1].hash()));
     }
-    std::ranges::stable_sort(ends, {}, [](const BoundaryPlace* place) {
-      return std::tuple(place->boundary, place->k, place->t);
+    m_members = vertices;
+    std::ranges::sort(m_members, {},
+                      [&](TopoMeshVertex v) { return std::pair(groupOf(v), v.hash()); });
+    m_members.erase(std::unique(m_members.begin(), m_members.end()), m_members.end());
+    for (const TopoMeshVertex v : m_members) m_rim.insert(v);
+  }
+
+  // Cuts each edge from its start on where it has places of its own.
+  std::vector<TopoMeshVertex> findVertices(const std::vector<const BoundaryPlace*>& places) {
+    std::vector<int> order(places.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, {}, [&](int i) {
+      return std::tuple(places[i]->boundary, places[i]->k, places[i]->t);
     });
+    std::vector<TopoMeshVertex> vertices(places.size());
     BoundaryPlace last{-1, -1, 0};
     TopoMeshVertex vertex;
-    for (const BoundaryPlace* place : ends) {
-      if (place->boundary != last.boundary || place->k != last.k) {
-        last = {place->boundary, place->k, 0};
-        vertex = endOfEdge(*place, 0);
+    for (const int i : order) {
+      const auto& [boundary, k, t] = *places[i];
+      if (boundary != last.boundary || k != last.k) {
+        last = {boundary, k, 0};
+        vertex = vertexAt(boundary, k);
       }
-      if (place->t > last.t) {
-        vertex = splitAfter(vertex, endOfEdge(*place, 1), (place->t - last.t) / (1 - last.t));
-        last.t = place->t;
+      if (t > last.t) {
+        vertex = cut(vertex, vertexAt(boundary, k + 1), (t - last.t) / (1 - last.t));
+        last.t = t;
       }
-      m_vertexAt.insert(place, vertex);
+      vertices[i] = vertex;
+    }
+    return vertices;
+  }
+
+  TopoMeshVertex vertexAt(int boundary, int k) const {
+    return m_editor->getTopoMeshVertex(
+        m_boundaries.getStart(boundary)[k % m_boundaries.getLength(boundary)]);
+  }
+
+  TopoMeshVertex cut(TopoMeshVertex from, TopoMeshVertex to, double t) {
+    const TopoMeshEdge e = TopoMesh::findEdge(from, to);
+    if (!e || e.twin()) return from;
+    return splitBoundaryEdge(*m_mesh, e, from.point() + (to.point() - from.point()) * t);
+  }
+
+  void moveToMiddles() {
+    for (auto first = m_members.begin(); first != m_members.end();) {
+      const int group = groupOf(*first);
+      const auto last = std::find_if(first, m_members.end(),
+                                     [&](TopoMeshVertex v) { return groupOf(v) != group; });
+      Vector sum;
+      for (const TopoMeshVertex v : std::span(first, last)) sum += v.point() - first->point();
+      const Point middle = first->point() + sum / double(last - first);
+      for (; first != last; ++first) {
+        if (first->point() == middle) continue;
+        m_moved.insert(group);
+        m_mesh->setPoint(*first, middle);
+      }
     }
   }
 
-  TopoMeshVertex splitAfter(TopoMeshVertex from, TopoMeshVertex to, double t) {
-    const TopoMeshEdge e = TopoMesh::findEdge(from, to);
-    if (!e) return from;
-    return splitBoundaryEdge(*m_topoMesh, e, from.point() + (to.point() - from.point()) * t);
+  // ---- Triangles that are left without an area
+
+  void deleteTriangle(TopoMeshFace face) {
+    for (const TopoMeshEdge e : {face.edge(), face.edge().next(), face.edge().prev()}) {
+      // What an edge without length joins is one corner, whatever the channels say.
+      if (groupOf(e.firstVertex()) == groupOf(e.secondVertex()))
+        m_corners.join(int(e.firstVertex().hash()), int(e.secondVertex().hash()));
+      m_rim.insert(e.firstVertex());
+    }
+    m_mesh->deleteFace(face);
   }
 
+  // Calls visit(e) for the edges that leave members, and those before them.
+  void deleteFlatTriangles() {
+    kr::vector<TopoMeshFace> flat;
+    for (const TopoMeshVertex v : m_members) {
+      for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+        const TopoMeshEdge e = it.edge();
+        if (groupOf(e.secondVertex()) == groupOf(v)) flat.append(e.face());
+      }
+    }
+    for (const TopoMeshFace face : flat) {
+      if (face.edge()) deleteTriangle(face);
+    }
+  }
+
+  // Two that share an edge and have come to lie on each other. Wide ones are meant to, such as
+  // fins.
+  void deleteFoldedTriangles(double tolerance) {
+    for (const TopoMeshVertex v : m_members) {
+      kr::vector<TopoMeshEdge> folds;
+      for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+        const TopoMeshEdge e = it.edge().next();
+        const TopoMeshVertex across = e.twin().prev().firstVertex();
+        const double width = std::min(distance(v.point(), e.firstVertex().point()),
+                                      distance(v.point(), e.secondVertex().point()));
+        if (e.twin() && across != v && groupOf(across) == groupOf(v) && width <= tolerance)
+          folds.append(e);
+      }
+      for (const TopoMeshEdge e : folds) {
+        if (!e.twin()) continue;
+        const TopoMeshFace other = e.twin().face();
+        deleteTriangle(e.face());
+        deleteTriangle(other);
+      }
+    }
+  }
+
+  // ---- Joining
+
+  struct OpenEdge {
+    int low, high;  // the groups at its ends
+    bool isForward;
+    TopoMeshEdge edge;  // null when it is joined
+
+    std::pair<int, int> site() const { return {low, high}; }
+  };
+  using Site = std::span<OpenEdge>;  // all between the same two groups
+
+  std::vector<OpenEdge> findOpenEdges() {
+    std::vector<OpenEdge> open;
+    const auto add = [&](TopoMeshEdge e) {
+      const int from = groupOf(e.firstVertex()), to = groupOf(e.secondVertex());
+      if (!e.twin() && from != to)
+        open.push_back({std::min(from, to), std::max(from, to), from < to, e});
+    };
+    for (const TopoMeshVertex v : m_members) {
+      for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+        add(it.edge());
+        add(it.edge().prev());
+      }
+    }
+    std::ranges::sort(open, {},
+                      [](const OpenEdge& o) { return std::tuple(o.low, o.high, o.edge.hash()); });
+    const auto isSame = [](const OpenEdge& a, const OpenEdge& b) { return a.edge == b.edge; };
+    open.erase(std::unique(open.begin(), open.end(), isSame), open.end());
+    return open;
+  }
+
+  // Where solids touch at an edge, four or more lie at one place. There those that already meet at
+  // a vertex, since their neighbours are joined, belong to one solid.
+  void joinEdges() {
+    std::vector<OpenEdge> open = findOpenEdges();
+    std::vector<Site> crowded;
+    for (auto first = open.begin(); first != open.end();) {
+      const auto last = std::find_if(first, open.end(),
+                                     [&](const OpenEdge& o) { return o.site() != first->site(); });
+      const Site site(first, last);
+      if (site.size() > 2 || (site.size() == 2 && !joinAny(site, false))) crowded.push_back(site);
+      first = last;
+    }
+    kr::unordered_map<int, std::vector<int>> crowdedAt;  // by group
+    std::vector<int> queue;
+    for (int i = 0; i < int(crowded.size()); ++i) {
+      for (const int group : {crowded[i][0].low, crowded[i][0].high}) crowdedAt[group].push_back(i);
+      queue.push_back(i);
+    }
+    const auto joinAt = [&](int i, bool mustMeet) {
+      if (!joinAny(crowded[i], mustMeet)) return false;
+      for (const int group : {crowded[i][0].low, crowded[i][0].high}) {
+        queue.insert(queue.end(), crowdedAt[group].begin(), crowdedAt[group].end());
+      }
+      return true;
+    };
+    for (int i = 0; i < int(crowded.size());) {
+      while (!queue.empty()) {
+        const int next = queue.back();
+        queue.pop_back();
+        joinAt(next, true);
+      }
+      if (!joinAt(i, false)) ++i;
+    }
+  }
+
+  // Any two that run against each other.
+  bool joinAny(Site site, bool mustMeet) {
+    for (OpenEdge& a : site) {
+      if (!a.edge || !a.isForward) continue;
+      for (OpenEdge& b : site) {
+        if (!b.edge || b.isForward || (mustMeet && !meet(a.edge, b.edge)) || !join(a.edge, b.edge))
+          continue;
+        a.edge = b.edge = {};
+        return true;
+      }
+    }
+    return false;
+  }
+
+  // False where the mesh would be no surface. Corners that differ in a channel lie on each other by
+  // now, and so they stay.
+  bool join(TopoMeshEdge e, TopoMeshEdge f) {
+    const std::pair<TopoMeshVertex, TopoMeshVertex> ends[] = {{e.firstVertex(), f.secondVertex()},
+                                                              {e.secondVertex(), f.firstVertex()}};
+    if (agree(ends[0].first, ends[0].second) && agree(ends[1].first, ends[1].second)) {
+      if (wouldOverlap(e, f) || !m_mesh->mergeVertices(e, f)) return false;
+      for (const auto& [kept, gone] : ends) {
+        if (kept == gone) continue;
+        m_editor->removeVertex(gone);
+        m_corners.join(int(kept.hash()), int(gone.hash()));
+      }
+      m_isStitched = true;
+    }
+    for (const auto& [v, other] : ends) {
+      m_isStitched |= m_moved.contains(groupOf(v));
+      m_fans.join(int(v.hash()), int(other.hash()));
+    }
+    return true;
+  }
+
+  bool meet(TopoMeshEdge e, TopoMeshEdge f) {
+    const auto isOne = [&](TopoMeshVertex a, TopoMeshVertex b) {
+      return m_fans.find(int(a.hash())) == m_fans.find(int(b.hash()));
+    };
+    return isOne(e.firstVertex(), f.secondVertex()) || isOne(e.secondVertex(), f.firstVertex());
+  }
+
+  // ---- Channels
+
+  struct Channel {
+    Array<float> values;  // of each vertex
+    int size;
+    float tolerance;
+  };
+
+  void readChannels() {
+    constexpr float kRounding = 1e-4f;  // of the largest value; neither eye nor screen sees less
+    for (int i = 1; const MeshAttributes* channel = m_target.getAttributes(i); ++i) {
+      if (channel->getName() == PointMesh::NormalsName && m_target.getNormalsComputed()) continue;
+      const Array<float> values = m_editor->valuesOf(*channel);
+      float largest = 0;
+      for (const float value : values) largest = std::max(largest, std::abs(value));
+      m_channels.push_back({values, channel->getNumComponents(), kRounding * largest});
+    }
+  }
+
+  bool agree(TopoMeshVertex a, TopoMeshVertex b) {
+    if (a == b || m_corners.find(int(a.hash())) == m_corners.find(int(b.hash()))) return true;
+    return std::ranges::all_of(m_channels, [&](const Channel& channel) {
+      const float* values = channel.values.data() + a.hash() * channel.size;
+      const float* others = channel.values.data() + b.hash() * channel.size;
+      return std::equal(values, values + channel.size, others,
+                        [&](float x, float y) { return std::abs(x - y) <= channel.tolerance; });
+    });
+  }
+
+  CompactMesh& m_target;
   const MeshBoundaries& m_boundaries;
   std::unique_ptr<MeshModifyRep> m_editor;
-  TopoMesh* m_topoMesh;
-  kr::unordered_map<const BoundaryPlace*, TopoMeshVertex> m_vertexAt;
+  TopoMesh* m_mesh;
+  std::vector<Channel> m_channels;
+  std::vector<TopoMeshVertex> m_members;    // of groups, one group after the other
+  kr::unordered_set<TopoMeshVertex> m_rim;  // what can lie on the selected boundaries
+  kr::unordered_set<int> m_moved;           // groups
+  // Of vertices: those that come to one point, those whose triangles hang together there, and those
+  // that have become one.
+  Sets m_groups, m_fans, m_corners;
+  bool m_isStitched = false;
 };
 
 }  // namespace
@@ -158,23 +397,37 @@ class Stitcher {
 bool meshStitch(CompactMesh& mesh, kr::Reference<MeshAdjTris> adjacency,
                 kr::Reference<MeshBoundaries> boundaries, const kr::vector<int>& selected,
                 double matchTolerance, double seamTolerance) {
+  constexpr int kRounds = 2;  // the second one closes what the first has left between its seams
   if (!(matchTolerance > 0)) return false;
   Array<int> ordered;
   ordered.assign(selected.data(), selected.size());
   std::sort(ordered.begin(), ordered.end());
+  BitVector vertices = verticesOf(mesh, *boundaries, ordered);
   SimpleMeshCache cache;
-  BoundarySeams found = findBoundarySeams(mesh, *adjacency, *boundaries, ordered, matchTolerance);
-  if (found.trianglesToTurn.numSet() > 0) {
-    turn(mesh, found.trianglesToTurn);
-    // Pieces that touch can have fewer boundaries now, or more.
-    const BitVector vertices = verticesOf(mesh, *boundaries, ordered);
+  const auto find = [&] {
+    return findBoundarySeams(mesh, *adjacency, *boundaries, ordered, matchTolerance, seamTolerance);
+  };
+  const auto findAgain = [&] {  // there can be fewer boundaries now, or more
     adjacency = cache.getAdjTris(mesh);
     boundaries = cache.getBoundaries(mesh);
     ordered = boundariesOf(*boundaries, vertices);
-    found = findBoundarySeams(mesh, *adjacency, *boundaries, ordered, matchTolerance);
+    return find();
+  };
+  BoundarySeams found = find();
+  if (found.trianglesToTurn.numSet() > 0) {
+    turn(mesh, found.trianglesToTurn);
+    found = findAgain();
   }
-  return !found.seams.empty() &&
-         Stitcher(mesh, *adjacency, *boundaries).stitch(found.seams, matchTolerance, seamTolerance);
+  bool isStitched = false;
+  for (int round = 0; round < kRounds && !found.partners.empty(); ++round) {
+    if (round > 0) found = findAgain();
+    Stitcher stitcher(mesh, *adjacency, *boundaries, vertices);
+    if (!stitcher.stitch(found.partners, matchTolerance)) break;
+    vertices = stitcher.merge();
+    isStitched = true;
+  }
+  if (isStitched && mesh.getNormals() && mesh.getNormalsComputed()) meshComputeNormals(mesh);
+  return isStitched;
 }
 
 bool meshStitch(CompactMesh& mesh, kr::Reference<MeshAdjTris> adjacency,

@@ -275,6 +275,89 @@ TEST_F(MeshStitchTest, ClosesHolesThatTouch) {
   EXPECT_NEAR(area(), 1, 1e-5);
 }
 
+// The upper two meet a little beside the lower two.
+TEST_F(MeshStitchTest, ClosesSlitsWhereFourMeetBesideEachOther) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> off(-0.01, 0.01);
+  for (int round = 0; round < 100; ++round) {
+    std::vector<MeshVertex> vertices;
+    std::vector<MeshTriangle> triangles;
+    for (const auto& [low, high, y] :
+         {std::tuple(0.f, 1.f, 0), {1.f, 2.f, 0}, {0.f, 1.04f, 1}, {1.04f, 2.f, 1}}) {
+      const MeshVertex miss{off(random), off(random), off(random)};
+      const int a = int(vertices.size());
+      for (const auto& [u, v] : {std::pair(low, y), {high, y}, {high, y + 1}, {low, y + 1}}) {
+        vertices.push_back({u + miss.x, v + miss.y, miss.z});
+      }
+      triangles.insert(triangles.end(), {{a, a + 1, a + 2}, {a, a + 2, a + 3}});
+    }
+    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+    EXPECT_TRUE(stitch(0.05));
+    EXPECT_NEAR(boundaryLength(), 8, 0.15) << round;
+  }
+}
+
+// Each face for itself, and some turned. Four of them lie at the edge where the cubes touch.
+TEST_F(MeshStitchTest, ClosesCubesThatTouchAtAnEdge) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> off(-0.003, 0.003);
+  for (int round = 0; round < 50; ++round) {
+    std::vector<MeshVertex> vertices;
+    std::vector<MeshTriangle> triangles;
+    for (int face = 0; face < 12; ++face) {
+      const int axis = face % 3, cube = face / 6, a = int(vertices.size());
+      const MeshVertex miss{off(random), off(random), off(random)};
+      for (int corner = 0; corner < 4; ++corner) {
+        const bool isHigh[] = {face % 6 < 3, corner == 1 || corner == 2, corner >= 2};
+        float p[3];
+        for (int i = 0; i < 3; ++i) p[(axis + i) % 3] = isHigh[i];
+        vertices.push_back({p[0] + cube + miss.x, p[1] + cube + miss.y, p[2] + miss.z});
+      }
+      const bool isTurned = random() % 3 == 0;
+      const int b = a + ((face % 6 < 3) != isTurned ? 1 : 3), d = 2 * a + 4 - b;
+      triangles.insert(triangles.end(), {{a, b, a + 2}, {a, a + 2, d}});
+    }
+    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+    EXPECT_TRUE(stitch());
+    EXPECT_EQ(numBoundaries(), 0) << round;
+  }
+}
+
+// A picture that jumps from one sheet to the next still does so when the gap is closed.
+TEST_F(MeshStitchTest, KeepsPicturesApart) {
+  for (const float jump : {0.f, 0.5f}) {
+    m_mesh = {};
+    addSheet(m_mesh, 3, 0, 0);
+    addSheet(m_mesh, 5, 1.005, 0);
+    for (int v = 9; v < m_mesh.getNumVertices(); ++v) m_mesh.getUVs()[v].u += jump;
+    ASSERT_TRUE(stitch());
+    EXPECT_EQ(numBoundaries(), jump > 0 ? 2 : 1);
+    for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+      const auto [a, b, c] = m_mesh.getTriangles()[t].vertices;
+      const MeshUV* uvs = m_mesh.getUVs();
+      EXPECT_TRUE(uvs[a].u == uvs[b].u && uvs[b].u == uvs[c].u);
+    }
+    EXPECT_FALSE(stitch());
+    m_mesh.deleteUVs();
+    EXPECT_EQ(stitch(1e-9), jump > 0);
+    EXPECT_EQ(numBoundaries(), 1);
+  }
+}
+
+TEST_F(MeshStitchTest, LeavesOtherBoundariesOpen) {
+  for (const int x : {0, 1, 2}) addSheet(m_mesh, 3 + x, 1.005 * x, 0);
+  SimpleMeshCache cache;
+  const kr::Reference<MeshBoundaries> boundaries = cache.getBoundaries(m_mesh);
+  kr::vector<int> selected;
+  for (int b = 0; b < boundaries->size(); ++b) {
+    if (boundaries->getStart(b)[0] < 9 + 16) selected.append(b);
+  }
+  EXPECT_TRUE(meshStitch(m_mesh, cache.getAdjTris(m_mesh), boundaries, selected, 0.02, 0.01));
+  EXPECT_EQ(numBoundaries(), 2);
+}
+
 TEST_F(MeshStitchTest, KeepsTheShape) {
   const struct {
     const char* name;

@@ -138,7 +138,7 @@ TEST(model_style, SavedNearTheLibraryImportedPicturesMoveAlong) {
 }
 
 // Hosts have the library's materials at hand, and so build shaders of them.
-TEST(model_style, OriginalsOfCopiedMaterialsMayStandInShaders) {
+void expectCopiesInShaders(bool isAlone) {
   const krOS::TestFolder home, away;
   krOS::writeFile(home.path(u"wood.png"), "GIF8 oak");
   model library;
@@ -151,7 +151,8 @@ TEST(model_style, OriginalsOfCopiedMaterialsMayStandInShaders) {
   model_style& style = scene.owner->style;
   scene.owner->file.setFilename(home.path(u"m.tpf"));
   layered_shader* const made = style.createLayeredShader(wood);
-  EXPECT_EQ(style.importMaterials(&library, false), 1);
+  EXPECT_TRUE(isAlone ? style.importMaterial(wood, false) : style.importMaterials(&library, false));
+  EXPECT_EQ(style.createLayeredShader(wood), style.getLayeredShader(0));
   scene_shell* const shell = scene->newShell(scene.thing());
   shell->setNumFaces(1);
   scene.setRoot(scene.part(1, shell));
@@ -181,6 +182,10 @@ TEST(model_style, OriginalsOfCopiedMaterialsMayStandInShaders) {
     EXPECT_EQ(pictures, "GIF8 oakGIF8 oakGIF8 oak");
     EXPECT_EQ(saved->style.getNumLayeredShaders(), 1);
   }
+}
+
+TEST(model_style, OriginalsOfCopiedMaterialsMayStandInShaders) {
+  for (const bool isAlone : {false, true}) expectCopiesInShaders(isAlone);
 }
 
 // In a small file, each balance may have one texture for both terms: 2^60 ways lead up from the

@@ -63,13 +63,12 @@ tpf_logical_file tpf_file_locator::placeMaster(const IString& fileName) {
 tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
   const bool inPackage = model_file::isFilenameInPackage(file.name);
   const bool staysInItsFolder = m_strategy == kInPlace && !inPackage;
-  const IString original = directPath(file.name);
   IString folder = m_baseFolder;
   if (m_strategy == kPackage) {
     folder = Filename::join(folder, file.kind == tpf_file_kind::kTexture ? u"textures" : u"models");
     tpf_file_operations().createDirectory(folder);  // without it, writing the file fails
   } else if (staysInItsFolder) {
-    folder = Filename(absolutePath(original)).dirname().getPath();
+    folder = Filename(absolutePath(file.name)).dirname().getPath();
   }
 
   const bool isTexture = file.kind == tpf_file_kind::kTexture;
@@ -88,7 +87,7 @@ tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
       if (!isTexture) target.namesakes = std::move(namesakes);
       return target;
     }
-    if (!inPackage && isSameFile(original, path)) return claim(path, isTexture);
+    if (!inPackage && isSameFile(file.name, path)) return claim(path, isTexture);
     if (isTexture && file.isEqualTo(path)) return claim(path, true);
     namesakes.append(path);
   }

@@ -144,6 +144,10 @@ TEST(tpf_write_model, WrittenToADeviceTheModelKeepsItsFiles) {
     EXPECT_TRUE(save(*m, u"/dev/null", strategy));
     EXPECT_EQ(describe(*m), expected);
   }
+  ASSERT_TRUE(save(*m, source.path(u"car.zip"), kPackage));
+  EXPECT_TRUE(save(*m, u"/dev/null"));  // and puts nothing beside it
+  EXPECT_FALSE(krOS::doesFileExist(u"/dev/wood.png"));
+  EXPECT_EQ(describe(*m), expected);
 }
 
 TEST(tpf_write_modelDeathTest, KilledSavingLeavesTheOldFilesWhole) {

@@ -1,4 +1,6 @@
+#include "Components/NacreneExt/NacreneAssetLibrary.h"
 #include "occlusion/TestOccluders.h"
+#include "scene/assets/NacreneParameterGroup.h"
 #include "scene/lod/TestLevels.h"
 #include "scene/occlusion/AmbientOcclusionAlg.h"
 #include "support/application/LocalizedStrings.h"
@@ -130,15 +132,19 @@ TEST(AmbientOcclusionAlg, TakesPolygonsAndLeavesOutTrianglesWithoutTheirVertices
   }
 }
 
-// Both triangles lie at the same uvs, where a texture could hold the light of only one.
-TEST(AmbientOcclusionAlg, MeshesWithRepeatedUVsGetValuesAtTheirVertices) {
+// Both triangles lie at the same uvs, where a texture could hold the light of only one, or the uvs
+// are all 0, as loaders leave them.
+TEST(AmbientOcclusionAlg, MeshesWithoutUniqueUVsGetValuesAtTheirVertices) {
   const auto& [setting, open] = kClosedForms[1];
-  Bake bake(setting, kMeshTexture);
-  const auto mesh = dynamic_cast<MeshGeometry&>(*bake.mat->getChild(0)).getGeometryData();
-  krGeom::MeshUV* const uvs = mesh->compactMeshes()[1]->getUVs();
-  uvs[1] = uvs[2];
-  bake.way = kVertices;
-  EXPECT_NEAR(bake.run(), open, 0.04);
+  for (const bool areAllZero : {false, true}) {
+    Bake bake(setting, kMeshTexture);
+    const auto mesh = dynamic_cast<MeshGeometry&>(*bake.mat->getChild(0)).getGeometryData();
+    krGeom::MeshUV* const uvs = mesh->compactMeshes()[1]->getUVs();
+    uvs[1] = uvs[2];
+    if (areAllZero) std::fill_n(uvs, 4, krGeom::MeshUV{0, 0});
+    bake.way = kVertices;
+    EXPECT_NEAR(bake.run(), open, 0.04) << areAllZero;
+  }
 }
 
 TEST(AmbientOcclusionAlg, CountsOnlyWhatIsShownOpaqueAndNearEnough) {
@@ -156,11 +162,42 @@ TEST(AmbientOcclusionAlg, CountsOnlyWhatIsShownOpaqueAndNearEnough) {
   building->setIsVisible(true);
   bake.room->setMaterial(makeValues(u"transparencySource", u"alpha"));
   EXPECT_EQ(bake.run(), 1);
+  bake.room->setMaterial(nullptr);
 
   bake.mat->setPatchesOneReversed(1, true);  // it looks down, onto a floor
   bake.alg.setUseEnvFloorPosition(true);
   bake.alg.setEnvFloorZcoord(0);
   EXPECT_LT(bake.run(), 0.1);
+}
+
+// As it is drawn: without a source the colour counts.
+TEST(AmbientOcclusionAlg, WhatLiesBehindGlassIsLight) {
+  NacreneExt::NacreneAssetLibrary library;
+  library.loadSystemLibrary();
+  const auto asset = [&](const IString& kind, const IString& transparency = {}) {
+    const Appearance::Material material = new NacreneParameterGroup(library.createAsset(kind));
+    if (const auto value = material->getParameterByName(u"material_Transparency"))
+      value->setValueAsString(transparency);
+    return material;
+  };
+  const auto colored = [](const IString& color) {
+    const Appearance::Material material = makeValues(u"diffuseSource", u"color");
+    material->createParameter(u"transparencyColor", krSupport::Parameter::kDouble4, color);
+    return material;
+  };
+  const struct {
+    Appearance::Material material;
+    double open;
+  } cases[] = {{colored(u"0 0 0 1"), 0},     {colored(u"0.5 0 0 1"), 1},
+               {asset(u"Generic", u"0"), 0}, {asset(u"Generic", u"0.5"), 1},
+               {asset(u"Metal"), 0},         {asset(u"Glazing"), 1},
+               {asset(u"SolidGlass"), 1},    {asset(u"Water"), 1}};
+  Bake bake(kClosedBox, kVertices);
+  for (int i = 0; const auto& [material, open] : cases) {
+    bake.room->setMaterial(material);
+    EXPECT_EQ(bake.run(), open) << i++;
+  }
+  library.unloadLibrary();
 }
 
 // As one side of a coat is dark, whichever way it was wound.

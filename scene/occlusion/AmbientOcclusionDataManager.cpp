@@ -10,6 +10,7 @@
 #include "geometry/plane/MeshScanConverter.h"
 #include "krOS/Environment.h"
 #include "occlusion/OuterSides.h"
+#include "scene/assets/NacreneParameterGroup.h"
 #include "scene/lod/LodCollapse.h"
 
 namespace krScene {
@@ -30,10 +31,22 @@ constexpr float kFloorGap = 0.004f;     // of its half diagonal, four times the 
 constexpr float kRoomShare = 0.6f;      // of a room's shortest side: farther shadows fill it
 constexpr int kInvalidMeshPlace = 271;  // the number by which the warning is known
 
+bool isClear(const assets::IAssetInstance& asset) {
+  for (const char* kind : {"GlazingSchema", "SolidGlassSchema", "WaterSchema"})
+    if (asset.description().schemaName == kind) return true;
+  const assets::IProperty* const transparency = asset.findProperty(u"material_Transparency");
+  if (!transparency) return false;
+  const auto* const value = transparency->valueAs<assets::IScalarValue>();
+  return transparency->hasConnection() || (value && value->count() > 0 && value->entries()[0] > 0);
+}
+
+// As it is drawn.
 bool isTransparent(const krSupport::ParameterGroup& material) {
+  if (const auto* const asset = dynamic_cast<const NacreneParameterGroup*>(&material))
+    return asset->getAssetInstance() && isClear(*asset->getAssetInstance());
   const auto source = material.getParameterByName(u"transparencySource");
-  if (!source || source->getType() != Parameter::kString) return false;
-  const krString::IString& kind = source->getValueAsString();
+  const krString::IString kind =
+      source && source->getType() == Parameter::kString ? source->getValueAsString() : u"color";
   if (kind != u"color") return kind == u"texture" || kind == u"alpha";
   const auto color = material.getParameterByName(u"transparencyColor");
   if (!color || color->getType() != Parameter::kDouble4) return false;
@@ -102,7 +115,7 @@ bool hasUniqueUVs(const CompactMesh& mesh) {
   };
   for (const krGeom::MeshTriangle& t : std::span(mesh.getTriangles(), mesh.getNumTriangles()))
     scanner.scanTriangle(place(t[0]), place(t[1]), place(t[2]));
-  return count.again <= kMostCoveredAgain * count.all;
+  return count.all > 0 && count.again <= kMostCoveredAgain * count.all;
 }
 
 // A vote among some vertices of the first patch that has any.

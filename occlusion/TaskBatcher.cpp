@@ -13,7 +13,7 @@ using krUtil::ThreadedTask;
 namespace {
 
 constexpr double kRaysPerBatch = 100000;
-constexpr int kChunksPerThread = 1000;  // over the whole bake
+constexpr int kChunksPerThread = 100;  // over the whole bake
 
 // Tasks report in postExecute, on the thread that submits, so it needs no lock.
 struct BakeProgress {

@@ -9,6 +9,7 @@
 #include "krOS/AppOutput.h"
 #include "krOS/File.h"
 #include "krThread/Pool.h"
+#include "krThread/TaskQueue.h"
 #include "krWindow/X11Window.h"
 #include "support/application/ApplicationSettings.h"
 
@@ -61,6 +62,8 @@ void run(const char* file, bool window) {
     throw Failure("A window needs a display, which DISPLAY names.");
   krThread::Pool pool(int(std::thread::hardware_concurrency()));
   krUtil::ThreadPool::install(&pool);
+  krThread::TaskQueue tasks;  // on the pool's threads
+  krUtil::ThreadedTaskQueue::install(&tasks);
   const ScratchFolder scratch;
   auto& settings = krSupport::ApplicationSettings::instance();
   settings.setWorkingDirectory(scratch.name.getPath());

@@ -6,7 +6,6 @@
 
 #include "geometry/mesh/elements/MeshInterpolate.h"
 #include "krLinear/operations.h"
-#include "occlusion/OuterSides.h"
 #include "occlusion/computeAttributes.h"
 
 namespace krOcclusion {
@@ -43,10 +42,7 @@ kr::Reference<CompactMesh> samplePoints(const CompactMesh& mesh,
   const kr::Reference<CompactMesh> points = new CompactMesh;
   points->resizeVertexArray(int(triangles.size() * samples.size()));
   points->allocNormalArray();
-  if (mesh.getAttributes(outerSideAttrName())) points->allocAttributes(outerSideAttrName(), 1);
-  kr::set<krString::CString> names;
-  points->getAttributeNames(names);
-  for (const krString::CString& name : names)
+  for (const auto& name : {CompactMesh::VerticesName, CompactMesh::NormalsName})
     for (int i = 0; const MeshTriangle& t : triangles)
       for (const Weights& w : samples)
         meshInterpolate(*mesh.getAttributes(name), t[0], t[1], t[2], w[1], w[2],

@@ -17,7 +17,6 @@ struct Options {
   bool useChordLength = false;     // spreads texels evenly over a NURBS surface, not its domain
   float normalOffset = 0;          // rays start this far above their point
   float backfaceCullDistance = 0;  // back faces that are nearer don't count
-  bool bothSides = false;          // see OuterSides.h
   float minCosine = 0.02f;  // rays spread evenly over the directions up to this from the normal
 
   bool useFalloff = false;

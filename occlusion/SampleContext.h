@@ -12,7 +12,7 @@ struct SampleArray {
   const krGeom::MeshVertex* vertices = nullptr;
   const krGeom::MeshNormal* normals = nullptr;
   float* values = nullptr;
-  float* outerSides = nullptr;  // see OuterSides.h
+  float* sky = nullptr;  // may be null: the share of the rays that leave the scene upwards
 };
 
 // Casts the rays of one bake. It sets the distance from which back faces count for the whole
@@ -24,9 +24,7 @@ class SampleContext {
 
   const Options& options() const { return m_options; }
 
-  // Threads with different numbers may call at once.
-  void findGround(const SampleArray& array, int thread);  // see OuterSides.h
-  // A point without a normal gets 0.
+  // Threads with different numbers may call at once. A point without a normal gets 0.
   void sampleRange(const SampleArray& array, int thread, int begin, int end);
 
  private:
@@ -36,21 +34,17 @@ class SampleContext {
     std::vector<float> estimates;
   };
 
-  // The number or share of rays that hit anything, and of light that this takes.
-  struct Cover {
-    float hits = 0, shade = 0;
-    void operator+=(const Cover& other) { hits += other.hits, shade += other.shade; }
-    Cover operator/(float count) const { return {hits / count, shade / count}; }
+  // The light that a point's rays lose, and those that leave the scene upwards: first their sums,
+  // then their shares.
+  struct View {
+    float shade = 0, sky = 0;
+    View operator/(int rays) const { return {shade / float(rays), sky / float(rays)}; }
   };
 
-  // Of a point's rays to the side of `up`. Without `adaptive` it ends early when it has more hits
-  // than that share.
-  Cover coverOf(Worker& worker, const SampleArray& array, int point, const krLinear::VectorFlt& up,
-                float mostHits) const;
-  Cover trace(Worker& worker, const krLinear::PointFlt& origin,
-              const krLinear::VectorFlt* four) const;
-  Cover cover(Worker& worker, const krLinear::PointFlt& origin, float mostHits) const;
-  Cover coverAdaptive(Worker& worker, const krLinear::PointFlt& origin) const;
+  void trace(Worker& worker, const krLinear::PointFlt& origin, const krLinear::VectorFlt* four,
+             View& sum) const;
+  View view(Worker& worker, const krLinear::PointFlt& origin) const;
+  View viewAdaptive(Worker& worker, const krLinear::PointFlt& origin) const;
 
   Options m_options;
   std::vector<Worker> m_workers;

@@ -16,7 +16,6 @@ struct Surface {
   // With this, points of a NURBS surface are moved onto its mesh, which would else shade them.
   const Octree* meshOctree = nullptr;
   bool reverseNormals = false;
-  float outerSide = 0;  // of all its points, see OuterSides.h
 
   const nq_surface* nurbs() const { return face ? face->srf : surface; }
   // These three are for NURBS surfaces.

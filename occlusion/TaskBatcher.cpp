@@ -40,7 +40,7 @@ class BatchTask : public ThreadedTask {
   void execute(int thread) override {
     m_watch.start();
     for (const auto& item : m_items) {
-      item->prepare(thread);
+      item->prepare();
       item->compute(thread, 0, item->numItems());
       item->finish();
       m_work += item->workDone();
@@ -101,7 +101,7 @@ class ChunkTask : public ThreadedTask {
 class PreChunkTask : public ThreadedTask {
  public:
   explicit PreChunkTask(Chunks& chunks) : m_chunks(chunks) {}
-  void execute(int thread) override { m_chunks.item->prepare(thread); }
+  void execute(int) override { m_chunks.item->prepare(); }
 
  private:
   Chunks& m_chunks;

@@ -17,7 +17,7 @@ class ThreadedTaskObj {
   virtual ~ThreadedTaskObj() = default;
   virtual int numItems() const { return 1; }
   virtual double cost() const = 0;
-  virtual void prepare(int /*thread*/) {}
+  virtual void prepare() {}
   virtual void compute(int thread, int begin, int end) = 0;
   virtual void finish() {}
   virtual double workDone() const { return cost(); }  // what it has cost in the end
@@ -30,7 +30,6 @@ class SampleArrayTaskObject : public ThreadedTaskObj {
 
   int numItems() const override { return m_array.count; }
   double cost() const override { return numItems(); }
-  void prepare(int thread) override { m_context.findGround(m_array, thread); }
   void compute(int thread, int begin, int end) override {
     m_context.sampleRange(m_array, thread, begin, end);
   }

@@ -26,7 +26,25 @@ inline Mesh makeQuad(krLinear::Point corner, krLinear::Vector u, krLinear::Vecto
   return mesh;
 }
 
-// The same as a surface.
+enum Wall { kFloor = 1, kCeiling = 2, kLeft = 4, kRight = 8, kFront = 16, kBack = 32, kAll = 63 };
+
+// Looks outwards. Its walls join at their corners.
+inline kr::vector<Mesh> makeBox(const krLinear::Point& low, const krLinear::Vector& size,
+                                int walls = kAll) {
+  const krLinear::Vector x(size.x, 0, 0), y(0, size.y, 0), z(0, 0, size.z);
+  const krLinear::Point high = low + size;
+  kr::vector<Mesh> box;
+  for (const auto& [wall, corner, u, v] : {std::tuple(kFloor, low, y, x),
+                                           {kCeiling, high, -x, -y},
+                                           {kLeft, low, z, y},
+                                           {kRight, high, -y, -z},
+                                           {kFront, low, x, z},
+                                           {kBack, high, -z, -x}})
+    if (walls & wall) box.append(makeQuad(corner, u, v));
+  return box;
+}
+
+// A quad as a surface.
 inline krNQ::nqCompactSurface* makePlane(krLinear::Point corner, krLinear::Vector u,
                                          krLinear::Vector v) {
   auto* plane = new krNQ::nqCompactSurface(1, 1, 1, 1, 0, 0, 3, false);

@@ -10,7 +10,6 @@
 #include "image/ImageFilter.h"
 #include "image/ImageMask.h"
 #include "krLinear/operations.h"
-#include "occlusion/OuterSides.h"
 #include "occlusion/UvCoverage.h"
 
 namespace krOcclusion {
@@ -75,8 +74,6 @@ TexelGrid::TexelGrid(const Surface& surface, int width, int height, const Option
   for (int i = 0; i < m_points.getNumVertices(); ++i)
     if (!m_mask.pixels()[i]) m_points.getNormals()[i] = {};
   m_points.allocAttributes(valueAttrName(), 1);
-  std::fill_n(m_points.allocAttributes(outerSideAttrName(), 1)->asFloat(),
-              m_points.getNumVertices(), surface.outerSide);
   dumpDebugImage("trimMask", m_mask);
 }
 
@@ -173,12 +170,9 @@ void TexelGrid::fitOntoMesh(const Surface& surface, const Range2d& domain, const
 }
 
 SampleArray TexelGrid::samples() {
-  return {m_points.getNumVertices(),
-          std::min(m_mask.xSize(), m_mask.ySize()),
-          m_points.getVertices(),
-          m_points.getNormals(),
-          m_points.getAttributes(valueAttrName())->asFloat(),
-          m_points.getAttributes(outerSideAttrName())->asFloat()};
+  return {m_points.getNumVertices(), std::min(m_mask.xSize(), m_mask.ySize()),
+          m_points.getVertices(), m_points.getNormals(),
+          m_points.getAttributes(valueAttrName())->asFloat()};
 }
 
 int TexelGrid::countValidTexels() const {

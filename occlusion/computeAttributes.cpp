@@ -1,7 +1,6 @@
 #include "occlusion/computeAttributes.h"
 
 #include "krOS/StopWatch.h"
-#include "occlusion/OuterSides.h"
 #include "occlusion/TaskBatcher.h"
 
 namespace krOcclusion {
@@ -16,14 +15,12 @@ void computeAttributes(const Options& options, const Octree* octree,
   SampleContext context(numBakeThreads(), options, *octree);
   WorkItems items;
   for (int i = 0; i < std::min(meshes.size(), values.size()); ++i) {
-    krGeom::CompactMesh* const mesh = meshes[i].get();
+    const krGeom::CompactMesh* mesh = meshes[i].get();
     if (!mesh || !mesh->getNormals() || !values[i] || values[i]->getNumComponents() != 1 ||
         values[i]->getNumElements() != mesh->getNumVertices())
       continue;
-    krGeom::MeshAttributes* const sides = mesh->getAttributes(outerSideAttrName());
-    const SampleArray array{mesh->getNumVertices(), 0,
-                            mesh->getVertices(),    mesh->getNormals(),
-                            values[i]->asFloat(),   sides ? sides->asFloat() : nullptr};
+    const SampleArray array{mesh->getNumVertices(), 0, mesh->getVertices(), mesh->getNormals(),
+                            values[i]->asFloat()};
     items.push_back(std::make_unique<SampleArrayTaskObject>(context, array));
   }
   runItems(std::move(items), context.options().numSamples, progress);

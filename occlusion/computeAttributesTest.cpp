@@ -53,28 +53,6 @@ TEST(computeAttributes, WeighsHitsByTheirDistance) {
   EXPECT_EQ(bake(options, ceiling, {makeMat(1, 2)})[0], 0);
 }
 
-// The hall's own walls and floor are too far away to take light.
-TEST(computeAttributes, TheRoofOfAHallIsSeenFromOutsideWhicheverWayItWasWound) {
-  const Mesh hall = makeOccluders(kClosedBox), both = new krGeom::CompactMesh;
-  const Mesh canopy = makeQuad({-9, -9, 201}, {18, 0, 0}, {0, 18, 0});
-  meshConcatenate(*both, {{{}, hall.get()}, {{}, canopy.get()}}, nullptr, nullptr);
-  Options options{.normalOffset = 0.01f, .bothSides = true, .minCosine = 0, .useFalloff = true};
-  options.falloff = [](double distance) { return distance < 2 ? 1.0 : 0.0; };
-  for (const double side : {1, -1})
-    EXPECT_NEAR(bake(options, both, {makeQuad({0, 0, 200}, {side, 0, 0}, {0, 1, 0})})[0], 0.5, 0.02)
-        << side;
-}
-
-// Rays hit something on both sides, but the floor is near.
-TEST(computeAttributes, ATableInAClosedRoomIsLightWhicheverWayItWasWound) {
-  Options options{.normalOffset = 0.01f, .bothSides = true, .minCosine = 0, .useFalloff = true};
-  options.falloff = [](double distance) { return distance < 2 ? 1.0 : 0.0; };
-  for (const double side : {1, -1}) {
-    const Mesh table = makeQuad({0, 0, 1}, {side, 0, 0}, {0, 1, 0});
-    EXPECT_NEAR(bake(options, makeOccluders(kClosedBox), {table})[0], 1, 0.02) << side;
-  }
-}
-
 TEST(computeAttributes, IsTheSameOnAnyNumberOfThreadsAndSkipsMeshesWithoutNormals) {
   kr::vector<Mesh> meshes = {makeMat(1, 2), makeMat(1, 47)};
   meshes[0]->deleteNormals();

@@ -21,11 +21,10 @@ class SurfaceTaskObject : public SampleArrayTaskObject {
   int numItems() const override { return m_numTexels; }
   double workDone() const override { return m_validTexels; }
 
-  void prepare(int thread) override {
+  void prepare() override {
     m_grid.emplace(m_surface, m_texture.xSize(), m_texture.ySize(), m_context.options());
     m_array = m_grid->samples();
     m_validTexels = m_grid->countValidTexels();
-    SampleArrayTaskObject::prepare(thread);
   }
 
   void finish() override {

@@ -137,7 +137,6 @@ bool AmbientOcclusionAlg::prepareData() {
 bool AmbientOcclusionAlg::initializeAlgorithm() {
   if (!isDataReady() || !m_occludersRoot) return false;
   m_dataManager->setTransform(normalizingTransform(m_dataManager->getSceneBox()));
-  m_dataManager->setDropoffDistance(m_options.useFalloff ? dropoffDistance : FLT_MAX);
   m_occludingMesh =
       m_dataManager->getOccludingMesh(m_useEnvFloorPosition, m_envFloorZcoord, m_occluderBox);
   if (!m_occludingMesh || m_occludingMesh->getNumTriangles() == 0) return false;
@@ -158,17 +157,23 @@ float AmbientOcclusionAlg::offsetFor(const krGeom::BoundingBox& box) const {
   return 0.1f * box.halfDiagonal().length() * m_selfShadowCorrection;
 }
 
+// Where parts lie far apart, the rays of a small one would start beyond all that covers it.
 krOcclusion::Options AmbientOcclusionAlg::optionsFor(
-    const Node& receiver, const kr::list<krGeom::MeshPlacement>& meshes) const {
+    const kr::list<krGeom::MeshPlacement>& receiver) const {
   krGeom::BoundingBox box;
-  arrangementBoundingBox(meshes, box);
+  arrangementBoundingBox(receiver, box);
   krOcclusion::Options options = m_options;
-  options.bothSides = areNormalsAuto(receiver);
-  // Where parts lie far apart, the rays of a small one would start beyond all that covers it.
   options.normalOffset = std::min(
       options.normalOffset,
       std::max(kMostOffset * offsetFor(box), kLeastOffset * m_occluderBox.halfDiagonal().length()));
   return options;
+}
+
+std::vector<bool> AmbientOcclusionAlg::turnToSky(
+    const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches) const {
+  kr::list<krGeom::MeshPlacement> placements;
+  for (const auto& patch : patches) placements.append({{}, patch.get()});
+  return krOcclusion::turnToSky(optionsFor(placements), m_octree, patches, m_dataManager->bodies());
 }
 
 void AmbientOcclusionAlg::compute() {
@@ -194,7 +199,11 @@ void AmbientOcclusionAlg::compute() {
 
 void AmbientOcclusionAlg::bakeGroup(LodGroup& group, krUtil::Progress& progress) {
   if (m_dataManager->isSurfaceReceiver(group)) {
-    computeTextures(group, m_dataManager->getSurfaces(group), progress);
+    OcclusionSurfaces surfaces = m_dataManager->getSurfaces(group);
+    if (areNormalsAuto(group))
+      for (int i = 0; const bool isTurned : turnToSky(surfaces.shown))
+        surfaces.surfaces[i++].reverseNormals ^= isTurned;
+    computeTextures(group, surfaces, progress);
     return m_dataManager->releaseReceiverData(group);
   }
   krUtil::Progress phase;
@@ -210,10 +219,11 @@ void AmbientOcclusionAlg::bakeMesh(MeshGeometry& mesh, LodGroup* group,
                                    krUtil::Progress& progress) {
   OcclusionPolys polys;
   OcclusionSurfaces surfaces;
-  m_dataManager->getPolys(mesh, group, polys, group && !m_usePolyAttributes ? &surfaces : nullptr);
+  m_dataManager->getPolys(mesh, polys, group && !m_usePolyAttributes ? &surfaces : nullptr);
+  if (areNormalsAuto(group ? static_cast<const Node&>(*group) : mesh))
+    turnToSky(surfaces.shown.isEmpty() ? polys.shown : surfaces.shown);
   if (!surfaces.surfaces.isEmpty()) computeTextures(*group, surfaces, progress);
-  const Node& receiver = group ? static_cast<const Node&>(*group) : mesh;
-  if (!polys.meshes.isEmpty()) computeAttributes(mesh, receiver, polys, progress);
+  if (!polys.meshes.isEmpty()) computeAttributes(mesh, polys, progress);
   m_dataManager->releasePolyReceiverData(mesh);
 }
 
@@ -231,7 +241,7 @@ void AmbientOcclusionAlg::computeTextures(LodGroup& group, const OcclusionSurfac
   textures.setMinTileWidth(m_minTileSize);
   textures.computeResolutions(surfaces, m_occluderBox, m_resolutionFactor * kTexelShare,
                               m_options.useMeshUvRange);
-  krOcclusion::computeTextures(optionsFor(group, meshes), &m_octree, surfaces, textures, &progress);
+  krOcclusion::computeTextures(optionsFor(meshes), &m_octree, surfaces, textures, &progress);
   if (cancelled()) return;
 
   krImage::Packing packing(surfaces.size(), kAtlasFilterSize);
@@ -249,12 +259,11 @@ void AmbientOcclusionAlg::computeTextures(LodGroup& group, const OcclusionSurfac
     m_attributeFiles.eraseMatching(dynamic_cast<MeshGeometry*>(level.get()));
 }
 
-void AmbientOcclusionAlg::computeAttributes(MeshGeometry& mesh, const Node& receiver,
-                                            const OcclusionPolys& polys,
+void AmbientOcclusionAlg::computeAttributes(MeshGeometry& mesh, const OcclusionPolys& polys,
                                             krUtil::Progress& progress) {
   kr::list<krGeom::MeshPlacement> meshes;
   for (const auto& part : polys.meshes) meshes.append({{}, part.get()});
-  const krOcclusion::Options options = optionsFor(receiver, meshes);
+  const krOcclusion::Options options = optionsFor(meshes);
   krOcclusion::computeAttributes(options, &m_octree, polys.meshes, polys.attributes, &progress);
   const float longEdge = kLongEdge * m_occluderBox.halfDiagonal().length();
   for (int i = 0; i < polys.meshes.size() && !cancelled(); ++i)

@@ -11,8 +11,8 @@ namespace krScene {
 // Bakes ambient occlusion for some nodes of a scene into files "AO-0001" and so on in the working
 // directory, and names these in the nodes' appearances. A LodGroup with surfaces, or with uvs on
 // all its patches that name each place but once, gets one texture; other groups and single meshes
-// get values at their vertices. Where normals are automatic, closed parts take light from outside,
-// grounds keep the side of their normals, and of others the more open side counts.
+// get values at their vertices. Where normals are automatic, each piece gets the light of the side
+// that eyes see.
 //
 // Set it up, call prepareData, then compute, all on the thread of the graph. Meanwhile one other
 // thread may ask for the progress, and cancel. Only one bake of the process runs at a time.
@@ -78,12 +78,12 @@ class AmbientOcclusionAlg {
 
   bool initializeAlgorithm();
   float offsetFor(const krGeom::BoundingBox& box) const;
-  krOcclusion::Options optionsFor(const Node& receiver,
-                                  const kr::list<krGeom::MeshPlacement>& meshes) const;
+  krOcclusion::Options optionsFor(const kr::list<krGeom::MeshPlacement>& receiver) const;
+  std::vector<bool> turnToSky(const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches) const;
   void bakeGroup(LodGroup& group, krUtil::Progress& progress);
   void bakeMesh(MeshGeometry& mesh, LodGroup* group, krUtil::Progress& progress);
   void computeTextures(LodGroup& group, const OcclusionSurfaces& input, krUtil::Progress& progress);
-  void computeAttributes(MeshGeometry& mesh, const Node& receiver, const OcclusionPolys& polys,
+  void computeAttributes(MeshGeometry& mesh, const OcclusionPolys& polys,
                          krUtil::Progress& progress);
 
   kr::Reference<Node> m_occludersRoot;

@@ -248,12 +248,11 @@ TEST(AmbientOcclusionAlg, WithAutomaticNormalsAFloorBetweenWallsKeepsTheShadowOf
   bake.alg.setDropoffDistance(FLT_MAX);
 }
 
-// The mat is the floor of a tent that is wound to be seen from inside, where a wall stands.
+// The mat is the floor of a tent that is wound to be seen from inside, where a chest stands.
 TEST(AmbientOcclusionAlg, WithAutomaticNormalsARoomKeepsTheShadowsInIt) {
   for (Way way : {kVertices, kMeshTexture}) {
     Bake bake(kWall, way);
-    bake.room->getGeometryData()->compactMeshes()[0] =
-        makeQuad({0.55, 0.2, 0}, {0, 0.6, 0}, {0, 0, 0.3});
+    bake.room->getGeometryData()->compactMeshes() = makeBox({0.5, 0.3, 0}, {0.2, 0.4, 0.3});
     levelOf(*bake.mat, 0).getGeometryData()->compactMeshes()[0] = makeRoofOverMat();
     for (MeshGeometry* changed : {bake.room.get(), &levelOf(*bake.mat, 0)})
       changed->getGeometryData()->setLoadState(krSupport::GeometryData::kLoaded);  // for the boxes

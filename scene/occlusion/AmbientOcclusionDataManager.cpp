@@ -9,7 +9,6 @@
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/plane/MeshScanConverter.h"
 #include "krOS/Environment.h"
-#include "occlusion/OuterSides.h"
 #include "scene/assets/NacreneParameterGroup.h"
 #include "scene/lod/LodCollapse.h"
 
@@ -28,7 +27,6 @@ using Mesh = kr::Reference<CompactMesh>;
 constexpr int kOrientationSamples = 50;
 constexpr float kFloorScale = 1.5f;     // of the casters' box
 constexpr float kFloorGap = 0.004f;     // of its half diagonal, four times the offset of most rays
-constexpr float kRoomShare = 0.6f;      // of a room's shortest side: farther shadows fill it
 constexpr int kInvalidMeshPlace = 271;  // the number by which the warning is known
 
 bool isClear(const assets::IAssetInstance& asset) {
@@ -149,7 +147,7 @@ Mesh withNormals(const Mesh& mesh) {
 Mesh placedCopy(const Mesh& mesh, const AffineMatrixFlt& place, bool flip) {
   if (!hasVertices(mesh)) return new CompactMesh;
   const Mesh copy = new CompactMesh(mesh->getNumVertices(), mesh->getVertices(),
-                                    withNormals(mesh)->getNormals(), nullptr, nullptr);
+                                    withNormals(mesh)->getNormals(), mesh->getUVs(), nullptr);
   copy->copyTriangles(mesh->getNumTriangles(), mesh->getTriangles());
   meshTransform(*copy, place);
   if (float* normals = copy->getNormalsRaw(); normals && flip)
@@ -176,12 +174,6 @@ AmbientOcclusionDataManager::Record::Record(MeshGeometry& mesh, LodGroup* group)
 bool AmbientOcclusionDataManager::Record::isTurnedOver(int patch) const {
   return areNormalsFlipped(group.get()) ^ (world.det3x3() < 0) ^
          (group && group->getPatchesReversed().testBit(patch));
-}
-
-krSupport::BoundingBox AmbientOcclusionDataManager::Record::boxInWorld() const {
-  krSupport::BoundingBox box;
-  geometry->getBoundingBox(box);
-  return box.isUnbounded() ? box : box *= world;
 }
 
 bool AmbientOcclusionDataManager::Record::isDeleted(int patch) const {
@@ -268,10 +260,11 @@ krSupport::BoundingBox AmbientOcclusionDataManager::getSceneBox() {
   krSupport::BoundingBox all;
   const krSupport::BoundingBox& ofRoot = m_root->updateBoundingBox(true);
   if (ofRoot != krSupport::BoundingBox({}, {})) all = ofRoot;  // that of a group without any
-  for (Record& caster : m_casters) {
+  for (const Record& caster : m_casters) {
     requestLoad(caster.geometry, nullptr, true);
-    caster.box = caster.boxInWorld();
-    if (!caster.box.isUnbounded()) all.unite(caster.box);
+    krSupport::BoundingBox box;
+    caster.geometry->getBoundingBox(box);
+    if (!box.isUnbounded()) all.unite(box *= caster.world);
   }
   return all;
 }
@@ -280,14 +273,19 @@ Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floor
                                                    krGeom::BoundingBox& box) {
   box.setInvalid();
   kr::list<krGeom::MeshPlacement> placements;
+  kr::vector<bool> flips;                    // so that all are wound as their normals point
   std::vector<GeometryData::Meshes> placed;  // to outlive the placements
+  std::vector<int> numTriangles;             // of each caster
   for (const Record& caster : m_casters) {
+    numTriangles.push_back(0);
     requestLoad(caster.geometry, nullptr, true);
     const GeometryData::Meshes& patches = placed.emplace_back(patchesOf(*caster.geometry));
     for (int i = 0; i < patches.size(); ++i) {
       if (!patches[i] || patches[i]->getNumVertices() < 3) continue;
       if (caster.isDeleted(i)) continue;
       placements.append({placeOf(caster), patches[i].get()});
+      flips.append(caster.isTurnedOver(i));
+      numTriangles.back() += patches[i]->getNumTriangles();
       krGeom::BoundingBox patchBox;
       meshBoundingBox(*patches[i], patchBox);
       patchBox.transform(placeOf(caster));
@@ -296,11 +294,18 @@ Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floor
   }
   if (!box.isValid()) box.zero();
   const Mesh floor = useEnvFloor ? makeFloor(floorZ, box) : nullptr;
-  if (floor) placements.append({{}, floor.get()});
+  if (floor) placements.append({{}, floor.get()}), flips.append(false);
 
   const Mesh all = placements.isEmpty() ? nullptr : new CompactMesh;
   const kr::set<krString::CString> onlyVertices = {CompactMesh::VerticesName};
-  if (all) meshConcatenate(*all, placements, &onlyVertices, nullptr);
+  if (all) meshConcatenate(*all, placements, &onlyVertices, &flips);
+  m_bodies.clear();
+  for (int first = 0; const int count : numTriangles) {
+    if (count > 0)
+      m_bodies.push_back(
+          krOcclusion::bodyOf(*all, {all->getTriangles() + first, std::size_t(count)}));
+    first += count;
+  }
   for (const Record& caster : m_casters) requestUnload(caster.geometry, nullptr, false);
   return all;
 }
@@ -322,52 +327,6 @@ Mesh AmbientOcclusionDataManager::makeFloor(float floorZ, krGeom::BoundingBox bo
 }
 
 // Receivers
-
-AmbientOcclusionDataManager::Contents AmbientOcclusionDataManager::contentsOf(
-    const Record& record) const {
-  const krSupport::BoundingBox box = record.boxInWorld();
-  const double tol = kFloorGap * krLinear::distance(box.min, box.max);  // for what stands in it
-  int numOthers = 0, numHeld = 0;
-  for (const Record& other : m_casters) {
-    const bool isSame = other.mesh == record.mesh || (other.group && other.group == record.group);
-    if (isSame || other.box.isUnbounded()) continue;
-    ++numOthers;
-    numHeld += box.contains(other.box, tol);
-  }
-  return numHeld == 0 ? kNothing : numHeld < numOthers ? kSome : kAll;
-}
-
-// Without a drop-off distance closed parts are dark inside. With one, those that hold others may be
-// rooms, so their more open side counts. One that holds all others, and is wound to be seen from
-// inside, is a room: it keeps the shadows in it, unless they reach so far that they fill it.
-void AmbientOcclusionDataManager::findOuterSides(const Record& record,
-                                                 const kr::vector<Mesh>& patches) const {
-  krOcclusion::findOuterSides(patches);
-  const Contents contents = m_dropoffDistance < FLT_MAX ? contentsOf(record) : kNothing;
-  if (contents == kNothing) return;
-  const krLinear::Point size = (record.boxInWorld() *= m_transform).size();
-  const bool isRoom = contents == kAll &&
-                      m_dropoffDistance < kRoomShare * std::min({size.x, size.y, size.z}) &&
-                      std::ranges::all_of(patches, [](const Mesh& patch) {
-                        return !hasVertices(patch) || krOcclusion::commonOuterSide(*patch) < 0;
-                      });
-  for (const Mesh& patch : patches)
-    std::fill_n(patch->getAttributes(krOcclusion::outerSideAttrName())->asFloat(),
-                patch->getNumVertices(), float(isRoom));
-}
-
-// For textures, as each holds one value for a place, whatever the side.
-void AmbientOcclusionDataManager::findOuterSides(const Record& record,
-                                                 const GeometryData::Meshes& patches,
-                                                 OcclusionSurfaces& found) const {
-  kr::vector<Mesh> placed;
-  for (int i = 0; i < found.surfaces.size(); ++i)
-    placed.append(placedCopy(i < patches.size() && !record.isDeleted(i) ? patches[i] : nullptr,
-                             placeOf(record), record.isTurnedOver(i)));
-  findOuterSides(record, placed);
-  for (int i = 0; i < placed.size(); ++i)
-    found.surfaces[i].outerSide = krOcclusion::commonOuterSide(*placed[i]);
-}
 
 OcclusionSurfaces AmbientOcclusionDataManager::getSurfaces(LodGroup& group) {
   OcclusionSurfaces result;
@@ -396,12 +355,14 @@ OcclusionSurfaces AmbientOcclusionDataManager::getSurfaces(LodGroup& group) {
     octree->initialize(meshes[i].get(), maxVertexPerVoxel(meshes[i]->getNumVertices()));
     surface.meshOctree = octree.get();
   }
-  if (areNormalsAuto(group)) findOuterSides(record, meshes, result);
+  for (int i = 0; i < result.surfaces.size() && areNormalsAuto(group); ++i)
+    result.shown.append(placedCopy(i < meshes.size() && !record.isDeleted(i) ? meshes[i] : nullptr,
+                                   placeOf(record), record.isTurnedOver(i)));
   return result;
 }
 
-void AmbientOcclusionDataManager::getPolys(MeshGeometry& mesh, const LodGroup* group,
-                                           OcclusionPolys& polys, OcclusionSurfaces* surfaces) {
+void AmbientOcclusionDataManager::getPolys(MeshGeometry& mesh, OcclusionPolys& polys,
+                                           OcclusionSurfaces* surfaces) {
   if (!m_polyReceiverData.contains(&mesh)) return;
   const Record& record = m_polyReceiverData.at(&mesh);
   requestLoad(record.geometry, nullptr, true);
@@ -411,23 +372,17 @@ void AmbientOcclusionDataManager::getPolys(MeshGeometry& mesh, const LodGroup* g
                             return !hasVertices(patch) || hasUniqueUVs(*patch);
                           });
   for (int i = 0; i < patches.size(); ++i) {
+    const Mesh copy = placedCopy(patches[i], placeOf(record), record.isTurnedOver(i));
+    (asTextures ? surfaces->shown : polys.shown)
+        .append(record.isDeleted(i) ? new CompactMesh : copy);
     if (asTextures) {
-      surfaces->surfaces.append({.transform = placeOf(record),
-                                 .mesh = withNormals(patches[i]),
-                                 .reverseNormals = record.isTurnedOver(i)});
+      surfaces->surfaces.append({.transform = {}, .mesh = copy});
       continue;
     }
-    const Mesh copy = placedCopy(patches[i], placeOf(record), record.isTurnedOver(i));
     polys.meshes.append(copy);
     polys.attributes.append(
         hasVertices(copy) ? copy->allocAttributes(mesh.getUniqueId().asUTF8(), 1) : nullptr);
   }
-  if (!areNormalsAuto(group ? static_cast<const Node&>(*group) : mesh)) return;
-  if (asTextures) return findOuterSides(record, patches, *surfaces);
-  kr::vector<Mesh> shown;
-  for (int i = 0; i < patches.size(); ++i)
-    if (!record.isDeleted(i)) shown.append(polys.meshes[i]);
-  findOuterSides(record, shown);
 }
 
 void AmbientOcclusionDataManager::releaseReceiverData(LodGroup& group) {

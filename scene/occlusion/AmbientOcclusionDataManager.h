@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "occlusion/Surface.h"
+#include "occlusion/turnToSky.h"
 #include "scene/geometry/MeshGeometry.h"
 #include "scene/lod/LodGroup.h"
 #include "support/paging/GeometryDataRequester.h"
@@ -11,6 +12,7 @@ namespace krScene {
 
 // The input of a texture bake, one surface for each patch, with what those borrow.
 struct OcclusionSurfaces {
+  kr::vector<kr::Reference<krGeom::CompactMesh>> shown;  // placed copies; empty for deleted patches
   kr::vector<krOcclusion::Surface> surfaces;
   std::vector<std::unique_ptr<nq_surface, void (*)(nq_surface*)>> kernelSurfaces;
   std::vector<std::unique_ptr<krOcclusion::Octree>> octrees;
@@ -19,6 +21,7 @@ struct OcclusionSurfaces {
 // The input of a bake at vertices: a placed copy of each patch, and its channel for the values,
 // which is named by the mesh node's id.
 struct OcclusionPolys {
+  kr::vector<kr::Reference<krGeom::CompactMesh>> shown;  // the same, but empty for deleted patches
   kr::vector<kr::Reference<krGeom::CompactMesh>> meshes;
   kr::vector<krGeom::MeshAttributes*> attributes;
 };
@@ -50,12 +53,12 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   krSupport::BoundingBox getSceneBox();
   // From the world into the space of the bake: moved, and scaled evenly.
   void setTransform(const krLinear::AffineMatrix& transform) { m_transform = transform; }
-  void setDropoffDistance(float distance) { m_dropoffDistance = distance; }  // in that space
 
   // All casters as one mesh, or null. The floor lies at a height in the world, reaches beyond the
   // casters, and doesn't count for the box.
   kr::Reference<krGeom::CompactMesh> getOccludingMesh(bool useEnvFloor, float floorZ,
                                                       krGeom::BoundingBox& box);
+  const std::vector<krOcclusion::Body>& bodies() const { return m_bodies; }  // one for each caster
 
   // Both are empty for a node that isn't baked that way, and keep its data loaded until it is
   // released. getPolys fills the surfaces if they are given and all patches have uvs, else the
@@ -63,8 +66,7 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   bool isSurfaceReceiver(LodGroup& group) const { return m_lodReceiverData.contains(&group); }
   OcclusionSurfaces getSurfaces(LodGroup& group);
   void releaseReceiverData(LodGroup& group);
-  void getPolys(MeshGeometry& mesh, const LodGroup* group, OcclusionPolys& polys,
-                OcclusionSurfaces* surfaces);
+  void getPolys(MeshGeometry& mesh, OcclusionPolys& polys, OcclusionSurfaces* surfaces);
   void releasePolyReceiverData(MeshGeometry& mesh);
 
   // In the mask, opaque, and displayed like all groups between it and the root.
@@ -81,24 +83,16 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
     Record(MeshGeometry& mesh, LodGroup* group);
     bool isTurnedOver(int patch) const;
     bool isDeleted(int patch) const;
-    krSupport::BoundingBox boxInWorld() const;  // of loaded geometry
 
     kr::Reference<MeshGeometry> mesh;
     kr::Reference<LodGroup> group;  // null unless the mesh is a level
     kr::Reference<krSupport::GeometryData> geometry;
     kr::Reference<krSupport::SurfaceData> surfaces;
     krLinear::AffineMatrix world;
-    krSupport::BoundingBox box;  // in the world, of a caster after getSceneBox
   };
 
   void addCaster(const Record& record);
-  enum Contents { kNothing, kSome, kAll };
-  Contents contentsOf(const Record& record) const;  // which of the other casters are in its box
   krLinear::AffineMatrixFlt placeOf(const Record& record) const;
-  void findOuterSides(const Record& record,
-                      const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches) const;
-  void findOuterSides(const Record& record, const krSupport::GeometryData::Meshes& patches,
-                      OcclusionSurfaces& found) const;
   kr::Reference<krGeom::CompactMesh> makeFloor(float floorZ, krGeom::BoundingBox box) const;
 
   kr::Reference<Node> m_root;
@@ -109,9 +103,9 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   bool m_forcePolys = false;
   bool m_reverseTest, m_useFace;
   krLinear::AffineMatrix m_transform;
-  float m_dropoffDistance = FLT_MAX;
 
   std::vector<Record> m_casters;  // in the order of the walk
+  std::vector<krOcclusion::Body> m_bodies;
   kr::unordered_set<MeshGeometry*> m_casterMeshes;
   std::unordered_map<LodGroup*, Record> m_lodReceiverData;
   std::unordered_map<MeshGeometry*, Record> m_polyReceiverData;

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+
+#include "occlusion/Octree.h"
+#include "occlusion/Options.h"
+
+namespace krOcclusion {
+
+// What a room may hold.
+struct Body {
+  krGeom::BoundingBox box;
+  double volume = 0;  // below 0 if it is wound inwards; 0 for a flat sheet
+};
+
+Body bodyOf(const krGeom::CompactMesh& mesh, std::span<const krGeom::MeshTriangle> triangles);
+
+// For the patches of one part whose normals may point to either side of its surface, in the space
+// of the octree. A viewer that lights both sides shows the one that faces the eye, but a bake has
+// only one value for a place. So this turns the normals of each piece to the side that eyes see.
+// The result tells of which patches that turned most normals.
+//
+// Patches need normals, unless they are empty. `bodies` are all that cast in the scene, this part
+// too if it does.
+std::vector<bool> turnToSky(const Options& options, const Octree& octree,
+                            const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches,
+                            std::span<const Body> bodies);
+
+}  // namespace krOcclusion

@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+
+#include "occlusion/TestOccluders.h"
+#include "occlusion/turnToSky.h"
+
+namespace krOcclusion {
+namespace {
+
+using namespace test;
+using krLinear::Vector;
+using Part = kr::vector<Mesh>;
+
+Part turnedOver(const Part& part) {
+  Part turned;
+  for (const Mesh& patch : part) {
+    turned.append(new krGeom::CompactMesh);
+    const kr::vector<bool> flips = {true};
+    meshConcatenate(*turned.back(), {{{}, patch.get()}}, nullptr, &flips);
+  }
+  return turned;
+}
+
+Part operator+(Part part, const Part& more) {
+  for (const Mesh& patch : more) part.append(patch);
+  return part;
+}
+
+enum Side { kIn, kOut, kUp };
+
+// Of how many vertices the normal points to that side.
+double shareOf(Side side, const Part& part) {
+  krLinear::Range3d all;
+  for (const Mesh& patch : part) {
+    krLinear::Range3d box;
+    patch->getBoundingBox(box);
+    all.unite(box);
+  }
+  int count = 0, right = 0;
+  for (const Mesh& patch : part)
+    for (int i = 0; i < patch->getNumVertices(); ++i) {
+      const Vector normal{krLinear::VectorFlt(patch->getNormals()[i])};
+      const double outwards = normal * (patch->getVertices()[i].asPoint() - all.mid());
+      right += (side == kUp ? normal.z : side == kOut ? outwards : -outwards) > 0;
+      ++count;
+    }
+  return double(right) / count;
+}
+
+TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
+  const Part room = turnedOver(makeBox({0, 0, 0}, {100, 100, 100}));
+  const Part chest = makeBox({40, 40, 0}, {20, 20, 20});
+  const Part window = makeBox({-2, 40, 40}, {4, 20, 20});
+  const Part annex = turnedOver(makeBox({100, 0, 0}, {100, 100, 100}));
+  const Part ground = makeBox({-200, -200, 0}, {500, 500, 0}, kCeiling);
+  const Part block = makeBox({0, 0, 10}, {10, 10, 10});
+  const Part bin = makeBox({0, 0, 1}, {10, 10, 20}, kAll - kCeiling);
+  const Part table = makeBox({30, 30, 4}, {40, 40, 0}, kCeiling);
+  const struct {
+    const char* name;
+    Part part;
+    std::vector<Part> others;
+    float reach;  // of occlusion
+    Side side;
+    bool eitherWay = true;  // it was wound
+  } cases[] = {
+      {"furnished room", room, {chest}, 30, kIn, false},
+      {"with a window", room, {chest, window}, 30, kIn, false},
+      {"beside another room", room, {chest, annex}, 30, kIn, false},
+      {"without a ceiling",
+       turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kAll - kCeiling)),
+       {chest},
+       30,
+       kIn,
+       false},
+      {"with an open front",
+       turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kAll - kFront)),
+       {chest},
+       30,
+       kIn,
+       false},
+      {"furnished room, dark inside", room, {chest}, 1000, kOut},
+      {"empty room", room, {}, 30, kOut},
+      {"housing of a motor", makeBox({0, 0, 0}, {100, 100, 100}), {chest}, 30, kOut, false},
+      {"housing, all of it wound inwards", room, {turnedOver(chest)}, 30, kOut, false},
+      {"ground", ground, {chest}, 30, kUp},
+      {"block", block, {ground}, 1000, kOut},
+      {"block whose faces are there twice", block + turnedOver(block), {ground}, 1000, kOut},
+      {"bin", bin, {ground}, 30, kOut},
+      {"tray", makeBox({0, 0, 1}, {30, 30, 2}, kAll - kCeiling), {ground}, 30, kIn},
+      {"table in a closed room", table, {room}, 30, kUp},
+  };
+  for (const auto& c : cases)
+    for (const bool isTurned : {false, true}) {
+      if (isTurned && !c.eitherWay) continue;
+      const Part part = isTurned ? turnedOver(c.part) : turnedOver(turnedOver(c.part));
+      std::vector<Part> parts = c.others;
+      parts.push_back(part);
+      kr::list<krGeom::MeshPlacement> placements;
+      std::vector<Body> bodies;
+      for (const Part& one : parts) {
+        kr::list<krGeom::MeshPlacement> ofOne;
+        for (const Mesh& patch : one) ofOne.append({{}, patch.get()});
+        krGeom::CompactMesh joined;
+        meshConcatenate(joined, ofOne, nullptr, nullptr);
+        bodies.push_back(
+            bodyOf(joined, std::span(joined.getTriangles(), joined.getNumTriangles())));
+        for (const auto& placement : ofOne) placements.append(placement);
+      }
+      krGeom::CompactMesh occluders;
+      meshConcatenate(occluders, placements, nullptr, nullptr);
+      Octree octree;
+      octree.initialize(&occluders, 12);
+      static float sReach;
+      sReach = c.reach;
+      Options options{.normalOffset = 0.02f, .useFalloff = true};
+      options.falloff = [](double distance) { return 1 - distance / sReach; };
+      turnToSky(options, octree, part, bodies);
+      EXPECT_EQ(shareOf(c.side, part), 1) << c.name << (isTurned ? ", turned over" : "");
+    }
+}
+
+}  // namespace
+}  // namespace krOcclusion

@@ -5,9 +5,9 @@
 
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "krOS/File.h"
-#include "occlusion/BuriedCorners.h"
 #include "occlusion/computeAttributes.h"
 #include "occlusion/computeTextures.h"
+#include "occlusion/fitLongTriangles.h"
 #include "scene/occlusion/OcclusionFiles.h"
 #include "scene/occlusion/TextureSet.h"
 #include "support/application/LocalizedStrings.h"
@@ -264,11 +264,13 @@ void AmbientOcclusionAlg::computeAttributes(MeshGeometry& mesh, const OcclusionP
   kr::list<krGeom::MeshPlacement> meshes;
   for (const auto& part : polys.meshes) meshes.append({{}, part.get()});
   const krOcclusion::Options options = optionsFor(meshes);
-  krOcclusion::computeAttributes(options, &m_octree, polys.meshes, polys.attributes, &progress);
-  const float longEdge = kLongEdge * m_occluderBox.halfDiagonal().length();
-  for (int i = 0; i < polys.meshes.size() && !cancelled(); ++i)
-    if (polys.attributes[i])
-      lightenBuriedCorners(options, m_octree, *polys.meshes[i], *polys.attributes[i], longEdge);
+  krUtil::Progress phase;
+  progress.subPhase(0.5, phase);
+  krOcclusion::computeAttributes(options, &m_octree, polys.meshes, polys.attributes, &phase);
+  if (cancelled()) return;
+  progress.subPhase(0.5, phase);
+  fitLongTriangles(options, m_octree, polys.meshes, polys.attributes,
+                   kLongEdge * m_occluderBox.halfDiagonal().length(), phase);
   if (cancelled()) return;
   const IString file = getOcclusionFilename(".aov");
   if (krSupport::saveAttributeToFile(polys.meshes, mesh.getUniqueId().asUTF8(), file))

@@ -64,6 +64,26 @@ TEST(TesselateCurve, CircleKeepsTheDeviation) {
   }
 }
 
+// Its middle is within the deviation, and so is that of each half.
+TEST(TesselateCurve, OneThatTurnsFromSideToSideKeepsTheDeviation) {
+  const nqCompactSpline wave = spline(3, {0, 1}, {{70, 0}, {40, 30}, {40, 60}, {30, 90}});
+  const nqSplineWrapper curve(wave);
+  for (double deviation : {0.1, 0.02, 0.01}) {
+    kr::vector<krLinear::Point> points;
+    kr::vector<double> parameters, knots;
+    kr::vector<int> multiplicities;
+    tesselate_spline_adaptive(wave, adaptive(deviation), points, parameters, knots, multiplicities);
+    for (int i = 1; i < points.size(); ++i) {
+      for (double share : {0.25, 0.5, 0.75}) {
+        krLinear::Point p;
+        curve.eval(std::lerp(parameters[i - 1], parameters[i], share), p);
+        const krLinear::ParamLine chord(points[i - 1], points[i]);
+        EXPECT_LT(distance(p, chord.projectBounded(p, 0, 1)), deviation);
+      }
+    }
+  }
+}
+
 TEST(TesselateCurve, HugeCountsAndEmptyCurves) {
   kr::vector<krLinear::Point> points;
   kr::vector<double> parameters;

@@ -76,6 +76,19 @@ TEST(TesselateShell, AThinRingHasNoTriangleTurnedOver) {
   EXPECT_EQ(m.openEdges, 0);
 }
 
+TEST(TesselateShell, AVaseWithAWaistIsSmoothWithFewTriangles) {
+  const krNQ::NQSharedHandle<nq_spline> profile(
+      spline(3, {0, 1, 2}, {{60, 0}, {60, 30}, {40, 60}, {70, 90}, {50, 120}}).toNQ());
+  const double yAxis[] = {0, 1, 0};
+  int error;
+  const Shell vase =
+      shellOf(nq_srf_rev_seg_fit(profile.get(), kOrigin, yAxis, 0, 2 * kPi, 0, 0, &error));
+  const Measures m = measure(tessellate(vase, adaptive(0.1)));
+  EXPECT_NEAR(m.area, 44047, 44);
+  EXPECT_EQ(m.backwardArea, 0);
+  EXPECT_LT(m.triangles, 6000);
+}
+
 TEST(TesselateShell, KeepsTheDeviationUnlessALimitSaysOtherwise) {
   const krNQ::nqCompactSurface surface = hills(9);
   const Shell shell = shellOf(surface.toNQ());

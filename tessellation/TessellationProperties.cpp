@@ -130,9 +130,10 @@ bool TessellationProperties::testChordDev(const Point& p0, const Point& p1, cons
   if (m_chordalDeviation < 0) return false;
   const krLinear::Vector chord = p2 - p0, toMiddle = p1 - p0;
   const double length2 = chord.length2();
-  const double deviation = length2 > krLinear::epsilon2Tol
-                               ? std::sqrt(cross(toMiddle, chord).length2() / length2)
-                               : toMiddle.length();
+  // Not that from its line, on which a hairpin may lead far beyond the ends.
+  const double share =
+      length2 > krLinear::epsilon2Tol ? std::clamp(toMiddle * chord / length2, 0.0, 1.0) : 0;
+  const double deviation = (toMiddle - chord * share).length();
   largest = std::max(largest, deviation);
   return deviation > scale * m_chordalDeviation;
 }

@@ -78,7 +78,7 @@ class TessellationProperties : public kr::ReferenceCount {
   bool testMinChord(const krLinear::Point& a, const krLinear::Point& b) const {
     return !(m_minChord2 > (a - b).length2());
   }
-  // Does p1 lie more than `scale` times the deviation from the line p0-p2? Raises `largest`.
+  // Does p1 lie more than `scale` times the deviation from the chord p0-p2? Raises `largest`.
   bool testChordDev(const krLinear::Point& p0, const krLinear::Point& p1, const krLinear::Point& p2,
                     double scale, double& largest) const;
   // The same for the centre and the nearer half of a quad that is split along p0-p2. `deviation`

@@ -30,6 +30,7 @@ TEST(TessellationProperties, TestsFollowTheLimits) {
   EXPECT_FALSE(p.testChordDev({0, 0, 0}, {1, 0.15, 0}, {2, 0, 0}, 2, largest));
   EXPECT_TRUE(p.testChordDev({1, 0, 0}, {1, 0.12, 0}, {1, 0, 0}, 1, largest));
   EXPECT_DOUBLE_EQ(largest, 0.15);
+  EXPECT_TRUE(p.testChordDev({0, 0, 0}, {3, 0, 0}, {2, 0, 0}, 1, largest));
   EXPECT_TRUE(p.testChordDev({0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 9}, {.5, .5, -1}, 1, largest));
   EXPECT_DOUBLE_EQ(largest, -1);
   EXPECT_TRUE(p.testNormalDev(Normal::xAxis, Normal(1, 1, 0), cosine));

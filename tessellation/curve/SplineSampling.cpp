@@ -4,7 +4,9 @@
 #include "tessellation/curve/SplineSampling.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <optional>
 
 #include "krLinear/solve.h"
 
@@ -31,7 +33,11 @@ struct AdaptiveSpan {
   SplineSample *start, *end;
   int firstKnot, lastKnot;
   int depth = 0;
-  int spanLevel = 0;  // halvings of one knot interval on the way here
+  int spanLevel = 0;  // halvings of one knot interval, that of this piece included
+  std::optional<SplineSample> middle = std::nullopt;  // unless it is too short for one
+  std::optional<std::array<Point, 2>> quarters = std::nullopt;
+
+  bool isWithinSpan() const { return lastKnot - firstKnot <= 1; }
 };
 
 class AdaptiveSampler {
@@ -49,7 +55,9 @@ class AdaptiveSampler {
     m_points = &points, m_parameters = &parameters;
     SplineSample start = evaluate(m_knots.front(), false), end = evaluate(m_knots.back(), false);
     start.keep = end.keep = true;
-    subdivide({&start, &end, 0, m_knots.size() - 1});
+    AdaptiveSpan whole{&start, &end, 0, m_knots.size() - 1};
+    placeMiddle(whole);
+    subdivide(whole);
     while (points.size() > 1 && isDuplicate(end)) {
       points.eraseBack();
       parameters.eraseBack();
@@ -75,32 +83,58 @@ class AdaptiveSampler {
     return sample;
   }
 
-  void subdivide(AdaptiveSpan span) {
-    AdaptiveSpan left = span, right = span;
-    SplineSample mid;
-    if (span.lastKnot - span.firstKnot > 1) {
-      const int middle = span.firstKnot + (span.lastKnot - span.firstKnot) / 2;
-      left.lastKnot = right.firstKnot = middle;
-      mid = evaluate(m_knots[middle], m_degree <= m_multiplicities[middle]);
-    } else {
-      const double t = (span.start->t + span.end->t) / 2;
-      if (!(t - span.start->t >= 10 * NQ_tol_knot)) return accept(span);
-      left.spanLevel = right.spanLevel = ++span.spanLevel;
-      mid = evaluate(t, false);
+  void placeMiddle(AdaptiveSpan& span) const {
+    if (!span.isWithinSpan()) {
+      const int middle = middleKnot(span);
+      span.middle = evaluate(m_knots[middle], m_degree <= m_multiplicities[middle]);
+      return;
     }
-    const SplitVerdict verdict = judge(span, mid);
+    const double t = (span.start->t + span.end->t) / 2;
+    if (!(t - span.start->t >= 10 * NQ_tol_knot)) return;
+    ++span.spanLevel;
+    span.middle = evaluate(t, false);
+  }
+  static int middleKnot(const AdaptiveSpan& span) {
+    return span.firstKnot + (span.lastKnot - span.firstKnot) / 2;
+  }
+
+  void subdivide(AdaptiveSpan& span) {
+    const SplitVerdict verdict = span.middle ? judge(span) : SplitVerdict::Accept;
     if (verdict == SplitVerdict::Accept) return accept(span);
-    if (verdict == SplitVerdict::Refine) span.start->keep = mid.keep = span.end->keep = true;
-    left.depth = right.depth = span.depth + 1;
-    left.end = right.start = &mid;
+    AdaptiveSpan left{span.start,    &*span.middle,  span.firstKnot,
+                      span.lastKnot, span.depth + 1, span.spanLevel};
+    AdaptiveSpan right = left;
+    right.start = left.end, right.end = span.end;
+    if (!span.isWithinSpan()) left.lastKnot = right.firstKnot = middleKnot(span);
+    placeMiddle(left);
+    placeMiddle(right);
+    const bool hasQuarters = left.middle && right.middle;
+    if (hasQuarters && span.isWithinSpan()) placeQuarters(left, right);
+    const bool foundBend =
+        hasQuarters && (isFarOff(span, left.middle->point) || isFarOff(span, right.middle->point));
+    if (verdict == SplitVerdict::Refine || foundBend)
+      span.start->keep = span.middle->keep = span.end->keep = true;
     subdivide(left);
     subdivide(right);
   }
 
-  SplitVerdict judge(const AdaptiveSpan& span, const SplineSample& mid) const {
+  // Five points fix a curve of degree 4, and so tell where the quarters of both halves must lie.
+  static void placeQuarters(AdaptiveSpan& left, AdaptiveSpan& right) {
+    const Point points[] = {left.start->point, left.middle->point, left.end->point,
+                            right.middle->point, right.end->point};
+    const auto combined = [&](std::array<double, 5> weights) {  // relative to the middle
+      Point sum = points[2];
+      for (int i = 0; i < 5; ++i) sum += (points[i] - points[2]) * (weights[i] / 128);
+      return sum;
+    };
+    left.quarters = {combined({35, 140, -70, 28, -5}), combined({-5, 60, 90, -20, 3})};
+    right.quarters = {combined({3, -20, 90, 60, -5}), combined({-5, 28, -70, 140, 35})};
+  }
+
+  SplitVerdict judge(const AdaptiveSpan& span) const {
     using enum SplitVerdict;
     const TessellationProperties& p = m_properties;
-    const SplineSample &start = *span.start, &end = *span.end;
+    const SplineSample &start = *span.start, &mid = *span.middle, &end = *span.end;
     const auto needsExtraSplit = [&] { return m_curve.needsExtraSplit(p, start.t, mid.t, end.t); };
 
     if (span.spanLevel > kMaxSpanHalvings || p.testMaxSpanSubdivision(span.spanLevel))
@@ -110,14 +144,22 @@ class AdaptiveSampler {
         !p.testMinChord(mid.point, end.point))
       return Accept;
     if (m_degree == 1 && span.spanLevel > 0) return needsExtraSplit() ? Refine : Accept;
-    double deviation = 0, cosine = 1;
-    if (p.testChordDev(start.point, mid.point, end.point, 1, deviation) ||
+    double cosine = 1;
+    const auto isOff = [&](const Point& point) { return isFarOff(span, point); };
+    if (isOff(mid.point) || (span.quarters && std::ranges::any_of(*span.quarters, isOff)) ||
         p.testNormalDev(start.tangentAbove, mid.tangentBelow, cosine) ||
         p.testNormalDev(mid.tangentBelow, mid.tangentAbove, cosine) ||
         p.testNormalDev(mid.tangentAbove, end.tangentBelow, cosine))
       return Refine;
     if (p.getMinSubdivisions() >= 1 && span.depth >= p.getMinSubdivisions()) return Accept;
-    return needsExtraSplit() ? Refine : probeOrAccept(m_degree, span.spanLevel);
+    if (needsExtraSplit()) return Refine;
+    // The quarters are known on the second level, and hide a bend only in curves of high degree.
+    return span.spanLevel < (m_degree <= 1 ? 1 : m_degree <= 4 ? 2 : 3) ? Probe : Accept;
+  }
+
+  bool isFarOff(const AdaptiveSpan& span, const Point& point) const {
+    double deviation = 0;
+    return m_properties.testChordDev(span.start->point, point, span.end->point, 1, deviation);
   }
 
   void accept(const AdaptiveSpan& span) {
@@ -162,11 +204,6 @@ bool sampleBetween(const splineWrapper& curve, const kr::vector<double>& breaks,
 }
 
 }  // namespace
-
-SplitVerdict probeOrAccept(int degree, int spanLevel) {
-  const int levelsNeeded = degree <= 2 ? 1 : degree <= 5 ? 2 : 4;
-  return spanLevel < levelsNeeded ? SplitVerdict::Probe : SplitVerdict::Accept;
-}
 
 bool tesselate_spline_adaptive(const splineWrapper& curve, const TessellationProperties& properties,
                                kr::vector<Point>& points, kr::vector<double>& parameters,

@@ -21,10 +21,6 @@ enum class SplitVerdict {
 // of them is looked at.
 inline constexpr int kMaxSpanHalvings = 14;
 
-// For a piece that passes all tests: could a span of this degree, halved `spanLevel` times, still
-// hide a bend between the samples?
-SplitVerdict probeOrAccept(int degree, int spanLevel);
-
 // As many points as the tolerances need. Also gives the curve's breaks.
 bool tesselate_spline_adaptive(const splineWrapper& curve, const TessellationProperties& properties,
                                kr::vector<krLinear::Point>& points, kr::vector<double>& parameters,

@@ -40,7 +40,7 @@ class PointWriter {
 
   void evaluate(int i) {
     m_sample.uv = uv(i);
-    m_sample.set(m_surface, m_context.get(), m_flipNormals, false, false, false);
+    m_sample.set(m_surface, m_context.get(), m_flipNormals, false, false);
     write(i, m_sample.point, m_sample.normal);
   }
   void write(int i, const krLinear::Point& point, const krLinear::Vector& normal) {

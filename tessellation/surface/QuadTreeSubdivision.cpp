@@ -88,8 +88,7 @@ class Subdivider {
         m_allocator(allocator),
         m_context(borrowContext(surface)),
         m_degrees{surface.degU, surface.degV},
-        m_flipNormals(flipNormals),
-        m_sideNormals(properties.getNormalTolerance() > 0) {}
+        m_flipNormals(flipNormals) {}
 
   SurfaceQuad* run() {
     AdaptivePatch root;
@@ -104,7 +103,7 @@ class Subdivider {
   SurfaceSample* evaluated(const Point2& uv, bool bothU, bool bothV) {
     SurfaceSample* sample = m_allocator.sampleAt(uv);
     if (sample->isInitialized()) return sample;
-    sample->set(m_surface, m_context.get(), m_flipNormals, m_sideNormals, bothU, bothV);
+    sample->set(m_surface, m_context.get(), m_flipNormals, bothU, bothV);
     m_evaluated.push_back(sample);
     return sample;
   }
@@ -276,24 +275,43 @@ class Subdivider {
       return onPole || p.testMinChord(a.point, mid.point) || p.testMinChord(mid.point, b.point);
     };
 
-    if (anyLine(tooLong) || anyLine(sags) || (m_sideNormals && anyLine(turns))) return Refine;
+    if (anyLine(tooLong) || anyLine(sags) || anyLine(turns)) return Refine;
     if (patch.depth > 0 && !anyLine(canSplit)) return Accept;
     const int depth = patch.depth + 1;
     if (p.getMinSubdivisions() >= 1 && depth >= p.getMinSubdivisions()) return Accept;
-    // Small patches are many, so a second look into them takes a doubt.
-    constexpr int kSmallDepth = 6;
-    const double sag = patch.deviationScale * p.getChordalDeviation();
-    const auto isDoubtful = [&](Sample a, Sample, Sample b) { return mayHideBend(a, b, sag); };
-    if (spanLevel > 0 && depth >= kSmallDepth && !anyLine(isDoubtful)) return Accept;
-    return probeOrAccept(m_degrees[axis], spanLevel);
+    const bool hasManySpans = spanLevel == 0;
+    return hasManySpans || mayHideBend(patch, grid, axis) ? Probe : Accept;
   }
 
-  // An arc sags by an eighth of what its ends rise. One that rises more, but doesn't sag in the
-  // middle, crosses its chord there.
-  static bool mayHideBend(const SurfaceSample& a, const SurfaceSample& b, double sag) {
-    constexpr double kRisePerSag = 12;
-    const krLinear::Vector chord = b.point - a.point;
-    return sag > 0 && std::abs(chord * a.normal) + std::abs(chord * b.normal) > kRisePerSag * sag;
+  // Two ends with their normals and the middle fix a curve of degree 4, and so tell how high over
+  // the chord its quarters must lie. An S may cross the chord halfway.
+  bool mayHideBend(const AdaptivePatch& patch, PatchGrid& grid, int axis) const {
+    const double sag = patch.deviationScale * m_properties.getChordalDeviation();
+    if (sag < 0) return false;
+    for (int line = 0; line < 3; ++line) {
+      if (!grid.at(axis, 1, line)) continue;
+      const SurfaceSample &start = *grid.at(axis, 0, line), &middle = *grid.at(axis, 1, line),
+                          &end = *grid.at(axis, 2, line);
+      const bool isLast = line == 2;  // there the patch lies on the side of smaller parameters
+      const krLinear::Vector chord = end.point - start.point;
+      const double length2 = chord.length2();
+      if (!(length2 > krLinear::epsilon2Tol)) continue;
+      const krLinear::Vector offset = middle.point - start.point;
+      const double height =
+          (offset - chord * (offset * chord / length2)) * middle.normalOn(axis, false, isLast);
+      const double atStart = rise(-(chord * start.normalOn(axis, false, isLast)), length2);
+      const double atEnd = rise(chord * end.normalOn(axis, true, isLast), length2);
+      const double mean = 9 / 16.0 * height + 3 / 128.0 * (atStart + atEnd);
+      if (std::abs(mean) + 3 / 64.0 * std::abs(atStart - atEnd) > sag) return true;
+    }
+    return false;
+  }
+
+  // What a curve would rise over its chord's length if it went on as it begins. `fall` is the share
+  // of the chord along the normal.
+  static double rise(double fall, double length2) {
+    constexpr double kSteepest = 1e-6;
+    return fall / std::sqrt(std::max(1 - fall * fall / length2, kSteepest));
   }
 
   // A patch may be straight along both axes and yet twisted or domed.
@@ -342,10 +360,10 @@ class Subdivider {
                                              centre.point, patch.deviationScale, falling);
     twisted = risingFails && fallingFails && (rising > 0) != (falling > 0);
     if (risingFails || fallingFails) return false;
-    return !m_sideNormals || !(p.testNormalDev(s00.normal, centre.normalBelowLeft, cosine) ||
-                               p.testNormalDev(centre.normal, s11.normalBelowLeft, cosine) ||
-                               p.testNormalDev(s10.normalLeft, centre.normalBelow, cosine) ||
-                               p.testNormalDev(centre.normalLeft, s01.normalBelow, cosine));
+    return !(p.testNormalDev(s00.normal, centre.normalBelowLeft, cosine) ||
+             p.testNormalDev(centre.normal, s11.normalBelowLeft, cosine) ||
+             p.testNormalDev(s10.normalLeft, centre.normalBelow, cosine) ||
+             p.testNormalDev(centre.normalLeft, s01.normalBelow, cosine));
   }
 
   void mergePatch(AdaptivePatch& patch, const Children& children) {
@@ -368,7 +386,7 @@ class Subdivider {
   const krOS::AppOutput& m_output = krOS::AppOutput::getInstance();
   const SurfaceContext m_context;
   const int m_degrees[2];
-  const bool m_flipNormals, m_sideNormals;
+  const bool m_flipNormals;
   bool m_cutShort = false;
   std::vector<SurfaceSample*> m_evaluated;  // those in use, the oldest first
 };

@@ -217,7 +217,7 @@ void sampleSurfaceGrid(const nqCompactSurface& surface, bool flipNormals, Sample
     for (double u : grid.uParams) {
       SurfaceSample* sample = grid.samples.appendAndReturnPtr();
       sample->uv.set(u, v);
-      sample->set(surface, context.get(), flipNormals, false, false, false);
+      sample->set(surface, context.get(), flipNormals, false, false);
     }
   }
   if (grid.samples.isEmpty()) return;

@@ -67,7 +67,7 @@ void SurfaceSample::copyFrom(const SurfaceSample& other) {
 }
 
 void SurfaceSample::set(const krNQ::nqCompactSurface& surface, krNQ::nqCompactSurfaceEval* context,
-                        bool flipNormal, bool sideNormals, bool bothU, bool bothV) {
+                        bool flipNormal, bool bothU, bool bothV) {
   const double sign = flipNormal ? -1 : 1;
   Vector su, sv, unit;
   const double savedTol = std::exchange(NQ_tol_mach10, kVanishingDerivativeTol);
@@ -75,8 +75,6 @@ void SurfaceSample::set(const krNQ::nqCompactSurface& surface, krNQ::nqCompactSu
   NQ_tol_mach10 = savedTol;
   normal = unit * sign;
   setInitialized();
-  if (!sideNormals) return;
-
   if (!bothU && !bothV) {
     normalBelow = normalLeft = normalBelowLeft = normal;
     return;

@@ -21,7 +21,7 @@ class SurfaceSample {
   bool visited = false, rightEdgeVisited = false, aboveEdgeVisited = false;
   // Neighbours in its row and its column, see setQuadSampleNeighbours.
   SurfaceSample *right = nullptr, *left = nullptr, *above = nullptr, *below = nullptr;
-  // The normals on the sides of smaller v, smaller u, and both; only set when asked for.
+  // The normals on the sides of smaller v, smaller u, and both.
   krLinear::Normal normalBelow, normalLeft, normalBelowLeft;
 
   // As constructed, but for uv, point and normals.
@@ -30,7 +30,12 @@ class SurfaceSample {
   void copyFrom(const SurfaceSample& other);
   // Evaluates. The side normals differ from `normal` only when a crease is expected in u or v.
   void set(const krNQ::nqCompactSurface& surface, krNQ::nqCompactSurfaceEval* context,
-           bool flipNormal, bool sideNormals, bool bothU, bool bothV);
+           bool flipNormal, bool bothU, bool bothV);
+  // On the side of smaller parameters along the axis, across it, or both.
+  const krLinear::Normal& normalOn(int axis, bool before, bool beside) const {
+    const bool left = axis ? beside : before, below = axis ? before : beside;
+    return below ? (left ? normalBelowLeft : normalBelow) : left ? normalLeft : normal;
+  }
   void setPoles(const krNQ::nqCompactSurface& surface);
   void setVisited(bool value) { visited = rightEdgeVisited = aboveEdgeVisited = value; }
 

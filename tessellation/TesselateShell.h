@@ -27,9 +27,9 @@ class TesselateShell : public Tesselator {
   void setIsSurface();
   // Always true. A face that fails is reported on the application output and gets an empty mesh.
   bool compute() override;
-  // After `compute`: gives a face a new mesh with other properties, and new ones to its neighbours,
-  // which are listed in `changed`. These meshes have no strips; face data and edge meshes stay.
-  // False for a face of another shell.
+  // After `compute`: gives a face a new mesh with other properties, and new ones to the others that
+  // this changes, listed in `changed`. An edge is as fine as the finer of its faces. These have no
+  // strips; face data and edge meshes stay. False for a face of another shell.
   bool recompute(nq_face* face, const TessellationProperties& properties, kr::vector<int>& changed);
 
   const nq_shell* getShell() const;

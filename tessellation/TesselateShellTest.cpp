@@ -313,13 +313,29 @@ TEST(TesselateShell, RecomputeKeepsTheShellClosed) {
     auto* face = static_cast<nq_face*>(nq_index(plate.get(), step.face));
     EXPECT_TRUE(tessellator.recompute(face, fine, changed));
     EXPECT_EQ(changed, step.neighbours);
-    EXPECT_GT(tessellator.getMesh(step.face, false)->getNumTriangles(), 2 * before);
+    const auto mesh = tessellator.getMesh(step.face, false);
+    EXPECT_GT(mesh->getNumTriangles(), 2 * before);
+    EXPECT_LT(largestDeviation(*mesh, krNQ::nqCompactSurface(face->srf)), 1.1e-3) << step.face;
     EXPECT_EQ(measure(faceMeshes(tessellator)).openEdges, 0) << step.face;
   }
   EXPECT_EQ(tessellator.getFaceData(6), data);
 
   tessellator.compute();  // afresh
   EXPECT_EQ(measure(faceMeshes(tessellator)).triangles, triangles);
+}
+
+// The finer hole would cross the coarse outline, which is nearer than the deviation.
+TEST(TesselateShell, RecomputeRefinesWhatIsInTheWayOfAFinerEdge) {
+  const auto outline = [] { return std::vector{circle({0.5, 0.5}, 0.49, 2)}; };
+  const Shell tube = drilled(outline, 0.3, 0.48);
+  TesselateShell tessellator(tube.get(), adaptive(0.03));
+  tessellator.compute();
+  kr::vector<int> changed;
+  tessellator.recompute(tube->face->prev, adaptive(1e-4), changed);
+  EXPECT_EQ(changed, (kr::vector<int>{0, 1, 2}));
+  const Measures m = measure(faceMeshes(tessellator));
+  EXPECT_EQ(m.openEdges + m.emptyMeshes, 0);
+  EXPECT_EQ(m.backwardArea, 0);
 }
 
 TEST(TesselateShell, OneFaceAloneLeavesItsShellAsItWas) {

@@ -177,15 +177,16 @@ Shell pillow(MakeLoops makeLoops) {
   return builder.shell;
 }
 
-// The unit square, `height` thick, with a round hole in the middle. Faces: top, bottom, four sides,
-// and the wall of the hole, which has a seam.
-inline Shell drilledPlate(double height, double radius) {
+// A plate of any outline, `height` thick, with a round hole in the middle. Faces: top, bottom, one
+// for each side, and the wall of the hole, which has a seam.
+template <class MakeOutline>
+Shell drilled(MakeOutline makeOutline, double height, double radius) {
   ShellBuilder builder;
   const krLinear::Point2 centre(0.5, 0.5);
   nq_face* top = builder.addFace(unitSquare(height).toNQ());
   nq_face* bottom = builder.addFace(unitSquare().toNQ(), true);
-  const auto topRim = builder.addLoop(top, sidesOf(kWholeSquare));
-  const auto bottomRim = builder.addLoop(bottom, sidesOf(kWholeSquare));
+  const auto topRim = builder.addLoop(top, makeOutline());
+  const auto bottomRim = builder.addLoop(bottom, makeOutline());
   const auto topHole = builder.addLoop(top, roundHole(centre, radius));
   const auto bottomHole = builder.addLoop(bottom, roundHole(centre, radius));
 
@@ -200,11 +201,17 @@ inline Shell drilledPlate(double height, double radius) {
     return edges;
   };
   std::vector<std::vector<nq_tedge*>> sides;
-  for (int i = 0; i < 4; ++i) sides.push_back(addWall(bottomRim[i], topRim[i]));
-  for (int i = 0; i < 4; ++i) builder.join(sides[i][1], sides[(i + 1) % 4][3], true);
+  const std::size_t n = topRim.size();
+  for (std::size_t i = 0; i < n; ++i) sides.push_back(addWall(bottomRim[i], topRim[i]));
+  for (std::size_t i = 0; i < n; ++i) builder.join(sides[i][1], sides[(i + 1) % n][3], true);
   const auto wall = addWall(bottomHole[0], topHole[0]);
   builder.join(wall[1], wall[3], true);
   return builder.shell;
+}
+
+// With the unit square as its outline.
+inline Shell drilledPlate(double height, double radius) {
+  return drilled([] { return sidesOf(kWholeSquare); }, height, radius);
 }
 
 }  // namespace krTess::test

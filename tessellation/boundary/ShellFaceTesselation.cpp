@@ -8,6 +8,7 @@
 #include "nq/nq_surface.h"
 #include "tessellation/PhaseTimer.h"
 #include "tessellation/boundary/BoundaryChecks.h"
+#include "tessellation/boundary/ShellTesselation.h"
 
 namespace krTess {
 
@@ -97,6 +98,10 @@ void ShellFaceTesselation::tessellateBoundaries(int faceIndex, int faceCount) {
   checkBoundaries(*this, faceIndex + 1, faceCount);
   checking.report("Boundary/boundary intersection on face %d of %d: %s\n", faceIndex + 1,
                   faceCount);
+}
+
+const TessellationProperties& ShellFaceTesselation::getProperties() const {
+  return m_properties ? *m_properties : m_shell;
 }
 
 SurfaceSample::State ShellFaceTesselation::classifyPoint(const Point2& uv) const {

@@ -2,8 +2,10 @@
 
 #include <cstdio>
 #include <memory>
+#include <optional>
 
 #include "krNQ/nqCompactSurfacePointProjector.h"
+#include "tessellation/TessellationProperties.h"
 #include "tessellation/boundary/ShellBoundaryTesselation.h"
 
 namespace krTess {
@@ -35,7 +37,8 @@ class ShellFaceTesselation : public kr::ReferenceCount {
   // Loads the curves of all edges. The face is valid if its outer loop is after that.
   bool buildBoundaries();
   bool isValid() const { return m_valid; }
-  // Samples the edges, then checks and repairs the loops. The numbers are for messages.
+  // Samples the edges that have no samples, then checks and repairs the loops. The numbers are for
+  // messages.
   void tessellateBoundaries(int faceIndex, int faceCount);
 
   // Against the polygons of the loops, valid or not.
@@ -57,6 +60,10 @@ class ShellFaceTesselation : public kr::ReferenceCount {
   bool isPoleAtU(double u) const { return m_surface.atPole(u, m_uvDomain.mid().y); }
   bool isPoleAtV(double v) const { return m_surface.atPole(m_uvDomain.mid().x, v); }
   void clampToDomain(krLinear::Point2& uv) const { uv = clampedTo(m_uvDomain, uv); }
+
+  // What its edges are sampled with: the shell's settings until it gets its own.
+  const TessellationProperties& getProperties() const;
+  void setProperties(const TessellationProperties& properties) { m_properties = properties; }
 
   const nq_face* getFace() const { return m_face; }
   ShellTesselation& getShell() const { return m_shell; }
@@ -82,6 +89,7 @@ class ShellFaceTesselation : public kr::ReferenceCount {
   Loops m_loops;
   tessMeshRegion* m_region = nullptr;
   BoxTree m_holeTree;
+  std::optional<TessellationProperties> m_properties;
   bool m_valid = true;
   int m_faceIndex = -1;
 };

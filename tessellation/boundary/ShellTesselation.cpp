@@ -1,5 +1,7 @@
 #include "tessellation/boundary/ShellTesselation.h"
 
+#include <vector>
+
 #include "kr/unordered_map.h"
 #include "nq/Ring.h"
 
@@ -39,10 +41,34 @@ void ShellTesselation::compute() {
   joinShellVertices();
 }
 
-void ShellTesselation::retessellateBoundary(int face) {
-  m_faces[face]->tessellateBoundaries(face, m_faces.size());
+std::set<int> ShellTesselation::retessellateBoundary(int face, TessellationProperties properties) {
+  if (!m_isSurface) properties.setIsAdaptive(true);
+  m_faces[face]->setProperties(properties);
+  std::set<int> changed, waiting = {face};
+  while (!waiting.empty()) {
+    const int next = waiting.extract(waiting.begin()).value();
+    changed.insert(next);
+    waiting.merge(tessellateBoundaries(next));
+  }
   detachLoopsWithoutPolygon();
   m_faces[face]->forEachEdge(moveEndsToVertices);
+  changed.erase(face);
+  return changed;
+}
+
+// Returns the faces beyond those edges that got samples.
+std::set<int> ShellTesselation::tessellateBoundaries(int face) {
+  std::vector<int> before;
+  m_faces[face]->forEachEdge(
+      [&](const ShellEdgeTesselation& edge) { before.push_back(edge.getSamples().size()); });
+  m_faces[face]->tessellateBoundaries(face, m_faces.size());
+  std::set<int> beyond;
+  auto count = before.begin();
+  m_faces[face]->forEachEdge([&](const ShellEdgeTesselation& edge) {
+    if (edge.getSamples().size() != *count++ && edge.getTwin())
+      beyond.insert(edge.getTwin()->getFace().getFaceIndex());
+  });
+  return beyond;
 }
 
 EdgeSamples& ShellTesselation::getEdgeSamples(bool clear) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "tessellation/TessellationProperties.h"
 #include "tessellation/boundary/OverlappingBoundaries.h"
 #include "tessellation/boundary/ShellFaceTesselation.h"
@@ -25,8 +27,10 @@ class ShellTesselation : public TessellationProperties {
   // Without this, edges are sampled adaptively whatever the properties say.
   void setIsSurface() { m_isSurface = true; }
   void compute();
-  // Samples the edges of a face whose samples have been cleared. Their ends stay where they were.
-  void retessellateBoundary(int face);
+  // Samples the edges of a face whose samples have been cleared, with settings of its own. Their
+  // ends stay where they were. Returns the other faces that have new samples on their edges: where
+  // a finer edge crosses a coarse one, that one gets finer too, and so on.
+  std::set<int> retessellateBoundary(int face, TessellationProperties properties);
 
   int getNumFaces() const { return m_faces.size(); }
   ShellFaceTesselation& getFace(int i) const { return *m_faces[i]; }
@@ -40,6 +44,7 @@ class ShellTesselation : public TessellationProperties {
 
  private:
   void assemble();
+  std::set<int> tessellateBoundaries(int face);
   void detachLoopsWithoutPolygon();
   void joinShellVertices();
 

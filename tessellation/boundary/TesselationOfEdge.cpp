@@ -7,6 +7,13 @@ namespace krTess {
 
 namespace {
 
+const TessellationProperties& finerProperties(const ShellEdgeTesselation& edge) {
+  const TessellationProperties& own = edge.getFace().getProperties();
+  if (!edge.getTwin()) return own;
+  const TessellationProperties& other = edge.getTwin()->getFace().getProperties();
+  return other.getChordalDeviation() < own.getChordalDeviation() ? other : own;
+}
+
 bool isRing(const ShellEdge& edge, const EdgeSamples& samples) {
   constexpr double kGapShare =
       0.01;  // far above any model's tolerance, far below an open arc's gap
@@ -21,7 +28,7 @@ bool isRing(const ShellEdge& edge, const EdgeSamples& samples) {
 TesselationOfEdge::TesselationOfEdge(ShellEdgeTesselation& target)
     : m_target(target),
       m_samples(target.getFace().getShell().getEdgeSamples(true)),
-      m_properties(target.getFace().getShell()) {}
+      m_properties(finerProperties(target)) {}
 
 void TesselationOfEdge::visitPoleEdge(const ShellEdgePoleEdge& edge) {
   m_samples.parameters.setSize(2);

@@ -6,7 +6,8 @@ namespace krTess {
 
 class ShellEdgeTesselation;
 
-// Samples an edge as the properties of its shell say, for the target and for its twin.
+// Samples an edge for the target and for its twin, as that of their faces asks for which has the
+// smaller deviation.
 class TesselationOfEdge : public ShellEdgeVisitor {
  public:
   explicit TesselationOfEdge(ShellEdgeTesselation& target);

@@ -36,7 +36,7 @@ bool tessShellTovra::compute() {
   m_faces.clear();
   clearResults();
   m_numActive = m_numProcessed = 0;
-  initializeTolerances();
+  setMissingTolerances(getTessProperties());
 
   TesselationMetrics& metrics = TesselationMetrics::getInstance();
   printProgress("\n--------------------\n");
@@ -65,8 +65,7 @@ bool tessShellTovra::compute() {
   return true;
 }
 
-void tessShellTovra::initializeTolerances() {
-  TessellationProperties& properties = getTessProperties();
+void tessShellTovra::setMissingTolerances(TessellationProperties& properties) const {
   krLinear::Point low, high;
   if (properties.getChordalDeviation() <= 0 && nq_box_get(getShell(), &low.x, &high.x) == 0)
     properties.setChordalDeviation(0.01 * distance(low, high));
@@ -175,27 +174,29 @@ void tessShellTovra::meshToDisplayFormat(bool strips) {
   }
 }
 
-// Only the face's own edges take new samples, so the neighbours' neighbours keep their meshes.
+// Imprints divide only the face's own edges, so the neighbours' neighbours keep their meshes unless
+// their edges had to be refined.
 bool tessShellTovra::recompute(nq_face* kernelFace, const TessellationProperties& properties,
                                kr::vector<int>& changed) {
   changed.clear();
   const int face = faceIndex(kernelFace);
   if (face < 0) return false;
-  const std::set<int> neighbours = connectedFaces(face);
-  for (int neighbour : neighbours) setFaceEdgeImprintable(neighbour, false, true);
-  setFaceEdgeImprintable(face, true, false);
-  clearFaceBoundaryTessellation(face);
-  m_model->retessellateBoundary(face);
-
   m_faces[face]->replace(properties);
+  setMissingTolerances(*m_faces[face]);
+  clearFaceBoundaryTessellation(face);
+  std::set<int> others = m_model->retessellateBoundary(face, *m_faces[face]);
+  others.merge(connectedFaces(face));
+  for (int other : others) setFaceEdgeImprintable(other, false, true);
+  setFaceEdgeImprintable(face, true, false);
+
   imprintAgain(face);
-  for (int neighbour : neighbours) {
-    changed.append(neighbour);
-    imprintAgain(neighbour);
-    triangulateAgain(neighbour);
+  for (int other : others) {
+    changed.append(other);
+    imprintAgain(other);
+    triangulateAgain(other);
   }
   triangulateAgain(face);
-  for (int neighbour : neighbours) setFaceEdgeImprintable(neighbour, true, true);
+  for (int other : others) setFaceEdgeImprintable(other, true, true);
   return true;
 }
 

@@ -23,7 +23,7 @@ class tessShellTovra : public tessShellImpl {
  private:
   using FaceList = std::list<int>;  // sampled, but not finished
 
-  void initializeTolerances();
+  void setMissingTolerances(TessellationProperties& properties) const;
   void computeBoundaries();
   void processSingleFace(int face, FaceList& open);
   void processConnectedFaces(FaceList& open);

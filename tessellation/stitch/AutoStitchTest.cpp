@@ -126,6 +126,25 @@ TEST(AutoStitch, ClosesACylinderWhereverItsCapsBegin) {
   }
 }
 
+// Each ring is a long arc and a short one, and the long ones share two stretches.
+TEST(AutoStitch, JoinsPipesWhoseLongPiecesLieOppositeEachOther) {
+  const double up[3] = {0, 0, 1};
+  const auto wall = [&](double z, double start, double angle) {
+    const double centre[3] = {0, 0, z}, from[3] = {std::cos(start), std::sin(start), z};
+    const krNQ::NQSharedHandle arc(nq_crv_carc_ang(centre, up, 1, from, 0, angle, 3));
+    return nq_face_srf(nq_srf_extr_bs(arc->first, up, 1, 0, 1));
+  };
+  for (const double turn : {0.5, 0.8, 1.0, 1.3}) {
+    const double start = turn * M_PI;
+    const Shell shell =
+        shellOf({wall(0, 0, 1.5 * M_PI), wall(0, 1.5 * M_PI, 0.5 * M_PI),
+                 wall(1, start, 1.5 * M_PI), wall(1, start - 0.5 * M_PI, 0.5 * M_PI)});
+    AutoStitch(shell.get(), -1).perform();
+    EXPECT_NEAR(openLength(shell), 4 * M_PI, 1e-6) << turn;
+    EXPECT_NEAR(meshMeasures(shell).area, 4 * M_PI, 0.02) << turn;
+  }
+}
+
 TEST(AutoStitch, MergesAShortEdgeIntoTheOneItContinues) {
   for (const auto& [share, edges] : {std::pair(0.1, 4), {0.9, 4}, {0.3, 5}}) {
     const Shell shell = shellOf({rectangle(0, 0)});

@@ -134,21 +134,50 @@ int matchTracks(AutoStitchImpl& stitcher, const Track& a, const Track& b) {
   return there.has_value() + back.has_value();
 }
 
-// Where an edge runs past the start of a closed one, if it does.
-std::optional<double> passesStart(const AutoStitchEdge& edge, const AutoStitchEdge& closed,
-                                  double tolerance) {
-  const int last = closed.polyline.getNumVertices() - 1;
-  if (last < 2) return std::nullopt;
-  const krLinear::Point& start = closed.polyline.getVertex(0).point;
-  if (distance(start, closed.polyline.getVertex(last).point) >= closed.matchTolerance)
-    return std::nullopt;
+bool isClosed(const AutoStitchEdge& edge) {
+  const krGeom::Polyline& line = edge.polyline;
+  const int last = line.getNumVertices() - 1;
+  return last > 1 &&
+         distance(line.getVertex(0).point, line.getVertex(last).point) < edge.matchTolerance;
+}
+
+// Where a point lies on an edge, if it lies there and not at an end.
+std::optional<double> placeInside(const AutoStitchEdge& edge, const krLinear::Point& point,
+                                  double widest) {
   krLinear::Point foot;
   double gap;
-  const double t = krGeom::PolylineProjectPt(edge.polyline).project(start, foot, gap);
-  if (!(gap < widestGap(edge, closed, tolerance))) return std::nullopt;
+  const double t = krGeom::PolylineProjectPt(edge.polyline).project(point, foot, gap);
+  if (!(gap < widest)) return std::nullopt;
   const double before = edge.polyline.getLength(edge.polyline.getDomain().min, t);
   if (std::min(before, edge.length - before) < edge.matchTolerance) return std::nullopt;
   return t;
+}
+
+// Where an edge runs past both ends of another one, in rising order; none if it doesn't.
+std::vector<double> passesEnds(const AutoStitchEdge& edge, const AutoStitchEdge& other,
+                               double tolerance) {
+  std::vector<double> places;
+  const int last = other.polyline.getNumVertices() - 1;
+  if (last < 1) return places;
+  for (const int end : {0, last}) {
+    const std::optional<double> place =
+        placeInside(edge, other.polyline.getVertex(end).point, widestGap(edge, other, tolerance));
+    if (!place) return {};
+    places.push_back(*place);
+    if (isClosed(other)) break;
+  }
+  std::ranges::sort(places);
+  return places;
+}
+
+// Two edges share two stretches when one runs past the start of the other, which is closed, or when
+// both are open and each runs past both ends of the other.
+std::vector<double> cutsBetweenStretches(const AutoStitchEdge& edge, const AutoStitchEdge& other,
+                                         double tolerance) {
+  const std::vector<double> places = passesEnds(edge, other, tolerance);
+  if (places.empty() || isClosed(other)) return places;
+  if (isClosed(edge) || passesEnds(other, edge, tolerance).empty()) return {};
+  return places;
 }
 
 krGeom::Polyline partOf(const krGeom::Polyline& whole, double from, double to) {
@@ -160,16 +189,17 @@ krGeom::Polyline partOf(const krGeom::Polyline& whole, double from, double to) {
   return {int(vertices.size()), vertices.data()};
 }
 
-// A projection finds one stretch. An edge that runs past the start of a closed one shares two with
-// it, so it is matched in two parts.
+// A projection finds one stretch, so an edge that shares two with the other is matched in parts.
 template <class Visit>
 void forEachTrack(AutoStitchEdge& edge, const AutoStitchEdge& other, double tolerance,
                   const Visit& visit) {
-  const std::optional<double> cut = passesStart(edge, other, tolerance);
-  if (!cut) return visit(Track{edge, edge.polyline, edge.boxCache});
+  std::vector<double> cuts = cutsBetweenStretches(edge, other, tolerance);
+  if (cuts.empty()) return visit(Track{edge, edge.polyline, edge.boxCache});
   const Range1d domain = edge.polyline.getDomain();
-  for (const Range1d range : {Range1d(domain.min, *cut), Range1d(*cut, domain.max)}) {
-    const krGeom::Polyline part = partOf(edge.polyline, range.min, range.max);
+  cuts.push_back(domain.max);
+  double start = domain.min;
+  for (const double end : cuts) {
+    const krGeom::Polyline part = partOf(edge.polyline, std::exchange(start, end), end);
     krGeom::PolylineBBoxCache boxCache(part);
     visit(Track{edge, part, boxCache});
   }

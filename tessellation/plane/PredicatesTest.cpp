@@ -77,10 +77,12 @@ TEST(SelfIntersection, AgreesWithTryingAllPairs) {
     const int step = polyline ? 1 : 2, n = 3 + round % 3;
     kr::vector<Point2> p(step * n);
     for (Point2& point : p) point.set(random() % 7, random() % 7);
-    if (polyline) p.append(p[0]);
+    if (polyline) p.append(round % 4 == 1 ? p[0] : Point2(random() % 7, random() % 7));
+    const bool closed = p.front() == p.back();
     const auto meet = [&](int i, int j) {
       const auto kind = kindOf(p[step * i], p[step * i + 1], p[step * j], p[step * j + 1]);
-      const bool neighbours = polyline && (std::abs(i - j) == 1 || std::abs(i - j) == n - 1);
+      const bool neighbours =
+          polyline && (std::abs(i - j) == 1 || (closed && std::abs(i - j) == n - 1));
       return kind == kSegmentsOverlap ||
              (!neighbours && (kind == kSegmentsCross || kind == kSegmentsTouchInLine));
     };

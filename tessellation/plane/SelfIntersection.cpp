@@ -54,8 +54,8 @@ struct LiesBelow {
 
 class Sweep {
  public:
-  Sweep(const std::vector<tessSegment>& segments, bool polyline)
-      : m_segments(segments), m_polyline(polyline), m_places(segments.size()) {}
+  Sweep(const std::vector<tessSegment>& segments, bool polyline, bool closed)
+      : m_segments(segments), m_polyline(polyline), m_closed(closed), m_places(segments.size()) {}
 
   bool findPair(int& first, int& second) {
     for (const tessEvent& event : sortedEvents()) {
@@ -105,14 +105,15 @@ class Sweep {
     segmentIntersectionType kind;
     lineSegmentIntersection(a->start, a->end, b->start, b->end, i0, i1, t, s, kind, kMeetTol);
     const int apart = std::abs(a->id - b->id);
-    const bool neighbours = m_polyline && (apart == 1 || apart == int(m_segments.size()) - 1);
+    const bool neighbours =
+        m_polyline && (apart == 1 || (m_closed && apart == int(m_segments.size()) - 1));
     m_found = {a->id, b->id};
     return kind == kSegmentsOverlap ||
            (!neighbours && (kind == kSegmentsCross || kind == kSegmentsTouchInLine));
   }
 
   const std::vector<tessSegment>& m_segments;
-  const bool m_polyline;
+  const bool m_polyline, m_closed;
   Status m_status;
   std::vector<Status::iterator> m_places;
   std::pair<int, int> m_found;
@@ -131,7 +132,9 @@ bool isIntersection(const kr::vector<Point2>& points, bool polyline, int& first,
     const auto [start, end] = std::minmax(a, b, isBefore);
     segments.push_back({start, end, int(segments.size())});
   }
-  return Sweep(segments, polyline).findPair(first, second);
+  const bool closed =
+      !points.isEmpty() && krLinear::equivalent(points.front(), points.back(), kMeetTol);
+  return Sweep(segments, polyline, closed).findPair(first, second);
 }
 
 }  // namespace krTess

@@ -137,6 +137,11 @@ double evaluate(double maxError, int axes, const double* last, Of of, const P*..
   return of(ExactVector(points, last, axes)...).estimate();
 }
 
+bool haveTwoValues(double a, double b, double c, double d) {
+  const double other = b != a ? b : c != a ? c : d;
+  return (c == a || c == other) && (d == a || d == other);
+}
+
 }  // namespace
 
 double krGeomOrient2d(const double* a, const double* b, const double* c) {
@@ -152,6 +157,8 @@ double krGeomOrient3d(const double* a, const double* b, const double* c, const d
 }
 
 double krGeomInCircle(const double* a, const double* b, const double* c, const double* d) {
+  // Samples on a grid are often the corners of a rectangle, which only exact numbers would tell.
+  if (haveTwoValues(a[0], b[0], c[0], d[0]) && haveTwoValues(a[1], b[1], c[1], d[1])) return 0;
   const auto lifted = [](const auto& a, const auto& b, const auto& c) {
     return cross(b, c) * square(a) + cross(c, a) * square(b) + cross(a, b) * square(c);
   };

@@ -34,7 +34,7 @@ TEST(TesselateSurface, ClosedSurfacesHaveNoCracks) {
       const auto mesh = meshOf(surface, adaptive(deviation));
       EXPECT_EQ(measure({mesh}).openEdges, 0);
       EXPECT_EQ(measure({mesh}).backwardArea, 0);
-      EXPECT_LT(largestDeviation(*mesh, surface), 2 * deviation);
+      EXPECT_LT(largestDeviation(*mesh, surface), 1.3 * deviation);
       EXPECT_GT(largestDeviation(*mesh, surface), deviation / 4);
     }
   }
@@ -113,9 +113,11 @@ TEST(TesselateSurface, SeesTheSInEachOfManySpansOfCurvesAndWalls) {
   EXPECT_EQ(2 * points.size(), mesh->getNumVertices());
 }
 
+// Its cells bend both ways, so that their diagonals sag more than their sides.
 TEST(TesselateSurface, SeesATwistBehindABend) {
   const nqCompactSurface surface = hills(9);
-  EXPECT_LT(largestDeviation(*meshOf(surface, adaptive(3e-4)), surface), 2.5 * 3e-4);
+  for (double deviation : {3e-3, 1e-3, 3e-4})
+    EXPECT_LT(largestDeviation(*meshOf(surface, adaptive(deviation)), surface), 1.2 * deviation);
 }
 
 TEST(TesselateSurface, FixedGrids) {

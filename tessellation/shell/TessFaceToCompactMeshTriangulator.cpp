@@ -7,7 +7,7 @@
 #include "tessellation/PhaseTimer.h"
 #include "tessellation/boundary/ShellTesselation.h"
 #include "tessellation/plane/UncrossLoops.h"
-#include "tessellation/shell/MendTriangles.h"
+#include "tessellation/surface/MendTriangles.h"
 
 namespace krTess {
 

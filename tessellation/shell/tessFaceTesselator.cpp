@@ -6,6 +6,7 @@
 #include "tessellation/TesselateShell.h"
 #include "tessellation/boundary/ShellTesselation.h"
 #include "tessellation/shell/TesselationMetrics.h"
+#include "tessellation/surface/QuadTreeSubdivision.h"
 #include "tessellation/surface/TessSurfaceTovra.h"
 
 namespace krTess {
@@ -134,18 +135,12 @@ bool tessFaceTesselator::computeFaceTriangulation(int face, int faceCount,
 
   TesselationMetrics::getInstance().start(kTriangulationTimer);
   triangulator.initFace(m_face, m_root, m_imprint);
-  if (promisesDeviation()) triangulator.keepWithin(getChordalDeviation());
+  if (m_root && promisesDeviation(*this, *m_root)) triangulator.keepWithin(getChordalDeviation());
   const bool done = triangulator.computeCDT(mesh);
   if (!done) warn("Warning: CDT failed on face %d of %d\n");
   if (done && m_face->reversesNormals()) krGeom::meshReverseWinding(mesh, false);
   stopIndented(kTriangulationTimer);
   return done;
-}
-
-// Not when the settings, or a limit that the subdivision met, ask for a coarser mesh.
-bool tessFaceTesselator::promisesDeviation() const {
-  return isAdaptive() && getChordalDeviation() > 0 && getChordalDeviationMultiplier() <= 1 &&
-         getTestSurfaceDiagonalCriteria() && m_root && !m_root->isCutShort();
 }
 
 void tessFaceTesselator::freeQuadTree() {

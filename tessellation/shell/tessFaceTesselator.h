@@ -52,7 +52,6 @@ class tessFaceTesselator : public Tesselator {
  private:
   SurfaceQuad* buildAdaptiveTree();
   SurfaceQuad* buildGridTree();
-  bool promisesDeviation() const;
 
   int m_setting;
   const nq_face* m_bareFace = nullptr;

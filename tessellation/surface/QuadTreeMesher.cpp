@@ -7,6 +7,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshTriStrip.h"
 #include "tessellation/plane/Tess2dConstrainedTriangulate.h"
+#include "tessellation/surface/MendTriangles.h"
 #include "tessellation/surface/SurfaceQuadIterator.h"
 #include "tessellation/surface/TessQuadTreeSampleCollector.h"
 
@@ -30,12 +31,15 @@ class QuadTreeMesher {
                  compactMeshWorkSpace& workSpace)
       : m_root(root), m_allocator(allocator), m_workSpace(workSpace) {}
 
+  // The next vertex of each of the border's, which are the first ones.
+  const kr::vector<int>& getSuccessors() const { return m_successors; }
+
   void run() {
     setQuadSampleNeighbours(m_root);
-    numberSamples();
     const auto [s0, s1, s2, s3] = m_root->getSamples();
     if (s0->isUSeam()) matchSide(kSampleColumns, s0, s1), matchSide(kSampleColumns, s1, s0);
     if (s0->isVSeam()) matchSide(kSampleRows, s0, s2), matchSide(kSampleRows, s2, s0);
+    numberSamples();
     SurfaceQuadLeafIterator leaves;
     for (leaves.sampleFrom(m_root); leaves.valid(); leaves.next())
       triangulateLeaf(*leaves.getQuad());
@@ -51,14 +55,13 @@ class QuadTreeMesher {
     const SampleChain* chain;
   };
 
-  // With poles the border comes first.
+  // The border comes first.
   void numberSamples() {
-    if (std::ranges::any_of(m_root->getSamples(), &SurfaceSample::isPole)) {
-      walkBorder(*m_root, m_border);
-      for (SurfaceSample* sample : m_border) {
-        sample->state = SurfaceSample::kOnBoundary;
-        sample->index = m_workSpace.load(*sample);
-      }
+    walkBorder(*m_root, m_border);
+    for (SurfaceSample* sample : m_border) {
+      sample->state = SurfaceSample::kOnBoundary;
+      sample->index = m_workSpace.load(*sample);
+      m_successors.append((sample->index + 1) % m_border.size());
     }
     int count = m_workSpace.points.size();
     TessQuadTreeSampleCollector(true).collectSamples(m_root, m_workSpace, count);
@@ -74,7 +77,6 @@ class QuadTreeMesher {
       uv[axis] = source->uv[axis];
       SurfaceSample* copy = m_allocator.sampleAt(uv);
       copy->copyFrom(*source);
-      copy->index = m_workSpace.load(*copy);
       chain.insertBefore(copy, target);
       m_inserted.append({copy, &chain});
     }
@@ -108,6 +110,7 @@ class QuadTreeMesher {
   SurfaceQuadAllocator& m_allocator;
   compactMeshWorkSpace& m_workSpace;
   kr::vector<InsertedSample> m_inserted;
+  kr::vector<int> m_successors;
 
   // For one leaf after the other.
   Tess2dConstrainedTriangulate m_triangulator;
@@ -118,10 +121,13 @@ class QuadTreeMesher {
 
 }  // namespace
 
-bool meshQuadTree(SurfaceQuad* root, SurfaceQuadAllocator& allocator, krGeom::CompactMesh& mesh) {
+bool meshQuadTree(SurfaceQuad* root, SurfaceQuadAllocator& allocator, const FaceSurface& face,
+                  std::optional<double> deviation, krGeom::CompactMesh& mesh) {
   compactMeshWorkSpace workSpace;
-  QuadTreeMesher(root, allocator, workSpace).run();
+  QuadTreeMesher mesher(root, allocator, workSpace);
+  mesher.run();
   if (workSpace.triangles.isEmpty()) return false;
+  if (deviation) splitStrayEdges(face, mesher.getSuccessors(), *deviation, workSpace);
   workSpace.toCompactMesh(mesh);
   return true;
 }

@@ -400,4 +400,10 @@ SurfaceQuad* subdivideSurface(const krNQ::nqCompactSurface& surface,
   return Subdivider(surface, properties, flipNormals, breaks, allocator).run();
 }
 
+bool promisesDeviation(const TessellationProperties& properties, const SurfaceQuad& root) {
+  return properties.isAdaptive() && properties.getChordalDeviation() > 0 &&
+         properties.getChordalDeviationMultiplier() <= 1 &&
+         properties.getTestSurfaceDiagonalCriteria() && !root.isCutShort();
+}
+
 }  // namespace krTess

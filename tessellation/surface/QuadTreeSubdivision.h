@@ -21,4 +21,8 @@ SurfaceQuad* subdivideSurface(const krNQ::nqCompactSurface& surface,
                               const std::array<SurfaceBreaks, 2>& breaks,
                               SurfaceQuadAllocator& allocator);
 
+// Do the edges between the samples of such a tree have to keep the deviation? Not when the
+// settings, or a limit that the subdivision met, ask for a coarser mesh.
+bool promisesDeviation(const TessellationProperties& properties, const SurfaceQuad& root);
+
 }  // namespace krTess

@@ -40,8 +40,7 @@ bool TessSurfaceTovra::compute() {
   kr::vector<int> uMults, vMults;
   const bool built = createQuadTree(uKnots, vKnots, uMults, vMults);
   const double treeSeconds = watch.check();
-  if (built && meshQuadTree(m_root, allocator, *getMesh()) &&
-      getTessProperties().getGenerateStrips())
+  if (built && triangulate() && getTessProperties().getGenerateStrips())
     buildTriangleStrips(getMesh());
   const double seconds = watch.stop();
 
@@ -53,6 +52,16 @@ bool TessSurfaceTovra::compute() {
   m_allocator = nullptr;
   m_root = nullptr;
   return built;
+}
+
+bool TessSurfaceTovra::triangulate() {
+  const krNQ::nqCompactSurface& surface = getSurface();
+  const SurfaceContext context = borrowContext(surface);
+  const FaceSurface face{&surface, context.get(), domainOf(surface), getFlipNorm()};
+  std::optional<double> deviation;
+  if (promisesDeviation(getTessProperties(), *m_root))
+    deviation = getTessProperties().getChordalDeviation();
+  return meshQuadTree(m_root, *m_allocator, face, deviation, *getMesh());
 }
 
 }  // namespace krTess

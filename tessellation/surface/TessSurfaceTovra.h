@@ -38,6 +38,8 @@ class TessSurfaceTovra : public TessSurfaceImpl {
   SurfaceQuad* getQuadTree() const { return m_root; }
 
  private:
+  bool triangulate();
+
   SurfaceQuadAllocator* m_allocator = nullptr;
   SurfaceQuad* m_root = nullptr;
 };

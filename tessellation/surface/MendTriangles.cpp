@@ -5,7 +5,7 @@
 //
 // Both are mended by conforming edge bisection, in passes. The surface is evaluated only where the
 // normals at hand raise a doubt; a face that needs nothing costs one look at each triangle.
-#include "tessellation/shell/MendTriangles.h"
+#include "tessellation/surface/MendTriangles.h"
 
 #include <algorithm>
 #include <array>

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 #include "krOS/AppOutput.h"
@@ -21,7 +22,6 @@ using enum SplitVerdict;
 namespace {
 
 constexpr int kU = 0, kV = 1;
-constexpr int kMaxQuads = 4'000'000;  // with their samples more than a gigabyte
 
 struct AdaptivePatch {
   struct Direction {
@@ -81,20 +81,23 @@ class Subdivider {
  public:
   Subdivider(const krNQ::nqCompactSurface& surface, const TessellationProperties& properties,
              bool flipNormals, const std::array<SurfaceBreaks, 2>& breaks,
-             SurfaceQuadAllocator& allocator)
+             SurfaceQuadAllocator& allocator, int maxQuads)
       : m_surface(surface),
         m_properties(properties),
         m_breaks(breaks),
         m_allocator(allocator),
         m_context(borrowContext(surface)),
         m_degrees{surface.degU, surface.degV},
-        m_flipNormals(flipNormals) {}
+        m_flipNormals(flipNormals),
+        m_maxQuads(maxQuads) {}
 
+  // Null when the tree would have too many quads.
   SurfaceQuad* run() {
     AdaptivePatch root;
     root.quad = createRootQuad();
     for (int axis : {kU, kV}) root.along[axis].lastKnot = m_breaks[axis].knots.size() - 1;
     subdividePatch(root);
+    if (m_tooLarge) return nullptr;
     if (m_cutShort) root.quad->setCutShort();
     return root.quad;
   }
@@ -128,12 +131,8 @@ class Subdivider {
   }
 
   void subdividePatch(AdaptivePatch& patch) {
-    if (!patch.quad) return patch.accept();
-    if (m_allocator.getNumQuads() > kMaxQuads) {
-      m_output.error("Error: Adaptive surface tessellation: maximum number of quads exceeded.\n");
-      m_cutShort = true;
-      return patch.accept();
-    }
+    m_tooLarge = m_tooLarge || m_allocator.getNumQuads() > m_maxQuads;
+    if (!patch.quad || m_tooLarge) return patch.accept();
     AdaptivePatch child{nullptr, patch.along, patch.depth + 1,
                         patch.deviationScale * m_properties.getChordalDeviationMultiplier()};
     Children children{child, child, child, child};
@@ -387,17 +386,40 @@ class Subdivider {
   const SurfaceContext m_context;
   const int m_degrees[2];
   const bool m_flipNormals;
-  bool m_cutShort = false;
+  const int m_maxQuads;
+  bool m_cutShort = false, m_tooLarge = false;
   std::vector<SurfaceSample*> m_evaluated;  // those in use, the oldest first
 };
+
+// So that about half as many quads are needed.
+void makeCoarser(TessellationProperties& properties) {
+  properties.scaleTolerances(0.5);
+  const double degrees = std::numbers::sqrt2 * properties.getNormalTolerance();
+  properties.setNormalTolerance(degrees < 90 ? degrees : -1);
+}
 
 }  // namespace
 
 SurfaceQuad* subdivideSurface(const krNQ::nqCompactSurface& surface,
                               const TessellationProperties& properties, bool flipNormals,
                               const std::array<SurfaceBreaks, 2>& breaks,
-                              SurfaceQuadAllocator& allocator) {
-  return Subdivider(surface, properties, flipNormals, breaks, allocator).run();
+                              SurfaceQuadAllocator& allocator, int maxQuads) {
+  const auto build = [&](const TessellationProperties& p) {
+    return Subdivider(surface, p, flipNormals, breaks, allocator, maxQuads).run();
+  };
+  if (SurfaceQuad* root = build(properties)) return root;
+  // A tree that ended where the memory does would be fine on one side and folded on the other.
+  krOS::AppOutput::getInstance().error(
+      "Error: Adaptive surface tessellation: maximum number of quads exceeded.\n");
+  TessellationProperties coarser = properties;
+  SurfaceQuad* root = nullptr;
+  while (!root) {
+    allocator.clear();
+    makeCoarser(coarser);
+    root = build(coarser);
+  }
+  root->setCutShort();
+  return root;
 }
 
 bool promisesDeviation(const TessellationProperties& properties, const SurfaceQuad& root) {

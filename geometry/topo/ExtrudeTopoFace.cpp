@@ -81,7 +81,7 @@ void ExtrudeTopoFace::operator()(kr::unordered_set<TopoMeshFace>& region,
   kr::unordered_map<TopoMeshVertex, TopoMeshVertex> copies;
   const auto copy = [&](TopoMeshVertex v) {
     TopoMeshVertex& moved = copies[v];
-    if (!moved) moved = m_mesh.allocVertex(v.point() * matrix);
+    if (!moved) moved = m_mesh.allocCopy(v, matrix, !isAttached);
     return moved;
   };
   for (const TopoMeshFace face : region) {

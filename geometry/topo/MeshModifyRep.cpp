@@ -14,6 +14,11 @@
 namespace krGeom {
 namespace {
 
+void turn(float normal[3], const krLinear::AffineMatrix& matrix) {
+  const krLinear::Vector turned = krLinear::Vector(normal[0], normal[1], normal[2]) * matrix;
+  for (int i = 0; i < 3; ++i) normal[i] = float(turned[i]);
+}
+
 void normalize(float normal[3]) {
   const float length = std::hypot(normal[0], normal[1], normal[2]);
   for (int i = 0; i < 3 && length > 0; ++i) normal[i] /= length;
@@ -165,7 +170,10 @@ Array<float> MeshModifyRep::valuesOf(const MeshAttributes& channel) const {
         values[c] += weight * valuesAt(origin.from[part])[c];
       }
     }
-    if (channel.getName() == PointMesh::NormalsName) normalize(values);
+    if (channel.getName() == PointMesh::NormalsName && size == 3) {
+      if (origin.turn >= 0) turn(values, m_topoMesh.normalTurns()[origin.turn]);
+      normalize(values);
+    }
   }
   return all;
 }

@@ -3,7 +3,9 @@
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshManifold.h"
+#include "geometry/topo/ExtrudeTopoFace.h"
 #include "geometry/topo/MeshModifyRep.h"
+#include "geometry/topo/MeshSymmetry.h"
 #include "krGeom/TopoMeshFaults.h"
 
 namespace krGeom {
@@ -106,6 +108,48 @@ TEST_F(MeshModifyRepTest, MergeKeepsWhatIsNotEdited) {
   EXPECT_EQ(numberAt(m_mesh.getLines()[0][1]), 12);
   EXPECT_EQ(m_mesh.getSelectedTriangles().numSet(), 1);
   EXPECT_TRUE(m_mesh.getSelectedTriangles().isBitSet(0));
+}
+
+// What is extruded or mirrored shows the picture of what it was made from, and turns its normals.
+TEST_F(MeshModifyRepTest, CopiesTakeTheirChannelsAlong) {
+  const krLinear::Vector normal(0.6, 0, 0.8);
+  for (int v = 0; v < 25; ++v) m_mesh.getNormals()[v].set(normal.x, normal.y, normal.z);
+  krLinear::AffineMatrix turned;
+  turned.rotateX(1).translate(0, 0, 3);
+  const struct {
+    void (*copy)(TopoMesh&, const krLinear::AffineMatrix&);
+    krLinear::Vector normal;
+    int numCopies;
+  } cases[] = {
+      {[](TopoMesh& topo, const krLinear::AffineMatrix& matrix) {
+         extrudeFace(topo, topo.firstFace(), matrix);
+       },
+       normal * turned, 3},
+      {[](TopoMesh& topo, const krLinear::AffineMatrix&) {
+         makeSymmetric(topo, krLinear::Plane(krLinear::Point(0, 0, 0), krLinear::Normal::xAxis));
+       },
+       {-0.6, 0, 0.8},
+       25},
+  };
+  const CompactMesh before = m_mesh;
+  for (const auto& c : cases) {
+    m_mesh = before;
+    BitVector all(m_mesh.getNumTriangles());
+    for (int t = 0; t < all.size(); ++t) all.setBit(t);
+    MeshModifyRep region(m_mesh, all, m_vertices, m_adjacency);
+    TopoMesh& topo = region.extract();
+    c.copy(topo, turned);
+    Array<int> vertexMap;
+    ArrayMap<TopoMeshVertex, int> vertexIndex(-1);
+    region.merge(vertexMap, &vertexIndex);
+    EXPECT_EQ(topo.vertexOrigins().size(), c.numCopies);
+    for (const TopoMeshVertexOrigin& origin : topo.vertexOrigins()) {
+      const int v = vertexIndex.get({&topo, origin.vertex});
+      EXPECT_EQ(numberAt(v), origin.from[0]);
+      const krLinear::Vector is = krLinear::VectorFlt(m_mesh.getNormals()[v]);
+      EXPECT_LT((is - c.normal).length(), 1e-6);
+    }
+  }
 }
 
 TEST_F(MeshModifyRepTest, RemovedVerticesGo) {

@@ -43,7 +43,7 @@ void mirror(TopoMesh& mesh, const krLinear::Plane& plane, const Faces& faces,
   matrix.mirror(plane);
   const auto image = [&](TopoMeshVertex v) {
     TopoMeshEntity& there = mirrorMap[v];
-    if (!there.vertex()) there = mesh.allocVertex(v.point() * matrix);
+    if (!there.vertex()) there = mesh.allocCopy(v, matrix, true);
     return there.vertex();
   };
   kr::vector<std::pair<TopoMeshVertex, TopoMeshVertex>> boundary;

@@ -106,7 +106,7 @@ TopoMeshFace polyExtrude(krGeom::TopoMesh& mesh, TopoMeshFace face,
   for (int i = 1; i < frames.size(); ++i) {
     const double scale = 1 + (i + 1) * (endScale - 1) / frames.size();
     const AffineMatrix pose = toLocal * AffineMatrix(scale) * frames[i];
-    for (int j = 0; j < ring.size(); ++j) ring[j] = mesh.allocVertex(outline[j].point() * pose);
+    for (int j = 0; j < ring.size(); ++j) ring[j] = mesh.allocCopy(outline[j], pose);
     attachRing(mesh, vertices, ring);
   }
   const TopoMeshFace cap = mesh.allocFace(ring);
@@ -133,7 +133,7 @@ void createBridge(krGeom::TopoMesh& mesh, TopoMeshFace first, TopoMeshFace secon
     const double share = double(i) / (frames.size() - 1);
     for (int j = 0; j < ring.size(); ++j) {
       const Point local = interpolate(near[j].point() * fromStart, far[j].point() * fromEnd, share);
-      ring[j] = mesh.allocVertex(local * frames[i]);
+      ring[j] = mesh.allocBetween(near[j], far[j], share, local * frames[i]);
     }
     attachRing(mesh, vertices, ring);
   }

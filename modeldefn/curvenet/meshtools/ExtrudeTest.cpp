@@ -70,6 +70,10 @@ TEST(Extrude, ABridgeJoinsCornersThatFaceEachOther) {
     EXPECT_EQ(mesh.numVertices(), 28);
     EXPECT_NEAR(measure(mesh).area, 20, 1e-9);
     EXPECT_EQ(measure(mesh).openEdges, 8);
+    EXPECT_EQ(mesh.vertexOrigins().size(), 20);  // each ring has its share of both ends
+    for (const krGeom::TopoMeshVertexOrigin& origin : mesh.vertexOrigins())
+      EXPECT_NEAR(krGeom::TopoMeshVertex(&mesh, origin.vertex).point().z, 5 * origin.weights[1],
+                  1e-6);
   }
 }
 

@@ -98,6 +98,7 @@ TopoMesh& TopoMesh::operator=(const TopoMesh& other) {
     if (faces[i] >= 0) m_faces[faces[i]] = {edges[other.m_faces[i].edge]};
   }
   m_origins.clear();
+  m_turns.clear();
   m_numVertices = other.m_numVertices;
   m_numEdges = other.m_numEdges;
   m_numFaces = other.m_numFaces;
@@ -308,6 +309,26 @@ void TopoMesh::reserve(int numVertices, int numTriangles) {
 
 TopoMeshVertex TopoMesh::allocVertex(const krLinear::Point& point) {
   return {this, newVertex(point)};
+}
+
+TopoMeshVertex TopoMesh::allocCopy(TopoMeshVertex vertex, const krLinear::AffineMatrix& place,
+                                   bool isTurnedOver) {
+  if (!vertex) return {};
+  bool ok;
+  krLinear::AffineMatrix turn = place.normalMatrix(ok);
+  if (!ok) turn.identity();
+  if (isTurnedOver) turn.scale(-1);
+  if (m_turns.isEmpty() || !(m_turns.back() == turn)) m_turns.append(turn);
+  const int v = vertex.index();
+  return {this,
+          newVertex(m_vertices[v].point * place, {-1, {v, v, v}, {1, 0, 0}, m_turns.size() - 1})};
+}
+
+TopoMeshVertex TopoMesh::allocBetween(TopoMeshVertex a, TopoMeshVertex b, double share,
+                                      const krLinear::Point& point) {
+  if (!a || !b) return {};
+  const float weight = float(share);
+  return {this, newVertex(point, {-1, {a.index(), b.index(), b.index()}, {1 - weight, weight, 0}})};
 }
 
 void TopoMesh::setPoint(TopoMeshVertex vertex, const krLinear::Point& point) {

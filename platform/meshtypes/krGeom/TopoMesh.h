@@ -4,6 +4,7 @@
 #include "krGeom/Array.h"
 #include "krGeom/Entity.h"
 #include "krGeom/MeshCoord.h"
+#include "krLinear/Matrix.h"
 #include "krLinear/Point.h"
 
 namespace krGeom {
@@ -115,6 +116,7 @@ struct TopoMeshVertexOrigin {
   int vertex;
   int from[3];
   float weights[3];
+  int turn = -1;  // the number of the matrix that brings their normal to it, -1 for none
 };
 
 // A mesh of polygons with double coordinates whose faces, edges and vertices know each other, made
@@ -139,6 +141,12 @@ class TopoMesh : public Entity {
   // Saves time when so many are to come.
   void reserve(int numVertices, int numTriangles);
   TopoMeshVertex allocVertex(const krLinear::Point& point);
+  // The same with an origin: a copy that the matrix moves, whose faces may be wound the other way;
+  // and a vertex that has the given share of b and the rest of a. Null for a null vertex.
+  TopoMeshVertex allocCopy(TopoMeshVertex vertex, const krLinear::AffineMatrix& place,
+                           bool isTurnedOver = false);
+  TopoMeshVertex allocBetween(TopoMeshVertex a, TopoMeshVertex b, double share,
+                              const krLinear::Point& point);
   void setPoint(TopoMeshVertex vertex, const krLinear::Point& point);
 
   // A face with this loop whose first half-edge starts at the first vertex. Links no twins. Null
@@ -147,9 +155,11 @@ class TopoMesh : public Entity {
   TopoMeshFace allocQuad(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c, TopoMeshVertex d);
   TopoMeshFace allocFace(const kr::vector<TopoMeshVertex>& vertices);
 
-  // Of all vertices made since by cutting edges and faces or by splitting vertices, the oldest
-  // first. Whoever keeps more of a vertex than its place learns here what the new ones should have.
+  // Of all vertices made since by cutting edges and faces, by splitting vertices or as copies, the
+  // oldest first. Whoever keeps more of a vertex than its place learns here what the new ones
+  // should have.
   const Array<TopoMeshVertexOrigin>& vertexOrigins() const { return m_origins; }
+  const kr::vector<krLinear::AffineMatrix>& normalTurns() const { return m_turns; }
 
   // Links the two whatever their directions; former partners come to lie on the boundary.
   void setTwins(TopoMeshEdge e, TopoMeshEdge f);
@@ -304,6 +314,7 @@ class TopoMesh : public Entity {
   int m_firstVertex = 0, m_firstEdge = 0, m_firstFace = 0;  // everything before is deleted
   int m_mark = 0;
   Array<TopoMeshVertexOrigin> m_origins;
+  kr::vector<krLinear::AffineMatrix> m_turns;
 };
 
 // The half-edges that start at a vertex, each once: all of them, or only those that can be reached

@@ -8,6 +8,11 @@
 namespace krGeom {
 namespace {
 
+// Where the vertices are in the picture. Some meshes have that in their STs alone.
+const MeshUV* pictureOf(const CompactMesh& mesh) {
+  return mesh.getUVs() ? mesh.getUVs() : mesh.getSTs();
+}
+
 class ObjWriter {
  public:
   explicit ObjWriter(const krOS::Filename& file)
@@ -23,7 +28,7 @@ class ObjWriter {
     if (const MeshNormal* normals = mesh.getNormals()) {
       for (int v = 0; v < n; ++v) writeFloats("vn", &normals[v].x, 3);
     }
-    if (const MeshUV* uvs = mesh.getUVs()) {
+    if (const MeshUV* uvs = pictureOf(mesh)) {
       for (int v = 0; v < n; ++v) writeFloats("vt", &uvs[v].u, 2);
     }
   }
@@ -33,13 +38,14 @@ class ObjWriter {
     m_out << '\n';
   }
   void writeTriangle(const CompactMesh& mesh, int triangle) {
+    const bool hasPicture = pictureOf(mesh);
     m_out << "f ";
     for (int i = 0; i < 3; ++i) {
       const int corner = mesh.getTriangles()[triangle][i] + 1;
       m_out << corner;
-      if (mesh.getUVs()) m_out << '/' << corner;
-      if (mesh.getNormals()) m_out << (mesh.getUVs() ? "/" : "//") << corner;
-      if (!mesh.getUVs() && !mesh.getNormals()) m_out << ' ';
+      if (hasPicture) m_out << '/' << corner;
+      if (mesh.getNormals()) m_out << (hasPicture ? "/" : "//") << corner;
+      if (!hasPicture && !mesh.getNormals()) m_out << ' ';
       if (i < 2) m_out << ' ';
     }
     m_out << '\n';

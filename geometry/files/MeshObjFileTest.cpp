@@ -109,6 +109,11 @@ TEST_F(MeshObjFile, WritesWhatTheMeshHas) {
     ASSERT_TRUE(meshWriteObj(mesh, m_file));
     EXPECT_EQ(written(), std::string("v 0.5 1e+06 1.234567e+06\nv 0 0 0\nv 1 0 0\n") + c.text);
   }
+  CompactMesh mesh(3, points, nullptr, nullptr, nullptr);
+  mesh.copyTriangles(1, std::array{0, 1, 2}.data());
+  mesh.allocSTArray();
+  ASSERT_TRUE(meshWriteObj(mesh, m_file));
+  EXPECT_TRUE(written().ends_with(cases[2].text));
 }
 
 TEST_F(MeshObjFile, WritesMaterials) {

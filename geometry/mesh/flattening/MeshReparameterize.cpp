@@ -457,9 +457,11 @@ void reparameterizeMesh::applyUvsToMesh(const kr::vector<Point2>& solution, cons
   for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
     const krLinear::Vector2 uv = (solution[remap(v)] - range.min) * scale;
     m_mesh.getUVs()[v].set(uv.x, uv.y);
+    if (m_mesh.getSTs()) m_mesh.getSTs()[v] = m_mesh.getUVs()[v];  // they are drawn first
   }
   MeshModification modification(&m_mesh, MeshModification::kAttributesChanged, nullptr);
   modification.uvsModified();
+  if (m_mesh.getSTs()) modification.stsModified();
   m_mesh.modified(modification);
 }
 

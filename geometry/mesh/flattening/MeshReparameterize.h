@@ -19,8 +19,8 @@ struct boundaryEdge {
 };
 
 // Unfolds a mesh into the plane with as little change of its angles as possible, and writes the
-// result into its UVs: the longer side goes from 0 to 1. What goes wrong is told on the application
-// output. The mesh must outlive this object.
+// result into its UVs, and into its STs if there are any: the longer side goes from 0 to 1. What
+// goes wrong is told on the application output. The mesh must outlive this object.
 class reparameterizeMesh {
  public:
   explicit reparameterizeMesh(CompactMesh& mesh) : m_mesh(mesh) {}

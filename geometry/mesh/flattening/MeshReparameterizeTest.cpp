@@ -95,7 +95,10 @@ TEST(MeshReparameterize, UnrollsHalfACylinder) {
     const double angle = M_PI * (v % 30) / 29;
     mesh.getVertices()[v].set(std::cos(angle), v / 30 * 0.1, std::sin(angle));
   }
+  mesh.allocSTArray();  // which are drawn in place of the UVs
   ASSERT_TRUE(reparameterizeMesh(mesh).flatten());
+  EXPECT_LT(findStretch(mesh), 0.01);
+  std::copy_n(mesh.getSTs(), 900, mesh.getUVs());
   EXPECT_LT(findStretch(mesh), 0.01);
 }
 

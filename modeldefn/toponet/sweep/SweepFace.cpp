@@ -86,7 +86,7 @@ SweptSides sweepOutline(const kr::vector<SplineRef>& sides, const kr::vector<Spl
 
 // A line from the rail to the hole goes along, as a rib begins on its rail.
 SweptSides sweepHole(const kr::vector<SplineRef>& sides, const SplineRef& rail) {
-  if (!sides[0]) return {};
+  if (sides.isEmpty() || !sides[0]) return {};
   kr::vector<SplineRef> rib{bezierCurve(
       {pointAt(*rail, domainOf(*rail).min), pointAt(*sides[0], domainOf(*sides[0]).min)})};
   rib.append(sides);

@@ -6,10 +6,10 @@
 
 namespace krModeling::CNetTopo {
 
-// Sweeps the first loop of a face along edges that leave its corners, giving walls and a cap that
-// runs like the face. The candidates (see findSweeps) are found once. An index out of range, or a
-// candidate whose rails no longer leave the face, gives nothing and changes nothing. It must not
-// outlive the tolerances and the topology.
+// Sweeps a face with its holes along edges that leave corners of its first loop, giving walls and a
+// cap that runs like the face. The candidates (see findSweeps) are found once. An index out of
+// range, or a candidate whose rails no longer leave the face, gives nothing and changes nothing. It
+// must not outlive the tolerances and the topology.
 class SweepFace {
  public:
   SweepFace(const Tolerances& tolerances, Topology& topology, Face face)
@@ -23,7 +23,8 @@ class SweepFace {
   krNQ::NQSharedHandle<nq_spline> sweepPoint(int index, const krLinear::Point& point) const;
 
   // Up to the fraction t of the rails, which are split there. So is a face between two of them,
-  // whose near half serves as a wall. Changes nothing at their start, or when a curve is missing.
+  // whose near part serves as a wall. Walls overlap where the face is wider than a bend. Changes
+  // nothing at their start, or when a curve is missing.
   void sweep(int index, double t);
 
  private:

@@ -59,7 +59,7 @@ TEST(BlendCurve, ADirectionAcrossTheChordBendsTheCurve) {
 TEST(BlendCurve, LeadsOnFromTheEndsOfItsCurvesWithoutALoop) {
   for (double size : {0.01, 1.0, 100.0})
     for (int order : {1, 2, 3})
-      for (const auto& [first, last] : {std::pair(0.9, 0.6), {1.3, -1.2}, {2.4, 0.7}, {2.9, 2.8}}) {
+      for (const auto& [first, last] : {std::pair(0.9, 0.6), {1.6, -1.44}, {2.4, 0.7}, {2.9, 2.8}}) {
         SCOPED_TRACE(testing::Message() << size << " " << order << " " << first);
         const Vector out[] = {{std::cos(first), std::sin(first), 0},
                               {std::cos(last), std::sin(last), 0}};

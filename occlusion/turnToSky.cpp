@@ -33,118 +33,54 @@ constexpr int kFewestRoomTriangles = 4;  // fewer hold nothing
 constexpr float kStandsIn = 0.004f;      // of a room's half diagonal, may reach into its floor
 constexpr double kFlat = 1e-6;           // of the cube of the diagonal: what rounding makes of 0
 
+struct View {
+  float light = 0, sky = 0;  // shares of the rays
+};
+
+// Triangles that are alone with each other at their edges, and wound alike.
+struct Piece {
+  std::vector<int> triangles;
+  bool isClosed = false;  // then it is wound outwards
+  float side = 1;         // that of its normals: -1 if it isn't wound by them
+  View views[2];          // from that side and from the other one
+};
+
 // Along the normal, twice as long as the area.
-VectorFlt areaOf(const CompactMesh& mesh, const MeshTriangle& t) {
-  const auto corner = [&](int i) { return PointFlt(mesh.getVertices()[t[i]]); };
+VectorFlt areaOf(const CompactMesh& mesh, int triangle) {
+  const auto corner = [&](int i) {
+    return PointFlt(mesh.getVertices()[mesh.getTriangles()[triangle][i]]);
+  };
   return cross(corner(1) - corner(0), corner(2) - corner(0));
 }
 
-// What a piece's points see on one side.
-struct View {
-  float light = 0, sky = 0;
-};
-
-struct Piece {
-  std::span<const int> triangles;
-  bool isClosed;
-  float ownSide = 1;  // that of its normals: -1 if they are against its winding
-  int firstPoint = 0, numPoints = 0;
-};
-
-// Points on both sides, each followed by that on the other one.
-struct Points {
-  std::vector<krGeom::MeshVertex> places;
-  std::vector<krGeom::MeshNormal> normals;
-  std::vector<float> light, sky;
-
-  void add(const PointFlt& place, const VectorFlt& normal) {
-    for (const VectorFlt& n : {normal, -normal}) {
-      places.push_back({place.x, place.y, place.z});
-      normals.push_back({n.x, n.y, n.z});
-    }
-  }
-
-  void look(Options options, const Octree& octree) {
-    options.numSamples = kRays;
-    options.adaptive = false;
-    light.resize(places.size());
-    sky.resize(places.size());
-    SampleContext context(numBakeThreads(), options, octree);
-    WorkItems items;
-    items.push_back(std::make_unique<SampleArrayTaskObject>(
-        context, SampleArray{int(places.size()), 0, places.data(), normals.data(), light.data(),
-                             sky.data()}));
-    runItems(std::move(items), kRays, nullptr);
-  }
-
-  View view(const Piece& piece, int side) const {
-    View mean;
-    for (int i = 0; i < piece.numPoints; ++i) {
-      const int point = piece.firstPoint + 2 * i + side;
-      mean.light += light[point] / piece.numPoints, mean.sky += sky[point] / piece.numPoints;
-    }
-    return mean;
-  }
-};
-
-// All patches as one mesh, joined where their vertices are at one place, and its pieces.
-class Part {
- public:
-  explicit Part(const Patches& patches);
-
-  void turn(const Options& options, const Octree& octree, std::span<const Body> bodies);
-  // Whether normals at the triangle have to be turned (below 0), and how much it counts.
-  float vote(int triangle) const { return m_along[triangle]; }
-
- private:
-  void windByNormals(const Patches& patches);
-  void findPieces();
-  int neighbourAcross(int triangle, int corner) const;
-  void spreadPoints(Piece& piece, Points& points) const;
-  Body bodyOf(const Piece& piece) const;
-
-  const kr::Reference<CompactMesh> m_mesh = new CompactMesh;
-  krGeom::MeshAdjTris m_around;
-  krGeom::BitVector m_closed;
-  std::vector<VectorFlt> m_normals;  // of triangles, the sums of their corners'
-  std::vector<float> m_along;        // of the triangles' areas along these
-  std::vector<int> m_order;          // triangles, piece by piece
-  std::vector<Piece> m_pieces;
-};
-
-Part::Part(const Patches& patches) {
+// All patches in one, joined where their vertices are at one place, and wound by their normals.
+kr::Reference<CompactMesh> join(const Patches& patches) {
   kr::list<krGeom::MeshPlacement> placements;
   for (const auto& patch : patches) placements.append({{}, patch.get()});
+  const kr::Reference<CompactMesh> joined = new CompactMesh;
   const kr::set<krString::CString> onlyVertices = {CompactMesh::VerticesName};
-  meshConcatenate(*m_mesh, placements, &onlyVertices, nullptr);
+  meshConcatenate(*joined, placements, &onlyVertices, nullptr);
   krUtil::Progress progress;
-  meshCompact(*m_mesh, progress);
-  windByNormals(patches);
-  meshAdjTris(*m_mesh, m_around);
-  m_closed = meshTurnOutward(*m_mesh, m_around);
-  for (int t = 0; t < m_mesh->getNumTriangles(); ++t)
-    m_along.push_back(areaOf(*m_mesh, m_mesh->getTriangles()[t]) * m_normals[t]);
-  findPieces();
-}
-
-void Part::windByNormals(const Patches& patches) {
-  MeshTriangle* joined = m_mesh->getTriangles();  // in the same order
+  meshCompact(*joined, progress);
+  int next = 0;  // of its triangles, which are in the same order
   for (const auto& patch : patches)
     for (const MeshTriangle& t : std::span(patch->getTriangles(), patch->getNumTriangles())) {
-      VectorFlt& normal = m_normals.emplace_back(0, 0, 0);
+      VectorFlt normal(0, 0, 0);
       for (const int vertex : t.vertices) normal += VectorFlt(patch->getNormals()[vertex]);
-      if (areaOf(*m_mesh, *joined) * normal < 0) std::swap((*joined)[1], (*joined)[2]);
-      ++joined;
+      MeshTriangle& same = joined->getTriangles()[next];
+      if (areaOf(*joined, next++) * normal < 0) std::swap(same[1], same[2]);
     }
+  return joined;
 }
 
-// The triangle that is alone with this one at its edge, and wound alike; else -1.
-int Part::neighbourAcross(int triangle, int corner) const {
-  const MeshTriangle* const all = m_mesh->getTriangles();
+// -1 unless there is just one more triangle at the edge, which is wound alike.
+int neighbourAcross(const CompactMesh& mesh, const krGeom::MeshAdjTris& around, int triangle,
+                    int corner) {
+  const MeshTriangle* const all = mesh.getTriangles();
   const int a = all[triangle][corner], b = all[triangle][krGeom::nextCorner(corner)];
-  const int end = quietEnd(m_around, a, b);
+  const int end = quietEnd(around, a, b);
   int found = -1;
-  for (const int other : std::span(m_around.triIndices(end), m_around.numTris(end))) {
+  for (const int other : std::span(around.triIndices(end), around.numTris(end))) {
     if (other == triangle || repeatsVertex(all[other]) || findEdge(all[other], a, b) < 0) continue;
     if (found >= 0 || findDirectedEdge(all[other], b, a) < 0) return -1;
     found = other;
@@ -152,67 +88,108 @@ int Part::neighbourAcross(int triangle, int corner) const {
   return found;
 }
 
-void Part::findPieces() {
-  const int count = m_mesh->getNumTriangles();
-  std::vector<bool> isFound(count);
-  m_order.reserve(count);  // pieces refer to it
-  const auto add = [&](int triangle) {
-    if (triangle < 0 || isFound[triangle]) return;
-    isFound[triangle] = true;
-    m_order.push_back(triangle);
-  };
-  for (int first = 0; first < count; ++first) {
-    const std::size_t start = m_order.size();
-    add(first);
-    float along = 0;
-    for (std::size_t i = start; i < m_order.size(); ++i) {
-      along += m_along[m_order[i]];
-      if (repeatsVertex(m_mesh->getTriangles()[m_order[i]])) continue;
-      for (const int corner : {0, 1, 2}) add(neighbourAcross(m_order[i], corner));
+std::vector<Piece> findPieces(const CompactMesh& mesh, const krGeom::MeshAdjTris& around) {
+  std::vector<Piece> pieces;
+  std::vector<bool> isFound(mesh.getNumTriangles());
+  for (int first = 0; first < mesh.getNumTriangles(); ++first) {
+    if (isFound[first] || repeatsVertex(mesh.getTriangles()[first])) continue;
+    isFound[first] = true;
+    std::vector<int>& triangles = pieces.emplace_back().triangles = {first};
+    for (std::size_t i = 0; i < triangles.size(); ++i)
+      for (const int corner : {0, 1, 2}) {
+        const int next = neighbourAcross(mesh, around, triangles[i], corner);
+        if (next < 0 || isFound[next]) continue;
+        isFound[next] = true;
+        triangles.push_back(next);
+      }
+  }
+  return pieces;
+}
+
+// Fills the views from the pieces that may have to be turned.
+void lookAround(Options options, const Octree& octree, const CompactMesh& mesh,
+                std::vector<Piece>& pieces) {
+  std::vector<krGeom::MeshVertex> places;
+  std::vector<krGeom::MeshNormal> normals;
+  std::vector<std::pair<View*, float>> takers;  // of the place's share in a view
+  for (Piece& piece : pieces) {
+    if (piece.isClosed && piece.side > 0) continue;
+    const int count = std::min(kMostPoints, kPointsATriangle * int(piece.triangles.size()));
+    float total = 0, passed = 0;
+    for (const int t : piece.triangles) total += areaOf(mesh, t).length();
+    // Evenly over the area, and inside the triangles: from a corner one sees past the neighbours.
+    for (int k = 0; const int t : piece.triangles) {
+      const VectorFlt area = areaOf(mesh, t);
+      passed += area.length();
+      for (; k < count && passed > total * (float(k) + 0.5f) / float(count); ++k) {
+        VectorFlt place(0, 0, 0);  // each time nearer to another corner
+        for (const int i : {0, 1, 2})
+          place += PointFlt(mesh.getVertices()[mesh.getTriangles()[t][i]]).asVector() *
+                   (i == k % 3 ? 0.6f : 0.2f);
+        for (View& view : piece.views) {
+          const float side = &view == piece.views ? piece.side : -piece.side;
+          const VectorFlt normal = area * (side / area.length());
+          places.push_back({place.x, place.y, place.z});
+          normals.push_back({normal.x, normal.y, normal.z});
+          takers.emplace_back(&view, 1 / float(count));
+        }
+      }
     }
-    if (m_order.size() == start) continue;
-    m_pieces.push_back({std::span(m_order).subspan(start), bool(m_closed.isBitSet(first)),
-                        along < 0 ? -1.0f : 1.0f});
+  }
+
+  options.numSamples = kRays;
+  options.adaptive = false;
+  std::vector<float> light(places.size()), sky(places.size());
+  SampleContext context(numBakeThreads(), options, octree);
+  WorkItems items;
+  items.push_back(std::make_unique<SampleArrayTaskObject>(
+      context,
+      SampleArray{int(places.size()), 0, places.data(), normals.data(), light.data(), sky.data()}));
+  runItems(std::move(items), kRays, nullptr);
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    const auto& [view, share] = takers[i];
+    view->light += light[i] * share, view->sky += sky[i] * share;
   }
 }
 
-// Evenly over the area, and inside the triangles: from a corner one sees past the neighbours.
-void Part::spreadPoints(Piece& piece, Points& points) const {
-  const int count = std::min(kMostPoints, kPointsATriangle * int(piece.triangles.size()));
-  float total = 0, passed = 0;
-  for (const int t : piece.triangles) total += areaOf(*m_mesh, m_mesh->getTriangles()[t]).length();
-  piece.firstPoint = int(points.places.size());
-  for (const int t : piece.triangles) {
-    const MeshTriangle& triangle = m_mesh->getTriangles()[t];
-    const VectorFlt area = areaOf(*m_mesh, triangle);
-    passed += area.length();
-    while (piece.numPoints < count && passed > total * (piece.numPoints + 0.5f) / count) {
-      // Each time nearer to another corner.
-      const auto corner = [&](int i) {
-        return PointFlt(m_mesh->getVertices()[triangle[(i + piece.numPoints) % 3]]).asVector();
-      };
-      const VectorFlt place = corner(0) * 0.6f + corner(1) * 0.2f + corner(2) * 0.2f;
-      points.add(PointFlt() + place, area * (piece.ownSide / area.length()));
-      ++piece.numPoints;
+// Tells of which patches that turns most.
+std::vector<bool> turnNormals(const Patches& patches, const std::vector<float>& votes) {
+  std::vector<bool> areTurned;
+  for (int next = 0; const auto& patch : patches) {
+    std::vector<float> sums(patch->getNumVertices());
+    for (const MeshTriangle& t : std::span(patch->getTriangles(), patch->getNumTriangles())) {
+      for (const int vertex : t.vertices) sums[vertex] += votes[next];
+      ++next;
     }
+    int numTurned = 0;
+    for (int i = 0; i < patch->getNumVertices(); ++i) {
+      if (!(sums[i] < 0)) continue;
+      krGeom::MeshNormal& normal = patch->getNormals()[i];
+      normal = {-normal.x, -normal.y, -normal.z};
+      ++numTurned;
+    }
+    areTurned.push_back(2 * numTurned > patch->getNumVertices());
   }
+  return areTurned;
 }
 
-Body Part::bodyOf(const Piece& piece) const {
-  std::vector<MeshTriangle> triangles;
-  for (const int t : piece.triangles) triangles.push_back(m_mesh->getTriangles()[t]);
-  Body body = krOcclusion::bodyOf(*m_mesh, triangles);
-  body.volume *= piece.ownSide;
-  return body;
-}
-
-bool isOtherSideSeen(const View& own, const View& other) {
+bool isOtherSideSeen(const Piece& piece) {
+  const auto& [own, other] = piece.views;
+  if (piece.isClosed) return piece.side < 0;
   const bool isInside = std::max(own.sky, other.sky) < kNoSky;  // of a closed room, say
   return isInside ? other.light > kMuchMore * own.light : other.sky > kMuchMore * own.sky;
 }
 
+Body bodyOf(const CompactMesh& mesh, const Piece& piece) {
+  std::vector<MeshTriangle> triangles;
+  for (const int t : piece.triangles) triangles.push_back(mesh.getTriangles()[t]);
+  Body body = krOcclusion::bodyOf(mesh, triangles);
+  body.volume *= piece.side;
+  return body;
+}
+
 // Whether what is wholly in it is wound outwards, all in all. What fills it is no content.
-bool isRoom(krGeom::BoundingBox room, std::span<const Body> bodies) {
+bool holdsBodies(krGeom::BoundingBox room, std::span<const Body> bodies) {
   const float tolerance = kStandsIn * room.halfDiagonal().length();
   krGeom::BoundingBox inner = room;
   inner.extend(-tolerance);
@@ -221,27 +198,6 @@ bool isRoom(krGeom::BoundingBox room, std::span<const Body> bodies) {
   for (const Body& body : bodies)
     if (room.contains(body.box) && !body.box.contains(inner)) volume += body.volume;
   return volume > 0;
-}
-
-void Part::turn(const Options& options, const Octree& octree, std::span<const Body> bodies) {
-  Points points;
-  for (Piece& piece : m_pieces)
-    if (!piece.isClosed || piece.ownSide < 0) spreadPoints(piece, points);
-  points.look(options, octree);
-
-  std::vector<Body> all;  // with the pieces of the part itself
-  for (const Piece& piece : m_pieces) {
-    const View own = points.view(piece, 0);
-    bool isWrong = piece.isClosed ? piece.ownSide < 0 : isOtherSideSeen(own, points.view(piece, 1));
-    if (isWrong && own.light > kLightRoom && piece.triangles.size() >= kFewestRoomTriangles) {
-      if (all.empty()) {
-        all.assign(bodies.begin(), bodies.end());
-        for (const Piece& other : m_pieces) all.push_back(bodyOf(other));
-      }
-      isWrong = !isRoom(bodyOf(piece).box, all);
-    }
-    for (const int t : piece.triangles) m_along[t] *= isWrong ? -piece.ownSide : piece.ownSide;
-  }
 }
 
 }  // namespace
@@ -265,26 +221,39 @@ Body bodyOf(const CompactMesh& mesh, std::span<const MeshTriangle> triangles) {
 
 std::vector<bool> turnToSky(const Options& options, const Octree& octree, const Patches& patches,
                             std::span<const Body> bodies) {
-  Part part(patches);
-  part.turn(options, octree, bodies);
-  std::vector<bool> areTurned;
-  int next = 0;  // of the part's triangles, which are in the same order
-  for (const auto& patch : patches) {
-    std::vector<float> votes(patch->getNumVertices());
-    for (const MeshTriangle& t : std::span(patch->getTriangles(), patch->getNumTriangles())) {
-      for (const int vertex : t.vertices) votes[vertex] += part.vote(next);
-      ++next;
-    }
-    int numTurned = 0;
-    for (int i = 0; i < patch->getNumVertices(); ++i) {
-      if (!(votes[i] < 0)) continue;
-      krGeom::MeshNormal& normal = patch->getNormals()[i];
-      normal = {-normal.x, -normal.y, -normal.z};
-      ++numTurned;
-    }
-    areTurned.push_back(2 * numTurned > patch->getNumVertices());
+  const kr::Reference<CompactMesh> part = join(patches);
+  const std::vector<MeshTriangle> byNormals(part->getTriangles(),
+                                            part->getTriangles() + part->getNumTriangles());
+  krGeom::MeshAdjTris around;
+  meshAdjTris(*part, around);
+  const krGeom::BitVector closed = meshTurnOutward(*part, around);
+  std::vector<float> votes(byNormals.size());  // areas, below 0 where normals have to be turned
+  for (int t = 0; t < part->getNumTriangles(); ++t)
+    votes[t] = areaOf(*part, t).length() * (part->getTriangles()[t][1] == byNormals[t][1] ? 1 : -1);
+
+  std::vector<Piece> pieces = findPieces(*part, around);
+  for (Piece& piece : pieces) {
+    float sum = 0;
+    for (const int t : piece.triangles) sum += votes[t];
+    piece.side = sum < 0 ? -1 : 1;
+    piece.isClosed = closed.isBitSet(piece.triangles[0]);
   }
-  return areTurned;
+  lookAround(options, octree, *part, pieces);
+
+  std::vector<Body> all;  // with the pieces themselves
+  for (const Piece& piece : pieces) {
+    bool isWrong = isOtherSideSeen(piece);
+    if (isWrong && piece.views[0].light > kLightRoom &&
+        piece.triangles.size() >= kFewestRoomTriangles) {
+      if (all.empty()) {
+        all.assign(bodies.begin(), bodies.end());
+        for (const Piece& other : pieces) all.push_back(bodyOf(*part, other));
+      }
+      isWrong = !holdsBodies(bodyOf(*part, piece).box, all);
+    }
+    for (const int t : piece.triangles) votes[t] *= isWrong ? -piece.side : piece.side;
+  }
+  return turnNormals(patches, votes);
 }
 
 }  // namespace krOcclusion

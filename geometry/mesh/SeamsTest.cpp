@@ -12,6 +12,7 @@
 #include "geometry/mesh/repair/MeshCompact.h"
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshRepair.h"
+#include "geometry/mesh/repair/MeshStitch.h"
 #include "geometry/topo/MeshHoleFill.h"
 #include "krUtil/Progress.h"
 
@@ -92,6 +93,12 @@ void merge(CompactMesh& mesh) {
   mesh = merged;
 }
 
+// Nothing is open within the tolerance but the seams.
+void stitch(CompactMesh& mesh) {
+  SimpleMeshCache cache;
+  EXPECT_FALSE(meshStitch(mesh, cache.getAdjTris(mesh), cache.getBoundaries(mesh), 0.05, 0.01));
+}
+
 constexpr struct {
   const char* name;
   void (*edit)(CompactMesh&);
@@ -107,6 +114,7 @@ constexpr struct {
     {"orient", turnSomeAndOrient, 1e-6},
     {"turn outward", turnOutward, 1e-3, false},
     {"merge", merge, 1e-6},
+    {"stitch", stitch, 1e-6},
 };
 
 struct Measures {

@@ -358,7 +358,6 @@ void MeshStitchSeam::mergeSeam(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVer
       m_mergedInto[gone] = kept;
     }
     m_mesh.mergeVertices(runA[i], runB[i]);
-    ++m_numMergedEdges;
   }
 }
 

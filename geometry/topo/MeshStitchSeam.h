@@ -28,16 +28,14 @@ class MeshStitchSeam : public krRTB::SignalArg<TopoMeshVertex> {
 
   // Whether the first boundary kept its shape in the last call: the one with more edges does.
   bool preservedA() const { return m_preservedA; }
-  int getNumMergedEdges() const { return m_numMergedEdges; }  // in all calls
-  TopoMeshVertex survivorOf(TopoMeshVertex v) const;          // itself, or what it was merged into
 
  private:
   void mergeSeam(TopoMeshVertex a0, TopoMeshVertex a1, TopoMeshVertex b0, TopoMeshVertex b1);
+  TopoMeshVertex survivorOf(TopoMeshVertex v) const;  // itself, or what it was merged into
   void notify();
 
   TopoMesh& m_mesh;
   double m_largestGap;
-  int m_numMergedEdges = 0;
   kr::unordered_map<TopoMeshVertex, TopoMeshVertex> m_mergedInto;
   bool m_preservedA = true;
 };

@@ -107,7 +107,7 @@ class Stitcher {
 
   // Tells which vertices the selected boundaries can have now.
   BitVector merge() {
-    for (const TopoMeshVertex v : m_members) {
+    for (const TopoMeshVertex v : m_rim) {  // whose triangles are all gone
       if (v.edge()) continue;
       m_editor->removeVertex(v);
       m_mesh->deleteVertex(v);
@@ -384,7 +384,7 @@ class Stitcher {
   TopoMesh* m_mesh;
   std::vector<Channel> m_channels;
   std::vector<TopoMeshVertex> m_members;    // of groups, one group after the other
-  kr::unordered_set<TopoMeshVertex> m_rim;  // what can lie on the selected boundaries
+  kr::unordered_set<TopoMeshVertex> m_rim;  // what was or can be on the selected boundaries
   kr::unordered_set<int> m_moved;           // groups
   // Of vertices: those that come to one point, those whose triangles hang together there, and those
   // that have become one.

@@ -55,17 +55,16 @@ double bernstein(int n, int i, double t) {
   return nq_binom(n, i) * nq_pow(t, i) * nq_pow(1 - t, n - i);
 }
 
-// Puts the third point from an end `factor` times the arm's square off the tangent.
-void setThirdPoint(const Arc& arc, int end, double factor) {
-  const Vector start(arc.point(end, 0)), arm = Vector(arc.point(end, 1)) - start;
-  const Vector& T = arc.tangents[end];
-  put(start + ((Vector(arc.point(end, 2)) - start) * T) * T +
-          factor * arm.length2() * arc.inwards[end],
-      arc.point(end, 2));
-}
-
+// By the third point from each end, which keeps its place along the tangent.
 void setEndCurvatures(const Arc& arc) {
-  for (int end : {0, 1}) setThirdPoint(arc, end, arc.n / (arc.n - 1.0) / arc.r);
+  const double factor = arc.n / (arc.n - 1.0) / arc.r;
+  for (int end : {0, 1}) {
+    const Vector start(arc.point(end, 0)), arm = Vector(arc.point(end, 1)) - start;
+    const Vector& T = arc.tangents[end];
+    put(start + ((Vector(arc.point(end, 2)) - start) * T) * T +
+            factor * arm.length2() * arc.inwards[end],
+        arc.point(end, 2));
+  }
 }
 
 // Of an even degree: the three middle points meet the circle at t, 1/2 and 1 - t.
@@ -175,20 +174,8 @@ void zs_msf_bez_half_circle_7(const double* O, const double* D, const double* T,
 int zs_msf_xse_fit_circle_deg4(int circular, int chordal, int plain, zs_msf_xsection* x,
                                const double* T0, const double* T1, const double* N0,
                                const double* N1, double c) {
-  Arc arc = arcOf(x, 4, T0, T1, N0, N1);
-  if (followsCircle(circular, chordal, plain, x, c)) {
-    zs_msf_bez_mid_fix_4(arc);
-    return 1;
-  }
-  if (!chordal || plain || halfTurnSine(c) < kLeastHalfTurnSine) return 0;
-  for (Vector& inwards : arc.inwards) {
-    inwards = msf::across(inwards, Vector(x->centre));
-    if (!msf::makeUnit(inwards)) return -1;
-  }
-  const double radius = msf::distance(pointOf(x->ctl, 0), pointOf(x->ctl, 4)) / 2 / halfTurnSine(c);
-  if (!(radius > NQ_tol_mach10)) return 0;
-  // The one middle point serves both ends, and is set a little short of the quartic's own 4/3.
-  setThirdPoint(arc, 0, 1.25 / radius);
+  if (!followsCircle(circular, chordal, plain, x, c)) return 0;
+  zs_msf_bez_mid_fix_4(arcOf(x, 4, T0, T1, N0, N1));
   return 1;
 }
 

@@ -13,11 +13,10 @@ void zs_msf_bez_half_circle_7(const double* O, const double* D, const double* T,
 
 // Bring a section of degree 4, 5 or 6 nearer to the circle of its centre and radius. T0 and T1
 // point from the ends into the curve, N0 and N1 to the centre; c is the cosine of half the turn.
-// Plain fillets and turns below two degrees stay as they are. A chordal quartic gets the
-// curvature of its arc at the start, the others stay.
+// Plain and chordal fillets and turns below two degrees stay as they are.
 //
-// The quartic fit returns 1 when done, 0 when there was nothing to do, -1 for a normal across the
-// section's plane. The others tell the end curvatures; once fitted with `modeInForce`, a^2 / r.
+// The quartic fit returns 1 when done, 0 when there was nothing to do. The others tell the end
+// curvatures; once fitted with `modeInForce`, a^2 / r.
 int zs_msf_xse_fit_circle_deg4(int circular, int chordal, int plain, zs_msf_xsection* x,
                                const double* T0, const double* T1, const double* N0,
                                const double* N1, double c);

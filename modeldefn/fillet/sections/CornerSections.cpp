@@ -34,22 +34,28 @@ void zs_msf_xse_corner_inner_CVs(zs_msf_xsection* x, const SectionFrame& frame,
   }
 }
 
-// By bisection; a curvature out of reach leaves the nearer extreme.
+// By bisection; a curvature out of reach leaves the nearer extreme. A bound on the curvature itself
+// would depend on the scale and make neighbours uneven.
 void zs_msf_xse_match_mid_curvature(zs_msf_xsection* x, const SectionFrame& frame,
                                     const Corner& corner, double target) {
-  const auto miss = [&](double slackness) {
-    zs_msf_xse_corner_inner_CVs(x, frame, corner, slackness);
-    return curvatureVector(x, (corner.index + 0.5) / 7).length() - target;
-  };
   Interval bracket = kSlackness;
-  const double sharpest = miss(bracket.lo), bluntest = miss(bracket.hi);
-  if (sharpest * bluntest > 0) {
-    if (std::abs(sharpest) < std::abs(bluntest)) miss(bracket.lo);
-    return;
+  for (int i = 0; i < kMostHalvings; ++i) {
+    zs_msf_xse_corner_inner_CVs(x, frame, corner, bracket.middle());
+    const double curvature = curvatureVector(x, (corner.index + 0.5) / 7).length();
+    (curvature < target ? bracket.hi : bracket.lo) = bracket.middle();
   }
-  // A bound on the curvature itself would depend on the scale and make neighbours uneven.
-  for (int i = 0; i < kMostHalvings; ++i)
-    (sharpest * miss(bracket.middle()) <= 0 ? bracket.hi : bracket.lo) = bracket.middle();
+}
+
+// The third point of a side with curvature would pull the section back if it lay beyond the corner.
+// With a shorter arm, the offset shrinks by the square.
+void endBeforeCorner(zs_msf_xsection* x, int side, const Vector& T, const Corner& corner) {
+  constexpr double kMostOfTheWay = 0.9;
+  const Vector contact = cv(x, side), third = cv(x, side, 2) - contact;
+  const double way = third * T, most = kMostOfTheWay * ((corner.point - contact) * T);
+  if (way <= most || !(most > 0)) return;
+  const double share = most / way;
+  put(contact + share * (cv(x, side, 1) - contact), x->point(side, 1));
+  put(contact + most * T + share * share * (third - way * T), x->point(side, 2));
 }
 
 }  // namespace
@@ -74,9 +80,12 @@ void pullIntoCorner(const zs_msf_header* header, zs_msf_xsection* x, const Secti
   const double t = share * std::min(skew, 1 - skew);
   const Vector arms[] = {zs_msf_xse_end_leg_point(x, 0, t), zs_msf_xse_end_leg_point(x, 1, 1 - t)};
   const bool farFromCorner[] = {skew >= 0.8, skew <= 0.2};
-  for (int side : {0, 1})
-    if (!farFromCorner[side] && !zs_msf_q_G2_on_side_from_xsectType(side, header->xsectType))
+  for (int side : {0, 1}) {
+    if (zs_msf_q_G2_on_side_from_xsectType(side, header->xsectType))
+      endBeforeCorner(x, side, frame.ends[side].T, corner);
+    else if (!farFromCorner[side])
       put(arms[side], x->point(side, 1));
+  }
   zs_msf_xse_match_mid_curvature(x, frame, corner, curvature / std::max(depth, NQ_tol_mach10));
 }
 

@@ -19,6 +19,19 @@ Vector curvatureOffset(const zs_msf_xsection* x, const SectionEnd& end, double a
   return x->deg / (x->deg - 1.0) * end.curvature * arm * arm * end.N;
 }
 
+// Legs that are s times as long bring the third points A s + B s² nearer to each other along the
+// chord: A by the end tangents, B by the curvature offsets, whichever way the sides bend. This is
+// just below the s at which they meet.
+double growthUntilMeeting(const zs_msf_xsection* x, double A, double B) {
+  constexpr double kShare = 0.99;
+  const double chord = chordOf(x).length(), rate = A + std::sqrt(A * A + 4 * B * chord);
+  return rate > 0 ? kShare * 2 * chord / rate : HUGE_VAL;
+}
+
+Vector towardsOther(const zs_msf_xsection* x, int side) {
+  return (side ? -1 : 1) * unit(chordOf(x));
+}
+
 void imposeSelectedG3(int selection, zs_msf_xsection* x) {
   if (selection == kNoG3) return;
   for (int side : {0, 1}) imposeG3(x, side, selection == 1 - side);
@@ -74,35 +87,52 @@ std::optional<TangentCorner> zs_msf_xse_tangent_corner(const zs_msf_xsection* x,
   return corner;
 }
 
-void zs_msf_xse_G2_legs(int selection, zs_msf_xsection* x, double a, const SectionFrame& frame,
-                        const TangentCorner& corner, PerSide lengths, double reach) {
+double greatestGrowth(const zs_msf_xsection* x, const SectionFrame& frame,
+                      const TangentCorner& corner, PerSide lengths, double reach) {
+  double A = 0, B = 0;
   for (int side : {0, 1}) {
     const SectionEnd& end = frame.ends[side];
     const Vector offset = curvatureOffset(x, end, lengths[side]), &up = corner.heights[side];
-    put(cv(x, side) + lengths[side] * end.T, x->point(side, 1));
-    put(cv(x, side) + offset + (reach - offset * up) / (end.T * up) * end.T, x->point(side, 2));
+    const Vector onwards = towardsOther(x, side);
+    const double slant = end.T * onwards / (end.T * up);
+    A += reach * slant;
+    B += std::abs(offset * onwards - offset * up * slant);
   }
-  continueLegsToMiddle(selection, x, a);
+  return growthUntilMeeting(x, A, B);
 }
 
-double greatestReach(const zs_msf_xsection* x, const SectionFrame& frame,
-                     const TangentCorner& corner) {
-  const Vector third = cv(x, 0, 2), &T = frame.ends[0].T;
-  const double s = crossing(third, T, cv(x, 1, 2), frame.ends[1].T).value_or(0);
-  return (third + s * T - cv(x, 0)) * corner.heights[0];
+void zs_msf_xse_G2_legs(int selection, zs_msf_xsection* x, double a, const SectionFrame& frame,
+                        const TangentCorner& corner, PerSide lengths, double reach) {
+  const double share = std::min(greatestGrowth(x, frame, corner, lengths, reach), 1.0);
+  for (int side : {0, 1}) {
+    const SectionEnd& end = frame.ends[side];
+    const double arm = share * lengths[side];
+    const Vector offset = curvatureOffset(x, end, arm), &up = corner.heights[side];
+    put(cv(x, side) + arm * end.T, x->point(side, 1));
+    put(cv(x, side) + offset + (share * reach - offset * up) / (end.T * up) * end.T,
+        x->point(side, 2));
+  }
+  continueLegsToMiddle(selection, x, a);
 }
 
 void zs_msf_xse_G2_shape(int selection, zs_msf_xsection* x, double a, const SectionFrame& frame,
                          PerSide scales) {
   const double even = evenLeg(selection, x, a, frame);
+  double A = 0, B = 0;
   for (int side : {0, 1}) {
     const SectionEnd& end = frame.ends[side];
     const double arm = scales[side] * even;
+    A += 2 * arm * (end.T * towardsOther(x, side));
+    B += std::abs(curvatureOffset(x, end, arm) * towardsOther(x, side));
+  }
+  const double share = std::min(growthUntilMeeting(x, A, B), 1.0);
+  for (int side : {0, 1}) {
+    const SectionEnd& end = frame.ends[side];
+    const double arm = share * scales[side] * even;
     const Vector offset = curvatureOffset(x, end, arm);
-    const double along2 = arm * arm - offset.length2();
+    const double along = std::sqrt(std::max(arm * arm - offset.length2(), 0.0));
     put(cv(x, side) + arm * end.T, x->point(side, 1));
-    put(cv(x, side, 1) + offset + (along2 > 0 ? std::sqrt(along2) : arm) * end.T,
-        x->point(side, 2));
+    put(cv(x, side, 1) + offset + along * end.T, x->point(side, 2));
   }
   bridgeMiddle(selection, x, frame);
 }

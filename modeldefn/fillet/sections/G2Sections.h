@@ -32,13 +32,16 @@ struct TangentCorner {
 std::optional<TangentCorner> zs_msf_xse_tangent_corner(const zs_msf_xsection* x,
                                                        const SectionFrame& frame);
 
-// Arms of the given lengths, and third points at `reach` above the chord.
+// How many times as long arms of these lengths, with third points at `reach` above the chord, may
+// get before the third points of both sides pass each other.
+double greatestGrowth(const zs_msf_xsection* x, const SectionFrame& frame,
+                      const TangentCorner& corner, PerSide lengths, double reach);
+// Arms of the given lengths, and third points at `reach` above the chord; all shorter where these
+// would pass each other.
 void zs_msf_xse_G2_legs(int selection, zs_msf_xsection* x, double a, const SectionFrame& frame,
                         const TangentCorner& corner, PerSide lengths, double reach);
-// The reach at which the third points of both sides would meet.
-double greatestReach(const zs_msf_xsection* x, const SectionFrame& frame,
-                     const TangentCorner& corner);
-// Two equal legs at each end, `scales` times as long as those of an even control polygon.
+// Two equal legs at each end, `scales` times as long as those of an even control polygon, or
+// shorter likewise.
 void zs_msf_xse_G2_shape(int selection, zs_msf_xsection* x, double a, const SectionFrame& frame,
                          PerSide scales);
 // The one or two points between the third points, in line with the legs before them.

@@ -5,32 +5,15 @@
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/sections/NeighbourMatch.h"
 
-// Two nested searches by safeguarded false position: the outer one lengthens the end legs until the
-// curvature in the middle is right, the inner one trades one side's legs against the other's until
-// the curvature has its extreme there. At most some 900 trials, two for a symmetric section's step.
+// The end legs grow until the curvature in the middle is right. For each length, one side's legs
+// are traded against the other's so that the curvature has its extreme there. All of it changes as
+// steadily as the sides do, since neighbouring sections make one surface.
 
 namespace msf {
 namespace {
 
-constexpr int kMostSteps = 20;
 constexpr double kPrecision = 1e-4;         // of the target
 constexpr Interval kApexShares{0.1, 0.75};  // beyond these the legs cross, or the middle goes flat
-
-struct Sample {
-  double x, value;
-};
-
-// False position, kept an eighth of the bracket from its ends. The last trial stays.
-template <class Trial>
-void searchBracket(Sample a, Sample b, double target, double tol, Trial trial) {
-  for (int i = 0; i < kMostSteps; ++i) {
-    const double missA = std::abs(a.value - target), missB = std::abs(b.value - target);
-    const double x = Interval{a.x, b.x}.at(std::clamp(missA / (missA + missB), 0.125, 0.875));
-    const Sample next{x, trial(x)};
-    if (!(std::abs(next.value - target) >= tol)) return;
-    ((next.value < target) == (a.value < target) ? a : b) = next;
-  }
-}
 
 class MiddleShaper {
  public:
@@ -53,14 +36,12 @@ class MiddleShaper {
     const double arm = distance(cv(m_x, 0, 1), cv(m_x, 0));
     const double reach = (cv(m_x, 0, 2) - cv(m_x, 0)) * m_corner.heights[0];
     if (!(reach > 0)) return;
-    const auto build = [&](double h, PerSide skew) {
-      const double length = arm * h / reach;
+    const auto build = [&](double growth, PerSide skew) {
       zs_msf_xse_G2_legs(m_selection, m_x, a, m_frame, m_corner,
-                         {skew[0] * length, skew[1] * length}, h);
+                         {growth * skew[0] * arm, growth * skew[1] * arm}, growth * reach);
     };
-    build(reach, {1, 1});
-    searchCurvature({reach, 0.99 * greatestReach(m_x, m_frame, m_corner)}, 1 / (apexDistance() * a),
-                    build);
+    const double most = greatestGrowth(m_x, m_frame, m_corner, {arm, arm}, reach);
+    searchCurvature({1, std::max(most, 1.0)}, 1 / (apexDistance() * a), build);
     if (weight < 1) blendWith(before, weight);
   }
 
@@ -92,35 +73,55 @@ class MiddleShaper {
     return m_frame.ends[0].T * chord >= NQ_tol_dist && m_frame.ends[1].T * chord <= -NQ_tol_dist;
   }
 
+  // One step of Newton's method towards a curvature without slope in the middle. The damping keeps
+  // the trade below half of the legs, and small where it hardly changes the slope: a flat section
+  // would leap to a far extreme.
   template <class Build>
   void balance(double tol, Build build) {
+    constexpr double kTrial = 0.01, kDamping = 3;
     const auto slopeWith = [&](double skew) {
       build(PerSide{1 + skew, 1 - skew});
       return (curvatureAt(0.51) - curvatureAt(0.49)) / 0.02;
     };
-    Sample last{0, slopeWith(0)};
-    const double step = (last.value > 0 ? 1.0 : -1.0) / kMostSteps;
-    for (int j = 1; j < kMostSteps; ++j) {
-      if (std::abs(last.value) < tol) return;
-      const Sample next{j * step, slopeWith(j * step)};
-      if (std::abs(next.value) >= tol && next.value * last.value < 0)
-        return searchBracket(last, next, 0, tol, slopeWith);
-      last = next;
-    }
-    if (!(std::abs(last.value) < tol)) build(PerSide{1, 1});
+    const double slope = slopeWith(0);
+    if (std::abs(slope) < tol) return;
+    const double damping = std::hypot(kDamping * curvatureAt(0.5), slope);
+    const double rate = (slopeWith(kTrial) - slope) / kTrial;
+    slopeWith(-slope * rate / (rate * rate + damping * damping));
   }
 
-  // A target out of reach leaves the nearer end of the range.
+  // From short legs towards the corner. A target out of reach leaves the sharpest section there is.
   template <class Build>
   void searchCurvature(Interval range, double target, Build build) {
+    constexpr int kSteps = 20;  // fewer leap over the narrow peaks of G3 sections
     const auto trial = [&](double x) {
       balance(kPrecision * target, [&](PerSide skew) { build(x, skew); });
       return curvatureAt(0.5);
     };
-    const Sample low{range.lo, trial(range.lo)};
-    if (low.value > target) return;
-    const Sample high{range.hi, trial(range.hi)};
-    if (high.value > target) searchBracket(low, high, target, kPrecision * target, trial);
+    double before = trial(range.lo);
+    for (int i = 1; i <= kSteps && before < target; ++i) {
+      const Interval step{range.at((i - 1.0) / kSteps), range.at(double(i) / kSteps)};
+      const double next = trial(step.hi);
+      if (next >= target) return meetTarget(step, {before - target, next - target}, target, trial);
+      if (!(next > before)) {
+        trial(step.lo);
+        return;
+      }
+      before = next;
+    }
+  }
+
+  // By false position, kept an eighth of the bracket from its ends. The last trial stays.
+  template <class Trial>
+  void meetTarget(Interval bracket, Interval misses, double target, Trial trial) {
+    constexpr int kMostSteps = 20;
+    for (int i = 0; i < kMostSteps; ++i) {
+      const double x = bracket.at(std::clamp(misses.fractionOf(0), 0.125, 0.875));
+      const double miss = trial(x) - target;
+      if (!(std::abs(miss) >= kPrecision * target)) return;
+      (miss < 0 ? bracket.lo : bracket.hi) = x;
+      (miss < 0 ? misses.lo : misses.hi) = miss;
+    }
   }
 
   void blendWith(const zs_msf_xsection& before, double weight) {
@@ -144,13 +145,6 @@ const zs_msf_header* radiusSource(const zs_msf_header* header) {
   return gap->mode == 1 ? gap->primary : gap->mode == 2 ? header : nullptr;
 }
 
-// Whether the section may have a loop.
-bool runsBack(const zs_msf_xsection* x) {
-  for (int i = 0; i < x->deg; ++i)
-    if ((cv(x, 0, i + 1) - cv(x, 0, i)) * chordOf(x) < 0) return true;
-  return false;
-}
-
 void makeEndsG3(const zs_msf_header* header, zs_msf_xsection* x, const SectionFrame& frame) {
   for (int side : {0, 1})
     if (zs_msf_q_G2_on_side_from_xsectType(side, header->xsectType)) imposeG3(x, side);
@@ -158,8 +152,10 @@ void makeEndsG3(const zs_msf_header* header, zs_msf_xsection* x, const SectionFr
     smoothMiddlePair(x, frame);
 }
 
-void shapeByMode(const zs_msf_header* header, int selection, zs_msf_xsection* x,
-                 const SectionFrame& frame) {
+}  // namespace
+
+void zs_msf_xse_shape_by_mode(const zs_msf_header* header, int selection, zs_msf_xsection* x,
+                              const SectionFrame& frame) {
   const double asked = header->centralK[0], a = std::clamp(asked, 0.0, 1.0);
   if (continuesNeighbour(header))
     return zs_msf_xse_match_filSrf_G2(header, kApexShares.clamp(asked), selection, x, frame);
@@ -184,15 +180,6 @@ void shapeByMode(const zs_msf_header* header, int selection, zs_msf_xsection* x,
       if (!source || zs_msf_get_r(source, placeOnLaw(source, x->u), &radius, nullptr) == 0)
         shaper.byRadius(a, radius);
   }
-}
-
-}  // namespace
-
-void zs_msf_xse_shape_by_mode(const zs_msf_header* header, int selection, zs_msf_xsection* x,
-                              const SectionFrame& frame) {
-  const zs_msf_xsection before = *x;
-  shapeByMode(header, selection, x, frame);
-  if (runsBack(x) && !runsBack(&before)) *x = before;
 }
 
 }  // namespace msf

@@ -1,6 +1,7 @@
 #include "modeldefn/fillet/fit/FittedSurfaces.h"
 #include "modeldefn/fillet/rails/FreeRail.h"
 #include "modeldefn/fillet/rails/FreeRailSync.h"
+#include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"
 #include "modeldefn/fillet/sections/BezierTools.h"
 #include "modeldefn/fillet/sections/ContactSolve.h"
@@ -38,6 +39,62 @@ TEST(SectionCurve, TouchesCurvedSidesToTheOrderOfItsType) {
     for (int side : {0, 1})
       EXPECT_EQ(orderOfContact(x.get(), side), k.orders[side]) << k.type << " " << k.mode;
   }
+}
+
+TEST(SectionCurve, ShapedOnesChangeSteadilyWithTheAngle) {
+  for (double share : {0.2, 0.5}) {
+    const double centralK[] = {share, 0};
+    double before = 0;
+    for (int degrees = 80; degrees <= 150; ++degrees) {
+      Corner c = wedge(degrees);
+      RollingInput in = c.input(2);
+      in.shape = {kQuinticArc, centralK, kShapedQuintic};
+      ASSERT_EQ(c.roll(in), 1);
+      const double height = distance(c.at(0.5, 0.5), {15, 0, 0}) / 2;
+      EXPECT_TRUE(degrees == 80 || std::abs(height - before) < 0.04) << share << " " << degrees;
+      before = height;
+    }
+  }
+}
+
+TEST(SectionCurve, ShapedOnesAreTheSameAllRoundABoss) {
+  const double centralK[] = {0.2, 0};
+  Corner c = boss();
+  RollingInput in = c.input(2);
+  in.size.chordType = 1;
+  in.size.chord = 3;
+  in.shape = {kSexticArc, centralK, kShapedSextic};
+  ASSERT_EQ(c.roll(in), 1);
+  const auto outline = [&](double along, double across) {
+    const Vector P = c.at(along, across);
+    return Vector(std::hypot(P.x, P.y), 0, P.z);
+  };
+  for (int i = 0; i <= 100; ++i)
+    for (double across : {0.25, 0.5, 0.75})
+      EXPECT_TRUE(near(outline(i / 100.0, across), outline(0, across), 2 * kTol)) << i;
+}
+
+TEST(SectionCurve, ChordalQuarticsAreSymmetric) {
+  Corner c = wedge();
+  RollingInput in = c.input(0);
+  in.size = {0, nullptr, 1, 3};
+  in.shape.xsectType = kQuarticArc;
+  ASSERT_EQ(c.roll(in), 1);
+  for (double across : {0.2, 0.35}) {
+    const Vector P = c.at(0.5, across), Q = c.at(0.5, 1 - across);
+    EXPECT_TRUE(near(P, {Q.x, Q.z, Q.y}, 1e-6));
+  }
+}
+
+TEST(SectionCurve, CornersDoNotRunBack) {
+  const double centralK[] = {0.5, 0.1};
+  Corner c = wedge(120);
+  RollingInput in = c.input(2);
+  in.shape = {kCornerG2OnSide0, centralK};
+  ASSERT_EQ(c.roll(in), 1);
+  const Vector chord = c.at(0.5, 1) - c.at(0.5, 0);
+  for (int i = 1; i <= 100; ++i)
+    EXPECT_GT((c.at(0.5, i / 100.0) - c.at(0.5, (i - 1) / 100.0)) * chord, 0) << i;
 }
 
 TEST(SectionCurve, MiddleOfTheUnitArc) {

@@ -84,10 +84,11 @@ class SurfaceFit {
     const Division division = divide();
     if (zs_msf_check_abort()) return false;
     const FitResult fit = fitWhole(division);
-    // A wall is measured along its rail only. No smooth tube is near one with a corner.
+    // A wall is measured along its rail only, and no smooth tube is near one with a corner, even
+    // if it fits at the sections before and behind that.
     const int corner = railHasCorner() ? m_header->fillet_kind : kPlain;
     const double worst = fit.spline ? worstOf(fit) : INFINITY;
-    if ((worst > kClearMiss || corner == kRailWall) &&
+    if ((worst > kClearMiss || corner != kPlain) &&
         (fitJoinedPieces(corner == kTube ? 0 : worst) || corner == kTube))
       return false;
     if (fit.spline) {
@@ -480,8 +481,10 @@ class SurfaceFit {
         profile ? SplitSections(m_header, jointsOfRail(false))
                 : SplitSections(m_header, oneRail ? 3 : 2, kShortestPiece * m_header->dist_tol);
     const std::vector<int>& ends = split.pieceEnds();
-    if (ends.size() < 2 || !std::all_of(ends.begin(), ends.end() - 1,
-                                        [&](int end) { return sidesAreSmooth(m_header, end + 1); }))
+    const bool hasMitres = m_header->fillet_kind == kTube && railHasCorner();
+    if (ends.size() < 2 || (!hasMitres && !std::all_of(ends.begin(), ends.end() - 1, [&](int end) {
+          return sidesAreSmooth(m_header, end + 1);
+        })))
       return false;
     const FitOptions own = m_options;
     m_options.split_mode = kSplitIntoPieces;

@@ -34,14 +34,19 @@ namespace msf {
 
 std::optional<RailFrame> railFrameAt(const zs_msf_header* header, int side, double u) {
   zs_msf_freeRail_piece* first = header->freeRail ? header->freeRail->first(side) : nullptr;
-  RailFrame f{};
-  f.piece = pieceAt(first, u, [](auto* piece) { return piece->uv_crv; });
-  if (!f.piece) return std::nullopt;
-  const Interval domain = domainOf(f.piece->uv_crv);
-  f.u = domain.clamp(u);
-  if (f.piece == first && u < domain.lo - NQ_tol_knot) f.beyond = -1;
-  if (f.piece == first->prev && u > domain.hi + NQ_tol_knot) f.beyond = 1;
+  zs_msf_freeRail_piece* piece = pieceAt(first, u, [](auto* at) { return at->uv_crv; });
+  auto f = piece ? pieceFrameAt(piece, u) : std::nullopt;
+  if (!f) return std::nullopt;
+  const Interval domain = domainOf(piece->uv_crv);
+  if (piece == first && u < domain.lo - NQ_tol_knot) f->beyond = -1;
+  if (piece == first->prev && u > domain.hi + NQ_tol_knot) f->beyond = 1;
+  return f;
+}
 
+std::optional<RailFrame> pieceFrameAt(zs_msf_freeRail_piece* piece, double u) {
+  RailFrame f{};
+  f.piece = piece;
+  f.u = domainOf(piece->uv_crv).clamp(u);
   double c[3][3];  // a curve in (u, v) may carry a third coordinate
   if (nq_eval1_2(f.u, f.piece->uv_crv, c[0], c[1], c[2]) != 0) return std::nullopt;
   nq_V_copy(c[0], f.uv, 2);

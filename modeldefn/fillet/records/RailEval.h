@@ -46,6 +46,7 @@ struct RailFrame {
   Vector binormal() const { return unit(cross(N, dP)); }
 };
 std::optional<RailFrame> railFrameAt(const zs_msf_header* header, int side, double u);
+std::optional<RailFrame> pieceFrameAt(zs_msf_freeRail_piece* piece, double u);  // clamps u
 
 // A point of a rail and its derivative.
 struct RailPoint {

@@ -225,6 +225,33 @@ class SectionShaper {
   int m_type, m_degree;
 };
 
+// By how much the profile behind a corner is turned from the mirror image of the one before it.
+double turnAtCorner(const RailFrame& before, const RailFrame& behind) {
+  const Vector mitre = unit(unit(before.dP) + unit(behind.dP));
+  const Vector mirrored = before.N - 2 * (before.N * mitre) * mitre;
+  return std::atan2(-(mirrored * behind.binormal()), mirrored * behind.N);
+}
+
+// Where a rail crosses a crease at a slant, its normals on either side are no mirror images, and a
+// mitre would join the wrong points. So the profile turns by half of the difference towards each
+// end of a piece. It does so within a few radii, as open arcs are to end on their faces.
+double turnTowardsCorners(const zs_msf_header* header, const RailFrame& at, double r) {
+  constexpr double kFadingRadii = 8, kSameCorner = 10;  // in tolerances
+  const Interval domain = domainOf(at.piece->uv_crv);
+  double turn = 0;
+  for (int end : {0, 1}) {
+    zs_msf_freeRail_piece* other = end ? at.piece->next : at.piece->prev;
+    const auto own = pieceFrameAt(at.piece, domain.at(end));
+    const auto next = pieceFrameAt(other, domainOf(other->uv_crv).at(!end));
+    if (!own || !next || distance(own->P, next->P) > kSameCorner * header->dist_tol) continue;
+    const double reach = std::min(kFadingRadii * r / own->dP.length(), domain.length());
+    const double way = std::min(std::abs(at.u - own->u) / reach, 1.0);
+    const double half = (end ? -turnAtCorner(*own, *next) : turnAtCorner(*next, *own)) / 2;
+    turn += half * (1 - way) * (1 - way) * (1 + 2 * way);
+  }
+  return turn;
+}
+
 Outcome placeTubeProfile(const zs_msf_header* header, zs_msf_xsection* x) {
   const auto rail = railFrameAt(header, 0, x->u);
   if (!rail || zs_msf_get_r(header, x->u, &x->r, nullptr) != 0 || !(x->r > 0) ||
@@ -238,8 +265,12 @@ Outcome placeTubeProfile(const zs_msf_header* header, zs_msf_xsection* x) {
   const zs_msf_tube_data* tube = header->tube_data;
   const Vector centre = rail->P - tube->w0 * X + tube->w1 * Y;
   put(centre, x->centre);
+  const double turn = tube->tangent() ? 0 : turnTowardsCorners(header, *rail, x->r);
+  const Vector turnedX = std::cos(turn) * X + std::sin(turn) * Y;
+  const Vector turnedY = std::cos(turn) * Y - std::sin(turn) * X;
   for (int i = 0; i <= x->deg; ++i)
-    put(centre + tube->tube_coef[2 * i] * X + tube->tube_coef[2 * i + 1] * Y, x->point(0, i));
+    put(centre + tube->tube_coef[2 * i] * turnedX + tube->tube_coef[2 * i + 1] * turnedY,
+        x->point(0, i));
   return kShaped;
 }
 

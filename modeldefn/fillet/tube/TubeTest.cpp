@@ -219,6 +219,49 @@ TEST(Tube, FromNoCurveOrWithoutRadiusThereIsNone) {
   }
 }
 
+// The rail bends at the origin, in which two planes meet at the x axis.
+TEST(Tube, IsRoundUpToItsMitre) {
+  const LeakWatch watch;
+  const struct {
+    double crease, from, to, legs[2];  // the directions are measured from the y axis
+  } cases[] = {{0, 0, 90, {10, 80}},   {0, 20, 110, {80, 25}}, {3, 0, 0, {30, 30}},
+               {30, 0, 0, {80, 10}},   {30, 14, 14, {40, 40}}, {60, 40, 40, {40, 40}},
+               {45, 30, -20, {40, 40}}};
+  for (const auto& c : cases) {
+    const Vector X = Vector::xAxis;
+    const Vector slopes[] = {{0, 1, 0},
+                             {0, std::cos(c.crease * kDegree), std::sin(c.crease * kDegree)}};
+    const Surface planes[] = {plane({}, X, slopes[0]), plane({}, X, slopes[1])};
+    const double x[] = {std::sin(c.from * kDegree), std::sin(c.to * kDegree)};
+    const double y[] = {std::cos(c.from * kDegree), std::cos(c.to * kDegree)};
+    const Curve rails[] = {uvLine(-c.legs[0] * x[0], -c.legs[0] * y[0], 0, 0),
+                           uvLine(0, 0, c.legs[1] * x[1], c.legs[1] * y[1])};
+    nq_ob* const objects[] = {planes[0], planes[1]};
+    const nq_curve* const curves[] = {rails[0], rails[1]};
+    const int flips[] = {0, 0}, index[] = {0, 1};
+    OneRailInput in;
+    in.side = {2, objects, flips, 2, index, curves};
+    in.dist_tol = kTol;
+    in.angle_tol = kAngleTol;
+    in.radius = 2;
+    Corner job;
+    ASSERT_EQ(job.run(
+                  [](const auto& input, auto** header) {
+                    return tube(input, {0, 0, 0, 5, 3, 0, 360}, header);
+                  },
+                  in),
+              1)
+        << &c - cases;
+    for (int i = 0; i <= 1000; ++i) {
+      const Vector P = job.at(i / 1000.0, i % 23 / 22.0);
+      double off = 1;
+      for (int leg : {0, 1})
+        off = std::min(off, std::abs(across(P, x[leg] * X + y[leg] * slopes[leg]).length() - 2));
+      ASSERT_LT(off, 0.04) << &c - cases;
+    }
+  }
+}
+
 // A tube of radius 2 along the x axis on the plane z = 0.
 class TubeOnPlane : public testing::Test {
  protected:

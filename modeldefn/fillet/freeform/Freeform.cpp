@@ -3,6 +3,7 @@
 
 #include "modeldefn/fillet/freeform/Freeform.h"
 
+#include <array>
 #include <utility>
 
 #include "modeldefn/fillet/freeform/PassingRail.h"
@@ -15,6 +16,7 @@
 #include "modeldefn/fillet/sections/BezierTools.h"
 #include "modeldefn/fillet/sections/SectionFrame.h"
 #include "modeldefn/fillet/sections/SectionList.h"
+#include "modeldefn/fillet/stages/FoldCheck.h"
 #include "modeldefn/fillet/stages/Stages.h"
 
 namespace msf {
@@ -47,6 +49,26 @@ int sideCode(const zs_msf_header* header, int side, const Leaving& leaving, int 
   return iso && code ? code + 2 : code;
 }
 
+using Codes = std::array<int, 2>;
+Codes sideCodes(const zs_msf_header* header) {
+  return {header->freeRail->side0, header->freeRail->side1};
+}
+
+// Chooses the directions in which the sections leave both rails.
+Codes setDirections(zs_msf_header* header, const FreeformInput& in, Passing passing) {
+  // Sections that are tangent on one side only turn with the chord and needn't keep to a side.
+  const bool tangent = !zs_msf_q_G0_freeform_xsectType_side(0, header->xsectType) &&
+                       !zs_msf_q_G0_freeform_xsectType_side(1, header->xsectType);
+  zs_msf_freeRail* rail = header->freeRail;
+  for (int side : {0, 1}) {
+    const PassingRail other = tangent ? passingRail(header, side, passing) : PassingRail{};
+    (side ? rail->side1 : rail->side0) = sideCode(header, side, in.leaving[side], other.code);
+    put(other.away, rail->away[side]);
+  }
+  rail->passing = int(passing);
+  return sideCodes(header);
+}
+
 void setShape(zs_msf_header* header, const FreeformInput& in) {
   constexpr int kG1 = 8, kG2 = 9;
   const int type = in.xsectType == kG1   ? zs_msf_get_freeform_xsectType(1, 1, 0)
@@ -54,24 +76,16 @@ void setShape(zs_msf_header* header, const FreeformInput& in) {
                                          : in.xsectType;
   const double centralK[] = {in.centralK ? in.centralK[0] : 0, in.centralK ? in.centralK[1] : 0};
   zs_msf_freeRail* rail = header->freeRail;
-  // Sections that are tangent on one side only turn with the chord and needn't keep to a side.
-  const bool tangent = !zs_msf_q_G0_freeform_xsectType_side(0, type) &&
-                       !zs_msf_q_G0_freeform_xsectType_side(1, type);
-  int codes[2];
-  for (int side : {0, 1}) {
-    const PassingRail other = tangent ? passingRail(header, side) : PassingRail{};
-    codes[side] = sideCode(header, side, in.leaving[side], other.code);
-    put(other.away, rail->away[side]);
-  }
-  if (codes[0] != rail->side0 || codes[1] != rail->side1 ||
-      !zs_msf_xsectType_centralK_compat(type, header->xsectType, centralK, header->centralK,
-                                        in.shoulder, rail->shoulder, 0, 0))
-    dropSections(header);
-  rail->side0 = codes[0];
-  rail->side1 = codes[1];
+  const bool sameShape = zs_msf_xsectType_centralK_compat(
+      type, header->xsectType, centralK, header->centralK, in.shoulder, rail->shoulder, 0, 0);
   rail->shoulder = in.shoulder;
   header->xsectType = type;
   std::ranges::copy(centralK, header->centralK);
+  const Codes before = sideCodes(header);
+  if (!sameShape || setDirections(header, in, Passing(rail->passing)) != before) {
+    dropSections(header);
+    setDirections(header, in, Passing::kWhereSeen);
+  }
   if (!header->xsections) header->xsect_mode = in.shoulder ? kShoulderMode : 0;
 }
 
@@ -111,6 +125,33 @@ bool allTakeShoulders(const zs_msf_xsection_ring& sections) {
   return true;
 }
 
+void swapResults(zs_msf_header* a, zs_msf_header* b) {
+  std::swap(a->xsections, b->xsections);
+  std::swap(a->filSrf, b->filSrf);
+  std::swap(a->max_dev, b->max_dev);
+}
+
+// A fillet that lies upside down is tried with the other ways past the opposite rail. Each mends
+// what the others don't; without any that does, it stays.
+int buildEachWay(zs_msf_header* header, const FreeformInput& in) {
+  const Stages stages{.railsCross = 0, .endsBefore = in.ends};
+  const int result = runStages(header, stages);
+  if (result != stages.atSpanLimit || !liesUpsideDown(header)) return result;
+  const OwnedHeader first(zs_msf_header_bld(kFreeRails, 0, 0, 0, nullptr, 0));
+  swapResults(header, first.get());
+  const auto passing = Passing(header->freeRail->passing);
+  const Codes codes = sideCodes(header);
+  for (Passing other : {Passing::kAssumed, Passing::kIgnored}) {
+    if (setDirections(header, in, other) == codes) continue;
+    const int better = runStages(header, stages);
+    if (better == kAborted || (better > 0 && !liesUpsideDown(header))) return better;
+    dropSections(header);
+  }
+  setDirections(header, in, passing);
+  swapResults(header, first.get());
+  return result;
+}
+
 }  // namespace
 
 int freeform(const FreeformInput& input, zs_msf_header** address) {
@@ -124,7 +165,7 @@ int freeform(const FreeformInput& input, zs_msf_header** address) {
   zs_msf_header* header = *address;
   if (in.shoulder == kShoulderMode && !header->xsections && zs_msf_ff_shoulder_test(header) < 0)
     return -2;
-  return runStages(header, {.railsCross = 0, .endsBefore = in.ends});
+  return buildEachWay(header, in);
 }
 
 }  // namespace msf

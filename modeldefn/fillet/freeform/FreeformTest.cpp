@@ -75,6 +75,26 @@ TEST(Freeform, ARailMayPassBelowTheOther) {
     }
 }
 
+// Between two of the places that are looked at, and so narrowly that only a folded fillet shows it.
+TEST(Freeform, ARailMayPassBelowTheOtherByAHair) {
+  RailedCorner c = leaningWall();
+  constexpr int kSpans = 100;
+  Spline rail(nq_bld_bs_kn(2, nullptr, nullptr, 0, 3, kSpans, 0, 0, 0));
+  int i = 0;
+  for (nq_cnd* node = rail->first; node; node = node->next, ++i) {
+    node->crd[0] = i >= 53 && i <= 55 ? 5.05 : 4.9;
+    node->crd[1] = 30.0 * i / (kSpans + 2);
+  }
+  c.addRail(0, 0, nq_crv_bs(rail.release()));
+  FreeformInput in = inputFor(c);
+  ASSERT_EQ(c.run(freeform, in), 1);
+  EXPECT_EQ(c.run(freeform, in), 0);
+  for (int j = 0; j <= 500; ++j)
+    EXPECT_GT(normalOf(pointOn(c.header->filSrf, j / 500.0, 0)).z *
+                  normalOf(pointOn(c.header->filSrf, 0, 0)).z,
+              0.9);
+}
+
 // The rail on the wall goes through the floor, on the side that the sections leave.
 TEST(Freeform, WarnsWhereItPassesThroughItsOwnEdge) {
   RailedCorner c;

@@ -39,7 +39,8 @@ bool hasCorners(const zs_msf_header* header, int side) {
 // The sections leave at right angles, which the faces' normals tell if they agree. At a corner
 // these would turn all at once and cross each other inside it; there one direction serves the whole
 // rail, unless that turns too far: then the sections run towards the other one, after all.
-PassingRail passingRail(const zs_msf_header* header, int side) {
+PassingRail passingRail(const zs_msf_header* header, int side, Passing passing) {
+  if (passing == Passing::kIgnored) return {};
   constexpr int kInOneDirection = 6;
   constexpr double kLeastSine = 0.35;  // between the rail and that direction: about 20 degrees
   std::vector<RailFrame> frames;       // with normals that agree
@@ -56,7 +57,8 @@ PassingRail passingRail(const zs_msf_header* header, int side) {
     sum += offset;
     frames.push_back(*own);
   }
-  if (std::min(-reach.lo, reach.hi) <= header->dist_tol) return {};
+  const bool seen = std::min(-reach.lo, reach.hi) > header->dist_tol;
+  if (frames.empty() || (!seen && passing == Passing::kWhereSeen)) return {};
 
   const int sign = sum > 0 ? 1 : -1;
   if (!turned && !hasCorners(header, side)) return {sum > 0 ? 1 : 2, {}};

@@ -131,6 +131,7 @@ struct zs_msf_freeRail : msf::Record {
   int ff_opt[4] = {};                                  // see zs_msf_freeRail_sync
   int shoulder = 0;        // what a free-form fillet was asked for; `xsect_mode` is what it got
   double away[2][3] = {};  // the direction of side code 6
+  int passing = 0;         // how the side codes were chosen, see PassingRail.h
 
   int& count(int side) { return side ? count1 : count0; }
   int count(int side) const { return side ? count1 : count0; }

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "krNQ/Owned.h"
+#include "krNQ/SplineBasis.h"
 #include "modeldefn/fillet/fit/SurfaceFit.h"
 #include "modeldefn/fillet/records/Header.h"
 #include "modeldefn/fillet/records/KernelLists.h"
@@ -76,23 +77,31 @@ int railsOfUnclipped(const zs_msf_header* header, nq_spline** rail0, nq_spline**
   return result;
 }
 
-// On the line from A along `direction`, the point equally far from A and Z; their middle when there
-// is none.
-Vector apexOf(const Vector& A, const Vector& direction, const Vector& Z) {
-  const double along = (Z - A) * direction;
-  if (std::abs(along) < NQ_tol_mach10) return (A + Z) / 2;
-  return A + (Z - A).length2() / (2 * along) * direction;
+// How many times the leg from A leads to the point on its line that is equally far from A and Z.
+std::optional<double> apexShare(const Vector& A, const Vector& leg, const Vector& Z) {
+  const double along = (Z - A) * leg;
+  if (!(std::abs(along) > NQ_tol_mach10 * leg.length())) return std::nullopt;
+  return (Z - A).length2() / (2 * along);
 }
 
+// The share is that of the surface's own section. A bend pushes the control points outwards, and
+// their chords grow with it; the places on the legs stay.
 nq_spline* zs_msf_filSrf_theoretical_bs(const nq_surface* srf) {
-  nq_spline* edge = nq_bs_srf_v(surfaceDomainOf(srf).v.lo, srf, nullptr);
+  const SurfaceDomain domain = surfaceDomainOf(srf);
+  nq_spline* edge = nq_bs_srf_v(domain.v.lo, srf, nullptr);
   if (!edge) return nullptr;
+  const krNQ::SplineBasis basis(edge);
   const nq_snd* row = srf->first;
-  for (nq_cnd* node = edge->first; node; node = node->next, row = row->nu) {
+  int i = 0;
+  for (nq_cnd* node = edge->first; node; node = node->next, row = row->nu, ++i) {
+    const OwnedSpline section(nq_bs_srf_u(domain.u.clamp(basis.greville(i)), srf, nullptr));
+    const Vector A(section->first->crd), leg = Vector(section->first->next->crd) - A;
+    const auto share = apexShare(A, leg, Vector(nq_cnd_bs_right(section)->crd));
     const nq_snd* last = row;
     while (last->nv) last = last->nv;
-    const Vector A(row->crd);
-    put(apexOf(A, unit(Vector(row->nv->crd) - A), Vector(last->crd)), node->crd);
+    const Vector start(row->crd);
+    put(start + (share ? *share * (Vector(row->nv->crd) - start) : (Vector(last->crd) - start) / 2),
+        node->crd);
   }
   nq_set_form_bs_invalid(edge);
   nq_boxdel(edge);

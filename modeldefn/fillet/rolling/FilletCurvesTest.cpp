@@ -25,6 +25,16 @@ TEST(FilletCurves, TheoreticalEdgeAndAnArcAcrossIt) {
   EXPECT_EQ(zs_msf_approx_fillet_arc(c.header->filSrf, edge, 9, 0.5, 5, none.address()), -1);
 }
 
+TEST(FilletCurves, TheoreticalEdgeRoundABend) {
+  Corner c = boss();
+  ASSERT_EQ(c.roll(c.input(3)), 1);
+  const Curve edge(zs_msf_fillet_theoretical(c.header.get(), 1));
+  for (int i = 0; i <= 100; ++i) {
+    const Vector P = curvePoint(edge, i / 100.0);
+    EXPECT_TRUE(near(P, 10 * unit({P.x, P.y, 0}), 2 * kTol)) << i;
+  }
+}
+
 TEST(FilletCurves, DefaultRailsIgnoreTheClip) {
   const LeakWatch watch;
   const double range[] = {0.2, 0.8};

@@ -13,7 +13,8 @@ class CNetBuilder {
   //
   // Faces of three and five sides are split into four-sided ones, which ask to be tangent to each
   // other; faces with other numbers of sides stay open. Only what hangs together with the first
-  // curve is built. The tolerances of all faces become 0.0001 and 0.001 (CNetFace::SetTolerances).
+  // curve is built. The tolerances of all faces become 0.0001 and 0.001, which suits millimetres;
+  // give them others for models in metres (CNetFace::SetTolerances).
   CNetNetwork* build(const CNetCrvTopo::Topology& topology) const;
 };
 

@@ -1,6 +1,7 @@
 #include <functional>
 
 #include "modeldefn/fillet/rails/ClosedRail.h"
+#include "modeldefn/fillet/records/ScopedValue.h"
 #include "modeldefn/fillet/records/SectionKinds.h"
 #include "modeldefn/fillet/rolling/RollingFillet.h"
 #include "modeldefn/fillet/rolling/TestCorners.h"
@@ -125,6 +126,22 @@ TEST(RollingFillet, OtherScalesAndFarFromTheOrigin) {
     EXPECT_LT(m.sine(), kAngleTol);
     EXPECT_GT(m.length, 38 * scale);
   }
+}
+
+TEST(RollingFillet, InMetresItIsAsExact) {
+  int spans[2];
+  for (int i : {0, 1}) {
+    const double unit = i ? 1e-3 : 1;
+    const ScopedValue tol(NQ_tol_dist, unit * NQ_tol_dist);
+    Corner c = boss();
+    for (const auto& side : c.owned) nq_scale(side, Triple(), unit);
+    RollingInput in = c.input(2 * unit);
+    in.dist_tol = unit * kTol;
+    ASSERT_EQ(c.roll(in), 1);
+    EXPECT_LT(measure(c.header.get(), 2 * unit).gap(), unit * kTol);
+    spans[i] = nq_n_spu_in_srf(c.fillet());
+  }
+  EXPECT_LE(spans[1], spans[0] + 2);
 }
 
 TEST(RollingFillet, ChordsAndSetbacksOnASteeplyBentSide) {

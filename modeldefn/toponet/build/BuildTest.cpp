@@ -1,5 +1,6 @@
 #include "modeldefn/toponet/TestSolids.h"
 #include "modeldefn/toponet/build/Extrude.h"
+#include "modeldefn/toponet/build/OffsetCurve.h"
 #include "modeldefn/toponet/build/OffsetEdge.h"
 #include "modeldefn/toponet/build/OffsetFace.h"
 #include "modeldefn/toponet/build/Revolve.h"
@@ -182,6 +183,30 @@ TEST(OffsetEdge, KeepsItsDistanceOnTheSideOfTheCurve) {
       EXPECT_LT(distance(editor.getOffset().evaluate(at), edge.evaluate(at) + right * 2), 1e-3);
     }
   }
+}
+
+TEST(OffsetCurve, IsTheSameInMillimetresAndMetres) {
+  int spans[2];
+  for (int i : {0, 1}) {
+    const double unit = i ? 1e-3 : 1;
+    const krNQ::OwnedSpline arc = kernelSpline(bezierCurve({{0, 0, 0}, {50, 0, 0}, {50, 50, 0}}));
+    nq_scale(arc, coordinates(Point::origin), unit);
+    nq_bs_chv_ln(arc, 0, 80 * unit);  // about its length
+    const SplineRef curve = compactSpline(arc.get());
+    const auto offsetAt = [&](double t) -> std::optional<Point> {
+      Point P;
+      krNQ::evaluate(arc, t, P);
+      return P + Normal(cross(derivativeAt(*curve, t), Vector::zAxis)) * (20 * unit);
+    };
+    const SplineRef fit = fitOffsetCurve(curve, offsetAt, true, 1e-3 * unit);
+    ASSERT_TRUE(fit);
+    for (int k = 0; k <= 1000; ++k) {
+      const double t = 0.08 * unit * k;
+      EXPECT_LT(distance(pointAt(*fit, t), *offsetAt(t)), 2e-3 * unit) << unit;
+    }
+    spans[i] = fit->n;
+  }
+  EXPECT_EQ(spans[0], spans[1]);
 }
 
 TEST(OffsetEdge, RefusesWhatHasNoOffset) {

@@ -13,7 +13,9 @@ using krLinear::Point;
 
 constexpr int kSamples = 251;
 constexpr int kMostSpans = kSamples / 4;  // with fewer samples each the fit begins to swing
-constexpr double kSmoothing = 0.01;       // weight of the first derivative
+// Weight of the first derivative. Over a domain below 1, as a curve in metres may have, the same
+// curve has a steeper one, and the weight is to count no more for that.
+constexpr double kSmoothing = 0.01;
 
 struct Samples {
   std::vector<double> parameters;
@@ -57,6 +59,7 @@ SplineRef fitOffsetCurve(const SplineRef& curve, const OffsetPoint& offsetAt, bo
   const krNQ::OwnedSpline fit = kernelSpline(curve);
   if (!fit || fit->dim != 3) return {};
   const krLinear::Range1d domain = domainOf(*curve);
+  const double smoothing = kSmoothing * std::pow(std::min(1.0, domain.size()), 2);
   const bool isStraight = curve->n == 1 && curve->deg == 1;
   std::optional<Samples> samples = sample(domain, offsetAt, isStraight ? 2 : kSamples);
   if (!samples) return {};
@@ -70,7 +73,7 @@ SplineRef fitOffsetCurve(const SplineRef& curve, const OffsetPoint& offsetAt, bo
   for (;; refine(fit)) {
     if (nq_bs_lsq_fit_1(fit, kSamples, points.data(), samples->parameters.data(), points.front(),
                         keepEndTangents ? coordinates(start) : nullptr, points.back(),
-                        keepEndTangents ? coordinates(end) : nullptr, kSmoothing, 0) != 0)
+                        keepEndTangents ? coordinates(end) : nullptr, smoothing, 0) != 0)
       return {};
     if (largestGap(fit, *samples) <= tolerance || 2 * nq_n_sp_in_bs(fit) > kMostSpans)
       return compactSpline(fit.get());

@@ -16,7 +16,8 @@ int zs_msf_primary_fillet(int nsrf0, nq_ob* const* srfs0, const int* flips0, int
                           int modeRequest, int xsect_mode_opt, double k, zs_msf_header** hdr);
 
 // An edge of the panel `srfs`, which the header uses again as zs_msf does. The flips say on which
-// side of the panel the arcs have their centres; the radius counts in mode 2.
+// side of the panel the arcs have their centres; the radius counts in mode 2. When the primary has
+// changed, `rebuild` must be 1, or the gap stays where it was.
 //
 // 1 built, or nothing had changed. -2 bad angle, -3 bad primary or pull direction, -4 no parting
 // line or no sections, -5 no surface, -6 no extension, -7 no close-out, -10 aborted. Whether an

@@ -146,7 +146,7 @@ TEST(tpf_write_model, WrittenToADeviceTheModelKeepsItsFiles) {
   }
   ASSERT_TRUE(save(*m, source.path(u"car.zip"), kPackage));
   EXPECT_TRUE(save(*m, u"/dev/null"));  // and puts nothing beside it
-  EXPECT_FALSE(krOS::doesFileExist(u"/dev/wood.png"));
+  EXPECT_FALSE(krOS::doesFileExist(IString(u"/dev/wood.png")));
   EXPECT_EQ(describe(*m), expected);
 }
 

@@ -13,6 +13,7 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/editing/MeshSplit.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/solve/SparseFactor.h"
@@ -31,10 +32,9 @@ using Loop = kr::vector<TopoMeshVertex>;
 
 class HoleFiller {
  public:
-  HoleFiller(TopoMesh& mesh, MeshModifyRep& region, const MeshPlaces& places,
-             const MeshAdjVertices& neighbours, HoleQuality quality)
+  HoleFiller(TopoMesh& mesh, MeshModifyRep& region, const MeshAdjVertices& neighbours,
+             HoleQuality quality)
       : m_mesh(mesh), m_region(region), m_neighbours(neighbours), m_quality(quality) {
-    if (places.areShared()) findPlaces(places);
     m_swapper.addVeto(&MeshEdgeSwapper::minimizeOppositeAngleSum);
   }
 
@@ -42,10 +42,6 @@ class HoleFiller {
   bool fill(Loop loop, krUtil::Progress& progress);
 
  private:
-  void findPlaces(const MeshPlaces& places);
-  template <class Visit>
-  void forEachEdgeAt(TopoMeshVertex v, const Visit& visit) const;
-  bool areTogether(TopoMeshVertex a, TopoMeshVertex b) const;
   bool prepareLoop(Loop& loop);
   bool isClosed(TopoMeshVertex a, TopoMeshVertex b) const;
   bool isThere(TopoMeshVertex a, TopoMeshVertex b) const;
@@ -65,8 +61,6 @@ class HoleFiller {
   const MeshAdjVertices& m_neighbours;
   HoleQuality m_quality;
   MeshEdgeSwapper m_swapper;
-  kr::vector<kr::vector<TopoMeshVertex>> m_places;  // where there are several vertices
-  kr::unordered_map<TopoMeshVertex, int> m_placeOf;
 
   // Of the current hole:
   kr::unordered_set<TopoMeshFace> m_dropped;  // faces that will go, with a corner of each
@@ -120,37 +114,6 @@ bool HoleFiller::fill(Loop loop, krUtil::Progress& progress) {
 }
 
 // ---- Triangles from corner to corner
-
-void HoleFiller::findPlaces(const MeshPlaces& places) {
-  kr::unordered_map<int, kr::vector<TopoMeshVertex>> vertices;
-  for (TopoMeshVertex v = m_mesh.firstVertex(); v; v = v.next()) {
-    vertices[places(m_region.getCompactMeshIndex(v))].append(v);
-  }
-  for (const auto& [place, together] : vertices) {
-    if (together.size() == 1) continue;
-    for (const TopoMeshVertex v : together) m_placeOf[v] = m_places.size();
-    m_places.append(together);
-  }
-}
-
-// The half-edges that start at the vertex's place, in faces that stay.
-template <class Visit>
-void HoleFiller::forEachEdgeAt(TopoMeshVertex v, const Visit& visit) const {
-  const auto visitFrom = [&](TopoMeshVertex start) {
-    for (TopoMeshEdgeVertexIterator it(start); it.valid(); it.next()) {
-      if (!m_dropped.contains(it.edge().face())) visit(it.edge());
-    }
-  };
-  const auto place = m_placeOf.find(v);
-  if (place == m_placeOf.end()) return visitFrom(v);
-  for (const TopoMeshVertex start : m_places[place.value()]) visitFrom(start);
-}
-
-bool HoleFiller::areTogether(TopoMeshVertex a, TopoMeshVertex b) const {
-  if (a == b) return true;
-  const auto p = m_placeOf.find(a), q = m_placeOf.find(b);
-  return p != m_placeOf.end() && q != m_placeOf.end() && p.value() == q.value();
-}
 
 // A loop may hold two vertices at one place. Of such, one that hangs on a single face is dropped
 // together with this face, unless that would leave another vertex without any. False when it
@@ -208,42 +171,41 @@ bool HoleFiller::prepareLoop(Loop& loop) {
   return !failed;
 }
 
-// Whether faces meet in pairs along this part of the loop. It runs with them, so they are wound
-// against each other, and there is no hole between them.
+// Whether faces meet along this part of the loop. It runs with them, so they are wound against each
+// other, and there is no hole between them.
 bool HoleFiller::isClosed(TopoMeshVertex a, TopoMeshVertex b) const {
-  int numFaces = 0;
-  forEachEdgeAt(a, [&](TopoMeshEdge e) { numFaces += areTogether(e.secondVertex(), b); });
-  forEachEdgeAt(b, [&](TopoMeshEdge e) { numFaces += areTogether(e.secondVertex(), a); });
-  return numFaces > 0 && numFaces % 2 == 0;
+  bool isFound = false;
+  for (TopoMeshEdgeVertexIterator it(a); it.valid(); it.next()) {
+    const TopoMeshEdge e = it.edge();
+    if (e.secondVertex() != b || m_dropped.contains(e.face())) continue;
+    if (!e.twin() || m_dropped.contains(e.twin().face())) return false;
+    isFound = true;
+  }
+  return isFound;
 }
 
-// Whether a half-edge runs from the place of a to that of b in a face that stays.
+// Whether a half-edge runs from a to b in a face that stays.
 bool HoleFiller::isThere(TopoMeshVertex a, TopoMeshVertex b) const {
-  bool isFound = false;
-  forEachEdgeAt(a, [&](TopoMeshEdge e) { isFound |= areTogether(e.secondVertex(), b); });
-  return isFound;
+  for (TopoMeshEdgeVertexIterator it(a); it.valid(); it.next()) {
+    if (it.edge().secondVertex() == b && !m_dropped.contains(it.edge().face())) return true;
+  }
+  return false;
 }
 
 // Sides that triangles must not have because an edge with two faces joins these corners already.
 BitVector HoleFiller::findForbidden(const Loop& loop) const {
   const int n = loop.size();
   kr::unordered_map<TopoMeshVertex, int> places;
-  for (int i = 0; i < n; ++i) {
-    const auto place = m_placeOf.find(loop[i]);
-    places[loop[i]] = i;
-    if (place == m_placeOf.end()) continue;
-    for (const TopoMeshVertex v : m_places[place.value()]) places[v] = i;
-  }
+  for (int i = 0; i < n; ++i) places[loop[i]] = i;
   BitVector forbidden(n * n);
   for (int i = 0; i < n; ++i) {
-    forEachEdgeAt(loop[i], [&](TopoMeshEdge e) {
+    for (TopoMeshEdgeVertexIterator it(loop[i]); it.valid(); it.next()) {
+      const TopoMeshEdge e = it.edge();
+      if (!e.twin() || m_dropped.contains(e.face()) || m_dropped.contains(e.twin().face()))
+        continue;
       const auto other = places.find(e.secondVertex());
-      if (other == places.end()) return;
-      const bool hasTwo = e.twin()
-                              ? !m_dropped.contains(e.twin().face())
-                              : !m_places.isEmpty() && isThere(e.secondVertex(), e.firstVertex());
-      if (hasTwo) forbidden.setBit(i * n + other.value());
-    });
+      if (other != places.end()) forbidden.setBit(i * n + other.value());
+    }
   }
   return forbidden;
 }
@@ -430,38 +392,48 @@ Array<krLinear::Vector> HoleFiller::findFairPositions(bool isHeld) const {
   return positions;
 }
 
-}  // namespace
+template <class Visit>
+void forEachEdge(const MeshBoundaries& boundaries, int loop, const Visit& visit) {
+  int last = boundaries.getEnd(loop)[-1];
+  for (const int* v = boundaries.getStart(loop); v != boundaries.getEnd(loop); last = *v++) {
+    visit(last, *v);
+  }
+}
 
-static int fillLoops(CompactMesh& mesh, const MeshPlaces& places, const MeshAdjTris& adjacency,
-                     const MeshAdjVertices& neighbours, const MeshBoundaries& boundaries,
-                     const kr::list<int>& loops, HoleQuality quality, krUtil::Progress& progress) {
+// Where the triangles and vertices of a mesh are after its holes were filled.
+struct Movement {
+  Array<int> oldTriangles;  // of the first ones now, followed by the patches
+  Array<int> vertexMap;
+};
+
+Array<int> findOldTriangles(const TopoMesh& topoMesh, const MeshModifyRep& region,
+                            const BitVector& triangles) {
+  Array<int> old;
+  for (int t = 0; t < triangles.size(); ++t) {
+    if (!triangles.isBitSet(t)) old.append(t);
+  }
+  for (TopoMeshFace f = topoMesh.firstFace(); f; f = f.next()) {
+    const int t = region.getCompactMeshIndex(f);
+    if (t >= 0) old.append(t);
+  }
+  return old;
+}
+
+int fillLoops(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
+              const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
+              krUtil::Progress& progress, Movement& movement) {
   BitVector vertices(mesh.getNumVertices()), triangles(mesh.getNumTriangles());
   double totalLength = 0;
   const auto isLoop = [&](int loop) { return loop >= 0 && loop < boundaries.size(); };
   for (const int loop : loops) {
     if (!isLoop(loop)) continue;
-    for (const int* v = boundaries.getStart(loop); v != boundaries.getEnd(loop); ++v) {
-      vertices.setBit(*v);
-    }
+    forEachEdge(boundaries, loop, [&](int v, int) { vertices.setBit(v); });
     totalLength += boundaries.getLength(loop);
   }
-  MeshSelect select(mesh, adjacency, triangles, vertices);
-  if (places.areShared()) {  // each triangle there may have vertices of its own
-    BitVector onRim(mesh.getNumVertices());
-    for (int v = 0; v < onRim.size(); ++v) {
-      if (vertices.isBitSet(v)) onRim.setBit(places(v));
-    }
-    for (int v = 0; v < onRim.size(); ++v) {
-      if (onRim.isBitSet(places(v))) vertices.setBit(v);
-    }
-    select.selectAllTrianglesFromVertices();
-    select.selectTrianglesRecursive(true);
-    select.selectVerticesFromTriangles();
-  } else {
-    select.selectRegionFromVertices();
-  }
+  MeshSelect(mesh, adjacency, triangles, vertices).selectRegionFromVertices();
   MeshModifyRep region(mesh, triangles, vertices, adjacency);
-  HoleFiller filler(region.extract(), region, places, neighbours, quality);
+  TopoMesh& topoMesh = region.extract();
+  HoleFiller filler(topoMesh, region, neighbours, quality);
 
   int numFilled = 0, number = 0;
   for (const int loop : loops) {
@@ -478,34 +450,16 @@ static int fillLoops(CompactMesh& mesh, const MeshPlaces& places, const MeshAdjT
     if (filler.fill(hole, holeProgress)) ++numFilled;
     if (progress.cancelled()) return 0;
   }
-  if (numFilled > 0) region.merge();
+  if (numFilled == 0) return 0;
+  movement.oldTriangles = findOldTriangles(topoMesh, region, triangles);
+  region.merge(movement.vertexMap, nullptr);
   return numFilled;
 }
 
-template <class Visit>
-static void forEachEdge(const MeshBoundaries& boundaries, int loop, const Visit& visit) {
-  int last = boundaries.getEnd(loop)[-1];
-  for (const int* v = boundaries.getStart(loop); v != boundaries.getEnd(loop); last = *v++) {
-    visit(last, *v);
-  }
-}
-
-int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
-                 const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
-                 krUtil::Progress& progress) {
-  const MeshPlaces places = MeshSeams(mesh).join(adjacency);
-  if (!places.areShared())
-    return fillLoops(mesh, places, adjacency, neighbours, boundaries, loops, quality, progress);
-
-  const CompactMesh surface = meshJoinPlaces(mesh, places);
-  MeshAdjTris trianglesAt;
-  MeshAdjVertices around;
-  MeshBoundaries holes;
-  meshAdjTris(surface, trianglesAt);
-  meshAdjVertices(surface, trianglesAt, around);
-  meshComputeBoundary(surface, trianglesAt, around, holes);
-
-  std::vector<std::pair<int, int>> edges;  // of the listed loops
+// The loops of the surface without its seams that have an edge of one that is listed.
+kr::list<int> findHoles(const MeshPlaces& places, const MeshBoundaries& boundaries,
+                        const kr::list<int>& loops, const MeshBoundaries& holes) {
+  std::vector<std::pair<int, int>> edges;
   for (const int loop : loops) {
     if (loop < 0 || loop >= boundaries.size()) continue;
     forEachEdge(boundaries, loop, [&](int a, int b) { edges.push_back({places(a), places(b)}); });
@@ -519,7 +473,43 @@ int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjV
     });
     if (isListed) listed.append(hole);
   }
-  return fillLoops(mesh, places, adjacency, neighbours, holes, listed, quality, progress);
+  return listed;
+}
+
+}  // namespace
+
+// Where the mesh has seams, a copy without them is filled, and its old triangles get their own
+// corners back.
+int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
+                 const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
+                 krUtil::Progress& progress) {
+  Movement movement;
+  const MeshPlaces places = MeshSeams(mesh).join(adjacency);
+  if (!places.areShared()) {
+    return fillLoops(mesh, adjacency, neighbours, boundaries, loops, quality, progress, movement);
+  }
+  CompactMesh surface = mesh;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    surface.getTriangles()[t] = places(mesh.getTriangles()[t]);
+  }
+  MeshAdjTris trianglesAt;
+  MeshAdjVertices around;
+  MeshBoundaries holes;
+  meshAdjTris(surface, trianglesAt);
+  meshAdjVertices(surface, trianglesAt, around);
+  meshComputeBoundary(surface, trianglesAt, around, holes);
+  const int numFilled =
+      fillLoops(surface, trianglesAt, around, holes, findHoles(places, boundaries, loops, holes),
+                quality, progress, movement);
+  if (numFilled == 0) return 0;
+  for (int t = 0; t < movement.oldTriangles.size(); ++t) {
+    for (int i = 0; i < 3; ++i) {
+      const int corner = mesh.getTriangles()[movement.oldTriangles[t]][i];
+      surface.getTriangles()[t][i] = movement.vertexMap[corner];
+    }
+  }
+  meshSwap(mesh, surface);
+  return numFilled;
 }
 
 }  // namespace krGeom

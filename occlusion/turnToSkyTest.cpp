@@ -48,9 +48,13 @@ double shareOf(Side side, const Part& part) {
 
 TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
   const Part room = turnedOver(makeBox({0, 0, 0}, {100, 100, 100}));
+  const Part openRoom = turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kAll - kCeiling));
+  const Part stage = turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kAll - kFront));
   const Part chest = makeBox({40, 40, 0}, {20, 20, 20});
   const Part window = makeBox({-2, 40, 40}, {4, 20, 20});
   const Part annex = turnedOver(makeBox({100, 0, 0}, {100, 100, 100}));
+  const Part roof = makeBox({50, 50, 100}, {1, 1, 0}, kCeiling);
+  const Part canopy = makeBox({41, 41, 101}, {18, 18, 0}, kCeiling);
   const Part ground = makeBox({-200, -200, 0}, {500, 500, 0}, kCeiling);
   const Part block = makeBox({0, 0, 10}, {10, 10, 10});
   const Part bin = makeBox({0, 0, 1}, {10, 10, 20}, kAll - kCeiling);
@@ -66,18 +70,8 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
       {"furnished room", room, {chest}, 30, kIn, false},
       {"with a window", room, {chest, window}, 30, kIn, false},
       {"beside another room", room, {chest, annex}, 30, kIn, false},
-      {"without a ceiling",
-       turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kAll - kCeiling)),
-       {chest},
-       30,
-       kIn,
-       false},
-      {"with an open front",
-       turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kAll - kFront)),
-       {chest},
-       30,
-       kIn,
-       false},
+      {"without a ceiling", openRoom, {chest}, 30, kIn, false},
+      {"with an open front", stage, {chest}, 30, kIn, false},
       {"furnished room, dark inside", room, {chest}, 1000, kOut},
       {"empty room", room, {}, 30, kOut},
       {"housing of a motor", makeBox({0, 0, 0}, {100, 100, 100}), {chest}, 30, kOut, false},
@@ -87,6 +81,7 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
       {"block whose faces are there twice", block + turnedOver(block), {ground}, 1000, kOut},
       {"bin", bin, {ground}, 30, kOut},
       {"tray", makeBox({0, 0, 1}, {30, 30, 2}, kAll - kCeiling), {ground}, 30, kIn},
+      {"roof of a hall, below a canopy", roof, {room, canopy}, 2, kUp},
       {"table in a closed room", table, {room}, 30, kUp},
   };
   for (const auto& c : cases)

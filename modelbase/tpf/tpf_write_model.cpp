@@ -269,13 +269,15 @@ IString tpf_write_model::nameOfSaved(const IString& oldName, const tpf_logical_f
   return referenceTo(file.path, folder, name);
 }
 
-// All that is gathered in a folder gets bare names there, and a missing file's could become another
-// one's. Nor does another one get its place.
+// What is gathered lies beside the model. There another file may have the missing one's last step,
+// so only a way into a folder stays. Nor does another one get its place.
 IString tpf_write_model::nameOfMissing(const IString& oldName, const tpf_original_file& file) {
-  const bool mayBeAnothers = m_strategy == kSingleDirectory && file.owner.file.isFilenameSet() &&
-                             Filename(oldName).basename() == oldName &&
-                             !model_file::isFilenameInPackage(file.name);
-  return mayBeAnothers ? m_locator->reuse(absolutePath(file.name)).path : oldName;
+  const Filename name(oldName);
+  const bool leadsIntoFolder = !name.isAbsolute() && name.basename() != name.getPath();
+  const bool mayStay = m_strategy == kInPlace || leadsIntoFolder ||
+                       !file.owner.file.isFilenameSet() ||
+                       model_file::isFilenameInPackage(file.name);
+  return mayStay ? oldName : m_locator->reuse(absolutePath(file.name)).path;
 }
 
 void tpf_write_model::rename(external_shape& shape, const IString& name) {

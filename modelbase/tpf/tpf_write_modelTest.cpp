@@ -325,10 +325,13 @@ TEST(tpf_write_model, AMissingPictureIsNotReplacedByOneOfItsNameThatIsGathered) 
   addPart(parts, "GIF8 fir");
   for (const TestFolder* const target : {&elsewhere, &folder}) {
     const kr::Reference<model> m = modelShowing({parts.path(u"part.tpf").asWChar()});
+    const IString ofLibrary = folder.path(u"././library/wood.png");
     const auto* const missing = addTexturedMaterial(*m, u"wood.png");
+    const auto* const alsoMissing = addTexturedMaterial(*m, ofLibrary.asWChar());
     m->file.setFilename(folder.path(u"top.tpf"));
     ASSERT_TRUE(save(*m, target->path(u"top.tpf"), kSingleDirectory));
     EXPECT_EQ(pictureOf(*m, *missing), "missing");
+    EXPECT_EQ(pictureOf(*m, *alsoMissing), "missing");
     const kr::Reference<model> part = readModel(target->path(u"part.tpf"));
     forEachFileChannel(*part, [&](auto& c) { EXPECT_EQ(pictureOf(*part, c), "GIF8 fir"); });
   }

@@ -5,6 +5,7 @@
 
 #include "geometry/mesh/queries/MeshLineProximity.h"
 #include "geometry/mesh/repair/MeshLineTopology.h"
+#include "krLinear/operations.h"
 #include "krUtil/CircularRange.h"
 
 // What MeshLineTopology works on.
@@ -44,6 +45,11 @@ class LineRegions {
   int vertexAt(int boundary, int position) const { return m_strips.start(boundary)[position]; }
   krLinear::Point pointAt(int boundary, int position) const {
     return m_mesh.getVertices()[vertexAt(boundary, position)].asPoint();
+  }
+  // Of the segment from a position to the next one.
+  double lengthAfter(int boundary, int position) const {
+    return krLinear::distance(pointAt(boundary, position),
+                              pointAt(boundary, (position + 1) % length(boundary)));
   }
   // The position on a boundary that is nearest to a place on another one, or -1 if no line of it is
   // close.

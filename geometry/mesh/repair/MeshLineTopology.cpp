@@ -49,10 +49,9 @@ class SlotUnion {
 class BoundaryLength {
  public:
   BoundaryLength(const LineRegions& data, int boundary) {
-    const int n = data.length(boundary);
-    for (int k = 0; k < n; ++k) {
+    for (int k = 0; k < data.length(boundary); ++k) {
       m_upTo.append(m_total);
-      m_total += krLinear::distance(data.pointAt(boundary, k), data.pointAt(boundary, (k + 1) % n));
+      m_total += data.lengthAfter(boundary, k);
     }
   }
   double length(const CircularRange& range) const {
@@ -113,24 +112,28 @@ class EdgeBuilder {
     return largest2 / length;
   }
 
-  // The closest pairs first, as long as enough of their boundaries is not taken by others.
+  // The closest pairs first, as long as enough of their boundaries is not taken by others. What is
+  // taken are segments: neighbours on a boundary have the position between them in common.
   void selectBest() {
     std::vector<ProximityRegion*> queue;
     m_data.forEach([&](ProximityRegion& region) { queue.push_back(&region); });
     std::stable_sort(queue.begin(), queue.end(),
                      [](const auto* a, const auto* b) { return a->score < b->score; });
-    std::vector<kr::vector<CircularRange>> free;
-    for (int b = 0; b < m_data.numBoundaries(); ++b) {
-      free.emplace_back(1, CircularRange(0, m_data.length(b) - 1, m_data.length(b)));
-    }
+    std::vector<BitVector> isTaken;  // by boundary and where the segment begins
+    for (int b = 0; b < m_data.numBoundaries(); ++b) isTaken.emplace_back(m_data.length(b));
     for (ProximityRegion* region : queue) {
       if (region->removed) continue;
+      BitVector& taken = isTaken[region->boundary];
+      const CircularRange& range = region->twin->range();
+      const int numSegments = range.full() ? range.size() : range.size() - 1;
+      const auto segment = [&](int i) { return (range.start() + i) % range.modulus(); };
       double unclaimed = 0;
-      for (CircularRange range : free[region->boundary]) {
-        if (range.intersect(region->twin->range())) unclaimed += length(region->boundary, range);
+      for (int i = 0; i < numSegments; ++i) {
+        if (!taken.isBitSet(segment(i)))
+          unclaimed += m_data.lengthAfter(region->boundary, segment(i));
       }
       if (unclaimed > 2 * m_tolerance)
-        krUtil::subtract(free[region->boundary], region->twin->range());
+        for (int i = 0; i < numSegments; ++i) taken.setBit(segment(i));
       else
         remove(*region);
     }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <vector>
@@ -12,8 +13,8 @@ namespace {
 
 using Corners = std::vector<krLinear::Point>;
 
-// Closed loops, each side cut into twenty segments.
-CompactMesh makeLoops(const std::vector<Corners>& loops) {
+// Closed loops, each side cut into segments.
+CompactMesh makeLoops(const std::vector<Corners>& loops, int numSegments = 20) {
   CompactMesh mesh;
   Array<MeshVertex> vertices;
   Array<MeshLine> lines;
@@ -21,9 +22,9 @@ CompactMesh makeLoops(const std::vector<Corners>& loops) {
   for (const Corners& corners : loops) {
     kr::vector<int> strip;
     for (std::size_t i = 0; i < corners.size(); ++i) {
-      for (int k = 0; k < 20; ++k) {
+      for (int k = 0; k < numSegments; ++k) {
         const krLinear::Point p =
-            interpolate(corners[i], corners[(i + 1) % corners.size()], k / 20.0);
+            interpolate(corners[i], corners[(i + 1) % corners.size()], k / double(numSegments));
         strip.append(vertices.size());
         vertices.append({float(p.x), float(p.y), float(p.z)});
       }
@@ -95,6 +96,23 @@ TEST(MeshLineTopology, FourSquaresMeet) {
   EXPECT_EQ(numMeeting, 8);
   const kr::Reference<Edge> edge = topology.getFirstEdgeOnBoundary(0);
   EXPECT_EQ(edge->getSecondPoint().get(), edge->getNextOnBoundary()->getFirstPoint().get());
+}
+
+// Wherever each boundary begins, and however coarse it is.
+TEST(MeshLineTopology, TilesShareAllSides) {
+  for (const int numSegments : {1, 2, 5}) {
+    for (int first = 0; first < 4; ++first) {
+      std::vector<Corners> tiles;
+      for (int i = 0; i < 9; ++i) {
+        tiles.push_back(square(i % 3, i / 3));
+        std::rotate(tiles[i].begin(), tiles[i].begin() + (first * (i + 1)) % 4, tiles[i].end());
+      }
+      const CompactMesh mesh = makeLoops(tiles, numSegments);
+      TopologyAlg topology(mesh);
+      EXPECT_TRUE(topology.compute(0.01));
+      EXPECT_EQ(topology.getNumEdges(), 2 * 12) << numSegments << ' ' << first;
+    }
+  }
 }
 
 TEST(MeshLineTopology, WholeBoundaries) {

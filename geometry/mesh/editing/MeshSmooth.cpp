@@ -217,14 +217,18 @@ void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, d
       return MeshVertex{float(moved.x), float(moved.y), float(moved.z)};
     };
     if (variance < krLinear::epsilonTol * sigma * sigma) return moveBy(mean);  // all have the same
+    const auto exponent = [&](int i) {
+      return around[i].distance2 / (2 * sigma * sigma) + heights[i] * heights[i] / (2 * variance);
+    };
+    double least = HUGE_VAL;  // taken from all, so that the weights don't vanish beside a spike
+    for (int i = 0; i < n; ++i) least = std::min(least, exponent(i));
     double weights = 0, sum = 0;
     for (int i = 0; i < n; ++i) {
-      const double weight = std::exp(-around[i].distance2 / (2 * sigma * sigma)) *
-                            std::exp(-heights[i] * heights[i] / (2 * variance));
+      const double weight = std::exp(least - exponent(i));
       weights += weight;
       sum += weight * heights[i];
     }
-    return weights < krLinear::epsilonTol ? stay : moveBy(sum / weights);
+    return moveBy(sum / weights);
   });
 }
 

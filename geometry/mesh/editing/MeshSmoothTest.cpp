@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/editing/MeshSmooth.h"
 #include "geometry/mesh/elements/MeshCache.h"
@@ -41,6 +43,20 @@ TEST(MeshSmooth, MovesSelectedVertices) {
       }
       EXPECT_EQ(mesh.getVertices()[25], (MeshVertex{0, 0, 7}));
     }
+  }
+}
+
+// However little the rest differs from a plane, which makes the peak the more unlikely.
+TEST(MeshSmooth, PeaksGoBackIntoNoise) {
+  for (const float noise : {0.0f, 0.01f, 0.03f}) {
+    CompactMesh mesh = makePeak(true);
+    for (int v = 0; v < 25; ++v) {
+      if (v != kPeak) mesh.getVertices()[v].z = v < kPeak ? noise : -noise;
+    }
+    SimpleMeshCache cache;
+    krUtil::Progress progress;
+    meshSmoothBilateral(mesh, *cache.getAdjVertices(mesh), 1.5, progress);
+    EXPECT_LT(std::abs(mesh.getVertices()[kPeak].z), 2 * noise + 1e-6f) << noise;
   }
 }
 

@@ -250,8 +250,8 @@ TEST(RailSweep, AnOutlineIsMitredBetweenTheLegs) {
       outline.P.insert(outline.P.end(),
                        {b.P[0] + 5 * std::cos(angle) - 5, 5 * std::sin(angle), b.P[2]});
     }
-    Curve rail = nq_crv_bs(nqi::make(b));
-    Surface s = sweep(rail, nullptr, {nq_crv_bs(nqi::make(outline))});
+    Curve rail = nq_crv_bs(nqi::make(b)), rib = nq_crv_bs(nqi::make(outline));
+    Surface s = sweep(rail, nullptr, {rib});
     ASSERT_NE(s, nullptr);
     EXPECT_EQ(s->nsu, 3 * b.n - 2);
     for (int leg = 0; leg < b.n; ++leg)

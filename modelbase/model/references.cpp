@@ -100,6 +100,7 @@ IString referenceTo(const IString& file, const IString& folder, const IString& o
 
   const path home = homeIn(folder), place = pathOf(absolutePath(file));
   const path way = (resolved(place.parent_path()) / place.filename()).lexically_relative(home);
+  if (way.empty()) return oldName;  // from a drive with a letter
   const bool isFullPath = Filename(oldName).isAbsolute(), isBelow = *way.begin() != "..";
   const IString oldPath = isFullPath ? oldName : Filename::join(textOf(home), oldName);
   const bool mayStay = !ways && !(isFullPath && isBelow) && isSameFile(oldPath, file);

@@ -13,7 +13,10 @@
 #include "geometry/mesh/repair/MeshOrient.h"
 #include "geometry/mesh/repair/MeshRepair.h"
 #include "geometry/mesh/repair/MeshStitch.h"
+#include "geometry/topo/ExtrudeTopoFace.h"
 #include "geometry/topo/MeshHoleFill.h"
+#include "geometry/topo/MeshModifyRep.h"
+#include "geometry/topo/MeshSymmetry.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {
@@ -99,6 +102,34 @@ void stitch(CompactMesh& mesh) {
   EXPECT_FALSE(meshStitch(mesh, cache.getAdjTris(mesh), cache.getBoundaries(mesh), 0.05, 0.01));
 }
 
+template <class Edit>
+void editAsTopoMesh(CompactMesh& mesh, const Edit& edit) {
+  SimpleMeshCache cache;
+  BitVector all(mesh.getNumTriangles());
+  for (int t = 0; t < all.size(); ++t) all.setBit(t);
+  MeshModifyRep region(mesh, all, {}, *cache.getAdjTris(mesh));
+  edit(region.extract());
+  region.merge();
+}
+
+void mirror(CompactMesh& mesh) {
+  editAsTopoMesh(mesh, [](TopoMesh& topo) {
+    makeSymmetric(topo, krLinear::Plane(krLinear::Point(-2, 0, 0), krLinear::Normal::xAxis));
+  });
+}
+
+void extrude(CompactMesh& mesh) {
+  editAsTopoMesh(mesh, [](TopoMesh& topo) {
+    kr::unordered_set<TopoMeshFace> side, newFaces;
+    for (TopoMeshFace f = topo.firstFace(); f; f = f.next()) {
+      if (f.centroid().x < -0.3) side.insert(f);
+    }
+    krLinear::AffineMatrix outwards;
+    outwards.translate(-1, 0, 0);
+    ExtrudeTopoFace{topo}(side, newFaces, outwards);
+  });
+}
+
 constexpr struct {
   const char* name;
   void (*edit)(CompactMesh&);
@@ -114,6 +145,8 @@ constexpr struct {
     {"orient", turnSomeAndOrient, 1e-6},
     {"turn outward", turnOutward, 1e-3, false},
     {"merge", merge, 1e-6},
+    {"mirror", mirror, 1e-6},
+    {"extrude", extrude, 1e-6},
     {"stitch", stitch, 1e-6},
 };
 

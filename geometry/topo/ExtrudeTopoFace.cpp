@@ -16,9 +16,24 @@ void forEachEdge(TopoMeshFace face, const Visit& visit) {
   }
 }
 
-bool isAround(const kr::unordered_set<TopoMeshFace>& region, TopoMeshEdge e) {
-  return !e.twin() || !region.contains(e.twin().face());
-}
+// What a region is connected by: twins and seams.
+class Connections {
+ public:
+  explicit Connections(const TopoMesh& mesh) : m_seams(findSeams(mesh)) {}
+
+  TopoMeshEdge across(TopoMeshEdge e) const {
+    if (e.twin()) return e.twin();
+    const auto seam = m_seams.find(e);
+    return seam == m_seams.end() ? TopoMeshEdge() : seam.value();
+  }
+  bool isAround(const kr::unordered_set<TopoMeshFace>& region, TopoMeshEdge e) const {
+    const TopoMeshEdge other = across(e);
+    return !other || !region.contains(other.face());
+  }
+
+ private:
+  kr::unordered_map<TopoMeshEdge, TopoMeshEdge> m_seams;
+};
 
 }  // namespace
 
@@ -30,8 +45,9 @@ TopoMeshFace extrudeFace(TopoMesh& mesh, TopoMeshFace face, const krLinear::Affi
   return *newFaces.begin();
 }
 
-bool expandRegion(TopoMesh&, const kr::unordered_set<TopoMeshFace>& region,
+bool expandRegion(TopoMesh& mesh, const kr::unordered_set<TopoMeshFace>& region,
                   kr::unordered_set<TopoMeshFace>& part, kr::vector<TopoMeshEdge>& boundary) {
+  const Connections connections(mesh);
   kr::unordered_set<TopoMeshFace> found;
   kr::vector<TopoMeshFace> queue;
   const auto reach = [&](TopoMeshFace face) {
@@ -41,8 +57,8 @@ bool expandRegion(TopoMesh&, const kr::unordered_set<TopoMeshFace>& region,
   TopoMeshEdge start;
   for (int i = 0; i < queue.size(); ++i) {
     forEachEdge(queue[i], [&](TopoMeshEdge e) {
-      if (!isAround(region, e))
-        reach(e.twin().face());
+      if (!connections.isAround(region, e))
+        reach(connections.across(e).face());
       else if (!start)
         start = e;
     });
@@ -51,11 +67,11 @@ bool expandRegion(TopoMesh&, const kr::unordered_set<TopoMeshFace>& region,
   // back to the start.
   kr::unordered_set<TopoMeshEdge> seen;
   for (TopoMeshEdge e = start; e && seen.insert(e).second;) {
-    if (isAround(found, e)) {
+    if (connections.isAround(found, e)) {
       boundary.append(e);
       e = e.next();
     } else {
-      e = e.twin().next();
+      e = connections.across(e).next();
     }
   }
   const bool isWhole = found.size() == region.size();
@@ -67,13 +83,14 @@ void ExtrudeTopoFace::operator()(kr::unordered_set<TopoMeshFace>& region,
                                  kr::unordered_set<TopoMeshFace>& newFaces,
                                  const krLinear::AffineMatrix& matrix) {
   newFaces.clear();
+  const Connections connections(m_mesh);
   kr::vector<std::pair<TopoMeshVertex, TopoMeshVertex>> outline;  // ends of the edges around
   bool isAttached = false;
   for (const TopoMeshFace face : region) {
     forEachEdge(face, [&](TopoMeshEdge e) {
-      if (!isAround(region, e)) return;
+      if (!connections.isAround(region, e)) return;
       outline.append({e.firstVertex(), e.secondVertex()});
-      if (e.twin()) isAttached = true;
+      if (connections.across(e)) isAttached = true;
     });
   }
   if (outline.isEmpty()) return;

@@ -11,6 +11,9 @@ namespace {
 
 using Faces = kr::vector<TopoMeshFace>;
 using MirrorMap = kr::unordered_map<TopoMeshEntity, TopoMeshEntity>;
+using Seams = kr::unordered_map<TopoMeshEdge, TopoMeshEdge>;
+
+bool isOpen(TopoMeshEdge e, const Seams& seams) { return !e.twin() && !seams.contains(e); }
 
 // Rounding puts points farther off the plane the larger their coordinates are.
 bool isBelow(const krLinear::Point& p, const krLinear::Plane& plane) {
@@ -37,7 +40,7 @@ void cut(TopoMesh& mesh, const krLinear::Plane& plane,
 
 // Adds the images of the faces and their vertices, wound the other way, and the quads between the
 // boundary and its image.
-void mirror(TopoMesh& mesh, const krLinear::Plane& plane, const Faces& faces,
+void mirror(TopoMesh& mesh, const krLinear::Plane& plane, const Faces& faces, const Seams& seams,
             MirrorMap& mirrorMap) {
   krLinear::AffineMatrix matrix;
   matrix.mirror(plane);
@@ -53,7 +56,7 @@ void mirror(TopoMesh& mesh, const krLinear::Plane& plane, const Faces& faces,
     TopoMeshEdge e = face.edge();
     for (int i = 0; i < n; ++i, e = e.next()) {
       corners.append(image(e.firstVertex()));
-      if (!e.twin()) boundary.append({e.firstVertex(), e.secondVertex()});
+      if (isOpen(e, seams)) boundary.append({e.firstVertex(), e.secondVertex()});
     }
     std::reverse(corners.begin(), corners.end());
     mirrorMap[face] = mesh.allocFace(corners);
@@ -62,11 +65,19 @@ void mirror(TopoMesh& mesh, const krLinear::Plane& plane, const Faces& faces,
 }
 
 // The faces with a boundary edge, then those across their edges.
-Faces findBoundaryBand(const TopoMesh& mesh) {
+Faces findBoundaryBand(const TopoMesh& mesh, const Seams& seams) {
+  const auto onBoundary = [&](TopoMeshFace face) {
+    const int n = face.numVertices();
+    TopoMeshEdge e = face.edge();
+    for (int i = 0; i < n; ++i, e = e.next()) {
+      if (isOpen(e, seams)) return true;
+    }
+    return false;
+  };
   Faces band;
   kr::unordered_set<TopoMeshFace> found;
   for (TopoMeshFace f = mesh.firstFace(); f; f = f.next()) {
-    if (f.hasBoundaryEdge() && found.insert(f).second) band.append(f);
+    if (onBoundary(f) && found.insert(f).second) band.append(f);
   }
   for (int i = 0, numOuter = band.size(); i < numOuter; ++i) {
     const int n = band[i].numVertices();
@@ -92,7 +103,7 @@ void makeSymmetric(TopoMesh& mesh, const krLinear::Plane& plane, MirrorMap& mirr
   cut(mesh, plane, removedVertices);
   Faces faces;
   for (TopoMeshFace f = mesh.firstFace(); f; f = f.next()) faces.append(f);
-  mirror(mesh, plane, faces, mirrorMap);
+  mirror(mesh, plane, faces, findSeams(mesh), mirrorMap);
   linkTwins(mesh);
   notify(mesh);
 }
@@ -106,7 +117,8 @@ void makeSymmetricable(TopoMesh& mesh, const krLinear::Plane& plane,
                        kr::unordered_set<TopoMeshVertex>& removedVertices) {
   cut(mesh, plane, removedVertices);
   MirrorMap mirrorMap;
-  mirror(mesh, plane, findBoundaryBand(mesh), mirrorMap);
+  const Seams seams = findSeams(mesh);
+  mirror(mesh, plane, findBoundaryBand(mesh, seams), seams, mirrorMap);
   notify(mesh);
 }
 

@@ -1,7 +1,10 @@
 #include "geometry/topo/MeshTwin.h"
 
 #include <algorithm>
+#include <array>
 #include <compare>
+#include <tuple>
+#include <vector>
 
 #include "krOS/StopWatch.h"
 
@@ -99,6 +102,31 @@ void meshTwin(TopoMesh& mesh) {
   if (!linkTwins(mesh)) return;
   TopoMeshModification modification(&mesh, TopoMeshModification::kContentChanged);
   mesh.modified(modification);
+}
+
+kr::unordered_map<TopoMeshEdge, TopoMeshEdge> findSeams(const TopoMesh& mesh) {
+  struct Side {
+    std::array<double, 6> places;  // the lower end first
+    bool isReversed;
+    TopoMeshEdge edge;
+  };
+  std::vector<Side> sides;
+  for (TopoMeshEdge e = mesh.firstEdge(); e; e = e.nextEdge()) {
+    if (e.twin()) continue;
+    krLinear::Point a = e.firstVertex().point(), b = e.secondVertex().point();
+    const bool isReversed = std::tie(b.x, b.y, b.z) < std::tie(a.x, a.y, a.z);
+    if (isReversed) std::swap(a, b);
+    sides.push_back({{a.x, a.y, a.z, b.x, b.y, b.z}, isReversed, e});
+  }
+  std::ranges::sort(sides, {}, &Side::places);
+  kr::unordered_map<TopoMeshEdge, TopoMeshEdge> seams;
+  for (auto side = sides.begin(), end = side; side != sides.end(); side = end) {
+    while (end != sides.end() && end->places == side->places) ++end;
+    if (end - side != 2 || side->isReversed == side[1].isReversed) continue;
+    seams[side->edge] = side[1].edge;
+    seams[side[1].edge] = side->edge;
+  }
+  return seams;
 }
 
 }  // namespace krGeom

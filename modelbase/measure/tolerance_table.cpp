@@ -10,6 +10,8 @@
 namespace krModelDefn {
 namespace {
 
+constexpr double kFinestFit = 1e-6;  // the fitters would not come to an end below it
+
 kr::Reference<tolerance_table> makeDefaultTable() {
   const kr::Reference<tolerance_table> table = new tolerance_table;
   table->setLengthUnit(new length_si_unit(si_milli));
@@ -79,13 +81,18 @@ plane_angle_unit* tolerance_table::getPlaneAngleUnit() const {
   return (isPlaneAngleUnitSet() ? *this : defaultToleranceTable()).m_values.planeAngleUnit.get();
 }
 
-void tolerance_table::setFitTolerance(double value) {
-  constexpr double kFinest = 1e-6;  // the fitters would not come to an end below it
-  set(kFit, std::max(kFinest, value));
-}
+void tolerance_table::setFitTolerance(double value) { set(kFit, std::max(kFinestFit, value)); }
 
+// A default length is the same in every unit, however long the table's own is.
 double tolerance_table::get(tolerance which) const {
-  return (isSet(which) ? *this : defaultToleranceTable()).m_values.tolerances[which];
+  if (isSet(which)) return m_values.tolerances[which];
+  const tolerance_table& defaults = defaultToleranceTable();
+  const double value = defaults.m_values.tolerances[which];
+  const bool isLength = which == kFit || which == kTrimFit || which == kTrimGap;
+  if (!isLength || !isLengthUnitSet()) return value;
+  const double converted =
+      value * unit_conversion_factor(getLengthUnit(), defaults.getLengthUnit());
+  return which == kFit ? std::max(kFinestFit, converted) : converted;
 }
 
 bool tolerance_table::get(option which) const {

@@ -89,6 +89,18 @@ TEST(ToleranceTable, FallsBackOnTheDefaults) {
                    std::numbers::pi / 2);
 }
 
+TEST(ToleranceTable, ADefaultLengthIsTheSameInEveryUnit) {
+  tolerance_table table;
+  EXPECT_EQ(table.getFitTolerance(), 0.1);
+  for (const auto& [unit, millimetres] : {std::pair("m", 1000.0), {"in", 25.4}}) {
+    table.setLengthUnit(create_length_unit(unit));
+    EXPECT_DOUBLE_EQ(table.getFitTolerance() * millimetres, 0.1);
+    EXPECT_DOUBLE_EQ(table.getTrimFit() * millimetres, 0.01);
+    EXPECT_DOUBLE_EQ(table.getTrimGap() * millimetres, 1);
+    EXPECT_EQ(table.getG1Tolerance(), defaultToleranceTable().getG1Tolerance());
+  }
+}
+
 TEST(ToleranceTable, AListenerMayPutItBack) {
   struct Keeper {
     void restore(value_modification&) {
@@ -107,7 +119,7 @@ TEST(ToleranceTable, AListenerMayPutItBack) {
   keeper.table.setTrimFit(3);
   EXPECT_EQ(log.take(), "v1 v1 v1 v1");  // each change and its answer
   EXPECT_DOUBLE_EQ(keeper.table.getLengthUnit()->evalMagnitude(), 0.0254);
-  EXPECT_EQ(keeper.table.getTrimFit(), 0.01);
+  EXPECT_FALSE(keeper.table.isTrimFitSet());
 }
 
 TEST(ToleranceTable, IsCopiedStoredAndListed) {

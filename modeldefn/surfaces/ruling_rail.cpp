@@ -4,6 +4,7 @@
 #include "krNQ/functions.h"
 #include "modeldefn/curves/splines.h"
 #include "modeldefn/fit/procedural_fit.h"
+#include "modeldefn/surfalign/rows/ArcLengthMap.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_surface.h"
 
@@ -96,6 +97,68 @@ double deviationOf(const nq_surface* patch, const ruling_rail& from, const rulin
   return greatest;
 }
 
+struct derivatives {
+  Vector before, behind;
+};
+
+derivatives derivativesAt(const nqCompactSpline& spline, double knot) {
+  derivatives at;
+  Point p;
+  spline.eval_n(nullptr, knot, false, 1, &p.x, &at.before.x);
+  spline.eval_n(nullptr, knot, true, 1, &p.x, &at.behind.x);
+  return at;
+}
+
+// The ends of a spline, and between them the knots at which it turns a corner.
+std::vector<double> cornersOf(const nqCompactSpline& spline) {
+  constexpr double kTurn = 1e-4;  // as a sine: more than rounding leaves between smooth spans
+  std::vector<double> corners = {spline.knots[0]};
+  for (int i = 1; i < spline.n; ++i) {
+    const auto [before, behind] = derivativesAt(spline, spline.knots[i]);
+    const bool turns = cross(before, behind).length() > kTurn * before.length() * behind.length() ||
+                       before * behind < 0;
+    if (turns && spline.knots[i] > corners.back()) corners.push_back(spline.knots[i]);
+  }
+  corners.push_back(spline.knots[spline.n]);
+  return corners;
+}
+
+// The same shape, its spans halved until the parameter is the length within a percent. None if the
+// speed still jumps from span to span, as it does not on lines and arcs.
+nqCompactSpline steadied(const nqCompactSpline& shape, double length) {
+  constexpr double kNoDistance = 1e-8, kJump = 1e-6;
+  const krNQ::OwnedSpline halved(shape.toNQ());
+  nq_bs_Bez_spans(halved);
+  if (nq_bs_Bez_to_pc_al(halved, halved, nullptr) != 0) return {};
+  nq_bs_rem_kn_red(halved, kNoDistance);
+  nq_set_form_bs(halved);
+  nq_bs_chv_ln(halved, 0, length);
+  nqCompactSpline result(halved);
+  for (int i = 1; i < result.n; ++i) {
+    const auto [before, behind] = derivativesAt(result, result.knots[i]);
+    if (std::abs(before.length() - behind.length()) > kJump * before.length()) return {};
+  }
+  return result;
+}
+
+// Points at measured lengths, fitted between the corners.
+nqCompactSpline fitOverLengths(const nqCompactSpline& shape, const surfalign::ArcLengthMap& lengths,
+                               double tolerance) {
+  std::vector<nqCompactSpline> pieces;
+  const std::vector<double> corners = cornersOf(shape);
+  for (std::size_t i = 1; i < corners.size(); ++i) {
+    const krLinear::Range1d range(lengths.fractionAt(corners[i - 1]) * lengths.length(),
+                                  lengths.fractionAt(corners[i]) * lengths.length());
+    const curve_function pointAtLength = [&](double length, Point& p, Vector* d1) {
+      const double t = lengths.parameterAt(length / lengths.length());
+      // At a corner the direction must be this piece's own.
+      shape.eval_n(nullptr, t, length < range.mid(), d1 ? 1 : 0, &p.x, d1 ? &d1->x : nullptr);
+    };
+    pieces.push_back(fit_function(pointAtLength, range, 3, tolerance).spline);
+  }
+  return join_splines(pieces);
+}
+
 }  // namespace
 
 Point ruling_rail::pointAt(double u) const {
@@ -133,21 +196,22 @@ kernel_fit<nq_surface> fitRulings(const surface_fitter& fitter, const ruling_rai
   return rule(ofSides, from, to, true);
 }
 
+// A speed that jumps from span to span, if only by a percent, would be a crease in the rulings, at
+// which an offset is torn. So it is fitted far more closely than the shape.
 kr::Reference<curve> fitByArcLength(const curve* whole, double tolerance) {
-  constexpr double kNoDistance = 1e-8;
+  constexpr double kShareOfSpeed = 0.01;
   const kr::Reference table = new tolerance_table;
   table->setFitTolerance(tolerance);
   curve_fitter fitter(table.get());
-  const krNQ::OwnedSpline spline(fitter.fitCurve(whole) ? singleSpline(fitter).toNQ() : nullptr);
-  if (!spline) return nullptr;
-  nq_bs_Bez_spans(spline);
-  int status = 0;
-  const double length = nq_len_bs(spline, kNoDistance, &status);
-  if (!(length > 0) || nq_bs_Bez_to_pc_al(spline, spline, nullptr) != 0) return nullptr;
-  nq_bs_rem_kn_red(spline, kNoDistance);
-  nq_set_form_bs(spline);
-  nq_bs_chv_ln(spline, 0, length);
-  return create_b_spline_curve(nqCompactSpline(spline), UnspecifiedSplineForm, false);
+  fitter.scaleTolerance(1 - kShareOfSpeed);
+  const nqCompactSpline shape = fitter.fitCurve(whole) ? singleSpline(fitter) : nqCompactSpline();
+  if (!shape.n) return nullptr;
+  const krNQ::OwnedSpline measured(shape.toNQ());
+  const surfalign::ArcLengthMap lengths(measured);
+  if (!(lengths.length() > NQ_tol_dist)) return nullptr;
+  nqCompactSpline result = steadied(shape, lengths.length());
+  if (!result.n) result = fitOverLengths(shape, lengths, kShareOfSpeed * fitter.getFitTolerance());
+  return result.n ? create_b_spline_curve(result, UnspecifiedSplineForm, false) : nullptr;
 }
 
 }  // namespace krModelDefn

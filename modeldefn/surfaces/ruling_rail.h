@@ -24,8 +24,8 @@ struct ruling_rail {
 kernel_fit<nq_surface> fitRulings(const surface_fitter& fitter, const ruling_rail& from,
                                   const ruling_rail& to);
 
-// A spline within the tolerance of the curve whose parameter is, within a percent, its length;
-// null if there is none.
+// A spline within the tolerance of the curve whose parameter is, within a percent, its length, and
+// runs steadily; null if there is none.
 kr::Reference<curve> fitByArcLength(const curve* whole, double tolerance);
 
 }  // namespace krModelDefn

@@ -210,6 +210,13 @@ const Case kCases[] = {
                     ruled_surface::by_arc_length);
      },
      kApproximate | kUnevenV},
+    {"offset_ruled_by_length",
+     [] {
+       return offset(ruled(openSpline(), new polyline({0, 0, 9}, {14, 1, 9}, 3),
+                           ruled_surface::by_arc_length),
+                     0.3);
+     },
+     kApproximate | kUnevenV},
     {"ruled_trimmed",
      [] {
        return trimmed(ruled(openSpline(), new polyline({0, 0, 9}, {14, 1, 9}, 3), kByParameter),

@@ -44,9 +44,10 @@ bool haveKink(const zs_msf_header* header, const nq_spline* A, const nq_spline* 
 
 // Walls that lean, and the sides of tubes and panel gaps, part at a corner of their rail, and meet
 // in a mitre. A wall that is too short for it meets half way; false for the others, which would be
-// pinched.
-bool meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B, double slack) {
+// pinched, as would a tube whose sides pass each other, since it lies beside a rail over a crease.
+bool meetHalfWay(const zs_msf_header* header, int start, nq_spline* A, nq_spline* B, double slack) {
   constexpr double kLongestMitre = 2;  // of walls that turn by up to 150 degrees
+  constexpr double kWidestGap = 0.2;   // in radii; beyond, tubes are pinched by over 5 %
   const double ends[] = {domainOf(A).hi, domainOf(B).lo}, middle = (ends[0] + ends[1]) / 2;
   double P[2][3 * kMostSectionPoints], D[2][3 * kMostSectionPoints];
   for (int i : {0, 1}) {
@@ -60,9 +61,12 @@ bool meetHalfWay(const zs_msf_header* header, nq_spline* A, nq_spline* B, double
   bool met = true;
   if (followsOneRail(header)) {
     const bool isRound = header->fillet_kind != kRailWall;
-    met = meetInMitre(A, B, isRound ? 0 : 1, slack * header->dist_tol,
-                      isRound ? HUGE_VAL : kLongestMitre, joint) ||
-          !isRound;
+    MitreLimits limits{slack * header->dist_tol};
+    if (!isRound) limits.longest = kLongestMitre;
+    if (header->fillet_kind == kTube)
+      for (const zs_msf_xsection* x : sectionsOf(header, start, start))
+        limits.widest = kWidestGap * x->r;
+    met = meetInMitre(A, B, isRound ? 0 : 1, limits, joint) || !isRound;
   }
   nq_V_copy(joint, B->first->crd, B->dim);
   return met;
@@ -154,7 +158,7 @@ bool msf::joinPieces(int join_mode, const zs_msf_header* header, int i, nq_splin
   if (join_mode == -1 || A->dim != B->dim || A->deg + A->n < 3 || B->deg + B->n < 3) return true;
   const bool smooth = join_mode == 1 && !isCornerOfRail(header, A, B) && haveKink(header, A, B) &&
                       sidesAreSmooth(header, i);
-  const bool met = meetHalfWay(header, A, B, slack);
+  const bool met = meetHalfWay(header, i, A, B, slack);
   const nq_cnd* end = nq_cnd_bs_right(A);
   if (smooth) smoothJoint(header, i, end->prev->crd, B->first->crd, B->first->next->crd, A->dim);
   nq_V_copy(B->first->crd, end->crd, A->dim);

@@ -177,6 +177,7 @@ class Leg {
 struct Crossing {
   double t[2];
   Vector P;
+  double gap = 0;  // in which the rows pass each other
 };
 
 // By Newton's method from the joint.
@@ -188,7 +189,9 @@ std::optional<Crossing> crossingOf(const Leg& A, const Leg& B, int k) {
     const auto [Q, E] = B.at(x.t[1], k);
     double s, t;
     if (!nq_x_ray_ray(Triple(P), Triple(unit(D)), Triple(Q), Triple(unit(E)), &s, &t)) break;
-    x.P = (P + s * unit(D) + Q + t * unit(E)) / 2;
+    const Vector near[] = {P + s * unit(D), Q + t * unit(E)};
+    x.P = (near[0] + near[1]) / 2;
+    x.gap = distance(near[0], near[1]);
     if (std::abs(s) + std::abs(t) < NQ_tol_dist) return x;
     x.t[0] += s / D.length();
     x.t[1] += t / E.length();
@@ -210,19 +213,19 @@ void levelArms(const Leg (&legs)[2], int rows, double* joint) {
 
 }  // namespace
 
-bool meetInMitre(nq_spline* A, nq_spline* B, int first, double tol, double longest, double* joint) {
+bool meetInMitre(nq_spline* A, nq_spline* B, int first, const MitreLimits& limits, double* joint) {
   constexpr double kApart = 5;
   Leg legs[] = {Leg(A, 1), Leg(B, 0)};
   bool met = true;
   for (int k = first; k < A->dim / 3; ++k) {
     const auto [P, D] = legs[0].at(legs[0].joint(), k);
     const auto [Q, E] = legs[1].at(legs[1].joint(), k);
-    if (distance(P, Q) <= kApart * tol || sineBetween(unit(D), unit(E)) < kCrease) continue;
+    if (distance(P, Q) <= kApart * limits.tol || sineBetween(unit(D), unit(E)) < kCrease) continue;
     const auto crossing = crossingOf(legs[0], legs[1], k);
     const Vector ends[] = {P, Q};
-    bool fits = crossing.has_value();
+    bool fits = crossing && crossing->gap < limits.widest;
     for (int i = 0; i < 2 && fits; ++i)
-      fits = distance(ends[i], crossing->P) < longest * distance(P, Q) &&
+      fits = distance(ends[i], crossing->P) < limits.longest * distance(P, Q) &&
              (legs[i].goesOn(crossing->t[i]) || legs[i].canEndAt(crossing->t[i]));
     met &= fits;
     if (!fits) continue;
@@ -230,7 +233,7 @@ bool meetInMitre(nq_spline* A, nq_spline* B, int first, double tol, double longe
     put(crossing->P, joint + 3 * k);
   }
   levelArms(legs, A->dim / 3, joint);
-  return legs[0].redraw(joint, tol) && legs[1].redraw(joint, tol) && met;
+  return legs[0].redraw(joint, limits.tol) && legs[1].redraw(joint, limits.tol) && met;
 }
 
 }  // namespace msf

@@ -219,14 +219,17 @@ TEST(Tube, FromNoCurveOrWithoutRadiusThereIsNone) {
   }
 }
 
-// The rail bends at the origin, in which two planes meet at the x axis.
+// The rail bends at the origin, in which two planes meet at the x axis. The centre lines of a tube
+// that lies beside it only meet there if it crosses that axis at a right angle.
 TEST(Tube, IsRoundUpToItsMitre) {
   const LeakWatch watch;
   const struct {
     double crease, from, to, legs[2];  // the directions are measured from the y axis
-  } cases[] = {{0, 0, 90, {10, 80}},   {0, 20, 110, {80, 25}}, {3, 0, 0, {30, 30}},
-               {30, 0, 0, {80, 10}},   {30, 14, 14, {40, 40}}, {60, 40, 40, {40, 40}},
-               {45, 30, -20, {40, 40}}};
+    int result = 1;
+    double w0 = 0;
+  } cases[] = {{0, 0, 90, {10, 80}},    {0, 20, 110, {80, 25}},     {3, 0, 0, {30, 30}},
+               {30, 0, 0, {80, 10}},    {30, 14, 14, {40, 40}},     {60, 40, 40, {40, 40}},
+               {45, 30, -20, {40, 40}}, {30, 0, 0, {40, 40}, 1, 1}, {30, 14, 14, {40, 40}, -4, 1}};
   for (const auto& c : cases) {
     const Vector X = Vector::xAxis;
     const Vector slopes[] = {{0, 1, 0},
@@ -245,18 +248,19 @@ TEST(Tube, IsRoundUpToItsMitre) {
     in.angle_tol = kAngleTol;
     in.radius = 2;
     Corner job;
-    ASSERT_EQ(job.run(
-                  [](const auto& input, auto** header) {
-                    return tube(input, {0, 0, 0, 5, 3, 0, 360}, header);
-                  },
-                  in),
-              1)
-        << &c - cases;
+    const auto build = [&](const auto& input, auto** header) {
+      return tube(input, {0, c.w0, 0, 5, 3, 0, 360}, header);
+    };
+    ASSERT_EQ(job.run(build, in), c.result) << &c - cases;
+    if (c.result != 1) continue;
     for (int i = 0; i <= 1000; ++i) {
       const Vector P = job.at(i / 1000.0, i % 23 / 22.0);
       double off = 1;
-      for (int leg : {0, 1})
-        off = std::min(off, std::abs(across(P, x[leg] * X + y[leg] * slopes[leg]).length() - 2));
+      for (int leg : {0, 1}) {
+        const Vector spoke =
+            across(P - 2 * c.w0 * cross(X, slopes[leg]), x[leg] * X + y[leg] * slopes[leg]);
+        off = std::min(off, std::abs(spoke.length() - 2));
+      }
       ASSERT_LT(off, 0.04) << &c - cases;
     }
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <compare>
 #include <tuple>
 #include <vector>
@@ -114,6 +115,7 @@ kr::unordered_map<TopoMeshEdge, TopoMeshEdge> findSeams(const TopoMesh& mesh) {
   for (TopoMeshEdge e = mesh.firstEdge(); e; e = e.nextEdge()) {
     if (e.twin()) continue;
     krLinear::Point a = e.firstVertex().point(), b = e.secondVertex().point();
+    if (!std::isfinite(a.x + a.y + a.z + b.x + b.y + b.z)) continue;  // has no order
     const bool isReversed = std::tie(b.x, b.y, b.z) < std::tie(a.x, a.y, a.z);
     if (isReversed) std::swap(a, b);
     sides.push_back({{a.x, a.y, a.z, b.x, b.y, b.z}, isReversed, e});

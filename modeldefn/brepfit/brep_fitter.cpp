@@ -120,22 +120,23 @@ bool brep_fitter::fitEdges() {
   static_cast<impl::fit_results&>(*m_impl) = {};
   m_impl->status = fit_ok;
   buildFaceRecords(*m_impl);
-  if (m_impl->status == fit_ok) createEdgeCurvesFromPCurves(*m_impl);
-  if (m_impl->status == fit_ok) dropPointSizedEdges(*m_impl);
-  if (m_impl->status == fit_ok) checkClosedShellTwins(*m_impl);
+  createEdgeCurvesFromPCurves(*m_impl);
+  dropFacesOfUnfittedEdges(*m_impl);
+  dropPointSizedEdges(*m_impl);
+  checkClosedShellTwins(*m_impl);
   for (const impl::edge_info& info : m_impl->edgeInfos) m_impl->edgeCurves.append(info.curve);
   return m_impl->status == fit_ok;
 }
 
 bool brep_fitter::fitSurfaces() {
-  if (!fitEdges()) return false;
+  const bool allEdgesFitted = fitEdges();
   for (impl::face_info& info : m_impl->faceInfos) fitFaceSurface(*m_impl, info);
-  return true;
+  return allEdgesFitted;
 }
 
 // A face's edges may still be cut for any neighbour, so each stage is done for all before the next.
 bool brep_fitter::fitShell() {
-  if (!fitSurfaces()) return false;
+  const bool allEdgesFitted = fitSurfaces();
   for (const auto stage :
        {impl::splitFaceAtG1Discontinuities, impl::splitFaceAtSeamsAndPoles, impl::projectBounds})
     for (impl::face_info& info : m_impl->faceInfos)
@@ -143,7 +144,7 @@ bool brep_fitter::fitShell() {
   buildShell(*m_impl);
   reportValidity(*m_impl);
   reportProblems(*m_impl);
-  return true;
+  return allEdgesFitted;
 }
 
 brep_fitter::result brep_fitter::getStatus() const { return m_impl->status; }

@@ -22,7 +22,8 @@ class brep_fitter_impl;
 //
 //   brep_fitter fitter(curveFitter, surfaceFitter, {});
 //   fitter.add(skin, true);
-//   if (fitter.fitShell()) shell = fitter.getShell();
+//   fitter.fitShell();
+//   shell = fitter.getShell();
 //
 // It keeps what was added alive and never changes it. Faults of the input are reported on the
 // application output; a face that can't be built is left out or gets its whole surface, and
@@ -42,7 +43,8 @@ class brep_fitter : public kr::ReferenceCount {
   void add(const face* added);
   void add(const curve_bounded_surface* bounded);
 
-  // Each starts afresh and includes those before it. False if the curve of an edge can't be fitted.
+  // Each starts afresh and includes those before it. False if the curve of an edge can't be fitted;
+  // then only the faces at that edge are missing.
   bool fitEdges();
   bool fitSurfaces();
   bool fitShell();

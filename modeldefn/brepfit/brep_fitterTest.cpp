@@ -8,6 +8,7 @@
 #include "modeldefn/brepfit/TestSolids.h"
 #include "modeldefn/brepfit/brep_fitter.h"
 #include "modeldefn/curves/composite_curve.h"
+#include "modeldefn/curves/offset_curve.h"
 #include "modeldefn/curves/polyline.h"
 #include "modeldefn/curves/surface_curve.h"
 #include "modeldefn/curves/trimmed_curve.h"
@@ -578,6 +579,23 @@ TEST(brep_fitter, AFaceWhoseCurvesStrayFromTheirEdgesIsBad) {
       kr::Reference(new face_surface(tube.getSurface(0), true, {boundOf(window, false)})), 1e-2);
   EXPECT_FALSE(fitter->getShellFitValid());
   EXPECT_THAT(output.text(), HasSubstr("has a bad fit"));
+}
+
+// An offset is torn at the corner of its basis.
+TEST(brep_fitter, AnEdgeThatCannotBeFittedTakesOnlyItsFacesAlong) {
+  const face_list faces = SolidMaker().box();
+  const auto& rim = dynamic_cast<const edge_loop&>(*faces[0]->getBoundary(0)->getBoundary());
+  auto& torn = dynamic_cast<edge_curve&>(*rim.getEdge(0)->getEdgeElement());
+  const Point start = torn.getEdgeStart()->eval(), end = torn.getEdgeEnd()->eval();
+  const kr::Reference<curve> bent = new polyline(start, start + Vector(0, 0, 1), end, 3);
+  torn.replaceEdgeGeometry(new offset_curve_3d(bent, 0.1, Vector(1, 0, 0), false), true);
+
+  const kr::Reference<brep_fitter> fitter = fitterWithTolerance(1e-4);
+  fitter->add(kr::Reference(new closed_shell(faces)).get(), true);
+  EXPECT_FALSE(fitter->fitShell());
+  EXPECT_EQ(fitter->getStatus(), brep_fitter::fit_edge_failed);
+  EXPECT_EQ(mappingOf(*fitter).size(), 4u);
+  EXPECT_FALSE(fitter->getShellFitValid());
 }
 
 TEST(brep_fitter, AnEdgeThatCannotBeFittedEndsTheFit) {

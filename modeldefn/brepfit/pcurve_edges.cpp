@@ -10,7 +10,7 @@ namespace krModelDefn::impl {
 namespace {
 
 bool lacksCurve(const edge_info& info) {
-  return info.surfaceCurve && !info.curve && !info.pointSized;
+  return info.surfaceCurve && !info.curve && !info.pointSized && !info.isUnfitted;
 }
 
 // Exact wherever it can be: an error in (u, v) grows with the surface.
@@ -57,7 +57,7 @@ void createEdgeCurveFromPCurve(brep_fitter_impl& fitter, edge_info& info,
   else if (uv && is_pcurve_singular(uv, basis))
     info.pointSized = true;
   else
-    fitter.status = brep_fitter::fit_edge_failed;
+    fitter.giveUp(info);
 }
 
 // Where a whole loop is known in (u, v), its gaps are closed there first.
@@ -79,7 +79,7 @@ void createLoneCurve(brep_fitter_impl& fitter, edge_info& info) {
     createEdgeCurveFromPCurve(fitter, info, uvCurveOf(info, *onSurface),
                               onSurface->getBasisSurface());
   else
-    fitter.status = brep_fitter::fit_edge_failed;
+    fitter.giveUp(info);
 }
 
 }  // namespace
@@ -91,6 +91,11 @@ void createEdgeCurvesFromPCurves(brep_fitter_impl& fitter) {
       createLoopCurves(fitter, info.face->getFaceGeometry(), bound);
   for (edge_info& info : fitter.edgeInfos)
     if (lacksCurve(info)) createLoneCurve(fitter, info);
+}
+
+void dropFacesOfUnfittedEdges(brep_fitter_impl& fitter) {
+  for (const edge_info& info : fitter.edgeInfos)
+    for (const edge_use& use : info.uses) use.face->invalidBoundary |= info.isUnfitted;
 }
 
 }  // namespace krModelDefn::impl

@@ -91,7 +91,7 @@ class record_builder {
     if (fitted)
       info.curve = inSpace(fitted);
     else
-      m_fitter.status = brep_fitter::fit_edge_failed;
+      m_fitter.giveUp(info);
   }
 
   brep_fitter_impl& m_fitter;
@@ -116,6 +116,13 @@ double brep_fitter_impl::getPointTolerance() const {
 double brep_fitter_impl::faceTolerance(const face_info& info, double factor) const {
   constexpr double kLeast = 1e-6;  // the least fit tolerance of a table
   return std::max({std::min(getFitTolerance(), info.size / 1000), info.size * factor, kLeast});
+}
+
+void brep_fitter_impl::giveUp(edge_info& info) {
+  info.isUnfitted = true;
+  status = brep_fitter::fit_edge_failed;
+  report("Error: The curve of an edge can't be fitted.  The faces at this edge are missing.\n");
+  reportId(0, "    Edge ID: #%d\n", info.edge);
 }
 
 void buildFaceRecords(brep_fitter_impl& fitter) {

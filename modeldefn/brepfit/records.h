@@ -34,6 +34,7 @@ struct edge_info {
   const surface_curve* surfaceCurve = nullptr;  // its geometry, if it is one
   kr::Reference<b_spline_curve> curve;          // from the edge's start to its end
   bool pointSized = false;
+  bool isUnfitted = false;     // its curve can't be
   std::vector<edge_use> uses;  // a seam has the same bound twice
   nq_tedge* owner = nullptr;   // the first one built for it, which holds the curve in space
 
@@ -80,7 +81,7 @@ struct face_info {
   double size = 0;  // the diagonal of the box around the bounds, or around the patch without any
 
   bool surfaceValid = true;
-  bool invalidBoundary = false;  // a bound is no more than a point
+  bool invalidBoundary = false;  // a bound is no more than a point, or lacks the curve of an edge
   bool openLoop = false;         // a bound has a gap in space
   bool projectionFailed = false;
   bool strayed = false;  // a bound in (u, v) is far off the edges
@@ -115,6 +116,7 @@ class brep_fitter_impl : public fit_results {
   // The fit tolerance, but between `factor` and a thousandth of the face's size.
   double faceTolerance(const face_info& info, double factor) const;
   bool isShellMeantClosed() const { return shellGiven && !shellOpen; }
+  void giveUp(edge_info& info);  // its curve can't be fitted
 
   const curve_fitter curveFitter;
   const surface_fitter surfaceFitter;

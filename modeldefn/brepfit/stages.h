@@ -9,6 +9,9 @@ namespace krModelDefn::impl {
 // For edges whose surface curve has no curve in space.
 void createEdgeCurvesFromPCurves(brep_fitter_impl& fitter);
 
+// Makes every face invalid that an edge without a curve bounds.
+void dropFacesOfUnfittedEdges(brep_fitter_impl& fitter);
+
 // Takes the edges out of their bounds that are points for the fit tolerance. A bound that has no
 // others becomes a vertex loop at a pole, and makes its face invalid elsewhere.
 void dropPointSizedEdges(brep_fitter_impl& fitter);

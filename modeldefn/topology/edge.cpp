@@ -70,8 +70,14 @@ void edge_curve::isModified(value_modification& change) {
   if (std::exchange(m_upToDate, false)) resendMessage(change);
 }
 
+// An offset outline that has a corner where it begins crosses itself there, and a search for the
+// foot of its own end may lead to the other side.
 double edge_curve::evalParam(const vertex* end, const parametric_domain& domain) const {
-  return snappedToEnds(m_curve->project(end->eval()), domain);
+  const krLinear::Point p = end->eval();
+  if (domain.isBounded())
+    for (double t : {domain.min(), domain.max()})
+      if (equivalent(p, m_curve->evalPoint(t), krLinear::epsilonTol)) return t;
+  return snappedToEnds(m_curve->project(p), domain);
 }
 
 void edge_curve::update_useWholeCurve(const parametric_domain& domain) const {

@@ -5,6 +5,7 @@
 #include "modelbase/entity/dump_file.h"
 #include "modeldefn/brepfit/TestSolids.h"
 #include "modeldefn/curves/composite_curve.h"
+#include "modeldefn/curves/offset_curve.h"
 #include "modeldefn/curves/polyline.h"
 #include "modeldefn/curves/trimmed_curve.h"
 #include "modeldefn/surfaces/curve_bounded_surface.h"
@@ -15,6 +16,7 @@ namespace krModelDefn {
 namespace {
 
 using krLinear::Point;
+using krLinear::Vector;
 
 kr::Reference<vertex> vertexAt(const Point& p) { return createVertex(&p.x); }
 
@@ -40,6 +42,12 @@ TEST(edge_curve, RunsBetweenTheFeetOfItsVertices) {
   const kr::Reference<curve> cutRing = createTrimmedCurve(ring),
                              bent = new polyline({0, 0, 0}, {1, 0, 0}, {1, 1, 0}, 3),
                              endless = lineThrough({}, {1, 0, 0});
+  // A sole with a slight corner where it begins, made smaller.
+  const kr::Reference<curve> sole = create_quasi_uniform_b_spline_curve(
+      controlPointsOf({{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {-9, 9, 0}, {-9, 1, 0}, {0, 0, 0}}), 3,
+      true, false);
+  const kr::Reference<curve> insole = new offset_curve_3d(sole, 1, Vector(0, 0, 1), false);
+  const auto heel = vertexAt(insole->evalPoint(0));
   const auto east = vertexAt({1, 0, 0}), north = vertexAt({0, 1, 0}), origin = vertexAt({});
   const struct {
     kr::Reference<curve> geometry;
@@ -58,6 +66,7 @@ TEST(edge_curve, RunsBetweenTheFeetOfItsVertices) {
       {bent, east, origin, true, 1, 0, false},
       {bent, east, east, false, 2, 0, false},
       {endless, east, east, true, 1, 1, true},
+      {insole, heel, heel, true, 0, sole->domain().max(), true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);

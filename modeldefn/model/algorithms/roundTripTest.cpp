@@ -13,6 +13,8 @@
 #include "modelbase/style/substitution.h"
 #include "modelbase/texture/file_channels.h"
 #include "modeldefn/brepfit/TestSolids.h"
+#include "modeldefn/curves/offset_curve.h"
+#include "modeldefn/curves/polyline.h"
 #include "modeldefn/hierarchy/hierarchy_compactor.h"
 #include "modeldefn/hierarchy/kanvas_surface.h"
 #include "modeldefn/model/TestDefinition.h"
@@ -785,13 +787,18 @@ TEST(SplineFitUpdate, FitsOnlyWhatHasChanged) {
   EXPECT_FALSE(summary.has("Created spline fit"));
 }
 
-TEST(SplineFitUpdate, WarnsOfAChangeThatCannotBeFitted) {
+TEST(SplineFitUpdate, WarnsOfWhatCannotBeFitted) {
   TestDefinition d;
+  const TestOutput output;
   const kr::Reference ball = new spherical_surface(uprightAt(0, 0, 0), 1);
   d.product({ball});
   d.owner->splineFit.required();
+  EXPECT_FALSE(output.has("can't be fitted"));
+  const kr::Reference<curve> bent = new polyline({0, 0, 0}, {1, 0, 0}, {1, 1, 0}, 3);
+  d.product({new offset_curve_3d(bent, 1, krLinear::Vector::zAxis, false)});
+  d.owner->splineFit.required();
+  EXPECT_TRUE(output.has("A shape can't be fitted.  It is missing"));
   ball->getRadius()->set(INFINITY);
-  const TestOutput output;
   EXPECT_TRUE(savedAndRead(*d.owner));
   EXPECT_TRUE(output.has("A changed shape can't be fitted.  Its earlier form stays"));
 }

@@ -25,6 +25,11 @@ krOS::AppOutputStream& output(int channel) {
   return krOS::AppOutput::getInstance().channel(channel);
 }
 
+// By its kind, not by its geometry, which may be unloaded.
+bool isFilled(const entity_spline_fit& record) {
+  return record.isSpline() || record.isSurface() || (record.isShell() && record.getNumFaces() > 0);
+}
+
 void warnUnbounded(const char* kind, const entity& ignored) {
   output(0)(
       "Warning: An unbounded %s was encountered.  It is being ignored.\n"
@@ -103,10 +108,7 @@ const entity_spline_fit* spline_fit_update::currentRecord(const entity* fitted,
                                                           const representation_item* item) const {
   const persistent_entity* const handle = m_model->persistent.getPersistent(fitted);
   const entity_spline_fit* const record = handle ? handle->getEntitySplineFit() : nullptr;
-  // By its kind, not by its geometry, which may be unloaded.
-  const bool isFilled = record && (record->isSpline() || record->isSurface() ||
-                                   (record->isShell() && record->getNumFaces() > 0));
-  if (!isFilled || record->isModified()) return nullptr;
+  if (!record || !isFilled(*record) || record->isModified()) return nullptr;
   // A finished shell is taken as it is, whatever the tolerance.
   const bool isCurrent = dynamic_cast<const hierarchical_shell*>(item) ||
                          record->getFitTolerance() == getFitTolerance(item);
@@ -174,11 +176,14 @@ void spline_fit_update::maybeUnloadData(entity_spline_fit& record) {
   if (m_model->unload.opened()) m_model->unload.unload(&record);
 }
 
-void spline_fit_update::warnIfOutOfDate(const entity_spline_fit& record) const {
-  if (!record.isModified()) return;
+void spline_fit_update::warnIfUnfitted(const entity_spline_fit& record) const {
+  if (isFilled(record) && !record.isModified()) return;
   output(0)(
-      "Warning: A changed shape can't be fitted.  Its earlier form stays in the model.\n"
-      "    The shape is of type: %s\n",
+      isFilled(record)
+          ? "Warning: A changed shape can't be fitted.  Its earlier form stays in the model.\n"
+            "    The shape is of type: %s\n"
+          : "Warning: A shape can't be fitted.  It is missing in the model.\n"
+            "    The shape is of type: %s\n",
       record.getEntity()->getEntity()->getTypeName().asChar());
 }
 
@@ -197,7 +202,7 @@ void spline_fit_update::fitCurve(entity_spline_fit& record, curve& fitted) {
   const double seconds = watch.stop();
   ++m_curves.count;
   m_curves.seconds += seconds;
-  warnIfOutOfDate(record);
+  warnIfUnfitted(record);
   output(0)(3, "Fit curve %s elapsed.\n", output(0).elapsed(seconds));
 }
 
@@ -220,7 +225,7 @@ void spline_fit_update::fitSurface(entity_spline_fit& record, surface& fitted, b
   const double seconds = watch.stop();
   ++m_surfaces.count;
   m_surfaces.seconds += seconds;
-  warnIfOutOfDate(record);
+  warnIfUnfitted(record);
   output(0)(3, "Fit surface %s elapsed.\n", output(0).elapsed(seconds));
 }
 
@@ -239,7 +244,7 @@ void spline_fit_update::fitTrimSurfaces(entity_spline_fit& record, const kanvas_
 void spline_fit_update::fitBrep(entity_spline_fit& record, brep_fitter& fitter, double tolerance) {
   krOS::StopWatch watch;
   watch.start();
-  if (!fitter.fitShell()) return warnIfOutOfDate(record);
+  if (!fitter.fitShell() && !fitter.getShell()) return warnIfUnfitted(record);
   const double seconds = watch.stop();
   ++m_shells.count;
   m_shells.seconds += seconds;
@@ -248,6 +253,7 @@ void spline_fit_update::fitBrep(entity_spline_fit& record, brep_fitter& fitter, 
   kr::vector<int> faceMapping;
   fitter.getFaceMapping(faceMapping);
   record.update(tolerance, fitter.getShell(), faceMapping, fitter.getShellFitValid(), true);
+  warnIfUnfitted(record);
   maybeUnloadData(record);
 }
 

@@ -44,7 +44,7 @@ class spline_fit_update : public traversal {
   const entity_spline_fit* currentRecord(const entity* fitted,
                                          const representation_item* item) const;
   void maybeUnloadData(entity_spline_fit& record);
-  void warnIfOutOfDate(const entity_spline_fit& record) const;
+  void warnIfUnfitted(const entity_spline_fit& record) const;
   void printSummary() const;
 
   model* const m_model;

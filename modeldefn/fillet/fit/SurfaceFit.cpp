@@ -473,7 +473,8 @@ class SurfaceFit {
   // changed when that misses by more tolerances than the whole fit did.
   bool fitJoinedPieces(double worstOfWhole) {
     const bool oneRail = singleSided(m_header), profile = !oneRail && singleRail();
-    if (m_options.pass_max < kMostPasses || m_options.bez_spans ||
+    const bool hasMitres = m_header->fillet_kind == kTube && railHasCorner();
+    if ((!hasMitres && (m_options.pass_max < kMostPasses || m_options.bez_spans)) ||
         !(railHasCorner() || (m_options.split_mode == kSplitAutomatic &&
                               (oneRail || profile || m_header->rail_mode == kCentreRail))))
       return false;
@@ -481,7 +482,6 @@ class SurfaceFit {
         profile ? SplitSections(m_header, jointsOfRail(false))
                 : SplitSections(m_header, oneRail ? 3 : 2, kShortestPiece * m_header->dist_tol);
     const std::vector<int>& ends = split.pieceEnds();
-    const bool hasMitres = m_header->fillet_kind == kTube && railHasCorner();
     if (ends.size() < 2 || (!hasMitres && !std::all_of(ends.begin(), ends.end() - 1, [&](int end) {
           return sidesAreSmooth(m_header, end + 1);
         })))

@@ -247,6 +247,7 @@ TEST(Tube, IsRoundUpToItsMitre) {
     in.dist_tol = kTol;
     in.angle_tol = kAngleTol;
     in.radius = 2;
+    in.fit.bez_spans = c.legs[0] != c.legs[1];
     Corner job;
     const auto build = [&](const auto& input, auto** header) {
       return tube(input, {0, c.w0, 0, 5, 3, 0, 360}, header);

@@ -1,5 +1,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/uio.h>
@@ -7,12 +9,16 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <memory>
+#include <string>
 #include <string_view>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "krOS/File.h"
@@ -25,9 +31,14 @@
 namespace {
 
 bool sRefusesGroups = false, sRefusesModes = false, sRefusesMemory = false,
-     sRefusesNewFiles = false, sRefusesLists = false, sIsMounted = false, sIsSomeoneElse = false;
+     sRefusesNewFiles = false, sRefusesLists = false, sIsMounted = false, sIsSomeoneElse = false,
+     sIsFull = false;
 int sDiskError = 0;
 std::string_view sUndeletable;
+
+// What a file server of NFS version 4 keeps. A change of the mode replaces it.
+constexpr std::string_view kServerListName = "system.nfs4_acl";
+std::string sServerList;
 
 int refuse(int reason = EPERM) {
   errno = reason;
@@ -41,7 +52,12 @@ extern "C" int fchown(int file, uid_t owner, gid_t group) noexcept {
   return sRefusesGroups ? refuse() : syscall(SYS_fchown, file, owner, group);
 }
 extern "C" int fchmod(int file, mode_t mode) noexcept {
+  if (!sServerList.empty()) sServerList = "of the mode";
   return sRefusesModes ? refuse() : syscall(SYS_fchmod, file, mode);
+}
+extern "C" int posix_fallocate(int file, off_t begin, off_t size) {
+  return sIsFull ? (ftruncate(file, begin + size / 2), ENOSPC)
+                 : -syscall(SYS_fallocate, file, 0, begin, size);
 }
 extern "C" ssize_t process_vm_readv(pid_t process, const iovec* to, unsigned long numTo,
                                     const iovec* from, unsigned long numFrom,
@@ -51,7 +67,15 @@ extern "C" ssize_t process_vm_readv(pid_t process, const iovec* to, unsigned lon
 }
 extern "C" int fsetxattr(int file, const char* name, const void* value, size_t size,
                          int flags) noexcept {
+  if (name == kServerListName) {
+    sServerList.assign(static_cast<const char*>(value), size);
+    return 0;
+  }
   return sRefusesLists ? refuse() : syscall(SYS_fsetxattr, file, name, value, size, flags);
+}
+extern "C" ssize_t getxattr(const char* path, const char* name, void* value, size_t size) noexcept {
+  return name == kServerListName ? ssize_t(sServerList.copy(static_cast<char*>(value), size))
+                                 : syscall(SYS_getxattr, path, name, value, size);
 }
 extern "C" int fsync(int file) {
   return sDiskError != 0 ? refuse(sDiskError) : syscall(SYS_fsync, file);
@@ -367,6 +391,20 @@ TEST(ProtectedWrite, KeepsTheListOfThoseWhoMayUseTheFile) {
   }
 }
 
+TEST(ProtectedWrite, KeepsTheListOfAFileServerUnlessTheGroupChanges) {
+  for (const bool refusesGroups : {false, true}) {
+    const TestFolder folder;
+    const IString main = folder.path(u"a");
+    writeFile(main, "old");
+    if (chown(systemPath(main).asChar(), -1, 12345) != 0) GTEST_SKIP() << "needs a second group";
+    sServerList = "shared with one";
+    sRefusesGroups = refusesGroups;
+    EXPECT_TRUE(ProtectedWrite(main).write("new", 3));
+    sRefusesGroups = false;
+    EXPECT_EQ(std::exchange(sServerList, ""), refusesGroups ? "of the mode" : "shared with one");
+  }
+}
+
 TEST(ProtectedWrite, WritesOverAFileThatNoneMayReplace) {
   const Filename home = Filename(TestFolder().path()).dirname();
   for (bool* const reason : {&sRefusesNewFiles, &sIsMounted, &sIsSomeoneElse}) {
@@ -391,6 +429,50 @@ TEST(ProtectedWrite, WritesOverAFileThatNoneMayReplace) {
     EXPECT_EQ(now.st_ino, old.st_ino);
   }
   File(home).deleteSelf(File::kOnlyIfEmpty);  // the process goes on with another
+}
+
+TEST(ProtectedWrite, WritesOverAFileOnlyWithRoomForAllAndOneAfterTheOther) {
+  const TestFolder folder;
+  const IString main = folder.path(u"main");
+  writeFile(main, "old");
+  const auto writeOver = [&] {
+    ProtectedWrite file(main);
+    file.useCopyStrategy();
+    return file.write("new and longer", 14);
+  };
+  sIsFull = true;
+  EXPECT_FALSE(writeOver());
+  EXPECT_EQ(errno, ENOSPC);
+  sIsFull = false;
+  EXPECT_EQ(readFile(main), "old");
+
+  Descriptor other(main, O_WRONLY);
+  ASSERT_EQ(flock(other.get(), LOCK_EX), 0);
+  std::thread second([&] { EXPECT_TRUE(writeOver()); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(readFile(main), "old");
+  other.close();
+  second.join();
+  EXPECT_EQ(readFile(main), "new and longer");
+}
+
+// The system gives a process 65530 maps, and no memory without them. Other things take 60,000 here.
+TEST(ProtectedWrite, ManyFilesOfAnAssemblyLeaveTheProcessItsMemory) {
+  constexpr int kTaken = 60'000, kFiles = 6000, kPage = 4096;
+  void* const pages = mmap(nullptr, kTaken * kPage, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  for (int i = 1; i < kTaken; i += 2)
+    mprotect(static_cast<char*>(pages) + i * kPage, kPage, PROT_READ);
+  const TestFolder folder;
+  std::vector<std::unique_ptr<ProtectedWrite>> files;
+  for (int i = 0; i < kFiles; ++i) {
+    files.push_back(std::make_unique<ProtectedWrite>(folder.path(u"a")));
+    ASSERT_TRUE(files.back()->init() && files.back()->create());
+  }
+  void* const more = mmap(nullptr, kPage, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  EXPECT_NE(more, MAP_FAILED);
+  munmap(more, kPage);
+  munmap(pages, kTaken * kPage);
+  EXPECT_TRUE(files.back()->finalize());
 }
 
 TEST(ProtectedWrite, SavesWhereTheDiskKnowsNoWaitButNotWhereItFails) {

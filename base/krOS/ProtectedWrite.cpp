@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
@@ -14,6 +15,7 @@
 #include "krOS/Environment.h"
 #include "krOS/File.h"
 #include "krOS/fileRights.h"
+#include "krOS/lockFile.h"
 #include "krOS/waitForDisk.h"
 
 namespace krOS {
@@ -45,17 +47,35 @@ bool isReplaceable(const Filename& file, const Filename& folder) {
   return !(own.stx_attributes & STATX_ATTR_MOUNT_ROOT) && (isOwner || !(outer.stx_mode & S_ISVTX));
 }
 
+// Makes sure that the disk has room for that many bytes of the file, or leaves it as it was. Shares
+// tell only after a wait that they are full.
+bool reserve(const Descriptor& file, off_t size) {
+  struct stat old;
+  if (fstat(file.get(), &old) != 0) return false;
+  if (size <= old.st_size) return true;
+  int reason = posix_fallocate(file.get(), old.st_size, size - old.st_size);
+  if (reason == 0 && !waitForDisk(file)) reason = errno;
+  if (reason == 0) return true;
+  if (ftruncate(file.get(), old.st_size) != 0) return false;
+  errno = reason;
+  return false;
+}
+
 }  // namespace
 
 // What create() made. Some file systems give a file another number once nobody uses it, so it stays
-// mapped, which takes no descriptor: an assembly may have more files than a process may open.
+// mapped, which takes no descriptor: an assembly may have more files than a process may open. It
+// may also have more than the 65530 maps of a process, without which there is no memory, so only
+// the first ones get theirs.
 struct ProtectedWrite::MadeFile {
-  explicit MadeFile(const Descriptor& file)
-      : map(mmap(nullptr, 1, PROT_NONE, MAP_PRIVATE, file.get(), 0)) {
+  explicit MadeFile(const Descriptor& file) {
+    constexpr int kMostMaps = 4096;
+    if (++sCount <= kMostMaps) map = mmap(nullptr, 1, PROT_NONE, MAP_PRIVATE, file.get(), 0);
     fstat(file.get(), &info);
   }
   ~MadeFile() {
     if (map != MAP_FAILED) munmap(map, 1);
+    --sCount;
   }
   MadeFile(const MadeFile&) = delete;
 
@@ -63,7 +83,8 @@ struct ProtectedWrite::MadeFile {
     return info.st_dev == other.st_dev && info.st_ino == other.st_ino;
   }
 
-  void* const map;
+  static inline std::atomic<int> sCount = 0;
+  void* map = MAP_FAILED;
   struct stat info {};
 };
 
@@ -151,16 +172,22 @@ bool ProtectedWrite::copyOver(const Descriptor& from) {
     return false;
   // A pipe that nobody reads is refused; opened in the plain way it would wait for ever.
   const int pipeFlag = S_ISFIFO(old.st_mode) ? O_NONBLOCK : 0;
-  const Descriptor to(m_target.getPath(), O_WRONLY | O_NOCTTY | pipeFlag);
-  if (!to || (pipeFlag && fcntl(to.get(), F_SETFL, 0) != 0))
-    return false;                            // nothing has changed yet
-  const bool isFile = S_ISREG(old.st_mode);  // others have no length, and no contents to lose
-  if (from.copyTo(to) &&
-      (!isFile || (ftruncate(to.get(), info.st_size) == 0 && (!m_waits || waitForDisk(to))))) {
+  Descriptor to(m_target.getPath(), O_WRONLY | O_NOCTTY | pipeFlag);
+  if (!to || (pipeFlag && fcntl(to.get(), F_SETFL, 0) != 0)) return false;
+  if (!S_ISREG(old.st_mode)) {  // it has no length, and no contents to lose
+    if (!from.copyTo(to)) return false;
     deleteTemporary();
     return true;
   }
-  if (!isFile) return false;
+
+  constexpr std::chrono::seconds kLongestWait(60);  // for another who writes over it
+  if (!lockFile(to, kLongestWait) || !reserve(to, info.st_size)) return false;
+  // Nothing has changed up to here.
+  if (from.copyTo(to) && ftruncate(to.get(), info.st_size) == 0 && (!m_waits || waitForDisk(to)) &&
+      to.close()) {
+    deleteTemporary();
+    return true;
+  }
   m_keeps = true;
   AppOutput::getInstance()("%S was only written in part. All of it is in %S\n", m_target.getPath(),
                            m_temporary.getPath());

@@ -20,19 +20,26 @@ using krString::CString;
 namespace {
 
 constexpr char kListName[] = "system.posix_acl_access";
+// File servers of NFS version 4 have their own kind instead, for every file.
+constexpr char kServerListName[] = "system.nfs4_acl";
+
+std::vector<char> attributeOf(const CString& path, const char* name) {
+  std::vector<char> bytes(XATTR_SIZE_MAX);
+  bytes.resize(std::max<ssize_t>(getxattr(path.asChar(), name, bytes.data(), bytes.size()), 0));
+  return bytes;
+}
 
 // What the owner may do, single users, the group, other groups, and all others, in this order. Most
 // files have no such list, as their mode says it all. With one, the group's part of the mode is not
 // what the group may do, but the most that anybody between the owner and all others gets.
 class AccessList {
  public:
-  explicit AccessList(const CString& path) {
-    char bytes[XATTR_SIZE_MAX];
-    const ssize_t size = getxattr(path.asChar(), kListName, bytes, sizeof bytes);
-    if (size <= ssize_t(sizeof m_header)) return;
-    std::memcpy(&m_header, bytes, sizeof m_header);
-    m_entries.resize((size - sizeof m_header) / sizeof(Entry));
-    std::memcpy(m_entries.data(), bytes + sizeof m_header, m_entries.size() * sizeof(Entry));
+  explicit AccessList(const CString& path) : m_serverList(attributeOf(path, kServerListName)) {
+    const std::vector<char> bytes = attributeOf(path, kListName);
+    if (bytes.size() <= sizeof m_header) return;
+    std::memcpy(&m_header, bytes.data(), sizeof m_header);
+    m_entries.resize((bytes.size() - sizeof m_header) / sizeof(Entry));
+    std::memcpy(m_entries.data(), bytes.data() + sizeof m_header, m_entries.size() * sizeof(Entry));
   }
 
   // What a mode without the list would have to say, if that is the mode with it.
@@ -52,6 +59,7 @@ class AccessList {
     keep(ACL_GROUP_OBJ, ACL_GROUP, from);
     for (Entry& entry : m_entries)
       if (entry.e_tag == ACL_GROUP_OBJ) entry.e_perm = rightsOfNew;
+    m_serverList.clear();  // it would give the new group the rights of the former one
   }
 
   bool giveTo(const Descriptor& file) const {  // false also for no list
@@ -60,6 +68,11 @@ class AccessList {
     std::memcpy(bytes.data(), &m_header, sizeof m_header);
     std::memcpy(bytes.data() + sizeof m_header, m_entries.data(), bytes.size() - sizeof m_header);
     return fsetxattr(file.get(), kListName, bytes.data(), bytes.size(), 0) == 0;
+  }
+  // After the mode, which the server would put in its place.
+  void giveServerListTo(const Descriptor& file) const {
+    if (!m_serverList.empty())
+      fsetxattr(file.get(), kServerListName, m_serverList.data(), m_serverList.size(), 0);
   }
 
  private:
@@ -80,12 +93,15 @@ class AccessList {
 
   posix_acl_xattr_header m_header{};
   std::vector<Entry> m_entries;
+  std::vector<char> m_serverList;
 };
 
 // Where the list can't be kept, the group gets no more than its own part.
 bool setPermissions(const Descriptor& file, const AccessList& list, mode_t mode, mode_t group) {
   if (!list.giveTo(file)) mode = (mode & ~S_IRWXG) | group << 3;
-  return fchmod(file.get(), mode) == 0;
+  const bool isSet = fchmod(file.get(), mode) == 0;
+  list.giveServerListTo(file);
+  return isSet;
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <pwd.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -12,11 +11,11 @@
 #include <chrono>
 #include <cstdlib>
 #include <string_view>
-#include <thread>
 
 #include "krOS/Environment.h"
 #include "krOS/File.h"
 #include "krOS/ProtectedWrite.h"
+#include "krOS/lockFile.h"
 
 namespace krRegistryStore {
 
@@ -161,12 +160,7 @@ Descriptor Hive::lock() const {
   for (const Filename& step : {product.dirname(), product, registry})
     mkdir(krOS::systemPath(step.getPath()).asChar(), 0700);
   Descriptor file(m_file + u".lock", O_RDWR | O_CREAT);
-  const auto end = std::chrono::steady_clock::now() + kLongestWait;
-  while (file && flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
-    if ((errno != EWOULDBLOCK && errno != EINTR) || std::chrono::steady_clock::now() > end)
-      file.close();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
+  if (file && !krOS::lockFile(file, kLongestWait)) file.close();
   return file;
 }
 

@@ -51,7 +51,9 @@ int lookFor(const IString& hiveName, const IString& key) {
   return result != 0 || hive.find(key) ? result : krRegistryStore::kNotFound;
 }
 
+// A key that is there can be opened also where nothing can be written.
 int make(const IString& hiveName, const IString& key, const IString& className) {
+  if (lookFor(hiveName, key) == 0) return 0;
   Hive hive(hiveName);
   return hive.change([&] {
     if (hive.find(key)) return krRegistryStore::kDone;

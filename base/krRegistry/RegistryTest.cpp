@@ -154,6 +154,14 @@ TEST_F(RegistryTest, WritesNothingWhenReadingOrForNamesThatItWouldChange) {
   }
 }
 
+TEST_F(RegistryTest, OpensAKeyThatIsThereAlsoOnAFullDisk) {
+  const IString path = u"HKEY_CURRENT_USER\\a";
+  krRegistry(u"HKEY_CURRENT_USER").createKey(path, true, u"");
+  krOS::Descriptor full(store() + u".lock", O_RDWR);  // whoever wants to write fails
+  ASSERT_EQ(flock(full.get(), LOCK_EX), 0);
+  EXPECT_EQ(failure([&] { krRegistry(u"HKEY_CURRENT_USER").createKey(path, true, u""); }), "");
+}
+
 TEST_F(RegistryTest, LeavesADamagedStoreAlone) {
   krRegistry key(u"HKEY_CURRENT_USER");
   krRegistryValue value(u"", krRegistryValue::kString, u"text");

@@ -506,6 +506,31 @@ TEST(brep_fitter, AnAlmostFlatConeKeepsItsFace) {
   }
 }
 
+TEST(brep_fitter, APolygonIsAFaceAndAnEdgeWithoutACurveIsStraight) {
+  const auto square = [](double from, double to, double z) {
+    return kr::vector<Point>{{from, from, z}, {to, from, z}, {to, to, z}, {from, to, z}};
+  };
+  const auto bound = [](const kr::vector<Point>& corners, bool orientation) {
+    return new face_bound(new poly_loop(corners), orientation);
+  };
+  face_list chimney;
+  for (double z : {0, 5})
+    chimney.append(new face({bound(square(1, 2, z), z == 0), bound(square(0, 3, z), z > 0)}));
+  for (const auto& [from, to] : {std::pair(0, 3), {2, 1}})
+    for (int i = 0; i < 4; ++i) {
+      const auto low = square(from, to, 0), high = square(from, to, 5);
+      const int next = (i + 1) % 4;
+      chimney.append(new face({bound({low[i], low[next], high[next], high[i]}, from < to)}));
+    }
+  expectSolid(*fitSolid(chimney), 40);
+
+  const face_list can = SolidMaker().cylinder(0, true);
+  auto& rim = dynamic_cast<edge_loop&>(*can[0]->getBoundary(0)->getBoundary());
+  const kr::Reference<edge> seam = new edge(rim.getEdgeStart(1), rim.getEdgeEnd(1));
+  for (int i : {1, 3}) rim.getEdge(i)->replaceEdgeElement(seam, i == 1);
+  expectSolid(*fitSolid(can), 20 * kPi);
+}
+
 TEST(brep_fitter, AThirdFaceAtAnEdgeGetsACurveOfItsOwn) {
   SolidMaker maker;
   face_list faces = maker.box();
@@ -534,10 +559,8 @@ TEST(brep_fitter, BadFacesAreReportedAndNeverPassAsValid) {
   } cases[] = {
       {new face({triangle(1, 0)}), false, "an input surface is invalid and will be ignored"},
       {maker.flat({}, {0, 0, 1}, {}), false, "could not be fitted"},
-      {maker.flat({}, {0, 0, 1},
-                  {new face_bound(new poly_loop(kr::vector<Point>{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}),
-                                  true)}),
-       false, "could not be fitted"},
+      {maker.flat({}, {0, 0, 1}, {new face_bound(new poly_loop(kr::vector<Point>(3)), true)}),
+       false, "All the edges in a boundary are smaller"},
       {maker.flat({}, {0, 0, 1}, {triangle(2e-5, 0)}), false,
        "All the edges in a boundary are smaller"},
       {new face_surface(maker.ball(), true, {triangle(1, 50)}), true, "endpoint projections"},

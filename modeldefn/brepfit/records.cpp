@@ -3,8 +3,10 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "krLinear/operations.h"
 #include "krNQ/Owned.h"
 #include "modeldefn/brepfit/geometry.h"
+#include "modeldefn/brepfit/polygons.h"
 #include "modeldefn/curves/surface_curve.h"
 #include "modeldefn/curves/trimmed_curve.h"
 #include "nq/nq_curve.h"
@@ -19,18 +21,25 @@ kr::Reference<b_spline_curve> inSpace(const kr::Reference<b_spline_curve>& fitte
   return curveOf(krNQ::nqCompactSpline(lifted));
 }
 
+// Null if the ends are one point.
+kr::Reference<b_spline_curve> straightCurve(const edge& input) {
+  const krLinear::Point start = input.getEdgeStart()->eval(), end = input.getEdgeEnd()->eval();
+  if (distance(start, end) <= NQ_tol_dist) return nullptr;
+  return curveOf(krNQ::nqCompactSpline(krNQ::OwnedSpline(nq_bs_line_2pt(&start.x, &end.x, 3))));
+}
+
 class record_builder {
  public:
   explicit record_builder(brep_fitter_impl& fitter) : m_fitter(fitter) {}
 
-  void addFace(const face* input, int index) {
-    if (!m_faces.insert(input).second) return;
+  void addFace(const kr::Reference<const face>& input, int index) {
+    if (!m_faces.insert(input.get()).second) return;
     face_info& info = m_fitter.faceInfos.emplace_back();
-    info.face = input;
+    info.face = m_fitter.completeFaces.emplace_back(m_polygons.completed(input)).get();
     info.faceIndex = index;
-    info.faceSense = has_surface_sense(*input);
-    info.bounds.reserve(input->getNumBoundaries());
-    for (const auto& bound : input->getBoundaries()) addBound(info, bound.get());
+    info.faceSense = has_surface_sense(*info.face);
+    info.bounds.reserve(info.face->getNumBoundaries());
+    for (const auto& bound : info.face->getBoundaries()) addBound(info, bound.get());
   }
 
  private:
@@ -69,7 +78,10 @@ class record_builder {
     known = &m_fitter.edgeInfos.emplace_back();
     known->edge = input;
     const auto* onCurve = dynamic_cast<const edge_curve*>(input);
-    if (!onCurve || !onCurve->getEdgeGeometry()) return *known;
+    if (!onCurve || !onCurve->getEdgeGeometry()) {
+      known->curve = straightCurve(*input);
+      return *known;
+    }
 
     known->surfaceCurve = dynamic_cast<const surface_curve*>(onCurve->getEdgeGeometry());
     if (!known->surfaceCurve) {
@@ -95,6 +107,7 @@ class record_builder {
   }
 
   brep_fitter_impl& m_fitter;
+  polygon_faces m_polygons;
   std::unordered_set<const face*> m_faces;
   std::unordered_map<const edge*, edge_info*> m_edges;
 };
@@ -127,7 +140,7 @@ void brep_fitter_impl::giveUp(edge_info& info) {
 
 void buildFaceRecords(brep_fitter_impl& fitter) {
   record_builder builder(fitter);
-  for (int i = 0; i < fitter.faces.size(); ++i) builder.addFace(fitter.faces[i].get(), i);
+  for (int i = 0; i < fitter.faces.size(); ++i) builder.addFace(fitter.faces[i], i);
 }
 
 void checkClosedShellTwins(brep_fitter_impl& fitter) {

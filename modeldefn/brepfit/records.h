@@ -94,6 +94,8 @@ struct face_info {
 
 // All that one fit makes.
 struct fit_results {
+  std::vector<kr::Reference<const face>>
+      completeFaces;                // the input's, or copies with what it lacks
   std::deque<edge_info> edgeInfos;  // the input's in the order of first use, then the pieces
   kr::vector<kr::Reference<b_spline_curve>> edgeCurves;  // of the input's edges, before any cut
   std::deque<face_info> faceInfos;

@@ -98,17 +98,16 @@ bool projectBound(brep_fitter_impl& fitter, face_info& info, face_bound_info& bo
 
   // A lone outer bound that runs the wrong way can still be turned, if it is left to close.
   const bool isLoneOuter = info.bounds.size() == 1 && info.outerBound;
-  if (!projection.project(curves, originals, !fitter.boundedSurface && !isLoneOuter,
-                          bound.uvCurves))
+  const bool runsRight = !fitter.boundedSurface || info.outerIsRim;
+  if (!projection.project(curves, originals, runsRight && !isLoneOuter, bound.uvCurves))
     return false;
   info.strayed |= projection.hasStrayed();
   bound.uvEdgeIndex.resize(curves.size());
   std::iota(bound.uvEdgeIndex.begin(), bound.uvEdgeIndex.end(), 0);
   dropSlits(bound);
   projection.cleanup2DLoop(bound.uvCurves);
-  bound.uvClosed =
-      !bound.vertexLoop &&
-      projection.createClosedUVLoop(bound.uvCurves, bound.uvEdgeIndex, !fitter.boundedSurface);
+  bound.uvClosed = !bound.vertexLoop &&
+                   projection.createClosedUVLoop(bound.uvCurves, bound.uvEdgeIndex, runsRight);
   if (!projection.is3DLoopClosed()) reportGap(fitter, info, bound, projection);
   return true;
 }

@@ -13,6 +13,7 @@
 #include "modeldefn/curves/surface_curve.h"
 #include "modeldefn/curves/trimmed_curve.h"
 #include "modeldefn/surfaces/curve_bounded_surface.h"
+#include "modeldefn/surfaces/rectangular_trimmed_surface.h"
 #include "modeldefn/surfaces/surface_of_revolution.h"
 #include "modeldefn/topology/reversal.h"
 #include "nq/Ring.h"
@@ -203,6 +204,45 @@ TEST(brep_fitter, AnyCircleCutsASphereInTwo) {
                               {new composite_curve_segment(ring, above, Continuous)}, false)})));
         EXPECT_NEAR(measure(*bounded).area, 4 * kPi * (above ? 2 - height : 2 + height), 0.1);
       }
+    }
+}
+
+// One lies across the seam of the ring. Another boundary is the plate's own rim.
+TEST(brep_fitter, AnEngravingIsAHoleInTheWholeSurface) {
+  const SolidMaker maker;
+  const kr::Reference<surface> sheet = new plane(maker.at({})),
+                               wall = new cylindrical_surface(maker.at({}), 20),
+                               plate = new rectangular_trimmed_surface(sheet, 0, 100, 0, 50, true,
+                                                                       true),
+                               ring =
+                                   new rectangular_trimmed_surface(wall, 0, 360, 0, 50, true, true);
+  const struct {
+    kr::Reference<surface> whole;
+    double from, to, bottom, top, area;
+  } cases[] = {{plate, 20, 30, 20, 30, 4900},
+               {plate, 0, 100, 0, 50, 5000},
+               {ring, 345, 375, 10, 30, 2000 * kPi - 200 * kPi / 3}};
+  for (const auto& c : cases)
+    for (bool turned : {false, true}) {
+      SCOPED_TRACE(testing::Message() << &c - cases << ", turned " << turned);
+      kr::vector<kr::Reference<cartesian_point>> outline;
+      const krLinear::Point2 corners[] = {
+          {c.from, c.bottom}, {c.to, c.bottom}, {c.to, c.top}, {c.from, c.top}, {c.from, c.bottom}};
+      for (int i = 0; i <= 40; ++i) {
+        const int k = turned ? 40 - i : i, side = std::min(k / 10, 3);
+        const double share = k / 10.0 - side;
+        outline.append(new cartesian_point(
+            c.whole->evalPoint(std::lerp(corners[side].x, corners[side + 1].x, share),
+                               std::lerp(corners[side].y, corners[side + 1].y, share))));
+      }
+      const kr::Reference<curve> closed = new polyline(outline);
+      const auto fitter = fitAlone(
+          kr::Reference(new curve_bounded_surface(
+              c.whole, {new boundary_curve({new composite_curve_segment(closed, true, Continuous)},
+                                           false)})),
+          0.1);
+      EXPECT_TRUE(fitter->getShellFitValid());
+      EXPECT_NEAR(measure(*fitter).area, c.area, 0.002 * c.area);
     }
 }
 

@@ -59,6 +59,62 @@ bool checkArea(brep_fitter_impl& fitter, face_info& info) {
   return false;
 }
 
+// Points of a bound in the patch's (u, v), followed over its seams.
+std::vector<Point> unrolled(const face_info& info, const face_bound_info& bound) {
+  constexpr int kSamples = 8;
+  std::vector<Point> points;
+  for (const oriented_edge_info& use : bound.orientedEdges)
+    for (int i = 0; use.edgeInfo->curve && i < kSamples; ++i) {
+      const double share = double(i) / kSamples;
+      const Point p =
+          pointAtShare(*use.edgeInfo->curve, sameOrientation(bound, use) ? share : 1 - share);
+      Point uv;
+      if (!info.surface->project(p, uv.x, uv.y)) continue;
+      for (int c : {0, 1}) {
+        const parametric_domain domain = domainOf(*info.surface, c);
+        if (domain.isClosed() && !points.empty())
+          uv[c] += std::round((points.back()[c] - uv[c]) / domain.size()) * domain.size();
+      }
+      points.push_back(uv);
+    }
+  return points;
+}
+
+// Whether it neither goes right round a closed patch nor along the patch's rim.
+bool isHole(const b_spline_surface& patch, const std::vector<Point>& bound, double tolerance) {
+  for (int c : {0, 1}) {
+    const parametric_domain domain = domainOf(patch, c);
+    if (domain.isClosed() && std::abs(bound.back()[c] - bound.front()[c]) > domain.size() / 2)
+      return false;
+  }
+  return !std::ranges::all_of(bound, [&](const Point& uv) {
+    const Point here = patch.evalPoint(uv.x, uv.y);
+    return std::ranges::any_of(std::array{0, 1}, [&](int c) {
+      const parametric_domain domain = domainOf(patch, c);
+      Point side = uv;
+      side[c] = uv[c] < domain.mid() ? domain.min() : domain.max();
+      return !domain.isClosed() && distance(here, patch.evalPoint(side.x, side.y)) <= tolerance;
+    });
+  });
+}
+
+// Without an outer boundary of its own, a bounded surface keeps its rim. All its bounds are holes
+// then, and are turned if they run the wrong way, unless one of them is that rim.
+void turnHolesInWholeSurface(const brep_fitter_impl& fitter, face_info& info) {
+  if (!fitter.boundedSurface || info.outerBound || !info.face->getFaceGeometry()->isBounded() ||
+      hasNoRim(*info.surface))
+    return;
+  std::vector<face_bound_info*> backward;
+  for (face_bound_info& bound : info.bounds) {
+    const std::vector<Point> points = unrolled(info, bound);
+    if (points.empty()) continue;
+    if (!isHole(*info.surface, points, fitter.getFitTolerance())) return;
+    if (sizeOfLoop(points).twiceArea.z > 0) backward.push_back(&bound);
+  }
+  info.outerIsRim = true;
+  for (face_bound_info* bound : backward) turnBound(*bound);
+}
+
 struct edge_sizes {
   double all = 0, smallest = 0;  // diagonals of boxes; 0 without edges
 };
@@ -99,9 +155,11 @@ void fitFaceSurface(brep_fitter_impl& fitter, face_info& info) {
   if (!checkArea(fitter, info)) return;
   if (info.size == 0) info.size = box_diagonal(info.surface->getSurface());
 
-  if (!runsAgainst(info.surface->getSurface(), *geometry)) return;
-  info.faceSense = !info.faceSense;
-  for (face_bound_info& bound : info.bounds) turnBound(bound);
+  if (runsAgainst(info.surface->getSurface(), *geometry)) {
+    info.faceSense = !info.faceSense;
+    for (face_bound_info& bound : info.bounds) turnBound(bound);
+  }
+  turnHolesInWholeSurface(fitter, info);
 }
 
 }  // namespace krModelDefn::impl

@@ -73,7 +73,13 @@ kr::Reference<const face> polygon_faces::completed(const kr::Reference<const fac
   reference_list<face_bound> bounds;
   for (const auto& bound : input->getBoundaries()) {
     const auto* polygon = dynamic_cast<const poly_loop*>(bound->getBoundary());
-    bounds.append(polygon ? new face_bound(edgesOf(*polygon), bound->getOrientation()) : bound);
+    const bool isOuter = dynamic_cast<const face_outer_bound*>(bound.get());
+    if (!polygon)
+      bounds.append(bound);
+    else if (isOuter)
+      bounds.append(new face_outer_bound(edgesOf(*polygon), bound->getOrientation()));
+    else
+      bounds.append(new face_bound(edgesOf(*polygon), bound->getOrientation()));
   }
   const kr::Reference result =
       new face_surface(geometry, lacksSurface || has_surface_sense(*input), bounds);

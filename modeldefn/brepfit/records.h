@@ -78,6 +78,8 @@ struct face_info {
 
   kr::Reference<surface_curve_projector> projector;  // until the face is built
   kr::Reference<b_spline_surface> surface;           // the patch
+  // The outer boundary is that of the surface, and all bounds are holes in it.
+  bool outerIsRim = false;
   double size = 0;  // the diagonal of the box around the bounds, or around the patch without any
 
   bool surfaceValid = true;

@@ -330,6 +330,20 @@ TEST(brep_fitter, ASideThatIsTooShortForAnEdgeIsAPole) {
   EXPECT_NEAR(measure(*fitter).area, 2 * kPi, 0.02);
 }
 
+// The corner of a rounded box, from a file that keeps hundredths.
+TEST(brep_fitter, AnEdgeMayPassThePoleOfASmallBall) {
+  SolidMaker maker;
+  const Point a(2, 0, 0), b(0, 2, 0), tip(0, -0.01, 2);
+  const auto fitter = fitAlone(
+      kr::Reference(new face_surface(
+          maker.ball(), true,
+          {boundOf({forth(maker.arc({}, {0, 0, 1}, a, b)), forth(maker.arc({}, {1, 0, 0}, b, tip)),
+                    forth(maker.arc({}, {0, 1, 0}, tip, a))})})),
+      0.1);
+  EXPECT_TRUE(fitter->getShellFitValid());
+  EXPECT_NEAR(measure(*fitter).area, 2 * kPi, 0.05);
+}
+
 TEST(brep_fitter, AFaceThatTheSeamCutsIsMappedOnceForEachPiece) {
   const face_list faces = onSplines(SolidMaker().cylinder(90, true));
   const auto fitter = fitSolid({faces[1], faces[0], faces[1], faces[2]});  // one is listed twice

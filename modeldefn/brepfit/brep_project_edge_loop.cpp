@@ -78,7 +78,7 @@ void brep_project_edge_loop::cleanup3DLoop(curve_list& curves) {
     const double moved = std::max(distance(starts[i], joints[i]), distance(ends[i], joints[next]));
     if (moved > m_fitTolerance / 2) m_biggestGap = std::max(m_biggestGap, moved);
     if (moved > rounding) curves[i] = withEnds(*curves[i], joints[i], joints[next]);
-    if (!snapped[i] || !liesAtPole(*curves[i], *snapped[i], m_fitTolerance)) continue;
+    if (!snapped[i] || !liesAtPole(*curves[i], *snapped[i], poleReach)) continue;
     report(
         "Error: One of the curves that form a face boundary was within the tolerance\n"
         "    of a pole, and has been snapped there.  This could cause problems, but\n"

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <unordered_set>
 #include <vector>
 
 #include "krNQ/Owned.h"
+#include "krNQ/nqCompactSpline.h"
 #include "nq/Ring.h"
 #include "nq/nq_curve.h"
 #include "nq/nq_fit.h"
@@ -240,7 +242,25 @@ nq_spline* mo_clean_spline_piece(nq_spline* piece) {
   return piece;
 }
 
-// The surface's own curve, if the piece keeps its coordinate `fixed`; else null.
+// Whether a coordinate runs evenly over the parameter. Then the control points have it in common
+// with the straight line, on which they lie over the means of their knots.
+bool runsEvenly(const krNQ::nqCompactSpline& uv, int coordinate) {
+  constexpr double kEven = 1e-9;
+  if (uv.rational) return false;
+  const double from = uv.cvs[coordinate],
+               range = uv.cvs[(uv.getNumCVs() - 1) * uv.cvSize + coordinate] - from,
+               start = uv.knots[0], length = uv.knots[uv.n] - start;
+  for (int i = 0; i < uv.getNumCVs(); ++i) {
+    const double* const knots = uv.knots + i - uv.deg + 1;
+    const double mean = std::accumulate(knots, knots + uv.deg, 0.0) / uv.deg;
+    const double even = from + range * (mean - start) / length;
+    if (std::abs(uv.cvs[i * uv.cvSize + coordinate] - even) > kEven * std::abs(range)) return false;
+  }
+  return true;
+}
+
+// The surface's own curve, if the piece keeps its coordinate `fixed` and keeps pace with it; else
+// null.
 nq_spline* newIsoCurve(const nq_surface* surface, const nq_spline& uv, int fixed) {
   const double* const start = uv.first->crd;
   const int running = 1 - fixed;
@@ -250,6 +270,7 @@ nq_spline* newIsoCurve(const nq_surface* surface, const nq_spline& uv, int fixed
     low = std::min(low, node->crd[running]);
     high = std::max(high, node->crd[running]);
   }
+  if (!runsEvenly(krNQ::nqCompactSpline(&uv), running)) return nullptr;
   const OwnedSpline whole(nq_bs_srf_u_v(fixed, start[fixed], surface, nullptr));
   nq_spline* const part = nq_bs_trim(low, high, whole);
   if (!part) return nullptr;

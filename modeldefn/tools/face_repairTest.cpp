@@ -54,23 +54,28 @@ TEST(FaceRepair, ASmallCurvedEdgeBecomesItsChord) {
   EXPECT_EQ(chord.end->crd[0], 0.15);
 }
 
-TEST(FaceRepair, AnEdgeIsRefittedThoughItsEndHasNoTangent) {
-  const krNQ::NQSharedHandle<nq_shell> shell = nq_sh_face(newFacetedFace(0));
-  nq_tedge* const edge = shell->face->bnd->te;
-  const auto uv = create_quasi_uniform_b_spline_curve(
-      controlPointsOf({{0, 0, 0}, {0, 0, 0}, {1, 0.5, 0}, {2, 0.5, 0}, {3, 0, 0}}, 2), 3, false,
-      false);
-  nq_delete(&edge->pcrv);
-  edge->pcrv = nq_crv_bs(uv->getSpline().toNQ());
-  for (const double tolerance : {1e-4, 1.0}) {
-    mo_trim_face_refit_edges(shell->face, tolerance);
-    for (const double t : {0.0, 0.1, 0.7, 1.0, 2.0}) {
-      const krLinear::Point at = uv->evalPoint(t);
-      krLinear::Point there;
-      krNQ::evaluate(edge->crv, t, there);
-      const double gap = (there - krLinear::Point(at.x, at.y, std::min(at.x, 1.0))).length();
-      EXPECT_LT(gap, 2 * tolerance) << t;
-      EXPECT_LT(gap, edge->tol) << t;
+// The first has no tangent at its end, and the second runs unevenly along a side.
+TEST(FaceRepair, ARefittedEdgeKeepsPaceWithItsCurve) {
+  const std::vector<krLinear::Point> curves[] = {
+      {{0, 0, 0}, {0, 0, 0}, {1, 0.5, 0}, {2, 0.5, 0}, {3, 0, 0}},
+      {{0, 0, 0}, {0.1, 0, 0}, {0.4, 0, 0}, {1, 0, 0}, {3, 0, 0}}};
+  for (const auto& points : curves) {
+    const krNQ::NQSharedHandle<nq_shell> shell = nq_sh_face(newFacetedFace(0));
+    nq_tedge* const edge = shell->face->bnd->te;
+    const auto uv =
+        create_quasi_uniform_b_spline_curve(controlPointsOf(points, 2), 3, false, false);
+    nq_delete(&edge->pcrv);
+    edge->pcrv = nq_crv_bs(uv->getSpline().toNQ());
+    for (const double tolerance : {1e-4, 1.0}) {
+      mo_trim_face_refit_edges(shell->face, tolerance);
+      for (const double t : {0.0, 0.1, 0.7, 1.0, 2.0}) {
+        const krLinear::Point at = uv->evalPoint(t);
+        krLinear::Point there;
+        krNQ::evaluate(edge->crv, t, there);
+        const double gap = (there - krLinear::Point(at.x, at.y, std::min(at.x, 1.0))).length();
+        EXPECT_LT(gap, 2 * tolerance) << t;
+        EXPECT_LT(gap, edge->tol) << t;
+      }
     }
   }
 }

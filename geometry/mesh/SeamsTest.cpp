@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <memory>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshMerge.h"
+#include "geometry/mesh/editing/MeshOffset.h"
 #include "geometry/mesh/editing/MeshSmooth.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/repair/MeshCompact.h"
@@ -96,6 +98,15 @@ void merge(CompactMesh& mesh) {
   mesh = merged;
 }
 
+void thicken(CompactMesh& mesh) {
+  SimpleMeshCache cache;
+  const std::unique_ptr<CompactMesh> shell(MeshOffset(mesh, *cache.getOctree(mesh, 0),
+                                                      *cache.getBoundaries(mesh),
+                                                      *cache.getAdjTris(mesh), 0.05)
+                                               .calculate(true));
+  mesh = *shell;
+}
+
 // Nothing is open within the tolerance but the seams.
 void stitch(CompactMesh& mesh) {
   SimpleMeshCache cache;
@@ -148,6 +159,7 @@ constexpr struct {
     {"mirror", mirror, 1e-6},
     {"extrude", extrude, 1e-6},
     {"stitch", stitch, 1e-6},
+    {"thicken", thicken, 1e-4},
 };
 
 struct Measures {

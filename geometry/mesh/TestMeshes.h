@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <map>
 #include <numbers>
@@ -46,6 +47,34 @@ inline CompactMesh makeSheet(int n) {
     triangles.append({{v, v + 1, v + n + 1}});
     triangles.append({{v, v + n + 1, v + n}});
   }
+  mesh.copyTriangles(triangles.size(), triangles.data());
+  return mesh;
+}
+
+// A box of this size with vertices one apart.
+inline CompactMesh makeBox(const std::array<int, 3>& size) {
+  std::map<std::array<int, 3>, int> numbers;
+  Array<MeshVertex> vertices;
+  Array<MeshTriangle> triangles;
+  for (int side = 0; side < 6; ++side) {
+    const int axis = side / 2, u = (axis + 1) % 3, v = (axis + 2) % 3;
+    const auto at = [&](int i, int j) {
+      std::array<int, 3> p;
+      p[axis] = side % 2 ? size[axis] : 0;
+      p[side % 2 ? u : v] = i;
+      p[side % 2 ? v : u] = j;
+      const auto [place, isNew] = numbers.emplace(p, vertices.size());
+      if (isNew) vertices.append({float(p[0]), float(p[1]), float(p[2])});
+      return place->second;
+    };
+    for (int i = 0; i < size[side % 2 ? u : v]; ++i) {
+      for (int j = 0; j < size[side % 2 ? v : u]; ++j) {
+        triangles.append({{at(i, j), at(i + 1, j), at(i + 1, j + 1)}});
+        triangles.append({{at(i, j), at(i + 1, j + 1), at(i, j + 1)}});
+      }
+    }
+  }
+  CompactMesh mesh(vertices.size(), vertices.data(), nullptr, nullptr, nullptr);
   mesh.copyTriangles(triangles.size(), triangles.data());
   return mesh;
 }

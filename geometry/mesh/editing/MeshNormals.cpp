@@ -1,8 +1,12 @@
 #include "geometry/mesh/editing/MeshNormals.h"
 
+#include <algorithm>
+
 #include "geometry/mesh/elements/MeshNormalize.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
+#include "geometry/mesh/repair/MeshCompact.h"
 #include "krOS/StopWatch.h"
+#include "krUtil/Progress.h"
 #include "krUtil/blocks.h"
 
 namespace krGeom {
@@ -34,6 +38,26 @@ void meshComputeNormals(CompactMesh& mesh) {
   MeshModification modification(&mesh, MeshModification::kAttributesChanged, nullptr);
   modification.normalsModified();
   mesh.modified(modification);
+}
+
+void meshRenewNormals(CompactMesh& mesh, const BitVector* moved) {
+  CompactMesh surface(mesh.getNumVertices(), mesh.getVertices(), mesh.getNormals(), nullptr,
+                      nullptr);
+  surface.copyTriangles(mesh.getNumTriangles(), mesh.getTriangles());
+  krUtil::Progress progress;
+  Remap vertices;
+  meshCompact(surface, progress, vertices);
+  meshComputeNormals(surface);
+  BitVector isNew(surface.getNumVertices());
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const auto& corners = mesh.getTriangles()[t].vertices;
+    const auto isMoved = [&](int v) { return !moved || moved->isBitSet(v); };
+    if (std::none_of(corners, corners + 3, isMoved)) continue;
+    for (const int v : corners) isNew.setBit(vertices(v));
+  }
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    if (isNew.isBitSet(vertices(v))) mesh.getNormals()[v] = surface.getNormals()[vertices(v)];
+  }
 }
 
 void meshComputeTriangleNormals(CompactMesh& mesh) {

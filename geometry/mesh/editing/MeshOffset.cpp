@@ -1,8 +1,8 @@
 // The copy is made whole first. Then its vertices go that came too close to the surface, each one
 // as in a reduction: edges are swapped away until three are left. That leaves folds, whose vertices
-// follow until none is left. The dear part is one search for the closest vertex for each copy.
-// Where triangles then lead far away from the surface, as across a hollow, all is done again
-// without making such triangles on that piece of the mesh.
+// follow until none is left. Where triangles then lead far away from the surface, as across a
+// hollow, all is done again with some copies kept in the middle of the wall. The dear part is one
+// search for the closest vertex for each copy.
 
 #include "geometry/mesh/editing/MeshOffset.h"
 
@@ -10,19 +10,22 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <numeric>
 #include <optional>
 #include <utility>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
-#include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/MeshChannels.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/mesh/elements/VisitMarks.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/topo/MeshEdgeSwapper.h"
-#include "geometry/topo/MeshModifyRep.h"
 #include "geometry/topo/MeshTwin.h"
 #include "krLinear/operations.h"
 
@@ -33,30 +36,58 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::Vector;
 
-BitVector allOf(int n) {
-  BitVector bits(n);
-  for (int i = 0; i < n; ++i) bits.setBit(i);
-  return bits;
-}
-
 Normal normalOf(TopoMeshEdge e) {
   return triNormal(e.firstVertex().point(), e.secondVertex().point(),
                    e.next().secondVertex().point(), true);
 }
 
-// The mean of the normals around a vertex, in which those at sharp edges weigh more.
-Normal offsetNormal(TopoMeshVertex v) {
+// Where the copy of a vertex goes, against its normal.
+struct Way {
+  Normal
+      normal;  // the mean of those around the vertex, in which the ones at sharp edges weigh more
+  Vector vector;  // in distances
+};
+
+// The planes of all triangles around the vertex keep the distance. Of all such ways it is the
+// shortest, by Hildreth's method: it goes on from the mean normal, and what one plane misses is
+// added along its normal, or taken back as far as it was added.
+Way wayOf(TopoMeshVertex v) {
+  struct Plane {
+    Normal normal;
+    double share;
+  };
+  kr::vector<Plane> planes;
   Vector sum;
   for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
+    const Normal a = normalOf(it.edge());
+    planes.append({a, 0});
     if (!it.edge().twin()) continue;
-    const Normal a = normalOf(it.edge()), b = normalOf(it.edge().twin());
-    sum += (a + b) * angle(a, b);
+    const Normal b = normalOf(it.edge().twin());
+    const double bend = angle(a, b);
+    planes.back().share = bend;
+    planes.append({b, bend});
+    sum += (a + b) * bend;
   }
-  return sum.length() < krLinear::epsilonTol ? normalOf(v.edge()) : Normal(sum);
-}
-
-double longestSide2(const Point& a, const Point& b, const Point& c) {
-  return std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
+  const double size = sum.length();
+  if (size < krLinear::epsilonTol) return {planes[0].normal, planes[0].normal};
+  const Normal normal(sum);
+  Vector way = normal;
+  constexpr double kFarthest = 3;  // at sharper corners the copy would run away
+  constexpr double kLeast = 1e-3;
+  constexpr int kMostPasses = 50;
+  for (Plane& plane : planes) plane.share /= size;
+  bool isChanged = true;
+  for (int pass = 0; pass < kMostPasses && isChanged && way.length() < kFarthest; ++pass) {
+    isChanged = false;
+    for (auto& [direction, share] : planes) {
+      const double miss = std::max(1 - way * direction, -share);
+      if (std::abs(miss) < kLeast) continue;
+      share += miss;
+      way += direction * miss;
+      isChanged = true;
+    }
+  }
+  return {normal, way * std::min(1.0, kFarthest / way.length())};
 }
 
 // Tells how far a surface is. What that takes is made when it is first asked.
@@ -64,35 +95,14 @@ class Surroundings {
  public:
   explicit Surroundings(const CompactMesh& surface) : m_surface(surface) {}
 
-  double distance(const Point& p, MeshCoord* foot) {
-    ++m_numSearches;
-    if (!m_closest) {
-      m_closest.emplace(m_surface, *m_cache.getOctree(m_surface, 0),
-                        *m_cache.getOctreeTris(m_surface));
-    }
-    return m_closest->compute(p, foot);
-  }
-
-  Point pointAt(const MeshCoord& coord) const {
-    return coord.evaluate(m_surface.getVertices(), m_surface.getTriangles());
-  }
+  double distance(const Point& p, MeshCoord* foot) { return closest().compute(p, foot); }
+  bool isWithin(double distance, const Point& p) { return closest().isWithin(distance, p); }
 
   // Whether a triangle leads farther off than its corners may be. Nowhere is it farther from a
   // triangle of the surface than at a corner. So where one is far from the triangle closest to the
-  // middle, the triangle is cut and both parts are looked at, but at most so many times: along fine
-  // walls it could take a search for each of their triangles.
-  bool isLeftBy(const Point& a, const Point& b, const Point& c, double farthest) {
-    const bool isLate = m_numSearches > kManySearches * m_surface.getNumTriangles();
-    return isLeftBy(a, b, c, farthest, isLate ? kFewCuts : kMostCuts);
-  }
-
- private:
-  static constexpr int kMostCuts = 6, kFewCuts = 1;
-  // For each triangle of the surface. Only along large, fine walls thinner than the offset it takes
-  // more, and there it could take a thousand.
-  static constexpr long kManySearches = 50;
-
-  bool isLeftBy(const Point& a, const Point& b, const Point& c, double farthest, int numCuts) {
+  // middle, the triangle is cut and both parts are looked at.
+  bool isLeftBy(const Point& a, const Point& b, const Point& c, double farthest,
+                int numCuts = kMostCuts) {
     const double most = farthest * farthest;
     if (m_last.triangle >= 0 && gap2(a) <= most && gap2(b) <= most && gap2(c) <= most) return false;
     if (distance(a + (b - a + (c - a)) / 3, &m_last) > farthest) return true;
@@ -108,192 +118,306 @@ class Surroundings {
            isLeftBy(cut, q, corner, farthest, numCuts - 1);
   }
 
-  // Squared, from the triangle on which the place lies.
+ private:
+  static constexpr int kMostCuts = 6;  // with one, three times as many far triangles stay
+
+  const MeshClosestPoint& closest() {
+    if (!m_closest) {
+      m_closest.emplace(m_surface, *m_cache.getOctree(m_surface, 0),
+                        *m_cache.getOctreeTris(m_surface));
+    }
+    return *m_closest;
+  }
+
+  // Squared, from the triangle closest to the last middle.
   double gap2(const Point& p) const {
     MeshCoord place = m_last;
     place.project(place.triangle, m_surface.getVerticesRaw(), m_surface.getTrianglesRaw(), p);
-    return distance2(p, pointAt(place));
+    return distance2(p, place.evaluate(m_surface.getVertices(), m_surface.getTriangles()));
   }
 
   const CompactMesh& m_surface;
   SimpleMeshCache m_cache;
   std::optional<MeshClosestPoint> m_closest;
   MeshCoord m_last;
-  long m_numSearches = 0;
 };
 
-// The mesh with its copy as a half-edge mesh. Copies of the careful vertices, which take much
-// longer, stay where triangles would lead far away without them.
+// The surface with its copy as a half-edge mesh. Of n vertices the copies are numbered from n on.
 class OffsetBuilder {
  public:
-  OffsetBuilder(const CompactMesh& source, const MeshAdjTris& adjacency, double distance,
-                const BitVector& careful, Surroundings& surroundings, CompactMesh& result)
-      : m_source(source),
+  OffsetBuilder(const CompactMesh& surface, const Octree& octree, const MeshBoundaries& boundaries,
+                const MeshAdjTris& adjacency, double distance)
+      : m_surface(surface),
+        m_octree(octree),
+        m_boundaries(boundaries),
         m_adjacency(adjacency),
         m_distance(distance),
-        m_careful(careful),
-        m_surroundings(surroundings),
-        m_editor(result, allOf(result.getNumTriangles()), allOf(result.getNumVertices()),
-                 adjacency),
-        m_mesh(m_editor.extract()) {}
+        m_numVertices(surface.getNumVertices()),
+        m_isClose(m_numVertices),
+        m_isKept(m_numVertices),
+        m_surroundings(surface) {}
 
-  void build(const MeshBoundaries& boundaries) {
-    const int n = m_source.getNumVertices();
-    m_normals.resize(n);
-    m_copies.resize(n);
-    for (int v = 0; v < n; ++v) {
-      if (base(v).edge()) m_normals[v] = offsetNormal(base(v));
+  void run() {
+    constexpr int kMostRounds = 7;  // two are enough nearly always
+    double stretch = std::abs(m_distance);
+    for (int round = 1;; ++round, stretch /= 2) {
+      build();
+      if (round == 1) findClose();
+      removeCollisions();
+      if (round == kMostRounds || !keepSome(findStrays(), stretch)) break;
     }
-    for (int v = 0; v < n; ++v) {
-      if (base(v).edge()) {
-        m_copies[v] = m_mesh.allocVertex(base(v).point() - m_normals[v] * m_distance);
+    for (int v = 0; v < m_numVertices; ++v) {  // those that could not go
+      if (!m_copies[v] || !m_isClose.isBitSet(v) || isKept(v)) continue;
+      drawBack(v);
+      m_mesh->setPoint(m_copies[v], placeOf(v));
+    }
+  }
+
+  bool isCopy(TopoMeshVertex v) const { return int(v.hash()) >= m_numVertices; }
+  // Of the surface, the vertex itself or the one of a copy.
+  int originalOf(TopoMeshVertex v) const { return int(v.hash()) % m_numVertices; }
+  bool isKept(int v) const { return m_isKept.isBitSet(v); }
+  Point copyOf(int v) const { return m_copies[v].point(); }
+
+  // Visits the faces that the surface has got, each with the triangle that it came from.
+  template <class Visit>
+  void forEachNewFace(const Visit& visit) const {
+    for (TopoMeshFace f = m_mesh->firstFace(); f; f = f.next()) {
+      const int place = int(f.hash()) - m_surface.getNumTriangles();
+      if (place >= 0) visit(f.edge(), m_sources[place]);
+    }
+  }
+
+ private:
+  TopoMeshVertex base(int v) const { return {&*m_mesh, v}; }
+
+  // Where its copy belongs.
+  Point placeOf(int v) const { return base(v).point() - m_ways[v].vector * m_distance; }
+
+  void build() {
+    m_mesh.emplace();
+    m_mesh->reserve(2 * m_numVertices, 2 * m_surface.getNumTriangles());
+    for (int v = 0; v < m_numVertices; ++v) {
+      m_mesh->allocVertex(m_surface.getVertices()[v].asPoint());
+    }
+    for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+      const auto [a, b, c] = m_surface.getTriangles()[t].vertices;
+      m_mesh->allocTriangle(base(a), base(b), base(c));
+    }
+    meshTwin(*m_mesh);
+    if (m_ways.size() == 0) {
+      m_ways.resize(m_numVertices);
+      for (int v = 0; v < m_numVertices; ++v) {
+        if (base(v).edge()) m_ways[v] = wayOf(base(v));
       }
     }
-    for (int t = 0; t < m_source.getNumTriangles(); ++t) {
-      const auto [a, b, c] = m_source.getTriangles()[t].vertices;
-      m_mesh.allocTriangle(m_copies[c], m_copies[b], m_copies[a]);
+    addCopy();
+    addWalls();
+    meshTwin(*m_mesh);
+  }
+
+  void addCopy() {
+    m_copies.resize(m_numVertices);
+    for (int v = 0; v < m_numVertices; ++v) {
+      const TopoMeshVertex copy = m_mesh->allocVertex(placeOf(v));
+      m_copies[v] = base(v).edge() ? copy : TopoMeshVertex();
     }
-    for (int i = 0; i < boundaries.size(); ++i) {
-      const int *loop = boundaries.getStart(i), length = boundaries.getLength(i);
+    m_sources.clear();
+    for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+      const auto [a, b, c] = m_surface.getTriangles()[t].vertices;
+      m_mesh->allocTriangle(m_copies[c], m_copies[b], m_copies[a]);
+      m_sources.append(t);
+    }
+  }
+
+  void addWalls() {
+    for (int i = 0; i < m_boundaries.size(); ++i) {
+      const int *loop = m_boundaries.getStart(i), length = m_boundaries.getLength(i);
       for (int k = 0; k < length; ++k) {
         const int v = loop[k], next = loop[(k + 1) % length];
-        m_mesh.allocTriangle(base(next), base(v), m_copies[v]);
-        m_mesh.allocTriangle(m_copies[v], m_copies[next], base(next));
+        m_mesh->allocTriangle(base(next), base(v), m_copies[v]);
+        m_mesh->allocTriangle(m_copies[v], m_copies[next], base(next));
+        const int* beside = m_adjacency.triIndices(v);
+        while (findEdge(m_surface.getTriangles()[*beside], v, next) < 0) ++beside;
+        m_sources.append(*beside);
+        m_sources.append(*beside);
       }
     }
-    meshTwin(m_mesh);
+  }
+
+  // Whether a ball holds no vertex, but for those that it touches.
+  bool isFree(const Point& centre, double radius) const {
+    return meshClosestVertex2(m_surface, m_octree, centre) >= radius * radius * (1 - 1e-6);
+  }
+
+  // A copy is too close where the ball around it that touches the surface at its vertex holds
+  // another one. At sharp edges, where copies go farther, that would be so everywhere; there the
+  // distance counts. Coarse triangles can lie between a copy and the nearest vertex. So the surface
+  // itself is asked there, but only for copies that are well past the middle of a wall: with
+  // others, too much would go.
+  void findClose() {
+    constexpr double kSharp = 1.4;     // just below the edge of a cube
+    constexpr double kLeastGap = 0.5;  // no triangle without longer edges comes so close unseen
+    const double distance = std::abs(m_distance);
+    const bool isCoarse =
+        findLongestEdge2() > 3 * (1 - kLeastGap * kLeastGap) * distance * distance;
+    for (int v = 0; v < m_numVertices; ++v) {
+      if (!m_copies[v]) continue;
+      const double way = m_ways[v].vector.length();
+      if (!isFree(copyOf(v), distance * (way < kSharp ? way : 1)) ||
+          (isCoarse && m_surroundings.isWithin(kLeastGap * distance, copyOf(v)))) {
+        m_isClose.setBit(v);
+      }
+    }
+  }
+
+  double findLongestEdge2() const {
+    double longest2 = 0;
+    for (TopoMeshEdge e = m_mesh->firstEdge(); e && !isCopy(e.firstVertex()); e = e.nextEdge()) {
+      longest2 = std::max(longest2, e.vector().length2());
+    }
+    return longest2;
   }
 
   // Takes out copies that are too close to the surface, and then those that are left in folds.
-  void removeCollisions(const Octree& octree) {
-    const double least2 = m_distance * m_distance * (1 - 1e-6);
+  void removeCollisions() {
+    m_isLeaving = BitVector(2 * m_numVertices);
     kr::vector<int> close;
-    for (int v = 0; v < m_copies.size(); ++v) {
-      if (!m_copies[v] || meshClosestVertex2(m_source, octree, m_copies[v].point()) >= least2)
-        continue;
+    for (int v = 0; v < m_numVertices; ++v) {
+      if (!m_isClose.isBitSet(v) || isKept(v)) continue;
       close.append(v);
-      m_isLeaving.insert(m_copies[v]);
+      m_isLeaving.setBit(int(m_copies[v].hash()));
     }
-    m_isAnyGone = remove(close);
-    m_isLeaving.clear();
-    for (bool isChanged = m_isAnyGone; isChanged;) {
+    bool isChanged = remove(close);
+    m_isLeaving.clearBits();
+    while (isChanged) {
       kr::vector<int> folded;
-      for (int v = 0; v < m_copies.size(); ++v) {
-        if (m_copies[v] && isFolded(v)) folded.append(v);
+      for (int v = 0; v < m_numVertices; ++v) {
+        if (m_copies[v] && !isKept(v) && isFolded(v)) folded.append(v);
       }
       isChanged = remove(folded);
     }
   }
 
-  // The corners of triangles that lead far away, but for careful ones.
+  bool isGone(int v) const { return !m_copies[v] && base(v).edge(); }
+
+  // The corners of triangles that lead far away. These have come where copies went, so all of their
+  // corners were beside one; the others are as in the surface.
   kr::vector<int> findStrays() {
-    if (!m_isAnyGone) return {};
-    kr::unordered_set<TopoMeshVertex> corners;
-    for (TopoMeshFace f = m_mesh.firstFace(); f; f = f.next()) {
-      const TopoMeshEdge e = f.edge();
-      if (!isStray(e)) continue;
-      for (const TopoMeshEdge side : {e, e.next(), e.prev()}) corners.insert(side.firstVertex());
+    BitVector isBeside(m_numVertices), isCorner(m_numVertices);
+    for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
+      const auto& corners = m_surface.getTriangles()[t].vertices;
+      if (!std::ranges::any_of(corners, [&](int v) { return isGone(v); })) continue;
+      for (const int v : corners) isBeside.setBit(v);
     }
     kr::vector<int> strays;
-    for (int v = 0; v < m_copies.size(); ++v) {
-      if (m_copies[v] && !m_careful.isBitSet(v) && corners.contains(m_copies[v])) strays.append(v);
-    }
+    if (isBeside.numSet() == 0) return strays;
+    forEachNewFace([&](TopoMeshEdge e, int) {
+      const TopoMeshVertex corners[] = {e.firstVertex(), e.secondVertex(), e.prev().firstVertex()};
+      const auto isNew = [&](TopoMeshVertex v) {
+        return isCopy(v) && isBeside.isBitSet(originalOf(v));
+      };
+      if (!std::ranges::all_of(corners, isNew) || !isStray(corners)) return;
+      for (const TopoMeshVertex v : corners) {
+        if (isCorner.isBitSet(originalOf(v))) continue;
+        isCorner.setBit(originalOf(v));
+        strays.append(originalOf(v));
+      }
+    });
     return strays;
   }
 
-  // Makes the pieces of the mesh careful on which strays are. Not those on which the offset has
-  // vanished but for a few copies, as within walls thinner than twice the distance: hardly any of
-  // these are well on their side of the surface. Returns whether there are any.
-  bool addCareful(const kr::vector<int>& strays, BitVector& careful) {
-    if (strays.isEmpty()) return false;
-    struct Piece {
-      bool hasStrays = false;
-      int numLeft = 0, numSound = 0;
+  // Whether a triangle of the copy leads far away from the surface or through it, as across a
+  // hollow. Its corners don't, so small ones can't.
+  bool isStray(const TopoMeshVertex (&corners)[3]) {
+    constexpr double kFarthest = 1.8;  // the corner of an offset cube is at the root of 3
+    constexpr double kNearest = 0.4;   // closer to the surface its sides are hard to tell
+    const double distance = std::abs(m_distance);
+    const Point a = corners[0].point(), b = corners[1].point(), c = corners[2].point();
+    const double longest2 = std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
+    if (longest2 < distance * distance) return false;
+    double farthest = kFarthest;
+    for (const TopoMeshVertex v : corners) {
+      farthest = std::max(farthest, m_ways[originalOf(v)].vector.length());
+    }
+    if (m_surroundings.isLeftBy(a, b, c, farthest * distance)) return true;
+    const Point middle = a + (b - a + (c - a)) / 3;
+    MeshCoord foot;
+    if (m_surroundings.distance(middle, &foot) < kNearest * distance) return false;
+    const MeshTriangle& below = m_surface.getTriangles()[foot.triangle];
+    Vector normal;
+    for (int i = 0; i < 3; ++i) normal += m_ways[below[i]].normal * foot.w[i];
+    const Point place = foot.evaluate(m_surface.getVertices(), m_surface.getTriangles());
+    return (middle - place) * normal * m_distance > 0;
+  }
+
+  // Chooses copies that are to stay, among those that went between the corners of triangles that
+  // lead far away. One is enough for all that can be reached from it within the stretch. Returns
+  // whether there are any.
+  bool keepSome(kr::vector<int> region, double stretch) {
+    VisitMarks isSeen(m_numVertices), isReached(m_numVertices);
+    BitVector isServed(m_numVertices);
+    const int numKept = m_isKept.numSet();
+    const auto spread = [&](kr::vector<int>& queue, VisitMarks& marks, const auto& isWanted) {
+      for (const int v : queue) marks.mark(v);
+      for (int i = 0; i < queue.size(); ++i) {
+        const int v = queue[i];
+        for (int k = 0; k < m_adjacency.numTris(v); ++k) {
+          for (const int w : m_surface.getTriangles()[m_adjacency.triIndices(v)[k]].vertices) {
+            if (isGone(w) && isWanted(w) && marks.mark(w)) queue.append(w);
+          }
+        }
+      }
     };
-    Array<int> pieceOf;
-    kr::vector<Piece> pieces(meshComponents(m_source, m_adjacency, &pieceOf));
-    for (const int v : strays) pieces[pieceOf[v]].hasStrays = true;
-    for (int v = 0; v < m_copies.size(); ++v) {
-      if (!m_copies[v] || !pieces[pieceOf[v]].hasStrays) continue;
-      ++pieces[pieceOf[v]].numLeft;
-      pieces[pieceOf[v]].numSound += isAway(m_copies[v].point());
+    spread(region, isSeen, [](int) { return true; });
+    for (const int v : region) {
+      if (isServed.isBitSet(v) || (!isGone(v) && !isKept(v))) continue;
+      if (isGone(v)) {
+        drawBack(v);
+        m_isKept.setBit(v);
+      }
+      isReached.clear();
+      kr::vector<int> around;
+      around.append(v);
+      spread(around, isReached, [&](int w) {
+        return distance2(base(v).point(), base(w).point()) < stretch * stretch;
+      });
+      for (const int w : around) isServed.setBit(w);
     }
-    bool isAny = false;
-    for (int v = 0; v < m_copies.size(); ++v) {
-      if (pieceOf[v] < 0) continue;
-      const Piece& piece = pieces[pieceOf[v]];
-      if (!piece.hasStrays || 10 * piece.numSound < piece.numLeft) continue;
-      careful.setBit(v);
-      isAny = true;
-    }
-    return isAny;
+    return m_isKept.numSet() > numKept;
   }
 
-  // Takes out the strays until there are none. False when one is left.
-  bool removeStrays(kr::vector<int>& strays) {
-    for (; !strays.isEmpty(); strays = findStrays()) {
-      for (const int v : strays) m_isLeaving.insert(m_copies[v]);
-      if (!remove(strays)) return false;
+  // To the middle of the wall: as far as a ball that touches the surface at the vertex and holds no
+  // other one. Such a ball stays free when it shrinks.
+  void drawBack(int v) {
+    auto& [normal, way] = m_ways[v];
+    double free = 0, taken = 1;
+    for (int step = 0; step < 6; ++step) {
+      const double radius = (free + taken) / 2 * m_distance;
+      (isFree(base(v).point() - normal * radius, radius) ? free : taken) = (free + taken) / 2;
     }
-    return true;
+    constexpr double kShare = 0.9;  // at 1 there are a third more folds in plates
+    way = normal * (kShare * free);
   }
 
-  void merge(Array<int>& vertexMap, Array<int>& copyIndex) {
-    ArrayMap<TopoMeshVertex, int> indexOf(-1);
-    m_editor.merge(vertexMap, &indexOf);
-    copyIndex.resize(m_copies.size());
-    for (int v = 0; v < m_copies.size(); ++v) {
-      copyIndex[v] = m_copies[v] ? indexOf.get(m_copies[v]) : -1;
-    }
-  }
-
- private:
-  TopoMeshVertex base(int v) const { return m_editor.getTopoMeshVertex(v); }
-
-  bool isBase(TopoMeshVertex v) const { return m_editor.getCompactMeshIndex(v) >= 0; }
   // Whether the triangle of a copy's edge stands on the boundary.
   bool isWall(TopoMeshEdge e) const {
-    return isBase(e.secondVertex()) || isBase(e.prev().firstVertex());
-  }
-
-  // Whether a place is on the copy's side of the surface and at least half as far as the copy.
-  bool isAway(const Point& p) {
-    MeshCoord foot;
-    const double distance = m_surroundings.distance(p, &foot);
-    if (foot.triangle < 0 || distance < 0.5 * std::abs(m_distance)) return false;
-    const auto& corners = m_source.getTriangles()[foot.triangle].vertices;
-    Vector normal;
-    for (int i = 0; i < 3; ++i) normal += m_normals[corners[i]] * foot.w[i];
-    return (p - m_surroundings.pointAt(foot)) * normal * m_distance < 0;
+    return !isCopy(e.secondVertex()) || !isCopy(e.prev().firstVertex());
   }
 
   // Triangles of the copy face against the normal.
   bool isFolded(int v) const {
     for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
-      if (!isWall(it.edge()) && normalOf(it.edge()) * m_normals[v] > 0) return true;
+      if (!isWall(it.edge()) && normalOf(it.edge()) * m_ways[v].normal > 0) return true;
     }
     return false;
-  }
-
-  // Whether a triangle of the copy leads far away from the surface. Its corners are at most at the
-  // distance, so small ones don't.
-  bool isStray(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) {
-    const double distance = std::abs(m_distance), reach = (kFarthest - 1) * distance;
-    return longestSide2(a.point(), b.point(), c.point()) > 3 * reach * reach &&
-           m_surroundings.isLeftBy(a.point(), b.point(), c.point(), kFarthest * distance);
-  }
-  // The one of this edge, if it is of the copy.
-  bool isStray(TopoMeshEdge e) {
-    return !isBase(e.firstVertex()) && !isWall(e) &&
-           isStray(e.firstVertex(), e.secondVertex(), e.prev().firstVertex());
   }
 
   // Takes out these copies, as far as that is possible. One that cannot go may do so when its
   // neighbours have gone. Returns whether any went.
   bool remove(kr::vector<int>& copies) {
     const auto goes = [&](int v) {
-      m_isCareful = m_careful.isBitSet(v);
-      if (!remove(m_copies[v], m_normals[v])) return false;
+      if (!remove(m_copies[v], m_ways[v].normal)) return false;
       m_copies[v] = {};
       return true;
     };
@@ -312,18 +436,9 @@ class OffsetBuilder {
   double quality(const Normal& normal, TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) const {
     const Vector u = b.point() - a.point(), v = c.point() - b.point(), w = a.point() - c.point();
     const double quality = -(cross(u, v) * normal) / (u.length2() + v.length2() + w.length2());
-    const bool isPassing =
-        m_isLeaving.contains(a) || m_isLeaving.contains(b) || m_isLeaving.contains(c);
+    const auto isLeaving = [&](TopoMeshVertex v) { return m_isLeaving.isBitSet(int(v.hash())); };
+    const bool isPassing = isLeaving(a) || isLeaving(b) || isLeaving(c);
     return quality > 0 || !isPassing ? quality : 1e-6 / (1 - quality);
-  }
-
-  // Whether another edge joins the same vertices. A swap could not be taken back then, which leaves
-  // triangles that nothing has looked at.
-  static bool isDouble(TopoMeshEdge edge) {
-    for (TopoMeshEdgeVertexIterator it(edge.firstVertex()); it.valid(); it.next()) {
-      if (it.edge().secondVertex() == edge.secondVertex() && !(it.edge() == edge)) return true;
-    }
-    return false;
   }
 
   // Swaps the edge of a vertex that leaves the best triangle behind.
@@ -338,7 +453,7 @@ class OffsetBuilder {
     }
     std::sort(places.begin(), places.end(), std::greater<>());
     for (const auto& [gain, e] : places) {
-      if (!(m_isCareful && isDouble(e)) && m_mesh.swapEdge(e)) return e;
+      if (m_mesh->swapEdge(e)) return e;
     }
     return {};
   }
@@ -361,9 +476,8 @@ class OffsetBuilder {
       if (!e) break;
       queue.append(e);
     }
-    if (!isLastTriangleGood(vertex, normal) || (m_isCareful && leavesStray(vertex, queue)) ||
-        !m_mesh.deleteVertex(vertex)) {
-      for (int i = queue.size() - 1; i >= 0; --i) m_mesh.swapEdge(queue[i]);
+    if (!isLastTriangleGood(vertex, normal) || !m_mesh->deleteVertex(vertex)) {
+      for (int i = queue.size() - 1; i >= 0; --i) m_mesh->swapEdge(queue[i]);
       return false;
     }
     kr::unordered_set<TopoMeshEdge> swapped;
@@ -371,8 +485,7 @@ class OffsetBuilder {
     const int most = 10 * queue.size();
     for (int i = 0; i < queue.size() && i < most; ++i) {
       const TopoMeshEdge e = queue[i];
-      if (!e.twin() || !MeshEdgeSwapper::isBetterSwapped(e, place) ||
-          (m_isCareful && makesStray(e)) || !m_mesh.swapEdge(e))
+      if (!e.twin() || !MeshEdgeSwapper::isBetterSwapped(e, place) || !m_mesh->swapEdge(e))
         continue;
       for (const TopoMeshEdge side : {e.next(), e.prev(), e.twin().next(), e.twin().prev()}) {
         if (swapped.contains(side)) queue.append(side);
@@ -381,78 +494,148 @@ class OffsetBuilder {
     return true;
   }
 
-  // Whether one of the triangles would lead far away that a vertex with three edges leaves behind.
-  bool leavesStray(TopoMeshVertex vertex, const kr::vector<TopoMeshEdge>& swapped) {
-    const TopoMeshEdge e = vertex.edge();
-    return isStray(e.secondVertex(), e.prev().firstVertex(), e.twin().prev().firstVertex()) ||
-           std::ranges::any_of(swapped, [&](TopoMeshEdge edge) { return isStray(edge.twin()); });
-  }
-  bool makesStray(TopoMeshEdge e) {
-    const TopoMeshVertex c = e.prev().firstVertex(), d = e.twin().prev().firstVertex();
-    return isStray(c, d, e.firstVertex()) || isStray(c, d, e.secondVertex());
-  }
-
-  // Times the distance: the corner of an offset cube is at the root of 3.
-  static constexpr double kFarthest = 1.8;
-
-  const CompactMesh& m_source;
+  const CompactMesh& m_surface;
+  const Octree& m_octree;
+  const MeshBoundaries& m_boundaries;
   const MeshAdjTris& m_adjacency;
   const double m_distance;
-  const BitVector m_careful;
-  Surroundings& m_surroundings;
-  MeshModifyRep m_editor;
-  TopoMesh& m_mesh;
-  Array<Normal> m_normals;
+  const int m_numVertices;
+  Array<Way> m_ways;
+  BitVector m_isClose;  // the copies that came too close to the surface
+  BitVector m_isKept;   // those that are in the middle of the wall instead
+  Surroundings m_surroundings;
+
+  // Of this round.
+  std::optional<TopoMesh> m_mesh;
   Array<TopoMeshVertex> m_copies;  // null without triangles, and when taken out
-  kr::unordered_set<TopoMeshVertex> m_isLeaving;
-  bool m_isAnyGone = false;
-  bool m_isCareful = false;  // with the copy that leaves now
+  Array<int> m_sources;            // the triangle that each new face comes from
+  BitVector m_isLeaving;
 };
 
-void copyChannels(CompactMesh& mesh, int from, int to) {
-  for (int i = 1; MeshAttributes* channel = mesh.getAttributes(i); ++i) {
-    const long n = channel->getNumComponents();
-    std::copy_n(channel->asFloat() + from * n, n, channel->asFloat() + to * n);
+// Puts the copy beside the mesh. Vertices at one place of the surface all have copies there.
+class OffsetWriter {
+ public:
+  OffsetWriter(const CompactMesh& mesh, const MeshPlaces& places, const OffsetBuilder& builder)
+      : m_mesh(mesh), m_places(places), m_builder(builder) {
+    if (!places.areShared()) return;
+    std::vector<int> pairs;
+    for (int v = 0; v < mesh.getNumVertices(); ++v) pairs.insert(pairs.end(), {places(v), v});
+    m_verticesAt.assignFromPairs(mesh.getNumVertices(), mesh.getNumVertices(), pairs.data());
   }
+
+  std::unique_ptr<CompactMesh> write(Array<int>& copyIndex) const {
+    const int n = m_mesh.getNumVertices();
+    Array<MeshTriangle> triangles;
+    BitVector isUsed(n);
+    m_builder.forEachNewFace([&](TopoMeshEdge e, int source) {
+      MeshTriangle corners;
+      for (int i = 0; i < 3; ++i, e = e.next()) {
+        const TopoMeshVertex corner = e.firstVertex();
+        const int v = vertexAt(m_builder.originalOf(corner), source);
+        corners[i] = m_builder.isCopy(corner) ? n + v : v;
+        if (m_builder.isCopy(corner)) isUsed.setBit(v);
+      }
+      triangles.append(corners);
+    });
+    copyIndex.resize(n);
+    Array<int> originals;
+    for (int v = 0; v < n; ++v) {
+      copyIndex[v] = isUsed.isBitSet(v) ? n + originals.size() : -1;
+      if (isUsed.isBitSet(v)) originals.append(v);
+    }
+    for (MeshTriangle& corners : triangles) {
+      for (int& v : corners.vertices) v = v < n ? v : copyIndex[v - n];
+    }
+    auto result = std::make_unique<CompactMesh>(m_mesh);
+    appendVertexCopies(*result, originals.size(), originals.data());
+    for (int i = 0; i < originals.size(); ++i) {
+      const Point p = m_builder.copyOf(m_places(originals[i]));
+      result->getVertices()[n + i].set(p.x, p.y, p.z);
+      result->getSelectedVertices().clearBit(n + i);
+    }
+    appendTriangles(*result, triangles.size(), triangles.data());
+    return result;
+  }
+
+ private:
+  // The one that the triangle has there, or else the one most like its corners.
+  int vertexAt(int place, int triangle) const {
+    if (!m_places.areShared() || m_verticesAt.getSetSize(place) == 1) return place;
+    const MeshTriangle& corners = m_mesh.getTriangles()[triangle];
+    const int corner = cornerOf(m_places(corners), place);
+    if (corner >= 0) return corners[corner];
+    const int *begin = m_verticesAt.getSet(place), *end = begin + m_verticesAt.getSetSize(place);
+    return *std::min_element(begin, end, [&](int a, int b) {
+      return difference2(a, corners[0]) < difference2(b, corners[0]);
+    });
+  }
+
+  double difference2(int a, int b) const {
+    double sum = 0;
+    for (int i = 1; const MeshAttributes* channel = m_mesh.getAttributes(i); ++i) {
+      const long size = channel->getNumComponents();
+      for (int c = 0; c < size; ++c) {
+        const double d = channel->asFloat()[a * size + c] - channel->asFloat()[b * size + c];
+        sum += d * d;
+      }
+    }
+    return sum;
+  }
+
+  const CompactMesh& m_mesh;
+  const MeshPlaces& m_places;
+  const OffsetBuilder& m_builder;
+  ArrayOfSets m_verticesAt;
+};
+
+void computeNormals(CompactMesh& mesh, const MeshPlaces& places) {
+  if (mesh.getNormals() && places.areShared())
+    meshRenewNormals(mesh);
+  else
+    meshComputeNormals(mesh);
 }
 
 }  // namespace
 
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
-  Surroundings surroundings(m_mesh);
-  BitVector careful(m_mesh.getNumVertices());
-  for (;;) {
-    auto result = std::make_unique<CompactMesh>(m_mesh);
-    OffsetBuilder builder(m_mesh, m_adjacency, m_distance, careful, surroundings, *result);
-    builder.build(m_boundaries);
-    builder.removeCollisions(m_octree);
-    kr::vector<int> strays = builder.findStrays();
-    if (builder.addCareful(strays, careful)) continue;
-    if (!builder.removeStrays(strays)) return nullptr;
-    builder.merge(vertexMap, offsetIndex);
+  const MeshPlaces places = MeshSeams(m_mesh).join(m_adjacency);
+  const auto thicken = [&](const CompactMesh& surface, const MeshBoundaries& boundaries,
+                           const MeshAdjTris& adjacency) {
+    OffsetBuilder builder(surface, m_octree, boundaries, adjacency, m_distance);
+    builder.run();
+    auto result = OffsetWriter(m_mesh, places, builder).write(offsetIndex);
     for (int v = 0; v < offsetIndex.size(); ++v) {
-      if (offsetIndex[v] >= 0) copyChannels(*result, vertexMap[v], offsetIndex[v]);
+      if (builder.isKept(places(v))) offsetIndex[v] = -1;
     }
-    meshComputeNormals(*result);
-    return result.release();
+    return result;
+  };
+  std::unique_ptr<CompactMesh> result;
+  if (places.areShared()) {
+    const CompactMesh surface = meshJoinPlaces(m_mesh, places);
+    SimpleMeshCache cache;
+    result = thicken(surface, *cache.getBoundaries(surface), *cache.getAdjTris(surface));
+  } else {
+    result = thicken(m_mesh, m_boundaries, m_adjacency);
   }
+  vertexMap.resize(m_mesh.getNumVertices());
+  std::iota(vertexMap.begin(), vertexMap.end(), 0);
+  computeNormals(*result, places);
+  return result.release();
 }
 
 CompactMesh* MeshOffset::calculate(bool closedShell) {
   Array<int> vertexMap, offsetIndex;
   std::unique_ptr<CompactMesh> result(calculate(vertexMap, offsetIndex));
-  if (closedShell || !result) return result.release();
+  if (closedShell) return result.release();
   MeshAdjTris adjacency;
   meshAdjTris(*result, adjacency);
   BitVector triangles, vertices(result->getNumVertices());
-  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
-    if (vertexMap[v] >= 0) vertices.setBit(vertexMap[v]);
-  }
+  for (const int v : vertexMap) vertices.setBit(v);
   MeshSelect select(*result, adjacency, triangles, vertices);
   select.selectAllTrianglesFromVertices();
   select.selectVerticesFromTriangles();
   MeshDeleteSelected{*result}(triangles, vertices);
-  meshComputeNormals(*result);
+  computeNormals(*result, MeshPlaces(*result));
   return result.release();
 }
 

@@ -7,10 +7,10 @@
 namespace krGeom {
 
 // Thickens a surface: makes a copy at a distance against its normals, turned over, and walls along
-// the boundaries. Places of the copy that come too close to the surface are taken out. Where hardly
-// any are left, as within walls thinner than twice the distance, the rest can fail to close or to
-// follow the surface; then the results are null. The mesh and what was derived from it are referred
-// to.
+// the boundaries, but not along the seams of pictures. Also at sharp edges the copy keeps the
+// distance. Where it comes too close to the surface it is taken out, as far as the rest can still
+// follow the surface: within walls thinner than twice the distance some of it stays, in their
+// middle. The mesh and what was derived from it are referred to.
 class MeshOffset {
  public:
   // The octree is one over the vertices.
@@ -26,7 +26,7 @@ class MeshOffset {
   // channels. The caller deletes the result.
   CompactMesh* calculate(bool closedShell);
   // Everything. Tells where the vertices of the mesh are in it, and where their copies are, -1 for
-  // one that was taken out.
+  // one that was taken out or kept in the middle of a wall.
   CompactMesh* calculate(Array<int>& vertexMap, Array<int>& offsetIndex);
 
  private:

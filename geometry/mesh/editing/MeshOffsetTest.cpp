@@ -13,6 +13,7 @@
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/editing/MeshOffset.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 
@@ -80,6 +81,24 @@ TEST_F(MeshOffsetTest, HollowsASphere) {
   EXPECT_NEAR(volume(*shell), 7 / 8.0 * volume(m_mesh), 0.01);
 }
 
+// Also at edges and corners the walls are as thick as asked for, however few vertices there are. A
+// plate that is thinner than its walls becomes solid.
+TEST_F(MeshOffsetTest, WallsOfBoxesAreExact) {
+  const struct {
+    double height, distance, volume;
+  } cases[] = {{40, 2, 64000 - 36 * 36 * 36}, {40, -2, 44 * 44 * 44 - 64000}, {1, 0.8, 1600}};
+  for (const auto& c : cases) {
+    m_mesh = test::makeBox({1, 1, 1});
+    for (int v = 0; v < 8; ++v) {
+      MeshVertex& p = m_mesh.getVertices()[v];
+      p = {40 * p.x, 40 * p.y, float(c.height) * p.z};
+    }
+    m_cache.clear();
+    const std::unique_ptr<CompactMesh> shell(offset(c.distance).calculate(true));
+    EXPECT_NEAR(std::abs(volume(*shell)), c.volume, 1e-5 * c.volume) << c.distance;
+  }
+}
+
 // A bend whose radius is smaller than the distance: the copy would turn inside out there.
 TEST_F(MeshOffsetTest, TakesOutWhatIsTooClose) {
   m_mesh = test::makeSheet(21);
@@ -93,6 +112,22 @@ TEST_F(MeshOffsetTest, TakesOutWhatIsTooClose) {
   for (const int index : offsetIndex) numRemoved += index < 0;
   EXPECT_GT(numRemoved, 20);
   EXPECT_EQ(shell->getNumVertices(), 882 - numRemoved);
+}
+
+// In valleys narrower than twice the distance. What is left in folds follows what was too close.
+TEST_F(MeshOffsetTest, LeavesHardlyAnyFoldsInValleys) {
+  m_mesh = test::makeSheet(60);
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+    MeshVertex& p = m_mesh.getVertices()[v];
+    p.z = 4 * std::sin(0.5f * p.x) * std::cos(0.5f * p.y);
+  }
+  const std::unique_ptr<CompactMesh> below(offset(2).calculate(false));
+  EXPECT_GT(below->getNumTriangles(), 4000);
+  int numFolded = 0;
+  for (const MeshTriangle& corners : std::span(below->getTriangles(), below->getNumTriangles())) {
+    numFolded += meshTriNormal(below->getVerticesRaw(), corners.vertices).z > 0;
+  }
+  EXPECT_LE(numFolded, 5);
 }
 
 // Copies near the sharp rim come too close. Taking them out leaves the others where they are.
@@ -165,8 +200,8 @@ TEST_F(MeshOffsetTest, ThinWallsBesideLongEdges) {
   }
 }
 
-// The few copies that are left cannot go around it.
-TEST_F(MeshOffsetTest, FailsInAThinPipe) {
+// The few copies that are left cannot go around it, unless they are kept in its walls.
+TEST_F(MeshOffsetTest, FollowsAThinPipe) {
   constexpr int kAround = 18, kSize = 4 * kAround;
   constexpr float kProfile[4][2] = {{9.8f, 0}, {10, 0}, {10, 10}, {9.8f, 10}};
   std::vector<MeshVertex> vertices;
@@ -181,7 +216,10 @@ TEST_F(MeshOffsetTest, FailsInAThinPipe) {
   }
   m_mesh = CompactMesh(kSize, vertices.data(), nullptr, nullptr, nullptr);
   m_mesh.copyTriangles(int(triangles.size()), triangles.data());
-  EXPECT_FALSE(std::unique_ptr<CompactMesh>(offset(0.25).calculate(false)));
+  const std::unique_ptr<CompactMesh> inside(offset(0.25).calculate(false));
+  EXPECT_EQ(m_cache.getBoundaries(*inside)->size(), 0);
+  EXPECT_NEAR(volume(*inside), 0, 0.1 * volume(m_mesh));
+  EXPECT_LT(farthestMiddle(*inside), 0.25);
 }
 
 // Their offsets cannot follow them closely.

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cmath>
-#include <map>
 #include <span>
 #include <tuple>
 
@@ -99,42 +98,13 @@ TEST(MeshReduce, EmptiesAFlatSheet) {
   EXPECT_LE(mesh.getNumVertices(), 1.02 * kBoundary);
 }
 
-// A box of this size with vertices one apart.
-kr::Reference<CompactMesh> makeBox(const std::array<int, 3>& size) {
-  std::map<std::array<int, 3>, int> numbers;
-  Array<MeshVertex> vertices;
-  Array<MeshTriangle> triangles;
-  for (int side = 0; side < 6; ++side) {
-    const int axis = side / 2, u = (axis + 1) % 3, v = (axis + 2) % 3;
-    const auto at = [&](int i, int j) {
-      std::array<int, 3> p;
-      p[axis] = side % 2 ? size[axis] : 0;
-      p[side % 2 ? u : v] = i;
-      p[side % 2 ? v : u] = j;
-      const auto [place, isNew] = numbers.emplace(p, vertices.size());
-      if (isNew) vertices.append({float(p[0]), float(p[1]), float(p[2])});
-      return place->second;
-    };
-    for (int i = 0; i < size[side % 2 ? u : v]; ++i) {
-      for (int j = 0; j < size[side % 2 ? v : u]; ++j) {
-        triangles.append({{at(i, j), at(i + 1, j), at(i + 1, j + 1)}});
-        triangles.append({{at(i, j), at(i + 1, j + 1), at(i, j + 1)}});
-      }
-    }
-  }
-  const kr::Reference<CompactMesh> mesh(
-      new CompactMesh(vertices.size(), vertices.data(), nullptr, nullptr, nullptr));
-  mesh->copyTriangles(triangles.size(), triangles.data());
-  return mesh;
-}
-
 TEST(MeshReduce, KeepsSharpEdgesAndCorners) {
   const struct {
     std::array<int, 3> size;
     double fraction, volume;
   } cases[] = {{{12, 12, 1}, 0.5, 144}, {{8, 8, 8}, 0.1, 512}, {{14, 4, 10}, 0.07, 560}};
   for (const auto& c : cases) {
-    const kr::Reference<CompactMesh> box = makeBox(c.size);
+    const kr::Reference<CompactMesh> box(new CompactMesh(test::makeBox(c.size)));
     kr::list<kr::Reference<CompactMesh>> meshes;
     meshes.append(box);
     const MeshMassCalculator mass(meshes);

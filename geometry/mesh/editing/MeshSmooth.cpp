@@ -2,14 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/elements/MeshNormalize.h"
 #include "geometry/mesh/elements/VisitMarks.h"
-#include "geometry/mesh/repair/MeshCompact.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
@@ -68,40 +66,6 @@ class Places {
   MeshAdjVertices m_joined;
 };
 
-// Renews the normals around vertices that move. Made before they do, it knows which vertices at one
-// place have the same normal: these keep one, and sharp edges stay sharp.
-class Shading {
- public:
-  explicit Shading(const CompactMesh& mesh)
-      : m_surface(mesh.getNumVertices(), mesh.getVertices(), mesh.getNormals(), nullptr, nullptr) {
-    m_surface.copyTriangles(mesh.getNumTriangles(), mesh.getTriangles());
-    krUtil::Progress progress;
-    meshCompact(m_surface, progress, m_vertices);
-  }
-
-  void renew(CompactMesh& mesh, const BitVector& moved) {
-    for (int v = 0; v < mesh.getNumVertices(); ++v) {
-      m_surface.getVertices()[m_vertices(v)] = mesh.getVertices()[v];
-    }
-    meshComputeNormals(m_surface);
-    BitVector isNew(m_surface.getNumVertices());
-    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-      const MeshTriangle& corners = mesh.getTriangles()[t];
-      const auto isMoved = [&](int v) { return moved.isBitSet(v); };
-      if (std::none_of(corners.vertices, corners.vertices + 3, isMoved)) continue;
-      for (const int v : m_surface.getTriangles()[t].vertices) isNew.setBit(v);
-    }
-    for (int v = 0; v < mesh.getNumVertices(); ++v) {
-      const int shaded = m_vertices(v);
-      if (isNew.isBitSet(shaded)) mesh.getNormals()[v] = m_surface.getNormals()[shaded];
-    }
-  }
-
- private:
-  CompactMesh m_surface;  // without seams
-  Remap m_vertices;       // where the mesh's vertices are in it
-};
-
 // move(place) tells where a place goes.
 template <class Move>
 void moveSelected(CompactMesh& mesh, const Places& places, krUtil::Progress& progress,
@@ -119,12 +83,10 @@ void moveSelected(CompactMesh& mesh, const Places& places, krUtil::Progress& pro
     }
     if (selected.isBitSet(v)) moved.append({v, move(places(v))});
   }
-  std::optional<Shading> shading;
-  if (mesh.getNormals() && moved.size() > 0) shading.emplace(mesh);
   for (const auto& [vertex, place] : moved) mesh.getVertices()[vertex] = place;
   MeshModification modification(&mesh, MeshModification::kVerticesMoved, nullptr);
-  if (shading) {
-    shading->renew(mesh, selected);
+  if (mesh.getNormals() && moved.size() > 0) {
+    meshRenewNormals(mesh, &selected);
     modification.normalsModified();
     modification.normalsValid();
   }

@@ -18,6 +18,9 @@ struct dump_file::state {
   bool insideLine = false;
   kr::unordered_map<const entity*, int> lines;
   std::map<int, std::string> indentations;
+  krRTB::SignalClient ends;  // of what was listed
+
+  void forget(entity* gone) { lines.eraseMatching(gone); }
 };
 
 dump_file::dump_file() : m_state(std::make_unique<state>()) {}
@@ -70,7 +73,11 @@ void dump_file::dumpPart(const entity* part, int level, const char* name) {
 
 int dump_file::writtenEntity(const entity* listed) const {
   const auto place = m_state->lines.insert(listed, m_state->line);
-  return place.second ? -1 : place.first.value();
+  if (!place.second) return place.first.value();
+  // Another entity may come to lie where this one was.
+  listed->destroySignal.addCallback(new krRTB::MemberFunction(m_state.get(), &state::forget),
+                                    m_state->ends);
+  return -1;
 }
 
 }  // namespace krModelDefn

@@ -117,6 +117,12 @@ TEST(DumpFile, NumbersLinesAndPointsBack) {
             " written on line 4\n");
 }
 
+TEST(DumpFile, ListsWhatLiesWhereAnotherWas) {
+  dump_file file;
+  std::optional<node> place;
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(place.emplace().dump(file, 0, nullptr)) << i;
+}
+
 struct node_set : named_entity_ptr_collection {
   using named_entity_ptr_collection::addItemToCollection;
   using named_entity_ptr_collection::removeItemFromCollection;

@@ -26,7 +26,8 @@ class model_unload : public model_aspect {
   bool opened() const { return bool(m_file); }
   tpf* getUnloadFile();  // ready for writing; null unless opened
 
-  // True when the record's data is out of memory afterwards. The first needs the unload file.
+  // True when the record's data is out of memory afterwards. The first needs the unload file for
+  // what was changed or never written.
   bool unload(unloadable_entity* record);
   bool unload(unloadable_entity* record, tpf* file);
 

@@ -175,12 +175,13 @@ TEST(traverse_mesh_data, SelectsDetailsAndRestoresWhatWasUnloaded) {
   }
 }
 
+struct Shapes : traverse_mesh_data {
+  using traverse_mesh_data::traverse_mesh_data;
+  void processMeshData(entity_spline_fit*, mesh_data*, int, int) override { ++count; }
+  int count = 0;
+};
+
 TEST(traverse_mesh_data, StopsInATreeOfTooManyLeaves) {
-  struct Shapes : traverse_mesh_data {
-    using traverse_mesh_data::traverse_mesh_data;
-    void processMeshData(entity_spline_fit*, mesh_data*, int, int) override { ++count; }
-    int count = 0;
-  };
   TestScene part, whole;  // 2^12 leaves each, and so 2^24 together
   scene_node *inner = part.square(1), *outer = whole.external(part);
   for (int i = 0; i < 12; ++i) {
@@ -195,6 +196,16 @@ TEST(traverse_mesh_data, StopsInATreeOfTooManyLeaves) {
   EXPECT_FALSE(walk.isValid());
   EXPECT_EQ(walk.count, 10'000'000);
   EXPECT_TRUE(output.has("more than 10000000 parts"));
+}
+
+TEST(traverse_mesh_data, CountsTheLeavesOfEachWalkAnew) {
+  TestScene s;  // 2^22 leaves
+  scene_node* inner = s.square(1);
+  for (int i = 0; i < 22; ++i) inner = s.group({inner, inner});
+  s.setRoot(inner);
+  Shapes walk(s.owner.get(), s.graph(), Shapes::first_detail, false, false);
+  for (int i = 0; i < 3; ++i) walk.traverse();
+  EXPECT_EQ(walk.count, 3 << 22);
 }
 
 }  // namespace

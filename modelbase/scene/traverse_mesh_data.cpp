@@ -19,11 +19,6 @@ traverse_mesh_data::traverse_mesh_data(model* owner, const scene_graph* graph,
   enableTransform(true);
 }
 
-void traverse_mesh_data::reset() {
-  scene_graph_traversal::reset();
-  m_numLeaves = 0;
-}
-
 void traverse_mesh_data::processEntity(persistent_entity* record) {
   constexpr int kMostLeaves = 10'000'000;
   if (++m_numLeaves > kMostLeaves) {

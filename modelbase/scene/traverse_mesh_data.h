@@ -26,7 +26,10 @@ class traverse_mesh_data : public scene_graph_traversal {
   traverse_mesh_data(model* owner, const scene_graph* graph, detail_selection selection,
                      bool loadUnloaded, bool unloadAfter);
 
-  void reset() override;
+  void traverse() {
+    m_numLeaves = 0;
+    scene_graph_traversal::traverse();
+  }
 
   // The fit is null for an entity without one; the data for a detail that has none.
   virtual void processMeshData(entity_spline_fit* fit, mesh_data* data, int index,
@@ -45,7 +48,7 @@ class traverse_mesh_data : public scene_graph_traversal {
   detail_selection m_selection;
   bool m_loadUnloaded;
   bool m_unloadAfter;
-  int m_numLeaves = 0;  // met since the beginning or reset()
+  int m_numLeaves = 0;  // met in this walk
 };
 
 }  // namespace krModelDefn

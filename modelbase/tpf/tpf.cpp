@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <exception>
+#include <functional>
+#include <string_view>
 
 #include "io/PackageFile.h"
 #include "krOS/AppOutput.h"
@@ -110,6 +112,16 @@ bool copyBytes(ioBufferedStreamInput& from, std::int64_t offset, std::int64_t si
     size -= count;
   }
   return isGood(to);
+}
+
+// Stands for the first headers, with the time of writing and the place of the model, and for some
+// of the first mesh.
+std::size_t beginningOf(ioBufferedStreamInput& input) {
+  char bytes[4096];
+  input.resetStatus();
+  const int size = input.seek(0) ? input.readData(bytes, sizeof bytes) : 0;
+  input.seek(0);
+  return std::hash<std::string_view>()({bytes, std::size_t(size)});
 }
 
 }  // namespace
@@ -243,8 +255,13 @@ bool tpf::openReader() {
     input->openFile(m_path);
   if (!isGood(*input)) return fail(tpfOpenError);
   m_input = std::move(input);
-  m_stateWhenOpened = m_input->getFileState();
+  rememberState();
   return true;
+}
+
+void tpf::rememberState() {
+  m_stateWhenOpened = m_input->getFileState();
+  if (!m_isUnloadFile) m_beginningWhenOpened = beginningOf(*m_input);
 }
 
 bool tpf::openWriter(bool truncate) {
@@ -298,7 +315,10 @@ void tpf::closeWriter() {
   if (!isGood(*m_output)) fail(failureOf(*m_output));
   m_output.reset();
   m_copies.clear();
-  if (m_numDelegates > 0) openReader();  // while the bytes still have this name
+  if (m_input)
+    rememberState();  // the beginning is written last
+  else if (m_numDelegates > 0)
+    openReader();  // while the bytes still have this name
 }
 
 void tpf::addDelegate() {
@@ -447,6 +467,7 @@ bool tpf::copyFrom(tpf& source, std::int64_t offset, std::int64_t size, bool& ma
   const krThread::Lock lock(source.m_mutex);
   source.resetStatus();
   if (!source.openReader()) return fail(tpfOpenError);
+  if (source.wasReplaced()) return fail(tpfCorrupt);
   const bool copied = copyBytes(*source.m_input, offset, size, *m_output);
   mayBeDamaged = source.mayHaveChanged();
   return copied || fail(isGood(*m_output) ? tpfCorrupt : failureOf(*m_output));
@@ -456,6 +477,15 @@ bool tpf::copyFrom(tpf& source, std::int64_t offset, std::int64_t size, bool& ma
 bool tpf::mayHaveChanged() const {
   const FileState now = m_input->getFileState();
   return !m_isUnloadFile && !(now.isKnown() && now == m_stateWhenOpened);
+}
+
+bool tpf::wasReplaced() const {
+  return mayHaveChanged() && beginningOf(*m_input) != m_beginningWhenOpened;
+}
+
+bool tpf::isStillThere() {
+  const krThread::Lock lock(m_mutex);
+  return m_reading || (openReader() && !wasReplaced());
 }
 
 // Tests the copy, since the original may go on changing. A text has no checksum.
@@ -563,6 +593,11 @@ kr::Reference<entity> tpf::readEntityFromPartition(const tpf_delegate* delegate,
                                                    tpf_file_type type) {
   if (m_status != tpfOk || m_reading) return nullptr;
   if (!(m_mode == tpfReadMode ? openReader() : reopenForRead())) return nullptr;
+  if (wasReplaced()) {
+    fail(tpfCorrupt);
+    reportError();
+    return nullptr;
+  }
   kr::Reference<entity> read;
   readPartitionAt(delegate->getOffset(), type,
                   [&](tpf_read_interface&) { read = m_unload.getPartitionEntity(); });

@@ -30,7 +30,8 @@ class tpf_delegate;
 //  - As long as delegates point into a file it stays open for reading, whatever its mode. Its
 //    content then outlives a name that is replaced or deleted.
 //  - A partition that can't be written to an unload file is cut off again.
-//  - What is copied from a file that others have written over meanwhile is tested.
+//  - What is copied from a file that others have written into meanwhile is tested. From one that
+//    holds another model now, nothing is read or copied.
 // An unload file has no name, and goes with its object or its process.
 class tpf : public kr::ReferenceCount {
  public:
@@ -79,6 +80,7 @@ class tpf : public kr::ReferenceCount {
   const IString& getPath() const { return m_path; }             // where the bytes are at present
   tpf_unload& getUnload() { return m_unload; }
   krThread::Mutex& getMutex() const { return m_mutex; }  // held while a delegate uses the file
+  bool isStillThere();  // false when others have put another model into the file since it was read
 
   // Of the partition that was last begun.
   bool isModelPartition() const { return partitionType() == tpfModelPartition; }
@@ -123,7 +125,9 @@ class tpf : public kr::ReferenceCount {
   void cutBack(std::int64_t size);
   bool copyFrom(tpf& source, std::int64_t offset, std::int64_t size, bool& mayBeDamaged);
   bool isSound(std::int64_t offset, std::int64_t size);
+  void rememberState();
   bool mayHaveChanged() const;
+  bool wasReplaced() const;
   std::int64_t offsetOfCopy(const tpf_delegate& delegate) const;
 
   bool readCurrentPartitionHeader();
@@ -151,6 +155,7 @@ class tpf : public kr::ReferenceCount {
   tpf_read_interface* m_reading = nullptr;  // while a partition is read
   std::unique_ptr<ioBufferedStreamInput> m_input;
   ioBufferedStreamInput::FileState m_stateWhenOpened;  // of the input
+  std::size_t m_beginningWhenOpened = 0;
   std::unique_ptr<ioBufferedStreamOutput> m_output;
   std::unique_ptr<krOS::ProtectedWrite> m_protection;
   std::unordered_map<const tpf_delegate*, copied_partition> m_copies;

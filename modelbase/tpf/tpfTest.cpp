@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
@@ -73,7 +74,7 @@ class TPF : public testing::Test {
 
 TEST_F(TPF, UnloadingWritesOnlyWhatHasChanged) {
   test_blob a("first"), b("second");
-  EXPECT_FALSE(a.unloadToUnloadFile(nullptr));
+  EXPECT_FALSE(a.unloadToUnloadFile(nullptr) || !a.isLoaded());
   EXPECT_TRUE(a.unloadToUnloadFile(unloadFile.get()));
   EXPECT_FALSE(a.isLoaded());
   EXPECT_EQ(a.loaded(), "first");
@@ -83,7 +84,7 @@ TEST_F(TPF, UnloadingWritesOnlyWhatHasChanged) {
   }
   const std::int64_t size = unloadSize();
   EXPECT_EQ(b.getDelegate()->getOffset() + b.getDelegate()->getSize(), size);
-  EXPECT_TRUE(a.unloadToUnloadFile(unloadFile.get()));
+  EXPECT_TRUE(a.unloadToUnloadFile(nullptr));  // it lies there already
   EXPECT_EQ(unloadSize(), size);
 
   a.set("changed");
@@ -224,6 +225,26 @@ TEST_F(TPF, UnloadedDataIsCopiedOnceHoweverItLies) {
     ASSERT_TRUE(found && !found->isLoaded()) << i;
     ASSERT_EQ(found->loaded(), blobs[i].second) << i;
   }
+}
+
+TEST_F(TPF, AnotherModelCopiedIntoTheFileIsNotTakenForTheOldOne) {
+  test_blob mine("mine"), others("none");
+  for (test_blob* const blob : {&mine, &others}) blob->unloadToUnloadFile(unloadFile.get());
+  written(others)->close();
+  const std::string other = krOS::readFile(path);
+  written(mine)->close();
+  const Reference<test_blob> unloaded = read(), loaded = read();
+  EXPECT_EQ(loaded->loaded(), "mine");
+  const krOS::Descriptor file(path, O_WRONLY);
+  ASSERT_EQ(file.write(other.data(), other.size()), other.size());
+
+  EXPECT_EQ(unloaded->loaded(), "(lost)");
+  const Reference<tpf> copy = new tpf(folder.path(u"copy"), tpfWriteMode);
+  copy->open();
+  EXPECT_FALSE(unloaded->copyUnloadedData(*copy));
+  EXPECT_FALSE(loaded->unloadToUnloadFile(nullptr));
+  EXPECT_TRUE(loaded->unloadToUnloadFile(unloadFile.get()));
+  EXPECT_EQ(loaded->loaded(), "mine");
 }
 
 TEST_F(TPF, WhatCouldNotBeCopiedIsNotTakenForCopied) {

@@ -22,8 +22,8 @@ void unloadable_entity::throwAway() {
 
 bool unloadable_entity::unloadToUnloadFile(tpf* unloadFile) {
   if (!isDataPresent()) return true;
-  if (!unloadFile) return false;
-  if (m_modified || !m_delegate || !m_delegate->valid()) return unloadWithNewDelegate(unloadFile);
+  if (m_modified || !m_delegate || !m_delegate->valid() || !m_delegate->getTPF()->isStillThere())
+    return unloadFile && unloadWithNewDelegate(unloadFile);
   throwAway();
   return !isLoaded();
 }

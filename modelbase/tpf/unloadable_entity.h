@@ -18,7 +18,8 @@ class unloadable_entity : public entity {
   void throwAway();  // drops the data, whether or not it can come back
 
   // These answer whether the data is out of memory now; after a failure it is still there.
-  // Writes only what was changed or never written, to the model's unload file. False for null.
+  // Writes only what was changed or never written, to the model's unload file. Without one, which
+  // is null, only the rest can go.
   bool unloadToUnloadFile(tpf* unloadFile);
   // Writes to that file in any case. Only for an entity that has a delegate.
   bool unload(tpf* file);

@@ -5,12 +5,20 @@
 #include "qvr/Convert.h"
 #include "qvr/Fragments.h"
 #include "qvr/QVRErrorHandler.h"
+#include "qvr/Textures.h"
 
 namespace krQVR {
 namespace {
 
-KString glossyKey(const IString& name) { return KString(u"GlossyIBL_of:") + name.asWChar(); }
-KString diffuseKey(const IString& name) { return KString(u"DiffuseIBL_of:") + name.asWChar(); }
+// A picture that is saved again under its name is another one.
+KString keyOf(const char16_t* kind, const IString& name) {
+  KString file = AssignKString(name);
+  ObjModel::FileHandler()->FindFile(file, 3);
+  const std::string time = std::to_string(fileTimeOf(file.String()));
+  return KString(kind) + Intern(time.c_str()) + u":" + name.asWChar();
+}
+KString glossyKey(const IString& name) { return keyOf(u"GlossyIBL_of:", name); }
+KString diffuseKey(const IString& name) { return keyOf(u"DiffuseIBL_of:", name); }
 
 EEnvMapType layoutOf(std::int64_t width, std::int64_t height) {
   if (width == 2 * height) return kLatLong;

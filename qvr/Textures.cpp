@@ -1,5 +1,7 @@
 #include "qvr/Textures.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -84,6 +86,12 @@ UString* CreateTextureSampler(AVirtualDevice* device, ETextureFilter filter,
   ASamplerState* const shared = AcquireSamplerState(device, wanted);
   if (!shared->Name()) shared->Name(UniqueStringTable::CreateUniqueName(u"Sampler"));
   return shared->Name();
+}
+
+std::int64_t fileTimeOf(const char16_t* path) {
+  struct stat status;
+  if (QVR::OS::wstat(path, &status) != 0) return 0;
+  return status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
 }
 
 bool isLinearizingInput() {

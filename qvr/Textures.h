@@ -19,6 +19,9 @@ IBaseRaster* GetDynamicTexture(AVirtualDevice* device, const KString& name);
 // A new instance of a picture file, without mip maps, with a named sampler.
 TextureInstance* CreateTextureInstance(AVirtualDevice* device, UString* texture, UString* sampler);
 
+// When a file was last written, in nanoseconds; 0 where there is none.
+std::int64_t fileTimeOf(const char16_t* path);
+
 // The name of the device's sampler with these settings; equal settings give the same name.
 // `linearize` counts only while isLinearizingInput().
 UString* CreateTextureSampler(AVirtualDevice* device, ETextureFilter filter,

@@ -1,7 +1,5 @@
 #include "drawbridge/effects/EffectFactory.h"
 
-#include <sys/stat.h>
-
 #include <cstdio>
 
 #include "QVR/Brixtel.h"
@@ -63,15 +61,13 @@ IString instanceKey(const Appearance& appearance, bool allLayers, bool layersOnl
   return key;
 }
 
-// When the file of each texture was last written, in nanoseconds; 0 where there is none.
+// When the file of each texture was last written; 0 where there is none.
 std::vector<std::int64_t> fileTimesOf(EffectInstance& instance) {
   std::vector<std::int64_t> times(instance.TextureCount());
   for (std::size_t i = 0; i < times.size(); ++i) {
     TextureInstance* const texture = instance.Texture(int(i));
     auto* const simple = texture ? dynamic_cast<ASimpleTexture*>(texture->TheTexture()) : nullptr;
-    struct stat status;
-    if (simple && simple->FilePath() && QVR::OS::wstat(simple->FilePath()->String(), &status) == 0)
-      times[i] = std::int64_t(status.st_mtim.tv_sec * 1'000'000'000ull + status.st_mtim.tv_nsec);
+    if (simple && simple->FilePath()) times[i] = krQVR::fileTimeOf(simple->FilePath()->String());
   }
   return times;
 }
@@ -360,9 +356,9 @@ EffectInstance* EffectFactory::retrieveEffectInstance(const IString& key) {
   if (found == m_instances.end()) return nullptr;
   EffectCacheEntry& entry = found->second;
   if (m_rayTracing && !entry.rayTracing) return nullptr;
-  if (entry.stamp < m_device.UpdateStamp() && fileTimesOf(*entry.instance) != entry.fileTimes)
-    return nullptr;
-  entry.stamp = m_device.UpdateStamp();
+  const int update = Refresh::instance().getUpdateCount();
+  if (entry.comparedIn != update && fileTimesOf(*entry.instance) != entry.fileTimes) return nullptr;
+  entry.comparedIn = update;
   return entry.instance;
 }
 

@@ -55,7 +55,7 @@ class EffectFactory : public EffectSource {
     AutoPtr<EffectInstance> instance;
     bool rayTracing;
     std::vector<std::int64_t> fileTimes;
-    int stamp;  // the device's, when the times were last compared
+    int comparedIn;  // the update in which the times were last compared
   };
   struct Recipe {
     EFWorker* worker = nullptr;

@@ -228,14 +228,28 @@ TEST_F(Effects, EqualAppearancesShareAnInstanceWhileItIsUsed) {
   EXPECT_FALSE(queryAs<LayeredEffectInstance>(factory->create(orange, false)));
 }
 
-TEST_F(Effects, AChangedTextureFileIsReadAgain) {
-  const IString file = quarters();
+TEST_F(Effects, AChangedPictureIsReadAgain) {
+  int painted = 0;
+  const auto paint = [&](const Color& color) {
+    const IString file = pictureFile("picture.png", 4, 2, [&](float, float) { return color; });
+    const std::filesystem::path path = file.asUTF8();
+    last_write_time(path, last_write_time(path) + std::chrono::seconds(++painted));
+    return file;
+  };
+  const IString file = paint({1, 0, 0, 1});
   const auto textured = [&] { return material(u"Unlit_DT", {{u"diffuseTexture", file}}); };
-  expectRgb(pictureOf(textured())[20], {1, 0, 0});
-  pictureFile("quarters.png", 2, 2, [](float, float) { return Color{0, 1, 1, 1}; });
-  const std::filesystem::path path = file.asUTF8();
-  last_write_time(path, last_write_time(path) + std::chrono::seconds(1));
-  expectRgb(pictureOf(textured())[20], {0, 1, 1});
+  expectRgb(middleOf(textured()), {1, 0, 0});
+  paint({0, 1, 1, 1});
+  object->setMaterial(textured());
+  Refresh::instance().update();  // as for a traced snapshot, which begins no frame
+  paint({0, 1, 0, 1});
+  expectRgb(middleOf(textured()), {0, 1, 0});
+
+  lamp->setIsVisible(false);
+  surroundWith({{u"sourceImage", file}});
+  expectRgb(middleOf(material(u"TPF")), {0, 1, 0});
+  paint({1, 0, 1, 1});
+  expectRgb(middleOf(material(u"TPF")), {1, 0, 1});
 }
 
 TEST_F(Effects, AThousandMaterialsOfTenStructuresMakeTenPrograms) {

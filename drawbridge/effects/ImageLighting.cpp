@@ -3,8 +3,10 @@
 #include "QVR/Brixtel.h"
 #include "drawbridge/effects/GraphBuilder.h"
 #include "drawbridge/fragments/Names.h"
+#include "drawbridge/mirror/Refresh.h"
 #include "qvr/Fragments.h"
 #include "qvr/QVRIBLGenerator.h"
+#include "qvr/Textures.h"
 #include "support/application/ApplicationSettings.h"
 
 namespace krDrawBridge {
@@ -51,21 +53,27 @@ IBLInstanceData::IBLInstanceData(const ParametersRef& values)
 IBLInstance* ImageLighting::instanceFor(const ParametersRef& values) {
   const IBLInstanceData data(values);
   if (data.sourceImage.isEmpty()) return nullptr;
-  if (data != m_data) {
+  if (data != m_data || hasFileChanged()) {
     m_data = data;
     refreshIBLInstance(values);
   }
   return m_instance;
 }
 
+bool ImageLighting::hasFileChanged() {
+  const int update = Refresh::instance().getUpdateCount();
+  return std::exchange(m_comparedIn, update) != update &&
+         krQVR::fileTimeOf(m_file.asWChar()) != m_fileTime;
+}
+
 void ImageLighting::refreshIBLInstance(const ParametersRef& values) {
   m_instance = nullptr;
   krQVR::QVRIBLGenerator::Texture sharp, glossy, diffuse;
   bool isCube = false;
-  IString file =
-      krSupport::ApplicationSettings::instance().qualifyTextureFilename(m_data.sourceImage);
-  if (file.isEmpty()) file = m_data.sourceImage;  // which the generator reports
-  if (!krQVR::QVRIBLGenerator(m_device).compute(file, sharp, glossy, diffuse, isCube)) return;
+  m_file = krSupport::ApplicationSettings::instance().qualifyTextureFilename(m_data.sourceImage);
+  if (m_file.isEmpty()) m_file = m_data.sourceImage;  // which the generator reports
+  m_fileTime = krQVR::fileTimeOf(m_file.asWChar());
+  if (!krQVR::QVRIBLGenerator(m_device).compute(m_file, sharp, glossy, diffuse, isCube)) return;
 
   prepareEnvironmentTransform(values);
   AFragment* lookUp = nullptr;
@@ -92,7 +100,7 @@ void ImageLighting::refreshIBLInstance(const ParametersRef& values) {
     bind(lookUp, u"samp", kReflectLatLongSampler, sampler);
   }
 
-  if (isCube) sharp = latLongOf(m_device, file);           // all that glossy reflections read
+  if (isCube) sharp = latLongOf(m_device, m_file);         // all that glossy reflections read
   constexpr float kGlossyWidth = 128, kGlossyHeight = 64;  // as the generator makes it
   m_instance->SpecularShader(shader(kMixedReflection));
   setInput(lookUp, u"Glossy_tex", glossy.Get());

@@ -15,7 +15,8 @@ struct IBLInstanceData {
   IString sourceImage;  // one or more names for it, as of a texture
 };
 
-// Keeps the one instance for image-based lighting, and makes it anew when the settings change.
+// Keeps the one instance for image-based lighting, and makes it anew when the settings or the
+// picture's file change.
 // It serves objects however they turn their normals: their effects hand it the turned ones.
 class ImageLighting {
  public:
@@ -26,9 +27,13 @@ class ImageLighting {
 
  private:
   void refreshIBLInstance(const ParametersRef& values);
+  bool hasFileChanged();  // asks once for each update
 
   AVirtualDevice& m_device;
   IBLInstanceData m_data;
+  IString m_file;
+  std::int64_t m_fileTime = 0;
+  int m_comparedIn = 0;  // the update in which the time was last compared
   AutoPtr<IBLInstance> m_instance;
 };
 

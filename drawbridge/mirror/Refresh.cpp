@@ -101,6 +101,7 @@ bool Refresh::isResetted() const {
 
 void Refresh::update() {
   if (!m_worlds || !m_effects) return;
+  ++m_updateCount;
   Node::announcePagedData();
   krScene::OutlineGeometryGenerator::instance().update();
   if (m_shadows) m_shadows->synchronize();

@@ -45,6 +45,7 @@ class Refresh : public krSupport::Singleton<Refresh> {
   void setShadowManager(kr::Reference<ShadowManager> manager);
 
   void update();
+  int getUpdateCount() const { return m_updateCount; }  // also of those for traced snapshots
   void updateStatistics();  // for the PerformanceMonitor, while consolidation is being debugged
 
   bool getRTEnabled() const { return m_rtEnabled; }  // frames are traced
@@ -79,6 +80,7 @@ class Refresh : public krSupport::Singleton<Refresh> {
   AutoPtr<ADrawContext> m_context;
   NodeRef m_overlayRoot, m_scene, m_backplateRoot, m_modelRoot;
   kr::Reference<DynTextureManager> m_dynamicTextures;
+  int m_updateCount = 0;
   bool m_changedLastTime = false;
   kr::Reference<LumivistWorldManager> m_worlds;
   kr::Reference<ShadowManager> m_shadows;

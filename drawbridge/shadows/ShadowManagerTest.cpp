@@ -322,6 +322,27 @@ TEST_F(Shadows, BeginDarkAtTheFootOfAWall) {
   EXPECT_LT(pixels[kPixels * (kPixels + 1) / 2].x, 0.2f);
 }
 
+TEST_F(Shadows, FallOnFlatFloorsFarUpSeenFromAbove) {
+  for (const double z : {3000.0, 300000.0}) {
+    SCOPED_TRACE(z);
+    const Range3d above{{-60, -40, z + 60}, {40, 60, z + 120}};
+    const kr::Reference<Block> crate(new Block(above, u"crate"));
+    const kr::Reference<Block> floor(
+        new Block({{-kHalfWidth, -kHalfWidth, z}, {kHalfWidth, kHalfWidth, z}}, u"floor"));
+    for (Block* node : {crate.get(), floor.get()}) node->mirror(*worlds, meter);
+    camera->ViewMatrix(new SharedMatrix(
+        ADevMatrix(mat4<float>{{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -1, 0, 0, 0, float(z + 500), 1}})));
+    manager->setSceneCamera(camera);
+    const auto caster = addCaster(ShadowCaster::kShadowTypeCascaded, u"crate");
+    caster->resetReceiverNodes();
+    caster->addReceiverNode(u"floor");
+    light->setLightDirection(krLinear::Normal(300, 100, 600));
+    placeholder->Shadower(nullptr);
+    expectShadowOn(*floor, above, *caster, 12);
+    light->removeShadowCaster(caster);
+  }
+}
+
 TEST_F(Shadows, LeaveSidesThatLightGrazes) {
   mirror();
   const auto caster = addCaster(ShadowCaster::kShadowTypePCF);

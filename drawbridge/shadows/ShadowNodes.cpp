@@ -18,7 +18,14 @@ namespace {
 
 using krScene::Node;
 
-constexpr float kLeastThickness = 1e-4f;  // gives a flat box a volume to fit a camera to
+// Gives a flat box a volume to fit a camera to, which takes its corners as floats: these are exact
+// to 6e-8 of where the box lies.
+float leastThickness(const krLinear::Range3d& box) {
+  const krLinear::Point &a = box.min, &b = box.max;
+  const double farthest = std::max(
+      {std::abs(a.x), std::abs(a.y), std::abs(a.z), std::abs(b.x), std::abs(b.y), std::abs(b.z)});
+  return float(std::max(1e-4, 1e-6 * farthest));
+}
 
 RenderNode* renderNodeOf(const Node& node) {
   const QVRBridge* const bridge = QVRBridge::of(node);
@@ -171,8 +178,9 @@ krLinear::Range3d NativeShadowCaster::calcBoundingBox(const NodeIds& ids) {
   const krLinear::Point size = all.size();
   const auto [thinnest, thickest] = std::minmax({float(size.x), float(size.y), float(size.z)});
   if (!(thickest > 0)) return {};
-  if (thinnest > kLeastThickness) return all;
-  const krLinear::Vector margin(kLeastThickness, kLeastThickness, kLeastThickness);
+  const float least = leastThickness(all);
+  if (thinnest > least) return all;
+  const krLinear::Vector margin(least, least, least);
   return {all.min - margin, all.max + margin};
 }
 

@@ -8,10 +8,10 @@ using namespace shading;
 
 struct halcyon_Mtl_ShadowPlane final
     : Material<halcyon_Mtl_ShadowPlane, kShade | kTransmission | kSample> {
-  Vec3f shadowColor;             // what full shadow and full occlusion tend to
-  float shadowIntensity = 0.7f;  // share of it in light shadow
-  float receiveShadow = 1;       // 0 switches the plane off
-  bool draw_mere_shadow = false;
+  Vec3f shadowColor;              // what full shadow and full occlusion tend to
+  float shadowIntensity = 0.7f;   // share of it in light shadow
+  float receiveShadow = 1;        // 0 switches the plane off
+  bool draw_mere_shadow = false;  // it never shows anything else
   ZBQ_PARAMETERS(shadowColor, shadowIntensity, receiveShadow, draw_mere_shadow)
 
   void shade(ShadingServices& services, ShadingContext& context) const override;
@@ -140,9 +140,7 @@ void halcyon_Mtl_ShadowPlane::shade(ShadingServices& services, ShadingContext& c
   const Vec4f behind = context.rayKind == kReflection
                            ? Vec4f(services.traceRay(kReflection, P, D, 1), 1)
                            : services.traceBehind(P, D, 1);
-  float alpha = alphaOf(shadow.factor * (1 - behind.w));
-  if (draw_mere_shadow) alpha = maxComponent(shadow.factor) < 0.7f;
-  context.color = {behind.rgb() * shadow.factor, alpha};
+  context.color = {behind.rgb() * shadow.factor, alphaOf(shadow.factor * (1 - behind.w))};
 }
 
 void halcyon_Mtl_ShadowPlane::transmission(ShadingServices&, ShadingContext& context) const {

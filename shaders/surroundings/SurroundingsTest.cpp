@@ -142,6 +142,9 @@ TEST(ShadowPlane, ShowsOnlyShadows) {
   plane->shade(services, context);
   EXPECT_NEAR(context.color.x, (0.25f + 0.75f * 0.3f) * 0.5f, 1e-6);
   EXPECT_EQ(context.color.w, 1);
+  services.behind = Vec4f();
+  plane->shade(services, context);
+  EXPECT_NEAR(context.color.w, 1 - (0.25f + 0.75f * 0.3f) * 0.5f, 1e-6) << "a clear background";
 
   context = hitAt(1);
   plane.set("receiveShadow", 0.f);

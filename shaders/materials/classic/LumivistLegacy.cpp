@@ -175,7 +175,7 @@ struct LumivistLegacy final
   // Where a reflection should have its own colour and there is none, it only mirrors.
   bool hasHighlights() const { return reflectType != 2 || specularMode != kNoMap; }
   Vec3f lookupTransparency(const ShadingContext& context) const;
-  Mask mask(const ShadingContext& context, bool slab) const;
+  Mask mask(const ShadingContext& context) const;
   Vec3f bumpedNormal(const ShadingContext& context, const Vec3f& normal, bool turned) const;
   Vec3f absorbanceTransmission(float distance) const;
   Vec3f reflectivity(float cosine) const;
@@ -307,12 +307,11 @@ Vec3f LumivistLegacy::lookupTransparency(const ShadingContext& context) const {
   return transparencyInvert != transparencyFromDiffuse ? Vec3f(1) - clear : clear;
 }
 
-// Shadow rays don't see that a planar mask covers only a slab.
-LumivistLegacy::Mask LumivistLegacy::mask(const ShadingContext& context, bool slab) const {
+LumivistLegacy::Mask LumivistLegacy::mask(const ShadingContext& context) const {
   Vec3f cut = masking.withoutMap();
   if (masking.hasMap()) {
     const MapCoordinates map = place(masking.projection(), context).map;
-    cut = slab && masking.isBeyondSlab(map) ? Vec3f(1) : masking.mapAmount(map);
+    cut = masking.isBeyondSlab(map) ? Vec3f(1) : masking.mapAmount(map);
   }
   if (cut == Vec3f(1)) return {cut, {}, true};
   const Vec3f clear = lookupTransparency(context);
@@ -513,7 +512,7 @@ void LumivistLegacy::shade(ShadingServices& services, ShadingContext& context) c
     return;
   }
   Mask surface;
-  if (!draw_mere_shadow) surface = mask(context, true);
+  if (!draw_mere_shadow) surface = mask(context);
   if (draw_mere_shadow || surface.maskedAway) {
     context.cutoutPassThrough = true;
     return;
@@ -574,7 +573,7 @@ Vec3f LumivistLegacy::shadeLayers(ShadingServices& services, const ShadingContex
 }
 
 void LumivistLegacy::transmission(ShadingServices&, ShadingContext& context) const {
-  const Mask surface = mask(context, false);
+  const Mask surface = mask(context);
   context.transmission = surface.cut;
   if (surface.transparency == Vec3f()) return;
 
@@ -597,12 +596,12 @@ void LumivistLegacy::transmission(ShadingServices&, ShadingContext& context) con
 // Without maps the mask is the same at every hit.
 bool LumivistLegacy::isOpaque() const {
   if (masking.hasMap() || transparencyFromDiffuse || transparencyMode >= kUV) return false;
-  const Mask everywhere = mask(ShadingContext(), false);
+  const Mask everywhere = mask(ShadingContext());
   return everywhere.cut == Vec3f() && everywhere.transparency == Vec3f();
 }
 
 void LumivistLegacy::evaluateScattering(ShadingServices&, ShadingContext& context) const {
-  const Mask surface = mask(context, true);
+  const Mask surface = mask(context);
   if (surface.cut == Vec3f(1)) {
     context.cutoutPassThrough = true;
     return;
@@ -651,7 +650,7 @@ void LumivistLegacy::sampleScattering(ShadingServices& services, ShadingContext&
     context.sampleKind = kind;
   };
   context.sampleKind = kNoLobe;
-  const Mask surface = mask(context, true);
+  const Mask surface = mask(context);
   const float cut = maxComponent(surface.cut), left = 1 - cut;
   float u = services.randomFloat();
   if (u < cut) return take(kStraight, D, Vec3f(1));

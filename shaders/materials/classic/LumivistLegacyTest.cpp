@@ -172,6 +172,19 @@ TEST(LumivistLegacy, PathsTakeEachWayWithItsShare) {
   EXPECT_NEAR(share(kDiffuse), 0.75 * 0.5 * 0.5 * 0.5, 0.02);
 }
 
+TEST(LumivistLegacy, ALabelCastsItsShadowOnlyFromWhereItIs) {
+  TestShader label = plain(Vec3f(1));
+  const TestTexture everywhere(Vec4f(0));
+  label.set("maskingMode", 2).set<TextureHandle>("maskingTexture", everywhere);
+  TestServices services;
+  for (const float depth : {0.5f, -1.5f}) {
+    ShadingContext context = hitAt(1);
+    context.objectPosition.z = depth;
+    label->transmission(services, context);
+    EXPECT_EQ(context.transmission, Vec3f(depth < -1)) << depth;
+  }
+}
+
 TEST(LumivistLegacy, ShadowsAndScatteringOfOddInput) {
   TestShader shader("LumivistLegacy");
   TestServices services;

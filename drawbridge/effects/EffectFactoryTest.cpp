@@ -191,6 +191,37 @@ TEST_F(Effects, TheEnvironmentFollowsTurnedNormals) {
   expectRgb(middleOf(material(u"TPF", {reversed, {u"bumpSource", u"color"}})), {0, 1, 0});
 }
 
+// Wherever they lie between the pixels.
+TEST_F(Effects, EachJointOfBricksShowsInTheirRelief) {
+  constexpr int kSize = 96;
+  lamp->setLightDirection(krLinear::Normal(1, 0, 0.7));
+  object->setMaterial(asset(u"Stone", {{u"material_Color", u"1 1 1 1"},
+                                       {u"material_Reflectance", u"0"},
+                                       {u"material_Bump_source", u"Tile"},
+                                       {u"material_Bump_map_Width", u"1"},
+                                       {u"material_Bump_map_Height", u"1"},
+                                       {u"material_Bump_map_Columns", u"8"},
+                                       {u"material_Bump_map_Rows", u"1"},
+                                       {u"material_Bump_map_ColorVariance", u"0"},
+                                       {u"material_Bump_map_GapShare", u"0.2"},
+                                       {u"material_BumpAmount", u"1"}}));
+  for (const float shift : {0.f, 0.5f, 1.f, 1.5f}) {
+    lookFrom({shift, 0, 300}, {shift, 0, 0}, {0, 1, 0});
+    const Picture picture = draw(kSize, {});
+    const auto flanksOf = [&](auto isFlank) {
+      int count = 0;
+      bool isOn = false;
+      for (int x = 0; x < kSize; ++x) {
+        const bool wasOn = std::exchange(isOn, isFlank(picture[kSize / 2 * kSize + x].x));
+        count += isOn && !wasOn;
+      }
+      return count;
+    };
+    EXPECT_EQ(flanksOf([](float light) { return light > 0.3f; }), 8) << shift;
+    EXPECT_EQ(flanksOf([](float light) { return light < 0.27f; }), 8) << shift;
+  }
+}
+
 TEST_F(Effects, PicturesStandUpright) {
   lamp->setValueAsString(u"lightColor", Parameter::kDouble3, u"1 1 1");
   const IString file = quarters();

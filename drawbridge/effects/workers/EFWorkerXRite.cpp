@@ -3,6 +3,7 @@
 #include "Components/NacreneExt/NacreneAssetLibraryManager.h"
 #include "QVR/AssetValues.h"
 #include "drawbridge/effects/workers/LegacyGraphs.h"
+#include "drawbridge/raytracing/instances/XRiteMIC.h"
 #include "qvr/Textures.h"
 #include "support/application/SystemInformation.h"
 #include "support/services/krQTPClient.h"
@@ -16,6 +17,27 @@ IString flakeNormalFile() {
   NacreneExt::NacreneAssetLibraryManager::get();  // knows where those lie once it is asked for
   const std::u16string file = QVR::QMX::findTexture(kName);
   return file.empty() ? kName : file.c_str();
+}
+
+void setUsual(const ParametersRef& values, const IString& name, float value) {
+  setDerived(values, name, {value});
+}
+void setUsual(const ParametersRef& values, const IString& name, const zbq::Vec3f& v) {
+  setDerived(values, name, {v.x, v.y, v.z});
+}
+void setUsual(const ParametersRef& values, const IString& name, const zbq::Vec4f& v) {
+  setDerived(values, name, {v.x, v.y, v.z, v.w});
+}
+
+// As the ray tracer has them.
+void addMissingValues(const ParametersRef& values) {
+  for (const auto& row : RayTracing::XRiteMIC::kMeasuredValues) {
+    const IString name(row.name, krString::kUTF8);
+    const auto add = [&](const auto& usual) {
+      if constexpr (requires { setUsual(values, name, usual); }) setUsual(values, name, usual);
+    };
+    if (!values->hasParameter(name)) std::visit(add, row.initial);
+  }
 }
 
 void reportUse() {
@@ -47,6 +69,7 @@ DataRef EFWorkerXRite::createData(AppearanceRef appearance, int layer, Parameter
       code::of(krSupport::SystemInformation::instance().isConfigSwitch(u"xrite")));
   data->setChannelValue(setting::kLinearized, krQVR::isLinearizingInput());
 
+  addMissingValues(values);
   setCubeSamplers(m_device, values);
   setDerivedSampler(values, u"flakeNormalTextureSampler",
                     krQVR::CreateTextureSampler(&m_device, kFilterNearest, kAddressRepeat, false));

@@ -11,7 +11,7 @@
 namespace QVR::QMX {
 namespace {
 
-constexpr float kLongest = 1e9f, kShortest = 1e-5f;  // centimetres; their quotient fits a float
+constexpr float kLongest = 1e9f, kShortest = 1e-5f;  // their quotient fits a float
 constexpr float kBrightest = 1e4f;
 constexpr float kWhiteEmission = 1500;  // cd/m²
 
@@ -92,6 +92,14 @@ float AssetValues::length(const char16_t* name, float otherwise) const {
 
 float AssetValues::size(const char16_t* name) const {
   return std::max(std::abs(length(name, 1)), kShortest);
+}
+
+float AssetValues::position(const char16_t* name) const {
+  return number(name, 0, -kLongest, kLongest);
+}
+
+float AssetValues::extent(const char16_t* name) const {
+  return std::max(std::abs(number(name, 1, -kLongest, kLongest)), kShortest);
 }
 
 float AssetValues::centimetresPerTextureUnit() const {

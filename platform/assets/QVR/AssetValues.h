@@ -35,9 +35,13 @@ class AssetValues {
 
   bool flag(const char16_t* name, bool otherwise = false) const;
   float number(const char16_t* name, float otherwise, float least = 0, float most = 1) const;
-  float length(const char16_t* name, float otherwise) const;  // in centimetres, as scenes are
-  float size(const char16_t* name) const;                     // the same, above 0
+  // In centimetres, for flat maps.
+  float length(const char16_t* name, float otherwise) const;
+  float size(const char16_t* name) const;  // the same, above 0
   float centimetresPerTextureUnit() const;
+  // In the scene's own units, in which its assets are held, for what lies in its space.
+  float position(const char16_t* name) const;
+  float extent(const char16_t* name) const;  // the same, above 0
   // Only what is light becomes linear; heights and other data stay as they are.
   vec4<float> color(const char16_t* name, const vec4<float>& otherwise, bool isLight) const;
   std::u16string pictureFile() const;  // of a "UnifiedBitmap": the largest that exists, or empty

@@ -41,8 +41,9 @@ constexpr char kHighlight[] = R"(float3 assetHighlight(float3 light, float3 L, f
 })";
 // The environment is kept blurred by cosine powers from 1 (gloss 0) to 256 (gloss 0.5), and sharp
 // (gloss 1). A lobe of width w has the power 1 / (2 w²), so 256 is a width of 0.0442.
-constexpr char kGloss[] = R"(float assetGloss(float roughness) {
-  float width = roughness * roughness;
+// Of a brushed surface it is the mean of both widths.
+constexpr char kGloss[] = R"(float assetGloss(float roughness, float anisotropy) {
+  float width = roughness * roughness * sqrt(anisotropy);
   if (width < 0.0442) return 1.0 - 0.5 * width / 0.0442;
   return saturate(log2(0.5 / (width * width)) / 16.0);
 })";
@@ -163,6 +164,7 @@ class Builder {
   Operand valueOf(const Channel& channel) {
     return mLook.maps ? mMaps.valueOf(channel) : channel.value;
   }
+  float anisotropy() const { return mAsset.number(u"material_Anisotropy", 1, 0.01f, 100); }
   Operand colorOf(const char16_t* name) {
     return valueOf({mAsset.color(name, {1, 1, 1, 1}, true), mAsset.map(name), true});
   }
@@ -173,7 +175,7 @@ class Builder {
                                 mSurface.bumpAmount * kBumpHeight});
     const float ripples = mAsset.number(u"material_RippleAmount", 0);
     if (ripples == 0) return nullptr;
-    AFragment* const at = mGraph.add(kWorldPlace, {{}, mAsset.size(u"material_RippleSize")});
+    AFragment* const at = mGraph.add(kWorldPlace, {{}, mAsset.extent(u"material_RippleSize")});
     return mGraph.add(kBump, {mGraph.add(kRipples, {at}), at, ripples});
   }
 
@@ -201,11 +203,10 @@ class Builder {
       return mGraph.add(kMatt, {body(color), mGraph.add(newLightSum(*selector), {diffuse, 0.f})});
 
     const Operand roughness = valueOf(mSurface.roughness);
-    const float anisotropy = mAsset.number(u"material_Anisotropy", 1, 0.01f, 100);
-    const Operand tangent = anisotropy == 1 ? Operand(0.f) : Operand();
+    const Operand tangent = anisotropy() == 1 ? Operand(0.f) : Operand();
     AFragment* const highlight =
         mGraph.add(kHighlight, {field(u"specularI"), field(u"L"), roughness, kNarrowestHighlight,
-                                anisotropy, mNormal, tangent});
+                                anisotropy(), mNormal, tangent});
     AFragment* const sum = mGraph.add(newLightSum(*selector), {diffuse, highlight});
     return withReflection(mGraph.add(kMatt, {body(color), sum}), color, sum->Output(1), roughness);
   }
@@ -213,13 +214,14 @@ class Builder {
   // Paint has the wide highlight of its base and the sharp reflections of its coat.
   Operand withReflection(Operand below, Operand color, Operand highlights, Operand roughness) {
     if (mSurface.family == Surface::kPaint) roughness = mAsset.number(u"material_CoatRoughness", 0);
-    mGloss = mGraph.add(fromLibrary(u"glossPassThrough"), {mGraph.add(kGloss, {roughness})});
+    mGloss = mGraph.add(fromLibrary(u"glossPassThrough"),
+                        {mGraph.add(kGloss, {roughness, anisotropy()})});
     AFragment* const reflected = mGraph.add(
         kFresnel, {valueOf(mSurface.reflectance), mSurface.grazingReflectance(), mNormal});
     Operand flecks = 1.f;
     if (mAsset.flag(u"material_Flecks"))
       flecks =
-          mGraph.add(kFlecks, {mGraph.add(kWorldPlace, {{}, mAsset.size(u"material_FleckSize")}),
+          mGraph.add(kFlecks, {mGraph.add(kWorldPlace, {{}, mAsset.extent(u"material_FleckSize")}),
                                colorOf(u"material_FleckColor")});
     return mGraph.add(kShiny, {below, reflected, mSurface.isMetallic ? color : Operand(1.f),
                                highlights, flecks, mGloss});

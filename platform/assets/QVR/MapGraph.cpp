@@ -41,13 +41,19 @@ constexpr char kGradient[] =
   return lerp(first, second, radial > 0.0 ? saturate(2.0 * length(f - 0.5)) : f.x);
 })";
 // "bricks" holds columns, rows, the mortar's share of a cell and the shift of every second row.
+// Mortar counts by its share of two pixels: a relief of them is found by the differences within
+// pairs of pixels, which miss a step that lies between two pairs.
 constexpr char kTile[] = R"(float4 assetTile(float3 at, float4 brick, float4 mortar, float4 bricks,
     float variance, float seed) {
   float2 p = frac(at.xy) * bricks.xy;
   p.x = mod(p.x + mod(floor(p.y), 2.0) * bricks.w, bricks.x);
-  float2 fromMiddle = abs(frac(p) - 0.5);
-  if (max(fromMiddle.x, fromMiddle.y) > 0.5 - 0.5 * bricks.z) return mortar;
-  return float4(brick.rgb * (1.0 + variance * (2.0 * assetHash(float3(floor(p), seed)) - 1.0)), 1.0);
+  float2 pixel = max(max(abs(ddx(at.xy)), abs(ddy(at.xy))) * bricks.xy, float2(1e-5));
+  float2 joint = frac(p + 0.5 * bricks.z), from = joint - pixel, to = joint + pixel;
+  float2 mortarBelowFrom = floor(from) * bricks.z + min(frac(from), float2(bricks.z));
+  float2 mortarBelowTo = floor(to) * bricks.z + min(frac(to), float2(bricks.z));
+  float2 left = 1.0 - saturate((mortarBelowTo - mortarBelowFrom) / (2.0 * pixel));
+  float shade = 1.0 + variance * (2.0 * assetHash(float3(floor(p), seed)) - 1.0);
+  return lerp(mortar, float4(brick.rgb * shade, 1.0), left.x * left.y);
 })";
 // "noise" holds the type, the number of octaves and the two thresholds.
 constexpr char kNoise[] =
@@ -159,7 +165,7 @@ Placement placementOf(const AssetValues& map) {
 Operand MapGraph::valueOf(const Channel& channel) {
   if (!channel.map || ++mMapCount > kMostMaps) return channel.value;
   const AssetValues& map = *channel.map;
-  const Operand at = isFlat(map) ? repeatsOf(map) : solidPlace(map, map.size(u"map_Size"));
+  const Operand at = isFlat(map) ? repeatsOf(map) : solidPlace(map, map.extent(u"map_Size"));
   AFragment* const color = map.kind() == "UnifiedBitmap" ? picture(map, at, channel.isLight)
                                                          : pattern(map, at, channel.isLight);
   if (!color) return channel.value;
@@ -168,14 +174,14 @@ Operand MapGraph::valueOf(const Channel& channel) {
 }
 
 Operand MapGraph::repeatsOf(const AssetValues& map) {
-  if (!isFlat(map)) return solidPlace(map, kFeaturesPerRepeat * map.size(u"map_Size"));
+  if (!isFlat(map)) return solidPlace(map, kFeaturesPerRepeat * map.extent(u"map_Size"));
   const Placement placement = placementOf(map);
   return mGraph.add(kFlatPlace, {mCoordinates, placement.u, placement.v});
 }
 
 AFragment* MapGraph::solidPlace(const AssetValues& map, float size) {
-  const vec3<float> offset{map.length(u"map_OffsetX", 0), map.length(u"map_OffsetY", 0),
-                           map.length(u"map_OffsetZ", 0)};
+  const vec3<float> offset{map.position(u"map_OffsetX"), map.position(u"map_OffsetY"),
+                           map.position(u"map_OffsetZ")};
   return mGraph.add(kSolidPlace, {mPoint, offset, size});
 }
 
@@ -247,8 +253,10 @@ krPicture::Picture bake(AVirtualDevice& device, const Channel& channel) {
   AFragment* const position = graph.add(kSolidPlace, {{}, -1.f, 2.f});
   const Placement back = placementOf(map).inverse();
   AFragment* const coordinates = graph.add(kFlatPlace, {position, back.u, back.v});
-  MapGraph maps(graph, coordinates,
-                graph.add(kCut, {coordinates, map.centimetresPerTextureUnit()}));
+  const char16_t* const side = isFlat(map) ? u"map_Width" : u"map_Size";
+  const float sceneUnitsPerCentimetre = map.extent(side) / map.size(side);
+  const float cutScale = map.centimetresPerTextureUnit() * sceneUnitsPerCentimetre;
+  MapGraph maps(graph, coordinates, graph.add(kCut, {coordinates, cutScale}));
   AFragment* const color =
       graph.add("float4 assetBaked(float4 color) { return color; }", {maps.valueOf(channel)});
   const AutoPtr<EffectInstance> effect(graph.instantiate(color, nullptr, nullptr));

@@ -102,7 +102,7 @@ TEST_F(Translator, EachFamilyGetsItsColourAsLight) {
                {u"Metal", "u_specularColor", 0.692f},
                {u"Mirror", "u_tintColor", 0.890f},
                {u"Glazing", "u_refractColor", 0.787f},
-               {u"Water", "u_absorptionCoef", -std::log10(0.5225f) / 100}};  // over a metre
+               {u"Water", "u_absorptionCoef", -std::log10(0.5225f) / 1000}};
   for (const auto& c : cases)
     EXPECT_NEAR(traced(make(c.kind)).uniform<zbq::Vec3f>(c.uniform).x / c.red, 1, 0.005)
         << c.uniform;

@@ -255,12 +255,12 @@ class Writer {
   void writeNoise(const std::string& node, const AssetValues& map) {
     const NoiseSettings noise(map);
     zbq::Mat4f shift;
-    shift.m[12] = -map.length(u"map_OffsetX", 0);
-    shift.m[13] = -map.length(u"map_OffsetY", 0);
-    shift.m[14] = -map.length(u"map_OffsetZ", 0);
+    shift.m[12] = -map.position(u"map_OffsetX");
+    shift.m[13] = -map.position(u"map_OffsetY");
+    shift.m[14] = -map.position(u"map_OffsetZ");
     set(node + "xform", shift);
     set(node + "type", int(noise.type));
-    set(node + "size", map.size(u"map_Size"));
+    set(node + "size", map.extent(u"map_Size"));
     set(node + "thresholdLow", noise.low);
     set(node + "thresholdHigh", noise.high);
     set(node + "levels", noise.levels);
@@ -314,6 +314,7 @@ class Writer {
 
   void writePaint() {
     constexpr float kCoatShare = 0.15f;  // of the shader's 30 %: what clear varnish keeps back
+    constexpr int kNoPearl = 0, kPearlInBaseColour = 2;
     const auto colorOf = [&](const char16_t* name) {
       return rgba(mAsset.color(name, {1, 1, 1, 1}, true));
     };
@@ -326,12 +327,10 @@ class Writer {
     set("u_topcoatRoughValue", lobeWidth(mAsset.number(u"material_CoatRoughness", 0)));
     set("u_flecksEnable", mAsset.flag(u"material_Flecks"));
     set("u_flecksColor", colorOf(u"material_FleckColor"));
-    set("u_flecksSize", mAsset.size(u"material_FleckSize"));
-    set("u_pearl", int(mAsset.flag(u"material_Pearl")));
+    set("u_flecksSize", mAsset.extent(u"material_FleckSize"));
+    set("u_pearl", mAsset.flag(u"material_Pearl") ? kPearlInBaseColour : kNoPearl);
     set("u_pearlColor", colorOf(u"material_PearlColor"));
     set("u_pearlAmount", mAsset.number(u"material_PearlAmount", 0));
-    set("u_pearlIor", 0.5f);                  // it grows with 1 - cosine, as in real time
-    set("u_baseBiasFactor", 1 / kCoatShare);  // at 0 no pearl shows
   }
 
   void writePane() {
@@ -357,14 +356,15 @@ class Writer {
     const float ripples = mAsset.number(u"material_RippleAmount", 0);
     set("u_procedureMapEnable", int(ripples > 0));
     set("u_procedureMapAmount", ripples);
-    set("u_procedureMapTiling", zbq::Vec3f(kRippleLength / mAsset.size(u"material_RippleSize")));
+    set("u_procedureMapTiling", zbq::Vec3f(kRippleLength / mAsset.extent(u"material_RippleSize")));
   }
 
-  // By Beer's law, in decades per centimetre. With a map the shader takes -ln(map) / coefficient,
-  // but its shadows still take the coefficient: so that stays small, and the map makes up for it.
+  // By Beer's law, in decades for each unit of the scene. With a map the shader takes
+  // -ln(map) / coefficient, but its shadows still take the coefficient: so that stays small, and
+  // the map makes up for it.
   void writeAbsorption() {
     constexpr float kDarkest = 1e-6f, kWithMap = 0.01f;
-    const float depth = mAsset.size(u"material_ColorDepth");
+    const float depth = mAsset.extent(u"material_ColorDepth");
     const Conversion decades = [&](float value) {
       return -std::log10(std::clamp(value, kDarkest, 1.f)) / depth;
     };

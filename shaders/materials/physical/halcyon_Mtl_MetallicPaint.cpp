@@ -9,12 +9,13 @@ using namespace shading;
 struct halcyon_Mtl_MetallicPaint final
     : Material<halcyon_Mtl_MetallicPaint, kShade | kTransmission | kEvaluate | kSample>,
       ClassicVaryings {
+  enum Pearl { kNoPearl, kPearlPerLight, kPearlInBaseColour };
   Occlusion occlusion;
   Masking masking;
   bool NacreneAODisable = false;
   Clipping clipping;
   bool u_topcoatEnable = false;
-  int u_pearl = 0;  // above 0: a tint that grows toward grazing views
+  int u_pearl = kNoPearl;  // a tint that grows toward grazing views
   Vec4f u_pearlColor{0.8f, 0.12f, 0, 0};
   float u_pearlIor = 0.2f;
   float u_pearlAmount = 0.5f;
@@ -100,9 +101,11 @@ WardColors halcyon_Mtl_MetallicPaint::paintLayerWeights(float coatCosine, float 
   if (u_topcoatEnable) through -= schlickGeneral(coatCosine, 5, 0.3f, 1) * u_baseHighlightSpread;
   const float reflected =
       schlickGeneral(baseCosine, u_baseCurvePower, u_base00Reflectivity, u_base90Reflectivity);
-  const Vec4f color =
-      u_baseMapEnable ? sampleTextureUV(u_baseMap, at, u_baseTransform) : u_baseColor;
-  return {(1 - reflected) * through * color.rgb(), Vec3f(reflected * through), u_baseRoughValue,
+  Vec3f color =
+      (u_baseMapEnable ? sampleTextureUV(u_baseMap, at, u_baseTransform) : u_baseColor).rgb();
+  if (u_pearl == kPearlInBaseColour)
+    color = lerp(color, u_pearlColor.rgb(), u_pearlAmount * (1 - clampUnit(std::fabs(coatCosine))));
+  return {(1 - reflected) * through * color, Vec3f(reflected * through), u_baseRoughValue,
           u_baseRoughValue};
 }
 
@@ -127,7 +130,7 @@ Vec3f halcyon_Mtl_MetallicPaint::diffuseToward(const Vec3f& diffuse, float light
     falloff *= std::fabs(baseCosine);
     color += u_hueWeight * falloff * u_shiftedColor;
   }
-  if (u_pearl > 0) {
+  if (u_pearl > 0 && u_pearl != kPearlInBaseColour) {
     const float facing = std::pow(max(cosine, 0), 2 * u_pearlIor);
     const float pearl = (1 - facing) * (1 - falloff * falloff * falloff) * light * light;
     color = clamp(color + pearl * u_pearlAmount * u_pearlColor.rgb(), 0, 1);

@@ -334,21 +334,23 @@ SchemeDataRef EffectFactory::getGraphicSchemeData(const AppearanceRef& appearanc
 void EffectFactory::updateRTMaxAODistance(ARenderNode* node,
                                           kr::Reference<UpdateObjectManager> manager,
                                           AppearanceRef appearance) {
-  constexpr double kUsualDistance = 300;
+  constexpr double kThatOfTheViewer = 0;
   if (!manager || !appearance || !appearance->isValid()) return;
   const auto material = appearance->getMaterial();
-  if (EFWorker::isAssetType(material->getType())) return;
-  const auto distance = material->getParameterByName(u"RTambientTraceDistance");
+  const auto distance = EFWorker::isAssetType(material->getType())
+                            ? nullptr
+                            : material->getParameterByName(u"RTambientTraceDistance");
   QVR::Brixtel::NodeAttributes attributes;
   QVR::Brixtel::Attributes::GetNodeAttributes(node, attributes);
   attributes.OcclusionMaxDistance(
-      distance ? distance->getValueAsDoubleWithDefault(0, kUsualDistance) : kUsualDistance);
+      distance ? distance->getValueAsDoubleWithDefault(0, kThatOfTheViewer) : kThatOfTheViewer);
   QVR::Brixtel::Attributes::SetNodeAttributes(node, manager.get(), attributes);
 }
 
 void EffectFactory::cacheEffectInstance(const IString& key, EffectInstance* instance) {
   if (instance)
-    m_instances[key] = {instance, m_rayTracing, fileTimesOf(*instance), m_device.UpdateStamp()};
+    m_instances[key] = {instance, m_rayTracing, fileTimesOf(*instance),
+                        Refresh::instance().getUpdateCount()};
 }
 
 EffectInstance* EffectFactory::retrieveEffectInstance(const IString& key) {

@@ -23,8 +23,10 @@ NativeShadowCaster* validCaster(krScene::ShadowCaster* caster) {
   return caster && caster->isValid() ? dynamic_cast<NativeShadowCaster*>(caster) : nullptr;
 }
 
+// Null also while it is hidden.
 Light* findLight(const IString& id) {
-  return dynamic_cast<Light*>(krScene::Node::getNodeById(id).get());
+  auto* const light = dynamic_cast<Light*>(krScene::Node::getNodeById(id).get());
+  return light && light->getIsVisible() && light->getIsAlternateVisible() ? light : nullptr;
 }
 
 IString getLightShadowKey(int index, Light* light, krScene::ShadowCaster* caster) {
@@ -146,7 +148,7 @@ void GraphicSchemes::addLights(GraphicScheme& scheme, const GraphicSchemeCreatio
   for (const auto& entry : appearance->getLightMap()) {
     ++index;
     Light* const light = findLight(entry.first);
-    if (!light || !light->getIsVisible() || !light->getIsAlternateVisible()) continue;
+    if (!light) continue;
     scheme.AddInstance(getLightInstance(index, lit ? light : nullptr,
                                         casterOf(appearance->getShadowing(light->getUniqueId()))));
   }

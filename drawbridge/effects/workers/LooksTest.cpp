@@ -5,6 +5,7 @@
 #include "drawbridge/effects/TestLooks.h"
 #include "drawbridge/mirror/TestEdits.h"
 #include "drawbridge/nodes/RenderNode.h"
+#include "support/application/InternalUnit.h"
 
 namespace krDrawBridge::studio {
 namespace {
@@ -48,6 +49,13 @@ TEST_P(BothLooks, Reflections) {
          {u"clearCoatFresnel", u"0.1 1 3 1"}}},
        {"dim sky", {{u"globalIBLGainValue", u"0.3"}}, false},
        {"turned sky", {{u"globalIBLMatrix", u"0 1 0 -1 0 0 0 0 1 0 0 0"}}, false}});
+  const auto metal = [&](const char16_t* specular) {
+    return shoot("metal", material(u"TPF", {red,
+                                            {u"reflectSource", u"value"},
+                                            {u"reflectType", u"metallic"},
+                                            {u"specularSource", specular}}));
+  };
+  EXPECT_FALSE(differ(metal(u"none"), metal(u"color"))) << "its highlights have another colour";
 }
 
 TEST_P(BothLooks, BumpsSidesAndOcclusion) {
@@ -127,6 +135,9 @@ TEST_P(BothLooks, MeasuredPaint) {
   if (tracer) {  // it always takes all flakes
     const std::size_t onBelly = 20 * 32 + 16;
     drawing::expectColor(trace(32, {})[onBelly], draw(32, {})[onBelly], 0.05f);
+    object->setMaterial(material(u"X-Rite"));
+    const std::size_t atTop = 4 * 32 + 16;
+    drawing::expectColor(trace(32, {})[atTop], draw(32, {})[atTop], 0.01f);
     return;
   }
   auto& system = krSupport::SystemInformation::instance();
@@ -309,6 +320,59 @@ TEST_P(BothLooks, ClippingOfEachWorker) {
     corner->setIsVisible(true);
     expectNew(name + " box", shoot(name + " box"));
   }
+}
+
+TEST_P(BothLooks, AHiddenSunGivesNoLight) {
+  object->setMaterial(material(u"TPF", {red}));
+  const Picture lit = shoot("lit");
+  sun->setIsVisible(false);
+  const Picture hidden = shoot("hidden");
+  EXPECT_TRUE(differ(hidden, lit));
+  sun->setIsVisible(true);
+  EXPECT_FALSE(differ(shoot("shown again"), lit));
+  sun->setIsLightOn(false);
+  sun->setDirty(krScene::Node::kDirtyAppearance);
+  EXPECT_FALSE(differ(shoot("switched off"), hidden));
+}
+
+TEST_P(BothLooks, AssetsLookTheSameInEveryUnit) {
+  const auto shootAll = [&](krSupport::InternalUnit::Units unit, double scale) {
+    krSupport::InternalUnit::destruct();
+    krSupport::InternalUnit::instance().setUnit(unit);
+    const auto shown = ball({0, 0, 60 * scale}, 50 * scale);
+    shown->getAppearance()->setLighting(sun->attributes());
+    shown->getAppearance()->setEnvironmentLighting(environment);
+    root->insertChild(shown);
+    lookFrom({0, float(-230 * scale), float(130 * scale)}, {0, 0, float(45 * scale)}, {0, 0, 1});
+    std::vector<Picture> pictures;
+    for (const Material& group :
+         {asset(u"SolidGlass", {{u"material_Color", u"0.2 0.8 0.3 1"}}), asset(u"Water"),
+          asset(u"MetallicPaint", {{u"material_FleckSize", scale == 1 ? u"5" : u"1.9685"}}),
+          asset(u"Stone", {{u"material_Color_source", u"Marble"}})}) {
+      shown->setMaterial(group);
+      pictures.push_back(shoot(scale == 1 ? "centimetres" : "inches"));
+    }
+    root->removeChild(shown);
+    return pictures;
+  };
+  for (const auto& node : {object, ground}) root->removeChild(node);
+  const auto expected = shootAll(krSupport::InternalUnit::kCentimetre, 1);
+  const auto inInches = shootAll(krSupport::InternalUnit::kInch, 1 / 2.54);
+  for (std::size_t i = 0; i < expected.size(); ++i)
+    EXPECT_FALSE(differ(inInches[i], expected[i])) << i;
+  krSupport::InternalUnit::destruct();
+}
+
+TEST_F(Looks, ABrushedMetalMirrorsAsOneOfItsMeanRoughness) {
+  sun->setIsLightOn(false);
+  const auto metal = [](const char16_t* roughness, const char16_t* anisotropy) {
+    return asset(u"Metal", {{u"material_Reflectance", u"1"},
+                            {u"material_Roughness", roughness},
+                            {u"material_Anisotropy", anisotropy}});
+  };
+  const Picture brushed = shoot("brushed", metal(u"0.3", u"16"));
+  EXPECT_FALSE(differ(brushed, shoot("as rough", metal(u"0.6", u"1"))));
+  EXPECT_TRUE(differ(brushed, shoot("polished", metal(u"0.3", u"1"))));
 }
 
 TEST_F(Looks, AHighlightIsCutWithItsObject) {

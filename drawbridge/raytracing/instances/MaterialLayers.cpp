@@ -26,7 +26,8 @@ void DecalParameters::upload(UniformWriter& shader) const {
                                                      : kConstantMask;
   shader.set("maskingMode", mode);
   if (mode <= kConstantMask || !m_map.hasPicture()) return;
-  m_map.upload(shader, "masking", Vec4f(*m_invert ? 1 : 0), true);  // nothing shows beyond its edge
+  m_map.upload(shader, "masking", Vec4f(*m_invert ? 1 : 0),
+               false);  // nothing shows beyond its edge
   shader.set("maskingFromAlpha", *m_source == ColorSource::kAlpha);
   shader.set("maskingInvertTexture", !*m_invert);
   shader.set("maskingColor", Vec3f(1) - *m_color);
@@ -39,7 +40,8 @@ OcclusionParameters::OcclusionParameters(ParameterContainer* owner)
       m_useBaked(owner, "usePrecalcAO", true) {}
 
 void OcclusionParameters::upload(UniformWriter& shader) const {
-  const bool hasPicture = shader.setTexture("ambientOcclusionTexture", m_texture);
+  const bool hasPicture =
+      shader.setTexture("ambientOcclusionTexture", m_texture, {.linearize = false});
   const bool isMissing = *m_mode == kBakedTexture && !hasPicture;
   shader.set("ambientOcclusionMode", isMissing ? kNothingBaked : *m_mode);
   m_plain.upload(shader);

@@ -114,7 +114,8 @@ struct MICWorkerLumivistLegacy : CreatingWorker {
     const auto base = appearance->getMaterial();
     to.setIfChanged(u"normals_only",
                     appearance->getDrawState(krScene::Appearance::kDrawShowNormals));
-    to.setIfChanged(u"self_illuminance", base && EFWorker::isUnlitType(base->getType()));
+    to.setIfChanged(u"self_illuminance", to.data.getChannelValue(setting::kUnlit) != 0 ||
+                                             (base && EFWorker::isUnlitType(base->getType())));
   }
 
   static void fillLighting(Filler& to) {
@@ -129,10 +130,9 @@ struct MICWorkerLumivistLegacy : CreatingWorker {
     to.fillParameters(kRows);
     to.fillParameters(kShadowRows);
     to.fillChannel(channel::kSpecular2, Filler::kSource, kWhite);
-    const bool isUnlit = to.data.getChannelValue(setting::kUnlit);
+    const bool isLit = !to.data.getChannelValue(setting::kUnlit);
     for (const int index : {channel::kDiffuse, channel::kSpecular}) {
       const IString& name = getChannelName(index);
-      const bool isLit = !isUnlit && to.sourceOf(index) != ColorSource::kNone;
       to.setIfChanged(name + u"_light", isLit);
       to.setIfChanged(name + u"_IBL", isLit);
       to.fillColorAdjustment(name + u"_IBL_channel", name + u"IBLChannel", Filler::kAllAdjustments);

@@ -246,6 +246,65 @@ TEST_F(Traced, MaterialsUnderLampAndSkyAreThoseOfRealTime) {
     expectAsInRealTime(group, 0.01f);
 }
 
+// Shares of coverage and occlusion are no display colours.
+TEST_F(Traced, LayersAndBakedOcclusionAreThoseOfRealTime) {
+  const auto half = [](float, float) { return Color{0.5f, 0.5f, 0.5f, 1}; };
+  const auto white = [](float, float) { return Color{1, 1, 1, 1}; };
+  const IString halves = pictureFile("half.png", 4, 4, half);
+  const ParametersRef sky =
+      material(u"", {{u"sourceImage", pictureFile("white.png", 4, 2, white)}});
+  tracer->setEnvironmentLight(sky);
+  tracer->setRTUsePrecalculatedAO(true);
+  object->getAppearance()->setEnvironmentLighting(sky);
+  lamp->setIsVisible(false);
+  const Value green{u"diffuseColor", u"0.1 0.7 0.2"}, red{u"diffuseColor", u"0.8 0.1 0.1"};
+  expectAsInRealTime(
+      material(u"TPF", {green, {u"occlusionSource", u"texture"}, {u"occlusionTexture", halves}}),
+      0.02f);
+  for (const char16_t* type : {u"Unlit", u"TPF"}) {
+    object->getAppearance()->insertLayerMaterial(
+        material(type, {red, {u"decalSource", u"texture"}, {u"decalTexture", halves}}), 0);
+    expectAsInRealTime(material(u"TPF", {green}), 0.02f);
+    object->getAppearance()->clearLayerMaterials();
+  }
+}
+
+TEST_F(Traced, PearlIsThatOfRealTime) {
+  lookFrom({280, 0, 110}, {0, 0, 0}, {0, 0, 1});
+  const auto change = [&](const auto& take) {
+    std::vector<Color> middles;
+    for (const char16_t* pearl : {u"0", u"1"}) {
+      object->setMaterial(asset(u"MetallicPaint", {{u"material_Color", u"0.8 0 0 1"},
+                                                   {u"material_Flecks", u"0"},
+                                                   {u"material_Pearl", pearl},
+                                                   {u"material_PearlAmount", u"1"},
+                                                   {u"material_PearlColor", u"0 0 1 1"}}));
+      middles.push_back(take()[6 * 12 + 6]);
+    }
+    return middles[1] - middles[0];
+  };
+  const Color drawn = change([&] { return draw(12, {}); });
+  EXPECT_GT(drawn.z, 0.1f);
+  drawing::expectColor(change([&] { return trace(12, {}); }), drawn, 0.03f);
+}
+
+TEST_F(Traced, OcclusionReachesAsFarAsTheMaterialOrElseTheViewerSays) {
+  const auto reachOf = [&](const Material& group) {
+    object->setMaterial(group);
+    Refresh::instance().update();
+    QVR::Brixtel::NodeAttributes attributes;
+    QVR::Brixtel::Attributes::GetNodeAttributes(
+        Refresh::instance().getWorldManager().getRenderNode(*object), attributes);
+    return attributes.OcclusionMaxDistance();
+  };
+  constexpr float kThatOfTheViewer = 0;
+  const Material near = material(u"TPF", {{u"RTambientTraceDistance", u"50"}});
+  EXPECT_EQ(reachOf(near), 50);
+  EXPECT_EQ(reachOf(material(u"TPF")), kThatOfTheViewer);
+  reachOf(near);
+  EXPECT_EQ(reachOf(asset(u"Stone")), kThatOfTheViewer);
+}
+
 TEST_F(Traced, WithoutItsPictureAMaterialHasItsPlainColour) {
   const Reports reports;
   const ParametersRef white =

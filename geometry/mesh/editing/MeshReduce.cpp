@@ -9,6 +9,7 @@
 #include <cfloat>
 #include <cmath>
 #include <memory>
+#include <optional>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/editing/MeshDelete.h"
@@ -68,12 +69,19 @@ class MeshReduceBase {
   Array<double> m_losses;
   Array<Point> m_removed;
 
- private:
   struct SizedNormal {
     explicit SizedNormal(const Vector& normal) : vector(normal), size(normal.length()) {}
     Vector vector;
     double size;  // its length, twice the triangle's area
   };
+
+  // Of the vertex that is being removed.
+  kr::vector<int> m_corners;          // which vertices of the mesh the star has, itself first
+  kr::vector<TopoMeshEdge> m_freed;   // the edges in the gap
+  kr::vector<SizedNormal> m_normals;  // of the triangles that were there
+  bool m_isSmooth = false;            // without a sharp edge
+
+ private:
   double lossOf(const Vector& way, const kr::vector<SizedNormal>& normals) const;
   void computeLosses();
   void fetchAhead(int place, const MeshAdjTris& triangles, const BitVector& isBlocked) const;
@@ -125,13 +133,10 @@ class MeshReduceBase {
   kr::vector<NewEdge> m_newEdges;
   Array<int> m_firstNewEdges;  // from each vertex to later ones, counted from 1
 
-  // Of the vertex that is being removed.
-  kr::vector<int> m_corners;  // which vertices of the mesh the star has
-  Array<int> m_cornerPlaces;  // where each of them stands there
-  kr::vector<TopoMeshEdge> m_spokes, m_freed;
-  kr::vector<SizedNormal> m_normals;  // of the triangle after each spoke
+  // Also of the vertex that is being removed.
+  Array<int> m_cornerPlaces;          // where each of the corners stands in the star
+  kr::vector<TopoMeshEdge> m_spokes;  // each before the triangle of a normal
   Vector m_side;  // to which all of them together face: it stays when the star is filled anew
-  bool m_isSmooth = false;  // without a sharp edge
   kr::vector<Target> m_targets;
 };
 
@@ -564,7 +569,11 @@ class TriangleToVertices : public krUtil::ThreadedAlg {
 // can go only if others come as close.
 class MeshReduceTolerance : public MeshReduceBase {
  public:
-  MeshReduceTolerance(CompactMesh& mesh, double tolerance) : MeshReduceBase(mesh, tolerance) {}
+  MeshReduceTolerance(CompactMesh& mesh, double tolerance)
+      : MeshReduceBase(mesh, tolerance),
+        m_old(mesh.getNumVertices(), mesh.getVertices(), nullptr, nullptr, nullptr) {
+    m_old.copyTriangles(mesh.getNumTriangles(), mesh.getTriangles());
+  }
 
   double getDeviation() const { return m_deviation; }
 
@@ -578,8 +587,13 @@ class MeshReduceTolerance : public MeshReduceBase {
   void afterMerge(const Remap& vertexMap) override;
 
   bool isNear(const Point& p, const TopoMesh& star) const;
+  bool isNear(const Point& p, const Point& a, const Point& b, const Point& c) const;
+  bool keepsSharpPlace(const TopoMesh& star);
+  bool isCovered(const Point& a, const Point& b);
   int findTriangle(const MeshAdjTris& adjacency, const MeshTriangle& corners) const;
 
+  CompactMesh m_old;  // the surface as it was at the start
+  std::optional<MeshClosestPoint> m_closestOld;
   double m_deviation = 0;
   ArrayOfSets m_attached;  // to each triangle, as indices of removed places
   Array<MeshTriangle> m_oldTriangles;
@@ -614,14 +628,18 @@ void MeshReduceTolerance::endIteration() {
   m_iterationProgress.setCaption(caption.asChar());
 }
 
+bool MeshReduceTolerance::isNear(const Point& p, const Point& a, const Point& b,
+                                 const Point& c) const {
+  MeshCoordBase coord;
+  return coord.project(a, b, c, p) &&
+         distance2(coord.evaluate(a, b, c), p) <= m_tolerance * m_tolerance;
+}
+
 bool MeshReduceTolerance::isNear(const Point& p, const TopoMesh& star) const {
   for (TopoMeshFace face = star.firstFace(); face; face = face.next()) {
     const TopoMeshEdge e = face.edge();
-    const Point a = e.firstVertex().point(), b = e.secondVertex().point();
-    const Point c = e.prev().firstVertex().point();
-    MeshCoordBase coord;
-    if (coord.project(a, b, c, p) &&
-        distance2(coord.evaluate(a, b, c), p) <= m_tolerance * m_tolerance) {
+    if (isNear(p, e.firstVertex().point(), e.secondVertex().point(),
+               e.prev().firstVertex().point())) {
       return true;
     }
   }
@@ -630,6 +648,7 @@ bool MeshReduceTolerance::isNear(const Point& p, const TopoMesh& star) const {
 
 bool MeshReduceTolerance::acceptRemoval(int vertex, const TopoMesh& star) {
   if (!isNear(m_mesh.getVertices()[vertex].asPoint(), star)) return false;
+  if (!m_isSmooth && !keepsSharpPlace(star)) return false;
   if (m_attached.size() == 0) return true;
   const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_mesh);
   for (int i = 0; i < adjacency->numTris(vertex); ++i) {
@@ -640,6 +659,51 @@ bool MeshReduceTolerance::acceptRemoval(int vertex, const TopoMesh& star) {
     }
   }
   return true;
+}
+
+// In a thin plate, both sides and the rim of an opening lie within the tolerance of one plane. So
+// there a vertex could move across the opening and cover it, or take a narrow bridge away. Covering
+// makes the surface larger, which thinning out a flat place doesn't: only then it is looked at
+// whether the new triangles lie where the surface was.
+bool MeshReduceTolerance::keepsSharpPlace(const TopoMesh& star) {
+  const Point place = m_mesh.getVertices()[m_corners[0]].asPoint();
+  for (int i = 1; i < m_corners.size(); ++i) {
+    if (!isNear(combine(place, m_mesh.getVertices()[m_corners[i]].asPoint()), star)) return false;
+  }
+  double grown = 0, before = 0;
+  for (const SizedNormal& normal : m_normals) before += normal.size;
+  for (TopoMeshFace face = star.firstFace(); face; face = face.next()) {
+    grown += cross(face.edge().vector(), face.edge().next().vector()).length();
+  }
+  if (grown <= before * (1 + 1e-6)) return true;
+  for (const TopoMeshEdge e : m_freed) {
+    if (!isCovered(e.firstVertex().point(), e.secondVertex().point())) return false;
+  }
+  for (TopoMeshFace face = star.firstFace(); face; face = face.next()) {
+    const Point middle = face.centroid();
+    for (const TopoMeshEdge e : {face.edge(), face.edge().next(), face.edge().prev()}) {
+      if (!isCovered(e.firstVertex().point(), middle)) return false;
+    }
+  }
+  return true;
+}
+
+// Whether a line lies within the tolerance of the old surface. What is near a triangle at both ends
+// is near it all along; else both halves are looked at.
+bool MeshReduceTolerance::isCovered(const Point& a, const Point& b) {
+  if (distance2(a, b) < 0.01 * m_tolerance * m_tolerance) return true;
+  if (!m_closestOld) {
+    m_closestOld.emplace(m_old, *m_cache.getOctree(m_old, 0), *m_cache.getOctreeTris(m_old));
+  }
+  const Point middle = combine(a, b);
+  MeshCoord foot;
+  if (m_closestOld->compute(middle, &foot) > m_tolerance) return false;
+  const auto& corners = m_old.getTriangles()[foot.triangle].vertices;
+  const auto isNearFoot = [&](const Point& end) {
+    const auto at = [&](int i) { return m_old.getVertices()[corners[i]].asPoint(); };
+    return isNear(end, at(0), at(1), at(2));
+  };
+  return (isNearFoot(a) || isCovered(a, middle)) && (isNearFoot(b) || isCovered(middle, b));
 }
 
 void MeshReduceTolerance::beforeMerge() {

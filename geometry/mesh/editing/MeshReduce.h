@@ -20,8 +20,9 @@ void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& 
                           kr::vector<krLinear::Point>& removed);
 
 // Keeps every place that goes within the tolerance of the triangles that close the gap, and these
-// as close to the planes of those that were there. Returns the largest distance from such a place
-// to the mesh.
+// as close to the planes of those that were there; beside sharp edges also to the surface itself,
+// so that openings in thin plates stay open. Returns the largest distance from such a place to the
+// mesh, not that from the mesh to the old surface.
 double meshReduceWithTolerance(CompactMesh& mesh, double tolerance, krUtil::Progress& progress,
                                kr::vector<krLinear::Point>& removed);
 

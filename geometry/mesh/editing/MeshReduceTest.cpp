@@ -118,6 +118,52 @@ TEST(MeshReduce, KeepsSharpEdgesAndCorners) {
   }
 }
 
+// A plate thinner than the tolerance, in unit squares, with an opening and a bridge beside it.
+TEST(MeshReduce, OpeningsOfThinPlatesStay) {
+  constexpr int kSize = 10;
+  const auto isOpen = [](int x, int y) { return x > 2 && x < 8 && x != 6 && y > 2 && y < 7; };
+  const auto isSolid = [&](int x, int y) {
+    return x >= 0 && y >= 0 && x < kSize && y < kSize && !isOpen(x, y);
+  };
+  Array<MeshVertex> vertices;
+  Array<MeshTriangle> triangles;
+  constexpr int kLayer = (kSize + 1) * (kSize + 1);
+  for (int v = 0; v < 2 * kLayer; ++v) {
+    vertices.append(
+        {float(v % kLayer % (kSize + 1)), float(v % kLayer / (kSize + 1)), v < kLayer ? 0 : 0.1f});
+  }
+  const auto add = [&](int a, int b, int c, int d) {
+    triangles.append({{a, b, c}});
+    triangles.append({{a, c, d}});
+  };
+  for (int x = 0; x < kSize; ++x) {
+    for (int y = 0; y < kSize; ++y) {
+      if (!isSolid(x, y)) continue;
+      const int a = y * (kSize + 1) + x, b = a + 1, c = b + kSize + 1, d = c - 1;
+      add(a + kLayer, b + kLayer, c + kLayer, d + kLayer);
+      add(d, c, b, a);
+      if (!isSolid(x, y - 1)) add(a, b, b + kLayer, a + kLayer);
+      if (!isSolid(x + 1, y)) add(b, c, c + kLayer, b + kLayer);
+      if (!isSolid(x, y + 1)) add(c, d, d + kLayer, c + kLayer);
+      if (!isSolid(x - 1, y)) add(d, a, a + kLayer, d + kLayer);
+    }
+  }
+  CompactMesh plate(vertices.size(), vertices.data(), nullptr, nullptr, nullptr);
+  plate.copyTriangles(triangles.size(), triangles.data());
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  meshReduceWithTolerance(plate, 0.15, progress, removed);
+  EXPECT_LT(plate.getNumTriangles(), 100);
+  SimpleMeshCache cache;
+  const MeshClosestPoint closest(plate, *cache.getOctree(plate, 0), *cache.getOctreeTris(plate));
+  for (int x = 0; x < kSize; ++x) {
+    for (int y = 0; y < kSize; ++y) {
+      const double distance = closest.compute({x + 0.5, y + 0.5, 0.05}, nullptr);
+      EXPECT_EQ(distance < 0.3, isSolid(x, y)) << x << ' ' << y;
+    }
+  }
+}
+
 // Its straight lines can go until their ends are left.
 TEST(MeshReduce, TubesStayRound) {
   constexpr int kRings = 18, kAround = 67;

@@ -91,7 +91,8 @@ UString* CreateTextureSampler(AVirtualDevice* device, ETextureFilter filter,
 std::int64_t fileTimeOf(const char16_t* path) {
   struct stat status;
   if (QVR::OS::wstat(path, &status) != 0) return 0;
-  return status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
+  // Unsigned, as a file may claim any year.
+  return std::int64_t(status.st_mtim.tv_sec * 1'000'000'000ull + status.st_mtim.tv_nsec);
 }
 
 bool isLinearizingInput() {

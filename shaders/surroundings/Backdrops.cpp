@@ -198,9 +198,9 @@ void BackgroundGeometry::shade(ShadingServices& services, ShadingContext& contex
   FloorShadow shadow;
   if (receiveShadow != 0 && context.shadingNormal.z > 0.9f)
     shadow = floorShadow(*this, services, context);
-  const Vec3f color = adjustBackdrop(backdrop.rgb() * shadow.factor);
-  const bool hidden = draw_mere_shadow && maxComponent(shadow.factor) >= 0.7f;
-  context.color = {lerp(behind.rgb(), color, alpha), hidden ? 0 : lerp(behind.w, 1, alpha)};
+  const Vec4f floor = draw_mere_shadow ? Vec4f(Vec3f(), alphaOf(shadow.factor))
+                                       : Vec4f(adjustBackdrop(backdrop.rgb() * shadow.factor), 1);
+  context.color = lerp(behind, floor, alpha);
 }
 
 // The floor blocks shadow rays: what lies below it casts none on it.

@@ -169,6 +169,10 @@ TEST(BackgroundGeometry, ShowsABackdropWithShadowsOnTheFloor) {
   EXPECT_EQ(look(wall), Vec4f(1));
   EXPECT_EQ(look(floor), Vec4f(0, 0, 0, 1));
   EXPECT_EQ(look(wall, kCamera, false), Vec4f(-1)) << "from outside";
+  dome.set("draw_mere_shadow", true).set("shadowIntensity", 0.25f);
+  EXPECT_EQ(look(wall), Vec4f());
+  EXPECT_EQ(look(floor), Vec4f(0, 0, 0, 0.25f)) << "a shadow to lay over the floor";
+  dome.set("draw_mere_shadow", false).set("shadowIntensity", 1.f);
 
   const TestTexture halfRed(Vec4f(1, 0, 0, 0.5f)), gone(Vec4f(1, 0, 0, 0.04f));
   dome.set("diffuseMode", 1).set<TextureHandle>("diffuseTexture", halfRed);

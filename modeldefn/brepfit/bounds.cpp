@@ -89,7 +89,8 @@ void reportGap(brep_fitter_impl& fitter, face_info& info, const face_bound_info&
 }
 
 bool projectBound(brep_fitter_impl& fitter, face_info& info, face_bound_info& bound) {
-  brep_project_edge_loop projection(*info.projector, fitter.faceTolerance(info, 1e-6), info.size);
+  brep_project_edge_loop projection(*info.projector, info.poles, fitter.faceTolerance(info, 1e-6),
+                                    info.size);
   spline_list originals = collectBoundCurves(bound), curves = originals;
   projection.cleanup3DLoop(curves);
   shareSmallBends(bound, curves, originals, fitter.getFitTolerance());

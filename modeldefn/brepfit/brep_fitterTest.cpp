@@ -513,6 +513,54 @@ TEST(brep_fitter, ATipMayBeHardlyWiderThanTheTolerance) {
     }
 }
 
+// A quarter turn of a ring, which crosses its axis, twice almost at once, or only touches it.
+TEST(brep_fitter, ARingMayPassThroughTheAxisAboutWhichItTurns) {
+  constexpr double kRadius = 0.7;
+  for (const double away : {0.05, 0.2, 0.69, kRadius}) {
+    SolidMaker maker;
+    const auto ringAt = [&](double angle) {
+      const Point centre = Point() + maker.toward(angle) * away;
+      const Point start = centre + maker.toward(angle) * kRadius;
+      return maker.arc(centre, maker.toward(angle - 90), start, start);
+    };
+    const auto first = ringAt(70), last = ringAt(160);
+    const kr::Reference<surface> turned = new surface_of_revolution(
+        new circle(maker.at({away, 0, 0}, {0, -1, 0}), kRadius),
+        new axis1_placement(new cartesian_point(maker.inWorld(Point())),
+                            new direction(maker.inWorld(Vector(0, 0, 1)))));
+    const auto fitter = fitAlone(kr::Reference(
+        new face_surface(turned, true, {boundOf({forth(last)}), boundOf({back(first)})})));
+    double area = 0;  // by the way that each part of the ring goes
+    for (int i = 0; i < 3600; ++i)
+      area += std::abs(away + kRadius * std::cos(i * kPi / 1800)) * kPi / 2 * kRadius * kPi / 1800;
+    EXPECT_TRUE(fitter->getShellFitValid()) << away;
+    EXPECT_NEAR(measure(*fitter).area, area, 0.01 * area) << away;
+  }
+}
+
+// The surface covers the ball twice, once with its normal inward.
+TEST(brep_fitter, ACircleTurnedAboutItsOwnMiddleIsABall) {
+  for (const bool sense : {true, false})
+    for (const double bottom : {0.0, -1.6}) {
+      SolidMaker maker;
+      const kr::Reference<surface> turned = new surface_of_revolution(
+          new circle(maker.at({}, {0, -1, 0}), 2),
+          new axis1_placement(new cartesian_point(maker.inWorld(Point())),
+                              new direction(maker.inWorld(Vector(0, 0, 1)))));
+      const Point a(2, 0, 0), b(0, 2, 0), tip(0, 0, 2);
+      const auto rim = maker.ring({0, 0, bottom}, 1.2, 0);
+      const auto seam = maker.arc({}, {0, -1, 0}, {1.2, 0, -1.6}, tip);
+      const edge_list octant = {forth(maker.arc({}, {0, 0, 1}, a, b)),
+                                forth(maker.arc({}, {1, 0, 0}, b, tip)),
+                                forth(maker.arc({}, {0, 1, 0}, tip, a))},
+                      knob = {forth(rim), forth(seam), back(seam)};
+      const auto fitter = fitAlone(
+          kr::Reference(new face_surface(turned, sense, {boundOf(bottom < 0 ? knob : octant)})));
+      EXPECT_TRUE(fitter->getShellFitValid());
+      EXPECT_NEAR(measure(*fitter).area, bottom < 0 ? 14.4 * kPi : 2 * kPi, 0.1) << sense;
+    }
+}
+
 // The only edges of a ball or a ring are those of a hole that is dropped or hardly wide enough.
 TEST(brep_fitter, ATinyHoleLeavesTheWholeBall) {
   constexpr double kDepth = 0.5;

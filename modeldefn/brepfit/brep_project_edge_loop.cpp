@@ -52,7 +52,6 @@ bool isRealGap(const surface& basis, const Point& from, const Point& to) {
 
 void brep_project_edge_loop::cleanup3DLoop(curve_list& curves) {
   const int count = int(curves.size());
-  const std::vector<pole> poles = polesOf(m_patch);
   std::vector<Point> starts, ends, joints;  // joint i lies before curve i
   std::vector<const pole*> snapped;
   for (const auto& member : curves) {
@@ -68,7 +67,7 @@ void brep_project_edge_loop::cleanup3DLoop(curve_list& curves) {
   // Curves that miss each other miss a pole by as much, unless an edge is lacking altogether.
   const double poleReach = std::clamp(2 * widestGap, m_fitTolerance, 10 * m_fitTolerance);
   for (Point& joint : joints) {
-    snapped.push_back(nearestPole(poles, joint, poleReach));
+    snapped.push_back(nearestPole(m_poles, joint, poleReach));
     if (snapped.back()) joint = snapped.back()->position;
   }
 
@@ -158,7 +157,7 @@ bool brep_project_edge_loop::project(const curve_list& curves, const curve_list&
         m_fitTolerance, tolerance);
   m_projector.setFitTolerance(tolerance);
 
-  brep_resolve_seam seams(m_patch, curves, originals,
+  brep_resolve_seam seams(m_patch, m_poles, curves, originals,
                           {tolerance, m_projector.calcMaxDistance(), trustDirection});
   if (!seams.resolve()) {
     report(

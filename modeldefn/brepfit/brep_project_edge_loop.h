@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "modeldefn/brepfit/geometry.h"
 #include "modeldefn/fit/surface_curve_projector.h"
 
 namespace krModelDefn {
@@ -13,10 +14,12 @@ class brep_project_edge_loop {
  public:
   using curve_list = std::vector<kr::Reference<b_spline_curve>>;
 
-  // It borrows the projector, which must have a patch.
-  brep_project_edge_loop(surface_curve_projector& projector, double fitTolerance, double faceSize)
+  // It borrows the projector, which must have a patch, and that patch's poles.
+  brep_project_edge_loop(surface_curve_projector& projector, const std::vector<impl::pole>& poles,
+                         double fitTolerance, double faceSize)
       : m_projector(projector),
         m_patch(*projector.getSurface()),
+        m_poles(poles),
         m_fitTolerance(fitTolerance),
         m_mostRepair(std::max(10 * fitTolerance, faceSize / 100)) {}
 
@@ -54,6 +57,7 @@ class brep_project_edge_loop {
 
   surface_curve_projector& m_projector;
   const b_spline_surface& m_patch;
+  const std::vector<impl::pole>& m_poles;
   const double m_fitTolerance;
   const double m_mostRepair;  // files are careless, but what is farther off makes another face
   double m_biggestGap = 0;

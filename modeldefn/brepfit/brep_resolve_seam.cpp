@@ -31,14 +31,15 @@ bool isNearer(double x, double to, double than) { return std::abs(x - to) < std:
 
 }  // namespace
 
-brep_resolve_seam::brep_resolve_seam(const b_spline_surface& patch, const curve_list& curves,
+brep_resolve_seam::brep_resolve_seam(const b_spline_surface& patch,
+                                     const std::vector<impl::pole>& poles, const curve_list& curves,
                                      const curve_list& originals, const settings& wanted)
     : m_patch(patch),
       m_inSpace(curves),
       m_originals(originals),
       m_settings(wanted),
       m_domains{patch.uDomain(), patch.vDomain()},
-      m_poles(impl::polesOf(patch)),
+      m_poles(poles),
       m_curves(curves.size()) {
   krNQ::findGoodSurfaceUVParamScale(patch.getSurface(), m_scales[0], m_scales[1]);
 }

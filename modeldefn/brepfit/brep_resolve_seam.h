@@ -44,8 +44,8 @@ class brep_resolve_seam {
   };
 
   // `originals` are the curves before their ends were moved, and give the directions.
-  brep_resolve_seam(const b_spline_surface& patch, const curve_list& curves,
-                    const curve_list& originals, const settings& wanted);
+  brep_resolve_seam(const b_spline_surface& patch, const std::vector<impl::pole>& poles,
+                    const curve_list& curves, const curve_list& originals, const settings& wanted);
 
   bool resolve();  // false if a point has no foot or can't be settled
   int getFailedProjectionCount() const { return m_failedProjections; }
@@ -114,7 +114,7 @@ class brep_resolve_seam {
   const curve_list &m_inSpace, &m_originals;
   const settings m_settings;
   const parametric_domain m_domains[2];
-  const std::vector<impl::pole> m_poles;
+  const std::vector<impl::pole>& m_poles;
   double m_scales[2] = {1, 1};
   std::vector<curve_points> m_curves;
   int m_failedProjections = 0;

@@ -224,15 +224,15 @@ void splitFaceAtG1Discontinuities(brep_fitter_impl& fitter, face_info& info) {
 void splitFaceAtSeamsAndPoles(brep_fitter_impl& fitter, face_info& info) {
   const b_spline_surface& patch = *info.surface;
   if (!patch.isUClosed() && !patch.isVClosed()) return;
-  const std::vector<pole> poles = polesOf(patch);
   const auto hasPoles = [&](int coordinate) {
-    return std::ranges::count(poles, coordinate, &pole::coordinate) > 0;
+    return std::ranges::any_of(
+        info.poles, [=](const pole& tip) { return tip.isSide && tip.coordinate == coordinate; });
   };
   if (hasPoles(0) && hasPoles(1)) return;
 
   // Poles first: a seam ends in them, and a cut that is there already is not made again.
   face_splitter splitter(fitter, info);
-  for (const pole& tip : poles) splitter.splitFaceAtPoint(tip.position);
+  for (const pole& tip : info.poles) splitter.splitFaceAtPoint(tip.position);
   for (int coordinate : {0, 1})
     if (domainOf(patch, coordinate).isClosed() && !hasPoles(coordinate))
       splitter.splitFaceAtSeam(coordinate);

@@ -153,6 +153,7 @@ void fitFaceSurface(brep_fitter_impl& fitter, face_info& info) {
   info.surface = info.projector->getSurface();
   if (!info.surface) return refuseSurface(fitter, info, "the surface could not be fitted.\n");
   if (!checkArea(fitter, info)) return;
+  info.poles = polesOf(*info.surface);
   if (info.size == 0) info.size = box_diagonal(info.surface->getSurface());
 
   if (runsAgainst(info.surface->getSurface(), *geometry)) {

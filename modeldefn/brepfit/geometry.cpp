@@ -77,6 +77,78 @@ bool hasNoRim(const surface& asked) {
   });
 }
 
+namespace {
+
+// Across a closed patch, along lines of one constant coordinate.
+class patch_width {
+ public:
+  patch_width(const b_spline_surface& patch, int coordinate)
+      : m_patch(patch),
+        m_coordinate(coordinate),
+        m_along(domainOf(patch, coordinate)),
+        m_around(domainOf(patch, 1 - coordinate)) {}
+
+  // The lines that are points. Where the patch passes through itself, the way across turns back.
+  // It may do so twice within a step, or only touch.
+  std::vector<double> findNecks() const {
+    constexpr int kSteps = 24;
+    std::vector<double> steps, necks;
+    std::vector<krLinear::Vector> ways;
+    for (int i = 0; i <= kSteps; ++i) {
+      steps.push_back(std::lerp(m_along.min(), m_along.max(), double(i) / kSteps));
+      ways.push_back(wayAt(steps[i]));
+      if (i > 0 && ways[i - 1] * ways[i] < 0) necks.push_back(turnBetween(steps[i - 1], steps[i]));
+      if (i < 2 || ways[i - 2] * ways[i - 1] < 0 || ways[i - 1] * ways[i] < 0) continue;
+      const double before = ways[i - 2].length(), here = ways[i - 1].length(),
+                   behind = ways[i].length();
+      if (here > std::min(before, behind) || 2 * here > std::max(before, behind)) continue;
+      const double least = leastBetween(steps[i - 2], steps[i]);
+      if (wayAt(least) * ways[i] < 0) {
+        necks.push_back(turnBetween(steps[i - 2], least));
+        necks.push_back(turnBetween(least, steps[i]));
+      } else {
+        necks.push_back(least);
+      }
+    }
+    std::erase_if(necks, [this](double t) { return !isPoint(t); });
+    return necks;
+  }
+  Point pointAt(double t, double share = 0) const {
+    Point uv;
+    uv[m_coordinate] = t;
+    uv[1 - m_coordinate] = std::lerp(m_around.min(), m_around.max(), share);
+    return m_patch.evalPoint(uv.x, uv.y);
+  }
+
+ private:
+  krLinear::Vector wayAt(double t) const { return pointAt(t, 0.5) - pointAt(t); }
+  bool isPoint(double t) const {
+    return wayAt(t).length() < NQ_tol_dist && distance(pointAt(t), pointAt(t, 0.25)) < NQ_tol_dist;
+  }
+  double turnBetween(double low, double high) const {
+    const krLinear::Vector way = wayAt(low);
+    for (int halvings = 0; halvings < 50; ++halvings) {
+      const double middle = std::midpoint(low, high);
+      (way * wayAt(middle) < 0 ? high : low) = middle;
+    }
+    return low;
+  }
+  double leastBetween(double low, double high) const {
+    const krLinear::Vector way = wayAt(low);
+    for (int narrowings = 0; narrowings < 60; ++narrowings) {
+      const double third = (high - low) / 3;
+      way* wayAt(low + third) < way* wayAt(high - third) ? high -= third : low += third;
+    }
+    return low;
+  }
+
+  const b_spline_surface& m_patch;
+  const int m_coordinate;
+  const parametric_domain m_along, m_around;
+};
+
+}  // namespace
+
 std::vector<pole> polesOf(const b_spline_surface& patch) {
   std::vector<pole> poles;
   const parametric_domain domains[] = {patch.uDomain(), patch.vDomain()};
@@ -86,6 +158,11 @@ std::vector<pole> polesOf(const b_spline_surface& patch) {
       uv[coordinate] = value;
       if (polesAt(patch, uv)) poles.push_back({patch.evalPoint(uv.x, uv.y), coordinate, value});
     }
+  for (int coordinate : {1, 0}) {
+    const patch_width width(patch, coordinate);
+    if (!domains[1 - coordinate].isClosed()) continue;
+    for (double t : width.findNecks()) poles.push_back({width.pointAt(t), coordinate, t, false});
+  }
   return poles;
 }
 

@@ -49,11 +49,13 @@ inline int polesAt(const b_spline_surface& patch, const krLinear::Point& uv) {
   return patch.isSingular(uv.x, uv.y, kOnSide);
 }
 
-// A side of a patch that is a point in space.
+// A side of a patch that is a point in space, or a line across it, as where a turned ring crosses
+// its axis.
 struct pole {
   krLinear::Point position;
-  int coordinate;  // the one that is constant along the side
+  int coordinate;  // the one that is constant along the side or line
   double value;
+  bool isSide = true;
 };
 std::vector<pole> polesOf(const b_spline_surface& patch);
 // Null unless one is within the tolerance.

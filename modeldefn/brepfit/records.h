@@ -5,6 +5,7 @@
 
 #include "krOS/AppOutput.h"
 #include "modeldefn/brepfit/brep_fitter.h"
+#include "modeldefn/brepfit/geometry.h"
 #include "modeldefn/fit/surface_curve_projector.h"
 #include "modeldefn/topology/face.h"
 
@@ -78,6 +79,7 @@ struct face_info {
 
   kr::Reference<surface_curve_projector> projector;  // until the face is built
   kr::Reference<b_spline_surface> surface;           // the patch
+  std::vector<pole> poles;                           // of the patch
   // The outer boundary is that of the surface, and all bounds are holes in it.
   bool outerIsRim = false;
   double size = 0;  // the diagonal of the box around the bounds, or around the patch without any

@@ -9,6 +9,7 @@
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshMerge.h"
 #include "geometry/mesh/editing/MeshOffset.h"
+#include "geometry/mesh/editing/MeshReduce.h"
 #include "geometry/mesh/editing/MeshSmooth.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/repair/MeshCompact.h"
@@ -98,6 +99,12 @@ void merge(CompactMesh& mesh) {
   mesh = merged;
 }
 
+void reduce(CompactMesh& mesh) {
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  EXPECT_LE(meshReduceWithTolerance(mesh, 0.004, progress, removed), 0.004);
+}
+
 void thicken(CompactMesh& mesh) {
   SimpleMeshCache cache;
   const std::unique_ptr<CompactMesh> shell(MeshOffset(mesh, *cache.getOctree(mesh, 0),
@@ -160,6 +167,7 @@ constexpr struct {
     {"extrude", extrude, 1e-6},
     {"stitch", stitch, 1e-6},
     {"thicken", thicken, 1e-4},
+    {"reduce", reduce, 0.01},
 };
 
 struct Measures {

@@ -40,6 +40,18 @@ MeshPlaces::MeshPlaces(const CompactMesh& mesh) : m_first(mesh.getNumVertices())
   }
 }
 
+void MeshPlaces::renumber(const Remap& vertices) {
+  const Array<int> before = m_first;
+  Array<int> now(before.size());  // of each place that was, counted from 1
+  m_first.resize(vertices.getRangeSize());
+  for (int v = 0; v < before.size(); ++v) {
+    if (vertices(v) < 0) continue;
+    int& first = now[before[v]];
+    if (first == 0) first = vertices(v) + 1;
+    m_first[vertices(v)] = first - 1;
+  }
+}
+
 MeshSeams::MeshSeams(const CompactMesh& mesh) : m_mesh(mesh), m_places(mesh), m_channels(mesh) {
   if (m_places.areShared()) meshAdjTris(meshJoinPlaces(mesh, m_places), m_trianglesAt);
 }

@@ -19,6 +19,8 @@ class MeshPlaces {
     return {{m_first[t[0]], m_first[t[1]], m_first[t[2]]}};
   }
   bool areShared() const { return m_areShared; }  // whether any two vertices are at one place
+  // To be told when vertices went and the others got new numbers in the same order.
+  void renumber(const Remap& vertices);
 
  private:
   friend class MeshSeams;

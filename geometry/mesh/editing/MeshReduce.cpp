@@ -2,7 +2,8 @@
 // them, and takes out a share of them, so there are few iterations, of n log n each. What stays
 // keeps its order, as large meshes take twice the time when neighbours lie apart in memory. With a
 // tolerance, the places that went are kept at the triangle closest to them; when that triangle goes
-// too, each costs a new search in the octree.
+// too, each costs a new search in the octree. Where a picture has a seam, its two sides go
+// together.
 
 #include "geometry/mesh/editing/MeshReduce.h"
 
@@ -12,6 +13,7 @@
 #include <optional>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
@@ -39,7 +41,12 @@ class MeshReduceBase {
  public:
   // With a tolerance no triangle may move farther from its plane.
   explicit MeshReduceBase(CompactMesh& mesh, double tolerance = HUGE_VAL)
-      : m_mesh(mesh), m_initialSize(mesh.getNumVertices()), m_tolerance(tolerance) {}
+      : m_mesh(mesh),
+        m_initialSize(mesh.getNumVertices()),
+        m_tolerance(tolerance),
+        m_places(MeshSeams(mesh).join(*m_cache.getAdjTris(mesh))) {
+    joinSeams();
+  }
   MeshReduceBase(const MeshReduceBase&) = delete;
   MeshReduceBase& operator=(const MeshReduceBase&) = delete;
   virtual ~MeshReduceBase() = default;
@@ -62,12 +69,17 @@ class MeshReduceBase {
   virtual void beforeMerge() {}
   virtual void afterMerge(const Remap& /*vertexMap*/) {}
 
+  // The mesh without its seams: its triangles lead from place to place, which their first vertices
+  // name. So vertices mean places where nothing else is said.
+  const CompactMesh& surface() const { return m_joined ? *m_joined : m_mesh; }
+
   CompactMesh& m_mesh;
   SimpleMeshCache m_cache;
   const int m_initialSize;
   const double m_tolerance;
   Array<double> m_losses;
-  Array<Point> m_removed;
+  Array<Point> m_removed;  // places
+  int m_numRemoved = 0;    // vertices
 
   struct SizedNormal {
     explicit SizedNormal(const Vector& normal) : vector(normal), size(normal.length()) {}
@@ -82,6 +94,12 @@ class MeshReduceBase {
   bool m_isSmooth = false;            // without a sharp edge
 
  private:
+  void joinSeams();
+  bool findSides(int vertex);
+  bool isOnSeam() const { return m_sides[1][0] >= 0; }
+  bool isSeamEnd(int corner) const { return m_sides[0][corner] >= 0 && m_sides[1][corner] >= 0; }
+  bool isSeamEnd(TopoMeshVertex v) const { return isSeamEnd(int(v.hash())); }
+  double bendOfSeam() const;
   double lossOf(const Vector& way, const kr::vector<SizedNormal>& normals) const;
   void computeLosses();
   void fetchAhead(int place, const MeshAdjTris& triangles, const BitVector& isBlocked) const;
@@ -110,6 +128,9 @@ class MeshReduceBase {
   Target cutOff(const Point& vertex, int spoke) const;
 
   int m_iteration = 0;
+  MeshPlaces m_places;
+  std::unique_ptr<CompactMesh> m_joined;  // null without seams
+  BitVector m_isShared;                   // places of several vertices
 
   // By loss. It keeps its memory, as do the lists below: fresh pages cost a large mesh much time.
   struct Place {
@@ -134,7 +155,8 @@ class MeshReduceBase {
   Array<int> m_firstNewEdges;  // from each vertex to later ones, counted from 1
 
   // Also of the vertex that is being removed.
-  Array<int> m_cornerPlaces;          // where each of the corners stands in the star
+  kr::vector<int> m_sides[2];  // the mesh's vertex at each corner on either side of a seam, or -1
+  Array<int> m_cornerPlaces;   // where each of the corners stands in the star
   kr::vector<TopoMeshEdge> m_spokes;  // each before the triangle of a normal
   Vector m_side;  // to which all of them together face: it stays when the star is filled anew
   kr::vector<Target> m_targets;
@@ -161,6 +183,50 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
                        m_mesh.getNumVertices(), watch.stop());
 }
 
+void MeshReduceBase::joinSeams() {
+  if (!m_places.areShared()) return;
+  m_joined.reset(new CompactMesh(meshJoinPlaces(m_mesh, m_places)));
+  m_isShared = BitVector(m_mesh.getNumVertices());
+  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+    if (m_places(v) != v) m_isShared.setBit(m_places(v));
+  }
+}
+
+// Of the star that was extracted. A vertex can go if it lies beside all seams, or if one runs
+// through it: then it has a vertex on either side, and two neighbours have, too. False where seams
+// end or meet.
+bool MeshReduceBase::findSides(int vertex) {
+  m_sides[0] = m_sides[1] = m_corners;
+  std::ranges::fill(m_sides[1], -1);
+  if (!m_joined) return true;
+  std::ranges::fill(m_sides[0], -1);
+  for (int i = 0; i < m_adjacency->numTris(vertex); ++i) {
+    const int t = m_adjacency->triIndices(vertex)[i];
+    const MeshTriangle &places = surface().getTriangles()[t], &corners = m_mesh.getTriangles()[t];
+    const int own = corners[cornerOf(places, vertex)];
+    kr::vector<int>& side = m_sides[m_sides[0][0] >= 0 && m_sides[0][0] != own];
+    for (int k = 0; k < 3; ++k) {
+      int& there = side[m_cornerPlaces[places[k]]];
+      if (there >= 0 && there != corners[k]) return false;
+      there = corners[k];
+    }
+  }
+  int numEnds = 0;
+  for (int i = 1; i < m_corners.size(); ++i) numEnds += isSeamEnd(i);
+  return numEnds == (isOnSeam() ? 2 : 0);
+}
+
+// How far a seam moves when its vertex goes: from the line between its neighbours there.
+double MeshReduceBase::bendOfSeam() const {
+  if (!isOnSeam()) return 0;
+  const auto at = [&](int corner) { return m_mesh.getVertices()[m_corners[corner]].asPoint(); };
+  int first = 1, second = m_corners.size() - 1;
+  while (!isSeamEnd(first)) ++first;
+  while (!isSeamEnd(second)) --second;
+  const Vector chord = at(second) - at(first);
+  return cross(at(0) - at(first), chord).length() / chord.length();
+}
+
 // How far the surface moves when a vertex goes this way into a neighbour: the neighbour's distance
 // from the planes of the vertex's triangles. So it is nothing along a straight edge, however sharp,
 // but not at a corner. With a tolerance the largest counts, else the root of the mean square over
@@ -180,7 +246,9 @@ double MeshReduceBase::lossOf(const Vector& way, const kr::vector<SizedNormal>& 
 void MeshReduceBase::computeLosses() {
   krOS::StopWatch watch;
   watch.start();
-  const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(m_mesh);
+  m_adjacency = m_cache.getAdjTris(surface());
+  const kr::Reference<MeshAdjTris> triangles = m_adjacency;
+  m_cornerPlaces.resize(m_mesh.getNumVertices());
   m_losses.resize(m_mesh.getNumVertices());
   VisitMarks marks(m_mesh.getNumVertices());
   kr::vector<int> neighbours;
@@ -194,7 +262,7 @@ void MeshReduceBase::computeLosses() {
     neighbours.clear();
     normals.clear();
     for (int i = 0; i < k; ++i) {
-      const MeshTriangle& corners = m_mesh.getTriangles()[triangles->triIndices(v)[i]];
+      const MeshTriangle& corners = surface().getTriangles()[triangles->triIndices(v)[i]];
       for (const int corner : corners.vertices) {
         if (marks.mark(corner)) neighbours.append(corner);
       }
@@ -204,10 +272,19 @@ void MeshReduceBase::computeLosses() {
     }
     if (neighbours.size() != k) continue;
     const Point centre = m_mesh.getVertices()[v].asPoint();
+    const auto isShared = [&](int place) { return m_isShared.isBitSet(place); };
+    const bool isBesideSeam = isShared(v) || std::ranges::any_of(neighbours, isShared);
+    if (isBesideSeam) {
+      TopoMesh star;
+      extractStar(v, star);
+      if (!findSides(v)) continue;
+    }
     for (const int neighbour : neighbours) {
+      if (isBesideSeam && isOnSeam() && !isSeamEnd(m_cornerPlaces[neighbour])) continue;
       const double loss = lossOf(m_mesh.getVertices()[neighbour].asPoint() - centre, normals);
       if (loss < m_losses[v]) m_losses[v] = loss;
     }
+    if (isBesideSeam) m_losses[v] = std::max(m_losses[v], bendOfSeam());
   }
   debugChannel().print("MeshReduce: losses computed in %f s\n", watch.stop());
 }
@@ -221,7 +298,7 @@ void MeshReduceBase::fetchAhead(int place, const MeshAdjTris& triangles,
   __builtin_prefetch(triangles.triIndices(m_order[place + 2 * kAhead].vertex));
   const int next = m_order[place + kAhead].vertex;
   for (int i = 0; i < triangles.numTris(next) && !isBlocked.isBitSet(next); ++i) {
-    __builtin_prefetch(m_mesh.getTriangles() + triangles.triIndices(next)[i]);
+    __builtin_prefetch(surface().getTriangles() + triangles.triIndices(next)[i]);
   }
 }
 
@@ -231,7 +308,7 @@ void MeshReduceBase::fetchAhead(int place, const MeshAdjTris& triangles,
 // tube would be thinned out before the other. They come in the order of the mesh, but for the last
 // ones, which are spare.
 Array<int> MeshReduceBase::findCandidates(bool isForAll) {
-  const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(m_mesh);
+  const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(surface());
   int numVertices = m_mesh.getNumVertices();
   m_order.clear();
   for (int v = 0; v < numVertices; ++v) m_order.append({m_losses[v], v});
@@ -247,10 +324,11 @@ Array<int> MeshReduceBase::findCandidates(bool isForAll) {
     if (isBlocked.isBitSet(v) || loss == DBL_MAX || !isCandidate(v)) continue;
     candidates.append(v);
     for (int j = 0; j < triangles->numTris(v); ++j) {
-      const MeshTriangle& corners = m_mesh.getTriangles()[triangles->triIndices(v)[j]];
+      const MeshTriangle& corners = surface().getTriangles()[triangles->triIndices(v)[j]];
       for (const int corner : corners.vertices) isBlocked.setBit(corner);
     }
-    if (!keepReducing(--numVertices + kSpare)) break;
+    numVertices -= m_isShared.isBitSet(v) ? 2 : 1;
+    if (!keepReducing(numVertices + kSpare)) break;
   }
   std::sort(candidates.begin(), candidates.begin() + std::max(0, candidates.size() - kSpare));
   return candidates;
@@ -258,12 +336,11 @@ Array<int> MeshReduceBase::findCandidates(bool isForAll) {
 
 // Returns the number of those removed.
 int MeshReduceBase::removeVertices(const Array<int>& candidates, krUtil::Progress& progress) {
-  const int numBefore = m_removed.size();
-  m_adjacency = m_cache.getAdjTris(m_mesh);
+  const int numBefore = m_numRemoved;
+  m_adjacency = m_cache.getAdjTris(surface());
   m_newTriangles.clear();
   m_newEdges.clear();
   m_firstNewEdges = Array<int>(m_mesh.getNumVertices());
-  m_cornerPlaces.resize(m_mesh.getNumVertices());
   m_unusedTriangles = BitVector(m_mesh.getNumTriangles());
   BitVector removed(m_mesh.getNumVertices());
   for (int i = 0; i < candidates.size(); ++i) {
@@ -271,9 +348,15 @@ int MeshReduceBase::removeVertices(const Array<int>& candidates, krUtil::Progres
     const int v = candidates[i];
     TopoMesh star;
     extractStar(v, star);
-    if (!removeVertex(v, star)) continue;
+    if (!findSides(v) || !removeVertex(v, star)) continue;
     replaceTriangles(v, star);
-    removed.setBit(v);
+    m_numRemoved += isOnSeam() ? 2 : 1;
+    for (int i = 0; i < m_corners.size(); ++i) {  // those that are still in use stay
+      if (i > 0 && !isSeamEnd(i)) continue;
+      for (const auto& side : m_sides) {
+        if (side[i] >= 0) removed.setBit(side[i]);
+      }
+    }
     m_removed.append(m_mesh.getVertices()[v].asPoint());
     if (!vertexRemoved()) break;
   }
@@ -282,9 +365,14 @@ int MeshReduceBase::removeVertices(const Array<int>& candidates, krUtil::Progres
     writeTriangles();
     MeshDeleteSelected deleteRest(m_mesh);
     deleteRest(m_unusedTriangles, removed);
+    m_numRemoved = m_initialSize - m_mesh.getNumVertices();
+    if (m_joined) {
+      m_places.renumber(*deleteRest.getVertexMap());
+      joinSeams();
+    }
     afterMerge(*deleteRest.getVertexMap());
   }
-  return m_removed.size() - numBefore;
+  return m_numRemoved - numBefore;
 }
 
 // The vertex becomes the first of the star.
@@ -303,7 +391,7 @@ void MeshReduceBase::extractStar(int vertex, TopoMesh& star) {
   star.reserve(numTriangles + 1, numTriangles);
   const TopoMeshVertex centre = at(vertex);
   for (int i = 0; i < numTriangles; ++i) {
-    const auto [a, b, c] = m_mesh.getTriangles()[m_adjacency->triIndices(vertex)[i]].vertices;
+    const auto [a, b, c] = surface().getTriangles()[m_adjacency->triIndices(vertex)[i]].vertices;
     const TopoMeshVertex corners[] = {at(a), at(b), at(c)};
     star.allocTriangle(corners[0], corners[1], corners[2]);
   }
@@ -319,9 +407,11 @@ void MeshReduceBase::replaceTriangles(int vertex, const TopoMesh& star) {
   const int *place = m_adjacency->triIndices(vertex), *end = place + m_adjacency->numTris(vertex);
   for (TopoMeshFace face = star.firstFace(); face; face = face.next()) {
     const TopoMeshEdge e = face.edge();
-    m_newTriangles.append(
-        {*place++,
-         {{indexOf(e.firstVertex()), indexOf(e.secondVertex()), indexOf(e.prev().firstVertex())}}});
+    const int a = int(e.firstVertex().hash()), b = int(e.secondVertex().hash());
+    const int c = int(e.prev().firstVertex().hash());
+    const kr::vector<int>& side =
+        m_sides[std::min({m_sides[0][a], m_sides[0][b], m_sides[0][c]}) < 0];
+    m_newTriangles.append({*place++, {{side[a], side[b], side[c]}}});
   }
   while (place != end) m_unusedTriangles.setBit(*place++);
   for (const TopoMeshEdge e : m_freed) {
@@ -351,7 +441,7 @@ bool MeshReduceBase::areJoined(int a, int b) const {
   const int from = quietEnd(*m_adjacency, a, b), to = from == a ? b : a;
   const int *begin = m_adjacency->triIndices(from), *end = begin + m_adjacency->numTris(from);
   return std::any_of(begin, end,
-                     [&](int t) { return cornerOf(m_mesh.getTriangles()[t], to) >= 0; });
+                     [&](int t) { return cornerOf(surface().getTriangles()[t], to) >= 0; });
 }
 
 // Not where an edge outside the star joins the two vertices already.
@@ -405,7 +495,7 @@ bool MeshReduceBase::isolateVertex(TopoMeshVertex vertex, TopoMesh& star) {
   if (vertex.onBoundary()) return false;
   collectSpokes(vertex);
   computeNormals(vertex.point());
-  return giveToNeighbour(star) || cutAround(vertex, star);
+  return giveToNeighbour(star) || (!isOnSeam() && cutAround(vertex, star));
 }
 
 // Without the vertex the others will run to one of its neighbours: the one that suits best of those
@@ -414,6 +504,7 @@ bool MeshReduceBase::giveToNeighbour(TopoMesh& star) {
   const int n = m_spokes.size();
   m_targets.clear();
   for (int i = 0; i < n; ++i) {
+    if (isOnSeam() && !isSeamEnd(m_spokes[i].secondVertex())) continue;
     const double loss = lossOf(m_spokes[i].vector(), m_normals);
     if (loss <= m_tolerance && staysUpright(i)) m_targets.append({false, loss, i});
   }
@@ -490,6 +581,7 @@ bool MeshReduceBase::removeVertex(int index, TopoMesh& star) {
   for (int pass = 0; pass < kMostPasses && isSwapped; ++pass) {
     isSwapped = false;
     for (const TopoMeshEdge e : m_freed) {
+      if (isSeamEnd(e.firstVertex()) && isSeamEnd(e.secondVertex())) continue;
       isSwapped |=
           MeshEdgeSwapper::isBetterSwapped(e, place) && isUprightSwapped(e) && swapEdge(star, e);
     }
@@ -508,9 +600,9 @@ class MeshReduceFraction : public MeshReduceBase {
   void beginIteration(int, int, krUtil::Progress& progress) override { m_progress = &progress; }
   void endIteration() override { m_progress = nullptr; }
   bool vertexRemoved() override {
-    if (!keepReducing(m_initialSize - m_removed.size())) return false;
-    if (m_removed.size() % 100) return true;
-    const double done = m_removed.size() / double(m_initialSize - m_target);
+    if (!keepReducing(m_initialSize - m_numRemoved)) return false;
+    if (m_numRemoved % 100) return true;
+    const double done = m_numRemoved / double(m_initialSize - m_target);
     if (done <= 1) m_progress->set(done);
     return true;
   }
@@ -650,7 +742,7 @@ bool MeshReduceTolerance::acceptRemoval(int vertex, const TopoMesh& star) {
   if (!isNear(m_mesh.getVertices()[vertex].asPoint(), star)) return false;
   if (!m_isSmooth && !keepsSharpPlace(star)) return false;
   if (m_attached.size() == 0) return true;
-  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(m_mesh);
+  const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(surface());
   for (int i = 0; i < adjacency->numTris(vertex); ++i) {
     const int t = adjacency->triIndices(vertex)[i];
     const int* attached = m_attached.getSet(t);

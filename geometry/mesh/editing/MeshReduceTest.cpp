@@ -164,6 +164,28 @@ TEST(MeshReduce, OpeningsOfThinPlatesStay) {
   }
 }
 
+// Both sides of a seam are thinned out together with the rest.
+TEST(MeshReduce, BallsWithPicturesStayRound) {
+  const CompactMesh ball = test::makeSphere(5);
+  const auto sector = [&](int t) {  // the octants
+    const MeshVertex middle = ball.getVertices()[ball.getTriangles()[t][0]];
+    return (middle.x > 0) + 2 * (middle.y > 0) + 4 * (middle.z > 0);
+  };
+  const kr::Reference<CompactMesh> mesh(new CompactMesh(test::makeSeams(ball, sector)));
+  const int target = mesh->getNumVertices() / 10;
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  meshReduceToFraction(*mesh, 0.1, progress, removed);
+  EXPECT_NEAR(mesh->getNumVertices(), target, 1);
+  kr::list<kr::Reference<CompactMesh>> meshes;
+  meshes.append(mesh);
+  EXPECT_GT(MeshMassCalculator(meshes).calculateVolume(), 3.9);  // of 4.18
+  for (const MeshTriangle& corners : std::span(mesh->getTriangles(), mesh->getNumTriangles())) {
+    const auto partAt = [&](int i) { return mesh->getColours()[corners[i]].r; };
+    EXPECT_TRUE(partAt(0) == partAt(1) && partAt(1) == partAt(2));
+  }
+}
+
 // Its straight lines can go until their ends are left.
 TEST(MeshReduce, TubesStayRound) {
   constexpr int kRings = 18, kAround = 67;

@@ -7,6 +7,7 @@
 
 #include "geometry/mesh/editing/MeshReduce.h"
 
+#include <array>
 #include <cfloat>
 #include <cmath>
 #include <memory>
@@ -89,9 +90,11 @@ class MeshReduceBase {
 
   // Of the vertex that is being removed.
   kr::vector<int> m_corners;          // which vertices of the mesh the star has, itself first
+  kr::vector<int> m_sides[2];         // their vertices on either side of a seam, or -1
   kr::vector<TopoMeshEdge> m_freed;   // the edges in the gap
   kr::vector<SizedNormal> m_normals;  // of the triangles that were there
   bool m_isSmooth = false;            // without a sharp edge
+  MeshTriangle verticesOf(TopoMeshFace face) const;
 
  private:
   void joinSeams();
@@ -155,8 +158,7 @@ class MeshReduceBase {
   Array<int> m_firstNewEdges;  // from each vertex to later ones, counted from 1
 
   // Also of the vertex that is being removed.
-  kr::vector<int> m_sides[2];  // the mesh's vertex at each corner on either side of a seam, or -1
-  Array<int> m_cornerPlaces;   // where each of the corners stands in the star
+  Array<int> m_cornerPlaces;          // where each of the corners stands in the star
   kr::vector<TopoMeshEdge> m_spokes;  // each before the triangle of a normal
   Vector m_side;  // to which all of them together face: it stays when the star is filled anew
   kr::vector<Target> m_targets;
@@ -401,17 +403,21 @@ void MeshReduceBase::extractStar(int vertex, TopoMesh& star) {
   }
 }
 
+// The mesh's vertices at the corners of one of the star's faces.
+MeshTriangle MeshReduceBase::verticesOf(TopoMeshFace face) const {
+  const TopoMeshEdge e = face.edge();
+  const int a = int(e.firstVertex().hash()), b = int(e.secondVertex().hash());
+  const int c = int(e.prev().firstVertex().hash());
+  const bool isBeyond = std::min({m_sides[0][a], m_sides[0][b], m_sides[0][c]}) < 0;
+  return {{m_sides[isBeyond][a], m_sides[isBeyond][b], m_sides[isBeyond][c]}};
+}
+
 // The star's faces take the places of the triangles that were there.
 void MeshReduceBase::replaceTriangles(int vertex, const TopoMesh& star) {
   const auto indexOf = [&](TopoMeshVertex v) { return m_corners[int(v.hash())]; };
   const int *place = m_adjacency->triIndices(vertex), *end = place + m_adjacency->numTris(vertex);
   for (TopoMeshFace face = star.firstFace(); face; face = face.next()) {
-    const TopoMeshEdge e = face.edge();
-    const int a = int(e.firstVertex().hash()), b = int(e.secondVertex().hash());
-    const int c = int(e.prev().firstVertex().hash());
-    const kr::vector<int>& side =
-        m_sides[std::min({m_sides[0][a], m_sides[0][b], m_sides[0][c]}) < 0];
-    m_newTriangles.append({*place++, {{side[a], side[b], side[c]}}});
+    m_newTriangles.append({*place++, verticesOf(face)});
   }
   while (place != end) m_unusedTriangles.setBit(*place++);
   for (const TopoMeshEdge e : m_freed) {
@@ -678,11 +684,25 @@ class MeshReduceTolerance : public MeshReduceBase {
   void beforeMerge() override;
   void afterMerge(const Remap& vertexMap) override;
 
-  bool isNear(const Point& p, const TopoMesh& star) const;
+  // What a place shows of pictures: (u, v) and (s, t).
+  using Texel = std::array<float, 4>;
+  using Texels = std::array<Texel, 2>;  // on both sides of a seam
+  Texel texelAt(int vertex) const;
+  Texels texelsOfVertex() const;
+  bool shows(const Texel& texel, TopoMeshFace face, const MeshCoordBase& place) const;
+
+  bool vertexRemoved() override {
+    if (m_hasPicture) m_texels.append(texelsOfVertex());
+    return true;
+  }
+  bool isNear(const Point& p, const TopoMesh& star, const Texel* texel = nullptr) const;
   bool isNear(const Point& p, const Point& a, const Point& b, const Point& c) const;
   bool keepsSharpPlace(const TopoMesh& star);
   bool isCovered(const Point& a, const Point& b);
   int findTriangle(const MeshAdjTris& adjacency, const MeshTriangle& corners) const;
+
+  const bool m_hasPicture = m_mesh.getUVs() || m_mesh.getSTs();
+  kr::vector<Texels> m_texels;  // of the removed places
 
   CompactMesh m_old;  // the surface as it was at the start
   std::optional<MeshClosestPoint> m_closestOld;
@@ -727,28 +747,75 @@ bool MeshReduceTolerance::isNear(const Point& p, const Point& a, const Point& b,
          distance2(coord.evaluate(a, b, c), p) <= m_tolerance * m_tolerance;
 }
 
-bool MeshReduceTolerance::isNear(const Point& p, const TopoMesh& star) const {
+// With a texel only where the star's faces show it.
+bool MeshReduceTolerance::isNear(const Point& p, const TopoMesh& star, const Texel* texel) const {
   for (TopoMeshFace face = star.firstFace(); face; face = face.next()) {
     const TopoMeshEdge e = face.edge();
-    if (isNear(p, e.firstVertex().point(), e.secondVertex().point(),
-               e.prev().firstVertex().point())) {
+    const Point a = e.firstVertex().point(), b = e.secondVertex().point();
+    const Point c = e.prev().firstVertex().point();
+    MeshCoordBase coord;
+    if (coord.project(a, b, c, p) &&
+        distance2(coord.evaluate(a, b, c), p) <= m_tolerance * m_tolerance &&
+        (!texel || shows(*texel, face, coord))) {
       return true;
     }
   }
   return false;
 }
 
+MeshReduceTolerance::Texel MeshReduceTolerance::texelAt(int vertex) const {
+  const MeshUV *uvs = m_mesh.getUVs(), *sts = m_mesh.getSTs();
+  Texel texel{};
+  if (uvs) texel[0] = uvs[vertex].u, texel[1] = uvs[vertex].v;
+  if (sts) texel[2] = sts[vertex].u, texel[3] = sts[vertex].v;
+  return texel;
+}
+
+MeshReduceTolerance::Texels MeshReduceTolerance::texelsOfVertex() const {
+  const int beyond = m_sides[1][0];
+  return {texelAt(m_sides[0][0]), texelAt(beyond < 0 ? m_sides[0][0] : beyond)};
+}
+
+// Whether a place of a face shows the texel or lies so near to one that does that the picture
+// hardly slides. Each coordinate counts for itself, by the way over which it changes as much.
+bool MeshReduceTolerance::shows(const Texel& texel, TopoMeshFace face,
+                                const MeshCoordBase& place) const {
+  constexpr double kMostSlide = 3;     // tolerances
+  constexpr double kInvisible = 1e-4;  // half a pixel of a picture with 4096
+  const MeshTriangle corners = verticesOf(face);
+  const Texel a = texelAt(corners[0]), b = texelAt(corners[1]), c = texelAt(corners[2]);
+  for (int i = 0; i < 4; ++i) {
+    const double shown = place.w[0] * a[i] + place.w[1] * b[i] + place.w[2] * c[i];
+    const double difference = std::abs(texel[i] - shown);
+    if (difference <= kInvisible) continue;
+    const Vector u = face.edge().vector(), v = -face.edge().prev().vector(), n = cross(u, v);
+    const Vector steepness = cross(v, n) * (b[i] - a[i]) + cross(n, u) * (c[i] - a[i]);
+    if (difference * n.length2() > kMostSlide * m_tolerance * steepness.length()) return false;
+  }
+  return true;
+}
+
 bool MeshReduceTolerance::acceptRemoval(int vertex, const TopoMesh& star) {
-  if (!isNear(m_mesh.getVertices()[vertex].asPoint(), star)) return false;
+  const Point place = m_mesh.getVertices()[vertex].asPoint();
+  if (!m_hasPicture && !isNear(place, star)) return false;
+  if (m_hasPicture) {
+    for (const Texel& texel : texelsOfVertex()) {
+      if (!isNear(place, star, &texel)) return false;
+    }
+  }
   if (!m_isSmooth && !keepsSharpPlace(star)) return false;
   if (m_attached.size() == 0) return true;
+  const auto isStillNear = [&](int removed) {
+    const Point& p = m_removed[removed];
+    if (!m_hasPicture) return isNear(p, star);
+    const auto& [texel, beyond] = m_texels[removed];
+    return isNear(p, star, &texel) || (beyond != texel && isNear(p, star, &beyond));
+  };
   const kr::Reference<MeshAdjTris> adjacency = m_cache.getAdjTris(surface());
   for (int i = 0; i < adjacency->numTris(vertex); ++i) {
     const int t = adjacency->triIndices(vertex)[i];
     const int* attached = m_attached.getSet(t);
-    for (int k = 0; k < m_attached.getSetSize(t); ++k) {
-      if (!isNear(m_removed[attached[k]], star)) return false;
-    }
+    if (!std::all_of(attached, attached + m_attached.getSetSize(t), isStillNear)) return false;
   }
   return true;
 }

@@ -8,9 +8,10 @@ class Progress;
 }
 
 // To decimate a mesh: takes out vertices, those first that change its shape least: flat places and
-// straight edges before corners. Those on a boundary stay, and so does everything else that the
-// mesh has, in its order. The places that are no longer there are added to `removed`, in the order
-// they went. Both can be cancelled, which leaves the mesh as far as it is.
+// straight edges before corners. Where a picture has a seam, those on both sides go together. Those
+// on a boundary stay, and so does everything else that the mesh has, in its order. The places that
+// are no longer there are added to `removed`, in the order they went. Both can be cancelled, which
+// leaves the mesh as far as it is.
 namespace krGeom {
 
 // Goes on until this fraction of the vertices is left or next to none can go any more, whatever
@@ -21,8 +22,8 @@ void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& 
 
 // Keeps every place that goes within the tolerance of the triangles that close the gap, and these
 // as close to the planes of those that were there; beside sharp edges also to the surface itself,
-// so that openings in thin plates stay open. Returns the largest distance from such a place to the
-// mesh, not that from the mesh to the old surface.
+// so that openings in thin plates stay open. Pictures slide by three tolerances at most. Returns
+// the largest distance from such a place to the mesh, not that from the mesh to the old surface.
 double meshReduceWithTolerance(CompactMesh& mesh, double tolerance, krUtil::Progress& progress,
                                kr::vector<krLinear::Point>& removed);
 

@@ -164,6 +164,31 @@ TEST(MeshReduce, OpeningsOfThinPlatesStay) {
   }
 }
 
+// On a flat plate only the picture tells where a vertex was.
+TEST(MeshReduce, UnevenPicturesDoNotSlide) {
+  CompactMesh mesh = test::makeSheet(41);
+  mesh.allocUVArray();
+  const auto pictureAt = [](float x) { return x * x / 1600; };
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    mesh.getUVs()[v] = {pictureAt(mesh.getVertices()[v].x), mesh.getVertices()[v].y / 40};
+  }
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  meshReduceWithTolerance(mesh, 0.2, progress, removed);
+  EXPECT_LT(mesh.getNumVertices(), 800);
+  SimpleMeshCache cache;
+  const MeshClosestPoint closest(mesh, *cache.getOctree(mesh, 0), *cache.getOctreeTris(mesh));
+  for (const krLinear::Point& p : removed) {
+    MeshCoord place;
+    closest.compute(p, &place);
+    double u = 0;
+    for (int i = 0; i < 3; ++i) {
+      u += place.w[i] * mesh.getUVs()[mesh.getTriangles()[place.triangle][i]].u;
+    }
+    EXPECT_LT(std::abs(std::sqrt(u * 1600) - p.x), 1.5) << p.x;
+  }
+}
+
 // Both sides of a seam are thinned out together with the rest.
 TEST(MeshReduce, BallsWithPicturesStayRound) {
   const CompactMesh ball = test::makeSphere(5);

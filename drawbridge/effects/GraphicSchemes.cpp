@@ -82,7 +82,8 @@ void setTracedAttributes(LightInstance& instance, const ParametersRef& values, b
 }
 
 void setProperties(BasicLightProperties& light, const ParametersRef& values, int type) {
-  const auto direction = groupValueOr(values, u"lightDirection", vec3<float>{0, 0, 1});
+  // Its length is that of the light's axis, which shrinks in a group that enlarges.
+  const auto direction = normalize(groupValueOr(values, u"lightDirection", vec3<float>{0, 0, 1}));
   light.Color(lightColor(values));
   if (type == Light::kDirectionalLight) {
     light.Direction(direction);  // towards the light, in the scene as in the layers

@@ -235,7 +235,7 @@ void NativeShadowCaster::setSpotParameters(AParameterSet& values) const {
   setIfChanged(values.Get(kLightConeCosIO),
                vec2<float>{cosineOfDegrees(inner), cosineOfDegrees(outer)});
   if (vec3<float> direction; krQVR::getGroupValue(attributes, u"lightDirection", direction))
-    setIfChanged(values.Get(kLightDirection), direction);
+    setIfChanged(values.Get(kLightDirection), normalize(direction));
   if (vec3<float> position; krQVR::getGroupValue(attributes, u"lightPosition", position))
     setIfChanged(values.Get(kLightPosition), position);
 }

@@ -161,13 +161,16 @@ void registerMapEffects() {
   // The shadows of an environment's light: the casters' depth, then how far the shadow of each
   // receiving place is blurred and how dark it is, then the shadow itself.
   FragmentBuilder(u"CastersDepthMap", R"(float4 castersDepth(float3 Pw, float4x4 gLightViewMatrix,
-    float4 gDepthRangeInfo, float facingFactor) {
+    float4 gDepthRangeInfo, float4x4 world, float facingFactor) {
   float z = mul(gLightViewMatrix, float4(Pw, 1.0)).z;
   // An underside that rests on a receiver hides it: by twice the margin that receivers keep.
-  // A mirrored view, as ComputeViewMatrix gives it, shows undersides as fronts.
-  float lift = facingFactor * determinant(float3x3(gLightViewMatrix)) > 0.0 ? 0.004 : 0.0;
+  // A mirrored view, as ComputeViewMatrix gives it, shows undersides as fronts, and so does a
+  // mirrored part.
+  float turned = determinant(float3x3(gLightViewMatrix)) * determinant(float3x3(world));
+  float lift = facingFactor * turned > 0.0 ? 0.004 : 0.0;
   return float4(saturate((z - gDepthRangeInfo.z) * gDepthRangeInfo.y - lift), 0.0, 0.0, 1.0);
 })")
+      .Semantic("world")
       .Register();
   FragmentBuilder(u"ComputeBlurRadius",
                   R"(float4 blurRadius(texture2D gCasterDepthMapTex, sampler2D samp,

@@ -178,14 +178,20 @@ TEST_F(Shadows, OfTheEnvironment) {
   Install(u"shadowTerm", map, u"LinearBorderWhite");
   ExpectPicture("shadow-environment");
 
-  // Below a box that stands on the ground it is darkest.
-  const AutoPtr<ARenderList> standing(new ARenderList);
-  standing->AddNode(node(box(), AutoPtr<EffectInstance>(solid(1, 1, 1)), {0, 0, 0.5f}));
-  ASSERT_TRUE(interpreter.RenderFragment(passes[0], lightView, standing, map));
-  ASSERT_TRUE(interpreter.RenderFragment(passes[1], lightView, receivers, map));
-  const auto* lit = static_cast<const float*>(map->Surface(0)->Lock(kLockRead, nullptr));
-  EXPECT_LT(lit[kSize / 2 * kSize + kSize / 2], 0.15f);
-  map->Surface(0)->Unlock();
+  // Below a box that stands on the ground it is darkest, also if that is a mirrored one.
+  for (const float width : {1.0f, -1.0f}) {
+    const AutoPtr<ARenderList> standing(new ARenderList);
+    standing->AddNode(node(box(), AutoPtr<EffectInstance>(solid(1, 1, 1)), {}));
+    standing->Nodes().At(0)->WorldMatrix(
+        new SharedMatrix(
+            ADevMatrix(mat4<float>{{width, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0.5f, 1}})),
+        true);
+    ASSERT_TRUE(interpreter.RenderFragment(passes[0], lightView, standing, map));
+    ASSERT_TRUE(interpreter.RenderFragment(passes[1], lightView, receivers, map));
+    const auto* lit = static_cast<const float*>(map->Surface(0)->Lock(kLockRead, nullptr));
+    EXPECT_LT(lit[kSize / 2 * kSize + kSize / 2], 0.15f) << width;
+    map->Surface(0)->Unlock();
+  }
 }
 
 }  // namespace

@@ -20,6 +20,9 @@ constexpr float kWidestView = 3;  // radians; a projection can't span half a tur
 constexpr float kViewMargin = 1.05f;
 constexpr float kLeastScale = 0.25f;  // of the casters' picture, however soft the shadow is
 constexpr float kDepthMargin = 0.01f;
+// Where the map of a spot light begins, as a share of the casters' size: nearer to the lamp, it
+// would have too few depths left for what is far.
+constexpr double kLeastDistance = 1.0 / 200;
 
 template <class Triple>
 vec3<float> toFloats(const Triple& v) {
@@ -117,14 +120,16 @@ bool NativeShadowCaster::updateLightCamera() {
   return true;
 }
 
-// No single map shows casters that lie all around the light. The direction of a directional light
-// points towards it, that of a spot light away from it.
+// No single map shows casters that lie all around a point light. The direction of a directional
+// light points towards it, that of a spot light away from it.
 bool NativeShadowCaster::updateLightView(const Light& light) {
   const krLinear::Point position = light.getLightPosition();
-  if (hasPosition(light) && m_casterBounds.contains(position, krLinear::epsilonTol)) return false;
   krLinear::Vector direction = light.getLightDirection();
   if (light.getLightType() == Light::kDirectionalLight) direction = -direction;
-  if (light.getLightType() == Light::kPointLight) direction = m_casterBounds.mid() - position;
+  if (light.getLightType() == Light::kPointLight) {
+    if (m_casterBounds.contains(position, krLinear::epsilonTol)) return false;
+    direction = m_casterBounds.mid() - position;
+  }
   m_lightView = new ARenderCamera(share(viewFrom(toFloats(position), direction)), nullptr);
   return true;
 }
@@ -134,6 +139,11 @@ void NativeShadowCaster::fitLightCamera(const Light& light) {
   SBox3 casters = toBox(m_casterBounds), receivers = toBox(m_receiverBounds);
   casters.TransformAndRebox(viewOf(*m_lightView));
   receivers.TransformAndRebox(viewOf(*m_lightView));
+  if (light.getLightType() == Light::kSpotLight) {  // which may hang in the midst of them
+    const double least = kLeastDistance * (m_casterBounds.max - m_casterBounds.min).length();
+    casters.mMin[2] = std::max(casters.mMin[2], least);
+    casters.mMax[2] = std::max(casters.mMax[2], 2 * least);
+  }
   ViewHelper::FitToBox(*m_lightCamera, casters, false, hasPosition(light));
   if (light.getLightType() == Light::kSpotLight) endAtCone(*m_lightCamera, light);
 

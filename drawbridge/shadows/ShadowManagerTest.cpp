@@ -220,6 +220,24 @@ TEST_F(Shadows, StayWhereAWideGroundCastsToo) {
     }
 }
 
+TEST_F(Shadows, OfASpotLampBelowACeilingThatCastsToo) {
+  mirror();
+  const kr::Reference<Block> room(new Block({{-390, -390, 280}, {390, 390, 300}}, u"ceiling"));
+  room->mirror(*worlds, meter);
+  for (const auto type : {ShadowCaster::kShadowTypePCF, ShadowCaster::kShadowTypeExpVariance}) {
+    SCOPED_TRACE(type);
+    const auto caster = addCaster(type);
+    for (const char16_t* id : {u"ceiling", u"ground"}) caster->addCasterNode(id);
+    caster->setShadowMapSize(1024);
+    placeholder->Shadower(nullptr);
+    for (const Point& lamp : {Point(-130, 80, 270), Point(100, -150, 250)}) {
+      aim(Light::kSpotLight, lamp);
+      expectShadowOf(kBlock, *caster, 8);
+    }
+    light->removeShadowCaster(caster);
+  }
+}
+
 TEST_F(Shadows, OfASheetThatFacesTheLightAndLiesNearestToIt) {
   mirror();
   aim(Light::kDirectionalLight, {-10, 10, 700});
@@ -524,9 +542,9 @@ TEST_F(Shadows, AreInvalidWhileNoMapCanBeMade) {
   EXPECT_FALSE(isValid());
   caster->setShadowType(ShadowCaster::kShadowTypePCF);
   EXPECT_TRUE(isValid());
-  aim(Light::kSpotLight, {0, 0, 100});  // inside the block
+  aim(Light::kPointLight, {0, 0, 100});  // inside the block
   EXPECT_FALSE(isValid());
-  aim(Light::kSpotLight, {0, 0, 300});
+  aim(Light::kPointLight, {0, 0, 300});
   EXPECT_TRUE(isValid());
   caster->setIsEnabled(false);
   EXPECT_FALSE(isValid());

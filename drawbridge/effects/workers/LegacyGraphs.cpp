@@ -103,6 +103,13 @@ class Lights {
   Source diffuse() {
     return sum(u"scaledDiffuse", contribution(m_graph.component(0, m_geometry), u"diffuseI"));
   }
+  // As white lights would give it that throw no shadow.
+  Source whiteDiffuse() {
+    AFragment* const light =
+        m_graph.make(u"krLightContribution", {{u"coefficient", m_graph.component(0, m_geometry)}});
+    setInput(light, u"lightColor", vec3<float>{1, 1, 1});
+    return sum(u"scaledDiffuse", light);
+  }
   Source specular() {
     return highlight(u"scaledSpecular", u"eccentricity", 0.25f, u"rolloff", 0.5f);
   }
@@ -281,7 +288,9 @@ class MainPass {
   Source lit(Lights& lights, bool withEnvironment) {
     AFragment* const diffuse =
         m_graph.makeNamed(u"krCombineColors", {u"scColor1", u"scColor2", u"lightingWeight"});
-    m_graph.link(diffuse, {{u"scColor1", add(m_surface, lights.diffuse())}});
+    // What catches the shadow has it as a factor or as its colour, so its lights come without.
+    const Source light = m_shadow ? lights.whiteDiffuse() : lights.diffuse();
+    m_graph.link(diffuse, {{u"scColor1", add(m_surface, light)}});
     Source color = diffuse;
     if (withEnvironment) {
       m_graph.link(diffuse, {{u"scColor2", add(m_surface, IString(u"AmbientEnv"))}});

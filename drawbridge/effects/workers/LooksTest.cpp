@@ -498,6 +498,18 @@ TEST_F(Looks, GroundsThatCatchShadows) {
   expectNew(
       "shadow alone",
       onGround("shadow alone", material(u"TPF", {catches, {u"transparencyColor", u"1 1 1"}})));
+
+  // The density says what share of the light is taken, on opaque grounds and on clear ones.
+  for (const char16_t* clearness : {u"0 0 0", u"1 1 1"}) {
+    ground->setMaterial(material(u"TPF", {catches, {u"transparencyColor", clearness}}));
+    shadow->setShadowDensity(0);
+    const Picture lit = draw(64, {1, 1, 1, 1});
+    shadow->setShadowDensity(0.7f);
+    const Picture shaded = draw(64, {1, 1, 1, 1});
+    float least = 1;
+    for (std::size_t i = 0; i < lit.size(); ++i) least = std::min(least, shaded[i].x / lit[i].x);
+    EXPECT_NEAR(least, 0.3f, 0.03f) << IString(clearness).asUTF8();
+  }
 }
 
 TEST_P(BothLooks, ThePictureFollowsEditsOfLightsAndMaterials) {

@@ -80,8 +80,12 @@ TextureInstance* CreateTextureInstance(AVirtualDevice* device, UString* texture,
 
 UString* CreateTextureSampler(AVirtualDevice* device, ETextureFilter filter,
                               ETextureAddress address, bool linearize) {
-  if (!device) return nullptr;
   const AutoPtr<ASamplerState> wanted(new ASamplerState(device, filter, address));
+  return CreateTextureSampler(device, wanted.Get(), linearize);
+}
+
+UString* CreateTextureSampler(AVirtualDevice* device, ASamplerState* wanted, bool linearize) {
+  if (!device) return nullptr;
   wanted->LinearizeInput(linearize && isLinearizingInput());
   ASamplerState* const shared = AcquireSamplerState(device, wanted);
   if (!shared->Name()) shared->Name(UniqueStringTable::CreateUniqueName(u"Sampler"));

@@ -26,6 +26,7 @@ std::int64_t fileTimeOf(const char16_t* path);
 // `linearize` counts only while isLinearizingInput().
 UString* CreateTextureSampler(AVirtualDevice* device, ETextureFilter filter,
                               ETextureAddress address, bool linearize);
+UString* CreateTextureSampler(AVirtualDevice* device, ASamplerState* wanted, bool linearize);
 
 // Whether the colours of materials and textures are display values, to be turned into light: the
 // configuration switch "LinearizeInput".

@@ -32,6 +32,8 @@ class EffectCreationData : public kr::Thing {
   void setTransparent(bool on) { m_transparent = on; }
   bool hasTransparencyPass() const { return m_transparencyPass; }
   void setTransparencyPass(bool on) { m_transparencyPass = on; }
+  bool isColorless() const { return m_colorless; }  // what lies behind keeps its hue
+  void setColorless(bool on) { m_colorless = on; }
   bool keyIncludesMaterial() const { return m_keyIncludesMaterial; }
   void setKeyIncludesMaterial(bool on) { m_keyIncludesMaterial = on; }
 
@@ -61,7 +63,8 @@ class EffectCreationData : public kr::Thing {
   AppearanceRef m_appearance;
   krScene::Appearance::Material m_material;
   ParametersRef m_parameters;
-  bool m_transparent, m_transparencyPass = false, m_keyIncludesMaterial = false, m_layer = false;
+  bool m_transparent, m_transparencyPass = false, m_colorless = false;
+  bool m_keyIncludesMaterial = false, m_layer = false;
   std::map<int, int> m_values;
   std::map<int, std::map<int, int>> m_properties;
   IString m_materialType;

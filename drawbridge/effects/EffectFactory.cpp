@@ -119,10 +119,11 @@ TwoPassTransparencyEffectInstance* createTwoPassEffectInstance(AVirtualDevice& d
 }
 
 EffectInstance* joinPasses(AVirtualDevice& device, EffectInstance* transparency,
-                           EffectInstance* main) {
+                           EffectInstance* main, bool isColorless) {
   TwoPassTransparencyEffectInstance* const both = createTwoPassEffectInstance(device);
   both->AddLayer(transparency);
   both->AddLayer(main);
+  both->IsColorless(isColorless);
   palette().Remap(main, both);
   return both;
 }
@@ -216,7 +217,8 @@ EffectInstance* EffectFactory::createWholeLayer(const AppearanceRef& appearance,
   if (!main) return nullptr;
   EffectInstance* const transparency =
       recipe.data->hasTransparencyPass() ? createPass(recipe, Pass::kTransparency) : nullptr;
-  EffectInstance* const whole = transparency ? joinPasses(m_device, transparency, main) : main;
+  EffectInstance* const whole =
+      transparency ? joinPasses(m_device, transparency, main, recipe.data->isColorless()) : main;
   bindDynamicTextures(appearance, layer, whole);
   return whole;
 }

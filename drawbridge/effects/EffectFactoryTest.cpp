@@ -75,7 +75,7 @@ TEST_F(Effects, BrightnessIsLightTimesColour) {
       {"half clear asset",
        asset(u"Generic",
              {{u"material_Color", u"1 0 0 1"}, {u"material_Transparency", u"0.5"}, matt}),
-       {0.25, 0, 0.5}},
+       {0.25, 0, 0.25}},
       {"two grey panes",
        asset(u"Glazing", {{u"material_Color", u"0.7 0.7 0.7 1"}, {u"material_Sheets", u"2"}, matt}),
        {0, 0, 0.49}},
@@ -119,6 +119,46 @@ TEST_F(Effects, TheLightFollowsItsNode) {
   expectRgb(middleOf(white), {0.75, 0, 0});
   lamp->setIsVisible(false);
   expectRgb(middleOf(white), {0, 0, 0});
+}
+
+// Its axis has another length there.
+TEST_F(Effects, ASpotLampShinesAlikeInAGroupThatScales) {
+  const auto spot =
+      addLight(u"spot", Light::kSpotLight, {0, 0, 60}, {{u"lightFalloffRange", u"0.0000001"}});
+  const kr::Reference<krScene::Group> group = new krScene::Group;
+  root->insertChild(group);
+  root->removeChild(spot);
+  group->insertChild(spot);
+  object->getAppearance()->removeLight(u"lamp");
+  krScene::linkLightToNode(*spot, *object);
+  const Picture usual = pictureOf(material(u"TPF", {{u"reflectSource", u"fresnel"}}));
+  EXPECT_GT(usual[40].x, 1.2f * usual[36].x);
+  for (const double scale : {25.4, 0.04}) {
+    group->setMatrix(krLinear::AffineMatrix().scale(scale, scale, scale));
+    spot->setLightPosition({0, 0, 60});
+    const Picture scaled = draw(9, {0, 0, 1, 1});
+    for (const int i : {0, 36, 40}) drawing::expectColor(scaled[i], usual[i], 0.01f);
+  }
+}
+
+// Their back faces come first, too.
+TEST_F(Effects, MirroredGlassLooksLikeItsTwin) {
+  root->removeChild(object);
+  const auto glass = ball({0, 0, 0}, 80);
+  root->insertChild(glass);
+  krScene::linkLightToNode(*lamp, *glass);
+  for (const Material& group :
+       {Material(material(u"TPF", {kOrange, {u"transparencyColor", u"0.3 0.6 0.5"}})),
+        asset(u"Generic",
+              {{u"material_Color", u"0.2 0.5 0.9 1"}, {u"material_Transparency", u"0.5"}})}) {
+    glass->setMaterial(group);
+    glass->setMatrix({});
+    const Picture plain = draw(9, {1, 1, 1, 1});
+    glass->setMatrix(krLinear::AffineMatrix().scale(-1, 1, 1));
+    const Picture mirrored = draw(9, {1, 1, 1, 1});
+    for (int i = 0; i < 81; ++i)
+      drawing::expectColor(mirrored[i], plain[i / 9 * 9 + 8 - i % 9], 0.02f);
+  }
 }
 
 TEST_F(Effects, AWhiteEnvironmentGivesEachColourBack) {
@@ -239,6 +279,22 @@ TEST_F(Effects, PicturesStandUpright) {
     expectRgb(picture[2 * 9 + 6], {0, 1, 0});
     expectRgb(picture[6 * 9 + 2], {0, 0, 1});
   }
+}
+
+// Neither end of a scale mixes with the other, while a pattern goes on.
+TEST_F(Effects, ClampedTexturesEndInTheirOwnColours) {
+  const IString scale = pictureFile("scale.png", 4, 4, [](float u, float v) {
+    return Color{float(u > 0.5), float(v > 0.5), 0, 1};
+  });
+  const auto cornerOf = [&](const char16_t* alongU, const char16_t* alongV) {
+    object->setMaterial(material(
+        u"Unlit_DT",
+        {{u"diffuseTexture", scale}, {u"diffuseRepeatU", alongU}, {u"diffuseRepeatV", alongV}}));
+    return draw(99, {})[98 * 99];  // u and v are 0
+  };
+  expectRgb(cornerOf(u"Clamp", u"Clamp"), {0, 0, 0});
+  expectRgb(cornerOf(u"Clamp", u"Repeat"), {0, 0.48f, 0});
+  expectRgb(cornerOf(u"Repeat", u"Clamp"), {0.48f, 0, 0});
 }
 
 TEST_F(Effects, EqualAppearancesShareAnInstanceWhileItIsUsed) {

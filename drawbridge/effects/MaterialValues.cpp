@@ -110,14 +110,22 @@ krLinear::AffineMatrix matrixOf(const ParametersRef& group, const IString& name)
   return matrix;
 }
 
-UString* samplerOf(AVirtualDevice& device, const ParametersRef& group, bool mipMaps,
-                   bool linearize) {
+// A texture that ends at its edges must not be mixed there with its other side.
+UString* samplerOf(AVirtualDevice& device, const ParametersRef& group, bool mipMaps, bool linearize,
+                   const IString& channel) {
   const int reduced = lookupCode(group, u"minFilter", kFilters,
                                  mipMaps ? code::kLinearMipMapLinear : code::kLinear);
   const int enlarged = lookupCode(group, u"magFilter", kFilters, code::kLinear);
-  const bool clamps = lookupCode(group, u"wrapMode", kWraps, code::kRepeat) == code::kClamp;
-  return krQVR::CreateTextureSampler(&device, filterOf(reduced, enlarged, mipMaps),
-                                     clamps ? kAddressClamp : kAddressRepeat, linearize);
+  const auto clamps = [&](const IString& setting) {
+    return lookupCode(group, setting, kWraps, code::kRepeat) == code::kClamp;
+  };
+  const auto address = [&](const char16_t* setting) {
+    return clamps(u"wrapMode") || clamps(channel + setting) ? kAddressClamp : kAddressRepeat;
+  };
+  const AutoPtr<ASamplerState> wanted(
+      new ASamplerState(&device, filterOf(reduced, enlarged, mipMaps), address(u"RepeatU")));
+  wanted->AddressV(address(u"RepeatV"));
+  return krQVR::CreateTextureSampler(&device, wanted.Get(), linearize);
 }
 
 UString* clampedSampler(AVirtualDevice& device, ETextureFilter filter) {

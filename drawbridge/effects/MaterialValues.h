@@ -45,9 +45,10 @@ void setDerivedSampler(const ParametersRef& group, const IString& name, UString*
 krLinear::AffineMatrix matrixOf(const ParametersRef& group,
                                 const IString& name);  // or the identity
 
-// By "wrapMode", "minFilter" and "magFilter". Without mip maps their filters count as nearest.
-UString* samplerOf(AVirtualDevice& device, const ParametersRef& group, bool mipMaps,
-                   bool linearize);
+// By "wrapMode", "minFilter" and "magFilter", and for a channel's texture by where that ends.
+// Without mip maps their filters count as nearest.
+UString* samplerOf(AVirtualDevice& device, const ParametersRef& group, bool mipMaps, bool linearize,
+                   const IString& channel = {});
 UString* clampedSampler(AVirtualDevice& device, ETextureFilter filter);
 void setCubeSamplers(AVirtualDevice& device, const ParametersRef& group);
 ASamplerState* latLongSampler(AVirtualDevice& device);  // repeats around, ends at the poles

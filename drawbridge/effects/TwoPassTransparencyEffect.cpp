@@ -52,6 +52,11 @@ EffectInstance* TwoPassTransparencyEffectInstance::Layer(int index) const {
   return layersOf(*this)[index];
 }
 
+void TwoPassTransparencyEffectInstance::IsColorless(bool on) {
+  m_colorless = on;
+  InvalidateLayers();
+}
+
 // Keeps the lists of all passes and all textures of its layers until those change.
 class TwoPassTransparencyEffect::TwoPassTransparencyEffectInstanceImp
     : public TwoPassTransparencyEffectInstance {
@@ -60,6 +65,12 @@ class TwoPassTransparencyEffect::TwoPassTransparencyEffectInstanceImp
 
   ~TwoPassTransparencyEffectInstanceImp() override {
     if (effect().m_current == this) effect().m_current = nullptr;
+  }
+
+  IClone* Clone() override {
+    IClone* const copy = EffectInstance::Clone();
+    static_cast<TwoPassTransparencyEffectInstanceImp*>(copy)->IsColorless(IsColorless());
+    return copy;
   }
 
   void InvalidateLayers() override { m_passGeneration = m_texturesVersion = std::nullopt; }
@@ -88,7 +99,7 @@ class TwoPassTransparencyEffect::TwoPassTransparencyEffectInstanceImp
   void updatePassMap(ADrawContext& context, int deviceGeneration) const {
     if (m_passGeneration == deviceGeneration && m_passesVersion == Values().Version()) return;
     m_passMap.clear();
-    for (int i = 0; i < LayerCount(); ++i) {
+    for (int i = IsColorless(); i < LayerCount(); ++i) {
       effect().switchToLayer(context, Layer(i));
       Layer(i)->Apply(context);
       const int passes = int(Layer(i)->Effect()->GetPassCount(context));
@@ -176,8 +187,8 @@ unsigned TwoPassTransparencyEffect::GetPassCount(ADrawContext&) {
 
 void TwoPassTransparencyEffect::ActivatePass(ADrawContext& context, unsigned pass) {
   if (pass >= GetPassCount(context)) return;
-  setStatesForPass(pass);
   const auto [layerIndex, layerPass] = m_current->passMap()[pass];
+  setStatesFor(layerIndex == 0 && layerPass == 0 ? Phase::kFirstPass : Phase::kLaterPass);
   if (layerIndex != m_activeLayerIndex && m_activeLayer)
     m_activeLayer->Effect()->PassesFinished(context);
   m_activeLayerIndex = layerIndex;
@@ -202,11 +213,11 @@ void TwoPassTransparencyEffect::switchToLayer(ADrawContext& context, EffectInsta
 }
 
 // The state of the later passes lies on top of the first pass's.
-void TwoPassTransparencyEffect::setStatesForPass(unsigned pass) {
+void TwoPassTransparencyEffect::setStatesFor(Phase phase) {
   if (m_phase == Phase::kNoState) commitFirstPassState();
-  if (pass == 0 && m_phase == Phase::kLaterPass) m_laterPassState.Restore();
-  if (pass > 0 && m_phase != Phase::kLaterPass) commitLaterPassState();
-  m_phase = pass == 0 ? Phase::kFirstPass : Phase::kLaterPass;
+  if (phase == Phase::kFirstPass && m_phase == Phase::kLaterPass) m_laterPassState.Restore();
+  if (phase == Phase::kLaterPass && m_phase != Phase::kLaterPass) commitLaterPassState();
+  m_phase = phase;
 }
 
 // Later passes must meet the depth of the first, so strict depth tests let equal depths pass.

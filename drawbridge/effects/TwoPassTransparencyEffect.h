@@ -19,13 +19,21 @@ class TwoPassTransparencyEffectInstance
   int LayerCount() const;
   EffectInstance* Layer(int index) const;
 
+  // Whether the first layer lets all colours through alike: it isn't drawn then, as the later ones
+  // dim what lies behind.
+  bool IsColorless() const { return m_colorless; }
+  void IsColorless(bool on);
+
   // To be called when a layer has got other passes or textures.
   virtual void InvalidateLayers() = 0;
+
+ private:
+  bool m_colorless = false;
 };
 
-// Draws coloured transparency in two steps: the first pass multiplies what lies behind by the light
-// that gets through, all later ones add the material's own light. The device's effect cache owns
-// the effect. For the thread that draws.
+// Draws coloured transparency in two steps: the first layer's first pass multiplies what lies
+// behind by the light that gets through, all later ones add the material's own light. The device's
+// effect cache owns the effect. For the thread that draws.
 class TwoPassTransparencyEffect
     : public QVR::Devices::LayeredEffect,
       public QVR::Objects::NetObjectCountImpl<TwoPassTransparencyEffect> {
@@ -53,7 +61,7 @@ class TwoPassTransparencyEffect
   enum class Phase { kNoState, kFirstPass, kLaterPass };
 
   void switchToLayer(ADrawContext& context, EffectInstance* layer);
-  void setStatesForPass(unsigned pass);
+  void setStatesFor(Phase phase);
   void commitFirstPassState();
   void commitLaterPassState();
   void restoreStates();

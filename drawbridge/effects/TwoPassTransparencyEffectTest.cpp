@@ -28,8 +28,12 @@ TEST_F(TwoPassTransparency, FiltersTheBackgroundThenAddsItsOwnLight) {
   canvas.fill(glass);
   expectColor(canvas.pixels()[0], {0.17f, 0.13f, 0.1f, 0.75});
 
+  glass->IsColorless(true);
+  canvas.fill(AutoPtr<EffectInstance>(dynamic_cast<EffectInstance*>(glass->Clone())));
+  expectColor(canvas.pixels()[0], {0.185f, 0.165f, 0.15f, 0.875});
+
   canvas.fill(AutoPtr<EffectInstance>(effect->NewInstance()));  // no layers, no passes
-  expectColor(canvas.pixels()[0], {0.17f, 0.13f, 0.1f, 0.75});
+  expectColor(canvas.pixels()[0], {0.185f, 0.165f, 0.15f, 0.875});
   EXPECT_TRUE(device()->DepthStencilState()->DepthWriteEnable());
   EXPECT_FALSE(device()->BlendState()->BlendEnable(0));
 }

@@ -64,13 +64,15 @@ void BackFrontRenderItem::Draw(ADrawContext& context, bool flag) {
   const AutoPtr<EffectInstance> effect = active;  // drawing its layers makes those active
   AVirtualDevice& device = *context.VirtualDevice();
   const RasterizerValues current = device.RasterizerState()->Values();
+  const SharedMatrix* const world = context.WorldMatrix();
+  const bool isMirrored = world && determinant(world->mMatrix.mMatrix) < 0;
   device.PushRasterizerState();
-  device.RasterizerState(withCulling(sBackFaces, current, kCullFront));
+  device.RasterizerState(withCulling(sBackFaces, current, isMirrored ? kCullBack : kCullFront));
   QVR::Devices::RenderItem::Draw(context, flag);
 
   context.Invalidate(2);
   context.ActiveEffectInstance(effect);
-  device.RasterizerState(withCulling(sFrontFaces, current, kCullBack));
+  device.RasterizerState(withCulling(sFrontFaces, current, isMirrored ? kCullFront : kCullBack));
   QVR::Devices::RenderItem::Draw(context, flag);
   device.PopRasterizerState();
 }

@@ -107,6 +107,17 @@ void normalize(EffectCreationData& data, const ParametersRef& values) {
       data.setChannelValue(index, property::kInvert, code::kFalse);
 }
 
+// A shadow catcher multiplies by the colour itself, others by its hue.
+bool isColorless(EffectCreationData& data, const ParametersRef& values) {
+  const int source = data.getChannelValue(channel::kTransparency, property::kSource);
+  if (source != code::kColor) return source == code::kAlpha;
+  const auto color = groupValueOr(values, u"transparencyColor", vec3<float>{0, 0, 0});
+  const bool catchesShadow = data.getChannelValue(channel::kDiffuse, property::kShadowReceive) ==
+                             code::kReceiveEnvironment;
+  const float grey = catchesShadow ? 1 : color.x;
+  return color == vec3<float>{grey, grey, grey};
+}
+
 }  // namespace
 
 EFWorkerLumiVist::EFWorkerLumiVist(AVirtualDevice& device, bool unlit)
@@ -134,6 +145,7 @@ DataRef EFWorkerLumiVist::createData(AppearanceRef appearance, int layer, Parame
   data->setChannelValue(setting::kUnlit, m_unlit);
   data->setTransparent(transparent);
   data->setTransparencyPass(transparent);
+  data->setColorless(isColorless(*data, values));
   return data;
 }
 
@@ -159,7 +171,8 @@ void EFWorkerLumiVist::classifyDecal(EffectCreationData& data) {
 void EFWorkerLumiVist::prepareDecal(EffectCreationData& data) const {
   const ParametersRef values = data.getParameters();
   prepareTexturePlacement(values, channel::kDecal);
-  setDerivedSampler(values, u"decalTextureSampler", samplerOf(m_device, values, true, false));
+  setDerivedSampler(values, u"decalTextureSampler",
+                    samplerOf(m_device, values, true, false, u"decal"));
 }
 
 // In balance, lights and environment give a half each, and the environment's is split among the
@@ -171,12 +184,14 @@ void EFWorkerLumiVist::setLightingWeight(EffectCreationData& data) const {
 }
 
 void EFWorkerLumiVist::setSamplers(const ParametersRef& values) const {
-  UString* const forData = samplerOf(m_device, values, true, false);
-  UString* const forColors = samplerOf(m_device, values, true, true);
-  for (const int index : {channel::kBump, channel::kTransparency})
-    setDerivedSampler(values, getChannelName(index) + u"TextureSampler", forData);
-  for (const int index : {channel::kDiffuse, channel::kSpecular, channel::kSpecular2})
-    setDerivedSampler(values, getChannelName(index) + u"TextureSampler", forColors);
+  for (const int index : kSurfaceChannels) {
+    const IString& name = getChannelName(index);
+    const bool holdsColors = index == channel::kDiffuse || index == channel::kSpecular;
+    UString* const sampler = samplerOf(m_device, values, true, holdsColors, name);
+    setDerivedSampler(values, name + u"TextureSampler", sampler);
+    if (index == channel::kSpecular)
+      setDerivedSampler(values, getChannelName(channel::kSpecular2) + u"TextureSampler", sampler);
+  }
   setCubeSamplers(m_device, values);
 }
 

@@ -101,9 +101,11 @@ DataRef EFWorkerNacrene::translate(const assets::IAssetInstance* asset,
   m_translator.Unit(lookupCode(appearance->getObjectProperties(), u"uvUnit", kUnits, usualUnit));
   DataRef data;
   if (EffectInstance* const translated =
-          m_translator.translate(asset, look->plainColors, look->lit, look->reflects))
+          m_translator.translate(asset, look->plainColors, look->lit, look->reflects)) {
     data = new NacreneEffectCreationData(appearance, translated,
                                          m_translator.translatePassing(asset, look->plainColors));
+    data->setColorless(m_translator.isColorless(asset, look->plainColors));
+  }
   m_translator.Unit(usualUnit);
   return data;
 }

@@ -60,10 +60,11 @@ constexpr char kPearl[] =
   return lerp(color, pearl, amount * saturate(1.0 - abs(dot(Nw, Vw))));
 })";
 
-// The light that passes through a surface, as its tint leaves it.
+// The light that passes through a surface, as its tint leaves it. The clearer a cloudy one is, the
+// less of its colour it gives to that, as in the traced materials.
 constexpr char kCloudyPassing[] =
-    R"(float4 assetCloudyPassing(float transparency, float3 tint) {
-  return float4(transparency * tint, 1.0);
+    R"(float4 assetCloudyPassing(float transparency, float3 color, float3 tint) {
+  return float4(transparency * lerp(color, float3(1.0), transparency) * tint, 1.0);
 })";
 constexpr char kClearPassing[] =
     R"(float4 assetClearPassing(float3 color, float layers, float3 tint) {
@@ -181,7 +182,8 @@ class Builder {
 
   // A solid is drawn twice, its back and its front.
   AFragment* passing(Operand color, Operand transparency) {
-    if (!mSurface.isClear()) return mGraph.add(kCloudyPassing, {transparency, mSurface.tint});
+    if (!mSurface.isClear())
+      return mGraph.add(kCloudyPassing, {transparency, mSurface.color.value, mSurface.tint});
     const float layers = mSurface.family == Surface::kPane ? float(mSurface.sheets) : 0.5f;
     return mGraph.add(kClearPassing, {color, layers, mSurface.tint});
   }
@@ -253,6 +255,12 @@ EffectInstance* drawnMaterial(AVirtualDevice& device, const Surface& surface, co
 
 EffectInstance* passingLight(AVirtualDevice& device, const Surface& surface, const Look& look) {
   return Builder(device, "passing", surface, look).buildPassing();
+}
+
+bool passesAllColorsAlike(const Surface& surface, const Look& look) {
+  const auto isGrey = [](const vec4<float>& c) { return c.x == c.y && c.y == c.z; };
+  const bool isPatterned = surface.isClear() && look.maps && surface.color.map;
+  return isGrey(surface.tint) && isGrey(surface.color.value) && !isPatterned;
 }
 
 }  // namespace QVR::QMX

@@ -16,5 +16,6 @@ Devices::EffectInstance* drawnMaterial(Devices::AVirtualDevice& device, const Su
 // The same for the light that passes through the surface.
 Devices::EffectInstance* passingLight(Devices::AVirtualDevice& device, const Surface& surface,
                                       const Look& look);
+bool passesAllColorsAlike(const Surface& surface, const Look& look);
 
 }  // namespace QVR::QMX

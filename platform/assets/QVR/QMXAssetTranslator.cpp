@@ -29,4 +29,11 @@ Devices::EffectInstance* QMXAssetTranslator::translatePassing(const assets::IAss
   return passingLight(mDevice, *surface, {.maps = !plainColors});
 }
 
+bool QMXAssetTranslator::isColorless(const assets::IAssetInstance* asset, bool plainColors) const {
+  if (!asset) return false;
+  const AssetValues values(*asset, mSettings);
+  const std::optional<Surface> surface = surfaceOf(values);
+  return surface && passesAllColorsAlike(*surface, {.maps = !plainColors});
+}
+
 }  // namespace QVR::QMX

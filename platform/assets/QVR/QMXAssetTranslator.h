@@ -31,6 +31,8 @@ class QMXAssetTranslator {
   // For a transparent asset, whose own colour comes multiplied by its alpha: an effect of the light
   // that passes through it, by which what lies behind is to be multiplied first. Null for others.
   Devices::EffectInstance* translatePassing(const assets::IAssetInstance* asset, bool plainColors);
+  // Whether that light keeps its hue, everywhere.
+  bool isColorless(const assets::IAssetInstance* asset, bool plainColors) const;
 
  private:
   Devices::AVirtualDevice& mDevice;

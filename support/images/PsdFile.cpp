@@ -19,8 +19,9 @@ constexpr std::size_t kMostLayers = 32767;
 constexpr int kAlpha = 3;
 constexpr int kLayerComponents[] = {kAlpha, 0, 1, 2};  // in the order of the file
 
-void pickComponent(const unsigned char* rgba, int component, std::span<unsigned char> row) {
-  for (std::size_t x = 0; x < row.size(); ++x) row[x] = rgba[4 * x + component];
+void pickComponent(const unsigned char* pixels, int component, std::span<unsigned char> row,
+                   int components = 4) {
+  for (std::size_t x = 0; x < row.size(); ++x) row[x] = pixels[components * x + component];
 }
 
 Record resource(int id, const Record& data) {
@@ -238,9 +239,10 @@ bool PsdFile::write(const IString& path, const kr::vector<kr::Reference<TileSet>
       return false;
     setLayer(i, layers[i]->getName(), nullptr);
   }
+  rows.emplace_back(*layers.back(), TileRows::Layout{m_width, m_height, 3}, false);  // composite
   const auto rowFromTiles = [&](const RowId& id, std::span<unsigned char> row) {
     TileRows& source = id.layer == kComposite ? rows.back() : rows[id.layer];
-    pickComponent(source.row(id.y), id.component, row);
+    pickComponent(source.row(id.y), id.component, row, source.channels());
     return true;
   };
   return hasValidSizes() && Writer(*this, rowFromTiles).write(path, true);

@@ -6,7 +6,8 @@
 
 namespace krSupport {
 
-// The rows of a tile set in the layout of a file, for its writer. The set must outlive it.
+// The rows of a tile set in the layout of a file, for its writer. The set must outlive it. A
+// cut-out comes as files want it: its colours not multiplied by alpha, or laid over its page.
 class TileRows {
  public:
   struct Layout {
@@ -25,14 +26,10 @@ class TileRows {
            m_tiles.getChannelByteWidth() == m_layout.channelByteWidth;
   }
 
+  int channels() const { return m_layout.channels; }
+
   // The i-th row to write, valid until the next call. Only for a set that fits.
-  const unsigned char* row(int i) {
-    KR_CHECK(fit());
-    m_row.resize(std::size_t(m_layout.width) * m_layout.channels * m_layout.channelByteWidth);
-    m_tiles.fillScanline(m_bottomFirst ? m_layout.height - 1 - i : i, m_row.data(),
-                         m_layout.channels);
-    return m_row.data();
-  }
+  const unsigned char* row(int i);
 
  private:
   const TileSet& m_tiles;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -55,6 +57,11 @@ class TileSet : public kr::Thing {
   int getChannelByteWidth() const { return m_channelByteWidth; }
   const krString::IString& getName() const { return m_name; }  // as a layer of a file
   void setName(const krString::IString& name) { m_name = name; }
+  // Only a cut-out has a page: its first three channels are multiplied by the fourth, the alpha,
+  // and files without alpha show it on the page. The colour is in the order of the channels.
+  using Page = std::optional<std::array<double, 3>>;
+  const Page& getPage() const { return m_page; }
+  void setPage(const Page& page) { m_page = page; }
 
   kr::Reference<Tile> createTile(int x, int y, int width, int height);
   int getTileCount() const { return m_tiles.size(); }
@@ -69,6 +76,7 @@ class TileSet : public kr::Thing {
   int m_width, m_height;
   int m_channelCount, m_channelByteWidth;
   krString::IString m_name;
+  Page m_page;
   kr::vector<kr::Reference<Tile>> m_tiles;
 };
 

@@ -1,7 +1,7 @@
 // The order of a frame:
 //   1. shadow maps, and the choice of levels of detail
 //   2. the scene, in one of four ways; as light values if bloom or tone mapping follow
-//   3. bloom, then tone mapping, into the frame's target
+//   3. bloom, then tone mapping, into the frame's target; a cut-out loses its page
 //   4. over that, in display values: widgets, highlights, locators, cross-sections, manipulators
 //   5. the fade, and last the overlay.
 // Anti-aliasing repeats 2 to 4 with a camera that is moved by a part of a pixel.
@@ -63,8 +63,9 @@ void NativeRenderer::postRender() {
   m_interpreter->releaseTarget();
   if (mainProxy()) ScriptsInterpreter::releaseTarget(getMainFragment());
   const Fragments& all = m_fragments;
-  for (const AutoPtr<AFragment>* fragment : {&all.clear, &all.scene, &all.effect, &all.overlay,
-                                             &all.selection, &all.fade, &all.bloom, &all.toneMap})
+  for (const AutoPtr<AFragment>* fragment :
+       {&all.clear, &all.scene, &all.effect, &all.overlay, &all.selection, &all.fade, &all.bloom,
+        &all.toneMap, &all.cutOut})
     ScriptsInterpreter::releaseTarget(*fragment);
   m_passIterator->releaseTarget();
   m_accumulator->releaseTarget();
@@ -93,24 +94,18 @@ void NativeRenderer::drawFrame(ATarget* target, IRenderCamera* camera, AFragment
   const bool wantsToneMap =
       isToneMapperActive() && !isStyled() && (hasScene || draws(kDrawOffscreen));
   // Without memory for the light values the frame does without both.
-  TempTarget light, bloomed;
-  if (wantsBloom || wantsToneMap) light.acquire(*target, kFormatRGBA32F);
-  const bool toneMap = wantsToneMap && light;
-  ATarget* scene = light ? light : target;
+  TempTarget unfinished;
+  if (wantsBloom || wantsToneMap)
+    unfinished.acquire(*target, kFormatRGBA32F);
+  else if (m_isCutOut)
+    unfinished.acquire(*target, target->Format());
+  const bool toneMap = wantsToneMap && unfinished;
+  ATarget* const scene = unfinished ? unfinished : target;
 
   beginFrame(main);
   clearTargets(EClearFlags::kClearColor | kClearDepth, scene);
   if (hasScene) drawScene(scene, camera, main);
-  if (wantsBloom && light) {
-    if (!toneMap)
-      applyBloom(light, target);
-    else if (bloomed.acquire(*target, kFormatRGBA32F))
-      applyBloom(light, scene = bloomed);
-  }
-  if (toneMap) {
-    if (draws(kDrawOffscreen)) drawInFront(kOffscreenWorld, scene, camera);
-    ApplyTonemappingToFrame(scene, target);
-  }
+  if (unfinished) finishScene(scene, camera, wantsBloom, toneMap, target);
 
   if (hasScene) renderWorld(world(kSceneWidgetWorld), target, camera, m_fragments.scene);
   drawOverScene(target, camera);
@@ -124,6 +119,10 @@ void NativeRenderer::beginFrame(AFragment* main) {
   m_context->Invalidate(2);
 
   setInput(m_fragments.clear, kClearColor, m_clearColor);
+  for (AFragment* fragment : {m_fragments.toneMap.Get(), m_fragments.cutOut.Get()}) {
+    setInput(fragment, kIsCutOut, m_isCutOut);
+    setInput(fragment, kPage, vec3<float>{m_clearColor.x, m_clearColor.y, m_clearColor.z});
+  }
   for (AFragment* fragment :
        {m_fragments.clear.Get(), m_fragments.scene.Get(), m_fragments.selection.Get(), main}) {
     setInput(fragment, kViewport, viewport());

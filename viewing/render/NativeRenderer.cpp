@@ -78,6 +78,7 @@ void NativeRenderer::initializeScripts() {
                  .fade = CreateFragment(kFadeScript),
                  .bloom = CreateFragment(kBloomScript),
                  .toneMap = CreateFragment(kPhotoToneOpScript),
+                 .cutOut = CreateFragment(kPhotoToneOpScript),
                  .effect = CreateFragment(kSceneScript)};
   mInterpreter = m_interpreter.get();
   Effect(m_fragments.effect);
@@ -94,6 +95,7 @@ void NativeRenderer::initializeScripts() {
   drawsWorlds(m_fragments.overlay, kOverlayAgentList);
   drawsWorlds(m_fragments.selection, kSelectionAgentList);
   setInput(m_fragments.overlay, kViewport, vec4<float>{0, 0, 1, 1});  // over all viewports
+  setInput(m_fragments.cutOut, kActive, false);
   updateToneMappingParams();
 }
 
@@ -196,8 +198,11 @@ void NativeRenderer::getViewportRegion(double& x, double& y, double& width, doub
   std::tie(x, y, width, height) = std::tuple_cat(m_region);
 }
 
-void NativeRenderer::setClearColor(const double rgba[4]) {
+// Drawing styles change the colour of a page, all but white.
+void NativeRenderer::setClearColor(const double rgba[4], bool isCutOut) {
   for (int i = 0; i < 4; ++i) m_clearColor[i] = float(rgba[i]);
+  m_isCutOut = isCutOut;
+  if (isCutOut && (isStyled() || m_clearColor == vec4<float>{})) m_clearColor = {1, 1, 1, 0};
   if (krQVR::isLinearizingInput()) m_clearColor = SRGBToLinear(m_clearColor);
   if (m_rayTracer) m_rayTracer->setClearColor(m_clearColor);
 }

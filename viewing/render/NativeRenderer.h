@@ -105,7 +105,9 @@ class NativeRenderer : public FragmentRenderer {
   // The part of the targets that is drawn into, as fractions, y from the bottom.
   void setViewportRegion(double x, double y, double width, double height);
   void getViewportRegion(double& x, double& y, double& width, double& height) const;
-  void setClearColor(const double rgba[4]);  // made linear while isLinearizingInput()
+  // Made linear while isLinearizingInput(). A cut-out is drawn on a page of that colour, white in
+  // place of black, which is taken away at the end: that leaves colours multiplied by their alpha.
+  void setClearColor(const double rgba[4], bool isCutOut = false);
   void getClearColor(double rgba[4]) const;
 
   // A frame.
@@ -176,6 +178,7 @@ class NativeRenderer : public FragmentRenderer {
   using WorldType = krDrawBridge::WorldType;
   struct Fragments {
     AutoPtr<AFragment> clear, scene, overlay, selection, fade, bloom, toneMap;
+    AutoPtr<AFragment> cutOut;  // takes the page away without a tone curve
     AutoPtr<AFragment> effect;  // never run: it carries an anti-aliasing pass's camera and target
   };
 
@@ -217,6 +220,9 @@ class NativeRenderer : public FragmentRenderer {
   void placeTracedBackplate(const ATarget& target);
 
   void drawPasses(ATarget* target);
+  void finishScene(ATarget* scene, IRenderCamera* camera, bool blooms, bool mapsTones,
+                   ATarget* target);
+  void takePageAway(ATarget* source, ATarget* destination);
   void applyBloom(ATarget* source, ATarget* destination);
   void ApplyTonemappingToFrame(ATarget* source, ATarget* destination);
   void applyFade(ATarget* source);
@@ -248,6 +254,7 @@ class NativeRenderer : public FragmentRenderer {
   ATarget* m_frameTarget = nullptr;  // in place of the colour buffer, while a faded frame is drawn
   std::array<double, 4> m_region{0, 0, 1, 1};
   vec4<float> m_clearColor;
+  bool m_isCutOut = false;
   SaveViewportCallback m_saveViewport;
   bool m_synchronizedSwap = false;
 

@@ -3,6 +3,7 @@
 
 #include "viewing/render/Names.h"
 #include "viewing/render/NativeRenderer.h"
+#include "viewing/render/TempTarget.h"
 
 namespace krViewing {
 namespace {
@@ -44,6 +45,32 @@ void NativeRenderer::updateToneMappingParams() {
 
 float NativeRenderer::getGlobalPhysicalScale() const {
   return float(floatInput(m_fragments.toneMap, kCm2Factor) * std::numbers::pi);
+}
+
+// Each step draws into a target of its own, the last into the frame's. Without memory for one the
+// frame does without that step.
+void NativeRenderer::finishScene(ATarget* scene, IRenderCamera* camera, bool blooms, bool mapsTones,
+                                 ATarget* target) {
+  TempTarget open, bloomed;
+  bool isPageGone = false;
+  if (m_isCutOut && (blooms || !mapsTones)) {  // the page must not bloom
+    ATarget* const next = blooms ? open.acquire(*target, kFormatRGBA32F) : target;
+    if (next) takePageAway(scene, next), scene = next, isPageGone = true;
+  }
+  if (blooms) {
+    ATarget* const next = mapsTones ? bloomed.acquire(*target, kFormatRGBA32F) : target;
+    if (next) applyBloom(scene, next), scene = next;
+  }
+  if (!mapsTones) return;
+  if (draws(kDrawOffscreen)) drawInFront(krDrawBridge::kOffscreenWorld, scene, camera);
+  setInput(m_fragments.toneMap, kIsPageGone, isPageGone);
+  ApplyTonemappingToFrame(scene, target);
+}
+
+void NativeRenderer::takePageAway(ATarget* source, ATarget* destination) {
+  setInput(m_fragments.cutOut, kInput, source);
+  setInput(m_fragments.cutOut, kViewport, viewport());
+  m_interpreter->RenderFragment(m_fragments.cutOut, nullptr, nullptr, destination);
 }
 
 void NativeRenderer::ApplyTonemappingToFrame(ATarget* source, ATarget* destination) {

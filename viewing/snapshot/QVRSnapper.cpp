@@ -90,7 +90,7 @@ bool QVRSnapper::beginSnap() {
 void QVRSnapper::applySettings() {
   double color[4];
   m_settings.getBackgroundColor(&color[0], &color[1], &color[2], &color[3]);
-  m_renderer->setClearColor(color);
+  m_renderer->setClearColor(color, isCutOut());
   m_renderer->setMPAALevel(m_settings.getSoftAntiAlias());
   m_renderer->setEnableSelectionDraw(m_settings.getDrawSelectionHighlighting());
   const vec2<float> fullView = getFullViewSize();

@@ -84,7 +84,27 @@ bool Snapper::snap(int width, int height, int drawElements, ColorMask mask, int 
     outcome = Outcome::kFailed;
   }
   if (outcome == Outcome::kFailed) clearTileSets();
+  if (outcome == Outcome::kDone && (mask & kColorMask)) notePage(*m_layers.tileSets[layer]);
   return outcome == Outcome::kDone;
+}
+
+// In a picture of light the fourth byte is an exponent.
+bool Snapper::isCutOut() const {
+  double red, green, blue, alpha;
+  m_settings.getBackgroundColor(&red, &green, &blue, &alpha);
+  return alpha == 0 && m_layers.format != kSharedExponent;
+}
+
+void Snapper::notePage(TileSet& tiles) const {
+  double red, green, blue, alpha;
+  m_settings.getBackgroundColor(&red, &green, &blue, &alpha);
+  const bool isBlueFirst = m_layers.format == kLowDynamicRange;
+  if (!isCutOut())
+    tiles.setPage(std::nullopt);
+  else if (isBlueFirst)
+    tiles.setPage({{blue, green, red}});
+  else
+    tiles.setPage({{red, green, blue}});
 }
 
 Snapper::Outcome Snapper::snapViewport(int index) {
@@ -129,8 +149,11 @@ bool Snapper::save(const IString& path) {
 }
 
 void Snapper::swizzleLayers() {
-  for (const kr::Reference<TileSet>& tiles : m_layers.tileSets)
+  for (const kr::Reference<TileSet>& tiles : m_layers.tileSets) {
     for (int i = 0; i < tiles->getTileCount(); ++i) (*tiles)[i]->swizzle(2, 1, 0, 3);
+    if (const auto page = tiles->getPage())
+      tiles->setPage({{page->at(2), page->at(1), page->at(0)}});
+  }
 }
 
 bool Snapper::write(const IString& fullPath, FileFormat format) const {

@@ -78,7 +78,8 @@ class Snapper : public kr::Thing {
   bool snap(int width, int height, int drawElements, ColorMask mask, int layer, bool drawing);
 
   // The layer snapped last, four channels a pixel in the device's order, the top row first unless
-  // flipped. False when there is none or nothing in it, or its rows are longer than the stride.
+  // flipped; a cut-out's colours are multiplied by their alpha. False when there is none or nothing
+  // in it, or its rows are longer than the stride.
   bool copyRenderedBuffer(unsigned char* buffer, int rowStride, bool flip) const;
   // As JPEG, TIFF, BMP, PSD or Radiance file, by the path's ending. False also when such a file
   // doesn't take the layers' kind of pixels. The layers are gone afterwards in any case.
@@ -103,6 +104,8 @@ class Snapper : public kr::Thing {
   virtual void beginViewport(int index) = 0;
   virtual void endViewport() = 0;
 
+  bool isCutOut() const;
+
   static IString getFullPath(const IString& path);
   static int getFileType(const IString& path);  // a FileFormat
   static int getDensityUnitIndex(FileFormat format, DensityUnit unit);
@@ -118,6 +121,7 @@ class Snapper : public kr::Thing {
   enum class Outcome { kDone, kCancelled, kFailed };
 
   krSupport::TileSet* findLayer(int index) const;
+  void notePage(krSupport::TileSet& tiles) const;
   Outcome snapViewport(int index);
   void swizzleLayers();
   bool write(const IString& fullPath, FileFormat format) const;

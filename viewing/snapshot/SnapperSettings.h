@@ -22,7 +22,9 @@ class SnapperSettings {
   bool getDisableToneMapping() const { return m_disableToneMapping; }
   void setSoftAntiAlias(krSupport::RenderSWAALevel level) { m_antiAliasing = level; }
   krSupport::RenderSWAALevel getSoftAntiAlias() const { return m_antiAliasing; }
-  // Black at first, whatever the window shows.
+  // Black at first, whatever the window shows. With an alpha of 0 the picture is cut out: it looks
+  // as if it had been drawn there when it is laid over a page of this colour, and nearly so on
+  // others. Black then stands for white; for a black page give 0.004.
   void setBackgroundColor(double r, double g, double b, double a) {
     m_red = r, m_green = g, m_blue = b, m_alpha = a;
   }

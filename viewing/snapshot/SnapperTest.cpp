@@ -129,6 +129,49 @@ TEST_F(Snapshots, ShowAsMuchOfTheirBackgroundTracedAsDrawn) {
     }
 }
 
+// A green pane before a red one, each over some of the page.
+TEST_F(Snapshots, CutOutsLookOnTheirPageAsIfDrawnThere) {
+  const std::tuple<double, double, const char16_t*> panes[] = {{8, 1, u"0.9 0.3 0.3"},
+                                                               {10, 3, u"0.3 0.9 0.5"}};
+  for (const auto& [x, z, color] : panes) {
+    const Ref<krScene::Node> pane = square(u"0.2 0.3 0.1", x, 2, 5, z, u"TPF");
+    pane->getBaseMaterial()->createParameter(u"transparencyColor", krSupport::Parameter::kDouble3,
+                                             color);
+    root->insertChild(pane);
+  }
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageLevels(2);
+  const auto fileOn = [&](const std::array<double, 3>& page, double alpha) {
+    SnapperSettings settings;
+    settings.setBackgroundColor(page[0], page[1], page[2], alpha);
+    snapper->setSettings(settings);
+    krPicture::Picture file;
+    EXPECT_TRUE(snap(160, 120) && snapper->save(folder.path(u"a.tif")) &&
+                krPicture::load(folder.path(u"a.tif").asWChar(), file));
+    return file.bytes;
+  };
+  PhotographicTonemapData film;
+  for (const bool isTraced : {false, true})
+    for (const bool hasCurve : {false, true})
+      for (const std::array<double, 3>& page : {std::array{1.0, 1.0, 1.0}, {0.1, 0.1, 0.35}}) {
+        SCOPED_TRACE(testing::Message() << isTraced << hasCurve << ' ' << page[0]);
+        viewer.setEnableRT(isTraced);
+        film.active = hasCurve;
+        viewer.SetTonemapParameters(film);
+        const auto expected = fileOn(page, 1), cutOut = fileOn(page, 0);
+        ASSERT_EQ(cutOut.size(), expected.size());
+        EXPECT_EQ(cutOut[3], 0);
+        int worst = 0;
+        for (std::size_t i = 0; i < cutOut.size(); ++i) {
+          const double alpha = cutOut[i / 4 * 4 + 3] / 255.0;
+          if (i % 4 < 3)  // the first pixel shows the page alone
+            worst = std::max(worst, int(std::abs(alpha * cutOut[i] + (1 - alpha) * expected[i % 4] -
+                                                 expected[i])));
+        }
+        EXPECT_LE(worst, 2);
+      }
+}
+
 TEST_F(Snapshots, EachFormatHoldsThePicture) {
   const struct {
     const char16_t *name, *written;

@@ -29,29 +29,62 @@ class ClearPass : public NativePass {
 };
 
 // Turns light into display values as a camera with film would.
+constexpr char kFilm[] = R"(struct Film {
+  float exposure, crush, burn, saturation, gamma;
+  float3 white;
+};
+float3 developed(float3 picture, Film film) {
+  float3 light = max(picture, 0.0) * film.exposure / max(film.white, 1e-6);
+  float3 v = light * (1.0 + light * film.burn) / (1.0 + light);
+  float3 dark = lerp(pow(v, float3(1.0 + 2.0 * film.crush)), sqrt(v), v);
+  v = lerp(dark, v, greaterThanEqual(v, float3(1.0)));
+  float grey = dot(v, float3(0.2126, 0.7152, 0.0722));
+  v = max(lerp(float3(grey), v, film.saturation), 0.0);
+  return pow(v, float3(film.gamma));
+}
+float least(float3 v) { return min(v.r, min(v.g, v.b)); }
+float largest(float3 v) { return max(v.r, max(v.g, v.b)); })";
+
+// A cut-out was drawn on a page. From its display values the share of the page's colour that is
+// seen through it is taken away, so that the rest, multiplied by its alpha already, gives the
+// picture again when it is laid over that page. Coloured glass lets other shares of each colour
+// pass: the largest is taken that leaves no colour below 0 or above its alpha.
 void registerToneCurve() {
-  FragmentBuilder(u"photographicToneCurve", R"(float4 toneCurve(texture2D source, sampler2D samp,
+  FragmentBuilder curve(u"photographicToneCurve",
+                        R"(float4 toneCurve(texture2D source, sampler2D samp,
     bool isActive, float cm2_factor, float4 whitepoint, float film_iso, float camera_shutter,
     float f_number, float vignetting, float crush_blacks, float burn_highlights, float saturation,
-    float phototone_gamma, float aspect_ratio, float4 wholeView, float3 U0) {
+    float phototone_gamma, float aspect_ratio, float4 wholeView, bool isCutOut, bool isPageGone,
+    float3 page, float3 U0) {
   float4 texel = tex2D(samp, U0.xy);
-  if (!isActive) return texel;
+  if (!isActive && !isCutOut) return texel;
   float exposure = cm2_factor;
   if (film_iso > 0.0)
     exposure *= film_iso / camera_shutter * 0.16981132 / (15.4 * f_number * f_number);
   float2 fromCenter = ((U0.xy - wholeView.xy) / wholeView.zw - 0.5) * float2(1.0, aspect_ratio);
   float cosine = inversesqrt(1.0 + vignetting * dot(fromCenter, fromCenter));
   exposure *= cosine * cosine * cosine * cosine;
-  float3 light = max(texel.rgb, 0.0) * exposure / max(whitepoint.rgb, 1e-6);
-  float3 v = light * (1.0 + light * burn_highlights) / (1.0 + light);
-  float3 dark = lerp(pow(v, float3(1.0 + 2.0 * crush_blacks)), sqrt(v), v);
-  v = lerp(dark, v, greaterThanEqual(v, float3(1.0)));
-  float grey = dot(v, float3(0.2126, 0.7152, 0.0722));
-  v = max(lerp(float3(grey), v, saturation), 0.0);
-  return float4(pow(v, float3(phototone_gamma)), texel.a);
+  Film film = Film(exposure, crush_blacks, burn_highlights, saturation, phototone_gamma,
+                   whitepoint.rgb);
+  if (!isCutOut) return float4(developed(texel.rgb, film), texel.a);
+
+  float3 behind = (1.0 - texel.a) * page, light = texel.rgb + (isPageGone ? behind : float3(0.0));
+  float3 shown = light, blank = page;
+  float open = 1.0 - texel.a, rounding = 1.0 / 510.0;  // half a step of eight bits
+  if (isActive) {
+    shown = developed(light, film);
+    blank = developed(page, film);
+    rounding = 1e-9;
+    open = largest((shown - developed(max(light - behind, 0.0), film)) / (blank + 1e-9));
+  }
+  float3 below = (shown + rounding) / (blank + 1e-9);
+  float3 above = (max(1.0 - shown, 0.0) + rounding) / (max(1.0 - blank, 0.0) + 1e-9);
+  float share = saturate(min(open, min(least(below), least(above))));
+  return float4(max(shown - share * blank, 0.0), 1.0 - share);
 })",
-                  kTextureFunctionFragment)
-      .Register();
+                        kTextureFunctionFragment);
+  curve.Fragment()->Implementation(0)->AddDeclaration(Intern(u"developed"), kFilm);
+  curve.Register();
 }
 
 class ToneMappingPass : public NativePass {
@@ -62,6 +95,9 @@ class ToneMappingPass : public NativePass {
     Add(u"whitepoint", AParameter::kFloat4).AsFloat4({1, 1, 1, 1});
     Add(u"image_x_resolution", AParameter::kInt);
     Add(u"image_y_resolution", AParameter::kInt);
+    Add(u"isCutOut", AParameter::kBool);
+    Add(u"isPageGone", AParameter::kBool);  // a cut-out's page was taken away from the light before
+    Add(u"page", AParameter::kFloat3);
     const std::pair<const char16_t*, float> settings[] = {
         {u"cm2_factor", 1},      {u"film_iso", 0},     {u"camera_shutter", 1},  {u"f_number", 1},
         {u"vignetting", 0},      {u"crush_blacks", 0}, {u"burn_highlights", 0}, {u"saturation", 1},

@@ -169,6 +169,21 @@ int zs_srf_align_srf_G3(const nq_ob* master, nq_surface* slave, int edgeNo, int 
   return 0;
 }
 
+void surfalign::restoreThirdLeg(const nq_surface* before, nq_surface* slave) {
+  ModalColumns columns(slave);
+  std::vector<Vec> targets;
+  OwnedSpline curve;
+  for (int k = 0; k < columns.size(); ++k) {
+    const Column column = columns.column(k);
+    curve.reset(nq_bs_srf_u(columns.modes()[k], before, curve.release()));
+    const Column own = firstColumnOf(curve);
+    const double kept =
+        own.tangentLength() > 0 ? std::min(column.tangentLength() / own.tangentLength(), 1.0) : 1;
+    targets.push_back(column[2] + kept * (own[3] - own[2]).length() * unit(column[3] - column[2]));
+  }
+  zs_bs_fit_row_to_targets(columns, targets, std::vector<Vec>(targets.size()));
+}
+
 double surfalign::contactMiss(int order, const nq_surface* master, const nq_surface* slave) {
   if (slave->degv < order) return 0;
   constexpr int kLeastSteps = 12;

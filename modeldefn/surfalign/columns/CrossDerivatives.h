@@ -40,6 +40,10 @@ namespace surfalign {
 // row 3, in any direction, so that it has G3 between those places too, as far as its knots allow.
 void evenOutThirdOrder(const nq_surface* master, nq_surface* slave);
 
+// Puts row 3 at the distance from row 2 that it has in `before`, on the same places, times what the
+// tangent arms have lost since.
+void restoreThirdLeg(const nq_surface* before, nq_surface* slave);
+
 // How far row 2 of a slave that has G1 at edge 0 lies from G2, or row 3 of one that has G2 from G3:
 // the root of the mean square, as a share of their arms if the rows lay at even distances. 0 below
 // that degree.

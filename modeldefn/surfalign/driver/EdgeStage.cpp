@@ -47,14 +47,13 @@ bool tryFittedAlignment(const AlignJob& job, nq_surface* slave) {
   return true;
 }
 
-// Lets an aligned slave follow the master's control net, unless that throws it out, or misses a
-// tolerance which it holds already, or to which careful fitting has come nearer.
+// Lets an aligned slave follow the master's control net, unless that misses a tolerance which it
+// holds already, or to which careful fitting has come nearer.
 bool tryMasterNet(const AlignJob& job, nq_surface* slave) {
   const OwnedSurface following = copyOf(slave);
   if (!zs_align_srf_quick_path(job, kFollowMasterColumns, following) &&
       !zs_align_srf_quick_path(job, kFollowMasterHull, following))
     return false;
-  if (isThrownOut(slave, following, job.continuity)) return false;
   if (const EdgeGap gap = measureEdge(job, following); !gap.within(job)) {
     const EdgeGap fitted = measureEdge(job, slave);
     const bool isNearer = fitted.distance < gap.distance || fitted.angle < gap.angle;
@@ -244,6 +243,24 @@ bool isThrownOut(const nq_surface* before, const nq_surface* aligned, int depth)
     for (int j = 1; j <= std::min(depth, net.count(1) - 1); ++j)
       if ((net.point(i, j) - net.point(i, 0)).length() > kFarOut * size) return true;
   return false;
+}
+
+double sharpestTurn(const nq_surface* surface) {
+  constexpr int kSteps = 20;
+  std::vector<Vec> before(kSteps), normals(kSteps);
+  double least = 1;
+  const auto compare = [&](const Vec& a, const Vec& b) {
+    if (a != Vec() && b != Vec()) least = std::min(least, a * b);
+  };
+  for (int i = 0; i < kSteps; ++i) {
+    for (int j = 0; j < kSteps; ++j) {
+      normals[j] = normalAt(surface, (i + 0.5) / kSteps, (j + 0.5) / kSteps);
+      if (j > 0) compare(normals[j - 1], normals[j]);
+      if (i > 0) compare(before[j], normals[j]);
+    }
+    std::swap(before, normals);
+  }
+  return least;
 }
 
 void blendInto(nq_surface* before, nq_surface* aligned, int continuity, const zs_alignSlider& o) {

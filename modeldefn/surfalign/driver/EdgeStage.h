@@ -25,6 +25,10 @@ EdgeGap measureEdge(const AlignJob& job, const nq_surface* slave);
 // direction that they move along hardly leads to the master's tangent planes.
 bool isThrownOut(const nq_surface* before, const nq_surface* aligned, int depth);
 
+// The largest angle's cosine between neighbouring normals, at even steps that are some percent of
+// the surface. Below 0 it has a fold or a sharp bend.
+double sharpestTurn(const nq_surface* surface);
+
 // Rows 0 to `continuity` of `before` become those of `aligned`, and the next ones follow as the
 // options say.
 void blendInto(nq_surface* before, nq_surface* aligned, int continuity,

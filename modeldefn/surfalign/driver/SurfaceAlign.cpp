@@ -4,6 +4,8 @@
 #include "modeldefn/surfalign/columns/CrossDerivatives.h"
 #include "modeldefn/surfalign/curve/ArmShaping.h"
 #include "modeldefn/surfalign/driver/EdgeStage.h"
+#include "modeldefn/surfalign/engine/ArmReach.h"
+#include "modeldefn/surfalign/engine/Engine.h"
 #include "modeldefn/surfalign/rows/EdgeDeviation.h"
 #include "modeldefn/surfalign/rows/TurnedSurface.h"
 
@@ -18,6 +20,7 @@ namespace {
 constexpr double kNoFraction = 1e-5;  // and as near to 1 it is the whole
 constexpr double kNoAngleDegrees = 0.01;
 constexpr double kNeighbourWeight = 0.75;
+constexpr int kThirdOrderRounds = 4;
 
 // ---- The main stage
 
@@ -169,12 +172,13 @@ class Driver {
 
   void addThirdOrder() {
     const OwnedSurface secondOrder = copyOf(m_slave);
-    const int result =
-        zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, m_twoStage, kKeepingItsDistance,
-                            kNeighbourWeight, m_before, Numbers(m_job.direction));
-    const bool movesFreely = m_job.mode != kAlongDirection && !m_twoStage;
-    if (result == 0 && movesFreely) evenOutThirdOrder(m_job.surface, m_slave);
+    if (m_job.mode == kAlongDirection || m_twoStage)
+      zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, m_twoStage, kKeepingItsDistance,
+                          kNeighbourWeight, m_before, Numbers(m_job.direction));
+    else if (!hasFarEdgeInFourthRow(m_slave) || hasRoomForThirdOrder(m_job, m_slave))
+      relaxThirdOrder();
     if (isThrownOut(m_before, m_slave, 3) ||
+        sharpestTurn(m_slave) < std::min(sharpestTurn(secondOrder), 0.0) ||
         !isGain(contactMiss(3, m_job.surface, secondOrder), contactMiss(3, m_job.surface, m_slave),
                 kLeastMiss))
       nq_srf_transfer(secondOrder, m_slave);
@@ -182,6 +186,23 @@ class Driver {
     if (!m_blendOn) return;
     blendInto(m_before, m_slave, 3, m_options);
     nq_srf_transfer(m_before, m_slave);
+  }
+
+  // Each round starts from what the one before has turned and evened out.
+  void relaxThirdOrder() {
+    if (!hasFarEdgeInFourthRow(m_slave)) restoreThirdLeg(m_before, m_slave);
+    for (int round = 0; round < kThirdOrderRounds; ++round) {
+      const OwnedSurface former = copyOf(m_slave);
+      if (zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, 0, kKeepingItsDistance,
+                              kNeighbourWeight, nullptr, nullptr) != 0)
+        return;
+      evenOutThirdOrder(m_job.surface, m_slave);
+      if (!isGain(contactMiss(3, m_job.surface, former), contactMiss(3, m_job.surface, m_slave),
+                  kLeastMiss)) {
+        nq_srf_transfer(former, m_slave);
+        return;
+      }
+    }
   }
 
   AlignJob m_job;
@@ -240,6 +261,7 @@ int zs_srf_align_srf(const nq_ob* master, nq_surface* slave, int edgeNo, int con
   AlignJob job{.master = master,
                .surface = surfaceOf(master),
                .continuity = std::min(continuity, 2),
+               .thirdOrder = continuity == 3,
                .firstQuickStageOnly = passCode == -2,
                .careful = std::max(careful, 1),
                .fitCount = fitCount,

@@ -619,6 +619,51 @@ TEST(SurfaceAlign, NoSlaveIsThrownOut) {
   }
 }
 
+// Longer arms would run into each other, or leave a small round far behind its radius.
+TEST(SurfaceAlign, ArmsEndBeforeTheyMeetAndWithinTheRadius) {
+  const SurfaceFunction pipe = [](double u, double v) {
+    return Vec(2 * std::cos(kPi * u), 2 * std::sin(kPi * u), 10 * v);
+  };
+  for (int continuity = 1; continuity <= 3; ++continuity)
+    for (int mode : {kToNearest, kToCurve}) {
+      SCOPED_TRACE(testing::Message() << "pipe, mode " << mode << " G" << continuity);
+      Call call;
+      call.master =
+          surfaceLike([](double u, double v) { return Vec(20 * u - 10, 20 * v - 10, 0); }, 1, 1, 1);
+      call.slave = surfaceLike(pipe, 5, 4, 1);
+      const OwnedSpline place =
+          curveLike([&](double u) { return (pipe(u, 0) + Vec(10, 10, 0)) / 20; }, 5, 4);
+      nq_bs_dim_down(place, 2);
+      call.uvCurve.reset(nq_crv_bs(nq_bs_copy(place)));
+      call.mode = mode;
+      call.continuity = continuity;
+      call.careful = 1;
+      ASSERT_EQ(call.run(), kAligned);
+      const double least =
+          -largestOver([&](double u, double v) { return -at(call.slave, u, v).y; });
+      EXPECT_GT(least, -0.1);  // on its side of the axis, but for the ends
+    }
+
+  for (double radius : {1.0, 3.0})
+    for (int continuity : {2, 3}) {
+      SCOPED_TRACE(testing::Message() << "round of " << radius << " G" << continuity);
+      Call call;
+      call.master = surfaceLike(
+          [&](double u, double v) {
+            const double angle = 1.5 * (v - 1);
+            return Vec(100 * u, radius * std::sin(angle), radius - radius * std::cos(angle));
+          },
+          5, 1, 4);
+      call.slave = surfaceLike([](double u, double v) { return Vec(100 * u, 20 * v, 0); }, 3, 1, 1);
+      call.continuity = continuity;
+      call.careful = 1;
+      ASSERT_EQ(call.run(), kAligned);
+      EXPECT_LT(largestOver([&](double u, double v) { return std::abs(at(call.slave, u, v).z); }),
+                radius);
+      EXPECT_LT(measureJoint(call.master, call.slave, 0, 0.01 * radius)[2], 0.01);
+    }
+}
+
 // The second order makes this slave larger, which doesn't let the third throw it farther out.
 TEST(SurfaceAlign, AThirdOrderThatLeadsFarOutIsLeftAway) {
   Call call;

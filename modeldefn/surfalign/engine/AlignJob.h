@@ -49,6 +49,7 @@ struct AlignJob {
   const nq_ob* master = nullptr;        // a surface or a face
   const nq_surface* surface = nullptr;  // the master's
   int continuity = 0;                   // at most 2
+  bool thirdOrder = false;              // follows, and needs room for the fourth point
   bool firstQuickStageOnly = false;
   int careful = 1;   // rounds of fitting; a single one adds no knots
   int fitCount = 0;  // the most spans that they make
@@ -80,8 +81,11 @@ struct Station {
   double u = 0;
   double onEdge = 0;  // the fraction of the master's edge that it goes to by parameter
   Column column;
-  Vec uv, normal;     // of the master
-  Vec edgeDirection;  // unit, in its tangent plane
+  Vec uv, normal;        // of the master
+  Vec edgeDirection;     // unit, in its tangent plane
+  double curvature = 0;  // to which the arms are bent
+  double evenSpeed = 0;  // the second arm over the first where the speed across the edge is even
+  double leg = 0;        // of the slave's own column, from the third point to the fourth
 };
 
 // Of an edge from its master: the distance, and the sine of the angle between the normals.

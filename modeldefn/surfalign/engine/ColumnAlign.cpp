@@ -32,10 +32,6 @@ constexpr double kLeastReach = 0.1;
 // many slaves, doesn't tell to which side the slave leans.
 constexpr double kNoReach = 1e-3;
 
-// Of the third point off the tangent, as a share of the arm. It grows with the arm's square, so
-// that beside a master that bends sharply a long arm would throw the slave far out.
-constexpr double kMostRise = 10;
-
 double touchingDistance(const AlignJob& job) { return std::max(job.distTol / 2, NQ_tol_dist); }
 
 // The master's own cross curve, mirrored at the edge and scaled.
@@ -101,6 +97,7 @@ int ColumnAligner::zs_align_CV_column_to_master(const ColumnPlan& plan, Station&
   MasterPoint master;
   if (const int failure = carry(station, master)) return failure;
   const EndFactors factors(m_crossCurve.get());
+  station.evenSpeed = factors.k21 / factors.k11;
   if (m_job.mode == kAlongDirection) return alignAlongDirection(master, factors, station);
   // At the tip of a three-sided slave there is nothing to turn.
   Column& column = station.column;
@@ -128,6 +125,7 @@ int ColumnAligner::sideOfEdge() {
 int ColumnAligner::carry(Station& station, MasterPoint& master) {
   m_crossCurve.reset(nq_bs_srf_u(station.u, m_slave, m_crossCurve.release()));
   Column& column = station.column = firstColumnOf(m_crossCurve);
+  station.leg = (column[3] - column[2]).length();
 
   const std::optional<CurvePoint> place = match(station, column[0]);
   if (!place) return kNoMasterPoint;
@@ -257,15 +255,13 @@ void ColumnAligner::turnAndBend(const ColumnPlan& plan, const MasterPoint& maste
   if (m_job.continuity < 2) return;
 
   const zs_alignSlider& options = *m_job.options;
-  Vec arm = column.arm(1);
+  const Vec arm = column.arm(1);
   const double bend = options.kNFactor * master.curvatureAlong(arm);
   const double sideBend =
       plan.bendsSideways
           ? options.kSideFactor * std::lerp(plan.sideCurvature[0], plan.sideCurvature[1], station.u)
           : 0;
-  const double rise = factors.heightFor(std::hypot(bend, sideBend), arm);
-  const double most = kMostRise * arm.length();
-  if (rise > most) column[1] = column[0] + (arm *= most / rise);
+  station.curvature = std::hypot(bend, sideBend);
 
   const auto bendTowards = [&](const Vec& direction, double curvature) {
     column[2] += (factors.heightFor(curvature, arm) - column.arm(2) * direction) * direction;

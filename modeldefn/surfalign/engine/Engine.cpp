@@ -8,6 +8,7 @@
 
 #include "modeldefn/surfalign/columns/MasterPull.h"
 #include "modeldefn/surfalign/curve/ArmShaping.h"
+#include "modeldefn/surfalign/engine/ArmReach.h"
 #include "modeldefn/surfalign/engine/ContactCurve.h"
 #include "modeldefn/surfalign/engine/EndDirections.h"
 #include "modeldefn/surfalign/engine/FitStage.h"
@@ -45,6 +46,7 @@ class Sampler {
                                                                        : k == 1 ? count - 1
                                                                                 : k - 1]);
     m_options.tanDirRule = rule;
+    if (result == kAligned) limitArms(m_job, m_slave, stations);
     return result;
   }
 
@@ -179,6 +181,12 @@ int zs_align_srf_engine(const AlignJob& job, nq_surface* slave, OwnedCurve& cont
 int alignedColumns(const AlignJob& job, const nq_surface* slave, int count,
                    std::vector<Station>& stations) {
   return Sampler(job, slave).sample(count, stations);
+}
+
+bool hasRoomForThirdOrder(const AlignJob& job, const nq_surface* slave) {
+  std::vector<Station> stations;
+  return alignedColumns(job, slave, kLeastStations, stations) == kAligned &&
+         hasRoomForThirdOrder(job, stations);
 }
 
 int alignedEndColumns(const AlignJob& job, const nq_surface* slave, std::array<Column, 2>& ends) {

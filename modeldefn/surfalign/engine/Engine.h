@@ -16,5 +16,7 @@ int alignedColumns(const AlignJob& job, const nq_surface* slave, int count,
                    std::vector<Station>& stations);
 // The first and the last of them.
 int alignedEndColumns(const AlignJob& job, const nq_surface* slave, std::array<Column, 2>& ends);
+// Whether the far edge of an aligned slave of four rows leaves room for a third order.
+bool hasRoomForThirdOrder(const AlignJob& job, const nq_surface* slave);
 
 }  // namespace surfalign

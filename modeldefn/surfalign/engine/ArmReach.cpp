@@ -1,0 +1,81 @@
+#include "modeldefn/surfalign/engine/ArmReach.h"
+
+// Two neighbouring arms that lean towards each other meet at the distance 1 / c, where c is how
+// much nearer their tips come for each unit of their length, over the way between them. On a round
+// hole that is its radius, and on an edge that only waves, with parallel arms, nothing meets.
+
+namespace surfalign {
+namespace {
+
+constexpr double kShareOfMeeting = 0.8;  // the rest is for what the fit leaves
+// Of the radius across the edge. With more, a smooth flange gets a crease or, for the arm to the
+// third point, moves when it is aligned again.
+constexpr double kFirstArm = 1, kFirstArmOfThirdOrder = 0.5, kWholeColumn = 2;
+// By so much of the way along the edge the arms may grow behind a sharp place, which so shortens
+// only those around it.
+constexpr double kGrowth = 0.5;
+
+bool isFree(const AlignJob& job) {
+  return job.continuity > 0 && job.mode != kAlongDirection && job.options->tanArmMode == 0 &&
+         job.options->kArmMode == 0;
+}
+
+// How far the column leads from the edge within the tangent plane.
+double reachOf(const AlignJob& job, const Station& station, bool withLeg) {
+  const Column& column = station.column;
+  double reach = column.tangentLength();
+  if (job.continuity > 1) reach = std::max(reach, across(column.arm(2), station.normal).length());
+  return withLeg ? reach + station.leg : reach;
+}
+
+double meetingDistance(std::span<const Station> stations, size_t i) {
+  const Column &before = stations[i == 0 ? 0 : i - 1].column,
+               &behind = stations[std::min(i + 1, stations.size() - 1)].column;
+  const Vec way = behind[0] - before[0];
+  const double closing = (unit(before.arm(1)) - unit(behind.arm(1))) * way;
+  return closing > 0 ? way * way / closing : HUGE_VAL;
+}
+
+void shorten(Station& station, double scale) {
+  Column& column = station.column;
+  const Vec even = station.evenSpeed * column.arm(1);
+  column[2] = column[0] + scale * even + scale * scale * (column.arm(2) - even);
+  column[1] = column[0] + scale * column.arm(1);
+}
+
+}  // namespace
+
+void limitArms(const AlignJob& job, const nq_surface* slave, std::span<Station> stations) {
+  if (!isFree(job)) return;
+  const bool withLeg = job.thirdOrder && !hasFarEdgeInFourthRow(slave);
+  const double firstArm = withLeg ? kFirstArmOfThirdOrder : kFirstArm;
+  std::vector<double> reach, longest;
+  for (size_t i = 0; i < stations.size(); ++i) {
+    const double first = stations[i].column.tangentLength(), bend = stations[i].curvature;
+    reach.push_back(reachOf(job, stations[i], withLeg));
+    longest.push_back(kShareOfMeeting * meetingDistance(stations, i));
+    if (first * bend > firstArm)
+      longest[i] = std::min(longest[i], firstArm / (first * bend) * reach[i]);
+  }
+  const auto growFrom = [&](size_t from, size_t to) {
+    const Vec way = stations[to].column[0] - stations[from].column[0];
+    longest[to] = std::min(longest[to], longest[from] + kGrowth * way.length());
+  };
+  for (size_t i = 1; i < stations.size(); ++i) growFrom(i - 1, i);
+  for (size_t i = stations.size() - 1; i > 0; --i) growFrom(i, i - 1);
+  for (size_t i = 0; i < stations.size(); ++i)
+    if (reach[i] > longest[i]) shorten(stations[i], longest[i] / reach[i]);
+}
+
+bool hasRoomForThirdOrder(const AlignJob& job, std::span<const Station> stations) {
+  if (!isFree(job)) return true;
+  for (size_t i = 0; i < stations.size(); ++i) {
+    const double reach = reachOf(job, stations[i], true);
+    if (reach > kShareOfMeeting * meetingDistance(stations, i) ||
+        reach * stations[i].curvature > kWholeColumn)
+      return false;
+  }
+  return true;
+}
+
+}  // namespace surfalign

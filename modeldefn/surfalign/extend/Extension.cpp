@@ -6,7 +6,8 @@
 #include "modeldefn/surfalign/rows/TurnedSurface.h"
 
 // A ruled strip is aligned to the edge with the two amounts as its arms. That gives every row of
-// control points a length, to which the continued last span is then cut.
+// control points a length, to which the continued last span is then cut. Where that would turn back
+// before, the strip itself goes on, bent as the surface ends.
 
 using namespace surfalign;
 
@@ -75,9 +76,30 @@ bool hasPositiveWeights(const nq_surface* surface) {
   return true;
 }
 
+// A polynomial that slows down stops in the end and turns back. So nowhere may it lead against both
+// its first tangent and that of the circle on which it begins, which an arc follows all the way.
+bool goesForwards(const nq_spline* row) {
+  constexpr int kSteps = 50;
+  double P[3], T[3], D2[3];
+  nq_eval1_2(0, row, P, T, D2);
+  const Vec tangent = unit(Vec(T)), bend = across(Vec(D2), tangent) / (Vec(T) * Vec(T));
+  const double curvature = bend.length();
+  Vec before(P);
+  double way = 0;
+  for (double t : domainOf(row).divide(kSteps)) {
+    const CurvePoint at = evaluate(row, t);
+    way += (at.point - std::exchange(before, at.point)).length();
+    const Vec onCircle =
+        std::cos(curvature * way) * tangent + std::sin(curvature * way) * unit(bend);
+    if (at.derivative * tangent < 0 && at.derivative * onCircle < 0) return false;
+  }
+  return true;
+}
+
 struct Continued {
   OwnedSurface piece;        // not aligned
   std::vector<double> ends;  // the surface's parameter at the end of each row
+  bool turnsBack = false;
 };
 
 std::optional<Continued> continueSpan(const nq_surface* surface, const nq_surface* strip,
@@ -92,6 +114,7 @@ std::optional<Continued> continueSpan(const nq_surface* surface, const nq_surfac
 
   const ControlNet lengths(strip);
   std::vector<double> ends;
+  bool turnsBack = false;
   for (int j = 0; j < lengths.count(1); ++j) {
     const OwnedSpline row = weightedRow(piece, 0, j);
     const double length = (lengths.point(1, j) - lengths.point(0, j)).length();
@@ -103,12 +126,13 @@ std::optional<Continued> continueSpan(const nq_surface* surface, const nq_surfac
     const bool isSide = j == 0 || j == lengths.count(1) - 1;
     const bool pinched = share == 0 || (isSide && reach.pinched(j != 0));
     nq_bs_xtd_right(row, pinched ? std::max(share, kLeastShare) : share);
+    turnsBack |= !pinched && !goesForwards(row);
     // A continued arc never gets all the way round.
     if (byLength && !pinched && nq_len_bs(row, 0, nullptr) < 0.99 * length - NQ_tol_dist)
       return std::nullopt;
     zs_srf_row_CVs_copy(row, 0, piece, j);
   }
-  return Continued{std::move(piece), std::move(ends)};
+  return Continued{std::move(piece), std::move(ends), turnsBack};
 }
 
 // Rows that are cut to different lengths have lost the continuity between them.
@@ -135,49 +159,65 @@ struct Request {
   double f, g;
 };
 
-// For each row; empty on failure.
-std::vector<double> endParameters(const nq_surface* surface, const Request& request) {
+// What a surface gets beyond its end.
+struct Addition {
+  Reach reach;
+  OwnedSurface piece;
+  std::vector<double> ends;  // of rows that can simply go on; otherwise empty
+  double end = 1;            // of the whole, where the piece is joined to it
+};
+
+std::optional<Addition> additionTo(const nq_surface* surface, const Request& request) {
   const std::optional<Reach> reach = reachOf(surface, request.mode, request.f, request.g);
-  const OwnedSurface strip = reach ? makeStrip(surface, *reach) : OwnedSurface();
-  if (!strip) return {};
-  const auto continued = continueSpan(surface, strip, *reach, request.mode == kCutByLength);
-  return continued ? continued->ends : std::vector<double>();
+  OwnedSurface strip = reach ? makeStrip(surface, *reach) : OwnedSurface();
+  if (!strip) return std::nullopt;
+  if (request.strip) return Addition{*reach, std::move(strip), {}};
+  auto continued = continueSpan(surface, strip, *reach, request.mode == kCutByLength);
+  if (!continued) return std::nullopt;
+  if (continued->turnsBack) return Addition{*reach, std::move(strip), {}, 1 + reach->parameter[0]};
+  const double end = continued->ends[0];
+  return Addition{*reach, std::move(continued->piece), std::move(continued->ends), end};
 }
 
-OwnedSurface continuedWhole(OwnedSurface surface, const Request& request) {
-  const std::vector<double> ends = endParameters(surface, request);
-  std::vector<double> starts;
-  if (request.bothEnds) {
-    const OwnedSurface reversed = copyOf(surface);
-    nq_srf_rev_dir_u(reversed);
-    setDomain(reversed, {}, {});
-    for (double end : endParameters(reversed, request)) starts.push_back(1 - end);
-  }
-  if (ends.empty() || (request.bothEnds && starts.empty())) return {};
-  continueRows(surface, starts, ends);
-  return surface;
+bool finishPiece(Addition& addition, const nq_surface* surface, const Request& request) {
+  const int degree = request.strip && request.pieceOnly ? 1 : surface->degu;
+  while (addition.piece->degu < degree) nq_srf_deg_up(addition.piece, 0);
+  if (!request.strip && !alignPiece(addition.piece, surface, addition.reach)) return false;
+  setDomain(addition.piece, {1, addition.reach.meanEnd()}, {});
+  return true;
+}
+
+void reverse(nq_surface* surface) {
+  nq_srf_rev_dir_u(surface);
+  setDomain(surface, {}, {});
 }
 
 OwnedSurface zs_xtd_build_extension(OwnedSurface surface, const Request& request) {
-  if (!request.pieceOnly && !request.strip && !request.refitRows)
-    return continuedWhole(std::move(surface), request);
-  const std::optional<Reach> reach = reachOf(surface, request.mode, request.f, request.g);
-  OwnedSurface extension = reach ? makeStrip(surface, *reach) : OwnedSurface();
-  if (!extension) return {};
+  const bool keepsRows = !request.pieceOnly && !request.strip && !request.refitRows;
+  const bool atBothEnds = keepsRows && request.bothEnds;
+  const bool refitRows = request.refitRows || !request.strip;
+  const OwnedSurface reversed = copyOf(surface);
+  reverse(reversed);
+  std::optional<Addition> end = additionTo(surface, request),
+                          start = atBothEnds ? additionTo(reversed, request) : std::nullopt;
+  if (!end || (atBothEnds && !start)) return {};
 
-  double end = 1;  // of the whole
-  if (!request.strip) {
-    auto continued = continueSpan(surface, extension, *reach, request.mode == kCutByLength);
-    if (!continued || !alignPiece(continued->piece, surface, *reach)) return {};
-    extension = std::move(continued->piece);
-    end = continued->ends[0];
+  if (keepsRows && !end->ends.empty() && !(start && start->ends.empty())) {
+    std::vector<double> starts;
+    for (int j = 0; start && j < int(start->ends.size()); ++j) starts.push_back(1 - start->ends[j]);
+    continueRows(surface, starts, end->ends);
+    return surface;
   }
-  setDomain(extension, {1, reach->meanEnd()}, {});
-  if (request.pieceOnly) return extension;
-
-  for (int degree = extension->degu; degree < surface->degu; ++degree) nq_srf_deg_up(extension, 0);
-  zs_xtd_join_rows(surface, extension, request.refitRows);
-  setDomain(surface, {0, end}, {});
+  if (!finishPiece(*end, surface, request) || (start && !finishPiece(*start, reversed, request)))
+    return {};
+  if (request.pieceOnly) return std::move(end->piece);
+  zs_xtd_join_rows(surface, end->piece, refitRows);
+  if (start) {
+    reverse(surface);
+    zs_xtd_join_rows(surface, start->piece, refitRows);
+    reverse(surface);
+  }
+  setDomain(surface, {start ? 1 - start->end : 0, end->end}, {});
   return surface;
 }
 

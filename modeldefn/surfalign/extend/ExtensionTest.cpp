@@ -55,6 +55,27 @@ TEST(Extension, TheWholeKeepsItsNetAndCoversTheOriginal) {
     }
 }
 
+// Its rows slow down towards both ends, and as polynomials they would stop at 11.5 and turn back.
+TEST(Extension, WhatSlowsDownGoesOnForwards) {
+  constexpr double kPlaces[] = {0, 2.5, 7.5, 10};
+  const OwnedSurface flat = surfaceLike(
+      [&](double u, double v) { return Vec(kPlaces[std::lround(3 * u)], 5 * v, 0); }, 3, 1, 1);
+  for (const How& how : {How{}, {.pieceOnly = 1}, {.refitRows = 1}, {.bothEnds = 1}})
+    for (double added : {2.0, 8.0}) {
+      SCOPED_TRACE(testing::Message() << how.pieceOnly << how.refitRows << how.bothEnds);
+      const OwnedSurface longer = extended(flat, how, added, added);
+      ASSERT_TRUE(longer);
+      EXPECT_NEAR(at(longer, 0, 0.5).x, how.pieceOnly ? 10 : how.bothEnds ? -added : 0, 1e-6);
+      EXPECT_NEAR(at(longer, 1, 0.5).x, 10 + added, 1e-6);
+      double before = -HUGE_VAL;
+      for (double u : Interval{}.divide(50)) {
+        const double x = at(longer, u, 0.5).x;
+        EXPECT_GT(x, before);
+        before = x;
+      }
+    }
+}
+
 TEST(Extension, MeasuresAndRefusals) {
   const OwnedSurface flat = surfaceLike(plane);
   const How strip{.pieceOnly = 1, .strip = 1};

@@ -75,6 +75,37 @@ TEST(StripAlign, AnArcStaysAnArc) {
       1e-6);
 }
 
+// From here on the master repeats itself. Lines and rings begin before its seam, and end behind it.
+TEST(StripAlign, CurvesAreFollowedOverTheSeam) {
+  const double centre[3] = {};
+  const OwnedSurface pipe = cylinder(20, 2 * kPi, 50), ball(nq_srf_sph(centre, 20, nullptr));
+  const struct {
+    const char* name;
+    double from, to;
+  } cases[] = {{"a short piece", -0.3, 0.3}, {"a ring", -2, 2 * kPi - 2}, {"more", -1, 7}};
+  for (const nq_surface* master : {pipe.get(), ball.get()})
+    for (const auto& c : cases) {
+      SCOPED_TRACE(testing::Message() << c.name << (master == ball ? " on a ball" : " on a pipe"));
+      const auto place = [&](double t) {
+        const double angle = std::lerp(c.from, c.to, t), z = 3 + 4 * t;
+        const double radius = master == ball ? std::sqrt(400 - z * z) : 20;
+        return Vec(radius * std::cos(angle), radius * std::sin(angle), z);
+      };
+      const OwnedSpline slave = curveLike([&](double t) { return 1.02 * place(t); }, 5, 24);
+      OwnedSpline aligned;
+      double left;
+      ASSERT_EQ(zs_crv_align_srf_projNormal(slave, master, 1, 1, 100, 1e-3, nullptr,
+                                            aligned.address(), &left),
+                0);
+      EXPECT_LT(left, 1e-3);
+      EXPECT_LT(largestAlong([&](double t) {
+                  const Vec uv = footOn(master, at(slave, t));
+                  return distanceTo(aligned, pointAt(master, uv.x, uv.y));
+                }),
+                0.01);
+    }
+}
+
 TEST(IntervalChecks, TellTheDirectionAndCompareRows) {
   const OwnedSurface master = hillMaster(), slave = hillSlave(), moved = hillSlave();
   for (int against : {0, 1}) {

@@ -48,13 +48,9 @@ Column mirroredColumn(const MasterPoint& master, int edge, double scale, const E
 bool goesOn(const AlignJob& job, const MasterPoint& at, const Vec& way) {
   const std::optional<Vec> step = at.stepFor(2 * touchingDistance(job) * way);
   if (!step) return true;
-  Vec place = at.uv + *step;
-  for (int dir : {0, 1}) {
-    const Interval domain = domainOf(job.surface, dir);
-    if (domain.clamp(place[dir]) == place[dir]) continue;
-    if (!(dir == 0 ? nq_q_srf_clsd_u : nq_q_srf_clsd_v)(job.surface)) return false;
-    place[dir] += place[dir] < domain.t0 ? domain.length() : -domain.length();
-  }
+  const Vec place = withinSeams(job.surface, at.uv + *step);
+  for (int dir : {0, 1})
+    if (domainOf(job.surface, dir).clamp(place[dir]) != place[dir]) return false;
   nq_face* face;
   nq_surface* surface;
   zs_srfobj_face_and_srf(job.master, &face, &surface);

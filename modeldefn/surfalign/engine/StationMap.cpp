@@ -69,13 +69,11 @@ std::optional<CurvePoint> zs_stationMap::find(double u) const {
   return evaluate(m_path.get(), *t);
 }
 
-// On a seam the foot on the surface may lie on the other side, so a search from u itself competes.
 std::optional<double> zs_stationMap::nearest(double u) const {
-  const zs_crvEntity path = entityOf(m_path, m_master);
-  const Vec point = pointAt(m_fittedEdge.get(), u);
-  const Foot near = refineFoot(path, point, u, {}, kRefineSteps);
-  const std::optional<Foot> global = project(path, point);
-  return global && global->distance < near.distance ? global->t : near.t;
+  zs_crvEntity path = entityOf(m_path, m_master);
+  path.refineSteps = kRefineSteps;
+  const std::optional<Foot> foot = project(path, pointAt(m_fittedEdge.get(), u));
+  return foot ? std::optional(foot->t) : std::nullopt;
 }
 
 std::optional<double> zs_stationMap::crossing(double u) const {

@@ -41,6 +41,7 @@ int evaluateOnSurface(const zs_crvEntity& entity, double t, int derivatives, dou
   if (derivatives < 0 || derivatives > 2 || !entity.srf) return -1;
   double uv[3] = {}, d1[3] = {}, d2[3] = {}, S[5][3] = {};
   const int onCurve = evaluateCurve(entity.pcrv, t, derivatives, uv, d1, d2);
+  store(withinSeams(entity.srf, Vec(uv)), uv);
   const int onSurface = derivatives == 0 ? nq_eval2_0(uv[0], uv[1], entity.srf, P)
                         : derivatives == 1
                             ? nq_eval2_1(uv[0], uv[1], entity.srf, P, S[0], S[1])
@@ -51,6 +52,43 @@ int evaluateOnSurface(const zs_crvEntity& entity, double t, int derivatives, dou
   if (derivatives == 2)
     store(d2[0] * Su + d2[1] * Sv + du * du * Suu + dv * dv * Svv + 2 * du * dv * Suv, D2);
   return onCurve == -1 || onSurface == -1 ? -1 : 0;
+}
+
+// A place and, on a closed surface, its repetitions up to half a period beside the curve.
+std::vector<Vec> imagesBeside(const zs_crvEntity& entity, const Vec& place) {
+  std::vector<Vec> images{place};
+  const int forms[] = {entity.srf->formu, entity.srf->formv};
+  for (int dir : {0, 1}) {
+    if (forms[dir] <= 0) continue;
+    Interval range{HUGE_VAL, -HUGE_VAL};
+    const nq_spline* piece = entity.pcrv->first;
+    for (int i = 0; i < entity.pcrv->n; ++i, piece = piece->next)
+      for (const Vec& point : controlPoints(piece))
+        range = {std::min(range.t0, point[dir]), std::max(range.t1, point[dir])};
+    const double period = domainOf(entity.srf, dir).length();
+    const double first = std::ceil((range.t0 - place[dir]) / period - 0.5);
+    const double last = std::floor((range.t1 - place[dir]) / period + 0.5);
+    std::vector<Vec> repeated;
+    for (double turn = first; turn <= last; ++turn)
+      for (Vec image : images) {
+        image[dir] += turn * period;
+        repeated.push_back(image);
+      }
+    images = std::move(repeated);
+  }
+  return images;
+}
+
+bool closestOverSeams(const zs_crvEntity& entity, const Vec& place, double* t) {
+  double least = HUGE_VAL;
+  for (const Vec& image : imagesBeside(entity, place)) {
+    double P[3], at = 0;
+    store(image, P);
+    if (rma_clspt_crv(entity.pcrv, P, 0, &at) != 0) return false;
+    const double distance = (pointAt(entity.pcrv, at) - image).length();
+    if (distance < least) *t = at, least = distance;
+  }
+  return true;
 }
 
 Foot footAt(const zs_crvEntity& entity, const Vec& point, double t) {
@@ -123,7 +161,8 @@ int zs_crvEntity_clspt(const zs_crvEntity* entity, const double* P, double* t) {
   if (!curve) return -1;
   if (entity->kind != zs_crvEntity::kOnSurface) return rma_clspt_crv(curve, P, 0, t) == 0 ? 0 : -1;
   double uv[3] = {};
-  if (rma_clspt_srf(entity->srf, P, 0, uv) != 0 || rma_clspt_crv(curve, uv, 0, t) != 0) return -1;
+  if (rma_clspt_srf(entity->srf, P, 0, uv) != 0 || !closestOverSeams(*entity, Vec(uv), t))
+    return -1;
   if (entity->refineSteps > 0)
     *t = refineFoot(*entity, Vec(P), *t, domainOf(*entity), entity->refineSteps).t;
   return 0;
@@ -198,9 +237,8 @@ std::optional<Foot> FootTracker::follow(const Vec& point) {
     };
     const bool isInside = m_range.clamp(projected->t) == projected->t;
     if (isInside) tryFrom(projected->t);
-    // The end beyond which it lies may be the farther one, as on a curve that nearly closes. And on
-    // the seam of a surface, where edges like to start, it may have been sought on the other side.
-    if (!isInside || m_entity.kind == zs_crvEntity::kOnSurface) {
+    // The end beyond which it lies may be the farther one, as on a curve that nearly closes.
+    if (!isInside) {
       tryFrom(m_range.t0);
       tryFrom(m_range.t1);
     }

@@ -124,18 +124,31 @@ void setDomain(nq_surface* surface, const Interval& u, const Interval& v) {
   nq_srf_chv_lnv(surface, v.t0, v.t1);
 }
 
+Vec withinSeams(const nq_surface* surface, Vec place) {
+  const int forms[] = {surface->formu, surface->formv};
+  for (int dir : {0, 1}) {
+    if (forms[dir] <= 0) continue;
+    const Interval domain = domainOf(surface, dir);
+    if (std::abs(domain.clamp(place[dir]) - place[dir]) > NQ_tol_knot)
+      place[dir] -= std::floor(domain.fractionOf(place[dir])) * domain.length();
+  }
+  return place;
+}
+
 Vec pointAt(const nq_surface* surface, double u, double v) {
   double P[3] = {};
-  nq_eval2_0(u, v, surface, P);
+  const Vec place = withinSeams(surface, {u, v, 0});
+  nq_eval2_0(place.x, place.y, surface, P);
   return Vec(P);
 }
 
 SurfacePoint evaluate(const nq_surface* surface, double u, double v, int order) {
   double d[6][3] = {};
+  const Vec place = withinSeams(surface, {u, v, 0});
   if (order < 2)
-    nq_eval2_1(u, v, surface, d[0], d[1], d[2]);
+    nq_eval2_1(place.x, place.y, surface, d[0], d[1], d[2]);
   else
-    nq_eval2_2(u, v, surface, d[0], d[1], d[2], d[3], d[4], d[5]);
+    nq_eval2_2(place.x, place.y, surface, d[0], d[1], d[2], d[3], d[4], d[5]);
   return {Vec(d[0]), Vec(d[1]), Vec(d[2]), Vec(d[3]), Vec(d[4]), Vec(d[5])};
 }
 
@@ -154,8 +167,9 @@ Vec besidePole(const nq_surface* surface, Vec place, const Vec& Su, const Vec& S
 Vec normalAt(const nq_surface* surface, double u, double v) {
   constexpr double kSameNormal = 0.99;  // a cosine; no surface turns so far beside a pole
   double P[3], Su[3], Sv[3], N[3] = {}, beside[3] = {};
-  nq_eval2_1normal(u, v, surface, 1, P, Su, Sv, N);
-  const Vec place(u, v, 0), inside = besidePole(surface, place, Vec(Su), Vec(Sv));
+  const Vec place = withinSeams(surface, {u, v, 0});
+  nq_eval2_1normal(place.x, place.y, surface, 1, P, Su, Sv, N);
+  const Vec inside = besidePole(surface, place, Vec(Su), Vec(Sv));
   if (inside == place || Vec(N) == Vec()) return Vec(N);
   nq_eval2_0normal(inside.x, inside.y, surface, 1, P, beside);
   return Vec(N) * Vec(beside) < kSameNormal ? Vec(beside) : Vec(N);

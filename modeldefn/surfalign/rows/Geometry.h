@@ -12,7 +12,8 @@
 #include "nq/nq_surface.h"
 
 // Kernel curves and surfaces as values, for all alignment and fitting code. Curves and surfaces
-// have at most three dimensions here; coordinates that they lack are 0.
+// have at most three dimensions here; coordinates that they lack are 0. Beyond its seam a closed
+// surface goes round again, and others go on as their last spans do.
 
 namespace surfalign {
 
@@ -88,6 +89,8 @@ struct SurfacePoint {
 
 Interval domainOf(const nq_surface* surface, int dir);
 void setDomain(nq_surface* surface, const Interval& u, const Interval& v);
+// The same place within the domain, for a path that runs on over the seam of a closed surface.
+Vec withinSeams(const nq_surface* surface, Vec place);
 Vec pointAt(const nq_surface* surface, double u, double v);
 SurfacePoint evaluate(const nq_surface* surface, double u, double v, int order);  // 1 or 2
 Vec normalAt(const nq_surface* surface, double u, double v);  // unit, or 0 where there is none

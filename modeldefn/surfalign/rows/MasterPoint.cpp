@@ -37,8 +37,8 @@ std::optional<Vec> closestPlace(const nq_surface* surface, const Vec& point) {
 
 Derivatives pathOn(const nq_surface* surface, const Derivatives& path) {
   double d[10][3] = {};
-  nq_eval2_3(path[0].x, path[0].y, surface, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7], d[8],
-             d[9]);
+  const Vec place = withinSeams(surface, path[0]);
+  nq_eval2_3(place.x, place.y, surface, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7], d[8], d[9]);
   const msf::SurfacePoint S{Vec(d[0]), Vec(d[1]), Vec(d[2]), Vec(d[3]), Vec(d[4]), Vec(d[5])};
   const double a = path[1].x, b = path[1].y;
   const Vec cubic = a * a * a * Vec(d[6]) + 3 * a * a * b * Vec(d[7]) + 3 * a * b * b * Vec(d[8]) +

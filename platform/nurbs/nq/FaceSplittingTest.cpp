@@ -84,6 +84,8 @@ TEST(FaceSplitting, PlaneFaces) {
   expectSplit("in nine", square(),
               lines({{0.3, 0, 0.3, 1}, {0.6, 0, 0.6, 1}, {0, 0.3, 1, 0.3}, {0, 0.6, 1, 0.6}}), 8);
   expectSplit("two lines that meet", square(), lines({{0, 0.3, 0.5, 0.5}, {0.5, 0.5, 1, 0.3}}), 1);
+  expectSplit("off the edge by a tiny piece", square(),
+              lines({{0, 0.3, 1.2e-5, 0.3}, {1.2e-5, 0.3, 1, 0.6}}), 1);
   expectSplit("an open end", square(), lines({{0, 0.3, 0.5, 0.5}}), 0);
   expectSplit("one with an open end", square(), lines({{0.2, -1, 0.2, 2}, {0.1, 0.5, 0.7, 0.5}}),
               1);

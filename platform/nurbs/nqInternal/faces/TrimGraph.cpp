@@ -262,18 +262,19 @@ bool TrimGraph::near(int strand, const double* P) const {
   return nq_v_dist(P, Q, 2) <= m_tol;
 }
 
+// An arc that lies near edges at all places runs along them. The places are uneven, so that not all
+// fall on touching points, and the ends count: a short arc may lead away from an edge only there,
+// and without it the cut would have a gap.
 bool TrimGraph::liesInside(const Arc& arc, bool alongEdges) const {
-  int along = 0;
-  for (const double f : {0.5, 0.27, 0.71}) {  // uneven, so that not all fall on touching points
+  for (const double f : {0.5, 0.27, 0.71, 0.0, 1.0}) {
     double P[2];
     m_strands[arc.strand].eval(arc.t[0] + f * (arc.t[1] - arc.t[0]), P);
     bool nearEdge = false;
     for (int i = 0; i < m_numEdges && !nearEdge; ++i) nearEdge = near(i, P);
-    along += nearEdge;
     const double uv[2] = {P[0] / m_scale[0], P[1] / m_scale[1]};
     if (!nearEdge) return locate(m_face, uv) != Side::kOutside;
   }
-  return alongEdges && along == 3;
+  return alongEdges;
 }
 
 // True when an arc between the same nodes runs the same way.

@@ -127,8 +127,8 @@ class Search {
   }
 
   void run(const std::vector<BezierArc>& first, const std::vector<BezierArc>& second) {
-    // The time is bounded for any input. Ordinary curves take up to ten thousand and lose hits with
-    // less; with more, odd ones only take longer.
+    // Of near arcs, so that the time is bounded for any input. Ordinary curves take up to ten
+    // thousand and lose hits with less; with more, odd ones only take longer.
     m_pairs = 2000000 + 2000 * int(first.size() + second.size());
     double length = 0;
     for (const BezierArc& arc : first) length += chord(arc);
@@ -185,7 +185,7 @@ class Search {
   }
 
   void pair(const BezierArc& A, const BezierArc& B, int depth) {
-    if (--m_pairs < 0 || !near(A, B, m_eps) || inside(A, B)) return;
+    if (!near(A, B, m_eps) || --m_pairs < 0 || inside(A, B)) return;
     double axes[2][8];
     const double turns[2] = {tangentCone(A, axes[0]), tangentCone(B, axes[1])};
     const double angle = turns[0] + turns[1], cosine = nq_v_dot(axes[0], axes[1], A.dim);

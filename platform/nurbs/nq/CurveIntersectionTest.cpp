@@ -124,6 +124,23 @@ TEST(CurveIntersection, WavyCurves) {
   nq_db_ccxh_eps(h);
 }
 
+// Nearly all pairs of their spans are far from each other.
+TEST(CurveIntersection, VeryLongCurves) {
+  constexpr int kSpans = 5000;
+  const auto zigzag = [](int first) {
+    nq_spline* s = nq_bld_bs(2, nullptr, nullptr, 0, 1, kSpans, 0);
+    int i = 0;
+    for (nq_cnd* node = s->first; node; node = node->next, ++i)
+      node->crd[0] = (i + first) % 2, node->crd[1] = i;
+    return Curve(nq_crv_bs(s));
+  };
+  Curve a = zigzag(0), b = zigzag(1);
+  nq_ccxh* h = nq_bld_ccxh_eps(a, b, 1e-6, 0);
+  EXPECT_EQ(nq_x_crv_crv_eps(h), 0);
+  EXPECT_EQ(h->n, kSpans);
+  nq_db_ccxh_eps(h);
+}
+
 // A curve crosses both legs of a corner, ever closer to it.
 TEST(CurveIntersection, BesideACorner) {
   nq_spline* legs = nq_bld_bs(3, nullptr, nullptr, 0, 1, 2, 0);

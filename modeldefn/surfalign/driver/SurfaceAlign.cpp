@@ -146,7 +146,9 @@ class Driver {
       m_options.tanDirRule = kSquareArms;
       result = zs_srf_align_srf_blend(m_job, m_fraction, m_slave, contact);
     }
-    if (thirdOrder) addThirdOrder();
+    // After a failure only the contact curve may be missing, or the slave has stayed where it was.
+    const bool isThere = result == kAligned || measureEdge(m_job, m_slave).within(m_job);
+    if (thirdOrder && isThere) addThirdOrder();
     return result;
   }
 
@@ -171,8 +173,11 @@ class Driver {
   }
 
   void addThirdOrder() {
+    // Also where the third order is then left out, so that a second alignment finds the same row.
+    const bool movesFreely = m_job.mode != kAlongDirection && !m_twoStage;
+    if (movesFreely && !hasFarEdgeInFourthRow(m_slave)) restoreThirdLeg(m_before, m_slave);
     const OwnedSurface secondOrder = copyOf(m_slave);
-    if (m_job.mode == kAlongDirection || m_twoStage)
+    if (!movesFreely)
       zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, m_twoStage, kKeepingItsDistance,
                           kNeighbourWeight, m_before, Numbers(m_job.direction));
     else if (!hasFarEdgeInFourthRow(m_slave) || hasRoomForThirdOrder(m_job, m_slave))
@@ -190,7 +195,6 @@ class Driver {
 
   // Each round starts from what the one before has turned and evened out.
   void relaxThirdOrder() {
-    if (!hasFarEdgeInFourthRow(m_slave)) restoreThirdLeg(m_before, m_slave);
     for (int round = 0; round < kThirdOrderRounds; ++round) {
       const OwnedSurface former = copyOf(m_slave);
       if (zs_srf_align_srf_G3(m_job.master, m_slave, 0, m_job.mode, 0, kKeepingItsDistance,

@@ -51,6 +51,7 @@ void entity_spline_fit::updateIsModified(value_modification& change) {
   m_modified = true;
   // A host's own mesh, which nobody can make anew, stays until the shape itself changes.
   if (change.getRoot()->getType() == tolerance_changed) return resendMessage(change);
+  if (model* const owner = m_entity->getModel()) owner->splineFit.endWithholding();
   entity_lod* const record = m_entity->getEntityLOD();
   mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
   for (int i = 0; levels && i < levels->getNumDetails(); ++i)
@@ -65,8 +66,15 @@ void entity_spline_fit::clear() {
   m_facts.shellFitValid = false;
 }
 
+void entity_spline_fit::withhold() {
+  if (isSpline() || isSurface() || isShell()) m_withheldTolerance = getFitTolerance();
+  clear();
+}
+
 void entity_spline_fit::setFit(Facts facts, spline_fit_data* data) {
-  const bool isRenewed = isSpline() || isSurface() || isShell();
+  const double before = std::exchange(m_withheldTolerance, -1);
+  const bool isRenewed = isSpline() || isSurface() || isShell() ||
+                         (before >= 0 && (m_modified || before != facts.tolerance));
   clear();
   m_data = data;
   m_facts = std::move(facts);

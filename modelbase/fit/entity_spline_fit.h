@@ -26,6 +26,8 @@ class entity_spline_fit : public unloadable_entity {
   void update(double tolerance, ShellHandle shell, const kr::vector<int>& faceMapping,
               bool shellFitValid, bool orientation);
   void clear();
+  // The same, but the next fit still tells whether meshes that were made of this one are current.
+  void withhold();
 
   persistent_entity* getEntity() { return m_entity.get(); }
   const persistent_entity* getEntity() const { return m_entity.get(); }
@@ -83,6 +85,7 @@ class entity_spline_fit : public unloadable_entity {
   kr::Reference<spline_fit_data> m_data;
   Facts m_facts;
   bool m_modified = false;
+  double m_withheldTolerance = -1;  // of the fit that was here; -1 for none
 };
 
 class entity_spline_fit_tpf_delegate

@@ -1,9 +1,12 @@
 #include "modelbase/fit/model_spline_fit.h"
 
+#include <algorithm>
+
 #include "krOS/AppMain.h"
 #include "krOS/AppOutput.h"
 #include "krOS/Environment.h"
 #include "krOS/File.h"
+#include "krUtil/Finally.h"
 #include "modelbase/entity/dump_file.h"
 #include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/lod/mesh_levels.h"
@@ -27,23 +30,20 @@ bool isFitterLibraryPresent() {
   return false;
 }
 
-// Fits and levels of detail are made of the shapes, here or in a part, so new ones are no reason
-// for a run. A model tells of a new record of theirs as a plain change of its own.
+bool hasMeshes(const persistent_entity& handle) {
+  const entity_lod* const record = handle.getEntityLOD();
+  const mesh_levels* const levels = record ? record->getMeshLevels() : nullptr;
+  return levels && levels->getNumDetails() > 0;
+}
+
+}  // namespace
+
 bool isMadeOfShapes(const value_modification& change) {
   for (const value_modification* step = &change; step; step = step->causedBy())
     if (dynamic_cast<const entity_lod*>(step->getEntity())) return true;
   const value_modification& root = *change.getRoot();
   return root.getType() == value_changed && dynamic_cast<const model*>(root.getEntity());
 }
-
-// An edit in a loaded part, or a new name for it, as by saving.
-bool isAboutPart(const value_modification& change) {
-  for (const value_modification* step = &change; step; step = step->causedBy())
-    if (dynamic_cast<const external_shape*>(step->getEntity())) return true;
-  return false;
-}
-
-}  // namespace
 
 model_spline_fit::model_spline_fit() = default;
 model_spline_fit::~model_spline_fit() = default;
@@ -56,9 +56,7 @@ void model_spline_fit::setBuilder(builder function) {
 }
 
 void model_spline_fit::modelChanged(value_modification& change) {
-  if (isMadeOfShapes(change)) return;
-  noteShapeChange();
-  if (m_isWithheld && !isAboutPart(change)) m_isWithheld = false;
+  if (!isMadeOfShapes(change)) noteShapeChange();  // new ones are no reason for a run
 }
 
 void model_spline_fit::create(bool allowRational, bool allowPeriodic, bool shrinkSurface,
@@ -68,12 +66,14 @@ void model_spline_fit::create(bool allowRational, bool allowPeriodic, bool shrin
   const bool ownFitter =
       (useTovraFitter && !krOS::GetEnvExists(u"USE_QLK_FITTER")) || !isFitterLibraryPresent();
   const Options options{allowRational, allowPeriodic, shrinkSurface, ownFitter};
-  m_isRunning = true;
   m_isForHost = forHost;
-  if (options != m_options) drop(true);
-  m_options = options;
-  if (m_builder) run();
-  m_isRunning = false;
+  {
+    m_isRunning = true;
+    const krUtil::Finally end([&] { m_isRunning = false; });
+    if (options != m_options) dropOutdated();
+    m_options = options;
+    if (m_builder) run();
+  }
   if (forHost && m_isWithheld) clear();
 }
 
@@ -81,16 +81,21 @@ void model_spline_fit::run() {
   m_owner->sceneGraph.createGraph();  // without it the model does not hear of all changes
   krOS::AppOutputStream& log = krOS::AppOutput::getInstance().channel(1);
   log.increaseIndentLevel();
-  m_isCurrent = m_owner->sceneGraph.getGraph();  // first, since a listener may change a shape
+  bool isDone = false;
+  const krUtil::Finally end([&] {
+    log.decreaseIndentLevel();
+    m_isCurrent &= isDone;  // an exception, as of a listener, may have left shapes without fits
+  });
+  // First, since a listener may change a shape.
+  m_isCurrent = m_isComplete = m_owner->sceneGraph.getGraph();
   m_builder(m_owner, m_options.allowRational, m_options.allowPeriodic, m_options.shrinkSurface,
             m_options.useTovraFitter);
-  log.decreaseIndentLevel();
-  m_hasBeenCreated = true;
+  isDone = m_hasBeenCreated = true;
 }
 
 bool model_spline_fit::required(bool forHost) {
   if (forHost) m_isWithheld = false;
-  if (m_builder && !m_isCurrent) {
+  if (m_builder && (!m_isCurrent || !m_isComplete)) {
     create(m_options.allowRational, m_options.allowPeriodic, m_options.shrinkSurface,
            m_options.useTovraFitter, forHost);
   }
@@ -100,18 +105,41 @@ bool model_spline_fit::required(bool forHost) {
 // A run that is under way still fills its records, so for a listener they go at its end.
 void model_spline_fit::clear() {
   m_isWithheld = true;
-  if (m_isRunning) return noteShapeChange();
-  drop(false);
-  m_isMissed = false;
+  if (!m_isRunning) return withhold(m_builder != nullptr);
+  m_isEachKnown = false;
+  noteShapeChange();
 }
 
-void model_spline_fit::drop(bool withDetails) {
+void model_spline_fit::withholdFromFile() {
+  if (m_isWithheld) withhold(false);
+}
+
+void model_spline_fit::withhold(bool all) {
+  m_owner->stitch.clear();  // its results point to the records
+  m_isComplete = m_isMissed = false;
+  m_isEachKnown = m_isCurrent;
+  for (const auto& [handle, record] : std::exchange(m_records, {})) {
+    if (!all && !hasMeshes(*handle)) {
+      m_records.put(handle, record);
+      continue;
+    }
+    record->withhold();
+    m_withheld.put(handle, record);
+  }
+}
+
+bool model_spline_fit::isMissed() const {
+  return m_isMissed || !m_isCurrent ||
+         std::ranges::any_of(m_withheld, [](const auto& entry) { return !hasMeshes(*entry.key); });
+}
+
+// Those that were made with other options, and what was made of them.
+void model_spline_fit::dropOutdated() {
   m_owner->stitch.clear();  // its results point to the records
   m_isCurrent = false;
-  // First out of the table, since whoever hears of a detail's end may have new fits made. These
-  // can't tell which details show a shape as it was.
-  for (const auto& [handle, record] : std::exchange(m_records, {}))
-    if (withDetails || record->isModified()) m_owner->lod.deleteDetails(handle, true);
+  // First out of the tables, since whoever hears of a detail's end may have new fits made.
+  for (const Records& records : {std::exchange(m_records, {}), std::exchange(m_withheld, {})})
+    for (const auto& entry : records) m_owner->lod.deleteDetails(entry.key, true);
 }
 
 void model_spline_fit::dropStitchedShells(const persistent_entity& handle) {
@@ -122,6 +150,7 @@ void model_spline_fit::dropStitchedShells(const persistent_entity& handle) {
 void model_spline_fit::deleteFit(const persistent_entity& handle) {
   dropStitchedShells(handle);
   m_records.erase(&handle);
+  m_withheld.erase(&handle);
 }
 
 void model_spline_fit::fitRenewed(const persistent_entity& handle) {
@@ -146,8 +175,10 @@ int model_spline_fit::getNumFitEntities() const {
 entity_spline_fit* model_spline_fit::createEntitySplineFit(const entity* e) {
   persistent_entity* const handle = m_owner->persistent.createPersistent(e);
   if (entity_spline_fit* const known = getEntitySplineFit(handle)) return known;
-  if (!m_isRunning) m_isWithheld = false;
-  const kr::Reference<entity_spline_fit> record = new entity_spline_fit(handle);
+  kr::Reference<entity_spline_fit> record = m_withheld.find(handle);
+  if (!m_isRunning || (m_isEachKnown && !record)) m_isWithheld = false;
+  if (!record) record = new entity_spline_fit(handle);
+  m_withheld.erase(handle);
   m_records.put(handle, record);
   m_owner->announceValueChange();
   if (!getEntitySplineFit(handle)) m_records.put(handle, record);  // a listener has dropped it

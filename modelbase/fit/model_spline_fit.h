@@ -9,6 +9,10 @@ namespace krModelDefn {
 class entity_spline_fit;
 class value_modification;
 
+// Fits and levels of detail are made of the shapes, here or in a part. A model tells of a new
+// record of theirs as a plain change of its own.
+bool isMadeOfShapes(const value_modification& change);
+
 // The NURBS approximations of the model's entities. A builder, which the model definition installs,
 // makes them; this aspect keeps them and the options that they were made with.
 class model_spline_fit : public model_aspect {
@@ -31,11 +35,15 @@ class model_spline_fit : public model_aspect {
   bool required(bool forHost = true);
   void noteShapeChange() { m_isCurrent = false; }
   bool hasBeenCreated() const { return m_hasBeenCreated; }
-  // Also keeps fits out of files, until a shape changes or the host has some made again.
+  // Also keeps the fits of shapes with meshes out of files, until a shape changes or the host has
+  // some made again. A fit that nobody can make again stays if its shape has no mesh.
   void clear();
   bool isWithheld() const { return m_isWithheld; }
-  // Whether the scene graph, which has face styles by the fits, has missed one since clear().
-  bool isMissed() const { return m_isMissed; }
+  void endWithholding() { m_isWithheld = false; }
+  void withholdFromFile();  // if clear() is in force
+  // Whether a file needs fits that clear() took away: for shapes that have changed or have no mesh,
+  // or for the scene graph, which has face styles by them.
+  bool isMissed() const;
   void noteMissing() { m_isMissed = true; }
   bool isForHost() const { return m_isForHost; }  // the run that is under way
 
@@ -64,17 +72,21 @@ class model_spline_fit : public model_aspect {
   };
 
   void run();
-  void drop(bool withDetails);
+  void dropOutdated();
+  void withhold(bool all);
   void modelChanged(value_modification& change);
   void dropStitchedShells(const persistent_entity& handle);
 
   builder m_builder = nullptr;
   Records m_records;
+  Records m_withheld;  // without their geometry, but they hear of changes
   Options m_options;
   bool m_hasBeenCreated = false;
-  bool m_isCurrent = false;  // the shapes are as the builder met them last
+  bool m_isCurrent = false;   // the shapes are as the builder met them last
+  bool m_isComplete = false;  // and no fit was taken away since
   bool m_isRunning = false, m_isForHost = true;
   bool m_isWithheld = false, m_isMissed = false;
+  bool m_isEachKnown = false;  // a shape without a record has come after clear()
   krRTB::SignalClient m_client;
 };
 

@@ -143,7 +143,7 @@ bool model::writeFile(tpf* target) {
     sceneGraph.getGraph()->dropGuestLooks();
     style.showCopies(*sceneGraph.getGraph());
   }
-  if (splineFit.isWithheld()) splineFit.clear();
+  splineFit.withholdFromFile();
   persistent.resetTPFReferences();
   if (unload.areAnyEntitiesUnloaded()) return writeWithUnloadedData(*target);
   return target->writeEntityToPartition(tpfModelPartition, this);

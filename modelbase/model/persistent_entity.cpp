@@ -2,7 +2,6 @@
 
 #include "krOS/AppOutput.h"
 #include "modelbase/entity/dump_file.h"
-#include "modelbase/entity/enclosing_modification.h"
 #include "modelbase/model/model.h"
 #include "modelbase/model/model_registry.h"
 #include "modelbase/tpf/tpf_interface.h"
@@ -75,12 +74,8 @@ void persistent_entity::noteChange() {
   m_modified = true;
 }
 
-// A fit tells which meshes show an earlier shape. Those of one that was cleared end at once.
 void persistent_entity::resendValue(value_modification& change) {
   noteChange();
-  if (getEntityLOD() && !getEntitySplineFit() &&
-      !dynamic_cast<const enclosing_modification*>(&change))
-    m_model->lod.deleteDetails(this, true);
   valueSignal.send(change);
 }
 

@@ -1,6 +1,7 @@
 #include "modelbase/scene/scene_graph.h"
 
 #include "krOS/AppOutput.h"
+#include "krUtil/Finally.h"
 #include "modelbase/entity/record_modification.h"
 #include "modelbase/lod/mesh_levels.h"
 #include "modelbase/model/model.h"
@@ -112,6 +113,19 @@ double scene_graph::getUnitMagnitude() const {
 
 void scene_graph::refresh() {
   if (!m_builder || std::exchange(m_isRefreshing, true)) return;
+  bool isDone = false, kept;
+  {
+    const krUtil::Finally end([&] {
+      m_isRefreshing = false;
+      m_valueModified |= !isDone;  // an exception, as of a listener, may have left half a tree
+    });
+    kept = bringUpToDate();
+    isDone = true;
+  }
+  graphModified.send(kept);
+}
+
+bool scene_graph::bringUpToDate() {
   const bool wasModified = std::exchange(m_valueModified, false);
   const bool kept = m_root && (!wasModified || m_builder->refresh(m_root));
   if (!kept) {
@@ -126,8 +140,8 @@ void scene_graph::refresh() {
     m_model->style.setGraphAppearance(this);
   else if (hasExternalModels())
     m_model->style.updateExternalAppearance(*this);
-  m_appearanceModified = m_externalModified = m_isRefreshing = false;
-  graphModified.send(kept);
+  m_appearanceModified = m_externalModified = false;
+  return kept;
 }
 
 void scene_graph::valueModified(value_modification& change) {

@@ -102,6 +102,7 @@ class scene_graph : public kr::ReferenceCount {
   scene_graph_layer* layerBeingRead(int index);
   scene_graph_category* categoryBeingRead(int index);
 
+  bool bringUpToDate();  // false when all nodes are new
   void addShownGraphs(kr::vector<scene_graph*>& all, kr::unordered_set<const scene_graph*>& met);
   void gatherExternalModels();
   void valueModified(value_modification& change);

@@ -1,5 +1,6 @@
 #include "modelbase/product/shape_representation.h"
 
+#include <algorithm>
 #include <unordered_set>
 #include <vector>
 
@@ -65,6 +66,18 @@ void shape_representation::relateExternalShape(
     const kr::Reference<external_shape_with_transform>& shape) {
   m_externalShapes.append(*this, shape);
   sendMembership(shape.get(), true);
+}
+
+void shape_representation::removeRelationship(const kr::Reference<placed_relationship>& related) {
+  const auto place = std::ranges::find(m_placedRelationships, related);
+  if (place == m_placedRelationships.end()) return;
+  m_placedRelationships.erase(place);
+  const representation* const child = related->getRepresentation1();
+  const auto isOfChild = [&](const auto& other) { return other->getRepresentation1() == child; };
+  if (std::ranges::none_of(m_relationships, isOfChild) &&
+      std::ranges::none_of(m_placedRelationships, isOfChild))
+    disconnectSignals(child);
+  sendMembership(related.get(), false);
 }
 
 model* shape_representation::getModel() const { return m_owner ? m_owner->getModel() : nullptr; }

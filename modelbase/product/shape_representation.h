@@ -11,7 +11,7 @@ class model;
 class shape_definition_representation;
 
 // A shape: its own items, and the shapes that are assembled into it. It passes on the changes of
-// those shapes. Nothing that was related is ever taken out again.
+// those shapes.
 class shape_representation : public representation {
  public:
   using relationship = shape_representation_relationship;
@@ -26,6 +26,8 @@ class shape_representation : public representation {
   void relateShapeRepresentation(const kr::Reference<relationship>& related);
   void relateShapeRepresentation(const kr::Reference<placed_relationship>& related);
   void relateExternalShape(const kr::Reference<external_shape_with_transform>& shape);
+  // Takes the part out again. Nothing happens for a relationship that isn't here.
+  void removeRelationship(const kr::Reference<placed_relationship>& related);
 
   int getNumRelationships() const { return m_relationships.size(); }
   int getNumRelationshipsWithTransform() const { return m_placedRelationships.size(); }

@@ -10,6 +10,14 @@
 namespace krModelDefn {
 namespace {
 
+constexpr char kLooseProduct[] = "added to TOP product by tovra";
+
+// Whether a model has put the part under its top product only for want of another place.
+bool isOfLooseProduct(const representation_relationship& related) {
+  return related.getDescription() && *related.getDescription() == kLooseProduct &&
+         shape_representation::isRepresentationTheTop(related.getRepresentation2());
+}
+
 // Collects the representations that are part of another. Each is entered once, however often it is
 // used, so the cost is linear in the number of parts and instances. Geometry holds neither.
 class topShape : public traversal_base {
@@ -22,6 +30,7 @@ class topShape : public traversal_base {
   }
 
   bool isUsed(const representation* shape) const { return m_used.contains(shape); }
+  bool isUnderTop(const representation* shape) const { return m_underTop.contains(shape); }
 
  private:
   // Instances first, of which there are the most.
@@ -32,25 +41,43 @@ class topShape : public traversal_base {
     } else if (dynamic_cast<geometric_representation_item*>(visited)) {
       prune();
     } else if (const auto* const related = dynamic_cast<representation_relationship*>(visited)) {
-      m_used.insert(related->getRepresentation1());
+      const bool isLoose = isOfLooseProduct(*related);
+      if (isLoose) prune();  // the part is met as a product, if it still is one
+      (isLoose ? m_underTop : m_used).insert(related->getRepresentation1());
     } else if (const auto* const shape = dynamic_cast<representation*>(visited);
                shape && !m_entered.insert(shape).second) {
       prune();
     }
   }
 
-  std::unordered_set<const representation*> m_used, m_entered;
+  std::unordered_set<const representation*> m_used, m_underTop, m_entered;
 };
 
 void assemble(shape_representation* part, shape_representation* assembly) {
   krString::IString relatedName;
   relatedName.format("related %S", part->getName() ? part->getName()->asWChar() : u"");
   const kr::Reference name(new label(relatedName));
-  const kr::Reference description(new text("added to TOP product by tovra"));
+  const kr::Reference description(new text(kLooseProduct));
   const kr::Reference inPlace(new item_defined_transformation(name, description, nullptr, nullptr));
   assembly->relateShapeRepresentation(
       kr::Reference(new shape_representation_relationship_with_transform(name, description, part,
                                                                          assembly, inPlace)));
+}
+
+// Parts that have joined an assembly since, and those that are no products of the model any more.
+void takeFromTop(const model& owner, const topShape& search) {
+  const int position = owner.product.getSpecialTopProduct();
+  if (position < 0) return;
+  shape_representation& top =
+      *owner.product.getProductShape(position)->getShape()->getRepresentation();
+  kr::vector<kr::Reference<shape_representation::placed_relationship>> outdated;
+  for (int i = 0; i < top.getNumRelationshipsWithTransform(); ++i) {
+    auto* const related = top.getRelationshipWithTransform(i);
+    const auto* const part = dynamic_cast<shape_representation*>(related->getRepresentation1());
+    if (isOfLooseProduct(*related) && (search.isUsed(part) || part->getModel() != &owner))
+      outdated.append(related);
+  }
+  for (const auto& related : outdated) top.removeRelationship(related);
 }
 
 }  // namespace
@@ -63,8 +90,10 @@ void find_top_shape_definition_representations(
   search.traverse(owner);
   for (int i = 0; i < owner->product.getNumProducts(); ++i) {
     shape_definition_representation* shape = owner->product.getProductShape(i)->getShape();
-    if (shape && !search.isUsed(shape->getRepresentation())) tops.append(shape);
+    const representation* const part = shape ? shape->getRepresentation() : nullptr;
+    if (part && !search.isUsed(part) && !search.isUnderTop(part)) tops.append(shape);
   }
+  takeFromTop(*owner, search);
 }
 
 kr::Reference<shape_definition_representation> find_top_shape_definition_representation(

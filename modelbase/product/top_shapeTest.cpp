@@ -46,5 +46,32 @@ TEST(top_shape, SeveralTopsAreAssembledUnderOne) {
             u"related d");
 }
 
+// Loose parts stand under the special top product only as long as they are loose, and here.
+TEST(top_shape, PartsLeaveTheSpecialTopAgain) {
+  const auto assembledIn = [](model& m) {
+    const auto top = find_top_shape_definition_representation(&m);
+    std::string names;
+    for (int i = 0; i < top->getRepresentation()->getNumRelationshipsWithTransform(); ++i)
+      names += top->getRepresentation()
+                   ->getRelationshipWithTransform(i)
+                   ->getRepresentation1()
+                   ->getName()
+                   ->asUTF8();
+    return names;
+  };
+  const kr::Reference<model> m = new model, other = new model;
+  auto* const a = addProduct(*m, "a");
+  for (const char* const name : {"b", "c", "d"}) addProduct(*m, name);
+  EXPECT_EQ(assembledIn(*m), "abcd");
+  addProduct(*m, "e")->addItem(new mapped_item(new representation_map(nullptr, a), nullptr));
+  EXPECT_EQ(assembledIn(*m), "bcde");
+  m->product.removeProductShape(1);
+  EXPECT_EQ(assembledIn(*m), "cde");
+  addProduct(*other, "f");
+  other->product.addProductShape(m->product.getProductShape(1));
+  EXPECT_EQ(assembledIn(*m), "de");
+  EXPECT_EQ(assembledIn(*other), "fc");
+}
+
 }  // namespace
 }  // namespace krModelDefn

@@ -35,6 +35,7 @@ kr::Reference<external_shape> external_shape::copyFor(const model* owner) const 
   m_model->file.setFilename(base, name);
   copy->m_timeStamp = m_timeStamp;  // the file may have changed since
   copy->m_loadedFrom = m_loadedFrom;
+  copy->m_isEdited = m_isEdited;
   return copy;
 }
 
@@ -73,6 +74,7 @@ bool external_shape::isOutOfDate() const {
 void external_shape::recordFile() {
   m_timeStamp = modifiedDate();
   m_loadedFrom = path();
+  m_isEdited = false;
 }
 
 bool external_shape::loadExternalModel() {
@@ -94,6 +96,7 @@ model* external_shape::associateNewModel(model* external) {
   const kr::Reference<model> hold = external;
   releaseExternalModel();
   adopt(hold);
+  m_isEdited = true;
   return before;
 }
 
@@ -102,6 +105,7 @@ void external_shape::releaseExternalModel() {
   disconnectModel();
   m_model.reset();
   m_timeStamp = -1;
+  m_isEdited = false;
   loadUnloadSignal.send(true);
 }
 
@@ -129,13 +133,19 @@ void external_shape::adopt(const kr::Reference<model>& external) {
   m_model = external;
   m_model->setModelParent(m_owner, this);
   connectSignals(m_model.get());
-  recordFile();
   m_model->sceneGraph.required(true);
+  recordFile();
+  listenTo(m_model->valueSignal, &external_shape::valueEdited);
+  listenTo(m_model->appearanceSignal, &external_shape::appearanceEdited);
   if (scene_graph* const graph = m_model->sceneGraph.getGraph())
     listenTo(graph->graphModified, &external_shape::graphModified);
   if (m_owner) m_model->unload.openWith(m_owner->unload);
   if (fileInPackage()) m_model->file.setFilename(path());
   loadUnloadSignal.send(true);
+}
+
+void external_shape::valueEdited(value_modification& change) {
+  m_isEdited |= !isMadeOfShapes(change);
 }
 
 void external_shape::disconnectModel() {

@@ -31,6 +31,8 @@ class external_shape : public entity {
   bool fileIsReadable() const;
   // The file has changed since the model was loaded, or the name leads to another one now.
   bool isOutOfDate() const;
+  // The model was changed in memory since then, or was never in that file.
+  bool isEdited() const { return m_isEdited; }
 
   model* getModel() { return m_model.get(); }  // null unless loaded
   const model* getModel() const { return m_model.get(); }
@@ -61,11 +63,14 @@ class external_shape : public entity {
   void disconnectModel();
   void recordFile();
   void graphModified(bool kept) { graphUpdatedSignal.send(kept); }
+  void valueEdited(value_modification& change);
+  void appearanceEdited(appearance_modification&) { m_isEdited = true; }
 
   kr::Reference<label> m_filename;
   const model* m_owner;
   std::int64_t m_timeStamp = -1;  // of the file when it was loaded
   krString::IString m_loadedFrom;
+  bool m_isEdited = false;
   kr::Reference<model> m_model;
 };
 

@@ -3,9 +3,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "modelbase/model/TestModels.h"
 #include "modelbase/model/TestOutput.h"
 #include "modelbase/model/model_registry.h"
+#include "modelbase/scene/TestScene.h"
+#include "modelbase/style/surface_side_style.h"
 #include "modelbase/texture/file_channels.h"
 
 namespace krModelDefn {
@@ -79,6 +80,45 @@ TEST(external_shape, OnlyTheFileThatWasLoadedIsWrittenOver) {
     EXPECT_TRUE(save(*top, path));
     EXPECT_TRUE(shape->refreshModel() && saveWithParts());
   }
+}
+
+// Each shape loads a model of its own. The file gets the edited one, here or elsewhere, and is up
+// to date then.
+TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {
+  for (const tpf_location strategy : {kInPlace, kSingleDirectory, kPackage})
+    for (const int edited : {0, 1}) {
+      const krOS::TestFolder folder, target;
+      TestScene wheel;
+      scene_point* const tyre = wheel.point();
+      const auto colourOf = [](model& m) {
+        return m.style.createSurfaceMaterial(new label("rubber"))->getDiffuse(true);
+      };
+      colourOf(*wheel.owner)->setColour(new rgb_channel(0, 0, 0));
+      tyre->setSurfaceStyle(
+          true, new surface_side_style(kr::Reference(wheel.owner->style.createLayeredShader(
+                    wheel.owner->style.getSurfaceMaterial(0)))));
+      wheel.setRoot(wheel.part(1, tyre));
+      ASSERT_TRUE(save(*wheel.owner, folder.path(u"wheel.tpf")));
+      const kr::Reference<model> top = modelShowing({u"wheel.tpf", u"wheel.tpf"});
+      top->file.setFilename(folder.path(u"top.tpf"));
+      const auto shapes = top->sceneGraph.getExternalShapes();
+      for (const auto& shape : shapes) ASSERT_TRUE(shape->loadExternalModel());
+      colourOf(*shapes[edited]->getModel())->getColour()->setRGB(1, 0, 0);
+
+      const IString path = strategy == kInPlace ? folder.path(u"top.tpf") : target.path(u"top.tpf");
+      tpf_write_model writer(top.get(), path);
+      writer.setLocationStrategy(strategy);
+      writer.setSaveExternalModels(true);
+      ASSERT_TRUE(writer.perform());
+      for (const auto& shape : shapes) EXPECT_FALSE(shape->isOutOfDate() || shape->isEdited());
+      const kr::Reference<model> read = readModel(path);
+      for (const auto& shape : read->sceneGraph.getExternalShapes()) {
+        ASSERT_TRUE(shape->loadExternalModel());
+        float red, green, blue;
+        colourOf(*shape->getModel())->getColour()->getRGB(red, green, blue);
+        EXPECT_EQ(red, 1) << "strategy " << strategy << ", shape " << edited;
+      }
+    }
 }
 
 TEST(external_shape, TheLatestModelThatShowsAPartIsItsParent) {

@@ -72,7 +72,18 @@ bool tpf_write_model::perform() {
   if (m_filename.isEmpty() || !m_model || !initializeOutput()) return false;
   m_masterFile = new tpf(m_master.path, tpfWriteMode);
   m_movedModels.append({m_model, nullptr, m_master});
-  const bool succeeded = writeModel(m_master, *m_masterFile, *m_model) && finalizeOutput();
+  bool succeeded = false;
+  try {
+    succeeded = writeModel(m_master, *m_masterFile, *m_model) && finalizeOutput();
+  } catch (...) {  // as of a listener
+    finish(false);
+    throw;
+  }
+  finish(succeeded);
+  return succeeded;
+}
+
+void tpf_write_model::finish(bool succeeded) {
   if (succeeded && !m_isStream) {
     adoptNewFiles();
   } else {  // what went into a device or a pipe can't be read again
@@ -88,10 +99,12 @@ bool tpf_write_model::perform() {
   m_renamed.clear();
   m_copiedTextures.clear();
   m_savedModels.clear();
+  m_editedParts.reset();
+  m_openModels.clear();
+  m_openTargets.clear();
   m_index = {};
   if (m_strategy == kPackage) m_operations.deleteDirectory(m_locator->getBaseFolder());
   m_locator.reset();
-  return succeeded;
 }
 
 bool tpf_write_model::initializeOutput() {
@@ -165,7 +178,7 @@ bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) c
 
 bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& source) {
   auto shapes = source.sceneGraph.getExternalShapes();
-  // Of several shapes with one file, a loaded one may hold changes.
+  // Of several shapes with one file, one that is loaded needn't be read again.
   std::ranges::stable_partition(shapes, [](const auto& shape) { return shape->getModel(); });
 
   const IString folder = folderOf(target, source);
@@ -207,6 +220,12 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
     return placeFilesOf(*shape.getModel(), saved);
   }
 
+  if (const EditedPart edited = editedPartOf(sourcePath);
+      edited.shape && !shape.isEdited() && !isBeingSaved(edited.shape->getModel())) {
+    const tpf_original_file same(original.kind, *edited.owner, edited.shape->name());
+    return saveExternalModel(*edited.shape, same, saved) &&
+           saveExternalModel(shape, original, saved);
+  }
   if (!wasLoaded && !shape.loadExternalModel()) {
     m_output("  Failure to load external model: %S\n", shape.name());
     return !replacesPackageOf(original);
@@ -235,6 +254,23 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   else
     shape.releaseExternalModel();
   return written;
+}
+
+// Each shape loads a model of its own, here or in another part, and only one of them may hold the
+// changes. The first one counts.
+tpf_write_model::EditedPart tpf_write_model::editedPartOf(const IString& sourcePath) {
+  if (!m_editedParts) {
+    m_editedParts.emplace();
+    forEachLoadedModel(*m_model, [&](model& m) {
+      for (const kr::Reference<external_shape>& shape : m.sceneGraph.getExternalShapes()) {
+        if (!shape->isEdited()) continue;
+        const tpf_original_file file(tpf_file_kind::kExternalModel, m, shape->name());
+        m_editedParts->insert(file.sourcePath(), {shape, &m});
+      }
+    });
+  }
+  const auto found = m_editedParts->find(sourcePath);
+  return found == m_editedParts->end() ? EditedPart() : found.value();
 }
 
 // Else each saving of an unchanged assembly into one folder would leave its parts there once more.

@@ -63,6 +63,13 @@ class tpf_write_model {
     tpf_logical_file file;
   };
 
+  // A part that was changed in memory, and the model that shows it.
+  struct EditedPart {
+    kr::Reference<external_shape> shape;
+    const model* owner = nullptr;
+  };
+
+  void finish(bool succeeded);
   bool initializeOutput();
   bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
   bool placeFilesOf(model& source, const tpf_logical_file& target);
@@ -72,6 +79,7 @@ class tpf_write_model {
   bool saveExternalModels(const tpf_logical_file& target, model& source);
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
+  EditedPart editedPartOf(const IString& sourcePath);
   void useEqualFile(tpf_logical_file& saved);
   bool isBeingSaved(const model* m) const;
   IString folderOf(const tpf_logical_file& target, const model& source) const;
@@ -105,6 +113,7 @@ class tpf_write_model {
   tpf_logical_file m_master;
   kr::Reference<tpf> m_masterFile;
   kr::unordered_map<IString, tpf_logical_file> m_copiedTextures, m_savedModels;  // by source path
+  std::optional<kr::unordered_map<IString, EditedPart>> m_editedParts;           // by source path
   kr::unordered_set<kr::Reference<const entity>> m_renamed;  // shared ones are met again
   kr::vector<const model*> m_openModels;                     // whose files are being placed
   kr::vector<IString> m_openTargets;                         // where those go

@@ -36,7 +36,9 @@ class Product {
     asset->findProperty(u"material_Color")
         ->valueAs<NacreneExt::assets::IColorValue>()
         ->set(color, 0);
-    surface_material* const material = m_model->style.createSurfaceMaterial(new label(kind));
+    const int number = m_model->style.getNumMaterials() + 1;  // there may be others of its kind
+    surface_material* const material =
+        m_model->style.createSurfaceMaterial(new label(label::append_(kind, number)));
     material->setAsset(new NacreneExt::NacreneAssetInstance(asset));
 
     const Style style = new presentation_style_assignment;

@@ -27,8 +27,8 @@ template <class First, class Second>
 bool appearance_pair<First, Second>::readDataFromTPF(tpf_read_interface& in) {
   if (!entity::readDataFromTPF(in)) return false;
   const sub_packet group(in);
-  m_first.hold(in.readReference<First>());
-  m_second.hold(in.readReference<Second>());
+  m_first.set(*this, in.readReference<First>());
+  m_second.set(*this, in.readReference<Second>());
   return true;
 }
 
@@ -65,6 +65,24 @@ void value_assignment::setValue(const kr::Reference<value_channel>& source) {
 }
 
 void value_assignment::readTPF(tpf_read_interface& in) { in.defineAndRead(new value_assignment); }
+
+// A file may hold balances within balances that share their terms. Then a change, such as that of a
+// picture's name, would climb from the innermost by 2^100 ways.
+void colour_balance::takeTerms(const kr::Reference<colour_assignment>& factor,
+                               const kr::Reference<colour_assignment>& offset) {
+  const auto hasTexture = [](const auto& term) { return term && term->getTexture(); };
+  m_first.hold(factor);
+  m_second.hold(offset);
+  if (hasTexture(factor) || hasTexture(offset)) return;
+  m_first.connect(*this);
+  m_second.connect(*this);
+}
+
+bool colour_balance::readDataFromTPF(tpf_read_interface& in) {
+  if (!appearance_pair::readDataFromTPF(in)) return false;
+  takeTerms(m_first.reference(), m_second.reference());
+  return true;
+}
 
 void colour_balance::readTPF(tpf_read_interface& in) { in.defineAndRead(new colour_balance); }
 

@@ -91,15 +91,14 @@ class colour_balance : public appearance_pair<colour_assignment, colour_assignme
   void setRGBAoffset(const kr::Reference<colour_assignment>& offset) {
     assignAppearance(*this, m_second, offset);
   }
-  // Both, but their changes are not passed on, as after reading.
-  void holdTerms(kr::Reference<colour_assignment> factor, kr::Reference<colour_assignment> offset) {
-    m_first.hold(std::move(factor));
-    m_second.hold(std::move(offset));
-  }
+  // Both, for a new balance. Their changes are passed on only if neither has a texture.
+  void takeTerms(const kr::Reference<colour_assignment>& factor,
+                 const kr::Reference<colour_assignment>& offset);
 
   bool dump(dump_file& file, int level, const char* role) const override {
     return dumpPair(file, level, role, "rgbaMult", "rgbaOffset");
   }
+  bool readDataFromTPF(tpf_read_interface& in) override;
   static void readTPF(tpf_read_interface& in);
 };
 

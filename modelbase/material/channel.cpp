@@ -47,7 +47,7 @@ bool colour_channel::readDataFromTPF(tpf_read_interface& in) {
 }
 
 void colour_channel::readAlpha(tpf_read_interface& in) {
-  m_alpha.hold(in.readReference<value_channel>());
+  m_alpha.set(*this, in.readReference<value_channel>());
 }
 
 // ---- Constants

@@ -69,7 +69,7 @@ bool layered_shader::readDataFromTPF(tpf_read_interface& in) {
   if (!entity::readDataFromTPF(in)) return false;
   const sub_packet group(in);
   for (int left = in.readCount(); left > 0; --left)
-    if (auto* material = in.readReference<surface_material>()) m_materials.appendHeld(material);
+    if (auto* material = in.readReference<surface_material>()) m_materials.append(*this, material);
   return true;
 }
 

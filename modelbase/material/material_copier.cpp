@@ -26,8 +26,12 @@ kr::Reference<surface_material> material_copier::copy(surface_material& original
   bool hasPictures = false;
   forEachFileChannel(original, [&](auto&) { hasPictures = true; });
   if (!hasPictures || !original.getName()) return nullptr;
+  return copyUnder(new label(original.getName()->asIString()), original);
+}
 
-  const kr::Reference made = new surface_material(new label(original.getName()->asIString()));
+kr::Reference<surface_material> material_copier::copyUnder(const kr::Reference<label>& name,
+                                                           surface_material& original) {
+  const kr::Reference made = new surface_material(name);
   made->setAsset(original.getAsset());
   made->setShaderType(original.getShaderType());
   made->setShaderImplementation(original.getShaderImplementation());
@@ -91,16 +95,7 @@ void material_copier::copyAs(value_assignment& original) {
 void material_copier::copyAs(colour_balance& original) {
   colour_balance& made = note(original, new colour_balance);
   const kr::Reference factor = copyPart(original.getRGBAmult());
-  const kr::Reference offset = copyPart(original.getRGBAoffset());
-  const auto hasTexture = [](const auto& term) { return term && term->getTexture(); };
-  if (hasTexture(factor) || hasTexture(offset)) {
-    // A file may hold balances within balances that share their terms. Then a change, such as that
-    // of a picture's name, would climb from the innermost by 2^100 ways.
-    made.holdTerms(factor, offset);
-  } else {
-    made.setRGBAmult(factor);
-    made.setRGBAoffset(offset);
-  }
+  made.takeTerms(factor, copyPart(original.getRGBAoffset()));
 }
 
 void material_copier::copyAs(rgb_channel& original) {

@@ -19,6 +19,8 @@ class material_copier {
 
   // Null for a material without pictures, which can be shared, and for one without a name.
   kr::Reference<surface_material> copy(surface_material& original);
+  kr::Reference<surface_material> copyUnder(const kr::Reference<label>& name,
+                                            surface_material& original);
 
  private:
   using IString = krString::IString;

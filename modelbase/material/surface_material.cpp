@@ -12,8 +12,8 @@ void writeSlots(tpf_write_interface& out, const appearance_part<Parts>&... slots
 }
 
 template <class... Parts>
-void readSlots(tpf_read_interface& in, appearance_part<Parts>&... slots) {
-  (slots.hold(in.readReference<Parts>()), ...);
+void readSlots(tpf_read_interface& in, entity& owner, appearance_part<Parts>&... slots) {
+  (slots.set(owner, in.readReference<Parts>()), ...);
 }
 
 }  // namespace
@@ -93,14 +93,14 @@ void surface_material::writeDataToTPF(tpf_write_interface& out) const {
 bool surface_material::readDataFromTPF(tpf_read_interface& in) {
   const sub_packet group(in);
   m_name = readV1LabelFromTPF(in);
-  readSlots(in, m_ambient, m_diffuse, m_specular, m_specularExponent);
+  readSlots(in, *this, m_ambient, m_diffuse, m_specular, m_specularExponent);
   in.context().readReference();
-  readSlots(in, m_reflection, m_reflectivity, m_bumpMap, m_displacementMap, m_emission);
+  readSlots(in, *this, m_reflection, m_reflectivity, m_bumpMap, m_displacementMap, m_emission);
   if (enterChunk(in) && !entity::readDataFromTPF(in)) return false;
   if (enterChunk(in)) {
     readFromTPF(in, m_shaderType);
     readFromTPF(in, m_shaderImplementation);
-    readSlots(in, m_eccentricity, m_specularRolloff, m_diffuseValue, m_transparency);
+    readSlots(in, *this, m_eccentricity, m_specularRolloff, m_diffuseValue, m_transparency);
   }
   return true;
 }

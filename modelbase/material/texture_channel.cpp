@@ -67,7 +67,7 @@ bool texture_colour_channel::readDataFromTPF(tpf_read_interface& in) {
   const sub_packet group(in);
   m_transform.readDataFromTPF(in);
   colour_balance* const balance = enterChunk(in) ? in.readReference<colour_balance>() : nullptr;
-  if (balance && in.state<balance_depths>().admit(this, *balance)) m_balance.hold(balance);
+  if (balance && in.state<balance_depths>().admit(this, *balance)) m_balance.set(*this, balance);
   return true;
 }
 

@@ -10,10 +10,12 @@
 #include "modelbase/model/material_assets.h"
 #include "modelbase/model/model.h"
 #include "modelbase/scene/scene_graph.h"
-#include "modelbase/scene/scene_node_kinds.h"
+#include "modelbase/scene/scene_graph_traversal.h"
+#include "modelbase/scene/side_styles.h"
 #include "modelbase/style/own_side_styles.h"
 #include "modelbase/style/substitution.h"
 #include "modelbase/style/surface_side_style.h"
+#include "modelbase/texture/file_channels.h"
 #include "modelbase/texture/file_texture_externalize.h"
 #include "modelbase/texture/file_texture_internalize.h"
 #include "modelbase/tpf/tpf_interface.h"
@@ -75,20 +77,44 @@ MaterialSet materialsShownBy(const scene_graph* graph) {
   const auto addShader = [&](const layered_shader* shader) {
     for (int i = 0; shader && i < shader->getNumShaders(); ++i) used.insert(shader->getShader(i));
   };
-  const auto addStyle = [&](const surface_side_style* style) {
-    if (style) addShader(style->getLayeredShader());
-  };
   forEachNode(graph, node_range::kWithExternalModels, [&](scene_node& node) {
-    auto* const shell = dynamic_cast<scene_shell*>(&node);
-    for (const bool front : {true, false}) {
-      addStyle(node.getSurfaceStyle(front));
-      addShader(node.getLayeredShader(front));
-      for (int face = 0; shell && face < shell->numFaceStyles(front); ++face)
-        addStyle(shell->getFaceStyle(face, front));
-    }
+    for (const bool front : {true, false}) addShader(node.getLayeredShader(front));
+    forEachSideStyle(node, [&](const surface_side_style* style) {
+      if (style) addShader(style->getLayeredShader());
+    });
   });
   return used;
 }
+
+// The shaders of a graph's own nodes and faces, as their styles have them.
+class StyleShaders : public scene_graph_traversal {
+ public:
+  explicit StyleShaders(const scene_graph& graph) : scene_graph_traversal(&graph) {
+    enableAllChoices(true);
+    enableVisitOnce(true);
+    traverse();
+  }
+
+  kr::vector<const layered_shader*> found;
+
+ private:
+  bool preNode(scene_node* node) override {
+    for (const bool front : {true, false}) add(node->getSurfaceStyle(front));
+    return true;
+  }
+  void visitShell(scene_shell* node) override {
+    if (node->numFaceStyles(true) + node->numFaceStyles(false) > 0)
+      forEachSideStyle(*node, [&](const surface_side_style* style) { add(style); });
+  }
+  bool preExternalModel(scene_external_model*) override { return false; }
+
+  void add(const surface_side_style* style) {
+    const layered_shader* const shader = style ? style->getLayeredShader() : nullptr;
+    if (shader && m_met.insert(shader).second) found.append(shader);
+  }
+
+  kr::unordered_set<const layered_shader*> m_met;
+};
 
 template <class T>
 void writeParts(tpf_write_interface& writer, const kr::vector<kr::Reference<T>>& parts) {
@@ -182,6 +208,30 @@ void model_style::replaceOriginals(int position) {
   m_shaders[position] = own;
   follow(*own);
   if (position < m_numIndexed) addToIndex(position);
+}
+
+// Assets, and pictures under names that lead to them, reach a file only with the materials of its
+// model. Others come with a product of another model, or when something is painted with them.
+void model_style::adoptShownMaterials(const scene_graph& graph) {
+  for (const layered_shader* const shader : StyleShaders(graph).found)
+    for (int i = 0; i < shader->getNumShaders(); ++i)
+      adopt(const_cast<surface_material&>(*shader->getShader(i)));
+}
+
+void model_style::adopt(surface_material& shown) {
+  const label* const given = shown.getName();
+  if (!given || getSurfaceMaterial(given) == &shown || m_copies.contains(given)) return;
+  bool hasPictures = false;
+  forEachFileChannel(shown, [&](auto&) { hasPictures = true; });
+  if (!hasPictures && !shown.getAsset()) return;
+
+  IString name = given->asIString();
+  for (int i = 2; getSurfaceMaterial(name); ++i) name = label::append_(given->asIString(), i);
+  if (!hasPictures && name == given->asIString()) return addMaterial(&shown);
+  const std::shared_ptr<const model> home = shown.getHome();
+  const kr::Reference own = material_copier(home.get(), *m_owner).copyUnder(new label(name), shown);
+  addOwnMaterial(own.get());
+  m_copies[given] = own;
 }
 
 void model_style::showCopies(scene_graph& graph) {
@@ -341,6 +391,7 @@ void model_style::applyMissingRules(scene_graph& top) {
 
 void model_style::setOwnAppearance(scene_graph& graph) {
   graph.dropGuests();
+  adoptShownMaterials(graph);
   showCopies(graph);
   for (const auto& rule : m_substitutions) rule->initialize(m_owner);
   forEachNode(&graph, node_range::kOwn, [&](scene_node& node) {

@@ -23,7 +23,8 @@ class surface_materials_unused;
 //
 // What is imported is shared with the other model. Only materials with pictures are copied, since
 // each model names its own files. Shaders with the originals then stand for shaders with the
-// copies, also those that the scene graph's nodes have got from a host.
+// copies, also those that the scene graph's nodes have got from a host. If these show materials of
+// another model that were never imported, the model takes them in by itself, under free names.
 class model_style : public model_aspect {
  public:
   model_style();
@@ -87,6 +88,8 @@ class model_style : public model_aspect {
   void addMaterial(surface_material* material);
   void addOwnMaterial(surface_material* material);  // not shared with another model
   bool takeOver(surface_material& original, material_copier& copier, bool replace);
+  void adoptShownMaterials(const scene_graph& graph);
+  void adopt(surface_material& shown);
   void replaceOriginals(int position);
   Materials withCopies(Materials materials) const;
   kr::Reference<layered_shader> withCopies(const layered_shader& shader) const;

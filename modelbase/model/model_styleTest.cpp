@@ -188,6 +188,58 @@ TEST(model_style, OriginalsOfCopiedMaterialsMayStandInShaders) {
   for (const bool isAlone : {false, true}) expectCopiesInShaders(isAlone);
 }
 
+// A host may move a product here with its looks, or paint with another model's materials.
+TEST(model_style, MaterialsOfAnotherModelKeepTheirPicturesWithoutBeingImported) {
+  const krOS::TestFolder home, away;
+  krOS::writeFile(home.path(u"oak.png"), "GIF8 oak");
+  krOS::writeFile(away.path(u"oak.png"), "GIF8 fir");
+  TestScene scene;
+  model& m = *scene.owner;
+  std::optional<model> library(std::in_place);
+  library->file.setFilename(home.path(u"library.tpf"));
+  m.file.setFilename(away.path(u"m.tpf"));
+  for (model* const owner : {&m, &*library}) addTexturedMaterial(*owner, u"oak.png");
+  scene_point *const first = scene.point(), *const second = scene.point();
+  first->setSurfaceStyle(true, styleWith(*library, "material_0"));
+  second->setSurfaceStyle(true, styleWith(m, "material_0"));
+  scene.setRoot(scene.part(1, scene.group({first, second})));
+  library.reset();
+
+  ASSERT_TRUE(save(m, away.path(u"m.tpf")));
+  const kr::Reference<model> read = readModel(away.path(u"m.tpf"));
+  std::string pictures;
+  forEachNode(read->sceneGraph.getGraph(), node_range::kOwn, [&](scene_node& node) {
+    const layered_shader* const shader = node.getLayeredShader(true);
+    if (!shader) return;
+    const surface_material& shown = *shader->getFirstShader();
+    EXPECT_EQ(read->style.getSurfaceMaterial(shown.getName()), &shown);
+    pictures +=
+        pictureOf(*read, dynamic_cast<const file_texture_colour_channel&>(*shown.getBumpMap()));
+  });
+  EXPECT_EQ(pictures, "GIF8 oakGIF8 fir");
+}
+
+// As in a new design: a host may repaint by this signal, and rules look at the colours.
+TEST(model_style, AReadModelTellsOfAnEditedColour) {
+  TestScene scene;
+  scene_point* const point = scene.point();
+  scene.setRoot(scene.part(1, point));
+  point->setSurfaceStyle(true, styleWith(*scene.owner, "paint"));
+  const kr::Reference<colour_assignment> diffuse =
+      material(*scene.owner, "paint")->getDiffuse(true);
+  diffuse->setColour(new rgb_channel(1, 0, 0));
+  const kr::Reference<model> read = scene.reread();
+  struct Listener {
+    void hear(appearance_modification&) { ++numHeard; }
+    int numHeard = 0;
+    krRTB::SignalClient client = {};
+  } listener;
+  read->appearanceSignal.addCallback(new krRTB::MemberFunction(&listener, &Listener::hear),
+                                     listener.client);
+  material(*read, "paint")->getDiffuse(true)->getColour()->setRGB(0, 0, 1);
+  EXPECT_EQ(listener.numHeard, 1);
+}
+
 // In a small file, each balance may have one texture for both terms: 2^60 ways lead up from the
 // innermost.
 TEST(model_style, PicturesInCopiedBalancesAreRenamedAtOnce) {

@@ -6,7 +6,6 @@
 // What the styles, channels and materials have in common.
 //
 // A change climbs from a colour or channel to everything that holds it, as an appearance change.
-// Objects that were read from a file hear nothing of their parts until a setter has been called.
 // Any part may be null. Nothing here has a lock.
 namespace krModelDefn {
 
@@ -34,6 +33,8 @@ class named_style : public entity {
 
   void writeName(tpf_write_interface& out) const { writeV1LabelToTPF(out, m_name.reference()); }
   void readName(tpf_read_interface& in) { m_name.hold(readV1LabelFromTPF(in)); }
+  // For the styles of scene nodes: these pass nothing on, so the model itself hears of changes.
+  void tellModel(const tpf_read_interface& in) const;
 
  private:
   appearance_part<label> m_name;

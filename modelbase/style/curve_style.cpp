@@ -74,10 +74,12 @@ bool curve_style::readDataFromTPF(tpf_read_interface& in) {
   readName(in);
   readFromTPF(in, m_font);
   m_width = in.context().readDouble();
-  m_colour.hold(in.readReference<colour>());
+  m_colour.set(*this, in.readReference<colour>());
   return true;
 }
 
-void curve_style::readTPF(tpf_read_interface& in) { in.defineAndRead(new curve_style); }
+void curve_style::readTPF(tpf_read_interface& in) {
+  in.defineAndRead(new curve_style)->tellModel(in);
+}
 
 }  // namespace krModelDefn

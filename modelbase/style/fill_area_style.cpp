@@ -25,7 +25,7 @@ template <class Part>
 bool wrapping_style<Part>::readDataFromTPF(tpf_read_interface& in) {
   const sub_packet group(in);
   readName(in);
-  m_part.hold(in.readReference<Part>());
+  m_part.set(*this, in.readReference<Part>());
   return !enterChunk(in) || entity::readDataFromTPF(in);
 }
 

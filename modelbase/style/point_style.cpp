@@ -56,10 +56,12 @@ bool point_style::readDataFromTPF(tpf_read_interface& in) {
   readName(in);
   readFromTPF(in, m_type);
   m_size = in.context().readDouble();
-  m_colour.hold(in.readReference<colour>());
+  m_colour.set(*this, in.readReference<colour>());
   return !enterChunk(in) || entity::readDataFromTPF(in);
 }
 
-void point_style::readTPF(tpf_read_interface& in) { in.defineAndRead(new point_style); }
+void point_style::readTPF(tpf_read_interface& in) {
+  in.defineAndRead(new point_style)->tellModel(in);
+}
 
 }  // namespace krModelDefn

@@ -42,7 +42,6 @@ void surface_side_style::setTextureMapping(const kr::Reference<texture_mapping>&
 }
 
 void surface_side_style::setLineStyle(Lines which, const CurveStyle& style) {
-  for (auto& lines : m_lines) lines.connect(*this);  // also those that were read from a file
   assignAppearance(*this, m_lines[which], style);
 }
 
@@ -97,8 +96,8 @@ void surface_side_style::writeDataToTPF(tpf_write_interface& out) const {
 bool surface_side_style::readDataFromTPF(tpf_read_interface& in) {
   const sub_packet group(in);
   readName(in);
-  m_fill.hold(in.readReference<fill_area_style>());
-  for (auto& lines : m_lines) lines.hold(in.readReference<curve_style>());
+  m_fill.set(*this, in.readReference<fill_area_style>());
+  for (auto& lines : m_lines) lines.set(*this, in.readReference<curve_style>());
   m_uCount = in.context().readInt();
   m_vCount = in.context().readInt();
   surface_material* firstMaterial = in.readReference<surface_material>();
@@ -116,7 +115,7 @@ void surface_side_style::readShader(tpf_read_interface& in, surface_material* fi
   kr::Reference<layered_shader> shader;
   if (enterChunk(in)) shader = in.readReference<layered_shader>();
   if (!shader && firstMaterial) shader = new layered_shader({firstMaterial});
-  m_shader.hold(in.getModel() ? in.getModel()->style.getUniqueShader(shader) : shader);
+  m_shader.set(*this, in.getModel() ? in.getModel()->style.getUniqueShader(shader) : shader);
 }
 
 void surface_side_style::writeMapping(tpf_write_interface& out) const {
@@ -126,12 +125,12 @@ void surface_side_style::writeMapping(tpf_write_interface& out) const {
 
 void surface_side_style::readMapping(tpf_read_interface& in) {
   if (!in.context().readBool()) return;
-  m_mapping.hold(new texture_mapping);
+  m_mapping.set(*this, new texture_mapping);
   m_mapping->readFields(in);
 }
 
 void surface_side_style::readTPF(tpf_read_interface& in) {
-  in.defineAndRead(new surface_side_style(in));
+  in.defineAndRead(new surface_side_style(in))->tellModel(in);
 }
 
 // ---- Usage
@@ -166,7 +165,7 @@ void surface_style_usage::writeDataToTPF(tpf_write_interface& out) const {
 bool surface_style_usage::readDataFromTPF(tpf_read_interface& in) {
   const sub_packet group(in);
   readFromTPF(in, m_side);
-  m_style.hold(in.readReference<surface_side_style>());
+  m_style.set(*this, in.readReference<surface_side_style>());
   return !enterChunk(in) || entity::readDataFromTPF(in);
 }
 

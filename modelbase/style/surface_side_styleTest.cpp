@@ -84,6 +84,9 @@ TEST(surface_side_style, NothingOfItIsLostInAFile) {
   EXPECT_EQ(copy->getStyle()->getControlGridStyle()->getCurveWidth(), 2);
   EXPECT_TRUE(*copy->getStyle()->getTextureMapping() == mapping);
   EXPECT_FALSE(texture_mapping() == mapping);
+  ChangeLog log(*copy);
+  const_cast<curve_style*>(copy->getStyle()->getControlGridStyle())->setCurveWidth(3);
+  EXPECT_EQ(log.take(), "a775");
 }
 
 TEST(surface_side_style, PartsMayBeMissing) {

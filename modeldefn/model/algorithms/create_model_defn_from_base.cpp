@@ -8,6 +8,7 @@
 #include <cmath>
 #include <set>
 
+#include "krOS/AppOutput.h"
 #include "modelbase/measure/measure_with_unit.h"
 #include "modelbase/measure/tolerance_table.h"
 #include "modelbase/product/mapped_item.h"
@@ -17,6 +18,7 @@
 #include "modelbase/scene/scene_branches.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_leaves.h"
+#include "modelbase/texture/bitmap_texture.h"
 #include "modeldefn/hierarchy/hierarchical_geometry.h"
 #include "modeldefn/items/affine_transformation_operator.h"
 #include "modeldefn/items/placement.h"
@@ -167,7 +169,24 @@ void create_model_defn_from_base::present(entity* made, int layer, bool hidden,
 void create_model_defn_from_base::associateNodeAndEntity(const scene_node* node, entity* made,
                                                          bool withStyles) {
   present(made, m_survey->getOwnLayer(node), m_survey->isAlwaysHidden(node),
-          withStyles ? m_survey->seenNodeOf(node) : nullptr);
+          withStyles ? node : nullptr);
+}
+
+// A picture of the entity's own, such as its baked occlusion.
+void create_model_defn_from_base::copyTexture(const scene_node& node, const entity& made) {
+  entity_bitmap_texture* const record =
+      node.getEntity() ? node.getEntity()->getEntityTexture() : nullptr;
+  if (!record) return;
+  const temporary_load load(*record);
+  if (load.failed())
+    return krOS::AppOutput::getInstance().error(
+        "Error: The picture of \"%s\" could not be loaded.\n",
+        node.getName() ? node.getName()->asMultibyte() : "");
+  if (!record->getBitmaptextures()) return;
+  const kr::Reference textured = new textured_item(&made);
+  textured->addTexture(record->getBitmaptextures());
+  if (!m_presentation->getTextureSet()) m_presentation->setTextureSet(new textured_set);
+  m_presentation->getTextureSet()->addItem(textured);
 }
 
 void create_model_defn_from_base::assignStyles() {
@@ -210,9 +229,15 @@ void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
     if (!item) return;
     copyName(node->getName(), *item);
     associateNodeAndEntity(node, item.get(), dynamic_cast<hierarchical_geometry*>(item.get()));
+    copyTexture(*node, *item);
     m_items[m_survey->variantOf(node)] = item.get();
   }
   addGeometry(node, item);
+}
+
+void create_model_defn_from_base::visitLight(scene_light* node) {
+  if (const kr::Reference lamp = node->get())
+    visitLeaf(node, [&] { return new hierarchical_light(lamp); });
 }
 
 void create_model_defn_from_base::visitPoint(scene_point* node) {
@@ -228,9 +253,7 @@ void create_model_defn_from_base::visitSurface(scene_surface* node) {
 }
 
 void create_model_defn_from_base::visitShell(scene_shell* node) {
-  // The node also tells the styles of the faces.
-  auto* const seen = const_cast<scene_node*>(m_survey->seenNodeOf(node));
-  visitLeaf(node, [&] { return create_item_from_fit(*seen); });
+  visitLeaf(node, [&] { return create_item_from_fit(*node); });
 }
 
 void create_model_defn_from_base::visitMesh(scene_mesh* node) {

@@ -16,11 +16,11 @@ namespace krModelDefn {
 // item for each part within another, a tree of hierarchical items for the rest, and one
 // presentation with the layers and styles. Nodes of one entity become one entity.
 //
-// Geometry is copied from the fits, and so are styles with pictures; meshes, other styles and
-// loaded models are shared with the source. Where one hides what others show, it is built anew from
-// the same leaves, so a part may become several products. Lights, disabled choices and what lies
-// outside all parts are left out, and an entity has the styles of its first node that is seen. An
-// object serves one run, during which nothing else may use the source.
+// Geometry is copied from the fits, and so are styles with pictures; meshes, lights, other styles
+// and loaded models are shared with the source. Where one has other colours than the others, or
+// hides what they show, it is built anew, so a part may become several products. Disabled choices
+// and what lies outside all parts are left out. An object serves one run, during which nothing else
+// may use the source.
 class create_model_defn_from_base : public scene_graph_traversal {
  public:
   // All three are borrowed. The system's name goes into the origins of the products.
@@ -36,6 +36,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   bool preNodeTransform(scene_node_transform* node) override;
   bool preNodePart(scene_node_part* node) override;
   bool preExternalModel(scene_external_model* node) override;
+  void visitLight(scene_light* node) override;
   void visitPoint(scene_point* node) override;
   void visitCurve(scene_curve* node) override;
   void visitMesh(scene_mesh* node) override;
@@ -95,6 +96,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   void addGeometry(const scene_node* node, const Item& item);
   void associateNodeAndEntity(const scene_node* node, entity* made, bool withStyles);
   void present(entity* made, int layer, bool hidden, const scene_node* looks);
+  void copyTexture(const scene_node& node, const entity& made);
 
   void addPart(const scene_node* node, geometric_shape_representation* shape);
   void createProduct(const scene_node_part& node, geometric_shape_representation* shape);

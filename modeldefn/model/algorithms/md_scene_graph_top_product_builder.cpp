@@ -53,6 +53,15 @@ const connected_face_set* faceSetOf(const entity* shown) {
   return dynamic_cast<const connected_face_set*>(shown);
 }
 
+// Such as a mesh that its host goes on editing. Unloaded, it would have a copy that stays as it is.
+bool isHeldByOthers(mesh_detail& detail) {
+  const mesh_data* const data = detail.getMeshData();
+  bool isHeld = data && data->refs() > 1;
+  for (int i = 0; data && i < data->getNumMesh() && !isHeld; ++i)
+    isHeld = data->getMesh(i)->refs() > 1 || data->getMesh(i)->getMesh()->refs() > 1;
+  return isHeld;
+}
+
 class top_product_builder : public traversal {
  public:
   top_product_builder(model_definition& definition, scene_node_allocator& allocator);
@@ -71,6 +80,11 @@ class top_product_builder : public traversal {
     int numEntered = 0;
   };
   using Children = std::span<const Child>;
+  // Of a class, since casts from an entity are slow.
+  struct ClassFacts {
+    node_kind kind;
+    bool isSameKind, isShape, isSwitch;
+  };
 
   void rebuildLayers(scene_graph& graph);
   void rebuildCategories(scene_graph& graph) const;
@@ -78,6 +92,8 @@ class top_product_builder : public traversal {
   bool excludesStyle(const surface_style_usage* usage) const;
   bool isFilteredOut(const entity* visited) const;
 
+  const ClassFacts& factsOf(const entity& e);
+  node_kind kindOf(const entity& e);
   void enter(entity* visited);
   void leave(entity* visited);
   void follow(const entity* e);
@@ -86,15 +102,16 @@ class top_product_builder : public traversal {
   const std::vector<kr::Reference<representation_item>>& shownItems(
       const shape_representation& shape);
 
-  scene_node* makeNode(entity* shown, node_kind::type kind, Children children);
+  scene_node* makeNode(entity* shown, node_kind kind, Children children);
   scene_node* makePoint(entity* shown);
   scene_node* makeMesh(entity* shown);
+  void recordLevels(persistent_entity& handle, const geometric_mesh& mesh);
   scene_node* makeShell(entity* shown);
   scene_node* makeBrep(entity* shown, Children children);
   scene_node* makeLight(entity* shown);
   scene_node* makeSwitch(hierarchical_switch& shown, Children children);
   scene_node* makeStructure(entity* shown, bool placed, Children children);
-  scene_node* asPart(entity* shown, scene_node* content);
+  scene_node* asPart(const shape_representation& shape, scene_node* content);
   scene_node* wrap(entity* shown, scene_node* content);
   scene_node* styled(scene_node* node) const;
   void copyTexture(entity* shown);
@@ -110,6 +127,7 @@ class top_product_builder : public traversal {
   bool m_filteredOut = false;     // the entity that was just entered
   kr::unordered_map<const shape_representation*, std::vector<kr::Reference<representation_item>>>
       m_shownItems;
+  kr::unordered_map<const std::type_info*, ClassFacts> m_facts;
   std::optional<style_index> m_faceStyles;
   kr::vector<int> m_faceMapping;  // of the shell at hand
 };
@@ -200,15 +218,29 @@ bool top_product_builder::isFilteredOut(const entity* visited) const {
 
 // ---- The walk
 
+const top_product_builder::ClassFacts& top_product_builder::factsOf(const entity& e) {
+  auto [place, isNew] = m_facts.insert(&typeid(e));
+  if (isNew)
+    place.value() = {.kind = classify(e),
+                     .isSameKind = isSameForClass(e),
+                     .isShape = bool(dynamic_cast<const shape_representation*>(&e)),
+                     .isSwitch = bool(dynamic_cast<const hierarchical_switch*>(&e))};
+  return place.value();
+}
+
+node_kind top_product_builder::kindOf(const entity& e) {
+  const ClassFacts& facts = factsOf(e);
+  return facts.isSameKind ? facts.kind : classify(e);
+}
+
 void top_product_builder::enter(entity* visited) {
   ++m_frames.back().numEntered;
   m_filteredOut = isFilteredOut(visited);
   if (m_filteredOut) return prune();
   m_frames.push_back({m_children.size()});
-  if (const auto* const shape = dynamic_cast<const shape_representation*>(visited)) {
-    traverseShape(*shape);
-    prune();
-  }
+  if (!factsOf(*visited).isShape) return;
+  traverseShape(dynamic_cast<const shape_representation&>(*visited));
+  prune();
 }
 
 // In place of the shape's own way down, which passes its placements too. A part has one for each of
@@ -227,7 +259,7 @@ const std::vector<kr::Reference<representation_item>>& top_product_builder::show
   auto [place, isNew] = m_shownItems.insert(&shape);
   for (representation_iterator at(&shape); isNew && at.valid(); at.next()) {
     representation_item* const item = at.getItem();
-    if (classify(*item).node == node_kind::kNone) continue;
+    if (kindOf(*item) == node_kind::kNone) continue;
     place.value().push_back(item);
     follow(item);
   }
@@ -258,11 +290,13 @@ void top_product_builder::leave(entity* visited) {
   if (std::exchange(m_filteredOut, false)) return;
   const size_t firstChild = m_frames.back().firstChild;
   const Children children = Children(m_children).subspan(firstChild);
-  const node_kind kind = classify(*visited);
-  scene_node* node = kind.node == node_kind::kGroup
-                         ? asPart(visited, makeStructure(visited, kind.placed, children))
-                         : styled(makeNode(visited, kind.node, children));
-  if (node && kind.placed) node = wrap(visited, node);
+  const node_kind kind = kindOf(*visited);
+  const bool placed = xform.getEntity(-1) == visited;
+  scene_node* node = kind == node_kind::kGroup ? makeStructure(visited, placed, children)
+                                               : styled(makeNode(visited, kind, children));
+  if (factsOf(*visited).isShape)
+    node = asPart(dynamic_cast<const shape_representation&>(*visited), node);
+  if (node && placed) node = wrap(visited, node);
 
   m_frames.pop_back();
   m_children.resize(firstChild);
@@ -290,7 +324,7 @@ scene_node* top_product_builder::wrap(entity* shown, scene_node* content) {
   return styled(node);
 }
 
-scene_node* top_product_builder::makeNode(entity* shown, node_kind::type kind, Children children) {
+scene_node* top_product_builder::makeNode(entity* shown, node_kind kind, Children children) {
   switch (kind) {
     case node_kind::kPoint:
       return makePoint(shown);
@@ -343,15 +377,24 @@ scene_node* top_product_builder::makeMesh(entity* shown) {
   if (node->getEntity()->getEntityLOD()) return node;
   const auto* const leaf = dynamic_cast<hierarchical_geometric_mesh*>(shown);
   const geometric_mesh& mesh = leaf ? *leaf->getMesh() : dynamic_cast<geometric_mesh&>(*shown);
-  entity_lod* const record = node->getEntity()->createEntityLOD();
+  try {
+    recordLevels(*node->getEntity(), mesh);
+  } catch (...) {  // as of a listener: half a record would pass for the whole
+    m_model.lod.deleteDetails(node->getEntity());
+    throw;
+  }
+  return node;
+}
+
+void top_product_builder::recordLevels(persistent_entity& handle, const geometric_mesh& mesh) {
+  entity_lod* const record = handle.createEntityLOD();
   mesh_levels* const levels = record->createMeshLevels();
   record->followEntity();  // first, since a listener may change the mesh
   for (int i = 0; i < mesh.getNumMeshDetails(); ++i) {
     mesh_detail* const detail = mesh.getMeshDetail(i);
-    if (m_model.unload.opened()) m_model.unload.unload(detail);
+    if (m_model.unload.opened() && !isHeldByOthers(*detail)) m_model.unload.unload(detail);
     if (levels->findDetail(detail) < 0) levels->addDetail(detail);
   }
-  return node;
 }
 
 scene_node* top_product_builder::makeShell(entity* shown) {
@@ -381,8 +424,8 @@ scene_node* top_product_builder::makeSwitch(hierarchical_switch& shown, Children
 
 scene_node* top_product_builder::makeStructure(entity* shown, bool placed, Children children) {
   if (children.empty()) return styled(m_nodes.newNull(shown));
-  if (auto* const choices = dynamic_cast<hierarchical_switch*>(shown))
-    return styled(makeSwitch(*choices, children));
+  if (factsOf(*shown).isSwitch)
+    return styled(makeSwitch(dynamic_cast<hierarchical_switch&>(*shown), children));
   if (children.size() == 1) {
     scene_node* const only = children[0].node;
     if (placed || dynamic_cast<scene_node_part*>(only)) return only;
@@ -393,12 +436,11 @@ scene_node* top_product_builder::makeStructure(entity* shown, bool placed, Child
   return styled(node);
 }
 
-// The content itself, unless the entity is the shape of a product.
-scene_node* top_product_builder::asPart(entity* shown, scene_node* content) {
-  const auto* const shape = dynamic_cast<shape_representation*>(shown);
-  if (!shape || !shape->getShapeDefinitionRepr()) return content;
+// The content itself, unless the shape is that of a product.
+scene_node* top_product_builder::asPart(const shape_representation& shape, scene_node* content) {
+  if (!shape.getShapeDefinitionRepr()) return content;
   const kr::Reference<tolerance_table> table = getToleranceTable(true);
-  return styled(m_nodes.newNodePart(shape->getShapeDefinitionRepr(), content,
+  return styled(m_nodes.newNodePart(shape.getShapeDefinitionRepr(), content,
                                     table->getLengthUnit()->evalMagnitude(), table.get()));
 }
 

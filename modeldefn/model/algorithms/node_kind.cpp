@@ -19,7 +19,7 @@ namespace krModelDefn {
 
 namespace {
 
-using enum node_kind::type;
+using enum node_kind;
 
 template <class... Kinds, class Base>
 bool isA(const Base& asked) {
@@ -32,52 +32,48 @@ bool isTrimmed(const surface& asked) {
 }
 
 node_kind classifyHierarchical(const hierarchical_item& item) {
-  if (const auto* group = dynamic_cast<const hierarchical_group*>(&item))
-    return {kGroup, group->getLocalTransform() != nullptr};
-  if (const auto* leaf = dynamic_cast<const hierarchical_geometric_mesh*>(&item))
-    return {kMesh, leaf->getMesh()->getTransformationMatrix() != nullptr};
+  if (isA<hierarchical_group>(item)) return kGroup;
+  if (isA<hierarchical_geometric_mesh>(item)) return kMesh;
   if (const auto* leaf = dynamic_cast<const hierarchical_surface*>(&item))
-    return {isTrimmed(*leaf->getSurface()) ? kShell : kSurface};
-  if (isA<hierarchical_shell, hierarchical_brep>(item)) return {kShell};
-  if (isA<hierarchical_curve>(item)) return {kCurve};
-  if (isA<hierarchical_point>(item)) return {kPoint};
-  if (isA<hierarchical_light>(item)) return {kLight};
-  return {isA<hierarchical_external_model>(item) ? kGroup : kUnknown};
+    return isTrimmed(*leaf->getSurface()) ? kShell : kSurface;
+  if (isA<hierarchical_shell, hierarchical_brep>(item)) return kShell;
+  if (isA<hierarchical_curve>(item)) return kCurve;
+  if (isA<hierarchical_point>(item)) return kPoint;
+  if (isA<hierarchical_light>(item)) return kLight;
+  return isA<hierarchical_external_model>(item) ? kGroup : kUnknown;
 }
 
 node_kind classifyGeometric(const geometric_representation_item& item) {
-  if (isA<placement, transformation_operator>(item)) return {kNone};
+  if (isA<placement, transformation_operator>(item)) return kNone;
   if (isA<point_replica, curve_replica, surface_replica, geometric_set_replica, solid_replica,
           shell_based_surface_model_replica, geometric_mesh_replica>(item))
-    return {kGroup, true};
-  if (isA<point>(item)) return {kPoint};
-  if (isA<curve>(item)) return {kCurve};
-  if (isA<curve_bounded_surface>(item)) return {kShell};
-  if (isA<surface>(item)) return {kSurface};
-  if (isA<geometric_set, shell_based_surface_model>(item)) return {kGroup};
-  if (isA<manifold_solid_brep>(item)) return {kBrep};
-  if (isA<solid_model>(item)) return {kShell};
-  if (isA<face_surface>(item)) return {kFaceSurface};
-  return {isA<geometric_mesh>(item) ? kMesh : kUnknown};
+    return kGroup;
+  if (isA<point>(item)) return kPoint;
+  if (isA<curve>(item)) return kCurve;
+  if (isA<curve_bounded_surface>(item)) return kShell;
+  if (isA<surface>(item)) return kSurface;
+  if (isA<geometric_set, shell_based_surface_model>(item)) return kGroup;
+  if (isA<manifold_solid_brep>(item)) return kBrep;
+  if (isA<solid_model>(item)) return kShell;
+  if (isA<face_surface>(item)) return kFaceSurface;
+  return isA<geometric_mesh>(item) ? kMesh : kUnknown;
 }
 
 }  // namespace
 
 node_kind classify(const entity& shown) {
-  if (typeid(shown) == typeid(mapped_item)) return {kGroup, true};  // an assembly has the most
   if (const auto* item = dynamic_cast<const hierarchical_item*>(&shown))
     return classifyHierarchical(*item);
   if (const auto* item = dynamic_cast<const geometric_representation_item*>(&shown))
     return classifyGeometric(*item);
-  if (isA<mapped_item, representation_relationship_with_transform, light_replica,
-          external_shape_with_transform>(shown))
-    return {kGroup, true};
-  if (isA<shape_representation, representation_relationship, shape_definition_representation>(
-          shown))
-    return {kGroup};
-  if (isA<connected_face_set>(shown)) return {kShell};
-  if (isA<light>(shown)) return {kLight};
-  return {isA<external_shape>(shown) ? kExternalModel : kUnknown};
+  if (isA<mapped_item, light_replica, external_shape_with_transform, shape_representation,
+          representation_relationship, shape_definition_representation>(shown))
+    return kGroup;
+  if (isA<connected_face_set>(shown)) return kShell;
+  if (isA<light>(shown)) return kLight;
+  return isA<external_shape>(shown) ? kExternalModel : kUnknown;
 }
+
+bool isSameForClass(const entity& shown) { return !isA<hierarchical_surface>(shown); }
 
 }  // namespace krModelDefn

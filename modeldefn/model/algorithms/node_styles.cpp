@@ -21,7 +21,7 @@ kr::Reference<presentation_style_assignment> node_styles::createAssignment(const
   styles->setCurveStyle(const_cast<curve_style*>(node.getCurveStyle()));
   const kr::Reference<surface_side_style> front = sideStyle(node, true);
   const kr::Reference<surface_side_style> back =
-      backShader == frontShader ? front : sideStyle(node, false);
+      backShader && backShader == frontShader ? front : sideStyle(node, false);
   if (front)
     styles->setSurfaceStyle(new surface_style_usage(
         front == back ? surface_side::both : surface_side::positive, front));

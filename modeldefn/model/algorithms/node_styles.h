@@ -15,8 +15,7 @@ class node_styles {
  public:
   explicit node_styles(model_style& target) : m_target(target), m_own(target) {}
 
-  // Null for a node without styles and shaders. A node without shaders has one style for both
-  // sides.
+  // Null for a node without styles and shaders.
   kr::Reference<presentation_style_assignment> createAssignment(const scene_node& node);
   void adoptFaceStyles(hierarchical_shell& shell);  // which were a node's
 

@@ -159,6 +159,54 @@ TEST(DefinitionRoundTrip, WhatOneInstanceHidesStaysInTheOthers) {
   }
 }
 
+// Equal colours may have a style for each instance, as in files of other systems.
+TEST(DefinitionRoundTrip, InstancesKeepTheirOwnColours) {
+  TestDefinition d;
+  const auto seat = pointLeaf("seat"), leg = pointLeaf("leg");
+  auto* const chair = d.product({groupOf({seat, leg})});
+  auto* const top = d.product();
+  d.style(leg.get(), painted(0));
+  for (const int place : {1, 2, 3, 4, 5})
+    if (auto* const instance = d.instance(top, chair, shift(place)); place < 5)
+      d.style(instance, painted(place % 2 ? 0.25 : 0.75));
+  const Lines expected = visiblePoints(*d.owner);
+  EXPECT_EQ(expected.back(), "seat 5 0 0");
+  EXPECT_EQ(expected[8], "seat 4 0 0 red 0.75");
+  kr::Reference<model> made = d.owner;
+  for (int round = 0; round < 2; ++round) {
+    made = definitionOf(*savedAndRead(*made));
+    EXPECT_EQ(visiblePoints(*made), expected);
+    EXPECT_EQ(made->product.getNumProducts(), 4);
+  }
+}
+
+TEST(DefinitionRoundTrip, SidesPicturesAndLightsComeBack) {
+  TestDefinition d;
+  const kr::Reference sheet = new hierarchical_surface(hillyPatch(), true);
+  const kr::Reference<light> lamp = new ambient_light;
+  lamp->setIntensity(3);
+  d.product({sheet, new hierarchical_light(lamp)});
+  const kr::Reference styles = new presentation_style_assignment;
+  styles->setSurfaceStyle(new surface_style_usage(surface_side::positive, redStyle(0.25)));
+  styles->setSurfaceStyle(new surface_style_usage(surface_side::negative, redStyle(0.75)));
+  d.style(sheet.get(), styles);
+  const kr::Reference textured = new textured_item(sheet.get());
+  textured->addTexture(new bitmap_texture);
+  textured->getTexture()->setBitmapData(new bitmap_texture_data);
+  d.presentation->setTextureSet(new textured_set);
+  d.presentation->getTextureSet()->addItem(textured);
+
+  const kr::Reference<model> made = definitionOf(*savedAndRead(*d.owner));
+  ASSERT_TRUE(made->sceneGraph.required(false));
+  const scene_surface* const shown = nodesOf<scene_surface>(*made).at(0);
+  EXPECT_EQ(redOf(shown->getSurfaceStyle(true)), 0.25);
+  EXPECT_EQ(redOf(shown->getSurfaceStyle(false)), 0.75);
+  EXPECT_EQ(nodesOf<scene_light>(*made).at(0)->get()->getIntensity(), 3);
+  const entity_bitmap_texture* const record = shown->getEntity()->getEntityTexture();
+  ASSERT_TRUE(record && record->getBitmaptextures());
+  EXPECT_TRUE(record->getBitmaptextures()->getBitmapData());
+}
+
 TEST(DefinitionRoundTrip, ColoursAreThoseOfWhatIsSeen) {
   for (const bool byLayer : {false, true}) {
     TestDefinition d;
@@ -514,7 +562,7 @@ TEST(EditedDefinition, IsSavedWithMeshesOfItsPresentShapes) {
   EXPECT_EQ(savedEnds(), Ends({3, 6}));
   m.splineFit.clear();
   shapes.change(0, 4);
-  EXPECT_EQ(savedEnds(), Ends({5, 6}));
+  EXPECT_EQ(savedEnds(), Ends({5}));
   shapes.change(0, 3);
   m.splineFit.required();
   m.lod.deleteLevel(levelOf(m));
@@ -570,9 +618,97 @@ TEST(EditedDefinition, KeepsClearedFitsOutOfFiles) {
   EXPECT_EQ(numSaved(), 1);
 }
 
+// Neither is a change of the shapes.
+TEST(EditedDefinition, KeepsClearedFitsOutOfFilesWhenPaintedAndMoved) {
+  TestDefinition d;
+  model& m = *d.owner;
+  const kr::Reference shell = new hierarchical_shell(EditedShapes::square(1), true);
+  auto* const part = d.product({shell});
+  auto* const top = d.product();
+  mapped_item* const instance = d.instance(top, part, shift(1));
+  ASSERT_TRUE(m.sceneGraph.required(false) && m.lod.createLevel(levelOf(m)));
+  m.splineFit.clear();
+  d.style(shell.get(), painted(0.5));
+  instance->setScale(2, 2, 2);
+  EXPECT_EQ(savedAndRead(m)->splineFit.getNumLocalFitEntities(), 0);
+  shell->setLocalFitTolerance(1e-3);
+  EXPECT_EQ(m.lod.getAllDetails().size(), 1);
+  const kr::Reference<model> read = savedAndRead(m);
+  EXPECT_EQ(read->splineFit.getNumLocalFitEntities(), 0);
+  EXPECT_EQ(read->lod.getAllDetails().size(), 1);
+  part->addItem(new hierarchical_shell(EditedShapes::square(2), true));
+  EXPECT_EQ(savedAndRead(m)->splineFit.getNumLocalFitEntities(), 2);
+}
+
+TEST(EditedDefinition, KeepsTheFitsOfShapesWithoutMeshes) {
+  EditedShapes shapes;
+  model& m = *shapes.d.owner;
+  for (const auto kind : {EditedShapes::kBall, EditedShapes::kCircle, EditedShapes::kSquare})
+    shapes.add(kind, 1);
+  m.splineFit.required();
+  for (int round = 0; round < 2; ++round) {
+    m.splineFit.clear();
+    const kr::Reference<model> read = savedAndRead(m);
+    EXPECT_EQ(read->splineFit.getNumLocalFitEntities(), 3);
+    read->splineFit.clear();  // nobody could make them again
+    EXPECT_EQ(savedAndRead(*read)->splineFit.getNumLocalFitEntities(), 3);
+  }
+}
+
+TEST(EditedDefinition, IsSavedWholeAfterAListenerThrew) {
+  struct Thrower {
+    void hear(value_modification&) {
+      if (numHeard++ == throwsAt) throw std::runtime_error("once");
+    }
+    const int throwsAt;
+    int numHeard = 0;
+    krRTB::SignalClient client = {};
+  };
+  const auto boxes = [](int throwsAt) {
+    EditedShapes shapes;
+    model& m = *shapes.d.owner;
+    for (const auto kind : {EditedShapes::kBall, EditedShapes::kMesh, EditedShapes::kSquare})
+      shapes.add(kind, 1);
+    shapes.d.product({shapes.newItem(EditedShapes::kSquare, 5)});
+    Thrower thrower{throwsAt};
+    m.valueSignal.addCallback(new krRTB::MemberFunction(&thrower, &Thrower::hear), thrower.client);
+    bool hasThrown = false;
+    try {
+      m.splineFit.required();
+      savedAndRead(m);
+    } catch (const std::runtime_error&) {
+      hasThrown = true;
+    }
+    EXPECT_EQ(hasThrown, thrower.numHeard > throwsAt);
+    return std::pair(boxesIn(*savedAndRead(m)), hasThrown);
+  };
+  const Lines expected = boxes(1000).first;
+  EXPECT_EQ(expected.size(), 4);
+  for (int throwsAt = 0; throwsAt < 1000; ++throwsAt) {
+    const auto [found, hasThrown] = boxes(throwsAt);
+    if (!hasThrown) break;
+    EXPECT_EQ(found, expected) << "message " << throwsAt;
+  }
+}
+
+// It holds the mesh itself, and may edit it at any time.
+TEST(EditedDefinition, IsSavedWithAMeshThatTheHostGoesOnEditing) {
+  TestDefinition d;
+  const kr::Reference scan = squareMesh(1)->getMesh(0)->getMesh();
+  d.product({createHierarchicalGeomMesh(scan.get())});
+  d.owner->unload.open();
+  ASSERT_TRUE(d.owner->sceneGraph.required(false));
+  scan->getVertices()[1].x = 5;
+  const kr::Reference<model> read = savedAndRead(*d.owner);
+  mesh_detail* const detail = read->lod.getAllDetails()[0];
+  ASSERT_TRUE(detail->load());
+  EXPECT_EQ(detail->getMeshData()->getMesh(0)->getMesh()->getVertices()[1].x, 5);
+}
+
 TEST(EditedDefinition, AnEditInAPartLeavesTheFitsOfItsAssemblyCleared) {
   TestDefinition part, assembly;
-  auto* const product = part.product({pointLeaf("mark")});
+  const kr::Reference shell = new hierarchical_shell(EditedShapes::square(1), true);
+  part.product({shell});
   const kr::Reference shown = new external_shape(assembly.owner.get(), new label("part"));
   shown->associateNewModel(part.owner.get());
   assembly.product({new hierarchical_external_model(shown)});
@@ -580,7 +716,7 @@ TEST(EditedDefinition, AnEditInAPartLeavesTheFitsOfItsAssemblyCleared) {
     d->owner->splineFit.required();
     d->owner->splineFit.clear();
   }
-  product->addItem(pointLeaf("new").get());
+  shell->replaceShell(EditedShapes::square(2));
   EXPECT_FALSE(part.owner->splineFit.isWithheld());
   EXPECT_TRUE(assembly.owner->splineFit.isWithheld());
 }

@@ -1,9 +1,12 @@
 #include "modeldefn/model/algorithms/scene_survey.h"
 
+#include <bit>
+
 #include "modelbase/scene/scene_branches.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_graph_traversal.h"
-#include "modelbase/scene/scene_leaves.h"
+#include "modelbase/scene/side_styles.h"
+#include "modelbase/style/surface_side_style.h"
 
 namespace krModelDefn {
 
@@ -11,21 +14,31 @@ namespace {
 
 using Path = scene_graph_traversal_path;
 
+constexpr auto kPassBy = [](const scene_node&) {};
+
 // Calls visit(node, path to its parent) for every link of the graph, and goes below a node once if
-// that says true. It keeps to the enabled choices and to the graph's own model.
-template <class Visit>
+// that says true. Then it calls visitShape(node) for what has a look of its own. It keeps to the
+// enabled choices and to the graph's own model.
+template <class Visit, class VisitShape = decltype(kPassBy)>
 class LinkWalk : public scene_graph_traversal {
  public:
-  LinkWalk(const scene_graph* graph, Visit visit) : scene_graph_traversal(graph), m_visit(visit) {}
+  LinkWalk(const scene_graph* graph, Visit visit, VisitShape visitShape = kPassBy)
+      : scene_graph_traversal(graph), m_visit(visit), m_visitShape(visitShape) {}
 
   bool preNode(scene_node* node) override { return m_visit(*node, getPath()); }
   bool preNodeGroup(scene_node_group* node) override { return m_entered.insert(node).second; }
   bool preNodeSwitch(scene_node_switch* node) override { return m_entered.insert(node).second; }
   bool preNodePart(scene_node_part* node) override { return m_entered.insert(node).second; }
   bool preExternalModel(scene_external_model*) override { return false; }
+  void visitPoint(scene_point* node) override { m_visitShape(*node); }
+  void visitCurve(scene_curve* node) override { m_visitShape(*node); }
+  void visitMesh(scene_mesh* node) override { m_visitShape(*node); }
+  void visitSurface(scene_surface* node) override { m_visitShape(*node); }
+  void visitShell(scene_shell* node) override { m_visitShape(*node); }
 
  private:
   Visit m_visit;
+  VisitShape m_visitShape;
   kr::unordered_set<const scene_node*> m_entered;
 };
 
@@ -33,26 +46,22 @@ class LinkWalk : public scene_graph_traversal {
 
 scene_survey::scene_survey(const scene_graph* graph) {
   bool anyHidden = false;
-  const auto isHidden = [&](const scene_node& node, const Path* above) {
-    const bool hasLayer = above && above->getLayer();  // which decides for all below it
-    const scene_graph_layer* const layer =
-        hasLayer ? nullptr : graph->getLayer(node.getLayerIndex());
-    return !node.getVisible() || (layer && !layer->getIsVisible());
-  };
-  LinkWalk(graph, [&](const scene_node& node, const Path* above) {
-    const int layer = node.getLayerIndex();
-    if (layer >= 0 && (!above || above->getNode()->getLayerIndex() != layer))
-      m_layers.insert(keyOf(&node), layer);
-    anyHidden |= isHidden(node, above);
-    return true;
-  }).traverse();
+  LinkWalk(
+      graph,
+      [&](const scene_node& node, const Path* above) {
+        const int layer = node.getLayerIndex();
+        if (layer >= 0 && (!above || above->getNode()->getLayerIndex() != layer))
+          m_layers.insert(keyOf(&node), layer);
+        anyHidden |= !node.getVisible();
+        return true;
+      },
+      [&](const scene_node& shape) {
+        const scene_node* const first = m_firstShapes.insert(keyOf(&shape), &shape).first.value();
+        m_anyVariants = m_anyVariants || (first != &shape && looksOf(*first) != looksOf(shape));
+      })
+      .traverse();
   if (!anyHidden) return;
 
-  LinkWalk(graph, [&](const scene_node& node, const Path* above) {
-    if (isHidden(node, above)) return false;
-    if (dynamic_cast<const scene_leaf*>(&node)) m_seenLeaves.insert(keyOf(&node), &node);
-    return true;
-  }).traverse();
   LinkWalk(graph, [&](const scene_node& node, const Path*) {
     if (!node.getVisible() && m_hiddenNodes.insert(&node).second)
       m_seenElsewhere.insert(keyOf(&node), false);
@@ -61,10 +70,7 @@ scene_survey::scene_survey(const scene_graph* graph) {
   LinkWalk(graph, [&](const scene_node& node, const Path*) {
     if (!node.getVisible()) return false;
     const auto found = m_seenElsewhere.find(keyOf(&node));
-    if (found != m_seenElsewhere.end() && !found.value()) {
-      found.value() = true;
-      m_anyHiddenHereOnly = true;
-    }
+    if (found != m_seenElsewhere.end() && !found.value()) found.value() = m_anyVariants = true;
     return true;
   }).traverse();
 }
@@ -74,40 +80,73 @@ const void* scene_survey::keyOf(const scene_node* node) {
   return node;
 }
 
-std::vector<const scene_node*> scene_survey::childrenOf(const scene_node* node) const {
-  if (const auto* group = dynamic_cast<const scene_node_group*>(node)) {
-    std::vector<const scene_node*> items(group->getNumItems());
-    for (int i = 0; i < group->getNumItems(); ++i) items[i] = group->getItem(i);
-    return items;
-  }
-  if (const auto* reference = dynamic_cast<const scene_node_reference*>(node))
-    return {reference->getItem()};
-  if (const auto* solid = dynamic_cast<const scene_brep*>(node)) {
-    std::vector<const scene_node*> shells(solid->numShells());
-    for (int i = 0; i < solid->numShells(); ++i) shells[i] = solid->getShell(i);
-    return shells;
-  }
-  return {};
-}
-
 const void* scene_survey::variantOf(const scene_node* node) const {
-  if (!m_anyHiddenHereOnly || !node) return node ? keyOf(node) : nullptr;
+  if (!m_anyVariants || !node) return node ? keyOf(node) : nullptr;
   // A transform node and the group in it that show one entity become one item.
   const auto* const reference = dynamic_cast<const scene_node_reference*>(node);
   if (const scene_node* const item = reference ? reference->getItem() : nullptr;
       item && keyOf(item) == keyOf(node) && !isHiddenHereOnly(item))
     return variantOf(item);
   if (const auto known = m_variants.find(node); known != m_variants.end()) return known.value();
-  Content content{keyOf(node)};
-  bool isUsual = true;
-  for (const scene_node* child : childrenOf(node)) {
-    content.push_back(child && isHiddenHereOnly(child) ? nullptr : variantOf(child));
-    isUsual &= !child || content.back() == keyOf(child);
-  }
+  Content content = contentOf(*node);
   const void* const variant =
-      isUsual ? content.front() : m_contents.emplace(std::move(content), node).first->second;
+      content.empty() ? keyOf(node) : m_contents.emplace(std::move(content), node).first->second;
   m_variants.insert(node, variant);
   return variant;
+}
+
+// What sets the node apart from others of its entity; empty for the usual ones.
+scene_survey::Content scene_survey::contentOf(const scene_node& node) const {
+  Content content{keyOf(&node)};
+  bool isUsual = true;
+  const auto add = [&](const scene_node* child) {
+    const bool isHidden = child && isHiddenHereOnly(child);
+    if (isHidden) content.push_back(this);  // which stands for no node
+    content.push_back(variantOf(child));
+    isUsual &= !isHidden && (!child || content.back() == keyOf(child));
+  };
+  if (const auto* group = dynamic_cast<const scene_node_group*>(&node)) {
+    for (int i = 0; i < group->getNumItems(); ++i) add(group->getItem(i));
+  } else if (const auto* reference = dynamic_cast<const scene_node_reference*>(&node)) {
+    add(reference->getItem());
+  } else if (const auto* solid = dynamic_cast<const scene_brep*>(&node)) {
+    for (int i = 0; i < solid->numShells(); ++i) add(solid->getShell(i));
+  } else if (const auto first = m_firstShapes.find(keyOf(&node)); first != m_firstShapes.end()) {
+    const Content looks = looksOf(node);
+    content.insert(content.end(), looks.begin(), looks.end());
+    isUsual = first.value() == &node || looks == looksOf(*first.value());
+  }
+  return isUsual ? Content() : content;
+}
+
+scene_survey::Content scene_survey::looksOf(const scene_node& shape) const {
+  Content looks{shape.getPointStyle(), shape.getCurveStyle(), shape.getLayeredShader(true),
+                shape.getLayeredShader(false)};
+  forEachSideStyle(shape,
+                   [&](const surface_side_style* style) { looks.push_back(firstLike(style)); });
+  return looks;
+}
+
+// Equal styles count as one, since a file may have one for each instance.
+const surface_side_style* scene_survey::firstLike(const surface_side_style* style) const {
+  if (!style) return nullptr;
+  const surface_side_style*& known = m_styles[style];
+  if (known) return known;
+  std::array<double, 3> rgb{-1, -1, -1};
+  style->getRGB(rgb[0], rgb[1], rgb[2]);
+  SideValues values{};
+  values.rgb = std::bit_cast<decltype(values.rgb)>(rgb);
+  style->getDirectionCount(values.u, values.v);
+  values.isFullSurface = style->isDirectionCountSurface();
+  values.parts = {style->getName(),
+                  style->getLayeredShader(),
+                  style->getTextureMapping(),
+                  style->getBoundaryStyle(),
+                  style->getSilhouetteStyle(),
+                  style->getSegmentationCurveStyle(),
+                  style->getControlGridStyle(),
+                  style->getParameterLineStyle()};
+  return known = m_firstStyles.emplace(values, style).first->second;
 }
 
 bool scene_survey::isAlwaysHidden(const scene_node* node) const {
@@ -117,11 +156,6 @@ bool scene_survey::isAlwaysHidden(const scene_node* node) const {
 
 bool scene_survey::isHiddenHereOnly(const scene_node* node) const {
   return m_hiddenNodes.contains(node) && !isAlwaysHidden(node);
-}
-
-const scene_node* scene_survey::seenNodeOf(const scene_node* leaf) const {
-  const auto found = m_seenLeaves.find(keyOf(leaf));
-  return found == m_seenLeaves.end() ? leaf : found.value();
 }
 
 int scene_survey::getOwnLayer(const scene_node* node) const {

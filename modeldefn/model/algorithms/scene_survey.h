@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+#include <compare>
+#include <cstdint>
 #include <map>
 #include <vector>
 
@@ -9,6 +12,7 @@ namespace krModelDefn {
 
 class scene_graph;
 class scene_node;
+class surface_side_style;
 
 // Tells what the nodes of a scene graph are by themselves from what they inherit.
 //
@@ -23,29 +27,38 @@ class scene_survey {
   bool isAlwaysHidden(const scene_node* node) const;
   // The node is hidden, but its entity is seen elsewhere.
   bool isHiddenHereOnly(const scene_node* node) const;
-  // The first node of a leaf's entity that is seen, if any is: neither it nor what is above it is
-  // hidden, by itself or by its layer.
-  const scene_node* seenNodeOf(const scene_node* leaf) const;
   int getOwnLayer(const scene_node* node) const;  // of its entity; -1 for none
 
   // What the nodes of one entity have in common; a node without entity stands for itself.
   static const void* keyOf(const scene_node* node);
   // The same for nodes below which the same is to be seen: instances of one entity differ where
-  // some hide here only what others show.
+  // some have other colours, or hide here only what others show.
   const void* variantOf(const scene_node* node) const;
 
  private:
   using Content = std::vector<const void*>;
 
-  std::vector<const scene_node*> childrenOf(const scene_node* node) const;
+  struct SideValues {
+    std::array<const void*, 8> parts;
+    std::array<std::uint64_t, 3> rgb;  // the bits, as a file may hold what is no number
+    int u, v;
+    bool isFullSurface;
+    auto operator<=>(const SideValues&) const = default;
+  };
+
+  Content contentOf(const scene_node& node) const;
+  Content looksOf(const scene_node& shape) const;
+  const surface_side_style* firstLike(const surface_side_style* style) const;
 
   kr::unordered_set<const scene_node*> m_hiddenNodes;    // those below visible ones
   kr::unordered_map<const void*, bool> m_seenElsewhere;  // for their entities
-  kr::unordered_map<const void*, const scene_node*> m_seenLeaves;
+  kr::unordered_map<const void*, const scene_node*> m_firstShapes;
   kr::unordered_map<const void*, int> m_layers;
-  bool m_anyHiddenHereOnly = false;
+  bool m_anyVariants = false;
   mutable kr::unordered_map<const scene_node*, const void*> m_variants;
   mutable std::map<Content, const scene_node*> m_contents;  // each with the first node that has it
+  mutable kr::unordered_map<const surface_side_style*, const surface_side_style*> m_styles;
+  mutable std::map<SideValues, const surface_side_style*> m_firstStyles;
 };
 
 }  // namespace krModelDefn

@@ -465,13 +465,19 @@ TEST(brep_fitter, ASliverThatLosesItsShortEdgeIsNoHoleInItsSurface) {
   EXPECT_LT(measure(*fitAlone(sliver)).area, 1e-4);
 }
 
-TEST(brep_fitter, AnEdgeBelowTheToleranceStaysOnlyInASliver) {
-  for (const auto& [farEnd, edges] : {std::pair{5e-4, 4}, {1, 3}}) {
-    const auto fitter =
-        fitAlone(SolidMaker().flat({{0, 0, 0}, {1, 0, 0}, {1, farEnd, 0}, {0, 5e-4, 0}}), 0.01);
-    EXPECT_TRUE(fitter->getShellFitValid());
-    EXPECT_EQ(nq_n_sh_null_twin(fitter->getShell().get(), 0), edges) << farEnd;
-  }
+TEST(brep_fitter, AnEdgeFarBelowTheToleranceStaysOnlyInASliver) {
+  const struct {
+    double nearEnd, farEnd;
+    int edges;
+  } cases[] = {{5e-4, 5e-4, 4}, {5e-4, 1, 3}, {3e-3, 1, 4}};
+  for (const double scale : {1.0, 0.01})  // the same in another unit
+    for (const auto& [nearEnd, farEnd, edges] : cases) {
+      const auto fitter =
+          fitAlone(SolidMaker(scale).flat({{0, 0, 0}, {1, 0, 0}, {1, farEnd, 0}, {0, nearEnd, 0}}),
+                   0.01 * scale);
+      EXPECT_TRUE(fitter->getShellFitValid());
+      EXPECT_EQ(nq_n_sh_null_twin(fitter->getShell().get(), 0), edges) << nearEnd << ", " << farEnd;
+    }
 }
 
 TEST(brep_fitter, AHoleBelowTheToleranceIsLeftOutAndARimIsATip) {
@@ -663,7 +669,7 @@ TEST(brep_fitter, BadFacesAreReportedAndNeverPassAsValid) {
       {maker.flat({}, {0, 0, 1}, {}), false, "could not be fitted"},
       {maker.flat({}, {0, 0, 1}, {new face_bound(new poly_loop(kr::vector<Point>(3)), true)}),
        false, "All the edges in a boundary are smaller"},
-      {maker.flat({}, {0, 0, 1}, {triangle(2e-5, 0)}), false,
+      {maker.flat({}, {0, 0, 1}, {triangle(5e-6, 0)}), false,
        "All the edges in a boundary are smaller"},
       {new face_surface(maker.ball(), true, {triangle(1, 50)}), true, "endpoint projections"},
       {new face_surface(maker.ball(), true, {boundOf({forth(bare)})}), true,

@@ -121,10 +121,7 @@ double brep_fitter_impl::getFitTolerance() const {
 
 // A dropped edge leaves a gap of its length, which must be well within what the fit may miss. Real
 // parts come out alike from a fiftieth to a half of that; at twice it they lose faces.
-double brep_fitter_impl::getPointTolerance() const {
-  const double fit = getFitTolerance();
-  return fit >= 0.001 ? fit / 10 : fit / 2;
-}
+double brep_fitter_impl::getPointTolerance() const { return getFitTolerance() / 10; }
 
 double brep_fitter_impl::faceTolerance(const face_info& info, double factor) const {
   constexpr double kLeast = 1e-6;  // the least fit tolerance of a table

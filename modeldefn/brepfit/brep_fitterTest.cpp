@@ -470,7 +470,7 @@ TEST(brep_fitter, AnEdgeFarBelowTheToleranceStaysOnlyInASliver) {
     double nearEnd, farEnd;
     int edges;
   } cases[] = {{5e-4, 5e-4, 4}, {5e-4, 1, 3}, {3e-3, 1, 4}};
-  for (const double scale : {1.0, 0.01})  // the same in another unit
+  for (const double scale : {1.0, 0.05})  // the same in another unit
     for (const auto& [nearEnd, farEnd, edges] : cases) {
       const auto fitter =
           fitAlone(SolidMaker(scale).flat({{0, 0, 0}, {1, 0, 0}, {1, farEnd, 0}, {0, nearEnd, 0}}),

@@ -262,11 +262,16 @@ bool TrimGraph::near(int strand, const double* P) const {
   return nq_v_dist(P, Q, 2) <= m_tol;
 }
 
-// An arc that lies near edges at all places runs along them. The places are uneven, so that not all
-// fall on touching points, and the ends count: a short arc may lead away from an edge only there,
-// and without it the cut would have a gap.
+bool TrimGraph::isOnEdge(int node) const {
+  return std::any_of(m_strands.begin(), m_strands.begin() + m_numEdges, [&](const Strand& edge) {
+    return std::ranges::find(edge.marks, node, &Strand::Mark::node) != edge.marks.end();
+  });
+}
+
+// What lies near edges runs along them if it ends on them, too. Else it is a short way off an edge,
+// without which the cut would have a gap.
 bool TrimGraph::liesInside(const Arc& arc, bool alongEdges) const {
-  for (const double f : {0.5, 0.27, 0.71, 0.0, 1.0}) {
+  for (const double f : {0.5, 0.27, 0.71}) {  // uneven, so that not all fall on touching points
     double P[2];
     m_strands[arc.strand].eval(arc.t[0] + f * (arc.t[1] - arc.t[0]), P);
     bool nearEdge = false;
@@ -274,7 +279,7 @@ bool TrimGraph::liesInside(const Arc& arc, bool alongEdges) const {
     const double uv[2] = {P[0] / m_scale[0], P[1] / m_scale[1]};
     if (!nearEdge) return locate(m_face, uv) != Side::kOutside;
   }
-  return alongEdges;
+  return alongEdges || !isOnEdge(arc.node[0]) || !isOnEdge(arc.node[1]);
 }
 
 // True when an arc between the same nodes runs the same way.

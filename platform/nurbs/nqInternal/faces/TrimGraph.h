@@ -74,6 +74,7 @@ class TrimGraph {
   bool staysNear(const Strand& s, const Strand::Mark& a, const Strand::Mark& b) const;
   void addArcs(int strand, std::vector<Arc>& arcs) const;
   bool near(int strand, const double* P) const;
+  bool isOnEdge(int node) const;
   bool liesInside(const Arc& arc, bool alongEdges) const;
   bool repeats(const Arc& arc, const std::vector<Arc>& arcs) const;
 

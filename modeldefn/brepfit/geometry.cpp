@@ -134,10 +134,10 @@ class patch_width {
     return low;
   }
   double leastBetween(double low, double high) const {
-    const krLinear::Vector way = wayAt(low);
+    const auto widthAt = [this, way = wayAt(low)](double t) { return way * wayAt(t); };
     for (int narrowings = 0; narrowings < 60; ++narrowings) {
       const double third = (high - low) / 3;
-      way* wayAt(low + third) < way* wayAt(high - third) ? high -= third : low += third;
+      widthAt(low + third) < widthAt(high - third) ? high -= third : low += third;
     }
     return low;
   }
@@ -159,8 +159,8 @@ std::vector<pole> polesOf(const b_spline_surface& patch) {
       if (polesAt(patch, uv)) poles.push_back({patch.evalPoint(uv.x, uv.y), coordinate, value});
     }
   for (int coordinate : {1, 0}) {
-    const patch_width width(patch, coordinate);
     if (!domains[1 - coordinate].isClosed()) continue;
+    const patch_width width(patch, coordinate);
     for (double t : width.findNecks()) poles.push_back({width.pointAt(t), coordinate, t, false});
   }
   return poles;

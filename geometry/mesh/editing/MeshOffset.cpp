@@ -36,22 +36,25 @@ using krLinear::Normal;
 using krLinear::Point;
 using krLinear::Vector;
 
-Normal normalOf(TopoMeshEdge e) {
+Normal normalOf(TopoMeshEdge e, bool defaultWhenDegenerate = true) {
   return triNormal(e.firstVertex().point(), e.secondVertex().point(),
-                   e.next().secondVertex().point(), true);
+                   e.next().secondVertex().point(), defaultWhenDegenerate);
 }
 
-// Where the copy of a vertex goes, against its normal.
+// Where the copy of a vertex goes: against the vector, which is in distances. The normal is the
+// mean of those around the vertex, in which the ones at sharp edges weigh more.
 struct Way {
-  Normal
-      normal;  // the mean of those around the vertex, in which the ones at sharp edges weigh more
-  Vector vector;  // in distances
+  Normal normal;
+  Vector vector;
 };
 
 // The planes of all triangles around the vertex keep the distance. Of all such ways it is the
 // shortest, by Hildreth's method: it goes on from the mean normal, and what one plane misses is
-// added along its normal, or taken back as far as it was added.
+// added along its normal, or taken back as far as it was added. At very sharp edges, and where
+// triangles are turned over, that would lead far away; there the mean normal has to do.
 Way wayOf(TopoMeshVertex v) {
+  constexpr double kFarthest = 3, kLeastMiss = 1e-3;
+  constexpr int kMostPasses = 50;
   struct Plane {
     Normal normal;
     double share;
@@ -59,35 +62,38 @@ Way wayOf(TopoMeshVertex v) {
   kr::vector<Plane> planes;
   Vector sum;
   for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
-    const Normal a = normalOf(it.edge());
+    const Normal a = normalOf(it.edge(), false);
+    if (!a.isValid()) continue;
     planes.append({a, 0});
     if (!it.edge().twin()) continue;
-    const Normal b = normalOf(it.edge().twin());
+    const Normal b = normalOf(it.edge().twin(), false);
+    if (!b.isValid()) continue;
     const double bend = angle(a, b);
     planes.back().share = bend;
     planes.append({b, bend});
     sum += (a + b) * bend;
   }
   const double size = sum.length();
-  if (size < krLinear::epsilonTol) return {planes[0].normal, planes[0].normal};
-  const Normal normal(sum);
-  Vector way = normal;
-  constexpr double kFarthest = 3;  // at sharper corners the copy would run away
-  constexpr double kLeast = 1e-3;
-  constexpr int kMostPasses = 50;
+  if (size < krLinear::epsilonTol) {
+    const Normal normal = planes.isEmpty() ? Normal::zAxis : planes[0].normal;
+    return {normal, normal};
+  }
+  const Normal mean(sum);
+  Vector way = mean;
   for (Plane& plane : planes) plane.share /= size;
   bool isChanged = true;
-  for (int pass = 0; pass < kMostPasses && isChanged && way.length() < kFarthest; ++pass) {
+  for (int pass = 0; pass < kMostPasses && isChanged; ++pass) {
     isChanged = false;
-    for (auto& [direction, share] : planes) {
-      const double miss = std::max(1 - way * direction, -share);
-      if (std::abs(miss) < kLeast) continue;
+    for (auto& [normal, share] : planes) {
+      const double miss = std::max(1 - way * normal, -share);
+      if (std::abs(miss) < kLeastMiss) continue;
       share += miss;
-      way += direction * miss;
+      way += normal * miss;
       isChanged = true;
     }
+    if (way.length() > kFarthest) return {mean, mean};
   }
-  return {normal, way * std::min(1.0, kFarthest / way.length())};
+  return {mean, way};
 }
 
 // Tells how far a surface is. What that takes is made when it is first asked.

@@ -447,6 +447,15 @@ class OffsetBuilder {
     return quality > 0 || !isPassing ? quality : 1e-6 / (1 - quality);
   }
 
+  // Whether another edge joins the same vertices. A swap could not be taken back then, which would
+  // leave triangles of vertices that stay.
+  static bool isDouble(TopoMeshEdge edge) {
+    for (TopoMeshEdgeVertexIterator it(edge.firstVertex()); it.valid(); it.next()) {
+      if (it.edge().secondVertex() == edge.secondVertex() && !(it.edge() == edge)) return true;
+    }
+    return false;
+  }
+
   // Swaps the edge of a vertex that leaves the best triangle behind.
   TopoMeshEdge swapBest(TopoMeshVertex vertex, const Normal& normal) {
     kr::vector<std::pair<double, TopoMeshEdge>> places;
@@ -459,7 +468,7 @@ class OffsetBuilder {
     }
     std::sort(places.begin(), places.end(), std::greater<>());
     for (const auto& [gain, e] : places) {
-      if (m_mesh->swapEdge(e)) return e;
+      if (!isDouble(e) && m_mesh->swapEdge(e)) return e;
     }
     return {};
   }

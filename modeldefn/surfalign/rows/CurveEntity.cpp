@@ -8,6 +8,8 @@ constexpr int kFollowSteps = 10;  // two or three do unless the point is far awa
 // A foot has settled when the point lies so little along the tangent: this share of its distance,
 // which leaves eight digits of that right, or the rounding error of its coordinates.
 constexpr double kSettled = 1e-4, kRounding = 1e-14;
+constexpr int kMostTurns =
+    100;  // of a curve about a surface; a bound for input that makes no sense
 
 const nq_ob* curveOf(const zs_crvEntity& entity) {
   switch (entity.kind) {
@@ -69,9 +71,9 @@ std::vector<Vec> imagesBeside(const zs_crvEntity& entity, const Vec& place) {
     const double first = std::ceil((range.t0 - place[dir]) / period - 0.5);
     const double last = std::floor((range.t1 - place[dir]) / period + 0.5);
     std::vector<Vec> repeated;
-    for (double turn = first; turn <= last; ++turn)
+    for (int turn = 0; turn < kMostTurns && first + turn <= last; ++turn)
       for (Vec image : images) {
-        image[dir] += turn * period;
+        image[dir] += (first + turn) * period;
         repeated.push_back(image);
       }
     images = std::move(repeated);

@@ -85,8 +85,15 @@ bool model_lod::hasEndedDetails() const {
 
 void model_lod::renewDetails() {
   if (!hasEndedDetails()) return;
-  for (const auto& [settings, handles] : std::exchange(m_ended, {}))
-    createDetails(*m_owner, const_cast<tessellation_settings&>(*settings), handles);
+  const auto ended = std::exchange(m_ended, {});
+  try {
+    for (const auto& [settings, handles] : ended)
+      createDetails(*m_owner, const_cast<tessellation_settings&>(*settings), handles);
+  } catch (...) {  // as of a listener: the next saving makes the rest
+    for (const auto& [settings, handles] : ended)
+      for (const auto& handle : handles) m_ended[settings].insert(handle);
+    throw;
+  }
   m_owner->sceneGraph.required(false);  // the boxes are new
 }
 

@@ -670,6 +670,8 @@ TEST(EditedDefinition, IsSavedWholeAfterAListenerThrew) {
     for (const auto kind : {EditedShapes::kBall, EditedShapes::kMesh, EditedShapes::kSquare})
       shapes.add(kind, 1);
     shapes.d.product({shapes.newItem(EditedShapes::kSquare, 5)});
+    EXPECT_TRUE(m.sceneGraph.required(false) && m.lod.createLevel(levelOf(m)));
+    for (const int i : {0, 1, 2}) shapes.change(i, 3);
     Thrower thrower{throwsAt};
     m.valueSignal.addCallback(new krRTB::MemberFunction(&thrower, &Thrower::hear), thrower.client);
     bool hasThrown = false;
@@ -680,7 +682,9 @@ TEST(EditedDefinition, IsSavedWholeAfterAListenerThrew) {
       hasThrown = true;
     }
     EXPECT_EQ(hasThrown, thrower.numHeard > throwsAt);
-    return std::pair(boxesIn(*savedAndRead(m)), hasThrown);
+    const kr::Reference<model> read = savedAndRead(m);
+    EXPECT_EQ(read->lod.getAllDetails().size(), 4) << "message " << throwsAt;
+    return std::pair(boxesIn(*read), hasThrown);
   };
   const Lines expected = boxes(1000).first;
   EXPECT_EQ(expected.size(), 4);

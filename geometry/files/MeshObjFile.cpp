@@ -111,18 +111,30 @@ class ObjReader {
 
   // Normals and texture coordinates are not kept.
   void readStatement(std::string_view key) {
-    if (key.size() != 1 || (key[0] != 'v' && key[0] != 'f') || !m_reader.readChar(' ')) return;
-    if (key[0] == 'f') return readFace();
-    if (m_reader.atLineEnd()) return;
+    if (key == "f") return readFace();
+    if (key != "v" || m_reader.atLineEnd()) return;
     MeshVertex p{0, 0, 0};
-    m_reader.readFloat(p.x) && m_reader.readFloat(p.y) && m_reader.readFloat(p.z);
+    const auto read = [&](float& value) {
+      return readPart([&] { return m_reader.readFloat(value); });
+    };
+    read(p.x) && read(p.y) && read(p.z);
     positions.append(p);
+  }
+
+  // Behind a backslash a statement goes on in the next line.
+  template <class Read>
+  bool readPart(const Read& read) {
+    while (!read()) {
+      if (!m_reader.readChar('\\')) return false;
+      m_reader.readLine();
+    }
+    return true;
   }
 
   void readFace() {
     const int first = corners.size();
     int corner;
-    while (m_reader.readInt(corner)) {
+    while (readPart([&] { return m_reader.readInt(corner); })) {
       corners.append(corner < 0 ? corner + positions.size() + 1 : corner);
       for (int i = 0; i < 2 && m_reader.readChar('/'); ++i) {
         int ignored;

@@ -26,7 +26,7 @@ class MeshObjFile : public testing::Test {
 };
 
 TEST_F(MeshObjFile, ReadsTriangles) {
-  const std::string points = "v 0 0 0\nv 1 0 0\r\n  v\v1 1 0\nv 1 1 0\n";  // the third is none
+  const std::string points = "v 0 0 0\nv 1 0 0\r\n  v\t1 1 0\nv 0 \\\n1 0\n";
   const struct {
     const char* text;
     std::vector<int> triangles;
@@ -34,9 +34,10 @@ TEST_F(MeshObjFile, ReadsTriangles) {
       {"f 1 2 3", {0, 1, 2}},
       {"f 1/7 2/7/9 3//1", {0, 1, 2}},
       {"f 1/ 2/ 3//\n", {0, 1, 2}},
-      {"f -3 -2 -1\nv 5 5 5\nf -1 1 +2", {0, 1, 2, 3, 0, 1}},
+      {"f -3 -2 -1\nv 5 5 5\nf -1 1 +2", {1, 2, 3, 4, 0, 1}},
       {"f 4 1 2\nv 0 0 1", {3, 0, 1}},
-      {"f 1 2 0\nf 1 2 9\nf 1 2\nf\nf\t1 2 3\nf -4 1 2\nf 1 x 2 3", {}},
+      {"f 1 2 0\nf 1 2 9\nf 1 2\nf\nf -5 1 2\nf 1 x 2 3", {}},
+      {"f\t1 2 3\nf 1/1 \\\r\n 3 \\\n\\\n4\nf 1 2\\\n4", {0, 1, 2, 0, 2, 3, 0, 1, 3}},
       {"f 1 2 3 # a comment\n$ f 1 2 3\nvp 1\nl 1 2\ng x\no y\nusemtl m", {0, 1, 2}},
   };
   for (const auto& c : cases) {
@@ -45,8 +46,14 @@ TEST_F(MeshObjFile, ReadsTriangles) {
   }
 }
 
+TEST_F(MeshObjFile, ReadsTextsOfOtherSystems) {
+  EXPECT_TRUE(read("\xEF\xBB\xBFv 0 0 0\rv 1 0 0\rv 1 1 0\rf 1 2 3\r"));
+  EXPECT_EQ(m_mesh.getNumVertices(), 3);
+  EXPECT_EQ(triangles(), std::vector({0, 1, 2}));
+}
+
 TEST_F(MeshObjFile, ReadsIncompletePositions) {
-  EXPECT_TRUE(read("v 1 2\nv 1 x 3\n\t v 1.5 2e1 -.5 7\nv\t1 2 3\nv \nv nan 1 1\n"));
+  EXPECT_TRUE(read("v 1 2\nv 1 x 3\n\t v 1.5 2e1 -.5 7\nv \nv nan 1 1\n"));
   ASSERT_EQ(m_mesh.getNumVertices(), 4);
   const MeshVertex expected[] = {{1, 2, 0}, {1, 0, 0}, {1.5, 20, -0.5}, {0, 0, 0}};
   for (int v = 0; v < 4; ++v) EXPECT_TRUE(m_mesh.getVertices()[v] == expected[v]) << v;

@@ -116,7 +116,10 @@ class AsciiReader {
   }
   bool readFacet(Array<MeshVertex>& corners) {
     MeshVertex p;
-    if (!readWords({"normal"}) || !readPoint(p) || !readWords({"outer", "loop"})) return false;
+    std::string_view unused;  // the normal, of which some programs write "nan"
+    if (!readWords({"normal"}) || !readWord(unused) || !readWord(unused) || !readWord(unused) ||
+        !readWords({"outer", "loop"}))
+      return false;
     for (int i = 0; i < 3; ++i) {
       if (!readWords({"vertex"}) || !readPoint(p)) return false;
       corners.append(p);

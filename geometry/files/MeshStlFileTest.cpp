@@ -122,6 +122,13 @@ TEST_F(MeshStlFile, JoinsWhatLiesInDifferentParts) {
   }
 }
 
+TEST_F(MeshStlFile, NeedsNoNormals) {
+  EXPECT_TRUE(
+      read("solid\nfacet normal nan -nan(ind) 1.#QNAN\nouter loop\nvertex 0 0 0\nvertex 1 0 0\n"
+           "vertex 0 1 0\nendloop\nendfacet\nendsolid"));
+  EXPECT_EQ(m_mesh.getNumTriangles(), 1);
+}
+
 TEST_F(MeshStlFile, KnowsItsWords) {
   EXPECT_TRUE(read("solid\nendsolid"));
   EXPECT_EQ(m_mesh.getNumVertices(), 0);

@@ -5,6 +5,15 @@
 
 namespace krGeom {
 
+namespace {
+
+void unifyLineEnds(std::string& text) {
+  for (std::size_t i = text.find('\r'); i != text.npos; i = text.find('\r', i + 1))
+    if (i + 1 == text.size() || text[i + 1] != '\n') text[i] = '\n';
+}
+
+}  // namespace
+
 TextReader::TextReader(const krOS::Filename& name) {
   krOS::FileStatus status;
   krOS::File file(name);
@@ -16,6 +25,8 @@ TextReader::TextReader(const krOS::Filename& name) {
     m_text.resize(std::size_t(status.getSize()));
     m_error = file.read(m_text.data(), m_text.size(), &got);
     m_text.resize(isOpen() ? got : 0);
+    if (m_text.starts_with("\xEF\xBB\xBF")) m_text.erase(0, 3);
+    unifyLineEnds(m_text);
   }
   restart();
 }

@@ -13,7 +13,8 @@ namespace krGeom {
 // Takes a text apart, word by word or number by number.
 class TextReader {
  public:
-  // A file that cannot be read is an empty text, and isOpen() is false.
+  // A file that cannot be read is an empty text, and isOpen() is false. A byte order mark at its
+  // beginning is left out, and "\r" alone ends a line, too.
   explicit TextReader(const krOS::Filename& file);
   explicit TextReader(std::string text) : m_text(std::move(text)) { restart(); }
   TextReader(const TextReader&) = delete;

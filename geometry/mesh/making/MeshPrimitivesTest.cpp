@@ -180,6 +180,11 @@ TEST(MeshRoundSolids, ConesAndCylinders) {
   EXPECT_LT(side.z, 0);
   constructCone({0, 0, 1e-7}, {0, 0, 5}, 2e-7f, 3, 1, cone);
   EXPECT_NEAR(cone.getNormals()[2].z, side.z, 1e-6);
+  const kr::Reference<CompactMesh> fine(new CompactMesh);
+  constructCone({0, 0, 1}, {0, 0, 5}, 2, 3, 20, *fine);
+  kr::list<kr::Reference<CompactMesh>> solids;
+  solids.append(fine);
+  EXPECT_NEAR(MeshMassCalculator(solids).calculateVolume(), 8 * kPi, 0.1);
   constructCylinder({0, 0, 0}, {0, 0, 1}, 1, 3, 4, cylinder);
   EXPECT_EQ(cylinder.getVertices()[20].z, 3);
   expectOutward(cylinder);

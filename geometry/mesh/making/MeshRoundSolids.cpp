@@ -117,7 +117,7 @@ void constructCone(const Point& apex, const Vector& axis, float radius, float le
     const int side = 2 + k, base = side + numAround, next = (k + 1) % numAround;
     setVertex(mesh, side, p, Normal(cross(cross(along, Normal(p - centre)), Normal(p - apex))));
     setVertex(mesh, base, p, along);
-    mesh.getTriangles()[k] = {{0, side, 2 + next}};
+    mesh.getTriangles()[k] = {{0, 2 + next, side}};
     mesh.getTriangles()[numAround + k] = {{1, base, 2 + numAround + next}};
   }
 }

@@ -30,10 +30,12 @@ struct Corner {
 class Curvature {
  public:
   Curvature(const CompactMesh& mesh, const MeshVertex* vertices, const MeshNormal* normals,
-            const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours, MeshCurvature kind)
+            bool isMirrored, const MeshAdjTris& adjacency, const MeshAdjVertices& neighbours,
+            MeshCurvature kind)
       : m_triangles(mesh.getTriangles()),
         m_vertices(vertices),
         m_normals(normals),
+        m_isMirrored(isMirrored),
         m_adjacency(adjacency),
         m_neighbours(neighbours),
         m_kind(kind) {
@@ -60,6 +62,7 @@ class Curvature {
   const MeshTriangle* m_triangles;
   const MeshVertex* m_vertices;
   const MeshNormal* m_normals;
+  bool m_isMirrored;  // then the normals point in, as they go with the triangles
   const MeshAdjTris& m_adjacency;
   const MeshAdjVertices& m_neighbours;
   MeshCurvature m_kind;
@@ -99,7 +102,8 @@ float Curvature::interior(int v) const {
 
   double mean = k.length() / (4 * area);
   if (m_normals && k.length() >= krLinear::epsilonTol) {
-    if (k * Vector(krLinear::VectorFlt(m_normals[v])) < 0) mean = -mean;
+    const double outwards = k * Vector(krLinear::VectorFlt(m_normals[v]));
+    if (m_isMirrored ? outwards > 0 : outwards < 0) mean = -mean;
   }
   if (m_kind == kMeanCurvature) return float(mean);
   const double gaussian = (2 * std::numbers::pi - angles) / area;
@@ -153,8 +157,8 @@ void meshCurvature(const CompactMesh& mesh, const MeshAdjTris& adjacency,
     meshTransform(moved, transform);
     points = &moved;
   }
-  const Curvature curvature(mesh, points->getVertices(), points->getNormals(), adjacency,
-                            neighbours, kind);
+  const Curvature curvature(mesh, points->getVertices(), points->getNormals(),
+                            transform.det3x3() < 0, adjacency, neighbours, kind);
   debugChannel().print(" cotangents computed in: %f s\n", watch.clear());
 
   watch.start();

@@ -36,7 +36,7 @@ TEST(MeshCurvature, Sphere) {
                {kMinPrincipalCurvature, 1, 0.5},
                {kMaxPrincipalCurvature, 1, 0.5}};
   krLinear::AffineMatrixFlt twice;
-  twice.scale(2);
+  twice.scale(-2, 2, 2);  // a mirrored part bends as it did
   for (const auto& c : cases) {
     for (const float value : curvature(sphere, c.kind)) EXPECT_NEAR(value, c.value, 0.2);
     for (const float value : curvature(sphere, c.kind, twice)) {

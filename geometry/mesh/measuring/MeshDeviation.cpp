@@ -21,7 +21,7 @@ struct Measurement {
   const CompactMesh& target;
   AffineMatrix toReference;   // from the target
   AffineMatrix normalMatrix;  // of the target
-  bool negate;
+  bool negate;  // also where a mirrored target's normals, which go with its triangles, point in
 
   // The distance is that of the nearest point in the reference's own frame.
   float measure(MeshClosestPoint& closest, int vertex) const {
@@ -93,7 +93,7 @@ void MeshDeviation::calculate(const CompactMesh* target, AffineMatrix& targetMat
                                 *target,
                                 targetMatrix * m_referenceMatrix.inverse(),
                                 targetMatrix.normalMatrix(ok),
-                                negate};
+                                negate != (targetMatrix.det3x3() < 0)};
   const BitVector& selection = target->getSelectedVertices();
   MeshDeviationAlg alg(measurement, selectedOnly && selection.size() ? &selection : nullptr, out);
   alg.setProgress(m_progress);

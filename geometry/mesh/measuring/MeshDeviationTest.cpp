@@ -33,6 +33,12 @@ TEST(MeshDeviation, SideAndScale) {
   EXPECT_FLOAT_EQ(out[0], -2);
   EXPECT_FLOAT_EQ(out[1], 6);
 
+  krLinear::AffineMatrix mirror;
+  mirror.scale(-1, 1, 1);
+  MeshDeviation(sheet, mirror, octree, tris, nullptr).calculate(&target, mirror, out, false, false);
+  EXPECT_FLOAT_EQ(out[0], 1);
+  EXPECT_FLOAT_EQ(out[1], -3);
+
   target.getSelectedVertices().resize(3);
   target.getSelectedVertices().setBit(1);
   target.deleteNormals();

@@ -294,14 +294,12 @@ struct Place {
   }
 };
 
-// Between two neighbours in a row, then between what two rows gave. Bytes are cut to whole numbers
-// at each step.
+// Between two neighbours in a row, then between what two rows gave. Bytes are rounded in the end.
 template <class T>
 auto blendAcross(const T& a, const T& b, float share) {
   if constexpr (std::is_same_v<T, Byte4>) {
-    const float rest = 1 - share;
-    const auto mix = [&](int x, int y) { return int(float(x) * rest) + int(float(y) * share); };
-    return Int4(mix(a.r, b.r), mix(a.g, b.g), mix(a.b, b.b), mix(a.a, b.a));
+    const auto mix = [&](float x, float y) { return x + (y - x) * share; };
+    return FloatPixel4<float>(mix(a.r, b.r), mix(a.g, b.g), mix(a.b, b.b), mix(a.a, b.a));
   } else if constexpr (std::is_same_v<T, FloatPixel4<half>>) {
     return b * float(half(share)) + a * float(half(1 - share));
   } else {
@@ -311,9 +309,9 @@ auto blendAcross(const T& a, const T& b, float share) {
 template <class T, class Row>
 T blendDown(const Row& upper, const Row& lower, float share) {
   if constexpr (std::is_same_v<T, Byte4>) {
-    const Int4 a = upper * (1 - share), b = lower * share;
-    return {std::min(a.r + b.r, 255), std::min(a.g + b.g, 255), std::min(a.b + b.b, 255),
-            std::min(a.a + b.a, 255)};
+    const auto mix = [&](float x, float y) { return int(x + (y - x) * share + 0.5f); };
+    return {mix(upper.r, lower.r), mix(upper.g, lower.g), mix(upper.b, lower.b),
+            mix(upper.a, lower.a)};
   } else {
     return upper * (1 - share) + lower * share;
   }

@@ -99,6 +99,11 @@ TEST(Resize, NearestAndBilinear) {
   const kr::Reference<Image> half(resize(bytes, 2, 2, false));
   for (int i = 0; i < 4; ++i)
     EXPECT_EQ(static_cast<TypedImage<Byte4>&>(*half).pixels()[i].r, (i & 1) * 2 + (i & 2) * 4);
+  TypedImage<Byte4> opaque(7, 5);
+  std::fill_n(opaque.pixels(), 35, Byte4(1, 100, 254, 255));
+  const kr::Reference<Image> other(resize(opaque, 11, 3, true));
+  for (int i = 0; i < 33; ++i)
+    EXPECT_EQ(static_cast<TypedImage<Byte4>&>(*other).pixels()[i], Byte4(1, 100, 254, 255)) << i;
   EXPECT_EQ(resize(TypedImage<unsigned char>(4, 4), 2, 2, true), nullptr);
 }
 

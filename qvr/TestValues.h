@@ -27,7 +27,7 @@ inline IString writePicture(const IString& file, int width, int height, float li
   krPicture::Picture picture;
   picture.width = width;
   picture.height = height;
-  picture.isFloat = true;
+  picture.isFloat = picture.isLinear = true;
   picture.floats.assign(std::size_t(width) * height * 4, light);
   krPicture::save(file.asWChar(), picture);
   return file;

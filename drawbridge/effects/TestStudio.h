@@ -144,7 +144,8 @@ class Studio : public testing::Test {
   // `color` gives each pixel from u and v, with v = 1 at the top.
   template <class Paint>
   IString pictureFile(const std::string& name, int width, int height, Paint color) {
-    krPicture::Picture picture{width, height, name.ends_with(".hdr"), false, {}, {}};
+    const bool isLight = name.ends_with(".hdr");
+    krPicture::Picture picture{width, height, isLight, isLight, {}, {}};
     for (int row = 0; row < height; ++row)
       for (int x = 0; x < width; ++x) {
         const Color c = color((x + 0.5f) / width, 1 - (row + 0.5f) / height);

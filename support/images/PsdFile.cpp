@@ -67,8 +67,8 @@ class PsdFile::Writer {
   Record imageResources() const {
     constexpr int kResolutionInfo = 1005, kTargetLayer = 1024;
     Record resolution;
-    for (const int perInch : {m_picture.m_xPerInch, m_picture.m_yPerInch}) {
-      resolution.u16(perInch).u16(0);  // 16.16 fixed point
+    for (const std::uint32_t perInch : {m_picture.m_xPerInch, m_picture.m_yPerInch}) {
+      resolution.u32(perInch);
       resolution.u16(m_picture.m_densityUnit).u16(m_picture.m_densityUnit);
     }
     return resource(kResolutionInfo, resolution).append(resource(kTargetLayer, Record().u16(0)));
@@ -186,9 +186,9 @@ void PsdFile::setLayerLock(int index, bool locked) {
 }
 
 void PsdFile::setDensity(int unit, int x, int y) {
-  const auto perInch = [unit](std::int64_t density) {
-    return int(std::clamp<std::int64_t>(unit == kPerCentimetre ? density * 254 / 100 : density, 0,
-                                        INT16_MAX));
+  const auto perInch = [unit](int density) {
+    const double exact = unit == kPerCentimetre ? density * 2.54 : density;
+    return std::uint32_t(std::lround(std::clamp<double>(exact, 0, INT16_MAX) * 0x10000));
   };
   m_densityUnit = unit;
   m_xPerInch = perInch(x);

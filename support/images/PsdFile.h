@@ -89,7 +89,7 @@ class PsdFile {
   int m_width = 0, m_height = 0;
   std::vector<Layer> m_layers;
   int m_densityUnit = kPerInch;
-  int m_xPerInch = 72, m_yPerInch = 72;
+  std::uint32_t m_xPerInch = 72 << 16, m_yPerInch = 72 << 16;  // 16.16 fixed point
   const unsigned char* m_composite = nullptr;
   PsdStreamHandler* m_handler = nullptr;
 };

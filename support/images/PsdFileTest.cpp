@@ -130,12 +130,12 @@ TEST(PsdFile, LayersKeepTheirWindowsAndStates) {
   file.setLayer(1, u"", 1, -1, 2, 0, 0.5f, false, true, pixels("wxyz"));
   file.setLayer(2, u"not there", nullptr);
   file.setCompositeImage(pixels("abc.def.ghi.jkl."));
-  file.setDensity(PsdFile::kPerCentimetre, 100, 100);
+  file.setDensity(PsdFile::kPerCentimetre, 118, 100);  // 299.72 and 254 to the inch
   ASSERT_TRUE(file.write(folder.path(u"a")));
   const std::string bytes = krOS::readFile(folder.path(u"a"));
   EXPECT_EQ(Reader(bytes).describe(),
             "[ab ] 0 0 255 0 A4ar R1rr G2gr B3br\n[Layer 001  ] 1 -1 127 43 z w x y\ngjadhkbeilcf");
-  EXPECT_EQ(bytes.substr(46, 6), std::string("\0\xFE\0\0\0\2", 6));
+  EXPECT_EQ(bytes.substr(46, 6), std::string("\1\x2B\xB8\x52\0\2", 6));
   expectFailureOnAFullDisk([&](const IString& path) { return file.write(path); });
 }
 

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "krPicture/Formats.h"
+#include "krPicture/displayCurve.h"
 
 namespace krPicture {
 namespace {
@@ -110,13 +111,16 @@ std::vector<std::uint8_t> writeHdr(const Picture& picture) {
     const float* from = picture.floats.data() + std::size_t(4) * width * y;
     for (int x = 0; x < width; ++x, from += 4) {
       std::uint8_t* to = &row[4 * x];
-      const float largest = std::max({from[0], from[1], from[2]});
+      float light[3];
+      for (int c = 0; c < 3; ++c) light[c] = picture.isLinear ? from[c] : displayToLight(from[c]);
+      const float largest = std::max({light[0], light[1], light[2]});
       int exponent = 0;
       std::frexp(largest, &exponent);
       const bool black = !(largest > 1e-32f) || !std::isfinite(largest);
       for (int c = 0; c < 3; ++c)
-        to[c] =
-            black ? 0 : static_cast<std::uint8_t>(std::max(0.f, std::ldexp(from[c], 8 - exponent)));
+        to[c] = black
+                    ? 0
+                    : static_cast<std::uint8_t>(std::max(0.f, std::ldexp(light[c], 8 - exponent)));
       to[3] = black ? 0 : static_cast<std::uint8_t>(exponent + 128);
     }
     if (!planes) {

@@ -6,7 +6,7 @@
 #include <jerror.h>
 // clang-format on
 
-#include "krPicture/Formats.h"
+#include "krPicture/Orientation.h"
 
 namespace krPicture {
 namespace {
@@ -35,6 +35,8 @@ void inksToColors(std::uint8_t* row, int width) {
 
 // Errors of the library jump back to the caller of setjmp, so what has a destructor lives here.
 struct Reader {
+  static constexpr int kNoteMarker = JPEG_APP0 + 1;
+
   Reader() {
     jpeg.err = jpeg_std_error(&errors);
     errors.error_exit = fail;
@@ -46,6 +48,7 @@ struct Reader {
     if (setjmp(errors.back)) return false;
     jpeg_create_decompress(&jpeg);
     jpeg_mem_src(&jpeg, file.data(), file.size());
+    jpeg_save_markers(&jpeg, kNoteMarker, 0xFFFF);
     jpeg_read_header(&jpeg, TRUE);
     return setSize(picture, jpeg.image_width, jpeg.image_height, false);
   }
@@ -64,6 +67,13 @@ struct Reader {
     return true;
   }
 
+  int orientation() const {
+    for (const jpeg_marker_struct* marker = jpeg.marker_list; marker; marker = marker->next)
+      if (const int found = orientationOf({marker->data, marker->data_length}); found > 1)
+        return found;
+    return 1;
+  }
+
   // Arithmetic coding needs far less than a bit for a block that is like the one before.
   double mostPixelsPerByte() const { return jpeg.arith_code ? 8192 : kMostJpegPixelsPerByte; }
 
@@ -76,10 +86,14 @@ struct Reader {
 bool readJpeg(Bytes file, Picture& picture, bool pixels) {
   Reader reader;
   if (!reader.header(file, picture)) return false;
-  if (!pixels) return true;
-  if (!canHold(file, picture, reader.mostPixelsPerByte())) return false;
-  allocate(picture);
-  return reader.pixels(picture);
+  const int orientation = reader.orientation();  // forgotten with the last row
+  if (pixels) {
+    if (!canHold(file, picture, reader.mostPixelsPerByte())) return false;
+    allocate(picture);
+    if (!reader.pixels(picture)) return false;
+  }
+  putUpright(picture, orientation);
+  return true;
 }
 
 }  // namespace krPicture

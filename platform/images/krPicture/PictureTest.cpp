@@ -38,7 +38,8 @@ Picture sample(bool isFloat) {
   return picture;
 }
 
-void writeJpeg(const char* name) {
+// In a JPEG file a camera notes how it was held.
+void writeJpeg(const char* name, char orientation = 1) {
   const Picture picture = sample(false);
   jpeg_compress_struct jpeg;
   jpeg_error_mgr errors;
@@ -54,6 +55,9 @@ void writeJpeg(const char* name) {
   jpeg.comp_info[0].h_samp_factor = jpeg.comp_info[0].v_samp_factor = 1;
   jpeg_set_quality(&jpeg, 100, TRUE);
   jpeg_start_compress(&jpeg, TRUE);
+  char note[] = "Exif\0\0MM\0*\0\0\0\b\0\1\1\x12\0\3\0\0\0\1\0?\0\0\0\0\0";
+  *std::ranges::find(note, '?') = orientation;
+  jpeg_write_marker(&jpeg, JPEG_APP0 + 1, reinterpret_cast<const JOCTET*>(note), sizeof note);
   for (int y = 0; y < kHeight; ++y) {
     auto* row = const_cast<JSAMPROW>(&picture.bytes[4 * kWidth * y]);
     jpeg_write_scanlines(&jpeg, &row, 1);
@@ -67,6 +71,7 @@ struct TiffKind {
   int bits;
   bool tiled = false, planes = false, half = false;
   int wholeFormat = SAMPLEFORMAT_UINT;
+  int orientation = ORIENTATION_TOPLEFT;
 };
 
 void writeTiff(const char* name, TiffKind kind) {
@@ -78,6 +83,7 @@ void writeTiff(const char* name, TiffKind kind) {
   TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 4);
   TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
   TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
+  TIFFSetField(tiff, TIFFTAG_ORIENTATION, kind.orientation);
   TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT,
                kind.bits == 32 || kind.half ? SAMPLEFORMAT_IEEEFP : kind.wholeFormat);
   const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
@@ -169,7 +175,7 @@ const Kind kinds[] = {
      false, false, true, 0},
     {"HDR", [](auto name) { save(std::filesystem::path(name).u16string().c_str(), sample(true)); },
      true, true, false, 1 / 128.f},
-    {"JPEG", writeJpeg, false, false, false, 3},
+    {"JPEG", [](auto name) { writeJpeg(name); }, false, false, false, 3},
     {"BMP", writeBmp, false, false, true, 0},
     {"TIFF 8", [](auto name) { writeTiff(name, {8}); }, false, false, true, 0},
     {"TIFF 8 that leaves the kind of its samples open",
@@ -211,6 +217,46 @@ TEST_F(PictureFiles, EveryFormatGivesThePixelsBack) {
         ASSERT_NEAR(picture.bytes[i], opaque ? 255 : expected.bytes[i], kind.tolerance) << i;
     }
   }
+}
+
+// Red rises with the stored column, green with the stored row.
+TEST_F(PictureFiles, PicturesStandUprightHoweverTheCameraWasHeld) {
+  const struct {
+    int orientation;
+    bool liesOnSide, redFalls, greenFalls;
+  } cases[] = {{1, false, false, false}, {2, false, true, false}, {3, false, true, true},
+               {4, false, false, true},  {5, true, false, false}, {6, true, false, true},
+               {7, true, true, true},    {8, true, true, false}};
+  for (const auto& c : cases)
+    for (const int kind : {0, 8, 16}) {  // JPEG, or bits of a TIFF sample
+      if (kind)
+        writeTiff(file.c_str(), {.bits = kind, .orientation = c.orientation});
+      else
+        writeJpeg(file.c_str(), static_cast<char>(c.orientation));
+      Picture size, picture;
+      ASSERT_TRUE(describe(file.u16string().c_str(), size));
+      ASSERT_TRUE(load(file.u16string().c_str(), picture));
+      const int width = c.liesOnSide ? kHeight : kWidth, height = c.liesOnSide ? kWidth : kHeight;
+      ASSERT_TRUE(size.width == width && size.height == height && picture.width == width);
+      for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+          const auto at = [&](int channel) {
+            const int i = 4 * (y * width + x) + channel;
+            return picture.isFloat ? picture.floats[i] : picture.bytes[i] / 255.f;
+          };
+          const float red = float(c.liesOnSide ? y : x) / (kWidth - 1);
+          const float green = float(c.liesOnSide ? x : y) / (kHeight - 1);
+          ASSERT_NEAR(at(0), c.redFalls ? 1 - red : red, 0.02) << c.orientation << ' ' << kind;
+          ASSERT_NEAR(at(1), c.greenFalls ? 1 - green : green, 0.02) << c.orientation;
+        }
+    }
+}
+
+TEST_F(PictureFiles, DisplayValuesAreSavedAsTheLightTheyStandFor) {
+  Picture picture{1, 1, true, false, {}, {0.5f, 0.5f, 0.5f, 1}};
+  ASSERT_TRUE(save(file.u16string().c_str(), picture));
+  ASSERT_TRUE(load(file.u16string().c_str(), picture));
+  EXPECT_NEAR(picture.floats[0], 0.214f, 0.002f);
 }
 
 TEST_F(PictureFiles, CutFilesAreRefused) {

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <memory>
 
-#include "krPicture/Formats.h"
+#include "krPicture/Orientation.h"
 
 namespace krPicture {
 namespace {
@@ -116,15 +116,10 @@ void place(const std::vector<std::uint8_t>& block, int blockWidth, int left, int
   const int stored = layout.planes == PLANARCONFIG_SEPARATE ? 1 : layout.samples;
   const int size = layout.bits / 8;
   const int width = std::min(blockWidth, picture.width - left);
-  const bool mirrored =
-      layout.orientation == ORIENTATION_TOPRIGHT || layout.orientation == ORIENTATION_BOTRIGHT;
-  const bool upsideDown =
-      layout.orientation == ORIENTATION_BOTLEFT || layout.orientation == ORIENTATION_BOTRIGHT;
   for (int row = 0; row < rows; ++row) {
     const std::uint8_t* from = block.data() + std::size_t(row) * blockWidth * stored * size;
-    const int y = upsideDown ? picture.height - 1 - (top + row) : top + row;
-    for (int i = 0; i < width; ++i, from += stored * size) {
-      const int x = mirrored ? picture.width - 1 - (left + i) : left + i;
+    const int y = top + row;
+    for (int x = left; x < left + width; ++x, from += stored * size) {
       for (int s = 0; s < std::min(stored, channels - plane); ++s) {
         const int channel = plane + s;
         const int first = channel < layout.colors() ? channel : 3;
@@ -197,11 +192,12 @@ bool readPlain(TIFF* tiff, const Layout& layout, Picture& picture) {
   return true;
 }
 
-bool readConverted(TIFF* tiff, Picture& picture) {
+// The library turns nothing when it is asked for the orientation that the file has.
+bool readConverted(TIFF* tiff, const Layout& layout, Picture& picture) {
   allocate(picture);
   return TIFFReadRGBAImageOriented(tiff, picture.width, picture.height,
                                    reinterpret_cast<std::uint32_t*>(picture.bytes.data()),
-                                   ORIENTATION_TOPLEFT, 1);
+                                   layout.orientation, 1);
 }
 
 // Whether the samples, and one tile of them, can come out of so few bytes.
@@ -228,9 +224,14 @@ bool readTiff(Bytes file, Picture& picture, bool pixels) {
   if (!setSize(picture, layout.width, layout.height, plain && layout.bits > 8,
                plain && layout.isLinear()))
     return false;
-  if (!pixels) return true;
-  if (!isLongEnough(file, tiff.get(), layout, picture)) return false;
-  return plain ? readPlain(tiff.get(), layout, picture) : readConverted(tiff.get(), picture);
+  if (pixels) {
+    if (!isLongEnough(file, tiff.get(), layout, picture)) return false;
+    if (!(plain ? readPlain(tiff.get(), layout, picture)
+                : readConverted(tiff.get(), layout, picture)))
+      return false;
+  }
+  putUpright(picture, layout.orientation);
+  return true;
 }
 
 }  // namespace krPicture

@@ -9,14 +9,13 @@
 #include <span>
 
 #include "krPicture/Panorama.h"
+#include "krPicture/displayCurve.h"
 #include "zbq/parallel.h"
 #include "zbq/softlight.h"
 
 namespace zbq {
 
-float displayToLight(float value) {
-  return value <= 0.04045f ? value / 12.92f : std::pow((value + 0.055f) / 1.055f, 2.4f);
-}
+float displayToLight(float value) { return krPicture::displayToLight(value); }
 
 namespace {
 

@@ -151,6 +151,10 @@ TEST(Formatter, ReadsQuantities) {
       {u"5", kFoot, 5 / 0.3048},  // a number alone counts meters
       {u" 5 ", kMeter, 5},
       {u"-1,234.5m", kMeter, -1234.5},
+      {u"1,5 m", kMeter, NAN},  // not 15
+      {u"12,3456 m", kMeter, NAN},
+      {u"1234,567 m", kMeter, NAN},
+      {u"1,234,567 m", kMeter, 1234567},
       {u".5 m", kMeter, 0.5},
       {u"5e3m", kMeter, 5000},
       {u"5em", kMeter, NAN},
@@ -163,6 +167,8 @@ TEST(Formatter, ReadsQuantities) {
       {u"5 lbf–ft", 0x13001, 5 * 1.3558179483314004},
       {u"3 m^2", 0x3001, 3},
       {u"5 m/s/s", 0x30001, 5},
+      {u"9.81 m/s^2", 0x30001, 9.81},
+      {u"7850 kg/m^3", 0x11001, 7850},
       {u"2 W", 0x1d001, 2},
       {u"2 d", 0x2c018, 2},
       {u"5 kg", kMeter, NAN},

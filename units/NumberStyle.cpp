@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <utility>
 
 namespace Mensura::Detail {
 namespace {
@@ -89,11 +90,16 @@ NumberStyle::Found NumberStyle::tokenAt(const char16_t* text) const {
   return longest;
 }
 
-// Whether the text goes on with digits that are no numerator.
-bool NumberStyle::isGroup(const char16_t* text) const {
-  if (tokenAt(text).token != Digit) return false;
-  while (tokenAt(text).token == Digit) ++text;
-  return *text != u'/';
+// Whether a separator with as many digits before it and this text behind it stands between groups.
+// "1,5 m" is no 15 m, and where blanks separate groups, those of "6 1/2 in" still don't.
+bool NumberStyle::isGroup(const char16_t* text, int digitsBefore) const {
+  const auto isSize = [&](int count) {
+    return count == 3 || std::ranges::find(groupSizes, count) != groupSizes.end();
+  };
+  const int largest = std::max(3, std::ranges::max(groupSizes));
+  int count = 0;
+  while (tokenAt(text + count).token == Digit) ++count;
+  return digitsBefore <= largest && isSize(count) && count > 0 && text[count] != u'/';
 }
 
 NumberStyle::Number NumberStyle::readNumber(const char16_t* text) const {
@@ -112,10 +118,14 @@ NumberStyle::Number NumberStyle::readNumber(const char16_t* text) const {
 
   const bool negative = skipSign();
   Decimal decimal;
+  int digitsInGroup = 0;
   while (next.token == Digit || (next.token == GroupSeparator && end != text)) {
-    // Where blanks separate groups, those of "6 1/2 in" still don't.
-    if (next.token == GroupSeparator && *at == u' ' && !isGroup(at + next.length)) break;
-    if (next.token == Digit) decimal.addDigit(next.digit, false);
+    if (next.token == Digit) {
+      decimal.addDigit(next.digit, false);
+      ++digitsInGroup;
+    } else if (!isGroup(at + next.length, std::exchange(digitsInGroup, 0))) {
+      break;
+    }
     skip();
     end = at;
   }

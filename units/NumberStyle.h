@@ -66,7 +66,7 @@ class NumberStyle {
     int digit = 0;
   };
   Found tokenAt(const char16_t* text) const;
-  bool isGroup(const char16_t* text) const;
+  bool isGroup(const char16_t* text, int digitsBefore) const;
   void setLatest(Token token);
   void listStarts();
   void writeDigits(TextWriter& out, double magnitude, int decimals, std::chars_format form) const;

@@ -1,5 +1,6 @@
 #include "units/QuantityReader.h"
 
+#include <climits>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -53,16 +54,18 @@ std::optional<Factor> multiply(const Factor& a, const Factor& b, bool divide) {
 
 class Reader {
  public:
-  Reader(const NumberStyle& style, const Dimensions& dimensions)
-      : m_style(style), m_dimensions(dimensions) {}
+  // Some quotients are units by themselves, so that "m/s^2" begins with one. Taken apart, they bind
+  // like others.
+  Reader(const NumberStyle& style, const Dimensions& dimensions, bool takesQuotientsApart)
+      : m_style(style), m_dimensions(dimensions), m_takesQuotientsApart(takesQuotientsApart) {}
 
+  ErrorCode read(const char16_t* text, int unitOfNumbers, double& base);
+
+ private:
   // Splits the text into tokens. False when part of it is unknown.
   bool split(const char16_t* text);
   bool isNumberAlone() const { return m_count == 1 && m_next->mark == Mark::Number; }
-  double number() const { return m_next->number; }
-  std::optional<double> read();
-
- private:
+  std::optional<double> readTokens();
   bool isAngle() const { return m_dimensions == kAngle; }
   void add(const Spelling& spelling);
   void addUnit(int unit) {
@@ -91,6 +94,7 @@ class Reader {
 
   const NumberStyle& m_style;
   const Dimensions& m_dimensions;
+  const bool m_takesQuotientsApart;
   Token m_tokens[kMostTokens + 2];
   int m_count = 0;
   int m_unitCount = 0;
@@ -107,7 +111,10 @@ bool Reader::split(const char16_t* text) {
       text += number.length;
       continue;
     }
-    const Spelling spelling = UnitDatabase::longestSpelling(text);
+    int most = INT_MAX;
+    if (m_takesQuotientsApart)
+      for (most = 1; text[most] && text[most] != u'/';) ++most;
+    const Spelling spelling = UnitDatabase::longestSpelling(text, most);
     if (!spelling.length) return false;
     add(spelling);
     m_isAfterBlank = spelling.mark == Mark::Space;
@@ -145,7 +152,22 @@ void Reader::add(const Spelling& spelling) {
   m_tokens[m_count++].mark = spelling.mark;
 }
 
-std::optional<double> Reader::read() {
+ErrorCode Reader::read(const char16_t* text, int unitOfNumbers, double& base) {
+  if (!split(text)) return ErrorCode::ParseFailed;
+  std::optional<double> result;
+  if (isNumberAlone()) {
+    const UnitConverter* unit = converterOf(unitOfNumbers);
+    if (!unit) return ErrorCode::InvalidArgument;
+    result = unit->toBase(m_next->number);
+  } else {
+    result = readTokens();
+  }
+  if (!result || !std::isfinite(*result)) return ErrorCode::ParseFailed;
+  base = *result;
+  return ErrorCode::Success;
+}
+
+std::optional<double> Reader::readTokens() {
   if (isAt(Mark::Number) && m_next[1].mark != Mark::Number) {
     if (const auto result = readUnits()) return result;
     m_next = m_tokens;
@@ -291,19 +313,11 @@ std::optional<double> Reader::readFraction() {
 
 ErrorCode readQuantity(const char16_t* text, const NumberStyle& style, const Dimensions& dimensions,
                        int unitOfNumbers, double& base) {
-  Reader reader(style, dimensions);
-  if (!reader.split(text)) return ErrorCode::ParseFailed;
-  std::optional<double> result;
-  if (reader.isNumberAlone()) {
-    const UnitConverter* unit = converterOf(unitOfNumbers);
-    if (!unit) return ErrorCode::InvalidArgument;
-    result = unit->toBase(reader.number());
-  } else {
-    result = reader.read();
-  }
-  if (!result || !std::isfinite(*result)) return ErrorCode::ParseFailed;
-  base = *result;
-  return ErrorCode::Success;
+  ErrorCode result = ErrorCode::ParseFailed;
+  for (const bool takesQuotientsApart : {false, true})
+    if (result == ErrorCode::ParseFailed)
+      result = Reader(style, dimensions, takesQuotientsApart).read(text, unitOfNumbers, base);
+  return result;
 }
 
 }  // namespace Mensura::Detail

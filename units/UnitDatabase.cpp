@@ -74,14 +74,15 @@ int UnitDatabase::groupOfDimensions(const Dimensions& dimensions) {
 }
 
 // The longest spelling that begins the text begins also the last one that is not after the text.
-Spelling UnitDatabase::longestSpelling(const char16_t* text) {
+Spelling UnitDatabase::longestSpelling(const char16_t* text, int most) {
   const auto& spellings = kPacked.spellings;
   const std::uint64_t head = Tables::headOf(text);
   const auto after = std::ranges::partition_point(spellings, [=](const PackedSpelling& s) {
     return s.head == head ? compare(text, kPacked[s.text]) >= 0 : s.head < head;
   });
   int i = static_cast<int>(after - spellings.begin()) - 1;
-  while (i >= 0 && compare(text, kPacked[spellings[i].text]) != 0) i = spellings[i].shorter;
+  while (i >= 0 && (spellings[i].text.length > most || compare(text, kPacked[spellings[i].text])))
+    i = spellings[i].shorter;
   if (i < 0) return {};
   const PackedSpelling& found = spellings[i];
   if (found.meaning < 0x1000) return {found.text.length, static_cast<Mark>(found.meaning), 0};

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <bit>
+#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -106,7 +107,7 @@ const UnitConverter* converterOf(int unit);  // null when there is no such unit
 ErrorCode convert(double value, int from, double& result, int to);
 std::optional<UnitSymbol> symbolOf(int symbol, int locale);
 int groupOfDimensions(const Dimensions& dimensions);  // 0 when none or several groups have them
-Spelling longestSpelling(const char16_t* text);
+Spelling longestSpelling(const char16_t* text, int most = INT_MAX);  // of `most` characters
 
 // These return the count and write as many ids when `out` is not null.
 std::size_t unitGroups(int* out);

@@ -8,6 +8,7 @@ namespace krSupport {
 namespace {
 
 thread_local bool sOnWorker = false;
+thread_local int sDepth = 0;  // of the requests that this thread runs, one inside the other
 
 bool fill(GeometryDataLoader& loader, const kr::Reference<GeometryData>& data) {
   return loader.loadGeometry(data);
@@ -136,25 +137,35 @@ void GeometryDataManager::submit(Request request, bool immediate) {
   const std::lock_guard lock(m_queueMutex);
   if (m_stopping && sOnWorker) return;  // dropped, like all that waited behind the running one
   m_queue.push_back(std::move(request));
-  m_queueChanged.notify_one();
+  m_queueChanged.notify_all();
   startWorker();
 }
 
 void GeometryDataManager::executeRequest(const Request& request) {
   const std::lock_guard lock(m_executeMutex);
+  if (sOnWorker) beginTurn();
+  const struct Depth {
+    Depth() { ++sDepth; }
+    ~Depth() { --sDepth; }
+  } depth;
   request();
 }
 
 // Without the count the worker, which lets go of the mutex only to take it again, would run all
-// that is queued first.
+// that is queued first. In the worker's turn others line up behind it, but for those that are asked
+// for by the request that it waits for.
 void GeometryDataManager::executeAtOnce(const Request& request) {
   const struct Turn {
-    explicit Turn(GeometryDataManager& manager) : manager(manager) { count(1); }
-    ~Turn() { count(-1); }
-    void count(int change) const {
+    explicit Turn(GeometryDataManager& manager) : manager(manager) {
+      std::unique_lock lock(manager.m_queueMutex);
+      ++manager.m_numImmediate;
+      if (sDepth == 0) manager.m_queueChanged.wait(lock, [&] { return !manager.m_isWorkersTurn; });
+    }
+    ~Turn() {
       const std::lock_guard lock(manager.m_queueMutex);
-      manager.m_numImmediate += change;
-      manager.m_queueChanged.notify_one();
+      --manager.m_numImmediate;
+      ++manager.m_numBefore;
+      manager.m_queueChanged.notify_all();
     }
     GeometryDataManager& manager;
   } turn(*this);
@@ -181,7 +192,7 @@ void GeometryDataManager::stop() {
   if (!m_worker) return;
   dropped.swap(m_queue);
   m_stopping = true;
-  m_queueChanged.notify_one();
+  m_queueChanged.notify_all();
 
   lock.unlock();
   m_worker->wait();
@@ -211,13 +222,23 @@ void GeometryDataManager::threadFunc() {
 
 // Empty when the worker is to end.
 GeometryDataManager::Request GeometryDataManager::nextRequest() {
+  constexpr int kMostBefore = 2;
   std::unique_lock lock(m_queueMutex);
-  m_queueChanged.wait(lock,
-                      [this] { return m_stopping || (!m_queue.empty() && m_numImmediate == 0); });
+  m_queueChanged.wait(lock, [this] {
+    return m_stopping || (!m_queue.empty() && (m_numImmediate == 0 || m_numBefore >= kMostBefore));
+  });
   if (m_stopping) return nullptr;
+  m_isWorkersTurn = true;
+  m_numBefore = 0;
   Request request = std::move(m_queue.front());
   m_queue.pop_front();
   return request;
+}
+
+void GeometryDataManager::beginTurn() {
+  const std::lock_guard lock(m_queueMutex);
+  m_isWorkersTurn = false;
+  m_queueChanged.notify_all();
 }
 
 }  // namespace krSupport

@@ -20,7 +20,8 @@ namespace krSupport {
 // touch the scene.
 //
 // A request runs at once on the caller's thread, or waits its turn for the one worker thread; only
-// one runs at a time, and the worker begins none while others want to run at once. It ends by
+// one runs at a time. Those that are to run at once go first, but after two of them the worker has
+// its turn. A request ends by
 // calling its callback, if there is one, with whether it did anything, and then, for geometry, the
 // data's owners. Both run on the thread of the request, while no other request can. They may make
 // requests, but must not wait for a thread that does.
@@ -83,6 +84,7 @@ class GeometryDataManager : public Singleton<GeometryDataManager> {
   static void threadMain(void* manager);
   void threadFunc();
   Request nextRequest();
+  void beginTurn();
 
   // No other lock is taken, and nobody is called, under the first two.
   mutable std::mutex m_loadersMutex;
@@ -94,6 +96,8 @@ class GeometryDataManager : public Singleton<GeometryDataManager> {
   std::unique_ptr<krThread::Thread> m_worker;
   bool m_stopping = false;
   int m_numImmediate = 0;  // requests of callers' threads that wait or run
+  int m_numBefore = 0;     // of those that have run since the worker's last request
+  bool m_isWorkersTurn = false;
 
   std::mutex m_stopMutex;
   std::recursive_mutex m_executeMutex;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <latch>
 #include <random>
 #include <semaphore>
@@ -172,6 +173,32 @@ TEST_F(Paging, WhatMustRunAtOnceGoesBeforeWhatIsQueued) {
     sResults.clear();
   }
   EXPECT_GE(roundsWon, 18);
+}
+
+TEST_F(Paging, WhatIsQueuedHasItsTurnAlsoWhenOthersNeverRest) {
+  static std::atomic<bool> sDone;
+  sDone = false;
+  struct SlowLoader : Loader {
+    SlowLoader() : Loader(true) {}
+    bool loadGeometry(Data data) override {
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      return Loader::loadGeometry(data);
+    }
+  };
+  manager.addGeometryDataLoader(new SlowLoader);
+  int numLoaded[2] = {};
+  const auto loadWithoutRest = [&](int thread) {
+    for (int& i = numLoaded[thread]; i < 500 && !sDone; ++i)
+      manager.requestLoad(Data(new GeometryData), nullptr, true);
+  };
+  std::jthread first(loadWithoutRest, 0), second(loadWithoutRest, 1);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  manager.requestLoad(
+      data, [](Data, bool) { sDone = true; }, false);
+  first.join();
+  second.join();
+  EXPECT_TRUE(sDone);
+  EXPECT_LT(numLoaded[0] + numLoaded[1], 500);
 }
 
 TEST_F(Paging, StopDropsWhatWaitsWhileTheRunningRequestMayMakeMore) {

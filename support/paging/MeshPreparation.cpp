@@ -1,6 +1,8 @@
 #include "support/paging/MeshPreparation.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPartition.h"
@@ -30,7 +32,7 @@ bool hasStrips(const CompactMesh& mesh) {
   return mesh.getNumTriStrips() > 0 || mesh.getNumTriFans() > 0;
 }
 
-// A merged mesh has only the channels that all its parts have. UVs stand in for missing STs.
+// UVs stand in for missing STs, or meshes with either would lose both in a merged one.
 void completeSTs(const CompactMeshes& meshes) {
   if (std::ranges::none_of(meshes, [](const auto& mesh) { return mesh->getSTs(); })) return;
   for (const auto& mesh : meshes) {
@@ -40,6 +42,17 @@ void completeSTs(const CompactMeshes& meshes) {
   }
 }
 
+// What a merged mesh has only if all its parts have it.
+struct Channels {
+  bool normals, picture, colours;
+
+  explicit Channels(const CompactMesh& mesh)
+      : normals(mesh.getNormals()),
+        picture(mesh.getSTs() || mesh.getUVs()),
+        colours(mesh.getColours()) {}
+  bool operator==(const Channels&) const = default;
+};
+
 void merge(const Group& group, CompactMeshes& outMeshes, kr::vector<PrimitiveMap>& outMaps) {
   if (group.meshes.isEmpty()) return;
   if (group.meshes.size() == 1) {
@@ -47,7 +60,6 @@ void merge(const Group& group, CompactMeshes& outMeshes, kr::vector<PrimitiveMap
     outMaps.append({{0, group.ids[0]}});
     return;
   }
-  completeSTs(group.meshes);
   kr::list<krGeom::MeshPlacement> placements;
   PrimitiveMap map;
   for (int i = 0, offset = 0; i < group.meshes.size(); ++i) {
@@ -62,6 +74,19 @@ void merge(const Group& group, CompactMeshes& outMeshes, kr::vector<PrimitiveMap
   if (hasStrips(*merged)) merged->deleteTriangles();
   outMeshes.append(merged);
   outMaps.append(std::move(map));
+}
+
+// Meshes with different channels go apart, so that none loses its picture or its shading.
+void mergeAlike(const Group& group, CompactMeshes& outMeshes, kr::vector<PrimitiveMap>& outMaps) {
+  completeSTs(group.meshes);
+  std::vector<std::pair<Channels, Group>> alike;
+  for (int i = 0; i < group.meshes.size(); ++i) {
+    const Channels channels(*group.meshes[i]);
+    auto place = std::ranges::find(alike, channels, &std::pair<Channels, Group>::first);
+    if (place == alike.end()) place = alike.insert(place, {channels, {}});
+    place->second.add(group.meshes[i], group.ids[i]);
+  }
+  for (const auto& [channels, members] : alike) merge(members, outMeshes, outMaps);
 }
 
 CompactMeshes split(CompactMesh& mesh, int maxVertices) {
@@ -93,8 +118,8 @@ void meshConcatenate(const kr::vector<int>& ids, const CompactMeshes& meshes,
   Group plain, strips;
   for (int i = 0; i < meshes.size(); ++i)
     (hasStrips(*meshes[i]) ? strips : plain).add(meshes[i], ids[i]);
-  merge(plain, outMeshes, outMaps);
-  merge(strips, outMeshes, outMaps);
+  mergeAlike(plain, outMeshes, outMaps);
+  mergeAlike(strips, outMeshes, outMaps);
 }
 
 bool optimizeForRender(const CompactMeshes& meshes, const krUtil::BitFieldAuto& deleted,

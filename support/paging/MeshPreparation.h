@@ -15,8 +15,9 @@ using PrimitiveMap = kr::vector<kr::pair<int, int>>;
 // Lists the triangles once more, as strips. A mesh with strips or fans stays as it is.
 void stripify(krGeom::CompactMesh& mesh);
 
-// Appends up to two meshes, each with its map: the inputs without strips and fans, as triangles,
-// then the others, as strips and fans only. `ids` names the inputs.
+// Appends merged meshes, each with its map: first the inputs without strips and fans, as triangles,
+// then the others, as strips and fans only. Inputs merge only with those that have normals, texture
+// coordinates and colours where they do. `ids` names the inputs.
 void meshConcatenate(const kr::vector<int>& ids, const CompactMeshes& meshes,
                      CompactMeshes& outMeshes, kr::vector<PrimitiveMap>& outMaps);
 

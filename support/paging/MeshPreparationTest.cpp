@@ -85,5 +85,16 @@ TEST(MeshPreparation, StripsAreMergedApartAndUVsStandInForSTs) {
   EXPECT_EQ(area(*out[1]), 2);
 }
 
+TEST(MeshPreparation, NoMeshLosesItsPictureOrShadingToANeighbour) {
+  const CompactMeshes meshes = {sheet(2), sheet(2), sheet(2), sheet(2)};
+  for (const int i : {0, 2}) meshes[i]->allocUVArray();
+  meshes[3]->deleteNormals();
+  CompactMeshes out;
+  kr::vector<PrimitiveMap> maps;
+  ASSERT_TRUE(optimizeForRender(meshes, {}, 1000, out, maps, false));
+  EXPECT_TRUE(maps == (kr::vector<PrimitiveMap>{{{0, 0}, {2, 2}}, {{0, 1}}, {{0, 3}}}));
+  EXPECT_TRUE(out[0]->getUVs() && out[0]->getNormals() && out[1]->getNormals());
+}
+
 }  // namespace
 }  // namespace krSupport

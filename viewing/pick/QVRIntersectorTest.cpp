@@ -48,6 +48,10 @@ TEST_F(Picking, HitsComeNearestFirstWithTheirFacts) {
   EXPECT_EQ(picker->getHit(last), red);
   const krLinear::Vector tilted(0, -std::sin(0.1), std::cos(0.1));
   EXPECT_NEAR((picker->getNormalAtIntersection(last) - tilted).length(), 0, 1e-5);
+  red->setMatrix(krLinear::AffineMatrix().scale(-1, 1, 1) * shift(6, 2));
+  frame();
+  EXPECT_EQ(pick(3, 3)->getHit(0), red);
+  EXPECT_NEAR(pick(3, 3)->getNormalAtIntersection(0).z, 1, 1e-6);
 
   EXPECT_FALSE(picker->intersect(0.9, 0.9));
   EXPECT_FALSE(picker->intersect(NAN, 0));

@@ -168,7 +168,8 @@ bool QVRSelector::getTexCoordAtIntersectionPoint(int index, double& s, double& t
   return true;
 }
 
-// The edges are turned, not the corners: far from the origin those have too few digits left.
+// The edges are turned, not the corners: far from the origin those have too few digits left. A
+// mirrored part's triangles are wound the other way round.
 bool QVRSelector::getNormalAtIntersectionPoint(int index, double& x, double& y, double& z) const {
   Float3 p0, p1, p2;
   if (!getIntersectionFaceVertices(index, false, p0, p1, p2)) return false;
@@ -177,7 +178,10 @@ bool QVRSelector::getNormalAtIntersectionPoint(int index, double& x, double& y, 
     const Float3 turned = transformVector(edge, matrix);
     return QVR::vec3<double>{turned.x, turned.y, turned.z};
   };
-  const QVR::vec3<double> normal = normalize(cross(inWorld(p1 - p0), inWorld(p2 - p1)));
+  const auto axis = [&](float x, float y, float z) { return inWorld({x, y, z}); };
+  const bool isMirrored = dot(cross(axis(1, 0, 0), axis(0, 1, 0)), axis(0, 0, 1)) < 0;
+  const QVR::vec3<double> normal =
+      normalize(cross(inWorld(p1 - p0), inWorld(p2 - p1))) * (isMirrored ? -1. : 1.);
   x = normal.x, y = normal.y, z = normal.z;
   return true;
 }

@@ -60,7 +60,7 @@ struct GraphicsMessages : QVR::Objects::IErrorHandler {
 void run(const char* file, bool window) {
   if (window && !krWindow::X11Window::connect())
     throw Failure("A window needs a display, which DISPLAY names.");
-  krThread::Pool pool(int(std::thread::hardware_concurrency()));
+  krThread::Pool pool{int(std::thread::hardware_concurrency())};
   krUtil::ThreadPool::install(&pool);
   krThread::TaskQueue tasks;  // on the pool's threads
   krUtil::ThreadedTaskQueue::install(&tasks);

@@ -154,6 +154,12 @@ TEST(EntityCollection, FollowsTheLivesOfItsItems) {
 
 // a is built from b, contains c, which contains d, and e, and has f assembled below it.
 class Traversal : public testing::Test, public traversal_base {
+ public:
+  template <char kMark>
+  void note(entity*) {
+    text += kMark;
+  }
+
  protected:
   Traversal() {
     a->first.set(*a, new node('b'));
@@ -171,10 +177,6 @@ class Traversal : public testing::Test, public traversal_base {
   void enter(entity* visited) {
     text += dynamic_cast<node*>(visited)->letter;
     if (text.back() == letter) action();
-  }
-  template <char kMark>
-  void note(entity*) {
-    text += kMark;
   }
   void postTraverseSanityTest() override { text += '.'; }
 

@@ -251,5 +251,34 @@ TEST(TopologyHistory, HoldsNothingOfStepsThatNobodyCanReturnTo) {
   EXPECT_EQ(describe(t, true), after);
 }
 
+// The steps between two held states are joined while the present lies on either side of them.
+TEST(TopologyHistory, JoinedStepsGiveEachRecordTheValueOfTheStateThatHasIt) {
+  for (const bool isBefore : {false, true}) {
+    Topology t;
+    const Vertex v = t.allocVertex();
+    const Edge deleted = t.allocEdge(v, v);
+    t.setCurve(deleted, circle({}, 1), 0, 1, false);
+    const auto first = t.createState();
+    const std::string before = describe(t, true);
+    const Edge created = t.allocEdge(v, v);
+    std::vector<kr::Reference<State>> between;
+    for (int i = 2; i < 50; ++i) {
+      t.setCurve(deleted, circle({}, i), 0, 1, false);
+      t.setCurve(created, circle({}, 2 * i), 0, 1, false);
+      between.push_back(t.createState());
+    }
+    t.deleteEdge(deleted);
+    const auto last = t.createState();
+    const std::string after = describe(t, true);
+
+    if (isBefore) t.setState(first);
+    between.clear();
+    t.setState(first);
+    EXPECT_EQ(describe(t, true), before) << isBefore;
+    t.setState(last);
+    EXPECT_EQ(describe(t, true), after) << isBefore;
+  }
+}
+
 }  // namespace
 }  // namespace krModeling::CNetTopo::test

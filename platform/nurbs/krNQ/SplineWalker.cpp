@@ -1,6 +1,7 @@
 #include "krNQ/SplineWalker.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "nqInternal/splines/Rows.h"
 
@@ -33,7 +34,7 @@ void SplineWalker::enter(double t) {
     for (int i = 1; i <= degree; ++i)
       sum += m_values[k * (degree + 1) + i] * (loadFour(points + 4 * i) - loadFour(m_origin));
     sum *= factor;
-    std::copy_n(&sum[0], 4, &m_polynomial[4 * k]);
+    std::memcpy(&m_polynomial[4 * k], &sum, sizeof sum);
   }
 }
 
@@ -50,9 +51,9 @@ void SplineWalker::evaluate(double t, double* P, double* D1, double* D2) {
   point += loadFour(m_origin);
   slope *= perSpan;
   bend *= 2 * perSpan * perSpan;
-  std::copy_n(&point[0], 3, P);
-  std::copy_n(&slope[0], 3, D1);
-  std::copy_n(&bend[0], 3, D2);
+  std::memcpy(P, &point, 3 * sizeof *P);
+  std::memcpy(D1, &slope, 3 * sizeof *D1);
+  std::memcpy(D2, &bend, 3 * sizeof *D2);
 }
 
 }  // namespace krNQ

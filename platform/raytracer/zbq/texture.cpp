@@ -35,10 +35,18 @@ struct Place {
 int wrapped(int i, int size, int wrap) {
   if (i >= 0 && i < size) return i;
   if (wrap == kRepeat) return i < 0 ? i + size : i - size;
-  return wrap == kBorder ? -1 : i < 0 ? 0 : size - 1;
+  return i < 0 ? 0 : size - 1;
+}
+
+// Up to its edges a picture shows its own colours alone. Rounding may lead coordinates at an edge
+// just beyond it.
+bool isBeyondBorder(float u, int wrap) {
+  constexpr float kRounding = 1e-6f;
+  return wrap == kBorder && (u < -kRounding || u > 1 + kRounding);
 }
 
 Place place(float u, int size, int wrap) {
+  if (isBeyondBorder(u, wrap)) return {-1, -1, 0};
   if (wrap == kRepeat) u -= std::floor(u);
   const float x = clamp(u * size - 0.5f, -1, size);
   const float below = std::floor(x);
@@ -285,7 +293,7 @@ void Texture::lookup(Vec4f& out, float u) const {
   if (m_wrap[0] == kRepeat) u -= std::floor(u);
   const int x = static_cast<int>(clamp(std::floor(u * size), -1, size));
   const int inside = x == size && m_wrap[0] == kRepeat ? size - 1 : wrapped(x, size, m_wrap[0]);
-  out = inside < 0 ? m_border : texel(inside, 0);
+  out = isBeyondBorder(u, m_wrap[0]) ? m_border : texel(inside, 0);
 }
 
 void Texture::lookup(Vec4f& out, const Vec2f& uv) const {

@@ -101,7 +101,12 @@ class Surroundings {
  public:
   explicit Surroundings(const CompactMesh& surface) : m_surface(surface) {}
 
-  double distance(const Point& p, MeshCoord* foot) { return closest().compute(p, foot); }
+  // From the surface, and where it is as close.
+  double distance(const Point& p, MeshCoord* foot) {
+    const double distance = closest().compute(p, &m_last);
+    *foot = m_last;
+    return distance;
+  }
   bool isWithin(double distance, const Point& p) { return closest().isWithin(distance, p); }
 
   // Whether a triangle leads farther off than its corners may be. Nowhere is it farther from a
@@ -111,7 +116,7 @@ class Surroundings {
                 int numCuts = kMostCuts) {
     const double most = farthest * farthest;
     if (m_last.triangle >= 0 && gap2(a) <= most && gap2(b) <= most && gap2(c) <= most) return false;
-    if (distance(a + (b - a + (c - a)) / 3, &m_last) > farthest) return true;
+    if (closest().compute(a + (b - a + (c - a)) / 3, &m_last) > farthest) return true;
     std::pair<double, Point> corners[] = {{gap2(a), a}, {gap2(b), b}, {gap2(c), c}};
     std::ranges::sort(corners, {}, &std::pair<double, Point>::first);
     if (corners[2].first <= most || numCuts == 0) return false;
@@ -346,10 +351,11 @@ class OffsetBuilder {
     for (const TopoMeshVertex v : corners) {
       farthest = std::max(farthest, m_ways[originalOf(v)].vector.length());
     }
-    if (m_surroundings.isLeftBy(a, b, c, farthest * distance)) return true;
     const Point middle = a + (b - a + (c - a)) / 3;
     MeshCoord foot;
-    if (m_surroundings.distance(middle, &foot) < kNearest * distance) return false;
+    const double gap = m_surroundings.distance(middle, &foot) / distance;
+    if (gap > farthest || m_surroundings.isLeftBy(a, b, c, farthest * distance)) return true;
+    if (gap < kNearest) return false;
     const MeshTriangle& below = m_surface.getTriangles()[foot.triangle];
     Vector normal;
     for (int i = 0; i < 3; ++i) normal += m_ways[below[i]].normal * foot.w[i];

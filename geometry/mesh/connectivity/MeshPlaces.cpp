@@ -52,7 +52,11 @@ void MeshPlaces::renumber(const Remap& vertices) {
   }
 }
 
-MeshSeams::MeshSeams(const CompactMesh& mesh) : m_mesh(mesh), m_places(mesh), m_channels(mesh) {
+// Without channels there are no seams, so nobody will ask for the places.
+MeshSeams::MeshSeams(const CompactMesh& mesh)
+    : m_mesh(mesh),
+      m_places(VertexChannels(mesh).isEmpty() ? MeshPlaces() : MeshPlaces(mesh)),
+      m_channels(mesh) {
   if (m_places.areShared()) meshAdjTris(meshJoinPlaces(mesh, m_places), m_trianglesAt);
 }
 

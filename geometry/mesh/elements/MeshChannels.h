@@ -21,6 +21,7 @@ class VertexChannels {
  public:
   explicit VertexChannels(const PointMesh& mesh);  // which is referred to
 
+  bool isEmpty() const { return m_channels.size() == 0; }  // so all agree
   bool agree(int a, int b) const;
   int compare(int a, int b) const;  // below 0 if a comes first; by the normals, then the others
 

@@ -103,7 +103,7 @@ void Refresh::update() {
   if (!m_worlds || !m_effects) return;
   ++m_updateCount;
   Node::announcePagedData();
-  krScene::OutlineGeometryGenerator::instance().update();
+  krScene::OutlineGeometryGenerator::instance().update(roots());
   if (m_shadows) m_shadows->synchronize();
 
   UpdateVisitor visitor(*m_worlds, m_effects, m_rtUpdateMode);

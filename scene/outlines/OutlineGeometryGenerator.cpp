@@ -68,20 +68,36 @@ bool wantsOutline(const Light& light) {
   return isShown(light) && (!enable || enable->getValueAsDoubleWithDefault(0, 0) > 0.5);
 }
 
-// By a collapse, which stands for it. It keeps its links, but has no place in the world.
-bool isSetAside(const Node& node) {
-  const Node* top = &node;
-  while (top->hasParents()) top = top->getParent(0).get();
-  return top->getCollapseRoot() != nullptr;
+// Nodes keep their links when the host takes them out of the scene, or a collapse sets them aside.
+bool isBelowAny(std::span<const kr::Reference<Node>> roots, const Node& node) {
+  if (roots.empty()) return true;
+  for (const Node* at = &node; at; at = at->getParent(0).get())
+    if (std::ranges::any_of(roots, [&](const auto& root) { return root.get() == at; })) return true;
+  return false;
 }
 
-bool isOutlined(const Node& node) {
+bool isOutlined(std::span<const kr::Reference<Node>> roots, const Node& node) {
   const auto* collapse = dynamic_cast<const LodCollapse*>(&node);
-  return node.isWorldVisible() && !isSetAside(node) && (!collapse || collapse->isCollapsed());
+  return node.isWorldVisible() && isBelowAny(roots, node) && (!collapse || collapse->isCollapsed());
 }
 
+// Of a group the finest level; null for what has no faces.
+const MeshGeometry* cutMesh(const Node& node) {
+  const auto* group = dynamic_cast<const LodGroup*>(&node);
+  return dynamic_cast<const MeshGeometry*>(group ? group->getChild(group->childCount() - 1).get()
+                                                 : &node);
+}
+
+std::uint64_t serialOfData(const Node& node) {
+  const MeshGeometry* const mesh = cutMesh(node);
+  const auto data = mesh ? mesh->getGeometryData() : nullptr;
+  return data ? data->getSerial() : 0;
+}
+
+// A mesh that was edited in its data has the flag for its structure.
 bool needsNewCut(const Node& node) {
-  return node.isDirty(Node::kDirtyMatrix) ||
+  const MeshGeometry* const mesh = cutMesh(node);
+  return node.isDirty(Node::kDirtyMatrix) || (mesh && mesh->isDirty(Node::kDirtyStructure)) ||
          (dynamic_cast<const LodGroup*>(&node) && node.isDirty(LodGroup::kDirtyLodPatches));
 }
 
@@ -168,13 +184,13 @@ bool OutlineGeometryGenerator::removeClipLight(const IString& id) {
   return true;
 }
 
-bool OutlineGeometryGenerator::update() {
+bool OutlineGeometryGenerator::update(std::span<const kr::Reference<Node>> roots) {
   for (auto&& [id, outline] : m_clipLights) {
     const kr::Reference<Light> light = getLightById(id);
     MeshGeometry& mesh = *outline.outlineMesh;
     if (light && light->isDirty(Node::kDirtyAppearance)) updateDrawAppearance(*light, mesh);
     if (light && wantsOutline(*light)) {
-      updateLines(*light, outline);
+      updateLines(*light, roots, outline);
     } else {
       outline.nodeOutlines.clear();
       mesh.getGeometryData()->compactMeshes().clear();
@@ -185,25 +201,28 @@ bool OutlineGeometryGenerator::update() {
   return true;
 }
 
-void OutlineGeometryGenerator::updateLines(const Light& light, ClipLightOutline& outline) {
+// A new node at the address of a former one is dirty, and has other data.
+void OutlineGeometryGenerator::updateLines(const Light& light,
+                                           std::span<const kr::Reference<Node>> roots,
+                                           ClipLightOutline& outline) {
   kr::list<kr::Reference<Node>> linked;
   getLinkedNodes(light, linked);
-  NodeOutlines before;
-  before.swap(outline.nodeOutlines);
+  const auto before = std::exchange(outline.nodeOutlines, {});
   GeometryData::Meshes meshes;
   bool anyLines = false, changed = false;
   for (const kr::Reference<Node>& node : linked) {
-    if (!isOutlined(*node) || outline.nodeOutlines.contains(node)) continue;
-    const auto known = before.find(node);
-    const bool isNew = known == before.end();
-    const kr::Reference<CompactMesh> lines = isNew ? new CompactMesh : known->second;
+    if (!isOutlined(roots, *node) || outline.nodeOutlines.contains(node.get())) continue;
+    const std::uint64_t data = serialOfData(*node);
+    const auto known = before.find(node.get());
+    const bool isNew = known == before.end() || known->second.cutData != data;
+    const kr::Reference<CompactMesh> lines = isNew ? new CompactMesh : known->second.lines;
     if (isNew || light.isDirty(Node::kDirtyMatrix) || needsNewCut(*node)) {
       changed |= lines->getNumVertices() > 0;
       calculateOutlineForNode(light, *node, *lines);
       changed |= lines->getNumVertices() > 0;
     }
     anyLines |= lines->getNumVertices() > 0;
-    outline.nodeOutlines[node] = lines;
+    outline.nodeOutlines[node.get()] = {data, lines};
     meshes.append(lines);
   }
 
@@ -219,12 +238,11 @@ void OutlineGeometryGenerator::updateLines(const Light& light, ClipLightOutline&
     hide(*outline.outlineMesh);
 }
 
-// Of a group the finest level. The lines stay as they are when there is nothing to cut.
-void OutlineGeometryGenerator::calculateOutlineForNode(const Light& light, Node& node,
+// The lines stay as they are when there is nothing to cut.
+void OutlineGeometryGenerator::calculateOutlineForNode(const Light& light, const Node& node,
                                                        CompactMesh& lines) {
   const auto* group = dynamic_cast<const LodGroup*>(&node);
-  const kr::Reference<Node> level = group ? group->getChild(group->childCount() - 1) : &node;
-  const auto* mesh = dynamic_cast<const MeshGeometry*>(level.get());
+  const MeshGeometry* const mesh = cutMesh(node);
   if (!mesh || !requestGeometryData(mesh->getGeometryData())) return;
   calculateOutlineGeometry(light, *mesh,
                            group ? group->getPatchesDeleted() : krUtil::BitFieldAuto(), lines);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "scene/geometry/MeshGeometry.h"
 #include "scene/light/Light.h"
 #include "scene/node/Group.h"
@@ -21,9 +23,10 @@ class OutlineGeometryGenerator : public krSupport::Singleton<OutlineGeometryGene
   bool addClipLight(const krString::IString& id);  // false if it is there, or is no light
   bool removeClipLight(const krString::IString& id);
 
-  // Once a frame, before the renderer clears the dirty flags, which tell what to cut again. An id
-  // that no longer names a light shows nothing. Always true.
-  bool update();
+  // Once a frame, before the renderer clears the dirty flags, which tell what to cut again. With
+  // roots, only what stands below them is cut. An id that no longer names a light shows nothing.
+  // Always true.
+  bool update(std::span<const kr::Reference<Node>> roots = {});
 
  protected:
   static constexpr int DURATION_BEFORE_UNLOAD = 15;  // seconds since geometry was last cut
@@ -31,17 +34,21 @@ class OutlineGeometryGenerator : public krSupport::Singleton<OutlineGeometryGene
  private:
   friend Singleton;
 
-  using NodeOutlines = kr::unordered_map<kr::Reference<Node>, kr::Reference<krGeom::CompactMesh>>;
+  struct NodeOutline {
+    std::uint64_t cutData;                     // its serial
+    kr::Reference<krGeom::CompactMesh> lines;  // one of the meshes of the outline's data
+  };
   struct ClipLightOutline {
     kr::Reference<MeshGeometry> outlineMesh;
-    NodeOutlines nodeOutlines;  // the meshes of the outline's data
+    kr::unordered_map<const Node*, NodeOutline> nodeOutlines;  // the nodes are not held
   };
 
   OutlineGeometryGenerator();
   ~OutlineGeometryGenerator() override;
 
-  void updateLines(const Light& light, ClipLightOutline& outline);
-  void calculateOutlineForNode(const Light& light, Node& node, krGeom::CompactMesh& lines);
+  void updateLines(const Light& light, std::span<const kr::Reference<Node>> roots,
+                   ClipLightOutline& outline);
+  void calculateOutlineForNode(const Light& light, const Node& node, krGeom::CompactMesh& lines);
   void show(MeshGeometry& outlineMesh, const Light& light, bool changed);
   void hide(MeshGeometry& outlineMesh);
   bool requestGeometryData(const kr::Reference<krSupport::GeometryData>& data);

@@ -40,7 +40,7 @@ struct Outlines : testing::Test {
 
   // The length of all lines in the next frame.
   double draw() {
-    generator.update();
+    generator.update({{scene}});
     clean(*scene);
     double length = 0;
     for (int i = 0; i < root->childCount(); ++i)
@@ -78,12 +78,35 @@ TEST_F(Outlines, FollowThePlaneTheNodesAndTheirPatches) {
   EXPECT_NEAR(draw(), 6, 1e-5);
   const auto second = makeCube();
   second->setMatrix(AffineMatrix(2.0));
+  scene->insertChild(second);
   linkLightToNode(*light, *second);
   EXPECT_NEAR(draw(), 22, 1e-5);
   cube->getAppearance()->removeClipLight(u"cut");
   EXPECT_NEAR(draw(), 16, 1e-5);
   light->setValueAsString(u"outlineEnable", krSupport::Parameter::kDouble, u"0.5");
   EXPECT_EQ(draw(), 0);
+}
+
+TEST_F(Outlines, FollowEditsAndForgetWhatHasLeftTheScene) {
+  addLight(Light::kClipPlaneLight);
+  EXPECT_NEAR(draw(), 8, 1e-5);
+  const auto data = levelOf(*makeCube(), 0).getGeometryData();
+  const auto stretch = [&](double by) {
+    for (const auto& patch : data->compactMeshes())
+      for (int i = 0; i < 4; ++i) patch->getVertices()[i].x *= by;
+  };
+  stretch(2);
+  levelOf(*cube, 0).setGeometryData(data);
+  EXPECT_NEAR(draw(), 12, 1e-5);
+  stretch(2);  // in place
+  levelOf(*cube, 0).requestRecompile();
+  EXPECT_NEAR(draw(), 20, 1e-5);
+
+  scene->removeChild(cube);
+  EXPECT_EQ(draw(), 0) << "although the host keeps it";
+  scene->insertChild(cube);
+  EXPECT_NEAR(draw(), 20, 1e-5);
+  EXPECT_EQ(cube->refs(), 2);
 }
 
 TEST_F(Outlines, LeaveOutWhatIsBelowAHiddenGroupOrSetAsideByACollapse) {
@@ -98,6 +121,7 @@ TEST_F(Outlines, LeaveOutWhatIsBelowAHiddenGroupOrSetAsideByACollapse) {
   EXPECT_NEAR(draw(), 8, 1e-5);
 
   const Ref<LodCollapse> collapse = new LodCollapse;
+  scene->insertChild(collapse);
   collapse->setCollapseGroup(assembly);
   linkLightToNode(*light, *collapse);
   EXPECT_NEAR(draw(), 8, 1e-5);

@@ -37,12 +37,36 @@ struct Neighbours {
   float weight;  // of the second
 };
 
-void addBilinear(Pixel& sum, const HdrImage& image, float u, float v) {
+// For each pixel whether it lies on the map. Beside that, as in a cross's empty cells, is no light.
+// Empty if all do.
+std::vector<char> pixelsOnMap(const HdrImage& image, const krImage::EnvironmentMap& map) {
+  if (map.type() == krImage::EnvironmentMap::kLatLong) return {};
+  std::vector<char> all;
+  all.reserve(image.area());
+  for (int y = 0; y < image.ySize(); ++y)
+    for (int x = 0; x < image.xSize(); ++x) {
+      float u, v;
+      image.pixelToCoord(x, y, u, v);
+      all.push_back(map.isValidCoord(u, v));
+    }
+  return all;
+}
+
+// Returns the weight of the pixels that were added.
+float addBilinear(Pixel& sum, const HdrImage& image, const std::vector<char>& onMap, float u,
+                  float v) {
   const Neighbours x(u, image.xSize()), y(v, image.ySize());
-  addWeighted(sum, image.pixel(x.first, y.first), (1 - x.weight) * (1 - y.weight));
-  addWeighted(sum, image.pixel(x.second, y.first), x.weight * (1 - y.weight));
-  addWeighted(sum, image.pixel(x.first, y.second), (1 - x.weight) * y.weight);
-  addWeighted(sum, image.pixel(x.second, y.second), x.weight * y.weight);
+  float total = 0;
+  const auto add = [&](int column, int row, float weight) {
+    if (!onMap.empty() && !onMap[std::size_t(row) * image.xSize() + column]) return;
+    addWeighted(sum, image.pixel(column, row), weight);
+    total += weight;
+  };
+  add(x.first, y.first, (1 - x.weight) * (1 - y.weight));
+  add(x.second, y.first, x.weight * (1 - y.weight));
+  add(x.first, y.second, (1 - x.weight) * y.weight);
+  add(x.second, y.second, x.weight * y.weight);
+  return total;
 }
 
 // Turns a point of one map into the point of the other that looks the same way; false off the
@@ -104,20 +128,20 @@ bool reparameterizeImage(int sourceLayout, const HdrImage& source, int targetLay
   const kr::Reference<krImage::EnvironmentMap> targetMap(newLayoutMap(targetLayout, target));
   if (!sourceMap || !targetMap || source.area() == 0) return false;
 
+  const std::vector<char> onMap = pixelsOnMap(source, *sourceMap);
   const std::vector<float> us = sampleCoordinates(target.xSize(), samplesU);
   const std::vector<float> vs = sampleCoordinates(target.ySize(), samplesV);
   const auto meanAt = [&](std::size_t x, std::size_t y) {
     Pixel sum(0.0f);
-    int hits = 0;
+    float weight = 0;
     for (int k = 0; k < samplesU; ++k) {
       for (int l = 0; l < samplesV; ++l) {
         float u = us[x * samplesU + k], v = vs[y * samplesV + l];
         if (!carryOver(*targetMap, *sourceMap, u, v)) continue;
-        addBilinear(sum, source, u, v);
-        ++hits;
+        weight += addBilinear(sum, source, onMap, u, v);
       }
     }
-    const float share = hits > 0 ? 1 / float(hits) : 0;
+    const float share = weight > 0 ? 1 / weight : 0;
     return Pixel(sum.r * share, sum.g * share, sum.b * share);
   };
 

@@ -33,6 +33,19 @@ TEST(Resampling, EveryLayoutGivesEveryOtherOnAnyNumberOfThreads) {
   }
 }
 
+TEST(Resampling, NothingDarkComesInFromBesideTheMap) {
+  for (const auto& from : kShapes) {
+    HdrImage source(from.width, from.height), target(128, 64);
+    paintSky(source, from.layout);
+    for (Pixel& p : std::span(source.pixels(), source.area()))
+      if (p.r + p.g + p.b > 0) p = Pixel(1.0f);
+    krUtil::Progress progress;
+    reparameterizeImage(from.layout, source, kLatLongLayout, target, 3, 3, progress);
+    for (const Pixel& p : std::span(target.pixels(), target.area()))
+      ASSERT_NEAR(p.g, 1, 1e-5) << from.layout;
+  }
+}
+
 TEST(Resampling, WhatIsRefusedOrCancelledLeavesTheTarget) {
   HdrImage source(2, 1), target(100, 1), empty;
   krImage::fillBlack(source);

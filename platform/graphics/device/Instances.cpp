@@ -46,11 +46,22 @@ GlBuffer& EffectInstance::Block(AVirtualDevice& device) const {
   return *mBlock;
 }
 
+namespace {
+// Equal for the same texture, and in each run of a program, unlike its address: where surfaces
+// touch, the order of drawing shows. Folders may be temporary ones with other names each time.
+std::uint64_t looseNumberOf(const IBaseRaster& raster) {
+  std::u16string_view name = raster.Name() ? raster.Name()->String() : u"";
+  name.remove_prefix(name.find_last_of(u'/') + 1);
+  return std::hash<std::u16string_view>()(name) + raster.Width() * 31 + raster.Height() * 17 +
+         raster.Format();
+}
+}  // namespace
+
 std::uint64_t EffectInstance::SortKey() {
   if (mSortVersion == mValues.Version()) return mSortKey;
   TextureInstance* texture = TextureCount() > 0 ? Texture(0) : nullptr;
-  const auto raster = reinterpret_cast<std::uintptr_t>(texture ? texture->TheTexture() : nullptr);
-  const std::uint64_t textures = (raster >> 4 ^ raster >> 16) & 0xFFF;
+  const IBaseRaster* const raster = texture ? texture->TheTexture() : nullptr;
+  const std::uint64_t textures = raster ? looseNumberOf(*raster) & 0xFFF : 0;
   mSortKey = (mEffect->Ordinal() & 0x1FFFull) << 32 | textures << 20 | (mInstanceValue & 0xFFFFF);
   mSortVersion = mValues.Version();
   return mSortKey;

@@ -43,6 +43,39 @@ TEST(Scene, DrawsChangedNodes) {
   expectPicture(*canvas.color, "boxes");
 }
 
+// The colours come from textures, whose addresses are others each time.
+TEST(Scene, ShowsTheSameOfTwoSurfacesInOnePlaceEachTime) {
+  const AutoPtr<SimpleMesh> shape(square());
+  std::vector<AutoPtr<ASimpleTexture>> textures;
+  std::vector<Pixel> seen;
+  for (int round = 0; round < 8; ++round) {
+    for (int i = 0; i < 2; ++i)
+      textures.emplace_back(new ASimpleTexture({.width = 1, .height = 1}));
+    const AutoPtr<ARenderList> world(new ARenderList);
+    for (int i = 0; i < 2; ++i) {
+      ASimpleTexture* const texture = textures[2 * round + (i + round) % 2];
+      texture->Name(Intern(i ? u"/blue.png" : u"/red.png"));
+      const unsigned char color[] = {static_cast<unsigned char>(i ? 255 : 0), 0,
+                                     static_cast<unsigned char>(i ? 0 : 255), 255};
+      std::copy_n(color, 4, texture->Pixels(0));
+      auto* const effect = dynamic_cast<SolidEffectInstance*>(
+          AcquireEffect(device(), Intern(u"Stock_SolidT"))->NewInstance());
+      effect->Texture(new TextureInstance(texture));
+      world->AddNode(node(shape, effect));
+    }
+    Canvas canvas;
+    const AutoPtr<ADrawContext> context(new ADrawContext(device()));
+    const AutoPtr<ARenderCamera> view(camera({0.1f, 0, 5}));
+    view->Activate(*context);
+    const AutoPtr<ScriptPipeRenderer> renderer(
+        new ScriptPipeRenderer(u"RealizeBoxAgent,SwapAgent,DrawAgent"));
+    renderer->Render(*context, world);
+    seen.push_back(pixelAt(*canvas.color, kWidth / 2, kHeight / 2));
+  }
+  EXPECT_EQ(std::ranges::count(seen, seen[0]), 8);
+  EXPECT_EQ(seen[0].red + seen[0].blue, 255);
+}
+
 // Counts what reaches it.
 class CountingAgent : public AAgent {
  public:

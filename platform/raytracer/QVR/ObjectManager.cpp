@@ -1,6 +1,7 @@
 // BrixtelObjectManager of QVR/Brixtel.h, which carries a world's nodes over to the ray tracer.
 #include <algorithm>
 #include <cstring>
+#include <unordered_set>
 
 #include "QVR/SchemeLights.h"
 #include "zbq/mesh.h"
@@ -209,13 +210,12 @@ void BrixtelObjectManager::ChangeNode(Graphics::IChangePacket* packet) {
     AddNode(node);
 }
 
-// Nodes that have nothing to show yet stay noted for the next time.
+// Nodes that have nothing to show yet stay noted for the next time. They are read in the order in
+// which they came, so that each run of a program traces the same picture.
 void BrixtelObjectManager::SyncChanges() {
   if (m_noted.empty() || !m_context) return;
-  std::ranges::sort(m_noted, {}, [](const auto& node) { return node.Get(); });
-  const auto repeated =
-      std::ranges::unique(m_noted, [](const auto& a, const auto& b) { return a.Get() == b.Get(); });
-  m_noted.erase(repeated.begin(), repeated.end());
+  std::unordered_set<const ARenderNode*> known;
+  std::erase_if(m_noted, [&](const auto& node) { return !known.insert(node.Get()).second; });
   const zbq::Edit root(m_root);
   std::erase_if(m_noted, [&](const auto& node) {
     const auto found = m_records.find(node.Get());

@@ -7,11 +7,12 @@ namespace {
 // clang-format off
 void addTools(Catalogue& catalogue) {
   catalogue.add({
+    // At a scale of 0 all of it is line.
     {kSelectionGrid,
      R"(float4 krSelectionGrid(float3 Pw, float4 brightColor, float selectiongridoffset,
                                float selectiongridscale, float gridWidth) {
        float3 cell = Pw * selectiongridscale + selectiongridoffset;
-       float3 away = abs(gridWidth - frac(cell)) / gridWidth;
+       float3 away = abs(gridWidth - frac(cell)) / gridWidth * sign(selectiongridscale);
        return float4(brightColor.rgb, max(1.0 - min(min(away.x, away.y), away.z), 0.0));
      })", {{kBrightColor, {1, 1, 0, 1}}, {kGridWidth, {0.03f}}}},
     {kSelectionWireframe,

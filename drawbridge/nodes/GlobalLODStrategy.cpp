@@ -103,16 +103,20 @@ void GlobalLODStrategy::apply(LodNode& node, Choice choice) {
   node.SetCurrentLevel(choice.level);
   if (!bridge) return;
 
-  if (changed && (m_consolidateLod || node.LodLock())) {
-    IChangePacket* packet = node.NewChangePacket();
-    packet->Changes(kChangeLevel);
-    bridge->getObjectManager()->ChangeNode(packet);
-  }
+  if (changed && (m_consolidateLod || node.LodLock())) announceLevel(node);
   if (auto* group = dynamic_cast<krScene::LodGroup*>(bridge->getSceneNode())) {
     if (loaded) group->setCurrentLevel(choice.level);
     const bool requested = !loaded && requestLevel(*group, choice.level);
     m_lodChanged = m_lodChanged || changed || requested;
   }
+}
+
+void GlobalLODStrategy::announceLevel(LodNode& node) {
+  const QVRBridge* const bridge = QVRBridge::of(node);
+  if (!bridge) return;
+  IChangePacket* const packet = node.NewChangePacket();
+  packet->Changes(kChangeLevel);
+  bridge->getObjectManager()->ChangeNode(packet);
 }
 
 void GlobalLODStrategy::PostFrame() {

@@ -20,6 +20,9 @@ class GlobalLODStrategy : public ALODStrategy {
   bool lodChanged(bool reset);                // whether a group has switched levels; true at first
   void noteChange() { m_lodChanged = true; }  // levels may be switched elsewhere, as by tracing
 
+  // Tells the node's world, where it may be merged or traced, that its level has changed.
+  static void announceLevel(LodNode& node);
+
   static int GlobalLOD() { return 14; }  // the level that agents write into the traversal state
 
  private:

@@ -14,6 +14,7 @@ void chooseFinestLevel(ARenderNode* renderNode) {
   const int finest = group->childCount() - 1;
   if (node->GetCurrentLevel() == finest) return;
   node->SetCurrentLevel(finest);
+  krDrawBridge::GlobalLODStrategy::announceLevel(*node);
   group->setCurrentLevel(finest);
   group->setDirty(krScene::LodGroup::kDirtyLodPendingLevel);
 }

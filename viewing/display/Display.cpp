@@ -75,6 +75,7 @@ bool Display::initialize(krInput::EventDispatcher* dispatcher) {
 void Display::cleanup() {
   if (drivesBridge()) setScene(nullptr);
   clearMonitoredDirty();
+  m_scene = m_modelRoot = m_overlayRoot = m_backplateRoot = nullptr;
   m_options.reset();
 }
 
@@ -89,23 +90,36 @@ void Display::setScene(krScene::Node* root) {
   const GraphicsLock lock;
   clearMonitoredDirty();
   reset();
+  m_scene = root;
   Refresh::instance().setScene(root);
   if (root) monitorDirty(*root);
 }
 
 void Display::setModelRoot(krScene::Node* root) {
   const GraphicsLock lock;
+  m_modelRoot = root;
   Refresh::instance().setModelRoot(root);
 }
 
 void Display::setOverlayRoot(krScene::Node* root) {
   const GraphicsLock lock;
+  m_overlayRoot = root;
   Refresh::instance().setOverlayRoot(root);
 }
 
 void Display::setBackplateRoot(krScene::Node* root) {
   const GraphicsLock lock;
+  m_backplateRoot = root;
   Refresh::instance().setBackplateRoot(root);
+}
+
+// What it was never given stays as another display has set it.
+void Display::showRoots() {
+  Refresh& bridge = Refresh::instance();
+  if (m_scene) bridge.setScene(m_scene);
+  if (m_modelRoot) bridge.setModelRoot(m_modelRoot);
+  if (m_overlayRoot) bridge.setOverlayRoot(m_overlayRoot);
+  if (m_backplateRoot) bridge.setBackplateRoot(m_backplateRoot);
 }
 
 void Display::reset() { Refresh::instance().reset(); }
@@ -114,6 +128,7 @@ bool Display::isResetted() { return Refresh::instance().isResetted(); }
 void Display::reloadBackplateImage() {
   const auto image = Refresh::instance().getBackplateImageNode();
   if (!image) return;
+  image->setDirty(krScene::Node::kDirtyAppearance);  // which looks at the file's time
   image->setDirty(krScene::Node::kDirtyImage);
   Refresh::instance().imageCacheRemove(image->getImagePath());
 }

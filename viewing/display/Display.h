@@ -50,18 +50,22 @@ class Display : public krScene::NodeDirtyListener {
   void setExitRequest(bool on);  // also wakes a loop that sleeps
   bool getExitRequest() const { return m_exitRequest; }
 
-  // The scene. The process has one set of roots, and any of them may be null. Only changes below
-  // the scene's own root count as activity.
+  // The scene. The process shows one set of roots, and any of them may be null. A display gives its
+  // own again when it gets back what another one has drawn with. Only changes below the scene's
+  // own root count as activity.
 
   void setScene(krScene::Node* root);
   void setModelRoot(krScene::Node* root);
   void setOverlayRoot(krScene::Node* root);
-  // What lies behind the scene. For a sky: an ImageGeometry with the property kUnderlay, and with a
-  // material of the type "Background" that holds "backplateMapping" = "latLong" (or "cube") and the
-  // picture's path as "backplateTexture". For the ray tracer it also needs "RayTracingMaterialHint"
-  // = "BackplateMIC", and the path as "sourceImage".
+  // What lies behind the scene. For a sky: an ImageGeometry with the property kUnderlay that fills
+  // the window of w x h pixels, by AffineMatrix().translate(w / 2, h / 2, 0).scale(w / 2, h / 2, 1)
+  // as its matrix. Its material is of the type "Background" and holds "backplateMapping" =
+  // "latLong" (or "cube") and the picture's path as "backplateTexture". For the ray tracer it also
+  // needs "RayTracingMaterialHint" = "BackplateMIC", "backplateUVMatrix" =
+  // AffineMatrix().scale(1 / w, 1 / h, 1), and as "sourceImage" the path of the light that
+  // setEnvironmentLight has: that lights the scene, and not what is seen behind it.
   void setBackplateRoot(krScene::Node* root);
-  static void reloadBackplateImage();
+  static void reloadBackplateImage();  // after its file was written anew
   virtual void reset();  // of the paging of geometry
   virtual bool isResetted();
   // Whether it is this display for which the scene is mirrored.
@@ -239,6 +243,7 @@ class Display : public krScene::NodeDirtyListener {
   virtual void processEvents(krInput::EventList&) {}  // may edit the list before the host sees it
   virtual void onDrawElementsChanged(int) {}
 
+  void showRoots();  // those of this display
   void dispatchEvents();
   double getLastDispatchTime() const { return m_lastDispatchTime; }
   void checkIdleStatus(bool busy);
@@ -254,6 +259,7 @@ class Display : public krScene::NodeDirtyListener {
   double countFrameTime();
   kr::Reference<krInput::Event> timeEvent(double time);
 
+  kr::Reference<krScene::Node> m_scene, m_modelRoot, m_overlayRoot, m_backplateRoot;
   krInput::EventQueue m_queue;
   krInput::EventDispatcher* m_dispatcher = nullptr;
   krInput::EventList m_spareList;  // empty; these two save a quiet frame from taking memory

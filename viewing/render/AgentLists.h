@@ -19,5 +19,7 @@ inline const KString kSelectionAgentList =
     u"DrawFilterAgent,RealizeBoxAgent,FrustumAgent,LodAgent,SelectionSwapAgent,DrawAgent";
 inline const KString kLevelAgentList =
     u"ConsolidationFilterAgent,RealizeBoxAgent,FrustumAgent,LodAgent";
+inline const KString kTracedLevelAgentList =  // also of what is out of view, for mirrors
+    u"ConsolidationFilterAgent,LodAgent";
 
 }  // namespace krViewing

@@ -6,6 +6,8 @@
 //   5. the fade, and last the overlay.
 // Anti-aliasing repeats 2 to 4 with a camera that is moved by a part of a pixel.
 #include "platform/graphics/scripts/Surroundings.h"
+#include "qvr/Constants.h"
+#include "qvr/Globals.h"
 #include "viewing/agents/LodAgent.h"
 #include "viewing/render/AgentLists.h"
 #include "viewing/render/Names.h"
@@ -132,9 +134,20 @@ void NativeRenderer::beginFrame(AFragment* main) {
   setInput(m_fragments.selection, kIsWireframe, m_selectionWireframe);
 }
 
+void NativeRenderer::chooseLevelsOfDetail(ATarget* target) {
+  if (!m_interpreter || !m_lodStrategy) return;
+  LodAgent::RTMode(isRayTraced());
+  for (int round = 0; round < 2; ++round) {  // the second goes by what the first has measured
+    m_lodStrategy->PreFrame();
+    chooseLevelsOfDetail(target, getNativeCamera());
+    m_lodStrategy->PostFrame();
+  }
+}
+
 // Sizes on the screen are measured in the viewport of the target, so both have to be the device's.
 void NativeRenderer::chooseLevelsOfDetail(ATarget* target, IRenderCamera* camera) {
-  const ListOfAgents& agents = m_levelPass.Agents();
+  APipeline& pass = isRayTraced() ? m_tracedLevelPass : m_levelPass;
+  const ListOfAgents& agents = pass.Agents();
   LodAgent::Reset();
   if (!LodAgent::IsEnabled() || agents.Count() == 0) return;
   static UString* const strategy = Intern(u"LOD Strategy");
@@ -144,7 +157,7 @@ void NativeRenderer::chooseLevelsOfDetail(ATarget* target, IRenderCamera* camera
   getDevice()->SetTargets(1, &target, nullptr);
   getDevice()->Viewport(viewport());
   camera->Activate(*m_context);
-  m_levelPass.Run(*m_context, m_levelPassState, world(kDefaultWorld));
+  pass.Run(*m_context, m_levelPassState, world(kDefaultWorld));
 }
 
 void NativeRenderer::drawScene(ATarget* target, IRenderCamera* camera, AFragment* main) {
@@ -174,8 +187,15 @@ void NativeRenderer::drawOverScene(ATarget* target, IRenderCamera* camera) {
   drawSelection(kCrossSectionWorld, target, camera);
 }
 
+// The highlight is a grid, clear between its lines. So edges get one that is all line.
 void NativeRenderer::drawSelection(WorldType type, ATarget* target, IRenderCamera* camera) {
-  if (m_drawsSelection) renderWorld(world(type), target, camera, m_fragments.selection);
+  if (!m_drawsSelection) return;
+  const auto scale = krQVR::Globals::instance().getGlobalParameters()->getNativeParameterByName(
+      krQVR::kSelectionGridScale->String());
+  const double usual = scale->getValueAsDoubleWithDefault(0, 1);
+  if (m_selectionWireframe) scale->setValueAsDouble(0, 0);
+  renderWorld(world(type), target, camera, m_fragments.selection);
+  if (m_selectionWireframe) scale->setValueAsDouble(0, usual);
 }
 
 // With depths of its own. Those of the scene are still needed, also where the owner gave only one

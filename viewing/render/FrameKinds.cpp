@@ -46,7 +46,7 @@ void NativeRenderer::RenderGpuSSAOFrame(ATarget* target, AFragment* fragment,
   drawBackplate(target);
   Combination occluded(*m_combinedWorlds);
   if (draws(kDrawEnvironment)) {
-    if (isBackplateEnvironment())
+    if (hasBackplate())
       renderWorld(world(kEnvironmentWorld), target, camera, m_fragments.scene);
     else
       occluded.add(world(kEnvironmentWorld));
@@ -69,7 +69,7 @@ void NativeRenderer::RenderGpuNPRFrame(ATarget* target, AFragment* fragment,
 
   Combination styled(*m_combinedWorlds);
   const bool hasStrokes = draws(kDrawScene) && m_style->hasScannedStroke();
-  if (isBackplateEnvironment()) {
+  if (hasBackplate()) {
     ATarget* const behind = beauty ? beauty : target;
     drawBackplate(behind);
     if (draws(kDrawEnvironment))
@@ -126,7 +126,7 @@ void NativeRenderer::RenderBrixtelFrame(ATarget* target, AFragment* fragment,
   m_context->GlobalGraphicScheme(nullptr);
 }
 
-bool NativeRenderer::isBackplateEnvironment() const {
+bool NativeRenderer::hasBackplate() const {
   IWorld* const underlay = world(kUnderlayWorld);
   if (!underlay || underlay->Count() <= 0) return false;
   bool isShown = false;

@@ -102,6 +102,7 @@ void NativeRenderer::initializeScripts() {
 void NativeRenderer::initializeLevelPass() {
   m_levelPass.Agents(ListOfAgents(kLevelAgentList));
   m_levelPass.MultiThreaded(true);
+  m_tracedLevelPass.Agents(ListOfAgents(kTracedLevelAgentList));
   m_levelPassState = TraversalState::NewTraversalState();
 }
 
@@ -111,7 +112,7 @@ void NativeRenderer::cleanup() {
   m_interpreter.reset();
   m_fragments = {};
   Effect(nullptr);
-  m_levelPass = {};
+  m_levelPass = m_tracedLevelPass = {};
   m_passRenderer = nullptr;
   m_passIterator = nullptr;
   m_accumulator = nullptr;
@@ -176,11 +177,11 @@ void NativeRenderer::getViewport(int& x, int& y, int& width, int& height) const 
   if (m_viewState) m_viewState->getViewport(x, y, width, height);
 }
 
-void NativeRenderer::setUiWindow(int x, int y, int width, int height) {
+void NativeRenderer::setUiWindow(double x, double y, double width, double height) {
   if (m_uiViewState) m_uiViewState->getCamera()->setOrthoWindow(x, y, width, height);
 }
 
-void NativeRenderer::setBackplateWindow(int x, int y, int width, int height) {
+void NativeRenderer::setBackplateWindow(double x, double y, double width, double height) {
   if (m_backplateViewState) m_backplateViewState->getCamera()->setOrthoWindow(x, y, width, height);
 }
 

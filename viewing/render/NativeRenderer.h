@@ -91,8 +91,8 @@ class NativeRenderer : public FragmentRenderer {
   ARenderCamera* getBackplateCamera() const;
   void setViewport(int x, int y, int width, int height);
   void getViewport(int& x, int& y, int& width, int& height) const;
-  void setUiWindow(int x, int y, int width, int height);
-  void setBackplateWindow(int x, int y, int width, int height);
+  void setUiWindow(double x, double y, double width, double height);
+  void setBackplateWindow(double x, double y, double width, double height);
   void setOverriddenSceneCamera(ARenderCamera* camera) { m_sceneOverride = camera; }
   void setOverriddenUiCamera(ARenderCamera* camera) { m_uiOverride = camera; }
   void setOverriddenBackplateCamera(ARenderCamera* camera) { m_backplateOverride = camera; }
@@ -117,6 +117,10 @@ class NativeRenderer : public FragmentRenderer {
   virtual void postRender();
   bool RenderFrame() override;  // one pass of mainRender
   AFragment* getMainFragment() const;
+  // For a picture in tiles: the levels that its whole view asks for, from the next frame on. The
+  // target only gives the size; the tiles keep the levels while LodAgent is off.
+  void chooseLevelsOfDetail(ATarget* target);
+  bool hasBackplate() const;  // one that is shown
   int getTileMargin() const;  // how many pixels the effects must see beyond each side of a tile
   // Rows without gaps, the top one first. False without a colour buffer, or beyond its edges.
   bool copyRenderedBuffer(unsigned char* destination, HdrFormat format, const vec2<int>& origin,
@@ -213,7 +217,6 @@ class NativeRenderer : public FragmentRenderer {
   void RenderGpuSSAOFrame(ATarget* target, AFragment* fragment, IRenderCamera* camera);
   void RenderGpuNPRFrame(ATarget* target, AFragment* fragment, IRenderCamera* camera);
   void RenderBrixtelFrame(ATarget* target, AFragment* fragment, IRenderCamera* camera);
-  bool isBackplateEnvironment() const;
   void drawBackplate(ATarget* target);
   void drawDepths(WorldType type, ATarget* target, IRenderCamera* camera);
   void prepareStrokes(ATarget* target, ATarget* depth, IRenderCamera* camera);
@@ -236,7 +239,7 @@ class NativeRenderer : public FragmentRenderer {
   int m_worldIndex = 0, m_drawElements = 15;
   AutoPtr<krQVR::MultiWorld> m_combinedWorlds;  // for one pass of an effect over several worlds
   krDrawBridge::GlobalLODStrategy* m_lodStrategy = nullptr;  // borrowed
-  APipeline m_levelPass;
+  APipeline m_levelPass, m_tracedLevelPass;
   AutoPtr<TraversalState> m_levelPassState;
   kr::Reference<krQVR::StyleProxy> m_style;
   kr::Reference<krQVR::SSAOProxy> m_occlusion;

@@ -190,6 +190,9 @@ TEST_F(Frames, TheHighlightMarksWhatIsSeenOfTheSelection) {
   const Picture plain = frame();
   red->setProperty(Node::kSelected, true);
   const Picture marked = frame();
+  viewer.setSelectionDrawMode(Display::kWireframe);
+  EXPECT_GT(frame().countDifferent(plain, 50), 300) << "the edges between two lines of the grid";
+  viewer.setSelectionDrawMode(Display::kSolid);
   catalog.setSelectionGridVelocity(velocity);
   EXPECT_LT(marked.count(kRed), plain.count(kRed));
   EXPECT_EQ(marked.count(kGreen), plain.count(kGreen));
@@ -361,6 +364,37 @@ TEST_F(Frames, TheTracedBackplateIsTheDrawnOne) {
   plate->setIsVisible(false);
   frame();
   EXPECT_EQ(frame().at(40, 40), bare);
+}
+
+TEST_F(Frames, APhotoThatWasPaintedAnewIsReadAgain) {
+  const krOS::TestFolder folder;
+  const auto paint = [&](std::uint8_t green) {
+    krPicture::Picture picture{1, 1, false, false, {0, green, 255, 255}, {}};
+    EXPECT_TRUE(krPicture::save(folder.path(u"photo.png").asWChar(), picture));
+  };
+  paint(0);
+  const auto material = new krSupport::ValueParameterGroup(u"photo", u"Background", u"material");
+  using krSupport::Parameter;
+  material->createParameter(u"RayTracingMaterialHint", Parameter::kString, u"BackplateMIC");
+  material->createParameter(u"backplateTexture", Parameter::kString, folder.path(u"photo.png"));
+  material->forceParameterAffineMatrix(u"backplateUVMatrix",
+                                       krLinear::AffineMatrix().scale(1 / 160.0, 1 / 120.0, 1));
+  const Ref<krScene::ImageGeometry> photo = new krScene::ImageGeometry;
+  photo->setProperty(Node::kUnderlay, true);
+  photo->setMatrix(krLinear::AffineMatrix().scale(80, 60, 1) * shift(80, 60));
+  photo->setMaterial(material);
+  viewer.setBackplateRoot(krScene::test::groupOf({photo}).get());
+  for (const bool isTraced : {false, true}) {
+    viewer.setEnableRT(isTraced);
+    paint(0);
+    Display::reloadBackplateImage();
+    frame();
+    EXPECT_EQ(frame().at(150, 110), kBlue) << isTraced;
+    paint(255);
+    Display::reloadBackplateImage();
+    frame();
+    EXPECT_EQ(frame().at(150, 110), (Rgb{0, 255, 255})) << isTraced;
+  }
 }
 
 TEST_F(Frames, AnImageThatTurnsAboutAnAxisShowsItsFront) {

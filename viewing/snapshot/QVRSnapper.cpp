@@ -11,6 +11,7 @@
 #include "support/images/JpegFile.h"
 #include "support/images/TiffFile.h"
 #include "viewing/agents/LodAgent.h"
+#include "viewing/camera/QVRCamera.h"
 #include "viewing/viewer/Viewer.h"
 #include "viewing/viewer/ViewportColumns.h"
 
@@ -77,12 +78,11 @@ kr::Reference<ViewState> QVRSnapper::getViewState() {
 
 bool QVRSnapper::beginSnap() {
   if (!m_viewer || !m_viewportRenderer || !m_renderer->isInitialized()) return false;
-  if (!m_renderer->getDevice() || !waitingForDevice()) return false;
+  if (!m_renderer->getDevice() || !waitingForDevice() || !m_viewer->claimBridge()) return false;
   if (!m_request.drawing) m_renderer->getDevice()->BeginFrame();
   applySettings();
-  if (m_viewer->drivesBridge()) krDrawBridge::Refresh::instance().update();
+  krDrawBridge::Refresh::instance().update();
   m_renderer->getBrixtelProxy()->enable(m_viewportRenderer->getBrixtelProxy()->isEnabled());
-  LodAgent::Enable(false);  // all tiles show the same levels
   m_nextTile = 0;
   return true;
 }
@@ -141,11 +141,10 @@ void QVRSnapper::beginViewport(int index) {
   m_tilesDrawn = m_tileCount = 0;
   if (m_width == 0) return;
 
-  m_viewer->clearTargetCache();
   m_renderer->setWorldIndex(index);
   m_renderer->setViewport(m_left, 0, m_width, height);
-  placeBackplate();
-  m_viewer->getShaderGlobals().setCamera(*m_renderer->getCamera());
+  showPartOfWindow();
+  chooseLevelsOfDetail();
 
   // The margins are added to the tile, so that all passes over a layer cut it alike.
   const bool isOneTile = std::max(m_request.width, height) <= kTileSide;
@@ -162,26 +161,45 @@ void QVRSnapper::beginViewport(int index) {
   m_tileCount = hasTargets ? m_tiles->GetTileNumber().x * m_tiles->GetTileNumber().y : 1;
 }
 
-// The snapshot shows the largest part of the window's backplate that has its own shape.
-void QVRSnapper::placeBackplate() {
-  const auto [fullWidth, fullHeight] = getFullViewSize();
-  const float aspect = float(m_request.width) / float(m_request.height);
-  int x = 0, y = 0, width = int(fullWidth), height = int(fullHeight);
-  if (aspect > fullWidth / fullHeight) {
-    height = int(fullWidth / aspect);
-    y = int((fullHeight - height) / 2);
-  } else {
-    width = int(aspect * fullHeight);
-    x = int((fullWidth - width) / 2);
-  }
-  if (m_viewports > 1) {
-    x += (width - width / m_viewports) / 2;  // each shows the middle, as in the window
-    width /= m_viewports;
-  } else {
-    x -= int(fullWidth * m_split.x);
-    y -= int(fullHeight * m_split.y);
-  }
-  m_renderer->setBackplateWindow(x, y, width, height);
+void QVRSnapper::endViewport() {
+  m_tiles.reset();
+  if (m_wholeView) m_renderer->getCamera()->assign(m_wholeView.get());
+  m_wholeView = nullptr;
+}
+
+// All tiles show the same levels. What the window hasn't seen may have to be built first.
+void QVRSnapper::chooseLevelsOfDetail() {
+  LodAgent::Enable(true);
+  m_renderer->chooseLevelsOfDetail(m_viewportRenderer->getColorBuffer());
+  LodAgent::Enable(false);
+  m_viewer->clearTargetCache();
+  krDrawBridge::Refresh::instance().update();
+}
+
+// Product, overlay and backplate show the same part of the window, so that labels stay with their
+// parts and the product in its photo. The camera sees the window's whole height, and so a picture
+// of another shape gets more or less at the sides; but a backplate ends there, and of it the
+// picture shows the largest part that has its shape.
+void QVRSnapper::showPartOfWindow() {
+  const vec2<float> fullView = getFullViewSize();
+  const double fullWidth = fullView.x, fullHeight = fullView.y;
+  const double aspect = double(m_request.width) / m_request.height;
+  const double shown =
+      m_renderer->hasBackplate() ? std::min(fullWidth / fullHeight / aspect, 1.0) : 1;
+  const double height = fullHeight * shown, width = height * aspect;
+  const double x = (fullWidth - width) / 2 - fullWidth * m_split.x;
+  const double y = (fullHeight - height) / 2 - fullHeight * m_split.y;
+  const double share = double(m_width) / m_request.width;  // each viewport shows the middle
+  m_renderer->setUiWindow(x, y, width, height);
+  m_renderer->setBackplateWindow(x + width * (1 - share) / 2, y, width * share, height);
+
+  Camera& camera = *m_renderer->getCamera();
+  m_viewer->getShaderGlobals().setCamera(camera, fullWidth / fullHeight);
+  m_wholeView = new QVRCamera;
+  m_wholeView->assign(&camera);
+  const double ratio = camera.getAspectRatio();
+  camera.setAspectRatio(ratio * shown, false);  // takes it from the width,
+  camera.setAspectRatio(ratio, true);           // and this from the height
 }
 
 // One tile

@@ -40,7 +40,7 @@ class QVRSnapper : public Snapper {
   bool endSnap() override;
   bool tileDone() override { return m_tilesDrawn >= m_tileCount; }
   void beginViewport(int index) override;
-  void endViewport() override { m_tiles.reset(); }
+  void endViewport() override;
 
  private:
   using Pixels = vec2<int>;
@@ -49,7 +49,8 @@ class QVRSnapper : public Snapper {
   vec2<float> getFullViewSize() const;
   void applySettings();
   bool waitingForDevice() const;
-  void placeBackplate();
+  void chooseLevelsOfDetail();
+  void showPartOfWindow();
   void drawTile(const TileContext& tile, const Pixels& origin);
   AutoPtr<ARenderCamera> getTileCamera(const ARenderCamera& source, int width,
                                        const Pixels& origin) const;
@@ -62,6 +63,7 @@ class QVRSnapper : public Snapper {
 
   // Of the viewport that is being snapped.
   int m_viewport = 0, m_left = 0, m_width = 0;
+  kr::Reference<Camera> m_wholeView;  // the camera as it was, while it may show less
   int m_margin = 0;     // drawn around each tile for the screen effects, and thrown away
   Pixels m_targetSize;  // with the margins
   int m_tileCount = 0, m_tilesDrawn = 0;

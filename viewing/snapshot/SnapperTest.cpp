@@ -3,8 +3,10 @@
 
 #include <climits>
 
+#include "drawbridge/mirror/TestEdits.h"
 #include "krOS/TestFolder.h"
 #include "krPicture/Picture.h"
+#include "scene/geometry/ImageGeometry.h"
 #include "scene/geometry/LineGeometry.h"
 #include "viewing/viewer/TestViewer.h"
 
@@ -170,6 +172,80 @@ TEST_F(Snapshots, CutOutsLookOnTheirPageAsIfDrawnThere) {
         }
         EXPECT_LE(worst, 2);
       }
+}
+
+// From a window of 160 x 120 that shows 16 x 12.
+TEST_F(Snapshots, OfAnotherShapeKeepLabelsAtTheirPartsAndPartsInTheirPhoto) {
+  const auto label = square(u"1 0 1", 80, 80, 10);  // at the upper right corner of the green square
+  label->setProperty(krScene::Node::kOverlay, true);
+  viewer.setOverlayRoot(krScene::test::groupOf({label}).get());
+  const auto photo = square(u"0 0 1", 40, 40, 20);  // a spot of it, where the red square ends
+  photo->setProperty(krScene::Node::kUnderlay, true);
+  for (const bool hasPhoto : {false, true}) {
+    viewer.setBackplateRoot(hasPhoto ? krScene::test::groupOf({photo}).get() : nullptr);
+    red->setIsVisible(!hasPhoto);
+    frame();
+    for (const auto& [width, height] : {std::pair(320, 120), {160, 240}, {80, 60}, {700, 525}}) {
+      SCOPED_TRACE(testing::Message() << hasPhoto << ": " << width << " x " << height);
+      ASSERT_TRUE(snap(width, height));
+      // A photo ends with the window: a wider picture shows less of its height.
+      const double scale = hasPhoto ? std::max(width / 160.0, height / 120.0) : height / 120.0;
+      const Picture picture = copied(width, height);
+      const auto at = [&](double x, double y) {  // in pixels of the window
+        return picture.at(int((x - 80) * scale + width / 2.0),
+                          int((y - 60) * scale + height / 2.0));
+      };
+      EXPECT_EQ(at(78.5, 78.5), kGreen);
+      EXPECT_EQ(at(81.5, 81.5), (Rgb{255, 0, 255}));
+      EXPECT_EQ(at(78.5, 81.5), kBlack);
+      EXPECT_EQ(at(81.5, 78.5), kBlack);
+      EXPECT_EQ(at(41.5, 58.5), hasPhoto ? kBlue : kRed);
+      EXPECT_EQ(at(41.5, 61.5), kBlack);
+    }
+  }
+  EXPECT_NEAR(snapper->getCamera()->getWindowHeight(), 12, 1e-9);
+}
+
+TEST_F(Snapshots, ShowTheLevelsThatTheirOwnViewAsksFor) {
+  auto& monitor = krSupport::PerformanceMonitor::instance();
+  const auto levels = krDrawBridge::test::makeLevels(3);  // up to 0.75 wide
+  levels->setMaterial(red->getBaseMaterial());
+  levels->setMatrix(krLinear::AffineMatrix(8) * shift(20, 0));  // beside the window's view
+  root->insertChild(levels);
+  const auto pixelsShown = [&] {
+    snapper->getCamera()->setView({28, 6, 10}, {28, 6, 0}, {0, 1, 0});
+    EXPECT_TRUE(snap(160, 120));
+    return 160 * 120 - copied(160, 120).count(kBlack);
+  };
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageLevels(1);
+
+  monitor.setQualityMode(krSupport::PerformanceMonitor::kFixedQuality);
+  monitor.setQualityLevel(0);
+  for (const char* round : {"first", "again"}) {
+    for (int i = 0; i < 2; ++i) frame();
+    EXPECT_NEAR(pixelsShown(), 20 * 20, 40) << round;
+    viewer.setEnableRT(true);
+    for (int i = 0; i < 2; ++i) frame();
+    EXPECT_NEAR(pixelsShown(), 60 * 60, 120) << round;
+    viewer.setEnableRT(false);
+  }
+  monitor.setQualityMode(krSupport::PerformanceMonitor::kFullQuality);
+  EXPECT_NEAR(pixelsShown(), 60 * 60, 120);
+}
+
+TEST_F(Snapshots, AreFalseWhileAnotherViewerShowsTheScene) {
+  frame();
+  {
+    Host otherHost;
+    Viewer other;
+    setUp(other, otherHost, krScene::test::groupOf({square(u"0 0 1", 2, 2, 4)}).get());
+    static_cast<Display&>(other).realize();
+    EXPECT_EQ(frameOf(other).at(30, 30), kBlue);
+    EXPECT_FALSE(snap(160, 120));
+  }
+  ASSERT_TRUE(snap(160, 120));
+  EXPECT_EQ(copied(160, 120).at(30, 30), kRed);
 }
 
 TEST_F(Snapshots, EachFormatHoldsThePicture) {

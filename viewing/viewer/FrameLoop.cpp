@@ -152,7 +152,7 @@ void Viewer::makeCurrent() {
   Sys::mDrawManager->VirtualDevice(m_device);
   m_device->BeginDraw();
   m_device->EndDraw();
-  if (!GraphicsSystem::bridgeViewer()) takeBridge();
+  claimBridge();
 }
 
 // Sleep
@@ -282,7 +282,9 @@ bool Viewer::renderFrame(double) {
 
 void Viewer::updatePerFrameGlobals() {
   m_globals->setTime(now());
-  m_globals->setCamera(*m_camera);
+  int width = 1, height = 1;
+  getWindowSize(width, height);
+  m_globals->setCamera(*m_camera, double(width) / height);
 }
 
 void Viewer::renderEyes() {

@@ -132,9 +132,9 @@ Viewer* bridgeViewer() { return shared().bridgeViewer; }
 void setBridgeViewer(Viewer* viewer) {
   shared().bridgeViewer = viewer;
   if (viewer)
-    krScene::Node::setPagedDataCallback([viewer] { viewer->getEventQueue().wake(); });
-  else
-    krScene::Node::setPagedDataCallback(nullptr);
+    return krScene::Node::setPagedDataCallback([viewer] { viewer->getEventQueue().wake(); });
+  krScene::Node::setPagedDataCallback(nullptr);
+  for (Viewer* left : shared().viewers) left->getEventQueue().wake();
 }
 
 }  // namespace krViewing::GraphicsSystem

@@ -13,7 +13,8 @@ void removeViewer(Viewer& viewer);  // one that was never added is ignored
 void cleanUpAllViewers();
 bool hasOtherViewer(const Viewer& viewer);
 
-// The one on whose device the scene is mirrored, or null. Paged data wakes its loop.
+// The one on whose device the scene is mirrored, or null: then the next one that draws takes its
+// place, and all are woken for that. Paged data wakes its loop.
 Viewer* bridgeViewer();
 void setBridgeViewer(Viewer* viewer);
 

@@ -110,11 +110,8 @@ TEST_F(HostCalls, LeadToThePictureOfAFreshViewer) {
        }},
       {"second viewer",
        [&] {
-         {
-           Stand second(*this);
-           frameOf(second.viewer);
-         }
-         stand->viewer.setScene(root.get());
+         Stand second(*this);
+         frameOf(second.viewer);
        }},
       {"elements", [&] { stand->viewer.setDrawElements(below(2) ? 63 : 62); }},
       {"viewports", [&] { stand->viewer.setNumActiveViewports(1 + below(2)); }},

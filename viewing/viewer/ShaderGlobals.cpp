@@ -28,9 +28,9 @@ void ShaderGlobals::setTime(double seconds) {
   m_gridOffset->setValueAsDouble(0, cells - std::floor(cells));
 }
 
-void ShaderGlobals::setCamera(const Camera& camera) {
+void ShaderGlobals::setCamera(const Camera& camera, double windowAspect) {
   m_backplateTransform->setValueAsProjMatrix(camera.getViewMatrix());
-  m_windowSize->setValueAsDouble(0, camera.getWindowWidth());
+  m_windowSize->setValueAsDouble(0, camera.getWindowHeight() * windowAspect);
   m_windowSize->setValueAsDouble(1, camera.getWindowHeight());
 }
 

@@ -16,7 +16,9 @@ class ShaderGlobals {
   ShaderGlobals();
 
   void setTime(double seconds);  // the grid on what is selected moves with it
-  void setCamera(const Camera& camera);
+  // A backplate spans the window, which has that ratio of width to height, also where only a part
+  // of it is shown.
+  void setCamera(const Camera& camera, double windowAspect);
   void setDistanceOfInterest(double distance);  // the grid keeps its size on the screen there
   void setGroundMode(GroundMode mode);
 

@@ -222,6 +222,12 @@ void Viewer::takeBridge() {
     m_renderers[i]->setWorldManager(worlds);
     m_renderers[i]->setWorldIndex(i);
   }
+  showRoots();
+}
+
+bool Viewer::claimBridge() {
+  if (!GraphicsSystem::bridgeViewer()) takeBridge();
+  return GraphicsSystem::bridgeViewer() == this;
 }
 
 bool Viewer::drivesBridge() const {

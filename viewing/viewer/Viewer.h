@@ -44,7 +44,8 @@ class ViewerThread;
 // the viewer. Before it is realized and after `cleanup` there is no ray tracer, no proxy and no
 // shadow: such setters do nothing, and picks and snapshots find nothing.
 //
-// Several viewers take turns, frame by frame; the scene is shown by the one realized last.
+// Several viewers take turns, frame by frame; the scene is shown by the one realized last. Until
+// that one ends, the others are empty and take no snapshots.
 class Viewer : public Display, public krInput::EventQueueClient {
  public:
   static constexpr int kMaxViewports = 5;
@@ -62,6 +63,7 @@ class Viewer : public Display, public krInput::EventQueueClient {
   void mandatoryCleanup();  // of all viewers, and so of the graphics system
   bool isDone() const override { return m_cleanedUp; }
   bool drivesBridge() const override;
+  bool claimBridge();  // takes it if no viewer has it; tells whether it is this one's now
   // The navigation, after `initialize`; borrowed. Null takes it back, and so does `cleanup`.
   virtual void setOrbitor(OrbitorInterface* adapter);
   OrbitorInterface* getOrbitor() const { return m_orbitor; }

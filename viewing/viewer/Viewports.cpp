@@ -96,7 +96,6 @@ void Viewer::layOutViewports(int x, int y, int width, int height) {
     renderer.setViewport(x + column.left, y, column.width, height);
     renderer.setViewportRegion(double(column.left) / width, 0, double(column.width) / width, 1);
   }
-  m_snapper->getRenderer()->setUiWindow(0, 0, width, height);
   m_snapper->getRenderer()->setViewport(x, y, width, height);
   if (m_orbitor) m_orbitor->setViewportSize(width, height);
   krSupport::PerformanceMonitor::instance().setScreenSize(width, height);

@@ -99,7 +99,7 @@ void registerSelection() {
                   R"(float4 selectionGrid(float3 Pw, float4 brightColor, float selectiongridoffset,
                      float selectiongridscale, float gridWidth) {
   float3 t = Pw * selectiongridscale + selectiongridoffset;
-  float3 b = abs(gridWidth - frac(t)) / gridWidth;
+  float3 b = abs(gridWidth - frac(t)) / gridWidth * sign(selectiongridscale);  // at 0 all is line
   return float4(brightColor.rgb, max(1.0 - min(min(b.x, b.y), b.z), 0.0));
 })")
       .Default("brightColor", {1, 1, 0, 1})

@@ -12,6 +12,11 @@ target_precompile_headers(libraryHeaders PRIVATE ${standard_headers})
 add_library(testHeaders OBJECT ${PROJECT_BINARY_DIR}/empty.cpp)
 target_link_libraries(testHeaders GTest::gtest_main GTest::gmock)
 target_precompile_headers(testHeaders PRIVATE ${standard_headers} <random> <thread> <gtest/gtest.h>)
+# The cache passes over what includes a file that has only just been written, as CMake does here. But
+# all else that is cached depends on these two.
+string(REPLACE time_macros time_macros,include_file_mtime,include_file_ctime header_launcher
+       "${launcher}")
+set_target_properties(libraryHeaders testHeaders PROPERTIES CXX_COMPILER_LAUNCHER "${header_launcher}")
 
 # Each tested library and its folder, a line each, for ./test.
 file(WRITE ${PROJECT_BINARY_DIR}/libraries.txt "")

@@ -71,7 +71,7 @@ void OrbitorInterface::setWorldDirections(const Vector3& front, const Vector3& u
 void OrbitorInterface::onMakeFront() {
   guarded([&] {
     const Orbitor::ViewFrame view(queryCamera());
-    if (view.up != Vector3::Zero) setWorldDirections(view.forward, view.up);
+    if (view.up != Vector3::Zero) setWorldDirections(-view.forward, view.up);
   });
 }
 
@@ -139,9 +139,11 @@ bool OrbitorInterface::isActiveTool(int tool) const {
   return m_manager && m_manager->GetActiveTool() == tool;
 }
 
-// A fit is done at once and leaves no tool active. With nothing to fit, its tool stays chosen.
+// A fit is done at once and leaves no tool active. With nothing to fit, its tool stays chosen. The
+// way back to the previous view leaves the tool as it is.
 void OrbitorInterface::onSetActiveTool(unsigned tool, bool toggle) {
   guarded([&] {
+    if (tool == kPreviousViewTag) return goToPreviousView();
     const bool switchesOff = toggle && isActiveTool(tool);
     const bool fitsAll = tool == kFitAllTag || tool == kFitAllButtonTag;
     const bool fitsSelection =
@@ -154,6 +156,14 @@ void OrbitorInterface::onSetActiveTool(unsigned tool, bool toggle) {
     if (!switchesOff) fitsAll ? m_manager->FitAllToView() : m_manager->FitSelectionToView();
     m_bar->ChooseFlyoutItem(tool);
   });
+}
+
+void OrbitorInterface::goToPreviousView() {
+  constexpr double kSeconds = 0.5;
+  Orbitor::RewindHistory& history = *m_manager->GetRewindHistory();
+  if (Orbitor::CameraParameters camera;
+      history.ShiftBackOneElement() && history.GetTransitionCamera(camera))
+    m_operations->BeginShot(Orbitor::TransitionShotParameters{camera, 1, kSeconds});
 }
 
 void OrbitorInterface::onCustomizeNavBar(unsigned tag) {

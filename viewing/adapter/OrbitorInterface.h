@@ -142,7 +142,7 @@ class OrbitorInterface {
   void setSomethingIsSelected(bool selected) { m_somethingSelected = selected; }
   void setHomeView(Orbitor::CameraParameters camera);
   void onSetViewHome();
-  // The direction of the view becomes the world's front, so the cube then shows its back face.
+  // The side of the world that the view shows becomes its front, and so the cube's.
   void onMakeFront();
   void onResetFront();  // +y and +z
   void setFlyPlanarMotion(bool planar);
@@ -214,6 +214,7 @@ class OrbitorInterface {
   void setWheel(unsigned wheel);
   void openWheel(unsigned wheel);
   void linkNavBarToGyrobox(bool linked);
+  void goToPreviousView();
 
   Viewer* m_viewer = nullptr;
   QVR::Devices::AVirtualDevice* m_device = nullptr;

@@ -129,6 +129,33 @@ TEST_F(Navigation, RaysGoThroughThePixelInEitherProjectionAndAnyViewport) {
     }
 }
 
+TEST_F(Navigation, TheViewThatIsMadeTheFrontShowsTheFrontOfTheCube) {
+  host.enableCube(true);
+  host.onMakeFront();
+  step();
+  EXPECT_EQ(host.getGyrobox()->GetClosestGeometryPart(), 1);
+}
+
+TEST_F(Navigation, ThePreviousViewsComeBackAndTheToolStays) {
+  host.onSetActiveTool(kOrbitTag, false);
+  std::vector<Orbitor::CameraParameters> views;
+  for (const double x : {0.3, -0.5, 0.2, 0.4}) {
+    views.push_back(host.camera());
+    host.onMouseDown(0, 0);
+    host.onMouseMove(x, x / 2);
+    step();
+    host.onMouseUp(x, x / 2);
+    settle();
+  }
+  for (; !views.empty(); views.pop_back()) {
+    host.onSetActiveTool(kPreviousViewTag, true);
+    settle();
+    EXPECT_THAT(host.camera().position, IsNear(views.back().position));
+    EXPECT_THAT(host.camera().up, IsNear(views.back().up));
+    EXPECT_TRUE(host.isActiveTool(kOrbitTag));
+  }
+}
+
 TEST_F(Navigation, ADragGoesOnBeyondTheEdge) {
   const auto moveTo = [&](int px) {
     host.onMouseMove(2.0 * px / host.kWidth - 1, 0);

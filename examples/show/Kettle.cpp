@@ -26,13 +26,14 @@ using krLinear::Vector;
 using krNQ::OwnedSpline;
 using krNQ::OwnedSurface;
 using std::numbers::pi;
-using Points = std::initializer_list<Point>;
+using Points = std::vector<Point>;
 
 constexpr char kCannotModel[] = "The kettle can't be modelled.";
 constexpr double kTolerance = 0.01, kAngleTolerance = 0.005;  // millimetres and radians
-constexpr double kBaseRadius = 102, kBaseHeight = 14, kRimRadius = 52, kRimHeight = 150;
+constexpr double kBaseRadius = 102, kBaseHeight = 14, kRimRadius = 52, kRimHeight = 150,
+                 kTipRadius = 8;
 
-OwnedSpline splineNear(Points points) {
+OwnedSpline splineNear(const Points& points) {
   krModelDefn::control_points polygon;
   for (const Point& point : points) polygon.append(new krModelDefn::cartesian_point(point));
   const int degree = std::min(3, polygon.size() - 1);
@@ -40,12 +41,13 @@ OwnedSpline splineNear(Points points) {
       create_quasi_uniform_b_spline_curve(polygon, degree, false, {})->getSpline().toNQ());
 }
 
-// About the z axis. The outside is on the left of the profile, seen from the front.
-OwnedSurface revolved(Points profile) {
-  const double origin[3] = {}, axis[3] = {0, 0, -1};  // the kernel turns left-handed
+// The outside is on the left of the profile, seen with the axis upwards on the left.
+OwnedSurface revolved(const Points& profile, const Point& origin = {0, 0, 0},
+                      const Vector& axis = {0, 0, 1}) {
+  const Vector down = -axis;  // the kernel turns left-handed
   int error;
   return OwnedSurface(
-      nq_srf_rev_seg_fit(splineNear(profile), origin, axis, 0, 2 * pi, 0, 0, &error));
+      nq_srf_rev_seg_fit(splineNear(profile), &origin.x, &down.x, 0, 2 * pi, 0, 0, &error));
 }
 
 Shape shapeOf(const nq_srfl* surfaces) {
@@ -66,12 +68,22 @@ Solid cylinder(double radius, double height) {
   return CNetTopo::CNetToNQConverter(shape.topo(), false).convert(faces);
 }
 
-Shape tube(Points path, double firstRadius, double lastRadius) {
+Shape tube(const Points& path, double firstRadius, double lastRadius) {
   const krNQ::OwnedCurve curve(nq_crv_bs(splineNear(path).release()));
   const OwnedSpline radius(nq_bs_line_2pt(&firstRadius, &lastRadius, 1));
   return shapeOf(
       krNQ::Owned(zs_tube_from_crv(curve, firstRadius, radius, /*fit_u_degree*/ 3, 0, 0, 0,
                                    /*closed*/ 1, kTolerance, /*degree*/ 5, /*spans*/ 8, 0, 0)));
+}
+
+// Rolls the end of a tube outwards, and lines it as far as one can look in.
+OwnedSurface lip(const Point& end, const krLinear::Normal& outwards, double radius) {
+  const krLinear::Normal aside(cross(outwards, Vector(0, 1, 0)));
+  Points profile;
+  for (const auto& [across, along] :
+       {std::pair(0.8, -1.6), {0.8, -0.4}, {0.8, 0.3}, {1.5, 0.4}, {1.4, -0.4}, {0.95, -0.4}})
+    profile.push_back(end + aside * (across * radius) + outwards * (along * radius));
+  return revolved(profile, end, outwards);
 }
 
 // What a ball leaves behind as it rolls along the corner between two surfaces. It trims neither.
@@ -132,7 +144,9 @@ Kettle::Kettle() {
   body = shapeOf(wall);
   collar = fillet(floor, wall, 6);
   handle = tube({{-62, 0, 128}, {-105, 0, 230}, {0, 0, 262}, {105, 0, 230}, {62, 0, 128}}, 7, 7);
-  spout = tube({{-70, 0, 55}, {-135, 0, 55}, {-115, 0, 135}, {-165, 0, 152}}, 19, 8);
+  const Point bend(-115, 0, 135), tip(-165, 0, 152);
+  spout = tube({{-70, 0, 55}, {-135, 0, 55}, bend, tip}, 19, kTipRadius);
+  spout.emplace_back(lip(tip, krLinear::Normal(tip - bend), kTipRadius));
   CNetCrvTopo::Topology dome;
   drawDome(dome, 22);
   lid = surfacesBetween(dome);

@@ -30,8 +30,8 @@ float brightness(float u, float v) {
   } kLamps[] = {{0.65f, 0.27f, 0.07f, 0.1f, 4},
                 {0.96f, 0.33f, 0.03f, 0.13f, 3},
                 {0.3f, 0.2f, 0.1f, 0.06f, 3}};
-  const float wall = std::lerp(0.8f, 0.1f, std::min(2 * v, 1.f)), floor = 0.5f;
-  const float below = std::clamp((v - 0.4f) / 0.2f, 0.f, 1.f);
+  const float wall = std::lerp(0.8f, 0.02f, std::min(2 * v, 1.f)), floor = 0.62f;
+  const float below = std::clamp((v - 0.5f) / 0.04f, 0.f, 1.f);
   float light = std::lerp(wall, floor, below * below * (3 - 2 * below));
   for (const auto& lamp : kLamps) {
     const float away =
@@ -81,7 +81,7 @@ Studio::Studio(const Reference<krScene::Group>& product, const IString& folder)
   m_sky->createParameter(u"sourceImage", Parameter::kString, skyFile);
   m_sun = addLight(kToSun);
   m_sun->setValueAsString(u"lightColor", Parameter::kDouble4, u"0.6 0.6 0.6 1");
-  m_sunGround = addGround(*m_sun, 0);
+  m_sunGround = addGround(*m_sun, 0.001);
   addLamp();
   forEachPart(*product, [&](const Reference<Node>& part) { shineOn(*part, *m_sun); });
   bakeOcclusion();
@@ -106,9 +106,11 @@ void Studio::shineOn(Node& node, const krScene::Light& light) const {
 }
 
 // A clear square of which only the light's shadow shows. Each light has its own, as a common one
-// would show the mean of their shadows.
+// would show the mean of their shadows. In the plane of the product's underside it would show
+// through glass in streaks, so it lies deeper by a share of the product's size.
 Reference<krScene::MeshGeometry> Studio::addGround(const krScene::Light& light, double depth) {
-  const float reach = float(2 * (m_box.max - m_box.min).length());
+  const double size = (m_box.max - m_box.min).length();
+  const float reach = float(2 * size);
   const Reference<krGeom::CompactMesh> square = new krGeom::CompactMesh;
   const krGeom::MeshVertex corners[] = {
       {-reach, -reach, 0}, {reach, -reach, 0}, {reach, reach, 0}, {-reach, reach, 0}};
@@ -122,7 +124,7 @@ Reference<krScene::MeshGeometry> Studio::addGround(const krScene::Light& light, 
   material->createParameter(u"RayTracingMaterialHint", Parameter::kString, u"ShadowPlaneMIC");
 
   krLinear::AffineMatrix place;
-  place.setFrame({m_box.mid().x, m_box.mid().y, m_box.min.z - depth}, {1, 0, 0}, {0, 1, 0},
+  place.setFrame({m_box.mid().x, m_box.mid().y, m_box.min.z - depth * size}, {1, 0, 0}, {0, 1, 0},
                  {0, 0, 1});
   const auto ground = makeMeshNode({square});
   ground->setMatrix(place);
@@ -137,7 +139,7 @@ Reference<krScene::MeshGeometry> Studio::addGround(const krScene::Light& light, 
 // the ray tracer finds that by itself, and leaves out the lamp's ground.
 void Studio::addLamp() {
   m_lamp = addLight({0, 0, 1});
-  m_lampGround = addGround(*m_lamp, 0.001 * (m_box.max - m_box.min).length());
+  m_lampGround = addGround(*m_lamp, 0.002);
   m_lampGround->getBaseMaterial()->createParameter(u"rtreceiveshadow", Parameter::kDouble, u"0");
 }
 

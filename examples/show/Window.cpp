@@ -10,6 +10,7 @@
 #include "viewing/adapter/OrbitorNavBarObserver.h"
 #include "viewing/adapter/OrbitorOperations.h"
 #include "viewing/adapter/conversions.h"
+#include "viewing/orbitor/cube/Gyrobox.h"
 #include "viewing/orbitor/manager/ViewManager.h"
 #include "viewing/orbitor/wheel/Helmdial.h"
 #include "viewing/window/NativeWindow.h"
@@ -62,6 +63,9 @@ class Window : public krInput::EventDispatcher, private krViewing::OrbitorInterf
         return press(event);
       case krInput::kMotion:
         return void(onMouseMove(event.positionX, event.positionY));
+      case krInput::kPointerLeft:
+        if (m_button == 0) getGyrobox()->SetViewportMousePosition(-1, -1);  // else it stays lit
+        return;
       case krInput::kRelease:
         return release(event);
       case krInput::kWheel:
@@ -189,7 +193,9 @@ class Window : public krInput::EventDispatcher, private krViewing::OrbitorInterf
   }
 
   void goHome() {
-    getCameraOperations()->EndShot();  // of a turn that would go on to its own end
+    // Of a turn or a zoom that would go on to its own end.
+    getCameraOperations()->EndShot();
+    getCameraOperations()->EndOperation(Orbitor::OperationType::AllOperations);
     m_pivot.reset();
     m_studio.lookAtProduct(*m_viewer.getCamera(0));
     m_viewer.setPointOfInterest(m_studio.box().mid());

@@ -39,6 +39,7 @@ class PartCollector : public traverse_mesh_data {
       : traverse_mesh_data(&source, source.sceneGraph.getGraph(), all_details, true, false) {
     setTargetUnitMagnitude(kCentimetre);
     enableInvisibleCulling(true);
+    enableLayerSymmetry(true);
   }
 
   // The levels of one leaf come in a row, the coarsest first.
@@ -74,6 +75,7 @@ bool hasTooManyParts(model& source) {
   };
   Counter counter(&source, source.sceneGraph.getGraph(), Counter::first_detail, false, false);
   counter.enableInvisibleCulling(true);
+  counter.enableLayerSymmetry(true);
   counter.traverse();
   return !counter.isValid();
 }

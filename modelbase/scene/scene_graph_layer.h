@@ -28,7 +28,8 @@ class scene_graph_layer {
   int getNumber() const { return m_number; }
   void setNumber(int number);  // a negative one is ignored
 
-  // The plane of symmetry lies in the space of the part that encloses the layer's nodes.
+  // The plane of symmetry lies in the space of the part that encloses the layer's nodes. Only what
+  // hangs below a transform on the layer is mirrored.
   bool isSymmetric() const { return m_symmetric; }
   void setSymmetric(bool symmetric) { m_symmetric = symmetric; }
   const krLinear::Point& getSymmetricPoint() const { return m_symmetricPoint; }

@@ -64,7 +64,7 @@ class presentation_layer_assignment : public described<named_entity_ptr_collecti
   bool isSymmetric() const { return m_symmetric; }
   const krLinear::Point& getSymmetricPoint() const { return m_symmetricPoint; }
   const krLinear::Normal& getSymmetricDirection() const { return m_symmetricDirection; }
-  void setSymmetric(bool symmetric);
+  void setSymmetric(bool symmetric);  // only what hangs below a transform is mirrored
   void setSymmetricInfo(const krLinear::Point& point, const krLinear::Normal& direction);
 
   bool hasColour() const { return m_hasColour; }

@@ -129,6 +129,24 @@ TEST_F(Navigation, RaysGoThroughThePixelInEitherProjectionAndAnyViewport) {
     }
 }
 
+TEST_F(Navigation, SidewaysTheViewportUnderThePressCounts) {
+  const auto drag = [&](unsigned tool) {  // from a quarter to three quarters of the right viewport
+    host.onSetActiveTool(tool, false);
+    host.onMouseDown(0.25, -0.01);
+    host.onMouseMove(0.75, 0.01);
+    step();
+    host.onMouseUp(0.75, 0.01);
+    for (int i = 0; i < 2; ++i) settle();
+  };
+  const auto middleOfBox = [&] { return viewer.getCamera(0)->pointInNDSpace({0, 0, 0}).x; };
+  viewer.setNumActiveViewports(2);
+  step();
+  drag(kPanTag);
+  EXPECT_NEAR(middleOfBox(), 1, 0.01);
+  drag(kZoomWindowTag);
+  EXPECT_NEAR(middleOfBox(), 2, 0.02);
+}
+
 TEST_F(Navigation, TheViewThatIsMadeTheFrontShowsTheFrontOfTheCube) {
   host.enableCube(true);
   host.onMakeFront();

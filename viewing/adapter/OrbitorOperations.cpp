@@ -80,6 +80,19 @@ bool OrbitorOperations::IsActive() const {
   return IsOperationActive(OperationType::AllOperations) || IsShotActive();
 }
 
+Orbitor::Box2 OrbitorOperations::GetViewportAt(int x) const {
+  const Viewer* const viewer = m_adapter->getViewer();
+  if (!viewer || viewer->numActiveViewports() < 2) return CameraOperations::GetViewportAt(x);
+  int windowWidth, windowHeight;
+  m_adapter->getViewportSize(windowWidth, windowHeight);
+  double windowX, windowY, left = 0, bottom = 0, width = 1, height = 1;
+  m_adapter->orbitorToVirtual(x, 0, windowX, windowY);
+  viewer->getViewportRegion(left, bottom, width, height, windowX, windowY);
+  const Orbitor::Vector2 half(std::max(windowWidth * width, 1.0) / 2,
+                              std::max(windowHeight * height, 1.0) / 2);
+  return {Orbitor::Vector2(windowWidth * left, windowHeight * bottom) + half, half};
+}
+
 void OrbitorOperations::CalculateScreenRay(int x, int y, int width, int height, Vector3& origin,
                                            Vector3& direction) {
   const Viewer* const viewer = m_adapter->getViewer();

@@ -20,6 +20,7 @@ class OrbitorOperations : public Orbitor::CameraOperations {
   void RequestApplicationUpdate() override;
   bool BeginOperation(Orbitor::OperationType type, int x, int y) override;
   bool EndOperation(Orbitor::OperationType type) override;
+  Orbitor::Box2 GetViewportAt(int x) const override;
   void CalculateScreenRay(int x, int y, int width, int height, Orbitor::Vector3& origin,
                           Orbitor::Vector3& direction) override;
   void OnBeginShot(Orbitor::Shot*) override;

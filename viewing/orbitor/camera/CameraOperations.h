@@ -10,6 +10,7 @@
 #include "viewing/orbitor/operations/Operation.h"
 #include "viewing/orbitor/shots/Shot.h"
 #include "viewing/orbitor/timing/Timer.h"
+#include "viewing/orbitor/values/Box2.h"
 
 namespace Orbitor {
 
@@ -92,6 +93,9 @@ class CameraOperations {
     return m_applicationParameters;
   }
   ParameterOverrides& GetParameterOverrides() { return m_overrides; }
+  // The viewport that shows the view at the window's pixel column x. A host that shows several side
+  // by side says which.
+  virtual Box2 GetViewportAt(int x) const;
   virtual const CameraParameters& GetHomeCamera() { return m_applicationParameters.HomeCamera; }
   // Of the primary or the alternate pair, as long as they were given.
   virtual Vector3 GetWorldUpDirection();

@@ -24,6 +24,11 @@ Vector3 CameraOperations::GetWorldFrontDirection() {
   return p.UsePrimaryDirections ? p.WorldFrontDirection : p.AlternateFrontDirection;
 }
 
+Box2 CameraOperations::GetViewportAt(int) const {
+  const Vector2 half = GetApplicationParameters().GetViewportSize() * 0.5;
+  return {half, half};
+}
+
 WorldFrame CameraOperations::GetOrbitFrame() {
   const ApplicationParameters& p = m_applicationParameters;
   return p.DoCustomOrbit ? WorldFrame(p.CustomOrbitFront, p.CustomOrbitUp) : GetWorldFrame();

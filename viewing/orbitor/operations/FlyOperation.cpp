@@ -40,7 +40,7 @@ double FlyOperation::Rate(int offset, double viewportSize) const {
 void FlyOperation::Perform(double elapsedSeconds, CameraParameters& camera) {
   UpdateWrapOffsets(IsInsideDeadZone());
   ApplicationParameters& parameters = Parameters();
-  const Vector2 viewport = parameters.GetViewportSize();
+  const Vector2 viewport = ViewportSize();
   double angle = Rate(OffsetX(), viewport.x) * elapsedSeconds * parameters.FlyTurnMultiplier;
   const double way = -Rate(OffsetY(), viewport.y) * elapsedSeconds *
                      parameters.GetFlyMoveMultiplier() * parameters.TranslationScale;

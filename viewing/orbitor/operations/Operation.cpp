@@ -48,12 +48,14 @@ void Operation::StorePreviousPosition() {
 }
 
 void Operation::GetViewportFractions(int dx, int dy, double& fx, double& fy) const {
-  const Vector2 size = Parameters().GetViewportSize();
+  const Vector2 size = ViewportSize();
   fx = dx / size.x;
   fy = dy / size.y;
 }
 
 ApplicationParameters& Operation::Parameters() const { return m_owner->GetApplicationParameters(); }
+
+Vector2 Operation::ViewportSize() const { return m_owner->GetViewportAt(m_startX).halfSize * 2; }
 
 Vector2 Operation::MotionSincePress() const {
   Vector2 motion;

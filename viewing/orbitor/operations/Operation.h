@@ -56,6 +56,7 @@ class Operation {
 
  protected:
   ApplicationParameters& Parameters() const;
+  Vector2 ViewportSize() const;  // of the viewport under the press
   // How far the pointer has moved, in viewport sizes.
   Vector2 MotionSincePress() const;
   Vector2 MotionSinceLastFrame() const;

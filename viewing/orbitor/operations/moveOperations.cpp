@@ -31,15 +31,14 @@ void PanOperation::GetPanInput(double& fx, double& fy) const {
 }
 
 void PanOperation::Perform(double, CameraParameters& camera) {
-  const ApplicationParameters& parameters = Parameters();
-  const Vector2 viewport = parameters.GetViewportSize();
+  const Vector2 viewport = ViewportSize();
   double fx, fy;
   GetPanInput(fx, fy);
   AdjustForAspectRatio(m_owner->GetCameraParameters(), int(viewport.x), int(viewport.y), fx, fy);
   const ViewFrame frame(camera);
   const Vector2 size = viewSize(camera, camera.ToPivot().Dot(frame.forward));
   shift(camera, frame.ToWorld({-std::abs(size.x) * fx, std::abs(size.y) * fy, 0}) *
-                    parameters.PanMultiplier);
+                    Parameters().PanMultiplier);
 }
 
 double DollyOperation::GetDollyInput() const {

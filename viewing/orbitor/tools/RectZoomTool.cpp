@@ -83,18 +83,20 @@ void RectZoomTool::Abort() {
   ZoomTool::Abort();
 }
 
+Box2 RectZoomTool::Viewport() const { return GetOrbitor()->GetViewportAt(int(m_anchor.x)); }
+
 void RectZoomTool::CheckCursorBounds(int& x, int& y) const {
   if (IsCentered() || !GetOrbitor()) return;
-  const Vector2 viewport = GetOrbitor()->GetApplicationParameters().GetViewportSize();
-  x = std::clamp(x, 0, int(viewport.x));
-  y = std::clamp(y, 0, int(viewport.y));
+  const Box2 viewport = Viewport();
+  x = std::clamp(x, int(viewport.Min().x), int(viewport.Max().x));
+  y = std::clamp(y, int(viewport.Min().y), int(viewport.Max().y));
 }
 
 void RectZoomTool::UpdateRectangle(int x, int y) {
   if (!IsOperating() || !GetOrbitor()) return;
   const Vector2 reach(std::abs(x - m_anchor.x), std::abs(y - m_anchor.y));
   if (IsCentered()) {
-    const Vector2 viewport = GetOrbitor()->GetApplicationParameters().GetViewportSize();
+    const Vector2 viewport = Viewport().halfSize * 2;
     const double share = std::max(reach.x / viewport.x, reach.y / viewport.y);
     m_rectangle = {m_anchor, viewport * std::min(share, 0.5)};
   } else {
@@ -118,8 +120,8 @@ void RectZoomTool::BeginShot() {
 
   const CameraParameters& camera = orbitor.GetCameraParameters();
   const Vector3 pivot = ViewFrame(camera).ToLocal(camera.ToPivot());
-  const Vector2 viewport = orbitor.GetApplicationParameters().GetViewportSize();
-  const double share = std::max((high.x - low.x) / viewport.x, (high.y - low.y) / viewport.y);
+  const Vector2 filled = m_rectangle.halfSize, whole = Viewport().halfSize;
+  const double share = std::max(filled.x / whole.x, filled.y / whole.y);
   orbitor.BeginShot(ZoomRectShotParameters{.duration = kShotSeconds,
                                            .moveRight = pivot.x,
                                            .moveUp = pivot.y,

@@ -29,6 +29,7 @@ class RectZoomTool : public ZoomTool {
   void UpdateRectangle(int x, int y);
 
  private:
+  Box2 Viewport() const;  // under the press
   bool IsCentered() const { return IsCtrlKeyDown(); }
   void BeginShot();
   void DrawRectangle(const Box2& rectangle, bool withCrosshair);

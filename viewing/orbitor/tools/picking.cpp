@@ -6,13 +6,16 @@
 namespace Orbitor {
 
 ScenePick pickScene(CameraOperations& orbitor, Renderer& renderer, int x, int y, PickRay ray) {
-  const Vector2 size = orbitor.GetApplicationParameters().GetViewportSize();
   ScenePick pick;
-  if (ray == PickRay::OfHost)
+  if (ray == PickRay::OfHost) {
+    const Vector2 size = orbitor.GetApplicationParameters().GetViewportSize();
     orbitor.CalculateScreenRay(x, y, int(size.x), int(size.y), pick.origin, pick.direction);
-  else
-    GetScreenRay(x, y, int(size.x), int(size.y), orbitor.RefreshCamera(), pick.origin,
-                 pick.direction);
+  } else {
+    const Box2 viewport = orbitor.GetViewportAt(x);
+    const Vector2 corner = viewport.Min(), size = viewport.halfSize * 2;
+    GetScreenRay(x - int(corner.x), y - int(corner.y), int(size.x), int(size.y),
+                 orbitor.RefreshCamera(), pick.origin, pick.direction);
+  }
   pick.onModel =
       renderer.QueryMouseRaySceneIntersection(x, y, pick.origin, pick.direction, pick.point);
   if (!pick.onModel) pick.point = pick.origin + pick.direction;

@@ -21,10 +21,9 @@ namespace krSupport {
 //
 // A request runs at once on the caller's thread, or waits its turn for the one worker thread; only
 // one runs at a time. Those that are to run at once go first, but after two of them the worker has
-// its turn. A request ends by
-// calling its callback, if there is one, with whether it did anything, and then, for geometry, the
-// data's owners. Both run on the thread of the request, while no other request can. They may make
-// requests, but must not wait for a thread that does.
+// its turn. A request ends by calling its callback, if there is one, with whether it did anything,
+// and then, for geometry, the data's owners. Both run on the thread of the request, while no other
+// request can. They may make requests, but must not wait for a thread that does.
 class GeometryDataManager : public Singleton<GeometryDataManager> {
  public:
   using Loaders = kr::list<kr::Reference<GeometryDataLoader>>;

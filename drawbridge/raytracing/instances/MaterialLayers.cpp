@@ -26,8 +26,8 @@ void DecalParameters::upload(UniformWriter& shader) const {
                                                      : kConstantMask;
   shader.set("maskingMode", mode);
   if (mode <= kConstantMask || !m_map.hasPicture()) return;
-  m_map.upload(shader, "masking", Vec4f(*m_invert ? 1 : 0),
-               false);  // nothing shows beyond its edge
+  const Vec4f nothing(*m_invert ? 1 : 0);  // beyond its edge
+  m_map.upload(shader, "masking", nothing, false);
   shader.set("maskingFromAlpha", *m_source == ColorSource::kAlpha);
   shader.set("maskingInvertTexture", !*m_invert);
   shader.set("maskingColor", Vec3f(1) - *m_color);

@@ -205,7 +205,7 @@ class Stitcher {
     m_mesh->deleteFace(face);
   }
 
-  // Calls visit(e) for the edges that leave members, and those before them.
+  // Those with two corners in one group.
   void deleteFlatTriangles() {
     kr::vector<TopoMeshFace> flat;
     for (const TopoMeshVertex v : m_members) {

@@ -3,6 +3,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <functional>
+
 #include "modelbase/model/TestOutput.h"
 #include "modelbase/model/model_registry.h"
 #include "modelbase/scene/TestScene.h"
@@ -79,6 +81,32 @@ TEST(external_shape, OnlyTheFileThatWasLoadedIsWrittenOver) {
     }
     EXPECT_TRUE(save(*top, path));
     EXPECT_TRUE(shape->refreshModel() && saveWithParts());
+  }
+}
+
+TEST(external_shape, APartWithoutAFileGetsOne) {
+  const struct {
+    const char* what;
+    std::function<void(external_shape&, const IString&)> act;
+  } cases[] = {{"a new part", [](auto& shape, auto&) { shape.associateNewModel(new model); }},
+               {"a part under a new name", [](auto&, auto&) {}},
+               {"a part that was deleted", [](auto& shape, auto& folder) {
+                  shape.setFilename(new label("old.tpf"));
+                  krOS::fileDelete(folder + u"/old.tpf");
+                }}};
+  for (const auto& c : cases) {
+    const krOS::TestFolder folder;
+    ASSERT_TRUE(save(*modelShowing({}), folder.path(u"old.tpf")));
+    const kr::Reference<model> top = modelShowing({u"old.tpf"});
+    top->file.setFilename(folder.path(u"top.tpf"));
+    const kr::Reference<external_shape> shape = top->sceneGraph.getExternalShapes()[0];
+    ASSERT_TRUE(shape->loadExternalModel());
+    shape->setFilename(new label("new.tpf"));
+    c.act(*shape, folder.path());
+    tpf_write_model writer(top.get(), folder.path(u"top.tpf"));
+    writer.setSaveExternalModels(true);
+    EXPECT_TRUE(writer.perform()) << c.what;
+    EXPECT_TRUE(readModel(folder.path(shape->name().asWChar()))) << c.what;
   }
 }
 

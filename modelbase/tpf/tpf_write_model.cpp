@@ -233,8 +233,10 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   const kr::Reference<model> external = shape.getModel();
   // Loading may have found the file elsewhere.
   const tpf_original_file found(original.kind, original.owner, shape.name());
+  // Asked before an empty file keeps the place of a part that has none yet, or lost its own.
+  const bool isAnother = ioBufferedStream::fileSize(found.name) > 0 && shape.isOutOfDate();
   saved = m_savedModels[sourcePath] = m_locator->place(found);
-  if (shape.isOutOfDate() && isSameFile(saved.path, found.name)) {
+  if (isAnother && isSameFile(saved.path, found.name)) {
     m_output.error(
         "Error: the external model on the disk isn't the one that was loaded, and would be lost.\n"
         "  Nothing was saved. Refresh it, or save without external models or elsewhere: %S\n",

@@ -11,7 +11,7 @@
 namespace krModeling::CNetTopo {
 namespace {
 
-using krLinear::Point;
+using krLinear::Vector;
 using krNQ::nqCompactSurface, krNQ::OwnedSpline, krNQ::OwnedSurface;
 
 bool fail(Topology& topology, Face face) {
@@ -65,25 +65,54 @@ kr::vector<CoedgeChain> sidesOf(Loop loop) {
   return chains;
 }
 
-Point centreOf(const krNQ::nqCompactSpline& curve) {
-  constexpr int kSamples = 64;
-  const krLinear::Range1d domain = domainOf(curve);
-  krLinear::Vector sum;
-  for (int i = 0; i < kSamples; ++i)
-    sum += pointAt(curve, std::lerp(domain.min, domain.max, double(i) / kSamples)).asVector();
-  return Point() + sum / kSamples;
+double paramAfter(const krNQ::nqCompactSpline& closed, double turns) {
+  const krLinear::Range1d domain = domainOf(closed);
+  return std::lerp(domain.min, domain.max, turns - std::floor(turns));
 }
 
-// Where the second of two closed curves is nearest to the first one's start, once their centres lie
-// on each other. Its own start, if that is as near.
-double paramFacingStart(const krNQ::nqCompactSpline& first, const krNQ::nqCompactSpline& second) {
-  const Point target = pointAt(first, domainOf(first).min) + (centreOf(second) - centreOf(first));
-  const double start = domainOf(second).min;
-  double t = start;
-  if (krNQ::closestPoint(second, target, t) < 0) return start;
-  const bool isBetter = distance(pointAt(second, t), target) + 10 * NQ_tol_dist <
-                        distance(pointAt(second, start), target);
-  return isBetter ? t : start;
+// The ways from a closed curve's centre to places in even steps round it, relative to their size.
+using Spokes = std::array<Vector, 64>;
+
+Spokes spokesOf(const krNQ::nqCompactSpline& curve, double start, bool backwards) {
+  Spokes spokes;
+  Vector centre;
+  for (size_t i = 0; i < spokes.size(); ++i) {
+    const double way = double(i) / spokes.size();
+    spokes[i] = pointAt(curve, paramAfter(curve, start + (backwards ? -way : way))).asVector();
+    centre += spokes[i] / spokes.size();
+  }
+  double meanSquare = 0;
+  for (Vector& spoke : spokes) {
+    spoke -= centre;
+    meanSquare += spoke.length2() / spokes.size();
+  }
+  for (Vector& spoke : spokes) spoke /= std::sqrt(meanSquare);
+  return spokes;
+}
+
+// By which part of a turn the second of two closed curves that run against each other must start
+// later for the rulings to join what faces each other: all of them together are shortest once the
+// curves have the same centre and size. None if that is as good.
+double turnFacing(const krNQ::nqCompactSpline& first, const krNQ::nqCompactSpline& second) {
+  constexpr int kTurns = 16;        // so many find the valley, halved steps its ground
+  constexpr double kFinest = 1e-8;  // of a turn
+  constexpr double kAsGood = 1e-8;  // what a turn by 0.006 degrees makes of two circles
+  const Spokes wanted = spokesOf(first, 0, false);
+  const auto misfit = [&](double turn) {
+    double sum = 0;
+    const Spokes spokes = spokesOf(second, turn, true);
+    for (size_t i = 0; i < spokes.size(); ++i) sum += (spokes[i] - wanted[i]).length2();
+    return sum / spokes.size();
+  };
+  const double own = misfit(0);
+  double best = 0, least = own;
+  const auto consider = [&](double turn) {
+    if (const double found = misfit(turn); found < least) best = turn, least = found;
+  };
+  for (int i = 1; i < kTurns; ++i) consider(double(i) / kTurns);
+  for (double step = 0.5 / kTurns; step > kFinest; step /= 2)
+    for (const double turn : {best - step, best + step}) consider(turn);
+  return least + kAsGood < own ? best - std::floor(best) : 0;
 }
 
 // The edge's first use in the face's first loop.
@@ -101,17 +130,16 @@ bool setRuledSurface(Topology& topology, Face face) {
   const Coedge a = loops[0].firstCoedge(), b = loops[1].firstCoedge();
   const SplineRef first = a.computeTrimmedCurve(), second = b.computeTrimmedCurve();
   const bool mayTurn = a.periodic() && b.periodic() && first && second;
-  const double facing = mayTurn ? paramFacingStart(*first, *second) : 0;
-  const SurfaceRef surface = ruledBetween(first, mayTurn ? startedAt(second, facing) : second);
+  const double turn = mayTurn ? turnFacing(*first, *second) : 0;
+  const SurfaceRef surface =
+      ruledBetween(first, turn ? startedAt(second, paramAfter(*second, turn)) : second);
   if (!surface) return fail(topology, face);
   const ParamCurves sides = ruledSidesOf(*surface);
   topology.setSurface(face, surface);
   topology.setFaceOrientation(face, computeFaceReversed(sides));
   topology.setParamCurve(a, sides[0]);
-  SplineRef line = sides[1];
-  if (mayTurn)  // its coedge begins where its curve does
-    line = startedAt(line, paramAtPoint(*line, *surface, pointAt(*second, domainOf(*second).min)));
-  topology.setParamCurve(b, line);
+  // Its coedge begins where its curve does.
+  topology.setParamCurve(b, turn ? startedAt(sides[1], paramAfter(*sides[1], -turn)) : sides[1]);
   return true;
 }
 

@@ -84,16 +84,35 @@ TEST(BoundarySurfaces, ACylinderOfTwoCirclesIsClosed) {
   EXPECT_EQ(measure(t).openEdges, 0);
 }
 
+struct Oval {
+  double a, b;   // the half axes along x and y
+  double begin;  // where its vertex lies: the angle on the circle that it is stretched from
+  Point centre{};
+};
+
+Edge addOval(Topology& t, const Oval& oval) {
+  const Edge edge = addCircle(t, {}, 1);
+  const auto place =
+      krLinear::AffineMatrix().translate(oval.centre).scale(oval.a, oval.b, 1).rotateZ(oval.begin);
+  t.setPosition(edge.v1(), Point(1, 0, 0) * place);
+  setCurveWithEndPoints(t, edge, transformedCopy(edge.curve(), place), false);
+  return edge;
+}
+
 TEST(BoundarySurfaces, ATubeIsNotPinchedWhereverItsVerticesLie) {
-  for (double angle : {0.0, 1e-4, 1.0, kPi / 2, kPi, 5.0}) {
-    SCOPED_TRACE(angle);
+  const Point aside(3, 0, 2), above(0, 0, 2);
+  const std::pair<Oval, Oval> cases[] = {
+      {{1, 1, 0}, {1, 1, 0, aside}},   {{1, 1, 0}, {1, 1, 1e-4, aside}},
+      {{1, 1, 0}, {1, 1, 1, aside}},   {{1, 1, 0}, {1, 1, kPi, aside}},
+      {{1, 1, 0}, {1, 1, 5, aside}},   {{4, 1, 0.8}, {2, 0.5, 0.8, above}},
+      {{2, 0.5, 4}, {4, 1, 1, aside}}, {{4, 1, 0.8}, {1, 1, 0, above}},
+      {{1, 3, 0.5}, {3, 1, 2, above}},
+  };
+  for (const auto& [low, high] : cases) {
+    SCOPED_TRACE(testing::Message()
+                 << low.a << " from " << low.begin << ", " << high.a << " from " << high.begin);
     Topology t;
-    const Edge bottom = addCircle(t, {}, 1), top = addCircle(t, {}, 1);
-    t.setPosition(top.v1(), {3 + std::cos(angle), std::sin(angle), 2});
-    setCurveWithEndPoints(
-        t, top,
-        transformedCopy(top.curve(), krLinear::AffineMatrix().translate(3, 0, 2).rotateZ(angle)),
-        false);
+    const Edge bottom = addOval(t, low), top = addOval(t, high);
     const Face wall = t.allocFace(nullptr);
     t.allocLoop(wall, bottom, false);
     t.allocLoop(wall, top, true);
@@ -103,7 +122,9 @@ TEST(BoundarySurfaces, ATubeIsNotPinchedWhereverItsVerticesLie) {
                       t.allocLoop(t.allocFace(nullptr), rim, rim == bottom).face());
     EXPECT_TRUE(fitsTogether(t, 1e-3));
     const auto m = measure(t);
-    EXPECT_NEAR(m.volume, 2 * kPi, 0.01);
+    const double volume =
+        kPi / 3 * (2 * (low.a * low.b + high.a * high.b) + low.a * high.b + high.a * low.b);
+    EXPECT_NEAR(m.volume, volume, 2e-3 * volume);
     EXPECT_EQ(m.openEdges, 0);
   }
 }

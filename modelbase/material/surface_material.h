@@ -22,7 +22,8 @@ class surface_material : public entity {
   explicit surface_material(const kr::Reference<label>& name)
       : m_name(name), m_shaderType("unknown") {}
 
-  const label* getName() const override { return m_name.get(); }  // null only from a file
+  const label* getName() const override { return m_name.get(); }    // null only from a file
+  void rename(const kr::Reference<label>& name) { m_name = name; }  // only before a model lists it
   bool getRGB(double& red, double& green,
               double& blue) const;  // the constant diffuse colour, if any
   // Takes all but name and asset. The two materials then share their assignments.

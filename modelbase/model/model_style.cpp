@@ -227,8 +227,12 @@ void model_style::adopt(surface_material& shown) {
 
   IString name = given->asIString();
   for (int i = 2; getSurfaceMaterial(name); ++i) name = label::append_(given->asIString(), i);
-  if (!hasPictures && name == given->asIString()) return addMaterial(&shown);
   const std::shared_ptr<const model> home = shown.getHome();
+  if (!home || home.get() == m_owner) {  // the host's own one, which he may go on editing
+    if (name != given->asIString()) shown.rename(new label(name));
+    return addOwnMaterial(&shown);
+  }
+  if (!hasPictures && name == given->asIString()) return addMaterial(&shown);
   const kr::Reference own = material_copier(home.get(), *m_owner).copyUnder(new label(name), shown);
   addOwnMaterial(own.get());
   m_copies[given] = own;

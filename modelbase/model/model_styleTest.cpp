@@ -219,6 +219,21 @@ TEST(model_style, MaterialsOfAnotherModelKeepTheirPicturesWithoutBeingImported) 
   EXPECT_EQ(pictures, "GIF8 oakGIF8 fir");
 }
 
+TEST(model_style, AMaterialOfNoModelIsShownAsItsHostGoesOnEditingIt) {
+  TestScene scene;
+  addTexturedMaterial(*scene.owner, u"oak.png");
+  const kr::Reference own = new surface_material(new label("material_0"));
+  own->setBumpMap(new file_texture_colour_channel(u"fir.png"));
+  scene_point* const point = scene.point();
+  point->setSurfaceStyle(true, new surface_side_style(kr::Reference(new layered_shader({own}))));
+  scene.setRoot(scene.part(1, point));
+  own->getBumpMap()->setColourBalance(new colour_balance);
+  EXPECT_EQ(point->getSurfaceStyle(true)->getLayeredShader()->getFirstShader(), own.get());
+  const kr::Reference<model> read = scene.reread();
+  ASSERT_EQ(read->style.getNumMaterials(), 2);
+  EXPECT_TRUE(read->style.getSurfaceMaterial(own->getName())->getBumpMap()->getColourBalance());
+}
+
 // As in a new design: a host may repaint by this signal, and rules look at the colours.
 TEST(model_style, AReadModelTellsOfAnEditedColour) {
   TestScene scene;

@@ -484,7 +484,7 @@ int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjV
                  const MeshBoundaries& boundaries, const kr::list<int>& loops, HoleQuality quality,
                  krUtil::Progress& progress) {
   Movement movement;
-  const MeshPlaces places = MeshSeams(mesh).join(adjacency);
+  const MeshPlaces places = MeshSeams(mesh).join();
   if (!places.areShared()) {
     return fillLoops(mesh, adjacency, neighbours, boundaries, loops, quality, progress, movement);
   }

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <bit>
 #include <numeric>
+#include <vector>
 
+#include "geometry/mesh/connectivity/EdgeSides.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 
@@ -53,10 +55,11 @@ void MeshPlaces::renumber(const Remap& vertices) {
 }
 
 // Without channels there are no seams, so nobody will ask for the places.
-MeshSeams::MeshSeams(const CompactMesh& mesh)
+MeshSeams::MeshSeams(const CompactMesh& mesh, Kind kind)
     : m_mesh(mesh),
-      m_places(VertexChannels(mesh).isEmpty() ? MeshPlaces() : MeshPlaces(mesh)),
-      m_channels(mesh) {
+      m_channels(mesh),
+      m_kind(kind),
+      m_places(kind == kSeams && m_channels.isEmpty() ? MeshPlaces() : MeshPlaces(mesh)) {
   if (m_places.areShared()) meshAdjTris(meshJoinPlaces(mesh, m_places), m_trianglesAt);
 }
 
@@ -65,24 +68,71 @@ MeshSeams::Side MeshSeams::across(int triangle, int corner) const {
   const MeshTriangle* triangles = m_mesh.getTriangles();
   const int a = triangles[triangle][corner], b = triangles[triangle][nextCorner(corner)];
   const int from = m_places(a), to = m_places(b), pivot = quietEnd(m_trianglesAt, from, to);
+  const int* tris = m_trianglesAt.triIndices(pivot);
+  const int numTris = m_trianglesAt.numTris(pivot);
+  const auto isBeside = [&](int t) { return t != triangle && findEdge(triangles[t], a, b) >= 0; };
+  if (std::any_of(tris, tris + numTris, isBeside)) return {};
   Side found;
-  for (int i = 0; i < m_trianglesAt.numTris(pivot); ++i) {
-    const int other = m_trianglesAt.triIndices(pivot)[i];
-    const MeshTriangle corners = m_places(triangles[other]);
+  for (int i = 0; i < numTris; ++i) {
+    const MeshTriangle corners = m_places(triangles[tris[i]]);
     const int edge = findEdge(corners, from, to);
-    if (other == triangle || edge < 0 || repeatsVertex(corners)) continue;
-    const bool runsSameWay = corners[edge] == from;
-    const int c = triangles[other][edge], d = triangles[other][nextCorner(edge)];
-    if (m_channels.agree(a, runsSameWay ? c : d) && m_channels.agree(b, runsSameWay ? d : c)) {
+    if (tris[i] == triangle || edge < 0 || repeatsVertex(corners)) continue;
+    if (found.triangle >= 0) {
+      found = choose(triangle, corner, pivot);
+      break;
+    }
+    found = {tris[i], edge, corners[edge] == from};
+  }
+  if (found.triangle < 0 || m_kind == kSeamsAndCuts) return found;
+  const int c = triangles[found.triangle][found.corner];
+  const int d = triangles[found.triangle][nextCorner(found.corner)];
+  const bool isCut = m_channels.agree(a, found.runsSameWay ? c : d) &&
+                     m_channels.agree(b, found.runsSameWay ? d : c);
+  return isCut ? Side() : found;
+}
+
+// Among several. Those whose vertices others have as well belong to these.
+MeshSeams::Side MeshSeams::choose(int triangle, int corner, int pivot) const {
+  struct Candidate {
+    std::pair<int, int> vertices;
+    Side side;
+  };
+  const MeshTriangle own = m_places(m_mesh.getTriangles()[triangle]);
+  if (repeatsVertex(own)) return {};
+  const auto [from, to] = std::minmax({own[corner], own[nextCorner(corner)]});
+  std::vector<Candidate> candidates;
+  for (int i = 0; i < m_trianglesAt.numTris(pivot); ++i) {
+    const int t = m_trianglesAt.triIndices(pivot)[i];
+    const MeshTriangle& vertices = m_mesh.getTriangles()[t];
+    const MeshTriangle corners = m_places(vertices);
+    const int edge = findEdge(corners, from, to);
+    if (edge < 0 || repeatsVertex(corners)) continue;
+    candidates.push_back({std::minmax({vertices[edge], vertices[nextCorner(edge)]}),
+                          {t, edge, corners[edge] == from}});
+  }
+  std::ranges::stable_sort(candidates, {}, &Candidate::vertices);
+  const auto at = [&](int place) { return m_mesh.getVertices()[place].asPoint(); };
+  std::vector<EdgeSide> sides;
+  std::vector<Side> open;
+  for (std::size_t i = 0; i < candidates.size(); ++i) {
+    const auto& [vertices, side] = candidates[i];
+    if ((i > 0 && candidates[i - 1].vertices == vertices) ||
+        (i + 1 < candidates.size() && candidates[i + 1].vertices == vertices)) {
       continue;
     }
-    if (found.triangle >= 0) return {};
-    found = {other, edge, runsSameWay};
+    const int opposite = m_mesh.getTriangles()[side.triangle][previousCorner(side.corner)];
+    sides.push_back({at(opposite) - at(from), side.runsSameWay});
+    open.push_back(side);
   }
+  const std::vector<int> partners = pairEdgeSides(at(to) - at(from), sides);
+  const auto self = std::ranges::find(open, triangle, &Side::triangle) - open.begin();
+  if (partners[self] < 0) return {};
+  Side found = open[partners[self]];
+  found.runsSameWay = found.runsSameWay == open[self].runsSameWay;
   return found;
 }
 
-MeshPlaces MeshSeams::join(const MeshAdjTris& adjacency) const {
+MeshPlaces MeshSeams::join() const {
   MeshPlaces joined;
   Array<int>& first = joined.m_first;
   first.resize(m_mesh.getNumVertices());
@@ -102,12 +152,6 @@ MeshPlaces MeshSeams::join(const MeshAdjTris& adjacency) const {
   for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
     for (int i = 0; i < 3; ++i) {
       const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
-      const int pivot = quietEnd(adjacency, a, b);
-      const int* tris = adjacency.triIndices(pivot);
-      const auto isBeside = [&](int other) {
-        return other != t && findEdge(triangles[other], a, b) >= 0;
-      };
-      if (std::any_of(tris, tris + adjacency.numTris(pivot), isBeside)) continue;
       const Side beyond = across(t, i);
       if (beyond.triangle < 0) continue;
       const int c = triangles[beyond.triangle][beyond.corner];

@@ -36,27 +36,32 @@ CompactMesh meshJoinPlaces(const CompactMesh& mesh, const MeshPlaces& places);
 
 // Leads over seams, the edges on which the surface goes on though its vertices end: two triangles
 // have them at the same two places, with vertices that differ in a channel. Where these are alike
-// the mesh was cut. Triangles of the mesh, which is referred to, may be turned over meanwhile.
+// the mesh was cut, which counts as a seam only if asked for. Where bodies touch, each has its own
+// seams. Triangles of the mesh, which is referred to, may be turned over meanwhile.
 class MeshSeams {
  public:
-  explicit MeshSeams(const CompactMesh& mesh);
+  enum Kind { kSeams, kSeamsAndCuts };
+  explicit MeshSeams(const CompactMesh& mesh, Kind kind = kSeams);
 
   struct Side {  // of a triangle, from a corner to the next one
     int triangle = -1, corner = 0;
     bool runsSameWay = false;
   };
-  // What lies beyond an edge whose vertices no other triangle has; its triangle is -1 for nothing,
-  // and where there are several, as where solids touch.
+  // What lies beyond an edge; its triangle is -1 for nothing, and where another triangle has the
+  // same vertices.
   Side across(int triangle, int corner) const;
 
   // The places of the surface without the seams. Vertices that no seam joins are apart, wherever
   // they are.
-  MeshPlaces join(const MeshAdjTris& adjacency) const;
+  MeshPlaces join() const;
 
  private:
+  Side choose(int triangle, int corner, int pivot) const;
+
   const CompactMesh& m_mesh;
+  const VertexChannels m_channels;
+  const Kind m_kind;
   MeshPlaces m_places;
-  VertexChannels m_channels;
   MeshAdjTris m_trianglesAt;  // each place; empty if none is shared
 };
 

@@ -31,7 +31,7 @@ TEST(MeshPlaces, AgreeWithTryingAllPairs) {
 
 int numLoops(const CompactMesh& mesh) {
   SimpleMeshCache cache;
-  const MeshPlaces places = MeshSeams(mesh).join(*cache.getAdjTris(mesh));
+  const MeshPlaces places = MeshSeams(mesh).join();
   return cache.getBoundaries(meshJoinPlaces(mesh, places))->size();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/MeshNormalize.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/repair/MeshCompact.h"
@@ -45,8 +46,9 @@ void meshRenewNormals(CompactMesh& mesh, const BitVector* moved) {
                       nullptr);
   surface.copyTriangles(mesh.getNumTriangles(), mesh.getTriangles());
   krUtil::Progress progress;
-  Remap vertices;
-  meshCompact(surface, progress, vertices);
+  Remap vertices(mesh.getNumVertices(), mesh.getNumVertices());
+  vertices.setSequential();
+  if (MeshPlaces(surface).areShared()) meshCompact(surface, progress, vertices);
   meshComputeNormals(surface);
   BitVector isNew(surface.getNumVertices());
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {

@@ -619,7 +619,7 @@ void computeNormals(CompactMesh& mesh, const MeshPlaces& places) {
 }  // namespace
 
 CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetIndex) {
-  const MeshPlaces places = MeshSeams(m_mesh).join(m_adjacency);
+  const MeshPlaces places = MeshSeams(m_mesh).join();
   const auto thicken = [&](const CompactMesh& surface, const MeshBoundaries& boundaries,
                            const MeshAdjTris& adjacency) {
     OffsetBuilder builder(surface, m_octree, boundaries, adjacency, m_distance);

@@ -45,7 +45,7 @@ class MeshReduceBase {
       : m_mesh(mesh),
         m_initialSize(mesh.getNumVertices()),
         m_tolerance(tolerance),
-        m_places(MeshSeams(mesh).join(*m_cache.getAdjTris(mesh))) {
+        m_places(MeshSeams(mesh).join()) {
     joinSeams();
   }
   MeshReduceBase(const MeshReduceBase&) = delete;

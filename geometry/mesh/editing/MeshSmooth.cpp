@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
-#include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/connectivity/MeshSurroundings.h"
 #include "geometry/mesh/editing/MeshNormals.h"
-#include "geometry/mesh/elements/MeshNormalize.h"
 #include "geometry/mesh/elements/VisitMarks.h"
 #include "krLinear/operations.h"
 #include "krUtil/Progress.h"
@@ -16,94 +16,124 @@ namespace {
 
 using krLinear::Point;
 
-// The selected places of a mesh and what lies around them. The vertices at one place move together,
-// and not at all if one of them isn't selected.
+// The selected places of a surface and what lies around them. Vertices that a seam or a cut parts
+// are one place: they move together, and not at all if one of them isn't selected.
 class Places {
  public:
-  Places(const CompactMesh& mesh, const MeshAdjVertices& neighbours)
+  // Knows the places up to the given distance around the selected ones and their neighbours.
+  Places(const CompactMesh& mesh, const MeshAdjVertices& neighbours, double distance)
       : m_mesh(mesh),
-        m_places(mesh),
+        m_neighbours(neighbours),
         m_selected(mesh.getSelectedVertices()),
-        m_neighbours(&neighbours) {
-    if (!m_places.areShared()) return;
-    const CompactMesh joined = meshJoinPlaces(mesh, m_places);
-    MeshAdjTris tris;
-    meshAdjTris(joined, tris);
-    meshAdjVertices(joined, tris, m_joined);
-    m_neighbours = &m_joined;
-    BitVector isHeld(mesh.getNumVertices());
-    for (int v = 0; v < isHeld.size(); ++v) {
-      if (!m_selected.isBitSet(v)) isHeld.setBit(m_places(v));
+        m_first(mesh.getNumVertices()),
+        m_next(mesh.getNumVertices()) {
+    std::iota(m_first.begin(), m_first.end(), 0);
+    std::iota(m_next.begin(), m_next.end(), 0);
+    BitVector reached = m_selected;
+    reached.resize(mesh.getNumVertices());
+    for (int v = 0; v < reached.size(); ++v) {
+      if (m_selected.isBitSet(v)) forEachNeighbour(v, [&](int w) { reached.setBit(w); });
     }
-    for (int v = 0; v < isHeld.size(); ++v) {
-      if (isHeld.isBitSet(m_places(v))) m_selected.clearBit(v);
+    m_around = findSurroundings(mesh, reached, distance);
+    const MeshPlaces places = MeshSeams(m_around.mesh, MeshSeams::kSeamsAndCuts).join();
+    if (!places.areShared()) return;
+    for (int i = 0; i < m_around.vertices.size(); ++i) {
+      const int v = m_around.vertices[i], first = m_around.vertices[places(i)];
+      m_first[v] = first;
+      if (v != first) std::swap(m_next[v], m_next[first]);
+    }
+    for (const int v : m_around.vertices) {
+      if (!m_selected.isBitSet(v)) forEachVertex(v, [&](int w) { m_selected.clearBit(w); });
     }
   }
 
-  int operator()(int vertex) const { return m_places(vertex); }
+  int operator()(int vertex) const { return m_first[vertex]; }  // names a place
   const BitVector& getSelected() const { return m_selected; }
-  const MeshAdjVertices& getNeighbours() const { return *m_neighbours; }
 
-  // By place: on a sharp edge the direction between those of its faces.
-  Array<MeshNormal> findNormals() const {
-    Array<MeshNormal> normals;
-    normals.assign(m_mesh.getNormals(), m_mesh.getNumVertices());
-    if (!m_places.areShared()) return normals;
-    for (int v = 0; v < normals.size(); ++v) {
-      if (m_places(v) == v) continue;
-      MeshNormal& sum = normals[m_places(v)];
-      sum = {sum.x + normals[v].x, sum.y + normals[v].y, sum.z + normals[v].z};
+  template <class Visit>
+  void forEachVertex(int place, const Visit& visit) const {
+    int v = place;
+    do visit(v);
+    while ((v = m_next[v]) != place);
+  }
+  // Some of them several times where the place has several vertices.
+  template <class Visit>
+  void forEachNeighbour(int place, const Visit& visit) const {
+    forEachVertex(place, [&](int v) {
+      const int* around = m_neighbours.vertexIndices(v);
+      std::for_each(around, around + m_neighbours.numVertices(v),
+                    [&](int w) { visit(m_first[w]); });
+    });
+  }
+
+  // On a sharp edge the direction between those of its faces.
+  krLinear::Vector normalAt(int place) const {
+    if (m_next[place] == place) return krLinear::VectorFlt(m_mesh.getNormals()[place]);
+    krLinear::Vector sum;
+    forEachVertex(place, [&](int v) { sum += krLinear::VectorFlt(m_mesh.getNormals()[v]); });
+    return krLinear::Normal(sum);
+  }
+
+  // Once the selected places have moved.
+  void renewNormals(CompactMesh& mesh) {
+    const Array<int>& vertices = m_around.vertices;
+    BitVector moved(vertices.size());
+    for (int i = 0; i < vertices.size(); ++i) {
+      m_around.mesh.getVertices()[i] = mesh.getVertices()[vertices[i]];
+      if (m_selected.isBitSet(vertices[i])) moved.setBit(i);
     }
-    meshNormalize(&normals[0].x, normals.size());
-    return normals;
+    meshRenewNormals(m_around.mesh, &moved);
+    for (int i = 0; i < vertices.size(); ++i) {
+      mesh.getNormals()[vertices[i]] = m_around.mesh.getNormals()[i];
+    }
   }
 
  private:
   const CompactMesh& m_mesh;
-  MeshPlaces m_places;
+  const MeshAdjVertices& m_neighbours;
   BitVector m_selected;
-  const MeshAdjVertices* m_neighbours;
-  MeshAdjVertices m_joined;
+  MeshSurroundings m_around;
+  Array<int> m_first, m_next;  // of the vertices at a place, which stand in a ring
 };
 
 // move(place) tells where a place goes.
 template <class Move>
-void moveSelected(CompactMesh& mesh, const Places& places, krUtil::Progress& progress,
-                  const Move& move) {
-  struct Moved {
-    int vertex;
-    MeshVertex place;
-  };
+void moveSelected(CompactMesh& mesh, Places& places, krUtil::Progress& progress, const Move& move) {
   const BitVector& selected = places.getSelected();
-  Array<Moved> moved;
+  Array<int> vertices;
   for (int v = 0; v < mesh.getNumVertices(); ++v) {
-    if (moved.size() % 1000 == 0) {
-      if (progress.cancelled()) return;
-      if (selected.numSet()) progress.set((moved.size() + 1.0) / selected.numSet());
-    }
-    if (selected.isBitSet(v)) moved.append({v, move(places(v))});
+    if (selected.isBitSet(v)) vertices.append(v);
   }
-  for (const auto& [vertex, place] : moved) mesh.getVertices()[vertex] = place;
+  if (progress.cancelled()) return;
+  Array<MeshVertex> moved(vertices.size());
+  for (int i = 0; i < moved.size(); ++i) {
+    if (i % 1000 == 0) {
+      if (progress.cancelled()) return;
+      progress.set((i + 1.0) / moved.size());
+    }
+    moved[i] = move(places(vertices[i]));
+  }
+  for (int i = 0; i < moved.size(); ++i) mesh.getVertices()[vertices[i]] = moved[i];
   MeshModification modification(&mesh, MeshModification::kVerticesMoved, nullptr);
   if (mesh.getNormals() && moved.size() > 0) {
-    meshRenewNormals(mesh, &selected);
+    places.renewNormals(mesh);
     modification.normalsModified();
     modification.normalsValid();
   }
   mesh.modified(modification);
 }
 
-// What can be reached from a vertex over edges without leaving a ball around it.
+// What can be reached from a place over edges without leaving a ball around it.
 class Neighbourhood {
  public:
   struct Entry {
-    int vertex;
+    int place;
     double distance2;
   };
 
-  Neighbourhood(const CompactMesh& mesh, const MeshAdjVertices& neighbours, double radius)
+  Neighbourhood(const CompactMesh& mesh, const Places& places, double radius)
       : m_mesh(mesh),
-        m_neighbours(neighbours),
+        m_places(places),
         m_radius2(radius * radius),
         m_isSeen(mesh.getNumVertices()) {}
 
@@ -113,22 +143,21 @@ class Neighbourhood {
     m_found.clear();
     const Point p = m_mesh.getVertices()[centre].asPoint();
     expand(centre, p);
-    for (int i = 0; i < m_found.size(); ++i) expand(m_found[i].vertex, p);
+    for (int i = 0; i < m_found.size(); ++i) expand(m_found[i].place, p);
     return m_found;
   }
 
  private:
   void expand(int from, const Point& centre) {
-    for (int i = 0; i < m_neighbours.numVertices(from); ++i) {
-      const int v = m_neighbours.vertexIndices(from)[i];
-      if (!m_isSeen.mark(v)) continue;
+    m_places.forEachNeighbour(from, [&](int v) {
+      if (!m_isSeen.mark(v)) return;
       const double distance2 = krLinear::distance2(m_mesh.getVertices()[v].asPoint(), centre);
       if (distance2 <= m_radius2) m_found.append({v, distance2});
-    }
+    });
   }
 
   const CompactMesh& m_mesh;
-  const MeshAdjVertices& m_neighbours;
+  const Places& m_places;
   const double m_radius2;
   VisitMarks m_isSeen;
   Array<Entry> m_found;
@@ -138,39 +167,45 @@ class Neighbourhood {
 
 void meshSmoothLaplacian(CompactMesh& mesh, const MeshAdjVertices& neighbours,
                          krUtil::Progress& progress) {
-  const Places places(mesh, neighbours);
-  const MeshAdjVertices& around = places.getNeighbours();
-  moveSelected(mesh, places, progress, [&](int v) {
-    const int n = around.numVertices(v);
-    if (n == 0) return mesh.getVertices()[v];
+  Places places(mesh, neighbours, 0);
+  VisitMarks isSeen(mesh.getNumVertices());
+  moveSelected(mesh, places, progress, [&](int place) {
     krLinear::VectorFlt sum;
-    for (int i = 0; i < n; ++i) {
-      const MeshVertex& p = mesh.getVertices()[around.vertexIndices(v)[i]];
+    int n = 0;
+    isSeen.clear();
+    isSeen.mark(place);
+    places.forEachNeighbour(place, [&](int v) {
+      if (!isSeen.mark(v)) return;
+      const MeshVertex& p = mesh.getVertices()[v];
       sum += krLinear::VectorFlt(p.x, p.y, p.z);
-    }
+      ++n;
+    });
+    if (n == 0) return mesh.getVertices()[place];
     return MeshVertex{sum.x / float(n), sum.y / float(n), sum.z / float(n)};
   });
 }
 
-// Neighbours count less the farther they are, and the less usual their height is.
+// Neighbours count less the farther they are, and the less usual their height is. This is measured
+// along the mean of both normals, by which all places of a plane, a cylinder or a ball are equally
+// high: so round bodies don't shrink.
 void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, double sigma,
                          krUtil::Progress& progress) {
   if (!mesh.getNormals()) return;
-  const Places places(mesh, neighbours);
-  const Array<MeshNormal> normals = places.findNormals();
-  Neighbourhood neighbourhood(mesh, places.getNeighbours(), sigma);
+  Places places(mesh, neighbours, sigma);
+  Neighbourhood neighbourhood(mesh, places, sigma);
   Array<double> heights;
-  moveSelected(mesh, places, progress, [&](int v) {
-    const MeshVertex stay = mesh.getVertices()[v];
+  moveSelected(mesh, places, progress, [&](int place) {
+    const MeshVertex stay = mesh.getVertices()[place];
     const Point p = stay.asPoint();
-    const krLinear::Vector normal = krLinear::VectorFlt(normals[v]);
-    const auto& around = neighbourhood.find(v);
+    const krLinear::Vector normal = places.normalAt(place);
+    const auto& around = neighbourhood.find(place);
     const int n = around.size();
     if (n == 0) return stay;
     heights.resize(n);
     double mean = 0, variance = 0;
     for (int i = 0; i < n; ++i) {
-      heights[i] = (mesh.getVertices()[around[i].vertex].asPoint() - p) * normal;
+      const krLinear::Vector axis = (normal + places.normalAt(around[i].place)) / 2;
+      heights[i] = (mesh.getVertices()[around[i].place].asPoint() - p) * axis;
       mean += heights[i] / n;
     }
     for (const double h : heights) variance += (h - mean) * (h - mean) / n;

@@ -80,6 +80,53 @@ TEST(MeshSmooth, KeepsEdgesOfTinyMeshes) {
   EXPECT_NEAR(heights[0], heights[1], 1e-5);
 }
 
+// Two bodies may touch: only the rim belongs to both sides of a sheet.
+TEST(MeshSmooth, MovesOneOfTwoSheetsThatLieOnEachOther) {
+  constexpr int kSide = 7, kSize = kSide * kSide;
+  CompactMesh sheet = test::makeSheet(kSide), pair = sheet;
+  pair.resizeVertexArray(2 * kSize);
+  pair.resizeTriangleArray(2 * sheet.getNumTriangles());
+  for (int v = 0; v < 2 * kSize; ++v) {
+    const int k = v % kSize;
+    pair.getVertices()[v] = {float(k % kSide), float(k / kSide), k % 2 ? 0.1f : -0.1f};
+    pair.getNormals()[v] = {0, 0, v < kSize ? 1.f : -1.f};
+  }
+  for (int t = 0; t < sheet.getNumTriangles(); ++t) {
+    const auto [a, b, c] = sheet.getTriangles()[t].vertices;
+    pair.getTriangles()[sheet.getNumTriangles() + t] = {{a + kSize, c + kSize, b + kSize}};
+  }
+  const CompactMesh soup = test::makeSeams(pair, [](int t) { return t; });
+  for (CompactMesh mesh : {pair, soup}) {
+    mesh.getSelectedVertices().resize(mesh.getNumVertices());
+    for (int v = 0; v < mesh.getNumVertices(); ++v) {
+      if (mesh.getNormals()[v].z > 0) mesh.getSelectedVertices().setBit(v);
+    }
+    const CompactMesh before = mesh;
+    SimpleMeshCache cache;
+    krUtil::Progress progress;
+    meshSmoothLaplacian(mesh, *cache.getAdjVertices(mesh), progress);
+    for (int v = 0; v < mesh.getNumVertices(); ++v) {
+      const MeshVertex& p = before.getVertices()[v];
+      const bool isInner = std::max(std::abs(p.x - 3), std::abs(p.y - 3)) < 3;
+      EXPECT_EQ(mesh.getVertices()[v] == p, !isInner || !before.getSelectedVertices().isBitSet(v));
+    }
+  }
+}
+
+TEST(MeshSmooth, KeepsRoundBodies) {
+  CompactMesh mesh = test::makeSphere(3);
+  mesh.getSelectedVertices().resize(mesh.getNumVertices());
+  for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getSelectedVertices().setBit(v);
+  SimpleMeshCache cache;
+  krUtil::Progress progress;
+  for (int pass = 0; pass < 10; ++pass) {
+    meshSmoothBilateral(mesh, *cache.getAdjVertices(mesh), 0.4, progress);
+  }
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    EXPECT_NEAR(mesh.getVertices()[v].asPoint().asVector().length(), 1, 0.01);
+  }
+}
+
 TEST(MeshSmooth, LeavesFlatAndCancelledMeshes) {
   CompactMesh flat = test::makeSheet(5), cancelled = makePeak(true);
   flat.getSelectedVertices() = cancelled.getSelectedVertices();

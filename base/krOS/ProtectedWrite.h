@@ -8,9 +8,11 @@
 namespace krOS {
 
 // Replaces a file safely: fill and close the temporary file that create() makes, then finalize().
-// Whatever breaks off before leaves the main file as it was. A link stays, and the file that it
-// leads to is replaced. A device or a pipe gets the finished file's bytes in the end, so that
-// formats may go back in what they write.
+// Whatever breaks off before leaves the main file as it was. A program that is killed leaves the
+// temporary file, too, "tmp-door-<16 digits>.tpf" beside door.tpf, and nothing removes it later.
+//
+// A link stays, and the file that it leads to is replaced. A device or a pipe gets the finished
+// file's bytes in the end, so that formats may go back in what they write.
 //
 // The folder may be open to others. So nobody can foresee the temporary file's name, it is never
 // opened but made, only this user can read it before the end, unless everybody could read the old

@@ -136,7 +136,9 @@ double unit_conversion_factor(const named_unit* a, const named_unit* b);
 krString::CString name_of_length_unit(double magnitude, bool abbreviated);
 krString::CString name_of_length_unit(const length_unit* unit, bool abbreviated);
 
-// From a name or its abbreviation in any case, less one "s" at its end; null if it is unknown.
+// From an American name or its abbreviation in any case, less one "s" at its end: "meter", "mm",
+// "inch" or "feet", but neither "metre" nor "inches". Null if it is unknown, and a tolerance_table
+// that is given null is in millimetres.
 kr::Reference<length_unit> create_length_unit(const krString::CString& name);
 
 }  // namespace krModelDefn

@@ -59,8 +59,10 @@ class filter_pattern_map {
   kr::map<int, kr::vector<std::unique_ptr<const filter_pattern>>> m_patterns;
 };
 
-// Decides by name what is left out when a model is presented for editing. The kinds of name are the
-// caller's; the model definition uses 0 for layers, 1 for appearance and 2 for entities.
+// Decides by name what the scene graph leaves out that is built from a model's definition. A model
+// that is opened for editing is a new one without patterns, so set them there and not on its
+// source. The kinds of name are the caller's; the model definition uses 0 for layers, 1 for
+// appearance and 2 for entities.
 class model_filter : public model_aspect {
  public:
   enum List { kInclude = 0, kExclude = 1 };

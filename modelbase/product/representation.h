@@ -19,7 +19,9 @@ class representation : public entity {
 
   int getNumItems() const { return m_items->getNumItems(); }
   bool isItemPresent(const representation_item* item) const { return m_items->isItemPresent(item); }
-  bool removeItem(const kr::Reference<representation_item>& item);  // true in any case
+  // True in any case. A part whose last instance goes stays a product of the model, and is then
+  // shown by itself at the origin, until model_product::removeProductShape takes it out as well.
+  bool removeItem(const kr::Reference<representation_item>& item);
 
   bool dump(dump_file& file, int level, const char* name) const override;
   void traverse_container(traversal_base& traversal) override;

@@ -26,7 +26,8 @@ class shape_representation : public representation {
   void relateShapeRepresentation(const kr::Reference<relationship>& related);
   void relateShapeRepresentation(const kr::Reference<placed_relationship>& related);
   void relateExternalShape(const kr::Reference<external_shape_with_transform>& shape);
-  // Takes the part out again. Nothing happens for a relationship that isn't here.
+  // Takes the part out again; removeItem tells where it is shown then. Nothing happens for a
+  // relationship that isn't here.
   void removeRelationship(const kr::Reference<placed_relationship>& related);
 
   int getNumRelationships() const { return m_relationships.size(); }

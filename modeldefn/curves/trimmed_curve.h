@@ -9,7 +9,8 @@ namespace krModelDefn {
 
 // The part of a basis curve between two trims, each a parameter, a point or both. Its own parameter
 // runs from 0 at the first trim. On a closed basis the sense says which way round it goes, and
-// equal points mean all the way; on an open one the order of the trims decides.
+// equal points mean all the way; on an open one the order of the trims decides. Parameters of
+// circles and ellipses are in degrees, whatever the unit of the context.
 class trimmed_curve : public bounded_curve {
  public:
   trimmed_curve(const kr::Reference<curve>& basis, double t1, double t2, bool sense);

@@ -98,6 +98,7 @@ class style_set : public named_presentation_set<styled_item, forwarding::appeara
   int getNumStyledItems() const { return size(); }
   styled_item* getItem(int i) const { return at(i); }
   bool isItemPresent(const styled_item* item) const { return getIndex(item) >= 0; }
+  // An entity's first item counts, and a second one changes nothing: give the first another style.
   void addItem(const kr::Reference<styled_item>& item) { add(item); }
   void removeItem(int i) { remove(i); }
 

@@ -19,7 +19,9 @@ class presenting_item : public representation_item {
   const entity* m_item;
 };
 
-// Gives an entity styles, or hides it. The plain assignment, if there is one, is the first.
+// Gives an entity and all below it styles, or hides them. Of several styles the outermost wins: a
+// steel grip in a door that is painted red is red, unless the door's item has an override for the
+// grip. The plain assignment, if there is one, is the first.
 class styled_item : public presenting_item {
  public:
   using Style = kr::Reference<presentation_style_assignment>;

@@ -44,7 +44,9 @@ class surface : public geometric_representation_item {
   krLinear::Point evalPoint(double u, double v) const;
   krLinear::Normal evalNormal(double u, double v) const;
 
-  // The parameters of the nearest point; false if none was found.
+  // The parameters of the nearest point; false if none was found. On cones, trimmed and ruled
+  // surfaces it may be another one nearby: project_at_right_angles (point_projector.h) goes on from
+  // there.
   virtual bool project(const krLinear::Point& p, double& u, double& v) const = 0;
   // 0 unless the parameters lie within the tolerance of a pole; each class has bits of its own.
   virtual int isSingular(double u, double v, double tolerance) const = 0;

@@ -27,7 +27,10 @@ class create_model_defn_from_base : public scene_graph_traversal {
   create_model_defn_from_base(const char* systemName, model* source, const scene_graph* graph);
   ~create_model_defn_from_base() override;
 
-  virtual kr::Reference<model> perform();  // null for a graph without parts
+  // Null for a graph without parts. Tessellation settings and UUIDs stay behind. To hand them on,
+  // assign() the settings to new ones of their names, and call setUUID() for the handles of
+  // findHierarchicalItem(node) and findPart(node)->getShapeDefinitionRepr() before they are used.
+  virtual kr::Reference<model> perform();
   virtual void assignStyles();
 
   bool preNodeGroup(scene_node_group* node) override;

@@ -8,6 +8,10 @@ namespace krGeom {
 // A PointMesh with triangles, lines, strips, fans, polygons and line strips over its vertices.
 // Pointers are null when there is nothing. No member checks indices against the vertices.
 //
+// Where there are triangles, the strips, fans and polygons show the same surface once more, so
+// whoever adds up both gets twice the area. After fullyPopulateTriangleArray() triangles are
+// enough.
+//
 // Triangle k of a strip s is (s[k], s[k+1], s[k+2]), with the first two exchanged for odd k. Fans f
 // give (f[0], f[k], f[k+1]), and so do polygons unless that folds (see PolygonTriangles.h).
 class CompactMesh : public PointMesh {

@@ -142,7 +142,8 @@ struct nq_shell : nq_ob {
   int boxed;
 };
 
-// Lists own their members; a member's slot may be null.
+// Lists are rings, and so are edges, boundaries, faces and hits: from the last, `next` leads back
+// to the first. Lists own their members; a member's slot may be null.
 struct nq_crvs {
   nq_crvs *next, *prev;
   nq_curve* crv;

@@ -193,6 +193,8 @@ struct nq_pullback {
   int (*guess)(const double* P, double* uv, nq_pullback* data);
 };
 void rma_pullback_record_init(nq_pullback* data, const nq_surface* s);
+// `depth` is how often a stretch may be halved to keep the tolerance, 14 times at most. Where that
+// is too little the curve misses it, which only a status of 2 tells.
 int rma_pullback_guts(nq_pullback* data, double t0, const double* uv0, const double* T0, double t1,
                       const double* uv1, const double* T1, int depth, nq_spline** uv, int flag,
                       int* status);

@@ -7,6 +7,9 @@ namespace krImage {
 
 // Gives an image the meaning of light from every direction: maps points (u, v) of the whole image,
 // each from 0 to 1, to unit directions and back. All members are const and may run on any thread.
+//
+// Up, +Z, lies towards the image's last row. Pictures are read top row first, so turn them over
+// by imageFlipVertical.
 class EnvironmentMap : public kr::ReferenceCount {
  public:
   enum Type : int { kSphere, kLatLong, kCross };

@@ -15,7 +15,9 @@ struct Options {
   int filterSize = 5;              // of the blur of textures, in texels
   bool sumOpenDirections = false;  // asks for directions instead of values: none is written
   bool useChordLength = false;     // spreads texels evenly over a NURBS surface, not its domain
-  float normalOffset = 0;          // rays start this far above their point
+  // Rays start this far above their point. With less than the meshes deviate from their surfaces,
+  // round parts shade themselves.
+  float normalOffset = 0;
   float backfaceCullDistance = 0;  // back faces that are nearer don't count
   float minCosine = 0.02f;  // rays spread evenly over the directions up to this from the normal
 

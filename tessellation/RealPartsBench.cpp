@@ -186,7 +186,8 @@ int main(int argc, char** argv) {
     if (argc < 2 || real::nameOf(path).find(argv[1]) != std::string::npos)
       std::ranges::move(real::load(real::nameOf(path)), std::back_inserter(parts));
   perforated.push_back(perforatedFace());
-  bool sound = compare(parts, {"real parts, coarse", 5e-3, 60}, 0.3);
+  // Half of our coarse sum is one file, a terrain, of which we make three times as many triangles.
+  bool sound = compare(parts, {"real parts, coarse", 5e-3, 60}, 0.5);
   sound &= compare(parts, {"real parts, fine", 5e-4, 30}, 0.3);
   sound &= compare(perforated, {"trimmed face", 7e-5, 30, 0.8}, 0.2);
   return sound ? 0 : 1;

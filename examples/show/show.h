@@ -10,7 +10,7 @@
 //   Pictures.cpp   has a viewer draw and trace the scene into files
 //   Window.cpp     shows it in a window, to be turned with the mouse
 //
-// A step that fails throws a Failure. Scenes are in centimetres, z up.
+// A step that fails throws a Failure. Scenes are in centimetres, z up, and their front faces +y.
 
 #include <stdexcept>
 
@@ -35,7 +35,8 @@ void hearLibraries();
 
 void saveProduct(const IString& file);
 
-// Each gives a group with one group for each part, which places a LodGroup.
+// Each gives a group with one group for each part, which places a LodGroup. Curves of models and
+// the colours and pictures of OBJ files are passed over.
 Reference<krScene::Group> readModelFile(const IString& file);
 Reference<krScene::Group> readObjFile(const IString& file);
 Reference<krScene::Group> readStlFile(const IString& file);

@@ -33,6 +33,9 @@ class PolylineBBoxCache {
 // whether b runs the other way. Ends of the stretch that are closer than endTol to an end of their
 // polyline are put there. With sameDirection the stretch ends where b turns round. False, and
 // nothing written, when there is none.
+//
+// It also ends where a closed polyline begins. Of two equal outlines that begin at opposite places
+// it is only half, so let both begin at the same one.
 bool overlap(const Polyline& a, const Polyline& b, PolylineBBoxCache& cacheB, double tol,
              double endTol, bool sameDirection, krLinear::Range1d& rangeA,
              krLinear::Range1d& rangeB, double& area, double& maxDistance, double& length,

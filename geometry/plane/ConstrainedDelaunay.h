@@ -9,7 +9,8 @@ namespace krGeom {
 // `constraints` names points: one run after the other, as long as the counts say, outer loops
 // first, then holes, then neutral lines, which only become edges. Loops close by themselves and may
 // run either way. Lines may cross; they get a vertex there. Where they come within the report's
-// tolerance of a vertex, they bend through it.
+// tolerance of a vertex, they bend through it. Islands in holes are left out: triangulate them by
+// themselves.
 //
 // False, with a diagnostic and no mesh, for wrong indices or counts, for coordinates that are not
 // finite, and when the tolerance is so large that the triangulation would fold.

@@ -21,8 +21,9 @@ class EdgeChain {
   bool m_isOpen = true;
 };
 
-// The quads that follow a quad across one of its edges and the edge opposite, and so on. Empty when
-// the edge is none of its inner edges.
+// The quads that follow a quad across one of its edges and the edge opposite, and so on, as long as
+// four edges meet at both ends of these. So a chain also ends where three meet, and beside a
+// boundary. Empty when the edge is none of the quad's inner edges.
 class FaceChain {
  public:
   FaceChain(const TopoMesh& mesh, TopoMeshFace face, TopoMeshEdge edge);

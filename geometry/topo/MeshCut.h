@@ -44,6 +44,9 @@ using CompactMeshCutResult = MeshCutResult<krLinear::Point>;
 
 // The topology must have been made for this mesh and is of no use afterwards, except that its
 // curves then hold only vertices. On failure the mesh is as it was.
+//
+// A hole that lies within one triangle is refused as kSectionInsideFace. First put a vertex into
+// its middle, by TopoMesh::subdivideFace, and make its curve cross the new edges.
 
 // The mesh stays connected. The signal is never sent.
 TopoMeshCutResult meshScore(TopoMesh& mesh, MeshCurveTopology& topology,

@@ -43,7 +43,8 @@ class tessellation_settings : public entity {
   int getNumSamples() const { return m_values.numSamples; }
   bool getGenerateStrips() const { return m_values.generateStrips; }
   // Limits that are not above 0 are unset. Lengths are in the linear unit; without one, the
-  // model's.
+  // model's. The longest side of a triangle may be 1.4 times the maximum chord. Who measures areas
+  // wants a normal tolerance: the deviation alone lets thin round parts lose some per cent.
   double getChordalDeviation() const { return m_values.chordalDeviation; }
   double getMaxChordLength() const { return m_values.maxChordLength; }
   double getMinChordLength() const { return m_values.minChordLength; }

@@ -15,7 +15,8 @@ class value_modification;
 
 // Joins the fitted surfaces and shells of a model along the edges where they meet, so that their
 // levels of detail have no cracks. Only what shares a part, a switch choice and its visibility is
-// joined; an entity takes part where the scene graph shows it first.
+// joined; an entity takes part where the scene graph shows it first. Below transforms of their own
+// the meshes of joined faces agree only up to the rounding of floats.
 //
 // The fits stay as they are: the results are copies, which are not saved, and are dropped as soon
 // as one of their entities changes. Changing a setting leaves them alone.

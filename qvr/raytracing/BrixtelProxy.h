@@ -15,6 +15,10 @@ class krEnvironment;
 // the materials that are registered with Globals, and how long the picture is refined. Setters
 // mostly note what is wanted; `update`, called before each run of the fragment, passes it on.
 //
+// Not traced are lines, points, texts, image planes, drawing styles and textures that live in
+// memory. The unlit material "Unlit_DC" shows only its occlusion, and a decal of one colour covers
+// its whole object.
+//
 // The render device must outlive the proxy. Without a draw context it takes no fragment and only
 // keeps its settings.
 class BrixtelProxy : public ParameterProxy {
@@ -37,7 +41,8 @@ class BrixtelProxy : public ParameterProxy {
   void overrideEnvironmentGraphicSchemes();
 
   // Options, kept in the proxy's group. The time-out is in milliseconds; 0 switches adaptive
-  // sampling off, and means no limit for a cluster's threads and processors.
+  // sampling off, and means no limit for a cluster's threads and processors. No cluster is
+  // connected: its settings are only kept.
   void setRTSyncTimeout(const float& time) { setValue(kRTSyncTimeout, time); }
   float getRTSyncTimeout() const { return getValue<float>(kRTSyncTimeout); }
   void setRTUseDoubleBuffering(const bool& on) { setValue(kRTUseDoubleBuffering, on); }

@@ -9,7 +9,8 @@ namespace krQVR {
 // Drawing styles that don't look like a photograph, and the settings of the tone curve. The proxy
 // is enabled while it has a style. Its fragment is a graph that depends on the style, the switches
 // and on whether there is blur; each such graph is built once for the process. Outlines are drawn
-// only of parts whose appearance has the draw state kDrawObjectId.
+// only of parts whose appearance has the draw state kDrawObjectId. No pictures of hatching, paper
+// or pen strokes come along: without the host's the styles compute their own.
 class StyleProxy : public SSAOProxy {
  public:
   using StyleType = krScene::Appearance::StyleType;

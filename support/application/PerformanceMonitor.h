@@ -27,6 +27,8 @@ class PerformanceMonitor : public Singleton<PerformanceMonitor> {
   static krRTB::SignalArg<int> sigQualityModeChanged;
   int getQualityMode() const { return m_qualityMode; }
   void setQualityMode(int mode);
+  // At first 0, which means the coarsest levels of detail. A viewer at rest doesn't choose finer
+  // ones by itself.
   int getQualityLevel() const { return m_qualityLevel; }
   void setQualityLevel(int level);  // kept within 0 to 100
   int getMinFPS() const { return m_minFPS; }

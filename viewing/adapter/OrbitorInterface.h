@@ -48,6 +48,9 @@ class Viewer;
 //     viewer.setOrbitorChangePending(false);
 //   }
 //
+// The widgets speak English. Their menus and cursors are the host's, there is no welcome menu, and
+// the look-at tool stays idle, as the viewer tells it of no faces.
+//
 // Positions run from -1 at the window's left and lower edge to 1. Before `initialize` calls do
 // nothing and answer false, 0 or null; so they do when they meet an exception. For the thread of
 // the viewer's loop, or any one thread while none runs. Adapter and viewer may end in either order;

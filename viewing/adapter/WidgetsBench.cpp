@@ -1,5 +1,5 @@
-// What cube, bar and wheel add to a frame, in processor time of all threads: the software driver
-// draws on several.
+// What cube, bar and wheel add to a frame, in processor time: on the viewer's own thread, which is
+// the libraries' share and has the aim, and on all threads, on which the software driver draws.
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
@@ -69,9 +69,11 @@ int main() {
     viewer.setOrbitor(nullptr);
     timeFrames(viewer, without);
   }
-  const double added = with.process - without.process;
+  constexpr double kAtMost = 0.3;  // a fiftieth of a frame at 60 a second, which nobody feels
+  const double added = with.thread - without.thread;
   std::printf(
       "cube, bar and wheel add %.3f ms to a frame of %.3f ms, %.3f ms of it on the viewer's "
-      "thread; at most 1 ms  %s\n",
-      added, without.process, with.thread - without.thread, added <= 1 ? "ok" : "MISSED");
+      "thread; there at most %.1f ms  %s\n",
+      with.process - without.process, without.process, added, kAtMost,
+      added <= kAtMost ? "ok" : "MISSED");
 }

@@ -63,7 +63,8 @@ class Display : public krScene::NodeDirtyListener {
   // "latLong" (or "cube") and the picture's path as "backplateTexture". For the ray tracer it also
   // needs "RayTracingMaterialHint" = "BackplateMIC", "backplateUVMatrix" =
   // AffineMatrix().scale(1 / w, 1 / h, 1), and as "sourceImage" the path of the light that
-  // setEnvironmentLight has: that lights the scene, and not what is seen behind it.
+  // setEnvironmentLight has: that lights the scene, and not what is seen behind it. Textures of a
+  // sun and a sky show only in real time, and behind a "cube" picture.
   void setBackplateRoot(krScene::Node* root);
   static void reloadBackplateImage();  // after its file was written anew
   virtual void reset();  // of the paging of geometry

@@ -34,9 +34,10 @@ struct FerroWorkflowMessageData {
   kr::map<krString::IString, WorkflowPropertyValue> properties;
 };
 
-// The host's end of the link to partner applications of the same user. The host derives from it,
-// has one at a time, and makes and deletes it while no viewer steps. Its handlers run inside
-// `dispatch`, and the other members are called on that thread too; the static ones on any.
+// The host's end of the link to partner applications of the same user on this machine. The host
+// derives from it, has one at a time, and makes and deletes it while no viewer steps. Its handlers
+// run inside `dispatch`, and the other members are called on that thread too; the static ones on
+// any.
 class OneClickHandler {
  public:
   // With `useScriptLock` the handlers run under the lock of the host's scripts.
@@ -45,8 +46,9 @@ class OneClickHandler {
   OneClickHandler(const OneClickHandler&) = delete;
   void operator=(const OneClickHandler&) = delete;
 
-  // The records are the host's from here on: it deletes them.
+  // A partner can't hand on its right to the foreground, so a window manager may refuse.
   virtual void onRaiseLocalAppWindow() {}
+  // The records are the host's from here on: it deletes them.
   virtual void onOneClickExecuteMessage(const OneClickExecuteMessageData*) {}
   virtual void onFerroWorkflowMessage(const FerroWorkflowMessageData*) {}
 

@@ -13,7 +13,8 @@ namespace krGeom {
 // middle. The mesh and what was derived from it are referred to.
 class MeshOffset {
  public:
-  // The octree is one over the vertices.
+  // The octree is one over the vertices. A negative distance thickens outwards, and the result is
+  // inside out: turn it over by meshReverseWinding.
   MeshOffset(const CompactMesh& mesh, const Octree& octree, const MeshBoundaries& boundaries,
              const MeshAdjTris& adjacency, double distance)
       : m_mesh(mesh),

@@ -10,6 +10,9 @@ namespace krGeom {
 // Hands out what algorithms derive from meshes, and keeps it until the mesh says that it has
 // changed. Whoever holds a structure may go on using it after that. Belongs to one thread at a
 // time, which also changes the meshes.
+//
+// An assignment such as `mesh = saved` says nothing: call `mesh.modified` after it, or the cache
+// goes on with what was there before.
 class MeshCache {
  public:
   virtual ~MeshCache() = default;

@@ -35,6 +35,9 @@ class reparameterizeMesh {
   void enableMeshCutSurface(bool enable) { m_cutsSurface = enable; }
 
   // False, and nothing changed, when it cannot be done or was cancelled.
+  //
+  // The halves of a closed mesh come to lie on each other, although the result is true. To unfold
+  // it, open it before by cutSurface::makeDisk, and switch enableMeshCompact off.
   bool flatten(krUtil::Progress& progress);
   bool flatten();
 

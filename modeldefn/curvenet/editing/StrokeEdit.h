@@ -27,8 +27,8 @@ class CurveEdit {
   bool m_keepTangents;
 };
 
-// A cubic over [0, 1] within 0.02 of the points, as far as one span for each allows. Empty without
-// two different points.
+// A cubic over [0, 1] within 0.02 of the points, as far as one span for each allows. That is in the
+// stroke's own unit: enlarge one in metres before. Empty without two different points.
 kr::Reference<krNQ::nqCompactSpline> curveFromStroke(const kr::vector<krLinear::Point>& stroke);
 
 }  // namespace krModeling

@@ -14,6 +14,9 @@ class TopoMeshScoreCurve {
   // Lays edges along the curve as it is seen along the normal, on all layers of the mesh. Ends that
   // hang free inside the mesh are cut back; false when nothing is left. Whatever the result, all
   // faces are first cut into triangles, and at last into quads around their middles.
+  //
+  // So each call makes six faces of every quad. Lay several outlines in at once, by
+  // meshProjectCurve and krGeom::meshScore.
   bool operator()(const krNQ::nqCompactSpline& curve, const krLinear::Normal& normal);
 
  private:

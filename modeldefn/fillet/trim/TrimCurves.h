@@ -15,7 +15,8 @@
 //    and 1 at the end: the `pcrv` of what nq_pcrv_or_crv_to_tedls makes of that.
 // 3. nq_f_split_t divides each of the four along its cut. The part beside the old edge is a sliver,
 //    which nq_db_face frees. If the shell's `face` is that one, it must become another first.
-// 4. nq_sh_join_face_e puts in a face on the fillet's surface; 4 joined edges leave no gap.
+// 4. nq_sh_join_face_e puts in a face on the fillet's surface; 4 joined edges leave no gap. Give it
+//    one and a half times the fillet's tolerance, which on curved sides the edges slightly exceed.
 
 // New lists; null for a side without surfaces. With `join`, pieces that meet become one, up to
 // their corners. 0, -1 without a fillet, -10 aborted.

@@ -15,7 +15,8 @@ class CNetToNQConverter {
       : m_topology(topology), m_flipNormals(flipNormals) {}
   virtual ~CNetToNQConverter() = default;
 
-  // Never null. Faces without a surface are left out, and are null in the map.
+  // Never null. Faces without a surface are left out, and are null in the map. Only
+  // that tells which face is which: the shell doesn't begin with the topology's first.
   krNQ::NQSharedHandle<nq_shell> convert(kr::map<Face, nq_face*>& faces) const;
 
  private:

@@ -15,7 +15,9 @@ class IntersectSurface {
   IntersectSurface(Topology& topology, const Tolerances& tolerances)
       : m_topology(topology), m_tolerances(tolerances) {}
 
-  bool intersect(const krLinear::Plane& plane);  // all faces; the result is always false
+  // All faces. The result is always false, also when some stayed whole: the balls of a bearing do
+  // where the plane misses their seams.
+  bool intersect(const krLinear::Plane& plane);
 
  protected:
   bool intersectFace(Face face, const krLinear::Plane& plane);  // whether its surface is met

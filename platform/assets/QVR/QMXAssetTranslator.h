@@ -10,7 +10,8 @@ namespace QVR::QMX {
 //
 // The effect's pixel shader is one flat graph, lit by the environment and by the first light of
 // the scheme. Who wants more lights puts another selector in front of the fragment "irradiance"
-// and names it in the graph's one accumulator.
+// and names it in the graph's one accumulator. Drawn glass neither bends light nor darkens with its
+// thickness.
 class QMXAssetTranslator {
  public:
   explicit QMXAssetTranslator(Devices::AVirtualDevice* device) : mDevice(*device) {}
@@ -20,7 +21,10 @@ class QMXAssetTranslator {
   int Unit() const { return mSettings.textureUnit; }
   void Unit(int unit) { mSettings.textureUnit = unit; }
   // The material is made by the shader interface's factory under the name of the asset's kind, and
-  // lies in the palette under the effect instance. Its first update is the caller's.
+  // lies in the palette under the effect instance. Its first update is the caller's. There the
+  // solid maps (wood, marble, speckle, waves, most noises) are a repeated cut that follows the
+  // texture coordinates. Where the shader takes no map for a property, one of colour, roughness or
+  // reflectance counts by its mean, and others are left out.
   void RayTracing(bool on) { mRayTracing = on; }
 
   // A new instance of a new effect; effects of equal name differ only in their values. Null for

@@ -128,7 +128,9 @@ struct TopoMeshVertexOrigin {
 class TopoMesh : public Entity {
  public:
   TopoMesh() = default;
-  TopoMesh(const TopoMesh& other);  // without gaps: its k-th element is the k-th of the other
+  // Without gaps: its k-th element is the k-th of the other. So after an undo by `mesh = saved`
+  // handles from before mean other elements.
+  TopoMesh(const TopoMesh& other);
   TopoMesh& operator=(const TopoMesh& other);
 
   TopoMeshVertex firstVertex() const { return {this, liveIndex(m_firstVertex, m_vertices)}; }

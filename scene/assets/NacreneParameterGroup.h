@@ -12,6 +12,9 @@ namespace krScene {
 //
 // A path such as "material_Color|map_Color1" names the map that is reached through these
 // properties. One thread at a time, even for reading.
+//
+// A picture covers "material_Color_map_Width" by "material_Color_map_Height" in the mesh's texture
+// coordinates, at first 10 by 10. Where these run from 0 to 1, as in OBJ files, set both to 1.
 class NacreneParameterGroup : public krSupport::ParameterGroup {
  public:
   using Parameter = krSupport::Parameter;

@@ -4,7 +4,8 @@
 
 namespace krScene {
 
-// Draws the line strips of its meshes.
+// Draws the line strips of its meshes. Its material holds their "color", a Double4, and as
+// "lineWeight" their width in pixels.
 class LineGeometry : public MeshGeometry {
  public:
   LineGeometry() = default;

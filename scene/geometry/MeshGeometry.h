@@ -10,7 +10,7 @@
 namespace krScene {
 
 // A leaf that draws the meshes of pageable data, which several may share. Its box leaves its own
-// matrix out, so place it by a group.
+// matrix out, so place it by a group. It is drawn only if it or a node above has a material.
 class MeshGeometry : public Geometry, public krSupport::Guard {
  public:
   // Whether what the renderer has built matches the data.
@@ -34,6 +34,7 @@ class MeshGeometry : public Geometry, public krSupport::Guard {
   void setState(State state);
   void requestRecompile();  // unless it is uncompiled; and marks it all dirty
 
+  // Only kept. Backs are hidden by getAppearance()->forceDrawPropertyS(u"sided", u"single").
   bool getDoubleSided() const { return m_doubleSided; }
   void setDoubleSided(bool on);
 

@@ -33,9 +33,9 @@ class Light : public Locator {
     kPointLight,
     kDirectionalLight,
     kSpotLight,
-    kLinearLight,
-    kClipPlaneLight,
-    kClipBoxLight,
+    kLinearLight,     // gives no light
+    kClipPlaneLight,  // takes away what lies in its direction
+    kClipBoxLight,    // takes away the corner between its three axes
   };
 
   // Copying and assigning copy attributes and overrides, and leave casters and defaults out.
@@ -56,6 +56,13 @@ class Light : public Locator {
   static const IString& getGripId(LightType type);
   IString getTemplateGeomId() const override { return getGripId(m_type); }
 
+  // What hosts usually add with setValueAsString, as Double but for the first:
+  //
+  //   lightColor           Double4: red, green and blue times the intensity, and the intensity
+  //   lightFalloffRange    1 / (reach * reach); else a lamp lights nothing beyond 100 units
+  //   coneAngle            how many degrees from its axis a spot light ends, at first 60
+  //   penumbraAngle        and where it begins to fade, at first 30
+  //   RayTracingLightSize  a lamp's radius, or the sun's angle in degrees, for soft shadows
   Values attributes() const { return m_attributes; }
   // Takes the group itself, for the linked nodes too, and moves the light to where it says. False
   // if it lacks type, position or direction.

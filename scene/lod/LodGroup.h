@@ -72,6 +72,7 @@ class LodGroup : public Group, public krSupport::Guard {
   bool areTextureTransformsNormalized() const { return m_patches.transformsNormalized; }
   void setTextureTransformsNormalized(bool on) { m_patches.transformsNormalized = on; }
 
+  // What is shown follows deleted and reversed patches only after triggerRecompile().
   const krUtil::BitFieldAuto& getPatchesDeleted() const { return m_patches.deleted; }
   void setPatchesDeleted(const krUtil::BitFieldAuto& patches);
   void setPatchesOneDeleted(int patch, bool on);

@@ -186,7 +186,7 @@ class Node : public krSupport::Owner,
   virtual bool isWorldVisible() const;  // displayed and not deleted, up to the root
   int getWorldInfo() const;             // a WorldType
 
-  void setVisibilityMask(unsigned mask);  // a bit for each view
+  void setVisibilityMask(unsigned mask);  // only the viewport of its lowest bit shows the node
   unsigned getVisibilityMask() const { return m_visibilityMask; }
 
   // The local matrix takes the node's space to its parent's.

@@ -32,6 +32,8 @@ class AmbientOcclusionAlg {
 
   // Lets far occluders count less, and none beyond a distance. That is measured in a scene scaled
   // so that its shortest side is 100, unless it is flat. Distance and rate hold for the process.
+  // A closed room is black without it, unless its normals are automatic, and half light with a
+  // distance of 140.
   void setUseDropoffDistance(bool on) { m_options.useFalloff = on; }
   void setDropoffDistance(float distance) {
     m_options.dropoffDistance = dropoffDistance = distance;

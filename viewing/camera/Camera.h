@@ -71,7 +71,8 @@ class Camera : public kr::Thing {
   virtual void yaw(double angle);
   virtual void roll(double angle);
 
-  // The window lies at distance 1, or is in world units, times the zoom, when orthographic.
+  // The window lies at distance 1, or is in world units, times the zoom, when orthographic. What
+  // lies at a distance d keeps its size if the zoom factor is set to d, too.
   virtual void setOrthographic(bool on);
   virtual bool isOrthographic() const { return m_values.orthographic; }
   virtual double getWindowWidth() const { return m_values.windowWidth; }

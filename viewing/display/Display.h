@@ -56,6 +56,8 @@ class Display : public krScene::NodeDirtyListener {
 
   void setScene(krScene::Node* root);
   void setModelRoot(krScene::Node* root);
+  // In pixels from the window's lower left corner. Each leaf needs the property kOverlay, also
+  // below a group that has it; others are shown in the scene.
   void setOverlayRoot(krScene::Node* root);
   // What lies behind the scene. For a sky: an ImageGeometry with the property kUnderlay that fills
   // the window of w x h pixels, by AffineMatrix().translate(w / 2, h / 2, 0).scale(w / 2, h / 2, 1)
@@ -67,7 +69,7 @@ class Display : public krScene::NodeDirtyListener {
   // sun and a sky show only in real time, and behind a "cube" picture.
   void setBackplateRoot(krScene::Node* root);
   static void reloadBackplateImage();  // after its file was written anew
-  virtual void reset();  // of the paging of geometry
+  virtual void reset();                // of the paging of geometry
   virtual bool isResetted();
   // Whether it is this display for which the scene is mirrored.
   virtual bool drivesBridge() const { return true; }

@@ -38,7 +38,8 @@ enum FileFormat : int {
 //   snapper->createTileSets(4000, 3000, 1, kLowDynamicRange);
 //   if (snapper->snap(4000, 3000, elements, kColorAndAlphaMask, 0, false)) snapper->save(path);
 //
-// Outlines and hatching are measured in pixels, so they get finer in a larger picture.
+// Lines and hatching are measured in pixels, so they get finer in a larger picture. Outlines grow
+// with it once its shorter side has more than 1000 pixels.
 //
 // Derived classes draw the tiles. For the thread that draws; any thread may cancel the progress.
 class Snapper : public kr::Thing {

@@ -46,6 +46,8 @@ class ViewerThread;
 //
 // Several viewers take turns, frame by frame; the scene is shown by the one realized last. Until
 // that one ends, the others are empty and take no snapshots.
+//
+// Fork worker processes before the first viewer runs: a viewer hangs in those forked later.
 class Viewer : public Display, public krInput::EventQueueClient {
  public:
   static constexpr int kMaxViewports = 5;
@@ -109,6 +111,9 @@ class Viewer : public Display, public krInput::EventQueueClient {
   void clearTargetCache();
   ShaderGlobals& getShaderGlobals() { return *m_globals; }  // from `initialize` to `cleanup`
   static unsigned long long GetUsedSystemMemory();
+  // Pictures that no material uses any more stay there until all take 1 GB. For another limit call
+  // Caches()->Textures()->Limit(bytes) of the device that the NativeRenderer draws on, which is
+  // what getImplementation() gives.
   static unsigned long long GetUsedDeviceMemory();
 
   // Window and viewports (Viewports.cpp). Viewports lie side by side and share the camera; the one
@@ -177,6 +182,8 @@ class Viewer : public Display, public krInput::EventQueueClient {
   bool setShadingMode(ShadingMode) override { return false; }
   // Which of the two is drawn, for layers of a snapshot; both or neither draw all.
   void setGroundDrawMode(bool ground, bool shadow);
+  // On at first: parts that look alike are merged. Two versions of a part in one place, one of them
+  // clear, are then speckled.
   void setUseConsolidation(bool on);
   bool getUseConsolidation() const;
   void setDebugConsolidation(bool on);

@@ -38,6 +38,19 @@ namespace krDrawBridge {
 //   diffuseUVMatrix      an AffineMatrix
 //   diffuseRepeatU, V    "Repeat" or "Clamp"
 //
+// For all textures at once, "wrapMode" is "Repeat" or "Clamp", and "minFilter" and "magFilter" are
+// "Linear" or "Nearest". A model's meshes have the parameters of their surfaces as coordinates, in
+// any range; the UVMatrix scales them.
+//
+// Round a "cylinder" pictures run clockwise, seen from above, which mirrors texts. They can be
+// read, with their middle towards +y, if the ProjMatrix of a part that stands on z = 0 is
+// AffineMatrix().translate(0.5, 0.5, 0).scale(-1 / width, 1 / width, 1 / height).
+//
+// A label is such a material as a layer (Appearance::insertLayerMaterial). It covers the part where
+// "decalTexture" is opaque if "decalSource" is "alpha", and where it is bright if that is
+// "texture". "decalProjection", "decalProjMatrix", "decalRepeatU" and "decalRepeatV" lay it as
+// above.
+//
 // A type that begins with "Unlit" shows the same values without light, one that holds "NcrMaterial"
 // is a material asset (NacreneParameterGroup), and "X-Rite" is measured paint. A material of any
 // other type shows its normals, and an error is reported.

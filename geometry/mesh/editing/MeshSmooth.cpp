@@ -163,6 +163,15 @@ class Neighbourhood {
   Array<Entry> m_found;
 };
 
+// How high the end of the way lies above the plane at its start, without what the start has above
+// the plane at the end, too: so high both are on an even curve, which is no noise.
+double bumpBetween(const krLinear::Vector& way, const krLinear::Vector& normalAtStart,
+                   const krLinear::Vector& normalAtEnd) {
+  const double end = way * normalAtStart, start = -(way * normalAtEnd);
+  if (start * end <= 0) return end;
+  return std::copysign(std::max(std::abs(end) - std::abs(start), 0.0), end);
+}
+
 }  // namespace
 
 void meshSmoothLaplacian(CompactMesh& mesh, const MeshAdjVertices& neighbours,
@@ -185,9 +194,7 @@ void meshSmoothLaplacian(CompactMesh& mesh, const MeshAdjVertices& neighbours,
   });
 }
 
-// Neighbours count less the farther they are, and the less usual their height is. This is measured
-// along the mean of both normals, by which all places of a plane, a cylinder or a ball are equally
-// high: so round bodies don't shrink.
+// Neighbours count less the farther they are, and the less usual their height is.
 void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, double sigma,
                          krUtil::Progress& progress) {
   if (!mesh.getNormals()) return;
@@ -204,8 +211,8 @@ void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, d
     heights.resize(n);
     double mean = 0, variance = 0;
     for (int i = 0; i < n; ++i) {
-      const krLinear::Vector axis = (normal + places.normalAt(around[i].place)) / 2;
-      heights[i] = (mesh.getVertices()[around[i].place].asPoint() - p) * axis;
+      heights[i] = bumpBetween(mesh.getVertices()[around[i].place].asPoint() - p, normal,
+                               places.normalAt(around[i].place));
       mean += heights[i] / n;
     }
     for (const double h : heights) variance += (h - mean) * (h - mean) / n;

@@ -3,8 +3,10 @@
 #include <cmath>
 
 #include "geometry/mesh/TestMeshes.h"
+#include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/MeshSmooth.h"
 #include "geometry/mesh/elements/MeshCache.h"
+#include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {
@@ -113,17 +115,31 @@ TEST(MeshSmooth, MovesOneOfTwoSheetsThatLieOnEachOther) {
   }
 }
 
-TEST(MeshSmooth, KeepsRoundBodies) {
-  CompactMesh mesh = test::makeSphere(3);
-  mesh.getSelectedVertices().resize(mesh.getNumVertices());
-  for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getSelectedVertices().setBit(v);
-  SimpleMeshCache cache;
-  krUtil::Progress progress;
-  for (int pass = 0; pass < 10; ++pass) {
-    meshSmoothBilateral(mesh, *cache.getAdjVertices(mesh), 0.4, progress);
+TEST(MeshSmooth, KeepsRoundBodiesAndFlatSides) {
+  const auto smooth = [](CompactMesh& mesh, double sigma, int numPasses) {
+    mesh.getSelectedVertices().resize(mesh.getNumVertices());
+    for (int v = 0; v < mesh.getNumVertices(); ++v) mesh.getSelectedVertices().setBit(v);
+    SimpleMeshCache cache;
+    krUtil::Progress progress;
+    for (int pass = 0; pass < numPasses; ++pass) {
+      meshSmoothBilateral(mesh, *cache.getAdjVertices(mesh), sigma, progress);
+    }
+  };
+  CompactMesh ball = test::makeSphere(3);
+  smooth(ball, 0.4, 10);
+  for (int v = 0; v < ball.getNumVertices(); ++v) {
+    EXPECT_NEAR(ball.getVertices()[v].asPoint().asVector().length(), 1, 0.01);
   }
-  for (int v = 0; v < mesh.getNumVertices(); ++v) {
-    EXPECT_NEAR(mesh.getVertices()[v].asPoint().asVector().length(), 1, 0.01);
+  const CompactMesh box = test::makeBox({5, 5, 5});
+  CompactMesh smoothed = box;
+  meshComputeNormals(smoothed);
+  smooth(smoothed, 1.5, 1);
+  for (int v = 0; v < box.getNumVertices(); ++v) {
+    const MeshVertex &p = box.getVertices()[v], &q = smoothed.getVertices()[v];
+    const int numSides = (p.x == 0 || p.x == 5) + (p.y == 0 || p.y == 5) + (p.z == 0 || p.z == 5);
+    if (numSides == 1) {
+      EXPECT_LT(distance(p.asPoint(), q.asPoint()), 1e-6);
+    }
   }
 }
 

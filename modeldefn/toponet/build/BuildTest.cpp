@@ -8,6 +8,7 @@
 #include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
+#include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
 #include "modeldefn/toponet/sweep/SweepFace.h"
 
 namespace krModeling::CNetTopo::test {
@@ -298,6 +299,124 @@ TEST(OffsetFace, AWindowInABallIsEvenlyThick) {
     const auto m = measure(t, 0.01);
     EXPECT_TRUE(isAbout(m.volume, area * (51 * 51 * 51 - 50 * 50 * 50) / 7500)) << m.volume;
     EXPECT_EQ(m.openEdges, 0);
+  }
+}
+
+// The least and the largest distance of a surface from another.
+krLinear::Range1d distancesFrom(const SurfaceRef& other, const krNQ::nqCompactSurface& surface) {
+  krLinear::Range1d distances;
+  const krLinear::Range2d domain = domainOf(surface);
+  for (int i = 0; i < 81; ++i) {
+    const Point point = pointAt(surface, {std::lerp(domain.min.x, domain.max.x, i % 9 / 8.0),
+                                          std::lerp(domain.min.y, domain.max.y, i / 9 / 8.0)});
+    krLinear::Point2 uv;
+    krNQ::closestPoint(*other, point, uv);
+    const double found = distance(point, pointAt(*other, uv));
+    distances.unite({found, found});
+  }
+  return distances;
+}
+
+// Turned about z, or spanned between corners.
+struct FaceToPush {
+  SplineRef profile = {};
+  double angle = 2 * kPi;
+  std::vector<Point> corners = {};
+  SplineRef firstSide = {};  // straight without
+
+  Face build(Topology& t) const {
+    if (profile) {
+      Expansion expansion(kr::set<Entity>{addCurve(t, profile)});
+      revolve(t, expansion, kZAxis, angle, tolerances());
+      return t.firstFace();
+    }
+    const Face face = addPolygon(t, corners);
+    if (firstSide) setCurveWithEndPoints(t, t.firstEdge(), firstSide, false);
+    setBoundarySurface(t, face);
+    return face;
+  }
+};
+
+TEST(OffsetFace, IsEvenlyThickAndClosedAndHasNothingInside) {
+  const SplineRef slope = lineCurve({3, 0, 0}, {0, 0, 4});  // each unit of thickness lifts its tip
+  const double lift = 5 / 3.0;
+  const SplineRef meridian = transformedCopy(circle(Point::origin, 2, kPi),
+                                             AffineMatrix().rotateX(kPi / 2).rotateZ(kPi / 2));
+  const struct {
+    const char* name;
+    double distance;
+    int walls;
+    double most;    // of the thickness, at a tip
+    double volume;  // none: not known
+    FaceToPush face;
+  } cases[] = {
+      {"pipe", 1, 2, 1, 3 * kPi, {lineCurve({2, 0, 0}, {2, 0, 1})}},
+      {"ball", 1, 0, 1, 76 / 3.0 * kPi, {meridian}},
+      {"cone", 1, 1, 1, 0, {slope}},
+      {"hood", -1, 1, lift, 0, {slope}},
+      {"quarter of a hood", -1, 4, lift, 0, {slope, kPi / 2}},
+      {"twisted", 1, 4, 1, 0, {.corners = {{0, 0, 0}, {10, 0, 5}, {10, 10, 0}, {0, 10, 5}}}},
+      {"three sides",
+       -0.5,
+       3,
+       0.5,
+       0,
+       {.corners = {{0, 0, 0}, {9, 0, 0}, {0, 9, 0}},
+        .firstSide = bezierCurve({{0, 0, 0}, {4, 0, 3}, {9, 0, 0}})}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Topology t;
+    const Face face = c.face.build(t);
+    OffsetFace offset(t, tolerances());
+    offset(face, c.distance);
+    ASSERT_TRUE(offset.getOffset());
+    EXPECT_EQ(offset.numWalls(), c.walls);
+    const auto thickness = distancesFrom(face.surface(), *offset.getOffset().surface());
+    EXPECT_NEAR(thickness.min, std::abs(c.distance), 2e-3);
+    EXPECT_NEAR(thickness.max, c.most, 2e-3);
+    for (Edge edge = t.firstEdge(); edge; edge = t.next(edge))
+      EXPECT_TRUE(edge.numCoedges() == 2 || !edge.curve());
+
+    const bool wasReversed = face.reversed();
+    orientOutwards(t);
+    const auto body = measure(t, 1e-3);
+    EXPECT_EQ(body.openEdges, 0);
+    EXPECT_TRUE(!c.volume || isAbout(body.volume, c.volume)) << body.volume;
+
+    // There and back, though the faces have been turned meanwhile.
+    OffsetFaceEditor editor(t, tolerances());
+    kr::vector<Face> walls;
+    for (int i = 0; i < offset.numWalls(); ++i) walls.append(offset.getWall(i));
+    editor.init(face, walls, offset.getOffset());
+    editor.offset(0.1);
+    editor.offset(face.reversed() == wasReversed ? c.distance : -c.distance);
+    EXPECT_TRUE(fitsTogether(t, 5e-3));
+    EXPECT_TRUE(isAbout(measure(t, 1e-3).volume, body.volume));
+  }
+}
+
+TEST(OffsetFace, RefusesWhatWouldTearOrFold) {
+  const krNQ::OwnedCurve roof =
+      kernelCurve(kr::vector{lineCurve({0, 0, 0}, {5, 0, 5}), lineCurve({5, 0, 5}, {10, 0, 0})});
+  const SplineRef arch =
+      transformedCopy(circle(Point::origin, 2, kPi), AffineMatrix().rotateX(kPi / 2));
+  const struct {
+    const char* name;
+    SplineRef curve;  // extruded along y
+    double distance;
+  } cases[] = {{"outside of a crease", compactSpline(roof.get()), 1},
+               {"inside of a crease", compactSpline(roof.get()), -1},
+               {"narrow hollow", arch, 3}};
+  for (const auto& c : cases) {
+    Topology t;
+    Expansion curve(kr::set<Entity>{addCurve(t, c.curve)});
+    extrude(t, curve, {0, 10, 0}, tolerances());
+    const std::string before = describe(t);
+    OffsetFace offset(t, tolerances());
+    offset(t.firstFace(), c.distance);
+    EXPECT_FALSE(offset.getOffset()) << c.name;
+    EXPECT_EQ(describe(t), before) << c.name;
   }
 }
 

@@ -20,16 +20,40 @@ kr::Reference<CopyAnnotation> declareOwnCopies(Topology& topology, Expansion& ex
   return copies;
 }
 
+// The copied edges on which a copied face only meets itself: its seams and its poles. What becomes
+// of the face goes on there, and a wall would stand inside.
+kr::set<Edge> innerEdges(const CopyAnnotation& copies) {
+  kr::set<Edge> seen, inner;
+  for (const auto& [face, copy] : copies.faces) {
+    seen.clear();
+    for (Coedge coedge : coedgesOf(face)) {
+      const Edge edge = coedge.edge();
+      const bool isPole = !edge.curve() && edge.v1() == edge.v2() && coedge.paramCurve();
+      if (isPole || seen.contains(edge)) inner.insert(edge);
+      seen.insert(edge);
+    }
+  }
+  return inner;
+}
+
 }  // namespace
 
 kr::Reference<JoinAnnotation> join(Topology& topology, CopyAnnotation& copies) {
   Annotator annotator(topology);
   const kr::Reference<JoinAnnotation> walls = new JoinAnnotation;
   kr::map<Vertex, Edge>& sides = walls->edges;
-  for (const auto& [vertex, copy] : copies.vertices)
-    if (vertex && copy) sides[vertex] = topology.allocEdge(vertex, copy);
+  const kr::set<Edge> inner = innerEdges(copies);
+  kr::set<Vertex> innerEnds, outerEnds;
   for (const auto& [edge, copy] : copies.edges) {
-    if (!edge || !copy || !sides.contains(edge.v1()) || !sides.contains(edge.v2())) continue;
+    kr::set<Vertex>& ends = inner.contains(edge) ? innerEnds : outerEnds;
+    if (edge) ends.insert(edge.v1()), ends.insert(edge.v2());
+  }
+  for (const auto& [vertex, copy] : copies.vertices)
+    if (vertex && copy && (outerEnds.contains(vertex) || !innerEnds.contains(vertex)))
+      sides[vertex] = topology.allocEdge(vertex, copy);
+  for (const auto& [edge, copy] : copies.edges) {
+    if (!edge || !copy || inner.contains(edge)) continue;
+    if (!sides.contains(edge.v1()) || !sides.contains(edge.v2())) continue;
     const Face face = walls->faces[edge] = topology.allocFace(nullptr);
     topology.allocLoop(face, edge, false, sides[edge.v2()], false, copy, true, sides[edge.v1()],
                        true);

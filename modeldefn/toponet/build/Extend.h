@@ -6,7 +6,8 @@
 namespace krModeling::CNetTopo {
 
 // Adds an edge from each vertex to its copy and a face from each edge to its copy, without
-// geometry. The face's loop runs along the edge, whichever way other faces use that.
+// geometry. The face's loop runs along the edge, whichever way other faces use that. The seams and
+// poles of the copied faces get none.
 kr::Reference<JoinAnnotation> join(Topology& topology, CopyAnnotation& copies);
 
 // Copies and joins; for the mode see copyEntitiesWithGeometry. In place, each entity is joined to

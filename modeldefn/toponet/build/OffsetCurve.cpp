@@ -60,10 +60,8 @@ SplineRef fitOffsetCurve(const SplineRef& curve, const OffsetPoint& offsetAt, bo
   if (!fit || fit->dim != 3) return {};
   const krLinear::Range1d domain = domainOf(*curve);
   const double smoothing = kSmoothing * std::pow(std::min(1.0, domain.size()), 2);
-  const bool isStraight = curve->n == 1 && curve->deg == 1;
-  std::optional<Samples> samples = sample(domain, offsetAt, isStraight ? 2 : kSamples);
+  std::optional<Samples> samples = sample(domain, offsetAt, kSamples);
   if (!samples) return {};
-  if (isStraight) return withEndsAt(curve, samples->points.front(), samples->points.back());
 
   std::vector<double*> points;
   for (Point& point : samples->points) points.push_back(coordinates(point));

@@ -4,9 +4,11 @@
 
 #include "modeldefn/toponet/build/Extend.h"
 
-// A face pushed out along its normals, with a wall on each edge. The pushed face gets the face's
-// surface, pushed as well. Neither class may outlive the topology and the tolerances.
+// A face pushed out along its normals, with a wall on each edge but seams. The pushed face gets the
+// face's surface, pushed as well. Neither class may outlive the topology and the tolerances.
 namespace krModeling::CNetTopo {
+
+class PushedFace;
 
 // Recomputes such an offset. Copies share their faces.
 class OffsetFaceEditor {
@@ -16,7 +18,7 @@ class OffsetFaceEditor {
 
   void init(Face face, kr::Reference<OffsetAnnotation> annotation);  // as OffsetFace announced it
   void init(Face face, const kr::vector<Face>& walls, Face offset);
-  void offset(double distance);  // changes nothing when the face has no surface
+  void offset(double distance);  // changes nothing when the face can't be pushed so far
 
   Face getOffset() const { return m_state->offset; }
   Face getWall(int i) const { return m_state->walls[i]; }
@@ -25,12 +27,15 @@ class OffsetFaceEditor {
   const Tolerances& tolerance() const { return m_tolerances; }
 
  private:
-  void setLid(const nq_surface* surface, double distance);
+  friend class OffsetFace;
+  void pairSeams();
+  void shape(const PushedFace& pushed);
 
   struct State {
     Face input, offset;
     kr::vector<Face> walls;
-    kr::map<Vertex, Edge> vertexWalls;
+    kr::set<Edge> sides;  // of the walls, from the face to the offset
+    kr::map<Vertex, Vertex> vertexOffsets;
     kr::map<Edge, Edge> edgeOffsets;
   };
 
@@ -44,8 +49,8 @@ class OffsetFace {
   OffsetFace(Topology& topology, const Tolerances& tolerances) : m_editor(topology, tolerances) {}
   OffsetFace(const OffsetFace&) = delete;
 
-  // A face without a surface, or a distance that isn't finite, changes nothing, and leaves no
-  // results.
+  // A face without a surface, or one that would tear or fold when pushed so far, changes nothing,
+  // and leaves no results.
   void operator()(Face face, double distance);
   Face getOffset() const { return m_editor.getOffset(); }
   Face getWall(int i) const { return m_editor.getWall(i); }

@@ -1,0 +1,201 @@
+#include "modeldefn/toponet/build/PushedFace.h"
+
+#include <Eigen/Dense>
+
+#include "krLinear/operations.h"
+#include "modeldefn/toponet/convert/ToKernel.h"
+#include "modeldefn/toponet/curves/KernelCurves.h"
+#include "nq/Ring.h"
+#include "nq/nq_surface.h"
+#include "nq/nq_topo.h"
+
+namespace krModeling::CNetTopo {
+
+using krLinear::Normal, krLinear::Point, krLinear::Point2, krLinear::Vector;
+
+namespace {
+
+constexpr double kFits = 5;  // of the edge, the surface and the parameter curve, with some margin
+
+// At a share of the edge's way.
+Point2 uvOn(const nq_tedge* edge, double share) {
+  krLinear::Range1d range;
+  Point2 uv;
+  krNQ::domain(edge->pcrv, range);
+  nq_eval1_0(std::lerp(range.min, range.max, share), edge->pcrv, &uv.x);
+  return uv;
+}
+
+krLinear::Range2d domainOf(const nq_surface* surface) {
+  krLinear::Range1d u, v;
+  krNQ::domain(surface, u, v);
+  return {{u.min, v.min}, {u.max, v.max}};
+}
+
+Point pointOn(const nq_surface* surface, const Point2& uv) {
+  Point point;
+  krNQ::evaluate(surface, uv.x, uv.y, point);
+  return point;
+}
+
+// The way to a point whose distance from each of the planes through the origin is the given one.
+// Where they are nearly one plane, it is the nearest such point.
+Vector wayOffPlanes(const std::vector<Normal>& normals, double distance) {
+  constexpr double kOnePlane = 1e-6;  // of the sum of squares
+  Vector sum;
+  for (const Normal& normal : normals) sum += normal;
+  const Vector start = Normal(sum) * distance;
+  Eigen::Matrix3d squares = kOnePlane * normals.size() * Eigen::Matrix3d::Identity();
+  Eigen::Vector3d rest = Eigen::Vector3d::Zero();
+  for (const Normal& normal : normals) {
+    const Eigen::Vector3d n(normal.x, normal.y, normal.z);
+    squares += n * n.transpose();
+    rest += n * (distance - start * normal);
+  }
+  const Eigen::Vector3d change = squares.ldlt().solve(rest);
+  return start + Vector(change.x(), change.y(), change.z());
+}
+
+}  // namespace
+
+// One side of a surface's domain.
+struct PushedFace::Rim {
+  int dir;  // that leads to it
+  bool atMax;
+  krLinear::Range2d domain;
+
+  double end() const { return (atMax ? domain.max : domain.min)[dir]; }
+  double start() const { return (atMax ? domain.min : domain.max)[dir]; }
+  Point2 at(double t, double share) const {
+    Point2 uv;
+    uv[dir] = t;
+    uv[!dir] = std::lerp(domain.min[!dir], domain.max[!dir], share);
+    return uv;
+  }
+};
+
+PushedFace::PushedFace(Face face, double distance, const Tolerances& tolerances)
+    : m_face(convertToNQFace(face)), m_distance(face && face.reversed() ? -distance : distance) {
+  if (!m_face || !std::isfinite(distance)) return;
+  nq_face_sub_trim(m_face.get());  // beyond the face there may be tips and folds
+  int error = 0;
+  m_pushed.reset(nq_srf_offset(m_face->srf, m_distance, tolerances.g0Tol(), 0, &error));
+  if (!error) closeTips(tolerances.g0Tol());
+  if (error || !holdsTogether(tolerances.g0Tol()) || isFolded()) m_pushed.reset();
+}
+
+SurfaceRef PushedFace::surface() const { return compactSurface(m_pushed); }
+
+std::optional<Point> PushedFace::imageOf(const Point& point) const {
+  Point2 uv;
+  if (krNQ::closestPoint(m_face->srf, point, uv) < 0) return {};
+  return pointOn(m_pushed, uv);
+}
+
+void PushedFace::closeTips(double tolerance) {
+  const krLinear::Range2d domain = domainOf(m_face->srf);
+  for (const nq_boundary* boundary : nqi::Ring(m_face->bnd))
+    for (const nq_tedge* edge : nqi::Ring(boundary->te)) {
+      if (!edge->sing) continue;
+      const Point2 from = uvOn(edge, 0), to = uvOn(edge, 1), size = domain.size();
+      const int dir = std::abs(to.x - from.x) / size.x > std::abs(to.y - from.y) / size.y;
+      closeTip({dir, from[dir] > domain.mid()[dir], domain}, tolerance);
+    }
+}
+
+// From how far off the rim's point the surface has to narrow.
+double PushedFace::startOfTip(const Rim& rim, double reach) const {
+  constexpr int kSteps = 64;
+  const Point tip = pointOn(m_face->srf, rim.at(rim.end(), 0));
+  for (int i = 1; i < kSteps; ++i) {
+    const double t = std::lerp(rim.end(), rim.start(), double(i) / kSteps);
+    bool isFar = true;
+    for (double share : {0.0, 0.5, 1.0})
+      isFar = isFar && distance(tip, pointOn(m_face->srf, rim.at(t, share))) >= reach;
+    if (isFar) return t;
+  }
+  return rim.start();
+}
+
+// Pushed along its normals the tip of a cone becomes a ring. This draws the ring to the tip of the
+// pushed cone, along which all its points move; they do so more the nearer they are.
+void PushedFace::closeTip(const Rim& rim, double tolerance) {
+  constexpr int kSamples = 16;
+  constexpr double kReach = 4;  // of the ring's way; from 1 on the sides keep their order
+  std::vector<Normal> normals;
+  for (int i = 0; i <= kSamples; ++i) {
+    const Point2 uv = rim.at(rim.end(), double(i) / kSamples);
+    Point point;
+    Normal normal;
+    krNQ::evaluate(m_face->srf, uv.x, uv.y, point, normal);
+    if (!normal.isValid()) return;
+    normals.push_back(normal);
+  }
+  const Vector way = wayOffPlanes(normals, m_distance);
+  double longest = 0;
+  for (const Normal& normal : normals)
+    longest = std::max(longest, (way - normal * m_distance).length());
+  if (longest <= tolerance) return;
+
+  const double start = startOfTip(rim, kReach * longest);
+  const auto addKnot = rim.dir ? nq_srf_add_knv : nq_srf_add_knu;
+  for (double share : {0.0, 0.25, 0.5, 0.75})
+    if (const double t = std::lerp(start, rim.end(), share); t != rim.start())
+      addKnot(t, 1, m_pushed, NQ_tol_knot);
+  const SurfaceRef s = surface();
+  const double* knots = rim.dir ? s->knotsV : s->knotsU;
+  const int degree = rim.dir ? s->degV : s->degU;
+  const int rows = rim.dir ? s->getNumVCVs() : s->getNumUCVs();
+  const int stride = rim.dir ? s->strideV : s->strideU, step = rim.dir ? s->strideU : s->strideV;
+  const int count = rim.dir ? s->getNumUCVs() : s->getNumVCVs();
+  const Point tip = pointOn(m_face->srf, rim.at(rim.end(), 0)) + way;
+  double* const ring = s->cvs + (rim.atMax ? (rows - 1) * stride : 0);
+  for (int j = 0; j < count; ++j) {
+    const Vector move = tip - Point(ring + j * step);
+    for (int i = 0; i < rows; ++i) {
+      const double at = std::accumulate(knots + i - degree + 1, knots + i + 1, 0.0) / degree;
+      const double share = std::clamp((at - start) / (rim.end() - start), 0.0, 1.0);
+      for (int k = 0; k < 3; ++k) s->cvs[i * stride + j * step + k] += share * move[k];
+    }
+  }
+  s->modified();
+  m_pushed = kernelSurface(s);
+}
+
+// What is one point of the face, or one seam, has to stay one.
+bool PushedFace::holdsTogether(double tolerance) const {
+  const double most = kFits * std::max(tolerance, NQ_tol_dist);
+  const auto gap = [&](const Point2& a, const Point2& b) {
+    return distance(pointOn(m_pushed, a), pointOn(m_pushed, b));
+  };
+  for (const nq_boundary* boundary : nqi::Ring(m_face->bnd))
+    for (const nq_tedge* edge : nqi::Ring(boundary->te)) {
+      const bool isSeam = edge->twin && nq_face_of_te(edge->twin) == m_face.get();
+      for (double share : {0.0, 0.25, 0.5, 1.0}) {
+        if (edge->sing && gap(uvOn(edge, 0), uvOn(edge, share)) > most) return false;
+        if (isSeam && gap(uvOn(edge, share), uvOn(edge->twin, 1 - share)) > most) return false;
+      }
+    }
+  return true;
+}
+
+// Beyond the radius of a hollow, the surface runs backwards in at least one direction.
+bool PushedFace::isFolded() const {
+  constexpr int kCells = 12;
+  const krLinear::Range2d domain = domainOf(m_face->srf);
+  for (int i = 0; i < kCells; ++i)
+    for (int j = 0; j < kCells; ++j) {
+      const Point2 uv(std::lerp(domain.min.x, domain.max.x, (i + 0.5) / kCells),
+                      std::lerp(domain.min.y, domain.max.y, (j + 0.5) / kCells));
+      Point point;
+      Vector before[2], after[2];
+      nq_eval2_1(uv.x, uv.y, m_face->srf, &point.x, &before[0].x, &before[1].x);
+      nq_eval2_1(uv.x, uv.y, m_pushed, &point.x, &after[0].x, &after[1].x);
+      const bool runsOn = before[0] * after[0] > 0 && before[1] * after[1] > 0 &&
+                          cross(before[0], before[1]) * cross(after[0], after[1]) > 0;
+      if (!runsOn && nq_act_pt_face(m_face.get(), &uv.x, 0, nullptr, nullptr) == 3) return true;
+    }
+  return false;
+}
+
+}  // namespace krModeling::CNetTopo

@@ -1,5 +1,7 @@
 #include "geometry/files/MeshObjFile.h"
 
+#include <cfloat>
+
 #include "geometry/files/TextFile.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/topo/MeshTwin.h"
@@ -31,6 +33,14 @@ class ObjWriter {
     if (const MeshUV* uvs = pictureOf(mesh)) {
       for (int v = 0; v < n; ++v) writeFloats("vt", &uvs[v].u, 2);
     }
+  }
+  void writePosition(const krLinear::Point& p) {
+    m_out << 'v';
+    for (const double value : {p.x, p.y, p.z}) {
+      m_out << ' ';
+      float(value) == value ? m_out.number(float(value)) : m_out.number(value);
+    }
+    m_out << '\n';
   }
   void writeFloats(const char* key, const float* values, int n) {
     m_out << key;
@@ -69,9 +79,10 @@ class ObjWriter {
 };
 
 // Faces keep the numbers of the file, which count from 1, until all positions are known.
+template <class Position>  // of floats or doubles
 class ObjReader {
  public:
-  Array<MeshVertex> positions;
+  Array<Position> positions;
   Array<int> corners;  // of one face after the other
   Array<int> lengths;
 
@@ -113,12 +124,16 @@ class ObjReader {
   void readStatement(std::string_view key) {
     if (key == "f") return readFace();
     if (key != "v" || m_reader.atLineEnd()) return;
-    MeshVertex p{0, 0, 0};
-    const auto read = [&](float& value) {
-      return readPart([&] { return m_reader.readFloat(value); });
-    };
-    read(p.x) && read(p.y) && read(p.z);
-    positions.append(p);
+    double p[3] = {};
+    for (double& coordinate : p) {
+      double number = 0;
+      if (!readPart([&] { return m_reader.readDouble(number); }) || std::abs(number) > FLT_MAX)
+        break;
+      coordinate = number;
+    }
+    Position position{};
+    position.set(p[0], p[1], p[2]);
+    positions.append(position);
   }
 
   // Behind a backslash a statement goes on in the next line.
@@ -207,8 +222,7 @@ bool meshWriteObj(const TopoMesh& mesh, const krOS::Filename& file) {
   kr::unordered_map<TopoMeshVertex, int> numbers;
   for (TopoMeshVertex v = mesh.firstVertex(); v; v = v.next()) {
     numbers.insert(v, numbers.size() + 1);
-    const krLinear::PointFlt p(v.point());
-    writer.writeFloats("v", &p.x, 3);
+    writer.writePosition(v.point());
   }
   for (TopoMeshFace face = mesh.firstFace(); face; face = face.next()) {
     writer.out() << "f ";
@@ -225,7 +239,7 @@ bool meshWriteObj(const TopoMesh& mesh, const krOS::Filename& file) {
 }
 
 bool meshReadObj(CompactMesh& mesh, const krOS::Filename& file, krUtil::Error* reason) {
-  ObjReader reader(file);
+  ObjReader<MeshVertex> reader(file);
   if (!succeeded(reader.read(), reason)) return false;
   CompactMesh result;
   result.copyVertices(reader.positions.size(), reader.positions.data());
@@ -243,11 +257,11 @@ bool meshReadObj(CompactMesh& mesh, const krOS::Filename& file, krUtil::Error* r
 }
 
 bool meshReadObj(TopoMesh& mesh, const krOS::Filename& file, krUtil::Error* reason) {
-  ObjReader reader(file);
+  ObjReader<krLinear::Point> reader(file);
   if (!succeeded(reader.read(), reason)) return false;
   kr::vector<TopoMeshVertex> vertices, face;
   vertices.reserve(reader.positions.size());
-  for (const MeshVertex& p : reader.positions) vertices.append(mesh.allocVertex(p.asPoint()));
+  for (const krLinear::Point& p : reader.positions) vertices.append(mesh.allocVertex(p));
   const int* corner = reader.corners.data();
   for (const int length : reader.lengths) {
     face.clear();

@@ -8,7 +8,7 @@
 #include "krUtil/Error.h"
 #include "krUtil/values.h"
 
-// Wavefront OBJ files. Numbers have the fewest digits that read back as the same float.
+// Wavefront OBJ files. Numbers have the fewest digits that read back as the same number.
 namespace krGeom {
 
 // Positions, normals, texture coordinates and triangles. False when the file cannot be written
@@ -24,8 +24,9 @@ bool meshWriteObj(const CompactMesh& mesh, const kr::list<kr::Reference<MeshSubs
 // Reads positions and faces; a face that names a missing position is left out. A file that cannot
 // be read, or is no such file, leaves the mesh as it was, and `reason` says what is wrong.
 //
-// Positions are read as floats, into a TopoMesh too: scans in national coordinates (5,400,000 m)
-// come in steps of half a metre, so have them moved to the origin before they are written.
+// A CompactMesh holds floats: scans in national coordinates (5,400,000 m) come in steps of half a
+// metre. Read them into a TopoMesh, which holds doubles, and move it to the origin before
+// meshConvertRep.
 //
 // Replaces the mesh by triangles or, if there is any larger face, by polygons only. Call
 // meshTriangulate next: most functions on meshes see triangles alone.

@@ -80,6 +80,16 @@ TEST_F(MeshObjFile, KeepsLargerFacesAsPolygons) {
   EXPECT_EQ(written(), "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 2 2 0\nf 1 2 3 4 \nf 3 5 4 \n");
 }
 
+TEST_F(MeshObjFile, KeepsNationalCoordinatesInHalfEdgeMeshes) {
+  const std::string text = "v 3.512345678e+06 5.412345123e+06 0.1\n";
+  krOS::writeFile(m_file.getPath(), text);
+  TopoMesh half;
+  ASSERT_TRUE(meshReadObj(half, m_file));
+  EXPECT_EQ(half.firstVertex().point(), krLinear::Point(3512345.678, 5412345.123, 0.1));
+  ASSERT_TRUE(meshWriteObj(half, m_file));
+  EXPECT_EQ(written(), text);
+}
+
 TEST_F(MeshObjFile, RefusesOtherFiles) {
   m_mesh.resizeVertexArray(7);
   for (const std::string& text :

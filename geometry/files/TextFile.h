@@ -76,8 +76,9 @@ class TextWriter {
   TextWriter& number(double value, int precision) {
     return append(value, std::chars_format::general, precision), *this;
   }
-  // The fewest digits that read back as the same float.
+  // The fewest digits that read back as the same number.
   TextWriter& number(float value) { return append(value, std::chars_format::general), *this; }
+  TextWriter& number(double value) { return append(value, std::chars_format::general), *this; }
   bool isOpen() const { return m_isOpen; }
   bool close();  // false, with the old file as it was, if not all could be written
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <memory>
 
 #include "geometry/mesh/TestMeshes.h"
@@ -71,7 +72,8 @@ void smooth(CompactMesh& mesh) {
 void turnSomeAndOrient(CompactMesh& mesh) {
   for (int t = 1; t < mesh.getNumTriangles(); ++t) {
     MeshTriangle& corners = mesh.getTriangles()[t];
-    if (mesh.getVertices()[corners[0]].y > 0.1f) std::swap(corners[1], corners[2]);
+    const MeshVertex& p = mesh.getVertices()[corners[0]];
+    if (p.x < -0.01f && p.y > 0.1f) std::swap(corners[1], corners[2]);
   }
   SimpleMeshCache cache;
   EXPECT_TRUE(meshMakeOriented(mesh, *cache.getAdjTris(mesh)));
@@ -223,26 +225,82 @@ int numSmeared(const CompactMesh& mesh) {
   return smeared;
 }
 
+// Two boxes of edge 1 that touch at x = 0, the left one with an opening at the top. Their normals
+// lead away from their middles, so they shade a flat side the same however it is cut in triangles.
+CompactMesh makeBoxes(float shift) {
+  constexpr int kCells = 5;
+  const CompactMesh box = test::makeBox({kCells, kCells, kCells});
+  CompactMesh mesh;
+  const int n = box.getNumVertices();
+  mesh.resizeVertexArray(2 * n);
+  mesh.allocNormalArray();
+  for (int v = 0; v < 2 * n; ++v) {
+    const MeshVertex p = box.getVertices()[v % n];
+    mesh.getNormals()[v] = {2 * p.x / kCells - 1, 2 * p.y / kCells - 1, 2 * p.z / kCells - 1};
+    mesh.getVertices()[v] = {p.x / kCells - (v < n), p.y / kCells - 0.5f + (v < n ? 0 : shift),
+                             p.z / kCells - 0.5f};
+  }
+  std::vector<MeshTriangle> triangles;
+  for (int t = 0; t < 2 * box.getNumTriangles(); ++t) {
+    const int body = t / box.getNumTriangles();
+    MeshTriangle corners = box.getTriangles()[t % box.getNumTriangles()];
+    krLinear::Vector middle;
+    for (int& v : corners.vertices) {
+      v += body * n;
+      middle += mesh.getVertices()[v].asPoint().asVector() / 3;
+    }
+    const bool isOpening = middle.z > 0.49 && std::hypot(middle.x + 0.5, middle.y) < 0.3;
+    if (!isOpening) triangles.push_back(corners);
+  }
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
+  return mesh;
+}
+
+// Which side of which box.
+int sideOf(const CompactMesh& boxes, int t) {
+  const auto at = [&](int i) { return boxes.getVertices()[boxes.getTriangles()[t][i]].asPoint(); };
+  const krLinear::Vector normal = cross(at(1) - at(0), at(2) - at(0));
+  const double middle = (at(0).x + at(1).x + at(2).x) / 3;
+  const bool isRight = middle > 1e-6 || (middle > -1e-6 && normal.x < 0);
+  for (int k = 0; k < 3; ++k) {
+    if (std::abs(normal[k]) > 1e-6) return 2 * k + (normal[k] > 0) + 6 * isRight;
+  }
+  return -1;
+}
+
 TEST(Seams, ChangeNoSurface) {
-  const CompactMesh vase = makeVase();
+  const CompactMesh vase = makeVase(), boxesAtEdge = makeBoxes(1), boxesAtSide = makeBoxes(0);
   const auto sector = [&](int t) {  // three seams that end at the opening
     const MeshVertex& p = vase.getVertices()[vase.getTriangles()[t][0]];
     return int(std::atan2(p.y, p.x) / 2.1 + 2);
   };
-  for (const auto& operation : kOperations) {
-    CompactMesh plain = vase;
-    operation.edit(plain);
-    const Measures expected(plain);
-    for (const bool isTorn : {false, true}) {  // each triangle for itself
-      SCOPED_TRACE(std::string(operation.name) + (isTorn ? ", torn" : ""));
-      CompactMesh mesh = test::makeSeams(vase, [&](int t) { return isTorn ? t : sector(t); });
-      operation.edit(mesh);
-      const Measures measures(mesh);
-      EXPECT_NEAR(measures.area, expected.area, operation.tolerance * expected.area);
-      EXPECT_NEAR(measures.volume, expected.volume, operation.tolerance * expected.area);
-      EXPECT_NEAR(measures.openLength, expected.openLength, 1e-4);
-      EXPECT_NEAR(measures.litArea, expected.litArea, operation.tolerance * expected.area);
-      EXPECT_TRUE(!operation.keepsParts || numSmeared(mesh) == 0);
+  const struct {
+    const char* name;
+    const CompactMesh& mesh;
+    std::function<int(int)> partOf;
+  } surfaces[] = {
+      {"vase", vase, sector},
+      {"boxes that share an edge", boxesAtEdge, [&](int t) { return sideOf(boxesAtEdge, t); }},
+      {"boxes that share a side", boxesAtSide, [&](int t) { return sideOf(boxesAtSide, t); }},
+  };
+  for (const auto& surface : surfaces) {
+    for (const auto& operation : kOperations) {
+      SCOPED_TRACE(std::string(surface.name) + ", " + operation.name);
+      CompactMesh plain = surface.mesh;
+      operation.edit(plain);
+      const Measures expected(plain);
+      for (const bool isTorn : {false, true}) {  // each triangle for itself
+        SCOPED_TRACE(isTorn ? "torn" : "in parts");
+        CompactMesh mesh =
+            test::makeSeams(surface.mesh, [&](int t) { return isTorn ? t : surface.partOf(t); });
+        operation.edit(mesh);
+        const Measures measures(mesh);
+        EXPECT_NEAR(measures.area, expected.area, operation.tolerance * expected.area);
+        EXPECT_NEAR(measures.volume, expected.volume, operation.tolerance * expected.area);
+        EXPECT_NEAR(measures.openLength, expected.openLength, 1e-4);
+        EXPECT_NEAR(measures.litArea, expected.litArea, operation.tolerance * expected.area);
+        EXPECT_TRUE(!operation.keepsParts || numSmeared(mesh) == 0);
+      }
     }
   }
 }

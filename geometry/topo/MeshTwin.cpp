@@ -7,6 +7,8 @@
 #include <tuple>
 #include <vector>
 
+#include "geometry/mesh/connectivity/EdgeSides.h"
+#include "krLinear/operations.h"
 #include "krOS/StopWatch.h"
 
 namespace krGeom {
@@ -105,6 +107,20 @@ void meshTwin(TopoMesh& mesh) {
   mesh.modified(modification);
 }
 
+namespace {
+
+// From the edge into its face, which may have any number of corners.
+krLinear::Vector inwardFrom(TopoMeshEdge edge) {
+  const krLinear::Point start = edge.firstVertex().point();
+  krLinear::Vector normal;
+  for (TopoMeshEdge e = edge.next(); e.next() != edge; e = e.next()) {
+    normal += cross(e.firstVertex().point() - start, e.secondVertex().point() - start);
+  }
+  return cross(normal, edge.secondVertex().point() - start);
+}
+
+}  // namespace
+
 kr::unordered_map<TopoMeshEdge, TopoMeshEdge> findSeams(const TopoMesh& mesh) {
   struct Side {
     std::array<double, 6> places;  // the lower end first
@@ -124,9 +140,18 @@ kr::unordered_map<TopoMeshEdge, TopoMeshEdge> findSeams(const TopoMesh& mesh) {
   kr::unordered_map<TopoMeshEdge, TopoMeshEdge> seams;
   for (auto side = sides.begin(), end = side; side != sides.end(); side = end) {
     while (end != sides.end() && end->places == side->places) ++end;
-    if (end - side != 2 || side->isReversed == side[1].isReversed) continue;
-    seams[side->edge] = side[1].edge;
-    seams[side[1].edge] = side->edge;
+    if (end - side < 2) continue;
+    std::vector<EdgeSide> faces;
+    for (auto s = side; s != end; ++s) faces.push_back({inwardFrom(s->edge), !s->isReversed});
+    const auto& p = side->places;
+    const std::vector<int> partners =
+        pairEdgeSides(krLinear::Vector(p[3] - p[0], p[4] - p[1], p[5] - p[2]), faces);
+    for (int i = 0; i < end - side; ++i) {
+      const int other = partners[i];
+      if (other >= 0 && faces[i].isForward != faces[other].isForward) {
+        seams[side[i].edge] = side[other].edge;
+      }
+    }
   }
   return seams;
 }

@@ -12,9 +12,9 @@ void meshTwin(TopoMesh& mesh);
 // The same for editors that send their own notice. Whether it linked any.
 bool linkTwins(TopoMesh& mesh);
 
-// For each half-edge without a twin the one that runs against it at the same two places, if there
-// is just one. These are the sides of a seam: the surface goes on there, and only its vertices are
-// doubled, as where a picture begins anew.
+// For each half-edge without a twin the one that runs against it at the same two places. These are
+// the sides of a seam: the surface goes on there, and only its vertices are doubled, as where a
+// picture begins anew. Where bodies touch, each has its own seams.
 kr::unordered_map<TopoMeshEdge, TopoMeshEdge> findSeams(const TopoMesh& mesh);
 
 }  // namespace krGeom

@@ -3,6 +3,7 @@
 
 #include <numbers>
 #include <random>
+#include <span>
 #include <vector>
 
 #include "geometry/mesh/TestMeshes.h"
@@ -151,6 +152,41 @@ TEST(MeshOrient, TurnsNeighbours) {
   EXPECT_FALSE(orient.isOriented());
   EXPECT_FALSE(orient.isOrientable());
   EXPECT_GT(orient.getAffectedTriangles().numSet(), 0);
+}
+
+// Two boxes with a common side, each of six sheets that are wound one way or the other.
+TEST(MeshOrient, TurnsSheetsOfBodiesThatTouch) {
+  const CompactMesh box = test::makeBox({2, 2, 2});
+  const int n = box.getNumVertices(), numTriangles = box.getNumTriangles();
+  CompactMesh boxes = box;
+  boxes.resizeVertexArray(2 * n);
+  boxes.resizeTriangleArray(2 * numTriangles);
+  for (int v = 0; v < n; ++v) {
+    const MeshVertex& p = box.getVertices()[v];
+    boxes.getVertices()[n + v] = {p.x + 2, p.y, p.z};
+  }
+  for (int t = 0; t < numTriangles; ++t) {
+    const auto [a, b, c] = box.getTriangles()[t].vertices;
+    boxes.getTriangles()[numTriangles + t] = {{a + n, b + n, c + n}};
+  }
+  const auto sheetOf = [](int t) { return t / 8; };
+  for (int turned = 0; turned < 1 << 12; turned += 2) {
+    CompactMesh mesh = test::makeSeams(boxes, sheetOf);
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      MeshTriangle& corners = mesh.getTriangles()[t];
+      if (turned >> sheetOf(t) & 1) std::swap(corners[1], corners[2]);
+    }
+    EXPECT_TRUE(meshMakeOriented(mesh, adjacencyOf(mesh)));
+    krLinear::Vector open;
+    double volume = 0;
+    for (const MeshTriangle& t : std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
+      const auto at = [&](int i) { return mesh.getVertices()[t[i]].asPoint().asVector(); };
+      open += cross(at(1) - at(0), at(2) - at(0));
+      volume += cross(at(0), at(1)) * at(2) / 6;
+    }
+    EXPECT_LT(open.length(), 1e-9) << turned;
+    EXPECT_NEAR(std::abs(volume - 8), 8, 1e-9) << turned;  // the second box may stay inside out
+  }
 }
 
 TEST(MeshDihedral, FoldsOfABox) {

@@ -129,6 +129,7 @@ MeshSeams::Side MeshSeams::choose(int triangle, int corner, int pivot) const {
   if (partners[self] < 0) return {};
   Side found = open[partners[self]];
   found.runsSameWay = found.runsSameWay == open[self].runsSameWay;
+  found.isOneOfSeveral = open.size() > 2;
   return found;
 }
 

@@ -46,6 +46,7 @@ class MeshSeams {
   struct Side {  // of a triangle, from a corner to the next one
     int triangle = -1, corner = 0;
     bool runsSameWay = false;
+    bool isOneOfSeveral = false;  // as where bodies touch; chosen by the winding of all of them
   };
   // What lies beyond an edge; its triangle is -1 for nothing, and where another triangle has the
   // same vertices.

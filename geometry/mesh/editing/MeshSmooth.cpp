@@ -68,7 +68,6 @@ class Places {
 
   // On a sharp edge the direction between those of its faces.
   krLinear::Vector normalAt(int place) const {
-    if (m_next[place] == place) return krLinear::VectorFlt(m_mesh.getNormals()[place]);
     krLinear::Vector sum;
     forEachVertex(place, [&](int v) { sum += krLinear::VectorFlt(m_mesh.getNormals()[v]); });
     return krLinear::Normal(sum);

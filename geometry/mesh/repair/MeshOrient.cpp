@@ -1,6 +1,7 @@
 #include "geometry/mesh/repair/MeshOrient.h"
 
 #include <algorithm>
+#include <span>
 #include <vector>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
@@ -11,9 +12,10 @@
 namespace krGeom {
 namespace {
 
-// Calls visit(other, sameWay) for each edge of the triangle and each other triangle there, until it
-// returns false; sameWay: whether both pass the edge in the same direction. Triangles that name a
-// vertex twice pass theirs both ways, so they have no say.
+// Calls visit(other, sameWay, isSure) for each edge of the triangle and each other triangle there,
+// until it returns false; sameWay: whether both pass the edge in the same direction; isSure:
+// whether the two belong together however they are wound. Triangles that name a vertex twice pass
+// theirs both ways, so they have no say.
 template <class Visit>
 bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacency,
                       const MeshSeams& seams, int t, const Visit& visit) {
@@ -29,11 +31,14 @@ bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacenc
       if (!sameWay && findDirectedEdge(triangles[other], b, a) < 0) continue;
       if (repeatsVertex(triangles[other])) continue;
       isOpen = false;
-      if (!visit(other, sameWay)) return false;
+      if (!visit(other, sameWay, true)) return false;
     }
     if (!isOpen) continue;
     const MeshSeams::Side beyond = seams.across(t, i);
-    if (beyond.triangle >= 0 && !visit(beyond.triangle, beyond.runsSameWay)) return false;
+    if (beyond.triangle >= 0 &&
+        !visit(beyond.triangle, beyond.runsSameWay, !beyond.isOneOfSeveral)) {
+      return false;
+    }
   }
   return true;
 }
@@ -98,13 +103,17 @@ void MeshOrient::orient() {
   if (m_oriented) return;
   const int n = m_mesh->getNumTriangles();
   m_visited.resize(n);
-  m_queue.resize(n);
+  m_queue.clear();
   const MeshSeams seams(*m_mesh);
-  Array<int> turned;
+  Array<int> turned, starts;
   bool good = true;
   for (int t = 0; t < n && good; ++t) {
-    if (m_visited.isBitSet(t) || search(t, seams, turned)) continue;
-    good = false;
+    if (m_visited.isBitSet(t)) continue;
+    starts.append(m_queue.size());
+    good = search(t, seams, turned);
+  }
+  good = good && settlePieces(starts, seams, turned);
+  if (!good) {
     m_visited.clearBits();
     search(m_conflict, seams, turned);  // marks what lies around it
   }
@@ -113,12 +122,13 @@ void MeshOrient::orient() {
   finishTurning(*m_mesh, *m_adjacency, turned);
 }
 
-// Breadth first over all triangles that are connected by edges.
+// Breadth first over all triangles that surely belong together.
 bool MeshOrient::search(int first, const MeshSeams& seams, Array<int>& turned) {
   m_visited.setBit(first);
-  m_queue[0] = first;
-  int numQueued = 1;
-  const auto visit = [&](int other, bool sameWay) {
+  int head = m_queue.size();
+  m_queue.append(first);
+  const auto visit = [&](int other, bool sameWay, bool isSure) {
+    if (!isSure) return true;
     const bool isNew = !m_visited.isBitSet(other);
     if (sameWay) {
       if (!isNew) return m_conflict = other, false;
@@ -127,13 +137,55 @@ bool MeshOrient::search(int first, const MeshSeams& seams, Array<int>& turned) {
     }
     if (isNew) {
       m_visited.setBit(other);
-      m_queue[numQueued++] = other;
+      m_queue.append(other);
     }
     return true;
   };
-  for (int head = 0; head < numQueued; ++head) {
+  for (; head < m_queue.size(); ++head) {
     if (!forEachNeighbour(m_mesh->getTriangles(), *m_adjacency, seams, m_queue[head], visit)) {
       return false;
+    }
+  }
+  return true;
+}
+
+// Pieces that only touch others, such as a sheet that covers the side of a box where another box
+// stands, are turned as a whole. The starts are theirs in the queue.
+bool MeshOrient::settlePieces(const Array<int>& starts, const MeshSeams& seams,
+                              Array<int>& turned) {
+  if (starts.size() < 2) return true;
+  Array<int> pieceOf(m_mesh->getNumTriangles());
+  const auto trianglesOf = [&](int piece) {
+    const int end = piece + 1 < starts.size() ? starts[piece + 1] : m_queue.size();
+    return std::span(m_queue.begin() + starts[piece], m_queue.begin() + end);
+  };
+  for (int piece = 0; piece < starts.size(); ++piece) {
+    for (const int t : trianglesOf(piece)) pieceOf[t] = piece;
+  }
+  BitVector isSettled(starts.size());
+  Array<int> queue;
+  const auto visit = [&](int other, bool sameWay, bool isSure) {
+    const int piece = pieceOf[other];
+    if (isSure) return true;
+    if (isSettled.isBitSet(piece)) return !sameWay || (m_conflict = other, false);
+    isSettled.setBit(piece);
+    queue.append(piece);
+    if (!sameWay) return true;
+    for (const int t : trianglesOf(piece)) {
+      turn(*m_mesh, t);
+      turned.append(t);
+    }
+    return true;
+  };
+  for (int first = 0; first < starts.size(); ++first) {
+    if (isSettled.isBitSet(first)) continue;
+    isSettled.setBit(first);
+    queue.clear();
+    queue.append(first);
+    for (int i = 0; i < queue.size(); ++i) {
+      for (const int t : trianglesOf(queue[i])) {
+        if (!forEachNeighbour(m_mesh->getTriangles(), *m_adjacency, seams, t, visit)) return false;
+      }
     }
   }
   return true;
@@ -142,7 +194,7 @@ bool MeshOrient::search(int first, const MeshSeams& seams, Array<int>& turned) {
 bool meshOriented(const CompactMesh& mesh, const MeshAdjTris& adjacency) {
   const MeshTriangle* triangles = mesh.getTriangles();
   const MeshSeams seams(mesh);
-  const auto agrees = [](int, bool sameWay) { return !sameWay; };
+  const auto agrees = [](int, bool sameWay, bool) { return !sameWay; };
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
     if (!forEachNeighbour(triangles, adjacency, seams, t, agrees)) return false;
   }
@@ -174,13 +226,14 @@ BitVector meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency) {
     for (std::size_t i = 0; i < piece.size(); ++i) {
       const int t = piece[i];
       int numNeighbours = 0;
-      forEachNeighbour(mesh.getTriangles(), adjacency, seams, t, [&](int other, bool sameWay) {
-        ++numNeighbours;
-        const Side side = (sides[t] == kTurned) != sameWay ? kTurned : kKept;
-        if (sides[other] == kUnseen) piece.push_back(other), sides[other] = side;
-        isClosed = isClosed && sides[other] == side;
-        return true;
-      });
+      forEachNeighbour(mesh.getTriangles(), adjacency, seams, t,
+                       [&](int other, bool sameWay, bool) {
+                         ++numNeighbours;
+                         const Side side = (sides[t] == kTurned) != sameWay ? kTurned : kKept;
+                         if (sides[other] == kUnseen) piece.push_back(other), sides[other] = side;
+                         isClosed = isClosed && sides[other] == side;
+                         return true;
+                       });
       isClosed = isClosed && numNeighbours == 3;
       const double share = volumeBelow(mesh, mesh.getTriangles()[t], start);
       volume += sides[t] == kTurned ? -share : share;

@@ -25,6 +25,7 @@ class MeshOrient {
 
  private:
   bool search(int first, const MeshSeams& seams, Array<int>& turned);
+  bool settlePieces(const Array<int>& starts, const MeshSeams& seams, Array<int>& turned);
 
   CompactMesh* m_mesh;
   const MeshAdjTris* m_adjacency;

@@ -70,13 +70,18 @@ void edge_curve::isModified(value_modification& change) {
   if (std::exchange(m_upToDate, false)) resendMessage(change);
 }
 
-// An offset outline that has a corner where it begins crosses itself there, and a search for the
-// foot of its own end may lead to the other side.
+// An offset outline is torn if it has a corner where it closes. There a search for the foot may
+// lead to the other side, and an edge that began a hair beyond the tear would run on over it.
 double edge_curve::evalParam(const vertex* end, const parametric_domain& domain) const {
+  constexpr double kRounding = 0.01;  // of a vertex from a file, as a share of the tear
   const krLinear::Point p = end->eval();
-  if (domain.isBounded())
-    for (double t : {domain.min(), domain.max()})
-      if (equivalent(p, m_curve->evalPoint(t), krLinear::epsilonTol)) return t;
+  if (domain.isClosed()) {
+    const krLinear::Point first = m_curve->evalPoint(domain.min()),
+                          last = m_curve->evalPoint(domain.max());
+    const double reach = kRounding * distance(first, last);
+    if (distance(p, first) <= reach) return domain.min();
+    if (distance(p, last) <= reach) return domain.max();
+  }
   return snappedToEnds(m_curve->project(p), domain);
 }
 

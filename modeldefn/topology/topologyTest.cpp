@@ -42,12 +42,12 @@ TEST(edge_curve, RunsBetweenTheFeetOfItsVertices) {
   const kr::Reference<curve> cutRing = createTrimmedCurve(ring),
                              bent = new polyline({0, 0, 0}, {1, 0, 0}, {1, 1, 0}, 3),
                              endless = lineThrough({}, {1, 0, 0});
-  // A sole with a slight corner where it begins, made smaller.
+  // A sole with a slight corner where it begins, made smaller. Files round its vertex.
   const kr::Reference<curve> sole = create_quasi_uniform_b_spline_curve(
       controlPointsOf({{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {-9, 9, 0}, {-9, 1, 0}, {0, 0, 0}}), 3,
       true, false);
   const kr::Reference<curve> insole = new offset_curve_3d(sole, 1, Vector(0, 0, 1), false);
-  const auto heel = vertexAt(insole->evalPoint(0));
+  const auto heel = vertexAt(insole->evalPoint(0) + Vector(4e-5, -3e-5, 0));
   const auto east = vertexAt({1, 0, 0}), north = vertexAt({0, 1, 0}), origin = vertexAt({});
   const struct {
     kr::Reference<curve> geometry;

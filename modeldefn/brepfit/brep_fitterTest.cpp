@@ -207,7 +207,7 @@ TEST(brep_fitter, AnyCircleCutsASphereInTwo) {
     }
 }
 
-// One lies across the seam of the ring. Another boundary is the plate's own rim.
+// Two lie across the seam of the ring, one as a wavy line. Another boundary is the plate's own rim.
 TEST(brep_fitter, AnEngravingIsAHoleInTheWholeSurface) {
   const SolidMaker maker;
   const kr::Reference<surface> sheet = new plane(maker.at({})),
@@ -218,10 +218,11 @@ TEST(brep_fitter, AnEngravingIsAHoleInTheWholeSurface) {
                                    new rectangular_trimmed_surface(wall, 0, 360, 0, 50, true, true);
   const struct {
     kr::Reference<surface> whole;
-    double from, to, bottom, top, area;
-  } cases[] = {{plate, 20, 30, 20, 30, 4900},
-               {plate, 0, 100, 0, 50, 5000},
-               {ring, 345, 375, 10, 30, 2000 * kPi - 200 * kPi / 3}};
+    double from, to, bottom, top, wave, area;
+  } cases[] = {{plate, 20, 30, 20, 30, 0, 4900},
+               {plate, 0, 100, 0, 50, 0, 5000},
+               {ring, 345, 375, 10, 30, 0, 2000 * kPi - 200 * kPi / 3},
+               {ring, 315, 405, 24, 26, 15, 2000 * kPi - 20 * kPi}};
   for (const auto& c : cases)
     for (bool turned : {false, true}) {
       SCOPED_TRACE(testing::Message() << &c - cases << ", turned " << turned);
@@ -229,11 +230,11 @@ TEST(brep_fitter, AnEngravingIsAHoleInTheWholeSurface) {
       const krLinear::Point2 corners[] = {
           {c.from, c.bottom}, {c.to, c.bottom}, {c.to, c.top}, {c.from, c.top}, {c.from, c.bottom}};
       for (int i = 0; i <= 40; ++i) {
-        const int k = turned ? 40 - i : i, side = std::min(k / 10, 3);
-        const double share = k / 10.0 - side;
-        outline.append(new cartesian_point(
-            c.whole->evalPoint(std::lerp(corners[side].x, corners[side + 1].x, share),
-                               std::lerp(corners[side].y, corners[side + 1].y, share))));
+        const int k = (turned ? 43 - i : i + 3) % 40, side = k / 10;
+        const double share = k / 10.0 - side,
+                     u = std::lerp(corners[side].x, corners[side + 1].x, share),
+                     v = std::lerp(corners[side].y, corners[side + 1].y, share);
+        outline.append(new cartesian_point(c.whole->evalPoint(u, v + c.wave * std::sin(u / 6))));
       }
       const kr::Reference<curve> closed = new polyline(outline);
       const auto fitter = fitAlone(

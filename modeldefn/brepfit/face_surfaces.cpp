@@ -61,13 +61,9 @@ bool checkArea(brep_fitter_impl& fitter, face_info& info) {
 
 // Points of a bound in the patch's (u, v), followed over its seams.
 std::vector<Point> unrolled(const face_info& info, const face_bound_info& bound) {
-  constexpr int kSamples = 8;
   std::vector<Point> points;
   for (const oriented_edge_info& use : bound.orientedEdges)
-    for (int i = 0; use.edgeInfo->curve && i < kSamples; ++i) {
-      const double share = double(i) / kSamples;
-      const Point p =
-          pointAtShare(*use.edgeInfo->curve, sameOrientation(bound, use) ? share : 1 - share);
+    for (const Point& p : pointsAlong(bound, use)) {
       Point uv;
       if (!info.surface->project(p, uv.x, uv.y)) continue;
       for (int c : {0, 1}) {

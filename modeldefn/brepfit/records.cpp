@@ -166,6 +166,24 @@ kr::Reference<b_spline_curve> fitEdgeStretch(const curve_fitter& quality, curve*
   return fitter.fitCurve(&stretch) ? fitter.getSingleCurve() : nullptr;
 }
 
+std::vector<krLinear::Point> pointsAlong(const face_bound_info& bound,
+                                         const oriented_edge_info& use) {
+  constexpr int kLeast = 8, kLeastInSpan = 2;
+  std::vector<krLinear::Point> points;
+  if (!use.edgeInfo->curve) return points;
+  const krNQ::nqCompactSpline& spline = use.edgeInfo->curve->getSpline();
+  const int perSpan = std::max(kLeastInSpan, (kLeast + spline.n - 1) / spline.n);
+  for (int i = 0; i <= spline.n * perSpan; ++i) {
+    const int span = std::min(i / perSpan, spline.n - 1);
+    const double share = double(i - span * perSpan) / perSpan;
+    spline.eval(std::lerp(spline.knots[span], spline.knots[span + 1], share),
+                &points.emplace_back().x);
+  }
+  if (!sameOrientation(bound, use)) std::ranges::reverse(points);
+  points.pop_back();
+  return points;
+}
+
 void turnBound(face_bound_info& bound) {
   bound.orientation = !bound.orientation;
   std::ranges::reverse(bound.orientedEdges);

@@ -148,6 +148,10 @@ inline bool sameOrientation(const face_bound_info& bound, const oriented_edge_in
   return bound.orientation == use.orientation;
 }
 void turnBound(face_bound_info& bound);
+// Along an edge as its bound passes it, without its end. They are close enough to tell which way a
+// winding outline runs round.
+std::vector<krLinear::Point> pointsAlong(const face_bound_info& bound,
+                                         const oriented_edge_info& use);
 
 template <class... Arguments>
 void report(const Arguments&... arguments) {

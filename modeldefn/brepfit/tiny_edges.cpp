@@ -15,15 +15,9 @@ double sizeOf(const edge_info& record) {
 bool isDropped(const oriented_edge_info& use) { return use.edgeInfo->pointSized; }
 
 loop_size sizeOf(const face_bound_info& bound) {
-  constexpr int kSamples = 8;
   std::vector<krLinear::Point> polygon;
-  for (const oriented_edge_info& use : bound.orientedEdges) {
-    for (int i = 0; use.edgeInfo->curve && i < kSamples; ++i) {
-      const double share = double(i) / kSamples;
-      polygon.push_back(
-          pointAtShare(*use.edgeInfo->curve, sameOrientation(bound, use) ? share : 1 - share));
-    }
-  }
+  for (const oriented_edge_info& use : bound.orientedEdges)
+    std::ranges::copy(pointsAlong(bound, use), std::back_inserter(polygon));
   return sizeOfLoop(polygon);
 }
 

@@ -27,7 +27,6 @@ const circle* ringAboutItself(const surface_of_revolution& turned, double tolera
 
 // The points of a bound, up to the first seam: that is a whole ring of it.
 std::vector<Point> firstRing(const face_bound_info& bound) {
-  constexpr int kSamples = 8;
   std::vector<Point> points;
   const std::vector<oriented_edge_info>& edges = bound.orientedEdges;
   const auto isSeam = [](const oriented_edge_info& use) { return use.edgeInfo->isSeam(); };
@@ -36,11 +35,7 @@ std::vector<Point> firstRing(const face_bound_info& bound) {
   for (std::size_t k = 0; k < edges.size(); ++k) {
     const oriented_edge_info& use = edges[(first + k) % edges.size()];
     if (isSeam(use) && !points.empty()) break;
-    for (int i = 0; !isSeam(use) && use.edgeInfo->curve && i < kSamples; ++i) {
-      const double share = double(i) / kSamples;
-      points.push_back(
-          pointAtShare(*use.edgeInfo->curve, sameOrientation(bound, use) ? share : 1 - share));
-    }
+    if (!isSeam(use)) std::ranges::copy(pointsAlong(bound, use), std::back_inserter(points));
   }
   return points;
 }

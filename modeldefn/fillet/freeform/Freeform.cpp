@@ -84,7 +84,7 @@ void setShape(zs_msf_header* header, const FreeformInput& in) {
   const Codes before = sideCodes(header);
   if (!sameShape || setDirections(header, in, Passing(rail->passing)) != before) {
     dropSections(header);
-    setDirections(header, in, Passing::kWhereSeen);
+    setDirections(header, in, Passing::kIgnored);
   }
   if (!header->xsections) header->xsect_mode = in.shoulder ? kShoulderMode : 0;
 }
@@ -125,30 +125,19 @@ bool allTakeShoulders(const zs_msf_xsection_ring& sections) {
   return true;
 }
 
-void swapResults(zs_msf_header* a, zs_msf_header* b) {
-  std::swap(a->xsections, b->xsections);
-  std::swap(a->filSrf, b->filSrf);
-  std::swap(a->max_dev, b->max_dev);
-}
-
-// A fillet that lies upside down is tried with the other ways past the opposite rail. Each mends
-// what the others don't; without any that does, it stays.
+// Sections run towards the opposite rail unless the fillet then lies upside down or fails. Then
+// they leave a rail to one side where the other one is seen to pass below it, or else both rails.
+// If that doesn't serve either, the former stays.
 int buildEachWay(zs_msf_header* header, const FreeformInput& in) {
   const Stages stages{.railsCross = 0, .endsBefore = in.ends};
-  const int result = runStages(header, stages);
-  if (result != stages.atSpanLimit || !liesUpsideDown(header)) return result;
-  const OwnedHeader first(zs_msf_header_bld(kFreeRails, 0, 0, 0, nullptr, 0));
-  swapResults(header, first.get());
-  const auto passing = Passing(header->freeRail->passing);
-  const Codes codes = sideCodes(header);
-  for (Passing other : {Passing::kAssumed, Passing::kIgnored}) {
-    if (setDirections(header, in, other) == codes) continue;
-    const int better = runStages(header, stages);
-    if (better == kAborted || (better > 0 && !liesUpsideDown(header))) return better;
+  int result = runStages(header, stages);
+  for (Passing passing : {Passing::kWhereSeen, Passing::kAssumed, Passing::kWhereSeen}) {
+    if (result == 0 || result == kAborted || (result > 0 && !liesUpsideDown(header))) break;
+    const Codes codes = sideCodes(header);
+    if (setDirections(header, in, passing) == codes) continue;
     dropSections(header);
+    result = runStages(header, stages);
   }
-  setDirections(header, in, passing);
-  swapResults(header, first.get());
   return result;
 }
 

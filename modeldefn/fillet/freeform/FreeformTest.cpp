@@ -95,6 +95,22 @@ TEST(Freeform, ARailMayPassBelowTheOtherByAHair) {
               0.9);
 }
 
+// At its end it bends towards the wall, along the border and a little beyond it.
+TEST(Freeform, ARailMayEndAtTheBorderOfItsFace) {
+  RailedCorner c(wedge());
+  const double points[][2] = {{0, 5}, {15, 5}, {29, 5}, {30.2, 4}, {30, 3}};
+  Spline rail(nq_bld_bs_kn(2, nullptr, nullptr, 0, 3, 2, 0, 0, 0));
+  const double* point = points[0];
+  for (nq_cnd* node = rail->first; node; node = node->next, point += 2) {
+    node->crd[0] = point[0] / 30;
+    node->crd[1] = point[1] / 40;
+  }
+  c.addRail(0, 0, nq_crv_bs(rail.release()));
+  c.addRail(1, 0, uvLine(0, 0.125, 1, 0.125));
+  ASSERT_EQ(c.run(freeform, inputFor(c)), 1);
+  EXPECT_LT(largestStep(c.header.get()), 0.04);  // twice that where it folds
+}
+
 // The rail on the wall goes through the floor, on the side that the sections leave.
 TEST(Freeform, WarnsWhereItPassesThroughItsOwnEdge) {
   RailedCorner c;

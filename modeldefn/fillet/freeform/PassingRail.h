@@ -9,7 +9,7 @@ namespace msf {
 // change sides, and the fillet would lie upside down for a part of its length. So all of them leave
 // the rail to the side where most of the other one lies. It may pass by a hair between the places
 // that are looked at, and on a bent face the sections may do better to run towards it all the same.
-enum class Passing { kWhereSeen, kAssumed, kIgnored };  // `passing` of a free rail
+enum class Passing { kIgnored, kWhereSeen, kAssumed };  // `passing` of a free rail
 
 struct PassingRail {
   int code = 0;  // a side code of zs_msf_freeRail; 0 where no side will do or none is needed

@@ -377,14 +377,19 @@ void create_model_defn_from_base::liftInstances(Group& child) {
 
 geometric_shape_representation* create_model_defn_from_base::findPart(
     const scene_node* node) const {
-  const auto found = m_parts.find(m_survey->variantOf(node));
+  const auto found = m_parts.find(m_survey->variantOfPart(node));
   return found == m_parts.end() ? nullptr : found.value();
 }
 
 void create_model_defn_from_base::addPart(const scene_node* node,
                                           geometric_shape_representation* shape) {
+  const scene_node* const looks = m_survey->commonLookOf(node);
+  const scene_node*& ofShape = m_looksOfParts.insert(shape, looks).first.value();
   m_groups.back().instances.push_back(
-      {.shape = shape, .matrix = {}, .hidden = m_survey->isHiddenHereOnly(node)});
+      {.shape = shape,
+       .matrix = {},
+       .hidden = m_survey->isHiddenHereOnly(node),
+       .looks = looks && !m_survey->lookAlike(*looks, *ofShape) ? looks : nullptr});
 }
 
 bool create_model_defn_from_base::preNodePart(scene_node_part* node) {
@@ -411,7 +416,7 @@ void create_model_defn_from_base::visitNodePart(scene_node_part* node) {
   for (const Item& item : content.items) m_contents.emplace_back(shape.get(), item);
   createProduct(*node, shape.get());
   associateNodeAndEntity(node, shape.get(), false);
-  m_parts[m_survey->variantOf(node)] = shape.get();
+  m_parts[m_survey->variantOfPart(node)] = shape.get();
   addPart(node, shape.get());
 }
 
@@ -444,7 +449,7 @@ void create_model_defn_from_base::createMappedItem(const Instance& instance,
   assembly.addItem(target.frame.get());
   assembly.addItem(item.get());
   m_contents.emplace_back(instance.shape, origin);
-  present(item.get(), instance.layer, instance.hidden, nullptr);
+  present(item.get(), instance.layer, instance.hidden, instance.looks);
 }
 
 // What the nodes above all parts say is kept by a top product, in the unit of the first part.
@@ -468,7 +473,7 @@ void create_model_defn_from_base::placeTopParts(const std::vector<Instance>& top
                                         target.frame));
     related->setScale(target.scale.x, target.scale.y, target.scale.z);
     top->relateShapeRepresentation(related);
-    present(related.get(), instance.layer, instance.hidden, nullptr);
+    present(related.get(), instance.layer, instance.hidden, instance.looks);
   }
 }
 

@@ -17,10 +17,11 @@ namespace krModelDefn {
 // presentation with the layers and styles. Nodes of one entity become one entity.
 //
 // Geometry is copied from the fits, and so are styles with pictures; meshes, lights, other styles
-// and loaded models are shared with the source. Where one has other colours than the others, or
-// hides what they show, it is built anew, so a part may become several products. Disabled choices
-// and what lies outside all parts are left out. An object serves one run, during which nothing else
-// may use the source.
+// and loaded models are shared with the source. Instances keep their colours: one that is painted
+// as a whole has a style, which wins over those of its shapes. Where some shapes in it look
+// otherwise than in the others, or are hidden, it is built anew, so a part may become several
+// products. Disabled choices and what lies outside all parts are left out. An object serves one
+// run, during which nothing else may use the source.
 class create_model_defn_from_base : public scene_graph_traversal {
  public:
   // All three are borrowed. The system's name goes into the origins of the products.
@@ -67,6 +68,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
     const label* name = nullptr;
     int layer = -1;
     bool hidden = false;
+    const scene_node* looks = nullptr;  // where these aren't those of the shape
   };
   // What has been found below an open node.
   struct Group {
@@ -119,6 +121,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   // By scene_survey::keyOf. The groups hold the items, and the products the shapes.
   kr::unordered_map<const void*, hierarchical_item*> m_items;
   kr::unordered_map<const void*, geometric_shape_representation*> m_parts;
+  kr::unordered_map<const geometric_shape_representation*, const scene_node*> m_looksOfParts;
 };
 
 }  // namespace krModelDefn

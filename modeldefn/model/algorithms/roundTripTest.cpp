@@ -159,7 +159,7 @@ TEST(DefinitionRoundTrip, WhatOneInstanceHidesStaysInTheOthers) {
   }
 }
 
-// Equal colours may have a style for each instance, as in files of other systems.
+// A part that is painted as a whole stays one product, whatever its instances' colours.
 TEST(DefinitionRoundTrip, InstancesKeepTheirOwnColours) {
   TestDefinition d;
   const auto seat = pointLeaf("seat"), leg = pointLeaf("leg");
@@ -176,7 +176,7 @@ TEST(DefinitionRoundTrip, InstancesKeepTheirOwnColours) {
   for (int round = 0; round < 2; ++round) {
     made = definitionOf(*savedAndRead(*made));
     EXPECT_EQ(visiblePoints(*made), expected);
-    EXPECT_EQ(made->product.getNumProducts(), 4);
+    EXPECT_EQ(made->product.getNumProducts(), 3);
   }
 }
 

@@ -42,6 +42,17 @@ class LinkWalk : public scene_graph_traversal {
   kr::unordered_set<const scene_node*> m_entered;
 };
 
+std::vector<const scene_node*> childrenOf(const scene_node& node) {
+  if (const auto* const reference = dynamic_cast<const scene_node_reference*>(&node))
+    return {reference->getItem()};
+  std::vector<const scene_node*> children;
+  if (const auto* const group = dynamic_cast<const scene_node_group*>(&node))
+    for (int i = 0; i < group->getNumItems(); ++i) children.push_back(group->getItem(i));
+  if (const auto* const solid = dynamic_cast<const scene_brep*>(&node))
+    for (int i = 0; i < solid->numShells(); ++i) children.push_back(solid->getShell(i));
+  return children;
+}
+
 }  // namespace
 
 scene_survey::scene_survey(const scene_graph* graph) {
@@ -99,24 +110,59 @@ const void* scene_survey::variantOf(const scene_node* node) const {
 scene_survey::Content scene_survey::contentOf(const scene_node& node) const {
   Content content{keyOf(&node)};
   bool isUsual = true;
-  const auto add = [&](const scene_node* child) {
+  const std::vector<const scene_node*> children = childrenOf(node);
+  for (const scene_node* const child : children) {
     const bool isHidden = child && isHiddenHereOnly(child);
     if (isHidden) content.push_back(this);  // which stands for no node
     content.push_back(variantOf(child));
     isUsual &= !isHidden && (!child || content.back() == keyOf(child));
-  };
-  if (const auto* group = dynamic_cast<const scene_node_group*>(&node)) {
-    for (int i = 0; i < group->getNumItems(); ++i) add(group->getItem(i));
-  } else if (const auto* reference = dynamic_cast<const scene_node_reference*>(&node)) {
-    add(reference->getItem());
-  } else if (const auto* solid = dynamic_cast<const scene_brep*>(&node)) {
-    for (int i = 0; i < solid->numShells(); ++i) add(solid->getShell(i));
-  } else if (const auto first = m_firstShapes.find(keyOf(&node)); first != m_firstShapes.end()) {
+  }
+  if (const auto first = m_firstShapes.find(keyOf(&node));
+      children.empty() && first != m_firstShapes.end()) {
     const Content looks = looksOf(node);
     content.insert(content.end(), looks.begin(), looks.end());
     isUsual = first.value() == &node || looks == looksOf(*first.value());
   }
   return isUsual ? Content() : content;
+}
+
+// One shape for all, so that a part stays one. A style of an instance covers those below, but can't
+// take away what it lacks itself.
+const void* scene_survey::variantOfPart(const scene_node* node) const {
+  const scene_node* const look = commonLookOf(node);
+  if (!look) return variantOf(node);
+  const auto mark = [&](bool has) -> const void* { return has ? this : nullptr; };
+  const bool hasSurface = look->getSurfaceStyle(true) || look->getSurfaceStyle(false) ||
+                          look->getLayeredShader(true) || look->getLayeredShader(false);
+  const Content content{keyOf(node), mark(look->getPointStyle()), mark(look->getCurveStyle()),
+                        mark(hasSurface)};
+  return m_contents.emplace(content, node).first->second;
+}
+
+const scene_node* scene_survey::commonLookOf(const scene_node* node) const {
+  return m_anyVariants ? findCommonLook(*node).value_or(nullptr) : nullptr;
+}
+
+// What is hidden here only, faces with styles of their own and external models count as different.
+scene_survey::Look scene_survey::findCommonLook(const scene_node& node) const {
+  if (const auto known = m_commonLooks.find(&node); known != m_commonLooks.end())
+    return known.value();
+  const std::vector<const scene_node*> children = childrenOf(node);
+  const auto* const shell = dynamic_cast<const scene_shell*>(&node);
+  const bool isAlone = (shell && shell->numFaceStyles(true) + shell->numFaceStyles(false) > 0) ||
+                       dynamic_cast<const scene_external_model*>(&node);
+  Look common = children.empty() && m_firstShapes.contains(keyOf(&node)) ? &node : nullptr;
+  if (isAlone) common.reset();
+  for (const scene_node* const child : children) {
+    if (!child || !common) continue;
+    const Look look = isHiddenHereOnly(child) ? Look() : findCommonLook(*child);
+    if (!look || !*common)
+      common = look;
+    else if (*look && !lookAlike(**look, **common))
+      common.reset();
+  }
+  m_commonLooks.insert(&node, common);
+  return common;
 }
 
 scene_survey::Content scene_survey::looksOf(const scene_node& shape) const {

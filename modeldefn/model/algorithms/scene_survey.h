@@ -4,6 +4,7 @@
 #include <compare>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "kr/unordered_map.h"
@@ -34,6 +35,14 @@ class scene_survey {
   // The same for nodes below which the same is to be seen: instances of one entity differ where
   // some have other colours, or hide here only what others show.
   const void* variantOf(const scene_node* node) const;
+  // The same for parts, but instances that differ only in a colour of the whole are one.
+  const void* variantOfPart(const scene_node* node) const;
+  // One of the shapes below the node if all of these look alike, in a graph with such instances;
+  // else null.
+  const scene_node* commonLookOf(const scene_node* node) const;
+  bool lookAlike(const scene_node& a, const scene_node& b) const {
+    return looksOf(a) == looksOf(b);
+  }
 
  private:
   using Content = std::vector<const void*>;
@@ -46,7 +55,11 @@ class scene_survey {
     auto operator<=>(const SideValues&) const = default;
   };
 
+  // Without a value, if shapes look different; null, if there are none.
+  using Look = std::optional<const scene_node*>;
+
   Content contentOf(const scene_node& node) const;
+  Look findCommonLook(const scene_node& node) const;
   Content looksOf(const scene_node& shape) const;
   const surface_side_style* firstLike(const surface_side_style* style) const;
 
@@ -56,6 +69,7 @@ class scene_survey {
   kr::unordered_map<const void*, int> m_layers;
   bool m_anyVariants = false;
   mutable kr::unordered_map<const scene_node*, const void*> m_variants;
+  mutable kr::unordered_map<const scene_node*, Look> m_commonLooks;
   mutable std::map<Content, const scene_node*> m_contents;  // each with the first node that has it
   mutable kr::unordered_map<const surface_side_style*, const surface_side_style*> m_styles;
   mutable std::map<SideValues, const surface_side_style*> m_firstStyles;

@@ -664,6 +664,29 @@ TEST(SurfaceAlign, ArmsEndBeforeTheyMeetAndWithinTheRadius) {
     }
 }
 
+TEST(SurfaceAlign, ArmsOfOppositeSidesOfASlotEndBeforeTheyMeet) {
+  constexpr double kHalfWidth = 5;
+  const auto side = [](double u) { return kHalfWidth * std::sin(2 * kPi * u); };
+  for (int continuity = 1; continuity <= 3; ++continuity) {
+    SCOPED_TRACE(continuity);
+    Call call;
+    call.master =
+        surfaceLike([](double u, double v) { return Vec(80 * u - 40, 80 * v - 40, 0); }, 1, 1, 1);
+    call.slave = surfaceLike(
+        [&](double u, double v) { return Vec(20 * std::cos(2 * kPi * u), side(u), 60 * v); }, 5, 24,
+        1);
+    call.mode = kToNearest;
+    call.continuity = continuity;
+    call.careful = 1;
+    ASSERT_EQ(call.run(), kAligned);
+    EXPECT_LT(largestOver([&](double u, double v) {
+                const double y = at(call.slave, u, v).y;
+                return std::abs(side(u)) < kHalfWidth / 2 ? 0 : side(u) < 0 ? y : -y;
+              }),
+              0.1);
+  }
+}
+
 // The second order makes this slave larger, which doesn't let the third throw it farther out.
 TEST(SurfaceAlign, AThirdOrderThatLeadsFarOutIsLeftAway) {
   Call call;

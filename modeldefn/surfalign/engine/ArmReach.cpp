@@ -1,8 +1,9 @@
 #include "modeldefn/surfalign/engine/ArmReach.h"
 
-// Two neighbouring arms that lean towards each other meet at the distance 1 / c, where c is how
-// much nearer their tips come for each unit of their length, over the way between them. On a round
-// hole that is its radius, and on an edge that only waves, with parallel arms, nothing meets.
+// Two arms that lean towards each other meet at the distance 1 / c, where c is how much nearer
+// their tips come for each unit of their length, over the way between them. On a round hole that is
+// its radius, whichever two are taken, and on an edge that only waves, with parallel arms, nothing
+// meets. Neighbours tell it for most edges; in a slot the arms of opposite sides meet first.
 
 namespace surfalign {
 namespace {
@@ -28,12 +29,34 @@ double reachOf(const AlignJob& job, const Station& station, bool withLeg) {
   return withLeg ? reach + station.leg : reach;
 }
 
-double meetingDistance(std::span<const Station> stations, size_t i) {
-  const Column &before = stations[i == 0 ? 0 : i - 1].column,
-               &behind = stations[std::min(i + 1, stations.size() - 1)].column;
-  const Vec way = behind[0] - before[0];
-  const double closing = (unit(before.arm(1)) - unit(behind.arm(1))) * way;
+struct Ray {
+  Vec start, direction;
+};
+
+double meetingDistance(const Ray& a, const Ray& b) {
+  const Vec way = b.start - a.start;
+  const double closing = (a.direction - b.direction) * way;
   return closing > 0 ? way * way / closing : HUGE_VAL;
+}
+
+// For each arm. Two that begin at one place, as at the seam of a pointed outline, don't count.
+std::vector<double> meetingDistances(const AlignJob& job, std::span<const Station> stations) {
+  std::vector<Ray> rays;
+  for (const Station& station : stations)
+    rays.push_back({station.column[0], unit(station.column.arm(1))});
+  std::vector<double> distances;
+  for (size_t i = 0; i < rays.size(); ++i)
+    distances.push_back(
+        meetingDistance(rays[i == 0 ? 0 : i - 1], rays[std::min(i + 1, rays.size() - 1)]));
+  for (size_t i = 0; i < rays.size(); ++i)
+    for (size_t j = 0; j < i; ++j) {
+      if (rays[i].direction * rays[j].direction >= 0) continue;
+      const double distance = meetingDistance(rays[i], rays[j]);
+      if (distance <= std::max(job.distTol, NQ_tol_dist)) continue;
+      distances[i] = std::min(distances[i], distance);
+      distances[j] = std::min(distances[j], distance);
+    }
+  return distances;
 }
 
 void shorten(Station& station, double scale) {
@@ -49,11 +72,11 @@ void limitArms(const AlignJob& job, const nq_surface* slave, std::span<Station> 
   if (!isFree(job)) return;
   const bool withLeg = job.thirdOrder && !hasFarEdgeInFourthRow(slave);
   const double firstArm = withLeg ? kFirstArmOfThirdOrder : kFirstArm;
-  std::vector<double> reach, longest;
+  std::vector<double> reach, longest = meetingDistances(job, stations);
   for (size_t i = 0; i < stations.size(); ++i) {
     const double first = stations[i].column.tangentLength(), bend = stations[i].curvature;
     reach.push_back(reachOf(job, stations[i], withLeg));
-    longest.push_back(kShareOfMeeting * meetingDistance(stations, i));
+    longest[i] *= kShareOfMeeting;
     if (first * bend > firstArm)
       longest[i] = std::min(longest[i], firstArm / (first * bend) * reach[i]);
   }
@@ -69,10 +92,10 @@ void limitArms(const AlignJob& job, const nq_surface* slave, std::span<Station> 
 
 bool hasRoomForThirdOrder(const AlignJob& job, std::span<const Station> stations) {
   if (!isFree(job)) return true;
+  const std::vector<double> meeting = meetingDistances(job, stations);
   for (size_t i = 0; i < stations.size(); ++i) {
     const double reach = reachOf(job, stations[i], true);
-    if (reach > kShareOfMeeting * meetingDistance(stations, i) ||
-        reach * stations[i].curvature > kWholeColumn)
+    if (reach > kShareOfMeeting * meeting[i] || reach * stations[i].curvature > kWholeColumn)
       return false;
   }
   return true;

@@ -111,24 +111,35 @@ TEST(CNetVertex, TwistsAgreeRoundAStar) {
   }
 }
 
-// Its frames stand at right angles on the straight keel, where the faces beside each other look
+// The frames stand at right angles on the straight keel, where the faces beside each other look
 // like mirror images by their edges alone.
-TEST(CNetVertex, AHullKeepsItsTwistAtTheKeel) {
-  const auto breadthAt = [](double x, double z) {
-    return 3 * (1 - std::pow(x / 20, 2)) * (1 - std::pow(z / 2.5, 2));
+TEST(CNetVertex, HullsAndTwistedPanelsKeepTheirTwistAtTheKeel) {
+  const struct {
+    int columns, rows;
+    double (*breadthAt)(double x, double z);
+    double off;
+  } cases[] = {
+      {8, 3,
+       [](double x, double z) {
+         return 3 * (1 - std::pow(x / 20, 2)) * (1 - std::pow(z / 2.5, 2));
+       },
+       0.006},
+      {3, 1, [](double x, double z) { return x * z / 10; }, 1e-3},
   };
-  const OwnedNetwork network = build(grid(8, 3), [&](const Vec& p) {
-    const double x = 5 * p.x - 20, z = 2.5 * (p.y / 3 - 1);
-    return Vec(x, breadthAt(x, z), z);
-  });
-  askForTangency(*network);
-  surface(*network);
-  for (const CNetFace* face : network->FaceList())
-    for (double u : Interval().divide(8))
-      for (double v : Interval().divide(8)) {
-        const Vec point = pointAt(face->FinalSurface(), u, v);
-        EXPECT_NEAR(point.y, breadthAt(point.x, point.z), 0.006) << point.x << " " << point.z;
-      }
+  for (const auto& c : cases) {
+    const OwnedNetwork network = build(grid(c.columns, c.rows), [&](const Vec& p) {
+      const double x = 40 * p.x / c.columns - 20, z = 2.5 * (p.y / c.rows - 1);
+      return Vec(x, c.breadthAt(x, z), z);
+    });
+    askForTangency(*network);
+    surface(*network);
+    for (const CNetFace* face : network->FaceList())
+      for (double u : Interval().divide(8))
+        for (double v : Interval().divide(8)) {
+          const Vec point = pointAt(face->FinalSurface(), u, v);
+          EXPECT_NEAR(point.y, c.breadthAt(point.x, point.z), c.off) << point.x << " " << point.z;
+        }
+  }
 }
 
 TEST(CNetVertex, ACurveThatRunsUnevenlyDoesNotFoldItsFaces) {

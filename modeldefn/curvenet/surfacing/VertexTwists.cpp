@@ -46,23 +46,23 @@ bool isMirrored(const TwistFan& fan, int k) {
 }
 
 // Mirrored faces stay so if their twists run along the outer edges. Two halves of one surface may
-// look mirrored by their edges, though: its twist along the normal changes sign from corner to
-// corner, and stays. That of true mirror images doesn't, and leaves 0.
+// look mirrored by their edges, though: the rest of its twist changes sign from corner to corner,
+// and stays. That of true mirror images doesn't, and leaves 0.
 void keepMirrored(TwistFan& fan, int k) {
   if (!isMirrored(fan, k)) return;
-  const Vec along = fan.edges[k].direction, normal = unit(cross(along, fan.edges[k + 1].direction));
-  double through = 0, sign = 1;
-  for (const Vec& twist : fan.twists) through += sign * (twist * normal), sign = -sign;
-  through /= double(fan.twists.size());
+  const Vec along = fan.edges[k].direction;
+  Vec rest;
+  double sign = 1;
+  for (const Vec& twist : fan.twists) rest += sign * across(twist, along), sign = -sign;
+  rest /= double(fan.twists.size());
   for (Vec& twist : fan.twists) {
-    twist = (twist * along) * along + through * normal;
-    through = -through;
+    twist = (twist * along) * along + rest;
+    rest = -rest;
   }
 }
 
 // Both twists move, by the least weighted change.
 bool solvePair(TwistFan& fan) {
-  keepMirrored(fan, 0);
   const auto passage = passageOf(fan, 0);
   if (!passage) return false;
   const double heavier = std::max(fan.weights[0], fan.weights[1]), a = passage->factor;

@@ -30,7 +30,10 @@ constexpr float kNoSky = 0.02f;  // the noise of so many rays
 constexpr float kMuchMore = 2;
 constexpr float kLightRoom = 0.5f;       // rooms have 0.65 or more, and 0 if far walls count
 constexpr int kFewestRoomTriangles = 4;  // fewer hold nothing
-constexpr float kStandsIn = 0.004f;      // of a room's half diagonal, may reach into its floor
+constexpr float kHollow = 0.33f;         // of its box; turned by 45 degrees a room has half
+constexpr float kFills = 0.75f;          // of a room's diagonal: a lining, not what stands in it
+constexpr int kMostAsked = 1000;         // bodies, for which way they are wound
+constexpr double kGap = 0.01;            // of its area, may be missing in a closed body
 constexpr double kFlat = 1e-6;           // of the cube of the diagonal: what rounding makes of 0
 
 struct View {
@@ -188,15 +191,20 @@ Body bodyOf(const CompactMesh& mesh, const Piece& piece) {
   return body;
 }
 
-// Whether what is wholly in it is wound outwards, all in all. What fills it is no content.
-bool holdsBodies(krGeom::BoundingBox room, std::span<const Body> bodies) {
-  const float tolerance = kStandsIn * room.halfDiagonal().length();
-  krGeom::BoundingBox inner = room;
-  inner.extend(-tolerance);
-  room.extend(tolerance);
+// Whether the other one stands in it. What is as large is its lining, or itself. In solid walls
+// nothing stands, be they those of a house or of a cabinet.
+bool holds(const Body& room, const Body& other) {
+  const krLinear::VectorFlt half = room.box.halfDiagonal();
+  return other.volume != 0 && other.box.halfDiagonal().length() < kFills * half.length() &&
+         room.box.contains(krGeom::BoundingBox(other.box.center())) &&
+         std::abs(room.volume) > kHollow * 8 * half.x * half.y * half.z;
+}
+
+// Whether what it holds is wound outwards, all in all.
+bool isRoom(const Body& body, std::span<const Body> bodies) {
   double volume = 0;
-  for (const Body& body : bodies)
-    if (room.contains(body.box) && !body.box.contains(inner)) volume += body.volume;
+  for (const Body& other : bodies)
+    if (holds(body, other)) volume += other.volume;
   return volume > 0;
 }
 
@@ -208,19 +216,36 @@ Body bodyOf(const CompactMesh& mesh, std::span<const MeshTriangle> triangles) {
     for (const int vertex : t.vertices) body.box.extend(PointFlt(mesh.getVertices()[vertex]));
   if (triangles.empty()) return body;
   const PointFlt middle = body.box.center();
+  krLinear::Vector opening(0, 0, 0);
+  double area = 0;
   for (const MeshTriangle& t : triangles) {
     const auto corner = [&](int i) {
       return krLinear::Vector(PointFlt(mesh.getVertices()[t[i]]) - middle);
     };
     body.volume += cross(corner(0), corner(1)) * corner(2) / 6;
+    const krLinear::Vector own = cross(corner(1) - corner(0), corner(2) - corner(0));
+    opening += own, area += own.length();
   }
+  body.isClosed = opening.length() < kGap * area;
   if (std::abs(body.volume) < kFlat * std::pow(2 * body.box.halfDiagonal().length(), 3))
     body.volume = 0;
   return body;
 }
 
+// Rooms, bowls and trays tell nothing, as they are wound to be seen from inside.
+bool areInsideOut(std::span<const Body> bodies) {
+  int lead = 0;
+  for (std::size_t i = 0; i < bodies.size(); i += 1 + bodies.size() / kMostAsked) {
+    const Body& body = bodies[i];
+    if (body.isClosed && body.volume != 0 &&
+        std::ranges::none_of(bodies, [&](const Body& other) { return holds(body, other); }))
+      lead += (body.volume < 0) - (body.volume > 0);
+  }
+  return lead > 0;
+}
+
 std::vector<bool> turnToSky(const Options& options, const Octree& octree, const Patches& patches,
-                            std::span<const Body> bodies) {
+                            std::span<const Body> bodies, bool areInwards) {
   const kr::Reference<CompactMesh> part = join(patches);
   const std::vector<MeshTriangle> byNormals(part->getTriangles(),
                                             part->getTriangles() + part->getNumTriangles());
@@ -238,19 +263,21 @@ std::vector<bool> turnToSky(const Options& options, const Octree& octree, const 
     piece.side = sum < 0 ? -1 : 1;
     piece.isClosed = closed.isBitSet(piece.triangles[0]);
   }
+  std::vector<Body> all;  // with the pieces themselves
+  for (const Piece& piece : pieces) all.push_back(bodyOf(*part, piece));
+  if (bodies.size() == 1) areInwards = areInsideOut(all);
+  all.insert(all.end(), bodies.begin(), bodies.end());
+  if (areInwards) {
+    for (Piece& piece : pieces) piece.side = -piece.side;
+    for (Body& body : all) body.volume = -body.volume;
+  }
   lookAround(options, octree, *part, pieces);
 
-  std::vector<Body> all;  // with the pieces themselves
-  for (const Piece& piece : pieces) {
-    bool isWrong = isOtherSideSeen(piece);
-    if (isWrong && piece.views[0].light > kLightRoom &&
-        piece.triangles.size() >= kFewestRoomTriangles) {
-      if (all.empty()) {
-        all.assign(bodies.begin(), bodies.end());
-        for (const Piece& other : pieces) all.push_back(bodyOf(*part, other));
-      }
-      isWrong = !holdsBodies(bodyOf(*part, piece).box, all);
-    }
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    const Piece& piece = pieces[i];
+    const bool isWrong = isOtherSideSeen(piece) &&
+                         !(piece.views[0].light > kLightRoom &&
+                           piece.triangles.size() >= kFewestRoomTriangles && isRoom(all[i], all));
     for (const int t : piece.triangles) votes[t] *= isWrong ? -piece.side : piece.side;
   }
   return turnNormals(patches, votes);

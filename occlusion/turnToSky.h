@@ -11,9 +11,13 @@ namespace krOcclusion {
 struct Body {
   krGeom::BoundingBox box;
   double volume = 0;  // below 0 if it is wound inwards; 0 for a flat sheet
+  bool isClosed = false;
 };
 
 Body bodyOf(const krGeom::CompactMesh& mesh, std::span<const krGeom::MeshTriangle> triangles);
+
+// Whether most closed ones are wound inwards, as in files that came out mirrored.
+bool areInsideOut(std::span<const Body> bodies);
 
 // For the patches of one part whose normals may point to either side of its surface, in the space
 // of the octree. A viewer that lights both sides shows the one that faces the eye, but a bake has
@@ -21,9 +25,10 @@ Body bodyOf(const krGeom::CompactMesh& mesh, std::span<const krGeom::MeshTriangl
 // The result tells of which patches that turned most normals.
 //
 // Patches need normals, unless they are empty. `bodies` are all that cast in the scene, this part
-// too if it does.
+// too if it does, and `areInwards` is what areInsideOut says of them. Of a single one the pieces
+// are asked instead.
 std::vector<bool> turnToSky(const Options& options, const Octree& octree,
                             const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches,
-                            std::span<const Body> bodies);
+                            std::span<const Body> bodies, bool areInwards);
 
 }  // namespace krOcclusion

@@ -68,6 +68,18 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
     bool eitherWay = true;  // it was wound
   } cases[] = {
       {"furnished room", room, {chest}, 30, kIn, false},
+      {"all of it inside out",
+       makeBox({0, 0, 0}, {100, 100, 100}),
+       {turnedOver(chest)},
+       30,
+       kIn,
+       false},
+      {"whose chest reaches into the floor",
+       room,
+       {makeBox({40, 40, -1}, {20, 20, 20})},
+       30,
+       kIn,
+       false},
       {"with a window", room, {chest, window}, 30, kIn, false},
       {"beside another room", room, {chest, annex}, 30, kIn, false},
       {"without a ceiling", openRoom, {chest}, 30, kIn, false},
@@ -109,7 +121,7 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
       sReach = c.reach;
       Options options{.normalOffset = 0.02f, .useFalloff = true};
       options.falloff = [](double distance) { return 1 - distance / sReach; };
-      turnToSky(options, octree, part, bodies);
+      turnToSky(options, octree, part, bodies, areInsideOut(bodies));
       EXPECT_EQ(shareOf(c.side, part), 1) << c.name << (isTurned ? ", turned over" : "");
     }
 }

@@ -173,7 +173,8 @@ std::vector<bool> AmbientOcclusionAlg::turnToSky(
     const kr::vector<kr::Reference<krGeom::CompactMesh>>& patches) const {
   kr::list<krGeom::MeshPlacement> placements;
   for (const auto& patch : patches) placements.append({{}, patch.get()});
-  return krOcclusion::turnToSky(optionsFor(placements), m_octree, patches, m_dataManager->bodies());
+  return krOcclusion::turnToSky(optionsFor(placements), m_octree, patches, m_dataManager->bodies(),
+                                m_dataManager->isInsideOut());
 }
 
 void AmbientOcclusionAlg::compute() {

@@ -306,6 +306,7 @@ Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floor
           krOcclusion::bodyOf(*all, {all->getTriangles() + first, std::size_t(count)}));
     first += count;
   }
+  m_isInsideOut = krOcclusion::areInsideOut(m_bodies);
   for (const Record& caster : m_casters) requestUnload(caster.geometry, nullptr, false);
   return all;
 }

@@ -59,6 +59,7 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   kr::Reference<krGeom::CompactMesh> getOccludingMesh(bool useEnvFloor, float floorZ,
                                                       krGeom::BoundingBox& box);
   const std::vector<krOcclusion::Body>& bodies() const { return m_bodies; }  // one for each caster
+  bool isInsideOut() const { return m_isInsideOut; }                         // most of them are
 
   // Both are empty for a node that isn't baked that way, and keep its data loaded until it is
   // released. getPolys fills the surfaces if they are given and all patches have uvs, else the
@@ -106,6 +107,7 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
 
   std::vector<Record> m_casters;  // in the order of the walk
   std::vector<krOcclusion::Body> m_bodies;
+  bool m_isInsideOut = false;
   kr::unordered_set<MeshGeometry*> m_casterMeshes;
   std::unordered_map<LodGroup*, Record> m_lodReceiverData;
   std::unordered_map<MeshGeometry*, Record> m_polyReceiverData;

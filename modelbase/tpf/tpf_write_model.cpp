@@ -116,11 +116,19 @@ bool tpf_write_model::initializeOutput() {
     m_master = m_locator->placeMaster(output.basename());
     return true;
   }
+  if (hasLeftItsPackage()) m_saveExternalModels = m_copyTextures = true;
   const IString folder = krOS::createTmpFilename(u"package", u"tovratmp").getPath();
   if (!m_operations.createDirectory(folder)) return false;
   m_locator.emplace(m_strategy, folder);
   m_master = m_locator->placeMaster(nameOfModel(*m_model, u"master") + u".tpf");
   return true;
+}
+
+// Then what it had in there lies beside it. An autosave may have put it there, which won't stay.
+bool tpf_write_model::hasLeftItsPackage() const {
+  const model_file& file = m_model->file;
+  return file.isTPFPackageFile() &&
+         !isSameFile(file.getPackageFile()->getPackageFileName(), file.getModelLocation());
 }
 
 bool tpf_write_model::writeModel(const tpf_logical_file& target, tpf& file, model& source) {

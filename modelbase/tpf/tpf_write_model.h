@@ -71,6 +71,7 @@ class tpf_write_model {
 
   void finish(bool succeeded);
   bool initializeOutput();
+  bool hasLeftItsPackage() const;
   bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
   bool placeFilesOf(model& source, const tpf_logical_file& target);
   bool replacesPackageOf(const tpf_original_file& file) const;

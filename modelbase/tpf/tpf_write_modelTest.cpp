@@ -454,6 +454,21 @@ TEST(tpf_write_model, PackageListsItsContentAndKeepsItWithoutBeingAsked) {
     EXPECT_EQ(describe(*readModel(target.path(name))), expected);
 }
 
+TEST(tpf_write_model, APackageIsSavedWholeAfterAnAutosaveAsAPlainFile) {
+  const TestFolder source, target;
+  const IString path = target.path(u"car.zip");
+  std::optional<TestFolder> autosaves(std::in_place);
+  const kr::Reference<model> m = sampleModel(source);
+  const std::string expected = describe(*m);
+  ASSERT_TRUE(save(*m, path, kPackage) && save(*m, autosaves->path(u"car.tpf")));
+  tpf_write_model writer(m.get(), path);
+  writer.setLocationStrategy(kPackage);
+  ASSERT_TRUE(writer.perform());
+  autosaves.reset();
+  EXPECT_EQ(describe(*m), expected);
+  EXPECT_EQ(describe(*readModel(path)), expected);
+}
+
 TEST(tpf_write_model, ExternalPackageSavedInPlaceKeepsItsContent) {
   const TestFolder source, target;
   const IString part = target.path(u"part.tpf");

@@ -27,6 +27,9 @@ struct AutoStitchProjection {
   double length = -1;     // along the second
   double score = -1;      // the mean distance, from both sides added up
 
+  double rank = -1;        // the lowest claims its edges first
+  bool suitsFaces = true;  // they run against each other once the faces are turned
+
   // How much of each edge is covered, from 0 to 1.
   double firstFraction() const;
   double secondFraction() const;
@@ -78,6 +81,7 @@ struct AutoStitchFace {
   int setNumber = -1;
   bool reversed = false;    // against its surface, after the flip
   bool flip = false;        // it is to be turned over
+  bool isTurned = false;    // against its neighbours, joined or not
   bool incomplete = false;  // not all of its boundary is joined
   double cost = -1;         // low for faces that fit their neighbours well
   std::vector<AutoStitchFaceTwinEdge> twinEdges;
@@ -120,7 +124,9 @@ void tessellateEdges(AutoStitchImpl& stitcher, krUtil::Progress& progress);
 void buildEdgeMatrix(AutoStitchImpl& stitcher, krUtil::Progress& progress);
 // EdgeClaims.cpp: turns the matches into claims that do not overlap.
 void matchEdges(AutoStitchImpl& stitcher);
-// Orientation.cpp: the joints, flips and sets; or the sets alone when nothing is open.
+// Orientation.cpp: numbers from 0 on for the faces that hang together by twins.
+std::vector<int> findTwinnedSets(const AutoStitchImpl& stitcher);
+// The joints, flips and sets; or the sets alone when nothing is open.
 void orientFaces(AutoStitchImpl& stitcher);
 void assignSetsWithoutMatching(AutoStitchImpl& stitcher);
 // ShellUpdate.cpp

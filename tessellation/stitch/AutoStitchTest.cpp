@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <random>
 
 #include "krNQ/shells.h"
 #include "tessellation/TestMeasures.h"
@@ -54,6 +55,31 @@ TEST(AutoStitch, SixLooseSquaresBecomeACubeAtAnyScale) {
     EXPECT_EQ(krNQ::nq_check(shell.get(), nullptr), 0);
     EXPECT_GT(progress.get(), 0.7);
     EXPECT_NEAR(meshMeasures(shell).volume / std::pow(size, 3), 1, 0.01) << size;
+  }
+}
+
+// Corners miss each other by a little, so at the edges where the cubes touch any two sides can be
+// the nearest.
+TEST(AutoStitch, CubesThatTouchStayTheirOwn) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> off(-1e-4, 1e-4);
+  const auto miss = [&] { return krLinear::Vector(off(random), off(random), off(random)); };
+  for (const krLinear::Vector& second : {krLinear::Vector(1, 1, 0), {1, 0, 0}, {1, 0.3, 0}}) {
+    for (int round = 0; round < 20; ++round) {
+      std::vector<nq_face*> faces;
+      for (const krLinear::Vector& at : {krLinear::Vector(), second}) {
+        const krLinear::Vector x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
+        const krLinear::Vector sides[][3] = {{at, y, x},     {at, z, y},     {at, x, z},
+                                             {at + z, x, y}, {at + x, y, z}, {at + y, z, x}};
+        for (const auto& [corner, u, v] : sides)
+          faces.push_back(
+              parallelogram(krLinear::Point() + corner + miss(), u + miss(), v + miss()));
+      }
+      const Shell shell = shellOf(faces);
+      AutoStitch(shell.get(), 0.03).perform();
+      EXPECT_LT(openLength(shell), 0.01) << round;
+      EXPECT_NEAR(meshMeasures(shell).volume, 2, 0.01) << round;
+    }
   }
 }
 

@@ -1,11 +1,17 @@
 #include <algorithm>
 #include <array>
+#include <cmath>
 
+#include "geometry/space/TouchingSheets.h"
 #include "krLinear/operations.h"
+#include "nq/nq_curve.h"
+#include "nq/nq_surface.h"
+#include "nq/nq_topo.h"
 #include "tessellation/stitch/AutoStitchImpl.h"
 
 // Shares the edges out among the matches, greedily: the closest match first, each later one gets
-// what is still free on both its edges.
+// what is still free on both its edges. Matches that would need a face turned against its other
+// neighbours wait until the end.
 
 namespace krTess {
 namespace {
@@ -31,6 +37,8 @@ class FreeStretches {
       m_free.swap(m_rest);
     }
   }
+
+  bool isWhole() const { return m_free == std::vector{m_whole}; }
 
   void commit() const {
     for (const Stretch& stretch : m_free) {
@@ -105,15 +113,88 @@ void closeGaps(AutoStitchEdge& edge) {
   }
 }
 
+// Open edges all run with the boundary of their surface.
+bool isWoundAlike(const AutoStitchProjection& match) {
+  return match.reversed == (match.first->face->reversed == match.second->face->reversed);
+}
+
+double lengthUpTo(const AutoStitchEdge& edge, double t) {
+  return edge.polyline.getLength(edge.polyline.getDomain().min, t);
+}
+
+double parameterAt(const AutoStitchEdge& edge, double length) {
+  const krGeom::Polyline& line = edge.polyline;
+  const auto tAt = [&](int vertex) { return line.getVertex(vertex).t; };
+  int start = 0, end = line.getNumVertices() - 1;
+  while (end - start > 1) {
+    const int middle = (start + end) / 2;
+    (lengthUpTo(edge, tAt(middle)) <= length ? start : end) = middle;
+  }
+  const double from = lengthUpTo(edge, tAt(start)), to = lengthUpTo(edge, tAt(end));
+  const double part = to > from ? (length - from) / (to - from) : 0;
+  return std::lerp(tAt(start), tAt(end), std::clamp(part, 0.0, 1.0));
+}
+
+// A boundary has its face on the left, as seen in (u, v).
+krGeom::SheetPlace placeAt(const AutoStitchEdge& edge, double length) {
+  double uv[3] = {}, ahead[3] = {}, point[3], alongU[3], alongV[3];
+  nq_eval1_1(parameterAt(edge, length), edge.tedge->pcrv, uv, ahead);
+  nq_eval2_1(uv[0], uv[1], edge.face->nqFace->srf, point, alongU, alongV);
+  const krLinear::Vector u(alongU), v(alongV);
+  return {krLinear::Point(point), u * ahead[0] + v * ahead[1], v * ahead[0] - u * ahead[1]};
+}
+
+krGeom::SheetFit fitFaces(const AutoStitchImpl& stitcher, const std::vector<int>& sheets) {
+  std::vector<krGeom::SheetEdge> edges;
+  for (const AutoStitchEdge& e : stitcher.edges)
+    edges.push_back({sheets[e.face->index], e.index, 0, e.length});
+  std::vector<krGeom::SheetContact> contacts;
+  for (const AutoStitchProjection& match : stitcher.matches) {
+    const AutoStitchEdge &first = *match.first, &second = *match.second;
+    krGeom::SheetContact c{first.index,
+                           second.index,
+                           lengthUpTo(first, match.firstRange.min),
+                           lengthUpTo(first, match.firstRange.max),
+                           lengthUpTo(second, match.secondRange.min),
+                           lengthUpTo(second, match.secondRange.max),
+                           match.score,
+                           isWoundAlike(match)};
+    if (match.reversed) std::swap(c.otherFrom, c.otherTo);
+    contacts.push_back(c);
+  }
+  std::vector<double> sizes(sheets.size());  // in faces
+  for (const int sheet : sheets) ++sizes[sheet];
+  return krGeom::fitSheets(edges, contacts, sizes, stitcher.tolerance,
+                           [&](int e, double at) { return placeAt(stitcher.edges[e], at); });
+}
+
+// The best come first.
+void sortMatches(AutoStitchImpl& stitcher) {
+  const std::vector<int> sheets = findTwinnedSets(stitcher);
+  const krGeom::SheetFit fit = fitFaces(stitcher, sheets);
+  if (!stitcher.preserveSurfaceNormal)
+    for (AutoStitchFace& face : stitcher.faces) face.isTurned = fit.isTurned[sheets[face.index]];
+  for (std::size_t i = 0; i < stitcher.matches.size(); ++i) {
+    AutoStitchProjection& match = stitcher.matches[i];
+    const bool areBoth = match.first->face->isTurned == match.second->face->isTurned;
+    match.suitsFaces = isWoundAlike(match) == areBoth;
+    match.rank = fit.gaps[i];
+  }
+  std::ranges::stable_sort(stitcher.matches, {}, [](const AutoStitchProjection& match) {
+    return std::pair(!match.suitsFaces, match.rank);
+  });
+}
+
 }  // namespace
 
 void matchEdges(AutoStitchImpl& stitcher) {
-  std::ranges::stable_sort(stitcher.matches, {}, &AutoStitchProjection::score);
+  sortMatches(stitcher);
   for (const AutoStitchProjection& match : stitcher.matches) {
     FreeStretches stretches(match);
     stretches.subtractClaims(0);
     stretches.subtractClaims(1);
-    stretches.commit();
+    // A face is not turned for what others have left.
+    if (match.suitsFaces || stretches.isWhole()) stretches.commit();
   }
   for (AutoStitchEdge& edge : stitcher.edges) closeGaps(edge);
 }

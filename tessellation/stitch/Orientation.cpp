@@ -239,10 +239,11 @@ void growSets(AutoStitchImpl& stitcher) {
     if (seed->setNumber < 0) GrowingSet(stitcher, *seed).grow();
 }
 
-// Most faces of each set keep the side that they came with.
+// Most faces of each set get the side that suits all faces around.
 void followMajority(AutoStitchImpl& stitcher) {
   std::vector<int> flipSurplus(stitcher.numConnectedSets);
-  for (const Face& face : stitcher.faces) flipSurplus[face.setNumber] += face.flip ? 1 : -1;
+  for (const Face& face : stitcher.faces)
+    flipSurplus[face.setNumber] += face.flip != face.isTurned ? 1 : -1;
   for (Face& face : stitcher.faces)
     if (flipSurplus[face.setNumber] > 0) turnOver(face);
 }
@@ -258,25 +259,34 @@ void orientFaces(AutoStitchImpl& stitcher) {
   followMajority(stitcher);
 }
 
-void assignSetsWithoutMatching(AutoStitchImpl& stitcher) {
-  std::vector<const Face*> pending;
-  const auto reach = [&](Face& face) {
-    if (face.setNumber >= 0) return;
-    face.setNumber = stitcher.numConnectedSets;
-    pending.push_back(&face);
+std::vector<int> findTwinnedSets(const AutoStitchImpl& stitcher) {
+  std::vector<int> sets(stitcher.faces.size(), -1);
+  std::vector<int> pending;
+  int numSets = 0;
+  const auto reach = [&](int face) {
+    if (sets[face] >= 0) return;
+    sets[face] = numSets;
+    pending.push_back(face);
   };
-  for (Face& seed : stitcher.faces) {
-    if (seed.setNumber >= 0) continue;
+  for (int seed = 0; seed < int(sets.size()); ++seed) {
+    if (sets[seed] >= 0) continue;
     reach(seed);
     while (!pending.empty()) {
-      const Face* face = pending.back();
+      const int face = pending.back();
       pending.pop_back();
-      forEachEdge(face->nqFace, [&](const nq_tedge* edge) {
-        if (edge->twin) reach(stitcher.faceOf(edge->twin));
+      forEachEdge(stitcher.faces[face].nqFace, [&](const nq_tedge* edge) {
+        if (edge->twin) reach(stitcher.faceIndex.at(edge->twin->bnd->face));
       });
     }
-    ++stitcher.numConnectedSets;
+    ++numSets;
   }
+  return sets;
+}
+
+void assignSetsWithoutMatching(AutoStitchImpl& stitcher) {
+  const std::vector<int> sets = findTwinnedSets(stitcher);
+  for (AutoStitchFace& face : stitcher.faces) face.setNumber = sets[face.index];
+  stitcher.numConnectedSets = sets.empty() ? 0 : *std::ranges::max_element(sets) + 1;
 }
 
 }  // namespace krTess

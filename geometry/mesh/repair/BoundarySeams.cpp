@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <numeric>
 #include <set>
 
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/space/TouchingBoxes.h"
+#include "geometry/space/TouchingSheets.h"
 #include "krLinear/operations.h"
 
 // Every two edges within the tolerance are compared. Of the stretches that they have in common the
@@ -161,6 +160,12 @@ class SurfaceWalk {
     return (exit - q).length2() < kNearest * kNearest * distance2;
   }
 
+  // From a boundary edge into the surface.
+  Vector wayInward(int a, int b) const {
+    const int c = oppositeCorner(findTriangle(a, b, -1), a, b);
+    return c < 0 ? Vector() : at(c) - at(a);
+  }
+
  private:
   Point at(int v) const { return m_mesh.getVertices()[v].asPoint(); }
 
@@ -179,41 +184,6 @@ class SurfaceWalk {
 
   const CompactMesh& m_mesh;
   const MeshAdjTris& m_adjacency;
-};
-
-// Turns as few pieces as it can so that neighbours are wound alike.
-class PieceTurner {
- public:
-  explicit PieceTurner(int numPieces)
-      : m_parents(numPieces), m_isTurned(numPieces), m_sizes(numPieces, 1) {
-    std::iota(m_parents.begin(), m_parents.end(), 0);
-  }
-
-  // Unless others have settled it.
-  void settle(int a, int b, bool areWoundAlike) {
-    const auto [rootA, isATurned] = find(a);
-    const auto [rootB, isBTurned] = find(b);
-    if (rootA == rootB) return;
-    const bool isAGone = m_sizes[rootA] < m_sizes[rootB];
-    const int gone = isAGone ? rootA : rootB, kept = isAGone ? rootB : rootA;
-    m_parents[gone] = kept;
-    m_isTurned[gone] = (isATurned != isBTurned) == areWoundAlike;
-    m_sizes[kept] += m_sizes[gone];
-  }
-  bool isTurned(int piece) const { return find(piece).second; }
-
- private:
-  // The piece that stands for all that were settled together, and whether this one is turned
-  // against it. The way is short, as the smaller set always joins the larger.
-  std::pair<int, bool> find(int piece) const {
-    bool isTurned = false;
-    for (; m_parents[piece] != piece; piece = m_parents[piece]) isTurned ^= m_isTurned[piece];
-    return {piece, isTurned};
-  }
-
-  std::vector<int> m_parents;
-  std::vector<char> m_isTurned;  // against the parent
-  std::vector<int> m_sizes;
 };
 
 // Parts of an edge that are taken, each from where to where.
@@ -240,23 +210,16 @@ class SeamFinder {
   SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
              const MeshBoundaries& boundaries, const Array<int>& selected, double tolerance);
 
-  BitVector findTrianglesToTurn();
+  BitVector findTrianglesToTurn() const;
   std::vector<std::pair<BoundaryPlace, BoundaryPlace>> findPartners(double seamTolerance);
 
  private:
   int vertexAt(int e) const { return m_boundaries.getStart(m_edges[e].boundary)[m_edges[e].k]; }
-  int pieceOf(int e) const { return m_pieceOfVertex[vertexAt(e)]; }
   double lengthOf(const Stretch& s) const { return (s.to - s.from) * m_edges[s.edge].length; }
-
-  struct Contact {  // of two pieces
-    int a, b;
-    bool runAlike;
-    double length = 0, gap = 0, weight = 0;
-  };
 
   void compare(int e, int f);
   bool isGap(const Stretch& stretch) const;
-  std::vector<Contact> findContacts();
+  SheetFit fitPieces() const;
   bool clip(Stretch& stretch) const;
   void claim(const Stretch& stretch);
   BoundaryPlace placeOn(int e, double t, double reach, double seamTolerance) const;
@@ -269,6 +232,7 @@ class SeamFinder {
   Array<int> m_pieceOfVertex;
   const int m_numPieces;
   std::vector<Stretch> m_stretches;
+  SheetFit m_fit;                // of the pieces along all stretches
   std::vector<Claims> m_claims;  // on each edge
 };
 
@@ -288,6 +252,7 @@ SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
     boxes.push_back(grown(box, tolerance / 2));
   }
   forEachTouchingPair(boxes, [&](int e, int f) { compare(e, f); });
+  m_fit = fitPieces();
 }
 
 void SeamFinder::compare(int e, int f) {
@@ -331,67 +296,36 @@ void SeamFinder::claim(const Stretch& s) {
   m_claims[s.other].insert(std::minmax(s.otherFrom, s.otherTo));
 }
 
-// Which pieces run beside each other, and how far. At each place only what lies nearest counts:
-// behind it are the far sides of strips and walls.
-std::vector<SeamFinder::Contact> SeamFinder::findContacts() {
-  constexpr double kSameGap = 1e-3;        // as a part of the tolerance
-  constexpr double kCrowdedWeight = 1e-3;  // of a length with several neighbours
-  struct Ranked {
-    Stretch stretch;
-    double gap;  // in steps
-  };
-  std::vector<Ranked> order;
+// Takes each piece for a sheet.
+SheetFit SeamFinder::fitPieces() const {
+  std::vector<SheetEdge> edges;
+  for (int e = 0; e < m_edges.size(); ++e) {
+    const Edge& edge = m_edges[e];
+    edges.push_back({m_pieceOfVertex[vertexAt(e)], edge.boundary, edge.offset, edge.length});
+  }
+  std::vector<SheetContact> contacts;
   for (const Stretch& s : m_stretches) {
-    order.push_back({s, std::round(s.gap / (kSameGap * m_tolerance))});
+    const double length = m_edges[s.edge].length, other = m_edges[s.other].length;
+    contacts.push_back({s.edge, s.other, s.from * length, s.to * length, s.otherFrom * other,
+                        s.otherTo * other, s.gap, !s.runsAlong()});
   }
-  std::ranges::stable_sort(order, {},
-                           [](const Ranked& r) { return std::pair(r.gap, r.stretch.runsAlong()); });
-
-  m_claims.assign(m_edges.size(), {});
-  std::vector<double> lastGap(m_edges.size(), -1);
-  std::vector<char> isCrowded(m_edges.size());
-  std::vector<Stretch> taken;
-  for (auto& [s, gap] : order) {
-    for (int side = 0; side < 2; ++side) {
-      const auto [from, to] = findFree(m_claims[s.edge], s.from, s.to);
-      if (to - from < (s.to - s.from) / 2 && lastGap[s.edge] == gap) isCrowded[s.edge] = true;
-      s = s.seenFromOther();
-    }
-    if (!clip(s)) continue;
-    claim(s);
-    lastGap[s.edge] = lastGap[s.other] = gap;
-    taken.push_back(s);
+  std::vector<double> areas(m_numPieces);
+  for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+    const MeshTriangle& corners = m_mesh.getTriangles()[t];
+    const auto at = [&](int i) { return m_mesh.getVertices()[corners[i]].asPoint(); };
+    areas[m_pieceOfVertex[corners[0]]] += cross(at(1) - at(0), at(2) - at(0)).length() / 2;
   }
-
-  std::map<std::tuple<int, int, bool>, Contact> contacts;
-  for (const Stretch& s : taken) {
-    const auto [a, b] = std::minmax({pieceOf(s.edge), pieceOf(s.other)});
-    if (a == b) continue;
-    Contact& contact = contacts[{a, b, s.runsAlong()}];
-    const double length = lengthOf(s);
-    contact.a = a, contact.b = b, contact.runAlike = s.runsAlong();
-    contact.length += length;
-    contact.gap = std::max(contact.gap, s.gap);
-    contact.weight += isCrowded[s.edge] || isCrowded[s.other] ? kCrowdedWeight * length : length;
-  }
-  std::vector<Contact> all;
-  for (const auto& [key, contact] : contacts) all.push_back(contact);
-  return all;
+  return fitSheets(edges, contacts, areas, m_tolerance, [&](int e, double at) {
+    const Edge& edge = m_edges[e];
+    return SheetPlace{edge.at(at / edge.length), edge.end - edge.start,
+                      m_walk.wayInward(vertexAt(e), vertexAt(edge.next))};
+  });
 }
 
-// Where solids touch at an edge, several pieces lie equally near, and any two of them would do:
-// there the winding stays if it can, and all others have a say first.
-BitVector SeamFinder::findTrianglesToTurn() {
-  std::vector<Contact> contacts = findContacts();
-  std::ranges::stable_sort(contacts, std::greater<>(), &Contact::weight);
-  PieceTurner turner(m_numPieces);
-  for (const Contact& contact : contacts) {
-    // With a larger factor short sides don't count; with a smaller one corners do.
-    if (contact.length > 2 * contact.gap) turner.settle(contact.a, contact.b, !contact.runAlike);
-  }
+BitVector SeamFinder::findTrianglesToTurn() const {
   BitVector triangles(m_mesh.getNumTriangles());
   for (int t = 0; t < triangles.size(); ++t) {
-    if (turner.isTurned(m_pieceOfVertex[m_mesh.getTriangles()[t][0]])) triangles.setBit(t);
+    if (m_fit.isTurned[m_pieceOfVertex[m_mesh.getTriangles()[t][0]]]) triangles.setBit(t);
   }
   return triangles;
 }
@@ -400,15 +334,21 @@ std::vector<std::pair<BoundaryPlace, BoundaryPlace>> SeamFinder::findPartners(
     double seamTolerance) {
   constexpr double kLeastPart = 0.1;  // of the shorter edge; else corners that only touch count
   constexpr double kReach = 3;        // times the largest gap; with less, slivers stay at corners
-  std::vector<Stretch> order, taken;
-  std::ranges::copy_if(m_stretches, std::back_inserter(order),
-                       [](const Stretch& s) { return !s.runsAlong(); });
-  std::ranges::stable_sort(order, {}, [&](const Stretch& s) {
-    return std::pair(s.gap * s.gap / lengthOf(s), -lengthOf(s));
-  });
+  struct Offer {
+    Stretch stretch;
+    double cost, length;
+  };
+  std::vector<Offer> order;
+  for (std::size_t i = 0; i < m_stretches.size(); ++i) {
+    const Stretch& s = m_stretches[i];
+    const double gap = m_fit.gaps[i], length = lengthOf(s);
+    if (!s.runsAlong()) order.push_back({s, gap * gap / length, length});
+  }
+  std::ranges::stable_sort(order, {}, [](const Offer& o) { return std::pair(o.cost, -o.length); });
   m_claims.assign(m_edges.size(), {});
+  std::vector<Stretch> taken;
   double largestGap = 0;
-  for (Stretch& s : order) {
+  for (auto& [s, cost, length] : order) {
     if (!clip(s)) continue;
     const double shorter = std::min(m_edges[s.edge].length, m_edges[s.other].length);
     if (lengthOf(s) < std::min(s.gap, kLeastPart * shorter)) continue;

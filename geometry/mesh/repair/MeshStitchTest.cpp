@@ -73,6 +73,16 @@ class MeshStitchTest : public testing::Test {
     return area / 2;
   }
 
+  double volume() const {
+    double volume = 0;
+    for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+      const auto [a, b, c] = m_mesh.getTriangles()[t].vertices;
+      const auto at = [&](int v) { return m_mesh.getVertices()[v].asPoint() - krLinear::Point(); };
+      volume += cross(at(a), at(b)) * at(c);
+    }
+    return volume / 6;
+  }
+
   CompactMesh m_mesh;
 };
 
@@ -298,30 +308,49 @@ TEST_F(MeshStitchTest, ClosesSlitsWhereFourMeetBesideEachOther) {
   }
 }
 
-// Each face for itself, and some turned. Four of them lie at the edge where the cubes touch.
-TEST_F(MeshStitchTest, ClosesCubesThatTouchAtAnEdge) {
+// Each side for itself, and some turned. More than two of them lie at the edges where cubes touch.
+TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
+  const struct {
+    const char* name;
+    std::vector<MeshVertex> corners;
+  } cases[] = {
+      {"at an edge", {{0, 0, 0}, {1, 1, 0}}},
+      {"at a part of an edge", {{0, 0, 0}, {1, 1, 0.4f}}},
+      {"at a side", {{0, 0, 0}, {1, 0, 0}}},
+      {"at a part of a side", {{0, 0, 0}, {1, 0.3f, 0}}},
+      {"at sides and edges", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}}},
+  };
   std::mt19937 random(1);
-  std::uniform_real_distribution<float> off(-0.003, 0.003);
-  for (int round = 0; round < 50; ++round) {
-    std::vector<MeshVertex> vertices;
-    std::vector<MeshTriangle> triangles;
-    for (int face = 0; face < 12; ++face) {
-      const int axis = face % 3, cube = face / 6, a = int(vertices.size());
-      const MeshVertex miss{off(random), off(random), off(random)};
-      for (int corner = 0; corner < 4; ++corner) {
-        const bool isHigh[] = {face % 6 < 3, corner == 1 || corner == 2, corner >= 2};
-        float p[3];
-        for (int i = 0; i < 3; ++i) p[(axis + i) % 3] = isHigh[i];
-        vertices.push_back({p[0] + cube + miss.x, p[1] + cube + miss.y, p[2] + miss.z});
+  for (const auto& [name, corners] : cases) {
+    for (int round = 0; round < 40; ++round) {
+      const float largest = round % 2 ? 1e-4f : 3e-3f;
+      std::uniform_real_distribution<float> off(-largest, largest);
+      const bool hasTurned = round % 4 < 2;
+      std::vector<MeshVertex> vertices;
+      std::vector<MeshTriangle> triangles;
+      for (const MeshVertex& cube : corners) {
+        for (int face = 0; face < 6; ++face) {
+          const int axis = face % 3, a = int(vertices.size());
+          for (int corner = 0; corner < 4; ++corner) {
+            const bool isHigh[] = {face < 3, corner == 1 || corner == 2, corner >= 2};
+            float p[3];
+            for (int i = 0; i < 3; ++i) p[(axis + i) % 3] = isHigh[i];
+            vertices.push_back({p[0] + cube.x + off(random), p[1] + cube.y + off(random),
+                                p[2] + cube.z + off(random)});
+          }
+          const bool isTurned = hasTurned && random() % 4 == 0;
+          const int b = a + ((face < 3) != isTurned ? 1 : 3), d = 2 * a + 4 - b;
+          triangles.insert(triangles.end(), {{a, b, a + 2}, {a, a + 2, d}});
+        }
       }
-      const bool isTurned = random() % 3 == 0;
-      const int b = a + ((face % 6 < 3) != isTurned ? 1 : 3), d = 2 * a + 4 - b;
-      triangles.insert(triangles.end(), {{a, b, a + 2}, {a, a + 2, d}});
+      m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+      m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+      EXPECT_TRUE(stitch(0.03));
+      EXPECT_EQ(numBoundaries(), 0) << name << ", round " << round;
+      const double enclosed = volume();
+      EXPECT_NEAR(hasTurned ? std::abs(enclosed) : enclosed, double(corners.size()), 0.05)
+          << name << ", round " << round;
     }
-    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
-    m_mesh.copyTriangles(int(triangles.size()), triangles.data());
-    EXPECT_TRUE(stitch());
-    EXPECT_EQ(numBoundaries(), 0) << round;
   }
 }
 

@@ -1,0 +1,349 @@
+#include "geometry/space/TouchingSheets.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <numbers>
+#include <numeric>
+#include <tuple>
+
+#include "krLinear/operations.h"
+
+// Each place of an edge is seen with all that lies beside it. Mostly that is one sheet, which is
+// its neighbour. Around a line where solids touch there are more, and solid and space take turns.
+// So of an even number each second one is wound the same way, whatever belongs together.
+
+namespace krGeom {
+namespace {
+
+using krLinear::Vector;
+
+// Below this angle (in radians) it is by chance which of two sheets comes first.
+constexpr double kNearlyFolded = 0.3;
+constexpr double kRounding = 1e-3;  // of the tolerance
+
+// Turns as little area as it can so that neighbours are wound alike.
+class SheetTurner {
+ public:
+  explicit SheetTurner(const std::vector<double>& areas)
+      : m_parents(areas.size()), m_isTurned(areas.size()), m_sizes(areas.size(), 1) {
+    std::iota(m_parents.begin(), m_parents.end(), 0);
+    for (const double area : areas) m_areas.push_back({area, 0});
+  }
+
+  // Unless others have settled it.
+  void settle(int a, int b, bool areWoundAlike) {
+    const auto [rootA, isATurned] = find(a);
+    const auto [rootB, isBTurned] = find(b);
+    if (rootA == rootB) return;
+    const bool isAGone = m_sizes[rootA] < m_sizes[rootB];
+    const int gone = isAGone ? rootA : rootB, kept = isAGone ? rootB : rootA;
+    const bool isTurned = (isATurned != isBTurned) == areWoundAlike;
+    m_parents[gone] = kept;
+    m_isTurned[gone] = isTurned;
+    m_sizes[kept] += m_sizes[gone];
+    for (const int side : {0, 1}) m_areas[kept][side] += m_areas[gone][side ^ int(isTurned)];
+  }
+  bool isTurned(int sheet) const {
+    const auto [root, isTurned] = find(sheet);
+    return isTurned == (m_areas[root][1] <= m_areas[root][0]);
+  }
+
+ private:
+  // The sheet that stands for all that were settled together, and whether this one is turned
+  // against it. The way is short, as the smaller set always joins the larger.
+  std::pair<int, bool> find(int sheet) const {
+    bool isTurned = false;
+    for (; m_parents[sheet] != sheet; sheet = m_parents[sheet]) isTurned ^= m_isTurned[sheet];
+    return {sheet, isTurned};
+  }
+
+  std::vector<int> m_parents;
+  std::vector<char> m_isTurned;  // against the parent
+  std::vector<int> m_sizes;
+  std::vector<std::array<double, 2>> m_areas;  // wound like the one that stands for all, and not
+};
+
+class SheetFitter {
+ public:
+  SheetFitter(std::span<const SheetEdge> edges, std::span<const SheetContact> contacts,
+              double tolerance, const std::function<SheetPlace(int, double)>& placeAt);
+
+  std::vector<double> findGaps() const;
+  std::vector<bool> findTurned(const std::vector<double>& areas) const;
+
+ private:
+  struct View {  // of a contact from one of its edges
+    int edge, other, contact;
+    double from, to;
+    double otherFrom, otherTo;
+    bool isFirst;  // from `edge` of the contact
+
+    double beside(double at) const {
+      return std::lerp(otherFrom, otherTo, (at - from) / (to - from));
+    }
+  };
+  struct Neighbour {
+    double rank;  // the gap, and then the angle around the line where the sheets meet
+    const View* view;
+  };
+  // Lengths of a contact, as seen from one of its edges.
+  struct Tally {
+    double alone = 0;              // with no other sheet as near
+    double alike = 0, unlike = 0;  // among an even number, told by the order around the line
+    double unclear = 0;            // among an even number
+    double odd = 0;                // among an odd number, or beside both sides of a strip
+    double all() const { return alone + alike + unlike + unclear + odd; }
+  };
+  using Tallies = std::array<Tally, 2>;
+  static double both(const Tallies& t, double Tally::*length) {
+    return std::min(t[0].*length, t[1].*length);
+  }
+
+  template <class Visit>
+  void forEachPlace(const Visit& visit) const;
+  double findUsualGap() const;
+  void findNeighbours(std::span<const View> beside, double at, std::vector<Neighbour>& found) const;
+  void sortAround(double at, double gap, std::vector<Neighbour>& found) const;
+  static bool isClear(const std::vector<Neighbour>& around, int i);
+  bool areOneSheet(int edge, double at, int other, double otherAt, double gap) const;
+
+  const std::span<const SheetEdge> m_edges;
+  const std::span<const SheetContact> m_contacts;
+  const std::function<SheetPlace(int, double)>& m_placeAt;
+  std::map<int, double> m_boundaryLengths;
+  std::vector<View> m_views;
+  double m_usualGap = 0;
+  std::vector<Tallies> m_tallies;  // of the contacts
+};
+
+SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const SheetContact> contacts,
+                         double tolerance, const std::function<SheetPlace(int, double)>& placeAt)
+    : m_edges(edges), m_contacts(contacts), m_placeAt(placeAt), m_tallies(contacts.size()) {
+  for (const SheetEdge& e : edges) m_boundaryLengths[e.boundary] += e.length;
+  for (int i = 0; i < int(contacts.size()); ++i) {
+    const SheetContact& c = contacts[i];
+    m_views.push_back({c.edge, c.other, i, c.from, c.to, c.otherFrom, c.otherTo, true});
+    View back{c.other, c.edge, i, c.otherFrom, c.otherTo, c.from, c.to, false};
+    if (back.from > back.to) std::swap(back.from, back.to), std::swap(back.otherFrom, back.otherTo);
+    m_views.push_back(back);
+  }
+  std::ranges::sort(m_views, {},
+                    [](const View& v) { return std::tuple(v.edge, v.from, v.contact); });
+  m_usualGap = std::max(findUsualGap(), kRounding * tolerance);
+
+  std::vector<Neighbour> around;
+  std::vector<int> sheets;
+  forEachPlace([&](double from, double to, std::span<const View> beside) {
+    findNeighbours(beside, (from + to) / 2, around);
+    // The two sides of a strip have no order around a line.
+    sheets.assign(1, m_edges[beside[0].edge].sheet);
+    for (const Neighbour& n : around) sheets.push_back(m_edges[n.view->other].sheet);
+    std::ranges::sort(sheets);
+    const bool areOnce = std::ranges::adjacent_find(sheets) == sheets.end();
+    for (int i = 0; i < int(around.size()); ++i) {
+      const View& v = *around[i].view;
+      Tally& tally = m_tallies[v.contact][v.isFirst];
+      double Tally::*kind = i % 2 ? &Tally::unlike : &Tally::alike;
+      if (!isClear(around, i)) kind = &Tally::unclear;
+      if (around.size() % 2 == 0 || !areOnce) kind = &Tally::odd;
+      if (around.size() == 1) kind = &Tally::alone;
+      tally.*kind += to - from;
+    }
+  });
+}
+
+// Calls visit(from, to, views) for each part of an edge where the same others lie beside it.
+template <class Visit>
+void SheetFitter::forEachPlace(const Visit& visit) const {
+  std::vector<View> beside;
+  for (auto next = m_views.begin(); next != m_views.end();) {
+    const int edge = next->edge;
+    double from = next->from;
+    do {
+      for (; next != m_views.end() && next->edge == edge && next->from <= from; ++next) {
+        beside.push_back(*next);
+      }
+      double to = next != m_views.end() && next->edge == edge ? next->from : HUGE_VAL;
+      for (const View& v : beside) to = std::min(to, v.to);
+      if (to > from && !beside.empty()) visit(from, to, std::span<const View>(beside));
+      from = to;
+      std::erase_if(beside, [&](const View& v) { return v.to <= to; });
+    } while (!beside.empty() || (next != m_views.end() && next->edge == edge));
+  }
+}
+
+// Smaller gaps are by chance: hardly any two edges that lie nearest to each other have a larger
+// one.
+double SheetFitter::findUsualGap() const {
+  constexpr double kMost = 0.9, kSpread = 2;
+  std::vector<std::array<double, 2>> nearest(m_contacts.size());  // for how long, on either side
+  forEachPlace([&](double from, double to, std::span<const View> beside) {
+    const View& v =
+        std::ranges::min(beside, {}, [&](const View& v) { return m_contacts[v.contact].gap; });
+    nearest[v.contact][v.isFirst] += to - from;
+  });
+  std::vector<std::pair<double, double>> gaps;  // and for how long
+  for (std::size_t i = 0; i < nearest.size(); ++i) {
+    gaps.push_back({m_contacts[i].gap, std::min(nearest[i][0], nearest[i][1])});
+  }
+  std::ranges::sort(gaps);
+  double rest = 0;
+  for (const auto& [gap, length] : gaps) rest += (1 - kMost) * length;
+  while (!gaps.empty() && (rest -= gaps.back().second) > 0) gaps.pop_back();
+  return gaps.empty() ? 0 : kSpread * gaps.back().first;
+}
+
+// Edges that follow each other on a boundary are one to their neighbours.
+bool SheetFitter::areOneSheet(int edge, double at, int other, double otherAt, double gap) const {
+  constexpr double kLeastWay = 2.5;  // times the gap
+  const SheetEdge &a = m_edges[edge], &b = m_edges[other];
+  return a.boundary == b.boundary &&
+         std::abs(std::remainder(b.offset + otherAt - a.offset - at,
+                                 m_boundaryLengths.at(a.boundary))) < kLeastWay * gap;
+}
+
+// The sheets that lie nearest to a place, sorted around it.
+void SheetFitter::findNeighbours(std::span<const View> beside, double at,
+                                 std::vector<Neighbour>& found) const {
+  constexpr int kMost = 16;  // as in books, where order tells nothing; even, so they count as odd
+  const auto gapOf = [&](const View& v) { return m_contacts[v.contact].gap; };
+  found.clear();
+  for (const View& v : beside) found.push_back({gapOf(v), &v});
+  const auto enough = found.begin() + std::min<std::ptrdiff_t>(found.size(), 2 * kMost);
+  std::ranges::partial_sort(found, enough, {},
+                            [](const Neighbour& n) { return std::pair(n.rank, n.view->contact); });
+  found.erase(enough, found.end());
+  const double largest = std::max(gapOf(*found[0].view), m_usualGap);
+  auto end = found.begin();
+  for (const Neighbour n : found) {
+    const auto isSame = [&](const Neighbour& o) {
+      return areOneSheet(o.view->other, o.view->beside(at), n.view->other, n.view->beside(at),
+                         largest);
+    };
+    if (gapOf(*n.view) > largest || end - found.begin() == kMost) break;
+    // Corners that touch have short contacts, which are by chance.
+    if (end != found.begin() && n.view->to - n.view->from < largest) continue;
+    if (std::none_of(found.begin(), end, isSame)) *end++ = n;
+  }
+  found.erase(end, found.end());
+  if (found.size() > 1) sortAround(at, largest, found);
+}
+
+void SheetFitter::sortAround(double at, double gap, std::vector<Neighbour>& found) const {
+  // So many gaps away from the line it shows which of two walls side by side comes first.
+  constexpr double kReach = 10;
+  const SheetPlace own = m_placeAt(found[0].view->edge, at);
+  const Vector axis = own.along.normalized(), up = cross(axis, own.inward);
+  const Vector start = cross(up, axis);
+  for (auto& [angle, v] : found) {
+    const SheetPlace place = m_placeAt(v->other, v->beside(at));
+    const Vector inward = place.inward - axis * (place.inward * axis);
+    const Vector away = place.point - own.point + inward.normalized() * (kReach * gap);
+    angle = std::atan2(away * up, away * start);
+    if (angle < 0) angle += 2 * std::numbers::pi;
+  }
+  std::ranges::sort(found, {},
+                    [](const Neighbour& n) { return std::pair(n.rank, n.view->contact); });
+}
+
+// Whether no third sheet lies so near to one of the two that their order is by chance.
+bool SheetFitter::isClear(const std::vector<Neighbour>& around, int i) {
+  const int n = int(around.size()) + 1;  // with the edge's own sheet, which comes first
+  const auto angleOf = [&](int k) { return k == 0 ? 0 : around[k - 1].rank; };
+  for (const auto& [k, partner] : {std::pair(0, i + 1), {i + 1, 0}}) {
+    for (const int next : {(k + 1) % n, (k + n - 1) % n}) {
+      const double angle = std::remainder(angleOf(next) - angleOf(k), 2 * std::numbers::pi);
+      if (next != partner && std::abs(angle) < kNearlyFolded) return false;
+    }
+  }
+  return true;
+}
+
+// Pairs are chosen by these.
+std::vector<double> SheetFitter::findGaps() const {
+  // So that the length of contacts counts less than the wedge, where both are looked at.
+  constexpr double kSteepness = 2;
+  constexpr double kFirst = 0.1;  // so that nothing else takes a part of their edges before
+  std::vector<double> gaps;
+  for (std::size_t i = 0; i < m_contacts.size(); ++i) {
+    const SheetContact& c = m_contacts[i];
+    gaps.push_back(c.gap);
+    const Tallies& t = m_tallies[i];
+    const auto numEven = [](const Tally& t) { return t.alike + t.unlike + t.unclear; };
+    if (std::min(numEven(t[0]), numEven(t[1])) <= std::min(t[0].all(), t[1].all()) / 2) continue;
+    const SheetPlace a = m_placeAt(c.edge, (c.from + c.to) / 2);
+    const SheetPlace b = m_placeAt(c.other, (c.otherFrom + c.otherTo) / 2);
+    const Vector axis = a.along.normalized();
+    const Vector u = a.inward - axis * (a.inward * axis), v = b.inward - axis * (b.inward * axis);
+    double wedge = std::atan2(cross(u, v).length(), u * v);
+    if (wedge < kNearlyFolded) wedge = 2 * std::numbers::pi - wedge;
+    gaps.back() = kFirst * (m_usualGap + c.gap) * std::pow(wedge / std::numbers::pi, kSteepness);
+  }
+  return gaps;
+}
+
+// What is seen where two sheets are alone counts first, then what their order tells where more
+// meet, and in the end what lies nearest.
+std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) const {
+  constexpr double kCrowded = 1e-3, kUnclear = 1e-6;  // what such lengths weigh
+  constexpr double kLeastAlone = 0.1;                 // of the length; less is by chance
+  struct Pair {
+    int a, b;
+    double length = 0, gap = 0, aloneLength = 0;
+    // How much speaks for it that they are wound alike; negative: against it.
+    double alone = 0, ordered = 0, unclear = 0, alike = 0;
+  };
+  std::map<std::pair<int, int>, Pair> pairs;
+  for (std::size_t i = 0; i < m_contacts.size(); ++i) {
+    const SheetContact& c = m_contacts[i];
+    const Tallies& t = m_tallies[i];
+    const SheetEdge &edge = m_edges[c.edge], &other = m_edges[c.other];
+    const double length = std::min(t[0].all(), t[1].all());
+    // Corners that touch have short contacts, which are by chance.
+    if (edge.sheet == other.sheet ||
+        length < std::min(m_usualGap, 0.1 * std::min(edge.length, other.length)))
+      continue;
+    const auto [a, b] = std::minmax(edge.sheet, other.sheet);
+    Pair& pair = pairs.try_emplace({a, b}, Pair{a, b}).first->second;
+    pair.length += length;
+    pair.gap = std::max(pair.gap, c.gap);
+    const double sign = c.isWoundAlike ? 1 : -1, alone = both(t, &Tally::alone);
+    pair.aloneLength += alone;
+    pair.alone += sign * alone;
+    pair.ordered += sign * (both(t, &Tally::alike) - both(t, &Tally::unlike));
+    // Either of two sheets that lie on each other would do, and so the one that needs no turning.
+    pair.unclear += sign * both(t, &Tally::unclear) * (c.isWoundAlike ? 1 : kUnclear);
+    pair.unclear += sign * both(t, &Tally::odd) / std::pow(0.1 + c.gap / m_usualGap, 2);
+  }
+  std::vector<Pair> order;
+  for (auto& [sheets, pair] : pairs) {
+    pair.alike = pair.aloneLength > kLeastAlone * pair.length
+                     ? pair.alone
+                     : kCrowded * pair.ordered + kUnclear * pair.unclear;
+    order.push_back(pair);
+  }
+  std::ranges::stable_sort(order, std::greater<>(),
+                           [](const Pair& p) { return std::abs(p.alike); });
+  SheetTurner turner(areas);
+  for (const Pair& pair : order) {
+    // With a larger factor short sides don't count; with a smaller one corners do.
+    if (pair.length > 2 * pair.gap) turner.settle(pair.a, pair.b, pair.alike > 0);
+  }
+  std::vector<bool> isTurned;
+  for (int sheet = 0; sheet < int(areas.size()); ++sheet)
+    isTurned.push_back(turner.isTurned(sheet));
+  return isTurned;
+}
+
+}  // namespace
+
+SheetFit fitSheets(std::span<const SheetEdge> edges, std::span<const SheetContact> contacts,
+                   const std::vector<double>& areas, double tolerance,
+                   const std::function<SheetPlace(int edge, double at)>& placeAt) {
+  const SheetFitter fitter(edges, contacts, tolerance, placeAt);
+  return {fitter.findGaps(), fitter.findTurned(areas)};
+}
+
+}  // namespace krGeom

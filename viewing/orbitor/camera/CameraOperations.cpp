@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "krUtil/Finally.h"
 #include "viewing/orbitor/camera/lens.h"
 #include "viewing/orbitor/shots/alignShots.h"
 #include "viewing/orbitor/shots/moveShots.h"
@@ -214,9 +215,11 @@ void CameraOperations::RemoveOperationObserver(OperationObserver* observer) {
 template <class Notify>
 void CameraOperations::NotifyOperationObservers(Notify notify) {
   ++m_notificationDepth;
+  const krUtil::Finally end([&] {
+    if (--m_notificationDepth == 0) std::erase(m_operationObservers, nullptr);
+  });
   for (std::size_t i = 0, count = m_operationObservers.size(); i < count; ++i)
     if (m_operationObservers[i]) notify(*m_operationObservers[i]);
-  if (--m_notificationDepth == 0) std::erase(m_operationObservers, nullptr);
 }
 
 bool CameraOperations::BeginShot(std::unique_ptr<Shot> shot) {

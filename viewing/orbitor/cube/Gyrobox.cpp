@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "krUtil/Finally.h"
 #include "viewing/orbitor/camera/CameraOperations.h"
 #include "viewing/orbitor/cube/cubeShape.h"
 #include "viewing/orbitor/hud/icons.h"
@@ -101,8 +102,8 @@ bool Gyrobox::OpenMenu() {
   if (m_mousePressed && !IsMouseOnContextMenuPart()) return false;
   ClearHover();
   m_menuOpen = true;
+  const krUtil::Finally end([&] { m_menuOpen = false; });  // the host's menu may throw
   m_renderer->ShowMenu(MenuID::Gyrobox);
-  m_menuOpen = false;
   return true;
 }
 
@@ -113,9 +114,9 @@ void Gyrobox::OpenUCSMenu() {
   const Vector2 place = GetUCSMenuBounds(*m_ucsLabel).center;
   ClearHover();
   m_menuOpen = true;
+  const krUtil::Finally end([&] { m_menuOpen = false; });
   m_renderer->ShowUCSMenu(int(place.x),
                           int(m_orbitor->GetApplicationParameters().ViewportHeight - place.y));
-  m_menuOpen = false;
 }
 
 void Gyrobox::ClearHover() { m_hoveredPart = m_highlightedPart = m_activeOverlayPart = -1; }

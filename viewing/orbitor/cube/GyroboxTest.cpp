@@ -1,3 +1,5 @@
+#include <stdexcept>
+
 #include "viewing/orbitor/camera/CubeDirections.h"
 #include "viewing/orbitor/camera/lens.h"
 #include "viewing/orbitor/cube/Gyrobox.h"
@@ -147,6 +149,19 @@ TEST_F(GyroboxTest, ArrowsAndButtons) {
   EXPECT_TRUE(host.Parameters().LockToSelection && host.Parameters().SceneBoundingRadius == 0.25);
   Click({1000 - 0.77 * 120, 800 - 15});
   EXPECT_FALSE(host.Parameters().LockToSelection);
+}
+
+TEST_F(GyroboxTest, IsPickedAgainAfterTheHostsMenuThrew) {
+  struct : TestRenderer {
+    bool ShowMenu(MenuID) override { throw std::runtime_error("once"); }
+  } failing;
+  LookFrom({1, 0, 0});
+  MoveTo(OnScreen({}));
+  cube.SetRenderer(&failing);
+  EXPECT_THROW(cube.OpenMenu(), std::runtime_error);
+  cube.SetRenderer(&renderer);
+  MoveTo(OnScreen({}));
+  EXPECT_EQ(cube.GetActivePartName(), "Front");
 }
 
 TEST_F(GyroboxTest, ADragOrbitsAndItsReleaseEndsItWhateverHappenedMeanwhile) {

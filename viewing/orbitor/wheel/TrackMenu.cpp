@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "krUtil/Finally.h"
 #include "viewing/orbitor/tools/Tool.h"
 
 namespace Orbitor {
@@ -106,8 +107,8 @@ bool TrackMenu::SetMenu(MenuID menu) {
 bool TrackMenu::OpenMenu() {
   if (!m_renderer || !m_enabled) return false;
   m_menuOpen = true;  // the host may draw frames until its menu closes
+  const krUtil::Finally end([&] { m_menuOpen = false; });
   m_renderer->ShowMenu(m_menu);
-  m_menuOpen = false;
   return true;
 }
 

@@ -322,7 +322,7 @@ struct FaceToPush {
   SplineRef profile = {};
   double angle = 2 * kPi;
   std::vector<Point> corners = {};
-  SplineRef firstSide = {};  // straight without
+  std::vector<SplineRef> sides = {};  // the first ones; the others are straight
 
   Face build(Topology& t) const {
     if (profile) {
@@ -331,7 +331,11 @@ struct FaceToPush {
       return t.firstFace();
     }
     const Face face = addPolygon(t, corners);
-    if (firstSide) setCurveWithEndPoints(t, t.firstEdge(), firstSide, false);
+    Edge edge = t.firstEdge();
+    for (const SplineRef& side : sides) {
+      setCurveWithEndPoints(t, edge, side, false);
+      edge = t.next(edge);
+    }
     setBoundarySurface(t, face);
     return face;
   }
@@ -342,6 +346,14 @@ TEST(OffsetFace, IsEvenlyThickAndClosedAndHasNothingInside) {
   const double lift = 5 / 3.0;
   const SplineRef meridian = transformedCopy(circle(Point::origin, 2, kPi),
                                              AffineMatrix().rotateX(kPi / 2).rotateZ(kPi / 2));
+  // The corners of this one are round.
+  const std::vector<Point> tops{{9, 0, 1}, {0, 9, -1}, {-9, 0, 1}, {0, -9, -1}};
+  std::vector<SplineRef> saddleRim;
+  for (int i = 0; i < 4; ++i) {
+    const Point &a = tops[i], &b = tops[(i + 1) % 4];
+    const Vector toB(b.x, b.y, 0), toA(a.x, a.y, 0);
+    saddleRim.push_back(bezierCurve({a, a + toB * 0.5523, b + toA * 0.5523, b}));
+  }
   const struct {
     const char* name;
     double distance;
@@ -362,7 +374,8 @@ TEST(OffsetFace, IsEvenlyThickAndClosedAndHasNothingInside) {
        0.5,
        0,
        {.corners = {{0, 0, 0}, {9, 0, 0}, {0, 9, 0}},
-        .firstSide = bezierCurve({{0, 0, 0}, {4, 0, 3}, {9, 0, 0}})}},
+        .sides = {bezierCurve({{0, 0, 0}, {4, 0, 3}, {9, 0, 0}})}}},
+      {"oval saddle", 0.5, 4, 0.5, 0, {.corners = tops, .sides = saddleRim}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

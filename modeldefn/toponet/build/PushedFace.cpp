@@ -38,6 +38,17 @@ Point pointOn(const nq_surface* surface, const Point2& uv) {
   return point;
 }
 
+// Inside the spans, which are short where the shape changes much.
+std::vector<double> samplesOf(const double* knots, int spans) {
+  constexpr int kLeast = 12;
+  const int perSpan = (kLeast - 1) / spans + 1;
+  std::vector<double> samples;
+  for (int i = 0; i < spans; ++i)
+    for (int k = 0; k < perSpan && knots[i] < knots[i + 1]; ++k)
+      samples.push_back(std::lerp(knots[i], knots[i + 1], (k + 0.5) / perSpan));
+  return samples;
+}
+
 // The way to a point whose distance from each of the planes through the origin is the given one.
 // Where they are nearly one plane, it is the nearest such point.
 Vector wayOffPlanes(const std::vector<Normal>& normals, double distance) {
@@ -77,11 +88,12 @@ struct PushedFace::Rim {
 PushedFace::PushedFace(Face face, double distance, const Tolerances& tolerances)
     : m_face(convertToNQFace(face)), m_distance(face && face.reversed() ? -distance : distance) {
   if (!m_face || !std::isfinite(distance)) return;
-  nq_face_sub_trim(m_face.get());  // beyond the face there may be tips and folds
-  int error = 0;
-  m_pushed.reset(nq_srf_offset(m_face->srf, m_distance, tolerances.g0Tol(), 0, &error));
-  if (!error) closeTips(tolerances.g0Tol());
-  if (error || !holdsTogether(tolerances.g0Tol()) || isFolded()) m_pushed.reset();
+  const double tolerance = tolerances.g0Tol();
+  nq_face_sub_trim(m_face.get());
+  m_pushed.reset(nq_srf_offset(m_face->srf, m_distance, tolerance, 0, nullptr));
+  if (!m_pushed) return;
+  closeTips(tolerance);
+  if (!holdsTogether(tolerance) || !isEven(tolerance)) m_pushed.reset();
 }
 
 SurfaceRef PushedFace::surface() const { return compactSurface(m_pushed); }
@@ -179,23 +191,32 @@ bool PushedFace::holdsTogether(double tolerance) const {
   return true;
 }
 
-// Beyond the radius of a hollow, the surface runs backwards in at least one direction.
-bool PushedFace::isFolded() const {
-  constexpr int kCells = 12;
-  const krLinear::Range2d domain = domainOf(m_face->srf);
-  for (int i = 0; i < kCells; ++i)
-    for (int j = 0; j < kCells; ++j) {
-      const Point2 uv(std::lerp(domain.min.x, domain.max.x, (i + 0.5) / kCells),
-                      std::lerp(domain.min.y, domain.max.y, (j + 0.5) / kCells));
-      Point point;
+// Outside of the face the pushed surface may be off, and inside it may be so along itself. Where it
+// runs backwards it lies beyond the radius of a hollow. In a sharp corner that does no harm, but
+// else it comes nearer to another place of the face.
+bool PushedFace::isEven(double tolerance) const {
+  constexpr double kShare = 0.03;  // of the distance, as where a crease is hardly one
+  const double most = std::max(kFits * tolerance, kShare * std::abs(m_distance));
+  const krNQ::nqCompactSurface pushed(m_pushed);
+  for (double u : samplesOf(pushed.knotsU, pushed.nU))
+    for (double v : samplesOf(pushed.knotsV, pushed.nV)) {
+      Point from, to;
+      Normal normal;
       Vector before[2], after[2];
-      nq_eval2_1(uv.x, uv.y, m_face->srf, &point.x, &before[0].x, &before[1].x);
-      nq_eval2_1(uv.x, uv.y, m_pushed, &point.x, &after[0].x, &after[1].x);
+      nq_eval2_1normal(u, v, m_face->srf, 1, &from.x, &before[0].x, &before[1].x, &normal.x);
+      nq_eval2_1(u, v, m_pushed, &to.x, &after[0].x, &after[1].x);
+      const bool keepsDistance = std::abs((to - from) * normal - m_distance) <= most;
       const bool runsOn = before[0] * after[0] > 0 && before[1] * after[1] > 0 &&
                           cross(before[0], before[1]) * cross(after[0], after[1]) > 0;
-      if (!runsOn && nq_act_pt_face(m_face.get(), &uv.x, 0, nullptr, nullptr) == 3) return true;
+      Point2 uv(u, v);
+      if ((keepsDistance && runsOn) ||
+          nq_act_pt_face(m_face.get(), &uv.x, 0, nullptr, nullptr) != 3)
+        continue;
+      if (!keepsDistance || krNQ::closestPoint(m_face->srf, to, uv) < 0 ||
+          distance(to, pointOn(m_face->srf, uv)) < std::abs(m_distance) - most)
+        return false;
     }
-  return false;
+  return true;
 }
 
 }  // namespace krModeling::CNetTopo

@@ -27,7 +27,7 @@ class PushedFace {
   void closeTip(const Rim& rim, double tolerance);
   double startOfTip(const Rim& rim, double reach) const;
   bool holdsTogether(double tolerance) const;
-  bool isFolded() const;
+  bool isEven(double tolerance) const;
 
   krNQ::NQSharedHandle<nq_face> m_face;
   double m_distance;  // along the surface's normal

@@ -150,4 +150,28 @@ TEST(SurfaceEvaluation, NormalAtANoisyPole) {
     }
 }
 
+// Where two sides of a disc meet, they run on into each other.
+TEST(SurfaceEvaluation, NormalInTheCornersOfADisc) {
+  const double O[3] = {}, Z[3] = {0, 0, 1};
+  Spline sides[4];
+  for (int i = 0; i < 4; ++i) {  // two from the start, two to the end
+    const double a = std::array{0.0, 0.5, 1.5, 1.0}[i] * pi, E[3] = {std::cos(a), std::sin(a), 0};
+    sides[i] = Spline(nq_bs_carc_ang(O, Z, 1, E, 0, pi / 2, 3));
+    if (i > 1) nq_bs_rev_dir(sides[i]);
+  }
+  nq_surface* made = nullptr;
+  ASSERT_EQ(NQI_createBoundarySurface(sides[0], sides[1], sides[3], sides[2], 0, 0, &made), 0);
+  const Surface disc(made);
+  const krNQ::nqCompactSurface compact(disc);
+  double d[4], P[3], N[3];
+  nq_domain(disc, d);
+  for (double u : {d[0], d[2]})
+    for (double v : {d[1], d[3]}) {
+      EXPECT_EQ(nq_eval2_0normal(u, v, disc, 1, P, N), 0);
+      EXPECT_NEAR(N[2], 1, 1e-9) << u << ", " << v;
+      EXPECT_EQ(compact.evalNormal(u, v, P, N), 0);
+      EXPECT_NEAR(N[2], 1, 1e-9) << u << ", " << v;
+    }
+}
+
 }  // namespace

@@ -222,6 +222,22 @@ template <class Surface>
   return true;
 }
 
+// Where the sides of a corner run on into each other, as those of a disc do, so do the partials,
+// and their product is only rounding. The one a little way inside points as the normal does.
+template <class Surface>
+[[gnu::noinline]] void lookInsideCorner(const Surface& surface, const double* lo, const double* hi,
+                                        const double* uv, double* N) {
+  constexpr double kInside = 1e-6;  // of the domain
+  double at[2], Su[3], Sv[3];
+  for (int dir : {0, 1}) {
+    const double step = kInside * (hi[dir] - lo[dir]);
+    if (std::min(uv[dir] - lo[dir], hi[dir] - uv[dir]) > step) return;
+    at[dir] = 2 * uv[dir] > lo[dir] + hi[dir] ? hi[dir] - step : lo[dir] + step;
+  }
+  surface.partials(at, Su, Sv, nullptr);
+  nq_V_AxB(Su, Sv, N);
+}
+
 // The unit normal from the partials at uv, or its limit where one of them vanishes. False when
 // there is none; N is then the plain product. lo and hi are the ends of the domain. `surface` is
 // asked only next to such places: partials(uv, Su, Sv, Suv) and isPole(dir, atMaximum).
@@ -239,6 +255,8 @@ bool unitNormal(const Surface& surface, const double* lo, const double* hi, cons
 
   nq_V_AxB(Su, Sv, N);
   if (shorter > tol * longer) {
+    constexpr double kParallel = 1e-9;  // sine
+    if (!(nq_v_len(N, 3) > kParallel * lu * lv)) lookInsideCorner(surface, lo, hi, uv, N);
     const double length = nq_v_len(N, 3);
     if (!(length > tol * lu * lv)) return false;
     nq_V_aA(1 / length, N, N, 3);

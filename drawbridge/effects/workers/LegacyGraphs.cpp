@@ -103,11 +103,12 @@ class Lights {
   Source diffuse() {
     return sum(u"scaledDiffuse", contribution(m_graph.component(0, m_geometry), u"diffuseI"));
   }
-  // As white lights would give it that throw no shadow.
+  // As white lights would give it that throw no shadow. "lightColor" would be that of the sun.
   Source whiteDiffuse() {
     AFragment* const light =
-        m_graph.make(u"krLightContribution", {{u"coefficient", m_graph.component(0, m_geometry)}});
-    setInput(light, u"lightColor", vec3<float>{1, 1, 1});
+        m_graph.makeNamed(u"krLightContribution", {u"coefficient", u"whiteLight"});
+    m_graph.link(light, {{u"coefficient", m_graph.component(0, m_geometry)}});
+    setInput(light, u"whiteLight", vec3<float>{1, 1, 1});
     return sum(u"scaledDiffuse", light);
   }
   Source specular() {

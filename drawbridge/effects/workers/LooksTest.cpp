@@ -510,6 +510,15 @@ TEST_F(Looks, GroundsThatCatchShadows) {
     for (std::size_t i = 0; i < lit.size(); ++i) least = std::min(least, shaded[i].x / lit[i].x);
     EXPECT_NEAR(least, 0.3f, 0.03f) << IString(clearness).asUTF8();
   }
+
+  // Of the sun only the shadow counts, not its colour.
+  shadow->setShadowDensity(0);
+  const auto cornerUnder = [&](const char16_t* sunColor) {
+    sun->setValueAsString(u"lightColor", Parameter::kDouble4, sunColor);
+    ground->setMaterial(material(u"TPF", {catches}));
+    return draw(64, {})[64 * 60 + 5];
+  };
+  EXPECT_EQ(cornerUnder(u"0.2 0.3 0.1 1"), cornerUnder(u"1 1 1 1"));
 }
 
 TEST_P(BothLooks, ThePictureFollowsEditsOfLightsAndMaterials) {

@@ -198,8 +198,11 @@ bool PushedFace::isEven(double tolerance) const {
   constexpr double kShare = 0.03;  // of the distance, as where a crease is hardly one
   const double most = std::max(kFits * tolerance, kShare * std::abs(m_distance));
   const krNQ::nqCompactSurface pushed(m_pushed);
-  for (double u : samplesOf(pushed.knotsU, pushed.nU))
-    for (double v : samplesOf(pushed.knotsV, pushed.nV)) {
+  const std::vector<double> us = samplesOf(pushed.knotsU, pushed.nU);
+  const std::vector<double> vs = samplesOf(pushed.knotsV, pushed.nV);
+  size_t backwards = 0;
+  for (double u : us)
+    for (double v : vs) {
       Point from, to;
       Normal normal;
       Vector before[2], after[2];
@@ -215,8 +218,9 @@ bool PushedFace::isEven(double tolerance) const {
       if (!keepsDistance || krNQ::closestPoint(m_face->srf, to, uv) < 0 ||
           distance(to, pointOn(m_face->srf, uv)) < std::abs(m_distance) - most)
         return false;
+      ++backwards;
     }
-  return true;
+  return 2 * backwards < us.size() * vs.size();
 }
 
 }  // namespace krModeling::CNetTopo

@@ -28,6 +28,7 @@
 #include "geometry/topo/MeshEdgeSwapper.h"
 #include "geometry/topo/MeshTwin.h"
 #include "krLinear/operations.h"
+#include "krUtil/blocks.h"
 
 namespace krGeom {
 namespace {
@@ -51,8 +52,9 @@ struct Way {
 // The planes of all triangles around the vertex keep the distance. Of all such ways it is the
 // shortest, by Hildreth's method: it goes on from the mean normal, and what one plane misses is
 // added along its normal, or taken back as far as it was added. At very sharp edges, and where
-// triangles are turned over, that would lead far away; there the mean normal has to do.
-Way wayOf(TopoMeshVertex v) {
+// triangles are turned over, that would lead far away; there the mean normal has to do. The normals
+// are those of the triangles, invalid without an area.
+Way wayOf(TopoMeshVertex v, const Array<Normal>& normals) {
   constexpr double kFarthest = 3, kLeastMiss = 1e-3;
   constexpr int kMostPasses = 50;
   struct Plane {
@@ -62,11 +64,11 @@ Way wayOf(TopoMeshVertex v) {
   kr::vector<Plane> planes;
   Vector sum;
   for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
-    const Normal a = normalOf(it.edge(), false);
+    const Normal& a = normals[int(it.edge().face().hash())];
     if (!a.isValid()) continue;
     planes.append({a, 0});
     if (!it.edge().twin()) continue;
-    const Normal b = normalOf(it.edge().twin(), false);
+    const Normal& b = normals[int(it.edge().twin().face().hash())];
     if (!b.isValid()) continue;
     const double bend = angle(a, b);
     planes.back().share = bend;
@@ -96,28 +98,33 @@ Way wayOf(TopoMeshVertex v) {
   return {mean, way};
 }
 
-// Tells how far a surface is. What that takes is made when it is first asked.
+// Tells how far a surface is.
 class Surroundings {
  public:
   explicit Surroundings(const CompactMesh& surface) : m_surface(surface) {}
 
-  // From the surface, and where it is as close.
-  double distance(const Point& p, MeshCoord* foot) {
-    const double distance = closest().compute(p, &m_last);
-    *foot = m_last;
-    return distance;
+  // To be called before the others. Only the first time does something.
+  void prepare() {
+    if (m_closest) return;
+    m_closest.emplace(m_surface, *m_cache.getOctree(m_surface, 0),
+                      *m_cache.getOctreeTris(m_surface));
   }
-  bool isWithin(double distance, const Point& p) { return closest().isWithin(distance, p); }
+
+  // From the surface, and where it is as close.
+  double distance(const Point& p, MeshCoord* foot) const { return m_closest->compute(p, foot); }
+  bool isWithin(double distance, const Point& p) const { return m_closest->isWithin(distance, p); }
 
   // Whether a triangle leads farther off than its corners may be. Nowhere is it farther from a
   // triangle of the surface than at a corner. So where one is far from the triangle closest to the
-  // middle, the triangle is cut and both parts are looked at.
-  bool isLeftBy(const Point& a, const Point& b, const Point& c, double farthest,
-                int numCuts = kMostCuts) {
+  // middle, the triangle is cut and both parts are looked at. The foot is any place of the surface,
+  // best one that is near.
+  bool isLeftBy(const Point& a, const Point& b, const Point& c, double farthest, MeshCoord foot,
+                int numCuts = kMostCuts) const {
     const double most = farthest * farthest;
-    if (m_last.triangle >= 0 && gap2(a) <= most && gap2(b) <= most && gap2(c) <= most) return false;
-    if (closest().compute(a + (b - a + (c - a)) / 3, &m_last) > farthest) return true;
-    std::pair<double, Point> corners[] = {{gap2(a), a}, {gap2(b), b}, {gap2(c), c}};
+    if (gap2(a, foot) <= most && gap2(b, foot) <= most && gap2(c, foot) <= most) return false;
+    if (distance(a + (b - a + (c - a)) / 3, &foot) > farthest) return true;
+    std::pair<double, Point> corners[] = {
+        {gap2(a, foot), a}, {gap2(b, foot), b}, {gap2(c, foot), c}};
     std::ranges::sort(corners, {}, &std::pair<double, Point>::first);
     if (corners[2].first <= most || numCuts == 0) return false;
     const Point corner = corners[2].second;
@@ -125,32 +132,22 @@ class Surroundings {
     if (distance2(p, corner) < distance2(q, corner)) std::swap(p, q);
     if (distance2(p, corner) < most / 16) return false;
     const Point cut = combine(p, corner);
-    return isLeftBy(p, q, cut, farthest, numCuts - 1) ||
-           isLeftBy(cut, q, corner, farthest, numCuts - 1);
+    return isLeftBy(p, q, cut, farthest, foot, numCuts - 1) ||
+           isLeftBy(cut, q, corner, farthest, foot, numCuts - 1);
   }
 
  private:
   static constexpr int kMostCuts = 6;  // with one, three times as many far triangles stay
 
-  const MeshClosestPoint& closest() {
-    if (!m_closest) {
-      m_closest.emplace(m_surface, *m_cache.getOctree(m_surface, 0),
-                        *m_cache.getOctreeTris(m_surface));
-    }
-    return *m_closest;
-  }
-
-  // Squared, from the triangle closest to the last middle.
-  double gap2(const Point& p) const {
-    MeshCoord place = m_last;
-    place.project(place.triangle, m_surface.getVerticesRaw(), m_surface.getTrianglesRaw(), p);
-    return distance2(p, place.evaluate(m_surface.getVertices(), m_surface.getTriangles()));
+  // Squared, from the foot's triangle.
+  double gap2(const Point& p, MeshCoord foot) const {
+    foot.project(foot.triangle, m_surface.getVerticesRaw(), m_surface.getTrianglesRaw(), p);
+    return distance2(p, foot.evaluate(m_surface.getVertices(), m_surface.getTriangles()));
   }
 
   const CompactMesh& m_surface;
   SimpleMeshCache m_cache;
   std::optional<MeshClosestPoint> m_closest;
-  MeshCoord m_last;
 };
 
 // The surface with its copy as a half-edge mesh. Of n vertices the copies are numbered from n on.
@@ -217,10 +214,16 @@ class OffsetBuilder {
     }
     meshTwin(*m_mesh);
     if (m_ways.size() == 0) {
-      m_ways.resize(m_numVertices);
-      for (int v = 0; v < m_numVertices; ++v) {
-        if (base(v).edge()) m_ways[v] = wayOf(base(v));
+      Array<Normal> normals(m_surface.getNumTriangles());
+      for (TopoMeshFace f = m_mesh->firstFace(); f; f = f.next()) {
+        normals[int(f.hash())] = normalOf(f.edge(), false);
       }
+      m_ways.resize(m_numVertices);
+      krUtil::forEachBlock(m_numVertices, 1000, [&](int, int begin, int end) {
+        for (int v = begin; v < end; ++v) {
+          if (base(v).edge()) m_ways[v] = wayOf(base(v), normals);
+        }
+      });
     }
     addCopy();
     addWalls();
@@ -263,23 +266,53 @@ class OffsetBuilder {
 
   // A copy is too close where the ball around it that touches the surface at its vertex holds
   // another one. At sharp edges, where copies go farther, that would be so everywhere; there the
-  // distance counts. Coarse triangles can lie between a copy and the nearest vertex. So the surface
-  // itself is asked there, but only for copies that are well past the middle of a wall: with
-  // others, too much would go.
+  // distance counts, and a copy can pass all vertices. Coarse triangles can lie between a copy and
+  // the nearest vertex, too. In both cases the surface itself is asked.
   void findClose() {
-    constexpr double kSharp = 1.4;     // just below the edge of a cube
-    constexpr double kLeastGap = 0.5;  // no triangle without longer edges comes so close unseen
+    constexpr double kSharp = 1.4;  // just below the edge of a cube
     const double distance = std::abs(m_distance);
     const bool isCoarse =
         findLongestEdge2() > 3 * (1 - kLeastGap * kLeastGap) * distance * distance;
-    for (int v = 0; v < m_numVertices; ++v) {
-      if (!m_copies[v]) continue;
-      const double way = m_ways[v].vector.length();
-      if (!isFree(copyOf(v), distance * (way < kSharp ? way : 1)) ||
-          (isCoarse && m_surroundings.isWithin(kLeastGap * distance, copyOf(v)))) {
-        m_isClose.setBit(v);
+    const auto isSharp = [](const Way& way) { return way.vector.length() > kSharp; };
+    if (isCoarse || std::ranges::any_of(m_ways, isSharp)) m_surroundings.prepare();
+    Array<char> isClose(m_numVertices);
+    krUtil::forEachBlock(m_numVertices, 1000, [&](int, int begin, int end) {
+      for (int v = begin; v < end; ++v) {
+        if (!m_copies[v]) continue;
+        const double way = distance * m_ways[v].vector.length();
+        isClose[v] = isSharp(m_ways[v])
+                         ? !isFree(copyOf(v), distance) || isPastWall(v, way)
+                         : !isFree(copyOf(v), way) || (isCoarse && isPastWall(v, distance));
       }
+    });
+    for (int v = 0; v < m_numVertices; ++v) {
+      if (isClose[v]) m_isClose.setBit(v);
     }
+  }
+
+  // Whether a copy has left the wall, or comes closer to its other side than the distance. To what
+  // faces much the same way, as in valleys, it may come closer: with all of those too much would
+  // go. Only what is closer than the reach counts.
+  bool isPastWall(int v, double reach) const {
+    constexpr double kExact = 0.99;    // the planes around the vertex keep the distance nearly so
+    constexpr double kSameSide = 0.5;  // up to 60 degrees
+    const Point copy = copyOf(v);
+    if (!m_surroundings.isWithin(kExact * reach, copy)) return false;
+    const double distance = std::abs(m_distance);
+    MeshCoord foot;
+    const double gap = m_surroundings.distance(copy, &foot);
+    const Normal normal = normalAt(foot);
+    const Point corner = base(m_surface.getTriangles()[foot.triangle][0]).point();
+    return gap < kLeastGap * distance ||
+           (gap < kExact * distance && normal * m_ways[v].normal < kSameSide) ||
+           (copy - corner) * normal * m_distance > 0;
+  }
+
+  // Of the triangle; none where the surface has no area.
+  Normal normalAt(const MeshCoord& foot) const {
+    if (foot.triangle < 0) return {};
+    const auto& [a, b, c] = m_surface.getTriangles()[foot.triangle].vertices;
+    return triNormal(base(a).point(), base(b).point(), base(c).point(), true);
   }
 
   double findLongestEdge2() const {
@@ -323,6 +356,7 @@ class OffsetBuilder {
     }
     kr::vector<int> strays;
     if (isBeside.numSet() == 0) return strays;
+    m_surroundings.prepare();
     forEachNewFace([&](TopoMeshEdge e, int) {
       const TopoMeshVertex corners[] = {e.firstVertex(), e.secondVertex(), e.prev().firstVertex()};
       const auto isNew = [&](TopoMeshVertex v) {
@@ -340,7 +374,7 @@ class OffsetBuilder {
 
   // Whether a triangle of the copy leads far away from the surface or through it, as across a
   // hollow. Its corners don't, so small ones can't.
-  bool isStray(const TopoMeshVertex (&corners)[3]) {
+  bool isStray(const TopoMeshVertex (&corners)[3]) const {
     constexpr double kFarthest = 1.8;  // the corner of an offset cube is at the root of 3
     constexpr double kNearest = 0.4;   // closer to the surface its sides are hard to tell
     const double distance = std::abs(m_distance);
@@ -354,7 +388,7 @@ class OffsetBuilder {
     const Point middle = a + (b - a + (c - a)) / 3;
     MeshCoord foot;
     const double gap = m_surroundings.distance(middle, &foot) / distance;
-    if (gap > farthest || m_surroundings.isLeftBy(a, b, c, farthest * distance)) return true;
+    if (gap > farthest || m_surroundings.isLeftBy(a, b, c, farthest * distance, foot)) return true;
     if (gap < kNearest) return false;
     const MeshTriangle& below = m_surface.getTriangles()[foot.triangle];
     Vector normal;
@@ -399,14 +433,16 @@ class OffsetBuilder {
     return m_isKept.numSet() > numKept;
   }
 
-  // To the middle of the wall: as far as a ball that touches the surface at the vertex and holds no
-  // other one. Such a ball stays free when it shrinks.
+  // To the middle of the wall: as far as what is closest faces the same way.
   void drawBack(int v) {
+    m_surroundings.prepare();
     auto& [normal, way] = m_ways[v];
     double free = 0, taken = 1;
     for (int step = 0; step < 6; ++step) {
-      const double radius = (free + taken) / 2 * m_distance;
-      (isFree(base(v).point() - normal * radius, radius) ? free : taken) = (free + taken) / 2;
+      const double middle = (free + taken) / 2;
+      MeshCoord foot;
+      m_surroundings.distance(base(v).point() - normal * (middle * m_distance), &foot);
+      (normalAt(foot) * normal > 0 ? free : taken) = middle;
     }
     constexpr double kShare = 0.9;  // at 1 there are a third more folds in plates
     way = normal * (kShare * free);
@@ -514,6 +550,9 @@ class OffsetBuilder {
     }
     return true;
   }
+
+  // No triangle without longer edges comes so close to a copy unseen by its vertices.
+  static constexpr double kLeastGap = 0.5;
 
   const CompactMesh& m_surface;
   const Octree& m_octree;

@@ -311,6 +311,20 @@ TEST_F(MeshOffsetTest, KeepsCurvedWallsBesideAFineThinPlate) {
   EXPECT_LT(farthestMiddle(*inside), 2 * 0.076);
 }
 
+// Without vertices in its sides, a plate has none near most copies, even where they pass it.
+TEST_F(MeshOffsetTest, LeavesPlatesThinnerThanTwiceTheDistanceSolid) {
+  for (const double thickness : {0.02, 0.1, 0.3, 0.6, 0.9, 1.1}) {
+    m_mesh = test::makeBox({1, 1, 1});
+    for (int v = 0; v < 8; ++v) {
+      MeshVertex& p = m_mesh.getVertices()[v];
+      p = {10 * p.x, 8 * p.y, float(thickness) * p.z};
+    }
+    const std::unique_ptr<CompactMesh> shell(offset(0.5).calculate(true));
+    const double inside = thickness > 1 ? 9 * 7 * (thickness - 1) : 0;
+    EXPECT_NEAR(volume(*shell), 80 * thickness - inside, 1e-4) << thickness;
+  }
+}
+
 TEST_F(MeshOffsetTest, KeepsDistancesFarFromTheOrigin) {
   m_mesh = test::makeSheet(12);
   for (int v = 0; v < 144; ++v) m_mesh.getVertices()[v].x += 1000;

@@ -51,6 +51,7 @@ class BoundaryEdges {
 
   int size() const { return int(m_edges.size()); }
   const Edge& operator[](int e) const { return m_edges[e]; }
+  double lengthOf(int boundary) const { return m_lengths[boundary]; }
   // How far it is forward from a place to another one of the same boundary; backward when that is
   // shorter, and then negative.
   double wayBetween(int e, double t, int f, double s) const {
@@ -208,7 +209,8 @@ std::pair<double, double> findFree(const Claims& claims, double from, double to)
 class SeamFinder {
  public:
   SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
-             const MeshBoundaries& boundaries, const Array<int>& selected, double tolerance);
+             const MeshBoundaries& boundaries, const Array<int>& selected, const BitVector& onSeams,
+             double tolerance);
 
   BitVector findTrianglesToTurn() const;
   std::vector<std::pair<BoundaryPlace, BoundaryPlace>> findPartners(double seamTolerance);
@@ -218,6 +220,7 @@ class SeamFinder {
   double lengthOf(const Stretch& s) const { return (s.to - s.from) * m_edges[s.edge].length; }
 
   void compare(int e, int f);
+  bool isLeftBySeams(int boundary) const;
   bool isGap(const Stretch& stretch) const;
   SheetFit fitPieces() const;
   bool clip(Stretch& stretch) const;
@@ -226,6 +229,7 @@ class SeamFinder {
 
   const CompactMesh& m_mesh;
   const MeshBoundaries& m_boundaries;
+  const BitVector& m_onSeams;
   const BoundaryEdges m_edges;
   const SurfaceWalk m_walk;
   const double m_tolerance;
@@ -238,9 +242,10 @@ class SeamFinder {
 
 SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
                        const MeshBoundaries& boundaries, const Array<int>& selected,
-                       double tolerance)
+                       const BitVector& onSeams, double tolerance)
     : m_mesh(mesh),
       m_boundaries(boundaries),
+      m_onSeams(onSeams),
       m_edges(mesh, boundaries, selected),
       m_walk(mesh, adjacency),
       m_tolerance(tolerance),
@@ -262,14 +267,25 @@ void SeamFinder::compare(int e, int f) {
   }
 }
 
+bool SeamFinder::isLeftBySeams(int boundary) const {
+  constexpr double kLongest = 6;  // around a hole, in tolerances
+  const int* start = m_boundaries.getStart(boundary);
+  const int* end = m_boundaries.getEnd(boundary);
+  return m_edges.lengthOf(boundary) < kLongest * m_tolerance &&
+         std::any_of(start, end, [&](int v) { return m_onSeams.isBitSet(v); });
+}
+
 // And neither the width of a strip of the surface nor its end.
 bool SeamFinder::isGap(const Stretch& stretch) const {
-  constexpr double kLeastWay = 2.5;  // times the gap; nearly round beads would lose their ends else
+  // Along one boundary, in gaps. With less, nearly round beads lose their ends; but where a seam
+  // has left out a square of edges as long as the gap, the way is two gaps.
+  constexpr double kLeastWay = 2.5, kLeastWayInHoles = 1.5;
   const Edge &edge = m_edges[stretch.edge], &other = m_edges[stretch.other];
   const double t = (stretch.from + stretch.to) / 2, s = (stretch.otherFrom + stretch.otherTo) / 2;
   const Point p = edge.at(t), q = other.at(s);
   if (edge.boundary == other.boundary &&
-      std::abs(m_edges.wayBetween(stretch.edge, t, stretch.other, s)) < kLeastWay * distance(p, q))
+      std::abs(m_edges.wayBetween(stretch.edge, t, stretch.other, s)) <
+          (isLeftBySeams(edge.boundary) ? kLeastWayInHoles : kLeastWay) * distance(p, q))
     return false;
   const Vector axis = axisOf(edge, other);
   return !(m_walk.leadsTo(q, p, vertexAt(stretch.edge), vertexAt(edge.next), axis) &&
@@ -380,8 +396,8 @@ BoundaryPlace SeamFinder::placeOn(int e, double t, double reach, double seamTole
 
 BoundarySeams findBoundarySeams(const CompactMesh& mesh, const MeshAdjTris& adjacency,
                                 const MeshBoundaries& boundaries, const Array<int>& selected,
-                                double tolerance, double seamTolerance) {
-  SeamFinder finder(mesh, adjacency, boundaries, selected, tolerance);
+                                const BitVector& onSeams, double tolerance, double seamTolerance) {
+  SeamFinder finder(mesh, adjacency, boundaries, selected, onSeams, tolerance);
   return {finder.findTrianglesToTurn(), finder.findPartners(seamTolerance)};
 }
 

@@ -25,9 +25,10 @@ struct BoundarySeams {
 
 // Finds where the listed boundaries of a mesh run beside each other within the tolerance. The sides
 // of a strip of the surface are no gap, however narrow it is. The seam tolerance is the part of an
-// edge's length by which a place may miss its end and still count as that vertex.
+// edge's length by which a place may miss its end and still count as that vertex. Vertices on seams
+// are those where a former round has joined something: small holes there are what it has left.
 BoundarySeams findBoundarySeams(const CompactMesh& mesh, const MeshAdjTris& adjacency,
                                 const MeshBoundaries& boundaries, const Array<int>& selected,
-                                double tolerance, double seamTolerance);
+                                const BitVector& onSeams, double tolerance, double seamTolerance);
 
 }  // namespace krGeom

@@ -105,8 +105,8 @@ class Stitcher {
     return m_isStitched;
   }
 
-  // Tells which vertices the selected boundaries can have now.
-  BitVector merge() {
+  // Tells which vertices the selected boundaries can have now, and which lie on seams.
+  std::pair<BitVector, BitVector> merge() {
     for (const TopoMeshVertex v : m_rim) {  // whose triangles are all gone
       if (v.edge()) continue;
       m_editor->removeVertex(v);
@@ -115,11 +115,14 @@ class Stitcher {
     Array<int> vertexMap;
     ArrayMap<TopoMeshVertex, int> indexOf(-1);
     m_editor->merge(vertexMap, &indexOf);
-    BitVector vertices(m_target.getNumVertices());
+    BitVector vertices(m_target.getNumVertices()), onSeams(m_target.getNumVertices());
     for (const TopoMeshVertex v : m_rim) {
       if (const int index = indexOf.get(v); index >= 0) vertices.setBit(index);
     }
-    return vertices;
+    for (const TopoMeshVertex v : m_members) {
+      if (const int index = indexOf.get(v); index >= 0) onSeams.setBit(index);
+    }
+    return {vertices, onSeams};
   }
 
  private:
@@ -403,9 +406,11 @@ bool meshStitch(CompactMesh& mesh, kr::Reference<MeshAdjTris> adjacency,
   ordered.assign(selected.data(), selected.size());
   std::sort(ordered.begin(), ordered.end());
   BitVector vertices = verticesOf(mesh, *boundaries, ordered);
+  BitVector onSeams(mesh.getNumVertices());
   SimpleMeshCache cache;
   const auto find = [&] {
-    return findBoundarySeams(mesh, *adjacency, *boundaries, ordered, matchTolerance, seamTolerance);
+    return findBoundarySeams(mesh, *adjacency, *boundaries, ordered, onSeams, matchTolerance,
+                             seamTolerance);
   };
   const auto findAgain = [&] {  // there can be fewer boundaries now, or more
     adjacency = cache.getAdjTris(mesh);
@@ -423,7 +428,7 @@ bool meshStitch(CompactMesh& mesh, kr::Reference<MeshAdjTris> adjacency,
     if (round > 0) found = findAgain();
     Stitcher stitcher(mesh, *adjacency, *boundaries, vertices);
     if (!stitcher.stitch(found.partners, matchTolerance)) break;
-    vertices = stitcher.merge();
+    std::tie(vertices, onSeams) = stitcher.merge();
     isStitched = true;
   }
   if (isStitched && mesh.getNormals() && mesh.getNormalsComputed()) meshComputeNormals(mesh);

@@ -710,16 +710,18 @@ TEST_F(MeshStitchTest, ClosesGapsAlongRoughLines) {
 }
 
 // Of a sheet that was cut up along the edges of its triangles, so that there are corners all along.
+// In the later rounds the gaps can be as wide as the triangles.
 TEST_F(MeshStitchTest, ClosesGapsAlongStairs) {
-  constexpr int kSize = 10;
+  constexpr int kSize = 14;
   std::mt19937 random(1);
   std::uniform_real_distribution<float> off(-1, 1);
-  for (int round = 0; round < 40; ++round) {
+  for (int round = 0; round < 130; ++round) {
+    const float largest = round < 40 ? 0.01f : 0.3f;
     const float x = 5 + off(random), y = 5 + off(random), start = off(random);
     std::vector<MeshVertex> vertices;
     std::vector<MeshTriangle> triangles;
     for (int piece = 0; piece < 3; ++piece) {
-      const MeshVertex miss{0.01f * off(random), 0.01f * off(random), 0.01f * off(random)};
+      const MeshVertex miss{largest * off(random), largest * off(random), largest * off(random)};
       std::map<std::pair<int, int>, int> corners;
       const auto corner = [&](int i, int k) {
         const auto [at, isNew] = corners.insert({{i, k}, int(vertices.size())});
@@ -741,7 +743,7 @@ TEST_F(MeshStitchTest, ClosesGapsAlongStairs) {
     }
     m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
     m_mesh.copyTriangles(int(triangles.size()), triangles.data());
-    EXPECT_TRUE(stitch(0.3));
+    EXPECT_TRUE(stitch(round < 40 ? 0.3 : 1.05));
     EXPECT_EQ(numBoundaries(), 1) << round;
   }
 }

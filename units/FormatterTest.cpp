@@ -152,6 +152,8 @@ TEST(Formatter, ReadsQuantities) {
       {u" 5 ", kMeter, 5},
       {u"-1,234.5m", kMeter, -1234.5},
       {u"1,5 m", kMeter, NAN},  // not 15
+      {u"0,125 m", kMeter, NAN},
+      {u"1,", kMeter, 1},
       {u"12,3456 m", kMeter, NAN},
       {u"1234,567 m", kMeter, NAN},
       {u"1,234,567 m", kMeter, 1234567},

@@ -99,7 +99,8 @@ bool NumberStyle::isGroup(const char16_t* text, int digitsBefore) const {
   const int largest = std::max(3, std::ranges::max(groupSizes));
   int count = 0;
   while (tokenAt(text + count).token == Digit) ++count;
-  return digitsBefore <= largest && isSize(count) && count > 0 && text[count] != u'/';
+  if (count == 0) return text[-1] != u' ';  // "1," is on the way to "1,000"
+  return digitsBefore <= largest && isSize(count) && text[count] != u'/';
 }
 
 NumberStyle::Number NumberStyle::readNumber(const char16_t* text) const {
@@ -118,12 +119,13 @@ NumberStyle::Number NumberStyle::readNumber(const char16_t* text) const {
 
   const bool negative = skipSign();
   Decimal decimal;
+  const bool isBelowOne = next.token == Digit && next.digit == 0;  // "0,125 m" is no 125 m
   int digitsInGroup = 0;
   while (next.token == Digit || (next.token == GroupSeparator && end != text)) {
     if (next.token == Digit) {
       decimal.addDigit(next.digit, false);
       ++digitsInGroup;
-    } else if (!isGroup(at + next.length, std::exchange(digitsInGroup, 0))) {
+    } else if (isBelowOne || !isGroup(at + next.length, std::exchange(digitsInGroup, 0))) {
       break;
     }
     skip();

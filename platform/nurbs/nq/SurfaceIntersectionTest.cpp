@@ -199,6 +199,20 @@ TEST(SurfaceIntersection, Creases) {
   nq_delete(&zigzag);
 }
 
+// Between an arc and a line the rulings are smooth, but the weights make the pace along them jump.
+TEST(SurfaceIntersection, AJumpOfThePaceDoesntPartTheCurve) {
+  constexpr double kRadius = 1000;
+  const double ends[2][3] = {{kRadius, 0, kRadius}, {-kRadius, 0, kRadius}}, C[3] = {0, 0, 300};
+  const double aslant[3] = {0.28, 0, 0.96};
+  const Spline arc(nq_bs_carc_ang(O, Z, kRadius, X, 0, pi, 3)),
+      line(nq_bs_line_2pt(ends[0], ends[1], 3));
+  const Surface ruled(nq_srf_rule(arc, line, 0, 1, 0)), cutter = plane(C, aslant, 3 * kRadius);
+  nq_Hsegs h{+ruled, +cutter, 0, 3e-7, 0, nullptr};
+  ASSERT_EQ(nq_xss_3cvs(&h), 0);
+  EXPECT_EQ(h.n, 1);
+  nq_db_Hsegs_contents(&h);
+}
+
 // Two surfaces over one pattern of (x, y) meet where the difference of their heights is zero: as
 // many curves as a fine grid has lines between its signs.
 TEST(SurfaceIntersection, AsManyCurvesAsAGridHas) {

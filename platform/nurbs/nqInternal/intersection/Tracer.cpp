@@ -550,8 +550,8 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
   turnAtPole(path.back(), cells, way);
   Place a = path.back(), b;
   double step = 0.02 * m_size;
-  // The square root of what numbers resolve. A contact is no more exact than the tolerance.
-  const double least = std::max(1e-8 * m_size, cells.contact ? 0.1 * m_tol : 0);
+  // A contact is no more exact than the tolerance.
+  const double least = std::max(shortestStep(), cells.contact ? 0.1 * m_tol : 0);
   const size_t most = cells.contact ? kMostPlaces / 10 : kMostPlaces;
   const double allowed = kPathShare * m_tol;
   for (int idle = 0; idle < kMostTriesForAPlace; ++idle) {

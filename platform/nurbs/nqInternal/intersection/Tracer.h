@@ -108,6 +108,8 @@ class Tracer {
   double slack() const { return m_slack; }
   // So that the smaller surface is not passed in a few steps that happen to fit.
   double longestStep() const { return 0.1 * m_size; }
+  // The square root of what numbers resolve.
+  double shortestStep() const { return 1e-8 * m_size; }
 
  private:
   enum End { kNone, kRim, kClosed, kTouch, kGivenUp };

@@ -10,6 +10,7 @@
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/primitives/PolyhedralShapes.h"
 #include "modeldefn/toponet/repair/FaceEdits.h"
+#include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
 #include "modeldefn/toponet/surfaces/PullBack.h"
 
 namespace krModeling::CNetTopo::test {
@@ -24,6 +25,22 @@ struct Solid {
 };
 Solid cube() { return {built(Cube(tolerances())), 6, 1}; }
 Solid band() { return {built(Cylinder(tolerances(), true)), 4 * kPi, kPi}; }
+// Like the band, but its circles begin on different sides.
+Solid loft() {
+  const kr::Reference<Topology> t(new Topology);
+  const Edge bottom = addCircle(*t, {}, 1), top = addCircle(*t, {0, 0, 1}, 1);
+  t->setPosition(top.v1(), {std::cos(2), std::sin(2), 1});
+  setCurveWithEndPoints(*t, top, transformedCopy(top.curve(), krLinear::AffineMatrix().rotateZ(2)),
+                        false);
+  const Face wall = t->allocFace(nullptr);
+  t->allocLoop(wall, bottom, false);
+  t->allocLoop(wall, top, true);
+  setRuledSurface(*t, wall);
+  for (Edge rim : {bottom, top})
+    makePolygonFace(*t, Normal::zAxis,
+                    t->allocLoop(t->allocFace(nullptr), rim, rim == bottom).face());
+  return {t, 4 * kPi, kPi};
+}
 Solid can() {
   return {built(ClosedCylinder(tolerances(), true, {0, 0, 1}, {}, 1, 1)), 4 * kPi, kPi};
 }
@@ -183,6 +200,9 @@ TEST(IntersectSurface, DividesSolidsAlongTheSection) {
       {"band upright", band, {{0.3, 0, 0}, Normal(1, 0.2, 0)}, 7},
       {"band slanted", band, {{0, 0, 0.5}, Normal(0.2, 0.1, 1)}, 4},
       {"band steep", band, {{0.8, 0, 0}, Normal(-1, 0, 1)}, 6},
+      {"loft upright", loft, {{0.3, 0, 0}, Normal(1, 0.2, 0)}, 7},
+      {"loft slanted", loft, {{0, 0, 0.5}, Normal(0.2, 0.1, 1)}, 4},
+      {"loft steep", loft, {{0.8, 0, 0}, Normal(-1, 0, 1)}, 6},
       {"ball across its seam", ball, {{0.2, 0, 0}, Normal::xAxis}, 3},
       {"cone through the apex", cone, {{0, 0, 0}, Normal::xAxis}, 5},
       {"cone beside it", cone, {{0, 0.3, 0}, Normal::yAxis}, 4},

@@ -4,6 +4,7 @@
 #include "modeldefn/toponet/convert/FaceRegion.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
+#include "modeldefn/toponet/curves/SplitEdge.h"
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
 
 namespace krModeling::CNetTopo {
@@ -134,6 +135,44 @@ void setCurves(Topology& topology, Edge edge, const FaceCut& cut, bool reversed)
     topology.setParamCurve(coedge, coedge.curveReversed() ? reversedCopy(cut.uv) : cut.uv);
 }
 
+// Where a parameter curve passes a value of u (dir 0) or v (1).
+std::optional<double> crossingWith(double value, int dir, const krNQ::nqCompactSpline& uv) {
+  constexpr int kHalvings = 50;
+  krLinear::Range1d range = domainOf(uv);
+  const auto isBeyond = [&](double t) { return uvAt(uv, t)[dir] > value; };
+  const bool first = isBeyond(range.min);
+  if (first == isBeyond(range.max)) return std::nullopt;
+  for (int i = 0; i < kHalvings; ++i)
+    (isBeyond(range.mid()) == first ? range.min : range.max) = range.mid();
+  return range.mid();
+}
+
+// Of a loop around a closed surface, an edge that passes the seam gets a vertex there, and all
+// parameter curves move into the domain.
+void splitAtSeam(Topology& topology, Loop loop, double tolerance) {
+  const SurfaceRef surface = loop.face().surface();
+  const int dir = seamJumpAfter(findSeamJump(loop)).x == 0;
+  const double low = domainOf(*surface).min[dir], high = domainOf(*surface).max[dir];
+  for (Coedge coedge : coedgesOf(loop)) {
+    const SplineRef uv = coedge.paramCurve();
+    auto t = crossingWith(low, dir, *uv);
+    if (!t) t = crossingWith(high, dir, *uv);
+    if (!t) continue;
+    const krLinear::Point seam = pointAt(*surface, uvAt(*uv, *t));
+    Edge newEdge;
+    if (std::min(distance(seam, coedge.v1().position()), distance(seam, coedge.v2().position())) >
+        tolerance)
+      splitEdge(topology, coedge.edge(), newEdge, seam);
+  }
+  for (Coedge coedge : coedgesOf(loop)) {
+    const SplineRef uv = coedge.paramCurve();
+    const double periods = std::floor((uvAt(*uv, domainOf(*uv).mid())[dir] - low) / (high - low));
+    Vector into;
+    into[dir] = -periods * (high - low);
+    if (periods != 0) topology.setParamCurve(coedge, translatedCopy(uv, into));
+  }
+}
+
 }  // namespace
 
 Edge cutFace(Topology& topology, Face face, const FaceCut& cut, Face& newFace) {
@@ -179,6 +218,8 @@ bool isBand(Face face) {
 
 void closeSeam(Topology& topology, Face band, double tolerance) {
   if (!isBand(band)) return;
+  for (Loop loop : {band.firstLoop(), band.firstLoop().next()})
+    splitAtSeam(topology, loop, tolerance);
   const Coedge a = findSeamJump(band.firstLoop()), b = findSeamJump(band.firstLoop().next());
   const auto across = [](Coedge from, Coedge to) {
     return paramLine(endOf(from.paramCurve()), startOf(to.nextLoopCoedge().paramCurve()));

@@ -12,6 +12,7 @@ namespace {
 using krLinear::Point;
 
 constexpr int kSamples = 251;
+constexpr int kFewSamples = 6;  // tell whether a straight segment stays one, as it mostly does
 constexpr int kMostSpans = kSamples / 4;  // with fewer samples each the fit begins to swing
 // Weight of the first derivative. Over a domain below 1, as a curve in metres may have, the same
 // curve has a steeper one, and the weight is to count no more for that.
@@ -52,6 +53,14 @@ void refine(nq_spline* spline) {
   for (double t : middles) nq_bs_add_kn(t, 1, spline);
 }
 
+// Null unless the segment stays straight.
+SplineRef offsetLine(const SplineRef& segment, const OffsetPoint& offsetAt, double tolerance) {
+  const std::optional<Samples> samples = sample(domainOf(*segment), offsetAt, kFewSamples);
+  if (!samples) return {};
+  const SplineRef line = withEndsAt(segment, samples->points.front(), samples->points.back());
+  return largestGap(kernelSpline(line), *samples) <= tolerance ? line : nullptr;
+}
+
 }  // namespace
 
 SplineRef fitOffsetCurve(const SplineRef& curve, const OffsetPoint& offsetAt, bool keepEndTangents,
@@ -59,6 +68,8 @@ SplineRef fitOffsetCurve(const SplineRef& curve, const OffsetPoint& offsetAt, bo
   const krNQ::OwnedSpline fit = kernelSpline(curve);
   if (!fit || fit->dim != 3) return {};
   const krLinear::Range1d domain = domainOf(*curve);
+  if (curve->n == 1 && curve->deg == 1)
+    if (const SplineRef line = offsetLine(curve, offsetAt, tolerance)) return line;
   const double smoothing = kSmoothing * std::pow(std::min(1.0, domain.size()), 2);
   std::optional<Samples> samples = sample(domain, offsetAt, kSamples);
   if (!samples) return {};

@@ -10,9 +10,9 @@ namespace krModeling::CNetTopo {
 // The point that stands for the curve's at a parameter; nothing where there is none.
 using OffsetPoint = std::function<std::optional<krLinear::Point>(double t)>;
 
-// A curve through such points, with the parameters of the given one. That of a straight segment is
-// straight. Others get more knots until they are within the tolerance, or as near as the samples
-// allow. Null when a point is missing or the fit fails.
+// A curve through such points, with the parameters of the given one. It gets more knots until it is
+// within the tolerance, or as near as the samples allow. Null when a point is missing or the fit
+// fails.
 SplineRef fitOffsetCurve(const SplineRef& curve, const OffsetPoint& offsetAt, bool keepEndTangents,
                          double tolerance);
 

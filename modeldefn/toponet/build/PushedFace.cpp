@@ -1,6 +1,7 @@
 #include "modeldefn/toponet/build/PushedFace.h"
 
 #include <Eigen/Dense>
+#include <numeric>
 
 #include "krLinear/operations.h"
 #include "modeldefn/toponet/convert/ToKernel.h"

@@ -316,12 +316,8 @@ TEST_F(Effects, EqualAppearancesShareAnInstanceWhileItIsUsed) {
 }
 
 TEST_F(Effects, AChangedPictureIsReadAgain) {
-  int painted = 0;
   const auto paint = [&](const Color& color) {
-    const IString file = pictureFile("picture.png", 4, 2, [&](float, float) { return color; });
-    const std::filesystem::path path = file.asUTF8();
-    last_write_time(path, last_write_time(path) + std::chrono::seconds(++painted));
-    return file;
+    return pictureFile("picture.png", 4, 2, [&](float, float) { return color; });
   };
   const IString file = paint({1, 0, 0, 1});
   const auto textured = [&] { return material(u"Unlit_DT", {{u"diffuseTexture", file}}); };

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <cmath>
+#include <filesystem>
 #include <numbers>
 
 #include "Components/NacreneExt/NacreneAssetLibrary.h"
@@ -141,7 +143,7 @@ class Studio : public testing::Test {
     krSupport::SystemInformation::instance().setConfigSwitch(u"LinearizeInput", false);
   }
 
-  // `color` gives each pixel from u and v, with v = 1 at the top.
+  // `color` gives each pixel from u and v, with v = 1 at the top. Each file is newer than the last.
   template <class Paint>
   IString pictureFile(const std::string& name, int width, int height, Paint color) {
     const bool isLight = name.ends_with(".hdr");
@@ -155,6 +157,8 @@ class Studio : public testing::Test {
       }
     const IString file = folder.path(IString(name.c_str(), krString::kUTF8));
     EXPECT_TRUE(krPicture::save(file.asWChar(), picture));
+    const std::filesystem::path path = file.asUTF8();
+    last_write_time(path, last_write_time(path) + std::chrono::seconds(++m_numPictures));
     return file;
   }
 
@@ -252,6 +256,7 @@ class Studio : public testing::Test {
   }
 
   const AutoPtr<AFragment> m_script{newScript()};
+  int m_numPictures = 0;
 };
 
 }  // namespace krDrawBridge::studio

@@ -106,7 +106,7 @@ void BrixtelProxy::updateBackground(Materials& pending) {
       pending.insert(backplate);
   } else {
     background = m_environment;
-    if (takeDirty(kDirtyEnvironment)) {
+    if (takeDirty(kDirtyEnvironment) || environment().hasPictureChanged()) {
       environment().applyEnvironmentLight();
       environment().update();  // tells the shader whether there is a picture
     }

@@ -26,12 +26,17 @@ bool setShaderParameterIfChanged(AShader* shader, const IString& name,
          shader->setParameter(key, wanted);
 }
 
+IString linkedFile(const TextureInfo* linked) {
+  const auto* const bitmap = dynamic_cast<const TextureInfo_UnifiedBitmap*>(linked);
+  return bitmap ? krSupport::ApplicationSettings::instance().qualifyTextureFilename(
+                      bitmap->get_fileName().w_str())
+                : IString();
+}
+
 TextureRef createLinkedTexture(const TextureInfo* linked, const TextureSettings& settings) {
   const auto* const bitmap = dynamic_cast<const TextureInfo_UnifiedBitmap*>(linked);
   if (!bitmap) return {};
-  const IString file = krSupport::ApplicationSettings::instance().qualifyTextureFilename(
-      bitmap->get_fileName().w_str());
-  ShaderInterface::TextureParameters parameters(file.asWChar(), bitmap->get_invert(),
+  ShaderInterface::TextureParameters parameters(linkedFile(linked).asWChar(), bitmap->get_invert(),
                                                 bitmap->get_isCube());
   parameters.wrapU(settings.wrapU);
   parameters.wrapV(settings.wrapV);

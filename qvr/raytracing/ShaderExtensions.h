@@ -69,6 +69,9 @@ struct TextureSettings {
   bool isPanorama = false;
 };
 
+// The path of what is linked to a parameter, or nothing unless that is a bitmap.
+IString linkedFile(const TextureInfo* linked);
+
 // The ray tracer's texture for what is linked to a parameter. It is empty unless that is a bitmap
 // whose file can be read.
 TextureRef createLinkedTexture(const TextureInfo* linked, const TextureSettings& settings = {});

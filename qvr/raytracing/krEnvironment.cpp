@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "krLinear/tolerances.h"
+#include "qvr/Textures.h"
 
 namespace krQVR {
 namespace {
@@ -71,6 +72,8 @@ void krEnvironment::applyIBLChannel(const GroupRef& group, const IString& channe
 
 void krEnvironment::applyEnvironmentLight() {
   zbq::Edit shader(getActiveShader());
+  m_pictureFile = linkedFile(get_linked_texture_reflectLatlong());
+  m_pictureTime = fileTimeOf(m_pictureFile.asWChar());
   m_reflectionMap = createLinkedTexture(get_linked_texture_reflectLatlong(), {.isPanorama = true});
   bindTexture(getActiveShader(), "reflectionLatlong", m_reflectionMap);
   shader->setUniform2f("reflectIBLContrast", get_reflectIBLContrast());
@@ -78,6 +81,10 @@ void krEnvironment::applyEnvironmentLight() {
   shader->setUniform3f("reflectIBLGain", get_reflectIBLGain());
   shader->setUniform1f("reflectIBLSaturation", get_reflectIBLSaturation());
   shader->setUniform3x3f("globalIBLMatrix", false, get_global_ibl_matrix());
+}
+
+bool krEnvironment::hasPictureChanged() const {
+  return fileTimeOf(m_pictureFile.asWChar()) != m_pictureTime;
 }
 
 void krEnvironment::applyClearColor(const zbq::Vec3f& color) {

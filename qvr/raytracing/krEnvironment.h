@@ -35,6 +35,7 @@ class krEnvironment : public ShaderInterface::AEnvironment {
   // Reads the picture and its settings from the group of an environment; null does nothing.
   void setEnvironmentLight(const GroupRef& group);
   void applyEnvironmentLight();
+  bool hasPictureChanged() const;  // its file was written since the light was applied
   void applyClearColor(const zbq::Vec3f& color);
   void setUseBackgroundGeometry(bool use);  // and applies it
 
@@ -53,6 +54,8 @@ class krEnvironment : public ShaderInterface::AEnvironment {
   ShaderParameter<zbq::Mat3f> m_global_ibl_matrix;
   ShaderParameter<bool> m_use_background_geometry;
   TextureRef m_reflectionMap;
+  IString m_pictureFile;
+  std::int64_t m_pictureTime = 0;
 };
 
 }  // namespace krQVR

@@ -269,6 +269,20 @@ TEST_F(Traced, LayersAndBakedOcclusionAreThoseOfRealTime) {
   }
 }
 
+TEST_F(Traced, ASkyThatIsSavedAgainLightsAnew) {
+  const auto paint = [&](const Color& color) {
+    return pictureFile("sky.png", 4, 2, [&](float, float) { return color; });
+  };
+  lamp->setIsVisible(false);
+  object->setMaterial(material(u"TPF"));
+  tracer->setEnvironmentLight(material(u"", {{u"sourceImage", paint({1, 0, 0, 1})}}));
+  const Color red = trace(12, {})[6 * 12 + 6];
+  paint({0, 1, 0, 1});
+  const Color green = trace(12, {})[6 * 12 + 6];
+  EXPECT_GT(red.x, 0.3f);
+  drawing::expectColor(green, {red.y, red.x, red.z, 1}, 0.01f);
+}
+
 TEST_F(Traced, PearlIsThatOfRealTime) {
   lookFrom({280, 0, 110}, {0, 0, 0}, {0, 0, 1});
   const auto change = [&](const auto& take) {

@@ -75,6 +75,12 @@ void external_shape::recordFile() {
   m_timeStamp = modifiedDate();
   m_loadedFrom = path();
   m_isEdited = false;
+  m_files[absolutePath(m_loadedFrom)] = m_timeStamp;
+}
+
+bool external_shape::wasSavedTo(const IString& path) const {
+  const auto file = m_files.find(absolutePath(path));
+  return file != m_files.end() && file.value() == statusOf(path).getLastModifiedDate();
 }
 
 bool external_shape::loadExternalModel() {
@@ -130,6 +136,7 @@ bool external_shape::findFile() {
 
 void external_shape::adopt(const kr::Reference<model>& external) {
   disconnectModel();
+  m_files = {};
   m_model = external;
   m_model->setModelParent(m_owner, this);
   connectSignals(m_model.get());

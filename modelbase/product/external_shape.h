@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "kr/unordered_map.h"
 #include "modelbase/entity/entity.h"
 #include "modelbase/entity/shared_string.h"
 #include "modelbase/entity/transformation_matrix.h"
@@ -33,6 +34,8 @@ class external_shape : public entity {
   bool isOutOfDate() const;
   // The model was changed in memory since then, or was never in that file.
   bool isEdited() const { return m_isEdited; }
+  // The file holds an earlier state of the model, and nobody has changed it since.
+  bool wasSavedTo(const krString::IString& path) const;
 
   model* getModel() { return m_model.get(); }  // null unless loaded
   const model* getModel() const { return m_model.get(); }
@@ -70,6 +73,7 @@ class external_shape : public entity {
   const model* m_owner;
   std::int64_t m_timeStamp = -1;  // of the file when it was loaded
   krString::IString m_loadedFrom;
+  kr::unordered_map<krString::IString, std::int64_t> m_files;  // that held the model, and when
   bool m_isEdited = false;
   kr::Reference<model> m_model;
 };

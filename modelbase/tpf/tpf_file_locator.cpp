@@ -60,9 +60,9 @@ tpf_logical_file tpf_file_locator::placeMaster(const IString& fileName) {
   return claim(Filename::join(m_baseFolder, fileName), false);
 }
 
-tpf_logical_file tpf_file_locator::place(const tpf_original_file& file) {
+tpf_logical_file tpf_file_locator::place(const tpf_original_file& file, bool mayStay) {
   const bool inPackage = model_file::isFilenameInPackage(file.name);
-  const bool staysInItsFolder = m_strategy == kInPlace && !inPackage;
+  const bool staysInItsFolder = mayStay && m_strategy == kInPlace && !inPackage;
   IString folder = m_baseFolder;
   if (m_strategy == kPackage) {
     folder = Filename::join(folder, file.kind == tpf_file_kind::kTexture ? u"textures" : u"models");

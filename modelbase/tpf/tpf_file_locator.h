@@ -50,7 +50,8 @@ class tpf_file_locator {
   tpf_file_locator& operator=(const tpf_file_locator&) = delete;
 
   tpf_logical_file placeMaster(const krString::IString& fileName);  // a bare name; comes first
-  tpf_logical_file place(const tpf_original_file& file);
+  // A file that may not stay in its folder goes into the base folder, also in place.
+  tpf_logical_file place(const tpf_original_file& file, bool mayStay = true);
   tpf_logical_file reuse(const krString::IString& namesake) { return claim(namesake, true); }
 
   const krString::IString& getBaseFolder() const { return m_baseFolder; }

@@ -116,19 +116,11 @@ bool tpf_write_model::initializeOutput() {
     m_master = m_locator->placeMaster(output.basename());
     return true;
   }
-  if (hasLeftItsPackage()) m_saveExternalModels = m_copyTextures = true;
   const IString folder = krOS::createTmpFilename(u"package", u"tovratmp").getPath();
   if (!m_operations.createDirectory(folder)) return false;
   m_locator.emplace(m_strategy, folder);
   m_master = m_locator->placeMaster(nameOfModel(*m_model, u"master") + u".tpf");
   return true;
-}
-
-// Then what it had in there lies beside it. An autosave may have put it there, which won't stay.
-bool tpf_write_model::hasLeftItsPackage() const {
-  const model_file& file = m_model->file;
-  return file.isTPFPackageFile() &&
-         !isSameFile(file.getPackageFile()->getPackageFileName(), file.getModelLocation());
 }
 
 bool tpf_write_model::writeModel(const tpf_logical_file& target, tpf& file, model& source) {
@@ -173,10 +165,23 @@ bool tpf_write_model::replacesPackageOf(const tpf_original_file& file) const {
   return entry && (isReplacedBy(m_filename) || std::ranges::any_of(m_openTargets, isReplacedBy));
 }
 
+// Whether a saving has put the file beside a model that came in a package, and this one goes
+// elsewhere. It may have been an autosave, whose folder won't stay.
+bool tpf_write_model::isUnpacked(const tpf_original_file& file) const {
+  const model_file& source = m_model->file;
+  if (!source.isTPFPackageFile()) return false;
+  const IString folder = absolutePath(source.getFilenameBase());
+  const bool leavesFolder =
+      m_strategy == kPackage || !isSameFile(folder, m_locator->getBaseFolder());
+  return leavesFolder && absolutePath(file.name).find(folder + u'/') == 0 &&
+         !isSameFile(source.getPackageFile()->getPackageFileName(), source.getModelLocation());
+}
+
 // What lies in a package wouldn't be found there once the model has another file. Beside a device
 // or a pipe there is no place for it.
 bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) const {
-  if (requested || !file.owner.file.getPackageEntry(file.name)) return requested;
+  if (requested) return true;
+  if (!file.owner.file.getPackageEntry(file.name)) return !m_isStream && isUnpacked(file);
   if (m_strategy == kPackage || !m_isStream) return true;
   m_output.error(
       "Warning: the file was left in its package, where the saved model will not find it: %S\n",
@@ -243,7 +248,7 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   const tpf_original_file found(original.kind, original.owner, shape.name());
   // Asked before an empty file keeps the place of a part that has none yet, or lost its own.
   const bool isAnother = ioBufferedStream::fileSize(found.name) > 0 && shape.isOutOfDate();
-  saved = m_savedModels[sourcePath] = m_locator->place(found);
+  saved = m_savedModels[sourcePath] = place(found, &shape);
   if (isAnother && isSameFile(saved.path, found.name)) {
     m_output.error(
         "Error: the external model on the disk isn't the one that was loaded, and would be lost.\n"
@@ -264,6 +269,16 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   else
     shape.releaseExternalModel();
   return written;
+}
+
+// What was unpacked is placed as if it still lay in the package. An earlier state of the same part,
+// which nobody has changed since, needn't stay.
+tpf_logical_file tpf_write_model::place(const tpf_original_file& file, const external_shape* part) {
+  if (!isUnpacked(file)) return m_locator->place(file);
+  const tpf_logical_file target = m_locator->place(file, false);
+  const auto earlier = std::ranges::find_if(
+      target.namesakes, [&](const IString& path) { return part && part->wasSavedTo(path); });
+  return earlier == target.namesakes.end() ? target : m_locator->reuse(*earlier);
 }
 
 // Each shape loads a model of its own, here or in another part, and only one of them may hold the
@@ -382,7 +397,7 @@ bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_fi
   const IString from = openTexture(original, input);
   if (from.isEmpty()) return !original.owner.file.getPackageEntry(original.name);
 
-  const tpf_logical_file target = m_locator->place({original.kind, original.owner, from});
+  const tpf_logical_file target = place({original.kind, original.owner, from});
   if (!target.isThere) {
     auto file = std::make_unique<krOS::ProtectedWrite>(target.path);
     if (m_strategy == kPackage) file->skipDiskWait();

@@ -31,8 +31,9 @@ class tpf_write_model {
   using IString = krString::IString;
   // kInPlace: external models beside their originals. kSingleDirectory: all beside the output file.
   // kPackage: all in one archive. What lies in the model's old package goes along unasked, for a
-  // plain file to its folder. Other files that aren't saved along stay where they lie, and the
-  // saved model finds them there; references.h tells how it names them.
+  // plain file to its folder, and from there to the next one. Other files that aren't saved along
+  // stay where they lie, and the saved model finds them there; references.h tells how it names
+  // them.
   //
   // An external model on the disk is written over only if it is still the one that was loaded.
   // Otherwise nothing is saved.
@@ -71,11 +72,12 @@ class tpf_write_model {
 
   void finish(bool succeeded);
   bool initializeOutput();
-  bool hasLeftItsPackage() const;
   bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
   bool placeFilesOf(model& source, const tpf_logical_file& target);
   bool replacesPackageOf(const tpf_original_file& file) const;
+  bool isUnpacked(const tpf_original_file& file) const;
   bool goesAlong(const tpf_original_file& file, bool requested) const;
+  tpf_logical_file place(const tpf_original_file& file, const external_shape* part = nullptr);
 
   bool saveExternalModels(const tpf_logical_file& target, model& source);
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,

@@ -454,19 +454,35 @@ TEST(tpf_write_model, PackageListsItsContentAndKeepsItWithoutBeingAsked) {
     EXPECT_EQ(describe(*readModel(target.path(name))), expected);
 }
 
-TEST(tpf_write_model, APackageIsSavedWholeAfterAnAutosaveAsAPlainFile) {
-  const TestFolder source, target;
-  const IString path = target.path(u"car.zip");
-  std::optional<TestFolder> autosaves(std::in_place);
-  const kr::Reference<model> m = sampleModel(source);
-  const std::string expected = describe(*m);
-  ASSERT_TRUE(save(*m, path, kPackage) && save(*m, autosaves->path(u"car.tpf")));
-  tpf_write_model writer(m.get(), path);
-  writer.setLocationStrategy(kPackage);
-  ASSERT_TRUE(writer.perform());
-  autosaves.reset();
-  EXPECT_EQ(describe(*m), expected);
-  EXPECT_EQ(describe(*readModel(path)), expected);
+// Their folder doesn't stay. Meanwhile the host edits the part, for which there is one file.
+TEST(tpf_write_model, WhatCameInAPackageIsSavedWholeAfterAutosavesAsPlainFiles) {
+  for (const tpf_location strategy : {kPackage, kInPlace}) {
+    const TestFolder source, target, home;
+    addPart(source, "GIF8 fir");
+    const kr::Reference<model> m = modelShowing({u"part.tpf"});
+    m->file.setFilename(source.path(u"top.tpf"));
+    ASSERT_TRUE(save(*m, target.path(u"car.zip"), kPackage));
+    const auto shapes = m->sceneGraph.getExternalShapes();
+    ASSERT_TRUE(shapes[0]->loadExternalModel());
+    for (const int numMaterials : {2, 3}) {
+      shapes[0]->getModel()->style.createSurfaceMaterial(
+          new label(label::append_("", numMaterials)));
+      std::optional<TestFolder> autosaves(std::in_place);
+      ASSERT_TRUE(save(*m, autosaves->path(u"top.tpf")));
+      tpf_write_model writer(m.get(), home.path(u"top.tpf"));
+      writer.setLocationStrategy(strategy);
+      ASSERT_TRUE(writer.perform());
+      autosaves.reset();
+
+      const kr::Reference<model> read = readModel(home.path(u"top.tpf"));
+      const auto saved = read->sceneGraph.getExternalShapes();
+      ASSERT_TRUE(saved[0]->loadExternalModel());
+      model& part = *saved[0]->getModel();
+      EXPECT_EQ(part.style.getNumMaterials(), numMaterials);
+      forEachFileChannel(part, [&](auto& c) { EXPECT_EQ(pictureOf(part, c), "GIF8 fir"); });
+      EXPECT_EQ(filesIn(home).size(), strategy == kPackage ? 1u : 3u);
+    }
+  }
 }
 
 TEST(tpf_write_model, ExternalPackageSavedInPlaceKeepsItsContent) {

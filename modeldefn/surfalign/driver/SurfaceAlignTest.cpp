@@ -479,6 +479,29 @@ TEST(SurfaceAlign, LockedArmsEndInAPlane) {
     EXPECT_NEAR(rowPoints(call.slave, depth)[3].y, rowPoints(call.slave, depth)[0].y, 1e-3);
 }
 
+// A slave that begins on the seam of a closed master leads on from there, whatever is said of it.
+TEST(SurfaceAlign, AMasterGoesOnOverItsSeam) {
+  const struct {
+    const char* name;
+    double size;
+    int form;
+  } cases[] = {{"marked as closed", 1, 1}, {"marked as open", 1, 0}, {"very large", 1e5, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const double radius = 20 * c.size;
+    Call call;
+    call.master = copyOnUnitSquare(cylinder(radius, 2 * kPi, 2 * radius));
+    call.master->formu = c.form;
+    call.slave = surfaceLike(
+        [&](double u, double v) { return Vec(radius, v * radius, (u + 0.5) * radius); }, 3, 2, 1);
+    call.mode = kToNearest;
+    call.continuity = 1;
+    call.careful = 1;
+    ASSERT_EQ(call.run(), kAligned);
+    EXPECT_GT(call.arm(0.5).y, 0);
+  }
+}
+
 TEST(SurfaceAlign, ContactCurveDoesNotRunRoundAClosedMaster) {
   Call call;
   call.master = cylinder(50, 2 * kPi, 40);

@@ -48,9 +48,14 @@ Column mirroredColumn(const MasterPoint& master, int edge, double scale, const E
 bool goesOn(const AlignJob& job, const MasterPoint& at, const Vec& way) {
   const std::optional<Vec> step = at.stepFor(2 * touchingDistance(job) * way);
   if (!step) return true;
-  const Vec place = withinSeams(job.surface, at.uv + *step);
-  for (int dir : {0, 1})
-    if (domainOf(job.surface, dir).clamp(place[dir]) != place[dir]) return false;
+  Vec place = at.uv + *step;
+  for (int dir : {0, 1}) {
+    const Interval domain = domainOf(job.surface, dir);
+    if (domain.clamp(place[dir]) == place[dir]) continue;
+    // Files may say of a closed surface that it is open.
+    if (!(dir == 0 ? nq_q_srf_clsd_u : nq_q_srf_clsd_v)(job.surface)) return false;
+    place[dir] -= std::floor(domain.fractionOf(place[dir])) * domain.length();
+  }
   nq_face* face;
   nq_surface* surface;
   zs_srfobj_face_and_srf(job.master, &face, &surface);

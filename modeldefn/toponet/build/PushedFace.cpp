@@ -192,9 +192,10 @@ bool PushedFace::holdsTogether(double tolerance) const {
   return true;
 }
 
-// Outside of the face the pushed surface may be off, and inside it may be so along itself. Where it
-// runs backwards it lies beyond the radius of a hollow. In a sharp corner that does no harm, but
-// else it comes nearer to another place of the face.
+// Outside of the face the pushed surface may be anywhere, and inside it may be off along itself
+// and, at a tip, away from the face. Where it runs backwards it lies beyond the radius of a hollow.
+// That does no harm in a sharp corner, but not all over the face, nor where it comes nearer to
+// another place.
 bool PushedFace::isEven(double tolerance) const {
   constexpr double kShare = 0.03;  // of the distance, as where a crease is hardly one
   const double most = std::max(kFits * tolerance, kShare * std::abs(m_distance));
@@ -216,10 +217,10 @@ bool PushedFace::isEven(double tolerance) const {
       if ((keepsDistance && runsOn) ||
           nq_act_pt_face(m_face.get(), &uv.x, 0, nullptr, nullptr) != 3)
         continue;
-      if (!keepsDistance || krNQ::closestPoint(m_face->srf, to, uv) < 0 ||
+      if ((to - from) * normal * m_distance < 0 || krNQ::closestPoint(m_face->srf, to, uv) < 0 ||
           distance(to, pointOn(m_face->srf, uv)) < std::abs(m_distance) - most)
         return false;
-      ++backwards;
+      backwards += !runsOn;
     }
   return 2 * backwards < us.size() * vs.size();
 }

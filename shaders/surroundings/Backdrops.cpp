@@ -127,6 +127,11 @@ void passStraightOn(ShadingContext& context) {
   context.sampleKind = kStraight;
 }
 
+// A clear background has the colour of the page on which the picture will be laid, and keeps it.
+Vec4f shadowOver(const Vec4f& behind, const Vec3f& factor) {
+  return {behind.rgb() * factor, alphaOf(factor * (1 - behind.w))};
+}
+
 }  // namespace
 
 void halcyon_Mtl_ShadowPlane::shade(ShadingServices& services, ShadingContext& context) const {
@@ -140,7 +145,7 @@ void halcyon_Mtl_ShadowPlane::shade(ShadingServices& services, ShadingContext& c
   const Vec4f behind = context.rayKind == kReflection
                            ? Vec4f(services.traceRay(kReflection, P, D, 1), 1)
                            : services.traceBehind(P, D, 1);
-  context.color = {behind.rgb() * shadow.factor, alphaOf(shadow.factor * (1 - behind.w))};
+  context.color = shadowOver(behind, shadow.factor);
 }
 
 void halcyon_Mtl_ShadowPlane::transmission(ShadingServices&, ShadingContext& context) const {
@@ -194,11 +199,12 @@ void BackgroundGeometry::shade(ShadingServices& services, ShadingContext& contex
     return;
   }
   Vec4f behind(1);
-  if (alpha < 1) behind = services.traceBehind(context.position, context.rayDirection, 1);
+  if (alpha < 1 || draw_mere_shadow)
+    behind = services.traceBehind(context.position, context.rayDirection, 1);
   FloorShadow shadow;
   if (receiveShadow != 0 && context.shadingNormal.z > 0.9f)
     shadow = floorShadow(*this, services, context);
-  const Vec4f floor = draw_mere_shadow ? Vec4f(Vec3f(), alphaOf(shadow.factor))
+  const Vec4f floor = draw_mere_shadow ? shadowOver(behind, shadow.factor)
                                        : Vec4f(adjustBackdrop(backdrop.rgb() * shadow.factor), 1);
   context.color = lerp(behind, floor, alpha);
 }

@@ -170,8 +170,10 @@ TEST(BackgroundGeometry, ShowsABackdropWithShadowsOnTheFloor) {
   EXPECT_EQ(look(floor), Vec4f(0, 0, 0, 1));
   EXPECT_EQ(look(wall, kCamera, false), Vec4f(-1)) << "from outside";
   dome.set("draw_mere_shadow", true).set("shadowIntensity", 0.25f);
-  EXPECT_EQ(look(wall), Vec4f());
-  EXPECT_EQ(look(floor), Vec4f(0, 0, 0, 0.25f)) << "a shadow to lay over the floor";
+  EXPECT_EQ(look(wall), Vec4f(0, 0, 1, 1)) << "what lies behind";
+  services.behind = Vec4f(1, 1, 1, 0);
+  EXPECT_EQ(look(floor), Vec4f(0.75f, 0.75f, 0.75f, 0.25f)) << "a shadow to lay over a white page";
+  services.behind = {0, 0, 1, 1};
   dome.set("draw_mere_shadow", false).set("shadowIntensity", 1.f);
 
   const TestTexture halfRed(Vec4f(1, 0, 0, 0.5f)), gone(Vec4f(1, 0, 0, 0.04f));

@@ -157,27 +157,55 @@ Edge farSideBetween(const Rails& rails) {
 }
 
 // Builds the walls on one loop; the result is the loop at the far end. The first corners have their
-// paths already, and the first far side may be there with its wall.
+// paths already, and the first far side may be there with its wall. Where the loop runs back along
+// an edge, as in a slit, so does the far one, and nothing stands between.
 kr::vector<EdgeLink> buildWalls(Topology& topology, const kr::vector<Coedge>& coedges,
-                                const SweptSides& swept, kr::vector<EdgeLink> paths, Edge farSide) {
+                                const SweptSides& swept, const kr::vector<EdgeLink>& rails,
+                                Edge farSide) {
   const int n = coedges.size();
-  const bool runsBack = !paths.isEmpty() && paths[0].reversed;
-  for (int k = paths.size(); k < n; ++k) {
+  const bool runsBack = !rails.isEmpty() && rails[0].reversed;
+  kr::map<Edge, int> uses;
+  for (Coedge coedge : coedges) ++uses[coedge.edge()];
+  kr::set<Vertex> feet;  // of walls
+  for (Coedge coedge : coedges)
+    if (uses[coedge.edge()] == 1) feet.insert(coedge.v1()), feet.insert(coedge.v2());
+
+  kr::map<Vertex, EdgeLink> paths;
+  kr::map<Vertex, Vertex> ends;
+  for (int k = 0; k < n; ++k) {
+    const Vertex corner = coedges[k].v1();
+    if (ends.contains(corner)) continue;
+    if (k < rails.size()) {
+      paths[corner] = rails[k], ends[corner] = rails[k].v2();
+      continue;
+    }
     const SplineRef& path = swept[k].path;
-    const Vertex end = topology.allocVertex(pointAt(*path, domainOf(*path).max));
-    paths.append(addLink(topology, coedges[k].v1(), end, path, runsBack));
+    const Vertex end = ends[corner] = topology.allocVertex(pointAt(*path, domainOf(*path).max));
+    if (feet.contains(corner)) paths[corner] = addLink(topology, corner, end, path, runsBack);
   }
+
+  kr::map<Edge, EdgeLink> farSides;
   kr::vector<EdgeLink> farLoop;
-  if (farSide) farLoop.append({farSide, farSide.v1() != paths[0].v2()});
-  for (int k = farLoop.size(); k < n; ++k) {
-    const EdgeLink &near = paths[k], &next = paths[(k + 1) % n];
-    const EdgeLink side =
-        addLink(topology, near.v2(), next.v2(), swept[k].farSide, coedges[k].reversed());
+  for (int k = 0; k < n; ++k) {
+    const Coedge coedge = coedges[k];
+    const Vertex from = ends[coedge.v1()], to = ends[coedge.v2()];
+    if (farSides.contains(coedge.edge())) {
+      const EdgeLink there = farSides[coedge.edge()];
+      farLoop.append({there.edge, !there.reversed});
+      continue;
+    }
+    const bool isThere = k == 0 && farSide;
+    const EdgeLink side = isThere
+                              ? EdgeLink{farSide, farSide.v1() != from}
+                              : addLink(topology, from, to, swept[k].farSide, coedge.reversed());
+    farSides[coedge.edge()] = side;
+    farLoop.append(side);
+    if (isThere || uses[coedge.edge()] > 1) continue;
+    const EdgeLink near = paths[coedge.v1()], next = paths[coedge.v2()];
     const Loop wall = topology.allocLoop(topology.allocFace(nullptr), near.edge, near.reversed,
                                          side.edge, side.reversed, next.edge, !next.reversed,
-                                         coedges[k].edge(), !coedges[k].reversed());
+                                         coedge.edge(), !coedge.reversed());
     setSurfaceOnRim(topology, wall.firstCoedge(), swept[k].wall);
-    farLoop.append(side);
   }
   return farLoop;
 }

@@ -81,6 +81,20 @@ TEST(SweepFace, OneRailInEveryDirection) {
   }
 }
 
+TEST(SweepFace, ASlitGetsNoWalls) {
+  Topology t;
+  const auto v = addVertices(
+      t, {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {1, 1, 0}, {1, 3, 0}, {3, 3, 0}, {3, 1, 0}});
+  const Face frame =
+      addLoop(t, t.allocFace(nullptr), {v[0], v[1], v[2], v[3], v[0], v[4], v[5], v[6], v[7], v[4]})
+          .face();
+  makePolygonFace(t, krLinear::Normal::zAxis, frame);
+  addRail(t, v[1], false, false);
+  SweepFace(tolerances(), t, frame).sweep(0, 0.25);
+  EXPECT_EQ(t.numFaces(), 10);
+  EXPECT_TRUE(enclosesSolid(t, 24 + 24, 12));
+}
+
 TEST(SweepFace, ADiscAndACurvedRail) {
   const auto t = built(Circle(tolerances(), Vector::zAxis, Point::origin));
   addRail(*t, t->firstVertex(), false, false);

@@ -130,20 +130,27 @@ double PushedFace::startOfTip(const Rim& rim, double reach) const {
   return rim.start();
 }
 
-// Pushed along its normals the tip of a cone becomes a ring. This draws the ring to the tip of the
-// pushed cone, along which all its points move; they do so more the nearer they are.
-void PushedFace::closeTip(const Rim& rim, double tolerance) {
+// Empty unless there is one everywhere.
+std::vector<Normal> PushedFace::normalsAt(const Rim& rim) const {
   constexpr int kSamples = 16;
-  constexpr double kReach = 4;  // of the ring's way; from 1 on the sides keep their order
   std::vector<Normal> normals;
   for (int i = 0; i <= kSamples; ++i) {
     const Point2 uv = rim.at(rim.end(), double(i) / kSamples);
     Point point;
     Normal normal;
     krNQ::evaluate(m_face->srf, uv.x, uv.y, point, normal);
-    if (!normal.isValid()) return;
+    if (!normal.isValid()) return {};
     normals.push_back(normal);
   }
+  return normals;
+}
+
+// Pushed along its normals the tip of a cone becomes a ring. This draws the ring to the tip of the
+// pushed cone, along which all its points move; they do so more the nearer they are.
+void PushedFace::closeTip(const Rim& rim, double tolerance) {
+  constexpr double kReach = 4;  // of the ring's way; from 1 on the sides keep their order
+  const std::vector<Normal> normals = normalsAt(rim);
+  if (normals.empty()) return;
   const Vector way = wayOffPlanes(normals, m_distance);
   double longest = 0;
   for (const Normal& normal : normals)
@@ -155,21 +162,29 @@ void PushedFace::closeTip(const Rim& rim, double tolerance) {
   for (double share : {0.0, 0.25, 0.5, 0.75})
     if (const double t = std::lerp(start, rim.end(), share); t != rim.start())
       addKnot(t, 1, m_pushed, NQ_tol_knot);
+  drawRimTo(pointOn(m_face->srf, rim.at(rim.end(), 0)) + way, rim, start);
+}
+
+// The rim comes to the point, and the rows of control points from the start on follow by their
+// share of the way there.
+void PushedFace::drawRimTo(const Point& point, const Rim& rim, double start) {
   const SurfaceRef s = surface();
-  const double* knots = rim.dir ? s->knotsV : s->knotsU;
-  const int degree = rim.dir ? s->degV : s->degU;
-  const int rows = rim.dir ? s->getNumVCVs() : s->getNumUCVs();
-  const int stride = rim.dir ? s->strideV : s->strideU, step = rim.dir ? s->strideU : s->strideV;
-  const int count = rim.dir ? s->getNumUCVs() : s->getNumVCVs();
-  const Point tip = pointOn(m_face->srf, rim.at(rim.end(), 0)) + way;
-  double* const ring = s->cvs + (rim.atMax ? (rows - 1) * stride : 0);
-  for (int j = 0; j < count; ++j) {
-    const Vector move = tip - Point(ring + j * step);
-    for (int i = 0; i < rows; ++i) {
-      const double at = std::accumulate(knots + i - degree + 1, knots + i + 1, 0.0) / degree;
-      const double share = std::clamp((at - start) / (rim.end() - start), 0.0, 1.0);
-      for (int k = 0; k < 3; ++k) s->cvs[i * stride + j * step + k] += share * move[k];
-    }
+  const bool alongV = rim.dir == 1;
+  const double* knots = alongV ? s->knotsV : s->knotsU;
+  const int degree = alongV ? s->degV : s->degU;
+  const int rows = alongV ? s->getNumVCVs() : s->getNumUCVs();
+  const int columns = alongV ? s->getNumUCVs() : s->getNumVCVs();
+  const int toRow = alongV ? s->strideV : s->strideU, toColumn = alongV ? s->strideU : s->strideV;
+  std::vector<double> shares;
+  for (int i = 0; i < rows; ++i) {
+    const double at = std::accumulate(knots + i - degree + 1, knots + i + 1, 0.0) / degree;
+    shares.push_back(std::clamp((at - start) / (rim.end() - start), 0.0, 1.0));
+  }
+  for (int j = 0; j < columns; ++j) {
+    double* const column = s->cvs + j * toColumn;
+    const Vector move = point - Point(column + (rim.atMax ? rows - 1 : 0) * toRow);
+    for (int i = 0; i < rows; ++i)
+      for (int k = 0; k < 3; ++k) column[i * toRow + k] += shares[i] * move[k];
   }
   s->modified();
   m_pushed = kernelSurface(s);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "krNQ/Owned.h"
 #include "modeldefn/curvenet/editing/Tolerances.h"
@@ -25,7 +26,9 @@ class PushedFace {
   struct Rim;
   void closeTips(double tolerance);
   void closeTip(const Rim& rim, double tolerance);
+  std::vector<krLinear::Normal> normalsAt(const Rim& rim) const;
   double startOfTip(const Rim& rim, double reach) const;
+  void drawRimTo(const krLinear::Point& point, const Rim& rim, double start);
   bool holdsTogether(double tolerance) const;
   bool isEven(double tolerance) const;
 

@@ -520,6 +520,13 @@ TEST(brep_fitter, ATipMayBeHardlyWiderThanTheTolerance) {
     }
 }
 
+kr::Reference<surface> turnedRing(const SolidMaker& maker, double away, double radius) {
+  return new surface_of_revolution(
+      new circle(maker.at({away, 0, 0}, {0, -1, 0}), radius),
+      new axis1_placement(new cartesian_point(maker.inWorld(Point())),
+                          new direction(maker.inWorld(Vector(0, 0, 1)))));
+}
+
 // A quarter turn of a ring, which crosses its axis, twice almost at once, or only touches it.
 TEST(brep_fitter, ARingMayPassThroughTheAxisAboutWhichItTurns) {
   constexpr double kRadius = 0.7;
@@ -531,12 +538,8 @@ TEST(brep_fitter, ARingMayPassThroughTheAxisAboutWhichItTurns) {
       return maker.arc(centre, maker.toward(angle - 90), start, start);
     };
     const auto first = ringAt(70), last = ringAt(160);
-    const kr::Reference<surface> turned = new surface_of_revolution(
-        new circle(maker.at({away, 0, 0}, {0, -1, 0}), kRadius),
-        new axis1_placement(new cartesian_point(maker.inWorld(Point())),
-                            new direction(maker.inWorld(Vector(0, 0, 1)))));
-    const auto fitter = fitAlone(kr::Reference(
-        new face_surface(turned, true, {boundOf({forth(last)}), boundOf({back(first)})})));
+    const auto fitter = fitAlone(kr::Reference(new face_surface(
+        turnedRing(maker, away, kRadius), true, {boundOf({forth(last)}), boundOf({back(first)})})));
     double area = 0;  // by the way that each part of the ring goes
     for (int i = 0; i < 3600; ++i)
       area += std::abs(away + kRadius * std::cos(i * kPi / 1800)) * kPi / 2 * kRadius * kPi / 1800;
@@ -545,15 +548,31 @@ TEST(brep_fitter, ARingMayPassThroughTheAxisAboutWhichItTurns) {
   }
 }
 
+// A quarter turn of the outer part of such a ring, a few millimetres drawn in metres.
+TEST(brep_fitter, EdgesMayBeginWhereARingMeetsItsAxis) {
+  constexpr double kScale = 0.002, kRadius = 0.7, kAway = 0.68;
+  const double half = std::acos(-kAway / kRadius), height = kRadius * std::sin(half),
+               area = kPi * kRadius * (kAway * half + height);
+  for (const double angle : {0, 5, 10}) {
+    SolidMaker maker(kScale);
+    const auto arcAt = [&](double degrees) {
+      return maker.arc(Point() + maker.toward(degrees) * kAway, maker.toward(degrees - 90),
+                       {0, 0, -height}, {0, 0, height});
+    };
+    const auto fitter = fitAlone(
+        kr::Reference(new face_surface(turnedRing(maker, kAway, kRadius * kScale), true,
+                                       {boundOf({forth(arcAt(angle + 90)), back(arcAt(angle))})})),
+        1e-3 * kScale);
+    EXPECT_TRUE(fitter->getShellFitValid()) << angle;
+    EXPECT_NEAR(measure(*fitter, kScale).area / (kScale * kScale), area, 0.01 * area) << angle;
+  }
+}
+
 // The surface covers the ball twice, once with its normal inward.
 TEST(brep_fitter, ACircleTurnedAboutItsOwnMiddleIsABall) {
   for (const bool sense : {true, false})
     for (const double bottom : {0.0, -1.6}) {
       SolidMaker maker;
-      const kr::Reference<surface> turned = new surface_of_revolution(
-          new circle(maker.at({}, {0, -1, 0}), 2),
-          new axis1_placement(new cartesian_point(maker.inWorld(Point())),
-                              new direction(maker.inWorld(Vector(0, 0, 1)))));
       const Point a(2, 0, 0), b(0, 2, 0), tip(0, 0, 2);
       const auto rim = maker.ring({0, 0, bottom}, 1.2, 0);
       const auto seam = maker.arc({}, {0, -1, 0}, {1.2, 0, -1.6}, tip);
@@ -561,8 +580,8 @@ TEST(brep_fitter, ACircleTurnedAboutItsOwnMiddleIsABall) {
                                 forth(maker.arc({}, {1, 0, 0}, b, tip)),
                                 forth(maker.arc({}, {0, 1, 0}, tip, a))},
                       knob = {forth(rim), forth(seam), back(seam)};
-      const auto fitter = fitAlone(
-          kr::Reference(new face_surface(turned, sense, {boundOf(bottom < 0 ? knob : octant)})));
+      const auto fitter = fitAlone(kr::Reference(
+          new face_surface(turnedRing(maker, 0, 2), sense, {boundOf(bottom < 0 ? knob : octant)})));
       EXPECT_TRUE(fitter->getShellFitValid());
       EXPECT_NEAR(measure(*fitter).area, bottom < 0 ? 14.4 * kPi : 2 * kPi, 0.1) << sense;
     }

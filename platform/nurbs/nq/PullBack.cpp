@@ -231,11 +231,14 @@ class PullBack {
   bool follow(const Foot& from, Foot& next) const {
     double C[3];
     nq_eval1_0(next.t, m_data->crv, C);
-    // A short step along the derivative saves a round of the search.
+    // A short step along the derivative saves a round of the search. It also leads away from where
+    // a surface crosses itself in a point, and to the right side of it. The derivative of the
+    // parameter that does not matter there means nothing.
+    const int free = freeAt(from);
     double step[2], uv[2];
     bool isShort = true;
     for (int dir : {0, 1}) {
-      step[dir] = (next.t - from.t) * from.d[next.t > from.t][dir];
+      step[dir] = dir == free ? 0 : (next.t - from.t) * from.d[next.t > from.t][dir];
       isShort &= std::abs(step[dir]) <= 0.1 * (m_domain[2 + dir] - m_domain[dir]);
     }
     for (int dir : {0, 1}) uv[dir] = wrap(from.uv[dir] + (isShort ? step[dir] : 0), dir);

@@ -20,7 +20,7 @@ namespace {
 using krLinear::Vector;
 
 // Below this angle (in radians) it is by chance which of two sheets comes first.
-constexpr double kNearlyFolded = 0.3;
+constexpr double kNearlyFolded = 0.15;
 constexpr double kRounding = 1e-3;  // of the tolerance
 
 // Turns as little area as it can so that neighbours are wound alike.
@@ -233,7 +233,7 @@ void SheetFitter::findNeighbours(std::span<const View> beside, double at,
 
 void SheetFitter::sortAround(double at, double gap, std::vector<Neighbour>& found) const {
   // So many gaps away from the line it shows which of two walls side by side comes first.
-  constexpr double kReach = 10;
+  constexpr double kReach = 20;
   const SheetPlace own = m_placeAt(found[0].view->edge, at);
   const Vector axis = own.along.normalized(), up = cross(axis, own.inward);
   const Vector start = cross(up, axis);

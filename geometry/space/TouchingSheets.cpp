@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <cfloat>
 #include <cmath>
 #include <map>
 #include <numbers>
 #include <numeric>
 #include <tuple>
 
+#include "geometry/space/LineClaims.h"
 #include "krLinear/operations.h"
 
 // Each place of an edge is seen with all that lies beside it. Mostly that is one sheet, which is
@@ -104,6 +106,7 @@ class SheetFitter {
   template <class Visit>
   void forEachPlace(const Visit& visit) const;
   double findUsualGap() const;
+  std::vector<double> findClaims() const;
   void findNeighbours(std::span<const View> beside, double at, std::vector<Neighbour>& found) const;
   void sortAround(double at, double gap, std::vector<Neighbour>& found) const;
   static bool isClear(const std::vector<Neighbour>& around, int i);
@@ -114,13 +117,18 @@ class SheetFitter {
   const std::function<SheetPlace(int, double)>& m_placeAt;
   std::map<int, double> m_boundaryLengths;
   std::vector<View> m_views;
+  const double m_leastGap;  // less is rounding
   double m_usualGap = 0;
   std::vector<Tallies> m_tallies;  // of the contacts
 };
 
 SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const SheetContact> contacts,
                          double tolerance, const std::function<SheetPlace(int, double)>& placeAt)
-    : m_edges(edges), m_contacts(contacts), m_placeAt(placeAt), m_tallies(contacts.size()) {
+    : m_edges(edges),
+      m_contacts(contacts),
+      m_placeAt(placeAt),
+      m_leastGap(std::max(kRounding * tolerance, DBL_MIN)),
+      m_tallies(contacts.size()) {
   for (const SheetEdge& e : edges) m_boundaryLengths[e.boundary] += e.length;
   for (int i = 0; i < int(contacts.size()); ++i) {
     const SheetContact& c = contacts[i];
@@ -131,7 +139,7 @@ SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const Sheet
   }
   std::ranges::sort(m_views, {},
                     [](const View& v) { return std::tuple(v.edge, v.from, v.contact); });
-  m_usualGap = std::max(findUsualGap(), kRounding * tolerance);
+  m_usualGap = std::max(findUsualGap(), m_leastGap);
 
   std::vector<Neighbour> around;
   std::vector<int> sheets;
@@ -195,6 +203,30 @@ double SheetFitter::findUsualGap() const {
   return gaps.empty() ? 0 : kSpread * gaps.back().first;
 }
 
+// How much of its edges each contact gets if the nearest ones come first; of those that are equally
+// near, the ones that need no turning.
+std::vector<double> SheetFitter::findClaims() const {
+  std::vector<std::tuple<double, bool, int>> order;
+  for (int i = 0; i < int(m_contacts.size()); ++i) {
+    const SheetContact& c = m_contacts[i];
+    order.push_back({std::round(c.gap / m_leastGap), !c.isWoundAlike, i});
+  }
+  std::ranges::sort(order);
+  std::vector<LineClaims> taken(m_edges.size());
+  std::vector<double> claims(m_contacts.size());
+  for (const auto& [gap, isTurned, i] : order) {
+    const SheetContact& c = m_contacts[i];
+    const auto [otherStart, otherEnd] = std::minmax(c.otherFrom, c.otherTo);
+    const auto [from, to] = taken[c.edge].findFree(c.from, c.to);
+    const auto [otherFrom, otherTo] = taken[c.other].findFree(otherStart, otherEnd);
+    claims[i] = std::min(to - from, otherTo - otherFrom);
+    if (!(claims[i] > 0)) continue;
+    taken[c.edge].take(from, to);
+    taken[c.other].take(otherFrom, otherTo);
+  }
+  return claims;
+}
+
 // Edges that follow each other on a boundary are one to their neighbours.
 bool SheetFitter::areOneSheet(int edge, double at, int other, double otherAt, double gap) const {
   constexpr double kLeastWay = 2.5;  // times the gap
@@ -223,8 +255,6 @@ void SheetFitter::findNeighbours(std::span<const View> beside, double at,
                          largest);
     };
     if (gapOf(*n.view) > largest || end - found.begin() == kMost) break;
-    // Corners that touch have short contacts, which are by chance.
-    if (end != found.begin() && n.view->to - n.view->from < largest) continue;
     if (std::none_of(found.begin(), end, isSame)) *end++ = n;
   }
   found.erase(end, found.end());
@@ -288,13 +318,19 @@ std::vector<double> SheetFitter::findGaps() const {
 // meet, and in the end what lies nearest.
 std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) const {
   constexpr double kCrowded = 1e-3, kUnclear = 1e-6;  // what such lengths weigh
-  constexpr double kLeastAlone = 0.1;                 // of the length; less is by chance
+  constexpr double kLeastShare = 0.25;                // of the length; less is by chance
+  struct Evidence {
+    double length = 0;
+    double alike = 0;  // how much of it speaks for sheets that are wound alike; negative: against
+    void add(double sign, double part) { length += part, alike += sign * part; }
+  };
   struct Pair {
     int a, b;
-    double length = 0, gap = 0, aloneLength = 0;
-    // How much speaks for it that they are wound alike; negative: against it.
-    double alone = 0, ordered = 0, unclear = 0, alike = 0;
+    double length = 0, gap = 0;
+    Evidence alone, ordered, unclear;
+    double alike = 0;  // by the best of these that there is enough of
   };
+  const std::vector<double> claims = findClaims();
   std::map<std::pair<int, int>, Pair> pairs;
   for (std::size_t i = 0; i < m_contacts.size(); ++i) {
     const SheetContact& c = m_contacts[i];
@@ -306,22 +342,25 @@ std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) cons
         length < std::min(m_usualGap, 0.1 * std::min(edge.length, other.length)))
       continue;
     const auto [a, b] = std::minmax(edge.sheet, other.sheet);
-    Pair& pair = pairs.try_emplace({a, b}, Pair{a, b}).first->second;
+    Pair& pair = pairs[{a, b}];
+    pair.a = a, pair.b = b;
     pair.length += length;
     pair.gap = std::max(pair.gap, c.gap);
-    const double sign = c.isWoundAlike ? 1 : -1, alone = both(t, &Tally::alone);
-    pair.aloneLength += alone;
-    pair.alone += sign * alone;
-    pair.ordered += sign * (both(t, &Tally::alike) - both(t, &Tally::unlike));
+    const double sign = c.isWoundAlike ? 1 : -1;
+    const double alone = both(t, &Tally::alone), unclear = both(t, &Tally::unclear);
+    const double ordered = both(t, &Tally::alike) - both(t, &Tally::unlike);
+    pair.alone.add(sign, alone);
+    pair.ordered.add(ordered > 0 ? sign : -sign, std::abs(ordered));
     // Either of two sheets that lie on each other would do, and so the one that needs no turning.
-    pair.unclear += sign * both(t, &Tally::unclear) * (c.isWoundAlike ? 1 : kUnclear);
-    pair.unclear += sign * both(t, &Tally::odd) / std::pow(0.1 + c.gap / m_usualGap, 2);
+    pair.unclear.add(sign, c.isWoundAlike ? unclear : kUnclear * unclear);
+    pair.unclear.add(sign, alone + std::min(both(t, &Tally::odd), claims[i]));
   }
   std::vector<Pair> order;
   for (auto& [sheets, pair] : pairs) {
-    pair.alike = pair.aloneLength > kLeastAlone * pair.length
-                     ? pair.alone
-                     : kCrowded * pair.ordered + kUnclear * pair.unclear;
+    const double least = kLeastShare * pair.length;
+    pair.alike = pair.alone.length > least     ? pair.alone.alike
+                 : pair.ordered.length > least ? kCrowded * pair.ordered.alike
+                                               : kUnclear * pair.unclear.alike;
     order.push_back(pair);
   }
   std::ranges::stable_sort(order, std::greater<>(),
@@ -329,7 +368,8 @@ std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) cons
   SheetTurner turner(areas);
   for (const Pair& pair : order) {
     // With a larger factor short sides don't count; with a smaller one corners do.
-    if (pair.length > 2 * pair.gap) turner.settle(pair.a, pair.b, pair.alike > 0);
+    if (pair.length > 2 * pair.gap && pair.alike != 0)
+      turner.settle(pair.a, pair.b, pair.alike > 0);
   }
   std::vector<bool> isTurned;
   for (int sheet = 0; sheet < int(areas.size()); ++sheet)

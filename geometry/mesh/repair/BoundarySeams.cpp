@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
 
 #include "geometry/mesh/connectivity/MeshComponents.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/space/LineClaims.h"
 #include "geometry/space/TouchingBoxes.h"
 #include "geometry/space/TouchingSheets.h"
 #include "krLinear/operations.h"
@@ -187,25 +187,6 @@ class SurfaceWalk {
   const MeshAdjTris& m_adjacency;
 };
 
-// Parts of an edge that are taken, each from where to where.
-using Claims = std::set<std::pair<double, double>>;
-
-// The largest part between two places of an edge that no claim takes. Claims hardly overlap.
-std::pair<double, double> findFree(const Claims& claims, double from, double to) {
-  std::pair<double, double> free{from, from};
-  const auto offer = [&](double begin, double end) {
-    if (end - begin > free.second - free.first) free = {begin, end};
-  };
-  auto claim = claims.upper_bound({from, HUGE_VAL});
-  if (claim != claims.begin()) --claim;
-  for (; claim != claims.end() && claim->first < to; ++claim) {
-    offer(from, claim->first);
-    from = std::max(from, claim->second);
-  }
-  offer(from, to);
-  return free;
-}
-
 class SeamFinder {
  public:
   SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
@@ -236,8 +217,8 @@ class SeamFinder {
   Array<int> m_pieceOfVertex;
   const int m_numPieces;
   std::vector<Stretch> m_stretches;
-  SheetFit m_fit;                // of the pieces along all stretches
-  std::vector<Claims> m_claims;  // on each edge
+  SheetFit m_fit;                    // of the pieces along all stretches
+  std::vector<LineClaims> m_claims;  // on each edge
 };
 
 SeamFinder::SeamFinder(const CompactMesh& mesh, const MeshAdjTris& adjacency,
@@ -295,7 +276,7 @@ bool SeamFinder::isGap(const Stretch& stretch) const {
 // Leaves the part that is free on both edges. False when there is none.
 bool SeamFinder::clip(Stretch& s) const {
   for (int side = 0; side < 2; ++side) {
-    const auto [from, to] = findFree(m_claims[s.edge], s.from, s.to);
+    const auto [from, to] = m_claims[s.edge].findFree(s.from, s.to);
     if (!(to > from)) return false;
     const double factor = (s.otherTo - s.otherFrom) / (s.to - s.from), start = s.otherFrom;
     if (to < s.to) s.otherTo = start + (to - s.from) * factor;
@@ -308,8 +289,8 @@ bool SeamFinder::clip(Stretch& s) const {
 }
 
 void SeamFinder::claim(const Stretch& s) {
-  m_claims[s.edge].insert(std::minmax(s.from, s.to));
-  m_claims[s.other].insert(std::minmax(s.otherFrom, s.otherTo));
+  m_claims[s.edge].take(s.from, s.to);
+  m_claims[s.other].take(s.otherFrom, s.otherTo);
 }
 
 // Takes each piece for a sheet.

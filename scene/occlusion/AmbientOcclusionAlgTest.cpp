@@ -248,11 +248,16 @@ TEST(AmbientOcclusionAlg, WithAutomaticNormalsAFloorBetweenWallsKeepsTheShadowOf
   bake.alg.setDropoffDistance(FLT_MAX);
 }
 
-// The mat is the floor of a tent that is wound to be seen from inside, where a chest stands.
+// The mat is the floor of a tent that is wound to be seen from inside, where a chest stands. Where
+// winding and normals disagree, the normals count.
 TEST(AmbientOcclusionAlg, WithAutomaticNormalsARoomKeepsTheShadowsInIt) {
-  for (Way way : {kVertices, kMeshTexture}) {
+  for (const auto& [way, isOddlyWound] :
+       {std::pair(kVertices, false), {kVertices, true}, {kMeshTexture, false}}) {
     Bake bake(kWall, way);
     bake.room->getGeometryData()->compactMeshes() = makeBox({0.5, 0.3, 0}, {0.2, 0.4, 0.3});
+    for (const auto& side : bake.room->getGeometryData()->compactMeshes())
+      for (auto& t : std::span(side->getTriangles(), isOddlyWound ? side->getNumTriangles() : 0))
+        std::swap(t[0], t[1]);
     levelOf(*bake.mat, 0).getGeometryData()->compactMeshes()[0] = makeRoofOverMat();
     for (MeshGeometry* changed : {bake.room.get(), &levelOf(*bake.mat, 0)})
       changed->getGeometryData()->setLoadState(krSupport::GeometryData::kLoaded);  // for the boxes

@@ -78,6 +78,19 @@ Mesh asDrawn(const Mesh& mesh) {
   return copy;
 }
 
+// Some loaders wind all triangles the other way round.
+bool opposesItsNormals(const CompactMesh& mesh) {
+  if (!mesh.getNormals()) return false;
+  double lead = 0;
+  for (const krGeom::MeshTriangle& t : std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
+    const auto corner = [&](int i) { return krLinear::PointFlt(mesh.getVertices()[t[i]]); };
+    const auto normal = [&](int i) { return krLinear::VectorFlt(mesh.getNormals()[t[i]]); };
+    lead +=
+        cross(corner(1) - corner(0), corner(2) - corner(0)) * (normal(0) + normal(1) + normal(2));
+  }
+  return lead < 0;
+}
+
 GeometryData::Meshes patchesOf(const GeometryData& data) {
   GeometryData::Meshes patches;
   for (const Mesh& mesh : data.compactMeshes()) patches.append(asDrawn(mesh));
@@ -284,7 +297,7 @@ Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floor
       if (!patches[i] || patches[i]->getNumVertices() < 3) continue;
       if (caster.isDeleted(i)) continue;
       placements.append({placeOf(caster), patches[i].get()});
-      flips.append(caster.isTurnedOver(i));
+      flips.append(caster.isTurnedOver(i) != opposesItsNormals(*patches[i]));
       numTriangles.back() += patches[i]->getNumTriangles();
       krGeom::BoundingBox patchBox;
       meshBoundingBox(*patches[i], patchBox);

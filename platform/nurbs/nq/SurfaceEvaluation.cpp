@@ -183,6 +183,9 @@ int evaluateOffset(double u, double v, const nq_osrf* offset, double* P, double*
   if (!unitNormal(s, u, v, {}, S[1], S[2], unit)) status = -1;
   nq_V_AxB(S[1], S[2], W);
   const double length = nq_v_len(W, 3);
+  // In the corner of a disc both partials run alike, and their product is only rounding.
+  constexpr double kParallel = 1e-9;  // sine
+  const bool turns = length > kParallel * nq_v_len(S[1], 3) * nq_v_len(S[2], 3);
   // W = Su x Sv, N = W / |W|.
   nq_V_AxB(S[3], S[2], Wu);
   nq_V_AxB(S[1], S[4], X);
@@ -194,7 +197,7 @@ int evaluateOffset(double u, double v, const nq_osrf* offset, double* P, double*
     if (!out) return;
     const double along = nq_v_dot(change, unit, 3);
     for (int i = 0; i < 3; ++i)
-      out[i] = partial[i] + (length > 0 ? offset->d * (change[i] - along * unit[i]) / length : 0);
+      out[i] = partial[i] + (turns ? offset->d * (change[i] - along * unit[i]) / length : 0);
   };
   if (P) nq_V_ApbB(S[0], offset->d, unit, P, 3);
   move(S[1], Wu, Su);

@@ -163,6 +163,7 @@ TEST(SurfaceEvaluation, NormalInTheCornersOfADisc) {
   ASSERT_EQ(NQI_createBoundarySurface(sides[0], sides[1], sides[3], sides[2], 0, 0, &made), 0);
   const Surface disc(made);
   const krNQ::nqCompactSurface compact(disc);
+  const Owned<nq_osrf> offset(nq_srf_prc_off(disc, 1));
   double d[4], P[3], N[3];
   nq_domain(disc, d);
   for (double u : {d[0], d[2]})
@@ -171,6 +172,10 @@ TEST(SurfaceEvaluation, NormalInTheCornersOfADisc) {
       EXPECT_NEAR(N[2], 1, 1e-9) << u << ", " << v;
       EXPECT_EQ(compact.evalNormal(u, v, P, N), 0);
       EXPECT_NEAR(N[2], 1, 1e-9) << u << ", " << v;
+      double Su[3], Sv[3], offsetSu[3], offsetSv[3];
+      nq_eval2_1(u, v, disc, P, Su, Sv);
+      EXPECT_EQ(nq_eval2_1(u, v, offset, P, offsetSu, offsetSv), 0);
+      EXPECT_LT(nq_v_dist(offsetSu, Su, 3) + nq_v_dist(offsetSv, Sv, 3), 1e-9);
     }
 }
 

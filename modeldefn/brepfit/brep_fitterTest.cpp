@@ -548,7 +548,8 @@ TEST(brep_fitter, ARingMayPassThroughTheAxisAboutWhichItTurns) {
   }
 }
 
-// A quarter turn of the outer part of such a ring, a few millimetres drawn in metres.
+// A quarter turn of the outer part of such a ring, a few millimetres drawn in metres. On a B-spline
+// the point where the edges meet lies inside the domain.
 TEST(brep_fitter, EdgesMayBeginWhereARingMeetsItsAxis) {
   constexpr double kScale = 0.002, kRadius = 0.7, kAway = 0.68;
   const double half = std::acos(-kAway / kRadius), height = kRadius * std::sin(half),
@@ -559,13 +560,42 @@ TEST(brep_fitter, EdgesMayBeginWhereARingMeetsItsAxis) {
       return maker.arc(Point() + maker.toward(degrees) * kAway, maker.toward(degrees - 90),
                        {0, 0, -height}, {0, 0, height});
     };
-    const auto fitter = fitAlone(
-        kr::Reference(new face_surface(turnedRing(maker, kAway, kRadius * kScale), true,
-                                       {boundOf({forth(arcAt(angle + 90)), back(arcAt(angle))})})),
-        1e-3 * kScale);
+    const kr::Reference<face> quarter =
+        new face_surface(turnedRing(maker, kAway, kRadius * kScale), true,
+                         {boundOf({forth(arcAt(angle + 90)), back(arcAt(angle))})});
+    const auto fitter = fitAlone(onSplines({quarter})[0], 1e-3 * kScale);
     EXPECT_TRUE(fitter->getShellFitValid()) << angle;
     EXPECT_NEAR(measure(*fitter, kScale).area / (kScale * kScale), area, 0.01 * area) << angle;
   }
+}
+
+// Around its axis, a circle cuts off the tip of the part on which it lies.
+TEST(brep_fitter, ATurnedRingThatCrossesItsAxisHasTwoParts) {
+  constexpr double kAway = 3, kRadius = 5;
+  const auto areaBetween = [](double from, double to) {  // angles on the ring
+    return 2 * kPi * kRadius *
+           std::abs(kAway * (to - from) + kRadius * (std::sin(to) - std::sin(from)));
+  };
+  const double tip = std::acos(-kAway / kRadius);
+  SolidMaker maker;
+  const struct {
+    double rim, opposite;  // the other tip
+  } parts[] = {{kPi / 2, -tip}, {kPi - std::asin(0.6), 2 * kPi - tip}};
+  for (const kr::Reference<surface>& whole :
+       {turnedRing(maker, kAway, kRadius),
+        kr::Reference<surface>(new toroidal_surface(maker.at({}), kAway, kRadius, false, true))})
+    for (const auto& [rim, opposite] : parts) {
+      const auto circle =
+          maker.ring({0, 0, kRadius * std::sin(rim)}, std::abs(kAway + kRadius * std::cos(rim)), 0);
+      std::vector<double> areas;
+      for (const bool sense : {true, false})
+        areas.push_back(measure(*fitAlone(kr::Reference(
+                                    new face_surface(whole, sense, {boundOf({forth(circle)})}))))
+                            .area);
+      std::ranges::sort(areas);
+      EXPECT_NEAR(areas[0], areaBetween(rim, tip), 0.01 * areas[0]);
+      EXPECT_NEAR(areas[1], areaBetween(rim, opposite), 0.01 * areas[1]);
+    }
 }
 
 // The surface covers the ball twice, once with its normal inward.

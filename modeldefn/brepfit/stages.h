@@ -9,8 +9,8 @@ namespace krModelDefn::impl {
 // For edges whose surface curve has no curve in space.
 void createEdgeCurvesFromPCurves(brep_fitter_impl& fitter);
 
-// Gives a sphere to each face whose surface covers its ball twice.
-void replaceTurnedBalls(brep_fitter_impl& fitter);
+// Gives a face on a circle that is turned about an axis through it the part on which it lies.
+void replaceTurnedCircles(brep_fitter_impl& fitter);
 
 // Makes every face invalid that an edge without a curve bounds.
 void dropFacesOfUnfittedEdges(brep_fitter_impl& fitter);

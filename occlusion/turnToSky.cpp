@@ -200,12 +200,11 @@ bool holds(const Body& room, const Body& other) {
          std::abs(room.volume) > kHollow * 8 * half.x * half.y * half.z;
 }
 
-// Whether what it holds is wound outwards, all in all.
-bool isRoom(const Body& body, std::span<const Body> bodies) {
+double heldVolume(const Body& room, std::span<const Body> bodies) {
   double volume = 0;
-  for (const Body& other : bodies)
-    if (holds(body, other)) volume += other.volume;
-  return volume > 0;
+  for (const Body& body : bodies)
+    if (holds(room, body)) volume += body.volume;
+  return volume;
 }
 
 }  // namespace
@@ -263,21 +262,22 @@ std::vector<bool> turnToSky(const Options& options, const Octree& octree, const 
     piece.side = sum < 0 ? -1 : 1;
     piece.isClosed = closed.isBitSet(piece.triangles[0]);
   }
-  std::vector<Body> all;  // with the pieces themselves
-  for (const Piece& piece : pieces) all.push_back(bodyOf(*part, piece));
-  if (bodies.size() == 1) areInwards = areInsideOut(all);
-  all.insert(all.end(), bodies.begin(), bodies.end());
-  if (areInwards) {
-    for (Piece& piece : pieces) piece.side = -piece.side;
-    for (Body& body : all) body.volume = -body.volume;
-  }
+  std::vector<Body> own;
+  for (const Piece& piece : pieces) own.push_back(bodyOf(*part, piece));
+  if (bodies.size() == 1) areInwards = areInsideOut(own);
+  const float way = areInwards ? -1 : 1;  // a scene that is inside out is turned over first
+  for (Piece& piece : pieces) piece.side *= way;
   lookAround(options, octree, *part, pieces);
 
+  // A room holds bodies that are wound outwards, all in all.
+  const auto isRoom = [&](const Body& body) {
+    return way * (heldVolume(body, own) + heldVolume(body, bodies)) > 0;
+  };
   for (std::size_t i = 0; i < pieces.size(); ++i) {
     const Piece& piece = pieces[i];
     const bool isWrong = isOtherSideSeen(piece) &&
                          !(piece.views[0].light > kLightRoom &&
-                           piece.triangles.size() >= kFewestRoomTriangles && isRoom(all[i], all));
+                           piece.triangles.size() >= kFewestRoomTriangles && isRoom(own[i]));
     for (const int t : piece.triangles) votes[t] *= isWrong ? -piece.side : piece.side;
   }
   return turnNormals(patches, votes);

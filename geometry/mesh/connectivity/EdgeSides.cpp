@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <tuple>
 
 #include "krLinear/operations.h"
 
@@ -12,18 +13,22 @@ namespace {
 
 constexpr double kTurn = 2 * std::numbers::pi;
 
-// Of each side, from 0 to a turn. Those that lie on each other within the tolerance are told apart
-// as if what they bound had some thickness, so the forward ones come first.
+// Of each side, over a whole turn. Those that lie on each other have the same.
 std::vector<double> findAngles(const krLinear::Vector& axis, const std::vector<EdgeSide>& sides) {
   constexpr double kTolerance = 1e-4;  // far above the rounding of coordinates in floats
   const krLinear::Vector u = axis.orthogonalVector();
   const krLinear::Vector v = cross(axis, u) / axis.length();  // as long as u
   std::vector<double> angles;
+  std::vector<int> order(sides.size());
   for (const EdgeSide& side : sides) {
-    double angle = std::atan2(side.inward * v, side.inward * u);
-    if (side.isForward) angle -= kTolerance;
-    if (!std::isfinite(angle)) angle = 0;
-    angles.push_back(angle < 0 ? angle + kTurn : angle);
+    const double angle = std::atan2(side.inward * v, side.inward * u);
+    angles.push_back(!std::isfinite(angle) ? 0 : angle < -kTolerance ? angle + kTurn : angle);
+  }
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::sort(order, {}, [&](int i) { return angles[i]; });
+  for (std::size_t k = 1; k < order.size(); ++k) {
+    const double last = angles[order[k - 1]];
+    if (angles[order[k]] - last < kTolerance) angles[order[k]] = last;
   }
   return angles;
 }
@@ -31,14 +36,16 @@ std::vector<double> findAngles(const krLinear::Vector& axis, const std::vector<E
 }  // namespace
 
 // Seen around the axis, a body is the wedge from a backward side to a forward one. These are like
-// brackets: each forward side closes what was opened last.
+// brackets: each forward side closes what was opened last. Of sides that lie on each other the
+// forward ones come first, as if what they bound had some thickness, and the rest in an order that
+// is the same from both ends of the axis.
 std::vector<int> pairEdgeSides(const krLinear::Vector& axis, const std::vector<EdgeSide>& sides) {
   const int n = int(sides.size());
   const std::vector<double> angles = findAngles(axis, sides);
   std::vector<int> order(n), partners(n, -1), open;
   std::iota(order.begin(), order.end(), 0);
   std::ranges::sort(order, {}, [&](int i) {
-    return std::pair(angles[i], sides[i].isForward ? i : -i);  // the same from both ends
+    return std::tuple(angles[i], !sides[i].isForward, sides[i].isForward ? i : -i);
   });
   const auto join = [&](int i, int k) { partners[i] = k, partners[k] = i; };
   for (const bool isFirstRound : {true, false}) {  // a wedge may hold the angle 0

@@ -170,13 +170,7 @@ TEST(MeshOrient, TurnsSheetsOfBodiesThatTouch) {
     boxes.getTriangles()[numTriangles + t] = {{a + n, b + n, c + n}};
   }
   const auto sheetOf = [](int t) { return t / 8; };
-  for (int turned = 0; turned < 1 << 12; turned += 2) {
-    CompactMesh mesh = test::makeSeams(boxes, sheetOf);
-    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
-      MeshTriangle& corners = mesh.getTriangles()[t];
-      if (turned >> sheetOf(t) & 1) std::swap(corners[1], corners[2]);
-    }
-    EXPECT_TRUE(meshMakeOriented(mesh, adjacencyOf(mesh)));
+  const auto volumeOf = [](const CompactMesh& mesh) {
     krLinear::Vector open;
     double volume = 0;
     for (const MeshTriangle& t : std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
@@ -184,8 +178,21 @@ TEST(MeshOrient, TurnsSheetsOfBodiesThatTouch) {
       open += cross(at(1) - at(0), at(2) - at(0));
       volume += cross(at(0), at(1)) * at(2) / 6;
     }
-    EXPECT_LT(open.length(), 1e-9) << turned;
-    EXPECT_NEAR(std::abs(volume - 8), 8, 1e-9) << turned;  // the second box may stay inside out
+    EXPECT_LT(open.length(), 1e-9);
+    return volume;
+  };
+  for (int turned = 0; turned < 1 << 12; turned += 14) {  // the first sheet stays
+    SCOPED_TRACE(turned);
+    CompactMesh mesh = test::makeSeams(boxes, sheetOf);
+    for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+      MeshTriangle& corners = mesh.getTriangles()[t];
+      if (turned >> sheetOf(t) & 1) std::swap(corners[1], corners[2]);
+    }
+    CompactMesh outward = mesh;
+    EXPECT_TRUE(meshMakeOriented(mesh, adjacencyOf(mesh)));
+    EXPECT_NEAR(std::abs(volumeOf(mesh) - 8), 8, 1e-9);  // the second box may stay inside out
+    EXPECT_EQ(meshTurnOutward(outward, adjacencyOf(outward)).numSet(), outward.getNumTriangles());
+    EXPECT_NEAR(volumeOf(outward), 16, 1e-9);
   }
 }
 

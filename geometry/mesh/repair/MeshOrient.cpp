@@ -84,6 +84,14 @@ void finishTurning(CompactMesh& mesh, const MeshAdjTris& adjacency, const Array<
   mesh.modified(modification);
 }
 
+Array<int> listSet(const BitVector& bits) {
+  Array<int> set;
+  for (int i = 0; i < bits.size(); ++i) {
+    if (bits.isBitSet(i)) set.append(i);
+  }
+  return set;
+}
+
 // Seen from the point; six times as large.
 double volumeBelow(const CompactMesh& mesh, const MeshTriangle& triangle,
                    const krLinear::Point& point) {
@@ -99,27 +107,31 @@ MeshOrient::MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency)
       m_oriented(meshOriented(mesh, adjacency)),
       m_orientable(m_oriented) {}
 
-void MeshOrient::orient() {
-  if (m_oriented) return;
+void MeshOrient::orient() { finishTurning(*m_mesh, *m_adjacency, turnNeighbours(true)); }
+
+Array<int> MeshOrient::turnNeighbours(bool stopsAtConflict) {
+  if (m_oriented) return {};
   const int n = m_mesh->getNumTriangles();
   m_visited.resize(n);
   m_queue.clear();
   const MeshSeams seams(*m_mesh);
   Array<int> turned, starts;
   bool good = true;
-  for (int t = 0; t < n && good; ++t) {
+  for (int t = 0; t < n && (good || !stopsAtConflict); ++t) {
     if (m_visited.isBitSet(t)) continue;
     starts.append(m_queue.size());
-    good = search(t, seams, turned);
+    good &= search(t, seams, turned);
   }
-  good = good && settlePieces(starts, seams, turned);
-  if (!good) {
+  if (good || !stopsAtConflict) good &= settlePieces(starts, seams, turned);
+  if (!good && stopsAtConflict) {
     m_visited.clearBits();
     search(m_conflict, seams, turned);  // marks what lies around it
   }
   m_oriented = good;
   m_orientable = m_orientable || good;
-  finishTurning(*m_mesh, *m_adjacency, turned);
+  BitVector isTurned(n);  // pieces that were turned as a whole hold some for the second time
+  for (const int t : turned) isTurned.flipBit(t);
+  return listSet(isTurned);
 }
 
 // Breadth first over all triangles that surely belong together.
@@ -164,10 +176,14 @@ bool MeshOrient::settlePieces(const Array<int>& starts, const MeshSeams& seams,
   }
   BitVector isSettled(starts.size());
   Array<int> queue;
+  bool good = true;
   const auto visit = [&](int other, bool sameWay, bool isSure) {
     const int piece = pieceOf[other];
     if (isSure) return true;
-    if (isSettled.isBitSet(piece)) return !sameWay || (m_conflict = other, false);
+    if (isSettled.isBitSet(piece)) {
+      if (sameWay) m_conflict = other, good = false;
+      return true;
+    }
     isSettled.setBit(piece);
     queue.append(piece);
     if (!sameWay) return true;
@@ -184,11 +200,11 @@ bool MeshOrient::settlePieces(const Array<int>& starts, const MeshSeams& seams,
     queue.append(first);
     for (int i = 0; i < queue.size(); ++i) {
       for (const int t : trianglesOf(queue[i])) {
-        if (!forEachNeighbour(m_mesh->getTriangles(), *m_adjacency, seams, t, visit)) return false;
+        forEachNeighbour(m_mesh->getTriangles(), *m_adjacency, seams, t, visit);
       }
     }
   }
-  return true;
+  return good;
 }
 
 bool meshOriented(const CompactMesh& mesh, const MeshAdjTris& adjacency) {
@@ -207,45 +223,45 @@ bool meshMakeOriented(CompactMesh& mesh, const MeshAdjTris& adjacency) {
   return orient.isOriented();
 }
 
-// Goes over each piece edge by edge. It is closed if all its triangles have three neighbours and
-// agree on their winding; where more than two meet at an edge, some always disagree.
+// Neighbours are wound alike first. Then it goes over each piece edge by edge, which is closed if
+// all its triangles have three neighbours that agree with them; where more than two meet at an
+// edge, some always disagree. The other pieces get their winding back.
 BitVector meshTurnOutward(CompactMesh& mesh, const MeshAdjTris& adjacency) {
-  enum Side : char { kUnseen, kKept, kTurned };
-  std::vector<Side> sides(mesh.getNumTriangles());
-  std::vector<int> piece;
+  BitVector isTurned(mesh.getNumTriangles()), isSeen(mesh.getNumTriangles());
   BitVector closed(mesh.getNumTriangles());
+  for (const int t : MeshOrient(mesh, adjacency).turnNeighbours(false)) isTurned.setBit(t);
   const MeshSeams seams(mesh);
-  Array<int> turned;
+  std::vector<int> piece, wrong;
   for (int first = 0; first < mesh.getNumTriangles(); ++first) {
-    if (sides[first] != kUnseen) continue;
-    sides[first] = kKept;
+    if (isSeen.isBitSet(first)) continue;
+    isSeen.setBit(first);
     piece = {first};
     const krLinear::Point start = mesh.getVertices()[mesh.getTriangles()[first][0]].asPoint();
     bool isClosed = true;
     double volume = 0;
     for (std::size_t i = 0; i < piece.size(); ++i) {
-      const int t = piece[i];
       int numNeighbours = 0;
-      forEachNeighbour(mesh.getTriangles(), adjacency, seams, t,
+      forEachNeighbour(mesh.getTriangles(), adjacency, seams, piece[i],
                        [&](int other, bool sameWay, bool) {
                          ++numNeighbours;
-                         const Side side = (sides[t] == kTurned) != sameWay ? kTurned : kKept;
-                         if (sides[other] == kUnseen) piece.push_back(other), sides[other] = side;
-                         isClosed = isClosed && sides[other] == side;
+                         if (!isSeen.isBitSet(other)) piece.push_back(other);
+                         isSeen.setBit(other);
+                         isClosed = isClosed && !sameWay;
                          return true;
                        });
       isClosed = isClosed && numNeighbours == 3;
-      const double share = volumeBelow(mesh, mesh.getTriangles()[t], start);
-      volume += sides[t] == kTurned ? -share : share;
+      volume += volumeBelow(mesh, mesh.getTriangles()[piece[i]], start);
     }
-    if (!isClosed) continue;
-    const Side wrong = volume < 0 ? kKept : kTurned;
     for (const int t : piece) {
-      closed.setBit(t);
-      if (sides[t] == wrong) turn(mesh, t), turned.append(t);
+      if (isClosed) closed.setBit(t);
+      if (isClosed ? volume < 0 : isTurned.isBitSet(t)) wrong.push_back(t);
     }
   }
-  finishTurning(mesh, adjacency, turned);
+  for (const int t : wrong) {
+    turn(mesh, t);
+    isTurned.flipBit(t);
+  }
+  finishTurning(mesh, adjacency, listSet(isTurned));
   return closed;
 }
 

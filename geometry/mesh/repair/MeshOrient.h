@@ -17,6 +17,9 @@ class MeshOrient {
   // Every piece takes on the winding of its lowest triangle. When one cannot, like a Moebius band,
   // the work stops there, and what was turned stays so.
   void orient();
+  // The same without a word to others, and with vertex normals left as they are. Returns the
+  // triangles that are turned now. If it doesn't stop, all other pieces are done, too.
+  Array<int> turnNeighbours(bool stopsAtConflict);
 
   bool isOriented() const { return m_oriented; }
   bool isOrientable() const { return m_orientable; }  // not known before orient()

@@ -351,8 +351,9 @@ std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) cons
     const double ordered = both(t, &Tally::alike) - both(t, &Tally::unlike);
     pair.alone.add(sign, alone);
     pair.ordered.add(ordered > 0 ? sign : -sign, std::abs(ordered));
-    // Either of two sheets that lie on each other would do, and so the one that needs no turning.
-    pair.unclear.add(sign, c.isWoundAlike ? unclear : kUnclear * unclear);
+    // Either of two sheets that lie on each other would do, and so only the one that needs no
+    // turning has a say.
+    if (c.isWoundAlike) pair.unclear.add(sign, unclear);
     pair.unclear.add(sign, alone + std::min(both(t, &Tally::odd), claims[i]));
   }
   std::vector<Pair> order;
@@ -360,7 +361,8 @@ std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) cons
     const double least = kLeastShare * pair.length;
     pair.alike = pair.alone.length > least     ? pair.alone.alike
                  : pair.ordered.length > least ? kCrowded * pair.ordered.alike
-                                               : kUnclear * pair.unclear.alike;
+                 : pair.unclear.length > least ? kUnclear * pair.unclear.alike
+                                               : 0;
     order.push_back(pair);
   }
   std::ranges::stable_sort(order, std::greater<>(),

@@ -66,11 +66,17 @@ class Places {
     });
   }
 
-  // On a sharp edge the direction between those of its faces.
-  krLinear::Vector normalAt(int place) const {
-    krLinear::Vector sum;
-    forEachVertex(place, [&](int v) { sum += krLinear::VectorFlt(m_mesh.getNormals()[v]); });
-    return krLinear::Normal(sum);
+  // By place, as far as it knows them: on a sharp edge the direction between those of its faces.
+  Array<MeshNormal> findNormals() const {
+    Array<MeshNormal> normals(m_mesh.getNumVertices());
+    for (const int v : m_around.vertices) {
+      if (m_first[v] != v) continue;
+      krLinear::Vector sum;
+      forEachVertex(v, [&](int w) { sum += krLinear::VectorFlt(m_mesh.getNormals()[w]); });
+      const krLinear::Normal normal(sum);
+      normals[v].set(normal.x, normal.y, normal.z);
+    }
+    return normals;
   }
 
   // Once the selected places have moved.
@@ -198,12 +204,13 @@ void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, d
                          krUtil::Progress& progress) {
   if (!mesh.getNormals()) return;
   Places places(mesh, neighbours, sigma);
+  const Array<MeshNormal> normals = places.findNormals();
   Neighbourhood neighbourhood(mesh, places, sigma);
   Array<double> heights;
   moveSelected(mesh, places, progress, [&](int place) {
     const MeshVertex stay = mesh.getVertices()[place];
     const Point p = stay.asPoint();
-    const krLinear::Vector normal = places.normalAt(place);
+    const krLinear::Vector normal = krLinear::VectorFlt(normals[place]);
     const auto& around = neighbourhood.find(place);
     const int n = around.size();
     if (n == 0) return stay;
@@ -211,7 +218,7 @@ void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, d
     double mean = 0, variance = 0;
     for (int i = 0; i < n; ++i) {
       heights[i] = bumpBetween(mesh.getVertices()[around[i].place].asPoint() - p, normal,
-                               places.normalAt(around[i].place));
+                               krLinear::VectorFlt(normals[around[i].place]));
       mean += heights[i] / n;
     }
     for (const double h : heights) variance += (h - mean) * (h - mean) / n;

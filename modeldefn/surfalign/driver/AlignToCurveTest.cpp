@@ -106,6 +106,29 @@ TEST(StripAlign, CurvesAreFollowedOverTheSeam) {
     }
 }
 
+// The planes across it meet such a curve more than once.
+TEST(StripAlign, CurvesThatTurnBackAreFollowed) {
+  const OwnedSurface master = cylinder(20, 3, 50);
+  const OwnedSpline slave = curveLike(
+      [](double t) {
+        const double angle = 1 + 0.2 * t;
+        return Vec(20.4 * std::cos(angle), 20.4 * std::sin(angle),
+                   25 + 5 * t + 5 * std::sin(6 * t));
+      },
+      5, 24);
+  OwnedSpline aligned;
+  double left;
+  ASSERT_EQ(zs_crv_align_srf_projNormal(slave, master, 1, 1, 100, 1e-3, nullptr, aligned.address(),
+                                        &left),
+            0);
+  EXPECT_LT(left, 1e-3);
+  EXPECT_LT(largestAlong([&](double t) {
+              const Vec uv = footOn(master, at(slave, t));
+              return distanceTo(aligned, pointAt(master, uv.x, uv.y));
+            }),
+            0.01);
+}
+
 TEST(IntervalChecks, TellTheDirectionAndCompareRows) {
   const OwnedSurface master = hillMaster(), slave = hillSlave(), moved = hillSlave();
   for (int against : {0, 1}) {

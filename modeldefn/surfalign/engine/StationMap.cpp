@@ -8,7 +8,8 @@
 namespace surfalign {
 namespace {
 
-constexpr int kStretches = 5;  // a plane is taken to cross each of them once at most
+// A plane is taken to cross each of them once at most. With 5, curves that turn back lose places.
+constexpr int kStretches = 40;
 
 OwnedCurve pathOf(const AlignJob& job) {
   if (job.toEdge()) {

@@ -98,8 +98,8 @@ bool projectBound(brep_fitter_impl& fitter, face_info& info, face_bound_info& bo
   if (bound.vertexLoop) return true;
 
   // A lone outer bound that runs the wrong way can still be turned, if it is left to close.
-  const bool isLoneOuter = info.bounds.size() == 1 && info.outerBound;
-  const bool runsRight = !fitter.boundedSurface || info.outerIsRim;
+  const bool isLoneOuter = info.bounds.size() == 1 && info.outerBound && !info.isOriented;
+  const bool runsRight = !fitter.boundedSurface || info.isOriented;
   if (!projection.project(curves, originals, runsRight && !isLoneOuter, bound.uvCurves))
     return false;
   info.strayed |= projection.hasStrayed();

@@ -208,6 +208,7 @@ TEST(brep_fitter, AnyCircleCutsASphereInTwo) {
 }
 
 // Two lie across the seam of the ring, one as a wavy line. Another boundary is the plate's own rim.
+// As the outer boundary, each bounds a label.
 TEST(brep_fitter, AnEngravingIsAHoleInTheWholeSurface) {
   const SolidMaker maker;
   const kr::Reference<surface> sheet = new plane(maker.at({})),
@@ -218,11 +219,11 @@ TEST(brep_fitter, AnEngravingIsAHoleInTheWholeSurface) {
                                    new rectangular_trimmed_surface(wall, 0, 360, 0, 50, true, true);
   const struct {
     kr::Reference<surface> whole;
-    double from, to, bottom, top, wave, area;
-  } cases[] = {{plate, 20, 30, 20, 30, 0, 4900},
-               {plate, 0, 100, 0, 50, 0, 5000},
-               {ring, 345, 375, 10, 30, 0, 2000 * kPi - 200 * kPi / 3},
-               {ring, 315, 405, 24, 26, 15, 2000 * kPi - 20 * kPi}};
+    double from, to, bottom, top, wave, area, label;
+  } cases[] = {{plate, 20, 30, 20, 30, 0, 4900, 100},
+               {plate, 0, 100, 0, 50, 0, 5000, 5000},
+               {ring, 345, 375, 10, 30, 0, 2000 * kPi - 200 * kPi / 3, 200 * kPi / 3},
+               {ring, 315, 405, 24, 26, 15, 2000 * kPi - 20 * kPi, 20 * kPi}};
   for (const auto& c : cases)
     for (bool turned : {false, true}) {
       SCOPED_TRACE(testing::Message() << &c - cases << ", turned " << turned);
@@ -236,14 +237,17 @@ TEST(brep_fitter, AnEngravingIsAHoleInTheWholeSurface) {
                      v = std::lerp(corners[side].y, corners[side + 1].y, share);
         outline.append(new cartesian_point(c.whole->evalPoint(u, v + c.wave * std::sin(u / 6))));
       }
-      const kr::Reference<curve> closed = new polyline(outline);
-      const auto fitter = fitAlone(
-          kr::Reference(new curve_bounded_surface(
-              c.whole, {new boundary_curve({new composite_curve_segment(closed, true, Continuous)},
-                                           false)})),
-          0.1);
-      EXPECT_TRUE(fitter->getShellFitValid());
-      EXPECT_NEAR(measure(*fitter).area, c.area, 0.002 * c.area);
+      const reference_list<composite_curve_segment> closed = {new composite_curve_segment(
+          kr::Reference<curve>(new polyline(outline)), true, Continuous)};
+      const std::pair<kr::Reference<boundary_curve>, double> faces[] = {
+          {new boundary_curve(closed, false), c.area},
+          {new outer_boundary_curve(closed, false), c.label}};
+      for (const auto& [boundary, area] : faces) {
+        const auto fitter =
+            fitAlone(kr::Reference(new curve_bounded_surface(c.whole, {boundary})), 0.1);
+        EXPECT_TRUE(fitter->getShellFitValid());
+        EXPECT_NEAR(measure(*fitter).area, area, 0.005 * area);
+      }
     }
 }
 

@@ -87,7 +87,7 @@ int face_piece::chooseLoneBoundary() {
 
 // -1 if all are holes in the whole domain.
 int face_piece::chooseOuterBoundary() {
-  if (m_ground.info.outerIsRim && m_outer < 0) return -1;
+  if (m_ground.info.keepsRim() && m_outer < 0) return -1;
   if (m_entries.size() == 1 && !m_entries[0].outerType)
     m_entries[0].outerType =
         isSliver(m_entries[0].boundary, *m_ground.info.surface, m_fitter.getPointTolerance());

@@ -77,7 +77,7 @@ std::vector<Point> unrolled(const face_info& info, const face_bound_info& bound)
 }
 
 // Whether it neither goes right round a closed patch nor along the patch's rim.
-bool isHole(const b_spline_surface& patch, const std::vector<Point>& bound, double tolerance) {
+bool hasInside(const b_spline_surface& patch, const std::vector<Point>& bound, double tolerance) {
   for (int c : {0, 1}) {
     const parametric_domain domain = domainOf(patch, c);
     if (domain.isClosed() && std::abs(bound.back()[c] - bound.front()[c]) > domain.size() / 2)
@@ -94,20 +94,22 @@ bool isHole(const b_spline_surface& patch, const std::vector<Point>& bound, doub
   });
 }
 
-// Without an outer boundary of its own, a bounded surface keeps its rim. All its bounds are holes
-// then, and are turned if they run the wrong way, unless one of them is that rim.
-void turnHolesInWholeSurface(const brep_fitter_impl& fitter, face_info& info) {
-  if (!fitter.boundedSurface || info.outerBound || !info.face->getFaceGeometry()->isBounded() ||
-      hasNoRim(*info.surface))
+// The outer bound of a curve-bounded surface runs counter-clockwise, and the others clockwise.
+// Without an outer one, a bounded surface keeps its rim. Bounds that run the other way are turned,
+// unless one of them is that rim.
+void orientBounds(const brep_fitter_impl& fitter, face_info& info) {
+  if (!fitter.boundedSurface || hasNoRim(*info.surface) ||
+      (!info.outerBound && !info.face->getFaceGeometry()->isBounded()))
     return;
   std::vector<face_bound_info*> backward;
   for (face_bound_info& bound : info.bounds) {
     const std::vector<Point> points = unrolled(info, bound);
     if (points.empty()) continue;
-    if (!isHole(*info.surface, points, fitter.getFitTolerance())) return;
-    if (sizeOfLoop(points).twiceArea.z > 0) backward.push_back(&bound);
+    if (!hasInside(*info.surface, points, fitter.getFitTolerance())) return;
+    if ((sizeOfLoop(points).twiceArea.z > 0) != (bound.bound == info.outerBound))
+      backward.push_back(&bound);
   }
-  info.outerIsRim = true;
+  info.isOriented = true;
   for (face_bound_info* bound : backward) turnBound(*bound);
 }
 
@@ -156,7 +158,7 @@ void fitFaceSurface(brep_fitter_impl& fitter, face_info& info) {
     info.faceSense = !info.faceSense;
     for (face_bound_info& bound : info.bounds) turnBound(bound);
   }
-  turnHolesInWholeSurface(fitter, info);
+  orientBounds(fitter, info);
 }
 
 }  // namespace krModelDefn::impl

@@ -80,8 +80,8 @@ struct face_info {
   kr::Reference<surface_curve_projector> projector;  // until the face is built
   kr::Reference<b_spline_surface> surface;           // the patch
   std::vector<pole> poles;                           // of the patch
-  // The outer boundary is that of the surface, and all bounds are holes in it.
-  bool outerIsRim = false;
+  // On a bounded surface: its bounds run the right way for sure.
+  bool isOriented = false;
   double size = 0;  // the diagonal of the box around the bounds, or around the patch without any
 
   bool surfaceValid = true;
@@ -94,6 +94,8 @@ struct face_info {
   int unpairedEdges = 0;
 
   bool isUsable() const { return surfaceValid && !invalidBoundary; }
+  // All bounds are holes in the whole surface.
+  bool keepsRim() const { return isOriented && !outerBound; }
 };
 
 // All that one fit makes.

@@ -30,7 +30,8 @@ constexpr float kNoSky = 0.02f;  // the noise of so many rays
 constexpr float kMuchMore = 2;
 constexpr float kLightRoom = 0.5f;       // rooms have 0.65 or more, and 0 if far walls count
 constexpr int kFewestRoomTriangles = 4;  // fewer hold nothing
-constexpr float kHollow = 0.33f;         // of its box; turned by 45 degrees a room has half
+constexpr double kWide = 0.027;          // of the power 1.5 of its area: long corridors have 0.035,
+                                         // solid walls around a hollow at most 0.021
 constexpr float kFills = 0.75f;          // of a room's diagonal: a lining, not what stands in it
 constexpr int kMostAsked = 1000;         // bodies, for which way they are wound
 constexpr double kGap = 0.01;            // of its area, may be missing in a closed body
@@ -191,13 +192,12 @@ Body bodyOf(const CompactMesh& mesh, const Piece& piece) {
   return body;
 }
 
-// Whether the other one stands in it. What is as large is its lining, or itself. In solid walls
-// nothing stands, be they those of a house or of a cabinet.
+// Whether the other one stands in it. What is as large is its lining, or itself. In the solid walls
+// of a house or cabinet nothing stands.
 bool holds(const Body& room, const Body& other) {
-  const krLinear::VectorFlt half = room.box.halfDiagonal();
-  return other.volume != 0 && other.box.halfDiagonal().length() < kFills * half.length() &&
-         room.box.contains(krGeom::BoundingBox(other.box.center())) &&
-         std::abs(room.volume) > kHollow * 8 * half.x * half.y * half.z;
+  const auto sizeOf = [](const Body& body) { return body.box.halfDiagonal().length(); };
+  return room.isWide && other.volume != 0 && sizeOf(other) < kFills * sizeOf(room) &&
+         room.box.contains(krGeom::BoundingBox(other.box.center()));
 }
 
 double heldVolume(const Body& room, std::span<const Body> bodies) {
@@ -223,9 +223,10 @@ Body bodyOf(const CompactMesh& mesh, std::span<const MeshTriangle> triangles) {
     };
     body.volume += cross(corner(0), corner(1)) * corner(2) / 6;
     const krLinear::Vector own = cross(corner(1) - corner(0), corner(2) - corner(0));
-    opening += own, area += own.length();
+    opening += own / 2, area += own.length() / 2;
   }
   body.isClosed = opening.length() < kGap * area;
+  body.isWide = std::abs(body.volume) > kWide * std::pow(area, 1.5);
   if (std::abs(body.volume) < kFlat * std::pow(2 * body.box.halfDiagonal().length(), 3))
     body.volume = 0;
   return body;

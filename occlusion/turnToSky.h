@@ -12,6 +12,7 @@ struct Body {
   krGeom::BoundingBox box;
   double volume = 0;  // below 0 if it is wound inwards; 0 for a flat sheet
   bool isClosed = false;
+  bool isWide = false;  // within its surface, as the solid walls around a hollow aren't
 };
 
 Body bodyOf(const krGeom::CompactMesh& mesh, std::span<const krGeom::MeshTriangle> triangles);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "geometry/mesh/editing/MeshNormals.h"
 #include "occlusion/TestOccluders.h"
 #include "occlusion/turnToSky.h"
 
@@ -25,10 +26,24 @@ Part operator+(Part part, const Part& more) {
   return part;
 }
 
-enum Side { kIn, kOut, kUp };
+// Of solid walls, in one piece.
+Part makeTub() {
+  const krGeom::MeshVertex corners[] = {{0, 0, 20}, {30, 0, 20}, {30, 30, 20}, {0, 30, 20},
+                                        {3, 3, 20}, {27, 3, 20}, {27, 27, 20}, {3, 27, 20}};
+  const int triangles[] = {0, 1, 5, 0, 5, 4, 1, 2, 6, 1, 6, 5, 2, 3, 7, 2, 7, 6, 3, 0, 4, 3, 4, 7};
+  const Mesh rim = new krGeom::CompactMesh(8, corners, nullptr, nullptr, nullptr);
+  rim->copyTriangles(8, triangles);
+  meshComputeNormals(*rim);
+  Part tub = makeBox({0, 0, 0}, {30, 30, 20}, kAll - kCeiling) +
+             turnedOver(makeBox({3, 3, 3}, {24, 24, 17}, kAll - kCeiling));
+  tub.append(rim);
+  return tub;
+}
+
+enum Side { kIn, kOut, kUp, kAsBuilt };
 
 // Of how many vertices the normal points to that side.
-double shareOf(Side side, const Part& part) {
+double shareOf(Side side, const Part& part, const Part& built) {
   krLinear::Range3d all;
   for (const Mesh& patch : part) {
     krLinear::Range3d box;
@@ -36,11 +51,15 @@ double shareOf(Side side, const Part& part) {
     all.unite(box);
   }
   int count = 0, right = 0;
-  for (const Mesh& patch : part)
-    for (int i = 0; i < patch->getNumVertices(); ++i) {
-      const Vector normal{krLinear::VectorFlt(patch->getNormals()[i])};
-      const double outwards = normal * (patch->getVertices()[i].asPoint() - all.mid());
-      right += (side == kUp ? normal.z : side == kOut ? outwards : -outwards) > 0;
+  for (int k = 0; k < part.size(); ++k)
+    for (int i = 0; i < part[k]->getNumVertices(); ++i) {
+      const Vector normal{krLinear::VectorFlt(part[k]->getNormals()[i])};
+      const double outwards = normal * (part[k]->getVertices()[i].asPoint() - all.mid());
+      const double asBuilt = normal * Vector(krLinear::VectorFlt(built[k]->getNormals()[i]));
+      right += (side == kAsBuilt ? asBuilt
+                : side == kUp    ? normal.z
+                : side == kOut   ? outwards
+                                 : -outwards) > 0;
       ++count;
     }
   return double(right) / count;
@@ -92,6 +111,7 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
       {"block", block, {ground}, 1000, kOut},
       {"block whose faces are there twice", block + turnedOver(block), {ground}, 1000, kOut},
       {"bin", bin, {ground}, 30, kOut},
+      {"tub with a toy", makeTub(), {makeBox({10, 10, 3}, {8, 8, 6})}, 10, kAsBuilt},
       {"tray", makeBox({0, 0, 1}, {30, 30, 2}, kAll - kCeiling), {ground}, 30, kIn},
       {"roof of a hall, below a canopy", roof, {room, canopy}, 2, kUp},
       {"table in a closed room", table, {room}, 30, kUp},
@@ -122,7 +142,7 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
       Options options{.normalOffset = 0.02f, .useFalloff = true};
       options.falloff = [](double distance) { return 1 - distance / sReach; };
       turnToSky(options, octree, part, bodies, areInsideOut(bodies));
-      EXPECT_EQ(shareOf(c.side, part), 1) << c.name << (isTurned ? ", turned over" : "");
+      EXPECT_EQ(shareOf(c.side, part, c.part), 1) << c.name << (isTurned ? ", turned over" : "");
     }
 }
 

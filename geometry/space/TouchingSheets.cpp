@@ -72,7 +72,7 @@ class SheetFitter {
   SheetFitter(std::span<const SheetEdge> edges, std::span<const SheetContact> contacts,
               double tolerance, const std::function<SheetPlace(int, double)>& placeAt);
 
-  std::vector<double> findGaps() const;
+  std::vector<double> findGaps(const std::vector<bool>& isTurned) const;
   std::vector<bool> findTurned(const std::vector<double>& areas) const;
 
  private:
@@ -109,6 +109,7 @@ class SheetFitter {
   std::vector<double> findClaims() const;
   void findNeighbours(std::span<const View> beside, double at, std::vector<Neighbour>& found) const;
   void sortAround(double at, double gap, std::vector<Neighbour>& found) const;
+  double wedgeAt(const SheetContact& contact, const std::vector<bool>& isTurned) const;
   static bool isClear(const std::vector<Neighbour>& around, int i);
   bool areOneSheet(int edge, double at, int other, double otherAt, double gap) const;
 
@@ -291,25 +292,40 @@ bool SheetFitter::isClear(const std::vector<Neighbour>& around, int i) {
   return true;
 }
 
+// The angle between two sheets through what lies behind the first one, from 0 to a full turn.
+double SheetFitter::wedgeAt(const SheetContact& contact, const std::vector<bool>& isTurned) const {
+  const SheetPlace a = m_placeAt(contact.edge, (contact.from + contact.to) / 2);
+  const SheetPlace b = m_placeAt(contact.other, (contact.otherFrom + contact.otherTo) / 2);
+  const Vector axis = a.along.normalized(), u = a.inward - axis * (a.inward * axis);
+  const Vector back = isTurned[m_edges[contact.edge].sheet] ? cross(axis, u) : cross(u, axis);
+  const double wedge = std::atan2(b.inward * back, b.inward * u);
+  return wedge < 0 ? wedge + 2 * std::numbers::pi : wedge;
+}
+
 // Pairs are chosen by these.
-std::vector<double> SheetFitter::findGaps() const {
+std::vector<double> SheetFitter::findGaps(const std::vector<bool>& isTurned) const {
   // So that the length of contacts counts less than the wedge, where both are looked at.
   constexpr double kSteepness = 2;
   constexpr double kFirst = 0.1;  // so that nothing else takes a part of their edges before
+  constexpr double kHalf = std::numbers::pi;
   std::vector<double> gaps;
-  for (std::size_t i = 0; i < m_contacts.size(); ++i) {
+  std::vector<std::pair<int, double>> wedges;  // of contacts where several sheets meet
+  double bend = 0;  // all in all: solids are round, but hollow if they are inside out
+  for (int i = 0; i < int(m_contacts.size()); ++i) {
     const SheetContact& c = m_contacts[i];
     gaps.push_back(c.gap);
     const Tallies& t = m_tallies[i];
     const auto numEven = [](const Tally& t) { return t.alike + t.unlike + t.unclear; };
-    if (std::min(numEven(t[0]), numEven(t[1])) <= std::min(t[0].all(), t[1].all()) / 2) continue;
-    const SheetPlace a = m_placeAt(c.edge, (c.from + c.to) / 2);
-    const SheetPlace b = m_placeAt(c.other, (c.otherFrom + c.otherTo) / 2);
-    const Vector axis = a.along.normalized();
-    const Vector u = a.inward - axis * (a.inward * axis), v = b.inward - axis * (b.inward * axis);
-    double wedge = std::atan2(cross(u, v).length(), u * v);
-    if (wedge < kNearlyFolded) wedge = 2 * std::numbers::pi - wedge;
-    gaps.back() = kFirst * (m_usualGap + c.gap) * std::pow(wedge / std::numbers::pi, kSteepness);
+    const double half = std::min(t[0].all(), t[1].all()) / 2;
+    if (std::min(numEven(t[0]), numEven(t[1])) > half)
+      wedges.push_back({i, wedgeAt(c, isTurned)});
+    else if (const double alone = both(t, &Tally::alone); alone > half)
+      bend += alone * (kHalf - wedgeAt(c, isTurned));
+  }
+  for (auto [i, wedge] : wedges) {
+    if (bend < 0) wedge = 2 * kHalf - wedge;
+    if (wedge < kNearlyFolded) wedge += 2 * kHalf;
+    gaps[i] = kFirst * (m_usualGap + gaps[i]) * std::pow(wedge / kHalf, kSteepness);
   }
   return gaps;
 }
@@ -385,7 +401,8 @@ SheetFit fitSheets(std::span<const SheetEdge> edges, std::span<const SheetContac
                    const std::vector<double>& areas, double tolerance,
                    const std::function<SheetPlace(int edge, double at)>& placeAt) {
   const SheetFitter fitter(edges, contacts, tolerance, placeAt);
-  return {fitter.findGaps(), fitter.findTurned(areas)};
+  const std::vector<bool> isTurned = fitter.findTurned(areas);
+  return {fitter.findGaps(isTurned), isTurned};
 }
 
 }  // namespace krGeom

@@ -26,14 +26,14 @@ struct SheetContact {
 
 struct SheetPlace {
   krLinear::Point point;
-  krLinear::Vector along, inward;  // the edge, and into the sheet
+  // The edge, so that the sheet is on its left as seen from outside, and into the sheet.
+  krLinear::Vector along, inward;
 };
 
 struct SheetFit {
   // Of each contact; the nearest edges belong together. Where solids touch, their sides are equally
-  // near but for chance. There these gaps are in the order of the wedges between the sheets, from
-  // the sharpest to the flat ones. Sheets that lie on each other are the sides of two solids, and
-  // come last.
+  // near but for chance. There these gaps are in the order of the solid wedges between the sheets,
+  // from the sharpest on. Sheets that lie on each other are the sides of two solids, and come last.
   std::vector<double> gaps;
   // The sheets that are wound against their neighbours. Of all that hang together, those with the
   // smaller area turn.

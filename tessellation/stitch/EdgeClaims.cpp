@@ -140,8 +140,9 @@ krGeom::SheetPlace placeAt(const AutoStitchEdge& edge, double length) {
   double uv[3] = {}, ahead[3] = {}, point[3], alongU[3], alongV[3];
   nq_eval1_1(parameterAt(edge, length), edge.tedge->pcrv, uv, ahead);
   nq_eval2_1(uv[0], uv[1], edge.face->nqFace->srf, point, alongU, alongV);
-  const krLinear::Vector u(alongU), v(alongV);
-  return {krLinear::Point(point), u * ahead[0] + v * ahead[1], v * ahead[0] - u * ahead[1]};
+  const krLinear::Vector u(alongU), v(alongV), along = u * ahead[0] + v * ahead[1];
+  return {krLinear::Point(point), edge.face->reversed ? -along : along,
+          v * ahead[0] - u * ahead[1]};
 }
 
 krGeom::SheetFit fitFaces(const AutoStitchImpl& stitcher, const std::vector<int>& sheets) {

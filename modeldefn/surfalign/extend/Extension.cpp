@@ -187,6 +187,27 @@ bool finishPiece(Addition& addition, const nq_surface* surface, const Request& r
   return true;
 }
 
+bool doublesBack(const nq_surface* surface) {
+  constexpr int kSteps = 100;
+  for (int j = 0; j < ControlNet(surface).count(1); ++j) {
+    const OwnedSpline row = weightedRow(surface, 0, j);
+    Vec before;
+    for (double t : domainOf(row.get()).divide(kSteps)) {
+      const Vec way = evaluate(row.get(), t).derivative;
+      if (way * std::exchange(before, way) < 0) return true;
+    }
+  }
+  return false;
+}
+
+// Where only the points of the last span follow, and have far to go, they may overtake each other.
+OwnedSurface joined(const nq_surface* surface, const nq_surface* piece, bool refitRows) {
+  OwnedSurface whole = copyOf(surface);
+  zs_xtd_join_rows(whole, piece, refitRows);
+  if (!refitRows && doublesBack(whole)) return joined(surface, piece, true);
+  return whole;
+}
+
 void reverse(nq_surface* surface) {
   nq_srf_rev_dir_u(surface);
   setDomain(surface, {}, {});
@@ -211,10 +232,10 @@ OwnedSurface zs_xtd_build_extension(OwnedSurface surface, const Request& request
   if (!finishPiece(*end, surface, request) || (start && !finishPiece(*start, reversed, request)))
     return {};
   if (request.pieceOnly) return std::move(end->piece);
-  zs_xtd_join_rows(surface, end->piece, refitRows);
+  surface = joined(surface, end->piece, refitRows);
   if (start) {
     reverse(surface);
-    zs_xtd_join_rows(surface, start->piece, refitRows);
+    surface = joined(surface, start->piece, refitRows);
     reverse(surface);
   }
   setDomain(surface, {start ? 1 - start->end : 0, end->end}, {});

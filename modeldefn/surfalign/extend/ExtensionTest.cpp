@@ -76,6 +76,20 @@ TEST(Extension, WhatSlowsDownGoesOnForwards) {
     }
 }
 
+// If only the last three points followed, the second of these would overtake the third.
+TEST(Extension, ALongStripDoesNotFoldTheSurface) {
+  constexpr double kPlaces[] = {0, 8, 16, 28, 30};
+  OwnedSurface flat = surfaceLike(plane, 3, 2, 1);
+  const ControlNet net(flat);
+  for (int i = 0; i < net.count(0); ++i)
+    for (int j = 0; j < net.count(1); ++j) store(Vec(kPlaces[i], 5 * j, 0), net.at(i, j));
+  const OwnedSurface longer = extended(flat, {.strip = 1}, 20, 20);
+  ASSERT_TRUE(longer);
+  EXPECT_NEAR(at(longer, 1, 0.5).x, 50, 1e-6);
+  for (double u : Interval{}.divide(100))
+    EXPECT_GT(evaluate(longer, domainOf(longer, 0).at(u), 0.5, 1).u.x, 0) << u;
+}
+
 TEST(Extension, MeasuresAndRefusals) {
   const OwnedSurface flat = surfaceLike(plane);
   const How strip{.pieceOnly = 1, .strip = 1};

@@ -133,6 +133,8 @@ SheetFitter::SheetFitter(std::span<const SheetEdge> edges, std::span<const Sheet
   for (const SheetEdge& e : edges) m_boundaryLengths[e.boundary] += e.length;
   for (int i = 0; i < int(contacts.size()); ++i) {
     const SheetContact& c = contacts[i];
+    const bool hasLength = c.to > c.from && std::abs(c.otherTo - c.otherFrom) > 0;
+    if (!hasLength) continue;  // nor if it is no number
     m_views.push_back({c.edge, c.other, i, c.from, c.to, c.otherFrom, c.otherTo, true});
     View back{c.other, c.edge, i, c.otherFrom, c.otherTo, c.from, c.to, false};
     if (back.from > back.to) std::swap(back.from, back.to), std::swap(back.otherFrom, back.otherTo);

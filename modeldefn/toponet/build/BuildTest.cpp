@@ -128,6 +128,7 @@ TEST(Revolve, ProfilesBecomeSolids) {
     EXPECT_TRUE(editor.checkTA(kZAxis, editor.clamp(c.angle)));
     EXPECT_TRUE(editor.checkBA(kZAxis, editor.clamp(c.angle)));
     if (closed) t.deleteFace(face);
+    EXPECT_TRUE(fitsTogether(t, tolerances().g0Tol() / 2)) << "the arcs follow the surface";
     EXPECT_TRUE(enclosesSolid(t, c.area, c.volume));
   }
 }

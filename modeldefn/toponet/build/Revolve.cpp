@@ -1,7 +1,6 @@
 #include "modeldefn/toponet/build/Revolve.h"
 
 #include "krLinear/operations.h"
-#include "modeldefn/curvenet/utilities/Circles.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
@@ -94,24 +93,18 @@ void RevolvedEdgeEditor::setSurface(const Line& axis, double angle) {
     setRevolvedSurface(m_topology, m_wall.input, m_wall.face, axis, angle, m_tolerances);
 }
 
-void RevolvedEdgeEditor::setTop(const Line& axis, double angle) {
-  if (m_wall.isValid()) setArc(m_wall.atV1, m_wall.input.v1(), axis, angle);
+void RevolvedEdgeEditor::setTop(const Line& axis, double) {
+  if (m_wall.isValid()) setArc(m_wall.atV1, m_wall.input.v1(), axis);
 }
 
-void RevolvedEdgeEditor::setBottom(const Line& axis, double angle) {
-  if (m_wall.isValid()) setArc(m_wall.atV2, m_wall.input.v2(), axis, angle);
+void RevolvedEdgeEditor::setBottom(const Line& axis, double) {
+  if (m_wall.isValid()) setArc(m_wall.atV2, m_wall.input.v2(), axis);
 }
 
-void RevolvedEdgeEditor::setArc(Edge arc, Vertex start, const Line& axis, double angle) {
-  constexpr double kCircleError = 2.2e-4;  // of the cubic of twelve spans, in radii
+void RevolvedEdgeEditor::setArc(Edge arc, Vertex start, const Line& axis) {
   if (!start.positionValid()) return;
-  const double radius = distance(start.position(), axis);
   if (isOnAxis(m_tolerances, start, axis)) {
     m_topology.setCurve(arc, nullptr, 0, 0, false);
-  } else if (isClosed(angle) && kCircleError * radius < m_tolerances.g0Tol()) {
-    const auto circle =
-        zsCurveCircle::makeCircle(radius, planeOfPath(start.position(), axis, angle));
-    setCurveWithEndPoints(m_topology, arc, compactSpline(circle.get()), false);
   } else {
     setCurveFromParamCurve(m_tolerances, m_topology, adjacent(m_wall.face, arc));
   }

@@ -50,7 +50,7 @@ class RevolvedEdgeEditor {
 
  private:
   void setFace(const krLinear::Line& axis, double angle);
-  void setArc(Edge arc, Vertex start, const krLinear::Line& axis, double angle);
+  void setArc(Edge arc, Vertex start, const krLinear::Line& axis);
   bool checkArc(Edge arc, Vertex start, const krLinear::Line& axis, double angle) const;
 
   const Tolerances& m_tolerances;

@@ -36,10 +36,7 @@ class ObjWriter {
   }
   void writePosition(const krLinear::Point& p) {
     m_out << 'v';
-    for (const double value : {p.x, p.y, p.z}) {
-      m_out << ' ';
-      float(value) == value ? m_out.number(float(value)) : m_out.number(value);
-    }
+    for (const double value : {p.x, p.y, p.z}) (m_out << ' ').number(value);
     m_out << '\n';
   }
   void writeFloats(const char* key, const float* values, int n) {

@@ -81,11 +81,11 @@ TEST_F(MeshObjFile, KeepsLargerFacesAsPolygons) {
 }
 
 TEST_F(MeshObjFile, KeepsNationalCoordinatesInHalfEdgeMeshes) {
-  const std::string text = "v 3.512345678e+06 5.412345123e+06 0.1\n";
+  const std::string text = "v 3.512345678e+06 5.412345123e+06 691500.125\n";
   krOS::writeFile(m_file.getPath(), text);
   TopoMesh half;
   ASSERT_TRUE(meshReadObj(half, m_file));
-  EXPECT_EQ(half.firstVertex().point(), krLinear::Point(3512345.678, 5412345.123, 0.1));
+  EXPECT_EQ(half.firstVertex().point(), krLinear::Point(3512345.678, 5412345.123, 691500.125));
   ASSERT_TRUE(meshWriteObj(half, m_file));
   EXPECT_EQ(written(), text);
 }

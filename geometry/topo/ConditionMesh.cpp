@@ -79,11 +79,16 @@ ConditionMesh::ConditionMesh(TopoMesh& mesh, kr::set<TopoMeshVertex>& region,
 }
 
 void ConditionMesh::setupSwappers() {
+  const auto addVeto = [&](MeshEdgeSwapper& swapper,
+                           void (ConditionMesh::*veto)(TopoMeshEdge, bool&)) {
+    swapper.getVetoSignal().addCallback(
+        new krRTB::Function2ArgsMember<TopoMeshEdge, bool&, ConditionMesh>(this, veto));
+  };
   for (MeshEdgeSwapper* swapper : {&m_smoothing, &m_reducing, &m_lastSwap}) {
-    swapper->getVetoSignal().addCallback(
-        new krRTB::Function2ArgsMember<TopoMeshEdge, bool&, ConditionMesh>(
-            this, &ConditionMesh::vetoOutsideRegion));
+    addVeto(*swapper, &ConditionMesh::vetoOutsideRegion);
   }
+  addVeto(m_smoothing, &ConditionMesh::vetoBeyondTolerance);
+  addVeto(m_reducing, &ConditionMesh::vetoBeyondTolerance);
   m_smoothing.addVeto(&MeshEdgeSwapper::preserveFeatures);
   m_smoothing.addVeto(&MeshEdgeSwapper::minimizeOppositeAngleSum);
   m_reducing.addVeto(&MeshEdgeSwapper::preserveFeatures);
@@ -101,6 +106,13 @@ void ConditionMesh::vetoOutsideRegion(TopoMeshEdge e, bool& veto) {
   }
 }
 
+// A swap moves the surface by the gap between the old and the new edge, where they pass each other.
+void ConditionMesh::vetoBeyondTolerance(TopoMeshEdge e, bool& veto) {
+  const krLinear::Point a = e.firstVertex().point(), c = e.prev().firstVertex().point();
+  const krLinear::Normal across(cross(e.vector(), e.twin().prev().firstVertex().point() - c));
+  if (!across.isValid() || std::abs((c - a) * across) > m_tolerance) veto = true;
+}
+
 // Only these can be swapped.
 kr::set<TopoMeshEdge> ConditionMesh::findInnerEdges() const {
   kr::set<TopoMeshEdge> edges;
@@ -113,25 +125,26 @@ kr::set<TopoMeshEdge> ConditionMesh::findInnerEdges() const {
 }
 
 void ConditionMesh::decimate(double tolerance) {
+  m_tolerance = tolerance;
   for (int i = 0; i < kMaxSweeps; ++i) {
     meshSwapEdgesRepeatedly(m_mesh, findInnerEdges(), m_smoothing);
-    if (!sweep(tolerance)) return;
+    if (!sweep()) return;
   }
 }
 
 // Whether any vertex went. Of two neighbours on a boundary only one does.
-bool ConditionMesh::sweep(double tolerance) {
+bool ConditionMesh::sweep() {
   kr::set<TopoMeshVertex> done;
   bool changed = false;
   for (auto it = m_region.begin(); it != m_region.end();) {
     const TopoMeshVertex v = *it;
     const bool isBoundary = v.onBoundary();
-    if (!shouldRemove(v, tolerance) || (isBoundary && done.contains(v))) {
+    if (!shouldRemove(v, m_tolerance) || (isBoundary && done.contains(v))) {
       ++it;
       continue;
     }
     const BoundaryNeighbours neighbours(v);
-    if (!eliminateVertex(v, tolerance)) {
+    if (!eliminateVertex(v)) {
       ++it;
       continue;
     }
@@ -156,7 +169,7 @@ TopoMeshEdge ConditionMesh::swapAround(TopoMeshVertex v, MeshEdgeSwapper& swappe
 
 // Deletes the vertex once so many edges are swapped away that its triangles leave one behind, or
 // none on a boundary. Otherwise all edges are turned back.
-bool ConditionMesh::eliminateVertex(TopoMeshVertex v, double tolerance) {
+bool ConditionMesh::eliminateVertex(TopoMeshVertex v) {
   const bool isBoundary = v.onBoundary();
   const int target = isBoundary ? 1 : 3;
   kr::vector<TopoMeshEdge> swapped;
@@ -169,7 +182,7 @@ bool ConditionMesh::eliminateVertex(TopoMeshVertex v, double tolerance) {
   }
   // The last triangle must hang on others, or its other corners would be left alone.
   if (valence != target ||
-      (isBoundary ? !v.edge().next().twin() : !staysOnSurface(v, swapped, tolerance))) {
+      (isBoundary ? !v.edge().next().twin() : !staysOnSurface(v, swapped, m_tolerance))) {
     for (int i = swapped.size(); i-- > 0;) m_mesh.swapEdge(swapped[i]);
     return false;
   }

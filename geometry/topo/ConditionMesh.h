@@ -15,21 +15,22 @@ class ConditionMesh {
   ConditionMesh(const ConditionMesh&) = delete;
   ConditionMesh& operator=(const ConditionMesh&) = delete;
 
-  // A vertex goes only if neither the surface nor its boundary moves by more than about the
-  // tolerance there.
+  // Neither the surface nor its boundary moves by more than about the tolerance.
   void decimate(double tolerance);
 
  private:
   void setupSwappers();
   void vetoOutsideRegion(TopoMeshEdge e, bool& veto);
+  void vetoBeyondTolerance(TopoMeshEdge e, bool& veto);
   kr::set<TopoMeshEdge> findInnerEdges() const;
-  bool sweep(double tolerance);
-  bool eliminateVertex(TopoMeshVertex v, double tolerance);
+  bool sweep();
+  bool eliminateVertex(TopoMeshVertex v);
   TopoMeshEdge swapAround(TopoMeshVertex v, MeshEdgeSwapper& swapper);
 
   TopoMesh& m_mesh;
   kr::set<TopoMeshVertex>& m_region;
   krRTB::SignalArg<TopoMeshVertex>* m_removal;
+  double m_tolerance = 0;
   MeshEdgeSwapper m_smoothing, m_reducing, m_lastSwap;
 };
 

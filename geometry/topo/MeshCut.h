@@ -51,8 +51,9 @@ using CompactMeshCutResult = MeshCutResult<krLinear::Point>;
 // The mesh stays connected. The signal is never sent.
 TopoMeshCutResult meshScore(TopoMesh& mesh, MeshCurveTopology& topology,
                             krRTB::SignalArg<TopoMeshVertex>* removal);
-// Also opens the mesh along the curves and removes thin triangles there. The signal, which may be
-// null, tells of each vertex that is deleted right before; it must not change the mesh.
+// Also opens the mesh along the curves and tidies thin triangles there, as far as the surface moves
+// by no more than about the topology's tolerance. The signal, which may be null, tells of each
+// vertex that is deleted right before; it must not change the mesh.
 TopoMeshCutResult meshCut(TopoMesh& mesh, MeshCurveTopology& topology,
                           krRTB::SignalArg<TopoMeshVertex>* removal);
 // Curves are first made longer up to the edge of the triangle in which they end, then cut back to

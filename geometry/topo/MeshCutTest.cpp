@@ -111,6 +111,26 @@ TEST_F(MeshCutTest, TidyingKeepsTheTipOfASlit) {
   EXPECT_EQ(numTips, 1);
 }
 
+// However flat the angles between its triangles are, and however long these.
+TEST_F(MeshCutTest, TidyingKeepsTheShapeOfGentleGround) {
+  const auto line = test::drawLine(*m_mesh, 0, 2.2, 4, 2.2);
+  for (TopoMeshVertex v = m_mesh->firstVertex(); v; v = v.next()) {
+    m_mesh->setPoint(v, {v.point().x, v.point().y, 0.01 * v.point().x * v.point().y});
+  }
+  const auto volumeBelow = [&] {
+    double sum = 0;
+    for (TopoMeshFace f = m_mesh->firstFace(); f; f = f.next()) {
+      sum += cross(f.edge().vector(), f.edge().next().vector()).z / 2 * f.centroid().z;
+    }
+    return sum;
+  };
+  const double before = volumeBelow();
+  MeshCurveTopology::convert(m_curves, line, kTol);
+  MeshCurveTopology topology(*m_mesh, m_curves, kTol);
+  EXPECT_TRUE(meshCut(*m_mesh, topology, nullptr));
+  EXPECT_NEAR(volumeBelow(), before, 16 * kTol);
+}
+
 TEST(MeshCut, KeepsTheCornersOfASolid) {
   const MeshVertex vertices[] = {{0, 0, 0},  {1, 0, 0},  {1, 1, 0},  {0, 1, 0},
                                  {0, 0, 10}, {1, 0, 10}, {1, 1, 10}, {0, 1, 10}};

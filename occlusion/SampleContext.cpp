@@ -37,6 +37,7 @@ void SampleContext::sampleRange(const SampleArray& array, int thread, int begin,
     const VectorFlt normal = array.normals[i];
     if (!(normal.length() > krLinear::epsilonTolFlt)) {
       array.values[i] = 0;
+      if (array.shown) array.shown[i] = 0;
       continue;
     }
     if (m_options.sumOpenDirections) continue;
@@ -45,6 +46,7 @@ void SampleContext::sampleRange(const SampleArray& array, int thread, int begin,
     const View seen = m_options.adaptive ? viewAdaptive(worker, origin) : view(worker, origin);
     array.values[i] = 1 - seen.shade;
     if (array.sky) array.sky[i] = seen.sky;
+    if (array.shown && array.values[i] == 0 && isInsideBody(worker, origin)) array.shown[i] = 0;
   }
 }
 
@@ -87,6 +89,20 @@ SampleContext::View SampleContext::viewAdaptive(Worker& worker, const PointFlt& 
       return sum / count;
     estimates.push_back(estimate);
   }
+}
+
+// From there one sees the backs of its walls, but in a dark room their fronts.
+bool SampleContext::isInsideBody(Worker& worker, const PointFlt& origin) const {
+  constexpr int kRays = 16;
+  const std::vector<VectorFlt>& directions = worker.sampler.next(kRays);
+  int backs = 0;
+  for (int k = 0; k < kRays; k += 4) {
+    const VectorFlt* const four = &directions[k];
+    krGeom::QuadRay rays(origin, four[0], four[1], four[2], four[3], true);
+    worker.tracer.intersect(rays);
+    for (int ray = 0; ray < 4; ++ray) backs += rays.hitsBack(ray);
+  }
+  return 2 * backs > kRays;
 }
 
 }  // namespace krOcclusion

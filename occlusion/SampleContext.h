@@ -13,6 +13,7 @@ struct SampleArray {
   const krGeom::MeshNormal* normals = nullptr;
   float* values = nullptr;
   float* sky = nullptr;  // may be null: the share of the rays that leave the scene upwards
+  unsigned char* shown = nullptr;  // may be null: becomes 0 without a normal and inside a body
 };
 
 // Casts the rays of one bake. It sets the distance from which back faces count for the whole
@@ -45,6 +46,7 @@ class SampleContext {
              View& sum) const;
   View view(Worker& worker, const krLinear::PointFlt& origin) const;
   View viewAdaptive(Worker& worker, const krLinear::PointFlt& origin) const;
+  bool isInsideBody(Worker& worker, const krLinear::PointFlt& origin) const;
 
   Options m_options;
   std::vector<Worker> m_workers;

@@ -56,26 +56,30 @@ inline krNQ::nqCompactSurface* makePlane(krLinear::Point corner, krLinear::Vecto
   return plane;
 }
 
+inline Mesh join(const kr::vector<Mesh>& parts) {
+  kr::list<krGeom::MeshPlacement> placements;
+  for (const Mesh& part : parts) placements.append({{}, part.get()});
+  const Mesh all = new krGeom::CompactMesh;
+  meshConcatenate(*all, placements, nullptr, nullptr);
+  return all;
+}
+
 // A floor around the origin, and what stands on it. All is so large that it seems endless from the
 // unit square in front of the wall, which is the plane x = 0.
 enum Setting { kOpenPlane, kWall, kClosedBox };
 
 inline Mesh makeOccluders(Setting setting, double unit = 1) {
   const double r = 200 * unit;
-  std::vector<Mesh> parts = {makeQuad({-r, -r, 0}, {2 * r, 0, 0}, {0, 2 * r, 0})};
-  if (setting == kWall) parts.push_back(makeQuad({0, -r, 0}, {0, 2 * r, 0}, {0, 0, r}));
+  kr::vector<Mesh> parts = {makeQuad({-r, -r, 0}, {2 * r, 0, 0}, {0, 2 * r, 0})};
+  if (setting == kWall) parts.append(makeQuad({0, -r, 0}, {0, 2 * r, 0}, {0, 0, r}));
   if (setting == kClosedBox) {
-    parts.push_back(makeQuad({-r, -r, r}, {2 * r, 0, 0}, {0, 2 * r, 0}));
+    parts.append(makeQuad({-r, -r, r}, {2 * r, 0, 0}, {0, 2 * r, 0}));
     for (double side : {-r, r}) {
-      parts.push_back(makeQuad({side, -r, 0}, {0, 2 * r, 0}, {0, 0, r}));
-      parts.push_back(makeQuad({-r, side, 0}, {2 * r, 0, 0}, {0, 0, r}));
+      parts.append(makeQuad({side, -r, 0}, {0, 2 * r, 0}, {0, 0, r}));
+      parts.append(makeQuad({-r, side, 0}, {2 * r, 0, 0}, {0, 0, r}));
     }
   }
-  kr::list<krGeom::MeshPlacement> placements;
-  for (const Mesh& part : parts) placements.append({{}, part.get()});
-  const Mesh all = new krGeom::CompactMesh;
-  meshConcatenate(*all, placements, nullptr, nullptr);
-  return all;
+  return join(parts);
 }
 
 inline constexpr struct {

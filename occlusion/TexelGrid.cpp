@@ -170,9 +170,12 @@ void TexelGrid::fitOntoMesh(const Surface& surface, const Range2d& domain, const
 }
 
 SampleArray TexelGrid::samples() {
-  return {m_points.getNumVertices(), std::min(m_mask.xSize(), m_mask.ySize()),
-          m_points.getVertices(), m_points.getNormals(),
-          m_points.getAttributes(valueAttrName())->asFloat()};
+  return {.count = m_points.getNumVertices(),
+          .period = std::min(m_mask.xSize(), m_mask.ySize()),
+          .vertices = m_points.getVertices(),
+          .normals = m_points.getNormals(),
+          .values = m_points.getAttributes(valueAttrName())->asFloat(),
+          .shown = m_mask.pixels()};
 }
 
 int TexelGrid::countValidTexels() const {
@@ -181,15 +184,12 @@ int TexelGrid::countValidTexels() const {
 
 // Normalized convolution: the blurred values, which are 0 off the mask, over the blurred mask.
 void TexelGrid::writeTexture(Bitmap& texture, int filterSize) {
-  if (countValidTexels() == 0) return;
   krImage::TypedImage<float> values;
   values.bind(samples().values, m_mask.xSize(), m_mask.ySize(), false);
-  for (std::int64_t i = 0; i < values.area(); ++i)
-    if (values.pixels()[i] == 0) m_mask.pixels()[i] = 0;
   dumpDebugImage("trimBlack", m_mask);
   imageConvert(values, texture);
   dumpDebugImage("rawOcclusion", texture);
-  if (countValidTexels() == 0) return;  // all in the dark
+  if (countValidTexels() == 0) return;  // none is seen
 
   // In floats: at the rim of the blur bytes would be 1 or 2 over 3, which is then carried outwards.
   krImage::TypedImage<float> sums, shares(m_mask.xSize(), m_mask.ySize());

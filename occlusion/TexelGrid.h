@@ -18,7 +18,7 @@ class TexelGrid {
   int countValidTexels() const;
 
   // From the sampled values: blurred, and carried on over the texels that are off the surface or
-  // wholly covered, so that neither darkens the rim of what is seen.
+  // inside another body, so that neither darkens the rim of what is seen. Dark rooms stay dark.
   void writeTexture(Bitmap& texture, int filterSize);
 
  private:
@@ -28,7 +28,7 @@ class TexelGrid {
   void fitOntoMesh(const Surface& surface, const krLinear::Range2d& domain, const Options& options);
 
   krGeom::GridMesh m_points;
-  Bitmap m_mask;  // 255 on the surface, else 0
+  Bitmap m_mask;  // 255 on the surface, else 0; once sampled, also 0 inside another body
 };
 
 }  // namespace krOcclusion

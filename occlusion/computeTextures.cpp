@@ -31,7 +31,7 @@ class SurfaceTaskObject : public SampleArrayTaskObject {
     bool closedU = false, closedV = false;
     if (m_surface.nurbs()) m_surface.getForm(closedU, closedV);
     m_texture.setWrap(closedU, closedV);
-    m_grid->writeTexture(m_texture, m_context.options().filterSize);
+    if (m_validTexels > 0) m_grid->writeTexture(m_texture, m_context.options().filterSize);
     m_grid.reset();
   }
 

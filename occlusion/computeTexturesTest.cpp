@@ -62,6 +62,25 @@ TEST(computeTextures, MeetsClosedFormsOnMeshesSurfacesAndFaces) {
       }
 }
 
+// Where a body stands on a floor, the floor goes on as light as beside it. A room that stands there
+// has solid walls.
+TEST(computeTextures, ARoomIsDarkInsideButABodyLeavesNoDarkPlace) {
+  const Mesh floor = makeQuad({}, {1, 0, 0}, {0, 1, 0});
+  Surface surface;
+  surface.mesh = floor;
+  for (const bool isRoom : {false, true}) {
+    kr::vector<Mesh> parts = makeBox({0.2, 0.2, 0}, {0.6, 0.6, 0.4}, kAll - kFloor);
+    if (isRoom)  // from its upper corner on it looks inwards
+      for (const Mesh& wall : makeBox({0.75, 0.75, 0.35}, {-0.5, -0.5, -0.35}, kAll - kCeiling))
+        parts.append(wall);
+    parts.append(floor);
+    const Texels texels = bake({.normalOffset = 0.003f}, join(parts), surface, 40);
+    const int middle = texels[20 * 40 + 20], beside = texels[20 * 40 + 4];
+    EXPECT_GT(beside, 100);
+    EXPECT_NEAR(middle, isRoom ? 0 : beside, isRoom ? 0 : 40);
+  }
+}
+
 TEST(computeTextures, IsTheSameOnAnyNumberOfThreads) {
   Surface surface;
   surface.mesh = makeQuad({0.1, 0, 0}, {150, 0, 0}, {0, 150, 0});

@@ -72,6 +72,7 @@ class QuadRay {
   bool allRaysTerminated() const { return !m_findNearestHit && m_hits == 15; }
   bool triHit(int ray) const { return m_hits >> ray & 1; }
   float triIntersectionRayParam(int ray) const { return m_t[ray]; }  // the largest float: no hit
+  bool hitsBack(int ray) const { return m_backs >> ray & 1; }        // its nearest one
 
   // The rays that cross the box before their nearest hit and are not done, one bit for each.
   void intersect(const BoundingBox& box, krUtil::BitField32& crossing) const;
@@ -105,7 +106,7 @@ class QuadRay {
   static __m128 eps, cullDistance;
 
   krLinear::VectorFlt m_meanDirection;
-  int m_hits = 0;
+  int m_hits = 0, m_backs = 0;
   bool m_findNearestHit;
   krLinear::PointFlt m_origin;
   __m128 m_originX, m_originY, m_originZ;
@@ -145,6 +146,8 @@ inline void QuadRay::intersect(const MeshTriangle& triangle, const MeshVertex* v
   const __m128 seen = _mm_or_ps(_mm_cmpgt_ps(determinant, zero), _mm_cmpge_ps(t, cullDistance));
   hits = _mm_and_ps(hits, _mm_and_ps(_mm_cmpgt_ps(t, eps), seen));
   m_hits |= _mm_movemask_ps(hits);
+  const int nearer = _mm_movemask_ps(_mm_and_ps(hits, _mm_cmplt_ps(t, m_t)));
+  m_backs = (m_backs & ~nearer) | (_mm_movemask_ps(determinant) & nearer);
   m_t = _mm_blendv_ps(m_t, _mm_min_ps(t, m_t), hits);
 }
 

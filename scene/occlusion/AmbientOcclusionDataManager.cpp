@@ -5,6 +5,7 @@
 #include "geometry/mesh/editing/MeshConcatenate.h"
 #include "geometry/mesh/editing/MeshNormals.h"
 #include "geometry/mesh/editing/MeshTransform.h"
+#include "geometry/mesh/editing/MeshWinding.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/plane/MeshScanConverter.h"
@@ -320,6 +321,7 @@ Mesh AmbientOcclusionDataManager::getOccludingMesh(bool useEnvFloor, float floor
     first += count;
   }
   m_isInsideOut = krOcclusion::areInsideOut(m_bodies);
+  if (m_isInsideOut) krGeom::meshReverseWinding(*all, false);
   for (const Record& caster : m_casters) requestUnload(caster.geometry, nullptr, false);
   return all;
 }

@@ -54,8 +54,8 @@ class AmbientOcclusionDataManager : public NodeVisitor, public krSupport::Geomet
   // From the world into the space of the bake: moved, and scaled evenly.
   void setTransform(const krLinear::AffineMatrix& transform) { m_transform = transform; }
 
-  // All casters as one mesh, or null. The floor lies at a height in the world, reaches beyond the
-  // casters, and doesn't count for the box.
+  // All casters as one mesh, or null. It is turned over if they are inside out. The floor lies at a
+  // height in the world, reaches beyond the casters, and doesn't count for the box.
   kr::Reference<krGeom::CompactMesh> getOccludingMesh(bool useEnvFloor, float floorZ,
                                                       krGeom::BoundingBox& box);
   const std::vector<krOcclusion::Body>& bodies() const { return m_bodies; }  // one for each caster

@@ -7,8 +7,9 @@
 namespace krGeom {
 
 // Replaces the mesh by the triangles of an STL file, text or binary, of all its solids. Corners at
-// the same place become one vertex. A broken file leaves the mesh as it was, and `reason` says what
-// is wrong.
+// the same place become one vertex. In national coordinates these are all within half a metre, as
+// meshes hold floats, so have scans moved to the origin before they are written. A broken file
+// leaves the mesh as it was, and `reason` says what is wrong.
 bool meshReadSTL(CompactMesh& mesh, const krOS::Filename& file, krUtil::Error* reason = nullptr);
 
 // False when the file cannot be written whole, and for a mesh that has polygons but no triangles:

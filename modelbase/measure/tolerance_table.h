@@ -7,9 +7,9 @@
 namespace krModelDefn {
 
 // The units, tolerances and options under which geometry is fitted. What is not set in a table is
-// taken from defaultToleranceTable(). Setting a tolerance or an option is announced, even if it
-// stays the same. Of the units only another length is, and an assignment only if it changes
-// something, so that a listener may set them in answer to any change.
+// taken from defaultToleranceTable(), lengths converted into the table's unit. Setting a tolerance
+// or an option is announced, even if it stays the same. Of the units only another length is, and an
+// assignment only if it changes something, so that a listener may set them in answer to any change.
 class tolerance_table : public entity {
  public:
   tolerance_table() = default;

@@ -33,7 +33,8 @@ class Light : public Locator {
     kPointLight,
     kDirectionalLight,
     kSpotLight,
-    kLinearLight,     // gives no light
+    kLinearLight,  // gives no light
+    // These cut surfaces; lines, points and texts stay whole.
     kClipPlaneLight,  // takes away what lies in its direction
     kClipBoxLight,    // takes away the corner between its three axes
   };

@@ -44,6 +44,7 @@ class UnitsConverter {
   double convert(double value, Units from, Units to) const;  // unchanged for an unknown unit
 
   // Reads a length such as "3' 4\"" or "12 mm" and gives it in `unit`, which a bare number is in.
+  // Fractions, and inches beside feet, want the marks: 23 5/8" is read, "23 5/8 in" isn't.
   bool parse(const IString& text, Units unit, double& value) const;
   double parse(const IString& text, Units unit) const;  // 0 when it is no length
 

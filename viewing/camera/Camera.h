@@ -20,6 +20,9 @@ enum StereoActiveEye : int { kMonoEye, kLeftEye, kRightEye };
 // orthonormal frame; QVRCamera turns them into matrices. A new camera stands at (0, -1, 0) and
 // looks at the origin, Z up. Angles are radians. For the thread that draws.
 //
+// Pictures and picking count in floats, so keep scenes near the origin: at 5,000,000 units, as in
+// national coordinates, things stand half a unit beside their place.
+//
 // A call that would leave the camera without a picture (a window, region, zoom or ratio of 0 or
 // less, a far plane that is not behind the near one) changes nothing.
 class Camera : public kr::Thing {
@@ -92,7 +95,8 @@ class Camera : public kr::Thing {
   virtual double getFarClip() const { return m_values.farClip; }
   virtual void setFocusDistance(double distance) { m_values.focusDistance = distance; }
   virtual double getFocusDistance() const { return m_values.focusDistance; }
-  // Looks down on that rectangle of the plane z = 0, Y up. The projection stays of its kind.
+  // Looks down on that rectangle of the plane z = 0, Y up, from a height of 1. Over anything higher
+  // call setPosition next. The projection stays of its kind.
   virtual void setOrthoWindow(double x, double y, double width, double height);
   virtual void setWindowOffset(double x, double y);
   virtual void getWindowOffset(double& x, double& y) const;

@@ -483,10 +483,8 @@ nq_surface* sweep(const nq_curve* r1, const nq_curve* r2, int n, nq_curve** curv
 nq_shell* nq_sh_ribs_2rail(const nq_curve* r1, const nq_curve* r2, int n, nq_curve** ribs,
                            int* status) {
   nq_surface* s = sweep(r1, r2, n, ribs);
-  if (!s) {
-    if (status) *status = 1;
-    return nullptr;
-  }
+  if (status) *status = !s;
+  if (!s) return nullptr;
   nq_set_formuv(s);
   nq_set_poleuv(s);
   return nq_bld_sh(nullptr, nullptr, nullptr, 0, nq_face_srf(s));

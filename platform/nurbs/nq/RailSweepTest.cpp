@@ -10,9 +10,9 @@ using namespace shapes;
 constexpr double pi = std::numbers::pi;
 
 Surface sweep(const nq_curve* r1, const nq_curve* r2, std::vector<nq_curve*> ribs) {
-  int status = 0;
+  int status = -1;
   Owned<nq_shell> shell(nq_sh_ribs_2rail(r1, r2, int(ribs.size()), ribs.data(), &status));
-  EXPECT_EQ(shell == nullptr, status == 1);
+  EXPECT_EQ(status, shell == nullptr);
   return shell ? nq_copy(shell->face->srf) : nullptr;
 }
 Curve line(std::array<double, 3> a, std::array<double, 3> b) {

@@ -37,7 +37,7 @@ int nq_te_div_at_pt(double t, nq_tedge* edge, const double* P);
 
 int nq_sh_flipnrm(nq_shell* shell);
 int nq_bnd_dir_rev(nq_boundary* bnd);
-int nq_sh_set_outer(nq_shell* shell);
+int nq_sh_set_outer(nq_shell* shell);  // notes in its type whether it is wound outwards
 int nq_set_bnd_mono(nq_boundary* bnd, int* status = nullptr);
 int nq_face_sub_trim(nq_face* face);
 int nq_face_sub_trim_natural(nq_face* face, int uFree, int vFree);

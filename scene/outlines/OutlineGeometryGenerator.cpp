@@ -70,10 +70,10 @@ bool wantsOutline(const Light& light) {
 
 // Nodes keep their links when the host takes them out of the scene, or a collapse sets them aside.
 bool isBelowAny(std::span<const kr::Reference<Node>> roots, const Node& node) {
-  if (roots.empty()) return true;
-  for (const Node* at = &node; at; at = at->getParent(0).get())
-    if (std::ranges::any_of(roots, [&](const auto& root) { return root.get() == at; })) return true;
-  return false;
+  if (std::ranges::any_of(roots, [&](const auto& root) { return root.get() == &node; })) return true;
+  for (int i = 0; i < node.parentCount(); ++i)
+    if (isBelowAny(roots, *node.getParent(i))) return true;
+  return roots.empty();
 }
 
 bool isOutlined(std::span<const kr::Reference<Node>> roots, const Node& node) {

@@ -104,7 +104,10 @@ TEST_F(Outlines, FollowEditsAndForgetWhatHasLeftTheScene) {
 
   scene->removeChild(cube);
   EXPECT_EQ(draw(), 0) << "although the host keeps it";
+  const Ref<Group> library = groupOf({cube});
   scene->insertChild(cube);
+  EXPECT_NEAR(draw(), 20, 1e-5) << "although it also stands elsewhere";
+  library->removeChild(cube);
   EXPECT_NEAR(draw(), 20, 1e-5);
   EXPECT_EQ(cube->refs(), 2);
 }

@@ -155,24 +155,24 @@ void NativeRenderer::prepareStrokes(ATarget* target, ATarget* depth, IRenderCame
   m_style->prepareScannedStrokeStyle(world(kDefaultWorld), target, depth, camera);
 }
 
-// A viewport shows the middle of the window's backplate, and a snapshot as much of it as its shape
-// allows.
+// A viewport shows the middle of the window's backplate, and a snapshot what its camera does.
 void NativeRenderer::placeTracedBackplate(const ATarget& target) {
   const vec2<float> size{float(target.Width()), float(target.Height())};
-  const vec2<float> view{float(m_fullViewSize.x), float(m_fullViewSize.y)};
-  if (!m_backplateOverride || view.x <= 0 || view.y <= 0) {
+  if (!m_backplateOverride) {
     const vec2<float> shown{size.x * viewport().z, size.y * viewport().w};
     return m_rayTracer->updateBackplate({1, 1}, {0, 0}, (size - shown) * 0.5f, shown, shown);
   }
 
   const vec2<float> tileScale = m_context->TileScale(), tileOffset = m_context->TileOffset();
   const vec2<float> picture{size.x / tileScale.x, size.y / tileScale.y};
-  const bool isWider = picture.x / picture.y > view.x / view.y;
-  const float scale = isWider ? view.x / picture.x : view.y / picture.y;
-  const vec2<float> centring = isWider ? vec2<float>{0, (view.y / scale - picture.y) / 2}
-                                       : vec2<float>{(view.x / scale - picture.x) / 2, 0};
-  m_rayTracer->updateBackplate({scale, scale}, {picture.x * tileOffset.x, picture.y * tileOffset.y},
-                               centring, picture, size);
+  const Camera& camera = *m_backplateViewState->getCamera();
+  const krLinear::Point middle = camera.getPosition();
+  const vec2<float> scale{float(camera.getWindowWidth()) / picture.x,
+                          float(camera.getWindowHeight()) / picture.y};
+  const vec2<float> corner{float(middle.x) / scale.x - picture.x / 2,
+                           float(middle.y) / scale.y - picture.y / 2};
+  m_rayTracer->updateBackplate(scale, {picture.x * tileOffset.x, picture.y * tileOffset.y}, corner,
+                               picture, size);
 }
 
 }  // namespace krViewing

@@ -96,7 +96,6 @@ class NativeRenderer : public FragmentRenderer {
   void setOverriddenSceneCamera(ARenderCamera* camera) { m_sceneOverride = camera; }
   void setOverriddenUiCamera(ARenderCamera* camera) { m_uiOverride = camera; }
   void setOverriddenBackplateCamera(ARenderCamera* camera) { m_backplateOverride = camera; }
-  void setFullViewSize(int width, int height) { m_fullViewSize = {width, height}; }  // of all tiles
 
   // Targets, which it holds until it gets others. What is drawn over the scene whatever its depth
   // uses the late one.
@@ -251,7 +250,6 @@ class NativeRenderer : public FragmentRenderer {
   AutoPtr<ARenderCamera> m_sceneOverride, m_uiOverride, m_backplateOverride;
   kr::Reference<Camera> m_adjustCamera;
   bool m_cameraAdjusted = false, m_manualStereo = false;  // through this renderer
-  vec2<int> m_fullViewSize;
 
   AutoPtr<ATarget> m_colorBuffer, m_depthStencil, m_lateDepthStencil;
   ATarget* m_frameTarget = nullptr;  // in place of the colour buffer, while a faded frame is drawn

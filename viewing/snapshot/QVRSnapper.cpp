@@ -54,6 +54,15 @@ std::vector<unsigned char> readRGB(ATarget& target) {
   return rgb;
 }
 
+bool isSkyBehind() {
+  const auto image = krDrawBridge::Refresh::instance().getBackplateImageNode();
+  const auto material = image ? image->getBaseMaterial() : nullptr;
+  const auto mapping = material ? material->getParameterByName(u"backplateMapping") : nullptr;
+  krString::IString name = mapping ? mapping->getValueAsString() : krString::IString();
+  name.toLowerCase();
+  return name == u"latlong" || name == u"cube";
+}
+
 }  // namespace
 
 QVRSnapper::QVRSnapper(Viewer* viewer)
@@ -93,8 +102,6 @@ void QVRSnapper::applySettings() {
   m_renderer->setClearColor(color, isCutOut());
   m_renderer->setMPAALevel(m_settings.getSoftAntiAlias());
   m_renderer->setEnableSelectionDraw(m_settings.getDrawSelectionHighlighting());
-  const vec2<float> fullView = getFullViewSize();
-  m_renderer->setFullViewSize(int(fullView.x), int(fullView.y));
   m_renderer->updateToneMappingParams();
   m_viewer->ApplyBloomParameters(m_renderer);  // by the window's white, also for a picture of light
   m_renderer->setUseToneMapping(m_viewer->GetTonemapParameters().active && useToneMapping());
@@ -178,23 +185,27 @@ void QVRSnapper::chooseLevelsOfDetail() {
 
 // Product, overlay and backplate show the same part of the window, so that labels stay with their
 // parts and the product in its photo. The camera sees the window's whole height, and so a picture
-// of another shape gets more or less at the sides; but a backplate ends there, and of it the
-// picture shows the largest part that has its shape.
+// of another shape gets more or less at the sides. A sky goes on there, but a photo ends, and of it
+// the picture shows the largest part that has its shape. Of several viewports each has its own part
+// of the overlay, which spans the window, and the middle of the backplate.
 void QVRSnapper::showPartOfWindow() {
   const vec2<float> fullView = getFullViewSize();
   const double fullWidth = fullView.x, fullHeight = fullView.y;
   const double aspect = double(m_request.width) / m_request.height;
-  const double shown =
-      m_renderer->hasBackplate() ? std::min(fullWidth / fullHeight / aspect, 1.0) : 1;
-  const double height = fullHeight * shown, width = height * aspect;
-  const double x = (fullWidth - width) / 2 - fullWidth * m_split.x;
-  const double y = (fullHeight - height) / 2 - fullHeight * m_split.y;
-  const double share = double(m_width) / m_request.width;  // each viewport shows the middle
-  m_renderer->setUiWindow(x, y, width, height);
-  m_renderer->setBackplateWindow(x + width * (1 - share) / 2, y, width * share, height);
+  const double backplateAspect = isSkyBehind() ? aspect : fullWidth / fullHeight;
+  const double shown = m_renderer->hasBackplate() ? std::min(backplateAspect / aspect, 1.0) : 1;
+  const double height = fullHeight * shown, width = height * m_width / m_request.height;
+  const double bottom = (fullHeight - height) / 2 - fullHeight * m_split.y;
+  const auto leftOf = [&](double middle, double part) {
+    return fullWidth * (middle - m_split.x) - part / 2;
+  };
+  const double ownMiddle = (m_left + m_width / 2.0) / m_request.width;
+  const double ofBackplate = width * fullWidth / fullHeight / backplateAspect;
+  m_renderer->setUiWindow(leftOf(ownMiddle, width), bottom, width, height);
+  m_renderer->setBackplateWindow(leftOf(0.5, ofBackplate), bottom, ofBackplate, height);
 
   Camera& camera = *m_renderer->getCamera();
-  m_viewer->getShaderGlobals().setCamera(camera, fullWidth / fullHeight);
+  m_viewer->getShaderGlobals().setCamera(camera, backplateAspect);
   m_wholeView = new QVRCamera;
   m_wholeView->assign(&camera);
   const double ratio = camera.getAspectRatio();
@@ -232,7 +243,7 @@ kr::Reference<krSupport::Tile> QVRSnapper::nextTile(const Pixels& origin, const 
   return fits ? tile : nullptr;
 }
 
-// `origin` is where the targets begin in the viewport. The overlay spans all viewports.
+// `origin` is where the targets begin in the viewport.
 void QVRSnapper::drawTile(const TileContext& tile, const Pixels& origin) {
   const float width = float(m_width), height = float(m_request.height);
   ADrawContext& context = *m_renderer->getScriptInterpreter()->DrawContext();
@@ -240,17 +251,16 @@ void QVRSnapper::drawTile(const TileContext& tile, const Pixels& origin) {
   context.TileOffset({origin.x / width, origin.y / height});
 
   m_renderer->setOverriddenSceneCamera(tile.Camera());
-  m_renderer->setOverriddenUiCamera(
-      getTileCamera(*m_renderer->getUiCamera(), m_request.width, {m_left + origin.x, origin.y}));
+  m_renderer->setOverriddenUiCamera(getTileCamera(*m_renderer->getUiCamera(), origin));
   m_renderer->setOverriddenBackplateCamera(
-      getTileCamera(*m_renderer->getBackplateCamera(), m_width, origin));
+      getTileCamera(*m_renderer->getBackplateCamera(), origin));
   m_renderer->setTargets(tile.ColorTarget(), tile.DepthTarget(), tile.DepthTarget());
   m_renderer->renderScene();
 }
 
-AutoPtr<ARenderCamera> QVRSnapper::getTileCamera(const ARenderCamera& source, int width,
+AutoPtr<ARenderCamera> QVRSnapper::getTileCamera(const ARenderCamera& source,
                                                  const Pixels& origin) const {
-  return NewTileCamera(source, {width, m_request.height}, origin, m_targetSize);
+  return NewTileCamera(source, {m_width, m_request.height}, origin, m_targetSize);
 }
 
 void QVRSnapper::reportProgress() const {

@@ -52,8 +52,7 @@ class QVRSnapper : public Snapper {
   void chooseLevelsOfDetail();
   void showPartOfWindow();
   void drawTile(const TileContext& tile, const Pixels& origin);
-  AutoPtr<ARenderCamera> getTileCamera(const ARenderCamera& source, int width,
-                                       const Pixels& origin) const;
+  AutoPtr<ARenderCamera> getTileCamera(const ARenderCamera& source, const Pixels& origin) const;
   kr::Reference<krSupport::Tile> nextTile(const Pixels& origin, const Pixels& size);
   void reportProgress() const;
 

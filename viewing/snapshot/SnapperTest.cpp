@@ -204,6 +204,66 @@ TEST_F(Snapshots, OfAnotherShapeKeepLabelsAtTheirPartsAndPartsInTheirPhoto) {
     }
   }
   EXPECT_NEAR(snapper->getCamera()->getWindowHeight(), 12, 1e-9);
+
+  // Of two viewports the left one shows x from 4 to 12 in 80 columns; a picture half as wide
+  // has 40.
+  viewer.setBackplateRoot(nullptr);
+  red->setIsVisible(true);
+  viewer.setNumActiveViewports(2);
+  label->setMatrix(shift(40, 80));
+  frame();
+  ASSERT_TRUE(snap(80, 120));
+  EXPECT_EQ(copied(80, 120).at(18, 78), kGreen);
+  EXPECT_EQ(copied(80, 120).at(21, 82), (Rgb{255, 0, 255}));
+  EXPECT_EQ(copied(80, 120).at(18, 82), kBlack);
+}
+
+// Unlike a photo it has no sides.
+TEST_F(Snapshots, OfAnotherShapeShowASkyAsAWindowOfThatShapeDoes) {
+  krPicture::Picture sky{64, 32, true, true, {}, {}};
+  for (int i = 0; i < 64 * 32; ++i)
+    for (const float c : {i / 64 / 32.0f, i % 64 / 64.0f, 0.2f, 1.0f}) sky.floats.push_back(c);
+  const IString file = folder.path(u"sky.hdr");
+  ASSERT_TRUE(krPicture::save(file.asWChar(), sky));
+  const Ref material = new krSupport::ValueParameterGroup(u"sky", u"Background", u"material");
+  for (const auto& [name, value] : {std::pair(u"backplateMapping", IString(u"latLong")),
+                                    {u"backplateTexture", file},
+                                    {u"RayTracingMaterialHint", u"BackplateMIC"}})
+    material->createParameter(name, krSupport::Parameter::kString, value);
+  const auto uvMatrix =
+      material->createParameter(u"backplateUVMatrix", krSupport::Parameter::kAffineMatrix, u"");
+  const Ref image = new krScene::ImageGeometry;
+  image->setProperty(krScene::Node::kUnderlay, true);
+  image->setMaterial(material);
+  viewer.setBackplateRoot(krScene::test::groupOf({image}).get());
+  Camera& camera = *viewer.getCamera(0);
+  camera.setOrthographic(false);
+  camera.setVerticalFov(1);
+  camera.setView({8, -9, 6}, {8, 6, 2}, {0, 0, 1});
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageMethod(krQVR::Refinement::kByLevels);
+  viewer.getSnapperBrixtelProxy()->setRTRefineImageLevels(2);
+
+  const auto snapFrom = [&](int windowWidth, int windowHeight) {
+    image->setMatrix(krLinear::AffineMatrix()
+                         .translate(windowWidth / 2.0, windowHeight / 2.0, 0)
+                         .scale(windowWidth / 2.0, windowHeight / 2.0, 1));
+    uvMatrix->setValueAsAffineMatrix(
+        krLinear::AffineMatrix().scale(1.0 / windowWidth, 1.0 / windowHeight, 1));
+    material->dirtyOwners();
+    viewer.setPositionAndSize(0, 0, windowWidth, windowHeight);
+    frame();
+    snapper->getCamera()->assign(&camera);
+    EXPECT_TRUE(snap(300, 120));
+    return copied(300, 120);
+  };
+  for (const bool isTraced : {false, true}) {
+    viewer.setEnableRT(isTraced);
+    const Picture expected = snapFrom(300, 120);
+    EXPECT_NE(expected.at(2, 60), expected.at(297, 60));
+    for (const auto& [width, height] : {std::pair(160, 120), {90, 120}, {300, 60}})
+      EXPECT_LT(snapFrom(width, height).countDifferent(expected, 8), 200)
+          << isTraced << ' ' << width << " x " << height;
+  }
 }
 
 TEST_F(Snapshots, ShowTheLevelsThatTheirOwnViewAsksFor) {

@@ -2,6 +2,7 @@
 // leaves becomes a part with these two levels of detail.
 #include "Components/NacreneExt/NacreneAssetInstance.h"
 #include "examples/show/show.h"
+#include "geometry/mesh/elements/MeshTriangles.h"
 #include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/lod/mesh_data.h"
 #include "modelbase/lod/tessellation_settings.h"
@@ -33,6 +34,32 @@ Material materialOf(const scene_node& node) {
   return makePlainMaterial(color[0], color[1], color[2]);
 }
 
+// Materials have real sizes: their pictures are laid by texture coordinates in centimetres. Those
+// of a surface are its parameters, in any range, so each gets the mean length that a step of it
+// has. Instances share their mesh, and so what the first one needs.
+void layByLength(krGeom::CompactMesh& mesh, double centimetresPerUnit) {
+  const krGeom::MeshUV* const uvs = mesh.getUVs();
+  if (!uvs || mesh.getSTs()) return;
+  double lengthU = 0, lengthV = 0, area = 0;
+  for (const krGeom::MeshTriangle& t : std::span(mesh.getTriangles(), mesh.getNumTriangles())) {
+    if (!krGeom::hasCorners(mesh, t)) continue;
+    const krLinear::Point corner = mesh.getVertices()[t[0]].asPoint();
+    const krLinear::Vector a = mesh.getVertices()[t[1]].asPoint() - corner,
+                           b = mesh.getVertices()[t[2]].asPoint() - corner;
+    const double au = uvs[t[1]].u - uvs[t[0]].u, av = uvs[t[1]].v - uvs[t[0]].v,
+                 bu = uvs[t[2]].u - uvs[t[0]].u, bv = uvs[t[2]].v - uvs[t[0]].v;
+    lengthU += (a * bv - b * av).length();
+    lengthV += (b * au - a * bu).length();
+    area += std::abs(au * bv - av * bu);
+  }
+  if (!(area > 0)) return;
+  const double scaleU = centimetresPerUnit * lengthU / area,
+               scaleV = centimetresPerUnit * lengthV / area;
+  mesh.allocSTArray();
+  for (int i = 0; i < mesh.getNumVertices(); ++i)
+    mesh.getSTs()[i].set(scaleU * uvs[i].u, scaleV * uvs[i].v);
+}
+
 class PartCollector : public traverse_mesh_data {
  public:
   explicit PartCollector(model& source)
@@ -49,7 +76,10 @@ class PartCollector : public traverse_mesh_data {
       m_part = addPart(*product, nearestName(), getTransform().getMatrix(), materialOf(node));
     }
     Meshes meshes;
-    for (int i = 0; data && i < data->getNumMesh(); ++i) meshes.append(data->getMesh(i)->getMesh());
+    for (int i = 0; data && i < data->getNumMesh(); ++i) {
+      meshes.append(data->getMesh(i)->getMesh());
+      layByLength(*meshes.back(), std::abs(getTransform().getAverageScale()));
+    }
     m_part->insertChild(makeMeshNode(meshes));
   }
 

@@ -13,8 +13,15 @@ namespace krScene {
 // A path such as "material_Color|map_Color1" names the map that is reached through these
 // properties. One thread at a time, even for reading.
 //
-// A picture covers "material_Color_map_Width" by "material_Color_map_Height" in the mesh's texture
-// coordinates, at first 10 by 10. Where these run from 0 to 1, as in OBJ files, set both to 1.
+// The sizes of maps are lengths in the scene, also on a mesh in another unit that a group scales.
+// Wood, marble, noise and other solid maps lie in the part. Pictures, tiles, checkers and gradients
+// are laid by the mesh's texture coordinates: its STs, or else its UVs. There one step is a
+// centimetre, or what the appearance's draw property "uvUnit" says, such as "mm" or "in". The ray
+// tracer lays most solid maps so, too. A tessellated surface has its parameters as UVs, which may
+// be in any range; examples/show/ModelFile.cpp makes lengths of them.
+//
+// Where UVs run from 0 to 1, as in OBJ files, a picture covers them once if
+// "material_Color_map_Width" and "material_Color_map_Height" are a centimetre.
 class NacreneParameterGroup : public krSupport::ParameterGroup {
  public:
   using Parameter = krSupport::Parameter;

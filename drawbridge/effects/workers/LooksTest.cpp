@@ -5,6 +5,7 @@
 #include "drawbridge/effects/TestLooks.h"
 #include "drawbridge/mirror/TestEdits.h"
 #include "drawbridge/nodes/RenderNode.h"
+#include "geometry/mesh/editing/MeshTransform.h"
 #include "support/application/InternalUnit.h"
 
 namespace krDrawBridge::studio {
@@ -169,6 +170,23 @@ TEST_P(BothLooks, EachMapOfAssets) {
                 {"Speckle", map(u"Speckle", u"Size", u"3")},
                 {"Wave", map(u"Wave", u"OffsetX", u"20")},
                 {"Wood", map(u"Wood", u"Size", u"6")}});
+}
+
+// A part is often modelled in another unit, to which its group scales it.
+TEST_F(Looks, PatternsKeepTheirSizeInAGroupThatScales) {
+  const Material noise = asset(u"Generic", {{u"material_Color_source", u"Noise"},
+                                            {u"material_Color_map_Size", u"20"},
+                                            {u"material_Color_map_OffsetX", u"7"}});
+  const Picture unscaled = shoot("unscaled", noise);
+  const krLinear::AffineMatrix toMesh = krLinear::AffineMatrix().scale(10, 4, 2);
+  meshTransform(*object->getGeometryData()->compactMeshes()[0], krLinear::AffineMatrixFlt(toMesh));
+  object->requestRecompile();
+  const kr::Reference<krScene::Group> group = new krScene::Group;
+  group->setMatrix(toMesh.inverse());
+  root->removeChild(object);
+  group->insertChild(object);
+  root->insertChild(group);
+  EXPECT_FALSE(differ(shoot("scaled", noise), unscaled));
 }
 
 // The ray tracer has a shader of its own for each of these.

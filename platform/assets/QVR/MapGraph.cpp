@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "platform/graphics/library/Builder.h"
+
 namespace QVR::QMX {
 namespace {
 
@@ -13,6 +15,10 @@ constexpr int kPatternPixels = 512, kMostPixels = 1024;  // along a side of a ba
 
 constexpr char kFlatPlace[] = R"(float3 assetFlatPlace(float3 U0, float3 u, float3 v) {
   return float3(dot(float3(U0.xy, 1.0), u), dot(float3(U0.xy, 1.0), v), 0.0);
+})";
+// In the directions of the part, but the lengths of the scene: groups scale parts to its unit.
+constexpr char kScenePoint[] = R"(float3 assetScenePoint(float3 Pm, float4x4 world) {
+  return Pm * float3(length(world[0].xyz), length(world[1].xyz), length(world[2].xyz));
 })";
 constexpr char kSolidPlace[] = R"(float3 assetSolidPlace(float3 Pm, float3 offset, float size) {
   return (Pm - offset) / size;
@@ -180,6 +186,10 @@ Operand MapGraph::repeatsOf(const AssetValues& map) {
 }
 
 AFragment* MapGraph::solidPlace(const AssetValues& map, float size) {
+  if (std::holds_alternative<std::monostate>(mPoint.source)) {
+    FragmentBuilder point(u"assetScenePoint", kScenePoint);
+    mPoint = mGraph.add(point.Semantic("world").Fragment(), {});
+  }
   const vec3<float> offset{map.position(u"map_OffsetX"), map.position(u"map_OffsetY"),
                            map.position(u"map_OffsetZ")};
   return mGraph.add(kSolidPlace, {mPoint, offset, size});

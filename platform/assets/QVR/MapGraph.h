@@ -31,7 +31,8 @@ struct TileSettings {
 // Adds the fragments of maps, with the maps that feed those, to a graph.
 class MapGraph {
  public:
-  // Without coordinates and point, those of the surface are taken.
+  // Without coordinates and point, those of the surface are taken. The point has the lengths of the
+  // scene.
   explicit MapGraph(ShaderGraph& graph, Operand coordinates = {}, Operand point = {})
       : mGraph(graph), mCoordinates(coordinates), mPoint(point) {}
 

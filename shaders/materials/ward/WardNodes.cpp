@@ -28,8 +28,8 @@ Vec4f UnifiedBitmapNode::operator()(Vec2f uv) const {
   return {texel.rgb() * amount, texel.w};
 }
 
-float NoiseNode::share(ShadingServices& services, const Vec3f& objectPoint) const {
-  const Vec3f p = transformPoint(objectPoint, xform) / size;
+float NoiseNode::share(ShadingServices& services, const Vec3f& point) const {
+  const Vec3f p = transformPoint(point, xform) / size;
   float t = 0;
   if (type == 0) t = services.noise4({p, phase});
   if (type == 1)

@@ -16,7 +16,7 @@ struct UnifiedBitmapNode {
   Vec4f operator()(Vec2f uv) const;
 };
 
-// Mixes two colours by noise at a point of the mesh's own space.
+// Mixes two colours by noise at a point of the mesh.
 struct NoiseNode {
   Mat4f xform;
   int type = 0;  // 0 plain, 1 fractal, 2 turbulence
@@ -27,7 +27,7 @@ struct NoiseNode {
   ZBQ_PARAMETERS(xform, type, size, thresholdLow, thresholdHigh, levels, phase)
 
   // The share of the second colour. It doesn't depend on texture coordinates.
-  float share(ShadingServices& services, const Vec3f& objectPoint) const;
+  float share(ShadingServices& services, const Vec3f& point) const;
 };
 
 // The same with colours of its own.
@@ -37,8 +37,8 @@ struct TwoColorNoiseNode {
   ZBQ_PARAMETERS(noise.xform, noise.type, color1, color2, noise.size, noise.thresholdLow,
                  noise.thresholdHigh, noise.levels, noise.phase)
 
-  Vec4f operator()(ShadingServices& services, const Vec3f& objectPoint) const {
-    return lerp(color1, color2, noise.share(services, objectPoint));
+  Vec4f operator()(ShadingServices& services, const Vec3f& point) const {
+    return lerp(color1, color2, noise.share(services, point));
   }
 };
 

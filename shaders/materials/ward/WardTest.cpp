@@ -192,6 +192,21 @@ TEST(WardVariants, GraphsTakeThePlaceOfMaps) {
   }
 }
 
+// A group scales the mesh from another unit.
+TEST(WardVariants, NoiseHasItsSizeInTheScene) {
+  const std::string noise = "_ward_diffuse_color_Noise_";
+  TestShader ward = matt("halcyon_Mtl_Ward_120b7820", Vec3f(1));
+  ward.set("u_diffuseMapEnable", true).set(noise + "size", 1.f).set(noise + "thresholdHigh", 1.f);
+  ward.set(noise + "color2", Vec4f(1));
+  TestServices services;
+  services.addLight({0, 0, 1});
+  ShadingContext hit = hitAt(1);
+  hit.objectPosition = {10, 8, 6};
+  hit.objectTransform.m[0] = 0.1f, hit.objectTransform.m[5] = 0.25f,
+  hit.objectTransform.m[10] = 0.5f;
+  EXPECT_NEAR(shaded(ward, services, hit).x, services.noise4({1, 2, 3, 0}), 1e-5);
+}
+
 TEST(WardVariants, CutoutGraph) {
   TestShader ward = matt("halcyon_Mtl_Ward_82261344", Vec3f(1));
   const TestTexture half(Vec4f(0.5f));

@@ -20,9 +20,18 @@ using Tile = Prefixed<TileNode, path>;
 // What nodes are evaluated at.
 struct NodeHit {
   ShadingServices& services;
-  Vec3f point;  // in the mesh's own space
+  Vec3f point;  // in the directions of the mesh, but the lengths of the scene
   Vec2f uv;
 };
+
+// So a pattern has its size also where a group scales the mesh to the scene's unit.
+Vec3f scenePoint(const ShadingContext& context) {
+  const auto lengthOf = [&](const Vec3f& axis) {
+    return length(transformVector(axis, context.objectTransform));
+  };
+  const Vec3f& p = context.objectPosition;
+  return {p.x * lengthOf({1, 0, 0}), p.y * lengthOf({0, 1, 0}), p.z * lengthOf({0, 0, 1})};
+}
 
 template <class Nodes>
 struct WardVariant : Material<WardVariant<Nodes>, kShade | kTransmission | kEvaluate | kSample> {
@@ -84,7 +93,7 @@ struct WardVariant : Material<WardVariant<Nodes>, kShade | kTransmission | kEval
     WardInputs in;
     in.coverage = coverage(hit.uv);
     if (in.coverage == 0) return in;
-    const NodeHit at{services, hit.context.objectPosition, hit.uv};
+    const NodeHit at{services, scenePoint(hit.context), hit.uv};
     if (surface.u_diffuseMapEnable) {
       if constexpr (requires { nodes.diffuse(at); })
         in.diffuse = nodes.diffuse(at);

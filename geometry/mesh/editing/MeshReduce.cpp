@@ -697,7 +697,7 @@ class MeshReduceTolerance : public MeshReduceBase {
   }
   bool isNear(const Point& p, const TopoMesh& star, const Texel* texel = nullptr) const;
   bool isNear(const Point& p, const Point& a, const Point& b, const Point& c) const;
-  bool keepsSharpPlace(const TopoMesh& star);
+  bool keepsOpenings(const TopoMesh& star);
   bool isCovered(const Point& a, const Point& b);
   int findTriangle(const MeshAdjTris& adjacency, const MeshTriangle& corners) const;
 
@@ -803,7 +803,12 @@ bool MeshReduceTolerance::acceptRemoval(int vertex, const TopoMesh& star) {
       if (!isNear(place, star, &texel)) return false;
     }
   }
-  if (!m_isSmooth && !keepsSharpPlace(star)) return false;
+  // Halfway to the neighbours, too. Else coarse surfaces move farther there than at their vertices,
+  // and narrow bridges between openings go.
+  for (int i = 1; i < m_corners.size(); ++i) {
+    if (!isNear(combine(place, m_mesh.getVertices()[m_corners[i]].asPoint()), star)) return false;
+  }
+  if (!m_isSmooth && !keepsOpenings(star)) return false;
   if (m_attached.size() == 0) return true;
   const auto isStillNear = [&](int removed) {
     const Point& p = m_removed[removed];
@@ -821,14 +826,10 @@ bool MeshReduceTolerance::acceptRemoval(int vertex, const TopoMesh& star) {
 }
 
 // In a thin plate, both sides and the rim of an opening lie within the tolerance of one plane. So
-// there a vertex could move across the opening and cover it, or take a narrow bridge away. Covering
-// makes the surface larger, which thinning out a flat place doesn't: only then it is looked at
-// whether the new triangles lie where the surface was.
-bool MeshReduceTolerance::keepsSharpPlace(const TopoMesh& star) {
-  const Point place = m_mesh.getVertices()[m_corners[0]].asPoint();
-  for (int i = 1; i < m_corners.size(); ++i) {
-    if (!isNear(combine(place, m_mesh.getVertices()[m_corners[i]].asPoint()), star)) return false;
-  }
+// there a vertex could move across the opening and cover it. That makes the surface larger, which
+// thinning out a flat place doesn't: only then it is looked at whether the new triangles lie where
+// the surface was.
+bool MeshReduceTolerance::keepsOpenings(const TopoMesh& star) {
   double grown = 0, before = 0;
   for (const SizedNormal& normal : m_normals) before += normal.size;
   for (TopoMeshFace face = star.firstFace(); face; face = face.next()) {

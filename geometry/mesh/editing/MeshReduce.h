@@ -22,8 +22,10 @@ void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& 
 
 // Keeps every place that goes within the tolerance of the triangles that close the gap, and these
 // as close to the planes of those that were there; beside sharp edges also to the surface itself,
-// so that openings in thin plates stay open. Pictures slide by three tolerances at most. Returns
-// the largest distance from such a place to the mesh, not that from the mesh to the old surface.
+// so that openings in thin plates stay open. Between these places small steps can add up, where few
+// vertices go most of all: there the surfaces may lie one and a half tolerances apart. Pictures
+// slide by three tolerances at most. Returns the largest distance from such a place to the mesh,
+// not that from the mesh to the old surface.
 double meshReduceWithTolerance(CompactMesh& mesh, double tolerance, krUtil::Progress& progress,
                                kr::vector<krLinear::Point>& removed);
 

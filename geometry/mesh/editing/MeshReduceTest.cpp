@@ -14,6 +14,7 @@
 #include "geometry/mesh/measuring/MeshMass.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/repair/MeshOrient.h"
+#include "krLinear/operations.h"
 #include "krUtil/Progress.h"
 
 namespace krGeom {
@@ -86,6 +87,33 @@ TEST(MeshReduce, WithinTolerance) {
     EXPECT_LE(largest, tolerance + 1e-6);
     EXPECT_LE(largest, deviation + 1e-9);
   }
+}
+
+// Where points lie so far apart that only a few can go.
+TEST(MeshReduce, CoarseGroundStaysBetweenItsPoints) {
+  CompactMesh mesh = test::makeSheet(41);
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    MeshVertex& p = mesh.getVertices()[v];
+    p = {25 * p.x, 25 * p.y, float(6 * std::sin(p.x / 6) * std::sin(p.y / 5.2))};
+  }
+  const CompactMesh ground = mesh;
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  constexpr double kTolerance = 0.05;
+  meshReduceWithTolerance(mesh, kTolerance, progress, removed);
+  EXPECT_GT(removed.size(), 50);
+  SimpleMeshCache cache;
+  const MeshClosestPoint closest(mesh, *cache.getOctree(mesh, 0), *cache.getOctreeTris(mesh));
+  double largest = 0;
+  for (int t = 0; t < ground.getNumTriangles(); ++t) {
+    const auto at = [&](int i) {
+      return ground.getVertices()[ground.getTriangles()[t][i]].asPoint();
+    };
+    for (int i = 0; i < 3; ++i) {
+      largest = std::max(largest, closest.compute(combine(at(i), at((i + 1) % 3)), nullptr));
+    }
+  }
+  EXPECT_LT(largest, 1.25 * kTolerance);
 }
 
 TEST(MeshReduce, EmptiesAFlatSheet) {

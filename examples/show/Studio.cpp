@@ -169,7 +169,6 @@ void Studio::setUp(krViewing::Viewer& viewer) const {
 
 // From so far that all corners of its box are in the picture.
 void Studio::lookAtProduct(krViewing::Camera& camera) const {
-  const double radius = (m_box.max - m_box.min).length() / 2;
   const krLinear::Normal right(cross(Vector(0, 0, 1), kToEye)), up(cross(kToEye, right));
   double distance = 0;
   for (int i = 0; i < 8; ++i) {
@@ -182,7 +181,15 @@ void Studio::lookAtProduct(krViewing::Camera& camera) const {
   }
   camera.setView(m_box.mid() + kToEye * distance, m_box.mid(), {0, 0, 1});
   camera.setVerticalFov(kFieldOfView);
-  camera.setNearFarClip(radius / 50, radius * 200);
+  setClipping(camera);
+}
+
+// The nearer the near plane, the coarser are the depths, and the inside of thin walls shines
+// through. So it follows the eye.
+void Studio::setClipping(krViewing::Camera& camera) const {
+  const double radius = (m_box.max - m_box.min).length() / 2;
+  const double gap = (camera.getPosition() - m_box.mid()).length() - radius;
+  camera.setNearFarClip(std::max(gap / 8, radius / 50), radius * 200);
 }
 
 void Studio::switchOnLights(krViewing::Viewer& viewer) const {

@@ -216,6 +216,7 @@ class Window : public krInput::EventDispatcher, private krViewing::OrbitorInterf
     using krViewing::toPoint;
     krViewing::Camera& camera = *m_viewer.getCamera(0);
     camera.setView(toPoint(next.position), toPoint(next.target), krViewing::toVector(next.up));
+    m_studio.setClipping(camera);
     m_viewer.setPointOfInterest(toPoint(next.pivot));
     m_viewer.setOrbitorChangePending(false);
   }

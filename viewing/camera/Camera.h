@@ -90,6 +90,8 @@ class Camera : public kr::Thing {
   virtual double getScaledAspectRatio() const { return getAspectRatioScale() * getAspectRatio(); }
   virtual void setZoomFactor(double zoom);
   virtual double getZoomFactor() const { return m_values.zoomFactor; }
+  // With the near plane at a distance n, what lies at d is told apart from d * d / n / 10,000,000
+  // on, so thin walls want it as far away as can be.
   virtual void setNearFarClip(double near, double far);
   virtual double getNearClip() const { return m_values.nearClip; }
   virtual double getFarClip() const { return m_values.farClip; }

@@ -61,7 +61,7 @@ class Studio {
   const krLinear::Range3d& box() const { return m_box; }
   void setUp(krViewing::Viewer& viewer) const;  // before it runs
   void lookAtProduct(krViewing::Camera& camera) const;
-  void setClipping(krViewing::Camera& camera) const;  // after the eye has moved
+  void setClipping(krViewing::Camera& camera) const;     // after the eye has moved
   void switchOnLights(krViewing::Viewer& viewer) const;  // once it runs
 
  private:

@@ -5,7 +5,9 @@
 
 namespace krModelDefn {
 
-// The base of the surfaces that one curve, which must not be null, sweeps out.
+// The base of the surfaces that one curve, which must not be null, sweeps out. Where the curve has a
+// corner its mesh has one normal for both sides and is shaded as if it were round, so give each
+// smooth stretch a surface of its own.
 class swept_surface : public surface {
  public:
   curve* getSweptCurve() const { return m_curve.get(); }

@@ -49,7 +49,9 @@ namespace krDrawBridge {
 // A label is such a material as a layer (Appearance::insertLayerMaterial). It covers the part where
 // "decalTexture" is opaque if "decalSource" is "alpha", and where it is bright if that is
 // "texture". "decalProjection", "decalProjMatrix", "decalRepeatU" and "decalRepeatV" lay it as
-// above, but it is left out where the matrix gives a height below -1 or above 1.
+// above, but it is left out where the matrix gives a height below -1 or above 1. On clear glass it
+// is drawn in the glass's turn, maybe behind what the glass holds, so there a label wants a surface
+// of its own.
 //
 // A type that begins with "Unlit" shows the same values without light, one that holds "NcrMaterial"
 // is a material asset (NacreneParameterGroup), and "X-Rite" is measured paint. A material of any

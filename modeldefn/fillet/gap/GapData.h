@@ -39,7 +39,7 @@ struct CloseOut {
   int u_degree = 3, u_max = 100;
 };
 
-// Laws run over [0, 1] along the primary and are copied; angles are in degrees.
+// Laws run along the whole primary and are copied; angles are in degrees.
 struct GapRequest {
   // Borrowed, and to stay as it is: a fillet of constant chord type 0 or a tube that touches with
   // one end, both with sections, or a panel gap. Across a gap it cannot be a plain fillet.

@@ -3,6 +3,7 @@
 #include <array>
 #include <vector>
 
+#include "modeldefn/fillet/records/SideSurface.h"
 #include "nq/nq_fit.h"
 
 using msf::Vector;
@@ -66,9 +67,11 @@ std::optional<LawValue> evalLaw(const nq_spline* law, double u, Interval rail) {
   if (!law || law->dim > kMostCoordinates) return std::nullopt;
   const double rate = std::abs(rail.length()) > NQ_tol_mach10 ? 1 / rail.length() : 0;
   const double s = (u - rail.lo) * rate, inside = std::clamp(s, 0.0, 1.0);
+  const Interval domain = domainOf(law);
   double P[kMostCoordinates] = {}, D[kMostCoordinates] = {};
-  if (nq_eval1_1(inside, law, P, D) != 0) return std::nullopt;
-  return LawValue{Vector(P) + (s - inside) * Vector(D), rate * Vector(D)};
+  if (nq_eval1_1(domain.at(inside), law, P, D) != 0) return std::nullopt;
+  const Vector slope = domain.length() * Vector(D);
+  return LawValue{Vector(P) + (s - inside) * slope, rate * slope};
 }
 
 std::array<double, 11> samplesOf(const nq_spline* law) {

@@ -6,8 +6,8 @@
 #include "modeldefn/fillet/records/Records.h"
 #include "modeldefn/fillet/records/Vectors.h"
 
-// Laws: values that change along a rail. A law is a spline over [0, 1], which stands for the
-// rail's domain, and goes on straight beyond its ends.
+// Laws: values that change along a rail. A law is a spline whose whole domain stands for the
+// rail's, and it goes on straight beyond its ends.
 
 // The radius (or chord) at u and its derivative by u; -1 when the law cannot be evaluated.
 int zs_msf_get_r(const zs_msf_header* header, double u, double* r, double* dr);

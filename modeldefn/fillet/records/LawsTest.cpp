@@ -23,18 +23,20 @@ TEST(Laws, PassThroughTheirSamples) {
   }
 }
 
-TEST(Laws, GoOnStraightBeyondTheRail) {
+TEST(Laws, CountFromEndToEndAndGoOnStraightBeyondTheRail) {
   const OwnedHeader header = newHeader();
   zs_msf_freeRail_init(header.get(), 0, 0, 0, nullptr, 0, 0, 0, 0);
   header->freeRail->u0 = 10;
   header->freeRail->u1 = 30;
   header->radius_law = shapes::bezier(1, {{2}, {4}, {4}}).release();
+  nq_bs_chv_ln(header->radius_law, 3, 8);
   double r, dr, pull[3];
   ASSERT_EQ(zs_msf_get_r(header.get(), 5, &r, &dr), 0);
   EXPECT_NEAR(r, 1, 1e-12);
   EXPECT_NEAR(dr, 0.2, 1e-12);
 
   const Spline turning = shapes::bezier(3, {{1, 0, 0}, {1, 1, 0}});
+  nq_bs_chv_ln(turning, 0, 3);
   EXPECT_EQ(zs_msf_eval_pullVec(1, 50, 10, 30, nullptr, turning, pull), 1);
   EXPECT_TRUE(near(Vector(pull), unit({1, 2, 0})));
   EXPECT_EQ(zs_msf_eval_pullVec(1, 50, 10, 30, Triple(), nullptr, pull), -1);

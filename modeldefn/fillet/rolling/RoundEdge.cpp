@@ -60,7 +60,6 @@ int initRoundEdge(const RoundEdgeInput& in, zs_msf_header** address) {
   const bool existed = *address;
   zs_msf_header* header = setUpSides(in.fillet, address);
   OwnedSpline law(nq_bs_copy(in.fillet.size.law));
-  if (law) nq_bs_chv_ln01(law);
   FilletSize size = in.fillet.size;
   size.law = law;
   const double chordBefore = header->chord;

@@ -12,8 +12,8 @@ int zs_msf_v_at_angle(const nq_surface* tube, double u, int mode, double a, cons
                       double* v, double* extra);
 
 // For each surface the curve of those places in its (u, v), within tol in space, as a new list with
-// null for those that fail; none with `no_curves`. The laws, which may be null, run over 0 to 1
-// along the whole list. With `reverse_v` angles count from the other edge.
+// null for those that fail; none with `no_curves`. The laws, which may be null, run along the whole
+// list. With `reverse_v` angles count from the other edge.
 //
 // The worst of the results above. After -1, max_extra is the angle to add, with a margin and in
 // steps of 5; after -2 it is 0, else -1.

@@ -144,9 +144,7 @@ nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* r
                           double dist_tol, int degree, int spans, int carrier_opt0,
                           int carrier_opt1) {
   if (nq_id_object(crv) != NQ_K_CRV) return nullptr;
-  const OwnedSpline law(nq_bs_copy(radius_law));
-  if (law) nq_bs_chv_ln01(law);
-  TubeInput in{radius, law, 0, 0, {carrier_opt0, carrier_opt1}};
+  TubeInput in{radius, radius_law, 0, 0, {carrier_opt0, carrier_opt1}};
   double angle_tol;
   zs_msf_verify_tolerances(dist_tol, 0, &in.dist_tol, &angle_tol);
   const OwnedSpline spine = spineOf(crv, in.dist_tol);
@@ -158,7 +156,7 @@ nq_srfl* zs_tube_from_crv(const nq_curve* crv, double radius, const nq_spline* r
 
   const bool divided = split_count < 1 && (bezier || by_pieces);
   if (fit_u_degree < 1 && divided) fit_u_degree = spine->deg;
-  const double thinnest = law ? std::ranges::min(samplesOf(law)) : radius;
+  const double thinnest = radius_law ? std::ranges::min(samplesOf(radius_law)) : radius;
   const double fine = std::min(in.dist_tol, kCoarsest * thinnest);
   const double coarse = std::max(fine, (kCoarse - errorOf(circle)) * thinnest);
   in.mitre_tol = kStraight * coarse;

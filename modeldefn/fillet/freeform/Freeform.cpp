@@ -94,7 +94,7 @@ int initFreeform(const FreeformInput& in, zs_msf_header** address) {
   const bool existed = *address;
   if (!existed) *address = zs_msf_header_bld(kFreeRails, 0, 0, 0, nullptr, 0);
   zs_msf_header* header = *address;
-  if (in.reset) dropSides(header);
+  if (in.reset || flipsDiffer(header, in.sides)) dropSides(header);
   for (int side : {0, 1})
     if (!header->multiSrf[side] && !addSideSurfaces(header, side, in.sides[side])) return -1;
   setTolerances(header, in.dist_tol, in.angle_tol);

@@ -126,7 +126,7 @@ int initProfile(const ProfileInput& in, zs_msf_header** address) {
   if (!existed) *address = zs_msf_header_bld(kFreeRails, 0, 0, 0, centralK, 0);
   zs_msf_header* header = *address;
   header->fillet_kind = kProfile;
-  if (in.reset) dropSides(header);
+  if (in.reset || flipsDiffer(header, in.sides)) dropSides(header);
   for (int side = 0; side < in.sideCount; ++side)
     if (!header->multiSrf[side] && !addSideSurfaces(header, side, in.sides[side])) return kBadSides;
   setTolerances(header, in.dist_tol, in.angle_tol);

@@ -68,6 +68,14 @@ zs_msf_multiSrf_srf* entryFor(const zs_msf_header* header, int side, const SideI
   return zs_msf_find_srf_in_multiSrf(header, in.srfs[i], side, place);
 }
 
+bool flipsDiffer(const zs_msf_header* header, int side, const SideInput& in) {
+  for (int i = 0; i < in.nSrfs && in.srfs && in.flags; ++i) {
+    const zs_msf_multiSrf_srf* entry = zs_msf_find_srf_in_multiSrf(header, in.srfs[i], side, -1);
+    if (entry && in.flags[i] != kLeaveOut && !in.flags[i] != !entry->given_flip) return true;
+  }
+  return false;
+}
+
 // 0 when done.
 int buildRail(zs_msf_header* header, const SideInput& in, int crv_opt) {
   zs_msf_freeRail_init(header, crv_opt, 0, 0, nullptr, 0, 0, 0, 0);
@@ -102,7 +110,8 @@ void turnEdgesIntoU(zs_msf_header* header) {
 int setUpSide(zs_msf_header* header, const OneRailInput& in) {
   const bool followsEdges = in.kind == kRailWall && in.fit.u_degree == 0;
   const bool followedEdges = in.kind == kRailWall && header->fit_u_degree == 0;
-  if (in.reset || followsEdges != followedEdges) dropSides(header);
+  if (in.reset || followsEdges != followedEdges || flipsDiffer(header, {&in.side, 1}))
+    dropSides(header);
   const bool newSurfaces = !header->multiSrf[0];
   if (newSurfaces && !addSideSurfaces(header, 0, in.side)) return kRefused;
   setTolerances(header, in.dist_tol, in.angle_tol);
@@ -125,6 +134,12 @@ bool railsAreSound(const SideInput& in) {
       return false;
   }
   return true;
+}
+
+bool flipsDiffer(const zs_msf_header* header, std::span<const SideInput> sides) {
+  for (int side = 0; side < int(sides.size()); ++side)
+    if (flipsDiffer(header, side, sides[side])) return true;
+  return false;
 }
 
 bool addSideSurfaces(zs_msf_header* header, int side, const SideInput& in) {

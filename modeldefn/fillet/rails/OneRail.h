@@ -1,13 +1,15 @@
 #pragma once
 
+#include <span>
+
 #include "modeldefn/fillet/records/Settings.h"
 
 // The set-up of fillets that follow one rail on the surfaces of side 0.
 
 // Builds a header of the kind when *header is null (result 0), or updates the given one (1) and
 // frees the results that a change undoes. Surfaces and rails are read only when the header has
-// none; `reset` sees to that. The surfaces are borrowed, the curves and the law copied. A flag is
-// the surface's `flip`, or 2 to leave it out.
+// none; `reset` sees to that, and so do other flips of the same surfaces. The surfaces are
+// borrowed, the curves and the law copied. A flag is the surface's `flip`, or 2 to leave it out.
 //
 // -1 for a surface that is none and for a rail that names none or runs outside it, -10 after an
 // abort; the header is the caller's then too.
@@ -32,6 +34,9 @@ struct SideInput {
 
 // Whether each of the input's rails is a curve that runs on the surface it names.
 bool railsAreSound(const SideInput& input);
+
+// Whether a surface that the header has comes with another flip than before.
+bool flipsDiffer(const zs_msf_header* header, std::span<const SideInput> sides);
 
 // Gives a side that has no surfaces those of the input. False, and none are added, when one is
 // no surface or face, or a rail lies on one that is left out.

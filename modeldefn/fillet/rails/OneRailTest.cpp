@@ -27,6 +27,7 @@ struct OneRail : testing::Test {
 TEST_F(OneRail, AChangeDropsWhatDependsOnIt) {
   enum Stage { kNothing, kSurfaces, kSections, kRail };
   const Spline law = shapes::bezier(1, {{1}, {2}});
+  const int turned[] = {0, 1};
   const std::pair<std::function<void(OneRailInput&)>, Stage> cases[] = {
       {[](auto&) {}, kNothing},
       {[](auto& in) { in.fit.split_side = 4; }, kNothing},
@@ -39,6 +40,7 @@ TEST_F(OneRail, AChangeDropsWhatDependsOnIt) {
       {[&](auto& in) { in.radius_law = law; }, kSections},
       {[](auto& in) { in.angle_tol = 0.1; }, kRail},
       {[](auto& in) { in.crv_opt = 1; }, kRail},
+      {[&](auto& in) { in.side.flags = turned; }, kRail},
       {[](auto& in) { in.reset = 1; }, kRail}};
   for (const auto& [change, dropped] : cases) {
     zs_msf_header_dbl(&header);

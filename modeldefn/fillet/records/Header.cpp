@@ -75,7 +75,7 @@ void zs_msf_add_srf_to_multiSrf(zs_msf_header* header, nq_ob* srf, int side, int
   auto* entry = new zs_msf_multiSrf_srf;
   entry->srf = srf;
   entry->owned = owned;
-  entry->flip = flip;
+  entry->flip = entry->given_flip = flip;
   multiSrf->append(entry);
 }
 

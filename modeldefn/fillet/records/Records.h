@@ -80,7 +80,8 @@ struct zs_msf_multiSrf_srf : msf::Record {
   zs_msf_multiSrf_srf *next = this, *prev = this;
   nq_ob* srf = nullptr;
   int owned = msf::kBorrowed;
-  int flip = 0;  // not 0: the fillet lies opposite to the object's own normal
+  int flip = 0;        // not 0: the fillet lies opposite to the object's own normal
+  int given_flip = 0;  // as the caller gave it; the engine may turn `flip`
   // The caller's object, borrowed, when `srf` is a copy of its surface with u and v exchanged.
   const nq_ob* transposed_from = nullptr;
 };
@@ -167,7 +168,7 @@ struct zs_msf_xsection_ring : msf::Anchor<zs_msf_xsection> {  // by rising u
                           // its rail
 };
 
-// Laws are splines over the relative rail parameter 0 to 1; angles are in degrees.
+// Laws are splines over the rail, see Laws.h; angles are in degrees.
 
 struct zs_msf_railWall_data : msf::Record {
   int wall_kind = 0;  // 1: drafted against a pull direction

@@ -12,11 +12,10 @@ namespace msf {
 namespace {
 
 // Here a flag of 2 is a flip like any other.
-void addAllSurfaces(zs_msf_header* header, int side, const SideInput& in) {
-  if (in.nSrfs < 1 || !in.flags) return;
-  std::vector<int> flips(in.flags, in.flags + in.nSrfs);
-  for (int& flip : flips) flip = flip != 0;
-  addSideSurfaces(header, side, {in.nSrfs, in.srfs, flips.data()});
+std::vector<int> flipsOf(const SideInput& side) {
+  std::vector<int> flips;
+  for (int i = 0; i < side.nSrfs && side.flags; ++i) flips.push_back(side.flags[i] != 0);
+  return flips;
 }
 
 void setSize(zs_msf_header* header, const FilletSize& size) {
@@ -38,9 +37,12 @@ bool shapeMovesContacts(const zs_msf_header* header) {
 zs_msf_header* setUpSides(const RollingInput& in, zs_msf_header** address) {
   if (!*address) *address = zs_msf_header_bld(kCentreRail, 0, 0, 0, nullptr, 0);
   zs_msf_header* header = *address;
-  if (in.reset) dropSides(header);
+  const std::vector<int> flips[] = {flipsOf(in.sides[0]), flipsOf(in.sides[1])};
+  const SideInput sides[] = {{int(flips[0].size()), in.sides[0].srfs, flips[0].data()},
+                             {int(flips[1].size()), in.sides[1].srfs, flips[1].data()}};
+  if (in.reset || flipsDiffer(header, sides)) dropSides(header);
   for (int side : {0, 1})
-    if (!header->multiSrf[side]) addAllSurfaces(header, side, in.sides[side]);
+    if (!header->multiSrf[side]) addSideSurfaces(header, side, sides[side]);
   setTolerances(header, in.dist_tol, in.angle_tol);
   return header;
 }

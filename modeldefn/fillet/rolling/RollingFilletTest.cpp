@@ -259,8 +259,10 @@ TEST(RollingFillet, AChangedArgumentGivesWhatAFreshHeaderGives) {
   const LeakWatch watch;
   const Spline law = shapes::bezier(1, {{2}, {2}, {4}});
   const double range[] = {0.2, 0.7}, centralK[] = {0.6, 0.5};
+  const int flipped[] = {1, 1};
   const std::function<void(RollingInput&)> changes[] = {
       [](RollingInput&) {},
+      [&](RollingInput& in) { in.sides[0].flags = flipped; },
       [](RollingInput& in) { in.size.radius = 4; },
       [&](RollingInput& in) { in.size.law = law; },
       [&](RollingInput& in) { in.clip = 1, in.clip_range = range; },

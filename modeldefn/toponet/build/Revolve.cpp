@@ -49,8 +49,11 @@ kr::Reference<RevolveAnnotation> revolve(Topology& topology, Expansion& expansio
   const auto extension =
       extend(topology, expansion, turn(axis, angle), 2, !closed, closed, tolerances);
   const JoinAnnotation& walls = *findSubAnnotation<JoinAnnotation>(extension.get());
+  double reach = 0;
+  for (const auto& [edge, face] : walls.faces)
+    reach = std::max(reach, reachFrom(axis, edge.computeTrimmedCurve()));
   for (const auto& [edge, face] : walls.faces) {
-    RevolvedEdgeEditor editor(tolerances, topology);
+    RevolvedEdgeEditor editor(tolerances, topology, reach);
     editor.initialize(edge, face);
     editor.update(axis, angle);
   }
@@ -90,7 +93,7 @@ void RevolvedEdgeEditor::setInputEdge(const Line& axis, double angle) {
 
 void RevolvedEdgeEditor::setSurface(const Line& axis, double angle) {
   if (m_wall.isValid())
-    setRevolvedSurface(m_topology, m_wall.input, m_wall.face, axis, angle, m_tolerances);
+    setRevolvedSurface(m_topology, m_wall.input, m_wall.face, axis, angle, m_tolerances, m_reach);
 }
 
 void RevolvedEdgeEditor::setTop(const Line& axis, double) {

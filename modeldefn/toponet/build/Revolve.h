@@ -17,8 +17,9 @@ kr::Reference<RevolveAnnotation> revolve(Topology& topology, Expansion& expansio
 // outlive the tolerances and the topology.
 class RevolvedEdgeEditor {
  public:
-  RevolvedEdgeEditor(const Tolerances& tolerances, Topology& topology)
-      : m_tolerances(tolerances), m_topology(topology) {}
+  // For walls that meet, `reach` is that of all their profiles; see setRevolvedSurface.
+  RevolvedEdgeEditor(const Tolerances& tolerances, Topology& topology, double reach = 0)
+      : m_tolerances(tolerances), m_topology(topology), m_reach(reach) {}
 
   static bool isClosed(double angle);  // exactly a full turn
   static double clamp(double angle);
@@ -55,6 +56,7 @@ class RevolvedEdgeEditor {
 
   const Tolerances& m_tolerances;
   Topology& m_topology;
+  double m_reach;
   Wall m_wall;
 };
 

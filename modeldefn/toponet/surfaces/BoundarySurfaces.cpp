@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "krLinear/operations.h"
+#include "modeldefn/curvenet/utilities/ControlPoints.h"
 #include "modeldefn/toponet/curves/CoedgeChain.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
@@ -173,13 +174,16 @@ bool setBoundarySurface(Topology& topology, Face face) {
 }
 
 bool setRevolvedSurface(Topology& topology, Edge profile, Face face, const krLinear::Line& axis,
-                        double radians, const Tolerances& tolerances) {
+                        double radians, const Tolerances& tolerances, double reach) {
   const Coedge first = useOf(profile, face);
   if (!first || first.loop().size() > 4) return fail(topology, face);
+  const SplineRef curve = first.computeTrimmedCurve();
+  const double own = reachFrom(axis, curve);
+  const double tolerance = tolerances.g0Tol() * (own < reach ? own / reach : 1);
   OwnedSurface revolved;  // the kernel turns left-handed
-  const int status = NQI_createSurfaceRevolution(
-      kernelSpline(first.computeTrimmedCurve()), coordinates(axis.origin),
-      coordinates(axis.direction), 0, -radians, tolerances.g0Tol(), 3, 0, 1, revolved.address());
+  const int status = NQI_createSurfaceRevolution(kernelSpline(curve), coordinates(axis.origin),
+                                                 coordinates(axis.direction), 0, -radians,
+                                                 tolerance, 3, 0, 1, revolved.address());
   const SurfaceRef surface = status == 0 ? compactSurface(revolved) : nullptr;
   if (!surface) {
     topology.setFaceOrientation(face, false);
@@ -187,6 +191,13 @@ bool setRevolvedSurface(Topology& topology, Edge profile, Face face, const krLin
   }
   setSurfaceOnRim(topology, first, surface);
   return true;
+}
+
+double reachFrom(const krLinear::Line& axis, const SplineRef& profile) {
+  double reach = 0;
+  for (int i = 0; profile && i < profile->getNumCVs(); ++i)
+    reach = std::max(reach, distance(controlPoint(*profile, i), axis));
+  return reach;
 }
 
 void setSurfaceOnRim(Topology& topology, Coedge first, const SurfaceRef& surface) {

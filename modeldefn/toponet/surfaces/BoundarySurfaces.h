@@ -19,9 +19,12 @@ bool setRuledSurface(Topology& topology, Face face, Edge edge);
 // side for each coedge.
 bool setBoundarySurface(Topology& topology, Face face);
 // The profile turned about the axis. It is followed in the first loop by the path of its end, the
-// turned profile and the path of its start.
+// turned profile and the path of its start. The tolerance is kept as far as `reach` from the axis,
+// or as far as the profile goes. Surfaces of one reach agree also about the parameter of a path
+// that they share, which the kernel asks of both sides of an edge.
 bool setRevolvedSurface(Topology& topology, Edge profile, Face face, const krLinear::Line& axis,
-                        double radians, const Tolerances& tolerances);
+                        double radians, const Tolerances& tolerances, double reach = 0);
+double reachFrom(const krLinear::Line& axis, const SplineRef& profile);  // 0 without one
 // A surface whose rim lies under a loop of four, from v = vmin at `first` on.
 void setSurfaceOnRim(Topology& topology, Coedge first, const SurfaceRef& surface);
 

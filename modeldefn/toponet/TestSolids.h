@@ -1,5 +1,6 @@
 #pragma once
 
+#include "krNQ/shells.h"
 #include "modeldefn/toponet/TestNetworks.h"
 #include "modeldefn/toponet/build/Expansion.h"
 #include "modeldefn/toponet/repair/Orientation.h"
@@ -62,11 +63,25 @@ inline Vertex vertexAt(const Topology& t, const Point& point) {
   return vertex;
 }
 
+// As the kernel sees it. Directions don't count: an edge on an axis sweeps a wall without area,
+// which has no outside.
+inline AssertionResult isSoundInKernel(const Topology& t) {
+  constexpr int kFacesDisagree = 72;
+  kr::map<Face, nq_face*> faces;
+  krNQ::nqCheckInfo info;
+  krNQ::nq_check(CNetToNQConverter(t, false).convert(faces).get(), &info);
+  for (const krNQ::nqCheckFinding& finding : info.findings)
+    if (finding.code != kFacesDisagree) return AssertionFailure() << finding.msg;
+  return AssertionSuccess();
+}
+
 // Once its faces are turned outwards.
 inline AssertionResult enclosesSolid(Topology& t, double area, double volume) {
   orientOutwards(t);
-  const AssertionResult fits = fitsTogether(t, 2 * tolerances().g0Tol());
-  return fits ? isSolid(t, area, volume) : fits;
+  for (const AssertionResult& holds :
+       {fitsTogether(t, 2 * tolerances().g0Tol()), isSoundInKernel(t)})
+    if (!holds) return holds;
+  return isSolid(t, area, volume);
 }
 
 }  // namespace krModeling::CNetTopo::test

@@ -17,7 +17,8 @@ namespace {
 
 using krLinear::Point, krLinear::Point2;
 
-constexpr double kEdgeTolerance = 1e-4;  // a tenth of the usual tolerance of modelling
+constexpr double kEdgeTolerance = 1e-3;  // the usual one of modelling, which edges are made to
+constexpr double kFitTolerance = 1e-4;   // of the edges that are made here
 constexpr double kOnRim = 1e-6;          // as a share of the domain
 constexpr double kLongGap = 1e-2;        // likewise: more than rounding and fitting leave
 
@@ -174,7 +175,7 @@ nq_tedge* FaceBuilder::addLine(const Point2& from, const Point2& to) {
   nq_curve* uv = uvLine(from, to);
   int status = 0;
   nq_curve* image =
-      isPole(from, to) ? nullptr : nq_crv_srf_xyz_uv(m_face->srf, uv, kEdgeTolerance, &status);
+      isPole(from, to) ? nullptr : nq_crv_srf_xyz_uv(m_face->srf, uv, kFitTolerance, &status);
   return addEdge(image, false, uv, nullptr);
 }
 

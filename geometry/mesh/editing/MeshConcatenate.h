@@ -9,6 +9,7 @@ namespace krGeom {
 
 // Makes `result` one mesh out of all placed ones, one after the other: their triangles, and their
 // strips and fans if each mesh has some. It carries the named channels, or those that all have.
+// Positions are a channel, too, and are all (0, 0, 0) unless PointMesh::VerticesName is named.
 // The triangles and normals of a mesh with its flip set are turned over. An empty list changes
 // nothing. Placements without a mesh are passed over.
 void meshConcatenate(CompactMesh& result, const kr::list<MeshPlacement>& placements,

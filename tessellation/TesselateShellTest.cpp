@@ -5,6 +5,7 @@
 #include <random>
 #include <thread>
 
+#include "krNQ/Owned.h"
 #include "tessellation/TesselateShell.h"
 #include "tessellation/TestMeasures.h"
 #include "tessellation/TestOutput.h"
@@ -87,6 +88,16 @@ TEST(TesselateShell, AVaseWithAWaistIsSmoothWithFewTriangles) {
   EXPECT_NEAR(m.area, 44047, 44);
   EXPECT_EQ(m.backwardArea, 0);
   EXPECT_LT(m.triangles, 6000);
+}
+
+// Along the rulings from the ends of the oval's axes nothing turns; between them the wall twists.
+TEST(TesselateShell, ADuctFromOvalToRoundIsFollowedWhereItTwists) {
+  const double longAxis[] = {400, 0, 0}, shortAxis[] = {0, 100, 0};
+  const double top[] = {0, 0, 300}, start[] = {157.5, 0, 300};
+  const krNQ::OwnedSpline oval(nq_bs_ell(kOrigin, longAxis, shortAxis, 0, 2 * kPi, 3, nullptr)),
+      round(nq_bs_carc_ang(top, kZAxis, 157.5, start, 0, 2 * kPi, 3));
+  const Shell duct = shellOf(nq_srf_rule(oval, round, 0, 1, 1));
+  EXPECT_NEAR(measure(tessellate(duct, adaptive(0.1, 1))).area, 421005, 20);
 }
 
 TEST(TesselateShell, KeepsTheDeviationUnlessALimitSaysOtherwise) {

@@ -177,8 +177,9 @@ class Subdivider {
             testDirection(patch, grid, axis, children[0].along[axis].spanLevel, measures[axis]);
     if (grid.samples[1][1])
       judgeDiagonals(patch, grid, children[0], measures);
-    else if (isTwisted(patch))
-      patch.along[grid.samples[1][0] ? kU : kV].verdict = Refine;
+    else if (const int closed = grid.samples[1][0] ? kV : kU;
+             isTwisted(patch) || turnsAlong(grid, closed))
+      patch.along[closed].verdict = Refine;
     return patch.isOpen();
   }
 
@@ -337,6 +338,20 @@ class Subdivider {
     const auto [s0, s1, s2, s3] = patch.quad->getSamples();
     const Normal across(cross(s3->point - s0->point, s2->point - s1->point));
     return std::abs((s1->point - s0->point) * across) / 2 > patch.deviationScale * deviation;
+  }
+
+  // The same for the normals: an accepted direction may turn between the lines that it was judged
+  // on, as a duct does from oval to round. Its middles are missing, so half of the turn counts.
+  bool turnsAlong(PatchGrid& grid, int axis) const {
+    double cosine = 1;
+    for (int line = 0; line < 3; ++line) {
+      const bool isLast = line == 2;
+      const Normal &start = grid.at(axis, 0, line)->normalOn(axis, false, isLast),
+                   &end = grid.at(axis, 2, line)->normalOn(axis, true, isLast);
+      const Normal middle(start * end < 0 ? start - end : start + end);
+      if (m_properties.testNormalDev(start, middle, cosine)) return true;
+    }
+    return false;
   }
 
   // True when the patch passes.

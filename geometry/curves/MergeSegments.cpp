@@ -1,5 +1,6 @@
 #include "geometry/curves/MergeSegments.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "krGeom/BitVector.h"
@@ -49,6 +50,11 @@ class Merger {
     const int first = chain.front(), last = chain.back();
     return chain.size() > 3 && distance(m_points[first], m_points[last]) <= m_tol &&
            (!veto || veto->allowMerge(id(first), id(last)));
+  }
+
+  bool hasLength(const std::deque<int>& chain) const {
+    return std::ranges::any_of(chain,
+                               [&](int e) { return m_points[e] != m_points[chain.front()]; });
   }
 
   PointFlt point(int endpoint) const { return m_points[endpoint]; }
@@ -111,6 +117,7 @@ void merge(kr::vector<kr::Reference<Polyline>>& out, const std::deque<Segment>& 
   for (int i = 0; i < int(segments.size()); ++i) {
     if (merger.isUsed(i)) continue;
     const std::deque<int> chain = merger.grow(i, veto);
+    if (!merger.hasLength(chain)) continue;
     kr::vector<Polyline::vertex> vertices(int(chain.size()));
     for (int k = 0; k < vertices.size(); ++k) {
       vertices[k] = {krLinear::Point(merger.point(chain[k])), double(k)};

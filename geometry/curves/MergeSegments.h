@@ -11,8 +11,8 @@ namespace krGeom {
 
 // Joins segments whose ends meet within a tolerance into polylines, which it puts in place of what
 // `out` held. Each segment is used once; one that repeats the last segment of its polyline is
-// dropped. A polyline of more than three points whose ends meet is closed: it ends on its first
-// point. Parameters are 0, 1, 2 ...
+// dropped, and so is a polyline whose points all coincide. A polyline of more than three points
+// whose ends meet is closed: it ends on its first point. Parameters are 0, 1, 2 ...
 class MergeSegments {
  public:
   class VertexMergeVeTol {

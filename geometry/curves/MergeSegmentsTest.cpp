@@ -53,6 +53,7 @@ TEST(MergeSegments, SmallSets) {
        0.1f,
        {{3, 5, 1, 2}}},
       {"repeated", {make(0, 0, 1, 0, 1, 2), make(1, 0, 0, 0, 3, 4)}, 0.1f, {{1, 2}}},
+      {"without length", {make(5, 0, 5, 0, 1, 2), make(0, 0, 1, 0, 3, 4)}, 0.1f, {{3, 4}}},
       {"apart", {make(0, 0, 1, 0, 1, 2), make(1.2f, 0, 2, 0, 3, 4)}, 0.1f, {{1, 2}, {3, 4}}},
       {"after a short one",
        {make(1.02f, 0, 1, 0, 1, 2), make(0, 0, 1, 0, 3, 4)},

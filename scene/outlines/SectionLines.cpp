@@ -2,6 +2,7 @@
 // triangles cuts the few that have corners on both.
 #include "scene/outlines/SectionLines.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <vector>
@@ -79,20 +80,23 @@ bool calculateOutlineForCompactMesh(std::span<const Plane> planes, const krGeom:
                                     krGeom::CompactMesh& lines) {
   std::vector<Segment> segments;
   for (const Plane& plane : planes) appendCuts(planes, plane, mesh, segments);
-  if (segments.empty()) return false;
+  std::vector<krLinear::PointFlt> ends;
+  for (const Segment& segment : segments) {
+    const krLinear::PointFlt a(segment[0] * world), b(segment[1] * world);
+    // A corner that lies beside a plane by a rounding is cut off by a piece without length.
+    if (a != b) ends.insert(ends.end(), {a, b});
+  }
+  if (ends.empty()) return false;
 
   int vertex = lines.getNumVertices(), strip = lines.getNumLineStrips();
-  const int count = int(segments.size());
+  const int count = int(ends.size()) / 2;
   lines.resizeVertexArray(vertex + 2 * count);
   lines.resizeLineStripArrays(vertex + 2 * count, strip + count);
-  for (const Segment& segment : segments) {
-    lines.getLineStripLengths()[strip++] = 2;
-    for (const Point& end : segment) {
-      const Point placed = end * world;
-      lines.getVertices()[vertex].set(placed.x, placed.y, placed.z);
-      lines.getLineStripPoints()[vertex] = vertex;
-      ++vertex;
-    }
+  std::fill_n(lines.getLineStripLengths() + strip, count, 2);
+  for (const auto& [x, y, z] : ends) {
+    lines.getVertices()[vertex].set(x, y, z);
+    lines.getLineStripPoints()[vertex] = vertex;
+    ++vertex;
   }
   return true;
 }

@@ -8,8 +8,9 @@
 namespace krScene {
 
 // Appends to `lines` where the planes cut the triangles of the mesh, as far as that lies above all
-// the other planes. Each piece is a line strip of two new vertices, placed by `world`. An edge
-// within a plane is drawn by the triangle below it. False, and no change, if there is no piece.
+// the other planes. The planes are given in the mesh's own coordinates; `world` then places the
+// pieces. Each is a line strip of two new vertices. An edge within a plane is drawn by the triangle
+// below it. False, and no change, if there is no piece.
 bool calculateOutlineForCompactMesh(std::span<const krLinear::Plane> planes,
                                     const krGeom::CompactMesh& mesh,
                                     const krLinear::AffineMatrix& world,

@@ -99,7 +99,7 @@ class Loop : public EntityHandle<LoopData> {
 };
 
 // Seen against the face's normal its outer loop runs counter-clockwise; so in the parameter plane
-// of a reversed face it runs clockwise.
+// of a reversed face it runs clockwise. The loops of holes run against it.
 class Face : public EntityHandle<FaceData> {
  public:
   using EntityHandle::EntityHandle;

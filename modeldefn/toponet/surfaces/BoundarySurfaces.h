@@ -16,7 +16,8 @@ bool setRuledSurface(Topology& topology, Face face);
 // Between an edge of a four-sided face and the opposite one. A failure changes nothing.
 bool setRuledSurface(Topology& topology, Face face, Edge edge);
 // A Coons surface over the two to four chains of the first loop. A loop that is one chain has a
-// side for each coedge.
+// side for each coedge. Three sides make a fan whose tip lies opposite the loop's first side: for a
+// piece of a cone, begin the loop with its arc.
 bool setBoundarySurface(Topology& topology, Face face);
 // The profile turned about the axis. It is followed in the first loop by the path of its end, the
 // turned profile and the path of its start. The tolerance is kept as far as `reach` from the axis,

@@ -38,6 +38,10 @@ enum FileFormat : int {
 //   snapper->createTileSets(4000, 3000, 1, kLowDynamicRange);
 //   if (snapper->snap(4000, 3000, elements, kColorAndAlphaMask, 0, false)) snapper->save(path);
 //
+// A picture of another shape than the window shows as much in height, and more or less at its
+// sides. But a photo behind the product ends with the window, so the picture shows the largest part
+// of the window that has its shape.
+//
 // Lines and hatching are measured in pixels, so they get finer in a larger picture. Outlines grow
 // with it once its shorter side has more than 1000 pixels.
 //

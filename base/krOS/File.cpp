@@ -77,9 +77,9 @@ Error File::query(const IString& path, FileStatus& status) {
   status.m_writable = access(name.asChar(), W_OK) == 0;
   status.m_directory = S_ISDIR(info.stx_mode);
   status.m_file = S_ISREG(info.stx_mode);
-  status.m_size = info.stx_size;
   status.m_created = info.stx_btime.tv_sec;
-  status.m_modified = info.stx_mtime.tv_sec;
+  status.m_version = {static_cast<std::int64_t>(info.stx_size), info.stx_mtime.tv_sec,
+                      info.stx_mtime.tv_nsec};
   return Error();
 }
 

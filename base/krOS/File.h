@@ -10,6 +10,14 @@
 
 namespace krOS {
 
+// Tells the states of a file apart: whatever is saved gives another one, also within a second. The
+// inode stays out, as network drives and memory sticks may number a file anew at any time.
+struct FileVersion {
+  std::int64_t size = 0, seconds = 0;  // of the last change, since 1970
+  std::int64_t nanoseconds = 0;
+  bool operator==(const FileVersion&) const = default;
+};
+
 // What a path leads to, links followed.
 class FileStatus {
  public:
@@ -21,9 +29,10 @@ class FileStatus {
   bool isRemote() const { return false; }
   bool isCheckedOut() const { return false; }
 
-  std::int64_t getSize() const { return m_size; }
+  std::int64_t getSize() const { return m_version.size; }
   std::int64_t getCreationDate() const { return m_created; }  // seconds since 1970, 0 if unknown
-  std::int64_t getLastModifiedDate() const { return m_modified; }
+  std::int64_t getLastModifiedDate() const { return m_version.seconds; }
+  const FileVersion& getVersion() const { return m_version; }
 
   void reset() { *this = FileStatus(); }
 
@@ -32,7 +41,8 @@ class FileStatus {
 
   bool m_exists = false, m_readable = false, m_writable = false;
   bool m_directory = false, m_file = false;
-  std::int64_t m_size = 0, m_created = 0, m_modified = 0;
+  std::int64_t m_created = 0;
+  FileVersion m_version;
 };
 
 // Errors of reading, writing and opening carry the system's error number and text.

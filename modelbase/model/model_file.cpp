@@ -163,11 +163,14 @@ const ioPackageFileEntry* model_file::getPackageEntry(const IString& name) const
 }
 
 std::int64_t model_file::getModifiedDate(const IString& name) const {
+  return getVersion(name).seconds;
+}
+
+krOS::FileVersion model_file::getVersion(const IString& name) const {
   const IString path = pathOf(name);
-  if (!isFilenameInPackage(path))
-    return tpf_file_operations().getStatus(path).getLastModifiedDate();
+  if (!isFilenameInPackage(path)) return tpf_file_operations().getStatus(path).getVersion();
   const ioPackageFileEntry* const entry = getPackageEntry(path);
-  return entry ? entry->getTimeStamp() : 0;
+  return entry ? krOS::FileVersion{entry->getSize(), entry->getTimeStamp()} : krOS::FileVersion();
 }
 
 void model_file::openInputStream(ioBufferedStreamInput& stream, const IString& name,

@@ -13,7 +13,8 @@ class ioPackageFileEntry;
 
 namespace krOS {
 class ProtectedWrite;
-}
+struct FileVersion;
+}  // namespace krOS
 
 namespace krModelDefn {
 
@@ -71,6 +72,7 @@ class model_file : public model_aspect {
   const ioPackageFileEntry* getPackageEntry(const IString& name) const;  // null for none
 
   std::int64_t getModifiedDate(const IString& name) const;  // 0 for a missing file
+  krOS::FileVersion getVersion(const IString& name) const;  // to be compared with a later one
   void openInputStream(ioBufferedStreamInput& stream, const IString& name,
                        std::int64_t* size) const;
   // These report what fails. `to` is taken as it stands.

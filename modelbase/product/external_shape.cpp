@@ -33,7 +33,7 @@ kr::Reference<external_shape> external_shape::copyFor(const model* owner) const 
   const IString base = file.getFilenameBase(), name = file.getRelativeFilename();
   copy->associateNewModel(m_model.get());
   m_model->file.setFilename(base, name);
-  copy->m_timeStamp = m_timeStamp;  // the file may have changed since
+  copy->m_version = m_version;  // the file may have changed since
   copy->m_loadedFrom = m_loadedFrom;
   copy->m_isEdited = m_isEdited;
   return copy;
@@ -53,8 +53,8 @@ IString external_shape::path() const {
   return expanded;
 }
 
-std::int64_t external_shape::modifiedDate() const {
-  return m_owner ? m_owner->file.getModifiedDate(name()) : statusOf(name()).getLastModifiedDate();
+krOS::FileVersion external_shape::fileVersion() const {
+  return m_owner ? m_owner->file.getVersion(name()) : statusOf(name()).getVersion();
 }
 
 bool external_shape::fileInPackage() const { return model_file::isFilenameInPackage(path()); }
@@ -68,40 +68,31 @@ bool external_shape::fileIsReadable() const {
 bool external_shape::isOutOfDate() const {
   if (!m_model) return false;
   const IString now = path();
-  return modifiedDate() != m_timeStamp || (now != m_loadedFrom && !isSameFile(now, m_loadedFrom));
+  return fileVersion() != m_version || (now != m_loadedFrom && !isSameFile(now, m_loadedFrom));
 }
 
-void external_shape::recordFile() {
-  m_timeStamp = modifiedDate();
+void external_shape::recordFile(const krOS::FileVersion& version) {
+  m_version = version;
   m_loadedFrom = path();
   m_isEdited = false;
-  m_files[absolutePath(m_loadedFrom)] = m_timeStamp;
+  m_files[absolutePath(m_loadedFrom)] = version;
 }
 
 bool external_shape::wasSavedTo(const IString& path) const {
   const auto file = m_files.find(absolutePath(path));
-  return file != m_files.end() && file.value() == statusOf(path).getLastModifiedDate();
+  return file != m_files.end() && file.value() == statusOf(path).getVersion();
 }
 
-bool external_shape::loadExternalModel() {
-  if (m_model) return true;
-  if (const kr::Reference<model> external = readModel()) adopt(external);
-  return bool(m_model);
-}
+bool external_shape::loadExternalModel() { return m_model || readModel(); }
 
-bool external_shape::refreshModel() {
-  if (!isOutOfDate()) return true;
-  const kr::Reference<model> external = readModel();
-  if (external) adopt(external);
-  return bool(external);
-}
+bool external_shape::refreshModel() { return !isOutOfDate() || readModel(); }
 
 model* external_shape::associateNewModel(model* external) {
   model* const before = m_model.get();
   if (!external) return before;
   const kr::Reference<model> hold = external;
   releaseExternalModel();
-  adopt(hold);
+  adopt(hold, fileVersion());
   m_isEdited = true;
   return before;
 }
@@ -110,14 +101,16 @@ void external_shape::releaseExternalModel() {
   if (!m_model) return;
   disconnectModel();
   m_model.reset();
-  m_timeStamp = -1;
   m_isEdited = false;
   loadUnloadSignal.send(true);
 }
 
-kr::Reference<model> external_shape::readModel() {
-  if (!fileIsReadable() && (fileExists() || !findFile())) return nullptr;
-  return model_registry::getInstance().readModel(m_owner, name());
+bool external_shape::readModel() {
+  if (!fileIsReadable() && (fileExists() || !findFile())) return false;
+  const krOS::FileVersion version = fileVersion();  // before somebody saves it anew meanwhile
+  const kr::Reference<model> external = model_registry::getInstance().readModel(m_owner, name());
+  if (external) adopt(external, version);
+  return bool(external);
 }
 
 bool external_shape::findFile() {
@@ -134,14 +127,14 @@ bool external_shape::findFile() {
   return true;
 }
 
-void external_shape::adopt(const kr::Reference<model>& external) {
+void external_shape::adopt(const kr::Reference<model>& external, const krOS::FileVersion& version) {
   disconnectModel();
   m_files = {};
   m_model = external;
   m_model->setModelParent(m_owner, this);
   connectSignals(m_model.get());
   m_model->sceneGraph.required(true);
-  recordFile();
+  recordFile(version);
   listenTo(m_model->valueSignal, &external_shape::valueEdited);
   listenTo(m_model->appearanceSignal, &external_shape::appearanceEdited);
   if (scene_graph* const graph = m_model->sceneGraph.getGraph())
@@ -168,7 +161,8 @@ bool external_shape::dump(dump_file& out, int level, const char* role) const {
   const char* const indent = out.spaces(level + 1);
   out.printf("%s  filename = %S\n", indent, name());
   out.printf("%s  belongs to = 0x%p\n", indent, m_owner);
-  out.printf("%s  file modification timestamp = %d\n", indent, m_timeStamp);
+  out.printf("%s  file modification timestamp = %d\n", indent,
+             m_model ? m_version.seconds : std::int64_t(-1));
   out.printf("%s  external model = 0x%p\n", indent, m_model.get());
   out.dumpPart(m_model.get(), level + 1);
   return true;

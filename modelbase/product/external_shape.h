@@ -1,8 +1,7 @@
 #pragma once
 
-#include <cstdint>
-
 #include "kr/unordered_map.h"
+#include "krOS/File.h"
 #include "modelbase/entity/entity.h"
 #include "modelbase/entity/shared_string.h"
 #include "modelbase/entity/transformation_matrix.h"
@@ -59,21 +58,21 @@ class external_shape : public entity {
   friend class tpf_write_model;
 
   krString::IString path() const;
-  std::int64_t modifiedDate() const;
+  krOS::FileVersion fileVersion() const;
   bool findFile();
-  kr::Reference<model> readModel();
-  void adopt(const kr::Reference<model>& external);
+  bool readModel();
+  void adopt(const kr::Reference<model>& external, const krOS::FileVersion& version);
   void disconnectModel();
-  void recordFile();
+  void recordFile(const krOS::FileVersion& version);
   void graphModified(bool kept) { graphUpdatedSignal.send(kept); }
   void valueEdited(value_modification& change);
   void appearanceEdited(appearance_modification&) { m_isEdited = true; }
 
   kr::Reference<label> m_filename;
   const model* m_owner;
-  std::int64_t m_timeStamp = -1;  // of the file when it was loaded
+  krOS::FileVersion m_version;  // of the file when it was loaded
   krString::IString m_loadedFrom;
-  kr::unordered_map<krString::IString, std::int64_t> m_files;  // that held the model, and when
+  kr::unordered_map<krString::IString, krOS::FileVersion> m_files;  // that have held the model
   bool m_isEdited = false;
   kr::Reference<model> m_model;
 };

@@ -16,8 +16,8 @@ namespace {
 
 using krString::IString;
 
-void setTime(const IString& path, int seconds) {
-  const timespec times[] = {{seconds, 0}, {seconds, 0}};
+void setTime(const IString& path, int seconds, int nanoseconds = 0) {
+  const timespec times[] = {{seconds, nanoseconds}, {seconds, nanoseconds}};
   utimensat(AT_FDCWD, path.asMultibyte(), times, 0);
 }
 
@@ -59,7 +59,7 @@ TEST(external_shape, OnlyTheFileThatWasLoadedIsWrittenOver) {
     const kr::Reference<external_shape> shape = top->sceneGraph.getExternalShapes()[0];
     ASSERT_TRUE(shape->loadExternalModel());
     if (isRenewed)
-      setTime(folder.path(u"wheel.tpf"), 2000);
+      setTime(folder.path(u"wheel.tpf"), 1000, 1);
     else
       top->file.setFilename(folder.path(u"bus/top.tpf"));
     const IString path = top->file.getModelLocation();
@@ -77,7 +77,7 @@ TEST(external_shape, OnlyTheFileThatWasLoadedIsWrittenOver) {
     for (const char16_t* const name : {u"wheel.tpf", u"bus/wheel.tpf"}) {
       krOS::FileStatus status;
       krOS::File::query(folder.path(name), status);
-      EXPECT_LE(status.getLastModifiedDate(), 2000);
+      EXPECT_EQ(status.getLastModifiedDate(), 1000);
     }
     EXPECT_TRUE(save(*top, path));
     EXPECT_TRUE(shape->refreshModel() && saveWithParts());

@@ -559,7 +559,7 @@ void tpf_write_model::adoptNewFiles() {
     }
   }
   for (const MovedModel& moved : m_movedModels)
-    if (moved.shape) moved.shape->recordFile();
+    if (moved.shape) moved.shape->recordFile(moved.shape->fileVersion());
 }
 
 }  // namespace krModelDefn

@@ -50,13 +50,16 @@ TEST(ImageGeometry, TheSamePathAgainCountsUnlessTheFileIsKnownToBeUnchanged) {
   const krOS::TestFolder folder;
   krOS::writeFile(folder.path(u"there.png"), "x");
   const auto image = make<ImageGeometry>();
-  for (const auto& [name, marks] : {std::pair(u"there.png", false), {u"missing.png", true}}) {
+  for (const auto& [name, marks] : {std::pair(u"missing.png", true), {u"there.png", false}}) {
     image->setImagePath(folder.path(name));
     EXPECT_EQ(valueOf(image->getBaseMaterial(), u"src"), folder.path(name).asUTF8());
     clean(*image);
     image->setImagePath(folder.path(name));
     EXPECT_EQ(image->isDirty(Node::kDirtyImage), marks);
   }
+  krOS::writeFile(folder.path(u"there.png"), "renewed at once");
+  image->setImagePath(folder.path(u"there.png"));
+  EXPECT_TRUE(image->isDirty(Node::kDirtyImage));
 }
 
 TEST(DecalLocator, FollowsItsModelAndItsMaterial) {

@@ -1,6 +1,5 @@
 #include "scene/geometry/ImageGeometry.h"
 
-#include "krOS/File.h"
 #include "scene/node/keepAlive.h"
 
 namespace krScene {
@@ -57,10 +56,10 @@ kr::Reference<krSupport::ParameterGroup> ImageGeometry::ensureMaterial() {
 void ImageGeometry::setImagePath(const IString& path) {
   krOS::FileStatus status;
   krOS::File::query(path, status);
-  const std::int64_t time = status.getLastModifiedDate();
-  if (path == m_settings.path && time != 0 && time == m_settings.fileTime) return;
+  const krOS::FileVersion& version = status.getVersion();
+  if (path == m_settings.path && status.exists() && version == m_settings.fileVersion) return;
   m_settings.path = path;
-  m_settings.fileTime = time;
+  m_settings.fileVersion = version;
 
   const auto self = keepAlive(this);
   const auto material = ensureMaterial();

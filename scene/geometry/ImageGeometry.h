@@ -1,7 +1,6 @@
 #pragma once
 
-#include <cstdint>
-
+#include "krOS/File.h"
 #include "scene/geometry/Geometry.h"
 
 namespace krScene {
@@ -64,7 +63,7 @@ class ImageGeometry : public Geometry {
   struct Settings {
     IString materialType;
     IString path;
-    std::int64_t fileTime = 0;  // when the path was set; 0 if unknown
+    krOS::FileVersion fileVersion;  // when the path was set
     IString blendSource = u"One";
     IString blendDestination = u"OneMinusSrcAlpha";
     IString minFilter = u"Nearest";

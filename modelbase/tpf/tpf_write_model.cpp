@@ -351,7 +351,7 @@ void tpf_write_model::rename(external_shape& shape, const IString& name) {
 bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, model& source) {
   const bool requested = m_copyTextures && m_strategy != kInPlace;
   bool well = true;
-  int numCopied = 0;
+  int numCopied = 0, numErrors = 0;
   const IString folder = folderOf(target, source);
   forEachFileChannel(source, [&](auto& channel) {
     if (!well || channel.getFileTexture() || m_renamed.contains(&channel)) return;
@@ -367,7 +367,7 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
     tpf_logical_file copy;
     well = copyFile(original, copy);
     if (copy.newName.isEmpty()) {
-      ++m_copyErrors;
+      ++numErrors;
       return rename(nameOfMissing(channel.getFilename(), original));
     }
     rename(nameOfSaved(channel.getFilename(), copy, folder));
@@ -377,11 +377,10 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
   if (!requested) return well;
 
   const IString name = nameForMessages(source);
-  if (m_copyErrors > 0)
-    m_output("  %S: There were %d errors in copying file textures.\n", name, m_copyErrors);
+  if (numErrors > 0)
+    m_output("  %S: There were %d errors in copying file textures.\n", name, numErrors);
   if (numCopied > 0) m_output("  %S: Found %d file textures to copy.\n", name, numCopied);
-  if (m_copyErrors == 0 && numCopied == 0)
-    m_output(1, "  %S: There are no textures to copy.\n", name);
+  if (numErrors == 0 && numCopied == 0) m_output(1, "  %S: There are no textures to copy.\n", name);
   return well;
 }
 

@@ -125,7 +125,7 @@ class tpf_write_model {
   kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last
   kr::vector<MovedModel> m_movedModels;             // those that stay in memory
   kr::vector<std::function<void()>> m_undos;        // each gives something its old name back
-  int m_copyErrors = 0, m_numFitEntities = 0, m_numLODEntities = 0;
+  int m_numFitEntities = 0, m_numLODEntities = 0;
 };
 
 }  // namespace krModelDefn

@@ -166,6 +166,13 @@ TEST(tpf_write_modelDeathTest, KilledSavingLeavesTheOldFilesWhole) {
   EXPECT_EQ(describe(*readModel(path)), expected);
 }
 
+void addPart(const TestFolder& folder, const std::string& picture) {
+  krOS::writeFile(folder.path(u"wood.png"), picture);
+  const kr::Reference<model> part = new model;
+  addTexturedMaterial(*part, u"wood.png");
+  ASSERT_TRUE(save(*part, folder.path(u"part.tpf")));
+}
+
 TEST(tpf_write_model, TexturesOfOneNameStayApartAndInTheFolder) {
   const TestFolder folder;
   for (const char16_t* name : {u"a", u"b", u"out"}) krOS::Filename(folder.path(name)).makeDir();
@@ -189,7 +196,8 @@ TEST(tpf_write_model, TexturesOfOneNameStayApartAndInTheFolder) {
   krOS::writeFile(folder.path(u"out/oak.png"), "GIF8 5");
   krOS::writeFile(folder.path(u"a/key"), "secret");
   ASSERT_EQ(symlink("key", folder.path(u"a/key.tga").asUTF8()), 0);
-  const kr::Reference<model> m = new model;
+  addPart(folder, "GIF8 7");
+  const kr::Reference<model> m = modelShowing({u"part.tpf"});
   m->file.setFilename(folder.path(u"old.tpf"));
   kr::vector<file_texture_colour_channel*> channels;
   for (const auto& c : cases) {
@@ -199,6 +207,8 @@ TEST(tpf_write_model, TexturesOfOneNameStayApartAndInTheFolder) {
   const TestOutput output;
   ASSERT_TRUE(save(*m, folder.path(u"out/top.tpf"), kSingleDirectory));
   EXPECT_TRUE(output.has("There were 4 errors in copying file textures.\n"));
+  EXPECT_TRUE(output.has("part.tpf: Found 1 file textures"));
+  EXPECT_FALSE(output.has("part.tpf: There were"));
   for (int i = 0; i < channels.size(); ++i) {
     EXPECT_EQ(channels[i]->getFilename(), cases[i].newName) << i;
     EXPECT_EQ(contentOf(*m, channels[i]->getFilename()), cases[i].content) << i;
@@ -299,13 +309,6 @@ TEST(tpf_write_model, SavedAboveItsPicturesTheModelTakesThemWhenTheyFollow) {
 }
 
 // As part.tpf, with its picture as wood.png.
-void addPart(const TestFolder& folder, const std::string& picture) {
-  krOS::writeFile(folder.path(u"wood.png"), picture);
-  const kr::Reference<model> part = new model;
-  addTexturedMaterial(*part, u"wood.png");
-  ASSERT_TRUE(save(*part, folder.path(u"part.tpf")));
-}
-
 TEST(tpf_write_model, PartsThatAreGatheredKeepTheirOwnPictures) {
   const TestFolder folder, elsewhere;
   addPart(folder, "GIF8 oak");

@@ -1,14 +1,16 @@
-// From a model file to scene nodes: the model's surfaces are tessellated twice, and each of its
-// leaves becomes a part with these two levels of detail.
+// From a model file to scene nodes: the model's surfaces, with those of the files that it names,
+// are tessellated twice, and each of its leaves becomes a part with these two levels of detail.
 #include "Components/NacreneExt/NacreneAssetInstance.h"
 #include "examples/show/show.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
+#include "krOS/AppOutput.h"
 #include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/lod/mesh_data.h"
 #include "modelbase/lod/tessellation_settings.h"
 #include "modelbase/material/layered_shader.h"
 #include "modelbase/model/model.h"
 #include "modelbase/model/tovra_mesh.h"
+#include "modelbase/product/external_shape.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_node_kinds.h"
 #include "modelbase/scene/traverse_mesh_data.h"
@@ -72,8 +74,8 @@ class PartCollector : public traverse_mesh_data {
   // The levels of one leaf come in a row, the coarsest first.
   void processMeshData(entity_spline_fit*, mesh_data* data, int level, int) override {
     if (level == 0) {
-      const scene_node& node = *getPath()->getNode();
-      m_part = addPart(*product, nearestName(), getTransform().getMatrix(), materialOf(node));
+      m_part = addPart(*product, nearestName(), getTransform().getMatrix(),
+                       materialOf(*getSurfaceLooks(true)));
     }
     Meshes meshes;
     for (int i = 0; data && i < data->getNumMesh(); ++i) {
@@ -164,6 +166,16 @@ bool tessellateTwice(model& source, scene_node& root) {
   return tessellate(source, u"fine", 6, std::max(claimed, sizeOf(root)) / 10000);
 }
 
+// Parts may lie in files of their own, and these may name others.
+void loadExternalModels(model& source) {
+  forEachLoadedModel(source, [](model& m) {
+    for (const Reference<external_shape>& part : m.sceneGraph.getExternalShapes())
+      if (!part->loadExternalModel())
+        krOS::AppOutput::getInstance().error("Error: a part is left out: %S\n", part->name());
+  });
+  source.sceneGraph.required(true);  // the boxes take them in, and the model's rules paint them
+}
+
 }  // namespace
 
 Reference<krScene::Group> readModelFile(const IString& file) {
@@ -172,6 +184,7 @@ Reference<krScene::Group> readModelFile(const IString& file) {
   const Reference<model> source = reader->readModel();
   if (!source) throw Failure(name + " is no model file, or a damaged one.");
 
+  loadExternalModels(*source);
   say(u"Tessellating");
   scene_graph* const graph = source->sceneGraph.getGraph();
   if (!graph || !graph->getRootNode()) throw Failure(name + " has no surfaces.");

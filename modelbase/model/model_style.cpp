@@ -393,6 +393,11 @@ void model_style::applyMissingRules(scene_graph& top) {
   });
 }
 
+void model_style::dropAppearance(scene_graph& graph) {
+  graph.dropGuests();
+  forEachNode(&graph, node_range::kOwn, clearOverrides);
+}
+
 void model_style::setOwnAppearance(scene_graph& graph) {
   graph.dropGuests();
   adoptShownMaterials(graph);

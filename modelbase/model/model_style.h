@@ -63,6 +63,7 @@ class model_style : public model_aspect {
   // The same only for external models that were loaded, or have got their own looks, since then.
   void updateExternalAppearance(scene_graph& graph);
   void setOwnAppearance(scene_graph& graph);  // without external models, and rules of theirs
+  void dropAppearance(scene_graph& graph);    // the same without any rules
   // Gives nodes that show originals of copied materials the copies.
   void showCopies(scene_graph& graph);
 

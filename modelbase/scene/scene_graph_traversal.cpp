@@ -51,6 +51,30 @@ void scene_graph_traversal::traverseRoot() {
   if (graph && graph->m_root) graph->m_root->traverse(*this);
 }
 
+template <class HasStyle>
+const scene_node* scene_graph_traversal::findLooks(HasStyle hasStyle) const {
+  const scene_node* found = m_path ? m_path->getNode() : nullptr;
+  for (const scene_graph_traversal_path* step = m_path; step; step = step->getPrev()) {
+    const scene_node* const node = step->getNode();
+    if (dynamic_cast<const scene_external_model*>(node) && hasStyle(*node)) found = node;
+  }
+  return found;
+}
+
+const scene_node* scene_graph_traversal::getSurfaceLooks(bool front) const {
+  return findLooks([&](const scene_node& node) {
+    return node.getSurfaceStyle(front) || node.getLayeredShader(front);
+  });
+}
+
+const scene_node* scene_graph_traversal::getCurveLooks() const {
+  return findLooks([](const scene_node& node) { return node.getCurveStyle(); });
+}
+
+const scene_node* scene_graph_traversal::getPointLooks() const {
+  return findLooks([](const scene_node& node) { return node.getPointStyle(); });
+}
+
 // ---- Steps
 
 scene_graph_traversal_path::scene_graph_traversal_path(scene_graph_traversal& traversal,

@@ -89,6 +89,13 @@ class scene_graph_traversal {
   // Inside an external model, that model's graph.
   const scene_graph* getSceneGraph() const { return m_graphs.back(); }
 
+  // The node to ask for the looks of the one at hand: itself, or the outermost external model
+  // around it that has such a style. An external model's nodes are the same for all its instances,
+  // so they can't tell that one of these is painted red.
+  const scene_node* getSurfaceLooks(bool front) const;
+  const scene_node* getCurveLooks() const;
+  const scene_node* getPointLooks() const;
+
  protected:
   explicit scene_graph_traversal(const scene_graph* graph);  // null is an empty graph
   virtual ~scene_graph_traversal() = default;
@@ -128,6 +135,8 @@ class scene_graph_traversal {
   template <class Inside>
   void enter(scene_node* node, Inside inside);
   bool isFirstVisit(const scene_node* node);
+  template <class HasStyle>
+  const scene_node* findLooks(HasStyle hasStyle) const;
   void traverseRoot();
   bool traverseExternal(const scene_graph* graph);  // false for one that is being walked already
 

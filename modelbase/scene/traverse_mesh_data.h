@@ -10,9 +10,10 @@ class mesh_detail;
 class model;
 
 // Hands the levels of detail of every mesh, surface and shell node to a subclass, with transforms
-// accumulated. Curves have such meshes, too, of lines: for them override visitCurve. A leaf counts
-// for each path to it, and a file of 3 kB may hold 10^12 paths: after ten million leaves, those of
-// external models included, the walk stops with an error and isn't valid.
+// accumulated, and getSurfaceLooks() at hand for their materials. Curves have such meshes, too, of
+// lines: for them override visitCurve. A leaf counts for each path to it, and a file of 3 kB may
+// hold 10^12 paths: after ten million leaves, those of external models included, the walk stops
+// with an error and isn't valid.
 class traverse_mesh_data : public scene_graph_traversal {
  public:
   enum detail_selection : int {

@@ -139,7 +139,8 @@ inline std::vector<std::string> visiblePoints(model& shown) {
         line += number;
       };
       for (const double coordinate : {p.x, p.y, p.z}) append(" %.10g", coordinate);
-      if (node->getSurfaceStyle(true)) append(" red %g", redOf(node->getSurfaceStyle(true)));
+      const surface_side_style* const style = getSurfaceLooks(true)->getSurfaceStyle(true);
+      if (style) append(" red %g", redOf(style));
       if (const auto* layer = getPath()->getLayer()) (line += " on ") += layer->getName()->asUTF8();
       lines.push_back(line);
     }

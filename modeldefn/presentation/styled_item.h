@@ -21,7 +21,9 @@ class presenting_item : public representation_item {
 
 // Gives an entity and all below it styles, or hides them. Of several styles the outermost wins: a
 // steel grip in a door that is painted red is red, unless the door's item has an override for the
-// grip. The plain assignment, if there is one, is the first.
+// grip. The plain assignment, if there is one, is the first. In the scene graph each shape's node
+// has the style that won. Only those of external models don't, as all instances share them: ask a
+// traversal for getSurfaceLooks().
 class styled_item : public presenting_item {
  public:
   using Style = kr::Reference<presentation_style_assignment>;

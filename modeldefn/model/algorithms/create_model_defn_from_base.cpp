@@ -9,6 +9,7 @@
 #include <set>
 
 #include "krOS/AppOutput.h"
+#include "krUtil/Finally.h"
 #include "modelbase/measure/measure_with_unit.h"
 #include "modelbase/measure/tolerance_table.h"
 #include "modelbase/product/mapped_item.h"
@@ -18,6 +19,7 @@
 #include "modelbase/scene/scene_branches.h"
 #include "modelbase/scene/scene_graph.h"
 #include "modelbase/scene/scene_leaves.h"
+#include "modelbase/style/substitution.h"
 #include "modelbase/texture/bitmap_texture.h"
 #include "modeldefn/hierarchy/hierarchical_geometry.h"
 #include "modeldefn/items/affine_transformation_operator.h"
@@ -114,11 +116,22 @@ create_model_defn_from_base::~create_model_defn_from_base() = default;
 
 kr::Reference<model> create_model_defn_from_base::perform() {
   if (!m_source || !getSceneGraph()) return nullptr;
-  if (m_source->sceneGraph.getGraph()) m_source->sceneGraph.getGraph()->dropGuestLooks();
+  scene_graph* const graph = m_source->sceneGraph.getGraph();
+  if (graph) graph->dropGuestLooks();
+  // What rules do to external models can't become a style, as these are shared with the source. So
+  // the rules go along there, and the styles have to be those that they started from.
+  const bool keepsRules =
+      graph && graph->hasExternalModels() && m_source->style.getNumSubstitutions() > 0;
+  if (keepsRules) m_source->style.dropAppearance(*graph);
+  const krUtil::Finally end([&] {
+    if (keepsRules) m_source->style.setOwnAppearance(*graph);
+  });
   m_survey.emplace(getSceneGraph());
   m_model = new model;
   m_presentation = (new model_definition(m_model.get()))->styleLayer.createPresentation();
   copyModelSettings();
+  for (int i = 0; keepsRules && i < m_source->style.getNumSubstitutions(); ++i)
+    m_model->style.addSubstitution(m_source->style.getSubstitution(i));
   createLayersAndCategories();
 
   m_groups.emplace_back();
@@ -228,7 +241,9 @@ void create_model_defn_from_base::visitLeaf(scene_node* node, Create create) {
     item = create();
     if (!item) return;
     copyName(node->getName(), *item);
-    associateNodeAndEntity(node, item.get(), dynamic_cast<hierarchical_geometry*>(item.get()));
+    const bool hasLooks = dynamic_cast<hierarchical_geometry*>(item.get()) ||
+                          dynamic_cast<hierarchical_external_model*>(item.get());
+    associateNodeAndEntity(node, item.get(), hasLooks);
     copyTexture(*node, *item);
     m_items[m_survey->variantOf(node)] = item.get();
   }
@@ -267,8 +282,12 @@ void create_model_defn_from_base::visitNull(scene_null* node) {
 bool create_model_defn_from_base::preExternalModel(scene_external_model* node) {
   external_shape* const original = node->getExternalShape();
   if (!original) return false;
-  visitLeaf(node,
-            [&] { return new hierarchical_external_model(original->copyFor(m_model.get())); });
+  visitLeaf(node, [&] {
+    external_shape*& known = m_externalShapes[original];
+    const kr::Reference copy = known ? kr::Reference(known) : original->copyFor(m_model.get());
+    known = copy.get();
+    return new hierarchical_external_model(copy);
+  });
   return false;
 }
 

@@ -20,8 +20,9 @@ namespace krModelDefn {
 // and loaded models are shared with the source. Instances keep their colours: one that is painted
 // as a whole has a style, which wins over those of its shapes. Where some shapes in it look
 // otherwise than in the others, or are hidden, it is built anew, so a part may become several
-// products. Disabled choices and what lies outside all parts are left out. An object serves one
-// run, during which nothing else may use the source.
+// products. Rules that override looks become part of the styles; in a model that shows external
+// ones they go along as rules. Disabled choices and what lies outside all parts are left out. An
+// object serves one run, during which nothing else may use the source.
 class create_model_defn_from_base : public scene_graph_traversal {
  public:
   // All three are borrowed. The system's name goes into the origins of the products.
@@ -121,6 +122,7 @@ class create_model_defn_from_base : public scene_graph_traversal {
   // By scene_survey::keyOf. The groups hold the items, and the products the shapes.
   kr::unordered_map<const void*, hierarchical_item*> m_items;
   kr::unordered_map<const void*, geometric_shape_representation*> m_parts;
+  kr::unordered_map<const external_shape*, external_shape*> m_externalShapes;  // copies in items
   kr::unordered_map<const geometric_shape_representation*, const scene_node*> m_looksOfParts;
 };
 

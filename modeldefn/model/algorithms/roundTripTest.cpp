@@ -321,6 +321,32 @@ TEST(DefinitionRoundTrip, ExternalModelsStayWithTheirSourceToo) {
   EXPECT_EQ(visiblePoints(*definitionOf(*other.owner)), Lines{" 1 0 0"});
 }
 
+// What paints them can't stand in their nodes, which all instances share.
+TEST(DefinitionRoundTrip, ExternalModelsKeepTheLooksOfTheirInstances) {
+  TestScene other;
+  other.graph()->createLayer(new label("A"), nullptr, true, 1);
+  scene_point* const point = other.point();
+  point->setLayerIndex(0);
+  other.setRoot(other.part(1, point));
+
+  TestDefinition d;
+  const kr::Reference shape = new external_shape(d.owner.get(), new label("other.tpf"));
+  shape->associateNewModel(other.owner.get());
+  const auto plain = groupOf({new hierarchical_external_model(shape)});
+  const auto red = groupOf({new hierarchical_external_model(shape)}, shift(1));
+  const auto own = pointLeaf("own");
+  d.product({plain, red, own});
+  d.style(red.get(), painted(0.5));
+  d.layer("A", {own.get()});
+  d.owner->style.addSubstitution(new layer_substitute_by_name(u"A", u"B"));
+  d.owner->style.addSubstitution(new layer_substitute_by_name(u"B", u"C"));
+
+  const Lines expected{" 0 0 0 on B", " 1 0 0 red 0.5 on B", "own 0 0 0 on B"};
+  EXPECT_EQ(visiblePoints(*d.owner), expected);
+  EXPECT_EQ(visiblePoints(*definitionOf(*d.owner)), expected);
+  EXPECT_EQ(visiblePoints(*d.owner), expected);
+}
+
 TEST(DefinitionRoundTrip, APackageKeepsItsPartsWhoeverHasLoadedThem) {
   const krOS::TestFolder folder;
   krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");

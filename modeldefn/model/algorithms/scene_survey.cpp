@@ -29,7 +29,10 @@ class LinkWalk : public scene_graph_traversal {
   bool preNodeGroup(scene_node_group* node) override { return m_entered.insert(node).second; }
   bool preNodeSwitch(scene_node_switch* node) override { return m_entered.insert(node).second; }
   bool preNodePart(scene_node_part* node) override { return m_entered.insert(node).second; }
-  bool preExternalModel(scene_external_model*) override { return false; }
+  bool preExternalModel(scene_external_model* node) override {
+    m_visitShape(*node);
+    return false;
+  }
   void visitPoint(scene_point* node) override { m_visitShape(*node); }
   void visitCurve(scene_curve* node) override { m_visitShape(*node); }
   void visitMesh(scene_mesh* node) override { m_visitShape(*node); }

@@ -93,16 +93,12 @@ SampleContext::View SampleContext::viewAdaptive(Worker& worker, const PointFlt& 
 
 // From there one sees the backs of its walls, but in a dark room their fronts.
 bool SampleContext::isInsideBody(Worker& worker, const PointFlt& origin) const {
-  constexpr int kRays = 16;
-  const std::vector<VectorFlt>& directions = worker.sampler.next(kRays);
+  const std::vector<VectorFlt>& four = worker.sampler.next(4);
+  krGeom::QuadRay rays(origin, four[0], four[1], four[2], four[3], true);
+  worker.tracer.intersect(rays);
   int backs = 0;
-  for (int k = 0; k < kRays; k += 4) {
-    const VectorFlt* const four = &directions[k];
-    krGeom::QuadRay rays(origin, four[0], four[1], four[2], four[3], true);
-    worker.tracer.intersect(rays);
-    for (int ray = 0; ray < 4; ++ray) backs += rays.hitsBack(ray);
-  }
-  return 2 * backs > kRays;
+  for (int ray = 0; ray < 4; ++ray) backs += rays.hitsBack(ray);
+  return backs > 2;
 }
 
 }  // namespace krOcclusion

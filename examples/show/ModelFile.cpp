@@ -3,7 +3,6 @@
 #include "Components/NacreneExt/NacreneAssetInstance.h"
 #include "examples/show/show.h"
 #include "geometry/mesh/elements/MeshTriangles.h"
-#include "krOS/AppOutput.h"
 #include "modelbase/fit/entity_spline_fit.h"
 #include "modelbase/lod/mesh_data.h"
 #include "modelbase/lod/tessellation_settings.h"
@@ -171,7 +170,7 @@ void loadExternalModels(model& source) {
   forEachLoadedModel(source, [](model& m) {
     for (const Reference<external_shape>& part : m.sceneGraph.getExternalShapes())
       if (!part->loadExternalModel())
-        krOS::AppOutput::getInstance().error("Error: a part is left out: %S\n", part->name());
+        say(u"Leaving out " + part->name() + u", which can't be read");
   });
   source.sceneGraph.required(true);  // the boxes take them in, and the model's rules paint them
 }

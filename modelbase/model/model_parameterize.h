@@ -4,7 +4,7 @@
 
 namespace krModelDefn {
 
-// Gives meshes texture coordinates by unfolding them into the plane.
+// Gives each mesh texture coordinates by unfolding it into the plane, its longer side from 0 to 1.
 class model_parameterize : public model_aspect {
  public:
   // Does so for the finest level of detail of all that the scene graph shows.

@@ -17,7 +17,6 @@ namespace {
 
 constexpr int kCircleDegree = 5;
 constexpr int kTrimAtWall = 2;
-constexpr Interval kWholeRail{0, 1};
 
 struct Rail {
   int n_srfs;
@@ -82,6 +81,11 @@ double valueAt(double u, double constant, const nq_spline* law) {
   return value[0];
 }
 
+int pullAt(int kind, double u, const double* vec, const nq_spline* law, double* pull) {
+  const Interval domain = domainOf(law);
+  return zs_msf_eval_pullVec(kind, u, domain.lo, domain.hi, vec, law, pull);
+}
+
 OwnedSpline circle(const Vector& centre, const Vector& X, const Vector& Y, double r) {
   OwnedSpline curve;
   if (r > 0 && std::isfinite(centre.length() + r))
@@ -128,8 +132,7 @@ nq_spline* zs_msf_fast_rWall_fil_circ(const Frame& f, const Vector& D, const Vec
 nq_spline* zs_msf_fast_trim_at_pull_angle(const nq_spline* section, double u, const PullTrim& trim,
                                           bool reverse) {
   double pull[3], v, extra;
-  if (zs_msf_eval_pullVec(trim.kind, u, kWholeRail.lo, kWholeRail.hi, trim.vec, trim.law, pull) < 0)
-    return nullptr;
+  if (pullAt(trim.kind, u, trim.vec, trim.law, pull) < 0) return nullptr;
   const OwnedSpline curve(nq_bs_copy(section));
   if (reverse) {
     nq_bs_rev_dir(curve);
@@ -200,8 +203,7 @@ int zs_msf_fast_rWall_fil_xse(double u, int prepare, int n_srfs, nq_ob* const* s
   const double draft = wall_angle * kDegree;
   double pull[3];
   if (!f || !std::isfinite(draft) ||
-      zs_msf_eval_pullVec(wall_pull_kind, u, kWholeRail.lo, kWholeRail.hi, wall_pull_vec,
-                          wall_pull_law, pull) < 0)
+      pullAt(wall_pull_kind, u, wall_pull_vec, wall_pull_law, pull) < 0)
     return -2;
   const auto D = wall_pull_kind ? draftedDirection(Vector(pull), wall_pull_side, draft, f->T, f->N)
                                 : std::cos(draft) * f->N + std::sin(draft) * f->X;

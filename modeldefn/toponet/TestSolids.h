@@ -63,16 +63,12 @@ inline Vertex vertexAt(const Topology& t, const Point& point) {
   return vertex;
 }
 
-// As the kernel sees it. Directions don't count: an edge on an axis sweeps a wall without area,
-// which has no outside.
 inline AssertionResult isSoundInKernel(const Topology& t) {
-  constexpr int kFacesDisagree = 72;
   kr::map<Face, nq_face*> faces;
   krNQ::nqCheckInfo info;
-  krNQ::nq_check(CNetToNQConverter(t, false).convert(faces).get(), &info);
-  for (const krNQ::nqCheckFinding& finding : info.findings)
-    if (finding.code != kFacesDisagree) return AssertionFailure() << finding.msg;
-  return AssertionSuccess();
+  if (krNQ::nq_check(CNetToNQConverter(t, false).convert(faces).get(), &info) == 0)
+    return AssertionSuccess();
+  return AssertionFailure() << info.findings[0].msg;
 }
 
 // Once its faces are turned outwards.

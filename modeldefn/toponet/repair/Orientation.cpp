@@ -125,14 +125,21 @@ class RayCounter {
     m_margins = Margins(distance(all.min, all.max));
   }
 
-  kr::vector<Face> facesThatPointInwards() {
-    kr::vector<Face> faces;
+  // In doubt when no ray from them gives a clear count.
+  struct Suspects {
+    kr::vector<Face> inwards, inDoubt;
+  };
+  Suspects findSuspects() {
+    Suspects faces;
     for (const auto& target : m_targets) {
       std::optional<int> count;
       for (int attempt = 0; attempt < kAttempts && !count; ++attempt)
         if (const std::optional<Line> ray = rayFromFace(target->region.kernelFace(), attempt))
           count = crossingsOf(*ray);
-      if (count && *count % 2) faces.append(target->face);
+      if (!count)
+        faces.inDoubt.append(target->face);
+      else if (*count % 2)
+        faces.inwards.append(target->face);
     }
     return faces;
   }
@@ -155,10 +162,23 @@ class RayCounter {
   Margins m_margins;
 };
 
+// Faces that look the same way run along their common edges in opposite directions.
+bool contradictsNeighbours(Face face) {
+  int votes = 0;
+  for (Coedge own : coedgesOf(face))
+    for (Coedge other : coedgesOf(own.edge()))
+      if (faceOf(other) && faceOf(other) != face)
+        votes += own.reversed() == other.reversed() ? 1 : -1;
+  return votes > 0;
+}
+
 }  // namespace
 
 void orientOutwards(Topology& topology) {
-  for (Face face : RayCounter(topology).facesThatPointInwards()) reverseFace(topology, face);
+  const RayCounter::Suspects faces = RayCounter(topology).findSuspects();
+  for (Face face : faces.inwards) reverseFace(topology, face);
+  for (Face face : faces.inDoubt)
+    if (contradictsNeighbours(face)) reverseFace(topology, face);
 }
 
 }  // namespace krModeling::CNetTopo

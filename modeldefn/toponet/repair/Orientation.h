@@ -5,8 +5,8 @@
 namespace krModeling::CNetTopo {
 
 // Reverses each face from which a ray along the normal crosses an odd number of faces: the normals
-// of closed shells then point out of the material. A face stays as it is without a surface, and
-// when no ray from it gives a clear count.
+// of closed shells then point out of the material. Where no ray gives a clear count, as from a face
+// without area, the face follows its neighbours. Without a surface it stays as it is.
 void orientOutwards(Topology& topology);
 
 }  // namespace krModeling::CNetTopo

@@ -21,8 +21,9 @@ namespace krScene {
 //
 // What the renderer needs stands in its attributes. The light keeps "explicitLightType",
 // "lightPosition", "lightDirection", "lightVisible" and the axes of a clip box in step with the
-// node, in world space; the rest is the host's. Changes reach the linked nodes only from one that
-// clips, but for showing and hiding. Taken out of the graph, it keeps its last place in them.
+// node, in world space; the rest is the host's. The renderer sees each change; the linked nodes
+// hear only of showing and hiding, and of what clips. Taken out of the graph, it keeps its last
+// place in them.
 class Light : public Locator {
  public:
   using IString = krString::IString;
@@ -59,10 +60,12 @@ class Light : public Locator {
 
   // What hosts usually add with setValueAsString, as Double but for the first:
   //
-  //   lightColor           Double4: red, green and blue times the intensity, and the intensity
+  //   lightColor           Double4: red, green and blue, as on a screen, times the intensity, and
+  //                        the intensity; for half the light halve all four
   //   lightFalloffRange    1 / (reach * reach); else a lamp lights nothing beyond 100 units
   //   coneAngle            how many degrees from its axis a spot light ends, at first 60
-  //   penumbraAngle        and where it begins to fade, at first 30
+  //   penumbraAngle        and where it begins to fade, at first 30; within it the light goes by
+  //                        the cosine to the axis, to the power of "radialDropOff", at first 1
   //   RayTracingLightSize  a lamp's radius, or the sun's angle in degrees, for soft shadows
   Values attributes() const { return m_attributes; }
   // Takes the group itself, for the linked nodes too, and moves the light to where it says. False

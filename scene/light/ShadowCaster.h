@@ -134,7 +134,8 @@ class ShadowCaster : public kr::Thing,
   // The renderer's side.
   bool isValid() const { return m_valid; }
   void setValid(bool valid) { m_valid = valid; }
-  // Whether traced shadows follow this caster's nodes.
+  // Traced shadows of all lamps, too, are thrown only by what is among the casters of any drawn
+  // one. Where they are to be thrown by everything, switch that off before nodes are added.
   void updateRTCasters(bool on) { m_updateRTCasters = on; }
   virtual void resetAllRTCasters() {}
   virtual bool update() { return true; }

@@ -95,6 +95,7 @@ void tpf_write_model::finish(bool succeeded) {
   m_heldBackTextures.clear();
   m_heldBackModels.clear();
   m_movedModels.clear();
+  m_replacedParts.clear();
   m_undos.clear();
   m_renamed.clear();
   m_copiedTextures.clear();
@@ -247,14 +248,12 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   // Loading may have found the file elsewhere.
   const tpf_original_file found(original.kind, original.owner, shape.name());
   // Asked before an empty file keeps the place of a part that has none yet, or lost its own.
-  const bool isAnother = ioBufferedStream::fileSize(found.name) > 0 && shape.isOutOfDate();
+  const bool hasFile = ioBufferedStream::fileSize(found.name) > 0;
+  const bool isAnother = hasFile && shape.isOutOfDate();
   saved = m_savedModels[sourcePath] = place(found, &shape);
-  if (isAnother && isSameFile(saved.path, found.name)) {
-    m_output.error(
-        "Error: the external model on the disk isn't the one that was loaded, and would be lost.\n"
-        "  Nothing was saved. Refresh it, or save without external models or elsewhere: %S\n",
-        found.name);
-    return false;
+  if (hasFile && isSameFile(saved.path, found.name)) {
+    if (isAnother) return refuseToReplace(found.name);
+    m_replacedParts[found.name] = shape.m_version;
   }
   if (!wasLoaded) {
     external->unload.open();
@@ -443,7 +442,19 @@ IString tpf_write_model::openTexture(const tpf_original_file& original,
   return {};
 }
 
+bool tpf_write_model::refuseToReplace(const IString& part) const {
+  m_output.error(
+      "Error: the external model on the disk isn't the one that was loaded, and would be lost.\n"
+      "  Nothing was saved. Refresh it, or save without external models or elsewhere: %S\n",
+      part);
+  return false;
+}
+
 bool tpf_write_model::finalizeOutput() {
+  // Asked once more, since a large assembly takes its time.
+  for (const auto& part : m_replacedParts)
+    if (m_operations.getStatus(part.first).getVersion() != part.second)
+      return refuseToReplace(part.first);
   if (!putFilesInPlace()) return false;
   if (m_strategy != kPackage) return true;
   if (!writePackageFile(kPackageMasterEntry, CString(m_master.newName.asUTF8()) + '\n') ||

@@ -95,6 +95,7 @@ class tpf_write_model {
   bool copyFile(const tpf_original_file& original, tpf_logical_file& copy);
   IString openTexture(const tpf_original_file& original, ioBufferedStreamInput& input) const;
 
+  bool refuseToReplace(const IString& part) const;
   bool finalizeOutput();
   bool putFilesInPlace();
   bool writePackageFile(const IString& name, const krString::CString& content) const;
@@ -122,9 +123,10 @@ class tpf_write_model {
   kr::vector<IString> m_openTargets;                         // where those go
 
   kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
-  kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last
-  kr::vector<MovedModel> m_movedModels;             // those that stay in memory
-  kr::vector<std::function<void()>> m_undos;        // each gives something its old name back
+  kr::vector<kr::Reference<tpf>> m_heldBackModels;                // the master last
+  kr::vector<MovedModel> m_movedModels;                           // those that stay in memory
+  kr::unordered_map<IString, krOS::FileVersion> m_replacedParts;  // as they lay on the disk
+  kr::vector<std::function<void()>> m_undos;  // each gives something its old name back
   int m_numFitEntities = 0, m_numLODEntities = 0;
 };
 

@@ -232,6 +232,31 @@ TEST(tpf_write_model, TwoWhoSaveIntoOneFolderAtATimeKeepTheirPictures) {
   EXPECT_EQ(contentOf(*theirs, theirPicture->getFilename()), "GIF8 b");
 }
 
+TEST(tpf_write_model, WhatAColleagueSavesMeanwhileStays) {
+  const TestFolder folder;
+  addPart(folder, "GIF8 oak");
+  const kr::Reference<model> m = modelShowing({u"part.tpf"});
+  m->file.setFilename(folder.path(u"top.tpf"));
+  const auto saveWithParts = [&] {
+    tpf_write_model writer(m.get(), folder.path(u"top.tpf"));
+    writer.setSaveExternalModels(true);
+    return writer.perform();
+  };
+  std::string theirs;
+  const TestOutput output;
+  sWhileNaming = [&] {
+    const kr::Reference<model> part = new model;
+    for (const char16_t* const picture : {u"a.png", u"b.png"}) addTexturedMaterial(*part, picture);
+    EXPECT_TRUE(save(*part, folder.path(u"part.tpf")));
+    theirs = krOS::readFile(folder.path(u"part.tpf"));
+  };
+  EXPECT_FALSE(saveWithParts());
+  EXPECT_TRUE(output.has("Nothing was saved."));
+  EXPECT_FALSE(krOS::doesFileExist(folder.path(u"top.tpf")));
+  EXPECT_EQ(krOS::readFile(folder.path(u"part.tpf")), theirs);
+  EXPECT_TRUE(saveWithParts());
+}
+
 TEST(tpf_write_model, PictureIsCopiedAsItWasLookedAt) {
   const TestFolder folder, target;
   const IString path = folder.path(u"wood.png");

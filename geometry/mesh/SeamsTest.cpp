@@ -79,6 +79,11 @@ void turnSomeAndOrient(CompactMesh& mesh) {
   EXPECT_TRUE(meshMakeOriented(mesh, *cache.getAdjTris(mesh)));
 }
 
+krLinear::Vector areaOf(const CompactMesh& mesh, int t) {
+  const auto at = [&](int i) { return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint(); };
+  return cross(at(1) - at(0), at(2) - at(0)) / 2;
+}
+
 void turnOutward(CompactMesh& mesh) {
   fillHoles<kTriangulated>(mesh);
   for (int t = 0; t < mesh.getNumTriangles(); ++t) {
@@ -88,8 +93,10 @@ void turnOutward(CompactMesh& mesh) {
     MeshNormal& n = mesh.getNormals()[v];
     n = {-n.x, -n.y, -n.z};
   }
+  int numWithArea = 0;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) numWithArea += areaOf(mesh, t).length() > 0;
   SimpleMeshCache cache;
-  EXPECT_EQ(meshTurnOutward(mesh, *cache.getAdjTris(mesh)).numSet(), mesh.getNumTriangles());
+  EXPECT_EQ(meshTurnOutward(mesh, *cache.getAdjTris(mesh)).numSet(), numWithArea);
 }
 
 void merge(CompactMesh& mesh) {
@@ -180,7 +187,7 @@ struct Measures {
     const auto at = [&](int v) { return mesh.getVertices()[v].asPoint().asVector(); };
     for (int t = 0; t < mesh.getNumTriangles(); ++t) {
       const auto [a, b, c] = mesh.getTriangles()[t].vertices;
-      const krLinear::Vector normal = cross(at(b) - at(a), at(c) - at(a)) / 2;
+      const krLinear::Vector normal = areaOf(mesh, t);
       area += normal.length();
       for (const int v : {a, b, c})
         litArea += normal * krLinear::VectorFlt(mesh.getNormals()[v]) / 3;
@@ -268,6 +275,14 @@ int sideOf(const CompactMesh& boxes, int t) {
   return -1;
 }
 
+void expectLike(const Measures& expected, const CompactMesh& mesh, double tolerance) {
+  const Measures measures(mesh);
+  EXPECT_NEAR(measures.area, expected.area, tolerance * expected.area);
+  EXPECT_NEAR(measures.volume, expected.volume, tolerance * expected.area);
+  EXPECT_NEAR(measures.openLength, expected.openLength, 1e-4);
+  EXPECT_NEAR(measures.litArea, expected.litArea, tolerance * expected.area);
+}
+
 TEST(Seams, ChangeNoSurface) {
   const CompactMesh vase = makeVase(), boxesAtEdge = makeBoxes(1), boxesAtSide = makeBoxes(0);
   const auto sector = [&](int t) {  // three seams that end at the opening
@@ -294,15 +309,67 @@ TEST(Seams, ChangeNoSurface) {
         CompactMesh mesh =
             test::makeSeams(surface.mesh, [&](int t) { return isTorn ? t : surface.partOf(t); });
         operation.edit(mesh);
-        const Measures measures(mesh);
-        EXPECT_NEAR(measures.area, expected.area, operation.tolerance * expected.area);
-        EXPECT_NEAR(measures.volume, expected.volume, operation.tolerance * expected.area);
-        EXPECT_NEAR(measures.openLength, expected.openLength, 1e-4);
-        EXPECT_NEAR(measures.litArea, expected.litArea, operation.tolerance * expected.area);
+        expectLike(expected, mesh, operation.tolerance);
         EXPECT_TRUE(!operation.keepsParts || numSmeared(mesh) == 0);
       }
     }
   }
+}
+
+// A textured ball with an opening, as most programs write it: a grid with a pole at each end, where
+// every second triangle has two corners at one place.
+CompactMesh makeGlobe() {
+  constexpr int kRows = 24, kColumns = 36;
+  CompactMesh globe;
+  globe.resizeVertexArray((kRows + 1) * (kColumns + 1));
+  globe.allocNormalArray();
+  globe.allocUVArray();
+  std::vector<MeshTriangle> triangles;
+  for (int v = 0; v < globe.getNumVertices(); ++v) {
+    const int row = v / (kColumns + 1), column = v % (kColumns + 1);
+    const double a = row * M_PI / kRows, b = column % kColumns * 2 * M_PI / kColumns;
+    const double radius = row % kRows == 0 ? 0 : std::sin(a);
+    globe.getVertices()[v].set(radius * std::cos(b), radius * std::sin(b), std::cos(a));
+    globe.getNormals()[v].set(radius * std::cos(b), radius * std::sin(b), std::cos(a));
+    globe.getUVs()[v].set(double(column) / kColumns, double(row) / kRows);
+    const bool isOpening = std::abs(row - 12) < 2 && std::abs(column - 5) < 2;
+    if (row == kRows || column == kColumns || isOpening) continue;
+    const int below = v + kColumns + 1;
+    triangles.insert(triangles.end(), {{v, below, below + 1}, {v, below + 1, v + 1}});
+  }
+  globe.copyTriangles(int(triangles.size()), triangles.data());
+  return globe;
+}
+
+TEST(Seams, PolesAreNoHoles) {
+  const CompactMesh globe = makeGlobe();
+  CompactMesh surface = meshJoinPlaces(globe, MeshPlaces(globe));
+  std::vector<MeshTriangle> triangles;
+  for (int t = 0; t < globe.getNumTriangles(); ++t) {
+    if (areaOf(globe, t).length() > 0) triangles.push_back(surface.getTriangles()[t]);
+  }
+  surface.copyTriangles(int(triangles.size()), triangles.data());
+  surface.allocNormalArray();
+  std::copy_n(globe.getNormals(), globe.getNumVertices(), surface.getNormals());
+  compact(surface);
+  const auto expectSame = [&](const char* name, void (*edit)(CompactMesh&), double tolerance) {
+    SCOPED_TRACE(name);
+    CompactMesh plain = surface, mesh = globe;
+    edit(plain);
+    edit(mesh);
+    expectLike(Measures(plain), mesh, tolerance);
+  };
+  for (const auto& operation : kOperations) {
+    expectSame(operation.name, operation.edit, operation.tolerance);
+  }
+  expectSame(
+      "thin out",
+      [](CompactMesh& mesh) {
+        krUtil::Progress progress;
+        kr::vector<krLinear::Point> removed;
+        meshReduceToFraction(mesh, 0.2, progress, removed);
+      },
+      0.05);
 }
 
 }  // namespace

@@ -63,15 +63,24 @@ MeshSeams::MeshSeams(const CompactMesh& mesh, Kind kind)
   if (m_places.areShared()) meshAdjTris(meshJoinPlaces(mesh, m_places), m_trianglesAt);
 }
 
+bool MeshSeams::isCollapsed(int triangle) const {
+  const MeshTriangle& corners = m_mesh.getTriangles()[triangle];
+  return repeatsVertex(m_places.areShared() ? m_places(corners) : corners);
+}
+
 MeshSeams::Side MeshSeams::across(int triangle, int corner) const {
-  if (!m_places.areShared()) return {};
+  if (!m_places.areShared() || isCollapsed(triangle)) return {};
   const MeshTriangle* triangles = m_mesh.getTriangles();
   const int a = triangles[triangle][corner], b = triangles[triangle][nextCorner(corner)];
   const int from = m_places(a), to = m_places(b), pivot = quietEnd(m_trianglesAt, from, to);
   const int* tris = m_trianglesAt.triIndices(pivot);
   const int numTris = m_trianglesAt.numTris(pivot);
-  const auto isBeside = [&](int t) { return t != triangle && findEdge(triangles[t], a, b) >= 0; };
-  if (std::any_of(tris, tris + numTris, isBeside)) return {};
+  bool isBesideCollapsed = false;
+  for (int i = 0; i < numTris; ++i) {
+    if (tris[i] == triangle || findEdge(triangles[tris[i]], a, b) < 0) continue;
+    if (!isCollapsed(tris[i])) return {};
+    isBesideCollapsed = true;
+  }
   Side found;
   for (int i = 0; i < numTris; ++i) {
     const MeshTriangle corners = m_places(triangles[tris[i]]);
@@ -83,7 +92,7 @@ MeshSeams::Side MeshSeams::across(int triangle, int corner) const {
     }
     found = {tris[i], edge, corners[edge] == from};
   }
-  if (found.triangle < 0 || m_kind == kSeamsAndCuts) return found;
+  if (found.triangle < 0 || m_kind == kSeamsAndCuts || isBesideCollapsed) return found;
   const int c = triangles[found.triangle][found.corner];
   const int d = triangles[found.triangle][nextCorner(found.corner)];
   const bool isCut = m_channels.agree(a, found.runsSameWay ? c : d) &&
@@ -98,7 +107,6 @@ MeshSeams::Side MeshSeams::choose(int triangle, int corner, int pivot) const {
     Side side;
   };
   const MeshTriangle own = m_places(m_mesh.getTriangles()[triangle]);
-  if (repeatsVertex(own)) return {};
   const auto [from, to] = std::minmax({own[corner], own[nextCorner(corner)]});
   std::vector<Candidate> candidates;
   for (int i = 0; i < m_trianglesAt.numTris(pivot); ++i) {
@@ -151,8 +159,10 @@ MeshPlaces MeshSeams::join() const {
   };
   const MeshTriangle* triangles = m_mesh.getTriangles();
   for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+    const bool isJoining = isCollapsed(t);
     for (int i = 0; i < 3; ++i) {
       const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
+      if (isJoining && m_places(a) == m_places(b)) unite(a, b);
       const Side beyond = across(t, i);
       if (beyond.triangle < 0) continue;
       const int c = triangles[beyond.triangle][beyond.corner];

@@ -51,6 +51,9 @@ class MeshSeams {
   // What lies beyond an edge; its triangle is -1 for nothing, and where another triangle has the
   // same vertices.
   Side across(int triangle, int corner) const;
+  // Whether two of its corners are at one place, as at the poles of many textured balls. The
+  // surface goes on beside it as if it weren't there.
+  bool isCollapsed(int triangle) const;
 
   // The places of the surface without the seams. Vertices that no seam joins are apart, wherever
   // they are.

@@ -42,11 +42,9 @@ class MeshReduceBase {
  public:
   // With a tolerance no triangle may move farther from its plane.
   explicit MeshReduceBase(CompactMesh& mesh, double tolerance = HUGE_VAL)
-      : m_mesh(mesh),
-        m_initialSize(mesh.getNumVertices()),
-        m_tolerance(tolerance),
-        m_places(MeshSeams(mesh).join()) {
+      : m_mesh(mesh), m_tolerance(tolerance), m_places(MeshSeams(mesh).join()) {
     joinSeams();
+    m_initialSize = m_size;
   }
   MeshReduceBase(const MeshReduceBase&) = delete;
   MeshReduceBase& operator=(const MeshReduceBase&) = delete;
@@ -76,7 +74,10 @@ class MeshReduceBase {
 
   CompactMesh& m_mesh;
   SimpleMeshCache m_cache;
-  const int m_initialSize;
+  // In vertices. Where more than two are at one place, as at poles and where seams meet, they
+  // always stay and count as one: else all around them would have to go in their place.
+  int m_initialSize;
+  int m_size;
   const double m_tolerance;
   Array<double> m_losses;
   Array<Point> m_removed;  // places
@@ -168,7 +169,7 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
   krOS::StopWatch watch;
   watch.start();
   bool isForAll = keepReducing(0);  // when no number is to be reached
-  while (keepReducing(m_mesh.getNumVertices())) {
+  while (keepReducing(m_size)) {
     computeLosses();
     const Array<int> candidates = findCandidates(isForAll);
     if (candidates.size() == 0 && isForAll) break;
@@ -177,20 +178,26 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
     endIteration();
     if (progress.cancelled()) break;
     constexpr double kLeastShare = 0.01;  // at 0.05 some of a bent surface stays that could go
-    const bool isStuck = numRemoved < kLeastShare * m_mesh.getNumVertices();
+    const bool isStuck = numRemoved < kLeastShare * m_size;
     if (isStuck && isForAll) break;
     isForAll = isStuck || keepReducing(0);
   }
   debugChannel().print("MeshReduce: reduced from %d vertices to %d vertices: %f s\n", m_initialSize,
-                       m_mesh.getNumVertices(), watch.stop());
+                       m_size, watch.stop());
 }
 
 void MeshReduceBase::joinSeams() {
+  m_size = m_mesh.getNumVertices();
   if (!m_places.areShared()) return;
   m_joined.reset(new CompactMesh(meshJoinPlaces(m_mesh, m_places)));
   m_isShared = BitVector(m_mesh.getNumVertices());
+  Array<int> numOthers(m_size);
   for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
-    if (m_places(v) != v) m_isShared.setBit(m_places(v));
+    const int place = m_places(v);
+    if (place == v) continue;
+    m_isShared.setBit(place);
+    const int others = ++numOthers[place];
+    if (others > 1) m_size -= others == 2 ? 2 : 1;
   }
 }
 
@@ -311,17 +318,17 @@ void MeshReduceBase::fetchAhead(int place, const MeshAdjTris& triangles,
 // ones, which are spare.
 Array<int> MeshReduceBase::findCandidates(bool isForAll) {
   const kr::Reference<MeshAdjTris> triangles = m_cache.getAdjTris(surface());
-  int numVertices = m_mesh.getNumVertices();
+  int numVertices = m_size;
   m_order.clear();
-  for (int v = 0; v < numVertices; ++v) m_order.append({m_losses[v], v});
+  for (int v = 0; v < m_losses.size(); ++v) m_order.append({m_losses[v], v});
   krUtil::smpSort(m_order.begin(), m_order.end(), std::less<>());
   Array<int> candidates;
   constexpr int kSpare = 8;  // as some can't go, and the last round would miss the number
-  BitVector isBlocked(numVertices);
+  BitVector isBlocked(m_losses.size());
   for (int i = 0; i < m_order.size(); ++i) {
     fetchAhead(i, *triangles, isBlocked);
     const auto [loss, v] = m_order[i];
-    const bool isEnough = i > m_order.size() / 5 && !keepReducing(m_order.size() - i);
+    const bool isEnough = i > m_order.size() / 5 && !keepReducing(m_size - i);
     if (!isForAll && isEnough && loss > m_order[i - 1].loss) break;
     if (isBlocked.isBitSet(v) || loss == DBL_MAX || !isCandidate(v)) continue;
     candidates.append(v);
@@ -367,11 +374,9 @@ int MeshReduceBase::removeVertices(const Array<int>& candidates, krUtil::Progres
     writeTriangles();
     MeshDeleteSelected deleteRest(m_mesh);
     deleteRest(m_unusedTriangles, removed);
-    m_numRemoved = m_initialSize - m_mesh.getNumVertices();
-    if (m_joined) {
-      m_places.renumber(*deleteRest.getVertexMap());
-      joinSeams();
-    }
+    if (m_joined) m_places.renumber(*deleteRest.getVertexMap());
+    joinSeams();
+    m_numRemoved = m_initialSize - m_size;
     afterMerge(*deleteRest.getVertexMap());
   }
   return m_numRemoved - numBefore;

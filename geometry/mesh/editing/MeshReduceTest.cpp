@@ -229,7 +229,8 @@ TEST(MeshReduce, BallsWithPicturesStayRound) {
   krUtil::Progress progress;
   kr::vector<krLinear::Point> removed;
   meshReduceToFraction(*mesh, 0.1, progress, removed);
-  EXPECT_NEAR(mesh->getNumVertices(), target, 1);
+  constexpr int kMostAtCorners = 24;  // at the six where four octants meet, and beside them
+  EXPECT_NEAR(mesh->getNumVertices(), target, kMostAtCorners);
   kr::list<kr::Reference<CompactMesh>> meshes;
   meshes.append(mesh);
   EXPECT_GT(MeshMassCalculator(meshes).calculateVolume(), 3.9);  // of 4.18

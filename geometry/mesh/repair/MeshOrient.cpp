@@ -14,12 +14,12 @@ namespace {
 
 // Calls visit(other, sameWay, isSure) for each edge of the triangle and each other triangle there,
 // until it returns false; sameWay: whether both pass the edge in the same direction; isSure:
-// whether the two belong together however they are wound. Triangles that name a vertex twice pass
-// theirs both ways, so they have no say.
+// whether the two belong together however they are wound. Triangles with two corners at one place
+// pass their edges both ways, so they have no say.
 template <class Visit>
 bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacency,
                       const MeshSeams& seams, int t, const Visit& visit) {
-  if (repeatsVertex(triangles[t])) return true;
+  if (seams.isCollapsed(t)) return true;
   for (int i = 0; i < 3; ++i) {
     const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
     const int pivot = quietEnd(adjacency, a, b);
@@ -29,7 +29,7 @@ bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacenc
       if (other == t) continue;
       const bool sameWay = findDirectedEdge(triangles[other], a, b) >= 0;
       if (!sameWay && findDirectedEdge(triangles[other], b, a) < 0) continue;
-      if (repeatsVertex(triangles[other])) continue;
+      if (seams.isCollapsed(other)) continue;
       isOpen = false;
       if (!visit(other, sameWay, true)) return false;
     }
@@ -52,15 +52,18 @@ void turn(CompactMesh& mesh, int triangle) {
 }
 
 // Whether a vertex's normal points against all triangles around, so that they look lit from within.
+// Those without an area have no side.
 bool isInsideOut(const CompactMesh& mesh, const MeshAdjTris& adjacency, int vertex) {
   const krLinear::Vector normal = krLinear::VectorFlt(mesh.getNormals()[vertex]);
-  const int* tris = adjacency.triIndices(vertex);
-  return std::all_of(tris, tris + adjacency.numTris(vertex), [&](int t) {
-    const auto corner = [&](int i) {
-      return mesh.getVertices()[mesh.getTriangles()[t][i]].asPoint();
-    };
-    return cross(corner(1) - corner(0), corner(2) - corner(0)) * normal < 0;
-  });
+  bool isAgainstAny = false;
+  for (int i = 0; i < adjacency.numTris(vertex); ++i) {
+    const MeshTriangle& corners = mesh.getTriangles()[adjacency.triIndices(vertex)[i]];
+    const auto corner = [&](int i) { return mesh.getVertices()[corners[i]].asPoint(); };
+    const double share = cross(corner(1) - corner(0), corner(2) - corner(0)) * normal;
+    if (share > 0) return false;
+    isAgainstAny |= share < 0;
+  }
+  return isAgainstAny;
 }
 
 // After triangles were turned: brings the normals of their corners to the same side, and tells it.

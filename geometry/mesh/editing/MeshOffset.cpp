@@ -1,14 +1,17 @@
-// The copy is made whole first. Then its vertices go that came too close to the surface, each one
-// as in a reduction: edges are swapped away until three are left. That leaves folds, whose vertices
-// follow until none is left. Where triangles then lead far away from the surface, as across a
-// hollow, all is done again with some copies kept in the middle of the wall. The dear part is one
-// search for the closest vertex for each copy.
+// The copy is made whole first. Its vertices that came too close to the surface move to the nearest
+// places that keep the distance: on sharp edges, where they become few. In walls too thin for that
+// they go, each one as in a reduction: edges are swapped away until three are left. That leaves
+// folds, whose vertices follow until none is left. Where triangles then lead far away from the
+// surface, as across a hollow, all is done again with some copies kept in the middle of the wall.
+// The dear parts are one search for the closest vertex for each copy, and some for the closest
+// point for each one that was too close.
 
 #include "geometry/mesh/editing/MeshOffset.h"
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <numeric>
 #include <optional>
@@ -43,59 +46,86 @@ Normal normalOf(TopoMeshEdge e, bool defaultWhenDegenerate = true) {
 }
 
 // Where the copy of a vertex goes: against the vector, which is in distances. The normal is the
-// mean of those around the vertex, in which the ones at sharp edges weigh more.
+// mean of those around the vertex, in which the ones at sharp edges weigh more, or else of all that
+// the copy keeps the distance from.
 struct Way {
   Normal normal;
   Vector vector;
 };
 
-// The planes of all triangles around the vertex keep the distance. Of all such ways it is the
-// shortest, by Hildreth's method: it goes on from the mean normal, and what one plane misses is
-// added along its normal, or taken back as far as it was added. At very sharp edges, and where
-// triangles are turned over, that would lead far away; there the mean normal has to do. The normals
-// are those of the triangles, invalid without an area.
+// How far a way must lead along the normal, in distances.
+struct Plane {
+  Normal normal;
+  double least = 1;
+  double miss(const Vector& way) const { return least - way * normal; }
+};
+
+// The shortest way that reaches all planes. Each one that the way so far misses has the next way on
+// it, which is looked for in the same manner among the planes before. Nothing where they face each
+// other.
+std::optional<Vector> findWay(const kr::vector<Plane>& planes) {
+  constexpr double kLeastMiss = 1e-4, kLeastAngle = 1e-6;
+  Vector way;
+  for (int i = 0; i < planes.size(); ++i) {
+    const Plane& a = planes[i];
+    if (a.miss(way) <= kLeastMiss) continue;
+    way = a.normal * a.least;
+    for (int j = 0; j < i; ++j) {
+      const Plane& b = planes[j];
+      if (b.miss(way) <= kLeastMiss) continue;
+      const Vector line = cross(a.normal, b.normal);
+      const double size2 = line.length2(), cosine = a.normal * b.normal;
+      if (size2 < kLeastAngle * kLeastAngle) return {};
+      const Vector foot =
+          (a.normal * (a.least - b.least * cosine) + b.normal * (b.least - a.least * cosine)) /
+          size2;
+      double low = -std::numeric_limits<double>::max(), high = -low;
+      for (int k = 0; k < j; ++k) {
+        const double rise = line * planes[k].normal, miss = planes[k].miss(foot);
+        if (rise > kLeastAngle)
+          low = std::max(low, miss / rise);
+        else if (rise < -kLeastAngle)
+          high = std::min(high, miss / rise);
+        else if (miss > kLeastMiss)
+          return {};
+      }
+      if (low > high + kLeastMiss) return {};
+      way = foot + line * std::clamp(0.0, low, std::max(low, high));
+    }
+  }
+  return way;
+}
+
+// At very sharp edges, and where triangles are turned over, a way that reaches all planes would
+// lead far away.
+constexpr double kLongestWay = 3;
+
+// The planes of all triangles around the vertex keep the distance, and the mean normal does where
+// it misses them by nothing to speak of, or where there is no such way. The normals are those of
+// the triangles, invalid without an area.
 Way wayOf(TopoMeshVertex v, const Array<Normal>& normals) {
-  constexpr double kFarthest = 3, kLeastMiss = 1e-3;
-  constexpr int kMostPasses = 50;
-  struct Plane {
-    Normal normal;
-    double share;
-  };
+  constexpr double kLeastMiss = 1e-3;
   kr::vector<Plane> planes;
   Vector sum;
   for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
     const Normal& a = normals[int(it.edge().face().hash())];
     if (!a.isValid()) continue;
-    planes.append({a, 0});
+    planes.append({a});
     if (!it.edge().twin()) continue;
     const Normal& b = normals[int(it.edge().twin().face().hash())];
     if (!b.isValid()) continue;
-    const double bend = angle(a, b);
-    planes.back().share = bend;
-    planes.append({b, bend});
-    sum += (a + b) * bend;
+    planes.append({b});
+    sum += (a + b) * angle(a, b);
   }
-  const double size = sum.length();
-  if (size < krLinear::epsilonTol) {
+  if (sum.length() < krLinear::epsilonTol) {
     const Normal normal = planes.isEmpty() ? Normal::zAxis : planes[0].normal;
     return {normal, normal};
   }
   const Normal mean(sum);
-  Vector way = mean;
-  for (Plane& plane : planes) plane.share /= size;
-  bool isChanged = true;
-  for (int pass = 0; pass < kMostPasses && isChanged; ++pass) {
-    isChanged = false;
-    for (auto& [normal, share] : planes) {
-      const double miss = std::max(1 - way * normal, -share);
-      if (std::abs(miss) < kLeastMiss) continue;
-      share += miss;
-      way += normal * miss;
-      isChanged = true;
-    }
-    if (way.length() > kFarthest) return {mean, mean};
-  }
-  return {mean, way};
+  const auto isMissed = [&](const Plane& plane) { return plane.miss(mean) > kLeastMiss; };
+  if (!std::any_of(planes.begin(), planes.end(), isMissed)) return {mean, mean};
+  const std::optional<Vector> way = findWay(planes);
+  return {mean, way && way->length() < kLongestWay ? *way : mean};
 }
 
 // Tells how far a surface is.
@@ -162,6 +192,7 @@ class OffsetBuilder {
         m_distance(distance),
         m_numVertices(surface.getNumVertices()),
         m_isClose(m_numVertices),
+        m_isSettled(m_numVertices),
         m_isKept(m_numVertices),
         m_surroundings(surface) {}
 
@@ -184,7 +215,7 @@ class OffsetBuilder {
   bool isCopy(TopoMeshVertex v) const { return int(v.hash()) >= m_numVertices; }
   // Of the surface, the vertex itself or the one of a copy.
   int originalOf(TopoMeshVertex v) const { return int(v.hash()) % m_numVertices; }
-  bool isKept(int v) const { return m_isKept.isBitSet(v); }
+  bool isInMiddle(int v) const { return isKept(v) && !m_isSettled.isBitSet(v); }
   Point copyOf(int v) const { return m_copies[v].point(); }
 
   // Visits the faces that the surface has got, each with the triangle that it came from.
@@ -197,6 +228,7 @@ class OffsetBuilder {
   }
 
  private:
+  bool isKept(int v) const { return m_isKept.isBitSet(v); }
   TopoMeshVertex base(int v) const { return {&*m_mesh, v}; }
 
   // Where its copy belongs.
@@ -288,6 +320,67 @@ class OffsetBuilder {
     for (int v = 0; v < m_numVertices; ++v) {
       if (isClose[v]) m_isClose.setBit(v);
     }
+    settleClose();
+  }
+
+  // Moves copies that are too close to the nearest places that aren't.
+  void settleClose() {
+    if (m_isClose.numSet() == 0) return;
+    m_surroundings.prepare();
+    Array<char> isSettled(m_numVertices);
+    krUtil::forEachBlock(m_numVertices, 1000, [&](int, int begin, int end) {
+      for (int v = begin; v < end; ++v) isSettled[v] = m_isClose.isBitSet(v) && settle(v);
+    });
+    for (int v = 0; v < m_numVertices; ++v) {
+      if (!isSettled[v]) continue;
+      m_isClose.clearBit(v);
+      m_isSettled.setBit(v);
+      m_mesh->setPoint(m_copies[v], placeOf(v));
+    }
+  }
+
+  // The place is the nearest to the vertex that keeps the distance from the triangles around it and
+  // from all that is found to be too close on the way there. So what is left of a round edge whose
+  // radius is smaller than the distance lies on a sharp one. False in thin walls.
+  bool settle(int v) {
+    constexpr int kMostPlanes = 16;  // few need more than four
+    constexpr double kExact = 0.995;
+    constexpr double kFarthest = 2.2;  // the corner of a cube is at the root of 3
+    const double distance = std::abs(m_distance);
+    const Point start = base(v).point();
+    kr::vector<Plane> planes;
+    for (int i = 0; i < m_adjacency.numTris(v); ++i) {
+      const Normal normal = normalOfTriangle(m_adjacency.triIndices(v)[i], false);
+      if (normal.isValid()) planes.append({normal});
+    }
+    Vector way = m_ways[v].vector;
+    for (int i = 0; i < kMostPlanes; ++i) {
+      const Point place = start - way * m_distance;
+      MeshCoord foot;
+      const double gap = m_surroundings.distance(place, &foot);
+      if (foot.triangle < 0) return false;  // no triangle has an area
+      const Point closest = foot.evaluate(m_surface.getVertices(), m_surface.getTriangles());
+      if ((closest - place) * normalAt(foot) * m_distance <= 0) return false;
+      if (gap > kExact * distance) {
+        m_ways[v] = {meanOfReached(planes, way), way};
+        return true;
+      }
+      const Normal normal((closest - place) * m_distance);
+      planes.append({normal, 1 + (start - closest) * normal / m_distance});
+      const std::optional<Vector> next = findWay(planes);
+      if (!next || next->length() > kFarthest) return false;
+      way = *next;
+    }
+    return false;
+  }
+
+  // Of the planes on which the way ends.
+  static Normal meanOfReached(const kr::vector<Plane>& planes, const Vector& way) {
+    Vector sum;
+    for (const Plane& plane : planes) {
+      if (plane.miss(way) > -1e-3) sum += plane.normal;
+    }
+    return Normal(sum);
   }
 
   // Whether a copy has left the wall, or comes closer to its other side than the distance. To what
@@ -310,9 +403,11 @@ class OffsetBuilder {
 
   // Of the triangle; none where the surface has no area.
   Normal normalAt(const MeshCoord& foot) const {
-    if (foot.triangle < 0) return {};
-    const auto& [a, b, c] = m_surface.getTriangles()[foot.triangle].vertices;
-    return triNormal(base(a).point(), base(b).point(), base(c).point(), true);
+    return foot.triangle < 0 ? Normal() : normalOfTriangle(foot.triangle, true);
+  }
+  Normal normalOfTriangle(int triangle, bool defaultWhenDegenerate) const {
+    const auto& [a, b, c] = m_surface.getTriangles()[triangle].vertices;
+    return triNormal(base(a).point(), base(b).point(), base(c).point(), defaultWhenDegenerate);
   }
 
   double findLongestEdge2() const {
@@ -325,6 +420,7 @@ class OffsetBuilder {
 
   // Takes out copies that are too close to the surface, and then those that are left in folds.
   void removeCollisions() {
+    mergeSettled();
     m_isLeaving = BitVector(2 * m_numVertices);
     kr::vector<int> close;
     for (int v = 0; v < m_numVertices; ++v) {
@@ -332,7 +428,7 @@ class OffsetBuilder {
       close.append(v);
       m_isLeaving.setBit(int(m_copies[v].hash()));
     }
-    bool isChanged = remove(close);
+    bool isChanged = remove(close) || m_isSettled.numSet() > 0;
     m_isLeaving.clearBits();
     while (isChanged) {
       kr::vector<int> folded;
@@ -340,7 +436,94 @@ class OffsetBuilder {
         if (m_copies[v] && !isKept(v) && isFolded(v)) folded.append(v);
       }
       isChanged = remove(folded);
+      for (int v = 0; v < m_numVertices; ++v) {
+        if (m_copies[v] && m_isSettled.isBitSet(v) && isFolded(v)) isChanged |= unfold(v);
+      }
     }
+  }
+
+  // Copies that lie together on a new edge become one.
+  void mergeSettled() {
+    const double together = 0.1 * std::abs(m_distance);
+    Array<double> reach(m_numVertices);  // how far off those are that went into it
+    std::fill_n(reach.data(), m_numVertices, 0.0);
+    for (bool isChanged = m_isSettled.numSet() > 0; isChanged;) {
+      isChanged = false;
+      for (int v = 0; v < m_numVertices; ++v) {
+        if (!m_copies[v] || !m_isSettled.isBitSet(v)) continue;
+        const Point place = copyOf(v);
+        const TopoMeshVertex end = contract(v, together - reach[v], -leastFold());
+        if (!end) continue;
+        double& other = reach[originalOf(end)];
+        other = std::max(other, reach[v] + distance(place, end.point()));
+        isChanged = true;
+      }
+    }
+  }
+
+  // Contracts the shortest edge of a copy that leaves so much less folded, and returns where it
+  // ends. Null if there is none within the length.
+  TopoMeshVertex contract(int v, double longest, double leastGain) {
+    kr::vector<std::pair<double, TopoMeshEdge>> edges;
+    for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
+      if (isWall(it.edge())) return {};
+      const double length = it.edge().vector().length();
+      if (length <= longest) edges.append({length, it.edge()});
+    }
+    std::sort(edges.begin(), edges.end());
+    for (const auto& [length, e] : edges) {
+      const TopoMeshVertex end = e.secondVertex();
+      if (gainOf(e) < leastGain || !m_mesh->contractEdge(e)) continue;
+      m_copies[v] = {};
+      return end;
+    }
+    return {};
+  }
+
+  // Twice the area of a triangle that faces the wrong way, as if its first corner were at the
+  // place.
+  double foldOf(const Point& place, TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) const {
+    const Normal normal(m_ways[originalOf(a)].normal + m_ways[originalOf(b)].normal +
+                        m_ways[originalOf(c)].normal);
+    return std::max(0.0, cross(b.point() - place, c.point() - place) * normal);
+  }
+  double foldOf(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) const {
+    return foldOf(a.point(), a, b, c);
+  }
+  // Nothing to speak of.
+  double leastFold() const { return 1e-4 * m_distance * m_distance; }
+
+  // How much less is folded when the edge is contracted into its end.
+  double gainOf(TopoMeshEdge edge) const {
+    double gain = 0;
+    const TopoMeshVertex from = edge.firstVertex(), to = edge.secondVertex();
+    for (TopoMeshEdgeVertexIterator it(from); it.valid(); it.next()) {
+      const TopoMeshVertex b = it.edge().secondVertex(), c = it.edge().prev().firstVertex();
+      gain += foldOf(from, b, c);
+      if (b != to && c != to) gain -= foldOf(to, b, c);
+    }
+    return gain;
+  }
+
+  // Of triangles that lie along a new edge some stay folded. Contracts an edge of such a copy, or
+  // swaps some around it for shorter ones, if less is folded then.
+  bool unfold(int v) {
+    if (contract(v, std::abs(m_distance), leastFold())) return true;
+    kr::vector<TopoMeshEdge> edges;
+    for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
+      edges.append(it.edge());
+      edges.append(it.edge().next());
+    }
+    bool isChanged = false;
+    for (const TopoMeshEdge e : edges) {
+      if (!e.twin() || isWall(e) || isWall(e.twin())) continue;
+      const TopoMeshVertex a = e.firstVertex(), b = e.secondVertex();
+      const TopoMeshVertex c = e.prev().firstVertex(), d = e.twin().prev().firstVertex();
+      if (distance2(c.point(), d.point()) > distance2(a.point(), b.point())) continue;
+      const double gain = foldOf(a, b, c) + foldOf(b, a, d) - foldOf(d, c, a) - foldOf(c, d, b);
+      isChanged |= gain > leastFold() && m_mesh->swapEdge(e);
+    }
+    return isChanged;
   }
 
   bool isGone(int v) const { return !m_copies[v] && base(v).edge(); }
@@ -419,7 +602,7 @@ class OffsetBuilder {
     for (const int v : region) {
       if (isServed.isBitSet(v) || (!isGone(v) && !isKept(v))) continue;
       if (isGone(v)) {
-        drawBack(v);
+        if (!m_isSettled.isBitSet(v)) drawBack(v);
         m_isKept.setBit(v);
       }
       isReached.clear();
@@ -455,8 +638,14 @@ class OffsetBuilder {
 
   // Triangles of the copy face against the normal.
   bool isFolded(int v) const {
+    const bool isSettled = m_isSettled.isBitSet(v);
     for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
-      if (!isWall(it.edge()) && normalOf(it.edge()) * m_ways[v].normal > 0) return true;
+      const TopoMeshEdge e = it.edge();
+      if (isWall(e)) continue;
+      const TopoMeshVertex b = e.secondVertex(), c = e.prev().firstVertex();
+      const bool isTurned =
+          isSettled ? foldOf(m_copies[v], b, c) > leastFold() : normalOf(e) * m_ways[v].normal > 0;
+      if (isTurned) return true;
     }
     return false;
   }
@@ -561,8 +750,9 @@ class OffsetBuilder {
   const double m_distance;
   const int m_numVertices;
   Array<Way> m_ways;
-  BitVector m_isClose;  // the copies that came too close to the surface
-  BitVector m_isKept;   // those that are in the middle of the wall instead
+  BitVector m_isClose;    // the copies that came too close to the surface
+  BitVector m_isSettled;  // those that moved because of that, and no longer are
+  BitVector m_isKept;     // those that must stay, in the middle of the wall unless settled
   Surroundings m_surroundings;
 
   // Of this round.
@@ -665,7 +855,7 @@ CompactMesh* MeshOffset::calculate(Array<int>& vertexMap, Array<int>& offsetInde
     builder.run();
     auto result = OffsetWriter(m_mesh, places, builder).write(offsetIndex);
     for (int v = 0; v < offsetIndex.size(); ++v) {
-      if (builder.isKept(places(v))) offsetIndex[v] = -1;
+      if (builder.isInMiddle(places(v))) offsetIndex[v] = -1;
     }
     return result;
   };

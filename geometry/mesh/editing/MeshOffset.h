@@ -8,9 +8,9 @@ namespace krGeom {
 
 // Thickens a surface: makes a copy at a distance against its normals, turned over, and walls along
 // the boundaries, but not along the seams of pictures. Also at sharp edges the copy keeps the
-// distance. Where it comes too close to the surface it is taken out, as far as the rest can still
-// follow the surface: within walls thinner than twice the distance some of it stays, in their
-// middle. The mesh and what was derived from it are referred to.
+// distance, and where an edge is rounded by less than that, the copy has a sharp one. Within walls
+// thinner than twice the distance it is taken out, as far as the rest can still follow the surface:
+// some of it stays, in their middle. The mesh and what was derived from it are referred to.
 class MeshOffset {
  public:
   // The octree is one over the vertices. A negative distance thickens outwards, and the result is
@@ -27,7 +27,7 @@ class MeshOffset {
   // channels. The caller deletes the result.
   CompactMesh* calculate(bool closedShell);
   // Everything. Tells where the vertices of the mesh are in it, and where their copies are, -1 for
-  // one that was taken out or kept in the middle of a wall.
+  // one that was taken out, went into another or was kept in the middle of a wall.
   CompactMesh* calculate(Array<int>& vertexMap, Array<int>& offsetIndex);
 
  private:

@@ -200,22 +200,53 @@ TEST_F(MeshOffsetTest, ThinWallsBesideLongEdges) {
   }
 }
 
-// The few copies that are left cannot go around it, unless they are kept in its walls.
-TEST_F(MeshOffsetTest, FollowsAThinPipe) {
-  constexpr int kAround = 18, kSize = 4 * kAround;
-  constexpr float kProfile[4][2] = {{9.8f, 0}, {10, 0}, {10, 10}, {9.8f, 10}};
+// Around the z axis. Each corner of the profile has a radius and a height.
+CompactMesh makeRing(const std::vector<std::array<double, 2>>& profile, int numAround) {
+  const int n = int(profile.size()), size = n * numAround;
   std::vector<MeshVertex> vertices;
   std::vector<MeshTriangle> triangles;
-  for (int v = 0; v < kSize; ++v) {
-    const auto& [radius, z] = kProfile[v % 4];
-    const double angle = 2 * std::numbers::pi * (v / 4) / kAround;
-    vertices.push_back({float(radius * std::cos(angle)), float(radius * std::sin(angle)), z});
-    const int up = v / 4 * 4 + (v + 1) % 4;
+  for (int v = 0; v < size; ++v) {
+    const auto& [radius, z] = profile[v % n];
+    const double angle = 2 * std::numbers::pi * (v / n) / numAround;
+    vertices.push_back(
+        {float(radius * std::cos(angle)), float(radius * std::sin(angle)), float(z)});
+    const int up = v / n * n + (v + 1) % n;
     triangles.insert(triangles.end(),
-                     {{v, (v + 4) % kSize, (up + 4) % kSize}, {v, (up + 4) % kSize, up}});
+                     {{v, (v + n) % size, (up + n) % size}, {v, (up + n) % size, up}});
   }
-  m_mesh = CompactMesh(kSize, vertices.data(), nullptr, nullptr, nullptr);
-  m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+  CompactMesh mesh(size, vertices.data(), nullptr, nullptr, nullptr);
+  mesh.copyTriangles(int(triangles.size()), triangles.data());
+  return mesh;
+}
+
+// Where edges are rounded by less than the distance, the hollow has sharp ones. Flat sides have no
+// vertices but at such edges, whose copies are all too close.
+TEST_F(MeshOffsetTest, HollowsARingWithRoundedEdges) {
+  constexpr int kAround = 60, kArc = 4;
+  constexpr double kInside = 8.6, kOutside = 10.6, kHeight = 5, kRound = 0.2;
+  std::vector<std::array<double, 2>> profile;
+  for (int i = 0; i < 4 * (kArc + 1); ++i) {
+    const int corner = i / (kArc + 1);
+    const double angle = (corner - 1 + i % (kArc + 1) / double(kArc)) * std::numbers::pi / 2;
+    const double radius = corner < 2 ? kOutside - kRound : kInside + kRound;
+    const double z = corner % 3 == 0 ? kRound : kHeight - kRound;
+    profile.push_back({radius + kRound * std::cos(angle), z + kRound * std::sin(angle)});
+  }
+  m_mesh = makeRing(profile, kAround);
+  const double step = std::numbers::pi / kAround;
+  for (const double distance : {0.3, 0.5, 0.7}) {
+    const double outside = kOutside * std::cos(step) - distance;
+    const double inside = kInside * std::cos(step) + distance;
+    const double expected =
+        kAround * std::tan(step) * (outside * outside - inside * inside) * (kHeight - 2 * distance);
+    const std::unique_ptr<CompactMesh> hollow(offset(distance).calculate(false));
+    EXPECT_NEAR(-volume(*hollow), expected, 0.01 * expected) << distance;
+  }
+}
+
+// The few copies that are left cannot go around it, unless they are kept in its walls.
+TEST_F(MeshOffsetTest, FollowsAThinPipe) {
+  m_mesh = makeRing({{9.8, 0}, {10, 0}, {10, 10}, {9.8, 10}}, 18);
   const std::unique_ptr<CompactMesh> inside(offset(0.25).calculate(false));
   EXPECT_EQ(m_cache.getBoundaries(*inside)->size(), 0);
   EXPECT_NEAR(volume(*inside), 0, 0.1 * volume(m_mesh));

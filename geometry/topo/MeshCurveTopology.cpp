@@ -58,18 +58,6 @@ bool curvesOverlap(const Curve& a, const Curve& b, double tolerance) {
   return false;
 }
 
-// The half-edge on which both points lie, or null.
-TopoMeshEdge isBoundarySegment(const TopoMeshPoint& p, const TopoMeshPoint& q) {
-  if (p.type() == 0 && q.type() == 0) return TopoMesh::findEdge(p.vertex(), q.vertex());
-  if (p.type() == 1 && q.type() == 1) {
-    return p.edge() == q.edge() || p.edge() == q.edge().twin() ? p.edge() : TopoMeshEdge();
-  }
-  if (p.type() + q.type() != 1) return {};
-  const TopoMeshEdge e = p.type() == 1 ? p.edge() : q.edge();
-  const TopoMeshVertex v = p.type() == 1 ? q.vertex() : p.vertex();
-  return e.firstVertex() == v || e.secondVertex() == v ? e : TopoMeshEdge();
-}
-
 // Whether the boxes of two segments lie apart by more than the tolerance.
 bool areApart(const krLinear::Point& a0, const krLinear::Point& a1, const krLinear::Point& b0,
               const krLinear::Point& b1, double tolerance) {
@@ -165,18 +153,6 @@ Point findBridge(const TopoMeshPoint& last, const TopoMeshCoord& from, const Top
   return nullptr;
 }
 
-template <class Visit>
-void forEachFace(const TopoMeshPoint& p, const Visit& visit) {
-  if (p.type() == 2) {
-    visit(p.face());
-  } else if (p.type() == 1) {
-    visit(p.edge().face());
-    if (p.edge().twin()) visit(p.edge().twin().face());
-  } else {
-    for (TopoMeshEdgeVertexIterator it(p.vertex()); it.valid(); it.next()) visit(it.edge().face());
-  }
-}
-
 // Where the way between two points in neighbouring faces crosses the edge of these, or the corner
 // there within the tolerance. Null if they have none.
 Point findCrossing(const TopoMeshPoint& from, const TopoMeshPoint& to, double tolerance) {
@@ -218,14 +194,41 @@ bool repeats(const TopoMeshPoint& last, const TopoMeshPoint& p, double tolerance
 
 }  // namespace
 
+TopoMeshEdge findEdgeAlong(const TopoMeshPoint& p, const TopoMeshPoint& q) {
+  if (p.type() == 0 && q.type() == 0) return TopoMesh::findEdge(p.vertex(), q.vertex());
+  if (p.type() == 1 && q.type() == 1) {
+    return p.edge() == q.edge() || p.edge() == q.edge().twin() ? p.edge() : TopoMeshEdge();
+  }
+  if (p.type() + q.type() != 1) return {};
+  const TopoMeshEdge e = p.type() == 1 ? p.edge() : q.edge();
+  const TopoMeshVertex v = p.type() == 1 ? q.vertex() : p.vertex();
+  return e.firstVertex() == v || e.secondVertex() == v ? e : TopoMeshEdge();
+}
+
 MeshCurveTopology::MeshCurveTopology(TopoMesh& mesh, Curves& curves, double tolerance)
-    : m_mesh(mesh), m_curves(curves), m_tolerance(tolerance) {
+    : MeshCurveTopology(mesh, tolerance, curves) {
   validateCurves();
   createIPoints();
   linkCurves();
   closeGaps();
   intersect();
   closeGaps();
+}
+
+MeshCurveTopology MeshCurveTopology::makeLinked(TopoMesh& mesh, Curves& curves, double tolerance) {
+  MeshCurveTopology topology(mesh, tolerance, curves);
+  kr::map<Point, int> numPlaces;
+  for (MeshCurveTopologyIterator it(curves); it.valid(); it.next()) {
+    ++numPlaces[*it.getIterator()];
+  }
+  for (MeshCurveTopologyIterator it(curves); it.valid(); it.next()) {
+    const Position place = it.getIterator();
+    const bool isEnd = place == it.getCurve().begin() || ++Position(place) == it.getCurve().end();
+    if (isEnd || numPlaces[*place] > 1) {
+      topology.ensureIPoint(*place).addCurve(it.getCurve(), place);
+    }
+  }
+  return topology;
 }
 
 MeshCurveTopology::IPoint* MeshCurveTopology::getIPoint(const Point& point) {
@@ -323,7 +326,7 @@ void MeshCurveTopology::intersect() {
     const Segment segment = {&it.getCurve(), it.getIterator()};
     if (++it.getIterator() == it.getCurve().end()) continue;
     const TopoMeshPoint &p = *segment.start(), &q = *segment.end();
-    if (!isBoundarySegment(p, q)) m_segmentsOfFace[p.adjacent(q)].append(segment);
+    if (!findEdgeAlong(p, q)) m_segmentsOfFace[p.adjacent(q)].append(segment);
   }
   for (auto& [face, segments] : m_segmentsOfFace) {
     while (intersect(segments)) {
@@ -365,7 +368,7 @@ void MeshCurveTopology::findEdgeIntersections() {
   for (MeshCurveTopologyIterator it(m_curves); it.valid(); it.next()) {
     const Segment segment = {&it.getCurve(), it.getIterator()};
     if (++it.getIterator() == it.getCurve().end()) continue;
-    const TopoMeshEdge e = isBoundarySegment(*segment.start(), *segment.end());
+    const TopoMeshEdge e = findEdgeAlong(*segment.start(), *segment.end());
     if (!e) continue;
     findEdgeIsectsOnFace(segment, e.face());
     if (e.twin()) findEdgeIsectsOnFace(segment, e.twin().face());

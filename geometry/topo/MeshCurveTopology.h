@@ -51,6 +51,8 @@ class MeshCurveTopology {
   // Points closer than the tolerance on every axis may become one. Of two curves that begin or end
   // with the same segment, the first goes unless it is closed, as do curves without length.
   MeshCurveTopology(TopoMesh& mesh, Curves& curves, double tolerance);
+  // Of curves that share their points already wherever they meet.
+  static MeshCurveTopology makeLinked(TopoMesh& mesh, Curves& curves, double tolerance);
 
   TopoMesh& getMesh() const { return m_mesh; }
   Curves& getCurves() const { return m_curves; }
@@ -75,6 +77,9 @@ class MeshCurveTopology {
     const Point& end() const { return *++Position(position); }
   };
   using Segments = kr::list<Segment>;
+
+  MeshCurveTopology(TopoMesh& mesh, double tolerance, Curves& curves)
+      : m_mesh(mesh), m_curves(curves), m_tolerance(tolerance) {}
 
   void validateCurves();
   void createIPoints();
@@ -132,5 +137,21 @@ class MeshCurveTopologyIterator {
   MeshCurveTopology::Curves::iterator m_curve, m_end;
   MeshCurveTopology::Position m_position;
 };
+
+// The half-edge on which both points lie, or null.
+TopoMeshEdge findEdgeAlong(const TopoMeshPoint& p, const TopoMeshPoint& q);
+
+// Visits the faces that hold the point.
+template <class Visit>
+void forEachFace(const TopoMeshPoint& p, const Visit& visit) {
+  if (p.type() == 2) {
+    visit(p.face());
+  } else if (p.type() == 1) {
+    visit(p.edge().face());
+    if (p.edge().twin()) visit(p.edge().twin().face());
+  } else {
+    for (TopoMeshEdgeVertexIterator it(p.vertex()); it.valid(); it.next()) visit(it.edge().face());
+  }
+}
 
 }  // namespace krGeom

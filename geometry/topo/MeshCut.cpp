@@ -2,16 +2,25 @@
 // vertices divides a face. To cut, these edges are opened from the boundaries inwards, as a vertex
 // inside the surface has no place to open at. Then the new polygons are cut into triangles, and
 // slivers along the cut go.
+//
+// Where a mesh has seams, the curves are drawn on its surface without them, as they must not end
+// there, and then brought over. So a seam gets the same vertices on both sides, which the tidying
+// has to leave there.
 
 #include "geometry/topo/MeshCut.h"
 
 #include <algorithm>
+#include <array>
 #include <numbers>
+#include <set>
 #include <vector>
 
+#include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/topo/ConditionMesh.h"
 #include "geometry/topo/FaceTriangles.h"
 #include "geometry/topo/MeshModifyRep.h"
+#include "geometry/topo/SeamCurves.h"
 #include "krLinear/operations.h"
 #include "krOS/StopWatch.h"
 
@@ -27,8 +36,9 @@ using Run = kr::list<Point>;
 
 class MeshCut {
  public:
-  MeshCut(TopoMesh& mesh, MeshCurveTopology& topology, krRTB::SignalArg<TopoMeshVertex>* removal)
-      : m_mesh(mesh), m_topology(topology), m_removal(removal) {}
+  MeshCut(TopoMesh& mesh, MeshCurveTopology& topology, const kr::list<Point>& seamPoints,
+          krRTB::SignalArg<TopoMeshVertex>* removal)
+      : m_mesh(mesh), m_topology(topology), m_seamPoints(seamPoints), m_removal(removal) {}
 
   TopoMeshCutResult run(bool cut);
 
@@ -56,6 +66,7 @@ class MeshCut {
 
   TopoMesh& m_mesh;
   MeshCurveTopology& m_topology;
+  const kr::list<Point>& m_seamPoints;  // see SeamCurves
   krRTB::SignalArg<TopoMeshVertex>* m_removal;
   kr::map<TopoMeshFace, Normal> m_faceNormals;  // from before any face was split
   kr::set<TopoMeshEdge> m_cuts;                 // one half of each edge to be opened
@@ -128,13 +139,16 @@ void MeshCut::recordFaceNormals() {
 // start and runs to the next one.
 void MeshCut::subdivideEdges() {
   kr::map<TopoMeshEdge, std::vector<std::pair<double, TopoMeshPoint*>>> pointsOfEdge;
-  for (MeshCurveTopologyIterator it(m_topology.getCurves()); it.valid(); it.next()) {
-    TopoMeshPoint& point = **it.getIterator();
-    if (point.type() != 1) continue;
+  const auto add = [&](TopoMeshPoint& point) {
+    if (point.type() != 1) return;
     TopoMeshEdge e = point.edge();
     if (e.twin() && e.twin() < e) e = e.twin();
     pointsOfEdge[e].emplace_back(distance2(point.position(), e.firstVertex().point()), &point);
+  };
+  for (MeshCurveTopologyIterator it(m_topology.getCurves()); it.valid(); it.next()) {
+    add(**it.getIterator());
   }
+  for (const Point& point : m_seamPoints) add(*point);
   for (auto& [e, points] : pointsOfEdge) {
     std::sort(points.begin(), points.end());
     points.erase(std::unique(points.begin(), points.end()), points.end());
@@ -337,11 +351,16 @@ kr::set<TopoMeshVertex> MeshCut::collectBoundaryVertices() const {
   return boundary;
 }
 
-// Around the new boundary.
+// Around the new boundary. Vertices on a seam stay, or it would gape.
 void MeshCut::cleanUp(const kr::set<TopoMeshVertex>& oldBoundary) {
+  const auto placeOf = [](const krLinear::Point& p) { return std::array{p.x, p.y, p.z}; };
+  std::set<std::array<double, 3>> onSeams;
+  for (const Point& point : m_seamPoints) onSeams.insert(placeOf(point->position()));
   kr::set<TopoMeshVertex> region, around;
   for (const TopoMeshVertex v : collectBoundaryVertices()) {
-    if (!oldBoundary.contains(v)) region.insert(region.end(), v);
+    if (!oldBoundary.contains(v) && !onSeams.contains(placeOf(v.point()))) {
+      region.insert(region.end(), v);
+    }
   }
   for (const TopoMeshVertex v : region) {
     for (TopoMeshEdgeVertexIterator it(v); it.valid(); it.next()) {
@@ -354,7 +373,8 @@ void MeshCut::cleanUp(const kr::set<TopoMeshVertex>& oldBoundary) {
 }
 
 TopoMeshCutResult runCut(TopoMesh& mesh, MeshCurveTopology& topology,
-                         krRTB::SignalArg<TopoMeshVertex>* removal, bool cut) {
+                         krRTB::SignalArg<TopoMeshVertex>* removal, bool cut,
+                         const kr::list<Point>& seamPoints = {}) {
   debugChannel().print("meshCut:  curves(%d) IPoints(%d) faces(%d)\n", topology.getCurves().size(),
                        topology.getIPoints().size(), mesh.numFaces());
   krOS::StopWatch watch;
@@ -365,7 +385,7 @@ TopoMeshCutResult runCut(TopoMesh& mesh, MeshCurveTopology& topology,
   for (const Curve& curve : topology.getCurves()) {
     if (curve.size() < 2) return result;
   }
-  result = MeshCut(mesh, topology, removal).run(cut);
+  result = MeshCut(mesh, topology, seamPoints, removal).run(cut);
   debugChannel().print("  after: faces(%d)  %g s\n", mesh.numFaces(), watch.stop());
   return result;
 }
@@ -374,6 +394,33 @@ BitVector allBits(int n) {
   BitVector bits(n);
   for (int i = 0; i < n; ++i) bits.setBit(i);
   return bits;
+}
+
+// The chains as curves on the surface, without what hangs free.
+MeshCurveTopology::Curves draw(const MeshConvertRep& converter, TopoMesh& surface,
+                               const std::deque<std::deque<MeshCoord>>& chains, double tolerance) {
+  MeshCurveTopology::Curves curves;
+  for (const std::deque<MeshCoord>& coords : chains) {
+    std::deque<TopoMeshCoord> chain;
+    for (const MeshCoord& coord : coords) {
+      if (const TopoMeshCoord there = converter.copy(coord); there.face) chain.push_back(there);
+    }
+    MeshCurveTopology::convert(curves, chain, tolerance);
+  }
+  MeshCurveTopology::extend(curves, tolerance);
+  MeshCurveTopology(surface, curves, tolerance).trimInteriorEndPoints();
+  return curves;
+}
+
+SeamCurves drawOverSeams(const CompactMesh& mesh, const MeshPlaces& places,
+                         const std::deque<std::deque<MeshCoord>>& chains, double tolerance,
+                         const TopoMesh& topoMesh) {
+  const CompactMesh joined = meshJoinPlaces(mesh, places);
+  MeshAdjTris adjacency;
+  meshAdjTris(joined, adjacency);
+  MeshConvertRep converter(joined, allBits(mesh.getNumTriangles()), {}, adjacency);
+  TopoMesh& surface = converter.extract();
+  return bringOverSeams(draw(converter, surface, chains, tolerance), topoMesh);
 }
 
 }  // namespace
@@ -400,28 +447,20 @@ CompactMeshCutResult meshCut(CompactMesh& mesh, const MeshAdjTris& adjacency,
   MeshModifyRep region(mesh, allBits(mesh.getNumTriangles()), allBits(mesh.getNumVertices()),
                        adjacency);
   TopoMesh& topoMesh = region.extract();
-  MeshCurveTopology::Curves topoCurves;
-  for (const std::deque<MeshCoord>& curve : curves) {
-    std::deque<TopoMeshCoord> chain;
-    for (const MeshCoord& coord : curve) {
-      if (const TopoMeshCoord there = region.copy(coord); there.face) chain.push_back(there);
-    }
-    MeshCurveTopology::convert(topoCurves, chain, tolerance);
-  }
-  MeshCurveTopology::extend(topoCurves, tolerance);
-  MeshCurveTopology topology(topoMesh, topoCurves, tolerance);
-  topology.trimInteriorEndPoints();
-
+  const MeshPlaces places = MeshSeams(mesh).join();
+  SeamCurves drawn = places.areShared() ? drawOverSeams(mesh, places, curves, tolerance, topoMesh)
+                                        : SeamCurves{draw(region, topoMesh, curves, tolerance), {}};
   CompactMeshCutResult result;
-  if (topoCurves.isEmpty()) {
+  if (drawn.curves.isEmpty()) {
     result.setError(CompactMeshCutResult::kNoCurves);
     return result;
   }
+  MeshCurveTopology topology = MeshCurveTopology::makeLinked(topoMesh, drawn.curves, tolerance);
   krRTB::SignalArg<TopoMeshVertex> removal;
   removal.addCallback(new krRTB::FunctionArgMember<TopoMeshVertex, MeshModifyRep>(
                           &region, &MeshModifyRep::removeVertex),
                       region.signalClient());
-  const TopoMeshCutResult there = meshCut(topoMesh, topology, &removal);
+  const TopoMeshCutResult there = runCut(topoMesh, topology, &removal, true, drawn.seamPoints);
   if (there)
     region.merge();
   else

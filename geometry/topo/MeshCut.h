@@ -56,8 +56,15 @@ TopoMeshCutResult meshScore(TopoMesh& mesh, MeshCurveTopology& topology,
 // vertex that is deleted right before; it must not change the mesh.
 TopoMeshCutResult meshCut(TopoMesh& mesh, MeshCurveTopology& topology,
                           krRTB::SignalArg<TopoMeshVertex>* removal);
+// Each curve is a chain of points on the mesh. Neighbours must share a triangle, so it needs one
+// wherever it crosses an edge, in either of the triangles there; where it has none it is taken
+// apart, and may vanish (kNoCurves). Closest points alone don't do, but meshProjectCurve() of the
+// model definition library draws such chains, and MeshIntersect finds their pieces.
+//
 // Curves are first made longer up to the edge of the triangle in which they end, then cut back to
-// where they meet others.
+// where they meet others. They pass the seams of pictures, where vertices are doubled, like any
+// edge. So that seams don't part the pieces either, ask meshComponents() for those of
+// meshJoinPlaces(mesh, MeshSeams(mesh).join()), whose triangles have the same numbers.
 CompactMeshCutResult meshCut(CompactMesh& mesh, const MeshAdjTris& adjacency,
                              const std::deque<std::deque<MeshCoord>>& curves, double tolerance);
 

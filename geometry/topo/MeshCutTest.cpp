@@ -2,7 +2,9 @@
 
 #include <random>
 
+#include "geometry/mesh/connectivity/MeshBoundary.h"
 #include "geometry/mesh/connectivity/MeshComponents.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/topo/MeshCut.h"
 #include "geometry/topo/TestCurves.h"
@@ -49,6 +51,17 @@ class MeshCutTest : public test::SheetTest {
         EXPECT_TRUE(a == b || TopoMesh::findEdge(a, b) || TopoMesh::findEdge(b, a)) << name;
       }
     }
+  }
+
+  std::deque<MeshCoord> chain(double x0, double y0, double x1, double y1) const {
+    std::deque<MeshCoord> coords;
+    for (const TopoMeshCoord& there : test::drawLine(*m_mesh, x0, y0, x1, y1)) {
+      MeshCoord coord;
+      std::copy_n(there.w, 3, coord.w);
+      coord.triangle = m_convert->getCompactMeshIndex(there.face);
+      coords.push_back(coord);
+    }
+    return coords;
   }
 
   krRTB::SignalArg<TopoMeshVertex> m_removal;
@@ -229,16 +242,6 @@ TEST_F(MeshCutTest, Failures) {
 }
 
 TEST_F(MeshCutTest, CompactMesh) {
-  const auto chain = [&](double x0, double y0, double x1, double y1) {
-    std::deque<MeshCoord> coords;
-    for (const TopoMeshCoord& there : test::drawLine(*m_mesh, x0, y0, x1, y1)) {
-      MeshCoord coord;
-      std::copy_n(there.w, 3, coord.w);
-      coord.triangle = m_convert->getCompactMeshIndex(there.face);
-      coords.push_back(coord);
-    }
-    return coords;
-  };
   CompactMesh mesh = m_sheet;
   EXPECT_EQ(meshCut(mesh, m_adjacency, {chain(1.2, 1.3, 2.7, 1.3)}, kTol).getStatus(),
             CompactMeshCutResult::kNoCurves);
@@ -258,6 +261,64 @@ TEST_F(MeshCutTest, CompactMesh) {
     EXPECT_NEAR(mesh.getUVs()[v].u, mesh.getVertices()[v].x, 1e-5);
     EXPECT_NEAR(mesh.getUVs()[v].v, mesh.getVertices()[v].y, 1e-5);
   }
+}
+
+// A mesh in patches whose pictures begin anew falls into the same pieces as one without a picture,
+// stays closed between the patches, and each piece keeps its pictures.
+TEST_F(MeshCutTest, SeamsDontMatter) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> place(0, 4);
+  const auto surfaceOf = [](const CompactMesh& mesh) {
+    return meshJoinPlaces(mesh, MeshSeams(mesh).join());
+  };
+  const auto describe = [](const CompactMesh& surface) {
+    MeshAdjTris triangles;
+    MeshAdjVertices neighbours;
+    MeshBoundaries boundaries;
+    meshAdjTris(surface, triangles);
+    meshAdjVertices(surface, triangles, neighbours);
+    meshComputeBoundary(surface, triangles, neighbours, boundaries);
+    return std::pair(meshComponents(surface, triangles, nullptr), boundaries.size());
+  };
+  int numDone = 0;
+  for (int round = 0; round < 300; ++round) {
+    const std::string name = "round " + std::to_string(round);
+    const double tolerance = round % 2 ? 0.02 : 1e-5;
+    std::deque<std::deque<MeshCoord>> lines;
+    for (int i = 0; i < 1 + round % 3; ++i) {
+      const double from = place(random), to = place(random);
+      lines.push_back(i % 2 ? chain(0, from, 4, to) : chain(from, 0, to, 4));
+    }
+    const int patchSize = 1 << random() % 5;
+    CompactMesh patches = m_sheet;
+    patches.resizeVertexArray(25 * 32);
+    patches.allocUVArray();
+    for (int v = 0; v < patches.getNumVertices(); ++v) {
+      const MeshVertex p = patches.getVertices()[v] = m_sheet.getVertices()[v % 25];
+      patches.getUVs()[v] = {p.x + 10 * (v / 25), p.y};
+    }
+    for (int t = 0; t < 32; ++t) {
+      for (int& v : patches.getTriangles()[t].vertices) v += 25 * (t / patchSize);
+    }
+    CompactMesh plain = m_sheet;
+    MeshAdjTris adjacency;
+    meshAdjTris(patches, adjacency);
+    const auto status = meshCut(plain, m_adjacency, lines, tolerance).getStatus();
+    EXPECT_EQ(int(meshCut(patches, adjacency, lines, tolerance).getStatus()), int(status)) << name;
+    if (status != CompactMeshCutResult::kSuccess) continue;
+    ++numDone;
+    EXPECT_EQ(describe(surfaceOf(patches)), describe(plain)) << name;
+    EXPECT_NEAR(meshArea(patches, MeshChannel::kVertices), 16, 0.2) << name;
+    for (int t = 0; t < patches.getNumTriangles(); ++t) {
+      const MeshTriangle& corners = patches.getTriangles()[t];
+      const int patch = int(patches.getUVs()[corners[0]].u / 10 + 0.01f);
+      for (const int v : corners.vertices) {
+        EXPECT_NEAR(patches.getUVs()[v].u, patches.getVertices()[v].x + 10 * patch, 1e-4) << name;
+        EXPECT_NEAR(patches.getUVs()[v].v, patches.getVertices()[v].y, 1e-4) << name;
+      }
+    }
+  }
+  EXPECT_GT(numDone, 150);
 }
 
 }  // namespace

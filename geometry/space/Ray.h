@@ -72,7 +72,8 @@ class QuadRay {
   bool allRaysTerminated() const { return !m_findNearestHit && m_hits == 15; }
   bool triHit(int ray) const { return m_hits >> ray & 1; }
   float triIntersectionRayParam(int ray) const { return m_t[ray]; }  // the largest float: no hit
-  bool hitsBack(int ray) const { return m_backs >> ray & 1; }        // its nearest one
+  // Whether the nearest hit is on a back face. Where two faces lie on each other, the back counts.
+  bool hitsBack(int ray) const { return m_backs >> ray & 1; }
 
   // The rays that cross the box before their nearest hit and are not done, one bit for each.
   void intersect(const BoundingBox& box, krUtil::BitField32& crossing) const;
@@ -103,6 +104,7 @@ class QuadRay {
     far = _mm_min_ps(_mm_max_ps(low, high), far);
   }
 
+  static constexpr float kTouching = 1e-3f;  // of the distance, which takes in rounding
   static __m128 eps, cullDistance;
 
   krLinear::VectorFlt m_meanDirection;
@@ -146,8 +148,10 @@ inline void QuadRay::intersect(const MeshTriangle& triangle, const MeshVertex* v
   const __m128 seen = _mm_or_ps(_mm_cmpgt_ps(determinant, zero), _mm_cmpge_ps(t, cullDistance));
   hits = _mm_and_ps(hits, _mm_and_ps(_mm_cmpgt_ps(t, eps), seen));
   m_hits |= _mm_movemask_ps(hits);
-  const int nearer = _mm_movemask_ps(_mm_and_ps(hits, _mm_cmplt_ps(t, m_t)));
-  m_backs = (m_backs & ~nearer) | (_mm_movemask_ps(determinant) & nearer);
+  // A back may lie a little behind, a front not.
+  const __m128 margin = _mm_xor_ps(_mm_set1_ps(-kTouching), sign);
+  const int decisive = _mm_movemask_ps(_mm_and_ps(hits, _mm_cmplt_ps(t - m_t, t * margin)));
+  m_backs = (m_backs & ~decisive) | (_mm_movemask_ps(determinant) & decisive);
   m_t = _mm_blendv_ps(m_t, _mm_min_ps(t, m_t), hits);
 }
 

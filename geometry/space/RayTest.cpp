@@ -109,6 +109,19 @@ TEST(QuadRay, NearestAndFirstHits) {
   EXPECT_TRUE(rays.allRaysTerminated());
 }
 
+TEST(QuadRay, TheBackCountsWhereFacesTouch) {
+  const VectorFlt up(0, 0, 1);
+  for (const bool isBackFirst : {true, false})
+    for (const float next : {4.9999f, 5.f, 5.0001f}) {
+      QuadRay rays(PointFlt(), up, up, up, up, true);
+      rays.intersect(kTriangle, triangleAt(5, isBackFirst).data());
+      rays.intersect(kTriangle, triangleAt(next, !isBackFirst).data());
+      EXPECT_TRUE(rays.hitsBack(1)) << next;
+      rays.intersect(kTriangle, triangleAt(4, false).data());
+      EXPECT_FALSE(rays.hitsBack(1)) << next;
+    }
+}
+
 TEST(QuadRay, NearBackFacesAreCulled) {
   const VectorFlt up(0, 0, 1);
   const auto hits = [&](float z, bool faceUp) {

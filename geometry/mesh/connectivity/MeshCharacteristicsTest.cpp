@@ -85,6 +85,18 @@ TEST(MeshManifold, TouchingFansComeApart) {
   EXPECT_EQ(findFaults(mesh).badVertices.numSet(), 0);
 }
 
+// As where the normals change at each of four edges that meet, so that opposite triangles share a
+// vertex.
+TEST(MeshManifold, FansAreOneOverSeams) {
+  for (const bool isWhole : {true, false}) {
+    std::vector<MeshTriangle> triangles = {{{0, 2, 3}}, {{0, 4, 5}}, {{1, 3, 4}}, {{1, 5, 2}}};
+    if (!isWhole) triangles.resize(2);
+    CompactMesh mesh = makeMesh(6, triangles);
+    mesh.getVertices()[1] = mesh.getVertices()[0];
+    EXPECT_EQ(findFaults(mesh).badVertices.numSet(), isWhole ? 0 : 1);
+  }
+}
+
 TEST(MeshManifold, EndsForAnyTriangles) {
   std::vector<std::vector<MeshTriangle>> cases = {{{{5, 3, 5}}, {{5, 3, 7}}},
                                                   {{{1, 1, 1}}, {{1, 1, 1}}, {{1, 2, 3}}},

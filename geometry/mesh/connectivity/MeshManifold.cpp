@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/editing/MeshDelete.h"
 #include "geometry/mesh/elements/EdgeOrder.h"
 #include "geometry/mesh/elements/MeshChannels.h"
@@ -28,13 +29,14 @@ class FanFinder {
     const int n = m_adjacency.numTris(vertex);
     m_fans.resize(n);
     bool overused = false;
+    ++m_search;
     for (int i = 0; i < n; ++i) {
       m_fans[i] = i;  // leads to an earlier triangle of the fan, or to itself
       if (i > 0 && tris[i] == tris[i - 1]) join(i, i - 1);  // one that names the vertex twice
       for (const int neighbour : m_triangles[tris[i]].vertices) {
         if (neighbour == vertex) continue;
         Place& place = m_places[neighbour];
-        if (place.vertex != vertex + 1) place = {vertex + 1, 0, i, -1};
+        if (place.search != m_search) place = {m_search, 0, i, -1};
         join(i, place.first);
         if (std::exchange(place.last, tris[i]) != tris[i]) ++place.numTris;
         overused = overused || place.numTris > 2;
@@ -48,7 +50,7 @@ class FanFinder {
 
  private:
   struct Place {  // of a neighbour
-    int vertex;   // whose neighbour it was last, counted from 1
+    int search;   // the last one that met it
     int numTris;  // on the edge between them
     int first;    // the first of them, as a number in the vertex's list
     int last;     // the last one, by its own number
@@ -66,6 +68,7 @@ class FanFinder {
   const MeshTriangle* m_triangles;
   const MeshAdjTris& m_adjacency;
   Array<Place> m_places;
+  int m_search = 0;
   Array<int> m_fans;
 };
 
@@ -83,6 +86,29 @@ kr::vector<MeshLine> findOverusedEdges(const CompactMesh& mesh) {
     if (numTris > 2 && edge[0] != edge[1]) overused.append(edge);
   }
   return overused;
+}
+
+// Takes out the vertices whose fans are one over seams: where the normals change at every edge, one
+// that only opposite triangles share.
+void forgiveSeams(const CompactMesh& mesh, BitVector& bad) {
+  const MeshPlaces places = MeshSeams(mesh).join();
+  if (!places.areShared()) return;
+  const CompactMesh surface = meshJoinPlaces(mesh, places);
+  MeshAdjTris adjacency;
+  meshAdjTris(surface, adjacency);
+  FanFinder fans(surface, adjacency);
+  for (int v = 0; v < mesh.getNumVertices(); ++v) {
+    if (!bad.isBitSet(v) || fans.find(places(v)) == 0) continue;
+    int first = -1;
+    bool isOne = true;
+    for (int i = 0; i < adjacency.numTris(places(v)); ++i) {
+      const auto& corners = mesh.getTriangles()[adjacency.triIndices(places(v))[i]].vertices;
+      if (std::ranges::find(corners, v) == std::end(corners)) continue;
+      if (first < 0) first = fans.fanOf(i);
+      isOne = isOne && fans.fanOf(i) == first;
+    }
+    if (isOne) bad.clearBit(v);
+  }
 }
 
 void deleteSurplus(CompactMesh& mesh, const MeshAdjTris& adjacency,
@@ -162,6 +188,7 @@ void meshManifold(const CompactMesh& mesh, const MeshAdjTris& adjacency,
     for (int v = 0; v < mesh.getNumVertices(); ++v) {
       if (adjacency.numTris(v) > 1 && fans.find(v) > 1) result.badVertices.setBit(v);
     }
+    if (result.badVertices.numSet() > 0) forgiveSeams(mesh, result.badVertices);
   }
   debugChannel().print(
       "meshManifold:  vertices %d  triangles %d: %f s\n"

@@ -6,7 +6,8 @@
 
 namespace krGeom {
 
-// Where a mesh is no surface.
+// Where a mesh is no surface. It goes on over the seams of its normals, pictures and other
+// channels.
 struct MeshManifoldResult {
   BitVector badVertices;          // whose triangles fall into several fans
   kr::vector<MeshLine> badEdges;  // of more than two triangles, ascending, smaller vertex first

@@ -60,10 +60,10 @@ struct StoredLayout {
     const bool isGrey = colours == PHOTOMETRIC_MINISBLACK && samples == 1;
     const bool isColour = colours == PHOTOMETRIC_RGB && (samples == 3 || samples == 4) &&
                           getTag<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG;
-    const bool isMirrored =
-        orientation == ORIENTATION_TOPRIGHT || orientation == ORIENTATION_BOTRIGHT;
+    const bool isTurned = orientation > ORIENTATION_TOPLEFT && orientation <= ORIENTATION_LEFTBOT &&
+                          orientation != ORIENTATION_BOTLEFT;
     isPlain = getTag<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE) == 8 && !TIFFIsTiled(tiff) &&
-              (isGrey || isColour) && !hasColoursTimesAlpha(tiff) && !isMirrored;
+              (isGrey || isColour) && !hasColoursTimesAlpha(tiff) && !isTurned;
   }
 
   static bool hasColoursTimesAlpha(TIFF* tiff) {

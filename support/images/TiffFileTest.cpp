@@ -53,6 +53,8 @@ TEST(TiffFile, ReadsBottomRowFirst) {
   EXPECT_EQ(readPixels(path), (Bytes{0, 0, 0, 255, 255, 255, 255, 255}));
   writeForeign(path, 2, 1, 8, ORIENTATION_BOTRIGHT, {1, 2});
   EXPECT_EQ(readPixels(path), (Bytes{2, 2, 2, 255, 1, 1, 1, 255}));
+  writeForeign(path, 2, 1, 8, ORIENTATION_RIGHTTOP, {1, 2});
+  EXPECT_EQ(readPixels(path), (Bytes{2, 2, 2, 255, 1, 1, 1, 255}));
   writeForeign(path, 1, 1, 32, ORIENTATION_TOPLEFT, {51, 51, 51, 51});
   EXPECT_EQ(readPixels(path), (Bytes{51, 51, 51, 255}));
   writeForeign(path, 1, 1, 16, ORIENTATION_TOPLEFT, {51, 51}, PHOTOMETRIC_MINISWHITE);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <set>
 
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
@@ -341,6 +342,18 @@ CompactMesh makeGlobe() {
   return globe;
 }
 
+// Whether no two triangles pass an edge the same way, those without an area included.
+bool isWoundAlike(const CompactMesh& mesh) {
+  std::set<std::pair<int, int>> edges;
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const auto [a, b, c] = mesh.getTriangles()[t].vertices;
+    for (const auto& edge : {std::pair(a, b), std::pair(b, c), std::pair(c, a)}) {
+      if (!edges.insert(edge).second) return false;
+    }
+  }
+  return true;
+}
+
 TEST(Seams, PolesAreNoHoles) {
   const CompactMesh globe = makeGlobe();
   CompactMesh surface = meshJoinPlaces(globe, MeshPlaces(globe));
@@ -358,6 +371,8 @@ TEST(Seams, PolesAreNoHoles) {
     edit(plain);
     edit(mesh);
     expectLike(Measures(plain), mesh, tolerance);
+    const bool isOrienting = edit == turnSomeAndOrient || edit == turnOutward;
+    EXPECT_TRUE(!isOrienting || isWoundAlike(mesh));
   };
   for (const auto& operation : kOperations) {
     expectSame(operation.name, operation.edit, operation.tolerance);

@@ -66,9 +66,32 @@ bool isInsideOut(const CompactMesh& mesh, const MeshAdjTris& adjacency, int vert
   return isAgainstAny;
 }
 
-// After triangles were turned: brings the normals of their corners to the same side, and tells it.
-void finishTurning(CompactMesh& mesh, const MeshAdjTris& adjacency, const Array<int>& turned) {
+// Whether the triangle passes an edge the same way as one beside it that has a say.
+bool disagreesWithNeighbour(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                            const MeshSeams& seams, int t) {
+  const MeshTriangle& corners = mesh.getTriangles()[t];
+  if (repeatsVertex(corners)) return false;  // it passes its edge both ways
+  for (int i = 0; i < 3; ++i) {
+    const int a = corners[i], b = corners[nextCorner(i)];
+    for (int k = 0; k < adjacency.numTris(a); ++k) {
+      const int other = adjacency.triIndices(a)[k];
+      if (findEdge(mesh.getTriangles()[other], a, b) < 0 || seams.isCollapsed(other)) continue;
+      return findDirectedEdge(mesh.getTriangles()[other], a, b) >= 0;
+    }
+  }
+  return false;
+}
+
+// After triangles were turned: those without a say follow their neighbours, as half-edges see them,
+// too; brings the normals of all corners to the same side, and tells it.
+void finishTurning(CompactMesh& mesh, const MeshAdjTris& adjacency, Array<int> turned) {
   if (turned.size() == 0) return;
+  const MeshSeams seams(mesh);
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    if (!seams.isCollapsed(t) || !disagreesWithNeighbour(mesh, adjacency, seams, t)) continue;
+    turn(mesh, t);
+    turned.append(t);
+  }
   MeshModification modification(&mesh, MeshModification::kContentChanged, nullptr);
   if (MeshNormal* const normals = mesh.getNormals()) {
     for (const int t : turned) {

@@ -11,7 +11,7 @@ void constructSphere(const krLinear::Point& centre, float radius, int n, Compact
 void constructSphereOctant(const krLinear::Point& centre, float radius, int n, CompactMesh& mesh);
 
 // They reach from the apex, or the base, along the axis by the radius times the ratio. The cone has
-// a base there, its sides are wound inwards and its apex has no normal. The cylinder is open.
+// a base there, and its apex has no normal. The cylinder is open.
 void constructCone(const krLinear::Point& apex, const krLinear::Vector& axis, float radius,
                    float lengthRatio, int n, CompactMesh& mesh);
 void constructCylinder(const krLinear::Point& base, const krLinear::Vector& axis, float radius,

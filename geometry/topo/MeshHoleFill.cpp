@@ -17,6 +17,7 @@
 #include "geometry/mesh/queries/MeshSelect.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/solve/SparseFactor.h"
+#include "geometry/topo/HolePictures.h"
 #include "geometry/topo/MeshEdgeSwapper.h"
 #include "geometry/topo/MeshModifyRep.h"
 #include "krLinear/Range.h"
@@ -498,10 +499,13 @@ int meshHoleFill(CompactMesh& mesh, const MeshAdjTris& adjacency, const MeshAdjV
   meshAdjTris(surface, trianglesAt);
   meshAdjVertices(surface, trianglesAt, around);
   meshComputeBoundary(surface, trianglesAt, around, holes);
+  const kr::list<int> listed = findHoles(places, boundaries, loops, holes);
+  HolePictures pictures(mesh, surface, trianglesAt);
+  pictures.unfold(holes, listed);
   const int numFilled =
-      fillLoops(surface, trianglesAt, around, holes, findHoles(places, boundaries, loops, holes),
-                quality, progress, movement);
+      fillLoops(surface, trianglesAt, around, holes, listed, quality, progress, movement);
   if (numFilled == 0) return 0;
+  pictures.fold(movement.vertexMap, movement.oldTriangles.size());
   for (int t = 0; t < movement.oldTriangles.size(); ++t) {
     for (int i = 0; i < 3; ++i) {
       const int corner = mesh.getTriangles()[movement.oldTriangles[t]][i];

@@ -3,6 +3,7 @@
 #include "geometry/mesh/TestMeshes.h"
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshBoundary.h"
+#include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/topo/MeshHoleFill.h"
 #include "krUtil/Progress.h"
 
@@ -215,6 +216,52 @@ TEST_F(MeshHoleFillTest, DropsDoubleVerticesThatHangOnOneFace) {
   EXPECT_EQ(fill(kTriangulated, {1}), 1);
   EXPECT_EQ(m_mesh.getNumTriangles(), t + 6);
   EXPECT_EQ(m_mesh.getNumVertices(), n);
+}
+
+// A sheet with one picture left of x = 6 and another one right of it, turned or mirrored.
+TEST_F(MeshHoleFillTest, PicturesGoOnThroughAHoleOnTheirSeam) {
+  for (const HoleQuality quality : {kTriangulated, kRefined}) {
+    const auto pictureAt = [&](float x, float y, bool isRight) {
+      if (!isRight) return MeshUV{x, y};
+      return quality == kRefined ? MeshUV{40 - 2 * y, 2 * x} : MeshUV{40 + 2 * y, 2 * x};
+    };
+    m_mesh = test::makeSheet(13);
+    const int n = m_mesh.getNumVertices();
+    m_mesh.resizeVertexArray(2 * n);
+    m_mesh.allocUVArray();
+    for (int v = 0; v < 2 * n; ++v) {
+      const MeshVertex p = m_mesh.getVertices()[v] = m_mesh.getVertices()[v % n];
+      m_mesh.getUVs()[v] = pictureAt(p.x, p.y, v >= n);
+    }
+    for (int t = 0; t < m_mesh.getNumTriangles(); ++t) {
+      if (t / 2 % 12 < 6) continue;
+      for (int& v : m_mesh.getTriangles()[t].vertices) v += n;
+    }
+    deleteTriangles(
+        [](const krLinear::Vector& at) { return std::hypot(at.x - 6.4, at.y - 6) < 3; });
+    const CompactMesh surface = meshJoinPlaces(m_mesh, MeshSeams(m_mesh).join());
+    const int numTriangles = m_mesh.getNumTriangles();
+    meshAdjTris(surface, m_adjacency);
+    meshAdjVertices(surface, m_adjacency, m_neighbours);
+    meshComputeBoundary(surface, m_adjacency, m_neighbours, m_boundaries);
+    ASSERT_EQ(m_boundaries.size(), 2);
+    const int hole = m_boundaries.getLength(0) < m_boundaries.getLength(1) ? 0 : 1;
+    EXPECT_EQ(fill(quality, {hole}), 1);
+    int numRight = 0;
+    for (int t = numTriangles; t < m_mesh.getNumTriangles(); ++t) {
+      const MeshTriangle& corners = m_mesh.getTriangles()[t];
+      const bool isRight = m_mesh.getUVs()[corners[0]].u > 15;
+      numRight += isRight;
+      for (const int v : corners.vertices) {
+        const MeshVertex p = m_mesh.getVertices()[v];
+        const MeshUV uv = m_mesh.getUVs()[v], expected = pictureAt(p.x, p.y, isRight);
+        EXPECT_NEAR(uv.u, expected.u, 1e-4);
+        EXPECT_NEAR(uv.v, expected.v, 1e-4);
+      }
+    }
+    EXPECT_GT(numRight, 5);
+    EXPECT_LT(numRight, m_mesh.getNumTriangles() - numTriangles - 5);
+  }
 }
 
 }  // namespace

@@ -343,9 +343,11 @@ class OffsetBuilder {
   // from all that is found to be too close on the way there. So what is left of a round edge whose
   // radius is smaller than the distance lies on a sharp one. False in thin walls.
   bool settle(int v) {
-    constexpr int kMostPlanes = 16;  // few need more than four
-    constexpr double kExact = 0.995;
-    constexpr double kFarthest = 2.2;  // the corner of a cube is at the root of 3
+    constexpr int kMostPlanes = 16;   // few need more than four
+    constexpr double kExact = 0.995;  // planes are reached nearly so
+    // The corner of a cube is at the root of 3. With 3, tight places of real parts have twice the
+    // folds.
+    constexpr double kFarthest = 2.2;
     const double distance = std::abs(m_distance);
     const Point start = base(v).point();
     kr::vector<Plane> planes;
@@ -444,6 +446,7 @@ class OffsetBuilder {
 
   // Copies that lie together on a new edge become one.
   void mergeSettled() {
+    // At a quarter of the distance narrow hollows lose a twentieth of their volume.
     const double together = 0.1 * std::abs(m_distance);
     Array<double> reach(m_numVertices);  // how far off those are that went into it
     std::fill_n(reach.data(), m_numVertices, 0.0);

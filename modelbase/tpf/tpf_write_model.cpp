@@ -100,6 +100,7 @@ void tpf_write_model::finish(bool succeeded) {
   m_renamed.clear();
   m_copiedTextures.clear();
   m_savedModels.clear();
+  m_unpacked.clear();
   m_editedParts.reset();
   m_openModels.clear();
   m_openTargets.clear();
@@ -166,24 +167,30 @@ bool tpf_write_model::replacesPackageOf(const tpf_original_file& file) const {
   return entry && (isReplacedBy(m_filename) || std::ranges::any_of(m_openTargets, isReplacedBy));
 }
 
-// Whether a saving has put the file beside a model that came in a package, and this one goes
-// elsewhere. It may have been an autosave, whose folder won't stay.
 bool tpf_write_model::isUnpacked(const tpf_original_file& file) const {
-  const model_file& source = m_model->file;
-  if (!source.isTPFPackageFile()) return false;
-  const IString folder = absolutePath(source.getFilenameBase());
-  const bool leavesFolder =
-      m_strategy == kPackage || !isSameFile(folder, m_locator->getBaseFolder());
-  return leavesFolder && absolutePath(file.name).find(folder + u'/') == 0 &&
-         !isSameFile(source.getPackageFile()->getPackageFileName(), source.getModelLocation());
+  const tpf_read_model* const reader = m_model->file.getTPFReader();
+  return reader && reader->hasUnpacked(file.name);
 }
 
-// What lies in a package wouldn't be found there once the model has another file. Beside a device
-// or a pipe there is no place for it.
+// What the host has gathered in a folder is at home there.
+void tpf_write_model::noteUnpacked(const tpf_original_file& file, const IString& path,
+                                   bool requested) {
+  const bool isGathered = requested && m_strategy == kSingleDirectory;
+  m_unpacked[path] =
+      !isGathered && (file.owner.file.getPackageEntry(file.name) || isUnpacked(file));
+}
+
+// What lies in a package wouldn't be found there once the model has another file. What had to be
+// unpacked may lie beside an autosave, whose folder won't stay. Beside a device or a pipe there is
+// no place for either.
 bool tpf_write_model::goesAlong(const tpf_original_file& file, bool requested) const {
   if (requested) return true;
-  if (!file.owner.file.getPackageEntry(file.name)) return !m_isStream && isUnpacked(file);
-  if (m_strategy == kPackage || !m_isStream) return true;
+  const bool hasPlace = m_strategy == kPackage || !m_isStream;
+  if (!file.owner.file.getPackageEntry(file.name)) {
+    const IString folder = Filename(absolutePath(file.name)).dirname().getPath();
+    return hasPlace && isUnpacked(file) && !isSameFile(folder, m_locator->getBaseFolder());
+  }
+  if (hasPlace) return true;
   m_output.error(
       "Warning: the file was left in its package, where the saved model will not find it: %S\n",
       file.name);
@@ -205,6 +212,7 @@ bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& 
     if (!saved.newName.isEmpty()) {
       rename(*shape, nameOfSaved(shape->name(), saved, folder));
       m_index.addModel(target.newName, saved.newName);
+      noteUnpacked(original, saved.path, m_saveExternalModels);
     } else if (!isBeingSaved(shape->getModel())) {
       const bool isMissing = m_saveExternalModels && !krOS::doesFileExist(original.name);
       rename(*shape, isMissing ? nameOfMissing(shape->name(), original)
@@ -371,6 +379,7 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
     }
     rename(nameOfSaved(channel.getFilename(), copy, folder));
     m_index.addTexture(target.newName, copy.newName);
+    noteUnpacked(original, copy.path, requested);
     ++numCopied;
   });
   if (!requested) return well;
@@ -568,6 +577,8 @@ void tpf_write_model::adoptNewFiles() {
       file.getPackageFile();  // opens it now, before anything can take its place
     }
   }
+  if (tpf_read_model* const reader = m_model->file.getTPFReader(); reader && m_strategy != kPackage)
+    for (const auto& file : m_unpacked) reader->setUnpacked(file.first, file.second);
   for (const MovedModel& moved : m_movedModels)
     if (moved.shape) moved.shape->recordFile(moved.shape->fileVersion());
 }

@@ -31,9 +31,9 @@ class tpf_write_model {
   using IString = krString::IString;
   // kInPlace: external models beside their originals. kSingleDirectory: all beside the output file.
   // kPackage: all in one archive. What lies in the model's old package goes along unasked, for a
-  // plain file to its folder, and from there to the next one. Other files that aren't saved along
-  // stay where they lie, and the saved model finds them there; references.h tells how it names
-  // them.
+  // plain file to its folder, and from there to the next one, until it is gathered on request.
+  // Other files that aren't saved along stay where they lie, and the saved model finds them there;
+  // references.h tells how it names them.
   //
   // An external model on the disk is written over only if it is still the one that was loaded.
   // Otherwise nothing is saved.
@@ -76,6 +76,7 @@ class tpf_write_model {
   bool placeFilesOf(model& source, const tpf_logical_file& target);
   bool replacesPackageOf(const tpf_original_file& file) const;
   bool isUnpacked(const tpf_original_file& file) const;
+  void noteUnpacked(const tpf_original_file& file, const IString& path, bool requested);
   bool goesAlong(const tpf_original_file& file, bool requested) const;
   tpf_logical_file place(const tpf_original_file& file, const external_shape* part = nullptr);
 
@@ -117,10 +118,11 @@ class tpf_write_model {
   tpf_logical_file m_master;
   kr::Reference<tpf> m_masterFile;
   kr::unordered_map<IString, tpf_logical_file> m_copiedTextures, m_savedModels;  // by source path
-  std::optional<kr::unordered_map<IString, EditedPart>> m_editedParts;           // by source path
-  kr::unordered_set<kr::Reference<const entity>> m_renamed;  // shared ones are met again
-  kr::vector<const model*> m_openModels;                     // whose files are being placed
-  kr::vector<IString> m_openTargets;                         // where those go
+  kr::unordered_map<IString, bool> m_unpacked;  // by new path: whether it had to be
+  std::optional<kr::unordered_map<IString, EditedPart>> m_editedParts;  // by source path
+  kr::unordered_set<kr::Reference<const entity>> m_renamed;             // shared ones are met again
+  kr::vector<const model*> m_openModels;  // whose files are being placed
+  kr::vector<IString> m_openTargets;      // where those go
 
   kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
   kr::vector<kr::Reference<tpf>> m_heldBackModels;                // the master last

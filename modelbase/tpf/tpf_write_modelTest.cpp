@@ -513,6 +513,30 @@ TEST(tpf_write_model, WhatCameInAPackageIsSavedWholeAfterAutosavesAsPlainFiles) 
   }
 }
 
+// Only what had to be unpacked follows the model, not what a host has put or gathered in its
+// folder.
+TEST(tpf_write_model, WhatIsAtHomeInAFolderStaysThereThoughTheModelCameInAPackage) {
+  for (const tpf_location strategy : {kInPlace, kSingleDirectory}) {
+    const TestFolder source, home, variants;
+    krOS::writeFile(source.path(u"wood.png"), "GIF8 fir");
+    krOS::writeFile(home.path(u"new.png"), "GIF8 new");
+    kr::Reference<model> m = new model;
+    m->file.setFilename(source.path(u"top.tpf"));
+    addTexturedMaterial(*m, u"wood.png");
+    ASSERT_TRUE(save(*m, source.path(u"car.zip"), kPackage));
+    m = readModel(source.path(u"car.zip"));
+    ASSERT_TRUE(save(*m, home.path(u"top.tpf"), strategy));
+    addTexturedMaterial(*m, u"new.png");
+    ASSERT_TRUE(save(*m, variants.path(u"top.tpf")));
+
+    EXPECT_FALSE(krOS::doesFileExist(variants.path(u"new.png")));
+    EXPECT_EQ(krOS::doesFileExist(variants.path(u"wood.png")), strategy == kInPlace);
+    std::string pictures;
+    forEachFileChannel(*m, [&](auto& c) { pictures += pictureOf(*m, c); });
+    EXPECT_EQ(pictures, "GIF8 firGIF8 new");
+  }
+}
+
 TEST(tpf_write_model, ExternalPackageSavedInPlaceKeepsItsContent) {
   const TestFolder source, target;
   const IString part = target.path(u"part.tpf");

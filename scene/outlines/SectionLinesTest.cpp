@@ -14,7 +14,7 @@ TEST(SectionLines, ACornerBesideThePlaneByARoundingDrawsNothing) {
     mesh.getVertices()[0].set(1.0, 1.0, height);
     mesh.getVertices()[1].set(0.0, 0.0, -1.0);
     mesh.getVertices()[2].set(1.0, 0.0, -1.0);
-    mesh.copyTriangles(3, corners);
+    mesh.copyTriangles(1, corners);
     EXPECT_EQ(calculateOutlineForCompactMesh({&ground, 1}, mesh, {}, lines), height == 0.5);
     EXPECT_EQ(lines.getNumLineStrips(), height == 0.5);
   }

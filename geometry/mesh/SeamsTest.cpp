@@ -382,7 +382,7 @@ TEST(Seams, PolesAreNoHoles) {
       [](CompactMesh& mesh) {
         krUtil::Progress progress;
         kr::vector<krLinear::Point> removed;
-        meshReduceToFraction(mesh, 0.2, progress, removed);
+        meshReduceToFraction(mesh, 0.1, progress, removed);
       },
       0.05);
 }

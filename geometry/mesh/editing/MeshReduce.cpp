@@ -74,10 +74,8 @@ class MeshReduceBase {
 
   CompactMesh& m_mesh;
   SimpleMeshCache m_cache;
-  // In vertices. Where more than two are at one place, as at poles and where seams meet, they
-  // always stay and count as one: else all around them would have to go in their place.
-  int m_initialSize;
-  int m_size;
+  int m_initialSize, m_size;  // in vertices
+  int m_numHeld;              // of them: those at poles and where seams meet, as these places stay
   const double m_tolerance;
   Array<double> m_losses;
   Array<Point> m_removed;  // places
@@ -99,7 +97,9 @@ class MeshReduceBase {
 
  private:
   void joinSeams();
+  void passOverCollapsed(int nowhere);
   bool findSides(int vertex);
+  int vertexNear(const Point& middle, int corner, bool isBeyond) const;
   bool isOnSeam() const { return m_sides[1][0] >= 0; }
   bool isSeamEnd(int corner) const { return m_sides[0][corner] >= 0 && m_sides[1][corner] >= 0; }
   bool isSeamEnd(TopoMeshVertex v) const { return isSeamEnd(int(v.hash())); }
@@ -109,6 +109,7 @@ class MeshReduceBase {
   void fetchAhead(int place, const MeshAdjTris& triangles, const BitVector& isBlocked) const;
   Array<int> findCandidates(bool isForAll);
   int removeVertices(const Array<int>& candidates, krUtil::Progress& progress);
+  void setCorners(int triangle, BitVector& vertices) const;
   void extractStar(int vertex, TopoMesh& star);
   bool removeVertex(int index, TopoMesh& star);
   void replaceTriangles(int vertex, const TopoMesh& star);
@@ -134,7 +135,9 @@ class MeshReduceBase {
   int m_iteration = 0;
   MeshPlaces m_places;
   std::unique_ptr<CompactMesh> m_joined;  // null without seams
-  BitVector m_isShared;                   // places of several vertices
+  BitVector m_isShared, m_isHeld;         // places of several vertices; of more than two
+  BitVector m_collapsed;                  // triangles; empty without seams
+  bool m_isBesidePole = false;            // the vertex that is being removed
 
   // By loss. It keeps its memory, as do the lists below: fresh pages cost a large mesh much time.
   struct Place {
@@ -188,23 +191,40 @@ void MeshReduceBase::reduce(krUtil::Progress& progress) {
 
 void MeshReduceBase::joinSeams() {
   m_size = m_mesh.getNumVertices();
+  m_numHeld = 0;
   if (!m_places.areShared()) return;
   m_joined.reset(new CompactMesh(meshJoinPlaces(m_mesh, m_places)));
-  m_isShared = BitVector(m_mesh.getNumVertices());
-  Array<int> numOthers(m_size);
-  for (int v = 0; v < m_mesh.getNumVertices(); ++v) {
+  m_isShared = m_isHeld = BitVector(m_size);
+  int nowhere = -1;
+  for (int v = 0; v < m_size; ++v) {
     const int place = m_places(v);
     if (place == v) continue;
+    if (m_isShared.isBitSet(place)) m_isHeld.setBit(place);
     m_isShared.setBit(place);
-    const int others = ++numOthers[place];
-    if (others > 1) m_size -= others == 2 ? 2 : 1;
+    nowhere = v;
+  }
+  for (int v = 0; v < m_size; ++v) m_numHeld += m_isHeld.isBitSet(m_places(v));
+  passOverCollapsed(nowhere);
+}
+
+// Triangles with two corners at one place have no area, but nothing around them could go. So on the
+// surface they lead to a vertex that names no place, and they are left out with the first that
+// goes.
+void MeshReduceBase::passOverCollapsed(int nowhere) {
+  m_collapsed = BitVector(m_mesh.getNumTriangles());
+  for (int t = 0; t < m_collapsed.size(); ++t) {
+    MeshTriangle& corners = m_joined->getTriangles()[t];
+    if (!repeatsVertex(corners)) continue;
+    m_collapsed.setBit(t);
+    corners = {{nowhere, nowhere, nowhere}};
   }
 }
 
 // Of the star that was extracted. A vertex can go if it lies beside all seams, or if one runs
 // through it: then it has a vertex on either side, and two neighbours have, too. False where seams
-// end or meet.
+// end or meet. Only a pole may have several vertices on one side.
 bool MeshReduceBase::findSides(int vertex) {
+  m_isBesidePole = false;
   m_sides[0] = m_sides[1] = m_corners;
   std::ranges::fill(m_sides[1], -1);
   if (!m_joined) return true;
@@ -214,9 +234,13 @@ bool MeshReduceBase::findSides(int vertex) {
     const MeshTriangle &places = surface().getTriangles()[t], &corners = m_mesh.getTriangles()[t];
     const int own = corners[cornerOf(places, vertex)];
     kr::vector<int>& side = m_sides[m_sides[0][0] >= 0 && m_sides[0][0] != own];
+    if (side[0] >= 0 && side[0] != own) return false;
     for (int k = 0; k < 3; ++k) {
       int& there = side[m_cornerPlaces[places[k]]];
-      if (there >= 0 && there != corners[k]) return false;
+      if (there >= 0 && there != corners[k]) {
+        if (!m_isHeld.isBitSet(places[k])) return false;
+        m_isBesidePole = true;
+      }
       there = corners[k];
     }
   }
@@ -350,8 +374,12 @@ int MeshReduceBase::removeVertices(const Array<int>& candidates, krUtil::Progres
   m_newTriangles.clear();
   m_newEdges.clear();
   m_firstNewEdges = Array<int>(m_mesh.getNumVertices());
-  m_unusedTriangles = BitVector(m_mesh.getNumTriangles());
-  BitVector removed(m_mesh.getNumVertices());
+  m_unusedTriangles = m_collapsed;
+  m_unusedTriangles.resize(m_mesh.getNumTriangles());
+  BitVector removed(m_mesh.getNumVertices());  // but for those that are still in use
+  for (int t = 0; t < m_collapsed.size(); ++t) {
+    if (m_collapsed.isBitSet(t)) setCorners(t, removed);
+  }
   for (int i = 0; i < candidates.size(); ++i) {
     if (i % 100 == 0 && progress.cancelled()) break;
     const int v = candidates[i];
@@ -359,17 +387,15 @@ int MeshReduceBase::removeVertices(const Array<int>& candidates, krUtil::Progres
     extractStar(v, star);
     if (!findSides(v) || !removeVertex(v, star)) continue;
     replaceTriangles(v, star);
-    m_numRemoved += isOnSeam() ? 2 : 1;
-    for (int i = 0; i < m_corners.size(); ++i) {  // those that are still in use stay
-      if (i > 0 && !isSeamEnd(i)) continue;
-      for (const auto& side : m_sides) {
-        if (side[i] >= 0) removed.setBit(side[i]);
-      }
+    m_numRemoved += 1 + isOnSeam() + m_isBesidePole;
+    removed.setBit(v);
+    for (int i = 0; m_joined && i < m_adjacency->numTris(v); ++i) {
+      setCorners(m_adjacency->triIndices(v)[i], removed);
     }
     m_removed.append(m_mesh.getVertices()[v].asPoint());
     if (!vertexRemoved()) break;
   }
-  if (removed.numSet() > 0) {
+  if (m_numRemoved > numBefore) {
     beforeMerge();
     writeTriangles();
     MeshDeleteSelected deleteRest(m_mesh);
@@ -380,6 +406,10 @@ int MeshReduceBase::removeVertices(const Array<int>& candidates, krUtil::Progres
     afterMerge(*deleteRest.getVertexMap());
   }
   return m_numRemoved - numBefore;
+}
+
+void MeshReduceBase::setCorners(int triangle, BitVector& vertices) const {
+  for (const int v : m_mesh.getTriangles()[triangle].vertices) vertices.setBit(v);
 }
 
 // The vertex becomes the first of the star.
@@ -414,7 +444,31 @@ MeshTriangle MeshReduceBase::verticesOf(TopoMeshFace face) const {
   const int a = int(e.firstVertex().hash()), b = int(e.secondVertex().hash());
   const int c = int(e.prev().firstVertex().hash());
   const bool isBeyond = std::min({m_sides[0][a], m_sides[0][b], m_sides[0][c]}) < 0;
+  if (m_isBesidePole) {
+    const Point middle = face.centroid();
+    return {{vertexNear(middle, a, isBeyond), vertexNear(middle, b, isBeyond),
+             vertexNear(middle, c, isBeyond)}};
+  }
   return {{m_sides[isBeyond][a], m_sides[isBeyond][b], m_sides[isBeyond][c]}};
+}
+
+// A pole has a vertex for each triangle. The one that the nearest of the old triangles has there.
+int MeshReduceBase::vertexNear(const Point& middle, int corner, bool isBeyond) const {
+  int nearest = -1;
+  double least = HUGE_VAL;
+  const int vertex = m_corners[0];
+  for (int i = 0; i < m_adjacency->numTris(vertex); ++i) {
+    const int t = m_adjacency->triIndices(vertex)[i];
+    const MeshTriangle &places = surface().getTriangles()[t], &corners = m_mesh.getTriangles()[t];
+    const int k = cornerOf(places, m_corners[corner]);
+    if (k < 0 || corners[cornerOf(places, vertex)] != m_sides[isBeyond][0]) continue;
+    const auto at = [&](int i) { return m_mesh.getVertices()[places[i]].asPoint(); };
+    const double distance = distance2(at(0) + (at(1) - at(0) + (at(2) - at(0))) / 3, middle);
+    if (nearest >= 0 && !(distance < least)) continue;
+    least = distance;
+    nearest = corners[k];
+  }
+  return nearest;
 }
 
 // The star's faces take the places of the triangles that were there.
@@ -604,10 +658,14 @@ class MeshReduceFraction : public MeshReduceBase {
  public:
   MeshReduceFraction(CompactMesh& mesh, double fraction)
       : MeshReduceBase(mesh),
-        m_target(int(std::clamp(m_initialSize * fraction, 0.0, double(m_initialSize)))) {}
+        m_target(int(m_initialSize * fraction)),
+        m_leastFree(int((m_initialSize - m_numHeld) * fraction)) {}
 
  private:
-  bool keepReducing(int numVertices) const override { return numVertices > m_target; }
+  // Else all around the places that stay would have to go for them.
+  bool keepReducing(int numVertices) const override {
+    return numVertices > std::max(m_target, m_numHeld + m_leastFree);
+  }
   void beginIteration(int, int, krUtil::Progress& progress) override { m_progress = &progress; }
   void endIteration() override { m_progress = nullptr; }
   bool vertexRemoved() override {
@@ -618,7 +676,7 @@ class MeshReduceFraction : public MeshReduceBase {
     return true;
   }
 
-  const int m_target;
+  const int m_target, m_leastFree;
   krUtil::Progress* m_progress = nullptr;
 };
 
@@ -924,7 +982,7 @@ void MeshReduceTolerance::afterMerge(const Remap& vertexMap) {
 
 void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& progress,
                           kr::vector<Point>& removed) {
-  MeshReduceFraction reduction(mesh, fraction);
+  MeshReduceFraction reduction(mesh, std::clamp(fraction, 0.0, 1.0));
   reduction.reduce(progress);
   reduction.getRemoved(removed);
 }

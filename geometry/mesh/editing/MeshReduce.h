@@ -17,7 +17,7 @@ namespace krGeom {
 // Goes on until this fraction of the vertices is left or next to none can go any more, whatever
 // that does to the shape. Those on a boundary count, but stay: a mesh with many of them loses its
 // middle. meshReduceWithTolerance is the safe one. Poles and corners where seams meet stay, too,
-// and count as one vertex each.
+// but take nothing from the rest: of that the same fraction is left, so more vertices may be.
 void meshReduceToFraction(CompactMesh& mesh, double fraction, krUtil::Progress& progress,
                           kr::vector<krLinear::Point>& removed);
 

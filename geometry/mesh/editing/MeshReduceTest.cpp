@@ -229,7 +229,7 @@ TEST(MeshReduce, BallsWithPicturesStayRound) {
   krUtil::Progress progress;
   kr::vector<krLinear::Point> removed;
   meshReduceToFraction(*mesh, 0.1, progress, removed);
-  constexpr int kMostAtCorners = 24;  // at the six where four octants meet, and beside them
+  constexpr int kMostAtCorners = 38;  // at the six where four octants meet, and beside them
   EXPECT_NEAR(mesh->getNumVertices(), target, kMostAtCorners);
   kr::list<kr::Reference<CompactMesh>> meshes;
   meshes.append(mesh);
@@ -238,6 +238,23 @@ TEST(MeshReduce, BallsWithPicturesStayRound) {
     const auto partAt = [&](int i) { return mesh->getColours()[corners[i]].r; };
     EXPECT_TRUE(partAt(0) == partAt(1) && partAt(1) == partAt(2));
   }
+}
+
+// At corners with a vertex for each triangle, as where faces are shaded flat, nothing can go. So
+// the rest must not go for them.
+TEST(MeshReduce, WhatStaysDoesNotCount) {
+  const CompactMesh ball = test::makeSphere(4);
+  const auto partOf = [&](int t) {
+    return ball.getVertices()[ball.getTriangles()[t][0]].z > 0 ? t : -1;
+  };
+  const kr::Reference<CompactMesh> mesh(new CompactMesh(test::makeSeams(ball, partOf)));
+  krUtil::Progress progress;
+  kr::vector<krLinear::Point> removed;
+  meshReduceToFraction(*mesh, 0.1, progress, removed);
+  EXPECT_GT(removed.size(), 400);
+  kr::list<kr::Reference<CompactMesh>> meshes;
+  meshes.append(mesh);
+  EXPECT_GT(MeshMassCalculator(meshes).calculateVolume(), 3.9);  // of 4.15
 }
 
 // Its straight lines can go until their ends are left.

@@ -145,6 +145,14 @@ Descriptor ProtectedWrite::create(int mode) {
   return file;
 }
 
+bool ProtectedWrite::flush() {
+  if (!m_waits || m_copies) return true;  // copying waits for the file that it writes over
+  const Descriptor file(m_temporary.getPath(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  if (!file || !waitForDisk(file)) return fail(kNothingWritten, errno);
+  m_waits = false;
+  return true;
+}
+
 bool ProtectedWrite::finalize() {
   // A neighbour may have put a link, a pipe or a private file of ours in its place.
   const Descriptor file(m_temporary.getPath(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);

@@ -50,6 +50,9 @@ class ProtectedWrite {
   // The temporary file, for reading and writing. A file that is new gets the mode, as open(2) does
   // it; any other keeps its group and mode.
   Descriptor create(int mode = 0666);
+  // Waits for the disk already now, so that finalize() takes no time: of several files, none gets
+  // into its place then before all are safe.
+  bool flush();
   bool finalize();
   // All three steps, for a whole file.
   bool write(const void* data, std::size_t size, int mode = 0666);

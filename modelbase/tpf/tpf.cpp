@@ -199,6 +199,8 @@ bool tpf::close() {
   return !wasWriting || m_status == tpfOk;
 }
 
+bool tpf::flush() { return m_protection && m_protection->flush(); }
+
 bool tpf::putInPlace() {
   if (!m_protection || m_output) return false;
   const std::unique_ptr<krOS::ProtectedWrite> protection = std::move(m_protection);

@@ -52,6 +52,7 @@ class tpf : public kr::ReferenceCount {
   // For a save of several files: close() leaves the file waiting, until putInPlace() or discard().
   void holdBack() { m_heldBack = true; }
   void skipDiskWait() { m_waitsForDisk = false; }  // see krOS::ProtectedWrite
+  bool flush();  // see krOS::ProtectedWrite
   bool putInPlace();
   void discard();  // closes, and drops what was written
 

@@ -96,6 +96,7 @@ void tpf_write_model::finish(bool succeeded) {
   m_heldBackModels.clear();
   m_movedModels.clear();
   m_replacedParts.clear();
+  m_writtenParts.clear();
   m_undos.clear();
   m_renamed.clear();
   m_copiedTextures.clear();
@@ -460,10 +461,6 @@ bool tpf_write_model::refuseToReplace(const IString& part) const {
 }
 
 bool tpf_write_model::finalizeOutput() {
-  // Asked once more, since a large assembly takes its time.
-  for (const auto& part : m_replacedParts)
-    if (m_operations.getStatus(part.first).getVersion() != part.second)
-      return refuseToReplace(part.first);
   if (!putFilesInPlace()) return false;
   if (m_strategy != kPackage) return true;
   if (!writePackageFile(kPackageMasterEntry, CString(m_master.newName.asUTF8()) + '\n') ||
@@ -480,9 +477,20 @@ bool tpf_write_model::putFilesInPlace() {
     return false;
   };
   for (const std::unique_ptr<krOS::ProtectedWrite>& file : m_heldBackTextures)
-    if (!file->finalize()) return fail(file->getMainFilename().getPath());
+    if (!file->flush()) return fail(file->getMainFilename().getPath());
   for (const kr::Reference<tpf>& file : m_heldBackModels)
+    if (!file->flush()) return fail(file->getFilename());
+  // Asked once more, since a large assembly takes its time up to here. The rest is quick.
+  for (const auto& part : m_replacedParts)
+    if (m_operations.getStatus(part.first).getVersion() != part.second)
+      return refuseToReplace(part.first);
+
+  for (const std::unique_ptr<krOS::ProtectedWrite>& file : m_heldBackTextures)
+    if (!file->finalize()) return fail(file->getMainFilename().getPath());
+  for (const kr::Reference<tpf>& file : m_heldBackModels) {
     if (!file->putInPlace()) return fail(file->getFilename());
+    m_writtenParts[file->getFilename()] = m_operations.getStatus(file->getPath()).getVersion();
+  }
   return true;
 }
 
@@ -579,8 +587,12 @@ void tpf_write_model::adoptNewFiles() {
   }
   if (tpf_read_model* const reader = m_model->file.getTPFReader(); reader && m_strategy != kPackage)
     for (const auto& file : m_unpacked) reader->setUnpacked(file.first, file.second);
-  for (const MovedModel& moved : m_movedModels)
-    if (moved.shape) moved.shape->recordFile(moved.shape->fileVersion());
+  for (const MovedModel& moved : m_movedModels) {
+    if (!moved.shape) continue;
+    const auto written = m_writtenParts.find(moved.file.path);
+    const bool isKnown = m_strategy != kPackage && written != m_writtenParts.end();
+    moved.shape->recordFile(isKnown ? written.value() : moved.shape->fileVersion());
+  }
 }
 
 }  // namespace krModelDefn

@@ -125,9 +125,10 @@ class tpf_write_model {
   kr::vector<IString> m_openTargets;      // where those go
 
   kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
-  kr::vector<kr::Reference<tpf>> m_heldBackModels;                // the master last
-  kr::vector<MovedModel> m_movedModels;                           // those that stay in memory
-  kr::unordered_map<IString, krOS::FileVersion> m_replacedParts;  // as they lay on the disk
+  kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last
+  kr::vector<MovedModel> m_movedModels;             // those that stay in memory
+  // As they lay on the disk, and as they were put there, so that what others save next is noticed.
+  kr::unordered_map<IString, krOS::FileVersion> m_replacedParts, m_writtenParts;
   kr::vector<std::function<void()>> m_undos;  // each gives something its old name back
   int m_numFitEntities = 0, m_numLODEntities = 0;
 };

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/random.h>
 #include <sys/stat.h>
@@ -16,9 +17,9 @@
 
 static int sNumDiskWaits = 0;
 
-// What others do meanwhile, once: when a file waits for the disk, gets a temporary name, or goes
-// with its folder.
-static std::function<void()> sWhileWaiting, sWhileNaming, sWhileDeleting;
+// What others do meanwhile, once: when a file waits for the disk, gets a temporary name, takes its
+// place, or goes with its folder.
+static std::function<void()> sWhileWaiting, sWhileNaming, sWhileReplacing, sWhileDeleting;
 
 static void letOthers(std::function<void()>& act) {
   if (const auto now = std::exchange(act, nullptr)) now();
@@ -33,6 +34,10 @@ extern "C" int fsync(int file) {
 extern "C" ssize_t getrandom(void* bytes, size_t count, unsigned flags) {
   letOthers(sWhileNaming);
   return syscall(SYS_getrandom, bytes, count, flags);
+}
+extern "C" int rename(const char* from, const char* to) noexcept {
+  letOthers(sWhileReplacing);
+  return renameat(AT_FDCWD, from, AT_FDCWD, to);
 }
 extern "C" int unlinkat(int folder, const char* name, int flags) noexcept {
   letOthers(sWhileDeleting);
@@ -233,28 +238,48 @@ TEST(tpf_write_model, TwoWhoSaveIntoOneFolderAtATimeKeepTheirPictures) {
 }
 
 TEST(tpf_write_model, WhatAColleagueSavesMeanwhileStays) {
-  const TestFolder folder;
-  addPart(folder, "GIF8 oak");
-  const kr::Reference<model> m = modelShowing({u"part.tpf"});
-  m->file.setFilename(folder.path(u"top.tpf"));
-  const auto saveWithParts = [&] {
-    tpf_write_model writer(m.get(), folder.path(u"top.tpf"));
-    writer.setSaveExternalModels(true);
-    return writer.perform();
-  };
-  std::string theirs;
-  const TestOutput output;
-  sWhileNaming = [&] {
-    const kr::Reference<model> part = new model;
-    for (const char16_t* const picture : {u"a.png", u"b.png"}) addTexturedMaterial(*part, picture);
-    EXPECT_TRUE(save(*part, folder.path(u"part.tpf")));
-    theirs = krOS::readFile(folder.path(u"part.tpf"));
-  };
-  EXPECT_FALSE(saveWithParts());
-  EXPECT_TRUE(output.has("Nothing was saved."));
-  EXPECT_FALSE(krOS::doesFileExist(folder.path(u"top.tpf")));
-  EXPECT_EQ(krOS::readFile(folder.path(u"part.tpf")), theirs);
-  EXPECT_TRUE(saveWithParts());
+  const struct {
+    const char* moment;
+    std::function<void()>& others;
+    int numBefore;
+  } cases[] = {{"while the part is written", sWhileNaming, 0},
+               {"while the disk takes the part", sWhileWaiting, 0},
+               {"while the disk takes the assembly", sWhileWaiting, 1},
+               {"when the part is in its place, but the assembly isn't", sWhileReplacing, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.moment);
+    const TestFolder folder;
+    const IString path = folder.path(u"part.tpf");
+    addPart(folder, "GIF8 oak");
+    const kr::Reference<model> m = modelShowing({u"part.tpf"});
+    m->file.setFilename(folder.path(u"top.tpf"));
+    const kr::Reference<external_shape> part = m->sceneGraph.getExternalShapes()[0];
+    ASSERT_TRUE(part->loadExternalModel());
+    const auto saveWithParts = [&] {
+      tpf_write_model writer(m.get(), folder.path(u"top.tpf"));
+      writer.setSaveExternalModels(true);
+      return writer.perform();
+    };
+    std::string theirs;
+    int numBefore = c.numBefore;
+    const std::function<void()> colleague = [&] {
+      if (numBefore-- > 0) return c.others = colleague, void();
+      const kr::Reference<model> other = new model;
+      for (const char16_t* const picture : {u"a.png", u"b.png"})
+        addTexturedMaterial(*other, picture);
+      EXPECT_TRUE(save(*other, path));
+      theirs = krOS::readFile(path);
+    };
+    c.others = colleague;
+    const TestOutput output;
+    const bool wasSaved = saveWithParts();
+    EXPECT_EQ(krOS::doesFileExist(folder.path(u"top.tpf")), wasSaved);
+    EXPECT_TRUE(part->isOutOfDate());
+    EXPECT_FALSE(saveWithParts());
+    EXPECT_TRUE(output.has("Nothing was saved."));
+    EXPECT_EQ(krOS::readFile(path), theirs);
+    EXPECT_TRUE(part->refreshModel() && saveWithParts());
+  }
 }
 
 TEST(tpf_write_model, PictureIsCopiedAsItWasLookedAt) {

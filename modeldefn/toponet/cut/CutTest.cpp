@@ -26,10 +26,11 @@ struct Solid {
 Solid cube() { return {built(Cube(tolerances())), 6, 1}; }
 Solid band() { return {built(Cylinder(tolerances(), true)), 4 * kPi, kPi}; }
 // Like the band, but its circles begin on different sides.
+template <int size = 1>
 Solid loft() {
   const kr::Reference<Topology> t(new Topology);
-  const Edge bottom = addCircle(*t, {}, 1), top = addCircle(*t, {0, 0, 1}, 1);
-  t->setPosition(top.v1(), {std::cos(2), std::sin(2), 1});
+  const Edge bottom = addCircle(*t, {}, size), top = addCircle(*t, {0, 0, size}, size);
+  t->setPosition(top.v1(), {size * std::cos(2), size * std::sin(2), size});
   setCurveWithEndPoints(*t, top, transformedCopy(top.curve(), krLinear::AffineMatrix().rotateZ(2)),
                         false);
   const Face wall = t->allocFace(nullptr);
@@ -39,7 +40,7 @@ Solid loft() {
   for (Edge rim : {bottom, top})
     makePolygonFace(*t, Normal::zAxis,
                     t->allocLoop(t->allocFace(nullptr), rim, rim == bottom).face());
-  return {t, 4 * kPi, kPi};
+  return {t, 4 * kPi * size * size, kPi * size * size * size};
 }
 Solid can() {
   return {built(ClosedCylinder(tolerances(), true, {0, 0, 1}, {}, 1, 1)), 4 * kPi, kPi};
@@ -200,9 +201,10 @@ TEST(IntersectSurface, DividesSolidsAlongTheSection) {
       {"band upright", band, {{0.3, 0, 0}, Normal(1, 0.2, 0)}, 7},
       {"band slanted", band, {{0, 0, 0.5}, Normal(0.2, 0.1, 1)}, 4},
       {"band steep", band, {{0.8, 0, 0}, Normal(-1, 0, 1)}, 6},
-      {"loft upright", loft, {{0.3, 0, 0}, Normal(1, 0.2, 0)}, 7},
-      {"loft slanted", loft, {{0, 0, 0.5}, Normal(0.2, 0.1, 1)}, 4},
-      {"loft steep", loft, {{0.8, 0, 0}, Normal(-1, 0, 1)}, 6},
+      {"loft upright", loft<>, {{0.3, 0, 0}, Normal(1, 0.2, 0)}, 7},
+      {"loft slanted", loft<>, {{0, 0, 0.5}, Normal(0.2, 0.1, 1)}, 4},
+      {"large loft slanted", loft<500>, {{0, 0, 250}, Normal(0.2, 0.1, 1)}, 4},
+      {"loft steep", loft<>, {{0.8, 0, 0}, Normal(-1, 0, 1)}, 6},
       {"ball across its seam", ball, {{0.2, 0, 0}, Normal::xAxis}, 3},
       {"cone through the apex", cone, {{0, 0, 0}, Normal::xAxis}, 5},
       {"cone beside it", cone, {{0, 0.3, 0}, Normal::yAxis}, 4},

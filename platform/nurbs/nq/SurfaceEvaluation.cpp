@@ -173,14 +173,14 @@ bool unitNormal(const nq_surface* s, double u, double v, Sides side, const doubl
 }
 
 // Point, first partials and normal of base + d N.
-int evaluateOffset(double u, double v, const nq_osrf* offset, double* P, double* Su, double* Sv,
-                   double* N) {
+int evaluateOffset(double u, double v, const nq_osrf* offset, Sides side, double* P, double* Su,
+                   double* Sv, double* N) {
   const nq_surface* s = offset->base;
   double S[6][3], unit[3], W[3], Wu[3], Wv[3], X[3];
   double* const R[] = {S[0], S[1], S[2], S[3], S[4], S[5]};
-  int status = s && s->dim == 3 ? evaluate<2>(u, v, s, {}, R) : -1;
+  int status = s && s->dim == 3 ? evaluate<2>(u, v, s, side, R) : -1;
   if (status != 0 && !(s && s->first && s->dim == 3)) return -1;
-  if (!unitNormal(s, u, v, {}, S[1], S[2], unit)) status = -1;
+  if (!unitNormal(s, u, v, side, S[1], S[2], unit)) status = -1;
   nq_V_AxB(S[1], S[2], W);
   const double length = nq_v_len(W, 3);
   // In the corner of a disc both partials run alike, and their product is only rounding.
@@ -216,13 +216,13 @@ int nqi::evalSides(const nq_surface* s, double u, double v, int sideU, int sideV
 
 int nq_eval2_0(double u, double v, const nq_ob* s, double* P) {
   if (nq_id_object(s) == NQ_K_OSRF)
-    return evaluateOffset(u, v, static_cast<const nq_osrf*>(s), P, nullptr, nullptr, nullptr);
+    return evaluateOffset(u, v, static_cast<const nq_osrf*>(s), {}, P, nullptr, nullptr, nullptr);
   return evaluate<0>(u, v, surfaceOf(s), {}, &P);
 }
 
 int nq_eval2_1(double u, double v, const nq_ob* s, double* P, double* Su, double* Sv) {
   if (nq_id_object(s) == NQ_K_OSRF)
-    return evaluateOffset(u, v, static_cast<const nq_osrf*>(s), P, Su, Sv, nullptr);
+    return evaluateOffset(u, v, static_cast<const nq_osrf*>(s), {}, P, Su, Sv, nullptr);
   double* const R[] = {P, Su, Sv};
   return evaluate<1>(u, v, surfaceOf(s), {}, R);
 }
@@ -243,14 +243,16 @@ int nq_eval2_3(double u, double v, const nq_ob* s, double* P, double* Su, double
 
 // ---- Normals
 
-int nq_eval2_1normal(double u, double v, const nq_ob* ob, int unit, double* P, double* Su,
-                     double* Sv, double* N) {
+namespace {
+
+int evaluateWithNormal(double u, double v, const nq_ob* ob, Sides side, int unit, double* P,
+                       double* Su, double* Sv, double* N) {
   double D[2][3], normal[3];
   const nq_surface* s = surfaceOf(ob);
   if (!s || !s->first || s->dim != 3) return -1;
   int status;
   if (nq_id_object(ob) == NQ_K_OSRF) {
-    status = evaluateOffset(u, v, static_cast<const nq_osrf*>(ob), P, D[0], D[1], normal);
+    status = evaluateOffset(u, v, static_cast<const nq_osrf*>(ob), side, P, D[0], D[1], normal);
     if (!unit) {
       double W[3];
       nq_V_AxB(D[0], D[1], W);
@@ -258,10 +260,10 @@ int nq_eval2_1normal(double u, double v, const nq_ob* ob, int unit, double* P, d
     }
   } else {
     double* const R[] = {P, D[0], D[1]};
-    status = evaluate<1>(u, v, s, {}, R);
+    status = evaluate<1>(u, v, s, side, R);
     if (!unit)
       nq_V_AxB(D[0], D[1], normal);
-    else if (!unitNormal(s, u, v, {}, D[0], D[1], normal))
+    else if (!unitNormal(s, u, v, side, D[0], D[1], normal))
       status = -1;
   }
   if (ob->kind == NQ_K_FACE && static_cast<const nq_face*>(ob)->rev) nq_V_neg(normal, normal, 3);
@@ -269,6 +271,17 @@ int nq_eval2_1normal(double u, double v, const nq_ob* ob, int unit, double* P, d
   if (Sv) nq_V_copy(D[1], Sv, 3);
   if (N) nq_V_copy(normal, N, 3);
   return status;
+}
+
+}  // namespace
+
+int nq_eval2_1normal(double u, double v, const nq_ob* ob, int unit, double* P, double* Su,
+                     double* Sv, double* N) {
+  return evaluateWithNormal(u, v, ob, {}, unit, P, Su, Sv, N);
+}
+int nqi::evalSidesNormal(const nq_ob* ob, double u, double v, int sideU, int sideV, double* P,
+                         double* Su, double* Sv, double* N) {
+  return evaluateWithNormal(u, v, ob, {sideU, sideV}, 1, P, Su, Sv, N);
 }
 
 int nq_eval2_0normal(double u, double v, const nq_ob* s, int unit, double* P, double* N) {

@@ -62,6 +62,11 @@ struct Piece {
     add(places[0], 0);
     for (size_t i = 1; i < places.size(); ++i) {
       const double length = nqi::Tracer::length(places[i - 1], places[i]);
+      if (length == 0) {  // the two sides of a joint
+        add(places[i], 0);
+        b.t.push_back(start);
+        continue;
+      }
       add(places[i - 1], length / 3);
       add(places[i], -length / 3);
       start += length;

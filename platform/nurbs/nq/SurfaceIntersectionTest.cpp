@@ -207,10 +207,15 @@ TEST(SurfaceIntersection, AJumpOfThePaceDoesntPartTheCurve) {
   const Spline arc(nq_bs_carc_ang(O, Z, kRadius, X, 0, pi, 3)),
       line(nq_bs_line_2pt(ends[0], ends[1], 3));
   const Surface ruled(nq_srf_rule(arc, line, 0, 1, 0)), cutter = plane(C, aslant, 3 * kRadius);
-  nq_Hsegs h{+ruled, +cutter, 0, 3e-7, 0, nullptr};
-  ASSERT_EQ(nq_xss_3cvs(&h), 0);
-  EXPECT_EQ(h.n, 1);
-  nq_db_Hsegs_contents(&h);
+  nq_osrf* offset = nq_srf_prc_off(ruled, 0.1 * kRadius);
+  for (nq_ob* s : {static_cast<nq_ob*>(+ruled), static_cast<nq_ob*>(offset)}) {
+    nq_Hsegs h{s, +cutter, 0, 3e-7, 0, nullptr};
+    ASSERT_EQ(nq_xss_3cvs(&h), 0);
+    EXPECT_EQ(h.n, 1);
+    checkedLength(h);
+    nq_db_Hsegs_contents(&h);
+  }
+  nq_delete(&offset);
 }
 
 // Two surfaces over one pattern of (x, y) meet where the difference of their heights is zero: as

@@ -41,6 +41,7 @@ Sheet::Sheet(const nq_ob* ob)
   m_pole[1][0] = nq_q_srf_sing(m_base, 0) != 0, m_pole[1][1] = nq_q_srf_sing(m_base, 2) != 0;
   m_size = nq_v_dist(tree[0].box.min, tree[0].box.max, 3);
   for (int dir : {0, 1}) {
+    m_joints[dir] = joints(m_base, dir);
     const std::vector<double> inner = creases(m_base, dir);
     m_cuts[dir].insert(m_cuts[dir].begin() + 1, inner.begin(), inner.end());
     m_smooth[dir] = m_closed[dir] && inner.empty() && !kinked(m_base, dir, high(dir), low(dir));
@@ -67,6 +68,13 @@ bool Sheet::nextCell(Cell& cell, int dir, int way) const {
   return true;
 }
 
+std::optional<double> Sheet::jointBetween(int dir, double from, double to) const {
+  const std::vector<double>& joints = m_joints[dir];
+  const auto low = std::ranges::upper_bound(joints, std::min(from, to));
+  if (low == joints.end() || *low >= std::max(from, to)) return std::nullopt;
+  return from < to ? *low : *(std::ranges::lower_bound(joints, from) - 1);
+}
+
 void Sheet::wrap(double* uv) const {
   for (int dir : {0, 1}) {
     if (m_smooth[dir] && uv[dir] < low(dir)) uv[dir] += high(dir) - low(dir);
@@ -81,17 +89,10 @@ void Sheet::frame(const double* uv, const Cell& cell, Frame& f) const {
     in[dir] = std::clamp(at[dir], cell.lo[dir], cell.hi[dir]);
     beyond[dir] = at[dir] - in[dir];
   }
-  bool regular = false;
-  if (creased() && m_ob->kind != NQ_K_OSRF) {
-    const int side[2] = {in[0] == cell.hi[0] ? -1 : 1, in[1] == cell.hi[1] ? -1 : 1};
-    evalSides(m_base, in[0], in[1], side[0], side[1], f.P, f.S[0], f.S[1]);
-    nq_V_AxB(f.S[0], f.S[1], f.N);
-    regular = nq_V_unit_eps(f.N, f.N, 3, 1e-10 * nq_v_len(f.S[0], 3) * nq_v_len(f.S[1], 3));
-  }
-  if (!regular)
-    nq_eval2_1normal(in[0], in[1], m_ob, 1, f.P, f.S[0], f.S[1], f.N);
-  else if (m_sign < 0)
-    nq_V_neg(f.N, f.N, 3);
+  const auto side = [&](int dir) {
+    return in[dir] == cell.hi[dir] && in[dir] < high(dir) ? -1 : 1;
+  };
+  evalSidesNormal(m_ob, in[0], in[1], side(0), side(1), f.P, f.S[0], f.S[1], f.N);
   for (int dir : {0, 1})  // along a pole the partial is noise
     if ((pole(dir, -1) && in[dir] == low(dir)) || (pole(dir, 1) && in[dir] == high(dir)))
       nq_V_zero(f.S[1 - dir], 3);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "nqInternal/search/PatchTree.h"
@@ -40,6 +41,9 @@ class Sheet {
     return !closed(dir) && (uv[dir] <= low(dir) || uv[dir] >= high(dir));
   }
 
+  // The first joint on the way between two parameters, see joints().
+  std::optional<double> jointBetween(int dir, double from, double to) const;
+
   void wrap(double* uv) const;  // from beyond a smooth seam into the domain
 
   Cell whole() const { return {{low(0), low(1)}, {high(0), high(1)}}; }  // creases and all
@@ -57,14 +61,13 @@ class Sheet {
   PatchTree tree;
 
  private:
-  bool creased() const { return m_cuts[0].size() + m_cuts[1].size() > 4; }
-
   const nq_ob* m_ob;
   const nq_surface* m_base;
   double m_offset = 0, m_sign = 1, m_size = 0, m_span[2];
   bool m_closed[2], m_pole[2][2];
   bool m_smooth[2] = {};          // goes on without a kink across its seam
   std::vector<double> m_cuts[2];  // ends of the domain and creases, rising
+  std::vector<double> m_joints[2];
 };
 
 }  // namespace nqi

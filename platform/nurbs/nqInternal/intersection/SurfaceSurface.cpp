@@ -599,11 +599,8 @@ void SurfaceSurface::follow() {
 // crease or across a pole.
 bool SurfaceSurface::adjoin(const Tracer::Path& first, const Tracer::Path& second) const {
   const Place &end = first.places.back(), &start = second.places.front();
-  // Where the parameters jump in their pace, though the surface is smooth, paths end a few of the
-  // shortest steps before the place.
-  const double slack = 4 * (m_tracer.slack() + m_tracer.shortestStep());
   // A curve of contact is no more exact than the tolerance.
-  const double reach = first.cells.contact && second.cells.contact ? m_tol : slack;
+  const double reach = first.cells.contact && second.cells.contact ? m_tol : 4 * m_tracer.slack();
   if (end.sine == 0 || start.sine == 0 || nq_v_dist(end.P, start.P, 3) > reach) return false;
   for (int s : {0, 1}) {
     const Sheet& sheet = m_sheets[s];
@@ -612,7 +609,7 @@ bool SurfaceSurface::adjoin(const Tracer::Path& first, const Tracer::Path& secon
     for (int dir : {0, 1}) {
       double jump = end.uv[s][dir] - start.uv[s][dir];
       if (sheet.closed(dir)) jump = std::remainder(jump, sheet.high(dir) - sheet.low(dir));
-      if (std::abs(jump) * nq_v_len(f.S[dir], 3) > m_tol + slack) return false;
+      if (std::abs(jump) * nq_v_len(f.S[dir], 3) > m_tol + 4 * m_tracer.slack()) return false;
     }
   }
   return true;

@@ -306,6 +306,22 @@ bool Tracer::strays(const Place& a, Place& b, const Cells& cells, int way) const
   return false;
 }
 
+// Brings b back to where the way from a crosses the line uv[sheet][dir] = bound.
+bool Tracer::reachLine(const Place& a, Place& b, const Cells& cells, int way, int sheet, int dir,
+                       double bound) const {
+  const double from = a.uv[sheet][dir], to = b.uv[sheet][dir];
+  const double f = to != from ? std::clamp((bound - from) / (to - from), 0.0, 1.0) : 0;
+  Place x = interpolate(a, b, f, way * length(a, b));
+  x.uv[sheet][dir] = bound;
+  double D[3];
+  if (!settleOn(x, cells, sheet, dir)) return false;
+  nq_V_AmB(x.P, a.P, D, 3);
+  const double ahead = way * nq_v_dot(D, a.T, 3);
+  if (ahead < -m_slack || nq_v_len(D, 3) > 1.5 * nq_v_dist(a.P, b.P, 3) + m_slack) return false;
+  b = x;
+  return true;
+}
+
 // Brings b back to the first rim on the way from a; false when that way is not clear.
 bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
   Place out = b;
@@ -314,16 +330,7 @@ bool Tracer::cut(const Place& a, Place& b, const Cells& cells, int way) const {
     if (rim.sheet < 0 || rim.out <= m_slack || cells.contact) break;
     const Sheet::Cell& cell = cells.of[rim.sheet];
     const double bound = rim.way > 0 ? cell.hi[rim.dir] : cell.lo[rim.dir];
-    const double from = a.uv[rim.sheet][rim.dir], to = out.uv[rim.sheet][rim.dir];
-    const double f = to != from ? std::clamp((bound - from) / (to - from), 0.0, 1.0) : 0;
-    Place x = interpolate(a, out, f, way * length(a, out));
-    x.uv[rim.sheet][rim.dir] = bound;
-    double D[3];
-    if (!settleOn(x, cells, rim.sheet, rim.dir)) break;
-    nq_V_AmB(x.P, a.P, D, 3);
-    const double ahead = way * nq_v_dot(D, a.T, 3);
-    if (ahead < -m_slack || nq_v_len(D, 3) > 1.5 * nq_v_dist(a.P, out.P, 3) + m_slack) break;
-    out = x;
+    if (!reachLine(a, out, cells, way, rim.sheet, rim.dir, bound)) break;
   }
   if (worstRim(out, cells).out <= m_slack) {
     b = out;
@@ -384,6 +391,54 @@ void Tracer::pullIn(Path& path) const {
       while (!places.empty() && nq_v_dist(places.back().P, last.P, 3) <= gone) places.pop_back();
       places.push_back(end);
     }
+}
+
+// ---- Joints
+
+// Across a joint the parameters may change their pace, and then no cubic follows them, however
+// short it is. On one, x gets the directions that hold where the curve leaves it that way; true
+// when they are others than those it had.
+bool Tracer::turnAtJoint(Place& x, const Cells& cells, int way) const {
+  if (cells.contact) return false;
+  bool turns = false;
+  for (int s : {0, 1}) {
+    Sheet::Cell side = cells.of[s];
+    for (int dir : {0, 1}) {
+      const double at = x.uv[s][dir], speed = way * x.d[s][dir];
+      const double near = std::max(m_slack * std::abs(speed), NQ_tol_knot);
+      if (const auto joint = m_sheets[s]->jointBetween(dir, at - near, at + near))
+        (speed > 0 ? side.lo : side.hi)[dir] = *joint;
+    }
+    if (side == cells.of[s]) continue;
+    Sheet::Frame f;
+    double d[2];
+    m_sheets[s]->frame(x.uv[s], side, f);
+    if (!tangentStep(x.T, f.S[0], f.S[1], d)) continue;
+    for (int dir : {0, 1}) {
+      // What the longest step would be off by.
+      const double off = std::abs(d[dir] - x.d[s][dir]) * nq_v_len(f.S[dir], 3) * longestStep();
+      turns |= off > 0.1 * m_tol;
+      x.d[s][dir] = d[dir];
+    }
+  }
+  return turns;
+}
+
+// Brings b back to the first joint on the way from a; false when none changes the pace.
+bool Tracer::cutAtJoint(const Place& a, Place& b, const Cells& cells, int way) const {
+  if (cells.contact) return false;
+  Place x = b;
+  for (int s : {0, 1})
+    for (int dir : {0, 1})
+      if (const auto joint = m_sheets[s]->jointBetween(dir, a.uv[s][dir], x.uv[s][dir]))
+        reachLine(a, x, cells, way, s, dir, *joint);
+  if (nq_v_dist(a.P, x.P, 3) <= m_slack || nq_v_dist(x.P, b.P, 3) <= m_slack ||
+      nq_v_dot(x.T, a.T, 3) < kLeastCosine)
+    return false;
+  Place ahead = x;
+  if (!turnAtJoint(x, cells, -way) && !turnAtJoint(ahead, cells, way)) return false;
+  b = x;
+  return true;
 }
 
 // ---- Poles
@@ -548,10 +603,12 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
     if (leaves == way && std::equal(&x.uv[0][0], &x.uv[0][0] + 4, &path.back().uv[0][0]))
       return kRim;
   turnAtPole(path.back(), cells, way);
+  turnAtJoint(path.back(), cells, way);
   Place a = path.back(), b;
+  bool turned = false;  // a is the path's last place with the directions behind a joint
   double step = 0.02 * m_size;
-  // A contact is no more exact than the tolerance.
-  const double least = std::max(shortestStep(), cells.contact ? 0.1 * m_tol : 0);
+  // The square root of what numbers resolve. A contact is no more exact than the tolerance.
+  const double least = std::max(1e-8 * m_size, cells.contact ? 0.1 * m_tol : 0);
   const size_t most = cells.contact ? kMostPlaces / 10 : kMostPlaces;
   const double allowed = kPathShare * m_tol;
   for (int idle = 0; idle < kMostTriesForAPlace; ++idle) {
@@ -574,7 +631,12 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       b = first;
       end = kClosed;
     }
-    const double error = gap(a, b, cells, way);
+    turnAtJoint(b, cells, -way);
+    double error = gap(a, b, cells, way);
+    if (error > allowed && cutAtJoint(a, b, cells, way)) {
+      error = gap(a, b, cells, way);
+      end = kNone;
+    }
     // The error grows with the fourth power of the step; 0.9 makes the next one pass as a rule.
     const double factor = 0.9 * std::pow(allowed / std::max(error, 1e-3 * allowed), 0.25);
     if (error > allowed) {
@@ -582,6 +644,7 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
       continue;
     }
     if (nq_v_dist(a.P, b.P, 3) > m_slack) {
+      if (turned) path.push_back(a);
       path.push_back(b);
       idle = 0;
     } else if (path.size() > 1) {
@@ -589,6 +652,7 @@ Tracer::End Tracer::march(std::vector<Place>& path, const Cells& cells, int way,
     }
     if (end != kNone) return end;
     a = b;
+    turned = turnAtJoint(a, cells, way);
     step *= std::clamp(factor, 0.5, 2.0);
   }
   return kNone;
@@ -602,7 +666,12 @@ Tracer::Path Tracer::follow(const Place& x, const Cells& cells) const {
   if (end != kClosed && end != kGivenUp && !fromPole) {
     std::vector<Place> back{x};
     end = march(back, cells, -1, path.places.back(), path.tries);
-    path.places.insert(path.places.begin(), back.rbegin(), back.rend() - 1);
+    Place& start = path.places[0];
+    if (path.places.size() == 1) start = back[0];
+    // On a joint the start stands twice.
+    const bool twice =
+        back.size() > 1 && !std::equal(&start.d[0][0], &start.d[0][0] + 4, &back[0].d[0][0]);
+    path.places.insert(path.places.begin(), back.rbegin(), back.rend() - !twice);
   }
   path.closed = end == kClosed;
   path.givenUp = end == kGivenUp;

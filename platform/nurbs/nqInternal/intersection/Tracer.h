@@ -39,7 +39,8 @@ class Tracer {
     bool contact = false;  // the curve is one along which the surfaces touch
   };
   // Between two places the curve is the cubic that has their points and directions, in space and
-  // in both parameter planes.
+  // in both parameter planes. Where a surface is smooth but its parameters change their pace, a
+  // place stands twice, with the directions on either side.
   struct Path {
     std::vector<Place> places;  // along T
     Cells cells;
@@ -108,8 +109,6 @@ class Tracer {
   double slack() const { return m_slack; }
   // So that the smaller surface is not passed in a few steps that happen to fit.
   double longestStep() const { return 0.1 * m_size; }
-  // The square root of what numbers resolve.
-  double shortestStep() const { return 1e-8 * m_size; }
 
  private:
   enum End { kNone, kRim, kClosed, kTouch, kGivenUp };
@@ -125,6 +124,8 @@ class Tracer {
   };
 
   bool reachSeam(const Place& a, Place& b, int way) const;
+  bool turnAtJoint(Place& x, const Cells& cells, int way) const;
+  bool cutAtJoint(const Place& a, Place& b, const Cells& cells, int way) const;
   void findPoles();
   bool enterPole(const Place& a, Place& b, const Cells& cells, int way, double step) const;
   void turnAtPole(Place& x, const Cells& cells, int way) const;
@@ -139,6 +140,8 @@ class Tracer {
             int& tries) const;
   bool advance(const Place& a, Place& b, const Cells& cells, int way, double step, End& end) const;
   bool strays(const Place& a, Place& b, const Cells& cells, int way) const;
+  bool reachLine(const Place& a, Place& b, const Cells& cells, int way, int sheet, int dir,
+                 double bound) const;
   bool cut(const Place& a, Place& b, const Cells& cells, int way) const;
   bool touch(const Place& a, Place& b, const Cells& cells, int way) const;
   double gap(const Place& a, const Place& b, const Cells& cells, int way) const;

@@ -4,8 +4,8 @@
 #include "nq/nq_surface.h"
 #include "nqInternal/records/NetWalking.h"
 
-// Only a knot with the multiplicity of the degree can carry a crease. Along such a line the normals
-// of both sides are compared at 17 places, an odd number that keeps clear of even knots.
+// Only a joint can be a crease. Along it the normals of both sides are compared at 17 places, an
+// odd number that keeps clear of even knots.
 
 namespace nqi {
 
@@ -24,7 +24,7 @@ bool kinked(const nq_surface* s, int dir, double below, double above) {
   return false;
 }
 
-std::vector<double> creases(const nq_surface* s, int dir) {
+std::vector<double> joints(const nq_surface* s, int dir) {
   const int deg = dir ? s->degv : s->degu, n = dir ? s->nsv : s->nsu;
   const Direction& D = kDirections[dir];
   const nq_snd* node = s->first;
@@ -34,9 +34,14 @@ std::vector<double> creases(const nq_surface* s, int dir) {
   for (int i = 0; i < n; ++i, node = node->*D.next) {
     const double t = *(node->*D.kn);
     if (t <= last || t >= high || nq_mlt_kn_srf(node, dir) < deg) continue;
-    last = t;
-    if (kinked(s, dir, t, t)) found.push_back(t);
+    found.push_back(last = t);
   }
+  return found;
+}
+
+std::vector<double> creases(const nq_surface* s, int dir) {
+  std::vector<double> found = joints(s, dir);
+  std::erase_if(found, [&](double t) { return !kinked(s, dir, t, t); });
   return found;
 }
 

@@ -10,7 +10,11 @@ namespace nqi {
 // of another, which may be the same.
 bool kinked(const nq_surface* s, int dir, double below, double above);
 
-// Inner lines of a direction along which the surface has a crease, rising.
+// Inner lines of a direction where the knot has the multiplicity of the degree, rising. Across them
+// the partials may jump: in their direction, or in their length only.
+std::vector<double> joints(const nq_surface* s, int dir);
+
+// Those along which the surface has a crease.
 std::vector<double> creases(const nq_surface* s, int dir);
 
 }  // namespace nqi

@@ -365,9 +365,9 @@ TEST(OffsetFace, IsEvenlyThickAndClosedAndHasNothingInside) {
   } cases[] = {
       {"pipe", 1, 2, 1, 3 * kPi, {lineCurve({2, 0, 0}, {2, 0, 1})}},
       {"ball", 1, 0, 1, 76 / 3.0 * kPi, {meridian}},
-      {"cone", 1, 1, 1, 0, {slope}},
-      {"hood", -1, 1, lift, 0, {slope}},
-      {"quarter of a hood", -1, 4, lift, 0, {slope, kPi / 2}},
+      {"cone", 1, 1, 1, 511 / 45.0 * kPi, {slope}},
+      {"hood", -1, 1, lift, 871 / 45.0 * kPi, {slope}},
+      {"quarter of a hood", -1, 4, lift, 871 / 180.0 * kPi, {slope, kPi / 2}},
       {"twisted", 1, 4, 1, 0, {.corners = {{0, 0, 0}, {10, 0, 5}, {10, 10, 0}, {0, 10, 5}}}},
       {"three sides",
        -0.5,

@@ -2,6 +2,8 @@
 
 #include <optional>
 
+#include "krLinear/operations.h"
+#include "krNQ/nqCompactSurfacePointProjector.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/surfaces/ParamBoundary.h"
 #include "nq/nq_surface.h"
@@ -11,19 +13,34 @@ namespace {
 
 using krLinear::AffineMatrix, krLinear::Point, krLinear::Point2;
 
+// The kernel follows a curve from foot to foot by itself. For the first foot it gets a projector,
+// whose search tree serves all curves.
+struct PullBackRecord : nq_pullback {
+  PullBackRecord(const SurfaceRef& surface, const nq_surface* kernelSurface, double tolerance)
+      : feet(*surface) {
+    rma_pullback_record_init(this, kernelSurface);
+    tol = tolerance;
+    guess = [](const double* P, double* uv, nq_pullback* record) -> int {
+      return static_cast<PullBackRecord*>(record)->feet.project(Point(P), uv[0], uv[1]);
+    };
+  }
+
+  krNQ::nqCompactSurfacePointProjector feet;
+};
+
 // The parameter curves of one face on a surface. They meet exactly at each vertex but those on
 // seams and poles, which have more than one place in the parameter plane.
 class ParamCurvePullback {
  public:
   ParamCurvePullback(const Tolerances& tolerances, const SurfaceRef& surface)
-      : m_surface(kernelSurface(surface)), m_domain(domainOf(*surface)) {
-    rma_pullback_record_init(&m_record, m_surface);
-    m_record.tol = tolerances.g0Tol();
-  }
+      : m_surface(kernelSurface(surface)),
+        m_domain(domainOf(*surface)),
+        m_record(surface, m_surface, tolerances.g0Tol()) {}
 
   bool compute(Face face);
   void store(Topology& topology) const {
-    for (const auto& [coedge, curve] : m_results) topology.setParamCurve(coedge, curve);
+    for (const auto& [coedge, curve] : m_results)
+      if (curve) topology.setParamCurve(coedge, curve);
   }
 
  private:
@@ -32,12 +49,13 @@ class ParamCurvePullback {
   bool isAtRim(double value, int dir) const;
   int seamOf(const krNQ::nqCompactSpline& curve) const;
   void placeOnSeams(const ParamCurves& loop, bool reversed) const;
+  void crossPole(Coedge coedge);
 
   krNQ::OwnedSurface m_surface;
   krLinear::Range2d m_domain;
-  nq_pullback m_record;
+  PullBackRecord m_record;
   kr::map<Vertex, std::optional<Point2>> m_vertices;
-  std::vector<std::pair<Coedge, SplineRef>> m_results;
+  kr::map<Coedge, SplineRef> m_results;
 };
 
 // Null where the curve has to tell.
@@ -45,7 +63,7 @@ const double* ParamCurvePullback::uvOfVertex(Vertex vertex) {
   if (!m_vertices.contains(vertex)) {
     Point2 uv;
     int onU = 0, onV = 0;
-    const bool found = krNQ::closestPoint(m_surface.get(), vertex.position(), uv) >= 0;
+    const bool found = m_record.feet.project(vertex.position(), uv.x, uv.y);
     nq_q_seam_P(m_surface, coordinates(uv), &onU, &onV);
     const bool isUnique = found && !onU && !onV && !nq_q_srf_at_pole(coordinates(uv), m_surface);
     m_vertices[vertex] = isUnique ? std::optional(uv) : std::nullopt;
@@ -115,6 +133,16 @@ void ParamCurvePullback::placeOnSeams(const ParamCurves& loop, bool reversed) co
   }
 }
 
+// An edge on a pole has no curve. It leads from where the one before it arrives to where the next
+// one leaves.
+void ParamCurvePullback::crossPole(Coedge coedge) {
+  const SplineRef before = m_results[coedge.prevLoopCoedge()];
+  const SplineRef after = m_results[coedge.nextLoopCoedge()];
+  if (before && after && distance(coedge.v1().position(), coedge.v2().position()) <= m_record.tol)
+    m_results[coedge] =
+        paramLine(uvAt(*before, domainOf(*before).max), uvAt(*after, domainOf(*after).min));
+}
+
 bool ParamCurvePullback::compute(Face face) {
   for (Loop loop : loopsOf(face)) {
     ParamCurves curves;
@@ -122,9 +150,11 @@ bool ParamCurvePullback::compute(Face face) {
       if (!coedge.edge().curve()) continue;
       curves.append(pullBack(coedge));
       if (!curves.back()) return false;
-      m_results.emplace_back(coedge, curves.back());
+      m_results[coedge] = curves.back();
     }
     placeOnSeams(curves, face.reversed());
+    for (Coedge coedge : coedgesOf(loop))
+      if (!coedge.edge().curve()) crossPole(coedge);
   }
   return true;
 }

@@ -330,7 +330,7 @@ class PullBack {
       if (rma_clspt_crv(m_data->crv, P, 0, &t) != 0) continue;
       nq_eval1_1(t, m_data->crv, C, T);
       double foot[2], Q[3];
-      if (rma_clspt_srf(m_s, C, 0, foot) != 0) continue;
+      if (!closest(m_data, C, foot)) continue;
       nq_eval2_0(foot[0], foot[1], m_s, Q);
       const double speed = nq_v_len(T, 3), half = speed > 0 ? 0.25 * m_tol / speed : 0;
       if (!(half > 0) || !(nq_v_dist(P, Q, 3) <= 0.25 * m_tol)) continue;

@@ -410,6 +410,14 @@ TEST(OffsetFace, IsEvenlyThickAndClosedAndHasNothingInside) {
   }
 }
 
+TEST(OffsetFace, ALargeFaceKeepsTheTolerance) {
+  Topology t;
+  const SplineRef profile =
+      bezierCurve({{400, 0, 0}, {1200, 0, 300}, {300, 0, 1e3}, {500, 0, 1e3}});
+  OffsetFace(t, tolerances())(FaceToPush{profile, 1.5}.build(t), 50);
+  EXPECT_TRUE(fitsTogether(t, tolerances().g0Tol()));
+}
+
 TEST(OffsetFace, RefusesWhatWouldTearOrFold) {
   const krNQ::OwnedCurve roof =
       kernelCurve(kr::vector{lineCurve({0, 0, 0}, {5, 0, 5}), lineCurve({5, 0, 5}, {10, 0, 0})});

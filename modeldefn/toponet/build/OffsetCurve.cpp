@@ -1,6 +1,9 @@
-// Least squares through samples at equal steps, with held ends. It begins with the curve's own
-// knots and halves the spans while a sample is missed.
+// Least squares through samples in each span, with held ends. It begins with the curve's own knots
+// and halves the spans whose samples are missed. So a straight side stays one span where its offset
+// is straight, and the fit is as near at any size.
 #include "modeldefn/toponet/build/OffsetCurve.h"
+
+#include <map>
 
 #include "krLinear/operations.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
@@ -11,54 +14,64 @@ namespace {
 
 using krLinear::Point;
 
-constexpr int kSamples = 251;
-constexpr int kFewSamples = 6;  // tell whether a straight segment stays one, as it mostly does
-constexpr int kMostSpans = kSamples / 4;  // with fewer samples each the fit begins to swing
-// Weight of the first derivative. Over a domain below 1, as a curve in metres may have, the same
-// curve has a steeper one, and the weight is to count no more for that.
-constexpr double kSmoothing = 0.01;
+constexpr int kSamplesPerSpan = 8;  // with half as many the fit begins to swing
+constexpr int kMostHalvings = 10;   // of a span, where the offset has a kink
 
-struct Samples {
-  std::vector<double> parameters;
-  std::vector<Point> points;
+struct Sample {
+  double t;
+  Point point;
 };
 
-std::optional<Samples> sample(const krLinear::Range1d& domain, const OffsetPoint& offsetAt, int n) {
-  Samples samples;
-  for (int i = 0; i < n; ++i) {
-    const double t = std::lerp(domain.min, domain.max, double(i) / (n - 1));
-    const std::optional<Point> point = offsetAt(t);
-    if (!point) return {};
-    samples.parameters.push_back(t);
-    samples.points.push_back(*point);
+// At the knots and between them. Halving a span keeps its samples, and `known` their points.
+// Empty when one is missing.
+std::vector<Sample> sampleSpans(const nq_spline* spline, const OffsetPoint& offsetAt,
+                                std::map<double, Point>& known) {
+  std::vector<double> parameters;
+  for (const nq_cnd* node = spline->first; node != spline->end; node = node->next)
+    for (int i = 0; i < kSamplesPerSpan && node->kn != node->next->kn; ++i)
+      parameters.push_back(std::lerp(*node->kn, *node->next->kn, double(i) / kSamplesPerSpan));
+  parameters.push_back(*spline->end->kn);
+
+  std::vector<Sample> samples;
+  for (double t : parameters) {
+    if (!known.contains(t)) {
+      const std::optional<Point> point = offsetAt(t);
+      if (!point) return {};
+      known[t] = *point;
+    }
+    samples.push_back({t, known[t]});
   }
   return samples;
 }
 
-double largestGap(const nq_spline* fit, const Samples& samples) {
-  double largest = 0;
-  for (size_t i = 0; i < samples.points.size(); ++i) {
-    Point point;
-    krNQ::evaluate(fit, samples.parameters[i], point);
-    largest = std::max(largest, distance(point, samples.points[i]));
+bool fitTo(std::vector<Sample>& samples, nq_spline* spline, const double* startTangent,
+           const double* endTangent) {
+  std::vector<double> parameters;
+  std::vector<double*> points;
+  for (Sample& sample : samples) {
+    parameters.push_back(sample.t);
+    points.push_back(coordinates(sample.point));
   }
-  return largest;
+  return nq_bs_lsq_fit_1(spline, int(samples.size()), points.data(), parameters.data(),
+                         points.front(), startTangent, points.back(), endTangent, 0, 0) == 0;
 }
 
-void refine(nq_spline* spline) {
-  if (spline->deg < 3) nq_set_deg_bs(spline, 3);
+// False when none has to be.
+bool halveMissedSpans(const std::vector<Sample>& samples, double tolerance, nq_spline* spline) {
   std::vector<double> middles;
-  for (const nq_cnd* node = spline->first; node != spline->end; node = node->next)
-    if (node->kn != node->next->kn) middles.push_back((*node->kn + *node->next->kn) / 2);
+  const nq_cnd* node = spline->first;
+  for (const Sample& sample : samples) {
+    while (node->next != spline->end && *node->next->kn <= sample.t) node = node->next;
+    Point point;
+    krNQ::evaluate(spline, sample.t, point);
+    const double middle = (*node->kn + *node->next->kn) / 2;
+    if (!(distance(point, sample.point) <= tolerance) &&
+        (middles.empty() || middles.back() != middle))
+      middles.push_back(middle);
+  }
+  if (spline->deg < 3 && !middles.empty()) nq_set_deg_bs(spline, 3);
   for (double t : middles) nq_bs_add_kn(t, 1, spline);
-}
-
-// Null unless the segment stays straight.
-SplineRef offsetLine(const SplineRef& segment, const OffsetPoint& offsetAt, double tolerance) {
-  const std::optional<Samples> samples = sample(domainOf(*segment), offsetAt, kFewSamples);
-  if (!samples) return {};
-  const SplineRef line = withEndsAt(segment, samples->points.front(), samples->points.back());
-  return largestGap(kernelSpline(line), *samples) <= tolerance ? line : nullptr;
+  return !middles.empty();
 }
 
 }  // namespace
@@ -67,24 +80,17 @@ SplineRef fitOffsetCurve(const SplineRef& curve, const OffsetPoint& offsetAt, bo
                          double tolerance) {
   const krNQ::OwnedSpline fit = kernelSpline(curve);
   if (!fit || fit->dim != 3) return {};
+  nq_bs_mek(fit, 0);
   const krLinear::Range1d domain = domainOf(*curve);
-  if (curve->n == 1 && curve->deg == 1)
-    if (const SplineRef line = offsetLine(curve, offsetAt, tolerance)) return line;
-  const double smoothing = kSmoothing * std::pow(std::min(1.0, domain.size()), 2);
-  std::optional<Samples> samples = sample(domain, offsetAt, kSamples);
-  if (!samples) return {};
-
-  std::vector<double*> points;
-  for (Point& point : samples->points) points.push_back(coordinates(point));
   const krLinear::Vector start = derivativeAt(*curve, domain.min);
   const krLinear::Vector end = derivativeAt(*curve, domain.max);
-  nq_bs_mek(fit, 0);
-  for (;; refine(fit)) {
-    if (nq_bs_lsq_fit_1(fit, kSamples, points.data(), samples->parameters.data(), points.front(),
-                        keepEndTangents ? coordinates(start) : nullptr, points.back(),
-                        keepEndTangents ? coordinates(end) : nullptr, smoothing, 0) != 0)
+  std::map<double, Point> known;
+  for (int halvings = 0;; ++halvings) {
+    std::vector<Sample> samples = sampleSpans(fit, offsetAt, known);
+    if (samples.empty() || !fitTo(samples, fit, keepEndTangents ? coordinates(start) : nullptr,
+                                  keepEndTangents ? coordinates(end) : nullptr))
       return {};
-    if (largestGap(fit, *samples) <= tolerance || 2 * nq_n_sp_in_bs(fit) > kMostSpans)
+    if (halvings == kMostHalvings || !halveMissedSpans(samples, tolerance, fit))
       return compactSpline(fit.get());
   }
 }

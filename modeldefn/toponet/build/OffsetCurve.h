@@ -11,8 +11,8 @@ namespace krModeling::CNetTopo {
 using OffsetPoint = std::function<std::optional<krLinear::Point>(double t)>;
 
 // A curve through such points, with the parameters of the given one. It gets more knots until it is
-// within the tolerance, or as near as the samples allow. Null when a point is missing or the fit
-// fails.
+// within the tolerance, or very close ones where the points have a kink. Null when a point is
+// missing or the fit fails.
 SplineRef fitOffsetCurve(const SplineRef& curve, const OffsetPoint& offsetAt, bool keepEndTangents,
                          double tolerance);
 

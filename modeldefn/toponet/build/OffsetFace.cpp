@@ -63,11 +63,12 @@ void OffsetFaceEditor::pairSeams() {
 }
 
 void OffsetFaceEditor::offset(double distance) {
-  const PushedFace pushed(m_state->input, distance, m_tolerances);
+  PushedFace pushed(m_state->input, distance, m_tolerances);
   if (pushed.isValid()) shape(pushed);
 }
 
-void OffsetFaceEditor::shape(const PushedFace& pushed) {
+void OffsetFaceEditor::shape(PushedFace& pushed) {
+  constexpr double kFitShare = 0.25;  // of the tolerance; pulling back takes the rest
   for (const auto& [vertex, copy] : m_state->vertexOffsets)
     if (const std::optional<Point> place = pushed.imageOf(vertex.position()))
       setPositionTolerance(m_tolerances, m_topology, copy, *place);
@@ -75,9 +76,9 @@ void OffsetFaceEditor::shape(const PushedFace& pushed) {
   for (const auto& [edge, copy] : m_state->edgeOffsets) {
     const SplineRef curve = edge.computeTrimmedCurve();
     const auto offsetAt = [&](double t) { return pushed.imageOf(pointAt(*curve, t)); };
-    setCurveProjectVertices(m_topology, copy,
-                            fitOffsetCurve(curve, offsetAt, false, m_tolerances.g0Tol()),
-                            edge.reversed());
+    setCurveProjectVertices(
+        m_topology, copy, fitOffsetCurve(curve, offsetAt, false, kFitShare * m_tolerances.g0Tol()),
+        edge.reversed());
   }
   for (Face wall : m_state->walls) setBoundarySurface(m_topology, wall);
   setSurfaceAndPullBack(m_topology, m_tolerances, m_state->offset, pushed.surface(), kModReplaced);
@@ -97,7 +98,7 @@ kr::Reference<OffsetAnnotation> OffsetFace::createTopology(Face face) {
 }
 
 void OffsetFace::operator()(Face face, double distance) {
-  const PushedFace pushed(face, distance, m_editor.tolerance());
+  PushedFace pushed(face, distance, m_editor.tolerance());
   m_editor.init(face, pushed.isValid() ? createTopology(face) : nullptr);
   if (pushed.isValid()) m_editor.shape(pushed);
 }

@@ -29,7 +29,7 @@ class OffsetFaceEditor {
  private:
   friend class OffsetFace;
   void pairSeams();
-  void shape(const PushedFace& pushed);
+  void shape(PushedFace& pushed);
 
   struct State {
     Face input, offset;

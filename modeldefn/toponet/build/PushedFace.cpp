@@ -91,6 +91,7 @@ PushedFace::PushedFace(Face face, double distance, const Tolerances& tolerances)
   if (!m_face || !std::isfinite(distance)) return;
   const double tolerance = tolerances.g0Tol();
   nq_face_sub_trim(m_face.get());
+  m_surface = m_face->srf;
   m_pushed.reset(nq_srf_offset(m_face->srf, m_distance, tolerance, 0, nullptr));
   if (!m_pushed) return;
   closeTips(tolerance);
@@ -99,9 +100,9 @@ PushedFace::PushedFace(Face face, double distance, const Tolerances& tolerances)
 
 SurfaceRef PushedFace::surface() const { return compactSurface(m_pushed); }
 
-std::optional<Point> PushedFace::imageOf(const Point& point) const {
+std::optional<Point> PushedFace::imageOf(const Point& point) {
   Point2 uv;
-  if (krNQ::closestPoint(m_face->srf, point, uv) < 0) return {};
+  if (!m_feet.project(point, uv.x, uv.y)) return {};
   return pointOn(m_pushed, uv);
 }
 
@@ -211,7 +212,7 @@ bool PushedFace::holdsTogether(double tolerance) const {
 // and, at a tip, away from the face. Where it runs backwards it lies beyond the radius of a hollow.
 // That does no harm in a sharp corner, but not all over the face, nor where it comes nearer to
 // another place.
-bool PushedFace::isEven(double tolerance) const {
+bool PushedFace::isEven(double tolerance) {
   constexpr double kShare = 0.03;  // of the distance, as where a crease is hardly one
   const double most = std::max(kFits * tolerance, kShare * std::abs(m_distance));
   const krNQ::nqCompactSurface pushed(m_pushed);
@@ -232,7 +233,7 @@ bool PushedFace::isEven(double tolerance) const {
       if ((keepsDistance && runsOn) ||
           nq_act_pt_face(m_face.get(), &uv.x, 0, nullptr, nullptr) != 3)
         continue;
-      if ((to - from) * normal * m_distance < 0 || krNQ::closestPoint(m_face->srf, to, uv) < 0 ||
+      if ((to - from) * normal * m_distance < 0 || !m_feet.project(to, uv.x, uv.y) ||
           distance(to, pointOn(m_face->srf, uv)) < std::abs(m_distance) - most)
         return false;
       backwards += !runsOn;

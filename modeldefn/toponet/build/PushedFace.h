@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "krNQ/Owned.h"
+#include "krNQ/nqCompactSurfacePointProjector.h"
 #include "modeldefn/curvenet/editing/Tolerances.h"
 #include "modeldefn/toponet/core/Entities.h"
 
@@ -20,7 +21,7 @@ class PushedFace {
   bool isValid() const { return m_pushed; }
   SurfaceRef surface() const;
   // Where a point of the face comes to lie.
-  std::optional<krLinear::Point> imageOf(const krLinear::Point& point) const;
+  std::optional<krLinear::Point> imageOf(const krLinear::Point& point);
 
  private:
   struct Rim;
@@ -30,9 +31,11 @@ class PushedFace {
   double startOfTip(const Rim& rim, double reach) const;
   void drawRimTo(const krLinear::Point& point, const Rim& rim, double start);
   bool holdsTogether(double tolerance) const;
-  bool isEven(double tolerance) const;
+  bool isEven(double tolerance);
 
   krNQ::NQSharedHandle<nq_face> m_face;
+  krNQ::nqCompactSurface m_surface;  // the face's
+  krNQ::nqCompactSurfacePointProjector m_feet{m_surface};
   double m_distance;  // along the surface's normal
   krNQ::OwnedSurface m_pushed;
 };

@@ -354,7 +354,7 @@ std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) cons
     const SheetContact& c = m_contacts[i];
     const Tallies& t = m_tallies[i];
     const SheetEdge &edge = m_edges[c.edge], &other = m_edges[c.other];
-    const double length = std::min(t[0].all(), t[1].all());
+    const double length = std::max(std::min(t[0].all(), t[1].all()), claims[i]);
     // Corners that touch have short contacts, which are by chance.
     if (edge.sheet == other.sheet ||
         length < std::min(m_usualGap, 0.1 * std::min(edge.length, other.length)))
@@ -365,14 +365,13 @@ std::vector<bool> SheetFitter::findTurned(const std::vector<double>& areas) cons
     pair.length += length;
     pair.gap = std::max(pair.gap, c.gap);
     const double sign = c.isWoundAlike ? 1 : -1;
-    const double alone = both(t, &Tally::alone), unclear = both(t, &Tally::unclear);
     const double ordered = both(t, &Tally::alike) - both(t, &Tally::unlike);
-    pair.alone.add(sign, alone);
+    pair.alone.add(sign, both(t, &Tally::alone));
     pair.ordered.add(ordered > 0 ? sign : -sign, std::abs(ordered));
     // Either of two sheets that lie on each other would do, and so only the one that needs no
     // turning has a say.
-    if (c.isWoundAlike) pair.unclear.add(sign, unclear);
-    pair.unclear.add(sign, alone + std::min(both(t, &Tally::odd), claims[i]));
+    if (c.isWoundAlike) pair.unclear.add(sign, both(t, &Tally::unclear));
+    pair.unclear.add(sign, std::max(claims[i] - std::max(t[0].unclear, t[1].unclear), 0.0));
   }
   std::vector<Pair> order;
   for (auto& [sheets, pair] : pairs) {

@@ -308,6 +308,30 @@ TEST_F(MeshStitchTest, ClosesSlitsWhereFourMeetBesideEachOther) {
   }
 }
 
+// Like the flanges of a girder, of which any two can be the nearest. Two come together, and so are
+// wound alike, though all are wound the same way around the line.
+TEST_F(MeshStitchTest, JoinsTwoOfThreeSheetsThatMeetAtALine) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> off(-0.002, 0.002);
+  for (int round = 0; round < 30; ++round) {
+    std::vector<MeshVertex> vertices;
+    std::vector<MeshTriangle> triangles;
+    for (int sheet = 0; sheet < 3; ++sheet) {
+      const std::complex<float> out = std::polar(1.f, 2 * std::numbers::pi_v<float> * sheet / 3);
+      const MeshVertex miss{off(random), off(random), off(random)};
+      const int a = int(vertices.size());
+      for (const auto& [u, v] : {std::pair(0.f, 0.f), {1.f, 0.f}, {1.f, 1.f}, {0.f, 1.f}}) {
+        vertices.push_back({u * out.real() + miss.x, u * out.imag() + miss.y, v + miss.z});
+      }
+      triangles.insert(triangles.end(), {{a, a + 1, a + 2}, {a, a + 2, a + 3}});
+    }
+    m_mesh = CompactMesh(int(vertices.size()), vertices.data(), nullptr, nullptr, nullptr);
+    m_mesh.copyTriangles(int(triangles.size()), triangles.data());
+    EXPECT_TRUE(stitch(0.03)) << round;
+    EXPECT_NEAR(boundaryLength(), 10, 0.05) << round;
+  }
+}
+
 // Each side for itself, and some turned. More than two of them lie at the edges where cubes touch.
 TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
   const struct {

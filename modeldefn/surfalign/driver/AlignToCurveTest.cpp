@@ -75,6 +75,20 @@ TEST(StripAlign, AnArcStaysAnArc) {
       1e-6);
 }
 
+void expectLaidOnFeet(const nq_spline* slave, const nq_surface* master) {
+  OwnedSpline aligned;
+  double left;
+  ASSERT_EQ(zs_crv_align_srf_projNormal(slave, master, 1, 1, 100, 1e-3, nullptr, aligned.address(),
+                                        &left),
+            0);
+  EXPECT_LT(left, 1e-3);
+  EXPECT_LT(largestAlong([&](double t) {
+              const Vec uv = footOn(master, at(slave, t));
+              return distanceTo(aligned, pointAt(master, uv.x, uv.y));
+            }),
+            0.01);
+}
+
 // From here on the master repeats itself. Lines and rings begin before its seam, and end behind it.
 TEST(StripAlign, CurvesAreFollowedOverTheSeam) {
   const double centre[3] = {};
@@ -92,17 +106,7 @@ TEST(StripAlign, CurvesAreFollowedOverTheSeam) {
         return Vec(radius * std::cos(angle), radius * std::sin(angle), z);
       };
       const OwnedSpline slave = curveLike([&](double t) { return 1.02 * place(t); }, 5, 24);
-      OwnedSpline aligned;
-      double left;
-      ASSERT_EQ(zs_crv_align_srf_projNormal(slave, master, 1, 1, 100, 1e-3, nullptr,
-                                            aligned.address(), &left),
-                0);
-      EXPECT_LT(left, 1e-3);
-      EXPECT_LT(largestAlong([&](double t) {
-                  const Vec uv = footOn(master, at(slave, t));
-                  return distanceTo(aligned, pointAt(master, uv.x, uv.y));
-                }),
-                0.01);
+      expectLaidOnFeet(slave, master);
     }
 }
 
@@ -116,17 +120,7 @@ TEST(StripAlign, CurvesThatTurnBackAreFollowed) {
                    25 + 5 * t + 5 * std::sin(6 * t));
       },
       5, 24);
-  OwnedSpline aligned;
-  double left;
-  ASSERT_EQ(zs_crv_align_srf_projNormal(slave, master, 1, 1, 100, 1e-3, nullptr, aligned.address(),
-                                        &left),
-            0);
-  EXPECT_LT(left, 1e-3);
-  EXPECT_LT(largestAlong([&](double t) {
-              const Vec uv = footOn(master, at(slave, t));
-              return distanceTo(aligned, pointAt(master, uv.x, uv.y));
-            }),
-            0.01);
+  expectLaidOnFeet(slave, master);
 }
 
 TEST(IntervalChecks, TellTheDirectionAndCompareRows) {

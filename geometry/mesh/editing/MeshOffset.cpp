@@ -25,8 +25,10 @@
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/mesh/elements/VisitMarks.h"
+#include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/queries/MeshSelect.h"
+#include "geometry/mesh/queries/OctreePartition.h"
 #include "geometry/plane/TriangulatePolygon.h"
 #include "geometry/topo/MeshEdgeSwapper.h"
 #include "geometry/topo/MeshTwin.h"
@@ -133,11 +135,18 @@ class Surroundings {
  public:
   explicit Surroundings(const CompactMesh& surface) : m_surface(surface) {}
 
-  // To be called before the others. Only the first time does something.
+  // To be called before the others. Only the first time does something. Cells are as high as they
+  // are wide: a landscape's own box would be cut into thin slices, of which each search meets many.
   void prepare() {
     if (m_closest) return;
-    m_closest.emplace(m_surface, *m_cache.getOctree(m_surface, 0),
-                      *m_cache.getOctreeTris(m_surface));
+    BoundingBox box;
+    meshBoundingBox(m_surface, box);
+    box.extendToCube();
+    constexpr int kLeafCapacity = 16;
+    m_octree.emplace(m_surface.getNumVertices(), m_surface.getVerticesRaw(), box, true,
+                     kLeafCapacity);
+    computeOctreeTris(m_surface, *m_octree, m_tris);
+    m_closest.emplace(m_surface, *m_octree, m_tris);
   }
 
   // From the surface, and where it is as close.
@@ -176,7 +185,8 @@ class Surroundings {
   }
 
   const CompactMesh& m_surface;
-  SimpleMeshCache m_cache;
+  std::optional<Octree> m_octree;
+  OctreeTris m_tris;
   std::optional<MeshClosestPoint> m_closest;
 };
 

@@ -187,14 +187,16 @@ bool finishPiece(Addition& addition, const nq_surface* surface, const Request& r
   return true;
 }
 
-bool doublesBack(const nq_surface* surface) {
+// Whether rows turn back where those of the surface, which has the same knots, don't.
+bool foldsUnlike(const nq_surface* surface, const nq_surface* whole) {
   constexpr int kSteps = 100;
   for (int j = 0; j < ControlNet(surface).count(1); ++j) {
-    const OwnedSpline row = weightedRow(surface, 0, j);
-    Vec before;
+    const OwnedSpline own = weightedRow(surface, 0, j), row = weightedRow(whole, 0, j);
+    Vec ownBefore, before;
     for (double t : domainOf(row.get()).divide(kSteps)) {
-      const Vec way = evaluate(row.get(), t).derivative;
-      if (way * std::exchange(before, way) < 0) return true;
+      const Vec ownWay = evaluate(own.get(), t).derivative, way = evaluate(row.get(), t).derivative;
+      const bool ownTurns = ownWay * std::exchange(ownBefore, ownWay) < 0;
+      if (way * std::exchange(before, way) < 0 && !ownTurns) return true;
     }
   }
   return false;
@@ -204,7 +206,7 @@ bool doublesBack(const nq_surface* surface) {
 OwnedSurface joined(const nq_surface* surface, const nq_surface* piece, bool refitRows) {
   OwnedSurface whole = copyOf(surface);
   zs_xtd_join_rows(whole, piece, refitRows);
-  if (!refitRows && doublesBack(whole)) return joined(surface, piece, true);
+  if (!refitRows && foldsUnlike(surface, whole)) return joined(surface, piece, true);
   return whole;
 }
 

@@ -90,6 +90,16 @@ TEST(Extension, ALongStripDoesNotFoldTheSurface) {
     EXPECT_GT(evaluate(longer, domainOf(longer, 0).at(u), 0.5, 1).u.x, 0) << u;
 }
 
+// Its own creases are no folds, after which the whole surface would be fitted anew.
+TEST(Extension, AStripLeavesSharpCreasesWhereTheyAre) {
+  const OwnedSurface zigzag = surfaceLike(
+      [](double u, double v) { return Vec(40 * u, 10 * v, 20 * (std::lround(4 * u) % 2)); }, 1, 4,
+      1);
+  const OwnedSurface longer = extended(zigzag, {.strip = 1}, 5, 5);
+  ASSERT_TRUE(longer);
+  EXPECT_LT(gap(zigzag, longer), 1e-6);
+}
+
 TEST(Extension, MeasuresAndRefusals) {
   const OwnedSurface flat = surfaceLike(plane);
   const How strip{.pieceOnly = 1, .strip = 1};

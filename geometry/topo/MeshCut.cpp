@@ -17,9 +17,11 @@
 
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
+#include "geometry/mesh/elements/TriangleEdges.h"
 #include "geometry/topo/ConditionMesh.h"
 #include "geometry/topo/FaceTriangles.h"
 #include "geometry/topo/MeshModifyRep.h"
+#include "geometry/topo/MeshTwin.h"
 #include "geometry/topo/SeamCurves.h"
 #include "krLinear/operations.h"
 #include "krOS/StopWatch.h"
@@ -420,6 +422,10 @@ SeamCurves drawOverSeams(const CompactMesh& mesh, const MeshPlaces& places,
   meshAdjTris(joined, adjacency);
   MeshConvertRep converter(joined, allBits(mesh.getNumTriangles()), {}, adjacency);
   TopoMesh& surface = converter.extract();
+  for (int t = 0; t < joined.getNumTriangles(); ++t) {
+    if (repeatsVertex(joined.getTriangles()[t])) surface.deleteFace({&surface, t});
+  }
+  linkTwins(surface);
   return bringOverSeams(draw(converter, surface, chains, tolerance), topoMesh);
 }
 

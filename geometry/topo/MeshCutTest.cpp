@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <random>
 
 #include "geometry/mesh/connectivity/MeshBoundary.h"
@@ -263,6 +264,37 @@ TEST_F(MeshCutTest, CompactMesh) {
   }
 }
 
+// The tip of a textured cone has a vertex and a triangle without area for each column.
+TEST_F(MeshCutTest, TrianglesWithoutAreaDontMatter) {
+  constexpr int kColumns = 8;
+  CompactMesh cone;
+  cone.resizeVertexArray(2 * (kColumns + 1));
+  cone.allocUVArray();
+  std::vector<MeshTriangle> triangles;
+  std::deque<MeshCoord> ring;  // at half height
+  for (int i = 0; i <= kColumns; ++i) {
+    const double angle = 2 * std::numbers::pi * (i % kColumns) / kColumns;
+    const int tip = 2 * i, rim = tip + 1;
+    cone.getVertices()[tip] = {0, 0, 1};
+    cone.getVertices()[rim] = {float(std::cos(angle)), float(std::sin(angle)), 0};
+    cone.getUVs()[tip] = {float(i), 1};
+    cone.getUVs()[rim] = {float(i), 0};
+    if (i == kColumns) break;
+    ring.insert(ring.end(), {MeshCoord{{{.5, .5, 0}}, tip}, MeshCoord{{{.5, 0, .5}}, tip}});
+    triangles.insert(triangles.end(), {{tip, rim, rim + 2}, {tip, rim + 2, tip + 2}});
+  }
+  ring.push_back(ring.front());
+  cone.copyTriangles(int(triangles.size()), triangles.data());
+  const double area = meshArea(cone, MeshChannel::kVertices);
+  MeshAdjTris adjacency;
+  meshAdjTris(cone, adjacency);
+  EXPECT_TRUE(meshCut(cone, adjacency, {ring}, 1e-6));
+  EXPECT_NEAR(meshArea(cone, MeshChannel::kVertices), area, 1e-5);
+  const CompactMesh surface = meshJoinPlaces(cone, MeshSeams(cone).join());
+  meshAdjTris(surface, adjacency);
+  EXPECT_EQ(meshComponents(surface, adjacency, nullptr), 2);
+}
+
 // A mesh in patches whose pictures begin anew falls into the same pieces as one without a picture,
 // stays closed between the patches, and each piece keeps its pictures.
 TEST_F(MeshCutTest, SeamsDontMatter) {
@@ -296,6 +328,7 @@ TEST_F(MeshCutTest, SeamsDontMatter) {
     for (int v = 0; v < patches.getNumVertices(); ++v) {
       const MeshVertex p = patches.getVertices()[v] = m_sheet.getVertices()[v % 25];
       patches.getUVs()[v] = {p.x + 10 * (v / 25), p.y};
+      patches.getNormals()[v] = {0.12f, -0.38f, 0.92f};  // as in files, not quite of length 1
     }
     for (int t = 0; t < 32; ++t) {
       for (int& v : patches.getTriangles()[t].vertices) v += 25 * (t / patchSize);

@@ -171,8 +171,9 @@ Array<float> MeshModifyRep::valuesOf(const MeshAttributes& channel) const {
       }
     }
     if (channel.getName() == PointMesh::NormalsName && size == 3) {
+      const bool isCopy = origin.weights[0] == 1 && origin.turn < 0;  // and so stays exactly alike
       if (origin.turn >= 0) turn(values, m_topoMesh.normalTurns()[origin.turn]);
-      normalize(values);
+      if (!isCopy) normalize(values);
     }
   }
   return all;

@@ -4,11 +4,15 @@
 //
 // A curve that runs along a seam finds nothing to open there. What parts the two sides is a vertex
 // on one of them that the other lacks.
+//
+// The surface goes on beside triangles without area, as at the poles of many balls. In the mesh a
+// curve has to cross them.
 
 #include "geometry/topo/SeamCurves.h"
 
 #include <map>
 #include <set>
+#include <vector>
 
 #include "krLinear/operations.h"
 
@@ -52,6 +56,16 @@ TopoMeshEntity entityOf(const TopoMeshPoint& p) {
   return p.edge().twin() ? std::min(p.edge(), p.edge().twin()) : p.edge();
 }
 
+// The edge that leads back to where the given one starts, in a triangle that has two corners there
+// or at its end. Null in others.
+TopoMeshEdge findWayBack(TopoMeshEdge e) {
+  if (!e) return {};
+  const krLinear::Point p = e.prev().firstVertex().point();
+  return p == e.firstVertex().point()    ? e.next()
+         : p == e.secondVertex().point() ? e.prev()
+                                         : TopoMeshEdge();
+}
+
 class SeamCrosser {
  public:
   explicit SeamCrosser(const TopoMesh& mesh) : m_mesh(mesh) {}
@@ -60,13 +74,16 @@ class SeamCrosser {
   SeamCurves& getResult() { return m_result; }
 
  private:
+  using Images = std::map<TopoMeshEntity, Point>;
+
   const Point& bring(const Point& p, TopoMeshFace face);
+  void crossFlatFaces(Images& images);
   void part(TopoMeshEdge seam, const TopoMeshPoint& p, const TopoMeshPoint& q);
 
   const TopoMesh& m_mesh;
   SeamCurves m_result;
   // What each point becomes, by the vertex, edge or face on which that lies.
-  std::map<Point, std::map<TopoMeshEntity, Point>> m_images;
+  std::map<Point, Images> m_images;
   std::set<std::pair<Point, Point>> m_parted;  // stretches of seams
 };
 
@@ -102,12 +119,35 @@ const Point& SeamCrosser::bring(const Point& p, TopoMeshFace face) {
       const Point image = samePoint(*p, f, m_mesh);
       images.emplace(entityOf(*image), image);
     });
+    crossFlatFaces(images);
     for (const auto& [entity, image] : images) {
       const bool isOnSeam = images.size() > 1 || image->onBoundary() != p->onBoundary();
       if (isOnSeam) m_result.seamPoints.append(image);
     }
   }
   return images.at(entityOf(*samePoint(*p, face, m_mesh)));
+}
+
+// Those without area that lie between two images of a point, or between one and a boundary.
+void SeamCrosser::crossFlatFaces(Images& images) {
+  std::vector<Point> reached;
+  for (const auto& [entity, image] : images) reached.push_back(image);
+  std::set<TopoMeshFace> crossed;
+  for (std::size_t i = 0; i < reached.size(); ++i) {
+    const Point p = reached[i];
+    if (p->type() != 1) continue;
+    for (const TopoMeshEdge e : {p->edge(), p->edge().twin()}) {
+      const TopoMeshEdge back = findWayBack(e);
+      if (!back || !crossed.insert(back.face()).second) continue;
+      double w0, w1;
+      p->getEdgeWeights(w0, w1);
+      if (e.firstVertex() != p->edge().firstVertex()) std::swap(w0, w1);
+      const Point image = new TopoMeshPoint(back, back.face(), w1, w0);
+      const auto [found, isNew] = images.emplace(entityOf(*image), image);
+      if (isNew) reached.push_back(image);
+      m_result.curves.prepend(Curve{p, found->second});
+    }
+  }
 }
 
 // Puts a point between the two on this side of the seam.

@@ -16,6 +16,11 @@ namespace {
 
 using krLinear::Point;
 
+struct PlaceNormals {
+  Array<MeshNormal> normals;
+  BitVector areOnEdges;  // where sides with normals of their own meet
+};
+
 // The selected places of a surface and what lies around them. Vertices that a seam or a cut parts
 // are one place: they move together, and not at all if one of them isn't selected.
 class Places {
@@ -59,24 +64,33 @@ class Places {
   // Some of them several times where the place has several vertices.
   template <class Visit>
   void forEachNeighbour(int place, const Visit& visit) const {
-    forEachVertex(place, [&](int v) {
-      const int* around = m_neighbours.vertexIndices(v);
-      std::for_each(around, around + m_neighbours.numVertices(v),
-                    [&](int w) { visit(m_first[w]); });
-    });
+    forEachVertex(place, [&](int v) { forEachNeighbourOf(v, visit); });
+  }
+  template <class Visit>
+  void forEachNeighbourOf(int vertex, const Visit& visit) const {
+    const int* around = m_neighbours.vertexIndices(vertex);
+    std::for_each(around, around + m_neighbours.numVertices(vertex),
+                  [&](int w) { visit(m_first[w]); });
   }
 
-  // By place, as far as it knows them: on a sharp edge the direction between those of its faces.
-  Array<MeshNormal> findNormals() const {
-    Array<MeshNormal> normals(m_mesh.getNumVertices());
+  // By place, as far as it knows them: on an edge the direction between those of its sides.
+  PlaceNormals findNormals() const {
+    constexpr double kLeastLength = 0.94;  // of the mean where no sides meet at over 40 degrees
+    PlaceNormals result{Array<MeshNormal>(m_mesh.getNumVertices()),
+                        BitVector(m_mesh.getNumVertices())};
     for (const int v : m_around.vertices) {
       if (m_first[v] != v) continue;
       krLinear::Vector sum;
-      forEachVertex(v, [&](int w) { sum += krLinear::VectorFlt(m_mesh.getNormals()[w]); });
+      int n = 0;
+      forEachVertex(v, [&](int w) {
+        sum += krLinear::VectorFlt(m_mesh.getNormals()[w]);
+        ++n;
+      });
       const krLinear::Normal normal(sum);
-      normals[v].set(normal.x, normal.y, normal.z);
+      result.normals[v].set(normal.x, normal.y, normal.z);
+      if (n > 1 && sum.length() < kLeastLength * n) result.areOnEdges.setBit(v);
     }
-    return normals;
+    return result;
   }
 
   // Once the selected places have moved.
@@ -128,7 +142,8 @@ void moveSelected(CompactMesh& mesh, Places& places, krUtil::Progress& progress,
   mesh.modified(modification);
 }
 
-// What can be reached from a place over edges without leaving a ball around it.
+// What can be reached from a place over the mesh's edges without leaving a ball around it, nor the
+// side of the surface that it lies on.
 class Neighbourhood {
  public:
   struct Entry {
@@ -136,33 +151,40 @@ class Neighbourhood {
     double distance2;
   };
 
-  Neighbourhood(const CompactMesh& mesh, const Places& places, double radius)
+  Neighbourhood(const CompactMesh& mesh, const Places& places, const BitVector& areOnEdges,
+                double radius)
       : m_mesh(mesh),
         m_places(places),
+        m_areOnEdges(areOnEdges),
         m_radius2(radius * radius),
         m_isSeen(mesh.getNumVertices()) {}
 
+  // Of a place, or of one of its vertices where several sides meet.
   const Array<Entry>& find(int centre) {
     m_isSeen.clear();
-    m_isSeen.mark(centre);
+    m_isSeen.mark(m_places(centre));
     m_found.clear();
     const Point p = m_mesh.getVertices()[centre].asPoint();
-    expand(centre, p);
-    for (int i = 0; i < m_found.size(); ++i) expand(m_found[i].place, p);
+    const auto add = [&](int place) {
+      if (!m_isSeen.mark(place)) return;
+      const double distance2 = krLinear::distance2(m_mesh.getVertices()[place].asPoint(), p);
+      if (distance2 <= m_radius2) m_found.append({place, distance2});
+    };
+    if (m_areOnEdges.isBitSet(m_places(centre)))
+      m_places.forEachNeighbourOf(centre, add);
+    else
+      m_places.forEachNeighbour(centre, add);
+    for (int i = 0; i < m_found.size(); ++i) {
+      const int place = m_found[i].place;
+      if (!m_areOnEdges.isBitSet(place)) m_places.forEachNeighbour(place, add);
+    }
     return m_found;
   }
 
  private:
-  void expand(int from, const Point& centre) {
-    m_places.forEachNeighbour(from, [&](int v) {
-      if (!m_isSeen.mark(v)) return;
-      const double distance2 = krLinear::distance2(m_mesh.getVertices()[v].asPoint(), centre);
-      if (distance2 <= m_radius2) m_found.append({v, distance2});
-    });
-  }
-
   const CompactMesh& m_mesh;
   const Places& m_places;
+  const BitVector& m_areOnEdges;
   const double m_radius2;
   VisitMarks m_isSeen;
   Array<Entry> m_found;
@@ -199,21 +221,20 @@ void meshSmoothLaplacian(CompactMesh& mesh, const MeshAdjVertices& neighbours,
   });
 }
 
-// Neighbours count less the farther they are, and the less usual their height is.
+// Neighbours count less the farther they are, and the less usual their height is. Where sides with
+// normals of their own meet, each has its say.
 void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, double sigma,
                          krUtil::Progress& progress) {
   if (!mesh.getNormals()) return;
   Places places(mesh, neighbours, sigma);
-  const Array<MeshNormal> normals = places.findNormals();
-  Neighbourhood neighbourhood(mesh, places, sigma);
+  const auto [normals, areOnEdges] = places.findNormals();
+  Neighbourhood neighbourhood(mesh, places, areOnEdges, sigma);
   Array<double> heights;
-  moveSelected(mesh, places, progress, [&](int place) {
-    const MeshVertex stay = mesh.getVertices()[place];
-    const Point p = stay.asPoint();
-    const krLinear::Vector normal = krLinear::VectorFlt(normals[place]);
-    const auto& around = neighbourhood.find(place);
+  const auto findHeight = [&](int centre, const krLinear::Vector& normal) {
+    const auto& around = neighbourhood.find(centre);
     const int n = around.size();
-    if (n == 0) return stay;
+    if (n == 0) return 0.;
+    const Point p = mesh.getVertices()[centre].asPoint();
     heights.resize(n);
     double mean = 0, variance = 0;
     for (int i = 0; i < n; ++i) {
@@ -222,11 +243,7 @@ void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, d
       mean += heights[i] / n;
     }
     for (const double h : heights) variance += (h - mean) * (h - mean) / n;
-    const auto moveBy = [&](double height) {
-      const Point moved = p + normal * height;
-      return MeshVertex{float(moved.x), float(moved.y), float(moved.z)};
-    };
-    if (variance < krLinear::epsilonTol * sigma * sigma) return moveBy(mean);  // all have the same
+    if (variance < krLinear::epsilonTol * sigma * sigma) return mean;  // all have the same
     const auto exponent = [&](int i) {
       return around[i].distance2 / (2 * sigma * sigma) + heights[i] * heights[i] / (2 * variance);
     };
@@ -238,7 +255,22 @@ void meshSmoothBilateral(CompactMesh& mesh, const MeshAdjVertices& neighbours, d
       weights += weight;
       sum += weight * heights[i];
     }
-    return moveBy(sum / weights);
+    return sum / weights;
+  };
+  moveSelected(mesh, places, progress, [&](int place) {
+    krLinear::Vector way;
+    int numSides = 0;
+    const auto add = [&](int centre, const MeshNormal& n) {
+      const krLinear::Vector normal = krLinear::VectorFlt(n);
+      way += normal * findHeight(centre, normal);
+      ++numSides;
+    };
+    if (areOnEdges.isBitSet(place))
+      places.forEachVertex(place, [&](int v) { add(v, mesh.getNormals()[v]); });
+    else
+      add(place, normals[place]);
+    const Point moved = mesh.getVertices()[place].asPoint() + way / numSides;
+    return MeshVertex{float(moved.x), float(moved.y), float(moved.z)};
   });
 }
 

@@ -141,6 +141,19 @@ TEST(MeshSmooth, KeepsRoundBodiesAndFlatSides) {
       EXPECT_LT(distance(p.asPoint(), q.asPoint()), 1e-6);
     }
   }
+
+  // With normals for each side it keeps its edges, too.
+  const CompactMesh sides = [&] {
+    CompactMesh mesh = test::makeSeams(box, [](int t) { return t / 50; });
+    meshComputeNormals(mesh);
+    return mesh;
+  }();
+  smoothed = sides;
+  smooth(smoothed, 1.5, 5);
+  for (int v = 0; v < sides.getNumVertices(); ++v) {
+    EXPECT_LT(distance(sides.getVertices()[v].asPoint(), smoothed.getVertices()[v].asPoint()),
+              1e-6);
+  }
 }
 
 TEST(MeshSmooth, LeavesFlatAndCancelledMeshes) {

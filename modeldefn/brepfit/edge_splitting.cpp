@@ -149,12 +149,16 @@ class face_splitter {
     return isNarrow && isClosedEdgeCurve(record) ? width / 20 : m_tolerance;
   }
 
-  // An edge that hovers above the surface passes the seam at that height.
+  // An edge that hovers above the surface passes the seam at that height. A polyline does between
+  // its corners, so the places keep clear of knots.
   double heightAbovePatch(const b_spline_curve& edgeCurve) const {
-    const auto [from, to] = edgeCurve.domain().getRange();
+    const nqCompactSpline& spline = edgeCurve.getSpline();
     double height = 0;
     for (double share : {0.1, 0.37, 0.63, 0.9}) {
-      const Point p = edgeCurve.evalPoint(std::lerp(from, to, share));
+      const int span = int(share * spline.n);
+      const double inside = std::lerp(0.25, 0.75, share * spline.n - span);
+      const Point p =
+          edgeCurve.evalPoint(std::lerp(spline.knots[span], spline.knots[span + 1], inside));
       double u, v;
       if (m_info.surface->project(p, u, v))
         height = std::max(height, distance(p, m_info.surface->evalPoint(u, v)));

@@ -57,14 +57,17 @@ double endOfWidth(const nq_face* face, const Point2& uv) {
 // The first runs along the normal. The others start elsewhere and lean a little, since in a
 // symmetric part all normals along a line may meet an edge. None starts in the middle, where a
 // corner may run through the face.
-std::optional<Line> rayFromFace(const nq_face* face, int attempt) {
+std::optional<Line> rayFromFace(const Target& target, int attempt, const Margins& margins) {
   constexpr double kFirstStep = 0.1, kStepGrowth = 0.037;  // between the lines that are searched
   constexpr double kLean = 0.1, kGoldenAngle = 2.4;
   constexpr double kShareStep = 0.31, kMostShare = 0.8;  // of the way from the middle to the end
+  const nq_face* face = target.region.kernelFace();
   Point2 uv;
   int error = 0;
   if (!nq_uv_f_act(face, kFirstStep + kStepGrowth * attempt, &uv.x, &error)) return {};
   uv.y = std::lerp(uv.y, endOfWidth(face, uv), std::fmod((attempt + 1) * kShareStep, kMostShare));
+  // The normal of a face without width is only rounding.
+  if (target.region.locateOnKernelFace(uv, margins.start) != Place::kInside) return {};
   Point start;
   Normal normal;
   krNQ::evaluate(face, uv, start, normal);
@@ -134,7 +137,7 @@ class RayCounter {
     for (const auto& target : m_targets) {
       std::optional<int> count;
       for (int attempt = 0; attempt < kAttempts && !count; ++attempt)
-        if (const std::optional<Line> ray = rayFromFace(target->region.kernelFace(), attempt))
+        if (const std::optional<Line> ray = rayFromFace(*target, attempt, m_margins))
           count = crossingsOf(*ray);
       if (!count)
         faces.inDoubt.append(target->face);

@@ -1,5 +1,6 @@
 #include "modeldefn/toponet/TestSolids.h"
 #include "modeldefn/toponet/build/Extrude.h"
+#include "modeldefn/toponet/build/Revolve.h"
 #include "modeldefn/toponet/primitives/CurvedShapes.h"
 #include "modeldefn/toponet/primitives/OpenShapes.h"
 #include "modeldefn/toponet/primitives/PolyhedralShapes.h"
@@ -121,6 +122,12 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
   makePolygonFace(*bentWalls, krLinear::Normal::zAxis, plate);
   Expansion all(kr::set<Entity>{plate});
   extrude(*bentWalls, all, {0, 0, -4}, tolerances());
+  // The edge on the axis sweeps a wall without area, whose normal is rounding.
+  const kr::Reference<Topology> wedge = new Topology;
+  const Face section = addPolygon(*wedge, {{0, 0, 0}, {1, 0, 0}, {0.6, -0.6, 0.8}, {0, -0.6, 0.8}});
+  makePolygonFace(*wedge, Normal(0, 0.8, 0.6), section);
+  Expansion profile(kr::set<Entity>{section});
+  revolve(*wedge, profile, {Point(), Normal(0, -0.6, 0.8)}, 1.2, tolerances());
   const struct {
     const char* name;
     kr::Reference<Topology> topology;
@@ -136,6 +143,7 @@ TEST(Orientation, NormalsComeToPointOutOfTheMaterial) {
        0.0202, 5e-6},
       {"hollow cube", hollow, 6 + 0.64 * kPi, 1 - 0.256 * kPi / 3},
       {"walls with a corner in the middle", bentWalls, 200 + 160, 400},
+      {"wedge of a cone", wedge, 1.6 + 1.2 * (0.68 + 0.8 * std::hypot(1, 0.4)), 0.392},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

@@ -33,6 +33,7 @@ constexpr int kFewestRoomTriangles = 4;  // fewer hold nothing
 constexpr double kWide = 0.027;          // of the power 1.5 of its area: long corridors have 0.035,
                                          // solid walls around a hollow at most 0.021
 constexpr float kFills = 0.75f;          // of a room's diagonal: a lining, not what stands in it
+constexpr float kMostLost = 0.02f;       // of the rays in a closed room, through its cracks
 constexpr int kMostAsked = 1000;         // bodies, for which way they are wound
 constexpr double kGap = 0.01;            // of its area, may be missing in a closed body
 constexpr double kFlat = 1e-6;           // of the cube of the diagonal: what rounding makes of 0
@@ -47,6 +48,11 @@ struct Piece {
   bool isClosed = false;  // then it is wound outwards
   float side = 1;         // that of its normals: -1 if it isn't wound by them
   View views[2];          // from that side and from the other one
+};
+
+struct Place {
+  PointFlt point;
+  VectorFlt normal;  // as the triangle is wound
 };
 
 // Along the normal, twice as long as the area.
@@ -110,47 +116,53 @@ std::vector<Piece> findPieces(const CompactMesh& mesh, const krGeom::MeshAdjTris
   return pieces;
 }
 
-// Fills the views from the pieces that may have to be turned.
-void lookAround(Options options, const Octree& octree, const CompactMesh& mesh,
-                std::vector<Piece>& pieces) {
-  std::vector<krGeom::MeshVertex> places;
-  std::vector<krGeom::MeshNormal> normals;
-  std::vector<std::pair<View*, float>> takers;  // of the place's share in a view
-  for (Piece& piece : pieces) {
-    if (piece.isClosed && piece.side > 0) continue;
-    const int count = std::min(kMostPoints, kPointsATriangle * int(piece.triangles.size()));
-    float total = 0, passed = 0;
-    for (const int t : piece.triangles) total += areaOf(mesh, t).length();
-    // Evenly over the area, and inside the triangles: from a corner one sees past the neighbours.
-    for (int k = 0; const int t : piece.triangles) {
-      const VectorFlt area = areaOf(mesh, t);
-      passed += area.length();
-      for (; k < count && passed > total * (float(k) + 0.5f) / float(count); ++k) {
-        VectorFlt place(0, 0, 0);  // each time nearer to another corner
-        for (const int i : {0, 1, 2})
-          place += PointFlt(mesh.getVertices()[mesh.getTriangles()[t][i]]).asVector() *
-                   (i == k % 3 ? 0.6f : 0.2f);
-        for (View& view : piece.views) {
-          const float side = &view == piece.views ? piece.side : -piece.side;
-          const VectorFlt normal = area * (side / area.length());
-          places.push_back({place.x, place.y, place.z});
-          normals.push_back({normal.x, normal.y, normal.z});
-          takers.emplace_back(&view, 1 / float(count));
-        }
-      }
+// Evenly over the area, and inside the triangles: from a corner one sees past the neighbours.
+std::vector<Place> placesOn(const CompactMesh& mesh, const Piece& piece) {
+  const int count = std::min(kMostPoints, kPointsATriangle * int(piece.triangles.size()));
+  float total = 0, passed = 0;
+  for (const int t : piece.triangles) total += areaOf(mesh, t).length();
+  std::vector<Place> places;
+  for (const int t : piece.triangles) {
+    const VectorFlt area = areaOf(mesh, t);
+    passed += area.length();
+    for (int k = int(places.size()); k < count && passed > total * (float(k) + 0.5f) / float(count);
+         ++k) {
+      VectorFlt point(0, 0, 0);  // each time nearer to another corner
+      for (const int i : {0, 1, 2})
+        point += PointFlt(mesh.getVertices()[mesh.getTriangles()[t][i]]).asVector() *
+                 (i == k % 3 ? 0.6f : 0.2f);
+      places.push_back({PointFlt(point.x, point.y, point.z), area / area.length()});
     }
   }
+  return places;
+}
 
-  options.numSamples = kRays;
-  options.adaptive = false;
-  std::vector<float> light(places.size()), sky(places.size());
+// Fills the views from the pieces that may have to be turned.
+void lookAround(const Options& options, const Octree& octree, const CompactMesh& mesh,
+                std::vector<Piece>& pieces) {
+  std::vector<krGeom::MeshVertex> points;
+  std::vector<krGeom::MeshNormal> normals;
+  std::vector<std::pair<View*, float>> takers;  // of the point's share in a view
+  for (Piece& piece : pieces) {
+    if (piece.isClosed && piece.side > 0) continue;
+    const std::vector<Place> places = placesOn(mesh, piece);
+    for (const Place& place : places)
+      for (View& view : piece.views) {
+        const VectorFlt normal = place.normal * (&view == piece.views ? piece.side : -piece.side);
+        points.push_back({place.point.x, place.point.y, place.point.z});
+        normals.push_back({normal.x, normal.y, normal.z});
+        takers.emplace_back(&view, 1 / float(places.size()));
+      }
+  }
+
+  std::vector<float> light(points.size()), sky(points.size());
   SampleContext context(numBakeThreads(), options, octree);
   WorkItems items;
   items.push_back(std::make_unique<SampleArrayTaskObject>(
       context,
-      SampleArray{int(places.size()), 0, places.data(), normals.data(), light.data(), sky.data()}));
+      SampleArray{int(points.size()), 0, points.data(), normals.data(), light.data(), sky.data()}));
   runItems(std::move(items), kRays, nullptr);
-  for (std::size_t i = 0; i < places.size(); ++i) {
+  for (std::size_t i = 0; i < points.size(); ++i) {
     const auto& [view, share] = takers[i];
     view->light += light[i] * share, view->sky += sky[i] * share;
   }
@@ -192,10 +204,11 @@ Body bodyOf(const CompactMesh& mesh, const Piece& piece) {
   return body;
 }
 
+float sizeOf(const Body& body) { return body.box.halfDiagonal().length(); }
+
 // Whether the other one stands in it. What is as large is its lining, or itself. In the solid walls
 // of a house or cabinet nothing stands.
 bool holds(const Body& room, const Body& other) {
-  const auto sizeOf = [](const Body& body) { return body.box.halfDiagonal().length(); };
   return room.isWide && other.volume != 0 && sizeOf(other) < kFills * sizeOf(room) &&
          room.box.contains(krGeom::BoundingBox(other.box.center()));
 }
@@ -205,6 +218,50 @@ double heldVolume(const Body& room, std::span<const Body> bodies) {
   for (const Body& body : bodies)
     if (holds(room, body)) volume += body.volume;
   return volume;
+}
+
+// What the piece closes off together with others, such as a room whose walls are sheets and parts
+// of their own. Nothing, if its side sees the backs of others, or out.
+Body spaceBefore(const Options& options, const Octree& octree, const CompactMesh& mesh,
+                 const Piece& piece) {
+  RaySampler sampler(options);
+  krGeom::QuadRayTracer tracer = octree.makeTracer();
+  const std::vector<Place> places = placesOn(mesh, piece);
+  float canLose = kMostLost * float(kRays * places.size());
+  Body space;
+  space.isWide = true;
+  for (int i = 0; const Place& place : places) {
+    const VectorFlt normal = place.normal * piece.side;
+    const PointFlt origin = place.point + normal * options.normalOffset;
+    sampler.setPoint(i++, 0, krLinear::Normal(krLinear::Vector(normal)));
+    const std::vector<VectorFlt>& directions = sampler.next(kRays);
+    for (int first = 0; first < kRays; first += 4) {
+      const VectorFlt* const four = &directions[first];
+      krGeom::QuadRay rays(origin, four[0], four[1], four[2], four[3], true);
+      tracer.intersect(rays);
+      for (int ray = 0; ray < 4; ++ray)
+        if (rays.triHit(ray) && !rays.hitsBack(ray))
+          space.box.extend(origin + four[ray] * rays.triIntersectionRayParam(ray));
+        else if (--canLose < 0)
+          return {};
+    }
+  }
+  return space;
+}
+
+// A part without what stands in its largest piece.
+Body wallsOf(const CompactMesh& mesh, std::span<const Piece> pieces, std::span<const Body> bodies) {
+  if (bodies.empty()) return {};
+  const Body& largest = *std::ranges::max_element(bodies, {}, sizeOf);
+  std::vector<MeshTriangle> triangles;
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    if (holds(largest, bodies[i])) continue;
+    for (const int t : pieces[i].triangles) {
+      triangles.push_back(mesh.getTriangles()[t]);
+      if (pieces[i].side < 0) std::swap(triangles.back()[1], triangles.back()[2]);
+    }
+  }
+  return krOcclusion::bodyOf(mesh, triangles);
 }
 
 }  // namespace
@@ -266,19 +323,30 @@ std::vector<bool> turnToSky(const Options& options, const Octree& octree, const 
   std::vector<Body> own;
   for (const Piece& piece : pieces) own.push_back(bodyOf(*part, piece));
   if (bodies.size() == 1) areInwards = areInsideOut(own);
-  const float way = areInwards ? -1 : 1;  // a scene that is inside out is turned over first
-  for (Piece& piece : pieces) piece.side *= way;
-  lookAround(options, octree, *part, pieces);
 
-  // A room holds bodies that are wound outwards, all in all.
-  const auto isRoom = [&](const Body& body) {
-    return way * (heldVolume(body, own) + heldVolume(body, bodies)) > 0;
+  // What is inside out is turned over first. Solid walls tell that themselves, also of a house.
+  const Body walls = wallsOf(*part, pieces, own);
+  const bool areSolid = walls.isClosed && !walls.isWide && walls.volume != 0;
+  if (areSolid ? walls.volume < 0 : areInwards)
+    for (Piece& piece : pieces) piece.side *= -1;
+  Options fewRays = options;
+  fewRays.numSamples = kRays;
+  fewRays.adaptive = false;
+  lookAround(fewRays, octree, *part, pieces);
+
+  // A room holds bodies that are wound outwards, all in all. A cavity of solid walls holds any.
+  const auto isRoom = [&](const Body& room) {
+    const double held = heldVolume(room, own) + heldVolume(room, bodies);
+    return areSolid ? held != 0 : areInwards ? held < 0 : held > 0;
+  };
+  const auto isInRoom = [&](const Piece& piece, const Body& body) {
+    return piece.views[0].light > kLightRoom &&
+           ((piece.triangles.size() >= kFewestRoomTriangles && isRoom(body)) ||
+            (!piece.isClosed && isRoom(spaceBefore(fewRays, octree, *part, piece))));
   };
   for (std::size_t i = 0; i < pieces.size(); ++i) {
     const Piece& piece = pieces[i];
-    const bool isWrong = isOtherSideSeen(piece) &&
-                         !(piece.views[0].light > kLightRoom &&
-                           piece.triangles.size() >= kFewestRoomTriangles && isRoom(own[i]));
+    const bool isWrong = isOtherSideSeen(piece) && !isInRoom(piece, own[i]);
     for (const int t : piece.triangles) votes[t] *= isWrong ? -piece.side : piece.side;
   }
   return turnNormals(patches, votes);

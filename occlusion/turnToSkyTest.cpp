@@ -69,6 +69,8 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
   const Part room = turnedOver(makeBox({0, 0, 0}, {100, 100, 100}));
   const Part openRoom = turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kAll - kCeiling));
   const Part stage = turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kAll - kFront));
+  const Part backWall = turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kBack));
+  const Part otherWalls = turnedOver(makeBox({0, 0, 0}, {100, 100, 100}, kAll - kBack));
   const Part chest = makeBox({40, 40, 0}, {20, 20, 20});
   const Part window = makeBox({-2, 40, 40}, {4, 20, 20});
   const Part annex = turnedOver(makeBox({100, 0, 0}, {100, 100, 100}));
@@ -103,6 +105,12 @@ TEST(turnToSky, EachPieceShowsTheSideThatEyesSee) {
       {"beside another room", room, {chest, annex}, 30, kIn, false},
       {"without a ceiling", openRoom, {chest}, 30, kIn, false},
       {"with an open front", stage, {chest}, 30, kIn, false},
+      {"wall of a room in parts", backWall, {otherWalls, chest}, 30, kAsBuilt, false},
+      {"house of thick walls",
+       makeBox({-5, -5, -5}, {110, 110, 110}) + room,
+       {chest},
+       30,
+       kAsBuilt},
       {"furnished room, dark inside", room, {chest}, 1000, kOut},
       {"empty room", room, {}, 30, kOut},
       {"housing of a motor", makeBox({0, 0, 0}, {100, 100, 100}), {chest}, 30, kOut, false},

@@ -166,21 +166,25 @@ TEST(MeshOrient, TurnsNeighbours) {
   EXPECT_GT(orient.getAffectedTriangles().numSet(), 0);
 }
 
-// Two boxes with a common side, each of six sheets that are wound one way or the other.
+// Boxes with common sides, each of six sheets that are wound one way or the other.
 TEST(MeshOrient, TurnsSheetsOfBodiesThatTouch) {
   const CompactMesh box = test::makeBox({2, 2, 2});
   const int n = box.getNumVertices(), numTriangles = box.getNumTriangles();
-  CompactMesh boxes = box;
-  boxes.resizeVertexArray(2 * n);
-  boxes.resizeTriangleArray(2 * numTriangles);
-  for (int v = 0; v < n; ++v) {
-    const MeshVertex& p = box.getVertices()[v];
-    boxes.getVertices()[n + v] = {p.x + 2, p.y, p.z};
-  }
-  for (int t = 0; t < numTriangles; ++t) {
-    const auto [a, b, c] = box.getTriangles()[t].vertices;
-    boxes.getTriangles()[numTriangles + t] = {{a + n, b + n, c + n}};
-  }
+  const auto makeBoxes = [&](int numBoxes) {
+    CompactMesh boxes;
+    boxes.resizeVertexArray(numBoxes * n);
+    boxes.resizeTriangleArray(numBoxes * numTriangles);
+    for (int v = 0; v < boxes.getNumVertices(); ++v) {
+      const MeshVertex& p = box.getVertices()[v % n];
+      boxes.getVertices()[v] = {p.x + 2 * (v / n % 2), p.y + 2 * (v / n / 2), p.z};
+    }
+    for (int t = 0; t < boxes.getNumTriangles(); ++t) {
+      const auto [a, b, c] = box.getTriangles()[t % numTriangles].vertices;
+      const int first = t / numTriangles * n;
+      boxes.getTriangles()[t] = {{a + first, b + first, c + first}};
+    }
+    return boxes;
+  };
   const auto sheetOf = [](int t) { return t / 8; };
   const auto volumeOf = [](const CompactMesh& mesh) {
     krLinear::Vector open;
@@ -193,18 +197,21 @@ TEST(MeshOrient, TurnsSheetsOfBodiesThatTouch) {
     EXPECT_LT(open.length(), 1e-9);
     return volume;
   };
-  for (int turned = 0; turned < 1 << 12; turned += 14) {  // the first sheet stays
-    SCOPED_TRACE(turned);
-    CompactMesh mesh = test::makeSeams(boxes, sheetOf);
+  std::mt19937 random(1);
+  for (int round = 0; round < 300; ++round) {
+    SCOPED_TRACE(round);
+    const int numBoxes = round % 2 ? 2 : 4;
+    const unsigned turned = random();
+    CompactMesh mesh = test::makeSeams(makeBoxes(numBoxes), sheetOf);
     for (int t = 0; t < mesh.getNumTriangles(); ++t) {
       MeshTriangle& corners = mesh.getTriangles()[t];
       if (turned >> sheetOf(t) & 1) std::swap(corners[1], corners[2]);
     }
     CompactMesh outward = mesh;
     EXPECT_TRUE(meshMakeOriented(mesh, adjacencyOf(mesh)));
-    EXPECT_NEAR(std::abs(volumeOf(mesh) - 8), 8, 1e-9);  // the second box may stay inside out
+    volumeOf(mesh);  // closed, though boxes may stay inside out
     EXPECT_EQ(meshTurnOutward(outward, adjacencyOf(outward)).numSet(), outward.getNumTriangles());
-    EXPECT_NEAR(volumeOf(outward), 16, 1e-9);
+    EXPECT_NEAR(volumeOf(outward), 8 * numBoxes, 1e-9);
   }
 }
 

@@ -7,38 +7,41 @@
 #include "geometry/mesh/connectivity/MeshAdjacency.h"
 #include "geometry/mesh/connectivity/MeshPlaces.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
+#include "geometry/space/TouchingSheets.h"
 #include "krLinear/operations.h"
 
 namespace krGeom {
 namespace {
 
-// Calls visit(other, sameWay, isSure) for each edge of the triangle and each other triangle there,
-// until it returns false; sameWay: whether both pass the edge in the same direction; isSure:
+// Calls visit(other, sameWay, isSure) for each other triangle at the edge from corner i to the next
+// one, until it returns false; sameWay: whether both pass the edge in the same direction; isSure:
 // whether the two belong together however they are wound. Triangles with two corners at one place
 // pass their edges both ways, so they have no say.
 template <class Visit>
 bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacency,
-                      const MeshSeams& seams, int t, const Visit& visit) {
+                      const MeshSeams& seams, int t, int i, const Visit& visit) {
   if (seams.isCollapsed(t)) return true;
+  const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
+  const int pivot = quietEnd(adjacency, a, b);
+  bool isOpen = true;
+  for (int k = 0; k < adjacency.numTris(pivot); ++k) {
+    const int other = adjacency.triIndices(pivot)[k];
+    if (other == t) continue;
+    const bool sameWay = findDirectedEdge(triangles[other], a, b) >= 0;
+    if (!sameWay && findDirectedEdge(triangles[other], b, a) < 0) continue;
+    if (seams.isCollapsed(other)) continue;
+    isOpen = false;
+    if (!visit(other, sameWay, true)) return false;
+  }
+  if (!isOpen) return true;
+  const MeshSeams::Side beyond = seams.across(t, i);
+  return beyond.triangle < 0 || visit(beyond.triangle, beyond.runsSameWay, !beyond.isOneOfSeveral);
+}
+template <class Visit>
+bool forEachNeighbour(const MeshTriangle* triangles, const MeshAdjTris& adjacency,
+                      const MeshSeams& seams, int t, const Visit& visit) {
   for (int i = 0; i < 3; ++i) {
-    const int a = triangles[t][i], b = triangles[t][nextCorner(i)];
-    const int pivot = quietEnd(adjacency, a, b);
-    bool isOpen = true;
-    for (int k = 0; k < adjacency.numTris(pivot); ++k) {
-      const int other = adjacency.triIndices(pivot)[k];
-      if (other == t) continue;
-      const bool sameWay = findDirectedEdge(triangles[other], a, b) >= 0;
-      if (!sameWay && findDirectedEdge(triangles[other], b, a) < 0) continue;
-      if (seams.isCollapsed(other)) continue;
-      isOpen = false;
-      if (!visit(other, sameWay, true)) return false;
-    }
-    if (!isOpen) continue;
-    const MeshSeams::Side beyond = seams.across(t, i);
-    if (beyond.triangle >= 0 &&
-        !visit(beyond.triangle, beyond.runsSameWay, !beyond.isOneOfSeveral)) {
-      return false;
-    }
+    if (!forEachNeighbour(triangles, adjacency, seams, t, i, visit)) return false;
   }
   return true;
 }
@@ -125,6 +128,61 @@ double volumeBelow(const CompactMesh& mesh, const MeshTriangle& triangle,
   return cross(corner(0), corner(1)) * corner(2);
 }
 
+// Twice as large.
+double areaOf(const CompactMesh& mesh, const MeshTriangle& triangle) {
+  const auto corner = [&](int i) { return mesh.getVertices()[triangle[i]].asPoint(); };
+  return cross(corner(1) - corner(0), corner(2) - corner(0)).length();
+}
+
+// Of the pieces that meet at edges where several do. Of all that hang together, those with a
+// smaller weight turn.
+std::vector<bool> findTouchingToTurn(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                                     const MeshSeams& seams, const Array<int>& pieceOf,
+                                     const std::vector<double>& weights) {
+  constexpr double kTolerance = 1e-30;  // they lie at exactly the same places
+  struct Edge {
+    std::pair<int, int> places;
+    int triangle, corner;
+  };
+  const MeshPlaces places(mesh);
+  const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
+  std::vector<Edge> open;
+  for (int t = 0; t < pieceOf.size(); ++t) {
+    const MeshTriangle& corners = mesh.getTriangles()[t];
+    for (int i = 0; i < 3 && !seams.isCollapsed(t); ++i) {
+      const auto isUnsure = [](int, bool, bool isSure) { return !isSure; };
+      if (!forEachNeighbour(mesh.getTriangles(), adjacency, seams, t, i, isUnsure)) continue;
+      open.push_back({std::minmax({places(corners[i]), places(corners[nextCorner(i)])}), t, i});
+    }
+  }
+  std::ranges::stable_sort(open, {}, &Edge::places);
+
+  std::vector<SheetEdge> edges;
+  std::vector<SheetContact> contacts;
+  const auto startOf = [&](int e) {
+    return places(mesh.getTriangles()[open[e].triangle][open[e].corner]);
+  };
+  for (int first = 0, e = 0; e < int(open.size()); ++e) {
+    if (open[e].places != open[first].places) first = e;
+    const double length = distance(at(open[e].places.first), at(open[e].places.second));
+    edges.push_back({pieceOf[open[e].triangle], e, 0, length});
+    for (int other = first; other < e; ++other) {
+      const bool runsAlong = startOf(e) == startOf(other);
+      contacts.push_back(
+          {other, e, 0, length, runsAlong ? 0 : length, runsAlong ? length : 0, 0, !runsAlong});
+    }
+  }
+  const auto middleOf = [&](int e, double) {  // the only place that counts, as all of them touch
+    const auto [low, high] = open[e].places;
+    const MeshTriangle& corners = mesh.getTriangles()[open[e].triangle];
+    const int i = open[e].corner;
+    const krLinear::Point start = at(corners[i]);
+    return SheetPlace{at(low) + (at(high) - at(low)) / 2, at(corners[nextCorner(i)]) - start,
+                      at(corners[previousCorner(i)]) - start};
+  };
+  return fitSheets(edges, contacts, weights, kTolerance, middleOf).isTurned;
+}
+
 }  // namespace
 
 MeshOrient::MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency)
@@ -136,7 +194,7 @@ MeshOrient::MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency)
 void MeshOrient::orient() { finishTurning(*m_mesh, *m_adjacency, turnNeighbours(true)); }
 
 Array<int> MeshOrient::turnNeighbours(bool stopsAtConflict) {
-  if (m_oriented) return {};
+  if (m_oriented && stopsAtConflict) return {};
   const int n = m_mesh->getNumTriangles();
   m_visited.resize(n);
   m_queue.clear();
@@ -148,7 +206,7 @@ Array<int> MeshOrient::turnNeighbours(bool stopsAtConflict) {
     starts.append(m_queue.size());
     good &= search(t, seams, turned);
   }
-  if (good || !stopsAtConflict) good &= settlePieces(starts, seams, turned);
+  if (good || !stopsAtConflict) good &= settlePieces(starts, seams, !stopsAtConflict, turned);
   if (!good && stopsAtConflict) {
     m_visited.clearBits();
     search(m_conflict, seams, turned);  // marks what lies around it
@@ -189,46 +247,35 @@ bool MeshOrient::search(int first, const MeshSeams& seams, Array<int>& turned) {
 
 // Pieces that only touch others, such as a sheet that covers the side of a box where another box
 // stands, are turned as a whole. The starts are theirs in the queue.
-bool MeshOrient::settlePieces(const Array<int>& starts, const MeshSeams& seams,
+bool MeshOrient::settlePieces(const Array<int>& starts, const MeshSeams& seams, bool isOutward,
                               Array<int>& turned) {
   if (starts.size() < 2) return true;
   Array<int> pieceOf(m_mesh->getNumTriangles());
-  const auto trianglesOf = [&](int piece) {
-    const int end = piece + 1 < starts.size() ? starts[piece + 1] : m_queue.size();
-    return std::span(m_queue.begin() + starts[piece], m_queue.begin() + end);
-  };
   for (int piece = 0; piece < starts.size(); ++piece) {
-    for (const int t : trianglesOf(piece)) pieceOf[t] = piece;
+    const int end = piece + 1 < starts.size() ? starts[piece + 1] : m_queue.size();
+    for (int i = starts[piece]; i < end; ++i) pieceOf[m_queue[i]] = piece;
   }
-  BitVector isSettled(starts.size());
-  Array<int> queue;
+  std::vector<double> weights(starts.size());
+  const krLinear::Point origin = m_mesh->getVertices()[m_mesh->getTriangles()[0][0]].asPoint();
+  for (int t = 0; t < pieceOf.size(); ++t) {
+    const MeshTriangle& corners = m_mesh->getTriangles()[t];
+    weights[pieceOf[t]] +=
+        isOutward ? volumeBelow(*m_mesh, corners, origin) : areaOf(*m_mesh, corners);
+  }
+  const std::vector<bool> isTurned =
+      findTouchingToTurn(*m_mesh, *m_adjacency, seams, pieceOf, weights);
+  for (int t = 0; t < pieceOf.size(); ++t) {
+    if (!isTurned[pieceOf[t]]) continue;
+    turn(*m_mesh, t);
+    turned.append(t);
+  }
   bool good = true;
-  const auto visit = [&](int other, bool sameWay, bool isSure) {
-    const int piece = pieceOf[other];
-    if (isSure) return true;
-    if (isSettled.isBitSet(piece)) {
-      if (sameWay) m_conflict = other, good = false;
-      return true;
-    }
-    isSettled.setBit(piece);
-    queue.append(piece);
-    if (!sameWay) return true;
-    for (const int t : trianglesOf(piece)) {
-      turn(*m_mesh, t);
-      turned.append(t);
-    }
-    return true;
-  };
-  for (int first = 0; first < starts.size(); ++first) {
-    if (isSettled.isBitSet(first)) continue;
-    isSettled.setBit(first);
-    queue.clear();
-    queue.append(first);
-    for (int i = 0; i < queue.size(); ++i) {
-      for (const int t : trianglesOf(queue[i])) {
-        forEachNeighbour(m_mesh->getTriangles(), *m_adjacency, seams, t, visit);
-      }
-    }
+  for (int t = 0; t < pieceOf.size(); ++t) {
+    forEachNeighbour(m_mesh->getTriangles(), *m_adjacency, seams, t,
+                     [&](int other, bool sameWay, bool isSure) {
+                       if (sameWay && !isSure) m_conflict = other, good = false;
+                       return true;
+                     });
   }
   return good;
 }

@@ -14,11 +14,13 @@ class MeshOrient {
  public:
   MeshOrient(CompactMesh& mesh, const MeshAdjTris& adjacency);
 
-  // Every piece takes on the winding of its lowest triangle. When one cannot, like a Moebius band,
-  // the work stops there, and what was turned stays so.
+  // Every piece takes on the winding of its lowest triangle; of those that only touch, the ones
+  // with less area turn. When one cannot, like a Moebius band, the work stops there, and what was
+  // turned stays so.
   void orient();
   // The same without a word to others, and with vertex normals left as they are. Returns the
-  // triangles that are turned now. If it doesn't stop, all other pieces are done, too.
+  // triangles that are turned now. If it doesn't stop, all other pieces are done, too, and of those
+  // that touch the ones turn that would take away from the volume.
   Array<int> turnNeighbours(bool stopsAtConflict);
 
   bool isOriented() const { return m_oriented; }
@@ -28,7 +30,8 @@ class MeshOrient {
 
  private:
   bool search(int first, const MeshSeams& seams, Array<int>& turned);
-  bool settlePieces(const Array<int>& starts, const MeshSeams& seams, Array<int>& turned);
+  bool settlePieces(const Array<int>& starts, const MeshSeams& seams, bool isOutward,
+                    Array<int>& turned);
 
   CompactMesh* m_mesh;
   const MeshAdjTris* m_adjacency;

@@ -73,12 +73,12 @@ void edge_curve::isModified(value_modification& change) {
 // An offset outline is torn if it has a corner where it closes. There a search for the foot may
 // lead to the other side, and an edge that began a hair beyond the tear would run on over it.
 double edge_curve::evalParam(const vertex* end, const parametric_domain& domain) const {
-  constexpr double kRounding = 0.01;  // of a vertex from a file, as a share of the tear
+  constexpr double kRounding = 0.001;  // of a vertex from a file, at most
   const krLinear::Point p = end->eval();
   if (domain.isClosed()) {
     const krLinear::Point first = m_curve->evalPoint(domain.min()),
                           last = m_curve->evalPoint(domain.max());
-    const double reach = kRounding * distance(first, last);
+    const double reach = std::min(kRounding, distance(first, last) / 2);
     if (distance(p, first) <= reach) return domain.min();
     if (distance(p, last) <= reach) return domain.max();
   }

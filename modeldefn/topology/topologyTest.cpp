@@ -46,8 +46,9 @@ TEST(edge_curve, RunsBetweenTheFeetOfItsVertices) {
   const kr::Reference<curve> sole = create_quasi_uniform_b_spline_curve(
       controlPointsOf({{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {-9, 9, 0}, {-9, 1, 0}, {0, 0, 0}}), 3,
       true, false);
-  const kr::Reference<curve> insole = new offset_curve_3d(sole, 1, Vector(0, 0, 1), false);
-  const auto heel = vertexAt(insole->evalPoint(0) + Vector(4e-5, -3e-5, 0));
+  const kr::Reference<curve> insole = new offset_curve_3d(sole, 0.1, Vector(0, 0, 1), false);
+  const double last = sole->domain().max();
+  const auto heel = vertexAt(insole->evalPoint(last) + Vector(4e-4, -3e-4, 0));
   const auto east = vertexAt({1, 0, 0}), north = vertexAt({0, 1, 0}), origin = vertexAt({});
   const struct {
     kr::Reference<curve> geometry;
@@ -66,7 +67,7 @@ TEST(edge_curve, RunsBetweenTheFeetOfItsVertices) {
       {bent, east, origin, true, 1, 0, false},
       {bent, east, east, false, 2, 0, false},
       {endless, east, east, true, 1, 1, true},
-      {insole, heel, heel, true, 0, sole->domain().max(), true},
+      {insole, heel, heel, true, 0, last, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);

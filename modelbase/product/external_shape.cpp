@@ -75,12 +75,6 @@ void external_shape::recordFile(const krOS::FileVersion& version) {
   m_version = version;
   m_loadedFrom = path();
   m_isEdited = false;
-  m_files[absolutePath(m_loadedFrom)] = version;
-}
-
-bool external_shape::wasSavedTo(const IString& path) const {
-  const auto file = m_files.find(absolutePath(path));
-  return file != m_files.end() && file.value() == statusOf(path).getVersion();
 }
 
 bool external_shape::loadExternalModel() { return m_model || readModel(); }
@@ -129,7 +123,6 @@ bool external_shape::findFile() {
 
 void external_shape::adopt(const kr::Reference<model>& external, const krOS::FileVersion& version) {
   disconnectModel();
-  m_files = {};
   m_model = external;
   m_model->setModelParent(m_owner, this);
   connectSignals(m_model.get());

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "kr/unordered_map.h"
 #include "krOS/File.h"
 #include "modelbase/entity/entity.h"
 #include "modelbase/entity/shared_string.h"
@@ -33,8 +32,6 @@ class external_shape : public entity {
   bool isOutOfDate() const;
   // The model was changed in memory since then, or was never in that file.
   bool isEdited() const { return m_isEdited; }
-  // The file holds an earlier state of the model, and nobody has changed it since.
-  bool wasSavedTo(const krString::IString& path) const;
 
   model* getModel() { return m_model.get(); }  // null unless loaded
   const model* getModel() const { return m_model.get(); }
@@ -72,7 +69,6 @@ class external_shape : public entity {
   const model* m_owner;
   krOS::FileVersion m_version;  // of the file when it was loaded
   krString::IString m_loadedFrom;
-  kr::unordered_map<krString::IString, krOS::FileVersion> m_files;  // that have held the model
   bool m_isEdited = false;
   kr::Reference<model> m_model;
 };

@@ -45,16 +45,25 @@ std::string readBlock(const krOS::Descriptor& file, std::int64_t position, std::
   return block;
 }
 
-// Where the line ends in which a partition's header tells its time, if the position lies in one;
-// else -1.
+// In which a partition's header tells its time.
+constexpr std::string_view kDateLine = "written 1234567890   ; Sun Dec 27 12:00:00 2026\n";
+
+std::size_t findDateLine(const std::string& text, std::size_t from) {
+  std::size_t at = text.find("written ", from);
+  for (; at != std::string::npos; at = text.find("written ", at + 1)) {
+    const std::size_t end = at + kDateLine.size() - 1;
+    if (end < text.size() && text[end] == '\n' && text.compare(at + 18, 5, "   ; ") == 0) break;
+  }
+  return at;
+}
+
+// Where such a line ends, if the position lies in one; else -1.
 std::int64_t endOfDate(const krOS::Descriptor& file, std::int64_t position) {
-  constexpr std::string_view kLine = "written 1234567890   ; Sun Dec 27 12:00:00 2026\n";
-  const std::int64_t begin = std::max<std::int64_t>(position - kLine.size(), 0);
-  const std::string text = readBlock(file, begin, 2 * kLine.size());
-  const std::size_t line = text.rfind("written ", position - begin), end = line + kLine.size() - 1;
-  const bool isDate = line < text.size() && end < text.size() && text[end] == '\n' &&
-                      text.compare(line + 18, 5, "   ; ") == 0;
-  return isDate && begin + std::int64_t(end) > position ? begin + end : -1;
+  const std::int64_t begin = std::max<std::int64_t>(position - kDateLine.size(), 0);
+  const std::size_t line = findDateLine(readBlock(file, begin, 2 * kDateLine.size()), 0);
+  if (line == std::string::npos || begin + std::int64_t(line) > position) return -1;
+  const std::int64_t end = begin + line + kDateLine.size() - 1;
+  return end > position ? end : -1;
 }
 
 }  // namespace
@@ -136,6 +145,25 @@ bool holdSamePartitions(const IString& a, const IString& b) {
     position = end;
   }
   return true;
+}
+
+std::size_t contentHash(const IString& path) {
+  constexpr std::size_t kBlock = 1 << 16;
+  const krOS::Descriptor file(path, O_RDONLY);
+  std::size_t hash = 0;
+  for (std::int64_t position = 0;;) {
+    const std::string block = readBlock(file, position, kBlock);
+    const bool isLast = block.size() < kBlock;
+    const std::size_t end = isLast ? block.size() : kBlock - kDateLine.size();
+    std::size_t at = 0;
+    while (at < end) {
+      const std::size_t date = std::min(findDateLine(block, at), end);
+      hash = hash * 31 + std::hash<std::string_view>()({block.data() + at, date - at});
+      at = date == end ? end : date + kDateLine.size();
+    }
+    if (isLast) return hash;
+    position += at;
+  }
 }
 
 krOS::FileStatus tpf_file_operations::getStatus(const IString& path) const {

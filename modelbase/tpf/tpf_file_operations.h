@@ -35,6 +35,9 @@ bool isEqual(ioBufferedStreamInput& a, ioBufferedStreamInput& b);
 // Whether two model files are the same but for the times at which they were written.
 bool holdSamePartitions(const krString::IString& a, const krString::IString& b);
 
+// The same for all files between which the above finds no difference. 0 for one that can't be read.
+std::size_t contentHash(const krString::IString& path);
+
 // Steps on the file system that saving needs. Each reports its own failure on the application
 // output; what works on a whole folder goes on after one.
 class tpf_file_operations {

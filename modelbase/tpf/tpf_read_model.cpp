@@ -1,6 +1,5 @@
 #include "modelbase/tpf/tpf_read_model.h"
 
-#include <filesystem>
 #include <optional>
 
 #include "io/BufferedStream.h"
@@ -9,7 +8,6 @@
 #include "krOS/File.h"
 #include "modelbase/model/model.h"
 #include "modelbase/tpf/tpf.h"
-#include "modelbase/tpf/tpf_file_operations.h"
 
 namespace krModelDefn {
 
@@ -39,14 +37,6 @@ kr::Reference<model> readFrom(const kr::Reference<tpf>& file, const model* paren
   return result;
 }
 
-// However the host names the folder.
-IString withoutLinks(const IString& path) {
-  std::error_code error;
-  const std::filesystem::path file =
-      std::filesystem::canonical(krOS::systemPath(path).asChar(), error);
-  return error ? absolutePath(path) : IString(file.c_str(), krString::kMultibyte);
-}
-
 }  // namespace
 
 tpf_read_model::tpf_read_model(const IString& filename) : m_filename(filename) {}
@@ -57,17 +47,6 @@ void tpf_read_model::fileRenamed(const IString& filename) {
   // After a reset the package is another file.
   if (m_package && m_package->getPackageFileName() == m_filename) m_package->fileRenamed(filename);
   m_filename = filename;
-}
-
-bool tpf_read_model::hasUnpacked(const IString& path) const {
-  return !m_unpacked.isEmpty() && m_unpacked.contains(withoutLinks(path));
-}
-
-void tpf_read_model::setUnpacked(const IString& path, bool isUnpacked) {
-  if (isUnpacked)
-    m_unpacked.insert(withoutLinks(path));
-  else if (!m_unpacked.isEmpty())
-    m_unpacked.eraseMatching(withoutLinks(path));
 }
 
 tpf_read_model::tpf_type tpf_read_model::typeOfFile() {

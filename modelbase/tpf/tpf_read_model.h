@@ -3,9 +3,9 @@
 #include <memory>
 
 #include "kr/ReferenceCount.h"
-#include "kr/unordered_map.h"
 #include "krString/IString.h"
 #include "krUtil/Error.h"
+#include "modelbase/tpf/unpacked_files.h"
 
 class ioPackageFile;
 
@@ -40,10 +40,8 @@ class tpf_read_model : public kr::ReferenceCount {
   const ioPackageFile* getPackageFile() const { return m_package.get(); }
   const krString::IString& getMasterEntryName() const { return m_master; }
 
-  // The files into which savings had to put what lay in a package, as a plain file has no place for
-  // it. A model that is packed again gets a new reader, which knows of none.
-  bool hasUnpacked(const krString::IString& path) const;
-  void setUnpacked(const krString::IString& path, bool isUnpacked);
+  // A model that is packed again gets a new reader, which knows of none.
+  unpacked_files& getUnpackedFiles() { return m_unpackedFiles; }
 
   // Null on failure. Data that was saved unloaded stays in the file, which stays open for it.
   kr::Reference<model> readModel(const model* parent = nullptr);
@@ -59,7 +57,7 @@ class tpf_read_model : public kr::ReferenceCount {
   krUtil::Error m_error;
   std::unique_ptr<ioPackageFile> m_package;
   krString::IString m_master;
-  kr::unordered_set<krString::IString> m_unpacked;  // without links
+  unpacked_files m_unpackedFiles;
 };
 
 }  // namespace krModelDefn

@@ -96,7 +96,7 @@ void tpf_write_model::finish(bool succeeded) {
   m_heldBackModels.clear();
   m_movedModels.clear();
   m_replacedParts.clear();
-  m_writtenParts.clear();
+  m_versions.clear();
   m_undos.clear();
   m_renamed.clear();
   m_copiedTextures.clear();
@@ -168,17 +168,29 @@ bool tpf_write_model::replacesPackageOf(const tpf_original_file& file) const {
   return entry && (isReplacedBy(m_filename) || std::ranges::any_of(m_openTargets, isReplacedBy));
 }
 
-bool tpf_write_model::isUnpacked(const tpf_original_file& file) const {
-  const tpf_read_model* const reader = m_model->file.getTPFReader();
-  return reader && reader->hasUnpacked(file.name);
+unpacked_files* tpf_write_model::unpackedFiles() const {
+  tpf_read_model* const reader = m_model->file.getTPFReader();
+  return reader ? &reader->getUnpackedFiles() : nullptr;
 }
 
-// What the host has gathered in a folder is at home there.
-void tpf_write_model::noteUnpacked(const tpf_original_file& file, const IString& path,
-                                   bool requested) {
-  const bool isGathered = requested && m_strategy == kSingleDirectory;
-  m_unpacked[path] =
-      !isGathered && (file.owner.file.getPackageEntry(file.name) || isUnpacked(file));
+bool tpf_write_model::isUnpacked(const tpf_original_file& file) const {
+  return unpackedFiles() && unpackedFiles()->find(file.name);
+}
+
+// Of the file in all folders into which it was unpacked; 0 if it needn't be.
+int tpf_write_model::numberOf(const tpf_original_file& file) const {
+  if (isUnpacked(file)) return unpackedFiles()->find(file.name)->file;
+  const bool isPacked = file.owner.file.getPackageEntry(file.name);
+  return isPacked && unpackedFiles() ? unpackedFiles()->newNumber() : 0;
+}
+
+// Where it was put before in the folder into which this saving puts it, if it still is there.
+IString tpf_write_model::earlierPlace(int number) const {
+  if (number == 0) return {};
+  const IString& folder = m_locator->getBaseFolder();
+  const IString name = unpackedFiles()->nameIn(folder, number);
+  const IString path = Filename::join(folder, name);
+  return !name.isEmpty() && ioBufferedStream::fileSize(path) > 0 ? path : IString();
 }
 
 // What lies in a package wouldn't be found there once the model has another file. What had to be
@@ -213,7 +225,6 @@ bool tpf_write_model::saveExternalModels(const tpf_logical_file& target, model& 
     if (!saved.newName.isEmpty()) {
       rename(*shape, nameOfSaved(shape->name(), saved, folder));
       m_index.addModel(target.newName, saved.newName);
-      noteUnpacked(original, saved.path, m_saveExternalModels);
     } else if (!isBeingSaved(shape->getModel())) {
       const bool isMissing = m_saveExternalModels && !krOS::doesFileExist(original.name);
       rename(*shape, isMissing ? nameOfMissing(shape->name(), original)
@@ -256,10 +267,13 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   const kr::Reference<model> external = shape.getModel();
   // Loading may have found the file elsewhere.
   const tpf_original_file found(original.kind, original.owner, shape.name());
+  const int number = numberOf(found);
+  const std::size_t content = isUnpacked(found) ? contentHash(found.name) : 0;
   // Asked before an empty file keeps the place of a part that has none yet, or lost its own.
   const bool hasFile = ioBufferedStream::fileSize(found.name) > 0;
   const bool isAnother = hasFile && shape.isOutOfDate();
-  saved = m_savedModels[sourcePath] = place(found, &shape);
+  if (content != 0 && !isAnother) m_unpacked.append({found.name, {number, content}});
+  saved = m_savedModels[sourcePath] = place(found, number);
   if (hasFile && isSameFile(saved.path, found.name)) {
     if (isAnother) return refuseToReplace(found.name);
     m_replacedParts[found.name] = shape.m_version;
@@ -270,7 +284,12 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   }
   const bool written =
       writeModel(saved, *kr::Reference(new tpf(saved.path, tpfWriteMode)), *external);
-  if (written) useEqualFile(saved);
+  if (written) {
+    const unpacked_files::copy copy{
+        number, number == 0 ? 0 : contentHash(m_heldBackModels.back()->getPath())};
+    useEqualFile(saved, copy);
+    noteUnpacked(saved.path, copy, m_saveExternalModels);
+  }
   m_savedModels[sourcePath] = saved;
   if (wasLoaded)
     m_movedModels.append({external, &shape, saved});
@@ -279,14 +298,26 @@ bool tpf_write_model::saveExternalModel(external_shape& shape, const tpf_origina
   return written;
 }
 
-// What was unpacked is placed as if it still lay in the package. An earlier state of the same part,
-// which nobody has changed since, needn't stay.
-tpf_logical_file tpf_write_model::place(const tpf_original_file& file, const external_shape* part) {
+// What the host has gathered in a folder is at home there.
+void tpf_write_model::noteUnpacked(const IString& path, const unpacked_files::copy& copy,
+                                   bool requested) {
+  const bool isGathered = requested && m_strategy == kSingleDirectory;
+  m_unpacked.append({path, isGathered ? unpacked_files::copy() : copy});
+}
+
+// What was unpacked is placed as if it still lay in the package. But in a folder where it lay
+// before it lies again: a picture, unless it was changed here, is as others have painted it there,
+// and a part is written over, unless others have changed it there. Else both stay.
+tpf_logical_file tpf_write_model::place(const tpf_original_file& file, int number) {
   if (!isUnpacked(file)) return m_locator->place(file);
-  const tpf_logical_file target = m_locator->place(file, false);
-  const auto earlier = std::ranges::find_if(
-      target.namesakes, [&](const IString& path) { return part && part->wasSavedTo(path); });
-  return earlier == target.namesakes.end() ? target : m_locator->reuse(*earlier);
+  const IString path = earlierPlace(number);
+  if (path.isEmpty() || isSameFile(path, file.name)) return m_locator->place(file, false);
+  const bool isTexture = file.kind == tpf_file_kind::kTexture;
+  const krOS::FileVersion version = m_operations.getStatus(path).getVersion();
+  if (contentHash(isTexture ? file.name : path) != unpackedFiles()->find(path)->content)
+    return m_locator->place(file, false);
+  if (!isTexture) m_replacedParts[path] = version;
+  return m_locator->reuse(path);
 }
 
 // Each shape loads a model of its own, here or in another part, and only one of them may hold the
@@ -307,15 +338,23 @@ tpf_write_model::EditedPart tpf_write_model::editedPartOf(const IString& sourceP
 }
 
 // Else each saving of an unchanged assembly into one folder would leave its parts there once more.
-void tpf_write_model::useEqualFile(tpf_logical_file& saved) {
+// Nor does an unpacked part that wasn't changed here take the place of what others made of it.
+void tpf_write_model::useEqualFile(tpf_logical_file& saved, const unpacked_files::copy& copy) {
   tpf& written = *m_heldBackModels.back();
-  const auto equal = std::ranges::find_if(saved.namesakes, [&](const IString& path) {
-    return holdSamePartitions(path, written.getPath());
-  });
-  if (equal == saved.namesakes.end()) return;
+  IString equal = earlierPlace(copy.file);
+  if (!equal.isEmpty() && !isSameFile(equal, saved.path) &&
+      unpackedFiles()->find(equal)->content == copy.content) {
+    m_versions[equal] = {};  // it is newer than the model
+  } else {
+    const auto found = std::ranges::find_if(saved.namesakes, [&](const IString& path) {
+      return holdSamePartitions(path, written.getPath());
+    });
+    if (found == saved.namesakes.end()) return;
+    equal = *found;
+  }
   written.discard();
   m_heldBackModels.eraseBack();
-  saved = m_locator->reuse(*equal);
+  saved = m_locator->reuse(equal);
 }
 
 // Where the names in a written model start. What goes into a pipe may end anywhere.
@@ -380,7 +419,6 @@ bool tpf_write_model::copyExternalFileTextures(const tpf_logical_file& target, m
     }
     rename(nameOfSaved(channel.getFilename(), copy, folder));
     m_index.addTexture(target.newName, copy.newName);
-    noteUnpacked(original, copy.path, requested);
     ++numCopied;
   });
   if (!requested) return well;
@@ -405,7 +443,10 @@ bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_fi
   const IString from = openTexture(original, input);
   if (from.isEmpty()) return !original.owner.file.getPackageEntry(original.name);
 
-  const tpf_logical_file target = place({original.kind, original.owner, from});
+  const tpf_original_file found(original.kind, original.owner, from);
+  const int number = numberOf(found);
+  const tpf_logical_file target = place(found, number);
+  IString content = isUnpacked(found) ? from : target.path;
   if (!target.isThere) {
     auto file = std::make_unique<krOS::ProtectedWrite>(target.path);
     if (m_strategy == kPackage) file->skipDiskWait();
@@ -414,7 +455,13 @@ bool tpf_write_model::copyFile(const tpf_original_file& original, tpf_logical_fi
       return false;
     }
     if (!model_file::copyStream(input, from, *file)) return false;
+    content = file->getTempFilename().getPath();
     m_heldBackTextures.append(std::move(file));
+  }
+  if (number != 0) {
+    const unpacked_files::copy same{number, contentHash(content)};
+    if (isUnpacked(found)) m_unpacked.append({from, same});
+    noteUnpacked(target.path, same, m_copyTextures);
   }
   copy = m_copiedTextures[sourcePath] = target;
   return true;
@@ -489,7 +536,7 @@ bool tpf_write_model::putFilesInPlace() {
     if (!file->finalize()) return fail(file->getMainFilename().getPath());
   for (const kr::Reference<tpf>& file : m_heldBackModels) {
     if (!file->putInPlace()) return fail(file->getFilename());
-    m_writtenParts[file->getFilename()] = m_operations.getStatus(file->getPath()).getVersion();
+    m_versions[file->getFilename()] = m_operations.getStatus(file->getPath()).getVersion();
   }
   return true;
 }
@@ -585,14 +632,14 @@ void tpf_write_model::adoptNewFiles() {
       file.getPackageFile();  // opens it now, before anything can take its place
     }
   }
-  if (tpf_read_model* const reader = m_model->file.getTPFReader(); reader && m_strategy != kPackage)
-    for (const auto& file : m_unpacked) reader->setUnpacked(file.first, file.second);
   for (const MovedModel& moved : m_movedModels) {
     if (!moved.shape) continue;
-    const auto written = m_writtenParts.find(moved.file.path);
-    const bool isKnown = m_strategy != kPackage && written != m_writtenParts.end();
-    moved.shape->recordFile(isKnown ? written.value() : moved.shape->fileVersion());
+    const auto known = m_versions.find(moved.file.path);
+    const bool isKnown = m_strategy != kPackage && known != m_versions.end();
+    moved.shape->recordFile(isKnown ? known.value() : moved.shape->fileVersion());
   }
+  if (unpacked_files* const files = unpackedFiles(); files && m_strategy != kPackage)
+    for (const auto& [path, copy] : m_unpacked) files->set(path, copy);
 }
 
 }  // namespace krModelDefn

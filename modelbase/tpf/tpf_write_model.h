@@ -11,6 +11,7 @@
 #include "modelbase/tpf/tpf_file_locator.h"
 #include "modelbase/tpf/tpf_file_operations.h"
 #include "modelbase/tpf/tpf_reference_index.h"
+#include "modelbase/tpf/unpacked_files.h"
 
 namespace krModelDefn {
 
@@ -75,16 +76,19 @@ class tpf_write_model {
   bool writeModel(const tpf_logical_file& target, tpf& file, model& source);
   bool placeFilesOf(model& source, const tpf_logical_file& target);
   bool replacesPackageOf(const tpf_original_file& file) const;
+  unpacked_files* unpackedFiles() const;  // null if the model can't have any
   bool isUnpacked(const tpf_original_file& file) const;
-  void noteUnpacked(const tpf_original_file& file, const IString& path, bool requested);
+  int numberOf(const tpf_original_file& file) const;
+  IString earlierPlace(int number) const;
+  void noteUnpacked(const IString& path, const unpacked_files::copy& copy, bool requested);
   bool goesAlong(const tpf_original_file& file, bool requested) const;
-  tpf_logical_file place(const tpf_original_file& file, const external_shape* part = nullptr);
+  tpf_logical_file place(const tpf_original_file& file, int number);
 
   bool saveExternalModels(const tpf_logical_file& target, model& source);
   bool saveExternalModel(external_shape& shape, const tpf_original_file& original,
                          tpf_logical_file& saved);
   EditedPart editedPartOf(const IString& sourcePath);
-  void useEqualFile(tpf_logical_file& saved);
+  void useEqualFile(tpf_logical_file& saved, const unpacked_files::copy& copy);
   bool isBeingSaved(const model* m) const;
   IString folderOf(const tpf_logical_file& target, const model& source) const;
   IString nameOfSaved(const IString& oldName, const tpf_logical_file& file,
@@ -118,7 +122,7 @@ class tpf_write_model {
   tpf_logical_file m_master;
   kr::Reference<tpf> m_masterFile;
   kr::unordered_map<IString, tpf_logical_file> m_copiedTextures, m_savedModels;  // by source path
-  kr::unordered_map<IString, bool> m_unpacked;  // by new path: whether it had to be
+  kr::vector<std::pair<IString, unpacked_files::copy>> m_unpacked;      // of no file: needn't be
   std::optional<kr::unordered_map<IString, EditedPart>> m_editedParts;  // by source path
   kr::unordered_set<kr::Reference<const entity>> m_renamed;             // shared ones are met again
   kr::vector<const model*> m_openModels;  // whose files are being placed
@@ -127,8 +131,9 @@ class tpf_write_model {
   kr::vector<std::unique_ptr<krOS::ProtectedWrite>> m_heldBackTextures;
   kr::vector<kr::Reference<tpf>> m_heldBackModels;  // the master last
   kr::vector<MovedModel> m_movedModels;             // those that stay in memory
-  // As they lay on the disk, and as they were put there, so that what others save next is noticed.
-  kr::unordered_map<IString, krOS::FileVersion> m_replacedParts, m_writtenParts;
+  // What is written over, as it lay on the disk, and what the models will know of their files: what
+  // others have saved since then is noticed.
+  kr::unordered_map<IString, krOS::FileVersion> m_replacedParts, m_versions;
   kr::vector<std::function<void()>> m_undos;  // each gives something its old name back
   int m_numFitEntities = 0, m_numLODEntities = 0;
 };

@@ -538,6 +538,39 @@ TEST(tpf_write_model, WhatCameInAPackageIsSavedWholeAfterAutosavesAsPlainFiles) 
   }
 }
 
+// The model comes back from an autosave, with copies of what lies there. Only a part that was also
+// changed here has to stay beside the colleague's.
+TEST(tpf_write_model, WhatOthersChangeWhereAPackageWasUnpackedCounts) {
+  for (const bool isEdited : {false, true}) {
+    const TestFolder source, home, autosaves;
+    addPart(source, "GIF8 fir");
+    const kr::Reference<model> m = modelShowing({u"part.tpf"});
+    m->file.setFilename(source.path(u"top.tpf"));
+    ASSERT_TRUE(save(*m, source.path(u"car.zip"), kPackage));
+    const kr::Reference<external_shape> shape = m->sceneGraph.getExternalShapes()[0];
+    ASSERT_TRUE(shape->loadExternalModel());
+    const auto addMaterial = [](model& part, const char* name) {
+      part.style.createSurfaceMaterial(new label(name));
+    };
+    ASSERT_TRUE(save(*m, home.path(u"top.tpf")) && save(*m, autosaves.path(u"top.tpf")));
+    krOS::writeFile(home.path(u"wood.png"), "GIF8 painted anew");
+    const kr::Reference<model> theirs = readModel(home.path(u"part.tpf"));
+    addMaterial(*theirs, "theirs");
+    ASSERT_TRUE(save(*theirs, home.path(u"part.tpf")));
+    if (isEdited) addMaterial(*shape->getModel(), "ours");
+    ASSERT_TRUE(save(*m, home.path(u"top.tpf")));
+
+    EXPECT_EQ(shape->isOutOfDate(), !isEdited);
+    EXPECT_EQ(filesIn(home).size(), isEdited ? 4u : 3u);
+    const kr::Reference<model> read = readModel(home.path(u"top.tpf"));
+    const auto saved = read->sceneGraph.getExternalShapes();
+    ASSERT_TRUE(saved[0]->loadExternalModel());
+    model& part = *saved[0]->getModel();
+    EXPECT_TRUE(part.style.getSurfaceMaterial(isEdited ? u"ours" : u"theirs"));
+    forEachFileChannel(part, [&](auto& c) { EXPECT_EQ(pictureOf(part, c), "GIF8 painted anew"); });
+  }
+}
+
 // Only what had to be unpacked follows the model, not what a host has put or gathered in its
 // folder.
 TEST(tpf_write_model, WhatIsAtHomeInAFolderStaysThereThoughTheModelCameInAPackage) {

@@ -382,6 +382,7 @@ TEST(OffsetFace, IsEvenlyThickAndClosedAndHasNothingInside) {
     SCOPED_TRACE(c.name);
     Topology t;
     const Face face = c.face.build(t);
+    for (Coedge coedge : coedgesOf(face)) t.setParamCurve(coedge, nullptr);  // it finds them
     OffsetFace offset(t, tolerances());
     offset(face, c.distance);
     ASSERT_TRUE(offset.getOffset());

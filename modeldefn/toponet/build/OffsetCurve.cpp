@@ -14,8 +14,7 @@ namespace {
 
 using krLinear::Point;
 
-constexpr int kSamplesPerSpan = 8;  // with half as many the fit begins to swing
-constexpr int kMostHalvings = 10;   // of a span, where the offset has a kink
+constexpr int kMostHalvings = 10;  // of a span, where the offset has a kink
 
 struct Sample {
   double t;
@@ -26,10 +25,11 @@ struct Sample {
 // Empty when one is missing.
 std::vector<Sample> sampleSpans(const nq_spline* spline, const OffsetPoint& offsetAt,
                                 std::map<double, Point>& known) {
+  const int perSpan = 2 * (spline->deg + 1);  // with half as many the fit begins to swing
   std::vector<double> parameters;
   for (const nq_cnd* node = spline->first; node != spline->end; node = node->next)
-    for (int i = 0; i < kSamplesPerSpan && node->kn != node->next->kn; ++i)
-      parameters.push_back(std::lerp(*node->kn, *node->next->kn, double(i) / kSamplesPerSpan));
+    for (int i = 0; i < perSpan && node->kn != node->next->kn; ++i)
+      parameters.push_back(std::lerp(*node->kn, *node->next->kn, double(i) / perSpan));
   parameters.push_back(*spline->end->kn);
 
   std::vector<Sample> samples;

@@ -1,16 +1,59 @@
 #include "modeldefn/toponet/build/OffsetFace.h"
 
-#include "krLinear/operations.h"
 #include "modeldefn/toponet/build/OffsetCurve.h"
 #include "modeldefn/toponet/build/PushedFace.h"
 #include "modeldefn/toponet/curves/EdgeCurves.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "modeldefn/toponet/surfaces/BoundarySurfaces.h"
+#include "modeldefn/toponet/surfaces/ParamBoundary.h"
 #include "modeldefn/toponet/surfaces/PullBack.h"
 
 namespace krModeling::CNetTopo {
+namespace {
 
-using krLinear::Point;
+using krLinear::Range1d;
+
+// A coedge of the face and its copy, which runs the other way once one of the faces was turned.
+struct CoedgePair {
+  Coedge source, copy;
+  bool isTurned() const { return source.reversed() != copy.reversed(); }
+};
+
+std::vector<CoedgePair> pairCoedges(Face face, Face offset) {
+  std::vector<CoedgePair> pairs;
+  const kr::vector<Loop> from = loopsOf(face), to = loopsOf(offset);
+  for (int i = 0; i < std::min(from.size(), to.size()); ++i) {
+    CoedgePair pair{from[i].firstCoedge(), to[i].firstCoedge()};
+    for (int k = 0; k < from[i].size(); ++k) {
+      pairs.push_back(pair);
+      pair = {pair.source.nextLoopCoedge(),
+              pair.isTurned() ? pair.copy.prevLoopCoedge() : pair.copy.nextLoopCoedge()};
+    }
+  }
+  return pairs;
+}
+
+// The image of the copy's parameter curve, at the parameters of the source's edge.
+SplineRef offsetCurveOf(const CoedgePair& pair, const SurfaceRef& surface, double tolerance) {
+  const SplineRef curve = pair.source.edge().computeTrimmedCurve(), uv = pair.copy.paramCurve();
+  if (!curve || !uv) return {};
+  const Range1d range = domainOf(*curve), uvRange = domainOf(*uv);
+  const bool runsAgainst = pair.copy.reversed() != pair.source.edge().reversed();
+  const auto offsetAt = [&](double t) {
+    const double share = (t - range.min) / range.size();
+    const double at = std::lerp(uvRange.min, uvRange.max, runsAgainst ? 1 - share : share);
+    return pointAt(*surface, uvAt(*uv, at));
+  };
+  return fitOffsetCurve(curve, offsetAt, false, tolerance);
+}
+
+// Faces from elsewhere may lack parameter curves.
+PushedFace push(Topology& topology, const Tolerances& tolerances, Face face, double distance) {
+  if (face && !hasParamCurves(face)) recomputeParamCurves(topology, tolerances, face);
+  return {face, distance, tolerances};
+}
+
+}  // namespace
 
 void OffsetFaceEditor::init(Face face, kr::Reference<OffsetAnnotation> annotation) {
   const auto* extension = findSubAnnotation<ExtendAnnotation>(annotation.get());
@@ -23,68 +66,44 @@ void OffsetFaceEditor::init(Face face, kr::Reference<OffsetAnnotation> annotatio
 }
 
 void OffsetFaceEditor::init(Face face, const kr::vector<Face>& walls, Face offset) {
-  *m_state = {face, offset, walls, {}, {}, {}};
-  for (Face wallFace : walls) {
-    const kr::vector<Coedge> coedges = coedgesOf(wallFace);
-    const auto shared =
-        std::ranges::find_if(coedges, [face](Coedge c) { return adjacent(face, c.edge()); });
-    if (shared == coedges.end()) continue;
-    Wall wall;
-    wall.find(shared->edge(), wallFace);
-    if (!wall.isValid()) continue;
-    for (const auto& [vertex, side] :
-         {std::pair(wall.input.v1(), wall.atV1), {wall.input.v2(), wall.atV2}}) {
-      m_state->sides.insert(side);
-      m_state->vertexOffsets[vertex] = side.oppositeEnd(vertex);
-    }
-    m_state->edgeOffsets[wall.input] = wall.opposite;
-  }
-  pairSeams();
-}
-
-// No wall leads from one to the other, but both faces have them in the same order.
-void OffsetFaceEditor::pairSeams() {
-  const auto seamsOf = [](Face face) {
-    kr::vector<Edge> seams;
-    kr::set<Edge> seen;
-    for (Coedge coedge : coedgesOf(face)) {
-      if (seen.contains(coedge.edge())) seams.append(coedge.edge());
-      seen.insert(coedge.edge());
-    }
-    return seams;
-  };
-  const kr::vector<Edge> from = seamsOf(m_state->input), to = seamsOf(m_state->offset);
-  for (int i = 0; i < std::min(from.size(), to.size()); ++i) {
-    m_state->edgeOffsets[from[i]] = to[i];
-    for (const auto& [vertex, copy] :
-         {std::pair(from[i].v1(), to[i].v1()), {from[i].v2(), to[i].v2()}})
-      if (!m_state->vertexOffsets.contains(vertex)) m_state->vertexOffsets[vertex] = copy;
-  }
+  *m_state = {face, offset, walls};
 }
 
 void OffsetFaceEditor::offset(double distance) {
-  PushedFace pushed(m_state->input, distance, m_tolerances);
+  const PushedFace pushed = push(m_topology, m_tolerances, m_state->input, distance);
   if (pushed.isValid()) shape(pushed);
 }
 
-void OffsetFaceEditor::shape(PushedFace& pushed) {
-  constexpr double kFitShare = 0.25;  // of the tolerance; pulling back takes the rest
-  for (const auto& [vertex, copy] : m_state->vertexOffsets)
-    if (const std::optional<Point> place = pushed.imageOf(vertex.position()))
-      setPositionTolerance(m_tolerances, m_topology, copy, *place);
-  for (Edge side : m_state->sides) setLineCurve(m_topology, side);
-  for (const auto& [edge, copy] : m_state->edgeOffsets) {
-    const SplineRef curve = edge.computeTrimmedCurve();
-    const auto offsetAt = [&](double t) { return pushed.imageOf(pointAt(*curve, t)); };
-    setCurveProjectVertices(
-        m_topology, copy, fitOffsetCurve(curve, offsetAt, false, kFitShare * m_tolerances.g0Tol()),
-        edge.reversed());
+// The pushed surface has the parameters of the face's, so the parameter curves hold as they are. In
+// space the offset's edges follow them.
+void OffsetFaceEditor::shape(const PushedFace& pushed) {
+  constexpr double kFitShare = 0.5;  // of the tolerance, as only samples are measured
+  const auto& [face, offset, walls] = *m_state;
+  const std::vector<CoedgePair> pairs = pairCoedges(face, offset);
+  const SurfaceRef surface = pushed.surface();
+  m_topology.setSurface(offset, surface);
+  if (!pairs.empty()) m_topology.setFaceOrientation(offset, face.reversed() != pairs[0].isTurned());
+  for (const CoedgePair& pair : pairs) {
+    const SplineRef uv = pushed.paramCurveOf(pair.source);
+    if (!uv) continue;
+    m_topology.setParamCurve(pair.copy, pair.isTurned() ? reversedCopy(uv) : uv);
+    setPositionTolerance(m_tolerances, m_topology,
+                         pair.isTurned() ? pair.copy.v2() : pair.copy.v1(),
+                         pointAt(*surface, uvAt(*uv, domainOf(*uv).min)));
   }
-  for (Face wall : m_state->walls) setBoundarySurface(m_topology, wall);
-  setSurfaceAndPullBack(m_topology, m_tolerances, m_state->offset, pushed.surface(), kModReplaced);
+  kr::set<Edge> shaped;  // seams have two coedges, and the sides of walls two walls
+  for (const CoedgePair& pair : pairs)
+    if (shaped.insert(pair.copy.edge()).second)
+      setCurveProjectVertices(m_topology, pair.copy.edge(),
+                              offsetCurveOf(pair, surface, kFitShare * m_tolerances.g0Tol()),
+                              pair.source.edge().reversed());
+  for (Face wall : walls)
+    for (Coedge coedge : coedgesOf(wall))
+      if (!adjacent(face, coedge.edge()) && shaped.insert(coedge.edge()).second)
+        setLineCurve(m_topology, coedge.edge());
+  for (Face wall : walls) setBoundarySurface(m_topology, wall);
 }
 
-// The copy runs and faces as the face does.
 kr::Reference<OffsetAnnotation> OffsetFace::createTopology(Face face) {
   Annotator annotator(m_editor.topo());
   Expansion expansion(kr::set<Entity>{face});
@@ -98,7 +117,7 @@ kr::Reference<OffsetAnnotation> OffsetFace::createTopology(Face face) {
 }
 
 void OffsetFace::operator()(Face face, double distance) {
-  PushedFace pushed(face, distance, m_editor.tolerance());
+  const PushedFace pushed = push(m_editor.topo(), m_editor.tolerance(), face, distance);
   m_editor.init(face, pushed.isValid() ? createTopology(face) : nullptr);
   if (pushed.isValid()) m_editor.shape(pushed);
 }

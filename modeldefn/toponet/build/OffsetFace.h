@@ -28,15 +28,11 @@ class OffsetFaceEditor {
 
  private:
   friend class OffsetFace;
-  void pairSeams();
-  void shape(PushedFace& pushed);
+  void shape(const PushedFace& pushed);
 
   struct State {
     Face input, offset;
     kr::vector<Face> walls;
-    kr::set<Edge> sides;  // of the walls, from the face to the offset
-    kr::map<Vertex, Vertex> vertexOffsets;
-    kr::map<Edge, Edge> edgeOffsets;
   };
 
   Topology& m_topology;

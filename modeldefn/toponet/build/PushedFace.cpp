@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "krLinear/operations.h"
+#include "krNQ/nqCompactSurfacePointProjector.h"
 #include "modeldefn/toponet/convert/ToKernel.h"
 #include "modeldefn/toponet/curves/KernelCurves.h"
 #include "nq/Ring.h"
@@ -87,11 +88,11 @@ struct PushedFace::Rim {
 };
 
 PushedFace::PushedFace(Face face, double distance, const Tolerances& tolerances)
-    : m_face(convertToNQFace(face)), m_distance(face && face.reversed() ? -distance : distance) {
+    : m_face(convertToNQFace(face, m_sides)),
+      m_distance(face && face.reversed() ? -distance : distance) {
   if (!m_face || !std::isfinite(distance)) return;
   const double tolerance = tolerances.g0Tol();
   nq_face_sub_trim(m_face.get());
-  m_surface = m_face->srf;
   m_pushed.reset(nq_srf_offset(m_face->srf, m_distance, tolerance, 0, nullptr));
   if (!m_pushed) return;
   closeTips(tolerance);
@@ -100,10 +101,17 @@ PushedFace::PushedFace(Face face, double distance, const Tolerances& tolerances)
 
 SurfaceRef PushedFace::surface() const { return compactSurface(m_pushed); }
 
-std::optional<Point> PushedFace::imageOf(const Point& point) {
-  Point2 uv;
-  if (!m_feet.project(point, uv.x, uv.y)) return {};
-  return pointOn(m_pushed, uv);
+SplineRef PushedFace::paramCurveOf(Coedge coedge) const {
+  const auto side = m_sides.find(coedge);
+  SplineRef uv = side != m_sides.end() ? compactSpline(side.value()->pcrv) : nullptr;
+  if (!uv) return {};
+  if (m_face->rev) uv = reversedCopy(uv);  // the kernel runs through it the other way
+  if (!coedge.periodic()) return uv;
+  const krNQ::nqCompactSurface surface(m_face->srf);
+  const Point start = pointAt(surface, uvAt(*uv, domainOf(*uv).min)),
+              wanted = coedge.v1().position();
+  return distance(start, wanted) > NQ_tol_dist ? startedAt(uv, paramAtPoint(*uv, surface, wanted))
+                                               : uv;
 }
 
 void PushedFace::closeTips(double tolerance) {
@@ -212,10 +220,11 @@ bool PushedFace::holdsTogether(double tolerance) const {
 // and, at a tip, away from the face. Where it runs backwards it lies beyond the radius of a hollow.
 // That does no harm in a sharp corner, but not all over the face, nor where it comes nearer to
 // another place.
-bool PushedFace::isEven(double tolerance) {
+bool PushedFace::isEven(double tolerance) const {
   constexpr double kShare = 0.03;  // of the distance, as where a crease is hardly one
   const double most = std::max(kFits * tolerance, kShare * std::abs(m_distance));
-  const krNQ::nqCompactSurface pushed(m_pushed);
+  const krNQ::nqCompactSurface surface(m_face->srf), pushed(m_pushed);
+  krNQ::nqCompactSurfacePointProjector feet(surface);
   const std::vector<double> us = samplesOf(pushed.knotsU, pushed.nU);
   const std::vector<double> vs = samplesOf(pushed.knotsV, pushed.nV);
   size_t backwards = 0;
@@ -233,7 +242,7 @@ bool PushedFace::isEven(double tolerance) {
       if ((keepsDistance && runsOn) ||
           nq_act_pt_face(m_face.get(), &uv.x, 0, nullptr, nullptr) != 3)
         continue;
-      if ((to - from) * normal * m_distance < 0 || !m_feet.project(to, uv.x, uv.y) ||
+      if ((to - from) * normal * m_distance < 0 || !feet.project(to, uv.x, uv.y) ||
           distance(to, pointOn(m_face->srf, uv)) < std::abs(m_distance) - most)
         return false;
       backwards += !runsOn;

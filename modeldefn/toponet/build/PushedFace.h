@@ -1,10 +1,8 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "krNQ/Owned.h"
-#include "krNQ/nqCompactSurfacePointProjector.h"
 #include "modeldefn/curvenet/editing/Tolerances.h"
 #include "modeldefn/toponet/core/Entities.h"
 
@@ -20,8 +18,9 @@ class PushedFace {
   // hollow that is narrower than the distance.
   bool isValid() const { return m_pushed; }
   SurfaceRef surface() const;
-  // Where a point of the face comes to lie.
-  std::optional<krLinear::Point> imageOf(const krLinear::Point& point);
+  // On that surface, along a coedge of the face. A closed one begins at its vertex. Null for one
+  // that has none on the face.
+  SplineRef paramCurveOf(Coedge coedge) const;
 
  private:
   struct Rim;
@@ -31,11 +30,10 @@ class PushedFace {
   double startOfTip(const Rim& rim, double reach) const;
   void drawRimTo(const krLinear::Point& point, const Rim& rim, double start);
   bool holdsTogether(double tolerance) const;
-  bool isEven(double tolerance);
+  bool isEven(double tolerance) const;
 
+  kr::map<Coedge, nq_tedge*> m_sides;
   krNQ::NQSharedHandle<nq_face> m_face;
-  krNQ::nqCompactSurface m_surface;  // the face's
-  krNQ::nqCompactSurfacePointProjector m_feet{m_surface};
   double m_distance;  // along the surface's normal
   krNQ::OwnedSurface m_pushed;
 };

@@ -552,7 +552,7 @@ kr::Reference<surface> turnedRing(const SolidMaker& maker, double away, double r
 // A quarter turn of a ring, which crosses its axis, twice almost at once, or only touches it.
 TEST(brep_fitter, ARingMayPassThroughTheAxisAboutWhichItTurns) {
   constexpr double kRadius = 0.7;
-  for (const double away : {0.05, 0.2, 0.69, kRadius}) {
+  for (const double away : {0.05, 0.2, 0.69, kRadius - 1e-7, kRadius}) {
     SolidMaker maker;
     const auto ringAt = [&](double angle) {
       const Point centre = Point() + maker.toward(angle) * away;
@@ -591,33 +591,39 @@ TEST(brep_fitter, EdgesMayBeginWhereARingMeetsItsAxis) {
   }
 }
 
-// Around its axis, a circle cuts off the tip of the part on which it lies.
+// Around its axis, a circle cuts off the tip of the part on which it lies. A ring that touches the
+// axis has both tips of its one part there.
 TEST(brep_fitter, ATurnedRingThatCrossesItsAxisHasTwoParts) {
-  constexpr double kAway = 3, kRadius = 5;
-  const auto areaBetween = [](double from, double to) {  // angles on the ring
-    return 2 * kPi * kRadius *
-           std::abs(kAway * (to - from) + kRadius * (std::sin(to) - std::sin(from)));
-  };
-  const double tip = std::acos(-kAway / kRadius);
+  constexpr double kRadius = 5;
+  const double tip = std::acos(-0.6);
   SolidMaker maker;
   const struct {
-    double rim, opposite;  // the other tip
-  } parts[] = {{kPi / 2, -tip}, {kPi - std::asin(0.6), 2 * kPi - tip}};
-  for (const kr::Reference<surface>& whole :
-       {turnedRing(maker, kAway, kRadius),
-        kr::Reference<surface>(new toroidal_surface(maker.at({}), kAway, kRadius, false, true))})
-    for (const auto& [rim, opposite] : parts) {
-      const auto circle =
-          maker.ring({0, 0, kRadius * std::sin(rim)}, std::abs(kAway + kRadius * std::cos(rim)), 0);
+    double away, rim, tip, opposite;  // angles on the ring, of both tips
+  } parts[] = {{3, kPi / 2, tip, -tip},
+               {3, kPi - std::asin(0.6), tip, 2 * kPi - tip},
+               {kRadius, kPi / 2, kPi, -kPi}};
+  for (const auto& part : parts) {
+    const auto areaTo = [&](double angle) {
+      return 2 * kPi * kRadius *
+             std::abs(part.away * (angle - part.rim) +
+                      kRadius * (std::sin(angle) - std::sin(part.rim)));
+    };
+    const auto circle = maker.ring({0, 0, kRadius * std::sin(part.rim)},
+                                   std::abs(part.away + kRadius * std::cos(part.rim)), 0);
+    for (const kr::Reference<surface>& whole :
+         {turnedRing(maker, part.away, kRadius),
+          kr::Reference<surface>(
+              new toroidal_surface(maker.at({}), part.away, kRadius, false, true))}) {
       std::vector<double> areas;
       for (const bool sense : {true, false})
         areas.push_back(measure(*fitAlone(kr::Reference(
                                     new face_surface(whole, sense, {boundOf({forth(circle)})}))))
                             .area);
       std::ranges::sort(areas);
-      EXPECT_NEAR(areas[0], areaBetween(rim, tip), 0.01 * areas[0]);
-      EXPECT_NEAR(areas[1], areaBetween(rim, opposite), 0.01 * areas[1]);
+      EXPECT_NEAR(areas[0], areaTo(part.tip), 0.01 * areas[0]);
+      EXPECT_NEAR(areas[1], areaTo(part.opposite), 0.01 * areas[1]);
     }
+  }
 }
 
 // The surface covers the ball twice, once with its normal inward.

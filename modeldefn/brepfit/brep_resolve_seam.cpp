@@ -125,6 +125,14 @@ seamPoint brep_resolve_seam::projectEnd(int i, bool isStart) {
   if (point.badProjection) return ++m_failedProjections, point;
 
   if (tip) {
+    // Where a ring touches its axis both of its tips are: the curve's own side counts.
+    const auto gapTo = [&](const impl::pole& asked) {
+      return std::abs(asked.value - point.uv[tip->coordinate]);
+    };
+    for (const impl::pole& other : m_poles)
+      if (other.isSide && other.coordinate == tip->coordinate && gapTo(other) < gapTo(*tip) &&
+          distance(other.position, p) <= m_settings.tolerance / 100)
+        tip = &other;
     point.uv[tip->coordinate] = tip->value;
     point.position[tip->coordinate] = seamPoint::interior;
     point.singular[tip->coordinate] = true;
@@ -370,10 +378,10 @@ bool brep_resolve_seam::iterate() {
   return farthestUnsureRule();
 }
 
-// Two settled ends that meet get the same coordinate, unless both are at the seam.
+// Two settled ends that meet get the same coordinate, unless both are at the seam or a pole.
 void brep_resolve_seam::reconcileJunction(int c, seamPoint& end, seamPoint& start) const {
   for (const seamPoint* p : {&end, &start})
-    if (!p->resolved[c] || p->singular[1 - c] || p->junctionDone[c]) return;
+    if (!p->resolved[c] || p->singular[0] || p->singular[1] || p->junctionDone[c]) return;
   for (seamPoint* p : {&end, &start}) {
     p->junctionDone[c] = true;
     if (p->position[c] == seamPoint::seam) p->uv[c] = nearerDomainEnd(c, p->uv[c]);

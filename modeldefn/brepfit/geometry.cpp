@@ -161,7 +161,14 @@ std::vector<pole> polesOf(const b_spline_surface& patch) {
   for (int coordinate : {1, 0}) {
     if (!domains[1 - coordinate].isClosed()) continue;
     const patch_width width(patch, coordinate);
-    for (double t : width.findNecks()) poles.push_back({width.pointAt(t), coordinate, t, false});
+    for (double t : width.findNecks()) {
+      const auto isBeside = [&](const pole& side) {  // which is then the pole
+        return side.isSide && side.coordinate == coordinate &&
+               std::abs(side.value - t) < 1e-6 * domains[coordinate].size();
+      };
+      if (std::ranges::none_of(poles, isBeside))
+        poles.push_back({width.pointAt(t), coordinate, t, false});
+    }
   }
   return poles;
 }

@@ -1,7 +1,7 @@
 // A circle that is turned about an axis through it makes a surface in two parts, which meet on the
-// axis. A face that lies on one of them gets that part alone, so that it can end at its tips. If
-// the axis goes through the circle's own middle, both are the same ball, and no point tells on
-// which of them it lies: then it is a sphere.
+// axis; one that touches the axis has the outer part only. A face that lies on one of them gets
+// that part alone, so that it can end at its tips. If the axis goes through the circle's own
+// middle, both are the same ball, and no point tells on which of them it lies: then it is a sphere.
 #include "krLinear/operations.h"
 #include "modeldefn/brepfit/geometry.h"
 #include "modeldefn/brepfit/stages.h"
@@ -22,7 +22,7 @@ struct turned_circle {
   Vector axis, away;
   double radius = 0;
 
-  bool crossesAxis() const { return away.length() < radius; }
+  bool meetsAxis(double tolerance) const { return away.length() < radius + tolerance; }
 };
 
 // None for another profile, or one that lies askew.
@@ -58,11 +58,30 @@ void replaceSurface(brep_fitter_impl& fitter, face_info& info, const kr::Referen
     for (face_bound_info& bound : info.bounds) turnBound(bound);
 }
 
-// Leaves the face as it is if its edges lie on both parts, or only where these meet.
+// Whether an edge of the face comes to a point and goes on behind it.
+bool hasEdgeThrough(const face_info& info, const Point& p, double reach) {
+  const auto passes = [&](const oriented_edge_info& use) {
+    const b_spline_curve* edge = use.edgeInfo->curve.get();
+    return edge && distance(edge->evalPoint(edge->project(p)), p) <= reach &&
+           std::min(distance(startOf(*edge), p), distance(endOf(*edge), p)) > reach;
+  };
+  return std::ranges::any_of(info.bounds, [&](const face_bound_info& bound) {
+    return std::ranges::any_of(bound.orientedEdges, passes);
+  });
+}
+
+// Leaves the face as it is if its edges lie on both parts, also if they are only a hair on one of
+// them, or if they lie only where the parts meet.
 void usePart(brep_fitter_impl& fitter, face_info& info, const turned_circle& circle,
              double tolerance) {
   const auto& [middle, axis, toRing, radius] = circle;
-  const double away = toRing.length();
+  double away = toRing.length();
+  const double height = std::sqrt(std::max(0.0, radius * radius - away * away));  // of the tips
+  for (double tip : {-height, height})
+    if (hasEdgeThrough(info, middle + axis * tip, fitter.getFitTolerance())) return;
+  // A circle that hardly more than touches the axis has both tips in one point.
+  constexpr double kTouches = 1 - 1e-14;  // as near to 1 as leaves it two tips
+  if (height < fitter.getFitTolerance()) away = kTouches * radius;
   bool isOuter = true, isInner = true;
   Point farthest;  // from the axis, where the normals are clear
   double greatest = 0;
@@ -154,7 +173,7 @@ void replaceTurnedCircles(brep_fitter_impl& fitter) {
     const std::optional<turned_circle> circle = turned  ? circleOf(*turned, tolerance)
                                                 : torus ? circleOf(*torus)
                                                         : std::nullopt;
-    if (!circle || !circle->crossesAxis()) continue;
+    if (!circle || !circle->meetsAxis(tolerance)) continue;
     if (turned && circle->away.length() <= tolerance)
       useSphere(fitter, info, *turned);
     else

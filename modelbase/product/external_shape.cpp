@@ -68,7 +68,9 @@ bool external_shape::fileIsReadable() const {
 bool external_shape::isOutOfDate() const {
   if (!m_model) return false;
   const IString now = path();
-  return fileVersion() != m_version || (now != m_loadedFrom && !isSameFile(now, m_loadedFrom));
+  const krOS::FileVersion version = fileVersion();
+  const bool isThere = version != krOS::FileVersion();
+  return version != m_version || (isThere && now != m_loadedFrom && !isSameFile(now, m_loadedFrom));
 }
 
 void external_shape::recordFile(const krOS::FileVersion& version) {

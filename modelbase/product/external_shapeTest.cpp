@@ -110,6 +110,16 @@ TEST(external_shape, APartWithoutAFileGetsOne) {
   }
 }
 
+TEST(external_shape, APartWithoutAFileIsUpToDateWhereverItsAssemblyGoes) {
+  const krOS::TestFolder folder, elsewhere;
+  const kr::Reference<model> top = modelShowing({u"new.tpf"});
+  top->file.setFilename(folder.path(u"top.tpf"));
+  const kr::Reference<external_shape> shape = top->sceneGraph.getExternalShapes()[0];
+  shape->associateNewModel(new model);
+  ASSERT_TRUE(save(*top, elsewhere.path(u"top.tpf")));
+  EXPECT_FALSE(shape->isOutOfDate());
+}
+
 // Each shape loads a model of its own. The file gets the edited one, here or elsewhere, and is up
 // to date then.
 TEST(external_shape, OfAPartThatIsShownTwiceTheEditedOneIsSaved) {

@@ -13,6 +13,7 @@ namespace {
 constexpr int kTileSize = 16;
 constexpr int kLeastPasses = 16;            // before a tile may be good enough
 constexpr std::uint32_t kSketchPass = ~0u;  // random numbers that no pass uses
+constexpr double kNearDepth = -1e-6;  // so that rounding hides nothing that lies in the near plane
 
 using Clock = std::chrono::steady_clock;
 
@@ -63,7 +64,7 @@ void View::start(const ViewSettings& settings) {
 // Looks along the ray that goes through this place of the picture, from the near plane on.
 Vec4f View::sample(Tracer& tracer, Random& random, double x, double y) const {
   const double clipX = 2 * x / m_settings.width - 1, clipY = 1 - 2 * y / m_settings.height;
-  const Point4 near = unproject(m_settings.clipToWorld, clipX, clipY, 0);
+  const Point4 near = unproject(m_settings.clipToWorld, clipX, clipY, kNearDepth);
   const Point4 far = unproject(m_settings.clipToWorld, clipX, clipY, 1);
   const double side = near.w * far.w < 0 ? -1 : 1;  // the far plane may lie at infinity, w = 0
   const double dx = side * (far.x * near.w - near.x * far.w);

@@ -113,6 +113,16 @@ TEST(View, SketchCoversThePictureWhateverTheTime) {
   }
 }
 
+// Matrices of single precision put the plane a little behind the square.
+TEST(View, WhatLiesInTheNearPlaneIsSeen) {
+  TestScene s;
+  s.setSky({1, 0, 0}, {1, 0, 0});
+  s.add(square(10), {s.shader("Matte")}, moved(0, 0, 10));
+  ViewSettings settings = fromAbove(8, 3);
+  settings.clipToWorld[14] -= 2e-6;
+  for (const Vec4f& c : s.render(settings, 1)) EXPECT_EQ(c.w, 1);
+}
+
 TEST(View, NothingToShow) {
   Scene scene;
   scene.update({});

@@ -58,6 +58,9 @@ TEST(Formatter, WritesNumbersInItsStyle) {
     formatter.SetNumberDecimalDigits(c.digits);
     EXPECT_EQ(formatter.SetNumberGroupSizes(c.groups.data(), c.groups.size()), ErrorCode::Success);
     EXPECT_EQ(written(formatter, c.value, kMeter, kMeterSymbol), c.text + u" m");
+    if (std::isinf(c.value)) continue;
+    const double value = read(formatter, c.text + u" m", kMeter);
+    EXPECT_EQ(written(formatter, value, kMeter, kMeterSymbol), c.text + u" m");
   }
   Formatter formatter;
   formatter.SetNumber(static_cast<NumberFormat>(6));

@@ -1,6 +1,7 @@
 #include "units/NumberStyle.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdint>
 #include <utility>
@@ -96,7 +97,8 @@ bool NumberStyle::isGroup(const char16_t* text, int digitsBefore) const {
   const auto isSize = [&](int count) {
     return count == 3 || std::ranges::find(groupSizes, count) != groupSizes.end();
   };
-  const int largest = std::max(3, std::ranges::max(groupSizes));
+  const bool isRestWhole = groupSizes.size() > 1 && groupSizes.back() == 0;  // "1234567,890"
+  const int largest = isRestWhole ? INT_MAX : std::max(3, std::ranges::max(groupSizes));
   int count = 0;
   while (tokenAt(text + count).token == Digit) ++count;
   if (count == 0) return text[-1] != u' ';  // "1," is on the way to "1,000"

@@ -100,6 +100,15 @@ TEST(TesselateShell, ADuctFromOvalToRoundIsFollowedWhereItTwists) {
   EXPECT_NEAR(measure(tessellate(duct, adaptive(0.1, 1))).area, 421005, 20);
 }
 
+// As a rectangle has it that is turned about one of its sides.
+TEST(TesselateShell, AWallWithoutAreaTakesNoTriangles) {
+  const double axis[] = {0.1, -0.7, 0.3}, start[] = {11, -77, 33}, end[] = {123, -861, 369};
+  const krNQ::OwnedSpline side(nq_bs_line_2pt(start, end, 3));
+  nq_surface* wall = nullptr;
+  ASSERT_EQ(NQI_createSurfaceRevolution(side, kOrigin, axis, 0, 2 * kPi, 1e-6, 3, 0, 1, &wall), 0);
+  EXPECT_EQ(measure(tessellate(shellOf(wall), adaptive(1, 10))).triangles, 0);
+}
+
 TEST(TesselateShell, KeepsTheDeviationUnlessALimitSaysOtherwise) {
   const krNQ::nqCompactSurface surface = hills(9);
   const Shell shell = shellOf(surface.toNQ());

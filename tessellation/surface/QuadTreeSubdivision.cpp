@@ -96,13 +96,32 @@ class Subdivider {
     AdaptivePatch root;
     root.quad = createRootQuad();
     for (int axis : {kU, kV}) root.along[axis].lastKnot = m_breaks[axis].knots.size() - 1;
-    subdividePatch(root);
+    if (hasArea()) subdividePatch(root);
     if (m_tooLarge) return nullptr;
     if (m_cutShort) root.quad->setCutShort();
     return root.quad;
   }
 
  private:
+  // An edge on the axis of a turned part sweeps a wall that is only a line. Its normals are
+  // rounding, and no division would make them agree.
+  bool hasArea() const {
+    constexpr double kLeastWidth = 1e-8;  // of the length: well above rounding
+    const auto at = [&](int axis, double share) {
+      return std::lerp(m_breaks[axis].knots.front(), m_breaks[axis].knots.back(), share);
+    };
+    const Point2 size(at(kU, 1) - at(kU, 0), at(kV, 1) - at(kV, 0));
+    for (const double u : {0.17, 0.43, 0.81})
+      for (const double v : {0.13, 0.47, 0.79}) {
+        krLinear::Point point;
+        krLinear::Vector su, sv;
+        m_surface.eval(m_context.get(), at(kU, u), at(kV, v), &point.x, &su.x, &sv.x);
+        su *= size.x, sv *= size.y;
+        if (cross(su, sv).length() > kLeastWidth * (su.length2() + sv.length2())) return true;
+      }
+    return false;
+  }
+
   SurfaceSample* evaluated(const Point2& uv, bool bothU, bool bothV) {
     SurfaceSample* sample = m_allocator.sampleAt(uv);
     if (sample->isInitialized()) return sample;

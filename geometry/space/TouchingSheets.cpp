@@ -243,6 +243,8 @@ bool SheetFitter::areOneSheet(int edge, double at, int other, double otherAt, do
 void SheetFitter::findNeighbours(std::span<const View> beside, double at,
                                  std::vector<Neighbour>& found) const {
   constexpr int kMost = 16;  // as in books, where order tells nothing; even, so they count as odd
+  // From one gap to the next: a larger step leads to something else, such as a wall's far side.
+  constexpr double kLargestStep = 2;
   const auto gapOf = [&](const View& v) { return m_contacts[v.contact].gap; };
   found.clear();
   for (const View& v : beside) found.push_back({gapOf(v), &v});
@@ -250,14 +252,15 @@ void SheetFitter::findNeighbours(std::span<const View> beside, double at,
   std::ranges::partial_sort(found, enough, {},
                             [](const Neighbour& n) { return std::pair(n.rank, n.view->contact); });
   found.erase(enough, found.end());
-  const double largest = std::max(gapOf(*found[0].view), m_usualGap);
+  double largest = std::max(gapOf(*found[0].view), m_usualGap);
   auto end = found.begin();
   for (const Neighbour n : found) {
     const auto isSame = [&](const Neighbour& o) {
       return areOneSheet(o.view->other, o.view->beside(at), n.view->other, n.view->beside(at),
                          largest);
     };
-    if (gapOf(*n.view) > largest || end - found.begin() == kMost) break;
+    if (gapOf(*n.view) > kLargestStep * largest || end - found.begin() == kMost) break;
+    largest = std::max(largest, gapOf(*n.view));
     if (std::none_of(found.begin(), end, isSame)) *end++ = n;
   }
   found.erase(end, found.end());

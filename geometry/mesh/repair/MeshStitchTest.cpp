@@ -334,6 +334,8 @@ TEST_F(MeshStitchTest, JoinsTwoOfThreeSheetsThatMeetAtALine) {
 
 // Each side for itself, and some turned. More than two of them lie at the edges where cubes touch.
 TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
+  std::vector<MeshVertex> block;
+  for (int i = 0; i < 64; ++i) block.push_back({float(i % 4), float(i / 4 % 4), float(i / 16)});
   const struct {
     const char* name;
     std::vector<MeshVertex> corners;
@@ -343,24 +345,29 @@ TEST_F(MeshStitchTest, ClosesCubesThatTouch) {
       {"at a side", {{0, 0, 0}, {1, 0, 0}}},
       {"at a part of a side", {{0, 0, 0}, {1, 0.3f, 0}}},
       {"at sides and edges", {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}}},
+      {"all around", block},
   };
   std::mt19937 random(1);
   for (const auto& [name, corners] : cases) {
-    for (int round = 0; round < 40; ++round) {
+    const int numRounds = corners.size() < 5 ? 40 : 8;
+    for (int round = 0; round < numRounds; ++round) {
       const float largest = round % 2 ? 1e-4f : 3e-3f;
       std::uniform_real_distribution<float> off(-largest, largest);
-      const bool hasTurned = round % 4 < 2;
+      const bool hasTurned = round % 4 < 2, areBent = round % 8 < 4;
+      const auto makeMiss = [&] { return MeshVertex{off(random), off(random), off(random)}; };
       std::vector<MeshVertex> vertices;
       std::vector<MeshTriangle> triangles;
       for (const MeshVertex& cube : corners) {
         for (int face = 0; face < 6; ++face) {
           const int axis = face % 3, a = int(vertices.size());
+          MeshVertex miss = makeMiss();
           for (int corner = 0; corner < 4; ++corner) {
+            if (areBent) miss = makeMiss();
             const bool isHigh[] = {face < 3, corner == 1 || corner == 2, corner >= 2};
             float p[3];
             for (int i = 0; i < 3; ++i) p[(axis + i) % 3] = isHigh[i];
-            vertices.push_back({p[0] + cube.x + off(random), p[1] + cube.y + off(random),
-                                p[2] + cube.z + off(random)});
+            vertices.push_back(
+                {p[0] + cube.x + miss.x, p[1] + cube.y + miss.y, p[2] + cube.z + miss.z});
           }
           const bool isTurned = hasTurned && random() % 4 == 0;
           const int b = a + ((face < 3) != isTurned ? 1 : 3), d = 2 * a + 4 - b;

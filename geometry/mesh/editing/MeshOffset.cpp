@@ -24,7 +24,6 @@
 #include "geometry/mesh/elements/MeshCache.h"
 #include "geometry/mesh/elements/MeshChannels.h"
 #include "geometry/mesh/elements/TriangleEdges.h"
-#include "geometry/mesh/elements/VisitMarks.h"
 #include "geometry/mesh/measuring/MeshMeasures.h"
 #include "geometry/mesh/queries/MeshClosestPoint.h"
 #include "geometry/mesh/queries/MeshSelect.h"
@@ -208,12 +207,11 @@ class OffsetBuilder {
 
   void run() {
     constexpr int kMostRounds = 7;  // two are enough nearly always
-    double stretch = std::abs(m_distance);
-    for (int round = 1;; ++round, stretch /= 2) {
+    for (int round = 1;; ++round) {
       build();
       if (round == 1) findClose();
       removeCollisions();
-      if (round == kMostRounds || !keepSome(findStrays(), stretch)) break;
+      if (round == kMostRounds || !keepBeside(findStrays())) break;
     }
     for (int v = 0; v < m_numVertices; ++v) {  // those that could not go
       if (!m_copies[v] || !m_isClose.isBitSet(v) || isKept(v)) continue;
@@ -493,12 +491,15 @@ class OffsetBuilder {
     return {};
   }
 
+  Normal meanNormal(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) const {
+    return Normal(m_ways[originalOf(a)].normal + m_ways[originalOf(b)].normal +
+                  m_ways[originalOf(c)].normal);
+  }
+
   // Twice the area of a triangle that faces the wrong way, as if its first corner were at the
   // place.
   double foldOf(const Point& place, TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) const {
-    const Normal normal(m_ways[originalOf(a)].normal + m_ways[originalOf(b)].normal +
-                        m_ways[originalOf(c)].normal);
-    return std::max(0.0, cross(b.point() - place, c.point() - place) * normal);
+    return std::max(0.0, cross(b.point() - place, c.point() - place) * meanNormal(a, b, c));
   }
   double foldOf(TopoMeshVertex a, TopoMeshVertex b, TopoMeshVertex c) const {
     return foldOf(a.point(), a, b, c);
@@ -541,16 +542,23 @@ class OffsetBuilder {
 
   bool isGone(int v) const { return !m_copies[v] && base(v).edge(); }
 
-  // The corners of triangles that lead far away. These have come where copies went, so all of their
-  // corners were beside one; the others are as in the surface.
-  kr::vector<int> findStrays() {
-    BitVector isBeside(m_numVertices), isCorner(m_numVertices);
+  // One of the corners of a triangle that leads far away, and a ball that holds the triangle.
+  struct Stray {
+    int corner;
+    Point middle;
+    double reach2;
+  };
+
+  // Such triangles have come where copies went, so all of their corners were beside one; the others
+  // are as in the surface.
+  kr::vector<Stray> findStrays() {
+    BitVector isBeside(m_numVertices);
     for (int t = 0; t < m_surface.getNumTriangles(); ++t) {
       const auto& corners = m_surface.getTriangles()[t].vertices;
       if (!std::ranges::any_of(corners, [&](int v) { return isGone(v); })) continue;
       for (const int v : corners) isBeside.setBit(v);
     }
-    kr::vector<int> strays;
+    kr::vector<Stray> strays;
     if (isBeside.numSet() == 0) return strays;
     m_surroundings.prepare();
     forEachNewFace([&](TopoMeshEdge e, int) {
@@ -559,13 +567,17 @@ class OffsetBuilder {
         return isCopy(v) && isBeside.isBitSet(originalOf(v));
       };
       if (!std::ranges::all_of(corners, isNew) || !isStray(corners)) return;
+      const double reach2 = longestSide2(corners);
       for (const TopoMeshVertex v : corners) {
-        if (isCorner.isBitSet(originalOf(v))) continue;
-        isCorner.setBit(originalOf(v));
-        strays.append(originalOf(v));
+        strays.append({originalOf(v), e.face().centroid(), reach2});
       }
     });
     return strays;
+  }
+
+  static double longestSide2(const TopoMeshVertex (&corners)[3]) {
+    const Point a = corners[0].point(), b = corners[1].point(), c = corners[2].point();
+    return std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
   }
 
   // Whether a triangle of the copy leads far away from the surface or through it, as across a
@@ -575,8 +587,7 @@ class OffsetBuilder {
     constexpr double kNearest = 0.4;   // closer to the surface its sides are hard to tell
     const double distance = std::abs(m_distance);
     const Point a = corners[0].point(), b = corners[1].point(), c = corners[2].point();
-    const double longest2 = std::max({distance2(a, b), distance2(b, c), distance2(c, a)});
-    if (longest2 < distance * distance) return false;
+    if (longestSide2(corners) < distance * distance) return false;
     double farthest = kFarthest;
     for (const TopoMeshVertex v : corners) {
       farthest = std::max(farthest, m_ways[originalOf(v)].vector.length());
@@ -593,38 +604,25 @@ class OffsetBuilder {
     return (middle - place) * normal * m_distance > 0;
   }
 
-  // Chooses copies that are to stay, among those that went between the corners of triangles that
-  // lead far away. One is enough for all that can be reached from it within the stretch. Returns
-  // whether there are any.
-  bool keepSome(kr::vector<int> region, double stretch) {
-    VisitMarks isSeen(m_numVertices), isReached(m_numVertices);
-    BitVector isServed(m_numVertices);
+  // The copies that went where triangles lead far away are to stay, but not all of the same wall or
+  // valley: that would leave folds. Returns whether there are any.
+  bool keepBeside(kr::vector<Stray> strays) {
+    BitVector isSeen(m_numVertices);
     const int numKept = m_isKept.numSet();
-    const auto spread = [&](kr::vector<int>& queue, VisitMarks& marks, const auto& isWanted) {
-      for (const int v : queue) marks.mark(v);
-      for (int i = 0; i < queue.size(); ++i) {
-        const int v = queue[i];
-        for (int k = 0; k < m_adjacency.numTris(v); ++k) {
-          for (const int w : m_surface.getTriangles()[m_adjacency.triIndices(v)[k]].vertices) {
-            if (isGone(w) && isWanted(w) && marks.mark(w)) queue.append(w);
-          }
-        }
-      }
-    };
-    spread(region, isSeen, [](int) { return true; });
-    for (const int v : region) {
-      if (isServed.isBitSet(v) || (!isGone(v) && !isKept(v))) continue;
+    for (int i = 0; i < strays.size(); ++i) {
+      const auto [v, middle, reach2] = strays[i];
       if (isGone(v)) {
         if (!m_isSettled.isBitSet(v)) drawBack(v);
         m_isKept.setBit(v);
       }
-      isReached.clear();
-      kr::vector<int> around;
-      around.append(v);
-      spread(around, isReached, [&](int w) {
-        return distance2(base(v).point(), base(w).point()) < stretch * stretch;
-      });
-      for (const int w : around) isServed.setBit(w);
+      for (int k = 0; k < m_adjacency.numTris(v); ++k) {
+        for (const int w : m_surface.getTriangles()[m_adjacency.triIndices(v)[k]].vertices) {
+          if (!isGone(w) || isSeen.isBitSet(w)) continue;
+          if (distance2(base(w).point(), middle) > reach2) continue;
+          isSeen.setBit(w);
+          strays.append({w, middle, reach2});
+        }
+      }
     }
     return m_isKept.numSet() > numKept;
   }
@@ -649,15 +647,17 @@ class OffsetBuilder {
     return !isCopy(e.secondVertex()) || !isCopy(e.prev().firstVertex());
   }
 
-  // Triangles of the copy face against the normal.
+  // Triangles of the copy face against the normal. Along new edges some have hardly an area, and
+  // may face anywhere: they count as folded, too.
   bool isFolded(int v) const {
+    constexpr double kLeastQuality = 1e-6;  // at 0.01 long triangles of parts with few go as well
     const bool isSettled = m_isSettled.isBitSet(v);
     for (TopoMeshEdgeVertexIterator it(m_copies[v]); it.valid(); it.next()) {
       const TopoMeshEdge e = it.edge();
       if (isWall(e)) continue;
-      const TopoMeshVertex b = e.secondVertex(), c = e.prev().firstVertex();
-      const bool isTurned =
-          isSettled ? foldOf(m_copies[v], b, c) > leastFold() : normalOf(e) * m_ways[v].normal > 0;
+      const TopoMeshVertex a = m_copies[v], b = e.secondVertex(), c = e.prev().firstVertex();
+      const bool isTurned = isSettled ? quality(meanNormal(a, b, c), a, b, c) < kLeastQuality
+                                      : normalOf(e) * m_ways[v].normal > 0;
       if (isTurned) return true;
     }
     return false;

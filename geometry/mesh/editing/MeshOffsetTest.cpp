@@ -130,12 +130,18 @@ TEST_F(MeshOffsetTest, LeavesHardlyAnyFoldsInValleys) {
   EXPECT_LE(numFolded, 5);
 }
 
-// Copies near the sharp rim come too close. Taking them out leaves the others where they are.
+// Copies near the sharp rim come too close. They meet on a new rim, without folds beside it.
 TEST_F(MeshOffsetTest, HollowsALens) {
   m_mesh = test::makeSphere(3);
   for (int v = 0; v < m_mesh.getNumVertices(); ++v) m_mesh.getVertices()[v].z *= 0.1f;
   const std::unique_ptr<CompactMesh> inside(offset(0.05).calculate(false));
   EXPECT_NEAR(-volume(*inside) / volume(m_mesh), 0.3, 0.03);
+  int numFolded = 0;
+  for (const MeshTriangle& corners : std::span(inside->getTriangles(), inside->getNumTriangles())) {
+    const auto at = [&](int i) { return inside->getVertices()[corners[i]].asPoint(); };
+    numFolded += cross(at(1) - at(0), at(2) - at(0)) * at(0).asVector() > 0;
+  }
+  EXPECT_LE(numFolded, 2);
 }
 
 // The surface of a box without a lid, with walls of the thickness 1, in unit squares.
@@ -251,6 +257,24 @@ TEST_F(MeshOffsetTest, FollowsAThinPipe) {
   EXPECT_EQ(m_cache.getBoundaries(*inside)->size(), 0);
   EXPECT_NEAR(volume(*inside), 0, 0.1 * volume(m_mesh));
   EXPECT_LT(farthestMiddle(*inside), 0.25);
+}
+
+// What is left of the copy within its walls shows the picture where it was.
+TEST_F(MeshOffsetTest, ThinPipesKeepTheirPicture) {
+  constexpr int kAround = 36;
+  const CompactMesh pipe =
+      makeRing({{4, 0}, {4, 3}, {4, 6}, {4, 9}, {3.7, 9}, {3.7, 6}, {3.7, 3}, {3.7, 0}}, kAround);
+  m_mesh = test::makeSeams(pipe, [&](int t) {
+    const int quarter = 4 * t / pipe.getNumTriangles(), side = t % 16 / 8;
+    return quarter + 4 * side;
+  });
+  const std::unique_ptr<CompactMesh> shell(offset(0.7).calculate(true));
+  int numSmeared = 0;
+  for (const MeshTriangle& corners : std::span(shell->getTriangles(), shell->getNumTriangles())) {
+    const auto partAt = [&](int i) { return shell->getColours()[corners[i]].r; };
+    numSmeared += partAt(0) != partAt(1) || partAt(1) != partAt(2);
+  }
+  EXPECT_LE(numSmeared, 0.02 * shell->getNumTriangles());
 }
 
 // Their offsets cannot follow them closely.

@@ -700,21 +700,36 @@ class OffsetBuilder {
     return false;
   }
 
-  // Swaps the edge of a vertex that leaves the best triangle behind.
-  TopoMeshEdge swapBest(TopoMeshVertex vertex, const Normal& normal) {
-    kr::vector<std::pair<double, TopoMeshEdge>> places;
-    for (TopoMeshEdgeVertexIterator it(vertex); it.valid(); it.next()) {
-      const TopoMeshEdge e = it.edge();
-      if (!e.twin()) continue;
-      const double gain =
-          quality(normal, e.twin().prev().firstVertex(), e.secondVertex(), e.prev().firstVertex());
-      if (gain > 0) places.append({gain, e});
+  // An edge of a vertex that leaves, with the quality of the triangle that is left behind when it
+  // is swapped away.
+  using Spoke = std::pair<double, TopoMeshEdge>;
+  Spoke makeSpoke(TopoMeshEdge e, const Normal& normal) const {
+    if (!e.twin()) return {0, e};
+    const TopoMeshVertex across = e.twin().prev().firstVertex();
+    return {quality(normal, across, e.secondVertex(), e.prev().firstVertex()), e};
+  }
+
+  // Swaps the best one that can be. They are in their order around the vertex, so that only those
+  // beside it change: in thin walls, vertices get hundreds.
+  TopoMeshEdge swapBest(kr::vector<Spoke>& spokes, const Normal& normal) {
+    Spoke last(std::numeric_limits<double>::max(), {});
+    for (;;) {
+      int best = -1;
+      for (int i = 0; i < spokes.size(); ++i) {
+        const bool isNext = spokes[i].first > 0 && spokes[i] < last;
+        if (isNext && (best < 0 || spokes[best] < spokes[i])) best = i;
+      }
+      if (best < 0) return {};
+      last = spokes[best];
+      const TopoMeshEdge e = last.second;
+      if (isDouble(e) || !m_mesh->swapEdge(e)) continue;
+      spokes.erase(spokes.begin() + best);
+      const int n = spokes.size();
+      for (Spoke* beside : {&spokes[best % n], &spokes[(best + n - 1) % n]}) {
+        *beside = makeSpoke(beside->second, normal);
+      }
+      return e;
     }
-    std::sort(places.begin(), places.end(), std::greater<>());
-    for (const auto& [gain, e] : places) {
-      if (!isDouble(e) && m_mesh->swapEdge(e)) return e;
-    }
-    return {};
   }
 
   bool isLastTriangleGood(TopoMeshVertex vertex, const Normal& normal) const {
@@ -730,8 +745,12 @@ class OffsetBuilder {
   bool remove(TopoMeshVertex vertex, const Normal& normal) {
     const Point place = vertex.point();
     kr::vector<TopoMeshEdge> queue;
-    for (int valence = vertex.valence(); valence > 3; --valence) {
-      const TopoMeshEdge e = swapBest(vertex, normal);
+    kr::vector<Spoke> spokes;
+    for (TopoMeshEdgeVertexIterator it(vertex, false); it.valid(); it.next()) {
+      spokes.append(makeSpoke(it.edge(), normal));
+    }
+    while (spokes.size() > 3) {
+      const TopoMeshEdge e = swapBest(spokes, normal);
       if (!e) break;
       queue.append(e);
     }

@@ -134,50 +134,67 @@ double areaOf(const CompactMesh& mesh, const MeshTriangle& triangle) {
   return cross(corner(1) - corner(0), corner(2) - corner(0)).length();
 }
 
+struct OpenEdge {
+  std::pair<int, int> places;
+  int triangle, corner;
+};
+
+// The ones of more than two triangles, none of which surely belongs to another one there.
+std::vector<OpenEdge> findCrowdedEdges(const CompactMesh& mesh, const MeshAdjTris& adjacency,
+                                       const MeshSeams& seams, const MeshPlaces& places) {
+  constexpr int kMost = 16;  // in books of more sheets their order tells nothing
+  std::vector<OpenEdge> open, crowded;
+  bool isAnyUnsure = false;  // else all pieces are apart
+  for (int t = 0; t < mesh.getNumTriangles(); ++t) {
+    const MeshTriangle& corners = mesh.getTriangles()[t];
+    for (int i = 0; i < 3 && !seams.isCollapsed(t); ++i) {
+      const auto isUnsure = [&](int, bool, bool isSure) {
+        isAnyUnsure |= !isSure;
+        return !isSure;
+      };
+      if (!forEachNeighbour(mesh.getTriangles(), adjacency, seams, t, i, isUnsure)) continue;
+      open.push_back({std::minmax({places(corners[i]), places(corners[nextCorner(i)])}), t, i});
+    }
+  }
+  if (!isAnyUnsure) return {};
+  std::ranges::stable_sort(open, {}, &OpenEdge::places);
+  for (auto first = open.begin(), last = first; first != open.end(); first = last) {
+    while (last != open.end() && last->places == first->places) ++last;
+    if (last - first > 2 && last - first <= kMost) crowded.insert(crowded.end(), first, last);
+  }
+  return crowded;
+}
+
 // Of the pieces that meet at edges where several do. Of all that hang together, those with a
 // smaller weight turn.
 std::vector<bool> findTouchingToTurn(const CompactMesh& mesh, const MeshAdjTris& adjacency,
                                      const MeshSeams& seams, const Array<int>& pieceOf,
                                      const std::vector<double>& weights) {
   constexpr double kTolerance = 1e-30;  // they lie at exactly the same places
-  struct Edge {
-    std::pair<int, int> places;
-    int triangle, corner;
-  };
   const MeshPlaces places(mesh);
+  const std::vector<OpenEdge> crowded = findCrowdedEdges(mesh, adjacency, seams, places);
   const auto at = [&](int v) { return mesh.getVertices()[v].asPoint(); };
-  std::vector<Edge> open;
-  for (int t = 0; t < pieceOf.size(); ++t) {
-    const MeshTriangle& corners = mesh.getTriangles()[t];
-    for (int i = 0; i < 3 && !seams.isCollapsed(t); ++i) {
-      const auto isUnsure = [](int, bool, bool isSure) { return !isSure; };
-      if (!forEachNeighbour(mesh.getTriangles(), adjacency, seams, t, i, isUnsure)) continue;
-      open.push_back({std::minmax({places(corners[i]), places(corners[nextCorner(i)])}), t, i});
-    }
-  }
-  std::ranges::stable_sort(open, {}, &Edge::places);
-
+  const auto startOf = [&](const OpenEdge& e) {
+    return places(mesh.getTriangles()[e.triangle][e.corner]);
+  };
   std::vector<SheetEdge> edges;
   std::vector<SheetContact> contacts;
-  const auto startOf = [&](int e) {
-    return places(mesh.getTriangles()[open[e].triangle][open[e].corner]);
-  };
-  for (int first = 0, e = 0; e < int(open.size()); ++e) {
-    if (open[e].places != open[first].places) first = e;
-    const double length = distance(at(open[e].places.first), at(open[e].places.second));
-    edges.push_back({pieceOf[open[e].triangle], e, 0, length});
+  for (int first = 0, e = 0; e < int(crowded.size()); ++e) {
+    const auto& [low, high] = crowded[e].places;
+    if (crowded[e].places != crowded[first].places) first = e;
+    const double length = distance(at(low), at(high));
+    edges.push_back({pieceOf[crowded[e].triangle], e, 0, length});
     for (int other = first; other < e; ++other) {
-      const bool runsAlong = startOf(e) == startOf(other);
+      const bool runsAlong = startOf(crowded[e]) == startOf(crowded[other]);
       contacts.push_back(
           {other, e, 0, length, runsAlong ? 0 : length, runsAlong ? length : 0, 0, !runsAlong});
     }
   }
   const auto middleOf = [&](int e, double) {  // the only place that counts, as all of them touch
-    const auto [low, high] = open[e].places;
-    const MeshTriangle& corners = mesh.getTriangles()[open[e].triangle];
-    const int i = open[e].corner;
-    const krLinear::Point start = at(corners[i]);
-    return SheetPlace{at(low) + (at(high) - at(low)) / 2, at(corners[nextCorner(i)]) - start,
+    const auto& [places, triangle, i] = crowded[e];
+    const MeshTriangle& corners = mesh.getTriangles()[triangle];
+    const krLinear::Point low = at(places.first), start = at(corners[i]);
+    return SheetPlace{low + (at(places.second) - low) / 2, at(corners[nextCorner(i)]) - start,
                       at(corners[previousCorner(i)]) - start};
   };
   return fitSheets(edges, contacts, weights, kTolerance, middleOf).isTurned;

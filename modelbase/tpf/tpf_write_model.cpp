@@ -95,6 +95,7 @@ void tpf_write_model::finish(bool succeeded) {
   m_heldBackTextures.clear();
   m_heldBackModels.clear();
   m_movedModels.clear();
+  m_package.reset();
   m_replacedParts.clear();
   m_versions.clear();
   m_undos.clear();
@@ -552,16 +553,20 @@ bool tpf_write_model::writePackageFile(const IString& name, const CString& conte
   return false;
 }
 
-bool tpf_write_model::writePackage(const IString& path, int mode) const {
+bool tpf_write_model::writePackage(const IString& path, int mode) {
   krOS::ProtectedWrite file(path);
   if (!file.init()) {
     m_output.error("Attempt to overwrite the final file failed: %S\n", path);
     return false;
   }
   if (!copyDirToPackage(file, mode)) return false;
+  // Opened before it gets into its place: a model that can't read its package would lose all that
+  // lies there with the next saving.
+  m_package = new tpf_read_model(file.getTempFilename().getPath());
   // Unloaded data outlives the renaming of its file, which stays open, but not an overwriting.
   const bool isSafe =
-      !file.usesCopyStrategy() || tpf_registry::getInstance().preserveUnloadedData(path);
+      m_package->isTPFPackageFile() &&
+      (!file.usesCopyStrategy() || tpf_registry::getInstance().preserveUnloadedData(path));
   if (isSafe && file.finalize()) return true;
   m_output.error("Error finishing the write to the package: %S\n", path);
   return false;
@@ -569,7 +574,7 @@ bool tpf_write_model::writePackage(const IString& path, int mode) const {
 
 // The folder goes only if it is a package that was unpacked, and only when the new one is in its
 // place. Who could not look into it may not read that either.
-bool tpf_write_model::replaceFolderByPackage() const {
+bool tpf_write_model::replaceFolderByPackage() {
   const Filename folder(absolutePath(m_filename));
   const auto newNameBeside = [&](const IString& base) {
     return Filename(folder.dirname().getPath(), krOS::randomName(base, u"tovratmp"));
@@ -627,9 +632,9 @@ void tpf_write_model::adoptNewFiles() {
       file.setTPFReader(m_model->file.getOwnTPFReader(), false);
       file.setFilename(moved.file.newName);
     } else {
-      file.setTPFReader(new tpf_read_model(path));
+      m_package->fileRenamed(path);
+      file.setTPFReader(m_package.get());
       file.setFilename(path);
-      file.getPackageFile();  // opens it now, before anything can take its place
     }
   }
   for (const MovedModel& moved : m_movedModels) {

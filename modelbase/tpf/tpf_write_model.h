@@ -19,6 +19,7 @@ class entity;
 class external_shape;
 class model;
 class tpf;
+class tpf_read_model;
 
 // Saves a model, on request with its external models and the picture files of its materials. Set
 // the strategy, then the options, then call perform() once.
@@ -104,8 +105,8 @@ class tpf_write_model {
   bool finalizeOutput();
   bool putFilesInPlace();
   bool writePackageFile(const IString& name, const krString::CString& content) const;
-  bool writePackage(const IString& path, int mode) const;
-  bool replaceFolderByPackage() const;
+  bool writePackage(const IString& path, int mode);
+  bool replaceFolderByPackage();
   bool copyDirToPackage(krOS::ProtectedWrite& target, int mode) const;
   void adoptNewFiles();
 
@@ -121,6 +122,7 @@ class tpf_write_model {
   tpf_reference_index m_index;
   tpf_logical_file m_master;
   kr::Reference<tpf> m_masterFile;
+  kr::Reference<tpf_read_model> m_package;                                       // that was written
   kr::unordered_map<IString, tpf_logical_file> m_copiedTextures, m_savedModels;  // by source path
   kr::vector<std::pair<IString, unpacked_files::copy>> m_unpacked;      // of no file: needn't be
   std::optional<kr::unordered_map<IString, EditedPart>> m_editedParts;  // by source path

@@ -610,27 +610,34 @@ TEST(tpf_write_model, ExternalPackageSavedInPlaceKeepsItsContent) {
   EXPECT_EQ(describe(*readModel(part)), expected);
 }
 
-TEST(tpf_write_model, APackageWhosePictureCannotBeOpenedForAMomentIsNotReplaced) {
-  const TestFolder folder;
-  const IString path = folder.path(u"car.zip");
-  krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
-  const kr::Reference<model> m = new model;
-  const auto* const picture = addTexturedMaterial(*m, u"wood.png");
-  m->file.setFilename(folder.path(u"car.tpf"));
-  ASSERT_TRUE(save(*m, path, kPackage));
-  // From the naming of the new package until that of the next file.
-  std::optional<krOS::OpenFileLimit> noFreeDescriptor;
-  sWhileNaming = [&] {
-    noFreeDescriptor.emplace(0);
-    sWhileNaming = [&] { noFreeDescriptor.reset(); };
-  };
-  EXPECT_FALSE(save(*m, path, kPackage));
-  noFreeDescriptor.reset();
-  sWhileNaming = nullptr;
-  EXPECT_EQ(contentOf(*m, picture->getFilename()), "GIF8 oak");
-  EXPECT_TRUE(save(*m, path, kPackage));
-  const kr::Reference<model> read = readModel(path);
-  forEachFileChannel(*read, [&](auto& c) { EXPECT_EQ(pictureOf(*read, c), "GIF8 oak"); });
+TEST(tpf_write_model, WhenNothingCanBeOpenedForAMomentAPackageKeepsItsPicture) {
+  for (const bool isReplaced : {false, true}) {
+    const TestFolder folder;
+    const IString path = folder.path(u"car.zip");
+    krOS::writeFile(folder.path(u"wood.png"), "GIF8 oak");
+    const kr::Reference<model> m = new model;
+    const auto* const picture = addTexturedMaterial(*m, u"wood.png");
+    m->file.setFilename(folder.path(u"car.tpf"));
+    ASSERT_TRUE(save(*m, path, kPackage));
+    // From the naming of the new package until that of the next file, or once it takes its place
+    // after the picture and the model.
+    std::optional<krOS::OpenFileLimit> noFreeDescriptor;
+    int numBefore = isReplaced ? 2 : 0;
+    std::function<void()>& others = isReplaced ? sWhileReplacing : sWhileNaming;
+    const std::function<void()> takeAll = [&] {
+      if (numBefore-- > 0) return others = takeAll, void();
+      noFreeDescriptor.emplace(0);
+      sWhileNaming = [&] { noFreeDescriptor.reset(); };
+    };
+    others = takeAll;
+    EXPECT_EQ(save(*m, path, kPackage), isReplaced);
+    noFreeDescriptor.reset();
+    sWhileNaming = nullptr;
+    EXPECT_EQ(contentOf(*m, picture->getFilename()), "GIF8 oak");
+    EXPECT_TRUE(save(*m, path, kPackage));
+    const kr::Reference<model> read = readModel(path);
+    forEachFileChannel(*read, [&](auto& c) { EXPECT_EQ(pictureOf(*read, c), "GIF8 oak"); });
+  }
 }
 
 TEST(tpf_write_model, PackageWaitsForTheDiskAsAWholeOnly) {

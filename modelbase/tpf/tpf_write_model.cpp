@@ -89,8 +89,16 @@ void tpf_write_model::finish(bool succeeded) {
   } else {  // what went into a device or a pipe can't be read again
     for (const auto& undo : m_undos) undo();
   }
-  if (!succeeded)
+  if (!succeeded) {
     for (const kr::Reference<tpf>& file : m_heldBackModels) file->discard();
+    // Some parts may have got into their places before something failed: they are no one else's.
+    for (const MovedModel& moved : m_movedModels) {
+      const auto written = m_versions.find(moved.file.path);
+      if (moved.shape && written != m_versions.end() &&
+          isSameFile(moved.file.path, moved.shape->path()))
+        moved.shape->m_version = written.value();
+    }
+  }
 
   m_heldBackTextures.clear();
   m_heldBackModels.clear();

@@ -282,6 +282,26 @@ TEST(tpf_write_model, WhatAColleagueSavesMeanwhileStays) {
   }
 }
 
+TEST(tpf_write_model, PartsAreSavedAgainAfterASavingThatCouldNotReplaceTheAssembly) {
+  const TestFolder folder;
+  const IString path = folder.path(u"top.tpf");
+  addPart(folder, "GIF8 oak");
+  const kr::Reference<model> m = modelShowing({u"part.tpf"});
+  m->file.setFilename(path);
+  ASSERT_TRUE(m->sceneGraph.getExternalShapes()[0]->loadExternalModel());
+  const auto saveWithParts = [&] {
+    tpf_write_model writer(m.get(), path);
+    writer.setSaveExternalModels(true);
+    return writer.perform();
+  };
+  sWhileReplacing = [&] {  // the part first
+    sWhileReplacing = [&] { krOS::Filename(path).makeDir(); };
+  };
+  EXPECT_FALSE(saveWithParts());
+  krOS::File(path).deleteSelf(krOS::File::kWithContents);
+  EXPECT_TRUE(saveWithParts());
+}
+
 TEST(tpf_write_model, PictureIsCopiedAsItWasLookedAt) {
   const TestFolder folder, target;
   const IString path = folder.path(u"wood.png");

@@ -107,6 +107,18 @@ TEST(TesselateShell, AWallWithoutAreaTakesNoTriangles) {
   nq_surface* wall = nullptr;
   ASSERT_EQ(NQI_createSurfaceRevolution(side, kOrigin, axis, 0, 2 * kPi, 1e-6, 3, 0, 1, &wall), 0);
   EXPECT_EQ(measure(tessellate(shellOf(wall), adaptive(1, 10))).triangles, 0);
+
+  // Two lines that part in their last twentieth.
+  const krNQ::OwnedSpline lines[] = {
+      krNQ::OwnedSpline(nq_bld_bs(3, nullptr, nullptr, 0, 1, 20, 0)),
+      krNQ::OwnedSpline(nq_bld_bs(3, nullptr, nullptr, 0, 1, 20, 0))};
+  for (const krNQ::OwnedSpline& line : lines) {
+    int i = 0;
+    for (nq_cnd* node = line->first; node; node = node->next) node->crd[0] = i++;
+  }
+  lines[1]->end->crd[1] = 1;
+  const Shell fin = shellOf(nq_srf_rule(lines[0], lines[1], 0, 1, 1));
+  EXPECT_NEAR(measure(tessellate(fin, adaptive(0.01, 10))).area, 0.5, 1e-6);
 }
 
 TEST(TesselateShell, KeepsTheDeviationUnlessALimitSaysOtherwise) {

@@ -104,21 +104,20 @@ class Subdivider {
 
  private:
   // An edge on the axis of a turned part sweeps a wall that is only a line. Its normals are
-  // rounding, and no division would make them agree.
+  // rounding, and no division would make them agree. Each span is looked at, until one has an area.
   bool hasArea() const {
     constexpr double kLeastWidth = 1e-8;  // of the length: well above rounding
-    const auto at = [&](int axis, double share) {
-      return std::lerp(m_breaks[axis].knots.front(), m_breaks[axis].knots.back(), share);
-    };
-    const Point2 size(at(kU, 1) - at(kU, 0), at(kV, 1) - at(kV, 0));
-    for (const double u : {0.17, 0.43, 0.81})
-      for (const double v : {0.13, 0.47, 0.79}) {
-        krLinear::Point point;
-        krLinear::Vector su, sv;
-        m_surface.eval(m_context.get(), at(kU, u), at(kV, v), &point.x, &su.x, &sv.x);
-        su *= size.x, sv *= size.y;
-        if (cross(su, sv).length() > kLeastWidth * (su.length2() + sv.length2())) return true;
-      }
+    const kr::vector<double>&us = m_breaks[kU].knots, &vs = m_breaks[kV].knots;
+    for (int i = 1; i < us.size(); ++i)
+      for (int j = 1; j < vs.size(); ++j)
+        for (const double share : {0.43, 0.81}) {
+          krLinear::Point point;
+          krLinear::Vector su, sv;
+          m_surface.eval(m_context.get(), std::lerp(us[i - 1], us[i], share),
+                         std::lerp(vs[j - 1], vs[j], share), &point.x, &su.x, &sv.x);
+          su *= us[i] - us[i - 1], sv *= vs[j] - vs[j - 1];
+          if (cross(su, sv).length() > kLeastWidth * (su.length2() + sv.length2())) return true;
+        }
     return false;
   }
 

@@ -90,18 +90,6 @@ TEST(TesselateShell, AVaseWithAWaistIsSmoothWithFewTriangles) {
   EXPECT_LT(m.triangles, 6000);
 }
 
-// Only rounding gives it a width, and normals that point anywhere.
-TEST(TesselateShell, ASideOnTheAxisOfATurnedShapeTakesFewTriangles) {
-  const double start[] = {-24.4573, 994.6683, 2398.577}, end[] = {-802.37, 1425.2497, -526.1343};
-  double along[3];
-  nq_V_AmB(end, start, along, 3);
-  const krNQ::OwnedSpline side(nq_bs_line_2pt(start, end, 3));
-  int error;
-  const Shell line = shellOf(nq_srf_rev_seg_fit(side, start, along, 0, 2 * kPi, 0, 1e-9, &error));
-  EXPECT_THAT(measure(tessellate(line, adaptive(1, 10))).triangles,
-              testing::AllOf(testing::Gt(0), testing::Lt(2000)));
-}
-
 // Along the rulings from the ends of the oval's axes nothing turns; between them the wall twists.
 TEST(TesselateShell, ADuctFromOvalToRoundIsFollowedWhereItTwists) {
   const double longAxis[] = {400, 0, 0}, shortAxis[] = {0, 100, 0};

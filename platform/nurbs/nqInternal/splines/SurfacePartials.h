@@ -239,9 +239,8 @@ template <class Surface>
 }
 
 // The unit normal from the partials at uv, or its limit where one of them vanishes. False when
-// there is none; N is then the plain product, and 0 on a mere line. lo and hi are the ends of the
-// domain. `surface` is asked only next to such places: partials(uv, Su, Sv, Suv) and isPole(dir,
-// atMaximum).
+// there is none; N is then the plain product. lo and hi are the ends of the domain. `surface` is
+// asked only next to such places: partials(uv, Su, Sv, Suv) and isPole(dir, atMaximum).
 template <class Surface>
 bool unitNormal(const Surface& surface, const double* lo, const double* hi, const double* uv,
                 const double* Su, const double* Sv, double* N) {
@@ -266,10 +265,6 @@ bool unitNormal(const Surface& surface, const double* lo, const double* hi, cons
   // A partial vanishes in one place only. It grows along the mixed one, towards the inside.
   double Suv[3], limit[3];
   surface.partials(uv, nullptr, nullptr, Suv);
-  if (!(nq_v_len(Suv, 3) * (hi[0] - lo[0]) * (hi[1] - lo[1]) > tol * longer)) {
-    nq_V_zero(N, 3);  // that is rounding, too: the surface is a mere line
-    return false;
-  }
   dir == 0 ? nq_V_AxB(Su, Suv, limit) : nq_V_AxB(Suv, Sv, limit);
   const double length = nq_v_len(limit, 3);
   if (!(length > tol * std::max(lu, lv) * nq_v_len(Suv, 3))) return false;
